@@ -1,0 +1,1 @@
+#include "host/bit_stream.h"

@@ -1,0 +1,114 @@
+// Operations on images: contours, runs, pixel logic, binarising, skew and rule lines.
+//
+// Those that answer a RECERR give 0, ERR_NO_IMAGE or ERR_NO_MEMORY, and leave their target untouched on failure. "In
+// place" replaces the pixels of the image. Every operation may run on several threads at once.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "host/geometry.h"
+#include "host/image.h"
+#include "host/types.h"
+
+namespace zenk {
+
+// --- Contours ---
+
+// The edge of an ink component, or of a hole in one, as unit steps along pixel edges: 0 +x, 1 -y, 2 -x, 3 +y.
+//
+// An outer contour starts at the lower left corner of the leftmost pixel of its lowest row with code 0 and runs
+// counter-clockwise on the page; a hole starts at the lower left corner of its lowest row with code 1 and runs
+// clockwise. The start's y is `bottom`. A pixel alone has four codes, area 1 and a box of 1 x 1.
+struct Contour {
+  i32 start_x = 0;
+  i32 left = 0, top = 0, right = 0, bottom = 0;
+  i64 area = 0;  // enclosed pixels, positive for holes too
+  bool hole = false;
+  std::vector<u8> codes;
+  std::vector<std::unique_ptr<Contour>> children;  // holes of an outer contour, islands of a hole; in raster order
+
+  Contour() = default;
+  Contour(const Contour&) = delete;
+  Contour& operator=(const Contour&) = delete;
+  ~Contour();  // takes the tree down without recursion: depth comes from the page
+};
+
+// All contours of an area (null: the whole image), outermost first. Ink is connected over corners, paper only over
+// edges; pixels outside the area count as paper. O(pixels / 8 + length of the contours).
+std::vector<std::unique_ptr<Contour>> ImageSegmentContour(const PIXELS& image, const I2BOX* area);
+
+// The codes of the outer contour that passes the corner `start`; the number of steps, or minus the missing room.
+int ImageContur(const PIXELS& image, I2COORD start, u8* codes, int capacity, const I2BOX* clip);
+
+// The box of each ink component, corners connected.
+std::vector<tagRECT> ImageSegmentation(const CImage& image, const tagRECT* area);
+
+// --- Runs and counts ---
+
+// Ink runs [start, end) of a row, clipped to [x_from, x_to), at most `max_runs`; their number.
+int GetRuns(const PIXELS& image, i32 row, i32 x_from, i32 x_to, int max_runs, i16 (*runs)[2]);
+// 1 bit: counts[0] paper, counts[1] ink; 8 bit: 256 counts. The area (null: all) is clipped; ERR_NO_IMAGE and zero
+// counts when nothing is left of it.
+RECERR ImageHistogram(const CImage& image, const tagRECT* area, u32* counts);
+std::vector<u32> ImageProfileH(const CImage& image);  // ink pixels in each column
+bool IsImgEmpty(const CImage& image);                 // no ink
+
+// --- Pixel logic and morphology: 1 bit, in place. A smaller second image covers its own area ---
+
+RECERR AndImgs(CImage& target, const CImage& other);
+RECERR OrImgs(CImage& target, const CImage& other);
+RECERR XorImgs(CImage& target, const CImage& other);
+RECERR ImageInvert(CImage& image);  // 8 and 24 bit: 255 - v
+RECERR ImgDilatation8(CImage& image);
+RECERR ImgErosion8(CImage& image);
+RECERR ImgDilatation4(CImage& image);
+RECERR ImgErosion4(CImage& image);
+RECERR Median(CImage& image);  // ink where at least 5 of the 3 x 3 pixels are
+// A pixel becomes ink when table[code] is not 0; bit 3 * row + column of the code is the pixel's neighbour there (row 0
+// above, column 0 left; outside the image is paper). `second`, a smaller 8-bit map of the same page, limits the filter
+// to its cells that are not 0.
+RECERR CustomFilt9(CImage& image, const CImage* second, const u8 table[512]);
+// Removes ink components no wider and no higher than n pixels, then the same for paper. kind: 1 ink, 2 paper, 3 both.
+RECERR DespecklePepperSalt(CImage& image, const tagRECT* area, int kind, int n);
+
+// --- Binarising, depth and scale ---
+
+// The page binariser. Brightness 50 is neutral; `threshold` 0 lets the page decide; `enhancement` 3 works at twice the
+// resolution. Blank paper stays blank.
+RECERR ImgConvert2BW_1(const CImage& in, int, int brightness, int threshold, int enhancement, CImage& out);
+// The same, a little darker, so that pale rules stay.
+RECERR CreateBwForLineDet(const CPage& page, const CImage& in, CImage& out);
+// Cuts an area out, scales it and changes its depth. 1 to 8 bit: ink 0, paper 255; 8 to 1: below 128 is ink.
+RECERR ImgTransform(const CImage& in, const tagRECT* area, const tagSIZE* size, int bpp, CImage& out, int stretch = 3);
+RECERR ImgConvert1to8LUT(const CImage& in, const u8 lut[2], CImage& out);  // lut[0] for paper, lut[1] for ink
+// 8 bit with a palette of 256 entries; grey and 1-bit sources get a grey ramp. Deterministic.
+RECERR ImgTransformPalette(const CImage& in, const tagRECT* area, const tagSIZE* size, CImage& out);
+inline void GetRGB(int& r, int& g, int& b) { r = 77, g = 150, b = 29; }  // weights of grey, in 256ths
+
+// --- Skew, orientation, rule lines ---
+
+i32 ImgAskSlope(const CPage& page);  // skew of the page's images in thousandths, dy / dx
+// Which way up the text of an image stands: 1 upright, 3 upside down, 0 undecided.
+RECERR ImageOrientDetect(const CPage* page, const CImage& bw, int, i32& rotation, int);
+
+struct RECLINE {
+  i32 x1 = 0, y1 = 0, x2 = 0, y2 = 0;
+  u32 reserved = 0;
+  u16 width = 0;
+  u16 pad = 0;
+  u32 reserved2 = 0;
+  i32 style = 0;
+  u32 reserved3[2] = {};
+};
+static_assert(sizeof(RECLINE) == 40);
+
+// Strokes of ink along one direction (0 horizontal, 1 vertical) inside an area (null: all). A stroke counts when its
+// length lies within the limits (maximum 0: none), its mean thickness is at most `max_width`, and ink covers
+// `fill_percent` of its length.
+RECERR ImgSearchLine(const CImage& bw, int direction, const tagRECT* area, std::vector<RECLINE>& out, i32 min_length,
+                     i32 max_length, i32 max_width, i32 fill_percent);
+// Erases a rule along the line, and leaves the strokes that cross it.
+RECERR ImgRemoveLine(CImage& image, I2COORD p1, I2COORD p2);
+
+}  // namespace zenk

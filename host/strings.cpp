@@ -1,0 +1,94 @@
+#include "host/strings.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <string_view>
+
+namespace zenk {
+namespace {
+
+constexpr std::string_view DEBUG_DRIVE_FOLDER = "c:\\temp\\";
+
+std::string with_slash(std::string folder) {
+  if (!folder.ends_with('/')) folder += '/';
+  return folder;
+}
+
+}  // namespace
+
+const char* find_name(const char* path) {
+  const char* name = path;
+  for (const char* p = path; *p; ++p)
+    if (*p == '/' || *p == '\\') name = p + 1;
+  return name;
+}
+
+const char* find_ext(const char* name) {
+  const char* dot = std::strrchr(name, '.');
+  return dot ? dot : name + std::strlen(name);
+}
+
+std::string debug_folder() {
+  std::error_code error;
+  const char* named = std::getenv("ZENK_DEBUG_DIR");
+  const std::filesystem::path folder =
+      named && *named ? std::filesystem::path(named) : std::filesystem::temp_directory_path(error) / "zenk";
+  std::filesystem::create_directories(folder, error);
+  return with_slash(folder.string());
+}
+
+std::string local_path(const char* path) {
+  std::string_view text = path;
+  const auto same_letter = [](char a, char b) { return (a | 0x20) == (b | 0x20) || a == b; };
+  const bool on_debug_drive =
+      text.size() > DEBUG_DRIVE_FOLDER.size() &&
+      std::equal(DEBUG_DRIVE_FOLDER.begin(), DEBUG_DRIVE_FOLDER.end(), text.begin(), same_letter);
+  if (on_debug_drive) text.remove_prefix(DEBUG_DRIVE_FOLDER.size());
+  std::string result(text);
+  std::replace(result.begin(), result.end(), '\\', '/');
+  return on_debug_drive ? debug_folder() + result : result;
+}
+
+std::FILE* fopenU8(const char* path, const char* mode) {
+  std::string plain = mode;
+  std::erase(plain, 't');
+  return std::fopen(local_path(path).c_str(), plain.c_str());
+}
+
+bool zTorRemoveU8(const char* path) { return std::remove(local_path(path).c_str()) == 0; }
+
+std::string zTorGetDataPathU8() {
+  const char* named = std::getenv("ZENK_DATA");
+  if (named && *named) return with_slash(named);
+  std::error_code error;
+  const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", error);
+  return with_slash((program.parent_path() / "data").string());
+}
+
+bool zTorGetDataPathU8(char* buffer, std::size_t size) {
+  const std::string path = zTorGetDataPathU8();
+  if (path.size() >= size) return false;
+  std::memcpy(buffer, path.c_str(), path.size() + 1);
+  return true;
+}
+
+bool replace_file(const std::string& path, const void* bytes, std::size_t size) {
+  static std::atomic<unsigned> number{0};
+  const std::string temporary = path + "." + std::to_string(::getpid()) + "-" + std::to_string(++number) + ".new";
+  std::FILE* file = std::fopen(temporary.c_str(), "wb");
+  if (!file) return false;
+  bool done = size == 0 || std::fwrite(bytes, 1, size, file) == size;
+  done = std::fflush(file) == 0 && done;
+  done = ::fsync(::fileno(file)) == 0 && done;
+  done = std::fclose(file) == 0 && done;
+  done = done && std::rename(temporary.c_str(), path.c_str()) == 0;
+  if (!done) std::remove(temporary.c_str());
+  return done;
+}
+
+}  // namespace zenk

@@ -1,0 +1,3 @@
+#include "zenk/zenk.h"
+
+int main() { return static_cast<int>(zenk::InitOrvel()); }
