@@ -1,7 +1,7 @@
 // A run of bits in a file or in memory: least significant bit first in each byte, no alignment between fields.
 //
-// Reading past the end gives 0 and sets `failed`, which stays set: a reader tests it once for a record, and bounds every
-// count that it has read before it allocates.
+// Reading past the end gives 0 and sets `failed`, which stays set: a reader tests it once for a record, and bounds
+// every count that it has read before it allocates.
 #pragma once
 
 #include <string>
@@ -16,10 +16,9 @@ class BIT_SERIAL {
   BIT_SERIAL() = default;
   BIT_SERIAL(const BIT_SERIAL&) = delete;
   BIT_SERIAL& operator=(const BIT_SERIAL&) = delete;
-  ~BIT_SERIAL() { close(); }
 
   // 0, or -1 on failure. A file that is written takes the place of an older one only at `close`, which therefore tells
-  // of every failed write.
+  // of every failed write. One that is never closed, or whose writing failed, leaves the older one as it was.
   int create(const char* file);
   int open(const char* file);
   int open_array(const void* bytes, std::size_t length);
@@ -37,11 +36,13 @@ class BIT_SERIAL {
   u64 bits_left() const { return length_ - position_; }
   u64 position() const { return position_; }
   bool failed() const { return failed_; }
-  void fail() { failed_ = true; }
+  void fail();  // for a record that is wrong in itself; nothing more can be read or written
   const std::vector<u8>& bytes() const { return bytes_; }
 
  private:
   enum Mode { CLOSED, READING, WRITING };
+  void start(Mode mode);
+
   std::vector<u8> bytes_;
   std::string file_;
   u64 position_ = 0, length_ = 0;  // in bits

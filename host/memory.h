@@ -3,17 +3,30 @@
 // The engine's records use `new`, containers and unique_ptr; these functions are for arrays that the host frees.
 #pragma once
 
+#include <cstdlib>
+#include <new>
+
 #include "host/types.h"
 
 namespace zenk {
 
-// Throws std::bad_alloc, never answers null. The size given back need not survive in the block.
-void* D_alloc_small(std::size_t size);
-void D_free_small(void* block, std::size_t size);
+// Throws std::bad_alloc, never answers null. The size given back need not be kept with the block.
+inline void* D_alloc_small(std::size_t size) { return ::operator new(size); }
+inline void D_free_small(void* block, std::size_t /*size*/) { ::operator delete(block); }
 
 // Arrays handed to a caller outside; null on failure.
-void* D_RmAlloc(std::size_t size);
-void* D_RmReAlloc(void* block, std::size_t size);
-void D_RmFree(void* block);
+inline void* D_RmAlloc(std::size_t size) { return std::malloc(size); }
+inline void* D_RmReAlloc(void* block, std::size_t size) { return std::realloc(block, size); }
+inline void D_RmFree(void* block) { std::free(block); }
+inline void* D_RmAllocA(std::size_t size) { return D_RmAlloc(size); }
+inline void D_RmFreeA(void* block) { D_RmFree(block); }
+
+// The recognition's large buffers; null on failure.
+inline void* ocr_malloc(std::size_t size) { return std::malloc(size); }
+inline void ocr_free(void* block) { std::free(block); }
+
+inline int RmMemCheckHeap(int = 0) { return 0; }  // the heap has no checks of its own
+// Gives the memory of the page that has just ended back to the system.
+void tidyup_fastmem();
 
 }  // namespace zenk

@@ -1,7 +1,8 @@
 // Host settings: collections of keys and values, one inside the other.
 //
-// A read walks from a collection to its parents, a write stays in the collection. Collection 0 holds the defaults.
-// Every thread has a current collection; a worker starts with that of the thread that started it. Keys ignore case.
+// A read walks from a collection to its parents, a write stays in the collection. Collection 0 is everyone's last
+// parent and holds the defaults. Every thread has a current collection; a worker starts with that of the thread that
+// started it. Keys ignore case.
 #pragma once
 
 #include "host/types.h"
@@ -13,7 +14,7 @@ i32 kSetSID(i32 id);  // makes another one current and answers the one before
 inline i32 RmSetSID(i32 id) { return kSetSID(id); }
 inline i32 RmGetSID4Log() { return kGetSID(); }
 i32 zTorCreateSettingsCollection(i32 parent);
-void zTorDeleteSettingsCollection(i32 id);
+void zTorDeleteSettingsCollection(i32 id);  // the collections below it go to its parent; collection 0 stays
 
 // A collection of its own for a scope: made below the current one, current until the scope ends, then deleted.
 class SettingsScope {
@@ -35,13 +36,13 @@ bool zTorSettingGetInt(i32 id, HSETTING setting, i32& value);
 void zTorSetIntSetting(i32 id, HSETTING setting, i32 value);
 void zTorSetIntSettingU8(i32 id, const char* key, i32 value);
 
-// The progress monitor of a collection: (id, null, null) = none.
-void zTorSetCBProgMon(i32 id, void* callback, void* context);
+// The progress monitor of a collection. This layer's own services report no progress, so there is none to keep.
+inline void zTorSetCBProgMon(i32, void*, void*) {}
 
 // A setting as an object: reads and writes the current collection.
 class CIntSetting {
  public:
-  CIntSetting(const char* key, i32 initial);
+  CIntSetting(const char* key, i32 initial);  // a value that the defaults hold already stays
   operator int() const;
   CIntSetting& operator=(i32 value);
   CIntSetting(const CIntSetting&) = delete;
@@ -49,7 +50,6 @@ class CIntSetting {
 
  private:
   HSETTING setting_;
-  i32 initial_;
 };
 class CEnumSetting : public CIntSetting {
  public:
@@ -59,7 +59,7 @@ class CEnumSetting : public CIntSetting {
 inline void EnumSetVal(CEnumSetting& setting, i32 value) { setting = value; }
 class CBoolSetting {
  public:
-  CBoolSetting(const char* key, u32 kind, bool initial) : value_(key, initial), kind_(kind) {}
+  CBoolSetting(const char* key, u32 /*kind*/, bool initial) : value_(key, initial) {}
   operator bool() const { return static_cast<int>(value_) != 0; }
   CBoolSetting& operator=(bool value) {
     value_ = value;
@@ -68,7 +68,6 @@ class CBoolSetting {
 
  private:
   CIntSetting value_;
-  [[maybe_unused]] u32 kind_;
 };
 
 // What colours to keep: 0 none, 1 colour, 2 black and white.
@@ -89,7 +88,12 @@ extern CIntSetting sts_DecompMinCharCount;
 extern CIntSetting sts_formDecompProgressMaxPercent;
 extern CIntSetting sts_ProcessingMode;
 extern CIntSetting sts_imgResolEnhancement;
-extern CIntSetting sts_SpellLang;            // -1: the page's language
-extern CIntSetting sts_quoteWiderPartRate;   // 150 percent
+extern CIntSetting sts_SpellLang;           // -1: the page's language
+extern CIntSetting sts_quoteWiderPartRate;  // 150 percent
+// Mixed-raster layers of a page.
+extern CBoolSetting sts_bMRCEnableKeepOrveldata;  // a page keeps its engine context after post-processing
+extern CBoolSetting sts_bMRCEnablePageparseExtend;
+extern CBoolSetting sts_bMRCEnableUseImagette;
+extern CIntSetting sts_bMRCEnableMultiSelectorLayer;
 
 }  // namespace zenk

@@ -1,8 +1,9 @@
 // Sums, order statistics and robust centres, and the one way to form a limit from a product.
 #pragma once
 
-#include <functional>
+#include <array>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "host/types.h"
@@ -15,14 +16,14 @@ inline f32 dblmuldbl(f64 a, f64 b) { return static_cast<f32>(a * b); }
 inline void dblmuldbl(f64 a, f64 b, f32& out) { out = dblmuldbl(a, b); }
 
 // floor(sqrt(k)).
-extern const u8 sqrt_tab[1024];
+extern const std::array<u8, 1024> sqrt_tab;
 
 // Equal, or of one sign and not farther apart than the ratio `factor`. Never an absolute difference; 0 equals only 0.
 bool approximately_equal_double(f64 a, f64 b, f64 factor);
 bool approximately_equal_int(i32 a, i32 b, f64 factor);
 
 // Sorts n items that only the caller can reach: ascending by `compare(i, j, data) < 0`, moved by `swap(i, j, data)`.
-// O(n log n) comparisons, at most n - 1 swaps.
+// Equal items keep their order. O(n log n) comparisons, all before the first swap; at most n - 1 swaps.
 void QSort(i32 n, i32 (*compare)(i32, i32, void*), void (*swap)(i32, i32, void*), void* data);
 
 // A weight for each integer of a range. Values outside the range are dropped; without a range all are.
@@ -31,12 +32,13 @@ class HISTOGRAM {
   void set_min_max(i32 lo, i32 hi);  // also clears the counts
   void add(i32 value, i32 weight = 1) {
     const i64 bin = static_cast<i64>(value) - lo_;
-    if (bin >= 0 && bin < static_cast<i64>(bins_.size())) bins_[static_cast<std::size_t>(bin)] += weight, total_ += weight;
+    if (bin >= 0 && bin < static_cast<i64>(bins_.size()))
+      bins_[static_cast<std::size_t>(bin)] += weight, total_ += weight;
   }
   void clear();  // drops counts and range
   i32 count(i32 value) const;
   i32 count(i32 from, i32 to) const;  // ends included
-  i32 total_count() const { return total_; }
+  i32 total_count() const;
   i32 lo() const { return lo_; }
   i32 hi() const { return lo_ + static_cast<i32>(bins_.size()) - 1; }
 
@@ -44,7 +46,7 @@ class HISTOGRAM {
   // The sample of that 0-based rank; a fractional rank lies on the line between its neighbours, others are clamped.
   f64 nth_item(f64 rank) const;
   f64 median() const { return fractile(0.5); }
-  f64 fractile(f64 f) const { return nth_item((total_ - 1) * f); }
+  f64 fractile(f64 f) const { return nth_item(static_cast<f64>(total_ - 1) * f); }
   i32 mode() const;    // the fullest bin, the lowest of equals
   i32 modian() const;  // the lower median of all values that share the greatest count
   // Values by falling count, equal counts by rising value: {} gives the first, nothing follows the last filled bin.
@@ -57,12 +59,15 @@ class HISTOGRAM {
   f64 sd(i32 from, i32 to) const;
 
  private:
+  // The bins of a range of values, cut to the histogram's own; `from` becomes the first one's value.
+  std::span<const i64> window(i32& from, i32 to) const;
+
   i32 lo_ = 0;
-  i32 total_ = 0;
-  std::vector<i32> bins_;
+  i64 total_ = 0;  // 64 bits, like the bins: summed weights of a noisy page pass 2^31
+  std::vector<i64> bins_;
 };
 
-// Mean and sample deviation of weighted values; 0 below a weight of 2.
+// Mean (0 when empty) and sample deviation (0 below a weight of 2) of weighted values.
 class STAT_1D {
  public:
   void clear() { *this = {}; }

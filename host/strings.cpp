@@ -79,15 +79,24 @@ bool zTorGetDataPathU8(char* buffer, std::size_t size) {
 
 bool replace_file(const std::string& path, const void* bytes, std::size_t size) {
   static std::atomic<unsigned> number{0};
-  const std::string temporary = path + "." + std::to_string(::getpid()) + "-" + std::to_string(++number) + ".new";
-  std::FILE* file = std::fopen(temporary.c_str(), "wb");
+  std::error_code error;
+  const auto status = std::filesystem::status(path, error);
+  // A device or a pipe takes the bytes itself; a link stays one, and the file that it names is replaced.
+  const bool stays = std::filesystem::exists(status) && !std::filesystem::is_regular_file(status);
+  const bool is_link = !stays && std::filesystem::is_symlink(std::filesystem::symlink_status(path, error));
+  const std::string target = is_link ? std::filesystem::weakly_canonical(path, error).string() : path;
+  const std::string written =
+      stays ? path : target + "." + std::to_string(::getpid()) + "-" + std::to_string(++number) + ".new";
+
+  std::FILE* file = std::fopen(written.c_str(), "wb");
   if (!file) return false;
   bool done = size == 0 || std::fwrite(bytes, 1, size, file) == size;
   done = std::fflush(file) == 0 && done;
-  done = ::fsync(::fileno(file)) == 0 && done;
+  done = (stays || ::fsync(::fileno(file)) == 0) && done;
   done = std::fclose(file) == 0 && done;
-  done = done && std::rename(temporary.c_str(), path.c_str()) == 0;
-  if (!done) std::remove(temporary.c_str());
+  if (stays) return done;
+  done = done && std::rename(written.c_str(), target.c_str()) == 0;
+  if (!done) std::remove(written.c_str());
   return done;
 }
 

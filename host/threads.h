@@ -31,9 +31,12 @@ class HFORK {
 };
 HFORK ImgFork(std::function<RECERR()> job);
 RECERR ImgJoin(HFORK& handle);  // the job's result; 0 for a handle without one, also after the first join
+inline HFORK StartPara(std::function<RECERR()> job) { return ImgFork(std::move(job)); }
+inline RECERR WaitPara(HFORK& handle) { return ImgJoin(handle); }
 
 int ImgEnterMultiThread();  // how many workers to use, 1 to 8
-// One worker for each argument; returns when all have ended, with the first code that is not 0.
+// One worker for each argument; returns when all have ended, with the first code that is not 0. Workers that share
+// items take them through an atomic counter of the caller's, so that the result hangs on no worker.
 RECERR ImgStartMultiThreadFunction(RECERR (*function)(void*), std::span<void*> arguments);
 RECERR ImgStartFunctionsParallel(std::initializer_list<std::function<RECERR()>> jobs);
 
