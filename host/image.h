@@ -16,6 +16,7 @@ class CPage;
 
 // The code of the thread's last failed image operation.
 RECERR GetImgErrorCode();
+RECERR SetImgErrorCode(RECERR code);  // for image operations: records the code and answers it
 
 class CImage {
  public:
@@ -35,7 +36,7 @@ class CImage {
   // Zeroed pixels. False, with the reason in GetImgErrorCode, for a bad size or depth or without memory.
   bool Create(i32 w, i32 h, i32 xres, i32 yres, i32 bits);
   bool Create(i32 w, i32 h, i32 bits) { return Create(w, h, 300, 300, bits); }
-  // Borrows the caller's bytes.
+  // Borrows the caller's bytes; a size that no image may have leaves the image empty.
   void Attach(u8* buffer, i32 w, i32 h, i32 bytes_per_line, i32 bits, i32 xres, i32 yres);
   CImage* Clone() const { return new CImage(*this); }
 

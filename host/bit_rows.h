@@ -1,0 +1,72 @@
+// Rows of 1-bit images as 64-bit words, the leftmost pixel in the most significant bit.
+//
+// The image operations of this directory read a piece of a row into words, work on them, and write them back. Neither
+// direction touches a byte outside the piece, so borrowed buffers need no room at their ends. Private to host/.
+#pragma once
+
+#include <bit>
+#include <cstring>
+
+#include "host/types.h"
+
+namespace zenk {
+
+static_assert(std::endian::native == std::endian::little, "load_word and store_word swap bytes");
+
+inline u64 load_word(const u8* p) {
+  u64 word;
+  std::memcpy(&word, p, 8);
+  return __builtin_bswap64(word);
+}
+inline void store_word(u8* p, u64 word) {
+  word = __builtin_bswap64(word);
+  std::memcpy(p, &word, 8);
+}
+
+constexpr i32 words_for(i32 bits) { return (bits + 63) / 64; }
+inline constexpr i32 MAX_ROW_WORDS = words_for(MAX_IMAGE_SIDE) + 1;  // a row buffer for any image, with a word to spare
+// A word whose first `count` pixels are set, count 0 to 64.
+constexpr u64 leading_ones(i32 count) { return count <= 0 ? 0 : ~u64{0} << (64 - count); }
+
+// Reads `count` > 0 pixels from x on into words_for(count) words; spare bits are 0.
+inline void read_bits(const u8* row, i32 x, i32 count, u64* words) {
+  const u8* p = row + x / 8;
+  const i32 shift = x % 8;
+  i64 bytes = (shift + count + 7) / 8;
+  i32 left = count;
+  for (; left > 0 && bytes >= 9; left -= 64, p += 8, bytes -= 8)
+    *words++ = load_word(p) << shift | static_cast<u64>(p[8]) >> (8 - shift);
+  if (left > 0) {
+    u8 tail[16] = {};
+    std::memcpy(tail, p, static_cast<std::size_t>(bytes));
+    *words++ = load_word(tail) << shift;
+  }
+  if (count % 64) words[-1] &= leading_ones(count % 64);
+}
+
+// Overwrites `count` > 0 pixels from x on; the pixels beside them keep their value.
+inline void write_bits(u8* row, i32 x, i32 count, const u64* words) {
+  u8* p = row + x / 8;
+  const i32 shift = x % 8;
+  const i32 end = shift + count;  // counted from the first byte's first pixel
+  u64 before = 0;                 // the word before, whose last pixels move into this one
+  for (i32 at = 0; at < end; at += 64, p += 8) {
+    const u64 word = at < count ? *words++ : 0;
+    u64 bits = word >> shift;
+    if (shift) bits |= before << (64 - shift);
+    before = word;
+    u64 mask = end - at >= 64 ? ~u64{0} : leading_ones(end - at);
+    if (at == 0) mask &= ~u64{0} >> shift;
+    if (end - at > 56) {
+      if (~mask) bits = (load_word(p) & ~mask) | (bits & mask);
+      store_word(p, bits);
+    } else {
+      for (i32 i = 0; i * 8 < end - at; ++i) {
+        const u8 byte_mask = static_cast<u8>(mask >> (56 - 8 * i));
+        p[i] = static_cast<u8>((p[i] & ~byte_mask) | (static_cast<u8>(bits >> (56 - 8 * i)) & byte_mask));
+      }
+    }
+  }
+}
+
+}  // namespace zenk
