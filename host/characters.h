@@ -20,6 +20,8 @@ u16 ChrUConv2Lower(u16 code);
 u16 ChrUConv2Upper(u16 code);
 
 // --- Internal codes: the low byte is the base letter, the high byte its accent mark ---
+// The accent is a sign of its own, as ' for the acute and : for the diaeresis, or a space when there is none. Letters
+// that are no accented ASCII letter get a low byte from 0x80 on.
 u16 U2I(u16 unicode);
 u16 qI2U(u16 internal);  // the inverse
 bool ChrIsLower(u16 internal);
@@ -79,13 +81,14 @@ const char* ChrGetLanguageLocale(int language);  // as "en", or null
 // True for a letter of the language, whatever its case.
 bool ChrIsLetterOfLanguage(int language, u16 unicode);
 
-// The page-dependent replacement of a letter by the look-alike that its language uses. `pairs` (from, to, ..., 0) wins;
-// else Greek and Cyrillic languages take the look-alike of their script; else the code stays.
-u16 ChrPageModify2Language(const CPage* page, int language, int mode, u16 internal, const u8* pairs = nullptr);
+// The replacement of a letter by the look-alike that its language uses. With `pairs` (a string of characters, from and
+// to in turn) only what it lists changes. Else Greek and Cyrillic languages take the look-alike of their alphabet, and
+// every other language the Latin look-alike of a Greek or Cyrillic letter. What has none stays.
+u16 ChrPageModify2Language(const CPage* page, int language, int mode, u16 internal, const char16_t* pairs = nullptr);
 
 // --- Vertical shape ---
-// Widens the ranges in which a letter's top and bottom edges may lie, each by `tol`: T is the cap line, X the top of the
-// small letters, B the baseline, D the bottom of descenders.
+// Widens the ranges in which a letter's top and bottom edges may lie, each by `tol`: T is the cap line, X the top of
+// the small letters, B the baseline, D the bottom of descenders.
 void ChrUFindValidSublines(u16 unicode, int T, int X, int B, int D, int tol, int& top_lo, int& top_hi, int& bot_lo,
                            int& bot_hi);
 

@@ -12,7 +12,8 @@ namespace zenk {
 // A node of a trie; its children are sorted by code.
 class TRIE_NODE {
  public:
-  TRIE_NODE* try_find_it(u16 code) const;  // null: no word goes on with this code
+  u16 code() const { return code_; }
+  TRIE_NODE* try_find_it(u16 code) const;             // null: no word goes on with this code
   bool flag(int n) const { return flags_ >> n & 1; }  // 0: a word ends here
   // Replacements that belong to the word; order and lengths stay.
   void add_sublist(const u16* text);
@@ -28,7 +29,12 @@ class TRIE_NODE {
 
 class TRIE {
  public:
-  void clear() { head_ = {}; }
+  TRIE() = default;
+  ~TRIE() { clear(); }
+  TRIE(const TRIE&) = delete;
+  TRIE& operator=(const TRIE&) = delete;
+
+  void clear();
   TRIE_NODE& add_word(const u16* text);  // the node that is there already when the word is
   TRIE_NODE& get_head() { return head_; }
 
