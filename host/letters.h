@@ -18,13 +18,13 @@ struct LETTER {
   u8 fg_colour = 0, bg_colour = 0;  // places in the container's colour table, 0 none
   u8 leader_kind = 0;               // of a space: 2 dotted, 3 line, 4 dashed
   u8 reserved0 = 0;
-  i16 size = 0;                // letter size of the line: baseline minus cap line
-  i16 baseline = 0;            // y
-  u16 zone = 0;                // index of the OCR zone
-  u16 code = 0;                // UTF-16; 32 space, 0xFFFD replacement
-  u8 confidence = 0;           // low 7 bits: 0 sure to 99; bit 7: no dictionary confirms; 255 not recognised
-  u8 filledness = 0;           // the font's ink share in percent
-  u8 alternatives = 0;         // how many, each a zero-ended string
+  i16 size = 0;         // letter size of the line: baseline minus cap line
+  i16 baseline = 0;     // y
+  u16 zone = 0;         // index of the OCR zone
+  u16 code = 0;         // UTF-16; 32 space, 0xFFFD replacement
+  u8 confidence = 0;    // low 7 bits: 0 sure to 99; bit 7: no dictionary confirms; 255 not recognised
+  u8 filledness = 0;    // the font's ink share in percent
+  u8 alternatives = 0;  // how many, each a zero-ended string
   u8 reserved1 = 0;
   u32 alternatives_offset = 0;  // into the container's buffer
   u16 spaces = 0;               // count of a space or leader
@@ -35,8 +35,8 @@ struct LETTER {
   u16 marks = 0;             // MARK_* below
   u8 line_start = 0;         // bit 0: first letter of a line
   u8 reserved3 = 0;
-  u32 cell = 0;               // index of the table cell
-  u16 dictionary = 0xFFFF;    // 0xFFFF none
+  u32 cell = 0;             // index of the table cell
+  u16 dictionary = 0xFFFF;  // 0xFFFF none
   u16 unused = 0;
   u8 underline_size = 0, underline_gap = 0;
   u16 reserved4 = 0;
@@ -78,6 +78,7 @@ enum LETTER_MARK : u16 {
   MARK_CELL_END = 0x20,
   MARK_ROW_END = 0x40,
   MARK_LAYOUT_END = 0x80,
+  MARK_ENDS = 0xFF,
   MARK_DIRECTION = 0x700,  // 0 horizontal, 0x100 vertical, 0x200 left, 0x300 right, 0x400 right to left
 };
 
@@ -90,8 +91,8 @@ class CLetterCont {
   std::vector<LETTER>& letters() { return letters_; }
 
   void AddLetter(const LETTER* letter);  // a copy without alternatives
-  // A letter of code 32 at `x`, `count` spaces wide, on the line of the last letter; `underlined` marks the gap. Nothing
-  // on an empty container.
+  // A letter of code 32 at `x`, `count` spaces wide, on the line of the last letter; `underlined` marks the gap.
+  // Nothing on an empty container.
   void AddSpace(u16 x, u16 count, bool underlined);
   void AddLineEnd();  // marks the last letter
   // Adds one zero-ended string to the letter's alternatives; false when it has 255.
@@ -100,7 +101,10 @@ class CLetterCont {
     return letter.alternatives ? alternatives_.data() + letter.alternatives_offset : nullptr;
   }
 
-  void Attach(std::vector<LETTER>&& letters);  // replaces the letters; their alternatives are gone
+  const std::vector<u16>& alternatives() const { return alternatives_; }
+
+  // Replaces the letters. Those that come from this container keep their alternatives.
+  void Attach(std::vector<LETTER>&& letters);
   std::vector<LETTER> Detach();
   void InsertLetter(int index, const LETTER& letter);
   void DeleteLetter(int index) { DeleteLetters(index, 1); }
@@ -108,11 +112,14 @@ class CLetterCont {
   void DeleteLetters(int first, int count);
   void Clear();
 
-  // UTF-8 text: a line feed after a line's end, an empty line after a zone's.
+  // UTF-8 text: a line feed after a line's end, an empty line after a zone's; leaders as the characters they stand for.
   std::string Text() const;
   bool WriteText(const char* file, bool, bool) const;
 
  private:
+  // Leaves no letter with alternatives that the buffer does not hold.
+  void check_alternatives(LETTER& letter) const;
+
   std::vector<LETTER> letters_;
   std::vector<u16> alternatives_;
   std::vector<u32> colours_{0x1000000};

@@ -24,4 +24,12 @@ inline bool WillOrvelRun(CPage&, int) { return true; }
 inline bool WillArabicImproveLatinRun(CPage&, int) { return false; }
 bool OcrGetSureText();
 
+// Passes over form zones and whiteboard pages. This layer makes neither, so there is nothing to change on any page.
+inline RECERR ImgFormPostProcessCheckboxInfo(CPage&) { return ERR_OK; }
+inline RECERR ImgFormSortFormZoneLetters(CPage&) { return ERR_OK; }
+inline RECERR ImgFormSynchFormZoneLettersBeginEnd(CPage&) { return ERR_OK; }
+inline RECERR ImgFormVoteBackgroundColorsWithFrames(CPage&) { return ERR_OK; }
+inline RECERR ImgFormAdjustConflictingFrames(CPage&) { return ERR_OK; }
+inline RECERR ImgPageAWBPostProcess(CPage&) { return ERR_OK; }
+
 }  // namespace zenk

@@ -12,8 +12,8 @@ inline constexpr u32 NO_COLOUR = 0x1000000;  // colours are 0x00BBGGRR; from her
 
 // A table's cell, or a frame. 68 bytes; sides in the order left, top, right, bottom.
 struct CELL_INFO {
-  tagRECT rect;          // cells: relative to the zone's left and top
-  u32 type = 0;          // cells: 0 normal, 6 vertical, 7 left, 8 right text; frames: 0
+  tagRECT rect;  // cells: relative to the zone's left and top
+  u32 type = 0;  // cells: 0 normal, 6 vertical, 7 left, 8 right text; frames: 0
   u32 fill = NO_COLOUR;
   u32 side_colour[4] = {0x80000000, 0x80000000, 0x80000000, 0x80000000};
   i32 side_style[4] = {};  // as RLINE's style

@@ -28,8 +28,8 @@ std::string_view trimmed(std::string_view text) {
   return first == std::string_view::npos ? std::string_view() : text.substr(first, last - first + 1);
 }
 
-// The thresholds that exist and the values that wait for them. Two modules of a process may each have a threshold of one
-// name; a value given by name goes to all of them.
+// The thresholds that exist and the values that wait for them. Two modules of a process may each have a threshold of
+// one name; a value given by name goes to all of them.
 struct Store {
   std::map<std::string, std::string, IgnoreCase> values;
   std::multimap<std::string, THRESHOLD_BASE*, IgnoreCase> thresholds;
@@ -78,10 +78,12 @@ std::optional<i32> position_in_list(std::string_view list, std::string_view name
   }
 }
 
+bool names_another_type(std::string_view type) { return !type.starts_with("bits:") && !type.starts_with("enum:"); }
+
 std::string_view resolve_type(const char* type) {
   if (!type) return {};
-  std::string_view text = type;
-  if (text.starts_with("bits:") || text.starts_with("enum:")) return text;
+  const std::string_view text = type;
+  if (!names_another_type(text)) return text;
   const auto at = store().thresholds.find(text);
   const auto* named = at == store().thresholds.end() ? nullptr : dynamic_cast<const THRESHOLD_TYPE*>(at->second);
   return named ? std::string_view(named->value) : std::string_view();
@@ -120,7 +122,14 @@ THRESHOLD_BASE::~THRESHOLD_BASE() {
 void THRESHOLD_BASE::extract() {
   if (!name_) return;
   const auto at = store().values.find(std::string_view(name_));
-  if (at != store().values.end() && !set_value(at->second.c_str())) report_bad_value(name_, at->second);
+  if (at == store().values.end() || set_value(at->second.c_str())) return;
+  const bool waits_for_type = type_ && names_another_type(type_) && resolve_type(type_).empty();
+  if (!waits_for_type) report_bad_value(name_, at->second);
+}
+
+void THRESHOLD_BASE::extract_all_of_type(const char* type) {
+  for (const auto& [name, threshold] : store().thresholds)
+    if (threshold->type_ && std::string_view(threshold->type_) == type) threshold->extract();
 }
 
 INT_THRESHOLD::INT_THRESHOLD(const char* name, i32 initial_value, const char* type, const char* description)
@@ -196,7 +205,9 @@ bool ARRAY_THRESHOLD::set_value(const char* text) {
   return true;
 }
 
-THRESHOLD_TYPE::THRESHOLD_TYPE(const char* name, const char* text) : THRESHOLD(name, nullptr, nullptr), value(text) {}
+THRESHOLD_TYPE::THRESHOLD_TYPE(const char* name, const char* text) : THRESHOLD(name, nullptr, nullptr), value(text) {
+  extract_all_of_type(name);
+}
 
 i32 get_int_value(const char* name) {
   const auto at = store().thresholds.find(std::string_view(name));

@@ -32,6 +32,8 @@ class THRESHOLD_BASE {
   virtual ~THRESHOLD_BASE();
   // Applies the stored value, if the store holds one for this name. Called last by the constructor of each kind.
   void extract();
+  // The same again for the thresholds that give this name as their type and may be older than the type.
+  static void extract_all_of_type(const char* type);
 
  private:
   const char* name_;
@@ -134,17 +136,17 @@ bool preset_threshold(std::string_view name, std::string_view text);
 std::vector<std::string> threshold_names();
 
 // Thresholds of the host framework that the engine reads or writes.
-extern INT_THRESHOLD orv_log_time;             // non-zero: log the time of each stage
-extern INT_THRESHOLD Info_DecompositionTime;   // output, hundredths of a second
-extern INT_THRESHOLD Info_RecBlockingTime;     // output, hundredths of a second
-extern FLOAT_THRESHOLD Info_co_time;           // output: time of the core stage
-extern ARRAY_THRESHOLD arg_p;                  // box file of the page, for test runs
-extern ARRAY_THRESHOLD arg_o;                  // base name of test dumps
-extern ARRAY_THRESHOLD arg_t;                  // ground-truth file; set: compare
-extern INT_THRESHOLD force_fail;               // report a failed letter conversion
-extern ARRAY_THRESHOLD force_fail_engine;      // output: the step that failed
-extern INT_THRESHOLD zenk_show_def;            // start options of the page view
-extern INT_THRESHOLD zenk_show_page;           // which page views show
-extern const char* const zenk_show_pagebits;   // the bit names of zenk_show_page
+extern INT_THRESHOLD orv_log_time;            // non-zero: log the time of each stage
+extern INT_THRESHOLD Info_DecompositionTime;  // output, hundredths of a second
+extern INT_THRESHOLD Info_RecBlockingTime;    // output, hundredths of a second
+extern FLOAT_THRESHOLD Info_co_time;          // output: time of the core stage
+extern ARRAY_THRESHOLD arg_p;                 // box file of the page, for test runs
+extern ARRAY_THRESHOLD arg_o;                 // base name of test dumps
+extern ARRAY_THRESHOLD arg_t;                 // ground-truth file; set: compare
+extern INT_THRESHOLD force_fail;              // report a failed letter conversion
+extern ARRAY_THRESHOLD force_fail_engine;     // output: the step that failed
+extern INT_THRESHOLD zenk_show_def;           // start options of the page view
+extern INT_THRESHOLD zenk_show_page;          // which page views show
+extern const char* const zenk_show_pagebits;  // the bit names of zenk_show_page
 
 }  // namespace zenk

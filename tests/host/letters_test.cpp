@@ -1,0 +1,114 @@
+#include "host/letters.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+namespace zenk {
+namespace {
+
+LETTER letter(u16 code, u16 zone = 0) {
+  LETTER l;
+  l.code = code;
+  l.zone = zone;
+  return l;
+}
+
+void add(CLetterCont& letters, std::u16string_view text, u16 zone = 0) {
+  for (const char16_t c : text) {
+    const LETTER l = letter(c, zone);
+    letters.AddLetter(&l);
+  }
+}
+
+std::u16string alternatives(const CLetterCont& letters, std::size_t index) {
+  std::u16string text;
+  const LETTER& l = letters.letters()[index];
+  const u16* codes = letters.Alternatives(l);
+  for (int i = 0; i < l.alternatives; ++i, ++codes) {
+    for (; *codes; ++codes) text += static_cast<char16_t>(*codes);
+    text += u'|';
+  }
+  return text;
+}
+
+bool insert(CLetterCont& letters, int index, std::u16string_view codes) {
+  std::vector<u16> ended(codes.begin(), codes.end());
+  ended.push_back(0);
+  return letters.insertAltern(index, ended.data());
+}
+
+TEST(LettersTest, AlternativesStandTogetherAndFollowTheirLetter) {
+  CLetterCont letters;
+  add(letters, u"abc");
+  insert(letters, 0, u"d");
+  insert(letters, 0, u"cl");
+  insert(letters, 1, u"h");
+  insert(letters, 0, u"o");  // behind those of another letter
+  insert(letters, 1, u"6");
+  EXPECT_EQ(alternatives(letters, 0), u"d|cl|o|");
+  EXPECT_EQ(alternatives(letters, 1), u"h|6|");
+  EXPECT_FALSE(insert(letters, 3, u"x"));
+
+  letters.AddLetter(&letters.letters()[0]);
+  EXPECT_EQ(letters.Last()->alternatives, 0) << "a copy starts without";
+
+  std::vector<LETTER> turned = letters.letters();
+  std::swap(turned[0], turned[1]);
+  turned[2].alternatives = 3;  // as from another container
+  turned[2].alternatives_offset = 1000;
+  letters.Attach(std::move(turned));
+  EXPECT_EQ(alternatives(letters, 1), u"d|cl|o|");
+  EXPECT_EQ(letters.letters()[2].alternatives, 0);
+
+  int accepted = 0;
+  while (insert(letters, 0, u"z")) ++accepted;
+  EXPECT_EQ(accepted, 253);
+}
+
+TEST(LettersTest, TextHasSpacesLeadersLinesAndZones) {
+  CLetterCont letters;
+  letters.AddSpace(10, 1, false);
+  letters.AddLineEnd();
+  EXPECT_EQ(letters.Count(), 0) << "nothing to hang them on";
+  add(letters, u"Größe");
+  letters.AddSpace(90, 2, true);
+  EXPECT_EQ(letters.Last()->attributes, LETTER_UNDERLINED);
+  add(letters, u"5 €");
+  letters.AddLineEnd();
+  letters.AddLineEnd();
+  add(letters, u"see");
+  letters.AddSpace(50, 4, false);
+  letters.Last()->leader_kind = 2;
+  add(letters, u"\U0001D54F");  // two letters that make one character
+  letters.Last()->marks = MARK_LINE_END | MARK_ZONE_END;
+  add(letters, u"\xD800!", 1);
+  letters.Last()->marks = MARK_ZONE_END;
+  const std::string expected = "Größe  5 €\nsee....\U0001D54F\n\n\uFFFD!\n\n";
+  EXPECT_EQ(letters.Text(), expected);
+
+  const auto path = std::filesystem::temp_directory_path() / ("letters_test." + std::to_string(::getpid()));
+  ASSERT_TRUE(letters.WriteText(path.c_str(), false, false));
+  std::ifstream file(path);
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), expected);
+  std::filesystem::remove(path);
+  EXPECT_FALSE(letters.WriteText((path / "missing").c_str(), false, false));
+}
+
+TEST(LettersTest, DeletingIsCutToTheLetters) {
+  CLetterCont letters;
+  add(letters, u"abcdef");
+  letters.DeleteLetters(1, 2);
+  letters.DeleteLetters(3, 100);
+  letters.DeleteLetters(7, 1);
+  letters.DeleteLetters(-1, 1);
+  letters.InsertLetter(1, letters.letters()[2]);
+  EXPECT_EQ(letters.Text(), "aede");
+}
+
+}  // namespace
+}  // namespace zenk
