@@ -26,7 +26,8 @@ inline void* ocr_malloc(std::size_t size) { return std::malloc(size); }
 inline void ocr_free(void* block) { std::free(block); }
 
 inline int RmMemCheckHeap(int = 0) { return 0; }  // the heap has no checks of its own
-// Gives the memory of the page that has just ended back to the system.
-void tidyup_fastmem();
+// The end of a page. Its memory is free by then and stays with the process: the next page takes it again, and fetching
+// it anew from the system costs more than binarising an image.
+inline void tidyup_fastmem() {}
 
 }  // namespace zenk
