@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
 #include <map>
+#include <numeric>
 #include <optional>
 
 #include "host/log.h"
@@ -65,6 +67,8 @@ std::optional<NUMBER> parse_number(std::string_view text) {
   NUMBER value{};
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
   if (text.empty() || error != std::errc() || end != text.data() + text.size()) return {};
+  if constexpr (std::is_floating_point_v<NUMBER>)
+    if (!std::isfinite(value)) return {};
   return value;
 }
 
@@ -108,6 +112,23 @@ std::optional<i32> parse_integer(std::string_view text, std::string_view type) {
   return parse_number<i32>(text);
 }
 
+// How many letters must be changed, added or left out to turn one name into the other; 0 when `known` contains `given`.
+std::size_t distance_to(std::string_view known, std::string_view given) {
+  const auto same = [](char a, char b) { return IgnoreCase::lower(a) == IgnoreCase::lower(b); };
+  if (std::search(known.begin(), known.end(), given.begin(), given.end(), same) != known.end()) return 0;
+  std::vector<std::size_t> row(given.size() + 1);  // distances of what was read of `known` to each start of `given`
+  std::iota(row.begin(), row.end(), std::size_t{0});
+  for (const char c : known) {
+    std::size_t diagonal = row[0]++;
+    for (std::size_t i = 0; i < given.size(); ++i) {
+      const std::size_t changed = diagonal + !same(c, given[i]);
+      diagonal = row[i + 1];
+      row[i + 1] = std::min({changed, row[i] + 1, diagonal + 1});
+    }
+  }
+  return row.back();
+}
+
 }  // namespace
 
 THRESHOLD_BASE::THRESHOLD_BASE(const char* name, const char* description, const char* type)
@@ -116,7 +137,10 @@ THRESHOLD_BASE::THRESHOLD_BASE(const char* name, const char* description, const 
 }
 
 THRESHOLD_BASE::~THRESHOLD_BASE() {
-  if (name_) std::erase_if(store().thresholds, [this](const auto& entry) { return entry.second == this; });
+  if (!name_) return;
+  auto [at, last] = store().thresholds.equal_range(std::string_view(name_));
+  while (at != last && at->second != this) ++at;
+  if (at != last) store().thresholds.erase(at);
 }
 
 void THRESHOLD_BASE::extract() {
@@ -225,7 +249,11 @@ void free_value(char* text) { std::free(text); }
 bool set_value(const char* name, const char* text, u32, bool) {
   const auto [first, last] = store().thresholds.equal_range(std::string_view(name));
   bool done = first != last;
-  for (auto at = first; at != last; ++at) done = at->second->set_value(text) && done;
+  for (auto at = first; at != last; ++at) {
+    if (at->second->set_value(text)) continue;
+    report_bad_value(name, text);
+    done = false;
+  }
   return done;
 }
 
@@ -242,6 +270,24 @@ std::vector<std::string> threshold_names() {
   for (const auto& [name, threshold] : store().thresholds)
     if (names.empty() || names.back() != name) names.push_back(name);
   return names;
+}
+
+std::vector<std::string> nearest_threshold_names(std::string_view name) {
+  constexpr std::size_t MOST = 5;
+  struct Candidate {
+    std::size_t distance, length;
+    std::string name;
+    auto operator<=>(const Candidate&) const = default;
+  };
+  std::vector<Candidate> candidates;
+  for (std::string& known : threshold_names())
+    candidates.push_back({distance_to(known, name), known.size(), std::move(known)});
+  std::sort(candidates.begin(), candidates.end());
+  std::vector<std::string> nearest;
+  for (Candidate& candidate : candidates)
+    if (nearest.size() < MOST && candidate.distance <= candidates.front().distance + 1)
+      nearest.push_back(std::move(candidate.name));
+  return nearest;
 }
 
 INT_THRESHOLD orv_log_time{"orv_log_time", 0};

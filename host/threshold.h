@@ -134,6 +134,8 @@ bool set_value(const char* name, const char* text, u32 = 0, bool = false);
 bool preset_threshold(std::string_view name, std::string_view text);
 // All named thresholds that exist, sorted by name.
 std::vector<std::string> threshold_names();
+// Up to five names that somebody may have meant who gave `name`: a part of them, or nearly the same letters.
+std::vector<std::string> nearest_threshold_names(std::string_view name);
 
 // Thresholds of the host framework that the engine reads or writes.
 extern INT_THRESHOLD orv_log_time;            // non-zero: log the time of each stage

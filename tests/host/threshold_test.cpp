@@ -48,6 +48,7 @@ TEST(ThresholdTest, TextsOfEachType) {
   DOUBLE_THRESHOLD fraction("test_fraction", 0.5);
   EXPECT_TRUE(set_value("test_fraction", "1e-3"));
   EXPECT_FALSE(set_value("test_fraction", "half"));
+  EXPECT_FALSE(set_value("test_fraction", "nan")) << "every limit would count as kept";
   EXPECT_EQ(fraction, 1e-3);
   EXPECT_FALSE(set_value("test_gone", "1"));
   EXPECT_EQ(get_value("test_gone"), nullptr);
@@ -81,6 +82,14 @@ TEST(ThresholdTest, ChangesCallBackOnceAndTextsAreCut) {
   EXPECT_STREQ(text = text.value + 1, "bc") << "the new text may lie in the old one";
   EXPECT_STREQ(text = nullptr, "");
   EXPECT_FALSE(text.is_set());
+}
+
+TEST(ThresholdTest, NearestNames) {
+  const INT_THRESHOLD count("test_speck_count", 0), size("test_speck_size", 0);
+  using Names = std::vector<std::string>;
+  EXPECT_EQ(nearest_threshold_names("Speck_"), (Names{"test_speck_size", "test_speck_count"}));
+  EXPECT_EQ(nearest_threshold_names("tset_spek_count"), (Names{"test_speck_count"}));
+  EXPECT_FALSE(nearest_threshold_names("?").empty());
 }
 
 }  // namespace
