@@ -1,0 +1,40 @@
+// Where a character may stand in its text line, and whether a letter stands there.
+//
+// A line has four reference lines; y grows downwards, so the cap line has the smallest value. A character's class says
+// on which of them its upper and lower edge may lie. That gives two ranges of rows; a reading of several characters
+// allows what any of them allows.
+#pragma once
+
+#include <algorithm>
+
+#include "host/types.h"
+
+namespace zenk {
+
+struct REFERENCE_LINES {
+  int cap = 0, x = 0, base = 0, descender = 0;
+};
+
+// Allowed rows of a letter's upper and lower edge, both ends included. Starts as ranges that allow nothing.
+struct EDGE_RANGES {
+  int top_lo, top_hi, bottom_lo, bottom_hi;
+
+  explicit EDGE_RANGES(const REFERENCE_LINES& lines)
+      : top_lo(lines.descender), top_hi(lines.cap), bottom_lo(lines.descender), bottom_hi(lines.cap) {}
+  void widen(int top_from, int top_to, int bottom_from, int bottom_to) {
+    top_lo = std::min(top_lo, top_from);
+    top_hi = std::max(top_hi, top_to);
+    bottom_lo = std::min(bottom_lo, bottom_from);
+    bottom_hi = std::max(bottom_hi, bottom_to);
+  }
+  bool allow(int top, int bottom) const {
+    return top >= top_lo && top <= top_hi && bottom >= bottom_lo && bottom <= bottom_hi;
+  }
+};
+
+// Widens `ranges` by what one character allows. `internal` is the character's code with its accent (U2I); a class code
+// that the engine cannot place leaves the answer to the host, which goes by `unicode`.
+void code_vertical_ranges(u16 unicode, int class_code, u16 internal, const REFERENCE_LINES& lines, int tol,
+                          EDGE_RANGES& ranges);
+
+}  // namespace zenk
