@@ -97,6 +97,9 @@ struct CZone {
 };
 using _ZONE = CZone;
 
+// What is left of a rectangle when others are cut out of it: pieces without common pixels, from top to bottom.
+std::vector<tagRECT> rect_without(const tagRECT& rect, std::span<const tagRECT> cut);
+
 // Which image of a page is which. An ordinary scan has no image 0.
 enum PAGE_IMAGE : IMAGEINDEX {
   IMAGE_PDF_INPUT = 0,       // separate input image of some PDF pages
@@ -185,7 +188,7 @@ class CPage {
   tagSIZE original_size;
   // Rectangles of the OCR image into those of image 2.
   bool TransOcr2Pre(tagRECT& rect) const;
-  // Points of the page's images back into the source scan, rounded half up.
+  // Points of image 2 back into the source scan; whole numbers are rounded half up.
   void TransPre2Or(std::span<I2COORD> points) const;
   void TransPre2Or(f64& x, f64& y) const;
 
