@@ -6,10 +6,15 @@
 #pragma once
 
 #include <algorithm>
+#include <optional>
 
 #include "host/types.h"
 
 namespace zenk {
+
+struct CHOICE;
+struct CLUMP;
+struct LETTER_REC;
 
 struct REFERENCE_LINES {
   int cap = 0, x = 0, base = 0, descender = 0;
@@ -36,5 +41,30 @@ struct EDGE_RANGES {
 // that the engine cannot place leaves the answer to the host, which goes by `unicode`.
 void code_vertical_ranges(u16 unicode, int class_code, u16 internal, const REFERENCE_LINES& lines, int tol,
                           EDGE_RANGES& ranges);
+
+// The lines of the text line that the clump stands in.
+REFERENCE_LINES clump_reference_lines(const CLUMP& clump);
+
+enum POSITION_BIT : u32 {
+  BOTTOM_ON_BASELINE = 1,  // the reading's bottom can lie nowhere else
+  TOP_ON_X_LINE = 2,
+  TOP_ON_CAP_LINE = 4,
+  TOP_TOO_HIGH = 8,
+  TOP_TOO_LOW = 16,
+  BOTTOM_TOO_LOW = 32,
+  BOTTOM_TOO_HIGH = 64,
+};
+// True when the letter's edges lie outside the candidate's ranges; always for join and reject. With `alternatives`,
+// look-alikes of its codes count as well.
+bool choice_position_misfit(const CHOICE& choice, const LETTER_REC& letter, bool alternatives,
+                            const REFERENCE_LINES& lines, u32* bits = nullptr);
+// Sets or clears CHOICE::BadSL by the lines of the letter's first clump.
+void choice_mark_position_misfit(CHOICE& choice, const LETTER_REC& letter);
+// Changes the case of a candidate of one letter when only that fits; true when it did.
+bool choice_try_case_swap(CHOICE& choice, const LETTER_REC& letter, const REFERENCE_LINES& lines);
+bool choice_code_misplaced(int class_code, const LETTER_REC& letter);
+
+// The lines that follow from a letter of known reading; a line that it does not show equals the baseline.
+std::optional<REFERENCE_LINES> choice_expected_extent(const CHOICE& choice, int baseline, const LETTER_REC& letter);
 
 }  // namespace zenk

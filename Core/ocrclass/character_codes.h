@@ -1,0 +1,38 @@
+// The code sets of the classifiers, and their way to and from candidate codes.
+//
+// Class codes (0 to 478) are the engine's own set: ASCII, some ligatures, and the host's code page 21. The codes of
+// sisits (0 to 311) are ASCII, a table of single characters, and groups that stand for several look-alikes at once.
+#pragma once
+
+#include <string_view>
+
+#include "Core/ocrclass/candidate.h"
+#include "host/types.h"
+
+namespace zenk {
+
+class CLASSIND;
+
+// Puts the codes of a class into the candidate: one, or the letters of a ligature; CODE_REJECT when there is none.
+// Codes beyond the classes: from 0x4000 to 0x4fff Unicode with that offset, else Unicode itself.
+void char_code_to_choice(u32 class_code, CHOICE& choice);
+void choice_for_code(CHOICE_LIST& list, u32 class_code, i32 score, int source);  // adds a candidate of that class
+
+// Class i of this index is class code i. Empty until built; afterwards it is only read.
+extern CLASSIND codepage_class_index;
+void codepage_table_build();
+
+struct CLASS_TEXT {
+  u16 code = 0;  // class code
+  int left = 0;  // codes of the candidate that follow
+};
+// The class code of a candidate from position `at` on; `ligatures` joins the letters that end it.
+CLASS_TEXT choice_text_in_codepage(const CHOICE& choice, int at, bool ligatures);
+
+void sisits_code_to_choices(CHOICE_LIST& list, u32 code, i32 score, int source);
+u16 choice_to_sisits_code(const CHOICE& choice);  // 0: none
+
+// A candidate for each letter, all with the tag.
+void add_letter_choices(std::u16string_view letters, i32 score, int source, CHOICE_LIST& list, u32 tag);
+
+}  // namespace zenk

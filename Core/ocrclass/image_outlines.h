@@ -1,0 +1,35 @@
+// The outline tree of a page image: root regions, and below them the outlines of all ink, traced from the pixels.
+#pragma once
+
+#include <memory>
+
+#include "Core/ocrclass/outline_node.h"
+#include "host/geometry.h"
+#include "host/types.h"
+
+namespace zenk {
+
+class PIXELS;
+struct CLUMP;
+struct JOINED_CLUMP;
+struct POLY_REGN;
+
+// A region over the whole image, which takes over all nodes of the list and becomes its only one.
+POLY_REGN& region_from_box(i32 width, i32 height, POLY_LIST& list);
+// Appends a region of that box.
+POLY_REGN& region_from_rect(const I2BOX& box, POLY_LIST& list);
+
+// Traces the ink inside the regions of the list, regions inside them first, and hangs the outlines below them: holes
+// below their outline, islands below the hole. A region that is no rectangle gets nothing from outside its polygon.
+// With `zone_mask`, what the page's zones leave out does not count. 8-bit images are traced by colour, below the first
+// region.
+void load_outlines_into_tree(PIXELS& bitmap, POLY_LIST& list, bool zone_mask);
+
+// One clump of everything in a 1-bit bitmap, whose pixel (0, 0) lies at `offset`; flags and levels come from the source
+// (or null).
+std::unique_ptr<JOINED_CLUMP> clump_from_bitmap(const PIXELS& bitmap, I2COORD offset, const CLUMP* source);
+
+// ORs the source's pixels inside the box into the target; both are 1-bit bitmaps with rows of `stride` bytes.
+void copy_bit_rect(u8* target, const u8* source, i32 stride, const I2BOX& box);
+
+}  // namespace zenk
