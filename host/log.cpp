@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
+#include <new>
 #include <string>
 
 #include "host/strings.h"
@@ -101,6 +102,28 @@ RECERR zTorSetError(RECERR code, const char* source, int line, const char* messa
 RECERR zTorPeekLastError() { return last_error; }
 void zTorClearLastError() { last_error = ERR_OK; }
 LastErrorSaver::~LastErrorSaver() { last_error = saved_; }
+
+RECERR error_of_exception(const char* source, int line) noexcept {
+  RECERR code = ERR_EXCEPTION;
+  const char* message = nullptr;  // lives as long as the caller's catch block
+  try {
+    throw;
+  } catch (const std::bad_alloc& error) {
+    code = ERR_NO_MEMORY, message = error.what();
+  } catch (const HaltError& error) {
+    code = error.code == HALT_NO_MEMORY ? ERR_NO_MEMORY : ERR_EXCEPTION, message = error.what();
+  } catch (const TextError& error) {
+    code = ERR_NO_CONTEXT, message = error.what();
+  } catch (const std::exception& error) {
+    message = error.what();
+  } catch (...) {
+  }
+  try {
+    zTorSetError(code, source, line, message);
+  } catch (...) {  // no memory for the log line; the code stands all the same
+  }
+  return code;
+}
 
 void i_halt(i32 code) {
   const std::string text = "halt " + std::to_string(code);

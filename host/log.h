@@ -56,6 +56,13 @@ struct HaltError : std::runtime_error {
   HaltError(i32 halt_code, const char* text) : std::runtime_error(text), code(halt_code) {}
   i32 code;
 };
+// A failure that the engine reports on purpose, with a message for the log.
+struct TextError : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+// In a catch block: the code that stands for the exception in flight. It is recorded as the thread's last error.
+RECERR error_of_exception(const char* source, int line) noexcept;
+
 // Log, then throw HaltError.
 [[noreturn]] void i_halt(i32 code);
 void s_halt(i32 number, const char* text);  // 657 to 664 only report, and return

@@ -1,7 +1,6 @@
 #include "host/threads.h"
 
 #include <algorithm>
-#include <new>
 #include <system_error>
 #include <thread>
 #include <utility>
@@ -21,15 +20,8 @@ RECERR run_job(const std::function<RECERR()>& job, i32 collection) {
   RECERR result;
   try {
     result = job();
-  } catch (const std::bad_alloc&) {
-    result = ERR_NO_MEMORY;
-  } catch (const HaltError& halt) {
-    result = halt.code == HALT_NO_MEMORY ? ERR_NO_MEMORY : ERR_EXCEPTION;
-  } catch (const std::exception& error) {
-    ZENK_LOG(LOG_GENERAL, 1, "a job ended with an exception: %s", error.what());
-    result = ERR_EXCEPTION;
   } catch (...) {
-    result = ERR_EXCEPTION;
+    result = error_of_exception(__FILE__, __LINE__);
   }
   kSetSID(before);
   return result;

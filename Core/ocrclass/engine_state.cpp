@@ -37,10 +37,7 @@ constexpr u8 PRIMARY_LANGUAGES[18] = {0, 2, 1, 0, 10, 13, 3, 2, 5, 4, 7, 36, 9, 
 
 }  // namespace
 
-ENGINE_STATE& engine_state() {
-  static ENGINE_STATE state;
-  return state;
-}
+constinit ENGINE_STATE the_engine_state;
 
 void setup_enabled_languages() {
   ENGINE_STATE& state = engine_state();

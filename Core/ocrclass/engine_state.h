@@ -22,10 +22,10 @@ struct ENGINE_STATE {
   // Set only while the core stage of a recognition runs.
   PROGRESS_CALLBACK progress_callback = nullptr;
   void* progress_context = nullptr;
-  bool special_script = false;  // language 15 or one of 30 to 38 is enabled
-  i32 special_lang = 0;         // 15 or 30 to 36, 0 none
-  u32 lang_groups = 0;          // LANG_GROUP_*
-  I2BOX page_box;               // what debug views may show of the page; empty: everything
+  bool special_script = false;                          // language 15 or one of 30 to 38 is enabled
+  i32 special_lang = 0;                                 // 15 or 30 to 36, 0 none
+  u32 lang_groups = 0;                                  // LANG_GROUP_*
+  I2BOX page_box;                                       // what debug views may show of the page; empty: everything
   I2BOX debug_focus_box{-32767, -32767, 32767, 32767};  // debug output about boxes outside it is dropped
 
   u32 lang_count() const { return static_cast<u32>(lang_list.size()); }
@@ -48,7 +48,9 @@ struct ENGINE_STATE {
 
 enum LANG_GROUP : u32 { LANG_GROUP_LATIN = 1, LANG_GROUP_GREEK = 2, LANG_GROUP_CYRILLIC = 4 };
 
-ENGINE_STATE& engine_state();
+// Built before any code of the module runs, so that a signal handler may cancel a job.
+extern constinit ENGINE_STATE the_engine_state;
+inline ENGINE_STATE& engine_state() { return the_engine_state; }
 
 inline void set_current_page(CPage* page) { engine_state().page = page; }
 // Rebuilds the languages from the current page. A page without any counts as English.
