@@ -14,6 +14,15 @@ struct PROGRESS_RECORD {
 static_assert(sizeof(PROGRESS_RECORD) == 24);
 using PROGRESS_CALLBACK = RECERR (*)(const PROGRESS_RECORD* progress, void* context);
 
+// A part of an image as the image services take it; null or the whole size: all of it.
+struct IMAGE_AREA {
+  u32 x = 0, y = 0, width = 0, height = 0;
+};
+// Receives a clump's box; `vertical` is 1 for upright lines of text, the zeros are the host's. An answer of 0 stops.
+using CLUMP_CALLBACK = i32 (*)(i32 left, i32 top, i32 right, i32 bottom, i32 zero_a, i32 zero_b, i32 vertical,
+                               void* context);
+using FRAME_CALLBACK = void (*)(const CELL_INFO* frame, void* context);
+
 // Removes letters of code 0 from the container (null: the page's). Their end marks go to the letter before.
 void PurifyLettersNull(const char* step, CPage& page, CLetterCont* letters = nullptr);
 // Recomputes the marks of zone and page ends from the zones, and sets line and word end on a zone's last letter.

@@ -1,17 +1,270 @@
-#include "zenk/zenk.h"
+// The module's door: checks what the host hands in, runs the body, and lets no exception out.
+#include <utility>
 
 #include "Core/ocrclass/engine_state.h"
+#include "Engine/chop/glyph_split.h"
+#include "Engine/cpparse/colour_consolidation.h"
+#include "Engine/linevote/vote_lines.h"
+#include "Engine/pcon/polygon_rectangles.h"
+#include "Engine/pparse/letter_zones.h"
+#include "Orvel/display.h"
+#include "Orvel/image_area_services.h"
+#include "Orvel/latin_merge.h"
+#include "Orvel/locate_zones.h"
+#include "Orvel/mrc.h"
+#include "Orvel/outline_rendering.h"
+#include "Orvel/page_services.h"
+#include "Orvel/post_process.h"
+#include "Orvel/recognize.h"
+#include "Orvel/underline.h"
+#include "host/log.h"
+#include "zenk/zenk.h"
 
 #define ZENK_EXPORT __attribute__((visibility("default")))
 
 namespace zenk {
+namespace {
+
+// Every export runs its body in here.
+template <class BODY>
+RECERR guarded(BODY&& body) {
+  try {
+    return body();
+  } catch (...) {
+    return error_of_exception(__FILE__, __LINE__);
+  }
+}
+
+// For exports that answer a number: `failure` stands for every code.
+template <class NUMBER, class BODY>
+NUMBER guarded_number(NUMBER failure, BODY&& body) {
+  NUMBER answer = failure;
+  guarded([&] {
+    answer = body();
+    return ERR_OK;
+  });
+  return answer;
+}
+
+// Runs `body(page)` on the page behind the host's handle.
+template <class BODY>
+RECERR on_page(CPage* handle, BODY&& body) {
+  return guarded([&]() -> RECERR {
+    CPage* page = CPage::CheckHandle(handle);
+    return page ? body(*page) : ERR_BAD_HANDLE;
+  });
+}
+
+// Runs `body(context)` on what the engine keeps of the page since zone location.
+template <class BODY>
+RECERR on_context(CPage* handle, BODY&& body) {
+  return on_page(handle, [&](CPage& page) { return page.engine_ctx ? body(*page.engine_ctx) : ERR_NO_CONTEXT; });
+}
+
+}  // namespace
+
+ZENK_EXPORT pd_exc& pd_exc::operator=(pd_exc&&) { return *this; }
+ZENK_EXPORT pd_exc& pd_exc::operator=(const pd_exc&) { return *this; }
+
 extern "C" {
+
 ZENK_EXPORT RECERR InitOrvel() { return ERR_OK; }
 ZENK_EXPORT RECERR QuitOrvel() { return ERR_OK; }
 ZENK_EXPORT RECERR InitRecognition() { return ERR_OK; }
+ZENK_EXPORT RECERR ShutdownRecognition() { return guarded(shutdown_recognition); }
+
 ZENK_EXPORT RECERR CancelProcess() {
   engine_state().cancel(ERR_CANCELLED);
   return ERR_OK;
 }
+
+ZENK_EXPORT RECERR LocateOrvelZones(CPage* page, u32 descriptor, u32 flags, PROGRESS_CALLBACK callback, void* context) {
+  return on_page(page, [&](CPage& p) { return locate_zones(p, descriptor, flags, callback, context); });
 }
+
+ZENK_EXPORT RECERR OrvelRecognize(CPage* page, PROGRESS_CALLBACK callback, void* context, KNOWN_LETTERS* known_letters,
+                                  CLetterCont* letters, i32 tradeoff) {
+  return on_page(page, [&](CPage& p) {
+    return letters ? __OrvelRecognize(p, callback, context, known_letters, *letters, tradeoff) : ERR_NO_CONTEXT;
+  });
+}
+
+ZENK_EXPORT RECERR OrvelPCON1(u32 session, CPage* page) {
+  return on_page(page, [&](CPage& p) { return convert_letters(session, p); });
+}
+
+ZENK_EXPORT RECERR OrvelPostProcess(u32 session, CPage* page, bool mode_a, bool mode_b, bool mode_c, u32 flags) {
+  return on_page(page, [&](CPage& p) { return __OrvelPostProcess(session, p, mode_a, mode_b, mode_c, flags); });
+}
+
+ZENK_EXPORT RECERR FreeOrvelData(CPage* page, bool keep) {
+  return on_page(page, [&](CPage& p) { return free_orvel_data(p, keep); });
+}
+
+ZENK_EXPORT RECERR GetMargins(CPage* page, i32* box) {
+  return on_context(page, [&](LocateOrvelCtx& known) { return box ? page_margins(known, box) : ERR_NO_CONTEXT; });
+}
+
+ZENK_EXPORT RECERR GetFrames(CPage* page, FRAME_CALLBACK callback, void* context) {
+  return on_context(
+      page, [&](LocateOrvelCtx& known) { return callback ? report_frames(known, callback, context) : ERR_NO_CONTEXT; });
+}
+
+ZENK_EXPORT i32 GetLineNumber(CPage* page, i32 zone) {
+  return guarded_number(-1, [&] {
+    const CPage* p = CPage::CheckHandle(page);
+    return p && p->engine_ctx && zone >= 0 && zone < p->OCRZoneCount() ? zone_line_count(p->OCRZone(zone)) : -1;
+  });
+}
+
+ZENK_EXPORT RECERR GetPPClumps(CPage* page, CLetterCont** letters) {
+  return on_context(
+      page, [&](LocateOrvelCtx& known) { return letters ? page_parse_letters(known, *letters) : ERR_NO_CONTEXT; });
+}
+
+ZENK_EXPORT RECERR GetCountSignatureArea(CPage* page, i32* count) {
+  return on_context(page, [&](LocateOrvelCtx& known) {
+    if (!count) return ERR_NO_CONTEXT;
+    *count = signature_count(known);
+    return ERR_OK;
+  });
+}
+
+ZENK_EXPORT RECERR GetSignatureImage(CPage* page, u32 index, CPage** signature, tagRECT* area) {
+  return on_context(page, [&](LocateOrvelCtx& known) {
+    const bool answerable = signature && area && std::cmp_less(index, signature_count(known));
+    return answerable ? signature_image(known, index, *signature, *area) : ERR_NO_CONTEXT;
+  });
+}
+
+ZENK_EXPORT i32 CreateHorLineRects(CPage* page, tagRECT** rects) {
+  if (rects) *rects = nullptr;
+  return guarded_number(0, [&] {
+    CPage* p = CPage::CheckHandle(page);
+    return p && rects ? horizontal_rule_rects(*p, *rects) : 0;
+  });
+}
+
+ZENK_EXPORT RECERR ParseTable(CPage* page) { return on_page(page, parse_table); }
+ZENK_EXPORT RECERR SegmentText(CPage* page) { return on_page(page, segment_text); }
+
+ZENK_EXPORT RECERR RenderOCRImage(CPage* page, bool reorder_only) {
+  return on_page(page, [&](CPage& p) { return render_ocr_image(p, reorder_only); });
+}
+
+ZENK_EXPORT RECERR GetLatinAreas(CPage* page, CLetterCont* letters) {
+  return on_page(page, [&](CPage& p) { return letters ? merge_latin_areas(p, *letters) : ERR_NO_CONTEXT; });
+}
+
+ZENK_EXPORT RECERR VoteLines(CPage* page, DLIST<POLY_BASE>* outline_tree, ISLIST<POLY_REGN>* non_text,
+                             const u8* palette) {
+  if (!page) return ERR_NO_PAGE;
+  return on_page(page, [&](CPage& p) {
+    return outline_tree && non_text ? vote_lines(p, *outline_tree, *non_text, palette) : ERR_OK;
+  });
+}
+
+ZENK_EXPORT RECERR OrvelLineRemoval(CImage* image, const IMAGE_AREA* area, RLINE** lines, i32* count, u32 flags,
+                                    u32 parameter, const RLINE* user_lines, i32 user_count) {
+  if (!lines != !count) return ERR_NO_CONTEXT;
+  if (lines) *lines = nullptr, *count = 0;
+  if (!image) return ERR_NO_IMAGE;
+  return guarded(
+      [&] { return line_removal_main(*image, area, lines, count, flags, parameter, user_lines, user_count); });
+}
+
+ZENK_EXPORT RECERR OrvelSegmentation(CImage* image, const IMAGE_AREA* area, CLUMP_CALLBACK callback, void* context) {
+  if (!callback) return ERR_NO_CONTEXT;
+  if (!image) return ERR_NO_IMAGE;
+  return guarded([&] { return segment_image(*image, area, callback, context); });
+}
+
+ZENK_EXPORT RECERR RemoveIncompleteObjects(CImage* image, const tagRECT* area, u32 max_hole) {
+  if (!image) return ERR_NO_IMAGE;
+  return guarded([&] { return remove_incomplete_objects(*image, area ? *area : image->bounds(), max_hole); });
+}
+
+ZENK_EXPORT u32 ColorConsImage(PIXELS* image, u32 mode, PIXELS* indexed, u32* palette, i32 max_colours, u32** counts) {
+  if (!image || !indexed || !palette || !counts) return 0;
+  return guarded_number(0u, [&] { return consolidate_image(*image, mode, *indexed, palette, max_colours, *counts); });
+}
+
+ZENK_EXPORT u32 ColorConsPalette(COLOUR_ITEM* items, i32 count, u32* palette, i32 max_colours) {
+  if ((!items && count > 0) || count < 0 || !palette) return 0;
+  return guarded_number(0u, [&] { return consolidate_palette(items, count, palette, max_colours); });
+}
+
+ZENK_EXPORT i32 orvel_vp_one(GLYPH_RECORD* glyph, i32 characters, u8 strategy, i32* cut) {
+  if (!glyph || !cut) return -1;
+  cut[0] = -1;
+  return guarded_number(-1, [&] { return split_glyph(*glyph, characters, strategy, cut); });
+}
+
+ZENK_EXPORT i32 Poly2Shapet(const POLY_VECT* polygon, tagRECT*& rects) {
+  rects = nullptr;
+  return polygon ? guarded_number(0, [&] { return Poly2Shape(*polygon, rects); }) : 0;
+}
+
+ZENK_EXPORT RECERR GetMrcLayersNew(CPage* page, u16 request, const tagRECT* area, MrcLayerSet** layers) {
+  if (layers) *layers = nullptr;
+  return on_page(page, [&](CPage& p) { return layers ? get_mrc_layers(p, request, area, *layers) : ERR_NO_CONTEXT; });
+}
+
+ZENK_EXPORT RECERR DeleteMrcLayers(MrcLayerSet* layers) {
+  return layers ? guarded([&] { return delete_mrc_layers(*layers); }) : ERR_OK;
+}
+
+ZENK_EXPORT RECERR DeleteMrcInfo(MrcClass* info) {
+  return info ? guarded([&] { return delete_mrc_info(*info); }) : ERR_OK;
+}
+
+ZENK_EXPORT RECERR ConsolidateBG(CPage* page, i32 mode, CImage* image, i32 max_step, CImage** result) {
+  if (result) *result = nullptr;
+  return on_page(page, [&](CPage& p) {
+    if (!result) return ERR_NO_CONTEXT;
+    return image ? consolidate_background(p, mode, *image, max_step, *result) : ERR_NO_IMAGE;
+  });
+}
+
+ZENK_EXPORT RECERR GetMrcMemLayers(CPage* page, MrcMemLayerSet** layers) {
+  if (layers) *layers = nullptr;
+  return on_page(page, [](CPage&) { return ERR_NO_CONTEXT; });
+}
+
+ZENK_EXPORT RECERR LoadMrcMemLayers(MrcMemLayerSet* layers, CPage** page) {
+  return layers && page ? guarded([&] { return load_memory_layers(*layers, *page); }) : ERR_NO_CONTEXT;
+}
+
+ZENK_EXPORT RECERR DeleteMrcMemLayers(MrcMemLayerSet* layers) {
+  return layers ? guarded([&] { return delete_memory_layers(*layers); }) : ERR_OK;
+}
+
+ZENK_EXPORT i32 show_page_impl(const char* title, CPage* page, void* view, i32 level) {
+  return guarded_number(0, [&] { return show_page_view(title, page, view, level); });
+}
+
+ZENK_EXPORT i32 show_voq_impl(CPage* page, u32 extra_a, u32 extra_b) {
+  return guarded_number(0, [&] { return show_module_view(page, extra_a, extra_b); });
+}
+
+ZENK_EXPORT void show_page_close() {
+  guarded([] {
+    close_page_view();
+    return ERR_OK;
+  });
+}
+
+ZENK_EXPORT void DrawVOQUI(const VOQ_GLYPH* glyph) {
+  guarded([&] {
+    draw_module_glyph(glyph);
+    return ERR_OK;
+  });
+}
+
+ZENK_EXPORT u32 GetVOQCtrls(u16* values, i32 count, u32* a, u32* b, u32* c) {
+  if ((!values && count > 0) || !a || !b || !c) return 0;
+  return guarded_number(0u, [&] { return module_controls(values, count, *a, *b, *c); });
+}
+
+}  // extern "C"
 }  // namespace zenk

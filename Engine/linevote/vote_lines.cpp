@@ -1,0 +1,7 @@
+#include "Engine/linevote/vote_lines.h"
+
+namespace zenk {
+
+RECERR vote_lines(CPage&, DLIST<POLY_BASE>&, ISLIST<POLY_REGN>&, const u8*) { return ERR_OK; }
+
+}  // namespace zenk

@@ -1,0 +1,14 @@
+// Settles the rule lines that the host found against those of the engine's own analysis.
+#pragma once
+
+#include "host/lists.h"
+#include "host/page.h"
+
+namespace zenk {
+
+struct POLY_REGN;
+
+// The result stays in the page's lines. `palette`: 256 colours of three bytes, or null.
+RECERR vote_lines(CPage& page, DLIST<POLY_BASE>& outline_tree, ISLIST<POLY_REGN>& non_text, const u8* palette);
+
+}  // namespace zenk
