@@ -19,29 +19,35 @@ namespace zenk {
 //
 // An outer contour starts at the lower left corner of the leftmost pixel of its lowest row with code 0 and runs
 // counter-clockwise on the page; a hole starts at the lower left corner of its lowest row with code 1 and runs
-// clockwise. The start's y is `bottom`. A pixel alone has four codes, area 1 and a box of 1 x 1.
+// clockwise. A pixel alone has four codes, area 1 and a box of 1 x 1.
 struct Contour {
-  i32 start_x = 0;
-  i32 left = 0, top = 0, right = 0, bottom = 0;
-  i64 area = 0;  // enclosed pixels, positive for holes too
+  I2BOX box;
+  i16 start_x = 0;  // the start's y is box.y1
   bool hole = false;
-  std::vector<u8> codes;
-  std::vector<std::unique_ptr<Contour>> children;  // holes of an outer contour, islands of a hole; in raster order
-
-  Contour() = default;
-  Contour(const Contour&) = delete;
-  Contour& operator=(const Contour&) = delete;
-  ~Contour();  // takes the tree down without recursion: depth comes from the page
+  i32 area = 0;        // enclosed pixels, positive for holes too
+  i32 parent = -1;     // index of the contour around it: an outer contour for a hole, a hole for an island; -1: none
+  u32 steps = 0;       // how many codes
+  u32 first_byte = 0;  // of its codes in ContourTree::codes
 };
 
-// All contours of an area (null: the whole image), outermost first. Ink is connected over corners, paper only over
-// edges; pixels outside the area count as paper. O(pixels / 8 + length of the contours).
-std::vector<std::unique_ptr<Contour>> ImageSegmentContour(const PIXELS& image, const I2BOX* area);
+// Contours as one array and their codes as another, so that a page of 100,000 specks is two blocks of memory.
+struct ContourTree {
+  std::vector<Contour> contours;  // in raster order of their first pixel: parents come before their children
+  std::vector<u8> codes;          // four a byte, the first one in the lowest bits; a contour begins with a byte of its
+                                  // own, and the spare bits of its last byte are 0
+  const u8* packed_codes(const Contour& c) const { return codes.data() + c.first_byte; }
+  int code(const Contour& c, u32 step) const { return packed_codes(c)[step / 4] >> (step % 4 * 2) & 3; }
+};
 
-// The codes of the outer contour that passes the corner `start`; the number of steps, or minus the missing room.
+// All contours of an area (null: the whole image) of a 1-bit image. Ink is connected over corners, paper only over
+// edges; pixels outside the area count as paper. Costs O(pixels / 64 + corners of the contours).
+ContourTree ImageSegmentContour(const PIXELS& image, const I2BOX* area);
+
+// The codes of the contour that passes the pixel corner `start`, one a byte, from there on; the number of steps, or
+// minus the missing room. 0 when none passes. Pixels outside `clip` count as paper.
 int ImageContur(const PIXELS& image, I2COORD start, u8* codes, int capacity, const I2BOX* clip);
 
-// The box of each ink component, corners connected.
+// The box of each ink component, corners connected, in raster order of their first pixels.
 std::vector<tagRECT> ImageSegmentation(const CImage& image, const tagRECT* area);
 
 // --- Runs and counts ---
