@@ -58,8 +58,9 @@ inline void chop_pt_set_flag(CHOP_PT& chop, u32 mask, bool on = true) {
   chop.flags = on ? chop.flags | mask : chop.flags & ~mask;
 }
 
-// A new extended point on the outline; an index outside wraps around once. The caller owns it.
-CHOP_PT* chop_pt_create(I2COORD position, int direction, bool mark_a, POLY_STEP& outline, i32 index);
+// Appends a new extended point on the outline to the list, which owns it; an index outside wraps around once.
+CHOP_PT& chop_pt_create(I2COORD position, int direction, bool mark_a, POLY_STEP& outline, i32 index,
+                        DLIST<CHOP_PT>& list);
 // Copies the first half of the record and leaves source.copy on the copy.
 void chop_pt_copy(CHOP_PT& dest, CHOP_PT& source);
 void chop_list_copy(const DLIST<CHOP_PT>& source, DLIST<CHOP_PT>& dest);  // appends copies

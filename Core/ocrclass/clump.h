@@ -72,7 +72,7 @@ struct CLUMP : DLIST_PTR {
 
   std::vector<POLY_STEP*> outlines;         // not owned. The first one stands for the clump in many tests
   OWNED_SLIST<LETTER_REC> letters;          // that start here, by rising clump count
-  std::vector<LETTER_REC*> ending_letters;  // whose end clump this is. Trial pieces may borrow those of their source
+  std::vector<LETTER_REC*> ending_letters;  // whose end clump this is
   OWNED_SLIST<WORD_HYPOTHESIS> hypotheses;  // of a running word search
   LETTER_REC* best_letter = nullptr;        // scratch of the same: best letter that ends here, and its score
   f32 best_score = 0;
@@ -108,6 +108,7 @@ struct CLUMP : DLIST_PTR {
   u8 class_byte = 1;               // class, space kind and side bits: read them with the functions below
   u8 aux = 0;                      // map kind of page parse: 1 text, 2 maybe, 4 noise, 8 graphic, 16 separator
   bool outlines_left_out = false;  // of a trial copy: lacks outlines of its source
+  bool ending_borrowed = false;    // of a trial piece: its ending letters still end at the clump that it was cut from
 
   CLUMP();
   ~CLUMP();  // ends its pair and its letters; letters that end here lose their end clump
@@ -154,7 +155,7 @@ inline int clump_direction_code(const CLUMP& clump) {
 // --- Making and copying ---
 
 std::unique_ptr<CLUMP> clump_from_outline(POLY_STEP& outline);
-// Box, levels, marks and caches of a clump, its class and its line; no outlines and no letters.
+// Box, levels, flags, class, slant and line of a clump; no outlines and no letters.
 std::unique_ptr<CLUMP> clump_copy(const CLUMP& clump);
 // A deep copy, to try a segmentation: its outlines are copies that `nodes` owns, its letters end nowhere yet.
 std::unique_ptr<CLUMP> clump_clone(const CLUMP& clump, DLIST<POLY_BASE>& nodes);

@@ -11,6 +11,7 @@
 namespace zenk {
 
 struct POLY_REGN;
+struct WORD_REC;
 
 // Brings the clumps of a trial list back into the line's clump `target`: `first` gives it its outlines and letters,
 // those after it up to `end` move to `removed`, their outlines from `from` to the end of `nodes`, where target's old
@@ -26,6 +27,8 @@ void clump_move_before(CLUMP& clump, CLUMP& first, CLUMP* end, CLUMP* target, DL
 // takes a neighbouring clump with it: the next one, with a negative direction the one before. The clump that follows
 // now.
 CLUMP* clump_release(CLUMP& clump, POLY_REGN& region, int direction);
+// Removes a word with all its clumps; an empty one by word_remove_empty.
+void delete_word(WORD_REC& word, POLY_REGN& region);
 
 // Appends deep copies of the clumps from `first` to `end`, both included, with letters linked among the copies.
 void clump_range_clone(const CLUMP& first, const CLUMP& end, const DLIST<CLUMP>& clumps, TRIAL_PIECES& out);

@@ -194,8 +194,7 @@ f32 poly_measure_with_children(const POLY_BASE& node);
 // Mean length of the direct children whose absolute area exceeds the limit; 0 without any.
 f64 mean_child_size_above_limit(const POLY_BASE& node, i32 limit);
 
-I2COORD poly_vector_at(const POLY_BASE& node, i32 i);           // step or vector i
-i32 poly_area_in_box(const POLY_BASE& node, const I2BOX& box);  // signed; of the outline alone
+I2COORD poly_vector_at(const POLY_BASE& node, i32 i);  // step or vector i
 // Order for sorting lists: larger absolute area first.
 i32 poly_compare_abs_area_desc(const POLY_BASE& a, const POLY_BASE& b);
 

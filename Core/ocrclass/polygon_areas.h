@@ -9,6 +9,7 @@
 
 namespace zenk {
 
+struct POLY_BASE;
 struct POLY_VECT;
 
 // The box that the polygon is, when it is an axis-parallel rectangle of four vectors.
@@ -32,6 +33,7 @@ void vect_column_inner_bounds(const POLY_VECT& polygon, const I2BOX& box, std::s
 // Signed common areas: positive for polygons of one orientation.
 i32 vect_overlap(const POLY_VECT& a, const POLY_VECT& b);
 i32 vect_area_in_box(const POLY_VECT& polygon, const I2BOX& box);
+i32 poly_area_in_box(const POLY_BASE& node, const I2BOX& box);      // of any node, chains included
 bool vect_box_covered(const POLY_VECT& polygon, const I2BOX& box);  // the box lies wholly inside
 
 enum OUTLINE_CHECK : int {

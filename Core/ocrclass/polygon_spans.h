@@ -1,4 +1,4 @@
-// Polygons read row by row, cut into boxes, and freed of notches.
+// Polygons read row by row, to fill or measure their inside.
 #pragma once
 
 #include <span>
@@ -24,6 +24,9 @@ class POLY_SPAN_MAP {
   std::span<const i16> column(i32 x);
 
  private:
+  template <class AXIS>
+  std::span<const i16> spans(i32 line);
+
   const POLY_VECT* polygon_ = nullptr;
   bool with_children_ = false;
   std::vector<i16> crossings_;
@@ -33,13 +36,5 @@ inline void map_attach_node(POLY_SPAN_MAP& map, const POLY_VECT& polygon, bool w
 }
 inline std::span<const i16> map_row_spans(POLY_SPAN_MAP& map, i32 y) { return map.row(y); }
 inline std::span<const i16> map_column_spans(POLY_SPAN_MAP& map, i32 x) { return map.column(x); }
-
-// Boxes between the rows of the vertices, top down. Exact when both sides run steadily from top to bottom; else their
-// union is near the polygon.
-std::vector<I2BOX> vect_to_slab_boxes(const POLY_VECT& polygon);
-// Fills every rectangular notch of a rectilinear outline that opens up or down.
-void region_outline_rectify(POLY_VECT& polygon);
-// Removes `n` points of a ring from index `start` on, around its end as well.
-void point_ring_remove(std::vector<I2COORD>& ring, i32 start, i32 n);
 
 }  // namespace zenk

@@ -16,6 +16,8 @@ struct POLY_STEP;
 // given the turned page's extent. A region takes its clumps, rule lines, column cuts and lines along.
 void outline_rotate_right(POLY_STEP& outline, I2COORD extent, bool with_children);
 void outline_rotate_left(POLY_STEP& outline, I2COORD extent, bool with_children);
+void vect_rotate_right(POLY_VECT& polygon, I2COORD extent, bool with_children);
+void vect_rotate_left(POLY_VECT& polygon, I2COORD extent, bool with_children);
 void region_rotate_right(POLY_REGN& region, I2COORD extent, bool with_children);
 void region_rotate_left(POLY_REGN& region, I2COORD extent, bool with_children);
 // Any node, by its kind.

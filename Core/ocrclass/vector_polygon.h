@@ -4,7 +4,6 @@
 // counter-clockwise on the page has a positive area.
 #pragma once
 
-#include <span>
 #include <vector>
 
 #include "Core/ocrclass/outline_node.h"
@@ -43,14 +42,11 @@ inline void for_each_vector(const POLY_VECT& polygon, VISIT&& visit) {
 }
 
 // Sets the polygon, with box, area, perimeter and POLY_INVERSE; the height becomes 0. Vectors of no length go, spikes
-// are cut off (which may move the start), and vectors in one line become one. The number of vectors that remain; 0
-// leaves a polygon without extent at the start. `vectors` is used as working space and holds the result afterwards.
-i32 vect_set_points(POLY_VECT& polygon, I2COORD start, std::vector<I2COORD>& vectors);
-inline i32 vect_set_points(POLY_VECT& polygon, I2COORD start, std::vector<I2COORD>&& vectors) {
-  return vect_set_points(polygon, start, vectors);
-}
+// are cut off (which may move the start), and vectors in one line become one, but for the last with the first. The
+// number of vectors that remain; 0 leaves a polygon without extent at the start.
+i32 vect_set_points(POLY_VECT& polygon, I2COORD start, std::vector<I2COORD> vectors);
 // The same, and the boxes of the nodes above grow with it, up to a region that keeps its own.
-i32 vect_set_points_grow(POLY_VECT& polygon, I2COORD start, std::vector<I2COORD>&& vectors);
+i32 vect_set_points_grow(POLY_VECT& polygon, I2COORD start, std::vector<I2COORD> vectors);
 
 i32 vect_set_rect(POLY_VECT& polygon, I2COORD p0, I2COORD p1);  // starts at p0, first along y
 inline i32 vect_set_box(POLY_VECT& polygon, const I2BOX& box) {
@@ -70,9 +66,5 @@ inline void vect_set_step(POLY_VECT& polygon, i32 i, I2COORD vector) {
 i32 vect_copy(POLY_VECT& dest, const POLY_VECT& source);
 // The source's vectors, set anew.
 i32 vect_from_outline(POLY_VECT& dest, const POLY_VECT& source);
-
-// Quarter turns within a page, as outline_rotate_right and outline_rotate_left.
-void vect_rotate_right(POLY_VECT& polygon, I2COORD extent, bool with_children);
-void vect_rotate_left(POLY_VECT& polygon, I2COORD extent, bool with_children);
 
 }  // namespace zenk

@@ -17,7 +17,6 @@ namespace zenk {
 
 struct CLUMP;
 struct LINE_REC;
-struct POLY_REGN;
 struct WORD_REC;
 
 struct WORD_ALT : SLIST_PTR {
@@ -93,8 +92,9 @@ void word_count_letters(WORD_REC& word, const DLIST<CLUMP>& clumps);  // clump_c
 void letters_resequence(CLUMP* first, const CLUMP* end, const DLIST<CLUMP>& clumps);
 // The same for the word's letters, its clump count, and the ranks of its alternatives.
 void word_reindex_letters(WORD_REC& word, const DLIST<WORD_REC>& words, const DLIST<CLUMP>& clumps);
-// Takes the word out of the region, with its clumps and their outlines. What ended at it ends at the next word.
-void delete_word(WORD_REC& word, POLY_REGN& region);
+// Takes an empty word out of the region. What ended at it ends at the next word; what ended there ends altogether.
+// delete_word (clump_merging.h) does the same with a word that still has clumps.
+void word_remove_empty(WORD_REC& word, DLIST<WORD_REC>& words);
 
 // --- Searches ---
 

@@ -1,0 +1,208 @@
+#include "Core/ocrclass/chain_outline.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <utility>
+#include <vector>
+
+#include "Core/ocrclass/region.h"
+#include "host/statistics.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr bool opposite(int a, int b) { return (a ^ b) == 2; }
+
+// How straight five steps in a row are: 1 when most go one way and the rest hardly leave it, 2 when the rest leave it
+// to one side, else 0. Index: the five codes, two bits each.
+constexpr std::array<u8, 1024> STRAIGHTNESS = [] {
+  std::array<u8, 1024> table{};
+  for (u32 window = 0; window < table.size(); ++window) {
+    int count[4] = {};
+    for (int i = 0; i < 5; ++i) ++count[window >> 2 * i & 3];
+    for (int d = 0; d < 4; ++d)
+      if (count[d] >= 3 && count[d ^ 2] <= 1) table[window] = count[d ^ 1] <= 1 && count[d ^ 3] <= 1 ? 1 : 2;
+  }
+  return table;
+}();
+
+struct CHAIN_SHAPE {
+  i32 straight = 0;  // steps in straight runs
+  i32 fair = 0;      // steps in runs that bend a little
+  i32 turns = 0;     // quarter turns, summed
+};
+
+// Packs the codes and measures the chain around its end.
+CHAIN_SHAPE store_chain(POLY_STEP& outline, std::span<const u8> codes) {
+  const auto n = static_cast<i32>(codes.size());
+  outline.count = n;
+  u8* bytes = outline.steps.resize(n);
+  if (n == 0) return {};
+
+  const auto at = [&](i32 i) { return codes[static_cast<std::size_t>(i)]; };
+  i32 kinds[3] = {};
+  i32 turns = 0;
+  // The window holds the step before last, the last, this one and the next two; the newest in the high bits.
+  u32 window = 0;
+  for (i32 i = -2; i < 2; ++i) window = window >> 2 | static_cast<u32>(at((i % n + n) % n)) << 8;
+  i32 last = at(n - 1);
+  const auto take = [&](i32 i, u32 ahead) {
+    window = window >> 2 | ahead << 8;
+    ++kinds[STRAIGHTNESS[window]];
+    const i32 code = at(i);
+    turns += ((code - last + 1) & 3) - 1;
+    last = code;
+  };
+  for (i32 i = 0; i < n - 2; ++i) take(i, at(i + 2));
+  for (i32 i = std::max(n - 2, 0); i < n; ++i) take(i, at((i + 2) % n));
+
+  i32 i = 0;
+  for (; i + 4 <= n; i += 4) *bytes++ = static_cast<u8>(at(i) | at(i + 1) << 2 | at(i + 2) << 4 | at(i + 3) << 6);
+  for (int shift = 0; i < n; ++i, shift += 2) *bytes = static_cast<u8>(*bytes | at(i) << shift);
+  return {kinds[1], kinds[2], turns};
+}
+
+// Takes out steps that run back at once, around the chain's end as well.
+std::span<u8> without_returns(std::span<u8> codes, i32& x, i32& y) {
+  std::size_t n = 0;
+  for (const u8 code : codes) {
+    if (n > 0 && opposite(codes[n - 1], code))
+      --n;
+    else
+      codes[n++] = code;
+  }
+  std::size_t j = 0;
+  for (; j < n / 2 && opposite(codes[j], codes[n - 1 - j]); ++j) {
+    x += step_vector(codes[j]).x;
+    y += step_vector(codes[j]).y;
+  }
+  return codes.subspan(j, n - 2 * j);
+}
+
+// What every setter does first.
+void begin_chain(POLY_STEP& outline, I2COORD start) {
+  poly_delete_children(outline.children);
+  outline.parent = nullptr;
+  outline.flags = 0;
+  outline.height = 0;
+  outline.start = start;
+}
+
+void set_shape(POLY_STEP& outline, const CHAIN_SHAPE& shape, i32 long_run) {
+  outline.measure = shape.straight;
+  const auto above = [&](i32 steps, f64 share) { return static_cast<f32>(steps) > dblmuldbl(outline.count, share); };
+  if (above(shape.straight, 0.9) || shape.straight > long_run)
+    outline.shape_class = 2;
+  else
+    outline.shape_class = above(shape.straight + shape.fair, 0.85) ? 1 : 0;
+  poly_set_flag(outline, POLY_INVALID, shape.turns != 4 && shape.turns != -4);
+}
+
+void copy_chops(POLY_STEP& copy, POLY_STEP& source) {
+  chop_list_copy(source.chops, copy.chops);
+  for (CHOP_PT* chop : copy.chops) chop->outline = &copy;
+}
+
+}  // namespace
+
+u8* STEP_CODES::resize(i32 steps) {
+  const i32 size = bytes_for(steps);
+  if (size != size_) {
+    clear();
+    if (size > NEAR) far_ = new u8[static_cast<std::size_t>(size)];
+    size_ = size;
+  }
+  if (size > 0) data()[size - 1] = 0;
+  return data();
+}
+
+POLY_STEP::~POLY_STEP() = default;
+
+void outline_get_steps(const POLY_STEP& outline, i32 first, std::span<u8> out) {
+  for (u8& code : out) code = static_cast<u8>(step_code_at(outline, first++));
+}
+
+i32 outline_set_chain(POLY_STEP& outline, I2COORD start, std::span<u8> codes) {
+  for (u8& code : codes) code &= 3;
+  i32 x = start.x, y = start.y;
+  codes = without_returns(codes, x, y);
+  begin_chain(outline, {clamp_i16(x), clamp_i16(y)});
+  const CHAIN_SHAPE shape = store_chain(outline, codes);
+
+  i64 area = 0;
+  i32 x0 = x, y0 = y, x1 = x, y1 = y;
+  for (const u8 code : codes) {
+    x0 = std::min(x0, x), x1 = std::max(x1, x);
+    y0 = std::min(y0, y), y1 = std::max(y1, y);
+    const I2COORD v = step_vector(code);
+    area += static_cast<i64>(v.x) * y;
+    x += v.x, y += v.y;
+  }
+  outline.box = I2BOX(x0, y0, x1, y1);
+  outline.area = static_cast<i32>(area);
+  poly_set_flag(outline, POLY_INVERSE, area < 0);
+  set_shape(outline, shape, 2147483647);
+  return outline.count;
+}
+
+std::span<u8> outline_setup_steps(POLY_STEP& outline, I2COORD start, const I2BOX& box, i32 area, i32 measure, i32 n) {
+  begin_chain(outline, start);
+  outline.box = box;
+  outline.area = area;
+  outline.measure = measure;
+  outline.count = 0;  // should there be no memory
+  u8* bytes = outline.steps.resize(n);
+  outline.count = n;
+  return {bytes, static_cast<std::size_t>(outline.steps.size())};
+}
+
+void outline_assign(POLY_STEP& outline, const POLY_STEP& source) {
+  poly_delete_children(outline.children);
+  outline.parent = source.parent;
+  outline.height = source.height;
+  outline.flags = source.flags;
+  outline.colour = source.colour;
+  outline.start = source.start;
+  outline.box = source.box;
+  outline.area = source.area;
+  outline.measure = source.measure;
+  outline.count = 0;  // should there be no memory
+  std::memcpy(outline.steps.resize(source.count), source.steps.data(), static_cast<std::size_t>(source.steps.size()));
+  outline.count = source.count;
+}
+
+std::unique_ptr<POLY_STEP> outline_copy(POLY_STEP& source) {
+  auto root = std::make_unique<POLY_STEP>();
+  outline_assign(*root, source);
+  copy_chops(*root, source);
+  std::vector<POLY_STEP*> copies{root.get()};
+  std::vector<std::pair<POLY_STEP*, POLY_STEP*>> open{{&source, root.get()}};  // whose children are still to be copied
+  while (!open.empty()) {
+    const auto [from, to] = open.back();
+    open.pop_back();
+    for (POLY_BASE* child : from->children) {
+      if (POLY_STEP* outline = as_outline(child)) {
+        auto* copy = new POLY_STEP;
+        to->children.append_at_end(copy);
+        outline_assign(*copy, *outline);
+        copy_chops(*copy, *outline);
+        copy->parent = to;
+        copies.push_back(copy);
+        if (!outline->children.empty()) open.emplace_back(outline, copy);
+      } else if (const POLY_REGN* region = as_region(child)) {
+        auto* copy = new POLY_REGN;
+        to->children.append_at_end(copy);
+        region_copy(*copy, *region);
+        copy->parent = to;
+      }
+    }
+  }
+  if (!root->parent || root->parent->kind == POLYT_REGN)
+    for (POLY_STEP* copy : copies)
+      for (CHOP_PT* chop : copy->chops) chop_pt_relink(*chop);
+  return root;
+}
+
+}  // namespace zenk

@@ -1,0 +1,55 @@
+// A clump in its text line: the line's levels, its own robust rows, and quarter turns.
+#include "Core/ocrclass/baseline_curve.h"
+#include "Core/ocrclass/chain_outline.h"
+#include "Core/ocrclass/clump.h"
+#include "Core/ocrclass/outline_measures.h"
+#include "Core/ocrclass/text_line.h"
+
+namespace zenk {
+
+bool clump_set_ranges(CLUMP& clump, i32 baseline, i32 x_line, i32 cap_line, i32 descender_line) {
+  const i16 base = clamp_i16(baseline), x = clamp_i16(x_line), cap = clamp_i16(cap_line),
+            descender = clamp_i16(descender_line);
+  if (clump.baseline == base && clump.x_line == x && clump.cap_line == cap && clump.descender_line == descender)
+    return false;
+  clump.baseline = base;
+  clump.x_line = x;
+  clump.cap_line = cap;
+  clump.descender_line = descender;
+  clump.slant = SLANT_NOT_MADE;
+  return true;
+}
+
+bool clump_adjust_baseline(CLUMP& clump, const LINE_REC& line) {
+  const auto shift = static_cast<i32>(base_curve_y_at(line.base_curve, clump.box.x0) - clump.baseline + 0.5);
+  return shift != 0 && clump_set_ranges(clump, clump.baseline + shift, clump.x_line + shift, clump.cap_line + shift,
+                                        clump.descender_line + shift);
+}
+
+i16 clump_robust_top(CLUMP& clump) {
+  if (clump.robust_top == NOT_SET)
+    clump.robust_top = clump.outlines.empty() ? clump.box.y0 : outline_robust_top(*clump.outlines.front());
+  return clump.robust_top;
+}
+
+i16 clump_robust_bottom(CLUMP& clump) {
+  if (clump.robust_bottom == NOT_SET)
+    clump.robust_bottom = clump.outlines.empty() ? clump.box.y1 : outline_robust_bottom(*clump.outlines.front());
+  return clump.robust_bottom;
+}
+
+void box_rotate_right_b(CLUMP& clump, I2COORD extent) {
+  clump.box = clump.box.rotate_right(extent);
+  const i16 top = clump.band_top;
+  clump.band_top = clamp_i16(extent.y - clump.band_bottom);
+  clump.band_bottom = clamp_i16(extent.y - top);
+}
+
+void clump_rotate_left(CLUMP& clump, I2COORD extent) {
+  clump.box = clump.box.rotate_left(extent);
+  const i16 top = clump.band_top;
+  clump.band_top = clamp_i16(extent.x - clump.band_bottom);
+  clump.band_bottom = clamp_i16(extent.x - top);
+}
+
+}  // namespace zenk
