@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Core/ocrclass/region.h"
+#include "host/image_ops.h"
 #include "host/statistics.h"
 
 namespace zenk {
@@ -15,15 +16,21 @@ namespace {
 
 constexpr bool opposite(int a, int b) { return (a ^ b) == 2; }
 
-// How straight five steps in a row are: 1 when most go one way and the rest hardly leave it, 2 when the rest leave it
-// to one side, else 0. Index: the five codes, two bits each.
-constexpr std::array<u8, 1024> STRAIGHTNESS = [] {
-  std::array<u8, 1024> table{};
+// What the middle one of five steps in a row adds to the measures of a chain, each in a field of its own.
+constexpr u32 STRAIGHT = 0x1;  // most of the five go one way, and the rest hardly leave it
+constexpr u32 FAIR = 0x10;     // the rest leave it to one side
+constexpr u32 TURN = 0x100;    // times the quarter turns to the next step, plus one
+// Index: the five codes, two bits each, the first one lowest.
+constexpr std::array<u16, 1024> WINDOWS = [] {
+  std::array<u16, 1024> table{};
   for (u32 window = 0; window < table.size(); ++window) {
+    const auto code = [window](int i) { return static_cast<int>(window >> 2 * i & 3); };
     int count[4] = {};
-    for (int i = 0; i < 5; ++i) ++count[window >> 2 * i & 3];
+    for (int i = 0; i < 5; ++i) ++count[code(i)];
+    u32 sum = TURN * ((code(3) - code(2) + 1) & 3);
     for (int d = 0; d < 4; ++d)
-      if (count[d] >= 3 && count[d ^ 2] <= 1) table[window] = count[d ^ 1] <= 1 && count[d ^ 3] <= 1 ? 1 : 2;
+      if (count[d] >= 3 && count[d ^ 2] <= 1) sum += count[d ^ 1] <= 1 && count[d ^ 3] <= 1 ? STRAIGHT : FAIR;
+    table[window] = static_cast<u16>(sum);
   }
   return table;
 }();
@@ -34,34 +41,37 @@ struct CHAIN_SHAPE {
   i32 turns = 0;     // quarter turns, summed
 };
 
-// Packs the codes and measures the chain around its end.
-CHAIN_SHAPE store_chain(POLY_STEP& outline, std::span<const u8> codes) {
-  const auto n = static_cast<i32>(codes.size());
-  outline.count = n;
-  u8* bytes = outline.steps.resize(n);
-  if (n == 0) return {};
-
-  const auto at = [&](i32 i) { return codes[static_cast<std::size_t>(i)]; };
-  i32 kinds[3] = {};
-  i32 turns = 0;
-  // The window holds the step before last, the last, this one and the next two; the newest in the high bits.
-  u32 window = 0;
-  for (i32 i = -2; i < 2; ++i) window = window >> 2 | static_cast<u32>(at((i % n + n) % n)) << 8;
-  i32 last = at(n - 1);
-  const auto take = [&](i32 i, u32 ahead) {
-    window = window >> 2 | ahead << 8;
-    ++kinds[STRAIGHTNESS[window]];
-    const i32 code = at(i);
-    turns += ((code - last + 1) & 3) - 1;
-    last = code;
+// Measures the chain around its end; four steps at a time where all of their neighbours lie in two bytes.
+CHAIN_SHAPE measure_chain(const POLY_STEP& outline) {
+  const i32 n = outline.count;
+  CHAIN_SHAPE shape;
+  if (n == 0) return shape;
+  const auto add = [&shape](u32 sums) {
+    shape.straight += static_cast<i32>(sums & 15);
+    shape.fair += static_cast<i32>(sums >> 4 & 15);
+    shape.turns += static_cast<i32>(sums >> 8);
   };
-  for (i32 i = 0; i < n - 2; ++i) take(i, at(i + 2));
-  for (i32 i = std::max(n - 2, 0); i < n; ++i) take(i, at((i + 2) % n));
-
+  const auto code = [&](i32 i) { return static_cast<u32>(step_code_at(outline, (i % n + n) % n)); };
+  const u8* bytes = outline.steps.data();
+  u32 before = code(-2) | code(-1) << 2;
   i32 i = 0;
-  for (; i + 4 <= n; i += 4) *bytes++ = static_cast<u8>(at(i) | at(i + 1) << 2 | at(i + 2) << 4 | at(i + 3) << 6);
-  for (int shift = 0; i < n; ++i, shift += 2) *bytes = static_cast<u8>(*bytes | at(i) << shift);
-  return {kinds[1], kinds[2], turns};
+  for (; i + 6 <= n; i += 4, ++bytes) {
+    const u32 eight = before | bytes[0] << 4 | (bytes[1] & 15u) << 12;
+    add(WINDOWS[eight & 1023] + WINDOWS[eight >> 2 & 1023] + WINDOWS[eight >> 4 & 1023] + WINDOWS[eight >> 6]);
+    before = bytes[0] >> 4;
+  }
+  for (; i < n; ++i) add(WINDOWS[code(i - 2) | code(i - 1) << 2 | code(i) << 4 | code(i + 1) << 6 | code(i + 2) << 8]);
+  shape.turns -= n;
+  return shape;
+}
+
+void pack_codes(POLY_STEP& outline, std::span<const u8> codes) {
+  outline.count = 0;  // should there be no memory
+  u8* bytes = outline.steps.resize(static_cast<i32>(codes.size()));
+  outline.count = static_cast<i32>(codes.size());
+  for (; codes.size() >= 4; codes = codes.subspan(4))
+    *bytes++ = static_cast<u8>(codes[0] | codes[1] << 2 | codes[2] << 4 | codes[3] << 6);
+  for (std::size_t i = 0; i < codes.size(); ++i) *bytes = static_cast<u8>(*bytes | codes[i] << 2 * i);
 }
 
 // Takes out steps that run back at once, around the chain's end as well.
@@ -90,7 +100,8 @@ void begin_chain(POLY_STEP& outline, I2COORD start) {
   outline.start = start;
 }
 
-void set_shape(POLY_STEP& outline, const CHAIN_SHAPE& shape, i32 long_run) {
+void set_shape(POLY_STEP& outline, i32 long_run) {
+  const CHAIN_SHAPE shape = measure_chain(outline);
   outline.measure = shape.straight;
   const auto above = [&](i32 steps, f64 share) { return static_cast<f32>(steps) > dblmuldbl(outline.count, share); };
   if (above(shape.straight, 0.9) || shape.straight > long_run)
@@ -129,7 +140,7 @@ i32 outline_set_chain(POLY_STEP& outline, I2COORD start, std::span<u8> codes) {
   i32 x = start.x, y = start.y;
   codes = without_returns(codes, x, y);
   begin_chain(outline, {clamp_i16(x), clamp_i16(y)});
-  const CHAIN_SHAPE shape = store_chain(outline, codes);
+  pack_codes(outline, codes);
 
   i64 area = 0;
   i32 x0 = x, y0 = y, x1 = x, y1 = y;
@@ -143,8 +154,21 @@ i32 outline_set_chain(POLY_STEP& outline, I2COORD start, std::span<u8> codes) {
   outline.box = I2BOX(x0, y0, x1, y1);
   outline.area = static_cast<i32>(area);
   poly_set_flag(outline, POLY_INVERSE, area < 0);
-  set_shape(outline, shape, 2147483647);
+  set_shape(outline, 2147483647);
   return outline.count;
+}
+
+void outline_from_contour(POLY_STEP& outline, const ContourTree& tree, const Contour& contour) {
+  constexpr i32 LONG_RUN = 5000;  // so much of it straight makes a line of any outline
+  begin_chain(outline, {contour.start_x, contour.box.y1});
+  outline.count = 0;  // should there be no memory
+  u8* bytes = outline.steps.resize(static_cast<i32>(contour.steps));
+  std::memcpy(bytes, tree.packed_codes(contour), static_cast<std::size_t>(outline.steps.size()));
+  outline.count = static_cast<i32>(contour.steps);
+  outline.box = contour.box;
+  outline.area = contour.hole ? -contour.area : contour.area;
+  poly_set_flag(outline, POLY_INVERSE, contour.hole);
+  set_shape(outline, LONG_RUN);
 }
 
 std::span<u8> outline_setup_steps(POLY_STEP& outline, I2COORD start, const I2BOX& box, i32 area, i32 measure, i32 n) {

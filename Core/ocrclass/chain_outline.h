@@ -14,6 +14,9 @@
 
 namespace zenk {
 
+struct Contour;
+struct ContourTree;
+
 inline constexpr I2COORD STEP_VECTORS[4] = {{1, 0}, {0, -1}, {-1, 0}, {0, 1}};
 constexpr I2COORD step_vector(int code) { return STEP_VECTORS[code & 3]; }
 
@@ -114,6 +117,8 @@ class OUTLINE_WALKER {
 // Sets the outline from a chain of codes, one a byte, with box, area, measure, flags and shape class. Steps that run
 // back at once are taken out, which may move the start. Uses `codes` as its working space; the final number of steps.
 i32 outline_set_chain(POLY_STEP& outline, I2COORD start, std::span<u8> codes);
+// A contour as the host traced it, with its box and area.
+void outline_from_contour(POLY_STEP& outline, const ContourTree& tree, const Contour& contour);
 // Takes everything as given, for readers of files; the packed codes of n steps are to be written to the bytes returned.
 std::span<u8> outline_setup_steps(POLY_STEP& outline, I2COORD start, const I2BOX& box, i32 area, i32 measure, i32 n);
 inline void outline_set_step_code(POLY_STEP& outline, i32 i, int code) {

@@ -33,30 +33,34 @@ std::unique_ptr<CLUMP> clump_from_outline(POLY_STEP& outline) {
   return clump;
 }
 
+void clump_copy(CLUMP& copy, const CLUMP& clump) {
+  copy.line_link = clump.line_link;
+  copy.flags = clump.flags;
+  copy.box = clump.box;
+  copy.baseline = clump.baseline;
+  copy.descender_line = clump.descender_line;
+  copy.x_line = clump.x_line;
+  copy.cap_line = clump.cap_line;
+  copy.band_top = clump.band_top;
+  copy.band_bottom = clump.band_bottom;
+  copy.body_top_saved = clump.body_top_saved;
+  copy.body_bottom_saved = clump.body_bottom_saved;
+  copy.quarter_height = clump.quarter_height;
+  copy.line_score = clump.line_score;
+  copy.line_vote = clump.line_vote;
+  copy.nhood_mark = clump.nhood_mark;
+  copy.robust_top = clump.robust_top;
+  copy.robust_bottom = clump.robust_bottom;
+  copy.slant = clump.slant;
+  copy.mark_a = clump.mark_a;
+  copy.mark_b = clump.mark_b;
+  copy.class_byte = clump.class_byte;
+  copy.aux = clump.aux;
+}
+
 std::unique_ptr<CLUMP> clump_copy(const CLUMP& clump) {
   auto copy = std::make_unique<CLUMP>();
-  copy->line_link = clump.line_link;
-  copy->flags = clump.flags;
-  copy->box = clump.box;
-  copy->baseline = clump.baseline;
-  copy->descender_line = clump.descender_line;
-  copy->x_line = clump.x_line;
-  copy->cap_line = clump.cap_line;
-  copy->band_top = clump.band_top;
-  copy->band_bottom = clump.band_bottom;
-  copy->body_top_saved = clump.body_top_saved;
-  copy->body_bottom_saved = clump.body_bottom_saved;
-  copy->quarter_height = clump.quarter_height;
-  copy->line_score = clump.line_score;
-  copy->line_vote = clump.line_vote;
-  copy->nhood_mark = clump.nhood_mark;
-  copy->robust_top = clump.robust_top;
-  copy->robust_bottom = clump.robust_bottom;
-  copy->slant = clump.slant;
-  copy->mark_a = clump.mark_a;
-  copy->mark_b = clump.mark_b;
-  copy->class_byte = clump.class_byte;
-  copy->aux = clump.aux;
+  clump_copy(*copy, clump);
   return copy;
 }
 

@@ -157,6 +157,7 @@ inline int clump_direction_code(const CLUMP& clump) {
 std::unique_ptr<CLUMP> clump_from_outline(POLY_STEP& outline);
 // Box, levels, flags, class, slant and line of a clump; no outlines and no letters.
 std::unique_ptr<CLUMP> clump_copy(const CLUMP& clump);
+void clump_copy(CLUMP& copy, const CLUMP& clump);  // into one that has no outlines and letters yet
 // A deep copy, to try a segmentation: its outlines are copies that `nodes` owns, its letters end nowhere yet.
 std::unique_ptr<CLUMP> clump_clone(const CLUMP& clump, DLIST<POLY_BASE>& nodes);
 // A copy that shares the outlines, but for `excluded` (or null) and those of at most `area_limit` of ink.

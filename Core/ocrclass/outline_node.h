@@ -148,8 +148,9 @@ void poly_shift(POLY_BASE& node, I2COORD offset);
 // Calls `visit(node)` for the root and everything below it: parents first, children in list order. A visitor that
 // returns bool decides whether to go below the node. It may change a node, and the node's children, but not the lists
 // in which the node and its ancestors stand.
-template <class NODE, class VISIT>
-void poly_tree_visit(NODE& root, VISIT&& visit) {
+template <class ROOT, class VISIT>
+void poly_tree_visit(ROOT& root, VISIT&& visit) {
+  using NODE = std::conditional_t<std::is_const_v<ROOT>, const POLY_BASE, POLY_BASE>;
   const auto enter = [&](NODE& node) {
     if constexpr (std::is_same_v<decltype(visit(node)), bool>) {
       return visit(node);
