@@ -30,7 +30,8 @@ CLUMP* clump_split(CLUMP& clump, I2COORD point, I2COORD vector, DLIST<CLUMP>& cl
 CLUMP* clump_split_at_chops(CLUMP& clump, DLIST<CHOP_PT>& chain, I2COORD direction, DLIST<CLUMP>& clumps);
 
 // Cuts copies of the clump's outlines along the chain and appends the pieces and the follower's copy to `pieces`. The
-// clump, which must have a follower in `clumps`, stays as it is. Nothing when one side is empty.
+// clump, which must have a follower in `clumps`, stays as it is. The left piece borrows its ending letters, so that
+// neighbours are found, until the pieces are installed or dropped. Nothing when one side is empty.
 std::optional<PIECE_PAIR> clump_cut_at_chops(const CLUMP& clump, DLIST<CHOP_PT>& chain, I2COORD direction,
                                              const DLIST<CLUMP>& clumps, TRIAL_PIECES& pieces);
 // The same from outlines that are cut already; takes them over.
