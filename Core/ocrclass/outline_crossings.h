@@ -1,4 +1,4 @@
-// Interior runs of outlines without a bitmap, and parity drawing, which fills whole trees of them at once.
+// Interior runs of outlines without a bitmap.
 //
 // A crossing table lists for every row (column) of a range where outlines cross it, sorted; pairs of crossings bound
 // the interior runs. Holes are crossings like any other, so their pixels drop out.
@@ -12,7 +12,6 @@
 
 namespace zenk {
 
-class PIXELS;
 struct POLY_BASE;
 struct POLY_STEP;
 
@@ -53,11 +52,5 @@ inline void row_crossings_build_list(ROW_CROSSINGS& table, std::span<POLY_STEP* 
 }
 inline std::span<const i16> row_crossings_row(const ROW_CROSSINGS& table, i32 y) { return table.line(y); }
 inline i32 row_crossings_run_total(const ROW_CROSSINGS& table) { return table.run_total(); }
-
-// Toggles one pixel for each vertical step of the node and of everything below it; pixel (0, 0) stands for `origin`.
-// Clipped to the bitmap.
-void outline_xor_into_pixels(const POLY_BASE& node, I2COORD origin, PIXELS& bitmap);
-// Turns such marks into the filled interior, row by row.
-void pixels_parity_fill(PIXELS& bitmap);
 
 }  // namespace zenk

@@ -1,4 +1,4 @@
-// One outline looked at row by row and column by column, its nearest points, tests for box shapes, and drawing.
+// One outline looked at row by row and column by column, its nearest points, and tests for box shapes.
 //
 // Profiles hold one value for each row from `lo` on (or each column of a box); points outside them are passed over.
 // Where a profile is widened, its caller has filled it first.
@@ -12,7 +12,6 @@
 
 namespace zenk {
 
-class PIXELS;
 struct POLY_STEP;
 
 // Widen the box by the outline's part inside a stripe, and set the box's other axis to the stripe. The second also
@@ -52,12 +51,5 @@ bool outline_is_rectangular(const POLY_STEP& outline, I2COORD margins, int* side
 bool outline_is_rounded_frame(const POLY_STEP& outline);  // a large frame whose corners are cut
 // Top left, bottom left, bottom right, top right: the extremes along the diagonals.
 std::array<I2COORD, 4> outline_diagonal_extremes(const POLY_STEP& outline);
-
-// Drawing into 1-bit bitmaps: the top left corner of the outline's box comes to (x, y). All are clipped to the bitmap.
-// The first toggles one pixel for each vertical step, ready for pixels_parity_fill; the second toggles the interior,
-// with holes left out; the third does so turned by half a turn.
-void outline_draw_into_pixels(const POLY_STEP& outline, i32 x, i32 y, PIXELS& bitmap);
-void outline_fill_into_pixels(const POLY_STEP& outline, i32 x, i32 y, PIXELS& bitmap);
-void outline_fill_into_pixels_turned(const POLY_STEP& outline, i32 x, i32 y, PIXELS& bitmap);
 
 }  // namespace zenk
