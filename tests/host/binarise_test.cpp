@@ -1,0 +1,114 @@
+// Binarising, and changes of depth and palette.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "host/image_ops.h"
+#include "host/page.h"
+
+namespace zenk {
+namespace {
+
+// A grey page whose light falls to 45 % on its left side, with noise. It has lines of letter-like strokes: black ones,
+// pale ones, black ones in a tinted box and white ones in a dark box. `truth` says where ink is.
+struct UnevenPage {
+  CImage grey, truth;
+
+  UnevenPage() {
+    EXPECT_TRUE(grey.Create(900, 700, 8) && truth.Create(900, 700, 1));
+    std::mt19937 random(7);
+    for (i32 y = 0; y < 700; ++y)
+      for (i32 x = 0; x < 900; ++x) {
+        const int part = y / 175;  // black, pale, tinted box, dark box
+        const bool margin = x < 60 || x >= 840 || y % 175 < 25 || y % 175 >= 150;
+        const bool stroke = !margin && y % 25 < 15 && x % 12 < 4 && x % 150 > 30;
+        f64 value = 230;
+        if (part == 2 && !margin) value = 170;
+        if (part == 3 && !margin) value = 70;
+        if (stroke) value = part == 1 ? 140 : part == 3 ? 230 : 40;
+        const f64 light = 1 - 0.55 * std::max(0, 450 - x) / 450;
+        grey.row(y)[x] = static_cast<u8>(value * light + static_cast<int>(random() % 13) - 6);
+        const bool ink = part == 3 ? !margin && !stroke : stroke;
+        if (ink) truth.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+      }
+  }
+};
+
+TEST(BinariseTest, PrintOfAnyDarknessComesOutOfUnevenPaper) {
+  const UnevenPage page;
+  CImage bw;
+  ASSERT_EQ(ImgConvert2BW_1(page.grey, 0, 50, 0, 0, bw), ERR_OK);
+  int wrong[4] = {};
+  for (i32 y = 0; y < 700; ++y)
+    for (i32 x = 0; x < 900; ++x) wrong[y / 175] += bw.GetPixel(x, y) != page.truth.GetPixel(x, y);
+  for (const int count : wrong) EXPECT_LT(count, 900 * 175 / 1000);
+}
+
+TEST(BinariseTest, BlankPaperStaysBlankAndPaleRulesAreForTheLineFinder) {
+  CImage grey, bw;
+  ASSERT_TRUE(grey.Create(400, 300, 8));
+  std::mt19937 random(3);
+  for (i32 y = 0; y < 300; ++y)
+    for (i32 x = 0; x < 400; ++x) grey.row(y)[x] = static_cast<u8>(150 + x / 8 + random() % 16);
+  ASSERT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+  EXPECT_TRUE(IsImgEmpty(bw));
+
+  for (i32 y = 100; y < 103; ++y)
+    for (i32 x = 50; x < 350; ++x) grey.row(y)[x] = static_cast<u8>(grey.row(y)[x] * 83 / 100);
+  ASSERT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+  u32 counts[2];
+  ASSERT_EQ(ImageHistogram(bw, nullptr, counts), ERR_OK);
+  EXPECT_LT(counts[1], 300u);
+  ASSERT_EQ(CreateBwForLineDet(CPage(), grey, bw), ERR_OK);
+  const tagRECT rule{50, 100, 350, 103};
+  ASSERT_EQ(ImageHistogram(bw, &rule, counts), ERR_OK);
+  EXPECT_GT(counts[1], 850u);
+
+  const CImage nothing;
+  EXPECT_EQ(ImgConvert2BW_1(nothing, 0, 50, 0, 0, bw), ERR_NO_IMAGE);
+  EXPECT_EQ(bw.width, 400);
+}
+
+TEST(ImageDepthTest, DepthsKeepWhatAPixelStandsFor) {
+  CImage ink, grey, colour, back;
+  ASSERT_TRUE(ink.Create(19, 2, 1));
+  ink.row(0)[0] = 0x81;
+  ink.row(1)[2] = 0x20;
+  ASSERT_EQ(ImgTransform(ink, nullptr, nullptr, 8, grey), ERR_OK);
+  EXPECT_EQ(grey.GetPixel(0, 0), 0u);
+  EXPECT_EQ(grey.GetPixel(1, 0), 255u);
+  ASSERT_EQ(ImgTransform(grey, nullptr, nullptr, 24, colour), ERR_OK);
+  ASSERT_EQ(ImgTransform(colour, nullptr, nullptr, 1, back), ERR_OK);
+  for (i32 y = 0; y < 2; ++y)
+    for (i32 x = 0; x < 19; ++x) EXPECT_EQ(back.GetPixel(x, y), ink.GetPixel(x, y));
+
+  const u8 lut[2] = {3, 7};
+  ASSERT_EQ(ImgConvert1to8LUT(ink, lut, grey), ERR_OK);
+  EXPECT_EQ(grey.GetPixel(7, 0), 7u);
+  EXPECT_EQ(grey.GetPixel(8, 0), 3u);
+}
+
+TEST(ImageDepthTest, PalettesHoldTheColoursOfThePicture) {
+  CImage colour, indexed, back;
+  ASSERT_TRUE(colour.Create(90, 30, 24));
+  const u8 three[3][3] = {{250, 250, 240}, {200, 30, 40}, {20, 60, 180}};
+  for (i32 y = 0; y < 30; ++y)
+    for (i32 x = 0; x < 90; ++x) std::copy_n(three[x / 30], 3, colour.row(y) + 3 * x);
+  ASSERT_EQ(ImgTransformPalette(colour, nullptr, nullptr, indexed), ERR_OK);
+  ASSERT_EQ(indexed.bpp, 8);
+  const u8* palette = indexed.GetPaletteAddress();
+  ASSERT_TRUE(palette);
+  for (i32 i = 0; i < 3; ++i)
+    for (int c = 0; c < 3; ++c) EXPECT_NEAR(palette[3 * indexed.GetPixel(30 * i + 15, 15) + c], three[i][c], 8);
+  EXPECT_TRUE(std::equal(palette + 765, palette + 768, palette + 762));  // unused entries repeat the last colour
+  ASSERT_EQ(ImgTransform(indexed, nullptr, nullptr, 24, back), ERR_OK);
+  EXPECT_NEAR(back.GetPixel(45, 10) & 0xff, 200, 8);
+  CImage grey;
+  ASSERT_TRUE(grey.Create(5, 5, 8));
+  ASSERT_EQ(ImgTransformPalette(grey, nullptr, nullptr, indexed), ERR_OK);
+  EXPECT_EQ(indexed.GetPaletteAddress()[3 * 77], 77);
+}
+
+}  // namespace
+}  // namespace zenk
