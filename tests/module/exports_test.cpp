@@ -1,37 +1,17 @@
 // The module as a host sees it: loaded at run time, through its exported functions alone.
-#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <cstdio>
 #include <memory>
 #include <set>
 #include <sstream>
+#include <string>
 
+#include "tests/module/loaded_module.h"
 #include "zenk/zenk.h"
 
 namespace zenk {
 namespace {
-
-const std::string MODULE = ZENK_BIN "/libzenk.so";
-
-class Module {
- public:
-  Module() : handle_(dlopen(MODULE.c_str(), RTLD_NOW | RTLD_LOCAL)) {
-    if (!handle_) throw std::runtime_error(dlerror());
-  }
-  ~Module() { dlclose(handle_); }
-
-  template <class FUNCTION>
-  FUNCTION* find(const char* name) const {
-    void* address = dlsym(handle_, name);
-    if (!address) throw std::runtime_error(name);
-    return reinterpret_cast<FUNCTION*>(address);
-  }
-
- private:
-  void* handle_;
-};
-#define EXPORT(module, name) (module).find<decltype(name)>(#name)
 
 TEST(Exports, TheseAndNoOthers) {
   std::istringstream expected(R"(
@@ -45,7 +25,8 @@ TEST(Exports, TheseAndNoOthers) {
   std::set<std::string> missing{std::istream_iterator<std::string>(expected), {}}, unexpected;
   ASSERT_EQ(missing.size(), 43u);
 
-  std::FILE* names = popen(("nm -D --defined-only --format=just-symbols " + MODULE).c_str(), "r");
+  std::FILE* names =
+      popen(("nm -D --defined-only --format=just-symbols " + std::string(LoadedModule::PATH)).c_str(), "r");
   ASSERT_NE(names, nullptr);
   for (char name[500]; std::fscanf(names, "%499s", name) == 1;)
     if (!missing.erase(name)) unexpected.insert(name);
@@ -55,7 +36,7 @@ TEST(Exports, TheseAndNoOthers) {
 }
 
 TEST(Exports, RefuseWhatIsNoPage) {
-  const Module module;
+  const LoadedModule module;
   alignas(CPage) static char grave[sizeof(CPage)];
   std::destroy_at(new (grave) CPage);
   CLetterCont letters, *found = nullptr;
@@ -92,7 +73,7 @@ TEST(Exports, RefuseWhatIsNoPage) {
 }
 
 TEST(Exports, PageServicesNeedZoneLocation) {
-  const Module module;
+  const LoadedModule module;
   CPage page;
   CLetterCont* found = nullptr;
   CPage* signature = nullptr;
@@ -112,7 +93,7 @@ TEST(Exports, PageServicesNeedZoneLocation) {
 }
 
 TEST(Exports, RefuseMissingArguments) {
-  const Module module;
+  const LoadedModule module;
   CPage page;
   RLINE* lines = nullptr;
   EXPECT_EQ(EXPORT(module, OrvelRecognize)(&page, nullptr, nullptr, nullptr, nullptr, 0), ERR_NO_CONTEXT);
