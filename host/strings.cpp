@@ -100,4 +100,29 @@ bool replace_file(const std::string& path, const void* bytes, std::size_t size) 
   return done;
 }
 
+std::string utf8(std::u16string_view text) {
+  constexpr char32_t REPLACEMENT = 0xFFFD;
+  std::string out;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    char32_t c = text[i];
+    const bool high = (c & 0xFC00) == 0xD800, low = (c & 0xFC00) == 0xDC00;
+    if (high && i + 1 < text.size() && (text[i + 1] & 0xFC00) == 0xDC00)
+      c = 0x10000 + ((c & 0x3FF) << 10 | (text[++i] & 0x3FF));
+    else if (high || low)
+      c = REPLACEMENT;
+
+    const auto tail = [&](int shift) { out += static_cast<char>(0x80 | (c >> shift & 0x3F)); };
+    if (c < 0x80) {
+      out += static_cast<char>(c);
+    } else if (c < 0x800) {
+      out += static_cast<char>(0xC0 | c >> 6), tail(0);
+    } else if (c < 0x10000) {
+      out += static_cast<char>(0xE0 | c >> 12), tail(6), tail(0);
+    } else {
+      out += static_cast<char>(0xF0 | c >> 18), tail(12), tail(6), tail(0);
+    }
+  }
+  return out;
+}
+
 }  // namespace zenk

@@ -1,8 +1,9 @@
-// Paths, files and the folders that the engine reads from and writes to.
+// Paths, files and the folders that the engine reads from and writes to; texts in UTF-8.
 #pragma once
 
 #include <cstdio>
 #include <string>
+#include <string_view>
 
 #include "host/types.h"
 
@@ -30,5 +31,8 @@ bool zTorGetDataPathU8(char* buffer, std::size_t size);
 // Writes a whole file under a temporary name and puts it in its place, so that a full disk or a crash leaves the old
 // one. False, with the old file untouched, when that fails.
 bool replace_file(const std::string& path, const void* bytes, std::size_t size);
+
+// Halves of a surrogate pair without the other become replacement characters.
+std::string utf8(std::u16string_view text);
 
 }  // namespace zenk

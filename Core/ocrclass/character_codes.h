@@ -18,17 +18,18 @@ class CLASSIND;
 void char_code_to_choice(u32 class_code, CHOICE& choice);
 void choice_for_code(CHOICE_LIST& list, u32 class_code, i32 score, int source);  // adds a candidate of that class
 
-// Class i of this index is class code i. Empty until built; afterwards it is only read.
-extern CLASSIND codepage_class_index;
-void codepage_table_build();
+// Class i of this index is class code i. Of classes with equal codes a look-up finds the first.
+const CLASSIND& codepage_class_index();
 
 struct CLASS_TEXT {
   u16 code = 0;  // class code
   int left = 0;  // codes of the candidate that follow
 };
-// The class code of a candidate from position `at` on; `ligatures` joins the letters that end it.
+// The class code of a candidate from position `at` on, CODE_REJECT for a character without one; `ligatures` joins the
+// letters that end it.
 CLASS_TEXT choice_text_in_codepage(const CHOICE& choice, int at, bool ligatures);
 
+// Adds the candidates of a code, each with the code as its tag.
 void sisits_code_to_choices(CHOICE_LIST& list, u32 code, i32 score, int source);
 u16 choice_to_sisits_code(const CHOICE& choice);  // 0: none
 

@@ -3,8 +3,8 @@
 // A class is a sequence of one to fifteen codes. Statistics and decision tables are arrays over these numbers.
 #pragma once
 
+#include <deque>
 #include <span>
-#include <unordered_map>
 #include <vector>
 
 #include "Core/ocrclass/candidate.h"
@@ -16,9 +16,12 @@ class BIT_SERIAL;
 
 class CLASSIND {
  public:
+  static constexpr i32 MAX_CLASSES = 0x10000;  // a class's number must fit into a candidate's `t`
+
   i32 count() const { return static_cast<i32>(entries_.size()); }
   i32 capacity() const { return capacity_; }
-  // The class with its codes, source SYSTEM and its number as `t`; null outside.
+  // The class with its codes, source SYSTEM and its number as `t`; null outside. It stays where it is until the index
+  // is emptied.
   const CHOICE* entry(i32 i) const { return i >= 0 && i < count() ? &entries_[static_cast<std::size_t>(i)] : nullptr; }
   void clear();
   void reserve(i32 n);  // empties it and makes room for max(n, 256) classes
@@ -26,12 +29,18 @@ class CLASSIND {
   // The class of the codes, added when it is new; -1 when there is no room for it.
   i32 index_of(std::span<const u16> codes);
   i32 find(std::span<const u16> codes) const;  // adds nothing; -1 when it is new
-  // Gives class i the codes, wherever that lies below the capacity; i, or -1.
+  // Gives class i the codes. i, or -1 when the index is full or i lies beyond its capacity. Of several classes with the
+  // same codes the look-ups find the lowest.
   i32 set_at(i32 i, std::span<const u16> codes);
 
  private:
-  std::vector<CHOICE> entries_;
-  std::unordered_multimap<u32, i32> places_;  // hash of the codes -> class; only looked up, never walked
+  std::size_t chain_of(std::span<const u16> codes) const;
+  void link(i32 i);
+  void unlink(i32 i);
+
+  std::deque<CHOICE> entries_;
+  // Hash chains of rising class numbers, -1 at their ends: the first class of each, and the one after each class.
+  std::vector<i32> first_, next_;
   i32 capacity_ = 0;
 };
 
