@@ -45,10 +45,11 @@ void code_vertical_ranges(u16 unicode, int class_code, u16 internal, const REFER
 // The lines of the text line that the clump stands in.
 REFERENCE_LINES clump_reference_lines(const CLUMP& clump);
 
+// Where the reading's edges can only lie, and how the letter's miss their ranges.
 enum POSITION_BIT : u32 {
-  BOTTOM_ON_BASELINE = 1,  // the reading's bottom can lie nowhere else
+  BOTTOM_ON_DESCENDER_LINE = 1,
   TOP_ON_X_LINE = 2,
-  TOP_ON_CAP_LINE = 4,
+  TOP_ON_CAP_LINE = 4,  // alone, without the two before; also for every digit and capital
   TOP_TOO_HIGH = 8,
   TOP_TOO_LOW = 16,
   BOTTOM_TOO_LOW = 32,
@@ -64,7 +65,8 @@ void choice_mark_position_misfit(CHOICE& choice, const LETTER_REC& letter);
 bool choice_try_case_swap(CHOICE& choice, const LETTER_REC& letter, const REFERENCE_LINES& lines);
 bool choice_code_misplaced(int class_code, const LETTER_REC& letter);
 
-// The lines that follow from a letter of known reading; a line that it does not show equals the baseline.
+// The lines that follow from a letter of known reading; a line that it does not show equals the baseline. That is the
+// given one, or the letter's bottom when the letter stands elsewhere. Nothing when the reading does not fit the letter.
 std::optional<REFERENCE_LINES> choice_expected_extent(const CHOICE& choice, int baseline, const LETTER_REC& letter);
 
 }  // namespace zenk
