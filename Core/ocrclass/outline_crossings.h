@@ -37,6 +37,9 @@ class CROSSINGS {
   i32 run_total() const { return static_cast<i32>(values_.size() / 2); }
 
  private:
+  template <class NODE>
+  void fill(std::span<NODE* const> nodes, i32 first, i32 end);
+
   i32 first_ = 0;
   std::vector<i32> starts_{0};  // where each line begins in `values_`, and the end
   std::vector<i16> values_;

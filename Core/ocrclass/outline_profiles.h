@@ -24,7 +24,8 @@ void outline_row_min_x(const POLY_STEP& outline, i32 lo, std::span<i32> profile)
 void outline_row_max_x(const POLY_STEP& outline, i32 lo, std::span<i32> profile);
 
 // For each column of the box: the first upper and the last lower edge inside it, the lowest lower edge above it and the
-// highest upper edge below it. Fills all four; 2147483647 and -2147483648 where there is none.
+// highest upper edge below it. Fills all four, each as long as the box is wide; 2147483647 and -2147483648 where there
+// is none.
 void outline_column_edges(const POLY_STEP& outline, const I2BOX& box, std::span<i32> upper, std::span<i32> lower,
                           std::span<i32> above, std::span<i32> below);
 
@@ -37,9 +38,9 @@ struct NEAREST_POINTS {
   i32 distance2 = 2147483647;  // squared; this value when an outline has no steps
   I2COORD a, b;
 };
-// The first point at the smallest distance.
+// The outline's first point at the smallest distance, as `a`.
 NEAREST_POINTS outline_nearest_point(const POLY_STEP& outline, I2COORD point);
-// The first pair at the smallest distance.
+// The first pair at the smallest distance, by a's points, then by b's. Looks at few of the pairs.
 NEAREST_POINTS outline_nearest_points(const POLY_STEP& a, const POLY_STEP& b);
 
 // Narrows [lo, hi] at the point's column to what lies between the outline's points above and below it.

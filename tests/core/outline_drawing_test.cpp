@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/core/drawn_noise.h"
+#include "tests/core/traced_bitmap.h"
 
 namespace zenk {
 namespace {

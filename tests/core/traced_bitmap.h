@@ -1,7 +1,8 @@
-// Random bitmaps and the outlines traced from them, for tests that compare the geometry with plain pixels.
+// Small and random bitmaps, and the outlines traced from them, for tests that compare the geometry with plain pixels.
 #pragma once
 
 #include <random>
+#include <string>
 #include <vector>
 
 #include "Core/ocrclass/chain_outline.h"
@@ -20,6 +21,23 @@ inline PIXELS empty_bitmap(i32 width, i32 height) {
   PIXELS bitmap;
   bitmap.allocate(width, height, 1, 300, 300);
   return bitmap;
+}
+
+// '#' is ink.
+inline PIXELS bitmap_of(const std::vector<std::string>& rows) {
+  PIXELS bitmap = empty_bitmap(static_cast<i32>(rows[0].size()), static_cast<i32>(rows.size()));
+  for (i32 y = 0; y < bitmap.y_size(); ++y)
+    for (i32 x = 0; x < bitmap.x_size(); ++x)
+      if (rows[static_cast<std::size_t>(y)][static_cast<std::size_t>(x)] == '#') toggle_pixel(bitmap, x, y);
+  return bitmap;
+}
+inline std::vector<std::string> rows_of(const PIXELS& bitmap) {
+  std::vector<std::string> rows;
+  for (i32 y = 0; y < bitmap.y_size(); ++y) {
+    rows.emplace_back();
+    for (i32 x = 0; x < bitmap.x_size(); ++x) rows.back() += is_ink(bitmap, x, y) ? '#' : '.';
+  }
+  return rows;
 }
 
 // Square cells of ink, so many pixels wide, and every fiftieth pixel toggled: shapes of any form, with holes, islands
