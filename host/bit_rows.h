@@ -77,4 +77,21 @@ inline void write_bits(u8* row, i32 x, i32 count, const u64* words) {
   }
 }
 
+// Calls use(from, to) for each run of set pixels, until it answers false.
+template <class F>
+void for_each_run(const u64* words, i32 word_count, F use) {
+  i32 from = -1;  // of the run that has begun
+  for (i32 i = 0; i < word_count; ++i) {
+    // Inside a run the word is complemented, so that what is looked for is always the next set bit.
+    for (u64 word = from < 0 ? words[i] : ~words[i]; word;) {
+      const int bit = std::countl_zero(word);
+      const i32 x = i * 64 + bit;
+      if (from >= 0 && !use(from, x)) return;
+      from = from < 0 ? x : -1;
+      word = ~word & ~u64{0} >> bit;
+    }
+  }
+  if (from >= 0) use(from, word_count * 64);
+}
+
 }  // namespace zenk

@@ -1,6 +1,5 @@
 // Counting ink, finding its runs, and joining two images pixel by pixel. Everything works on words of 64 pixels.
 #include <algorithm>
-#include <bit>
 
 #include "host/bit_rows.h"
 #include "host/image_ops.h"
@@ -40,23 +39,12 @@ int GetRuns(const PIXELS& image, i32 row, i32 x_from, i32 x_to, int max_runs, i1
   const i32 count = x_to - x_from;
   read_bits(image.image_data(0, row), x_from, count, words);
   int found = 0;
-  bool in_run = false;
-  // Each word is flipped inside a run, so that what is looked for is always the next set bit.
-  for (i32 i = 0; i < words_for(count); ++i) {
-    u64 word = words[i] ^ (in_run ? ~u64{0} : 0);
-    while (word) {
-      const int bit = std::countl_zero(word);
-      const i16 x = static_cast<i16>(x_from + i * 64 + bit);
-      if (!in_run && found == max_runs) return found;
-      if (in_run)
-        runs[found++][1] = x;
-      else
-        runs[found][0] = x;
-      in_run = !in_run;
-      word = ~word & ~u64{0} >> bit;
-    }
-  }
-  if (in_run) runs[found++][1] = static_cast<i16>(x_to);
+  for_each_run(words, words_for(count), [&](i32 from, i32 to) {
+    if (found == max_runs) return false;
+    runs[found][0] = static_cast<i16>(x_from + from);
+    runs[found][1] = static_cast<i16>(std::min(x_from + to, x_to));
+    return ++found < max_runs;
+  });
   return found;
 }
 

@@ -1,0 +1,322 @@
+// Finding and erasing rules: long thin strokes of ink along one axis.
+//
+// The search looks for long runs of ink in the rows. What belongs to thick ink (borders of a scan, pictures, black
+// boxes) does not count, so that a rule that ends in it is still found; a rule that crosses another one goes on. Runs
+// that touch make a piece, and pieces in line make a stroke. Vertical rules are the horizontal ones of the turned
+// image.
+#include <algorithm>
+#include <cstdlib>
+#include <numeric>
+#include <span>
+#include <vector>
+
+#include "host/bit_rows.h"
+#include "host/image_ops.h"
+
+namespace zenk {
+namespace {
+
+constexpr i32 RUNS_AN_INCH = 8;   // a run is at least an eighth of an inch long
+constexpr i32 GAPS_AN_INCH = 60;  // the gap between pieces of a stroke is at most a 60th
+constexpr i32 MAX_OFFSET = 2;     // pixels across, between pieces of a stroke
+constexpr i32 ROUGHNESS = 2;      // pixels by which the edge of a rule may miss its line
+constexpr i32 SIMPLE_LINE = 1;    // a style
+constexpr i32 TURN_LEFT = 4;      // the rotation code that makes columns rows, from top to bottom
+
+// An image area as rows of words.
+class Rows {
+ public:
+  Rows(const CImage& image, const tagRECT& area)
+      : width(area.width()), height(area.height()), words(words_for(area.width())), bits_(std::size_t(words) * height) {
+    for (i32 y = 0; y < height; ++y) read_bits(image.row(area.top + y), area.left, width, row(y));
+  }
+  u64* row(i32 y) { return bits_.data() + static_cast<std::size_t>(y) * words; }
+  const u64* row(i32 y) const { return bits_.data() + static_cast<std::size_t>(y) * words; }
+  bool ink(i32 x, i32 y) const { return row(y)[x / 64] << (x % 64) >> 63; }
+
+  const i32 width, height, words;
+
+ private:
+  std::vector<u64> bits_;
+};
+
+// Replaces each row by what `join` makes of it and the `count` - 1 rows after it (or before it, with `up`); beyond the
+// last row is paper. Doubles the rows that a bit stands for until they are enough.
+template <class F>
+void join_rows(Rows& rows, i32 count, bool up, F join) {
+  for (i32 known = 1, step; known < count; known += step) {
+    step = std::min(known, count - known);
+    for (i32 i = 0; i < rows.height; ++i) {
+      const i32 y = up ? rows.height - 1 - i : i, other = up ? y - step : y + step;
+      const bool inside = other >= 0 && other < rows.height;
+      for (i32 w = 0; w < rows.words; ++w) rows.row(y)[w] = join(rows.row(y)[w], inside ? rows.row(other)[w] : 0);
+    }
+  }
+}
+
+// Keeps the ink that is at least `least` pixels high, where a gap of up to `gap` pixels is none: halftone is thick ink.
+void keep_high_ink(Rows& rows, i32 least, i32 gap) {
+  const auto either = [](u64 a, u64 b) { return a | b; };
+  const auto both = [](u64 a, u64 b) { return a & b; };
+  join_rows(rows, gap + 1, false, either);
+  join_rows(rows, gap + 1, true, both);
+  join_rows(rows, least, false, both);
+  join_rows(rows, least, true, either);
+}
+
+struct Run {
+  i32 y, from, to;
+};
+
+// Which runs belong together: they touch, or follow each other in line. A piece is known by its first run.
+class Pieces {
+ public:
+  explicit Pieces(std::size_t runs) : towards_(runs) { std::iota(towards_.begin(), towards_.end(), 0u); }
+  u32 find(u32 run) {
+    while (towards_[run] != run) run = towards_[run] = towards_[towards_[run]];
+    return run;
+  }
+  void join(u32 a, u32 b) {
+    a = find(a), b = find(b);
+    towards_[std::max(a, b)] = std::min(a, b);
+  }
+
+ private:
+  std::vector<u32> towards_;
+};
+
+// A piece, or the stroke that several make, or a part of one.
+struct Stroke {
+  u32 piece = 0;
+  i32 from = 0, to = 0;
+  i32 at_from = 0, at_to = 0;  // rows, as means over the first and the last tenth
+  std::span<const Run> runs;   // by their start
+};
+
+i32 mean_row(std::span<const Run> runs, i32 from, i32 to) {
+  i64 sum = 0, weight = 0;
+  for (const Run& run : runs) {
+    if (run.from >= to) break;
+    const i32 common = std::min(run.to, to) - std::max(run.from, from);
+    if (common > 0) sum += i64{common} * run.y, weight += common;
+  }
+  return weight ? static_cast<i32>((2 * sum + weight) / (2 * weight)) : runs.front().y;
+}
+
+Stroke stroke_between(const Stroke& whole, i32 from, i32 to) {
+  const i32 tenth = std::max(1, (to - from) / 10);
+  return {whole.piece, from, to, mean_row(whole.runs, from, from + tenth), mean_row(whole.runs, to - tenth, to),
+          whole.runs};
+}
+
+// Sorts the runs by piece and start, and gives the strokes they make.
+std::vector<Stroke> make_strokes(const std::vector<Run>& runs, Pieces& pieces, std::vector<Run>& sorted) {
+  std::vector<std::pair<u32, Run>> order;
+  for (u32 i = 0; i < runs.size(); ++i) order.emplace_back(pieces.find(i), runs[i]);
+  std::stable_sort(order.begin(), order.end(), [](const auto& a, const auto& b) {
+    return a.first != b.first ? a.first < b.first : a.second.from < b.second.from;
+  });
+  sorted.clear();
+  for (const auto& [piece, run] : order) sorted.push_back(run);
+  std::vector<Stroke> strokes;
+  for (std::size_t first = 0, last; first < order.size(); first = last) {
+    Stroke stroke{order[first].first, sorted[first].from, 0, 0, 0, {}};
+    for (last = first; last < order.size() && order[last].first == stroke.piece; ++last)
+      stroke.to = std::max(stroke.to, sorted[last].to);
+    stroke.runs = {sorted.data() + first, last - first};
+    strokes.push_back(stroke_between(stroke, stroke.from, stroke.to));
+  }
+  return strokes;
+}
+
+// Long runs of ink; a thick place in one is a rule that crosses, unless it is too wide for that.
+std::vector<Run> find_runs(const Rows& ink, const Rows& high, i32 min_run, i32 max_width) {
+  std::vector<Run> runs;
+  std::vector<u64> row(static_cast<std::size_t>(ink.words));
+  for (i32 y = 0; y < ink.height; ++y) {
+    u64 before = 0;
+    for (i32 i = 0; i < ink.words; ++i) {
+      const u64 word = ink.row(y)[i], after = i + 1 < ink.words ? ink.row(y)[i + 1] : 0;
+      row[i] = word | ((word >> 1 | before << 63) & (word << 1 | after >> 63));  // a gap of one pixel is none
+      before = word;
+    }
+    for_each_run(high.row(y), high.words, [&](i32 from, i32 to) {
+      if (to - from > max_width + ROUGHNESS)
+        for (i32 x = from; x < to; ++x) row[x / 64] &= ~(u64{1} << 63 >> x % 64);
+      return true;
+    });
+    for_each_run(row.data(), ink.words, [&](i32 from, i32 to) {
+      if (to - from >= min_run) runs.push_back({y, from, to});
+      return true;
+    });
+  }
+  return runs;
+}
+
+void join_touching(const std::vector<Run>& runs, Pieces& pieces) {
+  u32 above = 0;  // the first run of the row above that may touch
+  for (u32 i = 0; i < runs.size(); ++i) {
+    while (runs[above].y < runs[i].y - 1 || (runs[above].y == runs[i].y - 1 && runs[above].to < runs[i].from)) ++above;
+    for (u32 k = above; runs[k].y == runs[i].y - 1 && runs[k].from <= runs[i].to; ++k) pieces.join(k, i);
+  }
+}
+
+// Takes the strokes by their start. Each bucket of rows holds the ends that a later one could continue.
+void join_in_line(std::vector<Stroke> strokes, i32 rows, i32 max_gap, Pieces& pieces) {
+  constexpr i32 BUCKET = 4 * MAX_OFFSET;
+  std::vector<std::vector<const Stroke*>> ends(static_cast<std::size_t>(rows / BUCKET + 1));
+  std::stable_sort(strokes.begin(), strokes.end(), [](const Stroke& a, const Stroke& b) { return a.from < b.from; });
+  for (const Stroke& stroke : strokes) {
+    const i32 low = std::max(stroke.at_from - MAX_OFFSET, 0), high = std::min(stroke.at_from + MAX_OFFSET, rows - 1);
+    for (i32 bucket = low / BUCKET; bucket <= high / BUCKET; ++bucket) {
+      std::erase_if(ends[bucket], [&](const Stroke* end) { return end->to + max_gap < stroke.from; });
+      for (const Stroke* end : ends[bucket])
+        if (end->to <= stroke.from + max_gap && end->to < stroke.to &&
+            std::abs(end->at_to - stroke.at_from) <= MAX_OFFSET)
+          pieces.join(end->piece, stroke.piece);
+    }
+    ends[stroke.at_to / BUCKET].push_back(&stroke);
+  }
+}
+
+struct Limits {
+  i32 min_length, max_length, max_width;  // a maximum length of 0 is none
+  i32 fill_percent;
+};
+struct Rule {
+  Stroke stroke;
+  i32 width;
+};
+
+// The height of the ink in a column, at the pixel next to `y` that has any; 0 when there is none within `reach`.
+i32 height_near(const Rows& ink, i32 x, i32 y, i32 reach, i32 limit) {
+  for (i32 away = 0; away <= reach; ++away) {
+    for (const i32 start : {y - away, y + away}) {
+      if (start < 0 || start >= ink.height || !ink.ink(x, start)) continue;
+      i32 top = start, bottom = start + 1;
+      while (top > 0 && start - top < limit && ink.ink(x, top - 1)) --top;
+      while (bottom < ink.height && bottom - start < limit && ink.ink(x, bottom)) ++bottom;
+      return bottom - top;
+    }
+  }
+  return 0;
+}
+
+// The thickness of a stroke; 0 when it is no rule. A rule has the same height nearly everywhere: letters may stand on
+// it here and there, but a line of touching letters is uneven throughout.
+i32 thickness(const Rows& ink, const Stroke& stroke, const Limits& limits) {
+  constexpr i32 MANY = 500, EVEN_PERCENT = 60;
+  const i32 length = stroke.to - stroke.from;
+  const i32 reach = ROUGHNESS + length / 200;  // paper bends
+  const i32 step = 1 + length / MANY;          // fine enough not to fall into step with typewritten letters
+  std::vector<i32> heights;
+  i32 samples = 0;
+  for (i32 x = stroke.from + step / 2; x < stroke.to; x += step, ++samples) {
+    const i32 y = stroke.at_from + static_cast<i32>(i64{stroke.at_to - stroke.at_from} * (x - stroke.from) / length);
+    if (const i32 height = height_near(ink, x, y, reach, 2 * limits.max_width)) heights.push_back(height);
+  }
+  const i32 filled = static_cast<i32>(heights.size());
+  if (filled == 0 || 100 * filled < limits.fill_percent * samples) return 0;
+  const auto middle = heights.begin() + filled / 2;
+  std::nth_element(heights.begin(), middle, heights.end());
+  const i32 median = *middle, tolerance = std::max(1, median / 4);
+  const auto even =
+      std::count_if(heights.begin(), heights.end(), [&](i32 h) { return std::abs(h - median) <= tolerance; });
+  return median <= limits.max_width && 100 * even >= EVEN_PERCENT * filled ? median : 0;
+}
+
+// Adds the rule that a stroke is. One that is none may have a part that is: a rule that runs into the edge of a
+// picture.
+void add_rules(const Rows& ink, const Stroke& stroke, const Limits& limits, std::vector<Rule>& rules) {
+  const i32 length = stroke.to - stroke.from;
+  if (length < limits.min_length || (limits.max_length > 0 && length > limits.max_length)) return;
+  if (const i32 width = thickness(ink, stroke, limits)) {
+    rules.push_back({stroke, width});
+  } else if (limits.max_length == 0) {
+    const i32 middle = stroke.from + length / 2;
+    add_rules(ink, stroke_between(stroke, stroke.from, middle), limits, rules);
+    add_rules(ink, stroke_between(stroke, middle, stroke.to), limits, rules);
+  }
+}
+
+}  // namespace
+
+RECERR ImgSearchLine(const CImage& bw, int direction, const tagRECT* area, std::vector<RECLINE>& out, i32 min_length,
+                     i32 max_length, i32 max_width, i32 fill_percent) {
+  const tagRECT cut = area ? intersection(*area, bw.bounds()) : bw.bounds();
+  if (bw.empty() || bw.bpp != 1 || cut.is_empty()) return SetImgErrorCode(ERR_NO_IMAGE);
+  const Limits limits{std::max(min_length, 1), max_length, std::clamp(max_width, 1, MAX_IMAGE_SIDE), fill_percent};
+  CImage turned;
+  if (direction && !bw.RotateImageArea(turned, &cut, TURN_LEFT)) return GetImgErrorCode();
+  const Rows ink = direction ? Rows(turned, turned.bounds()) : Rows(bw, cut);
+  Rows high = ink;
+  keep_high_ink(high, limits.max_width + 1, ROUGHNESS);
+
+  const i32 resolution = direction ? bw.y_res : bw.x_res;
+  const std::vector<Run> runs = find_runs(ink, high, std::min(min_length, resolution / RUNS_AN_INCH), limits.max_width);
+  std::vector<Run> sorted;
+  Pieces pieces(runs.size());
+  join_touching(runs, pieces);
+  join_in_line(make_strokes(runs, pieces, sorted), ink.height, std::max(resolution / GAPS_AN_INCH, 1), pieces);
+  std::vector<Rule> rules;
+  for (const Stroke& stroke : make_strokes(runs, pieces, sorted)) add_rules(ink, stroke, limits, rules);
+
+  out.clear();
+  for (const auto& [stroke, width] : rules) {
+    RECLINE line;
+    if (direction) {
+      line.x1 = cut.right - 1 - stroke.at_from, line.y1 = cut.top + stroke.from;
+      line.x2 = cut.right - 1 - stroke.at_to, line.y2 = cut.top + stroke.to;
+    } else {
+      line.x1 = cut.left + stroke.from, line.y1 = cut.top + stroke.at_from;
+      line.x2 = cut.left + stroke.to, line.y2 = cut.top + stroke.at_to;
+    }
+    line.width = static_cast<u16>(width);
+    line.style = SIMPLE_LINE;
+    out.push_back(line);
+  }
+  return ERR_OK;
+}
+
+RECERR ImgRemoveLine(CImage& image, I2COORD p1, I2COORD p2) {
+  if (image.empty() || image.bpp != 1) return SetImgErrorCode(ERR_NO_IMAGE);
+  const bool steep = std::abs(p2.y - p1.y) > std::abs(p2.x - p1.x);
+  // `along` runs with the line, `across` over it.
+  const auto is_ink = [&](i32 along, i32 across) {
+    return (steep ? image.GetPixel(across, along) : image.GetPixel(along, across)) != 0;
+  };
+  if (steep ? p1.y > p2.y : p1.x > p2.x) std::swap(p1, p2);
+  const i32 from = steep ? p1.y : p1.x, to = steep ? p2.y : p2.x;
+  const i32 at_from = steep ? p1.x : p1.y, at_to = steep ? p2.x : p2.y;
+
+  struct Crossing {
+    i32 along, start, end;
+  };
+  std::vector<Crossing> crossings;
+  std::vector<i32> heights;
+  for (i32 along = from; along <= to; ++along) {
+    const i32 at = at_from + (at_to - at_from) * (along - from) / std::max(1, to - from);
+    for (const i32 away : {0, -1, 1, -2, 2}) {
+      if (!is_ink(along, at + away)) continue;
+      i32 start = at + away, end = start + 1;
+      while (is_ink(along, start - 1)) --start;
+      while (is_ink(along, end)) ++end;
+      crossings.push_back({along, start, end});
+      heights.push_back(end - start);
+      break;
+    }
+  }
+  if (crossings.empty()) return ERR_OK;
+  const auto middle = heights.begin() + static_cast<std::ptrdiff_t>(heights.size() / 2);
+  std::nth_element(heights.begin(), middle, heights.end());
+  const i32 highest = *middle + *middle / 2 + 1;  // what is higher is a stroke that crosses the line
+  for (const Crossing& c : crossings) {
+    if (c.end - c.start > highest) continue;
+    const tagRECT ink =
+        steep ? tagRECT{c.start, c.along, c.end, c.along + 1} : tagRECT{c.along, c.start, c.along + 1, c.end};
+    image.ClearRect(&ink);
+  }
+  return ERR_OK;
+}
+
+}  // namespace zenk
