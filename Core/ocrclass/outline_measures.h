@@ -1,7 +1,7 @@
 // Measurements of one outline: extents along a slanted direction, robust top and bottom, widths, areas and centres.
 //
 // For a direction d, the cross value of a point is x * d.y - y * d.x (its place across d), the dot value
-// x * d.x + y * d.y (its place along d). Every measure walks the outline once or twice and allocates nothing.
+// x * d.x + y * d.y (its place along d). Every measure walks the outline at most once.
 #pragma once
 
 #include <span>
@@ -16,7 +16,8 @@ struct POLY_STEP;
 struct EXTENT {
   i32 lo = 2147483647, hi = -2147483647;
 };
-// Smallest and largest cross value of all points, or of those on the rows y_lo to y_hi. Empty when there is none.
+// Smallest and largest cross value of all points (of the start alone without steps), or of those on the rows y_lo to
+// y_hi. The second is empty when there is none.
 EXTENT outline_project_extent(const POLY_STEP& outline, I2COORD direction);
 EXTENT outline_project_extent_rows(const POLY_STEP& outline, I2COORD direction, i32 y_lo, i32 y_hi);
 
@@ -44,18 +45,19 @@ struct ROW_EXTREMES {
 // Widens the extremes. Of points with equal x the upper one wins, below the row the lower one when `low_ties` is set.
 void outline_extremes_about_row(const POLY_STEP& outline, i32 row, ROW_EXTREMES& extremes, bool low_ties);
 
-// Total width of the outline's excursions beyond one row of the box, which lies at (y1 a + y0 b) / (a + b): 1, 2
-// measures the interior a third from the top, 2, 1 a third from the bottom.
+// Interior width on one row of the box, which lies at (y1 a + y0 b) / (a + b): 1, 2 measures a third from the top, 2, 1
+// a third from the bottom. Children do not count.
 i32 outline_row_run_width(const POLY_STEP& outline, const I2BOX& box, i32 a, i32 b);
 
 i32 outline_area_in_box(const POLY_STEP& outline, const I2BOX& box);  // signed; without children
-i32 outline_points_in_box(const POLY_STEP& outline,
-                          const I2BOX& box);  // steps with both ends in the box, edges included
+// Steps with both ends in the box, edges included.
+i32 outline_points_in_box(const POLY_STEP& outline, const I2BOX& box);
 
-// Length of the part of the segment p1-p2 that lies inside the outline; the sign follows orientation and direction.
+// Length of the part of the segment p1-p2 that lies inside the outline: negative for ink, positive for a hole, so that
+// the sum over a tree leaves out its holes. A segment along an edge does not lie inside.
 f32 outline_segment_score(const POLY_STEP& outline, I2COORD p1, I2COORD p2);
 
-// The centre that the outline's sides suggest; with the flag, weighted with those of the chain-coded children.
+// Centre of gravity of the interior, with the flag without the chain-coded children; the box's centre without area.
 F4COORD outline_moments(const POLY_STEP& outline, bool with_children);
 
 }  // namespace zenk
