@@ -71,7 +71,7 @@ class CImage {
   // Rotation codes of the page: 1 none, 2 a quarter turn right (clockwise), 3 a half turn, 4 a quarter turn left.
   bool RotateImageArea(CImage& out, const tagRECT* area, int rotation) const;
 
-  // A TIFF of any depth, its path as fopenU8 takes it. 0 on success.
+  // A TIFF of any depth, or a PNG when the path ends in ".png"; the path as fopenU8 takes it. 0 on success.
   int Save(const char* path, int format = 46, bool append = false) const;
   void Display(const char* /*title*/) const {}
 

@@ -120,11 +120,13 @@ bool from_pix(PIX* pix, CImage& out) {
 int CImage::Save(const char* path, int /*format*/, bool append) const {
   const PixPtr pix = to_pix(*this);
   if (!path || !pix) return -1;
+  const bool png = std::string_view(path).ends_with(".png");
   const l_int32 compression = bpp == 1 ? IFF_TIFF_G4 : IFF_TIFF_ZIP;
-  if (append) return pixWriteTiff(local_path(path).c_str(), pix.get(), compression, "a") ? -1 : 0;
+  if (append && !png) return pixWriteTiff(local_path(path).c_str(), pix.get(), compression, "a") ? -1 : 0;
   l_uint8* bytes = nullptr;
   std::size_t size = 0;
-  const bool packed = pixWriteMemTiff(&bytes, &size, pix.get(), compression) == 0;
+  const bool packed = (png ? pixWriteMemPng(&bytes, &size, pix.get(), 0)
+                           : pixWriteMemTiff(&bytes, &size, pix.get(), compression)) == 0;
   const bool written = packed && replace_file(local_path(path), bytes, size);
   std::free(bytes);
   return written ? 0 : -1;

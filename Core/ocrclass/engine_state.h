@@ -33,6 +33,11 @@ struct ENGINE_STATE {
   // The code that goes with a wish to stop; 0 when there is none.
   RECERR error_code() const { return stop_.load(std::memory_order_acquire); }
   void cancel(RECERR code) { stop_.store(code, std::memory_order_release); }
+  // The same, but a wish to stop that is there already keeps its code.
+  void cancel_unless_stopped(RECERR code) {
+    RECERR none = 0;
+    stop_.compare_exchange_strong(none, code, std::memory_order_acq_rel);
+  }
   void allow() { stop_.store(0, std::memory_order_release); }
 
   // Null before the first engine_set_file_name, "none" after it was cleared.

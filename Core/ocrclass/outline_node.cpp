@@ -93,6 +93,32 @@ void poly_add_children(POLY_BASE& node, DLIST<POLY_BASE>& list) {
   raise_heights(node, std::min(highest + 1, MAX_HEIGHT));
 }
 
+i32 set_outline_heights(POLY_BASE& root) {
+  struct Open {
+    POLY_BASE* node;
+    i32 height;  // as far as its children have been seen
+  };
+  std::vector<Open> path{{&root, 0}};
+  POLY_BASE* next = root.children.front();
+  while (true) {
+    if (next) {
+      path.push_back({next, 0});
+      next = next->children.front();
+      continue;
+    }
+    const auto [node, height] = path.back();
+    poly_set_height(*node, height);
+    path.pop_back();
+    if (path.empty()) return height;
+    path.back().height = std::max(path.back().height, height + 1);
+    next = path.back().node->children.get_next(node);
+  }
+}
+
+void set_tree_code(DLIST<POLY_BASE>& nodes, i32 colour) {
+  for (POLY_BASE* top : nodes) poly_tree_visit(*top, [colour](POLY_BASE& node) { poly_set_color(node, colour); });
+}
+
 void poly_shift(POLY_BASE& node, I2COORD offset) {
   poly_tree_visit(node, [offset](POLY_BASE& n) {
     n.start += offset;

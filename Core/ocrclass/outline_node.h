@@ -142,6 +142,11 @@ void poly_set_color(POLY_BASE& node, i32 colour);
 void poly_add_child(POLY_BASE& node, POLY_BASE* child);
 void poly_add_children(POLY_BASE& node, DLIST<POLY_BASE>& list);
 inline void poly_add_box(POLY_BASE& node, const I2BOX& box) { node.box |= box; }
+// Sets the heights of the node and of everything below it: 0 for a leaf, else one more than the highest child, at most
+// 127. Returns the node's own, which may be more.
+i32 set_outline_heights(POLY_BASE& node);
+// Gives every node of a tree that colour.
+void set_tree_code(DLIST<POLY_BASE>& nodes, i32 colour);
 // Moves start point and box of the node and of everything below it.
 void poly_shift(POLY_BASE& node, I2COORD offset);
 

@@ -246,5 +246,24 @@ TEST(OutlineTree, ColoursOfANode) {
   EXPECT_EQ(poly_color(node), POLY_NO_COLOR);
 }
 
+TEST(OutlineTree, HeightsAreSetFromBelow) {
+  POLY_STEP root;
+  auto* leaf = new POLY_STEP;
+  auto* chain = new POLY_STEP;
+  root.children.append_at_end(leaf);
+  root.children.append_at_end(chain);
+  leaf->height = 9;
+  POLY_BASE* node = chain;
+  for (i32 i = 0; i < 199; ++i) {
+    node->children.append_at_end(new POLY_STEP);
+    node = node->children.front();
+  }
+  EXPECT_EQ(set_outline_heights(root), 200);
+  EXPECT_EQ(root.height, 127);
+  EXPECT_EQ(leaf->height, 0);
+  i32 height = 199;
+  for (node = chain; node; node = node->children.front(), --height) EXPECT_EQ(node->height, std::min(height, 127));
+}
+
 }  // namespace
 }  // namespace zenk

@@ -1,0 +1,130 @@
+// The neighbourhood of clumps: a region's clumps in buckets of 16 x 16 pixels, so that a search looks at a few of them.
+//
+// While a region is searched the grid owns its clumps. They come from the region's list and go back to it in bucket
+// order; what is still in the grid when it ends is deleted with it.
+#pragma once
+
+#include <type_traits>
+#include <vector>
+
+#include "Core/ocrclass/clump.h"
+#include "Engine/pparse/axis.h"
+#include "host/geometry.h"
+
+namespace zenk {
+
+inline constexpr i32 BUCKET_SIZE = 16;  // pixels
+inline constexpr i8 EMPTY_BUCKET = -128;
+
+// What is known of a clump in both directions, while its twin stands in the turned grid.
+struct NHOOD_LINK final : CLUMP_PAIR {
+  enum KIND : u8 { UNDECIDED, HORIZONTAL, VERTICAL };
+
+  NHOOD_LINK *left = nullptr, *right = nullptr;  // nearest neighbours in its line,
+  NHOOD_LINK *up = nullptr, *down = nullptr;     // and in its column
+  u8 kind = UNDECIDED;
+  u16 strength = 0;  // of that decision, 0 to 100
+  I2BOX work_box;    // the clump as the search for directions sees it
+  I2BOX free_box;    // up to the next obstacles
+};
+inline int link_kind(const NHOOD_LINK& link) { return link.kind; }
+inline void link_set_kind(NHOOD_LINK& link, int kind) { link.kind = static_cast<u8>(kind & 3); }
+inline NHOOD_LINK* clump_link(const CLUMP& clump) { return static_cast<NHOOD_LINK*>(clump.neighbour_link); }
+
+// Where a search looks: an area of the page, and the buckets whose clumps may reach into it.
+struct NHOOD_WINDOW {
+  i32 left = 0, right = 0, top = 0, bottom = 0;  // pixels
+  // Buckets, the last ones included; there are none when a first lies behind its last.
+  i32 first_col = 0, last_col = -1, first_row = 0, last_row = -1;
+  i32 window_height = 0;  // of the box that it was made for, at least 20
+
+  bool same_buckets(const NHOOD_WINDOW& b) const {
+    return first_col == b.first_col && last_col == b.last_col && first_row == b.first_row && last_row == b.last_row;
+  }
+};
+
+struct NHOOD_GRAPH {
+  // `weak_peaks`: few letters make a line, as in PDF pages. `flags` are DECOMP_FLAGs.
+  NHOOD_GRAPH(const I2BOX& box, i32 dpi, bool weak_peaks, u32 flags);
+
+  const I2BOX box;
+  const i32 dpi;
+  const i32 cols, rows;                     // buckets
+  std::vector<OWNED_DLIST<CLUMP>> buckets;  // row by row
+  std::vector<i8> bucket_means;             // mean line_score of each; EMPTY_BUCKET
+
+  // How far a clump looks for others, in clump sizes.
+  f64 search_x = 0, search_y = 0;  // along its line, across it
+  f64 search_narrow = 0;           // across it for the next line
+  f64 greenbelt = 0;               // strip beside a line that has to be free
+
+  // Pixels, scaled with the resolution; the values at 300 dpi stand behind them.
+  i32 small_height = 0;    // 16
+  i32 profile_height = 0;  // 40: larger clumps take no part in the profile
+  i32 sure_band = 0;       // 50
+  i32 extension_base = 0;  // 16
+  i32 min_gap = 0;         // 7
+  i32 min_peak = 0;        // 16; 5 for weak peaks
+  i32 gap_band = 0;        // 45
+
+  // Line bodies. One byte for each pixel row and each strip of 16 columns: the widths of the clumps there, up to 255.
+  std::vector<u8> strip_profile;
+  std::vector<u16> row_profile;  // sums of the strips in the window of the last search, from its top row on
+  NHOOD_WINDOW profile_key;      // the buckets for which it was made
+};
+
+// --- Clumps in and out ---
+
+// Files the clumps that are more than specks; the others stay in the list.
+void nhood_insert_clumps(DLIST<CLUMP>& clumps, NHOOD_GRAPH& graph, u32 flags);
+// Files all, with the line score of the buckets around them.
+void nhood_reinsert_clumps(DLIST<CLUMP>& clumps, NHOOD_GRAPH& graph);
+// Empties the grid. Clumps whose first outline is no clump's any more are deleted.
+void nhood_return_clumps(NHOOD_GRAPH& graph, DLIST<CLUMP>& clumps);
+// The same, but keeps the saved bodies; whether any clump runs vertically.
+bool nhood_return_clumps_flagged(NHOOD_GRAPH& graph, DLIST<CLUMP>& clumps);
+void nhood_bucket_means(NHOOD_GRAPH& graph);
+
+// --- Searches ---
+
+OWNED_DLIST<CLUMP>& nhood_bucket_at(NHOOD_GRAPH& graph, i32 x, i32 y);
+// The mean line score of the 3 x 3 buckets around a point; 0 without clumps.
+i32 nhood_bucket_mean3(const NHOOD_GRAPH& graph, i32 x, i32 y);
+// The surroundings of a box: its width and height, each times its factor, on either side.
+NHOOD_WINDOW nhood_search_window(const NHOOD_GRAPH& graph, const I2BOX& box, f64 fx, f64 fy);
+
+// The clump nearest to `from` whose centre lies between `from` and `to` along the axis, ends excluded, and within
+// [lo, hi] across it. With `need_overlap` it shares rows (of axis X) with the given one. Null: none.
+CLUMP* nhood_nearest(const NHOOD_GRAPH& graph, Axis axis, const CLUMP& clump, bool need_overlap, i32 from, i32 to,
+                     i32 lo, i32 hi);
+inline CLUMP* nhood_nearest_sideways(const NHOOD_GRAPH& graph, const CLUMP& clump, bool need_overlap, i32 from, i32 to,
+                                     i32 lo, i32 hi) {
+  return nhood_nearest(graph, Axis::X, clump, need_overlap, from, to, lo, hi);
+}
+inline CLUMP* nhood_nearest_vertical(const NHOOD_GRAPH& graph, const CLUMP& clump, bool need_overlap, i32 from, i32 to,
+                                     i32 lo, i32 hi) {
+  return nhood_nearest(graph, Axis::Y, clump, need_overlap, from, to, lo, hi);
+}
+
+// Calls visit(clump) for the clumps of the buckets of a window, or of all buckets, in bucket order. They stay where
+// they are meanwhile; who takes clumps out walks over the buckets himself. A visitor that returns bool ends the walk
+// with false.
+template <class VISIT>
+void for_each_clump(const NHOOD_GRAPH& graph, const NHOOD_WINDOW& window, VISIT&& visit) {
+  for (i32 row = window.first_row; row <= window.last_row; ++row)
+    for (i32 col = window.first_col; col <= window.last_col; ++col) {
+      for (CLUMP* clump : graph.buckets[static_cast<std::size_t>(row * graph.cols + col)]) {
+        if constexpr (std::is_same_v<decltype(visit(*clump)), bool>) {
+          if (!visit(*clump)) return;
+        } else {
+          visit(*clump);
+        }
+      }
+    }
+}
+template <class VISIT>
+void for_each_clump(const NHOOD_GRAPH& graph, VISIT&& visit) {
+  for_each_clump(graph, NHOOD_WINDOW{.last_col = graph.cols - 1, .last_row = graph.rows - 1}, visit);
+}
+
+}  // namespace zenk

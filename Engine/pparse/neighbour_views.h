@@ -1,0 +1,25 @@
+// Pictures of the neighbourhood step, and its single judgements run again for one clump.
+#pragma once
+
+#include "Core/ocrclass/region.h"
+#include "Engine/pparse/neighbour_grid.h"
+
+namespace zenk {
+
+class ParseView;
+
+void nhood_show_profile(const NHOOD_GRAPH& graph, ParseView& view);
+void show_buckets_window(const NHOOD_GRAPH& graph);  // the clumps that are filed
+
+enum NHOOD_VIEW {
+  nhood_view_line_vote,
+  nhood_view_greenbelt,
+  nhood_view_row_repeats,
+  nhood_view_column_repeats,
+  nhood_view_profile,
+};
+// Files the region's clumps, makes their line bodies and shows one judgement. The clumps come back in bucket order,
+// with the fields that were made anew.
+void show_neighbourhood(ParseView& view, POLY_REGN& region, CLUMP& clump, i32 dpi, NHOOD_VIEW what);
+
+}  // namespace zenk

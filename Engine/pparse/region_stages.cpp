@@ -1,0 +1,166 @@
+#include "Engine/pparse/region_stages.h"
+
+#include "Engine/pparse/block_map.h"
+#include "Engine/pparse/clump_classify.h"
+#include "Engine/pparse/clump_kinds.h"
+#include "Engine/pparse/line_judging.h"
+#include "Engine/pparse/line_part_clumps.h"
+#include "Engine/pparse/map_cleaning.h"
+#include "Engine/pparse/neighbour_search.h"
+#include "Engine/pparse/nontext_regions.h"
+#include "Engine/pparse/parse_views.h"
+#include "Engine/pparse/signature_regions.h"
+#include "Engine/pparse/text_regions.h"
+#include "Engine/pparse/text_spreading.h"
+#include "thresholds/page_parse_thresholds.h"
+
+namespace zenk {
+
+namespace {
+
+// Tables, their cells and drawings know by themselves what they hold.
+bool takes_enclosing_map(const StageContext& stage) {
+  const u32 type = stage.region.type;
+  return stage.job.enclosing_map && type != CONT_TABLE_REGN && type != CONT_GR_REGN && type != CELL_REGN;
+}
+
+void merge_enclosing_map(StageContext& stage) {
+  CellMap page = copy_page_map_into_region(stage.region, *stage.job.enclosing_map);
+  merge_page_map(stage.maps.cells, page);
+}
+
+void classify(StageContext& stage) { classify_clumps(stage.region.clumps, stage.job.reader, stage.job.flags); }
+
+void search(StageContext& stage) {
+  search_neighbourhood(stage.region, stage.y_res(), {.flags = stage.job.flags, .force_vertical = stage.job.tree_ready});
+  // Levels from 1 to 8 are for pages, above that also for callers who want nothing but clumps.
+  const i32 level = pparse_display_clumps;
+  if (level > 8 || (level > 0 && !stage.job.clump_callback)) show_clumps_window("clumps", stage.region.clumps);
+}
+
+void make_maps(StageContext& stage) {
+  compute_maps(stage);
+  if (stage.job.flags & DECOMP_ZONE_MARKS && takes_enclosing_map(stage))
+    project_enclosing_map(stage.maps.cells, copy_page_map_into_region(stage.region, *stage.job.enclosing_map));
+}
+
+void extrapolate(StageContext& stage) {
+  if (!stage.job.textual_pdf) extrapolate_separators(stage.maps.cells);
+}
+
+void clean_maps(StageContext& stage) {
+  const ParseJob& job = stage.job;
+  if (!job.textual_pdf) {
+    recheck_small_noise_clumps(stage);
+    demote_isolated_text(stage);
+    if (job.find_signatures) signature_regions(stage);
+    resolve_maybes(stage);
+    if (job.cancelled()) return;
+  }
+  if (job.flags & DECOMP_EAST_ASIAN && !job.tree_ready) {
+    stage.blocks = CellMap(stage.region.box);
+    compute_block_map(stage.region.clumps, stage.x_res(), stage.y_res(), stage.blocks);
+    apply_block_map(stage.maps.cells, stage.blocks);
+  }
+  if (job.flags & DECOMP_LAYERS && takes_enclosing_map(stage)) merge_enclosing_map(stage);
+  apply_map_cleanup(stage.maps.cells);
+}
+
+void settle_columns(StageContext& stage) {
+  if (!stage.blocks.empty()) apply_block_map(stage.maps.cells, stage.blocks);
+  if (stage.job.textual_pdf) pdf_settle_clumps(stage);
+}
+
+void find_text(StageContext& stage) {
+  mark_line_part_clumps(stage.region, stage.job.image.get_cpage());
+  Decolumn_text_regions(stage);
+}
+
+void find_nontext(StageContext& stage) {
+  const ParseJob& job = stage.job;
+  if (job.textual_pdf) {
+    judge_region_lines_pdf(stage);
+    retype_pdf_tables(stage);
+  } else {
+    judge_region_lines(stage);
+  }
+  if (!(job.flags & DECOMP_LAYERS) && takes_enclosing_map(stage)) merge_enclosing_map(stage);
+  bridge_nontext_gaps(stage.maps.cells);
+  if (job.noise_map && job.noise_scale > 0) noise_map_to_cells(stage.maps.cells, *job.noise_map, job.noise_scale);
+  find_nontext_regions(stage);
+}
+
+// Each stage reads the bits that the ones before it wrote.
+constexpr struct {
+  const char* name;
+  void (*run)(StageContext&);
+} STAGES[] = {
+    {"Classify Clumps", classify},     {"Search N'Hood", search},  {"Compute Maps", make_maps},
+    {"Extrapolate Seps", extrapolate}, {"Clean Maps", clean_maps}, {"Spread Text", spread_text},
+    {"Columns...", settle_columns},    {"Find Text", find_text},   {"Find NonText", find_nontext},
+};
+constexpr auto LAST_FOR_CLUMPS = search;
+
+// The next region is parsed even when the caller has had enough of this one.
+void report_clump_boxes(const DLIST<CLUMP>& clumps, CLUMP_CALLBACK callback, void* context) {
+  for (const CLUMP* clump : clumps) {
+    const I2BOX& box = clump->box;
+    const i32 vertical = clump_test_flags(*clump, CLUMP::VERTICAL);
+    if (callback(box.x0, box.y0, box.x1, box.y1, 0, 0, vertical, context) == 0) return;
+  }
+}
+
+// One picture of the page for each stage: its clumps at first, then the cells.
+void show_stage(const StageContext& stage, const char* name, void (*run)(StageContext&)) {
+  if (run == classify) return;
+  if (run == search) return show_line_scores(name, stage.region.clumps);
+  show_map_cells(name, stage.maps.cells);
+  if (run == clean_maps) show_clump_kinds(name, stage.region.clumps);
+}
+
+}  // namespace
+
+void parse_region_stages(ParseJob& job, POLY_REGN& region) {
+  if (region.clumps.empty()) return;
+  StageContext stage(job, region);
+  for (const auto& [name, run] : STAGES) {
+    run(stage);
+    if (job.cancelled()) return;
+    if (zenk_show_page) show_stage(stage, name, run);
+    if (job.clump_callback && run == LAST_FOR_CLUMPS)
+      return report_clump_boxes(region.clumps, job.clump_callback, job.callback_context);
+  }
+}
+
+void apply_block_map(CellMap& map, const CellMap& blocks) {
+  for (i32 y = 0; y < map.height(); ++y)
+    for (i32 x = 0; x < map.width(); ++x) {
+      u8& cell = map.row(y)[x];
+      if (!(cell & (CELL_TEXT | CELL_VTEXT)) && blocks.at(x, y) == 0) cell = static_cast<u8>(cell & ~CELL_SPREAD);
+    }
+}
+
+void project_enclosing_map(CellMap& map, const CellMap& page) {
+  const i32 left = map.origin().x / CELL_SIZE, top = map.origin().y / CELL_SIZE;
+  for (i32 y = 0; y < map.height(); ++y)
+    for (i32 x = 0; x < map.width(); ++x) {
+      if (!(page.at(left + x, top + y) & CELL_NOISE)) continue;
+      u8& cell = map.row(y)[x];
+      cell = static_cast<u8>((cell & ~(CELL_TEXT | CELL_SPREAD | CELL_HTEXT)) | CELL_GRAPHIC);
+    }
+}
+
+void noise_map_to_cells(CellMap& map, const CImage& noise_map, i32 noise_scale) {
+  if (noise_map.empty() || noise_map.bpp != 8) return;
+  for (i32 y = 0; y < map.height(); ++y) {
+    const i32 noise_y = (map.origin().y + y * CELL_SIZE) / noise_scale;
+    if (noise_y < 0 || noise_y >= noise_map.height) continue;
+    for (i32 x = 0; x < map.width(); ++x) {
+      const i32 noise_x = (map.origin().x + x * CELL_SIZE) / noise_scale;
+      if (noise_x < 0 || noise_x >= noise_map.width) continue;
+      if (map.row(y)[x] & CELL_VTEXT && noise_map.row(noise_y)[noise_x]) map.row(y)[x] |= CELL_NOISE;
+    }
+  }
+}
+
+}  // namespace zenk

@@ -1,0 +1,7 @@
+#include "Engine/pparse/signature_regions.h"
+
+namespace zenk {
+
+void signature_regions(StageContext&) {}
+
+}  // namespace zenk
