@@ -16,7 +16,7 @@ i32 clump_area(const CLUMP& clump);    // ink
 // Squared perimeter by area: 1 for a square, more for long or ragged shapes; not a number without outlines.
 f32 clump_shape_factor(const CLUMP& clump);
 f32 outline_compactness(const POLY_BASE& node);  // the same of one outline
-f64 clump_thickness(const CLUMP& clump);         // mean width of its strokes
+f64 clump_thickness(const CLUMP& clump);         // mean width of its strokes; not a number without outlines
 i32 clump_hole_count(const CLUMP& clump);
 f64 clump_mean_x(const CLUMP& clump);
 // True when its letter reads as a letter or digit, no single stroke, and its shape is no simple one.
