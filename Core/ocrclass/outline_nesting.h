@@ -32,15 +32,17 @@ i32 outline_winding_at(const POLY_STEP& outline, I2COORD point);
 // Fills the results of all probes and may reorder them. O((steps + probes) log probes).
 void outline_winding_batch(const POLY_STEP& container, std::span<NEST_PROBE> probes);
 
-bool outline_inside_outline(const POLY_STEP& a, const POLY_STEP& b);  // a lies inside b
+// True when a lies inside b; their edges may touch.
+bool outline_inside_outline(const POLY_STEP& a, const POLY_STEP& b);
 bool outline_inside_polygon(const POLY_STEP& a, const POLY_VECT& b);
 
 // A point to test a node by: the centre of its box when that lies inside, else the outline's point nearest to it.
 // Remembers the first test in the node's flags.
 I2COORD outline_inside_point(POLY_BASE& node);
 
-// Moves the candidates that lie inside the container to the end of `out`, in order. The container is a chain or a
-// polygon, and never moves itself.
+// Moves the candidates that lie inside the container to the end of `out`, in order. Of each, the first point off the
+// container's outline decides; one that has none lies inside. The container is a chain or a polygon, and never moves
+// itself.
 void outline_nest_dlist_into(POLY_BASE& container, DLIST<POLY_BASE>& candidates, DLIST<POLY_BASE>& out);
 void outline_nest_into(POLY_BASE& container, std::vector<POLY_BASE*>& candidates, std::vector<POLY_BASE*>& out);
 // The same by each candidate's inside point alone, but for candidates whose point lies on the outline: those go to the

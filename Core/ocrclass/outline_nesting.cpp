@@ -1,0 +1,340 @@
+#include "Core/ocrclass/outline_nesting.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <cstdlib>
+#include <new>
+#include <optional>
+#include <utility>
+
+#include "Core/ocrclass/chain_outline.h"
+#include "Core/ocrclass/outline_drawing.h"
+#include "Core/ocrclass/polygon_areas.h"
+#include "Core/ocrclass/polygon_points.h"
+#include "Core/ocrclass/vector_polygon.h"
+#include "host/image.h"
+
+namespace zenk {
+
+namespace {
+
+// How far the four steps of a byte lead.
+struct FOUR_STEPS {
+  i8 dx = 0, dy = 0;
+};
+constexpr std::array<FOUR_STEPS, 256> FOUR_STEPS_OF = [] {
+  std::array<FOUR_STEPS, 256> table;
+  for (int codes = 0; codes < 256; ++codes)
+    for (int i = 0; i < 4; ++i) {
+      const I2COORD v = step_vector(codes >> 2 * i);
+      table[static_cast<std::size_t>(codes)].dx += static_cast<i8>(v.x);
+      table[static_cast<std::size_t>(codes)].dy += static_cast<i8>(v.y);
+    }
+  return table;
+}();
+
+// Sorts by row, then by column, then by the number below.
+constexpr u64 sort_key(i32 x, i32 y, std::size_t number) {
+  return static_cast<u64>(y + 32768) << 48 | static_cast<u64>(x + 32768) << 32 | number;
+}
+constexpr i32 row_of(u64 key) { return static_cast<i32>(key >> 48) - 32768; }
+
+// The first of the sorted keys in [begin, end) that is not below `key`; computes instead of branching.
+std::size_t find_key(const u64* keys, std::size_t begin, std::size_t end, u64 key) {
+  for (std::size_t n = end - begin; n > 0;) {
+    const std::size_t half = (n + 1) / 2;
+    begin += keys[begin + half - 1] < key ? half : 0;
+    n -= half;
+  }
+  return begin;
+}
+
+// The winding values of points in a container of any kind, in their order.
+std::vector<i32> winding_values(const POLY_BASE& container, std::span<const I2COORD> points) {
+  std::vector<NEST_PROBE> probes(points.size());
+  for (std::size_t i = 0; i < points.size(); ++i) probes[i] = {.index = static_cast<i32>(i), .point = points[i]};
+  if (const POLY_STEP* outline = as_outline(&container))
+    outline_winding_batch(*outline, probes);
+  else if (const POLY_VECT* polygon = as_polygon(&container))
+    vect_points_winding(*polygon, probes);
+  std::vector<i32> values(points.size());
+  for (const NEST_PROBE& probe : probes) values[static_cast<std::size_t>(probe.index)] = probe.result;
+  return values;
+}
+
+I2COORD centre_of(const I2BOX& box) {
+  return {static_cast<i16>((box.x0 + box.x1) / 2), static_cast<i16>((box.y0 + box.y1) / 2)};
+}
+
+// Which of the candidates lie inside the container. The first point off its outline decides; who has none lies inside.
+std::vector<bool> are_inside(const POLY_BASE& container, std::span<POLY_BASE* const> candidates) {
+  struct OPEN {
+    std::size_t candidate;
+    I2COORD point;  // the next one to be tested
+    i32 index = 0;  // its number
+    std::size_t tested = 0;
+  };
+  std::vector<OPEN> open, still_open;
+  for (std::size_t i = 0; i < candidates.size(); ++i)
+    if (candidates[i] != &container && container.box.contains(centre_of(candidates[i]->box)))
+      open.push_back({i, candidates[i]->start});
+
+  // Few nodes stay on the outline for long: each pass over it tests more of their points than the one before.
+  constexpr std::size_t GROWTH = 8;
+  std::vector<bool> inside(candidates.size());
+  std::vector<I2COORD> points;
+  for (std::size_t reach = 1; !open.empty(); reach *= GROWTH) {
+    points.clear();
+    for (OPEN& o : open) {
+      const POLY_BASE& node = *candidates[o.candidate];
+      for (o.tested = 0; o.tested < reach && o.index < std::max(node.count, 1); ++o.tested, ++o.index) {
+        points.push_back(o.point);
+        if (node.count > 0) o.point += poly_vector_at(node, o.index);
+      }
+    }
+    const std::vector<i32> values = winding_values(container, points);
+    std::span<const i32> left = values;
+    still_open.clear();
+    for (const OPEN& o : open) {
+      const std::span<const i32> own = left.first(o.tested);
+      left = left.subspan(o.tested);
+      const auto off_outline = std::ranges::find_if(own, [](i32 value) { return value != ON_OUTLINE; });
+      if (off_outline != own.end())
+        inside[o.candidate] = *off_outline != 0;
+      else if (o.index < candidates[o.candidate]->count)
+        still_open.push_back(o);
+      else
+        inside[o.candidate] = true;
+    }
+    open.swap(still_open);
+  }
+  return inside;
+}
+
+// Calls visit(from, to, vector) for each straight piece of the outline.
+template <class VISIT>
+void for_each_run(const POLY_STEP& outline, VISIT&& visit) {
+  I2COORD from = outline.start;
+  int direction = -1;
+  for_each_step(outline, [&](i32 x, i32 y, int code) {
+    if (code == direction) return;
+    const I2COORD here{static_cast<i16>(x), static_cast<i16>(y)};
+    if (direction >= 0) visit(from, here, step_vector(direction));
+    from = here;
+    direction = code;
+  });
+  if (direction >= 0) visit(from, outline.start, step_vector(direction));
+}
+
+// The point of a polygon that is nearest to `c`, on an edge as well.
+I2COORD nearest_on_polygon(const POLY_VECT& polygon, I2COORD c) {
+  I2COORD nearest = polygon.start;
+  i64 least = INT64_MAX;
+  for_each_vector(polygon, [&](i32 x, i32 y, I2COORD v) {
+    const i64 dx = c.x - x, dy = c.y - y;
+    if (const i64 d = dx * dx + dy * dy; d < least) {
+      least = d;
+      nearest = {static_cast<i16>(x), static_cast<i16>(y)};
+    }
+    const i64 along = dx * v.x + dy * v.y, length2 = static_cast<i64>(v.x) * v.x + static_cast<i64>(v.y) * v.y;
+    if (along < 1 || along >= length2) return;  // beside one of the ends
+    const f64 across = static_cast<f64>(v.y * dx - dy * v.x);
+    const i64 d = static_cast<i64>(across * across / static_cast<f64>(length2));
+    if (d >= least) return;
+    least = d;
+    const f32 share = static_cast<f32>(along) / static_cast<f32>(length2);
+    const auto foot = [share](i32 from, i32 by) {
+      return static_cast<i16>(static_cast<f32>(from) + static_cast<f32>(by) * share + 0.5f);
+    };
+    nearest = {foot(x, v.x), foot(y, v.y)};
+  });
+  return nearest;
+}
+
+}  // namespace
+
+i32 probe_compare_row_x(const NEST_PROBE& a, const NEST_PROBE& b) {
+  return a.point.y != b.point.y ? (a.point.y < b.point.y ? -1 : 1) : a.point.x - b.point.x;
+}
+
+i32 outline_winding_at(const POLY_STEP& outline, I2COORD point) {
+  i32 winding = 0;
+  i32 x = outline.start.x - point.x, y = outline.start.y - point.y;
+  const u8* bytes = outline.steps.data();
+  for (i32 left = outline.count; left > 0; left -= 4) {
+    u32 codes = *bytes++;
+    if (left >= 4 && (y > 4 || y < -4)) {  // none of the four steps comes near the row
+      x += FOUR_STEPS_OF[codes].dx;
+      y += FOUR_STEPS_OF[codes].dy;
+      continue;
+    }
+    for (i32 i = std::min(left, 4); i > 0; --i, codes >>= 2) {
+      const int code = codes & 3;
+      if (x == 0 && y == 0) return ON_OUTLINE;
+      if (x > 0) winding += (code == 3 && y == 0) - (code == 1 && y == 1);
+      x += STEP_VECTORS[code].x;
+      y += STEP_VECTORS[code].y;
+    }
+  }
+  return winding;
+}
+
+// A vertical step winds around all points of its row that lie left of it. It is noted once, at its place among them,
+// and the notes of a row are summed up in the end.
+void outline_winding_batch(const POLY_STEP& container, std::span<NEST_PROBE> probes) {
+  constexpr std::size_t FEW = 4;
+  if (probes.size() <= FEW) {
+    for (NEST_PROBE& probe : probes) probe.result = outline_winding_at(container, probe.point);
+    return;
+  }
+  std::vector<u64> keys;
+  keys.reserve(probes.size() + 1);
+  for (const NEST_PROBE& probe : probes) keys.push_back(sort_key(probe.point.x, probe.point.y, keys.size()));
+  std::ranges::sort(keys);
+  const i32 top = row_of(keys.front());
+  const std::size_t rows = static_cast<std::size_t>(row_of(keys.back()) - top) + 1;
+  std::vector<std::size_t> begins(rows + 1);  // of the rows, among the keys
+  for (const u64 key : keys) ++begins[static_cast<std::size_t>(row_of(key) - top) + 1];
+  for (std::size_t row = 0; row < rows; ++row) begins[row + 1] += begins[row];
+  keys.push_back(~u64{0});
+
+  std::vector<i32> windings(probes.size() + rows);  // a row has a place before each point and one behind the last
+  std::vector<u8> on_outline(probes.size() + 1);
+  if (container.count > 0) {
+    int before = step_code_at(container, container.count - 1);
+    for_each_step(container, [&](i32 x, i32 y, int code) {
+      const int came_by = std::exchange(before, code);
+      const std::size_t row = static_cast<std::size_t>(y - top);
+      if (row >= rows || begins[row] == begins[row + 1]) return;
+      const u64 key = sort_key(x, y, 0);
+      const std::size_t i = find_key(keys.data(), begins[row], begins[row + 1], key);
+      windings[i + row] += (code == 3) - (came_by == 1);
+      on_outline[i] |= keys[i] >> 32 == key >> 32;
+    });
+  }
+  for (std::size_t row = 0; row < rows; ++row) {
+    for (std::size_t i = begins[row] + 1; i < begins[row + 1]; ++i)
+      on_outline[i] |= on_outline[i - 1] & (keys[i] >> 32 == keys[i - 1] >> 32);
+    i32 winding = 0;
+    for (std::size_t i = begins[row + 1]; i-- > begins[row];) {
+      winding += windings[i + 1 + row];
+      probes[keys[i] & 0xffffffff].result = on_outline[i] ? ON_OUTLINE : winding;
+    }
+  }
+}
+
+bool outline_inside_outline(const POLY_STEP& a, const POLY_STEP& b) {
+  if (!b.box.contains(a.box)) return false;
+  if (a.box.is_empty()) return true;
+  PIXELS ink_a, ink_b;
+  const auto draw = [&a](const POLY_STEP& outline, PIXELS& ink) {
+    if (!ink.allocate(a.box.width(), a.box.height(), 1, 300, 300)) throw std::bad_alloc();
+    outline_draw_into_pixels(outline, outline.box.x0 - a.box.x0, outline.box.y0 - a.box.y0, ink);
+    pixels_parity_fill(ink);
+  };
+  draw(a, ink_a);
+  draw(b, ink_b);
+  const u8 *in_a = ink_a.image_data(), *in_b = ink_b.image_data();
+  for (i32 i = 0; i < ink_a.bytes_per_line() * ink_a.y_size(); ++i)
+    if (in_a[i] & ~in_b[i]) return false;
+  return true;
+}
+
+bool outline_inside_polygon(const POLY_STEP& a, const POLY_VECT& b) {
+  if (!b.box.contains(a.box)) return false;
+  if (const std::optional<I2BOX> box = vect_as_box(b)) return box->contains(a.box);
+  std::vector<I2BOX> edges;  // only these can part a's points
+  for_each_vector(b, [&](i32 x, i32 y, I2COORD v) {
+    const I2COORD from{static_cast<i16>(x), static_cast<i16>(y)};
+    if (const I2BOX edge(from, from + v); I2BOX_touches(edge, a.box)) edges.push_back(edge);
+  });
+
+  std::vector<I2COORD> points;  // on runs that touch an edge's box, and the first one behind such runs
+  bool touched = true, crosses = false;
+  for_each_run(a, [&](I2COORD from, I2COORD to, I2COORD step) {
+    const I2BOX run(from, to);
+    const bool touches = std::ranges::any_of(edges, [&run](const I2BOX& edge) { return I2BOX_touches(run, edge); });
+    if (touches || touched) points.push_back(from);
+    touched = touches;
+    if (!touches || crosses) return;
+    crosses = vect_segment_crosses(b, from, to);
+    for (i32 left = run.width() + run.height(); left > 1; --left) points.push_back(from += step);
+  });
+  if (crosses) return false;
+  const std::vector<i32> values = winding_values(b, points);
+  return std::ranges::find(values, 0) == values.end();
+}
+
+I2COORD outline_inside_point(POLY_BASE& node) {
+  const I2COORD centre = centre_of(node.box);
+  const POLY_STEP* outline = as_outline(&node);
+  const POLY_VECT* polygon = as_polygon(&node);
+  if (!poly_test_flag(node, POLY_WRAPS_TESTED)) {
+    const bool wraps = outline   ? outline_winding_at(*outline, centre) != 0
+                       : polygon ? vect_point_inside(*polygon, centre) != 0
+                                 : false;
+    poly_set_flag(node, POLY_WRAPS_TESTED);
+    poly_set_flag(node, POLY_WRAPS_CENTRE, wraps);
+  }
+  if (poly_test_flag(node, POLY_WRAPS_CENTRE) || node.count == 0) return centre;
+  if (polygon) return nearest_on_polygon(*polygon, centre);
+  if (!outline) return centre;
+  I2COORD nearest;
+  i32 least = 2147483647;
+  for_each_step(*outline, [&](i32 x, i32 y, int) {
+    const i32 d = std::abs(x - centre.x) + std::abs(y - centre.y);
+    if (d >= least) return;
+    least = d;
+    nearest = {static_cast<i16>(x), static_cast<i16>(y)};
+  });
+  return nearest;
+}
+
+void outline_nest_dlist_into(POLY_BASE& container, DLIST<POLY_BASE>& candidates, DLIST<POLY_BASE>& out) {
+  std::vector<POLY_BASE*> nodes;
+  for (POLY_BASE* node : candidates) nodes.push_back(node);
+  const std::vector<bool> inside = are_inside(container, nodes);
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    if (!inside[i]) continue;
+    candidates.unlink(nodes[i]);
+    out.append_at_end(nodes[i]);
+  }
+}
+
+void outline_nest_into(POLY_BASE& container, std::vector<POLY_BASE*>& candidates, std::vector<POLY_BASE*>& out) {
+  const std::vector<bool> inside = are_inside(container, candidates);
+  std::vector<POLY_BASE*> outside;
+  for (std::size_t i = 0; i < candidates.size(); ++i) (inside[i] ? out : outside).push_back(candidates[i]);
+  candidates.swap(outside);
+}
+
+void outline_tree_nest(POLY_BASE& container, DLIST<POLY_BASE>& candidates, DLIST<POLY_BASE>& out,
+                       const POLY_BASE* skip) {
+  std::vector<POLY_BASE*> nodes;
+  std::vector<I2COORD> points;
+  const I2BOX& around = container.box;
+  for (POLY_BASE* node : candidates) {
+    const I2BOX& box = node->box;
+    const bool reaches_in = around.contains(box.top_left()) || around.contains(box.bottom_right());
+    if (node == &container || node == skip || !reaches_in || !around.contains(centre_of(box))) continue;
+    nodes.push_back(node);
+    points.push_back(outline_inside_point(*node));
+  }
+  const std::vector<i32> values = winding_values(container, points);
+  std::vector<POLY_BASE*> on_outline;
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    if (values[i] == ON_OUTLINE) on_outline.push_back(nodes[i]);
+    if (values[i] == ON_OUTLINE || values[i] == 0) continue;
+    candidates.unlink(nodes[i]);
+    out.append_at_end(nodes[i]);
+  }
+  const std::vector<bool> inside = are_inside(container, on_outline);
+  for (std::size_t i = 0; i < on_outline.size(); ++i) {
+    if (!inside[i]) continue;
+    candidates.unlink(on_outline[i]);
+    out.push_front(on_outline[i]);
+  }
+}
+
+}  // namespace zenk
