@@ -9,7 +9,10 @@
 // neighbour that lies in the same one.
 #include <algorithm>
 #include <bit>
+#include <cstdlib>
 #include <cstring>
+#include <new>
+#include <type_traits>
 
 #include "host/bit_rows.h"
 #include "host/image_ops.h"
@@ -35,9 +38,41 @@ struct Beginning {
   u32 neighbour;  // the next side to the left in the same row, or NONE
 };
 
+// A list that grows in place where the system can do that: fresh memory costs more than all that is done with it here.
+template <class T>
+class List {
+ public:
+  List() = default;
+  List(const List&) = delete;
+  List& operator=(const List&) = delete;
+  ~List() { std::free(items_); }
+
+  T* data() { return items_; }
+  T& operator[](std::size_t i) { return items_[i]; }
+  const T& operator[](std::size_t i) const { return items_[i]; }
+  std::size_t room() const { return room_; }
+  void make_room(std::size_t count) {
+    if (count <= room_) return;
+    static_assert(std::is_trivially_copyable_v<T>);
+    const std::size_t more = count + count / 2;
+    void* items = std::realloc(static_cast<void*>(items_), more * sizeof(T));
+    if (!items) throw std::bad_alloc();
+    items_ = static_cast<T*>(items), room_ = more;
+  }
+  void clear() {
+    std::free(items_);
+    items_ = nullptr, room_ = 0;
+  }
+
+ private:
+  T* items_ = nullptr;
+  std::size_t room_ = 0;
+};
+
 struct Rings {
-  std::vector<Side> sides;            // may have room for more than the page needed
-  std::vector<Beginning> beginnings;  // in raster order
+  List<Side> sides;
+  List<Beginning> beginnings;  // in raster order
+  u32 side_count = 0, beginning_count = 0;
 };
 
 // Pixel columns of a row, in ascending order.
@@ -72,7 +107,7 @@ class SideLinker {
     // A word of paper before each row spares the tests for its left end.
     u64 buffers[2][MAX_ROW_WORDS + 1] = {};
     u64 *upper = buffers[0] + 1, *lower = buffers[1] + 1;
-    rings_.beginnings.clear();
+    rings_.side_count = rings_.beginning_count = 0;
     for (i32 y = area_.top; y <= area_.bottom; ++y, std::swap(upper, lower)) {
       if (y < area_.bottom)
         read_bits(image_.image_data(0, y), area_.left, area_.width(), lower);
@@ -104,11 +139,10 @@ class SideLinker {
   // is one.
   void link_sides(const u64* upper, const u64* lower, i32 y) {
     const u32 steps = starts_.size();
-    const std::size_t room = side_count_ + 2 * std::size_t{steps} + 1;
-    if (rings_.sides.size() < room) rings_.sides.resize(room + room / 2);
+    rings_.sides.make_room(rings_.side_count + 2 * std::size_t{steps} + 1);
     Side* const sides = rings_.sides.data();
     u32* const crossing = crossing_.data();
-    u32 count = side_count_, begun = 0;
+    u32 count = rings_.side_count, begun = 0;
     i32 last_end = -1;
     u32 above_last_end = 0;
     for (u32 i = 0; i < steps; ++i) {
@@ -141,8 +175,10 @@ class SideLinker {
       begun_[begun] = static_cast<u16>(start);
       begun += left_begins & right_begins;
     }
-    side_count_ = count;
-    for (u32 i = 0; i < begun; ++i) rings_.beginnings.push_back({crossing[begun_[i]], side_before(begun_[i], lower)});
+    rings_.side_count = count;
+    rings_.beginnings.make_room(rings_.beginning_count + std::size_t{begun});
+    for (u32 i = 0; i < begun; ++i)
+      rings_.beginnings[rings_.beginning_count++] = {crossing[begun_[i]], side_before(begun_[i], lower)};
   }
 
   void begin_side(Side& side, i32 column, i32 y, u32 upwards) const {
@@ -172,12 +208,11 @@ class SideLinker {
   Columns starts_, ends_;      // of the steps between two rows
   u16 begun_[MAX_ROW_WORDS * 64];
   Rings& rings_;
-  u32 side_count_ = 0;
 };
 
 // Measures the ring that `first` belongs to; `start` becomes the side at which its codes start, the lowest and there
 // the leftmost one.
-Contour measure_ring(const std::vector<Side>& sides, u32 first, u32& start) {
+Contour measure_ring(const List<Side>& sides, u32 first, u32& start) {
   Contour c;
   c.hole = sides[first].upwards;
   i32 x = sides[first].x, left = x, right = x;
@@ -237,10 +272,11 @@ class CodeWriter {
   u64 begun_ = 0;   // the codes of the byte that has begun
   u32 filled_ = 0;  // bits of it
 };
-constexpr std::size_t WRITER_SLACK = 8;  // the writer stores whole words
+constexpr std::size_t CODES_AHEAD = 4096;  // bytes
+constexpr std::size_t WRITER_SLACK = 8;    // the writer stores whole words
 
 // Writes the codes of a ring, and the number of its contour into its sides.
-void write_codes(std::vector<Side>& sides, u32 start, u32 number, u8* to) {
+void write_codes(List<Side>& sides, u32 start, u32 number, u8* to) {
   CodeWriter codes(to);
   const bool hole = sides[start].upwards;
   i32 x = sides[start].x;
@@ -271,10 +307,13 @@ ContourTree ImageSegmentContour(const PIXELS& image, const I2BOX* area) {
   // longer to hand it out than the tracing takes.
   static thread_local Rings rings;
   SideLinker(image, cut, rings).run();
-  std::vector<Side>& sides = rings.sides;
-  tree.contours.reserve(rings.beginnings.size());
+  List<Side>& sides = rings.sides;
+  // More than most pages need; what is never written takes no memory.
+  tree.contours.reserve(rings.beginning_count);
+  tree.codes.reserve(std::size_t{2} * rings.side_count);
   std::size_t bytes = 0;
-  for (const Beginning& b : rings.beginnings) {
+  for (u32 i = 0; i < rings.beginning_count; ++i) {
+    const Beginning b = rings.beginnings[i];
     if (sides[b.side].next & VISITED) continue;
     u32 start = b.side;
     Contour c = measure_ring(sides, b.side, start);
@@ -285,13 +324,13 @@ ContourTree ImageSegmentContour(const PIXELS& image, const I2BOX* area) {
     }
     c.first_byte = static_cast<u32>(bytes);
     const std::size_t end = bytes + (c.steps + 3) / 4;
-    if (tree.codes.size() < end + WRITER_SLACK) tree.codes.resize(2 * end + WRITER_SLACK);
+    if (tree.codes.size() < end + WRITER_SLACK) tree.codes.resize(end + WRITER_SLACK + CODES_AHEAD);
     write_codes(sides, start, static_cast<u32>(tree.contours.size()), tree.codes.data() + bytes);
     tree.contours.push_back(c);
     bytes = end;
   }
   tree.codes.resize(bytes);
-  if (sides.size() > MOST_SIDES_KEPT) rings = {};
+  if (sides.room() > MOST_SIDES_KEPT) rings.sides.clear(), rings.beginnings.clear();
   return tree;
 }
 
