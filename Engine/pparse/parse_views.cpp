@@ -24,15 +24,15 @@ constexpr RGB8 COLOURS[] = {{255, 255, 255}, {0, 0, 0},      {225, 25, 30}, {245
                             {225, 190, 0},   {0, 150, 45},   {0, 175, 200}, {25, 75, 225},
                             {130, 50, 190},  {240, 90, 180}, {140, 85, 40}, {130, 130, 130}};
 
+// Ink shows through everything.
 RGB8 shown(u8 pixel) {
   const RGB8 colour = COLOURS[std::min<std::size_t>(pixel & 15, std::size(COLOURS) - 1)];
-  if (pixel & DRAWN) return colour;
-  const auto mix = [](u8 c, i32 share, i32 other) {
-    return static_cast<u8>((c * share + other * (100 - share)) / 100);
+  const auto mixed = [&colour](i32 percent, i32 other) {
+    const auto mix = [&](u8 c) { return static_cast<u8>((c * percent + other * (100 - percent)) / 100); };
+    return RGB8{mix(colour.r), mix(colour.g), mix(colour.b)};
   };
-  // Ink shows through as a dark grey.
-  if (pixel & INK) return {mix(colour.r, 25, 60), mix(colour.g, 25, 60), mix(colour.b, 25, 60)};
-  return {mix(colour.r, 35, 255), mix(colour.g, 35, 255), mix(colour.b, 35, 255)};
+  if (pixel & DRAWN) return pixel & INK ? mixed(55, 0) : colour;
+  return pixel & INK ? mixed(25, 60) : mixed(35, 255);
 }
 
 // Digits of 3 x 5 pixels, row by row from the top; the last one is the minus sign.
@@ -108,12 +108,13 @@ void ParseView::outline(const POLY_BASE& node, ViewColour colour) {
 void ParseView::number(I2COORD corner, i32 value, ViewColour colour) {
   const i32 scale = std::max(x_res_ / 150, 1);
   i32 x = corner.x;
+  const i32 y = corner.y - 6 * scale;
   for (const char c : std::to_string(value)) {
     const u16 rows = DIGITS[c == '-' ? 10 : c - '0'];
     for (i32 bit = 0; bit < 15; ++bit)
       if (rows >> (14 - bit) & 1)
         for (i32 i = 0; i < scale * scale; ++i)
-          dot(x + bit % 3 * scale + i % scale, corner.y + bit / 3 * scale + i / scale, colour);
+          dot(x + bit % 3 * scale + i % scale, y + bit / 3 * scale + i / scale, colour);
     x += 4 * scale;
   }
 }

@@ -35,7 +35,7 @@ class ParseView {
   void rectangle(const I2BOX& box, ViewColour colour);        // its frame, inside the box
   void fill(const I2BOX& box, ViewColour colour);             // a tone that leaves ink and lines visible
   void outline(const POLY_BASE& node, ViewColour colour);     // a chain or polygon, without what lies below it
-  void number(I2COORD corner, i32 value, ViewColour colour);  // 5 pixels high at 150 dpi
+  void number(I2COORD corner, i32 value, ViewColour colour);  // above its lower left corner
   bool save(const std::string& path) const;                   // PNG
 
  private:
