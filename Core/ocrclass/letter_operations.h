@@ -23,7 +23,11 @@ inline void letter_set_seg_pass(LETTER_REC& letter, i32 pass) {
 }
 
 // The first letter of one clump alone, or null.
-LETTER_REC* letter_first_main(const SLIST<LETTER_REC>& letters);
+inline LETTER_REC* letter_first_main(const SLIST<LETTER_REC>& letters) {
+  for (LETTER_REC* letter : letters)
+    if (letter->clump_count == 1) return letter;
+  return nullptr;
+}
 LETTER_REC* letter_first_main_linked(std::span<LETTER_REC* const> letters);
 
 // Chooses csel's best candidate with exactly that code, if there is one.
