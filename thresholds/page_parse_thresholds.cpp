@@ -52,6 +52,7 @@ INT_THRESHOLD pparse_display_clumps{"pparse_display_clumps", 0};
 INT_THRESHOLD pparse_display_clumpdirs{"pparse_display_clumpdirs", 0};
 INT_THRESHOLD pparse_display_olmetric{"pparse_display_olmetric", 0};
 INT_THRESHOLD pparse_display_smoothness{"pparse_display_smoothness", 0};
+ARRAY_THRESHOLD pparse_smoothness_marks{"pparse_smoothness_marks", nullptr, 260};
 INT_THRESHOLD pparse_display_maybes{"pparse_display_maybes", 0};
 INT_THRESHOLD pparse_display_colcuts{"pparse_display_colcuts", 0};
 INT_THRESHOLD pparse_display_cuts{"pparse_display_cuts", 0};

@@ -66,6 +66,7 @@ extern INT_THRESHOLD pparse_display_clumps;         // clumps: 1 all, 3 also eac
 extern INT_THRESHOLD pparse_display_clumpdirs;      // directions of the clumps, in three levels
 extern INT_THRESHOLD pparse_display_olmetric;       // measures of the outlines
 extern INT_THRESHOLD pparse_display_smoothness;     // smoothness of the outlines
+extern ARRAY_THRESHOLD pparse_smoothness_marks;     // file that says which turns are smooth
 extern INT_THRESHOLD pparse_display_maybes;         // cells of the map that are not decided yet
 extern INT_THRESHOLD pparse_display_colcuts;        // column cuts
 extern INT_THRESHOLD pparse_display_cuts;           // cuts after regions in the shape of a U were mended
