@@ -10,7 +10,10 @@ namespace zenk {
 namespace {
 
 // Bad files are ordinary input: their errors go to the caller, not to the terminal.
-[[maybe_unused]] const l_int32 silenced = setMsgSeverity(L_SEVERITY_NONE);
+[[maybe_unused]] const l_int32 silenced = [] {
+  leptSetStderrHandler([](const char*) {});  // some readers write without asking for the severity
+  return setMsgSeverity(L_SEVERITY_NONE);
+}();
 
 // Leptonica keeps the leftmost pixel in the highest bits of 32-bit words in host order; our rows are bytes.
 void bytes_to_words(const u8* from, i32 bytes, l_uint32* to) {

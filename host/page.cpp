@@ -5,6 +5,7 @@
 #include <optional>
 #include <unordered_set>
 
+#include "host/image_ops.h"
 #include "host/log.h"
 
 namespace zenk {
@@ -29,7 +30,9 @@ std::unique_ptr<CImage> binarised(const CPage& page, const CImage& source) {
   if (image->empty()) return nullptr;
   if (page.GetPreprocFlags(PREPROC_IMAGE_INVERTED)) image->InvertRect(nullptr);
   if (image->bpp == 1) return image;
-  return nullptr;  // grey and colour pages wait for the binariser
+  auto bw = std::make_unique<CImage>();
+  if (ImgConvert2BW_1(*image, 0, page.GetBrightness(), page.GetThreshold(), page.GetResEnh(), *bw)) return nullptr;
+  return bw;
 }
 
 // A zone's place on the page: not empty, and not wholly outside the image whose coordinates it has. A page without

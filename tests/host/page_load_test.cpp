@@ -1,0 +1,331 @@
+// Loads drawn pages as files of every kind, and damaged copies of them.
+#include "host/page_load.h"
+
+#include <gtest/gtest.h>
+#include <leptonica/allheaders.h>
+#include <unistd.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <memory>
+#include <random>
+
+#include "host/image_ops.h"
+
+namespace zenk {
+namespace {
+
+struct PixDeleter {
+  void operator()(PIX* pix) const { pixDestroy(&pix); }
+};
+using Pix = std::unique_ptr<PIX, PixDeleter>;
+
+void fill(PIX* pix, i32 left, i32 top, i32 width, i32 height) {
+  pixRasterop(pix, left, top, width, height, PIX_SET, nullptr, 0, 0);
+}
+
+// Four squares near the corners, larger than anything else on the page: the places that the tests follow.
+constexpr f64 MARK_INCHES = 0.4;
+
+// A page of 4 by 5 inches with lines of letter-like strokes, at any resolution. 1 bit.
+Pix drawn_page(i32 dpi) {
+  const auto dots = [dpi](f64 inches) { return static_cast<i32>(std::lround(inches * dpi)); };
+  Pix pix(pixCreate(dots(4), dots(5), 1));
+  pixSetResolution(pix.get(), dpi, dpi);
+  for (f64 x : {0.3, 3.3})
+    for (f64 y : {0.2, 4.3}) fill(pix.get(), dots(x), dots(y), dots(MARK_INCHES), dots(MARK_INCHES));
+  std::minstd_rand random(7);
+  for (f64 y = 0.8; y < 4.1; y += 0.17)
+    for (f64 x = 0.4; x < 3.6; x += 0.07) {
+      const u32 letter = static_cast<u32>(random()) >> 4;
+      if (letter % 6 == 0) continue;  // the space between words
+      const f64 top = letter % 3 == 0 ? y - 0.03 : y;
+      fill(pix.get(), dots(x), dots(top), dots(0.015), dots(y + 0.07 - top));
+      fill(pix.get(), dots(x), dots(y + 0.055), dots(0.05), dots(0.015));
+      if (letter % 2) fill(pix.get(), dots(x + 0.035), dots(y), dots(0.015), dots(0.07));
+    }
+  return pix;
+}
+
+// Grey paper that darkens from one corner to the other, under grey ink.
+Pix on_uneven_paper(const Pix& bw) {
+  Pix grey(pixConvert1To8(nullptr, bw.get(), 255, 0));
+  for (i32 y = 0; y < pixGetHeight(grey.get()); ++y)
+    for (i32 x = 0; x < pixGetWidth(grey.get()); ++x) {
+      l_uint32 value = 0;
+      pixGetPixel(grey.get(), x, y, &value);
+      const i32 paper = 235 - 70 * (x + y) / (pixGetWidth(grey.get()) + pixGetHeight(grey.get()));
+      pixSetPixel(grey.get(), x, y, static_cast<u32>(value ? paper : paper / 4));
+    }
+  pixCopyResolution(grey.get(), bw.get());
+  return grey;
+}
+
+Pix turned(const Pix& pix, f64 degrees) {
+  Pix result(pixRotate(pix.get(), static_cast<f32>(degrees * M_PI / 180), L_ROTATE_AREA_MAP, L_BRING_IN_WHITE, 0, 0));
+  pixCopyResolution(result.get(), pix.get());
+  return result;
+}
+
+struct Point {
+  f64 x, y;
+};
+// The middles of the four marks, left before right and top before bottom.
+std::vector<Point> marks(const std::vector<tagRECT>& boxes, f64 dpi) {
+  std::vector<Point> found;
+  for (const tagRECT& box : boxes)
+    if (std::min(box.width(), box.height()) > 0.9 * MARK_INCHES * dpi &&
+        std::max(box.width(), box.height()) < 1.2 * MARK_INCHES * dpi)
+      found.push_back({(box.left + box.right) / 2.0, (box.top + box.bottom) / 2.0});
+  std::sort(found.begin(), found.end(),
+            [dpi](Point a, Point b) { return std::abs(a.x - b.x) > dpi ? a.x < b.x : a.y < b.y; });
+  return found;
+}
+std::vector<tagRECT> component_boxes(PIX* bw) {
+  std::vector<tagRECT> result;
+  BOXA* boxes = pixConnComp(bw, nullptr, 8);
+  for (i32 i = 0; i < boxaGetCount(boxes); ++i) {
+    i32 x = 0, y = 0, width = 0, height = 0;
+    boxaGetBoxGeometry(boxes, i, &x, &y, &width, &height);
+    result.push_back({x, y, x + width, y + height});
+  }
+  boxaDestroy(&boxes);
+  return result;
+}
+
+// Tests run side by side.
+std::string temporary(const std::string& name) {
+  return testing::TempDir() + "page_load_" + std::to_string(::getpid()) + "_" + name;
+}
+
+TEST(PageLoadTest, PagesComeUprightAndDarkOnLight) {
+  struct Row {
+    const char* name;
+    i32 format, dpi;
+    bool inverted, colour;
+    std::function<Pix(Pix)> change;
+  };
+  const auto uneven = [](Pix pix) { return turned(on_uneven_paper(pix), 1.5); };
+  const Row rows[] = {
+      {"fax.tif", IFF_TIFF_G4, 300, false, false, [](Pix pix) { return turned(pix, -1.5); }},
+      {"grey.png", IFF_PNG, 300, false, false, uneven},
+      {"dark.tif", IFF_TIFF_LZW, 300, true, false,
+       [](Pix pix) { return Pix(pixInvert(nullptr, turned(on_uneven_paper(pix), 1.5).get())); }},
+      {"inverted.png", IFF_PNG, 300, true, false, [](Pix pix) { return Pix(pixInvert(nullptr, pix.get())); }},
+      {"lid.tif", IFF_TIFF_G4, 300, false, false,
+       [](Pix pix) { return Pix(pixAddBorder(pix.get(), 500, 1)); }},  // a sheet on the scanner's black lid
+      {"small.png", IFF_PNG, 150, false, false, uneven},
+      {"coarse.tif", IFF_TIFF_G4, 150, false, false, [](Pix pix) { return turned(pix, 2); }},
+      {"fine.tif", IFF_TIFF_G4, 600, false, false, [](Pix pix) { return turned(pix, 1); }},
+      {"colour.jpg", IFF_JFIF_JPEG, 300, false, true,
+       [&](Pix pix) { return Pix(pixConvert8To32(uneven(std::move(pix)).get())); }},
+      {"colour.pnm", IFF_PNM, 300, false, false,
+       [&](Pix pix) { return Pix(pixConvert8To32(uneven(std::move(pix)).get())); }},
+  };
+  for (const Row& row : rows) {
+    SCOPED_TRACE(row.name);
+    const Pix source = row.change(drawn_page(row.dpi));
+    pixSetResolution(source.get(), row.dpi, row.dpi);
+    const std::string path = temporary(row.name);
+    ASSERT_EQ(pixWrite(path.c_str(), source.get(), row.format), 0);
+    LoadOptions options;
+    options.colour = row.colour;
+    options.dpi = row.format == IFF_PNM ? row.dpi : 0;
+    std::unique_ptr<CPage> page;
+    LoadReport report;
+    ASSERT_EQ(LoadPage(path.c_str(), 0, options, page, &report), ERR_OK);
+    EXPECT_EQ(CountPages(path.c_str()), 1);
+    std::filesystem::remove(path);
+
+    EXPECT_EQ(report.dpi, row.dpi);
+    EXPECT_FALSE(report.dpi_assumed);
+    EXPECT_EQ(page->GetInversion(), row.inverted);
+    EXPECT_EQ(page->GetImage(IMAGE_PDF_INPUT), nullptr);
+    const CImage* bw = page->GetImage(IMAGE_OCR);
+    ASSERT_NE(bw, nullptr);
+    EXPECT_NEAR(bw->x_res, 300, 2);
+    EXPECT_EQ(page->GetImgSize(IMAGE_PAGE_PARSE), page->GetImgSize(IMAGE_OCR));
+    EXPECT_EQ(page->GetImgSize(IMAGE_PREPROCESSED), page->GetImgSize(IMAGE_OCR));
+    EXPECT_EQ(page->GetImage(IMAGE_PREPROCESSED)->bpp, pixGetDepth(source.get()) == 1 ? 1 : row.colour ? 24 : 8);
+
+    const std::vector<Point> on_page = marks(ImageSegmentation(*bw, nullptr), bw->x_res);
+    ASSERT_EQ(on_page.size(), 4u);
+    EXPECT_NEAR(on_page[0].y, on_page[2].y, 3);  // upright
+    EXPECT_NEAR(on_page[0].x, on_page[1].x, 3);
+    // The marks of the scan itself, found without the loader.
+    Pix scan(pixConvertTo8(source.get(), 0));
+    if (row.inverted) scan.reset(pixInvert(nullptr, scan.get()));
+    scan.reset(pixThresholdToBinary(scan.get(), 110));
+    const std::vector<Point> in_scan = marks(component_boxes(scan.get()), row.dpi);
+    ASSERT_EQ(in_scan.size(), 4u);
+    for (int i = 0; i < 4; ++i) {
+      Point back = on_page[i];
+      page->TransPre2Or(back.x, back.y);
+      EXPECT_NEAR(back.x, in_scan[i].x, 1.5);
+      EXPECT_NEAR(back.y, in_scan[i].y, 1.5);
+    }
+  }
+}
+
+// Pages on their side: the marks map back through the quarter turn too.
+TEST(PageLoadTest, PagesOnTheirSideAreTurned) {
+  const Pix upright = turned(drawn_page(300), 1);
+  const Pix source(pixRotateOrth(upright.get(), 3));
+  const std::string path = temporary("side.tif");
+  ASSERT_EQ(pixWrite(path.c_str(), source.get(), IFF_TIFF_G4), 0);
+  LoadOptions options;
+  options.auto_turn = true;
+  options.dpi = 300;
+  std::unique_ptr<CPage> page;
+  ASSERT_EQ(LoadPage(path.c_str(), 0, options, page), ERR_OK);
+  std::filesystem::remove(path);
+  EXPECT_EQ(page->GetRotation() % 2, 0);
+  EXPECT_EQ(page->original_size, (tagSIZE{1500, 1200}));
+  const CImage* bw = page->GetImage(IMAGE_OCR);
+  EXPECT_LT(bw->width, bw->height);
+  std::vector<Point> back = marks(ImageSegmentation(*bw, nullptr), 300);
+  const std::vector<Point> in_scan = marks(component_boxes(source.get()), 300);
+  ASSERT_EQ(back.size(), 4u);
+  for (Point& mark : back) {
+    page->TransPre2Or(mark.x, mark.y);
+    const bool found = std::any_of(in_scan.begin(), in_scan.end(), [mark](Point other) {
+      return std::hypot(mark.x - other.x, mark.y - other.y) < 1.5;
+    });
+    EXPECT_TRUE(found) << mark.x << ", " << mark.y;
+  }
+}
+
+using Bytes = std::vector<u8>;
+
+Bytes file_bytes(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// The code of loading these bytes as a file; a page that loads must have its images.
+RECERR load_bytes(std::string_view bytes) {
+  const std::string path = temporary("bytes");
+  std::ofstream(path, std::ios::binary) << bytes;
+  std::unique_ptr<CPage> page;
+  const RECERR result = LoadPage(path.c_str(), 0, {}, page);
+  EXPECT_EQ(page != nullptr, result == ERR_OK);
+  EXPECT_TRUE(!page || page->GetImage(IMAGE_OCR));
+  CountPages(path.c_str());
+  std::filesystem::remove(path);
+  return result;
+}
+RECERR load_bytes(const Bytes& bytes) {
+  return load_bytes(std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
+}
+
+// Small files of each kind and codec.
+std::vector<std::pair<std::string, Bytes>> small_files() {
+  const Pix page = drawn_page(50);
+  const Pix bw(pixExpandReplicate(page.get(), 1)), grey = on_uneven_paper(page), colour(pixConvert8To32(grey.get()));
+  const std::tuple<const char*, const Pix&, i32> kinds[] = {
+      {"g4.tif", bw, IFF_TIFF_G4},       {"lzw.tif", grey, IFF_TIFF_LZW},
+      {"zip.tif", colour, IFF_TIFF_ZIP}, {"packbits.tif", bw, IFF_TIFF_PACKBITS},
+      {"bw.png", bw, IFF_PNG},           {"colour.png", colour, IFF_PNG},
+      {"grey.jpg", grey, IFF_JFIF_JPEG}, {"colour.jpg", colour, IFF_JFIF_JPEG},
+      {"bw.pbm", bw, IFF_PNM},           {"colour.ppm", colour, IFF_PNM}};
+  std::vector<std::pair<std::string, Bytes>> files;
+  for (const auto& [name, pix, format] : kinds) {
+    const std::string path = temporary(name);
+    EXPECT_EQ(pixWrite(path.c_str(), pix.get(), format), 0);
+    files.emplace_back(name, file_bytes(path));
+    std::filesystem::remove(path);
+  }
+  return files;
+}
+
+TEST(PageLoadTest, DamagedFilesGiveACode) {
+  std::minstd_rand random(11);
+  for (const auto& [name, bytes] : small_files()) {
+    SCOPED_TRACE(name);
+    EXPECT_EQ(load_bytes(bytes), ERR_OK);
+    for (int percent : {0, 1, 10, 50, 80})
+      EXPECT_NE(load_bytes(Bytes(bytes.begin(), bytes.begin() + bytes.size() * percent / 100)), ERR_OK) << percent;
+    for (int round = 0; round < 25; ++round) {
+      Bytes flipped = bytes;
+      for (int bits = 0; bits < 3; ++bits) {
+        // Every other round hits the header, where the sizes stand.
+        const std::size_t range = round % 2 ? flipped.size() : std::min<std::size_t>(flipped.size(), 64);
+        flipped[random() % range] ^= static_cast<u8>(1 << random() % 8);
+      }
+      load_bytes(flipped);
+    }
+  }
+}
+
+TEST(PageLoadTest, SizesAreCheckedBeforePixelsAreMade) {
+  EXPECT_EQ(load_bytes("P5\n30000 13000\n255\nabc"), ERR_FILE);
+  EXPECT_EQ(load_bytes("P4\n40000 100\nabc"), ERR_IMAGE_SIZE);
+  EXPECT_EQ(load_bytes("P4\n32000 32000\nabc"), ERR_IMAGE_SIZE);
+  for (auto& [name, bytes] : small_files()) {
+    if (name != "colour.jpg") continue;
+    constexpr u8 FRAME_HEADER[] = {0xff, 0xc0};
+    const auto frame = std::search(bytes.begin(), bytes.end(), std::begin(FRAME_HEADER), std::end(FRAME_HEADER));
+    ASSERT_LT(frame, bytes.end() - 9);
+    const u8 size[] = {0x40, 0, 0x40, 0};  // 16384 x 16384
+    std::copy(std::begin(size), std::end(size), frame + 5);
+    EXPECT_EQ(load_bytes(bytes), ERR_FILE);
+  }
+}
+
+TEST(PageLoadTest, OnlyImageFilesAreRead) {
+  std::unique_ptr<CPage> page;
+  for (const char* path : {"/no/such/file.tif", "/tmp", "/dev/zero", ""}) {
+    EXPECT_EQ(LoadPage(path, 0, {}, page), ERR_FILE) << path;
+    EXPECT_EQ(CountPages(path), 0) << path;
+  }
+  EXPECT_EQ(LoadPage(nullptr, 0, {}, page), ERR_FILE);
+  EXPECT_EQ(load_bytes("Dear reader, this is no picture."), ERR_FILE);
+}
+
+TEST(PageLoadTest, PagesOfATiff) {
+  const std::string path = temporary("pages.tif");
+  for (i32 dpi : {100, 200, 300}) {
+    const Pix pix = drawn_page(dpi);
+    ASSERT_EQ(pixWriteTiff(path.c_str(), pix.get(), IFF_TIFF_G4, dpi == 100 ? "w" : "a"), 0);
+  }
+  EXPECT_EQ(CountPages(path.c_str()), 3);
+  std::unique_ptr<CPage> page;
+  ASSERT_EQ(LoadPage(path.c_str(), 1, {}, page), ERR_OK);
+  EXPECT_EQ(page->original_size, (tagSIZE{800, 1000}));
+  EXPECT_EQ(page->GetPage(), 1);
+  EXPECT_STREQ(page->GetPathName(), path.c_str());
+  EXPECT_EQ(LoadPage(path.c_str(), 3, {}, page), ERR_FILE);
+  EXPECT_EQ(page, nullptr);
+  std::filesystem::remove(path);
+}
+
+// Cameras store pictures as the sensor lay, and note which way is up.
+TEST(PageLoadTest, TurnedPhotographsComeUpright) {
+  const Pix upright = on_uneven_paper(drawn_page(100)), stored(pixRotateOrth(upright.get(), 3));
+  const std::string path = temporary("photo.jpg");
+  std::unique_ptr<CPage> expected, page;
+  ASSERT_EQ(pixWriteJpeg(path.c_str(), upright.get(), 95, 0), 0);
+  ASSERT_EQ(LoadPage(path.c_str(), 0, {}, expected), ERR_OK);
+  ASSERT_EQ(pixWriteJpeg(path.c_str(), stored.get(), 95, 0), 0);
+  Bytes bytes = file_bytes(path);
+  constexpr u8 QUARTER_TURN_RIGHT[] = {0xff, 0xe1, 0, 34,   'E', 'x', 'i', 'f', 0, 0, 'M', 'M', 0, 42, 0, 0, 0, 8,
+                                       0,    1,    1, 0x12, 0,   3,   0,   0,   0, 1, 0,   6,   0, 0,  0, 0, 0, 0};
+  bytes.insert(bytes.begin() + 2, std::begin(QUARTER_TURN_RIGHT), std::end(QUARTER_TURN_RIGHT));
+  std::ofstream(path, std::ios::binary)
+      .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+  ASSERT_EQ(LoadPage(path.c_str(), 0, {}, page), ERR_OK);
+  std::filesystem::remove(path);
+  EXPECT_EQ(page->original_size, expected->original_size);
+  CImage difference = *page->GetImage(IMAGE_OCR);
+  u32 ink[2] = {}, differing[2] = {};
+  ASSERT_EQ(ImageHistogram(difference, nullptr, ink), ERR_OK);
+  ASSERT_EQ(XorImgs(difference, *expected->GetImage(IMAGE_OCR)), ERR_OK);
+  ASSERT_EQ(ImageHistogram(difference, nullptr, differing), ERR_OK);
+  EXPECT_LT(differing[1], ink[1] / 10);
+}
+
+}  // namespace
+}  // namespace zenk
