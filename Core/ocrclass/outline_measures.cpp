@@ -20,28 +20,71 @@ i32 clamp_i32(i64 value) { return static_cast<i32>(std::clamp<i64>(value, -21474
 
 I2COORD to_point(i32 x, i32 y) { return {static_cast<i16>(x), static_cast<i16>(y)}; }
 
+// Steps turn this way and that without a pattern that a processor could foresee, so the loops over whole outlines take
+// every step the same way, with factors of 0 in place of branches.
+
 // The row from `first` to `last` that holds most horizontal steps, or `edge` when even that one holds few.
 i16 fullest_row(const POLY_STEP& outline, i32 first, i32 last, i16 edge) {
-  constexpr f64 FLAT_SHARE = 0.2;         // of the width
-  constexpr std::size_t NEAR_ROWS = 512;  // taller outlines than letters need memory of their own
-  std::array<i32, NEAR_ROWS> near;
+  constexpr f64 FLAT_SHARE = 0.2;  // of the width
+  constexpr u32 NEAR_ROWS = 512;   // taller outlines than letters need memory of their own
+  const u32 rows = static_cast<u32>(std::max(last - first + 1, 1));
+  std::array<i32, NEAR_ROWS + 1> near;
   std::vector<i32> far;
-  std::span<i32> steps;
-  const auto rows = static_cast<std::size_t>(std::max(last - first + 1, 1));
+  std::span<i32> steps;  // of each row, and of all others behind them
   if (rows <= NEAR_ROWS) {
-    steps = std::span(near).first(rows);
+    steps = std::span(near).first(rows + 1);
     std::fill(steps.begin(), steps.end(), 0);
   } else {
-    far.resize(rows);
+    far.resize(rows + 1);
     steps = far;
   }
-  for_each_step(outline, [&](i32, i32 y, int code) {
-    const auto row = static_cast<u32>(y - first);
-    if ((code & 1) == 0 && row < rows) ++steps[row];
-  });
-  const auto fullest = std::max_element(steps.begin(), steps.end());
+  for_each_step(outline,
+                [&](i32, i32 y, int code) { steps[std::min(static_cast<u32>(y - first), rows)] += ~code & 1; });
+  const auto fullest = std::max_element(steps.begin(), steps.end() - 1);
   const bool is_flat = static_cast<f32>(*fullest) > dblmuldbl(outline.box.width(), FLAT_SHARE);
   return is_flat ? static_cast<i16>(first + (fullest - steps.begin())) : edge;
+}
+
+// The vectors of the four steps of a byte of codes in one: x + 65536 y.
+constexpr std::array<i32, 256> BYTE_VECTORS = [] {
+  std::array<i32, 256> vectors{};
+  for (int codes = 0; codes < 256; ++codes)
+    for (int i = 0; i < 8; i += 2) {
+      const I2COORD step = step_vector(codes >> i);
+      vectors[static_cast<std::size_t>(codes)] += step.x + 65536 * step.y;
+    }
+  return vectors;
+}();
+
+// Walks the outline with step(x, y, code), but where it is so far from the box that the next steps cannot get there, it
+// takes them in one: leap(x, y, x afterwards). Large outlines are asked about many small boxes.
+template <class STEP, class LEAP>
+void walk_by_box(const POLY_STEP& outline, const I2BOX& box, STEP&& step, LEAP&& leap) {
+  constexpr i32 STRIDE = 32;  // steps
+  i32 x = outline.start.x, y = outline.start.y;
+  const u8* bytes = outline.steps.data();
+  for (i32 left = outline.count; left > 0; left -= STRIDE) {
+    const bool is_far = std::max({box.x0 - x, x - box.x1, box.y0 - y, y - box.y1}) > STRIDE;
+    if (is_far && left >= STRIDE) {
+      i32 vector = 0;
+      for (i32 i = 0; i < STRIDE / 4; ++i) vector += BYTE_VECTORS[*bytes++];
+      const i32 dx = static_cast<i16>(vector);
+      leap(x, y, x + dx);
+      x += dx;
+      y += (vector - dx) / 65536;
+      continue;
+    }
+    const i32 n = std::min(left, STRIDE);
+    u32 codes = 0;
+    for (i32 i = 0; i < n; ++i) {
+      if ((i & 3) == 0) codes = *bytes++;
+      const int code = codes & 3;
+      codes >>= 2;
+      step(x, y, code);
+      x += step_vector(code).x;
+      y += step_vector(code).y;
+    }
+  }
 }
 
 // Twice the first moments of an area, and the area itself: sums over its sides.
@@ -50,13 +93,11 @@ struct MOMENTS {
 
   void add(const POLY_STEP& outline) {
     for_each_step(outline, [&](i32 x, i32 y, int code) {
-      const i64 along = 1 - (code & 2);  // +1 for the codes 0 and 1
-      if (code & 1) {
-        x2 += along * x * x;
-        area += along * x;
-      } else {
-        y2 += along * y * y;
-      }
+      const I2COORD step = step_vector(code);
+      const i64 width = -step.y * x;  // of the row, as far as this side bounds it
+      area += width;
+      x2 += width * x;
+      y2 += static_cast<i64>(step.x) * y * y;
     });
   }
 };
@@ -152,22 +193,25 @@ i32 outline_row_run_width(const POLY_STEP& outline, const I2BOX& box, i32 a, i32
   const i32 pixels = b < a ? row : row - 1;
   i64 width = 0;
   for_each_step(outline, [&](i32 x, i32 y, int code) {
-    if (code == 1 && y - 1 == pixels) width += x;
-    if (code == 3 && y == pixels) width -= x;
+    if (y - (code == 1) == pixels) width -= step_vector(code).y * x;
   });
   return static_cast<i32>(poly_test_flag(outline, POLY_INVERSE) ? -width : width);
 }
 
 i32 outline_area_in_box(const POLY_STEP& outline, const I2BOX& box) {
   if (!outline.box.overlaps(box)) return 0;
+  const u32 width = static_cast<u32>(box.width());
   i64 area = 0;
-  for_each_step(outline, [&](i32 x, i32 y, int code) {
-    if (code & 1) return;
-    const i32 column = code == 0 ? x : x - 1;
-    if (y <= box.y0 || column < box.x0 || column >= box.x1) return;
-    const i32 height = std::min<i32>(y, box.y1) - box.y0;
-    area += code == 0 ? height : -height;
-  });
+  const auto step = [&](i32 x, i32 y, int code) {
+    const u32 column = static_cast<u32>(x - (code == 2) - box.x0);
+    const i32 height = std::clamp(y - box.y0, 0, box.height());
+    area += step_vector(code).x * (column < width) * height;
+  };
+  const auto leap = [&](i32 x, i32 y, i32 next_x) {
+    const i32 columns = std::clamp<i32>(next_x, box.x0, box.x1) - std::clamp<i32>(x, box.x0, box.x1);
+    if (y > box.y0) area += static_cast<i64>(columns) * box.height();
+  };
+  walk_by_box(outline, box, step, leap);
   return static_cast<i32>(area);
 }
 
@@ -176,11 +220,12 @@ i32 outline_points_in_box(const POLY_STEP& outline, const I2BOX& box) {
   const auto inside = [&](i32 x, i32 y) { return box.x0 <= x && x <= box.x1 && box.y0 <= y && y <= box.y1; };
   i32 steps = 0;
   bool from_inside = false;
-  for_each_step(outline, [&](i32 x, i32 y, int) {
+  const auto step = [&](i32 x, i32 y, int) {
     const bool now = inside(x, y);
     steps += now && from_inside;
     from_inside = now;
-  });
+  };
+  walk_by_box(outline, box, step, [](i32, i32, i32) {});
   return steps + (from_inside && inside(outline.start.x, outline.start.y));  // the last step
 }
 

@@ -17,8 +17,9 @@ constexpr int UP = 1, DOWN = 3;  // the codes of vertical steps
 struct HALF {
   i64 area = 0, x2 = 0, y2 = 0;
 
-  void add(i32 x, i32 row, i32 sign) {
-    const i64 width = static_cast<i64>(sign) * x;
+  // `side` is 1 where the row's ink ends, -1 where it begins, 0 for a horizontal step.
+  void add(i32 x, i32 row, i32 side) {
+    const i64 width = side * x;
     area += width;
     x2 += width * x;
     y2 += width * (2 * row + 1);
@@ -40,10 +41,9 @@ class STROKE_MEASURE {
 
   // A point of the outline with the step that leaves it.
   void pass(i32 x, i32 y, int code) {
-    if (code == DOWN && y == upper_)
-      stroke_ = {DOWN, x, y};
-    else if (code == UP && y == lower_)
-      stroke_ = {UP, x, y};
+    const bool is_on_row = y == upper_ || y == lower_;
+    if (is_on_row && code == (y == upper_ ? DOWN : UP))
+      stroke_ = {code, x, y};
     else
       go_on(x, y, code);
   }
@@ -245,9 +245,8 @@ SLANT_VECTOR outline_halves_slant(const POLY_STEP& outline) {
   const i32 middle = (outline.box.y0 + outline.box.y1) / 2;
   HALF upper, lower;
   for_each_step(outline, [&](i32 x, i32 y, int code) {
-    if ((code & 1) == 0) return;
-    const i32 row = code == UP ? y - 1 : y;
-    (row < middle ? upper : lower).add(x - outline.start.x, row - outline.start.y, code == UP ? 1 : -1);
+    const i32 row = y - (code == UP);
+    (row < middle ? upper : lower).add(x - outline.start.x, row - outline.start.y, -step_vector(code).y);
   });
   if (upper.area == 0 || lower.area == 0) return {};
   // An outline that crosses itself can have its centre anywhere.
