@@ -16,12 +16,13 @@
 namespace zenk {
 namespace {
 
-constexpr i32 RUNS_AN_INCH = 8;   // a run is at least an eighth of an inch long
-constexpr i32 GAPS_AN_INCH = 60;  // the gap between pieces of a stroke is at most a 60th
-constexpr i32 MAX_OFFSET = 2;     // pixels across, between pieces of a stroke
-constexpr i32 ROUGHNESS = 2;      // pixels by which the edge of a rule may miss its line
-constexpr i32 SIMPLE_LINE = 1;    // a style
-constexpr i32 TURN_LEFT = 4;      // the rotation code that makes columns rows, from top to bottom
+constexpr i32 RUNS_AN_INCH = 12;        // a run is at least a twelfth of an inch long
+constexpr i32 GAPS_AN_INCH = 20;        // the gap between pieces of a stroke is at most a 20th
+constexpr i32 BROKEN_GAPS_AN_INCH = 6;  // or a 6th with some ink in it
+constexpr i32 MAX_OFFSET = 2;           // pixels across, between pieces of a stroke
+constexpr i32 ROUGHNESS = 2;            // pixels by which the edge of a rule may miss its line
+constexpr i32 SIMPLE_LINE = 1;          // a style
+constexpr i32 TURN_LEFT = 4;            // the rotation code that makes columns rows, from top to bottom
 
 // An image area as rows of words.
 class Rows {
@@ -161,33 +162,6 @@ void join_touching(const std::vector<Run>& runs, Pieces& pieces) {
   }
 }
 
-// Takes the strokes by their start. Each bucket of rows holds the ends that a later one could continue.
-void join_in_line(std::vector<Stroke> strokes, i32 rows, i32 max_gap, Pieces& pieces) {
-  constexpr i32 BUCKET = 4 * MAX_OFFSET;
-  std::vector<std::vector<const Stroke*>> ends(static_cast<std::size_t>(rows / BUCKET + 1));
-  std::stable_sort(strokes.begin(), strokes.end(), [](const Stroke& a, const Stroke& b) { return a.from < b.from; });
-  for (const Stroke& stroke : strokes) {
-    const i32 low = std::max(stroke.at_from - MAX_OFFSET, 0), high = std::min(stroke.at_from + MAX_OFFSET, rows - 1);
-    for (i32 bucket = low / BUCKET; bucket <= high / BUCKET; ++bucket) {
-      std::erase_if(ends[bucket], [&](const Stroke* end) { return end->to + max_gap < stroke.from; });
-      for (const Stroke* end : ends[bucket])
-        if (end->to <= stroke.from + max_gap && end->to < stroke.to &&
-            std::abs(end->at_to - stroke.at_from) <= MAX_OFFSET)
-          pieces.join(end->piece, stroke.piece);
-    }
-    ends[stroke.at_to / BUCKET].push_back(&stroke);
-  }
-}
-
-struct Limits {
-  i32 min_length, max_length, max_width;  // a maximum length of 0 is none
-  i32 fill_percent;
-};
-struct Rule {
-  Stroke stroke;
-  i32 width;
-};
-
 // The height of the ink in a column, at the pixel next to `y` that has any; 0 when there is none within `reach`.
 i32 height_near(const Rows& ink, i32 x, i32 y, i32 reach, i32 limit) {
   for (i32 away = 0; away <= reach; ++away) {
@@ -201,6 +175,43 @@ i32 height_near(const Rows& ink, i32 x, i32 y, i32 reach, i32 limit) {
   }
   return 0;
 }
+
+// Whether a stroke goes on after another. A longer gap must have ink in it: the rule is broken into short pieces there.
+bool follows(const Rows& ink, const Stroke& before, const Stroke& after, i32 resolution) {
+  const i32 gap = after.from - before.to;
+  if (before.to >= after.to || std::abs(before.at_to - after.at_from) > MAX_OFFSET) return false;
+  if (gap <= resolution / GAPS_AN_INCH) return gap >= -resolution / GAPS_AN_INCH;
+  i32 filled = 0;
+  for (i32 x = before.to; x < after.from; ++x) filled += height_near(ink, x, after.at_from, 1, 1) > 0;
+  return 3 * filled >= 2 * gap;
+}
+
+// Takes the strokes by their start. Each bucket of rows holds the ends that a later one could continue.
+void join_in_line(const Rows& ink, std::vector<Stroke> strokes, i32 resolution, Pieces& pieces) {
+  constexpr i32 BUCKET = 4 * MAX_OFFSET;
+  const i32 max_gap = resolution / BROKEN_GAPS_AN_INCH;
+  std::vector<std::vector<const Stroke*>> ends(static_cast<std::size_t>(ink.height / BUCKET + 1));
+  std::stable_sort(strokes.begin(), strokes.end(), [](const Stroke& a, const Stroke& b) { return a.from < b.from; });
+  for (const Stroke& stroke : strokes) {
+    const i32 low = std::max(stroke.at_from - MAX_OFFSET, 0);
+    const i32 high = std::min(stroke.at_from + MAX_OFFSET, ink.height - 1);
+    for (i32 bucket = low / BUCKET; bucket <= high / BUCKET; ++bucket) {
+      std::erase_if(ends[bucket], [&](const Stroke* end) { return end->to + max_gap < stroke.from; });
+      for (const Stroke* end : ends[bucket])
+        if (follows(ink, *end, stroke, resolution)) pieces.join(end->piece, stroke.piece);
+    }
+    ends[stroke.at_to / BUCKET].push_back(&stroke);
+  }
+}
+
+struct Limits {
+  i32 min_length, max_length, max_width;  // a maximum length of 0 is none
+  i32 fill_percent;
+};
+struct Rule {
+  Stroke stroke;
+  i32 width;
+};
 
 // The thickness of a stroke; 0 when it is no rule. A rule has the same height nearly everywhere: letters may stand on
 // it here and there, but a line of touching letters is uneven throughout.
@@ -253,11 +264,12 @@ RECERR ImgSearchLine(const CImage& bw, int direction, const tagRECT* area, std::
   keep_high_ink(high, limits.max_width + 1, ROUGHNESS);
 
   const i32 resolution = direction ? bw.y_res : bw.x_res;
-  const std::vector<Run> runs = find_runs(ink, high, std::min(min_length, resolution / RUNS_AN_INCH), limits.max_width);
+  const i32 min_run = std::clamp(resolution / RUNS_AN_INCH, 1, limits.min_length);
+  const std::vector<Run> runs = find_runs(ink, high, min_run, limits.max_width);
   std::vector<Run> sorted;
   Pieces pieces(runs.size());
   join_touching(runs, pieces);
-  join_in_line(make_strokes(runs, pieces, sorted), ink.height, std::max(resolution / GAPS_AN_INCH, 1), pieces);
+  join_in_line(ink, make_strokes(runs, pieces, sorted), resolution, pieces);
   std::vector<Rule> rules;
   for (const Stroke& stroke : make_strokes(runs, pieces, sorted)) add_rules(ink, stroke, limits, rules);
 

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "host/image_ops.h"
+#include "tests/pages/sample_pages.h"
 
 namespace zenk {
 namespace {
@@ -35,9 +36,11 @@ std::vector<RECLINE> search(const CImage& image, int direction) {
 }
 
 void expect_line(const std::vector<RECLINE>& lines, i32 x1, i32 y1, i32 x2, i32 y2, i32 width) {
+  const bool vertical = y2 - y1 > x2 - x1;
+  const i32 x_off = vertical ? 1 : 3, y_off = vertical ? 3 : 1;
   const auto is_near = [&](const RECLINE& line) {
-    return std::abs(line.x1 - x1) <= 3 && std::abs(line.y1 - y1) <= 1 && std::abs(line.x2 - x2) <= 3 &&
-           std::abs(line.y2 - y2) <= 1 && std::abs(line.width - width) <= 1;
+    return std::abs(line.x1 - x1) <= x_off && std::abs(line.y1 - y1) <= y_off && std::abs(line.x2 - x2) <= x_off &&
+           std::abs(line.y2 - y2) <= y_off && std::abs(line.width - width) <= 1;
   };
   EXPECT_EQ(std::count_if(lines.begin(), lines.end(), is_near), 1) << x1 << ',' << y1 << " to " << x2 << ',' << y2;
 }
@@ -60,6 +63,17 @@ TEST(RuleSearchTest, RulesAreFoundAmongLettersBoxesAndOtherRules) {
   EXPECT_EQ(rows.size(), 6u);
   for (const i32 x : {601, 751, 901}) expect_line(columns, x, 400, x, 800, 3);
   EXPECT_EQ(columns.size(), 3u);
+}
+
+TEST(RuleSearchTest, ATableWithTextOnItsWornRulesIsWhole) {
+  const drawn::Drawing drawing = drawn::draw(drawn::table_page({.width = 0.6, .rough = 0.5}, 5), {.specks = 0.0005});
+  std::vector<RECLINE> lines[2] = {search(drawing.bw, 0), search(drawing.bw, 1)};
+  for (const drawn::DrawnRule& rule : drawing.rule_lines) {
+    const bool vertical = rule.box.height() > rule.box.width();
+    expect_line(lines[vertical], static_cast<i32>(rule.from.x), static_cast<i32>(rule.from.y),
+                static_cast<i32>(rule.to.x), static_cast<i32>(rule.to.y), static_cast<i32>(rule.width));
+  }
+  EXPECT_EQ(lines[0].size() + lines[1].size(), drawing.rule_lines.size());
 }
 
 TEST(RuleSearchTest, LengthsAndAreaLimitTheSearch) {
