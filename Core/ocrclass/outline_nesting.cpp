@@ -9,9 +9,11 @@
 #include <utility>
 
 #include "Core/ocrclass/chain_outline.h"
+#include "Core/ocrclass/outline_crossings.h"
 #include "Core/ocrclass/outline_drawing.h"
 #include "Core/ocrclass/polygon_areas.h"
 #include "Core/ocrclass/polygon_points.h"
+#include "Core/ocrclass/polygon_spans.h"
 #include "Core/ocrclass/vector_polygon.h"
 #include "host/image.h"
 
@@ -110,21 +112,6 @@ std::vector<bool> are_inside(const POLY_BASE& container, std::span<POLY_BASE* co
     open.swap(still_open);
   }
   return inside;
-}
-
-// Calls visit(from, to, vector) for each straight piece of the outline.
-template <class VISIT>
-void for_each_run(const POLY_STEP& outline, VISIT&& visit) {
-  I2COORD from = outline.start;
-  int direction = -1;
-  for_each_step(outline, [&](i32 x, i32 y, int code) {
-    if (code == direction) return;
-    const I2COORD here{static_cast<i16>(x), static_cast<i16>(y)};
-    if (direction >= 0) visit(from, here, step_vector(direction));
-    from = here;
-    direction = code;
-  });
-  if (direction >= 0) visit(from, outline.start, step_vector(direction));
 }
 
 // The point of a polygon that is nearest to `c`, on an edge as well.
@@ -244,26 +231,25 @@ bool outline_inside_outline(const POLY_STEP& a, const POLY_STEP& b) {
 bool outline_inside_polygon(const POLY_STEP& a, const POLY_VECT& b) {
   if (!b.box.contains(a.box)) return false;
   if (const std::optional<I2BOX> box = vect_as_box(b)) return box->contains(a.box);
-  std::vector<I2BOX> edges;  // only these can part a's points
+  bool edge_comes_near = false;
   for_each_vector(b, [&](i32 x, i32 y, I2COORD v) {
     const I2COORD from{static_cast<i16>(x), static_cast<i16>(y)};
-    if (const I2BOX edge(from, from + v); I2BOX_touches(edge, a.box)) edges.push_back(edge);
+    edge_comes_near |= I2BOX_touches(I2BOX(from, from + v), a.box);
   });
+  if (!edge_comes_near) return vect_point_inside(b, a.start) != 0;
 
-  std::vector<I2COORD> points;  // on runs that touch an edge's box, and the first one behind such runs
-  bool touched = true, crosses = false;
-  for_each_run(a, [&](I2COORD from, I2COORD to, I2COORD step) {
-    const I2BOX run(from, to);
-    const bool touches = std::ranges::any_of(edges, [&run](const I2BOX& edge) { return I2BOX_touches(run, edge); });
-    if (touches || touched) points.push_back(from);
-    touched = touches;
-    if (!touches || crosses) return;
-    crosses = vect_segment_crosses(b, from, to);
-    for (i32 left = run.width() + run.height(); left > 1; --left) points.push_back(from += step);
-  });
-  if (crosses) return false;
-  const std::vector<i32> values = winding_values(b, points);
-  return std::ranges::find(values, 0) == values.end();
+  ROW_CROSSINGS ink;
+  ink.build(a);
+  POLY_SPAN_MAP polygon(b, false);
+  for (i32 y = ink.first(); y < ink.end(); ++y) {
+    const std::span<const i16> runs = ink.line(y), spans = polygon.row(y);
+    for (std::size_t i = 0; i + 1 < runs.size(); i += 2) {
+      const auto next = std::ranges::upper_bound(spans, runs[i]);  // the first border right of the run's first pixel
+      const bool begins_inside = (next - spans.begin()) % 2 == 1;
+      if (!begins_inside || *next < runs[i + 1]) return false;
+    }
+  }
+  return true;
 }
 
 I2COORD outline_inside_point(POLY_BASE& node) {
