@@ -6,6 +6,8 @@
 
 #include "Core/ocrclass/clump.h"
 #include "Core/ocrclass/clump_shape.h"
+#include "Core/ocrclass/polygon_from_outline.h"
+#include "Core/ocrclass/vector_polygon.h"
 #include "tests/core/traced_bitmap.h"
 
 namespace zenk {
@@ -92,6 +94,29 @@ TEST(ClumpMeasures, TheHeavyEndOfAQuotationMark) {
   EXPECT_EQ(clump_quote_wider_part(*stacked({{10, 9}, {14, 9}})), 0);
   EXPECT_EQ(clump_quote_wider_part(*stacked({{14, 9}, {10, 9}})), 0);
   EXPECT_EQ(clump_quote_wider_part(*stacked({{16, 9}, {10, 9}})), 1);
+}
+
+TEST(ClumpMeasures, ClumpsMoveIntoTheOutlineAroundThem) {
+  // An L of ink, 100 pixels high and wide, with strokes of 30; as a chain and as a polygon.
+  const auto letter = stacked({{30, 70}, {100, 30}}, {50, 50});
+  POLY_VECT polygon;
+  region_outline_build(polygon, *letter->outlines[0], 1);
+  const std::vector<std::string> dot(6, std::string(6, '#'));
+  const I2COORD places[] = {{60, 60}, {100, 60}, {130, 130}, {20, 60}, {60, 140}};
+  for (const POLY_BASE* container : {static_cast<POLY_BASE*>(letter->outlines[0]), static_cast<POLY_BASE*>(&polygon)}) {
+    std::vector<std::unique_ptr<JOINED_CLUMP>> clumps;
+    DLIST<CLUMP> list, inside;
+    for (const I2COORD place : places) {
+      clumps.push_back(clump_of(dot, place));
+      list.append_at_end(clumps.back().get());
+    }
+    clumps[4]->box.y1 = 167;  // sticks out too far
+    outline_nest_in_box(*container, list, inside);
+    EXPECT_EQ(list.size(), 3);
+    ASSERT_EQ(inside.size(), 2);
+    EXPECT_EQ(inside.front(), clumps[0].get());
+    EXPECT_EQ(inside.back(), clumps[2].get());
+  }
 }
 
 TEST(ClumpShape, CodesAndLevels) {
