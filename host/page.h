@@ -283,7 +283,9 @@ RECERR GetImgDPI(const CPage& page, int index, tagSIZE& out);
 RECERR ImgAskInversion(const CPage& page, i32& answer);
 
 // A line for each rectangle of each OCR zone: left, top, width, height, type, number of the zone in reading order; in the
-// pixels of the source scan when `in_source` is set. False when the file cannot be written.
+// pixels of the source scan when `in_source` is set.
+std::string zone_lines(const CPage& page, bool in_source);
+// The same into a file; false when it cannot be written.
 bool save_text_zones(const char* file, CPage& page, bool in_source, bool append = false);
 
 }  // namespace zenk

@@ -100,8 +100,7 @@ bool CZone::PntInZone(i32 x, i32 y) const {
                      [x, y](const tagRECT& r) { return r.left <= x && x < r.right && r.top <= y && y < r.bottom; });
 }
 
-bool save_text_zones(const char* file, CPage& page, bool in_source, bool append) {
-  if (!file || !*file) return false;
+std::string zone_lines(const CPage& page, bool in_source) {
   std::string text;
   for (int i = 0; i < page.OCRZoneCount(); ++i) {
     const CZone& zone = page.OCRZone(i);
@@ -113,6 +112,12 @@ bool save_text_zones(const char* file, CPage& page, bool in_source, bool append)
       text += line;
     }
   }
+  return text;
+}
+
+bool save_text_zones(const char* file, CPage& page, bool in_source, bool append) {
+  if (!file || !*file) return false;
+  const std::string text = zone_lines(page, in_source);
   if (!append) return replace_file(local_path(file), text.data(), text.size());
   std::FILE* out = fopenU8(file, "ab");
   if (!out) return false;

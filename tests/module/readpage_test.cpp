@@ -1,0 +1,88 @@
+// The program readpage, from the command line.
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+#include "host/image.h"
+
+namespace zenk {
+namespace {
+
+namespace fs = std::filesystem;
+
+class ReadpageTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    std::string pattern = (fs::temp_directory_path() / "readpage-XXXXXX").string();
+    ASSERT_NE(mkdtemp(pattern.data()), nullptr);
+    folder_ = pattern;
+  }
+  void TearDown() override { fs::remove_all(folder_); }
+
+  // Runs the program in the test's folder; its output and messages together.
+  std::string run(const std::string& arguments, int& status) const {
+    const std::string command = "cd " + folder_.string() + " && " ZENK_BIN "/readpage " + arguments + " 2>&1";
+    std::FILE* program = popen(command.c_str(), "r");
+    std::string text;
+    for (int c; program && (c = std::fgetc(program)) != EOF;) text += static_cast<char>(c);
+    const int ended = program ? pclose(program) : -1;
+    status = WIFEXITED(ended) ? WEXITSTATUS(ended) : -1;
+    return text;
+  }
+  void write(const char* name, const std::string& bytes) const { std::ofstream(folder_ / name) << bytes; }
+  std::string read(const char* name) const {
+    std::ifstream file(folder_ / name);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+  // A page of stripes, as a TIFF.
+  void write_page(const char* name) const {
+    CImage page;
+    ASSERT_TRUE(page.Create(800, 1000, 1));
+    for (int y = 100; y < 900; y += 40)
+      for (int x = 10; x < 90; ++x) page.row(y)[x] = 0x77;
+    ASSERT_EQ(page.Save((folder_ / name).c_str()), 0);
+  }
+
+  fs::path folder_;
+};
+
+TEST_F(ReadpageTest, BadFilesGetALineEachAndDoNotStopTheOthers) {
+  write_page("good.tif");
+  const std::string whole = read("good.tif");
+  write("cut.tif", whole.substr(0, whole.size() / 2));
+  write("empty.tif", "");
+  write("text.png", "no picture at all\n");
+  write("out.zones", "from an earlier run\n");
+
+  int status = 0;
+  const std::string bad = run("--zones out.zones missing.tif cut.tif empty.tif text.png .", status);
+  EXPECT_EQ(status, 1);
+  EXPECT_EQ(std::count(bad.begin(), bad.end(), '\n'), 5) << bad;
+  for (const char* line :
+       {"readpage: missing.tif: No such file", "readpage: cut.tif: no image", "readpage: empty.tif: is empty",
+        "readpage: text.png: no image", "readpage: .: is no ordinary file"})
+    EXPECT_NE(bad.find(line), std::string::npos) << line << " in\n" << bad;
+  EXPECT_EQ(read("out.zones"), "from an earlier run\n");
+
+  run("--picture out.png missing.tif good.tif", status);
+  EXPECT_EQ(status, 1);
+  EXPECT_TRUE(fs::exists(folder_ / "out.png"));
+}
+
+TEST_F(ReadpageTest, ThresholdsByName) {
+  int status = 0;
+  EXPECT_NE(run("--set titel_on=1 x.tif", status).find("title_on"), std::string::npos);
+  EXPECT_EQ(status, 2);
+  EXPECT_NE(run("--set title_on=often x.tif", status).find("is no value"), std::string::npos);
+  EXPECT_EQ(status, 2);
+  EXPECT_NE(run("--set title_on=0 x.tif", status).find("x.tif: No such file"), std::string::npos);
+  EXPECT_EQ(status, 1);
+}
+
+}  // namespace
+}  // namespace zenk

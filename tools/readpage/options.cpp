@@ -1,0 +1,112 @@
+#include "tools/readpage/options.h"
+
+#include <getopt.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "host/threshold.h"
+
+namespace readpage {
+namespace {
+
+constexpr int WRONG_USAGE = 2;
+constexpr int MAX_DPI = 4800;
+
+constexpr char HELP[] =
+    R"(usage: readpage [options] FILE...
+
+Prints the text of page images (TIFF with one or more pages, PNG, JPEG, PNM).
+
+  --zones OUT        write the page's zones: left, top, width, height, type, number in reading order;
+                     in pixels of the file
+  --picture OUT.png  draw the page with its zones
+  --times            print how long each stage took
+  --dpi N            the resolution of the scan, when the file gives none or a wrong one
+  --set NAME=VALUE   set a threshold of the engine; may be repeated
+  --help             print this text
+
+OUT may be "-" for the standard output. When there are several pages, the second is written to OUT-2, and so on, with
+the number before the ending. The status is 1 when a page could not be read, and 2 for wrong arguments.
+)";
+
+[[noreturn]] void refuse(const std::string& reason) {
+  std::fprintf(stderr, "readpage: %s\n", reason.c_str());
+  std::exit(WRONG_USAGE);
+}
+
+void set_threshold(const std::string& assignment) {
+  const std::size_t equals = assignment.find('=');
+  if (equals == std::string::npos) refuse("--set needs NAME=VALUE, not \"" + assignment + "\"");
+  const std::string name = assignment.substr(0, equals), value = assignment.substr(equals + 1);
+
+  const std::vector<std::string> names = zenk::threshold_names();
+  const bool known =
+      std::any_of(names.begin(), names.end(), [&](const auto& n) { return !strcasecmp(n.c_str(), name.c_str()); });
+  if (!known) {
+    std::string nearest;
+    for (const std::string& n : zenk::nearest_threshold_names(name)) nearest += (nearest.empty() ? "" : ", ") + n;
+    refuse("there is no threshold \"" + name + "\"" + (nearest.empty() ? "" : "; the nearest are " + nearest));
+  }
+  if (!zenk::set_value(name.c_str(), value.c_str())) refuse("\"" + value + "\" is no value for " + name);
+}
+
+int resolution(const char* text) {
+  int dpi = 0;
+  const char* end = text + std::strlen(text);
+  const auto [stopped, error] = std::from_chars(text, end, dpi);
+  if (error != std::errc() || stopped != end || dpi < 1 || dpi > MAX_DPI)
+    refuse(std::string("\"") + text + "\" is no resolution");
+  return dpi;
+}
+
+}  // namespace
+
+Options parse_options(int argc, char** argv) {
+  enum { ZONES = 1, PICTURE, TIMES, DPI, SET, HELP_WANTED };
+  constexpr option LONG_OPTIONS[] = {
+      {"zones", required_argument, nullptr, ZONES},
+      {"picture", required_argument, nullptr, PICTURE},
+      {"times", no_argument, nullptr, TIMES},
+      {"dpi", required_argument, nullptr, DPI},
+      {"set", required_argument, nullptr, SET},
+      {"help", no_argument, nullptr, HELP_WANTED},
+      {nullptr, 0, nullptr, 0},
+  };
+  Options options;
+  for (int found; (found = getopt_long(argc, argv, "", LONG_OPTIONS, nullptr)) != -1;) {
+    switch (found) {
+      case ZONES:
+        options.zones = optarg;
+        break;
+      case PICTURE:
+        options.picture = optarg;
+        break;
+      case TIMES:
+        options.times = true;
+        break;
+      case DPI:
+        options.dpi = resolution(optarg);
+        break;
+      case SET:
+        set_threshold(optarg);
+        break;
+      case HELP_WANTED:
+        std::fputs(HELP, stdout);
+        std::exit(EXIT_SUCCESS);
+      default:  // getopt has said what is wrong
+        std::exit(WRONG_USAGE);
+    }
+  }
+  options.files.assign(argv + optind, argv + argc);
+  if (options.files.empty()) {
+    std::fputs(HELP, stderr);
+    std::exit(WRONG_USAGE);
+  }
+  return options;
+}
+
+}  // namespace readpage

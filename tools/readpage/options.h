@@ -1,0 +1,19 @@
+// The command line of readpage.
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace readpage {
+
+struct Options {
+  std::vector<std::string> files;
+  std::string zones, picture;  // where to write them; empty: nowhere, "-": standard output
+  bool times = false;
+  int dpi = 0;  // 0: what the file says
+};
+
+// Thresholds are set at once. Ends the program after --help, and with status 2 when it cannot follow the arguments.
+Options parse_options(int argc, char** argv);
+
+}  // namespace readpage

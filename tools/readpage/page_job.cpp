@@ -1,0 +1,65 @@
+#include "tools/readpage/page_job.h"
+
+#include <cstdio>
+
+#include "host/settings.h"
+#include "zenk/zenk.h"
+
+namespace readpage {
+
+using namespace zenk;
+
+void StageTimes::next(const char* stage) {
+  end();
+  stages_.push_back({stage, 0});
+  started_ = Clock::now();
+  running_ = true;
+}
+
+void StageTimes::end() {
+  if (running_) stages_.back().seconds = std::chrono::duration<double>(Clock::now() - started_).count();
+  running_ = false;
+}
+
+std::string StageTimes::text() const {
+  std::string lines;
+  for (const Stage& stage : stages_) {
+    char line[100];
+    std::snprintf(line, sizeof line, "%8.3f s  %s\n", stage.seconds, stage.name);
+    lines += line;
+  }
+  return lines;
+}
+
+JobResult read_page(CPage& page, ProgressLine& line, StageTimes& times) {
+  const auto start = [&](const char* stage) {
+    times.next(stage);
+    line.stage(stage);
+    return stage;
+  };
+  const char* stage = start("zone location");
+  RECERR code = LocateOrvelZones(&page, page.GetPageDescriptor(), 0, ProgressLine::report, &line);
+  if (!code) {
+    stage = start("recognition");
+    code = OrvelRecognize(&page, ProgressLine::report, &line, nullptr, &page.GetLetters(), 0);
+    if (code == ERR_NOT_BUILT) {
+      FreeOrvelData(&page, false);
+      times.end();
+      return {};
+    }
+  }
+  const u32 session = static_cast<u32>(kGetSID());
+  if (!code) {
+    stage = start("font attributes");
+    code = OrvelPCON1(session, &page);
+  }
+  if (!code) {
+    stage = start("post-processing");
+    code = OrvelPostProcess(session, &page, false, false, false, 0);
+  }
+  times.end();
+  if (code) FreeOrvelData(&page, false);
+  return {code, stage, code == ERR_OK};
+}
+
+}  // namespace readpage

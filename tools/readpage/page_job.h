@@ -1,0 +1,40 @@
+// Takes a page through the engine, as every host does.
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <vector>
+
+#include "host/page.h"
+#include "tools/readpage/job_watch.h"
+
+namespace readpage {
+
+// How long the stages of a page took, in their order.
+class StageTimes {
+ public:
+  void next(const char* stage);  // ends the stage before
+  void end();
+  std::string text() const;  // a line for each stage
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  struct Stage {
+    const char* name;
+    double seconds;
+  };
+  std::vector<Stage> stages_;
+  Clock::time_point started_;
+  bool running_ = false;
+};
+
+struct JobResult {
+  zenk::RECERR code = zenk::ERR_OK;
+  const char* failed_stage = "";  // of a code that is not 0
+  bool has_text = false;          // false with code 0: the page has its zones, and no engine reads them yet
+};
+
+// The engine's data of the page is released on every way out; zones and letters stay on the page.
+JobResult read_page(zenk::CPage& page, ProgressLine& line, StageTimes& times);
+
+}  // namespace readpage

@@ -1,0 +1,143 @@
+#include "tools/readpage/zone_picture.h"
+
+#include <leptonica/allheaders.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <memory>
+#include <numbers>
+
+namespace readpage {
+namespace {
+
+using namespace zenk;
+
+struct PixDeleter {
+  void operator()(PIX* pix) const { pixDestroy(&pix); }
+};
+using PixPtr = std::unique_ptr<PIX, PixDeleter>;
+
+constexpr double INK_LEFT = 0.45;  // of the page's contrast, so that the zones stand out
+constexpr float TINT = 0.12f;      // of a zone's colour over its area
+constexpr int NUMBER_SIZE = 12;    // points, at 300 dpi
+constexpr int MARGIN = 8;          // pixels round a number
+
+RGB8 zone_colour(i32 type) {
+  switch (type) {
+    case WT_FLOW:
+      return {20, 80, 220};
+    case WT_TABLE:
+      return {0, 140, 60};
+    case WT_GRAPHIC:
+      return {210, 30, 30};
+    case WT_VERTTEXT:
+    case WT_LEFTTEXT:
+    case WT_RIGHTTEXT:
+      return {150, 40, 190};
+    default:
+      return {110, 110, 110};
+  }
+}
+
+// The colour or grey image when it lies under the zones pixel for pixel, else the one that the zones were found on.
+const CImage* picture_base(const CPage& page) {
+  const CImage* found_on = page.GetImage(IMAGE_OCR);
+  const CImage* scan = page.GetImage(IMAGE_PREPROCESSED);
+  if (!found_on) return scan;
+  return scan && scan->width == found_on->width && scan->height == found_on->height ? scan : found_on;
+}
+
+// 0x00BBGGRR
+u32 colour_at(const CImage& image, i32 x, i32 y) {
+  const u32 value = image.GetPixel(x, y);
+  if (image.bpp == 24) return value;
+  if (const u8* palette = image.GetPaletteAddress())
+    return palette[3 * value] | palette[3 * value + 1] << 8 | palette[3 * value + 2] << 16;
+  const u32 grey = image.bpp == 1 ? (value ? 0 : 255) : value;
+  return grey * 0x010101;
+}
+
+PixPtr paler(const CImage& image) {
+  PixPtr pix(pixCreateNoInit(image.width, image.height, 32));
+  if (!pix) return nullptr;
+  const auto pale = [](u32 v) { return static_cast<l_int32>(255 - (255 - (v & 0xff)) * INK_LEFT); };
+  for (i32 y = 0; y < image.height; ++y) {
+    l_uint32* row = pixGetData(pix.get()) + static_cast<std::ptrdiff_t>(y) * pixGetWpl(pix.get());
+    for (i32 x = 0; x < image.width; ++x) {
+      const u32 colour = colour_at(image, x, y);
+      composeRGBPixel(pale(colour), pale(colour >> 8), pale(colour >> 16), row + x);
+    }
+  }
+  return pix;
+}
+
+void draw_line(PIX* pix, double x0, double y0, double x1, double y1, int width, RGB8 c) {
+  const auto whole = [](double v) { return static_cast<int>(std::lround(v)); };
+  pixRenderLineArb(pix, whole(x0), whole(y0), whole(x1), whole(y1), width, c.r, c.g, c.b);
+}
+
+void draw_arrow(PIX* pix, const tagRECT& from, const tagRECT& to, int width) {
+  constexpr RGB8 COLOUR{240, 130, 0};
+  constexpr double HEAD_ANGLE = std::numbers::pi / 7;
+  const double x0 = (from.left + from.right) / 2.0, y0 = (from.top + from.bottom) / 2.0;
+  const double x1 = (to.left + to.right) / 2.0, y1 = (to.top + to.bottom) / 2.0;
+  const double back = std::atan2(y0 - y1, x0 - x1), head = 10.0 * width;
+  draw_line(pix, x0, y0, x1, y1, width, COLOUR);
+  for (const double side : {-HEAD_ANGLE, HEAD_ANGLE})
+    draw_line(pix, x1, y1, x1 + head * std::cos(back + side), y1 + head * std::sin(back + side), width, COLOUR);
+}
+
+// White on the zone's colour, beside the zone's upper left corner, where it hides no letters.
+void draw_number(PIX* pix, L_BMF* font, const tagRECT& zone, int number, RGB8 c) {
+  const std::string digits = std::to_string(number);
+  l_int32 width = 0;
+  if (!font || bmfGetStringWidth(font, digits.c_str(), &width)) return;
+  width += 2 * MARGIN;
+  const l_int32 height = font->lineheight, left = std::max(0, zone.left - width);
+  BOX* label = boxCreate(left, zone.top, width, height + MARGIN);
+  l_uint32 colour = 0;
+  composeRGBPixel(c.r, c.g, c.b, &colour);
+  pixSetInRectArbitrary(pix, label, colour);
+  boxDestroy(&label);
+  pixSetTextline(pix, font, digits.c_str(), 0xffffff00, left + MARGIN, zone.top + height, nullptr, nullptr);
+}
+
+void draw_zone_area(PIX* pix, const CZone& zone, int width) {
+  const RGB8 c = zone_colour(zone.type);
+  l_uint32 colour = 0;
+  composeRGBPixel(c.r, c.g, c.b, &colour);
+  for (const tagRECT& r : zone.rects) {
+    BOX* box = boxCreate(r.left, r.top, r.width(), r.height());
+    if (!box) continue;
+    pixBlendInRect(pix, box, colour, TINT);
+    pixRenderBoxArb(pix, box, width, c.r, c.g, c.b);
+    boxDestroy(&box);
+  }
+}
+
+}  // namespace
+
+std::string zone_picture(const CPage& page) {
+  const CImage* base = picture_base(page);
+  const PixPtr pix = base ? paler(*base) : nullptr;
+  if (!pix) return {};
+  const int width = std::max(2, base->x_res / 75);
+
+  for (int i = 0; i < page.OCRZoneCount(); ++i) draw_zone_area(pix.get(), page.OCRZone(i), width);
+  for (int i = 0; i + 1 < page.OCRZoneCount(); ++i)
+    draw_arrow(pix.get(), page.OCRZone(i).rect, page.OCRZone(i + 1).rect, width);
+  L_BMF* font = bmfCreate(nullptr, NUMBER_SIZE);
+  for (int i = 0; i < page.OCRZoneCount(); ++i)
+    draw_number(pix.get(), font, page.OCRZone(i).rect, i + 1, zone_colour(page.OCRZone(i).type));
+  bmfDestroy(&font);
+
+  l_uint8* bytes = nullptr;
+  size_t size = 0;
+  if (pixWriteMemPng(&bytes, &size, pix.get(), 0)) return {};
+  const std::string png(reinterpret_cast<const char*>(bytes), size);
+  std::free(bytes);
+  return png;
+}
+
+}  // namespace readpage
