@@ -223,9 +223,7 @@ std::unique_ptr<POLY_STEP> outline_copy(POLY_STEP& source) {
       }
     }
   }
-  if (!root->parent || root->parent->kind == POLYT_REGN)
-    for (POLY_STEP* copy : copies)
-      for (CHOP_PT* chop : copy->chops) chop_pt_relink(*chop);
+  for (POLY_STEP* copy : copies) chop_list_relink(copy->chops);
   return root;
 }
 

@@ -1,7 +1,7 @@
 // Joins the pieces of cut outlines on one side of a cut, and closes them into outlines again.
 //
-// Ends are taken in order along the cut; each is connected to the next one of the other kind. Every piece ends in an
-// outline that turns once around, or it is deleted.
+// Ends are taken in order along the cut; each is connected to the next one of the other kind, the end of one piece to
+// the start of another. Where they stand apart, a straight line joins them.
 #pragma once
 
 #include <memory>
@@ -9,35 +9,40 @@
 
 #include "Core/ocrclass/outline_cutting.h"
 #include "host/geometry.h"
+#include "host/image.h"
 #include "host/types.h"
 
 namespace zenk {
 
-// Outlines of the rule line that was removed, along which pieces may be connected; none for other cuts.
-using CUT_CONTEXT = std::span<POLY_STEP* const>;
+// The ink of an outline around a rule line, along which pieces may be joined. It is drawn when it is first asked for.
+class LINE_INK {
+ public:
+  LINE_INK(const POLY_STEP& outline, const I2BOX& area) : outline_(&outline), area_(area) {}
+  // Whether the straight way between two points runs through ink, but for a gap as wide as a stroke.
+  bool joins(I2COORD from, I2COORD to);
+
+ private:
+  const POLY_STEP* outline_;
+  I2BOX area_;
+  PIXELS bitmap_;
+};
 
 // Connects two ends and deletes them. The closed outline when they were partners; else nothing, the two pieces are one.
-// `ok` is cleared when the context speaks against the connection.
-std::unique_ptr<POLY_STEP> connect_segments(CUT_CONTEXT context, OUTLINE_SEGMENT* a, OUTLINE_SEGMENT* b, bool& ok);
-bool join_segments(OUTLINE_SEGMENT& piece, CUT_CONTEXT context, OUTLINE_SEGMENT& next);  // appends `next`
+// `ok` is cleared when there is no ink along the connection; `ink` may be null.
+std::unique_ptr<POLY_STEP> connect_segments(LINE_INK* ink, OUTLINE_SEGMENT* a, OUTLINE_SEGMENT* b, bool& ok);
+bool join_segments(OUTLINE_SEGMENT& piece, LINE_INK* ink, OUTLINE_SEGMENT& next);  // appends `next`
 std::unique_ptr<POLY_STEP> close_segment(OUTLINE_SEGMENT& piece);
+// Connects all ends of one list, in order, and appends the outlines that close.
+void segments_to_outline_list(SEGMENT_LIST& segments, POLY_LIST& out);
 
-// Closes both sides of a cut. `consumed` are the outlines that were cut; they come back when one side stays empty.
-void segments_close_into_outlines(POLY_STEP& outline, SEGMENT_LIST& left, SEGMENT_LIST& right, POLY_LIST& consumed,
-                                  POLY_LIST& left_out, POLY_LIST& right_out);
-// Closes one list. Outlines below the least width and height are dropped; the others take in those of `children` that
-// lie inside them.
-void segments_to_outline_list(SEGMENT_LIST& segments, DLIST<POLY_BASE>& children, f32 least_width, f32 least_height,
-                              POLY_BASE* parent, POLY_LIST& out);
+// Turns the links of the chop points in and below an outline that still name points of outlines that were cut (sorted
+// by address) to the copies that those have left. Points without a copy are gone.
+void segment_list_relink(POLY_STEP& outline, std::span<const POLY_BASE* const> cut);
 
-// For line removal: the ends along both edges of a removed line, sorted. False when a connection was refused.
-bool close_segment_pairs(SEGMENT_LIST& top, SEGMENT_LIST& bottom, CUT_CONTEXT context, POLY_BASE* parent,
-                         POLY_LIST& out);
-struct SEGMENT_LIMITS {
-  f32 least_width = 0, least_height = 0;
-  I2COORD page;  // outlines must lie within
-};
-bool segments_to_outlines(SEGMENT_LIST& top, SEGMENT_LIST& bottom, CUT_CONTEXT context, const SEGMENT_LIMITS& limits,
-                          POLY_BASE* parent, POLY_LIST& out);
+// Closes both sides of a cut. `opened` are the outline itself and those of its holes that were cut; they keep what lies
+// in them, all else below the outline moves into the new ones. False when the cut parts nothing: then all stays as it
+// was, and nothing comes out.
+bool segments_close_into_outlines(POLY_STEP& outline, std::span<POLY_STEP* const> opened, SEGMENT_LIST& left,
+                                  SEGMENT_LIST& right, POLY_LIST& left_out, POLY_LIST& right_out);
 
 }  // namespace zenk
