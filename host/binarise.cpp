@@ -29,7 +29,7 @@ constexpr f32 LEAST_CONTRAST = 0.22f;  // between the paper and the darkest pixe
 constexpr f32 LEAST_DEPTH = 0.18f;     // by which ink is darker than the paper
 constexpr f32 LEAST_ANYWAY = 0.05f;    // of these two, however dark the picture is wanted
 constexpr f32 INK_SHARE = 0.56f;       // how far from the paper to the darkest pixels ink begins
-constexpr f32 DARK_AREA = 0.5f;       // below this share of the paper in the wider surroundings all is ink
+constexpr f32 DARK_AREA = 0.5f;        // below this share of the paper in the wider surroundings all is ink
 constexpr f32 DARK_ON_PAGE = 0.3f;     // the same for the mean paper of the page
 constexpr i32 DECLINE = 200;           // with each cell further away, surroundings count for one 200th less
 

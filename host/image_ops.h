@@ -80,8 +80,9 @@ RECERR DespecklePepperSalt(CImage& image, const tagRECT* area, int kind, int n);
 
 // --- Binarising, depth and scale ---
 
-// The page binariser. Brightness 50 is neutral; `threshold` 0 lets the page decide; `enhancement` 3 works at twice the
-// resolution. Blank paper stays blank.
+// The page binariser. Brightness 50 is neutral, less makes more ink; with a `threshold` other than 0 all that is darker
+// is ink, else the page decides, place by place; `enhancement` 3 works at twice the resolution. Blank paper stays
+// blank.
 RECERR ImgConvert2BW_1(const CImage& in, int, int brightness, int threshold, int enhancement, CImage& out);
 // The same, a little darker, so that pale rules stay.
 RECERR CreateBwForLineDet(const CPage& page, const CImage& in, CImage& out);
@@ -109,9 +110,9 @@ struct RECLINE {
 };
 static_assert(sizeof(RECLINE) == 40);
 
-// Strokes of ink along one direction (0 horizontal, 1 vertical) inside an area (null: all). A stroke counts when its
-// length lies within the limits (maximum 0: none), its mean thickness is at most `max_width`, and ink covers
-// `fill_percent` of its length.
+// Rules along one direction (0 horizontal, 1 vertical) inside an area (null: all): strokes of ink of an even thickness
+// of at most `max_width`, `fill_percent` of their length covered, the length within the limits (maximum 0: none). Lines
+// run to the right or down along the middle of their ink; they end one past its last pixel.
 RECERR ImgSearchLine(const CImage& bw, int direction, const tagRECT* area, std::vector<RECLINE>& out, i32 min_length,
                      i32 max_length, i32 max_width, i32 fill_percent);
 // Erases a rule along the line, and leaves the strokes that cross it.
