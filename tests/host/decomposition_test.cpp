@@ -1,0 +1,145 @@
+// Rule lines and ruled tables of drawn pages.
+#include "host/decomposition.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <random>
+
+namespace zenk {
+namespace {
+
+void fill(CImage& image, i32 left, i32 top, i32 right, i32 bottom) {
+  const tagRECT area{left, top, right, bottom};
+  image.SetRect(&area);
+}
+
+// Rows of letter-like strokes, 300 dpi.
+void draw_text(CImage& image, i32 left, i32 right, i32 top, i32 bottom) {
+  std::minstd_rand random(3);
+  for (i32 y = top; y < bottom; y += 50)
+    for (i32 x = left; x < right; x += 21) {
+      const u32 letter = static_cast<u32>(random()) >> 4;
+      if (letter % 6 == 0) continue;
+      fill(image, x, letter % 3 ? y : y - 9, x + 4, y + 21);
+      fill(image, x, y + 17, x + 15, y + 21);
+      if (letter % 2) fill(image, x + 11, y, x + 15, y + 21);
+    }
+}
+
+RLINE line(i32 x1, i32 y1, i32 x2, i32 y2) {
+  RLINE result;
+  result.x1 = x1, result.y1 = y1, result.x2 = x2, result.y2 = y2;
+  result.width = 3;
+  result.flags = y1 == y2 ? RLINE_HORIZONTAL : RLINE_VERTICAL;
+  return result;
+}
+bool same_place(const RLINE& a, const RLINE& b) {
+  return std::abs(a.x1 - b.x1) + std::abs(a.y1 - b.y1) <= 5 && std::abs(a.x2 - b.x2) + std::abs(a.y2 - b.y2) <= 5 &&
+         std::abs(a.width - b.width) <= 1 && a.flags == b.flags;
+}
+
+TEST(DecompositionTest, FindsTheRulesAndTheTableOfAPage) {
+  std::vector<RLINE> drawn = {line(100, 100, 1500, 100), line(1650, 300, 1650, 1900)};
+  drawn.push_back(line(100, 327, 500, 327));  // an underline, two pixels below its letters
+  for (i32 y = 1200; y <= 1500; y += 100) drawn.push_back(line(200, y, 1100, y));
+  for (i32 x = 200; x <= 1100; x += 300) drawn.push_back(line(x, 1200, x, 1500));
+
+  auto* image = new CImage;
+  ASSERT_TRUE(image->Create(1800, 2000, 1));
+  draw_text(*image, 100, 1500, 300, 1100);
+  for (i32 row = 0; row < 3; ++row)
+    for (i32 column = 0; column < 3; ++column)
+      draw_text(*image, 220 + 300 * column, 420 + 300 * column, 1240 + 100 * row, 1260 + 100 * row);
+  // A headline: its stems are as long as short rules.
+  for (i32 x = 150; x < 1200; x += 160) fill(*image, x, 1600, x + 16, 1730), fill(*image, x, 1700, x + 110, 1716);
+  for (const RLINE& l : drawn) {
+    const bool flat = l.flags == RLINE_HORIZONTAL;
+    fill(*image, l.x1 - !flat, l.y1 - flat, l.x2 + 2 * !flat, l.y2 + 2 * flat);
+  }
+
+  CPage page;
+  page.Attach(IMAGE_PAGE_PARSE, image);
+  ASSERT_EQ(DecompSearchLines(page, 0, nullptr), ERR_OK);
+  EXPECT_EQ(page.LineCount(), static_cast<int>(drawn.size()));
+  for (const RLINE& expected : drawn) {
+    bool found = false;
+    for (int i = 0; i < page.LineCount(); ++i) found = found || same_place(page.Line(i), expected);
+    EXPECT_TRUE(found) << expected.x1 << " " << expected.y1 << " " << expected.x2 << " " << expected.y2;
+  }
+
+  ASSERT_EQ(FindGriddedTables(page, 0x40404, true), ERR_OK);
+  ASSERT_EQ(page.OCRZoneCount(), 1);
+  const CZone& zone = page.OCRZone(0);
+  EXPECT_EQ(zone.type, WT_TABLE);
+  EXPECT_NEAR(zone.rect.left, 200, 3);
+  EXPECT_NEAR(zone.rect.bottom, 1500, 3);
+  ASSERT_EQ(zone.table->GetCellNumber(), 9);
+  CELL_INFO cell;
+  ASSERT_TRUE(zone.table->GetCellInfo(5, cell));  // second row, last column
+  EXPECT_NEAR(cell.rect.left, 600, 4);
+  EXPECT_NEAR(cell.rect.top, 100, 4);
+  EXPECT_NEAR(cell.rect.right, 900, 4);
+  EXPECT_EQ(cell.side_style[0], 1);
+
+  CPage without_image;
+  EXPECT_EQ(DecompSearchLines(without_image, 0, nullptr), ERR_NO_IMAGE);
+}
+
+TEST(DecompositionTest, TablesAreClosedRectangles) {
+  // A frame of 400 x 300 with one rule across and two down; what is left out or added makes the cases.
+  const RLINE top = line(100, 100, 500, 100), bottom = line(100, 400, 500, 400), left = line(100, 100, 100, 400),
+              right = line(500, 100, 500, 400), across = line(100, 200, 500, 200), down = line(300, 100, 300, 400),
+              short_down = line(200, 200, 200, 400), tail = line(500, 400, 900, 400);
+  struct Row {
+    const char* name;
+    std::vector<RLINE> lines;
+    int cells;  // 0: no table
+  };
+  const Row rows[] = {
+      {"no lines", {}, 0},
+      {"frame", {top, bottom, left, right}, 0},
+      {"two by two", {top, bottom, left, right, across, down}, 4},
+      {"one cell above two", {top, bottom, left, right, across, short_down}, 3},
+      {"open at the right", {top, bottom, left, across, down}, 0},
+      {"a rule goes on", {top, bottom, left, right, across, down, tail}, 4},
+      {"rules without columns", {top, bottom, across}, 0},
+  };
+  for (const Row& row : rows) {
+    SCOPED_TRACE(row.name);
+    CPage page;
+    for (const RLINE& l : row.lines) page.InsertLine(-1, l);
+    EXPECT_EQ(FindGriddedTables(page, 0x40404, true), ERR_OK);
+    ASSERT_EQ(page.OCRZoneCount(), row.cells > 0);
+    EXPECT_EQ(row.cells > 0 ? page.OCRZone(0).table->GetCellNumber() : 0, row.cells);
+  }
+}
+
+TEST(DecompositionTest, TableZonesGetTheirCells) {
+  CPage page;
+  page.InsertLine(-1, line(90, 250, 510, 250));
+  page.InsertLine(-1, line(300, 250, 300, 420));
+  CZone zone;
+  zone.type = WT_TABLE;
+  zone.AddRect(100, 100, 500, 400);
+  ASSERT_TRUE(page.InsertOCRZone(0, zone));
+  zone.SetRects(std::vector<tagRECT>{{600, 100, 800, 400}});
+  ASSERT_TRUE(page.InsertOCRZone(1, zone));
+  ASSERT_EQ(TableParse(page, false), ERR_OK);
+  EXPECT_EQ(page.OCRZone(0).table->GetCellNumber(), 3);
+  EXPECT_EQ(page.OCRZone(1).table->GetCellNumber(), 1);
+}
+
+TEST(DecompositionTest, MergingKeepsEachRuleOnce) {
+  const std::vector<RLINE> a = {line(700, 0, 700, 300), line(100, 500, 900, 500)};
+  const std::vector<RLINE> b = {line(200, 502, 800, 502), line(100, 300, 400, 300), line(600, 498, 1400, 498)};
+  std::vector<RLINE> merged;
+  ASSERT_EQ(MergeLines(a, b, merged), 4);
+  EXPECT_EQ(merged[0].y1, 300);
+  EXPECT_EQ(merged[1].y1, 498);  // half of it is new
+  EXPECT_EQ(merged[2].y1, 500);
+  EXPECT_EQ(merged[3].x1, 700);
+}
+
+}  // namespace
+}  // namespace zenk
