@@ -18,10 +18,11 @@ struct PixDeleter {
 };
 using PixPtr = std::unique_ptr<PIX, PixDeleter>;
 
-constexpr double INK_LEFT = 0.45;  // of the page's contrast, so that the zones stand out
-constexpr float TINT = 0.12f;      // of a zone's colour over its area
-constexpr int NUMBER_SIZE = 12;    // points, at 300 dpi
-constexpr int MARGIN = 8;          // pixels round a number
+constexpr l_uint32 PALE_INK = 0x90909000, PAPER = 0xffffff00;  // RRGGBB00
+constexpr float TINT = 0.12f;                                  // of a zone's colour over its area
+constexpr int NUMBER_SIZE = 12;                                // points, at 300 dpi
+constexpr int PNG_EFFORT = 3;                                  // of 9; more takes twice the time for a third less
+constexpr int MARGIN = 8;                                      // pixels round a number
 
 RGB8 zone_colour(i32 type) {
   switch (type) {
@@ -40,34 +41,13 @@ RGB8 zone_colour(i32 type) {
   }
 }
 
-// The colour or grey image when it lies under the zones pixel for pixel, else the one that the zones were found on.
-const CImage* picture_base(const CPage& page) {
-  const CImage* found_on = page.GetImage(IMAGE_OCR);
-  const CImage* scan = page.GetImage(IMAGE_PREPROCESSED);
-  if (!found_on) return scan;
-  return scan && scan->width == found_on->width && scan->height == found_on->height ? scan : found_on;
-}
-
-// 0x00BBGGRR
-u32 colour_at(const CImage& image, i32 x, i32 y) {
-  const u32 value = image.GetPixel(x, y);
-  if (image.bpp == 24) return value;
-  if (const u8* palette = image.GetPaletteAddress())
-    return palette[3 * value] | palette[3 * value + 1] << 8 | palette[3 * value + 2] << 16;
-  const u32 grey = image.bpp == 1 ? (value ? 0 : 255) : value;
-  return grey * 0x010101;
-}
-
-PixPtr paler(const CImage& image) {
+// The 1-bit image that the engine reads, in pale ink.
+PixPtr pale_page(const CImage& image) {
   PixPtr pix(pixCreateNoInit(image.width, image.height, 32));
   if (!pix) return nullptr;
-  const auto pale = [](u32 v) { return static_cast<l_int32>(255 - (255 - (v & 0xff)) * INK_LEFT); };
   for (i32 y = 0; y < image.height; ++y) {
     l_uint32* row = pixGetData(pix.get()) + static_cast<std::ptrdiff_t>(y) * pixGetWpl(pix.get());
-    for (i32 x = 0; x < image.width; ++x) {
-      const u32 colour = colour_at(image, x, y);
-      composeRGBPixel(pale(colour), pale(colour >> 8), pale(colour >> 16), row + x);
-    }
+    for (i32 x = 0; x < image.width; ++x) row[x] = image.GetPixel(x, y) ? PALE_INK : PAPER;
   }
   return pix;
 }
@@ -100,7 +80,7 @@ void draw_number(PIX* pix, L_BMF* font, const tagRECT& zone, int number, RGB8 c)
   composeRGBPixel(c.r, c.g, c.b, &colour);
   pixSetInRectArbitrary(pix, label, colour);
   boxDestroy(&label);
-  pixSetTextline(pix, font, digits.c_str(), 0xffffff00, left + MARGIN, zone.top + height, nullptr, nullptr);
+  pixSetTextline(pix, font, digits.c_str(), PAPER, left + MARGIN, zone.top + height, nullptr, nullptr);
 }
 
 void draw_zone_area(PIX* pix, const CZone& zone, int width) {
@@ -119,10 +99,10 @@ void draw_zone_area(PIX* pix, const CZone& zone, int width) {
 }  // namespace
 
 std::string zone_picture(const CPage& page) {
-  const CImage* base = picture_base(page);
-  const PixPtr pix = base ? paler(*base) : nullptr;
+  const CImage* image = page.GetImage(IMAGE_OCR);
+  const PixPtr pix = image && image->bpp == 1 ? pale_page(*image) : nullptr;
   if (!pix) return {};
-  const int width = std::max(2, base->x_res / 75);
+  const int width = std::max(2, image->x_res / 75);
 
   for (int i = 0; i < page.OCRZoneCount(); ++i) draw_zone_area(pix.get(), page.OCRZone(i), width);
   for (int i = 0; i + 1 < page.OCRZoneCount(); ++i)
@@ -132,6 +112,7 @@ std::string zone_picture(const CPage& page) {
     draw_number(pix.get(), font, page.OCRZone(i).rect, i + 1, zone_colour(page.OCRZone(i).type));
   bmfDestroy(&font);
 
+  pixSetSpecial(pix.get(), 10 + PNG_EFFORT);
   l_uint8* bytes = nullptr;
   size_t size = 0;
   if (pixWriteMemPng(&bytes, &size, pix.get(), 0)) return {};
