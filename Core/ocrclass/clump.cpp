@@ -4,6 +4,7 @@
 
 #include "Core/ocrclass/chain_outline.h"
 #include "Core/ocrclass/letter.h"
+#include "Core/ocrclass/outline_measures.h"
 #include "Core/ocrclass/word_lattice.h"
 
 namespace zenk {
@@ -67,6 +68,18 @@ std::unique_ptr<CLUMP> clump_copy(const CLUMP& clump) {
 void clump_reset_caches(CLUMP& clump) {
   clump.gap_cache = clump.robust_top = clump.robust_bottom = NOT_SET;
   clump.slant = SLANT_NOT_MADE;
+}
+
+i16 clump_robust_top(CLUMP& clump) {
+  if (clump.robust_top == NOT_SET)
+    clump.robust_top = clump.outlines.empty() ? clump.box.y0 : outline_robust_top(*clump.outlines.front());
+  return clump.robust_top;
+}
+
+i16 clump_robust_bottom(CLUMP& clump) {
+  if (clump.robust_bottom == NOT_SET)
+    clump.robust_bottom = clump.outlines.empty() ? clump.box.y1 : outline_robust_bottom(*clump.outlines.front());
+  return clump.robust_bottom;
 }
 
 void clump_add_outlines(CLUMP& clump, std::span<POLY_STEP* const> outlines) {

@@ -1,8 +1,6 @@
-// A clump in its text line: the line's levels, its own robust rows, and quarter turns.
+// A clump in its text line: the line's levels, and quarter turns.
 #include "Core/ocrclass/baseline_curve.h"
-#include "Core/ocrclass/chain_outline.h"
 #include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/outline_measures.h"
 #include "Core/ocrclass/text_line.h"
 
 namespace zenk {
@@ -24,18 +22,6 @@ bool clump_adjust_baseline(CLUMP& clump, const LINE_REC& line) {
   const auto shift = static_cast<i32>(base_curve_y_at(line.base_curve, clump.box.x0) - clump.baseline + 0.5);
   return shift != 0 && clump_set_ranges(clump, clump.baseline + shift, clump.x_line + shift, clump.cap_line + shift,
                                         clump.descender_line + shift);
-}
-
-i16 clump_robust_top(CLUMP& clump) {
-  if (clump.robust_top == NOT_SET)
-    clump.robust_top = clump.outlines.empty() ? clump.box.y0 : outline_robust_top(*clump.outlines.front());
-  return clump.robust_top;
-}
-
-i16 clump_robust_bottom(CLUMP& clump) {
-  if (clump.robust_bottom == NOT_SET)
-    clump.robust_bottom = clump.outlines.empty() ? clump.box.y1 : outline_robust_bottom(*clump.outlines.front());
-  return clump.robust_bottom;
 }
 
 void box_rotate_right_b(CLUMP& clump, I2COORD extent) {

@@ -1,9 +1,11 @@
 // The neighbourhood of clumps: a region's clumps in buckets of 16 x 16 pixels, so that a search looks at a few of them.
 //
 // While a region is searched the grid owns its clumps. They come from the region's list and go back to it in bucket
-// order; what is still in the grid when it ends is deleted with it.
+// order; what is still in the grid when it ends is deleted with it. Buckets lie side by side in one array, so a search
+// reads a short run of it for each row of buckets.
 #pragma once
 
+#include <span>
 #include <type_traits>
 #include <vector>
 
@@ -33,14 +35,21 @@ inline NHOOD_LINK* clump_link(const CLUMP& clump) { return static_cast<NHOOD_LIN
 
 // Where a search looks: an area of the page, and the buckets whose clumps may reach into it.
 struct NHOOD_WINDOW {
-  i32 left = 0, right = 0, top = 0, bottom = 0;  // pixels
+  i32 left = 0, right = 0, top = 0, bottom = 0;  // pixels, ends included
   // Buckets, the last ones included; there are none when a first lies behind its last.
   i32 first_col = 0, last_col = -1, first_row = 0, last_row = -1;
   i32 window_height = 0;  // of the box that it was made for, at least 20
 
+  bool has_buckets() const { return first_col <= last_col && first_row <= last_row; }
   bool same_buckets(const NHOOD_WINDOW& b) const {
     return first_col == b.first_col && last_col == b.last_col && first_row == b.first_row && last_row == b.last_row;
   }
+};
+
+// A clump as it is filed: searches look at the clump itself only when its box is of interest.
+struct NHOOD_ENTRY {
+  I2BOX box;
+  CLUMP* clump = nullptr;  // null: taken out
 };
 
 struct NHOOD_GRAPH {
@@ -49,13 +58,16 @@ struct NHOOD_GRAPH {
 
   const I2BOX box;
   const i32 dpi;
-  const i32 cols, rows;                     // buckets
-  std::vector<OWNED_DLIST<CLUMP>> buckets;  // row by row
-  std::vector<i8> bucket_means;             // mean line_score of each; EMPTY_BUCKET
+  const i32 cols, rows;       // buckets
+  OWNED_DLIST<CLUMP> clumps;  // as they were filed
+  std::vector<NHOOD_ENTRY>
+      entries;                   // the same by buckets, row by row. Who changes or unlinks a clump does so here, too
+  std::vector<u32> starts;       // of each bucket in `entries`, and the end
+  std::vector<i8> bucket_means;  // mean line_score of each bucket; EMPTY_BUCKET
 
   // How far a clump looks for others, in clump sizes.
   f64 search_x = 0, search_y = 0;  // along its line, across it
-  f64 search_narrow = 0;           // across it for the next line
+  f64 search_narrow = 0;           // across it: lines beyond that stand well apart
   f64 greenbelt = 0;               // strip beside a line that has to be free
 
   // Pixels, scaled with the resolution; the values at 300 dpi stand behind them.
@@ -67,13 +79,29 @@ struct NHOOD_GRAPH {
   i32 min_peak = 0;        // 16; 5 for weak peaks
   i32 gap_band = 0;        // 45
 
-  // Line bodies. One byte for each pixel row and each strip of 16 columns: the widths of the clumps there, up to 255.
+  // Line bodies: for each bucket its 16 pixel rows, each with the widths of the clumps there added up to at most 255.
   std::vector<u8> strip_profile;
-  std::vector<u16> row_profile;  // sums of the strips in the window of the last search, from its top row on
-  NHOOD_WINDOW profile_key;      // the buckets for which it was made
+  std::vector<i32> row_profile;  // sums over the buckets of the last search, from their top row on
+  NHOOD_WINDOW profile_key;      // these buckets
+
+  std::size_t bucket_index(i32 col, i32 row) const {
+    return static_cast<std::size_t>(row) * static_cast<u32>(cols) + static_cast<u32>(col);
+  }
+  // What is filed in some buckets of a row, the last one included.
+  std::span<const NHOOD_ENTRY> entries_in(i32 first_col, i32 last_col, i32 row) const {
+    const u32 start = starts[bucket_index(first_col, row)];
+    return std::span(entries).subspan(start, starts[bucket_index(last_col, row) + 1] - start);
+  }
+  std::span<NHOOD_ENTRY> entries_in(i32 first_col, i32 last_col, i32 row) {
+    const u32 start = starts[bucket_index(first_col, row)];
+    return std::span(entries).subspan(start, starts[bucket_index(last_col, row) + 1] - start);
+  }
 };
 
 // --- Clumps in and out ---
+
+// Less than a short chain of ink. Specks take no part in the first search, and none in the turned one.
+bool is_speck(const CLUMP& clump);
 
 // Files the clumps that are more than specks; the others stay in the list.
 void nhood_insert_clumps(DLIST<CLUMP>& clumps, NHOOD_GRAPH& graph, u32 flags);
@@ -87,7 +115,8 @@ void nhood_bucket_means(NHOOD_GRAPH& graph);
 
 // --- Searches ---
 
-OWNED_DLIST<CLUMP>& nhood_bucket_at(NHOOD_GRAPH& graph, i32 x, i32 y);
+// The bucket of a point; the nearest one when it lies outside the grid.
+std::span<NHOOD_ENTRY> nhood_bucket_at(NHOOD_GRAPH& graph, i32 x, i32 y);
 // The mean line score of the 3 x 3 buckets around a point; 0 without clumps.
 i32 nhood_bucket_mean3(const NHOOD_GRAPH& graph, i32 x, i32 y);
 // The surroundings of a box: its width and height, each times its factor, on either side.
@@ -106,21 +135,25 @@ inline CLUMP* nhood_nearest_vertical(const NHOOD_GRAPH& graph, const CLUMP& clum
   return nhood_nearest(graph, Axis::Y, clump, need_overlap, from, to, lo, hi);
 }
 
-// Calls visit(clump) for the clumps of the buckets of a window, or of all buckets, in bucket order. They stay where
-// they are meanwhile; who takes clumps out walks over the buckets himself. A visitor that returns bool ends the walk
-// with false.
-template <class VISIT>
-void for_each_clump(const NHOOD_GRAPH& graph, const NHOOD_WINDOW& window, VISIT&& visit) {
+// Calls visit(entry) for what is filed in the buckets of a window, in bucket order. A visitor that returns bool ends
+// the walk with false.
+template <class GRAPH, class VISIT>
+void for_each_entry(GRAPH& graph, const NHOOD_WINDOW& window, VISIT&& visit) {
+  if (window.first_col > window.last_col) return;
   for (i32 row = window.first_row; row <= window.last_row; ++row)
-    for (i32 col = window.first_col; col <= window.last_col; ++col) {
-      for (CLUMP* clump : graph.buckets[static_cast<std::size_t>(row * graph.cols + col)]) {
-        if constexpr (std::is_same_v<decltype(visit(*clump)), bool>) {
-          if (!visit(*clump)) return;
-        } else {
-          visit(*clump);
-        }
+    for (auto& entry : graph.entries_in(window.first_col, window.last_col, row)) {
+      if (!entry.clump) continue;
+      if constexpr (std::is_same_v<decltype(visit(entry)), bool>) {
+        if (!visit(entry)) return;
+      } else {
+        visit(entry);
       }
     }
+}
+// The same with the clumps, of a window or of the whole grid.
+template <class VISIT>
+void for_each_clump(const NHOOD_GRAPH& graph, const NHOOD_WINDOW& window, VISIT&& visit) {
+  for_each_entry(graph, window, [&visit](const NHOOD_ENTRY& entry) { return visit(*entry.clump); });
 }
 template <class VISIT>
 void for_each_clump(const NHOOD_GRAPH& graph, VISIT&& visit) {
