@@ -23,7 +23,7 @@ struct CELL_INFO {
 };
 static_assert(sizeof(CELL_INFO) == 68);
 
-// Cells in reading order (rows, then columns), and the edges of the grid's rows and columns.
+// Cells in reading order (rows, then columns), and the edges of the grid's rows and columns, from the zone's corner on.
 class CTable {
  public:
   CTable() = default;

@@ -327,5 +327,22 @@ TEST(PageLoadTest, TurnedPhotographsComeUpright) {
   EXPECT_LT(differing[1], ink[1] / 10);
 }
 
+TEST(PageLoadTest, ImagesInMemoryMakePagesToo) {
+  for (i32 bits : {1, 8, 24}) {
+    for (tagSIZE size : {tagSIZE{1, 1}, tagSIZE{3, 900}, tagSIZE{640, 480}}) {
+      CImage image;
+      ASSERT_TRUE(image.Create(size.cx, size.cy, 150, 150, bits));
+      if (bits > 1) image.SetRect(nullptr);
+      std::unique_ptr<CPage> page;
+      ASSERT_EQ(LoadPage(image, {}, page), ERR_OK);
+      EXPECT_EQ(page->GetImgSize(IMAGE_OCR), (tagSIZE{2 * size.cx, 2 * size.cy}));
+      EXPECT_TRUE(IsImgEmpty(*page->GetImage(IMAGE_OCR)));
+      EXPECT_EQ(page->GetPathName(), nullptr);
+    }
+  }
+  std::unique_ptr<CPage> page;
+  EXPECT_EQ(LoadPage(CImage(), {}, page), ERR_NO_IMAGE);
+}
+
 }  // namespace
 }  // namespace zenk
