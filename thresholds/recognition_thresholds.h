@@ -43,7 +43,7 @@ extern INT_THRESHOLD csel_num1_fix;             // drops a "1" that is not one s
 extern INT_THRESHOLD csel_letterl_fix;          // 1 checks the shape of an "l"
 
 // Chopping and noise.
-extern INT_THRESHOLD _polychop_check_fixcross;          // refuses a detour that would cross the cut
+extern INT_THRESHOLD _polychop_check_fixcross;  // mends outlines that a connection of cut pieces crosses; 0 drops them
 extern INT_THRESHOLD blocking_run_specklenoiseremoval;  // bit 0 removes specks before words are read
 
 // Words.

@@ -11,6 +11,7 @@
 #include "Core/ocrclass/outline_drawing.h"
 #include "Core/ocrclass/outline_nesting.h"
 #include "host/image_ops.h"
+#include "host/log.h"
 #include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
@@ -230,8 +231,11 @@ void segments_to_outlines(SEGMENT_LIST& forward, SEGMENT_LIST& backward, const S
     for (OUTLINE_SEGMENT* end : *list) end->mark = true;
   for (const auto& [a, b] : connections) a->mark = b->mark = false;
   for (SEGMENT_LIST* list : {&forward, &backward})
-    while (OUTLINE_SEGMENT* end = list->pop_front())
-      if (end->mark) delete end;  // nothing is left for it to be connected to
+    while (OUTLINE_SEGMENT* end = list->pop_front()) {
+      if (!end->mark) continue;
+      ZENK_LOG(LOG_PAGE_PARSE, 2, "nothing to connect the outline to at (%d,%d)", end->start.x, end->start.y);
+      delete end;
+    }
 
   bool ok = true;
   POLY_LIST made;

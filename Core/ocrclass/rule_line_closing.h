@@ -18,7 +18,7 @@ bool close_segment_pairs(SEGMENT_LIST& forward, SEGMENT_LIST& backward, const PO
 struct SEGMENT_LIMITS {
   f32 least_width = 2, least_height = 2;  // smaller outlines are specks
   f32 reach = 20;                         // how far a stroke may move along the line while it crosses it
-  I2COORD page;                           // outlines must lie within
+  I2COORD page{32767, 32767};             // outlines must lie within
 };
 // Closes what is left on both sides. A stroke that crosses the line is joined again through it. Outlines inside others
 // become their children.
