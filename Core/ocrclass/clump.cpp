@@ -122,4 +122,20 @@ void clump_move_outlines(CLUMP& clump, POLY_BASE& from, POLY_BASE& to) {
   }
 }
 
+void box_rotate_right_b(CLUMP& clump, I2COORD extent) {
+  clump.box = clump.box.rotate_right(extent);
+  const i16 top = clump.band_top;
+  clump.band_top = clamp_i16(extent.y - clump.band_bottom);
+  clump.band_bottom = clamp_i16(extent.y - top);
+  clump_reset_caches(clump);
+}
+
+void clump_rotate_left(CLUMP& clump, I2COORD extent) {
+  clump.box = clump.box.rotate_left(extent);
+  const i16 top = clump.band_top;
+  clump.band_top = clamp_i16(extent.x - clump.band_bottom);
+  clump.band_bottom = clamp_i16(extent.x - top);
+  clump_reset_caches(clump);
+}
+
 }  // namespace zenk

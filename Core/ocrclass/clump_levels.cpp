@@ -1,4 +1,4 @@
-// A clump in its text line: the line's levels, and quarter turns.
+// A clump's levels in its text line.
 #include "Core/ocrclass/baseline_curve.h"
 #include "Core/ocrclass/clump.h"
 #include "Core/ocrclass/text_line.h"
@@ -22,20 +22,6 @@ bool clump_adjust_baseline(CLUMP& clump, const LINE_REC& line) {
   const auto shift = static_cast<i32>(base_curve_y_at(line.base_curve, clump.box.x0) - clump.baseline + 0.5);
   return shift != 0 && clump_set_ranges(clump, clump.baseline + shift, clump.x_line + shift, clump.cap_line + shift,
                                         clump.descender_line + shift);
-}
-
-void box_rotate_right_b(CLUMP& clump, I2COORD extent) {
-  clump.box = clump.box.rotate_right(extent);
-  const i16 top = clump.band_top;
-  clump.band_top = clamp_i16(extent.y - clump.band_bottom);
-  clump.band_bottom = clamp_i16(extent.y - top);
-}
-
-void clump_rotate_left(CLUMP& clump, I2COORD extent) {
-  clump.box = clump.box.rotate_left(extent);
-  const i16 top = clump.band_top;
-  clump.band_top = clamp_i16(extent.x - clump.band_bottom);
-  clump.band_bottom = clamp_i16(extent.x - top);
 }
 
 }  // namespace zenk

@@ -14,6 +14,7 @@
 #include <utility>
 #include <vector>
 
+#include "Core/ocrclass/merging_sets.h"
 #include "Core/ocrclass/region.h"
 
 namespace zenk {
@@ -22,7 +23,6 @@ namespace {
 
 struct RANGE {
   i32 from, to;
-  bool operator==(const RANGE&) const = default;
 };
 
 // --- Which columns are covered ---
@@ -33,8 +33,8 @@ class COVERAGE {
   explicit COVERAGE(std::vector<i32> columns) : columns_(std::move(columns)), nodes_(4 * columns_.size()) {}
 
   // Each appends the stretches that get their first box, or lose their last one.
-  void add(i32 left, i32 right, std::vector<RANGE>& changed) { change(1, left, right, changed); }
-  void remove(i32 left, i32 right, std::vector<RANGE>& changed) { change(-1, left, right, changed); }
+  void union_add_edges(i32 left, i32 right, std::vector<RANGE>& changed) { change(1, left, right, changed); }
+  void union_remove_edges(i32 left, i32 right, std::vector<RANGE>& changed) { change(-1, left, right, changed); }
 
  private:
   enum STATE : u8 { FREE, PARTLY, COVERED };
@@ -104,24 +104,6 @@ class COVERAGE {
 
 // --- Outlines ---
 
-// Sets that only grow together.
-class GROUPS {
- public:
-  i32 make() {
-    up_.push_back(static_cast<i32>(up_.size()));
-    return up_.back();
-  }
-  i32 find(i32 i) {
-    while (up(i) != i) i = up(i) = up(up(i));
-    return i;
-  }
-  void join(i32 a, i32 b) { up(find(b)) = find(a); }
-
- private:
-  i32& up(i32 i) { return up_[static_cast<std::size_t>(i)]; }
-  std::vector<i32> up_;
-};
-
 constexpr i32 NONE = -1;
 
 // A corner of a partial outline, in a chain from one open end to the other.
@@ -134,7 +116,7 @@ struct UNION_POINT {
 struct UNION_FRONT {
   i32 x;
   i32 partner;                    // the other end
-  i32 outline;                    // a group: parts that met are one
+  i32 outline;                    // one of a set: parts that met are merged
   i32 face;                       // of the gap on its right
   i32 first = NONE, last = NONE;  // points of the chain
   i32 before = NONE, after = NONE;
@@ -150,7 +132,6 @@ class OUTLINE_BUILDER {
   POLY_LIST take_outlines();
 
   i32 x(i32 front) const { return at(front).x; }
-  i32 before(i32 front) const { return at(front).before; }
   i32 after(i32 front) const { return at(front).after; }
 
  private:
@@ -166,22 +147,24 @@ class OUTLINE_BUILDER {
   i32& bounds_of(i32 face) { return face_bounds_[static_cast<std::size_t>(faces_.find(face))]; }
   i32 new_face(i32 outline) {
     face_bounds_.push_back(outline);
-    return faces_.make();
+    return faces_.add();
   }
 
   void add_first(i32 front, i32 x, i32 y);
   void add_chain(i32 front, i32 first, i32 last);
   i32 open(i32 before, i32 left, i32 right);
-  void open_span(i32 before, const RANGE& span, i32 y);
-  i32 open_gap(i32 before, const RANGE& gap, i32 y);
-  void extend_tail(i32 front, i32 x, i32 y);
-  void extend_head(i32 front, i32 x, i32 y);
+  void union_open_span(i32 before, const RANGE& span, i32 y);
+  i32 union_open_gap(i32 before, const RANGE& gap, i32 y);
+  void union_extend_tail(i32 front, i32 x, i32 y);
+  void union_extend_head(i32 front, i32 x, i32 y);
+  void union_close_span(i32 left, i32 y);
+  void union_close_gap(i32 left, i32 y);
   void close(i32 left, i32 right, i32 holder, i32 y);
   void finish(i32 holder, bool is_hole, i32 around);
 
   std::vector<UNION_POINT> points_;
   std::vector<UNION_FRONT> fronts_;
-  GROUPS outlines_, faces_;
+  MERGING_SETS outlines_, faces_;
   std::vector<i32> face_bounds_;  // the outline around each face, NONE outside of all
   std::vector<CLOSED> closed_;    // in the order in which they were
 };
@@ -202,7 +185,7 @@ void OUTLINE_BUILDER::add_chain(i32 front, i32 first, i32 last) {
 // Two new fronts behind `before`, partners of each other. The left one.
 i32 OUTLINE_BUILDER::open(i32 before, i32 left, i32 right) {
   const auto a = static_cast<i32>(fronts_.size()), b = a + 1;
-  const i32 outline = outlines_.make(), after = at(before).after, face = at(before).face;
+  const i32 outline = outlines_.add(), after = at(before).after, face = at(before).face;
   fronts_.push_back({left, b, outline, new_face(outline), NONE, NONE, before, b});
   fronts_.push_back({right, a, outline, face, NONE, NONE, a, after});
   at(before).after = a;
@@ -210,14 +193,14 @@ i32 OUTLINE_BUILDER::open(i32 before, i32 left, i32 right) {
   return a;
 }
 
-void OUTLINE_BUILDER::open_span(i32 before, const RANGE& span, i32 y) {
+void OUTLINE_BUILDER::union_open_span(i32 before, const RANGE& span, i32 y) {
   const i32 holder = after(open(before, span.from, span.to));
   add_first(holder, span.from, y);
   add_first(holder, span.to, y);
 }
 
 // Parts a span. The left side of its second part.
-i32 OUTLINE_BUILDER::open_gap(i32 before, const RANGE& gap, i32 y) {
+i32 OUTLINE_BUILDER::union_open_gap(i32 before, const RANGE& gap, i32 y) {
   const i32 holder = open(before, gap.from, gap.to);
   add_first(holder, gap.to, y);
   add_first(holder, gap.from, y);
@@ -225,7 +208,7 @@ i32 OUTLINE_BUILDER::open_gap(i32 before, const RANGE& gap, i32 y) {
 }
 
 // Moves a left side to another column.
-void OUTLINE_BUILDER::extend_tail(i32 front, i32 x, i32 y) {
+void OUTLINE_BUILDER::union_extend_tail(i32 front, i32 x, i32 y) {
   const i32 old_x = std::exchange(at(front).x, x);
   if (old_x == x) return;
   const auto first = static_cast<i32>(points_.size());
@@ -235,14 +218,17 @@ void OUTLINE_BUILDER::extend_tail(i32 front, i32 x, i32 y) {
 }
 
 // Moves a right side to another column.
-void OUTLINE_BUILDER::extend_head(i32 front, i32 x, i32 y) {
+void OUTLINE_BUILDER::union_extend_head(i32 front, i32 x, i32 y) {
   const i32 old_x = std::exchange(at(front).x, x);
   if (old_x == x) return;
   add_first(front, old_x, y);
   add_first(front, x, y);
 }
 
-// Lets two neighbouring fronts meet, the sides of a span or of a gap that ends. `holder` is the right side among them.
+void OUTLINE_BUILDER::union_close_span(i32 left, i32 y) { close(left, after(left), after(left), y); }
+void OUTLINE_BUILDER::union_close_gap(i32 left, i32 y) { close(left, after(left), left, y); }
+
+// Lets two neighbouring fronts meet. `holder` is the right side of a span among them.
 void OUTLINE_BUILDER::close(i32 left, i32 right, i32 holder, i32 y) {
   const i32 other = holder == left ? right : left;
   add_first(holder, x(holder), y);
@@ -268,8 +254,8 @@ void OUTLINE_BUILDER::close(i32 left, i32 right, i32 holder, i32 y) {
     return around != NONE && outlines_.find(around) == outlines_.find(at(front).outline);
   };
   const i32 bounds = lies_inside(face_before, left) ? bounds_of(face_after) : bounds_of(face_before);
-  outlines_.join(at(left).outline, at(right).outline);
-  faces_.join(face_before, face_after);
+  outlines_.merge(at(left).outline, at(right).outline);
+  faces_.merge(face_before, face_after);
   bounds_of(face_before) = bounds;
 }
 
@@ -297,25 +283,25 @@ void OUTLINE_BUILDER::pass_row(i32 y, i32 before, i32 end, std::span<const RANGE
     if (span == spans.end() || (left != end && x(left) <= span->from && x(right) < span->from)) {
       last_old_right = x(right);
       const i32 next = after(right);
-      close(left, right, right, y);
+      union_close_span(left, y);
       left = next;
       continue;
     }
     if (left == end || (x(left) > span->from && span->to < x(left))) {
       last_new_right = span->to;
-      open_span(before, *span++, y);
+      union_open_span(before, *span++, y);
       before = after(after(before));
       continue;
     }
 
     if (span->from > x(left) && x(left) <= last_new_right) {
-      left = open_gap(left, {last_new_right, span->from}, y);
+      left = union_open_gap(left, {last_new_right, span->from}, y);
     } else if (span->from <= x(left) && span->from <= last_old_right) {
       const i32 side_before = at(before).before;
-      close(before, left, before, y);
+      union_close_gap(before, y);
       left = side_before;
     } else {
-      extend_tail(left, span->from, y);
+      union_extend_tail(left, span->from, y);
     }
 
     if (x(right) <= span->to) {
@@ -323,7 +309,7 @@ void OUTLINE_BUILDER::pass_row(i32 y, i32 before, i32 end, std::span<const RANGE
       left = after(right);
       before = right;
       if (left != end && span->to > x(left)) continue;
-      extend_head(right, span->to, y);
+      union_extend_head(right, span->to, y);
       ++span;
     } else {
       last_new_right = span->to;
@@ -331,7 +317,7 @@ void OUTLINE_BUILDER::pass_row(i32 y, i32 before, i32 end, std::span<const RANGE
       ++span;
       before = at(left).before;
       if (span != spans.end() && x(right) >= span->from) continue;
-      extend_head(right, reached, y);
+      union_extend_head(right, reached, y);
       before = right;
       left = after(right);
     }
@@ -421,29 +407,37 @@ class SWEEP {
 }  // namespace
 
 POLY_LIST rect_union_outlines(std::span<const I2BOX> boxes) {
-  std::vector<I2BOX> starting;
+  struct UNION_EVENT {
+    i32 y;
+    bool ends;  // starts come first: a row may hand its columns from box to box
+    i32 left, right;
+  };
+  std::vector<UNION_EVENT> events;
   std::vector<i32> columns;
   for (const I2BOX& box : boxes) {
     if (box.is_empty()) continue;
-    starting.push_back(box);
+    events.push_back({box.y0, false, box.x0, box.x1});
+    events.push_back({box.y1, true, box.x0, box.x1});
     columns.push_back(box.x0);
     columns.push_back(box.x1);
   }
-  if (starting.empty()) return {};
+  if (events.empty()) return {};
+  std::ranges::sort(events, {}, [](const UNION_EVENT& e) { return std::pair(e.y, e.ends); });
   std::ranges::sort(columns);
   columns.erase(std::ranges::unique(columns).begin(), columns.end());
-  std::vector<I2BOX> ending = starting;
-  std::ranges::sort(starting, {}, &I2BOX::y0);
-  std::ranges::sort(ending, {}, &I2BOX::y1);
 
   COVERAGE coverage(std::move(columns));
   SWEEP sweep;
   std::vector<RANGE> changed;
-  for (auto start = starting.begin(), end = ending.begin(); end != ending.end();) {
-    const i32 y = start == starting.end() ? end->y1 : std::min(start->y0, end->y1);
+  for (auto event = events.begin(); event != events.end();) {
+    const i32 y = event->y;
     changed.clear();
-    for (; start != starting.end() && start->y0 == y; ++start) coverage.add(start->x0, start->x1, changed);
-    for (; end != ending.end() && end->y1 == y; ++end) coverage.remove(end->x0, end->x1, changed);
+    for (; event != events.end() && event->y == y; ++event) {
+      if (event->ends)
+        coverage.union_remove_edges(event->left, event->right, changed);
+      else
+        coverage.union_add_edges(event->left, event->right, changed);
+    }
     sweep.pass_row(y, changed);
   }
   return sweep.take_outlines();

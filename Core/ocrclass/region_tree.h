@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "Core/ocrclass/reading_order.h"
 #include "Core/ocrclass/region.h"
 #include "host/geometry.h"
 #include "host/lists.h"
@@ -14,33 +15,35 @@ struct POLY_STEP;
 
 // Quarter turns within a page; `extent` is its size before the turn, right is clockwise. Left undoes right when it is
 // given the turned page's extent. A region takes its clumps, rule lines, column cuts and lines along.
-void outline_rotate_right(POLY_STEP& outline, I2COORD extent, bool with_children);
-void outline_rotate_left(POLY_STEP& outline, I2COORD extent, bool with_children);
-void vect_rotate_right(POLY_VECT& polygon, I2COORD extent, bool with_children);
-void vect_rotate_left(POLY_VECT& polygon, I2COORD extent, bool with_children);
-void region_rotate_right(POLY_REGN& region, I2COORD extent, bool with_children);
-void region_rotate_left(POLY_REGN& region, I2COORD extent, bool with_children);
-// Any node, by its kind.
 void poly_rotate_right(POLY_BASE& node, I2COORD extent, bool with_children);
 void poly_rotate_left(POLY_BASE& node, I2COORD extent, bool with_children);
+void outline_rotate_right(POLY_STEP& outline, I2COORD extent, bool with_children);
+void outline_rotate_left(POLY_STEP& outline, I2COORD extent, bool with_children);
+inline void vect_rotate_right(POLY_VECT& polygon, I2COORD extent, bool with_children) {
+  poly_rotate_right(polygon, extent, with_children);
+}
+inline void vect_rotate_left(POLY_VECT& polygon, I2COORD extent, bool with_children) {
+  poly_rotate_left(polygon, extent, with_children);
+}
+inline void region_rotate_right(POLY_REGN& region, I2COORD extent, bool with_children) {
+  poly_rotate_right(region, extent, with_children);
+}
+inline void region_rotate_left(POLY_REGN& region, I2COORD extent, bool with_children) {
+  poly_rotate_left(region, extent, with_children);
+}
 
-// Moves b's clumps, rule lines, lines, words and children into a, each ahead of a's own, and unites boxes and
-// statistics.
+// Moves b's clumps, rule lines, lines and words into a, each ahead of a's own, and b's children behind a's, and unites
+// boxes and statistics.
 void region_merge_lists(POLY_REGN& a, POLY_REGN& b);
 void region_add_box(POLY_REGN& a, const POLY_REGN& b);
 // The nearest region above the node that has the type, or null.
 POLY_REGN* region_find_child_of_type(const POLY_BASE& node, REGION_TYPE type);
 
-// Collects the text blocks and the other blocks of a tree, depth first and each level in reading order, and puts the
-// regions of a level without order numbers into that order. Text that may not be put out becomes a container; with
+// Collects the text blocks and the other blocks of a tree, depth first, and puts the regions of each level ahead of its
+// other nodes: into reading order, unless all of them have order numbers. Text that may not be put out becomes a container; with
 // `check_tables` also text inside tables that is none of theirs.
 void region_tree_regroup(DLIST<POLY_BASE>& nodes, std::vector<POLY_REGN*>& text, std::vector<POLY_REGN*>& others,
                          bool check_tables);
-// Sorts regions of one level into reading order: columns left to right, blocks of a column top to bottom, and what
-// reaches over several columns before or after all of them. The same result for every order of the input.
-void regions_sort_reading_order(std::vector<POLY_REGN*>& regions);
-// The rule for two regions alone. It is no strict order over many.
-i32 region_compare_position(const POLY_BASE& a, const POLY_BASE& b);
 inline i32 poly_compare_left(const POLY_BASE& a, const POLY_BASE& b) { return a.box.x0 - b.box.x0; }
 
 }  // namespace zenk

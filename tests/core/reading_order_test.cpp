@@ -1,0 +1,191 @@
+#include "Core/ocrclass/reading_order.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "Core/ocrclass/clump.h"
+#include "Core/ocrclass/region.h"
+#include "Core/ocrclass/zone_part.h"
+#include "tests/pages/sample_pages.h"
+
+namespace zenk {
+namespace {
+
+// A page of 2480 pixels in width, drawn with letters that stand in reading order: capitals are text, small letters
+// pictures. A row that starts with '|' is 200 pixels high, one with '-' 40 pixels.
+struct LAYOUT {
+  const char* what;
+  std::vector<std::string> rows;
+  std::string large = "";  // who has letters twice as high as the others
+};
+
+std::map<char, std::unique_ptr<POLY_REGN>> regions_of(const LAYOUT& layout) {
+  std::map<char, std::unique_ptr<POLY_REGN>> regions;
+  const auto columns = static_cast<i32>(layout.rows[0].size()) - 1;
+  i32 y = 0;
+  for (const std::string& row : layout.rows) {
+    const i32 height = row[0] == '|' ? 200 : 40;
+    for (i32 x = 0; x < columns; ++x) {
+      const char letter = row[static_cast<std::size_t>(x + 1)];
+      if (letter == ' ') continue;
+      auto& region = regions[letter];
+      if (!region) region = std::make_unique<POLY_REGN>();
+      region->type = letter >= 'a' ? PICTURE_REGN : TEXT_REGN;
+      region->clumps.append_at_end(new CLUMP);
+      region->clumps.back()->box = {0, 0, 20, layout.large.find(letter) == std::string::npos ? 20 : 40};
+      region->box |= I2BOX(x * 2480 / columns, y, (x + 1) * 2480 / columns, y + height);
+    }
+    y += height;
+  }
+  return regions;
+}
+
+TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
+  const LAYOUT layouts[] = {
+      {"columns", {"|AAA BBB CCC", "|AAA     CCC"}},
+      {"two paragraphs in each column", {"|AAA CCC", "-AAA CCC", "-       ", "|BBB DDD", "|BBB DDD"}},
+      {"paragraphs that end in different rows", {"|AAA CCC", "-    CCC", "|BBB CCC", "-BBB    ", "|BBB DDD"}},
+      {"a heading above all", {"-AAAAAAA", "-       ", "|BBB CCC", "|BBB CCC"}},
+      {"a heading that ends early", {"-AAAA   ", "-       ", "|BBB CCC", "|BBB CCC"}},
+      {"a heading between two halves", {"|AAA BBB", "|AAA BBB", "-CCCCCCC", "|DDD EEE", "|DDD EEE"}},
+      {"a short one in the middle", {"|AAAAAA BBBBBB", "|AAAAAA BBBBBB", "-     CCC     ", "|DDDDDD EEEEEE"}},
+      {"a heading of one column", {"|AAA DDD", "-BBB DDD", "|CCC DDD"}},
+      {"two columns, then three", {"|AAAAA BBBBB", "|AAAAA BBBBB", "-           ", "|CCC DDD EEE", "|CCC DDD EEE"}},
+      {"columns between texts of full width", {"|AAAAAAA", "|BBB CCC", "|BBB CCC", "|DDDDDDD", "|EEEEEEE"}},
+
+      {"a page number in the middle", {"|AAAAAA BBBBBB", "|AAAAAA BBBBBB", "-             ", "-      C      "}},
+      {"below the middle column",
+       {"|AAA BBB CCC", "|AAA BBB CCC", "|AAA BBB CCC", "|AAA BBB CCC", "|AAA BBB CCC", "|AAA BBB CCC", "|AAA BBB CCC",
+        "|AAA BBB CCC", "|AAA BBB CCC", "|AAA BBB CCC", "-           ", "-     D     "}},
+      {"running lines above and below",
+       {"-A        B", "-          ", "|CCCCC DDDDD", "|CCCCC DDDDD", "|CCCCC DDDDD", "|CCCCC DDDDD", "|CCCCC DDDDD",
+        "|CCCCC DDDDD", "|CCCCC DDDDD", "|CCCCC DDDDD", "|CCCCC DDDDD", "|CCCCC DDDDD", "-          ", "-E    FFFFF"}},
+      {"on the left page of two",
+       {"|AAAAAA BBBBBB  DDDDDD EEEEEE", "|AAAAAA BBBBBB  DDDDDD EEEEEE", "-               DDDDDD EEEEEE",
+        "-      C        DDDDDD EEEEEE", "-               DDDDDD EEEEEE", "|                       EEEEE"}},
+
+      {"notes on the left",
+       {"-AAAAAAAAAAAAAAAAA", "-                 ", "|   BBBBBBB CCCCCCC", "|DD BBBBBBB CCCCCCC", "|   BBBBBBB CCCCCCC",
+        "|   BBBBBBB CCCCCCC", "|EE BBBBBBB CCCCCCC", "|   BBBBBBB CCCCCCC"}},
+      {"notes on the right, one beside a heading",
+       {"|AAAAAAA BBBBBBB   ", "|AAAAAAA BBBBBBB FF", "-CCCCCCCCCCCCCCC FF", "|DDDDDDD EEEEEEE FF",
+        "|DDDDDDD EEEEEEE   "}},
+
+      {"a picture set into two of three columns",
+       {"|AAA CCC EEE", "|AAA CCC EEE", "-        EEE", "|fffffff EEE", "|fffffff EEE", "-        EEE", "|BBB DDD EEE",
+        "|BBB DDD EEE"}},
+      {"with a caption",
+       {"|AAA CCC EEE", "|AAA CCC EEE", "-        EEE", "|fffffff EEE", "|fffffff EEE", "-GGGGGG  EEE", "-        EEE",
+        "|BBB DDD EEE", "|BBB DDD EEE"}},
+      {"a heading across two of three columns",
+       {"|AAA BBB FFF", "|AAA BBB FFF", "-        FFF", "-CCCCCCC FFF", "-        FFF", "|DDD EEE FFF",
+        "|DDD EEE FFF"}},
+      {"a picture across the page", {"|AAA BBB", "|AAA BBB", "|ccccccc", "|ccccccc", "|DDD EEE", "|DDD EEE"}},
+      {"a table with a short caption",
+       {"|AAAAA BBBBB", "|AAAAA BBBBB", "|AAAAA BBBBB", "-           ", "-CCC        ", "|ddddddddddd", "|ddddddddddd",
+        "|ddddddddddd", "|EEEEE FFFFF", "|EEEEE FFFFF", "|EEEEE FFFFF"}},
+      {"a picture in a column", {"|AAA DDD", "|bbb DDD", "|CCC DDD"}},
+      {"a picture between columns", {"|AAAAAAAAAAA", "|BBB ccc DDD", "|BBB ccc DDD"}},
+      {"large letters between columns", {"|AAAAAAAAAAA", "|BBB CCC DDD", "|BBB CCC DDD"}, "C"},
+      {"stories side by side", {"|AAAAAAA DDDDDDD", "|BBB CCC EEE FFF", "|BBB CCC EEE FFF", "|BBB     EEE FFF"}},
+      {"a quotation that two columns give way to",
+       {"|AAAAAA BBBBBB", "|AAA      BBBB", "|AAA CCCC BBBB", "|AAA      BBBB", "|AAAAAA BBBBBB"}},
+      {"a quotation with text in pieces around it",
+       {"|AAAAAA DDDDDD", "|AAAAAA DDDDDD", "|BBB GGGG EEEE", "|BBB GGGG EEEE", "|CCCCCC FFFFFF"},
+       "G"},
+      {"a heading right below a picture",
+       {"|AAA BBB GGG", "|AAA BBB GGG", "|ccccccc GGG", "-DDDDDDD GGG", "|EEE FFF GGG", "|EEE FFF GGG"},
+       "D"},
+      {"a pinwheel", {"|AAAAAAA DDD", "|BBB CCC DDD", "|BBB CCC DDD", "|BBB     DDD", "|BBB EEEEEEE"}},
+  };
+  std::mt19937 random(1);
+  for (const LAYOUT& layout : layouts)
+    for (int round = 0; round < 30; ++round) {
+      const auto drawn = regions_of(layout);
+      std::vector<POLY_REGN*> regions;
+      for (const auto& [letter, region] : drawn) {
+        regions.push_back(region.get());
+        I2BOX& b = region->box;  // edges are never quite in line
+        for (i16* edge : {&b.x0, &b.y0, &b.x1, &b.y1})
+          *edge = static_cast<i16>(*edge + static_cast<i32>(random() % 5) - 2);
+      }
+      std::ranges::shuffle(regions, random);
+      regions_sort_reading_order(regions);
+      std::string order;
+      for (const POLY_REGN* region : regions)
+        order += std::ranges::find_if(drawn, [&](const auto& d) { return d.second.get() == region; })->first;
+      if (!std::ranges::is_sorted(order, {}, [](char c) { return c & 31; })) {
+        ADD_FAILURE() << layout.what << ": " << order;
+        break;
+      }
+    }
+}
+
+// Boxes that lie over each other in any way still have one order, whatever was there first.
+TEST(ReadingOrder, AnyBoxes) {
+  std::mt19937 random(2);
+  for (int round = 0; round < 300; ++round) {
+    std::vector<std::unique_ptr<POLY_REGN>> regions(1 + random() % 40);
+    const u32 largest = 10 + random() % 1500;
+    for (auto& region : regions) {
+      region = std::make_unique<POLY_REGN>();
+      const auto x = static_cast<i32>(random() % 2480), y = static_cast<i32>(random() % 3508);
+      region->box = {x, y, x + 1 + static_cast<i32>(random() % largest), y + 1 + static_cast<i32>(random() % largest)};
+      region->type = random() % 4 ? TEXT_REGN : random() % 2 ? PICTURE_REGN : NOISE_REGN;
+    }
+    std::vector<POLY_REGN*> first, second;
+    for (const auto& region : regions) first.push_back(region.get());
+    second = first;
+    std::ranges::shuffle(second, random);
+    regions_sort_reading_order(first);
+    regions_sort_reading_order(second);
+    ASSERT_EQ(first, second);
+    std::ranges::sort(second);
+    ASSERT_EQ(std::ranges::unique(second).size() + regions.size(), second.size());
+  }
+}
+
+// What drawn pages say about their own order, but for pictures and their captions, which have no place in the text.
+TEST(ReadingOrder, DrawnPages) {
+  for (const drawn::SamplePage& page : drawn::sample_pages()) {
+    if (page.name == std::string("vertical")) continue;  // samples of writing, in no order
+    const drawn::Drawing drawing = drawn::draw(page.make(), {.dpi = 100});
+    POLY_REGN around;
+    for (const drawn::DrawnRule& rule : drawing.rule_lines) {
+      if (rule.kind != drawn::RuleKind::rule || rule.box.width() < rule.box.height()) continue;
+      auto* part = new ZONE_PART;
+      part->box = to_box(rule.box);
+      part->kind = PART_HORIZONTAL;
+      around.zone_parts_a.append_at_end(part);
+    }
+    std::vector<std::unique_ptr<POLY_REGN>> regions;
+    std::vector<POLY_REGN*> sorted;
+    for (const drawn::Zone& zone : drawing.zones) {
+      regions.push_back(std::make_unique<POLY_REGN>());
+      vect_set_box(*regions.back(), to_box(zone.box));
+      regions.back()->type = zone.kind == drawn::ZoneKind::table     ? TABLE_REGN
+                             : zone.kind == drawn::ZoneKind::picture ? PICTURE_REGN
+                                                                     : TEXT_REGN;
+      sorted.push_back(regions.back().get());
+    }
+    std::ranges::reverse(sorted);
+    regions_sort_reading_order(sorted, &around);
+    std::vector<std::ptrdiff_t> order;
+    for (const POLY_REGN* region : sorted) {
+      const auto i = std::ranges::find(regions, region, &std::unique_ptr<POLY_REGN>::get) - regions.begin();
+      const drawn::ZoneKind kind = drawing.zones[static_cast<std::size_t>(i)].kind;
+      if (kind != drawn::ZoneKind::picture && kind != drawn::ZoneKind::caption && kind != drawn::ZoneKind::table)
+        order.push_back(i);
+    }
+    EXPECT_TRUE(std::ranges::is_sorted(order)) << page.name << " " << testing::PrintToString(order);
+  }
+}
+
+}  // namespace
+}  // namespace zenk
