@@ -25,7 +25,7 @@ constexpr f32 MIN_SKEW_DEGREES = 0.1f, MAX_SKEW_DEGREES = 7, MIN_SKEW_CONFIDENCE
 constexpr i32 WHITE_GREY = 255;
 constexpr i32 MIDDLE_GREY = 128, DARK_PAGE_GREY = 90;
 constexpr u32 PREPROC_GREY = 2;
-constexpr int DESPECKLE_INK = 1, DESPECKLE_BOTH = 3;
+constexpr int DESPECKLE_INK = 1;
 
 // A page on its way: its pixels, and how points of the source get to them.
 struct Work {
@@ -335,18 +335,27 @@ int make_upright(Work& work, const LoadOptions& options) {
 
 // --- The page ---
 
-// Removes single pixels where they outnumber everything else on the page.
+// The pixels whose 3 x 3 neighbourhood looks like the pattern: "x" ink, "o" paper, in capitals at the pixel itself.
+PixPtr matching(PIX* bw, const char* pattern) {
+  SEL* sel = selCreateFromString(pattern, 3, 3, nullptr);
+  PixPtr found(sel ? pixHMT(nullptr, bw, sel) : nullptr);
+  selDestroy(&sel);
+  return found;
+}
+
+// Removes single pixels of ink and of paper where those of ink outnumber everything else on the page. All at once:
+// there can be millions.
 void remove_dust(CImage& bw) {
-  struct SelDeleter {
-    void operator()(SEL* sel) const { selDestroy(&sel); }
-  };
-  const std::unique_ptr<SEL, SelDeleter> alone(selCreateFromString("ooooXoooo", 3, 3, "alone"));
   const PixPtr pix = to_pix(bw);
-  const PixPtr dust(pix && alone ? pixHMT(nullptr, pix.get(), alone.get()) : nullptr);
-  l_int32 specks = 0, components = 0;
-  if (!dust || pixCountPixels(dust.get(), &specks, nullptr) || specks == 0) return;
-  if (pixCountConnComp(pix.get(), 8, &components) || 2 * static_cast<i64>(specks) <= components) return;
-  DespecklePepperSalt(bw, nullptr, DESPECKLE_BOTH, 1);
+  const PixPtr specks(pix ? matching(pix.get(), "ooooXoooo") : nullptr);
+  l_int32 count = 0, others = 0;
+  if (!specks || pixCountPixels(specks.get(), &count, nullptr) || count == 0) return;
+  const PixPtr rest(pixXor(nullptr, pix.get(), specks.get()));
+  if (!rest || pixCountPixels(rest.get(), &others, nullptr)) return;
+  // The other components are no more than their pixels; counting them is needed only when that leaves it open.
+  if (others >= count && (pixCountConnComp(rest.get(), 8, &others) || others >= count)) return;
+  if (const PixPtr holes = matching(rest.get(), " x xOx x ")) pixOr(rest.get(), rest.get(), holes.get());
+  from_pix(rest.get(), bw);
 }
 
 std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadReport& report) {
