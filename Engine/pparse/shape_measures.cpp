@@ -43,14 +43,16 @@ bool is_filled_rectangle(const POLY_STEP& outline, i32 x_res) {
                                           static_cast<i16>(width >= 1200 ? width / 200 : 5)});
 }
 
+constexpr i32 NO_DRAWING = -1;
+
 // A node on its way through mark_line_graphics.
 struct BALANCE {
   POLY_BASE* node;
-  i32 counted_by;  // place of the drawing that it lies in; -1: none asks for it
+  i32 drawing;  // place of the one that it may count against, or NO_DRAWING
   bool is_drawing;
   i64 inside = 0;  // balances of the shapes in its holes
 
-  BALANCE(POLY_BASE& n, i32 drawing) : node(&n), counted_by(drawing) {
+  BALANCE(POLY_BASE& n, i32 d) : node(&n), drawing(d) {
     const POLY_STEP* outline = as_outline(&n);
     is_drawing = outline && is_made_of_lines(*outline);
   }
@@ -130,24 +132,31 @@ i32 outline_row_changes(const POLY_STEP& outline, std::vector<i32>& rows) {
 
 i32 mark_line_graphics(POLY_BASE& root, i32 x_res) {
   // Outer nodes stand before inner ones: on the way back, a node finds all that it needs to know.
-  std::vector<BALANCE> open{{root, -1}};
+  std::vector<BALANCE> open{{root, NO_DRAWING}};
+  const auto count = [&](const BALANCE& inner) {
+    const i64 balance = inner.settle(x_res);
+    if (inner.drawing != NO_DRAWING) open[static_cast<std::size_t>(inner.drawing)].inside += balance;
+    return balance;
+  };
   const auto enter = [&](const DLIST<POLY_BASE>& nodes, i32 drawing) {
-    for (POLY_BASE* node : nodes) open.emplace_back(*node, drawing);
+    for (POLY_BASE* node : nodes) {
+      const BALANCE inner(*node, drawing);
+      if (node->children.empty())
+        count(inner);  // most of a page are specks and plain letters
+      else
+        open.push_back(inner);
+    }
   };
   for (std::size_t i = 0; i < open.size(); ++i) {
     const POLY_BASE& node = *open[i].node;
     if (open[i].is_drawing) {
       for (const POLY_BASE* hole : node.children) enter(hole->children, static_cast<i32>(i));
     } else if (node.height != 1 || node.kind == POLYT_REGN) {
-      enter(node.children, -1);
+      enter(node.children, NO_DRAWING);
     }
   }
-  i64 balance = 0;
-  for (std::size_t i = open.size(); i-- > 0;) {
-    balance = open[i].settle(x_res);
-    if (open[i].counted_by >= 0) open[static_cast<std::size_t>(open[i].counted_by)].inside += balance;
-  }
-  return static_cast<i32>(std::clamp<i64>(balance, -2147483647, 2147483647));
+  for (std::size_t i = open.size(); --i > 0;) count(open[i]);
+  return static_cast<i32>(std::clamp<i64>(open[0].settle(x_res), -2147483647, 2147483647));
 }
 
 }  // namespace zenk
