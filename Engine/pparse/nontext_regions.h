@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "Engine/pparse/parse_job.h"
+#include "Engine/pparse/picking_grid.h"
 
 namespace zenk {
 
@@ -18,5 +19,7 @@ void nontext_regions_from_map(const CellMap& map, POLY_LIST& regions);
 // returned, and whether it is inverse. Nothing when none of them is more than a speck: they are then back in the list.
 // With `always` it takes them all the same. `clumps` may be the region's own.
 std::optional<i32> gather_region_clumps(DLIST<CLUMP>& clumps, POLY_REGN& region, bool always);
+// The same for one of many regions.
+std::optional<i32> gather_region_clumps(PICKING_GRID<CLUMP>& clumps, POLY_REGN& region, bool always);
 
 }  // namespace zenk
