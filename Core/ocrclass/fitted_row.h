@@ -46,10 +46,11 @@ void lsq_row_set_slope(LSQ_ROW& row, f64 slope);
 void lsq_row_recompute(LSQ_ROW& row);                         // sums and extent from the points, with the slope kept
 std::unique_ptr<LSQ_ROW> lsq_row_split(LSQ_ROW& row, i32 b);  // moves the points from b on into a new row
 f64 lsq_row_distance(const LSQ_ROW& row, i32 a, i32 b);
+// Whether the row stands out as a line: at least five points that deviate by less than `deviation`, and few misses.
 bool lsq_row_is_outlier(const LSQ_ROW& row, f64 deviation);
 
-// Cross fits.
-void lsq_row_insert_sample(LSQ_ROW& row, const LSQ_POINT& point, i32 weight);
+// Cross fits. They leave `rms` and the sums of the main fit alone.
+void lsq_row_insert_sample(LSQ_ROW& row, const LSQ_POINT& point, i32 weight);  // weight: a gap to count, or 0
 bool lsq_row_trim_ends(LSQ_ROW& row);  // cuts sparse ends off; false when fewer than three points remain
 void lsq_row_fit_cross(LSQ_ROW& row);
 i32 lsq_row_fit_cross_slope(LSQ_ROW& row, f64 slope);  // with that slope; the number of points
