@@ -156,8 +156,6 @@ ParseView* show_parse_image_window(const char* title) {
 
 // --- What page parse shows ---
 
-namespace {
-
 ViewColour kind_colour(int kind) {
   if (kind & CELL_SEPARATOR) return ViewColour::blue;
   if (kind & CELL_GRAPHIC) return ViewColour::red;
@@ -165,6 +163,8 @@ ViewColour kind_colour(int kind) {
   if (kind & CELL_MAYBE) return ViewColour::yellow;
   return kind & CELL_NOISE ? ViewColour::violet : ViewColour::none;
 }
+
+namespace {
 
 // From cells, or halves and thirds of them, to page pixels.
 I2COORD from_cells(f32 x, f32 y, I2COORD origin) {

@@ -72,8 +72,8 @@ class ParseViews {
 void show_map_cells(const char* title, const CellMap& map);  // a tone for each kind, grey where text has spread
 // Frames: horizontal text green, vertical red, unknown blue.
 void show_clumps_window(const char* title, const DLIST<CLUMP>& clumps);
-// Frames by map kind: text green, maybe yellow, noise violet, graphic red, separator blue.
-void show_clump_kinds(const char* title, const DLIST<CLUMP>& clumps);
+ViewColour kind_colour(int kind);  // by map kind: text green, maybe yellow, noise violet, graphic red, separator blue
+void show_clump_kinds(const char* title, const DLIST<CLUMP>& clumps);  // frames
 // Each clump's line score, and the body of its line.
 void show_line_scores(const char* title, const DLIST<CLUMP>& clumps);
 // Column cuts with their lanes, and the cuts through areas in the shape of a U; both in cells from `origin` on.
