@@ -181,17 +181,19 @@ void dot_body_from_neighbours(const NHOOD_GRAPH& graph, CLUMP& dot) {
   const i32 inch = std::clamp(graph.dpi, 200, 600);
   const I2BOX& box = dot.box;
   const i32 top = box.y0 - inch / 6, bottom = box.y1 + inch / 6;
-  const auto level = [inch](const CLUMP& a, const CLUMP& b) { return std::abs(a.box.y1 - b.box.y1) < inch / 100; };
+  const auto level = [inch](const I2BOX& a, const I2BOX& b) { return std::abs(a.y1 - b.y1) < inch / 100; };
 
-  const CLUMP* left = nhood_nearest_sideways(graph, dot, true, box.x0 - inch / 5, box.x0, top, bottom);
-  if (!left || !level(*left, dot)) return;
+  const NHOOD_ENTRY own = entry_of(dot);
+  const NHOOD_ENTRY* left = nhood_nearest_sideways(graph, own, true, box.x0 - inch / 5, box.x0, top, bottom);
+  if (!left || !level(left->box, box)) return;
   const i32 height = left->box.height(), width = left->box.width();
   const bool letter_size = inch / 15 < height && height < inch / 8 && inch / 100 < width && width < inch / 12;
   if (!letter_size) return;
 
-  const CLUMP* right = nhood_nearest_sideways(graph, dot, true, box.x1, box.x1 + inch / 2, top, bottom);
-  if (!right || body_height(*right) == 0 || !level(*left, *right)) return;
-  if (std::abs(height - right->box.height()) >= inch / 60) return;
+  const NHOOD_ENTRY* next = nhood_nearest_sideways(graph, own, true, box.x1, box.x1 + inch / 2, top, bottom);
+  if (!next || !level(left->box, next->box) || std::abs(height - next->box.height()) >= inch / 60) return;
+  const CLUMP* right = next->clump;
+  if (body_height(*right) == 0) return;
   dot.band_top = right->band_top;
   dot.band_bottom = right->band_bottom;
   dot.quarter_height = right->quarter_height;

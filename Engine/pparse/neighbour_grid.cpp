@@ -65,6 +65,46 @@ void empty_grid(NHOOD_GRAPH& graph, DLIST<CLUMP>& clumps, DONE&& done) {
   fill_buckets(graph);
 }
 
+template <Axis AXIS>
+i32 bucket_at(const NHOOD_GRAPH& graph, i32 at) {
+  return AXIS == Axis::X ? bucket_col(graph, at) : bucket_row(graph, at);
+}
+
+template <Axis AXIS>
+const NHOOD_ENTRY* nearest(const NHOOD_GRAPH& graph, const NHOOD_ENTRY& clump, bool need_overlap, i32 from, i32 to,
+                           i32 lo, i32 hi) {
+  constexpr Axis SIDE = across(AXIS);
+  const i32 step = to > from ? 1 : -1;
+  const i32 least = std::min(from, to), most = std::max(from, to);
+  const I2BOX own = clump.box;
+  const NHOOD_ENTRY* best = nullptr;
+  i32 best_overlap = 0, limit = to;
+  const auto consider = [&](const NHOOD_ENTRY& other) {
+    const i32 at = box_centre(other.box, AXIS), lane = box_centre(other.box, SIDE);
+    // Most fail here, and none can foretell at which test: one branch for all of them.
+    if (!((at > least) & (at < most) & (lane >= lo) & (lane <= hi))) return;
+    const i32 overlap = box_overlap(other.box, own, SIDE);
+    if ((need_overlap && overlap < 1) || other.clump == clump.clump || !other.clump) return;
+    // Of two that stand one above the other the one that shares more rows is the neighbour.
+    const bool beside_best = best && box_overlap(other.box, best->box, AXIS) >= 0;
+    if (beside_best ? overlap <= best_overlap : (limit - at) * step <= 0) return;
+    best = &other;
+    best_overlap = overlap;
+    limit = at;
+  };
+  const i32 last = bucket_at<AXIS>(graph, to), first_lane = bucket_at<SIDE>(graph, lo),
+            last_lane = bucket_at<SIDE>(graph, hi);
+  for (i32 i = bucket_at<AXIS>(graph, from); (last - i) * step >= 0 && !best; i += step) {
+    if constexpr (AXIS == Axis::X) {
+      for (i32 row = first_lane; row <= last_lane; ++row)
+        for (const NHOOD_ENTRY& other : graph.entries_in(i, i, row)) consider(other);
+    } else if (first_lane <= last_lane) {
+      for (const NHOOD_ENTRY& other : graph.entries_in(first_lane, last_lane, i)) consider(other);
+    }
+  }
+  return best;
+}
+
 }  // namespace
 
 NHOOD_GRAPH::NHOOD_GRAPH(const I2BOX& area, i32 resolution, bool weak_peaks, u32 flags)
@@ -165,38 +205,10 @@ NHOOD_WINDOW nhood_search_window(const NHOOD_GRAPH& graph, const I2BOX& box, f64
   return window;
 }
 
-CLUMP* nhood_nearest(const NHOOD_GRAPH& graph, Axis axis, const CLUMP& clump, bool need_overlap, i32 from, i32 to,
-                     i32 lo, i32 hi) {
-  const Axis side = across(axis);
-  const auto bucket_at = [&graph](i32 at, Axis a) {
-    return a == Axis::X ? bucket_col(graph, at) : bucket_row(graph, at);
-  };
-  const i32 first = bucket_at(from, axis), last = bucket_at(to, axis), step = to > from ? 1 : -1;
-  const i32 first_lane = bucket_at(lo, side), last_lane = bucket_at(hi, side);
-
-  const NHOOD_ENTRY* best = nullptr;
-  i32 best_overlap = 0, limit = to;
-  const auto consider = [&](const NHOOD_ENTRY& other) {
-    const i32 at = box_centre(other.box, axis), lane = box_centre(other.box, side);
-    if (lane < lo || lane > hi || (at - from) * step <= 0 || (to - at) * step <= 0) return;
-    const i32 overlap = box_overlap(other.box, clump.box, side);
-    if ((need_overlap && overlap < 1) || other.clump == &clump || !other.clump) return;
-    // Of two that stand one above the other the one that shares more rows is the neighbour.
-    const bool beside_best = best && box_overlap(other.box, best->box, axis) >= 0;
-    if (beside_best ? overlap <= best_overlap : (limit - at) * step <= 0) return;
-    best = &other;
-    best_overlap = overlap;
-    limit = at;
-  };
-  for (i32 i = first; (last - i) * step >= 0 && !best; i += step) {
-    if (axis == Axis::X) {
-      for (i32 row = first_lane; row <= last_lane; ++row)
-        for (const NHOOD_ENTRY& other : graph.entries_in(i, i, row)) consider(other);
-    } else if (first_lane <= last_lane) {
-      for (const NHOOD_ENTRY& other : graph.entries_in(first_lane, last_lane, i)) consider(other);
-    }
-  }
-  return best ? best->clump : nullptr;
+const NHOOD_ENTRY* nhood_nearest(const NHOOD_GRAPH& graph, Axis axis, const NHOOD_ENTRY& clump, bool need_overlap,
+                                 i32 from, i32 to, i32 lo, i32 hi) {
+  return axis == Axis::X ? nearest<Axis::X>(graph, clump, need_overlap, from, to, lo, hi)
+                         : nearest<Axis::Y>(graph, clump, need_overlap, from, to, lo, hi);
 }
 
 }  // namespace zenk

@@ -51,6 +51,7 @@ struct NHOOD_ENTRY {
   I2BOX box;
   CLUMP* clump = nullptr;  // null: taken out
 };
+inline NHOOD_ENTRY entry_of(CLUMP& clump) { return {clump.box, &clump}; }
 
 struct NHOOD_GRAPH {
   // `weak_peaks`: few letters make a line, as in PDF pages. `flags` are DECOMP_FLAGs.
@@ -124,14 +125,14 @@ NHOOD_WINDOW nhood_search_window(const NHOOD_GRAPH& graph, const I2BOX& box, f64
 
 // The clump nearest to `from` whose centre lies between `from` and `to` along the axis, ends excluded, and within
 // [lo, hi] across it. With `need_overlap` it shares rows (of axis X) with the given one. Null: none.
-CLUMP* nhood_nearest(const NHOOD_GRAPH& graph, Axis axis, const CLUMP& clump, bool need_overlap, i32 from, i32 to,
-                     i32 lo, i32 hi);
-inline CLUMP* nhood_nearest_sideways(const NHOOD_GRAPH& graph, const CLUMP& clump, bool need_overlap, i32 from, i32 to,
-                                     i32 lo, i32 hi) {
+const NHOOD_ENTRY* nhood_nearest(const NHOOD_GRAPH& graph, Axis axis, const NHOOD_ENTRY& clump, bool need_overlap,
+                                 i32 from, i32 to, i32 lo, i32 hi);
+inline const NHOOD_ENTRY* nhood_nearest_sideways(const NHOOD_GRAPH& graph, const NHOOD_ENTRY& clump, bool need_overlap,
+                                                 i32 from, i32 to, i32 lo, i32 hi) {
   return nhood_nearest(graph, Axis::X, clump, need_overlap, from, to, lo, hi);
 }
-inline CLUMP* nhood_nearest_vertical(const NHOOD_GRAPH& graph, const CLUMP& clump, bool need_overlap, i32 from, i32 to,
-                                     i32 lo, i32 hi) {
+inline const NHOOD_ENTRY* nhood_nearest_vertical(const NHOOD_GRAPH& graph, const NHOOD_ENTRY& clump, bool need_overlap,
+                                                 i32 from, i32 to, i32 lo, i32 hi) {
   return nhood_nearest(graph, Axis::Y, clump, need_overlap, from, to, lo, hi);
 }
 

@@ -8,6 +8,7 @@ namespace zenk {
 
 class ParseView;
 
+// The ink of the clumps in each pixel row of the buckets, and where specks are.
 void nhood_show_profile(const NHOOD_GRAPH& graph, ParseView& view);
 void show_buckets_window(const NHOOD_GRAPH& graph);  // the clumps that are filed
 
@@ -18,8 +19,8 @@ enum NHOOD_VIEW {
   nhood_view_column_repeats,
   nhood_view_profile,
 };
-// Files the region's clumps, makes their line bodies and shows one judgement. The clumps come back in bucket order,
-// with the fields that were made anew.
+// Files the region's clumps, makes their line bodies and shows one judgement. Afterwards the list is as before, but its
+// clumps have the fields and flags that were made anew.
 void show_neighbourhood(ParseView& view, POLY_REGN& region, CLUMP& clump, i32 dpi, NHOOD_VIEW what);
 
 }  // namespace zenk

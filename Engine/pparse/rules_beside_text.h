@@ -1,4 +1,4 @@
-// Rule lines with text close below them underline it.
+// Rule lines with text close above them may underline it.
 #pragma once
 
 #include "Core/ocrclass/region.h"

@@ -52,7 +52,7 @@ TEST(NeighbourGrid, SearchesFindWhatAWalkOverAllClumpsFinds) {
     BOXED_CLUMPS page(random_boxes(dice, 100), 300, 200);
     NHOOD_GRAPH graph(page.region.box, 300, false, 0);
     nhood_reinsert_clumps(page.region.clumps, graph);
-    for (const CLUMP* clump : page.clumps) {
+    for (CLUMP* clump : page.clumps) {
       if (!page.region.box.overlaps(clump->box)) continue;
       // A window's buckets hold all small clumps that reach into it.
       const NHOOD_WINDOW window = nhood_search_window(graph, clump->box, 1.5, 0.5);
@@ -78,10 +78,11 @@ TEST(NeighbourGrid, SearchesFindWhatAWalkOverAllClumpsFinds) {
         };
         const CLUMP* first = *std::min_element(page.clumps.begin(), page.clumps.end(),
                                                [&](CLUMP* a, CLUMP* b) { return distance(*a) < distance(*b); });
-        const CLUMP* found = nhood_nearest_sideways(graph, *clump, true, from, from + reach, box.y0, box.y1);
+        const NHOOD_ENTRY* found =
+            nhood_nearest_sideways(graph, entry_of(*clump), true, from, from + reach, box.y0, box.y1);
         ASSERT_EQ(found != nullptr, distance(*first) < 1000);
         if (found) {
-          EXPECT_LT(distance(*found), 1000);
+          EXPECT_LT(distance(*found->clump), 1000);
         }
       }
     }

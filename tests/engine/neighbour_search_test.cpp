@@ -7,6 +7,8 @@
 #include "Core/ocrclass/engine_state.h"
 #include "Engine/pparse/decomp_flags.h"
 #include "Engine/pparse/line_bodies.h"
+#include "Engine/pparse/neighbour_views.h"
+#include "Engine/pparse/parse_views.h"
 #include "tests/engine/boxed_clumps.h"
 #include "tests/pages/sample_pages.h"
 
@@ -96,6 +98,40 @@ TEST(NeighbourSearch, TheTurnedSearchLeavesNoLinks) {
   for (const CLUMP* clump : page.clumps) EXPECT_EQ(clump->neighbour_link, nullptr);
   EXPECT_EQ(page.clumps[2]->nhood_mark, -1);
   EXPECT_TRUE(clump_test_flags(*page.clumps[2], CLUMP::NO_DIRECTION));
+}
+
+TEST(NeighbourSearch, SpecksInTablesFollowItsText) {
+  for (const bool vertical : {false, true}) {
+    POLY_REGN table;
+    auto* cell = new POLY_REGN;
+    auto* text = new POLY_REGN;
+    cell->type = CELL_REGN;
+    text->type = TEXT_REGN;
+    table.children.append_at_end(cell);
+    cell->children.append_at_end(text);
+    for (i32 i = 0; i < 9; ++i) {
+      text->clumps.append_at_end(new CLUMP);
+      const bool speck = i < 2, other_way = i == 8;
+      clump_set_flags(*text->clumps.back(), speck ? CLUMP::NO_DIRECTION : CLUMP::VERTICAL,
+                      speck || vertical != other_way);
+    }
+    cells_left_out_direction(table);
+    EXPECT_EQ(clump_test_flags(*text->clumps.front(), CLUMP::VERTICAL), vertical);
+  }
+}
+
+TEST(NeighbourSearch, ViewsKeepTheClumpsInTheirOrder) {
+  BOXED_CLUMPS page({{516, 500, 528, 524}, {600, 600, 602, 602}, {500, 500, 512, 524}});
+  PIXELS image;
+  image.allocate(1000, 1000, 1, 300, 300);
+  ParseView view(image);
+  for (const NHOOD_VIEW what : {nhood_view_line_vote, nhood_view_greenbelt, nhood_view_row_repeats,
+                                nhood_view_column_repeats, nhood_view_profile}) {
+    show_neighbourhood(view, page.region, *page.clumps[0], 300, what);
+    std::vector<CLUMP*> clumps;
+    for (CLUMP* clump : page.region.clumps) clumps.push_back(clump);
+    EXPECT_EQ(clumps, page.clumps);
+  }
 }
 
 // What a drawn page says of the letters' clumps, and of those in its pictures.
