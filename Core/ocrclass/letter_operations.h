@@ -1,7 +1,6 @@
 // Small operations on letters that several stages share.
 //
-// `clumps` is the list in which the letter's clumps stand. A letter without an end clump is taken as its first clump
-// alone. Spaces do not count.
+// `clumps` is the list in which the letter's clumps stand.
 #pragma once
 
 #include <functional>
@@ -15,6 +14,27 @@
 namespace zenk {
 
 struct POLY_STEP;
+
+// The clumps of a letter, for range-for: up to its end clump, or as many as it spans when it has none.
+class LETTER_CLUMPS {
+ public:
+  LETTER_CLUMPS(const LETTER_REC& letter, const DLIST<CLUMP>& clumps);
+
+  struct iterator {
+    const DLIST<CLUMP>* list;
+    CLUMP* at;
+    CLUMP* operator*() const { return at; }
+    iterator& operator++();
+    // The list may end before the end clump comes.
+    bool operator!=(const iterator& end) const { return at && at != end.at; }
+  };
+  iterator begin() const { return {list_, first_}; }
+  iterator end() const { return {list_, end_}; }
+
+ private:
+  const DLIST<CLUMP>* list_;
+  CLUMP *first_, *end_;
+};
 
 inline void letter_next_chopper(LETTER_REC& letter) { ++letter.chopper_index; }
 inline int letter_chopper_stage(const LETTER_REC& letter) { return letter.chopper_index; }
@@ -42,7 +62,7 @@ bool letter_is_compact(const LETTER_REC& letter, const DLIST<CLUMP>& clumps);  /
 struct PARTS_ABOVE {
   int count = 0;
   POLY_STEP* first = nullptr;
-  POLY_STEP* last = nullptr;  // the last one but the first
+  POLY_STEP* last = nullptr;  // null when there is but one
   i32 body_top = 0;           // top of the rest
 };
 PARTS_ABOVE letter_parts_above(const LETTER_REC& letter, const DLIST<CLUMP>& clumps);
@@ -50,10 +70,11 @@ PARTS_ABOVE letter_parts_above(const LETTER_REC& letter, const DLIST<CLUMP>& clu
 int letter_slant_vote(const LETTER_REC& letter, const DLIST<CLUMP>& clumps);  // 1 italic, -1 upright, 0 no vote
 void letter_chop_stats(LETTER_REC& letter);  // strong_chops and max_chop_strength from the first clump's outlines
 
-// Gives the letter a bitmap, and a joined clump traced from it whose pixel (0, 0) lies at `offset`. The second form
-// only refers to the bitmap.
+// Gives the letter a bitmap, whose pixel (0, 0) lies at `offset`, and a joined clump and a box traced from it. The
+// second form only refers to the bitmap, which must outlive the letter.
 void letter_set_image_clump(LETTER_REC& letter, std::unique_ptr<PIXELS> image, I2COORD offset);
 void letter_set_image_clump(LETTER_REC& letter, const PIXELS& image, I2COORD offset);
+void letter_set_image_clump(LETTER_REC& letter, const PIXELS&& image, I2COORD offset) = delete;
 void letter_free_image_clump(LETTER_REC& letter);
 
 bool letter_has_flagged_clump(LETTER_REC& letter, const DLIST<CLUMP>& clumps);  // CLUMP::CONFIRMED; remembered
@@ -67,10 +88,11 @@ i32 letter_neighbour_overlap(const LETTER_REC& letter, const DLIST<CLUMP>& clump
 // Widens the box by the letter's part between two rows.
 void letter_box_in_yrange(const LETTER_REC& letter, i32 y_lo, i32 y_hi, const DLIST<CLUMP>& clumps, I2BOX& box);
 
-// A span of intervals, and the largest gap between them.
+// A span of intervals, and the largest gap between two of them. The gap of one interval is that interval backwards:
+// negative, so that any other gap is larger.
 struct GAPPED_SPAN {
-  i32 start = 0, end = 0;
-  i32 gap_start = 0, gap_end = 0;
+  i32 start, end;
+  i32 gap_start = end, gap_end = start;
 };
 void extend_span(GAPPED_SPAN& span, i32 start, i32 end);
 
