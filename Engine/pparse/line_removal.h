@@ -5,13 +5,13 @@
 // and the pieces of a letter that was cut stand where its outline stood.
 #pragma once
 
+#include "Core/ocrclass/line_segments.h"
+#include "Core/ocrclass/line_work_record.h"
 #include "Core/ocrclass/outline_node.h"
 #include "Core/ocrclass/zone_part.h"
 #include "host/image.h"
 
 namespace zenk {
-
-struct LINE_LISTS;  // straight edges by direction
 
 enum LINE_REMOVAL_FLAG : u32 {
   LINES_HORIZONTAL_ONLY = 0x2,
@@ -19,7 +19,6 @@ enum LINE_REMOVAL_FLAG : u32 {
   LINES_TRY_ALL = 0x8,           // every outline may be a line
   LINES_COLOUR_PAGE = 0x10,      // grey, colour and PDF pages; set by itself for images of more than one bit
   LINES_NO_SURROUNDINGS = 0x20,  // does not ask what lies around a line: regions, drawings, the page's margin
-  LINES_UNDER_PDF_TEXT = 0x40,   // set by itself
   LINES_SKIP_SMALL = 0x80,       // leaves small and round outlines alone
   LINES_GIVEN_ONLY = 0x200,      // only lines along one of the given ones
   LINES_POSITIVE_ONLY = 0x400,   // only dark outlines, or only light ones
@@ -27,14 +26,34 @@ enum LINE_REMOVAL_FLAG : u32 {
   LINES_SKIP_LETTERS = 0x1000,  // leaves outlines of a character's size alone
 };
 
-struct SEGMENT_PARAMS {
-  f64 partner_factor = 14.5;  // how far the two edges of a line may lie apart
-  i32 line_width = 0;         // least length of an edge, pixels; 0: from the outline
-};
-
 // `outlines` are the children of one node, whose heights are set; they are set again afterwards. `lines` collects the
-// edges that were no rule lines. Everything behind `flags` may be null.
+// straight edges that are found on the way. Everything behind `flags` may be null.
 void analyse_lines(const PIXELS& image, POLY_LIST& outlines, u32 flags, LINE_LISTS* lines = nullptr,
                    const DLIST<ZONE_PART>* given_lines = nullptr, const SEGMENT_PARAMS* parameters = nullptr);
+
+// --- For the steps of line removal ---
+
+// What one call works with.
+struct LineScan {
+  LINE_WORK_RECORD work;
+  u32 flags = 0;  // LINE_REMOVAL_FLAG
+  const DLIST<ZONE_PART>* given_lines = nullptr;
+  const SEGMENT_PARAMS* parameters = nullptr;  // null: the defaults hold
+
+  explicit LineScan(const PIXELS& image) : work(image) {}
+  bool has(LINE_REMOVAL_FLAG flag) const { return flags & flag; }
+  i32 x_res() const { return work_image_resolution(work); }
+  i32 y_res() const { return work_image_y_resolution(work); }
+  i32 line_width() const { return parameters ? parameters->line_width : SEGMENT_PARAMS{}.line_width; }
+};
+
+// Looks for lines in the outlines of a list and in what lies below them. `lines` may be null.
+void analyse_outline_list(LineScan& scan, DLIST<POLY_BASE>& outlines, LINE_LISTS* lines);
+
+// At least 0 for an outline that looks like a line, negative for a compact one.
+f64 line_score(const POLY_STEP& outline);
+bool large_frame_outline(const POLY_STEP& outline, bool colour_page, f64 score);
+// Whether both ends of the outline lie near lines across it, as those of a stroke between two rules do.
+bool ends_on_crossing_lines(const POLY_STEP& outline, const LINE_LISTS* lines, i32 distance);
 
 }  // namespace zenk

@@ -1,0 +1,28 @@
+// Finds the straight edges in a chain code, and how they slope on this part of the page.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "Core/ocrclass/line_segments.h"
+#include "Core/ocrclass/line_work_record.h"
+
+namespace zenk {
+
+// By direction, in the order of the outlines and along each chain.
+using EDGE_LISTS = std::array<std::vector<EDGE_SEGMENT>, 4>;
+
+void extract_edge_segments(POLY_STEP& outline, i32 outline_number, f64 row_tolerance, EDGE_LISTS& segments);
+
+// Fills the skew tables within the area from its long segments. Then turns every segment to the slope of its place, and
+// sets its offset.
+void estimate_skew_field(LINE_WORK_RECORD& work, const I2BOX& area, EDGE_LISTS& segments);
+
+// The offset of an edge between two points (fitted ones) where the page has that slope.
+constexpr f32 edge_offset(DIRECTION d, F4COORD a, F4COORD b, f32 slope) {
+  return is_row(d) ? (a.y + b.y - slope * (a.x + b.x)) / 2 : (a.x + b.x - slope * (a.y + b.y)) / 2;
+}
+// The same with the slope where the edge lies.
+f32 edge_offset(const LINE_WORK_RECORD& work, DIRECTION d, F4COORD a, F4COORD b);
+
+}  // namespace zenk

@@ -1,0 +1,20 @@
+// Makes regions of the rectangles that rule lines enclose: cells, boxes, and the frame of a table.
+#pragma once
+
+#include "Core/ocrclass/region.h"
+#include "Engine/pparse/outline_line_removal.h"
+
+namespace zenk {
+
+struct LinedOutline {
+  POLY_STEP& outline;
+  bool rectangular;
+  bool lower_table_part;  // what was cut off below the header of a table
+};
+
+// Moves the parts, and the neighbours of the outline, that lie inside a cell into it. New regions stand ahead of the
+// iterator's outline; the frame is returned, or null when there is none.
+POLY_REGN* make_cells_from_lines(LineScan& scan, const LinedOutline& source, DLIST_ITERATOR<POLY_BASE>& at,
+                                 LINE_LISTS* lines, OutlineParts& parts);
+
+}  // namespace zenk

@@ -1,0 +1,27 @@
+// Takes one outline apart into its lines, the characters that touched them, and what is neither.
+#pragma once
+
+#include "Core/ocrclass/owned_list.h"
+#include "Engine/pparse/line_removal.h"
+
+namespace zenk {
+
+// The pieces of one outline on their way back into the tree. Each stands in exactly one list.
+struct OutlineParts {
+  POLY_LIST line_outlines;            // POLY_PART_OF_LINE
+  OWNED_DLIST<ZONE_PART> rule_lines;  // that they form
+  POLY_LIST characters;               // cut free of lines; former children too
+  POLY_LIST done;                     // no lines
+  POLY_LIST unchanged;                // as large as the outline itself
+};
+
+// Replaces the iterator's outline by its parts and goes on to what follows it; without lines the outline stays, and its
+// children are scanned. `vertical` lines are tried first, or horizontal ones. `parent_lines`: those of the outline that
+// this one is a piece of, or null.
+void remove_lines_from_outline(LineScan& scan, DLIST_ITERATOR<POLY_BASE>& at, bool vertical, LINE_LISTS* lines,
+                               bool under_pdf_text, DLIST<ZONE_PART>* parent_lines);
+
+// A piece with the outline's own box, and its area or the box of the outline's parent.
+bool roughly_equal(const POLY_BASE& piece, const POLY_BASE& outline);
+
+}  // namespace zenk
