@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "host/geometry.h"
+#include "host/letters.h"
 #include "host/lists.h"
 #include "host/types.h"
 
@@ -27,12 +28,9 @@ struct XY_BOX {
   u16 region = 0;      // index in the list that was written; not stored
 };
 
-// A letter whose code is known in advance.
-struct KNOWN_LETTER_BOX {
-  u16 x = 0, y = 0, width = 0, height = 0;
-  u16 code = 0;
-  i8 flag = 0;  // negative: ends a look-up without a result
-};
+// A letter whose code is known in advance, as the host program hands it in. With the top bit of its confidence set it
+// ends a look-up without a result.
+using KNOWN_LETTER_BOX = LETTER;
 
 template <class T>
 I2BOX grid_box(const T& object);  // half open; of XY_BOX, KNOWN_LETTER_BOX and CLUMP
@@ -47,6 +45,11 @@ class BOX_GRID {
   std::vector<T*> overlapping(const I2BOX& query) const;
 
  private:
+  template <class VISIT>
+  void for_each_cell(const I2BOX& box, VISIT&& visit) const;
+  // One more cell behind those of the page, for objects that cover many: a heap of large boxes would fill them all.
+  i32 far_reaching() const { return columns_ * rows_; }
+
   i32 columns_ = 0, rows_ = 0;
   std::vector<T*> objects_;
   std::vector<i32> starts_;   // where each cell begins in `members_`, row by row, and the end
@@ -55,6 +58,11 @@ class BOX_GRID {
 extern template class BOX_GRID<const XY_BOX>;
 extern template class BOX_GRID<const KNOWN_LETTER_BOX>;
 extern template class BOX_GRID<CLUMP>;
+
+template <class T>
+bool grid_is_built(const BOX_GRID<T>& grid) {
+  return grid.is_built();
+}
 
 // What a query box matches: one object, or the two that it straddles, the left one first.
 template <class T>
