@@ -1,8 +1,251 @@
 #include "Engine/pparse/text_spreading.h"
 
+#include <vector>
+
+#include "Core/ocrclass/clump.h"
+#include "Engine/pparse/clump_kinds.h"
+#include "thresholds/page_parse_thresholds.h"
+
 namespace zenk {
 
-void spread_text(StageContext&) {}
-void pdf_settle_clumps(StageContext&) {}
+namespace {
+
+struct CellRange {
+  i32 first, last;  // both belong to it
+  bool empty() const { return first > last; }
+};
+
+// What a clump may claim, as long as nothing stands in its way. The lines of an axis are those that one meets on the
+// way along it: columns for X, rows for Y.
+struct TextWindow {
+  CellRange x, y;
+  i32 centre_x, centre_y;  // the clump's own column and row
+
+  CellRange& lines(Axis axis) { return axis == Axis::X ? x : y; }
+  const CellRange& lines(Axis axis) const { return axis == Axis::X ? x : y; }
+  i32 centre(Axis axis) const { return axis == Axis::X ? centre_x : centre_y; }
+  bool empty() const { return x.empty() || y.empty(); }
+};
+
+class TextSpreader {
+ public:
+  explicit TextSpreader(StageContext& stage)
+      : map_(stage.maps.cells),
+        blocks_(stage.blocks),
+        margin_(0.05 * stage.x_res()),
+        least_size_(stage.job.flags & DECOMP_EAST_ASIAN ? std::max(LEAST_SIZE, stage.x_res() / 10) : LEAST_SIZE) {
+    const bool east_asian = stage.job.flags & DECOMP_EAST_ASIAN;
+    along_ = east_asian ? edges_neighbour_search_Chinese_x : edges_neighbour_search_Latin_x;
+    across_ = east_asian ? edges_neighbour_search_Chinese_y : edges_neighbour_search_Latin_y;
+    across_narrow_ = east_asian ? edges_neighbour_search_narrow_Chinese : edges_neighbour_search_narrow_Latin;
+  }
+
+  // `text` is the axis along which its line runs.
+  void spread(const CLUMP& clump, Axis text) {
+    const u8 own_text = text == Axis::X ? CELL_HTEXT : CELL_VTEXT, other_text = own_text ^ (CELL_HTEXT | CELL_VTEXT);
+    const u8 obstacles = CELL_GRAPHIC | CELL_SEPARATOR | other_text;
+    TextWindow window = window_of(clump, text);
+    if (bits_in(window) & (obstacles | CELL_NOISE)) {
+      leave_out_blocked_lines(window, text, obstacles | CELL_NOISE);
+      stop_at_obstacles(window, text, obstacles);
+    }
+    if (window.empty()) return;
+    trim(window);
+    fill(window, own_text | CELL_SPREAD);
+  }
+
+ private:
+  static constexpr i32 LEAST_SIZE = 20;  // pixels
+
+  u8 cell(Axis axis, i32 line, i32 i) const { return axis == Axis::X ? map_.row(i)[line] : map_.row(line)[i]; }
+
+  TextWindow window_of(const CLUMP& clump, Axis text) const {
+    const Axis down = across(text);
+    const I2BOX& box = clump.box;
+    const f64 size = std::max(box_extent(box, down), least_size_);
+    // Far only where lines of like clumps stand above or below.
+    const auto reach = [&](u32 far, u32 near) {
+      return clump_test_flags(clump, far)    ? size * across_
+             : clump_test_flags(clump, near) ? size * across_narrow_
+                                             : margin_;
+    };
+    const auto cells = [&](Axis axis, f64 before, f64 after) {
+      const i32 origin = axis == Axis::X ? map_.origin().x : map_.origin().y;
+      const f64 first = (box_lo(box, axis) - before - origin) / CELL_SIZE;
+      const f64 last = (box_hi(box, axis) + after - origin) / CELL_SIZE;
+      return CellRange{std::max(static_cast<i32>(first), 0), std::min(static_cast<i32>(last), map_.length(axis) - 1)};
+    };
+    TextWindow window{};
+    window.lines(text) = cells(text, size * along_, size * along_);
+    window.lines(down) = cells(down, reach(CLUMP::LIKE_LINE_FAR_ABOVE, CLUMP::LIKE_LINE_ABOVE),
+                               reach(CLUMP::LIKE_LINE_FAR_BELOW, CLUMP::LIKE_LINE_BELOW));
+    window.centre_x = std::clamp(map_.column_of((box.x0 + box.x1) / 2), 0, map_.width() - 1);
+    window.centre_y = std::clamp(map_.row_of((box.y0 + box.y1) / 2), 0, map_.height() - 1);
+    return window;
+  }
+
+  u8 bits_in(const TextWindow& window) const {
+    u8 bits = 0;
+    for (i32 y = window.y.first; y <= window.y.last; ++y) {
+      const u8* row = map_.row(y);
+      for (i32 x = window.x.first; x <= window.x.last; ++x) bits |= row[x];
+    }
+    return bits;
+  }
+
+  // --- Lines without a free cell end the window ---
+
+  // `cells`: the part of each line that counts.
+  bool cut_blocked_lines(TextWindow& window, Axis axis, CellRange cells, u8 blocking) const {
+    const auto blocked = [&](i32 line) {
+      for (i32 i = cells.first; i <= cells.last; ++i)
+        if (!(cell(axis, line, i) & blocking)) return false;
+      return true;
+    };
+    CellRange& lines = window.lines(axis);
+    const CellRange before = lines;
+    for (i32 line = window.centre(axis); line <= lines.last; ++line)
+      if (blocked(line)) lines.last = line - 1;
+    for (i32 line = window.centre(axis); line >= lines.first; --line)
+      if (blocked(line)) lines.first = line + 1;
+    return lines.first != before.first || lines.last != before.last;
+  }
+
+  void leave_out_blocked_lines(TextWindow& window, Axis text, u8 blocking) const {
+    for (bool cut = true; cut && !window.empty();) {
+      const CellRange along = window.lines(text);
+      cut = cut_blocked_lines(window, text, window.lines(across(text)), blocking);
+      cut |= cut_blocked_lines(window, across(text), along, blocking);
+    }
+  }
+
+  // --- Single obstacles ---
+
+  // How many lines a side loses: from the first one on, seen from the centre, that holds an obstacle or a run of noise.
+  // A run counts for more the further it lies from the text.
+  i32 lines_to_cut(const TextWindow& window, Axis axis, i32 direction, u8 obstacles) {
+    constexpr i32 NOISE_RUN = 4;  // cells
+    const CellRange lines = window.lines(axis), cells = window.lines(across(axis));
+    const i32 centre = window.centre(axis), end = direction > 0 ? lines.last + 1 : lines.first - 1;
+    free_cells_.assign(static_cast<std::size_t>(cells.last - cells.first + 1), 0);
+    for (i32 line = centre; (end - line) * direction > 0; line += direction) {
+      i32 run = 0, nearest = 0;
+      for (i32 i = cells.first; i <= cells.last; ++i) {
+        const u8 bits = cell(axis, line, i);
+        i32& free = free_cells_[static_cast<std::size_t>(i - cells.first)];
+        if (bits & obstacles) return (end - line) * direction;
+        if (bits & CELL_NOISE) {
+          nearest = run ? std::min(nearest, free) : free;
+          ++run;
+        }
+        if (run && (!(bits & CELL_NOISE) || i == cells.last)) {
+          if (run >= NOISE_RUN - nearest) return (end - line) * direction;
+          run = 0;
+        }
+        free = bits & CELL_TEXT || line == centre ? 0 : free + 1;
+      }
+    }
+    return 0;
+  }
+
+  // The obstacle that costs least goes first: it may take others with it.
+  void stop_at_obstacles(TextWindow& window, Axis text, u8 obstacles) {
+    const Axis down = across(text);
+    while (!window.empty()) {
+      struct Side {
+        i32& end;
+        i32 direction, cut;
+      };
+      Side sides[] = {
+          {window.lines(text).first, -1, lines_to_cut(window, text, -1, obstacles)},
+          {window.lines(text).last, 1, lines_to_cut(window, text, 1, obstacles)},
+          {window.lines(down).first, -1, lines_to_cut(window, down, -1, obstacles)},
+          {window.lines(down).last, 1, lines_to_cut(window, down, 1, obstacles)},
+      };
+      Side* least = nullptr;
+      for (Side& side : sides)
+        if (side.cut > 0 && (!least || side.cut < least->cut)) least = &side;
+      if (!least) return;
+      least->end -= least->direction * least->cut;
+    }
+  }
+
+  // --- What is left ---
+
+  // Draws each side in to the first line with text.
+  void trim(TextWindow& window) const {
+    const TextWindow whole = window;
+    for (const Axis axis : {Axis::X, Axis::Y}) {
+      const CellRange cells = whole.lines(across(axis));
+      const auto has_text = [&](i32 line) {
+        for (i32 i = cells.first; i <= cells.last; ++i)
+          if (cell(axis, line, i) & (CELL_TEXT | CELL_MAYBE)) return true;
+        return false;
+      };
+      const i32 centre = window.centre(axis);
+      CellRange& lines = window.lines(axis);
+      i32 first = lines.first, last = lines.last;
+      while (first <= centre && !has_text(first)) ++first;
+      while (last >= centre && !has_text(last)) --last;
+      if (first <= centre) lines.first = first;
+      if (last >= centre) lines.last = last;
+    }
+  }
+
+  void fill(const TextWindow& window, u8 bits) {
+    const bool everywhere = blocks_.empty();
+    for (i32 y = window.y.first; y <= window.y.last; ++y) {
+      u8* row = map_.row(y);
+      for (i32 x = window.x.first; x <= window.x.last; ++x) {
+        const bool free = !(row[x] & CELL_TEXT) && (everywhere || blocks_.at(x, y));
+        row[x] = static_cast<u8>(row[x] | (free ? bits : 0));
+      }
+    }
+  }
+
+  CellMap& map_;
+  const CellMap& blocks_;
+  f64 margin_, along_, across_, across_narrow_;
+  i32 least_size_;
+  std::vector<i32> free_cells_;  // of each place of a line: cells without text since the last one with text
+};
+
+}  // namespace
+
+void spread_text(StageContext& stage) {
+  TextSpreader spreader(stage);
+  for (const CLUMP* clump : stage.region.clumps) {
+    if (stage.job.cancelled()) return;
+    if (clump_aux(*clump) == CELL_TEXT)
+      spreader.spread(*clump, clump_test_flags(*clump, CLUMP::VERTICAL) ? Axis::Y : Axis::X);
+  }
+  for (u8& cell : stage.maps.cells.cells())
+    if (cell & CELL_TEXT) cell |= CELL_SPREAD;
+}
+
+void pdf_settle_clumps(StageContext& stage) {
+  CellMap& map = stage.maps.cells;
+  for (CLUMP* clump : stage.region.clumps) {
+    if (stage.job.cancelled()) return;
+    if (clump_aux(*clump) == CELL_TEXT) continue;
+    const I2BOX cells = clump_clip(map, clump_cells(map, clump->box));
+    u8 any = 0, all = 0xff;
+    for (i32 y = cells.y0; y < cells.y1; ++y)
+      for (i32 x = cells.x0; x < cells.x1; ++x) any |= map.row(y)[x], all &= map.row(y)[x];
+    if (all & CELL_SPREAD && !(any & CELL_GRAPHIC)) {
+      clump_set_aux(*clump, CELL_TEXT);
+      paint_clump_into_map(*clump, CELL_TEXT, clump_text_level(*clump), false, stage.maps);
+      continue;
+    }
+    clump_set_aux(*clump, CELL_GRAPHIC);
+    const bool crosses_text = any & CELL_TEXT;
+    for (i32 y = cells.y0; y < cells.y1; ++y)
+      for (i32 x = cells.x0; x < cells.x1; ++x) {
+        u8& cell = map.row(y)[x];
+        if (!(cell & CELL_TEXT)) cell = crosses_text ? 0 : CELL_GRAPHIC;
+      }
+    if (crosses_text) paint_clump_into_map(*clump, CELL_GRAPHIC, 0, false, stage.maps);
+  }
+}
 
 }  // namespace zenk
