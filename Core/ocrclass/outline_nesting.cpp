@@ -114,6 +114,35 @@ std::vector<bool> are_inside(const POLY_BASE& container, std::span<POLY_BASE* co
   return inside;
 }
 
+enum class PLACE : u8 { OUTSIDE, INSIDE, ALONG_OUTLINE };  // along it: inside, but its inside point does not tell
+std::vector<PLACE> places_by_inside_point(const POLY_BASE& container, std::span<POLY_BASE* const> nodes) {
+  std::vector<PLACE> places(nodes.size());
+  std::vector<std::size_t> near, on_outline;
+  std::vector<I2COORD> points;
+  const I2BOX& around = container.box;
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    const I2BOX& box = nodes[i]->box;
+    const bool reaches_in = around.contains(box.top_left()) || around.contains(box.bottom_right());
+    if (nodes[i] == &container || !reaches_in || !around.contains(centre_of(box))) continue;
+    near.push_back(i);
+    points.push_back(outline_inside_point(*nodes[i]));
+  }
+  const std::vector<i32> values = winding_values(container, points);
+  std::vector<POLY_BASE*> undecided;
+  for (std::size_t i = 0; i < near.size(); ++i) {
+    if (values[i] == ON_OUTLINE) {
+      on_outline.push_back(near[i]);
+      undecided.push_back(nodes[near[i]]);
+    } else if (values[i] != 0) {
+      places[near[i]] = PLACE::INSIDE;
+    }
+  }
+  const std::vector<bool> inside = are_inside(container, undecided);
+  for (std::size_t i = 0; i < on_outline.size(); ++i)
+    if (inside[i]) places[on_outline[i]] = PLACE::ALONG_OUTLINE;
+  return places;
+}
+
 // The point of a polygon that is nearest to `c`, on an edge as well.
 I2COORD nearest_on_polygon(const POLY_VECT& polygon, I2COORD c) {
   I2COORD nearest = polygon.start;
@@ -298,29 +327,20 @@ void outline_nest_into(POLY_BASE& container, std::vector<POLY_BASE*>& candidates
 void outline_tree_nest(POLY_BASE& container, DLIST<POLY_BASE>& candidates, DLIST<POLY_BASE>& out,
                        const POLY_BASE* skip) {
   std::vector<POLY_BASE*> nodes;
-  std::vector<I2COORD> points;
-  const I2BOX& around = container.box;
-  for (POLY_BASE* node : candidates) {
-    const I2BOX& box = node->box;
-    const bool reaches_in = around.contains(box.top_left()) || around.contains(box.bottom_right());
-    if (node == &container || node == skip || !reaches_in || !around.contains(centre_of(box))) continue;
-    nodes.push_back(node);
-    points.push_back(outline_inside_point(*node));
-  }
-  const std::vector<i32> values = winding_values(container, points);
-  std::vector<POLY_BASE*> on_outline;
+  for (POLY_BASE* node : candidates)
+    if (node != skip) nodes.push_back(node);
+  const std::vector<PLACE> places = places_by_inside_point(container, nodes);
   for (std::size_t i = 0; i < nodes.size(); ++i) {
-    if (values[i] == ON_OUTLINE) on_outline.push_back(nodes[i]);
-    if (values[i] == ON_OUTLINE || values[i] == 0) continue;
+    if (places[i] == PLACE::OUTSIDE) continue;
     candidates.unlink(nodes[i]);
-    out.append_at_end(nodes[i]);
+    places[i] == PLACE::INSIDE ? out.append_at_end(nodes[i]) : out.push_front(nodes[i]);
   }
-  const std::vector<bool> inside = are_inside(container, on_outline);
-  for (std::size_t i = 0; i < on_outline.size(); ++i) {
-    if (!inside[i]) continue;
-    candidates.unlink(on_outline[i]);
-    out.push_front(on_outline[i]);
-  }
+}
+
+std::vector<bool> outline_tree_inside(POLY_BASE& container, std::span<POLY_BASE* const> candidates) {
+  std::vector<bool> inside;
+  for (const PLACE place : places_by_inside_point(container, candidates)) inside.push_back(place != PLACE::OUTSIDE);
+  return inside;
 }
 
 }  // namespace zenk

@@ -49,5 +49,7 @@ void outline_nest_into(POLY_BASE& container, std::vector<POLY_BASE*>& candidates
 // front of `out`. `skip` (or null) stays.
 void outline_tree_nest(POLY_BASE& container, DLIST<POLY_BASE>& candidates, DLIST<POLY_BASE>& out,
                        const POLY_BASE* skip);
+// The same, but the candidates stay where they are: which of them lie inside, in order.
+std::vector<bool> outline_tree_inside(POLY_BASE& container, std::span<POLY_BASE* const> candidates);
 
 }  // namespace zenk

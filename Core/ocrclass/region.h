@@ -47,7 +47,12 @@ const char* region_type_name(u32 type);   // "TEXT_REGN" ...; "UNKNOWN"
 const char* region_type_label(u32 type);  // "TEXT" ...; "UNDF"
 
 // A decision that a stage may leave open.
-enum REGION_STATE : u8 { STATE_NO, STATE_YES, STATE_UNDECIDED };
+enum REGION_STATE : u8 {
+  STATE_NO,
+  STATE_YES,
+  STATE_UNDECIDED,
+  STATE_OF_PARENT,  // undecided, and its content is that of the region around it
+};
 
 // A word of the text that was chosen for a region.
 struct REGION_WORD {
