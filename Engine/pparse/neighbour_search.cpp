@@ -59,18 +59,19 @@ void nhood_build_transposed(NHOOD_GRAPH& graph, NHOOD_GRAPH& columns, DLIST<CLUM
   OWNED_DLIST<CLUMP> twins;
   for (NHOOD_ENTRY& entry : graph.entries) {
     CLUMP& clump = *entry.clump;
-    if (is_speck(clump)) {
-      graph.clumps.unlink(&clump);
-      entry.clump = nullptr;
+    const bool became_line = !clump.outlines.empty() && !poly_test_flag(*clump.outlines.front(), POLY_CLUMP);
+    if (!became_line && !is_speck(clump)) {
+      twins.append_at_end(make_twin(clump).release());
+      continue;
+    }
+    graph.clumps.unlink(&clump);
+    entry.clump = nullptr;
+    if (became_line) {
+      delete &clump;
+    } else {
       clump.nhood_mark = -1;
       clump_set_flags(clump, CLUMP::NO_DIRECTION);
       clumps.append_at_end(&clump);
-    } else if (!poly_test_flag(*clump.outlines.front(), POLY_CLUMP)) {
-      graph.clumps.unlink(&clump);
-      entry.clump = nullptr;
-      delete &clump;
-    } else {
-      twins.append_at_end(make_twin(clump).release());
     }
   }
   find_lines(twins, columns, flags);

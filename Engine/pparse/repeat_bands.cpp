@@ -301,12 +301,15 @@ void repeat_band(const NHOOD_GRAPH& graph, const BandKind& kind, CLUMP& seed) {
   region->zone_parts_a.append_at_end(band.release());
 }
 
+void row_repeat_band(const NHOOD_GRAPH& graph, CLUMP& seed) { repeat_band(graph, ROW, seed); }
+void column_repeat_band(const NHOOD_GRAPH& graph, CLUMP& seed) { repeat_band(graph, COLUMN, seed); }
+
 }  // namespace
 
 void nhood_repeats(NHOOD_GRAPH& graph) {
-  for (const BandKind* kind : {&ROW, &COLUMN})
-    for_each_clump(graph, [&](CLUMP& clump) {
-      repeat_band(graph, *kind, clump);
+  for (const auto follow : {row_repeat_band, column_repeat_band})
+    for_each_clump(graph, [&graph, follow](CLUMP& clump) {
+      follow(graph, clump);
       return !engine_state().cancelled();
     });
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "Core/ocrclass/zone_part.h"
+#include "Engine/pparse/decomp_flags.h"
 #include "Engine/pparse/neighbour_search.h"
 #include "Engine/pparse/rules_beside_text.h"
 #include "tests/engine/boxed_clumps.h"
@@ -71,6 +72,13 @@ TEST(RepeatedMarks, EvenRunsBecomeLines) {
     for (const I2BOX& box : c.boxes) all |= box;
     EXPECT_EQ(band.box, all) << c.name;
   }
+}
+
+TEST(RepeatedMarks, FineDotsLeaveTheTextOnVerticalPagesToo) {
+  BOXED_CLUMPS page(row_of({.count = 30, .width = 2, .height = 2, .pitch = 12}));
+  search_neighbourhood(page.region, 300, {.flags = DECOMP_VERTICAL});
+  EXPECT_EQ(page.region.zone_parts_a.size(), 1);
+  EXPECT_TRUE(page.region.clumps.empty());
 }
 
 TEST(RulesBesideText, OnlyRulesRightBelowTextUnderlineIt) {
