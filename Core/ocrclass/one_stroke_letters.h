@@ -16,8 +16,9 @@ struct FONT_LEAN {
   f32 steepness = 0;    // mean steepness of its strokes
 };
 // Settles for each source whether a slanted stroke is '/' or one of '1', 'I', 'l'. Changes, adds and removes candidates
-// of the letter's list, and keeps its chosen ones valid.
-void letter_slash_or_one(const FONT_LEAN& font, CLUMP& clump, LETTER_REC& letter);
+// of the list: the letter's own, or the one that a classifier is filling for it. The letter's chosen candidate may lie
+// there afterwards.
+void letter_slash_or_one(const FONT_LEAN& font, CLUMP& clump, LETTER_REC& letter, CHOICE_LIST& list);
 
 // Readings that the top of the stroke leaves open, as a mask: 7 no decision, 5 a flag to the left, 2 serifs on both
 // sides, 0 nothing measured. With the diagonal test also 0 or 8. `slant` is the font's.
