@@ -1,13 +1,474 @@
 #include "Engine/pparse/cut_detection.h"
 
+#include <algorithm>
+#include <bit>
+#include <optional>
+#include <span>
+
+#include "Engine/pparse/decomp_flags.h"
+#include "host/statistics.h"
+#include "thresholds/page_parse_thresholds.h"
+
 namespace zenk {
 
-void find_horizontal_cuts(CUT_AREA&, const I2BOX&, const I2BOX&, int, DLIST<ZONE_PART>&) {}
-void find_vertical_cuts(CUT_AREA&, const I2BOX&, const I2BOX&, int, DLIST<ZONE_PART>&) {}
+namespace {
 
-void measure_horizontal_cut(const CUT_AREA&, const I2BOX&, ZONE_PART&) {}
-void measure_vertical_cut(const CUT_AREA&, const I2BOX&, ZONE_PART&) {}
-i32 horizontal_cut_strength(const CUT_AREA&, const I2BOX&, const ZONE_PART&) { return 0; }
-i32 vertical_cut_strength(const CUT_AREA&, const I2BOX&, const ZONE_PART&) { return 0; }
+// Text sizes are a quarter of its height in pixels: half as many cells, four times as many pixels.
+constexpr f64 SIZE_TO_CELLS = 0.5;
+constexpr f32 SIZE_TO_PIXELS = 4;
+constexpr f32 UNKNOWN_SIZE = 5;
+constexpr f64 SMALL_TEXT = 0.025;  // so much of the text may be smaller than the size that sets the window
+constexpr f64 SIZES_ALIKE = 1.2;   // ratio
+
+constexpr f64 LEAST_LENGTH = 0.5;  // of a cut, as a share of what makes a valley
+constexpr f32 VALLEY_FLOOR = 0.05;
+
+// Text that a lane may hold: cells for each one of its length, and of its width, when it grows over text.
+constexpr f64 INK = 0.06, INK_GROWN_OVER = 0.3;
+// No shorter run can grow over even one cell of text.
+constexpr i32 LEAST_TO_GROW = 8;
+
+constexpr f32 HORIZONTAL_WIDTH = 1.75;  // least width, in text sizes
+constexpr f32 SIZE_CHANGE = 2;          // a change of size counts as so much width
+constexpr f64 TEXT_BESIDE = 0.1;        // share of a cut's length that must have text on a side
+// The shorter a vertical cut, the wider it must be: by this, divided by its length in text sizes.
+constexpr f32 SHORT_WIDENING = 6.5, LEAST_SHORTNESS = 0.1;
+
+struct Limits {
+  f64 horizontal_depth, vertical_depth, vertical_width;
+};
+Limits limits(const CUT_OPTIONS& options) {
+  if (options.flags & DECOMP_EAST_ASIAN)
+    return {colcuts_hcut_fraction_Chinese, colcuts_vcut_fraction_Chinese, colcuts_vblank_minwidth_Chinese};
+  return {colcuts_hcut_fraction_Latin, colcuts_vcut_fraction_Latin, colcuts_vblank_minwidth_Latin};
+}
+
+// Of a gap between columns beside text of that size, in cells.
+f32 least_gap(const CUT_OPTIONS& options, f64 size) {
+  constexpr f64 ESTIMATE_TO_CELLS = 0.25;
+  if (options.gap_estimate != 0) return dblmuldbl(options.gap_estimate, ESTIMATE_TO_CELLS);
+  return dblmuldbl(size * limits(options).vertical_width, SIZE_TO_CELLS);
+}
+
+// Along a cut, half open.
+struct Span {
+  i32 from, to;
+  i32 length() const { return to - from; }
+};
+// The lines of a lane, both ends included.
+struct Band {
+  i32 first, last;
+  i32 width() const { return last - first + 1; }
+};
+
+template <Axis AXIS>
+i32 ink_of_line(const CUT_AREA& area, i32 line, const Span& span) {
+  return area.lines(AXIS).count(line, span.from, span.to);
+}
+// Of the lane's cells at one place along it.
+template <Axis AXIS>
+i32 ink_at(const CUT_AREA& area, i32 at, const Band& band) {
+  return area.lines(across(AXIS)).count(at, band.first, band.last + 1);
+}
+template <Axis AXIS>
+i32 ink_of_band(const CUT_AREA& area, const Band& band, const Span& span) {
+  i32 ink = 0;
+  for (i32 line = band.first; line <= band.last; ++line) ink += ink_of_line<AXIS>(area, line, span);
+  return ink;
+}
+
+// --- Valleys of a profile ---
+
+struct Valley {
+  i32 bottom;
+  i32 before, after;  // the peaks on both sides
+  Band band;          // its floor
+};
+
+// The valley whose bottom, or a level stretch on the way down to it, begins or ends at a place.
+std::optional<Valley> find_profile_valley(std::span<const f32> profile, i32 at, f64 depth) {
+  const f32* const q = profile.data();
+  const i32 last = static_cast<i32>(profile.size()) - 1;
+  const bool begins = q[at - 1] > q[at] && q[at + 1] >= q[at], ends = q[at - 1] == q[at] && q[at + 1] > q[at];
+  if (!begins && !ends) return std::nullopt;
+  i32 bottom = at;
+  while (bottom + 1 < last && q[bottom + 1] <= q[bottom]) ++bottom;
+  i32 before = bottom - 1, after = bottom + 1;
+  while (before > 0 && q[before] <= q[before - 1]) --before;
+  while (after < last && q[after + 1] >= q[after]) ++after;
+
+  const f32 height_before = before < 1 ? q[before] : (q[before] + q[before - 1]) / 2;
+  const f32 height_after = after < last - 1 ? (q[after] + q[after + 1]) / 2 : q[after];
+  const f32 top = std::max(height_before, height_after);
+  if ((top - q[bottom]) / top <= static_cast<f32>(depth)) return std::nullopt;
+
+  const f32 floor_before = q[bottom] + VALLEY_FLOOR * (q[before] - q[bottom]);
+  const f32 floor_after = q[bottom] + VALLEY_FLOOR * (q[after] - q[bottom]);
+  Band band{bottom, bottom};
+  while (band.first - 1 > before && q[band.first - 1] < floor_before) --band.first;
+  while (band.last + 1 < after && q[band.last + 1] < floor_after) ++band.last;
+  return Valley{bottom, before, after, band};
+}
+
+// --- Lanes ---
+
+// Adds the lines beside a lane while they hold nearly no text, the emptier one first. `limit`: the text that it may
+// take in by that. The box's outermost lines stay out of it.
+template <Axis AXIS>
+void grow_band(const CUT_AREA& area, const I2BOX& box, const Span& span, i64 limit, int level, Band& band) {
+  constexpr i64 OUTSIDE = INT32_MAX;
+  const f32 most = dblmuldbl(span.length() * INK, level);
+  for (i64 taken = 0;;) {
+    const i64 before =
+        box_lo(box, across(AXIS)) < band.first - 1 ? ink_of_line<AXIS>(area, band.first - 1, span) : OUTSIDE;
+    const i64 after =
+        band.last + 2 < box_hi(box, across(AXIS)) ? ink_of_line<AXIS>(area, band.last + 1, span) : OUTSIDE;
+    const auto fits = [&](i64 ink) { return ink != OUTSIDE && taken + ink <= limit && static_cast<f32>(ink) < most; };
+    const bool add_after = after <= before && fits(after);
+    if (add_after) ++band.last, taken += after;
+    const bool add_before = before <= after && fits(before);
+    if (add_before) --band.first, taken += before;
+    if (!add_after && !add_before) return;
+  }
+}
+constexpr auto grow_horizontal_band = grow_band<Axis::X>;
+constexpr auto grow_vertical_band = grow_band<Axis::Y>;
+
+// The longest stretch of a lane without any text, the first of equal ones.
+template <Axis AXIS>
+Span longest_blank_run(const CUT_AREA& area, const Band& band, const Span& span) {
+  Span longest{span.from, span.from};
+  for (i32 from = span.from, at = span.from; at < span.to; ++at) {
+    if (ink_at<AXIS>(area, at, band) > 0) from = at + 1;
+    if (at + 1 - from > longest.length()) longest = {from, at + 1};
+  }
+  return longest;
+}
+
+// What a run would take in beside it: the next text, and the blank cells behind that.
+struct Extension {
+  i32 length = 0;
+  i64 ink = 0;  // sum of the squares of each place's cells
+};
+template <Axis AXIS>
+Extension extension(const CUT_AREA& area, const Band& band, i32 at, i32 end) {
+  Extension result;
+  const i32 step = at < end ? 1 : -1;
+  for (bool blank = false; at != end; at += step) {
+    const i64 ink = ink_at<AXIS>(area, at, band);
+    if (blank && ink > 0) break;
+    blank = ink == 0;
+    result.ink += ink * ink;
+    ++result.length;
+  }
+  return result;
+}
+
+// Lengthens a run across text as long as that is little, on the side where it is less.
+template <Axis AXIS>
+void extend_run(const CUT_AREA& area, const Band& band, const Span& span, Span& run) {
+  const auto before_run = [&] { return extension<AXIS>(area, band, run.from - 1, span.from - 1); };
+  const auto after_run = [&] { return extension<AXIS>(area, band, run.to, span.to); };
+  Extension before = before_run(), after = after_run();
+  for (i64 taken = 0;;) {
+    const auto fits = [&](const Extension& e) {
+      return static_cast<f32>(e.ink) < static_cast<f32>(band.width()) * dblmuldbl(INK_GROWN_OVER, e.length) &&
+             static_cast<f32>(taken + e.ink) < dblmuldbl(INK, run.length() + e.length);
+    };
+    const i64 cost_before = before.ink * after.length, cost_after = after.ink * before.length;
+    if (cost_before <= cost_after && fits(before)) {
+      run.from -= before.length, taken += before.ink;
+      before = before_run();
+    } else if (cost_before >= cost_after && fits(after)) {
+      run.to += after.length, taken += after.ink;
+      after = after_run();
+    } else {
+      return;
+    }
+  }
+}
+
+// --- Cuts ---
+
+// The text beside a lane.
+struct SideText {
+  i64 cells = 0, sizes = 0;
+  i32 lines = 0;  // that were looked at
+
+  f32 size() const { return cells == 0 ? UNKNOWN_SIZE : static_cast<f32>(sizes) / static_cast<f32>(cells); }
+};
+template <Axis AXIS>
+SideText text_beside(const CUT_AREA& area, const Span& span, i32 first, i32 end) {
+  SideText text;
+  text.lines = std::max(end - first, 0);
+  const I2BOX cells = axis_box(AXIS, span.from, span.to, first, end);
+  for (i32 y = cells.y0; y < cells.y1; ++y) {
+    const u8* sizes = area.sizes.row(y);
+    for (i32 x = cells.x0; x < cells.x1; ++x) text.cells += sizes[x] != 0, text.sizes += sizes[x];
+  }
+  return text;
+}
+
+template <Axis AXIS>
+Band band_of(const ZONE_PART& cut) {
+  const f32 place = cut_place(cut, AXIS), half = cut.thickness / 2;
+  return {static_cast<i32>(place - half + 0.5f), static_cast<i32>(place + half - 0.5f)};
+}
+
+template <Axis AXIS>
+void measure_cut(const CUT_AREA& area, const I2BOX& search, ZONE_PART& cut) {
+  const Span span{static_cast<i32>(cut_start(cut, AXIS)), static_cast<i32>(cut_end(cut, AXIS))};
+  const i32 top = box_lo(search, across(AXIS)), bottom = box_hi(search, across(AXIS));
+  const Band old = band_of<AXIS>(cut);
+  Band band = old;
+  cut.ink = ink_of_band<AXIS>(area, old, span);
+  grow_band<AXIS>(area, search, span, cut.ink, cut.level, band);
+
+  // As many lines on each side as the lane is wide.
+  const i32 above = std::min(old.first, band.first) - 1, below = std::max(old.last, band.last) + 1;
+  const i32 width = static_cast<i32>(cut.thickness);
+  const SideText upper = text_beside<AXIS>(area, span, std::max(above - width + 1, top), above + 1);
+  const SideText lower = text_beside<AXIS>(area, span, below, std::min(below + width, bottom));
+  const f32 least = dblmuldbl(span.length(), TEXT_BESIDE);
+  const bool has_upper = static_cast<f32>(upper.cells) >= least, has_lower = static_cast<f32>(lower.cells) >= least;
+  if (has_upper && has_lower) {
+    const f32 size = std::min(upper.size(), lower.size());
+    if (!approximately_equal_double(cut.min_size, size, SIZES_ALIKE)) cut.first_length = cut.length;
+    cut.min_size = size;
+    cut.size_diff = std::max(upper.size(), lower.size()) - size;
+  } else if (cut.min_size < 0) {
+    const bool take_lower = !has_upper && (has_lower || lower.cells > upper.cells);
+    cut.min_size = take_lower ? lower.size() : upper.size();
+    cut.first_length = cut.length;
+    cut.size_diff = 0;
+  }
+
+  cut.ink_ratio = 1;
+  for (const SideText* side : {&upper, &lower})
+    if (cut.ink > 0 && side->cells > 0 && approximately_equal_double(cut.min_size, side->size(), SIZES_ALIKE)) {
+      cut.ink_ratio = static_cast<f32>(side->cells) / static_cast<f32>(span.length() * side->lines);
+      break;
+    }
+  const f32 place = cut_place(cut, AXIS);
+  cut.thickness = 2 * std::min(place - static_cast<f32>(band.first), static_cast<f32>(band.last + 1) - place);
+}
+
+template <Axis AXIS>
+bool lies_inside(const I2BOX& search, const ZONE_PART& cut) {
+  const f32 place = cut_place(cut, AXIS), half = cut.thickness / 2;
+  return static_cast<f32>(box_lo(search, across(AXIS))) < place - half &&
+         place + half < static_cast<f32>(box_hi(search, across(AXIS)));
+}
+bool is_empty_enough(const ZONE_PART& cut) {
+  return static_cast<f32>(cut.ink) <
+         dblmuldbl(cut.length, INK) * cut.thickness * static_cast<f32>(cut.level) * cut.ink_ratio;
+}
+
+// Makes the cuts of a lane, or of its longest run and what remains beside that. `nearly_empty` answers how much text
+// the lane may still take in, when it can stand as a whole.
+template <Axis AXIS, class NEARLY_EMPTY>
+void make_cuts(const CUT_AREA& area, const I2BOX& search, Band lane, i32 least_length, int level,
+               DLIST<ZONE_PART>& cuts, NEARLY_EMPTY nearly_empty) {
+  struct Piece {
+    Span span;
+    Band band;
+  };
+  std::vector<Piece> pieces{{{box_lo(search, AXIS), box_hi(search, AXIS)}, lane}};
+  while (!pieces.empty()) {
+    auto [span, band] = pieces.back();
+    pieces.pop_back();
+    Span run = span;
+    if (const std::optional<i64> limit = nearly_empty(span, band)) {
+      grow_band<AXIS>(area, search, span, *limit, level, band);
+    } else {
+      run = longest_blank_run<AXIS>(area, band, span);
+      if (run.length() < std::min(least_length, LEAST_TO_GROW)) continue;
+      grow_band<AXIS>(area, search, run, 0, level, band);
+      extend_run<AXIS>(area, band, span, run);
+      if (run.from - span.from > least_length) pieces.push_back({{span.from, run.from}, band});
+      if (span.to - run.to > least_length) pieces.push_back({{run.to, span.to}, band});
+    }
+    if (run.length() < least_length) continue;
+    ZONE_PART cut;
+    const f32 place = static_cast<f32>(band.first + band.last + 1) / 2;
+    coordinate(cut.p1, AXIS) = static_cast<f32>(run.from), coordinate(cut.p2, AXIS) = static_cast<f32>(run.to);
+    coordinate(cut.p1, across(AXIS)) = coordinate(cut.p2, across(AXIS)) = place;
+    cut.thickness = static_cast<f32>(band.width());
+    cut.length = cut.first_length = static_cast<f32>(run.length());
+    cut.kind = AXIS == Axis::X ? PART_HORIZONTAL : PART_VERTICAL;
+    cut.level = static_cast<u8>(level);
+    cut.min_size = -1, cut.ink = -1;
+    measure_cut<AXIS>(area, search, cut);
+    const auto strength = AXIS == Axis::X ? horizontal_cut_strength : vertical_cut_strength;
+    if (strength(area, search, cut) != 0) cuts.append_at_end(zone_part_from(cut));
+  }
+}
+
+void make_horizontal_cut(const CUT_AREA& area, const I2BOX& search, Band lane, i32 least_length, int level,
+                         DLIST<ZONE_PART>& cuts) {
+  make_cuts<Axis::X>(
+      area, search, lane, least_length, level, cuts, [&](const Span& span, const Band& band) -> std::optional<i64> {
+        const i32 ink = ink_of_band<Axis::X>(area, band, span);
+        const f32 most = static_cast<f32>(band.width()) * dblmuldbl(INK, span.length()) * static_cast<f32>(level);
+        return static_cast<f32>(ink) < most ? std::optional<i64>(ink) : std::nullopt;
+      });
+}
+
+// Text that reaches into a gap between columns on rows that follow each other counts more and more: it is a letter, not
+// dirt.
+void make_vertical_cut(const CUT_AREA& area, const I2BOX& search, Band lane, i32 least_length, int level,
+                       DLIST<ZONE_PART>& cuts) {
+  make_cuts<Axis::Y>(area, search, lane, least_length, level, cuts,
+                     [&](const Span& span, const Band& band) -> std::optional<i64> {
+                       const f32 most = static_cast<f32>(band.width()) * dblmuldbl(INK, span.length());
+                       i64 sum = 0, term = 0;
+                       for (i32 y = span.from; y < span.to && static_cast<f32>(sum) < most; ++y) {
+                         const i64 ink = ink_at<Axis::Y>(area, y, band);
+                         term = ink * ink * std::max<i64>(term, 1);
+                         sum += term;
+                       }
+                       return static_cast<f32>(sum) < most ? std::optional(sum) : std::nullopt;
+                     });
+}
+
+// --- The search ---
+
+// The size of nearly the smallest text in a box.
+f64 small_text_size(const CUT_AREA& area, const I2BOX& box) {
+  HISTOGRAM sizes;
+  sizes.set_min_max(1, 127);
+  for (i32 y = box.y0; y < box.y1; ++y)
+    for (i32 x = box.x0; x < box.x1; ++x) sizes.add(area.sizes.row(y)[x]);
+  return sizes.total_count() < 1 ? static_cast<f64>(UNKNOWN_SIZE)
+                                 : sizes.nth_item(dblmuldbl(sizes.total_count() - 1, SMALL_TEXT));
+}
+
+template <Axis AXIS>
+I2BOX text_box(const I2BOX& search, const I2BOX& profile) {
+  return axis_box(AXIS, box_lo(profile, AXIS), box_hi(profile, AXIS), box_lo(search, across(AXIS)),
+                  box_hi(search, across(AXIS)));
+}
+
+// Makes a cut in each valley that is `depth` deep; `window` lines count as one.
+template <Axis AXIS>
+void cut_valleys(const CUT_AREA& area, const I2BOX& search, const I2BOX& profile, i32 window, i32 least_length,
+                 f64 depth, int level, DLIST<ZONE_PART>& cuts) {
+  const i32 first = box_lo(search, across(AXIS)), lines = box_extent(search, across(AXIS));
+  const i32 before = (window - 1) / 2, after = window / 2;
+  std::vector<f32> shares =
+      area.lines(AXIS).window_profile(first, first + lines, window, box_lo(profile, AXIS), box_hi(profile, AXIS));
+  // A place for each line and one more; where no window fits, the nearest one holds.
+  shares.insert(shares.begin(), static_cast<std::size_t>(before), shares.front());
+  shares.resize(static_cast<std::size_t>(lines) + 1, shares.back());
+
+  i32 last_bottom = -1;
+  for (i32 i = 1; i < lines; ++i) {
+    const std::optional<Valley> valley = find_profile_valley(shares, i, depth);
+    if (!valley || valley->bottom == last_bottom) continue;
+    last_bottom = valley->bottom;
+    Band band = valley->band;
+    if (profile.contains(search)) {
+      band = {band.first - before, band.last + after};
+    } else if (band.width() >= 2 * window) {
+      band = {band.first + after, band.last - after};
+    }
+    band = {first + std::max(band.first, valley->before + 1), first + std::min(band.last, valley->after - 1)};
+    const auto make_cut = AXIS == Axis::X ? make_horizontal_cut : make_vertical_cut;
+    make_cut(area, search, band, least_length, level, cuts);
+  }
+}
+
+i32 least_cut_length(i32 profile_length, f64 depth, int level) {
+  return std::max(static_cast<i32>(dblmuldbl(profile_length * depth, LEAST_LENGTH)) / level, 2);
+}
+
+}  // namespace
+
+i32 CellLines::count(i32 line, i32 from, i32 to) const {
+  if (from >= to) return 0;
+  const i32 first = from / 64, last = (to - 1) / 64;
+  const u64 head = ~u64{0} << from % 64, tail = ~u64{0} >> (63 - (to - 1) % 64);
+  if (first == last) return std::popcount(word(line, first) & head & tail);
+  i32 cells = std::popcount(word(line, first) & head) + std::popcount(word(line, last) & tail);
+  for (i32 i = first + 1; i < last; ++i) cells += std::popcount(word(line, i));
+  return cells;
+}
+
+std::vector<f32> CellLines::window_profile(i32 first, i32 last, i32 window, i32 from, i32 to) const {
+  // Each line takes in those behind it, in steps that double, until it stands for a power of two of them; two such
+  // groups cover a window.
+  CellLines grouped = *this;
+  i32 group = 1;
+  for (; 2 * group <= window; group *= 2)
+    for (i32 line = first; line + group < last; ++line)
+      for (i32 i = from / 64; i <= (to - 1) / 64; ++i) grouped.word(line, i) |= grouped.word(line + group, i);
+  std::vector<f32> shares;
+  for (i32 line = first; line + window <= last; ++line) {
+    for (i32 i = from / 64; i <= (to - 1) / 64; ++i) grouped.word(line, i) |= grouped.word(line + window - group, i);
+    shares.push_back(static_cast<f32>(grouped.count(line, from, to)) / static_cast<f32>(to - from));
+  }
+  return shares;
+}
+
+CUT_AREA::CUT_AREA(const CellMap& cells, const CellMap& levels, const CUT_OPTIONS& cut_options)
+    : options(cut_options),
+      box(0, 0, cells.width(), cells.height()),
+      sizes(cells.width(), cells.height()),
+      rows(cells.height(), cells.width()),
+      columns(cells.width(), cells.height()) {
+  for (i32 y = 0; y < cells.height(); ++y)
+    for (i32 x = 0; x < cells.width(); ++x) {
+      if (!(cells.row(y)[x] & (CELL_TEXT | CELL_MAYBE))) continue;
+      rows.set(y, x), columns.set(x, y);
+      sizes.row(y)[x] = levels.row(y)[x];
+    }
+}
+
+void find_horizontal_cuts(const CUT_AREA& area, const I2BOX& search, const I2BOX& profile, int level,
+                          DLIST<ZONE_PART>& cuts) {
+  if (search.is_empty() || profile.is_empty()) return;
+  const f64 depth = limits(area.options).horizontal_depth;
+  const f64 size = small_text_size(area, text_box<Axis::X>(search, profile));
+  const i32 window = std::max(static_cast<i32>(size * HORIZONTAL_WIDTH * SIZE_TO_CELLS) / level, 2);
+  const i32 least_length = least_cut_length(profile.width(), depth, level);
+  if (search.height() < 2 * window || search.width() < least_length) return;
+  cut_valleys<Axis::X>(area, search, profile, window, least_length, depth / level, level, cuts);
+}
+
+void find_vertical_cuts(const CUT_AREA& area, const I2BOX& search, const I2BOX& profile, int level,
+                        DLIST<ZONE_PART>& cuts) {
+  if (search.is_empty() || profile.is_empty()) return;
+  const f64 depth = limits(area.options).vertical_depth;
+  const f64 size = small_text_size(area, text_box<Axis::Y>(search, profile));
+  const f64 length = search.height() / size;
+  const f64 width = static_cast<f64>(least_gap(area.options, size)) * ((length + SHORT_WIDENING) / length);
+  const i32 window = std::max(static_cast<i32>(width), 2);
+  const i32 least_length = least_cut_length(profile.height(), depth, level);
+  if (search.width() < 2 * window || search.height() < std::max(window, least_length)) return;
+  cut_valleys<Axis::Y>(area, search, profile, window, least_length, depth / level, level, cuts);
+}
+
+void measure_horizontal_cut(const CUT_AREA& area, const I2BOX& search, ZONE_PART& cut) {
+  measure_cut<Axis::X>(area, search, cut);
+}
+void measure_vertical_cut(const CUT_AREA& area, const I2BOX& search, ZONE_PART& cut) {
+  measure_cut<Axis::Y>(area, search, cut);
+}
+
+i32 horizontal_cut_strength(const CUT_AREA&, const I2BOX& search, const ZONE_PART& cut) {
+  const f32 width = (cut.size_diff * SIZE_TO_PIXELS * SIZE_CHANGE + cut.thickness * CELL_SIZE) * cut.level;  // pixels
+  const f32 size = cut.min_size * SIZE_TO_PIXELS;
+  const bool holds = lies_inside<Axis::X>(search, cut) && is_empty_enough(cut) && size * HORIZONTAL_WIDTH <= width;
+  return holds ? static_cast<i32>(width / size) : 0;
+}
+
+i32 vertical_cut_strength(const CUT_AREA& area, const I2BOX& search, const ZONE_PART& cut) {
+  if (!lies_inside<Axis::Y>(search, cut) || !is_empty_enough(cut)) return 0;
+  const f32 length = std::max((cut.first_length / cut.min_size - 1) * cut.level, LEAST_SHORTNESS);
+  const f32 width = (length + SHORT_WIDENING) / length * least_gap(area.options, static_cast<f64>(cut.min_size));
+  if (static_cast<f32>(static_cast<i32>(width)) > cut.thickness) return 0;
+  const i32 lines = std::max(static_cast<i32>(cut.length / cut.min_size), 1);
+  return std::max(static_cast<i32>(static_cast<f32>(lines) * cut.thickness / width), 1);
+}
 
 }  // namespace zenk
