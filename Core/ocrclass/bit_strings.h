@@ -20,7 +20,7 @@ void bits_copy(u8* to, i32 to_bit, const u8* from, i32 from_bit, i32 n);
 void bits_copy_clear_rest(u8* to, const u8* from, i32 from_bit, i32 n, i32 length);
 i32 bits_count(const u8* bytes, i32 n);
 
-// For errors after which the engine's state cannot be trusted, such as a table that ran full: throws.
+// For errors after which the engine's state cannot be trusted, such as a table that ran full: throws HaltError.
 [[noreturn]] void halt_engine(i32 number);
 
 }  // namespace zenk

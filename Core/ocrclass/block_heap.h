@@ -33,8 +33,9 @@ struct OCR_SPACE {
   u32 free_bytes;
 };
 
-// Lays a space over the memory; null when it is too small to hold a block.
+// Lays a space over the memory, which starts on a multiple of 8; null when it is too small to hold a block.
 OCR_SPACE* space_init(void* memory, std::size_t n);
+// Memory that continues an area extends it. A space holds at most 2 GB; what goes beyond is left out.
 void space_add_area(OCR_SPACE& space, void* memory, std::size_t n);
 // Room for n items of m bytes, or null when no free block is large enough.
 SPACE_BLOCK* space_alloc(OCR_SPACE& space, std::size_t n, std::size_t m);
