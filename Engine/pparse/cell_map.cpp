@@ -61,19 +61,24 @@ CellMap turned(const CellMap& map, PLACE place) {
 
 // Adds, or takes off, the cells of a box that lies inside the map.
 void count_cells(const CellMap& map, const I2BOX& cells, i32 sign, CELL_COUNTS& counts) {
+  static_assert(std::endian::native == std::endian::little, "the first cell is the lowest byte");
   constexpr u64 ONES = 0x0101010101010101;
+  const u8* const end = map.cells().data() + map.cells().size();
   for (i32 y = cells.y0; y < cells.y1; ++y) {
-    const u8* row = map.row(y);
-    for (i32 x = cells.x0; x < cells.x1; x += 8) {
+    const u8 *row = map.row(y), *row_end = row + cells.x1;
+    for (const u8* cell = row + cells.x0; cell < row_end; cell += 8) {
       u64 eight = 0;
-      if (x + 8 <= cells.x1) {
-        std::memcpy(&eight, row + x, 8);
+      const std::ptrdiff_t rest = row_end - cell;
+      if (end - cell >= 8) {
+        std::memcpy(&eight, cell, 8);
+        if (rest < 8) eight &= (u64{1} << rest * 8) - 1;
       } else {
-        std::memcpy(&eight, row + x, static_cast<std::size_t>(cells.x1 - x));
+        std::memcpy(&eight, cell, static_cast<std::size_t>(rest));
       }
-      counts.text += sign * std::popcount(eight & ONES * CELL_TEXT);
-      counts.non_text += sign * std::popcount((eight >> 2 | eight >> 3) & ONES);
-      counts.maybe += sign * std::popcount(eight & ONES * CELL_MAYBE);
+      const auto count = [sign](u64 bits) { return sign * static_cast<i32>((bits & ONES) * ONES >> 56); };
+      counts.text += count(eight);                        // CELL_TEXT
+      counts.non_text += count(eight >> 2 | eight >> 3);  // CELL_NOISE, CELL_GRAPHIC
+      counts.maybe += count(eight >> 1);                  // CELL_MAYBE
     }
   }
 }

@@ -47,7 +47,7 @@ class TextSpreader {
     TextWindow window = window_of(clump, text);
     if (bits_in(window) & (obstacles | CELL_NOISE)) {
       leave_out_blocked_lines(window, text, obstacles | CELL_NOISE);
-      stop_at_obstacles(window, text, obstacles);
+      if (!window.empty()) stop_at_obstacles(window, text, obstacles);
     }
     if (window.empty()) return;
     trim(window);
@@ -57,7 +57,10 @@ class TextSpreader {
  private:
   static constexpr i32 LEAST_SIZE = 20;  // pixels
 
-  u8 cell(Axis axis, i32 line, i32 i) const { return axis == Axis::X ? map_.row(i)[line] : map_.row(line)[i]; }
+  // The cells of a line, `step` apart, from the place `first` on.
+  const u8* line_cells(Axis axis, i32 line, i32 first) const {
+    return axis == Axis::X ? map_.row(first) + line : map_.row(line) + first;
+  }
 
   TextWindow window_of(const CLUMP& clump, Axis text) const {
     const Axis down = across(text);
@@ -97,9 +100,11 @@ class TextSpreader {
 
   // `cells`: the part of each line that counts.
   bool cut_blocked_lines(TextWindow& window, Axis axis, CellRange cells, u8 blocking) const {
+    const std::ptrdiff_t step = map_.step(across(axis));
     const auto blocked = [&](i32 line) {
-      for (i32 i = cells.first; i <= cells.last; ++i)
-        if (!(cell(axis, line, i) & blocking)) return false;
+      const u8* cell = line_cells(axis, line, cells.first);
+      for (i32 i = cells.first; i <= cells.last; ++i, cell += step)
+        if (!(*cell & blocking)) return false;
       return true;
     };
     CellRange& lines = window.lines(axis);
@@ -127,46 +132,49 @@ class TextSpreader {
     constexpr i32 NOISE_RUN = 4;  // cells
     const CellRange lines = window.lines(axis), cells = window.lines(across(axis));
     const i32 centre = window.centre(axis), end = direction > 0 ? lines.last + 1 : lines.first - 1;
+    const std::ptrdiff_t step = map_.step(across(axis));
     free_cells_.assign(static_cast<std::size_t>(cells.last - cells.first + 1), 0);
     for (i32 line = centre; (end - line) * direction > 0; line += direction) {
-      i32 run = 0, nearest = 0;
-      for (i32 i = cells.first; i <= cells.last; ++i) {
-        const u8 bits = cell(axis, line, i);
-        i32& free = free_cells_[static_cast<std::size_t>(i - cells.first)];
-        if (bits & obstacles) return (end - line) * direction;
-        if (bits & CELL_NOISE) {
-          nearest = run ? std::min(nearest, free) : free;
+      const u8* cell = line_cells(axis, line, cells.first);
+      i32 run = 0, nearest = NOISE_RUN;
+      for (i32& free : free_cells_) {
+        if (*cell & obstacles) return (end - line) * direction;
+        if (*cell & CELL_NOISE) {
+          nearest = std::min(nearest, free);
           ++run;
+        } else if (run) {
+          if (run >= NOISE_RUN - nearest) break;
+          run = 0, nearest = NOISE_RUN;
         }
-        if (run && (!(bits & CELL_NOISE) || i == cells.last)) {
-          if (run >= NOISE_RUN - nearest) return (end - line) * direction;
-          run = 0;
-        }
-        free = bits & CELL_TEXT || line == centre ? 0 : free + 1;
+        free = *cell & CELL_TEXT || line == centre ? 0 : free + 1;
+        cell += step;
       }
+      if (run && run >= NOISE_RUN - nearest) return (end - line) * direction;
     }
     return 0;
   }
 
   // The obstacle that costs least goes first: it may take others with it.
   void stop_at_obstacles(TextWindow& window, Axis text, u8 obstacles) {
-    const Axis down = across(text);
-    while (!window.empty()) {
-      struct Side {
-        i32& end;
-        i32 direction, cut;
-      };
-      Side sides[] = {
-          {window.lines(text).first, -1, lines_to_cut(window, text, -1, obstacles)},
-          {window.lines(text).last, 1, lines_to_cut(window, text, 1, obstacles)},
-          {window.lines(down).first, -1, lines_to_cut(window, down, -1, obstacles)},
-          {window.lines(down).last, 1, lines_to_cut(window, down, 1, obstacles)},
-      };
+    struct Side {
+      Axis axis;
+      i32 direction, cut;
+    };
+    Side sides[] = {{text, -1, 0}, {text, 1, 0}, {across(text), -1, 0}, {across(text), 1, 0}};
+    const auto measure = [&](Side& side) { side.cut = lines_to_cut(window, side.axis, side.direction, obstacles); };
+    for (Side& side : sides) measure(side);
+    for (;;) {
       Side* least = nullptr;
       for (Side& side : sides)
         if (side.cut > 0 && (!least || side.cut < least->cut)) least = &side;
       if (!least) return;
-      least->end -= least->direction * least->cut;
+      CellRange& lines = window.lines(least->axis);
+      (least->direction < 0 ? lines.first : lines.last) -= least->direction * least->cut;
+      if (window.empty()) return;
+      // What stands in the way of the opposite side has not changed.
+      least->cut = 0;
+      for (Side& side : sides)
+        if (side.axis != least->axis) measure(side);
     }
   }
 
@@ -177,9 +185,11 @@ class TextSpreader {
     const TextWindow whole = window;
     for (const Axis axis : {Axis::X, Axis::Y}) {
       const CellRange cells = whole.lines(across(axis));
+      const std::ptrdiff_t step = map_.step(across(axis));
       const auto has_text = [&](i32 line) {
-        for (i32 i = cells.first; i <= cells.last; ++i)
-          if (cell(axis, line, i) & (CELL_TEXT | CELL_MAYBE)) return true;
+        const u8* cell = line_cells(axis, line, cells.first);
+        for (i32 i = cells.first; i <= cells.last; ++i, cell += step)
+          if (*cell & (CELL_TEXT | CELL_MAYBE)) return true;
         return false;
       };
       const i32 centre = window.centre(axis);
