@@ -110,7 +110,10 @@ u8 kind_of_clump(const CLUMP& clump, const ParseJob& job) {
     return score >= 8 ? CELL_MAYBE : ASK_AROUND;
   }
   if (clear && (score >= 2 || clump_test_flags(clump, CLUMP::ROW_RUN))) return CELL_TEXT;
-  if (shape == 0 && score < 1) {
+  // In an enlarged scan, a speck has edges as straight as those of a letter.
+  constexpr i32 DOTS_PER_INCH = 75;
+  const bool lone_dot = body == 0 && std::max(width, height) <= job.image.x_resolution() / DOTS_PER_INCH;
+  if ((shape == 0 || lone_dot) && score < 1) {
     constexpr i32 STEPS_OF_A_SPECK = 11;
     const bool ragged = !clump.outlines.empty() && clump.outlines.front()->count >= STEPS_OF_A_SPECK;
     if (ragged || body == 0) return CELL_NOISE;

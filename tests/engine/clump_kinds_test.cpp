@@ -26,6 +26,8 @@ constexpr KindCase KIND_CASES[] = {
     {"letter alone", 16, 24, 1, 0, CELL_MAYBE, CELL_MAYBE},
     {"ragged letter", 16, 24, 0, 9, CELL_MAYBE, CELL_MAYBE},
     {"speck", 3, 3, 0, 0, CELL_NOISE, CELL_NOISE},
+    {"clear speck in no line", 4, 4, 2, 0, CELL_NOISE, CELL_NOISE, 0},
+    {"clear dot at a line", 4, 4, 2, 0, CELL_MAYBE, CELL_NOISE},
     {"hyphen", 12, 4, 2, 9, CELL_TEXT, CELL_MAYBE},
     {"dash longer than four letters", 120, 6, 2, 9, CELL_SEPARATOR, CELL_SEPARATOR},
     {"rule", 500, 4, 2, 0, CELL_SEPARATOR, CELL_SEPARATOR, 0},
