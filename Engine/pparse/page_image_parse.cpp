@@ -12,6 +12,7 @@
 #include "Core/ocrclass/region_tree.h"
 #include "Core/ocrclass/smoothness_view.h"
 #include "Engine/pparse/clump_finder.h"
+#include "Engine/pparse/dust_removal.h"
 #include "Engine/pparse/line_removal.h"
 #include "Engine/pparse/parse_views.h"
 #include "Engine/pparse/region_fixups.h"
@@ -231,15 +232,20 @@ bool load_outlines(ParseJob& job) {
     load_outlines_into_tree(job.image, job.tree, job.pdf_page);
   }
   if (has_frames) remove_region_edge_slivers(job.tree);
-  const SPECKLE_STATISTICS specks = count_specks(job);
+  SPECKLE_STATISTICS specks = count_specks(job);
   if (job.despeckle_test && is_speckled(job.image, specks)) {
     remove_all_outlines(job.tree);
     return false;
   }
+  bool has_changed =
+      !job.tree_ready && remove_dust(job.tree, job.image.x_size(), job.image.y_size(), job.image.x_resolution());
+  if (has_changed) specks = count_specks(job);
   if (const i32 least_area = least_area_to_keep(job.image, specks.by_area); least_area > 0) {
     remove_small_outlines(job.tree, least_area);
-    for (POLY_BASE* top : job.tree) set_outline_heights(*top);
+    has_changed = true;
   }
+  if (has_changed)
+    for (POLY_BASE* top : job.tree) set_outline_heights(*top);
   return true;
 }
 
