@@ -301,6 +301,7 @@ void find_nontext_regions(StageContext& stage) {
   POLY_LIST regions;
   nontext_regions_from_map(map, regions);
   if (cut_region_gaps(map, regions)) nontext_regions_from_map(map, regions);
+  if (regions.empty()) return;
   regions.sort(poly_compare_abs_area_desc);
 
   std::optional<CAPTION_SEARCH> captions;
@@ -341,12 +342,15 @@ void nontext_regions_from_map(const CellMap& map, POLY_LIST& regions) {
 
 namespace {
 
-// Clumps follow the direction of their region.
-void set_direction(CLUMP& clump, bool vertical) {
-  if (clump_test_flags(clump, CLUMP::VERTICAL) == vertical) return;
-  clump_set_flags(clump, CLUMP::VERTICAL, vertical);
-  clump.band_top = vertical ? clump.box.x0 : clump.box.y0;
-  clump.band_bottom = vertical ? clump.box.x1 : clump.box.y1;
+// Clumps follow the direction of their text.
+void align_clump_direction(POLY_REGN& text) {
+  const bool vertical = region_test_flags(text, POLY_REGN::VERTICAL_TEXT);
+  for (CLUMP* clump : text.clumps) {
+    if (clump_test_flags(*clump, CLUMP::VERTICAL) == vertical) continue;
+    clump_set_flags(*clump, CLUMP::VERTICAL, vertical);
+    clump->band_top = vertical ? clump->box.x0 : clump->box.y0;
+    clump->band_bottom = vertical ? clump->box.x1 : clump->box.y1;
+  }
 }
 
 bool has_more_than_specks(const DLIST<CLUMP>& clumps) {
@@ -380,8 +384,7 @@ i32 take_over_outlines(POLY_REGN& region) {
 
 std::optional<i32> gather_region_clumps(DLIST<CLUMP>& clumps, POLY_REGN& region, bool always) {
   if (&clumps != &region.clumps) outline_nest_in_box(region, clumps, region.clumps);
-  if (region.type == TEXT_REGN)
-    for (CLUMP* clump : region.clumps) set_direction(*clump, region_test_flags(region, POLY_REGN::VERTICAL_TEXT));
+  if (region.type == TEXT_REGN) align_clump_direction(region);
   if (!always && !has_more_than_specks(region.clumps)) {
     DLIST_ITERATOR<CLUMP>(clumps).insert_list(region.clumps);
     return {};

@@ -128,6 +128,31 @@ TEST_F(RegionFinding, AreasThatStandApartBecomeRegions) {
   EXPECT_EQ(region().children.size(), 3);
 }
 
+// Where a PDF tells its letters, a line below a picture belongs to it, unless it is the first of a column.
+TEST_F(RegionFinding, CaptionsOfAPdfJoinTheirPicture) {
+  job_.textual_pdf = true;
+  const I2BOX picture{80, 80, 480, 320};
+  paint(picture, CELL_GRAPHIC);
+  add_clump({90, 90, 470, 310}, -50);
+  const auto add_text = [this](const I2BOX& box) {
+    auto* text = new POLY_REGN;
+    text->type = TEXT_REGN;
+    vect_set_box(*text, box);
+    poly_add_child(region(), text);
+    return text;
+  };
+  const POLY_REGN* caption = add_text({100, 335, 460, 365});
+  const POLY_REGN* column = add_text({500, 100, 600, 125});
+  add_text({500, 135, 600, 400});
+  find_nontext_regions(stage_);
+  const std::vector<POLY_REGN*> pictures = regions(PICTURE_REGN);
+  ASSERT_EQ(pictures.size(), 1u);
+  EXPECT_EQ(pictures[0]->box, I2BOX(80, 80, 480, 365));
+  EXPECT_EQ(caption->type, CONT_GR_REGN);
+  EXPECT_EQ(caption->parent, pictures[0]);
+  EXPECT_EQ(column->type, TEXT_REGN);
+}
+
 TEST_F(RegionFinding, GapsAreBridgedUpToTheirLimit) {
   struct CASE {
     const char* row;
