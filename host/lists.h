@@ -6,6 +6,7 @@
 // places; tests/host/lists_test.cpp holds them in one table.
 #pragma once
 
+#include <cstddef>
 #include <utility>
 
 #include "host/types.h"
@@ -113,12 +114,16 @@ class DLIST {
 
   // Range-for; the current element must stay in the list until the loop has moved on.
   struct range_iterator {
-    DLIST_PTR* at;
+    using difference_type = std::ptrdiff_t;
+    using value_type = T*;
+
+    DLIST_PTR* at = nullptr;
     T* operator*() const { return static_cast<T*>(at); }
     range_iterator& operator++() {
       at = at->next;
       return *this;
     }
+    range_iterator operator++(int) { return std::exchange(*this, {at->next}); }
     bool operator==(const range_iterator&) const = default;
   };
   range_iterator begin() const { return {head_.next}; }
@@ -190,6 +195,7 @@ class DLIST_ITERATOR {
     list_ = &list;
     at_ = e ? static_cast<DLIST_PTR*>(e) : &list.head_;
   }
+  DLIST<T>& list() const { return *list_; }
   bool at_end() const { return at_ == &list_->head_; }
 
   // Before the current element (at the end: appended); e becomes current.

@@ -189,7 +189,7 @@ f64 mean_child_size_above_limit(const POLY_BASE& node, i32 limit) {
   i64 sum = 0;
   i32 k = 0;
   for (const POLY_BASE* child : node.children)
-    if (std::abs(child->area) > limit) sum += poly_length(*child), ++k;
+    if (std::abs(child->area) > limit) sum += std::abs(child->area), ++k;
   return k == 0 ? 0 : static_cast<f64>(sum) / k;
 }
 

@@ -197,7 +197,7 @@ f32 outline_perimeter_measure(const POLY_BASE& node, i32 limit);
 f32 outline_perimeter_with_holes(const POLY_BASE& node);
 // The same kind of sum over the second measures, for children whose measure exceeds 100.
 f32 poly_measure_with_children(const POLY_BASE& node);
-// Mean length of the direct children whose absolute area exceeds the limit; 0 without any.
+// Mean of the absolute areas of those direct children that exceed the limit; 0 without any.
 f64 mean_child_size_above_limit(const POLY_BASE& node, i32 limit);
 
 I2COORD poly_vector_at(const POLY_BASE& node, i32 i);  // step or vector i

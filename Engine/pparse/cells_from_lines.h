@@ -12,9 +12,9 @@ struct LinedOutline {
   bool lower_table_part;  // what was cut off below the header of a table
 };
 
-// Moves the parts, and the neighbours of the outline, that lie inside a cell into it. New regions stand ahead of the
-// iterator's outline; the frame is returned, or null when there is none.
+// Moves the parts, and the neighbours of the outline, that lie inside a cell into it, and searches them. New regions
+// stand ahead of the iterator's outline; the frame is returned, or null when there is none.
 POLY_REGN* make_cells_from_lines(LineScan& scan, const LinedOutline& source, DLIST_ITERATOR<POLY_BASE>& at,
-                                 LINE_LISTS* lines, OutlineParts& parts);
+                                 LineCollection* lines, OutlineParts& parts);
 
 }  // namespace zenk

@@ -1,7 +1,366 @@
 #include "Engine/pparse/line_removal.h"
 
+#include <algorithm>
+#include <cstdlib>
+
+#include "Core/ocrclass/chain_outline.h"
+#include "Core/ocrclass/engine_state.h"
+#include "Core/ocrclass/outline_profiles.h"
+#include "Engine/pparse/outline_line_removal.h"
+#include "Engine/pparse/parse_views.h"
+#include "Engine/pparse/rule_lines.h"
+#include "Engine/pparse/shape_measures.h"
+#include "host/page.h"
+#include "thresholds/line_removal_thresholds.h"
+
 namespace zenk {
 
-void analyse_lines(const PIXELS&, POLY_LIST&, u32, LINE_LISTS*, const DLIST<ZONE_PART>*, const SEGMENT_PARAMS*) {}
+namespace {
+
+constexpr f64 LEAST_SCORE = -15;    // of what may still be a line when it stands between others, or frames a page
+constexpr f64 CORNER_REACH = 0.05;  // inches
+
+// How far the sides of a rectangle may wander.
+I2COORD rectangle_margins(const I2BOX& box) {
+  constexpr f64 RAGGED = 0.035;
+  return {static_cast<i16>(box.height() * RAGGED + 1), static_cast<i16>(box.width() * RAGGED + 1)};
+}
+bool is_rectangular(const POLY_STEP& outline, int* sides = nullptr) {
+  return outline_is_rectangular(outline, rectangle_margins(outline.box), sides);
+}
+
+// --- What the search does with an outline ---
+
+enum class NEXT { PASS, SEARCH_INSIDE, TAKE_APART, TAKE_APART_UNDER_PDF_TEXT };
+
+// Halftones and the like: too much to look through, and no lines in it.
+bool is_huge(const POLY_STEP& outline) {
+  constexpr i32 LEAST_BOX = 10800, LEAST_CHILDREN = 5000, LEAST_LENGTH = 1000000;
+  return outline.box.width() * outline.box.height() > LEAST_BOX && outline.children.size() >= LEAST_CHILDREN &&
+         poly_length_with_children(outline) > LEAST_LENGTH;
+}
+
+// Letters, dots and other marks that no line runs through.
+bool small_or_round_outline(const POLY_STEP& outline, i32 resolution) {
+  const i32 w = outline.box.width(), h = outline.box.height();
+  if (poly_shape_class(outline) == 1 && w < 2 * resolution && h < 2 * resolution && w < 4 * h && h < 4 * w) return true;
+  return !poly_test_flag(outline, POLY_CHOP) && h < resolution / 5 && w < resolution / 3;
+}
+
+// A thick bar or frame around a row of shapes, such as white letters.
+bool is_bar_with_cells(const LineScan& scan, const POLY_STEP& outline) {
+  constexpr f32 LEAST_SHARE = 0.8f;  // of the shorter side
+  constexpr int CELLS = 4;
+  const i32 w = outline.box.width(), h = outline.box.height(), r = scan.x_res();
+  if (w < r / 8 || h < r / 8 || outline.count == 0) return false;
+  const f32 mean_width = 2 * static_cast<f32>(outline.area) / static_cast<f32>(outline.count);
+  if (mean_width <= static_cast<f32>(r / 8) || mean_width <= LEAST_SHARE * static_cast<f32>(std::min(w, h)))
+    return false;
+  return std::ranges::count_if(outline.children, [&](const POLY_BASE* child) {
+           return (w > h ? child->box.height() : child->box.width()) >= r / 12;
+         }) >= CELLS;
+}
+
+// Whether the holes of an outline are too few and small to say anything about it.
+bool has_plain_holes(const POLY_STEP& outline) {
+  constexpr i32 MANY = 5, SPECK = 4;
+  return outline.height == 1 && outline.children.size() < MANY &&
+         std::ranges::all_of(outline.children, [](const POLY_BASE* hole) { return std::abs(hole->area) <= SPECK; });
+}
+
+bool fills_table(const POLY_STEP& outline) {
+  constexpr i32 NEARLY = 50;  // a 50th of the table's sides
+  const POLY_REGN* region = as_region(outline.parent);
+  return region && region->type == TABLE_REGN &&
+         region->box.width() - outline.box.width() < region->box.width() / NEARLY &&
+         region->box.height() - outline.box.height() < region->box.height() / NEARLY;
+}
+
+// A map or another drawing made of lines, which is to stay whole.
+bool is_drawing(const LineScan& scan, POLY_STEP& outline) {
+  constexpr i32 SPECK = 100, LARGE_CELL = 10000;  // square pixels
+  if (has_plain_holes(outline) || scan.has(LINES_COLOUR_PAGE)) return false;
+  int sides;
+  if (is_rectangular(outline, &sides)) return false;
+  if (!scan.has(LINES_NO_SURROUNDINGS) && !fills_table(outline) && !hole_pattern_test(scan.work, outline, sides) &&
+      (poly_shape_class(outline) != 2 || mean_child_size_above_limit(outline, SPECK) <= LARGE_CELL))
+    mark_line_graphics(outline, scan.x_res());
+  return poly_test_flag(outline, POLY_LINE_GRAPHIC);
+}
+
+// What is a line already, or is not wanted.
+bool is_left_alone(const LineScan& scan, const POLY_STEP& outline) {
+  return poly_test_flag(outline, POLY_PART_OF_LINE) || poly_test_flag2(outline, POLY2_NO_LINE) ||
+         (scan.has(LINES_SKIP_SMALL) && small_or_round_outline(outline, scan.x_res())) ||
+         (scan.has(LINES_SKIP_LETTERS) && touchchar_size_test(scan.work, outline)) || scan.is_other_ink(outline);
+}
+
+f64 aspect_line_score(const POLY_STEP& outline);
+
+NEXT next_for_outline_with_holes(const LineScan& scan, POLY_STEP& outline, LineCollection* lines) {
+  constexpr i32 FLAT = 3;  // times as wide as high: no drawing
+  if (poly_test_flag(outline, POLY_NOTRULE)) return NEXT::SEARCH_INSIDE;
+  const f64 compactness = clump_compactness(outline), score = aspect_line_score(outline) + compactness;
+  const bool may_be_line = score >= 0 ? compactness >= 0 || !is_bar_with_cells(scan, outline)
+                                      : scan.has(LINES_TRY_ALL) || ends_on_crossing_lines(outline, score, lines) ||
+                                            large_frame_outline(outline, scan.has(LINES_COLOUR_PAGE), score);
+  if (!may_be_line || is_left_alone(scan, outline)) return NEXT::SEARCH_INSIDE;
+  const bool may_be_drawing = outline.box.width() <= FLAT * outline.box.height() && !scan.has(LINES_TRY_ALL);
+  return may_be_drawing && is_drawing(scan, outline) ? NEXT::PASS : NEXT::TAKE_APART;
+}
+
+// A thin bar, drawn by a PDF, right below one of its letters.
+bool underlines_pdf_text(const LineScan& scan, const POLY_STEP& outline) {
+  constexpr i32 HIGH = 15, LONG = 10;
+  const i32 w = outline.box.width(), h = outline.box.height();
+  if (!scan.has(LINES_COLOUR_PAGE) || h >= HIGH || w <= LONG * h || poly_shape_class(outline) != 2 ||
+      std::abs(outline.area) != w * h)
+    return false;
+  const CPage* page = scan.work.image.get_cpage();
+  const CLetterCont* letters = page && page->isTextualPdf() ? page->GetPdfLetters() : nullptr;
+  return letters && std::ranges::any_of(letters->letters(), [&](const LETTER& letter) {
+           const i32 below = letter.top + letter.height - outline.box.y0;
+           return letter.left > outline.box.x0 && letter.left + letter.width < outline.box.x1 && below > 0 &&
+                  below < letter.height;
+         });
+}
+
+NEXT next_for_leaf(const LineScan& scan, const POLY_STEP& outline) {
+  constexpr i32 SPECK = 10;  // width and height on a colour page
+  constexpr f64 LEAST_COLOUR_SCORE = -2.8;
+  const bool is_colour = scan.has(LINES_COLOUR_PAGE);
+  if (is_colour && outline.box.width() <= SPECK && outline.box.height() <= SPECK) return NEXT::PASS;
+  if (is_left_alone(scan, outline) || poly_test_flag(outline, POLY_NOTRULE)) return NEXT::PASS;
+  const f64 score = line_score(outline);
+  if (score >= 0 || scan.has(LINES_TRY_ALL) ||
+      (is_colour && score > LEAST_COLOUR_SCORE && large_frame_outline(outline, true, score)))
+    return NEXT::TAKE_APART;
+  return underlines_pdf_text(scan, outline) ? NEXT::TAKE_APART_UNDER_PDF_TEXT : NEXT::PASS;
+}
+
+NEXT next_for(const LineScan& scan, POLY_BASE& node, LineCollection* lines) {
+  POLY_STEP* outline = as_outline(&node);
+  if (!outline) return NEXT::SEARCH_INSIDE;
+  if (outline->children.empty()) return next_for_leaf(scan, *outline);
+  return is_huge(*outline) ? NEXT::PASS : next_for_outline_with_holes(scan, *outline, lines);
+}
+
+// --- The shape of lines ---
+
+// Whether both long sides have steps across them all along, as a row of letters has.
+bool has_ragged_sides(const POLY_STEP& outline) {
+  constexpr i32 PART = 10;  // steps for each 10 pixels of length
+  const I2BOX& box = outline.box;
+  const bool is_upright = box.height() > box.width();
+  const i32 many = std::max(box.width(), box.height()) / PART;
+  const i32 first = is_upright ? box.x0 : box.y0, last = is_upright ? box.x1 : box.y1;
+  i32 at_first = 0, at_last = 0;
+  for_each_step(outline, [&](i32 x, i32 y, int code) {
+    const bool is_across = is_row(static_cast<DIRECTION>(code)) == is_upright;
+    if (!is_across) return;
+    const i32 place = is_upright ? x : y;
+    at_first += place == first;
+    at_last += place == last;
+  });
+  return at_first >= many && at_last >= many;
+}
+
+// 9 for an outline so long and thin that it is a line by its box alone, else 0.
+f64 aspect_line_score(const POLY_STEP& outline) {
+  constexpr f64 LINE = 9;
+  const i32 w = outline.box.width(), h = outline.box.height();
+  const i32 shorter = std::min(w, h), longer = std::max(w, h), aspect = touchline_aspectratiothreshold;
+  if (longer > shorter * aspect) return LINE;
+  if (shorter < 2 || longer <= (shorter - 1) * aspect) return 0;
+  return has_ragged_sides(outline) ? 0 : LINE;
+}
+
+// --- After the search on grey and colour pages ---
+
+// An outline that only repeats the colour or the frame of what it lies in.
+bool is_frame_of_parent(const POLY_BASE& node) {
+  constexpr i32 THIN = 4;
+  if (node.kind != POLYT_STEP || !node.parent) return false;
+  const POLY_BASE& parent = *node.parent;
+  if (poly_test_flag(node, POLY_COLOR) && poly_test_flag(parent, POLY_HOLE) && parent.parent &&
+      poly_color(*parent.parent) == poly_color(node))
+    return true;
+  const POLY_REGN* region = as_region(&parent);
+  if (!region || (region->type != BOX_REGN && region->type != CELL_REGN)) return false;
+  const i32 border = region->zone_value_a;
+  I2BOX inner = region->box;
+  inner.outset(-(border / 2 + 1));
+  if (inner.is_empty() || !node.box.contains(inner)) return false;
+  const i32 difference = node.box.width() * node.box.height() - inner.width() * inner.height();
+  return std::abs(difference) < (inner.width() + inner.height()) * std::max(border, THIN);
+}
+
+bool is_to_dissolve(const POLY_BASE& node) {
+  if (poly_test_flag(node, POLY_PART_OF_LINE)) return false;  // the records of lines refer to it
+  return poly_test_flag2(node, POLY2_DISSOLVED) || poly_test_flag(node, POLY_HOLE) ||
+         poly_test_flag(node, POLY_MASKED) || is_frame_of_parent(node);
+}
+
+// Takes such nodes out, from the innermost on; their children take their place at the front of the list.
+void dissolve_frame_outlines(DLIST<POLY_BASE>& outlines) {
+  struct Open {
+    DLIST<POLY_BASE>* list;
+    POLY_BASE* node;  // to be looked at next
+  };
+  std::vector<Open> open{{&outlines, outlines.front()}};
+  bool is_inside_done = false;  // of the node that is looked at
+  while (true) {
+    const auto [list, node] = open.back();
+    if (!node) {
+      open.pop_back();
+      if (open.empty()) return;
+      is_inside_done = true;
+      continue;
+    }
+    if (!is_inside_done && !node->children.empty()) {
+      open.push_back({&node->children, node->children.front()});
+      continue;
+    }
+    is_inside_done = false;
+    open.back().node = list->get_next(node);
+    if (!is_to_dissolve(*node)) continue;
+    for (POLY_BASE* child : node->children) child->parent = node->parent;
+    DLIST_ITERATOR<POLY_BASE>(*list).insert_list(node->children);
+    list->unlink(node);
+    delete node;
+  }
+}
+
+// --- Views ---
+
+void display_chopped_outlines(const DLIST<POLY_BASE>& outlines) {
+  enum SHOWN { HOLES = 1, OTHERS = 2, DISSOLVED = 4 };
+  ParseView* view = touchline_display_chopped ? show_parse_image_window("chopped") : nullptr;
+  if (!view) return;
+  const i32 shown = touchline_display_chopped;
+  for (const POLY_BASE* top : outlines)
+    poly_tree_visit(*top, [&](const POLY_BASE& node) {
+      if (node.kind != POLYT_STEP) return;
+      const bool is_hole = poly_test_flag(node, POLY_HOLE);
+      if (shown & (is_hole ? HOLES : OTHERS)) view->outline(node, is_hole ? ViewColour::blue : ViewColour::red);
+      if (shown & DISSOLVED && poly_test_flag2(node, POLY2_DISSOLVED)) view->outline(node, ViewColour::green);
+    });
+}
+
+void draw_line(const char* title, I2COORD from, I2COORD to, LINE_MARK mark) {
+  constexpr ViewColour BY_MARK[] = {ViewColour::green, ViewColour::blue, ViewColour::orange, ViewColour::red};
+  if (ParseView* view = show_parse_image_window(title)) view->line(from, to, BY_MARK[static_cast<int>(mark)]);
+}
+
+}  // namespace
+
+void analyse_lines(const PIXELS& image, POLY_LIST& outlines, u32 flags, LINE_LISTS* lines,
+                   const DLIST<ZONE_PART>* given_lines, const SEGMENT_PARAMS* parameters) {
+  LineScan scan(image);
+  scan.flags = image.bits_per_pixel() == 1 ? flags : flags | LINES_COLOUR_PAGE;
+  scan.given_lines = given_lines;
+  scan.parameters = parameters;
+  scan.work.draw = draw_line;
+  if (lines) {
+    LineCollection collection(*lines, scan);
+    analyse_outline_list(scan, outlines, &collection);
+  } else {
+    analyse_outline_list(scan, outlines, nullptr);
+  }
+  connect_found_lines(scan);
+  if (scan.has(LINES_COLOUR_PAGE)) {
+    display_chopped_outlines(outlines);
+    dissolve_frame_outlines(outlines);
+  }
+  if (POLY_BASE* first = outlines.front()) set_outline_heights(first->parent ? *first->parent : *first);
+}
+
+void analyse_outline_list(LineScan& scan, DLIST<POLY_BASE>& outlines, LineCollection* lines) {
+  const bool vertical = scan.has(LINES_VERTICAL_ONLY);
+  std::vector<DLIST_ITERATOR<POLY_BASE>> open{DLIST_ITERATOR<POLY_BASE>(outlines)};
+  while (!open.empty()) {
+    DLIST_ITERATOR<POLY_BASE>& at = open.back();
+    if (at.at_end() || engine_state().cancelled()) {
+      open.pop_back();
+      continue;
+    }
+    POLY_BASE& node = **at;
+    const NEXT next = next_for(scan, node, lines);
+    if (next == NEXT::TAKE_APART || next == NEXT::TAKE_APART_UNDER_PDF_TEXT) {
+      remove_lines_from_outline(scan, at, vertical, lines, next == NEXT::TAKE_APART_UNDER_PDF_TEXT, nullptr);
+      continue;
+    }
+    ++at;
+    if (next == NEXT::SEARCH_INSIDE && !node.children.empty()) open.emplace_back(node.children);
+  }
+}
+
+f64 line_score(const POLY_STEP& outline) { return aspect_line_score(outline) + clump_compactness(outline); }
+
+bool large_frame_outline(const POLY_STEP& outline, bool colour_page, f64 score) {
+  constexpr i32 LONG = 5000, LONG_IN_COLOUR = 3500, LONG_WHEN_CUT = 2500;  // steps
+  constexpr f64 LEAST_COLOUR_SCORE = -3, LEAST_CUT_SCORE = -6;
+  constexpr i32 LARGE_CELL = 5000;  // square pixels
+  const bool is_cut = poly_test_flag(outline, POLY_CHOP);
+  i32 limit = LONG;
+  if (colour_page && score > (is_cut ? LEAST_CUT_SCORE : LEAST_COLOUR_SCORE))
+    limit = is_cut ? LONG_WHEN_CUT : LONG_IN_COLOUR;
+  if (outline.count <= limit || poly_shape_class(outline) != 2) return false;
+  if (!is_rectangular(outline)) return true;
+
+  const i64 area = std::abs(static_cast<i64>(outline.area));
+  if (std::abs(poly_area_with_children(outline)) > 6 * area / 10) return false;
+  const I2COORD margins = rectangle_margins(outline.box);
+  i64 cells = 0;
+  for (const POLY_BASE* child : outline.children) {
+    const POLY_STEP* hole = as_outline(child);
+    if (hole && std::abs(hole->area) > LARGE_CELL && outline_is_rectangular(*hole, margins))
+      cells += std::abs(hole->area);
+  }
+  return cells > area / 3;
+}
+
+bool ends_on_crossing_lines(const POLY_STEP& outline, f64 score, LineCollection* lines) {
+  const I2BOX& box = outline.box;
+  if (!lines || score <= LEAST_SCORE || box.height() <= box.width()) return false;
+  const i16 x = static_cast<i16>((box.x0 + box.x1) / 2);
+  return lines->has_corner_near({x, box.y0}) && lines->has_corner_near({x, box.y1});
+}
+
+// --- LineCollection ---
+
+LineCollection::LineCollection(LINE_LISTS& l, const LineScan& scan)
+    : lists(l), reach_(std::max(1, static_cast<i32>(scan.x_res() * CORNER_REACH))) {}
+
+void LineCollection::take_new_lines() {
+  constexpr i32 SLANTED = 50;  // a slanted line rises by more than a 50th of its width
+  const LINE_LIST& horizontal = lists[EAST];
+  const LINE_SEGMENT* line = last_ ? horizontal.get_next(last_) : horizontal.front();
+  for (; line; line = horizontal.get_next(line)) {
+    last_ = line;
+    const i32 width = std::abs(line->end.x - line->start.x), height = std::abs(line->end.y - line->start.y);
+    const bool is_slanted = height != 0 && width / height <= SLANTED;
+    if (!line->keep || is_slanted || height > width) continue;
+    for (const LINE_SEGMENT* edge : {line, static_cast<const LINE_SEGMENT*>(line->partner)})
+      if (edge)
+        for (const EDGE_SEGMENT& segment : edge->segments)
+          for (const I2COORD p : {segment.start, segment.end})
+            corners_[I2COORD{static_cast<i16>(p.x / reach_), static_cast<i16>(p.y / reach_)}.packed()].push_back(p);
+  }
+}
+
+bool LineCollection::has_corner_near(I2COORD point) {
+  take_new_lines();
+  const i32 column = point.x / reach_, row = point.y / reach_;
+  for (i32 y = row - 1; y <= row + 1; ++y)
+    for (i32 x = column - 1; x <= column + 1; ++x) {
+      const auto square = corners_.find(I2COORD{static_cast<i16>(x), static_cast<i16>(y)}.packed());
+      if (square != corners_.end() && std::ranges::any_of(square->second, [&](I2COORD p) {
+            return std::abs(p.x - point.x) + std::abs(p.y - point.y) < reach_;
+          }))
+        return true;
+    }
+  return false;
+}
 
 }  // namespace zenk

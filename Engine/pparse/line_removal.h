@@ -5,9 +5,13 @@
 // and the pieces of a letter that was cut stand where its outline stood.
 #pragma once
 
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
 #include "Core/ocrclass/line_segments.h"
 #include "Core/ocrclass/line_work_record.h"
-#include "Core/ocrclass/outline_node.h"
+#include "Core/ocrclass/region.h"
 #include "Core/ocrclass/zone_part.h"
 #include "host/image.h"
 
@@ -33,27 +37,58 @@ void analyse_lines(const PIXELS& image, POLY_LIST& outlines, u32 flags, LINE_LIS
 
 // --- For the steps of line removal ---
 
+// A line and the region that it lies in.
+struct FoundLine {
+  POLY_REGN* region;
+  std::unique_ptr<ZONE_PART> line;
+};
+
 // What one call works with.
 struct LineScan {
   LINE_WORK_RECORD work;
   u32 flags = 0;  // LINE_REMOVAL_FLAG
   const DLIST<ZONE_PART>* given_lines = nullptr;
   const SEGMENT_PARAMS* parameters = nullptr;  // null: the defaults hold
+  std::vector<FoundLine> found;                // joined to the regions' lines when all outlines have been searched
+  i32 depth = 0;                               // how many outlines are being taken apart, one inside the other
 
   explicit LineScan(const PIXELS& image) : work(image) {}
   bool has(LINE_REMOVAL_FLAG flag) const { return flags & flag; }
   i32 x_res() const { return work_image_resolution(work); }
   i32 y_res() const { return work_image_y_resolution(work); }
   i32 line_width() const { return parameters ? parameters->line_width : SEGMENT_PARAMS{}.line_width; }
+  i32 segment_width() const { return line_width() != 0 ? line_width() : x_res() / 8; }
+  // Whether only dark outlines are asked for and this one is light, or the other way round.
+  bool is_other_ink(const POLY_BASE& outline) const {
+    return has(LINES_POSITIVE_ONLY) ? outline.area < 0 : has(LINES_NEGATIVE_ONLY) && outline.area > 0;
+  }
 };
 
-// Looks for lines in the outlines of a list and in what lies below them. `lines` may be null.
-void analyse_outline_list(LineScan& scan, DLIST<POLY_BASE>& outlines, LINE_LISTS* lines);
+// The lines found so far. New ones go to the ends of the lists; none leaves them.
+class LineCollection {
+ public:
+  LINE_LISTS& lists;
+
+  LineCollection(LINE_LISTS& l, const LineScan& scan);
+  // Whether a horizontal line has a corner near the point. Costs O(1), whatever the number of lines.
+  bool has_corner_near(I2COORD point);
+
+ private:
+  void take_new_lines();
+
+  const i32 reach_;                                        // pixels
+  const LINE_SEGMENT* last_ = nullptr;                     // of the lines whose corners are known
+  std::unordered_map<u32, std::vector<I2COORD>> corners_;  // by squares of `reach_`
+};
+
+// Looks for lines in the outlines of a list and in what lies below them. Without a collection, what the outlines stand
+// between does not count.
+void analyse_outline_list(LineScan& scan, DLIST<POLY_BASE>& outlines, LineCollection* lines);
 
 // At least 0 for an outline that looks like a line, negative for a compact one.
 f64 line_score(const POLY_STEP& outline);
 bool large_frame_outline(const POLY_STEP& outline, bool colour_page, f64 score);
-// Whether both ends of the outline lie near lines across it, as those of a stroke between two rules do.
-bool ends_on_crossing_lines(const POLY_STEP& outline, const LINE_LISTS* lines, i32 distance);
+// Whether a compact outline is an upright stroke between two lines: both its ends lie near corners of them.
+bool ends_on_crossing_lines(const POLY_STEP& outline, f64 score, LineCollection* lines);
 
 }  // namespace zenk

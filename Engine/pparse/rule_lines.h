@@ -1,10 +1,16 @@
 // Operations on the records of rule lines: kinds, joining, and their way to the regions around them.
 #pragma once
 
-#include "Core/ocrclass/region.h"
 #include "Engine/pparse/outline_line_removal.h"
 
 namespace zenk {
+
+// By kind; merging never mixes them. What is neither counts as vertical, but is a family of its own.
+enum class LINE_FAMILY : u8 { HORIZONTAL, VERTICAL, OTHER };
+constexpr LINE_FAMILY line_family(const ZONE_PART& line) {
+  if (line.kind < PART_HORIZONTAL || line.kind > PART_GRID_VERTICAL) return LINE_FAMILY::OTHER;
+  return line.kind % 2 != 0 ? LINE_FAMILY::HORIZONTAL : LINE_FAMILY::VERTICAL;
+}
 
 // Lines that cross several characters get their own kind.
 void mark_crossing_rules(DLIST<ZONE_PART>& lines, const DLIST<POLY_BASE>& pieces);
@@ -12,13 +18,13 @@ void mark_crossing_rules(DLIST<ZONE_PART>& lines, const DLIST<POLY_BASE>& pieces
 void merge_rule_lines(OWNED_DLIST<ZONE_PART>& lines);
 // Lines along the border of a rectangular outline are its sides.
 void mark_frame_sides(const LineScan& scan, const I2BOX& box, DLIST<ZONE_PART>& lines);
-// Hands lines and their outlines to the regions from `node` upwards; what none takes stays in the lists.
-void give_lines_to_regions(const LineScan& scan, POLY_BASE* node, OWNED_DLIST<ZONE_PART>& lines,
-                           POLY_LIST& line_outlines);
 
-// Joins the line to one of the region's when their ends meet, across small outlines if need be. True: it may be
-// deleted.
-bool connect_rule_line(const ZONE_PART& line, DLIST<ZONE_PART>& region_lines);
+// Hands lines to the regions from `node` upwards, through LineScan::found, and line outlines to the nodes that they lie
+// in. What none takes stays in the lists.
+void give_lines_to_regions(LineScan& scan, POLY_BASE* node, OWNED_DLIST<ZONE_PART>& lines, POLY_LIST& line_outlines);
+// Joins the found lines to those of their regions where ends meet, also across the small outlines of a worn line, and
+// adds all others.
+void connect_found_lines(LineScan& scan);
 
 // Whether the way between the points lies on one of the lines.
 bool along_given_rule_line(F4COORD p1, F4COORD p2, const DLIST<ZONE_PART>& lines);
