@@ -1,6 +1,440 @@
 #include "Core/ocrclass/edge_segments.h"
 
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <span>
+
 namespace zenk {
+
+namespace {
+
+constexpr f64 COLUMN_TOLERANCE = 2.25;  // how far an edge may wander along a column
+constexpr i32 LONG = 38;                // pixels; from here on an edge tells how the page slopes
+constexpr i32 WINDOW = 10;              // points at an end whose mean is its fitted place
+
+// The direction that three of five steps in a row take while no other has more than one of them; 4: none. The first
+// step is in the high bits.
+constexpr int NONE = 4;
+constexpr i32 WINDOWS = 1 << 10;
+constexpr auto MAIN_DIRECTION = [] {
+  std::array<u8, WINDOWS> table{};
+  for (i32 window = 0; window < WINDOWS; ++window) {
+    i32 counts[4] = {}, most = 0;
+    for (i32 step = 0; step < 5; ++step) ++counts[window >> 2 * step & 3];
+    for (i32 d = 1; d < 4; ++d)
+      if (counts[d] > counts[most]) most = d;
+    bool is_clear = counts[most] >= 3;
+    for (i32 d = 0; d < 4; ++d) is_clear = is_clear && (d == most || counts[d] <= 1);
+    table[static_cast<std::size_t>(window)] = static_cast<u8>(is_clear ? most : NONE);
+  }
+  return table;
+}();
+
+// A point of a chain. The index runs on to the step count, which stands for the start.
+struct PLACE {
+  i32 index = 0, x = 0, y = 0;
+
+  I2COORD point() const { return {static_cast<i16>(x), static_cast<i16>(y)}; }
+  void move(int code, i32 steps) {
+    const I2COORD v = step_vector(code);
+    x += steps * v.x, y += steps * v.y, index += steps;
+  }
+  void next(const POLY_STEP& outline) { move(step_code_at(outline, index), 1); }
+  void previous(const POLY_STEP& outline) { move(step_code_at(outline, index - 1), -1); }
+  // Not past `limit`.
+  void forward(const POLY_STEP& outline, i32 steps, i32 limit) {
+    while (steps-- > 0 && index < limit) next(outline);
+  }
+  void backward(const POLY_STEP& outline, i32 steps, i32 limit) {
+    while (steps-- > 0 && index > limit) previous(outline);
+  }
+};
+
+// The mean of so many points from a place on, forwards or backwards, but none past `limit`.
+F4COORD mean_point(const POLY_STEP& outline, PLACE at, i32 points, i32 limit) {
+  const bool forwards = at.index <= limit;
+  i32 x = at.x, y = at.y, n = 1;
+  for (; n < points && at.index != limit; ++n) {
+    if (forwards)
+      at.next(outline);
+    else
+      at.previous(outline);
+    x += at.x, y += at.y;
+  }
+  return {static_cast<f32>(x) / static_cast<f32>(n), static_cast<f32>(y) / static_cast<f32>(n)};
+}
+
+F4COORD as_float(I2COORD p) { return {static_cast<f32>(p.x), static_cast<f32>(p.y)}; }
+
+// The line through the middle of an edge, to which its ends are trimmed.
+struct MIDDLE_LINE {
+  F4COORD point, way;
+  f64 limit;      // largest squared distance of the edge
+  f64 allowance;  // by which the squared distance may grow towards the end
+
+  f64 distance(const PLACE& at) const {
+    return cross(F4COORD{static_cast<f32>(at.x), static_cast<f32>(at.y)} - point, way);
+  }
+};
+
+// The last place on the way from `at` to the end of the edge before the outline leaves the line for good. From `at` it
+// first goes inwards to the line.
+template <bool TO_START>
+PLACE trim_end(const POLY_STEP& outline, const MIDDLE_LINE& line, PLACE at, i32 middle, i32 end) {
+  const auto inwards = [&](PLACE& p) { TO_START ? p.next(outline) : p.previous(outline); };
+  const auto outwards = [&](PLACE& p) { TO_START ? p.previous(outline) : p.next(outline); };
+  f64 before = line.distance(at);
+  while (before * before > line.limit && at.index != middle) {
+    inwards(at);
+    before = line.distance(at);
+  }
+  PLACE best = at;
+  f64 best2 = before * before, limit = best2 + line.allowance;
+  while (at.index != end) {
+    const PLACE last = at;
+    outwards(at);
+    const f64 here = line.distance(at), here2 = here * here, before2 = before * before;
+    if (here2 > line.limit) break;
+    if (here * before > 0) {
+      if (here2 <= best2 || here2 < limit) best = at, best2 = here2;
+    } else if (before2 >= here2) {  // across the line
+      best = at, best2 = here2;
+      limit = std::max(before2, here2 + line.allowance);
+    } else {
+      best = last, best2 = before2;
+      limit = std::max(before2 + line.allowance, here2);
+    }
+    before = here;
+  }
+  return best;
+}
+
+// Moves both ends to where the outline runs along the line of the edge's middle.
+void trim_segment_ends(const POLY_STEP& outline, DIRECTION d, f64 tolerance, i32 window, PLACE& start, PLACE& end) {
+  constexpr f64 ALLOWANCE = 1.5;
+  const i32 middle = (start.index + end.index) / 2;
+  const i32 inset = std::clamp((end.index - start.index) / 4, 10, 20);
+  PLACE first = start, last = end;
+  first.forward(outline, inset, middle);
+  last.backward(outline, inset, middle);
+  MIDDLE_LINE line;
+  line.point = mean_point(outline, first, window, middle);
+  line.way = middle - first.index + 1 < window ? as_float(step_vector(d))
+                                               : mean_point(outline, last, window, middle) - line.point;
+  const f64 length2 = dot(line.way, line.way);
+  line.limit = tolerance * tolerance * length2;
+  line.allowance = ALLOWANCE * length2;
+  const PLACE trimmed = trim_end<true>(outline, line, first, middle, start.index);
+  end = trim_end<false>(outline, line, last, middle, end.index);
+  start = trimmed;
+}
+
+// Whether nine in ten points of a long edge lie on one row.
+bool is_flat_row(const POLY_STEP& outline, PLACE start, const PLACE& end) {
+  constexpr i32 REACH = 4;  // rows on either side of the start
+  const i32 length = std::abs(end.x - start.x), y = start.y;
+  if (length <= LONG) return false;
+  i32 counts[2 * REACH + 1] = {};
+  for (; start.index < end.index; start.next(outline))
+    if (std::abs(start.y - y) <= REACH) ++counts[start.y - y + REACH];
+  return *std::max_element(std::begin(counts), std::end(counts)) > 9 * length / 10;
+}
+
+// Places the ends on the line through the means of the edge around them. Without it the means would stand for places
+// too far outwards, and every edge would seem flatter than it is.
+void fit_ends(DIRECTION d, F4COORD near_start, F4COORD near_end, EDGE_SEGMENT& segment) {
+  const f32 way = place_along(near_end, d) - place_along(near_start, d);
+  const f32 slope = way >= WINDOW ? (place_across(near_end, d) - place_across(near_start, d)) / way : 0;
+  const auto fit = [&](I2COORD end, F4COORD mean) {
+    const auto along = static_cast<f32>(place_along(end, d));
+    const f32 across = place_across(mean, d) + slope * (along - place_along(mean, d));
+    return is_row(d) ? F4COORD{static_cast<f32>(end.x), across} : F4COORD{across, static_cast<f32>(end.y)};
+  };
+  segment.fitted_start = fit(segment.start, near_start);
+  segment.fitted_end = fit(segment.end, near_end);
+}
+
+// A straight run as the chain shows it at first sight.
+struct RUN {
+  i32 outline_number;
+  DIRECTION direction;
+  PLACE start, end;
+};
+
+// The chain's last segment so far ends at `taken`; the new one may not reach behind that.
+void add_edge_segment(POLY_STEP& outline, const RUN& run, f64 tolerance, i32& taken,
+                      std::vector<EDGE_SEGMENT>& segments) {
+  const DIRECTION d = run.direction;
+  PLACE start = run.start, end = run.end;
+  start.forward(outline, taken + 1 - start.index, end.index);
+  if (start.index == end.index) return;
+  i32 window = WINDOW;
+  if (is_row(d) && is_flat_row(outline, start, end)) tolerance = 2.0, window = 40;
+
+  // Around the corners at both ends, which turn to the left.
+  const int before = (d + 3) & 3, behind = (d + 1) & 3;
+  for (i32 off = 0; off < tolerance && start.index > 0 && start.index > taken;) {
+    const int code = step_code_at(outline, start.index - 1);
+    if (code != d && code != before) break;
+    start.move(code, -1);
+    off += code != d;
+  }
+  for (i32 off = 0; off < tolerance && end.index < outline.count;) {
+    const int code = step_code_at(outline, end.index);
+    if (code != d && code != behind) break;
+    end.move(code, 1);
+    off += code != d;
+  }
+  trim_segment_ends(outline, d, tolerance, window, start, end);
+  if (is_row(d) ? start.x == end.x : start.y == end.y) return;
+
+  EDGE_SEGMENT segment;
+  segment.start = start.point();
+  segment.end = end.point();
+  segment.start_index = start.index;
+  segment.end_index = end.index;
+  fit_ends(d, mean_point(outline, start, window, end.index), mean_point(outline, end, window, start.index), segment);
+  segment.outline = &outline;
+  segment.outline_number = run.outline_number;
+  segments.push_back(segment);
+  taken = end.index;
+}
+
+// The place on which a run goes on: a mean in which each step counts a tenth, and all before it the rest.
+class RUN_MEAN {
+ public:
+  void begin(i32 place) { mean_ = static_cast<f32>(place), place_ = place, steps_ = 0; }
+  // Takes one more step; false, and nothing changes, when it lies too far aside.
+  bool add(i32 place, f32 tolerance) {
+    if (place != place_) {
+      // Steps on one place only bring the mean closer, so they are taken in at once.
+      const f32 mean = static_cast<f32>(place_) + (mean_ - static_cast<f32>(place_)) * POWERS[std::min(steps_, MOST)];
+      if (std::abs(mean - static_cast<f32>(place)) > tolerance) return false;
+      mean_ = mean, place_ = place, steps_ = 0;
+    }
+    ++steps_;
+    return true;
+  }
+
+ private:
+  static constexpr f32 INERTIA = 0.9f;
+  static constexpr i32 MOST = 100;
+  static constexpr auto POWERS = [] {
+    std::array<f32, MOST + 1> powers{1};
+    for (std::size_t i = 1; i < powers.size(); ++i) powers[i] = INERTIA * powers[i - 1];
+    return powers;
+  }();
+  f32 mean_ = 0;  // before the steps on `place_`
+  i32 place_ = 0, steps_ = 0;
+};
+
+void find_runs(const POLY_STEP& outline, i32 outline_number, f64 row_tolerance, std::vector<RUN>& runs) {
+  const i32 n = outline.count;
+  if (n < 4) return;
+  const f32 tolerances[] = {static_cast<f32>(COLUMN_TOLERANCE), static_cast<f32>(row_tolerance)};
+  int run = NONE;    // direction of the open run
+  PLACE start, end;  // and its ends; the latter behind its latest step
+  PLACE at{0, outline.start.x, outline.start.y};
+  RUN_MEAN mean;
+  const auto close = [&] {
+    if (run != NONE) runs.push_back({outline_number, static_cast<DIRECTION>(run), start, end});
+  };
+  u32 window = 0;
+  for (const i32 i : {n - 2, n - 1, 0, 1}) window = window << 2 | static_cast<u32>(step_code_at(outline, i));
+  while (at.index < n) {
+    const i32 ahead = at.index + 2 < n ? at.index + 2 : at.index + 2 - n;
+    window = (window << 2 | static_cast<u32>(step_code_at(outline, ahead))) & (WINDOWS - 1);
+    const int d = MAIN_DIRECTION[window], code = window >> 4 & 3;
+    if (d != NONE) {
+      const i32 place = d & 1 ? at.x : at.y;
+      if (d != run || !mean.add(place, tolerances[~d & 1])) {
+        close();
+        run = d;
+        start = at;
+        mean.begin(place);
+      }
+      at.move(code, 1);
+      end = at;
+    } else {
+      at.move(code, 1);
+    }
+  }
+  close();
+}
+
+// Lets go of runs with no long one near by. Every line has an edge with long runs, if only between the words that touch
+// it; most runs of a page's letters lie far from any.
+void drop_lone_runs(const I2BOX& area, i32 resolution, std::vector<RUN>& runs) {
+  constexpr i32 ALONG = 64, ACROSS = 8;  // size of a cell, pixels
+  constexpr std::size_t FEW = 64;        // cost nothing
+  if (runs.size() <= FEW) return;
+  const i32 long_run = resolution / 10, reach = resolution / 2;
+  for (const bool rows : {true, false}) {
+    const i32 lo = rows ? area.x0 : area.y0, hi = rows ? area.x1 : area.y1;
+    const i32 top = rows ? area.y0 : area.x0, bottom = rows ? area.y1 : area.x1;
+    const i32 columns = (hi - lo) / ALONG + 1, lines = (bottom - top) / ACROSS + 1;
+    std::vector<bool> near(static_cast<std::size_t>(columns * lines));
+    const auto cell = [&](i32 column, i32 line) { return static_cast<std::size_t>(line * columns + column); };
+    for (const RUN& run : runs) {
+      if (is_row(run.direction) != rows) continue;
+      const i32 a = rows ? run.start.x : run.start.y, b = rows ? run.end.x : run.end.y;
+      if (std::abs(b - a) < long_run) continue;
+      const i32 line = ((rows ? run.start.y : run.start.x) - top) / ACROSS;
+      const i32 from = std::max((std::min(a, b) - reach - lo) / ALONG, 0);
+      const i32 to = std::min((std::max(a, b) + reach - lo) / ALONG, columns - 1);
+      for (i32 y = std::max(line - 1, 0); y <= std::min(line + 1, lines - 1); ++y)
+        std::fill(near.begin() + static_cast<std::ptrdiff_t>(cell(from, y)),
+                  near.begin() + static_cast<std::ptrdiff_t>(cell(to, y)) + 1, true);
+    }
+    std::erase_if(runs, [&](const RUN& run) {
+      if (is_row(run.direction) != rows) return false;
+      const i32 x = rows ? run.start.x : run.start.y, y = rows ? run.start.y : run.start.x;
+      return !near[cell((x - lo) / ALONG, (y - top) / ACROSS)];
+    });
+  }
+}
+
+// --- Skew ---
+
+i32 length_along(const EDGE_SEGMENT& segment, DIRECTION d) {
+  return std::abs(place_along(segment.end, d) - place_along(segment.start, d));
+}
+
+// Whether most of the edges' length is made of long runs without a step aside, as in drawings that were never scanned.
+bool segments_axis_aligned(const EDGE_LISTS& segments) {
+  constexpr i32 RUN = 6, LONG_RUN = 31;
+  constexpr i32 ROWS = 3;                               // an edge is looked at on so many
+  constexpr f64 LEAST_LONG = 0.7, LEAST_ALL = 0.85;     // shares of the total length
+  constexpr f64 SEGMENT_LONG = 0.6, SEGMENT_ALL = 0.7;  // and of one edge's
+  i64 total = 0, candidates = 0, total_long = 0, total_all = 0;
+  const auto may_count = [](const EDGE_SEGMENT& segment, DIRECTION d) {
+    return length_along(segment, d) >= LONG_RUN &&
+           std::abs(place_across(segment.end, d) - place_across(segment.start, d)) < ROWS;
+  };
+  for (const DIRECTION d : {EAST, NORTH, WEST, SOUTH})
+    for (const EDGE_SEGMENT& segment : segments[d]) {
+      const i32 length = length_along(segment, d);
+      total += length;
+      if (may_count(segment, d)) candidates += length;
+    }
+  if (static_cast<f64>(candidates) <= LEAST_ALL * static_cast<f64>(total)) return false;
+
+  for (const DIRECTION d : {EAST, NORTH, WEST, SOUTH})
+    for (const EDGE_SEGMENT& segment : segments[d]) {
+      if (!may_count(segment, d)) continue;
+      const i32 first_row = std::min(place_across(segment.start, d), place_across(segment.end, d));
+      i32 in_long[ROWS] = {}, in_all[ROWS] = {};
+      PLACE at{segment.start_index, segment.start.x, segment.start.y};
+      for (i32 run = 0; at.index <= segment.end_index;) {
+        const bool is_end = at.index == segment.end_index;
+        const int code = is_end ? NONE : step_code_at(*segment.outline, at.index);
+        if (code == d) {
+          ++run;
+        } else {
+          const i32 row = place_across(at, d) - first_row;
+          if (run >= RUN && row >= 0 && row < ROWS) {
+            in_all[row] += run;
+            if (run >= LONG_RUN) in_long[row] += run;
+          }
+          run = 0;
+          if (is_end) break;
+        }
+        at.move(code, 1);
+      }
+      const f64 length = length_along(segment, d);
+      for (i32 row = 0; row < ROWS; ++row)
+        if (in_long[row] > SEGMENT_LONG * length && in_all[row] > SEGMENT_ALL * length) {
+          total_long += in_long[row];
+          total_all += in_all[row];
+          break;
+        }
+    }
+  return static_cast<f64>(total_long) > LEAST_LONG * static_cast<f64>(total) &&
+         static_cast<f64>(total_all) > LEAST_ALL * static_cast<f64>(total);
+}
+
+// Long edges tell the slope of their own band, and ever less that of bands farther away.
+void vote_for_skew(DIRECTION d, const EDGE_LISTS& segments, i32 first, std::span<SKEW_TABLE::VOTES> bands) {
+  constexpr f32 FALL = 0.04f;  // with the square of the distance
+  std::vector<SKEW_TABLE::VOTES> votes(bands.size());
+  i32 voters = 0;
+  F4COORD sum;
+  for (const DIRECTION side : {d, opposite(d)})
+    for (const EDGE_SEGMENT& segment : segments[side]) {
+      const F4COORD way = segment.fitted_end - segment.fitted_start;
+      const f32 along = is_row(d) ? way.x : way.y, across = is_row(d) ? way.y : way.x, length = std::abs(along);
+      sum += side == d ? way : F4COORD{-way.x, -way.y};
+      if (length <= LONG) continue;
+      ++voters;
+      const f32 middle = (place_across(segment.fitted_start, d) + place_across(segment.fitted_end, d)) / 2;
+      const i32 band =
+          std::clamp(static_cast<i32>(middle) / SKEW_TABLE::BAND - first, 0, static_cast<i32>(bands.size()) - 1);
+      votes[static_cast<std::size_t>(band)].slopes += across / along * length;
+      votes[static_cast<std::size_t>(band)].weight += length;
+    }
+  if (voters == 0) {
+    const f32 along = is_row(d) ? sum.x : sum.y, across = is_row(d) ? sum.y : sum.x;
+    std::ranges::fill(bands, SKEW_TABLE::VOTES{along != 0 ? across / along : 0, 1});
+    return;
+  }
+  std::ranges::fill(bands, SKEW_TABLE::VOTES{});
+  for (std::size_t k = 0; k < votes.size(); ++k) {
+    if (votes[k].weight == 0) continue;
+    for (std::size_t i = 0; i < bands.size(); ++i) {
+      const f32 distance = static_cast<f32>(i) - static_cast<f32>(k), share = 1 / (1 + FALL * distance * distance);
+      bands[i].slopes += share * votes[k].slopes;
+      bands[i].weight += share * votes[k].weight;
+    }
+  }
+}
+
+// Turns every edge around its middle to the slope of its place.
+void align_segments(DIRECTION d, const SKEW_TABLE& table, std::vector<EDGE_SEGMENT>& segments) {
+  for (EDGE_SEGMENT& segment : segments) {
+    F4COORD &a = segment.fitted_start, &b = segment.fitted_end;
+    f32 &across_a = is_row(d) ? a.y : a.x, &across_b = is_row(d) ? b.y : b.x;
+    const f32 middle = (across_a + across_b) / 2, slope = table.slope_at(middle);
+    const f32 half = slope * (is_row(d) ? b.x - a.x : b.y - a.y) / 2;
+    across_a = middle - half, across_b = middle + half;
+    segment.offset = edge_offset(d, a, b, slope);
+  }
+}
+
+}  // namespace
+
+void extract_edge_segments(std::span<POLY_STEP* const> outlines, f64 row_tolerance, i32 resolution,
+                           EDGE_LISTS& segments) {
+  std::vector<RUN> runs;
+  I2BOX area;
+  for (std::size_t i = 0; i < outlines.size(); ++i) {
+    area |= outlines[i]->box;
+    find_runs(*outlines[i], static_cast<i32>(i), row_tolerance, runs);
+  }
+  drop_lone_runs(area, resolution, runs);
+  i32 outline_number = -1, taken = -1;
+  for (const RUN& run : runs) {
+    if (run.outline_number != outline_number) outline_number = run.outline_number, taken = -1;
+    add_edge_segment(*outlines[static_cast<std::size_t>(outline_number)], run,
+                     is_row(run.direction) ? row_tolerance : COLUMN_TOLERANCE, taken, segments[run.direction]);
+  }
+}
+
+void estimate_skew_field(LINE_WORK_RECORD& work, const I2BOX& area, EDGE_LISTS& segments) {
+  const bool is_aligned = segments_axis_aligned(segments);
+  for (const DIRECTION d : {EAST, NORTH}) {
+    SKEW_TABLE& table = is_row(d) ? work.row_skew : work.column_skew;
+    const i32 last = static_cast<i32>(table.bands.size()) - 1;
+    const i32 from = is_row(d) ? area.y0 : area.x0, to = is_row(d) ? area.y1 : area.x1;
+    const auto first_band = table.bands.begin() + std::clamp(from / SKEW_TABLE::BAND, 0, last);
+    const auto bands = std::span(first_band, table.bands.begin() + std::clamp(to / SKEW_TABLE::BAND, 0, last) + 1);
+    if (is_aligned)
+      std::ranges::fill(bands, SKEW_TABLE::VOTES{0, 1});
+    else
+      vote_for_skew(d, segments, static_cast<i32>(first_band - table.bands.begin()), bands);
+  }
+  for (const DIRECTION d : {EAST, NORTH, WEST, SOUTH}) align_segments(d, work.skew(is_row(d)), segments[d]);
+}
 
 f32 edge_offset(const LINE_WORK_RECORD& work, DIRECTION d, F4COORD a, F4COORD b) {
   const f32 middle = (place_across(a, d) + place_across(b, d)) / 2;

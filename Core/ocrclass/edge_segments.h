@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <span>
 #include <vector>
 
 #include "Core/ocrclass/line_segments.h"
@@ -12,7 +13,9 @@ namespace zenk {
 // By direction, in the order of the outlines and along each chain.
 using EDGE_LISTS = std::array<std::vector<EDGE_SEGMENT>, 4>;
 
-void extract_edge_segments(POLY_STEP& outline, i32 outline_number, f64 row_tolerance, EDGE_LISTS& segments);
+// The outlines are numbered in their order. Short edges far from any long one are left out: letters have little else.
+void extract_edge_segments(std::span<POLY_STEP* const> outlines, f64 row_tolerance, i32 resolution,
+                           EDGE_LISTS& segments);
 
 // Fills the skew tables within the area from its long segments. Then turns every segment to the slope of its place, and
 // sets its offset.

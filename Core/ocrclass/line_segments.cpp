@@ -1,9 +1,61 @@
 #include "Core/ocrclass/line_segments.h"
 
+#include <algorithm>
+
+#include "Core/ocrclass/edge_segments.h"
+#include "Core/ocrclass/line_clusters.h"
+#include "Core/ocrclass/line_partners.h"
+#include "Core/ocrclass/line_tests.h"
 #include "Core/ocrclass/line_work_record.h"
 
 namespace zenk {
 
-void find_line_segments(LINE_WORK_RECORD&, POLY_STEP&, i32, LINE_LISTS&, LINE_LISTS*, const SEGMENT_PARAMS*) {}
+namespace {
+
+// How long a line must be to be one however thick it is. Of a straight outline that is nearly its whole extent.
+i32 sure_length(const POLY_STEP& outline, i32 segment_width, i32 extent) {
+  constexpr i32 ANY = 10000, CORNERS = 20;
+  return poly_shape_class(outline) == 2 ? std::max(segment_width, extent - CORNERS) : ANY;
+}
+
+void collect_rejected_lines(LINE_LIST& kept, LINE_LIST* others) {
+  for (DLIST_ITERATOR<LINE_SEGMENT> at(kept); *at;) {
+    if (at->keep) {
+      ++at;
+    } else {
+      LINE_SEGMENT* line = at.remove();
+      others ? others->append_at_end(line) : delete line;
+    }
+  }
+}
+
+}  // namespace
+
+void find_line_segments(LINE_WORK_RECORD& work, POLY_STEP& outline, i32 segment_width, LINE_LISTS& kept,
+                        LINE_LISTS* others, const SEGMENT_PARAMS* parameters) {
+  std::vector<POLY_STEP*> outlines{&outline};
+  for (POLY_BASE* child : outline.children)
+    if (POLY_STEP* hole = as_outline(child)) outlines.push_back(hole);
+  EDGE_LISTS segments;
+  extract_edge_segments(outlines, work.row_tolerance, work_image_resolution(work), segments);
+  estimate_skew_field(work, outline.box, segments);
+
+  for (const DIRECTION d : {EAST, NORTH, WEST, SOUTH}) {
+    cluster_line_segments(d, work.cluster_tolerance, segments[d], work_image_resolution(work), kept[d]);
+    trim_line_end_hooks(kept[d]);
+    classify_lines(work, outline, segment_width, kept[d]);
+  }
+
+  const bool inverse = poly_test_flag(outline, POLY_INVERSE);
+  const f64 factor = (parameters ? *parameters : SEGMENT_PARAMS{}).partner_factor;
+  const i32 width = outline.box.width(), height = outline.box.height();
+  for (const DIRECTION upper : inverse ? std::array{EAST, NORTH} : std::array{WEST, SOUTH})
+    pair_line_edges(work, outline,
+                    {factor, sure_length(outline, segment_width, is_row(upper) ? width : height), 4 * segment_width},
+                    kept[upper], kept[opposite(upper)]);
+  reject_fragmented_pairs(kept[EAST]);
+  for (const DIRECTION d : {EAST, NORTH, WEST, SOUTH})
+    collect_rejected_lines(kept[d], others ? &(*others)[d] : nullptr);
+}
 
 }  // namespace zenk

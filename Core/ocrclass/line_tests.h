@@ -6,9 +6,10 @@
 
 namespace zenk {
 
-// Sets `keep`, `own` and `fill` of every line: it must be longer than `segment_width` and well filled, and no outline
-// may bulge out of it towards its ink. A refused line with a long segment is tried again as that segment alone; what
-// follows becomes a line of its own.
+// Leaves lines longer than `segment_width`, and sets what they tell. An outline may leave a line outwards, where
+// something touches the stroke. Where it turns into the ink on both sides of a gap, the stroke is broken, and the line
+// is parted; short edges that end so on both sides are those of letters and go. What is left with too wide gaps loses
+// `keep`.
 void classify_lines(const LINE_WORK_RECORD& work, const POLY_STEP& outline, i32 segment_width, LINE_LIST& lines);
 
 // Drops the short segment at a line's end that is set off like a hook, as rounded corners and serifs make them.

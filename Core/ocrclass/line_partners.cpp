@@ -1,0 +1,308 @@
+#include "Core/ocrclass/line_partners.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "Core/ocrclass/line_clusters.h"
+#include "Core/ocrclass/line_tests.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr f32 THICKEST = 25;  // pixels between the edges of a stroke
+
+// Whether a good part of the line runs beside the other one.
+bool runs_beside(const LINE_SEGMENT& line, const LINE_SEGMENT& other) {
+  constexpr f64 LEAST = 1 / 2.1;
+  const F4COORD way = line.fitted_end - line.fitted_start;
+  const f64 length2 = dot(way, way);
+  const f64 from = dot(way, other.fitted_start - line.fitted_start),
+            to = dot(way, other.fitted_end - line.fitted_start);
+  if (std::max(from, to) <= 0 || std::min(from, to) >= length2) return false;
+  return std::abs(std::clamp(to, 0.0, length2) - std::clamp(from, 0.0, length2)) >= LEAST * length2;
+}
+
+// Whether the two may be the edges of one stroke.
+bool partner_test(const LINE_SEGMENT& a, const LINE_SEGMENT& b, const PARTNER_LIMITS& limits) {
+  if (!runs_beside(a, b) || !runs_beside(b, a)) return false;
+  const f64 thickness = std::abs(a.offset - b.offset);
+  const F4COORD way = b.fitted_end - b.fitted_start;
+  const f64 length = std::max<f64>(std::sqrt(dot(way, way)), std::min(a.whole, b.whole));
+  return thickness <= THICKEST && (length >= limits.gap || length >= thickness * limits.factor);
+}
+
+// The nearest line that may be the other edge. `at` runs through the other list on the way in which the offsets of the
+// lines asked for change, and never back.
+template <class NEXT>
+LINE_SEGMENT* find_partner(const LINE_SEGMENT& line, LINE_SEGMENT*& at, f32 sign, const PARTNER_LIMITS& limits,
+                           NEXT&& next) {
+  while (at && sign * (at->offset - line.offset) < 0) at = next(at);
+  for (LINE_SEGMENT* other = at; other && sign * (other->offset - line.offset) <= THICKEST; other = next(other))
+    if (other->keep && partner_test(line, *other, limits)) return other;
+  return nullptr;
+}
+
+void pair_partner_lines(const LINE_WORK_RECORD& work, const PARTNER_LIMITS& limits, LINE_LIST& upper,
+                        LINE_LIST& lower) {
+  constexpr f32 LEAST_FILL = 0.66f;
+  for (LINE_LIST* list : {&upper, &lower}) {
+    list->sort(compare_line_offset);
+    for (LINE_SEGMENT* line : *list) line->saved_keep = line->keep, line->partner = nullptr;
+  }
+  LINE_SEGMENT* at = lower.front();
+  for (LINE_SEGMENT* line : upper)
+    if (line->keep)
+      line->partner = find_partner(*line, at, 1, limits, [&](LINE_SEGMENT* e) { return lower.get_next(e); });
+  at = upper.back();
+  for (LINE_SEGMENT* line = lower.back(); line; line = lower.get_prev(line))
+    if (line->keep)
+      line->partner = find_partner(*line, at, -1, limits, [&](LINE_SEGMENT* e) { return upper.get_prev(e); });
+
+  // Only those that chose each other stay; where both are full of gaps they are a row of letters.
+  std::vector<LINE_SEGMENT*> alone;
+  for (LINE_LIST* list : {&upper, &lower})
+    for (LINE_SEGMENT* line : *list) {
+      if (!line->keep) continue;
+      const LINE_SEGMENT* partner = line->partner;
+      const bool is_pair = partner && partner->partner == line;
+      if (!is_pair || (line->fill < LEAST_FILL && partner->fill < LEAST_FILL)) alone.push_back(line);
+    }
+  for (LINE_SEGMENT* line : alone) {
+    line->partner = nullptr;
+    reject_line(work, *line, "no other edge");
+  }
+}
+
+// --- Strokes whose edges end at different places ---
+
+// Cuts off what a line has beyond that place along it, or ahead of it, as a line of its own.
+bool cut_overhang(LINE_SEGMENT& line, f32 place, bool ahead, LINE_LIST& lines) {
+  const auto is_ahead = [&](const EDGE_SEGMENT& segment) {
+    return place_along(segment.fitted_end, line.direction) <= place + 1;
+  };
+  const auto is_before = [&](const EDGE_SEGMENT& segment) {
+    return place_along(segment.fitted_start, line.direction) < place - 1;
+  };
+  const auto cut = ahead ? std::partition_point(line.segments.begin(), line.segments.end(), is_ahead)
+                         : std::partition_point(line.segments.begin(), line.segments.end(), is_before);
+  if (cut == line.segments.begin() || cut == line.segments.end()) return false;
+  std::unique_ptr<LINE_SEGMENT> rest = split_line_at(line, static_cast<std::size_t>(cut - line.segments.begin()));
+  lines.insert_after(&line, rest.release());
+  return true;
+}
+
+// Parts lines that reach far beyond their partners; one end of a pair at a time. When any was, all lines are as they
+// were before they were paired.
+bool split_partner_lines(i32 overhang, LINE_LIST& upper, LINE_LIST& lower) {
+  bool any = false;
+  for (LINE_SEGMENT* line : upper) {
+    LINE_SEGMENT* partner = line->partner;
+    if (!line->keep || !partner) continue;
+    const DIRECTION d = line->direction;
+    const f32 lo = place_along(line->fitted_start, d), hi = place_along(line->fitted_end, d);
+    const f32 partner_lo = place_along(partner->fitted_end, d), partner_hi = place_along(partner->fitted_start, d);
+    if (hi <= partner_lo || partner_hi <= lo) continue;
+    const auto limit = static_cast<f32>(overhang);
+    // Places along the partner have the other sign.
+    if (partner_lo - lo > limit)
+      any |= cut_overhang(*line, partner_lo, true, upper);
+    else if (lo - partner_lo > limit)
+      any |= cut_overhang(*partner, -lo, false, lower);
+    else if (hi - partner_hi > limit)
+      any |= cut_overhang(*line, partner_hi, false, upper);
+    else if (partner_hi - hi > limit)
+      any |= cut_overhang(*partner, -hi, true, lower);
+  }
+  if (any)
+    for (LINE_LIST* list : {&upper, &lower})
+      for (LINE_SEGMENT* line : *list) line->keep = line->saved_keep;
+  return any;
+}
+
+// --- Strokes that are broken ---
+
+// A stretch of a stroke on which neither edge has a segment.
+struct GAP {
+  i32 place;  // where it begins along the line
+  I2BOX box;  // between its ends, over the thickness of the stroke
+  i32 area = 0;
+};
+
+// Fills the areas of the ink in the gaps: what lies in the outline less its holes. Only rows with gaps are looked at.
+void measure_gap_areas(const POLY_STEP& outline, std::vector<GAP*>& gaps) {
+  I2BOX area;
+  for (const GAP* gap : gaps) area |= gap->box;
+  struct CROSSING {
+    i32 y, x, sign;
+    i64 signs = 0, places = 0;  // sums over this and all before it on the row
+  };
+  std::vector<bool> has_gap(static_cast<std::size_t>(area.height()));
+  for (const GAP* gap : gaps)
+    for (i32 y = gap->box.y0; y < gap->box.y1; ++y) has_gap[static_cast<std::size_t>(y - area.y0)] = true;
+  std::vector<CROSSING> crossings;
+  const auto add = [&](const POLY_STEP& edge) {
+    if (!edge.box.overlaps(area)) return;
+    for_each_step(edge, [&](i32 x, i32 y, int code) {
+      if (is_row(static_cast<DIRECTION>(code))) return;
+      if (code == NORTH) --y;
+      if (y >= area.y0 && y < area.y1 && has_gap[static_cast<std::size_t>(y - area.y0)])
+        crossings.push_back({y, x, code == NORTH ? 1 : -1});
+    });
+  };
+  add(outline);
+  for (const POLY_BASE* child : outline.children)
+    if (const POLY_STEP* hole = as_outline(child)) add(*hole);
+  std::sort(crossings.begin(), crossings.end(),
+            [](const CROSSING& a, const CROSSING& b) { return a.y != b.y ? a.y < b.y : a.x < b.x; });
+  for (std::size_t i = 0; i < crossings.size(); ++i) {
+    CROSSING& c = crossings[i];
+    c.signs = c.sign, c.places = static_cast<i64>(c.sign) * c.x;
+    if (i > 0 && crossings[i - 1].y == c.y) c.signs += crossings[i - 1].signs, c.places += crossings[i - 1].places;
+  }
+  // Sum of the places of all crossings of a row up to x, with those beyond it held there.
+  const auto sum_up_to = [&](i32 y, i32 x) {
+    const auto behind = std::partition_point(crossings.begin(), crossings.end(),
+                                             [&](const CROSSING& c) { return c.y != y ? c.y < y : c.x <= x; });
+    return behind != crossings.begin() && (behind - 1)->y == y ? (behind - 1)->places - x * (behind - 1)->signs : 0;
+  };
+  for (GAP* gap : gaps) {
+    i64 sum = 0;
+    for (i32 y = gap->box.y0; y < gap->box.y1; ++y) sum += sum_up_to(y, gap->box.x1) - sum_up_to(y, gap->box.x0);
+    gap->area = static_cast<i32>(std::abs(sum));
+  }
+}
+
+// The places where both edges of a stroke have no segment for a tenth of an inch.
+void find_gaps(const LINE_SEGMENT& line, i32 resolution, std::vector<GAP>& gaps) {
+  const DIRECTION d = line.direction;
+  const std::vector<EDGE_SEGMENT>&a = line.segments, &b = line.partner->segments;
+  const i32 thickness = static_cast<i32>(std::abs(line.offset - line.partner->offset) + 0.5f);
+  I2COORD reached = place_along(a.front().start, d) <= place_along(b.back().end, d) ? a.front().start : b.back().end;
+  auto next_a = a.begin();
+  auto next_b = b.rbegin();  // the partner runs the other way
+  while (next_a != a.end() || next_b != b.rend()) {
+    const bool take_a =
+        next_b == b.rend() || (next_a != a.end() && place_along(next_a->start, d) <= place_along(next_b->end, d));
+    const I2COORD from = take_a ? next_a->start : next_b->end, to = take_a ? next_a->end : next_b->start;
+    if (place_along(from, d) - place_along(reached, d) > resolution / 10) {
+      I2BOX box(reached, from);
+      is_row(d) ? box.outset(-thickness, 2) : box.outset(2, -thickness);
+      if (!box.is_empty()) gaps.push_back({place_along(from, d), box});
+    }
+    if (place_along(to, d) > place_along(reached, d)) reached = to;
+    take_a ? static_cast<void>(++next_a) : static_cast<void>(++next_b);
+  }
+}
+
+// Parts a pair at that place, and returns the line behind it. Where one of the parts has a single edge, it is dropped.
+LINE_SEGMENT& split_pair(LINE_SEGMENT& line, i32 place, LINE_LIST& lines, LINE_LIST& partners) {
+  const DIRECTION d = line.direction;
+  LINE_SEGMENT& partner = *line.partner;
+  std::vector<EDGE_SEGMENT>&a = line.segments, &b = partner.segments;
+  const auto cut_a =
+      std::partition_point(a.begin(), a.end(), [&](const EDGE_SEGMENT& s) { return place_along(s.start, d) < place; });
+  const auto cut_b =
+      std::partition_point(b.begin(), b.end(), [&](const EDGE_SEGMENT& s) { return place_along(s.end, d) >= place; });
+  const bool is_ahead = cut_a != a.begin() && cut_b != b.end(), is_behind = cut_a != a.end() && cut_b != b.begin();
+  if (is_ahead && is_behind) {
+    LINE_SEGMENT* behind = split_line_at(line, static_cast<std::size_t>(cut_a - a.begin())).release();
+    LINE_SEGMENT* ahead = split_line_at(partner, static_cast<std::size_t>(cut_b - b.begin())).release();
+    lines.insert_after(&line, behind);
+    partners.insert_after(&partner, ahead);
+    line.partner = ahead, ahead->partner = &line;
+    partner.partner = behind, behind->partner = &partner;
+    return *behind;
+  }
+  if (!is_ahead && !is_behind) {
+    line.keep = partner.keep = false;
+    line.partner = partner.partner = nullptr;
+    return line;
+  }
+  if (is_ahead) {
+    a.erase(cut_a, a.end());
+    b.erase(b.begin(), cut_b);
+  } else {
+    a.erase(a.begin(), cut_a);
+    b.erase(cut_b, b.end());
+  }
+  line_measure(line);
+  line_measure(partner);
+  return line;
+}
+
+// Parts all strokes that are broken. `lines` run to the right or downwards.
+void split_broken_pairs(const POLY_STEP& outline, i32 resolution, LINE_LIST& lines, LINE_LIST& partners) {
+  struct STROKE {
+    LINE_SEGMENT* line;
+    std::vector<GAP> gaps;
+  };
+  std::vector<STROKE> strokes;
+  for (LINE_SEGMENT* line : lines) {
+    if (!line->keep) continue;
+    std::vector<GAP> gaps;
+    find_gaps(*line, resolution, gaps);
+    if (!gaps.empty()) strokes.push_back({line, std::move(gaps)});
+  }
+  if (strokes.empty()) return;
+  std::vector<GAP*> all;
+  for (STROKE& stroke : strokes)
+    for (GAP& gap : stroke.gaps) all.push_back(&gap);
+  measure_gap_areas(outline, all);
+  for (const STROKE& stroke : strokes) {
+    LINE_SEGMENT* line = stroke.line;
+    for (const GAP& gap : stroke.gaps)
+      if (line->keep && gap.area < (is_row(line->direction) ? gap.box.width() : gap.box.height()))
+        line = &split_pair(*line, gap.place, lines, partners);
+  }
+}
+
+}  // namespace
+
+void pair_line_edges(const LINE_WORK_RECORD& work, const POLY_STEP& outline, const PARTNER_LIMITS& limits,
+                     LINE_LIST& upper, LINE_LIST& lower) {
+  constexpr int MOST_ROUNDS = 20;
+  int round = 0;
+  do pair_partner_lines(work, limits, upper, lower);
+  while (++round < MOST_ROUNDS && split_partner_lines(limits.overhang, upper, lower));
+  const LINE_SEGMENT* any = upper.front();
+  if (!any || lower.empty()) return;
+  const bool upper_first = any->direction == EAST || any->direction == SOUTH;
+  const i32 resolution = is_row(any->direction) ? work_image_resolution(work) : work_image_y_resolution(work);
+  split_broken_pairs(outline, resolution, upper_first ? upper : lower, upper_first ? lower : upper);
+  for (LINE_LIST* list : {&upper, &lower}) list->sort(compare_line_offset);
+}
+
+void reject_fragmented_pairs(LINE_LIST& lines) {
+  constexpr f32 LEAST_THICKNESS = 8;
+  constexpr i32 MORE_SEGMENTS = 4;  // times
+  constexpr f32 SEGMENT = 20, SPACE = 30;
+  constexpr std::size_t LEAST_OUTLINES = 6;
+  for (LINE_SEGMENT* line : lines) {
+    LINE_SEGMENT* partner = line->partner;
+    if (!line->keep || !partner || std::abs(line->offset - partner->offset) <= LEAST_THICKNESS) continue;
+    const bool line_has_more = line->segments.size() > partner->segments.size();
+    const LINE_SEGMENT &row = line_has_more ? *line : *partner, &edge = line_has_more ? *partner : *line;
+    const std::size_t n = row.segments.size();
+    if (n <= MORE_SEGMENTS * edge.segments.size()) continue;
+    const auto length = static_cast<f32>(row.length), count = static_cast<f32>(n);
+    const f32 spaces = std::abs(row.fitted_end.x - row.fitted_start.x) - length;
+    if (length >= SEGMENT * count || spaces >= SPACE * (count - 1)) continue;
+
+    std::vector<const EDGE_SEGMENT*> outlines;
+    for (const EDGE_SEGMENT& segment : row.segments) outlines.push_back(&segment);
+    const auto number = [](const EDGE_SEGMENT* segment) { return segment->outline_number; };
+    std::ranges::sort(outlines, {}, number);
+    outlines.erase(std::ranges::unique(outlines, {}, number).begin(), outlines.end());
+    const auto letters = static_cast<std::size_t>(std::ranges::count_if(
+        outlines, [](const EDGE_SEGMENT* segment) { return poly_shape_class(*segment->outline) == 1; }));
+    if (outlines.size() >= LEAST_OUTLINES && 10 * outlines.size() > 8 * n && 10 * letters > 9 * outlines.size())
+      line->keep = partner->keep = false;
+  }
+}
+
+}  // namespace zenk
