@@ -1,0 +1,104 @@
+// What is drawn into a debug window can be looked at afterwards, and costs nothing while there are no windows.
+#include "host/debug_window.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "host/image.h"
+#include "host/leptonica_bridge.h"
+#include "host/threshold.h"
+
+namespace zenk {
+namespace {
+
+class DebugWindow : public testing::Test {
+ protected:
+  DebugWindow() {
+    std::filesystem::remove_all(folder);
+    setenv("ZENK_DEBUG_DIR", folder.c_str(), 1);
+    show_debug_windows = 1;
+  }
+  ~DebugWindow() override { std::filesystem::remove_all(folder); }
+
+  CImage picture(const std::string& name) const {
+    CImage image;
+    from_pix(PixPtr(pixRead((folder / name).c_str())).get(), image);
+    return image;
+  }
+  std::string text(const std::string& name) const {
+    std::ostringstream all;
+    all << std::ifstream(folder / name).rdbuf();
+    return all.str();
+  }
+
+  const std::filesystem::path folder =
+      std::filesystem::path(testing::TempDir()) / testing::UnitTest::GetInstance()->current_test_info()->name();
+};
+
+constexpr u32 RED = 0x1e19e1, BLUE = 0xe14b19, WHITE = 0xffffff;  // blue, green, red
+
+TEST_F(DebugWindow, IsAPictureOfAllThatWasDrawn) {
+  CImage ink;
+  ink.Create(100, 100, 1);
+  ink.SetRect(nullptr);
+  {
+    const auto window = MANWIN::create_window("a/b", {0, 0, 1000, 600});
+    window->image(200, 100, ink);
+    window->pen_color(3);
+    window->brush_color(7);
+    window->rectangle({400, 100, 450, 150});
+    window->move(10, 10);
+    window->draw(10, 500);
+    window->draw(1e9f, 500);
+    window->text_size(30);
+    window->move(600, 300);
+    window->text("Änder it");
+    window->update();
+    CImage shown = picture("a-b.png");
+    ASSERT_EQ(shown.width, 1000);
+    EXPECT_EQ(shown.GetPixel(5, 5), WHITE);
+    EXPECT_NE(shown.GetPixel(250, 150), WHITE);
+    EXPECT_EQ(shown.GetPixel(400, 120), RED);
+    EXPECT_EQ(shown.GetPixel(420, 120), BLUE);
+    EXPECT_EQ(shown.GetPixel(10, 250), RED);
+    EXPECT_EQ(shown.GetPixel(900, 500), RED);
+
+    // One letter of a page, enlarged; seen when the window goes.
+    window->zoom_rectangle({395, 95, 455, 155});
+    window->move(430, 130);
+    window->draw(430, 140);
+  }
+  const CImage letter = picture("a-b.png");
+  EXPECT_EQ(letter.width, 480);
+  EXPECT_EQ(letter.GetPixel(8 * 35, 8 * 40), RED);
+}
+
+TEST_F(DebugWindow, OfTextIsAFileThatGoesOn) {
+  MANWIN::begin_page("scan");
+  for (const int round : {1, 2}) MANWIN::create_text_window("csel")->textf("%d %s\n", round, "ä");
+  MANWIN::begin_page(nullptr);
+  EXPECT_EQ(text("scan-csel.txt"), "1 ä\n2 ä\n");
+}
+
+TEST_F(DebugWindow, NeverWaits) {
+  const auto window = MANWIN::create_window("letters", {0, 0, 9, 9});
+  EXPECT_EQ(window->await_event(MW_EVENT::KEY).type, MW_EVENT::NONE);
+  EXPECT_EQ(picture("letters-1.png").width, 495);
+  window->post_event({.type = MW_EVENT::CLICK});
+  window->post_event({.type = MW_EVENT::KEY, .key = 'a'});
+  EXPECT_EQ(window->await_event(MW_EVENT::KEY).key, 'a');
+}
+
+TEST_F(DebugWindow, IsThereOnlyWhenAskedFor) {
+  show_debug_windows = 0;
+  EXPECT_EQ(MANWIN::create_window("none", {0, 0, 9, 9}), nullptr);
+  EXPECT_EQ(MANWIN::create_text_window("none"), nullptr);
+  EXPECT_FALSE(std::filesystem::exists(folder));
+}
+
+}  // namespace
+}  // namespace zenk
