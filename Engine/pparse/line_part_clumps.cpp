@@ -137,6 +137,14 @@ class LinePartSearch {
     }
   }
 
+  // A column rule or a frame may end right above an l, and may have been taken to end with it.
+  static bool is_letter_at_end(const CLUMP& clump, const LP_LINE& line) {
+    constexpr i32 IN_TEXT = 2, SURELY_IN_TEXT = 8;  // line scores
+    const i32 top = clump.box.y0, bottom = clump.box.y1;
+    if (bottom < line.start || top > line.end) return clump.line_score >= IN_TEXT;
+    return (top <= line.start + 3 || bottom >= line.end - 3) && clump.line_score >= SURELY_IN_TEXT;
+  }
+
   void compare(LP_CLUMP& record, LP_GROUP& group) const {
     const LP_LINE& line = group.line;
     const Axis axis = line.axis;
@@ -146,6 +154,7 @@ class LinePartSearch {
     if (line.end - line.start - (hi - lo) < (axis == Axis::X ? length_margin_x_ : length_margin_y_)) return;
     const f64 a = line.at(lo), b = line.at(hi), middle = (a + b) / 2, half = width * 0.5;
     if (std::max(a, b) + half < top - 1 || std::min(a, b) - half > bottom + 1) return;
+    if (axis == Axis::Y && is_letter_at_end(*record.clump, line)) return;
     if (height - 5 > std::abs(b - a) + width) {
       const f64 covered = line.end < hi ? line.end - lo : hi - line.start;
       // A thick line may be the ground of light letters.
@@ -158,9 +167,6 @@ class LinePartSearch {
       // What lies wholly above the middle may be the dot of a sentence that the line underlines.
       const bool in_band = std::max(a, b) >= top || bottom <= middle + half + 3;
       if (!in_band || std::min(a, b) > bottom) return;
-      // A line of text below a column rule or a frame may have an l just there.
-      const bool beyond_end = line.end < lo || line.start > hi;
-      if (beyond_end && axis == Axis::Y && record.clump->line_score >= 2) return;
       record.state = LP_CLUMP::PART;
       record.attached = true;
       group.parts.push_back(&record);

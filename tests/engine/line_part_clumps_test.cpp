@@ -72,11 +72,16 @@ TEST(LineParts, GoAndLeaveTheTextBesideThem) {
 }
 
 TEST(LineParts, LettersBelowTheEndOfARule) {
-  for (const i16 line_score : {0, 9}) {
-    BOXED_CLUMPS region({{499, 920, 502, 944}});
-    region.clumps[0]->line_score = line_score;
-    mark(region, {down_page()});
-    EXPECT_EQ(region.region.clumps.size(), line_score ? 1 : 0);
+  const struct {
+    i32 end;  // of the line; the letter begins at 876
+    i16 line_score;
+    bool stays;
+  } cases[] = {{860, 0, false}, {860, 3, true}, {900, 3, false}, {900, 9, true}, {990, 9, false}};
+  for (const auto& c : cases) {
+    BOXED_CLUMPS region({{499, 876, 502, 900}});
+    region.clumps[0]->line_score = c.line_score;
+    mark(region, {down_page(100, c.end)});
+    EXPECT_EQ(region.region.clumps.size(), c.stays) << c.end << ' ' << c.line_score;
   }
 }
 
