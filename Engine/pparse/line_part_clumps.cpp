@@ -137,12 +137,19 @@ class LinePartSearch {
     }
   }
 
-  // A column rule or a frame may end right above an l, and may have been taken to end with it.
-  static bool is_letter_at_end(const CLUMP& clump, const LP_LINE& line) {
+  // What looks like a piece of the line but is a letter beyond doubt, by its line of text.
+  static bool is_letter(const CLUMP& clump, const LP_LINE& line) {
     constexpr i32 IN_TEXT = 2, SURELY_IN_TEXT = 8;  // line scores
+    if (clump.line_score < IN_TEXT) return false;
+    // The edges of small letters may have been taken for a rule. Its pieces are thinner, or longer.
+    const i32 length = box_extent(clump.box, line.axis), thickness = box_extent(clump.box, across(line.axis));
+    const bool surely_in_text = clump.line_score >= SURELY_IN_TEXT;
+    if (surely_in_text && thickness > 2 * line.width && length < 2 * thickness) return true;
+    // A column rule or a frame may end right above an l, and may have been taken to end with it.
+    if (line.axis == Axis::X) return false;
     const i32 top = clump.box.y0, bottom = clump.box.y1;
-    if (bottom < line.start || top > line.end) return clump.line_score >= IN_TEXT;
-    return (top <= line.start + 3 || bottom >= line.end - 3) && clump.line_score >= SURELY_IN_TEXT;
+    return bottom < line.start || top > line.end ||
+           (surely_in_text && (top <= line.start + 3 || bottom >= line.end - 3));
   }
 
   void compare(LP_CLUMP& record, LP_GROUP& group) const {
@@ -154,7 +161,7 @@ class LinePartSearch {
     if (line.end - line.start - (hi - lo) < (axis == Axis::X ? length_margin_x_ : length_margin_y_)) return;
     const f64 a = line.at(lo), b = line.at(hi), middle = (a + b) / 2, half = width * 0.5;
     if (std::max(a, b) + half < top - 1 || std::min(a, b) - half > bottom + 1) return;
-    if (axis == Axis::Y && is_letter_at_end(*record.clump, line)) return;
+    if (is_letter(*record.clump, line)) return;
     if (height - 5 > std::abs(b - a) + width) {
       const f64 covered = line.end < hi ? line.end - lo : hi - line.start;
       // A thick line may be the ground of light letters.

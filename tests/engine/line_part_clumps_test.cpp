@@ -85,6 +85,16 @@ TEST(LineParts, LettersBelowTheEndOfARule) {
   }
 }
 
+TEST(LineParts, ARowOfSmallLettersIsNoRule) {
+  std::vector<I2BOX> boxes;
+  for (i32 x = 100; x < 900; x += 10) boxes.push_back({x, 497, x + 7, 504});
+  boxes.push_back({910, 499, 940, 502});  // but this is a piece of one
+  BOXED_CLUMPS region(boxes);
+  for (CLUMP* clump : region.clumps) clump->line_score = 12;
+  mark(region, {across_page(2)});
+  EXPECT_EQ(region.region.clumps.size(), static_cast<int>(boxes.size()) - 1);
+}
+
 TEST(LineParts, WhatCrossingLinesCoverGoesWithThem) {
   // Pieces of a broken grid: one with a stub, one with a letter.
   for (const i32 width : {2, 20}) {
