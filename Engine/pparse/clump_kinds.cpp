@@ -92,11 +92,13 @@ u8 kind_of_long_clump(const CLUMP& clump, const ParseJob& job, f64 compactness) 
 }
 
 u8 kind_of_clump(const CLUMP& clump, const ParseJob& job) {
-  if (clump_test_flags(clump, CLUMP::ROW_RUN_SURE)) return CELL_TEXT;  // a leader
-  if (clump_test_flags(clump, CLUMP::COLUMN_RUN_SURE)) return CELL_SEPARATOR;
-
   const i32 width = clump.box.width(), height = clump.box.height(), score = clump.line_score;
   const i32 body = clump.band_bottom - clump.band_top;
+  // A row of dots is a leader, unless they are specks beside the letters of their line.
+  constexpr i32 SMALLEST_DOT = 16;  // to a body's height
+  if (clump_test_flags(clump, CLUMP::ROW_RUN_SURE) && SMALLEST_DOT * std::max(width, height) >= body) return CELL_TEXT;
+  if (clump_test_flags(clump, CLUMP::COLUMN_RUN_SURE)) return CELL_SEPARATOR;
+
   const int shape = clump_class(clump);
   const bool dash = shape == 2 && width > 4 * height && body > 0 && width > 4 * body;
   if (dash && clump_outline_hole_count(clump) == 0) return CELL_SEPARATOR;

@@ -34,6 +34,7 @@ constexpr KindCase KIND_CASES[] = {
     {"rough rule", 500, 4, 1, 0, CELL_TEXT, CELL_NOISE, 0},
     {"rough upright rule", 4, 500, 1, -20, CELL_GRAPHIC, CELL_NOISE, 0},
     {"dot of a leader", 4, 4, 5, 0, CELL_TEXT, CELL_TEXT, 24, CLUMP::ROW_RUN_SURE},
+    {"speck in a row of such", 2, 2, 0, 0, CELL_MAYBE, CELL_NOISE, 70, CLUMP::ROW_RUN_SURE},
     {"dot of an upright row", 4, 4, 6, 0, CELL_SEPARATOR, CELL_SEPARATOR, 24, CLUMP::COLUMN_RUN_SURE},
     {"no letter at all", 16, 24, 1, -120, CELL_GRAPHIC, CELL_MAYBE},
 };
