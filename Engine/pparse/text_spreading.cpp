@@ -40,6 +40,12 @@ class TextSpreader {
     across_narrow_ = east_asian ? edges_neighbour_search_narrow_Chinese : edges_neighbour_search_narrow_Latin;
   }
 
+  void spread_text_horizontal(const CLUMP& clump) { spread(clump, Axis::X); }
+  void spread_text_vertical(const CLUMP& clump) { spread(clump, Axis::Y); }
+
+ private:
+  static constexpr i32 LEAST_SIZE = 20;  // pixels
+
   // `text` is the axis along which its line runs.
   void spread(const CLUMP& clump, Axis text) {
     const u8 own_text = text == Axis::X ? CELL_HTEXT : CELL_VTEXT, other_text = own_text ^ (CELL_HTEXT | CELL_VTEXT);
@@ -53,9 +59,6 @@ class TextSpreader {
     trim(window);
     fill(window, own_text | CELL_SPREAD);
   }
-
- private:
-  static constexpr i32 LEAST_SIZE = 20;  // pixels
 
   // The cells of a line, `step` apart, from the place `first` on.
   const u8* line_cells(Axis axis, i32 line, i32 first) const {
@@ -226,8 +229,12 @@ void spread_text(StageContext& stage) {
   TextSpreader spreader(stage);
   for (const CLUMP* clump : stage.region.clumps) {
     if (stage.job.cancelled()) return;
-    if (clump_aux(*clump) == CELL_TEXT)
-      spreader.spread(*clump, clump_test_flags(*clump, CLUMP::VERTICAL) ? Axis::Y : Axis::X);
+    if (clump_aux(*clump) != CELL_TEXT) continue;
+    if (clump_test_flags(*clump, CLUMP::VERTICAL)) {
+      spreader.spread_text_vertical(*clump);
+    } else {
+      spreader.spread_text_horizontal(*clump);
+    }
   }
   for (u8& cell : stage.maps.cells.cells())
     if (cell & CELL_TEXT) cell |= CELL_SPREAD;
