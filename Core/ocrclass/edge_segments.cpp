@@ -51,6 +51,17 @@ struct PLACE {
   }
 };
 
+// How many steps from one on have that code, not around the chain's end.
+i32 count_equal_steps(const POLY_STEP& outline, i32 from, int code) {
+  const u8* bytes = outline.steps.data();
+  const u8 four = static_cast<u8>(code * 0x55);
+  i32 i = from;
+  while (i < outline.count && step_code_at(outline, i) == code)
+    if (++i % 4 == 0)
+      while (i + 4 <= outline.count && bytes[i / 4] == four) i += 4;
+  return std::max(i - from, 0);
+}
+
 // The mean of so many points from a place on, forwards or backwards, but none past `limit`.
 F4COORD mean_point(const POLY_STEP& outline, PLACE at, i32 points, i32 limit) {
   const bool forwards = at.index <= limit;
@@ -136,8 +147,12 @@ bool is_flat_row(const POLY_STEP& outline, PLACE start, const PLACE& end) {
   const i32 length = std::abs(end.x - start.x), y = start.y;
   if (length <= LONG) return false;
   i32 counts[2 * REACH + 1] = {};
-  for (; start.index < end.index; start.next(outline))
-    if (std::abs(start.y - y) <= REACH) ++counts[start.y - y + REACH];
+  while (start.index < end.index) {
+    const int code = step_code_at(outline, start.index);
+    const i32 steps = std::min(count_equal_steps(outline, start.index, code), end.index - start.index);
+    if (std::abs(start.y - y) <= REACH) counts[start.y - y + REACH] += is_row(static_cast<DIRECTION>(code)) ? steps : 1;
+    start.move(code, steps);
+  }
   return *std::max_element(std::begin(counts), std::end(counts)) > 9 * length / 10;
 }
 
@@ -216,6 +231,7 @@ class RUN_MEAN {
     ++steps_;
     return true;
   }
+  void add_straight(i32 steps) { steps_ += steps; }
 
  private:
   static constexpr f32 INERTIA = 0.9f;
@@ -237,63 +253,93 @@ void find_runs(const POLY_STEP& outline, i32 outline_number, f64 row_tolerance, 
   PLACE start, end;  // and its ends; the latter behind its latest step
   PLACE at{0, outline.start.x, outline.start.y};
   RUN_MEAN mean;
-  const auto close = [&] {
-    if (run != NONE) runs.push_back({outline_number, static_cast<DIRECTION>(run), start, end});
-  };
   u32 window = 0;
   for (const i32 i : {n - 2, n - 1, 0, 1}) window = window << 2 | static_cast<u32>(step_code_at(outline, i));
   while (at.index < n) {
     const i32 ahead = at.index + 2 < n ? at.index + 2 : at.index + 2 - n;
     window = (window << 2 | static_cast<u32>(step_code_at(outline, ahead))) & (WINDOWS - 1);
     const int d = MAIN_DIRECTION[window], code = window >> 4 & 3;
-    if (d != NONE) {
-      const i32 place = d & 1 ? at.x : at.y;
-      if (d != run || !mean.add(place, tolerances[~d & 1])) {
-        close();
-        run = d;
-        start = at;
-        mean.begin(place);
-      }
+    if (d == NONE) {
       at.move(code, 1);
-      end = at;
-    } else {
-      at.move(code, 1);
+      continue;
     }
+    const i32 place = d & 1 ? at.x : at.y;
+    if (d != run || !mean.add(place, tolerances[~d & 1])) {
+      if (run != NONE) runs.push_back({outline_number, static_cast<DIRECTION>(run), start, end});
+      run = d;
+      start = at;
+      mean.begin(place);
+    }
+    at.move(code, 1);
+    if (window == static_cast<u32>(d) * (WINDOWS / 3)) {  // straight on: the same holds as far as the codes do
+      const i32 more = count_equal_steps(outline, at.index + 2, d);
+      at.move(d, more);
+      mean.add_straight(more);
+    }
+    end = at;
   }
-  close();
+  if (run != NONE) runs.push_back({outline_number, static_cast<DIRECTION>(run), start, end});
 }
 
-// Lets go of runs with no long one near by. Every line has an edge with long runs, if only between the words that touch
-// it; most runs of a page's letters lie far from any.
-void drop_lone_runs(const I2BOX& area, i32 resolution, std::vector<RUN>& runs) {
-  constexpr i32 ALONG = 64, ACROSS = 8;  // size of a cell, pixels
-  constexpr std::size_t FEW = 64;        // cost nothing
-  if (runs.size() <= FEW) return;
-  const i32 long_run = resolution / 10, reach = resolution / 2;
-  for (const bool rows : {true, false}) {
-    const i32 lo = rows ? area.x0 : area.y0, hi = rows ? area.x1 : area.y1;
-    const i32 top = rows ? area.y0 : area.x0, bottom = rows ? area.y1 : area.x1;
-    const i32 columns = (hi - lo) / ALONG + 1, lines = (bottom - top) / ACROSS + 1;
-    std::vector<bool> near(static_cast<std::size_t>(columns * lines));
-    const auto cell = [&](i32 column, i32 line) { return static_cast<std::size_t>(line * columns + column); };
-    for (const RUN& run : runs) {
-      if (is_row(run.direction) != rows) continue;
-      const i32 a = rows ? run.start.x : run.start.y, b = rows ? run.end.x : run.end.y;
-      if (std::abs(b - a) < long_run) continue;
-      const i32 line = ((rows ? run.start.y : run.start.x) - top) / ACROSS;
-      const i32 from = std::max((std::min(a, b) - reach - lo) / ALONG, 0);
-      const i32 to = std::min((std::max(a, b) + reach - lo) / ALONG, columns - 1);
-      for (i32 y = std::max(line - 1, 0); y <= std::min(line + 1, lines - 1); ++y)
-        std::fill(near.begin() + static_cast<std::ptrdiff_t>(cell(from, y)),
-                  near.begin() + static_cast<std::ptrdiff_t>(cell(to, y)) + 1, true);
-    }
-    std::erase_if(runs, [&](const RUN& run) {
-      if (is_row(run.direction) != rows) return false;
-      const i32 x = rows ? run.start.x : run.start.y, y = rows ? run.start.y : run.start.x;
-      return !near[cell((x - lo) / ALONG, (y - top) / ACROSS)];
-    });
+// Where on the page long runs are near. Every line has an edge with long runs, if only between the words that touch it,
+// while most edges of a page's letters lie far from any.
+class LONG_RUNS {
+ public:
+  LONG_RUNS(const I2BOX& area, i32 resolution)
+      : rows_(area.x0, area.x1, area.y0, area.y1),
+        columns_(area.y0, area.y1, area.x0, area.x1),
+        long_(resolution / 10),
+        reach_(resolution / 2) {}
+
+  // Whether it can have any.
+  bool is_large(const I2BOX& box) const { return std::max(box.width(), box.height()) >= long_; }
+  void add(const RUN& run, const POLY_STEP& outline) {
+    const bool row = is_row(run.direction);
+    const i32 a = row ? run.start.x : run.start.y, b = row ? run.end.x : run.end.y;
+    // The start of the chain parts the run on which it lies: then one half has half the length.
+    const bool is_part = run.start.index == 0 || run.end.index == outline.count;
+    if (std::abs(b - a) < (is_part ? long_ / 2 : long_)) return;
+    (row ? rows_ : columns_).mark(std::min(a, b) - reach_, std::max(a, b) + reach_, row ? run.start.y : run.start.x);
   }
-}
+  bool has_near(const RUN& run) const {
+    return is_row(run.direction) ? rows_.holds(run.start.x, run.start.x, run.start.y, run.start.y)
+                                 : columns_.holds(run.start.y, run.start.y, run.start.x, run.start.x);
+  }
+  bool has_near(const I2BOX& box) const {
+    return rows_.holds(box.x0, box.x1, box.y0, box.y1) || columns_.holds(box.y0, box.y1, box.x0, box.x1);
+  }
+
+ private:
+  // Cells that are long in the direction of the runs.
+  class MAP {
+   public:
+    MAP(i32 along_lo, i32 along_hi, i32 across_lo, i32 across_hi)
+        : along_(along_lo),
+          across_(across_lo),
+          width_((along_hi - along_lo) / ALONG + 1),
+          height_((across_hi - across_lo) / ACROSS + 1),
+          cells_(static_cast<std::size_t>(width_ * height_)) {}
+    void mark(i32 from, i32 to, i32 place) {
+      const i32 line = (place - across_) / ACROSS;
+      const i32 first = std::max((from - along_) / ALONG, 0), last = std::min((to - along_) / ALONG, width_ - 1);
+      for (i32 y = std::max(line - 1, 0); y <= std::min(line + 1, height_ - 1); ++y)
+        for (i32 x = first; x <= last; ++x) cells_[static_cast<std::size_t>(y * width_ + x)] = 1;
+    }
+    bool holds(i32 from, i32 to, i32 top, i32 bottom) const {
+      for (i32 y = (top - across_) / ACROSS; y <= (bottom - across_) / ACROSS; ++y)
+        for (i32 x = (from - along_) / ALONG; x <= (to - along_) / ALONG; ++x)
+          if (cells_[static_cast<std::size_t>(y * width_ + x)]) return true;
+      return false;
+    }
+
+   private:
+    static constexpr i32 ALONG = 64, ACROSS = 8;  // pixels
+    i32 along_, across_, width_, height_;
+    std::vector<u8> cells_;
+  };
+  MAP rows_, columns_;
+  i32 long_, reach_;
+};
 
 // --- Skew ---
 
@@ -405,18 +451,23 @@ void align_segments(DIRECTION d, const SKEW_TABLE& table, std::vector<EDGE_SEGME
 
 void extract_edge_segments(std::span<POLY_STEP* const> outlines, f64 row_tolerance, i32 resolution,
                            EDGE_LISTS& segments) {
-  std::vector<RUN> runs;
   I2BOX area;
-  for (std::size_t i = 0; i < outlines.size(); ++i) {
-    area |= outlines[i]->box;
-    find_runs(*outlines[i], static_cast<i32>(i), row_tolerance, runs);
-  }
-  drop_lone_runs(area, resolution, runs);
+  for (const POLY_STEP* outline : outlines) area |= outline->box;
+  LONG_RUNS long_runs(area, resolution);
+  std::vector<RUN> runs;
+  for (std::size_t i = 0; i < outlines.size(); ++i)
+    if (long_runs.is_large(outlines[i]->box)) find_runs(*outlines[i], static_cast<i32>(i), row_tolerance, runs);
+  for (const RUN& run : runs) long_runs.add(run, *outlines[static_cast<std::size_t>(run.outline_number)]);
+  for (std::size_t i = 0; i < outlines.size(); ++i)
+    if (!long_runs.is_large(outlines[i]->box) && long_runs.has_near(outlines[i]->box))
+      find_runs(*outlines[i], static_cast<i32>(i), row_tolerance, runs);
+
   i32 outline_number = -1, taken = -1;
   for (const RUN& run : runs) {
     if (run.outline_number != outline_number) outline_number = run.outline_number, taken = -1;
-    add_edge_segment(*outlines[static_cast<std::size_t>(outline_number)], run,
-                     is_row(run.direction) ? row_tolerance : COLUMN_TOLERANCE, taken, segments[run.direction]);
+    if (long_runs.has_near(run))
+      add_edge_segment(*outlines[static_cast<std::size_t>(outline_number)], run,
+                       is_row(run.direction) ? row_tolerance : COLUMN_TOLERANCE, taken, segments[run.direction]);
   }
 }
 
