@@ -1,0 +1,87 @@
+// What page parse costs, measured against Leptonica's boxes of the same connected components.
+//
+//   page_parse_bench [IMAGE...]
+//
+// Without images it draws its pages. On printed pages the median may be 6 times that of pixConnCompBB, without line
+// removal; and the time for each outline must not grow with their number, as the halftone pictures show.
+#include <leptonica/allheaders.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "Engine/pparse/parse_entry.h"
+#include "host/leptonica_bridge.h"
+#include "tests/pages/sample_pages.h"
+
+namespace zenk {
+namespace {
+
+template <class WORK>
+f64 median_ms(WORK&& work) {
+  constexpr int ROUNDS = 11, WARM_UP = 2;
+  std::vector<f64> times;
+  for (int round = -WARM_UP; round < ROUNDS; ++round) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    const std::chrono::duration<f64, std::milli> passed = std::chrono::steady_clock::now() - start;
+    if (round >= 0) times.push_back(passed.count());
+  }
+  std::ranges::sort(times);
+  return times[times.size() / 2];
+}
+
+void run(const std::string& name, CImage& image) {
+  const PIXELS page(image);
+  const PixPtr pix = to_pix(image);
+  i32 components = 0;
+  const f64 unit = median_ms([&] {
+    BOXA* boxes = pixConnCompBB(pix.get(), 8);
+    components = boxaGetCount(boxes);
+    boxaDestroy(&boxes);
+  });
+  std::size_t texts = 0;
+  const f64 parse = median_ms([&] {
+    POLY_LIST tree;
+    ParseJob job{.image = page, .tree = tree};
+    text_decomp_image(job);
+    texts = job.text_regions.size();
+  });
+  std::printf("%-24s %10d %10.2f ms %10.2f ms %7.2f %9.2f us %7zu\n", name.c_str(), components, unit, parse,
+              parse / unit, 1000 * parse / std::max(components, 1), texts);
+}
+
+}  // namespace
+}  // namespace zenk
+
+int main(int argc, char** argv) {
+  using namespace zenk;
+  std::printf("%-24s %10s %13s %13s %7s %12s %7s\n", "page", "components", "pixConnCompBB", "parse", "times", "each",
+              "texts");
+  for (int i = 1; i < argc; ++i) {
+    PixPtr pix(pixRead(argv[i]));
+    if (pix && pixGetDepth(pix.get()) != 1) pix.reset(pixConvertTo1(pix.get(), 128));
+    CImage image;
+    if (!from_pix(pix.get(), image)) return std::fprintf(stderr, "%s is no image\n", argv[i]), 1;
+    const std::string path = argv[i];
+    run(path.substr(path.rfind('/') + 1), image);
+  }
+  if (argc > 1) return 0;
+  const struct {
+    const char* name;
+    drawn::Page page;
+  } pages[] = {
+      {"letter", drawn::letter_page()},
+      {"three columns", drawn::columns_page(3)},
+      {"newspaper", drawn::news_page()},
+      {"25,000 halftone dots", drawn::halftone_page(25000)},
+      {"100,000 halftone dots", drawn::halftone_page(100000)},
+      {"400,000 halftone dots", drawn::halftone_page(400000)},
+  };
+  for (const auto& p : pages) {
+    drawn::Drawing drawing = drawn::draw(p.page);
+    run(p.name, drawing.bw);
+  }
+}
