@@ -10,7 +10,7 @@
 
 namespace zenk {
 
-// By direction, in the order of the outlines and along each chain.
+// By direction.
 using EDGE_LISTS = std::array<std::vector<EDGE_SEGMENT>, 4>;
 
 // The outlines are numbered in their order. Short edges far from any long one are left out: letters have little else.

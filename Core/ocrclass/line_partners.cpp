@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <functional>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -15,6 +16,7 @@ namespace zenk {
 namespace {
 
 constexpr f32 THICKEST = 25;  // pixels between the edges of a stroke
+constexpr f32 WELL_FILLED = 0.66f;
 
 // Whether a good part of the line runs beside the other one.
 bool runs_beside(const LINE_SEGMENT& line, const LINE_SEGMENT& other) {
@@ -49,7 +51,6 @@ LINE_SEGMENT* find_partner(const LINE_SEGMENT& line, LINE_SEGMENT*& at, f32 sign
 
 void pair_partner_lines(const LINE_WORK_RECORD& work, const PARTNER_LIMITS& limits, LINE_LIST& upper,
                         LINE_LIST& lower) {
-  constexpr f32 LEAST_FILL = 0.66f;
   for (LINE_LIST* list : {&upper, &lower}) {
     list->sort(compare_line_offset);
     for (LINE_SEGMENT* line : *list) line->saved_keep = line->keep, line->partner = nullptr;
@@ -70,7 +71,7 @@ void pair_partner_lines(const LINE_WORK_RECORD& work, const PARTNER_LIMITS& limi
       if (!line->keep) continue;
       const LINE_SEGMENT* partner = line->partner;
       const bool is_pair = partner && partner->partner == line;
-      if (!is_pair || (line->fill < LEAST_FILL && partner->fill < LEAST_FILL)) alone.push_back(line);
+      if (!is_pair || (line->fill < WELL_FILLED && partner->fill < WELL_FILLED)) alone.push_back(line);
     }
   for (LINE_SEGMENT* line : alone) {
     line->partner = nullptr;
@@ -96,8 +97,41 @@ bool cut_overhang(LINE_SEGMENT& line, f32 place, bool ahead, LINE_LIST& lines) {
   return true;
 }
 
-// Parts lines that reach far beyond their partners; one end of a pair at a time. When any was, all lines are as they
-// were before they were paired.
+// Parts lines without a partner where such lines of the other edge end: a break that shows on one edge only, because a
+// letter hides it on the other one. Their parts may find partners.
+bool split_lone_lines(LINE_LIST& lines, const LINE_LIST& others) {
+  constexpr i32 NEAR = 20;  // pixels from a break to the next segment
+  const auto is_lone = [](const LINE_SEGMENT& line) {
+    return line.saved_keep && !line.partner && line.fill >= WELL_FILLED;
+  };
+  std::vector<const LINE_SEGMENT*> lone;
+  for (const LINE_SEGMENT* other : others)
+    if (is_lone(*other)) lone.push_back(other);
+  bool any = false;
+  for (LINE_SEGMENT* line = lines.front(); line; line = lines.get_next(line)) {
+    if (!is_lone(*line)) continue;
+    const DIRECTION d = line->direction;
+    auto other = std::partition_point(lone.begin(), lone.end(),
+                                      [&](const LINE_SEGMENT* o) { return o->offset < line->offset - THICKEST; });
+    std::vector<i32> places;
+    for (; other != lone.end() && (*other)->offset <= line->offset + THICKEST; ++other)
+      if (runs_beside(**other, *line))
+        for (const I2COORD end : {(*other)->start, (*other)->end}) places.push_back(place_along(end, d));
+    std::sort(places.begin(), places.end(), std::greater<>());
+    for (const i32 place : places) {
+      const std::vector<EDGE_SEGMENT>& s = line->segments;
+      const auto cut = std::partition_point(s.begin(), s.end(), [&](const EDGE_SEGMENT& segment) {
+        return place_along(segment.start, d) < place - NEAR;
+      });
+      if (cut == s.begin() || cut == s.end() || place_along(cut->start, d) > place + NEAR) continue;
+      lines.insert_after(line, split_line_at(*line, static_cast<std::size_t>(cut - s.begin())).release());
+      any = true;
+    }
+  }
+  return any;
+}
+
+// Parts lines that reach far beyond their partners; one end of a pair at a time.
 bool split_partner_lines(i32 overhang, LINE_LIST& upper, LINE_LIST& lower) {
   bool any = false;
   for (LINE_SEGMENT* line : upper) {
@@ -118,9 +152,6 @@ bool split_partner_lines(i32 overhang, LINE_LIST& upper, LINE_LIST& lower) {
     else if (partner_hi - hi > limit)
       any |= cut_overhang(*partner, -hi, true, lower);
   }
-  if (any)
-    for (LINE_LIST* list : {&upper, &lower})
-      for (LINE_SEGMENT* line : *list) line->keep = line->saved_keep;
   return any;
 }
 
@@ -128,13 +159,13 @@ bool split_partner_lines(i32 overhang, LINE_LIST& upper, LINE_LIST& lower) {
 
 // A stretch of a stroke on which neither edge has a segment.
 struct GAP {
-  i32 place;  // where it begins along the line
+  i32 place;  // where the next segment begins, along the line
   I2BOX box;  // between its ends, over the thickness of the stroke
   i32 area = 0;
 };
 
-// Fills the areas of the ink in the gaps: what lies in the outline less its holes. Only rows with gaps are looked at.
-void measure_gap_areas(const POLY_STEP& outline, std::vector<GAP*>& gaps) {
+// Fills in how much ink each gap holds: what lies in the outline less its holes. Only rows with gaps are looked at.
+void pair_gap_area(const POLY_STEP& outline, std::vector<GAP*>& gaps) {
   I2BOX area;
   for (const GAP* gap : gaps) area |= gap->box;
   struct CROSSING {
@@ -164,15 +195,14 @@ void measure_gap_areas(const POLY_STEP& outline, std::vector<GAP*>& gaps) {
     c.signs = c.sign, c.places = static_cast<i64>(c.sign) * c.x;
     if (i > 0 && crossings[i - 1].y == c.y) c.signs += crossings[i - 1].signs, c.places += crossings[i - 1].places;
   }
-  // Sum of the places of all crossings of a row up to x, with those beyond it held there.
-  const auto sum_up_to = [&](i32 y, i32 x) {
+  const auto ink_left_of = [&](i32 y, i32 x) {
     const auto behind = std::partition_point(crossings.begin(), crossings.end(),
                                              [&](const CROSSING& c) { return c.y != y ? c.y < y : c.x <= x; });
     return behind != crossings.begin() && (behind - 1)->y == y ? (behind - 1)->places - x * (behind - 1)->signs : 0;
   };
   for (GAP* gap : gaps) {
     i64 sum = 0;
-    for (i32 y = gap->box.y0; y < gap->box.y1; ++y) sum += sum_up_to(y, gap->box.x1) - sum_up_to(y, gap->box.x0);
+    for (i32 y = gap->box.y0; y < gap->box.y1; ++y) sum += ink_left_of(y, gap->box.x1) - ink_left_of(y, gap->box.x0);
     gap->area = static_cast<i32>(std::abs(sum));
   }
 }
@@ -252,7 +282,7 @@ void split_broken_pairs(const POLY_STEP& outline, i32 resolution, LINE_LIST& lin
   std::vector<GAP*> all;
   for (STROKE& stroke : strokes)
     for (GAP& gap : stroke.gaps) all.push_back(&gap);
-  measure_gap_areas(outline, all);
+  pair_gap_area(outline, all);
   for (const STROKE& stroke : strokes) {
     LINE_SEGMENT* line = stroke.line;
     for (const GAP& gap : stroke.gaps)
@@ -265,10 +295,19 @@ void split_broken_pairs(const POLY_STEP& outline, i32 resolution, LINE_LIST& lin
 
 void pair_line_edges(const LINE_WORK_RECORD& work, const POLY_STEP& outline, const PARTNER_LIMITS& limits,
                      LINE_LIST& upper, LINE_LIST& lower) {
-  constexpr int MOST_ROUNDS = 20;
-  int round = 0;
-  do pair_partner_lines(work, limits, upper, lower);
-  while (++round < MOST_ROUNDS && split_partner_lines(limits.overhang, upper, lower));
+  constexpr int MOST_ROUNDS = 20, LONE_ROUNDS = 3;
+  for (int round = 0; round < MOST_ROUNDS; ++round) {
+    pair_partner_lines(work, limits, upper, lower);
+    bool any = split_partner_lines(limits.overhang, upper, lower);
+    if (!any && round < LONE_ROUNDS) {
+      any = split_lone_lines(upper, lower);
+      any |= split_lone_lines(lower, upper);
+    }
+    if (!any) break;
+    // Once more, from where they were before they were paired.
+    for (LINE_LIST* list : {&upper, &lower})
+      for (LINE_SEGMENT* line : *list) line->keep = line->saved_keep;
+  }
   const LINE_SEGMENT* any = upper.front();
   if (!any || lower.empty()) return;
   const bool upper_first = any->direction == EAST || any->direction == SOUTH;

@@ -58,9 +58,9 @@ struct LINE_SEGMENT : DLIST_PTR {
   F4COORD fitted_start, fitted_end;
   I2BOX box;       // around the ends of all segments
   i32 length = 0;  // sum of the segments' lengths along the direction
-  i32 whole = 0;   // way from end to end of the broken line that it is a piece of; 0: of none
   f32 fill = 0;    // that sum as a share of the way from end to end
   f32 offset = 0;  // mean, weighted by length
+  i32 whole = 0;   // way from end to end of the broken line that it is a piece of; 0: of none
   LINE_SEGMENT* partner = nullptr;
   std::vector<EDGE_SEGMENT> segments;  // in order along the direction
   SEGMENT_LIST pieces;                 // outline cut off along the line

@@ -104,13 +104,18 @@ void prune_disordered_segments(LINE_SEGMENT& line) {
   line_measure(line);
 }
 
-// Reduces a line to its first long segment; false without one.
-bool rescue_long_segment(LINE_SEGMENT& line) {
+// Reduces a line to its first long segment; false without one. Each further one becomes a line of its own, ahead of it.
+bool rescue_long_segment(const POLY_STEP& outline, LINE_SEGMENT& line, LINE_LIST& lines) {
   constexpr i32 LONG = 150;  // pixels
-  const auto found = std::ranges::find_if(
-      line.segments, [&](const EDGE_SEGMENT& segment) { return std::abs(way_along(segment, line.direction)) > LONG; });
-  if (found == line.segments.end()) return false;
-  line.segments = {*found};
+  const auto is_short = [&](const EDGE_SEGMENT& s) { return std::abs(way_along(s, line.direction)) <= LONG; };
+  if (std::ranges::all_of(line.segments, is_short)) return false;
+  std::erase_if(line.segments, is_short);
+  while (line.segments.size() > 1) {
+    LINE_SEGMENT* last = split_line_at(line, line.segments.size() - 1).release();
+    last->own = last->segments.front().outline == &outline;
+    lines.insert_before(&line, last);
+  }
+  line_measure(line);
   return true;
 }
 
@@ -124,15 +129,11 @@ i32 whole_span(const LINE_SEGMENT& line) {
   return static_cast<f32>(length) >= WELL_FILLED * static_cast<f32>(span) ? span : 0;
 }
 
-// Sets what the line's segments tell, and whether they are enough.
-void classify_line(const LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_SEGMENT& line) {
+// Sets what the segments of a line in the list tell, and whether they are enough.
+void classify_line(const LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_SEGMENT& line, LINE_LIST& lines) {
   constexpr f32 LEAST_FILL = 0.2f;
   line_measure(line);
-  line.keep = line.fill >= LEAST_FILL || rescue_long_segment(line);
-  if (line.keep)
-    line_measure(line);
-  else
-    reject_line(work, line, "bare");
+  if (line.fill < LEAST_FILL && !rescue_long_segment(outline, line, lines)) reject_line(work, line, "bare");
   line.own = std::ranges::any_of(line.segments, [&](const EDGE_SEGMENT& s) { return s.outline == &outline; });
 }
 
@@ -150,18 +151,19 @@ void classify_lines(const LINE_WORK_RECORD& work, const POLY_STEP& outline, i32 
       const i32 whole = whole_span(line);
       // From the end, so that each segment moves once.
       for (auto cut = cuts.rbegin(); cut != cuts.rend(); ++cut) {
-        std::unique_ptr<LINE_SEGMENT> behind = split_line_at(line, *cut);
-        if (is_short(*behind)) continue;
+        std::unique_ptr<LINE_SEGMENT> part = split_line_at(line, *cut);
+        if (is_short(*part)) continue;
+        LINE_SEGMENT* behind = part.release();
         behind->whole = whole;
-        classify_line(work, outline, *behind);
-        lines.insert_before(&line, behind.release());
+        lines.insert_before(&line, behind);
+        classify_line(work, outline, *behind, lines);
       }
       if (!cuts.empty()) line.whole = whole;
     }
     if (is_short(line)) {
       delete at.remove();
     } else {
-      classify_line(work, outline, line);
+      classify_line(work, outline, line, lines);
       ++at;
     }
   }
