@@ -230,6 +230,7 @@ bool load_outlines(ParseJob& job) {
   if (!job.tree_ready) {
     ZENK_LOG(LOG_PAGE_PARSE, 6, "Load outlines into tree.\n");
     load_outlines_into_tree(job.image, job.tree, job.pdf_page);
+    if (job.cancelled()) return true;
   }
   if (has_frames) remove_region_edge_slivers(job.tree);
   SPECKLE_STATISTICS specks = count_specks(job);
