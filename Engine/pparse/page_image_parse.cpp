@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string>
 
+#include "Core/debug/debug_log.h"
 #include "Core/ocrclass/chain_outline.h"
 #include "Core/ocrclass/clump.h"
 #include "Core/ocrclass/image_outlines.h"
@@ -23,7 +24,6 @@
 #include "host/strings.h"
 #include "thresholds/layer_thresholds.h"
 #include "thresholds/page_parse_thresholds.h"
-#include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
 
@@ -143,11 +143,12 @@ void count_outline_tree(const POLY_LIST& tree) {
   _Info_total_steps = static_cast<i32>(steps);
   _Info_total_leaves = leaves;
   _Info_total_parents = nodes - leaves;
-  ZENK_LOG(LOG_PAGE_PARSE, 1,
-           "Tree count:total_area=%d, total_inverse=%d, total_nodes=%d, total_steps=%d, total_leaves=%d, "
-           "total_parents=%d\n",
-           _Info_total_area.value, _Info_total_inverse.value, _Info_total_nodes.value, _Info_total_steps.value,
-           _Info_total_leaves.value, _Info_total_parents.value);
+  debug_log_printf(
+      "Tree count:total_area=%d, total_inverse=%d, total_nodes=%d, total_steps=%d, total_leaves=%d, "
+      "total_parents=%d\n",
+      _Info_total_area.value, _Info_total_inverse.value, _Info_total_nodes.value, _Info_total_steps.value,
+      _Info_total_leaves.value, _Info_total_parents.value);
+  debug_log_write();
 }
 
 void take_lines_out(const ParseJob& job) {
@@ -252,7 +253,7 @@ bool load_outlines(ParseJob& job) {
 
 void find_clumps(ParseJob& job) {
   if (job.mark_small_shapes) mark_small_outline_shapes(job.tree);
-  if (debugLogFname.is_set()) count_outline_tree(job.tree);
+  if (debug_log_is_on()) count_outline_tree(job.tree);
   show_page("Extract edges", job.tree);
   if (!job.tree_ready) take_lines_out(job);
   if (job.cancelled()) return;
