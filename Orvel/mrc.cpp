@@ -2,6 +2,8 @@
 
 namespace zenk {
 
+void build_imagettes(LocateOrvelCtx&) {}
+
 RECERR get_mrc_layers(CPage&, u16, const tagRECT*, MrcLayerSet*&) { return ERR_NOT_BUILT; }
 RECERR delete_mrc_layers(MrcLayerSet&) { return ERR_NOT_BUILT; }
 RECERR delete_mrc_info(MrcClass&) { return ERR_NOT_BUILT; }

@@ -8,6 +8,9 @@ namespace zenk {
 struct MrcLayerSet;
 struct MrcMemLayerSet;
 
+// Keeps the images of the page's blocks that the layers are made from, as long as its context lives.
+void build_imagettes(LocateOrvelCtx& context);
+
 // `area` lies in image 2; null: the whole page. `request` says which layers.
 RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, MrcLayerSet*& layers);
 RECERR delete_mrc_layers(MrcLayerSet& layers);

@@ -1,4 +1,4 @@
-// What a host may ask about a page between zone location and the release of its context.
+// What a host may ask about a page between zone location and the release of its context, and what is prepared for that.
 #pragma once
 
 #include "host/recognition.h"
@@ -11,9 +11,16 @@ RECERR report_frames(LocateOrvelCtx& context, FRAME_CALLBACK callback, void* cal
 // A copy of the letters that page parse left, for the caller to delete.
 RECERR page_parse_letters(LocateOrvelCtx& context, CLetterCont*& letters);
 i32 signature_count(const LocateOrvelCtx& context);
-// `index` is below the count.
+// `index` is below the count. A signature that page parse has found brings its own area.
 RECERR signature_image(LocateOrvelCtx& context, u32 index, CPage*& signature, tagRECT& area);
 // -1 unless the zone holds ordinary text of the engine's own.
 i32 zone_line_count(const CZone& zone);
+
+// --- During zone location ---
+
+// Chooses what page parse reads letters with, and takes over the page's languages.
+void SelectPageClassifier(LocateOrvelCtx& context);
+// The letters of the zones as far as page parse knows them: boxes, and a code where a classifier has seen one.
+void CollectPageParseLetters(LocateOrvelCtx& context);
 
 }  // namespace zenk

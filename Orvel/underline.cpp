@@ -4,4 +4,6 @@ namespace zenk {
 
 i32 horizontal_rule_rects(CPage&, tagRECT*&) { return 0; }
 
+void remove_fake_rules(const PIXELS&, std::vector<POLY_REGN*>&, std::vector<POLY_REGN*>&) {}
+
 }  // namespace zenk

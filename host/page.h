@@ -65,6 +65,11 @@ enum ZONE_FLAG : u32 {
   ZONE_INVERSE = 1,
   ZONE_FROM_USER = 2,
   ZONE_BACKGROUND = 4,
+  ZONE_MARK_A = 8,  // the three marks are copies of the region's
+  ZONE_MARK_B = 16,
+  ZONE_MARK_C = 32,
+  ZONE_MAY_BE_TURNED = 64,  // a picture that looks like text running up or down
+  ZONE_MIXED_COLOUR = 2048,
 };
 
 // User zones and OCR zones alike.
@@ -198,6 +203,7 @@ class CPage {
   const CZone& OCRZone(int index) const { return ocr_zones_.at(index); }
   int UserZoneCount() const { return static_cast<int>(user_zones_.size()); }
   CZone& UserZone(int index) { return user_zones_.at(index); }
+  const CZone& UserZone(int index) const { return user_zones_.at(index); }
   bool InsertUserZone(int index, const CZone& zone);
   void FreeUserZoneBuffer() { user_zones_.clear(); }
   // Copies the zone in before `index`; the count appends. Refused, with the last error set, for an index out of range or
@@ -231,6 +237,7 @@ class CPage {
   void AttachLines(CPage& from);  // moves that page's lines to this one's end
   int FrameCount() const { return static_cast<int>(frames_.size()); }
   CELL_INFO& Frame(int index) { return frames_.at(index); }
+  const CELL_INFO& Frame(int index) const { return frames_.at(index); }
   bool InsertFrame(int index, const CELL_INFO& frame);
   void SetFrame(int index, const CELL_INFO& frame) { frames_.at(index) = frame; }
   void DeleteFrame(int index);

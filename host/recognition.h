@@ -40,5 +40,8 @@ inline RECERR ImgFormSynchFormZoneLettersBeginEnd(CPage&) { return ERR_OK; }
 inline RECERR ImgFormVoteBackgroundColorsWithFrames(CPage&) { return ERR_OK; }
 inline RECERR ImgFormAdjustConflictingFrames(CPage&) { return ERR_OK; }
 inline RECERR ImgPageAWBPostProcess(CPage&) { return ERR_OK; }
+// The same before page parse: cut form fields out of its image, inside an area.
+inline RECERR ImgFormFilterOCRInterestArea(CImage&, CPage&, const CImage& /*area*/) { return ERR_OK; }
+inline RECERR ImgFormFieldZonesCleanup(CImage&, CPage&) { return ERR_OK; }
 
 }  // namespace zenk

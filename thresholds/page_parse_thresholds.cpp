@@ -9,6 +9,8 @@ INT_THRESHOLD pparse_speckle_minperimeter_cntlimit{"pparse_speckle_minperimeter_
 DOUBLE_THRESHOLD pparse_speckle_area1_arearatio{"pparse_speckle_area1_arearatio", 0.02};
 INT_THRESHOLD pparse_noise_MarkLinePartClumps{"pparse_noise_MarkLinePartClumps", 1};
 
+INT_THRESHOLD pparse_time_limit{"pparse_time_limit", 0};
+
 INT_THRESHOLD pparse_boxtext_threshold{"pparse_boxtext_threshold", 1000};
 INT_THRESHOLD pparse_minclumps_threshold{"pparse_minclumps_threshold", 30};
 INT_THRESHOLD pparse_retypeboxregn_old{"pparse_retypeboxregn_old", 0};

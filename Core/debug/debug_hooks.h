@@ -12,6 +12,7 @@ enum class STAGE_KIND : i32 { JOB = 0, PARSE = 1, CORE = 2, SAME = 3 };  // SAME
 struct PAGE_DISPLAY {
   i32 (*show)(i32 level, const char* title, const char* menu, STAGE_KIND kind) = nullptr;
   void (*status)(u32 set, u32 clear) = nullptr;
+  bool (*restart)() = nullptr;
 };
 inline constinit PAGE_DISPLAY page_display;
 
@@ -25,5 +26,8 @@ inline i32 show_page(i32 level, const char* title, const char* menu, STAGE_KIND 
 inline void show_page_status(u32 set, u32 clear) {
   if (page_display.status) page_display.status(set, clear);
 }
+
+// Whether the developer wants to see the page parsed once more.
+inline bool restart_wanted() { return page_display.restart && page_display.restart(); }
 
 }  // namespace zenk

@@ -73,7 +73,8 @@ struct POLY_REGN final : POLY_VECT {
     OUTLINE_ONLY = 0x20,   // stands for its content: not to be looked into
     CHANGED = 0x40,        // its lines and polygon must be made anew
     FRAME = 0x80,          // a frame around its content
-    OWN_ZONE_REF = 0x100,  // keeps `zone_ref` when it inherits an enclosing region's `order`; so does the next
+    OWN_ZONE_REF = 0x100,  // keeps `zone_ref` when it inherits an enclosing region's `order`; so does _B
+    ZONE_MARK = 0x200,     // handed to the OCR zone
     OWN_ZONE_REF_B = 0x400,
     VERTICAL_TEXT = 0x800,
     KEEPS_BOX = 0x4000,   // does not grow with what lies below it; a table that stays one

@@ -4,4 +4,6 @@ namespace zenk {
 
 RECERR vote_lines(CPage&, DLIST<POLY_BASE>&, ISLIST<POLY_REGN>&, const u8*) { return ERR_OK; }
 
+void save_image_lines(const PIXELS&) {}
+
 }  // namespace zenk

@@ -11,4 +11,7 @@ struct POLY_REGN;
 // The result stays in the page's lines. `palette`: 256 colours of three bytes, or null.
 RECERR vote_lines(CPage& page, DLIST<POLY_BASE>& outline_tree, ISLIST<POLY_REGN>& non_text, const u8* palette);
 
+// Keeps the lines of a parsed page's image for the vote that follows.
+void save_image_lines(const PIXELS& image);
+
 }  // namespace zenk

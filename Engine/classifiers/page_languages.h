@@ -1,0 +1,15 @@
+// The languages of a page and what reads them: dictionaries, class tables, and the classifier for page parse.
+#pragma once
+
+#include "host/page.h"
+
+namespace zenk {
+
+// Reads what all languages share, once. ERR_LANGUAGE_DATA when it cannot.
+RECERR LoadLangPack(CPage& page);
+// Takes over the page's languages. The number of the classifier for page parse; 16: none. `pdf_letters` may be null.
+i32 SetupPageLanguages(CPage& page, i32 x_res, const CLetterCont* pdf_letters);
+i32 CopyEnabledLanguages(CPage& page, i32 x_res);  // the same for vertical text
+void classset_shutdown_pdf();                      // ends the classifier that knows a PDF page's letters
+
+}  // namespace zenk

@@ -1,0 +1,293 @@
+#include "Orvel/page_decomposition.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "Core/debug/debug_hooks.h"
+#include "Core/ocrclass/region.h"
+#include "Engine/cpparse/colour_regions.h"
+#include "Engine/pparse/decomp_flags.h"
+#include "Orvel/colour_parse_job.h"
+#include "Orvel/debug_file_name.h"
+#include "Orvel/line_detection.h"
+#include "Orvel/mrc.h"
+#include "Orvel/page_descriptor.h"
+#include "Orvel/page_mask.h"
+#include "Orvel/tagged_pdf.h"
+#include "Orvel/text_and_blocking.h"
+#include "Orvel/titles.h"
+#include "Orvel/user_zones.h"
+#include "Orvel/zone_conversion.h"
+#include "host/decomposition.h"
+#include "host/image_ops.h"
+#include "host/log.h"
+#include "host/settings.h"
+#include "host/strings.h"
+#include "host/threads.h"
+#include "thresholds/job_thresholds.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr int MACHINE_PAGE = 1;  // CPage's more flag
+
+const CIntSetting detect_filling_method{"Kernel.OcrMgr.DetectFillingMethod", 0};
+
+// --- Work on other threads ---
+
+// The colour parse, from its start until its results are taken.
+class ColourParseFork {
+ public:
+  explicit ColourParseFork(LocateOrvelCtx& context) : context_(context) {}
+
+  // `image` must last until the join.
+  void start(const CImage& image) {
+    worker_ = ImgFork([this, &image] { return run_colour_parse(context_.page, image, context_.colour_tree, found_); });
+  }
+  // What the page tells by itself, its zones included, is left out of the edges. A failed colour parse leaves less.
+  CellMap join() {
+    if (!worker_) return {};
+    ImgJoin(worker_);
+    context_.palette = std::move(found_.palette);
+    if (!found_.edges.empty()) clear_edge_map_in_zones(context_.page, found_.edges);
+    return std::move(found_.edges);
+  }
+
+ private:
+  LocateOrvelCtx& context_;
+  ColourParse found_;
+  HFORK worker_;  // joins before the others go
+};
+
+// --- Before the parse ---
+
+// The host marks pictures by zones. They go into a map, and are found again with it.
+CellMap take_host_marks(CPage& page, const PIXELS& pixels) {
+  const I2BOX bounds(0, 0, pixels.x_size(), pixels.y_size());
+  CellMap map(bounds);
+  for (int i = page.OCRZoneCount(); i-- > 0;) {
+    if (page.OCRZone(i).type != WT_GRAPHIC) continue;
+    for (const tagRECT& rect : page.OCRZone(i).rects) {
+      const tagRECT part = intersection(rect, to_rect(bounds));
+      if (part.is_empty()) continue;
+      for (i32 y = part.top / CELL_SIZE; y <= (part.bottom - 1) / CELL_SIZE; ++y)
+        for (i32 x = part.left / CELL_SIZE; x <= (part.right - 1) / CELL_SIZE; ++x)
+          map.add(x, y, CELL_NOISE | CELL_GRAPHIC);
+    }
+    page.DeleteOCRZone(i);
+  }
+  return map;
+}
+
+// The page in colour, when its colours are wanted.
+const CImage* colour_image(const LocateOrvelCtx& context) {
+  constexpr i32 RETAIN_COLOURS = 1, LEAST_SIDE = 16;
+  i32 retain = 0;
+  zTorGetRetainColor(kGetSID(), retain);
+  const CImage* image = context.page.GetImage(IMAGE_PREPROCESSED);
+  const bool is_wanted = context.view_image.bpp == 1 && retain == RETAIN_COLOURS;
+  return is_wanted && image && std::min(image->width, image->height) >= LEAST_SIDE ? image : nullptr;
+}
+
+bool takes_colour_parse(const LocateOrvelCtx& context, const CImage& image) {
+  if (context.descriptor & NO_COLOUR_PARSE || context.flags & DECOMP_NO_COLOUR_PARSE) return false;
+  return image.bpp == 24 || (image.bpp == 8 && (context.page.isTextualPdf() || image.GetPaletteAddress()));
+}
+
+// The third kind known and the second one not: a page of one text.
+void set_progress_base(LocateOrvelCtx& context) {
+  constexpr u32 ONE_TEXT = 0x20101;
+  const u32 second = context.descriptor >> 8 & 0xff, third = context.descriptor >> 16 & 0xff;
+  if (third == 2 && second != 2) context.descriptor = ONE_TEXT;
+  bool has_forms = context.descriptor & FORM_PAGE;
+  for (int i = 0; i < context.page.OCRZoneCount(); ++i) has_forms |= context.page.OCRZone(i).type == WT_FORM;
+  context.progress_base = has_forms ? std::clamp<i32>(sts_formDecompProgressMaxPercent, 0, 100) : 0;
+}
+
+void save_parse_input(const LocateOrvelCtx& context) {
+  if (!_save_pparseinputtiff.is_set()) return;
+  const std::string path = expand_debug_file_name(_save_pparseinputtiff.value, context.page);
+  if (context.view_image.Save(path.c_str()) != 0) zTorRemoveU8(path.c_str());
+}
+
+RECERR find_tables(LocateOrvelCtx& context) {
+  constexpr i32 GRIDS_ONLY = 8;
+  ZENK_LOG(LOG_JOB, 6, "FindGriddedTables...\n");
+  const bool may_be_vertical = context.flags & DECOMP_VERTICAL;
+  const bool needs_grids = may_be_vertical || context.flags & DECOMP_TABLES;
+  std::optional<SettingsScope> settings;
+  if (needs_grids) {
+    settings.emplace();
+    zTorSetIntSettingU8(settings->id(), "Kernel.Decomp.FindRotatedText", 0);
+    zTorSetIntSettingU8(settings->id(), "Kernel.Decomp.Table.NGSplitters", 0);
+    zTorSetIntSettingU8(settings->id(), "Kernel.Decomp.Table.DetectFlags", GRIDS_ONLY);
+  }
+  const bool replaces_tables = !may_be_vertical && !(context.flags & DECOMP_OWN_TABLES);
+  if (const RECERR code = FindGriddedTables(context.page, context.descriptor, replaces_tables)) return code;
+  if (needs_grids) TableParse(context.page, true);
+  ZENK_LOG(LOG_JOB, 6, "ok FindGriddedTables\n");
+  return ERR_OK;
+}
+
+// Text in turned cells is for others to read.
+void erase_turned_cells(CPage& page, CImage& view) {
+  for (int i = 0; i < page.OCRZoneCount(); ++i) {
+    const CZone& zone = page.OCRZone(i);
+    if (zone.type != WT_TABLE || !zone.table) continue;
+    for (int n = 0; n < zone.table->GetCellNumber(); ++n) {
+      CELL_INFO cell;
+      if (!zone.table->GetCellInfo(n, cell) || (cell.type != WT_LEFTTEXT && cell.type != WT_RIGHTTEXT)) continue;
+      const auto inset = [&cell](int side) { return cell.side_width[side] / 2 + 1; };
+      const tagRECT inside{zone.rect.left + cell.rect.left + inset(0), zone.rect.top + cell.rect.top + inset(1),
+                           zone.rect.left + cell.rect.right - inset(2), zone.rect.top + cell.rect.bottom - inset(3)};
+      if (!inside.is_empty()) view.ClearRect(&inside);
+    }
+  }
+}
+
+RECERR find_titles(const LocateOrvelCtx& context) {
+  constexpr u32 NO_TEXT = 1;
+  constexpr u32 NEITHER = DECOMP_NO_TITLES | DECOMP_ZONE_MARKS | DECOMP_VERTICAL | DECOMP_TABLES;
+  const PIXELS& pixels = context.pixels;
+  const bool is_large = pixels.x_size() > 2 * pixels.x_resolution() && pixels.y_size() > 2 * pixels.y_resolution();
+  const bool may_have_titles = (context.descriptor & TEXT_KIND) != NO_TEXT || context.page.UserZoneCount() > 0;
+  if (!title_on || context.flags & NEITHER || !is_large || pixels.bits_per_pixel() != 1 || !may_have_titles)
+    return ERR_OK;
+  std::vector<tagRECT> titles;
+  if (const RECERR code = find_title_zones(context.page, titles)) return code;
+  return add_title_zones(context.page, static_cast<u8>(context.descriptor & TEXT_KIND), titles);
+}
+
+// --- The parse ---
+
+void add_zones(LocateOrvelCtx& context) {
+  ZENK_LOG(LOG_JOB, 6, "AddUserAndGridZones...\n");
+  AddUserAndGridZones(context.page, context.outline_tree, context.tagged_pdf_mode ? nullptr : &context.colour_tree,
+                      context.descriptor, context.flags & DECOMP_ZONE_MARKS,
+                      context.palette.empty() ? nullptr : context.palette.data());
+  if (context.tagged_pdf_mode) {
+    apply_tagged_zones(context);
+    if (POLY_REGN* root = as_region(context.outline_tree.front())) root->state_a = root->state_b = STATE_NO;
+  }
+}
+
+void forget_parse(LocateOrvelCtx& context) {
+  for (LINE_LIST& lines : context.lines) lines.delete_all();
+  context.text_blocks.clear();
+  context.nontext_blocks.clear();
+  for (POLY_LIST* list : {&context.columns, &context.signatures, &context.outline_tree}) poly_delete_children(*list);
+}
+
+void make_cell_map_image(LocateOrvelCtx& context, const CellMap& map) {
+  auto image = std::make_unique<CImage>();
+  if (!image->Create(map.width(), map.height(), 8)) return;
+  for (i32 y = 0; y < map.height(); ++y)
+    std::transform(map.row(y), map.row(y) + map.width(), image->row(y), [](u8 cell) { return cell ? 255 : 0; });
+  context.cell_map_image = std::move(image);
+}
+
+void merge_colours(LocateOrvelCtx& context) {
+  ZENK_LOG(LOG_JOB, 6, "set_tablezone_colors...");
+  set_tablezone_colors(context.page, context.colour_tree, context.palette.empty() ? nullptr : context.palette.data());
+  ZENK_LOG(LOG_JOB, 6, "combine_parser_outlines...");
+  combine_parser_outlines(context.outline_tree, context.nontext_blocks, context.page.isTextualPdf(),
+                          context.colour_tree);
+  show_page(2, "Combined outlines", "Zones", STAGE_KIND::JOB);
+}
+
+RECERR convert_zones(LocateOrvelCtx& context) {
+  ZENK_LOG(LOG_JOB, 6, "ZConv...\n");
+  number_blocks(context.outline_tree);
+  const RECERR code =
+      zconv_blocks_to_zones(context.page, {.text_blocks = context.text_blocks,
+                                           .nontext_blocks = context.nontext_blocks,
+                                           .palette = context.palette.empty() ? nullptr : context.palette.data(),
+                                           .descriptor = context.descriptor,
+                                           .flags = context.flags,
+                                           .keep_table_text = (context.descriptor & KEEP_TABLE_TEXT) != 0});
+  ZENK_LOG(LOG_JOB, 6, "ok ZConv...\n");
+  show_page(0, "Zones", "Recognition", STAGE_KIND::JOB);
+  return code;
+}
+
+}  // namespace
+
+RECERR RunPageDecomposition(LocateOrvelCtx& context) {
+  CPage& page = context.page;
+  const bool has_host_marks = context.flags & DECOMP_ZONE_MARKS;
+  if (has_host_marks) context.cell_map = take_host_marks(page, context.pixels);
+
+  const CImage& page_image = *page.GetImage(IMAGE_PAGE_PARSE);  // nobody changes it, so the workers may read it
+  CImage widened;
+  ColourParseFork colour_parse(context);
+  const CImage* const colours = colour_image(context);
+  if (colours && takes_colour_parse(context, *colours)) {
+    const bool widens = context.flags & DECOMP_LAYERS && colours->bpp == 8;
+    if (widens && ImgTransform(*colours, nullptr, nullptr, 24, widened) != ERR_OK) return GetImgErrorCode();
+    widened.SetParentPage(&page);
+    colour_parse.start(widens ? widened : *colours);
+  }
+
+  set_progress_base(context);
+  if (const RECERR code = context.report_progress(0)) return code;
+  PageMask mask;
+  if (!prepare_pageparse_mask(context.view_image, page, context.descriptor, context.flags, mask)) return ERR_OK;
+  save_parse_input(context);
+
+  i32 filling_method = 0;
+  HFORK fast_location;
+  const bool finds_method = detect_filling_method && !page.isTextualPdf() &&
+                            !(context.flags & DECOMP_NO_FAST_LOCATION) && !page.GetMoreFlag(MACHINE_PAGE);
+  if (finds_method) fast_location = ImgFork([&] { return fast_zone_location(page_image, filling_method); });
+
+  if (mask.searches_lines && context.view_image.bpp == 1)
+    if (const RECERR code = LineDetection(page, page_image, mask.lines, context.view_image, context.flags)) return code;
+  if (!context.tagged_pdf_mode && !has_host_marks)
+    if (const RECERR code = find_tables(context)) return code;
+  if (const RECERR code = context.report_progress(25)) return code;
+
+  if (const RECERR code = ImgJoin(fast_location)) return code;
+  if (finds_method) page.SetDetectedFM(filling_method);
+  context.filling_method = page.GetDetectedFM();
+  if (!context.tagged_pdf_mode) {
+    erase_turned_cells(page, context.view_image);
+    if (const RECERR code = find_titles(context)) return code;
+  }
+
+  CellMap known_graphics = colour_parse.join();
+  add_zones(context);
+  if (zconv_debug_displayUserZones || cpparse_onlycpparse == 2) show_block_list("User zones", {}, {});
+  if (cpparse_onlycpparse == 2) return ERR_OK;
+  show_page(2, "UserZones & color regions", "Decomp", STAGE_KIND::JOB);
+
+  if (known_graphics.empty())
+    known_graphics = std::exchange(context.cell_map, {});
+  else if (!context.cell_map.empty())
+    std::ranges::transform(known_graphics.cells(), context.cell_map.cells(), known_graphics.cells().begin(),
+                           std::bit_or<u8>());
+
+  const bool keep_table_text = context.descriptor & KEEP_TABLE_TEXT;
+  while (true) {
+    if (const RECERR code = TextDecompAndBlocking(context, known_graphics, keep_table_text)) return code;
+    if (!context.redo_requested) break;
+    forget_parse(context);
+    add_zones(context);
+  }
+  if (context.flags & DECOMP_LAYERS && !known_graphics.empty()) make_cell_map_image(context, known_graphics);
+  if (colours) merge_colours(context);
+  if (const RECERR code = convert_zones(context)) return code;
+  if (has_host_marks)
+    for (int i = 0; i < page.OCRZoneCount(); ++i) page.SetOCRZoneRegion(i, nullptr);
+
+  const bool builds_layers =
+      context.flags & DECOMP_LAYERS || (sts_bMRCEnablePageparseExtend && !context.imagettes_built);
+  if (sts_bMRCEnableUseImagette && builds_layers) {
+    build_imagettes(context);
+    context.imagettes_built = true;
+  }
+  return context.report_progress(100);
+}
+
+}  // namespace zenk
