@@ -3,8 +3,9 @@
 namespace zenk {
 
 // Everything is one block.
-void compute_block_map(DLIST<CLUMP>&, i32, i32, CellMap& blocks) {
-  for (u8& cell : blocks.cells()) cell = 0xff;
+void compute_block_map(DLIST<CLUMP>&, const BLOCK_SEARCH& search) {
+  if (search.map)
+    for (u8& cell : search.map->cells()) cell = 0xff;
 }
 
 }  // namespace zenk

@@ -1,12 +1,26 @@
-// Blocks of text lines on a cell map, for East Asian text.
+// Text lines and blocks of both directions, out of clumps alone.
 #pragma once
+
+#include <functional>
 
 #include "Core/ocrclass/clump.h"
 #include "Engine/pparse/cell_map.h"
+#include "Engine/pparse/text_line_records.h"
 
 namespace zenk {
 
-// Sets the cells that lie inside blocks, and no others, to 0xff. Clumps of one character come back as one.
-void compute_block_map(DLIST<CLUMP>& clumps, i32 x_res, i32 y_res, CellMap& blocks);
+struct BLOCK_SEARCH {
+  i32 dpi = 300;
+  // The clumps are those of a page image. Else they stand for letters, which all count, however small.
+  bool page_parse = true;
+  CellMap* map = nullptr;  // gets 0xff in the cells inside blocks and 0 in all others; 0xff everywhere without blocks
+  // Sees the finished blocks of horizontal and of vertical text, both in page coordinates.
+  std::function<void(const CL_SET& page, const CL_SET& turned)> on_blocks;
+};
+
+// The clumps come back to their list, those of one character as a single one. Dirt at the edges of a page image's
+// blocks does not: its outlines belong to no clump any more. With fewer than five characters in either direction there
+// are no blocks. When it throws, the clumps that it has taken end.
+void compute_block_map(DLIST<CLUMP>& clumps, const BLOCK_SEARCH& search);
 
 }  // namespace zenk

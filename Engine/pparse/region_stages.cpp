@@ -59,7 +59,7 @@ void clean_maps(StageContext& stage) {
   }
   if (job.flags & DECOMP_EAST_ASIAN && !job.tree_ready) {
     stage.blocks = CellMap(stage.region.box);
-    compute_block_map(stage.region.clumps, stage.x_res(), stage.y_res(), stage.blocks);
+    compute_block_map(stage.region.clumps, {.dpi = stage.x_res(), .map = &stage.blocks});
     apply_block_map(stage.maps.cells, stage.blocks);
   }
   if (job.flags & DECOMP_LAYERS && takes_enclosing_map(stage)) merge_enclosing_map(stage);

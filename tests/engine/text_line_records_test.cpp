@@ -1,0 +1,119 @@
+#include "Engine/pparse/text_line_records.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace zenk {
+namespace {
+
+I2BOX random_box(std::mt19937& random, i32 page, i32 size) {
+  const auto below = [&random](i32 n) { return static_cast<i32>(random() % static_cast<u32>(n)); };
+  const i32 x = below(page), y = below(page);
+  return {x, y, x + 1 + below(size), y + 1 + below(size)};
+}
+
+TEST(BoxTree, FindsWhatAWalkOverAllBoxesFinds) {
+  std::mt19937 random(1);
+  for (const i32 count : {0, 1, 7, 8, 9, 64, 65, 700}) {
+    std::vector<I2BOX> boxes;
+    for (i32 i = 0; i < count; ++i) boxes.push_back(random_box(random, 1000, 60));
+    BoxTree tree;
+    tree.assign(count, [&boxes](i32 i) { return boxes[static_cast<u32>(i)]; });
+    for (i32 round = 0; round < 300; ++round) {
+      const I2BOX area = random_box(random, 1000, 200);
+      const i32 from = static_cast<i32>(random() % static_cast<u32>(count + 1));
+      i32 next = from, previous = std::min(from, count - 1);
+      while (next < count && !boxes[static_cast<u32>(next)].overlaps(area)) ++next;
+      while (previous >= 0 && !boxes[static_cast<u32>(previous)].overlaps(area)) --previous;
+      ASSERT_EQ(tree.next(from, area), next) << count;
+      ASSERT_EQ(tree.previous(from, area), previous) << count;
+      if (count == 0) continue;
+      I2BOX& grown = boxes[random() % boxes.size()];
+      grown |= random_box(random, 1000, 60);
+      tree.set(static_cast<i32>(&grown - boxes.data()), grown);
+    }
+  }
+}
+
+// The rules of the searches as a plain walk over all lines: `fits` picks candidates, `better` compares.
+template <class FITS, class BETTER>
+const CL_LINE* best_line(const CL_SET& set, const CL_LINE& line, FITS&& fits, BETTER&& better) {
+  const CL_LINE* best = nullptr;
+  for (const auto& other : set.lines)
+    if (other.get() != &line && !other->merged() && fits(other->box) && (!best || better(other->box, best->box)))
+      best = other.get();
+  return best;
+}
+
+TEST(TextLines, NeighboursAreTheNearestOfAllLines) {
+  std::mt19937 random(2);
+  for (int round = 0; round < 20; ++round) {
+    CL_SET set;
+    for (i32 i = 0; i < 150; ++i) {
+      set.lines.push_back(std::make_unique<CL_LINE>());
+      // On a coarse grid, so that many edges are equal.
+      const I2BOX box = random_box(random, 40, 12);
+      set.lines.back()->box = {5 * box.x0, 5 * box.y0, 5 * box.x1, 5 * box.y1};
+    }
+    sort_lines_by_bottom(set);
+    for (i32 i = 0; i < 10; ++i) set.line(static_cast<i32>(random() % 150)).flags |= CL_MERGED;
+    for (const auto& line : set.lines) {
+      const I2BOX& a = line->box;
+      const i32 quarter = a.width() / 4;
+      const auto in_rows = [&a](const I2BOX& b) { return b.y1 > a.y0 && b.y0 < a.y1; };
+      const auto in_columns = [&a](const I2BOX& b) { return b.x0 < a.x1 && b.x1 > a.x0; };
+      EXPECT_EQ(find_right_line(set, *line),
+                best_line(
+                    set, *line, [&](const I2BOX& b) { return in_rows(b) && b.x0 > a.x1 - quarter; },
+                    [](const I2BOX& b, const I2BOX& best) { return b.x0 < best.x0; }));
+      EXPECT_EQ(find_left_line(set, *line),
+                best_line(
+                    set, *line, [&](const I2BOX& b) { return b.y1 > a.y0 && b.y0 <= a.y1 && b.x1 < a.x0 + quarter; },
+                    [](const I2BOX& b, const I2BOX& best) { return b.x1 > best.x1; }));
+      EXPECT_EQ(find_line_above(set, *line),
+                best_line(
+                    set, *line, [&](const I2BOX& b) { return in_columns(b) && b.y1 <= a.y0; },
+                    [](const I2BOX& b, const I2BOX& best) { return b.y1 > best.y1; }));
+      EXPECT_EQ(find_line_below(set, *line),
+                best_line(
+                    set, *line, [&](const I2BOX& b) { return in_columns(b) && b.y0 > a.y1; },
+                    [](const I2BOX& b, const I2BOX& best) { return b.y0 < best.y0; }));
+    }
+  }
+}
+
+TEST(TextLines, AnAbsorbedLineLeavesItsCharactersInOrder) {
+  CL_SET set;
+  const auto add = [&set](std::vector<i32> lefts) -> CL_LINE& {
+    CL_LINE& line = *set.lines.emplace_back(std::make_unique<CL_LINE>());
+    for (const i32 left : lefts) {
+      CL_CHAR& character = *set.chars.emplace_back(std::make_unique<CL_CHAR>());
+      character.box = {left, 100, left + 8, 120};
+      character.line = &line;
+      line.box |= character.box;
+      line.chars.push_back(&character);
+    }
+    return line;
+  };
+  CL_LINE& line = add({10, 30, 50});
+  CL_LINE& absorbed = add({5, 30, 70});
+  CL_CHAR* const equal = absorbed.chars[1];
+  sort_lines_by_bottom(set);
+  absorb_line(set, line, absorbed);
+  std::vector<i32> lefts;
+  for (const CL_CHAR* character : line.chars) {
+    EXPECT_EQ(character->line, &line);
+    lefts.push_back(character->box.x0);
+  }
+  EXPECT_EQ(lefts, (std::vector<i32>{5, 10, 30, 30, 50, 70}));
+  EXPECT_EQ(line.chars[2], equal);  // a newcomer goes first
+  EXPECT_EQ(line.box, I2BOX(5, 100, 78, 120));
+  EXPECT_EQ(set.line_boxes[line.place], line.box);
+  EXPECT_EQ(find_left_line(set, line), nullptr);
+  compact_lines(set);
+  EXPECT_EQ(set.line_count(), 1);
+}
+
+}  // namespace
+}  // namespace zenk
