@@ -40,6 +40,7 @@ inline constexpr RECERR ERR_NOT_BUILT = 0x8004c4ff;      // this part of the eng
 inline constexpr RECERR ERR_LAYER_BITS = 0x8004c608;     // a one-bit page cannot be split into layers
 inline constexpr RECERR ERR_LAYER_MEMORY = 0x8004c702;   // no memory for the layer array
 inline constexpr RECERR ERR_NO_IMAGE = 0x8004c705;       // a required page image is missing
+inline constexpr RECERR ERR_PIXEL_DEPTH = 0x8004c708;    // a service does not take images of that depth
 inline constexpr RECERR ERR_SPLITTER_END = 0x0004c70d;   // end of a walk over splitters; no failure
 inline constexpr RECERR ERR_IMAGE_SIZE = 0x8004c70e;     // more than 32767 pixels on a side
 inline constexpr RECERR ERR_NO_PAGE = 0x8004c801;

@@ -169,8 +169,10 @@ ZENK_EXPORT RECERR OrvelLineRemoval(CImage* image, const IMAGE_AREA* area, RLINE
   if (!lines != !count) return ERR_NO_CONTEXT;
   if (lines) *lines = nullptr, *count = 0;
   if (!image) return ERR_NO_IMAGE;
-  return guarded(
-      [&] { return line_removal_main(*image, area, lines, count, flags, parameter, user_lines, user_count); });
+  return guarded([&] {
+    engine_state().allow();
+    return line_removal_main(*image, area, lines, count, flags, parameter, user_lines, user_count);
+  });
 }
 
 ZENK_EXPORT RECERR OrvelSegmentation(CImage* image, const IMAGE_AREA* area, CLUMP_CALLBACK callback, void* context) {
