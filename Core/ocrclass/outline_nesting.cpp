@@ -343,4 +343,67 @@ std::vector<bool> outline_tree_inside(POLY_BASE& container, std::span<POLY_BASE*
   return inside;
 }
 
+// The nearest edge on the left of a node's top tells where it lies: in that edge's outline, or beside it in what holds
+// that one.
+std::vector<i32> innermost_containers(std::span<POLY_BASE* const> nodes, std::size_t containers) {
+  std::vector<i32> found(nodes.size(), -1);
+  if (nodes.empty()) return found;
+  std::vector<u64> keys;  // the left end of each node's top row
+  keys.reserve(nodes.size() + 1);
+  for (const POLY_BASE* node : nodes) {
+    u64 first = sort_key(node->box.x0, node->box.y0, 0);
+    if (const POLY_STEP* outline = as_outline(node); outline && outline->count > 0) {
+      first = ~u64{0};
+      for_each_step(*outline, [&](i32 x, i32 y, int) { first = std::min(first, sort_key(x, y, 0)); });
+    }
+    keys.push_back(first + keys.size());
+  }
+  std::ranges::sort(keys);
+  const i32 top = row_of(keys.front());
+  const std::size_t rows = static_cast<std::size_t>(row_of(keys.back()) - top) + 1;
+  std::vector<std::size_t> begins(rows + 1);  // of the rows, among the keys
+  for (const u64 key : keys) ++begins[static_cast<std::size_t>(row_of(key) - top) + 1];
+  for (std::size_t row = 0; row < rows; ++row) begins[row + 1] += begins[row];
+  keys.push_back(~u64{0});
+
+  struct EDGE {
+    i32 x = -2147483647;
+    std::size_t node = 0;
+    bool goes_in = false;  // the node's inside lies right of it
+  };
+  std::vector<EDGE> edges(nodes.size() + 1);  // the last one between each node and the one before it on that row
+  const auto row_number = [top](i32 y) { return static_cast<std::size_t>(y - top); };
+  std::vector<bool> asks;  // the outline's rows on which a node begins within its box
+  for (std::size_t i = 0; i < containers; ++i) {
+    const I2BOX& box = nodes[i]->box;
+    bool any = false;
+    asks.assign(static_cast<std::size_t>(box.height()), false);
+    for (i32 y = std::max<i32>(box.y0, top); y < box.y1 && row_number(y) < rows; ++y) {
+      const std::size_t row = row_number(y);
+      const std::size_t next = find_key(keys.data(), begins[row], begins[row + 1], sort_key(box.x0 + 1, y, 0));
+      if (next == begins[row + 1] || keys[next] >= sort_key(box.x1, y, 0)) continue;
+      asks[static_cast<std::size_t>(y - box.y0)] = any = true;
+    }
+    if (!any) continue;
+    const int down = nodes[i]->area < 0 ? 1 : 3;
+    for_each_step(*as_outline(nodes[i]), [&](i32 x, i32 y, int code) {
+      if (code == 1) --y;  // to the row of pixels
+      if (code % 2 == 0 || !asks[static_cast<std::size_t>(y - box.y0)]) return;
+      const std::size_t row = row_number(y);
+      const std::size_t next = find_key(keys.data(), begins[row], begins[row + 1], sort_key(x + 1, y, 0));
+      if (next < begins[row + 1] && edges[next].x < x) edges[next] = {x, i, code == down};
+    });
+  }
+  for (std::size_t row = 0; row < rows; ++row) {
+    EDGE last;
+    for (std::size_t i = begins[row]; i < begins[row + 1]; ++i) {
+      if (edges[i].x > last.x) last = edges[i];
+      // What holds the edge's outline is known: that began on a row above, or farther left.
+      if (last.x > -32768 - 1)
+        found[keys[i] & 0xffffffff] = last.goes_in ? static_cast<i32>(last.node) : found[last.node];
+    }
+  }
+  return found;
+}
+
 }  // namespace zenk

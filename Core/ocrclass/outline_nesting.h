@@ -52,4 +52,8 @@ void outline_tree_nest(POLY_BASE& container, DLIST<POLY_BASE>& candidates, DLIST
 // The same, but the candidates stay where they are: which of them lie inside, in order.
 std::vector<bool> outline_tree_inside(POLY_BASE& container, std::span<POLY_BASE* const> candidates);
 
+// For each node the index of the innermost one around it, or -1. Only the first so many may hold others; they are
+// outlines and must not cross each other. O((steps + nodes) log nodes).
+std::vector<i32> innermost_containers(std::span<POLY_BASE* const> nodes, std::size_t containers);
+
 }  // namespace zenk

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "Core/ocrclass/outline_drawing.h"
-#include "Core/ocrclass/outline_nesting.h"
 #include "host/image_ops.h"
 #include "host/log.h"
 #include "thresholds/recognition_thresholds.h"
@@ -20,45 +19,14 @@ namespace {
 
 i32 dot(I2COORD a, I2COORD b) { return a.x * b.x + a.y * b.y; }
 
-// A stroke that meets the line: where it begins and where it ends along it. One of the two is missing where the ink
-// goes on beyond the line's end.
-struct STROKE {
-  OUTLINE_SEGMENT* begin;
-  OUTLINE_SEGMENT* end;
-  bool forward;  // on which edge
+f32 from(const LINE_STROKE& s) { return s.begin ? s.begin->key : -std::numeric_limits<f32>::infinity(); }
+f32 to(const LINE_STROKE& s) { return s.end ? s.end->key : std::numeric_limits<f32>::infinity(); }
+f32 width(const LINE_STROKE& s) { return to(s) - from(s); }
 
-  f32 from() const { return begin ? begin->key : -std::numeric_limits<f32>::infinity(); }
-  f32 to() const { return end ? end->key : std::numeric_limits<f32>::infinity(); }
-  f32 width() const { return to() - from(); }
-  // A ragged edge, no stroke: it stands out by no more than a pixel.
-  bool is_flat() const {
-    if (!begin || !end || begin->partner != end) return false;
-    return static_cast<f32>((begin->is_piece() ? begin : end)->steps.size()) < std::abs(width()) + 4;
-  }
-};
-
-// Appends the strokes of one edge. On the forward one an outline leaves the line where a stroke begins, on the other
-// one it comes back there.
-//
-// Where the edge is ragged, or a stroke aslant, its ends may have changed places, and neighbours may overlap. An end
-// without a begin near by is that of ink beyond the line's end, which its outline rounds from edge to edge.
-void find_strokes(const SEGMENT_LIST& list, bool forward, std::vector<STROKE>& strokes) {
-  constexpr f32 RAGGED = 5;
-  std::vector<OUTLINE_SEGMENT*> ends;
-  for (OUTLINE_SEGMENT* end : list) ends.push_back(end);
-  std::size_t next = 0;
-  for (std::size_t i = 0; i < ends.size(); ++i) {
-    if (!ends[i]) continue;
-    OUTLINE_SEGMENT* first = std::exchange(ends[i], nullptr);
-    const bool begins = first->is_piece() == forward;
-    next = std::max(next, i + 1);
-    while (next < ends.size() && (!ends[next] || ends[next]->is_piece() == first->is_piece())) ++next;
-    OUTLINE_SEGMENT* second = next < ends.size() ? ends[next] : nullptr;
-    const bool goes_round = first->partner && first->partner->mark != first->mark;
-    if (!begins && second && (goes_round || second->key - first->key > RAGGED)) second = nullptr;
-    if (second) ends[next] = nullptr;
-    strokes.push_back(begins ? STROKE{first, second, forward} : STROKE{second, first, forward});
-  }
+// A ragged edge, no stroke: it stands out by no more than a pixel.
+bool is_flat(const LINE_STROKE& s) {
+  if (!s.begin || !s.end || s.begin->partner != s.end) return false;
+  return static_cast<f32>((s.begin->is_piece() ? s.begin : s.end)->steps.size()) < std::abs(width(s)) + 4;
 }
 
 // How far a stroke may have moved along the line when it comes out on the other side: a slanted one moves by about the
@@ -70,22 +38,48 @@ f32 drift(const OUTLINE_SEGMENT& a, const OUTLINE_SEGMENT& b) {
   return std::min(std::sqrt(std::max(0.0f, static_cast<f32>(dot(way, way)) - along * along)), LARGEST);
 }
 
-f32 gap_between(const STROKE& a, const STROKE& b) { return std::max(a.from(), b.from()) - std::min(a.to(), b.to()); }
-
-// Whether strokes that stand side by side on the two edges are one that crosses the line aslant.
-bool crosses_aslant(const STROKE& a, const STROKE& b) {
-  constexpr f32 MOST_WIDTHS = 3;
-  return a.begin && a.end && b.begin && b.end && gap_between(a, b) <= drift(*a.begin, *b.begin) &&
-         a.width() <= MOST_WIDTHS * b.width() && b.width() <= MOST_WIDTHS * a.width();
+f32 gap_between(const LINE_STROKE& a, const LINE_STROKE& b) {
+  return std::max(from(a), from(b)) - std::min(to(a), to(b));
 }
 
-using CONNECTION = std::pair<OUTLINE_SEGMENT*, OUTLINE_SEGMENT*>;
+// Whether strokes that stand side by side on the two edges are one that crosses the line aslant.
+bool crosses_aslant(const LINE_STROKE& a, const LINE_STROKE& b) {
+  constexpr f32 MOST_WIDTHS = 3;
+  return a.begin && a.end && b.begin && b.end && gap_between(a, b) <= drift(*a.begin, *b.begin) &&
+         width(a) <= MOST_WIDTHS * width(b) && width(b) <= MOST_WIDTHS * width(a);
+}
+
+// Which ends belong together.
+class CONNECTIONS {
+ public:
+  std::vector<std::pair<OUTLINE_SEGMENT*, OUTLINE_SEGMENT*>> pairs;
+
+  // Either may be missing. What finds no other one waits for the next.
+  void add(OUTLINE_SEGMENT* a, OUTLINE_SEGMENT* b) {
+    if (a && b && a->is_piece() != b->is_piece()) {
+      pairs.emplace_back(a, b);
+      return;
+    }
+    for (OUTLINE_SEGMENT* end : {a, b}) {
+      if (!end) continue;
+      if (!waiting_.empty() && waiting_.back()->is_piece() != end->is_piece()) {
+        pairs.emplace_back(waiting_.back(), end);
+        waiting_.pop_back();
+      } else {
+        waiting_.push_back(end);
+      }
+    }
+  }
+
+ private:
+  std::vector<OUTLINE_SEGMENT*> waiting_;  // all of one kind
+};
 
 // Strokes from both sides that meet across the line become one: their outer ends are connected through the line, the
 // gaps between them along its edges. The strokes are sorted by where they begin.
-void connect_group(std::span<const STROKE> group, f32 reach, std::vector<CONNECTION>& connections) {
-  const STROKE *first[2] = {}, *last[2] = {};
-  for (const STROKE& stroke : group) {
+void connect_group(std::span<const LINE_STROKE> group, f32 reach, CONNECTIONS& connections) {
+  const LINE_STROKE *first[2] = {}, *last[2] = {};
+  for (const LINE_STROKE& stroke : group) {
     if (!first[stroke.forward]) first[stroke.forward] = &stroke;
     last[stroke.forward] = &stroke;
   }
@@ -93,40 +87,34 @@ void connect_group(std::span<const STROKE> group, f32 reach, std::vector<CONNECT
     return a && b ? std::abs(a->key - b->key) <= reach : a == b;
   };
   if (first[0] && first[1] && fit(first[0]->begin, first[1]->begin) && fit(last[0]->end, last[1]->end)) {
-    if (first[0]->begin) connections.emplace_back(first[0]->begin, first[1]->begin);
-    const STROKE* before[2] = {};
-    for (const STROKE& stroke : group) {
-      const STROKE*& previous = before[stroke.forward];
-      if (previous && previous->end && stroke.begin) connections.emplace_back(previous->end, stroke.begin);
+    connections.add(first[0]->begin, first[1]->begin);
+    const LINE_STROKE* before[2] = {};
+    for (const LINE_STROKE& stroke : group) {
+      const LINE_STROKE*& previous = before[stroke.forward];
+      if (previous) connections.add(previous->end, stroke.begin);
       previous = &stroke;
     }
-    if (last[0]->end) connections.emplace_back(last[0]->end, last[1]->end);
+    connections.add(last[0]->end, last[1]->end);
   } else {
-    for (const STROKE& stroke : group)
-      if (stroke.begin && stroke.end) connections.emplace_back(stroke.begin, stroke.end);
+    for (const LINE_STROKE& stroke : group) connections.add(stroke.begin, stroke.end);
   }
 }
 
-std::vector<CONNECTION> match_strokes(const SEGMENT_LIST& forward, const SEGMENT_LIST& backward, f32 reach) {
-  for (OUTLINE_SEGMENT* end : forward) end->mark = true;
-  for (OUTLINE_SEGMENT* end : backward) end->mark = false;
-  std::vector<STROKE> strokes;
-  find_strokes(forward, true, strokes);
-  find_strokes(backward, false, strokes);
-  std::stable_sort(strokes.begin(), strokes.end(),
-                   [](const STROKE& a, const STROKE& b) { return a.from() < b.from(); });
-  std::vector<CONNECTION> connections;
-  std::vector<STROKE> group;
-  const STROKE* latest[2] = {};  // of the group, on each edge
+CONNECTIONS match_strokes(std::vector<LINE_STROKE>& strokes, f32 reach) {
+  std::erase_if(strokes, [](const LINE_STROKE& stroke) { return !stroke.begin && !stroke.end; });
+  std::ranges::stable_sort(strokes, {}, from);
+  CONNECTIONS connections;
+  std::vector<LINE_STROKE> group;
+  const LINE_STROKE* latest[2] = {};  // of the group, on each edge
   for (std::size_t i = 0; i < strokes.size(); ++i) {
-    const STROKE& stroke = strokes[i];
-    if (stroke.is_flat()) {
-      connections.emplace_back(stroke.begin, stroke.end);
-      continue;
-    }
-    const STROKE* across = latest[!stroke.forward];
+    const LINE_STROKE& stroke = strokes[i];
+    const LINE_STROKE* across = latest[!stroke.forward];
     const bool meets_next =
         i + 1 < strokes.size() && strokes[i + 1].forward != stroke.forward && gap_between(stroke, strokes[i + 1]) < 0;
+    if (is_flat(stroke) && !meets_next && !(across && gap_between(*across, stroke) < 0)) {
+      connections.add(stroke.begin, stroke.end);
+      continue;
+    }
     const bool belongs = across && (gap_between(*across, stroke) < 0 ||
                                     (group.size() == 1 && !meets_next && crosses_aslant(*across, stroke)));
     if (!belongs) {
@@ -149,58 +137,63 @@ bool crosses_itself(const POLY_STEP& outline) {
   return turns != (outline.area > 0 ? 4 : -4);
 }
 
-// Appends the outlines of the ink that the outline fills.
+// The uppermost edge on the left of an outline, and whether the outline runs up there.
+struct TOP_EDGE {
+  i32 y = 32767, x = 32767;
+  bool upwards = false;
+  auto operator<=>(const TOP_EDGE&) const = default;
+};
+TOP_EDGE vertical_edge(i32 x, i32 y, int code) { return {code == 1 ? y - 1 : y, x, code == 1}; }
+TOP_EDGE top_edge_of(const POLY_STEP& outline) {
+  TOP_EDGE top;
+  for_each_step(outline, [&](i32 x, i32 y, int code) {
+    if (code % 2 != 0) top = std::min(top, vertical_edge(x, y, code));
+  });
+  return top;
+}
+
+void turn_round(POLY_STEP& outline) {
+  std::vector<u8> codes(static_cast<std::size_t>(outline.count));
+  outline_get_steps(outline, 0, codes);
+  std::ranges::reverse(codes);
+  for (u8& code : codes) code ^= 2;
+  outline_set_chain(outline, outline.start, codes);
+}
+
+// Traces what the outline fills, and appends the outlines of that. They run the way round in which it passes there:
+// some may be ink and others holes.
 void trace_again(const POLY_STEP& outline, POLY_LIST& out) {
   PIXELS bitmap;
   if (!bitmap.allocate(outline.box.width(), outline.box.height(), 1, 300, 300)) return;
   outline_draw_into_pixels(outline, 0, 0, bitmap);
   pixels_parity_fill(bitmap);
   const ContourTree tree = ImageSegmentContour(bitmap, nullptr);
-  std::vector<POLY_STEP*> traced;
+  std::vector<TOP_EDGE> edges;
+  for_each_step(outline, [&](i32 x, i32 y, int code) {
+    if (code % 2 != 0) edges.push_back(vertical_edge(x, y, code));
+  });
+  std::ranges::sort(edges);
   for (const Contour& contour : tree.contours) {
     auto* piece = new POLY_STEP;
-    traced.push_back(piece);
+    out.append_at_end(piece);
     outline_from_contour(*piece, tree, contour);
     poly_shift(*piece, outline.box.top_left());
-    if (contour.parent < 0)
-      out.append_at_end(piece);
-    else
-      poly_add_child(*traced[static_cast<std::size_t>(contour.parent)], piece);
+    if (!std::ranges::binary_search(edges, top_edge_of(*piece))) turn_round(*piece);
   }
 }
 
-// Hangs each outline below the smallest one that it lies in.
-void nest(POLY_LIST& outlines) {
-  std::vector<POLY_STEP*> order;
-  for (POLY_BASE* node : outlines) order.push_back(as_outline(node));
-  std::stable_sort(order.begin(), order.end(), [](const POLY_STEP* a, const POLY_STEP* b) {
-    return a->box.x0 != b->box.x0 ? a->box.x0 < b->box.x0 : a->box.x1 > b->box.x1;
-  });
-  std::vector<POLY_STEP*> open;  // those that reach on to the right
-  std::vector<std::pair<POLY_STEP*, POLY_STEP*>> inside;
-  for (POLY_STEP* outline : order) {
-    std::erase_if(open, [&](const POLY_STEP* other) { return other->box.x1 <= outline->box.x0; });
-    POLY_STEP* container = nullptr;
-    for (POLY_STEP* other : open)
-      if (other->box.contains(outline->box) && (!container || std::abs(other->area) < std::abs(container->area)) &&
-          std::abs(outline->area) < std::abs(other->area) && outline_inside_outline(*outline, *other))
-        container = other;
-    if (container) inside.emplace_back(outline, container);
-    open.push_back(outline);
-  }
-  for (const auto& [outline, container] : inside) {
-    outlines.unlink(outline);
-    poly_add_child(*container, outline);
-  }
+void add_closed(std::unique_ptr<POLY_STEP> outline, POLY_LIST& out) {
+  outline->chops.delete_all();
+  if (crosses_itself(*outline) && _polychop_check_fixcross.value)
+    trace_again(*outline, out);
+  else if (!poly_test_flag(*outline, POLY_INVALID))
+    out.append_at_end(outline.release());
 }
 
 }  // namespace
 
-bool close_segment_pairs(SEGMENT_LIST& forward, SEGMENT_LIST& backward, const POLY_STEP& outline, POLY_LIST& out) {
-  I2BOX area;
-  for (const SEGMENT_LIST* list : {&forward, &backward})
-    for (const OUTLINE_SEGMENT* end : *list) area |= end->start;
-  LINE_INK ink(outline, area);
+bool close_segment_pairs(SEGMENT_LIST& forward, SEGMENT_LIST& backward, LINE_INK& ink, POLY_BASE* parent,
+                         POLY_LIST& out) {
   bool ok = true;
   std::unique_ptr<POLY_STEP> line;
   const auto connect = [&](SEGMENT_LIST& list_a, OUTLINE_SEGMENT* a, SEGMENT_LIST& list_b, OUTLINE_SEGMENT* b) {
@@ -216,37 +209,24 @@ bool close_segment_pairs(SEGMENT_LIST& forward, SEGMENT_LIST& backward, const PO
   connect(forward, forward.back(), backward, backward.back());
   forward.delete_all();
   backward.delete_all();
-  if (line) {
-    line->chops.delete_all();
-    line->parent = outline.parent;
-    out.append_at_end(line.release());
-  }
+  if (!line) return false;
+  POLY_LIST made;
+  add_closed(std::move(line), made);
+  for (POLY_BASE* piece : made) piece->parent = parent;
+  ok = ok && !made.empty();
+  out.append_list(made);
   return ok;
 }
 
-void segments_to_outlines(SEGMENT_LIST& forward, SEGMENT_LIST& backward, const SEGMENT_LIMITS& limits,
+void segments_to_outlines(std::vector<LINE_STROKE> strokes, SEGMENT_LIST& ends, const SEGMENT_LIMITS& limits,
                           POLY_BASE* parent, POLY_LIST& out) {
-  const std::vector<CONNECTION> connections = match_strokes(forward, backward, limits.reach);
-  for (SEGMENT_LIST* list : {&forward, &backward})
-    for (OUTLINE_SEGMENT* end : *list) end->mark = true;
-  for (const auto& [a, b] : connections) a->mark = b->mark = false;
-  for (SEGMENT_LIST* list : {&forward, &backward})
-    while (OUTLINE_SEGMENT* end = list->pop_front()) {
-      if (!end->mark) continue;
-      ZENK_LOG(LOG_PAGE_PARSE, 2, "nothing to connect the outline to at (%d,%d)", end->start.x, end->start.y);
-      delete end;
-    }
-
   bool ok = true;
   POLY_LIST made;
-  for (const auto& [a, b] : connections)
-    if (std::unique_ptr<POLY_STEP> outline = connect_segments(nullptr, a, b, ok)) {
-      outline->chops.delete_all();
-      if (crosses_itself(*outline) && _polychop_check_fixcross.value)
-        trace_again(*outline, made);
-      else if (!poly_test_flag(*outline, POLY_INVALID))
-        made.append_at_end(outline.release());
-    }
+  for (const auto& [a, b] : match_strokes(strokes, limits.reach).pairs) {
+    ends.unlink(a);
+    ends.unlink(b);
+    if (std::unique_ptr<POLY_STEP> outline = connect_segments(nullptr, a, b, ok)) add_closed(std::move(outline), made);
+  }
   for (DLIST_ITERATOR<POLY_BASE> at(made); *at;) {
     const I2BOX& box = at->box;
     const bool is_speck =
@@ -258,7 +238,6 @@ void segments_to_outlines(SEGMENT_LIST& forward, SEGMENT_LIST& backward, const S
     else
       ++at;
   }
-  nest(made);
   out.append_list(made);
 }
 

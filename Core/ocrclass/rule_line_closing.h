@@ -1,9 +1,8 @@
 // Closes the outlines that a rule line leaves when it is cut out along its two edges: that of the line itself, and
-// those of the characters that touched it.
-//
-// One edge runs with the line's direction, ink on its left, the other one comes back; the ends on each stand in a list
-// of their own. The new outlines have no chop points.
+// those of the characters that touched it. The new outlines have no chop points.
 #pragma once
+
+#include <vector>
 
 #include "Core/ocrclass/segment_closing.h"
 #include "host/geometry.h"
@@ -11,18 +10,29 @@
 
 namespace zenk {
 
-// Closes what was cut off along the edges into the outline of the line itself. False when that makes no line: the ends
-// do not fit each other, or it would bridge paper.
-bool close_segment_pairs(SEGMENT_LIST& forward, SEGMENT_LIST& backward, const POLY_STEP& outline, POLY_LIST& out);
+// Closes what was cut off along the edges into the outline of the line itself. The forward edge runs with the line, ink
+// on its left, the other one comes back. False when that makes no line: the ends do not fit each other, or it would
+// bridge paper.
+bool close_segment_pairs(SEGMENT_LIST& forward, SEGMENT_LIST& backward, LINE_INK& ink, POLY_BASE* parent,
+                         POLY_LIST& out);
+
+// Ink that joins the line on one of its edges, between two pieces of that edge: the ends of outline there, in the order
+// of their place along the line (OUTLINE_SEGMENT::key). The first is missing at the line's start, the second at its
+// end, and both where the outline runs on along the line.
+struct LINE_STROKE {
+  OUTLINE_SEGMENT *begin = nullptr, *end = nullptr;
+  bool forward = true;
+};
 
 struct SEGMENT_LIMITS {
   f32 least_width = 2, least_height = 2;  // smaller outlines are specks
   f32 reach = 20;                         // how far a stroke may move along the line while it crosses it
   I2COORD page{32767, 32767};             // outlines must lie within
 };
-// Closes what is left on both sides. A stroke that crosses the line is joined again through it. Outlines inside others
-// become their children.
-void segments_to_outlines(SEGMENT_LIST& forward, SEGMENT_LIST& backward, const SEGMENT_LIMITS& limits,
+// Closes what is left on both sides, given all strokes of both edges. A stroke that crosses the line is joined again
+// through it. Pieces that end on another line become outlines with the last line that they touch. The outlines stand
+// side by side, holes as well. Every end is taken out of `ends` and deleted.
+void segments_to_outlines(std::vector<LINE_STROKE> strokes, SEGMENT_LIST& ends, const SEGMENT_LIMITS& limits,
                           POLY_BASE* parent, POLY_LIST& out);
 
 }  // namespace zenk

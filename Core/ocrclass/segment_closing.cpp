@@ -39,26 +39,32 @@ OUTLINE_SEGMENT* next_of_other_kind(const SEGMENT_LIST& list, const OUTLINE_SEGM
 
 }  // namespace
 
+LINE_INK::LINE_INK(const POLY_STEP& outline, const PIXELS& page)
+    : outline_(&outline),
+      page_(page.bits_per_pixel() == 1 ? &page : nullptr),
+      area_(page_ ? I2BOX(0, 0, page.x_size(), page.y_size()) : outline.box),
+      inverse_(page_ && poly_test_flag(outline, POLY_INVERSE)) {}
+
 bool LINE_INK::joins(I2COORD from, I2COORD to) {
-  constexpr i32 NEAR2 = 26;      // squared; as far as that there is nothing to see
-  constexpr f32 TOLERANCE = 16;  // pixels without ink
+  constexpr i32 TOLERANCE = 16;  // pixels without ink
   const I2COORD way = to - from;
   const i32 length2 = dot(way, way);
-  if (length2 < NEAR2) return true;
-  if (bitmap_.x_size() == 0) {
-    area_.outset(1);
-    if (!bitmap_.allocate(area_.width(), area_.height(), 1, 300, 300)) return true;
-    poly_tree_visit(*outline_, [&](const POLY_BASE& node) {
-      const bool is_near = node.box.overlaps(area_);
-      if (const POLY_STEP* piece = as_outline(&node); piece && is_near)
-        outline_draw_into_pixels(*piece, piece->box.x0 - area_.x0, piece->box.y0 - area_.y0, bitmap_);
-      return is_near;
-    });
-    pixels_parity_fill(bitmap_);
+  if (length2 <= TOLERANCE * TOLERANCE) return true;
+  if (!page_) {
+    if (!drawn_.allocate(area_.width(), area_.height(), 1, 300, 300)) return true;
+    const auto draw = [&](const POLY_STEP& part) {
+      outline_draw_into_pixels(part, part.box.x0 - area_.x0, part.box.y0 - area_.y0, drawn_);
+    };
+    draw(*outline_);
+    for (const POLY_BASE* child : outline_->children)
+      if (const POLY_STEP* hole = as_outline(child)) draw(*hole);
+    pixels_parity_fill(drawn_);
+    page_ = &drawn_;
   }
   const auto is_ink = [&](i32 x, i32 y) {
     x -= area_.x0, y -= area_.y0;
-    return x >= 0 && y >= 0 && x < area_.width() && y < area_.height() && *bitmap_.image_data(x, y) << x % 8 & 0x80;
+    const bool is_inside = x >= 0 && y >= 0 && x < area_.width() && y < area_.height();
+    return is_inside && ((*page_->image_data(x, y) << x % 8 & 0x80) != 0) != inverse_;
   };
   std::vector<u8> codes;
   append_straight_steps(way, codes);
@@ -69,7 +75,7 @@ bool LINE_INK::joins(I2COORD from, I2COORD to) {
     bare += !is_ink(left, top) && !(step.x ? is_ink(left, top - 1) : is_ink(left - 1, top));
     x += step.x, y += step.y;
   }
-  return std::sqrt(static_cast<f32>(length2)) * static_cast<f32>(bare) / static_cast<f32>(codes.size()) <= TOLERANCE;
+  return std::sqrt(static_cast<f32>(length2)) * static_cast<f32>(bare) <= static_cast<f32>(TOLERANCE * codes.size());
 }
 
 bool join_segments(OUTLINE_SEGMENT& piece, LINE_INK* ink, OUTLINE_SEGMENT& next) {

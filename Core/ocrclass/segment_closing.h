@@ -14,17 +14,20 @@
 
 namespace zenk {
 
-// The ink of an outline around a rule line, along which pieces may be joined. It is drawn when it is first asked for.
+// Where an outline has ink, along which pieces may be joined. A page of one bit tells that by itself; else the outline
+// is drawn when it is first asked for, so all lines of an outline should share this.
 class LINE_INK {
  public:
-  LINE_INK(const POLY_STEP& outline, const I2BOX& area) : outline_(&outline), area_(area) {}
+  LINE_INK(const POLY_STEP& outline, const PIXELS& page);
   // Whether the straight way between two points runs through ink, but for a gap as wide as a stroke.
   bool joins(I2COORD from, I2COORD to);
 
  private:
   const POLY_STEP* outline_;
-  I2BOX area_;
-  PIXELS bitmap_;
+  const PIXELS* page_;
+  I2BOX area_;  // that the bitmap shows
+  PIXELS drawn_;
+  bool inverse_;
 };
 
 // Connects two ends and deletes them. The closed outline when they were partners; else nothing, the two pieces are one.

@@ -188,11 +188,14 @@ TEST(OutlineCutting, ChainsPartTheInkAndKeepOtherChopPoints) {
   EXPECT_GT(kept, 300);
 }
 
-// Cuts a rule line out of a picture: `rest` takes the pieces above and below, `edges` what runs along the line.
+// Cuts a rule line out of a picture.
 struct REMOVED_RULE {
-  SEGMENT_LIST rest[2], edges[2];  // forward, backward
+  SEGMENT_LIST edges[2];  // what runs along the line; forward, backward
+  SEGMENT_LIST rest;      // the pieces above and below
+  std::vector<LINE_STROKE> strokes;
 
   REMOVED_RULE(const TRACED& traced, i32 top, i32 bottom) {
+    std::vector<OUTLINE_SEGMENT*> on_edge[2];
     for (const POLY_STEP* outline : traced.outlines) {
       std::vector<SEGMENT_END> ends;  // where it comes to an edge of the line, and where it leaves it
       std::vector<bool> forward;
@@ -209,8 +212,22 @@ struct REMOVED_RULE {
       }
       for (std::size_t i = 0; i < ends.size(); ++i) {
         const std::size_t next = (i + 1) % ends.size();
-        SEGMENT_LIST* lists = i % 2 ? rest : edges;
-        make_segment_pair(*outline, ends[i], ends[next], lists[!forward[i]], lists[!forward[next]]);
+        if (i % 2 == 0) {
+          make_segment_pair(*outline, ends[i], ends[next], edges[!forward[i]], edges[!forward[next]]);
+        } else if (OUTLINE_SEGMENT* piece = make_segment_pair(*outline, ends[i], ends[next], rest, rest)) {
+          on_edge[!forward[i]].push_back(piece);
+          on_edge[!forward[next]].push_back(piece->partner);
+        }
+      }
+    }
+    for (const bool backward : {false, true}) {
+      std::ranges::sort(on_edge[backward], {}, &OUTLINE_SEGMENT::key);
+      strokes.push_back({nullptr, nullptr, !backward});  // beyond the line's start
+      for (OUTLINE_SEGMENT* end : on_edge[backward]) {
+        if (end->is_piece() != backward)
+          strokes.push_back({end, nullptr, !backward});
+        else
+          strokes.back().end = end;
       }
     }
   }
@@ -286,17 +303,19 @@ TEST(SegmentClosing, ARuleLineLeavesTheCharactersThatItTouches) {
   };
   for (const auto& c : cases) {
     const auto width = static_cast<i32>(c.page[0].size()), height = static_cast<i32>(c.page.size());
-    const TRACED traced(bitmap_of(c.page));
+    const PIXELS page = bitmap_of(c.page);
+    const TRACED traced(page);
     i32 top = 0;
     while (c.page[top].find('.') != std::string::npos) ++top;
     i32 bottom = top;
     while (c.page[bottom].find('.') == std::string::npos) ++bottom;
     REMOVED_RULE cut(traced, top, bottom);
     POLY_LIST line, characters;
-    EXPECT_TRUE(close_segment_pairs(cut.edges[0], cut.edges[1], *traced.outlines[0], line)) << c.what;
+    LINE_INK ink(*traced.outlines[0], page);
+    EXPECT_TRUE(close_segment_pairs(cut.edges[0], cut.edges[1], ink, &traced.root, line)) << c.what;
     ASSERT_EQ(line.size(), 1) << c.what;
     EXPECT_EQ(line.front()->area, width * (bottom - top)) << c.what;
-    segments_to_outlines(cut.rest[0], cut.rest[1], {.page = {100, 100}}, &traced.root, characters);
+    segments_to_outlines(cut.strokes, cut.rest, {.page = {100, 100}}, &traced.root, characters);
     EXPECT_EQ(rows_of(characters, width, height), c.characters) << c.what;
   }
 }

@@ -174,5 +174,18 @@ TEST(OutlineNesting, InsidePoints) {
   EXPECT_EQ(outline_inside_point(polygon), (I2COORD{15, 25}));
 }
 
+TEST(OutlineNesting, FindsWhatIsDirectlyAroundEachOfMany) {
+  for (u32 seed = 0; seed < 20; ++seed) {
+    const TRACED traced(draw_noise(120, 100, 2 + seed % 4, 50, seed));
+    std::vector<POLY_BASE*> nodes(traced.outlines.begin(), traced.outlines.end());
+    std::shuffle(nodes.begin(), nodes.end(), std::mt19937(seed));
+    const std::vector<i32> around = innermost_containers(nodes, nodes.size());
+    for (std::size_t i = 0; i < nodes.size(); ++i) {
+      const POLY_BASE* container = around[i] < 0 ? &traced.root : nodes[static_cast<std::size_t>(around[i])];
+      ASSERT_EQ(container, nodes[i]->parent) << seed;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace zenk
