@@ -13,10 +13,8 @@ extern INT_THRESHOLD zero_out_ptrs_to_outlines_to_be_deleted;  // forgets outlin
 extern INT_THRESHOLD touchline_touchchar_ImproveTouchingCharacters;  // runs the repair
 extern INT_THRESHOLD touchline_touchchar_DistanceFromGap;            // looked at on each side of a gap in the line
 extern INT_THRESHOLD touchline_touchchar_MeanCalculatingLength;      // edge beside the gap that shows how the line runs
-extern INT_THRESHOLD touchline_touchchar_MinHupSize;        // smallest bump on the line that belongs to a character
-extern INT_THRESHOLD touchline_touchchar_MaxTruncSize;      // most steps by which a piece of edge is cut back
-extern INT_THRESHOLD touchline_touchchar_MaxStretchSize;    // most steps by which a piece of edge is drawn out
-extern INT_THRESHOLD touchline_touchchar_MaxConnectLength;  // pieces of edge closer than this are joined, steps
+extern INT_THRESHOLD touchline_touchchar_MinHupSize;    // smallest bump on the line that belongs to a character
+extern INT_THRESHOLD touchline_touchchar_MaxTruncSize;  // most steps by which a piece of edge is cut back, at 300 dpi
 
 // Windows.
 extern INT_THRESHOLD touchline_display_outlines;              // outlines in the search for lines
@@ -34,7 +32,9 @@ extern INT_THRESHOLD touchline_display_tabletype1;            // tables of the f
 extern INT_THRESHOLD touchline_displaylineremovalfailure;     // lines that could not be removed
 
 // Nothing reads these; stored settings may still name them.
-extern INT_THRESHOLD touchline_display_outlines_x;  // outlines that lie flat
-extern INT_THRESHOLD touchline_display_outlines_y;  // upright outlines
+extern INT_THRESHOLD touchline_touchchar_MaxStretchSize;    // most steps by which a piece of edge is drawn out
+extern INT_THRESHOLD touchline_touchchar_MaxConnectLength;  // pieces of edge closer than this are joined, steps
+extern INT_THRESHOLD touchline_display_outlines_x;          // outlines that lie flat
+extern INT_THRESHOLD touchline_display_outlines_y;          // upright outlines
 
 }  // namespace zenk

@@ -1,7 +1,8 @@
 // Tidies the two edges of a stroke before it is cut out, so that their segments follow the outline exactly.
 //
 // The passes run in the order in which they stand here, each on the line and on its partner. A line may lose all its
-// segments; every pass accepts that, and so must who calls them.
+// segments; every pass accepts that, and so must who calls them. From the first pass on, the end of a segment that runs
+// over its chain's start has an index beyond the step count.
 #pragma once
 
 #include "Core/ocrclass/line_segments.h"
@@ -20,11 +21,10 @@ void segment_pair_pass(LINE_SEGMENT& line);
 // keeps the edge that it is of as its `line`; the partner is left without segments.
 void split_segment_lists(LINE_SEGMENT& line);
 
-// By outline, then along its chain.
-constexpr i32 segment_outline_order(const EDGE_SEGMENT& a, const EDGE_SEGMENT& b) {
-  return a.outline_number != b.outline_number ? a.outline_number - b.outline_number
-         : a.start_index != b.start_index     ? a.start_index - b.start_index
-                                              : a.end_index - b.end_index;
-}
+// The ends of a segment on its outline. They move to a point that lies so many steps farther along the chain.
+OUTLINE_WALKER segment_start(const EDGE_SEGMENT& segment);
+OUTLINE_WALKER segment_end(const EDGE_SEGMENT& segment);
+void set_segment_start(EDGE_SEGMENT& segment, const OUTLINE_WALKER& at, i32 steps);
+void set_segment_end(EDGE_SEGMENT& segment, const OUTLINE_WALKER& at, i32 steps);
 
 }  // namespace zenk

@@ -362,8 +362,7 @@ void drop_blobs_at_line_ends(POLY_LIST& outlines, const DLIST<ZONE_PART>& lines)
   };
   std::vector<End> ends;
   for (const ZONE_PART* line : lines)
-    for (const F4COORD point : {line->p1, line->p2})
-      ends.push_back({point, std::max(8, static_cast<i32>(line->thickness) + 3)});
+    for (const F4COORD point : {line->p1, line->p2}) ends.push_back({point, static_cast<i32>(line->thickness) + 2});
   std::sort(ends.begin(), ends.end(), [](const End& a, const End& b) { return a.point.x < b.point.x; });
   const auto is_blob = [&](const I2BOX& box) {
     const f32 x = static_cast<f32>(box.x0 + box.x1) / 2, y = static_cast<f32>(box.y0 + box.y1) / 2;
