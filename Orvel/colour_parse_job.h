@@ -21,6 +21,6 @@ RECERR run_colour_parse(const CPage& page, const CImage& colour_image, POLY_LIST
 void clear_edge_map_in_zones(const CPage& page, CellMap& edges);
 
 // For a worker: the page's filling method, as CZone's.
-RECERR fast_zone_location(const CImage& page_image, i32& filling_method);
+RECERR fast_zone_location_fork(const CImage& page_image, i32& filling_method);
 
 }  // namespace zenk

@@ -57,11 +57,11 @@ bool has_few_colours(const CImage& image) {
 }
 
 // What is left after the clean-up: the image itself, or one that takes its place.
-const CImage* prepared(CImage& image, LocateOrvelCtx& context) {
-  free_two_palette_entries(image);
-  whiten_colour_texture(image);
-  if (std::unique_ptr<CImage> merged = merge_near_palette_colours(image)) context.palette_images[1] = std::move(merged);
-  return context.palette_images[1].get();
+const CImage* prepared(std::unique_ptr<CImage>& image) {
+  if (std::unique_ptr<CImage> merged = merge_near_palette_colours(*image)) image = std::move(merged);
+  free_two_palette_entries(*image);
+  whiten_colour_texture(*image);  // last: it paints with an entry that is free by now
+  return image.get();
 }
 
 // The image to parse: the input image in the colours of image 2. It is the page's or the context's.
@@ -84,7 +84,7 @@ RECERR make_parse_image(LocateOrvelCtx& context, const CImage*& image) {
     parsed.SetPalette(reduced.GetPaletteAddress());
     if (!input.GetPaletteAddress()) palette_pack(reduced), palette_pack(parsed);
   }
-  image = prepared(parsed, context);
+  image = prepared(context.palette_images[1]);
   return ERR_OK;
 }
 

@@ -7,6 +7,6 @@ namespace zenk {
 
 // Appends what it finds to the page's lines. `page_image` is image 3; only inside the mask's ink, or everywhere when
 // that is empty. What turns out to be a stub on a line is erased from `view`, the image that page parse will read.
-RECERR LineDetection(CPage& page, const CImage& page_image, CImage& mask, CImage& view, u32 flags);
+RECERR LineDetection(CPage& page, const CImage& page_image, const CImage& mask, CImage& view, u32 flags);
 
 }  // namespace zenk

@@ -8,6 +8,8 @@
 #include "Core/ocrclass/clump.h"
 #include "Core/ocrclass/outline_drawing.h"
 #include "Core/ocrclass/region.h"
+#include "Orvel/page_context.h"
+#include "host/log.h"
 #include "host/settings.h"
 #include "thresholds/job_thresholds.h"
 #include "thresholds/layer_thresholds.h"
@@ -233,6 +235,19 @@ void order_blocks_by_zones(CPage& page, std::vector<POLY_REGN*>& text_blocks) {
   }
 }
 
-RECERR render_ocr_image(CPage&, bool) { return ERR_NOT_BUILT; }
+RECERR render_ocr_image(CPage& page, bool reorder_only) {
+  LocateOrvelCtx* const context = page.engine_ctx;
+  if (context) order_blocks_by_zones(page, context->text_blocks);
+  if (reorder_only) return ERR_OK;
+  if (!context) return ERR_NO_CONTEXT;
+  CImage* image = nullptr;
+  if (const RECERR code = ImgGetImg(&page, IMAGE_OCR, image)) return code;
+  if (!image) return zTorSetError(ERR_NO_IMAGE, __FILE__, __LINE__);
+  CImage drawn;
+  if (!drawn.Create(image->width, image->height, image->x_res, image->y_res, 1)) return GetImgErrorCode();
+  PIXELS bitmap(drawn);
+  zconv_render_blocks(context->text_blocks, context->outline_tree, page, bitmap);
+  return image->CopyRect(drawn, nullptr, {0, 0}) ? ERR_OK : GetImgErrorCode();
+}
 
 }  // namespace zenk

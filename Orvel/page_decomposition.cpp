@@ -240,7 +240,7 @@ RECERR RunPageDecomposition(LocateOrvelCtx& context) {
   HFORK fast_location;
   const bool finds_method = detect_filling_method && !page.isTextualPdf() &&
                             !(context.flags & DECOMP_NO_FAST_LOCATION) && !page.GetMoreFlag(MACHINE_PAGE);
-  if (finds_method) fast_location = ImgFork([&] { return fast_zone_location(page_image, filling_method); });
+  if (finds_method) fast_location = ImgFork([&] { return fast_zone_location_fork(page_image, filling_method); });
 
   if (mask.searches_lines && context.view_image.bpp == 1)
     if (const RECERR code = LineDetection(page, page_image, mask.lines, context.view_image, context.flags)) return code;
