@@ -366,13 +366,10 @@ void complete_box_sides(const POLY_STEP& outline, OutlineParts& parts) {
       continue;
     }
     std::unique_ptr<POLY_STEP> piece(as_outline(at.remove()));
-    const f32 x = static_cast<f32>(b.x0 + b.x1) / 2, y = static_cast<f32>(b.y0 + b.y1) / 2;
-    if (is_row)
-      parts.add_line(std::move(piece), {static_cast<f32>(b.x0), y}, {static_cast<f32>(b.x1), y}, PART_FRAME_HORIZONTAL,
-                     outline.parent);
-    else
-      parts.add_line(std::move(piece), {x, static_cast<f32>(b.y0)}, {x, static_cast<f32>(b.y1)}, PART_FRAME_VERTICAL,
-                     outline.parent);
+    piece->parent = outline.parent;
+    std::unique_ptr<ZONE_PART> line = rule_line_of(*piece, !is_row);
+    line->kind = is_row ? PART_FRAME_HORIZONTAL : PART_FRAME_VERTICAL;
+    parts.add_line(std::move(piece), std::move(line));
   }
 }
 

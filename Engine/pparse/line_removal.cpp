@@ -2,14 +2,18 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <iterator>
+#include <optional>
 
 #include "Core/ocrclass/chain_outline.h"
 #include "Core/ocrclass/engine_state.h"
 #include "Core/ocrclass/outline_profiles.h"
+#include "Engine/pparse/combs_and_headers.h"
 #include "Engine/pparse/outline_line_removal.h"
 #include "Engine/pparse/parse_views.h"
 #include "Engine/pparse/rule_lines.h"
 #include "Engine/pparse/shape_measures.h"
+#include "Engine/pparse/worn_rules.h"
 #include "host/page.h"
 #include "thresholds/line_removal_thresholds.h"
 
@@ -31,7 +35,7 @@ bool is_rectangular(const POLY_STEP& outline, int* sides = nullptr) {
 
 // --- What the search does with an outline ---
 
-enum class NEXT { PASS, SEARCH_INSIDE, TAKE_APART, TAKE_APART_UNDER_PDF_TEXT };
+enum class NEXT { PASS, SEARCH_INSIDE, TAKE_APART, PDF_UNDERLINE, PIECE_OF_RULE };
 
 // Halftones and the like: too much to look through, and no lines in it.
 bool is_huge(const POLY_STEP& outline) {
@@ -125,6 +129,13 @@ bool underlines_pdf_text(const LineScan& scan, const POLY_STEP& outline) {
          });
 }
 
+void pdf_underline_to_rule_line(LineScan& scan, POLY_STEP& outline) {
+  const f32 y = static_cast<f32>(outline.box.y0 + outline.box.y1) / 2;
+  const F4COORD p1{static_cast<f32>(outline.box.x0), y}, p2{static_cast<f32>(outline.box.x1), y};
+  if (!scan.has(LINES_GIVEN_ONLY) || along_given_rule_line(p1, p2, *scan.given_lines))
+    outline_to_rule_line(scan, outline, false);
+}
+
 NEXT next_for_leaf(const LineScan& scan, const POLY_STEP& outline) {
   constexpr i32 SPECK = 10;  // width and height on a colour page
   constexpr f64 LEAST_COLOUR_SCORE = -2.8;
@@ -135,12 +146,21 @@ NEXT next_for_leaf(const LineScan& scan, const POLY_STEP& outline) {
   if (score >= 0 || scan.has(LINES_TRY_ALL) ||
       (is_colour && score > LEAST_COLOUR_SCORE && large_frame_outline(outline, true, score)))
     return NEXT::TAKE_APART;
-  return underlines_pdf_text(scan, outline) ? NEXT::TAKE_APART_UNDER_PDF_TEXT : NEXT::PASS;
+  return underlines_pdf_text(scan, outline) ? NEXT::PDF_UNDERLINE : NEXT::PASS;
+}
+
+NEXT next_for_worn(const LineScan& scan, const POLY_STEP& outline) {
+  if (is_left_alone(scan, outline) || poly_test_flag(outline, POLY_NOTRULE)) return NEXT::SEARCH_INSIDE;
+  const WORN_RULES::PLACE place = scan.worn->place_of(outline);
+  return place == WORN_RULES::PLACE::PIECE && outline.children.empty() ? NEXT::PIECE_OF_RULE
+         : place == WORN_RULES::PLACE::NONE                            ? NEXT::SEARCH_INSIDE
+                                                                       : NEXT::TAKE_APART;
 }
 
 NEXT next_for(const LineScan& scan, POLY_BASE& node, LineCollection* lines) {
   POLY_STEP* outline = as_outline(&node);
   if (!outline) return NEXT::SEARCH_INSIDE;
+  if (scan.worn) return next_for_worn(scan, *outline);
   if (outline->children.empty()) return next_for_leaf(scan, *outline);
   return is_huge(*outline) ? NEXT::PASS : next_for_outline_with_holes(scan, *outline, lines);
 }
@@ -173,6 +193,31 @@ f64 aspect_line_score(const POLY_STEP& outline) {
   if (longer > shorter * aspect) return LINE;
   if (shorter < 2 || longer <= (shorter - 1) * aspect) return 0;
   return has_ragged_sides(outline) ? 0 : LINE;
+}
+
+// --- Worn rules ---
+
+// Looks again at what belongs to broken rules: short pieces, and letters on them.
+void take_worn_lines(LineScan& scan, const WORN_RULES& worn, POLY_LIST& outlines) {
+  constexpr i32 SHORT = 20;  // a 20th of an inch
+  const SEGMENT_PARAMS parameters{.partner_factor = 3, .line_width = scan.x_res() / SHORT};
+  LineScan again(scan.work.image);
+  again.flags = scan.flags | LINES_GIVEN_ONLY;
+  again.given_lines = &worn.rules();
+  again.parameters = &parameters;
+  again.worn = &worn;
+  analyse_outline_list(again, outlines, nullptr);
+  std::ranges::move(again.found, std::back_inserter(scan.found));
+}
+
+// Gives the found lines to their regions, with all that belongs to them.
+void hand_over_lines(LineScan& scan, POLY_LIST& outlines) {
+  if (scan.found.empty()) return;
+  std::optional<WORN_RULES> worn;
+  if (has_broken_lines(scan)) take_worn_lines(scan, worn.emplace(scan.work.image), outlines);
+  const std::vector<POLY_REGN*> regions = connect_found_lines(scan, worn ? &*worn : nullptr);
+  find_teeth_on_rules(scan, regions, outlines);
+  connect_found_lines(scan, nullptr);
 }
 
 // --- After the search on grey and colour pages ---
@@ -267,7 +312,7 @@ void analyse_lines(const PIXELS& image, POLY_LIST& outlines, u32 flags, LINE_LIS
   } else {
     analyse_outline_list(scan, outlines, nullptr);
   }
-  connect_found_lines(scan);
+  hand_over_lines(scan, outlines);
   if (scan.has(LINES_COLOUR_PAGE)) {
     display_chopped_outlines(outlines);
     dissolve_frame_outlines(outlines);
@@ -286,10 +331,13 @@ void analyse_outline_list(LineScan& scan, DLIST<POLY_BASE>& outlines, LineCollec
     }
     POLY_BASE& node = **at;
     const NEXT next = next_for(scan, node, lines);
-    if (next == NEXT::TAKE_APART || next == NEXT::TAKE_APART_UNDER_PDF_TEXT) {
-      remove_lines_from_outline(scan, at, vertical, lines, next == NEXT::TAKE_APART_UNDER_PDF_TEXT, nullptr);
+    if (next == NEXT::TAKE_APART) {
+      remove_lines_from_outline(scan, at, vertical, lines, nullptr);
       continue;
     }
+    if (next == NEXT::PDF_UNDERLINE) pdf_underline_to_rule_line(scan, *as_outline(&node));
+    if (next == NEXT::PIECE_OF_RULE)
+      outline_to_rule_line(scan, *as_outline(&node), node.box.height() > node.box.width());
     ++at;
     if (next == NEXT::SEARCH_INSIDE && !node.children.empty()) open.emplace_back(node.children);
   }

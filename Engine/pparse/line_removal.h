@@ -37,6 +37,8 @@ void analyse_lines(const PIXELS& image, POLY_LIST& outlines, u32 flags, LINE_LIS
 
 // --- For the steps of line removal ---
 
+class WORN_RULES;
+
 // A line and the region that it lies in.
 struct FoundLine {
   POLY_REGN* region;
@@ -50,6 +52,7 @@ struct LineScan {
   const DLIST<ZONE_PART>* given_lines = nullptr;
   const SEGMENT_PARAMS* parameters = nullptr;  // null: the defaults hold
   std::vector<FoundLine> found;                // joined to the regions' lines when all outlines have been searched
+  const WORN_RULES* worn = nullptr;            // only what belongs to these is taken apart
   i32 depth = 0;                               // how many outlines are being taken apart, one inside the other
 
   explicit LineScan(const PIXELS& image) : work(image) {}

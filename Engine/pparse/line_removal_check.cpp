@@ -79,6 +79,14 @@ std::unique_ptr<ZONE_PART> cut_line(const LineScan& scan, const POLY_STEP& outli
   return record;
 }
 
+// Letters that touch may make a line with their serifs. One below a word runs along most of it.
+i32 least_line_of_word(const LineScan& scan, const POLY_STEP& outline, bool vertical) {
+  constexpr i32 LOW = 4;  // a quarter of an inch
+  const i32 along = vertical ? outline.box.height() : outline.box.width();
+  const i32 across = vertical ? outline.box.width() : outline.box.height();
+  return across < scan.x_res() / LOW ? 4 * along / 5 : 0;
+}
+
 // --- What comes out of an outline ---
 
 struct CUT_OUT {
@@ -140,6 +148,8 @@ void absorb_line_end_pieces(POLY_LIST& pieces, const DLIST<ZONE_PART>& lines, PO
   constexpr f32 NEAR = 4;        // pixels
   constexpr i32 THICKER = 2;     // than the line
   constexpr f64 THIN = 2 / 3.0;  // ink for each step
+  const auto is_thin = [](const POLY_BASE* piece) { return std::abs(piece->area) <= THIN * piece->count; };
+  if (std::ranges::none_of(pieces, is_thin)) return;
   struct END {
     ZONE_PART* line;
     bool is_first, is_row;
@@ -169,7 +179,7 @@ void absorb_line_end_pieces(POLY_LIST& pieces, const DLIST<ZONE_PART>& lines, PO
     auto end = std::ranges::partition_point(ends, [&](const END& e) { return e.x <= static_cast<f32>(box.x0) - NEAR; });
     while (end != ends.end() && end->x < static_cast<f32>(box.x1) + NEAR && !fits(box, *end)) ++end;
     const bool is_found = end != ends.end() && end->x < static_cast<f32>(box.x1) + NEAR;
-    if (!is_found || std::abs(at->area) > THIN * at->count) {
+    if (!is_found || !is_thin(*at)) {
       ++at;
       continue;
     }
@@ -268,6 +278,8 @@ i32 check_line_removal_failure(LineScan& scan, const LineCut& cut, POLY_STEP& ou
   if (!is_own) return 0;
   i32 least_length = scan.x_res() / (cut.on_crossing_lines ? 16 : 8);
   if (scan.line_width() > 0) least_length = std::min(scan.line_width(), least_length);
+  if (!scan.has(LINES_GIVEN_ONLY))
+    least_length = std::max(least_length, least_line_of_word(scan, outline, cut.vertical));
 
   LINE_INK ink(outline, scan.work.image);
   CUT_OUT out;

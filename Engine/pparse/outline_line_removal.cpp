@@ -16,6 +16,7 @@
 #include "Engine/pparse/line_removal_check.h"
 #include "Engine/pparse/parse_views.h"
 #include "Engine/pparse/rule_lines.h"
+#include "Engine/pparse/worn_rules.h"
 #include "host/statistics.h"
 #include "thresholds/line_removal_thresholds.h"
 
@@ -106,13 +107,13 @@ class OUTLINE_REMOVAL {
     while (POLY_BASE* piece = pieces.pop_front()) sort_piece(std::unique_ptr<POLY_STEP>(as_outline(piece)));
     return true;
   }
-  bool pdf_underline_to_rule_line();
   // Puts the parts into the tree, and leaves the outline to the caller. `search` is for what has not been searched yet.
   std::unique_ptr<POLY_BASE> replace(DLIST_ITERATOR<POLY_BASE>& at, LineCollection* search,
                                      DLIST<ZONE_PART>* parent_lines);
 
  private:
   void sort_piece(std::unique_ptr<POLY_STEP> piece);
+  void sort_worn_piece(std::unique_ptr<POLY_STEP> piece);
   bool cut_piece(POLY_STEP& piece, bool on_crossing_lines);
   void make_line(std::unique_ptr<POLY_STEP> piece, bool vertical);
   void search_done_pieces(LineCollection* search);
@@ -129,6 +130,10 @@ class OUTLINE_REMOVAL {
 
 // Decides what a piece is. One that looks like a line, or like one with characters, is cut along the other direction.
 void OUTLINE_REMOVAL::sort_piece(std::unique_ptr<POLY_STEP> piece) {
+  if (scan_.worn) {
+    sort_worn_piece(std::move(piece));
+    return;
+  }
   constexpr f64 LEAST_TABLE_SCORE = -0.5;
   constexpr i32 THIN = 10, SHORTER = 16;  // pixels
   constexpr i32 LINE_THICKNESS = 16, LINE_ASPECT = 100;
@@ -166,6 +171,15 @@ void OUTLINE_REMOVAL::sort_piece(std::unique_ptr<POLY_STEP> piece) {
     parts_.done.append_at_end(piece.release());
 }
 
+void OUTLINE_REMOVAL::sort_worn_piece(std::unique_ptr<POLY_STEP> piece) {
+  const bool is_upright = piece->box.height() > piece->box.width();
+  const WORN_RULES::PLACE place = scan_.worn->place_of(*piece);
+  if (place == WORN_RULES::PLACE::PIECE && piece->children.empty())
+    make_line(std::move(piece), is_upright);
+  else if (place == WORN_RULES::PLACE::NONE || !cut_piece(*piece, false))
+    parts_.done.append_at_end(piece.release());
+}
+
 // Cuts a piece along the direction that the outline was not cut along. What comes out may hold lines again.
 bool OUTLINE_REMOVAL::cut_piece(POLY_STEP& piece, bool on_crossing_lines) {
   constexpr f64 SHORT_FACTOR = 0.66;  // strokes between lines may be short
@@ -187,7 +201,7 @@ bool OUTLINE_REMOVAL::cut_piece(POLY_STEP& piece, bool on_crossing_lines) {
     else if (roughly_equal(part, outline_))
       parts_.unchanged.append_at_end(at.remove());
     else
-      remove_lines_from_outline(scan_, at, vertical_, &lines_, false, &parts_.rule_lines);
+      remove_lines_from_outline(scan_, at, vertical_, &lines_, &parts_.rule_lines);
   }
   parts_.done.append_list(pieces);
   return true;
@@ -195,31 +209,11 @@ bool OUTLINE_REMOVAL::cut_piece(POLY_STEP& piece, bool on_crossing_lines) {
 
 // The piece is a line as it is.
 void OUTLINE_REMOVAL::make_line(std::unique_ptr<POLY_STEP> piece, bool vertical) {
-  const I2BOX& box = piece->box;
-  const F4COORD centre = outline_moments(*piece, false);
-  const F4COORD p1 =
-      vertical ? F4COORD{centre.x, static_cast<f32>(box.y0)} : F4COORD{static_cast<f32>(box.x0), centre.y};
-  const F4COORD p2 =
-      vertical ? F4COORD{centre.x, static_cast<f32>(box.y1)} : F4COORD{static_cast<f32>(box.x1), centre.y};
-  if (scan_.has(LINES_GIVEN_ONLY) && !along_given_rule_line(p1, p2, *scan_.given_lines)) {
+  std::unique_ptr<ZONE_PART> line = rule_line_of(*piece, vertical);
+  if (scan_.has(LINES_GIVEN_ONLY) && !along_given_rule_line(line->p1, line->p2, *scan_.given_lines))
     parts_.done.append_at_end(piece.release());
-    return;
-  }
-  parts_.add_line(std::move(piece), p1, p2, vertical ? PART_VERTICAL : PART_HORIZONTAL, outline_.parent);
-}
-
-bool OUTLINE_REMOVAL::pdf_underline_to_rule_line() {
-  const I2BOX& box = outline_.box;
-  const f32 middle = static_cast<f32>(box.y0 + box.y1) / 2;
-  const F4COORD p1{static_cast<f32>(box.x0), middle}, p2{static_cast<f32>(box.x1), middle};
-  if ((scan_.has(LINES_GIVEN_ONLY) && !along_given_rule_line(p1, p2, *scan_.given_lines)) ||
-      scan_.is_other_ink(outline_))
-    return false;
-  auto copy = std::make_unique<POLY_STEP>();
-  outline_assign(*copy, outline_);
-  poly_set_color(*copy, poly_color(outline_));
-  parts_.add_line(std::move(copy), p1, p2, PART_HORIZONTAL, outline_.parent);
-  return true;
+  else
+    parts_.add_line(std::move(piece), std::move(line));
 }
 
 std::unique_ptr<POLY_BASE> OUTLINE_REMOVAL::replace(DLIST_ITERATOR<POLY_BASE>& at, LineCollection* search,
@@ -275,24 +269,37 @@ void OUTLINE_REMOVAL::show_lists(const DLIST<POLY_BASE>& characters) const {
 
 }  // namespace
 
-void OutlineParts::add_line(std::unique_ptr<POLY_STEP> piece, F4COORD p1, F4COORD p2, ZONE_PART_KIND kind,
-                            POLY_BASE* parent) {
-  const F4COORD way = p2 - p1;
+std::unique_ptr<ZONE_PART> rule_line_of(POLY_STEP& outline, bool vertical) {
+  const I2BOX& box = outline.box;
+  const F4COORD centre = outline_moments(outline, false);
   auto line = std::make_unique<ZONE_PART>();
-  line->box = piece->box;
-  line->p1 = p1, line->p2 = p2;
-  line->length = way.x + way.y;  // one of them is 0
-  line->thickness = static_cast<f32>(std::abs(piece->area)) / line->length;
-  line->kind = kind;
-  line->outlines = {piece.get()};
-  rule_lines.append_at_end(line.release());
+  line->box = box;
+  line->p1 = vertical ? F4COORD{centre.x, static_cast<f32>(box.y0)} : F4COORD{static_cast<f32>(box.x0), centre.y};
+  line->p2 = vertical ? F4COORD{centre.x, static_cast<f32>(box.y1)} : F4COORD{static_cast<f32>(box.x1), centre.y};
+  line->length = static_cast<f32>(vertical ? box.height() : box.width());
+  line->thickness = static_cast<f32>(std::abs(outline.area)) / line->length;
+  line->kind = vertical ? PART_VERTICAL : PART_HORIZONTAL;
+  line->outlines = {&outline};
+  return line;
+}
+
+void OutlineParts::add_line(std::unique_ptr<POLY_STEP> piece, std::unique_ptr<ZONE_PART> line) {
   poly_set_flag(*piece, POLY_PART_OF_LINE);
-  piece->parent = parent;
   line_outlines.push_front(piece.release());
+  rule_lines.append_at_end(line.release());
+}
+
+void outline_to_rule_line(LineScan& scan, POLY_STEP& outline, bool vertical) {
+  OWNED_DLIST<ZONE_PART> lines;
+  POLY_LIST none;  // it stays where it is
+  lines.append_at_end(rule_line_of(outline, vertical).release());
+  poly_set_flag(outline, POLY_PART_OF_LINE);
+  poly_set_shape_class(outline, static_cast<int>(lines.front()->kind));
+  give_lines_to_regions(scan, outline.parent, lines, none);
 }
 
 void remove_lines_from_outline(LineScan& scan, DLIST_ITERATOR<POLY_BASE>& at, bool vertical, LineCollection* known,
-                               bool under_pdf_text, DLIST<ZONE_PART>* parent_lines) {
+                               DLIST<ZONE_PART>* parent_lines) {
   constexpr i32 DEEPEST = 100;  // pages made to nest deeper keep their lines
   POLY_STEP& outline = *as_outline(*at);
   if (scan.depth >= DEEPEST) {
@@ -304,20 +311,14 @@ void remove_lines_from_outline(LineScan& scan, DLIST_ITERATOR<POLY_BASE>& at, bo
   std::optional<LineCollection> own;
   LineCollection& lines = known ? *known : own.emplace(own_lists, scan);
   OUTLINE_REMOVAL removal(scan, outline, lines, vertical);
-  bool has_lines;
-  if (under_pdf_text) {
-    has_lines = removal.pdf_underline_to_rule_line();
-  } else {
-    LINE_LISTS kept, others;
-    find_line_segments(scan.work, outline, scan.segment_width(), kept, &others, scan.parameters);
-    if (!vertical && !removal.is_lower_table_part() && split_table(scan, at, kept, others)) {
-      --scan.depth;
-      return;
-    }
-    for (std::size_t d = 0; d < others.size(); ++d) lines.lists[d].append_list(others[d]);
-    has_lines = removal.cut(kept);
+  LINE_LISTS kept, others;
+  find_line_segments(scan.work, outline, scan.segment_width(), kept, &others, scan.parameters);
+  if (!vertical && !removal.is_lower_table_part() && split_table(scan, at, kept, others)) {
+    --scan.depth;
+    return;
   }
-  if (has_lines) {
+  for (std::size_t d = 0; d < others.size(); ++d) lines.lists[d].append_list(others[d]);
+  if (removal.cut(kept)) {
     removal.replace(at, known, parent_lines);
   } else {
     ++at;

@@ -16,15 +16,18 @@ struct OutlineParts {
   POLY_LIST done;                     // no lines
   POLY_LIST unchanged;                // as large as the outline itself
 
-  // Makes a line of a piece that is one; p1 and p2 lie on one row or column.
-  void add_line(std::unique_ptr<POLY_STEP> piece, F4COORD p1, F4COORD p2, ZONE_PART_KIND kind, POLY_BASE* parent);
+  void add_line(std::unique_ptr<POLY_STEP> piece, std::unique_ptr<ZONE_PART> line);
 };
 
 // Replaces the iterator's outline by its parts and goes on to what follows it; without lines the outline stays, and its
 // children are searched. `vertical` lines are tried first, or horizontal ones. `parent_lines`: those of the outline
 // that this one is a piece of, which get its own, or null.
 void remove_lines_from_outline(LineScan& scan, DLIST_ITERATOR<POLY_BASE>& at, bool vertical, LineCollection* lines,
-                               bool under_pdf_text, DLIST<ZONE_PART>* parent_lines);
+                               DLIST<ZONE_PART>* parent_lines);
+// The record of an outline that is a line by itself.
+std::unique_ptr<ZONE_PART> rule_line_of(POLY_STEP& outline, bool vertical);
+// Makes it a line where it stands.
+void outline_to_rule_line(LineScan& scan, POLY_STEP& outline, bool vertical);
 
 // A piece with the outline's own box, and its area or the box of the outline's parent.
 bool roughly_equal(const POLY_BASE& piece, const POLY_BASE& outline);

@@ -9,6 +9,7 @@
 #include "Core/ocrclass/outline_nesting.h"
 #include "Core/ocrclass/polygon_points.h"
 #include "Engine/pparse/parse_views.h"
+#include "Engine/pparse/worn_rules.h"
 #include "host/page.h"
 #include "thresholds/line_removal_thresholds.h"
 
@@ -22,6 +23,10 @@ constexpr f32 END_GAP = 4;  // pixels along the lines; ends farther apart do not
 constexpr bool is_flat(const ZONE_PART& line) { return line_family(line) == LINE_FAMILY::HORIZONTAL; }
 constexpr F4COORD laid_flat(F4COORD p, bool flat) { return flat ? p : F4COORD{p.y, p.x}; }
 constexpr I2BOX laid_flat(const I2BOX& b, bool flat) { return flat ? b : I2BOX{b.y0, b.x0, b.y1, b.x1}; }
+
+I2COORD pixel_of(F4COORD p) {
+  return {clamp_i16(static_cast<i32>(p.x + 0.5f)), clamp_i16(static_cast<i32>(p.y + 0.5f))};
+}
 
 void rule_line_take_outlines(const ZONE_PART& from, ZONE_PART& to) {
   to.outlines.insert(to.outlines.end(), from.outlines.begin(), from.outlines.end());
@@ -121,7 +126,7 @@ class GAP_FILLERS {
 // The lines of one region, to which others are joined or added.
 class REGION_RULES {
  public:
-  explicit REGION_RULES(POLY_REGN& region) : region_(&region) {
+  REGION_RULES(POLY_REGN& region, const WORN_RULES* worn) : region_(&region), worn_(worn) {
     for (ZONE_PART* line : region.zone_parts_a) file(line);
   }
   void add(std::unique_ptr<ZONE_PART> line) {
@@ -146,11 +151,16 @@ class REGION_RULES {
       const F4COORD c = laid_flat(other.p1, flat), d = laid_flat(other.p2, flat);
       const JOINT joint = std::abs(a.x - d.x) < std::abs(b.x - c.x) ? JOINT::AT_END : JOINT::AT_START;
       const F4COORD gap = joint == JOINT::AT_END ? a - d : b - c;
-      if (std::abs(gap.y) >= ASIDE || (std::abs(gap.x) >= END_GAP && !bridge_rule_line_gap(line, other))) continue;
+      if (std::abs(gap.y) >= ASIDE) continue;
+      const bool is_end = joint == JOINT::AT_END;
+      if (std::abs(gap.x) >= END_GAP &&
+          !(worn_ && worn_->join(is_end ? line.p1 : line.p2, is_end ? other.p2 : other.p1)) &&
+          !bridge_rule_line_gap(line, other))
+        continue;
       join(line, joint, other);
       ends_.add(other, number);
       if (ParseView* view = touchline_DisplayLineconnections ? show_parse_image_window("connected lines") : nullptr)
-        view->line(pixel(other.p1), pixel(other.p2), ViewColour::yellow);
+        view->line(pixel_of(other.p1), pixel_of(other.p2), ViewColour::yellow);
       return true;
     }
     return false;
@@ -181,20 +191,39 @@ class REGION_RULES {
     return !pieces.empty();
   }
 
-  static I2COORD pixel(F4COORD p) { return {static_cast<i16>(p.x), static_cast<i16>(p.y)}; }
-
   POLY_REGN* region_;
+  const WORN_RULES* worn_;
   std::vector<ZONE_PART*> lines_;
   LINE_ENDS ends_;
   std::unordered_map<POLY_BASE*, GAP_FILLERS> fillers_[2];  // of upright and of flat lines, by the node around them
 };
 
+// --- Broken lines ---
+
+// Whether there is ink along most of the way between two points.
+bool is_inked(const PIXELS& image, F4COORD from, F4COORD to, bool flat) {
+  const F4COORD a = laid_flat(from, flat), b = laid_flat(to, flat);
+  const i32 first = static_cast<i32>(a.x), last = static_cast<i32>(b.x);
+  const auto has_ink = [&](i32 along, i32 across) {
+    const i32 x = flat ? along : across, y = flat ? across : along;
+    return x >= 0 && y >= 0 && x < image.x_size() && y < image.y_size() && *image.image_data(x, y) << x % 8 & 0x80;
+  };
+  i32 inked = 0;
+  for (i32 along = first; along < last; ++along) {
+    const i32 at =
+        static_cast<i32>(a.y + (b.y - a.y) * static_cast<f32>(along - first) / static_cast<f32>(last - first));
+    inked += has_ink(along, at - 1) || has_ink(along, at) || has_ink(along, at + 1);
+  }
+  return 2 * inked > last - first;
+}
+
 // --- The way to the regions ---
 
+// The sides of a frame lie on its polygon, so both ends are looked at in the middle of the line.
 bool lies_in(const ZONE_PART& line, const POLY_REGN& region) {
-  constexpr i32 INSET = 2;
-  const I2COORD first{clamp_i16(line.box.x0 + INSET), clamp_i16(line.box.y0 + INSET)};
-  const I2COORD last{clamp_i16(line.box.x1 - INSET), clamp_i16(line.box.y1 - INSET)};
+  constexpr f32 INSET = 2;  // pixels
+  const F4COORD inset = is_flat(line) ? F4COORD{INSET, 0} : F4COORD{0, INSET};
+  const I2COORD first = pixel_of(line.p1 + inset), last = pixel_of(line.p2 - inset);
   if (vect_point_inside(region, first) && vect_point_inside(region, last)) return true;
   const bool is_table_part = region.type == CELL_REGN || region.type == CONT_TABLE_REGN;
   return is_table_part && region.box.contains(first) && region.box.contains(last);
@@ -329,17 +358,40 @@ void give_lines_to_regions(LineScan& scan, POLY_BASE* node, OWNED_DLIST<ZONE_PAR
   }
 }
 
-void connect_found_lines(LineScan& scan) {
+bool has_broken_lines(const LineScan& scan) {
+  constexpr i32 NEAR = 2;  // half an inch
+  constexpr f32 ASIDE = 2, LEAST_GAP = 8;
+  const f32 reach = static_cast<f32>(scan.x_res() / NEAR);
+  LINE_ENDS ends;
+  for (std::size_t i = 0; i < scan.found.size(); ++i) ends.add(*scan.found[i].line, i);
+  for (const FoundLine& found : scan.found) {
+    const bool flat = is_flat(*found.line);
+    const F4COORD end = laid_flat(found.line->p2, flat);
+    for (const std::size_t number : ends.near(*found.line)) {
+      const F4COORD next = scan.found[number].line->p1, gap = laid_flat(next, flat) - end;
+      if (gap.x >= LEAST_GAP && gap.x < reach && std::abs(gap.y) < ASIDE &&
+          is_inked(scan.work.image, found.line->p2, next, flat))
+        return true;
+    }
+  }
+  return false;
+}
+
+std::vector<POLY_REGN*> connect_found_lines(LineScan& scan, const WORN_RULES* worn) {
   const CPage* page = scan.work.image.get_cpage();
   const bool is_exact = page && page->isTextualPdf();  // its lines are drawn as they are meant
   std::unordered_map<POLY_REGN*, REGION_RULES> rules;
+  std::vector<POLY_REGN*> regions;
   for (FoundLine& found : scan.found) {
+    const auto [entry, is_new] = rules.try_emplace(found.region, *found.region, worn);
+    if (is_new) regions.push_back(found.region);
     if (is_exact)
       found.region->zone_parts_a.append_at_end(found.line.release());
     else
-      rules.try_emplace(found.region, *found.region).first->second.add(std::move(found.line));
+      entry->second.add(std::move(found.line));
   }
   scan.found.clear();
+  return regions;
 }
 
 bool along_given_rule_line(F4COORD p1, F4COORD p2, const DLIST<ZONE_PART>& lines) {
