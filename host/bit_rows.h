@@ -7,6 +7,7 @@
 #include <bit>
 #include <cstring>
 
+#include "host/count_ink.h"
 #include "host/types.h"
 
 namespace zenk {
@@ -27,14 +28,6 @@ constexpr i32 words_for(i32 bits) { return (bits + 63) / 64; }
 inline constexpr i32 MAX_ROW_WORDS = words_for(MAX_IMAGE_SIDE) + 1;  // a row buffer for any image, with a word to spare
 // A word whose first `count` pixels are set, count 0 to 64.
 constexpr u64 leading_ones(i32 count) { return count <= 0 ? 0 : ~u64{0} << (64 - count); }
-
-// How many pixels are set. The build's plain processor has no instruction for it, and the library's call costs more.
-constexpr i32 count_ink(u64 word) {
-  word -= word >> 1 & 0x5555555555555555;
-  word = (word & 0x3333333333333333) + (word >> 2 & 0x3333333333333333);
-  word = (word + (word >> 4)) & 0x0f0f0f0f0f0f0f0f;
-  return static_cast<i32>(word * 0x0101010101010101 >> 56);
-}
 
 // Reads `count` > 0 pixels from x on into words_for(count) words; spare bits are 0.
 inline void read_bits(const u8* row, i32 x, i32 count, u64* words) {

@@ -6,6 +6,7 @@
 #include "Engine/pparse/cut_detection.h"
 #include "Engine/pparse/cut_network.h"
 #include "Engine/pparse/text_regions.h"
+#include "Engine/pparse/text_slant.h"
 
 namespace zenk {
 
@@ -69,15 +70,16 @@ constexpr auto remove_overlapping_vertical_cuts = remove_overlapping_cuts<Axis::
 
 // --- One region ---
 
-CUT_NETWORK find_cuts(const CellMap& cells, const CellMap& levels, const CUT_OPTIONS& options) {
+CUT_NETWORK find_cuts(const CellMap& text, const CUT_OPTIONS& options) {
   CUT_NETWORK cuts;
-  const CUT_AREA area(cells, levels, options);
-  find_horizontal_cuts(area, area.box, area.box, 1, cuts.horizontal);
+  const CUT_AREA area(text, options);
+  const CUT_SEARCH everywhere{.box = area.box, .profile = area.box};
+  find_horizontal_cuts(area, everywhere, cuts.horizontal);
   cuts.horizontal.sort(compare_horizontal_cut_bands);
   remove_overlapping_horizontal_cuts(cuts.horizontal);
   cuts.horizontal.sort(compare_horizontal_cuts);
   if (options.vertical_cuts) {
-    find_vertical_cuts(area, area.box, area.box, 1, cuts.vertical);
+    find_vertical_cuts(area, everywhere, cuts.vertical);
     cuts.vertical.sort(compare_vertical_cut_bands);
     remove_overlapping_vertical_cuts(cuts.vertical);
     cuts.vertical.sort(compare_vertical_cuts);
@@ -90,61 +92,112 @@ CUT_NETWORK find_cuts(const CellMap& cells, const CellMap& levels, const CUT_OPT
   return cuts;
 }
 
-// Clears CELL_SPREAD in the blank cells under the cuts.
-void paint_cuts_into_map(const DLIST<ZONE_PART>& cuts, CellMap& map) {
+// What the cuts see of a map: the size of the text in each cell. Specks near text pass for text. On a page full of
+// them, scattered cells of no known size are left out.
+CellMap text_sizes(const CellMap& map, const CellMap& levels) {
+  constexpr u8 TEXT = CELL_TEXT | CELL_MAYBE;
+  constexpr i32 LEAST_NEIGHBOURS = 5;  // of 8; with fewer a cell is scattered
+  constexpr f32 DIRTY = 0.15f;         // share of such cells; stops, hyphens and bullets alone do not come near it
+  const auto is_unknown = [&](i32 x, i32 y) { return map.at(x, y) & TEXT && levels.at(x, y) == 0; };
+  CellMap sizes(map.width(), map.height(), map.origin());
+  std::vector<u8*> scattered;
+  i32 known = 0;
+  for (i32 y = 0; y < map.height(); ++y) {
+    const u8 *cells = map.row(y), *level = levels.row(y);
+    u8* size = sizes.row(y);
+    for (i32 x = 0; x < map.width(); ++x) {
+      if (!(cells[x] & TEXT)) continue;
+      size[x] = level[x] ? level[x] : CUT_UNKNOWN_SIZE;
+      known += level[x] != 0;
+      if (level[x]) continue;
+      i32 neighbours = -1;
+      for (i32 dy = -1; dy <= 1; ++dy)
+        for (i32 dx = -1; dx <= 1; ++dx) neighbours += is_unknown(x + dx, y + dy);
+      if (neighbours < LEAST_NEIGHBOURS) scattered.push_back(size + x);
+    }
+  }
+  if (static_cast<f32>(scattered.size()) > DIRTY * static_cast<f32>(known))
+    for (u8* size : scattered) *size = 0;
+  return sizes;
+}
+
+// Stops and hyphens look like specks, but stand close behind a letter.
+bool is_near_text(const CellMap& sizes, i32 x, i32 y, Axis line) {
+  constexpr i32 FARTHEST = 16;  // no text of columns is larger
+  const auto size_at = [&](i32 along, i32 beside) {
+    return (line == Axis::X ? sizes.at(x + along, y + beside) : sizes.at(x + beside, y + along)) % CUT_UNKNOWN_SIZE;
+  };
+  for (i32 beside = -1; beside <= 1; ++beside) {
+    if (size_at(1, beside) > 0) return true;
+    for (i32 distance = 1; distance <= FARTHEST; ++distance)
+      if (const i32 size = size_at(-distance, beside); size > 0 && distance <= std::max(size / 2, 1)) return true;
+  }
+  return false;
+}
+
+// Frees the lanes under the cuts from all but text. The cuts are those of the straightened cells.
+void paint_cuts_into_map(const DLIST<ZONE_PART>& cuts, const Straightening& straight, const CellMap& sizes, Axis line,
+                         CellMap& map) {
   for (const ZONE_PART* cut : cuts) {
     const Axis axis = cut->kind == PART_VERTICAL ? Axis::Y : Axis::X;
     const f32 place = cut_place(*cut, axis), half = cut->thickness / 2;
-    const I2BOX lane =
-        map.clip(axis_box(axis, static_cast<i32>(cut_start(*cut, axis)), static_cast<i32>(cut_end(*cut, axis)),
-                          static_cast<i32>(place - half + 0.5f), static_cast<i32>(place + half + 0.5f)));
-    for (i32 y = lane.y0; y < lane.y1; ++y)
-      for (i32 x = lane.x0; x < lane.x1; ++x) {
-        u8& cell = map.row(y)[x];
-        if (!(cell & (CELL_TEXT | CELL_MAYBE))) cell = static_cast<u8>(cell & ~CELL_SPREAD);
-      }
+    const I2BOX lane = axis_box(axis, static_cast<i32>(cut_start(*cut, axis)), static_cast<i32>(cut_end(*cut, axis)),
+                                static_cast<i32>(place - half + 0.5f), static_cast<i32>(place + half + 0.5f));
+    straight.for_each_cell(lane, [&](i32 x, i32 y) {
+      if (!map.contains(x, y) || sizes.row(y)[x]) return;
+      u8& cell = map.row(y)[x];
+      if (cell & (CELL_TEXT | CELL_MAYBE) && is_near_text(sizes, x, y, line)) return;
+      cell = static_cast<u8>(cell & ~(CELL_TEXT | CELL_MAYBE | CELL_SPREAD));
+    });
   }
 }
 
 // The cuts of a region go to the front of the list. Returns the pieces that they leave.
-POLY_LIST cut_region(const POLY_REGN& region, CellMap& map, const CellMap& levels, DLIST<ZONE_PART>& cuts,
-                     const CUT_OPTIONS& options, bool vertical_text) {
+POLY_LIST cut_region(const POLY_REGN& region, CellMap& map, const CellMap& sizes, const TEXT_SLANT& slant,
+                     DLIST<ZONE_PART>& cuts, const CUT_OPTIONS& options, bool vertical_text) {
   const I2COORD corner = region.box.top_left();
   const i32 left = map.column_of(corner.x), top = map.row_of(corner.y);
   CellMap cells(region.box.width() / CELL_SIZE, region.box.height() / CELL_SIZE, corner);
   if (cells.width() < LEAST_EXTENT || cells.height() < LEAST_EXTENT) return {};
-  CellMap sizes = cells;
+  CellMap own_sizes = cells;
   const std::vector<CELL_RUN> runs = polygon_cells(map, region, true);
   for (const CELL_RUN& run : runs) {
     std::copy_n(map.row(run.y) + run.x0, run.x1 - run.x0, cells.row(run.y - top) + run.x0 - left);
-    std::copy_n(levels.row(run.y) + run.x0, run.x1 - run.x0, sizes.row(run.y - top) + run.x0 - left);
+    std::copy_n(sizes.row(run.y) + run.x0, run.x1 - run.x0, own_sizes.row(run.y - top) + run.x0 - left);
   }
 
-  CUT_NETWORK found = vertical_text ? find_cuts(rotate_map_left(cells), rotate_map_left(sizes), options)
-                                    : find_cuts(cells, sizes, options);
+  const Straightening straight(cells, slant);
+  const CellMap text = straight.straighten(own_sizes);
+  CUT_NETWORK found = vertical_text ? find_cuts(rotate_map_left(text), options) : find_cuts(text, options);
   OWNED_DLIST<ZONE_PART> all;
   all.append_list(found.horizontal);
   all.append_list(found.vertical);
   if (vertical_text)
     for (ZONE_PART* cut : all)
-      zone_part_rotate_right(*cut, {static_cast<i16>(cells.height()), static_cast<i16>(cells.width())});
+      zone_part_rotate_right(*cut, {static_cast<i16>(text.height()), static_cast<i16>(text.width())});
 
-  paint_cuts_into_map(all, cells);
+  paint_cuts_into_map(all, straight, own_sizes, vertical_text ? Axis::Y : Axis::X, cells);
   for (const CELL_RUN& run : runs)
     std::copy_n(cells.row(run.y - top) + run.x0 - left, run.x1 - run.x0, map.row(run.y) + run.x0);
   POLY_LIST pieces;
   if (!all.empty()) regions_from_map(cells, true, pieces);
-  for (ZONE_PART* cut : all) zone_part_shift(*cut, {static_cast<f32>(left), static_cast<f32>(top)});
+  for (ZONE_PART* cut : all) {
+    cut->p1 = straight.restore(cut->p1);
+    cut->p2 = straight.restore(cut->p2);
+    zone_part_shift(*cut, {static_cast<f32>(left), static_cast<f32>(top)});
+  }
   DLIST_ITERATOR<ZONE_PART>(cuts).insert_list(all);
   return pieces;
 }
 
 void cut_regions(CellMap& map, const CellMap& levels, POLY_LIST& regions, DLIST<ZONE_PART>& cuts,
                  const CUT_OPTIONS& options, bool vertical_text) {
+  const CellMap sizes = text_sizes(map, levels);
+  const TEXT_SLANT slant = text_slant(map);
   for (DLIST_ITERATOR<POLY_BASE> at(regions); !at.at_end() && !engine_state().cancelled();) {
     const POLY_REGN& region = *as_region(*at);
     if (region_test_flags(region, POLY_REGN::VERTICAL_TEXT) == vertical_text) {
-      POLY_LIST pieces = cut_region(region, map, levels, cuts, options, vertical_text);
+      POLY_LIST pieces = cut_region(region, map, sizes, slant, cuts, options, vertical_text);
       if (pieces.size() > 1) {
         if (vertical_text)
           for (POLY_BASE* piece : pieces) region_set_flags(*as_region(piece), POLY_REGN::VERTICAL_TEXT);

@@ -17,9 +17,11 @@ struct CUT_OPTIONS {
 };
 
 // Cuts the text regions of a map, which know their holes: one that falls apart is replaced by its pieces, and these are
-// cut again. Blank cells under a cut lose CELL_SPREAD. The cuts go to the front of the list, whether or not they part a
-// region. The first takes the regions of horizontal text, the second those of VERTICAL_TEXT, whose lines run downwards:
-// what is said of horizontal cuts holds for the vertical ones there, also for `vertical_cuts`.
+// cut again. Blank cells under a cut lose CELL_SPREAD; on a dirty page specks there go, too. The cuts go to the front
+// of the list, whether or not they part a region. They lean as the page does.
+//
+// The first takes the regions of horizontal text, the second those of VERTICAL_TEXT, whose lines run downwards: what is
+// said of horizontal cuts holds for the vertical ones there, also for `vertical_cuts`.
 void cut_region_columns(CellMap& map, const CellMap& levels, POLY_LIST& regions, DLIST<ZONE_PART>& cuts,
                         const CUT_OPTIONS& options);
 void cut_vertical_text_columns(CellMap& map, const CellMap& levels, POLY_LIST& regions, DLIST<ZONE_PART>& cuts,

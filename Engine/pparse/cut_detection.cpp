@@ -1,11 +1,12 @@
 #include "Engine/pparse/cut_detection.h"
 
 #include <algorithm>
-#include <bit>
+#include <array>
 #include <optional>
 #include <span>
 
 #include "Engine/pparse/decomp_flags.h"
+#include "host/count_ink.h"
 #include "host/statistics.h"
 #include "thresholds/page_parse_thresholds.h"
 
@@ -17,16 +18,14 @@ namespace {
 constexpr f64 SIZE_TO_CELLS = 0.5;
 constexpr f32 SIZE_TO_PIXELS = 4;
 constexpr f32 UNKNOWN_SIZE = 5;
+constexpr f64 TINY_TEXT = 2.5;     // up to this size a single cell may part columns
 constexpr f64 SMALL_TEXT = 0.025;  // so much of the text may be smaller than the size that sets the window
-constexpr f64 SIZES_ALIKE = 1.2;   // ratio
 
 constexpr f64 LEAST_LENGTH = 0.5;  // of a cut, as a share of what makes a valley
 constexpr f32 VALLEY_FLOOR = 0.05;
 
 // Text that a lane may hold: cells for each one of its length, and of its width, when it grows over text.
 constexpr f64 INK = 0.06, INK_GROWN_OVER = 0.3;
-// No shorter run can grow over even one cell of text.
-constexpr i32 LEAST_TO_GROW = 8;
 
 constexpr f32 HORIZONTAL_WIDTH = 1.75;  // least width, in text sizes
 constexpr f32 SIZE_CHANGE = 2;          // a change of size counts as so much width
@@ -60,6 +59,10 @@ struct Band {
   i32 first, last;
   i32 width() const { return last - first + 1; }
 };
+
+bool may_meet(const CUT_SEARCH& search, const Span& span) {
+  return search.meets < 0 || (static_cast<f32>(span.from) <= search.meets && search.meets <= static_cast<f32>(span.to));
+}
 
 template <Axis AXIS>
 i32 ink_of_line(const CUT_AREA& area, i32 line, const Span& span) {
@@ -145,6 +148,13 @@ Span longest_blank_run(const CUT_AREA& area, const Band& band, const Span& span)
   return longest;
 }
 
+// What such a run can grow to at most, when none beside it is longer: with `n` cells of text it takes in at most `n`
+// runs more, and that is little text for a length of n / INK only.
+f64 longest_growth(i32 run) {
+  const f64 share = 1 - INK - INK * run;
+  return share > 0 ? run / share : INT32_MAX;
+}
+
 // What a run would take in beside it: the next text, and the blank cells behind that.
 struct Extension {
   i32 length = 0;
@@ -204,7 +214,8 @@ SideText text_beside(const CUT_AREA& area, const Span& span, i32 first, i32 end)
   const I2BOX cells = axis_box(AXIS, span.from, span.to, first, end);
   for (i32 y = cells.y0; y < cells.y1; ++y) {
     const u8* sizes = area.sizes.row(y);
-    for (i32 x = cells.x0; x < cells.x1; ++x) text.cells += sizes[x] != 0, text.sizes += sizes[x];
+    for (i32 x = cells.x0; x < cells.x1; ++x)
+      text.cells += sizes[x] % CUT_UNKNOWN_SIZE != 0, text.sizes += sizes[x] % CUT_UNKNOWN_SIZE;
   }
   return text;
 }
@@ -216,13 +227,13 @@ Band band_of(const ZONE_PART& cut) {
 }
 
 template <Axis AXIS>
-void measure_cut(const CUT_AREA& area, const I2BOX& search, ZONE_PART& cut) {
+void measure_cut(const CUT_AREA& area, const I2BOX& box, ZONE_PART& cut) {
   const Span span{static_cast<i32>(cut_start(cut, AXIS)), static_cast<i32>(cut_end(cut, AXIS))};
-  const i32 top = box_lo(search, across(AXIS)), bottom = box_hi(search, across(AXIS));
+  const i32 top = box_lo(box, across(AXIS)), bottom = box_hi(box, across(AXIS));
   const Band old = band_of<AXIS>(cut);
   Band band = old;
   cut.ink = ink_of_band<AXIS>(area, old, span);
-  grow_band<AXIS>(area, search, span, cut.ink, cut.level, band);
+  grow_band<AXIS>(area, box, span, cut.ink, cut.level, band);
 
   // As many lines on each side as the lane is wide.
   const i32 above = std::min(old.first, band.first) - 1, below = std::max(old.last, band.last) + 1;
@@ -233,7 +244,7 @@ void measure_cut(const CUT_AREA& area, const I2BOX& search, ZONE_PART& cut) {
   const bool has_upper = static_cast<f32>(upper.cells) >= least, has_lower = static_cast<f32>(lower.cells) >= least;
   if (has_upper && has_lower) {
     const f32 size = std::min(upper.size(), lower.size());
-    if (!approximately_equal_double(cut.min_size, size, SIZES_ALIKE)) cut.first_length = cut.length;
+    if (!approximately_equal_double(cut.min_size, size, CUT_SIZES_ALIKE)) cut.first_length = cut.length;
     cut.min_size = size;
     cut.size_diff = std::max(upper.size(), lower.size()) - size;
   } else if (cut.min_size < 0) {
@@ -245,7 +256,7 @@ void measure_cut(const CUT_AREA& area, const I2BOX& search, ZONE_PART& cut) {
 
   cut.ink_ratio = 1;
   for (const SideText* side : {&upper, &lower})
-    if (cut.ink > 0 && side->cells > 0 && approximately_equal_double(cut.min_size, side->size(), SIZES_ALIKE)) {
+    if (cut.ink > 0 && side->cells > 0 && approximately_equal_double(cut.min_size, side->size(), CUT_SIZES_ALIKE)) {
       cut.ink_ratio = static_cast<f32>(side->cells) / static_cast<f32>(span.length() * side->lines);
       break;
     }
@@ -254,10 +265,10 @@ void measure_cut(const CUT_AREA& area, const I2BOX& search, ZONE_PART& cut) {
 }
 
 template <Axis AXIS>
-bool lies_inside(const I2BOX& search, const ZONE_PART& cut) {
+bool lies_inside(const I2BOX& box, const ZONE_PART& cut) {
   const f32 place = cut_place(cut, AXIS), half = cut.thickness / 2;
-  return static_cast<f32>(box_lo(search, across(AXIS))) < place - half &&
-         place + half < static_cast<f32>(box_hi(search, across(AXIS)));
+  return static_cast<f32>(box_lo(box, across(AXIS))) < place - half &&
+         place + half < static_cast<f32>(box_hi(box, across(AXIS)));
 }
 bool is_empty_enough(const ZONE_PART& cut) {
   return static_cast<f32>(cut.ink) <
@@ -267,28 +278,28 @@ bool is_empty_enough(const ZONE_PART& cut) {
 // Makes the cuts of a lane, or of its longest run and what remains beside that. `nearly_empty` answers how much text
 // the lane may still take in, when it can stand as a whole.
 template <Axis AXIS, class NEARLY_EMPTY>
-void make_cuts(const CUT_AREA& area, const I2BOX& search, Band lane, i32 least_length, int level,
-               DLIST<ZONE_PART>& cuts, NEARLY_EMPTY nearly_empty) {
-  struct Piece {
-    Span span;
-    Band band;
+void make_cuts(const CUT_AREA& area, const CUT_SEARCH& search, Band lane, i32 least_length, DLIST<ZONE_PART>& cuts,
+               NEARLY_EMPTY nearly_empty) {
+  std::vector<Span> spans{{box_lo(search.box, AXIS), box_hi(search.box, AXIS)}};
+  const auto add_rest = [&](const Span& rest) {
+    if (rest.length() > least_length && may_meet(search, rest)) spans.push_back(rest);
   };
-  std::vector<Piece> pieces{{{box_lo(search, AXIS), box_hi(search, AXIS)}, lane}};
-  while (!pieces.empty()) {
-    auto [span, band] = pieces.back();
-    pieces.pop_back();
+  while (!spans.empty()) {
+    const Span span = spans.back();
+    spans.pop_back();
     Span run = span;
-    if (const std::optional<i64> limit = nearly_empty(span, band)) {
-      grow_band<AXIS>(area, search, span, *limit, level, band);
+    Band band = lane;
+    if (const std::optional<i64> limit = nearly_empty(span)) {
+      grow_band<AXIS>(area, search.box, span, *limit, search.level, band);
     } else {
       run = longest_blank_run<AXIS>(area, band, span);
-      if (run.length() < std::min(least_length, LEAST_TO_GROW)) continue;
-      grow_band<AXIS>(area, search, run, 0, level, band);
+      if (longest_growth(run.length()) < least_length) continue;  // nor can any other here
+      grow_band<AXIS>(area, search.box, run, 0, search.level, band);
       extend_run<AXIS>(area, band, span, run);
-      if (run.from - span.from > least_length) pieces.push_back({{span.from, run.from}, band});
-      if (span.to - run.to > least_length) pieces.push_back({{run.to, span.to}, band});
+      add_rest({span.from, run.from});
+      add_rest({run.to, span.to});
     }
-    if (run.length() < least_length) continue;
+    if (run.length() < least_length || !may_meet(search, run)) continue;
     ZONE_PART cut;
     const f32 place = static_cast<f32>(band.first + band.last + 1) / 2;
     coordinate(cut.p1, AXIS) = static_cast<f32>(run.from), coordinate(cut.p2, AXIS) = static_cast<f32>(run.to);
@@ -296,175 +307,143 @@ void make_cuts(const CUT_AREA& area, const I2BOX& search, Band lane, i32 least_l
     cut.thickness = static_cast<f32>(band.width());
     cut.length = cut.first_length = static_cast<f32>(run.length());
     cut.kind = AXIS == Axis::X ? PART_HORIZONTAL : PART_VERTICAL;
-    cut.level = static_cast<u8>(level);
+    cut.level = static_cast<u8>(search.level);
     cut.min_size = -1, cut.ink = -1;
-    measure_cut<AXIS>(area, search, cut);
+    measure_cut<AXIS>(area, search.box, cut);
     const auto strength = AXIS == Axis::X ? horizontal_cut_strength : vertical_cut_strength;
-    if (strength(area, search, cut) != 0) cuts.append_at_end(zone_part_from(cut));
+    if (strength(area, search.box, cut) != 0) cuts.append_at_end(zone_part_from(cut));
   }
 }
 
-void make_horizontal_cut(const CUT_AREA& area, const I2BOX& search, Band lane, i32 least_length, int level,
+void make_horizontal_cut(const CUT_AREA& area, const CUT_SEARCH& search, Band lane, i32 least_length,
                          DLIST<ZONE_PART>& cuts) {
-  make_cuts<Axis::X>(
-      area, search, lane, least_length, level, cuts, [&](const Span& span, const Band& band) -> std::optional<i64> {
-        const i32 ink = ink_of_band<Axis::X>(area, band, span);
-        const f32 most = static_cast<f32>(band.width()) * dblmuldbl(INK, span.length()) * static_cast<f32>(level);
-        return static_cast<f32>(ink) < most ? std::optional<i64>(ink) : std::nullopt;
-      });
+  make_cuts<Axis::X>(area, search, lane, least_length, cuts, [&](const Span& span) -> std::optional<i64> {
+    const i32 ink = ink_of_band<Axis::X>(area, lane, span);
+    const f32 most = static_cast<f32>(lane.width()) * dblmuldbl(INK, span.length()) * static_cast<f32>(search.level);
+    return static_cast<f32>(ink) < most ? std::optional<i64>(ink) : std::nullopt;
+  });
 }
 
 // Text that reaches into a gap between columns on rows that follow each other counts more and more: it is a letter, not
 // dirt.
-void make_vertical_cut(const CUT_AREA& area, const I2BOX& search, Band lane, i32 least_length, int level,
+void make_vertical_cut(const CUT_AREA& area, const CUT_SEARCH& search, Band lane, i32 least_length,
                        DLIST<ZONE_PART>& cuts) {
-  make_cuts<Axis::Y>(area, search, lane, least_length, level, cuts,
-                     [&](const Span& span, const Band& band) -> std::optional<i64> {
-                       const f32 most = static_cast<f32>(band.width()) * dblmuldbl(INK, span.length());
-                       i64 sum = 0, term = 0;
-                       for (i32 y = span.from; y < span.to && static_cast<f32>(sum) < most; ++y) {
-                         const i64 ink = ink_at<Axis::Y>(area, y, band);
-                         term = ink * ink * std::max<i64>(term, 1);
-                         sum += term;
-                       }
-                       return static_cast<f32>(sum) < most ? std::optional(sum) : std::nullopt;
-                     });
+  make_cuts<Axis::Y>(area, search, lane, least_length, cuts, [&](const Span& span) -> std::optional<i64> {
+    const f32 most = static_cast<f32>(lane.width()) * dblmuldbl(INK, span.length());
+    i64 sum = 0, term = 0;
+    for (i32 y = span.from; y < span.to && static_cast<f32>(sum) < most; ++y) {
+      const i64 ink = ink_at<Axis::Y>(area, y, lane);
+      term = ink * ink * std::max<i64>(term, 1);
+      sum += term;
+    }
+    return static_cast<f32>(sum) < most ? std::optional(sum) : std::nullopt;
+  });
 }
 
 // --- The search ---
 
 // The size of nearly the smallest text in a box.
 f64 small_text_size(const CUT_AREA& area, const I2BOX& box) {
+  std::array<std::array<i32, 256>, 2> cells{};  // neighbours are alike: one counter would have to wait for itself
+  for (i32 y = box.y0; y < box.y1; ++y) {
+    const u8* row = area.sizes.row(y);
+    for (i32 x = box.x0; x < box.x1; ++x) ++cells[x & 1][row[x]];
+  }
   HISTOGRAM sizes;
-  sizes.set_min_max(1, 127);
-  for (i32 y = box.y0; y < box.y1; ++y)
-    for (i32 x = box.x0; x < box.x1; ++x) sizes.add(area.sizes.row(y)[x]);
-  return sizes.total_count() < 1 ? static_cast<f64>(UNKNOWN_SIZE)
-                                 : sizes.nth_item(dblmuldbl(sizes.total_count() - 1, SMALL_TEXT));
+  sizes.set_min_max(1, CUT_UNKNOWN_SIZE - 1);
+  for (std::size_t size = 1; size < CUT_UNKNOWN_SIZE; ++size)
+    sizes.add(static_cast<i32>(size), cells[0][size] + cells[1][size]);
+  if (sizes.total_count() < 1) return static_cast<f64>(UNKNOWN_SIZE);
+  return sizes.nth_item(dblmuldbl(sizes.total_count() - 1, SMALL_TEXT));
 }
 
+// Makes a cut in each valley of the profile that is deep enough; `window` lines count as one.
 template <Axis AXIS>
-I2BOX text_box(const I2BOX& search, const I2BOX& profile) {
-  return axis_box(AXIS, box_lo(profile, AXIS), box_hi(profile, AXIS), box_lo(search, across(AXIS)),
-                  box_hi(search, across(AXIS)));
-}
-
-// Makes a cut in each valley that is `depth` deep; `window` lines count as one.
-template <Axis AXIS>
-void cut_valleys(const CUT_AREA& area, const I2BOX& search, const I2BOX& profile, i32 window, i32 least_length,
-                 f64 depth, int level, DLIST<ZONE_PART>& cuts) {
-  const i32 first = box_lo(search, across(AXIS)), lines = box_extent(search, across(AXIS));
+void cut_valleys(const CUT_AREA& area, const CUT_SEARCH& search, i32 window, i32 least_length, f64 depth,
+                 DLIST<ZONE_PART>& cuts) {
+  const i32 first = box_lo(search.box, across(AXIS)), lines = box_extent(search.box, across(AXIS));
   const i32 before = (window - 1) / 2, after = window / 2;
-  std::vector<f32> shares =
-      area.lines(AXIS).window_profile(first, first + lines, window, box_lo(profile, AXIS), box_hi(profile, AXIS));
+  std::vector<f32> shares = area.lines(AXIS).window_profile(first, first + lines, window, box_lo(search.profile, AXIS),
+                                                            box_hi(search.profile, AXIS));
   // A place for each line and one more; where no window fits, the nearest one holds.
   shares.insert(shares.begin(), static_cast<std::size_t>(before), shares.front());
   shares.resize(static_cast<std::size_t>(lines) + 1, shares.back());
 
   i32 last_bottom = -1;
   for (i32 i = 1; i < lines; ++i) {
-    const std::optional<Valley> valley = find_profile_valley(shares, i, depth);
+    const std::optional<Valley> valley = find_profile_valley(shares, i, depth / search.level);
     if (!valley || valley->bottom == last_bottom) continue;
     last_bottom = valley->bottom;
     Band band = valley->band;
-    if (profile.contains(search)) {
+    if (search.profile.contains(search.box)) {
       band = {band.first - before, band.last + after};
     } else if (band.width() >= 2 * window) {
       band = {band.first + after, band.last - after};
     }
     band = {first + std::max(band.first, valley->before + 1), first + std::min(band.last, valley->after - 1)};
     const auto make_cut = AXIS == Axis::X ? make_horizontal_cut : make_vertical_cut;
-    make_cut(area, search, band, least_length, level, cuts);
+    make_cut(area, search, band, least_length, cuts);
   }
 }
 
-i32 least_cut_length(i32 profile_length, f64 depth, int level) {
-  return std::max(static_cast<i32>(dblmuldbl(profile_length * depth, LEAST_LENGTH)) / level, 2);
+template <Axis AXIS>
+i32 least_cut_length(const CUT_SEARCH& search, f64 depth) {
+  const f32 length = dblmuldbl(box_extent(search.profile, AXIS) * depth, LEAST_LENGTH);
+  return std::max(static_cast<i32>(length) / search.level, 2);
 }
 
 }  // namespace
 
-i32 CellLines::count(i32 line, i32 from, i32 to) const {
-  if (from >= to) return 0;
-  const i32 first = from / 64, last = (to - 1) / 64;
-  const u64 head = ~u64{0} << from % 64, tail = ~u64{0} >> (63 - (to - 1) % 64);
-  if (first == last) return std::popcount(word(line, first) & head & tail);
-  i32 cells = std::popcount(word(line, first) & head) + std::popcount(word(line, last) & tail);
-  for (i32 i = first + 1; i < last; ++i) cells += std::popcount(word(line, i));
-  return cells;
-}
-
-std::vector<f32> CellLines::window_profile(i32 first, i32 last, i32 window, i32 from, i32 to) const {
-  // Each line takes in those behind it, in steps that double, until it stands for a power of two of them; two such
-  // groups cover a window.
-  CellLines grouped = *this;
-  i32 group = 1;
-  for (; 2 * group <= window; group *= 2)
-    for (i32 line = first; line + group < last; ++line)
-      for (i32 i = from / 64; i <= (to - 1) / 64; ++i) grouped.word(line, i) |= grouped.word(line + group, i);
-  std::vector<f32> shares;
-  for (i32 line = first; line + window <= last; ++line) {
-    for (i32 i = from / 64; i <= (to - 1) / 64; ++i) grouped.word(line, i) |= grouped.word(line + window - group, i);
-    shares.push_back(static_cast<f32>(grouped.count(line, from, to)) / static_cast<f32>(to - from));
-  }
-  return shares;
-}
-
-CUT_AREA::CUT_AREA(const CellMap& cells, const CellMap& levels, const CUT_OPTIONS& cut_options)
+CUT_AREA::CUT_AREA(const CellMap& text, const CUT_OPTIONS& cut_options)
     : options(cut_options),
-      box(0, 0, cells.width(), cells.height()),
-      sizes(cells.width(), cells.height()),
-      rows(cells.height(), cells.width()),
-      columns(cells.width(), cells.height()) {
-  for (i32 y = 0; y < cells.height(); ++y)
-    for (i32 x = 0; x < cells.width(); ++x) {
-      if (!(cells.row(y)[x] & (CELL_TEXT | CELL_MAYBE))) continue;
-      rows.set(y, x), columns.set(x, y);
-      sizes.row(y)[x] = levels.row(y)[x];
-    }
+      box(0, 0, text.width(), text.height()),
+      sizes(text),
+      rows(text.height(), text.width()),
+      columns(text.width(), text.height()) {
+  for (i32 y = 0; y < text.height(); ++y)
+    for (i32 x = 0; x < text.width(); ++x)
+      if (text.row(y)[x]) rows.set(y, x), columns.set(x, y);
 }
 
-void find_horizontal_cuts(const CUT_AREA& area, const I2BOX& search, const I2BOX& profile, int level,
-                          DLIST<ZONE_PART>& cuts) {
-  if (search.is_empty() || profile.is_empty()) return;
+void find_horizontal_cuts(const CUT_AREA& area, const CUT_SEARCH& search, DLIST<ZONE_PART>& cuts) {
+  if (search.box.is_empty() || search.profile.is_empty()) return;
   const f64 depth = limits(area.options).horizontal_depth;
-  const f64 size = small_text_size(area, text_box<Axis::X>(search, profile));
-  const i32 window = std::max(static_cast<i32>(size * HORIZONTAL_WIDTH * SIZE_TO_CELLS) / level, 2);
-  const i32 least_length = least_cut_length(profile.width(), depth, level);
-  if (search.height() < 2 * window || search.width() < least_length) return;
-  cut_valleys<Axis::X>(area, search, profile, window, least_length, depth / level, level, cuts);
+  const f64 size = small_text_size(area, {search.profile.x0, search.box.y0, search.profile.x1, search.box.y1});
+  const i32 window = std::max(static_cast<i32>(size * HORIZONTAL_WIDTH * SIZE_TO_CELLS) / search.level, 2);
+  const i32 least_length = least_cut_length<Axis::X>(search, depth);
+  if (search.box.height() < 2 * window || search.box.width() < least_length) return;
+  cut_valleys<Axis::X>(area, search, window, least_length, depth, cuts);
 }
 
-void find_vertical_cuts(const CUT_AREA& area, const I2BOX& search, const I2BOX& profile, int level,
-                        DLIST<ZONE_PART>& cuts) {
-  if (search.is_empty() || profile.is_empty()) return;
+void find_vertical_cuts(const CUT_AREA& area, const CUT_SEARCH& search, DLIST<ZONE_PART>& cuts) {
+  if (search.box.is_empty() || search.profile.is_empty()) return;
   const f64 depth = limits(area.options).vertical_depth;
-  const f64 size = small_text_size(area, text_box<Axis::Y>(search, profile));
-  const f64 length = search.height() / size;
+  const f64 size = small_text_size(area, {search.box.x0, search.profile.y0, search.box.x1, search.profile.y1});
+  const f64 length = search.box.height() / size;
   const f64 width = static_cast<f64>(least_gap(area.options, size)) * ((length + SHORT_WIDENING) / length);
-  const i32 window = std::max(static_cast<i32>(width), 2);
-  const i32 least_length = least_cut_length(profile.height(), depth, level);
-  if (search.width() < 2 * window || search.height() < std::max(window, least_length)) return;
-  cut_valleys<Axis::Y>(area, search, profile, window, least_length, depth / level, level, cuts);
+  const i32 window = std::max(static_cast<i32>(width), size <= TINY_TEXT ? 1 : 2);
+  const i32 least_length = least_cut_length<Axis::Y>(search, depth);
+  if (search.box.width() < 2 * window || search.box.height() < std::max(window, least_length)) return;
+  cut_valleys<Axis::Y>(area, search, window, least_length, depth, cuts);
 }
 
-void measure_horizontal_cut(const CUT_AREA& area, const I2BOX& search, ZONE_PART& cut) {
-  measure_cut<Axis::X>(area, search, cut);
+void measure_horizontal_cut(const CUT_AREA& area, const I2BOX& box, ZONE_PART& cut) {
+  measure_cut<Axis::X>(area, box, cut);
 }
-void measure_vertical_cut(const CUT_AREA& area, const I2BOX& search, ZONE_PART& cut) {
-  measure_cut<Axis::Y>(area, search, cut);
+void measure_vertical_cut(const CUT_AREA& area, const I2BOX& box, ZONE_PART& cut) {
+  measure_cut<Axis::Y>(area, box, cut);
 }
 
-i32 horizontal_cut_strength(const CUT_AREA&, const I2BOX& search, const ZONE_PART& cut) {
+i32 horizontal_cut_strength(const CUT_AREA&, const I2BOX& box, const ZONE_PART& cut) {
   const f32 width = (cut.size_diff * SIZE_TO_PIXELS * SIZE_CHANGE + cut.thickness * CELL_SIZE) * cut.level;  // pixels
   const f32 size = cut.min_size * SIZE_TO_PIXELS;
-  const bool holds = lies_inside<Axis::X>(search, cut) && is_empty_enough(cut) && size * HORIZONTAL_WIDTH <= width;
+  const bool holds = lies_inside<Axis::X>(box, cut) && is_empty_enough(cut) && size * HORIZONTAL_WIDTH <= width;
   return holds ? static_cast<i32>(width / size) : 0;
 }
 
-i32 vertical_cut_strength(const CUT_AREA& area, const I2BOX& search, const ZONE_PART& cut) {
-  if (!lies_inside<Axis::Y>(search, cut) || !is_empty_enough(cut)) return 0;
-  const f32 length = std::max((cut.first_length / cut.min_size - 1) * cut.level, LEAST_SHORTNESS);
+i32 vertical_cut_strength(const CUT_AREA& area, const I2BOX& box, const ZONE_PART& cut) {
+  if (!lies_inside<Axis::Y>(box, cut) || !is_empty_enough(cut)) return 0;
+  const f32 length = std::max(cut.first_length / cut.min_size - 1, LEAST_SHORTNESS);
   const f32 width = (length + SHORT_WIDENING) / length * least_gap(area.options, static_cast<f64>(cut.min_size));
   if (static_cast<f32>(static_cast<i32>(width)) > cut.thickness) return 0;
   const i32 lines = std::max(static_cast<i32>(cut.length / cut.min_size), 1);

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "Core/ocrclass/engine_state.h"
+#include "host/statistics.h"
 #include "thresholds/page_parse_thresholds.h"
 
 namespace zenk {
@@ -13,8 +14,8 @@ namespace {
 
 constexpr i32 STRONG = 6;  // a vertical cut that may end anywhere
 constexpr i32 MOST_PASSES = 60;
-constexpr int SEARCH_LEVEL = 2;  // beside an end
 constexpr f32 SAME_PLACE = 0.5;
+constexpr u8 SEARCH_LEVEL = 2;  // of cuts sought beside an end
 
 using CutPtr = std::unique_ptr<ZONE_PART>;
 
@@ -79,19 +80,22 @@ struct Found {
   CutPtr first, second;
 };
 
-// Of the cuts along AXIS that meet another one's end, the nearest.
+// Of the cuts along AXIS that meet another one's end, the nearest. Those that would hold in a whole region go first:
+// the others may be gaps between lines or words.
 template <Axis AXIS>
-CutPtr nearest_cut(const CUT_AREA& area, const I2BOX& search, const I2BOX& profile, const ZONE_PART& from, End end) {
+CutPtr nearest_cut(const CUT_AREA& area, const I2BOX& box, const I2BOX& profile, const ZONE_PART& from, End end) {
   constexpr Axis FROM = across(AXIS);
   OWNED_DLIST<ZONE_PART> cuts;
-  find_cuts<AXIS>(area, search, profile, SEARCH_LEVEL, cuts);
+  find_cuts<AXIS>(area, {.box = box, .profile = profile, .level = SEARCH_LEVEL, .meets = cut_place(from, FROM)}, cuts);
   ZONE_PART* nearest = nullptr;
-  f32 least = from.length / 2;
+  std::pair<bool, f32> best;  // whether it is doubtful, and its distance
   for (ZONE_PART* cut : cuts) {
-    const f32 distance = distance_inside<FROM>(from, end, *cut), place = cut_place(from, FROM);
-    const bool meets = cut_start(*cut, AXIS) <= place && place <= cut_end(*cut, AXIS);
-    if (!meets || distance < 0 || distance >= least) continue;
-    nearest = cut, least = distance;
+    const f32 distance = distance_inside<FROM>(from, end, *cut);
+    if (distance < 0 || distance >= from.length / 2) continue;
+    ZONE_PART strict = *cut;
+    strict.level = 1;
+    const std::pair rank(cut_strength<AXIS>(area, box, strict) == 0, distance);
+    if (!nearest || rank < best) nearest = cut, best = rank;
   }
   if (nearest) cuts.unlink(nearest);
   return CutPtr(nearest);
@@ -240,6 +244,15 @@ bool settle_cuts(DLIST<ZONE_PART>& cuts, SETTLE settle) {
   return changed;
 }
 
+// Measures a part of a cut. Where the text is like that beside the whole, the cut has proved itself: its size stays,
+// and half of the dirt is forgiven, so that no letter or speck tears a hole into a lane.
+template <Axis AXIS>
+void measure_part(const CUT_AREA& area, ZONE_PART& part) {
+  const f32 size = part.min_size;
+  measure_cut<AXIS>(area, area.box, part);
+  if (approximately_equal_double(size, part.min_size, CUT_SIZES_ALIKE)) part.min_size = size, part.ink /= 2;
+}
+
 // Ends a cut at a place inside of it, and begins another one there.
 template <Axis AXIS>
 void split_cut(DLIST<ZONE_PART>& cuts, const CUT_AREA& area, ZONE_PART& cut, f32 place) {
@@ -249,8 +262,8 @@ void split_cut(DLIST<ZONE_PART>& cuts, const CUT_AREA& area, ZONE_PART& cut, f32
   cuts.insert_after(&cut, rest);
   move_end<AXIS>(cut, END, place);
   cut.end_done = 1;
-  measure_cut<AXIS>(area, area.box, cut);
-  measure_cut<AXIS>(area, area.box, *rest);
+  measure_part<AXIS>(area, cut);
+  measure_part<AXIS>(area, *rest);
 }
 
 }  // namespace
@@ -258,7 +271,7 @@ void split_cut(DLIST<ZONE_PART>& cuts, const CUT_AREA& area, ZONE_PART& cut, f32
 void settle_cut_network(CUT_NETWORK& cuts, const CUT_AREA& area, bool early) {
   const i32 first_pass = early ? 0 : 1;
   bool changed = true;
-  for (i32 passes = 0; changed && passes <= MOST_PASSES; passes += 2 - first_pass) {
+  for (i32 passes = 0; changed && passes <= MOST_PASSES && !engine_state().cancelled(); passes += 2 - first_pass) {
     changed = false;
     for (i32 pass = first_pass; pass < 2; ++pass) {
       const bool trim = pass != 0;

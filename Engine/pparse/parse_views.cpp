@@ -221,9 +221,15 @@ void show_colcuts(const DLIST<ZONE_PART>& cuts, I2COORD origin) {
     const bool vertical = cut->kind == PART_VERTICAL;
     const ViewColour colour = vertical ? ViewColour::red : ViewColour::blue;
     const f32 half = cut->thickness / 2, dx = vertical ? half : 0, dy = vertical ? 0 : half;
-    view->fill(
-        I2BOX(from_cells(cut->p1.x - dx, cut->p1.y - dy, origin), from_cells(cut->p2.x + dx, cut->p2.y + dy, origin)),
-        colour);
+    // In pieces, as it may lean.
+    constexpr i32 PIECES = 16;
+    const F4COORD step{(cut->p2.x - cut->p1.x) / PIECES, (cut->p2.y - cut->p1.y) / PIECES};
+    for (i32 i = 0; i < PIECES; ++i) {
+      const f32 x = cut->p1.x + step.x * static_cast<f32>(i), y = cut->p1.y + step.y * static_cast<f32>(i);
+      view->fill(I2BOX(from_cells(x - dx, y - dy, origin),
+                       from_cells(vertical ? x + dx : x + step.x, vertical ? y + step.y : y + dy, origin)),
+                 colour);
+    }
     view->line(from_cells(cut->p1.x, cut->p1.y, origin), from_cells(cut->p2.x, cut->p2.y, origin), colour);
   }
 }
