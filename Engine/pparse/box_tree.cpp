@@ -6,20 +6,34 @@ namespace zenk {
 
 namespace {
 
-constexpr i32 RUN = 8;  // boxes under one union: as many as a cache line holds
+constexpr i32 RUN = 8;      // boxes under one union
+constexpr i32 STRIPS = 64;  // as many as there are bits
 
 }  // namespace
 
+BoxTree::NODE BoxTree::node(const I2BOX& box) const {
+  if (box.is_empty()) return {box};
+  const auto strip = [this](i32 x) { return std::clamp((x - left_) / strip_, 0, STRIPS - 1); };
+  const i32 first = strip(box.x0), last = strip(box.x1 - 1);
+  return {box, ~u64{0} >> (STRIPS - 1 - last + first) << first};
+}
+
 void BoxTree::build() {
+  I2BOX all;
+  for (const NODE& leaf : levels_[0]) all |= leaf.box;
+  left_ = all.x0;
+  strip_ = std::max(all.width() / STRIPS, 0) + 1;
+  for (NODE& leaf : levels_[0]) leaf = node(leaf.box);
   while (levels_.back().size() > 1) {
-    const std::vector<I2BOX>& below = levels_.back();
-    std::vector<I2BOX> unions((below.size() + RUN - 1) / RUN);
-    for (std::size_t i = 0; i < below.size(); ++i) unions[i / RUN] |= below[i];
+    const std::vector<NODE>& below = levels_.back();
+    std::vector<NODE> unions((below.size() + RUN - 1) / RUN);
+    for (std::size_t i = 0; i < below.size(); ++i) unions[i / RUN].unite(below[i]);
     levels_.push_back(std::move(unions));
   }
 }
 
-i32 BoxTree::next(i32 from, const I2BOX& area) const {
+i32 BoxTree::next(i32 from, const I2BOX& box) const {
+  const NODE area = node(box);
   std::size_t level = 0;
   i32 at = std::max(from, 0);
   while (level < levels_.size() && at < static_cast<i32>(levels_[level].size())) {
@@ -35,7 +49,8 @@ i32 BoxTree::next(i32 from, const I2BOX& area) const {
   return size();
 }
 
-i32 BoxTree::previous(i32 from, const I2BOX& area) const {
+i32 BoxTree::previous(i32 from, const I2BOX& box) const {
+  const NODE area = node(box);
   std::size_t level = 0;
   i32 at = std::min(from, size() - 1);
   while (at >= 0) {
@@ -52,12 +67,15 @@ i32 BoxTree::previous(i32 from, const I2BOX& area) const {
 }
 
 void BoxTree::set(i32 i, const I2BOX& box) {
-  levels_[0][static_cast<u32>(i)] = box;
+  auto at = static_cast<std::size_t>(i);
+  levels_[0][at] = node(box);
   for (std::size_t level = 1; level < levels_.size(); ++level) {
-    i /= RUN;
-    I2BOX& above = levels_[level][static_cast<u32>(i)];
-    if (above.contains(box)) break;
-    above |= box;
+    const std::vector<NODE>& below = levels_[level - 1];
+    at /= RUN;
+    NODE all;
+    for (std::size_t k = at * RUN; k < std::min((at + 1) * RUN, below.size()); ++k) all.unite(below[k]);
+    if (levels_[level][at] == all) break;
+    levels_[level][at] = all;
   }
 }
 

@@ -1,7 +1,256 @@
 #include "Engine/pparse/letter_zones.h"
 
+#include <algorithm>
+#include <array>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "Core/ocrclass/letter.h"
+#include "Engine/pparse/block_map.h"
+#include "Engine/pparse/parse_views.h"
+#include "Engine/pparse/zone_order.h"
+
 namespace zenk {
 
-RECERR segment_text(CPage& page) { return page.GetLetters().Count() == 0 ? ERR_OK : ERR_NOT_BUILT; }
+namespace {
+
+// --- Which way text runs ---
+
+enum DIRECTION : u16 { ACROSS = 0, VERTICAL = 0x100, TURNED_LEFT = 0x200, TURNED_RIGHT = 0x300, RIGHT_TO_LEFT = 0x400 };
+
+u16 direction_of(const LETTER& letter) { return letter.marks & MARK_DIRECTION; }
+bool runs_vertically(u16 direction) {
+  return direction == VERTICAL || direction == TURNED_LEFT || direction == TURNED_RIGHT;
+}
+// The next line, or the next column, lies to the left.
+bool goes_left(u16 direction) {
+  return direction == VERTICAL || direction == TURNED_RIGHT || direction == RIGHT_TO_LEFT;
+}
+i32 zone_type(u16 direction) {
+  switch (direction) {
+    case VERTICAL:
+      return WT_VERTTEXT;
+    case TURNED_LEFT:
+      return WT_LEFTTEXT;
+    case TURNED_RIGHT:
+      return WT_RIGHTTEXT;
+    default:
+      return WT_FLOW;
+  }
+}
+
+// What most of some letters say.
+class DirectionVote {
+ public:
+  void add(u16 direction) { ++counts_[direction >> 8]; }
+  u16 winner() const { return static_cast<u16>((std::ranges::max_element(counts_) - counts_.begin()) << 8); }
+
+ private:
+  std::array<i32, 8> counts_{};
+};
+
+// --- Letters as clumps ---
+
+// Each letter that can be seen stands for a clump. The others, spaces first of all, follow the letter before them.
+class LetterClumps {
+ public:
+  explicit LetterClumps(const std::vector<LETTER>& letters) : letters_(letters) {
+    for (i32 i = 0; i < static_cast<i32>(letters.size()); ++i) {
+      const LETTER& letter = letters[static_cast<u32>(i)];
+      const I2BOX box(letter.left, letter.top, letter.left + letter.width,
+                      letter.top + std::max<i32>(letter.height, 1));
+      if (letter.code == CODE_SPACE || box.is_empty()) continue;
+      auto clump = std::make_unique<CLUMP>();
+      clump->box = box;
+      clump->quarter_height = letter.size;
+      clump_set_aux(*clump, CELL_TEXT);
+      clump_set_flags(*clump, CLUMP::VERTICAL, runs_vertically(direction_of(letter)));
+      choice_list_add(letter_for_clump(*clump, nullptr)->candidates, choice_init(CHOICE::UNKNOWN, 0, letter.code));
+      letter_of_.emplace(clump.get(), i);
+      clumps.append_at_end(clump.release());
+    }
+  }
+
+  OWNED_DLIST<CLUMP> clumps;
+
+  i32 letter_of(const CLUMP& clump) const { return letter_of_.at(&clump); }
+  const std::vector<LETTER>& letters() const { return letters_; }
+
+ private:
+  const std::vector<LETTER>& letters_;
+  std::unordered_map<const CLUMP*, i32> letter_of_;
+};
+
+// --- Blocks as zones ---
+
+struct TEXT_ZONE {
+  const CL_BLOCK* block = nullptr;
+  u16 direction = ACROSS;
+  std::vector<std::vector<i32>> lines;  // letters, in reading order
+};
+
+// Letters that run to the left read from the right, but for the numbers and foreign words among them.
+void turn_to_the_left(std::vector<i32>& line, const std::vector<LETTER>& letters) {
+  std::ranges::reverse(line);
+  const auto runs_left = [&](i32 i) { return direction_of(letters[static_cast<u32>(i)]) == RIGHT_TO_LEFT; };
+  for (auto at = line.begin(); at != line.end();) {
+    const auto start = std::find_if_not(at, line.end(), runs_left);
+    at = std::find_if(start, line.end(), runs_left);
+    std::reverse(start, at);
+  }
+}
+
+std::vector<i32> letters_of_line(const CL_LINE& line, bool vertical, const LetterClumps& source) {
+  std::vector<i32> result;
+  std::vector<const CLUMP*> clumps;
+  for (const CL_CHAR* character : line.chars) {
+    clumps.assign(character->clumps.begin(), character->clumps.end());
+    std::ranges::stable_sort(clumps, {}, [=](const CLUMP* clump) { return vertical ? clump->box.y0 : clump->box.x0; });
+    for (const CLUMP* clump : clumps) result.push_back(source.letter_of(*clump));
+  }
+  return result;
+}
+
+TEXT_ZONE make_zone(const CL_BLOCK& block, const LetterClumps& source) {
+  TEXT_ZONE zone{&block};
+  DirectionVote vote;
+  for (const CL_LINE* line : block.lines) {
+    if (line->chars.empty()) continue;
+    zone.lines.push_back(letters_of_line(*line, block.flags & CL_BLOCK_VERTICAL, source));
+    for (const i32 i : zone.lines.back()) vote.add(direction_of(source.letters()[static_cast<u32>(i)]));
+  }
+  zone.direction = vote.winner();
+  if (runs_vertically(zone.direction) && goes_left(zone.direction)) std::ranges::reverse(zone.lines);
+  for (std::vector<i32>& line : zone.lines) {
+    if (zone.direction == TURNED_LEFT) std::ranges::reverse(line);
+    if (zone.direction == RIGHT_TO_LEFT) turn_to_the_left(line, source.letters());
+  }
+  return zone;
+}
+
+std::vector<TEXT_ZONE> in_reading_order(std::vector<TEXT_ZONE> zones, const PIXELS& image, bool from_right) {
+  std::vector<ZONE_PLACE> places;
+  for (const TEXT_ZONE& zone : zones) {
+    places.push_back({.box = zone.block->box, .line_height = zone.block->line_height});
+    for (const CL_LINE* line : zone.block->lines) places.back().lines.push_back(line->box);
+  }
+  std::vector<TEXT_ZONE> sorted;
+  for (const i32 i : zones_reading_order(places, image, from_right))
+    sorted.push_back(std::move(zones[static_cast<u32>(i)]));
+  return sorted;
+}
+
+// --- The page's new letters ---
+
+class LetterWriter {
+ public:
+  explicit LetterWriter(const std::vector<LETTER>& letters) : letters_(letters), is_placed_(letters.size()) {}
+
+  void write(const std::vector<TEXT_ZONE>& zones, CPage& page) {
+    for (const TEXT_ZONE& zone : zones)
+      for (const std::vector<i32>& line : zone.lines)
+        for (const i32 i : line) is_placed_[static_cast<u32>(i)] = true;
+    first_placed_ = static_cast<std::size_t>(std::ranges::find(is_placed_, true) - is_placed_.begin());
+    page.FreeOCRZoneBuffer();
+    for (const TEXT_ZONE& zone : zones) add_zone(zone, page);
+    if (!out_.empty()) out_.back().marks |= MARK_PAGE_END;
+    mark_word_ends();
+    page.GetLetters().Attach(std::move(out_));
+  }
+
+ private:
+  void add_zone(const TEXT_ZONE& zone, CPage& page) {
+    const I2BOX& box = zone.block->box;
+    CZone made;
+    made.type = zone_type(zone.direction);
+    made.AddRect(box.x0, box.y0, box.x1, box.y1);
+    page.InsertOCRZone(page.OCRZoneCount(), made);
+    // A zone outside the page is refused; its letters go with the one before.
+    zone_ = static_cast<u16>(std::max(page.OCRZoneCount() - 1, 0));
+    const bool vertical = zone.block->flags & CL_BLOCK_VERTICAL;
+    const i32 room = vertical ? box.height() : box.width();
+    for (const std::vector<i32>& line : zone.lines) {
+      const std::size_t first = out_.size();
+      I2BOX extent;
+      for (const i32 i : line) {
+        add_with_followers(i);
+        const LETTER& letter = letters_[static_cast<u32>(i)];
+        extent |= I2BOX(letter.left, letter.top, letter.left + letter.width, letter.top + letter.height);
+      }
+      out_[first].line_start |= 1;
+      const i32 free = room - (vertical ? extent.height() : extent.width());
+      out_.back().marks |= free > room / 8 ? MARK_LINE_END | MARK_PARAGRAPH_END : MARK_LINE_END;
+    }
+    out_.back().marks |= MARK_PARAGRAPH_END | MARK_ZONE_END;
+  }
+
+  // The letter, and what belongs to it: all up to the next letter with a place of its own. What stands before the
+  // page's first letter goes with that one.
+  void add_with_followers(i32 letter) {
+    auto at = static_cast<std::size_t>(letter);
+    if (at == first_placed_)
+      for (std::size_t i = 0; i < at; ++i) add(letters_[i]);
+    do {
+      add(letters_[at++]);
+    } while (at < letters_.size() && !is_placed_[at]);
+  }
+
+  // A word that ended on the page still does.
+  void add(const LETTER& letter) {
+    LETTER& copy = out_.emplace_back(letter);
+    const bool ended_word = letter.code != CODE_SPACE && letter.marks & (MARK_WORD_END | MARK_LINE_END);
+    copy.marks = static_cast<u16>((copy.marks & ~0x1f) | (ended_word ? MARK_WORD_END : 0));
+    copy.line_start &= 0xfe;
+    copy.zone = zone_;
+  }
+
+  void mark_word_ends() {
+    for (std::size_t i = 0; i < out_.size(); ++i) {
+      if (out_[i].code != CODE_SPACE) {
+        if (out_[i].marks & MARK_LINE_END) out_[i].marks |= MARK_WORD_END;
+      } else if (i > 0 && out_[i - 1].code != CODE_SPACE) {
+        out_[i - 1].marks |= MARK_WORD_END;
+      }
+    }
+  }
+
+  const std::vector<LETTER>& letters_;
+  std::vector<bool> is_placed_;  // stands in a line
+  std::size_t first_placed_ = 0;
+  std::vector<LETTER> out_;
+  u16 zone_ = 0;
+};
+
+void write_text_zones(const CL_SET& page_set, const CL_SET& turned, const LetterClumps& source, const PIXELS& image,
+                      CPage& page) {
+  std::vector<TEXT_ZONE> zones;
+  for (const CL_SET* set : {&page_set, &turned})
+    for (const auto& block : set->blocks) zones.push_back(make_zone(*block, source));
+  std::erase_if(zones, [](const TEXT_ZONE& zone) { return zone.lines.empty(); });
+  if (zones.empty()) return;
+  DirectionVote vote;
+  for (const LETTER& letter : source.letters()) vote.add(direction_of(letter));
+  zones = in_reading_order(std::move(zones), image, goes_left(vote.winner()));
+  LetterWriter(source.letters()).write(zones, page);
+}
+
+}  // namespace
+
+RECERR segment_text(CPage& page) {
+  tagSIZE dpi;
+  if (const RECERR code = GetImgDPI(page, IMAGE_PAGE_PARSE, dpi)) return code;
+  if (page.GetLetters().Count() == 0) return ERR_OK;
+  PIXELS image;  // of 1 bit, or none
+  if (CImage& parsed = *page.GetImage(IMAGE_PAGE_PARSE); parsed.bpp == 1) image.assign(parsed);
+  const ParseViews views(image.empty() ? nullptr : &image);
+
+  const std::vector<LETTER> letters = page.GetLetters().letters();  // a copy: the page gets new ones
+  LetterClumps source(letters);
+  compute_block_map(source.clumps, {.dpi = dpi.cx, .page_parse = false, .on_blocks = [&](auto& across, auto& turned) {
+                                      write_text_zones(across, turned, source, image, page);
+                                    }});
+  return ERR_OK;
+}
 
 }  // namespace zenk

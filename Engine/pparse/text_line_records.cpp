@@ -51,15 +51,6 @@ void transpose_block(CL_BLOCK& block) {
 
 // --- Finding lines ---
 
-i32 band_index(const CL_SET& set, i32 y) {
-  i32 before = -1, found = set.line_count();
-  while (found - before > 1) {
-    const i32 middle = (before + found) / 2;
-    (set.line_boxes[middle].y1 > y ? found : before) = middle;
-  }
-  return found;
-}
-
 CL_LINE* find_right_line(const CL_SET& set, const CL_LINE& line) {
   const i32 edge = line.box.x1 - line.box.width() / 4;
   I2BOX area(edge, line.box.y0, FAR, line.box.y1);
@@ -151,6 +142,23 @@ void index_lines(CL_SET& set) {
     set.line(place).place = place;
     return set.line(place).box;
   });
+}
+
+void index_blocks(CL_SET& set) {
+  set.block_boxes.assign(set.block_count(), [&set](i32 place) {
+    set.block(place).place = place;
+    return set.block(place).box;
+  });
+}
+
+void block_set_box(CL_SET& set, CL_BLOCK& block, const I2BOX& box) {
+  block.box = box;
+  set.block_boxes.set(block.place, box);
+}
+
+void block_set_merged(CL_SET& set, CL_BLOCK& block) {
+  block.flags |= CL_BLOCK_MERGED;
+  set.block_boxes.set(block.place, {});
 }
 
 void line_size_unit(CL_LINE& line) {

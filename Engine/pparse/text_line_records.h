@@ -62,15 +62,16 @@ enum CL_BLOCK_FLAG : u32 {
 
 // Lines that belong together, as in a paragraph.
 struct CL_BLOCK {
-  I2BOX box;
+  I2BOX box;                    // of its lines. Change it with block_set_box
   u32 flags = 0;                // CL_BLOCK_FLAG
+  i32 place = 0;                // in the set's `blocks`
   std::vector<CL_LINE*> lines;  // from top to bottom
   // Means over its lines; refresh_block.
   i32 line_size = 0;    // of their size units, wide lines count more
   i32 line_height = 0;  // of their boxes, in the same way
   i32 line_gap = 0;     // from one line's bottom to the next one's top; 0 with one line
-  i32 line_total = 0;   // how many lines there are
 
+  i32 line_total() const { return static_cast<i32>(lines.size()); }
   bool merged() const { return flags & CL_BLOCK_MERGED; }
 };
 
@@ -80,6 +81,7 @@ struct CL_SET {
   std::vector<std::unique_ptr<CL_LINE>> lines;    // by their bottoms; while blocks are made and merged: in any order
   std::vector<std::unique_ptr<CL_BLOCK>> blocks;  // by their bottoms
   BoxTree line_boxes;                             // of `lines`, place by place; index_lines
+  BoxTree block_boxes;                            // of `blocks`; index_blocks
   i32 max_line_height = 0;                        // when the lines were made
   i32 dpi = 0;
   bool turned = false;              // x and y are exchanged
@@ -113,23 +115,31 @@ inline void cl_line_set_flag(CL_LINE& line, u32 flag, bool on = true) {
   line.flags = on ? line.flags | flag : line.flags & ~flag;
 }
 
-// The place of the first line whose bottom lies below y; line_count() when there is none. In the middle of a pass lines
-// that have grown may stand too far ahead: the search halves the array all the same.
-i32 band_index(const CL_SET& set, i32 y);
+// The place of the first line whose bottom lies below y; line_count() when there is none.
+inline i32 band_index(const CL_SET& set, i32 y) { return set.line_boxes.first_below(y); }
 
-// Calls visit(line) for the lines from a place on that overlap an area and are not merged, in their order. A visitor
-// that returns bool ends the walk with false. It may join lines: boxes that grow meanwhile count as they are by then.
-template <class VISIT>
-void for_each_line_in(const CL_SET& set, i32 from, const I2BOX& area, VISIT&& visit) {
-  for (i32 i = set.line_boxes.next(from, area); i < set.line_count(); i = set.line_boxes.next(i + 1, area)) {
-    CL_LINE& line = set.line(i);
-    if (line.merged()) continue;
-    if constexpr (std::is_same_v<decltype(visit(line)), bool>) {
-      if (!visit(line)) return;
+// Calls visit(item) for the lines or blocks from a place on that overlap an area and are not merged, in their order. A
+// visitor that returns bool ends the walk with false. It may join them: a box that grows meanwhile counts as it is when
+// the walk comes to it.
+template <class ITEMS, class VISIT>
+void for_each_overlap(const ITEMS& items, const BoxTree& boxes, i32 from, const I2BOX& area, VISIT&& visit) {
+  for (i32 i = boxes.next(from, area); i < boxes.size(); i = boxes.next(i + 1, area)) {
+    auto& item = *items[static_cast<u32>(i)];
+    if (item.merged()) continue;
+    if constexpr (std::is_same_v<decltype(visit(item)), bool>) {
+      if (!visit(item)) return;
     } else {
-      visit(line);
+      visit(item);
     }
   }
+}
+template <class VISIT>
+void for_each_line_in(const CL_SET& set, i32 from, const I2BOX& area, VISIT&& visit) {
+  for_each_overlap(set.lines, set.line_boxes, from, area, visit);
+}
+template <class VISIT>
+void for_each_block_in(const CL_SET& set, const I2BOX& area, VISIT&& visit) {
+  for_each_overlap(set.blocks, set.block_boxes, 0, area, visit);
 }
 
 // The nearest line beside a line, in its rows. It may reach into the line by a quarter of the line's width.
@@ -141,7 +151,9 @@ CL_LINE* find_line_below(const CL_SET& set, const CL_LINE& line);
 
 // --- Joining lines ---
 
-void line_set_box(CL_SET& set, CL_LINE& line, const I2BOX& box);  // the only way to change it between passes
+void line_set_box(CL_SET& set, CL_LINE& line, const I2BOX& box);
+void block_set_box(CL_SET& set, CL_BLOCK& block, const I2BOX& box);
+void block_set_merged(CL_SET& set, CL_BLOCK& block);  // and no area meets it any more
 // Gives a line all that another one holds, with its box. The other one is merged from then on.
 void absorb_line(CL_SET& set, CL_LINE& line, CL_LINE& absorbed);
 // Its characters only: both lines keep their boxes, and `from` is empty afterwards.
@@ -149,7 +161,8 @@ void merge_char_lists(CL_LINE& into, CL_LINE& from);
 void compact_lines(CL_SET& set);         // releases merged lines; the others keep their order
 void sort_lines_by_bottom(CL_SET& set);  // equal ones keep their order
 void index_lines(CL_SET& set);           // for who brings `lines` into another order
-void line_size_unit(CL_LINE& line);      // makes it anew, from what the neighbourhood search found for its clumps
+void index_blocks(CL_SET& set);
+void line_size_unit(CL_LINE& line);  // makes it anew, from what the neighbourhood search found for its clumps
 void lines_size_units(CL_SET& set);
 
 }  // namespace zenk

@@ -29,9 +29,9 @@ TEST(BoxTree, FindsWhatAWalkOverAllBoxesFinds) {
       ASSERT_EQ(tree.next(from, area), next) << count;
       ASSERT_EQ(tree.previous(from, area), previous) << count;
       if (count == 0) continue;
-      I2BOX& grown = boxes[random() % boxes.size()];
-      grown |= random_box(random, 1000, 60);
-      tree.set(static_cast<i32>(&grown - boxes.data()), grown);
+      const i32 changed = static_cast<i32>(random() % boxes.size());
+      boxes[static_cast<u32>(changed)] = round % 4 == 0 ? I2BOX{} : random_box(random, 1000, 60);
+      tree.set(changed, boxes[static_cast<u32>(changed)]);
     }
   }
 }

@@ -1,0 +1,26 @@
+// The order in which a reader takes the text zones of a page.
+//
+// Text flows past pictures, and a table reads row by row. Nobody tells where these are, so pictures are taken from the
+// ink between the zones, and tables from single lines that stand in rows.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "host/geometry.h"
+#include "host/image.h"
+#include "host/types.h"
+
+namespace zenk {
+
+struct ZONE_PLACE {
+  I2BOX box;
+  std::vector<I2BOX> lines;
+  i32 line_height = 0;
+};
+
+// The zones' numbers in reading order. `image` may be empty. `from_right`: columns follow each other from right to
+// left.
+std::vector<i32> zones_reading_order(std::span<const ZONE_PLACE> zones, const PIXELS& image, bool from_right);
+
+}  // namespace zenk
