@@ -19,6 +19,7 @@
 #include "host/decomposition.h"
 #include "host/image_ops.h"
 #include "host/log.h"
+#include "host/memory.h"
 #include "host/settings.h"
 #include "thresholds/job_thresholds.h"
 
@@ -212,6 +213,7 @@ RECERR locate_zones(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBACK ca
   constexpr u32 VARIANT = 0x3000000, TABLES_KNOWN = 0x2000000;
   constexpr i32 TABLE_STEP = 0x100;
   engine_state().allow();
+  keep_freed_memory();
   if (flags & DECOMP_NO_PROGRESS) callback = nullptr;
   if (sts_bMRCEnablePageparseExtend) flags |= DECOMP_LAYERS;
   if (is_pdf_page_as_picture(page, descriptor)) return make_whole_page_zone(page);

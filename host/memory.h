@@ -25,6 +25,10 @@ inline void D_RmFreeA(void* block) { D_RmFree(block); }
 inline void* ocr_malloc(std::size_t size) { return std::malloc(size); }
 inline void ocr_free(void* block) { std::free(block); }
 
+// Has the process keep up to 64 MB that it has released, for its next blocks. Images come and go by the megabyte, and
+// fetching their memory anew from the system each time costs more than what is done with them.
+void keep_freed_memory();
+
 inline int RmMemCheckHeap(int = 0) { return 0; }  // the heap has no checks of its own
 // The end of a page. Its memory is free by then and stays with the process: the next page takes it again, and fetching
 // it anew from the system costs more than binarising an image.

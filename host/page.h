@@ -157,7 +157,8 @@ class CPage {
   i32 GetRotation() const { return rotation_; }  // rotation code 1 to 4
   void SetRotation(i32 v) { rotation_ = v; }
   i32 GetSlope() const { return slope_; }
-  void SetSlope(i32 v) { slope_ = v; }
+  void SetSlope(i32 v) { slope_ = v, knows_slope_ = true; }
+  bool KnowsSlope() const { return knows_slope_; }  // else nobody has measured it
   i32 GetActSlope() const { return slope_; }
   void SetPageGradient(f32 v) { gradient_ = v; }
   f32 GetPageGradient() const { return gradient_; }
@@ -266,6 +267,7 @@ class CPage {
   std::string path_;
   u32 descriptor_ = 0x40404, page_flags_ = 0, more_flags_ = 0, preproc_flags_ = 0, page_colour_ = NO_COLOUR;
   i32 inversion_ = 0, rotation_ = 1, slope_ = 0, number_ = 0, detected_fm_ = 0, res_enhancement_ = 0;
+  bool knows_slope_ = false;
   f32 gradient_ = 0;
   TAGGED_PDF_INFO tagged_pdf_ = 1;
 };

@@ -370,6 +370,7 @@ std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadRepor
     page->SetInversion(1);
   }
   page->SetRotation(1 + make_upright(work, options));
+  if (options.deskew) page->SetSlope(0);
 
   binarise(work);
   std::unique_ptr<CImage> bw = std::move(work.bw);

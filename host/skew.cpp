@@ -19,7 +19,7 @@ enum Rotation { UNDECIDED = 0, UPRIGHT = 1, UPSIDE_DOWN = 3 };
 }  // namespace
 
 i32 ImgAskSlope(const CPage& page) {
-  if (page.GetSlope()) return page.GetSlope();
+  if (page.KnowsSlope()) return page.GetSlope();
   const bool is_straightened = page.transform[0] != 0 && page.transform[1] != 0;
   const CImage* image = page.GetImage(IMAGE_PAGE_PARSE);
   if (!image || image->bpp != 1 || is_straightened) return 0;

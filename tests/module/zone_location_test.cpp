@@ -1,0 +1,227 @@
+// Zone location as a host runs it: right zones on whole pages, and a clean end whatever stops it.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "host/page.h"
+#include "host/threshold.h"
+#include "tests/module/loaded_module.h"
+#include "tests/pages/sample_pages.h"
+#include "zenk/zenk.h"
+
+namespace zenk {
+namespace {
+
+constexpr u32 PLAIN_PAGE = 0x40404;
+
+std::unique_ptr<CPage> page_of(const CImage& image) {
+  auto page = std::make_unique<CPage>();
+  for (const int index : {IMAGE_PREPROCESSED, IMAGE_PAGE_PARSE, IMAGE_OCR}) page->Attach(index, image.Clone());
+  return page;
+}
+
+bool is_text(const CZone& zone) { return zone.type == WT_FLOW; }
+
+// The zone that holds the middle of a letter; -1: none does.
+int zone_at(const CPage& page, const tagRECT& letter) {
+  for (int i = 0; i < page.OCRZoneCount(); ++i)
+    if (page.OCRZone(i).PntInZone((letter.left + letter.right) / 2, (letter.top + letter.bottom) / 2)) return i;
+  return -1;
+}
+
+// How the found zones hold the letters that were printed.
+struct Findings {
+  f64 in_text = 0;   // share of the letters outside tables and pictures that lie in zones of text
+  int mixed = 0;     // zones with letters of two columns
+  f64 in_order = 0;  // share of the neighbours in reading order whose zones follow each other, too
+};
+
+Findings compare(const drawn::Drawing& truth, const CPage& page) {
+  Findings findings;
+  std::vector<std::vector<i32>> letters_of(static_cast<std::size_t>(page.OCRZoneCount()),
+                                           std::vector<i32>(truth.zones.size()));
+  int letters = 0, in_text = 0, steps = 0, in_order = 0, last_zone = -1;
+  i32 last_true = -1;
+  for (const drawn::Letter& letter : truth.letters) {
+    if (truth.zones[letter.zone].kind == drawn::ZoneKind::table) continue;
+    const int zone = zone_at(page, letter.box);
+    ++letters;
+    if (zone < 0 || !is_text(page.OCRZone(zone))) continue;
+    ++in_text;
+    ++letters_of[zone][letter.zone];
+    if (last_true >= 0 && letter.zone != last_true) ++steps, in_order += zone >= last_zone;
+    last_true = letter.zone, last_zone = zone;
+  }
+  findings.in_text = static_cast<f64>(in_text) / letters;
+  findings.in_order = steps ? static_cast<f64>(in_order) / steps : 1;
+  for (const std::vector<i32>& counts : letters_of) {
+    constexpr i32 MANY = 20;
+    bool is_mixed = false;
+    for (std::size_t a = 0; a < counts.size(); ++a)
+      for (std::size_t b = a + 1; b < counts.size(); ++b) {
+        const tagRECT &left = truth.zones[a].box, &right = truth.zones[b].box;
+        const bool side_by_side = left.right <= right.left || right.right <= left.left;
+        is_mixed |= counts[a] > MANY && counts[b] > MANY && side_by_side;
+      }
+    findings.mixed += is_mixed;
+  }
+  return findings;
+}
+
+TEST(ZoneLocation, FindsTheZonesOfPrintedPages) {
+  const LoadedModule module;
+  const struct {
+    const char* name;
+    drawn::Page page;
+    drawn::Scan scan;
+    int tables, pictures;
+  } cases[] = {
+      {"two columns", drawn::columns_page(2), {}, 1, 1},
+      {"four columns, skewed and dirty", drawn::columns_page(4), {.skew = 0.3, .specks = 0.0005}, 1, 1},
+      {"a newspaper at 200 dpi", drawn::news_page(), {.dpi = 200}, 0, 3},
+      {"a table", drawn::table_page(), {}, 1, 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const drawn::Drawing truth = drawn::draw(c.page, c.scan);
+    const std::unique_ptr<CPage> page = page_of(truth.bw);
+    ASSERT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, 0, nullptr, nullptr), ERR_OK);
+    const Findings findings = compare(truth, *page);
+    EXPECT_GT(findings.in_text, 0.97);
+    EXPECT_EQ(findings.mixed, 0);
+    EXPECT_GT(findings.in_order, 0.8);
+    const auto count = [&page](i32 type) {
+      int n = 0;
+      for (int i = 0; i < page->OCRZoneCount(); ++i) n += page->OCRZone(i).type == type;
+      return n;
+    };
+    EXPECT_EQ(count(WT_TABLE), c.tables);
+    EXPECT_GE(count(WT_GRAPHIC), c.pictures);
+    EXPECT_EQ(EXPORT(module, FreeOrvelData)(page.get(), false), ERR_OK);
+  }
+}
+
+// --- Ends ---
+
+// What a host sees of a run.
+std::string zones_found(const LoadedModule& module, const CImage& image) {
+  const std::unique_ptr<CPage> page = page_of(image);
+  EXPECT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, 0, nullptr, nullptr), ERR_OK);
+  return zone_lines(*page, false);
+}
+
+TEST(ZoneLocation, AnotherThreadStopsItAtEveryStep) {
+  const LoadedModule module;
+  const CImage image = drawn::draw(drawn::columns_page(2), {.dpi = 200}).bw;
+  const std::string zones = zones_found(module, image);
+
+  struct Host {
+    const LoadedModule& module;
+    int step = 0, stops_at = 0;
+
+    static RECERR on_progress(const PROGRESS_RECORD* progress, void* context) {
+      Host& host = *static_cast<Host*>(context);
+      EXPECT_EQ(progress->stage, 3);
+      if (host.step++ == host.stops_at) std::thread([&host] { EXPORT(host.module, CancelProcess)(); }).join();
+      return ERR_OK;
+    }
+  } host{module};
+  for (bool ends = false; !ends; ++host.stops_at) {
+    SCOPED_TRACE(host.stops_at);
+    host.step = 0;
+    const std::unique_ptr<CPage> page = page_of(image);
+    const RECERR code = EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, 0, Host::on_progress, &host);
+    ends = host.step <= host.stops_at;
+    EXPECT_EQ(code, ends ? ERR_OK : ERR_CANCELLED);
+    if (ends) break;
+    EXPECT_EQ(host.step, host.stops_at + 1) << "reports after the end";
+    EXPECT_EQ(page->OCRZoneCount(), 0);
+    i32 count = 0;
+    EXPECT_EQ(EXPORT(module, GetCountSignatureArea)(page.get(), &count), ERR_NO_CONTEXT);
+
+    // The same page and the next one are right.
+    EXPECT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, 0, nullptr, nullptr), ERR_OK);
+    EXPECT_EQ(zone_lines(*page, false), zones);
+    EXPECT_EQ(zones_found(module, image), zones);
+  }
+  EXPECT_GE(host.stops_at, 5);
+}
+
+TEST(ZoneLocation, StopsSoonAtAnyMoment) {
+  using Clock = std::chrono::steady_clock;
+  const LoadedModule module;
+  const CImage image = drawn::draw(drawn::news_page()).bw;
+  const auto run = [&](Clock::duration cancel_after) {  // how long it takes from there
+    const std::unique_ptr<CPage> page = page_of(image);
+    Clock::time_point cancelled = Clock::now();
+    std::jthread canceller;
+    if (cancel_after.count() > 0)
+      canceller = std::jthread([&] {
+        std::this_thread::sleep_for(cancel_after);
+        cancelled = Clock::now();
+        EXPORT(module, CancelProcess)();
+      });
+    const RECERR code = EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, 0, nullptr, nullptr);
+    const Clock::time_point ended = Clock::now();
+    if (canceller.joinable()) canceller.join();
+    EXPECT_TRUE(code == ERR_OK || code == ERR_CANCELLED) << std::hex << code;
+    return ended - cancelled;
+  };
+  run({});
+  const Clock::duration whole = std::min(run({}), run({}));
+  for (int part = 1; part < 10; ++part) {
+    Clock::duration rest = whole;  // the best of a few: the machine may have other work
+    for (int round = 0; round < 5 && rest > whole / 5; ++round) rest = std::min(rest, run(whole * part / 10));
+    EXPECT_LE(rest, whole / 5) << "after " << part << " tenths";
+  }
+}
+
+TEST(ZoneLocation, EveryFailureHasItsCode) {
+  const LoadedModule module;
+  const CImage image = drawn::draw(drawn::letter_page(), {.dpi = 150}).bw;
+  const auto locate = [&](CPage* page, PROGRESS_CALLBACK callback = nullptr) {
+    return EXPORT(module, LocateOrvelZones)(page, PLAIN_PAGE, 0, callback, nullptr);
+  };
+  EXPECT_EQ(locate(nullptr), ERR_BAD_HANDLE);
+  CPage empty;
+  EXPECT_EQ(locate(&empty), ERR_NO_IMAGE);
+
+  std::vector<u8> row(4096);
+  auto* wide = new CImage;
+  wide->data = row.data(), wide->width = 32768, wide->height = 1, wide->stride = 4096;
+  CPage too_wide;
+  too_wide.Attach(IMAGE_PAGE_PARSE, wide);
+  EXPECT_EQ(locate(&too_wide), ERR_IMAGE_SIZE);
+
+  const std::unique_ptr<CPage> page = page_of(image);
+  EXPECT_EQ(locate(page.get(), [](const PROGRESS_RECORD*, void*) { return ERR_CALLBACK_STOP; }), ERR_CANCELLED);
+  EXPECT_EQ(locate(page.get(), [](const PROGRESS_RECORD*, void*) -> RECERR { return 0x8004c777; }), 0x8004c777);
+  EXPECT_EQ(locate(page.get(), [](const PROGRESS_RECORD*, void*) -> RECERR { throw std::bad_alloc(); }), ERR_NO_MEMORY);
+
+  ASSERT_TRUE(set_value("pparse_time_limit", "1"));
+  EXPECT_EQ(locate(page.get()), ERR_TIMEOUT);
+  ASSERT_TRUE(set_value("pparse_time_limit", "0"));
+  EXPECT_EQ(page->OCRZoneCount(), 0);
+  EXPECT_EQ(locate(page.get()), ERR_OK);
+  EXPECT_GT(page->OCRZoneCount(), 5);
+}
+
+// The host may drop the module while pages still hold what it knows of them.
+TEST(ZoneLocation, PagesOutliveTheModule) {
+  const std::unique_ptr<CPage> page = page_of(drawn::draw(drawn::letter_page(), {.dpi = 150}).bw);
+  {
+    const LoadedModule module;
+    ASSERT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, 0, nullptr, nullptr), ERR_OK);
+    EXPECT_NE(page->engine_ctx, nullptr);
+  }
+  EXPECT_EQ(page->engine_ctx, nullptr);
+  EXPECT_EQ(page->OCRZone(0).region, nullptr);
+}
+
+}  // namespace
+}  // namespace zenk
