@@ -164,7 +164,7 @@ class STROKES {
   }
   // Those that stand on a line, from left to right.
   std::vector<POLY_STEP*> on(const ZONE_PART& line) const {
-    constexpr f32 NEAR = 1.5f;  // pixels; letters keep a greater distance, or are in the way of their neighbours
+    constexpr f32 NEAR = 2.5f;  // pixels; letters keep a greater distance, or are in the way of their neighbours
     const F4COORD way = line.p2 - line.p1;
     const f32 half = line.thickness / 2 + NEAR;
     const i32 top = static_cast<i32>(std::min(line.p1.y, line.p2.y) - half),
@@ -259,17 +259,20 @@ void detect_combs(const LineScan& scan, const POLY_STEP& outline, bool rectangul
     view->fill(outline.box, ViewColour::blue);
 }
 
-void find_teeth_on_rules(LineScan& scan, std::span<POLY_REGN* const> regions, const DLIST<POLY_BASE>& outlines) {
-  if (regions.empty()) return;
+void find_teeth_on_rules(LineScan& scan, std::span<const ZONE_PART* const> rules, const DLIST<POLY_BASE>& outlines) {
+  constexpr i32 LEAST_LENGTH = 2;  // half an inch
+  const auto may_have_teeth = [&scan](const ZONE_PART* rule) {
+    return line_family(*rule) == LINE_FAMILY::HORIZONTAL &&
+           rule->p2.x - rule->p1.x >= static_cast<f32>(scan.x_res() / LEAST_LENGTH);
+  };
+  if (std::ranges::none_of(rules, may_have_teeth)) return;
   const STROKES strokes(scan, outlines);
-  for (const POLY_REGN* region : regions)
-    for (const ZONE_PART* line : region->zone_parts_a) {
-      if (line_family(*line) != LINE_FAMILY::HORIZONTAL || line->p2.x - line->p1.x < static_cast<f32>(scan.x_res() / 2))
-        continue;
-      std::vector<POLY_STEP*> teeth = strokes.on(*line);
-      keep_teeth(scan, teeth);
-      for (POLY_STEP* tooth : teeth) outline_to_rule_line(scan, *tooth, true);
-    }
+  for (const ZONE_PART* rule : rules) {
+    if (!may_have_teeth(rule)) continue;
+    std::vector<POLY_STEP*> teeth = strokes.on(*rule);
+    keep_teeth(scan, teeth);
+    for (POLY_STEP* tooth : teeth) outline_to_rule_line(scan, *tooth, true);
+  }
 }
 
 std::optional<HeaderEdge> detect_table_type1(const LineScan& scan, const POLY_STEP& outline, const LINE_LISTS& kept,

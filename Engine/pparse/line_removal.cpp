@@ -215,8 +215,11 @@ void hand_over_lines(LineScan& scan, POLY_LIST& outlines) {
   if (scan.found.empty()) return;
   std::optional<WORN_RULES> worn;
   if (has_broken_lines(scan)) take_worn_lines(scan, worn.emplace(scan.work.image), outlines);
-  const std::vector<POLY_REGN*> regions = connect_found_lines(scan, worn ? &*worn : nullptr);
-  find_teeth_on_rules(scan, regions, outlines);
+  std::vector<const ZONE_PART*> rules;
+  for (const POLY_REGN* region : connect_found_lines(scan, worn ? &*worn : nullptr))
+    rules.insert(rules.end(), region->zone_parts_a.begin(), region->zone_parts_a.end());
+  if (worn) rules.insert(rules.end(), worn->rules().begin(), worn->rules().end());
+  find_teeth_on_rules(scan, rules, outlines);
   connect_found_lines(scan, nullptr);
 }
 

@@ -27,7 +27,7 @@ class WORN_RULES {
  private:
   void add(const RLINE& line);
 
-  i32 least_end_;  // pixels; a shorter stroke at the end of a rule may be an l or a 1 beside it
+  i32 resolution_;
   OWNED_DLIST<ZONE_PART> rules_;
   std::vector<std::vector<const ZONE_PART*>> rows_, columns_;  // horizontal rules by the bands of rows they run through
 };
