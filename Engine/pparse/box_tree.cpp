@@ -36,6 +36,7 @@ i32 BoxTree::next(i32 from, const I2BOX& box) const {
   const NODE area = node(box);
   std::size_t level = 0;
   i32 at = std::max(from, 0);
+  for (; at % RUN == 0 && level + 1 < levels_.size(); at /= RUN) ++level;  // begin as high up as possible
   while (level < levels_.size() && at < static_cast<i32>(levels_[level].size())) {
     if (levels_[level][static_cast<u32>(at)].overlaps(area)) {
       if (level == 0) return at;

@@ -9,12 +9,6 @@
 
 namespace zenk {
 
-namespace {
-
-constexpr i32 FAR = 32767;
-
-}  // namespace
-
 void reset_cl_set(CL_SET& set) { set = {}; }
 
 // --- Characters ---
@@ -34,7 +28,7 @@ i32 cl_char_quarter_height(const CL_CHAR& character) {
 bool clump_is_small_char(const CLUMP& clump) {
   constexpr i32 MIN_STEPS = 15, MAX_ASPECT = 15;
   if (clump.outlines.empty() || poly_length(*clump.outlines.front()) < MIN_STEPS) return false;
-  const auto [thin, wide] = std::minmax(clump.box.width(), clump.box.height());
+  const auto [thin, wide] = std::minmax({clump.box.width(), clump.box.height()});
   return wide < MAX_ASPECT * thin;
 }
 
@@ -51,34 +45,21 @@ void transpose_block(CL_BLOCK& block) {
 
 // --- Finding lines ---
 
-CL_LINE* find_right_line(const CL_SET& set, const CL_LINE& line) {
-  const i32 edge = line.box.x1 - line.box.width() / 4;
-  I2BOX area(edge, line.box.y0, FAR, line.box.y1);
-  CL_LINE* nearest = nullptr;
-  for (i32 i = band_index(set, line.box.y0); (i = set.line_boxes.next(i, area)) < set.line_count(); ++i) {
-    CL_LINE& other = set.line(i);
-    if (&other == &line || other.merged() || other.box.x0 <= edge) continue;
-    nearest = &other;
-    area.x1 = other.box.x0;  // only one that starts further left is better
-  }
-  return nearest;
+CL_LINE* find_right_line(const CL_SET& set, const CL_LINE& line, i32 reach) {
+  const I2BOX& box = line.box;
+  return nearest_right(set, {box.x1 - box.width() / 4, box.y0, box.x1 + reach + 1, box.y1},
+                       [&line](const CL_LINE& other) { return &other != &line; });
 }
 
-CL_LINE* find_left_line(const CL_SET& set, const CL_LINE& line) {
-  const i32 edge = line.box.x0 + line.box.width() / 4;
-  I2BOX area(-FAR, line.box.y0, edge, line.box.y1 + 1);  // a line right below counts
-  CL_LINE* nearest = nullptr;
-  for (i32 i = band_index(set, line.box.y0); (i = set.line_boxes.next(i, area)) < set.line_count(); ++i) {
-    CL_LINE& other = set.line(i);
-    if (&other == &line || other.merged() || other.box.x1 >= edge) continue;
-    nearest = &other;
-    area.x0 = other.box.x1;
-  }
-  return nearest;
+CL_LINE* find_left_line(const CL_SET& set, const CL_LINE& line, i32 reach) {
+  const I2BOX& box = line.box;
+  // A line right below counts.
+  return nearest_left(set, {box.x0 - reach - 1, box.y0, box.x0 + box.width() / 4, box.y1 + 1},
+                      [&line](const CL_LINE& other) { return &other != &line; });
 }
 
-CL_LINE* find_line_above(const CL_SET& set, const CL_LINE& line) {
-  I2BOX area(line.box.x0, -FAR, line.box.x1, FAR);
+CL_LINE* find_line_above(const CL_SET& set, const CL_LINE& line, i32 reach) {
+  I2BOX area(line.box.x0, line.box.y0 - reach - 1, line.box.x1, line.box.y0);
   CL_LINE* nearest = nullptr;
   for (i32 i = band_index(set, line.box.y0) - 1; (i = set.line_boxes.previous(i, area)) >= 0; --i) {
     CL_LINE& other = set.line(i);
@@ -89,8 +70,8 @@ CL_LINE* find_line_above(const CL_SET& set, const CL_LINE& line) {
   return nearest;
 }
 
-CL_LINE* find_line_below(const CL_SET& set, const CL_LINE& line) {
-  I2BOX area(line.box.x0, line.box.y1, line.box.x1, FAR);
+CL_LINE* find_line_below(const CL_SET& set, const CL_LINE& line, i32 reach) {
+  I2BOX area(line.box.x0, line.box.y1, line.box.x1, line.box.y1 + reach + 1);
   CL_LINE* nearest = nullptr;
   for (i32 i = band_index(set, line.box.y1); (i = set.line_boxes.next(i, area)) < set.line_count(); ++i) {
     CL_LINE& other = set.line(i);

@@ -142,12 +142,52 @@ void for_each_block_in(const CL_SET& set, const I2BOX& area, VISIT&& visit) {
   for_each_overlap(set.blocks, set.block_boxes, 0, area, visit);
 }
 
-// The nearest line beside a line, in its rows. It may reach into the line by a quarter of the line's width.
-CL_LINE* find_right_line(const CL_SET& set, const CL_LINE& line);
-CL_LINE* find_left_line(const CL_SET& set, const CL_LINE& line);
+// The first line of the set in an area that fits(line); null when there is none.
+template <class FITS>
+CL_LINE* first_line(const CL_SET& set, i32 from, const I2BOX& area, FITS&& fits) {
+  CL_LINE* found = nullptr;
+  for_each_line_in(set, from, area, [&](CL_LINE& line) {
+    if (fits(line)) found = &line;
+    return !found;
+  });
+  return found;
+}
+
+// Of the lines that begin right of an area's left edge, the one that begins first; of equal ones, the first of the set.
+template <class FITS>
+CL_LINE* nearest_right(const CL_SET& set, I2BOX area, FITS&& fits) {
+  CL_LINE* nearest = nullptr;
+  const i32 edge = area.x0;
+  for_each_line_in(set, 0, area, [&](CL_LINE& line) {
+    if (line.box.x0 <= edge || !fits(line)) return;
+    nearest = &line;
+    area.x1 = line.box.x0;  // the walk goes on with what may still be nearer
+  });
+  return nearest;
+}
+
+// The same towards the left: of the lines that end left of an area's right edge, the one that ends last.
+template <class FITS>
+CL_LINE* nearest_left(const CL_SET& set, I2BOX area, FITS&& fits) {
+  CL_LINE* nearest = nullptr;
+  const i32 edge = area.x1;
+  for_each_line_in(set, 0, area, [&](CL_LINE& line) {
+    if (line.box.x1 >= edge || !fits(line)) return;
+    nearest = &line;
+    area.x0 = line.box.x1;
+  });
+  return nearest;
+}
+
+constexpr i32 FAR_OFF = 32767;  // pixels: beyond every page
+
+// The nearest line beside a line, in its rows, and no further away than `reach`. It may reach into the line by a
+// quarter of the line's width.
+CL_LINE* find_right_line(const CL_SET& set, const CL_LINE& line, i32 reach = FAR_OFF);
+CL_LINE* find_left_line(const CL_SET& set, const CL_LINE& line, i32 reach = FAR_OFF);
 // The nearest line that lies wholly above or below a line and shares columns with it.
-CL_LINE* find_line_above(const CL_SET& set, const CL_LINE& line);
-CL_LINE* find_line_below(const CL_SET& set, const CL_LINE& line);
+CL_LINE* find_line_above(const CL_SET& set, const CL_LINE& line, i32 reach = FAR_OFF);
+CL_LINE* find_line_below(const CL_SET& set, const CL_LINE& line, i32 reach = FAR_OFF);
 
 // --- Joining lines ---
 
