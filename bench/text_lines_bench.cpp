@@ -40,6 +40,15 @@ void scatter(DLIST<CLUMP>& clumps, i32 count) {
   }
 }
 
+// A frame that was taken for a letter, around all others.
+void framed(DLIST<CLUMP>& clumps, i32 count) {
+  scatter(clumps, count - 1);
+  I2BOX all;
+  for (const CLUMP* clump : clumps) all |= clump->box;
+  all.outset(1);
+  add(clumps, all);
+}
+
 void text_lines(benchmark::State& state, void (*fill)(DLIST<CLUMP>&, i32)) {
   const auto count = static_cast<i32>(state.range(0));
   for (auto _ : state) {
@@ -57,6 +66,7 @@ void text_lines(benchmark::State& state, void (*fill)(DLIST<CLUMP>&, i32)) {
 }
 BENCHMARK_CAPTURE(text_lines, set, set_text)->Arg(2000)->Arg(50000)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(text_lines, scattered, scatter)->Arg(2000)->Arg(50000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(text_lines, framed, framed)->Arg(2000)->Arg(50000)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace zenk

@@ -1,6 +1,13 @@
 #include "Engine/pparse/line_reference_rows.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <string_view>
+
+#include "Engine/pparse/line_joins.h"
+#include "Engine/pparse/text_line_views.h"
+#include "host/statistics.h"
+#include "thresholds/page_parse_thresholds.h"
 
 namespace zenk {
 
@@ -11,7 +18,7 @@ constexpr i32 ON_ROW = 4, PASSES_ROW = 1;  // weights
 // Letters whose box ends on a row, and those that go beyond it by a known share of their height.
 constexpr std::string_view ON_BASELINE = "!#%&.0123456789?ABCDEFGHIKLMNOPRSTUVWXYZabcdehiklmnorstuvwxz";
 constexpr std::string_view BELOW_BASELINE = "gjpq";
-constexpr std::string_view UP_TO_XLINE = "acegjmnopqrsuvwxyz";
+constexpr std::string_view UP_TO_XLINE = "acegmnopqrsuvwxyz";
 constexpr std::string_view ABOVE_XLINE = "!#$%&()/0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ[]\\bdfhikl";
 
 bool is_one_of(u32 code, std::string_view letters) {
@@ -19,6 +26,79 @@ bool is_one_of(u32 code, std::string_view letters) {
 }
 
 ROW_GUESS guess(i32 y, i32 weight) { return y < 0 ? ROW_GUESS{} : ROW_GUESS{y, weight}; }
+
+// Both rows are found in the same way: one from the tops of the characters, one from their bottoms.
+struct LEVEL {
+  i32 CL_LINE::*row;
+  i16 I2BOX::*edge;
+  u32 guess_flag;
+  ROW_GUESS (*guess)(const CL_CHAR&);
+};
+constexpr LEVEL LEVELS[] = {{&CL_LINE::xline, &I2BOX::y0, CL_XLINE_GUESS, char_xline},
+                            {&CL_LINE::baseline, &I2BOX::y1, CL_BASE_GUESS, char_baseline}};
+constexpr i32 UNKNOWN = -1;
+
+// What its characters say about a row of the line.
+i32 level_of_characters(const CL_LINE& line, const LEVEL& level) {
+  i64 weights = 0, sum = 0;
+  for (const CL_CHAR* character : line.chars) {
+    const ROW_GUESS said = level.guess(*character);
+    weights += said.weight;
+    sum += static_cast<i64>(said.weight) * said.y;
+  }
+  if (weights > 0) return static_cast<i32>((sum + weights / 2) / weights);
+
+  // No code says anything. Then most edges that lie a little inside the line are those of small letters.
+  constexpr std::size_t MIN_CHARACTERS = 4;
+  if (line.chars.size() < MIN_CHARACTERS) return UNKNOWN;
+  const i32 nearest = line.box.height() / 8, farthest = 2 * line.box.height() / 5;
+  CMean edges;
+  bool any = false;
+  for (const CL_CHAR* character : line.chars) {
+    const i32 edge = character->box.*level.edge, inside = std::abs(edge - line.box.*level.edge);
+    if (inside <= nearest || inside > farthest) continue;
+    edges.Add(edge);
+    any = true;
+  }
+  return any ? edges.Get(10, 2, 10, 2) : UNKNOWN;
+}
+
+// A character that ends on the row of a close neighbour tells where this line has its own.
+void take_level_from_neighbours(const CL_SET& set, CL_LINE& line, const LEVEL& level) {
+  const i32 height = line.box.height(), reach = 3 * height / 2;
+  for (const CL_LINE* other : {find_left_line(set, line, reach), find_right_line(set, line, reach)}) {
+    if (!other || other->*level.row < 0) continue;
+    for (const CL_CHAR* character : line.chars) {
+      const i32 edge = character->box.*level.edge;
+      if (std::abs(edge - other->*level.row) >= height / 6) continue;
+      line.*level.row = edge;
+      cl_line_set_flag(line, level.guess_flag, false);
+      return;
+    }
+  }
+}
+
+// Typewritten words stand as far apart as a letter is wide, too far for other text: the next letter stands two steps
+// behind the last one.
+bool is_one_space_apart(const CL_LINE& left, const CL_LINE& right) {
+  const auto middle = [](const CL_CHAR* character) { return (character->box.x0 + character->box.x1) / 2; };
+  const std::vector<CL_CHAR*>& longer = (left.chars.size() < right.chars.size() ? right : left).chars;
+  CMean steps;
+  for (std::size_t i = 1; i < longer.size(); ++i) steps.Add(middle(longer[i]) - middle(longer[i - 1]));
+  const i32 step = steps.Get(20, 0, 50, 0);  // the larger ones may pass over spaces
+  return std::abs(middle(right.chars.front()) - middle(left.chars.back()) - 2 * step) < step / 4;
+}
+
+// Whether both rows of two lines lie close together, each measured by the text or by the edge of the box.
+bool levels_agree(const CL_LINE& a, const CL_LINE& b) {
+  constexpr i32 CLOSE = 4;  // pixels
+  return std::ranges::all_of(LEVELS, [&a, &b](const LEVEL& level) {
+    const auto close = [](i32 y, i32 other) { return y >= 0 && other >= 0 && std::abs(y - other) < CLOSE; };
+    const i32 edge = a.box.*level.edge, other_edge = b.box.*level.edge;
+    return std::abs(edge - other_edge) < CLOSE || close(a.*level.row, other_edge) || close(edge, b.*level.row) ||
+           close(a.*level.row, b.*level.row);
+  });
+}
 
 }  // namespace
 
@@ -38,15 +118,43 @@ ROW_GUESS char_baseline(const CL_CHAR& character) {
   return {};
 }
 
-void line_baselines(const CL_SET&, CL_LINE& line) {
-  line.xline = line.box.y0;
-  line.baseline = line.box.y1;
+void line_baselines(const CL_SET& set, CL_LINE& line) {
+  for (const LEVEL& level : LEVELS) {
+    const i32 y = set.boxes_as_baselines ? line.box.*level.edge : level_of_characters(line, level);
+    line.*level.row = y;
+    cl_line_set_flag(line, level.guess_flag, y == UNKNOWN);
+  }
 }
 
 void Baselines(CL_SET& set) {
   for (const auto& line : set.lines) line_baselines(set, *line);
+  for (const auto& line : set.lines)
+    for (const LEVEL& level : LEVELS)
+      if (line->flags & level.guess_flag) take_level_from_neighbours(set, *line, level);
+  if (clumpline_display_baselines) show_clump_lines("Baselines", set);
 }
 
-i32 merge_by_baselines(CL_SET&) { return 0; }
+i32 merge_by_baselines(CL_SET& set) {
+  i32 joins = 0;
+  for (const auto& line : set.lines) {
+    if (line->merged()) continue;
+    const I2BOX& box = line->box;
+    const i32 reach = 2 * box.height(), lowest = box.y1 + box.height() / 2;
+    const auto joinable = [&](const CL_LINE* other) {
+      if (!other || !levels_agree(*line, *other)) return false;
+      const bool close = box.h_overlap(other->box) >= -2 * box.height() / 3;
+      return close || (box.x0 < other->box.x0 ? is_one_space_apart(*line, *other) : is_one_space_apart(*other, *line));
+    };
+    const auto near = [lowest](const CL_LINE& other) { return other.box.y1 <= lowest; };
+    CL_LINE* next = nearest_left(set, {box.x0 - reach, box.y0, box.x1, box.y1}, near);
+    if (!joinable(next)) {
+      next = nearest_right(set, {box.x0, box.y0, box.x1 + reach, box.y1}, near);
+      if (!joinable(next)) continue;
+    }
+    absorb_line(set, *line, *next);
+    ++joins;
+  }
+  return end_merge(set, joins, clumpline_display_merge_baselines, "merge_by_baselines");
+}
 
 }  // namespace zenk

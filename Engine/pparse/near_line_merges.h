@@ -16,6 +16,6 @@ i32 merge_stacked_lines(CL_SET& set);  // pieces above each other in the gap of 
 i32 merge_gap_rows(CL_SET& set);       // both sides of a gap with what stands in it, in an evenly spaced column
 
 // Whether enough characters of `line` have one in `other` with the same top and bottom, within the tolerance.
-bool lines_share_heights(const CL_LINE& line, const CL_LINE& other, i32 tolerance);
+bool lines_share_heights(const CL_SET& set, const CL_LINE& line, const CL_LINE& other, i32 tolerance);
 
 }  // namespace zenk
