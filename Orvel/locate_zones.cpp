@@ -199,11 +199,8 @@ RECERR take_road(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBACK callb
 // The vote on lines serves the tables alone: the page keeps its own.
 void parse_tables(CPage& page) {
   const KeptLines lines(page);
-  if (LocateOrvelCtx* context = page.engine_ctx) {
-    ISLIST<POLY_REGN> blocks;
-    for (std::size_t i = context->nontext_blocks.size(); i-- > 0;) blocks.push_front(context->nontext_blocks[i]);
-    vote_lines(page, context->outline_tree, blocks, nullptr);
-  }
+  if (LocateOrvelCtx* context = page.engine_ctx)
+    vote_lines(page, context->outline_tree, context->nontext_blocks, nullptr);
   TableParse(page, false);
 }
 
@@ -236,7 +233,8 @@ RECERR parse_table(CPage& page) {
   page.TransOcr2Pre(area);
   page.DeleteLine(-1);
   if (const RECERR code = DecompSearchLines(page, 0, &area)) return code;
-  return TableParse(page, false);
+  if (const RECERR code = TableParse(page, false)) return code;
+  return SortLettersByCells(page);
 }
 
 }  // namespace zenk

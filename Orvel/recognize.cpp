@@ -1,15 +1,192 @@
 #include "Orvel/recognize.h"
 
+#include <mutex>
+
+#include "Core/debug/debug_hooks.h"
+#include "Core/ocrclass/engine_state.h"
+#include "Engine/amm/learned_shapes.h"
+#include "Engine/blocking/letter_preparation.h"
+#include "Engine/classifiers/page_languages.h"
+#include "Engine/pcon/letter_conversion.h"
+#include "Engine/words/word_stages.h"
+#include "Orvel/locate_zones.h"
+#include "Orvel/page_context.h"
+#include "Orvel/page_descriptor.h"
+#include "Orvel/reading_marks.h"
+#include "host/log.h"
+#include "host/memory.h"
+#include "host/settings.h"
+#include "thresholds/blocking_thresholds.h"
+#include "thresholds/job_thresholds.h"
+#include "thresholds/recognition_thresholds.h"
 #include "thresholds/startup.h"
 
 namespace zenk {
 
-RECERR __OrvelRecognize(CPage&, PROGRESS_CALLBACK, void*, KNOWN_LETTERS*, CLetterCont&, i32) { return ERR_NOT_BUILT; }
+namespace {
 
-RECERR convert_letters(u32, CPage&) { return ERR_OK; }
+bool is_stopped() { return engine_state().cancelled(); }
+
+// --- The stages ---
+
+void prepare_letters(const LocateOrvelCtx& context) {
+  if (blocking_run_vectchop && context.page.GetImage(IMAGE_PAGE_PARSE)) {
+    const PIXELS image(*context.page.GetImage(IMAGE_PAGE_PARSE));
+    vectchop_regions(context.text_blocks, image, context.classifier);
+    if (orvelcore_fpmultifix) {
+      PITCH_SUBSETS subsets;
+      split_regions_by_pitch(context.text_blocks, subsets);
+      detect_fixed_pitch(subsets, image.x_resolution());
+      ZENK_LOG(LOG_JOB, 6, "Done detect_fixed_pitch");
+      eggslice_dot_matrix_regions(subsets, image, context.classifier);
+      merge_regions_by_pitch(context.text_blocks, subsets);
+    }
+  }
+  count_pitch_stats(context.text_blocks);
+  attach_clumps_to_lines(context.text_blocks);
+}
+
+void postblk_stage(TEXT_BLOCKS text_blocks) {
+  const i32 words = count_region_words(text_blocks);
+  show_page(1, "Postblk", "Precore\nPrecore\n-", STAGE_KIND::SAME);
+  paws_prerecognize(text_blocks, words);
+  if (is_stopped()) return;
+  amm_prune_confusions();
+  flag_reading_letters(text_blocks);
+  show_page(2, "Precore", "Precore Classify\n-", STAGE_KIND::SAME);
+  paws_precore_classify(text_blocks, words);
+  if (is_stopped()) return;
+  show_page(1, "Precore", "Paws\nIterations\nIteration0\n-", STAGE_KIND::SAME);
+  paws_run(text_blocks, words);
+}
+
+void paws_stage(TEXT_BLOCKS text_blocks) {
+  const i32 words = count_region_words(text_blocks);
+  show_page(1, "Paws", "Paws2\nSetup Fonts\n-", STAGE_KIND::SAME);
+  if (!SetupFonts(text_blocks, words)) return;
+  clear_reading_marks(text_blocks);
+  mark_reading(text_blocks);
+  if (runSetSmallcaps) setup_char_sizes(text_blocks);
+  engine_state().progress = 100;
+  report_progress(100);
+  if (is_stopped()) return;
+  show_page_status(2, 0);
+  show_page(0, "Orvel Core Complete", "Continue\n-\n-\n-\n-\n-", STAGE_KIND::CORE);
+  classset_clear_letter_boxes();
+  if (runCheckLegalParentheses) CheckLegalParentheses(text_blocks);
+}
+
+// From text blocks to words. 0, or the code with which the job was stopped.
+RECERR OrvelCore(const LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
+  constexpr i32 IN_CORE = 1;
+  const u32 start = RecGetTime();
+  show_page(0, "Orvel Core", "Everything\nPostblk\nPreclassify\nVectchop\n-\n-", STAGE_KIND::CORE);
+  if (blocking_run_vectchop_in_orvelcore == IN_CORE) prepare_letters(context);
+  if (is_stopped()) return engine_state().error_code();
+  if (const RECERR code = run_word_pipeline(context.text_blocks, known_letters)) return code;
+  for (const auto stage : {postblk_stage, paws_stage}) {
+    if (is_stopped()) break;
+    stage(context.text_blocks);
+  }
+  Info_co_time = static_cast<f32>(RecGetTime() - start) * 0.001f;
+  return engine_state().error_code();
+}
+
+// To be written.
+RECERR result_to_letter_container(TEXT_BLOCKS, CPage&, CLetterCont&) { return ERR_NOT_BUILT; }
+
+RECERR run_core(const LocateOrvelCtx& context, KNOWN_LETTERS* known_letters, CLetterCont& letters) {
+  try {
+    if (const RECERR code = OrvelCore(context, known_letters)) return code;
+    if (const RECERR code = result_to_letter_container(context.text_blocks, context.page, letters)) return code;
+    PurifyLettersNull("run_core", context.page, &letters);
+    return ERR_OK;
+  } catch (...) {
+    return error_of_exception(__FILE__, __LINE__);
+  }
+}
+
+// --- Around them ---
+
+// While this lives, the stages report to the host.
+class ProgressToHost {
+ public:
+  ProgressToHost(PROGRESS_CALLBACK callback, void* context) {
+    engine_state().progress_callback = callback;
+    engine_state().progress_context = context;
+    engine_state().progress = 0;
+  }
+  ~ProgressToHost() {
+    engine_state().progress_callback = nullptr;
+    engine_state().progress_context = nullptr;
+  }
+  ProgressToHost(const ProgressToHost&) = delete;
+  ProgressToHost& operator=(const ProgressToHost&) = delete;
+};
+
+// Leaves the page with a context, or answers why there is none.
+RECERR prepare_page(CPage& page, PROGRESS_CALLBACK callback, void* callback_context) {
+  if (page.engine_ctx) {
+    engine_state().allow();
+    const RECERR code = LoadLangPack(page);
+    return code == ERR_OK ? code : zTorSetError(code, __FILE__, __LINE__);
+  }
+  // Without any zones to read in, the whole page is meant.
+  const bool has_zones = page.UserZoneCount() > 0 || page.OCRZoneCount() > 0;
+  if (const RECERR code = locate_zones(page, has_zones ? ZONES_ONLY : PLAIN_PAGE, 0, callback, callback_context))
+    return code;
+  return page.engine_ctx ? ERR_OK : ERR_NO_CONTEXT;
+}
+
+}  // namespace
+
+RECERR __OrvelRecognize(CPage& page, PROGRESS_CALLBACK callback, void* callback_context, KNOWN_LETTERS* known_letters,
+                        CLetterCont& letters, i32 tradeoff) {
+  ZENK_LOG(LOG_JOB, 6, "[%i]>%s(hPage=%p, pCallBack=%p, pContext=%p, _Zalvo=%p, pLC=%p, tradeoff=%i);", RmGetSID4Log(),
+           __func__, static_cast<void*>(&page), reinterpret_cast<void*>(callback), callback_context,
+           static_cast<void*>(known_letters), static_cast<void*>(&letters), tradeoff);
+  CImage* image = nullptr;
+  if (const RECERR code = ImgGetImg(&page, IMAGE_OCR, image)) return code;
+  if (!image) return zTorSetError(ERR_NO_IMAGE, __FILE__, __LINE__);
+  if (const RECERR code = prepare_page(page, callback, callback_context)) return code;
+  ReloadRecognizers(page, image->x_res);
+
+  LocateOrvelCtx& context = *page.engine_ctx;
+  RECERR code;
+  {
+    const ProgressToHost progress(callback, callback_context);
+    code = run_core(context, known_letters, letters);
+  }
+  if (!zenk_show_page) ClearRecognitionData();
+  context.classifier = NO_CLASSIFIER;
+  ZENK_LOG(LOG_JOB, 6, "nLetters: %d", letters.Count());
+  ZENK_LOG(LOG_JOB, 6, "[%i] %s Return 0x%x", RmGetSID4Log(), __func__, code);
+  return code;
+}
+
+RECERR convert_letters(u32 session, CPage& page) {
+  const SessionScope scope(static_cast<i32>(session));
+  const std::lock_guard lock(engine_critical_section.m);
+  ZENK_LOG(LOG_JOB, 6, "pcon...\n");
+  const RECERR code = pcon1(page);
+  if (code != ERR_OK) {
+    // The text can do without attributes, so this is a failure only for those who test the conversion.
+    ZENK_LOG(LOG_JOB, 1, "pcon failed: 0x%x\n", code);
+    if (force_fail) {
+      force_fail_engine = "pcon";
+      return code;
+    }
+  }
+  ZENK_LOG(LOG_JOB, 6, "Ok(%d) pcon\n", RmMemCheckHeap());
+  PurifyLettersNull("pcon1", page);
+  return ERR_OK;
+}
 
 RECERR free_orvel_data(CPage& page, bool) {
+  release_page_context(page);
   for (int i = 0; i < page.OCRZoneCount(); ++i) page.SetOCRZoneRegion(i, nullptr);
+  if (zenk_show_page) ClearRecognitionData();
+  tidyup_fastmem();
   return ERR_OK;
 }
 

@@ -3,6 +3,7 @@
 namespace zenk {
 
 bool project_tags_to_zones(LocateOrvelCtx&) { return false; }
+void AddZone_Tables(LocateOrvelCtx&) {}
 void apply_tagged_zones(LocateOrvelCtx&) {}
 
 }  // namespace zenk

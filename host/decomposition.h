@@ -21,9 +21,11 @@ int MergeLines(std::span<const RLINE> a, std::span<const RLINE> b, std::vector<R
 RECERR FindGriddedTables(CPage& page, u32 descriptor, bool);
 // Gives each table zone that has none its grid, from the lines inside it.
 RECERR TableParse(CPage& page, bool);
+// Puts the letters of each table cell together, in the order of the cells, and marks where cells and rows end.
+RECERR SortLettersByCells(CPage& page);
 RECERR FindNonGriddedTables(CPage& page, u32 descriptor);  // finds nothing
 
-RECERR DecompLocateFast(CPage& page, int, int, int);              // nothing
-RECERR DotTypeDetection(CPage& page, int& method, int& value);    // always ordinary print
+RECERR DecompLocateFast(CPage& page, int, int, int);            // nothing
+RECERR DotTypeDetection(CPage& page, int& method, int& value);  // always ordinary print
 
 }  // namespace zenk

@@ -29,6 +29,18 @@ class SettingsScope {
   i32 before_, id_;
 };
 
+// Another collection that is current until the scope ends.
+class SessionScope {
+ public:
+  explicit SessionScope(i32 id) : before_(kSetSID(id)) {}
+  ~SessionScope() { kSetSID(before_); }
+  SessionScope(const SessionScope&) = delete;
+  SessionScope& operator=(const SessionScope&) = delete;
+
+ private:
+  i32 before_;
+};
+
 using HSETTING = i32;  // names a key for the life of the process
 HSETTING zTorSettingGetHandle(const char* key);
 // False, with `value` untouched, when neither the collection nor its parents have the key.

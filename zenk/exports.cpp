@@ -1,5 +1,6 @@
 // The module's door: checks what the host hands in, runs the body, and lets no exception out.
 #include <utility>
+#include <vector>
 
 #include "Core/ocrclass/engine_state.h"
 #include "Engine/chop/glyph_split.h"
@@ -159,8 +160,11 @@ ZENK_EXPORT RECERR GetLatinAreas(CPage* page, CLetterCont* letters) {
 ZENK_EXPORT RECERR VoteLines(CPage* page, DLIST<POLY_BASE>* outline_tree, ISLIST<POLY_REGN>* non_text,
                              const u8* palette) {
   if (!page) return ERR_NO_PAGE;
-  return on_page(page, [&](CPage& p) {
-    return outline_tree && non_text ? vote_lines(p, *outline_tree, *non_text, palette) : ERR_OK;
+  return on_page(page, [&](CPage& p) -> RECERR {
+    if (!outline_tree || !non_text) return ERR_OK;
+    std::vector<POLY_REGN*> blocks;
+    for (POLY_REGN* block : *non_text) blocks.push_back(block);
+    return vote_lines(p, *outline_tree, blocks, palette);
   });
 }
 

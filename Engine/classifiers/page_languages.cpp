@@ -19,6 +19,9 @@ i32 take_over_languages(CPage& page) {
 RECERR LoadLangPack(CPage&) { return ERR_OK; }
 i32 SetupPageLanguages(CPage& page, i32, const CLetterCont*) { return take_over_languages(page); }
 i32 CopyEnabledLanguages(CPage& page, i32) { return take_over_languages(page); }
+void ReloadRecognizers(CPage&, i32) {}
+void ClearRecognitionData() {}
+void classset_clear_letter_boxes() {}
 void classset_shutdown_pdf() {}
 
 }  // namespace zenk

@@ -2,7 +2,7 @@
 
 namespace zenk {
 
-RECERR vote_lines(CPage&, DLIST<POLY_BASE>&, ISLIST<POLY_REGN>&, const u8*) { return ERR_OK; }
+RECERR vote_lines(CPage&, DLIST<POLY_BASE>&, std::span<POLY_REGN* const>, const u8*) { return ERR_OK; }
 
 void save_image_lines(const PIXELS&) {}
 

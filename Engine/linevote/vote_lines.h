@@ -1,6 +1,8 @@
 // Settles the rule lines that the host found against those of the engine's own analysis.
 #pragma once
 
+#include <span>
+
 #include "host/lists.h"
 #include "host/page.h"
 
@@ -9,7 +11,8 @@ namespace zenk {
 struct POLY_REGN;
 
 // The result stays in the page's lines. `palette`: 256 colours of three bytes, or null.
-RECERR vote_lines(CPage& page, DLIST<POLY_BASE>& outline_tree, ISLIST<POLY_REGN>& non_text, const u8* palette);
+RECERR vote_lines(CPage& page, DLIST<POLY_BASE>& outline_tree, std::span<POLY_REGN* const> nontext_blocks,
+                  const u8* palette);
 
 // Keeps the lines of a parsed page's image for the vote that follows.
 void save_image_lines(const PIXELS& image);

@@ -6,6 +6,7 @@
 #include "Core/ocrclass/engine_state.h"
 #include "host/memory.h"
 #include "tests/core/traced_bitmap.h"
+#include "tests/engine/removed_lines.h"
 #include "tests/pages/sample_pages.h"
 
 namespace zenk {
@@ -18,6 +19,8 @@ CImage image_of(const std::vector<std::string>& rows) {
   PIXELS(image).paste_in(bitmap, 0, 0);
   return image;
 }
+
+std::vector<u8> bytes_of(const CImage& image) { return {image.row(0), image.row(image.height)}; }
 
 // --- Objects cut by a border ---
 
@@ -117,6 +120,80 @@ TEST(Segmentation, WorksOnAnAreaUntilItIsStopped) {
   cancelled.stop_with = ERR_CANCELLED;
   EXPECT_EQ(segment_image(image, nullptr, CLUMPS::add, &cancelled), ERR_CANCELLED);
   EXPECT_EQ(segment_image(image, nullptr, CLUMPS::add, &first), ERR_OK);
+}
+
+// --- Rule lines ---
+
+struct FOUND_LINES {
+  RLINE* lines = nullptr;
+  i32 count = 0;
+
+  ~FOUND_LINES() { D_RmFree(lines); }
+  RECERR find(CImage& image, const IMAGE_AREA* area = nullptr, u32 flags = 0, std::span<const RLINE> given = {}) {
+    return line_removal_main(image, area, &lines, &count, flags, 0, given.data(), static_cast<i32>(given.size()));
+  }
+  // How many of the drawn rules came back, in place and with their thickness.
+  int matches(const drawn::Drawing& drawing) const {
+    const auto is_there = [this](const drawn::DrawnRule& rule) {
+      return std::any_of(lines, lines + count, [&rule](const RLINE& line) {
+        return std::abs(line.x1 - rule.from.x) + std::abs(line.y1 - rule.from.y) < 6 &&
+               std::abs(line.x2 - rule.to.x) + std::abs(line.y2 - rule.to.y) < 6 &&
+               std::abs(line.width - rule.width) < 2;
+      });
+    };
+    return static_cast<int>(std::ranges::count_if(drawing.rule_lines, is_there));
+  }
+};
+
+TEST(LineRemoval, TakesATableOutOfAnImageAndReportsIt) {
+  drawn::Drawing drawing = drawn::draw(drawn::table_page(), {.grey = true});
+  const CImage page = drawing.bw;
+  FOUND_LINES removed, kept, in_grey;
+  ASSERT_EQ(removed.find(drawing.bw), ERR_OK);
+  const int rules = static_cast<int>(drawing.rule_lines.size());
+  EXPECT_EQ(removed.matches(drawing), rules);
+  EXPECT_EQ(removed.count, rules);
+  const CImage rest = std::exchange(drawing.bw, page);
+  const LineDamage damage = count_damage(drawing, rest);
+  EXPECT_EQ(damage.clear_damaged, 0);
+  EXPECT_LT(damage.left_on_rules, damage.rule_pixels / 100);
+
+  ASSERT_EQ(kept.find(drawing.bw, nullptr, LINES_STAY), ERR_OK);
+  EXPECT_EQ(kept.count, removed.count);
+  EXPECT_EQ(bytes_of(drawing.bw), bytes_of(page));
+
+  const std::vector<u8> grey = bytes_of(drawing.grey);
+  ASSERT_EQ(in_grey.find(drawing.grey), ERR_OK);
+  EXPECT_GE(in_grey.matches(drawing), rules * 9 / 10);
+  EXPECT_LT(in_grey.lines[0].colour & 255, 128u);
+  EXPECT_EQ(bytes_of(drawing.grey), grey);
+}
+
+TEST(LineRemoval, StaysInItsAreaAndAlongGivenLines) {
+  CImage image;
+  image.Create(1200, 900, 1);
+  for (const i32 y : {100, 400, 700}) {
+    const tagRECT rule{100, y, 1100, y + 3};
+    image.SetRect(&rule);
+  }
+  const auto is_left = [&image] {
+    return std::array{image.GetPixel(500, 101), image.GetPixel(500, 401), image.GetPixel(500, 701)};
+  };
+  RLINE given;
+  given.x1 = 200, given.y1 = given.y2 = 701, given.x2 = 1000;
+  FOUND_LINES along, in_area;
+  ASSERT_EQ(along.find(image, nullptr, 0, {&given, 1}), ERR_OK);
+  EXPECT_EQ(along.count, 1);
+  EXPECT_EQ(is_left(), (std::array{1u, 1u, 0u}));
+
+  const IMAGE_AREA area{50, 350, 1100, 500};
+  ASSERT_EQ(in_area.find(image, &area), ERR_OK);
+  ASSERT_EQ(in_area.count, 1);
+  EXPECT_EQ(in_area.lines[0].x1, 100);
+  EXPECT_EQ(in_area.lines[0].y1, 402);
+  EXPECT_EQ(in_area.lines[0].x2, 1100);
+  EXPECT_EQ(in_area.lines[0].flags, RLINE_HORIZONTAL);
+  EXPECT_EQ(is_left(), (std::array{1u, 0u, 0u}));
 }
 
 TEST(Services, RefuseImagesThatTheyCannotTake) {

@@ -1,0 +1,26 @@
+// Word recognition: from the clumps of text lines to words, their readings and their fonts.
+//
+// To be written; until then no page can be read. All stages report their progress, and return at once when the job is
+// to stop.
+#pragma once
+
+#include <span>
+
+#include "host/types.h"
+
+namespace zenk {
+
+struct KNOWN_LETTERS;
+struct POLY_REGN;
+
+// Breaks the lines into words and reads their letters. `known_letters` may be null. The code that the job ends with.
+RECERR run_word_pipeline(std::span<POLY_REGN* const> text_blocks, KNOWN_LETTERS* known_letters);
+
+// The passes over the words after that; `word_count` is that of all blocks.
+void paws_prerecognize(std::span<POLY_REGN* const> text_blocks, i32 word_count);      // with the dictionaries
+void paws_precore_classify(std::span<POLY_REGN* const> text_blocks, i32 word_count);  // reads doubtful letters again
+void paws_run(std::span<POLY_REGN* const> text_blocks, i32 word_count);               // until no word changes
+bool SetupFonts(std::span<POLY_REGN* const> text_blocks, i32 word_count);             // false: the job was stopped
+void setup_char_sizes(std::span<POLY_REGN* const> text_blocks);                       // finds small capitals
+
+}  // namespace zenk

@@ -1,0 +1,102 @@
+// Recognition and post-processing as drivers: what they ask for, what they give back, and what they leave behind.
+#include <gtest/gtest.h>
+
+#include "Core/ocrclass/engine_state.h"
+#include "Core/ocrclass/region.h"
+#include "Orvel/locate_zones.h"
+#include "Orvel/page_context.h"
+#include "Orvel/post_process.h"
+#include "Orvel/recognize.h"
+#include "host/page_load.h"
+#include "host/settings.h"
+#include "tests/pages/sample_pages.h"
+
+namespace zenk {
+namespace {
+
+constexpr u32 PLAIN = 0x40404;
+
+std::unique_ptr<CPage> loaded(const drawn::Page& page) {
+  std::unique_ptr<CPage> result;
+  EXPECT_EQ(LoadPage(drawn::draw(page, {.dpi = 150}).bw, {}, result), ERR_OK);
+  return result;
+}
+
+RECERR recognise(CPage& page, PROGRESS_CALLBACK callback = nullptr) {
+  CLetterCont letters;
+  return __OrvelRecognize(page, callback, nullptr, nullptr, letters, 0);
+}
+
+TEST(Recognition, SaysThatItCannotReadYetAndLeavesNothingBehind) {
+  const std::unique_ptr<CPage> page = loaded(drawn::letter_page());
+  ASSERT_EQ(locate_zones(*page, PLAIN, 0, nullptr, nullptr), ERR_OK);
+  const int zones = page->OCRZoneCount();
+  ASSERT_GT(zones, 0);
+  EXPECT_EQ(recognise(*page, [](const PROGRESS_RECORD*, void*) { return ERR_OK; }), ERR_NOT_BUILT);
+  EXPECT_EQ(engine_state().progress_callback, nullptr);
+  ASSERT_TRUE(page->engine_ctx);
+  EXPECT_EQ(page->engine_ctx->classifier, NO_CLASSIFIER);
+  EXPECT_EQ(page->OCRZoneCount(), zones);
+}
+
+TEST(Recognition, LocatesZonesWhenNobodyHas) {
+  const std::unique_ptr<CPage> page = loaded(drawn::letter_page());
+  EXPECT_EQ(recognise(*page), ERR_NOT_BUILT);
+  EXPECT_GT(page->OCRZoneCount(), 0);
+
+  // In the user's zones alone, where there are any.
+  page->FreeOCRZoneBuffer();
+  free_orvel_data(*page, false);
+  CZone zone;
+  zone.AddRect(100, 100, page->GetImage(IMAGE_OCR)->width - 100, 700);
+  ASSERT_TRUE(page->InsertUserZone(0, zone));
+  EXPECT_EQ(recognise(*page), ERR_NOT_BUILT);
+  ASSERT_GT(page->OCRZoneCount(), 0);
+  for (int i = 0; i < page->OCRZoneCount(); ++i) EXPECT_LE(page->OCRZone(i).rect.bottom, 708);
+}
+
+TEST(Recognition, TellsWhyItCannotBegin) {
+  CPage empty;
+  EXPECT_EQ(recognise(empty), ERR_NO_IMAGE);
+  const std::unique_ptr<CPage> page = loaded(drawn::letter_page());
+  EXPECT_EQ(recognise(*page, [](const PROGRESS_RECORD*, void*) { return ERR_CALLBACK_STOP; }), ERR_CANCELLED);
+  EXPECT_FALSE(page->engine_ctx);
+  EXPECT_EQ(recognise(*page), ERR_NOT_BUILT);
+}
+
+TEST(LetterConversion, BringsTheSessionBack) {
+  CPage page;
+  const i32 before = kGetSID(), session = zTorCreateSettingsCollection(before);
+  EXPECT_EQ(convert_letters(static_cast<u32>(session), page), ERR_OK);
+  EXPECT_EQ(__OrvelPostProcess(static_cast<u32>(session), page, false, false, false, 0), ERR_OK);
+  EXPECT_EQ(kGetSID(), before);
+  zTorDeleteSettingsCollection(session);
+}
+
+TEST(PostProcessing, EndsThePagesContext) {
+  const std::unique_ptr<CPage> page = loaded(drawn::table_page());
+  for (const bool keeps : {true, false}) {
+    ASSERT_EQ(locate_zones(*page, PLAIN, 0, nullptr, nullptr), ERR_OK);
+    page->engine_ctx->imagettes_built = keeps;
+    const SettingsScope settings;
+    sts_bMRCEnableKeepOrveldata = true;
+    EXPECT_EQ(__OrvelPostProcess(static_cast<u32>(settings.id()), *page, false, false, false, 0), ERR_OK);
+    EXPECT_EQ(page->engine_ctx != nullptr, keeps);
+    EXPECT_EQ(kGetSID(), settings.id());
+  }
+  ASSERT_GT(page->OCRZoneCount(), 0);
+  for (int i = 0; i < page->OCRZoneCount(); ++i) EXPECT_EQ(page->OCRZone(i).region, nullptr);
+}
+
+TEST(PostProcessing, LeavesPagesWithoutAnOcrImageAlone) {
+  const std::unique_ptr<CPage> page = loaded(drawn::letter_page());
+  ASSERT_EQ(locate_zones(*page, PLAIN, 0, nullptr, nullptr), ERR_OK);
+  page->DropImage(IMAGE_OCR);
+  EXPECT_EQ(__OrvelPostProcess(0, *page, false, false, false, 0), ERR_OK);
+  EXPECT_TRUE(page->engine_ctx);
+  free_orvel_data(*page, false);
+  EXPECT_FALSE(page->engine_ctx);
+}
+
+}  // namespace
+}  // namespace zenk
