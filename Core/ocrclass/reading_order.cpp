@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <compare>
+#include <map>
 #include <tuple>
 #include <utility>
 
@@ -155,7 +156,8 @@ class READER {
   std::vector<NEIGHBOURS> neighbours(const BLOCKS& text) const;
   PARTS rows_of(const BLOCKS& text) const;
   PARTS columns_of(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const;
-  PARTS above_and_below(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs, const PARTS& columns) const;
+  PARTS above_and_below(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const;
+  bool stand_over_columns(const BLOCKS& row, const BLOCKS& below) const;
   bool are_notes(const BLOCKS& column, const BLOCKS& next) const;
   bool is_quotation(const BLOCK& block, const std::vector<NEIGHBOURS>& pairs) const;
   BLOCKS take_quotations(BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const;
@@ -182,7 +184,7 @@ void READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
   }
   const std::vector<NEIGHBOURS> pairs = neighbours(text);
   const PARTS columns = columns_of(text, pairs);
-  if (const PARTS parts = above_and_below(text, pairs, columns); parts.count > 1) {
+  if (const PARTS parts = above_and_below(text, pairs); parts.count > 1) {
     std::vector<BLOCKS> texts = parts.split(text), inserts_of(texts.size());
     for (const BLOCK& insert : inserts) {
       std::size_t part = texts.size() - 1;
@@ -268,16 +270,31 @@ PARTS READER::columns_of(const BLOCKS& text, const std::vector<NEIGHBOURS>& pair
   return number_parts(text, sets, &I2BOX::x0);
 }
 
+// Whether a gap between the blocks of a row goes on in a row below.
+bool READER::stand_over_columns(const BLOCKS& row, const BLOCKS& below) const {
+  BLOCKS both = row;
+  both.insert(both.end(), below.begin(), below.end());
+  MERGING_SETS sets(both.size());
+  merge_sharing(both, sets, &I2BOX::x0, &I2BOX::x1,
+                [this](const I2BOX& a, const I2BOX& b) { return places_.share_columns(a, b); });
+  for (std::size_t i = 1; i < row.size(); ++i)
+    if (sets.find(static_cast<i32>(i)) != sets.find(0)) return true;
+  return false;
+}
+
 // A block and two neighbours that it reaches over must come into different parts when they stand in different rows. The
 // line is drawn right beside the block; the closest ones first, since a line may part others as well.
-PARTS READER::above_and_below(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs, const PARTS& columns) const {
+PARTS READER::above_and_below(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const {
   PARTS rows = rows_of(text);
-  std::vector<i32> column_of_row(static_cast<std::size_t>(rows.count), -1);
-  constexpr i32 SEVERAL = -2;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    i32& column = column_of_row[static_cast<std::size_t>(rows[i])];
-    column = column == -1 || column == columns[i] ? columns[i] : SEVERAL;
-  }
+  const std::vector<BLOCKS> by_row = rows.split(text);
+  std::map<std::pair<i32, i32>, bool> over_columns;  // of a row and one below it
+  const auto is_over_columns = [&](i32 row, i32 below) {
+    const auto [known, is_new] = over_columns.try_emplace({row, below});
+    if (is_new)
+      known->second =
+          stand_over_columns(by_row[static_cast<std::size_t>(row)], by_row[static_cast<std::size_t>(below)]);
+    return known->second;
+  };
 
   struct LINE {
     i32 rows, above, below;  // how many rows away, and the rows that it must part
@@ -290,7 +307,7 @@ PARTS READER::above_and_below(const BLOCKS& text, const std::vector<NEIGHBOURS>&
       const i32 own = rows[i], other = rows[static_cast<std::size_t>(pair.left - text.data())];
       if (own == other || !places_.reaches_over(text[i].box, pair)) continue;
       // Headings side by side belong each to its own columns.
-      if (own < other && column_of_row[static_cast<std::size_t>(own)] == SEVERAL) continue;
+      if (own < other && is_over_columns(own, other)) continue;
       lines.push_back(own > other ? LINE{own - other, other, own, own} : LINE{other - own, own, other, own + 1});
     }
   std::ranges::sort(lines);

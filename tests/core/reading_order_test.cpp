@@ -90,6 +90,8 @@ TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
       {"a table with a short caption",
        {"|AAAAA BBBBB", "|AAAAA BBBBB", "|AAAAA BBBBB", "-           ", "-CCC        ", "|ddddddddddd", "|ddddddddddd",
         "|ddddddddddd", "|EEEEE FFFFF", "|EEEEE FFFFF", "|EEEEE FFFFF"}},
+      {"a list in one of two columns above a table",
+       {"|AAAAAA DDDDDD", "-             ", "|B CCCC EEEEEE", "-             ", "|fffffffffffff"}},
       {"a picture in a column", {"|AAA DDD", "|bbb DDD", "|CCC DDD"}},
       {"a picture between columns", {"|AAAAAAAAAAA", "|BBB ccc DDD", "|BBB ccc DDD"}},
       {"large letters between columns", {"|AAAAAAAAAAA", "|BBB CCC DDD", "|BBB CCC DDD"}, "C"},
