@@ -140,7 +140,7 @@ RECERR decomposition_path(CPage& page, PROGRESS_CALLBACK callback, void* callbac
   SelectPageClassifier(context);
 
   if (const RECERR code = parse_blocks(context)) return code;
-  number_blocks(context.outline_tree);
+  number_blocks(context.outline_tree, page.UserZoneCount());
   const RECERR code =
       zconv_blocks_to_zones(page, {.text_blocks = context.text_blocks,
                                    .nontext_blocks = context.nontext_blocks,

@@ -211,17 +211,14 @@ void fill_zones_of_others(const Conversion& job) {
 
 }  // namespace
 
-void number_blocks(const POLY_LIST& tree) {
-  std::vector<POLY_REGN*> regions;
-  bool has_user_order = false;
+void number_blocks(const POLY_LIST& tree, i32 first) {
   for (POLY_BASE* top : tree)
-    poly_tree_visit(*top, [&](POLY_BASE& node) {
+    poly_tree_visit(*top, [&first](POLY_BASE& node) {
       POLY_REGN* region = as_region(&node);
-      if (region) regions.push_back(region), has_user_order |= region->order >= 0;
-      return region != nullptr;
+      const bool is_found = region && region->order < 0;
+      if (is_found) region->zone_ref = first++;
+      return is_found;
     });
-  if (has_user_order) return;
-  for (std::size_t i = 0; i < regions.size(); ++i) regions[i]->zone_ref = static_cast<i32>(i);
 }
 
 RECERR zconv_blocks_to_zones(CPage& page, const ZONE_SOURCE& source) {

@@ -11,9 +11,9 @@ namespace zenk {
 
 struct POLY_REGN;
 
-// Text, tables and pictures of a page whose tree stands in reading order get their numbers in it, unless the user's
-// zones decide the order.
-void number_blocks(const POLY_LIST& tree);
+// The regions of a tree that stands in reading order get their numbers in it, from `first` on. Those of user zones take
+// the zones' numbers.
+void number_blocks(const POLY_LIST& tree, i32 first);
 
 struct ZONE_SOURCE {
   const std::vector<POLY_REGN*>& text_blocks;

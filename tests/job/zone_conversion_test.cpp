@@ -50,12 +50,13 @@ TEST(ZoneConversion, ZonesStandInReadingOrder) {
   p.add(TEXT_REGN, {0, 0, 400, 100});
   p.add(PICTURE_REGN, {0, 200, 400, 300});
   p.add(TEXT_REGN, {0, 400, 400, 500});
-  number_blocks(p.tree);
+  number_blocks(p.tree, 0);
   EXPECT_EQ(p.convert(p.blocks()), "T0,0 G0,200 T0,400");
 }
 
-TEST(ZoneConversion, UserZonesDecideTheOrder) {
+TEST(ZoneConversion, UserZonesComeFirstInTheirOrder) {
   ParsedPage p;
+  p.add(TEXT_REGN, {950, 0, 1000, 10});
   CZone column;
   column.type = WT_AUTO;
   column.field_name = "remarks";
@@ -70,8 +71,8 @@ TEST(ZoneConversion, UserZonesDecideTheOrder) {
     p.add(TEXT_REGN, {area.box.x0, 0, area.box.x1, 100}, &area);
     p.add(PICTURE_REGN, {area.box.x0, 200, area.box.x1, 300}, &area);
   }
-  number_blocks(p.tree);
-  EXPECT_EQ(p.convert(p.blocks()), "T500,0 G500,200 T0,0 G0,200");
+  number_blocks(p.tree, 2);
+  EXPECT_EQ(p.convert(p.blocks()), "T500,0 G500,200 T0,0 G0,200 T950,0");
   EXPECT_EQ(p.page.OCRZone(3).user_zone, 1);
   EXPECT_EQ(p.page.OCRZone(3).field_name, "remarks");
   EXPECT_FALSE(p.page.OCRZone(3).zflags & ZONE_FROM_USER);

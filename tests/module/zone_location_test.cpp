@@ -106,6 +106,37 @@ TEST(ZoneLocation, FindsTheZonesOfPrintedPages) {
   }
 }
 
+TEST(ZoneLocation, ReadsOnlyWhereTheUserWantsIt) {
+  constexpr u32 USER_ZONES_ONLY = 0x10101;
+  const LoadedModule module;
+  const drawn::Drawing truth = drawn::draw(drawn::columns_page(2));
+  const auto column = std::ranges::find(truth.zones, drawn::ZoneKind::text, &drawn::Zone::kind);
+  const auto heading = std::ranges::find(truth.zones, drawn::ZoneKind::heading, &drawn::Zone::kind);
+  ASSERT_NE(column, truth.zones.end());
+  ASSERT_NE(heading, truth.zones.end());
+
+  const std::unique_ptr<CPage> page = page_of(truth.bw);
+  CZone zone;
+  zone.type = WT_AUTO;
+  zone.rect = {column->box.left - 20, column->box.top - 20, column->box.right + 20, column->box.bottom + 20};
+  page->InsertUserZone(0, zone);
+  zone.type = WT_FLOW;  // a single line, taken as it is
+  zone.rect = heading->box;
+  page->InsertUserZone(1, zone);
+  ASSERT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), USER_ZONES_ONLY, 0, nullptr, nullptr), ERR_OK);
+  EXPECT_EQ(page->GetPageDescriptor(), PLAIN_PAGE);
+  ASSERT_GE(page->OCRZoneCount(), 2);
+  for (int i = 0; i < page->OCRZoneCount(); ++i) {
+    const CZone& found = page->OCRZone(i);
+    const bool is_last = i + 1 == page->OCRZoneCount();
+    EXPECT_EQ(found.user_zone, is_last);
+    I2BOX wanted = to_box(page->UserZone(is_last).rect);
+    wanted.outset(8);  // a cell of the parse
+    EXPECT_TRUE(wanted.contains(to_box(found.rect)));
+  }
+  EXPECT_EQ(page->OCRZone(page->OCRZoneCount() - 1).rect, heading->box);
+}
+
 // --- Ends ---
 
 // What a host sees of a run.
