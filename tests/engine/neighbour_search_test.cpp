@@ -10,6 +10,7 @@
 #include "Engine/pparse/neighbour_views.h"
 #include "Engine/pparse/parse_views.h"
 #include "tests/engine/boxed_clumps.h"
+#include "tests/engine/drawn_clumps.h"
 #include "tests/pages/sample_pages.h"
 
 namespace zenk {
@@ -140,16 +141,9 @@ struct PageScores {
   i32 in_pictures = 0, scored_in_pictures = 0;
 
   explicit PageScores(drawn::Drawing drawing) {
-    PIXELS image(drawing.bw);
-    POLY_LIST tree;
-    auto& region = static_cast<POLY_REGN&>(region_from_box(image.x_size(), image.y_size(), tree));
-    load_outlines_into_tree(image, tree, false);
-    for (POLY_BASE* node : region.children) {
-      if (std::max(node->box.width(), node->box.height()) > image.x_resolution()) continue;
-      poly_set_flag(*node, POLY_CLUMP);
-      region.clumps.append_at_end(clump_from_outline(*as_outline(node)).release());
-    }
-    search_neighbourhood(region, image.y_resolution(), {});
+    DRAWN_CLUMPS page(drawing);
+    POLY_REGN& region = page.region;
+    search_neighbourhood(region, page.image.y_resolution(), {});
 
     std::map<std::pair<i32, i32>, const CLUMP*> clumps;
     for (const CLUMP* clump : region.clumps) clumps[{clump->box.x0, clump->box.y0}] = clump;

@@ -1,0 +1,98 @@
+#include "Engine/pparse/fragment_merging.h"
+
+#include <gtest/gtest.h>
+
+#include "Engine/pparse/decomp_flags.h"
+#include "tests/engine/boxed_clumps.h"
+#include "tests/engine/drawn_clumps.h"
+#include "tests/pages/sample_pages.h"
+
+namespace zenk {
+namespace {
+
+struct MergeCase {
+  const char* name;
+  std::vector<I2BOX> boxes;
+  std::size_t left;  // clumps afterwards
+  u32 flags = DECOMP_WHOLE_LETTERS;
+};
+
+std::vector<I2BOX> pieces_in_frame(i32 count) {
+  std::vector<I2BOX> boxes{{100, 100, 140, 140}};
+  for (i32 i = 0; i < count; ++i) boxes.push_back({102 + 3 * i, 110, 104 + 3 * i, 112});
+  return boxes;
+}
+
+// A heap of 60 x 60 pixels, more than common letters have, that fills less than half of its box.
+std::vector<I2BOX> large_heap(std::vector<I2BOX> around) {
+  std::vector<I2BOX> boxes{{500, 500, 560, 512}, {500, 510, 512, 560}};
+  boxes.insert(boxes.end(), around.begin(), around.end());
+  return boxes;
+}
+
+TEST(FragmentMerging, PiecesOfALetterBecomeOneClump) {
+  const MergeCase cases[] = {
+      {"ten pieces inside", pieces_in_frame(10), 1},
+      {"eleven are no letter", pieces_in_frame(11), 12},
+      {"specks do not join", {{100, 100, 103, 103}, {104, 100, 107, 103}}, 2},
+      {"a large heap among letters of its size",
+       large_heap({{570, 500, 600, 560}, {460, 500, 490, 560}, {440, 500, 450, 510}}), 4},
+      {"among smaller ones", large_heap({{570, 500, 580, 510}, {460, 500, 470, 510}, {440, 500, 450, 510}}), 5},
+      {"a stroke beside the rest of its letter", {{100, 102, 105, 122}, {107, 100, 117, 124}}, 1},
+      {"a thin one", {{100, 102, 104, 122}, {106, 100, 116, 124}}, 2},
+      {"a stroke above the rest", {{102, 100, 122, 105}, {100, 107, 124, 117}}, 1, DECOMP_VERTICAL},
+      {"only where text may run downwards", {{102, 100, 122, 105}, {100, 107, 124, 117}}, 2},
+      {"two strokes between like letters",
+       {{100, 100, 116, 116}, {118, 100, 132, 105}, {118, 111, 132, 116}, {134, 100, 150, 116}},
+       3},
+      {"between letters of two sizes",
+       {{100, 100, 116, 116}, {118, 100, 132, 105}, {118, 111, 132, 116}, {134, 100, 158, 116}},
+       4},
+  };
+  for (const MergeCase& c : cases) {
+    BOXED_CLUMPS page(c.boxes);
+    merge_fragments(page.region.box, page.region.clumps, 300, c.flags);
+    EXPECT_EQ(page.region.clumps.size(), static_cast<int>(c.left)) << c.name;
+    std::size_t outlines = 0;
+    for (const CLUMP* clump : page.region.clumps) {
+      outlines += clump->outlines.size();
+      I2BOX box;
+      for (const POLY_STEP* outline : clump->outlines) box |= outline->box;
+      EXPECT_EQ(clump->box, box) << c.name;
+    }
+    EXPECT_EQ(outlines, c.boxes.size()) << c.name;
+  }
+}
+
+// What became of a drawn page's letters.
+struct LetterCounts {
+  i32 whole = 0, broken = 0, joined = 0;
+
+  LetterCounts(const drawn::Drawing& drawing, const DLIST<CLUMP>& clumps) {
+    for (const drawn::Letter& letter : drawing.letters) {
+      const I2BOX box = to_box(letter.box);
+      i32 pieces = 0;
+      bool with_others = false;
+      for (const CLUMP* clump : clumps) {
+        const bool inside = box.contains(clump->box);
+        pieces += inside;
+        with_others |= !inside && clump->box.contains(box);
+      }
+      ++(with_others ? joined : pieces == 1 ? whole : broken);
+    }
+  }
+};
+
+TEST(FragmentMerging, MendsAPalePage) {
+  drawn::Drawing drawing = drawn::draw(drawn::columns_page(1), {.darkness = 0.2});
+  DRAWN_CLUMPS page(drawing);
+  const LetterCounts before(drawing, page.region.clumps);
+  merge_fragments(page.region.box, page.region.clumps, 300, DECOMP_WHOLE_LETTERS);
+  const LetterCounts after(drawing, page.region.clumps);
+  EXPECT_GT(before.broken, 600);
+  EXPECT_LT(after.broken, before.broken * 0.6);  // dots of "i" stay apart
+  EXPECT_LT(after.joined, after.whole * 0.03);
+}
+
+}  // namespace
+}  // namespace zenk
