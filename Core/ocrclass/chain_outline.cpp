@@ -108,7 +108,7 @@ void set_shape(POLY_STEP& outline, i32 long_run) {
     outline.shape_class = 2;
   else
     outline.shape_class = above(shape.straight + shape.fair, 0.85) ? 1 : 0;
-  poly_set_flag(outline, POLY_INVALID, shape.turns != 4 && shape.turns != -4);
+  poly_set_flag(outline, POLY_INVALID, shape.turns != (outline.area < 0 ? -4 : 4));
 }
 
 void copy_chops(POLY_STEP& copy, POLY_STEP& source) {
@@ -132,7 +132,11 @@ u8* STEP_CODES::resize(i32 steps) {
 POLY_STEP::~POLY_STEP() = default;
 
 void outline_get_steps(const POLY_STEP& outline, i32 first, std::span<u8> out) {
-  for (u8& code : out) code = static_cast<u8>(step_code_at(outline, first++));
+  std::size_t i = 0;
+  for (; i < out.size() && first % 4 != 0; ++i) out[i] = static_cast<u8>(step_code_at(outline, first++));
+  for (const u8* bytes = outline.steps.data() + first / 4; i + 4 <= out.size(); i += 4, first += 4, ++bytes)
+    for (std::size_t k = 0; k < 4; ++k) out[i + k] = *bytes >> 2 * k & 3;
+  for (; i < out.size(); ++i) out[i] = static_cast<u8>(step_code_at(outline, first++));
 }
 
 i32 outline_set_chain(POLY_STEP& outline, I2COORD start, std::span<u8> codes) {

@@ -64,22 +64,19 @@ std::vector<LINE_STROKE> strokes_between(std::span<CUT_SEGMENT> segments, DIRECT
 }  // namespace
 
 bool repair_underline(LINE_INK& ink, POLY_BASE* parent, LINE_SEGMENT& line, LINE_SEGMENT& partner, POLY_LIST& pieces) {
-  const DIRECTION d = line.direction;
-  std::vector<const EDGE_SEGMENT*> order;  // along the line, so that each piece finds its place at once
-  for (const EDGE_SEGMENT& segment : line.segments) order.push_back(&segment);
-  std::ranges::stable_sort(order, {}, [d](const EDGE_SEGMENT* s) { return place_along(s->start, d); });
-  for (const EDGE_SEGMENT* segment : order) {
-    const SEGMENT_END from{segment->start_index, segment->start, static_cast<f32>(place_along(segment->start, d))};
-    const SEGMENT_END to{segment->end_index, segment->end, static_cast<f32>(place_along(segment->end, d))};
-    const bool runs_on = segment->line == &line ? from.key < to.key : from.key > to.key;
-    if (runs_on) make_segment_pair(*segment->outline, from, to, segment->line->pieces, segment->line->pieces);
+  std::vector<const EDGE_SEGMENT*> edges;
+  for (const LINE_SEGMENT* edge : {&line, &partner}) {
+    const DIRECTION d = edge->direction;
+    const auto first = static_cast<std::ptrdiff_t>(edges.size());
+    for (const EDGE_SEGMENT& segment : line.segments)
+      if (segment.line == edge && place_along(segment.start, d) < place_along(segment.end, d))
+        edges.push_back(&segment);
+    if (std::ssize(edges) == first) return false;
+    std::stable_sort(edges.begin() + first, edges.end(), [d](const EDGE_SEGMENT* a, const EDGE_SEGMENT* b) {
+      return place_along(a->start, d) < place_along(b->start, d);
+    });
   }
-  if (line.pieces.empty() || partner.pieces.empty()) {
-    line.pieces.delete_all();
-    partner.pieces.delete_all();
-    return false;
-  }
-  return close_segment_pairs(line.pieces, partner.pieces, ink, parent, pieces);
+  return close_segment_pairs(edges, ink, parent, pieces);
 }
 
 std::unique_ptr<ZONE_PART> make_line_outlines(const LINE_SEGMENT& line, const LINE_SEGMENT& partner,

@@ -13,7 +13,6 @@
 #include <vector>
 
 #include "Core/ocrclass/chain_outline.h"
-#include "Core/ocrclass/outline_cutting.h"
 #include "Core/ocrclass/owned_list.h"
 #include "host/geometry.h"
 #include "host/types.h"
@@ -63,7 +62,6 @@ struct LINE_SEGMENT : DLIST_PTR {
   i32 whole = 0;   // way from end to end of the broken line that it is a piece of; 0: of none
   LINE_SEGMENT* partner = nullptr;
   std::vector<EDGE_SEGMENT> segments;  // in order along the direction
-  SEGMENT_LIST pieces;                 // outline cut off along the line
 
   LINE_SEGMENT() = default;
   ~LINE_SEGMENT() {

@@ -350,6 +350,15 @@ void append_straight_steps(I2COORD vector, std::vector<u8>& codes) {
   if (vector.y < 0) std::reverse(codes.begin() + static_cast<std::ptrdiff_t>(first), codes.end());
 }
 
+void append_outline_steps(const POLY_STEP& outline, i32 from, i32 steps, std::vector<u8>& codes) {
+  const std::size_t first = codes.size();
+  codes.resize(first + static_cast<std::size_t>(steps));
+  const std::span<u8> added = std::span(codes).subspan(first);
+  const auto before_end = static_cast<std::size_t>(std::min(steps, outline.count - from));
+  outline_get_steps(outline, from, added.first(before_end));
+  outline_get_steps(outline, 0, added.subspan(before_end));
+}
+
 void outline_segment_from_stretch(OUTLINE_SEGMENT& segment, const POLY_STEP& outline, const SEGMENT_END& from, i32 to) {
   const i32 n = stretch_length(outline, from.index, to);
   segment.start = from.point;

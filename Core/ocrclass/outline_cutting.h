@@ -69,6 +69,8 @@ struct SEGMENT_END {
 // be the same.
 OUTLINE_SEGMENT* make_segment_pair(const POLY_STEP& outline, const SEGMENT_END& from, const SEGMENT_END& to,
                                    SEGMENT_LIST& pieces, SEGMENT_LIST& markers);
+// So many steps from a point on, around the chain's end if need be.
+void append_outline_steps(const POLY_STEP& outline, i32 from, i32 steps, std::vector<u8>& codes);
 void outline_segment_from_stretch(OUTLINE_SEGMENT& segment, const POLY_STEP& outline, const SEGMENT_END& from, i32 to);
 // By rising key. Ends that come in the order of the cut, or against it, cost nothing to place.
 void segment_insert_sorted(OUTLINE_SEGMENT* segment, SEGMENT_LIST& list);

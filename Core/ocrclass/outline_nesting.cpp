@@ -36,6 +36,28 @@ constexpr std::array<FOUR_STEPS, 256> FOUR_STEPS_OF = [] {
   return table;
 }();
 
+// Calls visit(x, y, code) for the points where is_near(y), and for others. Of four steps that begin on another row,
+// none may lead to a row that matters.
+template <class NEAR, class VISIT>
+void for_steps_near(const POLY_STEP& outline, NEAR&& is_near, VISIT&& visit) {
+  i32 x = outline.start.x, y = outline.start.y;
+  const u8* bytes = outline.steps.data();
+  for (i32 left = outline.count; left > 0; left -= 4) {
+    u32 codes = *bytes++;
+    if (left >= 4 && !is_near(y)) {
+      x += FOUR_STEPS_OF[codes].dx;
+      y += FOUR_STEPS_OF[codes].dy;
+      continue;
+    }
+    for (i32 i = std::min(left, 4); i > 0; --i, codes >>= 2) {
+      const int code = codes & 3;
+      visit(x, y, code);
+      x += STEP_VECTORS[code].x;
+      y += STEP_VECTORS[code].y;
+    }
+  }
+}
+
 // Sorts by row, then by column, then by the number below.
 constexpr u64 sort_key(i32 x, i32 y, std::size_t number) {
   return static_cast<u64>(y + 32768) << 48 | static_cast<u64>(x + 32768) << 32 | number;
@@ -346,18 +368,32 @@ std::vector<bool> outline_tree_inside(POLY_BASE& container, std::span<POLY_BASE*
 // The nearest edge on the left of a node's top tells where it lies: in that edge's outline, or beside it in what holds
 // that one.
 std::vector<i32> innermost_containers(std::span<POLY_BASE* const> nodes, std::size_t containers) {
+  constexpr i32 REACH = 5;  // rows that four steps may cross, and one for the pixels above a point
+  // Holes lie in ink, and ink in holes. Most nodes are larger than anything that could be around them.
+  struct SIZE {
+    i32 width = 0, height = 0;
+  } largest[2];  // of ink, of holes
+  for (const POLY_BASE* node : nodes.first(containers)) {
+    SIZE& size = largest[node->area < 0];
+    size = {std::max(size.width, node->box.width()), std::max(size.height, node->box.height())};
+  }
   std::vector<i32> found(nodes.size(), -1);
-  if (nodes.empty()) return found;
   std::vector<u64> keys;  // the left end of each node's top row
   keys.reserve(nodes.size() + 1);
-  for (const POLY_BASE* node : nodes) {
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    const POLY_BASE* node = nodes[i];
+    const SIZE& around = largest[node->area >= 0];
+    if (node->box.width() > around.width || node->box.height() > around.height) continue;
     u64 first = sort_key(node->box.x0, node->box.y0, 0);
     if (const POLY_STEP* outline = as_outline(node); outline && outline->count > 0) {
       first = ~u64{0};
-      for_each_step(*outline, [&](i32 x, i32 y, int) { first = std::min(first, sort_key(x, y, 0)); });
+      for_steps_near(
+          *outline, [near = outline->box.y0 + REACH](i32 y) { return y <= near; },
+          [&first](i32 x, i32 y, int) { first = std::min(first, sort_key(x, y, 0)); });
     }
-    keys.push_back(first + keys.size());
+    keys.push_back(first + i);
   }
+  if (keys.empty()) return found;
   std::ranges::sort(keys);
   const i32 top = row_of(keys.front());
   const std::size_t rows = static_cast<std::size_t>(row_of(keys.back()) - top) + 1;
@@ -371,28 +407,33 @@ std::vector<i32> innermost_containers(std::span<POLY_BASE* const> nodes, std::si
     std::size_t node = 0;
     bool goes_in = false;  // the node's inside lies right of it
   };
-  std::vector<EDGE> edges(nodes.size() + 1);  // the last one between each node and the one before it on that row
+  std::vector<EDGE> edges(keys.size());  // the last one between each node and the one before it on that row
   const auto row_number = [top](i32 y) { return static_cast<std::size_t>(y - top); };
-  std::vector<bool> asks;  // the outline's rows on which a node begins within its box
+  enum ROW : u8 { IDLE, NEAR, ASKS };
+  std::vector<u8> row_states;  // of the outline: it asks where a node begins within the outline's box
   for (std::size_t i = 0; i < containers; ++i) {
     const I2BOX& box = nodes[i]->box;
+    const auto state = [&](i32 y) -> u8& { return row_states[static_cast<std::size_t>(y - box.y0 + REACH)]; };
     bool any = false;
-    asks.assign(static_cast<std::size_t>(box.height()), false);
+    row_states.assign(static_cast<std::size_t>(box.height() + 2 * REACH + 1), IDLE);
     for (i32 y = std::max<i32>(box.y0, top); y < box.y1 && row_number(y) < rows; ++y) {
       const std::size_t row = row_number(y);
       const std::size_t next = find_key(keys.data(), begins[row], begins[row + 1], sort_key(box.x0 + 1, y, 0));
       if (next == begins[row + 1] || keys[next] >= sort_key(box.x1, y, 0)) continue;
-      asks[static_cast<std::size_t>(y - box.y0)] = any = true;
+      any = true;
+      for (i32 k = -REACH; k <= REACH; ++k) state(y + k) = std::max<u8>(state(y + k), k == 0 ? ASKS : NEAR);
     }
     if (!any) continue;
     const int down = nodes[i]->area < 0 ? 1 : 3;
-    for_each_step(*as_outline(nodes[i]), [&](i32 x, i32 y, int code) {
-      if (code == 1) --y;  // to the row of pixels
-      if (code % 2 == 0 || !asks[static_cast<std::size_t>(y - box.y0)]) return;
-      const std::size_t row = row_number(y);
-      const std::size_t next = find_key(keys.data(), begins[row], begins[row + 1], sort_key(x + 1, y, 0));
-      if (next < begins[row + 1] && edges[next].x < x) edges[next] = {x, i, code == down};
-    });
+    for_steps_near(
+        *as_outline(nodes[i]), [&](i32 y) { return state(y) != IDLE; },
+        [&](i32 x, i32 y, int code) {
+          if (code == 1) --y;  // to the row of pixels
+          if (code % 2 == 0 || state(y) != ASKS) return;
+          const std::size_t row = row_number(y);
+          const std::size_t next = find_key(keys.data(), begins[row], begins[row + 1], sort_key(x + 1, y, 0));
+          if (next < begins[row + 1] && edges[next].x < x) edges[next] = {x, i, code == down};
+        });
   }
   for (std::size_t row = 0; row < rows; ++row) {
     EDGE last;

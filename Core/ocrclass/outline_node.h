@@ -31,7 +31,7 @@ enum POLY_FLAG : u8 {
   POLY_INVERSE,          // negative area: a hole, or an outline of light on dark
   POLY_CLUMP,            // the outline is a clump's
   POLY_PART_OF_LINE,     // a piece of a rule line
-  POLY_INVALID,          // the chain does not turn once around
+  POLY_INVALID,          // the chain crosses itself: it does not turn once around its area
   POLY_WRAPS_CENTRE,     // the centre of the box lies inside; cached, see the next bit
   POLY_WRAPS_TESTED,     // POLY_WRAPS_CENTRE is known
   POLY_LINE_GRAPHIC,     // a drawing made of lines

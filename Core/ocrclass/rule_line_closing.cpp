@@ -129,14 +129,6 @@ CONNECTIONS match_strokes(std::vector<LINE_STROKE>& strokes, f32 reach) {
   return connections;
 }
 
-// Where a straight connection runs across its own piece, parts of the outline lie inside out.
-bool crosses_itself(const POLY_STEP& outline) {
-  i32 turns = 0;  // quarter turns to the left, summed
-  int before = outline.count > 0 ? step_code_at(outline, outline.count - 1) : 0;
-  for_each_step(outline, [&](i32, i32, int code) { turns += ((code - before + 1) & 3) - 1, before = code; });
-  return turns != (outline.area > 0 ? 4 : -4);
-}
-
 // The uppermost edge on the left of an outline, and whether the outline runs up there.
 struct TOP_EDGE {
   i32 y = 32767, x = 32767;
@@ -182,38 +174,38 @@ void trace_again(const POLY_STEP& outline, POLY_LIST& out) {
   }
 }
 
+// Where a straight connection runs across its own piece, parts of the outline lie inside out.
 void add_closed(std::unique_ptr<POLY_STEP> outline, POLY_LIST& out) {
   outline->chops.delete_all();
-  if (crosses_itself(*outline) && _polychop_check_fixcross.value)
-    trace_again(*outline, out);
-  else if (!poly_test_flag(*outline, POLY_INVALID))
+  if (!poly_test_flag(*outline, POLY_INVALID))
     out.append_at_end(outline.release());
+  else if (_polychop_check_fixcross.value)
+    trace_again(*outline, out);
 }
 
 }  // namespace
 
-bool close_segment_pairs(SEGMENT_LIST& forward, SEGMENT_LIST& backward, LINE_INK& ink, POLY_BASE* parent,
-                         POLY_LIST& out) {
-  bool ok = true;
-  std::unique_ptr<POLY_STEP> line;
-  const auto connect = [&](SEGMENT_LIST& list_a, OUTLINE_SEGMENT* a, SEGMENT_LIST& list_b, OUTLINE_SEGMENT* b) {
-    ok = ok && a && b && a != b && a->is_piece() != b->is_piece();
-    if (!ok) return;
-    list_a.unlink(a);
-    list_b.unlink(b);
-    line = connect_segments(&ink, a, b, ok);
+bool close_segment_pairs(std::span<const EDGE_SEGMENT* const> edges, LINE_INK& ink, POLY_BASE* parent, POLY_LIST& out) {
+  if (edges.empty()) return false;
+  const I2COORD start = edges.front()->start;
+  std::vector<u8> codes;
+  I2COORD at = start;
+  const auto lead_to = [&](I2COORD point) {
+    append_straight_steps(point - at, codes);
+    return ink.joins(std::exchange(at, point), point);
   };
-  connect(forward, forward.front(), backward, backward.front());
-  for (SEGMENT_LIST* list : {&forward, &backward})
-    while (ok && list->size() > 1) connect(*list, list->front(), *list, list->get_next(list->front()));
-  connect(forward, forward.back(), backward, backward.back());
-  forward.delete_all();
-  backward.delete_all();
-  if (!line) return false;
+  for (const EDGE_SEGMENT* edge : edges) {
+    if (!lead_to(edge->start)) return false;
+    append_outline_steps(*edge->outline, edge->start_index, edge->end_index - edge->start_index, codes);
+    at = edge->end;
+  }
+  if (!lead_to(start)) return false;
+  auto line = std::make_unique<POLY_STEP>();
+  outline_set_chain(*line, start, codes);
   POLY_LIST made;
   add_closed(std::move(line), made);
   for (POLY_BASE* piece : made) piece->parent = parent;
-  ok = ok && !made.empty();
+  const bool ok = !made.empty();
   out.append_list(made);
   return ok;
 }

@@ -2,19 +2,19 @@
 // those of the characters that touched it. The new outlines have no chop points.
 #pragma once
 
+#include <span>
 #include <vector>
 
+#include "Core/ocrclass/line_segments.h"
 #include "Core/ocrclass/segment_closing.h"
 #include "host/geometry.h"
 #include "host/types.h"
 
 namespace zenk {
 
-// Closes what was cut off along the edges into the outline of the line itself. The forward edge runs with the line, ink
-// on its left, the other one comes back. False when that makes no line: the ends do not fit each other, or it would
-// bridge paper.
-bool close_segment_pairs(SEGMENT_LIST& forward, SEGMENT_LIST& backward, LINE_INK& ink, POLY_BASE* parent,
-                         POLY_LIST& out);
+// Joins the segments of both edges, in their order around the line, to the outline of the line itself. False when that
+// makes no line: it would bridge paper.
+bool close_segment_pairs(std::span<const EDGE_SEGMENT* const> edges, LINE_INK& ink, POLY_BASE* parent, POLY_LIST& out);
 
 // Ink that joins the line on one of its edges, between two pieces of that edge: the ends of outline there, in the order
 // of their place along the line (OUTLINE_SEGMENT::key). The first is missing at the line's start, the second at its

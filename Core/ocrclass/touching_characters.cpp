@@ -63,12 +63,11 @@ class TOUCHED_EDGE {
   struct RUN {
     std::size_t segment;
     OUTLINE_WALKER start;
-    i32 index, length;          // steps from the segment's start on
-    i32 place;                  // the first one along the line
-    i32 across;                 // of the point that lies farthest outside
-    bool along;                 // runs along the line
-    bool faces_stroke = false;  // something joins the other edge there
-    bool juts = false;          // comes out and goes back in
+    i32 index, length;  // steps from the segment's start on
+    i32 place;          // the first one along the line
+    i32 across;         // of the point that lies farthest outside
+    bool along;         // runs along the line
+    bool juts = false;  // comes out and goes back in
     bool cut = false;
 
     f32 middle() const { return static_cast<f32>(place) + static_cast<f32>(along ? length : 0) / 2; }
@@ -81,8 +80,8 @@ class TOUCHED_EDGE {
 
   void add_runs(std::size_t segment);
   void mark_juts();
-  f32 height(f32 place, i32 across) const;  // how far a point stands out of the line
-  f32 height(const RUN& run) const { return height(run.middle(), run.across); }
+  f32 height(f32 place, f32 across) const;  // how far a point stands out of the line
+  f32 height(const RUN& run) const { return height(run.middle(), static_cast<f32>(run.across)); }
   // Whether something joins this edge there, or close by.
   bool has_stroke(i32 from, i32 to) const {
     const auto first = covered_.begin() + std::max(from, 0);
@@ -107,7 +106,8 @@ TOUCHED_EDGE::TOUCHED_EDGE(LINE_SEGMENT& edge, const LINE_SPAN& span, i32 resolu
       span_(span),
       resolution_(resolution),
       outwards_((edge.direction == EAST || edge.direction == NORTH) != inverse ? 1.0f : -1.0f),
-      covered_(static_cast<std::size_t>(span.length), true) {
+      covered_(static_cast<std::size_t>(span.length), true),
+      rows_(static_cast<std::size_t>(span.length / span.bin + 1)) {
   i32 lo = span.length, hi = 0;
   for (const EDGE_SEGMENT& segment : edge.segments)
     for (const I2COORD end : {segment.start, segment.end})
@@ -115,34 +115,34 @@ TOUCHED_EDGE::TOUCHED_EDGE(LINE_SEGMENT& edge, const LINE_SPAN& span, i32 resolu
   std::fill(covered_.begin() + lo, covered_.begin() + hi, false);
   for (std::size_t i = 0; i < edge.segments.size(); ++i) add_runs(i);
   mark_juts();
-
-  const F4COORD from = edge.fitted_start, way = edge.fitted_end - from;
-  const f32 length = place_along(way, span.d);
-  for (i32 place = span.bin / 2; place < span.length + span.bin; place += span.bin) {
-    const f32 share = length != 0 ? (static_cast<f32>(place + span.origin) - place_along(from, span.d)) / length : 0;
-    rows_.push_back(place_across(from, span.d) + place_across(way, span.d) * share);
-  }
 }
 
 // Runs along the line end with their bin.
 void TOUCHED_EDGE::add_runs(std::size_t number) {
   const EDGE_SEGMENT& segment = edge_.segments[number];
+  const POLY_STEP& outline = *segment.outline;
   const i32 steps = segment.end_index - segment.start_index;
   OUTLINE_WALKER at = segment_start(segment);
   for (i32 index = 0; index < steps;) {
     const OUTLINE_WALKER start = at;
-    const i32 first = index, from = span_.place(at), across = place_across(at, span_.d);
     const int code = at.code();
     const bool along = is_row(static_cast<DIRECTION>(code)) == is_row(span_.d);
-    const bool forward = code == span_.d;
-    const i32 room = !along ? steps : forward ? span_.bin - from % span_.bin : (from - 1) % span_.bin + 1;
-    const i32 limit = std::min(steps, index + std::max(room, 1));
-    do at.next(), ++index;
-    while (index < limit && at.code() == code);
+    const i32 from = span_.place(at), across = place_across(at, span_.d);
+    const i32 room = !along            ? steps
+                     : code == span_.d ? span_.bin - from % span_.bin
+                                       : (from + span_.bin - 1) % span_.bin + 1;
+    const i32 most = std::min(steps - index, room);
+    i32 length = 0;
+    do {
+      ++length;
+      if (++at.index == outline.count) at.index = 0;
+    } while (length < most && step_code_at(outline, at.index) == code);
+    at.x += length * step_vector(code).x, at.y += length * step_vector(code).y;
     const i32 to = span_.place(at), end = place_across(at, span_.d);
     const i32 outermost = outwards_ > 0 ? std::max(across, end) : std::min(across, end);
-    runs_.push_back({number, start, first, index - first, std::min(from, to), outermost, along});
+    runs_.push_back({number, start, index, length, std::min(from, to), outermost, along});
     if (along) std::fill(covered_.begin() + std::min(from, to), covered_.begin() + std::max(from, to), true);
+    index += length;
   }
 }
 
@@ -157,57 +157,79 @@ void TOUCHED_EDGE::mark_juts() {
   }
 }
 
-f32 TOUCHED_EDGE::height(f32 place, i32 across) const {
+f32 TOUCHED_EDGE::height(f32 place, f32 across) const {
   const f32 bin = place / static_cast<f32>(span_.bin) - 0.5f;
   const i32 last = static_cast<i32>(rows_.size()) - 1;
   const i32 i = std::clamp(static_cast<i32>(bin), 0, std::max(last - 1, 0));
   const f32 a = rows_[static_cast<std::size_t>(i)], b = rows_[static_cast<std::size_t>(std::min(i + 1, last))];
-  return outwards_ * (static_cast<f32>(across) - a - (b - a) * (bin - static_cast<f32>(i)));
+  return outwards_ * (across - a - (b - a) * (bin - static_cast<f32>(i)));
 }
 
-// Fits parallel lines to the points of both edges around each bin, but for those that touching characters have moved.
+// Fits parallel lines to both edges: first one to each, then others to the points around each bin.
 void TOUCHED_EDGE::fit_rows(TOUCHED_EDGE& a, TOUCHED_EDGE& b) {
-  constexpr f64 FACING_STROKE = 0.05, OUTSIDE = 0.1;  // weights
-  constexpr f32 ANY = 1000;
-  struct ROUND {
-    f32 reach;           // points farther off do not count
-    std::size_t around;  // bins on each side
+  constexpr f64 FACING_STROKE = 0.05;  // weight
+  struct POINTS {
+    SUMS sums;
+    f32 middle, across;
+    std::size_t bin;
   };
-  // Characters only stand out of a line. So to begin with, what lies farther inside counts for more.
-  constexpr std::size_t ALL = 10000;
-  constexpr ROUND ROUNDS[] = {{ANY, ALL}, {ANY, ALL}, {ANY, ALL}, {ANY, ALL}, {1.5f, 12}, {0.8f, 12}};
+  TOUCHED_EDGE* const edges[2] = {&a, &b};
+  std::vector<POINTS> points[2];
+  for (const int k : {0, 1})
+    for (const RUN& run : edges[k]->runs_)
+      if (run.along)
+        points[k].push_back({run.points(edges[!k]->has_stroke(run) ? FACING_STROKE : 1), run.middle(),
+                             static_cast<f32>(run.across), static_cast<std::size_t>(run.place / a.span_.bin)});
+  const auto common_slope = [](const SUMS(&sums)[2]) {
+    const f64 spread = sums[0].spread() + sums[1].spread();
+    return spread > 1 ? (sums[0].drift() + sums[1].drift()) / spread : 0;
+  };
+
+  // Characters only stand out of a line, so what lies farther inside counts for more.
+  constexpr f64 OUTSIDE = 0.1;  // weight
+  constexpr int ROUNDS = 4;
+  f64 starts[2] = {}, slope = 0;
+  for (int round = 0; round < ROUNDS; ++round) {
+    SUMS sums[2];
+    for (const int k : {0, 1}) {
+      const f64 outwards = edges[k]->outwards_;
+      for (const POINTS& p : points[k])
+        sums[k].add(p.sums, round > 0 && outwards * (p.across - starts[k] - slope * p.middle) > 0 ? OUTSIDE : 1);
+    }
+    if (sums[0].n == 0 || sums[1].n == 0) return;
+    slope = common_slope(sums);
+    for (const int k : {0, 1}) starts[k] = sums[k].at(0, slope);
+  }
   const std::size_t bins = a.rows_.size();
-  for (RUN& run : a.runs_) run.faces_stroke = run.along && b.has_stroke(run);
-  for (RUN& run : b.runs_) run.faces_stroke = run.along && a.has_stroke(run);
-  std::vector<SUMS> sums[2];
-  for (const ROUND& round : ROUNDS) {
-    for (const int i : {0, 1}) {
-      TOUCHED_EDGE& edge = i ? b : a;
-      sums[i].assign(bins, {});
+  const auto middle_of = [&](std::size_t bin) { return (static_cast<f64>(bin) + 0.5) * a.span_.bin; };
+  for (const int k : {0, 1})
+    for (std::size_t i = 0; i < bins; ++i) edges[k]->rows_[i] = static_cast<f32>(starts[k] + slope * middle_of(i));
+
+  constexpr std::size_t AROUND = 12;      // bins on each side
+  for (const f32 reach : {1.5f, 0.8f}) {  // what stands farther off does not count
+    std::vector<SUMS> sums[2];
+    for (const int k : {0, 1}) {
+      sums[k].resize(bins);
       f64 n = 0, squares = 0;
-      for (const RUN& run : edge.runs_) {
-        const f32 off = edge.height(run);
-        if (!run.along || std::abs(off) > round.reach) continue;
-        const SUMS points =
-            run.points((run.faces_stroke ? FACING_STROKE : 1) * (round.reach == ANY && off > 0 ? OUTSIDE : 1));
-        sums[i][static_cast<std::size_t>(run.place / a.span_.bin)].add(points, 1);
-        n += points.n, squares += points.n * off * off;
+      for (const POINTS& p : points[k]) {
+        const f64 off = edges[k]->height(p.middle, p.across);
+        if (std::abs(off) > reach) continue;
+        sums[k][p.bin].add(p.sums, 1);
+        n += p.sums.n, squares += p.sums.n * off * off;
       }
+      constexpr f64 OF_PIXELS = 0.3;  // spread of a straight edge
       const f64 spread = n > 0 ? std::sqrt(squares / n) : 0;
-      constexpr f64 OF_PIXELS = 0.3;  // as a straight edge has it
-      edge.limit_ = CLEAN + 2 * static_cast<f32>(std::max(0.0, spread - OF_PIXELS));
+      edges[k]->limit_ = CLEAN + 2 * static_cast<f32>(std::max(0.0, spread - OF_PIXELS));
     }
     SUMS windows[2];
     for (std::size_t i = 0, end = 0; i < bins; ++i) {
-      for (; end < std::min(i + round.around + 1, bins); ++end)
+      for (; end < std::min(i + AROUND + 1, bins); ++end)
         for (const int k : {0, 1}) windows[k].add(sums[k][end], 1);
-      if (i > round.around)
-        for (const int k : {0, 1}) windows[k].add(sums[k][i - round.around - 1], -1);
+      if (i > AROUND)
+        for (const int k : {0, 1}) windows[k].add(sums[k][i - AROUND - 1], -1);
       if (windows[0].n < 1 || windows[1].n < 1) continue;
-      const f64 spread = windows[0].spread() + windows[1].spread();
-      const f64 slope = spread > 1 ? (windows[0].drift() + windows[1].drift()) / spread : 0;
       for (const int k : {0, 1})
-        (k ? b : a).rows_[i] = static_cast<f32>(windows[k].at((static_cast<f64>(i) + 0.5) * a.span_.bin, slope));
+        edges[k]->rows_[i] = static_cast<f32>(windows[k].at(middle_of(i), common_slope(windows)));
     }
   }
 }

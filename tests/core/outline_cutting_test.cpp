@@ -190,13 +190,13 @@ TEST(OutlineCutting, ChainsPartTheInkAndKeepOtherChopPoints) {
 
 // Cuts a rule line out of a picture.
 struct REMOVED_RULE {
-  SEGMENT_LIST edges[2];  // what runs along the line; forward, backward
-  SEGMENT_LIST rest;      // the pieces above and below
+  std::vector<EDGE_SEGMENT> edges[2];  // what runs along the line; forward, backward
+  SEGMENT_LIST rest;                   // the pieces above and below
   std::vector<LINE_STROKE> strokes;
 
   REMOVED_RULE(const TRACED& traced, i32 top, i32 bottom) {
     std::vector<OUTLINE_SEGMENT*> on_edge[2];
-    for (const POLY_STEP* outline : traced.outlines) {
+    for (POLY_STEP* outline : traced.outlines) {
       std::vector<SEGMENT_END> ends;  // where it comes to an edge of the line, and where it leaves it
       std::vector<bool> forward;
       const auto edge = [&](i32 y, int code) { return code == 0 && y == bottom ? 1 : code == 2 && y == top ? 2 : 0; };
@@ -213,7 +213,11 @@ struct REMOVED_RULE {
       for (std::size_t i = 0; i < ends.size(); ++i) {
         const std::size_t next = (i + 1) % ends.size();
         if (i % 2 == 0) {
-          make_segment_pair(*outline, ends[i], ends[next], edges[!forward[i]], edges[!forward[next]]);
+          EDGE_SEGMENT& segment = edges[!forward[i]].emplace_back();
+          segment.outline = outline;
+          segment.start = ends[i].point, segment.end = ends[next].point;
+          segment.start_index = ends[i].index;
+          segment.end_index = ends[next].index + (ends[next].index < ends[i].index ? outline->count : 0);
         } else if (OUTLINE_SEGMENT* piece = make_segment_pair(*outline, ends[i], ends[next], rest, rest)) {
           on_edge[!forward[i]].push_back(piece);
           on_edge[!forward[next]].push_back(piece->partner);
@@ -312,7 +316,12 @@ TEST(SegmentClosing, ARuleLineLeavesTheCharactersThatItTouches) {
     REMOVED_RULE cut(traced, top, bottom);
     POLY_LIST line, characters;
     LINE_INK ink(*traced.outlines[0], page);
-    EXPECT_TRUE(close_segment_pairs(cut.edges[0], cut.edges[1], ink, &traced.root, line)) << c.what;
+    std::ranges::sort(cut.edges[0], {}, [](const EDGE_SEGMENT& e) { return e.start.x; });
+    std::ranges::sort(cut.edges[1], {}, [](const EDGE_SEGMENT& e) { return -e.start.x; });
+    std::vector<const EDGE_SEGMENT*> edges;
+    for (const std::vector<EDGE_SEGMENT>& edge : cut.edges)
+      for (const EDGE_SEGMENT& segment : edge) edges.push_back(&segment);
+    EXPECT_TRUE(close_segment_pairs(edges, ink, &traced.root, line)) << c.what;
     ASSERT_EQ(line.size(), 1) << c.what;
     EXPECT_EQ(line.front()->area, width * (bottom - top)) << c.what;
     segments_to_outlines(cut.strokes, cut.rest, {.page = {100, 100}}, &traced.root, characters);
