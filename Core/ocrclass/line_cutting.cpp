@@ -16,12 +16,21 @@ namespace {
 
 F4COORD middle(F4COORD a, F4COORD b) { return (a + b) * 0.5; }
 
+// A segment of a line, and the ends of outline where the rest comes to it and leaves it. Null: nothing lies between it
+// and the segment before or behind it on its outline.
+struct CUT_SEGMENT {
+  const EDGE_SEGMENT* edge;
+  OUTLINE_SEGMENT *arrives = nullptr, *leaves = nullptr;
+};
+
 // Whether the outline only rounds the end of a line between two segments, or a dent in it. That belongs to the line.
-bool stretch_between_segments(const EDGE_SEGMENT& segment, const EDGE_SEGMENT& next, i32 steps, bool inverse) {
+bool rounds_line_end(const EDGE_SEGMENT& segment, const EDGE_SEGMENT& next, i32 steps, bool inverse) {
   constexpr i32 ROUND = 4;  // steps besides those from edge to edge
   const LINE_SEGMENT& line = *segment.line;
+  if (next.line != &line && next.line != line.partner) return false;
+  if (steps <= 0) return true;
   const i32 thickness = static_cast<i32>(std::ceil(std::abs(line.offset - line.partner->offset)));
-  if (next.line != line.partner || steps > thickness + ROUND) return false;
+  if (next.line == &line || steps > thickness + ROUND) return false;
   const int outwards = (line.direction + (inverse ? 1 : 3)) & 3;
   OUTLINE_WALKER at = segment_end(segment);
   for (; steps > 0; --steps, at.next())
@@ -29,18 +38,18 @@ bool stretch_between_segments(const EDGE_SEGMENT& segment, const EDGE_SEGMENT& n
   return true;
 }
 
-// A segment of a line, and the ends of outline where the rest comes to it and leaves it. Null: there is nothing between
-// it and the segment before or behind it on its outline.
-struct CUT_SEGMENT {
-  const EDGE_SEGMENT* edge;
-  OUTLINE_SEGMENT *arrives = nullptr, *leaves = nullptr;
-};
-
-void cut_stretch(CUT_SEGMENT& segment, CUT_SEGMENT& next, i32 steps, bool inverse, SEGMENT_LIST& ends) {
-  if (stretch_between_segments(*segment.edge, *next.edge, steps, inverse)) return;
-  const i32 count = segment.edge->outline->count;
-  segment.leaves = make_segment_pair(*segment.edge->outline, {segment.edge->end_index % count, segment.edge->end, 0},
-                                     {next.edge->start_index, next.edge->start, 0}, ends, ends);
+// Cuts off the way between two segments that follow each other on an outline. Where one line goes over into another one
+// there may be none; then a single step stands for it, so that both lines have an end there.
+void stretch_between_segments(CUT_SEGMENT& segment, CUT_SEGMENT& next, i32 steps, bool inverse, SEGMENT_LIST& ends) {
+  if (rounds_line_end(*segment.edge, *next.edge, steps, inverse)) return;
+  OUTLINE_WALKER from = segment_end(*segment.edge);
+  if (steps <= 0) {
+    from = segment_start(*next.edge);
+    from.previous();
+  }
+  segment.leaves =
+      make_segment_pair(*next.edge->outline, {from.index, {static_cast<i16>(from.x), static_cast<i16>(from.y)}, 0},
+                        {next.edge->start_index, next.edge->start, 0}, ends, ends);
   next.arrives = segment.leaves->partner;
 }
 
@@ -144,12 +153,10 @@ void extract_non_ul_outlines(const LINE_WORK_RECORD& work, LINE_LIST& lines, POL
       outline.children.unlink(&part);
       dead.append_at_end(&part);
     }
-    CUT_SEGMENT* last = order[first];  // the one that reaches farthest
-    for (std::size_t i = first + 1; i <= end; ++i) {
-      CUT_SEGMENT& next = *order[i == end ? first : i];
-      const i32 steps = next.edge->start_index + (i == end ? part.count : 0) - last->edge->end_index;
-      if (steps > 0) cut_stretch(*last, next, steps, inverse, ends);
-      if (next.edge->end_index > last->edge->end_index) last = &next;
+    for (std::size_t i = first; i < end; ++i) {
+      CUT_SEGMENT &segment = *order[i], &next = *order[i + 1 == end ? first : i + 1];
+      const i32 steps = next.edge->start_index + (i + 1 == end ? part.count : 0) - segment.edge->end_index;
+      stretch_between_segments(segment, next, steps, inverse, ends);
     }
   }
 

@@ -100,6 +100,10 @@ EDGE_SEGMENT make_gap_segment(const LINE_WORK_RECORD& work, const EDGE_SEGMENT& 
   return segment;
 }
 
+void add_gap_run(const EDGE_SEGMENT& run, std::vector<EDGE_SEGMENT>& segments) {
+  if (way_along(run, run.line->direction) > 0) segments.push_back(run);
+}
+
 // Appends what the outline has along the edge on its way from one segment to the next one: where characters touch the
 // line, little is left of it between them. The way may lead far off; it is not followed for longer than around them.
 void scan_gap_runs(const LINE_WORK_RECORD& work, const EDGE_SEGMENT& segment, const EDGE_SEGMENT& next, bool inverse,
@@ -125,8 +129,7 @@ void scan_gap_runs(const LINE_WORK_RECORD& work, const EDGE_SEGMENT& segment, co
     if (first < 0 && goes_on && at.code() == d) {
       first = i, start = at;
     } else if (first >= 0 && !goes_on) {
-      const EDGE_SEGMENT run = make_gap_segment(work, segment, start, at, first, i - first);
-      if (way_along(run, d) > 0) found.push_back(run);
+      add_gap_run(make_gap_segment(work, segment, start, at, first, i - first), found);
       first = -1;
     }
   }

@@ -165,9 +165,14 @@ f32 TOUCHED_EDGE::height(f32 place, f32 across) const {
   return outwards_ * (across - a - (b - a) * (bin - static_cast<f32>(i)));
 }
 
-// Fits parallel lines to both edges: first one to each, then others to the points around each bin.
+// Fits parallel lines to the points of both edges around each bin.
 void TOUCHED_EDGE::fit_rows(TOUCHED_EDGE& a, TOUCHED_EDGE& b) {
-  constexpr f64 FACING_STROKE = 0.05;  // weight
+  constexpr std::size_t AROUND = 12;                  // bins on each side
+  constexpr f64 FACING_STROKE = 0.05, OUTSIDE = 0.1;  // weights
+  constexpr f32 ANY = 1000;
+  // What stands farther off does not count, in each round. To begin with all does; but characters only stand out of a
+  // line, so what lies farther inside counts for more.
+  constexpr f32 REACHES[] = {ANY, ANY, ANY, ANY, 1.5f, 0.8f};
   struct POINTS {
     SUMS sums;
     f32 middle, across;
@@ -180,47 +185,24 @@ void TOUCHED_EDGE::fit_rows(TOUCHED_EDGE& a, TOUCHED_EDGE& b) {
       if (run.along)
         points[k].push_back({run.points(edges[!k]->has_stroke(run) ? FACING_STROKE : 1), run.middle(),
                              static_cast<f32>(run.across), static_cast<std::size_t>(run.place / a.span_.bin)});
-  const auto common_slope = [](const SUMS(&sums)[2]) {
-    const f64 spread = sums[0].spread() + sums[1].spread();
-    return spread > 1 ? (sums[0].drift() + sums[1].drift()) / spread : 0;
-  };
-
-  // Characters only stand out of a line, so what lies farther inside counts for more.
-  constexpr f64 OUTSIDE = 0.1;  // weight
-  constexpr int ROUNDS = 4;
-  f64 starts[2] = {}, slope = 0;
-  for (int round = 0; round < ROUNDS; ++round) {
-    SUMS sums[2];
-    for (const int k : {0, 1}) {
-      const f64 outwards = edges[k]->outwards_;
-      for (const POINTS& p : points[k])
-        sums[k].add(p.sums, round > 0 && outwards * (p.across - starts[k] - slope * p.middle) > 0 ? OUTSIDE : 1);
-    }
-    if (sums[0].n == 0 || sums[1].n == 0) return;
-    slope = common_slope(sums);
-    for (const int k : {0, 1}) starts[k] = sums[k].at(0, slope);
-  }
   const std::size_t bins = a.rows_.size();
-  const auto middle_of = [&](std::size_t bin) { return (static_cast<f64>(bin) + 0.5) * a.span_.bin; };
-  for (const int k : {0, 1})
-    for (std::size_t i = 0; i < bins; ++i) edges[k]->rows_[i] = static_cast<f32>(starts[k] + slope * middle_of(i));
-
-  constexpr std::size_t AROUND = 12;      // bins on each side
-  for (const f32 reach : {1.5f, 0.8f}) {  // what stands farther off does not count
-    std::vector<SUMS> sums[2];
+  std::vector<SUMS> sums[2];
+  bool is_first = true;
+  for (const f32 reach : REACHES) {
     for (const int k : {0, 1}) {
-      sums[k].resize(bins);
+      sums[k].assign(bins, {});
       f64 n = 0, squares = 0;
       for (const POINTS& p : points[k]) {
-        const f64 off = edges[k]->height(p.middle, p.across);
+        const f64 off = is_first ? 0 : edges[k]->height(p.middle, p.across);
         if (std::abs(off) > reach) continue;
-        sums[k][p.bin].add(p.sums, 1);
+        sums[k][p.bin].add(p.sums, reach == ANY && off > 0 ? OUTSIDE : 1);
         n += p.sums.n, squares += p.sums.n * off * off;
       }
       constexpr f64 OF_PIXELS = 0.3;  // spread of a straight edge
       const f64 spread = n > 0 ? std::sqrt(squares / n) : 0;
       edges[k]->limit_ = CLEAN + 2 * static_cast<f32>(std::max(0.0, spread - OF_PIXELS));
     }
+    is_first = false;
     SUMS windows[2];
     for (std::size_t i = 0, end = 0; i < bins; ++i) {
       for (; end < std::min(i + AROUND + 1, bins); ++end)
@@ -228,8 +210,10 @@ void TOUCHED_EDGE::fit_rows(TOUCHED_EDGE& a, TOUCHED_EDGE& b) {
       if (i > AROUND)
         for (const int k : {0, 1}) windows[k].add(sums[k][i - AROUND - 1], -1);
       if (windows[0].n < 1 || windows[1].n < 1) continue;
+      const f64 spread = windows[0].spread() + windows[1].spread();
+      const f64 slope = spread > 1 ? (windows[0].drift() + windows[1].drift()) / spread : 0;
       for (const int k : {0, 1})
-        edges[k]->rows_[i] = static_cast<f32>(windows[k].at(middle_of(i), common_slope(windows)));
+        edges[k]->rows_[i] = static_cast<f32>(windows[k].at((static_cast<f64>(i) + 0.5) * a.span_.bin, slope));
     }
   }
 }
@@ -296,6 +280,15 @@ void TOUCHED_EDGE::trim_line_to_row() {
   edge_.segments = std::move(segments);
 }
 
+// Each side of the line is searched for what the strokes on the other side leave there.
+void touch_cut_search(TOUCHED_EDGE& a, TOUCHED_EDGE& b) {
+  TOUCHED_EDGE::fit_rows(a, b);
+  a.cut_bumps(b);
+  if (b.cut_bumps(a)) a.cut_bumps(b);
+  a.trim_line_to_row();
+  b.trim_line_to_row();
+}
+
 }  // namespace
 
 void improve_touching_characters(const LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_SEGMENT& line,
@@ -311,11 +304,7 @@ void improve_touching_characters(const LINE_WORK_RECORD& work, const POLY_STEP& 
   const bool inverse = poly_test_flag(outline, POLY_INVERSE);
   TOUCHED_EDGE a(line, span, work_image_resolution(work), inverse);
   TOUCHED_EDGE b(partner, span, work_image_resolution(work), inverse);
-  TOUCHED_EDGE::fit_rows(a, b);
-  a.cut_bumps(b);
-  if (b.cut_bumps(a)) a.cut_bumps(b);
-  a.trim_line_to_row();
-  b.trim_line_to_row();
+  touch_cut_search(a, b);
   if (touchline_touchchar_DisplayDebugWin && work.draw)
     for (const LINE_SEGMENT* edge : {&line, &partner})
       for (const EDGE_SEGMENT& segment : edge->segments)
