@@ -7,8 +7,19 @@
 #include "Engine/pparse/line_body_checks.h"
 #include "Engine/pparse/parse_views.h"
 #include "Engine/pparse/repeated_clumps.h"
+#include "thresholds/page_parse_thresholds.h"
 
 namespace zenk {
+
+namespace {
+
+ViewColour direction_colour(const NHOOD_LINK& link) {
+  return link.kind == NHOOD_LINK::HORIZONTAL ? ViewColour::green
+         : link.kind == NHOOD_LINK::VERTICAL ? ViewColour::red
+                                             : ViewColour::blue;
+}
+
+}  // namespace
 
 void nhood_show_profile(const NHOOD_GRAPH& graph, ParseView& view) {
   const u8* ink = graph.strip_profile.data();
@@ -29,6 +40,43 @@ void show_buckets_window(const NHOOD_GRAPH& graph) {
   ParseView* view = show_parse_image_window("buckets");
   if (!view) return;
   for (const CLUMP* clump : graph.clumps) view->rectangle(clump->box, ViewColour::orange);
+}
+
+void show_directions_window(const char* title, std::span<NHOOD_LINK* const> links) {
+  constexpr i32 LINKS = 2, FREE_BOXES = 3;
+  const i32 what = pparse_display_clumpdirs;
+  if (what == 0) return;
+  ParseView* view = show_parse_image_window(title);
+  if (!view) return;
+  if (what < LINKS) {
+    show_clump_directions(*view, links);
+  } else {
+    show_clump_links(*view, links, what == FREE_BOXES);
+  }
+}
+
+void show_clump_directions(ParseView& view, std::span<NHOOD_LINK* const> links) {
+  for (const NHOOD_LINK* link : links) {
+    view.rectangle(link->clump->box, direction_colour(*link));
+    view.number(link->clump->box.top_left(), link->strength, direction_colour(*link));
+  }
+}
+
+void show_clump_links(ParseView& view, std::span<NHOOD_LINK* const> links, bool free_boxes) {
+  for (const NHOOD_LINK* link : links) {
+    const ViewColour colour = direction_colour(*link);
+    const I2BOX& box = link->clump->box;
+    view.rectangle(free_boxes ? link->free_box : box, colour);
+    if (free_boxes) continue;
+    if (link->kind != NHOOD_LINK::VERTICAL) {
+      if (link->left) view.line(box.bottom_left(), link->left->work_box.top_right(), colour);
+      if (link->right) view.line(box.bottom_right(), link->right->work_box.top_left(), colour);
+    }
+    if (link->kind != NHOOD_LINK::HORIZONTAL) {
+      if (link->up) view.line(box.top_left(), link->up->work_box.bottom_right(), colour);
+      if (link->down) view.line(box.bottom_left(), link->down->work_box.top_right(), colour);
+    }
+  }
 }
 
 void show_neighbourhood(ParseView& view, POLY_REGN& region, CLUMP& clump, i32 dpi, NHOOD_VIEW what) {

@@ -12,6 +12,13 @@ class ParseView;
 void nhood_show_profile(const NHOOD_GRAPH& graph, ParseView& view);
 void show_buckets_window(const NHOOD_GRAPH& graph);  // the clumps that are filed
 
+// What is known of directions so far, in a view of that title, while pparse_display_clumpdirs is set. From 2 on it
+// shows the links to the neighbours, at 3 the free boxes.
+void show_directions_window(const char* title, std::span<NHOOD_LINK* const> links);
+// Frames: horizontal text green, vertical red, undecided blue; with the strength of each decision.
+void show_clump_directions(ParseView& view, std::span<NHOOD_LINK* const> links);
+void show_clump_links(ParseView& view, std::span<NHOOD_LINK* const> links, bool free_boxes);
+
 enum NHOOD_VIEW {
   nhood_view_line_vote,
   nhood_view_greenbelt,
