@@ -375,8 +375,14 @@ void complete_box_sides(const POLY_STEP& outline, OutlineParts& parts) {
 
 // --- What lies in the cells ---
 
-// The centre of the outline's box when it lies inside the outline, else the outline's point nearest to it.
-I2COORD outline_point_near_centre(POLY_BASE& node) { return outline_inside_point(node); }
+// The centre of the outline's box when it lies inside the outline, else the outline's point nearest to it. For what is
+// as small as a letter the centre will do.
+I2COORD outline_point_near_centre(POLY_BASE& node) {
+  constexpr i32 SMALL = 64;  // pixels
+  const I2BOX& box = node.box;
+  if (box.width() > SMALL || box.height() > SMALL) return outline_inside_point(node);
+  return {static_cast<i16>((box.x0 + box.x1) / 2), static_cast<i16>((box.y0 + box.y1) / 2)};
+}
 
 // Outlines of one list, to be taken out by the regions that they lie in.
 class CONTENT {

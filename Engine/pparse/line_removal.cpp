@@ -395,23 +395,29 @@ void LineCollection::take_new_lines() {
     for (const LINE_SEGMENT* edge : {line, static_cast<const LINE_SEGMENT*>(line->partner)})
       if (edge)
         for (const EDGE_SEGMENT& segment : edge->segments)
-          for (const I2COORD p : {segment.start, segment.end})
-            corners_[I2COORD{static_cast<i16>(p.x / reach_), static_cast<i16>(p.y / reach_)}.packed()].push_back(p);
+          for (const I2COORD p : {segment.start, segment.end}) corners_[square_of(p.x, p.y)].push_back(p);
   }
+}
+
+u32 LineCollection::square_of(i32 x, i32 y) const {
+  const i32 size = 2 * reach_;  // so that what is near a point lies in four squares at most
+  return I2COORD{static_cast<i16>(x / size), static_cast<i16>(y / size)}.packed();
 }
 
 bool LineCollection::has_corner_near(I2COORD point) {
   take_new_lines();
-  const i32 column = point.x / reach_, row = point.y / reach_;
-  for (i32 y = row - 1; y <= row + 1; ++y)
-    for (i32 x = column - 1; x <= column + 1; ++x) {
-      const auto square = corners_.find(I2COORD{static_cast<i16>(x), static_cast<i16>(y)}.packed());
-      if (square != corners_.end() && std::ranges::any_of(square->second, [&](I2COORD p) {
-            return std::abs(p.x - point.x) + std::abs(p.y - point.y) < reach_;
-          }))
-        return true;
-    }
-  return false;
+  const auto has_one = [&](i32 x, i32 y) {
+    const auto square = corners_.find(square_of(x, y));
+    return square != corners_.end() && std::ranges::any_of(square->second, [&](I2COORD p) {
+             return std::abs(p.x - point.x) + std::abs(p.y - point.y) < reach_;
+           });
+  };
+  const i32 left = std::max(0, point.x - reach_), right = point.x + reach_;
+  const i32 top = std::max(0, point.y - reach_), bottom = point.y + reach_;
+  const bool is_wide = square_of(left, top) != square_of(right, top),
+             is_high = square_of(left, top) != square_of(left, bottom);
+  return has_one(left, top) || (is_wide && has_one(right, top)) || (is_high && has_one(left, bottom)) ||
+         (is_wide && is_high && has_one(right, bottom));
 }
 
 }  // namespace zenk

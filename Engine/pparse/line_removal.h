@@ -78,10 +78,11 @@ class LineCollection {
 
  private:
   void take_new_lines();
+  u32 square_of(i32 x, i32 y) const;
 
   const i32 reach_;                                        // pixels
   const LINE_SEGMENT* last_ = nullptr;                     // of the lines whose corners are known
-  std::unordered_map<u32, std::vector<I2COORD>> corners_;  // by squares of `reach_`
+  std::unordered_map<u32, std::vector<I2COORD>> corners_;  // by squares of the page
 };
 
 // Looks for lines in the outlines of a list and in what lies below them. Without a collection, what the outlines stand
