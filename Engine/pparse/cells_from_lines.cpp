@@ -104,7 +104,8 @@ void GRID::find_cells(POLY_LIST& cells) {
     const f32 room = (side.right - side.left) / 2 + slant_;
     auto left = std::ranges::lower_bound(columns_, side.left - room, {}, &SIDE::column);
     for (; left != columns_.end() && left->column() <= side.right + slant_; ++left) {
-      if (left->bottom - left->thickness < side.bottom) continue;
+      const f32 highest = left->top - (left->bottom - left->top) / 2 - slant_;
+      if (left->bottom - left->thickness < side.bottom || highest > side.bottom) continue;
       if (auto cell = cell_below(top, static_cast<std::size_t>(left - columns_.begin())))
         cells.append_at_end(cell.release());
     }
