@@ -15,6 +15,12 @@ constexpr int LONGEST_FIELD = 32;
 
 u64 low_bits(u64 value, int n) { return value & ((u64{1} << n) - 1); }
 
+u64 load_eight(const u8* bytes) {
+  u64 value;
+  std::memcpy(&value, bytes, 8);
+  return value;
+}
+
 }  // namespace
 
 void BIT_SERIAL::start(Mode mode) {
@@ -23,9 +29,11 @@ void BIT_SERIAL::start(Mode mode) {
   file_.clear();
   position_ = length_ = 0;
   failed_ = false;
+  reason_ = "";
 }
 
-void BIT_SERIAL::fail() {
+void BIT_SERIAL::fail(const char* reason) {
+  if (!failed_) reason_ = reason;
   failed_ = true;
   position_ = length_;
 }
@@ -37,7 +45,7 @@ int BIT_SERIAL::create(const char* file) {
   std::error_code error;
   const auto folder = std::filesystem::path(file_).parent_path();
   const bool has_place = !file_.empty() && (folder.empty() || std::filesystem::is_directory(folder, error));
-  if (!has_place) fail();
+  if (!has_place) fail("there is no folder for it");
   return has_place ? 0 : -1;
 }
 
@@ -56,7 +64,7 @@ int BIT_SERIAL::open(const char* file) {
   if (stream) bytes_.resize(size);
   if (!stream || std::fread(bytes_.data(), 1, size, stream.get()) != size) {
     bytes_.clear();
-    fail();
+    fail("it cannot be read");
     return -1;
   }
   length_ = u64{8} * size;
@@ -81,7 +89,7 @@ int BIT_SERIAL::close() {
 
 int BIT_SERIAL::write_bits(u32 value, int n) {
   if (mode_ != WRITING || failed_ || n < 1 || n > LONGEST_FIELD) {
-    fail();
+    fail("it is not open for writing");
     return -1;
   }
   std::size_t at = static_cast<std::size_t>(position_ / 8);
@@ -99,9 +107,11 @@ u32 BIT_SERIAL::read_bits(int n) {
     return 0;
   }
   const std::size_t at = static_cast<std::size_t>(position_ / 8);
-  const std::size_t count = std::min<std::size_t>(bytes_.size() - at, 5);  // a field touches five bytes at most
   u64 bits = 0;
-  for (std::size_t i = 0; i < count; ++i) bits |= u64{bytes_[at + i]} << (8 * i);
+  if (bytes_.size() - at >= 8)
+    bits = load_eight(bytes_.data() + at);
+  else
+    for (std::size_t i = at; i < bytes_.size(); ++i) bits |= u64{bytes_[i]} << 8 * (i - at);
   bits >>= position_ % 8;
   position_ += width;
   return static_cast<u32>(low_bits(bits, static_cast<int>(width)));
@@ -109,6 +119,11 @@ u32 BIT_SERIAL::read_bits(int n) {
 
 int BIT_SERIAL::write_bytes(const void* bytes, u32 bits) {
   const u8* from = static_cast<const u8*>(bytes);
+  for (; bits >= 32 && !failed_; from += 4, bits -= 32) {
+    u32 four;
+    std::memcpy(&four, from, 4);
+    write_bits(four, 32);
+  }
   for (; bits > 0 && !failed_; ++from) {
     const u32 n = std::min(bits, 8u);
     write_bits(*from, static_cast<int>(n));
@@ -121,8 +136,15 @@ int BIT_SERIAL::read_bytes(void* bytes, u32 bits) {
   u8* to = static_cast<u8*>(bytes);
   if (mode_ != READING || bits > bits_left()) fail();
   if (failed_) {
-    std::memset(to, 0, (u64{bits} + 7) / 8);
+    if (bits > 0) std::memset(to, 0, (u64{bits} + 7) / 8);
     return -1;
+  }
+  // Eight bytes at a time, as long as the ninth, which may hold their last bits, is there.
+  const int shift = static_cast<int>(position_ % 8);
+  for (; bits >= 64 && bits_left() >= 72; to += 8, bits -= 64, position_ += 64) {
+    const u8* from = bytes_.data() + position_ / 8;
+    const u64 eight = load_eight(from) >> shift | u64{from[8]} << 1 << (63 - shift);
+    std::memcpy(to, &eight, 8);
   }
   for (; bits > 0; ++to) {
     const u32 n = std::min(bits, 8u);

@@ -36,7 +36,9 @@ class BIT_SERIAL {
   u64 bits_left() const { return length_ - position_; }
   u64 position() const { return position_; }
   bool failed() const { return failed_; }
-  void fail();  // for a record that is wrong in itself; nothing more can be read or written
+  // For a record that is wrong in itself: nothing more can be read or written. The first reason stays.
+  void fail(const char* reason = "it ends too early");
+  const char* reason() const { return reason_; }  // what is wrong with the file, once it has failed
   const std::vector<u8>& bytes() const { return bytes_; }
 
  private:
@@ -48,6 +50,7 @@ class BIT_SERIAL {
   u64 position_ = 0, length_ = 0;  // in bits
   Mode mode_ = CLOSED;
   bool failed_ = false;
+  const char* reason_ = "";
 };
 
 }  // namespace zenk
