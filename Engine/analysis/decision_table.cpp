@@ -39,11 +39,12 @@ class TREE_CHECK {
   }
 
   bool is_sound(std::size_t root) {
+    tree_ += 2;
     if (root >= table_.nodes.size() || state_[root] != UNSEEN || !enter(root)) return false;
     while (!path_.empty()) {
       PLACE& at = path_.back();
       if (at.value == table_.sizes[table_.nodes[at.node]]) {
-        state_[at.node] = DONE;
+        state_[at.node] = tree_ | DONE;
         path_.pop_back();
         continue;
       }
@@ -53,14 +54,16 @@ class TREE_CHECK {
         continue;
       }
       const std::size_t next = root + (word & DTABLE_VALUE);
-      if (next >= table_.nodes.size() || state_[next] == OPEN) return false;
-      if (state_[next] == UNSEEN && !enter(next)) return false;
+      if (next >= table_.nodes.size()) return false;
+      // Links count from the root, so that a node of another tree would lead anywhere.
+      const bool may_join = state_[next] == (tree_ | DONE);
+      if (!may_join && (state_[next] != UNSEEN || !enter(next))) return false;
     }
     return true;
   }
 
  private:
-  enum STATE : u8 { UNSEEN, OPEN, DONE };
+  enum STATE : u32 { UNSEEN = 0, DONE = 1 };  // a node that was seen has its tree's number besides
   struct PLACE {
     std::size_t node;
     u32 value = 0;  // the next one to look at
@@ -71,13 +74,14 @@ class TREE_CHECK {
     if (node >= table_.nodes.size() || table_.nodes[node] >= table_.sizes.size()) return false;
     words_ += 1 + table_.sizes[table_.nodes[node]];
     if (words_ > table_.nodes.size() || node + table_.sizes[table_.nodes[node]] >= table_.nodes.size()) return false;
-    state_[node] = OPEN;
+    state_[node] = tree_;
     path_.push_back({node});
     return true;
   }
 
   const DTABLE& table_;
-  std::vector<u8> state_;
+  std::vector<u32> state_;
+  u32 tree_ = 0;  // even numbers
   std::vector<PLACE> path_;
   u64 words_ = 0;
 };
@@ -130,7 +134,7 @@ u32 dtable_walk(const DTABLE& table, i32 tree, u32 point, MANWIN* window) {
   const u32* words = table.nodes.data() + table.roots[static_cast<std::size_t>(tree)];
   u32 word = 0;
   do {
-    const u32* node = words + word;
+    const u32* node = words + (word & DTABLE_VALUE);
     const u32 dimension = *node;
     const u32 value = point / table.strides[dimension] % table.sizes[dimension];
     word = node[value + 1];

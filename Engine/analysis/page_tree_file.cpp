@@ -196,7 +196,7 @@ void link_outlines(POLY_REGN& region) {
   }
 }
 
-// The first line that holds the box. Lines stand below each other, so that it is mostly the last word's, or the next.
+// The first line that holds the box.
 LINE_REC* line_of(const DLIST<LINE_REC>& lines, const I2BOX& box) {
   for (LINE_REC* line : lines)
     if (line->box.contains(box)) return line;
@@ -204,7 +204,7 @@ LINE_REC* line_of(const DLIST<LINE_REC>& lines, const I2BOX& box) {
 }
 
 void link_words(PAGE_PASS& pass, POLY_REGN& region) {
-  constexpr i64 MOST_COMPARISONS = 100'000'000;
+  constexpr i64 MOST_COMPARISONS = 100'000'000;  // of a word's box with those of lines
   if (static_cast<i64>(region.words.size()) * region.lines.size() > MOST_COMPARISONS)
     return pass.stream.fail("a region has too many words and lines");
   const std::vector<WORD_REC*> words(region.words.begin(), region.words.end());

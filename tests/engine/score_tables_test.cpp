@@ -52,6 +52,7 @@ TEST(DecisionTable, FindsTheLeafOfAPoint) {
       {0, 0, -10}, {0, 2, -12},  {0, 7, -21}, {0, 11, -22}, {0, 4000000000, -22},
       {1, 7, -31}, {-1, 7, -31}, {2, 0, -30}, {0, 5, -105},  // coordinates 1 and 1: on into the nested table
   };
+  table.nodes[4] |= DTABLE_NESTED;  // says nothing in a link
   const DTABLE read = copied(table, dtable_serialize, dtable_deserialize);
   for (const auto& row : rows) {
     EXPECT_EQ(dtable_lookup(table, row.tree, row.point), row.score) << row.tree << ' ' << row.point;
@@ -73,6 +74,7 @@ TEST(DecisionTable, TablesThatLeadNowhereAreRefused) {
       {"an unknown dimension", [](DTABLE& t) { t.nodes[5] = 2; }},
       {"a nested table that is not there", [](DTABLE& t) { t.nodes[1] = DTABLE_LEAF | DTABLE_NESTED; }},
       {"a root outside", [](DTABLE& t) { t.roots[1] = 13; }},
+      {"a link into another tree", [](DTABLE& t) { t.nodes[8] = 9; }},
       {"trees that share words", [](DTABLE& t) { t.roots[1] = 5; }},
       {"no such default", [](DTABLE& t) { t.default_tree = 2; }},
       {"a dimension without values", [](DTABLE& t) { t.sizes[0] = 0; }},
