@@ -102,6 +102,8 @@ u32 read_count(BIT_SERIAL& stream, int width, u64 least_bits) {
   return stream.failed() ? 0 : count;
 }
 
+void dtable_child_deserialize(DTABLE_CHILD& child, BIT_SERIAL& stream, i32 nesting);
+
 void read_table(DTABLE& table, BIT_SERIAL& stream, i32 nesting) {
   stream.read_bytes(&table.parameter, 64);
   table.cells = stream.read_bits(32);
@@ -114,15 +116,17 @@ void read_table(DTABLE& table, BIT_SERIAL& stream, i32 nesting) {
   stream.read_bytes(table.roots.data(), static_cast<u32>(32 * table.roots.size()));
   const u32 children = read_count(stream, COUNT_BITS, LEAST_TABLE);
   if (children > 0 && nesting == MOST_NESTING) stream.fail("decision tables are nested too deeply");
-  for (u32 i = 0; i < children && !stream.failed(); ++i) {
-    DTABLE_CHILD& child = table.children.emplace_back();
-    child.tree = static_cast<i32>(stream.read_bits(COUNT_BITS));
-    child.score = static_cast<i32>(stream.read_bits(32));
-    child.offset = stream.read_bits(POOL_BITS);
-    read_table(child.table, stream, nesting + 1);
-  }
+  for (u32 i = 0; i < children && !stream.failed(); ++i)
+    dtable_child_deserialize(table.children.emplace_back(), stream, nesting + 1);
   table.tree_count = static_cast<i32>(table.roots.size());
   if (!stream.failed() && !(set_strides(table) && is_sound(table))) stream.fail("a decision table leads nowhere");
+}
+
+void dtable_child_deserialize(DTABLE_CHILD& child, BIT_SERIAL& stream, i32 nesting) {
+  child.tree = static_cast<i32>(stream.read_bits(COUNT_BITS));
+  child.score = static_cast<i32>(stream.read_bits(32));
+  child.offset = stream.read_bits(POOL_BITS);
+  read_table(child.table, stream, nesting);
 }
 
 }  // namespace
