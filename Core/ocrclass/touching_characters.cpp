@@ -167,7 +167,7 @@ f32 TOUCHED_EDGE::height(f32 place, f32 across) const {
 
 // Fits parallel lines to the points of both edges around each bin.
 void TOUCHED_EDGE::fit_rows(TOUCHED_EDGE& a, TOUCHED_EDGE& b) {
-  constexpr std::size_t AROUND = 12;                  // bins on each side
+  constexpr std::size_t AROUND = 8;                   // bins on each side; rules of bound books bend
   constexpr f64 FACING_STROKE = 0.05, OUTSIDE = 0.1;  // weights
   constexpr f32 ANY = 1000;
   // What stands farther off does not count, in each round. To begin with all does; but characters only stand out of a

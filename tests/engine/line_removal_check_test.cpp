@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "Core/ocrclass/outline_drawing.h"
 #include "tests/core/traced_bitmap.h"
 
@@ -122,6 +124,28 @@ TEST(LineRemovalCheck, LinesLeaveTheCharactersThatTheyTouch) {
       add_ink(cut.pieces, characters);
       EXPECT_EQ(rows_of(characters), rows_of(scaled(c.characters))) << c.what << turn;
     }
+}
+
+// As in scans of bound books.
+TEST(LineRemovalCheck, LinesMayBend) {
+  constexpr i32 WIDTH = 1600, HEIGHT = 140, BEND = 12;
+  const SEGMENT_PARAMS parameters{.line_width = 37};
+  PIXELS page = empty_bitmap(WIDTH, HEIGHT), strokes = empty_bitmap(WIDTH, HEIGHT);
+  for (i32 x = 0; x < WIDTH; ++x) {
+    const i32 top = 60 + 4 * BEND * x * (WIDTH - x) / (WIDTH * WIDTH);
+    for (i32 y = 0; y < HEIGHT; ++y) {
+      const bool is_stroke = x % 97 < 4 && std::abs(y - top) < 45;
+      if (is_stroke) toggle_pixel(strokes, x, y);
+      if (is_stroke || (y >= top && y < top + 3)) toggle_pixel(page, x, y);
+    }
+  }
+  CutPage cut(page, false, parameters);
+  PIXELS characters = empty_bitmap(WIDTH, HEIGHT);
+  add_ink(cut.pieces, characters);
+  i32 wrong = 0;
+  for (i32 y = 0; y < HEIGHT; ++y)
+    for (i32 x = 0; x < WIDTH; ++x) wrong += is_ink(characters, x, y) != is_ink(strokes, x, y);
+  EXPECT_LE(wrong, 100);
 }
 
 // Whatever the lines of a dirty page are taken for: either an outline stays as it was, or all of its ink comes out
