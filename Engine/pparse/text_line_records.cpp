@@ -9,8 +9,6 @@
 
 namespace zenk {
 
-void reset_cl_set(CL_SET& set) { set = {}; }
-
 // --- Characters ---
 
 u32 cl_char_code(const CL_CHAR& character) {

@@ -94,7 +94,6 @@ struct CL_SET {
   CL_LINE& line(i32 place) const { return *lines[static_cast<u32>(place)]; }
   CL_BLOCK& block(i32 place) const { return *blocks[static_cast<u32>(place)]; }
 };
-void reset_cl_set(CL_SET& set);  // empties it; the flags and the resolution go, too
 
 // --- Characters ---
 

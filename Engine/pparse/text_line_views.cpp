@@ -61,18 +61,33 @@ void draw_chars(ParseView& view, const CL_SET& set, const STYLE& style) {
                      character->clumps.size() == 1 ? style.character : style.joined_character);
 }
 
-void show(const char* title, const CL_SET& set, void (*draw)(ParseView&, const CL_SET&, const STYLE&)) {
-  if (ParseView* view = show_parse_image_window(title)) draw(*view, set, set.turned ? VERTICAL : HORIZONTAL);
-}
+void show_clump_lines_transposed(ParseView& view, const CL_SET& set) { draw_lines(view, set, VERTICAL); }
+void show_clump_blocks_transposed(ParseView& view, const CL_SET& set) { draw_blocks(view, set, VERTICAL); }
 
 }  // namespace
 
-void show_clump_lines(const char* title, const CL_SET& set) { show(title, set, draw_lines); }
+void show_clump_lines(const char* title, const CL_SET& set) {
+  ParseView* view = show_parse_image_window(title);
+  if (!view) return;
+  if (set.turned) {
+    show_clump_lines_transposed(*view, set);
+  } else {
+    draw_lines(*view, set, HORIZONTAL);
+  }
+}
 void show_clump_lines_both(const char* title, const CL_SET& page, const CL_SET& turned) {
   for (const CL_SET* set : {&page, &turned}) show_clump_lines(title, *set);
 }
 
-void show_clump_blocks(const char* title, const CL_SET& set) { show(title, set, draw_blocks); }
+void show_clump_blocks(const char* title, const CL_SET& set) {
+  ParseView* view = show_parse_image_window(title);
+  if (!view) return;
+  if (set.turned) {
+    show_clump_blocks_transposed(*view, set);
+  } else {
+    draw_blocks(*view, set, HORIZONTAL);
+  }
+}
 void show_clump_blocks_both(const char* title, const CL_SET& page, const CL_SET& turned) {
   for (const CL_SET* set : {&page, &turned}) show_clump_blocks(title, *set);
 }
@@ -85,7 +100,10 @@ void show_block_overlaps(const CL_SET& page, const CL_SET& turned) {
       return show_clump_blocks_both("overlapping blocks", page, turned);
 }
 
-void show_clump_chars(const CL_SET& set) { show("characters", set, draw_chars); }
+void show_clump_chars(const CL_SET& set) {
+  if (ParseView* view = show_parse_image_window("characters"))
+    draw_chars(*view, set, set.turned ? VERTICAL : HORIZONTAL);
+}
 void show_clump_chars_both(const CL_SET& page, const CL_SET& turned) {
   for (const CL_SET* set : {&page, &turned}) show_clump_chars(*set);
 }

@@ -1,0 +1,160 @@
+#include "Engine/pparse/letter_zones.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <sstream>
+
+#include "tests/pages/sample_pages.h"
+#include "tests/pages/sample_text.h"
+
+namespace zenk {
+namespace {
+
+u16 direction_mark(drawn::Direction direction) {
+  switch (direction) {
+    case drawn::Direction::stacked:
+      return 0x100;
+    case drawn::Direction::up:
+      return 0x200;
+    case drawn::Direction::down:
+      return 0x300;
+    default:
+      return 0;
+  }
+}
+
+// The letters of a drawn page with the spaces between its words, in the order of these lines.
+std::vector<LETTER> letters_of(const drawn::Drawing& drawing, const std::vector<drawn::Line>& lines) {
+  std::vector<LETTER> letters;
+  for (const drawn::Line& line : lines)
+    for (i32 w = line.first_word; w < line.first_word + line.words; ++w) {
+      const drawn::Word& word = drawing.words[static_cast<u32>(w)];
+      for (i32 i = word.first_letter; i < word.first_letter + word.letters; ++i) {
+        const drawn::Letter& drawn = drawing.letters[static_cast<u32>(i)];
+        LETTER& letter = letters.emplace_back();
+        letter.left = static_cast<u16>(drawn.box.left);
+        letter.top = static_cast<u16>(drawn.box.top);
+        letter.width = static_cast<u16>(drawn.box.width());
+        letter.height = static_cast<u16>(drawn.box.height());
+        letter.code = static_cast<u16>(drawn.character);
+        letter.size = static_cast<i16>(line.size * 0.7);
+        letter.marks = direction_mark(drawing.zones[static_cast<u32>(line.zone)].direction);
+      }
+      LETTER space = letters.back();
+      space.code = ' ';
+      space.left = static_cast<u16>(space.left + space.width);
+      letters.push_back(space);
+    }
+  return letters;
+}
+
+void fill_page(CPage& page, const drawn::Drawing& drawing, std::vector<LETTER> letters) {
+  page.Attach(IMAGE_PAGE_PARSE, new CImage(drawing.bw));
+  page.GetLetters().Attach(std::move(letters));
+}
+
+std::vector<std::string> words_of(const std::string& text) {
+  std::istringstream stream(text);
+  return {std::istream_iterator<std::string>(stream), {}};
+}
+
+// Boxes and codes, sorted.
+std::vector<std::array<u16, 5>> sorted(const std::vector<LETTER>& letters) {
+  std::vector<std::array<u16, 5>> result;
+  for (const LETTER& l : letters) result.push_back({l.left, l.top, l.width, l.height, l.code});
+  std::ranges::sort(result);
+  return result;
+}
+
+drawn::Page three_columns() {
+  drawn::Writer writer(3);
+  drawn::Page page;
+  page.add(drawn::Text{.paragraphs = {{.text = "Three Columns of News", .font = {.size = 24}}},
+                       .columns = {{50, 50, 490, 40}}});
+  drawn::Text text{.columns = {{50, 110, 150, 640}, {220, 110, 150, 640}, {390, 110, 150, 640}}};
+  for (int i = 0; i < 12; ++i) text.paragraphs.push_back({.text = writer.paragraph(5), .first_indent = i ? 12.0 : 0});
+  page.add(text);
+  return page;
+}
+
+TEST(LetterZones, ThreeColumnsReadAsTheyWereWritten) {
+  const drawn::Drawing drawing = drawn::draw(three_columns());
+  std::vector<drawn::Line> lines = drawing.lines;
+  for (const bool across : {false, true}) {  // page order; line by line across the columns
+    if (across) std::ranges::stable_sort(lines, {}, [](const drawn::Line& line) { return line.to.y; });
+    const std::vector<LETTER> letters = letters_of(drawing, lines);
+    CPage page;
+    fill_page(page, drawing, letters);
+    ASSERT_EQ(segment_text(page), ERR_OK);
+    EXPECT_EQ(words_of(page.GetLetters().Text()), words_of(drawn::text_of(drawing)));
+    const std::vector<LETTER>& result = page.GetLetters().letters();
+    EXPECT_EQ(sorted(result), sorted(letters));
+    EXPECT_TRUE(result.back().marks & MARK_PAGE_END);
+    for (const LETTER& letter : result) ASSERT_LT(letter.zone, page.OCRZoneCount());
+  }
+}
+
+TEST(LetterZones, VerticalTextKeepsItsDirectionAndTheOrderOfItsLines) {
+  const drawn::Drawing drawing = drawn::draw(drawn::vertical_page());
+  CPage page;
+  fill_page(page, drawing, letters_of(drawing, drawing.lines));
+  ASSERT_EQ(segment_text(page), ERR_OK);
+  const std::vector<LETTER>& letters = page.GetLetters().letters();
+  i32 vertical_zones = 0;
+  for (const drawn::Zone& zone : drawing.zones) {
+    if (zone.direction == drawn::Direction::across) continue;
+    ++vertical_zones;
+    // The zone's text stands in one piece, as it was written.
+    const auto first = drawing.lines.begin() + zone.first_line;
+    const std::vector<LETTER> text = letters_of(drawing, {first, first + zone.lines});
+    const auto same = [](const LETTER& a, const LETTER& b) { return a.left == b.left && a.top == b.top; };
+    const auto found = std::search(letters.begin(), letters.end(), text.begin(), text.end(), same);
+    ASSERT_NE(found, letters.end());
+    const i32 type = page.OCRZone(found->zone).type;
+    EXPECT_EQ(type, zone.direction == drawn::Direction::stacked ? WT_VERTTEXT
+                    : zone.direction == drawn::Direction::up    ? WT_LEFTTEXT
+                                                                : WT_RIGHTTEXT);
+  }
+  EXPECT_EQ(vertical_zones, 3);
+}
+
+TEST(LetterZones, RightToLeftTextReadsFromTheRight) {
+  const drawn::Drawing drawing = drawn::draw(drawn::Page());
+  const std::u16string written = u"\u05d0\u05d1 12 \u05d2\u05d3\u05d4";  // the number runs to the right
+  const i32 lefts[] = {300, 280, 0, 230, 250, 0, 210, 190, 170};
+  std::vector<LETTER> letters;
+  for (std::size_t i = 0; i < written.size(); ++i) {
+    LETTER& letter = letters.emplace_back();
+    letter.left = static_cast<u16>(lefts[i]);
+    letter.top = 100;
+    letter.width = 16;
+    letter.height = 24;
+    letter.code = written[i];
+    letter.marks = written[i] >= 0x5d0 ? 0x400 : 0;
+  }
+  CPage page;
+  fill_page(page, drawing, letters);
+  ASSERT_EQ(segment_text(page), ERR_OK);
+  std::u16string read;
+  for (const LETTER& letter : page.GetLetters().letters()) read += static_cast<char16_t>(letter.code);
+  EXPECT_EQ(read, written);
+  EXPECT_EQ(page.GetLetters().letters()[1].marks, 0x400 | MARK_WORD_END);
+}
+
+TEST(LetterZones, PagesWithLittleTextStayAsTheyAre) {
+  const drawn::Drawing drawing = drawn::draw(drawn::Page());
+  CPage page;
+  EXPECT_EQ(segment_text(page), ERR_NO_IMAGE);
+  std::vector<LETTER> letters(4);
+  for (u16 i = 0; i < 4; ++i)
+    letters[i] = {.left = static_cast<u16>(100 + 20 * i), .top = 100, .width = 16, .height = 20, .code = 'a'};
+  fill_page(page, drawing, letters);
+  page.InsertOCRZone(0, {.rect = {0, 0, 500, 500}});
+  EXPECT_EQ(segment_text(page), ERR_OK);
+  EXPECT_EQ(page.GetLetters().Count(), 4);
+  EXPECT_EQ(page.OCRZone(0).rect.right, 500);
+}
+
+}  // namespace
+}  // namespace zenk
