@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <sstream>
 
+#include "Engine/pparse/zone_order.h"
 #include "tests/pages/sample_pages.h"
 #include "tests/pages/sample_text.h"
 
@@ -93,6 +95,36 @@ TEST(LetterZones, ThreeColumnsReadAsTheyWereWritten) {
     EXPECT_TRUE(result.back().marks & MARK_PAGE_END);
     for (const LETTER& letter : result) ASSERT_LT(letter.zone, page.OCRZoneCount());
   }
+}
+
+ZONE_PLACE text_at(const I2BOX& box, i32 lines) {
+  ZONE_PLACE zone{.box = box, .line_height = box.height() / lines};
+  for (i32 i = 0; i < lines; ++i)
+    zone.lines.push_back({box.x0, box.y0 + i * zone.line_height, box.x1, box.y0 + (i + 1) * zone.line_height - 8});
+  return zone;
+}
+
+TEST(ZoneOrder, TextReadsPastAPictureAndTablesRowByRow) {
+  const std::vector<ZONE_PLACE> zones = {
+      text_at({100, 100, 500, 500}, 10),     // first column above the picture,
+      text_at({100, 1100, 500, 1500}, 10),   // and below it
+      text_at({600, 100, 1000, 500}, 10),    // second column
+      text_at({600, 1100, 1000, 1300}, 5),   //
+      text_at({250, 1040, 850, 1070}, 1),    // the picture's caption
+      text_at({600, 1400, 700, 1424}, 1),    // a table of three rows
+      text_at({800, 1400, 900, 1424}, 1),    //
+      text_at({600, 1440, 700, 1464}, 1),    //
+      text_at({800, 1440, 900, 1464}, 1),    //
+      text_at({600, 1480, 700, 1504}, 1),    //
+      text_at({800, 1480, 900, 1504}, 1),    //
+      text_at({1100, 100, 1500, 1500}, 35),  // third column, beside all that
+  };
+  PIXELS image;
+  image.allocate(1600, 1600, 1, 300, 300);
+  for (i32 y = 560; y < 1020; ++y) std::memset(image.image_data(248, y), 0x55, 75);
+  std::vector<i32> order = zones_reading_order(zones, image, false);
+  EXPECT_EQ(std::erase(order, 4), 1u);  // the caption may come before the text or after it
+  EXPECT_EQ(order, (std::vector<i32>{0, 1, 2, 3, 5, 6, 7, 8, 9, 10, 11}));
 }
 
 TEST(LetterZones, VerticalTextKeepsItsDirectionAndTheOrderOfItsLines) {
