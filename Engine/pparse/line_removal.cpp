@@ -213,13 +213,17 @@ void take_worn_lines(LineScan& scan, const WORN_RULES& worn, POLY_LIST& outlines
 // Gives the found lines to their regions, with all that belongs to them.
 void hand_over_lines(LineScan& scan, POLY_LIST& outlines) {
   if (scan.found.empty()) return;
+  // Who asks for certain lines gets no others.
+  const bool is_free =
+      !scan.has(LINES_HORIZONTAL_ONLY) && !scan.has(LINES_VERTICAL_ONLY) && !scan.has(LINES_GIVEN_ONLY);
   std::optional<WORN_RULES> worn;
-  if (has_broken_lines(scan)) take_worn_lines(scan, worn.emplace(scan.work.image), outlines);
+  if (is_free && scan.work.image.bits_per_pixel() == 1 && has_broken_lines(scan))
+    take_worn_lines(scan, worn.emplace(scan.work.image), outlines);
   std::vector<const ZONE_PART*> rules;
   for (const POLY_REGN* region : connect_found_lines(scan, worn ? &*worn : nullptr))
     rules.insert(rules.end(), region->zone_parts_a.begin(), region->zone_parts_a.end());
   if (worn) rules.insert(rules.end(), worn->rules().begin(), worn->rules().end());
-  find_teeth_on_rules(scan, rules, outlines);
+  if (is_free) find_teeth_on_rules(scan, rules, outlines);
   connect_found_lines(scan, nullptr);
 }
 

@@ -117,7 +117,7 @@ class OUTLINE_REMOVAL {
   bool cut_piece(POLY_STEP& piece, bool on_crossing_lines);
   void make_line(std::unique_ptr<POLY_STEP> piece, bool vertical);
   void search_done_pieces(LineCollection* search);
-  void show_lists(const DLIST<POLY_BASE>& around) const;
+  void show_lists() const;
 
   LineScan& scan_;
   POLY_STEP& outline_;
@@ -218,6 +218,7 @@ void OUTLINE_REMOVAL::make_line(std::unique_ptr<POLY_STEP> piece, bool vertical)
 
 std::unique_ptr<POLY_BASE> OUTLINE_REMOVAL::replace(DLIST_ITERATOR<POLY_BASE>& at, LineCollection* search,
                                                     DLIST<ZONE_PART>* parent_lines) {
+  show_lists();
   POLY_BASE* const parent = outline_.parent;
   for (DLIST<POLY_BASE>* list : {&parts_.line_outlines, &parts_.characters, &parts_.done, &parts_.unchanged})
     for (POLY_BASE* node : *list) node->parent = parent;
@@ -237,7 +238,6 @@ std::unique_ptr<POLY_BASE> OUTLINE_REMOVAL::replace(DLIST_ITERATOR<POLY_BASE>& a
 
   analyse_outline_list(scan_, parts_.characters, search);
   search_done_pieces(search);
-  show_lists(parts_.characters);
   for (DLIST<POLY_BASE>* list : {&parts_.line_outlines, &parts_.characters, &parts_.done, &parts_.unchanged})
     at.insert_list(*list);
   return outline;
@@ -255,16 +255,18 @@ void OUTLINE_REMOVAL::search_done_pieces(LineCollection* search) {
     if (!is_ground(*piece)) analyse_outline_list(scan_, piece->children, search);
 }
 
-void OUTLINE_REMOVAL::show_lists(const DLIST<POLY_BASE>& characters) const {
-  if (!touchline_display_lists) return;
-  const auto show = [](const char* title, const DLIST<POLY_BASE>& nodes, ViewColour colour) {
-    if (ParseView* view = show_parse_image_window(title))
+void OUTLINE_REMOVAL::show_lists() const {
+  const auto show = [](i32 is_on, const char* title, const DLIST<POLY_BASE>& nodes, ViewColour colour) {
+    if (ParseView* view = is_on ? show_parse_image_window(title) : nullptr)
       for (const POLY_BASE* node : nodes) poly_tree_visit(*node, [&](const POLY_BASE& n) { view->outline(n, colour); });
   };
-  if (ParseView* view = show_parse_image_window("analyse_lines: outline")) view->outline(outline_, ViewColour::blue);
-  show("analyse_lines: inner_list", characters, ViewColour::green);
-  show("analyse_lines: done_list", parts_.done, ViewColour::orange);
-  show("analyse_lines: rule lines", parts_.line_outlines, ViewColour::red);
+  show(touchline_display_lists, "analyse_lines: inner_list", parts_.characters, ViewColour::green);
+  show(touchline_display_lists, "analyse_lines: done_list", parts_.done, ViewColour::orange);
+  show(touchline_display_lists, "analyse_lines: rule lines", parts_.line_outlines, ViewColour::red);
+  show(touchline_display_chars, "output_chars", parts_.done, ViewColour::green);
+  constexpr const char* UNDERLINES = "outline of underlines and touching chars";
+  show(touchline_DisplayUnderlinesOutline, UNDERLINES, parts_.done, ViewColour::green);
+  show(touchline_DisplayUnderlinesOutline, UNDERLINES, parts_.line_outlines, ViewColour::red);
 }
 
 }  // namespace

@@ -81,6 +81,51 @@ TEST(LineRemoval, MakesRegionsOfTables) {
   EXPECT_EQ(letters, 24) << "two of them are dots";
 }
 
+TEST(LineRemoval, PartsATableFromItsShadedHeader) {
+  engine_state().allow();
+  CImage page;
+  ASSERT_TRUE(page.Create(1700, 600, 1));
+  const auto draw = [&page](i32 left, i32 top, i32 right, i32 bottom) {
+    const tagRECT box{left, top, right, bottom};
+    page.InvertRect(&box);
+  };
+  draw(100, 100, 1500, 165);  // the header, with a white letter in each column
+  for (i32 x = 130; x < 1500; x += 350) draw(x, 120, x + 12, 145);
+  draw(100, 165, 1500, 400);
+  for (i32 x = 103; x < 1500; x += 350) {
+    draw(x, 168, x + 344, 280), draw(x, 283, x + 344, 397);
+    draw(x + 30, 200, x + 42, 230);
+  }
+  const RemovedLines removed(page);
+  ASSERT_EQ(removed.root->children.size(), 2);
+  const POLY_REGN* table = as_region(removed.root->children.front());
+  ASSERT_TRUE(table);
+  EXPECT_EQ(table->type, CONT_TABLE_REGN);
+  EXPECT_NEAR(table->box.y0, 165, 3);
+  EXPECT_EQ(removed.root->children.back()->children.size(), 4) << "the letters of the header";
+}
+
+// On colour pages a hole is no area: what lies in it comes to lie in the outline around it.
+TEST(LineRemoval, DissolvesHolesOfColourPages) {
+  engine_state().allow();
+  PIXELS page = empty_bitmap(200, 200), colours;
+  colours.allocate(200, 200, 8, 300, 300);
+  for (const I2BOX& box :
+       {I2BOX(20, 20, 180, 180), I2BOX(50, 50, 150, 150), I2BOX(80, 80, 120, 120), I2BOX(90, 90, 110, 110)})
+    for (i32 y = box.y0; y < box.y1; ++y)
+      for (i32 x = box.x0; x < box.x1; ++x) toggle_pixel(page, x, y);
+  TRACED traced(page);
+  for (POLY_STEP* outline : traced.outlines) poly_set_flag(*outline, POLY_HOLE, outline->area < 0);
+  set_outline_heights(traced.root);
+  analyse_lines(colours, traced.root.children, 0);
+  ASSERT_EQ(traced.root.children.size(), 1);
+  const POLY_BASE& outer = *traced.root.children.front();
+  ASSERT_EQ(outer.children.size(), 1);
+  EXPECT_EQ(outer.children.front()->box.width(), 40);
+  EXPECT_EQ(outer.children.front()->parent, &outer);
+  EXPECT_TRUE(outer.children.front()->children.empty());
+}
+
 // Frames inside frames, as deep as a page allows.
 TEST(LineRemoval, EndsOnNestedFrames) {
   engine_state().allow();
