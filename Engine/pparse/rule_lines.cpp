@@ -238,8 +238,14 @@ bool lies_in_margin(const LineScan& scan, const ZONE_PART& line) {
   return !page.is_empty() && !page.overlaps(line.box);
 }
 
-bool lies_in(POLY_BASE& outline, const POLY_REGN& region) {
-  const I2COORD point = outline_inside_point(outline);
+// Of a line's outline, which is too thin to bend around it.
+I2COORD centre_of(const POLY_BASE& outline) {
+  return {static_cast<i16>((outline.box.x0 + outline.box.x1) / 2),
+          static_cast<i16>((outline.box.y0 + outline.box.y1) / 2)};
+}
+
+bool lies_in(const POLY_BASE& outline, const POLY_REGN& region) {
+  const I2COORD point = centre_of(outline);
   if (vect_point_inside(region, point)) return true;
   I2BOX box = region.box;
   box.outset(1);
@@ -341,8 +347,8 @@ void give_lines_to_regions(LineScan& scan, POLY_BASE* node, OWNED_DLIST<ZONE_PAR
     POLY_REGN* region = as_region(node);
     if (!region) {
       if (const POLY_STEP* outline = as_outline(node))
-        move_outlines(line_outlines, *node, [outline](POLY_BASE& line_outline) {
-          return outline_winding_at(*outline, outline_inside_point(line_outline)) != 0;
+        move_outlines(line_outlines, *node, [outline](const POLY_BASE& line_outline) {
+          return outline_winding_at(*outline, centre_of(line_outline)) != 0;
         });
       continue;
     }
@@ -354,7 +360,7 @@ void give_lines_to_regions(LineScan& scan, POLY_BASE* node, OWNED_DLIST<ZONE_PAR
       std::unique_ptr<ZONE_PART> line(at.remove());
       if (!lies_in_margin(scan, *line)) scan.found.push_back({region, std::move(line)});
     }
-    move_outlines(line_outlines, *region, [region](POLY_BASE& outline) { return lies_in(outline, *region); });
+    move_outlines(line_outlines, *region, [region](const POLY_BASE& outline) { return lies_in(outline, *region); });
   }
 }
 
