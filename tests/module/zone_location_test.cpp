@@ -9,8 +9,10 @@
 #include <vector>
 
 #include "host/page.h"
+#include "host/settings.h"
 #include "host/threshold.h"
 #include "tests/module/loaded_module.h"
+#include "tests/pages/dice.h"
 #include "tests/pages/sample_pages.h"
 #include "zenk/zenk.h"
 
@@ -240,6 +242,47 @@ TEST(ZoneLocation, EveryFailureHasItsCode) {
   EXPECT_EQ(page->OCRZoneCount(), 0);
   EXPECT_EQ(locate(page.get()), ERR_OK);
   EXPECT_GT(page->OCRZoneCount(), 5);
+}
+
+// Whatever zones a page brings and whatever a host asks for, the page stays sound.
+TEST(ZoneLocation, AnyZonesAndFlags) {
+  const LoadedModule module;
+  const drawn::Drawing drawing = drawn::draw(drawn::form_page(), {.dpi = 100, .colour = true});
+  drawn::Dice dice(1);
+  const auto zone = [&dice] {
+    const auto place = [&dice] { return static_cast<i32>(dice.below(1300)) - 100; };
+    CZone made;
+    made.type = static_cast<i32>(dice.below(10));
+    std::vector<tagRECT> rects(1 + dice.below(2));
+    for (tagRECT& r : rects) {
+      r = {place(), place(), 0, 0};
+      r.right = r.left + place(), r.bottom = r.top + place();
+    }
+    made.SetRects(rects);
+    if (dice.below(4) == 0) made.rect = {0, 0, place(), place()};  // does not go with its rectangles
+    made.filling_method = static_cast<i32>(dice.below(12));
+    made.user_zone = static_cast<i32>(dice.below(8)) - 3;
+    return made;
+  };
+  int located = 0;
+  for (int round = 0; round < 60; ++round) {
+    SCOPED_TRACE(round);
+    const std::unique_ptr<CPage> page = page_of(drawing.bw);
+    if (dice.below(2)) page->Attach(IMAGE_PREPROCESSED, drawing.colour.Clone());
+    for (u32 n = dice.below(6); n > 0; --n) page->InsertUserZone(0, zone());
+    for (u32 n = dice.below(4); n > 0; --n) page->InsertOCRZone(0, zone());
+    const SettingsScope settings;
+    zTorSetIntSettingU8(settings.id(), "Kernel.Decomp.FindRotatedText", static_cast<i32>(dice.below(2)));
+    zTorSetIntSettingU8(settings.id(), "Kernel.Decomp.FindSignatureZones", static_cast<i32>(dice.below(2)));
+    const u32 kinds = 1u << dice.below(3) | 0x100u << dice.below(3) | 0x10000u << dice.below(3);
+    const u32 descriptor = kinds | (dice.below(3) == 0 ? dice.next() & 0xff000000 : 0);
+    const u32 flags = dice.below(2) ? dice.next() & dice.next() & 0xffffff : 0;
+    const RECERR code = EXPORT(module, LocateOrvelZones)(page.get(), descriptor, flags, nullptr, nullptr);
+    EXPECT_EQ(code, ERR_OK) << std::hex << descriptor << ' ' << flags;
+    located += page->OCRZoneCount() > 0;
+    for (int i = 0; i < page->OCRZoneCount(); ++i) EXPORT(module, GetLineNumber)(page.get(), i);
+  }
+  EXPECT_GT(located, 20);
 }
 
 // The host may drop the module while pages still hold what it knows of them.
