@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "Core/debug/debug_hooks.h"
+#include "Core/debug/debug_image.h"
+#include "Core/debug/outline_views.h"
 #include "Core/ocrclass/region.h"
 #include "Engine/cpparse/colour_regions.h"
 #include "Engine/pparse/decomp_flags.h"
@@ -162,6 +164,14 @@ RECERR find_titles(const LocateOrvelCtx& context) {
 
 // --- The parse ---
 
+void show_outline_tree(const char* title, const POLY_LIST& tree) {
+  constexpr i32 BLUE = 7;
+  const std::unique_ptr<MANWIN> window = create_image_window(title);
+  if (!window) return;
+  for (const POLY_BASE* top : tree) display_outline_tree_by_depth(*top, *window, BLUE);
+  window->update();
+}
+
 void add_zones(LocateOrvelCtx& context) {
   ZENK_LOG(LOG_JOB, 6, "AddUserAndGridZones...\n");
   AddUserAndGridZones(context.page, context.outline_tree, context.tagged_pdf_mode ? nullptr : &context.colour_tree,
@@ -191,6 +201,7 @@ void make_cell_map_image(LocateOrvelCtx& context, const CellMap& map) {
 void merge_colours(LocateOrvelCtx& context) {
   ZENK_LOG(LOG_JOB, 6, "set_tablezone_colors...");
   set_tablezone_colors(context.page, context.colour_tree, context.palette.empty() ? nullptr : context.palette.data());
+  if (cpparse_displaycolorregions) show_outline_tree("Color regions", context.colour_tree);
   ZENK_LOG(LOG_JOB, 6, "combine_parser_outlines...");
   combine_parser_outlines(context.outline_tree, context.nontext_blocks, context.page.isTextualPdf(),
                           context.colour_tree);
@@ -258,7 +269,7 @@ RECERR RunPageDecomposition(LocateOrvelCtx& context) {
 
   CellMap known_graphics = colour_parse.join();
   add_zones(context);
-  if (zconv_debug_displayUserZones || cpparse_onlycpparse == 2) show_block_list("User zones", {}, {});
+  if (zconv_debug_displayUserZones || cpparse_onlycpparse == 2) show_outline_tree("User zones", context.outline_tree);
   if (cpparse_onlycpparse == 2) return ERR_OK;
   show_page(2, "UserZones & color regions", "Decomp", STAGE_KIND::JOB);
 

@@ -138,7 +138,7 @@ RECERR TextDecompAndBlocking(LocateOrvelCtx& context, const CellMap& known_graph
 namespace {
 
 // Regions get their colours anew, from the colour parse.
-void reset_colours(const BlockingJob& job) {
+void tree_reset_colours(const BlockingJob& job) {
   if (!get_int_value("img_textongraphic")) {
     set_tree_code(job.tree, POLY_NO_COLOR);
     return;
@@ -169,7 +169,7 @@ RECERR RunBlocking(BlockingJob& job) {
     if (page && !page->IsScreenCapture()) reconcile_regions(job);
     remove_fake_rules(job.image, job.text_regions, job.nontext_regions);
   }
-  if (!job.one_line_regions) reset_colours(job);
+  if (!job.one_line_regions) tree_reset_colours(job);
   return ERR_OK;
 }
 

@@ -70,7 +70,7 @@ void HeldRegions::add_placeholders(POLY_REGN& region, POLY_BASE* parent) {
   }
 }
 
-void HeldRegions::restore() {
+void HeldRegions::restore_held_regions() {
   if (held_.empty()) return;
   std::unordered_map<const POLY_REGN*, std::vector<POLY_REGN*>> placeholders;
   for (POLY_BASE* top : job_.tree)
@@ -161,7 +161,7 @@ void text_regions_to_placeholders(BlockingJob& job) {
 }  // namespace
 
 void block_vertical_text(BlockingJob& job, HeldRegions& vertical_text) {
-  vertical_text.restore();
+  vertical_text.restore_held_regions();
   const HeldRegions horizontal_text(job, HeldRegions::HORIZONTAL);
   const std::unique_ptr<CPage> page = make_rotated_page(job.image, job.flags);
   if (!page) return;

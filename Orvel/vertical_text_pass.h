@@ -20,12 +20,12 @@ class HeldRegions {
   enum DIRECTION { NONE, HORIZONTAL, VERTICAL };
 
   HeldRegions(BlockingJob& job, DIRECTION direction);
-  ~HeldRegions() { restore(); }
+  ~HeldRegions() { restore_held_regions(); }
   HeldRegions(const HeldRegions&) = delete;
   HeldRegions& operator=(const HeldRegions&) = delete;
 
   bool empty() const { return held_.empty(); }
-  void restore();  // puts them back where their placeholders stand
+  void restore_held_regions();  // puts them back where their placeholders stand
 
  private:
   struct HELD_REGION {
