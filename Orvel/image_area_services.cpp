@@ -166,8 +166,8 @@ RECERR line_removal_main(CImage& image, const IMAGE_AREA* area, RLINE** lines, i
   OWNED_DLIST<ZONE_PART> given_lines;
   if (user_lines && user_count > 0)
     take_over_lines({user_lines, static_cast<std::size_t>(user_count)}, work.origin(), given_lines);
-  remove_lines_in_tree(PIXELS(searched), tree, flags, static_cast<i32>(parameter),
-                       given_lines.empty() ? nullptr : &given_lines);
+  const i32 line_width = static_cast<i32>(std::min<u32>(parameter, MAX_IMAGE_SIDE));
+  remove_lines_in_tree(PIXELS(searched), tree, flags, line_width, given_lines.empty() ? nullptr : &given_lines);
   if (const RECERR code = engine_state().error_code()) return code;
 
   if (lines && count)

@@ -1,10 +1,13 @@
 #include "Orvel/recognize.h"
 
 #include <mutex>
+#include <string>
 
 #include "Core/debug/debug_hooks.h"
 #include "Core/ocrclass/engine_state.h"
 #include "Engine/amm/learned_shapes.h"
+#include "Engine/analysis/letter_transfer.h"
+#include "Engine/analysis/page_tree_file.h"
 #include "Engine/blocking/letter_preparation.h"
 #include "Engine/classifiers/page_languages.h"
 #include "Engine/pcon/letter_conversion.h"
@@ -76,6 +79,11 @@ void paws_stage(TEXT_BLOCKS text_blocks) {
   if (runCheckLegalParentheses) CheckLegalParentheses(text_blocks);
 }
 
+void save_test_dump(const LocateOrvelCtx& context) {
+  if (arg_o.is_set() && teeout_co)
+    save_outline_tree((std::string(arg_o.value) + ".co.cg").c_str(), context.outline_tree, page_fonts());
+}
+
 // From text blocks to words. 0, or the code with which the job was stopped.
 RECERR OrvelCore(const LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
   constexpr i32 IN_CORE = 1;
@@ -84,21 +92,19 @@ RECERR OrvelCore(const LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
   if (blocking_run_vectchop_in_orvelcore == IN_CORE) prepare_letters(context);
   if (is_stopped()) return engine_state().error_code();
   if (const RECERR code = run_word_pipeline(context.text_blocks, known_letters)) return code;
-  for (const auto stage : {postblk_stage, paws_stage}) {
-    if (is_stopped()) break;
-    stage(context.text_blocks);
-  }
+  for (const auto stage : {postblk_stage, paws_stage})
+    if (!is_stopped()) stage(context.text_blocks);
+  if (is_stopped()) return engine_state().error_code();
   Info_co_time = static_cast<f32>(RecGetTime() - start) * 0.001f;
-  return engine_state().error_code();
+  save_test_dump(context);
+  return ERR_OK;
 }
-
-// To be written.
-RECERR result_to_letter_container(TEXT_BLOCKS, CPage&, CLetterCont&) { return ERR_NOT_BUILT; }
 
 RECERR run_core(const LocateOrvelCtx& context, KNOWN_LETTERS* known_letters, CLetterCont& letters) {
   try {
     if (const RECERR code = OrvelCore(context, known_letters)) return code;
-    if (const RECERR code = result_to_letter_container(context.text_blocks, context.page, letters)) return code;
+    const RECOGNISED_TEXT text{context.text_blocks, page_fonts(), word_italic_vote};
+    result_to_letter_container(text, context.page, &letters);
     PurifyLettersNull("run_core", context.page, &letters);
     return ERR_OK;
   } catch (...) {
