@@ -186,13 +186,18 @@ void add_closed(std::unique_ptr<POLY_STEP> outline, POLY_LIST& out) {
 }  // namespace
 
 bool close_segment_pairs(std::span<const EDGE_SEGMENT* const> edges, LINE_INK& ink, POLY_BASE* parent, POLY_LIST& out) {
+  constexpr i32 WIDEST_GAP = 16;  // steps without ink
+  constexpr f64 MOST_BARE = 0.1;  // share of the whole way round: else it is a row of letters
   if (edges.empty()) return false;
   const I2COORD start = edges.front()->start;
   std::vector<u8> codes;
   I2COORD at = start;
+  i32 bare = 0;
   const auto lead_to = [&](I2COORD point) {
     append_straight_steps(point - at, codes);
-    return ink.joins(std::exchange(at, point), point);
+    const i32 steps = ink.bare_steps(std::exchange(at, point), point);
+    bare += steps;
+    return steps <= WIDEST_GAP;
   };
   for (const EDGE_SEGMENT* edge : edges) {
     if (!lead_to(edge->start)) return false;
@@ -200,6 +205,7 @@ bool close_segment_pairs(std::span<const EDGE_SEGMENT* const> edges, LINE_INK& i
     at = edge->end;
   }
   if (!lead_to(start)) return false;
+  if (static_cast<f64>(bare) > MOST_BARE * static_cast<f64>(codes.size())) return false;
   auto line = std::make_unique<POLY_STEP>();
   outline_set_chain(*line, start, codes);
   POLY_LIST made;
@@ -212,12 +218,11 @@ bool close_segment_pairs(std::span<const EDGE_SEGMENT* const> edges, LINE_INK& i
 
 void segments_to_outlines(std::vector<LINE_STROKE> strokes, SEGMENT_LIST& ends, const SEGMENT_LIMITS& limits,
                           POLY_BASE* parent, POLY_LIST& out) {
-  bool ok = true;
   POLY_LIST made;
   for (const auto& [a, b] : match_strokes(strokes, limits.reach).pairs) {
     ends.unlink(a);
     ends.unlink(b);
-    if (std::unique_ptr<POLY_STEP> outline = connect_segments(nullptr, a, b, ok)) add_closed(std::move(outline), made);
+    if (std::unique_ptr<POLY_STEP> outline = connect_segments(a, b)) add_closed(std::move(outline), made);
   }
   for (DLIST_ITERATOR<POLY_BASE> at(made); *at;) {
     const I2BOX& box = at->box;

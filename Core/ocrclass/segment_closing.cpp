@@ -1,7 +1,6 @@
 #include "Core/ocrclass/segment_closing.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 #include <utility>
 #include <vector>
@@ -18,8 +17,6 @@ namespace {
 constexpr u16 OF_THE_INK = poly_mask(POLY_CLUMP) | poly_mask(POLY_PPARSED) | poly_mask(POLY_COLOR) |
                            poly_mask(POLY_NOTRULE) | poly_mask(POLY_HOLE) | poly_mask(POLY_MASKED) |
                            poly_mask(POLY_UNDERLINED);
-
-i32 dot(I2COORD a, I2COORD b) { return a.x * b.x + a.y * b.y; }
 
 // Leads the piece from its end straight to a point.
 void lead_to(OUTLINE_SEGMENT& piece, I2COORD point) {
@@ -45,13 +42,9 @@ LINE_INK::LINE_INK(const POLY_STEP& outline, const PIXELS& page)
       area_(page_ ? I2BOX(0, 0, page.x_size(), page.y_size()) : outline.box),
       inverse_(page_ && poly_test_flag(outline, POLY_INVERSE)) {}
 
-bool LINE_INK::joins(I2COORD from, I2COORD to) {
-  constexpr i32 TOLERANCE = 16;  // pixels without ink
-  const I2COORD way = to - from;
-  const i32 length2 = dot(way, way);
-  if (length2 <= TOLERANCE * TOLERANCE) return true;
+i32 LINE_INK::bare_steps(I2COORD from, I2COORD to) {
   if (!page_) {
-    if (!drawn_.allocate(area_.width(), area_.height(), 1, 300, 300)) return true;
+    if (!drawn_.allocate(area_.width(), area_.height(), 1, 300, 300)) return 0;
     const auto draw = [&](const POLY_STEP& part) {
       outline_draw_into_pixels(part, part.box.x0 - area_.x0, part.box.y0 - area_.y0, drawn_);
     };
@@ -66,20 +59,19 @@ bool LINE_INK::joins(I2COORD from, I2COORD to) {
     const bool is_inside = x >= 0 && y >= 0 && x < area_.width() && y < area_.height();
     return is_inside && ((*page_->image_data(x, y) << x % 8 & 0x80) != 0) != inverse_;
   };
-  std::vector<u8> codes;
-  append_straight_steps(way, codes);
+  way_.clear();
+  append_straight_steps(to - from, way_);
   i32 x = from.x, y = from.y, bare = 0;
-  for (const u8 code : codes) {
+  for (const u8 code : way_) {
     const I2COORD step = step_vector(code);
     const i32 left = std::min(x, x + step.x), top = std::min(y, y + step.y);
     bare += !is_ink(left, top) && !(step.x ? is_ink(left, top - 1) : is_ink(left - 1, top));
     x += step.x, y += step.y;
   }
-  return std::sqrt(static_cast<f32>(length2)) * static_cast<f32>(bare) <= static_cast<f32>(TOLERANCE * codes.size());
+  return bare;
 }
 
-bool join_segments(OUTLINE_SEGMENT& piece, LINE_INK* ink, OUTLINE_SEGMENT& next) {
-  const bool may_join = !ink || ink->joins(piece.partner->start, next.start);
+void join_segments(OUTLINE_SEGMENT& piece, OUTLINE_SEGMENT& next) {
   lead_to(piece, next.start);
   const auto shift = static_cast<i32>(piece.steps.size());
   for (CHOP_PT* chop : next.chops) chop->index += shift;
@@ -90,7 +82,6 @@ bool join_segments(OUTLINE_SEGMENT& piece, LINE_INK* ink, OUTLINE_SEGMENT& next)
     next.steps.prepend(piece.steps.codes());
     std::swap(piece.steps, next.steps);
   }
-  return may_join;
 }
 
 std::unique_ptr<POLY_STEP> close_segment(OUTLINE_SEGMENT& piece) {
@@ -102,13 +93,13 @@ std::unique_ptr<POLY_STEP> close_segment(OUTLINE_SEGMENT& piece) {
   return outline;
 }
 
-std::unique_ptr<POLY_STEP> connect_segments(LINE_INK* ink, OUTLINE_SEGMENT* a, OUTLINE_SEGMENT* b, bool& ok) {
+std::unique_ptr<POLY_STEP> connect_segments(OUTLINE_SEGMENT* a, OUTLINE_SEGMENT* b) {
   if (!a->is_piece()) std::swap(a, b);
   const std::unique_ptr<OUTLINE_SEGMENT> start(a), end(b);
   if (start->partner == end.get()) return close_segment(*start);
   OUTLINE_SEGMENT* before = end->partner;
   if (!before || !start->partner) return nullptr;
-  if (!join_segments(*before, ink, *start)) ok = false;
+  join_segments(*before, *start);
   before->partner = std::exchange(start->partner, nullptr);
   before->partner->partner = before;
   end->partner = nullptr;
@@ -116,14 +107,12 @@ std::unique_ptr<POLY_STEP> connect_segments(LINE_INK* ink, OUTLINE_SEGMENT* a, O
 }
 
 void segments_to_outline_list(SEGMENT_LIST& segments, POLY_LIST& out) {
-  bool ok = true;
   while (OUTLINE_SEGMENT* end = segments.front()) {
     OUTLINE_SEGMENT* other = next_of_other_kind(segments, *end);
     if (!other) break;
     segments.unlink(end);
     segments.unlink(other);
-    if (std::unique_ptr<POLY_STEP> outline = connect_segments(nullptr, end, other, ok))
-      out.append_at_end(outline.release());
+    if (std::unique_ptr<POLY_STEP> outline = connect_segments(end, other)) out.append_at_end(outline.release());
   }
   segments.delete_all();
 }

@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "Core/ocrclass/outline_cutting.h"
 #include "host/geometry.h"
@@ -14,13 +15,13 @@
 
 namespace zenk {
 
-// Where an outline has ink, along which pieces may be joined. A page of one bit tells that by itself; else the outline
+// Where an outline has ink, along which a line may run on. A page of one bit tells that by itself; else the outline
 // is drawn when it is first asked for, so all lines of an outline should share this.
 class LINE_INK {
  public:
   LINE_INK(const POLY_STEP& outline, const PIXELS& page);
-  // Whether the straight way between two points runs through ink, but for a gap as wide as a stroke.
-  bool joins(I2COORD from, I2COORD to);
+  // How many steps of the straight way between two points have no ink on either side.
+  i32 bare_steps(I2COORD from, I2COORD to);
 
  private:
   const POLY_STEP* outline_;
@@ -28,12 +29,12 @@ class LINE_INK {
   I2BOX area_;  // that the bitmap shows
   PIXELS drawn_;
   bool inverse_;
+  std::vector<u8> way_;  // scratch
 };
 
 // Connects two ends and deletes them. The closed outline when they were partners; else nothing, the two pieces are one.
-// `ok` is cleared when there is no ink along the connection; `ink` may be null.
-std::unique_ptr<POLY_STEP> connect_segments(LINE_INK* ink, OUTLINE_SEGMENT* a, OUTLINE_SEGMENT* b, bool& ok);
-bool join_segments(OUTLINE_SEGMENT& piece, LINE_INK* ink, OUTLINE_SEGMENT& next);  // appends `next`
+std::unique_ptr<POLY_STEP> connect_segments(OUTLINE_SEGMENT* a, OUTLINE_SEGMENT* b);
+void join_segments(OUTLINE_SEGMENT& piece, OUTLINE_SEGMENT& next);  // appends `next`
 std::unique_ptr<POLY_STEP> close_segment(OUTLINE_SEGMENT& piece);
 // Connects all ends of one list, in order, and appends the outlines that close.
 void segments_to_outline_list(SEGMENT_LIST& segments, POLY_LIST& out);

@@ -172,7 +172,7 @@ void TOUCHED_EDGE::fit_rows(TOUCHED_EDGE& a, TOUCHED_EDGE& b) {
   constexpr f32 ANY = 1000;
   // What stands farther off does not count, in each round. To begin with all does; but characters only stand out of a
   // line, so what lies farther inside counts for more.
-  constexpr f32 REACHES[] = {ANY, ANY, ANY, ANY, 1.5f, 0.8f};
+  constexpr f32 REACHES[] = {ANY, ANY, 1.5f, 0.8f};
   struct POINTS {
     SUMS sums;
     f32 middle, across;
@@ -200,7 +200,7 @@ void TOUCHED_EDGE::fit_rows(TOUCHED_EDGE& a, TOUCHED_EDGE& b) {
       }
       constexpr f64 OF_PIXELS = 0.3;  // spread of a straight edge
       const f64 spread = n > 0 ? std::sqrt(squares / n) : 0;
-      edges[k]->limit_ = CLEAN + 2 * static_cast<f32>(std::max(0.0, spread - OF_PIXELS));
+      edges[k]->limit_ = CLEAN + static_cast<f32>(std::max(0.0, spread - OF_PIXELS));
     }
     is_first = false;
     SUMS windows[2];

@@ -235,6 +235,15 @@ struct REMOVED_RULE {
       }
     }
   }
+
+  std::vector<const EDGE_SEGMENT*> way_round() {
+    std::ranges::sort(edges[0], {}, [](const EDGE_SEGMENT& e) { return e.start.x; });
+    std::ranges::sort(edges[1], {}, [](const EDGE_SEGMENT& e) { return -e.start.x; });
+    std::vector<const EDGE_SEGMENT*> way;
+    for (const std::vector<EDGE_SEGMENT>& edge : edges)
+      for (const EDGE_SEGMENT& segment : edge) way.push_back(&segment);
+    return way;
+  }
 };
 
 std::vector<std::string> rows_of(const POLY_LIST& outlines, i32 width, i32 height) {
@@ -316,17 +325,26 @@ TEST(SegmentClosing, ARuleLineLeavesTheCharactersThatItTouches) {
     REMOVED_RULE cut(traced, top, bottom);
     POLY_LIST line, characters;
     LINE_INK ink(*traced.outlines[0], page);
-    std::ranges::sort(cut.edges[0], {}, [](const EDGE_SEGMENT& e) { return e.start.x; });
-    std::ranges::sort(cut.edges[1], {}, [](const EDGE_SEGMENT& e) { return -e.start.x; });
-    std::vector<const EDGE_SEGMENT*> edges;
-    for (const std::vector<EDGE_SEGMENT>& edge : cut.edges)
-      for (const EDGE_SEGMENT& segment : edge) edges.push_back(&segment);
-    EXPECT_TRUE(close_segment_pairs(edges, ink, &traced.root, line)) << c.what;
+    EXPECT_TRUE(close_segment_pairs(cut.way_round(), ink, &traced.root, line)) << c.what;
     ASSERT_EQ(line.size(), 1) << c.what;
     EXPECT_EQ(line.front()->area, width * (bottom - top)) << c.what;
     segments_to_outlines(cut.strokes, cut.rest, {.page = {100, 100}}, &traced.root, characters);
     EXPECT_EQ(rows_of(characters, width, height), c.characters) << c.what;
   }
+}
+
+TEST(SegmentClosing, ARuleLineMayBeWornButIsNoRowOfLetters) {
+  const auto is_line = [](const char* row) {
+    const std::string paper(std::string_view(row).size(), '.');
+    const PIXELS page = bitmap_of({paper, row, row, row, paper});
+    const TRACED traced(page);
+    REMOVED_RULE cut(traced, 1, 4);
+    LINE_INK ink(*traced.outlines[0], page);
+    POLY_LIST line;
+    return close_segment_pairs(cut.way_round(), ink, &traced.root, line);
+  };
+  EXPECT_TRUE(is_line("#################.##############"));
+  EXPECT_FALSE(is_line("####..####..#####..####..#######"));
 }
 
 }  // namespace
