@@ -16,6 +16,7 @@
 #include "Orvel/page_descriptor.h"
 #include "Orvel/page_services.h"
 #include "Orvel/tagged_pdf.h"
+#include "Orvel/test_files.h"
 #include "host/decomposition.h"
 #include "host/image_ops.h"
 #include "host/log.h"
@@ -135,6 +136,7 @@ RECERR pparseface_locate(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBA
   page.imagettes_built = false;
   _page_slope = ImgAskSlope(page);
   start_debug_views(context);
+  load_reference_boxes(context);
   if (!page.GetMoreFlag(MACHINE_PAGE)) context.tagged_pdf_mode = project_tags_to_zones(context);
   page.SetTaggedPdfInfo(context.tagged_pdf_mode ? PDF_WITH_TAGS : PDF_WITHOUT_TAGS);
   SelectPageClassifier(context);
@@ -229,8 +231,7 @@ RECERR parse_table(CPage& page) {
   if (page.UserZoneCount() == 0) return ERR_OK;
   if (!page.InsertOCRZone(0, page.UserZone(0))) return ERR_NO_CONTEXT;
   page.SetOCRZoneUserZoneIndex(0, 0);
-  tagRECT area = page.UserZone(0).rect;
-  page.TransOcr2Pre(area);
+  const tagRECT area = page.UserZone(0).rect;
   page.DeleteLine(-1);
   if (const RECERR code = DecompSearchLines(page, 0, &area)) return code;
   if (const RECERR code = TableParse(page, false)) return code;

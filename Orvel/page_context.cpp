@@ -51,7 +51,10 @@ LocateOrvelCtx::LocateOrvelCtx(CPage& of_page, u32 page_descriptor, u32 decomp_f
       flags(decomp_flags),
       grey_preprocessed(of_page.GetPreprocFlags(PREPROC_GREY) != 0) {}
 
-LocateOrvelCtx::~LocateOrvelCtx() { ReleaseCtxImage(*this); }
+LocateOrvelCtx::~LocateOrvelCtx() {
+  ReleaseCtxImage(*this);
+  if (!reference_boxes.empty()) grid_free_global();
+}
 
 RECERR LocateOrvelCtx::load_view() {
   const CImage* image = page.GetImage(IMAGE_PAGE_PARSE);

@@ -8,6 +8,7 @@
 #include <memory>
 #include <vector>
 
+#include "Core/ocrclass/box_grid.h"
 #include "Core/ocrclass/line_segments.h"
 #include "Core/ocrclass/outline_node.h"
 #include "Engine/pparse/cell_map.h"
@@ -53,6 +54,7 @@ struct LocateOrvelCtx {
   std::unique_ptr<CImage> palette_images[2];
   std::unique_ptr<CImage> cell_map_image;  // 255 where the page holds no text
   std::unique_ptr<CLetterCont> page_parse_letters;
+  std::vector<XY_BOX> reference_boxes;  // of a test run
 
   LocateOrvelCtx(CPage& of_page, u32 page_descriptor, u32 decomp_flags, PROGRESS_CALLBACK progress = nullptr,
                  void* progress_context = nullptr);

@@ -14,6 +14,7 @@
 #include "Engine/blocking/blocking.h"
 #include "Engine/linevote/vote_lines.h"
 #include "Engine/pparse/parse_entry.h"
+#include "Orvel/test_files.h"
 #include "Orvel/underline.h"
 #include "Orvel/user_zones.h"
 #include "Orvel/vertical_text_pass.h"
@@ -112,9 +113,12 @@ RECERR block_page(LocateOrvelCtx& context, bool keep_table_text) {
 RECERR TextDecompAndBlocking(LocateOrvelCtx& context, const CellMap& known_graphics, bool keep_table_text) {
   set_debug_image(&context.pixels);
   ZENK_LOG(LOG_JOB, 6, "text_decomp_image...\n");
+  save_page_tree(_save_outline_tree_before_text_decomp, context);
   const StageClock parse_clock;
   if (const RECERR code = parse_page(context, known_graphics, keep_table_text)) return code;
   parse_clock.end(Info_DecompositionTime, "Decomp", "pp_time");
+  save_page_tree(_save_outline_tree_after_text_decomp, context);
+  save_letter_boxes(teeout_pp, ".pp.xy", context);
   ZENK_LOG(LOG_JOB, 6, "ok text_decomp_image\n");
   show_blocks(context, "Text0");
   show_page(1, "Decomp", "Blocking", STAGE_KIND::PARSE);
@@ -125,6 +129,10 @@ RECERR TextDecompAndBlocking(LocateOrvelCtx& context, const CellMap& known_graph
   if (const RECERR code = block_page(context, keep_table_text)) return code;
   context.page.SetPageGradient(context.page_gradient);
   blocking_clock.end(Info_RecBlockingTime, "Blocking", "bk_time");
+  save_page_tree(_save_outline_tree_after_blocking, context);
+  save_letter_boxes(teeout_bk, ".bk.xy", context);
+  save_region_text(context);
+  dump_baselines(context);
   ZENK_LOG(LOG_JOB, 6, "ok blocking\n");
   show_blocks(context, "Text1");
   show_page(1, "Blocking", "Zones", STAGE_KIND::PARSE);
