@@ -108,6 +108,21 @@ TEST(ZoneLocation, FindsTheZonesOfPrintedPages) {
   }
 }
 
+TEST(ZoneLocation, TextMayRunDownwards) {
+  constexpr u32 MAY_BE_VERTICAL = 0x2;
+  const LoadedModule module;
+  const drawn::Drawing truth = drawn::draw(drawn::vertical_page());
+  const std::unique_ptr<CPage> page = page_of(truth.bw);
+  ASSERT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, MAY_BE_VERTICAL, nullptr, nullptr), ERR_OK);
+  int right = 0;
+  for (const drawn::Letter& letter : truth.letters) {
+    const int zone = zone_at(*page, letter.box);
+    const bool runs_across = truth.zones[letter.zone].direction == drawn::Direction::across;
+    right += zone >= 0 && page->OCRZone(zone).type == (runs_across ? WT_FLOW : WT_VERTTEXT);
+  }
+  EXPECT_GT(right, 0.97 * static_cast<f64>(truth.letters.size()));
+}
+
 TEST(ZoneLocation, ReadsOnlyWhereTheUserWantsIt) {
   constexpr u32 USER_ZONES_ONLY = 0x10101;
   const LoadedModule module;
