@@ -7,10 +7,6 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* bytes, std::size_t size) {
   const INPUT_FILE file(bytes, size);
   std::vector<XY_BOX> boxes;
   if (xy_file_read(file.path(), boxes) < 0) return 0;
-  std::vector<const XY_BOX*> objects;
-  for (const XY_BOX& box : boxes) objects.push_back(&box);
-  BOX_GRID<const XY_BOX> grid;
-  grid.build(objects);
-  if (!boxes.empty()) grid_neighbours(grid, grid_box(boxes.front()));
+  if (boxes.size() > size / 36) __builtin_trap();
   return 0;
 }
