@@ -223,6 +223,66 @@ RECERR convert_zones(LocateOrvelCtx& context) {
   return code;
 }
 
+// The colour parse goes on beside the steps that follow, on `image`, or on a copy of 24 bits in `widened`.
+RECERR start_colour_parse(const LocateOrvelCtx& context, const CImage& image, CImage& widened, ColourParseFork& parse) {
+  const bool widens = context.flags & DECOMP_LAYERS && image.bpp == 8;
+  if (!widens) {
+    parse.start(image);
+    return ERR_OK;
+  }
+  if (const RECERR code = ImgTransform(image, nullptr, nullptr, 24, widened)) return code;
+  widened.SetParentPage(&context.page);
+  parse.start(widened);
+  return ERR_OK;
+}
+
+// Meanwhile another thread finds out how the page was printed.
+RECERR find_lines_and_tables(LocateOrvelCtx& context, const CImage& page_image, const PageMask& mask) {
+  CPage& page = context.page;
+  i32 filling_method = 0;
+  HFORK fast_location;
+  const bool finds_method = detect_filling_method && !page.isTextualPdf() &&
+                            !(context.flags & DECOMP_NO_FAST_LOCATION) && !page.GetMoreFlag(MACHINE_PAGE);
+  if (finds_method) fast_location = ImgFork([&] { return fast_zone_location_fork(page_image, filling_method); });
+
+  if (mask.searches_lines && context.view_image.bpp == 1)
+    if (const RECERR code = LineDetection(page, page_image, mask.lines, context.view_image, context.flags)) return code;
+  if (!context.tagged_pdf_mode && !(context.flags & DECOMP_ZONE_MARKS))
+    if (const RECERR code = find_tables(context)) return code;
+  if (const RECERR code = context.report_progress(25)) return code;
+
+  if (const RECERR code = ImgJoin(fast_location)) return code;
+  if (finds_method) page.SetDetectedFM(filling_method);
+  context.filling_method = page.GetDetectedFM();
+  return ERR_OK;
+}
+
+// What the colours tell, together with the pictures that the host has marked.
+CellMap merged_maps(CellMap colours, CellMap marks) {
+  if (colours.empty()) return marks;
+  if (!marks.empty())
+    std::ranges::transform(colours.cells(), marks.cells(), colours.cells().begin(), std::bit_or<u8>());
+  return colours;
+}
+
+RECERR parse_until_accepted(LocateOrvelCtx& context, const CellMap& known_graphics) {
+  const bool keep_table_text = context.descriptor & KEEP_TABLE_TEXT;
+  while (true) {
+    const RECERR code = TextDecompAndBlocking(context, known_graphics, keep_table_text);
+    if (code != ERR_OK || !context.redo_requested) return code;
+    forget_parse(context);
+    add_zones(context);
+  }
+}
+
+void keep_layer_images(LocateOrvelCtx& context, const CellMap& known_graphics) {
+  const bool makes_layers = context.flags & DECOMP_LAYERS;
+  if (makes_layers && !known_graphics.empty()) make_cell_map_image(context, known_graphics);
+  if (!sts_bMRCEnableUseImagette || !(makes_layers || sts_bMRCEnablePageparseExtend)) return;
+  build_imagettes(context);
+  context.imagettes_built = true;
+}
+
 }  // namespace
 
 RECERR RunPageDecomposition(LocateOrvelCtx& context) {
@@ -234,70 +294,32 @@ RECERR RunPageDecomposition(LocateOrvelCtx& context) {
   CImage widened;
   ColourParseFork colour_parse(context);
   const CImage* const colours = colour_image(context);
-  if (colours && takes_colour_parse(context, *colours)) {
-    const bool widens = context.flags & DECOMP_LAYERS && colours->bpp == 8;
-    if (widens && ImgTransform(*colours, nullptr, nullptr, 24, widened) != ERR_OK) return GetImgErrorCode();
-    widened.SetParentPage(&page);
-    colour_parse.start(widens ? widened : *colours);
-  }
+  if (colours && takes_colour_parse(context, *colours))
+    if (const RECERR code = start_colour_parse(context, *colours, widened, colour_parse)) return code;
 
   set_progress_base(context);
   if (const RECERR code = context.report_progress(0)) return code;
   PageMask mask;
   if (!prepare_pageparse_mask(context.view_image, page, context.descriptor, context.flags, mask)) return ERR_OK;
   save_parse_input(context);
-
-  i32 filling_method = 0;
-  HFORK fast_location;
-  const bool finds_method = detect_filling_method && !page.isTextualPdf() &&
-                            !(context.flags & DECOMP_NO_FAST_LOCATION) && !page.GetMoreFlag(MACHINE_PAGE);
-  if (finds_method) fast_location = ImgFork([&] { return fast_zone_location_fork(page_image, filling_method); });
-
-  if (mask.searches_lines && context.view_image.bpp == 1)
-    if (const RECERR code = LineDetection(page, page_image, mask.lines, context.view_image, context.flags)) return code;
-  if (!context.tagged_pdf_mode && !has_host_marks)
-    if (const RECERR code = find_tables(context)) return code;
-  if (const RECERR code = context.report_progress(25)) return code;
-
-  if (const RECERR code = ImgJoin(fast_location)) return code;
-  if (finds_method) page.SetDetectedFM(filling_method);
-  context.filling_method = page.GetDetectedFM();
+  if (const RECERR code = find_lines_and_tables(context, page_image, mask)) return code;
   if (!context.tagged_pdf_mode) {
     erase_turned_cells(page, context.view_image);
     if (const RECERR code = find_titles(context)) return code;
   }
 
-  CellMap known_graphics = colour_parse.join();
+  const CellMap known_graphics = merged_maps(colour_parse.join(), std::exchange(context.cell_map, {}));
   add_zones(context);
   if (zconv_debug_displayUserZones || cpparse_onlycpparse == 2) show_outline_tree("User zones", context.outline_tree);
   if (cpparse_onlycpparse == 2) return ERR_OK;
   show_page(2, "UserZones & color regions", "Decomp", STAGE_KIND::JOB);
 
-  if (known_graphics.empty())
-    known_graphics = std::exchange(context.cell_map, {});
-  else if (!context.cell_map.empty())
-    std::ranges::transform(known_graphics.cells(), context.cell_map.cells(), known_graphics.cells().begin(),
-                           std::bit_or<u8>());
-
-  const bool keep_table_text = context.descriptor & KEEP_TABLE_TEXT;
-  while (true) {
-    if (const RECERR code = TextDecompAndBlocking(context, known_graphics, keep_table_text)) return code;
-    if (!context.redo_requested) break;
-    forget_parse(context);
-    add_zones(context);
-  }
-  if (context.flags & DECOMP_LAYERS && !known_graphics.empty()) make_cell_map_image(context, known_graphics);
+  if (const RECERR code = parse_until_accepted(context, known_graphics)) return code;
   if (colours) merge_colours(context);
   if (const RECERR code = convert_zones(context)) return code;
   if (has_host_marks)
     for (int i = 0; i < page.OCRZoneCount(); ++i) page.SetOCRZoneRegion(i, nullptr);
-
-  const bool builds_layers =
-      context.flags & DECOMP_LAYERS || (sts_bMRCEnablePageparseExtend && !context.imagettes_built);
-  if (sts_bMRCEnableUseImagette && builds_layers) {
-    build_imagettes(context);
-    context.imagettes_built = true;
-  }
+  keep_layer_images(context, known_graphics);
   return context.report_progress(100);
 }
 

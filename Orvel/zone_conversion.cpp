@@ -106,13 +106,13 @@ bool zone_from_region(const Conversion& job, POLY_REGN& region, int index, const
   return true;
 }
 
-// The region's area as rectangles, clipped to the page. Those that lie outside are left out.
+// The region's area as rectangles, clipped to the page. What lies outside is an empty one.
 std::vector<tagRECT> clipped_rects(const Conversion& job, const POLY_REGN& region) {
   std::vector<tagRECT> rects = polygon_rectangles(region);
   for (tagRECT& rect : rects) rect = intersection(rect, job.image.bounds());
-  std::erase_if(rects, [](const tagRECT& rect) { return rect.is_empty(); });
   return rects;
 }
+bool is_outside(const tagRECT& rect) { return rect.is_empty(); }
 
 // --- Text ---
 
@@ -128,7 +128,8 @@ bool makes_text_zone(const Conversion& job, const POLY_REGN& region) {
 void add_text_zone(const Conversion& job, POLY_REGN& region) {
   constexpr u32 FROM_USER_ZONE = 0x1000000;  // option
   constexpr u16 LOW_FLAGS = 3, SURE_TEXT = 0x80;
-  const std::vector<tagRECT> rects = clipped_rects(job, region);
+  std::vector<tagRECT> rects = clipped_rects(job, region);
+  std::erase_if(rects, is_outside);
   if (rects.empty()) return;
   CZone zone;
   if (region.order >= 0 && region.order < job.page.UserZoneCount()) {
@@ -162,7 +163,8 @@ void add_rotated_text(const Conversion& job, POLY_REGN& region) {
   const std::vector<tagRECT> rects = clipped_rects(job, region);
   CImage turned;
   i32 rotation = 0;
-  const bool is_known = rects.size() == 1 && job.image.RotateImageArea(turned, rects.data(), QUARTER_TURN_RIGHT) &&
+  const bool is_known = rects.size() == 1 && !is_outside(rects[0]) &&
+                        job.image.RotateImageArea(turned, rects.data(), QUARTER_TURN_RIGHT) &&
                         ImageOrientDetect(&job.page, turned, 1000, rotation, 1) == ERR_OK;
   if (is_known && (rotation == UPRIGHT || rotation == UPSIDE_DOWN)) {
     CZone zone;
@@ -183,7 +185,7 @@ void graphic_zones_from_blocks(const Conversion& job) {
     const bool is_text = job.finds_rotated_text && region_test_flags(*region, POLY_REGN::VERTICAL_TEXT);
     if (!is_picture(*region) || is_text) continue;
     const std::vector<tagRECT> rects = clipped_rects(job, *region);
-    if (rects.empty() || rects.size() != polygon_rectangles(*region).size()) continue;
+    if (rects.empty() || std::ranges::any_of(rects, is_outside)) continue;
     CZone zone;
     zone.type = WT_GRAPHIC;
     zone.SetRects(rects);

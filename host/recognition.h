@@ -8,7 +8,7 @@ namespace zenk {
 // What the host's progress callback is shown; an answer other than 0 stops the job with that code.
 struct PROGRESS_RECORD {
   i32 stage = 0;    // 3 zone location, 4 recognition
-  i32 percent = 0;  // at most 99
+  i32 percent = 0;  // at most 100; recognition stops at 99
   void* reserved[2] = {};
 };
 static_assert(sizeof(PROGRESS_RECORD) == 24);
