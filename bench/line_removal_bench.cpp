@@ -14,7 +14,7 @@
 #include <cstdio>
 #include <string>
 
-#include "host/leptonica_bridge.h"
+#include "bench/measuring.h"
 #include "tests/engine/removed_lines.h"
 #include "tests/pages/sample_pages.h"
 
@@ -62,12 +62,9 @@ int main(int argc, char** argv) {
   std::printf("%-32s %13s %12s %7s   %13s  %13s %11s\n", "page", "pixConnCompBB", "lines", "ratio", "clear letters",
               "on the rules", "rules left");
   for (int i = 1; i < argc; ++i) {
-    PixPtr pix(pixRead(argv[i]));
-    if (pix && pixGetDepth(pix.get()) != 1) pix.reset(pixConvertTo1(pix.get(), 128));
     CImage image;
-    if (!from_pix(pix.get(), image)) return std::fprintf(stderr, "%s is no image\n", argv[i]), 1;
-    const std::string path = argv[i];
-    measure(path.substr(path.rfind('/') + 1), image);
+    if (!read_bitmap(argv[i], image)) return 1;
+    measure(file_name(argv[i]), image);
     std::printf("\n");
   }
   if (argc > 1) return 0;

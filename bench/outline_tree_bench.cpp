@@ -20,7 +20,7 @@
 #include "Core/ocrclass/outline_nesting.h"
 #include "Core/ocrclass/outline_profiles.h"
 #include "Core/ocrclass/region.h"
-#include "host/leptonica_bridge.h"
+#include "bench/measuring.h"
 #include "tests/pages/sample_pages.h"
 
 namespace zenk {
@@ -140,12 +140,9 @@ int main(int argc, char** argv) {
               "copying", "measuring", "filling");
   bool right = true;
   for (int i = 1; i < argc; ++i) {
-    PixPtr pix(pixRead(argv[i]));
-    if (pix && pixGetDepth(pix.get()) != 1) pix.reset(pixConvertTo1(pix.get(), 128));
     CImage image;
-    if (!from_pix(pix.get(), image)) return std::fprintf(stderr, "%s is no image\n", argv[i]), 1;
-    const std::string path = argv[i];
-    right = run(path.substr(path.rfind('/') + 1).c_str(), image) && right;
+    if (!read_bitmap(argv[i], image)) return 1;
+    right = run(file_name(argv[i]).c_str(), image) && right;
   }
   if (argc > 1) return !right;
   const struct {

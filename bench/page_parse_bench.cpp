@@ -13,25 +13,11 @@
 #include <vector>
 
 #include "Engine/pparse/parse_entry.h"
-#include "host/leptonica_bridge.h"
+#include "bench/measuring.h"
 #include "tests/pages/sample_pages.h"
 
 namespace zenk {
 namespace {
-
-template <class WORK>
-f64 median_ms(WORK&& work) {
-  constexpr int ROUNDS = 11, WARM_UP = 2;
-  std::vector<f64> times;
-  for (int round = -WARM_UP; round < ROUNDS; ++round) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    const std::chrono::duration<f64, std::milli> passed = std::chrono::steady_clock::now() - start;
-    if (round >= 0) times.push_back(passed.count());
-  }
-  std::ranges::sort(times);
-  return times[times.size() / 2];
-}
 
 void run(const std::string& name, CImage& image) {
   const PIXELS page(image);
@@ -61,12 +47,9 @@ int main(int argc, char** argv) {
   std::printf("%-24s %10s %13s %13s %7s %12s %7s\n", "page", "components", "pixConnCompBB", "parse", "times", "each",
               "texts");
   for (int i = 1; i < argc; ++i) {
-    PixPtr pix(pixRead(argv[i]));
-    if (pix && pixGetDepth(pix.get()) != 1) pix.reset(pixConvertTo1(pix.get(), 128));
     CImage image;
-    if (!from_pix(pix.get(), image)) return std::fprintf(stderr, "%s is no image\n", argv[i]), 1;
-    const std::string path = argv[i];
-    run(path.substr(path.rfind('/') + 1), image);
+    if (!read_bitmap(argv[i], image)) return 1;
+    run(file_name(argv[i]), image);
   }
   if (argc > 1) return 0;
   const struct {

@@ -15,7 +15,7 @@
 
 #include "Orvel/locate_zones.h"
 #include "Orvel/page_context.h"
-#include "host/leptonica_bridge.h"
+#include "bench/measuring.h"
 #include "tests/pages/sample_pages.h"
 
 namespace zenk {
@@ -98,12 +98,9 @@ int main(int argc, char** argv) {
   for (const char* stage : STAGES) std::printf(" %13s", stage);
   std::printf("\n");
   for (int i = 1; i < argc; ++i) {
-    PixPtr pix(pixRead(argv[i]));
-    if (pix && pixGetDepth(pix.get()) != 1) pix.reset(pixConvertTo1(pix.get(), 128));
     CImage image;
-    if (!from_pix(pix.get(), image)) return std::fprintf(stderr, "%s is no image\n", argv[i]), 1;
-    const std::string path = argv[i];
-    run(path.substr(path.rfind('/') + 1), image);
+    if (!read_bitmap(argv[i], image)) return 1;
+    run(file_name(argv[i]), image);
   }
   if (argc > 1) return 0;
   const struct {
