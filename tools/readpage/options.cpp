@@ -3,10 +3,13 @@
 #include <getopt.h>
 
 #include <algorithm>
+#include <cctype>
+#include <cerrno>
 #include <charconv>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
 
 #include "host/threshold.h"
 
@@ -26,6 +29,7 @@ Prints the text of page images (TIFF with one or more pages, PNG, JPEG, PNM).
   --picture OUT.png  draw the page with its zones
   --times            print how long each stage took
   --dpi N            the resolution of the scan, when the file gives none or a wrong one
+  --flags N          what the text may be, for zone location: 0x2 some of it runs downwards, 0x4 East Asian
   --set NAME=VALUE   set a threshold of the engine; may be repeated
   --help             print this text
 
@@ -63,18 +67,25 @@ int resolution(const char* text) {
   return dpi;
 }
 
+unsigned flag_word(const char* text) {
+  char* end = nullptr;
+  errno = 0;
+  const unsigned long value = std::strtoul(text, &end, 0);
+  const bool is_number = std::isdigit(static_cast<unsigned char>(*text)) && !*end && errno == 0;
+  if (!is_number || value > std::numeric_limits<unsigned>::max())
+    refuse(std::string("--flags needs a number, not \"") + text + "\"");
+  return static_cast<unsigned>(value);
+}
+
 }  // namespace
 
 Options parse_options(int argc, char** argv) {
-  enum { ZONES = 1, PICTURE, TIMES, DPI, SET, HELP_WANTED };
+  enum { ZONES = 1, PICTURE, TIMES, DPI, FLAGS, SET, HELP_WANTED };
   constexpr option LONG_OPTIONS[] = {
-      {"zones", required_argument, nullptr, ZONES},
-      {"picture", required_argument, nullptr, PICTURE},
-      {"times", no_argument, nullptr, TIMES},
-      {"dpi", required_argument, nullptr, DPI},
-      {"set", required_argument, nullptr, SET},
-      {"help", no_argument, nullptr, HELP_WANTED},
-      {nullptr, 0, nullptr, 0},
+      {"zones", required_argument, nullptr, ZONES}, {"picture", required_argument, nullptr, PICTURE},
+      {"times", no_argument, nullptr, TIMES},       {"dpi", required_argument, nullptr, DPI},
+      {"flags", required_argument, nullptr, FLAGS}, {"set", required_argument, nullptr, SET},
+      {"help", no_argument, nullptr, HELP_WANTED},  {nullptr, 0, nullptr, 0},
   };
   Options options;
   for (int found; (found = getopt_long(argc, argv, "", LONG_OPTIONS, nullptr)) != -1;) {
@@ -90,6 +101,9 @@ Options parse_options(int argc, char** argv) {
         break;
       case DPI:
         options.dpi = resolution(optarg);
+        break;
+      case FLAGS:
+        options.flags = flag_word(optarg);
         break;
       case SET:
         set_threshold(optarg);

@@ -31,14 +31,14 @@ std::string StageTimes::text() const {
   return lines;
 }
 
-JobResult read_page(CPage& page, ProgressLine& line, StageTimes& times) {
+JobResult read_page(CPage& page, u32 location_flags, ProgressLine& line, StageTimes& times) {
   const auto start = [&](const char* stage) {
     times.next(stage);
     line.stage(stage);
     return stage;
   };
   const char* stage = start("zone location");
-  RECERR code = LocateOrvelZones(&page, page.GetPageDescriptor(), 0, ProgressLine::report, &line);
+  RECERR code = LocateOrvelZones(&page, page.GetPageDescriptor(), location_flags, ProgressLine::report, &line);
   if (!code) {
     stage = start("recognition");
     code = OrvelRecognize(&page, ProgressLine::report, &line, nullptr, &page.GetLetters(), 0);

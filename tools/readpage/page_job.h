@@ -35,6 +35,6 @@ struct JobResult {
 };
 
 // The engine's data of the page is released on every way out; zones and letters stay on the page.
-JobResult read_page(zenk::CPage& page, ProgressLine& line, StageTimes& times);
+JobResult read_page(zenk::CPage& page, zenk::u32 location_flags, ProgressLine& line, StageTimes& times);
 
 }  // namespace readpage
