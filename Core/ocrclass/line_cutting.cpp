@@ -88,9 +88,8 @@ bool repair_underline(LINE_INK& ink, POLY_BASE* parent, LINE_SEGMENT& line, LINE
   return close_segment_pairs(edges, ink, parent, pieces);
 }
 
-std::unique_ptr<ZONE_PART> make_line_outlines(const LINE_SEGMENT& line, const LINE_SEGMENT& partner,
-                                              POLY_LIST& pieces) {
-  constexpr f64 THICKEST = 25;     // pixels
+std::unique_ptr<ZONE_PART> make_line_outlines(const LINE_WORK_RECORD& work, const LINE_SEGMENT& line,
+                                              const LINE_SEGMENT& partner, POLY_LIST& pieces) {
   constexpr f64 STEEPEST = 0.045;  // pages may be turned by two degrees, and short lines tell that badly
   const F4COORD from = middle(line.fitted_start, partner.fitted_end),
                 to = middle(line.fitted_end, partner.fitted_start);
@@ -111,7 +110,7 @@ std::unique_ptr<ZONE_PART> make_line_outlines(const LINE_SEGMENT& line, const LI
   const f64 thickness = std::abs(distances[0] / weights[0] - distances[1] / weights[1]);
   const bool is_vertical = std::abs(way.x) <= std::abs(way.y);
   const f64 slope = is_vertical ? way.x / way.y : way.y / way.x;
-  if (thickness > THICKEST || std::abs(slope) > STEEPEST) return nullptr;
+  if (thickness > work.thickest_line || std::abs(slope) > STEEPEST) return nullptr;
 
   auto record = std::make_unique<ZONE_PART>();
   record->p1 = from;

@@ -18,7 +18,8 @@ bool repair_underline(LINE_INK& ink, POLY_BASE* parent, LINE_SEGMENT& line, LINE
 
 // The record of a stroke with these pieces, or null when it is too thick or too steep for a rule line, or has none. The
 // pieces become parts of a line (POLY_PART_OF_LINE, shape class) and stay in their list.
-std::unique_ptr<ZONE_PART> make_line_outlines(const LINE_SEGMENT& line, const LINE_SEGMENT& partner, POLY_LIST& pieces);
+std::unique_ptr<ZONE_PART> make_line_outlines(const LINE_WORK_RECORD& work, const LINE_SEGMENT& line,
+                                              const LINE_SEGMENT& partner, POLY_LIST& pieces);
 
 // Cuts all lines of one direction, with their partners, out of the outline. `characters` gets the outlines of what is
 // left around them, holes as well, side by side; the outline itself stays as it is, but its children with edges of

@@ -15,7 +15,6 @@ namespace zenk {
 
 namespace {
 
-constexpr f32 THICKEST = 25;  // pixels between the edges of a stroke
 constexpr f32 WELL_FILLED = 0.66f;
 
 // Whether a good part of the line runs beside the other one.
@@ -35,7 +34,7 @@ bool partner_test(const LINE_SEGMENT& a, const LINE_SEGMENT& b, const PARTNER_LI
   const f64 thickness = std::abs(a.offset - b.offset);
   const F4COORD way = b.fitted_end - b.fitted_start;
   const f64 length = std::max<f64>(std::sqrt(dot(way, way)), std::min(a.whole, b.whole));
-  return thickness <= THICKEST && (length >= limits.gap || length >= thickness * limits.factor);
+  return thickness <= limits.thickest && (length >= limits.gap || length >= thickness * limits.factor);
 }
 
 // The nearest line that may be the other edge. `at` runs through the other list on the way in which the offsets of the
@@ -44,7 +43,7 @@ template <class NEXT>
 LINE_SEGMENT* find_partner(const LINE_SEGMENT& line, LINE_SEGMENT*& at, f32 sign, const PARTNER_LIMITS& limits,
                            NEXT&& next) {
   while (at && sign * (at->offset - line.offset) < 0) at = next(at);
-  for (LINE_SEGMENT* other = at; other && sign * (other->offset - line.offset) <= THICKEST; other = next(other))
+  for (LINE_SEGMENT* other = at; other && sign * (other->offset - line.offset) <= limits.thickest; other = next(other))
     if (other->keep && partner_test(line, *other, limits)) return other;
   return nullptr;
 }
@@ -99,7 +98,7 @@ bool cut_overhang(LINE_SEGMENT& line, f32 place, bool ahead, LINE_LIST& lines) {
 
 // Parts lines without a partner where such lines of the other edge end: a break that shows on one edge only, because a
 // letter hides it on the other one. Their parts may find partners.
-bool split_lone_lines(LINE_LIST& lines, const LINE_LIST& others) {
+bool split_lone_lines(f32 thickest, LINE_LIST& lines, const LINE_LIST& others) {
   constexpr i32 NEAR = 20;  // pixels from a break to the next segment
   const auto is_lone = [](const LINE_SEGMENT& line) {
     return line.saved_keep && !line.partner && line.fill >= WELL_FILLED;
@@ -112,9 +111,9 @@ bool split_lone_lines(LINE_LIST& lines, const LINE_LIST& others) {
     if (!is_lone(*line)) continue;
     const DIRECTION d = line->direction;
     auto other = std::partition_point(lone.begin(), lone.end(),
-                                      [&](const LINE_SEGMENT* o) { return o->offset < line->offset - THICKEST; });
+                                      [&](const LINE_SEGMENT* o) { return o->offset < line->offset - thickest; });
     std::vector<i32> places;
-    for (; other != lone.end() && (*other)->offset <= line->offset + THICKEST; ++other)
+    for (; other != lone.end() && (*other)->offset <= line->offset + thickest; ++other)
       if (runs_beside(**other, *line))
         for (const I2COORD end : {(*other)->start, (*other)->end}) places.push_back(place_along(end, d));
     std::sort(places.begin(), places.end(), std::greater<>());
@@ -300,8 +299,8 @@ void pair_line_edges(const LINE_WORK_RECORD& work, const POLY_STEP& outline, con
     pair_partner_lines(work, limits, upper, lower);
     bool any = split_partner_lines(limits.overhang, upper, lower);
     if (!any && round < LONE_ROUNDS) {
-      any = split_lone_lines(upper, lower);
-      any |= split_lone_lines(lower, upper);
+      any = split_lone_lines(limits.thickest, upper, lower);
+      any |= split_lone_lines(limits.thickest, lower, upper);
     }
     if (!any) break;
     // Once more, from where they were before they were paired.

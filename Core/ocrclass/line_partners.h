@@ -10,6 +10,7 @@ struct PARTNER_LIMITS {
   f64 factor;    // a line must be that much longer than its stroke is thick,
   i32 gap;       // or longer than this
   i32 overhang;  // an edge that reaches farther beyond the other one is parted there
+  f32 thickest;  // pixels between the edges of a stroke
 };
 
 // Both lists are sorted by offset, those of `upper` are the upper or left edges of their strokes. Afterwards the lines

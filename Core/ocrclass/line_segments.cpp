@@ -51,7 +51,8 @@ void find_line_segments(LINE_WORK_RECORD& work, POLY_STEP& outline, i32 segment_
   const i32 width = outline.box.width(), height = outline.box.height();
   for (const DIRECTION upper : inverse ? std::array{EAST, NORTH} : std::array{WEST, SOUTH})
     pair_line_edges(work, outline,
-                    {factor, sure_length(outline, segment_width, is_row(upper) ? width : height), 4 * segment_width},
+                    {factor, sure_length(outline, segment_width, is_row(upper) ? width : height), 4 * segment_width,
+                     work.thickest_line},
                     kept[upper], kept[opposite(upper)]);
   reject_fragmented_pairs(kept[EAST]);
   for (const DIRECTION d : {EAST, NORTH, WEST, SOUTH})

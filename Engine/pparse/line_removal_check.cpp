@@ -73,7 +73,7 @@ std::unique_ptr<ZONE_PART> cut_line(const LineScan& scan, const POLY_STEP& outli
   const bool is_line = repair_underline(ink, outline.parent, line, partner, pieces) &&
                        std::max(std::abs(way.x), std::abs(way.y)) > least_length &&
                        (!scan.has(LINES_GIVEN_ONLY) || runs_along_given_line(scan, line, partner));
-  std::unique_ptr<ZONE_PART> record = is_line ? make_line_outlines(line, partner, pieces) : nullptr;
+  std::unique_ptr<ZONE_PART> record = is_line ? make_line_outlines(scan.work, line, partner, pieces) : nullptr;
   display_line_pair(scan, line, record.get());
   if (record) line_outlines.append_list(pieces);
   return record;
