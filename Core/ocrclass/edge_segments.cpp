@@ -436,16 +436,20 @@ void vote_for_skew(DIRECTION d, const EDGE_LISTS& segments, i32 first, std::span
 }
 
 // Turns every edge around its middle to the slope of its place.
-void align_segments(DIRECTION d, const SKEW_TABLE& table, std::vector<EDGE_SEGMENT>& segments) {
+template <DIRECTION AXIS>
+void align_segments(const SKEW_TABLE& table, std::vector<EDGE_SEGMENT>& segments) {
+  constexpr bool ROWS = is_row(AXIS);
   for (EDGE_SEGMENT& segment : segments) {
     F4COORD &a = segment.fitted_start, &b = segment.fitted_end;
-    f32 &across_a = is_row(d) ? a.y : a.x, &across_b = is_row(d) ? b.y : b.x;
+    f32 &across_a = ROWS ? a.y : a.x, &across_b = ROWS ? b.y : b.x;
     const f32 middle = (across_a + across_b) / 2, slope = table.slope_at(middle);
-    const f32 half = slope * (is_row(d) ? b.x - a.x : b.y - a.y) / 2;
+    const f32 half = slope * (ROWS ? b.x - a.x : b.y - a.y) / 2;
     across_a = middle - half, across_b = middle + half;
-    segment.offset = edge_offset(d, a, b, slope);
+    segment.offset = edge_offset(AXIS, a, b, slope);
   }
 }
+constexpr auto align_row_segments = align_segments<EAST>;
+constexpr auto align_column_segments = align_segments<NORTH>;
 
 }  // namespace
 
@@ -484,7 +488,8 @@ void estimate_skew_field(LINE_WORK_RECORD& work, const I2BOX& area, EDGE_LISTS& 
     else
       vote_for_skew(d, segments, static_cast<i32>(first_band - table.bands.begin()), bands);
   }
-  for (const DIRECTION d : {EAST, NORTH, WEST, SOUTH}) align_segments(d, work.skew(is_row(d)), segments[d]);
+  for (const DIRECTION d : {EAST, WEST}) align_row_segments(work.row_skew, segments[d]);
+  for (const DIRECTION d : {NORTH, SOUTH}) align_column_segments(work.column_skew, segments[d]);
 }
 
 f32 edge_offset(const LINE_WORK_RECORD& work, DIRECTION d, F4COORD a, F4COORD b) {

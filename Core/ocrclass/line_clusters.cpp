@@ -19,6 +19,11 @@ bool is_no_edge(const EDGE_SEGMENT& segment) {
   return longer < 3 || (longer < 10 && 4 * shorter > longer);
 }
 
+void set_fill(LINE_SEGMENT& line) {
+  const i32 span = place_along(line.end, line.direction) - place_along(line.start, line.direction);
+  line.fill = span != 0 ? static_cast<f32>(line.length) / static_cast<f32>(span) : 0;
+}
+
 // A line in the making: so many segments of an order.
 struct CLUSTER {
   std::size_t first, count;
@@ -193,11 +198,31 @@ void cluster_line_segments(DIRECTION d, f64 tolerance, const std::vector<EDGE_SE
     auto* line = new LINE_SEGMENT;
     line->direction = d;
     line->segments.reserve(cluster.count);
-    for (std::size_t i = 0; i < cluster.count; ++i) line->segments.push_back(clustering.segment(cluster.first + i));
-    line_measure(*line);
+    for (std::size_t i = 0; i < cluster.count; ++i) line_add_edge_segment(*line, clustering.segment(cluster.first + i));
     lines.append_at_end(line);
   }
   lines.sort(compare_line_offset);
+}
+
+void line_add_edge_segment(LINE_SEGMENT& line, const EDGE_SEGMENT& segment) {
+  const DIRECTION d = line.direction;
+  const auto behind = std::ranges::find_if(line.segments.rbegin(), line.segments.rend(), [&](const EDGE_SEGMENT& s) {
+                        return place_along(s.start, d) <= place_along(segment.start, d);
+                      }).base();
+  const auto added = line.segments.insert(behind, segment);
+  added->line = &line;
+  line.start = line.segments.front().start;
+  line.fitted_start = line.segments.front().fitted_start;
+  line.end = line.segments.back().end;
+  line.fitted_end = line.segments.back().fitted_end;
+  line.box |= I2BOX(segment.start, segment.end);
+  const i32 length = std::abs(way_along(segment, d));
+  if (line.length + length > 0)
+    line.offset =
+        static_cast<f32>((static_cast<f64>(length) * segment.offset + static_cast<f64>(line.length) * line.offset) /
+                         (line.length + length));
+  line.length += length;
+  set_fill(line);
 }
 
 void line_measure(LINE_SEGMENT& line) {
@@ -217,8 +242,7 @@ void line_measure(LINE_SEGMENT& line) {
     offsets += static_cast<f64>(length) * segment.offset;
   }
   if (line.length > 0) line.offset = static_cast<f32>(offsets / line.length);
-  const i32 span = place_along(line.end, line.direction) - place_along(line.start, line.direction);
-  line.fill = span != 0 ? static_cast<f32>(line.length) / static_cast<f32>(span) : 0;
+  set_fill(line);
 }
 
 void line_signed_length(LINE_SEGMENT& line) {

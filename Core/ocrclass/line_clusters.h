@@ -20,6 +20,8 @@ i32 compare_line_offset(const LINE_SEGMENT& a, const LINE_SEGMENT& b);
 void line_measure(LINE_SEGMENT& line);
 // Sets the length to the sum of the segments' ways along the direction; those that run back count against it.
 void line_signed_length(LINE_SEGMENT& line);
+// Costs O(1) for one behind all others.
+void line_add_edge_segment(LINE_SEGMENT& line, const EDGE_SEGMENT& segment);
 // Never takes out the only one.
 void line_drop_edge_segment(LINE_SEGMENT& line, std::size_t index);
 void drop_empty_edge_segments(LINE_SEGMENT& line);  // those that start where they end

@@ -10,6 +10,7 @@
 
 #include "Core/ocrclass/line_clusters.h"
 #include "Core/ocrclass/line_tests.h"
+#include "host/statistics.h"
 
 namespace zenk {
 
@@ -131,28 +132,30 @@ bool split_lone_lines(f32 thickest, LINE_LIST& lines, const LINE_LIST& others) {
 }
 
 // Parts lines that reach far beyond their partners; one end of a pair at a time.
-bool split_partner_lines(i32 overhang, LINE_LIST& upper, LINE_LIST& lower) {
+template <DIRECTION D>
+bool split_partner_lines(i32 overhang, LINE_LIST& lines, LINE_LIST& partners) {
   bool any = false;
-  for (LINE_SEGMENT* line : upper) {
+  for (LINE_SEGMENT* line : lines) {
     LINE_SEGMENT* partner = line->partner;
     if (!line->keep || !partner) continue;
-    const DIRECTION d = line->direction;
-    const f32 lo = place_along(line->fitted_start, d), hi = place_along(line->fitted_end, d);
-    const f32 partner_lo = place_along(partner->fitted_end, d), partner_hi = place_along(partner->fitted_start, d);
+    const f32 lo = place_along(line->fitted_start, D), hi = place_along(line->fitted_end, D);
+    const f32 partner_lo = place_along(partner->fitted_end, D), partner_hi = place_along(partner->fitted_start, D);
     if (hi <= partner_lo || partner_hi <= lo) continue;
     const auto limit = static_cast<f32>(overhang);
     // Places along the partner have the other sign.
     if (partner_lo - lo > limit)
-      any |= cut_overhang(*line, partner_lo, true, upper);
+      any |= cut_overhang(*line, partner_lo, true, lines);
     else if (lo - partner_lo > limit)
-      any |= cut_overhang(*partner, -lo, false, lower);
+      any |= cut_overhang(*partner, -lo, false, partners);
     else if (hi - partner_hi > limit)
-      any |= cut_overhang(*line, partner_hi, false, upper);
+      any |= cut_overhang(*line, partner_hi, false, lines);
     else if (partner_hi - hi > limit)
-      any |= cut_overhang(*partner, -hi, true, lower);
+      any |= cut_overhang(*partner, -hi, true, partners);
   }
   return any;
 }
+constexpr auto split_partner_rows = split_partner_lines<EAST>;
+constexpr auto split_partner_columns = split_partner_lines<SOUTH>;
 
 // --- Strokes that are broken ---
 
@@ -207,36 +210,36 @@ void pair_gap_area(const POLY_STEP& outline, std::vector<GAP*>& gaps) {
 }
 
 // The places where both edges of a stroke have no segment for a tenth of an inch.
+template <DIRECTION D>
 void find_gaps(const LINE_SEGMENT& line, i32 resolution, std::vector<GAP>& gaps) {
-  const DIRECTION d = line.direction;
   const std::vector<EDGE_SEGMENT>&a = line.segments, &b = line.partner->segments;
   const i32 thickness = static_cast<i32>(std::abs(line.offset - line.partner->offset) + 0.5f);
-  I2COORD reached = place_along(a.front().start, d) <= place_along(b.back().end, d) ? a.front().start : b.back().end;
+  I2COORD reached = place_along(a.front().start, D) <= place_along(b.back().end, D) ? a.front().start : b.back().end;
   auto next_a = a.begin();
   auto next_b = b.rbegin();  // the partner runs the other way
   while (next_a != a.end() || next_b != b.rend()) {
     const bool take_a =
-        next_b == b.rend() || (next_a != a.end() && place_along(next_a->start, d) <= place_along(next_b->end, d));
+        next_b == b.rend() || (next_a != a.end() && place_along(next_a->start, D) <= place_along(next_b->end, D));
     const I2COORD from = take_a ? next_a->start : next_b->end, to = take_a ? next_a->end : next_b->start;
-    if (place_along(from, d) - place_along(reached, d) > resolution / 10) {
+    if (place_along(from, D) - place_along(reached, D) > resolution / 10) {
       I2BOX box(reached, from);
-      is_row(d) ? box.outset(-thickness, 2) : box.outset(2, -thickness);
-      if (!box.is_empty()) gaps.push_back({place_along(from, d), box});
+      is_row(D) ? box.outset(-thickness, 2) : box.outset(2, -thickness);
+      if (!box.is_empty()) gaps.push_back({place_along(from, D), box});
     }
-    if (place_along(to, d) > place_along(reached, d)) reached = to;
+    if (place_along(to, D) > place_along(reached, D)) reached = to;
     take_a ? static_cast<void>(++next_a) : static_cast<void>(++next_b);
   }
 }
 
 // Parts a pair at that place, and returns the line behind it. Where one of the parts has a single edge, it is dropped.
+template <DIRECTION D>
 LINE_SEGMENT& split_pair(LINE_SEGMENT& line, i32 place, LINE_LIST& lines, LINE_LIST& partners) {
-  const DIRECTION d = line.direction;
   LINE_SEGMENT& partner = *line.partner;
   std::vector<EDGE_SEGMENT>&a = line.segments, &b = partner.segments;
   const auto cut_a =
-      std::partition_point(a.begin(), a.end(), [&](const EDGE_SEGMENT& s) { return place_along(s.start, d) < place; });
+      std::partition_point(a.begin(), a.end(), [&](const EDGE_SEGMENT& s) { return place_along(s.start, D) < place; });
   const auto cut_b =
-      std::partition_point(b.begin(), b.end(), [&](const EDGE_SEGMENT& s) { return place_along(s.end, d) >= place; });
+      std::partition_point(b.begin(), b.end(), [&](const EDGE_SEGMENT& s) { return place_along(s.end, D) >= place; });
   const bool is_ahead = cut_a != a.begin() && cut_b != b.end(), is_behind = cut_a != a.end() && cut_b != b.begin();
   if (is_ahead && is_behind) {
     LINE_SEGMENT* behind = split_line_at(line, static_cast<std::size_t>(cut_a - a.begin())).release();
@@ -263,9 +266,12 @@ LINE_SEGMENT& split_pair(LINE_SEGMENT& line, i32 place, LINE_LIST& lines, LINE_L
   line_measure(partner);
   return line;
 }
+constexpr auto cut_row_pair_before = split_pair<EAST>;
+constexpr auto split_column_pair = split_pair<SOUTH>;
 
-// Parts all strokes that are broken. `lines` run to the right or downwards.
-void split_broken_pairs(const POLY_STEP& outline, i32 resolution, LINE_LIST& lines, LINE_LIST& partners) {
+// Parts all strokes that are broken.
+template <DIRECTION D>
+void sweep_pairs(const POLY_STEP& outline, i32 resolution, LINE_LIST& lines, LINE_LIST& partners) {
   struct STROKE {
     LINE_SEGMENT* line;
     std::vector<GAP> gaps;
@@ -274,7 +280,7 @@ void split_broken_pairs(const POLY_STEP& outline, i32 resolution, LINE_LIST& lin
   for (LINE_SEGMENT* line : lines) {
     if (!line->keep) continue;
     std::vector<GAP> gaps;
-    find_gaps(*line, resolution, gaps);
+    find_gaps<D>(*line, resolution, gaps);
     if (!gaps.empty()) strokes.push_back({line, std::move(gaps)});
   }
   if (strokes.empty()) return;
@@ -285,19 +291,26 @@ void split_broken_pairs(const POLY_STEP& outline, i32 resolution, LINE_LIST& lin
   for (const STROKE& stroke : strokes) {
     LINE_SEGMENT* line = stroke.line;
     for (const GAP& gap : stroke.gaps)
-      if (line->keep && gap.area < (is_row(line->direction) ? gap.box.width() : gap.box.height()))
-        line = &split_pair(*line, gap.place, lines, partners);
+      if (line->keep && gap.area < (is_row(D) ? gap.box.width() : gap.box.height()))
+        line = is_row(D) ? &cut_row_pair_before(*line, gap.place, lines, partners)
+                         : &split_column_pair(*line, gap.place, lines, partners);
   }
 }
+constexpr auto sweep_row_pairs = sweep_pairs<EAST>;
+constexpr auto sweep_column_pairs = sweep_pairs<SOUTH>;
 
 }  // namespace
 
 void pair_line_edges(const LINE_WORK_RECORD& work, const POLY_STEP& outline, const PARTNER_LIMITS& limits,
                      LINE_LIST& upper, LINE_LIST& lower) {
   constexpr int MOST_ROUNDS = 20, LONE_ROUNDS = 3;
+  if (upper.empty() && lower.empty()) return;
+  const DIRECTION d = upper.empty() ? opposite(lower.front()->direction) : upper.front()->direction;
+  LINE_LIST &lines = d == EAST || d == SOUTH ? upper : lower, &partners = &lines == &upper ? lower : upper;
   for (int round = 0; round < MOST_ROUNDS; ++round) {
     pair_partner_lines(work, limits, upper, lower);
-    bool any = split_partner_lines(limits.overhang, upper, lower);
+    bool any = is_row(d) ? split_partner_rows(limits.overhang, lines, partners)
+                         : split_partner_columns(limits.overhang, lines, partners);
     if (!any && round < LONE_ROUNDS) {
       any = split_lone_lines(limits.thickest, upper, lower);
       any |= split_lone_lines(limits.thickest, lower, upper);
@@ -307,11 +320,8 @@ void pair_line_edges(const LINE_WORK_RECORD& work, const POLY_STEP& outline, con
     for (LINE_LIST* list : {&upper, &lower})
       for (LINE_SEGMENT* line : *list) line->keep = line->saved_keep;
   }
-  const LINE_SEGMENT* any = upper.front();
-  if (!any || lower.empty()) return;
-  const bool upper_first = any->direction == EAST || any->direction == SOUTH;
-  const i32 resolution = is_row(any->direction) ? work_image_resolution(work) : work_image_y_resolution(work);
-  split_broken_pairs(outline, resolution, upper_first ? upper : lower, upper_first ? lower : upper);
+  is_row(d) ? sweep_row_pairs(outline, work_image_resolution(work), lines, partners)
+            : sweep_column_pairs(outline, work_image_y_resolution(work), lines, partners);
   for (LINE_LIST* list : {&upper, &lower}) list->sort(compare_line_offset);
 }
 
@@ -339,6 +349,28 @@ void reject_fragmented_pairs(LINE_LIST& lines) {
     const auto letters = static_cast<std::size_t>(std::ranges::count_if(
         outlines, [](const EDGE_SEGMENT* segment) { return poly_shape_class(*segment->outline) == 1; }));
     if (outlines.size() >= LEAST_OUTLINES && 10 * outlines.size() > 8 * n && 10 * letters > 9 * outlines.size())
+      line->keep = partner->keep = false;
+  }
+}
+
+void regular_pitch_pairs(LINE_LIST& lines) {
+  constexpr std::size_t MORE_SEGMENTS = 4;  // times
+  constexpr f32 SPACE = 0.12f;              // of a letter's height, times the width of its edge
+  constexpr f64 TOLERANCE = 1.1;
+  constexpr i32 WIDE = 50;  // pixels
+  for (LINE_SEGMENT* line : lines) {
+    LINE_SEGMENT* partner = line->partner;
+    if (!line->keep || !partner) continue;
+    const bool partner_is_upper = partner->offset < line->offset;
+    const LINE_SEGMENT &upper = partner_is_upper ? *partner : *line, &lower = partner_is_upper ? *line : *partner;
+    const std::size_t n = upper.segments.size();
+    if (n <= MORE_SEGMENTS * lower.segments.size()) continue;
+    const f32 height = std::abs(line->offset - partner->offset), length = static_cast<f32>(upper.length);
+    const f32 width = length / static_cast<f32>(n);
+    const f32 space = (std::abs(upper.fitted_end.x - upper.fitted_start.x) - length) / static_cast<f32>(n - 1);
+    const auto is_wide = [](const EDGE_SEGMENT& segment) { return std::abs(segment.end.x - segment.start.x) > WIDE; };
+    if (approximately_equal_double(space * upper.fill, width * height * SPACE, TOLERANCE) &&
+        std::ranges::none_of(upper.segments, is_wide))
       line->keep = partner->keep = false;
   }
 }

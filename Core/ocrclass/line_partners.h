@@ -21,5 +21,7 @@ void pair_line_edges(const LINE_WORK_RECORD& work, const POLY_STEP& outline, con
 
 // Clears `keep` of thick horizontal pairs of which one edge is a row of many small outlines.
 void reject_fragmented_pairs(LINE_LIST& lines);
+// Clears `keep` of horizontal pairs whose upper edge is made of short pieces as wide apart as letters of their height.
+void regular_pitch_pairs(LINE_LIST& lines);
 
 }  // namespace zenk

@@ -12,6 +12,8 @@ namespace zenk {
 
 namespace {
 
+constexpr bool REJECT_REGULAR_PITCH = false;  // dashed rules have it, too
+
 // How long a line must be to be one however thick it is. Of a straight outline that is nearly its whole extent.
 i32 sure_length(const POLY_STEP& outline, i32 segment_width, i32 extent) {
   constexpr i32 ANY = 10000, CORNERS = 20;
@@ -54,6 +56,7 @@ void find_line_segments(LINE_WORK_RECORD& work, POLY_STEP& outline, i32 segment_
                     {factor, sure_length(outline, segment_width, is_row(upper) ? width : height), 4 * segment_width,
                      work.thickest_line},
                     kept[upper], kept[opposite(upper)]);
+  if (REJECT_REGULAR_PITCH) regular_pitch_pairs(kept[EAST]);
   reject_fragmented_pairs(kept[EAST]);
   for (const DIRECTION d : {EAST, NORTH, WEST, SOUTH})
     collect_rejected_lines(kept[d], others ? &(*others)[d] : nullptr);

@@ -14,6 +14,8 @@ namespace zenk {
 
 namespace {
 
+constexpr f64 WELL_FILLED = 0.66;
+
 i32 way_along(const EDGE_SEGMENT& segment, DIRECTION d) {
   return place_along(segment.end, d) - place_along(segment.start, d);
 }
@@ -121,7 +123,6 @@ bool rescue_long_segment(const POLY_STEP& outline, LINE_SEGMENT& line, LINE_LIST
 
 // The length of a line that is broken, but for the most part there.
 i32 whole_span(const LINE_SEGMENT& line) {
-  constexpr f32 WELL_FILLED = 0.66f;
   if (line.segments.empty()) return 0;
   i32 length = 0;
   for (const EDGE_SEGMENT& segment : line.segments) length += way_along(segment, line.direction);
@@ -129,12 +130,27 @@ i32 whole_span(const LINE_SEGMENT& line) {
   return static_cast<f32>(length) >= WELL_FILLED * static_cast<f32>(span) ? span : 0;
 }
 
+// Leaves of a line that is too bare what it has in long segments.
+void check_fill(const LINE_WORK_RECORD& work, const POLY_STEP& outline, f64 least, LINE_SEGMENT& line,
+                LINE_LIST& lines) {
+  if (line.fill < least && !rescue_long_segment(outline, line, lines)) reject_line(work, line, "bare");
+}
+// What touches a rule may hide most of its outer edge.
+void check_own_line(const LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_SEGMENT& line, LINE_LIST& lines) {
+  check_fill(work, outline, 0.2, line, lines);
+}
+// Holes that only happen to end in one line, as those of letters do, have more between them than edge.
+void check_foreign_line(const LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_SEGMENT& line, LINE_LIST& lines) {
+  check_fill(work, outline, WELL_FILLED, line, lines);
+}
+
 // Sets what the segments of a line in the list tell, and whether they are enough.
 void classify_line(const LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_SEGMENT& line, LINE_LIST& lines) {
-  constexpr f32 LEAST_FILL = 0.2f;
+  const auto is_own = [&](const EDGE_SEGMENT& segment) { return segment.outline == &outline; };
   line_measure(line);
-  if (line.fill < LEAST_FILL && !rescue_long_segment(outline, line, lines)) reject_line(work, line, "bare");
-  line.own = std::ranges::any_of(line.segments, [&](const EDGE_SEGMENT& s) { return s.outline == &outline; });
+  line.own = std::ranges::any_of(line.segments, is_own);
+  line.own ? check_own_line(work, outline, line, lines) : check_foreign_line(work, outline, line, lines);
+  line.own = std::ranges::any_of(line.segments, is_own);
 }
 
 }  // namespace

@@ -6,8 +6,11 @@
 #include <cstdlib>
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "Core/ocrclass/line_clusters.h"
+#include "Core/ocrclass/line_partners.h"
 #include "Core/ocrclass/line_work_record.h"
 #include "Core/ocrclass/outline_nesting.h"
 #include "tests/core/traced_bitmap.h"
@@ -136,6 +139,36 @@ TEST(LineSegments, TellStrokesFromOtherShapes) {
       EXPECT_EQ(lines[EAST].size(), c.rows) << inverse;
       EXPECT_EQ(lines[NORTH].size(), c.columns) << inverse;
     }
+  }
+}
+
+TEST(LineSegments, RowsOfEvenPitchAreTold) {
+  // Upper edges of 10 pixels each, on a bar of 6.
+  for (const i32 space : {10, 27, 60}) {
+    LINE_LISTS lines;
+    for (const DIRECTION d : {EAST, WEST}) {
+      auto* line = new LINE_SEGMENT;
+      line->direction = d;
+      lines[d].append_at_end(line);
+      const i32 length = d == EAST ? 400 : 10, step = d == EAST ? 400 : 10 + space;
+      for (i32 x = 0; x + length <= 400; x += step) {
+        EDGE_SEGMENT edge;
+        edge.start = {static_cast<i16>(x), static_cast<i16>(d == EAST ? 56 : 50)};
+        edge.end = {static_cast<i16>(x + length), edge.start.y};
+        if (d == WEST) std::swap(edge.start, edge.end);
+        edge.fitted_start = {static_cast<f32>(edge.start.x), static_cast<f32>(edge.start.y)};
+        edge.fitted_end = {static_cast<f32>(edge.end.x), static_cast<f32>(edge.end.y)};
+        edge.offset = edge.fitted_start.y;
+        line_add_edge_segment(*line, edge);
+      }
+    }
+    LINE_SEGMENT &lower = *lines[EAST].front(), &upper = *lines[WEST].front();
+    EXPECT_EQ(upper.offset, 50);
+    EXPECT_EQ(upper.end.x, 0);
+    lower.partner = &upper, upper.partner = &lower;
+    regular_pitch_pairs(lines[EAST]);
+    EXPECT_EQ(upper.keep, space != 27) << space;
+    EXPECT_EQ(lower.keep, space != 27) << space;
   }
 }
 
