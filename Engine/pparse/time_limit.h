@@ -14,7 +14,7 @@ namespace zenk {
 // it can reach nothing that runs afterwards.
 class TimeLimit {
  public:
-  explicit TimeLimit(std::chrono::milliseconds time) {
+  explicit TimeLimit(std::chrono::milliseconds time) : end_(std::chrono::steady_clock::now() + time) {
     if (time.count() <= 0) return;
     waiter_ = std::jthread([time](const std::stop_token& ended) {
       std::mutex mutex;
@@ -24,8 +24,16 @@ class TimeLimit {
       if (!ended.stop_requested()) engine_state().cancel_unless_stopped(ERR_TIMEOUT);
     });
   }
+  // On a busy machine the thread may wake too late: what took too long counts as that all the same.
+  ~TimeLimit() {
+    if (waiter_.joinable() && std::chrono::steady_clock::now() >= end_)
+      engine_state().cancel_unless_stopped(ERR_TIMEOUT);
+  }
+  TimeLimit(const TimeLimit&) = delete;
+  TimeLimit& operator=(const TimeLimit&) = delete;
 
  private:
+  std::chrono::steady_clock::time_point end_;
   std::jthread waiter_;
 };
 

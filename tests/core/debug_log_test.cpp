@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "Core/ocrclass/engine_state.h"
+#include "tests/pages/temporary_folder.h"
 
 namespace zenk {
 namespace {
@@ -19,13 +20,17 @@ std::string text_of(const std::filesystem::path& path) {
 }
 
 TEST(DebugLog, NumbersStartOverWithEachImage) {
-  const std::filesystem::path path = std::filesystem::path(testing::TempDir()) / "zenk-debug.log";
+  const TEMPORARY_FOLDER folder;
+  const std::filesystem::path path = folder.path() / "debug.log";
+  const auto turn = [&](const char* name) { debugLogFname = name, debug_log_reopen(); };
+  turn(path.c_str());
+  engine_set_file_name("scans/one.tif");
+  debug_log_write_text("of an earlier run\n");
+  turn("");
   debug_log_reset_number();
   debug_log_write_text("nobody asked\n");  // counts only
 
-  debugLogFname = path.c_str();
-  engine_set_file_name("scans/one.tif");
-  debug_log_reopen();
+  turn(path.c_str());
   EXPECT_EQ(debug_log_printf("%s has %d pages\n", "it", 2), 15);
   debug_log_write();
   debug_log_write_wide(u"größer\n");
@@ -40,8 +45,7 @@ TEST(DebugLog, NumbersStartOverWithEachImage) {
 
   EXPECT_EQ(text_of(path),
             "1: it has 2 pages\n2: größer\n0: x\nunnumbered\n1: y\n" + std::string(1022, 'z') + "\nend2: \n");
-  debugLogFname = "";
-  debug_log_reopen();
+  turn("");
   std::filesystem::remove(path);
   debug_log_write_text("nobody asks any more\n");
   EXPECT_FALSE(std::filesystem::exists(path));

@@ -17,6 +17,7 @@
 #include "Core/ocrclass/letter_image.h"
 #include "host/debug_window.h"
 #include "tests/core/traced_bitmap.h"
+#include "tests/pages/temporary_folder.h"
 #include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
@@ -25,7 +26,7 @@ namespace {
 class DebugWindows : public testing::Test {
  protected:
   DebugWindows() {
-    std::filesystem::remove_all(folder);
+    std::filesystem::remove(folder);  // silent tools make none
     setenv("ZENK_DEBUG_DIR", folder.c_str(), 1);
     show_debug_windows = 1;
     engine_set_file_name("scans/page.tif");
@@ -35,7 +36,6 @@ class DebugWindows : public testing::Test {
     layout_debug_windows(0, 0);
     show_debug_windows = 0;
     csel_debug_control = csel_debug_control.initial;
-    std::filesystem::remove_all(folder);
   }
 
   std::string text(const std::string& name) const {
@@ -44,8 +44,8 @@ class DebugWindows : public testing::Test {
     return all.str();
   }
 
-  const std::filesystem::path folder =
-      std::filesystem::path(testing::TempDir()) / testing::UnitTest::GetInstance()->current_test_info()->name();
+  const TEMPORARY_FOLDER own_folder;
+  const std::filesystem::path folder = own_folder.path();
 };
 
 TEST_F(DebugWindows, AreSilentAtTheirUsualLevels) {

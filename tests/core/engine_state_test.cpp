@@ -76,7 +76,7 @@ TEST(EngineState, ProgressAndTheWishToStop) {
 }
 
 TEST(EngineState, FileName) {
-  EXPECT_EQ(current_file_stem(), nullptr);
+  EXPECT_EQ(ENGINE_STATE().file_stem(), nullptr);
   engine_set_file_name("/scans/march.2/page1.tif");
   EXPECT_STREQ(current_file_stem(), "page1");
   EXPECT_STREQ(current_file_path(), "/scans/march.2/page1.tif");

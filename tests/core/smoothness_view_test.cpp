@@ -7,6 +7,7 @@
 
 #include "host/strings.h"
 #include "tests/core/traced_bitmap.h"
+#include "tests/pages/temporary_folder.h"
 
 namespace zenk {
 namespace {
@@ -36,7 +37,8 @@ TEST(SmoothnessView, EveryStepHasItsWindow) {
 TEST(SmoothnessView, OutlinesAreDrawnByTheMarksOfAFile) {
   std::vector<u8> marks(TURN_WINDOWS);
   for (std::size_t w = 0; w < marks.size(); w += 7) marks[w] = 1;
-  const std::string path = testing::TempDir() + "turn_window_marks.txt";
+  const TEMPORARY_FOLDER folder;
+  const std::string path = folder.file("turn_window_marks.txt");
   std::ofstream(path) << lines_of_marks(marks);
   EXPECT_EQ(read_turn_window_marks(path.c_str()), marks);
   std::ofstream(path) << "1,0,1\n1\n";

@@ -1,7 +1,6 @@
 #include "Engine/analysis/box_file.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -13,18 +12,16 @@
 #include "Core/ocrclass/letter.h"
 #include "Engine/analysis/page_tree_file.h"
 #include "tests/engine/boxed_clumps.h"
+#include "tests/pages/temporary_folder.h"
 
 namespace zenk {
 namespace {
 
 class BoxFileTest : public testing::Test {
  protected:
-  const std::filesystem::path folder_ =
-      std::filesystem::temp_directory_path() / ("box_file." + std::to_string(::getpid()));
-  const std::string file_ = (folder_ / "page.xy").string();
+  const TEMPORARY_FOLDER folder_;
+  const std::string file_ = folder_.file("page.xy");
 
-  void SetUp() override { std::filesystem::create_directories(folder_); }
-  void TearDown() override { std::filesystem::remove_all(folder_); }
   std::string content() const {
     std::ifstream stream(file_, std::ios::binary);
     return {std::istreambuf_iterator<char>(stream), {}};
@@ -62,7 +59,7 @@ TEST_F(BoxFileTest, RecordsHaveTheirPlacesInTheFile) {
 
   std::filesystem::resize_file(file_, 89);
   EXPECT_EQ(xy_file_read(file_.c_str(), read), -1);
-  EXPECT_EQ(xy_file_write_list((folder_ / "missing" / "page.xy").c_str(), read), -1);
+  EXPECT_EQ(xy_file_write_list(folder_.file("missing/page.xy").c_str(), read), -1);
 }
 
 // "fi ab" and, on the next line, a rejected letter.

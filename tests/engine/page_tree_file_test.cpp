@@ -1,7 +1,6 @@
 #include "Engine/analysis/page_tree_file.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -19,6 +18,7 @@
 #include "Core/ocrclass/word_lattice.h"
 #include "Engine/analysis/region_records.h"
 #include "tests/engine/boxed_clumps.h"
+#include "tests/pages/temporary_folder.h"
 
 namespace zenk {
 namespace {
@@ -247,12 +247,9 @@ std::string content(const std::string& file) {
 
 class PageTreeFileTest : public testing::Test {
  protected:
-  const std::filesystem::path folder_ =
-      std::filesystem::temp_directory_path() / ("page_tree_file." + std::to_string(::getpid()));
-  const std::string file_ = (folder_ / "page.cg").string();
+  const TEMPORARY_FOLDER folder_;
+  const std::string file_ = folder_.file("page.cg");
 
-  void SetUp() override { std::filesystem::create_directories(folder_); }
-  void TearDown() override { std::filesystem::remove_all(folder_); }
   void write(const std::string& bytes) const { std::ofstream(file_, std::ios::binary) << bytes; }
   int load(POLY_LIST& tree, FONTSTAT_TABLE* fonts = nullptr) const {
     return load_outline_tree(file_.c_str(), tree, fonts);

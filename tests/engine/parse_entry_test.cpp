@@ -55,8 +55,8 @@ TEST_F(ParseEntry, ATimeLimitReachesOnlyWhatItGuards) {
   engine_state().allow();
   const auto start = std::chrono::steady_clock::now();
   { const TimeLimit in_time(1h), none(0ms); }
-  { const TimeLimit just_in_time(20ms); }
-  EXPECT_EQ(stopped_within(40ms), ERR_OK);
+  { const TimeLimit just_in_time(100ms); }
+  EXPECT_EQ(stopped_within(150ms), ERR_OK);
   EXPECT_LT(std::chrono::steady_clock::now() - start, 20s);
 }
 

@@ -1,7 +1,6 @@
 #include "Engine/analysis/region_text_file.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -9,16 +8,16 @@
 #include <string>
 
 #include "tests/engine/boxed_clumps.h"
+#include "tests/pages/temporary_folder.h"
 
 namespace zenk {
 namespace {
 
 class RegionTextFileTest : public testing::Test {
  protected:
-  const std::string file_ =
-      (std::filesystem::temp_directory_path() / ("regions." + std::to_string(::getpid()) + ".txt")).string();
+  const TEMPORARY_FOLDER folder_;
+  const std::string file_ = folder_.file("regions.txt");
 
-  void TearDown() override { std::filesystem::remove(file_); }
   std::string content() const {
     std::ifstream stream(file_, std::ios::binary);
     return {std::istreambuf_iterator<char>(stream), {}};

@@ -1,12 +1,13 @@
 #include "host/bit_stream.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
 #include <random>
 #include <vector>
+
+#include "tests/pages/temporary_folder.h"
 
 namespace zenk {
 namespace {
@@ -27,14 +28,11 @@ u32 kept_bits(const Field& f) { return f.width == 32 ? f.value : f.value & ((1u 
 
 class BitStreamTest : public testing::Test {
  protected:
-  const std::filesystem::path folder_ =
-      std::filesystem::temp_directory_path() / ("bit_stream." + std::to_string(::getpid()));
-  const std::string file_ = (folder_ / "fields.bin").string();
+  const TEMPORARY_FOLDER folder_;
+  const std::string file_ = folder_.file("fields.bin");
 
-  void SetUp() override { std::filesystem::create_directories(folder_); }
-  void TearDown() override { std::filesystem::remove_all(folder_); }
   std::size_t files() const {
-    return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator(folder_), {}));
+    return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator(folder_.path()), {}));
   }
 };
 
@@ -91,9 +89,9 @@ TEST_F(BitStreamTest, AFileThatIsNotFinishedLeavesTheOldOne) {
   EXPECT_EQ(files(), 1u);
 
   BIT_SERIAL stream;
-  EXPECT_EQ(stream.create((folder_ / "missing" / "file").c_str()), -1);
-  EXPECT_EQ(stream.open((folder_ / "missing").c_str()), -1);
-  EXPECT_EQ(stream.open(folder_.c_str()), -1);
+  EXPECT_EQ(stream.create(folder_.file("missing/file").c_str()), -1);
+  EXPECT_EQ(stream.open(folder_.file("missing").c_str()), -1);
+  EXPECT_EQ(stream.open(folder_.path().c_str()), -1);
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "host/image.h"
 #include "host/leptonica_bridge.h"
 #include "host/threshold.h"
+#include "tests/pages/temporary_folder.h"
 
 namespace zenk {
 namespace {
@@ -18,11 +19,11 @@ namespace {
 class DebugWindow : public testing::Test {
  protected:
   DebugWindow() {
-    std::filesystem::remove_all(folder);
+    std::filesystem::remove(folder);  // silent tools make none
     setenv("ZENK_DEBUG_DIR", folder.c_str(), 1);
     show_debug_windows = 1;
   }
-  ~DebugWindow() override { std::filesystem::remove_all(folder); }
+  ~DebugWindow() override { show_debug_windows = 0; }
 
   CImage picture(const std::string& name) const {
     CImage image;
@@ -35,8 +36,8 @@ class DebugWindow : public testing::Test {
     return all.str();
   }
 
-  const std::filesystem::path folder =
-      std::filesystem::path(testing::TempDir()) / testing::UnitTest::GetInstance()->current_test_info()->name();
+  const TEMPORARY_FOLDER own_folder;
+  const std::filesystem::path folder = own_folder.path();
 };
 
 constexpr u32 RED = 0x1e19e1, BLUE = 0xe14b19, WHITE = 0xffffff;  // blue, green, red
@@ -87,7 +88,9 @@ TEST_F(DebugWindow, OfTextIsAFileThatGoesOn) {
 TEST_F(DebugWindow, NeverWaits) {
   const auto window = MANWIN::create_window("letters", {0, 0, 9, 9});
   EXPECT_EQ(window->await_event(MW_EVENT::KEY).type, MW_EVENT::NONE);
-  EXPECT_EQ(picture("letters-1.png").width, 495);
+  // Such pictures are numbered through the whole run.
+  ASSERT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+  EXPECT_EQ(picture(std::filesystem::directory_iterator(folder)->path().filename()).width, 495);
   window->post_event({.type = MW_EVENT::CLICK});
   window->post_event({.type = MW_EVENT::KEY, .key = 'a'});
   EXPECT_EQ(window->await_event(MW_EVENT::KEY).key, 'a');

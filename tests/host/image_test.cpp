@@ -10,6 +10,7 @@
 #include <string>
 
 #include "host/leptonica_bridge.h"
+#include "tests/pages/temporary_folder.h"
 
 namespace zenk {
 namespace {
@@ -157,7 +158,8 @@ TEST(ImageTest, PastingInkIntoGreyWritesBothValues) {
 }
 
 TEST(ImageTest, SavedPagesComeBackFromTheirFile) {
-  const std::string path = testing::TempDir() + "image_test.tif";
+  const TEMPORARY_FOLDER folder;
+  const std::string path = folder.file("pages.tif");
   const CImage ink = random_image(101, 30, 1), colour = random_image(50, 40, 24);
   CImage indexed = random_image(40, 20, 8);
   u8 palette[768];

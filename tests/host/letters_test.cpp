@@ -1,12 +1,13 @@
 #include "host/letters.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
+
+#include "tests/pages/temporary_folder.h"
 
 namespace zenk {
 namespace {
@@ -91,11 +92,11 @@ TEST(LettersTest, TextHasSpacesLeadersLinesAndZones) {
   const std::string expected = "Größe  5 €\nsee....\U0001D54F\n\n\uFFFD!\n\n";
   EXPECT_EQ(letters.Text(), expected);
 
-  const auto path = std::filesystem::temp_directory_path() / ("letters_test." + std::to_string(::getpid()));
+  const TEMPORARY_FOLDER folder;
+  const auto path = folder.path() / "text";
   ASSERT_TRUE(letters.WriteText(path.c_str(), false, false));
   std::ifstream file(path);
   EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), expected);
-  std::filesystem::remove(path);
   EXPECT_FALSE(letters.WriteText((path / "missing").c_str(), false, false));
 }
 

@@ -8,6 +8,8 @@
 #include <fstream>
 #include <sstream>
 
+#include "tests/pages/temporary_folder.h"
+
 namespace zenk {
 namespace {
 
@@ -99,13 +101,13 @@ TEST(PageTest, ZoneFileInPixelsOfTheScan) {
   zone.type = WT_TABLE;
   ASSERT_TRUE(page.InsertOCRZone(0, zone));
 
-  const std::string path = testing::TempDir() + "page_test.zones";
+  const TEMPORARY_FOLDER folder;
+  const std::string path = folder.file("page.zones");
   ASSERT_TRUE(save_text_zones(path.c_str(), page, false));
   EXPECT_EQ(file_text(path), "100 100 100 50 Table 1\n");
   ASSERT_TRUE(save_text_zones(path.c_str(), page, true, true));
   // By hand: a corner (x, y) comes from (c (x - 60) + s (y - 10), c (y - 10) - s (x - 60)) / 4.
   EXPECT_EQ(file_text(path), "100 100 100 50 Table 1\n28 32 53 33 Table 1\n");
-  std::filesystem::remove(path);
   EXPECT_FALSE(save_text_zones("/no/such/folder/x.zones", page, true));
 }
 

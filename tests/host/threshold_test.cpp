@@ -65,7 +65,8 @@ TEST(ThresholdTest, NamedTypeMayComeAfterItsThreshold) {
 INT_THRESHOLD* changed = nullptr;
 
 TEST(ThresholdTest, ChangesCallBackOnceAndTextsAreCut) {
-  static int calls = 0;
+  static int calls;
+  calls = 0;
   const auto callback = [](INT_THRESHOLD* threshold) { changed = threshold, ++calls; };
   INT_THRESHOLD threshold("test_callback", 0);
   threshold.add_callback(callback);
