@@ -285,21 +285,24 @@ void find_runs(const POLY_STEP& outline, i32 outline_number, f64 row_tolerance, 
 // while most edges of a page's letters lie far from any.
 class LONG_RUNS {
  public:
-  LONG_RUNS(const I2BOX& area, i32 resolution)
-      : rows_(area.x0, area.x1, area.y0, area.y1),
+  LONG_RUNS(const LINE_WORK_RECORD& work, const I2BOX& area)
+      : work_(work),
+        rows_(area.x0, area.x1, area.y0, area.y1),
         columns_(area.y0, area.y1, area.x0, area.x1),
-        long_(resolution / 10),
-        reach_(resolution / 2) {}
+        long_(work_image_resolution(work) / 10),
+        reach_(work_image_resolution(work) / 2) {}
 
   // Whether it can have any.
   bool is_large(const I2BOX& box) const { return std::max(box.width(), box.height()) >= long_; }
   void add(const RUN& run, const POLY_STEP& outline) {
     const bool row = is_row(run.direction);
-    const i32 a = row ? run.start.x : run.start.y, b = row ? run.end.x : run.end.y;
+    I2COORD from = run.start.point(), to = run.end.point();
+    if (!row) std::swap(from.x, from.y), std::swap(to.x, to.y);
     // The start of the chain parts the run on which it lies: then one half has half the length.
     const bool is_part = run.start.index == 0 || run.end.index == outline.count;
-    if (std::abs(b - a) < (is_part ? long_ / 2 : long_)) return;
-    (row ? rows_ : columns_).mark(std::min(a, b) - reach_, std::max(a, b) + reach_, row ? run.start.y : run.start.x);
+    if (std::abs(to.x - from.x) < (is_part ? long_ / 2 : long_)) return;
+    if (from.x > to.x) std::swap(from, to);
+    (row ? rows_ : columns_).mark(from, to, reach_, thickness_at(run, outline));
   }
   bool has_near(const RUN& run) const {
     return is_row(run.direction) ? rows_.holds(run.start.x, run.start.x, run.start.y, run.start.y)
@@ -319,11 +322,17 @@ class LONG_RUNS {
           width_((along_hi - along_lo) / ALONG + 1),
           height_((across_hi - across_lo) / ACROSS + 1),
           cells_(static_cast<std::size_t>(width_ * height_)) {}
-    void mark(i32 from, i32 to, i32 place) {
-      const i32 line = (place - across_) / ACROSS;
-      const i32 first = std::max((from - along_) / ALONG, 0), last = std::min((to - along_) / ALONG, width_ - 1);
-      for (i32 y = std::max(line - 1, 0); y <= std::min(line + 1, height_ - 1); ++y)
-        for (i32 x = first; x <= last; ++x) cells_[static_cast<std::size_t>(y * width_ + x)] = 1;
+    // What lies along an edge and beyond its ends, and so far aside.
+    void mark(I2COORD from, I2COORD to, i32 reach, i32 aside) {
+      const i32 first = std::max((from.x - reach - along_) / ALONG, 0);
+      const i32 last = std::min((to.x + reach - along_) / ALONG, width_ - 1);
+      for (i32 x = first; x <= last; ++x) {
+        const i32 middle = along_ + x * ALONG + ALONG / 2;
+        const i32 place = from.y + (to.y - from.y) * (middle - from.x) / (to.x - from.x) - across_;
+        const i32 upper = (place + std::min(aside, 0)) / ACROSS - 1, lower = (place + std::max(aside, 0)) / ACROSS + 1;
+        for (i32 y = std::max(upper, 0); y <= std::min(lower, height_ - 1); ++y)
+          cells_[static_cast<std::size_t>(y * width_ + x)] = 1;
+      }
     }
     bool holds(i32 from, i32 to, i32 top, i32 bottom) const {
       for (i32 y = (top - across_) / ACROSS; y <= (bottom - across_) / ACROSS; ++y)
@@ -337,6 +346,33 @@ class LONG_RUNS {
     i32 along_, across_, width_, height_;
     std::vector<u8> cells_;
   };
+
+  // How far the ink reaches behind the run when that is a stroke, else 0: so far off may its other edge be, which
+  // halftone dots or letters may have cut into short runs.
+  i32 thickness_at(const RUN& run, const POLY_STEP& outline) const {
+    const PIXELS& image = work_.image;
+    if (image.bits_per_pixel() != 1) return 0;
+    const bool inverse = poly_test_flag(outline, POLY_INVERSE), row = is_row(run.direction);
+    const i32 step = (run.direction == EAST || run.direction == NORTH) != inverse ? -1 : 1;
+    const auto is_ink = [&](i32 x, i32 y) {
+      return x >= 0 && y >= 0 && x < image.x_size() && y < image.y_size() &&
+             ((*image.image_data(x, y) << x % 8 & 0x80) != 0) != inverse;
+    };
+    const i32 most = static_cast<i32>(work_.thickest_line) + 1;
+    std::array<i32, 5> depths{};
+    for (i32 i = 0; i < 5; ++i) {
+      i32 x = run.start.x + (run.end.x - run.start.x) * (i + 1) / 6;
+      i32 y = run.start.y + (run.end.y - run.start.y) * (i + 1) / 6;
+      i32& across = row ? y : x;
+      across += step < 0 ? -2 : 1;  // the edge may wander by a pixel
+      i32& depth = depths[static_cast<std::size_t>(i)];
+      for (; depth < most && is_ink(x, y); ++depth) across += step;
+    }
+    std::ranges::sort(depths);
+    return depths[2] < most ? step * depths[2] : 0;
+  }
+
+  const LINE_WORK_RECORD& work_;
   MAP rows_, columns_;
   i32 long_, reach_;
 };
@@ -416,8 +452,9 @@ void vote_for_skew(DIRECTION d, const EDGE_LISTS& segments, i32 first, std::span
       const f32 middle = (place_across(segment.fitted_start, d) + place_across(segment.fitted_end, d)) / 2;
       const i32 band =
           std::clamp(static_cast<i32>(middle) / SKEW_TABLE::BAND - first, 0, static_cast<i32>(bands.size()) - 1);
-      votes[static_cast<std::size_t>(band)].slopes += across / along * length;
-      votes[static_cast<std::size_t>(band)].weight += length;
+      // A pixel more or less at an end tells less, the longer an edge is.
+      votes[static_cast<std::size_t>(band)].slopes += across / along * length * length;
+      votes[static_cast<std::size_t>(band)].weight += length * length;
     }
   if (voters == 0) {
     const f32 along = is_row(d) ? sum.x : sum.y, across = is_row(d) ? sum.y : sum.x;
@@ -453,25 +490,24 @@ constexpr auto align_column_segments = align_segments<NORTH>;
 
 }  // namespace
 
-void extract_edge_segments(std::span<POLY_STEP* const> outlines, f64 row_tolerance, i32 resolution,
-                           EDGE_LISTS& segments) {
+void extract_edge_segments(const LINE_WORK_RECORD& work, std::span<POLY_STEP* const> outlines, EDGE_LISTS& segments) {
   I2BOX area;
   for (const POLY_STEP* outline : outlines) area |= outline->box;
-  LONG_RUNS long_runs(area, resolution);
+  LONG_RUNS long_runs(work, area);
   std::vector<RUN> runs;
   for (std::size_t i = 0; i < outlines.size(); ++i)
-    if (long_runs.is_large(outlines[i]->box)) find_runs(*outlines[i], static_cast<i32>(i), row_tolerance, runs);
+    if (long_runs.is_large(outlines[i]->box)) find_runs(*outlines[i], static_cast<i32>(i), work.row_tolerance, runs);
   for (const RUN& run : runs) long_runs.add(run, *outlines[static_cast<std::size_t>(run.outline_number)]);
   for (std::size_t i = 0; i < outlines.size(); ++i)
     if (!long_runs.is_large(outlines[i]->box) && long_runs.has_near(outlines[i]->box))
-      find_runs(*outlines[i], static_cast<i32>(i), row_tolerance, runs);
+      find_runs(*outlines[i], static_cast<i32>(i), work.row_tolerance, runs);
 
   i32 outline_number = -1, taken = -1;
   for (const RUN& run : runs) {
     if (run.outline_number != outline_number) outline_number = run.outline_number, taken = -1;
     if (long_runs.has_near(run))
       add_edge_segment(*outlines[static_cast<std::size_t>(outline_number)], run,
-                       is_row(run.direction) ? row_tolerance : COLUMN_TOLERANCE, taken, segments[run.direction]);
+                       is_row(run.direction) ? work.row_tolerance : COLUMN_TOLERANCE, taken, segments[run.direction]);
   }
 }
 

@@ -14,8 +14,7 @@ namespace zenk {
 using EDGE_LISTS = std::array<std::vector<EDGE_SEGMENT>, 4>;
 
 // The outlines are numbered in their order. Short edges far from any long one are left out: letters have little else.
-void extract_edge_segments(std::span<POLY_STEP* const> outlines, f64 row_tolerance, i32 resolution,
-                           EDGE_LISTS& segments);
+void extract_edge_segments(const LINE_WORK_RECORD& work, std::span<POLY_STEP* const> outlines, EDGE_LISTS& segments);
 
 // Fills the skew tables within the area from its long segments. Then turns every segment to the slope of its place, and
 // sets its offset.

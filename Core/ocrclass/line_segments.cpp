@@ -39,7 +39,7 @@ void find_line_segments(LINE_WORK_RECORD& work, POLY_STEP& outline, i32 segment_
   for (POLY_BASE* child : outline.children)
     if (POLY_STEP* hole = as_outline(child)) outlines.push_back(hole);
   EDGE_LISTS segments;
-  extract_edge_segments(outlines, work.row_tolerance, work_image_resolution(work), segments);
+  extract_edge_segments(work, outlines, segments);
   estimate_skew_field(work, outline.box, segments);
 
   for (const DIRECTION d : {EAST, NORTH, WEST, SOUTH}) {
