@@ -7,6 +7,8 @@
 //
 // Text flows past pictures, tables and boxes that are set into several columns: they do not divide these, and come when
 // the columns have been read. So does a quotation in the middle of a page that two columns give way to.
+//
+// Text whose lines run downwards, the next one on the left, is read in the same way on a page turned by a quarter.
 #include "Core/ocrclass/reading_order.h"
 
 #include <algorithm>
@@ -32,6 +34,7 @@ struct BLOCK {
   I2BOX box;
   POLY_REGN* region = nullptr;  // null: a rule line, which divides like a heading
   bool is_picture = false;      // or belongs to one
+  bool runs_down = false;       // its lines do, one on the left of the other
   i32 letter_height = 0;        // the typical one; 0 not known
 };
 using BLOCKS = std::vector<BLOCK>;
@@ -47,6 +50,8 @@ I2BOX bounds_of(const BLOCKS& blocks) {
   for (const BLOCK& block : blocks) bounds |= block.box;
   return bounds;
 }
+I2BOX turned_left(const I2BOX& box) { return {box.y0, -box.x1, box.y1, -box.x0}; }
+I2BOX turned_right(const I2BOX& box) { return {-box.y1, box.x0, -box.y0, box.x1}; }
 bool has_larger_letters(const BLOCK& a, const BLOCK& b) {
   return b.letter_height > 0 && 4 * a.letter_height > 5 * b.letter_height;
 }
@@ -142,7 +147,9 @@ void merge_sharing(const BLOCKS& blocks, MERGING_SETS& sets, i16 I2BOX::*start, 
 
 class READER {
  public:
-  READER(const I2BOX& level, std::vector<POLY_REGN*>& regions) : places_(level), regions_(regions) {}
+  // A turned one reads pages that have been turned to the left.
+  READER(const I2BOX& level, std::vector<POLY_REGN*>& regions, bool turned = false)
+      : level_(level), places_(level), regions_(regions), turned_(turned) {}
 
   // Puts the blocks into order; the inserts are those that text flows past.
   void read(BLOCKS text, BLOCKS inserts, int divisions_left = MOST_DIVISIONS);
@@ -153,6 +160,9 @@ class READER {
   void sort_out_inserts(BLOCKS& text, BLOCKS& inserts) const;
 
  private:
+  bool needs_turn(const BLOCKS& text) const;
+  void turn_and_read(BLOCKS text, BLOCKS inserts, int divisions_left);
+  std::vector<BLOCKS> join_turned_text(std::vector<BLOCKS> parts) const;
   std::vector<NEIGHBOURS> neighbours(const BLOCKS& text) const;
   PARTS rows_of(const BLOCKS& text) const;
   PARTS columns_of(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const;
@@ -165,11 +175,44 @@ class READER {
   void read_columns(std::vector<BLOCKS> columns, const BLOCKS& inserts, int divisions_left);
   void put(BLOCKS blocks);
 
+  I2BOX level_;
   PLACES places_;
   std::vector<POLY_REGN*>& regions_;
+  bool turned_;
 };
 
+// Whether most of the text runs down a page that is not turned, or across one that is.
+bool READER::needs_turn(const BLOCKS& text) const {
+  i64 down = 0, across = 0;
+  for (const BLOCK& block : text)
+    if (block.region && !block.is_picture)
+      (block.runs_down ? down : across) += i64{block.box.width()} * block.box.height();
+  return turned_ ? across > down : down > across;
+}
+
+// Ordinary lines above and below all text that runs down keep their places.
+void READER::turn_and_read(BLOCKS text, BLOCKS inserts, int divisions_left) {
+  std::vector<BLOCKS> rows;
+  if (!turned_) rows = rows_of(text).split(text);
+  const auto runs_down = [this](const BLOCKS& row) { return needs_turn(row); };
+  const auto first = std::ranges::find_if(rows, runs_down);
+  const auto end = std::find_if(rows.rbegin(), std::make_reverse_iterator(first), runs_down).base();
+  if (!rows.empty()) text.clear();
+  for (auto row = rows.begin(); row != first; ++row) read(std::move(*row), {}, divisions_left);
+  for (auto row = first; row != end; ++row) text.insert(text.end(), row->begin(), row->end());
+
+  const auto turned = turned_ ? turned_right : turned_left;
+  for (BLOCKS* blocks : {&text, &inserts})
+    for (BLOCK& block : *blocks) block.box = turned(block.box);
+  READER(turned(level_), regions_, !turned_).read(std::move(text), std::move(inserts), divisions_left);
+  for (auto row = end; row != rows.end(); ++row) read(std::move(*row), {}, divisions_left);
+}
+
 void READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
+  if (divisions_left > 0 && needs_turn(text)) {
+    turn_and_read(std::move(text), std::move(inserts), divisions_left - 1);
+    return;
+  }
   // Inserts that stand alone in their columns are columns themselves.
   const auto alone = std::ranges::stable_partition(inserts, [&](const BLOCK& insert) {
     return std::ranges::any_of(text, [&](const BLOCK& b) { return places_.share_columns(b.box, insert.box); });
@@ -210,7 +253,7 @@ void READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
     return;
   }
   if (const PARTS rows = rows_of(text); rows.count > 1) {
-    for (BLOCKS& row : rows.split(text)) read(std::move(row), {}, divisions_left - 1);
+    for (BLOCKS& row : join_turned_text(rows.split(text))) read(std::move(row), {}, divisions_left - 1);
     return;
   }
   if (text.size() > MANY_BLOCKS) {
@@ -321,7 +364,23 @@ PARTS READER::above_and_below(const BLOCKS& text, const std::vector<NEIGHBOURS>&
   return rows;
 }
 
+// Parts that follow each other and hold such text become one, which has an order of its own.
+std::vector<BLOCKS> READER::join_turned_text(std::vector<BLOCKS> parts) const {
+  std::vector<BLOCKS> joined;
+  bool last_is_turned = false;
+  for (BLOCKS& part : parts) {
+    const bool is_turned = needs_turn(part);
+    if (is_turned && last_is_turned)
+      joined.back().insert(joined.back().end(), part.begin(), part.end());
+    else
+      joined.push_back(std::move(part));
+    last_is_turned = is_turned;
+  }
+  return joined;
+}
+
 void READER::read_columns(std::vector<BLOCKS> columns, const BLOCKS& inserts, int divisions_left) {
+  columns = join_turned_text(std::move(columns));
   if (are_notes(columns[0], columns[1])) std::rotate(columns.begin(), columns.begin() + 1, columns.end());
   std::vector<BLOCKS> inserts_of(columns.size());
   BLOCKS before, after;
@@ -491,7 +550,8 @@ void regions_sort_reading_order(std::vector<POLY_REGN*>& regions, const POLY_REG
     if (role == NOISE)
       noise.push_back(region);
     else if (role == TEXT)
-      text.push_back({region->box, region, false, letter_height_of(*region)});
+      text.push_back({region->box, region, false, region_test_flags(*region, POLY_REGN::VERTICAL_TEXT),
+                      letter_height_of(*region)});
     else
       inserts.push_back({region->box, region, region->type != BOX_REGN});
   }

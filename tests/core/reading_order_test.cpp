@@ -23,6 +23,7 @@ struct LAYOUT {
   const char* what;
   std::vector<std::string> rows;
   std::string large = "";  // who has letters twice as high as the others
+  std::string down = "";   // whose lines run downwards
 };
 
 std::map<char, std::unique_ptr<POLY_REGN>> regions_of(const LAYOUT& layout) {
@@ -39,6 +40,7 @@ std::map<char, std::unique_ptr<POLY_REGN>> regions_of(const LAYOUT& layout) {
       region->type = letter >= 'a' ? PICTURE_REGN : TEXT_REGN;
       region->clumps.append_at_end(new CLUMP);
       region->clumps.back()->box = {0, 0, 20, layout.large.find(letter) == std::string::npos ? 20 : 40};
+      region_set_flags(*region, POLY_REGN::VERTICAL_TEXT, layout.down.find(letter) != std::string::npos);
       region->box |= I2BOX(x * 2480 / columns, y, (x + 1) * 2480 / columns, y + height);
     }
     y += height;
@@ -105,6 +107,17 @@ TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
        {"|AAA BBB GGG", "|AAA BBB GGG", "|ccccccc GGG", "-DDDDDDD GGG", "|EEE FFF GGG", "|EEE FFF GGG"},
        "D"},
       {"a pinwheel", {"|AAAAAAA DDD", "|BBB CCC DDD", "|BBB CCC DDD", "|BBB     DDD", "|BBB EEEEEEE"}},
+
+      {"text that runs down, in rows from the right",
+       {"-AAAAA      ", "-           ", "|DDD CCC BBB", "|DDD CCC BBB", "-           ", "|GGG FFF EEE", "|GGG FFF EEE"},
+       "",
+       "BCDEFG"},
+      {"with a heading on the right of two rows",
+       {"|ccc BB A", "|ccc BB A", "-       A", "|EEE DD A", "|EEE DD A", "-        ", "|   FFF  "},
+       "",
+       "ABDE"},
+      {"set into ordinary text", {"|AAA DCB EEE", "|AAA DCB EEE", "|AAA DCB EEE", "|AAA     EEE"}, "", "BCD"},
+      {"with ordinary columns among it", {"|EEEEE CCC DDD BBBBB AAAAA", "|EEEEE CCC DDD BBBBB AAAAA"}, "", "ABE"},
   };
   std::mt19937 random(1);
   for (const LAYOUT& layout : layouts)
