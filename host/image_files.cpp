@@ -1,10 +1,12 @@
 #include "host/image_files.h"
 
 #include <png.h>
+#include <tiffio.h>
 
 #include <algorithm>
 #include <array>
 #include <csetjmp>
+#include <cstdarg>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -271,6 +273,108 @@ RECERR read_jpeg(ImageFile& source, bool colour, PixPtr& out) {
   return out ? ERR_OK : ERR_NO_MEMORY;
 }
 
+// --- TIFF in tiles, in planes or in colour ---
+//
+// Leptonica reads neither tiles nor planes, and turns some colour pictures the wrong way up.
+
+struct TiffCloser {
+  void operator()(TIFF* tiff) const { TIFFClose(tiff); }
+};
+using TiffPtr = std::unique_ptr<TIFF, TiffCloser>;
+
+TiffPtr open_tiff(const char* path, int page) {
+  const std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)> options(TIFFOpenOptionsAlloc(),
+                                                                                 TIFFOpenOptionsFree);
+  if (!options) return nullptr;
+  constexpr auto SILENT = [](TIFF*, void*, const char*, const char*, std::va_list) { return 1; };
+  TIFFOpenOptionsSetErrorHandlerExtR(options.get(), SILENT, nullptr);
+  TIFFOpenOptionsSetWarningHandlerExtR(options.get(), SILENT, nullptr);
+  TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), MAX_PIXELS * sizeof(u32));
+  constexpr const char* WITHOUT_MAPPING = "rm";  // a mapped file that somebody shortens ends the process
+  TiffPtr tiff(TIFFOpenExt(path, WITHOUT_MAPPING, options.get()));
+  if (tiff && !TIFFSetDirectory(tiff.get(), static_cast<tdir_t>(page))) tiff.reset();
+  return tiff;
+}
+
+template <class T>
+T tiff_field(TIFF* tiff, u32 tag) {
+  T value{};
+  TIFFGetFieldDefaulted(tiff, tag, &value);
+  return value;
+}
+
+// One bit a pixel, tile by tile: as colour it would take 32 times the memory.
+RECERR read_ink_tiles(TIFF* tiff, PIX* pix) {
+  const u32 tile_width = tiff_field<u32>(tiff, TIFFTAG_TILEWIDTH),
+            tile_height = tiff_field<u32>(tiff, TIFFTAG_TILELENGTH);
+  const u32 width = static_cast<u32>(pixGetWidth(pix)), height = static_cast<u32>(pixGetHeight(pix));
+  if (tile_width % 8 != 0) return ERR_FILE;
+  const std::size_t row_size = static_cast<std::size_t>(pixGetWpl(pix)) * 4, tile_row = tile_width / 8;
+  std::vector<u8> tile(static_cast<std::size_t>(TIFFTileSize(tiff)));
+  if (tile.size() < tile_row * tile_height) return ERR_FILE;
+  u8* const pixels = reinterpret_cast<u8*>(pixGetData(pix));
+  for (u32 y = 0; y < height; y += tile_height)
+    for (u32 x = 0; x < width; x += tile_width) {
+      if (TIFFReadTile(tiff, tile.data(), x, y, 0, 0) < 0) return ERR_FILE;
+      const std::size_t bytes = std::min(tile_row, row_size - x / 8);
+      for (u32 row = 0; row < std::min(tile_height, height - y); ++row)
+        std::memcpy(pixels + (y + row) * row_size + x / 8, tile.data() + row * tile_row, bytes);
+    }
+  pixEndianByteSwap(pix);
+  if (tiff_field<u16>(tiff, TIFFTAG_PHOTOMETRIC) == PHOTOMETRIC_MINISBLACK) pixInvert(pix, pix);
+  pixSetPadBits(pix, 0);
+  return ERR_OK;
+}
+
+// Every other kind, as colour on white paper.
+RECERR read_tiff_colours(TIFF* tiff, PIX* pix) {
+  struct Image : TIFFRGBAImage {
+    bool begun;
+    explicit Image(TIFF* source) : TIFFRGBAImage{}, begun(false) {
+      constexpr int STOP_AT_DAMAGE = 1;
+      char reason[1024];
+      begun = TIFFRGBAImageBegin(this, source, STOP_AT_DAMAGE, reason);
+    }
+    ~Image() {
+      if (begun) TIFFRGBAImageEnd(this);
+    }
+  } image(tiff);
+  if (!image.begun) return ERR_FILE;
+  image.orientation = image.req_orientation = ORIENTATION_TOPLEFT;  // turned by the caller
+  const std::span<u32> pixels(pixGetData(pix), static_cast<std::size_t>(pixGetWidth(pix)) * pixGetHeight(pix));
+  if (!TIFFRGBAImageGet(&image, pixels.data(), static_cast<u32>(pixGetWidth(pix)), static_cast<u32>(pixGetHeight(pix))))
+    return ERR_FILE;
+  for (u32& pixel : pixels) {  // colours are multiplied with their alpha already
+    const u32 paper = 255 - TIFFGetA(pixel);
+    const auto on_paper = [paper](u32 colour) { return std::min(colour + paper, 255u); };
+    pixel = on_paper(TIFFGetR(pixel)) << 24 | on_paper(TIFFGetG(pixel)) << 16 | on_paper(TIFFGetB(pixel)) << 8;
+  }
+  return ERR_OK;
+}
+
+RECERR read_tiff_with_codec(TIFF* tiff, i32 width, i32 height, i32 bits, i32 samples, i64 file_size, PixPtr& pix) {
+  const bool tiled = TIFFIsTiled(tiff);
+  if (tiled) {
+    const RECERR error = check_size(tiff_field<u32>(tiff, TIFFTAG_TILEWIDTH), tiff_field<u32>(tiff, TIFFTAG_TILELENGTH),
+                                    static_cast<i64>(bits) * samples, file_size);
+    if (error) return error;
+  }
+  const bool grey = samples <= 2 && tiff_field<u16>(tiff, TIFFTAG_PHOTOMETRIC) <= PHOTOMETRIC_MINISBLACK;
+  const bool ink = tiled && grey && bits * samples == 1;
+  pix.reset(pixCreate(width, height, ink ? 1 : 32));
+  if (!pix) return ERR_NO_MEMORY;
+  if (const RECERR error = ink ? read_ink_tiles(tiff, pix.get()) : read_tiff_colours(tiff, pix.get())) return error;
+  if (!ink && grey) pix.reset(pixGetRGBComponent(pix.get(), COLOR_RED));
+  const f64 unit = tiff_field<u16>(tiff, TIFFTAG_RESOLUTIONUNIT) == RESUNIT_CENTIMETER ? CM_PER_INCH : 1;
+  const auto per_inch = [&](u32 tag) {
+    return static_cast<i32>(std::min(std::max(0., tiff_field<f32>(tiff, tag) * unit + 0.5), 1e6));  // 0 for no number
+  };
+  if (pix) pixSetResolution(pix.get(), per_inch(TIFFTAG_XRESOLUTION), per_inch(TIFFTAG_YRESOLUTION));
+  const u16 orientation = tiff_field<u16>(tiff, TIFFTAG_ORIENTATION);
+  pix = upright(std::move(pix), orientation >= 1 && orientation <= 8 ? orientation : 1);
+  return pix ? ERR_OK : ERR_NO_MEMORY;
+}
+
 // --- TIFF and PNM ---
 
 RECERR read_tiff(ImageFile& source, const char* path, int page, bool colour, PixPtr& out) {
@@ -279,7 +383,16 @@ RECERR read_tiff(ImageFile& source, const char* path, int page, bool colour, Pix
   if (page > 0 && (tiffGetCount(source.file.get(), &count) || page >= count)) return ERR_FILE;
   if (readHeaderTiff(path, page, &width, &height, &bits, &samples, nullptr, nullptr, nullptr)) return ERR_FILE;
   if (const RECERR error = check_size(width, height, static_cast<i64>(bits) * samples, source.size)) return error;
-  PixPtr pix(pixReadTiff(path, page));
+  PixPtr pix;
+  {
+    const TiffPtr tiff = open_tiff(path, page);
+    if (!tiff) return ERR_FILE;
+    if (samples > 1 || TIFFIsTiled(tiff.get())) {
+      const RECERR error = read_tiff_with_codec(tiff.get(), width, height, bits, samples, source.size, pix);
+      if (error) return error;
+    }
+  }
+  if (!pix) pix.reset(pixReadTiff(path, page));
   if (!pix) return ERR_FILE;
   out = plain_depth(std::move(pix), colour);
   return out ? ERR_OK : ERR_NO_MEMORY;

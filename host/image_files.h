@@ -1,8 +1,8 @@
 // Reads image files into Leptonica's images. Only sources of this directory include it.
 //
 // Whatever a file holds, it answers an error code: nothing is allocated on the word of a header alone, and no codec
-// prints to the host's streams. PNG and JPEG go to their own libraries for that; TIFF and PNM to Leptonica, which keeps
-// silent there.
+// prints to the host's streams. PNG and JPEG go to their own libraries for that, and the kinds of TIFF that Leptonica does
+// not read well; all else to Leptonica, which keeps silent there.
 #pragma once
 
 #include "host/leptonica_bridge.h"

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <leptonica/allheaders.h>
+#include <tiffio.h>
 #include <unistd.h>
 
 #include <cmath>
@@ -221,6 +222,113 @@ RECERR load_bytes(const Bytes& bytes) {
   return load_bytes(std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
 }
 
+enum class Layout { strips, tiles, planes, tiled_planes };
+struct Tiff {
+  Layout layout = Layout::strips;
+  u16 photometric = PHOTOMETRIC_MINISBLACK, orientation = ORIENTATION_TOPLEFT;
+};
+
+// Writes 1, 8 or 32 bits a pixel as they stand in the image's memory. Other programs than ours like these layouts.
+void write_tiff(const std::string& path, const Pix& pix, const Tiff& kind) {
+  const std::unique_ptr<TIFF, decltype(&TIFFClose)> tiff(TIFFOpen(path.c_str(), "w"), TIFFClose);
+  ASSERT_TRUE(tiff);
+  const u32 width = static_cast<u32>(pixGetWidth(pix.get())), height = static_cast<u32>(pixGetHeight(pix.get()));
+  const i32 depth = pixGetDepth(pix.get()), samples = depth == 32 ? 3 : 1, bits = std::min(depth, 8);
+  const bool planes = kind.layout == Layout::planes || kind.layout == Layout::tiled_planes;
+  const bool tiles = kind.layout == Layout::tiles || kind.layout == Layout::tiled_planes;
+  const u32 cell_width = tiles ? 64 : width, cell_height = tiles ? 48 : 20;
+  TIFFSetField(tiff.get(), TIFFTAG_IMAGEWIDTH, width);
+  TIFFSetField(tiff.get(), TIFFTAG_IMAGELENGTH, height);
+  TIFFSetField(tiff.get(), TIFFTAG_BITSPERSAMPLE, bits);
+  TIFFSetField(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, samples);
+  TIFFSetField(tiff.get(), TIFFTAG_PHOTOMETRIC, kind.photometric);
+  TIFFSetField(tiff.get(), TIFFTAG_ORIENTATION, kind.orientation);
+  TIFFSetField(tiff.get(), TIFFTAG_PLANARCONFIG, planes ? PLANARCONFIG_SEPARATE : PLANARCONFIG_CONTIG);
+  TIFFSetField(tiff.get(), TIFFTAG_COMPRESSION, COMPRESSION_LZW);
+  TIFFSetField(tiff.get(), TIFFTAG_XRESOLUTION, 118.11);
+  TIFFSetField(tiff.get(), TIFFTAG_YRESOLUTION, 59.055);
+  TIFFSetField(tiff.get(), TIFFTAG_RESOLUTIONUNIT, RESUNIT_CENTIMETER);
+  if (kind.photometric == PHOTOMETRIC_PALETTE) {
+    u16 palette[3][256];
+    for (i32 i = 0; i < 256; ++i) palette[0][i] = palette[1][i] = palette[2][i] = static_cast<u16>(257 * i);
+    TIFFSetField(tiff.get(), TIFFTAG_COLORMAP, palette[0], palette[1], palette[2]);
+  }
+  if (tiles) {
+    TIFFSetField(tiff.get(), TIFFTAG_TILEWIDTH, cell_width);
+    TIFFSetField(tiff.get(), TIFFTAG_TILELENGTH, cell_height);
+  } else {
+    TIFFSetField(tiff.get(), TIFFTAG_ROWSPERSTRIP, cell_height);
+  }
+  for (u16 plane = 0; plane < (planes ? samples : 1); ++plane)
+    for (u32 y = 0; y < height; y += cell_height)
+      for (u32 x = 0; x < width; x += cell_width) {
+        std::vector<u8> cell;
+        for (u32 row = y; row < y + (tiles ? cell_height : std::min(cell_height, height - y)); ++row) {
+          const std::size_t row_end =
+              cell.size() + static_cast<std::size_t>(((cell_width * bits + 7) / 8) * (planes ? 1 : samples));
+          for (u32 column = x; cell.size() < row_end; column += depth == 1 ? 8 : 1) {
+            const bool inside = row < height && column < width;
+            const u32* words = pixGetData(pix.get()) + (inside ? row : 0) * pixGetWpl(pix.get());
+            if (depth < 32) {
+              cell.push_back(inside ? GET_DATA_BYTE(words, depth == 1 ? column / 8 : column) : 0);
+            } else {
+              for (i32 sample = planes ? plane : 0; sample < (planes ? plane + 1 : samples); ++sample)
+                cell.push_back(inside ? static_cast<u8>(words[column] >> (24 - 8 * sample)) : 0);
+            }
+          }
+        }
+        const auto size = static_cast<tmsize_t>(cell.size());
+        if (tiles)
+          TIFFWriteTile(tiff.get(), cell.data(), x, y, 0, plane);
+        else
+          TIFFWriteEncodedStrip(tiff.get(), TIFFComputeStrip(tiff.get(), y, plane), cell.data(), size);
+      }
+}
+
+// Every layout of the same page gives the same page, whichever way it lay on the scanner.
+TEST(PageLoadTest, LayoutsOfATiff) {
+  const Pix bw = drawn_page(75), white(pixInvert(nullptr, bw.get())), grey = on_uneven_paper(bw);
+  const Pix negative(pixInvert(nullptr, grey.get())), colour(pixConvert8To32(grey.get()));
+  const std::string path = temporary("layouts.tif");
+  const auto load = [&path](const Pix& pix, const Tiff& kind) {
+    write_tiff(path, pix, kind);
+    std::unique_ptr<CPage> page;
+    LoadOptions options;
+    options.colour = true;
+    EXPECT_EQ(LoadPage(path.c_str(), 0, options, page), ERR_OK);
+    return page;
+  };
+  const struct {
+    const Pix &pix, &same_in_strips;
+    u16 photometric;
+    std::vector<Layout> layouts;
+  } rows[] = {
+      {bw, bw, PHOTOMETRIC_MINISWHITE, {Layout::tiles}},
+      {white, bw, PHOTOMETRIC_MINISBLACK, {Layout::tiles}},
+      {negative, grey, PHOTOMETRIC_MINISWHITE, {Layout::tiles}},
+      {grey, grey, PHOTOMETRIC_MINISBLACK, {Layout::tiles}},
+      {grey, grey, PHOTOMETRIC_PALETTE, {Layout::tiles}},
+      {colour, grey, PHOTOMETRIC_RGB, {Layout::strips, Layout::tiles, Layout::planes, Layout::tiled_planes}},
+  };
+  for (const auto& row : rows)
+    for (u16 orientation = 1; orientation <= 8; ++orientation) {
+      const u16 plain = pixGetDepth(row.pix.get()) == 1 ? PHOTOMETRIC_MINISWHITE : PHOTOMETRIC_MINISBLACK;
+      const std::unique_ptr<CPage> expected = load(row.same_in_strips, {Layout::strips, plain, orientation});
+      for (const Layout layout : row.layouts) {
+        SCOPED_TRACE(testing::Message() << pixGetDepth(row.pix.get()) << " bits, kind " << row.photometric
+                                        << ", orientation " << orientation << ", layout " << static_cast<int>(layout));
+        const std::unique_ptr<CPage> page = load(row.pix, {layout, row.photometric, orientation});
+        ASSERT_TRUE(page && expected);
+        EXPECT_EQ(page->original_size, expected->original_size);
+        const CImage &found = *page->GetImage(IMAGE_OCR), &wanted = *expected->GetImage(IMAGE_OCR);
+        ASSERT_EQ(found.bounds(), wanted.bounds());
+        EXPECT_EQ(found.x_res, wanted.x_res);
+        EXPECT_TRUE(std::equal(found.data, found.data + found.stride * found.height, wanted.data));
+      }
+    }
+  std::filesystem::remove(path);
+}
+
 // Small files of each kind and codec.
 std::vector<std::pair<std::string, Bytes>> small_files() {
   const Pix page = drawn_page(50);
@@ -238,6 +346,12 @@ std::vector<std::pair<std::string, Bytes>> small_files() {
     files.emplace_back(name, file_bytes(path));
     std::filesystem::remove(path);
   }
+  const std::string path = temporary("layout.tif");
+  write_tiff(path, bw, {Layout::tiles});
+  files.emplace_back("tiles.tif", file_bytes(path));
+  write_tiff(path, colour, {Layout::tiled_planes, PHOTOMETRIC_RGB});
+  files.emplace_back("planes.tif", file_bytes(path));
+  std::filesystem::remove(path);
   return files;
 }
 
