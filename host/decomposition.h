@@ -12,6 +12,7 @@ namespace zenk {
 // none; pieces of one rule are joined. Only inside `area` (null: the whole page).
 RECERR DecompSearchLines(CPage& page, int, const tagRECT* area);
 RECERR DecompSearchLinesEx(CPage& page, CImage& mask);  // the same inside the mask's ink
+RECERR SearchImageLines(const CImage& bw, std::vector<RLINE>& lines);  // the same for an image without a page
 // Shorter and paler rules too; the results go to `out`.
 RECERR DecompSearchLinesForce(CPage& page, bool, void*, CPage& out);
 // All of a, and those of b that no line of a covers. Horizontal lines by y, then vertical ones by x.

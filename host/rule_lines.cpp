@@ -136,11 +136,15 @@ RECERR search_direction(const CImage& bw, const tagRECT* area, const SearchLimit
   return ERR_OK;
 }
 
+RECERR search_lines(const CImage& bw, const tagRECT* area, const SearchLimits& limits, std::vector<RLINE>& lines) {
+  if (const RECERR error = search_direction<false>(bw, area, limits, lines)) return error;
+  return search_direction<true>(bw, area, limits, lines);
+}
+
 RECERR search_lines(const CImage* bw, const tagRECT* area, const SearchLimits& limits, CPage& out) {
   if (!bw) return zTorSetError(ERR_NO_IMAGE, __FILE__, __LINE__, "no image for the line search");
   std::vector<RLINE> lines;
-  if (const RECERR error = search_direction<false>(*bw, area, limits, lines)) return error;
-  if (const RECERR error = search_direction<true>(*bw, area, limits, lines)) return error;
+  if (const RECERR error = search_lines(*bw, area, limits, lines)) return error;
   for (const RLINE& line : lines) out.InsertLine(-1, line);
   return ERR_OK;
 }
@@ -188,6 +192,11 @@ void merge_direction(std::span<const RLINE> a, std::span<const RLINE> b, std::ve
 
 RECERR DecompSearchLines(CPage& page, int, const tagRECT* area) {
   return search_lines(page.CreateImage(IMAGE_PAGE_PARSE), area, ORDINARY_SEARCH, page);
+}
+
+RECERR SearchImageLines(const CImage& bw, std::vector<RLINE>& lines) {
+  lines.clear();
+  return search_lines(bw, nullptr, ORDINARY_SEARCH, lines);
 }
 
 RECERR DecompSearchLinesEx(CPage& page, CImage& mask) {

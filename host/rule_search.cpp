@@ -22,22 +22,84 @@ constexpr i32 BROKEN_GAPS_AN_INCH = 6;  // or a 6th with some ink in it
 constexpr i32 MAX_OFFSET = 2;           // pixels across, between pieces of a stroke
 constexpr i32 ROUGHNESS = 2;            // pixels by which the edge of a rule may miss its line
 constexpr i32 SIMPLE_LINE = 1;          // a style
-constexpr i32 TURN_LEFT = 4;            // the rotation code that makes columns rows, from top to bottom
 
-// An image area as rows of words.
+// An image area in which rules are searched along x. With `turned` its columns are the rows, the last one first.
+class Ink {
+ public:
+  Ink(const CImage& image, const tagRECT& area, bool turned)
+      : width(turned ? area.height() : area.width()),
+        height(turned ? area.width() : area.height()),
+        image_(image),
+        area_(area),
+        turned_(turned) {}
+
+  bool has(i32 x, i32 y) const {
+    const i32 column = turned_ ? area_.right - 1 - y : area_.left + x, row = area_.top + (turned_ ? x : y);
+    return image_.row(row)[column / 8] << column % 8 & 0x80;
+  }
+  const CImage& image() const { return image_; }
+  // Where those rows lie.
+  tagRECT rows(i32 from, i32 to) const {
+    return turned_ ? tagRECT{area_.right - to, area_.top, area_.right - from, area_.bottom}
+                   : tagRECT{area_.left, area_.top + from, area_.right, area_.top + to};
+  }
+  bool is_turned() const { return turned_; }
+
+  const i32 width, height;
+
+ private:
+  const CImage& image_;
+  const tagRECT area_;
+  const bool turned_;
+};
+
+// Makes rows of 64 pixels from columns: bit i of word k changes places with bit k of word i.
+void transpose(u64 (&block)[64]) {
+  u64 mask = 0x00000000ffffffff;
+  for (i32 step = 32; step > 0; step /= 2, mask ^= mask << step)
+    for (i32 k = 0; k < 64; k = (k + step + 1) & ~step) {
+      const u64 swapped = (block[k] ^ block[k + step] >> step) & mask;
+      block[k] ^= swapped;
+      block[k + step] ^= swapped << step;
+    }
+}
+
+// Some of its rows as words.
 class Rows {
  public:
-  Rows(const CImage& image, const tagRECT& area)
-      : width(area.width()), height(area.height()), words(words_for(area.width())), bits_(std::size_t(words) * height) {
-    for (i32 y = 0; y < height; ++y) read_bits(image.row(area.top + y), area.left, width, row(y));
+  i32 height = 0, words = 0;
+
+  void read(const Ink& ink, i32 from, i32 to) {
+    height = to - from;
+    words = words_for(ink.width);
+    bits_.resize(static_cast<std::size_t>(words) * static_cast<std::size_t>(height));
+    const tagRECT area = ink.rows(from, to);
+    if (ink.is_turned())
+      read_columns(ink.image(), area);
+    else
+      for (i32 y = 0; y < height; ++y) read_bits(ink.image().row(area.top + y), area.left, ink.width, row(y));
   }
   u64* row(i32 y) { return bits_.data() + static_cast<std::size_t>(y) * words; }
   const u64* row(i32 y) const { return bits_.data() + static_cast<std::size_t>(y) * words; }
-  bool ink(i32 x, i32 y) const { return row(y)[x / 64] << (x % 64) >> 63; }
-
-  const i32 width, height, words;
 
  private:
+  void read_columns(const CImage& image, const tagRECT& area) {
+    for (i32 y = 0; y < height; y += 64) {
+      const i32 count = std::min(64, height - y), left = area.right - y - count;
+      for (i32 word = 0; word < words; ++word) {
+        u64 block[64] = {};
+        const i32 top = area.top + 64 * word, pixels = std::min(64, area.bottom - top);
+        u64 any = 0;
+        for (i32 k = 0; k < pixels; ++k) {
+          read_bits(image.row(top + k), left, count, &block[k]);
+          any |= block[k];
+        }
+        if (any) transpose(block);
+        for (i32 k = 0; k < count; ++k) row(y + k)[word] = block[count - 1 - k];
+      }
+    }
+  }
+
   std::vector<u64> bits_;
 };
 
@@ -130,26 +192,37 @@ std::vector<Stroke> make_strokes(const std::vector<Run>& runs, Pieces& pieces, s
   return strokes;
 }
 
-// Long runs of ink; a thick place in one is a rule that crosses, unless it is too wide for that.
-std::vector<Run> find_runs(const Rows& ink, const Rows& high, i32 min_run, i32 max_width) {
+// Long runs of ink; a thick place in one is a rule that crosses, unless it is too wide for that. Goes by bands of rows
+// that the processor keeps at hand.
+std::vector<Run> find_runs(const Ink& ink, i32 min_run, i32 max_width) {
+  constexpr i32 BAND = 256;
+  const i32 around = max_width + 1 + 2 * ROUGHNESS;  // what high ink in a row depends on
   std::vector<Run> runs;
-  std::vector<u64> row(static_cast<std::size_t>(ink.words));
-  for (i32 y = 0; y < ink.height; ++y) {
-    u64 before = 0;
-    for (i32 i = 0; i < ink.words; ++i) {
-      const u64 word = ink.row(y)[i], after = i + 1 < ink.words ? ink.row(y)[i + 1] : 0;
-      row[i] = word | ((word >> 1 | before << 63) & (word << 1 | after >> 63));  // a gap of one pixel is none
-      before = word;
+  std::vector<u64> row(static_cast<std::size_t>(words_for(ink.width)));
+  Rows band, high;
+  for (i32 top = 0; top < ink.height; top += BAND) {
+    const i32 first = std::max(0, top - around), bottom = std::min(top + BAND, ink.height);
+    band.read(ink, first, std::min(bottom + around, ink.height));
+    high = band;
+    keep_high_ink(high, max_width + 1, ROUGHNESS);
+    for (i32 y = top; y < bottom; ++y) {
+      const u64* bits = band.row(y - first);
+      u64 before = 0;
+      for (i32 i = 0; i < band.words; ++i) {
+        const u64 word = bits[i], after = i + 1 < band.words ? bits[i + 1] : 0;
+        row[i] = word | ((word >> 1 | before << 63) & (word << 1 | after >> 63));  // a gap of one pixel is none
+        before = word;
+      }
+      for_each_run(high.row(y - first), high.words, [&](i32 from, i32 to) {
+        if (to - from > max_width + ROUGHNESS)
+          for (i32 x = from; x < to; ++x) row[x / 64] &= ~(u64{1} << 63 >> x % 64);
+        return true;
+      });
+      for_each_run(row.data(), band.words, [&](i32 from, i32 to) {
+        if (to - from >= min_run) runs.push_back({y, from, to});
+        return true;
+      });
     }
-    for_each_run(high.row(y), high.words, [&](i32 from, i32 to) {
-      if (to - from > max_width + ROUGHNESS)
-        for (i32 x = from; x < to; ++x) row[x / 64] &= ~(u64{1} << 63 >> x % 64);
-      return true;
-    });
-    for_each_run(row.data(), ink.words, [&](i32 from, i32 to) {
-      if (to - from >= min_run) runs.push_back({y, from, to});
-      return true;
-    });
   }
   return runs;
 }
@@ -163,13 +236,13 @@ void join_touching(const std::vector<Run>& runs, Pieces& pieces) {
 }
 
 // The height of the ink in a column, at the pixel next to `y` that has any; 0 when there is none within `reach`.
-i32 height_near(const Rows& ink, i32 x, i32 y, i32 reach, i32 limit) {
+i32 height_near(const Ink& ink, i32 x, i32 y, i32 reach, i32 limit) {
   for (i32 away = 0; away <= reach; ++away) {
     for (const i32 start : {y - away, y + away}) {
-      if (start < 0 || start >= ink.height || !ink.ink(x, start)) continue;
+      if (start < 0 || start >= ink.height || !ink.has(x, start)) continue;
       i32 top = start, bottom = start + 1;
-      while (top > 0 && start - top < limit && ink.ink(x, top - 1)) --top;
-      while (bottom < ink.height && bottom - start < limit && ink.ink(x, bottom)) ++bottom;
+      while (top > 0 && start - top < limit && ink.has(x, top - 1)) --top;
+      while (bottom < ink.height && bottom - start < limit && ink.has(x, bottom)) ++bottom;
       return bottom - top;
     }
   }
@@ -177,7 +250,7 @@ i32 height_near(const Rows& ink, i32 x, i32 y, i32 reach, i32 limit) {
 }
 
 // Whether a stroke goes on after another. A longer gap must have ink in it: the rule is broken into short pieces there.
-bool follows(const Rows& ink, const Stroke& before, const Stroke& after, i32 resolution) {
+bool follows(const Ink& ink, const Stroke& before, const Stroke& after, i32 resolution) {
   const i32 gap = after.from - before.to;
   if (before.to >= after.to || std::abs(before.at_to - after.at_from) > MAX_OFFSET) return false;
   if (gap <= resolution / GAPS_AN_INCH) return gap >= -resolution / GAPS_AN_INCH;
@@ -187,7 +260,7 @@ bool follows(const Rows& ink, const Stroke& before, const Stroke& after, i32 res
 }
 
 // Takes the strokes by their start. Each bucket of rows holds the ends that a later one could continue.
-void join_in_line(const Rows& ink, std::vector<Stroke> strokes, i32 resolution, Pieces& pieces) {
+void join_in_line(const Ink& ink, std::vector<Stroke> strokes, i32 resolution, Pieces& pieces) {
   constexpr i32 BUCKET = 4 * MAX_OFFSET;
   const i32 max_gap = resolution / BROKEN_GAPS_AN_INCH;
   std::vector<std::vector<const Stroke*>> ends(static_cast<std::size_t>(ink.height / BUCKET + 1));
@@ -215,7 +288,7 @@ struct Rule {
 
 // The thickness of a stroke; 0 when it is no rule. A rule has the same height nearly everywhere: letters may stand on
 // it here and there, but a line of touching letters is uneven throughout.
-i32 thickness(const Rows& ink, const Stroke& stroke, const Limits& limits) {
+i32 thickness(const Ink& ink, const Stroke& stroke, const Limits& limits) {
   constexpr i32 MANY = 500, EVEN_PERCENT = 60;
   const i32 length = stroke.to - stroke.from;
   const i32 reach = ROUGHNESS + length / 200;  // paper bends
@@ -238,7 +311,7 @@ i32 thickness(const Rows& ink, const Stroke& stroke, const Limits& limits) {
 
 // Adds the rule that a stroke is. One that is none may have a part that is: a rule that runs into the edge of a
 // picture.
-void add_rules(const Rows& ink, const Stroke& stroke, const Limits& limits, std::vector<Rule>& rules) {
+void add_rules(const Ink& ink, const Stroke& stroke, const Limits& limits, std::vector<Rule>& rules) {
   const i32 length = stroke.to - stroke.from;
   if (length < limits.min_length || (limits.max_length > 0 && length > limits.max_length)) return;
   if (const i32 width = thickness(ink, stroke, limits)) {
@@ -257,15 +330,10 @@ RECERR ImgSearchLine(const CImage& bw, int direction, const tagRECT* area, std::
   const tagRECT cut = area ? intersection(*area, bw.bounds()) : bw.bounds();
   if (bw.empty() || bw.bpp != 1 || cut.is_empty()) return SetImgErrorCode(ERR_NO_IMAGE);
   const Limits limits{std::max(min_length, 1), max_length, std::clamp(max_width, 1, MAX_IMAGE_SIDE), fill_percent};
-  CImage turned;
-  if (direction && !bw.RotateImageArea(turned, &cut, TURN_LEFT)) return GetImgErrorCode();
-  const Rows ink = direction ? Rows(turned, turned.bounds()) : Rows(bw, cut);
-  Rows high = ink;
-  keep_high_ink(high, limits.max_width + 1, ROUGHNESS);
-
+  const Ink ink(bw, cut, direction != 0);
   const i32 resolution = direction ? bw.y_res : bw.x_res;
   const i32 min_run = std::clamp(resolution / RUNS_AN_INCH, 1, limits.min_length);
-  const std::vector<Run> runs = find_runs(ink, high, min_run, limits.max_width);
+  const std::vector<Run> runs = find_runs(ink, min_run, limits.max_width);
   std::vector<Run> sorted;
   Pieces pieces(runs.size());
   join_touching(runs, pieces);

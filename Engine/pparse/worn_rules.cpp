@@ -35,15 +35,13 @@ WORN_RULES::WORN_RULES(const PIXELS& image)
       rows_(static_cast<std::size_t>(image.y_size() / BAND + 1)),
       columns_(static_cast<std::size_t>(image.x_size() / BAND + 1)) {
   const CPage* page = image.get_cpage();
-  CPage found;
-  if (!page || page->LineCount() == 0) {
-    const CImage* bitmap = image.get_cimage();
-    if (!bitmap) return;
-    found.Attach(IMAGE_PAGE_PARSE, bitmap->Clone());
-    DecompSearchLines(found, 0, nullptr);
-    page = &found;
+  if (page && page->LineCount() > 0) {
+    for (int i = 0; i < page->LineCount(); ++i) add(page->Line(i));
+  } else if (const CImage* bitmap = image.get_cimage()) {
+    std::vector<RLINE> lines;
+    SearchImageLines(*bitmap, lines);
+    for (const RLINE& line : lines) add(line);
   }
-  for (int i = 0; i < page->LineCount(); ++i) add(page->Line(i));
 }
 
 void WORN_RULES::add(const RLINE& line) {
