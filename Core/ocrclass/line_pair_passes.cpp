@@ -198,21 +198,37 @@ void jon_segments(LINE_SEGMENT& line) {
   line.segments = std::move(joined);
 }
 
-// Drops segments that stand off from those on both sides, as serifs close to the line do.
+// Where an edge runs, by its last segments: lines may bend, and one segment may be none of theirs.
+class EDGE_PLACE {
+ public:
+  // How far the segment stands off.
+  f64 distance(const EDGE_SEGMENT& segment) const { return length_ > 0 ? std::abs(segment.offset - offset_) : 0; }
+  void add(const EDGE_SEGMENT& segment) {
+    constexpr f64 AROUND = 50;  // pixels along the edge
+    const f64 extent = segment_extent(segment);
+    length_ = std::min(length_ + extent, AROUND);
+    if (length_ > 0) offset_ += (segment.offset - offset_) * std::min(extent / length_, 1.0);
+  }
+
+ private:
+  f64 length_ = 0, offset_ = 0;
+};
+
+// Drops segments that stand off from the edge on both sides, as serifs close to the line do.
 void drop_outliers(LINE_SEGMENT& line, f64 tolerance) {
   std::vector<EDGE_SEGMENT>& segments = line.segments;
-  std::size_t kept = 1;
-  for (std::size_t i = 1; i < segments.size(); ++i) {
-    const EDGE_SEGMENT& segment = segments[i];
-    if (i + 1 < segments.size()) {
-      const EDGE_SEGMENT& next = segments[i + 1];
-      if (std::abs(segments[kept - 1].offset - segment.offset) > tolerance) continue;
-      if (std::abs(next.offset - segment.offset) > tolerance && segment_extent(segment) < segment_extent(next))
-        continue;
-    }
-    segments[kept++] = segment;
+  std::vector<bool> stands_off(segments.size());
+  EDGE_PLACE behind, before;
+  for (std::size_t i = segments.size(); i-- > 0; behind.add(segments[i]))
+    stands_off[i] = behind.distance(segments[i]) > tolerance || i + 1 == segments.size();
+  std::size_t kept = 0;
+  for (std::size_t i = 0; i < segments.size(); ++i) {
+    const EDGE_SEGMENT segment = segments[i];
+    const bool is_outlier = stands_off[i] && (i == 0 || before.distance(segment) > tolerance);
+    before.add(segment);
+    if (!is_outlier || segments.size() == 1) segments[kept++] = segment;
   }
-  if (kept < segments.size()) segments.resize(kept);
+  segments.resize(kept);
 }
 
 // Parts two segments of one chain by as many steps as they have in common; the shorter one gives way.
