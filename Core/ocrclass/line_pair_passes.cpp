@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "Core/ocrclass/edge_places.h"
 #include "Core/ocrclass/edge_segments.h"
 
 namespace zenk {
@@ -41,9 +42,6 @@ void sort_by_outline(LINE_SEGMENT& line) {
 // --- Segments ---
 
 i32 steps_of(const EDGE_SEGMENT& segment) { return segment.end_index - segment.start_index; }
-i32 segment_extent(const EDGE_SEGMENT& segment) {
-  return std::abs(segment.end.x - segment.start.x) + std::abs(segment.end.y - segment.start.y);
-}
 i32 way_along(const EDGE_SEGMENT& segment, DIRECTION d) {
   return place_along(segment.end, d) - place_along(segment.start, d);
 }
@@ -198,37 +196,11 @@ void jon_segments(LINE_SEGMENT& line) {
   line.segments = std::move(joined);
 }
 
-// Where an edge runs, by its last segments: lines may bend, and one segment may be none of theirs.
-class EDGE_PLACE {
- public:
-  // How far the segment stands off.
-  f64 distance(const EDGE_SEGMENT& segment) const { return length_ > 0 ? std::abs(segment.offset - offset_) : 0; }
-  void add(const EDGE_SEGMENT& segment) {
-    constexpr f64 AROUND = 50;  // pixels along the edge
-    const f64 extent = segment_extent(segment);
-    length_ = std::min(length_ + extent, AROUND);
-    if (length_ > 0) offset_ += (segment.offset - offset_) * std::min(extent / length_, 1.0);
-  }
-
- private:
-  f64 length_ = 0, offset_ = 0;
-};
-
-// Drops segments that stand off from the edge on both sides, as serifs close to the line do.
+// Drops segments that stand off from the edge around them, as serifs close to the line do.
 void drop_outliers(LINE_SEGMENT& line, f64 tolerance) {
-  std::vector<EDGE_SEGMENT>& segments = line.segments;
-  std::vector<bool> stands_off(segments.size());
-  EDGE_PLACE behind, before;
-  for (std::size_t i = segments.size(); i-- > 0; behind.add(segments[i]))
-    stands_off[i] = behind.distance(segments[i]) > tolerance || i + 1 == segments.size();
-  std::size_t kept = 0;
-  for (std::size_t i = 0; i < segments.size(); ++i) {
-    const EDGE_SEGMENT segment = segments[i];
-    const bool is_outlier = stands_off[i] && (i == 0 || before.distance(segment) > tolerance);
-    before.add(segment);
-    if (!is_outlier || segments.size() == 1) segments[kept++] = segment;
-  }
-  segments.resize(kept);
+  const EDGE_PLACES places(line);
+  const auto stands_off = [&](const EDGE_SEGMENT& s) { return std::abs(s.offset - places.at(s)) > tolerance; };
+  if (!std::ranges::all_of(line.segments, stands_off)) std::erase_if(line.segments, stands_off);
 }
 
 // Parts two segments of one chain by as many steps as they have in common; the shorter one gives way.

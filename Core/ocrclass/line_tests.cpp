@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "Core/ocrclass/edge_places.h"
 #include "Core/ocrclass/line_clusters.h"
 #include "thresholds/line_removal_thresholds.h"
 
@@ -89,24 +90,13 @@ std::vector<std::size_t> find_cuts(const POLY_STEP& outline, i32 segment_width, 
   return cuts;
 }
 
-// Where the line runs. Long segments tell it: what lies beside them may be letters.
-f64 place_of_line(const LINE_SEGMENT& line) {
-  f64 offsets = 0, weights = 0;
-  for (const EDGE_SEGMENT& segment : line.segments) {
-    const f64 length = way_along(segment, line.direction);
-    offsets += segment.offset * length * length;
-    weights += length * length;
-  }
-  return weights > 0 ? offsets / weights : line.offset;
-}
-
 // Of two neighbours that do not follow each other along the line, the one that stands off goes, else the shorter one.
 void prune_disordered_segments(LINE_SEGMENT& line) {
   constexpr f64 ASIDE = 1;  // pixels
   const DIRECTION d = line.direction;
-  const f64 place = place_of_line(line);
+  const EDGE_PLACES places(line);
   const auto is_better = [&](const EDGE_SEGMENT& a, const EDGE_SEGMENT& b) {
-    const f64 nearer = std::abs(b.offset - place) - std::abs(a.offset - place);
+    const f64 nearer = std::abs(b.offset - places.at(b)) - std::abs(a.offset - places.at(a));
     return std::abs(nearer) > ASIDE ? nearer > 0 : std::abs(way_along(a, d)) > std::abs(way_along(b, d));
   };
   std::vector<EDGE_SEGMENT>& segments = line.segments;
