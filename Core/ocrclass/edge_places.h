@@ -16,6 +16,7 @@ class EDGE_PLACES {
   explicit EDGE_PLACES(const LINE_SEGMENT& line);
   // The offset of the edge at a place along the line's direction.
   f64 at(f64 place) const;
+  // Beside a segment, which may be one of the partner's.
   f64 at(const EDGE_SEGMENT& segment) const { return at(middle(segment)); }
 
  private:

@@ -273,6 +273,14 @@ void set_segment_end(EDGE_SEGMENT& segment, const OUTLINE_WALKER& at, i32 steps)
   segment.end_index += steps;
 }
 
+void drop_segments_across(LINE_SEGMENT& line) {
+  constexpr f64 BEYOND = 0.5;  // pixels
+  const EDGE_PLACES partner(*line.partner);
+  const f64 inwards = line.partner->offset > line.offset ? 1 : -1;
+  std::erase_if(line.segments,
+                [&](const EDGE_SEGMENT& segment) { return inwards * (segment.offset - partner.at(segment)) > BEYOND; });
+}
+
 void sort_join_segments(const LINE_WORK_RECORD& work, LINE_SEGMENT& line, const POLY_STEP& outline) {
   constexpr f64 COLUMN_TOLERANCE = 3;
   const DIRECTION d = line.direction;

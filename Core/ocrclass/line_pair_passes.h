@@ -10,6 +10,9 @@
 
 namespace zenk {
 
+// Drops segments that lie beyond the other edge: letters may have such close to a thin line. Both edges have their
+// segments in order along the line.
+void drop_segments_across(LINE_SEGMENT& line);
 // Drops segments that stand off, moves ends onto the corners of the outline, finds what lies in the gaps, and joins
 // neighbours. Sets the line's length and `own`.
 void sort_join_segments(const LINE_WORK_RECORD& work, LINE_SEGMENT& line, const POLY_STEP& outline);

@@ -57,6 +57,7 @@ std::unique_ptr<ZONE_PART> cut_line(const LineScan& scan, const POLY_STEP& outli
                                     LINE_SEGMENT& line, POLY_LIST& line_outlines) {
   LINE_SEGMENT& partner = *line.partner;
   const std::array edges{&line, &partner};
+  for (LINE_SEGMENT* edge : edges) drop_segments_across(*edge);
   for (LINE_SEGMENT* edge : edges) sort_join_segments(scan.work, *edge, outline);
   for (LINE_SEGMENT* edge : edges) segment_cross_pass(scan.work, *edge);
   for (LINE_SEGMENT* edge : edges) segment_pair_pass(*edge);
