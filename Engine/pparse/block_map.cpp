@@ -1,5 +1,6 @@
 #include "Engine/pparse/block_map.h"
 
+#include <algorithm>
 #include <memory>
 
 #include "Engine/pparse/block_building.h"
@@ -13,7 +14,6 @@ namespace zenk {
 namespace {
 
 constexpr i32 MIN_CHARACTERS = 5;  // in one direction, for text to have lines
-constexpr u8 INSIDE = 0xff;
 
 void find_blocks(DLIST<CLUMP>& clumps, CL_SET& page, CL_SET& turned) {
   for (CL_SET* set : {&page, &turned}) {
@@ -40,10 +40,10 @@ void return_char_clumps(const CL_SET& set, DLIST<CLUMP>& clumps) {
   }
 }
 
-void paint(CellMap& map, const I2BOX& cells) {
+void paint(CellMap& map, const I2BOX& cells, u8 direction) {
   const I2BOX box = map.clip(cells);
   for (i32 y = box.y0; y < box.y1; ++y)
-    for (i32 x = box.x0; x < box.x1; ++x) map.row(y)[x] = INSIDE;
+    for (i32 x = box.x0; x < box.x1; ++x) map.row(y)[x] |= direction;
 }
 
 // The first line of a block leaves out cells that it only touches from above, or from the left when it is vertical.
@@ -52,14 +52,15 @@ void paint_block(CellMap& map, const CL_BLOCK& block) {
   for (const CL_LINE* line : block.lines) {
     const i32 round_up = line == block.lines.front() ? CELL_SIZE - 1 : 0;
     const I2BOX& box = line->map_box;
-    paint(map, {map.column_of(box.x0 + (vertical ? round_up : 0)), map.row_of(box.y0 + (vertical ? 0 : round_up)),
-                map.column_of(box.x1), map.row_of(box.y1)});
+    paint(map,
+          {map.column_of(box.x0 + (vertical ? round_up : 0)), map.row_of(box.y0 + (vertical ? 0 : round_up)),
+           map.column_of(box.x1), map.row_of(box.y1)},
+          vertical ? CELL_VTEXT : CELL_HTEXT);
   }
 }
 
 void paint_block_map(CellMap& map, const CL_SET& page, const CL_SET& turned) {
-  const bool everywhere = page.blocks.empty() && turned.blocks.empty();
-  for (u8& cell : map.cells()) cell = everywhere ? INSIDE : 0;
+  std::ranges::fill(map.cells(), u8{0});
   for (const CL_SET* set : {&page, &turned})
     for (const auto& block : set->blocks) paint_block(map, *block);
 }

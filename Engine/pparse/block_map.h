@@ -13,7 +13,7 @@ struct BLOCK_SEARCH {
   i32 dpi = 300;
   // The clumps are those of a page image. Else they stand for letters, which all count, however small.
   bool page_parse = true;
-  CellMap* map = nullptr;  // gets 0xff in the cells inside blocks and 0 in all others; 0xff everywhere without blocks
+  CellMap* map = nullptr;  // gets the direction of the text, CELL_HTEXT or CELL_VTEXT, in the cells of blocks
   // Sees the finished blocks of horizontal and of vertical text, both in page coordinates.
   std::function<void(const CL_SET& page, const CL_SET& turned)> on_blocks;
 };

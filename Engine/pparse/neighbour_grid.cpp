@@ -107,6 +107,14 @@ const NHOOD_ENTRY* nearest(const NHOOD_GRAPH& graph, const NHOOD_ENTRY& clump, b
 
 }  // namespace
 
+SEARCH_REACH search_reach(u32 flags) {
+  if (!(flags & DECOMP_EAST_ASIAN))
+    return {edges_neighbour_search_Latin_x, edges_neighbour_search_Latin_y, edges_neighbour_search_narrow_Latin};
+  // Small letters are half as high as East Asian characters, but words of them stand on such pages, too.
+  return {std::max<f64>(edges_neighbour_search_Chinese_x, edges_neighbour_search_Latin_x),
+          edges_neighbour_search_Chinese_y, edges_neighbour_search_narrow_Chinese};
+}
+
 NHOOD_GRAPH::NHOOD_GRAPH(const I2BOX& area, i32 resolution, bool weak_peaks, u32 flags)
     : box(area),
       dpi(resolution),
@@ -114,11 +122,11 @@ NHOOD_GRAPH::NHOOD_GRAPH(const I2BOX& area, i32 resolution, bool weak_peaks, u32
       rows(buckets_over(area.height())),
       starts(bucket_index(0, rows) + 1),
       bucket_means(bucket_index(0, rows), EMPTY_BUCKET) {
-  const bool east_asian = flags & DECOMP_EAST_ASIAN;
-  search_x = east_asian ? edges_neighbour_search_Chinese_x : edges_neighbour_search_Latin_x;
-  search_y = east_asian ? edges_neighbour_search_Chinese_y : edges_neighbour_search_Latin_y;
-  search_narrow = east_asian ? edges_neighbour_search_narrow_Chinese : edges_neighbour_search_narrow_Latin;
-  greenbelt = east_asian ? edges_neighbour_greenbelt_Chinese : edges_neighbour_greenbelt_Latin;
+  const SEARCH_REACH reach = search_reach(flags);
+  search_x = reach.along;
+  search_y = reach.across;
+  search_narrow = reach.narrow;
+  greenbelt = flags & DECOMP_EAST_ASIAN ? edges_neighbour_greenbelt_Chinese : edges_neighbour_greenbelt_Latin;
 
   const auto scaled = [resolution](i32 pixels) { return (pixels * resolution + BASE_DPI / 2) / BASE_DPI; };
   small_height = scaled(16);

@@ -53,6 +53,13 @@ struct NHOOD_ENTRY {
 };
 inline NHOOD_ENTRY entry_of(CLUMP& clump) { return {clump.box, &clump}; }
 
+// How far text reaches for its like, in clump sizes.
+struct SEARCH_REACH {
+  f64 along, across;  // its line
+  f64 narrow;         // across it: lines beyond that stand well apart
+};
+SEARCH_REACH search_reach(u32 flags);  // DECOMP_FLAGs
+
 struct NHOOD_GRAPH {
   // `weak_peaks`: few letters make a line, as in PDF pages. `flags` are DECOMP_FLAGs.
   NHOOD_GRAPH(const I2BOX& box, i32 dpi, bool weak_peaks, u32 flags);
@@ -66,10 +73,8 @@ struct NHOOD_GRAPH {
   std::vector<u32> starts;       // of each bucket in `entries`, and the end
   std::vector<i8> bucket_means;  // mean line_score of each bucket; EMPTY_BUCKET
 
-  // How far a clump looks for others, in clump sizes.
-  f64 search_x = 0, search_y = 0;  // along its line, across it
-  f64 search_narrow = 0;           // across it: lines beyond that stand well apart
-  f64 greenbelt = 0;               // strip beside a line that has to be free
+  f64 search_x = 0, search_y = 0, search_narrow = 0;  // the SEARCH_REACH along and across, and the narrow one
+  f64 greenbelt = 0;                                  // strip beside a line that has to be free
 
   // Pixels, scaled with the resolution; the values at 300 dpi stand behind them.
   i32 small_height = 0;    // 16

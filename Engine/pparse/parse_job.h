@@ -66,7 +66,7 @@ struct StageContext {
   ParseJob& job;
   POLY_REGN& region;
   TTBK_INFO& maps;
-  CellMap blocks;  // cells inside blocks of text lines are not 0; empty: no such map was made
+  CellMap blocks;  // CELL_HTEXT and CELL_VTEXT in blocks of text lines; empty: no such map was made
 
   StageContext(ParseJob& parse_job, POLY_REGN& parsed_region)
       : job(parse_job), region(parsed_region), maps(region_maps(parsed_region)) {}

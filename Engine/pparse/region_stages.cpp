@@ -60,7 +60,6 @@ void clean_maps(StageContext& stage) {
   if (job.flags & DECOMP_EAST_ASIAN && !job.tree_ready) {
     stage.blocks = CellMap(stage.region.box);
     compute_block_map(stage.region.clumps, {.dpi = stage.x_res(), .map = &stage.blocks});
-    apply_block_map(stage.maps.cells, stage.blocks);
   }
   if (job.flags & DECOMP_LAYERS && takes_enclosing_map(stage)) merge_enclosing_map(stage);
   apply_map_cleanup(stage.maps.cells);
@@ -136,7 +135,9 @@ void apply_block_map(CellMap& map, const CellMap& blocks) {
   for (i32 y = 0; y < map.height(); ++y)
     for (i32 x = 0; x < map.width(); ++x) {
       u8& cell = map.row(y)[x];
-      if (!(cell & (CELL_TEXT | CELL_VTEXT)) && blocks.at(x, y) == 0) cell = static_cast<u8>(cell & ~CELL_SPREAD);
+      const u8 directions = blocks.at(x, y);
+      if (directions && !(cell & (CELL_TEXT | directions)))
+        cell = static_cast<u8>(cell & ~(CELL_SPREAD | CELL_HTEXT | CELL_VTEXT));
     }
 }
 

@@ -11,7 +11,7 @@ void parse_region_stages(ParseJob& job, POLY_REGN& region);
 
 // What the stage table does itself.
 
-// Text spreads over no cell outside the blocks, but for text cells.
+// Frees what text of one direction has taken inside blocks of the other, but for text cells.
 void apply_block_map(CellMap& map, const CellMap& blocks);
 // Noisy cells of the enclosing map, as far as it holds for the region, are graphic.
 void project_enclosing_map(CellMap& map, const CellMap& page);

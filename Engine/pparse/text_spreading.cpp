@@ -4,7 +4,7 @@
 
 #include "Core/ocrclass/clump.h"
 #include "Engine/pparse/clump_kinds.h"
-#include "thresholds/page_parse_thresholds.h"
+#include "Engine/pparse/neighbour_grid.h"
 
 namespace zenk {
 
@@ -31,14 +31,9 @@ class TextSpreader {
  public:
   explicit TextSpreader(StageContext& stage)
       : map_(stage.maps.cells),
-        blocks_(stage.blocks),
+        reach_(search_reach(stage.job.flags)),
         margin_(0.05 * stage.x_res()),
-        least_size_(stage.job.flags & DECOMP_EAST_ASIAN ? std::max(LEAST_SIZE, stage.x_res() / 10) : LEAST_SIZE) {
-    const bool east_asian = stage.job.flags & DECOMP_EAST_ASIAN;
-    along_ = east_asian ? edges_neighbour_search_Chinese_x : edges_neighbour_search_Latin_x;
-    across_ = east_asian ? edges_neighbour_search_Chinese_y : edges_neighbour_search_Latin_y;
-    across_narrow_ = east_asian ? edges_neighbour_search_narrow_Chinese : edges_neighbour_search_narrow_Latin;
-  }
+        least_size_(stage.job.flags & DECOMP_EAST_ASIAN ? std::max(LEAST_SIZE, stage.x_res() / 10) : LEAST_SIZE) {}
 
   void spread_text_horizontal(const CLUMP& clump) { spread(clump, Axis::X); }
   void spread_text_vertical(const CLUMP& clump) { spread(clump, Axis::Y); }
@@ -71,8 +66,8 @@ class TextSpreader {
     const f64 size = std::max(box_extent(box, down), least_size_);
     // Far only where lines of like clumps stand above or below.
     const auto reach = [&](u32 far, u32 near) {
-      return clump_test_flags(clump, far)    ? size * across_
-             : clump_test_flags(clump, near) ? size * across_narrow_
+      return clump_test_flags(clump, far)    ? size * reach_.across
+             : clump_test_flags(clump, near) ? size * reach_.narrow
                                              : margin_;
     };
     const auto cells = [&](Axis axis, f64 before, f64 after) {
@@ -82,7 +77,7 @@ class TextSpreader {
       return CellRange{std::max(static_cast<i32>(first), 0), std::min(static_cast<i32>(last), map_.length(axis) - 1)};
     };
     TextWindow window{};
-    window.lines(text) = cells(text, size * along_, size * along_);
+    window.lines(text) = cells(text, size * reach_.along, size * reach_.along);
     window.lines(down) = cells(down, reach(CLUMP::LIKE_LINE_FAR_ABOVE, CLUMP::LIKE_LINE_ABOVE),
                                reach(CLUMP::LIKE_LINE_FAR_BELOW, CLUMP::LIKE_LINE_BELOW));
     window.centre_x = std::clamp(map_.column_of((box.x0 + box.x1) / 2), 0, map_.width() - 1);
@@ -206,19 +201,16 @@ class TextSpreader {
   }
 
   void fill(const TextWindow& window, u8 bits) {
-    const bool everywhere = blocks_.empty();
     for (i32 y = window.y.first; y <= window.y.last; ++y) {
       u8* row = map_.row(y);
-      for (i32 x = window.x.first; x <= window.x.last; ++x) {
-        const bool free = !(row[x] & CELL_TEXT) && (everywhere || blocks_.at(x, y));
-        row[x] = static_cast<u8>(row[x] | (free ? bits : 0));
-      }
+      for (i32 x = window.x.first; x <= window.x.last; ++x)
+        row[x] = static_cast<u8>(row[x] | (row[x] & CELL_TEXT ? 0 : bits));
     }
   }
 
   CellMap& map_;
-  const CellMap& blocks_;
-  f64 margin_, along_, across_, across_narrow_;
+  const SEARCH_REACH reach_;
+  f64 margin_;
   i32 least_size_;
   std::vector<i32> free_cells_;  // of each place of a line: cells without text since the last one with text
 };

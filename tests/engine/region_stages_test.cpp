@@ -41,12 +41,12 @@ class RegionStageMaps : public testing::Test {
   }
 };
 
-TEST_F(RegionStageMaps, TextSpreadsOnlyOverBlocks) {
-  CellMap map = map_of({CELL_SPREAD, CELL_SPREAD | CELL_HTEXT, CELL_SPREAD | CELL_TEXT, CELL_SPREAD | CELL_VTEXT});
-  CellMap blocks(1, 1);
-  blocks.row(0)[0] = 0xff;
+TEST_F(RegionStageMaps, BlocksKeepTextOfTheOtherDirectionOut) {
+  constexpr u8 ACROSS = CELL_SPREAD | CELL_HTEXT, DOWN = CELL_SPREAD | CELL_VTEXT;
+  CellMap map = map_of({ACROSS, DOWN, ACROSS | CELL_TEXT, ACROSS | DOWN, ACROSS});
+  const CellMap blocks = map_of({CELL_VTEXT, CELL_VTEXT, CELL_VTEXT, CELL_VTEXT, 0});
   apply_block_map(map, blocks);
-  EXPECT_EQ(map, map_of({CELL_SPREAD, CELL_HTEXT, CELL_SPREAD | CELL_TEXT, CELL_SPREAD | CELL_VTEXT}));
+  EXPECT_EQ(map, map_of({0, DOWN, ACROSS | CELL_TEXT, ACROSS | DOWN, ACROSS}));
 }
 
 TEST_F(RegionStageMaps, ThePagesNoiseComesIn) {

@@ -82,19 +82,20 @@ TEST(TextBlocks, AreTheSameInBothDirections) {
     compute_block_map(page.region.clumps, {.map = &map});
   }
   for (i32 y = 0; y < 200; ++y)
-    for (i32 x = 0; x < 200; ++x) ASSERT_EQ(maps[0].at(x, y), maps[1].at(y, x)) << x << " " << y;
-  EXPECT_EQ(maps[0].at(13, 13), 0xff);
+    for (i32 x = 0; x < 200; ++x) ASSERT_EQ(maps[0].at(x, y) != 0, maps[1].at(y, x) != 0) << x << " " << y;
+  EXPECT_EQ(maps[0].at(13, 13), CELL_HTEXT);
+  EXPECT_EQ(maps[1].at(13, 13), CELL_VTEXT);
   EXPECT_EQ(maps[0].at(75, 13), 0);  // between the blocks
 }
 
-TEST(TextBlocks, TooFewCharactersAreOneBlock) {
+TEST(TextBlocks, TooFewCharactersMakeNone) {
   TextClumps page(paragraph(100, 100, {4}));
   clump_set_aux(*page.clumps[0], CELL_GRAPHIC);  // not text
   CellMap map(10, 10);
   bool called = false;
   compute_block_map(page.region.clumps, {.map = &map, .on_blocks = [&](auto&, auto&) { called = true; }});
   EXPECT_FALSE(called);
-  EXPECT_EQ(std::ranges::count(map.cells(), 0xff), 100);
+  EXPECT_EQ(std::ranges::count(map.cells(), 0), 100);
   EXPECT_EQ(page.region.clumps.size(), 4);
 }
 

@@ -13,12 +13,11 @@ namespace {
 
 struct SpreadCase {
   const char* what;
-  I2BOX second;         // letter; the first stands at cells (50, 50) to (52, 53)
-  u32 flags;            // of the first, which alone spreads
-  I2BOX obstacle;       // cells
-  u8 bits;              // of the obstacle; of horizontal text, as the table is written
-  bool joined;          // text has spread over all that lies between the two
-  bool blocks = false;  // with a map of blocks that ends between them
+  I2BOX second;    // letter; the first stands at cells (50, 50) to (52, 53)
+  u32 flags;       // of the first, which alone spreads
+  I2BOX obstacle;  // cells
+  u8 bits;         // of the obstacle; of horizontal text, as the table is written
+  bool joined;     // text has spread over all that lies between the two
 };
 
 constexpr I2BOX FIRST{400, 400, 416, 424}, BESIDE{456, 400, 472, 424}, BELOW{400, 456, 416, 480};
@@ -34,7 +33,6 @@ constexpr SpreadCase SPREAD_CASES[] = {
     {"speck beside the letter", BESIDE, 0, {52, 51, 53, 52}, CELL_NOISE, true},
     {"specks as high as the letter", BESIDE, 0, {53, 50, 54, 53}, CELL_NOISE, false},
     {"speck on its own", BESIDE, 0, {55, 51, 56, 52}, CELL_NOISE, false},
-    {"blocks apart", BESIDE, 0, {}, 0, false, true},
 };
 
 I2BOX turned(const I2BOX& box) { return {box.y0, box.x0, box.y1, box.x1}; }
@@ -59,11 +57,6 @@ bool joins(const SpreadCase& c, Axis text) {
   const I2BOX obstacle = map.clip(place(c.obstacle));
   for (i32 y = obstacle.y0; y < obstacle.y1; ++y)
     for (i32 x = obstacle.x0; x < obstacle.x1; ++x) map.row(y)[x] = c.bits ^ other_way;
-  if (c.blocks) {
-    stage.blocks = CellMap(page.region.box);
-    for (i32 i = 0; i < 54; ++i)
-      for (i32 j = 0; j < 54; ++j) stage.blocks.row(i)[j] = 1;
-  }
   spread_text(stage);
 
   I2BOX between = c.second;

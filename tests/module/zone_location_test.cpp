@@ -123,6 +123,26 @@ TEST(ZoneLocation, TextMayRunDownwards) {
   EXPECT_GT(right, 0.97 * static_cast<f64>(truth.letters.size()));
 }
 
+// English words stand on pages of every script.
+TEST(ZoneLocation, EnglishTextStaysWholeWhereOtherScriptsMayStand) {
+  constexpr u32 MAY_BE_EAST_ASIAN = 0x4;
+  const LoadedModule module;
+  const auto text_zones = [&module](const drawn::Drawing& truth, u32 flags) {
+    const std::unique_ptr<CPage> page = page_of(truth.bw);
+    EXPECT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, flags, nullptr, nullptr), ERR_OK);
+    const Findings findings = compare(truth, *page);
+    EXPECT_GT(findings.in_text, 0.97);
+    EXPECT_EQ(findings.mixed, 0);
+    int count = 0;
+    for (int i = 0; i < page->OCRZoneCount(); ++i) count += is_text(page->OCRZone(i));
+    return count;
+  };
+  for (const int dpi : {150, 300}) {
+    const drawn::Drawing truth = drawn::draw(drawn::columns_page(2), {.dpi = dpi});
+    EXPECT_LE(text_zones(truth, MAY_BE_EAST_ASIAN), text_zones(truth, 0) + 3) << dpi << " dpi";
+  }
+}
+
 TEST(ZoneLocation, ReadsOnlyWhereTheUserWantsIt) {
   constexpr u32 USER_ZONES_ONLY = 0x10101;
   const LoadedModule module;
