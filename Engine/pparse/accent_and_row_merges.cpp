@@ -48,35 +48,34 @@ std::optional<I2BOX> find_accented(const CL_SET& set, const CL_LINE& accent) {
 
 // The width that most characters of a line have; 0 when they differ too much.
 i32 regular_width(const CL_LINE& line) {
-  constexpr std::size_t MIN_CHARACTERS = 5;
+  constexpr i32 MIN_CHARACTERS = 5;
   if (line.chars.size() < MIN_CHARACTERS) return 0;
   CMean widths;
   for (const CL_CHAR* character : line.chars) widths.Add(character->box.width());
   const i32 width = widths.Get(10, 3, 10, 3);
   const auto regular = std::ranges::count_if(
       line.chars, [width](const CL_CHAR* character) { return std::abs(character->box.width() - width) < width / 5; });
-  return regular < static_cast<i64>(line.chars.size()) / 3 ? 0 : width;
+  return regular < line.chars.size() / 3 ? 0 : width;
 }
 
-// Joins characters with what follows them closely while both together are no wider than one.
-void join_pieces(CL_LINE& line, i32 max_width) {
-  std::size_t kept = 0;
+// Joins characters with what follows them closely while both together are no wider than one. Whether there were any.
+bool join_pieces(CL_LINE& line, i32 max_width) {
+  const i32 count = line.chars.size();
   i32 gap_before = FAR_OFF;
-  for (std::size_t i = 0; i < line.chars.size(); ++kept) {
-    CL_CHAR& character = *line.chars[i++];
-    if (kept > 0) gap_before = character.box.x0 - line.chars[kept - 1]->box.x1;
-    for (; i < line.chars.size(); ++i) {
-      CL_CHAR& next = *line.chars[i];
-      I2BOX both = character.box;
-      both |= next.box;
-      if (both.width() >= max_width || next.box.x0 - character.box.x1 >= gap_before) break;
-      character.box = both;
-      character.clumps.append_list(next.clumps);
-      next.line = nullptr;
+  for (CL_CHAR* character = line.chars.front(); character;) {
+    CL_CHAR* next;
+    while ((next = line.chars.get_next(character))) {
+      I2BOX both = character->box;
+      both |= next->box;
+      if (both.width() >= max_width || next->box.x0 - character->box.x1 >= gap_before) break;
+      character->box = both;
+      character->clumps.append_list(next->clumps);
+      line.chars.remove(next);
     }
-    line.chars[kept] = &character;
+    if (next) gap_before = next->box.x0 - character->box.x1;
+    character = next;
   }
-  line.chars.resize(kept);
+  return line.chars.size() < count;
 }
 
 // --- Justified paragraphs ---
@@ -185,9 +184,7 @@ class JustifiedRows {
   // Nothing else may lie across an edge of a row.
   bool are_closed() const {
     return std::ranges::none_of(std::array{&above_, &centre_, &below_}, [this](const Row* row) {
-      return first_line(set_, 0, row->box(), [row](const CL_LINE& line) {
-        return !(line.flags & CL_MARKED) && !row->box().contains(line.box);
-      });
+      return has_line_across(set_, row->box(), [row](const CL_LINE& line) { return !(line.flags & CL_MARKED); });
     });
   }
 
@@ -201,33 +198,32 @@ class JustifiedRows {
 
 i32 merge_accents(CL_SET& set) {
   const i32 max_size = std::clamp(set.dpi / 20, 10, 60);
-  i32 joins = 0;
   std::vector<CL_LINE*> inside;
-  for (const auto& line : set.lines) {
-    if (line->merged() || std::max(line->box.width(), line->box.height()) > max_size) continue;
-    const std::optional<I2BOX> accented = find_accented(set, *line);
-    if (!accented) continue;
+  return merge_lines(set, "merge_accents", clumpline_display_merge_accents, [&](CL_LINE& line) {
+    if (std::max(line.box.width(), line.box.height()) > max_size) return false;
+    const std::optional<I2BOX> accented = find_accented(set, line);
+    if (!accented) return false;
     collect_lines_inside(set, *accented, inside);
-    absorb_lines(set, *line, inside);
-    ++joins;
-  }
-  return end_merge(set, joins, clumpline_display_merge_accents, "merge_accents");
+    absorb_lines(set, line, inside);
+    return true;
+  });
 }
 
 i32 merge_justified_lines(CL_SET& set) {
   i32 all_joins = 0;
-  for (i32 joins = -1; joins != 0; all_joins += joins) {
-    joins = 0;
-    for (const auto& line : set.lines)
-      if (!line->merged() && JustifiedRows::join(set, *line)) ++joins;
-    end_merge(set, joins, clumpline_display_merge_justified, "merge_justified_lines");
-  }
+  for (i32 joins = -1; joins != 0; all_joins += joins)
+    joins = merge_lines(set, "merge_justified_lines", clumpline_display_merge_justified,
+                        [&set](CL_LINE& line) { return JustifiedRows::join(set, line); });
   return all_joins;
 }
 
 void join_broken_chars(CL_SET& set) {
-  for (const auto& line : set.lines)
-    if (const i32 width = regular_width(*line)) join_pieces(*line, 5 * width / 4);
+  try_lines(set, "join_broken_chars", [&set](CL_LINE& line) {
+    const i32 width = regular_width(line);
+    const bool joined = width > 0 && join_pieces(line, 5 * width / 4);
+    if (joined) set.agenda.changed(line);
+    return joined;
+  });
 }
 
 }  // namespace zenk

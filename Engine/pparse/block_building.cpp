@@ -71,8 +71,8 @@ class BlockBuilder {
     for (std::size_t i = near; i < blocks_.size(); ++i)
       if (i != above && blocks_[i]->box.overlaps(both)) return false;
     bool is_free = true;  // of lines that are still to come, but for those upon the line itself
-    for_each_line_in(set_, line.place + 1, both, [&](const CL_LINE& later) {
-      is_free = later.box.overlaps(line.box);
+    for_each_line_in(set_, both, [&](const CL_LINE& later) {
+      is_free = later.place <= line.place || later.box.overlaps(line.box);
       return is_free;
     });
     return is_free;
@@ -138,10 +138,10 @@ void measure(CL_BLOCK& block) {
   const auto mean = [](i64 sum, i64 weight) { return weight > 0 ? static_cast<i32>((sum + weight / 2) / weight) : 0; };
   i64 width = 0, sizes = 0, heights = 0, gaps = 0, common = 0;
   const CL_LINE* above = nullptr;
-  for (const CL_LINE* line : block.lines) {
+  for (CL_LINE* line : block.lines) {
     const I2BOX& box = line->box;
     width += box.width();
-    sizes += static_cast<i64>(line->size_unit) * box.width();
+    sizes += static_cast<i64>(line_size_unit(*line)) * box.width();
     heights += static_cast<i64>(box.height()) * box.width();
     const i32 overlap = above ? box.h_overlap(above->box) : 0;
     if (overlap > 0) {

@@ -33,15 +33,11 @@ bool close_over_blocks(const CL_SET& set, I2BOX& area, BLOCKS&& counts, STOP&& s
 
 // --- Last lines ---
 
-// Sorts the lines by their bottoms, and those of one bottom as their blocks stand.
-void sort_lines_of_blocks(CL_SET& set) {
-  std::vector<i32> rank(set.lines.size());
+// Ranks the lines by their bottoms, and those of one bottom as their blocks stand.
+void rank_lines_of_blocks(CL_SET& set) {
   i32 count = 0;
   for (const auto& block : set.blocks)
-    for (const CL_LINE* line : block->lines) rank[static_cast<u32>(line->place)] = count++;
-  std::ranges::sort(set.lines, {},
-                    [&rank](const auto& line) { return std::pair(line->box.y1, rank[static_cast<u32>(line->place)]); });
-  index_lines(set);
+    for (CL_LINE* line : block->lines) line->rank = line_rank(line->box.y1, count++);
 }
 
 // The paragraph above a line that may be its last one; null when there is none.
@@ -163,7 +159,6 @@ void delete_character(CL_CHAR& character) {
   for (const CLUMP* clump : character.clumps)
     for (POLY_STEP* outline : clump->outlines) poly_set_flag(*outline, POLY_CLUMP, false);
   character.clumps.delete_all();
-  character.line = nullptr;
 }
 
 // One of the two margins of a block. Positions along it are counted inwards, so that both sides read alike.
@@ -176,17 +171,26 @@ struct MARGIN {
   i32 inner(const I2BOX& box) const { return right ? -box.x0 : box.x1; }
   i32 depth(const CL_LINE& line) const { return outer(line.box) - at; }
 
+  // The first character of a line from this side, and the one behind another; null at the end.
+  CL_CHAR* first(const CL_LINE& line) const { return right ? line.chars.back() : line.chars.front(); }
+  CL_CHAR* behind(const CL_LINE& line, const CL_CHAR* at) const {
+    return right ? line.chars.get_prev(at) : line.chars.get_next(at);
+  }
+
   // How many characters of a line lie outside: one or two before one that starts at the margin; 0 when it is otherwise.
-  std::size_t outside(const CL_LINE& line) const {
-    constexpr std::size_t MIN_CHARACTERS = 3, MAX_OUTSIDE = 2;
-    const std::size_t count = line.chars.size();
-    const auto box = [&](std::size_t i) -> const I2BOX& { return line.chars[right ? count - 1 - i : i]->box; };
-    std::size_t first = 0;
-    while (first < count && outer(box(first)) + inner(box(first)) <= 2 * at) ++first;
-    if (count < MIN_CHARACTERS || first == 0 || first > MAX_OUTSIDE || first == count) return 0;
-    const bool starts_at_margin = outer(box(first)) > at - near / 2;
-    const bool clear_of_text = inner(box(first - 1)) < at + near / 2;
-    return starts_at_margin && clear_of_text ? first : 0;
+  i32 outside(const CL_LINE& line) const {
+    constexpr i32 MIN_CHARACTERS = 3, MAX_OUTSIDE = 2;
+    if (line.chars.size() < MIN_CHARACTERS) return 0;
+    i32 count = 0;
+    const CL_CHAR *last_outside = nullptr, *at = first(line);
+    for (; at && outer(at->box) + inner(at->box) <= 2 * this->at; at = behind(line, at)) {
+      if (++count > MAX_OUTSIDE) return 0;
+      last_outside = at;
+    }
+    if (count == 0 || !at) return 0;
+    const bool starts_at_margin = outer(at->box) > this->at - near / 2;
+    const bool clear_of_text = inner(last_outside->box) < this->at + near / 2;
+    return starts_at_margin && clear_of_text ? count : 0;
   }
 };
 
@@ -210,18 +214,14 @@ bool trim_margin(CL_SET& set, const CL_BLOCK& block, const MARGIN& margin) {
   if (aligned <= 3 * lines / 4 || static_cast<i32>(protruding.size()) > lines / 5) return false;
   bool trimmed = false;
   for (CL_LINE* line : protruding) {
-    const auto outside = static_cast<std::ptrdiff_t>(margin.outside(*line));
+    const i32 outside = margin.outside(*line);
     if (outside == 0) continue;
     trimmed = true;
-    const auto first = margin.right ? line->chars.end() - outside : line->chars.begin();
-    for (auto at = first; at != first + outside; ++at) {
-      if (margin.right) {
-        (*at)->line = nullptr;  // what follows a line may be text: its clumps go back
-      } else {
-        delete_character(**at);
-      }
+    for (i32 i = 0; i < outside; ++i) {
+      CL_CHAR& character = *margin.first(*line);
+      line->chars.remove(&character);
+      if (!margin.right) delete_character(character);  // what follows a line may be text: its clumps go back
     }
-    line->chars.erase(first, first + outside);
     I2BOX box = line->box;
     if (margin.right) {
       box.x1 = line->chars.back()->box.x1;
@@ -236,7 +236,7 @@ bool trim_margin(CL_SET& set, const CL_BLOCK& block, const MARGIN& margin) {
 }  // namespace
 
 i32 merge_justified_last_lines(CL_SET& set) {
-  sort_lines_of_blocks(set);
+  rank_lines_of_blocks(set);
   i32 joined = 0;
   for (i32 i = 0; i < set.block_count(); ++i) {
     CL_BLOCK& block = set.block(i);
@@ -359,8 +359,7 @@ void drop_flat_blocks(CL_SET& set) {
     if (block->box.height() >= MIN_HEIGHT) continue;
     for (CL_LINE* line : block->lines) {
       for (CL_CHAR* character : line->chars) delete_character(*character);
-      line->chars.clear();
-      line->flags |= CL_MERGED;
+      line_set_merged(set, *line);
     }
     block->lines.clear();
     block->flags |= CL_BLOCK_MERGED;

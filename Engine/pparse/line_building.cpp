@@ -251,8 +251,7 @@ class LineBuilder {
     CL_LINE& line = *growing.line;
     if (line.chars.empty()) ends_.emplace(character.box.x1, &growing);
     line.box |= character.box;
-    line.chars.push_back(&character);
-    character.line = &line;
+    line.chars.append(&character);
     set_.max_line_height = std::max(set_.max_line_height, line.box.height());
     growing.tops.add(character.box.y0);
     growing.bottoms.add(character.box.y1);
@@ -299,10 +298,7 @@ void drop_tiny_lines(CL_SET& set, DLIST<CLUMP>& clumps) {
   for (const auto& line : set.lines) {
     if (line->box.width() >= limit || line->box.height() >= limit) continue;
     line->flags |= CL_MERGED;
-    for (CL_CHAR* character : line->chars) {
-      clumps.append_list(character->clumps);
-      character->line = nullptr;
-    }
+    for (CL_CHAR* character : line->chars) clumps.append_list(character->clumps);
   }
   compact_lines(set);
 }

@@ -57,7 +57,7 @@ void find_extent(const CL_SET& set, CL_LINE& line) {
   const i32 lowest = area.y1;
   for (bool grown = true; grown && (area.x0 > row_left || area.x1 < row_right);) {
     grown = false;
-    for_each_line_in(set, 0, area, [&](const CL_LINE& other) {
+    for_each_line_in(set, area, [&](const CL_LINE& other) {
       const bool counts = other.box.y1 <= lowest &&
                           (std::abs(other.size_unit - line.size_unit) < tolerance || other.box.height() <= LOW_LINE);
       if (!counts || (other.box.x0 >= area.x0 && other.box.x1 <= area.x1)) return;
@@ -80,8 +80,8 @@ struct BULLET {
 };
 
 std::vector<BULLET> find_bullets(const CL_SET& set) {
-  constexpr std::size_t MIN_TEXT = 3;  // characters
-  constexpr i32 MAX_GAP = 3;           // heights of the text: what stands further away is another column
+  constexpr i32 MIN_TEXT = 3;  // characters
+  constexpr i32 MAX_GAP = 3;   // heights of the text: what stands further away is another column
   std::vector<BULLET> bullets;
   for (const auto& line : set.lines) {
     const u32 code = line->chars.size() == 1 ? cl_char_code(*line->chars.front()) : 0;
@@ -137,7 +137,7 @@ i32 merge_3lines(CL_SET& set) {
   for (const auto& line : set.lines) {
     if (line->merged() || line->extent_left != line->box.x0) continue;
     for (CL_LINE* next = line->right_link; next && !next->merged(); next = next->right_link) {
-      if (next->box.x1 > line->extent_right || next->box.x0 > line->box.x1 + 3 * line->size_unit) break;
+      if (next->box.x1 > line->extent_right || next->box.x0 > line->box.x1 + 3 * line_size_unit(*line)) break;
       absorb_line(set, *line, *next);
       ++joins;
     }

@@ -44,62 +44,67 @@ i32 merge_cycle(CL_SET& set) {
 }  // namespace
 
 void process_lines(CL_SET& set) {
+  sort_lines_by_bottom(set);
   if (clumpline_display_processlines) show_clump_lines("process_lines", set);
   // Letters that a page already has belong to no job that could be stopped.
   while (merge_cycle(set) > 0 && !(set.page_parse && engine_state().cancelled())) {
   }
-  lines_size_units(set);
   Baselines(set);
+  sort_lines_by_bottom(set);
+  lines_size_units(set);
   calc_3lines(set);
   merge_3lines(set);
   merge_bullets(set);
 }
 
 i32 merge_contained_lines(CL_SET& set) {
-  // What is around a line stands behind it, and may itself lie inside a third one.
-  std::vector<CL_LINE*> outermost(set.lines.size());
-  std::vector<CL_LINE*> inside;
-  for (i32 i = set.line_count() - 1; i >= 0; --i) {
-    CL_LINE& line = set.line(i);
-    const CL_LINE* around =
-        first_line(set, i + 1, line.box, [&line](const CL_LINE& other) { return other.box.contains(line.box); });
-    outermost[static_cast<u32>(i)] = around ? outermost[static_cast<u32>(around->place)] : &line;
-    if (around) inside.push_back(&line);
+  // What is around a line has changed as well when anything has, and stands behind it. It may itself lie inside a third
+  // one.
+  std::vector<CL_LINE*> lines;
+  try_lines(set, "merge_contained_lines", [&lines](CL_LINE& line) {
+    lines.push_back(&line);
+    return false;
+  });
+  BoxTree boxes;
+  boxes.assign(static_cast<i32>(lines.size()), [&lines](i32 i) { return lines[static_cast<u32>(i)]->box; });
+  std::vector<i32> outermost(lines.size());
+  std::vector<i32> inside;
+  for (i32 i = boxes.size() - 1; i >= 0; --i) {
+    const I2BOX& box = boxes[i];
+    i32 around = boxes.next(i + 1, box);
+    while (around < boxes.size() && !boxes[around].contains(box)) around = boxes.next(around + 1, box);
+    outermost[static_cast<u32>(i)] = around < boxes.size() ? outermost[static_cast<u32>(around)] : i;
+    if (around < boxes.size()) inside.push_back(i);
   }
-  const auto place_of_outermost = [&](const CL_LINE* line) { return outermost[static_cast<u32>(line->place)]->place; };
-  std::ranges::stable_sort(inside, {}, place_of_outermost);
+  const auto outermost_of = [&outermost](i32 i) { return outermost[static_cast<u32>(i)]; };
+  std::ranges::stable_sort(inside, {}, outermost_of);
+  std::vector<CL_LINE*> group;
   for (auto at = inside.begin(); at != inside.end();) {
-    const i32 place = place_of_outermost(*at);
-    const auto end =
-        std::find_if(at, inside.end(), [&](const CL_LINE* line) { return place_of_outermost(line) != place; });
-    absorb_lines(set, set.line(place), {at, end});
-    at = end;
+    const i32 around = outermost_of(*at);
+    group.clear();
+    for (; at != inside.end() && outermost_of(*at) == around; ++at) group.push_back(lines[static_cast<u32>(*at)]);
+    absorb_lines(set, *lines[static_cast<u32>(around)], group);
   }
-  compact_lines(set);
   return static_cast<i32>(inside.size());
 }
 
 i32 merge_abutting_lines(CL_SET& set) {
   constexpr i32 SAME = 6;  // pixels between their tops and between their bottoms
-  i32 joins = 0;
-  for (const auto& line : set.lines) {
-    if (line->merged()) continue;
-    const I2BOX& box = line->box;
+  return merge_lines(set, "merge_abutting_lines", clumpline_display_lines, [&set](CL_LINE& line) {
+    const I2BOX& box = line.box;
     const i32 reach = box.height() / 3 + 2;
     I2BOX around = box;
     around.outset(reach, SAME);
-    CL_LINE* next = first_line(set, 0, around, [&](const CL_LINE& other) {
+    CL_LINE* next = first_line(set, around, [&](const CL_LINE& other) {
       const bool same_rows =
           std::abs(other.box.y0 - box.y0) < SAME && other.box.y1 > box.y1 - SAME && other.box.y1 <= box.y1 + SAME;
       const bool touch = std::abs(box.x1 - other.box.x0) < reach || std::abs(other.box.x1 - box.x0) < reach;
-      return &other != line.get() && same_rows && touch;
+      return &other != &line && same_rows && touch;
     });
-    if (!next) continue;
-    join_lines(set, *next, {{line.get()}});
-    ++joins;
-  }
-  if (joins > 0) compact_lines(set);
-  return joins;
+    if (!next) return false;
+    join_lines(set, *next, {{&line}});
+    return true;
+  });
 }
 
 }  // namespace zenk

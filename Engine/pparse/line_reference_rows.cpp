@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <string_view>
+#include <utility>
 
 #include "Engine/pparse/line_joins.h"
 #include "Engine/pparse/text_line_views.h"
@@ -49,7 +50,7 @@ i32 level_of_characters(const CL_LINE& line, const LEVEL& level) {
   if (weights > 0) return static_cast<i32>((sum + weights / 2) / weights);
 
   // No code says anything. Then most edges that lie a little inside the line are those of small letters.
-  constexpr std::size_t MIN_CHARACTERS = 4;
+  constexpr i32 MIN_CHARACTERS = 4;
   if (line.chars.size() < MIN_CHARACTERS) return UNKNOWN;
   const i32 nearest = line.box.height() / 8, farthest = 2 * line.box.height() / 5;
   CMean edges;
@@ -63,28 +64,38 @@ i32 level_of_characters(const CL_LINE& line, const LEVEL& level) {
   return any ? edges.Get(10, 2, 10, 2) : UNKNOWN;
 }
 
-// A character that ends on the row of a close neighbour tells where this line has its own.
-void take_level_from_neighbours(const CL_SET& set, CL_LINE& line, const LEVEL& level) {
+void find_level(const CL_SET& set, CL_LINE& line, const LEVEL& level) {
+  const i32 y = set.boxes_as_baselines ? line.box.*level.edge : level_of_characters(line, level);
+  line.*level.row = y;
+  cl_line_set_flag(line, level.guess_flag, y == UNKNOWN);
+}
+
+// A character that ends on the row of a close neighbour tells where this line has its own. Such a row helps only the
+// lines that follow.
+i32 level_of_neighbours(const CL_SET& set, const CL_LINE& line, const LEVEL& level) {
   const i32 height = line.box.height(), reach = 3 * height / 2;
   for (const CL_LINE* other : {find_left_line(set, line, reach), find_right_line(set, line, reach)}) {
     if (!other || other->*level.row < 0) continue;
+    if (other->flags & level.guess_flag && other->rank > line.rank) continue;
     for (const CL_CHAR* character : line.chars) {
       const i32 edge = character->box.*level.edge;
-      if (std::abs(edge - other->*level.row) >= height / 6) continue;
-      line.*level.row = edge;
-      cl_line_set_flag(line, level.guess_flag, false);
-      return;
+      if (std::abs(edge - other->*level.row) < height / 6) return edge;
     }
   }
+  return UNKNOWN;
 }
 
 // Typewritten words stand as far apart as a letter is wide, too far for other text: the next letter stands two steps
 // behind the last one.
 bool is_one_space_apart(const CL_LINE& left, const CL_LINE& right) {
   const auto middle = [](const CL_CHAR* character) { return (character->box.x0 + character->box.x1) / 2; };
-  const std::vector<CL_CHAR*>& longer = (left.chars.size() < right.chars.size() ? right : left).chars;
+  const CHAR_LIST& longer = (left.chars.size() < right.chars.size() ? right : left).chars;
   CMean steps;
-  for (std::size_t i = 1; i < longer.size(); ++i) steps.Add(middle(longer[i]) - middle(longer[i - 1]));
+  const CL_CHAR* last = longer.front();
+  while (const CL_CHAR* next = longer.get_next(last)) {
+    steps.Add(middle(next) - middle(last));
+    last = next;
+  }
   const i32 step = steps.Get(20, 0, 50, 0);  // the larger ones may pass over spaces
   return std::abs(middle(right.chars.front()) - middle(left.chars.back()) - 2 * step) < step / 4;
 }
@@ -119,42 +130,47 @@ ROW_GUESS char_baseline(const CL_CHAR& character) {
 }
 
 void line_baselines(const CL_SET& set, CL_LINE& line) {
-  for (const LEVEL& level : LEVELS) {
-    const i32 y = set.boxes_as_baselines ? line.box.*level.edge : level_of_characters(line, level);
-    line.*level.row = y;
-    cl_line_set_flag(line, level.guess_flag, y == UNKNOWN);
-  }
+  for (const LEVEL& level : LEVELS) find_level(set, line, level);
 }
 
 void Baselines(CL_SET& set) {
-  for (const auto& line : set.lines) line_baselines(set, *line);
-  for (const auto& line : set.lines)
-    for (const LEVEL& level : LEVELS)
-      if (line->flags & level.guess_flag) take_level_from_neighbours(set, *line, level);
+  try_lines(set, "line_baselines", [&set](CL_LINE& line) {
+    for (const LEVEL& level : LEVELS) {
+      const i32 before = line.flags & level.guess_flag ? line.*level.row : UNKNOWN;
+      find_level(set, line, level);
+      if (line.flags & level.guess_flag) line.*level.row = before;  // neighbours only matter when they say another one
+    }
+    return false;
+  });
+  try_lines(set, "Baselines", [&set](CL_LINE& line) {
+    for (const LEVEL& level : LEVELS) {
+      if (!(line.flags & level.guess_flag)) continue;
+      const i32 y = level_of_neighbours(set, line, level);
+      if (std::exchange(line.*level.row, y) != y) set.agenda.changed(line);
+    }
+    return false;
+  });
   if (clumpline_display_baselines) show_clump_lines("Baselines", set);
 }
 
 i32 merge_by_baselines(CL_SET& set) {
-  i32 joins = 0;
-  for (const auto& line : set.lines) {
-    if (line->merged()) continue;
-    const I2BOX& box = line->box;
+  return merge_lines(set, "merge_by_baselines", clumpline_display_merge_baselines, [&set](CL_LINE& line) {
+    const I2BOX& box = line.box;
     const i32 reach = 2 * box.height(), lowest = box.y1 + box.height() / 2;
     const auto joinable = [&](const CL_LINE* other) {
-      if (!other || !levels_agree(*line, *other)) return false;
+      if (!other || !levels_agree(line, *other)) return false;
       const bool close = box.h_overlap(other->box) >= -2 * box.height() / 3;
-      return close || (box.x0 < other->box.x0 ? is_one_space_apart(*line, *other) : is_one_space_apart(*other, *line));
+      return close || (box.x0 < other->box.x0 ? is_one_space_apart(line, *other) : is_one_space_apart(*other, line));
     };
     const auto near = [lowest](const CL_LINE& other) { return other.box.y1 <= lowest; };
     CL_LINE* next = nearest_left(set, {box.x0 - reach, box.y0, box.x1, box.y1}, near);
     if (!joinable(next)) {
       next = nearest_right(set, {box.x0, box.y0, box.x1 + reach, box.y1}, near);
-      if (!joinable(next)) continue;
+      if (!joinable(next)) return false;
     }
-    absorb_line(set, *line, *next);
-    ++joins;
-  }
-  return end_merge(set, joins, clumpline_display_merge_baselines, "merge_by_baselines");
+    absorb_line(set, line, *next);
+    return true;
+  });
 }
 
 }  // namespace zenk

@@ -55,15 +55,14 @@ void find_stack(const CL_SET& set, const CL_LINE& line, std::vector<CL_LINE*>& s
     return;
   const I2BOX between = gap->box();
   const I2BOX columns(box.x0, std::max<i32>(between.y0, box.y0 - 3 * box.height()), box.x1, between.y1);
-  for_each_line_in(set, 0, columns, [&](CL_LINE& other) {
+  bool closed = true;
+  for_each_line_in(set, columns, [&](CL_LINE& other) {
     if (&other == &line || other.box.y1 > lowest) return true;
-    if (between.contains(other.box)) {
-      stack.push_back(&other);
-      return true;
-    }
-    stack.clear();
-    return false;
+    stack.push_back(&other);
+    return closed = between.contains(other.box);
   });
+  if (!closed) stack.clear();
+  std::ranges::sort(stack, {}, [](const CL_LINE* piece) { return piece->rank; });
 }
 
 // --- Rows of an evenly spaced column ---
@@ -77,7 +76,7 @@ bool is_evenly_spaced(const CL_SET& set, const I2BOX& gap) {
            std::abs(other.box.height() - height) <= SAME;
   };
   i32 above = FAR_OFF, below = FAR_OFF;
-  for_each_line_in(set, 0, {gap.x0, gap.y0 - 2 * height, gap.x1, gap.y1 + 2 * height}, [&](const CL_LINE& other) {
+  for_each_line_in(set, {gap.x0, gap.y0 - 2 * height, gap.x1, gap.y1 + 2 * height}, [&](const CL_LINE& other) {
     if (!like_row(other)) return;
     if (other.box.y1 < gap.y0) above = std::min(above, gap.y0 - other.box.y1);
     if (other.box.y0 > gap.y1 && other.box.y1 <= gap.y1 + 2 * height) below = std::min(below, other.box.y0 - gap.y1);
@@ -89,19 +88,17 @@ bool is_evenly_spaced(const CL_SET& set, const I2BOX& gap) {
 
 using FIND_LINE = CL_LINE*(const CL_SET&, const CL_LINE&, i32 reach);
 
-i32 merge_near_lines(CL_SET& set, FIND_LINE* find_neighbour, const char* title) {
+i32 merge_near_lines(CL_SET& set, FIND_LINE* find_neighbour, const char* pass) {
   constexpr i32 SAME_HEIGHT = 4;  // pixels
-  i32 joins = 0;
-  for (const auto& line : set.lines) {
-    const I2BOX& box = line->box;
+  return merge_lines(set, pass, clumpline_display_merge_lines_leftright, [&set, find_neighbour](CL_LINE& line) {
+    const I2BOX& box = line.box;
     const i32 half = box.height() / 2;
-    CL_LINE* other = line->merged() ? nullptr : find_neighbour(set, *line, half);
+    CL_LINE* other = find_neighbour(set, line, half);
     const bool same_rows = other && std::abs(other->box.y0 - box.y0) < half && std::abs(other->box.y1 - box.y1) < half;
-    if (!same_rows || !lines_share_heights(set, *line, *other, SAME_HEIGHT)) continue;
-    absorb_line(set, *line, *other);
-    ++joins;
-  }
-  return end_merge(set, joins, clumpline_display_merge_lines_leftright, title);
+    if (!same_rows || !lines_share_heights(set, line, *other, SAME_HEIGHT)) return false;
+    absorb_line(set, line, *other);
+    return true;
+  });
 }
 
 // A character made of several clumps may begin at any of them: an accent does not count.
@@ -120,94 +117,80 @@ bool tops_agree(const CL_SET& set, const CL_CHAR& a, const CL_CHAR& b, i32 toler
 
 i32 merge_enclosed_lines(CL_SET& set) {
   constexpr i32 MIN_MARGIN = 3, MAX_MARGIN = 15;  // pixels above and below
-  i32 joins = 0;
   std::vector<CL_LINE*> inside;
-  for (const auto& line : set.lines) {
-    if (line->merged()) continue;
-    I2BOX around = line->box, all = line->box;
-    around.outset(0, std::clamp(line->box.height() / 5, MIN_MARGIN, MAX_MARGIN));
+  return merge_lines(set, "merge_enclosed_lines", clumpline_display_lines, [&](CL_LINE& line) {
+    I2BOX around = line.box, all = line.box;
+    around.outset(0, std::clamp(line.box.height() / 5, MIN_MARGIN, MAX_MARGIN));
     bool any = false;
-    for_each_line_in(set, 0, around, [&](const CL_LINE& other) {
-      if (&other == line.get() || !around.contains(other.box)) return;
+    for_each_line_in(set, around, [&](const CL_LINE& other) {
+      if (&other == &line || !around.contains(other.box)) return;
       all |= other.box;
       any = true;
     });
-    if (!any) continue;
+    if (!any) return false;
     // What reaches further down than any line is high lies across several of them, and does not count.
     const i32 lowest = all.y1 + set.max_line_height;
+    if (has_line_across(set, all, [lowest](const CL_LINE& other) { return other.box.y1 <= lowest; })) return false;
     inside.clear();
-    const CL_LINE* cut = first_line(set, 0, all, [&](CL_LINE& other) {
-      if (!all.contains(other.box)) return other.box.y1 <= lowest;
-      inside.push_back(&other);
-      return false;
+    for_each_line_in(set, all, [&](CL_LINE& other) {
+      if (all.contains(other.box)) inside.push_back(&other);
     });
-    if (cut) continue;
-    join_lines(set, *line, inside);
-    ++joins;
-  }
-  return end_merge(set, joins, clumpline_display_lines, "merge_enclosed_lines");
+    std::ranges::sort(inside, {}, [](const CL_LINE* piece) { return piece->rank; });
+    join_lines(set, line, inside);
+    return true;
+  });
 }
 
 i32 merge_band_overlaps(CL_SET& set) {
   constexpr i32 MIN_TOLERANCE = 4;  // pixels
-  i32 joins = 0;
   std::vector<CL_LINE*> inside;
-  for (const auto& line : set.lines) {
-    if (line->merged()) continue;
-    const I2BOX box = line->box;
+  return merge_lines(set, "merge_band_overlaps", clumpline_display_lines, [&](CL_LINE& line) {
+    const I2BOX box = line.box;
     const i32 tolerance = std::max(box.height() / 10, MIN_TOLERANCE);
-    I2BOX rows = box;
-    rows.outset(0, tolerance);
-    const CL_LINE* overlapping = first_line(set, 0, rows, [&](const CL_LINE& other) {
-      return &other != line.get() && std::abs(other.box.y0 - box.y0) < tolerance &&
+    const I2BOX tops(box.x0, box.y0 - tolerance, box.x1, box.y0 + tolerance);
+    const CL_LINE* overlapping = first_line(set, tops, [&](const CL_LINE& other) {
+      return &other != &line && std::abs(other.box.y0 - box.y0) < tolerance &&
              std::abs(other.box.y1 - box.y1) < tolerance;
     });
-    if (!overlapping) continue;
+    if (!overlapping) return false;
     // All that the two touch must belong to the same row, too.
     I2BOX all = box;
     all |= overlapping->box;
-    if (!close_over_lines(set, all, FAR_OFF, box.height() + 3 * tolerance - 1)) continue;
+    if (!close_over_lines(set, all, FAR_OFF, box.height() + 3 * tolerance - 1)) return false;
     collect_lines_inside(set, all, inside);
-    absorb_lines(set, *line, inside);
-    ++joins;
-  }
-  return end_merge(set, joins, clumpline_display_lines, "merge_band_overlaps");
+    absorb_lines(set, line, inside);
+    return true;
+  });
 }
 
 i32 merge_near_lines_left(CL_SET& set) { return merge_near_lines(set, find_left_line, "merge_near_lines_left"); }
 i32 merge_near_lines_right(CL_SET& set) { return merge_near_lines(set, find_right_line, "merge_near_lines_right"); }
 
 i32 merge_stacked_lines(CL_SET& set) {
-  i32 joins = 0;
   std::vector<CL_LINE*> stack;
-  for (const auto& line : set.lines) {
-    if (line->merged()) continue;
-    find_stack(set, *line, stack);
-    if (stack.empty()) continue;
-    join_lines(set, *line, stack);
-    ++joins;
-  }
-  return end_merge(set, joins, clumpline_display_lines, "merge_stacked_lines");
+  return merge_lines(set, "merge_stacked_lines", clumpline_display_lines, [&](CL_LINE& line) {
+    find_stack(set, line, stack);
+    if (stack.empty()) return false;
+    join_lines(set, line, stack);
+    return true;
+  });
 }
 
 i32 merge_gap_rows(CL_SET& set) {
   constexpr std::size_t MIN_PIECES = 2;
-  i32 joins = 0;
   std::vector<CL_LINE*> inside;
-  for (const auto& line : set.lines) {
-    if (line->merged()) continue;
-    const i32 height = line->box.height();
-    const std::optional<GAP> gap = find_gap(set, *line, 2 * HIGHEST_BESIDE * height, line->box.y1 + 3 * (height + 2));
-    if (!gap) continue;
+  return merge_lines(set, "merge_gap_rows", clumpline_display_lines, [&](CL_LINE& line) {
+    const i32 height = line.box.height();
+    const std::optional<GAP> gap = find_gap(set, line, 2 * HIGHEST_BESIDE * height, line.box.y1 + 3 * (height + 2));
+    if (!gap) return false;
     const I2BOX between = gap->box();
     if (between.width() > 2 * between.height() || !is_evenly_spaced(set, between) ||
         !collect_lines_inside(set, between, inside) || inside.size() < MIN_PIECES)
-      continue;
+      return false;
     inside.push_back(gap->right);
     absorb_lines(set, *gap->left, inside);
-    ++joins;
-  }
-  return end_merge(set, joins, clumpline_display_lines, "merge_gap_rows");
+    return true;
+  });
 }
 
 bool lines_share_heights(const CL_SET& set, const CL_LINE& line, const CL_LINE& other, i32 tolerance) {

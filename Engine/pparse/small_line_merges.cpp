@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <string>
 
 #include "Engine/pparse/line_joins.h"
 #include "host/statistics.h"
@@ -14,7 +15,7 @@ namespace {
 // --- Marks ---
 
 bool is_mark(const CL_LINE& line) {
-  constexpr std::size_t MAX_CHARACTERS = 2;
+  constexpr i32 MAX_CHARACTERS = 2;
   constexpr i32 MAX_WIDTH = 20, MAX_HEIGHT = 15;  // pixels
   return line.chars.size() <= MAX_CHARACTERS && line.box.width() <= MAX_WIDTH && line.box.height() <= MAX_HEIGHT;
 }
@@ -22,13 +23,14 @@ bool is_mark(const CL_LINE& line) {
 // In the first rows of the page, a mark joins only below a line that spans it: at the edge it may well be dirt.
 bool has_text_above(const CL_SET& set, const CL_LINE& mark, const CL_LINE& text) {
   constexpr i32 SAME_HEIGHT = 6;  // pixels
-  const i32 height = text.box.height();
-  if (set.line(0).box.y1 < text.box.y0 - height) return true;
+  const i32 height = text.box.height(), first_rows = text.box.y0 - height;
   const I2BOX above(mark.box.x0, -FAR_OFF, mark.box.x1, mark.box.y1);
-  return first_line(set, 0, above, [&](const CL_LINE& other) {
-    return &other != &mark && other.box.x0 <= mark.box.x0 && other.box.x1 >= mark.box.x1 &&
-           other.box.y1 <= mark.box.y1 && std::abs(other.box.height() - height) <= SAME_HEIGHT;
-  });
+  return has_line(set, {-FAR_OFF, -FAR_OFF, FAR_OFF, first_rows},
+                  [first_rows](const CL_LINE& other) { return other.box.y1 < first_rows; }) ||
+         has_line(set, above, [&](const CL_LINE& other) {
+           return &other != &mark && other.box.x0 <= mark.box.x0 && other.box.x1 >= mark.box.x1 &&
+                  other.box.y1 <= mark.box.y1 && std::abs(other.box.height() - height) <= SAME_HEIGHT;
+         });
 }
 
 // The line on its left that a mark belongs to.
@@ -52,17 +54,21 @@ CL_LINE* find_text_of_mark(const CL_SET& set, const CL_LINE& mark) {
 
 // The next piece of a line whose last character is a small one.
 CL_LINE* find_continuation(const CL_SET& set, const CL_LINE& line) {
-  constexpr std::size_t MIN_CHARACTERS = 5;
+  constexpr i32 MIN_CHARACTERS = 5;
   if (line.chars.size() < MIN_CHARACTERS) return nullptr;
   const I2BOX &box = line.box, &last = line.chars.back()->box;
   const i32 height = box.height();
   if (last.height() > height / 2 || last.width() > height) return nullptr;
   CMean steps;
-  for (std::size_t i = 1; i < line.chars.size(); ++i) steps.Add(line.chars[i]->box.x0 - line.chars[i - 1]->box.x0);
+  const CL_CHAR* before = nullptr;
+  for (const CL_CHAR* character : line.chars) {
+    if (before) steps.Add(character->box.x0 - before->box.x0);
+    before = character;
+  }
   const i32 next = last.x0 + steps.Get(10, 3, 10, 3);  // where another character would begin
   const i32 middle = (box.y0 + box.y1) / 2;
   CL_LINE* found =
-      first_line(set, 0, {std::min<i32>(next, box.x1) - 1, middle, next, middle + 1}, [&](const CL_LINE& other) {
+      first_line(set, {std::min<i32>(next, box.x1) - 1, middle, next, middle + 1}, [&](const CL_LINE& other) {
         return &other != &line && other.box.x1 >= box.x1 && other.box.y1 <= box.y1 + height;
       });
   const bool same_rows =
@@ -91,17 +97,14 @@ SIDES find_sides(const CL_SET& set, const CL_LINE& line) {
   sides.left = nearest_left(set, {box.x0 - reach, box.y0, box.x1, box.y1}, [](const CL_LINE&) { return true; });
   sides.right = nearest_right(set, {box.x0, box.y0, box.x1 + reach, box.y1},
                               [&box](const CL_LINE& other) { return other.box.x1 >= box.x1; });
-  const I2BOX columns(box.x0, box.y0 - MAX_DISTANCE_ABOVE - 1, box.x1, box.y1 + MAX_DISTANCE + 1);
-  const auto shared = [&box](const CL_LINE& other) { return box.v_overlap(other.box) * box.h_overlap(other.box); };
-  for_each_line_in(set, 0, columns, [&](CL_LINE& other) {
-    if (&other == &line) return;
-    if (other.box.y1 <= box.y0) {
-      if (!sides.above || other.box.y1 > sides.above->box.y1) sides.above = &other;
-    } else if (other.box.y0 >= box.y1) {
-      if (!sides.below || other.box.y0 < sides.below->box.y0) sides.below = &other;
-    } else if (other.box.x0 <= box.x0 && other.box.x1 >= box.x1) {
-      if (!sides.across || shared(other) > shared(*sides.across)) sides.across = &other;
-    }
+  sides.above = nearest_line<Side::below>(set, {box.x0, box.y0 - MAX_DISTANCE_ABOVE - 1, box.x1, box.y0},
+                                          [&box](const CL_LINE& other) { return other.box.y1 <= box.y0; });
+  sides.below = nearest_line<Side::above>(set, {box.x0, box.y1, box.x1, box.y1 + MAX_DISTANCE + 1},
+                                          [&box](const CL_LINE& other) { return other.box.y0 >= box.y1; });
+  for_each_line_in(set, box, [&](CL_LINE& other) {
+    if (&other == &line || other.box.x0 > box.x0 || other.box.x1 < box.x1) return;
+    const i32 more = sides.across ? box.v_overlap(other.box) - box.v_overlap(sides.across->box) : 1;
+    if (more > 0 || (more == 0 && other.rank < sides.across->rank)) sides.across = &other;
   });
   return sides;
 }
@@ -116,7 +119,7 @@ bool is_free_between(const CL_SET& set, const CL_LINE& line, const CL_LINE& side
     between.x0 = line.box.x0;
     between.x1 = side.box.x0;
   }
-  return !first_line(set, 0, between, [&](const CL_LINE& other) { return &other != &line && &other != &side; });
+  return !has_line(set, between, [&](const CL_LINE& other) { return &other != &line && &other != &side; });
 }
 
 // Whether a line beside the small one says that the piece above or below lies in another row.
@@ -165,7 +168,7 @@ CL_LINE* find_line_of_small_one(const CL_SET& set, const CL_LINE& line) {
     return distance <= nearest->box.height() && is_free_between(set, line, *nearest) ? nearest : nullptr;
 
   constexpr i32 MAX_PIECE_WIDTH = 50;  // pixels
-  constexpr std::size_t MAX_PIECE_CHARACTERS = 3;
+  constexpr i32 MAX_PIECE_CHARACTERS = 3;
   const bool is_piece = nearest->box.width() <= MAX_PIECE_WIDTH && nearest->chars.size() <= MAX_PIECE_CHARACTERS;
   if (!is_piece || is_out_of_row(line, sides.left, *nearest) || is_out_of_row(line, sides.right, *nearest))
     return nullptr;
@@ -175,39 +178,29 @@ CL_LINE* find_line_of_small_one(const CL_SET& set, const CL_LINE& line) {
 }  // namespace
 
 i32 merge_misc_chars(CL_SET& set) {
-  i32 joins = 0;
-  for (const auto& line : set.lines) {
-    if (line->merged() || !is_mark(*line)) continue;
-    if (CL_LINE* text = find_text_of_mark(set, *line)) {
-      absorb_line(set, *text, *line);
-      ++joins;
-    }
-  }
-  return end_merge(set, joins, clumpline_display_merge_miscchars, "merge_misc_chars");
+  return merge_lines(set, "merge_misc_chars", clumpline_display_merge_miscchars, [&set](CL_LINE& line) {
+    CL_LINE* text = is_mark(line) ? find_text_of_mark(set, line) : nullptr;
+    if (text) absorb_line(set, *text, line);
+    return text != nullptr;
+  });
 }
 
 i32 merge_after_misc_chars(CL_SET& set) {
-  i32 joins = 0;
-  for (const auto& line : set.lines) {
-    if (line->merged()) continue;
-    if (CL_LINE* next = find_continuation(set, *line)) {
-      absorb_line(set, *line, *next);
-      ++joins;
-    }
-  }
-  return end_merge(set, joins, clumpline_display_merge_aftermiscchars, "merge_after_misc_chars");
+  return merge_lines(set, "merge_after_misc_chars", clumpline_display_merge_aftermiscchars, [&set](CL_LINE& line) {
+    CL_LINE* next = find_continuation(set, line);
+    if (next) absorb_line(set, line, *next);
+    return next != nullptr;
+  });
 }
 
 i32 merge_small_lines(CL_SET& set, i32 size) {
-  i32 joins = 0;
-  for (const auto& line : set.lines) {
-    if (line->merged() || std::min(line->box.width(), line->box.height()) > size) continue;
-    if (CL_LINE* other = find_line_of_small_one(set, *line)) {
-      absorb_line(set, *line, *other);
-      ++joins;
-    }
-  }
-  return end_merge(set, joins, clumpline_display_merge_smalllines, "merge_small_lines");
+  const std::string pass = "merge_small_lines " + std::to_string(size);
+  return merge_lines(set, pass.c_str(), clumpline_display_merge_smalllines, [&set, size](CL_LINE& line) {
+    const bool small = std::min(line.box.width(), line.box.height()) <= size;
+    CL_LINE* other = small ? find_line_of_small_one(set, line) : nullptr;
+    if (other) absorb_line(set, line, *other);
+    return other != nullptr;
+  });
 }
 
 }  // namespace zenk

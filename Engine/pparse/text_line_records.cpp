@@ -41,6 +41,26 @@ void transpose_block(CL_BLOCK& block) {
   }
 }
 
+void CHAR_LIST::append(CL_CHAR* character) { list_.append_at_end(character); }
+
+void CHAR_LIST::join(CHAR_LIST& from) {
+  if (from.empty()) return;
+  const bool sorted = is_sorted_ && from.is_sorted_;
+  if (sorted && !empty() && list_.back()->box.x0 < from.list_.front()->box.x0) {
+    list_.append_list(from.list_);
+    return;
+  }
+  is_sorted_ = sorted && (empty() || from.list_.back()->box.x0 <= list_.front()->box.x0);
+  from.list_.append_list(list_);
+  list_ = std::move(from.list_);
+  from.is_sorted_ = true;
+}
+
+void CHAR_LIST::sort() const {
+  is_sorted_ = true;
+  list_.sort([](const CL_CHAR& a, const CL_CHAR& b) { return a.box.x0 - b.box.x0; });
+}
+
 // --- Finding lines ---
 
 CL_LINE* find_right_line(const CL_SET& set, const CL_LINE& line, i32 reach) {
@@ -57,27 +77,15 @@ CL_LINE* find_left_line(const CL_SET& set, const CL_LINE& line, i32 reach) {
 }
 
 CL_LINE* find_line_above(const CL_SET& set, const CL_LINE& line, i32 reach) {
-  I2BOX area(line.box.x0, line.box.y0 - reach - 1, line.box.x1, line.box.y0);
-  CL_LINE* nearest = nullptr;
-  for (i32 i = band_index(set, line.box.y0) - 1; (i = set.line_boxes.previous(i, area)) >= 0; --i) {
-    CL_LINE& other = set.line(i);
-    if (other.merged()) continue;
-    nearest = &other;
-    area.y0 = clamp_i16(other.box.y1 - 1);  // of equal ones, the first in the array
-  }
-  return nearest;
+  const I2BOX& box = line.box;
+  return nearest_line<Side::below>(set, {box.x0, box.y0 - reach - 1, box.x1, box.y0},
+                                   [&box](const CL_LINE& other) { return other.box.y1 <= box.y0; });
 }
 
 CL_LINE* find_line_below(const CL_SET& set, const CL_LINE& line, i32 reach) {
-  I2BOX area(line.box.x0, line.box.y1, line.box.x1, line.box.y1 + reach + 1);
-  CL_LINE* nearest = nullptr;
-  for (i32 i = band_index(set, line.box.y1); (i = set.line_boxes.next(i, area)) < set.line_count(); ++i) {
-    CL_LINE& other = set.line(i);
-    if (other.merged() || other.box.y0 <= line.box.y1) continue;
-    nearest = &other;
-    area.y1 = other.box.y0;
-  }
-  return nearest;
+  const I2BOX& box = line.box;
+  return nearest_line<Side::above>(set, {box.x0, box.y1, box.x1, box.y1 + reach + 1},
+                                   [&box](const CL_LINE& other) { return other.box.y0 > box.y1; });
 }
 
 // --- Joining lines ---
@@ -87,41 +95,61 @@ void line_set_box(CL_SET& set, CL_LINE& line, const I2BOX& box) {
   set.line_boxes.set(line.place, box);
 }
 
+void line_set_merged(CL_SET& set, CL_LINE& line) {
+  line.flags |= CL_MERGED;
+  set.line_boxes.set(line.place, {});
+}
+
 void absorb_line(CL_SET& set, CL_LINE& line, CL_LINE& absorbed) {
   I2BOX box = line.box;
   box |= absorbed.box;
-  line_set_box(set, line, box);
-  absorbed.flags |= CL_MERGED;
+  line_set_merged(set, absorbed);
   merge_char_lists(line, absorbed);
-  line_size_unit(line);
+  line.size_unit = -1;
+  line_set_box(set, line, box);
+  set.agenda.absorbed(absorbed, line);
+  set.agenda.changed(line);
 }
 
-void merge_char_lists(CL_LINE& into, CL_LINE& from) {
-  for (CL_CHAR* character : from.chars) character->line = &into;
-  const auto by_left = [](const CL_CHAR* a, const CL_CHAR* b) { return a->box.x0 < b->box.x0; };
-  const auto middle = static_cast<std::ptrdiff_t>(from.chars.size());
-  // A newcomer goes before a character with the same left edge.
-  from.chars.insert(from.chars.end(), into.chars.begin(), into.chars.end());
-  std::inplace_merge(from.chars.begin(), from.chars.begin() + middle, from.chars.end(), by_left);
-  into.chars.swap(from.chars);
-  from.chars.clear();
-}
+void merge_char_lists(CL_LINE& into, CL_LINE& from) { into.chars.join(from.chars); }
 
 void compact_lines(CL_SET& set) {
   if (std::erase_if(set.lines, [](const auto& line) { return line->merged(); }) > 0) index_lines(set);
 }
 
 void sort_lines_by_bottom(CL_SET& set) {
-  std::ranges::stable_sort(set.lines, {}, [](const auto& line) { return line->box.y1; });
+  std::erase_if(set.lines, [](const auto& line) { return line->merged(); });
+  std::ranges::stable_sort(set.lines, {}, [](const auto& line) { return std::pair(line->box.y1, line->rank); });
   index_lines(set);
 }
 
 void index_lines(CL_SET& set) {
+  set.agenda.clear();
   set.line_boxes.assign(set.line_count(), [&set](i32 place) {
-    set.line(place).place = place;
-    return set.line(place).box;
+    CL_LINE& line = set.line(place);
+    line.place = place;
+    line.rank = line_rank(line.box.y1, place);
+    return line.box;
   });
 }
+
+i32 line_size_unit(CL_LINE& line) {
+  constexpr i32 MIN_HEIGHT = 10;
+  if (line.size_unit >= 0) return line.size_unit;
+  line.size_unit = 0;
+  if (line.box.height() < MIN_HEIGHT) return 0;
+  CMean sizes;
+  for (const CL_CHAR* character : line.chars)
+    for (const CLUMP* clump : character->clumps)
+      if (clump->quarter_height > 0) sizes.Add(clump->quarter_height);
+  return line.size_unit = sizes.Get(5, 1, 5, 1);
+}
+
+void lines_size_units(CL_SET& set) {
+  for (const auto& line : set.lines) line_size_unit(*line);
+}
+
+// --- Blocks ---
 
 void index_blocks(CL_SET& set) {
   set.block_boxes.assign(set.block_count(), [&set](i32 place) {
@@ -138,21 +166,6 @@ void block_set_box(CL_SET& set, CL_BLOCK& block, const I2BOX& box) {
 void block_set_merged(CL_SET& set, CL_BLOCK& block) {
   block.flags |= CL_BLOCK_MERGED;
   set.block_boxes.set(block.place, {});
-}
-
-void line_size_unit(CL_LINE& line) {
-  constexpr i32 MIN_HEIGHT = 10;
-  line.size_unit = 0;
-  if (line.box.height() < MIN_HEIGHT) return;
-  CMean sizes;
-  for (const CL_CHAR* character : line.chars)
-    for (const CLUMP* clump : character->clumps)
-      if (clump->quarter_height > 0) sizes.Add(clump->quarter_height);
-  line.size_unit = sizes.Get(5, 1, 5, 1);
-}
-
-void lines_size_units(CL_SET& set) {
-  for (const auto& line : set.lines) line_size_unit(*line);
 }
 
 }  // namespace zenk

@@ -39,8 +39,7 @@ void add_line(CL_SET& set, const std::vector<GLYPH>& glyphs) {
     CL_CHAR& character = *set.chars.emplace_back(std::make_unique<CL_CHAR>());
     character.box = glyph.box;
     character.clumps.append_at_end(clump);
-    character.line = &line;
-    line.chars.push_back(&character);
+    line.chars.append(&character);
     line.box |= glyph.box;
   }
   set.max_line_height = std::max(set.max_line_height, line.box.height());
@@ -53,7 +52,8 @@ std::vector<GLYPH> word(i32 left, i32 top, i32 letters, i32 step = 20) {
   return glyphs;
 }
 
-std::vector<I2BOX> boxes_of(const CL_SET& set) {
+std::vector<I2BOX> boxes_of(CL_SET& set) {
+  sort_lines_by_bottom(set);  // a pass leaves what it has absorbed
   std::vector<I2BOX> boxes;
   for (const auto& line : set.lines) boxes.push_back(line->box);
   return boxes;
@@ -175,9 +175,10 @@ TEST(LineMerging, BrokenCharactersBecomeOne) {
   add_line(set, glyphs);
   join_broken_chars(set);
   const CL_LINE& line = set.line(0);
-  ASSERT_EQ(line.chars.size(), 8u);
-  EXPECT_EQ(line.chars[6]->box, I2BOX(220, 100, 236, 124));
-  EXPECT_EQ(line.chars[6]->clumps.size(), 2);
+  ASSERT_EQ(line.chars.size(), 8);
+  const CL_CHAR& joined = *line.chars.get_prev(line.chars.back());
+  EXPECT_EQ(joined.box, I2BOX(220, 100, 236, 124));
+  EXPECT_EQ(joined.clumps.size(), 2);
 }
 
 // Each word of a drawn page starts as a line of its own.
@@ -200,10 +201,11 @@ TEST(LineMerging, WordsOfDrawnPagesBecomeTheirLines) {
     process_lines(set);
     std::map<i32, std::set<const CL_LINE*>> pieces;
     std::map<const CL_LINE*, std::set<i32>> lines;
-    for (const auto& [character, line] : line_of) {
-      pieces[line].insert(character->line);
-      lines[character->line].insert(line);
-    }
+    for (const auto& line : set.lines)
+      for (const CL_CHAR* character : line->chars) {
+        pieces[line_of[character]].insert(line.get());
+        lines[line.get()].insert(line_of[character]);
+      }
     Baselines(set);
     for (const auto& [line, drawn] : lines)
       EXPECT_NEAR(line->baseline, drawing.lines[static_cast<u32>(*drawn.begin())].from.y, 2) << line->chars.size();
@@ -214,42 +216,64 @@ TEST(LineMerging, WordsOfDrawnPagesBecomeTheirLines) {
   }
 }
 
+// 600 lines of a few characters, anywhere.
+void add_clutter(CL_SET& set, u32 seed) {
+  std::mt19937 random(seed);
+  const auto below = [&random](i32 n) { return static_cast<i32>(random() % static_cast<u32>(n)); };
+  const i32 page = 200 + below(1500), size = 2 + below(60);
+  for (i32 i = 0; i < 600; ++i) {
+    const i32 x = below(page), y = below(page);
+    const i32 width = 1 + below(size), height = 1 + below(size);
+    std::vector<GLYPH> glyphs;
+    for (i32 k = below(7); k >= 0; --k)
+      glyphs.push_back({{x - k * width, y, x - k * width + width, y + height}, static_cast<u16>(32 + below(96))});
+    add_line(set, glyphs);
+  }
+  sort_lines_by_bottom(set);
+}
+
+// Passes only try lines again near what has changed. When they have come to an end, trying all of them finds nothing.
+TEST(LineMerging, NoJoinIsMissed) {
+  const auto cycle = [](CL_SET& set) {
+    i32 joins = merge_contained_lines(set) + merge_abutting_lines(set) + merge_stacked_lines(set);
+    joins += merge_misc_chars(set) + merge_gap_rows(set) + merge_enclosed_lines(set) + merge_band_overlaps(set);
+    joins += merge_small_lines(set, 16) + merge_near_lines_left(set) + merge_near_lines_right(set);
+    Baselines(set);
+    return joins + merge_by_baselines(set) + merge_accents(set) + merge_justified_lines(set);
+  };
+  for (u32 seed = 1; seed <= 60; ++seed) {
+    CL_SET set;
+    set.dpi = 300;
+    add_clutter(set, seed);
+    while (cycle(set) > 0) {
+    }
+    sort_lines_by_bottom(set);
+    EXPECT_EQ(cycle(set), 0) << seed;
+  }
+}
+
 // Whatever the page holds, no character is lost or stands twice, and what the lines say of themselves is true.
 TEST(LineMerging, ClutterKeepsItsCharacters) {
-  std::mt19937 random(1);
-  const auto below = [&random](i32 n) { return static_cast<i32>(random() % static_cast<u32>(n)); };
-  for (i32 round = 0; round < 60; ++round) {
+  for (u32 round = 0; round < 60; ++round) {
     CL_SET set;
     set.page_parse = set.boxes_as_baselines = round % 2;
     set.dpi = 300;
-    const i32 page = 200 + below(1500), size = 2 + below(60);
-    for (i32 i = 0; i < 600; ++i) {
-      const i32 x = below(page), y = below(page);
-      const i32 width = 1 + below(size), height = 1 + below(size);
-      std::vector<GLYPH> glyphs;
-      for (i32 k = below(7); k >= 0; --k)
-        glyphs.push_back({{x - k * width, y, x - k * width + width, y + height}, static_cast<u16>(32 + below(96))});
-      add_line(set, glyphs);
-    }
-    sort_lines_by_bottom(set);
+    add_clutter(set, round);
     process_lines(set);
-    std::size_t in_lines = 0;
+    std::set<const CL_CHAR*> in_lines;
     for (const auto& line : set.lines) {
       ASSERT_FALSE(line->merged());
       ASSERT_FALSE(line->flags & CL_MARKED);
       I2BOX box;
       for (const CL_CHAR* character : line->chars) {
-        ASSERT_EQ(character->line, line.get());
+        ASSERT_TRUE(in_lines.insert(character).second);
         box |= character->box;
       }
       ASSERT_EQ(line->box, box);
       ASSERT_TRUE(std::ranges::is_sorted(line->chars, {}, [](const CL_CHAR* character) { return character->box.x0; }));
-      in_lines += line->chars.size();
     }
     ASSERT_TRUE(std::ranges::is_sorted(set.lines, {}, [](const auto& line) { return line->box.y1; }));
-    const auto placed = std::ranges::count_if(set.chars, [](const auto& character) { return character->line; });
-    ASSERT_EQ(in_lines, static_cast<std::size_t>(placed));
-    for (const auto& character : set.chars) ASSERT_EQ(character->line == nullptr, character->clumps.empty());
+    for (const auto& character : set.chars) ASSERT_EQ(in_lines.contains(character.get()), !character->clumps.empty());
   }
 }
 

@@ -36,6 +36,44 @@ TEST(BoxTree, FindsWhatAWalkOverAllBoxesFinds) {
   }
 }
 
+TEST(BoxIndex, FindsWhatAWalkOverAllBoxesFinds) {
+  std::mt19937 random(1);
+  for (const i32 count : {0, 1, 8, 9, 700}) {
+    std::vector<I2BOX> boxes;
+    for (i32 i = 0; i < count; ++i) boxes.push_back(random_box(random, 1000, i % 50 ? 60 : 900));
+    BoxIndex index;
+    index.assign(count, [&boxes](i32 i) { return boxes[static_cast<u32>(i)]; });
+    for (i32 round = 0; round < 300; ++round) {
+      const I2BOX area = random_box(random, 1000, 200);
+      std::vector<i32> all, cut, found, found_cut;
+      i32 first = 32767, found_first = 32767;
+      for (i32 i = 0; i < count; ++i) {
+        const I2BOX& box = boxes[static_cast<u32>(i)];
+        if (!box.overlaps(area)) continue;
+        all.push_back(i);
+        if (!area.contains(box)) cut.push_back(i);
+        first = std::min<i32>(first, box.x0);
+      }
+      index.for_each(area, [&found](i32 i) { found.push_back(i); });
+      index.for_each_cut(area, [&found_cut](i32 i) { found_cut.push_back(i); });
+      I2BOX rest = area;
+      index.for_each_from<Side::left>(rest, [&](i32 i) {
+        found_first = std::min<i32>(found_first, index[i].x0);
+        rest.x1 = std::min(rest.x1, clamp_i16(std::max<i32>(found_first, area.x0) + 1));
+      });
+      std::ranges::sort(found);
+      std::ranges::sort(found_cut);
+      ASSERT_EQ(found, all);
+      ASSERT_EQ(found_cut, cut);
+      ASSERT_EQ(found_first, first);
+      if (count == 0) continue;
+      const i32 changed = static_cast<i32>(random() % boxes.size());
+      boxes[static_cast<u32>(changed)] = round % 4 == 0 ? I2BOX{} : random_box(random, 1000, 60);
+      index.set(changed, boxes[static_cast<u32>(changed)]);
+    }
+  }
+}
+
 // The rules of the searches as a plain walk over all lines: `fits` picks candidates, `better` compares.
 template <class FITS, class BETTER>
 const CL_LINE* best_line(const CL_SET& set, const CL_LINE& line, FITS&& fits, BETTER&& better) {
@@ -57,7 +95,7 @@ TEST(TextLines, NeighboursAreTheNearestOfAllLines) {
       set.lines.back()->box = {5 * box.x0, 5 * box.y0, 5 * box.x1, 5 * box.y1};
     }
     sort_lines_by_bottom(set);
-    for (i32 i = 0; i < 10; ++i) set.line(static_cast<i32>(random() % 150)).flags |= CL_MERGED;
+    for (i32 i = 0; i < 10; ++i) line_set_merged(set, set.line(static_cast<i32>(random() % 150)));
     for (const auto& line : set.lines) {
       const I2BOX& a = line->box;
       const i32 quarter = a.width() / 4;
@@ -90,24 +128,21 @@ TEST(TextLines, AnAbsorbedLineLeavesItsCharactersInOrder) {
     for (const i32 left : lefts) {
       CL_CHAR& character = *set.chars.emplace_back(std::make_unique<CL_CHAR>());
       character.box = {left, 100, left + 8, 120};
-      character.line = &line;
       line.box |= character.box;
-      line.chars.push_back(&character);
+      line.chars.append(&character);
     }
     return line;
   };
   CL_LINE& line = add({10, 30, 50});
   CL_LINE& absorbed = add({5, 30, 70});
-  CL_CHAR* const equal = absorbed.chars[1];
+  const CL_CHAR* const equal = absorbed.chars.get_next(absorbed.chars.front());
   sort_lines_by_bottom(set);
   absorb_line(set, line, absorbed);
+  const std::vector<const CL_CHAR*> characters(line.chars.begin(), line.chars.end());
   std::vector<i32> lefts;
-  for (const CL_CHAR* character : line.chars) {
-    EXPECT_EQ(character->line, &line);
-    lefts.push_back(character->box.x0);
-  }
+  for (const CL_CHAR* character : characters) lefts.push_back(character->box.x0);
   EXPECT_EQ(lefts, (std::vector<i32>{5, 10, 30, 30, 50, 70}));
-  EXPECT_EQ(line.chars[2], equal);  // a newcomer goes first
+  EXPECT_EQ(characters[2], equal);  // a newcomer goes first
   EXPECT_EQ(line.box, I2BOX(5, 100, 78, 120));
   EXPECT_EQ(set.line_boxes[line.place], line.box);
   EXPECT_EQ(find_left_line(set, line), nullptr);
