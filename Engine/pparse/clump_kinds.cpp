@@ -71,10 +71,12 @@ void paint_children(StageContext& stage) {
 // --- Clumps of a scan ---
 
 constexpr CELL ASK_AROUND{CELL_MAYBE | CELL_NOISE};  // either; told when all other clumps are painted
+constexpr f64 MOSTLY = 0.5;                          // noise level of a clump that lies in noise
 
 bool under_noise(const CLUMP& clump, const ParseJob& job) {
-  return job.noise_map && !clump.outlines.empty() &&
-         outline_noise_level(*clump.outlines.front(), *job.noise_map, job.noise_scale) > 0.5;
+  const bool told_by_host = job.noise_map && !clump.outlines.empty() &&
+                            outline_noise_level(*clump.outlines.front(), *job.noise_map, job.noise_scale) > MOSTLY;
+  return told_by_host || in_dot_screen(clump, job);
 }
 
 // Of clumps too long or too ragged for a letter, but with a clear outline: words whose letters touch, rules, drawings.
@@ -94,9 +96,11 @@ u8 kind_of_long_clump(const CLUMP& clump, const ParseJob& job, f64 compactness) 
 u8 kind_of_clump(const CLUMP& clump, const ParseJob& job) {
   const i32 width = clump.box.width(), height = clump.box.height(), score = clump.line_score;
   const i32 body = clump.band_bottom - clump.band_top;
-  // A row of dots is a leader, unless they are specks beside the letters of their line.
+  // A row of dots is a leader, unless they are specks beside the letters of their line, or have dots all around.
   constexpr i32 SMALLEST_DOT = 16;  // to a body's height
-  if (clump_test_flags(clump, CLUMP::ROW_RUN_SURE) && SMALLEST_DOT * std::max(width, height) >= body) return CELL_TEXT;
+  if (clump_test_flags(clump, CLUMP::ROW_RUN_SURE) && SMALLEST_DOT * std::max(width, height) >= body &&
+      !in_dot_screen(clump, job))
+    return CELL_TEXT;
   if (clump_test_flags(clump, CLUMP::COLUMN_RUN_SURE)) return CELL_SEPARATOR;
 
   const int shape = clump_class(clump);
@@ -188,6 +192,10 @@ void paint_pdf_clumps(StageContext& stage) {
 }
 
 }  // namespace
+
+bool in_dot_screen(const CLUMP& clump, const ParseJob& job) {
+  return !clump.outlines.empty() && outline_noise_level(*clump.outlines.front(), job.screens, CELL_SIZE) > MOSTLY;
+}
 
 void compute_maps(StageContext& stage) {
   paint_children(stage);

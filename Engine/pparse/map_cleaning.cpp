@@ -144,6 +144,8 @@ void recheck_small_noise_clumps(StageContext& stage) {
   for (CLUMP* clump : stage.region.clumps) {
     if (stage.job.cancelled()) return;
     if (clump_aux(*clump) != CELL_NOISE || clump->box.height() > LARGEST || clump->box.width() > LARGEST) continue;
+    // A letter's dot is text among letters; in a field of dots each would make its neighbours text.
+    if (in_dot_screen(*clump, stage.job)) continue;
     if (recheck_clump_kind(*clump, stage.maps.cells, stage.job.lenient(), false) != CELL_TEXT) continue;
     if (!clump->outlines.empty())
       paint_outline_cells(*clump->outlines.front(), stage.maps.cells, CELL_NOISE, true, false);

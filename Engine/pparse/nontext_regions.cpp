@@ -13,7 +13,9 @@
 #include "Core/ocrclass/polygon_from_outline.h"
 #include "Engine/pparse/cell_areas.h"
 #include "Engine/pparse/picking_grid.h"
+#include "Engine/pparse/picture_pieces.h"
 #include "Engine/pparse/region_statistics.h"
+#include "Engine/pparse/shape_measures.h"
 #include "host/statistics.h"
 
 namespace zenk {
@@ -254,6 +256,27 @@ bool subtree_keeps_clumps(const POLY_BASE& root) {
   return keeps;
 }
 
+// Whether all clumps of the area's texts look like letters. One that stands alone, as in a box of a form, may be text
+// as far as anyone can tell, and stays doubtful in the map.
+bool holds_letters(const POLY_REGN& region, const POLY_LIST& inside, const ParseJob& job) {
+  const i32 inch = job.image.y_resolution();
+  const auto is_letter = [inch](const CLUMP* clump) {
+    constexpr i32 LOWEST_PER_INCH = 20, HIGHEST_PER_INCH = 2;
+    const i32 width = clump->box.width(), height = clump->box.height();
+    return height * LOWEST_PER_INCH >= inch && height * HIGHEST_PER_INCH <= inch && 2 * width <= 3 * height &&
+           clump_class(*clump) != 0 && clump_mean_compactness(*clump) < 0;
+  };
+  i32 texts = 0;
+  for (const POLY_LIST* nodes : {static_cast<const POLY_LIST*>(&region.children), &inside})
+    for (const POLY_BASE* node : *nodes) {
+      const POLY_REGN* text = as_region(node);
+      if (!text || text->type != TEXT_REGN) continue;
+      if (!std::all_of(text->clumps.begin(), text->clumps.end(), is_letter)) return false;
+      ++texts;
+    }
+  return texts > 0;
+}
+
 // Whether the area holds enough to be a region. It then has its type, and everything inside it.
 bool judge_nontext_region(POLY_REGN& region, PICKING_GRID<POLY_BASE>& nodes, const ParseJob& job) {
   constexpr i64 LEAST_CONTENT = 400;
@@ -269,7 +292,8 @@ bool judge_nontext_region(POLY_REGN& region, PICKING_GRID<POLY_BASE>& nodes, con
   for (const POLY_BASE* node : inside) region_statistics(*node, sums);
   const f32 lines = dblmuldbl(static_cast<f64>(sums.line_area), line_weight);
   const i64 blocks = sums.graphic_area + sums.picture_area, content = blocks + sums.text_area;
-  if (static_cast<f32>(content) < lines || content + sums.line_area < LEAST_CONTENT) {
+  const bool letters_alone = blocks + sums.line_area < LEAST_CONTENT && holds_letters(region, inside, job);
+  if (static_cast<f32>(content) < lines || content + sums.line_area < LEAST_CONTENT || letters_alone) {
     nodes.give_back(inside);
     return false;
   }
@@ -298,6 +322,7 @@ void find_nontext_regions(StageContext& stage) {
   }
   if (job.enclosing_map) graphic_frames_from_map(map, parent);
 
+  return_picture_pieces(stage);
   POLY_LIST regions;
   nontext_regions_from_map(map, regions);
   if (cut_region_gaps(map, regions)) nontext_regions_from_map(map, regions);

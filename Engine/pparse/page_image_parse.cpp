@@ -13,6 +13,7 @@
 #include "Core/ocrclass/region_tree.h"
 #include "Core/ocrclass/smoothness_view.h"
 #include "Engine/pparse/clump_finder.h"
+#include "Engine/pparse/dot_screens.h"
 #include "Engine/pparse/dust_removal.h"
 #include "Engine/pparse/line_removal.h"
 #include "Engine/pparse/parse_views.h"
@@ -248,6 +249,8 @@ bool load_outlines(ParseJob& job) {
   }
   if (has_changed)
     for (POLY_BASE* top : job.tree) set_outline_heights(*top);
+  if (!job.tree_ready && !job.lenient())
+    job.screens = find_dot_screens(job.tree, job.image.x_size(), job.image.y_size(), job.image.x_resolution());
   return true;
 }
 

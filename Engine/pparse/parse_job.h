@@ -52,6 +52,7 @@ struct ParseJob {
   bool speckled = false;  // too many specks: the tree holds no outlines; to be called again with a cleaner image
 
   // Set by the parse for its stages.
+  CImage screens;            // a second noise map, a byte a cell: find_dot_screens
   bool textual_pdf = false;  // the page's PDF tells its letters
   CellMap pdf_letters;       // where they stand, on a map of the page
 

@@ -86,6 +86,7 @@ void find_nontext(StageContext& stage) {
   if (!(job.flags & DECOMP_LAYERS) && takes_enclosing_map(stage)) merge_enclosing_map(stage);
   bridge_nontext_gaps(stage.maps.cells);
   if (job.noise_map && job.noise_scale > 0) noise_map_to_cells(stage.maps.cells, *job.noise_map, job.noise_scale);
+  noise_map_to_cells(stage.maps.cells, job.screens, CELL_SIZE);
   find_nontext_regions(stage);
 }
 
