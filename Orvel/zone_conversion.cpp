@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <optional>
 
 #include "Core/debug/debug_image.h"
 #include "Core/debug/outline_views.h"
@@ -116,6 +117,18 @@ bool is_outside(const tagRECT& rect) { return rect.is_empty(); }
 
 // --- Text ---
 
+// Whether text that stands upright runs up or down the page: WT_LEFTTEXT or WT_RIGHTTEXT, if its letters tell.
+std::optional<i32> rotated_text_type(const Conversion& job, const tagRECT& rect) {
+  constexpr int QUARTER_TURN_RIGHT = 2, UPRIGHT = 1, UPSIDE_DOWN = 3;
+  CImage turned;
+  i32 rotation = 0;
+  if (!job.image.RotateImageArea(turned, &rect, QUARTER_TURN_RIGHT) ||
+      ImageOrientDetect(&job.page, turned, 1000, rotation, 1) != ERR_OK)
+    return std::nullopt;
+  if (rotation == UPRIGHT) return WT_LEFTTEXT;
+  return rotation == UPSIDE_DOWN ? std::optional<i32>(WT_RIGHTTEXT) : std::nullopt;
+}
+
 bool makes_text_zone(const Conversion& job, const POLY_REGN& region) {
   if (region.type != TEXT_REGN || region.box.is_empty()) return false;
   if (!job.source.keep_table_text && region_find_child_of_type(region, TABLE_REGN)) return false;
@@ -140,10 +153,15 @@ void add_text_zone(const Conversion& job, POLY_REGN& region) {
   zone.SetRects(rects);
   zone.flags16 = static_cast<u16>((zone.flags16 & ~LOW_FLAGS) | (job.source.keep_table_text ? SURE_TEXT : 0));
   zone.value_b = region.zone_attr;
-  if (job.source.flags & DECOMP_VERTICAL && region_test_flags(region, POLY_REGN::VERTICAL_TEXT))
+  const bool is_vertical = region_test_flags(region, POLY_REGN::VERTICAL_TEXT);
+  if (is_vertical && job.source.flags & DECOMP_VERTICAL) {
     zone.type = WT_VERTTEXT;
+  } else if (is_vertical && job.finds_rotated_text && region.order < 0) {
+    zone.type = rotated_text_type(job, zone.rect).value_or(zone.type);
+  }
   zone.SetSeq(region.zone_seq);
-  zone_from_region(job, region, NEW_ZONE, zone);
+  if (zone_from_region(job, region, NEW_ZONE, zone) && is_vertical && zone.type == WT_FLOW)
+    job.page.SetOCRZoneZflags(job.page.OCRZoneCount() - 1, ZONE_MAY_BE_TURNED, true);
 }
 
 // --- All other blocks ---
@@ -159,16 +177,12 @@ void fill_table_zone(const Conversion& job, POLY_REGN& region) {
 
 // A picture that may be text running up or down the page. When it is none, it loses the mark.
 void add_rotated_text(const Conversion& job, POLY_REGN& region) {
-  constexpr int QUARTER_TURN_RIGHT = 2, UPRIGHT = 1, UPSIDE_DOWN = 3;
   const std::vector<tagRECT> rects = clipped_rects(job, region);
-  CImage turned;
-  i32 rotation = 0;
-  const bool is_known = rects.size() == 1 && !is_outside(rects[0]) &&
-                        job.image.RotateImageArea(turned, rects.data(), QUARTER_TURN_RIGHT) &&
-                        ImageOrientDetect(&job.page, turned, 1000, rotation, 1) == ERR_OK;
-  if (is_known && (rotation == UPRIGHT || rotation == UPSIDE_DOWN)) {
+  const std::optional<i32> type =
+      rects.size() == 1 && !is_outside(rects[0]) ? rotated_text_type(job, rects[0]) : std::nullopt;
+  if (type) {
     CZone zone;
-    zone.type = rotation == UPRIGHT ? WT_LEFTTEXT : WT_RIGHTTEXT;
+    zone.type = *type;
     zone.SetRects(rects);
     zone.value_b = region.zone_attr;
     zone_from_region(job, region, NEW_ZONE, zone);

@@ -68,7 +68,7 @@ enum ZONE_FLAG : u32 {
   ZONE_MARK_A = 8,  // the three marks are copies of the region's
   ZONE_MARK_B = 16,
   ZONE_MARK_C = 32,
-  ZONE_MAY_BE_TURNED = 64,  // a picture that looks like text running up or down
+  ZONE_MAY_BE_TURNED = 64,  // its text runs up or down the page, or a picture looks like such text
   ZONE_MIXED_COLOUR = 2048,
 };
 
@@ -84,9 +84,9 @@ struct CZone {
   i32 value_b = 0;         // the zone's attribute, carried to the engine's region and back
   u32 colour = NO_COLOUR;  // from 0x1000000 on none; 0x2000000 mixed
   i32 user_zone = -1, order = 0;
-  u32 zflags = 0;                       // ZONE_FLAG
-  u16 flags16 = 0;                      // bit 0 zone mark, 0x80 sure text
-  u32 options = 0;                      // 0x1000000 made from a user zone
+  u32 zflags = 0;   // ZONE_FLAG
+  u16 flags16 = 0;  // bit 0 zone mark, 0x80 sure text
+  u32 options = 0;  // 0x1000000 made from a user zone
   u16 seq = 0;
   u8 section = 0;
   std::array<i32, 2> languages{-1, -1};  // a negative one ends the list
@@ -107,12 +107,12 @@ std::vector<tagRECT> rect_without(const tagRECT& rect, std::span<const tagRECT> 
 
 // Which image of a page is which. An ordinary scan has no image 0.
 enum PAGE_IMAGE : IMAGEINDEX {
-  IMAGE_PDF_INPUT = 0,       // separate input image of some PDF pages
-  IMAGE_TEMPORARY = 1,       // of a temporary page
-  IMAGE_PREPROCESSED = 2,    // colour, grey or 1 bit
-  IMAGE_PAGE_PARSE = 3,      // 1 bit
-  IMAGE_OCR = 4,             // 1 bit, as large as 3; letters and zones have its coordinates
-  IMAGE_LAYER = 7,           // a further 1-bit image of the mixed-raster steps
+  IMAGE_PDF_INPUT = 0,     // separate input image of some PDF pages
+  IMAGE_TEMPORARY = 1,     // of a temporary page
+  IMAGE_PREPROCESSED = 2,  // colour, grey or 1 bit
+  IMAGE_PAGE_PARSE = 3,    // 1 bit
+  IMAGE_OCR = 4,           // 1 bit, as large as 3; letters and zones have its coordinates
+  IMAGE_LAYER = 7,         // a further 1-bit image of the mixed-raster steps
   PAGE_IMAGES = 8,
 };
 
@@ -207,8 +207,8 @@ class CPage {
   const CZone& UserZone(int index) const { return user_zones_.at(index); }
   bool InsertUserZone(int index, const CZone& zone);
   void FreeUserZoneBuffer() { user_zones_.clear(); }
-  // Copies the zone in before `index`; the count appends. Refused, with the last error set, for an index out of range or
-  // a box that is empty or wholly outside image 4.
+  // Copies the zone in before `index`; the count appends. Refused, with the last error set, for an index out of range
+  // or a box that is empty or wholly outside image 4.
   bool InsertOCRZone(int index, const CZone& zone);
   bool DeleteOCRZone(int index);  // letters keep their zone indices
   void FreeOCRZoneBuffer() { ocr_zones_.clear(); }
@@ -291,8 +291,8 @@ RECERR ImgGetInfo(const CPage& page, int index, IMG_INFO& out);
 RECERR GetImgDPI(const CPage& page, int index, tagSIZE& out);
 RECERR ImgAskInversion(const CPage& page, i32& answer);
 
-// A line for each rectangle of each OCR zone: left, top, width, height, type, number of the zone in reading order; in the
-// pixels of the source scan when `in_source` is set.
+// A line for each rectangle of each OCR zone: left, top, width, height, type, number of the zone in reading order; in
+// the pixels of the source scan when `in_source` is set.
 std::string zone_lines(const CPage& page, bool in_source);
 // The same into a file; false when it cannot be written.
 bool save_text_zones(const char* file, CPage& page, bool in_source, bool append = false);

@@ -509,13 +509,21 @@ bool READER::is_quotation(const BLOCK& block, const std::vector<NEIGHBOURS>& pai
 }
 
 i32 letter_height_of(const POLY_REGN& region) {
+  const bool runs_down = region_test_flags(region, POLY_REGN::VERTICAL_TEXT);
   std::vector<i32> heights;
   for (const CLUMP* clump : region.clumps)
-    if (clump_space_kind(*clump) == 0) heights.push_back(clump->box.height());
+    if (clump_space_kind(*clump) == 0) heights.push_back(runs_down ? clump->box.width() : clump->box.height());
   if (heights.empty()) return 0;
   const auto median = heights.begin() + static_cast<std::ptrdiff_t>(heights.size() / 2);
   std::ranges::nth_element(heights, median);
   return *median;
+}
+
+BLOCK text_block(POLY_REGN& region) {
+  const i32 letter_height = letter_height_of(region);
+  // A single line, such as the label of an axis, has no next one on its left.
+  const bool runs_down = region_test_flags(region, POLY_REGN::VERTICAL_TEXT) && region.box.width() > 2 * letter_height;
+  return {region.box, &region, false, runs_down, letter_height};
 }
 
 enum ROLE { TEXT, INSERT, NOISE };
@@ -550,8 +558,7 @@ void regions_sort_reading_order(std::vector<POLY_REGN*>& regions, const POLY_REG
     if (role == NOISE)
       noise.push_back(region);
     else if (role == TEXT)
-      text.push_back({region->box, region, false, region_test_flags(*region, POLY_REGN::VERTICAL_TEXT),
-                      letter_height_of(*region)});
+      text.push_back(text_block(*region));
     else
       inserts.push_back({region->box, region, region->type != BOX_REGN});
   }

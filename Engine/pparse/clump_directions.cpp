@@ -191,22 +191,6 @@ void follow_the_majority(const LINKS& links) {
   }
 }
 
-// Clumps of vertical text take over what the turned search has found: their line is the column.
-void mark_vertical(const NHOOD_LINK& link) {
-  constexpr u32 FOUND_BY_SEARCH = CLUMP::LIKE_LINE_ABOVE | CLUMP::LIKE_LINE_FAR_ABOVE | CLUMP::LIKE_LINE_BELOW |
-                                  CLUMP::LIKE_LINE_FAR_BELOW | CLUMP::LETTER_LIKE;
-  CLUMP& clump = *link.clump;
-  const CLUMP& twin = *link.twin;
-  const bool vertical = link.kind == NHOOD_LINK::VERTICAL;
-  clump_set_flags(clump, CLUMP::VERTICAL, vertical);
-  if (!vertical) return;
-  clump.flags = (clump.flags & ~FOUND_BY_SEARCH) | (twin.flags & FOUND_BY_SEARCH);
-  clump.line_score = twin.line_score;
-  clump.quarter_height = twin.quarter_height;
-  clump.band_top = twin.band_top;
-  clump.band_bottom = twin.band_bottom;
-}
-
 }  // namespace
 
 void clump_directions(POLY_REGN& region, NHOOD_GRAPH& graph) {
@@ -232,7 +216,25 @@ void clump_directions(POLY_REGN& region, NHOOD_GRAPH& graph) {
   }
   follow_the_majority(links);
   show_directions_window("directions", links);
-  for (const NHOOD_LINK* link : links) mark_vertical(*link);
+  for (const NHOOD_LINK* link : links) {
+    if (link->kind == NHOOD_LINK::VERTICAL) {
+      mark_vertical(*link);
+    } else {
+      clump_set_flags(*link->clump, CLUMP::VERTICAL, false);
+    }
+  }
+}
+
+void mark_vertical(const NHOOD_LINK& link) {
+  constexpr u32 FOUND_BY_SEARCH = CLUMP::LIKE_LINE_ABOVE | CLUMP::LIKE_LINE_FAR_ABOVE | CLUMP::LIKE_LINE_BELOW |
+                                  CLUMP::LIKE_LINE_FAR_BELOW | CLUMP::LETTER_LIKE;
+  CLUMP& clump = *link.clump;
+  const CLUMP& twin = *link.twin;
+  clump.flags = (clump.flags & ~FOUND_BY_SEARCH) | (twin.flags & FOUND_BY_SEARCH) | CLUMP::VERTICAL;
+  clump.line_score = twin.line_score;
+  clump.quarter_height = twin.quarter_height;
+  clump.band_top = twin.band_top;
+  clump.band_bottom = twin.band_bottom;
 }
 
 SIDE_NEIGHBOURS nhood_side_neighbours(const NHOOD_GRAPH& graph, const CLUMP& clump) {

@@ -6,6 +6,7 @@
 #include "Core/ocrclass/chain_outline.h"
 #include "Core/ocrclass/clump.h"
 #include "Core/ocrclass/zone_part.h"
+#include "Engine/pparse/axis.h"
 #include "Engine/pparse/clump_classify.h"
 #include "Engine/pparse/clump_kinds.h"
 #include "Engine/pparse/parse_views.h"
@@ -70,26 +71,34 @@ namespace {
 // Sizes below these are no measure of what lies around a clump, pixels.
 constexpr i32 LEAST_SIZE = 20;
 constexpr i32 LEAST_HEIGHT = 16;
-// How far a clump is judged by its surroundings: above and below in heights, to the left and right in sizes.
+// How far a clump is judged by its surroundings: across its line in heights, along it in sizes.
 constexpr i32 ABOVE = 3, ASIDE = 2;
+
+// Along which the clump's line of text runs.
+Axis line_axis(const CLUMP& clump) { return clump_test_flags(clump, CLUMP::VERTICAL) ? Axis::Y : Axis::X; }
 
 struct ClumpMeasures {
   i32 height, size;
 };
-ClumpMeasures measures_of(const I2BOX& box) {
-  const i32 height = std::max(box.height(), LEAST_HEIGHT);
-  return {height, std::max({box.width(), height, LEAST_SIZE})};
+ClumpMeasures measures_of(const I2BOX& box, Axis line) {
+  const i32 height = std::max(box_extent(box, across(line)), LEAST_HEIGHT);
+  return {height, std::max({box_extent(box, line), height, LEAST_SIZE})};
 }
 
 // All that recheck_clump_kind looks at.
-I2BOX surroundings(I2BOX box) {
-  const auto [height, size] = measures_of(box);
-  box.outset(ASIDE * size, ABOVE * height);
+I2BOX surroundings(const CLUMP& clump) {
+  const Axis line = line_axis(clump);
+  const auto [height, size] = measures_of(clump.box, line);
+  I2BOX box = clump.box;
+  box.outset(line == Axis::X ? ASIDE * size : ABOVE * height, line == Axis::X ? ABOVE * height : ASIDE * size);
   return box;
 }
 
-I2BOX pixel_box(f64 x0, f64 y0, f64 x1, f64 y1) {
-  return {static_cast<i32>(x0), static_cast<i32>(y0), static_cast<i32>(x1), static_cast<i32>(y1)};
+// The pixels around a box, up to a distance along its line and across it.
+I2BOX pixels_around(const I2BOX& box, Axis line, f64 aside, f64 above) {
+  const Axis side = across(line);
+  return axis_box(line, static_cast<i32>(box_lo(box, line) - aside), static_cast<i32>(box_hi(box, line) + aside - 1),
+                  static_cast<i32>(box_lo(box, side) - above), static_cast<i32>(box_hi(box, side) + above - 1));
 }
 
 void repaint(CLUMP& clump, u8 kind, bool whole, TTBK_INFO& maps) {
@@ -115,12 +124,10 @@ int kind_among_graphics(const CLUMP& clump, bool lenient) {
 
 int recheck_clump_kind(const CLUMP& clump, const CellMap& map, bool lenient, bool relaxed) {
   const I2BOX& box = clump.box;
-  const auto [height, size] = measures_of(box);
-  const CELL_COUNTS beside = count_cells_in_box(
-      map, pixel_box(box.x0 - 1.5 * size, box.y0 - 0.5 * height, box.x1 + 1.5 * size - 1, box.y1 + 0.5 * height - 1),
-      &box);
-  const i32 top = box.y0 - ABOVE * height, bottom = box.y1 + ABOVE * height;
-  const CELL_COUNTS above_below = count_cells_in_box(map, {box.x0, top, box.x1 - 1, bottom - 1}, &box);
+  const Axis line = line_axis(clump), side = across(line);
+  const auto [height, size] = measures_of(box, line);
+  const CELL_COUNTS beside = count_cells_in_box(map, pixels_around(box, line, 1.5 * size, 0.5 * height), &box);
+  const CELL_COUNTS above_below = count_cells_in_box(map, pixels_around(box, line, 0, ABOVE * height), &box);
 
   const i32 own_cells = (box.x1 / CELL_SIZE - box.x0 / CELL_SIZE) * (box.y1 / CELL_SIZE - box.y0 / CELL_SIZE);
   if (above_below.text > 4 * above_below.non_text && own_cells >= 8 && above_below.text > own_cells / 2)
@@ -132,10 +139,13 @@ int recheck_clump_kind(const CLUMP& clump, const CellMap& map, bool lenient, boo
   const int kind = more_text ? CELL_TEXT : CELL_MAYBE;
   if (above_below.text > 0 || (beside.non_text == 0 && (box.width() > 3 || box.height() > 3))) return kind;
   // With text well to the left and to the right, and none above and below, it lies between two columns.
-  const I2BOX stripe(box.x0, top, box.x1, bottom);
-  const auto has_text = [&](const I2BOX& side) { return count_cells_in_box(map, side, &stripe).text > 0; };
-  const bool between_columns = has_text({box.x0 - ASIDE * size, top, box.x1 - 1, bottom - 1}) &&
-                               has_text({box.x0, top, box.x1 + ASIDE * size - 1, bottom - 1});
+  const i32 lo = box_lo(box, line), hi = box_hi(box, line);
+  const i32 top = box_lo(box, side) - ABOVE * height, bottom = box_hi(box, side) + ABOVE * height;
+  const I2BOX stripe = axis_box(line, lo, hi, top, bottom);
+  const auto has_text = [&](i32 from, i32 to) {
+    return count_cells_in_box(map, axis_box(line, from, to, top, bottom - 1), &stripe).text > 0;
+  };
+  const bool between_columns = has_text(lo - ASIDE * size, hi - 1) && has_text(lo, hi + ASIDE * size - 1);
   return between_columns ? CELL_NOISE : kind;
 }
 
@@ -160,8 +170,8 @@ void demote_isolated_text(StageContext& stage) {
     if (clump_aux(*clump) != CELL_TEXT) continue;
     const I2BOX& box = clump->box;
     const f64 reach = 1.5 * std::max({box.width(), box.height(), LEAST_SIZE});
-    const CELL_COUNTS around = count_cells_in_box(
-        stage.maps.cells, pixel_box(box.x0 - reach, box.y0 - margin, box.x1 + reach - 1, box.y1 + margin - 1));
+    const CELL_COUNTS around =
+        count_cells_in_box(stage.maps.cells, pixels_around(box, line_axis(*clump), reach, margin));
     // Its text cells stay until the map is cleaned up, which makes them doubtful.
     if (around.text < around.non_text && around.text + around.maybe <= around.non_text)
       repaint(*clump, CELL_NOISE, true, stage.maps);
@@ -244,7 +254,7 @@ void resolve_maybes(StageContext& stage) {
     std::erase_if(open, [&](OPEN_CLUMP& entry) {
       CLUMP& clump = *entry.clump;
       if (stage.job.cancelled()) return false;
-      if (!first_pass && !times.painted_since(entry.judged, surroundings(clump.box))) return false;
+      if (!first_pass && !times.painted_since(entry.judged, surroundings(clump))) return false;
       entry.judged = times.now();
       const int kind = clump_touches_border(clump.box, map)
                            ? CELL_NOISE

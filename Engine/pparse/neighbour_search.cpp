@@ -1,5 +1,7 @@
 #include "Engine/pparse/neighbour_search.h"
 
+#include <algorithm>
+
 #include "Core/ocrclass/chain_outline.h"
 #include "Core/ocrclass/clump.h"
 #include "Core/ocrclass/engine_state.h"
@@ -12,6 +14,7 @@
 #include "Engine/pparse/repeat_bands.h"
 #include "Engine/pparse/repeated_clumps.h"
 #include "Engine/pparse/rules_beside_text.h"
+#include "Engine/pparse/upright_lines.h"
 
 namespace zenk {
 
@@ -108,6 +111,28 @@ bool search_neighbourhood_transposed(POLY_REGN& region, NHOOD_GRAPH& graph, cons
   return nhood_return_clumps_flagged(graph, region.clumps);
 }
 
+// Marks the lines that stand upright on a page of ordinary text. The turned search must see text in them.
+void search_upright_lines(const NHOOD_GRAPH& graph, const NHOOD_OPTIONS& options) {
+  constexpr i32 TEXT_SCORE = 2;
+  for (const std::vector<CLUMP*>& line : find_upright_lines(graph)) {
+    OWNED_DLIST<CLUMP> twins;
+    std::vector<const NHOOD_LINK*> links;
+    I2BOX area;
+    for (CLUMP* clump : line) {
+      if (clump->outlines.empty()) continue;
+      twins.append_at_end(make_twin(*clump).release());
+      links.push_back(clump_link(*clump));
+      area |= clump->box;
+    }
+    NHOOD_GRAPH column(turned(area), graph.dpi, options.weak_peaks, options.flags);
+    if (!find_lines(twins, column, options.flags)) return;
+    const auto letters =
+        std::ranges::count_if(links, [](const NHOOD_LINK* link) { return link->twin->line_score >= TEXT_SCORE; });
+    if (3 * letters < 2 * std::ssize(links)) continue;
+    for (const NHOOD_LINK* link : links) mark_vertical(*link);
+  }
+}
+
 }  // namespace
 
 bool search_neighbourhood(POLY_REGN& region, i32 dpi, const NHOOD_OPTIONS& options) {
@@ -125,8 +150,10 @@ bool search_neighbourhood(POLY_REGN& region, i32 dpi, const NHOOD_OPTIONS& optio
   if (cancelled()) return false;
   retype_text_rule_lines(region, graph);
   nhood_repeats(graph);
-  if (flags & DECOMP_VERTICAL && !(flags & DECOMP_NO_TURNED_SEARCH))
-    return search_neighbourhood_transposed(region, graph, options, flags);
+  if (!(flags & DECOMP_NO_TURNED_SEARCH)) {
+    if (flags & DECOMP_VERTICAL) return search_neighbourhood_transposed(region, graph, options, flags);
+    search_upright_lines(graph, options);
+  }
   nhood_return_clumps(graph, clumps);
   return false;
 }

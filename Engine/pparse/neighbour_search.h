@@ -12,7 +12,8 @@ struct NHOOD_OPTIONS {
 };
 
 // Fills the neighbourhood fields of the region's clumps, broken letters joined, and turns leaders into lines. True when
-// some text runs vertically. A job that is cancelled meanwhile leaves the region with some of its clumps.
+// the flags ask for vertical text and there is some. Without them, only single upright lines that stand clear of other
+// text are marked as vertical. A job that is cancelled meanwhile leaves the region with some of its clumps.
 bool search_neighbourhood(POLY_REGN& region, i32 dpi, const NHOOD_OPTIONS& options);
 
 // Clumps too small for the search follow the direction of most text in their table's cells.

@@ -6,6 +6,7 @@
 
 #include "Core/ocrclass/region.h"
 #include "Engine/blocking/blocking.h"
+#include "Engine/pparse/decomp_flags.h"
 #include "Orvel/user_zones.h"
 #include "Orvel/vertical_text_pass.h"
 
@@ -107,6 +108,21 @@ TEST(ZoneConversion, AreasAreClippedToThePage) {
 }
 
 // --- Text that runs the other way ---
+
+TEST(ZoneConversion, VerticalTextIsMarked) {
+  for (const u32 flags : {u32{0}, u32{DECOMP_VERTICAL}}) {
+    ParsedPage p;
+    region_set_flags(p.add(TEXT_REGN, {0, 0, 20, 500}), POLY_REGN::VERTICAL_TEXT);
+    p.add(TEXT_REGN, {100, 0, 400, 500});
+    ZONE_SOURCE source = p.blocks();
+    source.flags = flags;
+    p.convert(source);
+    EXPECT_EQ(p.page.OCRZone(0).type, flags ? WT_VERTTEXT : WT_FLOW);
+    EXPECT_EQ(p.page.OCRZone(0).zflags, flags ? 0u : u32{ZONE_MAY_BE_TURNED});
+    EXPECT_EQ(p.page.OCRZone(1).type, WT_FLOW);
+    EXPECT_EQ(p.page.OCRZone(1).zflags, 0u);
+  }
+}
 
 TEST(HeldRegions, ComeBackToTheirPlaces) {
   ParsedPage p;
