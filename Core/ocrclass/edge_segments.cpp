@@ -40,15 +40,40 @@ struct PLACE {
     const I2COORD v = step_vector(code);
     x += steps * v.x, y += steps * v.y, index += steps;
   }
-  void next(const POLY_STEP& outline) { move(step_code_at(outline, index), 1); }
-  void previous(const POLY_STEP& outline) { move(step_code_at(outline, index - 1), -1); }
-  // Not past `limit`.
-  void forward(const POLY_STEP& outline, i32 steps, i32 limit) {
-    while (steps-- > 0 && index < limit) next(outline);
+};
+
+// All points of a chain side by side, by that index. The room is used again for the next one.
+class CHAIN {
+ public:
+  void read(const POLY_STEP& outline) {
+    outline_ = &outline;
+    const std::size_t count = static_cast<std::size_t>(outline.count);
+    if (points_.size() < count + 4) points_.resize(count + 4);  // the last byte has spare codes
+    I2COORD at = outline.start;
+    const u8* codes = outline.steps.data();
+    for (std::size_t i = 0; i < count; i += 4) {
+      const std::array<I2COORD, 5>& ways = WAYS[*codes++];
+      for (std::size_t k = 0; k < 4; ++k) points_[i + k] = at + ways[k];
+      at += ways[4];
+    }
+    points_[count] = outline.start;
   }
-  void backward(const POLY_STEP& outline, i32 steps, i32 limit) {
-    while (steps-- > 0 && index > limit) previous(outline);
-  }
+  const POLY_STEP& outline() const { return *outline_; }
+  i32 count() const { return outline_->count; }
+  I2COORD operator[](i32 i) const { return points_[static_cast<std::size_t>(i)]; }
+  int code(i32 i) const { return step_code_at(*outline_, i); }
+
+ private:
+  // How far the four steps of a byte lead: the ways before each, and behind all.
+  static constexpr auto WAYS = [] {
+    std::array<std::array<I2COORD, 5>, 256> table{};
+    for (std::size_t codes = 0; codes < 256; ++codes)
+      for (std::size_t i = 0; i < 4; ++i)
+        table[codes][i + 1] = table[codes][i] + step_vector(static_cast<int>(codes >> 2 * i & 3));
+    return table;
+  }();
+  const POLY_STEP* outline_ = nullptr;
+  std::vector<I2COORD> points_;
 };
 
 // How many steps from one on have that code, not around the chain's end.
@@ -62,18 +87,14 @@ i32 count_equal_steps(const POLY_STEP& outline, i32 from, int code) {
   return std::max(i - from, 0);
 }
 
-// The mean of so many points from a place on, forwards or backwards, but none past `limit`.
-F4COORD mean_point(const POLY_STEP& outline, PLACE at, i32 points, i32 limit) {
-  const bool forwards = at.index <= limit;
-  i32 x = at.x, y = at.y, n = 1;
-  for (; n < points && at.index != limit; ++n) {
-    if (forwards)
-      at.next(outline);
-    else
-      at.previous(outline);
-    x += at.x, y += at.y;
-  }
-  return {static_cast<f32>(x) / static_cast<f32>(n), static_cast<f32>(y) / static_cast<f32>(n)};
+// The mean of so many points from one on, forwards or backwards, but none past `limit`.
+F4COORD mean_point(const CHAIN& chain, i32 from, i32 points, i32 limit) {
+  const i32 lo = from <= limit ? from : std::max(from - points + 1, limit);
+  const i32 hi = from <= limit ? std::min(from + points - 1, limit) : from;
+  i32 x = 0, y = 0;
+  for (i32 i = lo; i <= hi; ++i) x += chain[i].x, y += chain[i].y;
+  const f32 n = static_cast<f32>(hi - lo + 1);
+  return {static_cast<f32>(x) / n, static_cast<f32>(y) / n};
 }
 
 F4COORD as_float(I2COORD p) { return {static_cast<f32>(p.x), static_cast<f32>(p.y)}; }
@@ -84,28 +105,20 @@ struct MIDDLE_LINE {
   f64 limit;      // largest squared distance of the edge
   f64 allowance;  // by which the squared distance may grow towards the end
 
-  f64 distance(const PLACE& at) const {
-    return cross(F4COORD{static_cast<f32>(at.x), static_cast<f32>(at.y)} - point, way);
-  }
+  f64 distance(I2COORD at) const { return cross(as_float(at) - point, way); }
 };
 
 // The last place on the way from `at` to the end of the edge before the outline leaves the line for good. From `at` it
 // first goes inwards to the line.
-template <bool TO_START>
-PLACE trim_end(const POLY_STEP& outline, const MIDDLE_LINE& line, PLACE at, i32 middle, i32 end) {
-  const auto inwards = [&](PLACE& p) { TO_START ? p.next(outline) : p.previous(outline); };
-  const auto outwards = [&](PLACE& p) { TO_START ? p.previous(outline) : p.next(outline); };
-  f64 before = line.distance(at);
-  while (before * before > line.limit && at.index != middle) {
-    inwards(at);
-    before = line.distance(at);
-  }
-  PLACE best = at;
+template <i32 OUTWARDS>
+i32 trim_end(const CHAIN& chain, const MIDDLE_LINE& line, i32 at, i32 middle, i32 end) {
+  f64 before = line.distance(chain[at]);
+  while (before * before > line.limit && at != middle) before = line.distance(chain[at -= OUTWARDS]);
+  i32 best = at;
   f64 best2 = before * before, limit = best2 + line.allowance;
-  while (at.index != end) {
-    const PLACE last = at;
-    outwards(at);
-    const f64 here = line.distance(at), here2 = here * here, before2 = before * before;
+  while (at != end) {
+    at += OUTWARDS;
+    const f64 here = line.distance(chain[at]), here2 = here * here, before2 = before * before;
     if (here2 > line.limit) break;
     if (here * before > 0) {
       if (here2 <= best2 || here2 < limit) best = at, best2 = here2;
@@ -113,7 +126,7 @@ PLACE trim_end(const POLY_STEP& outline, const MIDDLE_LINE& line, PLACE at, i32 
       best = at, best2 = here2;
       limit = std::max(before2, here2 + line.allowance);
     } else {
-      best = last, best2 = before2;
+      best = at - OUTWARDS, best2 = before2;
       limit = std::max(before2 + line.allowance, here2);
     }
     before = here;
@@ -122,36 +135,34 @@ PLACE trim_end(const POLY_STEP& outline, const MIDDLE_LINE& line, PLACE at, i32 
 }
 
 // Moves both ends to where the outline runs along the line of the edge's middle.
-void trim_segment_ends(const POLY_STEP& outline, DIRECTION d, f64 tolerance, i32 window, PLACE& start, PLACE& end) {
+void trim_segment_ends(const CHAIN& chain, DIRECTION d, f64 tolerance, i32 window, i32& start, i32& end) {
   constexpr f64 ALLOWANCE = 1.5;
-  const i32 middle = (start.index + end.index) / 2;
-  const i32 inset = std::clamp((end.index - start.index) / 4, 10, 20);
-  PLACE first = start, last = end;
-  first.forward(outline, inset, middle);
-  last.backward(outline, inset, middle);
+  const i32 middle = (start + end) / 2;
+  const i32 inset = std::clamp((end - start) / 4, 10, 20);
+  const i32 first = std::min(start + inset, middle), last = std::max(end - inset, middle);
   MIDDLE_LINE line;
-  line.point = mean_point(outline, first, window, middle);
-  line.way = middle - first.index + 1 < window ? as_float(step_vector(d))
-                                               : mean_point(outline, last, window, middle) - line.point;
+  line.point = mean_point(chain, first, window, middle);
+  line.way =
+      middle - first + 1 < window ? as_float(step_vector(d)) : mean_point(chain, last, window, middle) - line.point;
   const f64 length2 = dot(line.way, line.way);
   line.limit = tolerance * tolerance * length2;
   line.allowance = ALLOWANCE * length2;
-  const PLACE trimmed = trim_end<true>(outline, line, first, middle, start.index);
-  end = trim_end<false>(outline, line, last, middle, end.index);
-  start = trimmed;
+  start = trim_end<-1>(chain, line, first, middle, start);
+  end = trim_end<1>(chain, line, last, middle, end);
 }
 
 // Whether nine in ten points of a long edge lie on one row.
-bool is_flat_row(const POLY_STEP& outline, PLACE start, const PLACE& end) {
+bool is_flat_row(const CHAIN& chain, i32 start, i32 end) {
   constexpr i32 REACH = 4;  // rows on either side of the start
-  const i32 length = std::abs(end.x - start.x), y = start.y;
+  const i32 length = std::abs(chain[end].x - chain[start].x), y = chain[start].y;
   if (length <= LONG) return false;
   i32 counts[2 * REACH + 1] = {};
-  while (start.index < end.index) {
-    const int code = step_code_at(outline, start.index);
-    const i32 steps = std::min(count_equal_steps(outline, start.index, code), end.index - start.index);
-    if (std::abs(start.y - y) <= REACH) counts[start.y - y + REACH] += is_row(static_cast<DIRECTION>(code)) ? steps : 1;
-    start.move(code, steps);
+  while (start < end) {
+    const int code = chain.code(start);
+    const i32 steps = std::min(count_equal_steps(chain.outline(), start, code), end - start);
+    const i32 off = chain[start].y - y;
+    if (std::abs(off) <= REACH) counts[off + REACH] += is_row(static_cast<DIRECTION>(code)) ? steps : 1;
+    start += steps;
   }
   return *std::max_element(std::begin(counts), std::end(counts)) > 9 * length / 10;
 }
@@ -178,42 +189,39 @@ struct RUN {
 };
 
 // The chain's last segment so far ends at `taken`; the new one may not reach behind that.
-void add_edge_segment(POLY_STEP& outline, const RUN& run, f64 tolerance, i32& taken,
+void add_edge_segment(const CHAIN& chain, POLY_STEP& outline, const RUN& run, f64 tolerance, i32& taken,
                       std::vector<EDGE_SEGMENT>& segments) {
   const DIRECTION d = run.direction;
-  PLACE start = run.start, end = run.end;
-  start.forward(outline, taken + 1 - start.index, end.index);
-  if (start.index == end.index) return;
+  i32 start = std::max(run.start.index, std::min(taken + 1, run.end.index)), end = run.end.index;
+  if (start == end) return;
   i32 window = WINDOW;
-  if (is_row(d) && is_flat_row(outline, start, end)) tolerance = 2.0, window = 40;
+  if (is_row(d) && is_flat_row(chain, start, end)) tolerance = 2.0, window = 40;
 
   // Around the corners at both ends, which turn to the left.
   const int before = (d + 3) & 3, behind = (d + 1) & 3;
-  for (i32 off = 0; off < tolerance && start.index > 0 && start.index > taken;) {
-    const int code = step_code_at(outline, start.index - 1);
+  for (i32 off = 0; off < tolerance && start > 0 && start > taken; --start) {
+    const int code = chain.code(start - 1);
     if (code != d && code != before) break;
-    start.move(code, -1);
     off += code != d;
   }
-  for (i32 off = 0; off < tolerance && end.index < outline.count;) {
-    const int code = step_code_at(outline, end.index);
+  for (i32 off = 0; off < tolerance && end < chain.count(); ++end) {
+    const int code = chain.code(end);
     if (code != d && code != behind) break;
-    end.move(code, 1);
     off += code != d;
   }
-  trim_segment_ends(outline, d, tolerance, window, start, end);
-  if (is_row(d) ? start.x == end.x : start.y == end.y) return;
+  trim_segment_ends(chain, d, tolerance, window, start, end);
+  const I2COORD a = chain[start], b = chain[end];
+  if (is_row(d) ? a.x == b.x : a.y == b.y) return;
 
-  EDGE_SEGMENT segment;
-  segment.start = start.point();
-  segment.end = end.point();
-  segment.start_index = start.index;
-  segment.end_index = end.index;
-  fit_ends(d, mean_point(outline, start, window, end.index), mean_point(outline, end, window, start.index), segment);
+  EDGE_SEGMENT& segment = segments.emplace_back();
+  segment.start = a;
+  segment.end = b;
+  segment.start_index = start;
+  segment.end_index = end;
+  fit_ends(d, mean_point(chain, start, window, end), mean_point(chain, end, window, start), segment);
   segment.outline = &outline;
   segment.outline_number = run.outline_number;
-  segments.push_back(segment);
-  taken = end.index;
+  taken = end;
 }
 
 // The place on which a run goes on: a mean in which each step counts a tenth, and all before it the rest.
@@ -342,7 +350,7 @@ class LONG_RUNS {
     }
 
    private:
-    static constexpr i32 ALONG = 64, ACROSS = 8;  // pixels
+    static constexpr i32 ALONG = 64, ACROSS = 4;  // pixels
     i32 along_, across_, width_, height_;
     std::vector<u8> cells_;
   };
@@ -502,12 +510,17 @@ void extract_edge_segments(const LINE_WORK_RECORD& work, std::span<POLY_STEP* co
     if (!long_runs.is_large(outlines[i]->box) && long_runs.has_near(outlines[i]->box))
       find_runs(*outlines[i], static_cast<i32>(i), work.row_tolerance, runs);
 
+  CHAIN chain;
   i32 outline_number = -1, taken = -1;
   for (const RUN& run : runs) {
-    if (run.outline_number != outline_number) outline_number = run.outline_number, taken = -1;
-    if (long_runs.has_near(run))
-      add_edge_segment(*outlines[static_cast<std::size_t>(outline_number)], run,
-                       is_row(run.direction) ? work.row_tolerance : COLUMN_TOLERANCE, taken, segments[run.direction]);
+    if (!long_runs.has_near(run)) continue;
+    POLY_STEP& outline = *outlines[static_cast<std::size_t>(run.outline_number)];
+    if (run.outline_number != outline_number) {
+      outline_number = run.outline_number, taken = -1;
+      chain.read(outline);
+    }
+    add_edge_segment(chain, outline, run, is_row(run.direction) ? work.row_tolerance : COLUMN_TOLERANCE, taken,
+                     segments[run.direction]);
   }
 }
 

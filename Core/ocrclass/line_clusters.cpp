@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <span>
 #include <utility>
 
 namespace zenk {
@@ -24,11 +25,21 @@ void set_fill(LINE_SEGMENT& line) {
   line.fill = span != 0 ? static_cast<f32>(line.length) / static_cast<f32>(span) : 0;
 }
 
-// A line in the making: so many segments of an order.
+// A segment of a direction, as far as it matters here. Places are counted along it.
+struct ITEM {
+  i32 from, to;
+  f32 offset;  // grows in the order in which lines are looked at
+  u32 number;
+
+  i32 length() const { return std::abs(to - from); }
+  f32 middle() const { return static_cast<f32>(from + to) / 2; }
+};
+bool is_before(const ITEM& a, const ITEM& b) { return a.from != b.from ? a.from < b.from : a.number < b.number; }
+
+// A line in the making: so many items of a list.
 struct CLUSTER {
   std::size_t first, count;
-  f32 offset;  // grows in the order in which lines are looked at
-  i32 length;
+  f32 offset;
 };
 
 // Joins the segments of one direction. Each pass looks at every line with those that lie close behind it, and finds the
@@ -36,114 +47,104 @@ struct CLUSTER {
 class CLUSTERING {
  public:
   CLUSTERING(DIRECTION d, const std::vector<EDGE_SEGMENT>& segments, i32 largest_gap)
-      : d_(d), sign_(d == EAST || d == NORTH ? 1.0f : -1.0f), largest_gap_(largest_gap), segments_(segments) {
+      : segments_(segments), largest_gap_(largest_gap) {
+    const f32 sign = d == EAST || d == NORTH ? 1.0f : -1.0f;
+    items_.reserve(segments.size());
+    clusters_.reserve(segments.size());
     for (std::size_t i = 0; i < segments.size(); ++i) {
-      if (is_no_edge(segments[i])) continue;
-      clusters_.push_back({order_.size(), 1, sign_ * segments[i].offset, std::abs(way_along(segments[i], d))});
-      order_.push_back(i);
+      const EDGE_SEGMENT& segment = segments[i];
+      if (is_no_edge(segment)) continue;
+      clusters_.push_back({items_.size(), 1, sign * segment.offset});
+      items_.push_back(
+          {place_along(segment.start, d), place_along(segment.end, d), sign * segment.offset, static_cast<u32>(i)});
     }
   }
 
   void join(f32 tolerance, i32 least_length);
 
   const std::vector<CLUSTER>& clusters() const { return clusters_; }
-  const EDGE_SEGMENT& segment(std::size_t i) const { return segments_[order_[i]]; }
+  std::span<const ITEM> items(const CLUSTER& cluster) const { return {items_.data() + cluster.first, cluster.count}; }
 
  private:
-  bool is_before(std::size_t a, std::size_t b) const {
-    const i32 place_a = place_along(segments_[a].start, d_), place_b = place_along(segments_[b].start, d_);
-    return place_a != place_b ? place_a < place_b : a < b;
-  }
-  f32 middle(const EDGE_SEGMENT& first, const EDGE_SEGMENT& last) const {
-    return static_cast<f32>(place_along(first.start, d_) + place_along(last.end, d_)) / 2;
-  }
   bool lines_continue_on_outline(const CLUSTER& other) const;
   f32 line_offset_gap(const CLUSTER& other) const;
   void merge_line_segments(const CLUSTER& other);
   void merge_added();
-  template <class ITERATOR>
-  void insert_sorted(std::vector<std::size_t>& line, ITERATOR from, ITERATOR to) const;
-  void split_line_at_gaps(i32 least_length, std::vector<std::size_t>& order, std::vector<CLUSTER>& clusters) const;
+  void split_line_at_gaps(i32 least_length, std::vector<ITEM>& items, std::vector<CLUSTER>& clusters) const;
 
-  const DIRECTION d_;
-  const f32 sign_;
-  const i32 largest_gap_;
   const std::vector<EDGE_SEGMENT>& segments_;
-  std::vector<std::size_t> order_;
+  const i32 largest_gap_;
+  std::vector<ITEM> items_;
   std::vector<CLUSTER> clusters_;
-  // The segments of the line that is being joined, in order along it. What is added one by one is kept apart until
-  // there are many.
+  // The line that is being joined, in order. What is added one by one is kept apart until there is much.
   static constexpr std::size_t MANY = 64;
-  std::vector<std::size_t> line_, added_;
+  std::vector<ITEM> line_, added_;
 };
 
 // Whether one of the two lines goes on where the other ends, a few steps farther along the same outline.
 bool CLUSTERING::lines_continue_on_outline(const CLUSTER& other) const {
   constexpr i32 NEAR = 5;
-  const auto goes_on = [](const EDGE_SEGMENT& last, const EDGE_SEGMENT& first) {
+  const auto goes_on = [this](const ITEM& a, const ITEM& b) {
+    const EDGE_SEGMENT &last = segments_[a.number], &first = segments_[b.number];
     return last.outline_number == first.outline_number && std::abs(last.end_index - first.start_index) < NEAR;
   };
-  for (const std::vector<std::size_t>* part : {&line_, &added_})
-    if (!part->empty() && (goes_on(segments_[part->back()], segment(other.first)) ||
-                           goes_on(segment(other.first + other.count - 1), segments_[part->front()])))
-      return true;
+  const std::span<const ITEM> next = items(other);
+  for (const std::vector<ITEM>* part : {&line_, &added_})
+    if (!part->empty() && (goes_on(part->back(), next.front()) || goes_on(next.back(), part->front()))) return true;
   return false;
 }
 
 // How far the other line lies behind the segment of this one that is nearest to its middle.
 f32 CLUSTERING::line_offset_gap(const CLUSTER& other) const {
-  const f32 place = middle(segment(other.first), segment(other.first + other.count - 1));
-  const auto distance = [&](std::size_t i) { return std::abs(middle(segments_[i], segments_[i]) - place); };
-  std::size_t nearest = line_.front();
-  for (const std::vector<std::size_t>* part : {&line_, &added_}) {
-    const auto behind = std::partition_point(part->begin(), part->end(),
-                                             [&](std::size_t i) { return middle(segments_[i], segments_[i]) < place; });
-    if (behind != part->end() && distance(*behind) < distance(nearest)) nearest = *behind;
-    if (behind != part->begin() && distance(*(behind - 1)) < distance(nearest)) nearest = *(behind - 1);
+  const std::span<const ITEM> next = items(other);
+  const f32 place = static_cast<f32>(next.front().from + next.back().to) / 2;
+  const auto distance = [&](const ITEM& item) { return std::abs(item.middle() - place); };
+  const ITEM* nearest = &line_.front();
+  for (const std::vector<ITEM>* part : {&line_, &added_}) {
+    const auto behind =
+        std::partition_point(part->begin(), part->end(), [&](const ITEM& item) { return item.middle() < place; });
+    if (behind != part->end() && distance(*behind) < distance(*nearest)) nearest = &*behind;
+    if (behind != part->begin() && distance(behind[-1]) < distance(*nearest)) nearest = &behind[-1];
   }
-  return other.offset - sign_ * segments_[nearest].offset;
+  return other.offset - nearest->offset;
 }
 
 void CLUSTERING::merge_line_segments(const CLUSTER& other) {
-  const auto from = order_.begin() + static_cast<std::ptrdiff_t>(other.first);
-  insert_sorted(added_, from, from + static_cast<std::ptrdiff_t>(other.count));
+  const std::span<const ITEM> next = items(other);
+  const auto middle = static_cast<std::ptrdiff_t>(added_.size());
+  added_.insert(added_.end(), next.begin(), next.end());
+  std::inplace_merge(added_.begin(), added_.begin() + middle, added_.end(), is_before);
   if (added_.size() > MANY && added_.size() * added_.size() > line_.size()) merge_added();
 }
 
 void CLUSTERING::merge_added() {
-  insert_sorted(line_, added_.begin(), added_.end());
+  if (added_.empty()) return;
+  const auto middle = static_cast<std::ptrdiff_t>(line_.size());
+  line_.insert(line_.end(), added_.begin(), added_.end());
+  std::inplace_merge(line_.begin(), line_.begin() + middle, line_.end(), is_before);
   added_.clear();
 }
 
-template <class ITERATOR>
-void CLUSTERING::insert_sorted(std::vector<std::size_t>& line, ITERATOR from, ITERATOR to) const {
-  const auto middle_of_line = static_cast<std::ptrdiff_t>(line.size());
-  line.insert(line.end(), from, to);
-  std::inplace_merge(line.begin(), line.begin() + middle_of_line, line.end(),
-                     [this](std::size_t a, std::size_t b) { return is_before(a, b); });
-}
-
 // Appends the line, in parts where it has wide gaps, to the results.
-void CLUSTERING::split_line_at_gaps(i32 least_length, std::vector<std::size_t>& order,
-                                    std::vector<CLUSTER>& clusters) const {
+void CLUSTERING::split_line_at_gaps(i32 least_length, std::vector<ITEM>& items, std::vector<CLUSTER>& clusters) const {
   for (std::size_t i = 0; i < line_.size();) {
-    CLUSTER part{order.size(), 0, 0, 0};
+    CLUSTER part{items.size(), 0, 0};
     f64 offsets = 0;
-    i32 reached = place_along(segments_[line_[i]].end, d_);
-    for (; i < line_.size() && place_along(segments_[line_[i]].start, d_) - reached <= largest_gap_; ++i) {
-      const EDGE_SEGMENT& segment = segments_[line_[i]];
-      const i32 length = std::abs(way_along(segment, d_));
-      reached = std::max(reached, place_along(segment.end, d_));
-      offsets += static_cast<f64>(length) * sign_ * segment.offset;
-      part.length += length;
-      order.push_back(line_[i]);
+    i32 length = 0;
+    i32 reached = line_[i].to;
+    for (; i < line_.size() && line_[i].from - reached <= largest_gap_; ++i) {
+      const ITEM& item = line_[i];
+      reached = std::max(reached, item.to);
+      offsets += static_cast<f64>(item.length()) * item.offset;
+      length += item.length();
+      items.push_back(item);
     }
-    part.count = order.size() - part.first;
-    part.offset = part.length > 0 ? static_cast<f32>(offsets / part.length) : 0;
-    if (part.length > least_length)
+    part.count = items.size() - part.first;
+    part.offset = length > 0 ? static_cast<f32>(offsets / length) : 0;
+    if (length > least_length)
       clusters.push_back(part);
     else
-      order.resize(part.first);
+      items.resize(part.first);
   }
 }
 
@@ -151,9 +152,10 @@ void CLUSTERING::join(f32 tolerance, i32 least_length) {
   constexpr f32 WINDOW = 4;  // tolerances; that far a line may have moved from where it began
   std::stable_sort(clusters_.begin(), clusters_.end(),
                    [](const CLUSTER& a, const CLUSTER& b) { return a.offset < b.offset; });
-  std::vector<std::size_t> order;
+  std::vector<ITEM> all;
+  all.reserve(items_.size());
   std::vector<CLUSTER> joined;
-  std::vector<bool> taken(clusters_.size());
+  std::vector<u8> taken(clusters_.size());
   for (std::size_t i = 0; i < clusters_.size(); ++i) {
     if (taken[i]) continue;
     line_.clear();
@@ -161,11 +163,11 @@ void CLUSTERING::join(f32 tolerance, i32 least_length) {
     std::size_t next = i;
     for (; next < clusters_.size() && (next == i || clusters_[next].offset - clusters_[i].offset < tolerance); ++next) {
       if (taken[next]) continue;
-      const auto from = order_.begin() + static_cast<std::ptrdiff_t>(clusters_[next].first);
-      line_.insert(line_.end(), from, from + static_cast<std::ptrdiff_t>(clusters_[next].count));
+      const std::span<const ITEM> part = items(clusters_[next]);
+      line_.insert(line_.end(), part.begin(), part.end());
       taken[next] = true;
     }
-    std::sort(line_.begin(), line_.end(), [this](std::size_t a, std::size_t b) { return is_before(a, b); });
+    std::sort(line_.begin(), line_.end(), is_before);
     for (; next < clusters_.size(); ++next) {
       const f32 behind = clusters_[next].offset - clusters_[i].offset;
       if (behind >= WINDOW * tolerance) break;
@@ -176,9 +178,9 @@ void CLUSTERING::join(f32 tolerance, i32 least_length) {
       taken[next] = true;
     }
     merge_added();
-    split_line_at_gaps(least_length, order, joined);
+    split_line_at_gaps(least_length, all, joined);
   }
-  order_ = std::move(order);
+  items_ = std::move(all);
   clusters_ = std::move(joined);
 }
 
@@ -198,7 +200,7 @@ void cluster_line_segments(DIRECTION d, f64 tolerance, const std::vector<EDGE_SE
     auto* line = new LINE_SEGMENT;
     line->direction = d;
     line->segments.reserve(cluster.count);
-    for (std::size_t i = 0; i < cluster.count; ++i) line_add_edge_segment(*line, clustering.segment(cluster.first + i));
+    for (const ITEM& item : clustering.items(cluster)) line_add_edge_segment(*line, segments[item.number]);
     lines.append_at_end(line);
   }
   lines.sort(compare_line_offset);
