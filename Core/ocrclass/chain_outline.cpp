@@ -69,12 +69,30 @@ void pack_codes(POLY_STEP& outline, std::span<const u8> codes) {
   outline.count = 0;  // should there be no memory
   u8* bytes = outline.steps.resize(static_cast<i32>(codes.size()));
   outline.count = static_cast<i32>(codes.size());
-  for (; codes.size() >= 4; codes = codes.subspan(4))
-    *bytes++ = static_cast<u8>(codes[0] | codes[1] << 2 | codes[2] << 4 | codes[3] << 6);
-  for (std::size_t i = 0; i < codes.size(); ++i) *bytes = static_cast<u8>(*bytes | codes[i] << 2 * i);
+  const auto code = [&codes](std::size_t i) { return codes[i] & 3; };
+  std::size_t i = 0;
+  for (; i + 4 <= codes.size(); i += 4)
+    *bytes++ = static_cast<u8>(code(i) | code(i + 1) << 2 | code(i + 2) << 4 | code(i + 3) << 6);
+  for (int shift = 0; i < codes.size(); ++i, shift += 2) *bytes = static_cast<u8>(*bytes | code(i) << shift);
 }
 
-// Takes out steps that run back at once, around the chain's end as well.
+// Whether a step runs back at once, around the chain's end as well.
+bool has_returns(const POLY_STEP& outline) {
+  const i32 n = outline.count;
+  const u8* bytes = outline.steps.data();
+  // In a pair of neighbours that differ by 2, only the upper bit differs.
+  const auto returns = [](u32 codes) {
+    const u32 difference = codes ^ codes >> 2;
+    return difference >> 1 & ~difference & 0x5555;
+  };
+  u32 found = 0;
+  i32 i = 0;
+  for (; i + 8 <= n; i += 4, ++bytes) found |= returns(bytes[0] | bytes[1] << 8) & 0x55;
+  for (; i < n; ++i) found |= opposite(step_code_at(outline, i), step_code_at(outline, i + 1 < n ? i + 1 : 0));
+  return found != 0;
+}
+
+// Takes such steps out.
 std::span<u8> without_returns(std::span<u8> codes, i32& x, i32& y) {
   std::size_t n = 0;
   for (const u8 code : codes) {
@@ -98,6 +116,50 @@ void begin_chain(POLY_STEP& outline, I2COORD start) {
   outline.flags = 0;
   outline.height = 0;
   outline.start = start;
+}
+
+// Where four steps lead, how far they reach on the way, and the area between them and their first row.
+struct FOUR_STEPS {
+  i8 x = 0, y = 0;
+  i8 x0 = 0, y0 = 0, x1 = 0, y1 = 0;
+  i8 area = 0;
+};
+constexpr std::array<FOUR_STEPS, 256> FOURS = [] {
+  std::array<FOUR_STEPS, 256> table{};
+  for (int codes = 0; codes < 256; ++codes) {
+    FOUR_STEPS& s = table[static_cast<std::size_t>(codes)];
+    for (int shift = 0; shift < 8; shift += 2) {
+      const I2COORD v = step_vector(codes >> shift);
+      s.area = static_cast<i8>(s.area + v.x * s.y);
+      s.x = static_cast<i8>(s.x + v.x), s.y = static_cast<i8>(s.y + v.y);
+      s.x0 = std::min(s.x0, s.x), s.x1 = std::max(s.x1, s.x);
+      s.y0 = std::min(s.y0, s.y), s.y1 = std::max(s.y1, s.y);
+    }
+  }
+  return table;
+}();
+
+void set_box_and_area(POLY_STEP& outline, i32 x, i32 y) {
+  i64 area = 0;
+  i32 x0 = x, y0 = y, x1 = x, y1 = y;
+  const auto add = [&](const FOUR_STEPS& s) {
+    x0 = std::min(x0, x + s.x0), x1 = std::max(x1, x + s.x1);
+    y0 = std::min(y0, y + s.y0), y1 = std::max(y1, y + s.y1);
+    area += static_cast<i64>(s.x) * y + s.area;
+    x += s.x, y += s.y;
+  };
+  const u8* bytes = outline.steps.data();
+  for (i32 i = 0; i + 4 <= outline.count; i += 4) add(FOURS[*bytes++]);
+  for (i32 i = outline.count & ~3; i < outline.count; ++i) {
+    const I2COORD v = step_vector_at(outline, i);
+    area += static_cast<i64>(v.x) * y;
+    x += v.x, y += v.y;
+    x0 = std::min(x0, x), x1 = std::max(x1, x);
+    y0 = std::min(y0, y), y1 = std::max(y1, y);
+  }
+  outline.box = I2BOX(x0, y0, x1, y1);
+  outline.area = static_cast<i32>(area);
+  poly_set_flag(outline, POLY_INVERSE, area < 0);
 }
 
 void set_shape(POLY_STEP& outline, i32 long_run) {
@@ -132,32 +194,29 @@ u8* STEP_CODES::resize(i32 steps) {
 POLY_STEP::~POLY_STEP() = default;
 
 void outline_get_steps(const POLY_STEP& outline, i32 first, std::span<u8> out) {
+  static constexpr auto UNPACKED = [] {
+    std::array<std::array<u8, 4>, 256> table{};
+    for (std::size_t codes = 0; codes < 256; ++codes)
+      for (std::size_t k = 0; k < 4; ++k) table[codes][k] = codes >> 2 * k & 3;
+    return table;
+  }();
   std::size_t i = 0;
   for (; i < out.size() && first % 4 != 0; ++i) out[i] = static_cast<u8>(step_code_at(outline, first++));
   for (const u8* bytes = outline.steps.data() + first / 4; i + 4 <= out.size(); i += 4, first += 4, ++bytes)
-    for (std::size_t k = 0; k < 4; ++k) out[i + k] = *bytes >> 2 * k & 3;
+    std::memcpy(&out[i], UNPACKED[*bytes].data(), 4);
   for (; i < out.size(); ++i) out[i] = static_cast<u8>(step_code_at(outline, first++));
 }
 
 i32 outline_set_chain(POLY_STEP& outline, I2COORD start, std::span<u8> codes) {
-  for (u8& code : codes) code &= 3;
   i32 x = start.x, y = start.y;
-  codes = without_returns(codes, x, y);
-  begin_chain(outline, {clamp_i16(x), clamp_i16(y)});
+  begin_chain(outline, start);
   pack_codes(outline, codes);
-
-  i64 area = 0;
-  i32 x0 = x, y0 = y, x1 = x, y1 = y;
-  for (const u8 code : codes) {
-    x0 = std::min(x0, x), x1 = std::max(x1, x);
-    y0 = std::min(y0, y), y1 = std::max(y1, y);
-    const I2COORD v = step_vector(code);
-    area += static_cast<i64>(v.x) * y;
-    x += v.x, y += v.y;
+  if (has_returns(outline)) {
+    for (u8& code : codes) code &= 3;
+    pack_codes(outline, without_returns(codes, x, y));
+    outline.start = {clamp_i16(x), clamp_i16(y)};
   }
-  outline.box = I2BOX(x0, y0, x1, y1);
-  outline.area = static_cast<i32>(area);
-  poly_set_flag(outline, POLY_INVERSE, area < 0);
+  set_box_and_area(outline, x, y);
   set_shape(outline, 2147483647);
   return outline.count;
 }
