@@ -111,8 +111,11 @@ void join_rows(Rows& rows, i32 count, bool up, F join) {
     step = std::min(known, count - known);
     for (i32 i = 0; i < rows.height; ++i) {
       const i32 y = up ? rows.height - 1 - i : i, other = up ? y - step : y + step;
-      const bool inside = other >= 0 && other < rows.height;
-      for (i32 w = 0; w < rows.words; ++w) rows.row(y)[w] = join(rows.row(y)[w], inside ? rows.row(other)[w] : 0);
+      u64 *to = rows.row(y), *const end = to + rows.words;
+      if (other >= 0 && other < rows.height)
+        for (const u64* from = rows.row(other); to < end; ++to, ++from) *to = join(*to, *from);
+      else
+        for (; to < end; ++to) *to = join(*to, 0);
     }
   }
 }
@@ -192,36 +195,134 @@ std::vector<Stroke> make_strokes(const std::vector<Run>& runs, Pieces& pieces, s
   return strokes;
 }
 
+// Calls use(from, to) for each run of at least so many pixels. Rows of letters hold few that long.
+template <class F>
+void for_each_long_run(const u64* words, i32 word_count, i32 least, F use) {
+  constexpr i32 SURE = 8;
+  if (least < SURE) {
+    for_each_run(words, word_count, [&](i32 from, i32 to) {
+      if (to - from >= least) use(from, to);
+      return true;
+    });
+    return;
+  }
+  i32 known = 0;  // runs that begin before were looked at
+  for (i32 i = 0; i < word_count; ++i) {
+    if (!words[i]) continue;
+    // The pixels where so many begin.
+    u64 begins = words[i], next = i + 1 < word_count ? words[i + 1] : 0;
+    for (i32 length = 1; length < SURE; length *= 2) {
+      begins &= begins << length | next >> (64 - length);
+      next &= next << length;
+    }
+    while (begins &= ~leading_ones(std::min(known - 64 * i, 64))) {
+      const i32 from = 64 * i + std::countl_zero(begins);
+      i32 word = i;
+      u64 paper = ~words[i] & ~leading_ones(from - 64 * i);
+      while (!paper && ++word < word_count) paper = ~words[word];
+      known = paper ? 64 * word + std::countl_zero(paper) : 64 * word_count;
+      if (known - from >= least) use(from, known);
+    }
+  }
+}
+
+// Looks for high ink in some columns of a band. What is known of a column holds for all rows of its ink.
+class HighColumns {
+ public:
+  HighColumns(const Rows& band, i32 least, i32 spacing)
+      : band_(band),
+        least_(least),
+        spacing_(spacing),
+        columns_(static_cast<std::size_t>(64 * band.words / spacing + 1)) {}
+
+  static constexpr i32 WIDE = 4;  // neighbours
+
+  // Whether that many neighbours hold some, all or in part between these places of a row. Asked for rows from top to
+  // bottom.
+  bool are_wide(i32 y, i32 from, i32 to) {
+    const i32 first = std::max(from / spacing_ - WIDE, 0);
+    const i32 end = std::min(to / spacing_ + WIDE + 1, static_cast<i32>(columns_.size()));
+    for (i32 k = first + WIDE - 1; k < end; k += WIDE) {
+      if (!is_high(k, y)) continue;
+      i32 left = k, right = k + 1;
+      while (left > first && right - left < WIDE && is_high(left - 1, y)) --left;
+      while (right < end && right - left < WIDE && is_high(right, y)) ++right;
+      if (right - left >= WIDE) return true;
+    }
+    return false;
+  }
+
+ private:
+  struct Column {
+    i32 known = -1;  // up to this row
+    bool high = false;
+  };
+
+  bool is_high(i32 k, i32 y) {
+    Column& column = columns_[static_cast<std::size_t>(k)];
+    if (y > column.known) {
+      const i32 x = k * spacing_;
+      const u64* const bits = band_.row(0) + x / 64;
+      const u64 pixel = u64{1} << 63 >> x % 64;
+      const auto ink = [&](i32 row) {
+        return row >= 0 && row < band_.height && bits[static_cast<std::ptrdiff_t>(row) * band_.words] & pixel;
+      };
+      // Over gaps, which are none.
+      const auto end_of_ink = [&](i32 way) {
+        i32 row = y;
+        for (i32 gap = 1; gap <= ROUGHNESS + 1 && std::abs(row - y) < least_; ++gap)
+          if (ink(row + way * gap)) row += way * gap, gap = 0;
+        return row;
+      };
+      column.known = end_of_ink(1);
+      column.high = column.known - end_of_ink(-1) + 1 >= least_;
+    }
+    return column.high;
+  }
+
+  const Rows& band_;
+  const i32 least_, spacing_;
+  std::vector<Column> columns_;
+};
+
 // Long runs of ink; a thick place in one is a rule that crosses, unless it is too wide for that. Goes by bands of rows
 // that the processor keeps at hand.
 std::vector<Run> find_runs(const Ink& ink, i32 min_run, i32 max_width) {
   constexpr i32 BAND = 256;
   const i32 around = max_width + 1 + 2 * ROUGHNESS;  // what high ink in a row depends on
+  const i32 spacing = std::max(1, (max_width + ROUGHNESS + 1) / HighColumns::WIDE);
   std::vector<Run> runs;
   std::vector<u64> row(static_cast<std::size_t>(words_for(ink.width)));
   Rows band, high;
   for (i32 top = 0; top < ink.height; top += BAND) {
     const i32 first = std::max(0, top - around), bottom = std::min(top + BAND, ink.height);
     band.read(ink, first, std::min(bottom + around, ink.height));
-    high = band;
-    keep_high_ink(high, max_width + 1, ROUGHNESS);
+    HighColumns columns(band, max_width + 1, spacing);
+    high.height = 0;
     for (i32 y = top; y < bottom; ++y) {
       const u64* bits = band.row(y - first);
       u64 before = 0;
       for (i32 i = 0; i < band.words; ++i) {
         const u64 word = bits[i], after = i + 1 < band.words ? bits[i + 1] : 0;
-        row[i] = word | ((word >> 1 | before << 63) & (word << 1 | after >> 63));  // a gap of one pixel is none
+        row[i] = word ? word | ((word >> 1 | before << 63) & (word << 1 | after >> 63)) : 0;  // closes gaps of a pixel
         before = word;
       }
-      for_each_run(high.row(y - first), high.words, [&](i32 from, i32 to) {
-        if (to - from > max_width + ROUGHNESS)
-          for (i32 x = from; x < to; ++x) row[x / 64] &= ~(u64{1} << 63 >> x % 64);
-        return true;
+      const std::size_t known = runs.size();
+      bool may_be_wide = false;
+      for_each_long_run(row.data(), band.words, min_run, [&](i32 from, i32 to) {
+        runs.push_back({y, from, to});
+        may_be_wide = may_be_wide || columns.are_wide(y - first, from, to);
       });
-      for_each_run(row.data(), band.words, [&](i32 from, i32 to) {
-        if (to - from >= min_run) runs.push_back({y, from, to});
-        return true;
+      if (!may_be_wide) continue;
+      runs.resize(known);
+      if (high.height == 0) {
+        high = band;
+        keep_high_ink(high, max_width + 1, ROUGHNESS);
+      }
+      for_each_long_run(high.row(y - first), high.words, max_width + ROUGHNESS + 1, [&](i32 from, i32 to) {
+        for (i32 x = from; x < to; ++x) row[x / 64] &= ~(u64{1} << 63 >> x % 64);
       });
+      for_each_long_run(row.data(), band.words, min_run, [&](i32 from, i32 to) { runs.push_back({y, from, to}); });
     }
   }
   return runs;
