@@ -350,7 +350,7 @@ class LONG_RUNS {
     }
 
    private:
-    static constexpr i32 ALONG = 64, ACROSS = 4;  // pixels
+    static constexpr i32 ALONG = 64, ACROSS = 8;  // pixels
     i32 along_, across_, width_, height_;
     std::vector<u8> cells_;
   };
