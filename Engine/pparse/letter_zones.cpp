@@ -23,10 +23,8 @@ u16 direction_of(const LETTER& letter) { return letter.marks & MARK_DIRECTION; }
 bool runs_vertically(u16 direction) {
   return direction == VERTICAL || direction == TURNED_LEFT || direction == TURNED_RIGHT;
 }
-// The next line, or the next column, lies to the left.
-bool goes_left(u16 direction) {
-  return direction == VERTICAL || direction == TURNED_RIGHT || direction == RIGHT_TO_LEFT;
-}
+// Vertical text whose next line lies to the left.
+bool runs_down(u16 direction) { return direction == VERTICAL || direction == TURNED_RIGHT; }
 i32 zone_type(u16 direction) {
   switch (direction) {
     case VERTICAL:
@@ -121,7 +119,7 @@ TEXT_ZONE make_zone(const CL_BLOCK& block, const LetterClumps& source) {
     for (const i32 i : zone.lines.back()) vote.add(direction_of(source.letters()[static_cast<u32>(i)]));
   }
   zone.direction = vote.winner();
-  if (runs_vertically(zone.direction) && goes_left(zone.direction)) std::ranges::reverse(zone.lines);
+  if (runs_down(zone.direction)) std::ranges::reverse(zone.lines);
   for (std::vector<i32>& line : zone.lines) {
     if (zone.direction == TURNED_LEFT) std::ranges::reverse(line);
     if (zone.direction == RIGHT_TO_LEFT) turn_to_the_left(line, source.letters());
@@ -132,7 +130,8 @@ TEXT_ZONE make_zone(const CL_BLOCK& block, const LetterClumps& source) {
 std::vector<TEXT_ZONE> in_reading_order(std::vector<TEXT_ZONE> zones, const PIXELS& image, bool from_right) {
   std::vector<ZONE_PLACE> places;
   for (const TEXT_ZONE& zone : zones) {
-    places.push_back({.box = zone.block->box, .line_height = zone.block->line_height});
+    places.push_back(
+        {.box = zone.block->box, .line_height = zone.block->line_height, .runs_down = runs_down(zone.direction)});
     for (const CL_LINE* line : zone.block->lines) places.back().lines.push_back(line->box);
   }
   std::vector<TEXT_ZONE> sorted;
@@ -231,7 +230,7 @@ void write_text_zones(const CL_SET& page_set, const CL_SET& turned, const Letter
   if (zones.empty()) return;
   DirectionVote vote;
   for (const LETTER& letter : source.letters()) vote.add(direction_of(letter));
-  zones = in_reading_order(std::move(zones), image, goes_left(vote.winner()));
+  zones = in_reading_order(std::move(zones), image, vote.winner() == RIGHT_TO_LEFT);
   LetterWriter(source.letters()).write(zones, page);
 }
 

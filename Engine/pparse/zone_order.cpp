@@ -24,15 +24,21 @@ struct ITEM {
 };
 using ITEMS = std::vector<std::unique_ptr<ITEM>>;
 
-void add_item(ITEMS& items, REGION_TYPE type, const I2BOX& box, std::vector<i32> zones, i32 line_height = 0) {
+void add_item(ITEMS& items, REGION_TYPE type, const I2BOX& box, std::vector<i32> zones) {
   ITEM& item = *items.emplace_back(std::make_unique<ITEM>());
   item.region.type = type;
   item.region.box = box;
   item.zones = std::move(zones);
-  if (line_height <= 0) return;
+}
+
+void add_text(ITEMS& items, const ZONE_PLACE& zone, i32 number) {
+  add_item(items, TEXT_REGN, zone.box, {number});
+  POLY_REGN& region = items.back()->region;
+  region_set_flags(region, POLY_REGN::VERTICAL_TEXT, zone.runs_down);
+  if (zone.line_height <= 0) return;
   auto letter = std::make_unique<CLUMP>();  // tells how large the text is
-  letter->box = {0, 0, 1, line_height};
-  item.region.clumps.append_at_end(letter.release());
+  letter->box = {0, 0, zone.line_height, zone.line_height};
+  region.clumps.append_at_end(letter.release());
 }
 
 // --- Pictures ---
@@ -153,7 +159,7 @@ std::vector<i32> zones_reading_order(std::span<const ZONE_PLACE> zones, const PI
   std::vector<bool> taken(zones.size());
   TableFinder(zones).add_tables(items, taken);
   for (std::size_t i = 0; i < zones.size(); ++i)
-    if (!taken[i]) add_item(items, TEXT_REGN, zones[i].box, {static_cast<i32>(i)}, zones[i].line_height);
+    if (!taken[i]) add_text(items, zones[i], static_cast<i32>(i));
   add_pictures(items, zones, image);
 
   std::vector<POLY_REGN*> regions;

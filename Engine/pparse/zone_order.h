@@ -17,10 +17,11 @@ struct ZONE_PLACE {
   I2BOX box;
   std::vector<I2BOX> lines;
   i32 line_height = 0;
+  bool runs_down = false;  // its lines do, the next one on the left
 };
 
 // The zones' numbers in reading order. `image` may be empty. `from_right`: columns follow each other from right to
-// left.
+// left, as in scripts that are written that way.
 std::vector<i32> zones_reading_order(std::span<const ZONE_PLACE> zones, const PIXELS& image, bool from_right);
 
 }  // namespace zenk

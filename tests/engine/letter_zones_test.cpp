@@ -127,6 +127,16 @@ TEST(ZoneOrder, TextReadsPastAPictureAndTablesRowByRow) {
   EXPECT_EQ(order, (std::vector<i32>{0, 1, 2, 3, 5, 6, 7, 8, 9, 10, 11}));
 }
 
+TEST(ZoneOrder, VerticalTextReadsRowsOfColumnsFromTheRight) {
+  std::vector<ZONE_PLACE> zones;
+  for (const i32 top : {200, 700})
+    for (const i32 left : {1000, 550, 100})
+      zones.push_back({.box = {left, top, left + 400, top + 450}, .line_height = 40, .runs_down = true});
+  zones.insert(zones.begin(), text_at({100, 100, 800, 150}, 1));
+  const std::vector<i32> order = zones_reading_order(zones, {}, false);
+  EXPECT_EQ(order, (std::vector<i32>{0, 1, 2, 3, 4, 5, 6}));
+}
+
 TEST(LetterZones, VerticalTextKeepsItsDirectionAndTheOrderOfItsLines) {
   const drawn::Drawing drawing = drawn::draw(drawn::vertical_page());
   CPage page;
