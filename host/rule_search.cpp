@@ -155,7 +155,7 @@ class Pieces {
 struct Stroke {
   u32 piece = 0;
   i32 from = 0, to = 0;
-  i32 at_from = 0, at_to = 0;  // rows, as means over the first and the last tenth
+  i32 at_from = 0, at_to = 0;  // rows, from the means over the first and the last tenth
   std::span<const Run> runs;   // by their start
 };
 
@@ -170,9 +170,10 @@ i32 mean_row(std::span<const Run> runs, i32 from, i32 to) {
 }
 
 Stroke stroke_between(const Stroke& whole, i32 from, i32 to) {
-  const i32 tenth = std::max(1, (to - from) / 10);
-  return {whole.piece, from, to, mean_row(whole.runs, from, from + tenth), mean_row(whole.runs, to - tenth, to),
-          whole.runs};
+  const i32 tenth = std::max(1, (to - from) / 10), between = std::max(1, to - from - tenth);
+  const i32 first = mean_row(whole.runs, from, from + tenth), last = mean_row(whole.runs, to - tenth, to);
+  const i32 rise = static_cast<i32>(i64{last - first} * tenth / 2 / between);  // from the middle of a tenth to the end
+  return {whole.piece, from, to, first - rise, last + rise, whole.runs};
 }
 
 // Sorts the runs by piece and start, and gives the strokes they make.

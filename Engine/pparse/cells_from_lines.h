@@ -17,4 +17,7 @@ struct LinedOutline {
 POLY_REGN* make_cells_from_lines(LineScan& scan, const LinedOutline& source, DLIST_ITERATOR<POLY_BASE>& at,
                                  LineCollection* lines, OutlineParts& parts);
 
+// Makes a line of a small square frame around that hole, and a box, not in the tree yet, that takes what lies in it.
+POLY_REGN& make_box_of_frame(LineScan& scan, POLY_STEP& frame, POLY_STEP& hole);
+
 }  // namespace zenk

@@ -143,66 +143,6 @@ void mark_teeth_on_line(const LineScan& scan, const POLY_STEP& outline, const DL
     if (is_tooth(piece)) poly_set_flag2(*piece, POLY2_COMB_TOOTH);
 }
 
-// --- Strokes on rules ---
-
-// Upright strokes by the row on which they stand.
-class STROKES {
- public:
-  STROKES(const LineScan& scan, const DLIST<POLY_BASE>& outlines)
-      : rows_(static_cast<std::size_t>(scan.work.image.y_size() / BAND + 1)) {
-    constexpr i32 LEAST_HEIGHT = 20, MOST_HEIGHT = 2, MOST_WIDTH = 30,
-                  SLENDER = 3;  // parts of an inch; times the width
-    const i32 r = scan.x_res();
-    for (const POLY_BASE* top : outlines)
-      poly_tree_visit(const_cast<POLY_BASE&>(*top), [&](POLY_BASE& node) {
-        const i32 w = node.box.width(), h = node.box.height();
-        if (node.kind == POLYT_STEP && node.children.empty() && !poly_test_flag(node, POLY_PART_OF_LINE) &&
-            h >= r / LEAST_HEIGHT && h <= r / MOST_HEIGHT && w <= r / MOST_WIDTH && h >= SLENDER * w &&
-            node.box.y1 / BAND < static_cast<i32>(rows_.size()))
-          rows_[static_cast<std::size_t>(std::max(0, node.box.y1 / BAND))].push_back(as_outline(&node));
-      });
-  }
-  // Those that stand on a line, from left to right.
-  std::vector<POLY_STEP*> on(const ZONE_PART& line) const {
-    constexpr f32 NEAR = 2.5f;  // pixels; letters keep a greater distance, or are in the way of their neighbours
-    const F4COORD way = line.p2 - line.p1;
-    const f32 half = line.thickness / 2 + NEAR;
-    const i32 top = static_cast<i32>(std::min(line.p1.y, line.p2.y) - half),
-              bottom = static_cast<i32>(std::max(line.p1.y, line.p2.y) + half);
-    std::vector<POLY_STEP*> strokes;
-    for (i32 band = std::max(0, top / BAND); band <= bottom / BAND && band < static_cast<i32>(rows_.size()); ++band)
-      for (POLY_STEP* stroke : rows_[static_cast<std::size_t>(band)]) {
-        const f32 x = static_cast<f32>(stroke->box.x0 + stroke->box.x1) / 2;
-        if (x < line.p1.x - half || x > line.p2.x + half || poly_test_flag(*stroke, POLY_PART_OF_LINE)) continue;
-        if (std::abs(line.p1.y + way.y * (x - line.p1.x) / way.x - stroke->box.y1) <= half) strokes.push_back(stroke);
-      }
-    std::ranges::stable_sort(strokes, {}, [](const POLY_STEP* s) { return s->box.x0; });
-    return strokes;
-  }
-
- private:
-  static constexpr i32 BAND = 16;
-  std::vector<std::vector<POLY_STEP*>> rows_;
-};
-
-// Leaves the strokes that are about as high as most, when most of them stand at the same distance.
-void keep_teeth(const LineScan& scan, std::vector<POLY_STEP*>& strokes) {
-  constexpr std::size_t LEAST_TEETH = 5;
-  constexpr i32 LEAST_PITCH = 8;  // an 8th of an inch; typed letters stand closer
-  if (strokes.size() < LEAST_TEETH) return strokes.clear();
-  std::vector<i32> heights, gaps;
-  for (const POLY_STEP* stroke : strokes) heights.push_back(stroke->box.height());
-  std::ranges::nth_element(heights, heights.begin() + static_cast<std::ptrdiff_t>(heights.size() / 2));
-  const i32 height = heights[heights.size() / 2];
-  std::erase_if(strokes, [height](const POLY_STEP* s) { return 4 * std::abs(s->box.height() - height) > height; });
-  for (std::size_t i = 1; i < strokes.size(); ++i) gaps.push_back(strokes[i]->box.x0 - strokes[i - 1]->box.x0);
-  std::ranges::sort(gaps);
-  if (strokes.size() < LEAST_TEETH) return strokes.clear();
-  const i32 pitch = gaps[gaps.size() / 3], tolerance = std::max(4, pitch / 10);
-  const auto regular = std::ranges::count_if(gaps, [&](i32 gap) { return std::abs(gap - pitch) <= tolerance; });
-  if (pitch < scan.x_res() / LEAST_PITCH || 3 * regular < 2 * static_cast<std::ptrdiff_t>(gaps.size())) strokes.clear();
-}
-
 // --- Shaded headers ---
 
 constexpr f32 LEAST_FILL = 0.75f;
@@ -257,22 +197,6 @@ void detect_combs(const LineScan& scan, const POLY_STEP& outline, bool rectangul
   if (found < 2 || !rectangular || !detect_closed_comb(scan, outline, rule_lines, pieces)) return;
   if (ParseView* view = touchline_display_combs ? show_parse_image_window("Comb type1/type2") : nullptr)
     view->fill(outline.box, ViewColour::blue);
-}
-
-void find_teeth_on_rules(LineScan& scan, std::span<const ZONE_PART* const> rules, const DLIST<POLY_BASE>& outlines) {
-  constexpr i32 LEAST_LENGTH = 2;  // half an inch
-  const auto may_have_teeth = [&scan](const ZONE_PART* rule) {
-    return line_family(*rule) == LINE_FAMILY::HORIZONTAL &&
-           rule->p2.x - rule->p1.x >= static_cast<f32>(scan.x_res() / LEAST_LENGTH);
-  };
-  if (std::ranges::none_of(rules, may_have_teeth)) return;
-  const STROKES strokes(scan, outlines);
-  for (const ZONE_PART* rule : rules) {
-    if (!may_have_teeth(rule)) continue;
-    std::vector<POLY_STEP*> teeth = strokes.on(*rule);
-    keep_teeth(scan, teeth);
-    for (POLY_STEP* tooth : teeth) outline_to_rule_line(scan, *tooth, true);
-  }
 }
 
 std::optional<HeaderEdge> detect_table_type1(const LineScan& scan, const POLY_STEP& outline, const LINE_LISTS& kept,

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <optional>
-#include <span>
 
 #include "Engine/pparse/line_removal.h"
 
@@ -11,10 +10,6 @@ namespace zenk {
 // Marks the teeth among the pieces (POLY2_COMB_TOOTH). `found` is the number of rule lines that were cut out.
 void detect_combs(const LineScan& scan, const POLY_STEP& outline, bool rectangular, i32 found,
                   const DLIST<ZONE_PART>& rule_lines, DLIST<POLY_BASE>& pieces);
-
-// Makes lines of the strokes that stand on rules at a regular pitch: the teeth of combs that are open above, or that a
-// worn print has broken.
-void find_teeth_on_rules(LineScan& scan, std::span<const ZONE_PART* const> rules, const DLIST<POLY_BASE>& outlines);
 
 struct HeaderEdge {
   i32 y_left, y_right;

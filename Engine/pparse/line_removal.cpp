@@ -8,12 +8,13 @@
 #include "Core/ocrclass/chain_outline.h"
 #include "Core/ocrclass/engine_state.h"
 #include "Core/ocrclass/outline_profiles.h"
-#include "Engine/pparse/combs_and_headers.h"
+#include "Engine/pparse/cells_from_lines.h"
 #include "Engine/pparse/outline_line_removal.h"
 #include "Engine/pparse/parse_views.h"
 #include "Engine/pparse/rule_lines.h"
+#include "Engine/pparse/rule_map.h"
+#include "Engine/pparse/rule_teeth.h"
 #include "Engine/pparse/shape_measures.h"
-#include "Engine/pparse/worn_rules.h"
 #include "host/page.h"
 #include "thresholds/line_removal_thresholds.h"
 
@@ -35,7 +36,7 @@ bool is_rectangular(const POLY_STEP& outline, int* sides = nullptr) {
 
 // --- What the search does with an outline ---
 
-enum class NEXT { PASS, SEARCH_INSIDE, TAKE_APART, PDF_UNDERLINE, PIECE_OF_RULE };
+enum class NEXT { PASS, SEARCH_INSIDE, TAKE_APART, PDF_UNDERLINE, PIECE_OF_RULE, STROKE, TICK_BOX };
 
 // Halftones and the like: too much to look through, and no lines in it.
 bool is_huge(const POLY_STEP& outline) {
@@ -63,6 +64,44 @@ bool is_bar_with_cells(const LineScan& scan, const POLY_STEP& outline) {
   return std::ranges::count_if(outline.children, [&](const POLY_BASE* child) {
            return (w > h ? child->box.height() : child->box.width()) >= r / 12;
          }) >= CELLS;
+}
+
+// The hole of a small square frame, as there are to be ticked on forms; null for anything else.
+POLY_STEP* hole_of_tick_box(const LineScan& scan, const POLY_STEP& outline) {
+  constexpr i32 LEAST_SIDE = 10, MOST_SIDE = 2;  // parts of an inch
+  const auto is_square = [](const POLY_STEP& o) {
+    constexpr i32 ROUGH = 2, PART = 20;  // pixels and a share of the side
+    const i32 w = o.box.width(), h = o.box.height();
+    return 5 * std::abs(w - h) <= std::max(w, h) &&
+           outline_is_rectangular(o, {static_cast<i16>(ROUGH + h / PART), static_cast<i16>(ROUGH + w / PART)});
+  };
+  const i32 side = std::max(outline.box.width(), outline.box.height()), r = scan.x_res();
+  if (side < r / LEAST_SIDE || side > r / MOST_SIDE || outline.children.empty()) return nullptr;
+  POLY_STEP* hole = nullptr;
+  for (POLY_BASE* child : outline.children)
+    if (as_outline(child) && (!hole || child->box.width() > hole->box.width())) hole = as_outline(child);
+  return hole && 5 * hole->box.width() >= 3 * side && is_square(outline) && is_square(*hole) ? hole : nullptr;
+}
+
+// A comb: teeth on a stroke that runs straight along the whole outline.
+bool stands_on_straight_side(const LineScan& scan, const POLY_STEP& outline) {
+  constexpr i32 LEAST_LENGTH = 2, FLAT = 4;  // half an inch; times the height
+  constexpr f64 COVERED = 0.95, ROUGH = 1.5;
+  const I2BOX& box = outline.box;
+  const i32 w = box.width();
+  if (w < scan.x_res() / LEAST_LENGTH || w < FLAT * box.height()) return false;
+  std::vector<i32> lowest(static_cast<std::size_t>(w), box.y0);
+  for_each_step(outline, [&](i32 x, i32 y, int code) {
+    if (!is_row(static_cast<DIRECTION>(code))) return;
+    i32& row = lowest[static_cast<std::size_t>((code == EAST ? x : x - 1) - box.x0)];
+    row = std::max(row, y);
+  });
+  const f64 from = lowest[static_cast<std::size_t>(w / 10)], to = lowest[static_cast<std::size_t>(w - 1 - w / 10)];
+  i32 straight = 0;
+  for (i32 x = 0; x < w; ++x)
+    straight +=
+        std::abs(lowest[static_cast<std::size_t>(x)] - from - (to - from) * (x - w / 10) / (w - 2 * (w / 10))) <= ROUGH;
+  return straight >= COVERED * w;
 }
 
 // Whether the holes of an outline are too few and small to say anything about it.
@@ -104,10 +143,14 @@ f64 aspect_line_score(const POLY_STEP& outline);
 NEXT next_for_outline_with_holes(const LineScan& scan, POLY_STEP& outline, LineCollection* lines) {
   constexpr i32 FLAT = 3;  // times as wide as high: no drawing
   if (poly_test_flag(outline, POLY_NOTRULE)) return NEXT::SEARCH_INSIDE;
+  if (!scan.has(LINES_HORIZONTAL_ONLY) && !scan.has(LINES_VERTICAL_ONLY) && !scan.has(LINES_GIVEN_ONLY) &&
+      hole_of_tick_box(scan, outline) && !is_left_alone(scan, outline))
+    return NEXT::TICK_BOX;
   const f64 compactness = clump_compactness(outline), score = aspect_line_score(outline) + compactness;
   const bool may_be_line = score >= 0 ? compactness >= 0 || !is_bar_with_cells(scan, outline)
                                       : scan.has(LINES_TRY_ALL) || ends_on_crossing_lines(outline, score, lines) ||
-                                            large_frame_outline(outline, scan.has(LINES_COLOUR_PAGE), score);
+                                            large_frame_outline(outline, scan.has(LINES_COLOUR_PAGE), score) ||
+                                            stands_on_straight_side(scan, outline);
   if (!may_be_line || is_left_alone(scan, outline)) return NEXT::SEARCH_INSIDE;
   const bool may_be_drawing = outline.box.width() <= FLAT * outline.box.height() && !scan.has(LINES_TRY_ALL);
   return may_be_drawing && is_drawing(scan, outline) ? NEXT::PASS : NEXT::TAKE_APART;
@@ -143,7 +186,7 @@ NEXT next_for_leaf(const LineScan& scan, const POLY_STEP& outline) {
   if (is_colour && outline.box.width() <= SPECK && outline.box.height() <= SPECK) return NEXT::PASS;
   if (is_left_alone(scan, outline) || poly_test_flag(outline, POLY_NOTRULE)) return NEXT::PASS;
   const f64 score = line_score(outline);
-  if (score >= 0 || scan.has(LINES_TRY_ALL) ||
+  if (score >= 0 || scan.has(LINES_TRY_ALL) || stands_on_straight_side(scan, outline) ||
       (is_colour && score > LEAST_COLOUR_SCORE && large_frame_outline(outline, true, score)))
     return NEXT::TAKE_APART;
   return underlines_pdf_text(scan, outline) ? NEXT::PDF_UNDERLINE : NEXT::PASS;
@@ -151,10 +194,10 @@ NEXT next_for_leaf(const LineScan& scan, const POLY_STEP& outline) {
 
 NEXT next_for_worn(const LineScan& scan, const POLY_STEP& outline) {
   if (is_left_alone(scan, outline) || poly_test_flag(outline, POLY_NOTRULE)) return NEXT::SEARCH_INSIDE;
-  const WORN_RULES::PLACE place = scan.worn->place_of(outline);
-  return place == WORN_RULES::PLACE::PIECE && outline.children.empty() ? NEXT::PIECE_OF_RULE
-         : place == WORN_RULES::PLACE::NONE                            ? NEXT::SEARCH_INSIDE
-                                                                       : NEXT::TAKE_APART;
+  const RULE_MAP::PLACE place = scan.worn->place_of(outline);
+  if (place == RULE_MAP::PLACE::PIECE) return NEXT::PIECE_OF_RULE;
+  if (!scan.is_last) return place == RULE_MAP::PLACE::ACROSS ? NEXT::TAKE_APART : NEXT::SEARCH_INSIDE;
+  return outline.children.empty() && scan.worn->stands_between_rules(outline) ? NEXT::STROKE : NEXT::SEARCH_INSIDE;
 }
 
 NEXT next_for(const LineScan& scan, POLY_BASE& node, LineCollection* lines) {
@@ -185,11 +228,18 @@ bool has_ragged_sides(const POLY_STEP& outline) {
   return at_first >= many && at_last >= many;
 }
 
+// The box of a slanted stroke is higher than the stroke is thick. It has no more steps than its box all the same.
+i32 slanted_thickness(const POLY_STEP& outline) {
+  constexpr i32 ROUGH = 7;  // a 7th of the steps
+  const i32 w = outline.box.width(), h = outline.box.height(), around = 2 * (w + h);
+  return outline.count - around <= around / ROUGH ? std::abs(outline.area) / std::max({w, h, 1}) + 1 : std::min(w, h);
+}
+
 // 9 for an outline so long and thin that it is a line by its box alone, else 0.
 f64 aspect_line_score(const POLY_STEP& outline) {
   constexpr f64 LINE = 9;
-  const i32 w = outline.box.width(), h = outline.box.height();
-  const i32 shorter = std::min(w, h), longer = std::max(w, h), aspect = touchline_aspectratiothreshold;
+  const i32 w = outline.box.width(), h = outline.box.height(), longer = std::max(w, h);
+  const i32 shorter = std::min({w, h, slanted_thickness(outline)}), aspect = touchline_aspectratiothreshold;
   if (longer > shorter * aspect) return LINE;
   if (shorter < 2 || longer <= (shorter - 1) * aspect) return 0;
   return has_ragged_sides(outline) ? 0 : LINE;
@@ -197,17 +247,72 @@ f64 aspect_line_score(const POLY_STEP& outline) {
 
 // --- Worn rules ---
 
-// Looks again at what belongs to broken rules: short pieces, and letters on them.
-void take_worn_lines(LineScan& scan, const WORN_RULES& worn, POLY_LIST& outlines) {
+// The lowest region around a node that holds the whole rule, or the uppermost one.
+POLY_REGN* region_of(const ZONE_PART& rule, POLY_BASE* node) {
+  POLY_REGN* region = nullptr;
+  for (; node; node = node->parent) {
+    POLY_REGN* around = as_region(node);
+    if (!around) continue;
+    region = around;
+    if (around->box.contains(rule.box)) break;
+  }
+  return region;
+}
+
+// Hands over the rules that have got any outlines.
+void give_to_regions(LineScan& scan, OWNED_DLIST<ZONE_PART>& rules) {
+  while (ZONE_PART* first = rules.pop_front()) {
+    std::unique_ptr<ZONE_PART> rule(first);
+    for (const POLY_STEP* piece : rule->outlines) rule->box |= piece->box;
+    if (POLY_REGN* region = rule->outlines.empty() ? nullptr : region_of(*rule, rule->outlines.front()->parent))
+      scan.found.push_back({region, std::move(rule)});
+  }
+}
+
+// Looks again at what belongs to broken rules, short pieces and letters on them, and puts the whole rules in the place
+// of the pieces that were found.
+void take_worn_lines(LineScan& scan, POLY_LIST& outlines) {
   constexpr i32 SHORT = 20;  // a 20th of an inch
   const SEGMENT_PARAMS parameters{.partner_factor = 3, .line_width = scan.x_res() / SHORT};
+  OWNED_DLIST<ZONE_PART> rules;
+  RULE_MAP map(scan.work.image);
+  find_whole_rules(scan.work.image, rules, map);
   LineScan again(scan.work.image);
   again.flags = scan.flags | LINES_GIVEN_ONLY;
-  again.given_lines = &worn.rules();
+  again.given_lines = &rules;
   again.parameters = &parameters;
-  again.worn = &worn;
+  again.worn = &map;
   analyse_outline_list(again, outlines, nullptr);
   std::ranges::move(again.found, std::back_inserter(scan.found));
+
+  std::erase_if(scan.found, [&](const FoundLine& found) {
+    ZONE_PART* rule = map.rule_under(*found.line);
+    if (!rule) return false;
+    rule->outlines.insert(rule->outlines.end(), found.line->outlines.begin(), found.line->outlines.end());
+    return true;
+  });
+  give_to_regions(scan, rules);
+}
+
+// Makes what is left of the rules part of them: stubs at crossings, the teeth of combs, and strokes between two rules.
+void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, POLY_LIST& outlines) {
+  RULE_MAP map(scan.work.image);
+  std::vector<const ZONE_PART*> rules;
+  for (const POLY_REGN* region : regions)
+    for (ZONE_PART* rule : region->zone_parts_a) {
+      rules.push_back(rule);
+      map.add(*rule);
+    }
+  OWNED_DLIST<ZONE_PART> teeth;
+  find_teeth_on_rules(scan.work.image, rules, outlines, teeth);
+  for (ZONE_PART* tooth : teeth) map.add(*tooth);
+  LineScan again(scan.work.image);
+  again.flags = scan.flags;
+  again.worn = &map;
+  again.is_last = true;
+  analyse_outline_list(again, outlines, nullptr);
+  std::ranges::move(again.found, std::back_inserter(scan.found));
+  give_to_regions(scan, teeth);
 }
 
 // Gives the found lines to their regions, with all that belongs to them.
@@ -216,15 +321,11 @@ void hand_over_lines(LineScan& scan, POLY_LIST& outlines) {
   // Who asks for certain lines gets no others.
   const bool is_free =
       !scan.has(LINES_HORIZONTAL_ONLY) && !scan.has(LINES_VERTICAL_ONLY) && !scan.has(LINES_GIVEN_ONLY);
-  std::optional<WORN_RULES> worn;
-  if (is_free && scan.work.image.bits_per_pixel() == 1 && has_broken_lines(scan))
-    take_worn_lines(scan, worn.emplace(scan.work.image), outlines);
-  std::vector<const ZONE_PART*> rules;
-  for (const POLY_REGN* region : connect_found_lines(scan, worn ? &*worn : nullptr))
-    rules.insert(rules.end(), region->zone_parts_a.begin(), region->zone_parts_a.end());
-  if (worn) rules.insert(rules.end(), worn->rules().begin(), worn->rules().end());
-  if (is_free) find_teeth_on_rules(scan, rules, outlines);
-  connect_found_lines(scan, nullptr);
+  if (is_free && scan.work.image.bits_per_pixel() == 1 && has_broken_lines(scan)) take_worn_lines(scan, outlines);
+  const std::vector<POLY_REGN*> regions = connect_found_lines(scan);
+  if (!is_free) return;
+  take_leftovers(scan, regions, outlines);
+  connect_found_lines(scan);
 }
 
 // --- After the search on grey and colour pages ---
@@ -343,8 +444,16 @@ void analyse_outline_list(LineScan& scan, DLIST<POLY_BASE>& outlines, LineCollec
       continue;
     }
     if (next == NEXT::PDF_UNDERLINE) pdf_underline_to_rule_line(scan, *as_outline(&node));
-    if (next == NEXT::PIECE_OF_RULE)
-      outline_to_rule_line(scan, *as_outline(&node), node.box.height() > node.box.width());
+    if (next == NEXT::TICK_BOX) {
+      POLY_STEP& frame = *as_outline(&node);
+      at.list().insert_after(&frame, &make_box_of_frame(scan, frame, *hole_of_tick_box(scan, frame)));
+    }
+    if (next == NEXT::STROKE) outline_to_rule_line(scan, *as_outline(&node), true);
+    if (next == NEXT::PIECE_OF_RULE) {
+      POLY_LIST content;
+      add_to_rule(*scan.worn, *as_outline(&node), content);
+      at.append_list(content);
+    }
     ++at;
     if (next == NEXT::SEARCH_INSIDE && !node.children.empty()) open.emplace_back(node.children);
   }

@@ -37,7 +37,7 @@ void analyse_lines(const PIXELS& image, POLY_LIST& outlines, u32 flags, LINE_LIS
 
 // --- For the steps of line removal ---
 
-class WORN_RULES;
+class RULE_MAP;
 
 // A line and the region that it lies in.
 struct FoundLine {
@@ -52,7 +52,8 @@ struct LineScan {
   const DLIST<ZONE_PART>* given_lines = nullptr;
   const SEGMENT_PARAMS* parameters = nullptr;  // null: the defaults hold
   std::vector<FoundLine> found;                // joined to the regions' lines when all outlines have been searched
-  const WORN_RULES* worn = nullptr;            // only what belongs to these is taken apart
+  RULE_MAP* worn = nullptr;                    // only what belongs to these is taken apart
+  bool is_last = false;                        // nothing is taken apart any more
   i32 depth = 0;                               // how many outlines are being taken apart, one inside the other
 
   explicit LineScan(const PIXELS& image) : work(image) {}

@@ -16,7 +16,7 @@
 #include "Engine/pparse/line_removal_check.h"
 #include "Engine/pparse/parse_views.h"
 #include "Engine/pparse/rule_lines.h"
-#include "Engine/pparse/worn_rules.h"
+#include "Engine/pparse/rule_map.h"
 #include "host/statistics.h"
 #include "thresholds/line_removal_thresholds.h"
 
@@ -172,12 +172,13 @@ void OUTLINE_REMOVAL::sort_piece(std::unique_ptr<POLY_STEP> piece) {
 }
 
 void OUTLINE_REMOVAL::sort_worn_piece(std::unique_ptr<POLY_STEP> piece) {
-  const bool is_upright = piece->box.height() > piece->box.width();
-  const WORN_RULES::PLACE place = scan_.worn->place_of(*piece);
-  if (place == WORN_RULES::PLACE::PIECE && piece->children.empty())
-    make_line(std::move(piece), is_upright);
-  else if (place == WORN_RULES::PLACE::NONE || !cut_piece(*piece, false))
+  const RULE_MAP::PLACE place = scan_.worn->place_of(*piece);
+  if (place == RULE_MAP::PLACE::PIECE) {
+    add_to_rule(*scan_.worn, *piece, parts_.characters);
+    parts_.line_outlines.push_front(piece.release());
+  } else if (place == RULE_MAP::PLACE::NONE || !cut_piece(*piece, false)) {
     parts_.done.append_at_end(piece.release());
+  }
 }
 
 // Cuts a piece along the direction that the outline was not cut along. What comes out may hold lines again.
@@ -298,6 +299,19 @@ void outline_to_rule_line(LineScan& scan, POLY_STEP& outline, bool vertical) {
   poly_set_flag(outline, POLY_PART_OF_LINE);
   poly_set_shape_class(outline, static_cast<int>(lines.front()->kind));
   give_lines_to_regions(scan, outline.parent, lines, none);
+}
+
+void add_to_rule(const RULE_MAP& rules, POLY_STEP& piece, POLY_LIST& content) {
+  ZONE_PART* rule = rules.rules().front();
+  for (ZONE_PART* other : rules.rules())
+    if (other->length > rule->length) rule = other;
+  rule->outlines.push_back(&piece);
+  poly_set_flag(piece, POLY_PART_OF_LINE);
+  poly_set_shape_class(piece, static_cast<int>(rule->kind));
+  for (POLY_BASE* hole : piece.children) {
+    for (POLY_BASE* node : hole->children) node->parent = piece.parent;
+    content.append_list(hole->children);
+  }
 }
 
 void remove_lines_from_outline(LineScan& scan, DLIST_ITERATOR<POLY_BASE>& at, bool vertical, LineCollection* known,

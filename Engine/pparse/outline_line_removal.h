@@ -29,6 +29,10 @@ std::unique_ptr<ZONE_PART> rule_line_of(POLY_STEP& outline, bool vertical);
 // Makes it a line where it stands.
 void outline_to_rule_line(LineScan& scan, POLY_STEP& outline, bool vertical);
 
+// Makes an outline that is a piece of known rules (the last one asked for) part of the longest of them. What lies in
+// its holes goes to `content`.
+void add_to_rule(const RULE_MAP& rules, POLY_STEP& piece, POLY_LIST& content);
+
 // A piece with the outline's own box, and its area or the box of the outline's parent.
 bool roughly_equal(const POLY_BASE& piece, const POLY_BASE& outline);
 

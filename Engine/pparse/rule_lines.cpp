@@ -9,7 +9,6 @@
 #include "Core/ocrclass/outline_nesting.h"
 #include "Core/ocrclass/polygon_points.h"
 #include "Engine/pparse/parse_views.h"
-#include "Engine/pparse/worn_rules.h"
 #include "host/page.h"
 #include "thresholds/line_removal_thresholds.h"
 
@@ -126,7 +125,7 @@ class GAP_FILLERS {
 // The lines of one region, to which others are joined or added.
 class REGION_RULES {
  public:
-  REGION_RULES(POLY_REGN& region, const WORN_RULES* worn) : region_(&region), worn_(worn) {
+  explicit REGION_RULES(POLY_REGN& region) : region_(&region) {
     for (ZONE_PART* line : region.zone_parts_a) file(line);
   }
   void add(std::unique_ptr<ZONE_PART> line) {
@@ -152,11 +151,7 @@ class REGION_RULES {
       const JOINT joint = std::abs(a.x - d.x) < std::abs(b.x - c.x) ? JOINT::AT_END : JOINT::AT_START;
       const F4COORD gap = joint == JOINT::AT_END ? a - d : b - c;
       if (std::abs(gap.y) >= ASIDE) continue;
-      const bool is_end = joint == JOINT::AT_END;
-      if (std::abs(gap.x) >= END_GAP &&
-          !(worn_ && worn_->join(is_end ? line.p1 : line.p2, is_end ? other.p2 : other.p1)) &&
-          !bridge_rule_line_gap(line, other))
-        continue;
+      if (std::abs(gap.x) >= END_GAP && !bridge_rule_line_gap(line, other)) continue;
       join(line, joint, other);
       ends_.add(other, number);
       if (ParseView* view = touchline_DisplayLineconnections ? show_parse_image_window("connected lines") : nullptr)
@@ -192,7 +187,6 @@ class REGION_RULES {
   }
 
   POLY_REGN* region_;
-  const WORN_RULES* worn_;
   std::vector<ZONE_PART*> lines_;
   LINE_ENDS ends_;
   std::unordered_map<POLY_BASE*, GAP_FILLERS> fillers_[2];  // of upright and of flat lines, by the node around them
@@ -201,7 +195,8 @@ class REGION_RULES {
 // --- Broken lines ---
 
 // Whether there is ink along most of the way between two points.
-bool is_inked(const PIXELS& image, F4COORD from, F4COORD to, bool flat) {
+bool is_inked(const PIXELS& image, F4COORD from, F4COORD to) {
+  const bool flat = std::abs(to.x - from.x) > std::abs(to.y - from.y);
   const F4COORD a = laid_flat(from, flat), b = laid_flat(to, flat);
   const i32 first = static_cast<i32>(a.x), last = static_cast<i32>(b.x);
   const auto has_ink = [&](i32 along, i32 across) {
@@ -366,30 +361,32 @@ void give_lines_to_regions(LineScan& scan, POLY_BASE* node, OWNED_DLIST<ZONE_PAR
 
 bool has_broken_lines(const LineScan& scan) {
   constexpr i32 NEAR = 2;  // half an inch
-  constexpr f32 ASIDE = 2, LEAST_GAP = 8;
+  constexpr f32 ASIDE = 3, LEAST_GAP = 8;
+  constexpr int MANY_GAPS = 3;
   const f32 reach = static_cast<f32>(scan.x_res() / NEAR);
   LINE_ENDS ends;
   for (std::size_t i = 0; i < scan.found.size(); ++i) ends.add(*scan.found[i].line, i);
+  int gaps = 0;
   for (const FoundLine& found : scan.found) {
     const bool flat = is_flat(*found.line);
-    const F4COORD end = laid_flat(found.line->p2, flat);
+    const F4COORD start = laid_flat(found.line->p1, flat), end = laid_flat(found.line->p2, flat);
+    const f32 slope = end.x > start.x ? (end.y - start.y) / (end.x - start.x) : 0;
     for (const std::size_t number : ends.near(*found.line)) {
       const F4COORD next = scan.found[number].line->p1, gap = laid_flat(next, flat) - end;
-      if (gap.x >= LEAST_GAP && gap.x < reach && std::abs(gap.y) < ASIDE &&
-          is_inked(scan.work.image, found.line->p2, next, flat))
-        return true;
+      if (gap.x < LEAST_GAP || gap.x >= reach || std::abs(gap.y - slope * gap.x) >= ASIDE) continue;
+      if (++gaps >= MANY_GAPS || is_inked(scan.work.image, found.line->p2, next)) return true;
     }
   }
   return false;
 }
 
-std::vector<POLY_REGN*> connect_found_lines(LineScan& scan, const WORN_RULES* worn) {
+std::vector<POLY_REGN*> connect_found_lines(LineScan& scan) {
   const CPage* page = scan.work.image.get_cpage();
   const bool is_exact = page && page->isTextualPdf();  // its lines are drawn as they are meant
   std::unordered_map<POLY_REGN*, REGION_RULES> rules;
   std::vector<POLY_REGN*> regions;
   for (FoundLine& found : scan.found) {
-    const auto [entry, is_new] = rules.try_emplace(found.region, *found.region, worn);
+    const auto [entry, is_new] = rules.try_emplace(found.region, *found.region);
     if (is_new) regions.push_back(found.region);
     if (is_exact)
       found.region->zone_parts_a.append_at_end(found.line.release());

@@ -25,8 +25,8 @@ void give_lines_to_regions(LineScan& scan, POLY_BASE* node, OWNED_DLIST<ZONE_PAR
 // Whether lines follow each other at a distance: they may be pieces of a broken one.
 bool has_broken_lines(const LineScan& scan);
 // Joins the found lines to those of their regions where ends meet, also across the small outlines of a worn line, and
-// adds all others. `worn` (or null) tells which distances to bridge besides. The regions that got lines, each once.
-std::vector<POLY_REGN*> connect_found_lines(LineScan& scan, const WORN_RULES* worn);
+// adds all others. The regions that got lines, each once.
+std::vector<POLY_REGN*> connect_found_lines(LineScan& scan);
 
 // Whether the way between the points lies on one of the lines.
 bool along_given_rule_line(F4COORD p1, F4COORD p2, const DLIST<ZONE_PART>& lines);

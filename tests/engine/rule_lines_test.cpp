@@ -81,7 +81,7 @@ TEST(RuleLines, OfARegionJoinAcrossSmallOutlines) {
     };
     found(new_rule({200, 500.5f}, {400, 500.5f}), ends[0]);
     found(new_rule({600, 500.5f}, {800, 500.5f}), ends[1]);
-    connect_found_lines(scan, nullptr);
+    connect_found_lines(scan);
     const bool is_filled = step == 6;
     ASSERT_EQ(traced.root.zone_parts_a.size(), is_filled ? 1 : 2);
     const ZONE_PART& line = *traced.root.zone_parts_a.front();
@@ -101,7 +101,7 @@ TEST(RuleLines, GoToTheRegionAroundThemButNotFromTheMargin) {
   lines.append_at_end(new_rule({200, 501.5f}, {800, 501.5f}));
   lines.append_at_end(new_rule({10, 100}, {10, 900}));
   give_lines_to_regions(scan, &traced.root, lines, outlines);
-  connect_found_lines(scan, nullptr);
+  connect_found_lines(scan);
   EXPECT_TRUE(lines.empty());
   EXPECT_TRUE(outlines.empty());
   EXPECT_EQ(traced.root.children.size(), 1);

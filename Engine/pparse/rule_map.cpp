@@ -1,0 +1,256 @@
+#include "Engine/pparse/rule_map.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <functional>
+#include <memory>
+
+#include "Engine/pparse/rule_lines.h"
+#include "host/decomposition.h"
+#include "host/page.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr i32 BAND = 64;   // rows, or columns
+constexpr f32 BEYOND = 3;  // pixels by which a rule is longer than its piece
+
+bool is_row(const ZONE_PART& rule) { return line_family(rule) == LINE_FAMILY::HORIZONTAL; }
+f32 along(const ZONE_PART& rule, F4COORD p) { return is_row(rule) ? p.x : p.y; }
+f32 across(const ZONE_PART& rule, F4COORD p) { return is_row(rule) ? p.y : p.x; }
+
+// How far the ink of a rule reaches from its middle where it is rough.
+f32 reach_of(const ZONE_PART& rule) {
+  constexpr f32 ROUGH = 2;  // pixels
+  return rule.thickness / 2 + std::max(ROUGH, rule.thickness / 3);
+}
+
+// Where a rule stands at a place along it.
+f32 place_at(const ZONE_PART& rule, f32 place) {
+  const f32 way = along(rule, rule.p2) - along(rule, rule.p1);
+  const f32 slope = way > 0 ? (across(rule, rule.p2) - across(rule, rule.p1)) / way : 0;
+  return across(rule, rule.p1) + slope * (place - along(rule, rule.p1));
+}
+
+bool runs_through(const ZONE_PART& rule, F4COORD p) {
+  const f32 place = along(rule, p);
+  return place > along(rule, rule.p1) - BEYOND && place < along(rule, rule.p2) + BEYOND &&
+         std::abs(place_at(rule, place) - across(rule, p)) <= reach_of(rule);
+}
+
+}  // namespace
+
+RULE_MAP::RULE_MAP(const PIXELS& image)
+    : resolution_(image.x_resolution()),
+      rows_(static_cast<std::size_t>(image.y_size() / BAND + 1)),
+      columns_(static_cast<std::size_t>(image.x_size() / BAND + 1)) {}
+
+void RULE_MAP::add(ZONE_PART& rule) {
+  if (along(rule, rule.p2) <= along(rule, rule.p1)) return;
+  auto& bands = is_row(rule) ? rows_ : columns_;
+  const auto [low, high] = std::minmax({across(rule, rule.p1), across(rule, rule.p2)});
+  const f32 aside = reach_of(rule) + 1;
+  const i32 last = static_cast<i32>(bands.size()) - 1;
+  const i32 from = std::clamp(static_cast<i32>(low - aside) / BAND, 0, last);
+  const i32 to = std::clamp(static_cast<i32>(high + aside) / BAND, 0, last);
+  for (i32 band = from; band <= to; ++band) bands[static_cast<std::size_t>(band)].push_back(&rule);
+}
+
+RULE_MAP::PLACE RULE_MAP::place_of(const POLY_STEP& outline) {
+  // Parts of an inch. What is shorter at the end of a rule may be an l or a 1 beside it, or the foot of an L.
+  constexpr i32 LEAST_END = 6;
+  const I2BOX& box = outline.box;
+  through_.clear();
+  PLACE place = PLACE::NONE;
+  const auto look = [&](const auto& bands, i32 from, i32 to, i32 low, i32 high) {
+    for (i32 band = std::max(0, low / BAND); band <= high / BAND && band < static_cast<i32>(bands.size()); ++band)
+      for (ZONE_PART* rule : bands[static_cast<std::size_t>(band)]) {
+        const f32 first = along(*rule, rule->p1), last = along(*rule, rule->p2);
+        const f32 begin = std::max<f32>(first, from), end = std::min<f32>(last, to), middle = (begin + end) / 2;
+        if (begin >= end || std::ranges::find(through_, rule) != through_.end()) continue;
+        const f32 at = place_at(*rule, middle);
+        const f32 core = std::max(0.5f, rule->thickness / 2 - 1);  // what was cut off ends where this begins
+        if (at + core <= low || at - core >= high) continue;
+        through_.push_back(rule);
+        const int ends = (first > from - BEYOND) + (last < to + BEYOND);
+        const bool is_beyond = (from + to) / 2 < first || (from + to) / 2 > last;
+        if (!is_beyond && (ends == 0 || (ends == 1 && to - from >= resolution_ / LEAST_END))) place = PLACE::ACROSS;
+      }
+  };
+  look(rows_, box.x0, box.x1, box.y0, box.y1);
+  look(columns_, box.y0, box.y1, box.x0, box.x1);
+  if (through_.empty() || !is_long(outline.box)) return place;
+  constexpr i32 BARE = 20;  // a 20th of the steps
+  if (!is_covered(outline, outline.count / BARE)) return place;
+  for (const POLY_BASE* child : outline.children)
+    if (const POLY_STEP* hole = as_outline(child); hole && !is_covered(*hole, hole->count / BARE)) return place;
+  return PLACE::PIECE;
+}
+
+// Whether it reaches along a rule that runs through it, as commas on a rule and the feet of letters do not.
+bool RULE_MAP::is_long(const I2BOX& box) const {
+  constexpr i32 SHORTEST = 20;  // a 20th of an inch
+  constexpr f32 WIDTHS = 3;
+  return std::ranges::any_of(through_, [&](const ZONE_PART* rule) {
+    const i32 length = is_row(*rule) ? box.width() : box.height(), width = is_row(*rule) ? box.height() : box.width();
+    return length >= resolution_ / SHORTEST && static_cast<f32>(length) >= WIDTHS * rule->thickness &&
+           (through_.size() > 1 || length >= 2 * width);
+  });
+}
+
+// Whether at most so many steps of the outline lie beside the rules that run through it.
+bool RULE_MAP::is_covered(const POLY_STEP& outline, i32 bare) const {
+  OUTLINE_WALKER at(outline);
+  const ZONE_PART* last = through_.front();
+  for (i32 i = 0; i < outline.count; ++i, at.next()) {
+    const F4COORD p{static_cast<f32>(at.x), static_cast<f32>(at.y)};
+    if (runs_through(*last, p)) continue;
+    const auto rule = std::ranges::find_if(through_, [p](const ZONE_PART* r) { return runs_through(*r, p); });
+    if (rule != through_.end())
+      last = *rule;
+    else if (--bare < 0)
+      return false;
+  }
+  return true;
+}
+
+ZONE_PART* RULE_MAP::rule_under(const ZONE_PART& line) const {
+  const bool row = is_row(line);
+  const auto& bands = row ? rows_ : columns_;
+  const F4COORD middle = (line.p1 + line.p2) * 0.5;
+  const i32 band = static_cast<i32>(row ? middle.y : middle.x) / BAND;
+  if (band < 0 || band >= static_cast<i32>(bands.size())) return nullptr;
+  for (ZONE_PART* rule : bands[static_cast<std::size_t>(band)])
+    if (runs_through(*rule, middle)) return rule;
+  return nullptr;
+}
+
+bool RULE_MAP::has_row_near(f32 x, f32 y) const {
+  constexpr f32 NEAR = 2.5f;  // pixels; letters keep a greater distance
+  const i32 band = static_cast<i32>(y) / BAND;
+  return band >= 0 && band < static_cast<i32>(rows_.size()) &&
+         std::ranges::any_of(rows_[static_cast<std::size_t>(band)], [&](const ZONE_PART* rule) {
+           const f32 half = rule->thickness / 2 + NEAR;
+           return x > rule->p1.x - half && x < rule->p2.x + half && std::abs(place_at(*rule, x) - y) <= half;
+         });
+}
+
+bool RULE_MAP::stands_between_rules(const POLY_STEP& stroke) const {
+  constexpr i32 SLENDER = 4, SLANT = 20;  // times as high as thick; a 20th of the height
+  const I2BOX& box = stroke.box;
+  const i32 w = box.width(), h = box.height(), thickness = std::abs(stroke.area) / std::max(h, 1) + 1;
+  const i32 around = 2 * (w + h);
+  if (h < SLENDER * thickness || w > thickness + 2 + h / SLANT || stroke.count > around + around / 10) return false;
+  const f32 x = static_cast<f32>(box.x0 + box.x1) / 2;
+  return has_row_near(x, box.y0) && has_row_near(x, box.y1);
+}
+
+// --- Whole rules ---
+
+namespace {
+
+std::unique_ptr<ZONE_PART> rule_from(const RLINE& line) {
+  const bool row = (line.flags & RLINE_DIRECTION) == RLINE_HORIZONTAL;
+  auto rule = std::make_unique<ZONE_PART>();
+  const F4COORD middle = row ? F4COORD{0, 0.5f} : F4COORD{0.5f, 0};  // of the pixels that the line names
+  rule->p1 = F4COORD{static_cast<f32>(line.x1), static_cast<f32>(line.y1)} + middle;
+  rule->p2 = F4COORD{static_cast<f32>(line.x2), static_cast<f32>(line.y2)} + middle;
+  rule->thickness = line.width;
+  rule->kind = row ? PART_HORIZONTAL : PART_VERTICAL;
+  rule->length = along(*rule, rule->p2) - along(*rule, rule->p1);
+  return rule;
+}
+
+// Follows a rule from a point in it as far as there are pieces of it, which may be too short to be found as rules.
+class RULE_WALK {
+ public:
+  RULE_WALK(const PIXELS& image, const ZONE_PART& rule, f32 slope)
+      : image_(image), row_(is_row(rule)), slope_(slope), most_(static_cast<i32>(rule.thickness * 1.5f) + 2) {}
+
+  // The last place with ink of the rule's own thickness. `step` is 1 or -1.
+  F4COORD end_from(F4COORD start, i32 step) const {
+    constexpr i32 GAPS_AN_INCH = 10;
+    constexpr f32 FOLLOWED = 0.05f;  // share by which the way follows the ink
+    const i32 widest_gap = image_.x_resolution() / GAPS_AN_INCH;
+    i32 place = static_cast<i32>(row_ ? start.x : start.y), reached = place;
+    f32 at = row_ ? start.y : start.x, at_reached = at;
+    for (; std::abs(place - reached) <= widest_gap; place += step, at += slope_ * static_cast<f32>(step)) {
+      f32 middle;
+      if (!find_ink(place, static_cast<i32>(at), middle)) continue;
+      at += FOLLOWED * (middle - at);
+      reached = place, at_reached = at;
+    }
+    const f32 along = static_cast<f32>(reached);
+    return row_ ? F4COORD{along, at_reached} : F4COORD{at_reached, along};
+  }
+
+ private:
+  bool is_ink(i32 place, i32 at) const {
+    const i32 x = row_ ? place : at, y = row_ ? at : place;
+    return x >= 0 && y >= 0 && x < image_.x_size() && y < image_.y_size() && *image_.image_data(x, y) << x % 8 & 0x80;
+  }
+  // The middle of the ink there; none of what crosses the rule.
+  bool find_ink(i32 place, i32 at, f32& middle) const {
+    for (const i32 start : {at, at - 1, at + 1}) {
+      if (!is_ink(place, start)) continue;
+      i32 first = start, behind = start + 1;
+      while (behind - first <= most_ && is_ink(place, first - 1)) --first;
+      while (behind - first <= most_ && is_ink(place, behind)) ++behind;
+      middle = static_cast<f32>(first + behind) / 2;
+      return behind - first <= most_;
+    }
+    return false;
+  }
+
+  const PIXELS& image_;
+  const bool row_;
+  const f32 slope_;
+  const i32 most_;  // pixels across
+};
+
+// How most rules of one direction slope; the long ones tell it best.
+f32 common_slope(const std::vector<std::unique_ptr<ZONE_PART>>& rules, bool rows) {
+  f64 rise = 0, weight = 0;
+  for (const auto& rule : rules) {
+    if (is_row(*rule) != rows) continue;
+    rise += static_cast<f64>(rule->length) * (across(*rule, rule->p2) - across(*rule, rule->p1));
+    weight += static_cast<f64>(rule->length) * rule->length;
+  }
+  return weight > 0 ? static_cast<f32>(rise / weight) : 0;
+}
+
+}  // namespace
+
+void find_whole_rules(const PIXELS& image, OWNED_DLIST<ZONE_PART>& rules, RULE_MAP& map) {
+  const CPage* page = image.get_cpage();
+  CPage searched;
+  if (!page || page->LineCount() == 0) {
+    const CImage* bitmap = image.get_cimage();
+    if (!bitmap) return;
+    searched.Attach(IMAGE_PAGE_PARSE, bitmap->Clone());
+    DecompSearchLines(searched, 0, nullptr);
+    page = &searched;
+  }
+  std::vector<std::unique_ptr<ZONE_PART>> pieces;
+  for (int i = 0; i < page->LineCount(); ++i) {
+    pieces.push_back(rule_from(page->Line(i)));
+    if (pieces.back()->length <= 0) pieces.pop_back();
+  }
+  const f32 slopes[] = {common_slope(pieces, false), common_slope(pieces, true)};
+  std::ranges::stable_sort(pieces, std::greater{}, [](const auto& piece) { return piece->length; });
+  for (std::unique_ptr<ZONE_PART>& piece : pieces) {
+    if (map.rule_under(*piece)) continue;  // a piece of one that was followed
+    const RULE_WALK walk(image, *piece, slopes[is_row(*piece)]);
+    const F4COORD middle = (piece->p1 + piece->p2) * 0.5, first = walk.end_from(middle, -1),
+                  last = walk.end_from(middle, 1);
+    const f32 lost = static_cast<f32>(image.x_resolution() / 10);  // where something else covers the end
+    if (along(*piece, first) <= along(*piece, piece->p1) + lost) piece->p1 = first;
+    if (along(*piece, last) >= along(*piece, piece->p2) - lost) piece->p2 = last;
+    piece->length = along(*piece, piece->p2) - along(*piece, piece->p1);
+    map.add(*piece);
+    rules.append_at_end(piece.release());
+  }
+}
+
+}  // namespace zenk

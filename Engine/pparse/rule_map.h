@@ -1,0 +1,47 @@
+// Where the rules of a page run, and what of its ink belongs to them.
+//
+// A worn print or a pale scan breaks rules into dashes, corners and crosses, which look like letters each by itself.
+// They are told by the whole rules that they lie on.
+#pragma once
+
+#include <vector>
+
+#include "Core/ocrclass/chain_outline.h"
+#include "Core/ocrclass/owned_list.h"
+#include "Core/ocrclass/zone_part.h"
+#include "host/image.h"
+
+namespace zenk {
+
+class RULE_MAP {
+ public:
+  explicit RULE_MAP(const PIXELS& image);
+  // The record is referred to, and must not move any more.
+  void add(ZONE_PART& rule);
+
+  // How an outline belongs to rules that go on beyond it: one or more run through it, or it is nothing but pieces of
+  // them, with all of its holes. Only the former counts when the outline is long enough not to be a letter.
+  enum class PLACE { NONE, ACROSS, PIECE };
+  PLACE place_of(const POLY_STEP& outline);
+  // Those that the outline asked for last is a piece of.
+  const std::vector<ZONE_PART*>& rules() const { return through_; }
+  // The rule of the same direction that a line lies on, or null.
+  ZONE_PART* rule_under(const ZONE_PART& line) const;
+  // Whether an upright stroke reaches from one horizontal rule to another one.
+  bool stands_between_rules(const POLY_STEP& stroke) const;
+
+ private:
+  bool is_long(const I2BOX& box) const;
+  bool is_covered(const POLY_STEP& outline, i32 bare) const;
+  bool has_row_near(f32 x, f32 y) const;
+
+  i32 resolution_;
+  std::vector<std::vector<ZONE_PART*>> rows_, columns_;  // horizontal rules by the bands of rows they run through
+  std::vector<ZONE_PART*> through_;
+};
+
+// Finds the rules of the host page, or those that the image shows when the page has none, each as far as it goes with
+// all of its pieces, and adds them to the map.
+void find_whole_rules(const PIXELS& image, OWNED_DLIST<ZONE_PART>& rules, RULE_MAP& map);
+
+}  // namespace zenk

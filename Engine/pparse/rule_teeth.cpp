@@ -1,0 +1,159 @@
+#include "Engine/pparse/rule_teeth.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <memory>
+#include <vector>
+
+#include "Core/ocrclass/chain_outline.h"
+#include "Engine/pparse/rule_lines.h"
+
+namespace zenk {
+
+namespace {
+
+f32 row_at(const ZONE_PART& rule, f32 x) {
+  const F4COORD way = rule.p2 - rule.p1;
+  return rule.p1.y + way.y * (x - rule.p1.x) / way.x;
+}
+
+// Upright strokes by the row on which they stand, also those that are known as lines.
+class STROKES {
+ public:
+  STROKES(const PIXELS& image, const DLIST<POLY_BASE>& outlines)
+      : rows_(static_cast<std::size_t>(image.y_size() / BAND + 1)) {
+    // Parts of an inch; times the width.
+    constexpr i32 LEAST_HEIGHT = 20, MOST_HEIGHT = 2, MOST_WIDTH = 30, SLENDER = 3;
+    const i32 r = image.x_resolution();
+    for (const POLY_BASE* top : outlines)
+      poly_tree_visit(*top, [&](const POLY_BASE& node) {
+        const i32 w = node.box.width(), h = node.box.height();
+        if (node.kind == POLYT_STEP && node.children.empty() && h >= r / LEAST_HEIGHT && h <= r / MOST_HEIGHT &&
+            w <= r / MOST_WIDTH && h >= SLENDER * w && node.box.y1 / BAND < static_cast<i32>(rows_.size()))
+          rows_[static_cast<std::size_t>(std::max(0, node.box.y1 / BAND))].push_back(as_outline(&node));
+      });
+  }
+  // Those that stand on a line, from left to right.
+  std::vector<const POLY_STEP*> on(const ZONE_PART& line) const {
+    constexpr f32 NEAR = 2.5f;  // pixels; letters keep a greater distance, or are in the way of their neighbours
+    const f32 half = line.thickness / 2 + NEAR;
+    const i32 top = static_cast<i32>(std::min(line.p1.y, line.p2.y) - half),
+              bottom = static_cast<i32>(std::max(line.p1.y, line.p2.y) + half);
+    std::vector<const POLY_STEP*> strokes;
+    for (i32 band = std::max(0, top / BAND); band <= bottom / BAND && band < static_cast<i32>(rows_.size()); ++band)
+      for (const POLY_STEP* stroke : rows_[static_cast<std::size_t>(band)]) {
+        const f32 x = static_cast<f32>(stroke->box.x0 + stroke->box.x1) / 2;
+        if (x < line.p1.x - half || x > line.p2.x + half) continue;
+        if (std::abs(row_at(line, x) - static_cast<f32>(stroke->box.y1)) <= half) strokes.push_back(stroke);
+      }
+    std::ranges::stable_sort(strokes, {}, [](const POLY_STEP* s) { return s->box.x0; });
+    return strokes;
+  }
+
+ private:
+  static constexpr i32 BAND = 16;
+  std::vector<std::vector<const POLY_STEP*>> rows_;
+};
+
+// Where the teeth of a comb stand.
+struct COMB {
+  f32 first, pitch;       // x
+  f32 height, thickness;  // the former from the middle of the rule
+};
+
+f32 upper_quartile(std::vector<f32>& values) {
+  const auto place = values.begin() + std::ssize(values) * 3 / 4;
+  std::ranges::nth_element(values, place);
+  return *place;
+}
+
+// The comb that most of the strokes belong to. False when there are too few, or when they stand as letters do.
+bool find_comb(i32 resolution, const ZONE_PART& rule, const std::vector<const POLY_STEP*>& strokes, COMB& comb) {
+  constexpr std::ptrdiff_t LEAST_TEETH = 5;
+  constexpr i32 LEAST_PITCH = 8;  // an 8th of an inch; typed letters stand closer
+  constexpr i32 MOST_LOST = 3;    // pitches from tooth to tooth
+  if (std::ssize(strokes) < LEAST_TEETH) return false;
+  std::vector<f32> places, gaps, heights, widths;
+  for (const POLY_STEP* s : strokes) {
+    places.push_back(static_cast<f32>(s->box.x0 + s->box.x1) / 2);
+    heights.push_back(row_at(rule, places.back()) - static_cast<f32>(s->box.y0));
+    widths.push_back(static_cast<f32>(std::abs(s->area)) / static_cast<f32>(s->box.height()));
+  }
+  for (std::size_t i = 1; i < places.size(); ++i) gaps.push_back(places[i] - places[i - 1]);
+  std::ranges::sort(gaps);
+  comb.pitch = gaps[gaps.size() / 3];
+  if (comb.pitch < static_cast<f32>(resolution / LEAST_PITCH)) return false;
+  const f32 tolerance = std::max(4.0f, comb.pitch / 10);
+  std::ptrdiff_t regular = 0;
+  for (const f32 gap : gaps) {
+    const f32 pitches = std::round(gap / comb.pitch);
+    regular += pitches <= MOST_LOST && std::abs(gap - pitches * comb.pitch) <= tolerance;
+  }
+  if (regular < LEAST_TEETH - 1 || 3 * regular < 2 * std::ssize(gaps)) return false;
+
+  // The line through the places by their numbers.
+  f64 n = 0, k = 0, x = 0, kk = 0, kx = 0, number = 0;
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    const f64 step = i ? (places[i] - places[i - 1]) / comb.pitch : 0;
+    if (std::abs(step - std::round(step)) * comb.pitch > tolerance) break;  // another comb, or a letter
+    number += std::round(step);
+    n += 1, k += number, x += places[i], kk += number * number, kx += number * places[i];
+  }
+  const f64 spread = n * kk - k * k;
+  if (n >= LEAST_TEETH && spread > 0) comb.pitch = static_cast<f32>((n * kx - k * x) / spread);
+  comb.first = static_cast<f32>((x - comb.pitch * k) / n);
+  comb.height = upper_quartile(heights);
+  comb.thickness = upper_quartile(widths);
+  return true;
+}
+
+// Whether most of the way from top to bottom has ink on it, or close beside it.
+bool shows(const PIXELS& image, F4COORD top, F4COORD bottom) {
+  constexpr i32 ASIDE = 2;  // pixels
+  const i32 first = static_cast<i32>(top.y), last = static_cast<i32>(bottom.y);
+  i32 inked = 0;
+  for (i32 y = std::max(first, 0); y < std::min(last, image.y_size()); ++y) {
+    const i32 x =
+        static_cast<i32>(top.x + (bottom.x - top.x) * static_cast<f32>(y - first) / static_cast<f32>(last - first));
+    bool has_ink = false;
+    for (i32 at = std::max(x - ASIDE, 0); at <= std::min(x + ASIDE, image.x_size() - 1); ++at)
+      has_ink = has_ink || *image.image_data(at, y) << at % 8 & 0x80;
+    inked += has_ink;
+  }
+  return 2 * inked > last - first;
+}
+
+}  // namespace
+
+void find_teeth_on_rules(const PIXELS& image, std::span<const ZONE_PART* const> rules, const DLIST<POLY_BASE>& outlines,
+                         OWNED_DLIST<ZONE_PART>& teeth) {
+  constexpr i32 LEAST_LENGTH = 2;  // half an inch
+  const i32 r = image.x_resolution();
+  const auto may_have_teeth = [r](const ZONE_PART* rule) {
+    return line_family(*rule) == LINE_FAMILY::HORIZONTAL &&
+           rule->p2.x - rule->p1.x >= static_cast<f32>(r / LEAST_LENGTH);
+  };
+  if (image.bits_per_pixel() != 1 || std::ranges::none_of(rules, may_have_teeth)) return;
+  const STROKES strokes(image, outlines);
+  for (const ZONE_PART* rule : rules) {
+    COMB comb;
+    if (!may_have_teeth(rule) || !find_comb(r, *rule, strokes.on(*rule), comb)) continue;
+    const F4COORD way = rule->p2 - rule->p1;
+    const f32 slope = way.y / way.x, aside = comb.thickness + 2;
+    f32 x = comb.first - comb.pitch * std::floor((comb.first - rule->p1.x + aside) / comb.pitch);
+    for (; x <= rule->p2.x + aside; x += comb.pitch) {
+      auto tooth = std::make_unique<ZONE_PART>();
+      // The middle of a slanted tooth stands on that place.
+      tooth->p2 = {x - slope * comb.height / 2, row_at(*rule, x)};
+      tooth->p1 = {x + slope * comb.height / 2, tooth->p2.y - comb.height};
+      if (!shows(image, tooth->p1, tooth->p2)) continue;
+      tooth->kind = PART_VERTICAL;
+      tooth->thickness = comb.thickness;
+      tooth->length = comb.height;
+      teeth.append_at_end(tooth.release());
+    }
+  }
+}
+
+}  // namespace zenk
