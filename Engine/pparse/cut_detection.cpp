@@ -278,6 +278,46 @@ bool is_empty_enough(const ZONE_PART& cut) {
          dblmuldbl(cut.length, INK) * cut.thickness * static_cast<f32>(cut.level) * cut.ink_ratio;
 }
 
+// Whether a narrow lane is hardly wider than the gaps between the words beside it. In typewriting, those of three or
+// four lines often lie one below the other.
+bool parts_words(const CUT_AREA& area, const ZONE_PART& cut) {
+  constexpr f32 HARDLY_WIDER = 1.5;
+  constexpr i32 LETTER_GAP = 1;  // cells
+  constexpr i32 WORDS_EACH_SIDE = 3;
+  constexpr f32 MOST_LINES = 6;
+  // A lane twice as wide as the letters are high is no such gap.
+  if (cut.thickness >= cut.min_size || cut.length > MOST_LINES * cut.min_size) return false;
+  const i32 place = static_cast<i32>(cut_place(cut, Axis::Y)), columns = area.sizes.width();
+  i32 rows = 0;
+  std::vector<i32> gaps;
+  for (i32 y = static_cast<i32>(cut_start(cut, Axis::Y)); y < static_cast<i32>(cut_end(cut, Axis::Y)); ++y) {
+    const u8* row = area.sizes.row(y);
+    const auto next = [&](i32 x, i32 step, bool text) {
+      while (0 <= x && x < columns && (row[x] != 0) != text) x += step;
+      return x;
+    };
+    const i32 left = next(place, -1, true), right = next(place, 1, true);
+    if (left < 0 || right >= columns) continue;
+    ++rows;
+    for (const i32 step : {-1, 1}) {
+      i32 words = 0;
+      for (i32 x = step < 0 ? left : right; words < WORDS_EACH_SIDE;) {
+        const i32 end = next(x, step, false);
+        x = next(end, step, true);
+        if (x < 0 || x >= columns) break;
+        if (std::abs(x - end) <= LETTER_GAP) continue;
+        gaps.push_back(std::abs(x - end));
+        ++words;
+      }
+    }
+  }
+  if (gaps.empty() || static_cast<i32>(gaps.size()) < rows) return false;
+  // The narrower ones: between ascenders, gaps span several words.
+  const auto usual = gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 4);
+  std::ranges::nth_element(gaps, usual);
+  return cut.thickness < HARDLY_WIDER * static_cast<f32>(*usual);
+}
+
 // Makes the cuts of a lane, or of its longest run and what remains beside that. `nearly_empty` answers how much text
 // the lane may still take in, when it can stand as a whole.
 template <Axis AXIS, class NEARLY_EMPTY>
@@ -314,7 +354,8 @@ void make_cuts(const CUT_AREA& area, const CUT_SEARCH& search, Band lane, i32 le
     cut.min_size = -1, cut.ink = -1;
     measure_cut<AXIS>(area, search.box, cut);
     const auto strength = AXIS == Axis::X ? horizontal_cut_strength : vertical_cut_strength;
-    if (strength(area, search.box, cut) != 0) cuts.append_at_end(zone_part_from(cut));
+    if (strength(area, search.box, cut) == 0 || (AXIS == Axis::Y && parts_words(area, cut))) continue;
+    cuts.append_at_end(zone_part_from(cut));
   }
 }
 

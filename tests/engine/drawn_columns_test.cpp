@@ -82,6 +82,28 @@ TEST_P(DrawnColumns, ComeApartAndKeepTheirLetters) {
         EXPECT_FALSE(stand_side_by_side(a->second, b->second)) << "zones " << a->first << " and " << b->first;
 }
 
+// In typewriting, the spaces of lines often lie one below the other.
+TEST(DrawnLetter, LinesStayWhole) {
+  for (u32 seed = 1; seed <= 8; ++seed) {
+    drawn::Drawing drawing = drawn::draw(drawn::letter_page(seed));
+    const PIXELS image(drawing.bw);
+    POLY_LIST tree;
+    ParseJob job{.image = image, .tree = tree};
+    engine_state().allow();
+    ASSERT_EQ(text_decomp_image(job), ERR_OK);
+    std::vector<std::vector<tagRECT>> areas;
+    for (const POLY_REGN* region : job.text_regions) areas.push_back(polygon_rectangles(*region));
+    for (const drawn::Line& line : drawing.lines) {
+      const auto area_of = [&](i32 word) {
+        const I2BOX box = to_box(drawing.words[static_cast<std::size_t>(word)].box);
+        return std::ranges::find_if(areas, [&box](const auto& rects) { return holds(rects, box); });
+      };
+      EXPECT_EQ(area_of(line.first_word), area_of(line.first_word + line.words - 1))
+          << "seed " << seed << ", line at " << line.box.top;
+    }
+  }
+}
+
 constexpr drawn::Scan CLEAN{.dpi = 300}, DIRTY{.dpi = 300, .skew = 2, .specks = 0.01}, SMALL{.dpi = 150, .skew = 2},
     LARGE{.dpi = 600, .skew = -2, .specks = 0.01};
 
