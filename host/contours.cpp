@@ -22,6 +22,8 @@ namespace {
 
 constexpr u32 NONE = ~u32{0};
 constexpr u32 VISITED = 1u << 31;
+constexpr i32 ROWS_AT_ONCE = 64;  // between two questions whether to stop
+constexpr u32 RINGS_AT_ONCE = 4096;
 constexpr std::size_t MOST_SIDES_KEPT = 1'000'000;  // 12 MB; a newspaper page has a third of that
 
 // A vertical piece of a contour. Contours keep the ink on their left hand: they run down its left edges and up its
@@ -103,7 +105,8 @@ class SideLinker {
         crossing_(words_ * std::size_t{64}),
         rings_(rings) {}
 
-  void run() {
+  // False when it was stopped.
+  bool run(bool (*stopped)()) {
     // A word of paper before each row spares the tests for its left end.
     u64 buffers[2][MAX_ROW_WORDS + 1] = {};
     u64 *upper = buffers[0] + 1, *lower = buffers[1] + 1;
@@ -115,7 +118,9 @@ class SideLinker {
         std::fill_n(lower, words_, 0);
       find_steps(upper, lower);
       link_sides(upper, lower, y);
+      if (stopped && y % ROWS_AT_ONCE == 0 && stopped()) return false;
     }
+    return true;
   }
 
  private:
@@ -297,7 +302,7 @@ void write_codes(List<Side>& sides, u32 start, u32 number, u8* to) {
 
 }  // namespace
 
-ContourTree ImageSegmentContour(const PIXELS& image, const I2BOX* area) {
+ContourTree ImageSegmentContour(const PIXELS& image, const I2BOX* area, bool (*stopped)()) {
   ContourTree tree;
   const tagRECT whole{0, 0, image.x_size(), image.y_size()};
   const tagRECT cut = area ? intersection(to_rect(*area), whole) : whole;
@@ -306,13 +311,14 @@ ContourTree ImageSegmentContour(const PIXELS& image, const I2BOX* area) {
   // The thread keeps this memory for its next image: there are many small ones, and for a page the system can take
   // longer to hand it out than the tracing takes.
   static thread_local Rings rings;
-  SideLinker(image, cut, rings).run();
+  if (!SideLinker(image, cut, rings).run(stopped)) rings.beginning_count = 0;
   List<Side>& sides = rings.sides;
   // More than most pages need; what is never written takes no memory.
   tree.contours.reserve(rings.beginning_count);
   tree.codes.reserve(std::size_t{2} * rings.side_count);
   std::size_t bytes = 0;
   for (u32 i = 0; i < rings.beginning_count; ++i) {
+    if (stopped && i % RINGS_AT_ONCE == 0 && stopped()) break;
     const Beginning b = rings.beginnings[i];
     if (sides[b.side].next & VISITED) continue;
     u32 start = b.side;

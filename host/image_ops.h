@@ -40,8 +40,9 @@ struct ContourTree {
 };
 
 // All contours of an area (null: the whole image) of a 1-bit image. Ink is connected over corners, paper only over
-// edges; pixels outside the area count as paper. Costs O(pixels / 64 + corners of the contours).
-ContourTree ImageSegmentContour(const PIXELS& image, const I2BOX* area);
+// edges; pixels outside the area count as paper. Costs O(pixels / 64 + corners of the contours). `stopped` is asked on
+// the way; after a yes, what comes back is not whole.
+ContourTree ImageSegmentContour(const PIXELS& image, const I2BOX* area, bool (*stopped)() = nullptr);
 
 // The codes of the contour that passes the pixel corner `start`, one a byte, from there on; the number of steps, or
 // minus the missing room. 0 when none passes. Pixels outside `clip` count as paper.
@@ -75,8 +76,11 @@ RECERR Median(CImage& image);  // ink where at least 5 of the 3 x 3 pixels are
 // above, column 0 left; outside the image is paper). `second`, a smaller 8-bit map of the same page, limits the filter
 // to its cells that are not 0.
 RECERR CustomFilt9(CImage& image, const CImage* second, const u8 table[512]);
-// Removes ink components no wider and no higher than n pixels, then the same for paper. kind: 1 ink, 2 paper, 3 both.
+// Removes ink components no wider and no higher than n pixels, then the same for holes. kind: 1 ink, 2 holes, 3 both;
+// n up to 15. What the area cuts stays.
 RECERR DespecklePepperSalt(CImage& image, const tagRECT* area, int kind, int n);
+// Ink of a single pixel, and holes of one. Costs next to nothing.
+i64 CountLonePixels(const PIXELS& image);
 
 // --- Binarising, depth and scale ---
 

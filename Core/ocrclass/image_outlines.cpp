@@ -8,6 +8,7 @@
 
 #include "Core/ocrclass/chain_outline.h"
 #include "Core/ocrclass/clump.h"
+#include "Core/ocrclass/engine_state.h"
 #include "Core/ocrclass/polygon_spans.h"
 #include "Core/ocrclass/region.h"
 #include "host/image_ops.h"
@@ -21,6 +22,30 @@ namespace {
 
 // --- From contours to nodes ---
 
+bool is_cancelled() { return engine_state().cancelled(); }
+
+// No print has so many: the smallest contours go, with all that lies inside, until few enough are left. Nodes take ten
+// times the memory of contours.
+void drop_smallest(ContourTree& tree) {
+  constexpr std::size_t MOST = 2'000'000;
+  if (tree.contours.size() <= MOST) return;
+  std::vector<i32> areas(tree.contours.size());
+  std::ranges::transform(tree.contours, areas.begin(), &Contour::area);
+  const auto least = areas.end() - MOST;
+  std::ranges::nth_element(areas, least);
+  constexpr i32 GONE = -2;
+  std::vector<i32> places(tree.contours.size(), GONE);
+  std::size_t kept = 0;
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    Contour contour = tree.contours[i];
+    if (contour.parent >= 0) contour.parent = places[static_cast<std::size_t>(contour.parent)];
+    if (contour.area <= *least || contour.parent == GONE) continue;
+    places[i] = static_cast<i32>(kept);
+    tree.contours[kept++] = contour;
+  }
+  tree.contours.resize(kept);
+}
+
 void raise_parent(const POLY_BASE& node) {
   if (node.parent) node.parent->height = std::max(node.parent->height, static_cast<u8>(std::min(node.height + 1, 255)));
 }
@@ -28,9 +53,11 @@ void raise_parent(const POLY_BASE& node) {
 // Makes an outline of each contour. Those with none around them go into `list`, ahead of `before` (null: to the end),
 // with `parent` as their parent; the others hang below what encloses them.
 void hang_contours(const ContourTree& tree, POLY_BASE* parent, DLIST<POLY_BASE>& list, POLY_BASE* before) {
+  constexpr std::size_t OUTLINES_AT_ONCE = 4096;  // between two looks whether the job goes on
   std::vector<POLY_STEP*> outlines;
   outlines.reserve(tree.contours.size());
   for (const Contour& contour : tree.contours) {
+    if (outlines.size() % OUTLINES_AT_ONCE == 0 && is_cancelled()) break;
     auto* outline = new POLY_STEP;
     POLY_STEP* around = contour.parent < 0 ? nullptr : outlines[static_cast<std::size_t>(contour.parent)];
     if (around)
@@ -176,7 +203,9 @@ void load_region(const PIXELS& bitmap, POLY_REGN& region, const CImage* mask, CU
            region.box.y1);
   if (!may_hold_outlines(region)) return;
   const PIXELS& ink = mask ? cut_out.of(region, *mask) : is_plain_box(region) ? bitmap : cut_out.of(region);
-  hang_contours(ImageSegmentContour(ink, &region.box), &region, region.children, region.children.front());
+  ContourTree contours = ImageSegmentContour(ink, &region.box, is_cancelled);
+  drop_smallest(contours);
+  hang_contours(contours, &region, region.children, region.children.front());
 
   std::vector<POLY_REGN*> framed;
   for (POLY_BASE* child : region.children)

@@ -22,7 +22,8 @@ POLY_REGN& region_from_rect(const I2BOX& box, POLY_LIST& list);
 // Traces the ink of a 1-bit image inside the regions of the list, and inside regions below them, and hangs the outlines
 // there in reading order, ahead of what hangs there already: holes below their outline, islands below the hole. Regions
 // that may hold nothing are left out; a region that is no rectangle, or has regions inside, gets nothing from outside
-// its own area. With `zone_mask`, what the page's zones leave out does not count.
+// its own area. With `zone_mask`, what the page's zones leave out does not count. Ends early when the job is cancelled;
+// of more than two million outlines in a region, the smallest are left out.
 void load_outlines_into_tree(const PIXELS& bitmap, DLIST<POLY_BASE>& list, bool zone_mask);
 
 // One clump of everything in a 1-bit bitmap, whose pixel (0, 0) lies at `offset`; flags and levels come from the source

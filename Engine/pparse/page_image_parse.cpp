@@ -20,6 +20,7 @@
 #include "Engine/pparse/region_fixups.h"
 #include "Engine/pparse/region_parse.h"
 #include "Engine/pparse/shape_measures.h"
+#include "host/image_ops.h"
 #include "host/log.h"
 #include "host/page.h"
 #include "host/strings.h"
@@ -60,11 +61,25 @@ SPECKLE_STATISTICS count_specks(const ParseJob& job) {
       job.tree, share_of(pparse_speckle_minperimeter_thrratio, around, pparse_speckle_minperimeter_thrlimit));
 }
 
+bool are_many_lone_pixels(const PIXELS& image, i64 count) {
+  return static_cast<f64>(count) > static_cast<f64>(image.x_size()) * image.y_size() * pparse_speckle_area1_arearatio;
+}
+
+// Whether the whole page is parsed, and so noisy that this shows before anything is traced.
+bool is_plainly_speckled(const ParseJob& job) {
+  if (job.tree_ready || job.tree.size() != 1) return false;
+  const POLY_BASE& region = *job.tree.front();
+  const bool is_whole_page = region.children.empty() &&
+                             region.box == I2BOX(0, 0, job.image.x_size(), job.image.y_size()) &&
+                             i64{region.box.width()} * region.box.height() == std::abs(i64{region.area});
+  return is_whole_page && are_many_lone_pixels(job.image, CountLonePixels(job.image));
+}
+
 // Whether the page is to be cleaned before it is worth a parse.
 bool is_speckled(const PIXELS& image, const SPECKLE_STATISTICS& specks) {
   constexpr i32 SMALL_IMAGE = 2000;  // width and height together: long outlines say nothing there
   const i32 width = image.x_size(), height = image.y_size();
-  if (specks.by_area[1] > static_cast<f64>(width) * height * pparse_speckle_area1_arearatio) return true;
+  if (are_many_lone_pixels(image, specks.by_area[1])) return true;
   const i32 many =
       share_of(pparse_speckle_minperimeter_cntratio, std::min(width, height), pparse_speckle_minperimeter_cntlimit);
   return width + height > SMALL_IMAGE && specks.long_outlines > many;
@@ -228,6 +243,7 @@ void save_clump_image(const ParseJob& job) {
 
 // False when the page is to be cleaned first.
 bool load_outlines(ParseJob& job) {
+  if (job.despeckle_test && is_plainly_speckled(job)) return false;
   const bool has_frames = tree_has_flagged_region(job.tree);
   if (!job.tree_ready) {
     ZENK_LOG(LOG_PAGE_PARSE, 6, "Load outlines into tree.\n");

@@ -135,6 +135,7 @@ TEST(PixelLogicTest, SpecksGoAndWhatTheAreaCutsStays) {
         if (before[y][x] == '#') image.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
   };
   draw();
+  EXPECT_EQ(CountLonePixels(PIXELS(image)), 2) << "one of ink, one of paper";
   ASSERT_EQ(DespecklePepperSalt(image, nullptr, 3, 2), ERR_OK);
   expect_ink(image, [&](i32 x, i32 y) { return after[y][x] == '#'; });
   draw();
