@@ -362,21 +362,29 @@ class LONG_RUNS {
     if (image.bits_per_pixel() != 1) return 0;
     const bool inverse = poly_test_flag(outline, POLY_INVERSE), row = is_row(run.direction);
     const i32 step = (run.direction == EAST || run.direction == NORTH) != inverse ? -1 : 1;
-    const auto is_ink = [&](i32 x, i32 y) {
-      return x >= 0 && y >= 0 && x < image.x_size() && y < image.y_size() &&
-             ((*image.image_data(x, y) << x % 8 & 0x80) != 0) != inverse;
-    };
     const i32 most = static_cast<i32>(work_.thickest_line) + 1;
-    std::array<i32, 5> depths{};
-    for (i32 i = 0; i < 5; ++i) {
-      i32 x = run.start.x + (run.end.x - run.start.x) * (i + 1) / 6;
-      i32 y = run.start.y + (run.end.y - run.start.y) * (i + 1) / 6;
+    const auto depth_at = [&](i32 x, i32 y) {
       i32& across = row ? y : x;
       across += step < 0 ? -2 : 1;  // the edge may wander by a pixel
-      i32& depth = depths[static_cast<std::size_t>(i)];
-      for (; depth < most && is_ink(x, y); ++depth) across += step;
+      if (x < 0 || y < 0 || x >= image.x_size() || y >= image.y_size()) return 0;
+      const i32 room = step < 0 ? across + 1 : (row ? image.y_size() : image.x_size()) - across;
+      const i32 end = std::min(most, room);
+      const u8* at = image.image_data(x, y);
+      i32 depth = 0;
+      if (row)
+        for (const u32 pixel = 0x80u >> x % 8; depth < end && ((*at & pixel) != 0) != inverse; ++depth)
+          at += step * image.bytes_per_line();
+      else
+        while (depth < end && ((*image.image_data(x, y) << x % 8 & 0x80) != 0) != inverse) ++depth, x += step;
+      return depth;
+    };
+    std::array<i32, 5> depths{};
+    for (i32 i = 0; i < 5; ++i) {
+      depths[static_cast<std::size_t>(i)] = depth_at(run.start.x + (run.end.x - run.start.x) * (i + 1) / 6,
+                                                     run.start.y + (run.end.y - run.start.y) * (i + 1) / 6);
+      if (i == 2 && depths[0] == depths[1] && depths[1] == depths[2]) break;  // the median already
     }
-    std::ranges::sort(depths);
+    if (depths[0] != depths[1] || depths[1] != depths[2]) std::ranges::sort(depths);
     return depths[2] < most ? step * depths[2] : 0;
   }
 

@@ -1,6 +1,7 @@
 #include "Core/ocrclass/line_tests.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <string>
@@ -39,37 +40,53 @@ f32 deepest_dent(const POLY_STEP& outline, DIRECTION d) {
 // stroke, or inwards, where the stroke ends or the edge is one of a row of letters.
 class END_TEST {
  public:
-  END_TEST(const POLY_STEP& outline, const LINE_SEGMENT& line)
-      : way_(line.fitted_end - line.fitted_start), deepest_(deepest_dent(outline, line.direction)) {
-    const f64 length = std::sqrt(dot(way_, way_));
-    way_ = way_ * (1 / std::max(length, 1.0));
+  END_TEST(const POLY_STEP& outline, const LINE_SEGMENT& line) : deepest_(deepest_dent(outline, line.direction)) {
+    const F4COORD way = line.fitted_end - line.fitted_start;
+    way_ = way * (1 / std::max(std::sqrt(dot(way, way)), 1.0));
     inwards_ = poly_test_flag(outline, POLY_INVERSE) ? -1.0f : 1.0f;
+    for (int code = 0; code < 4; ++code) {
+      const I2COORD step = step_vector(code);
+      steps_[static_cast<std::size_t>(code)] = place_of(static_cast<f32>(step.x), static_cast<f32>(step.y));
+    }
   }
 
   bool goes_inwards(const EDGE_SEGMENT& segment, bool at_end) const {
     constexpr i32 FARTHEST = 100;  // steps
     constexpr f32 GOES_ON = 10;    // pixels along the edge; then the segment was not all of it
     const POLY_STEP& outline = *segment.outline;
-    OUTLINE_WALKER at(outline);
+    const i32 count = outline.count;
     const I2COORD end = at_end ? segment.end : segment.start;
-    at.index = (at_end ? segment.end_index : segment.start_index) % outline.count, at.x = end.x, at.y = end.y;
     const F4COORD edge = at_end ? segment.fitted_end : segment.fitted_start;
-    const f32 ahead = at_end ? 1.0f : -1.0f;
-    for (i32 steps = std::min(FARTHEST, outline.count); steps > 0; --steps) {
-      at_end ? at.next() : at.previous();
-      const f32 x = static_cast<f32>(at.x) - edge.x, y = static_cast<f32>(at.y) - edge.y;
-      const f32 depth = inwards_ * (x * way_.y - y * way_.x), along = ahead * (x * way_.x + y * way_.y);
-      if (depth > deepest_) return true;
-      if (depth < -deepest_ || along > GOES_ON) return false;
-      if (along < -deepest_) return depth > 0;  // around the end of a thin stroke
+    PLACE at = place_of(static_cast<f32>(end.x) - edge.x, static_cast<f32>(end.y) - edge.y);
+    i32 index = (at_end ? segment.end_index : segment.start_index) % count;
+    for (i32 steps = std::min(FARTHEST, count); steps > 0; --steps) {
+      if (at_end) {
+        const PLACE& step = steps_[static_cast<std::size_t>(step_code_at(outline, index))];
+        at.depth += step.depth, at.along += step.along;
+        if (++index == count) index = 0;
+      } else {
+        if (--index < 0) index = count - 1;
+        const PLACE& step = steps_[static_cast<std::size_t>(step_code_at(outline, index))];
+        at.depth -= step.depth, at.along -= step.along;
+      }
+      if (at.depth > deepest_) return true;
+      const f32 ahead = at_end ? at.along : -at.along;
+      if (at.depth < -deepest_ || ahead > GOES_ON) return false;
+      if (ahead < -deepest_) return at.depth > 0;  // around the end of a thin stroke
     }
     return false;
   }
 
  private:
+  struct PLACE {
+    f32 depth, along;  // into the stroke, and with the edge
+  };
+  PLACE place_of(f32 x, f32 y) const { return {inwards_ * (x * way_.y - y * way_.x), x * way_.x + y * way_.y}; }
+
   F4COORD way_;  // of length 1
   f32 inwards_;
   f32 deepest_;
+  std::array<PLACE, 4> steps_;  // by their codes
 };
 
 // Drops the short edges that end inwards on both sides, as those of letters do, and finds the segments ahead of which
