@@ -35,6 +35,8 @@ inline void read_bits(const u8* row, i32 x, i32 count, u64* words) {
   const i32 shift = x % 8;
   i64 bytes = (shift + count + 7) / 8;
   i32 left = count;
+  if (shift == 0)
+    for (; left > 0 && bytes >= 8; left -= 64, p += 8, bytes -= 8) *words++ = load_word(p);
   for (; left > 0 && bytes >= 9; left -= 64, p += 8, bytes -= 8)
     *words++ = load_word(p) << shift | static_cast<u64>(p[8]) >> (8 - shift);
   if (left > 0) {

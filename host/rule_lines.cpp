@@ -48,11 +48,18 @@ RLINE line_of(const Stroke& stroke) {
   return line;
 }
 
+// Beyond the image is paper.
+template <bool VERTICAL>
+bool has_ink(const CImage& bw, i32 place, i32 at) {
+  const i32 x = VERTICAL ? at : place, y = VERTICAL ? place : at;
+  return x >= 0 && y >= 0 && x < bw.width && y < bw.height && bw.row(y)[x / 8] << x % 8 & 0x80;
+}
+
 // Whether there is ink within `reach` across the line.
 template <bool VERTICAL>
 bool ink_near(const CImage& bw, i32 place, i32 at, i32 reach) {
   for (i32 near = at - reach; near <= at + reach; ++near)
-    if (VERTICAL ? bw.GetPixel(near, place) : bw.GetPixel(place, near)) return true;
+    if (has_ink<VERTICAL>(bw, place, near)) return true;
   return false;
 }
 
@@ -74,13 +81,13 @@ bool is_all_in_pieces(const CImage& bw, const Stroke& stroke, i32 dpi) {
 template <bool VERTICAL>
 bool lies_in_ink(const CImage& bw, const Stroke& stroke) {
   const i32 beside = stroke.width / 2 + 2;  // one pixel for the stroke's rough edge, one beyond
+  const i32 length = stroke.to - stroke.from;
   i32 inside = 0;
-  for (i32 place = stroke.from; place < stroke.to; ++place) {
+  for (i32 place = stroke.from; place < stroke.to && 3 * (inside + stroke.to - place) > length; ++place) {
     const i32 at = stroke.at(place);
-    inside += VERTICAL ? bw.GetPixel(at - beside, place) && bw.GetPixel(at + beside, place)
-                       : bw.GetPixel(place, at - beside) && bw.GetPixel(place, at + beside);
+    inside += has_ink<VERTICAL>(bw, place, at - beside) && has_ink<VERTICAL>(bw, place, at + beside);
   }
-  return 3 * inside > stroke.to - stroke.from;
+  return 3 * inside > length;
 }
 
 // Puts pieces together that follow each other along one line. Strokes are taken by their start; each row of buckets

@@ -5,6 +5,7 @@
 // that touch make a piece, and pieces in line make a stroke. Vertical rules are the horizontal ones of the turned
 // image.
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <numeric>
 #include <span>
@@ -31,11 +32,14 @@ class Ink {
         height(turned ? area.width() : area.height()),
         image_(image),
         area_(area),
-        turned_(turned) {}
+        turned_(turned),
+        step_x_(turned ? 8 * std::ptrdiff_t{image.stride} : 1),
+        step_y_(turned ? -1 : 8 * std::ptrdiff_t{image.stride}),
+        origin_(8 * std::ptrdiff_t{image.stride} * area.top + (turned ? area.right - 1 : area.left)) {}
 
   bool has(i32 x, i32 y) const {
-    const i32 column = turned_ ? area_.right - 1 - y : area_.left + x, row = area_.top + (turned_ ? x : y);
-    return image_.row(row)[column / 8] << column % 8 & 0x80;
+    const std::ptrdiff_t bit = origin_ + x * step_x_ + y * step_y_;
+    return image_.data[bit >> 3] << (bit & 7) & 0x80;
   }
   const CImage& image() const { return image_; }
   // Where those rows lie.
@@ -51,6 +55,7 @@ class Ink {
   const CImage& image_;
   const tagRECT area_;
   const bool turned_;
+  const std::ptrdiff_t step_x_, step_y_, origin_;  // bits of the image
 };
 
 // Makes rows of 64 pixels from columns: bit i of word k changes places with bit k of word i.
@@ -227,27 +232,88 @@ void for_each_long_run(const u64* words, i32 word_count, i32 least, F use) {
   }
 }
 
-// Looks for high ink in some columns of a band. What is known of a column holds for all rows of its ink.
+// The long runs of a row of words in which gaps of a pixel are closed.
+template <class F>
+void for_each_closed_run(const u64* bits, i32 word_count, std::vector<u64>& row, i32 min_run, F use) {
+  row.resize(static_cast<std::size_t>(word_count));
+  u64 before = 0;
+  for (i32 i = 0; i < word_count; ++i) {
+    const u64 word = bits[i], after = i + 1 < word_count ? bits[i + 1] : 0;
+    row[i] = word ? word | ((word >> 1 | before << 63) & (word << 1 | after >> 63)) : 0;
+    before = word;
+  }
+  for_each_long_run(row.data(), word_count, min_run, use);
+}
+
+std::vector<Run> runs_in_rows(const Ink& ink, i32 min_run) {
+  std::vector<Run> runs;
+  std::vector<u64> bits(static_cast<std::size_t>(words_for(ink.width))), row;
+  const tagRECT area = ink.rows(0, ink.height);
+  for (i32 y = 0; y < ink.height; ++y) {
+    read_bits(ink.image().row(area.top + y), area.left, ink.width, bits.data());
+    for_each_closed_run(bits.data(), static_cast<i32>(bits.size()), row, min_run, [&](i32 from, i32 to) {
+      runs.push_back({y, from, to});
+    });
+  }
+  return runs;
+}
+
+// The same where rows are the columns of the image: 64 of them at a time, which go the other way in a word. A long run
+// fills several groups of pixels one after the other, and few others do.
+std::vector<Run> runs_in_columns(const Ink& ink, i32 min_run) {
+  const i32 size = min_run >= 8 ? 4 : 1, many = (min_run - size + 1) / size;
+  std::vector<Run> runs;
+  std::vector<u64> bits(static_cast<std::size_t>(ink.width) + 2), closed(bits.size());
+  std::vector<u64> groups(static_cast<std::size_t>(ink.width / size));
+  for (i32 y = 0; y < ink.height; y += 64) {
+    const i32 columns = std::min(64, ink.height - y);
+    const tagRECT area = ink.rows(y, y + columns);
+    for (i32 x = 0; x < ink.width; ++x) read_bits(ink.image().row(area.top + x), area.left, columns, &bits[x + 1]);
+    for (i32 x = 1; x <= ink.width; ++x) closed[x] = bits[x] | (bits[x - 1] & bits[x + 1]);
+    const std::size_t known = runs.size();
+    std::array<i32, 64> ends{};  // of the latest run in each column
+    i32 filled = 0;              // groups in a row with any
+    for (i32 k = 0; k < static_cast<i32>(groups.size()); ++k) {
+      u64 group = ~u64{0};
+      for (i32 x = size * k; x < size * (k + 1); ++x) group &= closed[x + 1];
+      groups[k] = group;
+      filled = group ? filled + 1 : 0;
+      if (filled < many) continue;
+      for (i32 before = 1; before < many && group; ++before) group &= groups[k - before];
+      for (; group; group &= group - 1) {
+        const i32 column = std::countl_zero(group & -group);
+        if (ends[column] > size * k) continue;
+        const auto has_ink = [&](i32 x) { return closed[x + 1] << column >> 63; };
+        i32 from = size * (k - many + 1), to = size * (k + 1);
+        while (from > 0 && has_ink(from - 1)) --from;
+        while (to < ink.width && has_ink(to)) ++to;
+        ends[column] = to;
+        if (to - from >= min_run) runs.push_back({y + columns - 1 - column, from, to});
+      }
+    }
+    std::sort(runs.begin() + static_cast<std::ptrdiff_t>(known), runs.end(),
+              [](const Run& a, const Run& b) { return a.y != b.y ? a.y < b.y : a.from < b.from; });
+  }
+  return runs;
+}
+
+// Looks for high ink in some columns. What is known of a column holds for all rows of its ink.
 class HighColumns {
  public:
-  HighColumns(const Rows& band, i32 least, i32 spacing)
-      : band_(band),
-        least_(least),
-        spacing_(spacing),
-        columns_(static_cast<std::size_t>(64 * band.words / spacing + 1)) {}
+  HighColumns(const Ink& ink, i32 least, i32 spacing)
+      : ink_(ink), least_(least), spacing_(spacing), columns_(static_cast<std::size_t>(ink.width / spacing + 1)) {}
 
   static constexpr i32 WIDE = 4;  // neighbours
 
-  // Whether that many neighbours hold some, all or in part between these places of a row. Asked for rows from top to
-  // bottom.
-  bool are_wide(i32 y, i32 from, i32 to) {
-    const i32 first = std::max(from / spacing_ - WIDE, 0);
-    const i32 end = std::min(to / spacing_ + WIDE + 1, static_cast<i32>(columns_.size()));
+  // Whether that many neighbours hold some, all or in part within a run. Asked for rows from top to bottom.
+  bool are_wide(const Run& run) {
+    const i32 first = std::max(run.from / spacing_ - WIDE, 0);
+    const i32 end = std::min(run.to / spacing_ + WIDE + 1, static_cast<i32>(columns_.size()));
     for (i32 k = first + WIDE - 1; k < end; k += WIDE) {
-      if (!is_high(k, y)) continue;
+      if (!is_high(k, run.y)) continue;
       i32 left = k, right = k + 1;
-      while (left > first && right - left < WIDE && is_high(left - 1, y)) --left;
-      while (right < end && right - left < WIDE && is_high(right, y)) ++right;
+      while (left > first && right - left < WIDE && is_high(left - 1, run.y)) --left;
+      while (right < end && right - left < WIDE && is_high(right, run.y)) ++right;
       if (right - left >= WIDE) return true;
     }
     return false;
@@ -263,16 +329,12 @@ class HighColumns {
     Column& column = columns_[static_cast<std::size_t>(k)];
     if (y > column.known) {
       const i32 x = k * spacing_;
-      const u64* const bits = band_.row(0) + x / 64;
-      const u64 pixel = u64{1} << 63 >> x % 64;
-      const auto ink = [&](i32 row) {
-        return row >= 0 && row < band_.height && bits[static_cast<std::ptrdiff_t>(row) * band_.words] & pixel;
-      };
       // Over gaps, which are none.
       const auto end_of_ink = [&](i32 way) {
         i32 row = y;
         for (i32 gap = 1; gap <= ROUGHNESS + 1 && std::abs(row - y) < least_; ++gap)
-          if (ink(row + way * gap)) row += way * gap, gap = 0;
+          if (const i32 next = row + way * gap; next >= 0 && next < ink_.height && x < ink_.width && ink_.has(x, next))
+            row = next, gap = 0;
         return row;
       };
       column.known = end_of_ink(1);
@@ -281,50 +343,42 @@ class HighColumns {
     return column.high;
   }
 
-  const Rows& band_;
+  const Ink& ink_;
   const i32 least_, spacing_;
   std::vector<Column> columns_;
 };
 
-// Long runs of ink; a thick place in one is a rule that crosses, unless it is too wide for that. Goes by bands of rows
-// that the processor keeps at hand.
+// Long runs of ink; a thick place in one is a rule that crosses, unless it is too wide for that. Rows with such places
+// are looked at again, in bands that the processor keeps at hand.
 std::vector<Run> find_runs(const Ink& ink, i32 min_run, i32 max_width) {
   constexpr i32 BAND = 256;
   const i32 around = max_width + 1 + 2 * ROUGHNESS;  // what high ink in a row depends on
-  const i32 spacing = std::max(1, (max_width + ROUGHNESS + 1) / HighColumns::WIDE);
+  const std::vector<Run> found = ink.is_turned() ? runs_in_columns(ink, min_run) : runs_in_rows(ink, min_run);
+  HighColumns columns(ink, max_width + 1, std::max(1, (max_width + ROUGHNESS + 1) / HighColumns::WIDE));
   std::vector<Run> runs;
-  std::vector<u64> row(static_cast<std::size_t>(words_for(ink.width)));
+  runs.reserve(found.size());
+  std::vector<u64> row;
   Rows band, high;
-  for (i32 top = 0; top < ink.height; top += BAND) {
-    const i32 first = std::max(0, top - around), bottom = std::min(top + BAND, ink.height);
-    band.read(ink, first, std::min(bottom + around, ink.height));
-    HighColumns columns(band, max_width + 1, spacing);
-    high.height = 0;
-    for (i32 y = top; y < bottom; ++y) {
-      const u64* bits = band.row(y - first);
-      u64 before = 0;
-      for (i32 i = 0; i < band.words; ++i) {
-        const u64 word = bits[i], after = i + 1 < band.words ? bits[i + 1] : 0;
-        row[i] = word ? word | ((word >> 1 | before << 63) & (word << 1 | after >> 63)) : 0;  // closes gaps of a pixel
-        before = word;
-      }
-      const std::size_t known = runs.size();
-      bool may_be_wide = false;
-      for_each_long_run(row.data(), band.words, min_run, [&](i32 from, i32 to) {
-        runs.push_back({y, from, to});
-        may_be_wide = may_be_wide || columns.are_wide(y - first, from, to);
-      });
-      if (!may_be_wide) continue;
-      runs.resize(known);
-      if (high.height == 0) {
-        high = band;
-        keep_high_ink(high, max_width + 1, ROUGHNESS);
-      }
-      for_each_long_run(high.row(y - first), high.words, max_width + ROUGHNESS + 1, [&](i32 from, i32 to) {
-        for (i32 x = from; x < to; ++x) row[x / 64] &= ~(u64{1} << 63 >> x % 64);
-      });
-      for_each_long_run(row.data(), band.words, min_run, [&](i32 from, i32 to) { runs.push_back({y, from, to}); });
+  i32 first = 0, bottom = 0;  // of the band, and the end of the rows that it is for
+  for (auto run = found.begin(), end = run; run != found.end(); run = end) {
+    bool are_wide = false;
+    for (; end != found.end() && end->y == run->y; ++end) are_wide = are_wide || columns.are_wide(*end);
+    if (!are_wide) {
+      runs.insert(runs.end(), run, end);
+      continue;
     }
+    const i32 y = run->y;
+    if (y >= bottom) {
+      first = std::max(0, y - around), bottom = std::min(y + BAND, ink.height);
+      band.read(ink, first, std::min(bottom + around, ink.height));
+      high = band;
+      keep_high_ink(high, max_width + 1, ROUGHNESS);
+    }
+    for_each_closed_run(band.row(y - first), band.words, row, min_run, [](i32, i32) {});
+    for_each_long_run(high.row(y - first), high.words, max_width + ROUGHNESS + 1, [&](i32 from, i32 to) {
+      for (i32 x = from; x < to; ++x) row[x / 64] &= ~(u64{1} << 63 >> x % 64);
+    });
+    for_each_long_run(row.data(), band.words, min_run, [&](i32 from, i32 to) { runs.push_back({y, from, to}); });
   }
   return runs;
 }
