@@ -134,16 +134,25 @@ i32 trim_end(const CHAIN& chain, const MIDDLE_LINE& line, i32 at, i32 middle, i3
   return best;
 }
 
-// Moves both ends to where the outline runs along the line of the edge's middle.
-void trim_segment_ends(const CHAIN& chain, DIRECTION d, f64 tolerance, i32 window, i32& start, i32& end) {
+// Moves both ends to where the outline runs along the line of the edge's middle. At first the edge went from one end of
+// the run to the other.
+void trim_segment_ends(const CHAIN& chain, DIRECTION d, f64 tolerance, i32 window, i32 run_start, i32 run_end,
+                       i32& start, i32& end) {
   constexpr f64 ALLOWANCE = 1.5;
   const i32 middle = (start + end) / 2;
   const i32 inset = std::clamp((end - start) / 4, 10, 20);
-  const i32 first = std::min(start + inset, middle), last = std::max(end - inset, middle);
+  i32 first = std::min(start + inset, middle), last = std::max(end - inset, middle);
   MIDDLE_LINE line;
-  line.point = mean_point(chain, first, window, middle);
-  line.way =
-      middle - first + 1 < window ? as_float(step_vector(d)) : mean_point(chain, last, window, middle) - line.point;
+  const bool is_straight = place_along(chain[run_end], d) - place_along(chain[run_start], d) == run_end - run_start;
+  if (is_straight && run_start <= first && last <= run_end) {
+    first = run_start, last = run_end;  // nothing is to be found out between them
+    line.point = as_float(chain[first]);
+    line.way = as_float(step_vector(d));
+  } else {
+    line.point = mean_point(chain, first, window, middle);
+    line.way =
+        middle - first + 1 < window ? as_float(step_vector(d)) : mean_point(chain, last, window, middle) - line.point;
+  }
   const f64 length2 = dot(line.way, line.way);
   line.limit = tolerance * tolerance * length2;
   line.allowance = ALLOWANCE * length2;
@@ -197,6 +206,7 @@ void add_edge_segment(const CHAIN& chain, POLY_STEP& outline, const RUN& run, f6
   i32 window = WINDOW;
   if (is_row(d) && is_flat_row(chain, start, end)) tolerance = 2.0, window = 40;
 
+  const i32 run_start = start, run_end = end;
   // Around the corners at both ends, which turn to the left.
   const int before = (d + 3) & 3, behind = (d + 1) & 3;
   for (i32 off = 0; off < tolerance && start > 0 && start > taken; --start) {
@@ -209,7 +219,7 @@ void add_edge_segment(const CHAIN& chain, POLY_STEP& outline, const RUN& run, f6
     if (code != d && code != behind) break;
     off += code != d;
   }
-  trim_segment_ends(chain, d, tolerance, window, start, end);
+  trim_segment_ends(chain, d, tolerance, window, run_start, run_end, start, end);
   const I2COORD a = chain[start], b = chain[end];
   if (is_row(d) ? a.x == b.x : a.y == b.y) return;
 

@@ -25,9 +25,15 @@ constexpr auto segment_order_east = starts_before<EAST>;
 constexpr auto segment_order_north = starts_before<NORTH>;
 constexpr auto segment_order_west = starts_before<WEST>;
 constexpr auto segment_order_south = starts_before<SOUTH>;
+// Most are in order already.
+void sort_segments(std::vector<EDGE_SEGMENT>& segments,
+                   bool (*comes_before)(const EDGE_SEGMENT&, const EDGE_SEGMENT&)) {
+  if (!std::is_sorted(segments.begin(), segments.end(), comes_before))
+    std::stable_sort(segments.begin(), segments.end(), comes_before);
+}
 void sort_along(LINE_SEGMENT& line) {
   constexpr std::array ORDERS{segment_order_east, segment_order_north, segment_order_west, segment_order_south};
-  std::stable_sort(line.segments.begin(), line.segments.end(), ORDERS[line.direction]);
+  sort_segments(line.segments, ORDERS[line.direction]);
 }
 
 // By outline, then along its chain.
@@ -35,9 +41,7 @@ bool segment_outline_order(const EDGE_SEGMENT& a, const EDGE_SEGMENT& b) {
   if (a.outline_number != b.outline_number) return a.outline_number < b.outline_number;
   return a.start_index != b.start_index ? a.start_index < b.start_index : a.end_index < b.end_index;
 }
-void sort_by_outline(LINE_SEGMENT& line) {
-  std::stable_sort(line.segments.begin(), line.segments.end(), segment_outline_order);
-}
+void sort_by_outline(LINE_SEGMENT& line) { sort_segments(line.segments, segment_outline_order); }
 
 // --- Segments ---
 
@@ -136,6 +140,7 @@ void scan_gap_runs(const LINE_WORK_RECORD& work, const EDGE_SEGMENT& segment, co
 // The segments stand in the order of the outlines.
 void fill_segment_gaps(const LINE_WORK_RECORD& work, LINE_SEGMENT& line, bool inverse) {
   std::vector<EDGE_SEGMENT> filled;
+  filled.reserve(line.segments.size());
   for (const EDGE_SEGMENT& segment : line.segments) {
     if (!filled.empty() && filled.back().outline_number == segment.outline_number) {
       const EDGE_SEGMENT last = filled.back();
@@ -164,6 +169,7 @@ bool goes_on(const EDGE_SEGMENT& segment, const EDGE_SEGMENT& next, i32 steps, D
 void jon_segments(LINE_SEGMENT& line) {
   const DIRECTION d = line.direction;
   std::vector<EDGE_SEGMENT> joined;
+  joined.reserve(line.segments.size());
   std::size_t first = 0;  // on the same outline
   const auto close_chain = [&] {
     if (joined.size() < first + 2) return;
@@ -304,6 +310,7 @@ void segment_cross_pass(const LINE_WORK_RECORD& work, LINE_SEGMENT& line) {
   const DIRECTION d = line.direction;
   sort_along(line);
   std::vector<EDGE_SEGMENT> kept;
+  kept.reserve(line.segments.size());
   for (EDGE_SEGMENT segment : line.segments) {
     if (!kept.empty() && place_along(segment.start, d) < place_along(kept.back().end, d)) {
       const i32 reached = place_along(kept.back().end, d);
@@ -335,6 +342,7 @@ void split_segment_lists(LINE_SEGMENT& line) {
   partner.segments.clear();
   sort_by_outline(line);
   std::vector<EDGE_SEGMENT> kept;
+  kept.reserve(line.segments.size());
   std::size_t first = 0;  // on the same outline
   const auto close_chain = [&] {
     if (kept.size() < first + 2) return;
