@@ -20,6 +20,7 @@
 #include "Core/ocrclass/clump.h"
 #include "Core/ocrclass/merging_sets.h"
 #include "Core/ocrclass/region.h"
+#include "Core/ocrclass/turned_text.h"
 #include "Core/ocrclass/zone_part.h"
 
 namespace zenk {
@@ -522,7 +523,8 @@ i32 letter_height_of(const POLY_REGN& region) {
 BLOCK text_block(POLY_REGN& region) {
   const i32 letter_height = letter_height_of(region);
   // A single line, such as the label of an axis, has no next one on its left.
-  const bool runs_down = region_test_flags(region, POLY_REGN::VERTICAL_TEXT) && region.box.width() > 2 * letter_height;
+  const bool runs_down = region_test_flags(region, POLY_REGN::VERTICAL_TEXT) &&
+                         region.box.width() > 2 * letter_height && !vertical_text_runs_up(region);
   return {region.box, &region, false, runs_down, letter_height};
 }
 

@@ -1,0 +1,30 @@
+#include "Core/ocrclass/turned_text.h"
+
+#include <gtest/gtest.h>
+
+#include "Core/ocrclass/clump.h"
+#include "Core/ocrclass/region.h"
+#include "tests/pages/sample_pages.h"
+
+namespace zenk {
+namespace {
+
+TEST(TurnedText, LettersTellWhichWayItRuns) {
+  for (const drawn::Scan& scan : {drawn::Scan{.dpi = 150}, drawn::Scan{.dpi = 300, .skew = 2}}) {
+    const drawn::Drawing drawing = drawn::draw(drawn::vertical_page(), scan);
+    for (std::size_t i = 0; i < drawing.zones.size(); ++i) {
+      if (drawing.zones[i].direction == drawn::Direction::across) continue;
+      POLY_REGN region;
+      region.box = to_box(drawing.zones[i].box);
+      for (const drawn::Letter& letter : drawing.letters) {
+        if (letter.zone != static_cast<i32>(i)) continue;
+        region.clumps.append_at_end(new CLUMP);
+        region.clumps.back()->box = to_box(letter.box);
+      }
+      EXPECT_EQ(vertical_text_runs_up(region), drawing.zones[i].direction == drawn::Direction::up) << scan.dpi;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zenk
