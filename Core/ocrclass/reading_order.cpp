@@ -36,6 +36,7 @@ struct BLOCK {
   POLY_REGN* region = nullptr;  // null: a rule line, which divides like a heading
   bool is_picture = false;      // or belongs to one
   bool runs_down = false;       // its lines do, one on the left of the other
+  bool runs_up = false;         // one on the right of the other
   i32 letter_height = 0;        // the typical one; 0 not known
 };
 using BLOCKS = std::vector<BLOCK>;
@@ -182,12 +183,15 @@ class READER {
   bool turned_;
 };
 
-// Whether most of the text runs down a page that is not turned, or across one that is.
+// Whether most of the text runs down a page that is not turned, or across one that is. What runs up is never read by
+// turning the page to the left, and is of a script whose columns start on the left: it counts double.
 bool READER::needs_turn(const BLOCKS& text) const {
   i64 down = 0, across = 0;
-  for (const BLOCK& block : text)
-    if (block.region && !block.is_picture)
-      (block.runs_down ? down : across) += i64{block.box.width()} * block.box.height();
+  for (const BLOCK& block : text) {
+    if (!block.region || block.is_picture) continue;
+    const i64 area = i64{block.box.width()} * block.box.height();
+    (block.runs_down ? down : across) += block.runs_up ? 2 * area : area;
+  }
   return turned_ ? across > down : down > across;
 }
 
@@ -522,10 +526,13 @@ i32 letter_height_of(const POLY_REGN& region) {
 
 BLOCK text_block(POLY_REGN& region) {
   const i32 letter_height = letter_height_of(region);
-  // A single line, such as the label of an axis, has no next one on its left.
-  const bool runs_down = region_test_flags(region, POLY_REGN::VERTICAL_TEXT) &&
-                         region.box.width() > 2 * letter_height && !vertical_text_runs_up(region);
-  return {region.box, &region, false, runs_down, letter_height};
+  BLOCK block{.box = region.box, .region = &region, .letter_height = letter_height};
+  // A single line, such as the label of an axis, has no next one on either side.
+  if (region_test_flags(region, POLY_REGN::VERTICAL_TEXT) && region.box.width() > 2 * letter_height) {
+    block.runs_up = vertical_text_runs_up(region);
+    block.runs_down = !block.runs_up;
+  }
+  return block;
 }
 
 enum ROLE { TEXT, INSERT, NOISE };

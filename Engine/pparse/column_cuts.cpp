@@ -70,11 +70,49 @@ constexpr auto remove_overlapping_vertical_cuts = remove_overlapping_cuts<Axis::
 
 // --- One region ---
 
-CUT_NETWORK find_cuts(const CellMap& text, const CUT_OPTIONS& options) {
+// The blank rows between the lines of a text, where nearly all of its lines are equally far apart; else 0.
+i32 usual_line_gap(const CellMap& text) {
+  constexpr i32 FEWEST_GAPS = 3;
+  constexpr i32 NEARLY_EMPTY = 16;  // of a row's cells one may hold a stop or a hanging letter
+  std::vector<i32> gaps;
+  i32 gap = -1;  // none before the first line
+  for (i32 y = 0; y < text.height(); ++y) {
+    const u8* row = text.row(y);
+    const auto ink = std::count_if(row, row + text.width(), [](u8 size) { return size != 0; });
+    if (NEARLY_EMPTY * ink <= text.width()) {
+      gap += gap >= 0;
+      continue;
+    }
+    if (gap > 0) gaps.push_back(gap);
+    gap = 0;
+  }
+  if (std::ssize(gaps) < FEWEST_GAPS) return 0;
+  std::ranges::sort(gaps);
+  const i32 median = gaps[gaps.size() / 2];
+  const auto alike = std::ranges::count_if(gaps, [median](i32 other) { return std::abs(other - median) <= 1; });
+  return 4 * alike >= 3 * std::ssize(gaps) ? median : 0;
+}
+
+// Lines of vertical text often stand so far apart that each gap could be a cut. Horizontal ones do so in forms and
+// lists, where each line is read with what stands beside it.
+void remove_line_gaps(const CellMap& text, DLIST<ZONE_PART>& cuts) {
+  constexpr f32 WIDEST = 4, SIZE_TO_CELLS = 0.5f;  // in text sizes; further apart stand single lines
+  if (cuts.empty()) return;
+  const i32 gap = usual_line_gap(text);
+  for (ZONE_PART *cut = cuts.front(), *next = nullptr; cut && gap > 0; cut = next) {
+    next = cuts.get_next(cut);
+    if (cut->thickness > static_cast<f32>(gap + 1) || cut->thickness > WIDEST * SIZE_TO_CELLS * cut->min_size) continue;
+    cuts.unlink(cut);
+    delete cut;
+  }
+}
+
+CUT_NETWORK find_cuts(const CellMap& text, const CUT_OPTIONS& options, bool vertical_text) {
   CUT_NETWORK cuts;
   const CUT_AREA area(text, options);
   const CUT_SEARCH everywhere{.box = area.box, .profile = area.box};
   find_horizontal_cuts(area, everywhere, cuts.horizontal);
+  if (vertical_text) remove_line_gaps(text, cuts.horizontal);
   cuts.horizontal.sort(compare_horizontal_cut_bands);
   remove_overlapping_horizontal_cuts(cuts.horizontal);
   cuts.horizontal.sort(compare_horizontal_cuts);
@@ -168,7 +206,7 @@ POLY_LIST cut_region(const POLY_REGN& region, CellMap& map, const CellMap& sizes
 
   const Straightening straight(cells, slant);
   const CellMap text = straight.straighten(own_sizes);
-  CUT_NETWORK found = vertical_text ? find_cuts(rotate_map_left(text), options) : find_cuts(text, options);
+  CUT_NETWORK found = find_cuts(vertical_text ? rotate_map_left(text) : text, options, vertical_text);
   OWNED_DLIST<ZONE_PART> all;
   all.append_list(found.horizontal);
   all.append_list(found.vertical);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 #include <memory>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -111,16 +112,29 @@ TEST(ZoneLocation, FindsTheZonesOfPrintedPages) {
 TEST(ZoneLocation, TextMayRunDownwards) {
   constexpr u32 MAY_BE_VERTICAL = 0x2;
   const LoadedModule module;
-  const drawn::Drawing truth = drawn::draw(drawn::vertical_page());
-  const std::unique_ptr<CPage> page = page_of(truth.bw);
-  ASSERT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, MAY_BE_VERTICAL, nullptr, nullptr), ERR_OK);
-  int right = 0;
-  for (const drawn::Letter& letter : truth.letters) {
-    const int zone = zone_at(*page, letter.box);
-    const bool runs_across = truth.zones[letter.zone].direction == drawn::Direction::across;
-    right += zone >= 0 && page->OCRZone(zone).type == (runs_across ? WT_FLOW : WT_VERTTEXT);
+  for (const drawn::Scan& scan : {drawn::Scan{}, drawn::Scan{.dpi = 200, .skew = 1}}) {
+    const drawn::Drawing truth = drawn::draw(drawn::vertical_page(), scan);
+    const std::unique_ptr<CPage> page = page_of(truth.bw);
+    ASSERT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, MAY_BE_VERTICAL, nullptr, nullptr), ERR_OK);
+    int right = 0;
+    std::vector<std::set<int>> found(truth.zones.size());
+    for (const drawn::Letter& letter : truth.letters) {
+      const int zone = zone_at(*page, letter.box);
+      const bool runs_across = truth.zones[letter.zone].direction == drawn::Direction::across;
+      right += zone >= 0 && page->OCRZone(zone).type == (runs_across ? WT_FLOW : WT_VERTTEXT);
+      found[letter.zone].insert(zone);
+    }
+    EXPECT_GT(right, 0.99 * static_cast<f64>(truth.letters.size()));
+    // Each column of vertical text is a zone, and what runs up follows what runs down.
+    int last = -1;
+    for (std::size_t i = 0; i < found.size(); ++i) {
+      if (truth.zones[i].direction == drawn::Direction::across) continue;
+      EXPECT_EQ(found[i].size(), 1u) << i;
+      EXPECT_GT(*found[i].begin(), last) << i;
+      last = *found[i].begin();
+    }
+    EXPECT_EQ(EXPORT(module, FreeOrvelData)(page.get(), false), ERR_OK);
   }
-  EXPECT_GT(right, 0.97 * static_cast<f64>(truth.letters.size()));
 }
 
 // English words stand on pages of every script.
