@@ -197,7 +197,7 @@ NEXT next_for_worn(const LineScan& scan, const POLY_STEP& outline) {
   const RULE_MAP::PLACE place = scan.worn->place_of(outline);
   if (place == RULE_MAP::PLACE::PIECE) return NEXT::PIECE_OF_RULE;
   if (!scan.is_last) return place == RULE_MAP::PLACE::ACROSS ? NEXT::TAKE_APART : NEXT::SEARCH_INSIDE;
-  return outline.children.empty() && scan.worn->stands_between_rules(outline) ? NEXT::STROKE : NEXT::SEARCH_INSIDE;
+  return scan.worn->stands_between_rules(outline) ? NEXT::STROKE : NEXT::SEARCH_INSIDE;
 }
 
 NEXT next_for(const LineScan& scan, POLY_BASE& node, LineCollection* lines) {

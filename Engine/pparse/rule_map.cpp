@@ -33,10 +33,10 @@ f32 place_at(const ZONE_PART& rule, f32 place) {
   return across(rule, rule.p1) + slope * (place - along(rule, rule.p1));
 }
 
-bool runs_through(const ZONE_PART& rule, F4COORD p) {
+bool runs_through(const ZONE_PART& rule, F4COORD p, f32 aside = 0) {
   const f32 place = along(rule, p);
-  return place > along(rule, rule.p1) - BEYOND && place < along(rule, rule.p2) + BEYOND &&
-         std::abs(place_at(rule, place) - across(rule, p)) <= reach_of(rule);
+  return place > along(rule, rule.p1) - BEYOND - aside && place < along(rule, rule.p2) + BEYOND + aside &&
+         std::abs(place_at(rule, place) - across(rule, p)) <= reach_of(rule) + aside;
 }
 
 }  // namespace
@@ -81,36 +81,42 @@ RULE_MAP::PLACE RULE_MAP::place_of(const POLY_STEP& outline) {
   look(rows_, box.x0, box.x1, box.y0, box.y1);
   look(columns_, box.y0, box.y1, box.x0, box.x1);
   if (through_.empty() || !is_long(outline.box)) return place;
-  constexpr i32 BARE = 20;  // a 20th of the steps
-  if (!is_covered(outline, outline.count / BARE)) return place;
+  if (!is_covered(outline)) return place;
   for (const POLY_BASE* child : outline.children)
-    if (const POLY_STEP* hole = as_outline(child); hole && !is_covered(*hole, hole->count / BARE)) return place;
+    if (const POLY_STEP* hole = as_outline(child); hole && !is_covered(*hole)) return place;
   return PLACE::PIECE;
 }
 
 // Whether it reaches along a rule that runs through it, as commas on a rule and the feet of letters do not.
 bool RULE_MAP::is_long(const I2BOX& box) const {
-  constexpr i32 SHORTEST = 20;  // a 20th of an inch
-  constexpr f32 WIDTHS = 3;
+  constexpr i32 SHORTEST = 20, HEAVY = 50;  // parts of an inch; nothing of a letter fits into a heavy rule
+  constexpr f32 WIDTHS = 2;
   return std::ranges::any_of(through_, [&](const ZONE_PART* rule) {
     const i32 length = is_row(*rule) ? box.width() : box.height(), width = is_row(*rule) ? box.height() : box.width();
-    return length >= resolution_ / SHORTEST && static_cast<f32>(length) >= WIDTHS * rule->thickness &&
-           (through_.size() > 1 || length >= 2 * width);
+    return length >= resolution_ / SHORTEST &&
+           (rule->thickness >= static_cast<f32>(resolution_ / HEAVY) ||
+            (static_cast<f32>(length) >= WIDTHS * rule->thickness && (through_.size() > 1 || length >= 2 * width)));
   });
 }
 
-// Whether at most so many steps of the outline lie beside the rules that run through it.
-bool RULE_MAP::is_covered(const POLY_STEP& outline, i32 bare) const {
+// Whether the outline keeps to the rules that run through it. Halftone dots make it rougher than a rule is.
+bool RULE_MAP::is_covered(const POLY_STEP& outline) const {
+  constexpr i32 DOTS_AN_INCH = 75;
+  constexpr i32 MOST_BESIDE = 5, MOST_BEYOND = 25;  // a 5th of the steps, and of them a 25th farther off
+  const f32 aside = static_cast<f32>(std::max(resolution_ / DOTS_AN_INCH, 2));
+  i32 beside = outline.count / MOST_BESIDE, beyond = outline.count / MOST_BEYOND;
   OUTLINE_WALKER at(outline);
   const ZONE_PART* last = through_.front();
   for (i32 i = 0; i < outline.count; ++i, at.next()) {
     const F4COORD p{static_cast<f32>(at.x), static_cast<f32>(at.y)};
     if (runs_through(*last, p)) continue;
     const auto rule = std::ranges::find_if(through_, [p](const ZONE_PART* r) { return runs_through(*r, p); });
-    if (rule != through_.end())
+    if (rule != through_.end()) {
       last = *rule;
-    else if (--bare < 0)
-      return false;
+      continue;
+    }
+    const bool is_near = std::ranges::any_of(through_, [=](const ZONE_PART* r) { return runs_through(*r, p, aside); });
+    if (--beside < 0 || (!is_near && --beyond < 0)) return false;
   }
   return true;
 }
@@ -126,24 +132,29 @@ ZONE_PART* RULE_MAP::rule_under(const ZONE_PART& line) const {
   return nullptr;
 }
 
-bool RULE_MAP::has_row_near(f32 x, f32 y) const {
+bool RULE_MAP::has_row_near(f32 x, f32 y, f32 thickness) const {
   constexpr f32 NEAR = 2.5f;  // pixels; letters keep a greater distance
   const i32 band = static_cast<i32>(y) / BAND;
   return band >= 0 && band < static_cast<i32>(rows_.size()) &&
          std::ranges::any_of(rows_[static_cast<std::size_t>(band)], [&](const ZONE_PART* rule) {
            const f32 half = rule->thickness / 2 + NEAR;
-           return x > rule->p1.x - half && x < rule->p2.x + half && std::abs(place_at(*rule, x) - y) <= half;
+           return x > rule->p1.x - half - thickness && x < rule->p2.x + half + thickness &&
+                  std::abs(place_at(*rule, x) - y) <= half;
          });
 }
 
 bool RULE_MAP::stands_between_rules(const POLY_STEP& stroke) const {
-  constexpr i32 SLENDER = 4, SLANT = 20;  // times as high as thick; a 20th of the height
+  constexpr i32 SLENDER = 4, SLANT = 20, ROUGH = 4;  // times as high as thick; a 20th of the height, a 4th of the steps
   const I2BOX& box = stroke.box;
   const i32 w = box.width(), h = box.height(), thickness = std::abs(stroke.area) / std::max(h, 1) + 1;
   const i32 around = 2 * (w + h);
-  if (h < SLENDER * thickness || w > thickness + 2 + h / SLANT || stroke.count > around + around / 10) return false;
-  const f32 x = static_cast<f32>(box.x0 + box.x1) / 2;
-  return has_row_near(x, box.y0) && has_row_near(x, box.y1);
+  if (h < SLENDER * thickness || w > thickness + 2 + h / SLANT || stroke.count > around + around / ROUGH) return false;
+  const auto is_speck = [=](const POLY_BASE* hole) {
+    return hole->children.empty() && std::abs(hole->area) <= thickness;
+  };
+  if (!std::ranges::all_of(stroke.children, is_speck)) return false;
+  const f32 x = static_cast<f32>(box.x0 + box.x1) / 2, t = static_cast<f32>(thickness);
+  return has_row_near(x, box.y0, t) && has_row_near(x, box.y1, t);
 }
 
 // --- Whole rules ---

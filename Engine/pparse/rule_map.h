@@ -32,8 +32,8 @@ class RULE_MAP {
 
  private:
   bool is_long(const I2BOX& box) const;
-  bool is_covered(const POLY_STEP& outline, i32 bare) const;
-  bool has_row_near(f32 x, f32 y) const;
+  bool is_covered(const POLY_STEP& outline) const;
+  bool has_row_near(f32 x, f32 y, f32 thickness) const;
 
   i32 resolution_;
   std::vector<std::vector<ZONE_PART*>> rows_, columns_;  // horizontal rules by the bands of rows they run through
