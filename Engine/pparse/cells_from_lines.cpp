@@ -4,7 +4,9 @@
 #include <array>
 #include <cmath>
 #include <cstdlib>
+#include <map>
 #include <memory>
+#include <numeric>
 #include <optional>
 #include <vector>
 
@@ -504,7 +506,122 @@ std::unique_ptr<POLY_REGN> find_cells(const LineScan& scan, const LinedOutline& 
   return frame;
 }
 
+// --- Worn tables ---
+
+// Numbers the rules by the grids that they form: rules that meet belong to one. Costs as much as there are crossings.
+std::vector<std::size_t> grids_of(const std::vector<SIDE>& rows, const std::vector<SIDE>& columns, f32 reach) {
+  std::vector<std::size_t> group(rows.size() + columns.size());
+  std::iota(group.begin(), group.end(), std::size_t{0});
+  const auto root = [&group](std::size_t i) {
+    while (group[i] != i) i = group[i] = group[group[i]];
+    return i;
+  };
+  f32 slant = 0;
+  for (const SIDE& row : rows) slant = std::max(slant, row.bottom - row.top);
+  for (std::size_t c = 0; c < columns.size(); ++c) {
+    const SIDE& column = columns[c];
+    auto row = std::ranges::lower_bound(rows, column.top - reach - slant, {}, &SIDE::row);
+    for (; row != rows.end() && row->row() <= column.bottom + reach + slant; ++row) {
+      const std::optional<F4COORD> p = crossing(*row->line, *column.line);
+      if (p && p->x >= row->left - reach && p->x <= row->right + reach && p->y >= column.top - reach &&
+          p->y <= column.bottom + reach)
+        group[root(static_cast<std::size_t>(row - rows.begin()))] = root(rows.size() + c);
+    }
+  }
+  for (std::size_t i = 0; i < group.size(); ++i) group[i] = root(i);
+  return group;
+}
+
+// Takes the cells, boxes and frames out that were made of pieces of a table; what they hold stays.
+void dissolve_cells(POLY_REGN& region, const I2BOX& table) {
+  std::vector<POLY_BASE*> open;
+  const auto look = [&](POLY_BASE* node) {
+    const POLY_REGN* inner = as_region(node);
+    if (inner && (inner->type == CELL_REGN || inner->type == BOX_REGN || inner->type == CONT_TABLE_REGN) &&
+        table.contains(inner->box))
+      open.push_back(node);
+  };
+  for (POLY_BASE* node : region.children) look(node);
+  while (!open.empty()) {
+    std::unique_ptr<POLY_REGN> inner(as_region(open.back()));
+    open.pop_back();
+    region.children.unlink(inner.get());
+    for (POLY_BASE* node : inner->children) look(node), node->parent = &region;
+    region.children.append_list(inner->children);
+    region.zone_parts_a.append_list(inner->zone_parts_a);
+  }
+}
+
 }  // namespace
+
+void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
+  std::vector<SIDE> rows, columns;
+  for (ZONE_PART* line : region.zone_parts_a) {
+    if (line->kind == PART_HORIZONTAL) rows.emplace_back(line);
+    if (line->kind == PART_VERTICAL) columns.emplace_back(line);
+  }
+  if (rows.size() < 2 || columns.size() < 2) return;
+  std::ranges::stable_sort(rows, {}, &SIDE::row);
+  constexpr i32 REACH = 20;  // a 20th of an inch, where the corners are worn
+  const std::vector<std::size_t> groups = grids_of(rows, columns, static_cast<f32>(scan.x_res() / REACH));
+  std::map<std::size_t, std::vector<ZONE_PART*>> grids;
+  for (std::size_t i = 0; i < groups.size(); ++i)
+    grids[groups[i]].push_back(i < rows.size() ? rows[i].line : columns[i - rows.size()].line);
+
+  for (const auto& [number, sides] : grids) {
+    OWNED_DLIST<ZONE_PART> lines;
+    I2BOX table;
+    for (ZONE_PART* side : sides) {
+      region.zone_parts_a.unlink(side);
+      lines.append_at_end(side);
+      const i32 half = static_cast<i32>(side->thickness / 2 + 1);
+      I2BOX box(static_cast<i32>(std::min(side->p1.x, side->p2.x)), static_cast<i32>(std::min(side->p1.y, side->p2.y)),
+                static_cast<i32>(std::max(side->p1.x, side->p2.x)), static_cast<i32>(std::max(side->p1.y, side->p2.y)));
+      box.outset(half);
+      table |= box;
+    }
+    GRID grid(table, lines, false);
+    POLY_LIST cells;
+    std::unique_ptr<POLY_REGN> frame;
+    if (grid.has_sides()) {
+      grid.find_cells(cells);
+      if (grid.is_table()) {
+        frame = grid.make_frame(cells);
+      } else {
+        grid.refuse();
+        poly_delete_children(cells);
+      }
+    }
+    if (!cells.empty()) {
+      dissolve_cells(region, table);
+      POLY_LIST line_outlines;  // they lie on the sides of cells
+      for (DLIST_ITERATOR<POLY_BASE> at(region.children); !at.at_end();)
+        if (poly_test_flag(**at, POLY_PART_OF_LINE) && table.contains(at->box))
+          line_outlines.append_at_end(at.remove());
+        else
+          ++at;
+      CONTENT content(region.children, table);
+      for (POLY_BASE* cell : cells) {
+        cell->parent = &region;
+        take_states(*as_region(cell), region);
+        content.move_into(*as_region(cell));
+      }
+      if (frame) {
+        frame->parent = &region;
+        content.move_into(*frame);
+        poly_add_children(*frame, line_outlines);
+        poly_add_children(*frame, cells);
+        frame->zone_parts_a.append_list(lines);
+        region.children.append_at_end(frame.release());
+      } else {
+        if (cells.size() == 1) as_region(cells.front())->type = BOX_REGN;
+        region.children.append_list(line_outlines);
+        region.children.append_list(cells);
+      }
+    }
+    region.zone_parts_a.append_list(lines);
+  }
+}
 
 POLY_REGN& make_box_of_frame(LineScan& scan, POLY_STEP& frame, POLY_STEP& hole) {
   const I2BOX &outer = frame.box, &inner = hole.box;

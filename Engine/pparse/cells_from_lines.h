@@ -17,6 +17,8 @@ struct LinedOutline {
 POLY_REGN* make_cells_from_lines(LineScan& scan, const LinedOutline& source, DLIST_ITERATOR<POLY_BASE>& at,
                                  LineCollection* lines, OutlineParts& parts);
 
+// Makes the cells of the tables that the whole rules of a region form, in the place of those that were made of pieces.
+void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region);
 // Makes a line of a small square frame around that hole, and a box, not in the tree yet, that takes what lies in it.
 POLY_REGN& make_box_of_frame(LineScan& scan, POLY_STEP& frame, POLY_STEP& hole);
 

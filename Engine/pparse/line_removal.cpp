@@ -321,11 +321,18 @@ void hand_over_lines(LineScan& scan, POLY_LIST& outlines) {
   // Who asks for certain lines gets no others.
   const bool is_free =
       !scan.has(LINES_HORIZONTAL_ONLY) && !scan.has(LINES_VERTICAL_ONLY) && !scan.has(LINES_GIVEN_ONLY);
-  if (is_free && scan.work.image.bits_per_pixel() == 1 && has_broken_lines(scan)) take_worn_lines(scan, outlines);
+  const bool is_worn = is_free && scan.work.image.bits_per_pixel() == 1 && has_broken_lines(scan);
+  if (is_worn) take_worn_lines(scan, outlines);
   const std::vector<POLY_REGN*> regions = connect_found_lines(scan);
   if (!is_free) return;
   take_leftovers(scan, regions, outlines);
   connect_found_lines(scan);
+  if (!is_worn) return;
+  std::vector<POLY_REGN*> around;  // regions of cells may go when new ones are made
+  std::ranges::copy_if(regions, std::back_inserter(around), [](const POLY_REGN* region) {
+    return region->type != CELL_REGN && region->type != BOX_REGN && region->type != CONT_TABLE_REGN;
+  });
+  for (POLY_REGN* region : around) make_cells_of_whole_rules(scan, *region);
 }
 
 // --- After the search on grey and colour pages ---

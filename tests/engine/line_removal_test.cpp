@@ -42,8 +42,10 @@ INSTANTIATE_TEST_SUITE_P(
                     LinedPage{"letters on the rules", drawn::table_page({}, 4.8)},
                     LinedPage{"letters across the rules", drawn::table_page({}, 6.5), {.skew = 1}},
                     LinedPage{"thick rules", drawn::table_page({.width = 2}, 4)},
-                    LinedPage{"worn rules", drawn::table_page(WORN), {.skew = 0.5, .specks = 0.0005}, 0.03, 0.03},
-                    LinedPage{"form with combs", drawn::form_page(), {.skew = 1}}));
+                    LinedPage{"worn rules", drawn::table_page(WORN), {.skew = 0.5, .specks = 0.0005}},
+                    LinedPage{"form with combs", drawn::form_page(), {.skew = 1}},
+                    LinedPage{"form with heavy lines", drawn::form_page({.width = 2}), {.skew = 2}},
+                    LinedPage{"worn form", drawn::form_page({.width = 0.5, .broken = 0.05}), {.skew = -1}}));
 
 TEST(LineRemoval, LeavesAPageWithoutRulesAsItIs) {
   engine_state().allow();
@@ -62,23 +64,27 @@ TEST(LineRemoval, LeavesAPageWithoutRulesAsItIs) {
 
 TEST(LineRemoval, MakesRegionsOfTables) {
   engine_state().allow();
-  drawn::Page sheet;
-  sheet.add(drawn::Table{.area = {60, 60, 300, 100}, .rows = {{"one", "two", "three"}, {"four", "five", "six"}}});
-  drawn::Drawing page = drawn::draw(sheet);
-  const RemovedLines removed(page.bw);
-  ASSERT_EQ(removed.root->children.size(), 1);
-  const POLY_REGN* frame = as_region(removed.root->children.front());
-  ASSERT_TRUE(frame);
-  EXPECT_EQ(frame->type, CONT_TABLE_REGN);
-  EXPECT_EQ(frame->zone_parts_a.size(), 7);
-  i32 cells = 0, letters = 0;
-  for (const POLY_BASE* node : frame->children) {
-    if (!as_region(node)) continue;
-    ++cells;
-    letters += node->children.size();
+  for (const drawn::Stroke& stroke : {drawn::Stroke{}, WORN}) {
+    SCOPED_TRACE(stroke.broken > 0 ? "worn" : "whole");
+    drawn::Page sheet;
+    sheet.add(drawn::Table{
+        .area = {60, 60, 300, 100}, .rows = {{"one", "two", "three"}, {"four", "five", "six"}}, .stroke = stroke});
+    drawn::Drawing page = drawn::draw(sheet, {.skew = stroke.broken > 0 ? 1.0 : 0});
+    const RemovedLines removed(page.bw);
+    ASSERT_EQ(removed.root->children.size(), 1);
+    const POLY_REGN* frame = as_region(removed.root->children.front());
+    ASSERT_TRUE(frame);
+    EXPECT_EQ(frame->type, CONT_TABLE_REGN);
+    EXPECT_EQ(frame->zone_parts_a.size(), 7);
+    i32 cells = 0, letters = 0;
+    for (const POLY_BASE* node : frame->children) {
+      if (!as_region(node)) continue;
+      ++cells;
+      for (const POLY_BASE* letter : node->children) letters += letter->box.height() > 2;
+    }
+    EXPECT_EQ(cells, 6);
+    EXPECT_EQ(letters, 24) << "two of them are dots";
   }
-  EXPECT_EQ(cells, 6);
-  EXPECT_EQ(letters, 24) << "two of them are dots";
 }
 
 TEST(LineRemoval, PartsATableFromItsShadedHeader) {
