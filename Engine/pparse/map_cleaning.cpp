@@ -132,7 +132,11 @@ int recheck_clump_kind(const CLUMP& clump, const CellMap& map, bool lenient, boo
   const i32 own_cells = (box.x1 / CELL_SIZE - box.x0 / CELL_SIZE) * (box.y1 / CELL_SIZE - box.y0 / CELL_SIZE);
   if (above_below.text > 4 * above_below.non_text && own_cells >= 8 && above_below.text > own_cells / 2)
     return CELL_TEXT;
-  if (beside.non_text > beside.text) return beside.text ? CELL_NOISE : kind_among_graphics(clump, lenient);
+  if (beside.non_text > beside.text) {
+    if (beside.text) return CELL_NOISE;
+    // A few specks beside a letter that stands alone are no drawing.
+    return beside.non_text < own_cells ? CELL_MAYBE : kind_among_graphics(clump, lenient);
+  }
 
   const bool more_text = beside.text > beside.non_text;
   if (above_below.text > above_below.non_text || (relaxed && more_text)) return CELL_TEXT;

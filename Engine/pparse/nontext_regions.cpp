@@ -256,25 +256,26 @@ bool subtree_keeps_clumps(const POLY_BASE& root) {
   return keeps;
 }
 
-// Whether all clumps of the area's texts look like letters. One that stands alone, as in a box of a form, may be text
-// as far as anyone can tell, and stays doubtful in the map.
+// Whether the area's texts hold nothing but letters, and specks. A letter that stands alone, as in a box of a form, may be
+// text as far as anyone can tell, and stays doubtful in the map.
 bool holds_letters(const POLY_REGN& region, const POLY_LIST& inside, const ParseJob& job) {
+  constexpr i32 SPECKS_PER_INCH = 36, LOWEST_PER_INCH = 20, HIGHEST_PER_INCH = 2;
   const i32 inch = job.image.y_resolution();
-  const auto is_letter = [inch](const CLUMP* clump) {
-    constexpr i32 LOWEST_PER_INCH = 20, HIGHEST_PER_INCH = 2;
-    const i32 width = clump->box.width(), height = clump->box.height();
-    return height * LOWEST_PER_INCH >= inch && height * HIGHEST_PER_INCH <= inch && 2 * width <= 3 * height &&
-           clump_class(*clump) != 0 && clump_mean_compactness(*clump) < 0;
-  };
-  i32 texts = 0;
+  i32 letters = 0;
   for (const POLY_LIST* nodes : {static_cast<const POLY_LIST*>(&region.children), &inside})
     for (const POLY_BASE* node : *nodes) {
       const POLY_REGN* text = as_region(node);
       if (!text || text->type != TEXT_REGN) continue;
-      if (!std::all_of(text->clumps.begin(), text->clumps.end(), is_letter)) return false;
-      ++texts;
+      for (const CLUMP* clump : text->clumps) {
+        const i32 width = clump->box.width(), height = clump->box.height();
+        if (std::max(width, height) * SPECKS_PER_INCH <= inch) continue;
+        const bool has_size =
+            height * LOWEST_PER_INCH >= inch && height * HIGHEST_PER_INCH <= inch && 2 * width <= 3 * height;
+        if (!has_size || clump_class(*clump) == 0 || clump_mean_compactness(*clump) >= 0) return false;
+        ++letters;
+      }
     }
-  return texts > 0;
+  return letters > 0;
 }
 
 // Whether the area holds enough to be a region. It then has its type, and everything inside it.
