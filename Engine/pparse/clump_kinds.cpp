@@ -1,8 +1,12 @@
 #include "Engine/pparse/clump_kinds.h"
 
+#include <algorithm>
+#include <functional>
+
 #include "Core/ocrclass/chain_outline.h"
 #include "Core/ocrclass/clump.h"
 #include "Core/ocrclass/zone_part.h"
+#include "Engine/pparse/bar_codes.h"
 #include "Engine/pparse/shape_measures.h"
 
 namespace zenk {
@@ -133,9 +137,12 @@ void paint(CLUMP& clump, u8 kind, TTBK_INFO& maps) {
 }
 
 void paint_clumps(StageContext& stage) {
-  std::vector<CLUMP*> open;
+  std::vector<CLUMP*> bars = find_bar_codes(stage.region.clumps), open;
+  for (CLUMP* bar : bars) paint(*bar, CELL_GRAPHIC, stage.maps);
+  std::ranges::sort(bars, std::less());
   for (CLUMP* clump : stage.region.clumps) {
     if (stage.job.cancelled()) return;
+    if (std::ranges::binary_search(bars, clump, std::less())) continue;
     const u8 kind = kind_of_clump(*clump, stage.job);
     if (kind == ASK_AROUND) {
       open.push_back(clump);

@@ -63,6 +63,30 @@ TEST(ClumpKinds, ByShapeAndLine) {
     }
 }
 
+TEST(ClumpKinds, BarsOfACodeAreNoLetters) {
+  engine_state().allow();
+  std::vector<I2BOX> boxes;
+  for (i32 x = 100, i = 0; i < 30; ++i) {
+    const i32 width = 4 + 4 * (i * 7 % 3);
+    boxes.push_back({x, 100 + i / 10, x + width, 180 + i / 10});  // leans a little
+    x += width + 4 + 4 * (i * 5 % 4);
+  }
+  const std::size_t bars = boxes.size();
+  for (i32 i = 0; i < 5; ++i) boxes.push_back({100 + 10 * i, 300, 104 + 10 * i, 330});  // "Illll"
+  BOXED_CLUMPS page(boxes);
+  for (CLUMP* clump : page.clumps) {
+    clump_set_class(*clump, 2);
+    clump->line_score = 20;
+  }
+  PIXELS image;
+  image.allocate(1000, 1000, 1, 300, 300);
+  ParseJob job{.image = image, .tree = page.tree};
+  StageContext stage(job, page.region);
+  compute_maps(stage);
+  for (std::size_t i = 0; i < boxes.size(); ++i)
+    EXPECT_EQ(clump_aux(*page.clumps[i]), i < bars ? CELL_GRAPHIC : CELL_TEXT) << i;
+}
+
 TEST(ClumpKinds, DoubtfulClumpsInNoiseAskAround) {
   engine_state().allow();
   // Two alike, one with specks beside it. The specks are no clumps.
