@@ -25,9 +25,15 @@ constexpr const RUN_LINKS& other_run(const RUN_LINKS& run) { return run.axis == 
 struct GAPS {
   i32 count = 0;
   i32 gaps = 0, offsets = 0;  // sums; an offset is by how much a neighbour stands out of line
-  i32 extents = 0;            // of the clump and its neighbours, along the run
+  i32 extents = 0;            // of the clump and its neighbours, along the run,
+  i32 extents_across = 0;     // and across it
 
   f64 mean() const { return static_cast<f64>(2 * gaps + offsets) / count; }
+  // Figures and words whose letters have grown together: wider than high, and as far apart as lines.
+  bool is_pile_of_lines() const {
+    constexpr f64 FLAT = 1.5, LINE_GAP = 0.3;
+    return extents_across > FLAT * extents && gaps * (count + 1) > LINE_GAP * extents * count;
+  }
   // Whether they speak for a run when there is none to compare it with.
   bool is_dense_run(i32 gaps_across) const {
     const f64 extent = static_cast<f64>(extents) / (count + 1);
@@ -49,18 +55,20 @@ i32 offset_across(const NHOOD_LINK& link, const NHOOD_LINK& from, const NHOOD_LI
 }
 
 GAPS gaps_along(const NHOOD_LINK& link, const RUN_LINKS& run) {
-  GAPS found{.extents = box_extent(link.work_box, run.axis)};
+  GAPS found{.extents = box_extent(link.work_box, run.axis),
+             .extents_across = box_extent(link.work_box, across(run.axis))};
   for (const auto side : {run.before, run.after}) {
     const NHOOD_LINK* from = &link;
     for (i32 i = 0; i < 2 && from->*side; ++i, from = from->*side) {
       const NHOOD_LINK& next = *(from->*side);
       const i32 gap = side == run.before ? box_lo(from->work_box, run.axis) - box_hi(next.work_box, run.axis)
                                          : box_lo(next.work_box, run.axis) - box_hi(from->work_box, run.axis);
-      if (gap <= 0) continue;
+      if (4 * -gap > box_extent(next.work_box, run.axis)) continue;  // boxes that overlap tell nothing
       ++found.count;
-      found.gaps += gap;
+      found.gaps += std::max(gap, 0);
       found.offsets += offset_across(link, *from, next, across(run.axis));
       found.extents += box_extent(next.work_box, run.axis);
+      found.extents_across += box_extent(next.work_box, across(run.axis));
     }
   }
   return found;
@@ -73,7 +81,7 @@ void direction_from_gaps(NHOOD_LINK& link) {
     set_direction(link, column.mean() >= row.mean() ? NHOOD_LINK::HORIZONTAL : NHOOD_LINK::VERTICAL, FROM_BOTH_SIDES);
   } else if (row.count >= ENOUGH && row.is_dense_run(column.count)) {
     set_direction(link, NHOOD_LINK::HORIZONTAL, FROM_ONE_SIDE);
-  } else if (column.count >= ENOUGH && column.is_dense_run(row.count)) {
+  } else if (column.count >= ENOUGH && column.is_dense_run(row.count) && !column.is_pile_of_lines()) {
     set_direction(link, NHOOD_LINK::VERTICAL, FROM_ONE_SIDE);
   } else {
     set_direction(link, NHOOD_LINK::UNDECIDED, 0);

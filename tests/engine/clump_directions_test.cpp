@@ -38,6 +38,8 @@ TEST(ClumpDirections, ClumpsFollowTheirNearestNeighbours) {
   std::vector<I2BOX> with_colon = letters(9, 1, 5, 0);
   with_colon[4] = {208, 104, 214, 109};
   with_colon.push_back({208, 117, 214, 122});
+  std::vector<I2BOX> figures = letters(1, 9, 0, 12);
+  for (I2BOX& figure : figures) figure.x1 = figure.x0 + 60;
   std::vector<I2BOX> cell = letters(6, 3, 5, 30);
   cell.resize(13);
   const DirectionCase cases[] = {
@@ -46,6 +48,8 @@ TEST(ClumpDirections, ClumpsFollowTheirNearestNeighbours) {
       {"lines", letters(8, 8, 5, 20), HORIZONTAL},
       {"columns", letters(8, 8, 20, 5), VERTICAL},
       {"a single clump", letters(1, 1, 0, 0), HORIZONTAL},
+      {"figures that have grown together", figures, HORIZONTAL},
+      {"figures whose digits touch", letters(3, 9, 0, 12), HORIZONTAL},
       {"a colon in its line", with_colon, HORIZONTAL},
       {"a small cell", cell, HORIZONTAL, true},
   };
