@@ -307,7 +307,7 @@ class LONG_RUNS {
       : work_(work),
         rows_(area.x0, area.x1, area.y0, area.y1),
         columns_(area.y0, area.y1, area.x0, area.x1),
-        long_(work_image_resolution(work) / 10),
+        long_(work.long_run),
         reach_(work_image_resolution(work) / 2) {}
 
   // Whether it can have any.

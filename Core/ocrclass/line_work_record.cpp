@@ -20,6 +20,7 @@ LINE_WORK_RECORD::LINE_WORK_RECORD(const PIXELS& work_image)
   const bool is_fine = work_image.y_resolution() > FINE;
   row_tolerance = is_fine ? 2.25 : 2.5;
   cluster_tolerance = is_fine ? 3.0 : 3.5;
+  long_run = work_image.x_resolution() / 10;
   constexpr i32 THICKEST = 25, PART = 11;  // pixels; an 11th of an inch
   thickest_line = static_cast<f32>(std::max(THICKEST, work_image.x_resolution() / PART));
 }
