@@ -376,7 +376,8 @@ std::vector<Run> find_runs(const Ink& ink, i32 min_run, i32 max_width) {
     }
     for_each_closed_run(band.row(y - first), band.words, row, min_run, [](i32, i32) {});
     for_each_long_run(high.row(y - first), high.words, max_width + ROUGHNESS + 1, [&](i32 from, i32 to) {
-      for (i32 x = from; x < to; ++x) row[x / 64] &= ~(u64{1} << 63 >> x % 64);
+      for (i32 i = from / 64; 64 * i < to; ++i)
+        row[i] &= leading_ones(from - 64 * i) | ~leading_ones(std::min(to - 64 * i, 64));
     });
     for_each_long_run(row.data(), band.words, min_run, [&](i32 from, i32 to) { runs.push_back({y, from, to}); });
   }
@@ -429,7 +430,7 @@ void join_in_line(const Ink& ink, std::vector<Stroke> strokes, i32 resolution, P
       for (const Stroke* end : ends[bucket])
         if (follows(ink, *end, stroke, resolution)) pieces.join(end->piece, stroke.piece);
     }
-    ends[stroke.at_to / BUCKET].push_back(&stroke);
+    ends[std::clamp(stroke.at_to, 0, ink.height - 1) / BUCKET].push_back(&stroke);  // a slanted one may end beyond
   }
 }
 

@@ -517,16 +517,23 @@ constexpr auto align_column_segments = align_segments<NORTH>;
 }  // namespace
 
 void extract_edge_segments(const LINE_WORK_RECORD& work, std::span<POLY_STEP* const> outlines, EDGE_LISTS& segments) {
+  constexpr i32 SPECK = 2;  // pixels; a halftone has thousands
   I2BOX area;
   for (const POLY_STEP* outline : outlines) area |= outline->box;
   LONG_RUNS long_runs(work, area);
   std::vector<RUN> runs;
-  for (std::size_t i = 0; i < outlines.size(); ++i)
-    if (long_runs.is_large(outlines[i]->box)) find_runs(*outlines[i], static_cast<i32>(i), work.row_tolerance, runs);
+  std::vector<i32> small;  // that are no specks
+  for (i32 i = 0; i < std::ssize(outlines); ++i) {
+    const POLY_STEP& outline = *outlines[static_cast<std::size_t>(i)];
+    if (long_runs.is_large(outline.box))
+      find_runs(outline, i, work.row_tolerance, runs);
+    else if (std::max(outline.box.width(), outline.box.height()) > SPECK)
+      small.push_back(i);
+  }
   for (const RUN& run : runs) long_runs.add(run, *outlines[static_cast<std::size_t>(run.outline_number)]);
-  for (std::size_t i = 0; i < outlines.size(); ++i)
-    if (!long_runs.is_large(outlines[i]->box) && long_runs.has_near(outlines[i]->box))
-      find_runs(*outlines[i], static_cast<i32>(i), work.row_tolerance, runs);
+  for (const i32 i : small)
+    if (const POLY_STEP& outline = *outlines[static_cast<std::size_t>(i)]; long_runs.has_near(outline.box))
+      find_runs(outline, i, work.row_tolerance, runs);
 
   CHAIN chain;
   i32 outline_number = -1, taken = -1;

@@ -74,6 +74,28 @@ std::size_t find_key(const u64* keys, std::size_t begin, std::size_t end, u64 ke
   return begin;
 }
 
+// Keys of a page's outlines stand in few sorted stretches, which are merged.
+void sort_keys(std::vector<u64>& keys) {
+  constexpr std::size_t SHORT = 16;  // stretches of that length on average are better sorted
+  std::vector<std::ptrdiff_t> ends{0};
+  for (std::size_t i = 1; i < keys.size(); ++i)
+    if (keys[i] < keys[i - 1]) ends.push_back(static_cast<std::ptrdiff_t>(i));
+  if (SHORT * ends.size() > keys.size()) {
+    std::ranges::sort(keys);
+    return;
+  }
+  ends.push_back(std::ssize(keys));
+  while (ends.size() > 2) {
+    std::size_t kept = 1;
+    for (std::size_t i = 2; i < ends.size(); i += 2) {
+      std::inplace_merge(keys.begin() + ends[i - 2], keys.begin() + ends[i - 1], keys.begin() + ends[i]);
+      ends[kept++] = ends[i];
+    }
+    if (ends.size() % 2 == 0) ends[kept++] = ends.back();
+    ends.resize(kept);
+  }
+}
+
 // The winding values of points in a container of any kind, in their order.
 std::vector<i32> winding_values(const POLY_BASE& container, std::span<const I2COORD> points) {
   std::vector<NEST_PROBE> probes(points.size());
@@ -229,7 +251,7 @@ void outline_winding_batch(const POLY_STEP& container, std::span<NEST_PROBE> pro
   std::vector<u64> keys;
   keys.reserve(probes.size() + 1);
   for (const NEST_PROBE& probe : probes) keys.push_back(sort_key(probe.point.x, probe.point.y, keys.size()));
-  std::ranges::sort(keys);
+  sort_keys(keys);
   const i32 top = row_of(keys.front());
   const std::size_t rows = static_cast<std::size_t>(row_of(keys.back()) - top) + 1;
   std::vector<std::size_t> begins(rows + 1);  // of the rows, among the keys
@@ -394,7 +416,7 @@ std::vector<i32> innermost_containers(std::span<POLY_BASE* const> nodes, std::si
     keys.push_back(first + i);
   }
   if (keys.empty()) return found;
-  std::ranges::sort(keys);
+  sort_keys(keys);
   const i32 top = row_of(keys.front());
   const std::size_t rows = static_cast<std::size_t>(row_of(keys.back()) - top) + 1;
   std::vector<std::size_t> begins(rows + 1);  // of the rows, among the keys

@@ -235,17 +235,15 @@ f32 common_slope(const std::vector<std::unique_ptr<ZONE_PART>>& rules, bool rows
 
 void find_whole_rules(const PIXELS& image, OWNED_DLIST<ZONE_PART>& rules, RULE_MAP& map) {
   const CPage* page = image.get_cpage();
-  CPage searched;
-  if (!page || page->LineCount() == 0) {
-    const CImage* bitmap = image.get_cimage();
-    if (!bitmap) return;
-    searched.Attach(IMAGE_PAGE_PARSE, bitmap->Clone());
-    DecompSearchLines(searched, 0, nullptr);
-    page = &searched;
+  std::vector<RLINE> lines;
+  if (page && page->LineCount() > 0) {
+    for (int i = 0; i < page->LineCount(); ++i) lines.push_back(page->Line(i));
+  } else if (const CImage* bitmap = image.get_cimage()) {
+    SearchImageLines(*bitmap, lines);
   }
   std::vector<std::unique_ptr<ZONE_PART>> pieces;
-  for (int i = 0; i < page->LineCount(); ++i) {
-    pieces.push_back(rule_from(page->Line(i)));
+  for (const RLINE& line : lines) {
+    pieces.push_back(rule_from(line));
     if (pieces.back()->length <= 0) pieces.pop_back();
   }
   const f32 slopes[] = {common_slope(pieces, false), common_slope(pieces, true)};
