@@ -11,6 +11,7 @@
 #include "Engine/pparse/cells_from_lines.h"
 #include "Engine/pparse/outline_line_removal.h"
 #include "Engine/pparse/parse_views.h"
+#include "Engine/pparse/rule_erasing.h"
 #include "Engine/pparse/rule_lines.h"
 #include "Engine/pparse/rule_map.h"
 #include "Engine/pparse/rule_teeth.h"
@@ -36,7 +37,7 @@ bool is_rectangular(const POLY_STEP& outline, int* sides = nullptr) {
 
 // --- What the search does with an outline ---
 
-enum class NEXT { PASS, SEARCH_INSIDE, TAKE_APART, PDF_UNDERLINE, PIECE_OF_RULE, STROKE, TICK_BOX };
+enum class NEXT { PASS, SEARCH_INSIDE, TAKE_APART, PDF_UNDERLINE, PIECE_OF_RULE, STROKE, TICK_BOX, ERASE };
 
 // Halftones and the like: too much to look through, and no lines in it.
 bool is_huge(const POLY_STEP& outline) {
@@ -197,7 +198,8 @@ NEXT next_for_worn(const LineScan& scan, const POLY_STEP& outline) {
   const RULE_MAP::PLACE place = scan.worn->place_of(outline);
   if (place == RULE_MAP::PLACE::PIECE) return NEXT::PIECE_OF_RULE;
   if (!scan.is_last) return place == RULE_MAP::PLACE::ACROSS ? NEXT::TAKE_APART : NEXT::SEARCH_INSIDE;
-  return scan.worn->stands_between_rules(outline) ? NEXT::STROKE : NEXT::SEARCH_INSIDE;
+  if (scan.worn->stands_between_rules(outline)) return NEXT::STROKE;
+  return place == RULE_MAP::PLACE::ACROSS && scan.work.image.bits_per_pixel() == 1 ? NEXT::ERASE : NEXT::SEARCH_INSIDE;
 }
 
 NEXT next_for(const LineScan& scan, POLY_BASE& node, LineCollection* lines) {
@@ -293,6 +295,24 @@ void take_worn_lines(LineScan& scan, POLY_LIST& outlines) {
     return true;
   });
   give_to_regions(scan, rules);
+}
+
+// Replaces the outline by pieces of the rules that run through it and by the rest, when that can be told.
+void erase_rules_from(const LineScan& scan, DLIST_ITERATOR<POLY_BASE>& at) {
+  const std::vector<ZONE_PART*> rules = scan.worn->rules();
+  POLY_LIST pieces, rest;
+  if (!erase_rules(scan.work.image, *as_outline(*at), rules, pieces, rest)) {
+    ++at;
+    return;
+  }
+  for (POLY_BASE* piece : pieces) {
+    rules.front()->outlines.push_back(as_outline(piece));
+    poly_set_flag(*piece, POLY_PART_OF_LINE);
+    poly_set_shape_class(*piece, static_cast<int>(rules.front()->kind));
+  }
+  delete at.remove();
+  at.insert_list(pieces);
+  at.insert_list(rest);
 }
 
 // Makes what is left of the rules part of them: stubs at crossings, the teeth of combs, and strokes between two rules.
@@ -449,6 +469,10 @@ void analyse_outline_list(LineScan& scan, DLIST<POLY_BASE>& outlines, LineCollec
     const NEXT next = next_for(scan, node, lines);
     if (next == NEXT::TAKE_APART) {
       remove_lines_from_outline(scan, at, vertical, lines, nullptr);
+      continue;
+    }
+    if (next == NEXT::ERASE) {
+      erase_rules_from(scan, at);
       continue;
     }
     if (next == NEXT::PDF_UNDERLINE) pdf_underline_to_rule_line(scan, *as_outline(&node));
