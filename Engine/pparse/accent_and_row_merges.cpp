@@ -184,7 +184,7 @@ class JustifiedRows {
   // Nothing else may lie across an edge of a row.
   bool are_closed() const {
     return std::ranges::none_of(std::array{&above_, &centre_, &below_}, [this](const Row* row) {
-      return has_line_across(set_, row->box(), [row](const CL_LINE& line) { return !(line.flags & CL_MARKED); });
+      return set_.line_map.any_across(row->box(), [row](const CL_LINE& line) { return !(line.flags & CL_MARKED); });
     });
   }
 
@@ -218,10 +218,10 @@ i32 merge_justified_lines(CL_SET& set) {
 }
 
 void join_broken_chars(CL_SET& set) {
-  try_lines(set, "join_broken_chars", [&set](CL_LINE& line) {
+  set.line_map.run("join_broken_chars", [&set](CL_LINE& line) {
     const i32 width = regular_width(line);
     const bool joined = width > 0 && join_pieces(line, 5 * width / 4);
-    if (joined) set.agenda.changed(line);
+    if (joined) set.line_map.changed(line);
     return joined;
   });
 }

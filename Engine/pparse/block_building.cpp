@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <ranges>
 
 #include "Engine/pparse/block_passes.h"
-#include "Engine/pparse/block_sweep.h"
 #include "Engine/pparse/line_reference_rows.h"
 #include "Engine/pparse/text_line_views.h"
 #include "thresholds/page_parse_thresholds.h"
@@ -25,88 +25,91 @@ i32 size_tolerance(i32 size) {
 
 // --- First blocks ---
 
-// Puts the lines into blocks from the top. Blocks stand roughly by their bottoms: one that has just taken a line goes
-// to the end, where the next lines look first.
+// Puts the lines into blocks from the top.
 class BlockBuilder {
  public:
-  explicit BlockBuilder(CL_SET& set) : set_(set), blocks_(set.blocks) {}
+  explicit BlockBuilder(CL_SET& set) : set_(set), blocks_(set.lines.size()) {
+    // Each block stands at the place of its first line.
+    boxes_.assign(set.line_count(), [&set](i32 i) { return set.line(i).box; });
+    boxes_.empty_all();
+  }
 
   void add(CL_LINE& line) {
-    const std::size_t near = first_near(line);
-    const std::size_t above = only_block_above(line, near);
-    if (above < blocks_.size() && continues(line, above, near)) {
-      join(line, above);
-    } else {
-      start(line);
+    const std::vector<i32> near = blocks_near(line);
+    i32 place = only_foot(near);
+    if (place < 0 || !continues(line, place)) {
+      place = line.place;
+      blocks_[static_cast<u32>(place)] = std::make_unique<CL_BLOCK>();
+      block(place).line_size = line_size_unit(line);
     }
+    line.block = &block(place);
+    block(place).lines.push_back(&line);
+    block(place).box |= line.box;
+    block(place).rank = rank_at(block(place).box.y1, ++newest_);
+    boxes_.set(place, block(place).box);
+  }
+
+  void finish() {
+    std::erase(blocks_, nullptr);
+    std::ranges::sort(blocks_, {}, [](const auto& block) { return block->rank; });
+    set_.blocks = std::move(blocks_);
+    set_.block_map.assign(set_.blocks);
   }
 
  private:
-  // The first block that ends less than two line heights above the line.
-  std::size_t first_near(const CL_LINE& line) const {
-    const i32 y = line.box.y0 - 2 * line.box.height();
-    return static_cast<std::size_t>(first_below(set_.block_count(), y, [this](i32 i) { return set_.block(i).box.y1; }));
+  CL_BLOCK& block(i32 place) const { return *blocks_[static_cast<u32>(place)]; }
+
+  // What ends higher above a line than two line heights has nothing to do with it.
+  static i32 highest_near(const CL_LINE& line) { return line.box.y0 - 2 * line.box.height(); }
+
+  // The blocks in the line's columns, from the top.
+  std::vector<i32> blocks_near(const CL_LINE& line) const {
+    std::vector<i32> near;
+    boxes_.for_each({line.box.x0, highest_near(line), line.box.x1, FAR_OFF},
+                    [&near](i32 place) { near.push_back(place); });
+    std::ranges::sort(near, {}, [this](i32 place) { return block(place).rank; });
+    return near;
   }
 
-  // The block at the foot of the line's columns, when there is just one.
-  std::size_t only_block_above(const CL_LINE& line, std::size_t near) {
-    feet_.clear();
-    for (std::size_t i = near; i < blocks_.size(); ++i) {
-      const I2BOX& box = blocks_[i]->box;
-      if (!share_columns(box, line.box)) continue;
-      std::erase_if(feet_, [&](std::size_t foot) { return share_columns(blocks_[foot]->box, box); });
-      feet_.push_back(i);
+  // The one that has no other below it; -1 when there are several.
+  i32 only_foot(const std::vector<i32>& near) const {
+    if (near.empty()) return -1;
+    I2BOX lower = block(near.back()).box;
+    for (const i32 place : near | std::views::reverse) {
+      if (!share_columns(block(place).box, lower)) return -1;
+      lower |= block(place).box;
     }
-    return feet_.size() == 1 ? feet_[0] : blocks_.size();
+    return near.back();
   }
 
-  bool continues(const CL_LINE& line, std::size_t above, std::size_t near) const {
+  bool continues(CL_LINE& line, i32 place) const {
     constexpr i32 LOW_LINE = 10, MIN_WIDTH = 150;  // pixels
-    const CL_BLOCK& block = *blocks_[above];
-    const i32 height = line.box.height();
-    const bool spans_line = block.box.x0 < line.box.x0 + height / 2 && block.box.x1 > line.box.x1 - height / 2;
-    const bool same_size = std::abs(block.line_size - line.size_unit) < size_tolerance(line.size_unit);
-    const I2BOX both = united(block.box, line.box);
+    const CL_BLOCK& above = block(place);
+    const i32 height = line.box.height(), size = line_size_unit(line);
+    const bool spans_line = above.box.x0 < line.box.x0 + height / 2 && above.box.x1 > line.box.x1 - height / 2;
+    const bool same_size = std::abs(above.line_size - size) < size_tolerance(size);
+    const I2BOX both = united(above.box, line.box);
     if (!spans_line || (height >= LOW_LINE && !same_size) || both.width() < MIN_WIDTH) return false;
-    for (std::size_t i = near; i < blocks_.size(); ++i)
-      if (i != above && blocks_[i]->box.overlaps(both)) return false;
-    bool is_free = true;  // of lines that are still to come, but for those upon the line itself
-    for_each_line_in(set_, both, [&](const CL_LINE& later) {
-      is_free = later.place <= line.place || later.box.overlaps(line.box);
-      return is_free;
+    bool is_free = true;
+    boxes_.for_each({both.x0, std::max<i32>(both.y0, highest_near(line)), both.x1, both.y1},
+                    [&](i32 other) { return is_free = other == place; });
+    // Nor may lines that are still to come lie in between, but for those upon the line itself.
+    return is_free && !set_.line_map.any(both, [&line](const CL_LINE& later) {
+      return later.place > line.place && !later.box.overlaps(line.box);
     });
-    return is_free;
-  }
-
-  void join(CL_LINE& line, std::size_t above) {
-    CL_BLOCK& block = *blocks_[above];
-    line.block = &block;
-    block.lines.push_back(&line);
-    block.box |= line.box;
-    const auto at = blocks_.begin() + static_cast<std::ptrdiff_t>(above);
-    std::rotate(at, at + 1, blocks_.end());
-  }
-
-  void start(CL_LINE& line) {
-    auto block = std::make_unique<CL_BLOCK>();
-    line.block = block.get();
-    block->lines.push_back(&line);
-    block->box = line.box;
-    block->line_size = line.size_unit;
-    auto at = blocks_.end();
-    while (at != blocks_.begin() && (*(at - 1))->box.y1 > line.box.y1) --at;
-    blocks_.insert(at, std::move(block));
   }
 
   CL_SET& set_;
-  std::vector<std::unique_ptr<CL_BLOCK>>& blocks_;
-  std::vector<std::size_t> feet_;
+  std::vector<std::unique_ptr<CL_BLOCK>> blocks_;  // at the places of their first lines
+  BoxIndex boxes_;                                 // of the blocks
+  i32 newest_ = 0;
 };
 
 // --- One block ---
 
-void sort_by_top(std::vector<CL_LINE*>& lines) {
-  std::ranges::stable_sort(lines, {}, [](const CL_LINE* line) { return line->box.y0; });
+bool cmp_by_top(const CL_LINE* a, const CL_LINE* b) { return a->box.y0 < b->box.y0; }
+bool cmp_entry_top(const std::unique_ptr<CL_LINE>& a, const std::unique_ptr<CL_LINE>& b) {
+  return cmp_by_top(a.get(), b.get());
 }
 
 // Joins what stands side by side: a line that starts in the upper two thirds of the row above belongs to it.
@@ -195,16 +198,12 @@ struct HEAD_SEARCH {
   // The blocks of the lowest row, in their order.
   std::vector<CL_BLOCK*> lowest_row() {
     i32 top = -32768;
-    for_each_block_in(set, area, [&](const CL_BLOCK& other) {
+    set.block_map.for_each(area, [&](const CL_BLOCK& other) {
       if (holds(other)) top = std::max<i32>(top, other.box.y0);
     });
-    std::vector<CL_BLOCK*> row;
-    if (top == -32768) return row;
+    if (top == -32768) return {};
     area.y0 = clamp_i16(top - 1);
-    for_each_block_in(set, area, [&](CL_BLOCK& other) {
-      if (holds(other) && is_small(other)) row.push_back(&other);
-    });
-    return row;
+    return set.block_map.all(area, [this](const CL_BLOCK& other) { return holds(other) && is_small(other); });
   }
 
   bool is_small(const CL_BLOCK& other) const {
@@ -222,7 +221,7 @@ struct HEAD_SEARCH {
       for (std::size_t k = i + 1; k < row.size(); ++k)
         if (row[k]->box.x0 < row[i]->box.x0 && row[k]->box.x1 > row[i]->box.x1) return false;
     std::size_t inside = 0;
-    for_each_block_in(set, with_edge, [&](const CL_BLOCK& other) { inside += &other != &block; });
+    set.block_map.for_each(with_edge, [&](const CL_BLOCK& other) { inside += &other != &block; });
     return inside == row.size();
   }
 };
@@ -231,14 +230,12 @@ struct HEAD_SEARCH {
 
 void create_blocks(CL_SET& set) {
   if (clline_display_createblocks) show_clump_lines("create_blocks", set);
-  std::ranges::stable_sort(set.lines, {}, [](const auto& line) { return line->box.y0; });
-  index_lines(set);
-  lines_size_units(set);
+  std::ranges::stable_sort(set.lines, cmp_entry_top);
+  set.line_map.assign(set.lines);
   BlockBuilder blocks(set);
   for (const auto& line : set.lines) blocks.add(*line);
-  index_blocks(set);
+  blocks.finish();
   for (const auto& block : set.blocks) refresh_block(set, *block);
-  compact_blocks(set);
   if (clline_display_createblocks) show_clump_blocks("create_blocks", set);
 }
 
@@ -247,14 +244,22 @@ void refresh_block(CL_SET& set, CL_BLOCK& block) {
   measure(block);
 }
 
-void absorb_block(CL_SET& set, CL_BLOCK& block, CL_BLOCK& absorbed) {
-  for (CL_LINE* line : absorbed.lines) line->block = &block;
-  block.lines.insert(block.lines.end(), absorbed.lines.begin(), absorbed.lines.end());
-  absorbed.lines.clear();
-  block_set_merged(set, absorbed);
-  block_set_box(set, block, united(block.box, absorbed.box));
-  sort_by_top(block.lines);
+void absorb_block(CL_SET& set, CL_BLOCK& block, CL_BLOCK& absorbed) { absorb_blocks(set, block, {{&absorbed}}); }
+
+void absorb_blocks(CL_SET& set, CL_BLOCK& block, std::span<CL_BLOCK* const> absorbed) {
+  I2BOX box = block.box;
+  for (const CL_BLOCK* other : absorbed) box |= other->box;
+  set.block_map.set_box(block, box);
+  for (CL_BLOCK* other : absorbed) {
+    for (CL_LINE* line : other->lines) line->block = &block;
+    block.lines.insert(block.lines.end(), other->lines.begin(), other->lines.end());
+    other->lines.clear();
+    set.block_map.set_merged(*other);
+    set.block_map.absorbed(*other, block);
+  }
+  std::ranges::stable_sort(block.lines, cmp_by_top);
   refresh_block(set, block);
+  set.block_map.changed(block);
 }
 
 void compact_blocks(CL_SET& set) {
@@ -264,8 +269,8 @@ void compact_blocks(CL_SET& set) {
 }
 
 void sort_blocks_by_bottom(CL_SET& set) {
-  std::ranges::stable_sort(set.blocks, {}, [](const auto& block) { return block->box.y1; });
-  index_blocks(set);
+  std::ranges::stable_sort(set.blocks, {}, [](const auto& block) { return std::pair(block->box.y1, block->rank); });
+  set.block_map.assign(set.blocks);
 }
 
 void merge_blocks(CL_SET& set) {
@@ -283,72 +288,45 @@ void merge_blocks(CL_SET& set) {
     if (set.page_parse) drop_flat_blocks(set);
     if (joined == 0) break;
   }
+  compact_blocks(set);
   for (const auto& block : set.blocks) set_map_boxes(*block);
 }
 
 i32 merge_block_above(CL_SET& set) {
-  i32 joined = 0;
-  for (i32 i = 0; i < set.block_count(); ++i) {
-    CL_BLOCK& block = set.block(i);
-    if (block.merged() || block.line_total() < 2) continue;
+  return join_blocks(set, "merge_block_above", clumpline_display_merge_2blocks, [&set](CL_BLOCK& block) {
+    if (block.line_total() < 2) return false;
     // The lowest of those that end above it in its columns.
-    const i32 place = set.block_boxes.previous(i - 1, {block.box.x0, -32767, block.box.x1, 32767});
-    if (place < 0) continue;
-    CL_BLOCK& above = set.block(place);
-    const i32 gap = block.box.y0 - above.box.y1;
-    const bool same_size = std::abs(above.line_size - block.line_size) < size_tolerance(block.line_size);
-    const bool same_gap = above.line_gap == 0 || std::abs(block.line_gap - above.line_gap) < EVEN_GAP;
-    if (!same_size || !same_gap || std::abs(gap - block.line_gap) >= EVEN_GAP) continue;
-    bool is_free = true;
-    for_each_block_in(set, united(block.box, above.box), [&](const CL_BLOCK& other) {
-      is_free = &other == &block || &other == &above;
-      return is_free;
-    });
-    if (!is_free) continue;
-    absorb_block(set, block, above);
-    ++joined;
-  }
-  if (joined == 0) return 0;
-  compact_blocks(set);
-  if (clumpline_display_merge_2blocks) show_clump_blocks("merge_block_above", set);
-  return joined;
+    CL_BLOCK* above =
+        set.block_map.nearest<Side::below>({block.box.x0, -FAR_OFF, block.box.x1, block.box.y1},
+                                           [&block](const CL_BLOCK& other) { return other.rank < block.rank; });
+    if (!above) return false;
+    const i32 gap = block.box.y0 - above->box.y1;
+    const bool same_size = std::abs(above->line_size - block.line_size) < size_tolerance(block.line_size);
+    const bool same_gap = above->line_gap == 0 || std::abs(block.line_gap - above->line_gap) < EVEN_GAP;
+    if (!same_size || !same_gap || std::abs(gap - block.line_gap) >= EVEN_GAP) return false;
+    if (set.block_map.any(united(block.box, above->box),
+                          [&](const CL_BLOCK& other) { return &other != &block && &other != above; }))
+      return false;
+    absorb_block(set, block, *above);
+    return true;
+  });
 }
 
 i32 merge_small_blocks_above(CL_SET& set) {
   constexpr i32 MIN_LINES = 4;
-  i32 joined = 0;
-  BlockSweep sweep(set);
-  while (CL_BLOCK* block = sweep.next()) {
-    if (block->line_total() < MIN_LINES) {
-      sweep.failed(*block, {});
-      continue;
-    }
-    HEAD_SEARCH search{set, *block};
-    I2BOX looked_at = search.area;
-    const std::vector<CL_BLOCK*> row = search.lowest_row();
-    I2BOX head(block->box.x0, block->box.y0, block->box.x1, block->box.y0);
-    for (const CL_BLOCK* piece : row) head |= piece->box;
-    looked_at |= search.area;
-    looked_at |= head;
-    if (row.empty() || !search.is_head(row, head)) {
-      sweep.failed(*block, looked_at);
-      continue;
-    }
-    for (CL_BLOCK* piece : row) {
-      block_set_merged(set, *piece);
-      for (CL_LINE* line : piece->lines) line->block = block;
-      block->lines.insert(block->lines.end(), piece->lines.begin(), piece->lines.end());
-    }
-    block_set_box(set, *block, united(block->box, head));
-    sort_by_top(block->lines);
-    refresh_block(set, *block);
-    sweep.joined(block->box);
-    ++joined;
-  }
-  if (joined == 0) return 0;
-  compact_blocks(set);
-  if (clumpline_display_merge_blocks) show_clump_blocks("merge_small_blocks_above", set);
-  return joined;
+  return join_blocks(
+      set, "merge_small_blocks_above", clumpline_display_merge_blocks,
+      [&set](CL_BLOCK& block) {
+        if (block.line_total() < MIN_LINES) return false;
+        HEAD_SEARCH search{set, block};
+        const std::vector<CL_BLOCK*> row = search.lowest_row();
+        I2BOX head(block.box.x0, block.box.y0, block.box.x1, block.box.y0);
+        for (const CL_BLOCK* piece : row) head |= piece->box;
+        if (row.empty() || !search.is_head(row, head)) return false;
+        absorb_blocks(set, block, row);
+        return true;
+      },
+      JoinAgenda::Order::from_first);
 }
 
 }  // namespace zenk

@@ -5,7 +5,6 @@
 
 #include "Core/ocrclass/chain_outline.h"
 #include "Engine/pparse/block_building.h"
-#include "Engine/pparse/block_sweep.h"
 #include "Engine/pparse/text_line_views.h"
 #include "host/statistics.h"
 #include "thresholds/page_parse_thresholds.h"
@@ -14,40 +13,18 @@ namespace zenk {
 
 namespace {
 
-// Grows an area by every block that it overlaps without holding it, until there is none. `stop(area)` ends it early,
-// with false.
-template <class BLOCKS, class STOP>
-bool close_over_blocks(const CL_SET& set, I2BOX& area, BLOCKS&& counts, STOP&& stop) {
-  for (bool grown = true; grown;) {
-    grown = false;
-    for_each_block_in(set, area, [&](const CL_BLOCK& block) {
-      if (area.contains(block.box) || !counts(block)) return true;
-      area |= block.box;
-      grown = true;
-      return false;
-    });
-    if (stop(area)) return false;
-  }
-  return true;
-}
-
 // --- Last lines ---
-
-// Ranks the lines by their bottoms, and those of one bottom as their blocks stand.
-void rank_lines_of_blocks(CL_SET& set) {
-  i32 count = 0;
-  for (const auto& block : set.blocks)
-    for (CL_LINE* line : block->lines) line->rank = line_rank(line->box.y1, count++);
-}
 
 // The paragraph above a line that may be its last one; null when there is none.
 CL_BLOCK* paragraph_of_last_line(const CL_SET& set, const CL_LINE& line) {
-  const CL_LINE* above = find_line_above(set, line);
+  const I2BOX& box = line.box;
+  const i32 height = box.height(), edge = height / 8;
+  const CL_LINE* above = find_line_above(set, line, height);
+  set.block_map.look_at({box.x0, box.y0 - height - 1, box.x1, box.y1});
   if (!above) return nullptr;
-  const i32 height = line.box.height(), edge = height / 8;
-  const bool starts_alike = std::abs(line.box.x0 - above->box.x0) <= edge;
-  const bool ends_inside = line.box.x1 - edge <= above->box.x1;
-  if (line.box.y0 - above->box.y1 > height || !starts_alike || !ends_inside) return nullptr;
+  const bool starts_alike = std::abs(box.x0 - above->box.x0) <= edge;
+  const bool ends_inside = box.x1 - edge <= above->box.x1;
+  if (!starts_alike || !ends_inside) return nullptr;
   CL_BLOCK* paragraph = above->block;
   const bool same_height = 3 * height / 4 <= paragraph->line_height && paragraph->line_height <= 2 * height;
   return same_height && paragraph->box.width() >= set.dpi ? paragraph : nullptr;
@@ -60,15 +37,14 @@ bool join_last_line(CL_SET& set, CL_BLOCK& last, CL_BLOCK& paragraph) {
   const I2BOX bounds(paragraph.box.x0 - edge, paragraph.box.y0, paragraph.box.x1 + edge, line.box.y1 + height / 2);
   I2BOX area(std::min(paragraph.box.x0, line.box.x0), paragraph.box.y1, std::max(paragraph.box.x1, line.box.x1),
              line.box.y1);
-  const auto any = [](const CL_BLOCK&) { return true; };
-  const auto leaves_bounds = [&bounds](const I2BOX& grown) { return !bounds.contains(grown); };
-  if (!close_over_blocks(set, area, any, leaves_bounds)) return false;
+  const auto stays_in_bounds = [&bounds](const I2BOX& grown) { return bounds.contains(grown); };
+  if (!set.block_map.close(
+          area, [](const CL_BLOCK&) { return true; }, stays_in_bounds))
+    return false;
 
   area.y0 = paragraph.box.y1;
-  std::vector<CL_BLOCK*> pieces;
-  for_each_block_in(set, area, [&](CL_BLOCK& block) {
-    if (&block != &last && &block != &paragraph) pieces.push_back(&block);
-  });
+  const std::vector<CL_BLOCK*> pieces =
+      set.block_map.all(area, [&](const CL_BLOCK& block) { return &block != &last && &block != &paragraph; });
   for (CL_BLOCK* piece : pieces) {
     for (CL_LINE* other : piece->lines) absorb_line(set, line, *other);
     piece->lines.clear();
@@ -89,19 +65,6 @@ bool is_small_text(const CL_BLOCK& block, const CL_BLOCK& heading) {
   return small && block_complexity(block) > MANY_CHARACTERS;
 }
 
-// The other pieces in the rows of a heading.
-std::vector<const CL_BLOCK*> blocks_in_rows(const CL_SET& set, const CL_BLOCK& heading) {
-  constexpr i32 FEW_LINES = 3;
-  const I2BOX& box = heading.box;
-  std::vector<const CL_BLOCK*> pieces;
-  for_each_block_in(set, {-32767, box.y0, 32767, box.y1}, [&](const CL_BLOCK& block) {
-    const bool in_rows = block.box.v_overlap(box) > block.box.height() / 2 && block.box.y1 <= box.y1 + box.height() / 5;
-    if (&block != &heading && in_rows && block.line_total() < FEW_LINES && !is_small_text(block, heading))
-      pieces.push_back(&block);
-  });
-  return pieces;
-}
-
 // Whether a piece goes on where the row, so far from x0 to x1, ends: the better they are aligned, the wider the gap may
 // be.
 bool continues_row(const I2BOX& piece, const I2BOX& row) {
@@ -114,17 +77,19 @@ bool continues_row(const I2BOX& piece, const I2BOX& row) {
 }
 
 // The area of the heading that the block is part of; the block's own box when it stands alone.
-I2BOX heading_row(const CL_SET& set, const CL_BLOCK& block) {
-  I2BOX row = block.box;
-  const std::vector<const CL_BLOCK*> pieces = blocks_in_rows(set, block);
-  for (bool grown = true; grown;) {
-    grown = false;
-    for (const CL_BLOCK* piece : pieces) {
-      if (!continues_row(piece->box, row)) continue;
-      row.x0 = std::min(row.x0, piece->box.x0);
-      row.x1 = std::max(row.x1, piece->box.x1);
-      grown = true;
-    }
+I2BOX heading_row(const CL_SET& set, const CL_BLOCK& heading) {
+  constexpr i32 FEW_LINES = 3;
+  const I2BOX& box = heading.box;
+  const i32 height = box.height();
+  I2BOX row = box;
+  const auto goes_on = [&](const CL_BLOCK& piece) {
+    const bool in_rows = piece.box.v_overlap(box) > piece.box.height() / 2 && piece.box.y1 <= box.y1 + height / 5;
+    return &piece != &heading && in_rows && piece.line_total() < FEW_LINES && continues_row(piece.box, row) &&
+           !is_small_text(piece, heading);
+  };
+  while (const CL_BLOCK* piece = set.block_map.first({row.x0 - height, row.y0, row.x1 + height, row.y1}, goes_on)) {
+    row.x0 = std::min(row.x0, piece->box.x0);
+    row.x1 = std::max(row.x1, piece->box.x1);
   }
   return row;
 }
@@ -135,16 +100,10 @@ I2BOX heading_row(const CL_SET& set, const CL_BLOCK& block) {
 // right below.
 CL_BLOCK* nearest_beside(const CL_SET& set, const CL_BLOCK& block, bool right, i32 reach) {
   const I2BOX& box = block.box;
-  I2BOX area =
-      right ? I2BOX(box.x1, box.y0, box.x1 + reach + 1, box.y1 + 1) : I2BOX(box.x0 - reach - 1, box.y0, box.x0, box.y1);
-  CL_BLOCK* nearest = nullptr;
-  for_each_block_in(set, area, [&](CL_BLOCK& other) {
-    const i32 gap = right ? other.box.x0 - box.x1 : box.x0 - other.box.x1;
-    if (&other == &block || gap < 0 || gap > reach) return;
-    if (nearest && gap >= (right ? nearest->box.x0 - box.x1 : box.x0 - nearest->box.x1)) return;
-    nearest = &other;
-  });
-  return nearest;
+  return right ? set.block_map.nearest<Side::left>({box.x1, box.y0, box.x1 + reach + 1, box.y1 + 1},
+                                                   [&box](const CL_BLOCK& other) { return other.box.x0 >= box.x1; })
+               : set.block_map.nearest<Side::right>({box.x0 - reach - 1, box.y0, box.x0, box.y1},
+                                                    [&box](const CL_BLOCK& other) { return other.box.x1 <= box.x0; });
 }
 
 // The line of a block in whose rows a box lies, or the nearest one.
@@ -228,7 +187,7 @@ bool trim_margin(CL_SET& set, const CL_BLOCK& block, const MARGIN& margin) {
     } else {
       box.x0 = line->chars.front()->box.x0;
     }
-    line_set_box(set, *line, box);
+    set.line_map.set_box(*line, box);
   }
   return trimmed;
 }
@@ -236,63 +195,40 @@ bool trim_margin(CL_SET& set, const CL_BLOCK& block, const MARGIN& margin) {
 }  // namespace
 
 i32 merge_justified_last_lines(CL_SET& set) {
-  rank_lines_of_blocks(set);
-  i32 joined = 0;
-  for (i32 i = 0; i < set.block_count(); ++i) {
-    CL_BLOCK& block = set.block(i);
-    if (block.merged() || block.line_total() != 1) continue;
-    CL_BLOCK* paragraph = paragraph_of_last_line(set, *block.lines.front());
-    joined += paragraph && join_last_line(set, block, *paragraph);
-  }
-  if (joined == 0) return 0;
-  compact_blocks(set);
-  if (clumpline_display_merge_justified_last) show_clump_blocks("merge_justified_last_lines", set);
-  return joined;
+  return join_blocks(set, "merge_justified_last_lines", clumpline_display_merge_justified_last,
+                     [&set](CL_BLOCK& block) {
+                       if (block.line_total() != 1) return false;
+                       CL_BLOCK* paragraph = paragraph_of_last_line(set, *block.lines.front());
+                       return paragraph && join_last_line(set, block, *paragraph);
+                     });
 }
 
 void merge_row_blocks(CL_SET& set) {
   constexpr i32 TALL = 60;  // pixels
-  BlockSweep sweep(set);
-  bool joined = false;
-  while (CL_BLOCK* block = sweep.next()) {
-    if (block->line_total() > 1 || block->line_height < TALL) {
-      sweep.failed(*block, {});
-      continue;
-    }
-    const i32 height = block->box.height();
-    I2BOX area = heading_row(set, *block);
-    bool is_heading = area != block->box;
+  const auto join = [&set](CL_BLOCK& block) {
+    if (block.line_total() > 1 || block.line_height < TALL) return false;
+    const i32 height = block.box.height();
+    I2BOX area = heading_row(set, block);
+    if (area == block.box) return false;
     const auto reaches_in = [&area](const CL_BLOCK& other) {
       return std::ranges::any_of(other.lines, [&area](const CL_LINE* line) { return line->box.overlaps(area); });
     };
-    const auto too_high = [height](const I2BOX& grown) { return grown.height() > 2 * height; };
-    is_heading = is_heading && close_over_blocks(set, area, reaches_in, too_high);
-    std::vector<CL_BLOCK*> pieces;
-    if (is_heading)
-      for_each_block_in(set, area, [&](CL_BLOCK& other) {
-        if (&other == block || !area.contains(other.box)) return true;
-        pieces.push_back(&other);
-        is_heading = !is_small_text(other, *block);
-        return is_heading;
-      });
-    if (!is_heading || pieces.empty()) {
-      area.outset(height, height);
-      sweep.failed(*block, area);
-      continue;
-    }
-    for (CL_BLOCK* piece : pieces) absorb_block(set, *block, *piece);
-    sweep.joined(block->box);
-    joined = true;
-  }
-  if (joined) compact_blocks(set);
+    const auto is_low = [height](const I2BOX& grown) { return grown.height() <= 2 * height; };
+    if (!set.block_map.close(area, reaches_in, is_low)) return false;
+    const std::vector<CL_BLOCK*> pieces =
+        set.block_map.all(area, [&](const CL_BLOCK& other) { return &other != &block && area.contains(other.box); });
+    const auto is_small = [&block](const CL_BLOCK* piece) { return is_small_text(*piece, block); };
+    if (pieces.empty() || std::ranges::any_of(pieces, is_small)) return false;
+    absorb_blocks(set, block, pieces);
+    return true;
+  };
+  join_blocks(set, "merge_row_blocks", clumpline_display_blocks, join, JoinAgenda::Order::from_first);
 }
 
 i32 merge_small_block_rows(CL_SET& set) {
-  constexpr i32 LOW = 41;  // pixels
-  i32 joined = 0;
-  for (i32 i = 0; i < set.block_count(); ++i) {
-    CL_BLOCK& block = set.block(i);
-    if (block.merged() || block.line_total() != 1 || block.line_height >= LOW) continue;
+  return join_blocks(set, "merge_small_block_rows", clumpline_display_merge_smallblocks, [&set](CL_BLOCK& block) {
+    constexpr i32 LOW = 41;  // pixels
+    if (block.line_total() != 1 || block.line_height >= LOW) return false;
     const i32 height = block.box.height();
     std::vector<CL_BLOCK*> chain;
     for (const bool right : {false, true}) {
@@ -303,68 +239,69 @@ i32 merge_small_block_rows(CL_SET& set) {
         at = next;
       }
     }
-    if (chain.empty()) continue;
+    if (chain.empty()) return false;
     CL_LINE& line = *block.lines.front();
     for (CL_BLOCK* piece : chain) {
       for (CL_LINE* other : piece->lines) absorb_line(set, line, *other);
       piece->lines.clear();
-      block_set_merged(set, *piece);
     }
-    block_set_box(set, block, line.box);
-    refresh_block(set, block);
-    ++joined;
-  }
-  if (joined == 0) return 0;
-  compact_blocks(set);
-  if (clumpline_display_merge_smallblocks) show_clump_blocks("merge_small_block_rows", set);
-  return joined;
+    set.block_map.set_box(block, line.box);
+    absorb_blocks(set, block, chain);
+    return true;
+  });
 }
 
 i32 absorb_small_blocks_inside(CL_SET& set) {
-  i32 joined = 0;
-  for (i32 i = 0; i < set.block_count(); ++i) {
-    CL_BLOCK& block = set.block(i);
-    if (block.merged()) continue;
-    for_each_block_in(set, block.box, [&](CL_BLOCK& other) {
-      const bool small = other.line_total() < 2 && other.box.height() <= block.box.height() / 2 &&
-                         other.box.width() <= block.box.width() / 2;
-      if (&other == &block || !small) return;
-      for (CL_LINE* line : other.lines) absorb_line(set, line_at(block, line->box), *line);
-      other.lines.clear();
-      block_set_merged(set, other);
-      ++joined;
+  return set.block_map.run("absorb_small_blocks_inside", [&set](CL_BLOCK& block) {
+    const std::vector<CL_BLOCK*> small = set.block_map.all(block.box, [&block](const CL_BLOCK& other) {
+      return &other != &block && other.line_total() < 2 && other.box.height() <= block.box.height() / 2 &&
+             other.box.width() <= block.box.width() / 2;
     });
-  }
-  if (joined > 0) compact_blocks(set);
-  return joined;
+    for (CL_BLOCK* other : small) {
+      for (CL_LINE* line : other->lines) {
+        CL_LINE& taker = line_at(block, line->box);
+        absorb_line(set, taker, *line);
+        set.block_map.changed(taker.box);
+      }
+      other->lines.clear();
+      set.block_map.set_merged(*other);
+      set.block_map.absorbed(*other, block);
+    }
+    if (!small.empty()) set.block_map.changed(block);
+    return static_cast<i32>(small.size());
+  });
 }
 
 void trim_block_margins(CL_SET& set) {
-  constexpr i32 MIN_LINES = 5;
-  for (const auto& block : set.blocks) {
-    if (block->line_total() < MIN_LINES) continue;
-    const MARGIN left = find_margin(*block, false), right = find_margin(*block, true);
-    const bool trimmed_left = trim_margin(set, *block, left);
-    const bool trimmed_right = trim_margin(set, *block, right);
-    if (!trimmed_left && !trimmed_right) continue;
+  set.block_map.run("trim_block_margins", [&set](CL_BLOCK& block) {
+    constexpr i32 MIN_LINES = 5;
+    if (block.line_total() < MIN_LINES) return false;
+    const MARGIN left = find_margin(block, false), right = find_margin(block, true);
+    const bool trimmed_left = trim_margin(set, block, left);
+    const bool trimmed_right = trim_margin(set, block, right);
+    if (!trimmed_left && !trimmed_right) return false;
     I2BOX box;
-    for (const CL_LINE* line : block->lines) box |= line->box;
-    block_set_box(set, *block, {box.x0, block->box.y0, box.x1, block->box.y1});
-  }
+    for (const CL_LINE* line : block.lines) box |= line->box;
+    set.block_map.changed(block.box);
+    set.block_map.set_box(block, {box.x0, block.box.y0, box.x1, block.box.y1});
+    set.block_map.changed(block);
+    return true;
+  });
 }
 
 void drop_flat_blocks(CL_SET& set) {
-  constexpr i32 MIN_HEIGHT = 4;  // pixels
-  for (const auto& block : set.blocks) {
-    if (block->box.height() >= MIN_HEIGHT) continue;
-    for (CL_LINE* line : block->lines) {
+  set.block_map.run("drop_flat_blocks", [&set](CL_BLOCK& block) {
+    constexpr i32 MIN_HEIGHT = 4;  // pixels
+    if (block.box.height() >= MIN_HEIGHT) return false;
+    for (CL_LINE* line : block.lines) {
       for (CL_CHAR* character : line->chars) delete_character(*character);
-      line_set_merged(set, *line);
+      set.line_map.set_merged(*line);
     }
-    block->lines.clear();
-    block->flags |= CL_BLOCK_MERGED;
-  }
-  compact_blocks(set);
+    block.lines.clear();
+    set.block_map.set_merged(block);
+    set.block_map.changed(block.box);
+    return true;
+  });
 }
 
 f32 block_complexity(const CL_BLOCK& block) {

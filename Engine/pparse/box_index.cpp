@@ -1,25 +1,38 @@
 #include "Engine/pparse/box_index.h"
 
+#include <cmath>
+#include <span>
+
 namespace zenk {
 
 namespace {
 
+constexpr std::size_t FAN = 16;
 constexpr i16 LOW = -32768, HIGH = 32767;
 constexpr I2BOX NOTHING{HIGH, HIGH, LOW, LOW};  // overlaps no area
 
-// Puts a zero between each two bits.
-constexpr u32 spread(u32 bits) {
-  bits = (bits | bits << 8) & 0x00ff00ff;
-  bits = (bits | bits << 4) & 0x0f0f0f0f;
-  bits = (bits | bits << 2) & 0x33333333;
-  return (bits | bits << 1) & 0x55555555;
-}
+struct PLACE {
+  i16 x, y;
+  u32 item;
+};
 
-// Boxes whose places follow each other lie close together: a curve that goes through the quarters of the plane, and in
-// each through its quarters.
-u32 place_on_curve(const I2BOX& box) {
-  return spread(static_cast<u32>(box.x0 + box.x1 + 65536) / 2) | spread(static_cast<u32>(box.y0 + box.y1 + 65536) / 2)
-                                                                     << 1;
+// Orders boxes so that each run of 16, 256 and so on fills a tile of the plane: columns of tiles, and tiles in them.
+// `tile` is how many boxes one holds.
+void arrange(std::span<PLACE> places, std::size_t tile) {
+  if (places.size() <= FAN) return;
+  while (tile >= places.size()) tile /= FAN;
+  const std::size_t tiles = (places.size() + tile - 1) / tile;
+  const std::size_t column = static_cast<std::size_t>(std::ceil(std::sqrt(tiles))) * tile;
+  const auto part = [](std::span<PLACE> all, std::size_t size, i16 PLACE::*by, auto&& visit) {
+    for (; all.size() > size; all = all.subspan(size)) {
+      std::ranges::nth_element(all, all.begin() + static_cast<std::ptrdiff_t>(size), {}, by);
+      visit(all.first(size));
+    }
+    visit(all);
+  };
+  part(places, column, &PLACE::x, [&](std::span<PLACE> in_column) {
+    part(in_column, tile, &PLACE::y, [&](std::span<PLACE> in_tile) { arrange(in_tile, tile); });
+  });
 }
 
 }  // namespace
@@ -35,16 +48,19 @@ I2BOX BoxIndex::NODE::all() const {
 }
 
 void BoxIndex::build(const std::vector<I2BOX>& boxes) {
-  std::vector<u64> order;
-  for (u32 i = 0; i < boxes.size(); ++i) order.push_back(static_cast<u64>(place_on_curve(boxes[i])) << 32 | i);
-  std::ranges::sort(order);
+  std::vector<PLACE> order;
+  order.reserve(boxes.size());
+  for (u32 i = 0; i < boxes.size(); ++i) order.push_back({boxes[i].x0, boxes[i].y0, i});
+  std::size_t all = FAN;
+  while (all < boxes.size()) all *= FAN;
+  arrange(order, all);
   items_.resize(boxes.size());
   slots_.resize(boxes.size());
   levels_.clear();
   if (boxes.empty()) return;
   levels_.emplace_back((boxes.size() + FAN - 1) / FAN);
   for (u32 slot = 0; slot < order.size(); ++slot) {
-    const auto item = static_cast<u32>(order[slot]);
+    const u32 item = order[slot].item;
     items_[slot] = static_cast<i32>(item);
     slots_[item] = slot;
     if (!boxes[item].is_empty()) levels_[0][slot / FAN].set(slot % FAN, boxes[item]);
@@ -62,15 +78,21 @@ I2BOX BoxIndex::operator[](i32 item) const {
   return levels_[0][slot / FAN].box(slot % FAN);
 }
 
+void BoxIndex::empty_all() {
+  for (std::vector<NODE>& level : levels_) std::ranges::fill(level, NODE());
+}
+
 void BoxIndex::set(i32 item, const I2BOX& box) {
   u32 at = slots_[static_cast<u32>(item)];
-  I2BOX changed = box.is_empty() ? NOTHING : box;
-  for (std::vector<NODE>& level : levels_) {
-    NODE& node = level[at / FAN];
-    if (node.box(at % FAN) == changed) break;
-    node.set(at % FAN, changed);
-    changed = node.all();
+  levels_[0][at / FAN].set(at % FAN, box.is_empty() ? NOTHING : box);
+  if (box.is_empty()) return;
+  // Unions only grow: a box that leaves or shrinks costs the searches less than it would cost to find them anew.
+  for (std::size_t level = 1; level < levels_.size(); ++level) {
     at /= FAN;
+    NODE& node = levels_[level][at / FAN];
+    I2BOX all = node.box(at % FAN);
+    if (all.contains(box)) break;
+    node.set(at % FAN, all |= box);
   }
 }
 

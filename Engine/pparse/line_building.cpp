@@ -32,57 +32,26 @@ void move_clumps(CL_CHAR& from, CL_CHAR& to, bool vertical) {
   to.clumps.append_list(from.clumps);
 }
 
-// Characters of the page set by where they are, so that those on a vertical one are found without a walk over all.
-class CharacterIndex {
- public:
-  explicit CharacterIndex(const CL_SET& set) {
-    constexpr i32 ROW = 64;  // pixels
-    for (i32 i = 0; i < set.char_count(); ++i) order_.push_back({set.chars[static_cast<u32>(i)].get(), i});
-    std::ranges::stable_sort(order_, {}, [](const ENTRY& entry) {
-      return std::pair(entry.character->box.y0 / ROW, entry.character->box.x0);
-    });
-    boxes_.assign(set.char_count(), [this](i32 i) { return order_[static_cast<u32>(i)].character->box; });
-  }
-
-  // Those that still hold clumps, in the order in which they were made.
-  const std::vector<CL_CHAR*>& characters_in(const I2BOX& area) {
-    found_.clear();
-    for (i32 i = boxes_.next(0, area); i < boxes_.size(); i = boxes_.next(i + 1, area)) {
-      if (order_[static_cast<u32>(i)].character->clumps.empty()) {
-        boxes_.set(i, {});
-      } else {
-        found_.push_back(order_[static_cast<u32>(i)]);
-      }
-    }
-    std::ranges::sort(found_, {}, &ENTRY::made);
-    characters_.clear();
-    for (const ENTRY& entry : found_) characters_.push_back(entry.character);
-    return characters_;
-  }
-
- private:
-  struct ENTRY {
-    CL_CHAR* character;
-    i32 made;
-  };
-  std::vector<ENTRY> order_, found_;
-  std::vector<CL_CHAR*> characters_;
-  BoxTree boxes_;
-};
-
 // Where characters of both directions lie upon each other, the larger one takes the smaller one's clumps.
 void settle_overlaps(CL_SET& page, CL_SET& turned) {
-  CharacterIndex index(page);
+  BoxIndex boxes;
+  boxes.assign(page.char_count(), [&page](i32 i) { return page.chars[static_cast<u32>(i)]->box; });
+  std::vector<i32> below;
   for (const auto& vertical : turned.chars) {
     const I2BOX box = transpose_box(vertical->box);
     const i64 vertical_area = area(box);
-    for (CL_CHAR* horizontal : index.characters_in(box)) {
+    below.clear();
+    boxes.for_each(box, [&below](i32 i) { below.push_back(i); });
+    std::ranges::sort(below);
+    for (const i32 i : below) {
+      CL_CHAR* horizontal = page.chars[static_cast<u32>(i)].get();
       const i64 horizontal_area = area(horizontal->box);
       const i64 common = static_cast<i64>(box.v_overlap(horizontal->box)) * box.h_overlap(horizontal->box);
       const i64 smaller = std::min(vertical_area, horizontal_area);
       if (vertical_area == horizontal_area || (common <= smaller / 2 && smaller >= TINY_AREA)) continue;
       if (vertical_area > horizontal_area) {
         move_clumps(*horizontal, *vertical, true);
+        boxes.set(i, {});
       } else {
         move_clumps(*vertical, *horizontal, false);
       }
@@ -115,13 +84,9 @@ class Rows {
 };
 
 struct GROWING_LINE {
-  std::unique_ptr<CL_LINE> line;
-  i32 bottom = 0;  // its place among the lines: by the bottom, and before its equals
-  i32 age = 0;     // less than that of all lines that were placed before
+  CL_LINE line;
+  i64 rank = 0;  // by the bottom; of equal ones, the one that came to it last goes first
   Rows tops, bottoms, xlines, baselines;
-
-  // No character that starts further right belongs to it.
-  i32 end() const { return line->box.x1 + 4 * line->box.height() / 5; }
 };
 
 // Quotes, commas, full stops, hyphens and bullets: they share few rows with their line.
@@ -132,91 +97,62 @@ bool is_punctuation(u32 code) {
 
 class LineBuilder {
  public:
-  explicit LineBuilder(CL_SET& set) : set_(set) {}
+  explicit LineBuilder(CL_SET& set) : set_(set), lines_(set.chars.size()) {
+    // Each line stands at the place of its first character.
+    boxes_.assign(set.char_count(), [&set](i32 i) { return set.chars[static_cast<u32>(i)]->box; });
+    boxes_.empty_all();
+  }
 
   // Characters come from left to right.
-  void add(CL_CHAR& character) {
-    retire_lines(character.box.x0);
+  void add(i32 place) {
+    CL_CHAR& character = *set_.chars[static_cast<u32>(place)];
     const CANDIDATE c = {character, cl_char_code(character),
                          std::max({character.box.height(), character.box.width(), cl_char_quarter_height(character)})};
     const auto [best, overlap] = best_line(c);
-    if (best && belongs(c, *best, overlap)) {
-      if (best->bottom >= character.box.y1) return place(character, *best);
-      near_.erase(best);
-      place(character, *best);
-      enter(*best);
-    } else {
-      GROWING_LINE& growing = lines_.emplace_back(std::make_unique<CL_LINE>());
-      place(character, growing);
-      enter(growing);
-    }
+    const bool joins = best >= 0 && belongs(c, *lines_[static_cast<u32>(best)], overlap);
+    if (joins) place = best;
+    std::unique_ptr<GROWING_LINE>& growing = lines_[static_cast<u32>(place)];
+    if (!joins) growing = std::make_unique<GROWING_LINE>();
+    if (!joins || growing->line.box.y1 < character.box.y1) growing->rank = rank_at(character.box.y1, --newest_);
+    append(character, *growing);
+    boxes_.set(place, growing->line.box);
   }
 
   void finish() {
-    std::vector<GROWING_LINE*> order;
-    for (GROWING_LINE& growing : lines_) order.push_back(&growing);
-    std::ranges::sort(order, BY_BOTTOM());
-    for (GROWING_LINE* growing : order) set_.lines.push_back(std::move(growing->line));
-    index_lines(set_);
+    std::erase(lines_, nullptr);
+    std::ranges::sort(lines_, {}, [](const auto& growing) { return growing->rank; });
+    // Copies, so that lines that follow each other also do so in memory.
+    for (const auto& growing : lines_) set_.lines.push_back(std::make_unique<CL_LINE>(std::move(growing->line)));
+    set_.line_map.assign(set_.lines);
   }
 
  private:
-  struct BY_BOTTOM {
-    using is_transparent = void;
-    bool operator()(const GROWING_LINE* a, const GROWING_LINE* b) const {
-      return std::pair(a->bottom, a->age) < std::pair(b->bottom, b->age);
-    }
-    bool operator()(i32 y, const GROWING_LINE* line) const { return y < line->bottom; }
-    bool operator()(const GROWING_LINE* line, i32 y) const { return line->bottom < y; }
-  };
-  struct ENDS_LATER {
-    bool operator()(const std::pair<i32, GROWING_LINE*>& a, const std::pair<i32, GROWING_LINE*>& b) const {
-      return a.first > b.first;
-    }
-  };
   struct CANDIDATE {
     CL_CHAR& character;
     u32 code;
     i32 size;
   };
 
-  void enter(GROWING_LINE& growing) {
-    growing.bottom = growing.line->box.y1;
-    growing.age = --youngest_;
-    near_.insert(&growing);
-  }
-
-  // Takes out the lines that end too far to the left, so that a search only sees what is near.
-  void retire_lines(i32 x) {
-    while (!ends_.empty() && ends_.top().first < x) {
-      GROWING_LINE* growing = ends_.top().second;
-      ends_.pop();
-      if (growing->end() < x) {
-        near_.erase(growing);
-      } else {
-        ends_.emplace(growing->end(), growing);
-      }
-    }
-  }
-
-  // The line that shares most rows with the character, and how many; null when none shares more than a few.
-  std::pair<GROWING_LINE*, i32> best_line(const CANDIDATE& c) const {
+  // The line that shares most rows with the character, and how many; -1 when none shares more than a few.
+  std::pair<i32, i32> best_line(const CANDIDATE& c) {
     constexpr i32 FEW_ROWS = 4;
     const I2BOX& box = c.character.box;
-    GROWING_LINE* best = nullptr;
-    i32 best_overlap = 0;
-    for (auto at = near_.upper_bound(box.y0); at != near_.end(); ++at) {
-      const I2BOX& line = (*at)->line->box;
+    near_.clear();
+    boxes_.for_each({box.x0 - 4 * c.size / 5 - 1, box.y0, box.x0 + 1, box.y1},
+                    [&](i32 place) { near_.emplace_back(lines_[static_cast<u32>(place)]->rank, place); });
+    std::ranges::sort(near_);
+    std::pair<i32, i32> best(-1, 0);
+    for (const auto& [rank, place] : near_) {
+      const I2BOX& line = lines_[static_cast<u32>(place)]->line.box;
       const i32 reach = 4 * std::min(c.size, line.height()) / 5;
       const i32 overlap = box.v_overlap(line);
       if (line.x1 >= box.x0 - reach && overlap > FEW_ROWS &&
-          (!best || fits_better(box, line, overlap, best->line->box, best_overlap))) {
-        best = *at;
-        best_overlap = overlap;
-      }
-      if (line.y1 > box.y1 + c.size) break;
+          (best.first < 0 ||
+           fits_better(box, line, overlap, lines_[static_cast<u32>(best.first)]->line.box, best.second)))
+        best = {place, overlap};
+      if (line.y1 > box.y1 + c.size) break;  // a large letter may be the last candidate, but no picture beside text
     }
-    return {best, best_overlap};
+    return best;
   }
 
   // Of two lines that share rows, the one that starts further right is nearer, and wins unless the character belongs to
@@ -230,7 +166,7 @@ class LineBuilder {
 
   bool belongs(const CANDIDATE& c, const GROWING_LINE& growing, i32 overlap) const {
     const I2BOX& box = c.character.box;
-    const I2BOX& line = growing.line->box;
+    const I2BOX& line = growing.line.box;
     const bool punctuation = is_punctuation(c.code);
     if (line.x1 < box.x0 - c.size || overlap < box.height() / 2) return false;
     if (overlap < 4 * line.height() / 9 && !punctuation) return false;
@@ -247,9 +183,8 @@ class LineBuilder {
            growing.baselines.near(char_baseline(c.character), tolerance);
   }
 
-  void place(CL_CHAR& character, GROWING_LINE& growing) {
-    CL_LINE& line = *growing.line;
-    if (line.chars.empty()) ends_.emplace(character.box.x1, &growing);
+  void append(CL_CHAR& character, GROWING_LINE& growing) {
+    CL_LINE& line = growing.line;
     line.box |= character.box;
     line.chars.append(&character);
     set_.max_line_height = std::max(set_.max_line_height, line.box.height());
@@ -260,11 +195,10 @@ class LineBuilder {
   }
 
   CL_SET& set_;
-  std::deque<GROWING_LINE> lines_;
-  std::set<GROWING_LINE*, BY_BOTTOM> near_;  // those that may still grow
-  // When they end, or earlier.
-  std::priority_queue<std::pair<i32, GROWING_LINE*>, std::vector<std::pair<i32, GROWING_LINE*>>, ENDS_LATER> ends_;
-  i32 youngest_ = 0;
+  std::vector<std::unique_ptr<GROWING_LINE>> lines_;  // at the places of their first characters
+  BoxIndex boxes_;                                    // of the lines
+  std::vector<std::pair<i64, i32>> near_;             // ranks and places
+  i32 newest_ = 0;
 };
 
 }  // namespace
@@ -289,7 +223,7 @@ void make_clump_chars(DLIST<CLUMP>& clumps, CL_SET& page, CL_SET& turned) {
 
 void build_lines(CL_SET& set) {
   LineBuilder lines(set);
-  for (const auto& character : set.chars) lines.add(*character);
+  for (i32 i = 0; i < set.char_count(); ++i) lines.add(i);
   lines.finish();
 }
 

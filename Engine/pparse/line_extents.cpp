@@ -57,7 +57,7 @@ void find_extent(const CL_SET& set, CL_LINE& line) {
   const i32 lowest = area.y1;
   for (bool grown = true; grown && (area.x0 > row_left || area.x1 < row_right);) {
     grown = false;
-    for_each_line_in(set, area, [&](const CL_LINE& other) {
+    set.line_map.for_each(area, [&](const CL_LINE& other) {
       const bool counts = other.box.y1 <= lowest &&
                           (std::abs(other.size_unit - line.size_unit) < tolerance || other.box.height() <= LOW_LINE);
       if (!counts || (other.box.x0 >= area.x0 && other.box.x1 <= area.x1)) return;

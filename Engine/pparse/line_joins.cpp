@@ -6,43 +6,31 @@
 namespace zenk {
 
 bool close_over_lines(const CL_SET& set, I2BOX& area, i32 max_width, i32 max_height) {
-  const auto fits = [&] { return area.width() <= max_width && area.height() <= max_height; };
-  for (bool grown = true; grown && fits();) {
-    grown = false;
-    // The walk goes on with the area as it has grown.
-    set.line_boxes.for_each_cut(area, [&](i32 place) {
-      area |= set.line(place).box;
-      grown = true;
-      return fits();
-    });
-  }
-  set.looked_at |= area;
-  return fits();
+  return set.line_map.close(
+      area, [](const CL_LINE&) { return true; },
+      [=](const I2BOX& grown) { return grown.width() <= max_width && grown.height() <= max_height; });
 }
 
 bool collect_lines_inside(const CL_SET& set, const I2BOX& area, std::vector<CL_LINE*>& inside) {
+  const auto any = [](const CL_LINE&) { return true; };
   inside.clear();
-  bool closed = true;
-  set.looked_at |= area;
-  set.line_boxes.for_each_cut(area, [&closed](i32) { return closed = false; });
-  if (!closed) return false;
-  for_each_line_in(set, area, [&](CL_LINE& line) { inside.push_back(&line); });
-  std::ranges::sort(inside, {}, [](const CL_LINE* line) { return line->rank; });
+  if (set.line_map.any_across(area, any)) return false;
+  inside = set.line_map.all(area, any);
   return true;
 }
 
 void absorb_lines(CL_SET& set, CL_LINE& line, std::span<CL_LINE* const> others) {
   I2BOX box = line.box;
+  for (const CL_LINE* other : others) box |= other->box;
+  set.line_map.set_box(line, box);
+  line.size_unit = -1;
   for (CL_LINE* other : others | std::views::reverse) {  // so that the characters of the first one come first
     if (other == &line) continue;
-    box |= other->box;
-    line_set_merged(set, *other);
+    set.line_map.set_merged(*other);
     merge_char_lists(line, *other);
-    set.agenda.absorbed(*other, line);
+    set.line_map.absorbed(*other, line);
   }
-  line.size_unit = -1;
-  line_set_box(set, line, box);
-  set.agenda.changed(line);
+  set.line_map.changed(line);
 }
 
 void join_lines(CL_SET& set, CL_LINE& line, std::span<CL_LINE* const> others) {

@@ -21,28 +21,14 @@ void absorb_lines(CL_SET& set, CL_LINE& line, std::span<CL_LINE* const> others);
 // The same, but the one that ends furthest down survives, so that the set stays sorted.
 void join_lines(CL_SET& set, CL_LINE& line, std::span<CL_LINE* const> others);
 
-// Runs a pass: tries each line for which something may have changed since the pass ran last, from top to bottom.
-// `join(line)` returns whether it has joined anything. Returns the number of joins.
-template <class JOIN>
-i32 try_lines(CL_SET& set, const char* pass, JOIN&& join) {
-  i32 joins = 0;
-  if (set.agenda.empty()) set.agenda.assign(set.lines);
-  set.agenda.start(pass);
-  while (CL_LINE* line = set.agenda.next()) {
-    set.looked_at = line->box;
-    joins += join(*line);
-    set.agenda.tried(*line, set.looked_at);
-  }
-  return joins;
-}
-// The same, and shows the lines when any have joined.
+// Runs a pass over the lines, and shows them when any have joined. `join(line)` returns whether it has joined anything.
+// Returns the number of joins.
 template <class JOIN>
 i32 merge_lines(CL_SET& set, const char* pass, const INT_THRESHOLD& display, JOIN&& join) {
-  const i32 joins = try_lines(set, pass, join);
+  const i32 joins = set.line_map.run(pass, join);
   if (joins > 0 && display) show_clump_lines(pass, set);
   return joins;
 }
-
 // Ends a pass that has gone through the lines by itself.
 i32 end_merge(CL_SET& set, i32 joins, const INT_THRESHOLD& display, const char* title);
 

@@ -6,6 +6,7 @@
 
 #include "Core/ocrclass/engine_state.h"
 #include "Engine/pparse/accent_and_row_merges.h"
+#include "Engine/pparse/box_tree.h"
 #include "Engine/pparse/line_extents.h"
 #include "Engine/pparse/line_joins.h"
 #include "Engine/pparse/line_reference_rows.h"
@@ -61,7 +62,7 @@ i32 merge_contained_lines(CL_SET& set) {
   // What is around a line has changed as well when anything has, and stands behind it. It may itself lie inside a third
   // one.
   std::vector<CL_LINE*> lines;
-  try_lines(set, "merge_contained_lines", [&lines](CL_LINE& line) {
+  set.line_map.run("merge_contained_lines", [&lines](CL_LINE& line) {
     lines.push_back(&line);
     return false;
   });
@@ -95,7 +96,7 @@ i32 merge_abutting_lines(CL_SET& set) {
     const i32 reach = box.height() / 3 + 2;
     I2BOX around = box;
     around.outset(reach, SAME);
-    CL_LINE* next = first_line(set, around, [&](const CL_LINE& other) {
+    CL_LINE* next = set.line_map.first(around, [&](const CL_LINE& other) {
       const bool same_rows =
           std::abs(other.box.y0 - box.y0) < SAME && other.box.y1 > box.y1 - SAME && other.box.y1 <= box.y1 + SAME;
       const bool touch = std::abs(box.x1 - other.box.x0) < reach || std::abs(other.box.x1 - box.x0) < reach;

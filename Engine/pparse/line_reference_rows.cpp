@@ -134,7 +134,7 @@ void line_baselines(const CL_SET& set, CL_LINE& line) {
 }
 
 void Baselines(CL_SET& set) {
-  try_lines(set, "line_baselines", [&set](CL_LINE& line) {
+  set.line_map.run("line_baselines", [&set](CL_LINE& line) {
     for (const LEVEL& level : LEVELS) {
       const i32 before = line.flags & level.guess_flag ? line.*level.row : UNKNOWN;
       find_level(set, line, level);
@@ -142,11 +142,11 @@ void Baselines(CL_SET& set) {
     }
     return false;
   });
-  try_lines(set, "Baselines", [&set](CL_LINE& line) {
+  set.line_map.run("Baselines", [&set](CL_LINE& line) {
     for (const LEVEL& level : LEVELS) {
       if (!(line.flags & level.guess_flag)) continue;
       const i32 y = level_of_neighbours(set, line, level);
-      if (std::exchange(line.*level.row, y) != y) set.agenda.changed(line);
+      if (std::exchange(line.*level.row, y) != y) set.line_map.changed(line);
     }
     return false;
   });

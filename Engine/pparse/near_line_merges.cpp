@@ -44,25 +44,21 @@ std::optional<GAP> find_gap(const CL_SET& set, const CL_LINE& line, i32 reach, i
 }
 
 // The pieces that stand above or below a small line, in the same gap.
-void find_stack(const CL_SET& set, const CL_LINE& line, std::vector<CL_LINE*>& stack) {
+std::vector<CL_LINE*> find_stack(const CL_SET& set, const CL_LINE& line) {
   constexpr i32 MAX_BELOW = 6;  // pixels that a piece may end below the line
-  stack.clear();
   const I2BOX& box = line.box;
   const i32 lowest = box.y1 + MAX_BELOW;
   const std::optional<GAP> gap = find_gap(set, line, HIGHEST_BESIDE * box.height(), lowest);
   if (!gap || box.x0 - gap->left->box.x1 > gap->left->box.height() ||
       gap->right->box.x0 - box.x1 > gap->right->box.height())
-    return;
+    return {};
   const I2BOX between = gap->box();
   const I2BOX columns(box.x0, std::max<i32>(between.y0, box.y0 - 3 * box.height()), box.x1, between.y1);
-  bool closed = true;
-  for_each_line_in(set, columns, [&](CL_LINE& other) {
-    if (&other == &line || other.box.y1 > lowest) return true;
-    stack.push_back(&other);
-    return closed = between.contains(other.box);
-  });
-  if (!closed) stack.clear();
-  std::ranges::sort(stack, {}, [](const CL_LINE* piece) { return piece->rank; });
+  std::vector<CL_LINE*> stack = set.line_map.all(
+      columns, [&line, lowest](const CL_LINE& other) { return &other != &line && other.box.y1 <= lowest; });
+  const bool closed =
+      std::ranges::all_of(stack, [&between](const CL_LINE* piece) { return between.contains(piece->box); });
+  return closed ? stack : std::vector<CL_LINE*>();
 }
 
 // --- Rows of an evenly spaced column ---
@@ -76,7 +72,7 @@ bool is_evenly_spaced(const CL_SET& set, const I2BOX& gap) {
            std::abs(other.box.height() - height) <= SAME;
   };
   i32 above = FAR_OFF, below = FAR_OFF;
-  for_each_line_in(set, {gap.x0, gap.y0 - 2 * height, gap.x1, gap.y1 + 2 * height}, [&](const CL_LINE& other) {
+  set.line_map.for_each({gap.x0, gap.y0 - 2 * height, gap.x1, gap.y1 + 2 * height}, [&](const CL_LINE& other) {
     if (!like_row(other)) return;
     if (other.box.y1 < gap.y0) above = std::min(above, gap.y0 - other.box.y1);
     if (other.box.y0 > gap.y1 && other.box.y1 <= gap.y1 + 2 * height) below = std::min(below, other.box.y0 - gap.y1);
@@ -117,12 +113,11 @@ bool tops_agree(const CL_SET& set, const CL_CHAR& a, const CL_CHAR& b, i32 toler
 
 i32 merge_enclosed_lines(CL_SET& set) {
   constexpr i32 MIN_MARGIN = 3, MAX_MARGIN = 15;  // pixels above and below
-  std::vector<CL_LINE*> inside;
   return merge_lines(set, "merge_enclosed_lines", clumpline_display_lines, [&](CL_LINE& line) {
     I2BOX around = line.box, all = line.box;
     around.outset(0, std::clamp(line.box.height() / 5, MIN_MARGIN, MAX_MARGIN));
     bool any = false;
-    for_each_line_in(set, around, [&](const CL_LINE& other) {
+    set.line_map.for_each(around, [&](const CL_LINE& other) {
       if (&other == &line || !around.contains(other.box)) return;
       all |= other.box;
       any = true;
@@ -130,13 +125,8 @@ i32 merge_enclosed_lines(CL_SET& set) {
     if (!any) return false;
     // What reaches further down than any line is high lies across several of them, and does not count.
     const i32 lowest = all.y1 + set.max_line_height;
-    if (has_line_across(set, all, [lowest](const CL_LINE& other) { return other.box.y1 <= lowest; })) return false;
-    inside.clear();
-    for_each_line_in(set, all, [&](CL_LINE& other) {
-      if (all.contains(other.box)) inside.push_back(&other);
-    });
-    std::ranges::sort(inside, {}, [](const CL_LINE* piece) { return piece->rank; });
-    join_lines(set, line, inside);
+    if (set.line_map.any_across(all, [lowest](const CL_LINE& other) { return other.box.y1 <= lowest; })) return false;
+    join_lines(set, line, set.line_map.all(all, [&all](const CL_LINE& other) { return all.contains(other.box); }));
     return true;
   });
 }
@@ -148,7 +138,7 @@ i32 merge_band_overlaps(CL_SET& set) {
     const I2BOX box = line.box;
     const i32 tolerance = std::max(box.height() / 10, MIN_TOLERANCE);
     const I2BOX tops(box.x0, box.y0 - tolerance, box.x1, box.y0 + tolerance);
-    const CL_LINE* overlapping = first_line(set, tops, [&](const CL_LINE& other) {
+    const CL_LINE* overlapping = set.line_map.first(tops, [&](const CL_LINE& other) {
       return &other != &line && std::abs(other.box.y0 - box.y0) < tolerance &&
              std::abs(other.box.y1 - box.y1) < tolerance;
     });
@@ -167,9 +157,8 @@ i32 merge_near_lines_left(CL_SET& set) { return merge_near_lines(set, find_left_
 i32 merge_near_lines_right(CL_SET& set) { return merge_near_lines(set, find_right_line, "merge_near_lines_right"); }
 
 i32 merge_stacked_lines(CL_SET& set) {
-  std::vector<CL_LINE*> stack;
   return merge_lines(set, "merge_stacked_lines", clumpline_display_lines, [&](CL_LINE& line) {
-    find_stack(set, line, stack);
+    const std::vector<CL_LINE*> stack = find_stack(set, line);
     if (stack.empty()) return false;
     join_lines(set, line, stack);
     return true;

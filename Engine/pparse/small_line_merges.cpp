@@ -25,12 +25,12 @@ bool has_text_above(const CL_SET& set, const CL_LINE& mark, const CL_LINE& text)
   constexpr i32 SAME_HEIGHT = 6;  // pixels
   const i32 height = text.box.height(), first_rows = text.box.y0 - height;
   const I2BOX above(mark.box.x0, -FAR_OFF, mark.box.x1, mark.box.y1);
-  return has_line(set, {-FAR_OFF, -FAR_OFF, FAR_OFF, first_rows},
-                  [first_rows](const CL_LINE& other) { return other.box.y1 < first_rows; }) ||
-         has_line(set, above, [&](const CL_LINE& other) {
-           return &other != &mark && other.box.x0 <= mark.box.x0 && other.box.x1 >= mark.box.x1 &&
-                  other.box.y1 <= mark.box.y1 && std::abs(other.box.height() - height) <= SAME_HEIGHT;
-         });
+  return set.line_map.any({-FAR_OFF, -FAR_OFF, FAR_OFF, first_rows}, [first_rows](const CL_LINE& other) {
+    return other.box.y1 < first_rows;
+  }) || set.line_map.any(above, [&](const CL_LINE& other) {
+    return &other != &mark && other.box.x0 <= mark.box.x0 && other.box.x1 >= mark.box.x1 &&
+           other.box.y1 <= mark.box.y1 && std::abs(other.box.height() - height) <= SAME_HEIGHT;
+  });
 }
 
 // The line on its left that a mark belongs to.
@@ -68,7 +68,7 @@ CL_LINE* find_continuation(const CL_SET& set, const CL_LINE& line) {
   const i32 next = last.x0 + steps.Get(10, 3, 10, 3);  // where another character would begin
   const i32 middle = (box.y0 + box.y1) / 2;
   CL_LINE* found =
-      first_line(set, {std::min<i32>(next, box.x1) - 1, middle, next, middle + 1}, [&](const CL_LINE& other) {
+      set.line_map.first({std::min<i32>(next, box.x1) - 1, middle, next, middle + 1}, [&](const CL_LINE& other) {
         return &other != &line && other.box.x1 >= box.x1 && other.box.y1 <= box.y1 + height;
       });
   const bool same_rows =
@@ -97,11 +97,11 @@ SIDES find_sides(const CL_SET& set, const CL_LINE& line) {
   sides.left = nearest_left(set, {box.x0 - reach, box.y0, box.x1, box.y1}, [](const CL_LINE&) { return true; });
   sides.right = nearest_right(set, {box.x0, box.y0, box.x1 + reach, box.y1},
                               [&box](const CL_LINE& other) { return other.box.x1 >= box.x1; });
-  sides.above = nearest_line<Side::below>(set, {box.x0, box.y0 - MAX_DISTANCE_ABOVE - 1, box.x1, box.y0},
-                                          [&box](const CL_LINE& other) { return other.box.y1 <= box.y0; });
-  sides.below = nearest_line<Side::above>(set, {box.x0, box.y1, box.x1, box.y1 + MAX_DISTANCE + 1},
-                                          [&box](const CL_LINE& other) { return other.box.y0 >= box.y1; });
-  for_each_line_in(set, box, [&](CL_LINE& other) {
+  sides.above = set.line_map.nearest<Side::below>({box.x0, box.y0 - MAX_DISTANCE_ABOVE - 1, box.x1, box.y0},
+                                                  [&box](const CL_LINE& other) { return other.box.y1 <= box.y0; });
+  sides.below = set.line_map.nearest<Side::above>({box.x0, box.y1, box.x1, box.y1 + MAX_DISTANCE + 1},
+                                                  [&box](const CL_LINE& other) { return other.box.y0 >= box.y1; });
+  set.line_map.for_each(box, [&](CL_LINE& other) {
     if (&other == &line || other.box.x0 > box.x0 || other.box.x1 < box.x1) return;
     const i32 more = sides.across ? box.v_overlap(other.box) - box.v_overlap(sides.across->box) : 1;
     if (more > 0 || (more == 0 && other.rank < sides.across->rank)) sides.across = &other;
@@ -119,7 +119,7 @@ bool is_free_between(const CL_SET& set, const CL_LINE& line, const CL_LINE& side
     between.x0 = line.box.x0;
     between.x1 = side.box.x0;
   }
-  return !has_line(set, between, [&](const CL_LINE& other) { return &other != &line && &other != &side; });
+  return !set.line_map.any(between, [&](const CL_LINE& other) { return &other != &line && &other != &side; });
 }
 
 // Whether a line beside the small one says that the piece above or below lies in another row.

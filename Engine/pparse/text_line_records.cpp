@@ -78,59 +78,39 @@ CL_LINE* find_left_line(const CL_SET& set, const CL_LINE& line, i32 reach) {
 
 CL_LINE* find_line_above(const CL_SET& set, const CL_LINE& line, i32 reach) {
   const I2BOX& box = line.box;
-  return nearest_line<Side::below>(set, {box.x0, box.y0 - reach - 1, box.x1, box.y0},
-                                   [&box](const CL_LINE& other) { return other.box.y1 <= box.y0; });
+  return set.line_map.nearest<Side::below>({box.x0, box.y0 - reach - 1, box.x1, box.y0},
+                                           [&box](const CL_LINE& other) { return other.box.y1 <= box.y0; });
 }
 
 CL_LINE* find_line_below(const CL_SET& set, const CL_LINE& line, i32 reach) {
   const I2BOX& box = line.box;
-  return nearest_line<Side::above>(set, {box.x0, box.y1, box.x1, box.y1 + reach + 1},
-                                   [&box](const CL_LINE& other) { return other.box.y0 > box.y1; });
+  return set.line_map.nearest<Side::above>({box.x0, box.y1, box.x1, box.y1 + reach + 1},
+                                           [&box](const CL_LINE& other) { return other.box.y0 > box.y1; });
 }
 
 // --- Joining lines ---
 
-void line_set_box(CL_SET& set, CL_LINE& line, const I2BOX& box) {
-  line.box = box;
-  set.line_boxes.set(line.place, box);
-}
-
-void line_set_merged(CL_SET& set, CL_LINE& line) {
-  line.flags |= CL_MERGED;
-  set.line_boxes.set(line.place, {});
-}
-
 void absorb_line(CL_SET& set, CL_LINE& line, CL_LINE& absorbed) {
   I2BOX box = line.box;
   box |= absorbed.box;
-  line_set_merged(set, absorbed);
   merge_char_lists(line, absorbed);
   line.size_unit = -1;
-  line_set_box(set, line, box);
-  set.agenda.absorbed(absorbed, line);
-  set.agenda.changed(line);
+  set.line_map.set_merged(absorbed);
+  set.line_map.set_box(line, box);
+  set.line_map.absorbed(absorbed, line);
+  set.line_map.changed(line);
 }
 
 void merge_char_lists(CL_LINE& into, CL_LINE& from) { into.chars.join(from.chars); }
 
 void compact_lines(CL_SET& set) {
-  if (std::erase_if(set.lines, [](const auto& line) { return line->merged(); }) > 0) index_lines(set);
+  if (std::erase_if(set.lines, [](const auto& line) { return line->merged(); }) > 0) set.line_map.assign(set.lines);
 }
 
 void sort_lines_by_bottom(CL_SET& set) {
   std::erase_if(set.lines, [](const auto& line) { return line->merged(); });
   std::ranges::stable_sort(set.lines, {}, [](const auto& line) { return std::pair(line->box.y1, line->rank); });
-  index_lines(set);
-}
-
-void index_lines(CL_SET& set) {
-  set.agenda.clear();
-  set.line_boxes.assign(set.line_count(), [&set](i32 place) {
-    CL_LINE& line = set.line(place);
-    line.place = place;
-    line.rank = line_rank(line.box.y1, place);
-    return line.box;
-  });
+  set.line_map.assign(set.lines);
 }
 
 i32 line_size_unit(CL_LINE& line) {
@@ -147,25 +127,6 @@ i32 line_size_unit(CL_LINE& line) {
 
 void lines_size_units(CL_SET& set) {
   for (const auto& line : set.lines) line_size_unit(*line);
-}
-
-// --- Blocks ---
-
-void index_blocks(CL_SET& set) {
-  set.block_boxes.assign(set.block_count(), [&set](i32 place) {
-    set.block(place).place = place;
-    return set.block(place).box;
-  });
-}
-
-void block_set_box(CL_SET& set, CL_BLOCK& block, const I2BOX& box) {
-  block.box = box;
-  set.block_boxes.set(block.place, box);
-}
-
-void block_set_merged(CL_SET& set, CL_BLOCK& block) {
-  block.flags |= CL_BLOCK_MERGED;
-  set.block_boxes.set(block.place, {});
 }
 
 }  // namespace zenk

@@ -93,10 +93,8 @@ void show_clump_blocks_both(const char* title, const CL_SET& page, const CL_SET&
 }
 
 void show_block_overlaps(const CL_SET& page, const CL_SET& turned) {
-  BoxTree boxes;
-  boxes.assign(page.block_count(), [&page](i32 i) { return page.block(i).box; });
   for (const auto& block : turned.blocks)
-    if (boxes.next(0, transpose_box(block->box)) < boxes.size())
+    if (page.block_map.any(transpose_box(block->box), [](const CL_BLOCK&) { return true; }))
       return show_clump_blocks_both("overlapping blocks", page, turned);
 }
 

@@ -173,6 +173,7 @@ TEST(LineMerging, BrokenCharactersBecomeOne) {
   std::vector<GLYPH> glyphs = word(100, 100, 6);
   glyphs.insert(glyphs.end(), {{{220, 100, 226, 124}}, {{228, 100, 236, 124}}, {{240, 100, 256, 124}}});
   add_line(set, glyphs);
+  sort_lines_by_bottom(set);
   join_broken_chars(set);
   const CL_LINE& line = set.line(0);
   ASSERT_EQ(line.chars.size(), 8);

@@ -4,6 +4,8 @@
 
 #include <random>
 
+#include "Engine/pparse/box_tree.h"
+
 namespace zenk {
 namespace {
 
@@ -95,7 +97,7 @@ TEST(TextLines, NeighboursAreTheNearestOfAllLines) {
       set.lines.back()->box = {5 * box.x0, 5 * box.y0, 5 * box.x1, 5 * box.y1};
     }
     sort_lines_by_bottom(set);
-    for (i32 i = 0; i < 10; ++i) line_set_merged(set, set.line(static_cast<i32>(random() % 150)));
+    for (i32 i = 0; i < 10; ++i) set.line_map.set_merged(set.line(static_cast<i32>(random() % 150)));
     for (const auto& line : set.lines) {
       const I2BOX& a = line->box;
       const i32 quarter = a.width() / 4;
@@ -144,7 +146,7 @@ TEST(TextLines, AnAbsorbedLineLeavesItsCharactersInOrder) {
   EXPECT_EQ(lefts, (std::vector<i32>{5, 10, 30, 30, 50, 70}));
   EXPECT_EQ(characters[2], equal);  // a newcomer goes first
   EXPECT_EQ(line.box, I2BOX(5, 100, 78, 120));
-  EXPECT_EQ(set.line_boxes[line.place], line.box);
+  EXPECT_EQ(set.line_map.first({70, 100, 78, 120}, [](const CL_LINE&) { return true; }), &line);
   EXPECT_EQ(find_left_line(set, line), nullptr);
   compact_lines(set);
   EXPECT_EQ(set.line_count(), 1);
