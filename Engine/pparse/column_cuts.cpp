@@ -70,16 +70,19 @@ constexpr auto remove_overlapping_vertical_cuts = remove_overlapping_cuts<Axis::
 
 // --- One region ---
 
-// The blank rows between the lines of a text, where nearly all of its lines are equally far apart; else 0.
-i32 usual_line_gap(const CellMap& text) {
+// The blank lines of cells between the rows of a text (axis X) or its columns (axis Y), where nearly all of them are
+// equally far apart; else 0.
+i32 usual_gap(const CellMap& text, Axis axis) {
   constexpr i32 FEWEST_GAPS = 3;
-  constexpr i32 NEARLY_EMPTY = 16;  // of a row's cells one may hold a stop or a hanging letter
+  constexpr i32 NEARLY_EMPTY = 16;  // of a line's cells one may hold a stop or a hanging letter
+  const i32 length = text.length(axis), lines = text.length(across(axis));
+  const std::ptrdiff_t step = text.step(axis), next = text.step(across(axis));
   std::vector<i32> gaps;
-  i32 gap = -1;  // none before the first line
-  for (i32 y = 0; y < text.height(); ++y) {
-    const u8* row = text.row(y);
-    const auto ink = std::count_if(row, row + text.width(), [](u8 size) { return size != 0; });
-    if (NEARLY_EMPTY * ink <= text.width()) {
+  i32 gap = -1;  // none before the first line with text
+  for (i32 line = 0; line < lines; ++line) {
+    i32 ink = 0;
+    for (i32 i = 0; i < length; ++i) ink += text.row(0)[line * next + i * step] != 0;
+    if (NEARLY_EMPTY * ink <= length) {
       gap += gap >= 0;
       continue;
     }
@@ -93,12 +96,12 @@ i32 usual_line_gap(const CellMap& text) {
   return 4 * alike >= 3 * std::ssize(gaps) ? median : 0;
 }
 
-// Lines of vertical text often stand so far apart that each gap could be a cut. Horizontal ones do so in forms and
-// lists, where each line is read with what stands beside it.
-void remove_line_gaps(const CellMap& text, DLIST<ZONE_PART>& cuts) {
+// Lines of vertical text often stand so far apart that each gap could be a cut, and so do its letters, which are in
+// rows as well. Horizontal lines do so in forms and lists, where each is read with what stands beside it.
+void remove_usual_gaps(const CellMap& text, Axis axis, DLIST<ZONE_PART>& cuts) {
   constexpr f32 WIDEST = 4, SIZE_TO_CELLS = 0.5f;  // in text sizes; further apart stand single lines
   if (cuts.empty()) return;
-  const i32 gap = usual_line_gap(text);
+  const i32 gap = usual_gap(text, axis);
   for (ZONE_PART *cut = cuts.front(), *next = nullptr; cut && gap > 0; cut = next) {
     next = cuts.get_next(cut);
     if (cut->thickness > static_cast<f32>(gap + 1) || cut->thickness > WIDEST * SIZE_TO_CELLS * cut->min_size) continue;
@@ -112,12 +115,13 @@ CUT_NETWORK find_cuts(const CellMap& text, const CUT_OPTIONS& options, bool vert
   const CUT_AREA area(text, options);
   const CUT_SEARCH everywhere{.box = area.box, .profile = area.box};
   find_horizontal_cuts(area, everywhere, cuts.horizontal);
-  if (vertical_text) remove_line_gaps(text, cuts.horizontal);
+  if (vertical_text) remove_usual_gaps(text, Axis::X, cuts.horizontal);
   cuts.horizontal.sort(compare_horizontal_cut_bands);
   remove_overlapping_horizontal_cuts(cuts.horizontal);
   cuts.horizontal.sort(compare_horizontal_cuts);
   if (options.vertical_cuts) {
     find_vertical_cuts(area, everywhere, cuts.vertical);
+    if (vertical_text) remove_usual_gaps(text, Axis::Y, cuts.vertical);
     cuts.vertical.sort(compare_vertical_cut_bands);
     remove_overlapping_vertical_cuts(cuts.vertical);
     cuts.vertical.sort(compare_vertical_cuts);

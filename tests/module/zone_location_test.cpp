@@ -112,7 +112,7 @@ TEST(ZoneLocation, FindsTheZonesOfPrintedPages) {
 TEST(ZoneLocation, TextMayRunDownwards) {
   constexpr u32 MAY_BE_VERTICAL = 0x2;
   const LoadedModule module;
-  for (const drawn::Scan& scan : {drawn::Scan{}, drawn::Scan{.dpi = 200, .skew = 1}}) {
+  for (const drawn::Scan& scan : {drawn::Scan{.dpi = 200}, drawn::Scan{.skew = 1}}) {
     const drawn::Drawing truth = drawn::draw(drawn::vertical_page(), scan);
     const std::unique_ptr<CPage> page = page_of(truth.bw);
     ASSERT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, MAY_BE_VERTICAL, nullptr, nullptr), ERR_OK);
