@@ -473,7 +473,7 @@ void add_rules(const Ink& ink, const Stroke& stroke, const Limits& limits, std::
   if (length < limits.min_length || (limits.max_length > 0 && length > limits.max_length)) return;
   if (const i32 width = thickness(ink, stroke, limits)) {
     rules.push_back({stroke, width});
-  } else if (limits.max_length == 0) {
+  } else if (limits.max_length == 0 && length > 1) {
     const i32 middle = stroke.from + length / 2;
     add_rules(ink, stroke_between(stroke, stroke.from, middle), limits, rules);
     add_rules(ink, stroke_between(stroke, middle, stroke.to), limits, rules);

@@ -19,6 +19,7 @@
 #include "Orvel/recognize.h"
 #include "Orvel/underline.h"
 #include "host/log.h"
+#include "zenk/known_resolution.h"
 #include "zenk/zenk.h"
 
 #define ZENK_EXPORT __attribute__((visibility("default")))
@@ -52,7 +53,9 @@ template <class BODY>
 RECERR on_page(CPage* handle, BODY&& body) {
   return guarded([&]() -> RECERR {
     CPage* page = CPage::CheckHandle(handle);
-    return page ? body(*page) : ERR_BAD_HANDLE;
+    if (!page) return ERR_BAD_HANDLE;
+    const KnownResolution resolution(*page);
+    return body(*page);
   });
 }
 
@@ -175,6 +178,7 @@ ZENK_EXPORT RECERR OrvelLineRemoval(CImage* image, const IMAGE_AREA* area, RLINE
   if (!image) return ERR_NO_IMAGE;
   return guarded([&] {
     engine_state().allow();
+    const KnownResolution resolution(*image);
     return line_removal_main(*image, area, lines, count, flags, parameter, user_lines, user_count);
   });
 }
@@ -182,12 +186,18 @@ ZENK_EXPORT RECERR OrvelLineRemoval(CImage* image, const IMAGE_AREA* area, RLINE
 ZENK_EXPORT RECERR OrvelSegmentation(CImage* image, const IMAGE_AREA* area, CLUMP_CALLBACK callback, void* context) {
   if (!callback) return ERR_NO_CONTEXT;
   if (!image) return ERR_NO_IMAGE;
-  return guarded([&] { return segment_image(*image, area, callback, context); });
+  return guarded([&] {
+    const KnownResolution resolution(*image);
+    return segment_image(*image, area, callback, context);
+  });
 }
 
 ZENK_EXPORT RECERR RemoveIncompleteObjects(CImage* image, const tagRECT* area, u32 max_hole) {
   if (!image) return ERR_NO_IMAGE;
-  return guarded([&] { return remove_incomplete_objects(*image, area ? *area : image->bounds(), max_hole); });
+  return guarded([&] {
+    const KnownResolution resolution(*image);
+    return remove_incomplete_objects(*image, area ? *area : image->bounds(), max_hole);
+  });
 }
 
 ZENK_EXPORT u32 ColorConsImage(PIXELS* image, u32 mode, PIXELS* indexed, u32* palette, i32 max_colours, u32** counts) {

@@ -680,16 +680,16 @@ POLY_REGN* make_cells_from_lines(LineScan& scan, const LinedOutline& source, DLI
   CONTENT after(list, has_neighbours ? list.get_next(&outline) : nullptr, nullptr, outline.box);
   CONTENT before(list, has_neighbours ? list.front() : nullptr, &outline, outline.box);
   // What is as large as the outline is no content, unless the cell holds it all.
-  const auto keep_large = [&](POLY_BASE& node, bool fits) {
-    if (fits || !roughly_equal(node, outline)) return true;
+  const auto keep_large = [&](POLY_BASE& node, const POLY_REGN* holds_all) {
+    if (!roughly_equal(node, outline) || (holds_all && lies_inside(node, *holds_all))) return true;
     parts.unchanged.append_at_end(&node);
     return false;
   };
   for (POLY_BASE* node : cells) {
     POLY_REGN& cell = *as_region(node);
     cell.parent = outline.parent;
-    characters.move_into(cell, [&](POLY_BASE& c) { return keep_large(c, lies_inside(c, cell)); });
-    done.move_into(cell, [&](POLY_BASE& d) { return keep_large(d, false); });
+    characters.move_into(cell, [&](POLY_BASE& c) { return keep_large(c, &cell); });
+    done.move_into(cell, [&](POLY_BASE& d) { return keep_large(d, nullptr); });
     after.move_into(cell);
     analyse_outline_list(scan, cell.children, lines);
     before.move_into(cell);  // searched already

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "host/image_ops.h"
+#include "tests/pages/dice.h"
 #include "tests/pages/sample_pages.h"
 
 namespace zenk {
@@ -87,6 +88,32 @@ TEST(RuleSearchTest, LengthsAndAreaLimitTheSearch) {
   ASSERT_EQ(lines.size(), 1u);
   expect_line(lines, 322, 270, 322, 320, 4);
   EXPECT_EQ(ImgSearchLine(CImage(), 0, nullptr, lines, 30, 60, 8, 100), ERR_NO_IMAGE);
+}
+
+// Short pieces lean steeply, some out of the image.
+TEST(RuleSearchTest, AnyStrokesAndLimits) {
+  drawn::Dice dice(1);
+  for (i32 round = 0; round < 400; ++round) {
+    SCOPED_TRACE(round);
+    CImage image;
+    const i32 width = static_cast<i32>(1 + dice.below(150)), height = static_cast<i32>(1 + dice.below(60));
+    ASSERT_TRUE(image.Create(width, height, 1));
+    image.x_res = image.y_res = static_cast<i32>(dice.below(120));
+    for (u32 strokes = dice.below(80); strokes > 0; --strokes) {
+      const i32 x = static_cast<i32>(dice.below(150)), y = static_cast<i32>(dice.below(60));
+      const tagRECT stroke{x, y, x + static_cast<i32>(dice.below(30)), y + static_cast<i32>(1 + dice.below(2))};
+      image.SetRect(&stroke);
+    }
+    for (const int direction : {0, 1}) {
+      std::vector<RECLINE> lines;
+      const i32 min_length = static_cast<i32>(dice.below(10)), max_width = static_cast<i32>(dice.below(6));
+      EXPECT_EQ(ImgSearchLine(image, direction, nullptr, lines, min_length, 0, max_width, 70), ERR_OK);
+      for (const RECLINE& line : lines) {
+        EXPECT_GE(direction ? line.y1 : line.x1, 0);
+        EXPECT_LE(direction ? line.y2 : line.x2, direction ? height : width);
+      }
+    }
+  }
 }
 
 TEST(RuleSearchTest, ErasingARuleLeavesTheStrokesThatCrossIt) {

@@ -188,6 +188,23 @@ TEST(ZoneLocation, ReadsOnlyWhereTheUserWantsIt) {
   EXPECT_EQ(page->OCRZone(page->OCRZoneCount() - 1).rect, heading->box);
 }
 
+// Hosts pass on what a file said.
+TEST(ZoneLocation, ResolutionsThatCannotBeTrueCountAsUsual) {
+  const LoadedModule module;
+  const CImage image = drawn::draw(drawn::form_page()).bw;
+  std::string usual;
+  for (const tagSIZE resolution : {tagSIZE{300, 300}, {0, 0}, {1, 65535}, {-5, 300}, {300, 0}}) {
+    const std::unique_ptr<CPage> page = page_of(image);
+    CImage& parsed = *page->GetImage(IMAGE_PAGE_PARSE);
+    parsed.x_res = resolution.cx, parsed.y_res = resolution.cy;
+    ASSERT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, 0, nullptr, nullptr), ERR_OK);
+    if (usual.empty()) usual = zone_lines(*page, false);
+    EXPECT_EQ(zone_lines(*page, false), usual) << resolution.cx << ", " << resolution.cy;
+    EXPECT_EQ(parsed.x_res, resolution.cx);
+    EXPECT_EQ(parsed.y_res, resolution.cy);
+  }
+}
+
 // --- Ends ---
 
 // What a host sees of a run.
