@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <string_view>
+
 #include "Engine/pparse/decomp_flags.h"
 #include "tests/engine/boxed_clumps.h"
 #include "tests/engine/drawn_clumps.h"
@@ -64,12 +66,14 @@ TEST(FragmentMerging, PiecesOfALetterBecomeOneClump) {
   }
 }
 
-// What became of a drawn page's letters.
+// What became of a drawn page's letters. Those that consist of several parts by nature do not count.
 struct LetterCounts {
   i32 whole = 0, broken = 0, joined = 0;
 
   LetterCounts(const drawn::Drawing& drawing, const DLIST<CLUMP>& clumps) {
+    constexpr std::u32string_view OF_PARTS = U"ij!?:;=%\"";
     for (const drawn::Letter& letter : drawing.letters) {
+      if (OF_PARTS.find(letter.character) != OF_PARTS.npos) continue;
       const I2BOX box = to_box(letter.box);
       i32 pieces = 0;
       bool with_others = false;
@@ -78,20 +82,60 @@ struct LetterCounts {
         pieces += inside;
         with_others |= !inside && clump->box.contains(box);
       }
-      ++(with_others ? joined : pieces == 1 ? whole : broken);
+      whole += pieces == 1, broken += pieces > 1, joined += with_others;
     }
   }
 };
 
-TEST(FragmentMerging, MendsAPalePage) {
-  drawn::Drawing drawing = drawn::draw(drawn::columns_page(1), {.darkness = 0.2});
-  DRAWN_CLUMPS page(drawing);
-  const LetterCounts before(drawing, page.region.clumps);
-  merge_fragments(page.region.box, page.region.clumps, 300, DECOMP_WHOLE_LETTERS);
-  const LetterCounts after(drawing, page.region.clumps);
-  EXPECT_GT(before.broken, 600);
-  EXPECT_LT(after.broken, before.broken * 0.6);  // dots of "i" stay apart
-  EXPECT_LT(after.joined, after.whole * 0.03);
+TEST(FragmentMerging, BrokenLettersAreMendedAndOthersStayApart) {
+  const struct {
+    i32 dpi;
+    f64 darkness;
+    f64 most_broken, most_joined;  // shares
+  } cases[] = {{150, 0.5, 0.08, 0.03}, {300, 0.5, 0.003, 0.01}, {300, 0.2, 0.02, 0.01}};
+  for (const auto& c : cases) {
+    drawn::Drawing drawing = drawn::draw(drawn::columns_page(1), {.dpi = c.dpi, .darkness = c.darkness});
+    for (const u32 flags : {DECOMP_WHOLE_LETTERS, DECOMP_EAST_ASIAN}) {
+      SCOPED_TRACE(testing::Message() << c.dpi << " dpi, darkness " << c.darkness << ", flags " << flags);
+      DRAWN_CLUMPS page(drawing);
+      merge_fragments(page.region.box, page.region.clumps, c.dpi, flags);
+      const LetterCounts letters(drawing, page.region.clumps);
+      EXPECT_LT(letters.broken, letters.whole * c.most_broken);
+      EXPECT_LT(letters.joined, letters.whole * c.most_joined);
+    }
+  }
+}
+
+// Two rows of characters that consist of two combs each, the second one a bit higher.
+CImage rows_of_combs(i32 teeth) {
+  constexpr i32 SIZE = 40, PITCH = 46, GAP = 2, COUNT = 10, STROKE = 2;
+  CImage image;
+  image.Create(PITCH * COUNT + SIZE, 5 * SIZE, 1);
+  image.x_res = image.y_res = 300;
+  const auto fill = [&image](i32 left, i32 top, i32 width, i32 height) {
+    for (i32 y = top; y < top + height; ++y)
+      for (i32 x = left; x < left + width; ++x) image.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+  };
+  for (const i32 top : {SIZE, 3 * SIZE})
+    for (i32 i = 0; i < 2 * COUNT; ++i) {
+      const i32 left = SIZE / 2 + i / 2 * PITCH + i % 2 * (SIZE + GAP) / 2, height = SIZE + i % 2;
+      fill(left, top, STROKE, height);
+      for (i32 tooth = 0; tooth < teeth; ++tooth)
+        fill(left, top + tooth * (height - STROKE) / (teeth - 1), (SIZE - GAP) / 2, STROKE);
+    }
+  return image;
+}
+
+// Where characters have many strokes, two parts beside each other are one. Letters would stand like that.
+TEST(FragmentMerging, TellsCharactersFromLetters) {
+  for (const i32 teeth : {2, 8}) {
+    drawn::Drawing drawing;
+    drawing.bw = rows_of_combs(teeth);
+    DRAWN_CLUMPS page(drawing);
+    ASSERT_EQ(page.region.clumps.size(), 40);
+    merge_fragments(page.region.box, page.region.clumps, 300, DECOMP_EAST_ASIAN);
+    EXPECT_EQ(page.region.clumps.size(), teeth == 2 ? 40 : 20) << teeth;
+  }
 }
 
 }  // namespace
