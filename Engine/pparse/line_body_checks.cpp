@@ -199,6 +199,38 @@ void dot_body_from_neighbours(const NHOOD_GRAPH& graph, CLUMP& dot) {
   dot.quarter_height = right->quarter_height;
 }
 
+// --- Dashes ---
+
+bool may_be_dash(const I2BOX& box, i32 dpi) {
+  constexpr i32 FLAT = 3, LONGEST = 2;  // half an inch
+  return box.width() >= FLAT * box.height() && LONGEST * box.width() <= dpi;
+}
+
+// A stroke half-way up between two letters belongs to their line. It may be a whole character, too.
+void dash_from_neighbours(const NHOOD_GRAPH& graph, CLUMP& dash) {
+  constexpr i32 LEAST_SCORE = 2;  // of text
+  const I2BOX& box = dash.box;
+  const i32 reach = 3 * box.width() / 2, middle = middle_y(box);
+  const auto find_letter = [&](i32 from, i32 to) -> const CLUMP* {
+    const NHOOD_ENTRY* letter =
+        nhood_nearest_sideways(graph, entry_of(dash), true, from, to, middle - reach, middle + reach);
+    if (!letter || letter->clump->line_score < LEAST_SCORE) return nullptr;
+    const i32 margin = letter->box.height() / 5;
+    return letter->box.y0 + margin < box.y0 && box.y1 < letter->box.y1 - margin ? letter->clump : nullptr;
+  };
+  const CLUMP* left = find_letter(box.x0, box.x0 - reach);
+  const CLUMP* right = left ? find_letter(box.x1, box.x1 + reach) : nullptr;
+  if (!right) return;
+  const i32 lower = std::min(left->box.height(), right->box.height()),
+            higher = left->box.height() + right->box.height() - lower;
+  if (2 * lower < higher || box.width() > 2 * higher) return;
+  dash.band_top = left->band_top;
+  dash.band_bottom = left->band_bottom;
+  dash.quarter_height = left->quarter_height;
+  dash.line_score = std::min(left->line_score, right->line_score);
+  clump_set_class(dash, 1);  // as clear as a letter
+}
+
 // --- Lines above and below ---
 
 // Whether a line of like clumps stands on one side of the body. Something larger there rules it out.
@@ -224,6 +256,8 @@ void nhood_check_lines(NHOOD_GRAPH& graph) {
     if (std::abs(clump.line_vote) >= STRONG_VOTE) clump.line_score = clump.line_vote;
     return !engine_state().cancelled();
   });
+  for (const NHOOD_ENTRY& entry : graph.entries)
+    if (entry.clump && may_be_dash(entry.box, graph.dpi)) dash_from_neighbours(graph, *entry.clump);
 }
 
 void line_vote_neighbours(const NHOOD_GRAPH& graph, CLUMP& clump, ParseView* view) {

@@ -84,6 +84,26 @@ TEST(LineVotes, ADotBetweenTwoLettersTakesTheirBody) {
   EXPECT_EQ(page.clumps[1]->band_bottom, 524);
 }
 
+TEST(LineVotes, ADashBelongsToTheLettersBesideIt) {
+  // Of a heading: letters of 60 x 80 pixels, and a stroke as wide as one of them.
+  const struct {
+    const char* what;
+    I2BOX stroke;
+    bool is_dash;
+  } cases[] = {{"half-way up", {300, 136, 370, 143}, true},
+               {"below", {300, 178, 370, 185}, false},
+               {"a rule", {300, 136, 480, 143}, false}};
+  for (const auto& c : cases) {
+    std::vector<I2BOX> boxes{c.stroke};
+    for (const i32 x : {80, 150, 220, c.stroke.x1 + 15, c.stroke.x1 + 85, c.stroke.x1 + 155})
+      boxes.push_back({x, 100, x + 60, 180});
+    BOXED_CLUMPS page(boxes);
+    search_neighbourhood(page.region, 300, {});
+    const CLUMP& stroke = *page.clumps.front();
+    EXPECT_EQ(stroke.line_score >= 2 && clump_class(stroke) == 1, c.is_dash) << c.what;
+  }
+}
+
 TEST(NeighbourSearch, ACancelledJobEndsAtOnce) {
   BOXED_CLUMPS page({{500, 500, 512, 524}, {600, 600, 602, 602}});
   engine_state().cancel(1);
