@@ -313,6 +313,7 @@ class LONG_RUNS {
   // Whether it can have any.
   bool is_large(const I2BOX& box) const { return std::max(box.width(), box.height()) >= long_; }
   void add(const RUN& run, const POLY_STEP& outline) {
+    if (long_ == 0) return;
     const bool row = is_row(run.direction);
     I2COORD from = run.start.point(), to = run.end.point();
     if (!row) std::swap(from.x, from.y), std::swap(to.x, to.y);
@@ -323,11 +324,12 @@ class LONG_RUNS {
     (row ? rows_ : columns_).mark(from, to, reach_, thickness_at(run, outline));
   }
   bool has_near(const RUN& run) const {
+    if (long_ == 0) return true;
     return is_row(run.direction) ? rows_.holds(run.start.x, run.start.x, run.start.y, run.start.y)
                                  : columns_.holds(run.start.y, run.start.y, run.start.x, run.start.x);
   }
   bool has_near(const I2BOX& box) const {
-    return rows_.holds(box.x0, box.x1, box.y0, box.y1) || columns_.holds(box.y0, box.y1, box.x0, box.x1);
+    return long_ == 0 || rows_.holds(box.x0, box.x1, box.y0, box.y1) || columns_.holds(box.y0, box.y1, box.x0, box.x1);
   }
 
  private:
@@ -520,7 +522,7 @@ void extract_edge_segments(const LINE_WORK_RECORD& work, std::span<POLY_STEP* co
   constexpr i32 SPECK = 2;  // pixels; a halftone has thousands
   I2BOX area;
   for (const POLY_STEP* outline : outlines) area |= outline->box;
-  LONG_RUNS long_runs(work, area);
+  LONG_RUNS long_runs(work, work.long_run == 0 ? I2BOX(0, 0, 0, 0) : area);
   std::vector<RUN> runs;
   std::vector<i32> small;  // that are no specks
   for (i32 i = 0; i < std::ssize(outlines); ++i) {

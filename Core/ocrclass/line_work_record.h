@@ -35,7 +35,7 @@ struct LINE_WORK_RECORD {
   SKEW_TABLE row_skew, column_skew;
   f64 row_tolerance;      // how far an edge may wander along a row
   f64 cluster_tolerance;  // how far the edges of one line may lie apart
-  i32 long_run;           // pixels; nothing is a line without an edge that runs straight for so long
+  i32 long_run;           // pixels; no line is without an edge that runs straight for so long; 0: any may be
   f32 thickest_line;      // pixels; what is thicker is a band or a panel
   DRAW_LINE draw;         // empty: nothing is shown
 

@@ -274,7 +274,7 @@ void give_to_regions(LineScan& scan, OWNED_DLIST<ZONE_PART>& rules) {
 // Looks again at what belongs to broken rules, short pieces and letters on them, and puts the whole rules in the place
 // of the pieces that were found.
 void take_worn_lines(LineScan& scan, POLY_LIST& outlines) {
-  constexpr i32 SHORT = 20, SHORTEST = 75;  // parts of an inch
+  constexpr i32 SHORT = 20;  // a 20th of an inch
   const SEGMENT_PARAMS parameters{.partner_factor = 3, .line_width = scan.x_res() / SHORT};
   OWNED_DLIST<ZONE_PART> rules;
   RULE_MAP map(scan.work.image);
@@ -284,7 +284,7 @@ void take_worn_lines(LineScan& scan, POLY_LIST& outlines) {
   again.given_lines = &rules;
   again.parameters = &parameters;
   again.worn = &map;
-  again.work.long_run = scan.x_res() / SHORTEST;  // as little as letters on a rule leave of it
+  again.work.long_run = 0;  // letters on a rule leave little of it
   analyse_outline_list(again, outlines, nullptr);
   std::ranges::move(again.found, std::back_inserter(scan.found));
 

@@ -116,7 +116,11 @@ bool erase_rules(const PIXELS& page, const POLY_STEP& outline, std::span<const Z
   constexpr i32 LOWEST = 2, LEAST = 12;  // parts of an inch; the latter is longer than a stroke of small letters
   const I2BOX& box = outline.box;
   const i32 r = page.x_resolution();
-  if (std::min(box.width(), box.height()) > r / LOWEST || poly_test_flag(outline, POLY_INVERSE)) return false;
+  const bool may_hold_one = std::ranges::any_of(rules, [&](const ZONE_PART* rule) {
+    return (line_family(*rule) == LINE_FAMILY::HORIZONTAL ? box.width() : box.height()) >= r / LEAST;
+  });
+  if (!may_hold_one || std::min(box.width(), box.height()) > r / LOWEST || poly_test_flag(outline, POLY_INVERSE))
+    return false;
   PIXELS ink, lines;
   if (!ink.allocate(box.width(), box.height(), 1, r, page.y_resolution()) ||
       !lines.allocate(box.width(), box.height(), 1, r, page.y_resolution()))
