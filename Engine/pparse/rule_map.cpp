@@ -59,7 +59,7 @@ void RULE_MAP::add(ZONE_PART& rule) {
 
 RULE_MAP::PLACE RULE_MAP::place_of(const POLY_STEP& outline) {
   // Parts of an inch. What is shorter at the end of a rule may be an l or a 1 beside it, or the foot of an L.
-  constexpr i32 LEAST_END = 6;
+  constexpr i32 LEAST = 12, LEAST_END = 6;
   const I2BOX& box = outline.box;
   through_.clear();
   PLACE place = PLACE::NONE;
@@ -75,7 +75,7 @@ RULE_MAP::PLACE RULE_MAP::place_of(const POLY_STEP& outline) {
         through_.push_back(rule);
         const int ends = (first > from - BEYOND) + (last < to + BEYOND);
         const bool is_beyond = (from + to) / 2 < first || (from + to) / 2 > last;
-        if (!is_beyond && (ends == 0 || (ends == 1 && to - from >= resolution_ / LEAST_END))) place = PLACE::ACROSS;
+        if (!is_beyond && ends < 2 && to - from >= resolution_ / (ends == 0 ? LEAST : LEAST_END)) place = PLACE::ACROSS;
       }
   };
   look(rows_, box.x0, box.x1, box.y0, box.y1);
