@@ -253,13 +253,18 @@ int line_corner_code(const I2BOX& box, const ZONE_PART& line) {
   return NONE;
 }
 
-bool lies_in_corner_of_region(const I2BOX& box, const POLY_BASE* node) {
+// Whether an outline lies in a corner of the table or box around it. Then its shape no longer counts.
+bool corner_piece_of_box_region(POLY_BASE& outline) {
   constexpr i32 CORNER = 50;  // pixels
+  const I2BOX& box = outline.box;
+  const POLY_BASE* node = outline.parent;
   while (node &&
          !(node->kind == POLYT_REGN && (as_region(node)->type == TABLE_REGN || as_region(node)->type == BOX_REGN)))
     node = node->parent;
-  return node && (box.x1 < node->box.x0 + CORNER || box.x0 > node->box.x1 - CORNER) &&
-         (box.y1 < node->box.y0 + CORNER || box.y0 > node->box.y1 - CORNER);
+  const bool is_there = node && (box.x1 < node->box.x0 + CORNER || box.x0 > node->box.x1 - CORNER) &&
+                        (box.y1 < node->box.y0 + CORNER || box.y0 > node->box.y1 - CORNER);
+  if (is_there) poly_set_shape_class(outline, 0);
+  return is_there;
 }
 
 bool may_be_rounded_corner(const POLY_BASE& node) {
@@ -280,7 +285,7 @@ i32 drop_rounded_corners(DLIST<POLY_BASE>& pieces, const DLIST<ZONE_PART>& lines
   std::ranges::stable_sort(ends, {}, &END::x);
 
   std::vector<END> near;
-  const auto is_corner = [&](const POLY_BASE& piece) {
+  const auto is_corner = [&](POLY_BASE& piece) {
     I2BOX box = piece.box;
     box.outset(REACH);
     near.clear();
@@ -295,7 +300,7 @@ i32 drop_rounded_corners(DLIST<POLY_BASE>& pieces, const DLIST<ZONE_PART>& lines
           line_corner_code(box, *near[0].line) + line_corner_code(box, *near[1].line) == 3)
         return true;
     }
-    return !near.empty() && lies_in_corner_of_region(piece.box, piece.parent);
+    return !near.empty() && corner_piece_of_box_region(piece);
   };
   i32 dropped = 0;
   for (DLIST_ITERATOR<POLY_BASE> at(pieces); !at.at_end();) {

@@ -195,37 +195,55 @@ void absorb_line_end_pieces(POLY_LIST& pieces, const DLIST<ZONE_PART>& lines, PO
   }
 }
 
-// Hangs holes below the pieces that they are in, and so on inwards: the new ones, those of the outline that were not
-// cut, and what lay in the others. What then is on top goes to `pieces` when it is new, else to `inside`.
-void nest_pieces_by_sign(POLY_STEP& outline, CUT_OUT& cut, POLY_LIST& pieces, POLY_LIST& inside) {
+// Nodes side by side, with the innermost one around each (-1: none) and whether it is a hole in the cut outline's ink.
+struct NESTING {
   std::vector<POLY_BASE*> nodes;
-  const auto take = [&nodes](DLIST<POLY_BASE>& list) {
-    while (POLY_BASE* node = list.pop_front()) nodes.push_back(node);
+  std::size_t pieces_end;  // the new pieces come first
+  std::vector<i32> around;
+  std::vector<bool> is_hole;
+
+  i32 outer(std::size_t i) const { return around[i]; }
+  bool has_hole_around(std::size_t i) const { return around[i] >= 0 && is_hole[static_cast<std::size_t>(around[i])]; }
+};
+
+// Finds out what lies in what: the new pieces, the outline's children that were not cut, and what lay in the others.
+// Ink lies in holes and holes lie in ink.
+NESTING nest_pieces_by_sign(POLY_STEP& outline, CUT_OUT& cut) {
+  NESTING nesting;
+  const auto take = [&nesting](DLIST<POLY_BASE>& list) {
+    while (POLY_BASE* node = list.pop_front()) nesting.nodes.push_back(node);
   };
   take(cut.pieces);
-  const std::size_t pieces_end = nodes.size();
+  nesting.pieces_end = nesting.nodes.size();
   take(outline.children);
   for (POLY_BASE* hole : cut.dead) take(hole->children);
+  for (const POLY_BASE* node : nesting.nodes)
+    nesting.is_hole.push_back(as_outline(node) && (node->area < 0) != (outline.area < 0));
 
-  const auto is_hole = [&](std::size_t i) {
-    return as_outline(nodes[i]) && (nodes[i]->area < 0) != (outline.area < 0);
-  };
-  std::vector<i32> around = innermost_containers(nodes, pieces_end);
-  const auto at = [](i32 i) { return static_cast<std::size_t>(i); };
-  for (std::size_t i = 0; i < nodes.size(); ++i)
-    while (around[i] >= 0 && is_hole(at(around[i])) == is_hole(i)) around[i] = around[at(around[i])];
-  for (std::size_t i = 0; i < nodes.size(); ++i) {
-    POLY_BASE* node = nodes[i];
+  std::vector<i32>& around = nesting.around = innermost_containers(nesting.nodes, nesting.pieces_end);
+  for (std::size_t i = 0; i < around.size(); ++i)
+    while (around[i] >= 0 && nesting.has_hole_around(i) == nesting.is_hole[i])
+      around[i] = around[static_cast<std::size_t>(around[i])];
+  return nesting;
+}
+
+// Hangs each node below the one around it. What then is on top goes to `pieces` when it is new, else to `inside`.
+void move_children_into_pieces(const POLY_STEP& outline, const NESTING& nesting, CUT_OUT& cut, POLY_LIST& pieces,
+                               POLY_LIST& inside) {
+  for (std::size_t i = 0; i < nesting.nodes.size(); ++i) {
+    POLY_BASE* node = nesting.nodes[i];
     node->parent = outline.parent;
+    const i32 outer = nesting.outer(i);
     // A hole in a piece that was dropped, or in the line itself, is none any more.
-    const bool is_lost = is_hole(i) && around[i] < 0;
-    const bool is_on_top = around[i] < 0 || (is_hole(at(around[i])) && around[at(around[i])] < 0);
+    const bool is_lost = nesting.is_hole[i] && outer < 0;
+    const bool is_on_top =
+        outer < 0 || (nesting.has_hole_around(i) && nesting.outer(static_cast<std::size_t>(outer)) < 0);
     if (is_lost)
       cut.dead.append_at_end(node);
     else if (is_on_top)
-      (i < pieces_end ? pieces : inside).append_at_end(node);
+      (i < nesting.pieces_end ? pieces : inside).append_at_end(node);
     else
-      poly_add_child(*nodes[at(around[i])], node);
+      poly_add_child(*nesting.nodes[static_cast<std::size_t>(outer)], node);
   }
   for (POLY_BASE* hole : cut.dead) {
     for (POLY_BASE* node : hole->children) node->parent = outline.parent;
@@ -317,7 +335,7 @@ i32 check_line_removal_failure(LineScan& scan, const LineCut& cut, POLY_STEP& ou
   DLIST_ITERATOR<ZONE_PART>(parts.rule_lines).insert_list(out.rule_lines);
   POLY_LIST characters, inside;
   if (scan.has(LINES_COLOUR_PAGE)) release_dead_areas(outline, out.dead, characters);
-  nest_pieces_by_sign(outline, out, characters, inside);
+  move_children_into_pieces(outline, nest_pieces_by_sign(outline, out), out, characters, inside);
   mark_roundings(scan, characters);
   display_check_step("check_line_removal_failure: lines", out.line_outlines, ViewColour::violet);
   display_check_step("check_line_removal_failure: char_list", characters, ViewColour::blue);

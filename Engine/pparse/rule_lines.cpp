@@ -122,6 +122,26 @@ class GAP_FILLERS {
   std::vector<FILLER> fillers_;  // from left to right
 };
 
+// Empties the list: the parts of lines in it, at any depth, go to `out`, and all else goes for good.
+void keep_line_parts(DLIST<POLY_BASE>& list, DLIST<POLY_BASE>& out) {
+  POLY_LIST rest;
+  rest.append_list(list);
+  while (POLY_BASE* node = rest.pop_front()) {
+    if (poly_test_flag(*node, POLY_PART_OF_LINE)) {
+      out.append_at_end(node);
+    } else {
+      rest.append_list(node->children);
+      delete node;
+    }
+  }
+}
+
+void drop_non_line_parts(DLIST<POLY_BASE>& list) {
+  POLY_LIST kept;
+  keep_line_parts(list, kept);
+  list.append_list(kept);
+}
+
 // The lines of one region, to which others are joined or added.
 class REGION_RULES {
  public:
@@ -179,7 +199,8 @@ class REGION_RULES {
         known->second.fill(gap, std::abs(line.thickness + other.thickness) / 2 + 1.5f);
     for (POLY_BASE* piece : pieces) {
       if (poly_test_flag(*piece, POLY_PART_OF_LINE)) continue;
-      poly_delete_children(piece->children);
+      drop_non_line_parts(piece->children);
+      for (POLY_BASE* part : piece->children) part->parent = piece;
       poly_set_flag(*piece, POLY_PART_OF_LINE);
       other.outlines.push_back(as_outline(piece));
     }
