@@ -319,7 +319,7 @@ class LONG_RUNS {
     if (!row) std::swap(from.x, from.y), std::swap(to.x, to.y);
     // The start of the chain parts the run on which it lies: then one half has half the length.
     const bool is_part = run.start.index == 0 || run.end.index == outline.count;
-    if (std::abs(to.x - from.x) < (is_part ? long_ / 2 : long_)) return;
+    if (std::abs(to.x - from.x) < std::max(is_part ? long_ / 2 : long_, 1)) return;
     if (from.x > to.x) std::swap(from, to);
     (row ? rows_ : columns_).mark(from, to, reach_, thickness_at(run, outline));
   }

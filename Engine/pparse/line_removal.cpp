@@ -9,6 +9,7 @@
 #include "Core/ocrclass/engine_state.h"
 #include "Core/ocrclass/outline_profiles.h"
 #include "Engine/pparse/cells_from_lines.h"
+#include "Engine/pparse/clump_finder.h"
 #include "Engine/pparse/outline_line_removal.h"
 #include "Engine/pparse/parse_views.h"
 #include "Engine/pparse/rule_erasing.h"
@@ -301,7 +302,9 @@ void take_worn_lines(LineScan& scan, POLY_LIST& outlines) {
 void erase_rules_from(const LineScan& scan, DLIST_ITERATOR<POLY_BASE>& at) {
   const std::vector<ZONE_PART*> rules = scan.worn->rules();
   POLY_LIST pieces, rest;
-  if (!erase_rules(scan.work.image, *as_outline(*at), rules, pieces, rest)) {
+  // The records of lines refer to what lies inside.
+  if (!subtree_free_of_line_parts(at->children) ||
+      !erase_rules(scan.work.image, *as_outline(*at), rules, pieces, rest)) {
     ++at;
     return;
   }
