@@ -49,7 +49,7 @@ std::optional<I2BOX> find_accented(const CL_SET& set, const CL_LINE& accent) {
 // The width that most characters of a line have; 0 when they differ too much.
 i32 regular_width(const CL_LINE& line) {
   constexpr i32 MIN_CHARACTERS = 5;
-  if (line.chars.size() < MIN_CHARACTERS) return 0;
+  if (line.chars.size() < MIN_CHARACTERS || line.is_too_long()) return 0;
   CMean widths;
   for (const CL_CHAR* character : line.chars) widths.Add(character->box.width());
   const i32 width = widths.Get(10, 3, 10, 3);

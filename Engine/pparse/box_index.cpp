@@ -22,7 +22,12 @@ void arrange(std::span<PLACE> places, std::size_t tile) {
   if (places.size() <= FAN) return;
   while (tile >= places.size()) tile /= FAN;
   const std::size_t tiles = (places.size() + tile - 1) / tile;
-  const std::size_t column = static_cast<std::size_t>(std::ceil(std::sqrt(tiles))) * tile;
+  // As many columns as make the tiles square.
+  const auto [left, right] = std::ranges::minmax(places, {}, &PLACE::x);
+  const auto [top, bottom] = std::ranges::minmax(places, {}, &PLACE::y);
+  const f64 columns = std::sqrt(static_cast<f64>(tiles) * (right.x - left.x + 1) / (bottom.y - top.y + 1));
+  const f64 rows = std::ceil(static_cast<f64>(tiles) / std::max(std::round(columns), 1.0));
+  const std::size_t column = static_cast<std::size_t>(rows) * tile;
   const auto part = [](std::span<PLACE> all, std::size_t size, i16 PLACE::*by, auto&& visit) {
     for (; all.size() > size; all = all.subspan(size)) {
       std::ranges::nth_element(all, all.begin() + static_cast<std::ptrdiff_t>(size), {}, by);
@@ -42,8 +47,10 @@ BoxIndex::NODE::NODE() {
 }
 
 I2BOX BoxIndex::NODE::all() const {
+  const EDGES left = x0[0] < x0[1] ? x0[0] : x0[1], top = y0[0] < y0[1] ? y0[0] : y0[1];
+  const EDGES right = x1[0] > x1[1] ? x1[0] : x1[1], bottom = y1[0] > y1[1] ? y1[0] : y1[1];
   I2BOX all = NOTHING;
-  for (u32 lane = 0; lane < FAN; ++lane) all |= box(lane);
+  for (u32 i = 0; i < FAN / 2; ++i) all |= I2BOX(left[i], top[i], right[i], bottom[i]);
   return all;
 }
 
@@ -84,15 +91,20 @@ void BoxIndex::empty_all() {
 
 void BoxIndex::set(i32 item, const I2BOX& box) {
   u32 at = slots_[static_cast<u32>(item)];
-  levels_[0][at / FAN].set(at % FAN, box.is_empty() ? NOTHING : box);
-  if (box.is_empty()) return;
-  // Unions only grow: a box that leaves or shrinks costs the searches less than it would cost to find them anew.
-  for (std::size_t level = 1; level < levels_.size(); ++level) {
+  I2BOX before = levels_[0][at / FAN].box(at % FAN), now = box.is_empty() ? NOTHING : box;
+  for (std::size_t level = 0; now != before; ++level) {
+    levels_[level][at / FAN].set(at % FAN, now);
+    if (level + 1 == levels_.size()) break;
     at /= FAN;
-    NODE& node = levels_[level][at / FAN];
-    I2BOX all = node.box(at % FAN);
-    if (all.contains(box)) break;
-    node.set(at % FAN, all |= box);
+    // A union grows with its boxes, and shrinks when one leaves that has reached its edge.
+    const I2BOX all = levels_[level + 1][at / FAN].box(at % FAN);
+    const bool was_at_edge = before.x0 == all.x0 || before.y0 == all.y0 || before.x1 == all.x1 || before.y1 == all.y1;
+    if (was_at_edge && !now.contains(before)) {
+      now = levels_[level][at].all();
+    } else {
+      now |= all;
+    }
+    before = all;
   }
 }
 

@@ -37,14 +37,12 @@ class BoxIndex {
   // change the area: the walk goes on with what it is then.
   template <class VISIT>
   void for_each(const I2BOX& area, VISIT&& visit) const {
-    if (!levels_.empty() && !area.is_empty())
-      walk<&NODE::overlapping>(levels_.size() - 1, 0, area, visit);
+    if (!levels_.empty() && !area.is_empty()) walk<&NODE::overlapping>(levels_.size() - 1, 0, area, visit);
   }
   // The same without those that lie inside the area.
   template <class VISIT>
   void for_each_cut(const I2BOX& area, VISIT&& visit) const {
-    if (!levels_.empty() && !area.is_empty())
-      walk<&NODE::cut>(levels_.size() - 1, 0, area, visit);
+    if (!levels_.empty() && !area.is_empty()) walk<&NODE::cut>(levels_.size() - 1, 0, area, visit);
   }
   // Calls it for those that hold the whole area.
   template <class VISIT>

@@ -33,12 +33,21 @@ void BoxTree::build() {
 }
 
 i32 BoxTree::next(i32 from, const I2BOX& box) const {
-  const NODE area = node(box);
+  return next_that(from, [area = node(box)](const NODE& other) { return other.overlaps(area); });
+}
+
+i32 BoxTree::next_around(i32 from, const I2BOX& box) const {
+  return next_that(from, [&box](const NODE& other) { return other.box.contains(box); });
+}
+
+// `fits` must hold for a union when it holds for a box in it.
+template <class FITS>
+i32 BoxTree::next_that(i32 from, FITS&& fits) const {
   std::size_t level = 0;
   i32 at = std::max(from, 0);
   for (; at % RUN == 0 && level + 1 < levels_.size(); at /= RUN) ++level;  // begin as high up as possible
   while (level < levels_.size() && at < static_cast<i32>(levels_[level].size())) {
-    if (levels_[level][static_cast<u32>(at)].overlaps(area)) {
+    if (fits(levels_[level][static_cast<u32>(at)])) {
       if (level == 0) return at;
       --level;
       at *= RUN;

@@ -42,6 +42,8 @@ class BoxTree {
 
   // The first place at or after `from` whose box overlaps the area; size() when there is none.
   i32 next(i32 from, const I2BOX& area) const;
+  // The same for a box that holds the whole area.
+  i32 next_around(i32 from, const I2BOX& area) const;
   // The last place at or before `from`; -1 when there is none.
   i32 previous(i32 from, const I2BOX& area) const;
 
@@ -64,6 +66,8 @@ class BoxTree {
   };
 
   void build();
+  template <class FITS>
+  i32 next_that(i32 from, FITS&& fits) const;
   NODE node(const I2BOX& box) const;
 
   std::vector<std::vector<NODE>> levels_;  // the boxes, then the unions from below

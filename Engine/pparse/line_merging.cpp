@@ -71,9 +71,7 @@ i32 merge_contained_lines(CL_SET& set) {
   std::vector<i32> outermost(lines.size());
   std::vector<i32> inside;
   for (i32 i = boxes.size() - 1; i >= 0; --i) {
-    const I2BOX& box = boxes[i];
-    i32 around = boxes.next(i + 1, box);
-    while (around < boxes.size() && !boxes[around].contains(box)) around = boxes.next(around + 1, box);
+    const i32 around = boxes.next_around(i + 1, boxes[i]);
     outermost[static_cast<u32>(i)] = around < boxes.size() ? outermost[static_cast<u32>(around)] : i;
     if (around < boxes.size()) inside.push_back(i);
   }

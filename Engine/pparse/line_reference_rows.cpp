@@ -65,7 +65,12 @@ i32 level_of_characters(const CL_LINE& line, const LEVEL& level) {
 }
 
 void find_level(const CL_SET& set, CL_LINE& line, const LEVEL& level) {
-  const i32 y = set.boxes_as_baselines ? line.box.*level.edge : level_of_characters(line, level);
+  i32 y = UNKNOWN;
+  if (set.boxes_as_baselines) {
+    y = line.box.*level.edge;
+  } else if (!line.is_too_long()) {
+    y = level_of_characters(line, level);
+  }
   line.*level.row = y;
   cl_line_set_flag(line, level.guess_flag, y == UNKNOWN);
 }
@@ -73,6 +78,7 @@ void find_level(const CL_SET& set, CL_LINE& line, const LEVEL& level) {
 // A character that ends on the row of a close neighbour tells where this line has its own. Such a row helps only the
 // lines that follow.
 i32 level_of_neighbours(const CL_SET& set, const CL_LINE& line, const LEVEL& level) {
+  if (line.is_too_long()) return UNKNOWN;
   const i32 height = line.box.height(), reach = 3 * height / 2;
   for (const CL_LINE* other : {find_left_line(set, line, reach), find_right_line(set, line, reach)}) {
     if (!other || other->*level.row < 0) continue;
@@ -88,6 +94,7 @@ i32 level_of_neighbours(const CL_SET& set, const CL_LINE& line, const LEVEL& lev
 // Typewritten words stand as far apart as a letter is wide, too far for other text: the next letter stands two steps
 // behind the last one.
 bool is_one_space_apart(const CL_LINE& left, const CL_LINE& right) {
+  if (left.is_too_long() || right.is_too_long()) return false;
   const auto middle = [](const CL_CHAR* character) { return (character->box.x0 + character->box.x1) / 2; };
   const CHAR_LIST& longer = (left.chars.size() < right.chars.size() ? right : left).chars;
   CMean steps;

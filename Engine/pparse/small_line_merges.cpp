@@ -55,7 +55,7 @@ CL_LINE* find_text_of_mark(const CL_SET& set, const CL_LINE& mark) {
 // The next piece of a line whose last character is a small one.
 CL_LINE* find_continuation(const CL_SET& set, const CL_LINE& line) {
   constexpr i32 MIN_CHARACTERS = 5;
-  if (line.chars.size() < MIN_CHARACTERS) return nullptr;
+  if (line.chars.size() < MIN_CHARACTERS || line.is_too_long()) return nullptr;
   const I2BOX &box = line.box, &last = line.chars.back()->box;
   const i32 height = box.height();
   if (last.height() > height / 2 || last.width() > height) return nullptr;

@@ -62,6 +62,10 @@ enum CL_LINE_FLAG : u32 {
   CL_BASE_GUESS = 0x8,   // nor `baseline`
 };
 
+// No text has more characters in a line, not even on a wide sheet. A longer one is a picture that was taken for text:
+// nothing that asks for its characters needs an answer, so that a page of dots costs no more than others.
+constexpr i32 MAX_TEXT_CHARACTERS = 1000;
+
 struct CL_LINE : TEXT_PIECE {  // `flags`: CL_LINE_FLAG
   I2BOX map_box;               // what it covers on the block map
   CHAR_LIST chars;
@@ -73,6 +77,8 @@ struct CL_LINE : TEXT_PIECE {  // `flags`: CL_LINE_FLAG
   i32 extent_right = 0;
   CL_LINE* left_link = nullptr;  // next line of its size in the same row
   CL_LINE* right_link = nullptr;
+
+  bool is_too_long() const { return chars.size() > MAX_TEXT_CHARACTERS; }
 };
 
 enum CL_BLOCK_FLAG : u32 {
