@@ -70,6 +70,11 @@ std::vector<LINE_STROKE> strokes_between(std::span<CUT_SEGMENT> segments, DIRECT
   return strokes;
 }
 
+EDGE_COURSES courses_of(const LINE_SEGMENT& line, const LINE_SEGMENT& partner) {
+  if (line.course.rows.empty() || partner.course.rows.empty()) return {};
+  return {&partner.course, &line.course};
+}
+
 }  // namespace
 
 bool repair_underline(LINE_INK& ink, POLY_BASE* parent, LINE_SEGMENT& line, LINE_SEGMENT& partner, POLY_LIST& pieces) {
@@ -85,7 +90,7 @@ bool repair_underline(LINE_INK& ink, POLY_BASE* parent, LINE_SEGMENT& line, LINE
       return place_along(a->start, d) < place_along(b->start, d);
     });
   }
-  return close_segment_pairs(edges, ink, parent, pieces);
+  return close_segment_pairs(edges, ink, parent, pieces, courses_of(line, partner));
 }
 
 std::unique_ptr<ZONE_PART> make_line_outlines(const LINE_WORK_RECORD& work, const LINE_SEGMENT& line,
@@ -166,7 +171,8 @@ void extract_non_ul_outlines(const LINE_WORK_RECORD& work, LINE_LIST& lines, POL
   auto next = segments.begin();
   for (const LINE_SEGMENT* line : lines) {
     const auto end = next + static_cast<std::ptrdiff_t>(line->segments.size());
-    segments_to_outlines(strokes_between({next, end}, d), ends, limits, outline.parent, characters);
+    segments_to_outlines(strokes_between({next, end}, d), ends, limits, outline.parent, characters,
+                         courses_of(*line, *line->partner));
     next = end;
   }
   if (!touches_outline) {

@@ -249,6 +249,26 @@ void cut_back(LINE_SEGMENT& edge, I2COORD limit, bool at_start) {
   }
 }
 
+// Whether a character joins an edge where it ends, so that the other edge may go on below it.
+bool ends_at_character(const LINE_WORK_RECORD& work, const LINE_SEGMENT& edge, const LINE_SEGMENT& other,
+                       bool at_start) {
+  constexpr i32 HIGH = 3, STEPS = 12;  // out of the line, within so many steps
+  const i32 widest = work_image_resolution(work) / 5;
+  const DIRECTION d = edge.direction;
+  const EDGE_SEGMENT& segment = at_start ? edge.segments.front() : edge.segments.back();
+  OUTLINE_WALKER at = at_start ? segment_start(segment) : segment_end(segment);
+  const i32 row = place_across(at, d), outwards = edge.offset > other.offset ? 1 : -1;
+  const I2COORD limit = at_start ? other.end : other.start;
+  if (std::abs(place_along(limit, d) - place_along(at, d)) > widest) return false;
+  for (i32 i = 0; i < STEPS; ++i) {
+    const i32 out = (place_across(at, d) - row) * outwards;
+    if (out >= HIGH) return true;
+    if (out < 0) return false;
+    at_start ? at.previous() : at.next();
+  }
+  return false;
+}
+
 }  // namespace
 
 OUTLINE_WALKER segment_start(const EDGE_SEGMENT& segment) {
@@ -327,12 +347,12 @@ void segment_cross_pass(const LINE_WORK_RECORD& work, LINE_SEGMENT& line) {
   line.segments = std::move(kept);
 }
 
-void segment_pair_pass(LINE_SEGMENT& line) {
+void segment_pair_pass(const LINE_WORK_RECORD& work, LINE_SEGMENT& line) {
   LINE_SEGMENT& partner = *line.partner;
   if (line.segments.empty() || partner.segments.empty()) return;
   const I2COORD start = line.start, end = partner.end;
-  cut_back(line, end, true);
-  cut_back(partner, start, false);
+  if (!ends_at_character(work, partner, line, false)) cut_back(line, end, true);
+  if (!ends_at_character(work, line, partner, true)) cut_back(partner, start, false);
 }
 
 void split_segment_lists(LINE_SEGMENT& line) {

@@ -18,8 +18,8 @@ void drop_segments_across(LINE_SEGMENT& line);
 void sort_join_segments(const LINE_WORK_RECORD& work, LINE_SEGMENT& line, const POLY_STEP& outline);
 // Cuts back segments that overlap along the line.
 void segment_cross_pass(const LINE_WORK_RECORD& work, LINE_SEGMENT& line);
-// Lets the line start where its partner ends.
-void segment_pair_pass(LINE_SEGMENT& line);
+// Lets the line start where its partner ends, unless a character hides the rest of one of them.
+void segment_pair_pass(const LINE_WORK_RECORD& work, LINE_SEGMENT& line);
 // Moves the partner's segments into the line, in the order of the outlines and along each chain, without overlaps. Each
 // keeps the edge that it is of as its `line`; the partner is left without segments.
 void split_segment_lists(LINE_SEGMENT& line);

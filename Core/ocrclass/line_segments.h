@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "Core/ocrclass/chain_outline.h"
+#include "Core/ocrclass/edge_course.h"
 #include "Core/ocrclass/owned_list.h"
 #include "host/geometry.h"
 #include "host/types.h"
@@ -22,20 +23,6 @@ namespace zenk {
 struct LINE_SEGMENT;
 struct LINE_WORK_RECORD;
 struct SEGMENT_PARAMS;
-
-// The codes of the steps that go there. EAST and WEST are rows, the others columns.
-enum DIRECTION : u8 { EAST, NORTH, WEST, SOUTH };
-constexpr DIRECTION opposite(DIRECTION d) { return static_cast<DIRECTION>((d + 2) & 3); }
-constexpr bool is_row(DIRECTION d) { return d == EAST || d == WEST; }
-// A point's place along the direction, which grows on the way there; and its row, or column.
-template <class POINT>
-constexpr auto place_along(const POINT& p, DIRECTION d) {
-  return d == EAST ? +p.x : d == NORTH ? -p.y : d == WEST ? -p.x : +p.y;
-}
-template <class POINT>
-constexpr auto place_across(const POINT& p, DIRECTION d) {
-  return is_row(d) ? +p.y : +p.x;
-}
 
 struct EDGE_SEGMENT {
   I2COORD start, end;                  // points of the outline
@@ -62,6 +49,7 @@ struct LINE_SEGMENT : DLIST_PTR {
   i32 whole = 0;   // way from end to end of the broken line that it is a piece of; 0: of none
   LINE_SEGMENT* partner = nullptr;
   std::vector<EDGE_SEGMENT> segments;  // in order along the direction
+  EDGE_COURSE course;                  // known once touching characters were looked for
 
   LINE_SEGMENT() = default;
   ~LINE_SEGMENT() {

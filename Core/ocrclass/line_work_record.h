@@ -4,6 +4,7 @@
 #include <functional>
 #include <vector>
 
+#include "Core/ocrclass/line_habits.h"
 #include "host/geometry.h"
 #include "host/image.h"
 #include "host/types.h"
@@ -37,7 +38,8 @@ struct LINE_WORK_RECORD {
   f64 cluster_tolerance;  // how far the edges of one line may lie apart
   i32 long_run;           // pixels; no line is without an edge that runs straight for so long; 0: any may be
   f32 thickest_line;      // pixels; what is thicker is a band or a panel
-  DRAW_LINE draw;         // empty: nothing is shown
+  LINE_HABITS row_habits, column_habits;
+  DRAW_LINE draw;  // empty: nothing is shown
 
   explicit LINE_WORK_RECORD(const PIXELS& work_image);
   const SKEW_TABLE& skew(bool rows) const { return rows ? row_skew : column_skew; }

@@ -49,6 +49,57 @@ bool crosses_aslant(const LINE_STROKE& a, const LINE_STROKE& b) {
          width(a) <= MOST_WIDTHS * width(b) && width(b) <= MOST_WIDTHS * width(a);
 }
 
+// A way over pixel corners along a line and across it. Edges are counted as in LINE_STROKE::forward.
+class LINE_WAY {
+ public:
+  LINE_WAY(const EDGE_COURSES& courses, I2COORD start, std::vector<u8>& codes)
+      : courses_(courses), at_(start), codes_(codes) {}
+
+  I2COORD at() const { return at_; }
+  void go_straight(I2COORD point) {
+    append_straight_steps(point - at_, codes_);
+    at_ = point;
+  }
+  void go_along(bool edge, I2COORD point) {
+    if (!courses_[edge]) return go_straight(point);
+    courses_[edge]->append_steps(at_, point, codes_);
+    at_ = point;
+  }
+  // From an edge to a point of the other one. Where they lie apart along the line, the end that is farther in the
+  // direction `outside` (1, -1) keeps to its edge until it faces the other.
+  void go_across(bool edge, I2COORD point, i32 outside) {
+    constexpr i32 ASLANT = 2;  // places, besides as many as the line is thick
+    const EDGE_COURSE *from = courses_[edge], *to = courses_[!edge];
+    if (!from || !to || outside == 0) return go_straight(point);
+    const DIRECTION d = from->direction;
+    const i32 way = place_along(point, d) - place_along(at_, d);
+    if (std::abs(way) <= std::abs(place_across(point, d) - place_across(at_, d)) + ASLANT) return go_straight(point);
+    const f32 behind = way > 0 ? -0.5f : 0.5f;
+    if (way * outside < 0) {
+      go_along(edge, from->point_at(place_along(point, d), behind));
+      go_straight(point);
+    } else {
+      go_straight(to->point_at(place_along(at_, d), -behind));
+      go_along(!edge, point);
+    }
+  }
+  // Over to the other edge, along it and back.
+  void go_around(bool edge, I2COORD point) {
+    const EDGE_COURSE* other = courses_[!edge];
+    if (!other) return go_straight(point);
+    const i32 from = place_along(at_, other->direction), to = place_along(point, other->direction);
+    const f32 ahead = to > from ? 0.5f : -0.5f;
+    go_straight(other->point_at(from, ahead));
+    go_along(!edge, other->point_at(to, -ahead));
+    go_straight(point);
+  }
+
+ private:
+  const EDGE_COURSES& courses_;
+  I2COORD at_;
+  std::vector<u8>& codes_;
+};
+
 // Which ends belong together.
 class CONNECTIONS {
  public:
@@ -129,19 +180,18 @@ CONNECTIONS match_strokes(std::vector<LINE_STROKE>& strokes, f32 reach) {
   return connections;
 }
 
-// The uppermost edge on the left of an outline, and whether the outline runs up there.
-struct TOP_EDGE {
-  i32 y = 32767, x = 32767;
-  bool upwards = false;
-  auto operator<=>(const TOP_EDGE&) const = default;
+// A step up or down, by the pixel edge that it passes.
+struct VERTICAL_STEP {
+  i32 y, x;
+  bool upwards;
+  auto operator<=>(const VERTICAL_STEP&) const = default;
 };
-TOP_EDGE vertical_edge(i32 x, i32 y, int code) { return {code == 1 ? y - 1 : y, x, code == 1}; }
-TOP_EDGE top_edge_of(const POLY_STEP& outline) {
-  TOP_EDGE top;
+std::vector<VERTICAL_STEP> vertical_steps(const POLY_STEP& outline) {
+  std::vector<VERTICAL_STEP> steps;
   for_each_step(outline, [&](i32 x, i32 y, int code) {
-    if (code % 2 != 0) top = std::min(top, vertical_edge(x, y, code));
+    if (code % 2 != 0) steps.push_back({code == 1 ? y - 1 : y, x, code == 1});
   });
-  return top;
+  return steps;
 }
 
 void turn_round(POLY_STEP& outline) {
@@ -152,26 +202,48 @@ void turn_round(POLY_STEP& outline) {
   outline_set_chain(outline, outline.start, codes);
 }
 
-// Traces what the outline fills, and appends the outlines of that. They run the way round in which it passes there:
-// some may be ink and others holes.
+// Traces what the outline fills, and appends the outlines of that. They run the way round in which it passes most of
+// them: some may be ink and others holes.
 void trace_again(const POLY_STEP& outline, POLY_LIST& out) {
   PIXELS bitmap;
   if (!bitmap.allocate(outline.box.width(), outline.box.height(), 1, 300, 300)) return;
   outline_draw_into_pixels(outline, 0, 0, bitmap);
   pixels_parity_fill(bitmap);
   const ContourTree tree = ImageSegmentContour(bitmap, nullptr);
-  std::vector<TOP_EDGE> edges;
-  for_each_step(outline, [&](i32 x, i32 y, int code) {
-    if (code % 2 != 0) edges.push_back(vertical_edge(x, y, code));
-  });
-  std::ranges::sort(edges);
+  std::vector<VERTICAL_STEP> passed = vertical_steps(outline);
+  std::ranges::sort(passed);
   for (const Contour& contour : tree.contours) {
     auto* piece = new POLY_STEP;
     out.append_at_end(piece);
     outline_from_contour(*piece, tree, contour);
     poly_shift(*piece, outline.box.top_left());
-    if (!std::ranges::binary_search(edges, top_edge_of(*piece))) turn_round(*piece);
+    i32 agree = 0;
+    for (VERTICAL_STEP step : vertical_steps(*piece)) {
+      agree += std::ranges::binary_search(passed, step);
+      step.upwards = !step.upwards;
+      agree -= std::ranges::binary_search(passed, step);
+    }
+    if (agree < 0) turn_round(*piece);
   }
+}
+
+// Leads the piece that ends at one of two ends to the other one. The ends tell by their marks on which edge they are.
+void lead(OUTLINE_SEGMENT& a, OUTLINE_SEGMENT& b, const EDGE_COURSES& courses) {
+  constexpr f32 NARROW = 2;  // places between two strokes that may be one
+  OUTLINE_SEGMENT &end = a.is_piece() ? b : a, &start = a.is_piece() ? a : b;
+  if (!end.partner) return;
+  const bool forward = start.mark;  // then a stroke begins where a piece starts, else it ends there
+  const f32 gap = forward ? start.key - end.key : end.key - start.key;  // below 0: a stroke lies between them
+  std::vector<u8> codes;
+  LINE_WAY way(courses, end.start, codes);
+  if (end.mark != start.mark)
+    way.go_across(end.mark, start.start, forward ? -1 : 1);
+  else if (gap > NARROW)
+    way.go_around(forward, start.start);
+  else
+    way.go_along(forward, start.start);
+  end.partner->steps.append(codes);
+  end.start = start.start;
 }
 
 // Where a straight connection runs across its own piece, parts of the outline lie inside out.
@@ -185,26 +257,34 @@ void add_closed(std::unique_ptr<POLY_STEP> outline, POLY_LIST& out) {
 
 }  // namespace
 
-bool close_segment_pairs(std::span<const EDGE_SEGMENT* const> edges, LINE_INK& ink, POLY_BASE* parent, POLY_LIST& out) {
+bool close_segment_pairs(std::span<const EDGE_SEGMENT* const> edges, LINE_INK& ink, POLY_BASE* parent, POLY_LIST& out,
+                         const EDGE_COURSES& courses) {
   constexpr i32 WIDEST_GAP = 16;  // steps without ink
   constexpr f64 MOST_BARE = 0.1;  // share of the whole way round: else it is a row of letters
   if (edges.empty()) return false;
   const I2COORD start = edges.front()->start;
   std::vector<u8> codes;
-  I2COORD at = start;
   i32 bare = 0;
-  const auto lead_to = [&](I2COORD point) {
-    append_straight_steps(point - at, codes);
-    const i32 steps = ink.bare_steps(std::exchange(at, point), point);
+  const EDGE_SEGMENT* last = edges.front();
+  bool is_forward = true;  // the edge of the last one
+  const auto lead_to = [&](I2COORD from, I2COORD point, bool goes_forward) {
+    const std::size_t first = codes.size();
+    LINE_WAY way(courses, from, codes);
+    if (is_forward == goes_forward)
+      way.go_along(is_forward, point);
+    else
+      way.go_across(is_forward, point, is_forward ? -1 : 1);
+    is_forward = goes_forward;
+    const i32 steps = ink.bare_steps(from, std::span(codes).subspan(first));
     bare += steps;
     return steps <= WIDEST_GAP;
   };
   for (const EDGE_SEGMENT* edge : edges) {
-    if (!lead_to(edge->start)) return false;
+    if (edge != last && !lead_to(last->end, edge->start, is_forward && edge->line == last->line)) return false;
     append_outline_steps(*edge->outline, edge->start_index, edge->end_index - edge->start_index, codes);
-    at = edge->end;
+    last = edge;
   }
-  if (!lead_to(start)) return false;
+  if (!lead_to(last->end, start, true)) return false;
   if (static_cast<f64>(bare) > MOST_BARE * static_cast<f64>(codes.size())) return false;
   auto line = std::make_unique<POLY_STEP>();
   outline_set_chain(*line, start, codes);
@@ -217,9 +297,13 @@ bool close_segment_pairs(std::span<const EDGE_SEGMENT* const> edges, LINE_INK& i
 }
 
 void segments_to_outlines(std::vector<LINE_STROKE> strokes, SEGMENT_LIST& ends, const SEGMENT_LIMITS& limits,
-                          POLY_BASE* parent, POLY_LIST& out) {
+                          POLY_BASE* parent, POLY_LIST& out, const EDGE_COURSES& courses) {
   POLY_LIST made;
+  for (const LINE_STROKE& stroke : strokes)
+    for (OUTLINE_SEGMENT* end : {stroke.begin, stroke.end})
+      if (end) end->mark = stroke.forward;
   for (const auto& [a, b] : match_strokes(strokes, limits.reach).pairs) {
+    lead(*a, *b, courses);
     ends.unlink(a);
     ends.unlink(b);
     if (std::unique_ptr<POLY_STEP> outline = connect_segments(a, b)) add_closed(std::move(outline), made);

@@ -2,6 +2,7 @@
 // those of the characters that touched it. The new outlines have no chop points.
 #pragma once
 
+#include <array>
 #include <span>
 #include <vector>
 
@@ -12,9 +13,13 @@
 
 namespace zenk {
 
+// Where the two edges run where letters hide them, by LINE_STROKE::forward; null: straight on.
+using EDGE_COURSES = std::array<const EDGE_COURSE*, 2>;
+
 // Joins the segments of both edges, in their order around the line, to the outline of the line itself. False when that
 // makes no line: it would bridge paper.
-bool close_segment_pairs(std::span<const EDGE_SEGMENT* const> edges, LINE_INK& ink, POLY_BASE* parent, POLY_LIST& out);
+bool close_segment_pairs(std::span<const EDGE_SEGMENT* const> edges, LINE_INK& ink, POLY_BASE* parent, POLY_LIST& out,
+                         const EDGE_COURSES& courses = {});
 
 // Ink that joins the line on one of its edges, between two pieces of that edge: the ends of outline there, in the order
 // of their place along the line (OUTLINE_SEGMENT::key). The first is missing at the line's start, the second at its
@@ -25,7 +30,7 @@ struct LINE_STROKE {
 };
 
 struct SEGMENT_LIMITS {
-  f32 least_width = 2, least_height = 2;  // smaller outlines are specks
+  f32 least_width = 1, least_height = 1;  // smaller outlines are specks
   f32 reach = 20;                         // how far a stroke may move along the line while it crosses it
   I2COORD page{32767, 32767};             // outlines must lie within
 };
@@ -33,6 +38,6 @@ struct SEGMENT_LIMITS {
 // through it. Pieces that end on another line become outlines with the last line that they touch. The outlines stand
 // side by side, holes as well. Every end is taken out of `ends` and deleted.
 void segments_to_outlines(std::vector<LINE_STROKE> strokes, SEGMENT_LIST& ends, const SEGMENT_LIMITS& limits,
-                          POLY_BASE* parent, POLY_LIST& out);
+                          POLY_BASE* parent, POLY_LIST& out, const EDGE_COURSES& courses = {});
 
 }  // namespace zenk

@@ -42,7 +42,7 @@ LINE_INK::LINE_INK(const POLY_STEP& outline, const PIXELS& page)
       area_(page_ ? I2BOX(0, 0, page.x_size(), page.y_size()) : outline.box),
       inverse_(page_ && poly_test_flag(outline, POLY_INVERSE)) {}
 
-i32 LINE_INK::bare_steps(I2COORD from, I2COORD to) {
+i32 LINE_INK::bare_steps(I2COORD from, std::span<const u8> way) {
   if (!page_) {
     if (!drawn_.allocate(area_.width(), area_.height(), 1, 300, 300)) return 0;
     const auto draw = [&](const POLY_STEP& part) {
@@ -59,10 +59,8 @@ i32 LINE_INK::bare_steps(I2COORD from, I2COORD to) {
     const bool is_inside = x >= 0 && y >= 0 && x < area_.width() && y < area_.height();
     return is_inside && ((*page_->image_data(x, y) << x % 8 & 0x80) != 0) != inverse_;
   };
-  way_.clear();
-  append_straight_steps(to - from, way_);
   i32 x = from.x, y = from.y, bare = 0;
-  for (const u8 code : way_) {
+  for (const u8 code : way) {
     const I2COORD step = step_vector(code);
     const i32 left = std::min(x, x + step.x), top = std::min(y, y + step.y);
     bare += !is_ink(left, top) && !(step.x ? is_ink(left, top - 1) : is_ink(left - 1, top));

@@ -20,8 +20,8 @@ namespace zenk {
 class LINE_INK {
  public:
   LINE_INK(const POLY_STEP& outline, const PIXELS& page);
-  // How many steps of the straight way between two points have no ink on either side.
-  i32 bare_steps(I2COORD from, I2COORD to);
+  // How many steps of a way have no ink on either side.
+  i32 bare_steps(I2COORD from, std::span<const u8> way);
 
  private:
   const POLY_STEP* outline_;
@@ -29,7 +29,6 @@ class LINE_INK {
   I2BOX area_;  // that the bitmap shows
   PIXELS drawn_;
   bool inverse_;
-  std::vector<u8> way_;  // scratch
 };
 
 // Connects two ends and deletes them. The closed outline when they were partners; else nothing, the two pieces are one.

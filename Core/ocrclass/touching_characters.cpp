@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <span>
 #include <utility>
 #include <vector>
 
+#include "Core/ocrclass/line_courses.h"
 #include "Core/ocrclass/line_pair_passes.h"
 #include "thresholds/line_removal_thresholds.h"
 
@@ -14,20 +14,7 @@ namespace zenk {
 
 namespace {
 
-// Weighted points, for a line through them.
-struct SUMS {
-  f64 n = 0, x = 0, y = 0, xx = 0, xy = 0;
-
-  void add(const SUMS& other, f64 sign) {
-    n += sign * other.n, x += sign * other.x, y += sign * other.y;
-    xx += sign * other.xx, xy += sign * other.xy;
-  }
-  f64 spread() const { return xx - x * x / n; }
-  f64 drift() const { return xy - x * y / n; }
-  f64 at(f64 place, f64 slope) const { return y / n + slope * (place - x / n); }
-};
-
-// Places along a line, counted from its first end on.
+// A pair of edges as if it lay flat: places count from its first end on.
 struct LINE_SPAN {
   DIRECTION d;
   i32 origin, length;
@@ -39,85 +26,111 @@ struct LINE_SPAN {
   }
 };
 
+LINE_SPAN rotate_pair_quarter_turn(const LINE_SEGMENT& line, const LINE_SEGMENT& partner) {
+  const DIRECTION d = line.direction;
+  i32 lo = 2147483647, hi = -2147483647;
+  for (const LINE_SEGMENT* edge : {&line, &partner})
+    for (const EDGE_SEGMENT& segment : edge->segments)
+      for (const I2COORD end : {segment.start, segment.end})
+        lo = std::min(lo, place_along(end, d)), hi = std::max(hi, place_along(end, d));
+  return {d, lo, hi - lo, std::max<i32>(touchline_touchchar_MeanCalculatingLength, 1)};
+}
+
 // One edge of a line, with what touches it.
 //
-// Both edges of a rule are straight over an inch or so, and run side by side. Once it is known where, all that stands
-// out of an edge is its own roughness or a part of a character: the foot of one that stands on the line, or the end of
-// one that crosses it.
+// Once it is known where the line runs, all that stands out of an edge is its own wear or a part of a character: the
+// foot of one that stands on the line, or the end of one that crosses it. On worn edges the height of a foot does not
+// tell; there its place does, beside a stroke that rises from the line, or across from one.
 class TOUCHED_EDGE {
  public:
   TOUCHED_EDGE(LINE_SEGMENT& edge, const LINE_SPAN& span, i32 resolution, bool inverse);
-  // Finds where both edges run.
-  static void fit_rows(TOUCHED_EDGE& a, TOUCHED_EDGE& b);
-  // Whether it runs as straight as pixels can: then nothing that stands out of it is its own.
-  bool flat_row_line_test() const { return limit_ < ROUGH; }
-  // Cuts off what belongs to characters. True when there was any.
+  // What is seen of both edges, for the fit.
+  static void find_stretches(TOUCHED_EDGE& a, TOUCHED_EDGE& b);
+  // Finds how far each pixel stands out, and what joins the edge.
+  void measure();
+  // How far both edges stand off where no character is near.
+  static EDGE_WEAR wear_of(const TOUCHED_EDGE& a, const TOUCHED_EDGE& b);
+  // Marks what belongs to characters. True when there was any.
   bool cut_bumps(const TOUCHED_EDGE& other);
-  // Leaves of the edge what has not been cut off.
+  // Moves the ends beside strokes to where a worn edge is back on its row.
+  void stretch_to_fitted_row(const TOUCHED_EDGE& other);
+  // Leaves of the edge what has not been marked.
   void trim_line_to_row();
 
- private:
-  static constexpr f32 CLEAN = 0.6f, ROUGH = 0.7f;  // pixels by which a straight edge may stand out of its row
+  SEEN_EDGE seen;
+  i32 strokes = 0;  // places where one joins the edge
+  f32 limit = 0;    // what stands out farther is a character's
 
-  // Steps of one code within a segment.
+ private:
+  static constexpr f32 NOTHING = -100, STROKE = 100;  // heights where there is no edge; at STROKE something rises
+  static constexpr f32 OUT = 0.5f;                    // pixels; more than rounding makes
+
+  // Steps along the line within a segment, all of one code and in one bin.
   struct RUN {
     std::size_t segment;
     OUTLINE_WALKER start;
     i32 index, length;  // steps from the segment's start on
     i32 place;          // the first one along the line
-    i32 across;         // of the point that lies farthest outside
-    bool along;         // runs along the line
-    bool juts = false;  // comes out and goes back in
-    bool cut = false;
 
-    f32 middle() const { return static_cast<f32>(place) + static_cast<f32>(along ? length : 0) / 2; }
-    i32 end() const { return along ? place + length : place; }
-    SUMS points(f64 weight) const {
-      const f64 n = weight * length, x = middle(), y = across;
-      return {n, n * x, n * y, n * (x * x + (static_cast<f64>(length) * length - 1) / 12), n * x * y};
-    }
+    i32 end() const { return place + length; }
+  };
+  struct PIECE {
+    i32 from, to;
+    const EDGE_SEGMENT* segment;
   };
 
   void add_runs(std::size_t segment);
-  void mark_juts();
-  f32 height(f32 place, f32 across) const;  // how far a point stands out of the line
-  f32 height(const RUN& run) const { return height(run.middle(), static_cast<f32>(run.across)); }
-  // Whether something joins this edge there, or close by.
-  bool has_stroke(i32 from, i32 to) const {
-    const auto first = covered_.begin() + std::max(from, 0);
-    const auto last = covered_.begin() + std::min(to, span_.length);
-    return first < last && std::find(first, last, false) != last;
+  std::vector<PIECE> pieces() const;
+  void find_strokes();
+  enum class LEADS { INWARDS, TO_CHARACTER, TO_LINE };
+  LEADS leads(const PIECE& piece, bool at_end) const;
+
+  // Whether it runs as straight as pixels can: then nothing that stands out of it is its own.
+  bool flat_row_line_test() const { return limit <= 0.6f; }
+  f32 height(i32 place) const {
+    return place >= 0 && place < span_.length ? heights_[static_cast<std::size_t>(place)] : NOTHING;
   }
-  bool has_stroke(const RUN& run) const { return has_stroke(run.place, run.end()); }
-  bool is_character(std::span<const RUN> bump, const TOUCHED_EDGE& other) const;
+  bool has_character(i32 place) const {
+    return place >= 0 && place < span_.length &&
+           (characters_[static_cast<std::size_t>(place)] || height(place) == STROKE);
+  }
+  void mark(i32 from, i32 to) { std::fill(characters_.begin() + from, characters_.begin() + to, true); }
+
+  bool comes_out_and_goes_back(i32 from, i32 to) const;
+  bool is_character(i32 from, i32 to, const TOUCHED_EDGE& other) const;
+  template <class TEST>
+  bool has_across(i32 from, i32 to, i32 most, TEST test) const;
+  bool has_character_across(i32 from, i32 to) const;
+  void take_foot(i32 from, i32 way, f32 row);
 
   LINE_SEGMENT& edge_;
   const LINE_SPAN span_;
-  const i32 resolution_;
-  const f32 outwards_;  // sign
+  const i32 foot_;        // places beside a stroke that may be its foot
+  const i32 highest_;     // pixels that a character may stand above the line
+  const i32 dot_;         // the width of a dot or comma that lies in the line but for a pixel or two
+  const f32 dot_height_;  // what is left of it is higher
   std::vector<RUN> runs_;
-  std::vector<u8> covered_;  // places with a run of this edge, or beyond its ends
-  std::vector<f32> rows_;    // across the line, in the middle of each bin
-  f32 limit_ = 0;            // what stands out farther does not belong to the line
+  std::vector<f32> heights_;    // pixels by which the edge stands out of the line
+  std::vector<u8> characters_;  // places where that is a character's
+  bool starts_at_stroke_ = false, ends_at_stroke_ = false;
 };
 
 TOUCHED_EDGE::TOUCHED_EDGE(LINE_SEGMENT& edge, const LINE_SPAN& span, i32 resolution, bool inverse)
-    : edge_(edge),
+    : seen{edge.course, {}},
+      edge_(edge),
       span_(span),
-      resolution_(resolution),
-      outwards_((edge.direction == EAST || edge.direction == NORTH) != inverse ? 1.0f : -1.0f),
-      covered_(static_cast<std::size_t>(span.length), true),
-      rows_(static_cast<std::size_t>(span.length / span.bin + 1)) {
-  i32 lo = span.length, hi = 0;
-  for (const EDGE_SEGMENT& segment : edge.segments)
-    for (const I2COORD end : {segment.start, segment.end})
-      lo = std::min(lo, span.place(end)), hi = std::max(hi, span.place(end));
-  std::fill(covered_.begin() + lo, covered_.begin() + hi, false);
+      foot_(touchline_touchchar_MaxTruncSize * resolution / 300),
+      highest_(resolution / 4),
+      dot_(resolution / 30),
+      dot_height_(static_cast<f32>(resolution) / 150 - 0.6f),
+      heights_(static_cast<std::size_t>(span.length), NOTHING),
+      characters_(static_cast<std::size_t>(span.length), false) {
+  const i32 outwards = (edge.direction == EAST || edge.direction == NORTH) != inverse ? 1 : -1;
+  edge.course = {span.d, span.origin, span.bin, outwards,
+                 std::vector<f32>(static_cast<std::size_t>(span.length / span.bin + 1))};
   for (std::size_t i = 0; i < edge.segments.size(); ++i) add_runs(i);
-  mark_juts();
 }
 
-// Runs along the line end with their bin.
 void TOUCHED_EDGE::add_runs(std::size_t number) {
   const EDGE_SEGMENT& segment = edge_.segments[number];
   const POLY_STEP& outline = *segment.outline;
@@ -126,9 +139,9 @@ void TOUCHED_EDGE::add_runs(std::size_t number) {
   for (i32 index = 0; index < steps;) {
     const OUTLINE_WALKER start = at;
     const int code = at.code();
-    const bool along = is_row(static_cast<DIRECTION>(code)) == is_row(span_.d);
-    const i32 from = span_.place(at), across = place_across(at, span_.d);
-    const i32 room = !along            ? steps
+    const bool is_along = is_row(static_cast<DIRECTION>(code)) == is_row(span_.d);
+    const i32 from = span_.place(at);
+    const i32 room = !is_along         ? steps
                      : code == span_.d ? span_.bin - from % span_.bin
                                        : (from + span_.bin - 1) % span_.bin + 1;
     const i32 most = std::min(steps - index, room);
@@ -138,173 +151,337 @@ void TOUCHED_EDGE::add_runs(std::size_t number) {
       if (++at.index == outline.count) at.index = 0;
     } while (length < most && step_code_at(outline, at.index) == code);
     at.x += length * step_vector(code).x, at.y += length * step_vector(code).y;
-    const i32 to = span_.place(at), end = place_across(at, span_.d);
-    const i32 outermost = outwards_ > 0 ? std::max(across, end) : std::min(across, end);
-    runs_.push_back({number, start, index, length, std::min(from, to), outermost, along});
-    if (along) std::fill(covered_.begin() + std::min(from, to), covered_.begin() + std::max(from, to), true);
+    if (is_along) runs_.push_back({number, start, index, length, std::min(from, span_.place(at))});
     index += length;
   }
 }
 
-void TOUCHED_EDGE::mark_juts() {
-  for (std::size_t i = 1; i < runs_.size(); ++i) {
-    if (!runs_[i].along || runs_[i - 1].along) continue;
-    std::size_t behind = i;
-    while (behind < runs_.size() && runs_[behind].along) ++behind;
-    if (behind == runs_.size() || runs_[i - 1].segment != runs_[behind].segment) continue;
-    if (runs_[i - 1].across != runs_[i].across || runs_[behind].across != runs_[i].across) continue;
-    for (std::size_t k = i - 1; k <= behind; ++k) runs_[k].juts = true;
-  }
-}
-
-f32 TOUCHED_EDGE::height(f32 place, f32 across) const {
-  const f32 bin = place / static_cast<f32>(span_.bin) - 0.5f;
-  const i32 last = static_cast<i32>(rows_.size()) - 1;
-  const i32 i = std::clamp(static_cast<i32>(bin), 0, std::max(last - 1, 0));
-  const f32 a = rows_[static_cast<std::size_t>(i)], b = rows_[static_cast<std::size_t>(std::min(i + 1, last))];
-  return outwards_ * (across - a - (b - a) * (bin - static_cast<f32>(i)));
-}
-
-// Fits parallel lines to the points of both edges around each bin.
-void TOUCHED_EDGE::fit_rows(TOUCHED_EDGE& a, TOUCHED_EDGE& b) {
-  constexpr std::size_t AROUND = 8;                   // bins on each side; rules of bound books bend
-  constexpr f64 FACING_STROKE = 0.05, OUTSIDE = 0.1;  // weights
-  constexpr f32 ANY = 1000;
-  // What stands farther off does not count, in each round. To begin with all does; but characters only stand out of a
-  // line, so what lies farther inside counts for more.
-  constexpr f32 REACHES[] = {ANY, ANY, 1.5f, 0.8f};
-  struct POINTS {
-    SUMS sums;
-    f32 middle, across;
-    std::size_t bin;
-  };
-  TOUCHED_EDGE* const edges[2] = {&a, &b};
-  std::vector<POINTS> points[2];
-  for (const int k : {0, 1})
-    for (const RUN& run : edges[k]->runs_)
-      if (run.along)
-        points[k].push_back({run.points(edges[!k]->has_stroke(run) ? FACING_STROKE : 1), run.middle(),
-                             static_cast<f32>(run.across), static_cast<std::size_t>(run.place / a.span_.bin)});
-  const std::size_t bins = a.rows_.size();
-  std::vector<SUMS> sums[2];
-  bool is_first = true;
-  for (const f32 reach : REACHES) {
-    for (const int k : {0, 1}) {
-      sums[k].assign(bins, {});
-      f64 n = 0, squares = 0;
-      for (const POINTS& p : points[k]) {
-        const f64 off = is_first ? 0 : edges[k]->height(p.middle, p.across);
-        if (std::abs(off) > reach) continue;
-        sums[k][p.bin].add(p.sums, reach == ANY && off > 0 ? OUTSIDE : 1);
-        n += p.sums.n, squares += p.sums.n * off * off;
+void TOUCHED_EDGE::find_stretches(TOUCHED_EDGE& a, TOUCHED_EDGE& b) {
+  enum PLACE : u8 { GAP = 1, BESIDE_GAP = 2 };
+  const i32 length = a.span_.length;
+  const auto places_of = [length](const TOUCHED_EDGE& edge) {
+    std::vector<u8> places(static_cast<std::size_t>(length), GAP);
+    i32 first = length, last = 0;
+    for (const RUN& run : edge.runs_) {
+      std::fill(places.begin() + run.place, places.begin() + run.end(), 0);
+      first = std::min(first, run.place), last = std::max(last, run.end());
+    }
+    std::fill(places.begin(), places.begin() + first, 0);
+    std::fill(places.begin() + last, places.end(), 0);
+    for (const i32 way : {1, -1})
+      for (i32 n = 0, i = way > 0 ? 0 : length - 1, near = 0; n < length; ++n, i += way) {
+        u8& place = places[static_cast<std::size_t>(i)];
+        near = place & GAP ? edge.foot_ : near - 1;
+        if (near >= 0 && !(place & GAP)) place |= BESIDE_GAP;
       }
-      constexpr f64 OF_PIXELS = 0.3;  // spread of a straight edge
-      const f64 spread = n > 0 ? std::sqrt(squares / n) : 0;
-      edges[k]->limit_ = CLEAN + static_cast<f32>(std::max(0.0, spread - OF_PIXELS));
-    }
-    is_first = false;
-    SUMS windows[2];
-    for (std::size_t i = 0, end = 0; i < bins; ++i) {
-      for (; end < std::min(i + AROUND + 1, bins); ++end)
-        for (const int k : {0, 1}) windows[k].add(sums[k][end], 1);
-      if (i > AROUND)
-        for (const int k : {0, 1}) windows[k].add(sums[k][i - AROUND - 1], -1);
-      if (windows[0].n < 1 || windows[1].n < 1) continue;
-      const f64 spread = windows[0].spread() + windows[1].spread();
-      const f64 slope = spread > 1 ? (windows[0].drift() + windows[1].drift()) / spread : 0;
-      for (const int k : {0, 1})
-        edges[k]->rows_[i] = static_cast<f32>(windows[k].at((static_cast<f64>(i) + 0.5) * a.span_.bin, slope));
+    return places;
+  };
+  const std::vector<u8> places[2] = {places_of(a), places_of(b)};
+  for (const int k : {0, 1}) {
+    TOUCHED_EDGE& edge = k ? b : a;
+    for (const RUN& run : edge.runs_) {
+      const auto begin = places[k].begin() + run.place, end = begin + run.length;
+      // A foot may go over into the line: then only the rest of it counts.
+      auto first = std::find(begin, end, 0), last = end;
+      while (last != first && last[-1]) --last;
+      const bool is_foot = first == end;
+      if (is_foot) first = begin, last = end;
+      const auto faced = places[!k].begin() + run.place;
+      edge.seen.stretches.push_back({run.place + static_cast<i32>(first - begin), static_cast<i32>(last - first),
+                                     place_across(run.start, a.span_.d), is_foot,
+                                     std::any_of(faced, faced + run.length, [](u8 p) { return p & GAP; })});
     }
   }
 }
 
-// Runs that stand out of the row belong to a character when they are too high for a rough edge, or when it joins the
-// line close by, on either edge.
-bool TOUCHED_EDGE::is_character(std::span<const RUN> bump, const TOUCHED_EDGE& other) const {
-  constexpr f32 HIGH = 2;  // pixels, beside the limit
-  f32 highest = 0, size = 0;
-  i32 from = span_.length, to = 0, steps = 0;
-  for (const RUN& run : bump) {
-    const f32 h = height(run);
-    highest = std::max(highest, h);
-    if (run.along) size += h * static_cast<f32>(run.length);
-    from = std::min(from, run.place), to = std::max(to, run.end());
-    steps += run.length;
+void TOUCHED_EDGE::measure() {
+  for (const RUN& run : runs_) {
+    const f32 row = static_cast<f32>(place_across(run.start, span_.d));
+    const f32 first = seen.course.height(static_cast<f32>(run.place) + 0.5f, row);
+    const f32 last = seen.course.height(static_cast<f32>(run.end()) - 0.5f, row);
+    const f32 rise = run.length > 1 ? (last - first) / static_cast<f32>(run.length - 1) : 0;
+    for (i32 i = 0; i < run.length; ++i) {
+      const f32 height = first + rise * static_cast<f32>(i);
+      f32& highest = heights_[static_cast<std::size_t>(run.place + i)];
+      highest = std::max(highest, height);
+    }
   }
-  if (highest >= HIGH + limit_) return true;
-  const EDGE_SEGMENT& segment = edge_.segments[bump.front().segment];
-  const bool at_end =
-      bump.front().index == 0 || bump.back().index + bump.back().length == segment.end_index - segment.start_index;
-  if (at_end && steps <= touchline_touchchar_MaxTruncSize * resolution_ / 300) return true;
-  from -= touchline_touchchar_DistanceFromGap, to += touchline_touchchar_DistanceFromGap;
-  if (!flat_row_line_test()) return size >= touchline_touchchar_MinHupSize && other.has_stroke(from, to);
-  return other.has_stroke(from, to) || has_stroke(from, to);
+  find_strokes();
+}
+
+EDGE_WEAR TOUCHED_EDGE::wear_of(const TOUCHED_EDGE& a, const TOUCHED_EDGE& b) {
+  EDGE_WEAR wear;
+  const auto has_stroke = [&](i32 i) { return a.height(i) == STROKE || b.height(i) == STROKE; };
+  i32 next = 0;  // the first stroke that is not far behind
+  for (i32 i = 0; i < a.span_.length; ++i) {
+    while (next < a.span_.length && (next < i - a.foot_ || !has_stroke(next))) ++next;
+    if (next <= i + a.foot_) continue;
+    for (const TOUCHED_EDGE* edge : {&a, &b})
+      if (const f32 off = std::abs(edge->height(i)); off < 1) wear.add(off);
+  }
+  return wear;
+}
+
+bool segment_order_start_x(const auto& a, const auto& b) { return a.from < b.from; }
+
+std::vector<TOUCHED_EDGE::PIECE> TOUCHED_EDGE::pieces() const {
+  std::vector<PIECE> pieces;
+  for (const EDGE_SEGMENT& segment : edge_.segments) {
+    const auto [from, to] = std::minmax({span_.place(segment.start), span_.place(segment.end)});
+    pieces.push_back({from, to, &segment});
+  }
+  std::stable_sort(pieces.begin(), pieces.end(), segment_order_start_x<PIECE, PIECE>);
+  return pieces;
+}
+
+// Where the edge is missing, the line may just be broken. A stroke is where the outline leads away from it.
+void TOUCHED_EDGE::find_strokes() {
+  const std::vector<PIECE> all = pieces();
+  const auto join = [this](i32 from, i32 to, bool is_stroke) {
+    if (!is_stroke || from >= to) return;
+    std::fill(heights_.begin() + from, heights_.begin() + to, STROKE);
+    strokes += to - from;
+  };
+  for (std::size_t i = 1; i < all.size(); ++i) {
+    if (all[i - 1].to >= all[i].from) continue;
+    const LEADS a = leads(all[i - 1], true), b = leads(all[i], false);
+    join(all[i - 1].to, all[i].from,
+         (a == LEADS::TO_CHARACTER || b == LEADS::TO_CHARACTER) && a != LEADS::TO_LINE && b != LEADS::TO_LINE);
+  }
+  if (all.empty()) return;
+  starts_at_stroke_ = leads(all.front(), false) == LEADS::TO_CHARACTER;
+  join(0, all.front().from, starts_at_stroke_);
+  ends_at_stroke_ = leads(all.back(), true) == LEADS::TO_CHARACTER;
+  join(all.back().to, span_.length, ends_at_stroke_);
+}
+
+// Where the outline goes on beyond one end of a piece. Other lines that cross this one run straight on for longer than
+// strokes of characters.
+TOUCHED_EDGE::LEADS TOUCHED_EDGE::leads(const PIECE& piece, bool at_end) const {
+  constexpr f32 AWAY = 1.5f, INSIDE = 0.9f;  // pixels
+  constexpr i32 MOST_STEPS = 16, WANDERS = 2;
+  const bool forward = at_end == (edge_.direction == span_.d);
+  OUTLINE_WALKER at = forward ? segment_end(*piece.segment) : segment_start(*piece.segment);
+  const auto height_at = [&] {
+    return seen.course.height(static_cast<f32>(span_.place(at)), static_cast<f32>(place_across(at, span_.d)));
+  };
+  f32 height = height_at();
+  const f32 inside = std::min(height, 0.0f) - INSIDE;
+  for (i32 i = 0; height <= AWAY; ++i) {
+    if (height < inside) return LEADS::INWARDS;
+    if (i == MOST_STEPS) return LEADS::TO_CHARACTER;
+    forward ? at.next() : at.previous();
+    height = height_at();
+  }
+  const i32 place = place_along(at, span_.d), row = place_across(at, span_.d);
+  for (i32 i = 0; i < 2 * highest_ && std::abs(place_along(at, span_.d) - place) <= WANDERS; ++i) {
+    const i32 way = (place_across(at, span_.d) - row) * seen.course.outwards;
+    if (way >= highest_) return LEADS::TO_LINE;
+    if (way < 0) break;
+    forward ? at.next() : at.previous();
+  }
+  return LEADS::TO_CHARACTER;
+}
+
+// No step of the line itself does that.
+bool TOUCHED_EDGE::comes_out_and_goes_back(i32 from, i32 to) const {
+  const auto row = [this](i32 place) {
+    return std::lround(height(place) +
+                       static_cast<f32>(seen.course.outwards) * seen.course.row_at(static_cast<f32>(place) + 0.5f));
+  };
+  return height(from - 1) != NOTHING && row(from) > row(from - 1) && height(to) != NOTHING && row(to - 1) > row(to);
+}
+
+// Whether something that passes the test lies across from there, and is not wider than `most`.
+template <class TEST>
+bool TOUCHED_EDGE::has_across(i32 from, i32 to, i32 most, TEST test) const {
+  i32 first = from;
+  while (first < to && !test(first)) ++first;
+  if (first == to) return false;
+  i32 end = first + 1;
+  while (end - first <= most && test(first - 1)) --first;
+  while (end - first <= most && test(end)) ++end;
+  return end - first <= most;
+}
+
+// Whether the other edge has a character there that could come out here: about as wide.
+bool TOUCHED_EDGE::has_character_across(i32 from, i32 to) const {
+  constexpr i32 WIDER = 2, MORE = 3;
+  return has_across(from - 1, to + 1, WIDER * (to - from) + MORE, [this](i32 i) { return has_character(i); });
+}
+
+// Whether what stands out of the line between two places is a character's. By itself the edge may wander by a pixel,
+// but not as shortly as a dot or comma is wide.
+bool TOUCHED_EDGE::is_character(i32 from, i32 to, const TOUCHED_EDGE& other) const {
+  constexpr f32 UNSURE = 0.15f;  // pixels, on worn edges
+  constexpr i32 TINY = 2;        // so narrow that its height may not tell
+  if (to - from > highest_) return false;
+  const bool is_beside_stroke = height(from - 1) == STROKE || height(to) == STROKE ||
+                                (from == 0 && starts_at_stroke_) || (to == span_.length && ends_at_stroke_);
+  const bool is_flat = flat_row_line_test(), is_narrow = to - from <= dot_;
+  if (is_beside_stroke && is_flat) return true;
+  f32 least = limit + (is_flat ? 0 : UNSURE);
+  if (!is_beside_stroke) least = is_narrow ? std::max(least, dot_height_) : least + 1;
+  const f32 highest = *std::max_element(heights_.begin() + from, heights_.begin() + to);
+  if (highest > least || (other.strokes < strokes && other.has_character_across(from, to))) return true;
+  if (is_beside_stroke || highest <= dot_height_) return false;
+  if (is_flat) return (is_narrow || other.has_character_across(from, to)) && comes_out_and_goes_back(from, to);
+  return to - from <= TINY && other.has_across(from, to, TINY, [&](i32 i) { return other.height(i) > OUT; });
 }
 
 bool TOUCHED_EDGE::cut_bumps(const TOUCHED_EDGE& other) {
-  constexpr f32 LEAST = 0.1f;  // of what comes out and goes back in beside a stroke, on a clean edge
-  const auto stands_out = [&](const RUN& run) {
-    const f32 h = height(run);
-    return !run.cut && (h > limit_ || (run.juts && h > LEAST && flat_row_line_test() && other.has_stroke(run)));
-  };
+  const auto stands_out = [this](i32 place) { return height(place) > OUT && !has_character(place); };
   bool any = false;
-  for (auto first = runs_.begin(), end = first; first != runs_.end(); first = end) {
-    while (end != runs_.end() && end->segment == first->segment && stands_out(*end)) ++end;
-    if (end == first) {
-      ++end;
-    } else if (is_character({first, end}, other)) {
+  for (i32 from = 0, to = 0; from < span_.length; from = to) {
+    while (to < span_.length && stands_out(to)) ++to;
+    if (to == from) {
+      ++to;
+    } else if (is_character(from, to, other)) {
       any = true;
-      for (auto run = first; run != end; ++run) {
-        run->cut = true;
-        std::fill(covered_.begin() + run->place, covered_.begin() + run->end(), false);
-      }
+      mark(from, to);
     }
   }
   return any;
 }
 
+// Takes the edge beside a stroke for its foot, when it soon comes back to the row.
+void TOUCHED_EDGE::take_foot(i32 from, i32 way, f32 row) {
+  const i32 most = 3 * foot_ / 2;
+  i32 end = from;
+  while (height(end) > row && !has_character(end) && std::abs(end - from) < most) end += way;
+  if (height(end) > row || height(end) == NOTHING) return;
+  way > 0 ? mark(from, end) : mark(end + 1, from + 1);
+}
+
+// Worn edges have some pixels only here and there. Below characters these are taken for theirs.
+void TOUCHED_EDGE::stretch_to_fitted_row(const TOUCHED_EDGE& other) {
+  if (flat_row_line_test()) return;
+  const f32 inner_row = 0.95f - limit;
+  const auto has_stroke = [](const TOUCHED_EDGE& edge, i32 from, i32 to) {
+    for (i32 i = from; i < to; ++i)
+      if (edge.height(i) == STROKE) return true;
+    return false;
+  };
+  if (other.strokes < strokes)
+    for (i32 from = 0, to = 0; from < span_.length; from = to) {
+      while (to < span_.length && height(to) > inner_row && !has_character(to)) ++to;
+      if (to == from)
+        ++to;
+      else if (to - from <= 3 * foot_ / 4 && has_stroke(other, from, to) && !has_stroke(*this, from - 1, to + 1) &&
+               other.has_character_across(from, to))
+        mark(from, to);
+    }
+  for (i32 first = 0, end = 0; first < span_.length; first = end) {
+    end = first + 1;
+    if (height(first) != STROKE) continue;
+    const auto widen = [&] {
+      while (has_character(end)) ++end;
+      while (has_character(first - 1)) --first;
+    };
+    widen();
+    if (other.height((first + end) / 2) == NOTHING) continue;  // another line
+    take_foot(first - 1, -1, OUT);
+    take_foot(end, 1, OUT);
+    widen();
+    if (has_stroke(other, first - 2, end + 2)) continue;  // it crosses the line, and has no foot
+    take_foot(first - 1, -1, inner_row);
+    take_foot(end, 1, inner_row);
+    widen();
+  }
+  for (f32& row : seen.course.rows) row -= static_cast<f32>(seen.course.outwards) * (limit - OUT);
+}
+
 void TOUCHED_EDGE::trim_line_to_row() {
   std::vector<EDGE_SEGMENT> segments;
-  for (auto first = runs_.begin(), end = first; first != runs_.end(); first = end) {
-    while (end != runs_.end() && end->segment == first->segment && !end->cut) ++end;
-    if (end == first) {
-      ++end;
-      continue;
+  const std::size_t none = edge_.segments.size();
+  std::size_t open = none;  // the segment that the last one is cut from, while that goes on
+  i32 end = 0;              // where it ends so far
+  for (const RUN& run : runs_) {
+    const EDGE_SEGMENT& whole = edge_.segments[run.segment];
+    const bool forward = run.start.code() == span_.d;
+    const auto at = [&](i32 steps) {
+      OUTLINE_WALKER walker = run.start;
+      const I2COORD step = step_vector(walker.code());
+      walker.x += steps * step.x, walker.y += steps * step.y;
+      walker.index = (walker.index + steps) % whole.outline->count;
+      return walker;
+    };
+    const auto is_cut = [&](i32 step) {
+      return characters_[static_cast<std::size_t>(forward ? run.place + step : run.end() - 1 - step)] != 0;
+    };
+    for (i32 first = 0, last = 0; first < run.length; first = last) {
+      while (last < run.length && !is_cut(last)) ++last;
+      if (last == first) {
+        ++last;
+        open = none;
+        continue;
+      }
+      if (open != run.segment) {
+        segments.push_back(whole);
+        end = whole.end_index - whole.start_index;
+        open = run.segment;
+        set_segment_end(segments.back(), at(last), run.index + last - end);
+        set_segment_start(segments.back(), at(first), run.index + first);
+      } else {
+        set_segment_end(segments.back(), at(last), run.index + last - end);
+      }
+      end = run.index + last;
     }
-    EDGE_SEGMENT segment = edge_.segments[first->segment];
-    const i32 left = segment.end_index - segment.start_index - end[-1].index - end[-1].length;
-    if (left > 0) set_segment_end(segment, end->start, -left);
-    set_segment_start(segment, first->start, first->index);
-    segments.push_back(segment);
   }
   edge_.segments = std::move(segments);
 }
 
-// Each side of the line is searched for what the strokes on the other side leave there.
-void touch_cut_search(TOUCHED_EDGE& a, TOUCHED_EDGE& b) {
-  TOUCHED_EDGE::fit_rows(a, b);
-  a.cut_bumps(b);
-  if (b.cut_bumps(a)) a.cut_bumps(b);
+// Joins the segments on both sides of a small notch or bump. What it is will show.
+void connect_close_segments(LINE_SEGMENT& edge) {
+  std::vector<EDGE_SEGMENT> joined;
+  for (const EDGE_SEGMENT& segment : edge.segments) {
+    if (!joined.empty() && joined.back().outline_number == segment.outline_number) {
+      EDGE_SEGMENT& last = joined.back();
+      const i32 count = segment.outline->count;
+      const i32 steps = (segment.start_index - last.end_index + 2 * count) % count;
+      if (steps < touchline_touchchar_MaxConnectLength) {
+        last.end = segment.end, last.fitted_end = segment.fitted_end;
+        last.end_index += steps + segment.end_index - segment.start_index;
+        continue;
+      }
+    }
+    joined.push_back(segment);
+  }
+  edge.segments = std::move(joined);
+}
+
+// The side on which characters stand is searched for them, the other one for what comes out of the line there.
+bool cut_bumps_upper(TOUCHED_EDGE& upper, const TOUCHED_EDGE& lower) { return upper.cut_bumps(lower); }
+bool cut_bumps_lower(TOUCHED_EDGE& lower, const TOUCHED_EDGE& upper) { return lower.cut_bumps(upper); }
+
+void touch_cut_search(TOUCHED_EDGE& a, TOUCHED_EDGE& b, LINE_HABITS& habits) {
+  TOUCHED_EDGE::find_stretches(a, b);
+  fit_line_courses(a.seen, b.seen, habits);
+  a.measure();
+  b.measure();
+  const EDGE_WEAR wear = TOUCHED_EDGE::wear_of(a, b);
+  a.limit = b.limit = habits.wear.limit(wear);
+  habits.wear.add(wear);
+  cut_bumps_lower(a, b);
+  if (cut_bumps_upper(b, a)) cut_bumps_lower(a, b);
+  a.stretch_to_fitted_row(b);
+  b.stretch_to_fitted_row(a);
   a.trim_line_to_row();
   b.trim_line_to_row();
 }
 
 }  // namespace
 
-void improve_touching_characters(const LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_SEGMENT& line,
+void improve_touching_characters(LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_SEGMENT& line,
                                  LINE_SEGMENT& partner) {
   if (line.segments.empty() || partner.segments.empty()) return;
-  const DIRECTION d = line.direction;
-  i32 lo = 2147483647, hi = -2147483647;
-  for (const LINE_SEGMENT* edge : {&line, &partner})
-    for (const EDGE_SEGMENT& segment : edge->segments)
-      for (OUTLINE_WALKER at : {segment_start(segment), segment_end(segment)})
-        lo = std::min(lo, place_along(at, d)), hi = std::max(hi, place_along(at, d));
-  const LINE_SPAN span{d, lo, hi - lo, std::max<i32>(touchline_touchchar_MeanCalculatingLength, 1)};
+  connect_close_segments(line);
+  connect_close_segments(partner);
+  const LINE_SPAN span = rotate_pair_quarter_turn(line, partner);
   const bool inverse = poly_test_flag(outline, POLY_INVERSE);
   TOUCHED_EDGE a(line, span, work_image_resolution(work), inverse);
   TOUCHED_EDGE b(partner, span, work_image_resolution(work), inverse);
-  touch_cut_search(a, b);
+  touch_cut_search(a, b, is_row(span.d) ? work.row_habits : work.column_habits);
   if (touchline_touchchar_DisplayDebugWin && work.draw)
     for (const LINE_SEGMENT* edge : {&line, &partner})
       for (const EDGE_SEGMENT& segment : edge->segments)

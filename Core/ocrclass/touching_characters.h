@@ -12,7 +12,7 @@ namespace zenk {
 
 // Moves, joins, parts and drops segments of the line and its partner; a pair that is no line loses all. The outline and
 // the page stay as they are. Costs O(steps along the line).
-void improve_touching_characters(const LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_SEGMENT& line,
+void improve_touching_characters(LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_SEGMENT& line,
                                  LINE_SEGMENT& partner);
 
 }  // namespace zenk

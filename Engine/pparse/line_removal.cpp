@@ -286,6 +286,8 @@ void take_worn_lines(LineScan& scan, POLY_LIST& outlines) {
   again.parameters = &parameters;
   again.worn = &map;
   again.work.long_run = 0;  // letters on a rule leave little of it
+  again.work.row_habits = scan.work.row_habits;
+  again.work.column_habits = scan.work.column_habits;
   analyse_outline_list(again, outlines, nullptr);
   std::ranges::move(again.found, std::back_inserter(scan.found));
 

@@ -53,14 +53,14 @@ void display_line_pair(const LineScan& scan, const LINE_SEGMENT& line, const ZON
 }
 
 // The record of the stroke between two edges, whose outlines go to the list; null when it is no rule line.
-std::unique_ptr<ZONE_PART> cut_line(const LineScan& scan, const POLY_STEP& outline, LINE_INK& ink, i32 least_length,
+std::unique_ptr<ZONE_PART> cut_line(LineScan& scan, const POLY_STEP& outline, LINE_INK& ink, i32 least_length,
                                     LINE_SEGMENT& line, POLY_LIST& line_outlines) {
   LINE_SEGMENT& partner = *line.partner;
   const std::array edges{&line, &partner};
   for (LINE_SEGMENT* edge : edges) drop_segments_across(*edge);
   for (LINE_SEGMENT* edge : edges) sort_join_segments(scan.work, *edge, outline);
   for (LINE_SEGMENT* edge : edges) segment_cross_pass(scan.work, *edge);
-  for (LINE_SEGMENT* edge : edges) segment_pair_pass(*edge);
+  for (LINE_SEGMENT* edge : edges) segment_pair_pass(scan.work, *edge);
   if (!pair_nearly_axis_aligned(line, partner)) return nullptr;
   for (LINE_SEGMENT* edge : edges) drop_empty_edge_segments(*edge);
   if (touchline_touchchar_ImproveTouchingCharacters) {

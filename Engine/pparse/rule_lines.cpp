@@ -432,19 +432,29 @@ bool along_given_rule_line(F4COORD p1, F4COORD p2, const DLIST<ZONE_PART>& lines
 
 void drop_blobs_at_line_ends(POLY_LIST& outlines, const DLIST<ZONE_PART>& lines) {
   constexpr f32 NEAR = 4;
+  constexpr i32 THICKER = 2;  // than the line; what stands out farther is a dot or comma
   struct End {
     F4COORD point;
-    i32 most;  // width and height of a blob there
+    const ZONE_PART* line;
   };
   std::vector<End> ends;
   for (const ZONE_PART* line : lines)
-    for (const F4COORD point : {line->p1, line->p2}) ends.push_back({point, static_cast<i32>(line->thickness) + 2});
+    for (const F4COORD point : {line->p1, line->p2}) ends.push_back({point, line});
   std::sort(ends.begin(), ends.end(), [](const End& a, const End& b) { return a.point.x < b.point.x; });
+  const auto is_in_line = [](const I2BOX& box, const End& end) {
+    const bool is_row = end.line->kind == PART_HORIZONTAL;
+    const f32 middle = is_row ? end.point.y : end.point.x, reach = (end.line->thickness + THICKER) / 2;
+    return static_cast<f32>(is_row ? box.y0 : box.x0) >= middle - reach &&
+           static_cast<f32>(is_row ? box.y1 : box.x1) <= middle + reach;
+  };
   const auto is_blob = [&](const I2BOX& box) {
     const f32 x = static_cast<f32>(box.x0 + box.x1) / 2, y = static_cast<f32>(box.y0 + box.y1) / 2;
     auto end = std::partition_point(ends.begin(), ends.end(), [&](const End& e) { return e.point.x <= x - NEAR; });
-    for (; end != ends.end() && end->point.x < x + NEAR; ++end)
-      if (std::abs(y - end->point.y) < NEAR && box.width() <= end->most && box.height() <= end->most) return true;
+    for (; end != ends.end() && end->point.x < x + NEAR; ++end) {
+      const i32 most = static_cast<i32>(end->line->thickness) + THICKER;
+      if (std::abs(y - end->point.y) < NEAR && std::max(box.width(), box.height()) <= most && is_in_line(box, *end))
+        return true;
+    }
     return false;
   };
   for (DLIST_ITERATOR<POLY_BASE> at(outlines); *at;) {

@@ -36,16 +36,24 @@ const drawn::Stroke WORN{.width = 0.75, .broken = 0.05, .rough = 0.3};
 
 INSTANTIATE_TEST_SUITE_P(
     Pages, LinesOfPage,
-    testing::Values(LinedPage{"report", drawn::report_page()},
-                    LinedPage{"table, 150 dpi", drawn::table_page(), {.dpi = 150}},
-                    LinedPage{"table, turned, 200 dpi", drawn::table_page(), {.dpi = 200, .skew = -2}},
-                    LinedPage{"letters on the rules", drawn::table_page({}, 4.8)},
-                    LinedPage{"letters across the rules", drawn::table_page({}, 6.5), {.skew = 1}},
-                    LinedPage{"thick rules", drawn::table_page({.width = 2}, 4)},
-                    LinedPage{"worn rules", drawn::table_page(WORN), {.skew = 0.5, .specks = 0.0005}},
-                    LinedPage{"form with combs", drawn::form_page(), {.skew = 1}},
-                    LinedPage{"form with heavy lines", drawn::form_page({.width = 2}), {.skew = 2}},
-                    LinedPage{"worn form", drawn::form_page({.width = 0.5, .broken = 0.05}), {.skew = -1}}));
+    testing::Values(
+        LinedPage{"report", drawn::report_page()}, LinedPage{"table, 150 dpi", drawn::table_page(), {.dpi = 150}},
+        LinedPage{"table, turned, 200 dpi", drawn::table_page(), {.dpi = 200, .skew = -2}},
+        LinedPage{"letters on the rules", drawn::table_page({}, 4.8)},
+        LinedPage{"letters on the rules, 150 dpi", drawn::table_page({}, 4.8), {.dpi = 150, .skew = 1}},
+        LinedPage{"letters on thick rules, 150 dpi", drawn::table_page({.width = 2}, 4), {.dpi = 150, .skew = 0.5}},
+        LinedPage{"letters on broken rules, 150 dpi",
+                  drawn::table_page({.broken = 0.05}, 4.8),
+                  {.dpi = 150, .skew = 2},
+                  0.03,
+                  0.05},
+        LinedPage{"letters on worn rules", drawn::table_page(WORN, 4.8), {.skew = 0.5}, 0.03, 0.04},
+        LinedPage{"letters across the rules", drawn::table_page({}, 6.5), {.skew = 1}},
+        LinedPage{"thick rules", drawn::table_page({.width = 2}, 4)},
+        LinedPage{"worn rules", drawn::table_page(WORN), {.skew = 0.5, .specks = 0.0005}},
+        LinedPage{"form with combs", drawn::form_page(), {.skew = 1}},
+        LinedPage{"form with heavy lines", drawn::form_page({.width = 2}), {.skew = 2}},
+        LinedPage{"worn form", drawn::form_page({.width = 0.5, .broken = 0.05}), {.skew = -1}}));
 
 TEST(LineRemoval, LeavesAPageWithoutRulesAsItIs) {
   engine_state().allow();

@@ -1,0 +1,31 @@
+// Where the edge of a line runs, with what touches it taken away.
+//
+// Letters hide the edges of the line that they stand on. What is seen of both edges tells where they go on below, to a
+// fraction of a pixel; so it also tells at which pixel the edge of a leaning line steps to the next row.
+#pragma once
+
+#include <vector>
+
+#include "Core/ocrclass/directions.h"
+#include "host/geometry.h"
+#include "host/types.h"
+
+namespace zenk {
+
+struct EDGE_COURSE {
+  DIRECTION direction = EAST;  // in which places along the line are counted
+  i32 origin = 0, bin = 1;     // the place of the first bin, and how far it is from one to the next
+  i32 outwards = 1;            // whether rows grow (1) or fall (-1) away from the line
+  std::vector<f32> rows;       // across the line, in the middle of each bin; empty: the edge is straight
+
+  f32 row_at(f32 place) const;  // `place` counts from the origin
+  // How far a pixel stands out of the edge.
+  f32 height(f32 place, f32 row) const { return static_cast<f32>(outwards) * (row - row_at(place)); }
+  // The point of the edge at a place along the line; `aside` tells on which side of it.
+  I2COORD point_at(i32 along, f32 aside) const;
+  // Appends the steps from one point to another one on the edge, or close by. They never leave the line farther than
+  // both points do.
+  void append_steps(I2COORD from, I2COORD to, std::vector<u8>& codes) const;
+};
+
+}  // namespace zenk
