@@ -8,6 +8,7 @@
 
 #include "Core/ocrclass/letter.h"
 #include "Engine/pparse/block_map.h"
+#include "Engine/pparse/letter_slope.h"
 #include "Engine/pparse/parse_views.h"
 #include "Engine/pparse/zone_order.h"
 
@@ -16,8 +17,6 @@ namespace zenk {
 namespace {
 
 // --- Which way text runs ---
-
-enum DIRECTION : u16 { ACROSS = 0, VERTICAL = 0x100, TURNED_LEFT = 0x200, TURNED_RIGHT = 0x300, RIGHT_TO_LEFT = 0x400 };
 
 u16 direction_of(const LETTER& letter) { return letter.marks & MARK_DIRECTION; }
 bool runs_vertically(u16 direction) {
@@ -53,14 +52,13 @@ class DirectionVote {
 // Each letter that can be seen stands for a clump. The others, spaces first of all, follow the letter before them.
 class LetterClumps {
  public:
-  explicit LetterClumps(const std::vector<LETTER>& letters) : letters_(letters) {
+  explicit LetterClumps(const std::vector<LETTER>& letters) : straightened(letters), letters_(letters) {
     for (i32 i = 0; i < static_cast<i32>(letters.size()); ++i) {
       const LETTER& letter = letters[static_cast<u32>(i)];
-      const I2BOX box(letter.left, letter.top, letter.left + letter.width,
-                      letter.top + std::max<i32>(letter.height, 1));
+      const I2BOX box = box_of(i);
       if (letter.code == CODE_SPACE || box.is_empty()) continue;
       auto clump = std::make_unique<CLUMP>();
-      clump->box = box;
+      clump->box = straightened(box);
       clump->quarter_height = letter.size;
       clump_set_aux(*clump, CELL_TEXT);
       clump_set_flags(*clump, CLUMP::VERTICAL, runs_vertically(direction_of(letter)));
@@ -70,10 +68,20 @@ class LetterClumps {
     }
   }
 
+  const Straightened straightened;  // the clumps lie where the letters were on a straight page
   OWNED_DLIST<CLUMP> clumps;
 
   i32 letter_of(const CLUMP& clump) const { return letter_of_.at(&clump); }
   const std::vector<LETTER>& letters() const { return letters_; }
+  I2BOX box_of(i32 i) const {
+    const LETTER& letter = letters_[static_cast<u32>(i)];
+    return {letter.left, letter.top, letter.left + letter.width, letter.top + std::max<i32>(letter.height, 1)};
+  }
+  I2BOX box_of(const std::vector<i32>& line) const {
+    I2BOX box;
+    for (const i32 i : line) box |= box_of(i);
+    return box;
+  }
 
  private:
   const std::vector<LETTER>& letters_;
@@ -127,15 +135,16 @@ TEXT_ZONE make_zone(const CL_BLOCK& block, const LetterClumps& source) {
   return zone;
 }
 
-std::vector<TEXT_ZONE> in_reading_order(std::vector<TEXT_ZONE> zones, const PIXELS& image, bool from_right) {
+std::vector<TEXT_ZONE> in_reading_order(std::vector<TEXT_ZONE> zones, const LetterClumps& source, const PIXELS& image,
+                                        bool from_right) {
   std::vector<ZONE_PLACE> places;
   for (const TEXT_ZONE& zone : zones) {
     places.push_back(
         {.box = zone.block->box, .line_height = zone.block->line_height, .runs_down = runs_down(zone.direction)});
-    for (const CL_LINE* line : zone.block->lines) places.back().lines.push_back(line->box);
+    for (const std::vector<i32>& line : zone.lines) places.back().lines.push_back(source.box_of(line));
   }
   std::vector<TEXT_ZONE> sorted;
-  for (const i32 i : zones_reading_order(places, image, from_right))
+  for (const i32 i : zones_reading_order(places, image, from_right, source.straightened))
     sorted.push_back(std::move(zones[static_cast<u32>(i)]));
   return sorted;
 }
@@ -144,7 +153,8 @@ std::vector<TEXT_ZONE> in_reading_order(std::vector<TEXT_ZONE> zones, const PIXE
 
 class LetterWriter {
  public:
-  explicit LetterWriter(const std::vector<LETTER>& letters) : letters_(letters), is_placed_(letters.size()) {}
+  explicit LetterWriter(const LetterClumps& source)
+      : source_(source), letters_(source.letters()), is_placed_(letters_.size()) {}
 
   void write(const std::vector<TEXT_ZONE>& zones, CPage& page) {
     for (const TEXT_ZONE& zone : zones)
@@ -160,7 +170,8 @@ class LetterWriter {
 
  private:
   void add_zone(const TEXT_ZONE& zone, CPage& page) {
-    const I2BOX& box = zone.block->box;
+    I2BOX box;
+    for (const std::vector<i32>& line : zone.lines) box |= source_.box_of(line);
     CZone made;
     made.type = zone_type(zone.direction);
     made.AddRect(box.x0, box.y0, box.x1, box.y1);
@@ -168,16 +179,12 @@ class LetterWriter {
     // A zone outside the page is refused; its letters go with the one before.
     zone_ = static_cast<u16>(std::max(page.OCRZoneCount() - 1, 0));
     const bool vertical = zone.block->flags & CL_BLOCK_VERTICAL;
-    const i32 room = vertical ? box.height() : box.width();
+    const i32 room = vertical ? zone.block->box.height() : zone.block->box.width();
     for (const std::vector<i32>& line : zone.lines) {
       const std::size_t first = out_.size();
-      I2BOX extent;
-      for (const i32 i : line) {
-        add_with_followers(i);
-        const LETTER& letter = letters_[static_cast<u32>(i)];
-        extent |= I2BOX(letter.left, letter.top, letter.left + letter.width, letter.top + letter.height);
-      }
+      for (const i32 i : line) add_with_followers(i);
       out_[first].line_start |= 1;
+      const I2BOX extent = source_.box_of(line);
       const i32 free = room - (vertical ? extent.height() : extent.width());
       out_.back().marks |= free > room / 8 ? MARK_LINE_END | MARK_PARAGRAPH_END : MARK_LINE_END;
     }
@@ -214,6 +221,7 @@ class LetterWriter {
     }
   }
 
+  const LetterClumps& source_;
   const std::vector<LETTER>& letters_;
   std::vector<bool> is_placed_;  // stands in a line
   std::size_t first_placed_ = 0;
@@ -230,8 +238,8 @@ void write_text_zones(const CL_SET& page_set, const CL_SET& turned, const Letter
   if (zones.empty()) return;
   DirectionVote vote;
   for (const LETTER& letter : source.letters()) vote.add(direction_of(letter));
-  zones = in_reading_order(std::move(zones), image, vote.winner() == RIGHT_TO_LEFT);
-  LetterWriter(source.letters()).write(zones, page);
+  zones = in_reading_order(std::move(zones), source, image, vote.winner() == RIGHT_TO_LEFT);
+  LetterWriter(source).write(zones, page);
 }
 
 }  // namespace

@@ -44,7 +44,8 @@ void add_text(ITEMS& items, const ZONE_PLACE& zone, i32 number) {
 // --- Pictures ---
 
 // Connected ink that is larger than letters, and on which no text stands.
-void add_pictures(ITEMS& items, std::span<const ZONE_PLACE> zones, const PIXELS& image) {
+void add_pictures(ITEMS& items, std::span<const ZONE_PLACE> zones, const PIXELS& image,
+                  const Straightened& straightened) {
   constexpr i32 MIN_SIDE = 64;  // pixels
   CellMap map(image.x_size() / CELL_SIZE, image.y_size() / CELL_SIZE);
   for (i32 y = 0; y < CELL_SIZE * map.height(); ++y)
@@ -65,7 +66,7 @@ void add_pictures(ITEMS& items, std::span<const ZONE_PLACE> zones, const PIXELS&
     const I2BOX& cells = outline->box;
     const I2BOX box(CELL_SIZE * cells.x0, CELL_SIZE * cells.y0, CELL_SIZE * cells.x1, CELL_SIZE * cells.y1);
     if (std::min(box.width(), box.height()) >= MIN_SIDE && text.next(0, box) == text.size())
-      add_item(items, GRAPHIC_REGN, box, {});
+      add_item(items, GRAPHIC_REGN, straightened(box), {});
   }
 }
 
@@ -154,13 +155,14 @@ class TableFinder {
 
 }  // namespace
 
-std::vector<i32> zones_reading_order(std::span<const ZONE_PLACE> zones, const PIXELS& image, bool from_right) {
+std::vector<i32> zones_reading_order(std::span<const ZONE_PLACE> zones, const PIXELS& image, bool from_right,
+                                     const Straightened& straightened) {
   ITEMS items;
   std::vector<bool> taken(zones.size());
   TableFinder(zones).add_tables(items, taken);
   for (std::size_t i = 0; i < zones.size(); ++i)
     if (!taken[i]) add_text(items, zones[i], static_cast<i32>(i));
-  add_pictures(items, zones, image);
+  add_pictures(items, zones, image, straightened);
 
   std::vector<POLY_REGN*> regions;
   std::unordered_map<const POLY_REGN*, const ITEM*> item_of;

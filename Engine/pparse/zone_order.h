@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "Engine/pparse/letter_slope.h"
 #include "host/geometry.h"
 #include "host/image.h"
 #include "host/types.h"
@@ -14,14 +15,15 @@
 namespace zenk {
 
 struct ZONE_PLACE {
-  I2BOX box;
-  std::vector<I2BOX> lines;
+  I2BOX box;                 // on a straight page
+  std::vector<I2BOX> lines;  // on the image
   i32 line_height = 0;
   bool runs_down = false;  // its lines do, the next one on the left
 };
 
 // The zones' numbers in reading order. `image` may be empty. `from_right`: columns follow each other from right to
 // left, as in scripts that are written that way.
-std::vector<i32> zones_reading_order(std::span<const ZONE_PLACE> zones, const PIXELS& image, bool from_right);
+std::vector<i32> zones_reading_order(std::span<const ZONE_PLACE> zones, const PIXELS& image, bool from_right,
+                                     const Straightened& straightened = {});
 
 }  // namespace zenk

@@ -81,9 +81,13 @@ drawn::Page three_columns() {
 }
 
 TEST(LetterZones, ThreeColumnsReadAsTheyWereWritten) {
-  const drawn::Drawing drawing = drawn::draw(three_columns());
-  std::vector<drawn::Line> lines = drawing.lines;
-  for (const bool across : {false, true}) {  // page order; line by line across the columns
+  struct CASE {
+    bool across;  // the letters come line by line across the columns, not in page order
+    f64 skew;
+  };
+  for (const auto& [across, skew] : {CASE{false, 0}, {true, 0}, {false, 1}, {false, -2}}) {
+    const drawn::Drawing drawing = drawn::draw(three_columns(), {.skew = skew});
+    std::vector<drawn::Line> lines = drawing.lines;
     if (across) std::ranges::stable_sort(lines, {}, [](const drawn::Line& line) { return line.to.y; });
     const std::vector<LETTER> letters = letters_of(drawing, lines);
     CPage page;
