@@ -174,6 +174,31 @@ void flip_minority(const LINKS& links, i32 budget, const RUN_LINKS& run) {
   }
 }
 
+// The nearest neighbour whose direction is known and that is no further away than it is large; null: there is none.
+const NHOOD_LINK* decided_neighbour(const NHOOD_LINK& link) {
+  const I2BOX& box = link.clump->box;
+  const NHOOD_LINK* nearest = nullptr;
+  i32 least = 0;
+  for (const NHOOD_LINK* other : {link.left, link.right, link.up, link.down}) {
+    if (!other || other->kind == NHOOD_LINK::UNDECIDED) continue;
+    const I2BOX& b = other->clump->box;
+    const i32 gap = std::max({-box.h_overlap(b), -box.v_overlap(b), 0});
+    if (gap > std::max(b.width(), b.height()) || (nearest && gap >= least)) continue;
+    nearest = other, least = gap;
+  }
+  return nearest;
+}
+
+// First letters of a word and their dots have few neighbours, but near ones.
+void follow_the_neighbours(const LINKS& links) {
+  constexpr i32 ROUNDS = 3;
+  for (i32 i = 0; i < ROUNDS; ++i)
+    for (NHOOD_LINK* link : links)
+      if (link->kind == NHOOD_LINK::UNDECIDED)
+        if (const NHOOD_LINK* other = decided_neighbour(*link))
+          set_direction(*link, static_cast<NHOOD_LINK::KIND>(other->kind), FILLED_IN);
+}
+
 void follow_the_majority(const LINKS& links) {
   constexpr i32 HANDFUL = 7, NEARLY_ALL = 25;
   auto [horizontal, vertical, undecided] = count_directions(links);
@@ -214,6 +239,7 @@ void clump_directions(POLY_REGN& region, NHOOD_GRAPH& graph) {
     for (const NHOOD_ENTRY& entry : graph.entries)
       if (entry.clump) changed += direction_area_vote(graph, entry, small_cell);
   }
+  follow_the_neighbours(links);
   follow_the_majority(links);
   show_directions_window("directions", links);
   for (const NHOOD_LINK* link : links) {

@@ -333,7 +333,7 @@ void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, POLY
   find_teeth_on_rules(scan.work.image, rules, outlines, teeth);
   for (ZONE_PART* tooth : teeth) map.add(*tooth);
   LineScan again(scan.work.image);
-  again.flags = scan.flags;
+  again.flags = scan.flags & ~u32{LINES_SKIP_SMALL};  // what lies on rules is no letter, however small
   again.worn = &map;
   again.is_last = true;
   analyse_outline_list(again, outlines, nullptr);

@@ -62,6 +62,18 @@ TEST(ClumpDirections, ClumpsFollowTheirNearestNeighbours) {
   }
 }
 
+TEST(ClumpDirections, AWordKeepsItsFirstLetterAmongColumns) {
+  std::vector<I2BOX> boxes = letters(9, 9, 20, 5);
+  const std::size_t columns = boxes.size();
+  // "in" and another word, in large print.
+  boxes.insert(boxes.end(), {{600, 520, 614, 580}, {600, 500, 614, 510}, {622, 520, 660, 580}});
+  for (i32 x = 700; x < 1000; x += 48) boxes.push_back({x, 520, x + 40, 580});
+  BOXED_CLUMPS page(boxes);
+  search_neighbourhood(page.region, 300, {.flags = DECOMP_VERTICAL});
+  for (std::size_t i = 0; i < boxes.size(); ++i)
+    EXPECT_EQ(clump_direction_code(*page.clumps[i]), i < columns ? VERTICAL : HORIZONTAL) << i - columns;
+}
+
 TEST(ClumpDirections, ColumnsBesideLinesOnADrawnPage) {
   for (const i32 dpi : {200, 300}) {
     drawn::Drawing drawing = drawn::draw(drawn::vertical_page(), {.dpi = dpi});
