@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -91,7 +92,9 @@ class LetterClumps {
 // --- Blocks as zones ---
 
 struct TEXT_ZONE {
-  const CL_BLOCK* block = nullptr;
+  I2BOX box;  // on a straight page
+  i32 line_height = 0;
+  bool vertical = false;
   u16 direction = ACROSS;
   std::vector<std::vector<i32>> lines;  // letters, in reading order
 };
@@ -118,12 +121,29 @@ std::vector<i32> letters_of_line(const CL_LINE& line, bool vertical, const Lette
   return result;
 }
 
-TEXT_ZONE make_zone(const CL_BLOCK& block, const LetterClumps& source) {
-  TEXT_ZONE zone{&block};
+// A column of a table that is wide enough for a paragraph: the lines are further apart than those of text, and most of
+// them have another cell beside them.
+bool is_table_column(const CL_SET& set, const CL_BLOCK& block) {
+  constexpr i32 MIN_ROWS = 3;
+  const auto is_spaced = [](const CL_BLOCK& b) { return b.line_total() == 1 || 2 * b.line_gap > b.line_height; };
+  const auto has_cell_beside = [&](const CL_LINE* line) {
+    const auto is_cell = [&](const CL_LINE* other) {
+      return other && other->block != &block && is_spaced(*other->block) &&
+             2 * other->box.v_overlap(line->box) > std::max(other->box.height(), line->box.height());
+    };
+    return is_cell(find_right_line(set, *line)) || is_cell(find_left_line(set, *line));
+  };
+  return block.line_total() >= MIN_ROWS && is_spaced(block) &&
+         4 * std::ranges::count_if(block.lines, has_cell_beside) >= 3 * block.line_total();
+}
+
+TEXT_ZONE make_zone(const CL_BLOCK& block, std::span<CL_LINE* const> lines, const LetterClumps& source) {
+  TEXT_ZONE zone{.line_height = block.line_height, .vertical = (block.flags & CL_BLOCK_VERTICAL) != 0};
   DirectionVote vote;
-  for (const CL_LINE* line : block.lines) {
+  for (const CL_LINE* line : lines) {
     if (line->chars.empty()) continue;
-    zone.lines.push_back(letters_of_line(*line, block.flags & CL_BLOCK_VERTICAL, source));
+    zone.box |= line->box;
+    zone.lines.push_back(letters_of_line(*line, zone.vertical, source));
     for (const i32 i : zone.lines.back()) vote.add(direction_of(source.letters()[static_cast<u32>(i)]));
   }
   zone.direction = vote.winner();
@@ -139,8 +159,7 @@ std::vector<TEXT_ZONE> in_reading_order(std::vector<TEXT_ZONE> zones, const Lett
                                         bool from_right) {
   std::vector<ZONE_PLACE> places;
   for (const TEXT_ZONE& zone : zones) {
-    places.push_back(
-        {.box = zone.block->box, .line_height = zone.block->line_height, .runs_down = runs_down(zone.direction)});
+    places.push_back({.box = zone.box, .line_height = zone.line_height, .runs_down = runs_down(zone.direction)});
     for (const std::vector<i32>& line : zone.lines) places.back().lines.push_back(source.box_of(line));
   }
   std::vector<TEXT_ZONE> sorted;
@@ -178,14 +197,13 @@ class LetterWriter {
     page.InsertOCRZone(page.OCRZoneCount(), made);
     // A zone outside the page is refused; its letters go with the one before.
     zone_ = static_cast<u16>(std::max(page.OCRZoneCount() - 1, 0));
-    const bool vertical = zone.block->flags & CL_BLOCK_VERTICAL;
-    const i32 room = vertical ? zone.block->box.height() : zone.block->box.width();
+    const i32 room = zone.vertical ? zone.box.height() : zone.box.width();
     for (const std::vector<i32>& line : zone.lines) {
       const std::size_t first = out_.size();
       for (const i32 i : line) add_with_followers(i);
       out_[first].line_start |= 1;
       const I2BOX extent = source_.box_of(line);
-      const i32 free = room - (vertical ? extent.height() : extent.width());
+      const i32 free = room - (zone.vertical ? extent.height() : extent.width());
       out_.back().marks |= free > room / 8 ? MARK_LINE_END | MARK_PARAGRAPH_END : MARK_LINE_END;
     }
     out_.back().marks |= MARK_PARAGRAPH_END | MARK_ZONE_END;
@@ -233,7 +251,13 @@ void write_text_zones(const CL_SET& page_set, const CL_SET& turned, const Letter
                       CPage& page) {
   std::vector<TEXT_ZONE> zones;
   for (const CL_SET* set : {&page_set, &turned})
-    for (const auto& block : set->blocks) zones.push_back(make_zone(*block, source));
+    for (const auto& block : set->blocks) {
+      const std::span<CL_LINE* const> lines = block->lines;
+      // A table reads row by row, so each of its cells is a zone.
+      const bool by_line = set == &page_set && is_table_column(*set, *block);
+      for (std::size_t i = 0; i < lines.size(); i += by_line ? 1 : lines.size())
+        zones.push_back(make_zone(*block, by_line ? lines.subspan(i, 1) : lines, source));
+    }
   std::erase_if(zones, [](const TEXT_ZONE& zone) { return zone.lines.empty(); });
   if (zones.empty()) return;
   DirectionVote vote;

@@ -80,13 +80,18 @@ drawn::Page three_columns() {
   return page;
 }
 
-TEST(LetterZones, ThreeColumnsReadAsTheyWereWritten) {
+TEST(LetterZones, PagesReadAsTheyWereWritten) {
   struct CASE {
-    bool across;  // the letters come line by line across the columns, not in page order
-    f64 skew;
+    drawn::Page page;
+    bool across = false;  // the letters come line by line across the columns, not in page order
+    f64 skew = 0;
   };
-  for (const auto& [across, skew] : {CASE{false, 0}, {true, 0}, {false, 1}, {false, -2}}) {
-    const drawn::Drawing drawing = drawn::draw(three_columns(), {.skew = skew});
+  for (const auto& [drawn_page, across, skew] : {CASE{three_columns()},
+                                                 {three_columns(), true},
+                                                 {three_columns(), false, 1},
+                                                 {drawn::letter_page(), false, -2},
+                                                 {drawn::table_page()}}) {
+    const drawn::Drawing drawing = drawn::draw(drawn_page, {.skew = skew});
     std::vector<drawn::Line> lines = drawing.lines;
     if (across) std::ranges::stable_sort(lines, {}, [](const drawn::Line& line) { return line.to.y; });
     const std::vector<LETTER> letters = letters_of(drawing, lines);
