@@ -138,11 +138,7 @@ void search_upright_lines(const NHOOD_GRAPH& graph, const NHOOD_OPTIONS& options
 bool search_neighbourhood(POLY_REGN& region, i32 dpi, const NHOOD_OPTIONS& options) {
   DLIST<CLUMP>& clumps = region.clumps;
   const u32 flags = options.flags | (options.force_vertical ? u32{DECOMP_VERTICAL} : 0);
-  if (flags & (DECOMP_VERTICAL | DECOMP_WHOLE_LETTERS)) {
-    // Text that may run downwards is not East Asian for that.
-    const u32 any_script = options.force_vertical ? DECOMP_VERTICAL & ~DECOMP_EAST_ASIAN : 0;
-    merge_fragments(region.box, clumps, dpi, options.flags | any_script);
-  }
+  if (flags & (DECOMP_VERTICAL | DECOMP_WHOLE_LETTERS)) merge_fragments(region.box, clumps, dpi, flags);
 
   NHOOD_GRAPH graph(region.box, dpi, options.weak_peaks, options.flags);  // its limits follow the page's own flags
   if (!find_lines(clumps, graph, flags)) return false;
