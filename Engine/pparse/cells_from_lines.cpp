@@ -628,44 +628,51 @@ void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
   }
 }
 
-POLY_REGN& make_box_of_frame(LineScan& scan, POLY_STEP& frame, POLY_STEP& hole) {
-  const I2BOX &outer = frame.box, &inner = hole.box;
-  const auto between = [](i32 a, i32 b) { return static_cast<f32>(a + b) / 2; };
-  const F4COORD tl{between(outer.x0, inner.x0), between(outer.y0, inner.y0)};
-  const F4COORD br{between(outer.x1, inner.x1), between(outer.y1, inner.y1)};
-  const F4COORD tr{br.x, tl.y}, bl{tl.x, br.y};
-  const f32 thickness = static_cast<f32>(outer.width() + outer.height() - inner.width() - inner.height()) / 4;
+I2BOX make_sides_of_frame(LineScan& scan, POLY_STEP& frame) {
+  const I2BOX& box = frame.box;
+  const POLY_STEP* hole = nullptr;
+  for (const POLY_BASE* child : frame.children)
+    if (as_outline(child) && (!hole || child->box.width() > hole->box.width())) hole = as_outline(child);
+  const f32 thickness =
+      hole ? static_cast<f32>(box.width() + box.height() - hole->box.width() - hole->box.height()) / 4
+           : static_cast<f32>(std::abs(frame.area)) / static_cast<f32>(2 * (box.width() + box.height()));
+  const i32 half = static_cast<i32>(thickness / 2 + 0.5f);
+  I2BOX middle = box;
+  middle.outset(-half);
+  const auto point = [](I2COORD p) { return F4COORD{static_cast<f32>(p.x), static_cast<f32>(p.y)}; };
   OWNED_DLIST<ZONE_PART> sides;
-  const auto add_side = [&](F4COORD from, F4COORD to, ZONE_PART_KIND kind) {
+  const auto add_side = [&](I2COORD from, I2COORD to, ZONE_PART_KIND kind) {
     auto side = std::make_unique<ZONE_PART>();
-    side->p1 = from, side->p2 = to;
-    side->length = to.x - from.x + to.y - from.y;
+    side->p1 = point(from), side->p2 = point(to);
+    side->length = static_cast<f32>(to.x - from.x + to.y - from.y);
     side->thickness = thickness;
     side->kind = kind;
     side->outlines = {&frame};
-    const i32 half = static_cast<i32>(thickness / 2 + 0.5f);
-    side->box = {static_cast<i32>(from.x) - half, static_cast<i32>(from.y) - half, static_cast<i32>(to.x) + half,
-                 static_cast<i32>(to.y) + half};
+    side->box = I2BOX(from, to);
+    side->box.outset(half);
     sides.append_at_end(side.release());
   };
-  add_side(tl, tr, PART_FRAME_HORIZONTAL);
-  add_side(bl, br, PART_FRAME_HORIZONTAL);
-  add_side(tl, bl, PART_FRAME_VERTICAL);
-  add_side(tr, br, PART_FRAME_VERTICAL);
-
-  const auto corner = [](F4COORD p) {
-    return I2COORD{clamp_i16(static_cast<i32>(p.x)), clamp_i16(static_cast<i32>(p.y))};
-  };
-  std::unique_ptr<POLY_REGN> box = new_region(BOX_REGN, corner(tl), corner(bl), corner(br), corner(tr));
-  box->parent = frame.parent;
-  if (const POLY_REGN* around = region_around(frame)) take_states(*box, *around);
-  set_border(*box, static_cast<i32>(thickness + 0.5f));
-  set_frame_colour(*box, *sides.front());
-  poly_add_children(*box, hole.children);
+  add_side(middle.top_left(), middle.top_right(), PART_FRAME_HORIZONTAL);
+  add_side(middle.bottom_left(), middle.bottom_right(), PART_FRAME_HORIZONTAL);
+  add_side(middle.top_left(), middle.bottom_left(), PART_FRAME_VERTICAL);
+  add_side(middle.top_right(), middle.bottom_right(), PART_FRAME_VERTICAL);
   poly_set_flag(frame, POLY_PART_OF_LINE);
   poly_set_shape_class(frame, PART_FRAME_HORIZONTAL);
   POLY_LIST none;  // the frame stays where it is
   give_lines_to_regions(scan, frame.parent, sides, none);
+  return middle;
+}
+
+POLY_REGN& make_box_of_frame(LineScan& scan, POLY_STEP& frame, POLY_STEP& hole) {
+  const I2BOX sides = make_sides_of_frame(scan, frame);
+  std::unique_ptr<POLY_REGN> box =
+      new_region(BOX_REGN, sides.top_left(), sides.bottom_left(), sides.bottom_right(), sides.top_right());
+  box->parent = frame.parent;
+  if (const POLY_REGN* around = region_around(frame)) take_states(*box, *around);
+  set_border(*box, 2 * (sides.x0 - frame.box.x0));
+  box->zone_value_b = static_cast<u16>(poly_color(frame));
+  region_set_flags(*box, POLY_REGN::INVERSE, poly_test_flag(frame, POLY_INVERSE));
+  poly_add_children(*box, hole.children);
   return *box.release();
 }
 

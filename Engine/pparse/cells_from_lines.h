@@ -19,7 +19,9 @@ POLY_REGN* make_cells_from_lines(LineScan& scan, const LinedOutline& source, DLI
 
 // Makes the cells of the tables that the whole rules of a region form, in the place of those that were made of pieces.
 void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region);
-// Makes a line of a small square frame around that hole, and a box, not in the tree yet, that takes what lies in it.
+// Makes the four sides of a small square frame, which is a line then, where it stands. The box through their middles.
+I2BOX make_sides_of_frame(LineScan& scan, POLY_STEP& frame);
+// The same, and a region that takes what lies in the hole of the frame. It is not in the tree yet.
 POLY_REGN& make_box_of_frame(LineScan& scan, POLY_STEP& frame, POLY_STEP& hole);
 
 }  // namespace zenk

@@ -38,7 +38,7 @@ bool is_rectangular(const POLY_STEP& outline, int* sides = nullptr) {
 
 // --- What the search does with an outline ---
 
-enum class NEXT { PASS, SEARCH_INSIDE, TAKE_APART, PDF_UNDERLINE, PIECE_OF_RULE, STROKE, TICK_BOX, ERASE };
+enum class NEXT { PASS, SEARCH_INSIDE, TAKE_APART, PDF_UNDERLINE, PIECE_OF_RULE, STROKE, TICK_BOX, BROKEN_BOX, ERASE };
 
 // Halftones and the like: too much to look through, and no lines in it.
 bool is_huge(const POLY_STEP& outline) {
@@ -68,21 +68,39 @@ bool is_bar_with_cells(const LineScan& scan, const POLY_STEP& outline) {
          }) >= CELLS;
 }
 
-// The hole of a small square frame, as there are to be ticked on forms; null for anything else.
-POLY_STEP* hole_of_tick_box(const LineScan& scan, const POLY_STEP& outline) {
+bool is_square(const POLY_STEP& outline, i32 margin) {
+  const i32 w = outline.box.width(), h = outline.box.height();
+  return 5 * std::abs(w - h) <= std::max(w, h) &&
+         outline_is_rectangular(outline, {static_cast<i16>(margin + h / 20), static_cast<i16>(margin + w / 20)});
+}
+
+// Whether it is as large as boxes to be ticked on forms are.
+bool may_be_tick_box(const LineScan& scan, const POLY_STEP& outline) {
   constexpr i32 LEAST_SIDE = 10, MOST_SIDE = 2;  // parts of an inch
-  const auto is_square = [](const POLY_STEP& o) {
-    constexpr i32 ROUGH = 2, PART = 20;  // pixels and a share of the side
-    const i32 w = o.box.width(), h = o.box.height();
-    return 5 * std::abs(w - h) <= std::max(w, h) &&
-           outline_is_rectangular(o, {static_cast<i16>(ROUGH + h / PART), static_cast<i16>(ROUGH + w / PART)});
-  };
   const i32 side = std::max(outline.box.width(), outline.box.height()), r = scan.x_res();
-  if (side < r / LEAST_SIDE || side > r / MOST_SIDE || outline.children.empty()) return nullptr;
+  return side >= r / LEAST_SIDE && side <= r / MOST_SIDE && !scan.has(LINES_HORIZONTAL_ONLY) &&
+         !scan.has(LINES_VERTICAL_ONLY) && !scan.has(LINES_GIVEN_ONLY);
+}
+
+constexpr i32 ROUGH_SIDE = 2;  // pixels
+
+// The hole of a small square frame; null for anything else.
+POLY_STEP* hole_of_tick_box(const LineScan& scan, const POLY_STEP& outline) {
+  if (outline.children.empty() || !may_be_tick_box(scan, outline)) return nullptr;
   POLY_STEP* hole = nullptr;
   for (POLY_BASE* child : outline.children)
     if (as_outline(child) && (!hole || child->box.width() > hole->box.width())) hole = as_outline(child);
-  return hole && 5 * hole->box.width() >= 3 * side && is_square(outline) && is_square(*hole) ? hole : nullptr;
+  const i32 side = std::max(outline.box.width(), outline.box.height());
+  return hole && 5 * hole->box.width() >= 3 * side && is_square(outline, ROUGH_SIDE) && is_square(*hole, ROUGH_SIDE)
+             ? hole
+             : nullptr;
+}
+
+// Such a frame with a gap: all of it lies along its sides.
+bool is_broken_tick_box(const LineScan& scan, const POLY_STEP& outline) {
+  const i32 w = outline.box.width(), h = outline.box.height(), area = std::abs(outline.area);
+  return outline.children.empty() && may_be_tick_box(scan, outline) && 2 * area < w * h &&
+         is_square(outline, ROUGH_SIDE + area / (2 * (w + h)));
 }
 
 // A comb: teeth on a stroke that runs straight along the whole outline.
@@ -145,9 +163,7 @@ f64 aspect_line_score(const POLY_STEP& outline);
 NEXT next_for_outline_with_holes(const LineScan& scan, POLY_STEP& outline, LineCollection* lines) {
   constexpr i32 FLAT = 3;  // times as wide as high: no drawing
   if (poly_test_flag(outline, POLY_NOTRULE)) return NEXT::SEARCH_INSIDE;
-  if (!scan.has(LINES_HORIZONTAL_ONLY) && !scan.has(LINES_VERTICAL_ONLY) && !scan.has(LINES_GIVEN_ONLY) &&
-      hole_of_tick_box(scan, outline) && !is_left_alone(scan, outline))
-    return NEXT::TICK_BOX;
+  if (hole_of_tick_box(scan, outline) && !is_left_alone(scan, outline)) return NEXT::TICK_BOX;
   const f64 compactness = clump_compactness(outline), score = aspect_line_score(outline) + compactness;
   const bool may_be_line = score >= 0 ? compactness >= 0 || !is_bar_with_cells(scan, outline)
                                       : scan.has(LINES_TRY_ALL) || ends_on_crossing_lines(outline, score, lines) ||
@@ -187,6 +203,7 @@ NEXT next_for_leaf(const LineScan& scan, const POLY_STEP& outline) {
   const bool is_colour = scan.has(LINES_COLOUR_PAGE);
   if (is_colour && outline.box.width() <= SPECK && outline.box.height() <= SPECK) return NEXT::PASS;
   if (is_left_alone(scan, outline) || poly_test_flag(outline, POLY_NOTRULE)) return NEXT::PASS;
+  if (!is_colour && is_broken_tick_box(scan, outline)) return NEXT::BROKEN_BOX;
   const f64 score = line_score(outline);
   if (score >= 0 || scan.has(LINES_TRY_ALL) || stands_on_straight_side(scan, outline) ||
       (is_colour && score > LEAST_COLOUR_SCORE && large_frame_outline(outline, true, score)))
@@ -320,18 +337,32 @@ void erase_rules_from(const LineScan& scan, DLIST_ITERATOR<POLY_BASE>& at) {
   at.insert_list(rest);
 }
 
+// Lines that are pieces of known rules become part of these. The sides of cells stay, unless wear made the cells.
+void take_pieces_of(const RULE_MAP& map, bool is_worn, OWNED_DLIST<ZONE_PART>& lines) {
+  for (DLIST_ITERATOR<ZONE_PART> at(lines); !at.at_end();) {
+    const bool is_side = at->kind != PART_HORIZONTAL && at->kind != PART_VERTICAL;
+    ZONE_PART* rule = is_side && !is_worn ? nullptr : map.rule_under(**at);
+    if (!rule) {
+      ++at;
+      continue;
+    }
+    const std::unique_ptr<ZONE_PART> piece(at.remove());
+    rule->outlines.insert(rule->outlines.end(), piece->outlines.begin(), piece->outlines.end());
+  }
+}
+
 // Makes what is left of the rules part of them: stubs at crossings, the teeth of combs, and strokes between two rules.
-void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, POLY_LIST& outlines) {
-  RULE_MAP map(scan.work.image);
+void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, bool is_worn, POLY_LIST& outlines) {
   std::vector<const ZONE_PART*> rules;
   for (const POLY_REGN* region : regions)
-    for (ZONE_PART* rule : region->zone_parts_a) {
-      rules.push_back(rule);
-      map.add(*rule);
-    }
+    rules.insert(rules.end(), region->zone_parts_a.begin(), region->zone_parts_a.end());
   OWNED_DLIST<ZONE_PART> teeth;
   find_teeth_on_rules(scan.work.image, rules, outlines, teeth);
+  RULE_MAP map(scan.work.image);
   for (ZONE_PART* tooth : teeth) map.add(*tooth);
+  for (POLY_REGN* region : regions) take_pieces_of(map, is_worn, region->zone_parts_a);
+  for (const POLY_REGN* region : regions)
+    for (ZONE_PART* rule : region->zone_parts_a) map.add(*rule);
   LineScan again(scan.work.image);
   again.flags = scan.flags & ~u32{LINES_SKIP_SMALL};  // what lies on rules is no letter, however small
   again.worn = &map;
@@ -351,9 +382,10 @@ void hand_over_lines(LineScan& scan, POLY_LIST& outlines) {
   if (is_worn) take_worn_lines(scan, outlines);
   const std::vector<POLY_REGN*> regions = connect_found_lines(scan);
   if (!is_free) return;
-  take_leftovers(scan, regions, outlines);
+  take_leftovers(scan, regions, is_worn, outlines);
+  const bool has_all = scan.found.empty();
   connect_found_lines(scan);
-  if (!is_worn) return;
+  if (has_all && !is_worn) return;
   std::vector<POLY_REGN*> around;  // regions of cells may go when new ones are made
   std::ranges::copy_if(regions, std::back_inserter(around), [](const POLY_REGN* region) {
     return region->type != CELL_REGN && region->type != BOX_REGN && region->type != CONT_TABLE_REGN;
@@ -485,6 +517,7 @@ void analyse_outline_list(LineScan& scan, DLIST<POLY_BASE>& outlines, LineCollec
       POLY_STEP& frame = *as_outline(&node);
       at.list().insert_after(&frame, &make_box_of_frame(scan, frame, *hole_of_tick_box(scan, frame)));
     }
+    if (next == NEXT::BROKEN_BOX) make_sides_of_frame(scan, *as_outline(&node));
     if (next == NEXT::STROKE) outline_to_rule_line(scan, *as_outline(&node), true);
     if (next == NEXT::PIECE_OF_RULE) {
       POLY_LIST content;

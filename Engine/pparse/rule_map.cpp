@@ -89,13 +89,14 @@ RULE_MAP::PLACE RULE_MAP::place_of(const POLY_STEP& outline) {
 
 // Whether it reaches along a rule that runs through it, as commas on a rule and the feet of letters do not.
 bool RULE_MAP::is_long(const I2BOX& box) const {
-  constexpr i32 SHORTEST = 20, HEAVY = 50;  // parts of an inch; nothing of a letter fits into a heavy rule
+  constexpr i32 SHORTEST = 20, HEAVY = 33, SHORTEST_HEAVY = 50;  // parts of an inch
   constexpr f32 WIDTHS = 2;
   return std::ranges::any_of(through_, [&](const ZONE_PART* rule) {
     const i32 length = is_row(*rule) ? box.width() : box.height(), width = is_row(*rule) ? box.height() : box.width();
-    return length >= resolution_ / SHORTEST &&
-           (rule->thickness >= static_cast<f32>(resolution_ / HEAVY) ||
-            (static_cast<f32>(length) >= WIDTHS * rule->thickness && (through_.size() > 1 || length >= 2 * width)));
+    // No letter fits into a heavy rule.
+    if (rule->thickness >= static_cast<f32>(resolution_) / HEAVY) return length >= resolution_ / SHORTEST_HEAVY;
+    return length >= resolution_ / SHORTEST && static_cast<f32>(length) >= WIDTHS * rule->thickness &&
+           (through_.size() > 1 || length >= 2 * width);
   });
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "Core/ocrclass/chain_outline.h"
@@ -18,34 +19,42 @@ f32 row_at(const ZONE_PART& rule, f32 x) {
   return rule.p1.y + way.y * (x - rule.p1.x) / way.x;
 }
 
-// Upright strokes by the row on which they stand, also those that are known as lines.
+// Upright strokes by the rows of their ends, also those that are known as lines.
 class STROKES {
  public:
-  STROKES(const PIXELS& image, const DLIST<POLY_BASE>& outlines)
-      : rows_(static_cast<std::size_t>(image.y_size() / BAND + 1)) {
-    // Parts of an inch; times the width.
-    constexpr i32 LEAST_HEIGHT = 20, MOST_HEIGHT = 2, MOST_WIDTH = 30, SLENDER = 3;
+  STROKES(const PIXELS& image, const DLIST<POLY_BASE>& outlines) {
+    for (auto& rows : rows_) rows.resize(static_cast<std::size_t>(image.y_size() / BAND + 1));
+    // Parts of an inch; times the thickness; a 20th of the height.
+    constexpr i32 LEAST_HEIGHT = 20, MOST_HEIGHT = 2, MOST_WIDTH = 30, SLENDER = 2, SLANT = 20;
     const i32 r = image.x_resolution();
     for (const POLY_BASE* top : outlines)
       poly_tree_visit(*top, [&](const POLY_BASE& node) {
+        const POLY_STEP* stroke = as_outline(&node);
         const i32 w = node.box.width(), h = node.box.height();
-        if (node.kind == POLYT_STEP && node.children.empty() && h >= r / LEAST_HEIGHT && h <= r / MOST_HEIGHT &&
-            w <= r / MOST_WIDTH && h >= SLENDER * w && node.box.y1 / BAND < static_cast<i32>(rows_.size()))
-          rows_[static_cast<std::size_t>(std::max(0, node.box.y1 / BAND))].push_back(as_outline(&node));
+        if (!stroke || !node.children.empty() || h < r / LEAST_HEIGHT || h > r / MOST_HEIGHT || w > r / MOST_WIDTH)
+          return;
+        const i32 thickness = std::abs(node.area) / h + 1;
+        if (h < SLENDER * thickness || w > thickness + 2 + h / SLANT) return;
+        for (const bool below : {false, true}) {
+          const i32 row = std::max<i32>(0, below ? node.box.y1 : node.box.y0) / BAND;
+          if (row < std::ssize(rows_[below])) rows_[below][static_cast<std::size_t>(row)].push_back(stroke);
+        }
       });
   }
-  // Those that stand on a line, from left to right.
-  std::vector<const POLY_STEP*> on(const ZONE_PART& line) const {
+  // Those that stand on a line, or hang from it, from left to right.
+  std::vector<const POLY_STEP*> on(const ZONE_PART& line, bool hanging) const {
     constexpr f32 NEAR = 2.5f;  // pixels; letters keep a greater distance, or are in the way of their neighbours
     const f32 half = line.thickness / 2 + NEAR;
     const i32 top = static_cast<i32>(std::min(line.p1.y, line.p2.y) - half),
               bottom = static_cast<i32>(std::max(line.p1.y, line.p2.y) + half);
     std::vector<const POLY_STEP*> strokes;
-    for (i32 band = std::max(0, top / BAND); band <= bottom / BAND && band < static_cast<i32>(rows_.size()); ++band)
-      for (const POLY_STEP* stroke : rows_[static_cast<std::size_t>(band)]) {
+    const auto& rows = rows_[!hanging];
+    for (i32 band = std::max(0, top / BAND); band <= bottom / BAND && band < std::ssize(rows); ++band)
+      for (const POLY_STEP* stroke : rows[static_cast<std::size_t>(band)]) {
         const f32 x = static_cast<f32>(stroke->box.x0 + stroke->box.x1) / 2;
         if (x < line.p1.x - half || x > line.p2.x + half) continue;
-        if (std::abs(row_at(line, x) - static_cast<f32>(stroke->box.y1)) <= half) strokes.push_back(stroke);
+        const f32 end = hanging ? stroke->box.y0 : stroke->box.y1;
+        if (std::abs(row_at(line, x) - end) <= half) strokes.push_back(stroke);
       }
     std::ranges::stable_sort(strokes, {}, [](const POLY_STEP* s) { return s->box.x0; });
     return strokes;
@@ -53,7 +62,7 @@ class STROKES {
 
  private:
   static constexpr i32 BAND = 16;
-  std::vector<std::vector<const POLY_STEP*>> rows_;
+  std::vector<std::vector<const POLY_STEP*>> rows_[2];  // of upper and of lower ends
 };
 
 // Where the teeth of a comb stand.
@@ -77,7 +86,8 @@ bool find_comb(i32 resolution, const ZONE_PART& rule, const std::vector<const PO
   std::vector<f32> places, gaps, heights, widths;
   for (const POLY_STEP* s : strokes) {
     places.push_back(static_cast<f32>(s->box.x0 + s->box.x1) / 2);
-    heights.push_back(row_at(rule, places.back()) - static_cast<f32>(s->box.y0));
+    const f32 row = row_at(rule, places.back());
+    heights.push_back(std::max(row - static_cast<f32>(s->box.y0), static_cast<f32>(s->box.y1) - row));
     widths.push_back(static_cast<f32>(std::abs(s->area)) / static_cast<f32>(s->box.height()));
   }
   for (std::size_t i = 1; i < places.size(); ++i) gaps.push_back(places[i] - places[i - 1]);
@@ -124,6 +134,26 @@ bool shows(const PIXELS& image, F4COORD top, F4COORD bottom) {
   return 2 * inked > last - first;
 }
 
+// Adds the teeth that show.
+void add_teeth(const PIXELS& image, const ZONE_PART& rule, const COMB& comb, bool hanging,
+               OWNED_DLIST<ZONE_PART>& teeth) {
+  const F4COORD way = rule.p2 - rule.p1;
+  const f32 slope = way.y / way.x, aside = comb.thickness + 2, height = hanging ? -comb.height : comb.height;
+  f32 x = comb.first - comb.pitch * std::floor((comb.first - rule.p1.x + aside) / comb.pitch);
+  for (; x <= rule.p2.x + aside; x += comb.pitch) {
+    // The middle of a slanted tooth stands on that place.
+    F4COORD foot{x - slope * height / 2, row_at(rule, x)}, end{x + slope * height / 2, row_at(rule, x) - height};
+    if (hanging) std::swap(foot, end);
+    if (!shows(image, end, foot)) continue;
+    auto tooth = std::make_unique<ZONE_PART>();
+    tooth->p1 = end, tooth->p2 = foot;
+    tooth->kind = PART_VERTICAL;
+    tooth->thickness = comb.thickness;
+    tooth->length = comb.height;
+    teeth.append_at_end(tooth.release());
+  }
+}
+
 }  // namespace
 
 void find_teeth_on_rules(const PIXELS& image, std::span<const ZONE_PART* const> rules, const DLIST<POLY_BASE>& outlines,
@@ -136,24 +166,12 @@ void find_teeth_on_rules(const PIXELS& image, std::span<const ZONE_PART* const> 
   };
   if (image.bits_per_pixel() != 1 || std::ranges::none_of(rules, may_have_teeth)) return;
   const STROKES strokes(image, outlines);
-  for (const ZONE_PART* rule : rules) {
-    COMB comb;
-    if (!may_have_teeth(rule) || !find_comb(r, *rule, strokes.on(*rule), comb)) continue;
-    const F4COORD way = rule->p2 - rule->p1;
-    const f32 slope = way.y / way.x, aside = comb.thickness + 2;
-    f32 x = comb.first - comb.pitch * std::floor((comb.first - rule->p1.x + aside) / comb.pitch);
-    for (; x <= rule->p2.x + aside; x += comb.pitch) {
-      auto tooth = std::make_unique<ZONE_PART>();
-      // The middle of a slanted tooth stands on that place.
-      tooth->p2 = {x - slope * comb.height / 2, row_at(*rule, x)};
-      tooth->p1 = {x + slope * comb.height / 2, tooth->p2.y - comb.height};
-      if (!shows(image, tooth->p1, tooth->p2)) continue;
-      tooth->kind = PART_VERTICAL;
-      tooth->thickness = comb.thickness;
-      tooth->length = comb.height;
-      teeth.append_at_end(tooth.release());
+  for (const ZONE_PART* rule : rules)
+    for (const bool hanging : {false, true}) {
+      COMB comb;
+      if (!may_have_teeth(rule) || !find_comb(r, *rule, strokes.on(*rule, hanging), comb)) continue;
+      add_teeth(image, *rule, comb, hanging, teeth);
     }
-  }
 }
 
 }  // namespace zenk
