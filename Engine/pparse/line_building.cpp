@@ -209,12 +209,10 @@ void make_clump_chars(DLIST<CLUMP>& clumps, CL_SET& page, CL_SET& turned) {
       ++at;
       continue;
     }
-    auto character = std::make_unique<CL_CHAR>();
-    CLUMP* clump = at.remove();
-    character->clumps.append_at_end(clump);
+    std::unique_ptr<CLUMP> clump(at.remove());
     const bool vertical = clump_direction_code(*clump) == 2;
-    character->box = vertical ? transpose_box(clump->box) : clump->box;
-    (vertical ? turned : page).chars.push_back(std::move(character));
+    const I2BOX box = vertical ? transpose_box(clump->box) : clump->box;
+    (vertical ? turned : page).chars.push_back(std::make_unique<CL_CHAR>(std::move(clump), box));
   }
   if (!page.chars.empty() && !turned.chars.empty()) settle_overlaps(page, turned);
   for (CL_SET* set : {&page, &turned})

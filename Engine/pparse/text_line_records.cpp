@@ -11,16 +11,11 @@ namespace zenk {
 
 // --- Characters ---
 
-u32 cl_char_code(const CL_CHAR& character) {
-  const CLUMP* clump = character.clumps.front();
-  const LETTER_REC* letter = clump ? clump->letters.front() : nullptr;
+CL_CHAR::CL_CHAR(std::unique_ptr<CLUMP> clump, const I2BOX& b) : box(b), quarter_height(clump->quarter_height) {
+  const LETTER_REC* letter = clump->letters.front();
   const CHOICE* choice = letter ? letter->candidates.front() : nullptr;
-  return choice ? choice_code(*choice, 0) : 0;
-}
-
-i32 cl_char_quarter_height(const CL_CHAR& character) {
-  const CLUMP* clump = character.clumps.front();
-  return clump ? clump->quarter_height : 0;
+  if (choice) code = choice_code(*choice, 0);
+  clumps.append_at_end(clump.release());
 }
 
 bool clump_is_small_char(const CLUMP& clump) {
@@ -119,9 +114,16 @@ i32 line_size_unit(CL_LINE& line) {
   line.size_unit = 0;
   if (line.box.height() < MIN_HEIGHT) return 0;
   CMean sizes;
-  for (const CL_CHAR* character : line.chars)
-    for (const CLUMP* clump : character->clumps)
-      if (clump->quarter_height > 0) sizes.Add(clump->quarter_height);
+  const auto add = [&sizes](i32 size) {
+    if (size > 0) sizes.Add(size);
+  };
+  for (const CL_CHAR* character : line.chars) {
+    if (character->clumps.size() == 1) {
+      add(character->quarter_height);
+    } else {
+      for (const CLUMP* clump : character->clumps) add(clump->quarter_height);
+    }
+  }
   return line.size_unit = sizes.Get(5, 1, 5, 1);
 }
 

@@ -25,6 +25,12 @@ struct CL_BLOCK;
 struct CL_CHAR : DLIST_PTR {  // in its line's `chars`
   I2BOX box;
   OWNED_DLIST<CLUMP> clumps;
+  // What the first clump says. Passes ask again and again, and clumps lie all over the memory.
+  u32 code = 0;
+  i32 quarter_height = 0;
+
+  CL_CHAR() = default;
+  CL_CHAR(std::unique_ptr<CLUMP> clump, const I2BOX& box);
 };
 
 // Characters by their left edges. Lines join again and again, so lists join at once; the next reader sorts.
@@ -123,8 +129,8 @@ struct CL_SET {
 // --- Characters ---
 
 // The code that its first clump was read as; 0 unknown, as always on a page image.
-u32 cl_char_code(const CL_CHAR& character);
-i32 cl_char_quarter_height(const CL_CHAR& character);  // of its first clump; 0 unknown
+inline u32 cl_char_code(const CL_CHAR& character) { return character.code; }
+inline i32 cl_char_quarter_height(const CL_CHAR& character) { return character.quarter_height; }  // 0 unknown
 // A thin clump that may still be a character: more than a speck, and no piece of a rule.
 bool clump_is_small_char(const CLUMP& clump);
 

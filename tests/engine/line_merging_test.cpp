@@ -31,14 +31,12 @@ struct GLYPH {
 void add_line(CL_SET& set, const std::vector<GLYPH>& glyphs) {
   CL_LINE& line = *set.lines.emplace_back(std::make_unique<CL_LINE>());
   for (const GLYPH& glyph : glyphs) {
-    auto* clump = new CLUMP;
+    auto clump = std::make_unique<CLUMP>();
     clump->box = glyph.box;
     clump->quarter_height = 8;
     if (glyph.code)
       choice_list_add(letter_for_clump(*clump, nullptr)->candidates, choice_init(CHOICE::UNKNOWN, 0, glyph.code));
-    CL_CHAR& character = *set.chars.emplace_back(std::make_unique<CL_CHAR>());
-    character.box = glyph.box;
-    character.clumps.append_at_end(clump);
+    CL_CHAR& character = *set.chars.emplace_back(std::make_unique<CL_CHAR>(std::move(clump), glyph.box));
     line.chars.append(&character);
     line.box |= glyph.box;
   }
