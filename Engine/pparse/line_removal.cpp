@@ -74,12 +74,27 @@ bool is_square(const POLY_STEP& outline, i32 margin) {
          outline_is_rectangular(outline, {static_cast<i16>(margin + h / 20), static_cast<i16>(margin + w / 20)});
 }
 
-// Whether it is as large as boxes to be ticked on forms are.
+// How many corners of its box the outline reaches; round letters reach none.
+int corners_of(const POLY_STEP& outline) {
+  const I2BOX& box = outline.box;
+  const I2COORD corners[] = {box.top_left(), box.top_right(), box.bottom_left(), box.bottom_right()};
+  const i32 thickness = std::abs(poly_area_with_children(outline)) / (2 * (box.width() + box.height()));
+  const i32 near = 2 + std::max(box.width(), box.height()) / 16 + thickness;  // turned, and open at the corners
+  bool reached[4] = {};
+  for_each_step(outline, [&](i32 x, i32 y, int) {
+    for (int i = 0; i < 4; ++i)
+      reached[i] = reached[i] || std::abs(x - corners[i].x) + std::abs(y - corners[i].y) <= near;
+  });
+  return static_cast<int>(std::ranges::count(reached, true));
+}
+
+// Whether it is ink as large as boxes to be ticked on forms are.
 bool may_be_tick_box(const LineScan& scan, const POLY_STEP& outline) {
   constexpr i32 LEAST_SIDE = 10, MOST_SIDE = 2;  // parts of an inch
   const i32 side = std::max(outline.box.width(), outline.box.height()), r = scan.x_res();
-  return side >= r / LEAST_SIDE && side <= r / MOST_SIDE && !scan.has(LINES_HORIZONTAL_ONLY) &&
-         !scan.has(LINES_VERTICAL_ONLY) && !scan.has(LINES_GIVEN_ONLY);
+  return side >= r / LEAST_SIDE && side <= r / MOST_SIDE && outline.area > 0 &&
+         !poly_test_flag(outline, POLY_INVERSE) && !scan.has(LINES_HORIZONTAL_ONLY) && !scan.has(LINES_VERTICAL_ONLY) &&
+         !scan.has(LINES_GIVEN_ONLY);
 }
 
 constexpr i32 ROUGH_SIDE = 2;  // pixels
@@ -91,7 +106,8 @@ POLY_STEP* hole_of_tick_box(const LineScan& scan, const POLY_STEP& outline) {
   for (POLY_BASE* child : outline.children)
     if (as_outline(child) && (!hole || child->box.width() > hole->box.width())) hole = as_outline(child);
   const i32 side = std::max(outline.box.width(), outline.box.height());
-  return hole && 5 * hole->box.width() >= 3 * side && is_square(outline, ROUGH_SIDE) && is_square(*hole, ROUGH_SIDE)
+  return hole && 5 * hole->box.width() >= 3 * side && is_square(outline, ROUGH_SIDE) && is_square(*hole, ROUGH_SIDE) &&
+                 corners_of(outline) == 4
              ? hole
              : nullptr;
 }
@@ -100,7 +116,7 @@ POLY_STEP* hole_of_tick_box(const LineScan& scan, const POLY_STEP& outline) {
 bool is_broken_tick_box(const LineScan& scan, const POLY_STEP& outline) {
   const i32 w = outline.box.width(), h = outline.box.height(), area = std::abs(outline.area);
   return outline.children.empty() && may_be_tick_box(scan, outline) && 2 * area < w * h &&
-         is_square(outline, ROUGH_SIDE + area / (2 * (w + h)));
+         is_square(outline, ROUGH_SIDE + area / (2 * (w + h))) && corners_of(outline) >= 3;
 }
 
 // A comb: teeth on a stroke that runs straight along the whole outline.
@@ -212,7 +228,8 @@ NEXT next_for_leaf(const LineScan& scan, const POLY_STEP& outline) {
 }
 
 NEXT next_for_worn(const LineScan& scan, const POLY_STEP& outline) {
-  if (is_left_alone(scan, outline) || poly_test_flag(outline, POLY_NOTRULE)) return NEXT::SEARCH_INSIDE;
+  const bool is_ink = outline.area > 0 && !poly_test_flag(outline, POLY_INVERSE);
+  if (!is_ink || is_left_alone(scan, outline) || poly_test_flag(outline, POLY_NOTRULE)) return NEXT::SEARCH_INSIDE;
   const RULE_MAP::PLACE place = scan.worn->place_of(outline);
   if (place == RULE_MAP::PLACE::PIECE) return NEXT::PIECE_OF_RULE;
   if (!scan.is_last) return place == RULE_MAP::PLACE::ACROSS ? NEXT::TAKE_APART : NEXT::SEARCH_INSIDE;
