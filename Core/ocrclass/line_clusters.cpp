@@ -193,6 +193,7 @@ i32 compare_line_offset(const LINE_SEGMENT& a, const LINE_SEGMENT& b) {
 void cluster_line_segments(DIRECTION d, f64 tolerance, const std::vector<EDGE_SEGMENT>& segments, i32 resolution,
                            LINE_LIST& lines) {
   constexpr i32 LEAST_LENGTH = 10;
+  if (segments.empty()) return;
   CLUSTERING clustering(d, segments, std::max(resolution, 100) / 2);
   clustering.join(static_cast<f32>(tolerance / 2), 0);
   clustering.join(static_cast<f32>(tolerance), LEAST_LENGTH);

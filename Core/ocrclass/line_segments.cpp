@@ -35,11 +35,14 @@ void collect_rejected_lines(LINE_LIST& kept, LINE_LIST* others) {
 
 void find_line_segments(LINE_WORK_RECORD& work, POLY_STEP& outline, i32 segment_width, LINE_LISTS& kept,
                         LINE_LISTS* others, const SEGMENT_PARAMS* parameters) {
+  const i32 width = outline.box.width(), height = outline.box.height();
+  if (std::max(width, height) <= segment_width) return;
   std::vector<POLY_STEP*> outlines{&outline};
   for (POLY_BASE* child : outline.children)
     if (POLY_STEP* hole = as_outline(child)) outlines.push_back(hole);
   EDGE_LISTS segments;
   extract_edge_segments(work, outlines, segments);
+  if (std::ranges::all_of(segments, [](const auto& list) { return list.empty(); })) return;
   estimate_skew_field(work, outline.box, segments);
 
   for (const DIRECTION d : {EAST, NORTH, WEST, SOUTH}) {
@@ -50,7 +53,6 @@ void find_line_segments(LINE_WORK_RECORD& work, POLY_STEP& outline, i32 segment_
 
   const bool inverse = poly_test_flag(outline, POLY_INVERSE);
   const f64 factor = (parameters ? *parameters : SEGMENT_PARAMS{}).partner_factor;
-  const i32 width = outline.box.width(), height = outline.box.height();
   for (const DIRECTION upper : inverse ? std::array{EAST, NORTH} : std::array{WEST, SOUTH})
     pair_line_edges(work, outline,
                     {factor, sure_length(outline, segment_width, is_row(upper) ? width : height), 4 * segment_width,
