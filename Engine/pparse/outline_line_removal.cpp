@@ -24,6 +24,17 @@ namespace zenk {
 
 namespace {
 
+// On worn pages only along the rules that run through the outline.
+void find_lines(LineScan& scan, POLY_STEP& outline, i32 segment_width, LINE_LISTS& kept, LINE_LISTS* others,
+                const SEGMENT_PARAMS* parameters) {
+  scan.work.known.clear();
+  if (scan.worn) {
+    scan.worn->place_of(outline.box);
+    for (const ZONE_PART* rule : scan.worn->rules()) scan.work.known.push_back({rule->p1, rule->p2, rule->thickness});
+  }
+  find_line_segments(scan.work, outline, segment_width, kept, others, parameters);
+}
+
 bool take_mark(POLY_BASE& node, POLY_FLAG2 mark) {
   const bool was_set = poly_test_flag2(node, mark);
   poly_set_flag2(node, mark, false);
@@ -188,8 +199,8 @@ bool OUTLINE_REMOVAL::cut_piece(POLY_STEP& piece, bool on_crossing_lines) {
   const SEGMENT_PARAMS short_lines{.partner_factor = SHORT_FACTOR * SEGMENT_PARAMS{}.partner_factor};
   LINE_LISTS kept;
   POLY_LIST pieces;
-  find_line_segments(scan_.work, piece, is_short ? scan_.x_res() / 20 : scan_.segment_width(), kept, nullptr,
-                     is_short ? &short_lines : scan_.parameters);
+  find_lines(scan_, piece, is_short ? scan_.x_res() / 20 : scan_.segment_width(), kept, nullptr,
+             is_short ? &short_lines : scan_.parameters);
   if (check_line_removal_failure(scan_, {!vertical_, on_crossing_lines}, piece, kept, lines_.lists, parts_, pieces) ==
       0)
     return false;
@@ -328,7 +339,7 @@ void remove_lines_from_outline(LineScan& scan, DLIST_ITERATOR<POLY_BASE>& at, bo
   LineCollection& lines = known ? *known : own.emplace(own_lists, scan);
   OUTLINE_REMOVAL removal(scan, outline, lines, vertical);
   LINE_LISTS kept, others;
-  find_line_segments(scan.work, outline, scan.segment_width(), kept, &others, scan.parameters);
+  find_lines(scan, outline, scan.segment_width(), kept, &others, scan.parameters);
   if (!vertical && !removal.is_lower_table_part() && split_table(scan, at, kept, others)) {
     --scan.depth;
     return;

@@ -57,10 +57,9 @@ void RULE_MAP::add(ZONE_PART& rule) {
   for (i32 band = from; band <= to; ++band) bands[static_cast<std::size_t>(band)].push_back(&rule);
 }
 
-RULE_MAP::PLACE RULE_MAP::place_of(const POLY_STEP& outline) {
+RULE_MAP::PLACE RULE_MAP::place_of(const I2BOX& box) {
   // Parts of an inch. What is shorter at the end of a rule may be an l or a 1 beside it, or the foot of an L.
   constexpr i32 LEAST = 12, LEAST_END = 6;
-  const I2BOX& box = outline.box;
   through_.clear();
   PLACE place = PLACE::NONE;
   const auto look = [&](const auto& bands, i32 from, i32 to, i32 low, i32 high) {
@@ -80,6 +79,11 @@ RULE_MAP::PLACE RULE_MAP::place_of(const POLY_STEP& outline) {
   };
   look(rows_, box.x0, box.x1, box.y0, box.y1);
   look(columns_, box.y0, box.y1, box.x0, box.x1);
+  return place;
+}
+
+RULE_MAP::PLACE RULE_MAP::place_of(const POLY_STEP& outline) {
+  const PLACE place = place_of(outline.box);
   if (through_.empty() || !is_long(outline.box)) return place;
   if (!is_covered(outline)) return place;
   for (const POLY_BASE* child : outline.children)

@@ -23,7 +23,9 @@ class RULE_MAP {
   // them, with all of its holes. Only the former counts when the outline is long enough not to be a letter.
   enum class PLACE { NONE, ACROSS, PIECE };
   PLACE place_of(const POLY_STEP& outline);
-  // Those that the outline asked for last is a piece of.
+  // The same by the box alone, which never tells a piece.
+  PLACE place_of(const I2BOX& box);
+  // Those that run through what was asked for last.
   const std::vector<ZONE_PART*>& rules() const { return through_; }
   // The rule of the same direction that a line lies on, or null.
   ZONE_PART* rule_under(const ZONE_PART& line) const;
