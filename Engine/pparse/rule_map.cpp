@@ -33,11 +33,25 @@ f32 place_at(const ZONE_PART& rule, f32 place) {
   return across(rule, rule.p1) + slope * (place - along(rule, rule.p1));
 }
 
-bool runs_through(const ZONE_PART& rule, F4COORD p, f32 aside = 0) {
-  const f32 place = along(rule, p);
-  return place > along(rule, rule.p1) - BEYOND - aside && place < along(rule, rule.p2) + BEYOND + aside &&
-         std::abs(place_at(rule, place) - across(rule, p)) <= reach_of(rule) + aside;
-}
+// A rule that many points are compared with.
+class COURSE {
+ public:
+  explicit COURSE(const ZONE_PART& rule)
+      : row_(is_row(rule)),
+        first_(along(rule, rule.p1) - BEYOND),
+        last_(along(rule, rule.p2) + BEYOND),
+        start_(place_at(rule, 0)),
+        slope_(place_at(rule, 1) - start_),
+        reach_(reach_of(rule)) {}
+  bool runs_through(F4COORD p, f32 aside = 0) const {
+    const f32 place = row_ ? p.x : p.y, off = (row_ ? p.y : p.x) - start_ - slope_ * place;
+    return std::abs(off) <= reach_ + aside && place > first_ - aside && place < last_ + aside;
+  }
+
+ private:
+  bool row_;
+  f32 first_, last_, start_, slope_, reach_;
+};
 
 }  // namespace
 
@@ -111,16 +125,18 @@ bool RULE_MAP::is_covered(const POLY_STEP& outline) const {
   const f32 aside = static_cast<f32>(std::max(resolution_ / DOTS_AN_INCH, 2));
   i32 beside = outline.count / MOST_BESIDE, beyond = outline.count / MOST_BEYOND;
   OUTLINE_WALKER at(outline);
-  const ZONE_PART* last = through_.front();
+  std::vector<COURSE> courses;
+  for (const ZONE_PART* rule : through_) courses.emplace_back(*rule);
+  const COURSE* last = &courses.front();
   for (i32 i = 0; i < outline.count; ++i, at.next()) {
     const F4COORD p{static_cast<f32>(at.x), static_cast<f32>(at.y)};
-    if (runs_through(*last, p)) continue;
-    const auto rule = std::ranges::find_if(through_, [p](const ZONE_PART* r) { return runs_through(*r, p); });
-    if (rule != through_.end()) {
-      last = *rule;
+    if (last->runs_through(p)) continue;
+    const auto rule = std::ranges::find_if(courses, [p](const COURSE& c) { return c.runs_through(p); });
+    if (rule != courses.end()) {
+      last = &*rule;
       continue;
     }
-    const bool is_near = std::ranges::any_of(through_, [=](const ZONE_PART* r) { return runs_through(*r, p, aside); });
+    const bool is_near = std::ranges::any_of(courses, [=](const COURSE& c) { return c.runs_through(p, aside); });
     if (--beside < 0 || (!is_near && --beyond < 0)) return false;
   }
   return true;
@@ -133,7 +149,7 @@ ZONE_PART* RULE_MAP::rule_under(const ZONE_PART& line) const {
   const i32 band = static_cast<i32>(row ? middle.y : middle.x) / BAND;
   if (band < 0 || band >= static_cast<i32>(bands.size())) return nullptr;
   for (ZONE_PART* rule : bands[static_cast<std::size_t>(band)])
-    if (runs_through(*rule, middle)) return rule;
+    if (COURSE(*rule).runs_through(middle)) return rule;
   return nullptr;
 }
 
@@ -239,6 +255,7 @@ f32 common_slope(const std::vector<std::unique_ptr<ZONE_PART>>& rules, bool rows
 }  // namespace
 
 void find_whole_rules(const PIXELS& image, OWNED_DLIST<ZONE_PART>& rules, RULE_MAP& map) {
+  constexpr i32 INSIDE = 2;  // half an inch
   const CPage* page = image.get_cpage();
   std::vector<RLINE> lines;
   if (page && page->LineCount() > 0) {
@@ -256,8 +273,10 @@ void find_whole_rules(const PIXELS& image, OWNED_DLIST<ZONE_PART>& rules, RULE_M
   for (std::unique_ptr<ZONE_PART>& piece : pieces) {
     if (map.rule_under(*piece)) continue;  // a piece of one that was followed
     const RULE_WALK walk(image, *piece, slopes[is_row(*piece)]);
-    const F4COORD middle = (piece->p1 + piece->p2) * 0.5, first = walk.end_from(middle, -1),
-                  last = walk.end_from(middle, 1);
+    // From so far inside that the way has found the ink before it comes to the end.
+    const f32 inside = std::min(0.5f, static_cast<f32>(image.x_resolution() / INSIDE) / piece->length);
+    const F4COORD way = (piece->p2 - piece->p1) * inside, first = walk.end_from(piece->p1 + way, -1),
+                  last = walk.end_from(piece->p2 - way, 1);
     const f32 lost = static_cast<f32>(image.x_resolution() / 10);  // where something else covers the end
     if (along(*piece, first) <= along(*piece, piece->p1) + lost) piece->p1 = first;
     if (along(*piece, last) >= along(*piece, piece->p2) - lost) piece->p2 = last;
