@@ -150,8 +150,13 @@ void CLUSTERING::split_line_at_gaps(i32 least_length, std::vector<ITEM>& items, 
 
 void CLUSTERING::join(f32 tolerance, i32 least_length) {
   constexpr f32 WINDOW = 4;  // tolerances; that far a line may have moved from where it began
-  std::stable_sort(clusters_.begin(), clusters_.end(),
-                   [](const CLUSTER& a, const CLUSTER& b) { return a.offset < b.offset; });
+  if (items_.size() < 2) {   // most outlines of letters have no more
+    if (!items_.empty() && items_.front().length() <= least_length) items_.clear(), clusters_.clear();
+    return;
+  }
+  std::ranges::sort(clusters_, [](const CLUSTER& a, const CLUSTER& b) {
+    return a.offset != b.offset ? a.offset < b.offset : a.first < b.first;
+  });
   std::vector<ITEM> all;
   all.reserve(items_.size());
   std::vector<CLUSTER> joined;
