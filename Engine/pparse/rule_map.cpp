@@ -75,14 +75,17 @@ RULE_MAP::PLACE RULE_MAP::place_of(const I2BOX& box) {
   // Parts of an inch. What is shorter at the end of a rule may be an l or a 1 beside it, or the foot of an L.
   constexpr i32 LEAST = 12, LEAST_END = 6;
   through_.clear();
+  near_.clear();
   PLACE place = PLACE::NONE;
   const auto look = [&](const auto& bands, i32 from, i32 to, i32 low, i32 high) {
     for (i32 band = std::max(0, low / BAND); band <= high / BAND && band < static_cast<i32>(bands.size()); ++band)
       for (ZONE_PART* rule : bands[static_cast<std::size_t>(band)]) {
         const f32 first = along(*rule, rule->p1), last = along(*rule, rule->p2);
         const f32 begin = std::max<f32>(first, from), end = std::min<f32>(last, to), middle = (begin + end) / 2;
-        if (begin >= end || std::ranges::find(through_, rule) != through_.end()) continue;
-        const f32 at = place_at(*rule, middle);
+        if (begin >= end || std::ranges::find(near_, rule) != near_.end()) continue;
+        const f32 at = place_at(*rule, middle), reach = reach_of(*rule);
+        if (at + reach <= low || at - reach >= high) continue;
+        near_.push_back(rule);
         const f32 core = std::max(0.5f, rule->thickness / 2 - 1);  // what was cut off ends where this begins
         if (at + core <= low || at - core >= high) continue;
         through_.push_back(rule);
@@ -114,7 +117,7 @@ bool RULE_MAP::is_long(const I2BOX& box) const {
     // No letter fits into a heavy rule.
     if (rule->thickness >= static_cast<f32>(resolution_) / HEAVY) return length >= resolution_ / SHORTEST_HEAVY;
     return length >= resolution_ / SHORTEST && static_cast<f32>(length) >= WIDTHS * rule->thickness &&
-           (through_.size() > 1 || length >= 2 * width);
+           (near_.size() > 1 || length >= 2 * width);
   });
 }
 
@@ -126,7 +129,7 @@ bool RULE_MAP::is_covered(const POLY_STEP& outline) const {
   i32 beside = outline.count / MOST_BESIDE, beyond = outline.count / MOST_BEYOND;
   OUTLINE_WALKER at(outline);
   std::vector<COURSE> courses;
-  for (const ZONE_PART* rule : through_) courses.emplace_back(*rule);
+  for (const ZONE_PART* rule : near_) courses.emplace_back(*rule);
   const COURSE* last = &courses.front();
   for (i32 i = 0; i < outline.count; ++i, at.next()) {
     const F4COORD p{static_cast<f32>(at.x), static_cast<f32>(at.y)};

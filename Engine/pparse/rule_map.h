@@ -39,7 +39,8 @@ class RULE_MAP {
 
   i32 resolution_;
   std::vector<std::vector<ZONE_PART*>> rows_, columns_;  // horizontal rules by the bands of rows they run through
-  std::vector<ZONE_PART*> through_;
+  // Those that run through the outline asked for last, and all that come close to it.
+  std::vector<ZONE_PART*> through_, near_;
 };
 
 // Finds the rules of the host page, or those that the image shows when the page has none, each as far as it goes with

@@ -19,22 +19,24 @@ f32 row_at(const ZONE_PART& rule, f32 x) {
   return rule.p1.y + way.y * (x - rule.p1.x) / way.x;
 }
 
+// An upright stroke that ends on a rule.
+struct STROKE {
+  f32 x, height, thickness;  // the height from the middle of the rule
+};
+
 // Upright strokes by the rows of their ends, also those that are known as lines.
 class STROKES {
  public:
-  STROKES(const PIXELS& image, const DLIST<POLY_BASE>& outlines) {
+  STROKES(const PIXELS& image, const DLIST<POLY_BASE>& outlines) : resolution_(image.x_resolution()) {
     for (auto& rows : rows_) rows.resize(static_cast<std::size_t>(image.y_size() / BAND + 1));
-    // Parts of an inch; times the thickness; a 20th of the height.
-    constexpr i32 LEAST_HEIGHT = 20, MOST_HEIGHT = 2, MOST_WIDTH = 30, SLENDER = 2, SLANT = 20;
-    const i32 r = image.x_resolution();
+    constexpr i32 LEAST_HEIGHT = 20, MOST_HEIGHT = 2, SLENDER = 2;  // parts of an inch; times the thickness
     for (const POLY_BASE* top : outlines)
       poly_tree_visit(*top, [&](const POLY_BASE& node) {
         const POLY_STEP* stroke = as_outline(&node);
-        const i32 w = node.box.width(), h = node.box.height();
-        if (!stroke || !node.children.empty() || h < r / LEAST_HEIGHT || h > r / MOST_HEIGHT || w > r / MOST_WIDTH)
+        const i32 h = node.box.height();
+        if (!stroke || !node.children.empty() || h < resolution_ / LEAST_HEIGHT || h > resolution_ / MOST_HEIGHT ||
+            h < SLENDER * (std::abs(node.area) / h + 1))
           return;
-        const i32 thickness = std::abs(node.area) / h + 1;
-        if (h < SLENDER * thickness || w > thickness + 2 + h / SLANT) return;
         for (const bool below : {false, true}) {
           const i32 row = std::max<i32>(0, below ? node.box.y1 : node.box.y0) / BAND;
           if (row < std::ssize(rows_[below])) rows_[below][static_cast<std::size_t>(row)].push_back(stroke);
@@ -42,26 +44,46 @@ class STROKES {
       });
   }
   // Those that stand on a line, or hang from it, from left to right.
-  std::vector<const POLY_STEP*> on(const ZONE_PART& line, bool hanging) const {
+  std::vector<STROKE> on(const ZONE_PART& line, bool hanging) const {
     constexpr f32 NEAR = 2.5f;  // pixels; letters keep a greater distance, or are in the way of their neighbours
     const f32 half = line.thickness / 2 + NEAR;
     const i32 top = static_cast<i32>(std::min(line.p1.y, line.p2.y) - half),
               bottom = static_cast<i32>(std::max(line.p1.y, line.p2.y) + half);
-    std::vector<const POLY_STEP*> strokes;
+    std::vector<STROKE> strokes;
     const auto& rows = rows_[!hanging];
     for (i32 band = std::max(0, top / BAND); band <= bottom / BAND && band < std::ssize(rows); ++band)
-      for (const POLY_STEP* stroke : rows[static_cast<std::size_t>(band)]) {
-        const f32 x = static_cast<f32>(stroke->box.x0 + stroke->box.x1) / 2;
+      for (const POLY_STEP* outline : rows[static_cast<std::size_t>(band)]) {
+        const f32 x = static_cast<f32>(outline->box.x0 + outline->box.x1) / 2;
         if (x < line.p1.x - half || x > line.p2.x + half) continue;
-        const f32 end = hanging ? stroke->box.y0 : stroke->box.y1;
-        if (std::abs(row_at(line, x) - end) <= half) strokes.push_back(stroke);
+        const f32 row = row_at(line, x), end = hanging ? outline->box.y0 : outline->box.y1;
+        STROKE stroke{};
+        if (std::abs(row - end) > half || !measure(*outline, hanging, stroke)) continue;
+        stroke.height = hanging ? outline->box.y1 - row : row - outline->box.y0;
+        strokes.push_back(stroke);
       }
-    std::ranges::stable_sort(strokes, {}, [](const POLY_STEP* s) { return s->box.x0; });
+    std::ranges::stable_sort(strokes, {}, &STROKE::x);
     return strokes;
   }
 
  private:
+  // Where the stroke stands and how thick it is, without what sticks to it from the edge of the rule. False for
+  // letters.
+  bool measure(const POLY_STEP& outline, bool hanging, STROKE& stroke) const {
+    constexpr i32 MOST_WIDTH = 30, SLANT = 20, FOOT = 60;  // parts of an inch; a 20th of the height
+    const I2BOX& box = outline.box;
+    const i32 foot = 2 + resolution_ / FOOT, h = box.height(), thickness = std::abs(outline.area) / h + 1;
+    const i32 from = hanging ? box.y0 + foot : box.y0, to = hanging ? box.y1 : box.y1 - foot;
+    i32 left = box.x1, right = box.x0;
+    for_each_step(outline, [&](i32 x, i32 y, int) {
+      if (y >= from && y <= to) left = std::min(left, x), right = std::max(right, x);
+    });
+    stroke.x = static_cast<f32>(left + right) / 2;
+    stroke.thickness = static_cast<f32>(std::min(thickness, right - left));
+    return right > left && right - left <= std::min(thickness + 2 + h / SLANT, resolution_ / MOST_WIDTH);
+  }
+
   static constexpr i32 BAND = 16;
+  i32 resolution_;
   std::vector<std::vector<const POLY_STEP*>> rows_[2];  // of upper and of lower ends
 };
 
@@ -78,17 +100,16 @@ f32 upper_quartile(std::vector<f32>& values) {
 }
 
 // The comb that most of the strokes belong to. False when there are too few, or when they stand as letters do.
-bool find_comb(i32 resolution, const ZONE_PART& rule, const std::vector<const POLY_STEP*>& strokes, COMB& comb) {
+bool find_comb(i32 resolution, const std::vector<STROKE>& strokes, COMB& comb) {
   constexpr std::ptrdiff_t LEAST_TEETH = 5;
   constexpr i32 LEAST_PITCH = 8;  // an 8th of an inch; typed letters stand closer
   constexpr i32 MOST_LOST = 3;    // pitches from tooth to tooth
   if (std::ssize(strokes) < LEAST_TEETH) return false;
   std::vector<f32> places, gaps, heights, widths;
-  for (const POLY_STEP* s : strokes) {
-    places.push_back(static_cast<f32>(s->box.x0 + s->box.x1) / 2);
-    const f32 row = row_at(rule, places.back());
-    heights.push_back(std::max(row - static_cast<f32>(s->box.y0), static_cast<f32>(s->box.y1) - row));
-    widths.push_back(static_cast<f32>(std::abs(s->area)) / static_cast<f32>(s->box.height()));
+  for (const STROKE& stroke : strokes) {
+    places.push_back(stroke.x);
+    heights.push_back(stroke.height);
+    widths.push_back(stroke.thickness);
   }
   for (std::size_t i = 1; i < places.size(); ++i) gaps.push_back(places[i] - places[i - 1]);
   std::ranges::sort(gaps);
@@ -169,7 +190,7 @@ void find_teeth_on_rules(const PIXELS& image, std::span<const ZONE_PART* const> 
   for (const ZONE_PART* rule : rules)
     for (const bool hanging : {false, true}) {
       COMB comb;
-      if (!may_have_teeth(rule) || !find_comb(r, *rule, strokes.on(*rule, hanging), comb)) continue;
+      if (!may_have_teeth(rule) || !find_comb(r, strokes.on(*rule, hanging), comb)) continue;
       add_teeth(image, *rule, comb, hanging, teeth);
     }
 }
