@@ -83,7 +83,8 @@ RECERR parse_page(LocateOrvelCtx& context, const CellMap& known_graphics, bool k
     job.despeckle_test = cleaned < MOST_DESPECKLINGS;
     if (const RECERR code = text_decomp_image(job)) return code;
     if (!job.speckled) break;
-    DespecklePepperSalt(context.view_image, nullptr, PEPPER_AND_SALT, cleaned + 1);
+    DespecklePepperSalt(context.view_image, nullptr, PEPPER_AND_SALT, cleaned + 1,
+                        [] { return engine_state().cancelled(); });
     context.pixels.assign(context.view_image);
   }
   context.text_blocks = std::move(job.text_regions);

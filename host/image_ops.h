@@ -77,8 +77,9 @@ RECERR Median(CImage& image);  // ink where at least 5 of the 3 x 3 pixels are
 // to its cells that are not 0.
 RECERR CustomFilt9(CImage& image, const CImage* second, const u8 table[512]);
 // Removes ink components no wider and no higher than n pixels, then the same for holes. kind: 1 ink, 2 holes, 3 both;
-// n up to 15. What the area cuts stays.
-RECERR DespecklePepperSalt(CImage& image, const tagRECT* area, int kind, int n);
+// n up to 15. What the area cuts stays. `stopped` is asked on the way; after a yes, the rest of the image stays as it
+// is.
+RECERR DespecklePepperSalt(CImage& image, const tagRECT* area, int kind, int n, bool (*stopped)() = nullptr);
 // Ink of a single pixel, and holes of one. Costs next to nothing.
 i64 CountLonePixels(const PIXELS& image);
 

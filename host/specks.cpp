@@ -26,10 +26,12 @@ class SpeckSearch {
   SpeckSearch(CImage& image, const tagRECT& area, bool paper, i32 size)
       : image_(image), area_(area), paper_(paper), size_(size) {}
 
-  void run() {
+  void run(bool (*stopped)()) {
+    constexpr i32 ROWS_AT_ONCE = 64;
     const i32 words = words_for(area_.width());
     std::vector<u64> above(static_cast<std::size_t>(words)), row = above;
     for (i32 y = area_.top; y < area_.bottom; ++y) {
+      if (stopped && y % ROWS_AT_ONCE == 0 && stopped()) return;
       read(y, area_.left, area_.width(), row.data());
       for (i32 i = 0; i < words; ++i) {
         u64 around = left_of(row.data(), i) | above[i];
@@ -116,12 +118,12 @@ class SpeckSearch {
 
 }  // namespace
 
-RECERR DespecklePepperSalt(CImage& image, const tagRECT* area, int kind, int n) {
+RECERR DespecklePepperSalt(CImage& image, const tagRECT* area, int kind, int n, bool (*stopped)()) {
   const tagRECT cut = area ? intersection(*area, image.bounds()) : image.bounds();
   if (image.empty() || image.bpp != 1 || cut.is_empty()) return SetImgErrorCode(ERR_NO_IMAGE);
   const i32 size = std::min(n, LARGEST_SPECK);
-  if (size > 0 && kind & INK_SPECKS) SpeckSearch(image, cut, false, size).run();
-  if (size > 0 && kind & PAPER_SPECKS) SpeckSearch(image, cut, true, size).run();
+  if (size > 0 && kind & INK_SPECKS) SpeckSearch(image, cut, false, size).run(stopped);
+  if (size > 0 && kind & PAPER_SPECKS) SpeckSearch(image, cut, true, size).run(stopped);
   return ERR_OK;
 }
 

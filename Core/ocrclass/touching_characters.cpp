@@ -151,7 +151,16 @@ void TOUCHED_EDGE::add_runs(std::size_t number) {
       if (++at.index == outline.count) at.index = 0;
     } while (length < most && step_code_at(outline, at.index) == code);
     at.x += length * step_vector(code).x, at.y += length * step_vector(code).y;
-    if (is_along) runs_.push_back({number, start, index, length, std::min(from, span_.place(at))});
+    if (is_along) {
+      RUN run{number, start, index, std::abs(span_.place(at) - from), std::min(from, span_.place(at))};
+      // Between its ends an edge may go beyond them: what lies there does not count.
+      if (const i32 outside = std::abs(place_along(start, span_.d) - span_.origin - from)) {
+        run.index += outside;
+        run.start.index = (start.index + outside) % outline.count;
+        run.start.x += outside * step_vector(code).x, run.start.y += outside * step_vector(code).y;
+      }
+      if (run.length > 0) runs_.push_back(run);
+    }
     index += length;
   }
 }

@@ -251,6 +251,15 @@ void move_children_into_pieces(const POLY_STEP& outline, const NESTING& nesting,
   }
 }
 
+// Records of lines that were found before refer to some of what goes.
+void keep_parts_of_lines(POLY_LIST& dead, POLY_LIST& line_outlines) {
+  for (DLIST_ITERATOR<POLY_BASE> at(dead); !at.at_end();)
+    if (poly_test_flag(**at, POLY_PART_OF_LINE))
+      line_outlines.append_at_end(at.remove());
+    else
+      ++at;
+}
+
 // On colour pages an inner outline is an area of its own, and stays one.
 void release_dead_areas(const POLY_STEP& outline, POLY_LIST& dead, POLY_LIST& pieces) {
   for (POLY_BASE* area : dead) {
@@ -336,6 +345,7 @@ i32 check_line_removal_failure(LineScan& scan, const LineCut& cut, POLY_STEP& ou
   POLY_LIST characters, inside;
   if (scan.has(LINES_COLOUR_PAGE)) release_dead_areas(outline, out.dead, characters);
   move_children_into_pieces(outline, nest_pieces_by_sign(outline, out), out, characters, inside);
+  keep_parts_of_lines(out.dead, out.line_outlines);
   mark_roundings(scan, characters);
   display_check_step("check_line_removal_failure: lines", out.line_outlines, ViewColour::violet);
   display_check_step("check_line_removal_failure: char_list", characters, ViewColour::blue);
