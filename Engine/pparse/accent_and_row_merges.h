@@ -1,7 +1,7 @@
 // Joins what the gaps of a line have torn apart: accents with their line, the pieces of broken characters, and the
 // words of justified paragraphs.
 //
-// As every merge: the number of joins; the set is sorted and without merged lines before and after.
+// As every merge: the number of joins; what is absorbed stays in the set, marked.
 #pragma once
 
 #include "Engine/pparse/text_line_records.h"

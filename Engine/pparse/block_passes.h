@@ -1,6 +1,6 @@
 // Passes over blocks for what does not look like a paragraph: last lines, headings, small pieces and dirt.
 //
-// Those that return a number count their joins. Blocks are sorted and without merged ones before and after.
+// Those that return a number count their joins. What they absorb stays in the set, marked, until compact_blocks.
 #pragma once
 
 #include "Engine/pparse/text_line_records.h"

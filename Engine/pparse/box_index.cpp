@@ -7,7 +7,7 @@ namespace zenk {
 
 namespace {
 
-constexpr std::size_t FAN = 16;
+constexpr std::size_t FAN = BoxIndex::FAN;
 constexpr i16 LOW = -32768, HIGH = 32767;
 constexpr I2BOX NOTHING{HIGH, HIGH, LOW, LOW};  // overlaps no area
 

@@ -1,9 +1,9 @@
 // Finds boxes by where they lie.
 //
-// Eight boxes that lie close together share a node, eight such nodes the next one, and a search goes down wherever what
-// lies below meets its area. One comparison looks at all eight. So a search costs the logarithm of the boxes' number,
-// and something for each one that it finds; they come in any order. A box may change: searches stay right, and become
-// slower only where boxes outgrow their neighbours by far.
+// Sixteen boxes that lie close together share a node, sixteen such nodes the next one, and a search goes down wherever
+// what lies below meets its area. One comparison looks at eight of them. So a search costs the logarithm of the boxes'
+// number, and something for each one that it finds; they come in any order. A box may change: searches stay right, and
+// become slower only where boxes outgrow their neighbours by far.
 #pragma once
 
 #include <algorithm>
@@ -21,6 +21,8 @@ enum class Side : u8 { left, above, right, below };
 
 class BoxIndex {
  public:
+  static constexpr u32 FAN = 16;  // boxes in a node
+
   // `box_at(i)` gives the box of each item from 0 on. An empty one is never found.
   template <class BOX_AT>
   void assign(i32 count, BOX_AT&& box_at) {
@@ -44,11 +46,6 @@ class BoxIndex {
   void for_each_cut(const I2BOX& area, VISIT&& visit) const {
     if (!levels_.empty() && !area.is_empty()) walk<&NODE::cut>(levels_.size() - 1, 0, area, visit);
   }
-  // Calls it for those that hold the whole area.
-  template <class VISIT>
-  void for_each_around(const I2BOX& area, VISIT&& visit) const {
-    if (!levels_.empty() && !area.is_empty()) walk<&NODE::holding>(levels_.size() - 1, 0, area, visit);
-  }
   // The same as for_each, but it begins at one side of the area. A visitor that is content with what it has found cuts
   // the rest of the area off, and the walk soon ends.
   template <Side FROM, class VISIT>
@@ -57,7 +54,6 @@ class BoxIndex {
   }
 
  private:
-  static constexpr u32 FAN = 16;
   using EDGES [[gnu::vector_size(16)]] = i16;  // of eight boxes
 
   // Those of sixteen boxes for which something holds: a byte for each.
@@ -94,7 +90,6 @@ class BoxIndex {
     // What holds for a box also holds for a union with it.
     Lanes overlapping(const I2BOX& b) const { return {overlaps(0, b), overlaps(1, b)}; }
     Lanes cut(const I2BOX& b) const { return {overlaps(0, b) & leaves(0, b), overlaps(1, b) & leaves(1, b)}; }
-    Lanes holding(const I2BOX& b) const { return {holds(0, b), holds(1, b)}; }
 
    private:
     EDGES overlaps(u32 half, const I2BOX& b) const {
@@ -102,9 +97,6 @@ class BoxIndex {
     }
     EDGES leaves(u32 half, const I2BOX& b) const {
       return (x0[half] < b.x0) | (y0[half] < b.y0) | (x1[half] > b.x1) | (y1[half] > b.y1);
-    }
-    EDGES holds(u32 half, const I2BOX& b) const {
-      return (x0[half] <= b.x0) & (y0[half] <= b.y0) & (x1[half] >= b.x1) & (y1[half] >= b.y1);
     }
   };
 

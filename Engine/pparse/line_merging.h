@@ -1,8 +1,8 @@
 // Joins the pieces of text lines.
 //
 // A cycle of passes runs until one of them changes nothing. Each pass sees what the one before has joined, in the order
-// in which process_lines lists them. All of them return the number of their joins, and leave the set sorted by bottoms,
-// without merged lines.
+// in which process_lines lists them. All of them return the number of their joins. What they absorb stays in the set,
+// marked, and no search finds it; sort_lines_by_bottom releases it.
 #pragma once
 
 #include "Engine/pparse/text_line_records.h"

@@ -1,7 +1,7 @@
 // Joins lines that lie inside, upon or close beside each other, and what stands in the gap between two pieces of a
 // line.
 //
-// As every merge: the number of joins; the set is sorted and without merged lines before and after.
+// As every merge: the number of joins; what is absorbed stays in the set, marked.
 #pragma once
 
 #include "Engine/pparse/text_line_records.h"

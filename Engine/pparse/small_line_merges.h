@@ -1,6 +1,6 @@
 // Joins small pieces with the lines that they belong to: punctuation, short marks, the last character of a word.
 //
-// As every merge: the number of joins; the set is sorted and without merged lines before and after.
+// As every merge: the number of joins; what is absorbed stays in the set, marked.
 #pragma once
 
 #include "Engine/pparse/text_line_records.h"

@@ -4,8 +4,8 @@
 // the clumps. So left, top, line and row always speak of the set's own coordinates.
 //
 // A set owns its characters, lines and blocks, a character its clumps; lines and blocks only name what they hold. What
-// a pass absorbs is marked and stays, so that nothing dangles while passes run: no search finds it, and compact_lines
-// or compact_blocks releases it. A character without a line stays in the set to its end.
+// a pass absorbs is marked and stays, so that nothing dangles while passes run: no search finds it, and who sorts the
+// lines or the blocks releases it. A character without a line stays in the set to its end.
 #pragma once
 
 #include <memory>
@@ -62,7 +62,7 @@ class CHAR_LIST {
 };
 
 enum CL_LINE_FLAG : u32 {
-  CL_MERGED = 0x1,       // absorbed: to be passed over, and released when the pass ends
+  CL_MERGED = 0x1,       // absorbed by another line, and without characters
   CL_MARKED = 0x2,       // scratch of one pass, which clears it again
   CL_XLINE_GUESS = 0x4,  // its own characters do not tell `xline`
   CL_BASE_GUESS = 0x8,   // nor `baseline`
