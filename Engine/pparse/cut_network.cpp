@@ -13,6 +13,7 @@ namespace zenk {
 namespace {
 
 constexpr i32 STRONG = 6;  // a vertical cut that may end anywhere
+constexpr f32 FEW_LINES = 6;
 constexpr i32 MOST_PASSES = 60;
 constexpr f32 SAME_PLACE = 0.5;
 constexpr u8 SEARCH_LEVEL = 2;  // of cuts sought beside an end
@@ -62,15 +63,28 @@ bool is_continued(const DLIST<ZONE_PART>& cuts, const ZONE_PART& cut, End end) {
   return next && cut_place(*next, AXIS) == cut_place(cut, AXIS) &&
          cut_at<AXIS>(*next, end == START ? END : START) == cut_at<AXIS>(cut, end);
 }
-// The crossing cut that is next to an end.
+// How long the cut is together with those that continue it.
+template <Axis AXIS>
+f32 length_in_all(const DLIST<ZONE_PART>& cuts, const ZONE_PART& cut) {
+  f32 length = cut.length;
+  for (const ZONE_PART* c = &cut; is_continued<AXIS>(cuts, *c, START);) c = cuts.get_prev(c), length += c->length;
+  for (const ZONE_PART* c = &cut; is_continued<AXIS>(cuts, *c, END);) c = cuts.get_next(c), length += c->length;
+  return length;
+}
+
+// The crossing cut that is next to an end. One at the other end is none: nothing of the cut would be left.
 template <Axis AXIS>
 const ZONE_PART* crossing_at(const ZONE_PART& cut, End end, const DLIST<ZONE_PART>& crossing) {
+  const f32 other_end = cut_at<AXIS>(cut, end == START ? END : START);
+  const auto crosses = [&](const ZONE_PART& c) {
+    return cuts_cross<AXIS>(cut, c) && cut_place(c, across(AXIS)) != other_end;
+  };
   if (end == START) {
     for (const ZONE_PART* c = crossing.front(); c; c = crossing.get_next(c))
-      if (cuts_cross<AXIS>(cut, *c)) return c;
+      if (crosses(*c)) return c;
   } else {
     for (const ZONE_PART* c = crossing.back(); c; c = crossing.get_prev(c))
-      if (cuts_cross<AXIS>(cut, *c)) return c;
+      if (crosses(*c)) return c;
   }
   return nullptr;
 }
@@ -185,8 +199,11 @@ Settled settle_cut(CUT_NETWORK& cuts, const CUT_AREA& area, ZONE_PART& cut, bool
     attached = next && distance_inside<AXIS>(cut, end, *next) <= next->thickness / 2 + cut.thickness;
     if (attached) stop_at(end, cut_place(*next, ACROSS));
   }
-  const i32 strength = AXIS == Axis::Y ? cut_strength<AXIS>(area, area.box, cut) : 1;
+  i32 strength = AXIS == Axis::Y ? cut_strength<AXIS>(area, area.box, cut) : 1;
   if (strength == 0) return Settled::dropped;
+  // What a crossing cut has parted is still strong, unless it may be a gap between words in a few lines.
+  if (AXIS == Axis::Y && strength < STRONG && cut.length > FEW_LINES * cut.min_size)
+    strength = static_cast<i32>(static_cast<f32>(strength) * length_in_all<AXIS>(cuts.vertical, cut) / cut.length);
 
   for (const End end : {START, END}) {
     auto& [attached, next, found] = ends[end];
