@@ -61,11 +61,18 @@ i32 median_of(const LINE& line, GET&& get) {
   return *middle;
 }
 
+// Stops, commas and the dots of an "i", beside letters of some width.
+bool is_stop(const I2BOX& box, i32 thickness) { return 3 * std::max(box.width(), box.height()) < 2 * thickness; }
+
+i32 thickness_of(const LINE& line) {
+  return median_of(line, [&line](std::size_t i) { return i32{line[i]->box.width()}; });
+}
+
 bool looks_like_text(const NHOOD_GRAPH& graph, const LINE& line) {
   constexpr i32 FINEST_PRINT = 33;  // how thick its lines are, in parts of an inch
   constexpr i32 STRANGERS = 8;      // letters for each clump that may stand close by
   const auto box = [&line](std::size_t i) -> const I2BOX& { return line[i]->box; };
-  const i32 thickness = median_of(line, [&](std::size_t i) { return box(i).width(); });
+  const i32 thickness = thickness_of(line);
   const i32 length = median_of(line, [&](std::size_t i) { return box(i).height(); });
   const i32 gap = median_of(line, [&](std::size_t i) { return i == 0 ? 0 : box(i).y0 - box(i - 1).y1; });
   // Figures of a column stand one below the other as well, but well apart; bars of a pattern have no letters' shapes.
@@ -80,11 +87,32 @@ bool looks_like_text(const NHOOD_GRAPH& graph, const LINE& line) {
     I2BOX around = letter->box;
     around.outset(thickness / 3, 0);
     for_each_entry(graph, nhood_search_window(graph, around, 0, 0), [&](const NHOOD_ENTRY& other) {
-      const bool is_dot = 2 * std::max(other.box.width(), other.box.height()) < thickness;  // of an "i"
-      close_by += !is_dot && around.overlaps(other.box) && !std::ranges::binary_search(own, &other);
+      close_by +=
+          around.overlaps(other.box) && !is_stop(other.box, thickness) && !std::ranges::binary_search(own, &other);
     });
   }
   return STRANGERS * close_by <= std::ssize(line);
+}
+
+void sort_line(LINE& line) {  // all entries lie in one array
+  std::ranges::sort(line, {}, [](const NHOOD_ENTRY* entry) { return std::pair(entry->box.y0, entry); });
+  const auto rest = std::ranges::unique(line);
+  line.erase(rest.begin(), rest.end());
+}
+
+// As clumps of ordinary text they would keep the line's letters apart.
+void add_stops(const NHOOD_GRAPH& graph, LINE& line) {
+  const i32 thickness = thickness_of(line);
+  LINE stops;
+  for (const NHOOD_ENTRY* letter : line) {
+    I2BOX around = letter->box;
+    around.outset(thickness / 3, thickness / 2);
+    for_each_entry(graph, nhood_search_window(graph, around, 0, 0), [&](const NHOOD_ENTRY& other) {
+      if (around.overlaps(other.box) && is_stop(other.box, thickness)) stops.push_back(&other);
+    });
+  }
+  line.insert(line.end(), stops.begin(), stops.end());
+  sort_line(line);
 }
 
 }  // namespace
@@ -114,10 +142,9 @@ std::vector<std::vector<CLUMP*>> find_upright_lines(const NHOOD_GRAPH& graph) {
     for (const NHOOD_ENTRY* entry : {link.from, link.to}) found[sets.find(number(entry))].push_back(entry);
   std::vector<std::vector<CLUMP*>> lines;
   for (auto& [set, line] : found) {
-    std::ranges::sort(line, {}, [&](const NHOOD_ENTRY* entry) { return std::pair(entry->box.y0, number(entry)); });
-    const auto rest = std::ranges::unique(line);
-    line.erase(rest.begin(), rest.end());
+    sort_line(line);
     if (std::ssize(line) < FEWEST_LETTERS || !looks_like_text(graph, line)) continue;
+    add_stops(graph, line);
     std::vector<CLUMP*>& clumps = lines.emplace_back();
     for (const NHOOD_ENTRY* entry : line) clumps.push_back(entry->clump);
   }

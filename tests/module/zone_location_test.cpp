@@ -137,6 +137,40 @@ TEST(ZoneLocation, TextMayRunDownwards) {
   }
 }
 
+TEST(ZoneLocation, LabelsMayStandUpright) {
+  const LoadedModule module;
+  drawn::Page sheet = drawn::report_page();
+  const auto add_label = [&sheet](f64 left, drawn::Direction direction) {
+    sheet.add(drawn::Text{.paragraphs = {{.text = "The harbour office lends this copy to readers for a day, and to "
+                                                  "nobody who has kept a book before, whatever the reason may be",
+                                          .align = drawn::Align::left}},
+                          .columns = {{left, 100, 14, 600}},
+                          .kind = drawn::ZoneKind::side_note,
+                          .direction = direction});
+  };
+  add_label(24, drawn::Direction::up);
+  add_label(556, drawn::Direction::down);
+  const drawn::Drawing truth = drawn::draw(sheet);
+  for (const i32 finds_rotated_text : {0, 1}) {
+    const SettingsScope settings;
+    zTorSetIntSettingU8(settings.id(), "Kernel.Decomp.FindRotatedText", finds_rotated_text);
+    const std::unique_ptr<CPage> page = page_of(truth.bw);
+    ASSERT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, 0, nullptr, nullptr), ERR_OK);
+    for (std::size_t i = truth.zones.size() - 2; i < truth.zones.size(); ++i) {
+      std::set<int> found;
+      for (const drawn::Letter& letter : truth.letters)
+        if (letter.zone == static_cast<i32>(i)) found.insert(zone_at(*page, letter.box));
+      ASSERT_EQ(found.size(), 1u);
+      ASSERT_GE(*found.begin(), 0);
+      const CZone& zone = page->OCRZone(*found.begin());
+      const bool runs_up = truth.zones[i].direction == drawn::Direction::up;
+      EXPECT_EQ(zone.type, !finds_rotated_text ? WT_FLOW : runs_up ? WT_LEFTTEXT : WT_RIGHTTEXT);
+      EXPECT_EQ((zone.zflags & ZONE_MAY_BE_TURNED) != 0, !finds_rotated_text);
+    }
+    EXPECT_EQ(EXPORT(module, FreeOrvelData)(page.get(), false), ERR_OK);
+  }
+}
+
 // English words stand on pages of every script.
 TEST(ZoneLocation, EnglishTextStaysWholeWhereOtherScriptsMayStand) {
   constexpr u32 MAY_BE_EAST_ASIAN = 0x4;
