@@ -13,12 +13,16 @@ constexpr f64 COLUMN_TOLERANCE = 2.25;  // how far an edge may wander along a co
 constexpr i32 LONG = 38;                // pixels; from here on an edge tells how the page slopes
 constexpr i32 WINDOW = 10;              // points at an end whose mean is its fitted place
 
-// The direction that three of five steps in a row take while no other has more than one of them; 4: none. The first
-// step is in the high bits.
+// The middle one of five steps in a row, and the direction that three of them take while no other has more than one; 4:
+// none. The first step is in the high bits.
 constexpr int NONE = 4;
 constexpr i32 WINDOWS = 1 << 10;
-constexpr auto MAIN_DIRECTION = [] {
-  std::array<u8, WINDOWS> table{};
+struct MIDDLE_STEP {
+  u8 main;
+  i8 x, y;
+};
+constexpr auto MIDDLE_STEPS = [] {
+  std::array<MIDDLE_STEP, WINDOWS> table{};
   for (i32 window = 0; window < WINDOWS; ++window) {
     i32 counts[4] = {}, most = 0;
     for (i32 step = 0; step < 5; ++step) ++counts[window >> 2 * step & 3];
@@ -26,7 +30,9 @@ constexpr auto MAIN_DIRECTION = [] {
       if (counts[d] > counts[most]) most = d;
     bool is_clear = counts[most] >= 3;
     for (i32 d = 0; d < 4; ++d) is_clear = is_clear && (d == most || counts[d] <= 1);
-    table[static_cast<std::size_t>(window)] = static_cast<u8>(is_clear ? most : NONE);
+    const I2COORD step = step_vector(window >> 4 & 3);
+    table[static_cast<std::size_t>(window)] = {static_cast<u8>(is_clear ? most : NONE), static_cast<i8>(step.x),
+                                               static_cast<i8>(step.y)};
   }
   return table;
 }();
@@ -276,9 +282,10 @@ void find_runs(const POLY_STEP& outline, i32 outline_number, f64 row_tolerance, 
   while (at.index < n) {
     const i32 ahead = at.index + 2 < n ? at.index + 2 : at.index + 2 - n;
     window = (window << 2 | static_cast<u32>(step_code_at(outline, ahead))) & (WINDOWS - 1);
-    const int d = MAIN_DIRECTION[window], code = window >> 4 & 3;
+    const MIDDLE_STEP& step = MIDDLE_STEPS[window];
+    const int d = step.main;
     if (d == NONE) {
-      at.move(code, 1);
+      at.x += step.x, at.y += step.y, ++at.index;
       continue;
     }
     const i32 place = d & 1 ? at.x : at.y;
@@ -288,7 +295,7 @@ void find_runs(const POLY_STEP& outline, i32 outline_number, f64 row_tolerance, 
       start = at;
       mean.begin(place);
     }
-    at.move(code, 1);
+    at.x += step.x, at.y += step.y, ++at.index;
     if (window == static_cast<u32>(d) * (WINDOWS / 3)) {  // straight on: the same holds as far as the codes do
       const i32 more = count_equal_steps(outline, at.index + 2, d);
       at.move(d, more);
