@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <cstring>
+#include <functional>
 #include <numeric>
 #include <span>
 #include <vector>
@@ -73,19 +75,22 @@ void transpose(u64 (&block)[64]) {
 class Rows {
  public:
   i32 height = 0, words = 0;
+  // Rows are that much longer, so that whole ones can be worked on four words at a time.
+  static constexpr i32 AT_ONCE = 4;
+  i32 room() const { return (words + AT_ONCE - 1) / AT_ONCE * AT_ONCE; }
 
   void read(const Ink& ink, i32 from, i32 to) {
     height = to - from;
     words = words_for(ink.width);
-    bits_.resize(static_cast<std::size_t>(words) * static_cast<std::size_t>(height));
+    bits_.resize(static_cast<std::size_t>(room()) * static_cast<std::size_t>(height));
     const tagRECT area = ink.rows(from, to);
     if (ink.is_turned())
       read_columns(ink.image(), area);
     else
       for (i32 y = 0; y < height; ++y) read_bits(ink.image().row(area.top + y), area.left, ink.width, row(y));
   }
-  u64* row(i32 y) { return bits_.data() + static_cast<std::size_t>(y) * words; }
-  const u64* row(i32 y) const { return bits_.data() + static_cast<std::size_t>(y) * words; }
+  u64* row(i32 y) { return bits_.data() + static_cast<std::ptrdiff_t>(y) * room(); }
+  const u64* row(i32 y) const { return bits_.data() + static_cast<std::ptrdiff_t>(y) * room(); }
 
  private:
   void read_columns(const CImage& image, const tagRECT& area) {
@@ -112,15 +117,18 @@ class Rows {
 // last row is paper. Doubles the rows that a bit stands for until they are enough.
 template <class F>
 void join_rows(Rows& rows, i32 count, bool up, F join) {
+  const std::vector<u64> paper(static_cast<std::size_t>(rows.room()));
   for (i32 known = 1, step; known < count; known += step) {
     step = std::min(known, count - known);
     for (i32 i = 0; i < rows.height; ++i) {
       const i32 y = up ? rows.height - 1 - i : i, other = up ? y - step : y + step;
-      u64 *to = rows.row(y), *const end = to + rows.words;
-      if (other >= 0 && other < rows.height)
-        for (const u64* from = rows.row(other); to < end; ++to, ++from) *to = join(*to, *from);
-      else
-        for (; to < end; ++to) *to = join(*to, 0);
+      const u64* from = other >= 0 && other < rows.height ? rows.row(other) : paper.data();
+      u64 *to = rows.row(y), *const end = to + rows.room();
+      for (; to < end; to += Rows::AT_ONCE, from += Rows::AT_ONCE) {
+        u64 joined[Rows::AT_ONCE];
+        for (i32 k = 0; k < Rows::AT_ONCE; ++k) joined[k] = join(to[k], from[k]);
+        std::memcpy(to, joined, sizeof joined);
+      }
     }
   }
 }
@@ -201,11 +209,11 @@ std::vector<Stroke> make_strokes(const std::vector<Run>& runs, Pieces& pieces, s
   return strokes;
 }
 
-// Calls use(from, to) for each run of at least so many pixels. Rows of letters hold few that long.
+// Calls use(from, to) for each run of at least so many pixels. Such a run fills a byte, as few of a row of letters do.
 template <class F>
 void for_each_long_run(const u64* words, i32 word_count, i32 least, F use) {
-  constexpr i32 SURE = 8;
-  if (least < SURE) {
+  constexpr u64 LOW_BITS = 0x7f7f7f7f7f7f7f7f;  // of each byte
+  if (least < 15) {
     for_each_run(words, word_count, [&](i32 from, i32 to) {
       if (to - from >= least) use(from, to);
       return true;
@@ -214,44 +222,40 @@ void for_each_long_run(const u64* words, i32 word_count, i32 least, F use) {
   }
   i32 known = 0;  // runs that begin before were looked at
   for (i32 i = 0; i < word_count; ++i) {
-    if (!words[i]) continue;
-    // The pixels where so many begin.
-    u64 begins = words[i], next = i + 1 < word_count ? words[i + 1] : 0;
-    for (i32 length = 1; length < SURE; length *= 2) {
-      begins &= begins << length | next >> (64 - length);
-      next &= next << length;
-    }
-    while (begins &= ~leading_ones(std::min(known - 64 * i, 64))) {
-      const i32 from = 64 * i + std::countl_zero(begins);
-      i32 word = i;
-      u64 paper = ~words[i] & ~leading_ones(from - 64 * i);
-      while (!paper && ++word < word_count) paper = ~words[word];
-      known = paper ? 64 * word + std::countl_zero(paper) : 64 * word_count;
+    const u64 paper = ~words[i];
+    u64 full = ~(((paper & LOW_BITS) + LOW_BITS) | paper | LOW_BITS);  // the first bits of filled bytes
+    if (!full) continue;
+    while (full &= ~leading_ones(std::min(known - 64 * i, 64))) {
+      const i32 in_byte = std::countl_zero(full);
+      i32 first = i, last = i;
+      u64 before = paper & leading_ones(in_byte), behind = paper & ~leading_ones(in_byte);
+      while (!before && first > 0) before = ~words[--first];
+      while (!behind && ++last < word_count) behind = ~words[last];
+      const i32 from = before ? 64 * first + 64 - std::countr_zero(before) : 0;
+      known = behind ? 64 * last + std::countl_zero(behind) : 64 * word_count;
       if (known - from >= least) use(from, known);
     }
   }
 }
 
-// The long runs of a row of words in which gaps of a pixel are closed.
-template <class F>
-void for_each_closed_run(const u64* bits, i32 word_count, std::vector<u64>& row, i32 min_run, F use) {
-  row.resize(static_cast<std::size_t>(word_count));
+// Copies a row of words, and closes gaps of a pixel.
+void close_gaps(const u64* bits, std::vector<u64>& row) {
   u64 before = 0;
-  for (i32 i = 0; i < word_count; ++i) {
-    const u64 word = bits[i], after = i + 1 < word_count ? bits[i + 1] : 0;
+  for (std::size_t i = 0; i < row.size(); ++i) {
+    const u64 word = bits[i], after = i + 1 < row.size() ? bits[i + 1] : 0;
     row[i] = word ? word | ((word >> 1 | before << 63) & (word << 1 | after >> 63)) : 0;
     before = word;
   }
-  for_each_long_run(row.data(), word_count, min_run, use);
 }
 
 std::vector<Run> runs_in_rows(const Ink& ink, i32 min_run) {
   std::vector<Run> runs;
-  std::vector<u64> bits(static_cast<std::size_t>(words_for(ink.width))), row;
+  std::vector<u64> bits(static_cast<std::size_t>(words_for(ink.width))), row(bits.size());
   const tagRECT area = ink.rows(0, ink.height);
   for (i32 y = 0; y < ink.height; ++y) {
     read_bits(ink.image().row(area.top + y), area.left, ink.width, bits.data());
-    for_each_closed_run(bits.data(), static_cast<i32>(bits.size()), row, min_run, [&](i32 from, i32 to) {
+    close_gaps(bits.data(), row);
+    for_each_long_run(row.data(), static_cast<i32>(row.size()), min_run, [&](i32 from, i32 to) {
       runs.push_back({y, from, to});
     });
   }
@@ -270,13 +274,15 @@ std::vector<Run> runs_in_columns(const Ink& ink, i32 min_run) {
     const tagRECT area = ink.rows(y, y + columns);
     for (i32 x = 0; x < ink.width; ++x) read_bits(ink.image().row(area.top + x), area.left, columns, &bits[x + 1]);
     for (i32 x = 1; x <= ink.width; ++x) closed[x] = bits[x] | (bits[x - 1] & bits[x + 1]);
+    for (std::size_t k = 0; k < groups.size(); ++k) {
+      const auto first = closed.begin() + 1 + size * static_cast<std::ptrdiff_t>(k);
+      groups[k] = std::accumulate(first, first + size, ~u64{0}, std::bit_and());
+    }
     const std::size_t known = runs.size();
     std::array<i32, 64> ends{};  // of the latest run in each column
     i32 filled = 0;              // groups in a row with any
     for (i32 k = 0; k < static_cast<i32>(groups.size()); ++k) {
-      u64 group = ~u64{0};
-      for (i32 x = size * k; x < size * (k + 1); ++x) group &= closed[x + 1];
-      groups[k] = group;
+      u64 group = groups[k];
       filled = group ? filled + 1 : 0;
       if (filled < many) continue;
       for (i32 before = 1; before < many && group; ++before) group &= groups[k - before];
@@ -286,6 +292,7 @@ std::vector<Run> runs_in_columns(const Ink& ink, i32 min_run) {
         const auto has_ink = [&](i32 x) { return closed[x + 1] << column >> 63; };
         i32 from = size * (k - many + 1), to = size * (k + 1);
         while (from > 0 && has_ink(from - 1)) --from;
+        for (std::size_t next = k + 1; next < groups.size() && groups[next] << column >> 63; ++next) to += size;
         while (to < ink.width && has_ink(to)) ++to;
         ends[column] = to;
         if (to - from >= min_run) runs.push_back({y + columns - 1 - column, from, to});
@@ -357,7 +364,7 @@ std::vector<Run> find_runs(const Ink& ink, i32 min_run, i32 max_width) {
   HighColumns columns(ink, max_width + 1, std::max(1, (max_width + ROUGHNESS + 1) / HighColumns::WIDE));
   std::vector<Run> runs;
   runs.reserve(found.size());
-  std::vector<u64> row;
+  std::vector<u64> row(static_cast<std::size_t>(words_for(ink.width)));
   Rows band, high;
   i32 first = 0, bottom = 0;  // of the band, and the end of the rows that it is for
   for (auto run = found.begin(), end = run; run != found.end(); run = end) {
@@ -374,7 +381,7 @@ std::vector<Run> find_runs(const Ink& ink, i32 min_run, i32 max_width) {
       high = band;
       keep_high_ink(high, max_width + 1, ROUGHNESS);
     }
-    for_each_closed_run(band.row(y - first), band.words, row, min_run, [](i32, i32) {});
+    close_gaps(band.row(y - first), row);
     for_each_long_run(high.row(y - first), high.words, max_width + ROUGHNESS + 1, [&](i32 from, i32 to) {
       for (i32 i = from / 64; 64 * i < to; ++i)
         row[i] &= leading_ones(from - 64 * i) | ~leading_ones(std::min(to - 64 * i, 64));
