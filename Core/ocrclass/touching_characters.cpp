@@ -54,6 +54,8 @@ class TOUCHED_EDGE {
   bool cut_bumps(const TOUCHED_EDGE& other);
   // Moves the ends beside strokes to where a worn edge is back on its row.
   void stretch_to_fitted_row(const TOUCHED_EDGE& other);
+  // Marks where the line is broken, and only a character that stands on the other edge goes on.
+  void take_breaks(const TOUCHED_EDGE& other);
   // Leaves of the edge what has not been marked.
   void trim_line_to_row();
 
@@ -63,6 +65,7 @@ class TOUCHED_EDGE {
 
  private:
   static constexpr f32 NOTHING = -100, STROKE = 100;  // heights where there is no edge; at STROKE something rises
+  static constexpr f32 UNSURE = 0.15f;                // pixels, on worn edges
   static constexpr f32 OUT = 0.5f;                    // pixels; more than rounding makes
 
   // Steps along the line within a segment, all of one code and in one bin.
@@ -101,6 +104,7 @@ class TOUCHED_EDGE {
   template <class TEST>
   bool has_across(i32 from, i32 to, i32 most, TEST test) const;
   bool has_character_across(i32 from, i32 to) const;
+  bool mark_peaks(i32 from, i32 to);
   void take_foot(i32 from, i32 way, f32 row);
 
   LINE_SEGMENT& edge_;
@@ -322,8 +326,7 @@ bool TOUCHED_EDGE::has_character_across(i32 from, i32 to) const {
 // Whether what stands out of the line between two places is a character's. By itself the edge may wander by a pixel,
 // but not as shortly as a dot or comma is wide.
 bool TOUCHED_EDGE::is_character(i32 from, i32 to, const TOUCHED_EDGE& other) const {
-  constexpr f32 UNSURE = 0.15f;  // pixels, on worn edges
-  constexpr i32 TINY = 2;        // so narrow that its height may not tell
+  constexpr i32 TINY = 2;  // so narrow that its height may not tell
   if (to - from > highest_) return false;
   const bool is_beside_stroke = height(from - 1) == STROKE || height(to) == STROKE ||
                                 (from == 0 && starts_at_stroke_) || (to == span_.length && ends_at_stroke_);
@@ -338,6 +341,18 @@ bool TOUCHED_EDGE::is_character(i32 from, i32 to, const TOUCHED_EDGE& other) con
   return to - from <= TINY && other.has_across(from, to, TINY, [&](i32 i) { return other.height(i) > OUT; });
 }
 
+// A comma may stand on a bump that is the edge's own.
+bool TOUCHED_EDGE::mark_peaks(i32 from, i32 to) {
+  bool any = false;
+  for (i32 end = from; from < to; from = ++end) {
+    while (end < to && height(end) > std::max(limit + UNSURE, dot_height_)) ++end;
+    if (end == from || end - from > dot_) continue;
+    any = true;
+    mark(from, end);
+  }
+  return any;
+}
+
 bool TOUCHED_EDGE::cut_bumps(const TOUCHED_EDGE& other) {
   const auto stands_out = [this](i32 place) { return height(place) > OUT && !has_character(place); };
   bool any = false;
@@ -348,6 +363,8 @@ bool TOUCHED_EDGE::cut_bumps(const TOUCHED_EDGE& other) {
     } else if (is_character(from, to, other)) {
       any = true;
       mark(from, to);
+    } else if (!flat_row_line_test()) {
+      any = mark_peaks(from, to) || any;
     }
   }
   return any;
@@ -365,12 +382,21 @@ void TOUCHED_EDGE::take_foot(i32 from, i32 way, f32 row) {
 // Worn edges have some pixels only here and there. Below characters these are taken for theirs.
 void TOUCHED_EDGE::stretch_to_fitted_row(const TOUCHED_EDGE& other) {
   if (flat_row_line_test()) return;
+  constexpr f32 HIGH = 1;  // pixels
   const f32 inner_row = 0.95f - limit;
   const auto has_stroke = [](const TOUCHED_EDGE& edge, i32 from, i32 to) {
     for (i32 i = from; i < to; ++i)
-      if (edge.height(i) == STROKE) return true;
+      if (edge.has_character(i) && edge.height(i) > HIGH) return true;
     return false;
   };
+  for (const PIECE& piece : pieces()) {  // the floors of counters, as in an o
+    const I2BOX& box = piece.segment->outline->box;
+    if (std::max(box.width(), box.height()) > highest_ / 2 || piece.from == piece.to ||
+        has_stroke(other, piece.from - 3, piece.to + 3))
+      continue;
+    if (*std::min_element(heights_.begin() + piece.from, heights_.begin() + piece.to) > inner_row)
+      mark(piece.from, piece.to);
+  }
   if (other.strokes < strokes)
     for (i32 from = 0, to = 0; from < span_.length; from = to) {
       while (to < span_.length && height(to) > inner_row && !has_character(to)) ++to;
@@ -398,6 +424,16 @@ void TOUCHED_EDGE::stretch_to_fitted_row(const TOUCHED_EDGE& other) {
     widen();
   }
   for (f32& row : seen.course.rows) row -= static_cast<f32>(seen.course.outwards) * (limit - OUT);
+}
+
+void TOUCHED_EDGE::take_breaks(const TOUCHED_EDGE& other) {
+  constexpr i32 SHORTEST = 3;
+  constexpr f32 DEEP = 0.9f;  // pixels
+  const auto is_in_break = [&](i32 i) { return height(i) < -DEEP && height(i) != NOTHING && other.has_character(i); };
+  for (i32 from = 0, to = 0; from < span_.length; from = ++to) {
+    while (is_in_break(to)) ++to;
+    if (to - from >= SHORTEST) mark(from, to);
+  }
 }
 
 void TOUCHED_EDGE::trim_line_to_row() {
@@ -475,6 +511,8 @@ void touch_cut_search(TOUCHED_EDGE& a, TOUCHED_EDGE& b, LINE_HABITS& habits) {
   if (cut_bumps_upper(b, a)) cut_bumps_lower(a, b);
   a.stretch_to_fitted_row(b);
   b.stretch_to_fitted_row(a);
+  a.take_breaks(b);
+  b.take_breaks(a);
   a.trim_line_to_row();
   b.trim_line_to_row();
 }
