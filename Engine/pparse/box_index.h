@@ -46,6 +46,11 @@ class BoxIndex {
   void for_each_cut(const I2BOX& area, VISIT&& visit) const {
     if (!levels_.empty() && !area.is_empty()) walk<&NODE::cut>(levels_.size() - 1, 0, area, visit);
   }
+  // Calls it for those that hold the whole area.
+  template <class VISIT>
+  void for_each_around(const I2BOX& area, VISIT&& visit) const {
+    if (!levels_.empty() && !area.is_empty()) walk<&NODE::holding>(levels_.size() - 1, 0, area, visit);
+  }
   // The same as for_each, but it begins at one side of the area. A visitor that is content with what it has found cuts
   // the rest of the area off, and the walk soon ends.
   template <Side FROM, class VISIT>
@@ -90,8 +95,12 @@ class BoxIndex {
     // What holds for a box also holds for a union with it.
     Lanes overlapping(const I2BOX& b) const { return {overlaps(0, b), overlaps(1, b)}; }
     Lanes cut(const I2BOX& b) const { return {overlaps(0, b) & leaves(0, b), overlaps(1, b) & leaves(1, b)}; }
+    Lanes holding(const I2BOX& b) const { return {holds(0, b), holds(1, b)}; }
 
    private:
+    EDGES holds(u32 half, const I2BOX& b) const {
+      return (x0[half] <= b.x0) & (y0[half] <= b.y0) & (x1[half] >= b.x1) & (y1[half] >= b.y1);
+    }
     EDGES overlaps(u32 half, const I2BOX& b) const {
       return (x0[half] < b.x1) & (y0[half] < b.y1) & (x1[half] > b.x0) & (y1[half] > b.y0);
     }

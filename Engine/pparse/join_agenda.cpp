@@ -15,12 +15,12 @@ bool comes_later(const TEXT_PIECE* a, const TEXT_PIECE* b) { return a->rank > b-
 
 }  // namespace
 
-void JoinAgenda::assign(std::vector<TEXT_PIECE*> pieces, i32 places) {
+void JoinAgenda::assign(std::vector<TEXT_PIECE*> pieces, const BoxIndex& boxes) {
   clear();
-  states_.resize(static_cast<u32>(places));
+  looked_at_ = boxes;
+  states_.resize(static_cast<u32>(boxes.size()));
   for (TEXT_PIECE* piece : pieces) state(*piece) = {.piece = piece, .looked_at = piece->box};
-  looked_at_.assign(places, [this](i32 i) { return states_[static_cast<u32>(i)].looked_at; });
-  highest_ = places;
+  highest_ = boxes.size();
   open_ = std::move(pieces);
 }
 

@@ -36,8 +36,8 @@ class JoinAgenda {
     from_first,  // again from the first one that may have something to join, after each join
   };
 
-  // All pieces by their ranks. `places` is one more than the last of their places.
-  void assign(std::vector<TEXT_PIECE*> pieces, i32 places);
+  // All pieces by their ranks, and their boxes by their places.
+  void assign(std::vector<TEXT_PIECE*> pieces, const BoxIndex& boxes);
   void clear() { *this = {}; }
   bool empty() const { return states_.empty(); }
 

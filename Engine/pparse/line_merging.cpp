@@ -62,16 +62,19 @@ i32 merge_contained_lines(CL_SET& set) {
   // What is around a line has changed as well when anything has, and stands behind it. It may itself lie inside a third
   // one.
   std::vector<CL_LINE*> lines;
-  set.line_map.run("merge_contained_lines", [&lines](CL_LINE& line) {
+  std::vector<bool> is_inside;
+  set.line_map.run("merge_contained_lines", [&](CL_LINE& line) {
     lines.push_back(&line);
+    is_inside.push_back(set.line_map.is_inside_another(line));
     return false;
   });
+  if (std::ranges::find(is_inside, true) == is_inside.end()) return 0;
   BoxTree boxes;
   boxes.assign(static_cast<i32>(lines.size()), [&lines](i32 i) { return lines[static_cast<u32>(i)]->box; });
   std::vector<i32> outermost(lines.size());
   std::vector<i32> inside;
   for (i32 i = boxes.size() - 1; i >= 0; --i) {
-    const i32 around = boxes.next_around(i + 1, boxes[i]);
+    const i32 around = is_inside[static_cast<u32>(i)] ? boxes.next_around(i + 1, boxes[i]) : boxes.size();
     outermost[static_cast<u32>(i)] = around < boxes.size() ? outermost[static_cast<u32>(around)] : i;
     if (around < boxes.size()) inside.push_back(i);
   }

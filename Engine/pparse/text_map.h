@@ -85,6 +85,16 @@ class TextMap {
     });
     return found;
   }
+  // Whether another piece holds this one.
+  bool is_inside_another(const PIECE& piece) const {
+    looked_at_ |= piece.box;
+    bool found = false;
+    boxes_.for_each_around(piece.box, [&](i32 place) {
+      found = place != piece.place;
+      return !found;
+    });
+    return found;
+  }
   // Of those that fit, the one whose edge comes first from one side of the area.
   template <Side FROM, class FITS>
   PIECE* nearest(I2BOX area, FITS&& fits) const {
@@ -155,7 +165,7 @@ class TextMap {
     for (const auto& piece : *list_)
       if (!piece->merged()) pieces.push_back(piece.get());
     std::ranges::sort(pieces, {}, &TEXT_PIECE::rank);
-    agenda_.assign(std::move(pieces), static_cast<i32>(list_->size()));
+    agenda_.assign(std::move(pieces), boxes_);
   }
 
   const std::vector<std::unique_ptr<PIECE>>* list_ = nullptr;
