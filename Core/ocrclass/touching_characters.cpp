@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -44,6 +45,8 @@ LINE_SPAN rotate_pair_quarter_turn(const LINE_SEGMENT& line, const LINE_SEGMENT&
 class TOUCHED_EDGE {
  public:
   TOUCHED_EDGE(LINE_SEGMENT& edge, const LINE_SPAN& span, i32 resolution, bool inverse);
+  // Whether the edge passes far from the middle of its fitted line; nothing when it is not seen there.
+  std::optional<bool> is_off_centre() const;
   // What is seen of both edges, for the fit.
   static void find_stretches(TOUCHED_EDGE& a, TOUCHED_EDGE& b);
   // Finds how far each pixel stands out, and what joins the edge.
@@ -167,6 +170,20 @@ void TOUCHED_EDGE::add_runs(std::size_t number) {
     }
     index += length;
   }
+}
+
+std::optional<bool> TOUCHED_EDGE::is_off_centre() const {
+  constexpr i32 AROUND = 10;  // pixels
+  const F4COORD centre = (edge_.fitted_start + edge_.fitted_end) * 0.5;
+  const i32 middle = static_cast<i32>(place_along(centre, span_.d)) - span_.origin;
+  i32 seen_there = 0, rows = 0;
+  for (const RUN& run : runs_) {
+    const i32 n = std::min(run.end(), middle + AROUND) - std::max(run.place, middle - AROUND);
+    if (n > 0) seen_there += n, rows += n * place_across(run.start, span_.d);
+  }
+  if (seen_there == 0) return std::nullopt;
+  const f32 mean = static_cast<f32>(rows) / static_cast<f32>(seen_there);
+  return std::abs(mean - place_across(centre, span_.d)) > AROUND;
 }
 
 void TOUCHED_EDGE::find_stretches(TOUCHED_EDGE& a, TOUCHED_EDGE& b) {
@@ -375,7 +392,7 @@ void TOUCHED_EDGE::take_foot(i32 from, i32 way, f32 row) {
   const i32 most = 3 * foot_ / 2;
   i32 end = from;
   while (height(end) > row && !has_character(end) && std::abs(end - from) < most) end += way;
-  if (height(end) > row || height(end) == NOTHING) return;
+  if (height(end) > row || (height(end) == NOTHING && std::abs(end - from) > foot_)) return;
   way > 0 ? mark(from, end) : mark(end + 1, from + 1);
 }
 
@@ -499,6 +516,12 @@ void connect_close_segments(LINE_SEGMENT& edge) {
 bool cut_bumps_upper(TOUCHED_EDGE& upper, const TOUCHED_EDGE& lower) { return upper.cut_bumps(lower); }
 bool cut_bumps_lower(TOUCHED_EDGE& lower, const TOUCHED_EDGE& upper) { return lower.cut_bumps(upper); }
 
+// Whether the edges were taken for one line though they lead elsewhere.
+bool pair_centre_off_line(const TOUCHED_EDGE& a, const TOUCHED_EDGE& b) {
+  const std::optional<bool> first = a.is_off_centre(), second = b.is_off_centre();
+  return (first || second) && first.value_or(true) && second.value_or(true);
+}
+
 void touch_cut_search(TOUCHED_EDGE& a, TOUCHED_EDGE& b, LINE_HABITS& habits) {
   TOUCHED_EDGE::find_stretches(a, b);
   fit_line_courses(a.seen, b.seen, habits);
@@ -528,6 +551,11 @@ void improve_touching_characters(LINE_WORK_RECORD& work, const POLY_STEP& outlin
   const bool inverse = poly_test_flag(outline, POLY_INVERSE);
   TOUCHED_EDGE a(line, span, work_image_resolution(work), inverse);
   TOUCHED_EDGE b(partner, span, work_image_resolution(work), inverse);
+  if (pair_centre_off_line(a, b)) {
+    line.segments.clear();
+    partner.segments.clear();
+    return;
+  }
   touch_cut_search(a, b, is_row(span.d) ? work.row_habits : work.column_habits);
   if (touchline_touchchar_DisplayDebugWin && work.draw)
     for (const LINE_SEGMENT* edge : {&line, &partner})
