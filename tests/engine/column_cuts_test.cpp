@@ -7,6 +7,7 @@
 #include <set>
 
 #include "Core/ocrclass/owned_list.h"
+#include "Engine/pparse/cut_network.h"
 #include "Engine/pparse/text_regions.h"
 #include "Engine/pparse/text_slant.h"
 
@@ -105,6 +106,32 @@ TEST(ColumnCuts, PartColumnsBelowAHeading) {
     EXPECT_EQ(sheet.held_blocks(), (std::multiset<std::set<i32>>{{1}, {2}, {3}, {4}, {5}}))
         << origin.x << ", slope " << slope << ", dirt " << dirt;
   }
+}
+
+TEST(ColumnCuts, HoldWhenACrossingOnePartsThem) {
+  // The lower part of a gap between columns, which begins below a picture and ends above a line across.
+  Sheet sheet(164, 150);
+  sheet.print({0, 89, 80, 142}, 1, 6, 6);
+  sheet.print({82, 89, 164, 142}, 2, 6, 6);
+  sheet.print({0, 143, 164, 148}, 3, 6, 6);
+  const CUT_OPTIONS options;
+  const CUT_AREA area(sheet.levels, options);
+  const auto cut = [](F4COORD from, F4COORD to, f32 thickness) {
+    auto* part = new ZONE_PART;
+    part->p1 = from, part->p2 = to;
+    part->thickness = thickness;
+    part->kind = from.x == to.x ? PART_VERTICAL : PART_HORIZONTAL;
+    part->length = to.x - from.x + to.y - from.y;
+    part->first_length = 113, part->min_size = 6, part->level = 1, part->ink_ratio = 1;
+    return part;
+  };
+  CUT_NETWORK cuts;
+  cuts.horizontal.append_at_end(cut({60, 89}, {81, 89}, 30));
+  cuts.vertical.append_at_end(cut({81, 32}, {81, 89}, 60));
+  cuts.vertical.append_at_end(cut({81, 89}, {81, 142}, 2));
+  settle_cut_network(cuts, area, false);
+  ASSERT_EQ(cuts.vertical.size(), 2);
+  EXPECT_EQ(cuts.vertical.back()->p2.y, 142);
 }
 
 TEST(ColumnCuts, LeaveOneColumnWhole) {
