@@ -139,11 +139,31 @@ void type_nontext_region(POLY_REGN& region, const REGION_STATISTICS& sums, i32 y
   demote_small_text_regions(region.children, text_is_weak ? WEAK_TEXT + allowance : 0, FEW_CLUMPS);
 }
 
+namespace {
+
+// Light letters on a dark ground that stand in a line: a heading or a label, however short it is. The paper between the
+// dots of a halftone is no such thing.
+bool is_light_line(const POLY_REGN& text) {
+  constexpr i32 LEAST_HEIGHT = 12;  // pixels
+  constexpr i32 FEWEST_LETTERS = 4, LEAST_SCORE = 4;
+  if (!region_test_flags(text, POLY_REGN::INVERSE)) return false;
+  i32 letters = 0, score = 0;
+  for (const CLUMP* clump : text.clumps) {
+    if (clump->box.height() < LEAST_HEIGHT) continue;
+    ++letters;
+    score += clump->line_score;
+  }
+  return letters >= FEWEST_LETTERS && 2 * letters > text.clumps.size() && score >= LEAST_SCORE * letters;
+}
+
+}  // namespace
+
 void demote_small_text_regions(DLIST<POLY_BASE>& nodes, i64 textline_limit, i32 clump_limit) {
   const auto stays = [&](const POLY_REGN& region) {
     switch (region.type) {
       case TEXT_REGN:
-        return region.textline > textline_limit || region.clumps.size() > clump_limit || region.state_a == STATE_YES;
+        return region.textline > textline_limit || region.clumps.size() > clump_limit || region.state_a == STATE_YES ||
+               is_light_line(region);
       case NOISE_REGN:
         return region_test_flags(region, POLY_REGN::FROM_ZONE);
       case TABLE_REGN:

@@ -21,7 +21,8 @@ void region_statistics(const POLY_BASE& node, REGION_STATISTICS& sums);
 
 // Makes a region with such content a picture, a graphic or a NONBOX_REGN, and takes in weak texts below it.
 void type_nontext_region(POLY_REGN& region, const REGION_STATISTICS& sums, i32 y_res, bool lenient);
-// Text with at most that much evidence and that many clumps becomes CONT_GR_REGN, at any depth.
+// Text with at most that much evidence and that many clumps becomes CONT_GR_REGN, at any depth. Lines of light letters
+// stay.
 void demote_small_text_regions(DLIST<POLY_BASE>& nodes, i64 textline_limit, i32 clump_limit);
 
 }  // namespace zenk

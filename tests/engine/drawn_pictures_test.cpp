@@ -4,6 +4,8 @@
 
 #include "Engine/pcon/polygon_rectangles.h"
 #include "Engine/pparse/parse_entry.h"
+#include "Engine/pparse/region_statistics.h"
+#include "tests/engine/boxed_clumps.h"
 #include "tests/pages/sample_pages.h"
 
 namespace zenk {
@@ -46,6 +48,32 @@ TEST(DrawnPictures, HoldNoText) {
     EXPECT_EQ(parsed.job.text_regions.size(), 1U) << dpi;
     for (const drawn::Letter& letter : parsed.drawing.letters)
       EXPECT_TRUE(parsed.is_text((letter.box.left + letter.box.right) / 2, (letter.box.top + letter.box.bottom) / 2));
+  }
+}
+
+TEST(DrawnPictures, LeaveLightHeadingsText) {
+  const struct {
+    const char* what;
+    bool light;
+    i16 score;
+    i32 height;
+    REGION_TYPE type;
+  } cases[] = {
+      {"heading", true, 6, 40, TEXT_REGN},
+      {"dark label", false, 6, 40, CONT_GR_REGN},
+      {"shapes in no line", true, 1, 40, CONT_GR_REGN},
+      {"paper between dots", true, 20, 6, CONT_GR_REGN},
+  };
+  for (const auto& c : cases) {
+    BOXED_CLUMPS page({{100, 100, 120, 100 + c.height},
+                       {130, 100, 150, 100 + c.height},
+                       {160, 100, 180, 100 + c.height},
+                       {190, 100, 210, 100 + c.height}});
+    page.region.type = TEXT_REGN;
+    region_set_flags(page.region, POLY_REGN::INVERSE, c.light);
+    for (CLUMP* clump : page.clumps) clump->line_score = c.score;
+    demote_small_text_regions(page.tree, 800, 30);
+    EXPECT_EQ(page.region.type, c.type) << c.what;
   }
 }
 
