@@ -79,7 +79,7 @@ int corners_of(const POLY_STEP& outline) {
   const I2BOX& box = outline.box;
   const I2COORD corners[] = {box.top_left(), box.top_right(), box.bottom_left(), box.bottom_right()};
   const i32 thickness = std::abs(poly_area_with_children(outline)) / (2 * (box.width() + box.height()));
-  const i32 near = 2 + std::max(box.width(), box.height()) / 16 + thickness;  // turned, and open at the corners
+  const i32 near = 2 + std::max(box.width(), box.height()) / 16 + thickness / 2;  // turned, and open at the corners
   bool reached[4] = {};
   for_each_step(outline, [&](i32 x, i32 y, int) {
     for (int i = 0; i < 4; ++i)
@@ -112,11 +112,31 @@ POLY_STEP* hole_of_tick_box(const LineScan& scan, const POLY_STEP& outline) {
              : nullptr;
 }
 
-// Such a frame with a gap: all of it lies along its sides.
+// Such a frame with a gap: all of it lies along the four sides of its box, and covers most of each.
 bool is_broken_tick_box(const LineScan& scan, const POLY_STEP& outline) {
-  const i32 w = outline.box.width(), h = outline.box.height(), area = std::abs(outline.area);
-  return outline.children.empty() && may_be_tick_box(scan, outline) && 2 * area < w * h &&
-         is_square(outline, ROUGH_SIDE + area / (2 * (w + h))) && corners_of(outline) >= 3;
+  constexpr f64 COVERED = 0.7;
+  const I2BOX& box = outline.box;
+  const i32 w = box.width(), h = box.height(), area = std::abs(outline.area);
+  if (!outline.children.empty() || !may_be_tick_box(scan, outline) || 2 * area >= w * h ||
+      5 * std::abs(w - h) > std::max(w, h) || corners_of(outline) < 3)
+    return false;
+  const i32 margin = ROUGH_SIDE + std::max(w, h) / 20 + area / (2 * (w + h));
+  std::vector<u8> sides[4];
+  for (int i = 0; i < 4; ++i) sides[i].resize(static_cast<std::size_t>((i % 2 ? w : h) + 1));
+  bool is_frame = true;
+  for_each_step(outline, [&](i32 x, i32 y, int) {
+    const i32 from_side[] = {x - box.x0, y - box.y0, box.x1 - x, box.y1 - y};
+    bool is_at_side = false;
+    for (int i = 0; i < 4; ++i) {
+      if (from_side[i] > margin) continue;
+      sides[i][static_cast<std::size_t>(i % 2 ? x - box.x0 : y - box.y0)] = true;
+      is_at_side = true;
+    }
+    is_frame = is_frame && is_at_side;
+  });
+  return is_frame && std::ranges::all_of(sides, [](const std::vector<u8>& side) {
+           return std::ranges::count(side, u8{1}) >= COVERED * static_cast<f64>(side.size());
+         });
 }
 
 // A comb: teeth on a stroke that runs straight along the whole outline.
@@ -296,22 +316,25 @@ POLY_REGN* region_of(const ZONE_PART& rule, POLY_BASE* node) {
   return region;
 }
 
-// Hands over the rules that have got any outlines.
+// Hands over the rules that have got any outlines; the others stay.
 void give_to_regions(LineScan& scan, OWNED_DLIST<ZONE_PART>& rules) {
-  while (ZONE_PART* first = rules.pop_front()) {
-    std::unique_ptr<ZONE_PART> rule(first);
+  for (DLIST_ITERATOR<ZONE_PART> at(rules); !at.at_end();) {
+    if (at->outlines.empty()) {
+      ++at;
+      continue;
+    }
+    std::unique_ptr<ZONE_PART> rule(at.remove());
     for (const POLY_STEP* piece : rule->outlines) rule->box |= piece->box;
-    if (POLY_REGN* region = rule->outlines.empty() ? nullptr : region_of(*rule, rule->outlines.front()->parent))
+    if (POLY_REGN* region = region_of(*rule, rule->outlines.front()->parent))
       scan.found.push_back({region, std::move(rule)});
   }
 }
 
 // Looks again at what belongs to broken rules, short pieces and letters on them, and puts the whole rules in the place
-// of the pieces that were found.
-void take_worn_lines(LineScan& scan, POLY_LIST& outlines) {
+// of the pieces that were found. Rules of which nothing was found stay in the list.
+void take_worn_lines(LineScan& scan, POLY_LIST& outlines, OWNED_DLIST<ZONE_PART>& rules) {
   constexpr i32 SHORT = 20;  // a 20th of an inch
   const SEGMENT_PARAMS parameters{.partner_factor = 3, .line_width = scan.x_res() / SHORT};
-  OWNED_DLIST<ZONE_PART> rules;
   RULE_MAP map(scan.work.image);
   find_whole_rules(scan.work.image, rules, map);
   LineScan again(scan.work.image);
@@ -369,14 +392,15 @@ void take_pieces_of(const RULE_MAP& map, bool is_worn, OWNED_DLIST<ZONE_PART>& l
 }
 
 // Makes what is left of the rules part of them: stubs at crossings, the teeth of combs, and strokes between two rules.
-void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, bool is_worn, POLY_LIST& outlines) {
+// `others` are rules that no region has got.
+void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, bool is_worn, POLY_LIST& outlines,
+                    OWNED_DLIST<ZONE_PART>& others) {
   std::vector<const ZONE_PART*> rules;
   for (const POLY_REGN* region : regions)
     rules.insert(rules.end(), region->zone_parts_a.begin(), region->zone_parts_a.end());
-  OWNED_DLIST<ZONE_PART> teeth;
-  find_teeth_on_rules(scan.work.image, rules, outlines, teeth);
+  find_teeth_on_rules(scan.work.image, rules, outlines, others);
   RULE_MAP map(scan.work.image);
-  for (ZONE_PART* tooth : teeth) map.add(*tooth);
+  for (ZONE_PART* other : others) map.add(*other);
   for (POLY_REGN* region : regions) take_pieces_of(map, is_worn, region->zone_parts_a);
   for (const POLY_REGN* region : regions)
     for (ZONE_PART* rule : region->zone_parts_a) map.add(*rule);
@@ -386,7 +410,7 @@ void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, bool
   again.is_last = true;
   analyse_outline_list(again, outlines, nullptr);
   std::ranges::move(again.found, std::back_inserter(scan.found));
-  give_to_regions(scan, teeth);
+  give_to_regions(scan, others);
 }
 
 // Gives the found lines to their regions, with all that belongs to them.
@@ -396,10 +420,11 @@ void hand_over_lines(LineScan& scan, POLY_LIST& outlines) {
   const bool is_free =
       !scan.has(LINES_HORIZONTAL_ONLY) && !scan.has(LINES_VERTICAL_ONLY) && !scan.has(LINES_GIVEN_ONLY);
   const bool is_worn = is_free && scan.work.image.bits_per_pixel() == 1 && has_broken_lines(scan);
-  if (is_worn) take_worn_lines(scan, outlines);
+  OWNED_DLIST<ZONE_PART> others;
+  if (is_worn) take_worn_lines(scan, outlines, others);
   const std::vector<POLY_REGN*> regions = connect_found_lines(scan);
   if (!is_free) return;
-  take_leftovers(scan, regions, is_worn, outlines);
+  take_leftovers(scan, regions, is_worn, outlines, others);
   const bool has_all = scan.found.empty();
   connect_found_lines(scan);
   if (has_all && !is_worn) return;

@@ -42,18 +42,21 @@ struct SLICE {
 
 // Moves the rule's pixels from one bitmap to the other. The longest stretch where there is nothing but the rule.
 i32 move_rule(PIXELS& from, PIXELS& to, const ZONE_PART& rule, I2COORD origin, i32 least) {
+  constexpr i32 HEAVY = 33, DOT = 75;  // parts of an inch; what sticks to a heavy rule is halftone
   const bool row = line_family(rule) == LINE_FAMILY::HORIZONTAL;
   RULE_PIXELS ink(from, row), out(to, row);
   const F4COORD way = rule.p2 - rule.p1;
   const f32 length = row ? way.x : way.y, slope = length > 0 ? (row ? way.y : way.x) / length : 0;
   const f32 start = row ? rule.p1.x - origin.x : rule.p1.y - origin.y;
   const f32 place = row ? rule.p1.y - origin.y : rule.p1.x - origin.x;
-  const f32 half = rule.thickness / 2, rough = std::max(1.0f, rule.thickness / 4);
+  const f32 half = rule.thickness / 2, inch = static_cast<f32>(from.x_resolution());
+  const bool is_heavy = rule.thickness >= inch / HEAVY;
+  const f32 rough = std::max({1.0f, rule.thickness / 4, is_heavy ? inch / DOT : 0});
   const i32 first = std::max(static_cast<i32>(start), 0),
             last = std::min(static_cast<i32>(start + length) + 1, ink.length());
 
   std::vector<SLICE> slices(static_cast<std::size_t>(std::max(last - first, 0)));
-  i32 longest = 0, bare = 0;
+  i32 longest = 0, bare = 0, all_bare = 0;
   for (i32 along = first; along < last; ++along) {
     const f32 middle = place + slope * (static_cast<f32>(along) - start);
     const f32 upper = middle - half - rough, lower = middle + half + rough;
@@ -73,9 +76,11 @@ i32 move_rule(PIXELS& from, PIXELS& to, const ZONE_PART& rule, I2COORD origin, i
     while (static_cast<f32>(slice.behind) <= lower && ink.has(along, slice.behind)) ++slice.behind;
     slice.above = static_cast<f32>(slice.first) < upper;
     slice.below = static_cast<f32>(slice.behind) > lower;
+    all_bare += !slice.above && !slice.below;
     bare = slice.above || slice.below ? 0 : bare + 1;
     longest = std::max(longest, bare);
   }
+  if (is_heavy && 3 * all_bare > last - first) longest = std::max(longest, all_bare);
   if (longest < least) return longest;
 
   for (std::size_t i = 0, end = 0; i < slices.size(); i = end) {

@@ -13,8 +13,9 @@ namespace zenk {
 
 namespace {
 
-constexpr i32 BAND = 64;   // rows, or columns
-constexpr f32 BEYOND = 3;  // pixels by which a rule is longer than its piece
+constexpr i32 BAND = 64;                // rows, or columns
+constexpr std::size_t MOST_NEAR = 200;  // rules; a table with more is cut as it is
+constexpr f32 BEYOND = 3;               // pixels by which a rule is longer than its piece
 
 bool is_row(const ZONE_PART& rule) { return line_family(rule) == LINE_FAMILY::HORIZONTAL; }
 f32 along(const ZONE_PART& rule, F4COORD p) { return is_row(rule) ? p.x : p.y; }
@@ -82,7 +83,7 @@ RULE_MAP::PLACE RULE_MAP::place_of(const I2BOX& box) {
       for (ZONE_PART* rule : bands[static_cast<std::size_t>(band)]) {
         const f32 first = along(*rule, rule->p1), last = along(*rule, rule->p2);
         const f32 begin = std::max<f32>(first, from), end = std::min<f32>(last, to), middle = (begin + end) / 2;
-        if (begin >= end || std::ranges::find(near_, rule) != near_.end()) continue;
+        if (begin >= end || near_.size() == MOST_NEAR || std::ranges::find(near_, rule) != near_.end()) continue;
         const f32 at = place_at(*rule, middle), reach = reach_of(*rule);
         if (at + reach <= low || at - reach >= high) continue;
         near_.push_back(rule);
@@ -101,7 +102,7 @@ RULE_MAP::PLACE RULE_MAP::place_of(const I2BOX& box) {
 
 RULE_MAP::PLACE RULE_MAP::place_of(const POLY_STEP& outline) {
   const PLACE place = place_of(outline.box);
-  if (through_.empty() || !is_long(outline.box)) return place;
+  if (through_.empty() || near_.size() == MOST_NEAR || !is_long(outline.box)) return place;
   if (!is_covered(outline)) return place;
   for (const POLY_BASE* child : outline.children)
     if (const POLY_STEP* hole = as_outline(child); hole && !is_covered(*hole)) return place;
@@ -115,7 +116,9 @@ bool RULE_MAP::is_long(const I2BOX& box) const {
   return std::ranges::any_of(through_, [&](const ZONE_PART* rule) {
     const i32 length = is_row(*rule) ? box.width() : box.height(), width = is_row(*rule) ? box.height() : box.width();
     // No letter fits into a heavy rule.
-    if (rule->thickness >= static_cast<f32>(resolution_) / HEAVY) return length >= resolution_ / SHORTEST_HEAVY;
+    if (rule->thickness >= static_cast<f32>(resolution_) / HEAVY &&
+        static_cast<f32>(width) <= 1.5f * rule->thickness + 2)
+      return length >= resolution_ / SHORTEST_HEAVY;
     return length >= resolution_ / SHORTEST && static_cast<f32>(length) >= WIDTHS * rule->thickness &&
            (near_.size() > 1 || length >= 2 * width);
   });
@@ -167,18 +170,45 @@ bool RULE_MAP::has_row_near(f32 x, f32 y, f32 thickness) const {
          });
 }
 
+namespace {
+
+// Whether nearly all of an outline runs straight from its upper to its lower end. Bits of rules and of halftone may
+// stick to it.
+bool is_upright_stroke(const POLY_STEP& outline, i32 thickness) {
+  constexpr i32 ROUGH = 2, MOST_BESIDE = 5;  // pixels; a 5th of the steps
+  const I2BOX& box = outline.box;
+  const i32 h = box.height();
+  I2BOX parts[2];  // of the second and of the third quarter of its height
+  for_each_step(outline, [&](i32 x, i32 y, int) {
+    const i32 quarter = 4 * (y - box.y0) / std::max(h, 1);
+    if (quarter == 1 || quarter == 2) parts[quarter - 1] |= I2COORD{static_cast<i16>(x), static_cast<i16>(y)};
+  });
+  if (parts[0].is_empty() || parts[1].is_empty()) return false;
+  const auto middle = [](const I2BOX& part) { return static_cast<f32>(part.x0 + part.x1) / 2; };
+  const f32 slope = 4 * (middle(parts[1]) - middle(parts[0])) / static_cast<f32>(h);
+  const f32 centre = (middle(parts[0]) + middle(parts[1])) / 2, row = static_cast<f32>(box.y0 + box.y1) / 2;
+  const f32 reach = static_cast<f32>(thickness) * 0.75f + ROUGH;
+  i32 beside = 0;
+  for_each_step(outline, [&](i32 x, i32 y, int) {
+    beside += std::abs(static_cast<f32>(x) - centre - slope * (static_cast<f32>(y) - row)) > reach;
+  });
+  return beside <= outline.count / MOST_BESIDE;
+}
+
+}  // namespace
+
 bool RULE_MAP::stands_between_rules(const POLY_STEP& stroke) const {
-  constexpr i32 SLENDER = 4, SLANT = 20, ROUGH = 4;  // times as high as thick; a 20th of the height, a 4th of the steps
+  constexpr i32 SLENDER = 3, ROUGH = 4;  // times as high as thick; a 4th of the steps
   const I2BOX& box = stroke.box;
   const i32 w = box.width(), h = box.height(), thickness = std::abs(stroke.area) / std::max(h, 1) + 1;
   const i32 around = 2 * (w + h);
-  if (h < SLENDER * thickness || w > thickness + 2 + h / SLANT || stroke.count > around + around / ROUGH) return false;
+  if (h < SLENDER * thickness || w > h / 2 || stroke.count > around + around / ROUGH) return false;
+  const f32 x = static_cast<f32>(box.x0 + box.x1) / 2, t = static_cast<f32>(thickness);
+  if (!has_row_near(x, box.y0, t) || !has_row_near(x, box.y1, t)) return false;
   const auto is_speck = [=](const POLY_BASE* hole) {
     return hole->children.empty() && std::abs(hole->area) <= thickness;
   };
-  if (!std::ranges::all_of(stroke.children, is_speck)) return false;
-  const f32 x = static_cast<f32>(box.x0 + box.x1) / 2, t = static_cast<f32>(thickness);
-  return has_row_near(x, box.y0, t) && has_row_near(x, box.y1, t);
+  return std::ranges::all_of(stroke.children, is_speck) && is_upright_stroke(stroke, thickness);
 }
 
 // --- Whole rules ---

@@ -115,7 +115,7 @@ bool find_comb(i32 resolution, const std::vector<STROKE>& strokes, COMB& comb) {
   std::ranges::sort(gaps);
   comb.pitch = gaps[gaps.size() / 3];
   if (comb.pitch < static_cast<f32>(resolution / LEAST_PITCH)) return false;
-  const f32 tolerance = std::max(4.0f, comb.pitch / 10);
+  const f32 tolerance = std::max(2.0f, comb.pitch / 20);
   std::ptrdiff_t regular = 0;
   for (const f32 gap : gaps) {
     const f32 pitches = std::round(gap / comb.pitch);
@@ -155,13 +155,15 @@ bool shows(const PIXELS& image, F4COORD top, F4COORD bottom) {
   return 2 * inked > last - first;
 }
 
-// Adds the teeth that show.
+// Adds the teeth that show. A comb has one at most places of its pitch, letters do not.
 void add_teeth(const PIXELS& image, const ZONE_PART& rule, const COMB& comb, bool hanging,
                OWNED_DLIST<ZONE_PART>& teeth) {
   const F4COORD way = rule.p2 - rule.p1;
   const f32 slope = way.y / way.x, aside = comb.thickness + 2, height = hanging ? -comb.height : comb.height;
+  OWNED_DLIST<ZONE_PART> found;
+  i32 places = 0;
   f32 x = comb.first - comb.pitch * std::floor((comb.first - rule.p1.x + aside) / comb.pitch);
-  for (; x <= rule.p2.x + aside; x += comb.pitch) {
+  for (; x <= rule.p2.x + aside; x += comb.pitch, ++places) {
     // The middle of a slanted tooth stands on that place.
     F4COORD foot{x - slope * height / 2, row_at(rule, x)}, end{x + slope * height / 2, row_at(rule, x) - height};
     if (hanging) std::swap(foot, end);
@@ -171,8 +173,9 @@ void add_teeth(const PIXELS& image, const ZONE_PART& rule, const COMB& comb, boo
     tooth->kind = PART_VERTICAL;
     tooth->thickness = comb.thickness;
     tooth->length = comb.height;
-    teeth.append_at_end(tooth.release());
+    found.append_at_end(tooth.release());
   }
+  if (4 * found.size() >= 3 * places) teeth.append_list(found);
 }
 
 }  // namespace
