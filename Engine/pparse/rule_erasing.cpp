@@ -1,6 +1,7 @@
 #include "Engine/pparse/rule_erasing.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <vector>
 
 #include "Core/ocrclass/image_outlines.h"
@@ -125,6 +126,12 @@ bool erase_rules(const PIXELS& page, const POLY_STEP& outline, std::span<const Z
     return (line_family(*rule) == LINE_FAMILY::HORIZONTAL ? box.width() : box.height()) >= r / LEAST;
   });
   if (!may_hold_one || std::min(box.width(), box.height()) > r / LOWEST || poly_test_flag(outline, POLY_INVERSE))
+    return false;
+  // The edge of a dark panel may look like a rule below its light letters.
+  const i32 filled = std::abs(poly_area_with_children(outline));
+  f32 thickest = 0;
+  for (const ZONE_PART* rule : rules) thickest = std::max(thickest, rule->thickness);
+  if (2 * filled > box.width() * box.height() && static_cast<f32>(std::min(box.width(), box.height())) > 2 * thickest)
     return false;
   PIXELS ink, lines;
   if (!ink.allocate(box.width(), box.height(), 1, r, page.y_resolution()) ||
