@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <string>
 
 #include "Core/debug/debug_hooks.h"
@@ -65,8 +66,25 @@ const CImage* usable_noise_map(const LocateOrvelCtx& context) {
   return (source && source->x_res >= LEAST_RESOLUTION) || context.page.GetPageFlag(TRUSTED_MAP) ? map : nullptr;
 }
 
+// Removes specks of `size` pixels; while there are none, larger ones: a page that has not changed is not worth another
+// look. The size of those that went.
+i32 remove_specks(CImage& image, i32 size) {
+  constexpr i32 PEPPER_AND_SALT = 3;
+  const CImage before = image;
+  const auto has_changed = [&] {
+    const std::size_t bytes = static_cast<std::size_t>(image.width + 7) / 8;
+    for (i32 y = 0; y < image.height; ++y)
+      if (std::memcmp(before.row(y), image.row(y), bytes) != 0) return true;
+    return false;
+  };
+  for (;; ++size) {
+    DespecklePepperSalt(image, nullptr, PEPPER_AND_SALT, size, [] { return engine_state().cancelled(); });
+    if (size >= MOST_DESPECKLINGS || has_changed()) return size;
+  }
+}
+
 RECERR parse_page(LocateOrvelCtx& context, const CellMap& known_graphics, bool keep_table_text) {
-  constexpr i32 DOT_MATRIX = 2, PEPPER_AND_SALT = 3;
+  constexpr i32 DOT_MATRIX = 2;
   ParseJob job{.image = context.pixels, .tree = context.outline_tree};
   job.flags = context.flags;
   job.noise_map = usable_noise_map(context);
@@ -78,13 +96,12 @@ RECERR parse_page(LocateOrvelCtx& context, const CellMap& known_graphics, bool k
   job.find_signatures = find_signature_zones != 0;
   job.time_out = std::chrono::milliseconds(pparse_time_limit);
 
-  for (i32 cleaned = 0;; ++cleaned) {
+  for (i32 cleaned = 0;;) {
     pparse_speckle_despeckleneededretcnt = cleaned;
     job.despeckle_test = cleaned < MOST_DESPECKLINGS;
     if (const RECERR code = text_decomp_image(job)) return code;
     if (!job.speckled) break;
-    DespecklePepperSalt(context.view_image, nullptr, PEPPER_AND_SALT, cleaned + 1,
-                        [] { return engine_state().cancelled(); });
+    cleaned = remove_specks(context.view_image, cleaned + 1);
     context.pixels.assign(context.view_image);
   }
   context.text_blocks = std::move(job.text_regions);
