@@ -557,6 +557,48 @@ void dissolve_cells(POLY_REGN& region, const I2BOX& table) {
   }
 }
 
+I2BOX box_around(const std::vector<ZONE_PART*>& lines) {
+  I2BOX all;
+  for (const ZONE_PART* line : lines) {
+    const auto [left, right] = std::minmax({line->p1.x, line->p2.x});
+    const auto [top, bottom] = std::minmax({line->p1.y, line->p2.y});
+    I2BOX box(static_cast<i32>(left), static_cast<i32>(top), static_cast<i32>(right), static_cast<i32>(bottom));
+    box.outset(static_cast<i32>(line->thickness / 2 + 1));
+    all |= box;
+  }
+  return all;
+}
+
+// Puts new cells of a region, with the frame around them or null, into the tree, and all that lies in them into them.
+void put_cells_into(POLY_REGN& region, const I2BOX& table, POLY_LIST& cells, std::unique_ptr<POLY_REGN> frame,
+                    OWNED_DLIST<ZONE_PART>& lines) {
+  dissolve_cells(region, table);
+  POLY_LIST line_outlines;  // they lie on the sides of cells
+  for (DLIST_ITERATOR<POLY_BASE> at(region.children); !at.at_end();)
+    if (poly_test_flag(**at, POLY_PART_OF_LINE) && table.contains(at->box))
+      line_outlines.append_at_end(at.remove());
+    else
+      ++at;
+  CONTENT content(region.children, table);
+  for (POLY_BASE* cell : cells) {
+    cell->parent = &region;
+    take_states(*as_region(cell), region);
+    content.move_into(*as_region(cell));
+  }
+  if (!frame) {
+    if (cells.size() == 1) as_region(cells.front())->type = BOX_REGN;
+    region.children.append_list(line_outlines);
+    region.children.append_list(cells);
+    return;
+  }
+  frame->parent = &region;
+  content.move_into(*frame);
+  poly_add_children(*frame, line_outlines);
+  poly_add_children(*frame, cells);
+  frame->zone_parts_a.append_list(lines);
+  region.children.append_at_end(frame.release());
+}
+
 }  // namespace
 
 void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
@@ -573,56 +615,26 @@ void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
   for (std::size_t i = 0; i < groups.size(); ++i)
     grids[groups[i]].push_back(i < rows.size() ? rows[i].line : columns[i - rows.size()].line);
 
+  // Each table looks at all that the region holds; a page made of thousands of them keeps the last ones without cells.
+  i64 left_to_look_at = 20000000;
   for (const auto& [number, sides] : grids) {
+    if (sides.size() < 4) continue;
+    left_to_look_at -= region.children.size();
+    if (left_to_look_at < 0) break;
     OWNED_DLIST<ZONE_PART> lines;
-    I2BOX table;
     for (ZONE_PART* side : sides) {
       region.zone_parts_a.unlink(side);
       lines.append_at_end(side);
-      const i32 half = static_cast<i32>(side->thickness / 2 + 1);
-      I2BOX box(static_cast<i32>(std::min(side->p1.x, side->p2.x)), static_cast<i32>(std::min(side->p1.y, side->p2.y)),
-                static_cast<i32>(std::max(side->p1.x, side->p2.x)), static_cast<i32>(std::max(side->p1.y, side->p2.y)));
-      box.outset(half);
-      table |= box;
     }
+    const I2BOX table = box_around(sides);
     GRID grid(table, lines, false);
-    POLY_LIST cells;
-    std::unique_ptr<POLY_REGN> frame;
     if (grid.has_sides()) {
+      POLY_LIST cells;
       grid.find_cells(cells);
-      if (grid.is_table()) {
-        frame = grid.make_frame(cells);
-      } else {
+      if (!grid.is_table())
         grid.refuse();
-        poly_delete_children(cells);
-      }
-    }
-    if (!cells.empty()) {
-      dissolve_cells(region, table);
-      POLY_LIST line_outlines;  // they lie on the sides of cells
-      for (DLIST_ITERATOR<POLY_BASE> at(region.children); !at.at_end();)
-        if (poly_test_flag(**at, POLY_PART_OF_LINE) && table.contains(at->box))
-          line_outlines.append_at_end(at.remove());
-        else
-          ++at;
-      CONTENT content(region.children, table);
-      for (POLY_BASE* cell : cells) {
-        cell->parent = &region;
-        take_states(*as_region(cell), region);
-        content.move_into(*as_region(cell));
-      }
-      if (frame) {
-        frame->parent = &region;
-        content.move_into(*frame);
-        poly_add_children(*frame, line_outlines);
-        poly_add_children(*frame, cells);
-        frame->zone_parts_a.append_list(lines);
-        region.children.append_at_end(frame.release());
-      } else {
-        if (cells.size() == 1) as_region(cells.front())->type = BOX_REGN;
-        region.children.append_list(line_outlines);
-        region.children.append_list(cells);
-      }
+      else if (!cells.empty())
+        put_cells_into(region, table, cells, grid.make_frame(cells), lines);
     }
     region.zone_parts_a.append_list(lines);
   }
