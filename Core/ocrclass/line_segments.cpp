@@ -34,9 +34,13 @@ void collect_rejected_lines(LINE_LIST& kept, LINE_LIST* others) {
 }  // namespace
 
 void find_line_segments(LINE_WORK_RECORD& work, POLY_STEP& outline, i32 segment_width, LINE_LISTS& kept,
-                        LINE_LISTS* others, const SEGMENT_PARAMS* parameters) {
+                        LINE_LISTS* others, const SEGMENT_PARAMS* parameters, WANTED_LINES wanted) {
   const i32 width = outline.box.width(), height = outline.box.height();
-  if (std::max(width, height) <= segment_width) return;
+  const auto may_have = [&](DIRECTION d) {
+    return wanted != (is_row(d) ? WANTED_LINES::COLUMNS : WANTED_LINES::ROWS) &&
+           (is_row(d) ? width : height) > segment_width;
+  };
+  if (!may_have(EAST) && !may_have(NORTH)) return;
   std::vector<POLY_STEP*> outlines{&outline};
   for (POLY_BASE* child : outline.children)
     if (POLY_STEP* hole = as_outline(child)) outlines.push_back(hole);
@@ -46,6 +50,7 @@ void find_line_segments(LINE_WORK_RECORD& work, POLY_STEP& outline, i32 segment_
   estimate_skew_field(work, outline.box, segments);
 
   for (const DIRECTION d : {EAST, NORTH, WEST, SOUTH}) {
+    if (!may_have(d)) continue;
     cluster_line_segments(d, work.cluster_tolerance, segments[d], work_image_resolution(work), kept[d]);
     trim_line_end_hooks(kept[d]);
     classify_lines(work, outline, segment_width, kept[d]);

@@ -66,8 +66,10 @@ struct LINE_LISTS : std::array<LINE_LIST, 4> {};
 // Finds the lines of an outline and its chain-coded children. `kept` gets those that are the edges of a stroke at least
 // `segment_width` long: each has a partner in the list of the opposite direction, and the lists are sorted by offset.
 // All others go to the end of `others`, or are deleted when that is null. `kept` must be empty. The outline stays as it
-// is. Without parameters the defaults hold.
+// is. Without parameters the defaults hold. Lines that are not wanted are not looked for.
+enum class WANTED_LINES : u8 { ALL, ROWS, COLUMNS };
 void find_line_segments(LINE_WORK_RECORD& work, POLY_STEP& outline, i32 segment_width, LINE_LISTS& kept,
-                        LINE_LISTS* others, const SEGMENT_PARAMS* parameters = nullptr);
+                        LINE_LISTS* others, const SEGMENT_PARAMS* parameters = nullptr,
+                        WANTED_LINES wanted = WANTED_LINES::ALL);
 
 }  // namespace zenk

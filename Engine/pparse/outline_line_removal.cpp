@@ -26,13 +26,13 @@ namespace {
 
 // On worn pages only along the rules that run through the outline.
 void find_lines(LineScan& scan, POLY_STEP& outline, i32 segment_width, LINE_LISTS& kept, LINE_LISTS* others,
-                const SEGMENT_PARAMS* parameters) {
+                const SEGMENT_PARAMS* parameters, WANTED_LINES wanted = WANTED_LINES::ALL) {
   scan.work.known.clear();
   if (scan.worn) {
     scan.worn->place_of(outline.box);
     for (const ZONE_PART* rule : scan.worn->rules()) scan.work.known.push_back({rule->p1, rule->p2, rule->thickness});
   }
-  find_line_segments(scan.work, outline, segment_width, kept, others, parameters);
+  find_line_segments(scan.work, outline, segment_width, kept, others, parameters, wanted);
 }
 
 bool take_mark(POLY_BASE& node, POLY_FLAG2 mark) {
@@ -200,7 +200,7 @@ bool OUTLINE_REMOVAL::cut_piece(POLY_STEP& piece, bool on_crossing_lines) {
   LINE_LISTS kept;
   POLY_LIST pieces;
   find_lines(scan_, piece, is_short ? scan_.x_res() / 20 : scan_.segment_width(), kept, nullptr,
-             is_short ? &short_lines : scan_.parameters);
+             is_short ? &short_lines : scan_.parameters, vertical_ ? WANTED_LINES::ROWS : WANTED_LINES::COLUMNS);
   if (check_line_removal_failure(scan_, {!vertical_, on_crossing_lines}, piece, kept, lines_.lists, parts_, pieces) ==
       0)
     return false;
