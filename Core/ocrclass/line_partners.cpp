@@ -10,6 +10,7 @@
 
 #include "Core/ocrclass/line_clusters.h"
 #include "Core/ocrclass/line_tests.h"
+#include "host/count_ink.h"
 #include "host/statistics.h"
 
 namespace zenk {
@@ -166,6 +167,20 @@ struct GAP {
   i32 area = 0;
 };
 
+// Whether the page itself has less ink there, or paper, than a stroke would. Then the outline has no more.
+bool is_bare(const LINE_WORK_RECORD& work, bool inverse, const I2BOX& box, i32 least) {
+  const PIXELS& image = work.image;
+  if (image.bits_per_pixel() != 1 || !I2BOX(0, 0, image.x_size(), image.y_size()).contains(box)) return false;
+  i32 count = 0;
+  for (i32 y = box.y0; y < box.y1 && count < least; ++y)
+    for (i32 x = box.x0; x < box.x1; x = (x | 7) + 1) {
+      const u32 byte = *image.image_data(x, y) ^ (inverse ? 0xffu : 0u);
+      const i32 behind = std::max((x | 7) + 1 - box.x1, 0);
+      count += count_ink(byte & 0xffu >> x % 8 & 0xffu << behind);
+    }
+  return count < least;
+}
+
 // Fills in how much ink each gap holds: what lies in the outline less its holes. Only rows with gaps are looked at.
 void pair_gap_area(const POLY_STEP& outline, std::vector<GAP*>& gaps) {
   I2BOX area;
@@ -271,7 +286,10 @@ constexpr auto split_column_pair = split_pair<SOUTH>;
 
 // Parts all strokes that are broken.
 template <DIRECTION D>
-void sweep_pairs(const POLY_STEP& outline, i32 resolution, LINE_LIST& lines, LINE_LIST& partners) {
+void sweep_pairs(const LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_LIST& lines, LINE_LIST& partners) {
+  const i32 resolution = is_row(D) ? work_image_resolution(work) : work_image_y_resolution(work);
+  const bool inverse = poly_test_flag(outline, POLY_INVERSE);
+  const auto stroke_area = [](const GAP& gap) { return is_row(D) ? gap.box.width() : gap.box.height(); };
   struct STROKE {
     LINE_SEGMENT* line;
     std::vector<GAP> gaps;
@@ -286,12 +304,13 @@ void sweep_pairs(const POLY_STEP& outline, i32 resolution, LINE_LIST& lines, LIN
   if (strokes.empty()) return;
   std::vector<GAP*> all;
   for (STROKE& stroke : strokes)
-    for (GAP& gap : stroke.gaps) all.push_back(&gap);
-  pair_gap_area(outline, all);
+    for (GAP& gap : stroke.gaps)
+      if (!is_bare(work, inverse, gap.box, stroke_area(gap))) all.push_back(&gap);
+  if (!all.empty()) pair_gap_area(outline, all);
   for (const STROKE& stroke : strokes) {
     LINE_SEGMENT* line = stroke.line;
     for (const GAP& gap : stroke.gaps)
-      if (line->keep && gap.area < (is_row(D) ? gap.box.width() : gap.box.height()))
+      if (line->keep && gap.area < stroke_area(gap))
         line = is_row(D) ? &cut_row_pair_before(*line, gap.place, lines, partners)
                          : &split_column_pair(*line, gap.place, lines, partners);
   }
@@ -320,8 +339,7 @@ void pair_line_edges(const LINE_WORK_RECORD& work, const POLY_STEP& outline, con
     for (LINE_LIST* list : {&upper, &lower})
       for (LINE_SEGMENT* line : *list) line->keep = line->saved_keep;
   }
-  is_row(d) ? sweep_row_pairs(outline, work_image_resolution(work), lines, partners)
-            : sweep_column_pairs(outline, work_image_y_resolution(work), lines, partners);
+  is_row(d) ? sweep_row_pairs(work, outline, lines, partners) : sweep_column_pairs(work, outline, lines, partners);
   for (LINE_LIST* list : {&upper, &lower}) list->sort(compare_line_offset);
 }
 
