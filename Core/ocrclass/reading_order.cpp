@@ -231,7 +231,6 @@ void READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
     return;
   }
   const std::vector<NEIGHBOURS> pairs = neighbours(text);
-  const PARTS columns = columns_of(text, pairs);
   if (const PARTS parts = above_and_below(text, pairs); parts.count > 1) {
     std::vector<BLOCKS> texts = parts.split(text), inserts_of(texts.size());
     for (const BLOCK& insert : inserts) {
@@ -243,7 +242,7 @@ void READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
       read(std::move(texts[i]), std::move(inserts_of[i]), divisions_left - 1);
     return;
   }
-  if (columns.count > 1) {
+  if (const PARTS columns = columns_of(text, pairs); columns.count > 1) {
     read_columns(columns.split(text), inserts, divisions_left - 1);
     return;
   }

@@ -340,6 +340,11 @@ void remove_lines_from_outline(LineScan& scan, DLIST_ITERATOR<POLY_BASE>& at, bo
   OUTLINE_REMOVAL removal(scan, outline, lines, vertical);
   LINE_LISTS kept, others;
   find_lines(scan, outline, scan.segment_width(), kept, &others, scan.parameters);
+  if (engine_state().cancelled()) {  // one outline may be as large as the page
+    ++at;
+    --scan.depth;
+    return;
+  }
   if (!vertical && !removal.is_lower_table_part() && split_table(scan, at, kept, others)) {
     --scan.depth;
     return;
