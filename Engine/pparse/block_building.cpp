@@ -28,10 +28,8 @@ i32 size_tolerance(i32 size) {
 // Puts the lines into blocks from the top.
 class BlockBuilder {
  public:
-  explicit BlockBuilder(CL_SET& set) : set_(set), blocks_(set.lines.size()) {
-    // Each block stands at the place of its first line.
-    boxes_.assign(set.line_count(), [&set](i32 i) { return set.line(i).box; });
-    boxes_.empty_all();
+  explicit BlockBuilder(CL_SET& set) : set_(set), blocks_(set.lines.size()), boxes_(set.line_map.boxes()) {
+    boxes_.empty_all();  // each block stands at the place of its first line
   }
 
   void add(CL_LINE& line) {

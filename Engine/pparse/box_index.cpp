@@ -16,6 +16,17 @@ struct PLACE {
   u32 item;
 };
 
+// Orders places so that each `size` of them lie before all that follow, and visits these runs.
+template <class VISIT>
+void part(std::span<PLACE> places, std::size_t size, i16 PLACE::*by, const VISIT& visit) {
+  const std::size_t runs = (places.size() + size - 1) / size;
+  if (runs < 2) return visit(places);
+  const std::size_t middle = runs / 2 * size;
+  std::ranges::nth_element(places, places.begin() + static_cast<std::ptrdiff_t>(middle), {}, by);
+  part(places.first(middle), size, by, visit);
+  part(places.subspan(middle), size, by, visit);
+}
+
 // Orders boxes so that each run of 16, 256 and so on fills a tile of the plane: columns of tiles, and tiles in them.
 // `tile` is how many boxes one holds.
 void arrange(std::span<PLACE> places, std::size_t tile) {
@@ -27,16 +38,8 @@ void arrange(std::span<PLACE> places, std::size_t tile) {
   const auto [top, bottom] = std::ranges::minmax(places, {}, &PLACE::y);
   const f64 columns = std::sqrt(static_cast<f64>(tiles) * (right.x - left.x + 1) / (bottom.y - top.y + 1));
   const f64 rows = std::ceil(static_cast<f64>(tiles) / std::max(std::round(columns), 1.0));
-  const std::size_t column = static_cast<std::size_t>(rows) * tile;
-  const auto part = [](std::span<PLACE> all, std::size_t size, i16 PLACE::*by, auto&& visit) {
-    for (; all.size() > size; all = all.subspan(size)) {
-      std::ranges::nth_element(all, all.begin() + static_cast<std::ptrdiff_t>(size), {}, by);
-      visit(all.first(size));
-    }
-    visit(all);
-  };
-  part(places, column, &PLACE::x, [&](std::span<PLACE> in_column) {
-    part(in_column, tile, &PLACE::y, [&](std::span<PLACE> in_tile) { arrange(in_tile, tile); });
+  part(places, static_cast<std::size_t>(rows) * tile, &PLACE::x, [tile](std::span<PLACE> column) {
+    part(column, tile, &PLACE::y, [tile](std::span<PLACE> in_tile) { arrange(in_tile, tile); });
   });
 }
 

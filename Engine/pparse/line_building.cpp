@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <array>
-#include <deque>
-#include <queue>
-#include <set>
+#include <cstdlib>
 #include <utility>
 
 #include "Engine/pparse/cell_map.h"
@@ -63,24 +61,30 @@ void settle_overlaps(CL_SET& page, CL_SET& turned) {
 
 // --- Lines ---
 
-// Few rows, sorted: those on which the characters of a line begin or end.
+// Few rows: those on which the characters of a line begin or end.
 class Rows {
  public:
   void add(i32 y) {
-    const auto at = std::ranges::lower_bound(rows_, y);
-    if (at == rows_.end() || *at != y) rows_.insert(at, y);
+    if (first_ == NONE) {
+      first_ = y;
+    } else if (y != first_) {
+      const auto at = std::ranges::lower_bound(others_, y);
+      if (at == others_.end() || *at != y) others_.insert(at, y);
+    }
   }
   void add(const ROW_GUESS& guess) {
     if (guess.y >= 0) add(guess.y);
   }
   bool near(i32 y, i32 tolerance) const {
-    const auto at = std::ranges::lower_bound(rows_, y - tolerance);
-    return at != rows_.end() && *at <= y + tolerance;
+    const auto at = std::ranges::lower_bound(others_, y - tolerance);
+    return std::abs(first_ - y) <= tolerance || (at != others_.end() && *at <= y + tolerance);
   }
   bool near(const ROW_GUESS& guess, i32 tolerance) const { return guess.y >= 0 && near(guess.y, tolerance); }
 
  private:
-  std::vector<i32> rows_;
+  static constexpr i32 NONE = -1000000;  // near none
+  i32 first_ = NONE;                     // most lines of a page of dots have no other
+  std::vector<i32> others_;              // sorted
 };
 
 struct GROWING_LINE {
@@ -101,6 +105,7 @@ class LineBuilder {
     // Each line stands at the place of its first character.
     boxes_.assign(set.char_count(), [&set](i32 i) { return set.chars[static_cast<u32>(i)]->box; });
     boxes_.empty_all();
+    growing_.reserve(set.chars.size());  // so that they stay where they are; memory that nobody touches costs nothing
   }
 
   // Characters come from left to right.
@@ -111,8 +116,8 @@ class LineBuilder {
     const auto [best, overlap] = best_line(c);
     const bool joins = best >= 0 && belongs(c, *lines_[static_cast<u32>(best)], overlap);
     if (joins) place = best;
-    std::unique_ptr<GROWING_LINE>& growing = lines_[static_cast<u32>(place)];
-    if (!joins) growing = std::make_unique<GROWING_LINE>();
+    GROWING_LINE*& growing = lines_[static_cast<u32>(place)];
+    if (!joins) growing = &growing_.emplace_back();
     if (!joins || growing->line.box.y1 < character.box.y1) growing->rank = rank_at(character.box.y1, --newest_);
     append(character, *growing);
     boxes_.set(place, growing->line.box);
@@ -120,10 +125,9 @@ class LineBuilder {
 
   void finish() {
     std::erase(lines_, nullptr);
-    std::ranges::sort(lines_, {}, [](const auto& growing) { return growing->rank; });
+    std::ranges::sort(lines_, {}, &GROWING_LINE::rank);
     // Copies, so that lines that follow each other also do so in memory.
-    for (const auto& growing : lines_) set_.lines.push_back(std::make_unique<CL_LINE>(std::move(growing->line)));
-    set_.line_map.assign(set_.lines);
+    for (GROWING_LINE* growing : lines_) set_.lines.push_back(std::make_unique<CL_LINE>(std::move(growing->line)));
   }
 
  private:
@@ -195,9 +199,10 @@ class LineBuilder {
   }
 
   CL_SET& set_;
-  std::vector<std::unique_ptr<GROWING_LINE>> lines_;  // at the places of their first characters
-  BoxIndex boxes_;                                    // of the lines
-  std::vector<std::pair<i64, i32>> near_;             // ranks and places
+  std::vector<GROWING_LINE> growing_;
+  std::vector<GROWING_LINE*> lines_;       // at the places of their first characters
+  BoxIndex boxes_;                         // of the lines
+  std::vector<std::pair<i64, i32>> near_;  // ranks and places
   i32 newest_ = 0;
 };
 

@@ -35,6 +35,8 @@ class TextMap {
     boxes_.set(piece.place, {});
   }
 
+  const BoxIndex& boxes() const { return boxes_; }
+
   // --- Searches in an area ---
 
   // Calls visit(piece) for all of them, in any order. A visitor that returns bool ends the walk with false. It must not
