@@ -8,14 +8,6 @@
 
 namespace zenk {
 
-f32 EDGE_COURSE::row_at(f32 place) const {
-  const f32 at = place / static_cast<f32>(bin) - 0.5f;
-  const i32 last = static_cast<i32>(rows.size()) - 1;
-  const i32 i = std::clamp(static_cast<i32>(at), 0, std::max(last - 1, 0));
-  const f32 a = rows[static_cast<std::size_t>(i)], b = rows[static_cast<std::size_t>(std::min(i + 1, last))];
-  return a + (b - a) * (at - static_cast<f32>(i));
-}
-
 I2COORD EDGE_COURSE::point_at(i32 along, f32 aside) const {
   const auto row = static_cast<i16>(std::lround(row_at(static_cast<f32>(along - origin) + aside)));
   const auto place = static_cast<i16>(direction == NORTH || direction == WEST ? -along : along);

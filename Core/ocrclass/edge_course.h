@@ -4,6 +4,7 @@
 // fraction of a pixel; so it also tells at which pixel the edge of a leaning line steps to the next row.
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "Core/ocrclass/directions.h"
@@ -18,7 +19,14 @@ struct EDGE_COURSE {
   i32 outwards = 1;            // whether rows grow (1) or fall (-1) away from the line
   std::vector<f32> rows;       // across the line, in the middle of each bin; empty: the edge is straight
 
-  f32 row_at(f32 place) const;  // `place` counts from the origin
+  // `place` counts from the origin.
+  f32 row_at(f32 place) const {
+    const f32 at = place / static_cast<f32>(bin) - 0.5f;
+    const i32 last = static_cast<i32>(rows.size()) - 1;
+    const i32 i = std::clamp(static_cast<i32>(at), 0, std::max(last - 1, 0));
+    const f32 a = rows[static_cast<std::size_t>(i)], b = rows[static_cast<std::size_t>(std::min(i + 1, last))];
+    return a + (b - a) * (at - static_cast<f32>(i));
+  }
   // How far a pixel stands out of the edge.
   f32 height(f32 place, f32 row) const { return static_cast<f32>(outwards) * (row - row_at(place)); }
   // The point of the edge at a place along the line; `aside` tells on which side of it.

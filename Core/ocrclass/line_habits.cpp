@@ -5,11 +5,11 @@
 
 namespace zenk {
 
-void EDGE_WEAR::add(f32 distance) {
-  count_ += 1;
+void EDGE_WEAR::add(f32 distance, f32 pixels) {
+  count_ += pixels;
   if (distance <= ROUNDED) return;
   const auto i = static_cast<std::size_t>((distance - ROUNDED) / STEP);
-  off_[std::min(i, off_.size() - 1)] += 1;
+  off_[std::min(i, off_.size() - 1)] += pixels;
 }
 
 void EDGE_WEAR::add(const EDGE_WEAR& other) {
@@ -19,7 +19,6 @@ void EDGE_WEAR::add(const EDGE_WEAR& other) {
 
 f32 EDGE_WEAR::limit(const EDGE_WEAR& line) const {
   constexpr f32 OF_OTHERS = 200, FEW = 0.01f;  // pixels; a share of them
-  constexpr f32 LEAST = 0.58f;                 // nobody knows better where the line runs
   const f32 weight = count_ > 0 ? std::min(OF_OTHERS, count_) / count_ : 0;
   f32 left = FEW * (line.count_ + weight * count_);
   std::size_t i = off_.size();
@@ -27,7 +26,7 @@ f32 EDGE_WEAR::limit(const EDGE_WEAR& line) const {
     --i;
     left -= line.off_[i] + weight * off_[i];
   }
-  return left >= 0 ? LEAST : std::max(LEAST, ROUNDED + STEP * static_cast<f32>(i + 1));
+  return left >= 0 ? LEAST_LIMIT : std::max(LEAST_LIMIT, ROUNDED + STEP * static_cast<f32>(i + 1));
 }
 
 f64 LINE_HABITS::thickness_near(f64 thickness) const {

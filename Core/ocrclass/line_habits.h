@@ -14,7 +14,9 @@ namespace zenk {
 // How far the pixels of edges stand off from a straight line.
 class EDGE_WEAR {
  public:
-  void add(f32 distance);
+  static constexpr f32 LEAST_LIMIT = 0.58f;  // nobody knows better where a line runs
+
+  void add(f32 distance, f32 pixels = 1);
   void add(const EDGE_WEAR& other);
   // Hardly any pixel of the line stands off farther than that. When it is short, these count as well.
   f32 limit(const EDGE_WEAR& line) const;

@@ -49,6 +49,7 @@ class TOUCHED_EDGE {
   std::optional<bool> is_off_centre() const;
   // What is seen of both edges, for the fit.
   static void find_stretches(TOUCHED_EDGE& a, TOUCHED_EDGE& b);
+  bool is_untouched() const;
   // Finds how far each pixel stands out, and what joins the edge.
   void measure();
   // How far both edges stand off where no character is near.
@@ -129,9 +130,7 @@ TOUCHED_EDGE::TOUCHED_EDGE(LINE_SEGMENT& edge, const LINE_SPAN& span, i32 resolu
       foot_(touchline_touchchar_MaxTruncSize * resolution / 300),
       highest_(resolution / 4),
       dot_(resolution / 30),
-      dot_height_(static_cast<f32>(resolution) / 150 - 0.6f),
-      heights_(static_cast<std::size_t>(span.length), NOTHING),
-      characters_(static_cast<std::size_t>(span.length), false) {
+      dot_height_(static_cast<f32>(resolution) / 150 - 0.6f) {
   const i32 outwards = (edge.direction == EAST || edge.direction == NORTH) != inverse ? 1 : -1;
   edge.course = {span.d, span.origin, span.bin, outwards,
                  std::vector<f32>(static_cast<std::size_t>(span.length / span.bin + 1))};
@@ -187,44 +186,53 @@ std::optional<bool> TOUCHED_EDGE::is_off_centre() const {
 }
 
 void TOUCHED_EDGE::find_stretches(TOUCHED_EDGE& a, TOUCHED_EDGE& b) {
-  enum PLACE : u8 { GAP = 1, BESIDE_GAP = 2 };
-  const i32 length = a.span_.length;
-  const auto places_of = [length](const TOUCHED_EDGE& edge) {
-    std::vector<u8> places(static_cast<std::size_t>(length), GAP);
-    i32 first = length, last = 0;
-    for (const RUN& run : edge.runs_) {
-      std::fill(places.begin() + run.place, places.begin() + run.end(), 0);
-      first = std::min(first, run.place), last = std::max(last, run.end());
-    }
-    std::fill(places.begin(), places.begin() + first, 0);
-    std::fill(places.begin() + last, places.end(), 0);
-    for (const i32 way : {1, -1})
-      for (i32 n = 0, i = way > 0 ? 0 : length - 1, near = 0; n < length; ++n, i += way) {
-        u8& place = places[static_cast<std::size_t>(i)];
-        near = place & GAP ? edge.foot_ : near - 1;
-        if (near >= 0 && !(place & GAP)) place |= BESIDE_GAP;
-      }
-    return places;
+  struct GAP {
+    i32 from, to;
   };
-  const std::vector<u8> places[2] = {places_of(a), places_of(b)};
+  const auto gaps_of = [](const TOUCHED_EDGE& edge) {
+    std::vector<GAP> gaps;
+    i32 reached = edge.span_.length;
+    for (const PIECE& piece : edge.pieces()) {
+      if (piece.from > reached) gaps.push_back({reached, piece.from});
+      reached = gaps.empty() && reached == edge.span_.length ? piece.to : std::max(reached, piece.to);
+    }
+    return gaps;
+  };
+  const std::vector<GAP> gaps[2] = {gaps_of(a), gaps_of(b)};
   for (const int k : {0, 1}) {
     TOUCHED_EDGE& edge = k ? b : a;
     for (const RUN& run : edge.runs_) {
-      const auto begin = places[k].begin() + run.place, end = begin + run.length;
       // A foot may go over into the line: then only the rest of it counts.
-      auto first = std::find(begin, end, 0), last = end;
-      while (last != first && last[-1]) --last;
-      const bool is_foot = first == end;
-      if (is_foot) first = begin, last = end;
-      const auto faced = places[!k].begin() + run.place;
-      edge.seen.stretches.push_back({run.place + static_cast<i32>(first - begin), static_cast<i32>(last - first),
-                                     place_across(run.start, a.span_.d), is_foot,
-                                     std::any_of(faced, faced + run.length, [](u8 p) { return p & GAP; })});
+      const auto behind = std::ranges::upper_bound(gaps[k], run.place, {}, &GAP::from);
+      i32 first = run.place, last = run.end();
+      if (behind != gaps[k].begin()) first = std::max(first, behind[-1].to + edge.foot_);
+      if (behind != gaps[k].end()) last = std::min(last, behind->from - edge.foot_);
+      const bool is_foot = first >= last;
+      if (is_foot) first = run.place, last = run.end();
+      const auto beyond = std::ranges::lower_bound(gaps[!k], run.end(), {}, &GAP::from);
+      const bool faces_gap = beyond != gaps[!k].begin() && beyond[-1].to > run.place;
+      edge.seen.stretches.push_back({first, last - first, place_across(run.start, a.span_.d), is_foot, faces_gap});
     }
   }
 }
 
+// Then there is nothing to be cut off.
+bool TOUCHED_EDGE::is_untouched() const {
+  const bool stands_off = std::ranges::any_of(runs_, [this](const RUN& run) {
+    const auto row = static_cast<f32>(place_across(run.start, span_.d));
+    return std::abs(seen.course.height(static_cast<f32>(run.place) + 0.5f, row)) > EDGE_WEAR::LEAST_LIMIT ||
+           std::abs(seen.course.height(static_cast<f32>(run.end()) - 0.5f, row)) > EDGE_WEAR::LEAST_LIMIT;
+  });
+  if (stands_off) return false;
+  const std::vector<PIECE> all = pieces();
+  return std::ranges::none_of(all, [this](const PIECE& piece) {
+    return leads(piece, false) == LEADS::TO_CHARACTER || leads(piece, true) == LEADS::TO_CHARACTER;
+  });
+}
+
 void TOUCHED_EDGE::measure() {
+  heights_.assign(static_cast<std::size_t>(span_.length), NOTHING);
+  characters_.assign(static_cast<std::size_t>(span_.length), false);
   for (const RUN& run : runs_) {
     const f32 row = static_cast<f32>(place_across(run.start, span_.d));
     const f32 first = seen.course.height(static_cast<f32>(run.place) + 0.5f, row);
@@ -306,7 +314,7 @@ TOUCHED_EDGE::LEADS TOUCHED_EDGE::leads(const PIECE& piece, bool at_end) const {
   const i32 place = place_along(at, span_.d), row = place_across(at, span_.d);
   for (i32 i = 0; i < 2 * highest_ && std::abs(place_along(at, span_.d) - place) <= WANDERS; ++i) {
     const i32 way = (place_across(at, span_.d) - row) * seen.course.outwards;
-    if (way >= highest_) return LEADS::TO_LINE;
+    if (way >= 2 * highest_ / 3) return LEADS::TO_LINE;
     if (way < 0) break;
     forward ? at.next() : at.previous();
   }
@@ -454,6 +462,7 @@ void TOUCHED_EDGE::take_breaks(const TOUCHED_EDGE& other) {
 }
 
 void TOUCHED_EDGE::trim_line_to_row() {
+  if (std::ranges::find(characters_, true) == characters_.end()) return;
   std::vector<EDGE_SEGMENT> segments;
   const std::size_t none = edge_.segments.size();
   std::size_t open = none;  // the segment that the last one is cut from, while that goes on
@@ -525,6 +534,10 @@ bool pair_centre_off_line(const TOUCHED_EDGE& a, const TOUCHED_EDGE& b) {
 void touch_cut_search(TOUCHED_EDGE& a, TOUCHED_EDGE& b, LINE_HABITS& habits) {
   TOUCHED_EDGE::find_stretches(a, b);
   fit_line_courses(a.seen, b.seen, habits);
+  if (a.is_untouched() && b.is_untouched()) {
+    habits.wear.add(0, static_cast<f32>(a.seen.course.rows.size()) * static_cast<f32>(a.seen.course.bin));
+    return;
+  }
   a.measure();
   b.measure();
   const EDGE_WEAR wear = TOUCHED_EDGE::wear_of(a, b);
