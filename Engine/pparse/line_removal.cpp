@@ -391,6 +391,20 @@ void take_pieces_of(const RULE_MAP& map, bool is_worn, OWNED_DLIST<ZONE_PART>& l
   }
 }
 
+// Keeps the upright rules that end on known ones. Others may be rows of letters on a halftone.
+void drop_lone_rules(const PIXELS& image, const std::vector<POLY_REGN*>& regions, OWNED_DLIST<ZONE_PART>& rules) {
+  if (rules.empty()) return;
+  RULE_MAP map(image);
+  for (const POLY_REGN* region : regions)
+    for (ZONE_PART* rule : region->zone_parts_a) map.add(*rule);
+  for (DLIST_ITERATOR<ZONE_PART> at(rules); !at.at_end();) {
+    if (map.hangs_on_rules(**at))
+      ++at;
+    else
+      delete at.remove();
+  }
+}
+
 // Makes what is left of the rules part of them: stubs at crossings, the teeth of combs, and strokes between two rules.
 // `others` are rules that no region has got.
 void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, bool is_worn, POLY_LIST& outlines,
@@ -398,6 +412,7 @@ void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, bool
   std::vector<const ZONE_PART*> rules;
   for (const POLY_REGN* region : regions)
     rules.insert(rules.end(), region->zone_parts_a.begin(), region->zone_parts_a.end());
+  drop_lone_rules(scan.work.image, regions, others);
   find_teeth_on_rules(scan.work.image, rules, outlines, others);
   RULE_MAP map(scan.work.image);
   for (ZONE_PART* other : others) map.add(*other);

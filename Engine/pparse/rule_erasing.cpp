@@ -81,8 +81,7 @@ i32 move_rule(PIXELS& from, PIXELS& to, const ZONE_PART& rule, I2COORD origin, i
     bare = slice.above || slice.below ? 0 : bare + 1;
     longest = std::max(longest, bare);
   }
-  // Letters do not hang together without a rule.
-  if ((is_heavy || last - first >= 2 * least) && 3 * all_bare > last - first) longest = std::max(longest, all_bare);
+  if (is_heavy && 3 * all_bare > last - first) longest = std::max(longest, all_bare);
   if (longest < least) return longest;
 
   for (std::size_t i = 0, end = 0; i < slices.size(); i = end) {
