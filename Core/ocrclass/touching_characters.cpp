@@ -382,6 +382,10 @@ bool TOUCHED_EDGE::cut_bumps(const TOUCHED_EDGE& other) {
   const auto stands_out = [this](i32 place) { return height(place) > OUT && !has_character(place); };
   bool any = false;
   for (i32 from = 0, to = 0; from < span_.length; from = to) {
+    if (heights_[static_cast<std::size_t>(from)] <= OUT) {
+      ++to;
+      continue;
+    }
     while (to < span_.length && stands_out(to)) ++to;
     if (to == from) {
       ++to;
@@ -455,9 +459,12 @@ void TOUCHED_EDGE::take_breaks(const TOUCHED_EDGE& other) {
   constexpr i32 SHORTEST = 3;
   constexpr f32 DEEP = 0.9f;  // pixels
   const auto is_in_break = [&](i32 i) { return height(i) < -DEEP && height(i) != NOTHING && other.has_character(i); };
-  for (i32 from = 0, to = 0; from < span_.length; from = ++to) {
+  for (i32 from = 0; from < span_.length; ++from) {
+    if (heights_[static_cast<std::size_t>(from)] >= -DEEP) continue;
+    i32 to = from;
     while (is_in_break(to)) ++to;
     if (to - from >= SHORTEST) mark(from, to);
+    from = to;
   }
 }
 
