@@ -31,10 +31,11 @@ CImage find_dot_screens(const POLY_LIST& tree, i32 width, i32 height, i32 resolu
   const i32 reach = std::max(resolution / (REACHES_PER_INCH * CELL_SIZE), 1);
   const i32 side = (2 * reach + 1) * CELL_SIZE;  // pixels
   const i32 many = std::max(side * side * COARSEST_SCREEN / std::max(resolution * resolution, 1), 4);
-  // A dot may reach into the next cell.
-  const auto has_dots = [&](i32 x, i32 y) {
+  const auto mark_of = [&](i32 x, i32 y) -> u8 {
     const std::size_t i = cell(x, y), row = static_cast<std::size_t>(columns);
-    return dots[i] || (x > 0 && dots[i - 1]) || (y > 0 && (dots[i - row] || (x > 0 && dots[i - row - 1])));
+    if (dots[i]) return DOTS_HERE;
+    const bool beside = (x > 0 && dots[i - 1]) || (y > 0 && (dots[i - row] || (x > 0 && dots[i - row - 1])));
+    return beside ? DOTS_BESIDE : 0;
   };
   CImage map;
   // Sums over the rows around each row, kept up from one row to the next.
@@ -55,7 +56,7 @@ CImage find_dot_screens(const POLY_LIST& tree, i32 width, i32 height, i32 resolu
       if (map.empty() && !map.Create(columns, rows, 8)) return map;
       // Up to the last cells with dots, where half of what lies around is paper.
       for (i32 r = std::max(y - 1, 0); r <= std::min(y + 1, rows - 1); ++r)
-        for (i32 c = std::max(x - 1, 0); c <= std::min(x + 1, columns - 1); ++c) map.row(r)[c] |= has_dots(c, r);
+        for (i32 c = std::max(x - 1, 0); c <= std::min(x + 1, columns - 1); ++c) map.row(r)[c] = mark_of(c, r);
     }
   }
   return map;

@@ -9,8 +9,10 @@
 
 namespace zenk {
 
-// A map of the page as page parse takes from the host, a byte for each cell: 1 inside a screen, else 0. Empty when the
-// page has none.
+// In the map: the cell lies in a screen and holds dots, or a dot beside it may reach into it.
+inline constexpr u8 DOTS_HERE = 2, DOTS_BESIDE = 1;
+
+// A map of the page like the noise map that a host gives, a byte for each cell. Empty when the page has no screens.
 CImage find_dot_screens(const POLY_LIST& tree, i32 width, i32 height, i32 resolution);
 
 }  // namespace zenk

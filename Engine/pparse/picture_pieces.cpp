@@ -40,7 +40,7 @@ f64 share_of_picture_around(const POLY_VECT& area, const CellMap& map, CellMap& 
 bool is_piece_of_picture(const POLY_REGN& text, i32 resolution, const CellMap& map, CellMap& marks) {
   constexpr i32 LEAST_SCORE = 4;  // a single like neighbour makes 6
   constexpr i32 SHORTEST_WORD = 3;
-  constexpr f64 IN_A_BAY = 0.25, INSIDE = 0.5;
+  constexpr f64 IN_A_BAY = 0.2, INSIDE = 0.5;
   constexpr i32 DOTS_PER_INCH = 36;
   if (text.type != TEXT_REGN || text.state_a == STATE_YES || text.clumps.empty()) return false;
   i64 evidence = 0, letter_area = 0, dot_area = 0;

@@ -3,6 +3,7 @@
 #include "Engine/pparse/block_map.h"
 #include "Engine/pparse/clump_classify.h"
 #include "Engine/pparse/clump_kinds.h"
+#include "Engine/pparse/dot_screens.h"
 #include "Engine/pparse/line_judging.h"
 #include "Engine/pparse/line_part_clumps.h"
 #include "Engine/pparse/map_cleaning.h"
@@ -86,7 +87,7 @@ void find_nontext(StageContext& stage) {
   if (!(job.flags & DECOMP_LAYERS) && takes_enclosing_map(stage)) merge_enclosing_map(stage);
   bridge_nontext_gaps(stage.maps.cells);
   if (job.noise_map && job.noise_scale > 0) noise_map_to_cells(stage.maps.cells, *job.noise_map, job.noise_scale);
-  noise_map_to_cells(stage.maps.cells, job.screens, CELL_SIZE);
+  noise_map_to_cells(stage.maps.cells, job.screens, CELL_SIZE, DOTS_HERE);
   find_nontext_regions(stage);
 }
 
@@ -152,7 +153,7 @@ void project_enclosing_map(CellMap& map, const CellMap& page) {
     }
 }
 
-void noise_map_to_cells(CellMap& map, const CImage& noise_map, i32 noise_scale) {
+void noise_map_to_cells(CellMap& map, const CImage& noise_map, i32 noise_scale, u8 least) {
   if (noise_map.empty() || noise_map.bpp != 8) return;
   for (i32 y = 0; y < map.height(); ++y) {
     const i32 noise_y = (map.origin().y + y * CELL_SIZE) / noise_scale;
@@ -160,7 +161,7 @@ void noise_map_to_cells(CellMap& map, const CImage& noise_map, i32 noise_scale) 
     for (i32 x = 0; x < map.width(); ++x) {
       const i32 noise_x = (map.origin().x + x * CELL_SIZE) / noise_scale;
       if (noise_x < 0 || noise_x >= noise_map.width) continue;
-      if (map.row(y)[x] & CELL_VTEXT && noise_map.row(noise_y)[noise_x]) map.row(y)[x] |= CELL_NOISE;
+      if (map.row(y)[x] & CELL_VTEXT && noise_map.row(noise_y)[noise_x] >= least) map.row(y)[x] |= CELL_NOISE;
     }
   }
 }

@@ -15,7 +15,7 @@ void parse_region_stages(ParseJob& job, POLY_REGN& region);
 void apply_block_map(CellMap& map, const CellMap& blocks);
 // Noisy cells of the enclosing map, as far as it holds for the region, are graphic.
 void project_enclosing_map(CellMap& map, const CellMap& page);
-// Bridged gaps over noise are noise.
-void noise_map_to_cells(CellMap& map, const CImage& noise_map, i32 noise_scale);
+// Bridged gaps over noise of at least that value are noise.
+void noise_map_to_cells(CellMap& map, const CImage& noise_map, i32 noise_scale, u8 least = 1);
 
 }  // namespace zenk
