@@ -90,9 +90,10 @@ int corners_of(const POLY_STEP& outline) {
 
 // Whether it is ink as large as boxes to be ticked on forms are.
 bool may_be_tick_box(const LineScan& scan, const POLY_STEP& outline) {
-  constexpr i32 LEAST_SIDE = 10, MOST_SIDE = 2;  // parts of an inch
+  constexpr i32 LEAST_SIDE = 8, MOST_SIDE = 2;  // parts of an inch
+  constexpr i32 LEAST_PIXELS = 16;              // a smaller C has corners, too
   const i32 side = std::max(outline.box.width(), outline.box.height()), r = scan.x_res();
-  return side >= r / LEAST_SIDE && side <= r / MOST_SIDE && outline.area > 0 &&
+  return side >= std::max(r / LEAST_SIDE, LEAST_PIXELS) && side <= r / MOST_SIDE && outline.area > 0 &&
          !poly_test_flag(outline, POLY_INVERSE) && !scan.has(LINES_HORIZONTAL_ONLY) && !scan.has(LINES_VERTICAL_ONLY) &&
          !scan.has(LINES_GIVEN_ONLY);
 }

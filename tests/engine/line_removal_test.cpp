@@ -70,6 +70,27 @@ TEST(LineRemoval, LeavesAPageWithoutRulesAsItIs) {
   }
 }
 
+// Only the last one is a box to tick, though it has a gap.
+TEST(LineRemoval, TellsBoxesFromRoundLetters) {
+  engine_state().allow();
+  drawn::Page text;
+  text.add(drawn::Text{.paragraphs = {{.text = "COG DUC GOC CDO", .font = {.size = 13, .bold = true}}},
+                       .columns = {{60, 60, 300, 40}}});
+  for (const i32 dpi : {75, 150, 300}) {
+    SCOPED_TRACE(dpi);
+    drawn::Drawing page = drawn::draw(text, {.dpi = dpi});
+    EXPECT_TRUE(RemovedLines(page.bw).root->zone_parts_a.empty());
+    const i32 left = dpi, top = 2 * dpi, side = dpi / 6, thickness = std::max(1, dpi / 75);
+    const tagRECT whole{left, top, left + side, top + side};
+    const tagRECT inside{left + thickness, top + thickness, left + side - thickness, top + side - thickness};
+    const tagRECT gap{left + side / 2, top, left + side / 2 + 2, top + thickness};
+    page.bw.SetRect(&whole);
+    page.bw.ClearRect(&inside);
+    page.bw.ClearRect(&gap);
+    EXPECT_EQ(RemovedLines(page.bw).root->zone_parts_a.size(), dpi > 75 ? 4 : 0);
+  }
+}
+
 TEST(LineRemoval, MakesRegionsOfTables) {
   engine_state().allow();
   for (const drawn::Stroke& stroke : {drawn::Stroke{}, WORN}) {
