@@ -48,22 +48,33 @@ struct PLACE {
   }
 };
 
-// All points of a chain side by side, by that index. The room is used again for the next one.
+// Points of a chain side by side, by that index. Only those around one run are known at a time: most of a chain lies
+// far from any line.
 class CHAIN {
  public:
-  void read(const POLY_STEP& outline) {
+  void open(const POLY_STEP& outline) {
     outline_ = &outline;
     const std::size_t count = static_cast<std::size_t>(outline.count);
     if (points_.size() < count + 4) points_.resize(count + 4);  // the last byte has spare codes
-    I2COORD at = outline.start;
-    const u8* codes = outline.steps.data();
-    for (std::size_t i = 0; i < count; i += 4) {
-      const std::array<I2COORD, 5>& ways = WAYS[*codes++];
-      for (std::size_t k = 0; k < 4; ++k) points_[i + k] = at + ways[k];
+  }
+  // Reads the points from one place to another one.
+  void read(const PLACE& from, i32 end) {
+    I2COORD at = from.point();
+    i32 i = from.index;
+    for (; i % 4 != 0 && i <= end; ++i) {
+      point(i) = at;
+      at += step_vector(code(i));
+    }
+    for (; i <= end && i < count(); i += 4) {
+      const std::array<I2COORD, 5>& ways = WAYS[outline_->steps.data()[i / 4]];
+      for (i32 k = 0; k < 4; ++k) point(i + k) = at + ways[static_cast<std::size_t>(k)];
       at += ways[4];
     }
-    points_[count] = outline.start;
+    if (end == count()) point(end) = outline_->start;
   }
+  // Reads one more point before the first, or behind the last.
+  void read_before(i32 i) { point(i - 1) = point(i) - step_vector(code(i - 1)); }
+  void read_behind(i32 i) { point(i + 1) = point(i) + step_vector(code(i)); }
   const POLY_STEP& outline() const { return *outline_; }
   i32 count() const { return outline_->count; }
   I2COORD operator[](i32 i) const { return points_[static_cast<std::size_t>(i)]; }
@@ -78,8 +89,10 @@ class CHAIN {
         table[codes][i + 1] = table[codes][i] + step_vector(static_cast<int>(codes >> 2 * i & 3));
     return table;
   }();
+  I2COORD& point(i32 i) { return points_[static_cast<std::size_t>(i)]; }
+
   const POLY_STEP* outline_ = nullptr;
-  std::vector<I2COORD> points_;
+  std::vector<I2COORD> points_;  // the room is used again for the next chain
 };
 
 // How many steps from one on have that code, not around the chain's end.
@@ -204,11 +217,12 @@ struct RUN {
 };
 
 // The chain's last segment so far ends at `taken`; the new one may not reach behind that.
-void add_edge_segment(const CHAIN& chain, POLY_STEP& outline, const RUN& run, f64 tolerance, i32& taken,
+void add_edge_segment(CHAIN& chain, POLY_STEP& outline, const RUN& run, f64 tolerance, i32& taken,
                       std::vector<EDGE_SEGMENT>& segments) {
   const DIRECTION d = run.direction;
   i32 start = std::max(run.start.index, std::min(taken + 1, run.end.index)), end = run.end.index;
   if (start == end) return;
+  chain.read(run.start, end);
   i32 window = WINDOW;
   if (is_row(d) && is_flat_row(chain, start, end)) tolerance = 2.0, window = 40;
 
@@ -218,11 +232,13 @@ void add_edge_segment(const CHAIN& chain, POLY_STEP& outline, const RUN& run, f6
   for (i32 off = 0; off < tolerance && start > 0 && start > taken; --start) {
     const int code = chain.code(start - 1);
     if (code != d && code != before) break;
+    chain.read_before(start);
     off += code != d;
   }
   for (i32 off = 0; off < tolerance && end < chain.count(); ++end) {
     const int code = chain.code(end);
     if (code != d && code != behind) break;
+    chain.read_behind(end);
     off += code != d;
   }
   trim_segment_ends(chain, d, tolerance, window, run_start, run_end, start, end);
@@ -567,7 +583,7 @@ void extract_edge_segments(const LINE_WORK_RECORD& work, std::span<POLY_STEP* co
     POLY_STEP& outline = *outlines[static_cast<std::size_t>(run.outline_number)];
     if (run.outline_number != outline_number) {
       outline_number = run.outline_number, taken = -1;
-      chain.read(outline);
+      chain.open(outline);
     }
     add_edge_segment(chain, outline, run, is_row(run.direction) ? work.row_tolerance : COLUMN_TOLERANCE, taken,
                      segments[run.direction]);

@@ -15,6 +15,7 @@ namespace zenk {
 class EDGE_WEAR {
  public:
   static constexpr f32 LEAST_LIMIT = 0.58f;  // nobody knows better where a line runs
+  static constexpr f32 ROUNDED = 0.5f;       // pixels; what stands off no farther shows no wear
 
   void add(f32 distance, f32 pixels = 1);
   void add(const EDGE_WEAR& other);
@@ -22,8 +23,8 @@ class EDGE_WEAR {
   f32 limit(const EDGE_WEAR& line) const;
 
  private:
-  static constexpr f32 ROUNDED = 0.5f, STEP = 0.05f;  // pixels
-  std::array<f32, 10> off_{};                         // how many, by distance beyond what rounding makes
+  static constexpr f32 STEP = 0.05f;  // pixels
+  std::array<f32, 10> off_{};         // how many, by distance beyond what rounding makes
   f32 count_ = 0;
 };
 

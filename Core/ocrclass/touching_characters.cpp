@@ -201,15 +201,20 @@ void TOUCHED_EDGE::find_stretches(TOUCHED_EDGE& a, TOUCHED_EDGE& b) {
   const std::vector<GAP> gaps[2] = {gaps_of(a), gaps_of(b)};
   for (const int k : {0, 1}) {
     TOUCHED_EDGE& edge = k ? b : a;
+    edge.seen.stretches.reserve(edge.runs_.size());
+    // The first gaps that begin behind a run, and behind its end. Runs stand side by side, so these are soon found.
+    auto behind = gaps[k].begin(), beyond = gaps[!k].begin();
     for (const RUN& run : edge.runs_) {
+      while (behind != gaps[k].begin() && behind[-1].from > run.place) --behind;
+      while (behind != gaps[k].end() && behind->from <= run.place) ++behind;
+      while (beyond != gaps[!k].begin() && beyond[-1].from >= run.end()) --beyond;
+      while (beyond != gaps[!k].end() && beyond->from < run.end()) ++beyond;
       // A foot may go over into the line: then only the rest of it counts.
-      const auto behind = std::ranges::upper_bound(gaps[k], run.place, {}, &GAP::from);
       i32 first = run.place, last = run.end();
       if (behind != gaps[k].begin()) first = std::max(first, behind[-1].to + edge.foot_);
       if (behind != gaps[k].end()) last = std::min(last, behind->from - edge.foot_);
       const bool is_foot = first >= last;
       if (is_foot) first = run.place, last = run.end();
-      const auto beyond = std::ranges::lower_bound(gaps[!k], run.end(), {}, &GAP::from);
       const bool faces_gap = beyond != gaps[!k].begin() && beyond[-1].to > run.place;
       edge.seen.stretches.push_back({first, last - first, place_across(run.start, a.span_.d), is_foot, faces_gap});
     }
@@ -250,13 +255,18 @@ void TOUCHED_EDGE::measure() {
 EDGE_WEAR TOUCHED_EDGE::wear_of(const TOUCHED_EDGE& a, const TOUCHED_EDGE& b) {
   EDGE_WEAR wear;
   const auto has_stroke = [&](i32 i) { return a.height(i) == STROKE || b.height(i) == STROKE; };
-  i32 next = 0;  // the first stroke that is not far behind
+  i32 next = 0;    // the first stroke that is not far behind
+  i32 on_row = 0;  // pixels that stand off no farther than rounding makes
   for (i32 i = 0; i < a.span_.length; ++i) {
     while (next < a.span_.length && (next < i - a.foot_ || !has_stroke(next))) ++next;
     if (next <= i + a.foot_) continue;
     for (const TOUCHED_EDGE* edge : {&a, &b})
-      if (const f32 off = std::abs(edge->height(i)); off < 1) wear.add(off);
+      if (const f32 off = std::abs(edge->height(i)); off <= EDGE_WEAR::ROUNDED)
+        ++on_row;
+      else if (off < 1)
+        wear.add(off);
   }
+  wear.add(0, static_cast<f32>(on_row));
   return wear;
 }
 
