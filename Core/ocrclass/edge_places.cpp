@@ -25,15 +25,19 @@ EDGE_PLACES::EDGE_PLACES(const LINE_SEGMENT& line) : direction_(line.direction) 
   }
 }
 
-f64 EDGE_PLACES::at(f64 place) const {
+f64 EDGE_PLACES::at(f64 place) {
   constexpr f64 AROUND = 300;          // pixels
   constexpr std::ptrdiff_t LEAST = 4;  // segments on either side, for the long ones end far off
   constexpr f64 SURE = 50;             // pixels over which segments must spread to tell a slope
-  const auto index = [this](f64 x) { return std::ranges::lower_bound(middles_, x) - middles_.begin(); };
-  const std::ptrdiff_t here = index(place), size = std::ssize(middles_);
-  const auto first =
-      static_cast<std::size_t>(std::max<std::ptrdiff_t>(std::min(index(place - AROUND), here - LEAST), 0));
-  const auto last = static_cast<std::size_t>(std::min(std::max(index(place + AROUND), here + LEAST), size));
+  const std::ptrdiff_t size = std::ssize(middles_);
+  const f64* const middles = middles_.data();
+  const auto move = [=](std::ptrdiff_t& index, f64 x) {
+    while (index < size && middles[index] < x) ++index;
+    while (index > 0 && middles[index - 1] >= x) --index;
+  };
+  move(here_, place), move(first_, place - AROUND), move(last_, place + AROUND);
+  const auto first = static_cast<std::size_t>(std::max<std::ptrdiff_t>(std::min(first_, here_ - LEAST), 0));
+  const auto last = static_cast<std::size_t>(std::min(std::max(last_, here_ + LEAST), size));
   const SUMS &a = sums_[first], &b = sums_[last];
   const f64 n = b.n - a.n, x = b.x - a.x, y = b.y - a.y;
   if (n <= 0) return size > 0 ? sums_.back().y / std::max(sums_.back().n, 1.0) : 0;

@@ -14,10 +14,10 @@ class EDGE_PLACES {
  public:
   // The segments stand in their order along the line.
   explicit EDGE_PLACES(const LINE_SEGMENT& line);
-  // The offset of the edge at a place along the line's direction.
-  f64 at(f64 place) const;
+  // The offset of the edge at a place along the line's direction. Quick when that is near the last one.
+  f64 at(f64 place);
   // Beside a segment, which may be one of the partner's.
-  f64 at(const EDGE_SEGMENT& segment) const { return at(middle(segment)); }
+  f64 at(const EDGE_SEGMENT& segment) { return at(middle(segment)); }
 
  private:
   // Weighted sums over all segments up to one, for a line through some of them.
@@ -32,6 +32,8 @@ class EDGE_PLACES {
   DIRECTION direction_;
   std::vector<f64> middles_;
   std::vector<SUMS> sums_;  // one more than segments
+  // The first segments that were not before the last place, and before the ends of what is looked at around it.
+  std::ptrdiff_t here_ = 0, first_ = 0, last_ = 0;
 };
 
 }  // namespace zenk

@@ -34,6 +34,15 @@ SUMS sums_of(const EDGE_STRETCH& s) {
   return {n, n * x, n * y, n * (x * x + (n * n - 1) / 12), n * x * y};
 }
 
+// What is asked of a stretch again and again.
+struct POINTS {
+  SUMS sums;
+  std::size_t bin;
+  EDGE_COURSE::PLACE middle;
+  f32 across;
+  bool beside_stroke, faces_stroke;
+};
+
 // Each bin becomes the sum of those around it.
 void gather(std::vector<SUMS>& bins, std::size_t around, std::vector<SUMS>& scratch) {
   scratch = bins;
@@ -48,7 +57,15 @@ void gather(std::vector<SUMS>& bins, std::size_t around, std::vector<SUMS>& scra
 class COURSE_FIT {
  public:
   COURSE_FIT(SEEN_EDGE& a, SEEN_EDGE& b, const LINE_HABITS& habits)
-      : edges_{&a, &b}, habits_(habits), bin_(a.course.bin), bins_(a.course.rows.size()) {}
+      : edges_{&a, &b}, habits_(habits), bin_(a.course.bin), bins_(a.course.rows.size()) {
+    for (std::size_t k = 0; k < 2; ++k) {
+      points_[k].reserve(edges_[k]->stretches.size());
+      for (const EDGE_STRETCH& s : edges_[k]->stretches)
+        points_[k].push_back({sums_of(s), static_cast<std::size_t>(s.place / bin_),
+                              edges_[k]->course.place_of(middle_of(s)), static_cast<f32>(s.across), s.beside_stroke,
+                              s.faces_stroke});
+    }
+  }
 
   void fit_apart(bool is_first);
   void fit_together(f32 reach);
@@ -70,7 +87,8 @@ class COURSE_FIT {
   const LINE_HABITS& habits_;
   const i32 bin_;
   const std::size_t bins_;
-  std::array<std::vector<SUMS>, 2> sums_;  // of each edge, by bin
+  std::array<std::vector<POINTS>, 2> points_;  // of each edge
+  std::array<std::vector<SUMS>, 2> sums_;      // the same by bin
   std::array<std::vector<f64>, 2> asides_;
   std::vector<SUMS> rest_, scratch_;
   SUMS both_;                     // all points, as if the line had no thickness
@@ -81,17 +99,17 @@ template <class WEIGHT>
 void COURSE_FIT::take_points(WEIGHT weight) {
   for (std::size_t k = 0; k < 2; ++k) {
     sums_[k].assign(bins_, {});
-    for (const EDGE_STRETCH& s : edges_[k]->stretches)
-      if (const f64 w = weight(*edges_[k], s) * (s.beside_stroke ? BESIDE_STROKE : 1); w > 0)
-        sums_[k][static_cast<std::size_t>(s.place / bin_)].add(sums_of(s), w);
+    for (const POINTS& p : points_[k])
+      if (const f64 w = weight(edges_[k]->course, p) * (p.beside_stroke ? BESIDE_STROKE : 1); w > 0)
+        sums_[k][p.bin].add(p.sums, w);
   }
 }
 
 // Roughly, each edge by itself but for the slope. What lies inside of the line counts for more than what stands out.
 void COURSE_FIT::fit_apart(bool is_first) {
-  take_points([&](const SEEN_EDGE& edge, const EDGE_STRETCH& s) {
-    const bool stands_out = !is_first && edge.course.height(middle_of(s), static_cast<f32>(s.across)) > 0;
-    return (stands_out ? OUTSIDE : 1) * (s.faces_stroke ? FACING_STROKE : 1);
+  take_points([&](const EDGE_COURSE& course, const POINTS& p) {
+    const bool stands_out = !is_first && course.height(p.middle, p.across) > 0;
+    return (stands_out ? OUTSIDE : 1) * (p.faces_stroke ? FACING_STROKE : 1);
   });
   for (std::vector<SUMS>& sums : sums_) gather(sums, 2 * AROUND, scratch_);
   for (std::size_t k = 0; k < 2; ++k) {
@@ -148,8 +166,8 @@ bool COURSE_FIT::find_asides() {
 // By the pixels that stand off no farther than `reach`. How thick the line is, all of it tells, and other lines.
 void COURSE_FIT::fit_together(f32 reach) {
   constexpr f64 OTHERS_SPREAD = 150000;  // 100 pixels of both edges
-  take_points([&](const SEEN_EDGE& edge, const EDGE_STRETCH& s) {
-    return std::abs(edge.course.height(middle_of(s), static_cast<f32>(s.across))) <= reach ? 1.0 : 0.0;
+  take_points([&](const EDGE_COURSE& course, const POINTS& p) {
+    return std::abs(course.height(p.middle, p.across)) <= reach ? 1.0 : 0.0;
   });
   if (!find_asides()) return;
   std::vector<SUMS>& both = sums_[0];

@@ -204,7 +204,7 @@ void jon_segments(LINE_SEGMENT& line) {
 
 // Drops segments that stand off from the edge around them, as serifs close to the line do.
 void drop_outliers(LINE_SEGMENT& line, f64 tolerance) {
-  const EDGE_PLACES places(line);
+  EDGE_PLACES places(line);
   const auto stands_off = [&](const EDGE_SEGMENT& s) { return std::abs(s.offset - places.at(s)) > tolerance; };
   if (!std::ranges::all_of(line.segments, stands_off)) std::erase_if(line.segments, stands_off);
 }
@@ -301,7 +301,7 @@ void set_segment_end(EDGE_SEGMENT& segment, const OUTLINE_WALKER& at, i32 steps)
 
 void drop_segments_across(LINE_SEGMENT& line) {
   constexpr f64 BEYOND = 0.5;  // pixels
-  const EDGE_PLACES partner(*line.partner);
+  EDGE_PLACES partner(*line.partner);
   const f64 inwards = line.partner->offset > line.offset ? 1 : -1;
   std::erase_if(line.segments,
                 [&](const EDGE_SEGMENT& segment) { return inwards * (segment.offset - partner.at(segment)) > BEYOND; });

@@ -111,7 +111,7 @@ std::vector<std::size_t> find_cuts(const POLY_STEP& outline, i32 segment_width, 
 void prune_disordered_segments(LINE_SEGMENT& line) {
   constexpr f64 ASIDE = 1;  // pixels
   const DIRECTION d = line.direction;
-  const EDGE_PLACES places(line);
+  EDGE_PLACES places(line);
   const auto is_better = [&](const EDGE_SEGMENT& a, const EDGE_SEGMENT& b) {
     const f64 nearer = std::abs(b.offset - places.at(b)) - std::abs(a.offset - places.at(a));
     return std::abs(nearer) > ASIDE ? nearer > 0 : std::abs(way_along(a, d)) > std::abs(way_along(b, d));

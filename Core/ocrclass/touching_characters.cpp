@@ -241,7 +241,7 @@ void TOUCHED_EDGE::measure() {
   for (const RUN& run : runs_) {
     const f32 row = static_cast<f32>(place_across(run.start, span_.d));
     const f32 first = seen.course.height(static_cast<f32>(run.place) + 0.5f, row);
-    const f32 last = seen.course.height(static_cast<f32>(run.end()) - 0.5f, row);
+    const f32 last = run.length > 1 ? seen.course.height(static_cast<f32>(run.end()) - 0.5f, row) : first;
     const f32 rise = run.length > 1 ? (last - first) / static_cast<f32>(run.length - 1) : 0;
     for (i32 i = 0; i < run.length; ++i) {
       const f32 height = first + rise * static_cast<f32>(i);
