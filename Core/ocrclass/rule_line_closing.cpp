@@ -228,13 +228,14 @@ void trace_again(const POLY_STEP& outline, POLY_LIST& out) {
 }
 
 // Leads the piece that ends at one of two ends to the other one. The ends tell by their marks on which edge they are.
-void lead(OUTLINE_SEGMENT& a, OUTLINE_SEGMENT& b, const EDGE_COURSES& courses) {
+// `codes` is room to work in.
+void lead(OUTLINE_SEGMENT& a, OUTLINE_SEGMENT& b, const EDGE_COURSES& courses, std::vector<u8>& codes) {
   constexpr f32 NARROW = 2;  // places between two strokes that may be one
   OUTLINE_SEGMENT &end = a.is_piece() ? b : a, &start = a.is_piece() ? a : b;
   if (!end.partner) return;
   const bool forward = start.mark;  // then a stroke begins where a piece starts, else it ends there
   const f32 gap = forward ? start.key - end.key : end.key - start.key;  // below 0: a stroke lies between them
-  std::vector<u8> codes;
+  codes.clear();
   LINE_WAY way(courses, end.start, codes);
   if (end.mark != start.mark)
     way.go_across(end.mark, start.start, forward ? -1 : 1);
@@ -302,8 +303,9 @@ void segments_to_outlines(std::vector<LINE_STROKE> strokes, SEGMENT_LIST& ends, 
   for (const LINE_STROKE& stroke : strokes)
     for (OUTLINE_SEGMENT* end : {stroke.begin, stroke.end})
       if (end) end->mark = stroke.forward;
+  std::vector<u8> codes;
   for (const auto& [a, b] : match_strokes(strokes, limits.reach).pairs) {
-    lead(*a, *b, courses);
+    lead(*a, *b, courses, codes);
     ends.unlink(a);
     ends.unlink(b);
     if (std::unique_ptr<POLY_STEP> outline = connect_segments(a, b)) add_closed(std::move(outline), made);

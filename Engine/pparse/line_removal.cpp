@@ -622,7 +622,11 @@ bool ends_on_crossing_lines(const POLY_STEP& outline, f64 score, LineCollection*
 // --- LineCollection ---
 
 LineCollection::LineCollection(LINE_LISTS& l, const LineScan& scan)
-    : lists(l), reach_(std::max(1, static_cast<i32>(scan.x_res() * CORNER_REACH))) {}
+    : lists(l),
+      reach_(std::max(1, static_cast<i32>(scan.x_res() * CORNER_REACH))),
+      size_(2 * reach_),
+      columns_(scan.work.image.x_size() / size_ + 1),
+      rows_(scan.work.image.y_size() / size_ + 1) {}
 
 void LineCollection::take_new_lines() {
   constexpr i32 SLANTED = 50;  // a slanted line rises by more than a 50th of its width
@@ -636,29 +640,25 @@ void LineCollection::take_new_lines() {
     for (const LINE_SEGMENT* edge : {line, static_cast<const LINE_SEGMENT*>(line->partner)})
       if (edge)
         for (const EDGE_SEGMENT& segment : edge->segments)
-          for (const I2COORD p : {segment.start, segment.end}) corners_[square_of(p.x, p.y)].push_back(p);
+          for (const I2COORD p : {segment.start, segment.end}) {
+            if (squares_.empty()) squares_.resize(static_cast<std::size_t>(columns_ * rows_), -1);
+            i32& first = first_in(column_of(p.x), row_of(p.y));
+            corners_.push_back({p, first});
+            first = static_cast<i32>(corners_.size()) - 1;
+          }
   }
-}
-
-u32 LineCollection::square_of(i32 x, i32 y) const {
-  const i32 size = 2 * reach_;  // so that what is near a point lies in four squares at most
-  return I2COORD{static_cast<i16>(x / size), static_cast<i16>(y / size)}.packed();
 }
 
 bool LineCollection::has_corner_near(I2COORD point) {
   take_new_lines();
-  const auto has_one = [&](i32 x, i32 y) {
-    const auto square = corners_.find(square_of(x, y));
-    return square != corners_.end() && std::ranges::any_of(square->second, [&](I2COORD p) {
-             return std::abs(p.x - point.x) + std::abs(p.y - point.y) < reach_;
-           });
-  };
-  const i32 left = std::max(0, point.x - reach_), right = point.x + reach_;
-  const i32 top = std::max(0, point.y - reach_), bottom = point.y + reach_;
-  const bool is_wide = square_of(left, top) != square_of(right, top),
-             is_high = square_of(left, top) != square_of(left, bottom);
-  return has_one(left, top) || (is_wide && has_one(right, top)) || (is_high && has_one(left, bottom)) ||
-         (is_wide && is_high && has_one(right, bottom));
+  if (squares_.empty()) return false;
+  for (i32 row = row_of(point.y - reach_); row <= row_of(point.y + reach_); ++row)
+    for (i32 column = column_of(point.x - reach_); column <= column_of(point.x + reach_); ++column)
+      for (i32 i = first_in(column, row); i >= 0; i = corners_[static_cast<std::size_t>(i)].next) {
+        const I2COORD p = corners_[static_cast<std::size_t>(i)].point;
+        if (std::abs(p.x - point.x) + std::abs(p.y - point.y) < reach_) return true;
+      }
+  return false;
 }
 
 }  // namespace zenk

@@ -5,8 +5,8 @@
 // and the pieces of a letter that was cut stand where its outline stood.
 #pragma once
 
+#include <algorithm>
 #include <memory>
-#include <unordered_map>
 #include <vector>
 
 #include "Core/ocrclass/line_segments.h"
@@ -78,12 +78,21 @@ class LineCollection {
   bool has_corner_near(I2COORD point);
 
  private:
-  void take_new_lines();
-  u32 square_of(i32 x, i32 y) const;
+  struct CORNER {
+    I2COORD point;
+    i32 next;  // in the same square; -1: none
+  };
 
-  const i32 reach_;                                        // pixels
-  const LINE_SEGMENT* last_ = nullptr;                     // of the lines whose corners are known
-  std::unordered_map<u32, std::vector<I2COORD>> corners_;  // by squares of the page
+  void take_new_lines();
+  i32 column_of(i32 x) const { return std::clamp(x / size_, 0, columns_ - 1); }
+  i32 row_of(i32 y) const { return std::clamp(y / size_, 0, rows_ - 1); }
+  i32& first_in(i32 column, i32 row) { return squares_[static_cast<std::size_t>(row * columns_ + column)]; }
+
+  const i32 reach_, size_;              // pixels; what is near a point lies in four squares at most
+  const i32 columns_, rows_;            // squares of the page
+  const LINE_SEGMENT* last_ = nullptr;  // of the lines whose corners are known
+  std::vector<CORNER> corners_;
+  std::vector<i32> squares_;  // the last corner that was added to each; none before there is one
 };
 
 // Looks for lines in the outlines of a list and in what lies below them. Without a collection, what the outlines stand
