@@ -87,6 +87,18 @@ inline void for_each_step(const POLY_STEP& outline, VISIT&& visit) {
   }
 }
 
+// How many steps from one on have that code, but for more than `most`, and not around the chain's end.
+inline i32 count_equal_steps(const POLY_STEP& outline, i32 from, int code, i32 most = 2147483647) {
+  const u8* bytes = outline.steps.data();
+  const u8 four = static_cast<u8>(code * 0x55);
+  const i32 end = most < outline.count - from ? from + most : outline.count;
+  i32 i = from;
+  while (i < end && step_code_at(outline, i) == code)
+    if (++i % 4 == 0)
+      while (i + 4 <= end && bytes[i / 4] == four) i += 4;
+  return i - from;
+}
+
 // A place on an outline that can go either way, around the start as well. The outline must have steps.
 class OUTLINE_WALKER {
  public:

@@ -95,17 +95,6 @@ class CHAIN {
   std::vector<I2COORD> points_;  // the room is used again for the next chain
 };
 
-// How many steps from one on have that code, not around the chain's end.
-i32 count_equal_steps(const POLY_STEP& outline, i32 from, int code) {
-  const u8* bytes = outline.steps.data();
-  const u8 four = static_cast<u8>(code * 0x55);
-  i32 i = from;
-  while (i < outline.count && step_code_at(outline, i) == code)
-    if (++i % 4 == 0)
-      while (i + 4 <= outline.count && bytes[i / 4] == four) i += 4;
-  return std::max(i - from, 0);
-}
-
 // The mean of so many points from one on, forwards or backwards, but none past `limit`.
 F4COORD mean_point(const CHAIN& chain, i32 from, i32 points, i32 limit) {
   const i32 lo = from <= limit ? from : std::max(from - points + 1, limit);

@@ -97,8 +97,10 @@ std::vector<std::size_t> find_cuts(const POLY_STEP& outline, i32 segment_width, 
   std::size_t kept = 0;
   bool last_to_inside = false;
   for (const EDGE_SEGMENT& segment : line.segments) {
-    const bool from_inside = test.goes_inwards(segment, false), to_inside = test.goes_inwards(segment, true);
-    if (from_inside && to_inside && std::abs(way_along(segment, line.direction)) <= segment_width) continue;
+    const bool to_inside = test.goes_inwards(segment, true);
+    const bool may_be_letter = to_inside && std::abs(way_along(segment, line.direction)) <= segment_width;
+    const bool from_inside = (may_be_letter || last_to_inside) && test.goes_inwards(segment, false);
+    if (from_inside && may_be_letter) continue;
     if (last_to_inside && from_inside) cuts.push_back(kept);
     last_to_inside = to_inside;
     line.segments[kept++] = segment;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -151,11 +152,10 @@ void TOUCHED_EDGE::add_runs(std::size_t number) {
                      : code == span_.d ? span_.bin - from % span_.bin
                                        : (from + span_.bin - 1) % span_.bin + 1;
     const i32 most = std::min(steps - index, room);
-    i32 length = 0;
-    do {
-      ++length;
-      if (++at.index == outline.count) at.index = 0;
-    } while (length < most && step_code_at(outline, at.index) == code);
+    i32 length = count_equal_steps(outline, at.index, code, most);
+    if (length < most && at.index + length == outline.count)
+      length += count_equal_steps(outline, 0, code, most - length);
+    at.index = (at.index + length) % outline.count;
     at.x += length * step_vector(code).x, at.y += length * step_vector(code).y;
     if (is_along) {
       RUN run{number, start, index, std::abs(span_.place(at) - from), std::min(from, span_.place(at))};
@@ -322,6 +322,9 @@ TOUCHED_EDGE::LEADS TOUCHED_EDGE::leads(const PIECE& piece, bool at_end) const {
     height = height_at();
   }
   const i32 place = place_along(at, span_.d), row = place_across(at, span_.d);
+  const I2BOX& box = piece.segment->outline->box;
+  const I2COORD farthest = seen.course.outwards > 0 ? box.bottom_right() : box.top_left();
+  if ((place_across(farthest, span_.d) - row) * seen.course.outwards < 2 * highest_ / 3) return LEADS::TO_CHARACTER;
   for (i32 i = 0; i < 2 * highest_ && std::abs(place_along(at, span_.d) - place) <= WANDERS; ++i) {
     const i32 way = (place_across(at, span_.d) - row) * seen.course.outwards;
     if (way >= 2 * highest_ / 3) return LEADS::TO_LINE;
@@ -497,7 +500,9 @@ void TOUCHED_EDGE::trim_line_to_row() {
     const auto is_cut = [&](i32 step) {
       return characters_[static_cast<std::size_t>(forward ? run.place + step : run.end() - 1 - step)] != 0;
     };
-    for (i32 first = 0, last = 0; first < run.length; first = last) {
+    const bool is_whole =
+        !std::memchr(&characters_[static_cast<std::size_t>(run.place)], true, static_cast<std::size_t>(run.length));
+    for (i32 first = 0, last = is_whole ? run.length : 0; first < run.length; first = last) {
       while (last < run.length && !is_cut(last)) ++last;
       if (last == first) {
         ++last;
