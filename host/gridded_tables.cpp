@@ -159,12 +159,50 @@ class SideFinder {
   // The width of a rule that runs along the edge from one cross edge to the next, 0 without one.
   u8 width_of(i32 at, i32 from, i32 to, bool vertical) const {
     constexpr i32 MAX_WIDTH_DIVISOR = 20;
-    const i32 low = at - reach_, high = at + reach_ + 1;
+    const i32 low = at - reach_, high = at + reach_ + 1, max_width = std::max(bw_.x_res / MAX_WIDTH_DIVISOR, 2);
     const tagRECT strip = vertical ? tagRECT{low, from, high, to} : tagRECT{from, low, to, high};
     std::vector<RECLINE> found;
-    ImgSearchLine(bw_, vertical, &strip, found, (to - from) * COVERED_PERCENT / 100, 0,
-                  std::max(bw_.x_res / MAX_WIDTH_DIVISOR, 2), COVERED_PERCENT);
-    return found.empty() ? 0 : static_cast<u8>(std::clamp<i32>(found.front().width, 1, 255));
+    ImgSearchLine(bw_, vertical, &strip, found, (to - from) * COVERED_PERCENT / 100, 0, max_width, COVERED_PERCENT);
+    const i32 width = found.empty() ? width_of_steps(strip, vertical, max_width) : found.front().width;
+    return static_cast<u8>(std::clamp(width, 0, 255));
+  }
+
+  // A rule of a skewed page runs in steps, and letters of a tight table stand on it: the search finds no long runs in
+  // one cell's piece of it. Yet its ink hardly leaves a narrow band, while a row of letters has gaps in each.
+  i32 width_of_steps(const tagRECT& strip, bool vertical, i32 max_width) const {
+    constexpr i32 BAND_DIVISOR = 60;
+    const tagRECT area = intersection(strip, bw_.bounds());
+    const i32 length = vertical ? area.height() : area.width(), across = vertical ? area.width() : area.height();
+    const i32 band = std::max(bw_.x_res / BAND_DIVISOR, 2);
+    if (area.is_empty() || across < band) return 0;
+    const auto has_ink = [&](i32 along, i32 y) {
+      return bw_.GetPixel(area.left + (vertical ? y : along), area.top + (vertical ? along : y)) != 0;
+    };
+    std::vector<i32> filled(static_cast<std::size_t>(across - band + 1));  // places with ink in the band from there on
+    for (i32 along = 0; along < length; ++along)
+      for (i32 y = 0, open = 0; y < across; ++y) {  // bands up to `open` know of ink in this place
+        if (!has_ink(along, y)) continue;
+        const i32 end = std::min(y + 1, across - band + 1);
+        for (open = std::max(open, y - band + 1); open < end; ++open) ++filled[open];
+      }
+    const auto best = std::max_element(filled.begin(), filled.end());
+    if (100 * *best < COVERED_PERCENT * length) return 0;
+
+    // Black areas fill bands, too.
+    std::vector<i32> widths;
+    const i32 first = static_cast<i32>(best - filled.begin());
+    for (i32 along = 0; along < length; ++along) {
+      i32 top = first;
+      while (top < first + band && !has_ink(along, top)) ++top;
+      if (top == first + band) continue;
+      i32 bottom = top + 1;
+      while (top > 0 && has_ink(along, top - 1)) --top;
+      while (bottom < across && has_ink(along, bottom)) ++bottom;
+      widths.push_back(bottom - top);
+    }
+    const auto middle = widths.begin() + static_cast<std::ptrdiff_t>(widths.size() / 2);
+    std::nth_element(widths.begin(), middle, widths.end());
+    return *middle <= std::min(max_width, across / 2) ? *middle : 0;
   }
 
   const CImage& bw_;

@@ -86,6 +86,39 @@ TEST(DecompositionTest, FindsTheRulesAndTheTableOfAPage) {
   EXPECT_EQ(DecompSearchLines(without_image, 0, nullptr), ERR_NO_IMAGE);
 }
 
+// A page of 150 dpi that was scanned askew and set straight: thin rules run in steps and break at some of them, each
+// at places of its own, and letters stand on them. The head of the table is one cell; its text crosses a column's edge.
+TEST(DecompositionTest, FindsTablesWhoseRulesRunInSteps) {
+  constexpr i32 ROWS = 12, COLUMNS = 4, HEIGHT = 62, WIDTH = 260, LEFT = 200, TOP = 300, STEP = 57, GAP = 8;
+  auto* image = new CImage;
+  ASSERT_TRUE(image->Create(1500, 1300, 1));
+  const auto draw_rule = [&](i32 at, i32 from, i32 to, bool vertical) {
+    i32 place = from;
+    for (i32 step = at / HEIGHT; place < to; ++step) {
+      const i32 end = std::min(place + STEP, to), low = at + step % 3 - 1, first = step % 2 ? place + GAP : place;
+      vertical ? fill(*image, low, first, low + 2, end) : fill(*image, first, low, end, low + 2);
+      place = end;
+    }
+  };
+  for (i32 row = 0; row <= ROWS; ++row) draw_rule(TOP + row * HEIGHT, LEFT, LEFT + COLUMNS * WIDTH, false);
+  for (i32 column = 0; column <= COLUMNS; ++column) {
+    const bool is_frame = column % COLUMNS == 0;
+    draw_rule(LEFT + column * WIDTH, TOP + (is_frame ? 0 : HEIGHT), TOP + ROWS * HEIGHT, true);
+  }
+  for (i32 row = 0; row < ROWS; ++row)
+    for (i32 column = 0; column < COLUMNS; ++column) {
+      const i32 x = LEFT + column * WIDTH, baseline = TOP + (row + 1) * HEIGHT;
+      draw_text(*image, x + 100, x + (row ? 240 : 290), baseline - 21, baseline - 20);
+    }
+
+  CPage page;
+  page.Attach(IMAGE_PAGE_PARSE, image);
+  ASSERT_EQ(DecompSearchLines(page, 0, nullptr), ERR_OK);
+  ASSERT_EQ(FindGriddedTables(page, 0x40404, true), ERR_OK);
+  ASSERT_EQ(page.OCRZoneCount(), 1);
+  EXPECT_EQ(page.OCRZone(0).table->GetCellNumber(), 1 + (ROWS - 1) * COLUMNS);
+}
+
 TEST(DecompositionTest, TablesAreClosedRectangles) {
   // A frame of 400 x 300 with one rule across and two down; what is left out or added makes the cases.
   const RLINE top = line(100, 100, 500, 100), bottom = line(100, 400, 500, 400), left = line(100, 100, 100, 400),
