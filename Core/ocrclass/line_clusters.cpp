@@ -1,7 +1,10 @@
 #include "Core/ocrclass/line_clusters.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cstdlib>
+#include <numeric>
 #include <span>
 #include <utility>
 
@@ -41,6 +44,31 @@ struct CLUSTER {
   std::size_t first, count;
   f32 offset;
 };
+
+// Sorts clusters by their offsets; those with the same one stay in their order. Where letters cut up the rules of a
+// table there are thousands, which are dealt out by the digits of their offsets.
+void sort_by_offset(std::vector<CLUSTER>& clusters) {
+  constexpr std::size_t MANY = 300;
+  constexpr u32 DIGIT = 11, DIGITS = 1 << DIGIT;  // bits, and what they can tell
+  if (clusters.size() < MANY) {
+    std::ranges::sort(clusters, [](const CLUSTER& a, const CLUSTER& b) {
+      return a.offset != b.offset ? a.offset < b.offset : a.first < b.first;
+    });
+    return;
+  }
+  const auto key = [](const CLUSTER& cluster) {  // in the order of the offsets; 0 has but one
+    const u32 bits = std::bit_cast<u32>(cluster.offset + 0.0f), sign = 1u << 31;
+    return bits & sign ? ~bits : bits | sign;
+  };
+  std::vector<CLUSTER> dealt(clusters.size());
+  for (u32 shift = 0; shift < 32; shift += DIGIT) {
+    std::array<u32, DIGITS + 1> places{};
+    for (const CLUSTER& cluster : clusters) ++places[(key(cluster) >> shift) % DIGITS + 1];
+    std::partial_sum(places.begin(), places.end(), places.begin());
+    for (const CLUSTER& cluster : clusters) dealt[places[(key(cluster) >> shift) % DIGITS]++] = cluster;
+    clusters.swap(dealt);
+  }
+}
 
 // Joins the segments of one direction. Each pass looks at every line with those that lie close behind it, and finds the
 // nearest of its segments by bisection, so the whole costs O(n log n) on pages that can be.
@@ -154,9 +182,7 @@ void CLUSTERING::join(f32 tolerance, i32 least_length) {
     if (!items_.empty() && items_.front().length() <= least_length) items_.clear(), clusters_.clear();
     return;
   }
-  std::ranges::sort(clusters_, [](const CLUSTER& a, const CLUSTER& b) {
-    return a.offset != b.offset ? a.offset < b.offset : a.first < b.first;
-  });
+  sort_by_offset(clusters_);
   std::vector<ITEM> all;
   all.reserve(items_.size());
   std::vector<CLUSTER> joined;
