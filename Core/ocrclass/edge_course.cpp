@@ -1,15 +1,21 @@
 #include "Core/ocrclass/edge_course.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 
 #include "Core/ocrclass/outline_cutting.h"
 
 namespace zenk {
 
+namespace {
+
+// As std::lround does, which is a call for every step.
+i32 rounded(f32 row) { return static_cast<i32>(static_cast<f64>(row) + (row < 0 ? -0.5 : 0.5)); }
+
+}  // namespace
+
 I2COORD EDGE_COURSE::point_at(i32 along, f32 aside) const {
-  const auto row = static_cast<i16>(std::lround(row_at(static_cast<f32>(along - origin) + aside)));
+  const auto row = static_cast<i16>(rounded(row_at(static_cast<f32>(along - origin) + aside)));
   const auto place = static_cast<i16>(direction == NORTH || direction == WEST ? -along : along);
   return is_row(direction) ? I2COORD{place, row} : I2COORD{row, place};
 }
@@ -23,9 +29,7 @@ void EDGE_COURSE::append_steps(I2COORD from, I2COORD to, std::vector<u8>& codes)
   const i32 way = last < first ? -1 : 1;
   const u8 along = way > 0 ? direction : opposite(direction);
   const DIRECTION lower = is_row(direction) ? SOUTH : EAST;  // towards higher rows, or columns
-  const auto row_of = [&](i32 place) {
-    return static_cast<i32>(std::lround(row_at(static_cast<f32>(place) + static_cast<f32>(way) / 2)));
-  };
+  const auto row_of = [&](i32 place) { return rounded(row_at(static_cast<f32>(place) + static_cast<f32>(way) / 2)); };
   i32 row = place_across(from, direction);
   const i32 end = place_across(to, direction);
   // Both ends may lie on the same side of it: then the edge does so, too, from one to the other.

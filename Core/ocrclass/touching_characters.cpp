@@ -395,10 +395,9 @@ bool TOUCHED_EDGE::cut_bumps(const TOUCHED_EDGE& other) {
   const auto stands_out = [this](i32 place) { return height(place) > OUT && !has_character(place); };
   bool any = false;
   for (i32 from = 0, to = 0; from < span_.length; from = to) {
-    if (heights_[static_cast<std::size_t>(from)] <= OUT) {
-      ++to;
-      continue;
-    }
+    while (from < span_.length && heights_[static_cast<std::size_t>(from)] <= OUT) ++from;
+    if (from == span_.length) break;
+    to = from;
     while (to < span_.length && stands_out(to)) ++to;
     if (to == from) {
       ++to;
