@@ -6,10 +6,12 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <span>
 #include <string>
 #include <vector>
 
 #include "host/leptonica_bridge.h"
+#include "tests/pages/drawn_page.h"
 
 namespace zenk {
 
@@ -23,6 +25,29 @@ inline bool read_bitmap(const char* path, CImage& image) {
 }
 
 inline std::string file_name(const std::string& path) { return path.substr(path.rfind('/') + 1); }
+
+struct BENCH_PAGE {
+  const char* name;
+  drawn::Page page;
+};
+
+// Calls run(name, image) for each page image named on the command line or, without any, for the drawn pages. False when
+// a file is no image or a run answers false.
+template <class RUN>
+bool run_on_pages(int argc, char** argv, std::span<const BENCH_PAGE> pages, RUN&& run) {
+  bool right = true;
+  for (int i = 1; i < argc; ++i) {
+    CImage image;
+    if (!read_bitmap(argv[i], image)) return false;
+    right = run(file_name(argv[i]), image) && right;
+  }
+  if (argc > 1) return right;
+  for (const BENCH_PAGE& p : pages) {
+    drawn::Drawing drawing = drawn::draw(p.page);
+    right = run(p.name, drawing.bw) && right;
+  }
+  return right;
+}
 
 // The median of several rounds, after two that warm the memory up.
 template <class WORK>

@@ -81,7 +81,7 @@ bool same_pixels(const PIXELS& a, const PIXELS& b) {
 }
 
 // False when the drawn tree is not the page.
-bool run(const char* name, CImage& image) {
+bool run(const std::string& name, CImage& image) {
   const PIXELS page(image);
   const PixPtr pix = to_pix(image);
   STOPWATCH watch;
@@ -124,7 +124,7 @@ bool run(const char* name, CImage& image) {
     right = right && area == ink && same_pixels(drawn, page);
   }
   const f64 unit = watch.median(COMPONENTS);
-  std::printf("%-24s %9zu %10.2f ms", name, count, unit);
+  std::printf("%-24s %9zu %10.2f ms", name.c_str(), count, unit);
   for (const STEP step : {TRACING, NESTING, COPYING, MEASURING, FILLING})
     std::printf(" %9.2f", watch.median(step) / unit);
   std::printf("%s\n", right ? "" : "  NOT THE PAGE AGAIN");
@@ -138,25 +138,11 @@ int main(int argc, char** argv) {
   using namespace zenk;
   std::printf("%-24s %9s %13s %9s %9s %9s %9s %9s\n", "page", "outlines", "pixConnCompBB", "tracing", "nesting",
               "copying", "measuring", "filling");
-  bool right = true;
-  for (int i = 1; i < argc; ++i) {
-    CImage image;
-    if (!read_bitmap(argv[i], image)) return 1;
-    right = run(file_name(argv[i]).c_str(), image) && right;
-  }
-  if (argc > 1) return !right;
-  const struct {
-    const char* name;
-    drawn::Page page;
-  } pages[] = {
+  const BENCH_PAGE pages[] = {
       {"letter", drawn::letter_page()},
       {"three columns", drawn::columns_page(3)},
       {"newspaper", drawn::news_page()},
       {"halftone picture", drawn::halftone_page()},
   };
-  for (const auto& p : pages) {
-    drawn::Drawing drawing = drawn::draw(p.page);
-    right = run(p.name, drawing.bw) && right;
-  }
-  return !right;
+  return !run_on_pages(argc, argv, pages, run);
 }

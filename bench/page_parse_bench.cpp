@@ -19,7 +19,7 @@
 namespace zenk {
 namespace {
 
-void run(const std::string& name, CImage& image) {
+bool run(const std::string& name, CImage& image) {
   const PIXELS page(image);
   const PixPtr pix = to_pix(image);
   i32 components = 0;
@@ -29,14 +29,16 @@ void run(const std::string& name, CImage& image) {
     boxaDestroy(&boxes);
   });
   std::size_t texts = 0;
+  bool right = true;
   const f64 parse = median_ms([&] {
     POLY_LIST tree;
     ParseJob job{.image = page, .tree = tree};
-    text_decomp_image(job);
+    right = text_decomp_image(job) == ERR_OK && right;
     texts = job.text_regions.size();
   });
   std::printf("%-24s %10d %10.2f ms %10.2f ms %7.2f %9.2f us %7zu\n", name.c_str(), components, unit, parse,
               parse / unit, 1000 * parse / std::max(components, 1), texts);
+  return right;
 }
 
 }  // namespace
@@ -46,16 +48,7 @@ int main(int argc, char** argv) {
   using namespace zenk;
   std::printf("%-24s %10s %13s %13s %7s %12s %7s\n", "page", "components", "pixConnCompBB", "parse", "times", "each",
               "texts");
-  for (int i = 1; i < argc; ++i) {
-    CImage image;
-    if (!read_bitmap(argv[i], image)) return 1;
-    run(file_name(argv[i]), image);
-  }
-  if (argc > 1) return 0;
-  const struct {
-    const char* name;
-    drawn::Page page;
-  } pages[] = {
+  const BENCH_PAGE pages[] = {
       {"letter", drawn::letter_page()},
       {"three columns", drawn::columns_page(3)},
       {"newspaper", drawn::news_page()},
@@ -63,8 +56,5 @@ int main(int argc, char** argv) {
       {"100,000 halftone dots", drawn::halftone_page(100000)},
       {"400,000 halftone dots", drawn::halftone_page(400000)},
   };
-  for (const auto& p : pages) {
-    drawn::Drawing drawing = drawn::draw(p.page);
-    run(p.name, drawing.bw);
-  }
+  return !run_on_pages(argc, argv, pages, run);
 }

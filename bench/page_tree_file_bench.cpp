@@ -69,25 +69,11 @@ bool run(const std::string& name, CImage& image) {
 int main(int argc, char** argv) {
   using namespace zenk;
   std::printf("%-24s %9s %13s %13s %13s %7s\n", "page", "bytes", "tracing", "writing", "reading", "times");
-  bool right = true;
-  for (int i = 1; i < argc; ++i) {
-    CImage image;
-    if (!read_bitmap(argv[i], image)) return 1;
-    right = run(file_name(argv[i]), image) && right;
-  }
-  if (argc > 1) return !right;
-  const struct {
-    const char* name;
-    drawn::Page page;
-  } pages[] = {
+  const BENCH_PAGE pages[] = {
       {"letter", drawn::letter_page()},
       {"three columns", drawn::columns_page(3)},
       {"newspaper", drawn::news_page()},
       {"halftone picture", drawn::halftone_page()},
   };
-  for (const auto& p : pages) {
-    drawn::Drawing drawing = drawn::draw(p.page);
-    right = run(p.name, drawing.bw) && right;
-  }
-  return !right;
+  return !run_on_pages(argc, argv, pages, run);
 }

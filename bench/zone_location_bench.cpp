@@ -62,7 +62,7 @@ f64 connected_components_ms(const CImage& image) {
   return median(times);
 }
 
-void run(const std::string& name, const CImage& image) {
+bool run(const std::string& name, const CImage& image) {
   const f64 unit = connected_components_ms(image);
   std::vector<f64> totals;
   std::array<std::vector<f64>, STAGES.size()> stages;
@@ -74,7 +74,7 @@ void run(const std::string& name, const CImage& image) {
     const Clock::time_point start = clock.last;
     if (const RECERR code = locate_zones(page, 0x40404, 0, StageClock::on_progress, &clock)) {
       std::printf("%-24s code %x\n", name.c_str(), code);
-      return;
+      return false;
     }
     release_page_context(page);
     clock.end_stage();
@@ -87,6 +87,7 @@ void run(const std::string& name, const CImage& image) {
   std::printf("%-24s %10.2f ms %10.2f ms %7.2f %6d", name.c_str(), unit, total, total / unit, zones);
   for (const std::vector<f64>& times : stages) std::printf(" %12.0f%%", 100 * median(times) / total);
   std::printf("\n");
+  return true;
 }
 
 }  // namespace
@@ -97,16 +98,7 @@ int main(int argc, char** argv) {
   std::printf("%-24s %13s %13s %7s %6s", "page", "pixConnCompBB", "zones found", "times", "zones");
   for (const char* stage : STAGES) std::printf(" %13s", stage);
   std::printf("\n");
-  for (int i = 1; i < argc; ++i) {
-    CImage image;
-    if (!read_bitmap(argv[i], image)) return 1;
-    run(file_name(argv[i]), image);
-  }
-  if (argc > 1) return 0;
-  const struct {
-    const char* name;
-    drawn::Page page;
-  } pages[] = {
+  const BENCH_PAGE pages[] = {
       {"letter", drawn::letter_page()},
       {"report", drawn::report_page()},
       {"three columns", drawn::columns_page(3)},
@@ -114,5 +106,5 @@ int main(int argc, char** argv) {
       {"table", drawn::table_page()},
       {"100,000 halftone dots", drawn::halftone_page(100000)},
   };
-  for (const auto& p : pages) run(p.name, drawn::draw(p.page).bw);
+  return !run_on_pages(argc, argv, pages, run);
 }

@@ -32,6 +32,17 @@ I2BOX seen(const tagRECT& box, const CPage& page) {
   return result;
 }
 
+// The rectangles of each text region that page parse finds.
+std::vector<std::vector<tagRECT>> text_areas(const PIXELS& image) {
+  POLY_LIST tree;
+  ParseJob job{.image = image, .tree = tree};
+  engine_state().allow();
+  EXPECT_EQ(text_decomp_image(job), ERR_OK);
+  std::vector<std::vector<tagRECT>> areas;
+  for (const POLY_REGN* region : job.text_regions) areas.push_back(polygon_rectangles(*region));
+  return areas;
+}
+
 bool holds(const std::vector<tagRECT>& rects, const I2BOX& letter) {
   const i32 x = (letter.x0 + letter.x1) / 2, y = (letter.y0 + letter.y1) / 2;
   return std::ranges::any_of(
@@ -54,14 +65,7 @@ TEST_P(DrawnColumns, ComeApartAndKeepTheirLetters) {
   const drawn::Drawing drawing = drawn::draw(drawn::columns_page(GetParam().columns), GetParam().scan);
   std::unique_ptr<CPage> page;
   ASSERT_EQ(LoadPage(drawing.bw, {}, page), ERR_OK);
-  const PIXELS image(*page->GetImage(IMAGE_PAGE_PARSE));
-  POLY_LIST tree;
-  ParseJob job{.image = image, .tree = tree};
-  engine_state().allow();
-  ASSERT_EQ(text_decomp_image(job), ERR_OK);
-
-  std::vector<std::vector<tagRECT>> areas;
-  for (const POLY_REGN* region : job.text_regions) areas.push_back(polygon_rectangles(*region));
+  const std::vector<std::vector<tagRECT>> areas = text_areas(PIXELS(*page->GetImage(IMAGE_PAGE_PARSE)));
   std::vector<std::map<i32, PART>> zones_in(areas.size());
   std::size_t missed = 0;
   for (const drawn::Letter& letter : drawing.letters) {
@@ -86,13 +90,7 @@ TEST_P(DrawnColumns, ComeApartAndKeepTheirLetters) {
 TEST(DrawnLetter, LinesStayWhole) {
   for (u32 seed = 1; seed <= 8; ++seed) {
     drawn::Drawing drawing = drawn::draw(drawn::letter_page(seed));
-    const PIXELS image(drawing.bw);
-    POLY_LIST tree;
-    ParseJob job{.image = image, .tree = tree};
-    engine_state().allow();
-    ASSERT_EQ(text_decomp_image(job), ERR_OK);
-    std::vector<std::vector<tagRECT>> areas;
-    for (const POLY_REGN* region : job.text_regions) areas.push_back(polygon_rectangles(*region));
+    const std::vector<std::vector<tagRECT>> areas = text_areas(PIXELS(drawing.bw));
     for (const drawn::Line& line : drawing.lines) {
       const auto area_of = [&](i32 word) {
         const I2BOX box = to_box(drawing.words[static_cast<std::size_t>(word)].box);
