@@ -72,6 +72,17 @@ inline void write_bits(u8* row, i32 x, i32 count, const u64* words) {
   }
 }
 
+// Makes rows of 64 pixels from columns: bit i of word k changes places with bit k of word i.
+inline void transpose(u64 (&block)[64]) {
+  u64 mask = 0x00000000ffffffff;
+  for (i32 step = 32; step > 0; step /= 2, mask ^= mask << step)
+    for (i32 k = 0; k < 64; k = (k + step + 1) & ~step) {
+      const u64 swapped = (block[k] ^ block[k + step] >> step) & mask;
+      block[k] ^= swapped;
+      block[k + step] ^= swapped << step;
+    }
+}
+
 // Calls use(from, to) for each run of set pixels, until it answers false.
 template <class F>
 void for_each_run(const u64* words, i32 word_count, F use) {
@@ -87,6 +98,35 @@ void for_each_run(const u64* words, i32 word_count, F use) {
     }
   }
   if (from >= 0) use(from, word_count * 64);
+}
+
+// Calls use(from, to) for each run of at least so many pixels. Such a run fills a byte, as few of a row of letters do.
+template <class F>
+void for_each_long_run(const u64* words, i32 word_count, i32 least, F use) {
+  constexpr u64 LOW_BITS = 0x7f7f7f7f7f7f7f7f;  // of each byte
+  if (least < 15) {
+    for_each_run(words, word_count, [&](i32 from, i32 to) {
+      if (to - from >= least) use(from, to);
+      return true;
+    });
+    return;
+  }
+  i32 known = 0;  // runs that begin before were looked at
+  for (i32 i = 0; i < word_count; ++i) {
+    const u64 paper = ~words[i];
+    u64 full = ~(((paper & LOW_BITS) + LOW_BITS) | paper | LOW_BITS);  // the first bits of filled bytes
+    if (!full) continue;
+    while (full &= ~leading_ones(std::min(known - 64 * i, 64))) {
+      const i32 in_byte = std::countl_zero(full);
+      i32 first = i, last = i;
+      u64 before = paper & leading_ones(in_byte), behind = paper & ~leading_ones(in_byte);
+      while (!before && first > 0) before = ~words[--first];
+      while (!behind && ++last < word_count) behind = ~words[last];
+      const i32 from = before ? 64 * first + 64 - std::countr_zero(before) : 0;
+      known = behind ? 64 * last + std::countl_zero(behind) : 64 * word_count;
+      if (known - from >= least) use(from, known);
+    }
+  }
 }
 
 }  // namespace zenk

@@ -6,8 +6,8 @@
 #include <memory>
 
 #include "Engine/pparse/rule_lines.h"
-#include "host/decomposition.h"
 #include "host/page.h"
+#include "host/whole_rules.h"
 
 namespace zenk {
 
@@ -294,16 +294,20 @@ f32 common_slope(const std::vector<std::unique_ptr<ZONE_PART>>& rules, bool rows
 
 void find_whole_rules(const PIXELS& image, OWNED_DLIST<ZONE_PART>& rules, RULE_MAP& map) {
   constexpr i32 INSIDE = 2;  // half an inch
-  const CPage* page = image.get_cpage();
-  std::vector<RLINE> lines;
-  if (page && page->LineCount() > 0) {
-    for (int i = 0; i < page->LineCount(); ++i) lines.push_back(page->Line(i));
-  } else if (const CImage* bitmap = image.get_cimage()) {
-    SearchImageLines(*bitmap, lines);
+  if (const CImage* bitmap = image.get_cimage()) {
+    for (const WholeRule& found : FindWholeRules(*bitmap)) {
+      auto rule = std::make_unique<ZONE_PART>();
+      rule->p1 = found.from, rule->p2 = found.to, rule->thickness = found.thickness;
+      rule->kind = found.is_row ? PART_HORIZONTAL : PART_VERTICAL;
+      rule->length = along(*rule, rule->p2) - along(*rule, rule->p1);
+      map.add(*rule);
+      rules.append_at_end(rule.release());
+    }
   }
-  std::vector<std::unique_ptr<ZONE_PART>> pieces;
-  for (const RLINE& line : lines) {
-    pieces.push_back(rule_from(line));
+  std::vector<std::unique_ptr<ZONE_PART>> pieces;  // that the host page has, too
+  const CPage* page = image.get_cpage();
+  for (int i = 0; page && i < page->LineCount(); ++i) {
+    pieces.push_back(rule_from(page->Line(i)));
     if (pieces.back()->length <= 0) pieces.pop_back();
   }
   const f32 slopes[] = {common_slope(pieces, false), common_slope(pieces, true)};

@@ -45,8 +45,8 @@ class RULE_MAP {
   std::vector<ZONE_PART*> through_, near_;
 };
 
-// Finds the rules of the host page, or those that the image shows when the page has none, each as far as it goes with
-// all of its pieces, and adds them to the map.
+// Finds the rules that the image shows, each from end to end, and those that only the host page knows, and adds them to
+// the map.
 void find_whole_rules(const PIXELS& image, OWNED_DLIST<ZONE_PART>& rules, RULE_MAP& map);
 
 }  // namespace zenk

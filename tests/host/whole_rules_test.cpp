@@ -1,0 +1,53 @@
+// Every rule of a drawn page is found from end to end, and nothing else is.
+#include "host/whole_rules.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/pages/sample_pages.h"
+
+namespace zenk {
+namespace {
+
+// Whether a found rule runs from end to end of a drawn one.
+bool is_same(const WholeRule& found, const drawn::DrawnRule& rule) {
+  const f64 along = 3 + rule.width / 2, across = 0.6;  // pixels; a corner is as long as its rules are wide
+  const f64 x = found.is_row ? along : across, y = found.is_row ? across : along;
+  const auto is_near = [=](F4COORD a, drawn::Point b) { return std::abs(a.x - b.x) <= x && std::abs(a.y - b.y) <= y; };
+  return is_near(found.from, rule.from) && is_near(found.to, rule.to) && std::abs(found.thickness - rule.width) <= 1;
+}
+
+TEST(WholeRulesTest, ATableIsFoundWholeHoweverItWasPrintedAndScanned) {
+  struct Case {
+    const char* name;
+    drawn::Stroke stroke;
+    f64 text_shift;
+    i32 dpi;
+    f64 skew;
+  };
+  const Case cases[] = {{"thin and leaning", {}, 0, 150, 2},
+                        {"letters on the rules", {.width = 0.75, .rough = 0.3}, 4.8, 300, 0.5},
+                        {"letters across heavy rules", {.width = 2}, 6.5, 300, 1},
+                        {"worn", {.width = 0.75, .broken = 0.05, .rough = 0.3}, 0, 600, 0}};
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    const drawn::Page page = drawn::table_page(c.stroke, c.text_shift);
+    const drawn::Drawing drawing = drawn::draw(page, {.dpi = c.dpi, .skew = c.skew, .specks = 0.0002});
+    const std::vector<WholeRule> found = FindWholeRules(drawing.bw);
+    EXPECT_EQ(found.size(), drawing.rule_lines.size());
+    for (const drawn::DrawnRule& rule : drawing.rule_lines)
+      EXPECT_EQ(std::ranges::count_if(found, [&](const WholeRule& f) { return is_same(f, rule); }), 1)
+          << rule.from.x << ',' << rule.from.y << " to " << rule.to.x << ',' << rule.to.y;
+  }
+}
+
+TEST(WholeRulesTest, TextAndPicturesHoldNone) {
+  for (const drawn::Page& page : {drawn::letter_page(), drawn::vertical_page(), drawn::halftone_page()}) {
+    const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
+    EXPECT_EQ(FindWholeRules(drawing.bw).size(), drawing.rule_lines.size());
+  }
+}
+
+}  // namespace
+}  // namespace zenk
