@@ -1,13 +1,41 @@
 #include "Engine/blocking/blocking.h"
 
+#include <memory>
+
+#include "Core/ocrclass/region.h"
+#include "Engine/blocking/region_joins.h"
+#include "Engine/blocking/region_outlines.h"
+#include "Engine/blocking/text_rows.h"
+
 namespace zenk {
+
+namespace {
+
+// Regions that page parse has found, of text that runs across the page. Others keep the outline that they came with.
+bool may_change(const POLY_REGN& region) {
+  return region.type == TEXT_REGN && region.state_a != STATE_YES && region.state_a != STATE_NO && region.parent &&
+         !region_test_flags(region, POLY_REGN::VERTICAL_TEXT | POLY_REGN::FROM_ZONE);
+}
+
+}  // namespace
 
 void add_blocking_record(LINE_REC&) {}
 void add_blocking_record(POLY_REGN&) {}
 void bk_line_mark_clumps(LINE_REC&, i32) {}
 
-i32 BlockingPipeline(BlockingJob&) { return 0; }
-void PolygonPipeline(BlockingJob&) {}
+i32 BlockingPipeline(BlockingJob& job) {
+  if (job.textual_pdf || job.one_line_regions || job.vertical_pass) return 0;
+  for (POLY_REGN* region : job.text_regions)
+    if (may_change(*region)) region->bk_regn = std::make_unique<BK_REGN>(text_rows(*region));
+  if (!job.keep_table_text) join_text_regions(job);
+  return 0;
+}
+
+void PolygonPipeline(BlockingJob& job) {
+  outline_text_regions(job);
+  for (POLY_REGN* region : job.text_regions) region->bk_regn.reset();
+}
+
 void reconcile_regions(BlockingJob&) {}
 
 }  // namespace zenk

@@ -1,6 +1,7 @@
 // Blocking: from the text regions of page parse to text lines with baselines, and from those to the regions' polygons.
 //
-// To be written; until then the regions stay as page parse made them.
+// Regions that belong together are joined and get their outlines. Lines that stay with their regions are to be written,
+// and all that needs them; vertical text stays as page parse made it.
 #pragma once
 
 #include <vector>

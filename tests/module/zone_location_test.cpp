@@ -109,6 +109,22 @@ TEST(ZoneLocation, FindsTheZonesOfPrintedPages) {
   }
 }
 
+TEST(ZoneLocation, WideLinesAreOneText) {
+  const LoadedModule module;
+  const struct {
+    f64 leading;
+    drawn::Scan scan;
+  } cases[] = {{1.7, {}}, {2, {.dpi = 150, .skew = 1}}, {2, {.dpi = 200, .skew = -0.5}}, {2.3, {}}};
+  for (const auto& c : cases) {
+    const drawn::Drawing truth = drawn::draw(drawn::manuscript_page(c.leading), c.scan);
+    const std::unique_ptr<CPage> page = page_of(truth.bw);
+    ASSERT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, 0, nullptr, nullptr), ERR_OK);
+    EXPECT_EQ(page->OCRZoneCount(), 2) << "leading " << c.leading << ", " << c.scan.dpi << " dpi";
+    EXPECT_GT(compare(truth, *page).in_text, 0.99);
+    EXPECT_EQ(EXPORT(module, FreeOrvelData)(page.get(), false), ERR_OK);
+  }
+}
+
 TEST(ZoneLocation, TextMayRunDownwards) {
   constexpr u32 MAY_BE_VERTICAL = 0x2;
   const LoadedModule module;

@@ -399,6 +399,52 @@ Page letter_page(u32 seed) {
   return page;
 }
 
+Page manuscript_page(f64 leading, u32 seed) {
+  Writer writer(seed + 1500);
+  constexpr f64 kLeft = 72, kInner = kWidth - 2 * kLeft;
+  const Font text{.size = 12};
+  std::vector<Paragraph> paragraphs{
+      {.text = writer.headline(), .font = text, .align = Align::centre, .leading = leading}};
+  for (i32 i = 0; i < 12; ++i)
+    paragraphs.push_back({.text = i % 3 == 1 ? writer.paragraph(2) : writer.essay(),
+                          .font = text,
+                          .align = Align::left,
+                          .leading = leading,
+                          .first_indent = 36});
+  Page page;
+  page.add(one_line(writer.name() + " 4", {kLeft, 36, kInner, 16}, text, Align::right, ZoneKind::page_number));
+  page.add(Text{.paragraphs = paragraphs, .columns = {{kLeft, 72, kInner, kHeight - 144}}});
+  return page;
+}
+
+Page list_page(u32 seed) {
+  Writer writer(seed + 1700);
+  constexpr f64 kLeft = 72, kInner = kWidth - 2 * kLeft;
+  const Font text{.size = 11}, head = sized(kSans, 13, true);
+  std::vector<Paragraph> paragraphs;
+  const auto heading = [&] {
+    paragraphs.push_back(
+        {.text = writer.headline(), .font = head, .align = Align::left, .space_above = 16, .heading = true});
+    paragraphs.push_back({.text = writer.paragraph(2), .font = text, .align = Align::left, .space_above = 4});
+  };
+  const auto item = [&](const std::string& label, const std::string& words, f64 indent = 20) {
+    paragraphs.push_back(
+        {.text = words, .font = text, .align = Align::left, .indent = indent, .space_above = 3, .label = label});
+  };
+  heading();
+  for (i32 i = 1; i <= 11; ++i) item(std::to_string(i) + ".", i % 3 == 2 ? writer.paragraph(2) : writer.sentence());
+  heading();
+  for (i32 i = 0; i < 6; ++i) item("\u2022", i % 2 ? writer.paragraph(2) : writer.item());
+  heading();
+  for (char c = 'a'; c <= 'f'; ++c) item(std::string("(") + c + ")", writer.sentence(), 28);
+  heading();
+  for (i32 i = 0; i < 5; ++i) item("\u2013", writer.item(), 14);
+  Page page;
+  page.add(Text{.paragraphs = paragraphs, .columns = {{kLeft, 64, kInner, kHeight - 130}}});
+  page.add(page_number(2));
+  return page;
+}
+
 Page vertical_page(u32 seed) {
   Writer writer(seed + 1100);
   Page page;
@@ -444,6 +490,8 @@ std::span<const SamplePage> sample_pages() {
       {"tight-table", [] { return table_page({.width = 0.75, .broken = 0.05, .rough = 0.3}, 4.8); }},
       {"form", [] { return form_page(); }},
       {"letter", [] { return letter_page(); }},
+      {"manuscript", [] { return manuscript_page(); }},
+      {"lists", [] { return list_page(); }},
       {"vertical", [] { return vertical_page(); }},
       {"halftone", [] { return halftone_page(); }},
   };

@@ -22,6 +22,10 @@ Page table_page(const Stroke& stroke = {}, f64 text_shift = 0, u32 seed = 1);
 Page form_page(const Stroke& stroke = {}, u32 seed = 1);
 // A typewritten letter without anything but text.
 Page letter_page(u32 seed = 1);
+// A draft with wide spacing for remarks between its lines. Word processors call 2.3 double and 1.7 one and a half.
+Page manuscript_page(f64 leading = 2, u32 seed = 1);
+// Lists with numbers, letters, bullets and dashes, which hang left of their texts.
+Page list_page(u32 seed = 1);
 // Columns of letters that stand one below the other, beside ordinary text.
 Page vertical_page(u32 seed = 1);
 // A photograph of about so many halftone dots, with a few lines of text.

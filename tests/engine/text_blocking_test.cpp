@@ -1,0 +1,180 @@
+// Text regions after blocking: what belongs together is one region, with an outline that leaves others their room.
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "Core/ocrclass/engine_state.h"
+#include "Core/ocrclass/region_tree.h"
+#include "Core/ocrclass/zone_part.h"
+#include "Engine/blocking/blocking.h"
+#include "Engine/pcon/polygon_rectangles.h"
+#include "tests/engine/boxed_clumps.h"
+
+namespace zenk {
+namespace {
+
+// A page of 1000 x 1000 pixels at 300 dpi. Letters are 20 pixels wide and high, and stand 30 apart.
+class BlockedPage {
+ public:
+  BlockedPage() : clumps_({}) { engine_state().allow(); }
+
+  // A region with a line of letters at each of some heights.
+  POLY_REGN& text(i32 x, std::vector<i32> lines, i32 letters, i32 size = 20) {
+    POLY_REGN& region = add(TEXT_REGN);
+    for (const i32 y : lines)
+      for (i32 i = 0; i < letters; ++i) {
+        const i32 left = x + i * 3 * size / 2;
+        CLUMP& letter = clumps_.add({left, y, left + size, y + size});
+        letter.band_top = letter.box.y0, letter.band_bottom = letter.box.y1;
+        clumps_.region.clumps.unlink(&letter);
+        region.clumps.append_at_end(&letter);
+        clump_move_outlines(letter, clumps_.region, region);
+        region.box |= letter.box;
+      }
+    vect_set_box(region, I2BOX(region.box));
+    job_.text_regions.push_back(&region);
+    return region;
+  }
+  void picture(const I2BOX& box) {
+    POLY_REGN& region = add(PICTURE_REGN);
+    vect_set_box(region, box);
+    job_.nontext_regions.push_back(&region);
+  }
+  void rule(const I2BOX& box) {
+    auto* part = new ZONE_PART;
+    part->box = box;
+    part->kind = box.width() > box.height() ? PART_HORIZONTAL : PART_VERTICAL;
+    clumps_.region.zone_parts_a.append_at_end(part);
+  }
+
+  // The text regions as "left,top,right,bottom", in reading order.
+  std::string block() {
+    BlockingPipeline(job_);
+    PolygonPipeline(job_);
+    std::string found;
+    for (const POLY_REGN* region : job_.text_regions) {
+      const I2BOX& box = region->box;
+      found += (found.empty() ? "" : " ") + std::to_string(box.x0) + ',' + std::to_string(box.y0) + ',' +
+               std::to_string(box.x1) + ',' + std::to_string(box.y1);
+    }
+    return found;
+  }
+
+ private:
+  POLY_REGN& add(REGION_TYPE type) {
+    auto* region = new POLY_REGN;
+    region->type = type;
+    poly_add_child(clumps_.region, region);
+    return *region;
+  }
+
+  static CImage blank() {
+    CImage image;
+    image.Create(1000, 1000, 1);
+    image.x_res = image.y_res = 300;
+    return image;
+  }
+
+  BOXED_CLUMPS clumps_;
+  CImage image_ = blank();
+  PIXELS pixels_{image_};
+  std::vector<POLY_REGN*> texts_, others_;
+  POLY_LIST columns_;
+  BlockingJob job_{
+      .image = pixels_, .tree = clumps_.tree, .text_regions = texts_, .nontext_regions = others_, .columns = columns_};
+};
+
+TEST(TextBlocking, LinesThatFollowEachOtherAreOneText) {
+  const struct {
+    const char* name;
+    void (*print)(BlockedPage&);
+    const char* regions;
+  } cases[] = {
+      {"double-spaced", [](BlockedPage& p) { p.text(100, {100}, 20), p.text(100, {190}, 20), p.text(100, {280}, 8); },
+       "99,99,691,301"},
+      {"two lines alone tell nothing", [](BlockedPage& p) { p.text(100, {100}, 20), p.text(100, {190}, 20); },
+       "99,99,691,121 99,189,691,211"},
+      {"a short line, and a paragraph",
+       [](BlockedPage& p) {
+         p.text(100, {100, 130, 160}, 20), p.text(100, {200, 230}, 20);
+       },
+       "99,99,691,251"},
+      {"an empty line between them",
+       [](BlockedPage& p) {
+         p.text(100, {100, 130, 160}, 20), p.text(100, {230, 260}, 20);
+       },
+       "99,99,691,181 99,229,691,281"},
+      {"larger letters",
+       [](BlockedPage& p) {
+         p.text(100, {100}, 12, 32), p.text(100, {150, 180, 210}, 20);
+       },
+       "99,99,661,133 99,149,691,231"},
+      {"a rule between them",
+       [](BlockedPage& p) {
+         p.text(100, {100, 130}, 20), p.text(100, {160, 190}, 20), p.rule({90, 154, 700, 156});
+       },
+       "99,99,691,151 99,159,691,211"},
+      {"one column ends above two",
+       [](BlockedPage& p) {
+         p.text(100, {100, 130}, 20), p.text(100, {160, 190}, 8), p.text(460, {160, 190}, 8);
+       },
+       "99,99,691,151 99,159,331,211 459,159,691,211"},
+  };
+  for (const auto& c : cases) {
+    BlockedPage page;
+    c.print(page);
+    EXPECT_EQ(page.block(), c.regions) << c.name;
+  }
+}
+
+TEST(TextBlocking, LabelsGoToTheirLines) {
+  const struct {
+    const char* name;
+    void (*print)(BlockedPage&);
+    const char* regions;
+  } cases[] = {
+      {"a number each",
+       [](BlockedPage& p) {
+         p.text(160, {100, 130}, 18), p.text(160, {170, 200}, 18);
+         p.text(100, {100}, 1), p.text(100, {170}, 1);
+       },
+       "99,99,691,221"},
+      {"a column of them, and texts that stand apart",
+       [](BlockedPage& p) {
+         p.text(100, {100, 300}, 1), p.text(160, {100, 130}, 18), p.text(160, {300, 330}, 18);
+       },
+       "99,99,691,151 99,299,691,351"},
+      {"one has no line",
+       [](BlockedPage& p) {
+         p.text(100, {100, 200}, 1), p.text(160, {100, 130}, 18);
+       },
+       "99,99,121,221 159,99,691,151"},
+      {"behind a rule",
+       [](BlockedPage& p) {
+         p.text(100, {100}, 1), p.text(160, {100, 130}, 18), p.rule({139, 90, 141, 160});
+       },
+       "99,99,121,121 159,99,691,151"},
+  };
+  for (const auto& c : cases) {
+    BlockedPage page;
+    c.print(page);
+    EXPECT_EQ(page.block(), c.regions) << c.name;
+  }
+}
+
+TEST(TextBlocking, OutlinesLeaveOthersTheirRoom) {
+  BlockedPage page;
+  const POLY_REGN& text = page.text(100, {100, 130}, 20);
+  page.text(100, {160, 190, 220}, 8);
+  page.picture({400, 186, 700, 300});
+  EXPECT_EQ(page.block(), "99,99,691,241");
+  const std::vector<tagRECT> rects = polygon_rectangles(text);
+  ASSERT_EQ(rects.size(), 2U);
+  EXPECT_EQ(rects[0].right, 691);
+  EXPECT_EQ(rects[1].right, 400);
+}
+
+}  // namespace
+}  // namespace zenk
