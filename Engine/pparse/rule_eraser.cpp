@@ -1,111 +1,103 @@
 #include "Engine/pparse/rule_eraser.h"
 
-#include <algorithm>
 #include <bit>
 #include <cmath>
-#include <cstring>
-#include <span>
-#include <vector>
+#include <optional>
 
-#include "Core/ocrclass/chain_outline.h"
 #include "Engine/pparse/rule_lines.h"
+#include "Engine/pparse/rule_strip.h"
+#include "Engine/pparse/strip_outlines.h"
+#include "host/count_ink.h"
 
 namespace zenk {
 
 namespace {
 
-// The page is read in blocks of 64 places along the rule, with 64 pixels across it at each.
-constexpr i32 BLOCK = 64;
+using WORDS = std::vector<u64>;
 
-constexpr u64 pixel_mask(i32 at) { return u64{1} << (BLOCK - 1 - at); }
-// The pixels from one to the other, each 0 to 64.
-constexpr u64 stretch_mask(i32 from, i32 to) { return from >= to ? 0 : ~u64{0} >> from & ~u64{0} << (BLOCK - to); }
+constexpr std::size_t slot(i32 i) { return static_cast<std::size_t>(i); }
 
-// Rows become columns.
-void turn_block(std::span<u64, BLOCK> rows) {
-  u64 mask = 0xffffffff;
-  for (u32 half = 32; half > 0; half /= 2, mask ^= mask << half)
-    for (u32 i = 0; i < BLOCK; i = (i + half + 1) & ~half) {
-      const u64 swapped = (rows[i] ^ rows[i + half] >> half) & mask;
-      rows[i] ^= swapped;
-      rows[i + half] ^= swapped << half;
+// Calls visit(from, to) for the runs of set places.
+template <class VISIT>
+void for_each_run(const WORDS& places, VISIT&& visit) {
+  i32 from = -1;  // of the run that has begun
+  for (i32 i = 0; i < static_cast<i32>(places.size()); ++i) {
+    // Inside a run the word is complemented, so that what is looked for is always the next set bit.
+    for (u64 word = from < 0 ? places[slot(i)] : ~places[slot(i)]; word;) {
+      const int bit = std::countl_zero(word);
+      const i32 at = i * PLACES + bit;
+      if (from >= 0) visit(from, at);
+      from = from < 0 ? at : -1;
+      word = ~word & ~u64{0} >> bit;
     }
+  }
+  if (from >= 0) visit(from, static_cast<i32>(places.size()) * PLACES);
 }
 
-// 64 pixels of a row; what lies outside is paper.
-u64 read_pixels(const PIXELS& page, i32 x, i32 y) {
-  if (y < 0 || y >= page.y_size() || x <= -BLOCK || x >= page.x_size()) return 0;
-  const u8* row = page.image_data(0, y);
-  const i32 first = x >> 3, shift = x & 7, bytes = page.bytes_per_line();
-  u8 nine[9] = {};
-  const i32 from = std::max(first, 0), to = std::min(first + 9, bytes);
-  std::memcpy(nine + (from - first), row + from, static_cast<std::size_t>(to - from));
-  u64 word = 0;
-  std::memcpy(&word, nine, 8);
-  word = __builtin_bswap64(word);
-  return shift ? word << shift | static_cast<u64>(nine[8]) >> (8 - shift) : word;
-}
-
-// Turns ink to paper and back.
-void toggle_pixels(PIXELS& page, i32 x, i32 y, u64 pixels) {
-  if (pixels == 0 || y < 0 || y >= page.y_size()) return;
-  u8* row = page.image_data(0, y);
-  const i32 first = x >> 3, shift = x & 7;
-  const auto toggle = [&](i32 at, u8 bits) {
-    if (bits && at >= 0 && at < page.bytes_per_line()) row[at] ^= bits;
-  };
-  for (i32 i = 0; i < 8; ++i) toggle(first + i, static_cast<u8>(pixels >> shift >> (56 - 8 * i)));
-  if (shift) toggle(first + 8, static_cast<u8>(pixels << (8 - shift)));
-}
-
-// The rule in places along it and pixels across it: for an upright one, x and y change their parts.
+// A rule as it was found: its middle, and where it lies on the page.
 struct COURSE {
-  bool row = true;
-  i32 first = 0, count = 0;  // places
-  f32 start = 0, middle = 0, slope = 0;
+  bool is_row = true;
+  i32 first = 0, places = 0;
+  f64 middle = 0, slope = 0;  // at the middle of place 0
   f32 thickness = 0;
-
-  f32 at(i32 place) const { return middle + slope * (static_cast<f32>(first + place) + 0.5f - start); }
 };
 
-COURSE course_of(const ZONE_PART& rule, const PIXELS& page) {
+std::optional<COURSE> course_of(const ZONE_PART& rule, const PIXELS& page) {
   constexpr f32 END = 2;    // pixels; the ends are known no better
   constexpr i32 MOST = 10;  // parts of an inch; what is thicker is no rule
-  COURSE c;
-  c.row = line_family(rule) == LINE_FAMILY::HORIZONTAL;
-  const auto along = [&](F4COORD p) { return c.row ? p.x : p.y; };
-  const auto across = [&](F4COORD p) { return c.row ? p.y : p.x; };
-  const f32 size = static_cast<f32>(c.row ? page.x_size() : page.y_size());
-  const f32 from = std::max(along(rule.p1) - END, 0.0f), to = std::min(along(rule.p2) + END + 1, size);
+  const bool is_row = line_family(rule) == LINE_FAMILY::HORIZONTAL;
+  const auto along = [&](F4COORD p) { return is_row ? p.x : p.y; };
+  const auto across = [&](F4COORD p) { return is_row ? p.y : p.x; };
   const f32 length = along(rule.p2) - along(rule.p1), away = across(rule.p2) - across(rule.p1);
-  constexpr f32 FAR = 65536;
-  const bool sound = from < to && length > 0 && std::abs(away) <= length && std::abs(across(rule.p1)) < FAR &&
-                     rule.thickness >= 0 && std::abs(along(rule.p1)) < FAR;
-  if (!sound) return c;
-  if (rule.thickness > static_cast<f32>(page.x_resolution() / MOST)) return c;
-  c.first = static_cast<i32>(from);
-  c.count = static_cast<i32>(to) - c.first;
-  c.start = along(rule.p1), c.middle = across(rule.p1), c.slope = away / length;
-  c.thickness = rule.thickness;
-  return c;
+  const f32 from = std::max(along(rule.p1) - END, 0.0f);
+  const f32 to = std::min(along(rule.p2) + END + 1, static_cast<f32>(is_row ? page.x_size() : page.y_size()));
+  const auto is_near = [](f32 place) { return std::abs(place) <= MAX_IMAGE_SIDE; };
+  const bool is_sound = from < to && length > 0 && std::abs(away) <= length && is_near(along(rule.p1)) &&
+                        is_near(across(rule.p1)) && rule.thickness >= 0 &&
+                        rule.thickness <= static_cast<f32>(page.x_resolution() / MOST);
+  if (!is_sound) return {};
+  COURSE course;
+  course.is_row = is_row;
+  course.first = static_cast<i32>(from);
+  course.places = static_cast<i32>(to) - course.first;
+  course.slope = static_cast<f64>(away) / length;
+  course.middle = across(rule.p1) + course.slope * (course.first + 0.5 - along(rule.p1));
+  course.thickness = rule.thickness;
+  return course;
 }
 
-// Pixels across the rule; empty when there is none.
-struct RUN {
-  i32 from = 0, to = 0;
-  i32 size() const { return to - from; }
+// The sum of the set places.
+i32 sum_places(u64 places) {
+  constexpr u64 BITS[] = {0x5555555555555555, 0x3333333333333333, 0x0f0f0f0f0f0f0f0f,
+                          0x00ff00ff00ff00ff, 0x0000ffff0000ffff, 0x00000000ffffffff};
+  i32 sum = 0;
+  for (int i = 0; i < 6; ++i) sum += count_ink(places & BITS[i]) << i;
+  return sum;
+}
+
+// Places of one word between which the rule keeps its layers.
+struct BAND {
+  i32 word = 0;
+  u64 places = 0;
+  i32 from = 0, to = 0;  // layers
 };
 
 // Ink that goes on beyond an edge.
 struct TOUCH {
-  i32 from = 0, to = 0;  // places
-  f32 reach = 0;         // pixels beyond the edge, at most
-  bool crosses = false;  // it goes on beyond the other edge
+  i32 from = 0, to = 0;            // places
+  i32 high_from = 0, high_to = 0;  // where it reaches so far that it is no roughness of the rule's own edge
+  bool crosses = false;            // it goes on at the other side
+
+  bool is_high() const { return high_from < high_to; }
 };
 
-// Where the two edges lie beside the rule's middle.
-struct EDGES {
-  f32 upper = 0, lower = 0;
+// One edge of the rule, and the ink around it; words of places.
+struct EDGE {
+  PIXEL_LINE line;  // the pixels behind the edge: the first ones of the rule, or below it
+  f32 wander = 0;   // how far the ink's edge may lie off the line, in pixels
+  WORDS low, high;  // where ink goes on beyond it, and where it goes far
+  WORDS near;       // where letters touch it, and a little beside them
+  std::vector<TOUCH> touches, dropped;
 };
 
 }  // namespace
@@ -113,201 +105,344 @@ struct EDGES {
 struct RULE_ERASER::WORKSPACE {
   explicit WORKSPACE(PIXELS& page) : rest(page) {}
 
-  bool find_edges();
-  void place_edges();
+  void take(const COURSE& c, POLY_LIST& pieces);
+
+  void read_strip();
+  bool guess_edges();
+  struct FIT {
+    f32 off[2] = {};              // share of the places where the ink leaves the edge
+    f64 slope = 0, away[2] = {};  // what the lines lack
+  };
+  void fit_edges();
+  FIT measure_edges(bool by_steps);
+  void make_bands();
+  void look_beyond();
+  bool is_rule();
   void find_touches();
-  void drop_doubtful_touches();
+  void decide_touches();
+  void mark_rule();
   void keep_strokes();
   void keep_stroke(TOUCH a, TOUCH b);
 
-  void read(const COURSE& rule);
-  void find_runs();
-  void take(POLY_LIST& pieces);
-  void toggle();
-  void make_pieces(POLY_LIST& pieces);
-  void end_piece(POLY_LIST& pieces, i32 from, std::span<const RUN> runs);
-
-  i32 blocks() const { return (course.count + BLOCK - 1) / BLOCK; }
-  std::size_t slot(i32 place) const { return static_cast<std::size_t>(place); }
-  f32 upper(i32 i) const { return course.at(i) + edges[slot(i / BLOCK)].upper; }
-  f32 lower(i32 i) const { return course.at(i) + edges[slot(i / BLOCK)].lower; }
-
   PIXELS& rest;
   COURSE course;
-  bool is_smooth = true;     // the edges hardly wander
-  std::vector<i32> tops;     // of each block, the first pixel across
-  std::vector<u64> ink;      // of each place
-  std::vector<u64> taken;    // of each place
-  std::vector<RUN> runs;     // of each place, the ink that meets the rule's middle
-  std::vector<EDGES> edges;  // of each block
-  std::vector<RUN> rule;     // of each place, where it lies to the pixel
-  std::vector<TOUCH> above, below;
-  std::vector<f32> offsets[2];
+  RULE_STRIP strip;
+  i32 room = 2;   // layers at least beyond the edges
+  i32 rough = 1;  // layers that the edges may wander
+  std::vector<BAND> bands;
+  EDGE upper, lower;
   struct SUM {
-    f32 upper = 0, lower = 0;
     i32 count = 0;
+    f64 place = 0, off = 0;
   };
-  std::vector<SUM> sums;
-  std::vector<RUN> piece;
-  std::vector<u8> codes;
+  std::vector<SUM> sums[2];  // of each band, for each edge
+  WORDS taken;
+  STRIP_OUTLINES outlines;
 };
 
-void RULE_ERASER::WORKSPACE::read(const COURSE& c) {
+void RULE_ERASER::WORKSPACE::take(const COURSE& c, POLY_LIST& pieces) {
   course = c;
-  const std::size_t n = slot(blocks() * BLOCK);
-  tops.resize(slot(blocks()));
-  ink.resize(n);
-  for (i32 b = 0; b < blocks(); ++b) {
-    const std::span<u64, BLOCK> words(&ink[slot(b * BLOCK)], BLOCK);
-    const i32 top = tops[slot(b)] = static_cast<i32>(std::floor(course.at(b * BLOCK + BLOCK / 2))) - BLOCK / 2;
-    const i32 place = course.first + b * BLOCK;
-    for (i32 i = 0; i < BLOCK; ++i)
-      words[slot(i)] = course.row ? read_pixels(rest, place, top + i) : read_pixels(rest, top, place + i);
-    if (course.row) turn_block(words);
-  }
+  rough = 1;
+  read_strip();
+  if (!guess_edges()) return;
+  fit_edges();
+  if (!is_rule()) return;
+  find_touches();
+  decide_touches();
+  mark_rule();
+  keep_strokes();
+  outlines.append(strip, taken, pieces);
+  strip.toggle(rest, taken);
 }
 
-// The ink at the middle of the rule, or the nearest to it.
-void RULE_ERASER::WORKSPACE::find_runs() {
-  runs.assign(slot(course.count), {});
-  const i32 reach = static_cast<i32>(std::min(course.thickness / 2 + 1, BLOCK / 2 - 1.0f));
-  for (i32 i = 0; i < course.count; ++i) {
-    const u64 word = ink[slot(i)];
-    const i32 top = tops[slot(i / BLOCK)], middle = std::clamp(static_cast<i32>(course.at(i)) - top, 0, BLOCK - 1);
-    i32 at = -1;
-    for (i32 away = 0; away <= reach && at < 0; ++away)
-      for (const i32 near : {middle - away, middle + away})
-        if (at < 0 && near >= 0 && near < BLOCK && word & pixel_mask(near)) at = near;
-    if (at < 0) continue;
-    runs[slot(i)] = {top + at + 1 - std::countr_one(word >> (BLOCK - 1 - at)), top + at + std::countl_one(word << at)};
-  }
+// With room for what reaches beyond the edges, wherever they are found.
+void RULE_ERASER::WORKSPACE::read_strip() {
+  room = 2 + rest.x_resolution() / 600;
+  const i32 slack = 1 + rest.x_resolution() / 150;
+  const i32 half = static_cast<i32>(std::ceil(course.thickness / 2)) + slack + room;
+  const PIXEL_LINE middle(course.middle - half, course.slope);
+  strip.read(rest, course.is_row, course.first, course.places, middle, 2 * half + 1);
+  bands.clear();
 }
 
-// Fits the edges to the places without letters, block by block, so that a rule may be bent. False when there are none.
-bool RULE_ERASER::WORKSPACE::find_edges() {
-  constexpr i32 LEAST = 8, ENOUGH = 48;  // places
-  // The first guess is the same for the whole rule.
-  for (std::vector<f32>& o : offsets) o.clear();
-  for (i32 i = 0; i < course.count; ++i) {
-    const RUN run = runs[slot(i)];
-    if (run.size() == 0 || static_cast<f32>(run.size()) > course.thickness + 2) continue;
-    offsets[0].push_back(static_cast<f32>(run.from) - course.at(i));
-    offsets[1].push_back(static_cast<f32>(run.to) - course.at(i));
+// From where the ink begins and ends at most of the places. False where there is hardly any.
+bool RULE_ERASER::WORKSPACE::guess_edges() {
+  constexpr i32 LEAST = 8;  // places
+  // Letters reach the first and last layers; what is left there of the places counts twice.
+  std::vector<i32> begins(slot(strip.layers())), ends(slot(strip.layers()));
+  i32 begun = 0, ended = 0;
+  for (i32 i = 0; i < strip.words(); ++i) {
+    const u64* word = strip.word(i);
+    u64 seen = word[0] | word[1];
+    for (i32 k = 2; k < strip.layers(); ++k) {
+      begins[slot(k)] += count_ink(word[k] & ~seen);
+      seen |= word[k];
+    }
+    seen = word[strip.layers() - 1] | word[strip.layers() - 2];
+    for (i32 k = strip.layers() - 3; k >= 0; --k) {
+      ends[slot(k)] += count_ink(word[k] & ~seen);
+      seen |= word[k];
+    }
   }
-  if (offsets[0].size() < LEAST) return false;
-  const auto median = [](std::vector<f32>& values) {
-    const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-    std::ranges::nth_element(values, middle);
-    return *middle;
+  for (const i32 n : begins) begun += n;
+  for (const i32 n : ends) ended += n;
+  if (std::max(begun, ended) < LEAST) return false;
+  const auto median = [&](const std::vector<i32>& counts, i32 count) {
+    i32 k = 0;
+    for (i32 left = count / 2; left >= counts[slot(k)]; ++k) left -= counts[slot(k)];
+    return static_cast<f64>(k);
   };
-  edges.assign(slot(blocks()), {median(offsets[0]), median(offsets[1])});
-
-  for (const f32 near : {1.6f, 0.8f, 0.7f}) {
-    sums.assign(slot(blocks()), {});
-    for (i32 i = 0; i < course.count; ++i) {
-      const RUN run = runs[slot(i)];
-      const EDGES& edge = edges[slot(i / BLOCK)];
-      const f32 most = near > 1 ? BLOCK : edge.lower - edge.upper + 0.75f;
-      if (run.size() == 0 || static_cast<f32>(run.size()) > most) continue;
-      const f32 u = static_cast<f32>(run.from) - course.at(i), l = static_cast<f32>(run.to) - course.at(i);
-      if (std::abs(u - edge.upper) >= near || std::abs(l - edge.lower) >= near) continue;
-      SUM& sum = sums[slot(i / BLOCK)];
-      sum.upper += u, sum.lower += l, ++sum.count;
-    }
-    for (i32 b = 0; b < blocks(); ++b) {
-      SUM sum = sums[slot(b)];
-      for (i32 away = 1; away <= blocks() && (away == 1 || sum.count < ENOUGH); ++away)
-        for (const i32 k : {b - away, b + away})
-          if (k >= 0 && k < blocks())
-            sum.upper += sums[slot(k)].upper, sum.lower += sums[slot(k)].lower, sum.count += sums[slot(k)].count;
-      if (sum.count == 0) continue;
-      const f32 count = static_cast<f32>(sum.count);
-      edges[slot(b)] = {sum.upper / count, sum.lower / count};
-    }
-  }
+  // The strip steps with the pixels of its line, half a pixel away from it on average.
+  f64 first = median(begins, begun) - 0.5, last = median(ends, ended) + 0.5;
+  // The side with more letters on it is the less certain one.
+  if (begun < LEAST || (begun < ended && last - first > course.thickness)) first = last - course.thickness;
+  if (ended < LEAST || (begun > ended && last - first > course.thickness)) last = first + course.thickness;
+  upper.line = strip.line().shifted(first + 0.5);
+  lower.line = strip.line().shifted(std::max(last, first + 1) + 0.5);
   return true;
 }
 
-// The edges step from pixel to pixel where the fitted ones do, or where the ink shows it.
-void RULE_ERASER::WORKSPACE::place_edges() {
-  constexpr f32 NEAR = 0.75f, ROUNDING = 0.48f;  // pixels
-  constexpr i32 SMOOTH = 12;                     // one place in so many may lie off the edges
-  i32 seen = 0, odd = 0;
-  rule.resize(slot(course.count));
-  for (i32 i = 0; i < course.count; ++i) {
-    const RUN run = runs[slot(i)];
-    const f32 u = upper(i), l = lower(i), height = l - u;
-    f32 from = u, to = l;
-    if (run.size() > 0) {
-      const f32 over = u - static_cast<f32>(run.from), under = static_cast<f32>(run.to) - l;
-      if (std::abs(under) < NEAR && under <= over) {
-        to = static_cast<f32>(run.to);
-        from = std::clamp(u, to - height - ROUNDING, to - height + ROUNDING);
-      } else if (std::abs(over) < NEAR) {
-        from = static_cast<f32>(run.from);
-        to = std::clamp(l, from + height - ROUNDING, from + height + ROUNDING);
-      }
-      if (static_cast<f32>(run.size()) <= height + 1.2f) {
-        ++seen;
-        odd += std::abs(over) > NEAR || std::abs(under) > NEAR;
-      }
+// Cuts the strip where one of its edges steps.
+void RULE_ERASER::WORKSPACE::make_bands() {
+  bands.clear();
+  const PIXEL_LINE* const lines[] = {&strip.line(), &upper.line, &lower.line};
+  i32 steps[3] = {}, pixels[3] = {};
+  const i32 most = strip.layers() - room;
+  for (i32 at = 0; at < strip.places();) {
+    i32 end = std::min((at / PLACES + 1) * PLACES, strip.places());
+    for (std::size_t i = 0; i < 3; ++i) {
+      if (steps[i] == at) pixels[i] = lines[i]->pixel(at), steps[i] = lines[i]->next_step(at);
+      end = std::min(end, steps[i]);
     }
-    const i32 first = static_cast<i32>(std::floor(from + 0.5f));
-    rule[slot(i)] = {first, std::max(static_cast<i32>(std::floor(to + 0.5f)), first + 1)};
+    const i32 word = at / PLACES, from = std::clamp(pixels[1] - pixels[0], room, most - 1);
+    bands.push_back({word, places_between(at - word * PLACES, end - word * PLACES), from,
+                     std::clamp(pixels[2] - pixels[0], from + 1, most)});
+    at = end;
   }
-  is_smooth = SMOOTH * odd < seen;
 }
 
-constexpr f32 SURE = 1.4f;  // pixels beyond the edge that no wear explains
+void RULE_ERASER::WORKSPACE::look_beyond() {
+  for (EDGE* edge : {&upper, &lower}) {
+    edge->low.assign(slot(strip.words()), 0);
+    edge->high.assign(slot(strip.words()), 0);
+    for (const BAND& band : bands) {
+      const u64* word = strip.word(band.word);
+      const i32 way = edge == &upper ? -1 : 1;
+      i32 k = edge == &upper ? band.from - 1 : band.to;
+      u64 ink = band.places & word[k];
+      edge->low[slot(band.word)] |= ink;
+      for (i32 away = 0; away < rough && ink; ++away) ink &= word[k += way];
+      edge->high[slot(band.word)] |= ink;
+    }
+  }
+}
+
+// Moves the lines to where the ink begins and ends, but for letters, as long as that makes it better.
+void RULE_ERASER::WORKSPACE::fit_edges() {
+  constexpr i32 ROUNDS = 6, BY_PLACE = 2;
+  constexpr f32 RIGHT = 0.002f, BETTER = 0.95f;  // share of the places off the edges; of the one before
+  f32 least = 2;
+  f32 best_off[2] = {};
+  PIXEL_LINE best[2];
+  for (i32 round = 0;; ++round) {
+    make_bands();
+    look_beyond();
+    // A line that steps often is found best by its steps, one that hardly does by where the ink lies on average.
+    const FIT fit = measure_edges(round >= BY_PLACE);
+    const f32 off = std::max(fit.off[0], fit.off[1]);
+    const bool is_better = round <= BY_PLACE || off < least * BETTER;
+    if (is_better) {
+      best[0] = upper.line, best[1] = lower.line;
+      least = off;
+      std::ranges::copy(fit.off, best_off);
+    }
+    if (round + 1 < ROUNDS && is_better && off > RIGHT) {
+      upper.line = upper.line.turned(fit.slope).shifted(fit.away[0]);
+      lower.line = lower.line.turned(fit.slope).shifted(fit.away[1]);
+      continue;
+    }
+    if (!is_better) {
+      upper.line = best[0], lower.line = best[1];
+      make_bands();
+      look_beyond();
+    }
+    break;
+  }
+  // An edge that wanders evenly by less than a pixel leaves its line at so many places. Where the line hardly steps,
+  // they show how often it does so, but not how far.
+  constexpr f32 SHARE = 0.4f, OFTEN = 0.04f;
+  const bool is_level = std::abs(upper.line.slope()) * strip.places() < 2;
+  const f32 cleaner = std::min(best_off[0], best_off[1]);  // letters add to one more than to the other
+  for (const int side : {0, 1})
+    (side == 0 ? upper : lower).wander = is_level && best_off[side] > OFTEN ? 1 : cleaner / SHARE;
+  const i32 layers = std::clamp(static_cast<i32>(std::ceil(std::max(upper.wander, lower.wander))), 1, room - 1);
+  if (layers != rough) {
+    rough = layers;
+    look_beyond();
+  }
+}
+
+RULE_ERASER::WORKSPACE::FIT RULE_ERASER::WORKSPACE::measure_edges(bool by_steps) {
+  constexpr i32 SERIF = 50;  // parts of an inch; ink so close to a letter may be its own
+  f64 counts[2] = {}, middles[2] = {}, offs[2] = {}, spread = 0, drift = 0;
+  FIT fit;
+  for (const int side : {0, 1}) {
+    EDGE& edge = side == 0 ? upper : lower;
+    // Text that stands on the rule leaves little between its letters.
+    for (const i32 beside : {rest.x_resolution() / SERIF, 1}) {
+      edge.near.assign(slot(strip.words()), 0);
+      i32 covered = 0;
+      for_each_run(edge.high, [&](i32 from, i32 to) {
+        for_each_word(std::max(from - beside, 0), std::min(to + beside, strip.places()), [&](i32 word, u64 mask) {
+          covered += count_ink(mask & ~edge.near[slot(word)]);
+          edge.near[slot(word)] |= mask;
+        });
+      });
+      if (covered < strip.places() * 3 / 4) break;
+    }
+    sums[side].assign(bands.size(), {});
+    i32 odd = 0;
+    for (std::size_t i = 0; i < bands.size(); ++i) {
+      const BAND& band = bands[i];
+      const u64* word = strip.word(band.word);
+      u64 any = 0;
+      for (i32 k = band.from - 1; k <= band.to; ++k) any |= word[k];
+      const u64 places = any & band.places & ~edge.near[slot(band.word)];
+      if (!places) continue;
+      SUM& sum = sums[side][i];
+      const i32 inside = side == 0 ? band.from : band.to - 1, way = side == 0 ? 1 : -1;
+      const u64 beyond = places & word[inside - way], missing = places & ~beyond & ~word[inside];
+      sum.count = count_ink(places);
+      sum.place = sum_places(places) + static_cast<f64>(sum.count) * band.word * PLACES;
+      sum.off = way * (count_ink(missing) + count_ink(missing & ~word[inside + way]) - count_ink(beyond));
+      if (!by_steps) {
+        const f64 at = edge.line.value(sum.place / sum.count);
+        sum.off += sum.count * (std::floor(at) + 0.5 - at);
+      }
+      odd += count_ink(missing | beyond);
+      counts[side] += sum.count, middles[side] += sum.place, offs[side] += sum.off;
+    }
+    if (counts[side] == 0) continue;
+    fit.off[side] = static_cast<f32>(odd) / static_cast<f32>(counts[side]);
+    middles[side] /= counts[side], offs[side] /= counts[side];
+    for (const SUM& sum : sums[side]) {
+      if (sum.count == 0) continue;
+      const f64 x = sum.place / sum.count - middles[side];
+      spread += sum.count * x * x;
+      drift += x * (sum.off - sum.count * offs[side]);
+    }
+  }
+  fit.slope = spread > 0 ? drift / spread : 0;
+  for (const int side : {0, 1}) fit.away[side] = counts[side] > 0 ? offs[side] - fit.slope * middles[side] : 0;
+  return fit;
+}
+
+// Whether ink fills the space between the edges for most of the way, and both of them are seen: at the rim of a panel
+// or along the feet of letters there is no rule to take out.
+bool RULE_ERASER::WORKSPACE::is_rule() {
+  constexpr i32 INKED = 3, FULL = 2, BARE = 20;  // one of so many places, at least
+  i32 inked = 0, full = 0, bare = 0;
+  for (const BAND& band : bands) {
+    const u64* word = strip.word(band.word);
+    // The outermost layers may be there or not.
+    const i32 rim = band.to - band.from > 2 ? 1 : 0;
+    u64 any = 0, all = band.places;
+    for (i32 k = band.from; k < band.to; ++k) any |= word[k];
+    for (i32 k = band.from + rim; k < band.to - rim; ++k) all &= word[k];
+    inked += count_ink(any & band.places);
+    full += count_ink(all);
+    bare += count_ink(any & band.places & ~upper.near[slot(band.word)] & ~lower.near[slot(band.word)]);
+  }
+  return inked * INKED >= strip.places() && full * FULL >= inked && bare * BARE >= strip.places();
+}
 
 void RULE_ERASER::WORKSPACE::find_touches() {
-  constexpr f32 TALL = 0.6f;  // pixels more than the rule has, at least
-  above.clear();
-  below.clear();
-  const auto add = [](std::vector<TOUCH>& touches, i32 i, i32 reach) {
-    if (reach <= 0) return;
-    if (touches.empty() || touches.back().to != i) touches.push_back({i, i});
-    touches.back().to = i + 1;
-    touches.back().reach = std::max(touches.back().reach, static_cast<f32>(reach));
-  };
-  for (i32 i = 0; i < course.count; ++i) {
-    const RUN run = runs[slot(i)], edge = rule[slot(i)];
-    if (run.size() == 0 || (is_smooth && static_cast<f32>(run.size()) - (lower(i) - upper(i)) < TALL)) continue;
-    add(above, i, edge.from - run.from);
-    add(below, i, run.to - edge.to);
+  for (EDGE* edge : {&upper, &lower}) {
+    edge->touches.clear();
+    for_each_run(edge->low, [&](i32 from, i32 to) {
+      TOUCH touch{from, to};
+      for_each_word(from, to, [&](i32 word, u64 mask) {
+        const u64 high = edge->high[slot(word)] & mask;
+        if (!high) return;
+        if (!touch.is_high()) touch.high_from = word * PLACES + std::countl_zero(high);
+        touch.high_to = (word + 1) * PLACES - std::countr_zero(high);
+      });
+      edge->touches.push_back(touch);
+    });
   }
 }
 
-// Low ones are the rule's own rough edge, unless they are long or ink goes on at the other side.
-void RULE_ERASER::WORKSPACE::drop_doubtful_touches() {
-  constexpr i32 LONG = 3;
-  const auto is_sure = [&](const TOUCH& t) { return t.reach >= SURE || (is_smooth && t.to - t.from >= LONG); };
-  const std::vector<TOUCH> all = above;
-  const auto drop = [&](std::vector<TOUCH>& touches, const std::vector<TOUCH>& others) {
+// Ink that lies no farther from the edge than the edge wanders belongs to the rule, unless it is a part of a letter.
+void RULE_ERASER::WORKSPACE::decide_touches() {
+  constexpr f32 FITTED = 0.1f;  // pixels that the line of the edge may be wrong
+  constexpr i32 STROKE = 150;   // parts of an inch; no stroke of a letter is thinner
+  constexpr i32 WIDE = 50;      // nor is a full stop wider
+  const bool strokes_are_high = (rough + 1) * STROKE <= rest.x_resolution();
+  const i32 narrow = rest.x_resolution() / WIDE, slant = static_cast<i32>(course.thickness * 0.8f) + 1;
+  const auto is_edge = [&](const EDGE& edge, i32 from, i32 to) {
+    const auto beyond = [&](i32 place) {
+      const f32 at = edge.line.at(place), part = at - std::floor(at);
+      return &edge == &upper ? part : 1 - part;
+    };
+    return from < to && std::max(beyond(from), beyond(to - 1)) < edge.wander + FITTED;
+  };
+  const std::vector<TOUCH> all = upper.touches;
+  const auto drop = [&](EDGE& edge, const std::vector<TOUCH>& others) {
+    edge.dropped.clear();
     std::size_t next = 0;
-    std::erase_if(touches, [&](const TOUCH& t) {
-      if (is_sure(t)) return false;
-      while (next < others.size() && others[next].to <= t.from) ++next;
-      for (std::size_t i = next; i < others.size() && others[i].from < t.to; ++i)
-        if (is_smooth || is_sure(others[i])) return false;
+    std::erase_if(edge.touches, [&](TOUCH& t) {
+      if (t.is_high()) {
+        if (const i32 from = t.high_from - narrow; is_edge(edge, t.from, from))
+          edge.dropped.push_back({t.from, from}), t.from = from;
+        if (const i32 to = t.high_to + narrow; is_edge(edge, to, t.to)) edge.dropped.push_back({to, t.to}), t.to = to;
+        return false;
+      }
+      if (!is_edge(edge, t.from, t.to)) return false;
+      while (next < others.size() && others[next].to + slant <= t.from) ++next;
+      // The tail of a comma.
+      if (!strokes_are_high && t.to - t.from <= narrow)
+        for (std::size_t i = next; i < others.size() && others[i].from < t.to + slant; ++i)
+          if (others[i].is_high() && others[i].to - others[i].from <= 2 * narrow) return false;
+      edge.dropped.push_back(t);
       return true;
     });
   };
-  drop(above, below);
-  drop(below, all);
+  drop(upper, lower.touches);
+  drop(lower, all);
+}
+
+void RULE_ERASER::WORKSPACE::mark_rule() {
+  const i32 layers = strip.layers();
+  taken.assign(strip.size(), 0);
+  // Places where the edge's own roughness goes, too.
+  for (EDGE* edge : {&upper, &lower}) {
+    edge->near.assign(slot(strip.words()), 0);
+    for (const TOUCH& t : edge->dropped)
+      for_each_word(t.from, t.to, [&](i32 word, u64 mask) { edge->near[slot(word)] |= mask; });
+  }
+  for (const BAND& band : bands) {
+    const u64* ink = strip.word(band.word);
+    u64* word = &taken[slot(band.word * layers)];
+    for (i32 k = band.from; k < band.to; ++k) word[k] |= ink[k] & band.places;
+    u64 places = band.places & upper.near[slot(band.word)];
+    for (i32 k = band.from - 1; places && k >= 0; --k) word[k] |= places &= ink[k];
+    places = band.places & lower.near[slot(band.word)];
+    for (i32 k = band.to; places && k < layers; ++k) word[k] |= places &= ink[k];
+  }
 }
 
 // A stroke that goes on at the other side keeps what lies between.
 void RULE_ERASER::WORKSPACE::keep_strokes() {
-  const i32 slant = static_cast<i32>(course.thickness * 0.8f) + 1;  // that it moves along the rule while it crosses
+  const i32 slant = static_cast<i32>(course.thickness * 0.8f) + 1;  // places that it moves while it crosses
+  std::vector<TOUCH>& below = lower.touches;
   for (const i32 reach : {0, slant}) {
     std::size_t next = 0;
-    for (TOUCH& a : above) {
+    for (TOUCH& a : upper.touches) {
       while (next < below.size() && below[next].to + reach <= a.from) ++next;
-      if (reach > 0 && (a.crosses || a.reach < SURE)) continue;
+      if (reach > 0 && (a.crosses || !a.is_high())) continue;
       for (std::size_t i = next; i < below.size() && below[i].from < a.to + reach; ++i) {
         TOUCH& b = below[i];
-        if (reach > 0 && (b.crosses || b.reach < SURE)) continue;
+        if (reach > 0 && (b.crosses || !b.is_high())) continue;
         a.crosses = b.crosses = true;
         keep_stroke(a, b);
         if (reach > 0) break;
@@ -331,134 +466,27 @@ void RULE_ERASER::WORKSPACE::keep_stroke(TOUCH a, TOUCH b) {
   };
   narrow(a, b);
   narrow(b, a);
-  for (i32 i = std::min(a.from, b.from); i < std::max(a.to, b.to); ++i) {
-    const RUN edge = rule[slot(i)];
-    const i32 top = tops[slot(i / BLOCK)];
-    u64& word = taken[slot(i)];
-    for (u64 left = word; left;) {
-      const i32 at = std::countl_zero(left);
-      left &= ~pixel_mask(at);
-      const f32 depth = (static_cast<f32>(top + at - edge.from) + 0.5f) / static_cast<f32>(edge.size());
-      const f32 share = std::clamp(depth, 0.0f, 1.0f), place = static_cast<f32>(i) + 0.5f;
-      const f32 from = static_cast<f32>(a.from) + share * static_cast<f32>(b.from - a.from);
-      const f32 to = static_cast<f32>(a.to) + share * static_cast<f32>(b.to - a.to);
-      if (place >= from && place <= to) word &= ~pixel_mask(at);
+  // The bands know the layers; the stroke runs straight from the one touch to the other.
+  const i32 first = std::min(a.from, b.from), last = std::max(a.to, b.to);
+  const auto band = std::ranges::partition_point(bands, [&](const BAND& other) {
+    return other.word < first / PLACES ||
+           (other.word == first / PLACES && (other.places & places_between(first % PLACES, PLACES)) == 0);
+  });
+  for (auto i = band; i != bands.end() && i->word * PLACES < last; ++i)
+    for (i32 k = i->from; k < i->to; ++k) {
+      const f32 share = (static_cast<f32>(k - i->from) + 0.5f) / static_cast<f32>(i->to - i->from);
+      const i32 from = a.from + static_cast<i32>(std::lround(share * static_cast<f32>(b.from - a.from)));
+      const i32 to = a.to + static_cast<i32>(std::lround(share * static_cast<f32>(b.to - a.to)));
+      taken[slot(i->word * strip.layers() + k)] &=
+          ~(i->places & places_between(from - i->word * PLACES, to - i->word * PLACES));
     }
-  }
-}
-
-void RULE_ERASER::WORKSPACE::take(POLY_LIST& pieces) {
-  find_runs();
-  if (!find_edges()) return;
-  place_edges();
-  find_touches();
-  drop_doubtful_touches();
-  for (const TOUCH& t : above)
-    for (i32 i = t.from; i < t.to; ++i) runs[slot(i)].from = std::max(runs[slot(i)].from, rule[slot(i)].from);
-  for (const TOUCH& t : below)
-    for (i32 i = t.from; i < t.to; ++i) runs[slot(i)].to = std::min(runs[slot(i)].to, rule[slot(i)].to);
-  taken.assign(ink.size(), 0);
-  for (i32 i = 0; i < course.count; ++i) {
-    const i32 top = tops[slot(i / BLOCK)];
-    taken[slot(i)] = stretch_mask(runs[slot(i)].from - top, runs[slot(i)].to - top);
-  }
-  keep_strokes();
-  make_pieces(pieces);
-  toggle();
-}
-
-void RULE_ERASER::WORKSPACE::toggle() {
-  for (i32 b = 0; b < blocks(); ++b) {
-    const std::span<u64, BLOCK> words(&taken[slot(b * BLOCK)], BLOCK);
-    if (course.row) turn_block(words);
-    const i32 place = course.first + b * BLOCK, top = tops[slot(b)];
-    for (i32 i = 0; i < BLOCK; ++i) {
-      if (course.row)
-        toggle_pixels(rest, place, top + i, words[slot(i)]);
-      else
-        toggle_pixels(rest, top, place + i, words[slot(i)]);
-    }
-  }
-}
-
-// Each piece is one run of pixels at every place; where there are more, each of the others is a piece by itself.
-void RULE_ERASER::WORKSPACE::make_pieces(POLY_LIST& pieces) {
-  constexpr std::size_t MOST = 4;  // that lie beside each other
-  struct OPEN {
-    i32 from = 0;
-    std::vector<RUN> runs;
-  };
-  std::vector<OPEN> open, next;
-  for (i32 i = 0; i <= course.count; ++i) {
-    next.clear();
-    u64 word = i < course.count ? taken[slot(i)] : 0;
-    const i32 top = i < course.count ? tops[slot(i / BLOCK)] : 0;
-    while (word) {
-      const i32 from = std::countl_zero(word), to = from + std::countl_one(word << from);
-      word &= ~stretch_mask(from, to);
-      const RUN run{top + from, top + to};
-      const auto goes_on = [&](const OPEN& o) {
-        return !o.runs.empty() && o.runs.back().from < run.to && run.from < o.runs.back().to;
-      };
-      const auto before = std::ranges::find_if(open, goes_on);
-      if (before != open.end()) {
-        next.push_back(std::move(*before));
-        before->runs.clear();
-      } else {
-        next.push_back({i, {}});
-      }
-      next.back().runs.push_back(run);
-      if (next.size() == MOST) break;
-    }
-    for (const OPEN& o : open)
-      if (!o.runs.empty()) end_piece(pieces, o.from, o.runs);
-    std::swap(open, next);
-  }
-}
-
-// Along the one side and back along the other, counter-clockwise on the page.
-void RULE_ERASER::WORKSPACE::end_piece(POLY_LIST& pieces, i32 from, std::span<const RUN> runs_) {
-  codes.clear();
-  const bool row = course.row;
-  // Directions in the rule's own coordinates; an upright rule changes x and y, and with them the sense of the turn.
-  const u8 onwards = row ? 0 : 3, back = row ? 2 : 1, down = row ? 3 : 0, up = row ? 1 : 2;
-  const auto across = [&](i32 steps) { codes.insert(codes.end(), slot(std::abs(steps)), steps > 0 ? down : up); };
-  const RUN start = runs_.front(), end = runs_.back();
-  const auto side = [&](i32 RUN::*edge, bool forwards) {
-    const std::size_t n = runs_.size();
-    for (std::size_t k = 0; k < n; ++k) {
-      const std::size_t i = forwards ? k : n - 1 - k;
-      codes.push_back(forwards ? onwards : back);
-      if (k + 1 < n) across(runs_[forwards ? i + 1 : i - 1].*edge - runs_[i].*edge);
-    }
-  };
-  I2COORD first;
-  if (row) {
-    across(start.size());
-    side(&RUN::to, true);
-    across(-end.size());
-    side(&RUN::from, false);
-  } else {
-    side(&RUN::from, true);
-    across(end.size());
-    side(&RUN::to, false);
-    across(-start.size());
-  }
-  const i32 along = course.first + from;
-  first = row ? I2COORD(along, start.from) : I2COORD(start.from, along);
-  auto* piece = new POLY_STEP;
-  pieces.append_at_end(piece);
-  outline_set_chain(*piece, first, codes);
 }
 
 RULE_ERASER::RULE_ERASER(const PIXELS& page) : rest_(page), work_(std::make_unique<WORKSPACE>(rest_)) {}
 RULE_ERASER::~RULE_ERASER() = default;
 
 void RULE_ERASER::take_out(const ZONE_PART& rule, POLY_LIST& pieces) {
-  const COURSE course = course_of(rule, rest_);
-  if (course.count <= 0) return;
-  work_->read(course);
-  work_->take(pieces);
+  if (const std::optional<COURSE> course = course_of(rule, rest_)) work_->take(*course, pieces);
 }
 
 }  // namespace zenk

@@ -1,0 +1,86 @@
+// The surroundings of a rule, straightened: layers of ink that run along it, as bit strings.
+//
+// A strip has places along the rule and layers across it, from the upper or left side on. Where the rule is slanted its
+// layers step from pixel row to pixel row with it, so that an even rule fills the same layers everywhere. Upright rules
+// lie in a strip as if they were turned; nothing behind it needs to know.
+#pragma once
+
+#include <algorithm>
+#include <span>
+#include <vector>
+
+#include "host/image.h"
+
+namespace zenk {
+
+constexpr i32 PLACES = 64;  // in a word, the first one in the most significant bit
+
+// The places from one to another one of a word; both may lie outside.
+constexpr u64 places_between(i32 from, i32 to) {
+  from = std::max(from, 0), to = std::min(to, PLACES);
+  return from >= to ? 0 : ~u64{0} >> from & ~u64{0} << (PLACES - to);
+}
+// Calls visit(word, mask) for the words that hold the places from one to another one.
+template <class VISIT>
+void for_each_word(i32 from, i32 to, VISIT&& visit) {
+  for (i32 word = from / PLACES; word * PLACES < to; ++word)
+    visit(word, places_between(from - word * PLACES, to - word * PLACES));
+}
+
+// A straight line with one pixel at each place.
+class PIXEL_LINE {
+ public:
+  PIXEL_LINE() = default;
+  // Through the middle of place 0, at most one pixel up or down from place to place.
+  PIXEL_LINE(f64 start, f64 slope) : start_(static_cast<i64>(start * ONE)), slope_(static_cast<i64>(slope * ONE)) {}
+
+  i32 pixel(i32 place) const { return static_cast<i32>((start_ + slope_ * place) >> BITS); }
+  f32 at(i32 place) const { return static_cast<f32>(static_cast<f64>(start_ + slope_ * place) / ONE); }
+  f64 slope() const { return static_cast<f64>(slope_) / ONE; }
+  f64 value(f64 place) const { return (static_cast<f64>(start_) + static_cast<f64>(slope_) * place) / ONE; }
+  // The first place behind this one where the pixel is another one; beyond any image when there is none.
+  i32 next_step(i32 place) const;
+  PIXEL_LINE shifted(f64 away) const {
+    PIXEL_LINE line = *this;
+    line.start_ += static_cast<i64>(away * ONE);
+    return line;
+  }
+  // About place 0.
+  PIXEL_LINE turned(f64 slope) const {
+    PIXEL_LINE line = *this;
+    line.slope_ += static_cast<i64>(slope * ONE);
+    return line;
+  }
+
+ private:
+  static constexpr int BITS = 32;
+  static constexpr f64 ONE = 4294967296.0;
+  i64 start_ = 0, slope_ = 0;
+};
+
+class RULE_STRIP {
+ public:
+  // So many layers from the line on, below or right of it; `first` is where place 0 lies along the rule.
+  void read(const PIXELS& page, bool is_row, i32 first, i32 places, const PIXEL_LINE& line, i32 layers);
+  // Turns ink to paper and back, where `pixels` says so: words in the order of the strip's own.
+  void toggle(PIXELS& page, std::span<const u64> pixels) const;
+
+  i32 places() const { return places_; }
+  i32 layers() const { return layers_; }
+  i32 words() const { return (places_ + PLACES - 1) / PLACES; }
+  // The layers of a word's places, one word for each.
+  const u64* word(i32 i) const { return &ink_[static_cast<std::size_t>(i * layers_)]; }
+  std::size_t size() const { return ink_.size(); }
+
+  bool is_row() const { return is_row_; }
+  i32 first_place() const { return first_; }
+  const PIXEL_LINE& line() const { return line_; }
+
+ private:
+  bool is_row_ = true;
+  i32 first_ = 0, places_ = 0, layers_ = 0;
+  PIXEL_LINE line_;
+  std::vector<u64> ink_;
+};
+
+}  // namespace zenk
