@@ -21,7 +21,7 @@ namespace {
 struct Limits {
   explicit Limits(i32 resolution)
       : length(std::max(resolution / 3, 1)),
-        thickness(std::clamp(resolution / 12, 3, 50)),
+        thickness(std::clamp(resolution / 11, 3, 52)),
         gap(std::max(resolution / 10, 4)),
         beside(std::max(resolution / 85, 2)) {}
   i32 length;     // of the shortest rule
@@ -163,6 +163,7 @@ class Tracer {
     place_ = place;
     ink_ = bottom - top, clean_ = 1;
     sums_ = {};
+    filled_ = ink_above_ = ink_below_ = 0;
     const Course start{(top + bottom) / 2.0, hint_, longest_ > 0 ? MEMORY : 0};
     EndSearch ahead(limits_), back(limits_);
     follow<1>(start, ahead);
@@ -204,24 +205,35 @@ class Tracer {
   };
 
   // A rule lies clean on the paper nearly everywhere. An underline has letters close above it, but no gaps; the feet of
-  // touching letters have both.
+  // touching letters have both. In halftone there is ink on both sides, at its outermost dots along one.
   bool is_even(i32 length, i32 filled, i32 clean) const {
-    constexpr i32 MOST_COVERED = 20, MOST_GAPS = 20, GAP_WEIGHT = 3, MOST_DOUBT = 55;  // percent
+    constexpr i32 MOST_COVERED = 20, MOST_GAPS = 20, GAP_WEIGHT = 3;  // percent
+    constexpr i32 MOST_DOUBT = VERTICAL ? 50 : 55, MOST_HALFTONE_DOUBT = 10, ONE_SIDE = 75, BOTH_SIDES = 100;
     const i32 gaps = 100 * (length - filled) / length, covered = 100 * (filled - clean) / std::max(filled, 1);
+    const i32 doubt = covered + GAP_WEIGHT * gaps;
+    const bool in_halftone = 100 * std::max(ink_above_, ink_below_) > ONE_SIDE * filled_ ||
+                             100 * (ink_above_ + ink_below_) > BOTH_SIDES * filled_;
+    if (in_halftone && doubt > MOST_HALFTONE_DOUBT) return false;
     const bool is_plain = length >= 3 * limits_.length && covered <= MOST_COVERED;
-    return is_plain ? gaps <= MOST_GAPS : covered + GAP_WEIGHT * gaps <= MOST_DOUBT;
+    return is_plain ? gaps <= MOST_GAPS : doubt <= MOST_DOUBT;
   }
 
   // Goes on from the start, ahead or back, until the end was passed.
   template <i32 WAY>
   void follow(Course course, EndSearch& end) {
-    constexpr i32 FIRST = 16;  // places; a wrong slope does not lose the rule on so short a way
+    constexpr i32 FIRST = 16;                // places; a wrong slope does not lose the rule on so short a way
+    constexpr f64 FAR_OFF = 1, STEEP = 0.1;  // pixels, as paper bends; no page leans so much
     for (i32 place = place_; WAY > 0 ? place < ink.length : place > 0;) {
       const i32 room = WAY > 0 ? std::min(64 - place % 64, ink.length - place) : (place - 1) % 64 + 1;
       const i32 count = std::min(room, std::max(FIRST, course.known / 2));
       const i32 from = WAY > 0 ? place : place - count;
       const f64 half_way = WAY * course.slope * count / 2;
-      const View view = look(from, count, course.at + half_way, course.slope);
+      View view = look(from, count, course.at + half_way, course.slope);
+      if (std::abs(view.off) > FAR_OFF && 2 * view.weight > count && course.known >= MEMORY) {
+        course.at += view.off;
+        view = look(from, count, course.at + half_way, course.slope);
+      }
+      filled_ += count_ink(view.filled), ink_above_ += view.ink_above, ink_below_ += view.ink_below;
       if (WAY > 0 && sums_.weight == 0 && !view.clean) return;
       const i32 shift = from % 64;
       const u64 filled = WAY > 0 ? view.filled << shift : reversed(view.filled) << (64 - shift - count);
@@ -230,11 +242,12 @@ class Tracer {
       if (view.weight > 0) {
         sums_.add(view.weight, from + count / 2.0 - place_, course.at + half_way + view.off);
         ink_ += view.ink, clean_ += view.weight;
-        const f64 trusted = view.off * view.weight / count, all = std::min(course.known, MEMORY) + count;
+        const f64 trusted = view.off * std::min(1.0, 2.0 * view.weight / count),
+                  all = std::min(course.known, MEMORY) + count;
         course.at += trusted * std::min(0.7, 2 * count / all);
         course.slope += WAY * trusted / all;
       }
-      if (!goes_on) return;
+      if (!goes_on || std::abs(course.slope) > STEEP) return;
       course.at += WAY * course.slope * count;
       course.known += count;
       place += WAY * count;
@@ -244,8 +257,9 @@ class Tracer {
   // What up to 64 places show of a rule; bits as in the image.
   struct View {
     u64 filled = 0, clean = 0;
-    i32 weight = 0, ink = 0;  // clean places, and the pixels in them
-    f64 off = 0;              // of their middle against the course
+    i32 weight = 0, ink = 0;           // clean places, and the pixels in them
+    f64 off = 0;                       // of their middle against the course
+    i32 ink_above = 0, ink_below = 0;  // filled places with ink near the edge
   };
   View look(i32 from, i32 count, f64 middle, f64 slope) {
     const i32 half = (static_cast<i32>(ink_ / clean_ + 0.5) + 1) / 2;
@@ -262,6 +276,7 @@ class Tracer {
     for (i32 d = 2; d <= edge; ++d) above &= level[-d], below &= level[d];
     u64 any_above = 0, any_below = 0;
     for (i32 d = edge; d <= reach; ++d) any_above |= level[-d], any_below |= level[d];
+    view.ink_above = count_ink(any_above & view.filled), view.ink_below = count_ink(any_below & view.filled);
     view.clean = view.filled & ~above & ~below & ~(any_above & any_below);
     if (!view.clean) return view;
 
@@ -303,6 +318,7 @@ class Tracer {
   i32 place_ = 0;
   f64 ink_ = 0, clean_ = 0;  // pixels and places, which make the thickness
   Sums sums_;
+  i32 filled_ = 0, ink_above_ = 0, ink_below_ = 0;  // places; with ink near its edges
 };
 
 // --- The search ---
@@ -398,22 +414,35 @@ class Search {
     if (!wiped) return;
     wipe_rows(top, bottom);
     for_each_long_run(slab_.data(), words_, least, [&](i32 from, i32 to) {
-      // Letters and rules that cross only add to its height.
-      i32 best_x = 0, best_y = 0, lowest = row_limits_.thickness + 1;
-      for (const i32 part : {7, 3, 5, 10, 13}) {
-        const i32 x = from + (to - from) * part / 16;
-        for (i32 y = top; y < bottom; ++y) {
-          const auto [first, end] = rows_.ink.span(x, y, row_limits_.thickness);
-          if (first < end && end - first < lowest) best_x = x, best_y = y, lowest = end - first;
-          y = std::max(y, end);
-        }
-      }
-      if (lowest > row_limits_.thickness) return;
-      if (const auto stroke = rows_.trace(best_x, best_y)) {
+      if (const auto stroke = seed_row(from, to, top, bottom)) {
         add(*stroke, known_rows_);
         wipe(slab_, stroke->from, stroke->to);
       }
     });
+  }
+  // Letters and rules that cross only add to its height, so it is sought where that is least.
+  std::optional<Stroke> seed_row(i32 from, i32 to, i32 top, i32 bottom) {
+    constexpr i32 PARTS[] = {3, 5, 7, 10, 13};  // 16ths; the teeth of a comb stand at even parts
+    struct Place {
+      i32 height, x, y;
+      auto operator<=>(const Place&) const = default;
+    };
+    std::array<Place, std::size(PARTS)> places;
+    for (std::size_t i = 0; i < places.size(); ++i) {
+      const i32 x = from + (to - from) * PARTS[i] / 16;
+      places[i] = {row_limits_.thickness + 1, x, top};
+      for (i32 y = top; y < bottom; ++y) {
+        const auto [first, end] = rows_.ink.span(x, y, row_limits_.thickness);
+        if (first < end) places[i] = std::min(places[i], {end - first, x, y});
+        y = std::max(y, end);
+      }
+    }
+    std::ranges::sort(places);
+    for (const Place& place : places) {
+      if (place.height > row_limits_.thickness) break;
+      if (const auto stroke = rows_.trace(place.x, place.y)) return stroke;
+    }
+    return {};
   }
 
   // --- What is known ---
