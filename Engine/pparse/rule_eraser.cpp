@@ -86,9 +86,17 @@ struct BAND {
 struct TOUCH {
   i32 from = 0, to = 0;            // places
   i32 high_from = 0, high_to = 0;  // where it reaches so far that it is no roughness of the rule's own edge
-  bool crosses = false;            // it goes on at the other side
 
   bool is_high() const { return high_from < high_to; }
+};
+
+// A stroke of a letter where it meets an edge.
+struct STROKE {
+  i32 from = 0, to = 0;  // places
+  bool is_high = true;
+  bool is_straight = false;
+  f32 turn = 0;          // places that it moves from layer to layer, on its way to the rule
+  bool crosses = false;  // it goes on at the other side
 };
 
 // One edge of the rule, and the ink around it; words of places.
@@ -114,6 +122,7 @@ struct RULE_ERASER::WORKSPACE {
     f64 slope = 0, away[2] = {};  // what the lines lack
   };
   void fit_edges();
+  void mark_letters();
   FIT measure_edges(bool by_steps);
   void make_bands();
   void look_beyond();
@@ -121,8 +130,9 @@ struct RULE_ERASER::WORKSPACE {
   void find_touches();
   void decide_touches();
   void mark_rule();
+  void find_strokes(const EDGE& edge);
   void keep_strokes();
-  void keep_stroke(TOUCH a, TOUCH b);
+  void keep_stroke(STROKE a, STROKE b);
 
   PIXELS& rest;
   COURSE course;
@@ -136,6 +146,8 @@ struct RULE_ERASER::WORKSPACE {
     f64 place = 0, off = 0;
   };
   std::vector<SUM> sums[2];  // of each band, for each edge
+  WORDS edge_ink;            // the layers beyond an edge, from the nearest one on
+  std::vector<STROKE> strokes_above, strokes_below;
   WORDS taken;
   STRIP_OUTLINES outlines;
 };
@@ -157,8 +169,8 @@ void RULE_ERASER::WORKSPACE::take(const COURSE& c, POLY_LIST& pieces) {
 
 // With room for what reaches beyond the edges, wherever they are found.
 void RULE_ERASER::WORKSPACE::read_strip() {
-  room = 2 + rest.x_resolution() / 600;
-  const i32 slack = 1 + rest.x_resolution() / 150;
+  room = 2 + rest.x_resolution() / 100;
+  const i32 slack = 1 + rest.x_resolution() / 300;
   const i32 half = static_cast<i32>(std::ceil(course.thickness / 2)) + slack + room;
   const PIXEL_LINE middle(course.middle - half, course.slope);
   strip.read(rest, course.is_row, course.first, course.places, middle, 2 * half + 1);
@@ -248,6 +260,7 @@ void RULE_ERASER::WORKSPACE::fit_edges() {
     make_bands();
     look_beyond();
     // A line that steps often is found best by its steps, one that hardly does by where the ink lies on average.
+    mark_letters();
     const FIT fit = measure_edges(round >= BY_PLACE);
     const f32 off = std::max(fit.off[0], fit.off[1]);
     const bool is_better = round <= BY_PLACE || off < least * BETTER;
@@ -282,24 +295,39 @@ void RULE_ERASER::WORKSPACE::fit_edges() {
   }
 }
 
+// What stands near a letter may be its own, also at the other edge.
+void RULE_ERASER::WORKSPACE::mark_letters() {
+  constexpr i32 SERIF = 50;  // parts of an inch
+  constexpr i32 ENOUGH = 6;  // one of so many places must be left
+  const auto widen = [&](const WORDS& places, i32 beside, WORDS& out) {
+    for_each_run(places, [&](i32 from, i32 to) {
+      for_each_word(std::max(from - beside, 0), std::min(to + beside, strip.places()),
+                    [&](i32 word, u64 mask) { out[slot(word)] |= mask; });
+    });
+  };
+  const auto is_enough = [&](const WORDS& near) {
+    i32 left = strip.places();
+    for (const u64 word : near) left -= count_ink(word);
+    return left * ENOUGH >= strip.places();
+  };
+  const i32 serif = rest.x_resolution() / SERIF;
+  upper.near.assign(slot(strip.words()), 0);
+  widen(upper.high, serif, upper.near);
+  widen(lower.high, serif, upper.near);
+  lower.near = upper.near;
+  if (is_enough(upper.near)) return;
+  // Text that stands all along the rule leaves little between its letters.
+  for (EDGE* edge : {&upper, &lower}) {
+    edge->near.assign(slot(strip.words()), 0);
+    widen(edge->high, 1, edge->near);
+  }
+}
+
 RULE_ERASER::WORKSPACE::FIT RULE_ERASER::WORKSPACE::measure_edges(bool by_steps) {
-  constexpr i32 SERIF = 50;  // parts of an inch; ink so close to a letter may be its own
   f64 counts[2] = {}, middles[2] = {}, offs[2] = {}, spread = 0, drift = 0;
   FIT fit;
   for (const int side : {0, 1}) {
     EDGE& edge = side == 0 ? upper : lower;
-    // Text that stands on the rule leaves little between its letters.
-    for (const i32 beside : {rest.x_resolution() / SERIF, 1}) {
-      edge.near.assign(slot(strip.words()), 0);
-      i32 covered = 0;
-      for_each_run(edge.high, [&](i32 from, i32 to) {
-        for_each_word(std::max(from - beside, 0), std::min(to + beside, strip.places()), [&](i32 word, u64 mask) {
-          covered += count_ink(mask & ~edge.near[slot(word)]);
-          edge.near[slot(word)] |= mask;
-        });
-      });
-      if (covered < strip.places() * 3 / 4) break;
-    }
     sums[side].assign(bands.size(), {});
     i32 odd = 0;
     for (std::size_t i = 0; i < bands.size(); ++i) {
@@ -431,18 +459,94 @@ void RULE_ERASER::WORKSPACE::mark_rule() {
   }
 }
 
+// The strokes that reach an edge, each with the way it takes into the rule.
+void RULE_ERASER::WORKSPACE::find_strokes(const EDGE& edge) {
+  constexpr i32 THICK = 40;  // parts of an inch; what is wider may run along the rule
+  edge_ink.assign(slot(room * strip.words()), 0);
+  for (const BAND& band : bands)
+    for (i32 away = 0; away < room; ++away)
+      edge_ink[slot(away * strip.words() + band.word)] |=
+          band.places & strip.word(band.word)[&edge == &upper ? band.from - 1 - away : band.to + away];
+  // 64 places from one on.
+  const auto ink = [&](i32 away, i32 place) {
+    const i32 word = place / PLACES, shift = place % PLACES;
+    const u64* row = &edge_ink[slot(away * strip.words())];
+    return row[word] << shift | (shift > 0 && word + 1 < strip.words() ? row[word + 1] >> (PLACES - shift) : 0);
+  };
+  std::vector<STROKE>& strokes = &edge == &upper ? strokes_above : strokes_below;
+  strokes.clear();
+  for (const TOUCH& t : edge.touches) {
+    const i32 begin = std::max(t.from - room, 0), from = t.from - begin, to = t.to - begin;
+    if (to + room > PLACES) {
+      strokes.push_back({t.from, t.to});
+      continue;
+    }
+    u64 places = places_between(from, to) & ink(0, begin);
+    // Of one that runs along the rule, what reaches farthest turns away from it; that is hardly wider than it is high.
+    i32 widest = PLACES;
+    if (to - from > rest.x_resolution() / THICK)
+      for (i32 away = 1; away < room; ++away)
+        if (const u64 farther = places & ink(away, begin); farther && farther != places) {
+          if (widest == PLACES) widest = away + away / 4 + 1;
+          places = farther;
+        }
+    while (places) {
+      i32 first = std::countl_zero(places), last = first + std::countl_one(places << first);
+      places &= ~places_between(first, last);
+      if (last - first > widest) {
+        if (first + last < from + to)
+          last = first + widest;
+        else
+          first = last - widest;
+      }
+      const u64 run = places_between(first, last);
+      // How it moves from row to row.
+      u64 row = run;
+      i32 rows = 0;
+      while (rows + 1 < room) {
+        const u64 next = (row | row << 1 | row >> 1) & ink(rows + 1, begin);
+        if (!next) break;
+        row = next, ++rows;
+      }
+      const i32 far_from = std::countl_zero(row), far_to = PLACES - std::countr_zero(row);
+      STROKE& stroke = strokes.emplace_back(begin + first, begin + last, t.is_high());
+      if (rows > 0) stroke.turn = static_cast<f32>(first + last - far_from - far_to) / static_cast<f32>(2 * rows);
+      stroke.is_straight = rows + 1 == room && std::abs(far_to - far_from - (last - first)) <= (last - first) / 4 + 1;
+    }
+  }
+}
+
 // A stroke that goes on at the other side keeps what lies between.
 void RULE_ERASER::WORKSPACE::keep_strokes() {
+  find_strokes(upper);
+  find_strokes(lower);
   const i32 slant = static_cast<i32>(course.thickness * 0.8f) + 1;  // places that it moves while it crosses
-  std::vector<TOUCH>& below = lower.touches;
+  std::vector<STROKE>& below = strokes_below;
+  const i32 near = static_cast<i32>(course.thickness / 4);
+  // Whether one of them runs straight to the other.
+  const auto meet = [&](const STROKE& a, const STROKE& b) {
+    const auto leads_to = [&](const STROKE& one, const STROKE& other) {
+      const i32 away = static_cast<i32>(std::lround(one.turn * (course.thickness + 1)));
+      return one.is_straight && one.from + away <= other.to + near && other.from <= one.to + away + near;
+    };
+    return leads_to(a, b) || leads_to(b, a);
+  };
+  // No stroke bends to both sides within a rule: then they are the ends of two.
+  const auto bends_back = [&](const STROKE& a, const STROKE& b) {
+    constexpr f32 MUCH = 0.35f;
+    const f32 way = static_cast<f32>(b.from + b.to - a.from - a.to) / 2 / (course.thickness + 1);
+    const f32 first = way - a.turn, second = -b.turn - way;
+    return std::min(first, second) < -MUCH && std::max(first, second) > MUCH;
+  };
   for (const i32 reach : {0, slant}) {
     std::size_t next = 0;
-    for (TOUCH& a : upper.touches) {
+    for (STROKE& a : strokes_above) {
       while (next < below.size() && below[next].to + reach <= a.from) ++next;
-      if (reach > 0 && (a.crosses || !a.is_high())) continue;
+      if (reach > 0 && (a.crosses || !a.is_high)) continue;
       for (std::size_t i = next; i < below.size() && below[i].from < a.to + reach; ++i) {
-        TOUCH& b = below[i];
-        if (reach > 0 && (b.crosses || !b.is_high())) continue;
+        STROKE& b = below[i];
+        if (reach > 0 && (b.crosses || !b.is_high || !meet(a, b))) continue;
+        if (bends_back(a, b)) continue;
         a.crosses = b.crosses = true;
         keep_stroke(a, b);
         if (reach > 0) break;
@@ -451,32 +555,32 @@ void RULE_ERASER::WORKSPACE::keep_strokes() {
   }
 }
 
-void RULE_ERASER::WORKSPACE::keep_stroke(TOUCH a, TOUCH b) {
-  // The wider one turns aside at the rule: only so much of it crosses as the other one is wide.
-  const auto narrow = [](TOUCH& wide, const TOUCH& other) {
+void RULE_ERASER::WORKSPACE::keep_stroke(STROKE a, STROKE b) {
+  // Where one is much wider, the other one meets it somewhere, and goes on as it came.
+  const f32 height = course.thickness;
+  const auto narrow = [&](STROKE& wide, const STROKE& other) {
     const i32 width = other.to - other.from;
     if (wide.to - wide.from <= width + width / 2 + 1) return;
-    const i32 from = std::max(wide.from, other.from), to = std::min(wide.to, other.to);
-    if (2 * (to - from) >= width) {
-      wide.from = from, wide.to = to;
-      return;
-    }
-    wide.from = std::clamp(other.from, wide.from, wide.to - width);
+    wide.from = std::clamp(other.from + static_cast<i32>(std::lround(other.turn * height)), wide.from, wide.to - width);
     wide.to = wide.from + width;
   };
   narrow(a, b);
   narrow(b, a);
-  // The bands know the layers; the stroke runs straight from the one touch to the other.
-  const i32 first = std::min(a.from, b.from), last = std::max(a.to, b.to);
+  // The bands know the layers.
+  const i32 beside = static_cast<i32>(height / 4) + 1;
+  const i32 first = std::max(std::min(a.from, b.from) - beside, 0), last = std::max(a.to, b.to) + beside;
   const auto band = std::ranges::partition_point(bands, [&](const BAND& other) {
     return other.word < first / PLACES ||
            (other.word == first / PLACES && (other.places & places_between(first % PLACES, PLACES)) == 0);
   });
+  // A smooth way from the one to the other, which leaves each as it came.
   for (auto i = band; i != bands.end() && i->word * PLACES < last; ++i)
     for (i32 k = i->from; k < i->to; ++k) {
-      const f32 share = (static_cast<f32>(k - i->from) + 0.5f) / static_cast<f32>(i->to - i->from);
-      const i32 from = a.from + static_cast<i32>(std::lround(share * static_cast<f32>(b.from - a.from)));
-      const i32 to = a.to + static_cast<i32>(std::lround(share * static_cast<f32>(b.to - a.to)));
+      const f32 t = (static_cast<f32>(k - i->from) + 0.5f) / static_cast<f32>(i->to - i->from), rest_of_way = 1 - t;
+      const f32 share = t * t * (3 - 2 * t);
+      const f32 aside = t * rest_of_way * height * (rest_of_way * a.turn + t * b.turn);
+      const i32 from = a.from + static_cast<i32>(std::lround(share * static_cast<f32>(b.from - a.from) + aside));
+      const i32 to = a.to + static_cast<i32>(std::lround(share * static_cast<f32>(b.to - a.to) + aside));
       taken[slot(i->word * strip.layers() + k)] &=
           ~(i->places & places_between(from - i->word * PLACES, to - i->word * PLACES));
     }
