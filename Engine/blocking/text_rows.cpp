@@ -188,6 +188,15 @@ f32 row_distance(const TEXT_ROW& upper, const TEXT_ROW& lower) {
   return lower.baseline_at(x) - upper.baseline_at(x);
 }
 
+i32 count_runs(const TEXT_ROW& row, i32 gap) {
+  i32 runs = 1, right = row.clumps.front()->box.x1;
+  for (const CLUMP* clump : row.clumps) {
+    runs += clump->box.x0 - right >= gap;
+    right = std::max<i32>(right, clump->box.x1);
+  }
+  return runs;
+}
+
 void BK_REGN::add_rows(std::vector<TEXT_ROW> text) {
   const bool stand_below = rows.empty() || text.empty() || height_on_page(rows.back()) <= height_on_page(text.front());
   rows.insert(rows.end(), std::move_iterator(text.begin()), std::move_iterator(text.end()));

@@ -21,18 +21,19 @@ class BlockedPage {
   BlockedPage() : clumps_({}) { engine_state().allow(); }
 
   // A region with a line of letters at each of some heights.
-  POLY_REGN& text(i32 x, std::vector<i32> lines, i32 letters, i32 size = 20) {
+  POLY_REGN& text(i32 x, const std::vector<i32>& lines, i32 letters, i32 size = 20) {
+    return words(x, lines, {letters}, size);
+  }
+  // The same with words of so many letters.
+  POLY_REGN& words(i32 x, const std::vector<i32>& lines, const std::vector<i32>& lengths, i32 size = 20) {
     POLY_REGN& region = add(TEXT_REGN);
-    for (const i32 y : lines)
-      for (i32 i = 0; i < letters; ++i) {
-        const i32 left = x + i * 3 * size / 2;
-        CLUMP& letter = clumps_.add({left, y, left + size, y + size});
-        letter.band_top = letter.box.y0, letter.band_bottom = letter.box.y1;
-        clumps_.region.clumps.unlink(&letter);
-        region.clumps.append_at_end(&letter);
-        clump_move_outlines(letter, clumps_.region, region);
-        region.box |= letter.box;
+    for (const i32 y : lines) {
+      i32 left = x;
+      for (const i32 letters : lengths) {
+        for (i32 i = 0; i < letters; ++i, left += 3 * size / 2) add_letter(region, {left, y, left + size, y + size});
+        left += size / 2;
       }
+    }
     vect_set_box(region, I2BOX(region.box));
     job_.text_regions.push_back(&region);
     return region;
@@ -63,6 +64,14 @@ class BlockedPage {
   }
 
  private:
+  void add_letter(POLY_REGN& region, const I2BOX& box) {
+    CLUMP& letter = clumps_.add(box);
+    letter.band_top = box.y0, letter.band_bottom = box.y1;
+    clumps_.region.clumps.unlink(&letter);
+    region.clumps.append_at_end(&letter);
+    clump_move_outlines(letter, clumps_.region, region);
+    region.box |= box;
+  }
   POLY_REGN& add(REGION_TYPE type) {
     auto* region = new POLY_REGN;
     region->type = type;
@@ -156,6 +165,46 @@ TEST(TextBlocking, LabelsGoToTheirLines) {
          p.text(100, {100}, 1), p.text(160, {100, 130}, 18), p.rule({139, 90, 141, 160});
        },
        "99,99,121,121 159,99,691,151"},
+  };
+  for (const auto& c : cases) {
+    BlockedPage page;
+    c.print(page);
+    EXPECT_EQ(page.block(), c.regions) << c.name;
+  }
+}
+
+TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
+  const struct {
+    const char* name;
+    void (*print)(BlockedPage&);
+    const char* regions;
+  } cases[] = {
+      {"a table without rules",
+       [](BlockedPage& p) {
+         p.text(100, {100, 130, 160, 190}, 8);
+         for (const i32 x : {420, 520, 620}) p.text(x, {100, 130, 160, 190}, 2);
+       },
+       "99,99,671,211"},
+      {"columns of prose",
+       [](BlockedPage& p) {
+         for (const i32 x : {100, 400, 700}) p.words(x, {100, 130, 160, 190}, {3, 5});
+       },
+       "99,99,341,211 399,99,641,211 699,99,941,211"},
+      {"letters wide apart",
+       [](BlockedPage& p) {
+         for (const i32 x : {100, 160, 220, 280}) p.text(x, {100}, 1);
+       },
+       "99,99,301,121"},
+      {"lines that were cut between two words",
+       [](BlockedPage& p) {
+         p.words(100, {100, 130, 160}, {3, 5, 4}), p.text(490, {100, 130}, 3);
+       },
+       "99,99,571,181"},
+      {"a narrow gutter",
+       [](BlockedPage& p) {
+         p.words(100, {100, 130, 160}, {3, 5, 4}), p.text(497, {100, 130}, 8);
+       },
+       "99,99,471,181 496,99,728,151"},
   };
   for (const auto& c : cases) {
     BlockedPage page;
