@@ -78,8 +78,14 @@ i32 PIXEL_LINE::next_step(i32 place) const {
   constexpr i32 NEVER = 1 << 20;
   if (slope_ == 0) return NEVER;
   const i64 begun = (start_ + slope_ * place) & ((i64{1} << BITS) - 1);  // of the pixel
-  const i64 steps = slope_ > 0 ? ((i64{1} << BITS) - begun + slope_ - 1) / slope_ : begun / -slope_ + 1;
-  return static_cast<i32>(std::min<i64>(place + steps, NEVER));
+  // A float is quicker than a division, and may be one place wrong.
+  const f64 steps = static_cast<f64>(slope_ > 0 ? (i64{1} << BITS) - begun : begun) * places_per_pixel_;
+  if (steps >= NEVER - place) return NEVER;
+  const i32 now = pixel(place);
+  i32 next = place + std::max(static_cast<i32>(steps), 1);
+  while (pixel(next) == now) ++next;
+  while (next - 1 > place && pixel(next - 1) != now) --next;
+  return next;
 }
 
 void RULE_STRIP::read(const PIXELS& page, bool is_row, i32 first, i32 places, const PIXEL_LINE& line, i32 layers) {

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <span>
 #include <vector>
 
@@ -32,7 +33,7 @@ class PIXEL_LINE {
  public:
   PIXEL_LINE() = default;
   // Through the middle of place 0, at most one pixel up or down from place to place.
-  PIXEL_LINE(f64 start, f64 slope) : start_(static_cast<i64>(start * ONE)), slope_(static_cast<i64>(slope * ONE)) {}
+  PIXEL_LINE(f64 start, f64 slope) : start_(static_cast<i64>(start * ONE)) { turn(slope); }
 
   i32 pixel(i32 place) const { return static_cast<i32>((start_ + slope_ * place) >> BITS); }
   f32 at(i32 place) const { return static_cast<f32>(static_cast<f64>(start_ + slope_ * place) / ONE); }
@@ -48,14 +49,20 @@ class PIXEL_LINE {
   // About place 0.
   PIXEL_LINE turned(f64 slope) const {
     PIXEL_LINE line = *this;
-    line.slope_ += static_cast<i64>(slope * ONE);
+    line.turn(slope);
     return line;
   }
 
  private:
   static constexpr int BITS = 32;
   static constexpr f64 ONE = 4294967296.0;
+  void turn(f64 slope) {
+    slope_ += static_cast<i64>(slope * ONE);
+    places_per_pixel_ = slope_ == 0 ? 0 : 1 / std::abs(static_cast<f64>(slope_));
+  }
+
   i64 start_ = 0, slope_ = 0;
+  f64 places_per_pixel_ = 0;  // for a pixel of 1 / ONE
 };
 
 class RULE_STRIP {

@@ -1,0 +1,218 @@
+#include "Engine/pparse/rule_edges.h"
+
+#include <cmath>
+
+#include "host/count_ink.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr std::size_t slot(i32 i) { return static_cast<std::size_t>(i); }
+
+}  // namespace
+
+bool RULE_EDGES::fit(const RULE_STRIP& strip, f32 thickness, i32 resolution) {
+  constexpr i32 ROUNDS = 3;
+  constexpr f32 RIGHT = 0.01f, BETTER = 0.95f;  // share of the places off the edges; of the one before
+  constexpr i32 FEW = 4;                        // steps of a line
+  strip_ = &strip, resolution_ = resolution, rough_ = 1;
+  if (!guess(thickness)) return false;
+  PIXEL_LINE best[2];
+  f32 least = 2, off[2] = {};
+  for (i32 round = 0;; ++round) {
+    make_bands();
+    look_around();
+    mark_letters();
+    // A line that steps often is found by its steps, one that hardly does by where the ink lies on average.
+    const bool is_level = std::abs(edges_[0].line.slope()) * strip.places() < FEW;
+    const FIT fit = measure(round > 0 || !is_level);
+    const f32 most = std::max(fit.off[0], fit.off[1]);
+    const bool is_better = round < 2 || most < least * BETTER;
+    if (!is_better) {
+      for (const int i : {0, 1}) edges_[i].line = best[i];
+      make_bands();
+      look_around();
+      break;
+    }
+    least = most;
+    for (const int i : {0, 1}) best[i] = edges_[i].line, off[i] = fit.off[i];
+    if (round + 1 == ROUNDS || most <= RIGHT) break;
+    for (const int i : {0, 1}) edges_[i].line = edges_[i].line.turned(fit.slope).shifted(fit.away[i]);
+  }
+
+  // An edge that wanders evenly by less than a pixel leaves its line at so many places. Where the line hardly steps,
+  // they show how often it does so, but not how far.
+  constexpr f32 SHARE = 0.4f, OFTEN = 0.04f;
+  const bool is_level = std::abs(edges_[0].line.slope()) * strip.places() < 2;
+  const f32 cleaner = std::min(off[0], off[1]);  // letters add to one more than to the other
+  for (const int i : {0, 1}) edges_[i].wander = is_level && off[i] > OFTEN ? 1 : cleaner / SHARE;
+  const f32 wander = std::max(edges_[0].wander, edges_[1].wander);
+  const i32 layers = std::clamp(static_cast<i32>(std::ceil(wander)), 1, room(resolution) - 1);
+  if (layers != rough_) {
+    rough_ = layers;
+    look_around();
+  }
+  return is_rule();
+}
+
+// From where the ink begins and ends at most of the places. False where there is hardly any.
+bool RULE_EDGES::guess(f32 thickness) {
+  constexpr i32 LEAST = 8;  // places
+  const i32 layers = strip_->layers();
+  i32 counts[2] = {};
+  f64 at[2] = {};
+  for (const int side : {0, 1}) {
+    // Letters reach the outermost layers; what is left there of the places counts twice.
+    counts_.assign(slot(layers + 2), 0);
+    i32* const count = counts_.data() + 1;
+    const i32 outer = side == 0 ? 0 : layers - 1, way = side == 0 ? 1 : -1;
+    for (i32 i = 0; i < strip_->words(); ++i) {
+      const u64* word = strip_->word(i);
+      u64 seen = word[outer] | word[outer + way];
+      for (i32 k = outer + 2 * way; k >= 0 && k < layers && ~seen; k += way) {
+        if (const u64 begins = word[k] & ~seen) count[k] += count_ink(begins);
+        seen |= word[k];
+      }
+    }
+    for (i32 k = 0; k < layers; ++k) counts[side] += count[k];
+    if (counts[side] == 0) continue;
+    // The mean next to the median, which letters hardly move.
+    i32 k = 0;
+    for (i32 left = counts[side] / 2; left >= count[k]; ++k) left -= count[k];
+    at[side] = k + side + static_cast<f64>(count[k + 1] - count[k - 1]) / (count[k - 1] + count[k] + count[k + 1]);
+  }
+  if (std::max(counts[0], counts[1]) < LEAST) return false;
+  // The side with more letters on it is the less certain one.
+  const bool is_thick = at[1] - at[0] > thickness;
+  if (counts[0] < LEAST || (counts[0] < counts[1] && is_thick)) at[0] = at[1] - thickness;
+  if (counts[1] < LEAST || (counts[0] > counts[1] && is_thick)) at[1] = at[0] + thickness;
+  edges_[0].line = strip_->line().shifted(at[0]);
+  edges_[1].line = strip_->line().shifted(std::max(at[1], at[0] + 1));
+  return true;
+}
+
+// Cuts the strip where the rule steps from layer to layer.
+void RULE_EDGES::make_bands() {
+  bands_.clear();
+  const PIXEL_LINE* const lines[] = {&strip_->line(), &edges_[0].line, &edges_[1].line};
+  i32 steps[3] = {}, pixels[3] = {};
+  const i32 least = room(resolution_), most = strip_->layers() - least;
+  for (i32 at = 0; at < strip_->places();) {
+    const i32 begin = at / PLACES * PLACES;
+    i32 end = std::min(begin + PLACES, strip_->places());
+    for (std::size_t i = 0; i < 3; ++i) {
+      if (steps[i] == at) pixels[i] = lines[i]->pixel(at), steps[i] = lines[i]->next_step(at);
+      end = std::min(end, steps[i]);
+    }
+    const i32 from = std::clamp(pixels[1] - pixels[0], least, most - 1);
+    const i32 to = std::clamp(pixels[2] - pixels[0], from + 1, most);
+    bands_.push_back({begin / PLACES, places_between(at - begin, end - begin), from, to});
+    at = end;
+  }
+}
+
+void RULE_EDGES::look_around() {
+  for (EDGE& edge : edges_)
+    for (PLACE_WORDS* words : {&edge.low, &edge.high, &edge.first, &edge.next}) words->assign(slot(strip_->words()), 0);
+  for (const BAND& band : bands_) {
+    const u64* word = strip_->word(band.word);
+    for (const int side : {0, 1}) {
+      EDGE& edge = edges_[side];
+      const i32 out = side == 0 ? -1 : 1, inside = side == 0 ? band.from : band.to - 1;
+      const std::size_t i = slot(band.word);
+      edge.first[i] |= band.places & word[inside];
+      edge.next[i] |= band.places & word[inside - out];
+      u64 ink = band.places & word[inside + out];
+      edge.low[i] |= ink;
+      for (i32 away = 2; away < rough_ + 2; ++away) ink &= word[inside + away * out];
+      edge.high[i] |= ink;
+    }
+  }
+}
+
+// What stands near a letter may be its own, also at the other edge.
+void RULE_EDGES::mark_letters() {
+  constexpr i32 SERIF = 50;  // parts of an inch
+  constexpr i32 ENOUGH = 6;  // one of so many places must be left
+  const auto widen = [&](const PLACE_WORDS& places, i32 beside, PLACE_WORDS& out) {
+    for_each_run(places, [&](i32 from, i32 to) {
+      for_each_word(std::max(from - beside, 0), std::min(to + beside, strip_->places()),
+                    [&](i32 word, u64 mask) { out[slot(word)] |= mask; });
+    });
+  };
+  PLACE_WORDS &upper = edges_[0].near, &lower = edges_[1].near;
+  upper.assign(slot(strip_->words()), 0);
+  for (const EDGE& edge : edges_) widen(edge.high, resolution_ / SERIF, upper);
+  lower = upper;
+  i32 left = strip_->places();
+  for (const u64 word : upper) left -= count_ink(word);
+  if (left * ENOUGH >= strip_->places()) return;
+  // Text that stands all along the rule leaves little between its letters.
+  for (EDGE& edge : edges_) {
+    edge.near.assign(slot(strip_->words()), 0);
+    widen(edge.high, 1, edge.near);
+  }
+}
+
+RULE_EDGES::FIT RULE_EDGES::measure(bool by_steps) {
+  FIT fit;
+  f64 middles[2] = {}, offs[2] = {}, spread = 0, drift = 0;
+  const auto middle_of = [](std::size_t word) { return (static_cast<f64>(word) + 0.5) * PLACES; };
+  for (const int side : {0, 1}) {
+    const EDGE& edge = edges_[side];
+    std::vector<SUM>& sums = sums_[side];
+    sums.resize(slot(strip_->words()));
+    const i32 way = side == 0 ? 1 : -1;
+    i32 odd = 0, count = 0;
+    const auto clear = [&](std::size_t i) { return (edge.low[i] | edge.first[i] | edge.next[i]) & ~edge.near[i]; };
+    for (std::size_t i = 0; i < sums.size(); ++i) {
+      const u64 places = clear(i);
+      const i32 beyond = count_ink(places & edge.low[i]), missing = count_ink(places & ~edge.low[i] & ~edge.first[i]);
+      sums[i] = {count_ink(places), static_cast<f32>(way * (missing - beyond))};
+      odd += missing + beyond;
+    }
+    if (!by_steps)
+      for (const BAND& band : bands_) {
+        const i32 first = band.word * PLACES + std::countl_zero(band.places);
+        const f64 at = edge.line.value(first + (count_ink(band.places) - 1) / 2.0);
+        const i32 inked = count_ink(clear(slot(band.word)) & band.places);
+        sums[slot(band.word)].off += static_cast<f32>(inked * (std::floor(at) + 0.5 - at));
+      }
+    for (std::size_t i = 0; i < sums.size(); ++i)
+      count += sums[i].count, middles[side] += sums[i].count * middle_of(i), offs[side] += sums[i].off;
+    if (count == 0) continue;
+    fit.off[side] = static_cast<f32>(odd) / static_cast<f32>(count);
+    middles[side] /= count, offs[side] /= count;
+    for (std::size_t i = 0; i < sums.size(); ++i) {
+      const f64 x = middle_of(i) - middles[side];
+      spread += sums[i].count * x * x;
+      drift += x * (sums[i].off - sums[i].count * offs[side]);
+    }
+  }
+  fit.slope = spread > 0 ? drift / spread : 0;
+  for (const int side : {0, 1}) fit.away[side] = offs[side] - fit.slope * middles[side];
+  return fit;
+}
+
+// Whether ink fills the space between the edges for most of the way, and both of them are seen: at the rim of a panel
+// or along the feet of letters there is no rule.
+bool RULE_EDGES::is_rule() const {
+  constexpr i32 INKED = 3, FULL = 2, BARE = 20;  // one of so many places, at least
+  i32 inked = 0, full = 0, bare = 0;
+  for (const BAND& band : bands_) {
+    const u64* word = strip_->word(band.word);
+    // The outermost layers may be there or not.
+    const i32 rim = band.to - band.from > 2 ? 1 : 0;
+    u64 any = 0, all = band.places;
+    for (i32 k = band.from; k < band.to; ++k) any |= word[k];
+    for (i32 k = band.from + rim; k < band.to - rim; ++k) all &= word[k];
+    any &= band.places;
+    inked += count_ink(any);
+    full += count_ink(all);
+    bare += count_ink(any & ~upper().near[slot(band.word)] & ~lower().near[slot(band.word)]);
+  }
+  return inked * INKED >= strip_->places() && full * FULL >= inked && bare * BARE >= strip_->places();
+}
+
+}  // namespace zenk
