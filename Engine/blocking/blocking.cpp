@@ -5,6 +5,7 @@
 #include "Core/ocrclass/region.h"
 #include "Engine/blocking/region_joins.h"
 #include "Engine/blocking/region_outlines.h"
+#include "Engine/blocking/stray_marks.h"
 #include "Engine/blocking/text_rows.h"
 
 namespace zenk {
@@ -28,6 +29,7 @@ i32 BlockingPipeline(BlockingJob& job) {
   for (POLY_REGN* region : job.text_regions)
     if (may_change(*region)) region->bk_regn = std::make_unique<BK_REGN>(text_rows(*region));
   if (!job.keep_table_text) join_text_regions(job);
+  remove_stray_marks(job);
   return 0;
 }
 

@@ -213,6 +213,36 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
   }
 }
 
+TEST(TextBlocking, StrayMarksAreNoText) {
+  const struct {
+    const char* name;
+    void (*print)(BlockedPage&);
+    const char* regions;
+  } cases[] = {
+      {"the number of a page", [](BlockedPage& p) { p.text(500, {900}, 1); }, "99,99,691,181 499,899,521,921"},
+      {"a speck", [](BlockedPage& p) { p.text(500, {900}, 1, 6); }, "99,99,691,181"},
+      {"letters of the next page",
+       [](BlockedPage& p) {
+         p.text(944, {400, 430}, 2);
+       },
+       "99,99,691,181"},
+      {"the end of a wide table",
+       [](BlockedPage& p) {
+         p.text(860, {400, 430}, 4);
+       },
+       "99,99,691,181 859,399,971,451"},
+  };
+  for (const auto& c : cases) {
+    BlockedPage page;
+    page.text(100, {100, 130, 160}, 20);
+    c.print(page);
+    EXPECT_EQ(page.block(), c.regions) << c.name;
+  }
+  BlockedPage page;
+  page.text(944, {400, 430}, 2);
+  EXPECT_EQ(page.block(), "943,399,995,451") << "there is nothing else";
+}
+
 TEST(TextBlocking, OutlinesLeaveOthersTheirRoom) {
   BlockedPage page;
   const POLY_REGN& text = page.text(100, {100, 130}, 20);
