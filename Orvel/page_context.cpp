@@ -7,6 +7,7 @@
 #include "Core/debug/debug_image.h"
 #include "Core/ocrclass/engine_state.h"
 #include "Core/ocrclass/region.h"
+#include "host/image_ops.h"
 #include "thresholds/job_thresholds.h"
 
 namespace zenk {
@@ -64,6 +65,8 @@ RECERR LocateOrvelCtx::load_view() {
     image = colour;
   if (std::max(image->width, image->height) > MAX_IMAGE_SIDE) return ERR_IMAGE_SIZE;
   if (!image->GetImageArea(view_image, nullptr, nullptr, 0)) return GetImgErrorCode();
+  if (view_image.bpp == 1)
+    if (const RECERR code = RemoveTints(view_image, [] { return engine_state().cancelled(); })) return code;
   view_image.SetParentPage(&page);
   pixels.assign(view_image);
   set_debug_image(&pixels);

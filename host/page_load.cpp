@@ -153,7 +153,7 @@ void binarise(Work& work) {
   auto bw = std::make_unique<CImage>();
   if (image->bpp == 1)
     bw = std::move(image);
-  else if (ImgConvert2BW_1(*image, 0, NEUTRAL_BRIGHTNESS, 0, 0, *bw))
+  else if (ImgConvert2BW_1(*image, 0, NEUTRAL_BRIGHTNESS, 0, 0, *bw) || RemoveTints(*bw))
     throw std::bad_alloc();
   work.bw = std::move(bw);
 }
@@ -343,6 +343,15 @@ PixPtr matching(PIX* bw, const char* pattern) {
   return found;
 }
 
+// Halftone dots are whole only in the pixels of the scan: enlarged, reduced or turned, they run into the letters.
+void remove_tints(Work& work) {
+  CImage scan;
+  if (!from_pix(work.pix.get(), scan)) throw std::bad_alloc();
+  scan.x_res = scan.y_res = static_cast<i32>(work.x_dpi + 0.5);
+  if (RemoveTints(scan) != ERR_OK) throw std::bad_alloc();
+  work.take(to_pix(scan).release());
+}
+
 // Removes single pixels of ink and of paper where those of ink outnumber everything else on the page. All at once:
 // there can be millions.
 void remove_dust(CImage& bw) {
@@ -364,6 +373,7 @@ std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadRepor
   work.pix = std::move(source);
   page->original_size = {work.width(), work.height()};
   find_resolution(work, options, report);
+  if (work.depth() == 1) remove_tints(work);
   scale_for_reading(work);
   if (is_light_on_dark(work)) {
     work.take(pixInvert(nullptr, work.pix.get()));

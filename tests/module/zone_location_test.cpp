@@ -88,6 +88,7 @@ TEST(ZoneLocation, FindsTheZonesOfPrintedPages) {
       {"four columns, skewed and dirty", drawn::columns_page(4), {.skew = 0.3, .specks = 0.0005}, 1, 1},
       {"a newspaper at 200 dpi", drawn::news_page(), {.dpi = 200}, 0, 3},
       {"a table", drawn::table_page(), {}, 1, 0},
+      {"text on grey", drawn::tints_page(), {}, 0, 1},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

@@ -202,7 +202,12 @@ void Printer::set(const Table& table, const Element&) {
   for (size_t c = 0; c < columns; ++c) edges.push_back(edges.back() + a.width * share(c) / sum);
   const f64 height = a.height / static_cast<f64>(table.rows.size());
 
-  if (table.shaded) press_->halftone(out_.pictures, {a.x, a.y, a.width, height}, flat_tone(kHeaderTone), 85);
+  const auto shade = [&](size_t row, f64 tone) {
+    press_->halftone(out_.pictures, {a.x, a.y + height * static_cast<f64>(row), a.width, height}, flat_tone(tone),
+                     table.screen);
+  };
+  if (table.shaded) shade(0, kHeaderTone);
+  for (size_t r = 2; r < table.rows.size() && table.stripes > 0; r += 2) shade(r, table.stripes);
   const size_t first = setter_.lines.size();
   for (size_t r = 0; r < table.rows.size(); ++r) {
     const f64 y = a.y + height * static_cast<f64>(r);

@@ -103,6 +103,8 @@ struct Table {
   Stroke stroke;
   bool grid = true;        // false: only above and below the table and its first row
   bool shaded = false;     // a grey tone behind the first row
+  f64 stripes = 0;         // tone behind every second row after it
+  f64 screen = 85;         // halftone dots to the inch, of both
   f64 text_shift = 0;      // moves the text down from the middle of its row, onto the rule or across it
   f64 clearance = 3 * mm;  // distance that texts keep
 };

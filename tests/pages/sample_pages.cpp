@@ -478,6 +478,47 @@ Page halftone_page(i32 dots, u32 seed) {
   return page;
 }
 
+Page tints_page(f64 tone, f64 screen, u32 seed) {
+  Writer writer(seed + 1500);
+  constexpr f64 kLeft = 48, kInner = kWidth - 2 * kLeft, kGap = 16;
+  const std::vector<Area> sides = side_by_side({kLeft, 100, kInner, 340}, 2, kGap);
+  Page page;
+  const auto tint = [&](const Area& area, f64 clearance = 0) {
+    page.add(Panel{.area = area, .tone = tone, .screen = screen, .clearance = clearance});
+  };
+  tint({kLeft, 40, kInner, 44});
+  page.add(one_line(writer.headline(), {kLeft + 10, 48, kInner - 20, 30}, sized(kSans, 22, true), Align::left,
+                    ZoneKind::heading));
+  page.add(Text{.paragraphs = body(writer, sized({}, 9.5)), .columns = {sides[0]}});
+  page.add(Picture{.area = {sides[1].x, 100, sides[1].width, 130}, .screen = screen, .seed = seed});
+
+  const Area story{sides[1].x, 246, sides[1].width, 194};
+  tint(story);
+  page.add(Text{.paragraphs = {{.text = writer.headline(), .font = sized(kSans, 12, true), .align = Align::left},
+                               {.text = writer.essay(), .font = sized({}, 9), .space_above = 4},
+                               {.text = writer.paragraph(6), .font = sized({}, 9), .first_indent = 10}},
+                .columns = {{story.x + 8, story.y + 8, story.width - 16, story.height - 16}}});
+
+  page.add(Table{.area = {kLeft, 458, kInner, 190},
+                 .shares = {1.8, 1, 1, 1, 1, 1},
+                 .rows = figures(writer, 13, 6),
+                 .font = sized(kSans, 9),
+                 .aligns = figure_aligns(6),
+                 .grid = false,
+                 .stripes = tone,
+                 .screen = screen});
+
+  const char* labels[] = {"Name and first name", "Street and number", "Town"};
+  for (i32 i = 0; i < 3; ++i) {
+    const f64 y = 666 + 34.0 * i;
+    tint({kLeft, y, kInner, 13});
+    page.add(one_line(labels[i], {kLeft + 4, y + 1, 200, 11}, sized(kSans, 8), Align::left, ZoneKind::text));
+    page.add(one_line(i == 0 ? writer.name() : writer.place(), {kLeft + 4, y + 15, 300, 14},
+                      {.family = "Liberation Mono", .size = 11}, Align::left, ZoneKind::text));
+  }
+  return page;
+}
+
 std::span<const SamplePage> sample_pages() {
   static constexpr SamplePage kPages[] = {
       {"report", report_page},
@@ -494,6 +535,7 @@ std::span<const SamplePage> sample_pages() {
       {"lists", [] { return list_page(); }},
       {"vertical", [] { return vertical_page(); }},
       {"halftone", [] { return halftone_page(); }},
+      {"tints", [] { return tints_page(); }},
   };
   return kPages;
 }

@@ -1,0 +1,344 @@
+// Tints: even grey that was printed, or scanned, as a field of dots with text on it.
+//
+// What tells dots from print is their number: thousands to the square inch, where small print has hundreds of letters
+// at most. So dots are counted first, and pages without any cost no more. Then the print in each area of dots is told
+// from them; when what is left of the dots is as dense all over the area, it was a tint, and goes. In a photograph it
+// is not.
+#include <algorithm>
+#include <array>
+#include <new>
+#include <vector>
+
+#include "host/bit_rows.h"
+#include "host/image_ops.h"
+#include "host/leptonica_bridge.h"
+#include "host/print_on_dots.h"
+
+namespace zenk {
+namespace {
+
+constexpr i32 CELL_DPI = 300;          // at which a cell has 8 pixels
+constexpr i32 LEAST_DOTS = 45 * 45;    // to the square inch: half of those of the coarsest screens
+constexpr i32 REACH = 1;               // cells around one that are counted with it
+constexpr i32 WINDOW = 2 * REACH + 1;  // cells
+
+// --- Counting dots ---
+
+// How many pieces of ink less holes each cell holds, pieces held together by edges alone.
+struct DotCells {
+  i32 size = 8;  // pixels, a multiple of 8
+  i32 width = 0, height = 0;
+  std::vector<i16> dots;
+
+  i32 at(i32 x, i32 y) const {
+    return dots[static_cast<std::size_t>(y) * static_cast<std::size_t>(width) + static_cast<std::size_t>(x)];
+  }
+};
+
+// The set bits of each byte.
+constexpr u64 count_in_bytes(u64 word) {
+  word -= word >> 1 & 0x5555555555555555;
+  word = (word & 0x3333333333333333) + (word >> 2 & 0x3333333333333333);
+  return (word + (word >> 4)) & 0x0f0f0f0f0f0f0f0f;
+}
+
+// Pieces less holes are pixels less their common edges plus their common corners: the runs of each row, less those
+// that a row has in common with the one above.
+DotCells count_dots(const CImage& image, i32 resolution) {
+  constexpr u64 ZERO = 0x8080808080808080;  // of each byte, since the counts of a row may be negative
+  DotCells cells;
+  cells.size = 8 * std::max((resolution + CELL_DPI / 2) / CELL_DPI, 1);
+  cells.width = (image.width + cells.size - 1) / cells.size;
+  cells.height = (image.height + cells.size - 1) / cells.size;
+  cells.dots.resize(static_cast<std::size_t>(cells.width) * static_cast<std::size_t>(cells.height));
+  const i32 words = words_for(image.width), bytes_a_cell = cells.size / 8;
+  std::vector<u64> rows[2], sums(static_cast<std::size_t>(words), ZERO);
+  for (std::vector<u64>& row : rows) row.resize(static_cast<std::size_t>(words));
+  constexpr i32 ROWS_AT_ONCE = 8;  // four runs each
+  for (i32 y = 0; y < image.height; ++y) {
+    std::vector<u64>&row = rows[y & 1], &above = rows[~y & 1];
+    read_bits(image.row(y), 0, image.width, row.data());
+    u64 last = 0, last_both = 0;
+    for (i32 i = 0; i < words; ++i) {
+      const u64 word = row[i], both = word & above[i];
+      if (word) {
+        sums[i] += count_in_bytes(word & ~(word >> 1 | last << 63));
+        sums[i] -= count_in_bytes(both & ~(both >> 1 | last_both << 63));
+      }
+      last = word, last_both = both;
+    }
+    if ((y + 1) % ROWS_AT_ONCE != 0 && y + 1 < image.height) continue;
+    i16* const to = cells.dots.data() + static_cast<std::ptrdiff_t>(y / cells.size) * cells.width;
+    for (i32 i = 0; i < words; ++i) {
+      if (sums[i] == ZERO) continue;
+      for (i32 k = 0; k < 8; ++k) {
+        const i32 cell = (i * 8 + k) / bytes_a_cell;
+        if (cell < cells.width)
+          to[cell] = static_cast<i16>(to[cell] + static_cast<i32>(sums[i] >> (56 - 8 * k) & 255) - 128);
+      }
+      sums[i] = ZERO;
+    }
+  }
+  return cells;
+}
+
+// The cells whose surroundings hold as many dots as a screen, as an image of a pixel a cell. Null when there are none.
+PixPtr screened_cells(const DotCells& cells, i32 least) {
+  PixPtr map;
+  std::vector<i32> columns(static_cast<std::size_t>(cells.width));
+  const auto add_row = [&](i32 y, i32 sign) {
+    if (y < 0 || y >= cells.height) return;
+    for (i32 x = 0; x < cells.width; ++x) columns[x] += sign * cells.at(x, y);
+  };
+  for (i32 y = 0; y < REACH; ++y) add_row(y, 1);
+  for (i32 y = 0; y < cells.height; ++y) {
+    add_row(y + REACH, 1);
+    add_row(y - REACH - 1, -1);
+    i32 around = 0;
+    for (i32 x = -REACH; x < cells.width; ++x) {
+      if (x + REACH < cells.width) around += columns[x + REACH];
+      if (x - REACH - 1 >= 0) around -= columns[x - REACH - 1];
+      if (x < 0 || around < least) continue;
+      if (!map) map.reset(pixCreate(cells.width, cells.height, 1));
+      if (!map) return map;
+      pixSetPixel(map.get(), x, y, 1);
+    }
+  }
+  return map;
+}
+
+// --- Areas ---
+
+PixPtr checked(PIX* pix) {
+  if (!pix) throw std::bad_alloc();
+  return PixPtr(pix);
+}
+
+bool is_set(const PixPtr& map, i32 x, i32 y) {
+  l_uint32 value = 0;
+  return !pixGetPixel(map.get(), x, y, &value) && value;
+}
+
+// A connected part of the screened cells. Its maps begin at the upper left corner of `cells`, which leave room for the
+// surroundings and may reach out of the page.
+constexpr i32 MARGIN = 4;
+struct Area {
+  tagRECT cells;
+  PixPtr all, inner;    // with the cells that it touches, and without them
+  PixPtr surroundings;  // a strip around it, beyond its frame
+};
+
+std::vector<Area> areas_of(PIX* map) {
+  constexpr i32 LEAST_CELLS = 100;
+  constexpr i32 LEAST_SHARE = 8;  // one 8th of its box: boxes of thin areas may lie one in the other by the hundred
+  constexpr i32 LETTER = 5;       // cells that a heavy stroke may cover
+  const PixPtr closed = checked(pixCloseSafeBrick(nullptr, map, LETTER, LETTER));
+  PIXA* maps = nullptr;
+  BOXA* boxes = pixConnComp(closed.get(), &maps, 4);
+  if (!boxes) throw std::bad_alloc();
+  std::vector<Area> areas;
+  for (i32 i = 0; i < boxaGetCount(boxes); ++i) {
+    i32 x = 0, y = 0, width = 0, height = 0;
+    boxaGetBoxGeometry(boxes, i, &x, &y, &width, &height);
+    if (width * height < LEAST_CELLS) continue;
+    const PixPtr tight(pixaGetPix(maps, i, L_CLONE));
+    l_int32 count = 0;
+    pixCountPixels(tight.get(), &count, nullptr);
+    if (count < width * height / LEAST_SHARE) continue;
+    const PixPtr area = checked(pixAddBorder(tight.get(), MARGIN, 0));
+    const PixPtr frame = checked(pixDilateBrick(nullptr, area.get(), 5, 5));
+    areas.push_back({.cells = {x - MARGIN, y - MARGIN, x + width + MARGIN, y + height + MARGIN},
+                     .all = checked(pixDilateBrick(nullptr, area.get(), 3, 3)),
+                     .inner = checked(pixErodeBrick(nullptr, area.get(), 3, 3)),
+                     .surroundings = checked(pixDilateBrick(nullptr, area.get(), 2 * MARGIN + 1, 2 * MARGIN + 1))});
+    pixSubtract(areas.back().surroundings.get(), areas.back().surroundings.get(), frame.get());
+  }
+  boxaDestroy(&boxes);
+  pixaDestroy(&maps);
+  return areas;
+}
+
+// --- One area ---
+
+i32 ink_in(const CImage& image, const tagRECT& box) {
+  u64 bits[MAX_ROW_WORDS];
+  i32 ink = 0;
+  for (i32 y = box.top; y < box.bottom; ++y) {
+    read_bits(image.row(y), box.left, box.width(), bits);
+    for (i32 i = 0; i < words_for(box.width()); ++i) ink += count_ink(bits[i]);
+  }
+  return ink;
+}
+
+// Whether it ends at paper. A part of a photograph that happens to be even ends at other parts.
+bool lies_on_paper(const CImage& image, i32 cell_size, const Area& area) {
+  i32 cells = 0, inky = 0;
+  for (i32 y = 0; y < area.cells.height(); ++y)
+    for (i32 x = 0; x < area.cells.width(); ++x) {
+      if (!is_set(area.surroundings, x, y)) continue;
+      const i32 left = (area.cells.left + x) * cell_size, top = (area.cells.top + y) * cell_size;
+      const tagRECT box = intersection({left, top, left + cell_size, top + cell_size}, image.bounds());
+      ++cells;
+      inky += !box.is_empty() && ink_in(image, box) > box.width() * box.height() / 4;
+    }
+  return inky <= cells * 2 / 5;
+}
+
+// The squares of WINDOW cells inside the area, as boxes in pixels of the page.
+std::vector<tagRECT> windows_in(const Area& area, i32 cell_size, const tagRECT& bounds) {
+  std::vector<tagRECT> windows;
+  const auto is_inside = [&](i32 left, i32 top) {
+    for (i32 y = top; y < top + WINDOW; ++y)
+      for (i32 x = left; x < left + WINDOW; ++x)
+        if (!is_set(area.inner, x, y)) return false;
+    return true;
+  };
+  for (i32 y = MARGIN + 1; y + WINDOW <= area.cells.height(); y += WINDOW)
+    for (i32 x = MARGIN + 1; x + WINDOW <= area.cells.width(); x += WINDOW) {
+      if (!is_inside(x, y)) continue;
+      const i32 left = (area.cells.left + x) * cell_size, top = (area.cells.top + y) * cell_size;
+      const tagRECT box{left, top, left + WINDOW * cell_size, top + WINDOW * cell_size};
+      if (intersection(box, bounds) == box) windows.push_back(box);
+    }
+  return windows;
+}
+
+// Those with hardly any print, which covers dots, and is more ink than they are. None when the dots of these are not
+// all as large.
+std::vector<tagRECT> bare_windows(const CImage& image, const DotCells& cells, const std::vector<tagRECT>& windows) {
+  struct Window {
+    tagRECT box;
+    i32 dots = 0, ink = 0;
+  };
+  std::vector<Window> found;
+  for (const tagRECT& box : windows) {
+    i32 dots = 0;
+    for (i32 y = box.top / cells.size; y < box.bottom / cells.size; ++y)
+      for (i32 x = box.left / cells.size; x < box.right / cells.size; ++x) dots += cells.at(x, y);
+    found.push_back({box, dots});
+  }
+  const auto many = found.begin() + static_cast<std::ptrdiff_t>(found.size() * 3 / 4);
+  std::ranges::nth_element(found, many, {}, &Window::dots);
+  const i32 least = many->dots * 9 / 10;
+  std::erase_if(found, [least](const Window& window) { return window.dots < least; });
+  for (Window& window : found) window.ink = ink_in(image, window.box);
+  std::ranges::stable_sort(found, {}, &Window::ink);
+  constexpr i32 FEW_PIXELS = 6;
+  const i32 palest = found[found.size() / 20].ink, pale = found[found.size() / 4].ink;
+  std::vector<tagRECT> bare;
+  if (pale - palest > pale / 5 + FEW_PIXELS) return bare;
+  for (std::size_t i = 0; i < (found.size() + 3) / 4; ++i) bare.push_back(found[i].box);
+  return bare;
+}
+
+// Whether the dots beside the print are as dense in all windows, and leave most of the paper free.
+bool is_even(const CImage& dots, const CImage& free, const std::vector<tagRECT>& windows, const tagRECT& area) {
+  constexpr f32 DARKEST = 0.55f, SPREAD = 0.2f, LEAST_SPREAD = 0.02f;
+  std::vector<f32> tones;
+  for (tagRECT box : windows) {
+    box = {box.left - area.left, box.top - area.top, box.right - area.left, box.bottom - area.top};
+    const i32 room = ink_in(free, box);
+    if (room >= box.width() * box.height() / 3)
+      tones.push_back(static_cast<f32>(ink_in(dots, box)) / static_cast<f32>(room));
+  }
+  if (tones.size() < windows.size() / 3 || tones.empty()) return false;
+  std::ranges::sort(tones);
+  const auto tone = [&](std::size_t percent) { return tones[tones.size() * percent / 100]; };
+  return tone(50) < DARKEST && tone(90) - tone(10) < SPREAD * tone(50) + LEAST_SPREAD;
+}
+
+// Whether there is anything as large as a letter. A bar of a chart is as even as a tint.
+bool holds_letters(const CImage& print) {
+  const i32 least = std::max(print.y_res / 50, 3);
+  for (const tagRECT& box : ImageSegmentation(print, nullptr))
+    if (box.height() >= least && box.height() <= print.y_res && box.width() <= print.x_res) return true;
+  return false;
+}
+
+// The cells of one of the area's maps as pixels, in `box`.
+CImage mask_of(const Area& area, const PixPtr& map, i32 cell_size, const tagRECT& box) {
+  CImage mask;
+  if (!mask.Create(box.width(), box.height(), 1)) throw std::bad_alloc();
+  for (i32 y = 0; y < mask.height; ++y) {
+    u8* const row = mask.row(y);
+    if (y % cell_size) {
+      std::copy_n(mask.row(y - 1), mask.stride, row);
+      continue;
+    }
+    for (i32 x = 0; x < mask.width; x += 8)
+      if (is_set(map, (box.left + x) / cell_size - area.cells.left, (box.top + y) / cell_size - area.cells.top))
+        row[x / 8] = 0xff;
+    if (mask.width % 8) row[mask.width / 8] &= static_cast<u8>(0xff00 >> mask.width % 8);
+  }
+  return mask;
+}
+
+// `a` less `b`, of the same size.
+CImage without(const CImage& a, const CImage& b) {
+  CImage rest = a;
+  for (i32 y = 0; y < a.height; ++y)
+    for (i32 i = 0; i < (a.width + 7) / 8; ++i) rest.row(y)[i] &= static_cast<u8>(~b.row(y)[i]);
+  return rest;
+}
+
+void clean_area(CImage& image, i32 resolution, const DotCells& cells, const Area& area, std::vector<ScreenStep>& steps,
+                bool (*stopped)()) {
+  constexpr std::size_t LEAST_WINDOWS = 8;
+  const std::vector<tagRECT> windows = windows_in(area, cells.size, image.bounds());
+  l_int32 cell_count = 0;
+  pixCountPixels(area.inner.get(), &cell_count, nullptr);
+  const bool is_ragged = windows.size() * WINDOW * WINDOW < static_cast<std::size_t>(cell_count) / 3;
+  if (windows.size() < LEAST_WINDOWS || is_ragged) return;
+  const std::vector<tagRECT> bare = bare_windows(image, cells, windows);
+  if (bare.empty() || !lies_on_paper(image, cells.size, area)) return;
+
+  const tagRECT& at = area.cells;
+  const tagRECT box = intersection(
+      {at.left * cells.size, at.top * cells.size, at.right * cells.size, at.bottom * cells.size}, image.bounds());
+  const CImage mask = mask_of(area, area.all, cells.size, box);
+  CImage all;
+  if (!image.GetImageArea(all, &box, nullptr, 0)) throw std::bad_alloc();
+  all.x_res = all.y_res = resolution;
+  CImage on_dots = all;
+  AndImgs(on_dots, mask);
+  CImage print = on_dots;
+  if (std::vector<ScreenStep> found = find_screen_steps(image, bare, steps); !found.empty()) {
+    steps = std::move(found);
+    keep_print_on_screen(print, mask_of(area, area.inner, cells.size, box), steps, measure_dot_length(image, bare),
+                         stopped);
+  } else {
+    keep_print_on_dither(print, image, bare);
+  }
+  if (stopped && stopped()) return;
+  CImage covered = print;
+  ImgDilatation8(covered);
+  if (!is_even(without(on_dots, covered), without(mask, covered), windows, box) || !holds_letters(print)) return;
+  all = without(all, mask);
+  OrImgs(all, print);
+  image.CopyRect(all, nullptr, {clamp_i16(box.left), clamp_i16(box.top)});
+}
+
+}  // namespace
+
+RECERR RemoveTints(CImage& image, bool (*stopped)()) {
+  constexpr i32 UNKNOWN_DPI = 300, LOWEST_DPI = 72, HIGHEST_DPI = 2400;
+  if (image.empty() || image.bpp != 1) return SetImgErrorCode(ERR_NO_IMAGE);
+  const i32 resolution = image.x_res > 0 ? std::clamp(image.x_res, LOWEST_DPI, HIGHEST_DPI) : UNKNOWN_DPI;
+  try {
+    const DotCells cells = count_dots(image, resolution);
+    const i64 side = WINDOW * cells.size;
+    const i32 least = static_cast<i32>(LEAST_DOTS * side * side / (resolution * resolution));
+    const PixPtr map = screened_cells(cells, least);
+    if (!map) return ERR_OK;
+    std::vector<ScreenStep> steps;
+    for (const Area& area : areas_of(map.get())) {
+      if (stopped && stopped()) return ERR_OK;
+      clean_area(image, resolution, cells, area, steps, stopped);
+    }
+    return ERR_OK;
+  } catch (const std::bad_alloc&) {
+    return SetImgErrorCode(ERR_NO_MEMORY);
+  }
+}
+
+}  // namespace zenk

@@ -1,0 +1,69 @@
+// Dots of tints go, and leave letters and photographs whole.
+#include <gtest/gtest.h>
+
+#include "host/image_ops.h"
+#include "tests/pages/sample_pages.h"
+
+namespace zenk {
+namespace {
+
+using drawn::Drawing;
+
+// Pixels of an area that differ.
+i32 differences(const CImage& a, const CImage& b, const tagRECT& area) {
+  i32 count = 0;
+  for (i32 y = area.top; y < area.bottom; ++y)
+    for (i32 x = area.left; x < area.right; ++x) count += a.GetPixel(x, y) != b.GetPixel(x, y);
+  return count;
+}
+
+// The share of the letters that have kept nearly all of their ink, and got hardly any other.
+f64 whole_letters(const Drawing& truth, const CImage& cleaned) {
+  i32 whole = 0;
+  for (const drawn::Letter& letter : truth.letters) {
+    u32 counts[2];
+    ImageHistogram(truth.text, &letter.box, counts);
+    whole += differences(truth.text, cleaned, letter.box) <= static_cast<i32>(counts[1] / 5);
+  }
+  return static_cast<f64>(whole) / static_cast<f64>(truth.letters.size());
+}
+
+TEST(TintsTest, LettersComeOutWhole) {
+  const struct {
+    f64 tone, screen;
+    drawn::Scan scan;
+    f64 whole;
+  } cases[] = {
+      {0.05, 110, {}, 0.98},          {0.2, 65, {}, 0.98},
+      {0.4, 65, {.dpi = 600}, 0.98},  {0.3, 85, {.skew = 1.5}, 0.95},
+      {0.3, 150, {.dpi = 400}, 0.95}, {0.1, 85, {.dpi = 200}, 0.9},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << 100 * c.tone << " % at " << c.screen << " lines, " << c.scan.dpi << " dpi");
+    const Drawing truth = drawn::draw(drawn::tints_page(c.tone, c.screen), c.scan);
+    CImage cleaned = truth.bw;
+    ASSERT_EQ(RemoveTints(cleaned), ERR_OK);
+    EXPECT_GT(whole_letters(truth, cleaned), c.whole);
+    for (const drawn::Zone& zone : truth.zones) {
+      const bool is_picture = zone.kind == drawn::ZoneKind::picture;
+      EXPECT_EQ(is_picture ? differences(truth.bw, cleaned, zone.box) : 0, 0);
+    }
+  }
+}
+
+// The even dots of a bar in a chart, or of a photograph's sky, belong to their pictures.
+TEST(TintsTest, PicturesStay) {
+  drawn::Page chart{.width = 300, .height = 200};
+  for (i32 i = 0; i < 4; ++i)
+    chart.add(drawn::Panel{.area = {40 + 60.0 * i, 150 - 30.0 * i, 30, 10 + 30.0 * i}, .tone = 0.1 + 0.1 * i});
+  const drawn::Page pages[] = {chart, drawn::halftone_page(), drawn::news_page(), drawn::table_page()};
+  for (const drawn::Page& page : pages) {
+    const Drawing truth = drawn::draw(page);
+    CImage cleaned = truth.bw;
+    ASSERT_EQ(RemoveTints(cleaned), ERR_OK);
+    EXPECT_EQ(differences(truth.bw, cleaned, truth.bw.bounds()), 0);
+  }
+}
+
+}  // namespace
+}  // namespace zenk
