@@ -4,6 +4,7 @@
 // direction touches a byte outside the piece, so borrowed buffers need no room at their ends. Private to host/.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 

@@ -12,7 +12,7 @@ namespace {
 
 // Whether a found rule runs from end to end of a drawn one.
 bool is_same(const WholeRule& found, const drawn::DrawnRule& rule) {
-  const f64 along = 3 + rule.width / 2, across = 0.6;  // pixels; a corner is as long as its rules are wide
+  constexpr f64 along = 3, across = 0.6;  // pixels
   const f64 x = found.is_row ? along : across, y = found.is_row ? across : along;
   const auto is_near = [=](F4COORD a, drawn::Point b) { return std::abs(a.x - b.x) <= x && std::abs(a.y - b.y) <= y; };
   return is_near(found.from, rule.from) && is_near(found.to, rule.to) && std::abs(found.thickness - rule.width) <= 1;
@@ -29,7 +29,8 @@ TEST(WholeRulesTest, ATableIsFoundWholeHoweverItWasPrintedAndScanned) {
   const Case cases[] = {{"thin and leaning", {}, 0, 150, 2},
                         {"letters on the rules", {.width = 0.75, .rough = 0.3}, 4.8, 300, 0.5},
                         {"letters across heavy rules", {.width = 2}, 6.5, 300, 1},
-                        {"worn", {.width = 0.75, .broken = 0.05, .rough = 0.3}, 0, 600, 0}};
+                        {"worn", {.width = 0.75, .broken = 0.05, .rough = 0.3}, 0, 600, 0},
+                        {"broken below letters", {.broken = 0.05}, 6.5, 150, 1}};
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
     const drawn::Page page = drawn::table_page(c.stroke, c.text_shift);

@@ -1,0 +1,323 @@
+#include "host/rule_tracing.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <tuple>
+
+namespace zenk {
+
+namespace {
+
+constexpr i32 MEMORY = 256;  // places; how long a way tells where a rule goes on
+
+u64 reversed(u64 word) {
+  word = (word >> 1 & 0x5555555555555555) | (word & 0x5555555555555555) << 1;
+  word = (word >> 2 & 0x3333333333333333) | (word & 0x3333333333333333) << 2;
+  word = (word >> 4 & 0x0f0f0f0f0f0f0f0f) | (word & 0x0f0f0f0f0f0f0f0f) << 4;
+  return __builtin_bswap64(word);
+}
+
+}  // namespace
+
+TraceLimits::TraceLimits(i32 resolution) {
+  constexpr i32 LEAST = 75;
+  constexpr i32 LENGTHS_AN_INCH = 3, THICKNESSES_AN_INCH = 11, GAPS_AN_INCH = 10, DOTS_AN_INCH = 85;
+  constexpr i32 MOST_THICKNESS = 52;  // pixels; the planes hold no more
+  resolution = std::max(resolution, LEAST);
+  length = resolution / LENGTHS_AN_INCH;
+  thickness = std::min(resolution / THICKNESSES_AN_INCH + 1, MOST_THICKNESS);
+  gap = resolution / GAPS_AN_INCH;
+  beside = std::max(resolution / DOTS_AN_INCH, 2);
+}
+
+// --- The pixels ---
+
+template <bool VERTICAL>
+std::pair<i32, i32> InkAlong<VERTICAL>::span(i32 place, i32 at, i32 most) const {
+  if (!has(place, at)) return {at, at};
+  i32 from = at, to = at + 1;
+  while (to - from <= most && has(place, from - 1)) --from;
+  while (to - from <= most && has(place, to)) ++to;
+  return {from, to};
+}
+
+// 64 of a row, which may lie outside in part.
+template <bool VERTICAL>
+u64 InkAlong<VERTICAL>::pixels(i32 y, i32 x) const {
+  const u8* row = image_.row(y);
+  const i32 byte = x >> 3, shift = x & 7;
+  if (byte >= 0 && byte + 9 <= bytes_) return load_word(row + byte) << shift | row[byte + 8] >> (8 - shift);
+  u64 word = 0;
+  for (i32 i = std::max(0, -byte); i < 9 && byte + i < bytes_; ++i) {
+    const i32 left = 56 - 8 * i + shift;
+    word |= left >= 0 ? u64{row[byte + i]} << left : u64{row[byte + i]} >> -left;
+  }
+  return word;
+}
+
+template <bool VERTICAL>
+void InkAlong<VERTICAL>::read_columns(i32 word, i32 middle) {
+  word_ = word, first_ = middle - 32;
+  const i32 top = 64 * word, rows = std::min(64, length - top), byte = first_ >> 3, shift = first_ & 7;
+  if (byte >= 0 && byte + 9 <= bytes_) {
+    const u8* p = image_.row(top) + byte;
+    for (i32 i = 0; i < rows; ++i, p += image_.stride) columns_[i] = load_word(p) << shift | p[8] >> (8 - shift);
+  } else {
+    for (i32 i = 0; i < rows; ++i) columns_[i] = pixels(top + i, first_);
+  }
+  std::fill(columns_ + rows, columns_ + 64, 0);
+  transpose(columns_);
+}
+
+// --- Where a rule ends ---
+
+// Told by what is met on the way from inside of it. Clean places speak for the rule, what covers it a little against
+// it, paper more; it ends where the sum was best.
+template <bool VERTICAL>
+class RuleTracer<VERTICAL>::EndSearch {
+ public:
+  explicit EndSearch(const TraceLimits& limits) : limits_(limits) {}
+
+  struct Places {
+    i32 count = 0, clean = 0, covered = 0, crossed = 0;  // crossed ones are covered, too
+    i32 empty() const { return count - clean - covered; }
+    Places operator+(const Places& p) const {
+      return {count + p.count, clean + p.clean, covered + p.covered, crossed + p.crossed};
+    }
+  };
+
+  // The next places, the nearest one in the first bit. False when the end was passed.
+  bool go_on(u64 filled, u64 clean, u64 crossed, i32 count) {
+    constexpr i32 CLEAN = 2, COVERED = -1, EMPTY = -3, GIVE_UP = -4;  // the last for each place of the longest gap
+    for (i32 run; count > 0; count -= run) {
+      if (clean >> 63) {
+        run = std::min(std::countl_one(clean), count);
+        behind_.clean += run, sum_ += CLEAN * run, gap_ = 0;
+      } else if (filled >> 63) {
+        run = std::min({std::countl_one(filled), std::countl_zero(clean), count});
+        behind_.covered += run, sum_ += COVERED * run, gap_ = 0;
+        behind_.crossed += count_ink(crossed & leading_ones(run));
+      } else {
+        run = std::min(std::countl_zero(filled), count);
+        sum_ += EMPTY * run, gap_ += run;
+      }
+      behind_.count += run;
+      note_end();
+      if (gap_ > limits_.gap || sum_ < GIVE_UP * limits_.gap) return false;
+      if (run < count) filled <<= run, clean <<= run, crossed <<= run;
+    }
+    return true;
+  }
+
+  // How far away it is: in the middle of a rule that crosses there, or behind the letter that stands on the end.
+  i32 end() const {
+    const bool is_crossed = 2 * tail_.crossed > tail_.count;
+    if (tail_.count > (is_crossed ? limits_.thickness + 2 : limits_.gap)) return whole_.count;
+    return whole_.count + (is_crossed ? tail_.count / 2 : tail_.count);
+  }
+  i32 far() const { return std::max(far_, end()); }
+  const Places& whole() const { return whole_; }
+
+ private:
+  void note_end() {
+    constexpr i32 MOST_EMPTY = 5;  // a fifth of the way
+    if (sum_ > 0) {
+      whole_ = whole_ + behind_;
+      behind_ = tail_ = {}, sum_ = 0;
+    }
+    if (behind_.empty() == 0) tail_ = behind_;
+    const bool is_broken = behind_.covered == 0, is_filled = MOST_EMPTY * behind_.empty() <= behind_.count;
+    if (gap_ == 0 && (is_broken || is_filled)) far_ = whole_.count + behind_.count;
+  }
+
+  const TraceLimits& limits_;
+  Places whole_, behind_, tail_;  // up to the end, from there on, and the ink right behind it
+  i32 sum_ = 0;                   // of what is behind
+  i32 gap_ = 0;                   // places since the last ink
+  i32 far_ = 0;
+};
+
+// --- The way ---
+
+template <bool VERTICAL>
+std::pair<f64, f64> RuleTracer<VERTICAL>::Sums::line() const {
+  const f64 spread = weight * xx - x * x, slope = spread > 0 ? (weight * xy - x * y) / spread : 0;
+  return {(y - slope * x) / weight, slope};
+}
+
+template <bool VERTICAL>
+std::optional<Stroke> RuleTracer<VERTICAL>::trace(i32 place, i32 at) {
+  const auto [from, to] = ink.span(place, at, limits_.thickness);
+  if (from == to || to - from > limits_.thickness) return {};
+  return follow({(from + to) / 2.0, slope_, knows_slope_ ? MEMORY : 0}, place, to - from);
+}
+
+template <bool VERTICAL>
+Stroke RuleTracer<VERTICAL>::trace_again(const Stroke& stroke) {
+  const i32 middle = (stroke.from + stroke.to) / 2;
+  return follow({stroke.at(middle), slope_, MEMORY}, middle, stroke.thickness).value_or(stroke);
+}
+
+template <bool VERTICAL>
+std::optional<Stroke> RuleTracer<VERTICAL>::follow(const Course& start, i32 place, f64 thickness) {
+  start_ = place;
+  ink_ = thickness, places_ = 1;
+  sums_ = {};
+  filled_ = ink_above_ = ink_below_ = 0;
+  EndSearch ahead(limits_), back(limits_);
+  follow<1>(start, ahead);
+  if (sums_.weight == 0) return {};
+  Course behind = start;
+  if (sums_.weight > MEMORY / 4) {
+    std::tie(behind.at, behind.slope) = sums_.line();
+    behind.known = std::max(start.known, ahead.end());
+  }
+  follow<-1>(behind, back);
+
+  Stroke stroke{.from = place - back.end(),
+                .to = place + ahead.end(),
+                .far_from = place - back.far(),
+                .far_to = place + ahead.far()};
+  if (stroke.length() <= 0) return {};
+  const auto [middle, slope] = sums_.line();
+  stroke.slope = slope, stroke.start = middle - slope * place;
+  stroke.thickness = ink_ / places_;
+  stroke.verdict = judge(stroke, ahead, back);
+  if (stroke.verdict == Stroke::RULE && stroke.length() > longest_)
+    longest_ = stroke.length(), slope_ = slope, knows_slope_ = true;
+  return stroke;
+}
+
+// Goes on from the start, ahead or back, until the end was passed.
+template <bool VERTICAL>
+template <i32 WAY>
+void RuleTracer<VERTICAL>::follow(Course course, EndSearch& end) {
+  constexpr i32 FIRST = 16;   // places; on so short a way a wrong slope does not lose the rule
+  constexpr f64 FAR_OFF = 1;  // pixels; paper bends
+  constexpr f64 STEEP = 0.1;  // no page leans so much
+  for (i32 place = start_; WAY > 0 ? place < ink.length : place > 0;) {
+    const i32 room = WAY > 0 ? std::min(64 - place % 64, ink.length - place) : (place - 1) % 64 + 1;
+    const i32 count = std::min(room, std::max(FIRST, course.known / 2)), from = WAY > 0 ? place : place - count;
+    const f64 half_way = WAY * course.slope * count / 2;
+    View view = look(from, count, course.at + half_way, course.slope);
+    if (std::abs(view.off) > FAR_OFF && 2 * view.weight > count && course.known >= MEMORY) {
+      course.at += view.off;
+      view = look(from, count, course.at + half_way, course.slope);
+    }
+    if (WAY > 0 && sums_.weight == 0 && !view.clean) return;
+    filled_ += count_ink(view.filled), ink_above_ += view.ink_above, ink_below_ += view.ink_below;
+
+    const auto in_order = [=](u64 bits) {
+      return WAY > 0 ? bits << from % 64 : reversed(bits) << (64 - from % 64 - count);
+    };
+    const i32 known_end = end.end();
+    const bool goes_on = end.go_on(in_order(view.filled), in_order(view.clean), in_order(view.crossed), count);
+    if (view.weight > 0) {
+      if (end.end() > known_end) {
+        sums_.add(view.weight, from + count / 2.0 - start_, course.at + half_way + view.off);
+        ink_ += view.ink, places_ += view.weight;
+      }
+      const f64 off = view.off * std::min(1.0, 2.0 * view.weight / count);
+      const f64 known = std::min(course.known, MEMORY) + count;
+      course.at += off * std::min(0.7, 2 * count / known);
+      course.slope += WAY * off / known;
+    }
+    if (!goes_on || std::abs(course.slope) > STEEP) return;
+    course.at += WAY * course.slope * count;
+    course.known += count;
+    place += WAY * count;
+  }
+}
+
+template <bool VERTICAL>
+typename RuleTracer<VERTICAL>::View RuleTracer<VERTICAL>::look(i32 from, i32 count, f64 middle, f64 slope) {
+  constexpr i32 REACH = InkAlong<VERTICAL>::REACH;
+  const i32 half = (static_cast<i32>(ink_ / places_ + 0.5) + 1) / 2;
+  const i32 edge = std::min(half + half / 3 + 3, REACH - 1);  // rough ones wander
+  const i32 reach = std::min(edge + limits_.beside, REACH);
+  std::array<u64, 2 * REACH + 1> planes{};
+  u64* const level = planes.data() + REACH;
+  const f64 rounding = read_planes(level, reach, from, count, middle, slope);
+
+  View view;
+  const i32 inner = std::max(half / 2, 1);
+  view.filled = level[-inner] | level[0] | level[inner];
+  u64 above = level[-1], below = level[1];  // ink all the way to the edge
+  u64 swollen = 0;                          // by something that touches it
+  for (i32 d = 2; d <= edge; ++d) {
+    above &= level[-d], below &= level[d];
+    if (d == half + 1) swollen = above | below;
+  }
+  u64 any_above = 0, any_below = 0;
+  for (i32 d = edge; d <= reach; ++d) any_above |= level[-d], any_below |= level[d];
+  view.ink_above = count_ink(any_above & view.filled), view.ink_below = count_ink(any_below & view.filled);
+  view.clean = view.filled & ~above & ~below & ~(any_above & any_below);
+  view.crossed = above & below;
+  if (!view.clean) return view;
+
+  u64 measured = view.clean & ~swollen;
+  view.weight = count_ink(measured);
+  if (const i32 all = count_ink(view.clean); 2 * view.weight < all) measured = view.clean, view.weight = all;
+  view.ink = count_ink(level[0] & measured);
+  i32 moment = 0;
+  above = below = measured;
+  for (i32 d = 1; d < edge; ++d) {
+    above &= level[-d], below &= level[d];
+    const i32 up = count_ink(above), down = count_ink(below);
+    view.ink += up + down, moment += d * (down - up);
+  }
+  if (view.ink > 0) view.off = static_cast<f64>(moment) / view.ink + rounding;
+  return view;
+}
+
+// Reads the pixels around the course: level[d] has those d below it. Gives the mean by which rounding to whole pixels
+// moved them.
+template <bool VERTICAL>
+f64 RuleTracer<VERTICAL>::read_planes(u64* level, i32 reach, i32 from, i32 count, f64 middle, f64 slope) {
+  const f64 start = middle - slope * count / 2, steepness = std::abs(slope);
+  f64 rounding = 0;
+  for (i32 done = 0, steps; done < count; done += steps) {
+    const f64 at = start + slope * (done + 0.5);
+    const i32 row = static_cast<i32>(std::floor(at));
+    const f64 room = slope > 0 ? row + 1 - at : at - row;  // before the course leaves the row
+    steps = count - done;
+    if (room < steepness * steps) steps = static_cast<i32>(room / steepness) + 1;
+    const u64 mask = leading_ones(steps) >> (from % 64 + done);
+    for (i32 d = -reach; d <= reach; ++d)
+      level[d] |= ink.places(from / 64, row + d, static_cast<i32>(std::floor(middle))) & mask;
+    rounding += steps * (row + 0.5 - (at + slope * (steps - 1) / 2));
+  }
+  return rounding / count;
+}
+
+// A rule lies clean on the paper nearly everywhere. An underline has letters close above it, but no gaps; the feet of
+// touching letters have both. In halftone there is ink on both sides, at its outermost dots along one.
+template <bool VERTICAL>
+Stroke::Verdict RuleTracer<VERTICAL>::judge(const Stroke& stroke, const EndSearch& ahead, const EndSearch& back) const {
+  constexpr i32 SLENDER = 9;  // times as long as thick
+  // All in percent.
+  constexpr i32 MOST_COVERED = 20, MOST_GAPS = 20, GAP_WEIGHT = 3;
+  constexpr i32 MOST_DOUBT = 50, MOST_SHORT_DOUBT = 30, MOST_HALFTONE_DOUBT = 2, WORTH_A_SECOND_LOOK = 150;
+  constexpr i32 ALONG_ONE_SIDE = 75, ALONG_BOTH_SIDES = 100;
+  const auto places = ahead.whole() + back.whole();
+  const i32 length = places.count;
+  if (length < limits_.length || length < SLENDER * stroke.thickness || stroke.thickness > limits_.thickness)
+    return Stroke::NOTHING;
+  const i32 gaps = 100 * places.empty() / length, covered = 100 * places.covered / (places.covered + places.clean);
+  const i32 doubt = covered + GAP_WEIGHT * gaps;
+  const bool in_halftone = 100 * std::max(ink_above_, ink_below_) > ALONG_ONE_SIDE * filled_ ||
+                           100 * (ink_above_ + ink_below_) > ALONG_BOTH_SIDES * filled_;
+  if (in_halftone && doubt > MOST_HALFTONE_DOUBT) return Stroke::NOTHING;
+  const bool is_long = length >= 3 * limits_.length, is_short = 2 * length < 3 * limits_.length;
+  if (doubt <= MOST_COVERED || (is_long && covered <= MOST_COVERED && gaps <= MOST_GAPS)) return Stroke::RULE;
+  if (doubt <= (is_short ? MOST_SHORT_DOUBT : MOST_DOUBT)) return Stroke::LIKELY;
+  return doubt <= WORTH_A_SECOND_LOOK ? Stroke::UNLIKELY : Stroke::NOTHING;
+}
+
+template class InkAlong<false>;
+template class InkAlong<true>;
+template class RuleTracer<false>;
+template class RuleTracer<true>;
+
+}  // namespace zenk
