@@ -162,6 +162,8 @@ void set_box_and_area(POLY_STEP& outline, i32 x, i32 y) {
   poly_set_flag(outline, POLY_INVERSE, area < 0);
 }
 
+constexpr i32 LONG_RUN = 5000;  // so much of it straight makes a line of any outline on a page
+
 void set_shape(POLY_STEP& outline, i32 long_run) {
   const CHAIN_SHAPE shape = measure_chain(outline);
   outline.measure = shape.straight;
@@ -222,7 +224,6 @@ i32 outline_set_chain(POLY_STEP& outline, I2COORD start, std::span<u8> codes) {
 }
 
 void outline_from_contour(POLY_STEP& outline, const ContourTree& tree, const Contour& contour) {
-  constexpr i32 LONG_RUN = 5000;  // so much of it straight makes a line of any outline
   begin_chain(outline, {contour.start_x, contour.box.y1});
   outline.count = 0;  // should there be no memory
   u8* bytes = outline.steps.resize(static_cast<i32>(contour.steps));
@@ -244,6 +245,8 @@ std::span<u8> outline_setup_steps(POLY_STEP& outline, I2COORD start, const I2BOX
   outline.count = n;
   return {bytes, static_cast<std::size_t>(outline.steps.size())};
 }
+
+void outline_measure_shape(POLY_STEP& outline) { set_shape(outline, LONG_RUN); }
 
 void outline_assign(POLY_STEP& outline, const POLY_STEP& source) {
   poly_delete_children(outline.children);

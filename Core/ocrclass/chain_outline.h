@@ -133,6 +133,8 @@ i32 outline_set_chain(POLY_STEP& outline, I2COORD start, std::span<u8> codes);
 void outline_from_contour(POLY_STEP& outline, const ContourTree& tree, const Contour& contour);
 // Takes everything as given, for readers of files; the packed codes of n steps are to be written to the bytes returned.
 std::span<u8> outline_setup_steps(POLY_STEP& outline, I2COORD start, const I2BOX& box, i32 area, i32 measure, i32 n);
+// Sets measure, shape class and POLY_INVALID of a page's outline from its chain, for those who wrote that themselves.
+void outline_measure_shape(POLY_STEP& outline);
 inline void outline_set_step_code(POLY_STEP& outline, i32 i, int code) {
   u8& byte = outline.steps.data()[i >> 2];
   const int shift = (i & 3) * 2;

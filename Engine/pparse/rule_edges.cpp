@@ -95,19 +95,16 @@ bool RULE_EDGES::guess(f32 thickness) {
 // Cuts the strip where the rule steps from layer to layer.
 void RULE_EDGES::make_bands() {
   bands_.clear();
-  const PIXEL_LINE* const lines[] = {&strip_->line(), &edges_[0].line, &edges_[1].line};
-  i32 steps[3] = {}, pixels[3] = {};
+  LINE_STEPS strip(strip_->line()), upper(edges_[0].line), lower(edges_[1].line);
   const i32 least = room(resolution_), most = strip_->layers() - least;
   for (i32 at = 0; at < strip_->places();) {
     const i32 begin = at / PLACES * PLACES;
-    i32 end = std::min(begin + PLACES, strip_->places());
-    for (std::size_t i = 0; i < 3; ++i) {
-      if (steps[i] == at) pixels[i] = lines[i]->pixel(at), steps[i] = lines[i]->next_step(at);
-      end = std::min(end, steps[i]);
-    }
-    const i32 from = std::clamp(pixels[1] - pixels[0], least, most - 1);
-    const i32 to = std::clamp(pixels[2] - pixels[0], from + 1, most);
+    const i32 end = std::min({begin + PLACES, strip_->places(), strip.end(), upper.end(), lower.end()});
+    const i32 from = std::clamp(upper.pixel() - strip.pixel(), least, most - 1);
+    const i32 to = std::clamp(lower.pixel() - strip.pixel(), from + 1, most);
     bands_.push_back({begin / PLACES, places_between(at - begin, end - begin), from, to});
+    for (LINE_STEPS* steps : {&strip, &upper, &lower})
+      if (steps->end() == end) steps->next();
     at = end;
   }
 }
@@ -175,7 +172,7 @@ RULE_EDGES::FIT RULE_EDGES::measure(bool by_steps) {
     if (!by_steps)
       for (const BAND& band : bands_) {
         const i32 first = band.word * PLACES + std::countl_zero(band.places);
-        const f64 at = edge.line.value(first + (count_ink(band.places) - 1) / 2.0);
+        const f64 at = edge.line.at(first + (count_ink(band.places) - 1) / 2.0);
         const i32 inked = count_ink(clear(slot(band.word)) & band.places);
         sums[slot(band.word)].off += static_cast<f32>(inked * (std::floor(at) + 0.5 - at));
       }

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <optional>
+#include <utility>
 
 #include "Engine/pparse/rule_edges.h"
 #include "Engine/pparse/rule_lines.h"
@@ -49,6 +50,7 @@ std::optional<COURSE> course_of(const ZONE_PART& rule, const PIXELS& page) {
 struct TOUCH {
   i32 from = 0, to = 0;            // places
   i32 high_from = 0, high_to = 0;  // where it reaches so far that it is no roughness of the rule's own edge
+  bool may_cross = false;          // there is ink beyond the other edge, too
 
   bool is_high() const { return high_from < high_to; }
 };
@@ -81,9 +83,12 @@ struct RULE_ERASER::WORKSPACE {
   void find_touches(SIDE& side);
   void drop_roughness(SIDE& side, const std::vector<TOUCH>& others);
   void mark_rule();
+  i32 most_slant() const { return static_cast<i32>(course.thickness * 0.8f) + 1; }  // places, of a stroke that crosses
+  bool may_cross();
   void find_strokes(SIDE& side);
   void keep_strokes();
   void keep_stroke(STROKE a, STROKE b);
+  void find_way(const STROKE& a, const STROKE& b, i32 layers);
 
   PIXELS& rest;
   const i32 resolution;
@@ -93,6 +98,7 @@ struct RULE_ERASER::WORKSPACE {
   SIDE above, below;
   std::vector<TOUCH> all_above;
   PLACE_WORDS beyond;  // the layers beyond an edge, from the nearest one on
+  std::vector<std::pair<i32, i32>> way;
   std::vector<u64> taken;
   STRIP_OUTLINES outlines;
 };
@@ -135,7 +141,7 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
   constexpr i32 STROKE = 150;   // parts of an inch; no stroke of a letter is thinner
   constexpr i32 WIDE = 50;      // nor is a full stop or half of a serif wider
   const bool strokes_are_high = (edges.rough() + 1) * STROKE <= resolution;
-  const i32 narrow = resolution / WIDE, slant = static_cast<i32>(course.thickness * 0.8f) + 1;
+  const i32 narrow = resolution / WIDE, slant = most_slant();
   const auto is_rough = [&](i32 from, i32 to) {
     const auto away = [&](i32 place) {
       const f32 at = side.edge->line.at(place), part = at - std::floor(at);
@@ -179,6 +185,19 @@ void RULE_ERASER::WORKSPACE::mark_rule() {
   }
 }
 
+// Marks the touches that have one close by at the other edge, and tells whether there are any.
+bool RULE_ERASER::WORKSPACE::may_cross() {
+  const i32 slant = most_slant();
+  bool any = false;
+  std::size_t next = 0;
+  for (TOUCH& t : above.touches) {
+    while (next < below.touches.size() && below.touches[next].to + slant <= t.from) ++next;
+    for (std::size_t i = next; i < below.touches.size() && below.touches[i].from < t.to + slant; ++i)
+      any = t.may_cross = below.touches[i].may_cross = true;
+  }
+  return any;
+}
+
 // The strokes that reach an edge, each with the way it takes into the rule.
 void RULE_ERASER::WORKSPACE::find_strokes(SIDE& side) {
   constexpr i32 THICK = 40;  // parts of an inch; what is wider may run along the rule
@@ -196,6 +215,7 @@ void RULE_ERASER::WORKSPACE::find_strokes(SIDE& side) {
   };
   side.strokes.clear();
   for (const TOUCH& t : side.touches) {
+    if (!t.may_cross) continue;
     const i32 begin = std::max(t.from - room, 0), from = t.from - begin, to = t.to - begin;
     if (to + room > PLACES) {
       side.strokes.push_back({t.from, t.to});
@@ -237,9 +257,10 @@ void RULE_ERASER::WORKSPACE::find_strokes(SIDE& side) {
 
 // A stroke that goes on at the other side keeps what lies between.
 void RULE_ERASER::WORKSPACE::keep_strokes() {
+  if (!may_cross()) return;
   find_strokes(above);
   find_strokes(below);
-  const i32 slant = static_cast<i32>(course.thickness * 0.8f) + 1;  // places that it moves while it crosses
+  const i32 slant = most_slant();
   const i32 near = static_cast<i32>(course.thickness / 4);
   // Whether one of them runs straight to the other.
   const auto meet = [&](const STROKE& a, const STROKE& b) {
@@ -291,15 +312,27 @@ void RULE_ERASER::WORKSPACE::keep_stroke(STROKE a, STROKE b) {
     return band.word < begin / PLACES ||
            (band.word == begin / PLACES && (band.places & places_between(begin % PLACES, PLACES)) == 0);
   });
-  for (auto band = first; band != edges.bands().end() && band->word * PLACES < end; ++band)
-    for (i32 k = band->from; k < band->to; ++k) {
-      const f32 t = (static_cast<f32>(k - band->from) + 0.5f) / static_cast<f32>(band->to - band->from), left = 1 - t;
-      const f32 share = t * t * (3 - 2 * t), bend = t * left * height * (left * a.turn + t * b.turn);
-      const i32 from = a.from + static_cast<i32>(std::lround(share * static_cast<f32>(b.from - a.from) + bend));
-      const i32 to = a.to + static_cast<i32>(std::lround(share * static_cast<f32>(b.to - a.to) + bend));
-      taken[slot(band->word * strip.layers() + k)] &=
-          ~(band->places & places_between(from - band->word * PLACES, to - band->word * PLACES));
-    }
+  way.clear();
+  for (auto band = first; band != edges.bands().end(); ++band) {
+    const i32 place = band->word * PLACES, layers = band->to - band->from;
+    if (place + std::countl_zero(band->places) >= end) break;
+    if (way.size() != slot(layers)) find_way(a, b, layers);
+    u64* word = &taken[slot(band->word * strip.layers() + band->from)];
+    for (const auto& [from, to] : way) *word++ &= ~(band->places & places_between(from - place, to - place));
+  }
+}
+
+// The places that a stroke covers in each layer of the rule.
+void RULE_ERASER::WORKSPACE::find_way(const STROKE& a, const STROKE& b, i32 layers) {
+  const auto round = [](f32 value) { return static_cast<i32>(value + PLACES + 0.5f) - PLACES; };
+  const f32 height = static_cast<f32>(layers), from_moves = static_cast<f32>(b.from - a.from),
+            to_moves = static_cast<f32>(b.to - a.to);
+  way.clear();
+  for (i32 k = 0; k < layers; ++k) {
+    const f32 t = (static_cast<f32>(k) + 0.5f) / height, left = 1 - t;
+    const f32 share = t * t * (3 - 2 * t), bend = t * left * height * (left * a.turn + t * b.turn);
+    way.emplace_back(a.from + round(share * from_moves + bend), a.to + round(share * to_moves + bend));
+  }
 }
 
 RULE_ERASER::RULE_ERASER(const PIXELS& page) : rest_(page), work_(std::make_unique<WORKSPACE>(rest_)) {}

@@ -1,20 +1,47 @@
 #include "Engine/pparse/rule_strip.h"
 
+#include <cstdlib>
 #include <cstring>
 
 namespace zenk {
 
 namespace {
 
-// Rows become columns.
-void turn(u64* rows) {
-  u64 mask = 0xffffffff;
-  for (i32 half = PLACES / 2; half > 0; half /= 2, mask ^= mask << half)
-    for (i32 i = 0; i < PLACES; i = (i + half + 1) & ~half) {
+// The first columns of 64 words become words, and back; the others are empty. Each step swaps a bit of the row's number
+// with the same bit of the column's.
+constexpr u64 left_columns(i32 half) { return ~u64{0} / ((u64{1} << half) + 1) << half; }  // with that bit unset
+constexpr i32 columns_for(i32 layers) { return layers <= 16 ? 16 : layers <= 32 ? 32 : 64; }
+
+void turn_square(u64* rows, i32 columns) {
+  for (i32 half = columns / 2; half > 0; half /= 2) {
+    const u64 mask = ~left_columns(half);
+    for (i32 i = 0; i < columns; i = (i + half + 1) & ~half) {
       const u64 swapped = (rows[i] ^ rows[i + half] >> half) & mask;
       rows[i] ^= swapped;
       rows[i + half] ^= swapped << half;
     }
+  }
+}
+
+void turn_to_layers(u64* rows, i32 layers) {
+  const i32 columns = columns_for(layers);
+  for (i32 half = PLACES / 2; half >= columns; half /= 2) {
+    const u64 left = left_columns(half);
+    for (i32 i = 0; i < half; ++i) rows[i] = (rows[i] & left) | (rows[i + half] >> half & ~left);
+  }
+  turn_square(rows, columns);
+}
+
+void turn_to_places(u64* rows, i32 layers) {
+  const i32 columns = columns_for(layers);
+  turn_square(rows, columns);
+  for (i32 half = columns; half < PLACES; half *= 2) {
+    const u64 left = left_columns(half);
+    for (i32 i = 0; i < half; ++i) {
+      rows[i + half] = (rows[i] & ~left) << half;
+      rows[i] &= left;
+    }
+  }
 }
 
 u64 load(const u8* p) {
@@ -62,41 +89,41 @@ void toggle_pixels(PIXELS& page, i32 x, i32 y, u64 pixels) {
   toggle(first + 8, last);
 }
 
-// Calls visit(from, to, pixel) for the stretches between steps.
+// Calls visit(from, to, pixel) for the stretches between steps, which goes on at the place `from`.
 template <class VISIT>
-void for_each_step(const PIXEL_LINE& line, i32 from, i32 to, VISIT&& visit) {
+void for_each_step(LINE_STEPS& steps, i32 from, i32 to, VISIT&& visit) {
   while (from < to) {
-    const i32 end = std::min(line.next_step(from), to);
-    visit(from, end, line.pixel(from));
+    const i32 end = std::min(steps.end(), to);
+    visit(from, end, steps.pixel());
+    if (end == steps.end()) steps.next();
     from = end;
   }
 }
 
 }  // namespace
 
-i32 PIXEL_LINE::next_step(i32 place) const {
-  constexpr i32 NEVER = 1 << 20;
-  if (slope_ == 0) return NEVER;
-  const i64 begun = (start_ + slope_ * place) & ((i64{1} << BITS) - 1);  // of the pixel
-  // A float is quicker than a division, and may be one place wrong.
-  const f64 steps = static_cast<f64>(slope_ > 0 ? (i64{1} << BITS) - begun : begun) * places_per_pixel_;
-  if (steps >= NEVER - place) return NEVER;
-  const i32 now = pixel(place);
-  i32 next = place + std::max(static_cast<i32>(steps), 1);
-  while (pixel(next) == now) ++next;
-  while (next - 1 > place && pixel(next - 1) != now) --next;
-  return next;
+LINE_STEPS::LINE_STEPS(const PIXEL_LINE& line) : line_(line), pixel_(line.pixel(0)) {
+  constexpr i64 ONE = i64{1} << PIXEL_LINE::BITS;
+  constexpr i64 NEVER = 1 << 20;
+  const i64 slope = line.slope_, begun = line.start_ & (ONE - 1);
+  if (slope == 0) {
+    end_ = period_ = NEVER;
+    return;
+  }
+  period_ = static_cast<i32>(std::min(ONE / std::abs(slope), NEVER));
+  end_ = static_cast<i32>(std::min(slope > 0 ? (ONE - begun + slope - 1) / slope : begun / -slope + 1, NEVER));
 }
 
 void RULE_STRIP::read(const PIXELS& page, bool is_row, i32 first, i32 places, const PIXEL_LINE& line, i32 layers) {
   is_row_ = is_row, first_ = first, places_ = places, layers_ = layers, line_ = line;
   ink_.assign(static_cast<std::size_t>(words() * layers), 0);
   const i32 stride = page.bytes_per_line();
+  LINE_STEPS steps(line);
   for (i32 begin = 0; begin < places; begin += PLACES) {
     u64* word = &ink_[static_cast<std::size_t>(begin / PLACES * layers)];
     const i32 end = std::min(begin + PLACES, places), at = first + begin;
     if (is_row) {
-      for_each_step(line, begin, end, [&](i32 from, i32 to, i32 y) {
+      for_each_step(steps, begin, end, [&](i32 from, i32 to, i32 y) {
         const u64 mask = places_between(from - begin, to - begin);
         if (is_inside(page, at) && y >= 0 && y + layers <= page.y_size()) {
           const u8* row = page.image_data(0, y);
@@ -107,35 +134,40 @@ void RULE_STRIP::read(const PIXELS& page, bool is_row, i32 first, i32 places, co
       });
       continue;
     }
+    i32 columns[PLACES];
+    for_each_step(steps, begin, end,
+                  [&](i32 from, i32 to, i32 x) { std::fill(columns + from - begin, columns + to - begin, x); });
     for (i32 layer = 0; layer < layers; layer += PLACES) {
       u64 rows[PLACES] = {};
-      for_each_step(line, begin, end, [&](i32 from, i32 to, i32 x) {
-        for (i32 i = from; i < to; ++i) rows[i - begin] = read_pixels(page, x + layer, first + i);
-      });
-      turn(rows);
-      std::copy_n(rows, std::min(PLACES, layers - layer), word + layer);
+      for (i32 i = begin; i < end; ++i) rows[i - begin] = read_pixels(page, columns[i - begin] + layer, first + i);
+      const i32 count = std::min(PLACES, layers - layer);
+      turn_to_layers(rows, count);
+      std::copy_n(rows, count, word + layer);
     }
   }
 }
 
 void RULE_STRIP::toggle(PIXELS& page, std::span<const u64> pixels) const {
+  LINE_STEPS steps(line_);
   for (i32 begin = 0; begin < places_; begin += PLACES) {
     const u64* word = &pixels[static_cast<std::size_t>(begin / PLACES * layers_)];
     const i32 end = std::min(begin + PLACES, places_);
     if (is_row_) {
-      for_each_step(line_, begin, end, [&](i32 from, i32 to, i32 y) {
+      for_each_step(steps, begin, end, [&](i32 from, i32 to, i32 y) {
         const u64 mask = places_between(from - begin, to - begin);
         for (i32 k = 0; k < layers_; ++k) toggle_pixels(page, first_ + begin, y + k, word[k] & mask);
       });
       continue;
     }
+    i32 columns[PLACES];
+    for_each_step(steps, begin, end,
+                  [&](i32 from, i32 to, i32 x) { std::fill(columns + from - begin, columns + to - begin, x); });
     for (i32 layer = 0; layer < layers_; layer += PLACES) {
+      const i32 count = std::min(PLACES, layers_ - layer);
       u64 rows[PLACES] = {};
-      std::copy_n(word + layer, std::min(PLACES, layers_ - layer), rows);
-      turn(rows);
-      for_each_step(line_, begin, end, [&](i32 from, i32 to, i32 x) {
-        for (i32 i = from; i < to; ++i) toggle_pixels(page, x + layer, first_ + i, rows[i - begin]);
-      });
+      std::copy_n(word + layer, count, rows);
+      turn_to_places(rows, count);
+      for (i32 i = begin; i < end; ++i) toggle_pixels(page, columns[i - begin] + layer, first_ + i, rows[i - begin]);
     }
   }
 }

@@ -6,7 +6,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cmath>
 #include <span>
 #include <vector>
 
@@ -33,14 +32,12 @@ class PIXEL_LINE {
  public:
   PIXEL_LINE() = default;
   // Through the middle of place 0, at most one pixel up or down from place to place.
-  PIXEL_LINE(f64 start, f64 slope) : start_(static_cast<i64>(start * ONE)) { turn(slope); }
+  PIXEL_LINE(f64 start, f64 slope) : start_(static_cast<i64>(start * ONE)), slope_(static_cast<i64>(slope * ONE)) {}
 
   i32 pixel(i32 place) const { return static_cast<i32>((start_ + slope_ * place) >> BITS); }
-  f32 at(i32 place) const { return static_cast<f32>(static_cast<f64>(start_ + slope_ * place) / ONE); }
+  f64 at(f64 place) const { return (static_cast<f64>(start_) + static_cast<f64>(slope_) * place) / ONE; }
   f64 slope() const { return static_cast<f64>(slope_) / ONE; }
-  f64 value(f64 place) const { return (static_cast<f64>(start_) + static_cast<f64>(slope_) * place) / ONE; }
-  // The first place behind this one where the pixel is another one; beyond any image when there is none.
-  i32 next_step(i32 place) const;
+
   PIXEL_LINE shifted(f64 away) const {
     PIXEL_LINE line = *this;
     line.start_ += static_cast<i64>(away * ONE);
@@ -49,20 +46,34 @@ class PIXEL_LINE {
   // About place 0.
   PIXEL_LINE turned(f64 slope) const {
     PIXEL_LINE line = *this;
-    line.turn(slope);
+    line.slope_ += static_cast<i64>(slope * ONE);
     return line;
   }
 
  private:
+  friend class LINE_STEPS;
   static constexpr int BITS = 32;
   static constexpr f64 ONE = 4294967296.0;
-  void turn(f64 slope) {
-    slope_ += static_cast<i64>(slope * ONE);
-    places_per_pixel_ = slope_ == 0 ? 0 : 1 / std::abs(static_cast<f64>(slope_));
+  i64 start_ = 0, slope_ = 0;
+};
+
+// Goes along a line from step to step.
+class LINE_STEPS {
+ public:
+  explicit LINE_STEPS(const PIXEL_LINE& line);
+  i32 end() const { return end_; }  // of the places that have the same pixel; beyond any image at the last one
+  i32 pixel() const { return pixel_; }
+  void next() {
+    const i64 value = line_.start_ + line_.slope_ * end_;
+    pixel_ = static_cast<i32>(value >> PIXEL_LINE::BITS);
+    // From one step to the next one it is always as far, or one place more.
+    const i64 then = value + line_.slope_ * period_;
+    end_ += static_cast<i32>(then >> PIXEL_LINE::BITS) != pixel_ ? period_ : period_ + 1;
   }
 
-  i64 start_ = 0, slope_ = 0;
-  f64 places_per_pixel_ = 0;  // for a pixel of 1 / ONE
+ private:
+  PIXEL_LINE line_;
+  i32 pixel_ = 0, end_ = 0, period_ = 0;
 };
 
 class RULE_STRIP {
