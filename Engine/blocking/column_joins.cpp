@@ -114,18 +114,19 @@ class TableColumns {
 
 }  // namespace
 
-// No gutter is as narrow as the space between two words in all of its rows.
+// No gutter is as narrow as the spaces between the words beside it.
 void join_cut_lines(TextBlocks& blocks) {
   MERGING_SETS sets(blocks.size());
   for (const i32 left : blocks.from_top()) {
     if (engine_state().cancelled()) return;
     std::map<i32, MEETING> beside;
     for (const TEXT_ROW& row : blocks.text(left)->rows) {
-      const i32 word_space = std::min(widest_space(row), 4 * row.capitals / 3);
       const TextBlocks::Place place = blocks.right_of(left, row, 2 * row.capitals);
       if (!place.found()) continue;
       const TEXT_ROW& right = blocks.row(place);
-      const bool goes_on = are_level(row, right) && right.box.x0 - row.box.x1 <= word_space;
+      const i32 space = std::clamp(std::max(widest_space(row), widest_space(right)), row.capitals / 2, row.capitals);
+      const bool goes_on = are_level(row, right) && 4 * (right.box.x0 - row.box.x1) <= 5 * space &&
+                           !blocks.rules().any_upright({row.box.x1, row.box.y0, right.box.x0, row.box.y1});
       ++(goes_on ? beside[place.text].agreeing : beside[place.text].others);
     }
     for (const auto& [right, rows] : beside)

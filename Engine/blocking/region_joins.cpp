@@ -47,28 +47,14 @@ class RegionJoiner {
  public:
   explicit RegionJoiner(TextBlocks& blocks) : blocks_(blocks) {}
 
-  // Labels first: they stand between the texts of a list, and follow each other as lines do.
-  void run() {
-    join_labels();
-    join_by_line_spacing();
-  }
+  void join_labels();
+  void join_by_line_spacing();
 
  private:
   POLY_REGN* region(i32 i) const { return blocks_.region(i); }
   BK_REGN* text(i32 i) const { return blocks_.text(i); }
 
   // --- Lines that follow each other ---
-
-  void join_by_line_spacing() {
-    for (const i32 upper : blocks_.from_top()) {
-      if (engine_state().cancelled()) return;
-      if (!text(upper)) continue;
-      while (const std::optional<i32> lower = find_region_below(upper)) {
-        if (!follows(upper, *lower)) break;
-        blocks_.join_below(upper, *lower);
-      }
-    }
-  }
 
   // The nearest text below, when nothing else stands there.
   std::optional<i32> find_region_below(i32 upper) const {
@@ -134,24 +120,6 @@ class RegionJoiner {
 
   // --- Labels ---
 
-  // Gives numbers and bullets to the lines that they stand before.
-  void join_labels() {
-    for (const i32 label : blocks_.from_top()) {
-      if (engine_state().cancelled()) return;
-      if (!may_be_labels(label)) continue;
-      std::vector<TextBlocks::Place> lines;
-      for (const TEXT_ROW& row : text(label)->rows) {
-        const TextBlocks::Place line = find_labelled_line(label, row);
-        if (!line.found()) break;
-        lines.push_back(line);
-      }
-      if (lines.size() != text(label)->rows.size()) continue;
-      for (const TEXT_ROW& row : text(label)->rows)
-        for (CLUMP* clump : row.clumps) clump_set_flags(*clump, CLUMP::LABEL);
-      blocks_.deal_out(label, lines);
-    }
-  }
-
   bool may_be_labels(i32 i) const {
     constexpr i32 MOST_LETTERS = 6;
     return 3 * region(i)->box.width() <= blocks_.dpi() &&
@@ -173,14 +141,45 @@ class RegionJoiner {
   TextBlocks& blocks_;
 };
 
+// Gives numbers and bullets to the lines that they stand before.
+void RegionJoiner::join_labels() {
+  for (const i32 label : blocks_.from_top()) {
+    if (engine_state().cancelled()) return;
+    if (!may_be_labels(label)) continue;
+    std::vector<TextBlocks::Place> lines;
+    for (const TEXT_ROW& row : text(label)->rows) {
+      const TextBlocks::Place line = find_labelled_line(label, row);
+      if (!line.found()) break;
+      lines.push_back(line);
+    }
+    if (lines.size() != text(label)->rows.size()) continue;
+    for (const TEXT_ROW& row : text(label)->rows)
+      for (CLUMP* clump : row.clumps) clump_set_flags(*clump, CLUMP::LABEL);
+    blocks_.deal_out(label, lines);
+  }
+}
+
+void RegionJoiner::join_by_line_spacing() {
+  for (const i32 upper : blocks_.from_top()) {
+    if (engine_state().cancelled()) return;
+    if (!text(upper)) continue;
+    while (const std::optional<i32> lower = find_region_below(upper)) {
+      if (!follows(upper, *lower)) break;
+      blocks_.join_below(upper, *lower);
+    }
+  }
+}
+
 }  // namespace
 
 void join_text_regions(BlockingJob& job) {
   TextBlocks blocks(job);
+  RegionJoiner joiner(blocks);
+  joiner.join_labels();  // first: they follow each other as lines do, and stand as close to their texts as words
   join_cut_lines(blocks);
   join_spaced_lines(blocks);
   join_table_columns(blocks);
-  RegionJoiner(blocks).run();
+  joiner.join_by_line_spacing();
   if (!blocks.any_joined()) return;
   job.text_regions.clear();
   job.nontext_regions.clear();

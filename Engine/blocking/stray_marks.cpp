@@ -34,12 +34,14 @@ class StrayMarks {
       clumps += row.clumps.size();
     }
     const i32 letters = count_letters(text);
-    return is_sliver(box) || static_cast<i32>(clumps) > DOTS_PER_LETTER * letters ||
-           (clumps == 1 && !may_be_letter(box)) || (is_cut_off(letters, std::ssize(text.rows)) && lies_at_edge(box));
+    // A word may have a dotted line below it.
+    const bool are_dots = letters <= FEW_LETTERS && static_cast<i32>(clumps) > DOTS_PER_LETTER * letters;
+    return is_sliver(box) || are_dots || (clumps == 1 && !may_be_letter(box)) ||
+           (is_cut_off(letters, std::ssize(text.rows)) && lies_at_edge(box));
   }
 
  private:
-  static constexpr i32 DOTS_PER_LETTER = 12;
+  static constexpr i32 FEW_LETTERS = 4, DOTS_PER_LETTER = 12;
 
   // What is left of the lines of another page. Where there is little else, it is the text that was scanned.
   bool is_cut_off(i32 letters, std::ptrdiff_t rows) const {
