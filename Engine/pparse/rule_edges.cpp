@@ -21,7 +21,6 @@ bool RULE_EDGES::fit(const RULE_STRIP& strip, f32 thickness, i32 resolution) {
   PIXEL_LINE best[2];
   f32 least = 2, off[2] = {};
   for (i32 round = 0;; ++round) {
-    make_bands();
     look_around();
     mark_letters();
     // A line that steps often is found by its steps, one that hardly does by where the ink lies on average.
@@ -31,7 +30,6 @@ bool RULE_EDGES::fit(const RULE_STRIP& strip, f32 thickness, i32 resolution) {
     const bool is_better = round < 2 || most < least * BETTER;
     if (!is_better) {
       for (const int i : {0, 1}) edges_[i].line = best[i];
-      make_bands();
       look_around();
       break;
     }
@@ -53,6 +51,7 @@ bool RULE_EDGES::fit(const RULE_STRIP& strip, f32 thickness, i32 resolution) {
     rough_ = layers;
     look_around();
   }
+  make_bands();
   return is_rule();
 }
 
@@ -64,8 +63,8 @@ bool RULE_EDGES::guess(f32 thickness) {
   f64 at[2] = {};
   for (const int side : {0, 1}) {
     // Letters reach the outermost layers; what is left there of the places counts twice.
-    counts_.assign(slot(layers + 2), 0);
-    i32* const count = counts_.data() + 1;
+    counts_.assign(slot(layers), 0);
+    std::vector<i32>& count = counts_;
     const i32 outer = side == 0 ? 0 : layers - 1, way = side == 0 ? 1 : -1;
     for (i32 i = 0; i < strip_->words(); ++i) {
       const u64* word = strip_->word(i);
@@ -77,10 +76,14 @@ bool RULE_EDGES::guess(f32 thickness) {
     }
     for (i32 k = 0; k < layers; ++k) counts[side] += count[k];
     if (counts[side] == 0) continue;
-    // The mean next to the median, which letters hardly move.
-    i32 k = 0;
-    for (i32 left = counts[side] / 2; left >= count[k]; ++k) left -= count[k];
-    at[side] = k + side + static_cast<f64>(count[k + 1] - count[k - 1]) / (count[k - 1] + count[k] + count[k + 1]);
+    // The mean around the median, which letters hardly move. Within a word, the layers do not follow the rule.
+    const i32 around = 1 + static_cast<i32>(std::abs(strip_->line().slope()) * PLACES / 2);
+    i32 middle = 0;
+    for (i32 left = counts[side] / 2; left >= count[middle]; ++middle) left -= count[middle];
+    i32 all = 0, sum = 0;
+    for (i32 k = std::max(middle - around, 0); k <= std::min(middle + around, layers - 1); ++k)
+      all += count[k], sum += count[k] * k;
+    at[side] = side + static_cast<f64>(sum) / all;
   }
   if (std::max(counts[0], counts[1]) < LEAST) return false;
   // The side with more letters on it is the less certain one.
@@ -92,38 +95,51 @@ bool RULE_EDGES::guess(f32 thickness) {
   return true;
 }
 
-// Cuts the strip where the rule steps from layer to layer.
-void RULE_EDGES::make_bands() {
-  bands_.clear();
-  LINE_STEPS strip(strip_->line()), upper(edges_[0].line), lower(edges_[1].line);
+void RULE_EDGES::look_around() {
+  const std::size_t words = slot(strip_->words());
   const i32 least = room(resolution_), most = strip_->layers() - least;
-  for (i32 at = 0; at < strip_->places();) {
-    const i32 begin = at / PLACES * PLACES;
-    const i32 end = std::min({begin + PLACES, strip_->places(), strip.end(), upper.end(), lower.end()});
-    const i32 from = std::clamp(upper.pixel() - strip.pixel(), least, most - 1);
-    const i32 to = std::clamp(lower.pixel() - strip.pixel(), from + 1, most);
-    bands_.push_back({begin / PLACES, places_between(at - begin, end - begin), from, to});
-    for (LINE_STEPS* steps : {&strip, &upper, &lower})
-      if (steps->end() == end) steps->next();
-    at = end;
+  for (const int side : {0, 1}) {
+    EDGE& edge = edges_[side];
+    for (PLACE_WORDS* ink : {&edge.low, &edge.high, &edge.first, &edge.next}) ink->resize(words);
+    LINE_STEPS steps(edge.line);
+    const i32 out = side == 0 ? -1 : 1;
+    for (std::size_t i = 0; i < words; ++i) {
+      const i32 word = static_cast<i32>(i), begin = word * PLACES, top = strip_->top(word);
+      const u64* const layers = strip_->word(word);
+      u64 low = 0, high = 0, first = 0, next = 0;
+      for (i32 at = begin; at < begin + PLACES;) {
+        const i32 end = std::min(steps.end(), begin + PLACES);
+        const u64 places = places_between(at - begin, end - begin);
+        const u64* layer = layers + std::clamp(steps.pixel() - top, least, most) - side;  // the first one inside
+        first |= places & layer[0];
+        next |= places & layer[-out];
+        u64 ink = places & layer[out];
+        low |= ink;
+        for (i32 away = 2; away < rough_ + 2; ++away) ink &= layer[away * out];
+        high |= ink;
+        if (end == steps.end()) steps.next();
+        at = end;
+      }
+      edge.low[i] = low, edge.high[i] = high, edge.first[i] = first, edge.next[i] = next;
+    }
   }
 }
 
-void RULE_EDGES::look_around() {
-  for (EDGE& edge : edges_)
-    for (PLACE_WORDS* words : {&edge.low, &edge.high, &edge.first, &edge.next}) words->assign(slot(strip_->words()), 0);
-  for (const BAND& band : bands_) {
-    const u64* word = strip_->word(band.word);
-    for (const int side : {0, 1}) {
-      EDGE& edge = edges_[side];
-      const i32 out = side == 0 ? -1 : 1, inside = side == 0 ? band.from : band.to - 1;
-      const std::size_t i = slot(band.word);
-      edge.first[i] |= band.places & word[inside];
-      edge.next[i] |= band.places & word[inside - out];
-      u64 ink = band.places & word[inside + out];
-      edge.low[i] |= ink;
-      for (i32 away = 2; away < rough_ + 2; ++away) ink &= word[inside + away * out];
-      edge.high[i] |= ink;
+// Cuts the strip where the rule steps from layer to layer.
+void RULE_EDGES::make_bands() {
+  bands_.clear();
+  LINE_STEPS upper(edges_[0].line), lower(edges_[1].line);
+  const i32 least = room(resolution_), most = strip_->layers() - least;
+  for (i32 i = 0; i < strip_->words(); ++i) {
+    const i32 begin = i * PLACES, behind = std::min(begin + PLACES, strip_->places()), top = strip_->top(i);
+    for (i32 at = begin; at < behind;) {
+      const i32 end = std::min({behind, upper.end(), lower.end()});
+      const i32 from = std::clamp(upper.pixel() - top, least, most - 1);
+      const i32 to = std::clamp(lower.pixel() - top, from + 1, most);
+      bands_.push_back({i, places_between(at - begin, end - begin), from, to});
+      if (end == upper.end()) upper.next();
+      if (end == lower.end()) lower.next();
+      at = end;
     }
   }
 }
@@ -169,13 +185,17 @@ RULE_EDGES::FIT RULE_EDGES::measure(bool by_steps) {
       sums[i] = {count_ink(places), static_cast<f32>(way * (missing - beyond))};
       odd += missing + beyond;
     }
-    if (!by_steps)
-      for (const BAND& band : bands_) {
-        const i32 first = band.word * PLACES + std::countl_zero(band.places);
-        const f64 at = edge.line.at(first + (count_ink(band.places) - 1) / 2.0);
-        const i32 inked = count_ink(clear(slot(band.word)) & band.places);
-        sums[slot(band.word)].off += static_cast<f32>(inked * (std::floor(at) + 0.5 - at));
+    if (!by_steps) {
+      LINE_STEPS steps(edge.line);
+      for (i32 at = 0; at < strip_->places();) {
+        const i32 word = at / PLACES, begin = word * PLACES, end = std::min(steps.end(), begin + PLACES);
+        const f64 middle = edge.line.at((at + end - 1) / 2.0);
+        const i32 inked = count_ink(clear(slot(word)) & places_between(at - begin, end - begin));
+        sums[slot(word)].off += static_cast<f32>(inked * (steps.pixel() + 0.5 - middle));
+        if (end == steps.end()) steps.next();
+        at = end;
       }
+    }
     for (std::size_t i = 0; i < sums.size(); ++i)
       count += sums[i].count, middles[side] += sums[i].count * middle_of(i), offs[side] += sums[i].off;
     if (count == 0) continue;

@@ -105,8 +105,9 @@ struct RULE_ERASER::WORKSPACE {
 
 void RULE_ERASER::WORKSPACE::take(const COURSE& c, POLY_LIST& pieces) {
   course = c;
-  const i32 half =
-      static_cast<i32>(std::ceil(c.thickness / 2)) + RULE_EDGES::room(resolution) + RULE_EDGES::slack(resolution);
+  const f64 drift = std::abs(c.slope) * PLACES / 2;  // of the rule in a word of the strip
+  const i32 half = static_cast<i32>(std::ceil(c.thickness / 2 + drift)) + RULE_EDGES::room(resolution) +
+                   RULE_EDGES::slack(resolution);
   strip.read(rest, c.is_row, c.first, c.places, PIXEL_LINE(c.middle - half, c.slope), 2 * half + 1);
   if (!edges.fit(strip, c.thickness, resolution)) return;
   above.edge = &edges.upper(), below.edge = &edges.lower(), below.is_upper = false;

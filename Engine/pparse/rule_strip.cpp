@@ -89,17 +89,6 @@ void toggle_pixels(PIXELS& page, i32 x, i32 y, u64 pixels) {
   toggle(first + 8, last);
 }
 
-// Calls visit(from, to, pixel) for the stretches between steps, which goes on at the place `from`.
-template <class VISIT>
-void for_each_step(LINE_STEPS& steps, i32 from, i32 to, VISIT&& visit) {
-  while (from < to) {
-    const i32 end = std::min(steps.end(), to);
-    visit(from, end, steps.pixel());
-    if (end == steps.end()) steps.next();
-    from = end;
-  }
-}
-
 }  // namespace
 
 LINE_STEPS::LINE_STEPS(const PIXEL_LINE& line) : line_(line), pixel_(line.pixel(0)) {
@@ -116,58 +105,44 @@ LINE_STEPS::LINE_STEPS(const PIXEL_LINE& line) : line_(line), pixel_(line.pixel(
 
 void RULE_STRIP::read(const PIXELS& page, bool is_row, i32 first, i32 places, const PIXEL_LINE& line, i32 layers) {
   is_row_ = is_row, first_ = first, places_ = places, layers_ = layers, line_ = line;
-  ink_.assign(static_cast<std::size_t>(words() * layers), 0);
-  const i32 stride = page.bytes_per_line();
-  LINE_STEPS steps(line);
-  for (i32 begin = 0; begin < places; begin += PLACES) {
-    u64* word = &ink_[static_cast<std::size_t>(begin / PLACES * layers)];
-    const i32 end = std::min(begin + PLACES, places), at = first + begin;
+  ink_.resize(static_cast<std::size_t>(words() * layers));
+  for (i32 i = 0; i < words(); ++i) {
+    u64* word = &ink_[static_cast<std::size_t>(i * layers)];
+    const i32 begin = first + i * PLACES, count = std::min(places - i * PLACES, PLACES), edge = top(i);
     if (is_row) {
-      for_each_step(steps, begin, end, [&](i32 from, i32 to, i32 y) {
-        const u64 mask = places_between(from - begin, to - begin);
-        if (is_inside(page, at) && y >= 0 && y + layers <= page.y_size()) {
-          const u8* row = page.image_data(0, y);
-          for (i32 k = 0; k < layers; ++k, row += stride) word[k] |= read_inside(row, at) & mask;
-        } else {
-          for (i32 k = 0; k < layers; ++k) word[k] |= read_pixels(page, at, y + k) & mask;
-        }
-      });
+      const u64 mask = places_between(0, count);
+      if (is_inside(page, begin) && edge >= 0 && edge + layers <= page.y_size()) {
+        const u8* row = page.image_data(0, edge);
+        for (i32 k = 0; k < layers; ++k, row += page.bytes_per_line()) word[k] = read_inside(row, begin) & mask;
+      } else {
+        for (i32 k = 0; k < layers; ++k) word[k] = read_pixels(page, begin, edge + k) & mask;
+      }
       continue;
     }
-    i32 columns[PLACES];
-    for_each_step(steps, begin, end,
-                  [&](i32 from, i32 to, i32 x) { std::fill(columns + from - begin, columns + to - begin, x); });
     for (i32 layer = 0; layer < layers; layer += PLACES) {
       u64 rows[PLACES] = {};
-      for (i32 i = begin; i < end; ++i) rows[i - begin] = read_pixels(page, columns[i - begin] + layer, first + i);
-      const i32 count = std::min(PLACES, layers - layer);
-      turn_to_layers(rows, count);
-      std::copy_n(rows, count, word + layer);
+      for (i32 k = 0; k < count; ++k) rows[k] = read_pixels(page, edge + layer, begin + k);
+      const i32 columns = std::min(PLACES, layers - layer);
+      turn_to_layers(rows, columns);
+      std::copy_n(rows, columns, word + layer);
     }
   }
 }
 
 void RULE_STRIP::toggle(PIXELS& page, std::span<const u64> pixels) const {
-  LINE_STEPS steps(line_);
-  for (i32 begin = 0; begin < places_; begin += PLACES) {
-    const u64* word = &pixels[static_cast<std::size_t>(begin / PLACES * layers_)];
-    const i32 end = std::min(begin + PLACES, places_);
+  for (i32 i = 0; i < words(); ++i) {
+    const u64* word = &pixels[static_cast<std::size_t>(i * layers_)];
+    const i32 begin = first_ + i * PLACES, count = std::min(places_ - i * PLACES, PLACES), edge = top(i);
     if (is_row_) {
-      for_each_step(steps, begin, end, [&](i32 from, i32 to, i32 y) {
-        const u64 mask = places_between(from - begin, to - begin);
-        for (i32 k = 0; k < layers_; ++k) toggle_pixels(page, first_ + begin, y + k, word[k] & mask);
-      });
+      for (i32 k = 0; k < layers_; ++k) toggle_pixels(page, begin, edge + k, word[k]);
       continue;
     }
-    i32 columns[PLACES];
-    for_each_step(steps, begin, end,
-                  [&](i32 from, i32 to, i32 x) { std::fill(columns + from - begin, columns + to - begin, x); });
     for (i32 layer = 0; layer < layers_; layer += PLACES) {
-      const i32 count = std::min(PLACES, layers_ - layer);
+      const i32 columns = std::min(PLACES, layers_ - layer);
       u64 rows[PLACES] = {};
-      std::copy_n(word + layer, count, rows);
-      turn_to_places(rows, count);
-      for (i32 i = begin; i < end; ++i) toggle_pixels(page, columns[i - begin] + layer, first_ + i, rows[i - begin]);
+      std::copy_n(word + layer, columns, rows);
+      turn_to_places(rows, columns);
+      for (i32 k = 0; k < count; ++k) toggle_pixels(page, edge + layer, begin + k, rows[k]);
     }
   }
 }

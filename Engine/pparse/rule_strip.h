@@ -1,8 +1,8 @@
-// The surroundings of a rule, straightened: layers of ink that run along it, as bit strings.
+// The surroundings of a rule as layers of ink that run along it, in bit strings.
 //
-// A strip has places along the rule and layers across it, from the upper or left side on. Where the rule is slanted its
-// layers step from pixel row to pixel row with it, so that an even rule fills the same layers everywhere. Upright rules
-// lie in a strip as if they were turned; nothing behind it needs to know.
+// A strip has places along the rule and layers across it, from the upper or left side on. 64 places at a time lie in
+// words, one for each layer; from word to word the layers follow a slanted rule. Upright rules lie in a strip as if
+// they were turned; nothing behind it needs to know.
 #pragma once
 
 #include <algorithm>
@@ -86,8 +86,9 @@ class RULE_STRIP {
   i32 places() const { return places_; }
   i32 layers() const { return layers_; }
   i32 words() const { return (places_ + PLACES - 1) / PLACES; }
-  // The layers of a word's places, one word for each.
+  // The layers of a word's places, one word for each, and the pixel where the first one lies.
   const u64* word(i32 i) const { return &ink_[static_cast<std::size_t>(i * layers_)]; }
+  i32 top(i32 i) const { return line_.pixel(i * PLACES + PLACES / 2); }
   std::size_t size() const { return ink_.size(); }
 
   bool is_row() const { return is_row_; }

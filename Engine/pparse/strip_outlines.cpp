@@ -46,10 +46,12 @@ void STRIP_OUTLINES::append(const RULE_STRIP& strip, std::span<const u64> pixels
   is_row_ = strip.is_row(), first_ = strip.first_place();
   const std::size_t layers = static_cast<std::size_t>(strip.layers());
   before_.assign(layers, 0);
-  LINE_STEPS steps(strip.line());
+  i32 top_before = -1 << 20;
   for (i32 begin = 0; begin < strip.places(); begin += PLACES, pixels = pixels.subspan(layers)) {
     // Most places are like the one before them.
-    u64 changes = begin == 0 ? places_between(0, 1) : 0;
+    const i32 top = strip.top(begin / PLACES);
+    u64 changes = top != top_before ? places_between(0, 1) : 0;
+    top_before = top;
     std::size_t first = layers, last = 0;  // of those with pixels
     for (std::size_t k = 0; k < layers; ++k) {
       if ((pixels[k] | before_[k]) == 0) continue;
@@ -57,16 +59,14 @@ void STRIP_OUTLINES::append(const RULE_STRIP& strip, std::span<const u64> pixels
       before_[k] = pixels[k] << (PLACES - 1);
       first = std::min(first, k), last = k + 1;
     }
-    for (; steps.end() < std::min(begin + PLACES, strip.places()); steps.next())
-      changes |= places_between(steps.end() - begin, steps.end() - begin + 1);
     while (changes != 0) {
-      const i32 at = std::countl_zero(changes), row = strip.line().pixel(begin + at);
+      const i32 at = std::countl_zero(changes);
       changes &= ~(u64{1} << (PLACES - 1 - at));
       runs_.clear();
       u64 inside = 0;
       for (std::size_t k = first; k < last; ++k) {
         const u64 pixel = pixels[k] >> (PLACES - 1 - at) & 1;
-        const i32 place = row + static_cast<i32>(k);
+        const i32 place = top + static_cast<i32>(k);
         if (pixel > inside) runs_.push_back({place, place + 1});
         if (pixel) runs_.back().to = place + 1;
         inside = pixel;

@@ -42,7 +42,8 @@ TEST(StripOutlines, AreThoseThatTracingFinds) {
           for (i32 i = 0; i < thickness; ++i) toggle_pixel(page, is_row ? place : top + i, is_row ? top + i : place);
         }
         RULE_STRIP strip;
-        strip.read(page, is_row, 0, LENGTH, line, thickness + 3);
+        const i32 drift = static_cast<i32>(std::abs(slope) * PLACES / 2) + 1;
+        strip.read(page, is_row, 0, LENGTH, line.shifted(-drift), thickness + 3 + 2 * drift);
         const std::vector<u64> pixels(strip.word(0), strip.word(0) + strip.size());
         POLY_LIST list;
         STRIP_OUTLINES().append(strip, pixels, list);
