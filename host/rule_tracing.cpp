@@ -299,19 +299,24 @@ Stroke::Verdict RuleTracer<VERTICAL>::judge(const Stroke& stroke, const EndSearc
   // All in percent.
   constexpr i32 MOST_COVERED = 20, MOST_GAPS = 20, GAP_WEIGHT = 3;
   constexpr i32 MOST_DOUBT = 50, MOST_SHORT_DOUBT = 30, MOST_HALFTONE_DOUBT = 2, WORTH_A_SECOND_LOOK = 150;
-  constexpr i32 ALONG_ONE_SIDE = 75, ALONG_BOTH_SIDES = 100;
+  constexpr i32 ALONG_ONE_SIDE = 75, ALONG_BOTH_SIDES = 100, UNDER_LETTERS = 30;
   const auto places = ahead.whole() + back.whole();
   const i32 length = places.count;
-  if (length < limits_.length || length < SLENDER * stroke.thickness || stroke.thickness > limits_.thickness)
+  // Words are underlined, and most are short.
+  const bool is_underline =
+      !VERTICAL && 100 * ink_above_ > UNDER_LETTERS * filled_ && 100 * ink_below_ < UNDER_LETTERS * filled_;
+  const bool is_short = length < (is_underline ? limits_.length * 3 / 4 : limits_.length);
+  if (2 * length < limits_.length || length < SLENDER * stroke.thickness || stroke.thickness > limits_.thickness)
     return Stroke::NOTHING;
   const i32 gaps = 100 * places.empty() / length, covered = 100 * places.covered / (places.covered + places.clean);
   const i32 doubt = covered + GAP_WEIGHT * gaps;
   const bool in_halftone = 100 * std::max(ink_above_, ink_below_) > ALONG_ONE_SIDE * filled_ ||
                            100 * (ink_above_ + ink_below_) > ALONG_BOTH_SIDES * filled_;
   if (in_halftone && doubt > MOST_HALFTONE_DOUBT) return Stroke::NOTHING;
-  const bool is_long = length >= 3 * limits_.length, is_short = 2 * length < 3 * limits_.length;
+  if (is_short) return doubt <= MOST_SHORT_DOUBT / 2 ? Stroke::SHORT : Stroke::NOTHING;
+  const bool is_long = length >= 3 * limits_.length, is_longer = 2 * length >= 3 * limits_.length;
   if (doubt <= MOST_COVERED || (is_long && covered <= MOST_COVERED && gaps <= MOST_GAPS)) return Stroke::RULE;
-  if (doubt <= (is_short ? MOST_SHORT_DOUBT : MOST_DOUBT)) return Stroke::LIKELY;
+  if (doubt <= (is_longer ? MOST_DOUBT : MOST_SHORT_DOUBT)) return Stroke::LIKELY;
   return doubt <= WORTH_A_SECOND_LOOK ? Stroke::UNLIKELY : Stroke::NOTHING;
 }
 

@@ -25,7 +25,7 @@ struct TraceLimits {
 // What runs through a point, and what it is. Letters on a rule and rows of touching letters look much the same until
 // the slope of the page is known.
 struct Stroke {
-  enum Verdict { NOTHING, UNLIKELY, LIKELY, RULE };
+  enum Verdict { NOTHING, SHORT, UNLIKELY, LIKELY, RULE };  // a short one may be a rule between others
   i32 from = 0, to = 0;
   i32 far_from = 0, far_to = 0;  // where ink goes on to, though little of it may be the rule's own
   f64 start = 0, slope = 0;      // of its middle, at place 0

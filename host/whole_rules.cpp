@@ -17,6 +17,38 @@
 namespace zenk {
 namespace {
 
+// Rules of one direction, for those across to ask where they meet them.
+class Crossings {
+ public:
+  Crossings(const std::vector<Stroke>& rules, i32 side) : bands_(static_cast<std::size_t>(side / BAND + 1)) {
+    for (const Stroke& rule : rules) {
+      const auto [low, high] = std::minmax({rule.at(rule.from), rule.at(rule.to)});
+      for (i32 k = band_of(low); k <= band_of(high); ++k) bands_[static_cast<std::size_t>(k)].push_back(rule);
+    }
+  }
+  // The last place on the way from `first` to `last` where a rule has its middle that a stroke with this end meets.
+  std::optional<i32> last_one(const Stroke& stroke, i32 end, i32 first, i32 last) const {
+    constexpr i32 NEAR = 3;
+    const f64 at = stroke.at(end), aside = stroke.thickness / 2 + NEAR;
+    const i32 low = std::min(first, last), high = std::max(first, last);
+    std::optional<i32> result;
+    for (i32 k = band_of(low); k <= band_of(high); ++k)
+      for (const Stroke& rule : bands_[static_cast<std::size_t>(k)]) {
+        const i32 place = static_cast<i32>(std::lround(rule.at(at)));
+        if (at < rule.from - aside || at > rule.to + aside || place < low || place > high) continue;
+        if (!result || std::abs(place - last) < std::abs(*result - last)) result = place;
+      }
+    return result;
+  }
+
+ private:
+  static constexpr i32 BAND = 64;
+  i32 band_of(f64 place) const {
+    return std::clamp(static_cast<i32>(place) / BAND, 0, static_cast<i32>(bands_.size()) - 1);
+  }
+  std::vector<std::vector<Stroke>> bands_;
+};
+
 class Search {
  public:
   explicit Search(const CImage& bw)
@@ -43,9 +75,9 @@ class Search {
     const auto all = [](const Stroke&) { return true; };
     finish(known_rows_, all), finish(known_columns_, all);
     decide(rows_, doubtful_rows_, found_rows_), decide(columns_, doubtful_columns_, found_columns_);
-    const std::vector<Stroke> rows = found_rows_;
-    end_at_crossings(found_rows_, found_columns_, bw_.width, row_limits_);
-    end_at_crossings(found_columns_, rows, bw_.height, column_limits_);
+    const Crossings rows(found_rows_, bw_.height), columns(found_columns_, bw_.width);
+    end_at_crossings(found_rows_, columns, row_limits_), end_at_crossings(found_columns_, rows, column_limits_);
+    add_short_ones(short_rows_, columns, found_rows_), add_short_ones(short_columns_, rows, found_columns_);
     std::vector<WholeRule> rules;
     for (const Stroke& s : found_rows_) rules.push_back(rule_of(s, true));
     for (const Stroke& s : found_columns_) rules.push_back(rule_of(s, false));
@@ -62,37 +94,23 @@ class Search {
       if (const Stroke again = tracer.trace_again(stroke); again.verdict >= Stroke::LIKELY) found.push_back(again);
   }
   // A rule that reaches another one, or nearly does, ends in its middle.
-  static void end_at_crossings(std::vector<Stroke>& rules, const std::vector<Stroke>& others, i32 side,
-                               const TraceLimits& limits) {
-    constexpr i32 BAND = 64;
-    std::vector<std::vector<const Stroke*>> bands(static_cast<std::size_t>(side / BAND + 1));
-    const auto for_bands = [&](f64 from, f64 to, auto use) {
-      const i32 last = static_cast<i32>(bands.size()) - 1;
-      for (i32 k = std::clamp(static_cast<i32>(from) / BAND, 0, last);
-           k <= std::clamp(static_cast<i32>(to) / BAND, 0, last); ++k)
-        use(bands[static_cast<std::size_t>(k)]);
-    };
-    for (const Stroke& other : others) {
-      const auto [low, high] = std::minmax({other.at(other.from), other.at(other.to)});
-      for_bands(low, high, [&](auto& band) { band.push_back(&other); });
-    }
+  static void end_at_crossings(std::vector<Stroke>& rules, const Crossings& crossings, const TraceLimits& limits) {
     const i32 near = limits.gap / 2;
-    const auto meet = [&](Stroke& rule, i32& end, i32 far, i32 way) {
-      const f64 at = rule.at(end);
-      i32 best = 0;
-      const i32 from = std::min(end - way * near, far + way * near), to = std::max(end - way * near, far + way * near);
-      for_bands(from, to, [&](const auto& band) {
-        for (const Stroke* other : band) {
-          const f64 place = other->at(at), aside = rule.thickness / 2 + near;
-          if (at < other->from - aside || at > other->to + aside || place < from || place > to) continue;
-          const i32 beyond = way * (static_cast<i32>(std::lround(place)) - end);
-          if (beyond <= 0 && beyond < -other->thickness / 2 - 2) continue;
-          if (best == 0 || beyond > best) best = beyond;
-        }
-      });
-      end += way * best;
-    };
-    for (Stroke& rule : rules) meet(rule, rule.from, rule.far_from, -1), meet(rule, rule.to, rule.far_to, 1);
+    for (Stroke& rule : rules) {
+      rule.from = crossings.last_one(rule, rule.from, rule.from + near, rule.far_from - near).value_or(rule.from);
+      rule.to = crossings.last_one(rule, rule.to, rule.to - near, rule.far_to + near).value_or(rule.to);
+    }
+  }
+  // A short stroke is a rule when it reaches from one to another.
+  static void add_short_ones(std::vector<Stroke>& strokes, const Crossings& crossings, std::vector<Stroke>& rules) {
+    constexpr i32 NEAR = 3;
+    for (Stroke& s : strokes) {
+      const std::optional<i32> from = crossings.last_one(s, s.from, s.from + NEAR, s.from - NEAR);
+      const std::optional<i32> to = crossings.last_one(s, s.to, s.to - NEAR, s.to + NEAR);
+      if (!from || !to) continue;
+      s.from = *from, s.to = *to;
+      rules.push_back(s);
+    }
   }
   static WholeRule rule_of(const Stroke& s, bool is_row) {
     const auto point = [&](i32 place) {
@@ -224,6 +242,8 @@ class Search {
       if (!is_passed(s)) return false;
       if (s.verdict == Stroke::RULE)
         (is_row ? found_rows_ : found_columns_).push_back(s);
+      else if (s.verdict == Stroke::SHORT)
+        (is_row ? short_rows_ : short_columns_).push_back(s);
       else if (s.verdict != Stroke::NOTHING)
         (is_row ? doubtful_rows_ : doubtful_columns_).push_back(s);
       return true;
@@ -268,7 +288,8 @@ class Search {
   std::vector<u64> slab_, upright_;
   std::array<std::vector<u64>, GROUPS> groups_;
   std::vector<Stroke> known_rows_, known_columns_;  // that reach further down
-  std::vector<Stroke> doubtful_rows_, doubtful_columns_, found_rows_, found_columns_;
+  std::vector<Stroke> doubtful_rows_, doubtful_columns_, short_rows_, short_columns_;
+  std::vector<Stroke> found_rows_, found_columns_;
 };
 
 }  // namespace

@@ -43,6 +43,19 @@ TEST(WholeRulesTest, ATableIsFoundWholeHoweverItWasPrintedAndScanned) {
   }
 }
 
+TEST(WholeRulesTest, ShortRulesOfFormsAreUnderlinesOrStandBetweenOthers) {
+  const drawn::Drawing drawing = drawn::draw(drawn::form_page(), {.dpi = 300, .skew = 0.5});
+  const std::vector<WholeRule> found = FindWholeRules(drawing.bw);
+  i32 underlines = 0, boxes = 0;
+  for (const drawn::DrawnRule& rule : drawing.rule_lines) {
+    const bool is_found = std::ranges::any_of(found, [&](const WholeRule& f) { return is_same(f, rule); });
+    underlines += is_found && rule.kind == drawn::RuleKind::underline;
+    boxes += is_found && rule.kind == drawn::RuleKind::comb && rule.box.height() > rule.box.width();
+  }
+  EXPECT_EQ(underlines, 3);
+  EXPECT_EQ(boxes, 9 + 23);  // the sides of two fields with 8 and 22 places
+}
+
 TEST(WholeRulesTest, TextAndPicturesHoldNone) {
   for (const drawn::Page& page : {drawn::letter_page(), drawn::vertical_page(), drawn::halftone_page()}) {
     const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
