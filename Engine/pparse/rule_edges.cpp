@@ -16,8 +16,8 @@ bool RULE_EDGES::fit(const RULE_STRIP& strip, f32 thickness, i32 resolution) {
   constexpr i32 ROUNDS = 3;
   constexpr f32 RIGHT = 0.01f, BETTER = 0.95f;  // share of the places off the edges; of the one before
   constexpr i32 FEW = 4;                        // steps of a line
-  strip_ = &strip, resolution_ = resolution, rough_ = 1;
-  if (!guess(thickness)) return false;
+  resolution_ = resolution, rough_ = 1;
+  if (!guess(strip, thickness)) return false;
   PIXEL_LINE best[2];
   f32 least = 2, off[2] = {};
   for (i32 round = 0;; ++round) {
@@ -55,10 +55,10 @@ bool RULE_EDGES::fit(const RULE_STRIP& strip, f32 thickness, i32 resolution) {
   return is_rule();
 }
 
-// From where the ink begins and ends at most of the places. False where there is hardly any.
-bool RULE_EDGES::guess(f32 thickness) {
+bool RULE_EDGES::guess(const RULE_STRIP& strip, f32 thickness) {
   constexpr i32 LEAST = 8;  // places
-  const i32 layers = strip_->layers();
+  strip_ = &strip;
+  const i32 layers = strip.layers();
   i32 counts[2] = {};
   f64 at[2] = {};
   for (const int side : {0, 1}) {
@@ -210,6 +210,13 @@ RULE_EDGES::FIT RULE_EDGES::measure(bool by_steps) {
   fit.slope = spread > 0 ? drift / spread : 0;
   for (const int side : {0, 1}) fit.away[side] = offs[side] - fit.slope * middles[side];
   return fit;
+}
+
+f32 RULE_EDGES::seen() const {
+  i32 count = 0;
+  for (std::size_t i = 0; i < upper().first.size(); ++i)
+    count += count_ink(upper().first[i] & lower().first[i] & ~upper().low[i] & ~lower().low[i]);
+  return static_cast<f32>(count) / static_cast<f32>(strip_->places());
 }
 
 // Whether ink fills the space between the edges for most of the way, and both of them are seen: at the rim of a panel

@@ -53,12 +53,16 @@ class RULE_EDGES {
 
   // False when the strip holds no rule with two edges. The thickness is the one to expect.
   bool fit(const RULE_STRIP& strip, f32 thickness, i32 resolution);
+  // The same at a glance, from where the ink begins and ends at most of the places.
+  bool guess(const RULE_STRIP& strip, f32 thickness);
 
   const EDGE& upper() const { return edges_[0]; }
   const EDGE& lower() const { return edges_[1]; }
   // In the order of their places.
   std::span<const BAND> bands() const { return bands_; }
   i32 rough() const { return rough_; }  // layers that the edges may wander
+  // The share of the places where the ink begins and ends at the edges.
+  f32 seen() const;
 
  private:
   struct SUM {
@@ -70,7 +74,6 @@ class RULE_EDGES {
     f64 slope = 0, away[2] = {};  // what the lines lack
   };
 
-  bool guess(f32 thickness);
   void make_bands();
   void look_around();
   void mark_letters();

@@ -78,8 +78,10 @@ struct SIDE {
 struct RULE_ERASER::WORKSPACE {
   explicit WORKSPACE(PIXELS& page) : rest(page), resolution(page.x_resolution()) {}
 
-  void take(const COURSE& c, POLY_LIST& pieces);
-
+  void take(const COURSE& rule, POLY_LIST& pieces);
+  bool fit(const COURSE& c);
+  void find_bends(const COURSE& rule);
+  void take_out(POLY_LIST& pieces);
   void find_touches(SIDE& side);
   void drop_roughness(SIDE& side, const std::vector<TOUCH>& others);
   void mark_rule();
@@ -92,9 +94,10 @@ struct RULE_ERASER::WORKSPACE {
 
   PIXELS& rest;
   const i32 resolution;
-  COURSE course;
-  RULE_STRIP strip;
-  RULE_EDGES edges;
+  COURSE course;  // a straight one
+  RULE_STRIP strip, glance;
+  RULE_EDGES edges, glance_edges;
+  std::vector<COURSE> parts;
   SIDE above, below;
   std::vector<TOUCH> all_above;
   PLACE_WORDS beyond;  // the layers beyond an edge, from the nearest one on
@@ -103,13 +106,86 @@ struct RULE_ERASER::WORKSPACE {
   STRIP_OUTLINES outlines;
 };
 
-void RULE_ERASER::WORKSPACE::take(const COURSE& c, POLY_LIST& pieces) {
+void RULE_ERASER::WORKSPACE::take(const COURSE& rule, POLY_LIST& pieces) {
+  constexpr f32 MOST = 0.6f;  // of a straight rule shows both of its edges
+  const bool is_found = fit(rule);
+  if (!is_found || edges.seen() < MOST) {
+    find_bends(rule);
+    if (parts.size() > 1) {
+      for (const COURSE& part : parts)
+        if (fit(part)) take_out(pieces);
+      return;
+    }
+  }
+  if (is_found) take_out(pieces);
+}
+
+bool RULE_ERASER::WORKSPACE::fit(const COURSE& c) {
   course = c;
   const f64 drift = std::abs(c.slope) * PLACES / 2;  // of the rule in a word of the strip
   const i32 half = static_cast<i32>(std::ceil(c.thickness / 2 + drift)) + RULE_EDGES::room(resolution) +
                    RULE_EDGES::slack(resolution);
   strip.read(rest, c.is_row, c.first, c.places, PIXEL_LINE(c.middle - half, c.slope), 2 * half + 1);
-  if (!edges.fit(strip, c.thickness, resolution)) return;
+  return edges.fit(strip, c.thickness, resolution);
+}
+
+// Cuts a bent rule into straight parts; one that is straight stays in one.
+void RULE_ERASER::WORKSPACE::find_bends(const COURSE& rule) {
+  constexpr i32 FAR = 30;                      // parts of an inch that a rule may leave its straight line
+  const f64 bent = 0.6 + resolution / 1200.0;  // pixels; more than worn edges wander on average
+  constexpr f64 CREDIBLE = 1.5;                // pixels that it may turn from look to look
+  constexpr i32 LOOKS = 16;                    // at most, two for an inch
+  struct LOOK {
+    f64 place, away;  // away from the straight line
+  };
+  std::vector<LOOK> looks{{0, 0}};
+  const i32 count = std::min(2 * rule.places / resolution, LOOKS);
+  const i32 half = static_cast<i32>(std::ceil(rule.thickness / 2)) + resolution / FAR;
+  for (i32 i = 1; i < count; ++i) {
+    const i32 place = rule.places * i / count - PLACES / 2;
+    const PIXEL_LINE middle(rule.middle + rule.slope * place, rule.slope);
+    glance.read(rest, rule.is_row, rule.first + place, PLACES, middle.shifted(-half), 2 * half + 1);
+    if (!glance_edges.guess(glance, rule.thickness)) continue;
+    const f64 both = glance_edges.upper().line.at(0) + glance_edges.lower().line.at(0) - 1;
+    looks.push_back({place + PLACES / 2.0, both / 2 - middle.at(0)});
+  }
+  looks.push_back({static_cast<f64>(rule.places), 0});
+
+  const auto between = [](const LOOK& a, const LOOK& b, f64 place) {
+    return a.away + (b.away - a.away) * (place - a.place) / (b.place - a.place);
+  };
+  // Letters may lead a look astray.
+  while (looks.size() > 2) {
+    std::size_t worst = 0;
+    f64 most = CREDIBLE;
+    for (std::size_t i = 1; i + 1 < looks.size(); ++i) {
+      const f64 off = std::abs(looks[i].away - between(looks[i - 1], looks[i + 1], looks[i].place));
+      if (off > most) most = off, worst = i;
+    }
+    if (worst == 0) break;
+    looks.erase(looks.begin() + static_cast<std::ptrdiff_t>(worst));
+  }
+
+  parts.clear();
+  for (std::size_t from = 0, to; from + 1 < looks.size(); from = to) {
+    const auto is_straight = [&](std::size_t end) {
+      for (std::size_t i = from + 1; i < end; ++i)
+        if (std::abs(looks[i].away - between(looks[from], looks[end], looks[i].place)) > bent) return false;
+      return true;
+    };
+    for (to = from + 1; to + 1 < looks.size() && is_straight(to + 1);) ++to;
+    const LOOK &begin = looks[from], &end = looks[to];
+    COURSE part = rule;
+    const i32 first = static_cast<i32>(begin.place);
+    part.first += first;
+    part.places = static_cast<i32>(end.place) - first;
+    part.slope += (end.away - begin.away) / (end.place - begin.place);
+    part.middle += rule.slope * first + begin.away;
+    parts.push_back(part);
+  }
+}
+
+void RULE_ERASER::WORKSPACE::take_out(POLY_LIST& pieces) {
   above.edge = &edges.upper(), below.edge = &edges.lower(), below.is_upper = false;
   find_touches(above);
   find_touches(below);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <limits>
 
 #include "tests/core/traced_bitmap.h"
@@ -79,6 +80,37 @@ TEST(RuleEraser, TakesTheRuleAndLeavesTheLetters) {
         }
       EXPECT_EQ(kept, c.kept);
     }
+}
+
+TEST(RuleEraser, FollowsBentAndHeavyRules) {
+  const struct {
+    const char* rule;
+    i32 thickness, resolution;
+    f32 slope, bend;  // pixels
+  } cases[] = {{"slanted", 1, 150, 0.03f, 0},
+               {"slightly bent", 3, 300, 0.01f, 1},
+               {"bent", 3, 300, -0.01f, 9},
+               {"heavy", 54, 600, 0.02f, 0},
+               {"heavy and steep", 100, 1200, -0.2f, 0}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.rule);
+    constexpr i32 LENGTH = 1500, MIDDLE = 400;
+    PIXELS page;
+    page.allocate(LENGTH + 20, 2 * MIDDLE, 1, c.resolution, c.resolution);
+    for (i32 x = 0; x < LENGTH; ++x) {
+      const f32 t = 2.0f * static_cast<f32>(x) / LENGTH - 1;
+      const i32 top = MIDDLE + static_cast<i32>(std::lround(c.slope * LENGTH * t / 2 + c.bend * (1 - t * t)));
+      for (i32 i = 0; i < c.thickness; ++i) toggle_pixel(page, x + 10, top + i);
+    }
+    const f32 thickness = static_cast<f32>(c.thickness), middle = MIDDLE + thickness / 2, rise = c.slope * LENGTH / 2;
+    RULE_ERASER eraser(page);
+    POLY_LIST pieces;
+    eraser.take_out(rule_between({10, middle - rise}, {LENGTH + 10, middle + rise}, thickness), pieces);
+    i32 left = 0;
+    for (i32 y = 0; y < page.y_size(); ++y)
+      for (i32 x = 0; x < page.x_size(); ++x) left += is_ink(eraser.rest(), x, y);
+    EXPECT_LE(left, LENGTH * c.thickness / 500);
+  }
 }
 
 TEST(RuleEraser, TakesNothingWhereNoRuleIs) {
