@@ -3,6 +3,8 @@
 #include <memory>
 
 #include "Core/ocrclass/region.h"
+#include "Core/ocrclass/region_tree.h"
+#include "Engine/blocking/heading_splits.h"
 #include "Engine/blocking/region_joins.h"
 #include "Engine/blocking/region_outlines.h"
 #include "Engine/blocking/stray_marks.h"
@@ -18,6 +20,13 @@ bool may_change(const POLY_REGN& region) {
          !region_test_flags(region, POLY_REGN::VERTICAL_TEXT | POLY_REGN::FROM_ZONE);
 }
 
+// Into reading order, the tree and both lists.
+void sort_regions(BlockingJob& job) {
+  job.text_regions.clear();
+  job.nontext_regions.clear();
+  region_tree_regroup(job.tree, job.text_regions, job.nontext_regions, job.keep_table_text);
+}
+
 }  // namespace
 
 void add_blocking_record(LINE_REC&) {}
@@ -28,7 +37,10 @@ i32 BlockingPipeline(BlockingJob& job) {
   if (job.textual_pdf || job.one_line_regions || job.vertical_pass) return 0;
   for (POLY_REGN* region : job.text_regions)
     if (may_change(*region)) region->bk_regn = std::make_unique<BK_REGN>(text_rows(*region));
-  if (!job.keep_table_text) join_text_regions(job);
+  if (!job.keep_table_text) {
+    const bool any_new = split_headings(job);
+    if (join_text_regions(job) || any_new) sort_regions(job);
+  }
   remove_stray_marks(job);
   return 0;
 }

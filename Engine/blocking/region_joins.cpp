@@ -7,7 +7,6 @@
 
 #include "Core/ocrclass/clump.h"
 #include "Core/ocrclass/engine_state.h"
-#include "Core/ocrclass/region_tree.h"
 #include "Engine/blocking/blocking.h"
 #include "Engine/blocking/column_joins.h"
 #include "Engine/blocking/text_blocks.h"
@@ -172,7 +171,7 @@ void RegionJoiner::join_by_line_spacing() {
 
 }  // namespace
 
-void join_text_regions(BlockingJob& job) {
+bool join_text_regions(BlockingJob& job) {
   TextBlocks blocks(job);
   RegionJoiner joiner(blocks);
   joiner.join_labels();  // first: they follow each other as lines do, and stand as close to their texts as words
@@ -180,10 +179,8 @@ void join_text_regions(BlockingJob& job) {
   join_spaced_lines(blocks);
   join_table_columns(blocks);
   joiner.join_by_line_spacing();
-  if (!blocks.any_joined()) return;
-  job.text_regions.clear();
-  job.nontext_regions.clear();
-  region_tree_regroup(job.tree, job.text_regions, job.nontext_regions, job.keep_table_text);
+  job.text_regions = blocks.texts();
+  return blocks.any_joined();
 }
 
 }  // namespace zenk

@@ -9,8 +9,8 @@ namespace zenk {
 
 struct BlockingJob;
 
-// Takes the regions that have a blocking record. Those that are joined leave the tree and the job's lists, which are in
-// reading order afterwards.
-void join_text_regions(BlockingJob& job);
+// Takes the regions that have a blocking record. Those that are joined leave the tree and the job's list. Whether there
+// are any.
+bool join_text_regions(BlockingJob& job);
 
 }  // namespace zenk

@@ -69,6 +69,12 @@ std::vector<i32> TextBlocks::from_top() const {
   return order;
 }
 
+std::vector<POLY_REGN*> TextBlocks::texts() const {
+  std::vector<POLY_REGN*> left = regions_;
+  std::erase(left, nullptr);
+  return left;
+}
+
 TextBlocks::Place TextBlocks::right_of(i32 self, const TEXT_ROW& row, i32 reach) const {
   const I2COORD middle = middle_of(row.box);
   const std::vector<i32> behind = places_.owners_at(middle);

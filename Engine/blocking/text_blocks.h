@@ -39,6 +39,7 @@ class TextBlocks {
   // Null for what is no text, and for texts that stay as they are.
   BK_REGN* text(i32 i) const;
   std::vector<i32> from_top() const;
+  std::vector<POLY_REGN*> texts() const;  // that are left
   bool have_one_parent(i32 a, i32 b) const { return region(a)->parent == region(b)->parent; }
 
   const RegionPlaces& places() const { return places_; }

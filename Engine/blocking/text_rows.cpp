@@ -188,13 +188,29 @@ f32 row_distance(const TEXT_ROW& upper, const TEXT_ROW& lower) {
   return lower.baseline_at(x) - upper.baseline_at(x);
 }
 
-i32 count_runs(const TEXT_ROW& row, i32 gap) {
-  i32 runs = 1, right = row.clumps.front()->box.x1;
-  for (const CLUMP* clump : row.clumps) {
-    runs += clump->box.x0 - right >= gap;
+namespace {
+
+// Between what stands side by side, from left to right; letters that touch leave none.
+std::vector<i32> gaps_in(const TEXT_ROW& row) {
+  std::vector<i32> gaps;
+  i32 right = row.clumps.front()->box.x1;
+  for (const CLUMP* clump : std::span(row.clumps).subspan(1)) {
+    gaps.push_back(std::max(0, clump->box.x0 - right));
     right = std::max<i32>(right, clump->box.x1);
   }
-  return runs;
+  return gaps;
+}
+
+}  // namespace
+
+i32 count_words(const TEXT_ROW& row) {
+  const std::vector<i32> gaps = gaps_in(row);
+  if (gaps.empty()) return 1;
+  const i32 least = std::max(row.capitals / 4, 5 * middle_value(gaps) / 2);
+  return 1 + static_cast<i32>(std::ranges::count_if(gaps, [least](i32 gap) { return gap > least; }));
+}
+i32 count_entries(const TEXT_ROW& row) {
+  return 1 + static_cast<i32>(std::ranges::count_if(gaps_in(row), [&row](i32 gap) { return gap >= 2 * row.capitals; }));
 }
 
 void BK_REGN::add_rows(std::vector<TEXT_ROW> text) {

@@ -5,7 +5,6 @@
 // that they stand in.
 #pragma once
 
-#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -34,10 +33,9 @@ struct TEXT_ROW {
 // From top to bottom. Every clump of the region stands in one of them; there are none without letters.
 std::vector<TEXT_ROW> text_rows(const POLY_REGN& region);
 
-// Runs of letters with at least that gap between them; entries stand wider apart than words.
-i32 count_runs(const TEXT_ROW& row, i32 gap);
-inline i32 count_words(const TEXT_ROW& row) { return count_runs(row, std::max(1, 2 * row.capitals / 3)); }
-inline i32 count_entries(const TEXT_ROW& row) { return count_runs(row, 2 * row.capitals); }
+// Words stand clearly further apart than the letters of the row do, entries of a table further than words.
+i32 count_words(const TEXT_ROW& row);
+i32 count_entries(const TEXT_ROW& row);
 
 // What blocking knows of a text region, while it is at work.
 struct BK_REGN final : EXTENDER {

@@ -22,15 +22,16 @@ class BlockedPage {
 
   // A region with a line of letters at each of some heights.
   POLY_REGN& text(i32 x, const std::vector<i32>& lines, i32 letters, i32 size = 20) {
-    return words(x, lines, {letters}, size);
+    return words(x, lines, {letters}, size, 3 * size / 2);
   }
-  // The same with words of so many letters.
-  POLY_REGN& words(i32 x, const std::vector<i32>& lines, const std::vector<i32>& lengths, i32 size = 20) {
+  // The same with words of so many letters, as they are printed.
+  POLY_REGN& words(i32 x, const std::vector<i32>& lines, const std::vector<i32>& lengths, i32 size = 20,
+                   i32 pitch = 24) {
     POLY_REGN& region = add(TEXT_REGN);
     for (const i32 y : lines) {
       i32 left = x;
       for (const i32 letters : lengths) {
-        for (i32 i = 0; i < letters; ++i, left += 3 * size / 2) add_letter(region, {left, y, left + size, y + size});
+        for (i32 i = 0; i < letters; ++i, left += pitch) add_letter(region, {left, y, left + size, y + size});
         left += size / 2;
       }
     }
@@ -189,7 +190,7 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
        [](BlockedPage& p) {
          for (const i32 x : {100, 400, 700}) p.words(x, {100, 130, 160, 190}, {3, 5});
        },
-       "99,99,341,211 399,99,641,211 699,99,941,211"},
+       "99,99,299,211 399,99,599,211 699,99,899,211"},
       {"letters wide apart",
        [](BlockedPage& p) {
          for (const i32 x : {100, 160, 220, 280}) p.text(x, {100}, 1);
@@ -197,20 +198,33 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
        "99,99,301,121"},
       {"lines that were cut between two words",
        [](BlockedPage& p) {
-         p.words(100, {100, 130, 160}, {3, 5, 4}), p.text(490, {100, 130}, 3);
+         p.words(100, {100, 130, 160}, {3, 5, 4}), p.text(418, {100, 130}, 3);
        },
-       "99,99,571,181"},
+       "99,99,499,181"},
       {"a narrow gutter",
        [](BlockedPage& p) {
-         p.words(100, {100, 130, 160}, {3, 5, 4}), p.text(497, {100, 130}, 8);
+         p.words(100, {100, 130, 160}, {3, 5, 4}), p.text(426, {100, 130}, 8);
        },
-       "99,99,471,181 496,99,728,151"},
+       "99,99,405,181 425,99,657,151"},
   };
   for (const auto& c : cases) {
     BlockedPage page;
     c.print(page);
     EXPECT_EQ(page.block(), c.regions) << c.name;
   }
+}
+
+TEST(TextBlocking, ColumnsPartTheHeadingsAboveThem) {
+  // Two words of large letters, with three spaces between them.
+  const auto headings = [](BlockedPage& page) { page.words(100, {100}, {5, 0, 0, 5}, 40, 48); };
+  BlockedPage page;
+  headings(page);
+  page.text(100, {180, 210, 240, 270}, 8), page.text(400, {180, 210, 240, 270}, 8);
+  EXPECT_EQ(page.block(), "99,99,333,141 99,179,331,291 399,99,633,141 399,179,631,291");
+  BlockedPage title;
+  headings(title);
+  title.text(100, {180, 210, 240, 270}, 18);
+  EXPECT_EQ(title.block(), "99,99,633,141 99,179,631,291");
 }
 
 TEST(TextBlocking, StrayMarksAreNoText) {
