@@ -85,6 +85,7 @@ struct RULE_ERASER::WORKSPACE {
   void find_touches(SIDE& side);
   void drop_roughness(SIDE& side, const std::vector<TOUCH>& others);
   void mark_rule();
+  void keep_text();
   i32 most_slant() const { return static_cast<i32>(course.thickness * 0.8f) + 1; }  // places, of a stroke that crosses
   bool may_cross();
   void find_strokes(SIDE& side);
@@ -193,6 +194,7 @@ void RULE_ERASER::WORKSPACE::take_out(POLY_LIST& pieces) {
   drop_roughness(above, below.touches);
   drop_roughness(below, all_above);
   mark_rule();
+  keep_text();
   keep_strokes();
   outlines.append(strip, taken, pieces);
   strip.toggle(rest, taken);
@@ -260,6 +262,44 @@ void RULE_ERASER::WORKSPACE::mark_rule() {
     places = band.places & below.rough[slot(band.word)];
     for (i32 k = band.to; places && k < layers; ++k) word[k] |= places &= ink[k];
   }
+}
+
+// Letters as high as a heavy rule may stand in one line with it. They have holes, where the rule is full or broken.
+void RULE_ERASER::WORKSPACE::keep_text() {
+  constexpr i32 HEAVY = 20;  // parts of an inch; hardly any text is smaller
+  constexpr i32 HOLES = 4;   // one of so many places, at least
+  const i32 height = static_cast<i32>(course.thickness);
+  if (height * HEAVY < resolution) return;
+  PLACE_WORDS &holes = above.rough, &text = below.rough, &inked = beyond;  // not used at this time
+  for (PLACE_WORDS* places : {&holes, &text, &inked}) places->assign(slot(strip.words()), 0);
+  for (const RULE_EDGES::BAND& band : edges.bands()) {
+    const u64* ink = strip.word(band.word);
+    const i32 rim = (band.to - band.from) / 8 + 1;
+    u64 any = 0, all = band.places;
+    for (i32 k = band.from + rim; k < band.to - rim; ++k) any |= ink[k], all &= ink[k];
+    inked[slot(band.word)] |= any & band.places;
+    holes[slot(band.word)] |= any & band.places & ~all;
+  }
+  // The full places at the end of a letter: up to the next gap, if it is close.
+  const auto end_of = [&](i32 place, i32 way) {
+    for (i32 i = place; std::abs(i - place) <= height / 2 && i >= 0 && i < strip.places(); i += way)
+      if ((inked[slot(i / PLACES)] << i % PLACES >> (PLACES - 1)) == 0) return i;
+    return place;
+  };
+  i32 from = 0, to = -height, count = 0;
+  const auto end_text = [&] {
+    if (to - from < 2 * height || count * HOLES < to - from) return;
+    for_each_word(end_of(from, -1), end_of(to, 1), [&](i32 word, u64 mask) { text[slot(word)] |= mask; });
+  };
+  for_each_run(holes, [&](i32 begin, i32 end) {
+    if (begin - to > height) {
+      end_text();
+      from = begin, count = 0;
+    }
+    to = end, count += end - begin;
+  });
+  end_text();
+  for (std::size_t i = 0; i < taken.size(); ++i) taken[i] &= ~text[i / slot(strip.layers())];
 }
 
 // Marks the touches that have one close by at the other edge, and tells whether there are any.

@@ -113,6 +113,21 @@ TEST(RuleEraser, FollowsBentAndHeavyRules) {
   }
 }
 
+TEST(RuleEraser, LeavesTextInOneLineWithAHeavyRule) {
+  PIXELS page = empty_bitmap(800, 100);
+  for (i32 x = 20; x < 170; x += 25) {  // U, U, U ...
+    fill(page, {x, 40, x + 6, 60});
+    fill(page, {x, 55, x + 20, 60});
+    fill(page, {x + 14, 40, x + 20, 60});
+  }
+  const PIXELS text = page;
+  fill(page, {180, 40, 780, 60});
+  RULE_ERASER eraser(page);
+  POLY_LIST pieces;
+  eraser.take_out(rule_between({20, 50}, {780, 50}, 20), pieces);
+  EXPECT_EQ(rows_of(eraser.rest()), rows_of(text));
+}
+
 TEST(RuleEraser, TakesNothingWhereNoRuleIs) {
   PIXELS page = empty_bitmap(100, 60);
   fill(page, {10, 10, 90, 50});
