@@ -70,6 +70,7 @@ struct SIDE {
   bool is_upper = true;
   std::vector<TOUCH> touches;
   PLACE_WORDS rough;  // places where the ink beyond the edge is the rule's own
+  PLACE_WORDS feet;   // places where the first layer inside is a letter's
   std::vector<STROKE> strokes;
 };
 
@@ -84,6 +85,7 @@ struct RULE_ERASER::WORKSPACE {
   void take_out(POLY_LIST& pieces);
   void find_touches(SIDE& side);
   void drop_roughness(SIDE& side, const std::vector<TOUCH>& others);
+  void keep_foot(SIDE& side, const TOUCH& letter, i32 beside);
   void mark_rule();
   void keep_text();
   i32 most_slant() const { return static_cast<i32>(course.thickness * 0.8f) + 1; }  // places, of a stroke that crosses
@@ -221,33 +223,53 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
   constexpr i32 WIDE = 50;      // nor is a full stop or half of a serif wider
   const bool strokes_are_high = (edges.rough() + 1) * STROKE <= resolution;
   const i32 narrow = resolution / WIDE, slant = most_slant();
-  const auto is_rough = [&](i32 from, i32 to) {
-    const auto away = [&](i32 place) {
-      const f32 at = side.edge->line.at(place), part = at - std::floor(at);
-      return side.is_upper ? part : 1 - part;
-    };
-    return from < to && std::max(away(from), away(to - 1)) < side.edge->wander + FITTED;
+  const f32 unsure = side.edge->wander + FITTED;
+  // How far the middles of the pixels beyond the edge lie off its line; those inside lie as far from the next pixel.
+  const auto away = [&](i32 place) {
+    const f64 at = side.edge->line.at(place), part = at - std::floor(at);
+    return static_cast<f32>(side.is_upper ? part : 1 - part);
   };
+  const auto is_rough = [&](i32 from, i32 to) { return from < to && std::max(away(from), away(to - 1)) < unsure; };
   side.rough.assign(slot(strip.words()), 0);
+  side.feet.assign(slot(strip.words()), 0);
   const auto drop = [&](i32 from, i32 to) {
     for_each_word(from, to, [&](i32 word, u64 mask) { side.rough[slot(word)] |= mask; });
   };
   std::size_t next = 0;
   std::erase_if(side.touches, [&](TOUCH& t) {
+    while (next < others.size() && others[next].to + slant <= t.from) ++next;
+    const auto goes_on = [&](i32 widest) {
+      for (std::size_t i = next; i < others.size() && others[i].from < t.to + slant; ++i)
+        if (others[i].is_high() && others[i].to - others[i].from <= widest) return true;
+      return false;
+    };
     if (t.is_high()) {
       if (const i32 from = t.high_from - narrow; is_rough(t.from, from)) drop(t.from, from), t.from = from;
       if (const i32 to = t.high_to + narrow; is_rough(to, t.to)) drop(to, t.to), t.to = to;
+      if (1 - std::max(away(t.from), away(t.to - 1)) < unsure && !goes_on(strip.places())) keep_foot(side, t, narrow);
       return false;
     }
     if (!is_rough(t.from, t.to)) return false;
-    while (next < others.size() && others[next].to + slant <= t.from) ++next;
     // The tail of a comma.
-    if (!strokes_are_high && t.to - t.from <= narrow)
-      for (std::size_t i = next; i < others.size() && others[i].from < t.to + slant; ++i)
-        if (others[i].is_high() && others[i].to - others[i].from <= 2 * narrow) return false;
+    if (!strokes_are_high && t.to - t.from <= narrow && goes_on(2 * narrow)) return false;
     drop(t.from, t.to);
     return true;
   });
+}
+
+// The foot of a letter may look like the rule's first layer, but ends with the letter.
+void RULE_ERASER::WORKSPACE::keep_foot(SIDE& side, const TOUCH& letter, i32 beside) {
+  const auto has_ink = [&](i32 place) {
+    return place >= 0 && place < strip.places() &&
+           (side.edge->first[slot(place / PLACES)] << place % PLACES >> (PLACES - 1)) != 0;
+  };
+  i32 from = letter.from, to = letter.to;
+  while (from >= letter.from - beside && has_ink(from - 1)) --from;
+  while (to <= letter.to + beside && has_ink(to)) ++to;
+  const bool begins = from >= letter.from - beside, ends = to <= letter.to + beside;
+  if (!begins && !ends) return;
+  for_each_word(begins ? from : letter.from, ends ? to : letter.to,
+                [&](i32 word, u64 mask) { side.feet[slot(word)] |= mask; });
 }
 
 void RULE_ERASER::WORKSPACE::mark_rule() {
@@ -257,6 +279,10 @@ void RULE_ERASER::WORKSPACE::mark_rule() {
     const u64* ink = strip.word(band.word);
     u64* word = &taken[slot(band.word * layers)];
     for (i32 k = band.from; k < band.to; ++k) word[k] |= ink[k] & band.places;
+    if (band.to - band.from > 1) {
+      word[band.from] &= ~(band.places & above.feet[slot(band.word)]);
+      word[band.to - 1] &= ~(band.places & below.feet[slot(band.word)]);
+    }
     u64 places = band.places & above.rough[slot(band.word)];
     for (i32 k = band.from - 1; places && k >= 0; --k) word[k] |= places &= ink[k];
     places = band.places & below.rough[slot(band.word)];
