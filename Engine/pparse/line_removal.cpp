@@ -17,6 +17,7 @@
 #include "Engine/pparse/rule_map.h"
 #include "Engine/pparse/rule_teeth.h"
 #include "Engine/pparse/shape_measures.h"
+#include "Engine/pparse/whole_rules.h"
 #include "host/page.h"
 #include "thresholds/line_removal_thresholds.h"
 
@@ -331,31 +332,75 @@ void give_to_regions(LineScan& scan, OWNED_DLIST<ZONE_PART>& rules) {
   }
 }
 
-// Looks again at what belongs to broken rules, short pieces and letters on them, and puts the whole rules in the place
-// of the pieces that were found. Rules of which nothing was found stay in the list.
-void take_worn_lines(LineScan& scan, POLY_LIST& outlines, OWNED_DLIST<ZONE_PART>& rules) {
-  constexpr i32 SHORT = 20;  // a 20th of an inch
-  const SEGMENT_PARAMS parameters{.partner_factor = 3, .line_width = scan.x_res() / SHORT};
-  RULE_MAP map(scan.work.image);
-  find_whole_rules(scan.work.image, rules, map);
-  LineScan again(scan.work.image);
-  again.flags = scan.flags | LINES_GIVEN_ONLY;
-  again.given_lines = &rules;
-  again.parameters = &parameters;
-  again.worn = &map;
-  again.work.long_run = 0;  // letters on a rule leave little of it
-  again.work.row_habits = scan.work.row_habits;
-  again.work.column_habits = scan.work.column_habits;
-  analyse_outline_list(again, outlines, nullptr);
-  std::ranges::move(again.found, std::back_inserter(scan.found));
+// A header in a tone or in black on top of a table, of which it is the upper side.
+bool has_dark_band(const PIXELS& image, const I2BOX& box) {
+  constexpr i32 PROBES = 8, LEAST = 7, LOW = 12;  // a 12th of an inch
+  const i32 low = image.y_resolution() / LOW;
+  i32 found = 0;
+  for (i32 i = 0; i < PROBES; ++i) {
+    const i32 x = std::clamp(box.x0 + box.width() * (2 * i + 1) / (2 * PROBES), 0, image.x_size() - 1);
+    i32 run = 0;
+    for (i32 y = std::max<i32>(box.y0, 0); y < std::min<i32>(box.y1, image.y_size()) && run < low; ++y)
+      run = *image.image_data(x, y) << x % 8 & 0x80 ? run + 1 : 0;
+    found += run >= low;
+    if (found + PROBES - 1 - i < LEAST) return false;
+  }
+  return true;
+}
 
-  std::erase_if(scan.found, [&](const FoundLine& found) {
-    ZONE_PART* rule = map.rule_under(*found.line);
-    if (!rule) return false;
-    rule->outlines.insert(rule->outlines.end(), found.line->outlines.begin(), found.line->outlines.end());
-    return true;
-  });
-  give_to_regions(scan, rules);
+// Whether the rules that run through an outline may be taken out of it; there is ink of rules in its box.
+bool may_lose_rules(const LineScan& scan, WHOLE_RULES& rules, POLY_STEP& outline) {
+  constexpr i32 LEAST_DRAWING = 2, FLAT = 3;  // half an inch; times as wide as high
+  if (outline.area <= 0 || poly_test_flag(outline, POLY_INVERSE) || poly_test_flag(outline, POLY_NOTRULE) ||
+      is_left_alone(scan, outline))
+    return false;
+  if (outline.children.empty()) return !is_broken_tick_box(scan, outline);
+  if (is_huge(outline) || hole_of_tick_box(scan, outline) || has_dark_band(scan.work.image, outline.box)) return false;
+  const bool may_be_drawing = std::max(outline.box.width(), outline.box.height()) > scan.x_res() / LEAST_DRAWING &&
+                              outline.box.width() <= FLAT * outline.box.height();
+  return !may_be_drawing || rules.go_on_beyond(outline.box) || !is_drawing(scan, outline);
+}
+
+// Takes the rules that the image shows as a whole out of all outlines.
+bool take_whole_rules(LineScan& scan, POLY_LIST& outlines) {
+  WHOLE_RULES rules(scan.work.image);
+  if (rules.empty()) return false;
+  bool any = false;
+  std::vector<DLIST<POLY_BASE>*> open{&outlines};
+  while (!open.empty()) {
+    DLIST<POLY_BASE>& list = *open.back();
+    open.pop_back();
+    POLY_BASE* parent = nullptr;
+    bool has_added = false;
+    for (DLIST_ITERATOR<POLY_BASE> at(list); !at.at_end();) {
+      POLY_BASE& node = **at;
+      if (!rules.touch(node.box)) {
+        ++at;
+        continue;
+      }
+      POLY_STEP* outline = as_outline(&node);
+      if (outline && may_lose_rules(scan, rules, *outline)) {
+        parent = outline->parent;
+        rules.add(*outline);
+        has_added = true;
+        delete at.remove();
+        continue;
+      }
+      if (!node.children.empty() && !poly_test_flag(node, POLY_LINE_GRAPHIC)) open.push_back(&node.children);
+      ++at;
+    }
+    if (!has_added) continue;
+    POLY_LIST rest, rule_outlines;
+    OWNED_DLIST<ZONE_PART> lines;
+    rules.take_out(rest, lines, rule_outlines);
+    any |= !lines.empty();
+    for (DLIST<POLY_BASE>* nodes : {static_cast<DLIST<POLY_BASE>*>(&rest), static_cast<DLIST<POLY_BASE>*>(&rule_outlines)})
+      for (POLY_BASE* node : *nodes) node->parent = parent;
+    list.append_list(rest);
+    list.append_list(rule_outlines);
+    give_to_regions(scan, lines);
+  }
+  return any;
 }
 
 // Replaces the outline by pieces of the rules that run through it and by the rest, when that can be told.
@@ -430,14 +475,13 @@ void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, bool
 }
 
 // Gives the found lines to their regions, with all that belongs to them.
-void hand_over_lines(LineScan& scan, POLY_LIST& outlines) {
+void hand_over_lines(LineScan& scan, POLY_LIST& outlines, bool has_whole) {
   if (scan.found.empty()) return;
   // Who asks for certain lines gets no others.
   const bool is_free =
       !scan.has(LINES_HORIZONTAL_ONLY) && !scan.has(LINES_VERTICAL_ONLY) && !scan.has(LINES_GIVEN_ONLY);
-  const bool is_worn = is_free && scan.work.image.bits_per_pixel() == 1 && has_broken_lines(scan);
+  const bool is_worn = has_whole;
   OWNED_DLIST<ZONE_PART> others;
-  if (is_worn) take_worn_lines(scan, outlines, others);
   const std::vector<POLY_REGN*> regions = connect_found_lines(scan);
   if (!is_free) return;
   take_leftovers(scan, regions, is_worn, outlines, others);
@@ -537,13 +581,15 @@ void analyse_lines(const PIXELS& image, POLY_LIST& outlines, u32 flags, LINE_LIS
   scan.given_lines = given_lines;
   scan.parameters = parameters;
   scan.work.draw = draw_line;
+  const bool is_free = !given_lines && !parameters && !(flags & (LINES_HORIZONTAL_ONLY | LINES_VERTICAL_ONLY | LINES_TRY_ALL));
+  const bool has_whole = is_free && image.bits_per_pixel() == 1 && take_whole_rules(scan, outlines);
   if (lines) {
     LineCollection collection(*lines, scan);
     analyse_outline_list(scan, outlines, &collection);
   } else {
     analyse_outline_list(scan, outlines, nullptr);
   }
-  hand_over_lines(scan, outlines);
+  hand_over_lines(scan, outlines, has_whole);
   if (scan.has(LINES_COLOUR_PAGE)) {
     display_chopped_outlines(outlines);
     dissolve_frame_outlines(outlines);
