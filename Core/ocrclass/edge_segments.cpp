@@ -325,7 +325,7 @@ class LONG_RUNS {
   // Whether it can have any.
   bool is_large(const I2BOX& box) const { return std::max(box.width(), box.height()) >= long_; }
   void add(const RUN& run, const POLY_STEP& outline) {
-    if (long_ == 0 || !work_.known.empty()) return;
+    if (long_ == 0) return;
     const bool row = is_row(run.direction);
     I2COORD from = run.start.point(), to = run.end.point();
     if (!row) std::swap(from.x, from.y), std::swap(to.x, to.y);
@@ -336,13 +336,11 @@ class LONG_RUNS {
     (row ? rows_ : columns_).mark(from, to, reach_, thickness_at(run, outline));
   }
   bool has_near(const RUN& run) const {
-    if (!work_.known.empty()) return lies_on_known(run);
     if (long_ == 0) return true;
     return is_row(run.direction) ? rows_.holds(run.start.x, run.start.x, run.start.y, run.start.y)
                                  : columns_.holds(run.start.y, run.start.y, run.start.x, run.start.x);
   }
   bool has_near(const I2BOX& box) const {
-    if (!work_.known.empty()) return true;
     return long_ == 0 || rows_.holds(box.x0, box.x1, box.y0, box.y1) || columns_.holds(box.y0, box.y1, box.x0, box.x1);
   }
 
@@ -380,20 +378,6 @@ class LONG_RUNS {
     i32 along_, across_, width_, height_;
     std::vector<u8> cells_;
   };
-
-  bool lies_on_known(const RUN& run) const {
-    constexpr f32 ROUGH = 4;  // pixels by which a worn edge may miss its line, and half its thickness
-    const DIRECTION d = is_row(run.direction) ? EAST : SOUTH;
-    const f32 place = static_cast<f32>(place_along(run.start, d) + place_along(run.end, d)) / 2;
-    const f32 at = static_cast<f32>(place_across(run.start, d) + place_across(run.end, d)) / 2;
-    return std::ranges::any_of(work_.known, [&](const KNOWN_LINE& line) {
-      const F4COORD way = line.to - line.from;
-      const f32 length = place_along(way, d), rise = place_across(way, d);
-      if (length <= std::abs(rise)) return false;
-      const f32 middle = place_across(line.from, d) + rise * (place - place_along(line.from, d)) / length;
-      return std::abs(at - middle) <= line.thickness + ROUGH;
-    });
-  }
 
   // How far the ink reaches behind the run when that is a stroke, else 0: so far off may its other edge be, which
   // halftone dots or letters may have cut into short runs.

@@ -30,12 +30,6 @@ struct SKEW_TABLE {
 enum class LINE_MARK : u8 { FIRST_EDGE, SECOND_EDGE, CHANGED, REFUSED };
 using DRAW_LINE = std::function<void(const char* title, I2COORD from, I2COORD to, LINE_MARK mark)>;
 
-// A line that is known already.
-struct KNOWN_LINE {
-  F4COORD from, to;  // along its middle, to the right or downwards
-  f32 thickness;
-};
-
 // One for each call of line removal. The skew is that of the outline that was searched last.
 struct LINE_WORK_RECORD {
   const PIXELS& image;
@@ -44,7 +38,6 @@ struct LINE_WORK_RECORD {
   f64 cluster_tolerance;          // how far the edges of one line may lie apart
   i32 long_run;                   // pixels; no line is without an edge that runs straight for so long; 0: any may be
   f32 thickest_line;              // pixels; what is thicker is a band or a panel
-  std::vector<KNOWN_LINE> known;  // edges are looked for along these alone; empty: everywhere
   LINE_HABITS row_habits, column_habits;
   DRAW_LINE draw;  // empty: nothing is shown
 

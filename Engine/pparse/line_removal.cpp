@@ -12,7 +12,6 @@
 #include "Engine/pparse/clump_finder.h"
 #include "Engine/pparse/outline_line_removal.h"
 #include "Engine/pparse/parse_views.h"
-#include "Engine/pparse/rule_erasing.h"
 #include "Engine/pparse/rule_lines.h"
 #include "Engine/pparse/rule_map.h"
 #include "Engine/pparse/rule_teeth.h"
@@ -39,7 +38,7 @@ bool is_rectangular(const POLY_STEP& outline, int* sides = nullptr) {
 
 // --- What the search does with an outline ---
 
-enum class NEXT { PASS, SEARCH_INSIDE, TAKE_APART, PDF_UNDERLINE, PIECE_OF_RULE, STROKE, TICK_BOX, BROKEN_BOX, ERASE };
+enum class NEXT { PASS, SEARCH_INSIDE, TAKE_APART, PDF_UNDERLINE, PIECE_OF_RULE, STROKE, TICK_BOX, BROKEN_BOX };
 
 // Halftones and the like: too much to look through, and no lines in it.
 bool is_huge(const POLY_STEP& outline) {
@@ -249,20 +248,18 @@ NEXT next_for_leaf(const LineScan& scan, const POLY_STEP& outline) {
   return underlines_pdf_text(scan, outline) ? NEXT::PDF_UNDERLINE : NEXT::PASS;
 }
 
-NEXT next_for_worn(const LineScan& scan, const POLY_STEP& outline) {
+// What belongs to rules that are known: their own pieces, and strokes between two of them.
+NEXT next_for_leftover(RULE_MAP& rules, const LineScan& scan, const POLY_STEP& outline) {
   const bool is_ink = outline.area > 0 && !poly_test_flag(outline, POLY_INVERSE);
   if (!is_ink || is_left_alone(scan, outline) || poly_test_flag(outline, POLY_NOTRULE)) return NEXT::SEARCH_INSIDE;
-  const RULE_MAP::PLACE place = scan.worn->place_of(outline);
-  if (place == RULE_MAP::PLACE::PIECE) return NEXT::PIECE_OF_RULE;
-  if (!scan.is_last) return place == RULE_MAP::PLACE::ACROSS ? NEXT::TAKE_APART : NEXT::SEARCH_INSIDE;
-  if (scan.worn->stands_between_rules(outline)) return NEXT::STROKE;
-  return place == RULE_MAP::PLACE::ACROSS && scan.work.image.bits_per_pixel() == 1 ? NEXT::ERASE : NEXT::SEARCH_INSIDE;
+  if (rules.place_of(outline) == RULE_MAP::PLACE::PIECE) return NEXT::PIECE_OF_RULE;
+  return rules.stands_between_rules(outline) ? NEXT::STROKE : NEXT::SEARCH_INSIDE;
 }
 
 NEXT next_for(const LineScan& scan, POLY_BASE& node, LineCollection* lines) {
   POLY_STEP* outline = as_outline(&node);
   if (!outline) return NEXT::SEARCH_INSIDE;
-  if (scan.worn) return next_for_worn(scan, *outline);
+  if (scan.rules) return next_for_leftover(*scan.rules, scan, *outline);
   if (outline->children.empty()) return next_for_leaf(scan, *outline);
   return is_huge(*outline) ? NEXT::PASS : next_for_outline_with_holes(scan, *outline, lines);
 }
@@ -403,26 +400,6 @@ bool take_whole_rules(LineScan& scan, POLY_LIST& outlines) {
   return any;
 }
 
-// Replaces the outline by pieces of the rules that run through it and by the rest, when that can be told.
-void erase_rules_from(const LineScan& scan, DLIST_ITERATOR<POLY_BASE>& at) {
-  const std::vector<ZONE_PART*> rules = scan.worn->rules();
-  POLY_LIST pieces, rest;
-  // The records of lines refer to what lies inside.
-  if (!subtree_free_of_line_parts(at->children) ||
-      !erase_rules(scan.work.image, *as_outline(*at), rules, pieces, rest)) {
-    ++at;
-    return;
-  }
-  for (POLY_BASE* piece : pieces) {
-    rules.front()->outlines.push_back(as_outline(piece));
-    poly_set_flag(*piece, POLY_PART_OF_LINE);
-    poly_set_shape_class(*piece, static_cast<int>(rules.front()->kind));
-  }
-  delete at.remove();
-  at.insert_list(pieces);
-  at.insert_list(rest);
-}
-
 // Lines that are pieces of known rules become part of these. The sides of cells stay, unless wear made the cells.
 void take_pieces_of(const RULE_MAP& map, bool is_worn, OWNED_DLIST<ZONE_PART>& lines) {
   for (DLIST_ITERATOR<ZONE_PART> at(lines); !at.at_end();) {
@@ -467,8 +444,7 @@ void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, bool
     for (ZONE_PART* rule : region->zone_parts_a) map.add(*rule);
   LineScan again(scan.work.image);
   again.flags = scan.flags & ~u32{LINES_SKIP_SMALL};  // what lies on rules is no letter, however small
-  again.worn = &map;
-  again.is_last = true;
+  again.rules = &map;
   analyse_outline_list(again, outlines, nullptr);
   std::ranges::move(again.found, std::back_inserter(scan.found));
   give_to_regions(scan, others);
@@ -612,10 +588,6 @@ void analyse_outline_list(LineScan& scan, DLIST<POLY_BASE>& outlines, LineCollec
       remove_lines_from_outline(scan, at, vertical, lines, nullptr);
       continue;
     }
-    if (next == NEXT::ERASE) {
-      erase_rules_from(scan, at);
-      continue;
-    }
     if (next == NEXT::PDF_UNDERLINE) pdf_underline_to_rule_line(scan, *as_outline(&node));
     if (next == NEXT::TICK_BOX) {
       POLY_STEP& frame = *as_outline(&node);
@@ -625,7 +597,7 @@ void analyse_outline_list(LineScan& scan, DLIST<POLY_BASE>& outlines, LineCollec
     if (next == NEXT::STROKE) outline_to_rule_line(scan, *as_outline(&node), true);
     if (next == NEXT::PIECE_OF_RULE) {
       POLY_LIST content;
-      add_to_rule(*scan.worn, *as_outline(&node), content);
+      add_to_rule(*scan.rules, *as_outline(&node), content);
       at.append_list(content);
     }
     ++at;

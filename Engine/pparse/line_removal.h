@@ -52,8 +52,7 @@ struct LineScan {
   const DLIST<ZONE_PART>* given_lines = nullptr;
   const SEGMENT_PARAMS* parameters = nullptr;  // null: the defaults hold
   std::vector<FoundLine> found;                // joined to the regions' lines when all outlines have been searched
-  RULE_MAP* worn = nullptr;                    // only what belongs to these is taken apart
-  bool is_last = false;                        // nothing is taken apart any more
+  RULE_MAP* rules = nullptr;                   // only what is left of these is sought; null: lines are
   i32 depth = 0;                               // how many outlines are being taken apart, one inside the other
 
   explicit LineScan(const PIXELS& image) : work(image) {}

@@ -24,17 +24,6 @@ namespace zenk {
 
 namespace {
 
-// On worn pages only along the rules that run through the outline.
-void find_lines(LineScan& scan, POLY_STEP& outline, i32 segment_width, LINE_LISTS& kept, LINE_LISTS* others,
-                const SEGMENT_PARAMS* parameters, WANTED_LINES wanted = WANTED_LINES::ALL) {
-  scan.work.known.clear();
-  if (scan.worn) {
-    scan.worn->place_of(outline.box);
-    for (const ZONE_PART* rule : scan.worn->rules()) scan.work.known.push_back({rule->p1, rule->p2, rule->thickness});
-  }
-  find_line_segments(scan.work, outline, segment_width, kept, others, parameters, wanted);
-}
-
 bool take_mark(POLY_BASE& node, POLY_FLAG2 mark) {
   const bool was_set = poly_test_flag2(node, mark);
   poly_set_flag2(node, mark, false);
@@ -124,7 +113,6 @@ class OUTLINE_REMOVAL {
 
  private:
   void sort_piece(std::unique_ptr<POLY_STEP> piece);
-  void sort_worn_piece(std::unique_ptr<POLY_STEP> piece);
   bool cut_piece(POLY_STEP& piece, bool on_crossing_lines);
   void make_line(std::unique_ptr<POLY_STEP> piece, bool vertical);
   void search_done_pieces(LineCollection* search);
@@ -141,10 +129,6 @@ class OUTLINE_REMOVAL {
 
 // Decides what a piece is. One that looks like a line, or like one with characters, is cut along the other direction.
 void OUTLINE_REMOVAL::sort_piece(std::unique_ptr<POLY_STEP> piece) {
-  if (scan_.worn) {
-    sort_worn_piece(std::move(piece));
-    return;
-  }
   constexpr f64 LEAST_TABLE_SCORE = -0.5;
   constexpr i32 THIN = 10, SHORTER = 16;  // pixels
   constexpr i32 LINE_THICKNESS = 16, LINE_ASPECT = 100;
@@ -182,16 +166,6 @@ void OUTLINE_REMOVAL::sort_piece(std::unique_ptr<POLY_STEP> piece) {
     parts_.done.append_at_end(piece.release());
 }
 
-void OUTLINE_REMOVAL::sort_worn_piece(std::unique_ptr<POLY_STEP> piece) {
-  const RULE_MAP::PLACE place = scan_.worn->place_of(*piece);
-  if (place == RULE_MAP::PLACE::PIECE) {
-    add_to_rule(*scan_.worn, *piece, parts_.characters);
-    parts_.line_outlines.push_front(piece.release());
-  } else if (place == RULE_MAP::PLACE::NONE || !cut_piece(*piece, false)) {
-    parts_.done.append_at_end(piece.release());
-  }
-}
-
 // Cuts a piece along the direction that the outline was not cut along. What comes out may hold lines again.
 bool OUTLINE_REMOVAL::cut_piece(POLY_STEP& piece, bool on_crossing_lines) {
   constexpr f64 SHORT_FACTOR = 0.66;  // strokes between lines may be short
@@ -199,7 +173,7 @@ bool OUTLINE_REMOVAL::cut_piece(POLY_STEP& piece, bool on_crossing_lines) {
   const SEGMENT_PARAMS short_lines{.partner_factor = SHORT_FACTOR * SEGMENT_PARAMS{}.partner_factor};
   LINE_LISTS kept;
   POLY_LIST pieces;
-  find_lines(scan_, piece, is_short ? scan_.x_res() / 20 : scan_.segment_width(), kept, nullptr,
+  find_line_segments(scan_.work, piece, is_short ? scan_.x_res() / 20 : scan_.segment_width(), kept, nullptr,
              is_short ? &short_lines : scan_.parameters, vertical_ ? WANTED_LINES::ROWS : WANTED_LINES::COLUMNS);
   if (check_line_removal_failure(scan_, {!vertical_, on_crossing_lines}, piece, kept, lines_.lists, parts_, pieces) ==
       0)
@@ -339,7 +313,7 @@ void remove_lines_from_outline(LineScan& scan, DLIST_ITERATOR<POLY_BASE>& at, bo
   LineCollection& lines = known ? *known : own.emplace(own_lists, scan);
   OUTLINE_REMOVAL removal(scan, outline, lines, vertical);
   LINE_LISTS kept, others;
-  find_lines(scan, outline, scan.segment_width(), kept, &others, scan.parameters);
+  find_line_segments(scan.work, outline, scan.segment_width(), kept, &others, scan.parameters);
   if (engine_state().cancelled()) {  // one outline may be as large as the page
     ++at;
     --scan.depth;

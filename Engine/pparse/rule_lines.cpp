@@ -213,26 +213,6 @@ class REGION_RULES {
   std::unordered_map<POLY_BASE*, GAP_FILLERS> fillers_[2];  // of upright and of flat lines, by the node around them
 };
 
-// --- Broken lines ---
-
-// Whether there is ink along most of the way between two points.
-bool is_inked(const PIXELS& image, F4COORD from, F4COORD to) {
-  const bool flat = std::abs(to.x - from.x) > std::abs(to.y - from.y);
-  const F4COORD a = laid_flat(from, flat), b = laid_flat(to, flat);
-  const i32 first = static_cast<i32>(a.x), last = static_cast<i32>(b.x);
-  const auto has_ink = [&](i32 along, i32 across) {
-    const i32 x = flat ? along : across, y = flat ? across : along;
-    return x >= 0 && y >= 0 && x < image.x_size() && y < image.y_size() && *image.image_data(x, y) << x % 8 & 0x80;
-  };
-  i32 inked = 0;
-  for (i32 along = first; along < last; ++along) {
-    const i32 at =
-        static_cast<i32>(a.y + (b.y - a.y) * static_cast<f32>(along - first) / static_cast<f32>(last - first));
-    inked += has_ink(along, at - 1) || has_ink(along, at) || has_ink(along, at + 1);
-  }
-  return 2 * inked > last - first;
-}
-
 // --- The way to the regions ---
 
 // The sides of a frame lie on its polygon, so both ends are looked at in the middle of the line.
@@ -378,27 +358,6 @@ void give_lines_to_regions(LineScan& scan, POLY_BASE* node, OWNED_DLIST<ZONE_PAR
     }
     move_outlines(line_outlines, *region, [region](const POLY_BASE& outline) { return lies_in(outline, *region); });
   }
-}
-
-bool has_broken_lines(const LineScan& scan) {
-  constexpr i32 NEAR = 2;  // half an inch
-  constexpr f32 ASIDE = 3, LEAST_GAP = 8;
-  constexpr int MANY_GAPS = 3;
-  const f32 reach = static_cast<f32>(scan.x_res() / NEAR);
-  LINE_ENDS ends;
-  for (std::size_t i = 0; i < scan.found.size(); ++i) ends.add(*scan.found[i].line, i);
-  int gaps = 0;
-  for (const FoundLine& found : scan.found) {
-    const bool flat = is_flat(*found.line);
-    const F4COORD start = laid_flat(found.line->p1, flat), end = laid_flat(found.line->p2, flat);
-    const f32 slope = end.x > start.x ? (end.y - start.y) / (end.x - start.x) : 0;
-    for (const std::size_t number : ends.near(*found.line)) {
-      const F4COORD next = scan.found[number].line->p1, gap = laid_flat(next, flat) - end;
-      if (gap.x < LEAST_GAP || gap.x >= reach || std::abs(gap.y - slope * gap.x) >= ASIDE) continue;
-      if (++gaps >= MANY_GAPS || is_inked(scan.work.image, found.line->p2, next)) return true;
-    }
-  }
-  return false;
 }
 
 std::vector<POLY_REGN*> connect_found_lines(LineScan& scan) {

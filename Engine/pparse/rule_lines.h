@@ -22,8 +22,6 @@ void mark_frame_sides(const LineScan& scan, const I2BOX& box, DLIST<ZONE_PART>& 
 // Hands lines to the regions from `node` upwards, through LineScan::found, and line outlines to the nodes that they lie
 // in. What none takes stays in the lists.
 void give_lines_to_regions(LineScan& scan, POLY_BASE* node, OWNED_DLIST<ZONE_PART>& lines, POLY_LIST& line_outlines);
-// Whether lines follow each other at a distance: they may be pieces of a broken one.
-bool has_broken_lines(const LineScan& scan);
 // Joins the found lines to those of their regions where ends meet, also across the small outlines of a worn line, and
 // adds all others. The regions that got lines, each once.
 std::vector<POLY_REGN*> connect_found_lines(LineScan& scan);
