@@ -331,13 +331,15 @@ void give_to_regions(LineScan& scan, OWNED_DLIST<ZONE_PART>& rules) {
 
 // A header in a tone or in black on top of a table, of which it is the upper side.
 bool has_dark_band(const PIXELS& image, const I2BOX& box) {
-  constexpr i32 PROBES = 8, LEAST = 7, LOW = 12;  // a 12th of an inch
+  constexpr i32 PROBES = 8, LEAST = 7, LOW = 12, NEAR = 4;  // parts of an inch: its least height, and where it begins
+  constexpr i32 STEEPEST = 25;                              // a page turned by 2 degrees
   const i32 low = image.y_resolution() / LOW;
+  const i32 end = std::min(box.y0 + image.y_resolution() / NEAR + box.width() / STEEPEST, image.y_size());
   i32 found = 0;
   for (i32 i = 0; i < PROBES; ++i) {
     const i32 x = std::clamp(box.x0 + box.width() * (2 * i + 1) / (2 * PROBES), 0, image.x_size() - 1);
     i32 run = 0;
-    for (i32 y = std::max<i32>(box.y0, 0); y < std::min<i32>(box.y1, image.y_size()) && run < low; ++y)
+    for (i32 y = std::max<i32>(box.y0, 0); y < std::min<i32>(box.y1, end) && run < low; ++y)
       run = *image.image_data(x, y) << x % 8 & 0x80 ? run + 1 : 0;
     found += run >= low;
     if (found + PROBES - 1 - i < LEAST) return false;
@@ -352,7 +354,10 @@ bool may_lose_rules(const LineScan& scan, WHOLE_RULES& rules, POLY_STEP& outline
       is_left_alone(scan, outline))
     return false;
   if (outline.children.empty()) return !is_broken_tick_box(scan, outline);
-  if (is_huge(outline) || hole_of_tick_box(scan, outline) || has_dark_band(scan.work.image, outline.box)) return false;
+  // The edge of a dark panel may look like a rule below its light letters.
+  const bool is_panel = 2 * std::abs(poly_area_with_children(outline)) > outline.box.width() * outline.box.height();
+  if (is_huge(outline) || is_panel || hole_of_tick_box(scan, outline) || has_dark_band(scan.work.image, outline.box))
+    return false;
   const bool may_be_drawing = std::max(outline.box.width(), outline.box.height()) > scan.x_res() / LEAST_DRAWING &&
                               outline.box.width() <= FLAT * outline.box.height();
   return !may_be_drawing || rules.go_on_beyond(outline.box) || !is_drawing(scan, outline);

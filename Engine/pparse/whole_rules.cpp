@@ -6,8 +6,8 @@
 
 #include "Core/ocrclass/image_outlines.h"
 #include "Core/ocrclass/outline_drawing.h"
+#include "Core/ocrclass/outline_nesting.h"
 #include "Core/ocrclass/region.h"
-#include "Engine/pparse/rule_eraser.h"
 #include "Engine/pparse/rule_lines.h"
 #include "Engine/pparse/rule_map.h"
 
@@ -19,12 +19,11 @@ bool has_ink(const PIXELS& bitmap, i32 x, i32 y) { return *bitmap.image_data(x, 
 
 }  // namespace
 
-WHOLE_RULES::WHOLE_RULES(const PIXELS& page) : page_(page), map_(page) {
+WHOLE_RULES::WHOLE_RULES(const PIXELS& page) : page_(page), eraser_(page), map_(page) {
   OWNED_DLIST<ZONE_PART> found;
   RULE_MAP map(page);
   find_whole_rules(page, found, map);
   if (found.empty()) return;
-  RULE_ERASER eraser(page);
   for (const LINE_FAMILY family : {LINE_FAMILY::HORIZONTAL, LINE_FAMILY::VERTICAL})
     for (DLIST_ITERATOR<ZONE_PART> at(found); !at.at_end();) {
       if (line_family(**at) != family) {
@@ -32,16 +31,15 @@ WHOLE_RULES::WHOLE_RULES(const PIXELS& page) : page_(page), map_(page) {
         continue;
       }
       RULE rule{std::unique_ptr<ZONE_PART>(at.remove()), {}};
-      eraser.take_out(*rule.line, rule.outlines);
+      eraser_.take_out(*rule.line, rule.outlines);
       if (rule.outlines.empty()) continue;
       map_.add(*rule.line);
       rules_.push_back(std::move(rule));
     }
-  rest_ = eraser.rest();
   cells_wide_ = page.x_size() / CELL_WIDTH + 1;
   cells_.resize(static_cast<std::size_t>(cells_wide_ * (page.y_size() / CELL_HEIGHT + 1)));
   for (i32 y = 0; y < page.y_size(); ++y) {
-    const u8 *ink = page.image_data(0, y), *rest = rest_.image_data(0, y);
+    const u8 *ink = page.image_data(0, y), *rest = eraser_.rest().image_data(0, y);
     u8* cells = &cells_[static_cast<std::size_t>(y / CELL_HEIGHT * cells_wide_)];
     const i32 bytes = (page.x_size() + 7) / 8;
     i32 at = 0;
@@ -72,9 +70,14 @@ bool WHOLE_RULES::go_on_beyond(const I2BOX& box) {
   });
 }
 
-void WHOLE_RULES::add(const POLY_BASE& outline) {
+void WHOLE_RULES::add(POLY_STEP& outline) {
   if (added_.empty()) added_.allocate(page_.x_size(), page_.y_size(), 1, page_.x_resolution(), page_.y_resolution());
-  outline_xor_into_pixels(outline, {0, 0}, added_);
+  outline_draw_into_pixels(outline, outline.box.x0, outline.box.y0, added_);
+  for (POLY_BASE* child : outline.children) {
+    if (const POLY_STEP* hole = as_outline(child))
+      outline_draw_into_pixels(*hole, hole->box.x0, hole->box.y0, added_);
+    content_.append_list(child->children);
+  }
   area_ |= outline.box;
 }
 
@@ -85,9 +88,29 @@ bool WHOLE_RULES::runs_through_added(const ZONE_PART& rule) const {
     const F4COORD p = rule.p1 + (rule.p2 - rule.p1) * ((static_cast<f32>(i) + 0.5f) / PROBES);
     const i32 x = static_cast<i32>(p.x), y = static_cast<i32>(p.y);
     if (x < 0 || y < 0 || x >= page_.x_size() || y >= page_.y_size()) continue;
-    hits += has_ink(added_, x, y) && !has_ink(rest_, x, y);
+    hits += has_ink(added_, x, y) && !has_ink(eraser_.rest(), x, y);
   }
   return hits >= LEAST;
+}
+
+// Puts what lay in the holes of the outlines into the holes that are left of them, or beside them.
+void WHOLE_RULES::hang_content(POLY_LIST& rest) {
+  constexpr i32 SMALLEST = 3;  // pixels wide and high
+  std::vector<POLY_BASE*> nodes;
+  for (POLY_BASE* piece : rest)
+    for (POLY_BASE* hole : piece->children)
+      if (std::min(hole->box.width(), hole->box.height()) >= SMALLEST) nodes.push_back(hole);
+  const std::size_t holes = nodes.size();
+  if (holes > 0) {
+    for (POLY_BASE* node : content_) nodes.push_back(node);
+    const std::vector<i32> around = innermost_containers(nodes, holes);
+    for (std::size_t i = holes; i < nodes.size(); ++i) {
+      if (around[i] < 0) continue;
+      content_.unlink(nodes[i]);
+      poly_add_child(*nodes[static_cast<std::size_t>(around[i])], nodes[i]);
+    }
+  }
+  rest.append_list(content_);
 }
 
 void WHOLE_RULES::take_out(POLY_LIST& rest, OWNED_DLIST<ZONE_PART>& rules, POLY_LIST& rule_outlines) {
@@ -107,13 +130,14 @@ void WHOLE_RULES::take_out(POLY_LIST& rest, OWNED_DLIST<ZONE_PART>& rules, POLY_
   const i32 first = std::max<i32>(area_.x0, 0) / 8, last = std::min<i32>(area_.x1 + 7, page_.x_size() + 7) / 8;
   for (i32 y = std::max<i32>(area_.y0, 0); y < std::min<i32>(area_.y1, page_.y_size()); ++y) {
     u8* to = added_.image_data(0, y);
-    const u8* from = rest_.image_data(0, y);
+    const u8* from = eraser_.rest().image_data(0, y);
     for (i32 at = first; at < last; ++at) to[at] &= from[at];
   }
   POLY_LIST tree;
   POLY_REGN& root = region_from_rect(area_, tree);
   load_outlines_into_tree(added_, tree, false);
   rest.append_list(root.children);
+  hang_content(rest);
   for (i32 y = std::max<i32>(area_.y0, 0); y < std::min<i32>(area_.y1, page_.y_size()); ++y)
     std::memset(added_.image_data(0, y) + first, 0, static_cast<std::size_t>(last - first));
   area_ = {};
