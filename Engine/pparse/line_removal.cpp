@@ -363,44 +363,66 @@ bool may_lose_rules(const LineScan& scan, WHOLE_RULES& rules, POLY_STEP& outline
   return !may_be_drawing || rules.go_on_beyond(outline.box) || !is_drawing(scan, outline);
 }
 
-// Takes the rules that the image shows as a whole out of all outlines.
+// Whether any outline looks as if lines ran through it. Pages of text alone are not searched for rules.
+bool may_have_rules(const LineScan& scan, const POLY_LIST& outlines) {
+  std::vector<const DLIST<POLY_BASE>*> open{&outlines};
+  while (!open.empty()) {
+    const DLIST<POLY_BASE>& list = *open.back();
+    open.pop_back();
+    for (POLY_BASE* node : list) {
+      const NEXT next = next_for(scan, *node, nullptr);
+      if (next == NEXT::TAKE_APART) return true;
+      if (next == NEXT::SEARCH_INSIDE && !node->children.empty()) open.push_back(&node->children);
+    }
+  }
+  return false;
+}
+
+// Takes the rules that the image shows as a whole out of the outlines of a list, and of those in their holes. Where they
+// may not be taken out, what lies inside is to be looked at on its own.
+bool take_whole_rules(LineScan& scan, WHOLE_RULES& rules, DLIST<POLY_BASE>& list,
+                      std::vector<DLIST<POLY_BASE>*>& inside) {
+  POLY_BASE* const parent = list.front() ? list.front()->parent : nullptr;
+  std::vector<POLY_BASE*> nodes(list.begin(), list.end());
+  POLY_LIST content;  // of holes that go
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    POLY_BASE& node = *nodes[i];
+    if (!rules.touch(node.box)) continue;
+    POLY_STEP* outline = as_outline(&node);
+    if (!outline || !may_lose_rules(scan, rules, *outline)) {
+      if (!node.children.empty() && !poly_test_flag(node, POLY_LINE_GRAPHIC)) inside.push_back(&node.children);
+      continue;
+    }
+    rules.add(*outline);
+    for (POLY_BASE* hole : outline->children) {
+      nodes.insert(nodes.end(), hole->children.begin(), hole->children.end());
+      content.append_list(hole->children);
+    }
+    (node.parent == parent ? list : content).unlink(&node);
+    delete outline;
+  }
+  POLY_LIST rest, rule_outlines;
+  OWNED_DLIST<ZONE_PART> lines;
+  rules.take_out(content, rest, lines, rule_outlines);
+  const bool any = !lines.empty();
+  for (POLY_LIST* part : {&rest, &rule_outlines}) {
+    for (POLY_BASE* node : *part) node->parent = parent;
+    list.append_list(*part);
+  }
+  give_to_regions(scan, lines);
+  return any;
+}
+
 bool take_whole_rules(LineScan& scan, POLY_LIST& outlines) {
+  if (!may_have_rules(scan, outlines)) return false;
   WHOLE_RULES rules(scan.work.image);
   if (rules.empty()) return false;
   bool any = false;
   std::vector<DLIST<POLY_BASE>*> open{&outlines};
-  while (!open.empty()) {
+  while (!open.empty() && !engine_state().cancelled()) {
     DLIST<POLY_BASE>& list = *open.back();
     open.pop_back();
-    POLY_BASE* parent = nullptr;
-    bool has_added = false;
-    for (DLIST_ITERATOR<POLY_BASE> at(list); !at.at_end();) {
-      POLY_BASE& node = **at;
-      if (!rules.touch(node.box)) {
-        ++at;
-        continue;
-      }
-      POLY_STEP* outline = as_outline(&node);
-      if (outline && may_lose_rules(scan, rules, *outline)) {
-        parent = outline->parent;
-        rules.add(*outline);
-        has_added = true;
-        delete at.remove();
-        continue;
-      }
-      if (!node.children.empty() && !poly_test_flag(node, POLY_LINE_GRAPHIC)) open.push_back(&node.children);
-      ++at;
-    }
-    if (!has_added) continue;
-    POLY_LIST rest, rule_outlines;
-    OWNED_DLIST<ZONE_PART> lines;
-    rules.take_out(rest, lines, rule_outlines);
-    any |= !lines.empty();
-    for (DLIST<POLY_BASE>* nodes : {static_cast<DLIST<POLY_BASE>*>(&rest), static_cast<DLIST<POLY_BASE>*>(&rule_outlines)})
-      for (POLY_BASE* node : *nodes) node->parent = parent;
-    list.append_list(rest);
-    list.append_list(rule_outlines);
-    give_to_regions(scan, lines);
+    any |= take_whole_rules(scan, rules, list, open);
   }
   return any;
 }

@@ -17,6 +17,26 @@ namespace {
 
 bool has_ink(const PIXELS& bitmap, i32 x, i32 y) { return *bitmap.image_data(x, y) << x % 8 & 0x80; }
 
+// Puts what lay in the holes of outlines into the holes that are left of them, or beside them.
+void hang_content(POLY_LIST& content, POLY_LIST& rest) {
+  constexpr i32 SMALLEST = 3;  // pixels wide and high
+  std::vector<POLY_BASE*> nodes;
+  for (const POLY_BASE* piece : rest)
+    for (POLY_BASE* hole : piece->children)
+      if (std::min(hole->box.width(), hole->box.height()) >= SMALLEST) nodes.push_back(hole);
+  const std::size_t holes = nodes.size();
+  if (holes > 0 && !content.empty()) {
+    nodes.insert(nodes.end(), content.begin(), content.end());
+    const std::vector<i32> around = innermost_containers(nodes, holes);
+    for (std::size_t i = holes; i < nodes.size(); ++i) {
+      if (around[i] < 0) continue;
+      content.unlink(nodes[i]);
+      poly_add_child(*nodes[static_cast<std::size_t>(around[i])], nodes[i]);
+    }
+  }
+  rest.append_list(content);
+}
+
 }  // namespace
 
 WHOLE_RULES::WHOLE_RULES(const PIXELS& page) : page_(page), eraser_(page), map_(page) {
@@ -70,14 +90,12 @@ bool WHOLE_RULES::go_on_beyond(const I2BOX& box) {
   });
 }
 
-void WHOLE_RULES::add(POLY_STEP& outline) {
+void WHOLE_RULES::add(const POLY_STEP& outline) {
   if (added_.empty()) added_.allocate(page_.x_size(), page_.y_size(), 1, page_.x_resolution(), page_.y_resolution());
   outline_draw_into_pixels(outline, outline.box.x0, outline.box.y0, added_);
-  for (POLY_BASE* child : outline.children) {
+  for (const POLY_BASE* child : outline.children)
     if (const POLY_STEP* hole = as_outline(child))
       outline_draw_into_pixels(*hole, hole->box.x0, hole->box.y0, added_);
-    content_.append_list(child->children);
-  }
   area_ |= outline.box;
 }
 
@@ -93,29 +111,14 @@ bool WHOLE_RULES::runs_through_added(const ZONE_PART& rule) const {
   return hits >= LEAST;
 }
 
-// Puts what lay in the holes of the outlines into the holes that are left of them, or beside them.
-void WHOLE_RULES::hang_content(POLY_LIST& rest) {
-  constexpr i32 SMALLEST = 3;  // pixels wide and high
-  std::vector<POLY_BASE*> nodes;
-  for (POLY_BASE* piece : rest)
-    for (POLY_BASE* hole : piece->children)
-      if (std::min(hole->box.width(), hole->box.height()) >= SMALLEST) nodes.push_back(hole);
-  const std::size_t holes = nodes.size();
-  if (holes > 0) {
-    for (POLY_BASE* node : content_) nodes.push_back(node);
-    const std::vector<i32> around = innermost_containers(nodes, holes);
-    for (std::size_t i = holes; i < nodes.size(); ++i) {
-      if (around[i] < 0) continue;
-      content_.unlink(nodes[i]);
-      poly_add_child(*nodes[static_cast<std::size_t>(around[i])], nodes[i]);
-    }
-  }
-  rest.append_list(content_);
-}
-
-void WHOLE_RULES::take_out(POLY_LIST& rest, OWNED_DLIST<ZONE_PART>& rules, POLY_LIST& rule_outlines) {
-  if (added_.empty()) return;
-  pixels_parity_fill(added_);
+void WHOLE_RULES::take_out(POLY_LIST& content, POLY_LIST& rest, OWNED_DLIST<ZONE_PART>& rules, POLY_LIST& rule_outlines) {
+  if (area_.is_empty()) return;
+  const i32 left = std::max<i32>(area_.x0, 0) / 8 * 8, top = std::max<i32>(area_.y0, 0);
+  const i32 right = std::min<i32>(area_.x1, page_.x_size()), bottom = std::min<i32>(area_.y1, page_.y_size());
+  PIXELS view;  // of that area
+  view.assign(right - left, bottom - top, added_.bytes_per_line(), 1, added_.image_data(left, top), false,
+              page_.x_resolution(), page_.y_resolution());
+  pixels_parity_fill(view);
   for (RULE& rule : rules_) {
     if (!rule.line || !runs_through_added(*rule.line)) continue;
     for (POLY_BASE* piece : rule.outlines) {
@@ -127,19 +130,18 @@ void WHOLE_RULES::take_out(POLY_LIST& rest, OWNED_DLIST<ZONE_PART>& rules, POLY_
     rule_outlines.append_list(rule.outlines);
     rules.append_at_end(rule.line.release());
   }
-  const i32 first = std::max<i32>(area_.x0, 0) / 8, last = std::min<i32>(area_.x1 + 7, page_.x_size() + 7) / 8;
-  for (i32 y = std::max<i32>(area_.y0, 0); y < std::min<i32>(area_.y1, page_.y_size()); ++y) {
-    u8* to = added_.image_data(0, y);
-    const u8* from = eraser_.rest().image_data(0, y);
-    for (i32 at = first; at < last; ++at) to[at] &= from[at];
+  const i32 bytes = (right - left + 7) / 8;
+  for (i32 y = top; y < bottom; ++y) {
+    u8* to = added_.image_data(left, y);
+    const u8* from = eraser_.rest().image_data(left, y);
+    for (i32 at = 0; at < bytes; ++at) to[at] &= from[at];
   }
   POLY_LIST tree;
   POLY_REGN& root = region_from_rect(area_, tree);
   load_outlines_into_tree(added_, tree, false);
   rest.append_list(root.children);
-  hang_content(rest);
-  for (i32 y = std::max<i32>(area_.y0, 0); y < std::min<i32>(area_.y1, page_.y_size()); ++y)
-    std::memset(added_.image_data(0, y) + first, 0, static_cast<std::size_t>(last - first));
+  hang_content(content, rest);
+  for (i32 y = top; y < bottom; ++y) std::memset(added_.image_data(left, y), 0, static_cast<std::size_t>(bytes));
   area_ = {};
 }
 

@@ -24,21 +24,20 @@ class WHOLE_RULES {
   bool touch(const I2BOX& box) const;
   // Whether one of them runs through the box and goes on beyond it.
   bool go_on_beyond(const I2BOX& box);
-  // Takes over outlines that may hold rules, with all that lies in them; they are not needed any more.
-  void add(POLY_STEP& outline);
-  // What is left of the outlines that were added, as new ones, and the rules that ran through them with theirs.
-  void take_out(POLY_LIST& rest, OWNED_DLIST<ZONE_PART>& rules, POLY_LIST& rule_outlines);
+  // Notes an outline with its holes, which is not needed any more then.
+  void add(const POLY_STEP& outline);
+  // What is left of the outlines that were added, as new ones, with the content of their holes, and the rules that ran
+  // through them with theirs.
+  void take_out(POLY_LIST& content, POLY_LIST& rest, OWNED_DLIST<ZONE_PART>& rules, POLY_LIST& rule_outlines);
 
  private:
   static constexpr i32 CELL_WIDTH = 64, CELL_HEIGHT = 16;  // pixels
 
-  void hang_content(POLY_LIST& rest);
   bool runs_through_added(const ZONE_PART& rule) const;
 
   const PIXELS& page_;
   PIXELS added_;  // the ink of the outlines
   I2BOX area_;    // around them
-  POLY_LIST content_;  // of their holes
   RULE_ERASER eraser_;
   struct RULE {
     std::unique_ptr<ZONE_PART> line;  // null when it was given away
