@@ -347,9 +347,8 @@ bool has_dark_band(const PIXELS& image, const I2BOX& box) {
   return true;
 }
 
-// Whether the rules that run through an outline may be taken out of it; there is ink of rules in its box.
+// Whether the rules that run through an outline may be taken out of it. There is ink of them in its box.
 bool may_lose_rules(const LineScan& scan, WHOLE_RULES& rules, POLY_STEP& outline) {
-  constexpr i32 LEAST_DRAWING = 2, FLAT = 3;  // half an inch; times as wide as high
   if (outline.area <= 0 || poly_test_flag(outline, POLY_INVERSE) || poly_test_flag(outline, POLY_NOTRULE) ||
       is_left_alone(scan, outline))
     return false;
@@ -358,9 +357,8 @@ bool may_lose_rules(const LineScan& scan, WHOLE_RULES& rules, POLY_STEP& outline
   const bool is_panel = 2 * std::abs(poly_area_with_children(outline)) > outline.box.width() * outline.box.height();
   if (is_huge(outline) || is_panel || hole_of_tick_box(scan, outline) || has_dark_band(scan.work.image, outline.box))
     return false;
-  const bool may_be_drawing = std::max(outline.box.width(), outline.box.height()) > scan.x_res() / LEAST_DRAWING &&
-                              outline.box.width() <= FLAT * outline.box.height();
-  return !may_be_drawing || rules.go_on_beyond(outline.box) || !is_drawing(scan, outline);
+  // Drawings and pictures keep their lines. Letters on a rule are held together by what goes on beyond them.
+  return rules.go_on_beyond(outline.box) || next_for(scan, outline, nullptr) == NEXT::TAKE_APART;
 }
 
 // Whether any outline looks as if lines ran through it. Pages of text alone are not searched for rules.

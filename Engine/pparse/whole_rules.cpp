@@ -73,9 +73,24 @@ WHOLE_RULES::WHOLE_RULES(const PIXELS& page) : page_(page), eraser_(page), map_(
 }
 
 bool WHOLE_RULES::touch(const I2BOX& box) const {
-  for (i32 row = std::max<i32>(box.y0, 0) / CELL_HEIGHT; row <= std::min<i32>(box.y1 - 1, page_.y_size() - 1) / CELL_HEIGHT; ++row)
-    for (i32 column = std::max<i32>(box.x0, 0) / CELL_WIDTH; column <= std::min<i32>(box.x1 - 1, page_.x_size() - 1) / CELL_WIDTH; ++column)
-      if (cells_[static_cast<std::size_t>(row * cells_wide_ + column)]) return true;
+  const i32 left = std::max<i32>(box.x0, 0), right = std::min<i32>(box.x1, page_.x_size());
+  const i32 top = std::max<i32>(box.y0, 0), bottom = std::min<i32>(box.y1, page_.y_size());
+  if (left >= right) return false;
+  const i32 first = left / 8, last = (right - 1) / 8;
+  const u8 first_mask = static_cast<u8>(0xff >> left % 8), last_mask = static_cast<u8>(0xff << (7 - (right - 1) % 8));
+  for (i32 y = top; y < bottom; ++y) {
+    const u8* cells = &cells_[static_cast<std::size_t>(y / CELL_HEIGHT * cells_wide_)];
+    if (std::find(cells + left / CELL_WIDTH, cells + (right - 1) / CELL_WIDTH + 1, 1) ==
+        cells + (right - 1) / CELL_WIDTH + 1) {
+      y = (y / CELL_HEIGHT + 1) * CELL_HEIGHT - 1;
+      continue;
+    }
+    const u8 *ink = page_.image_data(0, y), *rest = eraser_.rest().image_data(0, y);
+    for (i32 at = first; at <= last; ++at) {
+      const int taken = (ink[at] ^ rest[at]) & (at == first ? first_mask : 0xff) & (at == last ? last_mask : 0xff);
+      if (taken != 0) return true;
+    }
+  }
   return false;
 }
 

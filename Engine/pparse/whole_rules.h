@@ -20,7 +20,7 @@ class WHOLE_RULES {
   explicit WHOLE_RULES(const PIXELS& page);
 
   bool empty() const { return rules_.empty(); }
-  // Whether ink of a rule may lie in the box.
+  // Whether ink of a rule lies in the box.
   bool touch(const I2BOX& box) const;
   // Whether one of them runs through the box and goes on beyond it.
   bool go_on_beyond(const I2BOX& box);
