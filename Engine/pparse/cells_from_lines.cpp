@@ -8,6 +8,8 @@
 #include <memory>
 #include <numeric>
 #include <optional>
+#include <span>
+#include <utility>
 #include <vector>
 
 #include "Core/ocrclass/chain_outline.h"
@@ -397,11 +399,14 @@ class CONTENT {
  public:
   // Regions ask for outlines that overlap `area` only.
   CONTENT(DLIST<POLY_BASE>& list, POLY_BASE* first, const POLY_BASE* end, const I2BOX& area) : list_(list) {
-    for (POLY_BASE* node = first; node && node != end; node = list.get_next(node))
-      if (node->box.overlaps(area)) items_.push_back({node, outline_point_near_centre(*node), items_.size()});
-    std::ranges::stable_sort(items_, {}, [](const ITEM& i) { return i.point.y; });
+    for (POLY_BASE* node = first; node && node != end; node = list.get_next(node)) add(node, area);
+    sort();
   }
   explicit CONTENT(DLIST<POLY_BASE>& list, const I2BOX& area) : CONTENT(list, list.front(), nullptr, area) {}
+  CONTENT(DLIST<POLY_BASE>& list, std::span<POLY_BASE* const> nodes, const I2BOX& area) : list_(list) {
+    for (POLY_BASE* node : nodes) add(node, area);
+    sort();
+  }
 
   // Moves what lies in the region below it. `may_move` may send a node elsewhere, and answers false then.
   template <class MAY_MOVE>
@@ -429,6 +434,14 @@ class CONTENT {
     I2COORD point;
     std::size_t number;
   };
+
+  void add(POLY_BASE* node, const I2BOX& area) {
+    if (node->box.overlaps(area)) items_.push_back({node, outline_point_near_centre(*node), items_.size()});
+  }
+  void sort() {
+    std::ranges::stable_sort(items_, {}, [](const ITEM& i) { return i.point.y; });
+  }
+
   DLIST<POLY_BASE>& list_;
   std::vector<ITEM> items_;  // from top to bottom
 };
@@ -537,24 +550,54 @@ std::vector<std::size_t> grids_of(const std::vector<SIDE>& rows, const std::vect
   return group;
 }
 
+// The children of a region from top to bottom: each of its many tables looks only at those near it.
+class CHILDREN {
+ public:
+  explicit CHILDREN(const POLY_REGN& region) : nodes_(region.children.begin(), region.children.end()) {
+    std::ranges::stable_sort(nodes_, {}, top_of);
+    tops_.reserve(nodes_.size());
+    for (const POLY_BASE* node : nodes_) tops_.push_back(node->box.y0);
+  }
+  // Gives away those that may lie in the table.
+  std::vector<POLY_BASE*> take_near(const I2BOX& table) {
+    constexpr i32 ABOVE = 100;  // pixels by which a letter on the upper side may stick out
+    std::vector<POLY_BASE*> near;
+    const auto take = [&](POLY_BASE*& node) {
+      if (node && node->box.overlaps(table)) near.push_back(std::exchange(node, nullptr));
+    };
+    const auto first = std::ranges::lower_bound(tops_, table.y0 - ABOVE),
+               last = std::ranges::upper_bound(tops_, table.y1);
+    for (auto at = first; at < last; ++at) take(nodes_[static_cast<std::size_t>(at - tops_.begin())]);
+    for (POLY_BASE*& node : others_) take(node);
+    std::erase(others_, nullptr);
+    return near;
+  }
+  void give_back(POLY_BASE* node) { others_.push_back(node); }
+
+ private:
+  static i32 top_of(const POLY_BASE* node) { return node->box.y0; }
+
+  std::vector<POLY_BASE*> nodes_;  // null: taken
+  std::vector<i32> tops_;          // of all
+  std::vector<POLY_BASE*> others_;
+};
+
 // Takes the cells, boxes and frames out that were made of pieces of a table; what they hold stays.
-void dissolve_cells(POLY_REGN& region, const I2BOX& table) {
-  std::vector<POLY_BASE*> open;
-  const auto look = [&](POLY_BASE* node) {
+void dissolve_cells(POLY_REGN& region, const I2BOX& table, std::vector<POLY_BASE*>& nodes) {
+  const auto is_cell = [&table](const POLY_BASE* node) {
     const POLY_REGN* inner = as_region(node);
-    if (inner && (inner->type == CELL_REGN || inner->type == BOX_REGN || inner->type == CONT_TABLE_REGN) &&
-        table.contains(inner->box))
-      open.push_back(node);
+    return inner && (inner->type == CELL_REGN || inner->type == BOX_REGN || inner->type == CONT_TABLE_REGN) &&
+           table.contains(inner->box);
   };
-  for (POLY_BASE* node : region.children) look(node);
-  while (!open.empty()) {
-    std::unique_ptr<POLY_REGN> inner(as_region(open.back()));
-    open.pop_back();
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    if (!is_cell(nodes[i])) continue;
+    std::unique_ptr<POLY_REGN> inner(as_region(std::exchange(nodes[i], nullptr)));
     region.children.unlink(inner.get());
-    for (POLY_BASE* node : inner->children) look(node), node->parent = &region;
+    for (POLY_BASE* node : inner->children) nodes.push_back(node), node->parent = &region;
     region.children.append_list(inner->children);
     region.zone_parts_a.append_list(inner->zone_parts_a);
   }
+  std::erase(nodes, nullptr);
 }
 
 I2BOX box_around(const std::vector<ZONE_PART*>& lines) {
@@ -571,15 +614,17 @@ I2BOX box_around(const std::vector<ZONE_PART*>& lines) {
 
 // Puts new cells of a region, with the frame around them or null, into the tree, and all that lies in them into them.
 void put_cells_into(POLY_REGN& region, const I2BOX& table, POLY_LIST& cells, std::unique_ptr<POLY_REGN> frame,
-                    OWNED_DLIST<ZONE_PART>& lines) {
-  dissolve_cells(region, table);
+                    OWNED_DLIST<ZONE_PART>& lines, CHILDREN& children) {
+  std::vector<POLY_BASE*> near = children.take_near(table);
+  dissolve_cells(region, table, near);
   POLY_LIST line_outlines;  // they lie on the sides of cells
-  for (DLIST_ITERATOR<POLY_BASE> at(region.children); !at.at_end();)
-    if (poly_test_flag(**at, POLY_PART_OF_LINE) && table.contains(at->box))
-      line_outlines.append_at_end(at.remove());
-    else
-      ++at;
-  CONTENT content(region.children, table);
+  std::erase_if(near, [&](POLY_BASE* node) {
+    if (!poly_test_flag(*node, POLY_PART_OF_LINE) || !table.contains(node->box)) return false;
+    region.children.unlink(node);
+    line_outlines.append_at_end(node);
+    return true;
+  });
+  CONTENT content(region.children, near, table);
   for (POLY_BASE* cell : cells) {
     cell->parent = &region;
     take_states(*as_region(cell), region);
@@ -587,16 +632,20 @@ void put_cells_into(POLY_REGN& region, const I2BOX& table, POLY_LIST& cells, std
   }
   if (!frame) {
     if (cells.size() == 1) as_region(cells.front())->type = BOX_REGN;
+    for (const POLY_LIST* list : {&line_outlines, &cells}) near.insert(near.end(), list->begin(), list->end());
     region.children.append_list(line_outlines);
     region.children.append_list(cells);
-    return;
+  } else {
+    frame->parent = &region;
+    content.move_into(*frame);
+    poly_add_children(*frame, line_outlines);
+    poly_add_children(*frame, cells);
+    frame->zone_parts_a.append_list(lines);
+    near.push_back(frame.get());
+    region.children.append_at_end(frame.release());
   }
-  frame->parent = &region;
-  content.move_into(*frame);
-  poly_add_children(*frame, line_outlines);
-  poly_add_children(*frame, cells);
-  frame->zone_parts_a.append_list(lines);
-  region.children.append_at_end(frame.release());
+  for (POLY_BASE* node : near)
+    if (node->parent == &region) children.give_back(node);
 }
 
 }  // namespace
@@ -615,12 +664,9 @@ void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
   for (std::size_t i = 0; i < groups.size(); ++i)
     grids[groups[i]].push_back(i < rows.size() ? rows[i].line : columns[i - rows.size()].line);
 
-  // Each table looks at all that the region holds; a page made of thousands of them keeps the last ones without cells.
-  i64 left_to_look_at = 20000000;
+  CHILDREN children(region);
   for (const auto& [number, sides] : grids) {
     if (sides.size() < 4) continue;
-    left_to_look_at -= region.children.size();
-    if (left_to_look_at < 0) break;
     OWNED_DLIST<ZONE_PART> lines;
     for (ZONE_PART* side : sides) {
       region.zone_parts_a.unlink(side);
@@ -634,7 +680,7 @@ void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
       if (!grid.is_table())
         grid.refuse();
       else if (!cells.empty())
-        put_cells_into(region, table, cells, grid.make_frame(cells), lines);
+        put_cells_into(region, table, cells, grid.make_frame(cells), lines, children);
     }
     region.zone_parts_a.append_list(lines);
   }

@@ -376,8 +376,8 @@ bool may_have_rules(const LineScan& scan, const POLY_LIST& outlines) {
   return false;
 }
 
-// Takes the rules that the image shows as a whole out of the outlines of a list, and of those in their holes. Where they
-// may not be taken out, what lies inside is to be looked at on its own.
+// Takes the rules that the image shows as a whole out of the outlines of a list, and of those in their holes. Where
+// they may not be taken out, what lies inside is to be looked at on its own.
 bool take_whole_rules(LineScan& scan, WHOLE_RULES& rules, DLIST<POLY_BASE>& list,
                       std::vector<DLIST<POLY_BASE>*>& inside) {
   POLY_BASE* const parent = list.front() ? list.front()->parent : nullptr;
@@ -582,7 +582,8 @@ void analyse_lines(const PIXELS& image, POLY_LIST& outlines, u32 flags, LINE_LIS
   scan.given_lines = given_lines;
   scan.parameters = parameters;
   scan.work.draw = draw_line;
-  const bool is_free = !given_lines && !parameters && !(flags & (LINES_HORIZONTAL_ONLY | LINES_VERTICAL_ONLY | LINES_TRY_ALL));
+  const bool is_free =
+      !given_lines && !parameters && !(flags & (LINES_HORIZONTAL_ONLY | LINES_VERTICAL_ONLY | LINES_TRY_ALL));
   const bool has_whole = is_free && image.bits_per_pixel() == 1 && take_whole_rules(scan, outlines);
   if (lines) {
     LineCollection collection(*lines, scan);

@@ -174,7 +174,8 @@ bool OUTLINE_REMOVAL::cut_piece(POLY_STEP& piece, bool on_crossing_lines) {
   LINE_LISTS kept;
   POLY_LIST pieces;
   find_line_segments(scan_.work, piece, is_short ? scan_.x_res() / 20 : scan_.segment_width(), kept, nullptr,
-             is_short ? &short_lines : scan_.parameters, vertical_ ? WANTED_LINES::ROWS : WANTED_LINES::COLUMNS);
+                     is_short ? &short_lines : scan_.parameters,
+                     vertical_ ? WANTED_LINES::ROWS : WANTED_LINES::COLUMNS);
   if (check_line_removal_failure(scan_, {!vertical_, on_crossing_lines}, piece, kept, lines_.lists, parts_, pieces) ==
       0)
     return false;

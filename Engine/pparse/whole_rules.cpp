@@ -101,7 +101,8 @@ bool WHOLE_RULES::go_on_beyond(const I2BOX& box) {
   return std::ranges::any_of(map_.rules(), [&](const ZONE_PART* rule) {
     const bool row = line_family(*rule) == LINE_FAMILY::HORIZONTAL;
     const f32 first = row ? rule->p1.x : rule->p1.y, last = row ? rule->p2.x : rule->p2.y;
-    return first < static_cast<f32>(row ? box.x0 : box.y0) - far || last > static_cast<f32>(row ? box.x1 : box.y1) + far;
+    return first < static_cast<f32>(row ? box.x0 : box.y0) - far ||
+           last > static_cast<f32>(row ? box.x1 : box.y1) + far;
   });
 }
 
@@ -109,8 +110,7 @@ void WHOLE_RULES::add(const POLY_STEP& outline) {
   if (added_.empty()) added_.allocate(page_.x_size(), page_.y_size(), 1, page_.x_resolution(), page_.y_resolution());
   outline_draw_into_pixels(outline, outline.box.x0, outline.box.y0, added_);
   for (const POLY_BASE* child : outline.children)
-    if (const POLY_STEP* hole = as_outline(child))
-      outline_draw_into_pixels(*hole, hole->box.x0, hole->box.y0, added_);
+    if (const POLY_STEP* hole = as_outline(child)) outline_draw_into_pixels(*hole, hole->box.x0, hole->box.y0, added_);
   area_ |= outline.box;
 }
 
@@ -126,7 +126,8 @@ bool WHOLE_RULES::runs_through_added(const ZONE_PART& rule) const {
   return hits >= LEAST;
 }
 
-void WHOLE_RULES::take_out(POLY_LIST& content, POLY_LIST& rest, OWNED_DLIST<ZONE_PART>& rules, POLY_LIST& rule_outlines) {
+void WHOLE_RULES::take_out(POLY_LIST& content, POLY_LIST& rest, OWNED_DLIST<ZONE_PART>& rules,
+                           POLY_LIST& rule_outlines) {
   if (area_.is_empty()) return;
   const i32 left = std::max<i32>(area_.x0, 0) / 8 * 8, top = std::max<i32>(area_.y0, 0);
   const i32 right = std::min<i32>(area_.x1, page_.x_size()), bottom = std::min<i32>(area_.y1, page_.y_size());
