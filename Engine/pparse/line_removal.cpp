@@ -354,7 +354,10 @@ bool may_lose_rules(const LineScan& scan, WHOLE_RULES& rules, POLY_STEP& outline
     return false;
   if (outline.children.empty()) return !is_broken_tick_box(scan, outline);
   // The edge of a dark panel may look like a rule below its light letters.
-  const bool is_panel = 2 * std::abs(poly_area_with_children(outline)) > outline.box.width() * outline.box.height();
+  constexpr i32 THICKEST = 10;  // a 10th of an inch; no rule is as thick
+  const I2BOX& box = outline.box;
+  const bool is_panel = std::min(box.width(), box.height()) > scan.x_res() / THICKEST &&
+                        2 * std::abs(poly_area_with_children(outline)) > box.width() * box.height();
   if (is_huge(outline) || is_panel || hole_of_tick_box(scan, outline) || has_dark_band(scan.work.image, outline.box))
     return false;
   // Drawings and pictures keep their lines. Letters on a rule are held together by what goes on beyond them.
