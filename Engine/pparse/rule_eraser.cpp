@@ -4,6 +4,8 @@
 #include <optional>
 #include <utility>
 
+#include "Core/ocrclass/chain_outline.h"
+#include "Core/ocrclass/outline_drawing.h"
 #include "Engine/pparse/rule_edges.h"
 #include "Engine/pparse/rule_lines.h"
 #include "Engine/pparse/strip_outlines.h"
@@ -483,6 +485,11 @@ RULE_ERASER::~RULE_ERASER() = default;
 
 void RULE_ERASER::take_out(const ZONE_PART& rule, POLY_LIST& pieces) {
   if (const std::optional<COURSE> course = course_of(rule, rest_)) work_->take(*course, pieces);
+}
+
+void RULE_ERASER::put_back(const POLY_LIST& pieces) {
+  for (const POLY_BASE* piece : pieces)
+    outline_fill_into_pixels(*as_outline(piece), piece->box.x0, piece->box.y0, rest_);
 }
 
 }  // namespace zenk

@@ -23,6 +23,8 @@ class RULE_ERASER {
   // Appends the outlines of what was taken out, piece by piece along the rule: none when there was no rule after all.
   // Take the horizontal rules first: they keep what upright ones cover.
   void take_out(const ZONE_PART& rule, POLY_LIST& pieces);
+  // Puts such pieces back.
+  void put_back(const POLY_LIST& pieces);
 
  private:
   struct WORKSPACE;  // kept from rule to rule

@@ -9,13 +9,57 @@
 #include "Core/ocrclass/outline_nesting.h"
 #include "Core/ocrclass/region.h"
 #include "Engine/pparse/rule_lines.h"
-#include "Engine/pparse/rule_map.h"
 
 namespace zenk {
 
 namespace {
 
+constexpr i32 PLACES = 32;  // along a rule, that are looked at
+
 bool has_ink(const PIXELS& bitmap, i32 x, i32 y) { return *bitmap.image_data(x, y) << x % 8 & 0x80; }
+
+I2BOX on_page(const I2BOX& box, const PIXELS& page) {
+  return {std::max<i32>(box.x0, 0), std::max<i32>(box.y0, 0), std::min<i32>(box.x1, page.x_size()),
+          std::min<i32>(box.y1, page.y_size())};
+}
+
+// The feet of a row of letters may look like a rule, or like the end of one, but there is much paper between them.
+// Takes such ends off; false when nothing is left.
+bool trim_to_ink(const PIXELS& page, ZONE_PART& rule) {
+  constexpr i32 WORD = 6;                 // a 6th of an inch; ends that are shorter may be broken
+  constexpr i32 LEAST_INKED = 4, OF = 5;  // four places in five
+  const bool row = line_family(rule) == LINE_FAMILY::HORIZONTAL;
+  const F4COORD way = rule.p2 - rule.p1;
+  const i32 length = static_cast<i32>(row ? way.x : way.y), word = page.x_resolution() / WORD;
+  if (length <= 0) return false;
+  std::vector<bool> inked(static_cast<std::size_t>(length));
+  for (i32 i = 0; i < length; ++i) {
+    const F4COORD p = rule.p1 + way * ((static_cast<f32>(i) + 0.5f) / static_cast<f32>(length));
+    const i32 x = static_cast<i32>(p.x), y = static_cast<i32>(p.y);
+    for (const i32 aside : {0, -1, 1}) {
+      const i32 u = row ? x : x + aside, v = row ? y + aside : y;
+      if (u < 0 || v < 0 || u >= page.x_size() || v >= page.y_size() || !has_ink(page, u, v)) continue;
+      inked[static_cast<std::size_t>(i)] = true;
+      break;
+    }
+  }
+  // The longest end that is no rule begins with paper.
+  const auto end_to_cut = [&](auto at) {
+    i32 found = 0, cut = 0;
+    for (i32 i = 1; i <= length; ++i, ++at) {
+      found += *at;
+      if (!*at && i >= word && OF * found < LEAST_INKED * i) cut = i;
+    }
+    return cut;
+  };
+  const i32 first = end_to_cut(inked.begin()), last = length - end_to_cut(inked.rbegin());
+  if (last - first < word) return false;
+  const F4COORD from = rule.p1;
+  rule.p1 = from + way * (static_cast<f32>(first) / static_cast<f32>(length));
+  rule.p2 = from + way * (static_cast<f32>(last) / static_cast<f32>(length));
+  rule.length = static_cast<f32>(last - first);
+  return true;
+}
 
 // Puts what lay in the holes of outlines into the holes that are left of them, or beside them.
 void hang_content(POLY_LIST& content, POLY_LIST& rest) {
@@ -39,11 +83,11 @@ void hang_content(POLY_LIST& content, POLY_LIST& rest) {
 
 }  // namespace
 
-WHOLE_RULES::WHOLE_RULES(const PIXELS& page) : page_(page), eraser_(page), map_(page) {
+WHOLE_RULES::WHOLE_RULES(const PIXELS& page)
+    : page_(page), eraser_(page), map_(page), cells_wide_(page.x_size() / CELL_WIDTH + 1) {
   OWNED_DLIST<ZONE_PART> found;
   RULE_MAP map(page);
   find_whole_rules(page, found, map);
-  if (found.empty()) return;
   for (const LINE_FAMILY family : {LINE_FAMILY::HORIZONTAL, LINE_FAMILY::VERTICAL})
     for (DLIST_ITERATOR<ZONE_PART> at(found); !at.at_end();) {
       if (line_family(**at) != family) {
@@ -51,45 +95,43 @@ WHOLE_RULES::WHOLE_RULES(const PIXELS& page) : page_(page), eraser_(page), map_(
         continue;
       }
       RULE rule{std::unique_ptr<ZONE_PART>(at.remove()), {}};
+      if (!trim_to_ink(page, *rule.line)) continue;
       eraser_.take_out(*rule.line, rule.outlines);
       if (rule.outlines.empty()) continue;
+      for (const POLY_BASE* piece : rule.outlines) rule.line->box |= piece->box;
       map_.add(*rule.line);
       rules_.push_back(std::move(rule));
     }
-  cells_wide_ = page.x_size() / CELL_WIDTH + 1;
-  cells_.resize(static_cast<std::size_t>(cells_wide_ * (page.y_size() / CELL_HEIGHT + 1)));
-  for (i32 y = 0; y < page.y_size(); ++y) {
-    const u8 *ink = page.image_data(0, y), *rest = eraser_.rest().image_data(0, y);
+  if (!rules_.empty()) find_inked_cells();
+}
+
+void WHOLE_RULES::find_inked_cells() {
+  cells_.resize(static_cast<std::size_t>(cells_wide_ * (page_.y_size() / CELL_HEIGHT + 1)));
+  const i32 bytes = (page_.x_size() + 7) / 8;
+  for (i32 y = 0; y < page_.y_size(); ++y) {
+    const u8 *ink = page_.image_data(0, y), *rest = eraser_.rest().image_data(0, y);
     u8* cells = &cells_[static_cast<std::size_t>(y / CELL_HEIGHT * cells_wide_)];
-    const i32 bytes = (page.x_size() + 7) / 8;
-    i32 at = 0;
-    for (; at + 8 <= bytes; at += 8) {
-      u64 a, b;
-      std::memcpy(&a, ink + at, 8), std::memcpy(&b, rest + at, 8);
-      cells[at / 8] |= a != b;
-    }
-    for (; at < bytes; ++at) cells[at / 8] |= ink[at] != rest[at];
+    for (i32 at = 0; at < bytes; at += 8)
+      cells[at / 8] |= std::memcmp(ink + at, rest + at, static_cast<std::size_t>(std::min(bytes - at, 8))) != 0;
   }
 }
 
 bool WHOLE_RULES::touch(const I2BOX& box) const {
-  const i32 left = std::max<i32>(box.x0, 0), right = std::min<i32>(box.x1, page_.x_size());
-  const i32 top = std::max<i32>(box.y0, 0), bottom = std::min<i32>(box.y1, page_.y_size());
-  if (left >= right) return false;
-  const i32 first = left / 8, last = (right - 1) / 8;
-  const u8 first_mask = static_cast<u8>(0xff >> left % 8), last_mask = static_cast<u8>(0xff << (7 - (right - 1) % 8));
-  for (i32 y = top; y < bottom; ++y) {
-    const u8* cells = &cells_[static_cast<std::size_t>(y / CELL_HEIGHT * cells_wide_)];
-    if (std::find(cells + left / CELL_WIDTH, cells + (right - 1) / CELL_WIDTH + 1, 1) ==
-        cells + (right - 1) / CELL_WIDTH + 1) {
+  const I2BOX area = on_page(box, page_);
+  if (rules_.empty() || area.is_empty()) return false;
+  const i32 first = area.x0 / 8, last = (area.x1 - 1) / 8;
+  const u8 first_mask = static_cast<u8>(0xff >> area.x0 % 8),
+           last_mask = static_cast<u8>(0xff << (7 - (area.x1 - 1) % 8));
+  for (i32 y = area.y0; y < area.y1; ++y) {
+    const auto cells = cells_.begin() + y / CELL_HEIGHT * cells_wide_;
+    const auto end = cells + (area.x1 - 1) / CELL_WIDTH + 1;
+    if (std::find(cells + area.x0 / CELL_WIDTH, end, 1) == end) {
       y = (y / CELL_HEIGHT + 1) * CELL_HEIGHT - 1;
       continue;
     }
     const u8 *ink = page_.image_data(0, y), *rest = eraser_.rest().image_data(0, y);
-    for (i32 at = first; at <= last; ++at) {
-      const int taken = (ink[at] ^ rest[at]) & (at == first ? first_mask : 0xff) & (at == last ? last_mask : 0xff);
-      if (taken != 0) return true;
-    }
+    for (i32 at = first; at <= last; ++at)
+      if ((ink[at] ^ rest[at]) & (at == first ? first_mask : 0xff) & (at == last ? last_mask : 0xff)) return true;
   }
   return false;
 }
@@ -107,58 +149,72 @@ bool WHOLE_RULES::go_on_beyond(const I2BOX& box) {
 }
 
 void WHOLE_RULES::add(const POLY_STEP& outline) {
-  if (added_.empty()) added_.allocate(page_.x_size(), page_.y_size(), 1, page_.x_resolution(), page_.y_resolution());
+  if (added_.empty() && !added_.allocate(page_.x_size(), page_.y_size(), 1, page_.x_resolution(), page_.y_resolution()))
+    throw std::bad_alloc();
   outline_draw_into_pixels(outline, outline.box.x0, outline.box.y0, added_);
   for (const POLY_BASE* child : outline.children)
     if (const POLY_STEP* hole = as_outline(child)) outline_draw_into_pixels(*hole, hole->box.x0, hole->box.y0, added_);
-  area_ |= outline.box;
+  area_ |= on_page(outline.box, page_);
+  area_.x0 = static_cast<i16>(area_.x0 / 8 * 8);
 }
 
-bool WHOLE_RULES::runs_through_added(const ZONE_PART& rule) const {
-  constexpr i32 PROBES = 32, LEAST = 8;
-  i32 hits = 0;
-  for (i32 i = 0; i < PROBES; ++i) {
-    const F4COORD p = rule.p1 + (rule.p2 - rule.p1) * ((static_cast<f32>(i) + 0.5f) / PROBES);
+void WHOLE_RULES::fill_added() {
+  view_.assign(area_.width(), area_.height(), added_.bytes_per_line(), 1, added_.image_data(area_.x0, area_.y0), false,
+               page_.x_resolution(), page_.y_resolution());
+  pixels_parity_fill(view_);
+}
+
+void WHOLE_RULES::clear_added() {
+  const std::size_t bytes = static_cast<std::size_t>(view_.x_size() + 7) / 8;
+  for (i32 y = 0; y < view_.y_size(); ++y) std::memset(view_.image_data(0, y), 0, bytes);
+  area_ = {};
+}
+
+// How many of the places along a rule lie in what was added.
+i32 WHOLE_RULES::places_in_added(const ZONE_PART& rule) const {
+  i32 found = 0;
+  for (i32 i = 0; i < PLACES; ++i) {
+    const F4COORD p = rule.p1 + (rule.p2 - rule.p1) * ((static_cast<f32>(i) + 0.5f) / PLACES);
     const i32 x = static_cast<i32>(p.x), y = static_cast<i32>(p.y);
     if (x < 0 || y < 0 || x >= page_.x_size() || y >= page_.y_size()) continue;
-    hits += has_ink(added_, x, y) && !has_ink(eraser_.rest(), x, y);
+    found += has_ink(added_, x, y) && !has_ink(eraser_.rest(), x, y);
   }
-  return hits >= LEAST;
+  return found;
 }
 
 void WHOLE_RULES::take_out(POLY_LIST& content, POLY_LIST& rest, OWNED_DLIST<ZONE_PART>& rules,
                            POLY_LIST& rule_outlines) {
+  constexpr i32 LEAST = PLACES / 8;
   if (area_.is_empty()) return;
-  const i32 left = std::max<i32>(area_.x0, 0) / 8 * 8, top = std::max<i32>(area_.y0, 0);
-  const i32 right = std::min<i32>(area_.x1, page_.x_size()), bottom = std::min<i32>(area_.y1, page_.y_size());
-  PIXELS view;  // of that area
-  view.assign(right - left, bottom - top, added_.bytes_per_line(), 1, added_.image_data(left, top), false,
-              page_.x_resolution(), page_.y_resolution());
-  pixels_parity_fill(view);
+  fill_added();
+  std::vector<const RULE*> others;  // that run mostly elsewhere, as through drawings
   for (RULE& rule : rules_) {
-    if (!rule.line || !runs_through_added(*rule.line)) continue;
+    if (!rule.line) continue;
+    if (places_in_added(*rule.line) < LEAST) {
+      if (area_.overlaps(rule.line->box)) others.push_back(&rule);
+      continue;
+    }
     for (POLY_BASE* piece : rule.outlines) {
       rule.line->outlines.push_back(as_outline(piece));
-      rule.line->box |= piece->box;
       poly_set_flag(*piece, POLY_PART_OF_LINE);
       poly_set_shape_class(*piece, static_cast<int>(rule.line->kind));
     }
     rule_outlines.append_list(rule.outlines);
     rules.append_at_end(rule.line.release());
   }
-  const i32 bytes = (right - left + 7) / 8;
-  for (i32 y = top; y < bottom; ++y) {
-    u8* to = added_.image_data(left, y);
-    const u8* from = eraser_.rest().image_data(left, y);
-    for (i32 at = 0; at < bytes; ++at) to[at] &= from[at];
+  for (const RULE* rule : others) eraser_.put_back(rule->outlines);
+  for (i32 y = 0; y < view_.y_size(); ++y) {
+    u8* to = view_.image_data(0, y);
+    const u8* from = eraser_.rest().image_data(area_.x0, area_.y0 + y);
+    for (i32 left = (view_.x_size() + 7) / 8; left > 0; --left) *to++ &= *from++;
   }
+  for (const RULE* rule : others) eraser_.put_back(rule->outlines);  // takes them out again
   POLY_LIST tree;
   POLY_REGN& root = region_from_rect(area_, tree);
   load_outlines_into_tree(added_, tree, false);
   rest.append_list(root.children);
   hang_content(content, rest);
-  for (i32 y = top; y < bottom; ++y) std::memset(added_.image_data(left, y), 0, static_cast<std::size_t>(bytes));
-  area_ = {};
+  clear_added();
 }
 
 }  // namespace zenk

@@ -4,6 +4,7 @@
 // through the image, and to trace what is left, than to tell the rules from the letters by the bends.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "Core/ocrclass/chain_outline.h"
@@ -24,29 +25,34 @@ class WHOLE_RULES {
   bool touch(const I2BOX& box) const;
   // Whether one of them runs through the box and goes on beyond it.
   bool go_on_beyond(const I2BOX& box);
-  // Notes an outline with its holes, which is not needed any more then.
+
+  // Notes an outline, with its holes. It is not needed any more then.
   void add(const POLY_STEP& outline);
-  // What is left of the outlines that were added, as new ones, with the content of their holes, and the rules that ran
-  // through them with theirs.
+  // Makes outlines of what is left of those that were added, and puts the content of their holes where it belongs. The
+  // rules that ran through them go to the last two lists.
   void take_out(POLY_LIST& content, POLY_LIST& rest, OWNED_DLIST<ZONE_PART>& rules, POLY_LIST& rule_outlines);
 
  private:
   static constexpr i32 CELL_WIDTH = 64, CELL_HEIGHT = 16;  // pixels
-
-  bool runs_through_added(const ZONE_PART& rule) const;
-
-  const PIXELS& page_;
-  PIXELS added_;  // the ink of the outlines
-  I2BOX area_;    // around them
-  RULE_ERASER eraser_;
   struct RULE {
     std::unique_ptr<ZONE_PART> line;  // null when it was given away
     POLY_LIST outlines;
   };
+
+  void find_inked_cells();
+  void fill_added();
+  void clear_added();
+  i32 places_in_added(const ZONE_PART& rule) const;
+
+  const PIXELS& page_;
+  RULE_ERASER eraser_;
   std::vector<RULE> rules_;
-  RULE_MAP map_;           // of those that are still here
+  RULE_MAP map_;
   std::vector<u8> cells_;  // whether there is ink of rules
-  i32 cells_wide_ = 0;
+  i32 cells_wide_;
+  PIXELS added_;  // the outlines that were added: first their edges, then their ink
+  PIXELS view_;   // on the area around them
+  I2BOX area_;    // which begins with a byte
 };
 
 }  // namespace zenk
