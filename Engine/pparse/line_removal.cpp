@@ -333,6 +333,7 @@ void give_to_regions(LineScan& scan, OWNED_DLIST<ZONE_PART>& rules) {
 bool has_dark_band(const PIXELS& image, const I2BOX& box) {
   constexpr i32 PROBES = 8, LEAST = 7, LOW = 12, NEAR = 4;  // parts of an inch: its least height, and where it begins
   constexpr i32 STEEPEST = 25;                              // a page turned by 2 degrees
+  if (box.width() < image.x_resolution()) return false;
   const i32 low = image.y_resolution() / LOW;
   const i32 end = std::min(box.y0 + image.y_resolution() / NEAR + box.width() / STEEPEST, image.y_size());
   i32 found = 0;
