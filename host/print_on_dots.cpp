@@ -149,37 +149,41 @@ u64 load_pixels(const u8* p) {
 // A band of rows, with a margin all around that steps may lead into.
 class Band {
  public:
-  Band(const CImage& area, const CImage& screen, const std::vector<ScreenStep>& steps, i32 reach)
+  Band(const CImage& area, const CImage& solid, const CImage& screen, const std::vector<ScreenStep>& steps, i32 reach)
       : area_(area),
+        solid_(solid),
         screen_(screen),
         steps_(steps),
         reach_(reach),
         bytes_((area.width + 7) / 8),
         stride_(bytes_ * 8 + 2 * MARGIN),
         votes_(static_cast<std::size_t>(stride_ * (ROWS + 2 * MARGIN))),
-        pixels_(votes_.size()) {}
+        pixels_(votes_.size()),
+        settled_(votes_.size()) {}
 
   void keep_print(CImage& print, bool (*stopped)()) {
     for (i32 top = 0; top < area_.height; top += ROWS) {
       if (stopped && stopped()) return;
       const i32 rows = std::min(ROWS, area_.height - top);
       for (i32 y = -MARGIN; y < rows + MARGIN; ++y) read_votes(top + y, votes_.data() + at(0, y));
-      for (i32 y = -reach_; y < rows + reach_; ++y) count_votes(top + y, y);
-      for (i32 y = 0; y < rows; ++y) write_print(pixels_.data() + at(0, y), print.row(top + y));
+      for (i32 y = -reach_ - 1; y < rows + reach_ + 1; ++y) count_votes(top + y, y);
+      for (i32 y = -reach_; y < rows + reach_; ++y) doubt_lone_print(y);
+      for (i32 y = 0; y < rows; ++y) write_print(settled_.data() + at(0, y), print.row(top + y));
     }
   }
 
  private:
-  static constexpr i32 ROWS = 64, MARGIN = FURTHEST + LONGEST_DOT;
+  static constexpr i32 ROWS = 64, MARGIN = FURTHEST + LONGEST_DOT + 1;
 
   std::size_t at(i32 x, i32 y) const { return static_cast<std::size_t>((y + MARGIN) * stride_ + MARGIN + x); }
 
   void read_votes(i32 y, u8* to) const {
     std::fill_n(to - MARGIN, stride_, u8{NO_VOTE});
     if (y < 0 || y >= area_.height) return;
-    const u8 *ink = area_.row(y), *on_screen = screen_.row(y);
+    const u8 *ink = area_.row(y), *solid = solid_.row(y), *screen = screen_.row(y);
     for (i32 i = 0; i < bytes_; ++i) {
-      const u64 votes = ONES + 2 * SPREAD[ink[i] & on_screen[i]] - SPREAD[on_screen[i]];
+      const u32 voters = screen[i] & ~solid[i];
+      const u64 votes = ONES + 2 * SPREAD[ink[i] & voters] - SPREAD[voters];
       std::memcpy(to + 8 * i, &votes, 8);
     }
   }
@@ -199,9 +203,25 @@ class Band {
           const std::ptrdiff_t away = std::ptrdiff_t{step.y} * stride_ + step.x;
           sums += load_pixels(votes + away) + load_pixels(votes - away);
         }
-        pixels += sums >> 7 & ink;
+        pixels += sums >> 7 & ink & ~SPREAD[solid_.row(area_y)[x / 8]];
       }
       std::memcpy(pixels_.data() + at(x, y), &pixels, 8);
+    }
+  }
+
+  // The edges of dots are not all alike: a pixel of print that has no other beside it may be on a dot as well.
+  void doubt_lone_print(i32 y) {
+    for (i32 x = -LONGEST_DOT; x < bytes_ * 8 + LONGEST_DOT; x += 8) {
+      const u8* const from = pixels_.data() + at(x, y);
+      u64 pixels = load_pixels(from);
+      if (const u64 print = pixels & ONES) {
+        const u64 beside = load_pixels(from - 1) | load_pixels(from + 1) | load_pixels(from - stride_ - 1) |
+                           load_pixels(from - stride_) | load_pixels(from - stride_ + 1) |
+                           load_pixels(from + stride_ - 1) | load_pixels(from + stride_) |
+                           load_pixels(from + stride_ + 1);
+        pixels += print & ~beside;
+      }
+      std::memcpy(settled_.data() + at(x, y), &pixels, 8);
     }
   }
 
@@ -228,20 +248,23 @@ class Band {
     return false;
   }
 
-  const CImage &area_, &screen_;
+  const CImage &area_, &solid_, &screen_;
   const std::vector<ScreenStep>& steps_;
   const i32 reach_, bytes_, stride_;
-  std::vector<u8> votes_, pixels_;  // VOTE and PIXEL
+  std::vector<u8> votes_;             // VOTE
+  std::vector<u8> pixels_, settled_;  // PIXEL
 };
 
 }  // namespace
 
 void keep_print_on_screen(CImage& area, const CImage& screen, const std::vector<ScreenStep>& steps, i32 dot_length,
                           bool (*stopped)()) {
-  CImage print;
-  if (!print.Create(area.width, area.height, area.x_res, area.y_res, 1)) throw std::bad_alloc();
-  Band(area, screen, steps, std::min(dot_length, LONGEST_DOT)).keep_print(print, stopped);
-  // The edges of dots are not all alike.
+  const PixPtr pix = to_pix(area);
+  CImage solid, print;
+  if (!pix || !from_pix(checked(pixOpenBrick(nullptr, pix.get(), dot_length + 2, dot_length + 2)).get(), solid) ||
+      !print.Create(area.width, area.height, area.x_res, area.y_res, 1))
+    throw std::bad_alloc();
+  Band(area, solid, screen, steps, std::min(dot_length, LONGEST_DOT)).keep_print(print, stopped);
   DespecklePepperSalt(print, nullptr, 1, std::max(area.x_res / 150, 1));
   area = std::move(print);
 }

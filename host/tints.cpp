@@ -18,7 +18,7 @@ namespace zenk {
 namespace {
 
 constexpr i32 CELL_DPI = 300;          // at which a cell has 8 pixels
-constexpr i32 LEAST_DOTS = 45 * 45;    // to the square inch: half of those of the coarsest screens
+constexpr i32 LEAST_DOTS = 33 * 33;    // to the square inch; the finest print has 30 times 30
 constexpr i32 REACH = 1;               // cells around one that are counted with it
 constexpr i32 WINDOW = 2 * REACH + 1;  // cells
 
@@ -32,6 +32,13 @@ struct DotCells {
 
   i32 at(i32 x, i32 y) const {
     return dots[static_cast<std::size_t>(y) * static_cast<std::size_t>(width) + static_cast<std::size_t>(x)];
+  }
+  // In the WINDOW around a cell.
+  i32 around(i32 x, i32 y) const {
+    i32 sum = 0;
+    for (i32 r = std::max(y - REACH, 0); r <= std::min(y + REACH, height - 1); ++r)
+      for (i32 c = std::max(x - REACH, 0); c <= std::min(x + REACH, width - 1); ++c) sum += at(c, r);
+    return sum;
   }
 };
 
@@ -114,9 +121,9 @@ PixPtr checked(PIX* pix) {
   return PixPtr(pix);
 }
 
-bool is_set(const PixPtr& map, i32 x, i32 y) {
+bool is_set(PIX* map, i32 x, i32 y) {
   l_uint32 value = 0;
-  return !pixGetPixel(map.get(), x, y, &value) && value;
+  return !pixGetPixel(map, x, y, &value) && value;
 }
 
 // A connected part of the screened cells. Its maps begin at the upper left corner of `cells`, which leave room for the
@@ -128,7 +135,29 @@ struct Area {
   PixPtr surroundings;  // a strip around it, beyond its frame
 };
 
-std::vector<Area> areas_of(PIX* map) {
+constexpr i32 LETTER = 5;  // cells that a heavy stroke may cover
+
+// The cells of a map that lie in the area by half or more: windows that merely touch a dense screen hold many dots,
+// too.
+PixPtr cells_inside(const DotCells& cells, PIX* map, i32 left, i32 top) {
+  const i32 width = pixGetWidth(map), height = pixGetHeight(map);
+  struct Cell {
+    i32 x, y, dots;
+  };
+  std::vector<Cell> found;
+  for (i32 y = 0; y < height; ++y)
+    for (i32 x = 0; x < width; ++x)
+      if (is_set(map, x, y)) found.push_back({x, y, cells.around(left + x, top + y)});
+  const auto many = found.begin() + static_cast<std::ptrdiff_t>(found.size() * 3 / 4);
+  std::ranges::nth_element(found, many, {}, &Cell::dots);
+  const i32 least = many->dots / 2;
+  const PixPtr inside = checked(pixCreate(width, height, 1));
+  for (const Cell& cell : found)
+    if (cell.dots >= least) pixSetPixel(inside.get(), cell.x, cell.y, 1);
+  return checked(pixCloseSafeBrick(nullptr, inside.get(), LETTER, LETTER));
+}
+
+std::vector<Area> areas_of(const DotCells& cells, PIX* map) {
   constexpr i32 LEAST_CELLS = 100;
   constexpr i32 LEAST_SHARE = 8;  // one 8th of its box: boxes of thin areas may lie one in the other by the hundred
   constexpr i32 LETTER = 5;       // cells that a heavy stroke may cover
@@ -145,7 +174,7 @@ std::vector<Area> areas_of(PIX* map) {
     l_int32 count = 0;
     pixCountPixels(tight.get(), &count, nullptr);
     if (count < width * height / LEAST_SHARE) continue;
-    const PixPtr area = checked(pixAddBorder(tight.get(), MARGIN, 0));
+    const PixPtr area = checked(pixAddBorder(cells_inside(cells, tight.get(), x, y).get(), MARGIN, 0));
     const PixPtr frame = checked(pixDilateBrick(nullptr, area.get(), 5, 5));
     areas.push_back({.cells = {x - MARGIN, y - MARGIN, x + width + MARGIN, y + height + MARGIN},
                      .all = checked(pixDilateBrick(nullptr, area.get(), 3, 3)),
@@ -175,7 +204,7 @@ bool lies_on_paper(const CImage& image, i32 cell_size, const Area& area) {
   i32 cells = 0, inky = 0;
   for (i32 y = 0; y < area.cells.height(); ++y)
     for (i32 x = 0; x < area.cells.width(); ++x) {
-      if (!is_set(area.surroundings, x, y)) continue;
+      if (!is_set(area.surroundings.get(), x, y)) continue;
       const i32 left = (area.cells.left + x) * cell_size, top = (area.cells.top + y) * cell_size;
       const tagRECT box = intersection({left, top, left + cell_size, top + cell_size}, image.bounds());
       ++cells;
@@ -190,7 +219,7 @@ std::vector<tagRECT> windows_in(const Area& area, i32 cell_size, const tagRECT& 
   const auto is_inside = [&](i32 left, i32 top) {
     for (i32 y = top; y < top + WINDOW; ++y)
       for (i32 x = left; x < left + WINDOW; ++x)
-        if (!is_set(area.inner, x, y)) return false;
+        if (!is_set(area.inner.get(), x, y)) return false;
     return true;
   };
   for (i32 y = MARGIN + 1; y + WINDOW <= area.cells.height(); y += WINDOW)
@@ -234,14 +263,20 @@ std::vector<tagRECT> bare_windows(const CImage& image, const DotCells& cells, co
 // Whether the dots beside the print are as dense in all windows, and leave most of the paper free.
 bool is_even(const CImage& dots, const CImage& free, const std::vector<tagRECT>& windows, const tagRECT& area) {
   constexpr f32 DARKEST = 0.55f, SPREAD = 0.2f, LEAST_SPREAD = 0.02f;
+  // A few dots more or less are much to a single window, so what lies side by side is taken together.
+  const i32 enough = 2 * windows[0].width() * windows[0].height();
   std::vector<f32> tones;
+  i64 all_room = 0;
+  i32 room = 0, ink = 0;
   for (tagRECT box : windows) {
     box = {box.left - area.left, box.top - area.top, box.right - area.left, box.bottom - area.top};
-    const i32 room = ink_in(free, box);
-    if (room >= box.width() * box.height() / 3)
-      tones.push_back(static_cast<f32>(ink_in(dots, box)) / static_cast<f32>(room));
+    const i32 more = ink_in(free, box);
+    all_room += more, room += more, ink += ink_in(dots, box);
+    if (room < enough) continue;
+    tones.push_back(static_cast<f32>(ink) / static_cast<f32>(room));
+    room = ink = 0;
   }
-  if (tones.size() < windows.size() / 3 || tones.empty()) return false;
+  if (tones.empty() || all_room < static_cast<i64>(windows.size()) * enough / 6) return false;
   std::ranges::sort(tones);
   const auto tone = [&](std::size_t percent) { return tones[tones.size() * percent / 100]; };
   return tone(50) < DARKEST && tone(90) - tone(10) < SPREAD * tone(50) + LEAST_SPREAD;
@@ -266,7 +301,7 @@ CImage mask_of(const Area& area, const PixPtr& map, i32 cell_size, const tagRECT
       continue;
     }
     for (i32 x = 0; x < mask.width; x += 8)
-      if (is_set(map, (box.left + x) / cell_size - area.cells.left, (box.top + y) / cell_size - area.cells.top))
+      if (is_set(map.get(), (box.left + x) / cell_size - area.cells.left, (box.top + y) / cell_size - area.cells.top))
         row[x / 8] = 0xff;
     if (mask.width % 8) row[mask.width / 8] &= static_cast<u8>(0xff00 >> mask.width % 8);
   }
@@ -318,23 +353,37 @@ void clean_area(CImage& image, i32 resolution, const DotCells& cells, const Area
   image.CopyRect(all, nullptr, {clamp_i16(box.left), clamp_i16(box.top)});
 }
 
+void clean_page(CImage& image, i32 resolution, bool (*stopped)()) {
+  const DotCells cells = count_dots(image, resolution);
+  const i64 side = WINDOW * cells.size;
+  const PixPtr map = screened_cells(cells, static_cast<i32>(LEAST_DOTS * side * side / (resolution * resolution)));
+  if (!map) return;
+  // Cells of eight pixels must be smaller than the gaps between lines of text.
+  constexpr i32 LEAST_DPI = 250;
+  if (resolution < LEAST_DPI && 2 * std::max(image.width, image.height) <= MAX_IMAGE_SIDE) {
+    const PixPtr pix = to_pix(image), twice = checked(pixExpandReplicate(pix.get(), 2));
+    CImage large, cleaned;
+    if (!from_pix(twice.get(), large)) throw std::bad_alloc();
+    clean_page(large, 2 * resolution, stopped);
+    const PixPtr half = checked(pixReduceRankBinary2(to_pix(large).get(), 2, nullptr));
+    if (!from_pix(half.get(), cleaned)) throw std::bad_alloc();
+    image.CopyRect(cleaned, nullptr, {});
+    return;
+  }
+  std::vector<ScreenStep> steps;
+  for (const Area& area : areas_of(cells, map.get())) {
+    if (stopped && stopped()) return;
+    clean_area(image, resolution, cells, area, steps, stopped);
+  }
+}
+
 }  // namespace
 
 RECERR RemoveTints(CImage& image, bool (*stopped)()) {
   constexpr i32 UNKNOWN_DPI = 300, LOWEST_DPI = 72, HIGHEST_DPI = 2400;
   if (image.empty() || image.bpp != 1) return SetImgErrorCode(ERR_NO_IMAGE);
-  const i32 resolution = image.x_res > 0 ? std::clamp(image.x_res, LOWEST_DPI, HIGHEST_DPI) : UNKNOWN_DPI;
   try {
-    const DotCells cells = count_dots(image, resolution);
-    const i64 side = WINDOW * cells.size;
-    const i32 least = static_cast<i32>(LEAST_DOTS * side * side / (resolution * resolution));
-    const PixPtr map = screened_cells(cells, least);
-    if (!map) return ERR_OK;
-    std::vector<ScreenStep> steps;
-    for (const Area& area : areas_of(map.get())) {
-      if (stopped && stopped()) return ERR_OK;
-      clean_area(image, resolution, cells, area, steps, stopped);
-    }
+    clean_page(image, image.x_res > 0 ? std::clamp(image.x_res, LOWEST_DPI, HIGHEST_DPI) : UNKNOWN_DPI, stopped);
     return ERR_OK;
   } catch (const std::bad_alloc&) {
     return SetImgErrorCode(ERR_NO_MEMORY);
