@@ -21,10 +21,14 @@ constexpr i32 row_bytes(i32 w, i32 bits) { return (w * bits + 7) / 8; }
 
 // Copies pixels of equal depth, wherever they stand in their bytes.
 void copy_rows(const u8* from, i32 from_stride, i32 from_x, u8* to, i32 to_stride, i32 to_x, i32 w, i32 h, i32 bits) {
-  if (bits > 1 || (from_x % 8 == 0 && to_x % 8 == 0 && w % 8 == 0)) {
+  if (bits > 1 || (from_x % 8 == 0 && to_x % 8 == 0)) {
     const std::size_t bytes = static_cast<std::size_t>(w) * bits / 8;
+    const u8 last = static_cast<u8>(0xff00 >> (w * bits % 8));  // the pixels of a byte that is not full
     from += from_x * bits / 8, to += to_x * bits / 8;
-    for (i32 y = 0; y < h; ++y, from += from_stride, to += to_stride) std::memcpy(to, from, bytes);
+    for (i32 y = 0; y < h; ++y, from += from_stride, to += to_stride) {
+      std::memcpy(to, from, bytes);
+      if (last) to[bytes] = static_cast<u8>((to[bytes] & ~last) | (from[bytes] & last));
+    }
     return;
   }
   u64 words[MAX_ROW_WORDS];

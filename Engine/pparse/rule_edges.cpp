@@ -56,7 +56,8 @@ bool RULE_EDGES::fit(const RULE_STRIP& strip, f32 thickness, i32 resolution) {
 }
 
 bool RULE_EDGES::guess(const RULE_STRIP& strip, f32 thickness) {
-  constexpr i32 LEAST = 8;  // places
+  constexpr i32 LEAST = 8;    // places
+  constexpr i32 ENOUGH = 25;  // words
   strip_ = &strip;
   const i32 layers = strip.layers();
   i32 counts[2] = {};
@@ -66,8 +67,8 @@ bool RULE_EDGES::guess(const RULE_STRIP& strip, f32 thickness) {
     counts_.assign(slot(layers), 0);
     std::vector<i32>& count = counts_;
     const i32 outer = side == 0 ? 0 : layers - 1, way = side == 0 ? 1 : -1;
-    for (i32 i = 0; i < strip_->words(); ++i) {
-      const u64* word = strip_->word(i);
+    for (i32 i = 0; i < strip.words(); i += 1 + strip.words() / ENOUGH) {
+      const u64* word = strip.word(i);
       u64 seen = word[outer] | word[outer + way];
       for (i32 k = outer + 2 * way; k >= 0 && k < layers && ~seen; k += way) {
         if (const u64 begins = word[k] & ~seen) count[k] += count_ink(begins);
@@ -222,21 +223,18 @@ f32 RULE_EDGES::seen() const {
 // Whether ink fills the space between the edges for most of the way, and both of them are seen: at the rim of a panel
 // or along the feet of letters there is no rule.
 bool RULE_EDGES::is_rule() const {
-  constexpr i32 INKED = 3, FULL = 2, BARE = 20;  // one of so many places, at least
+  constexpr i32 INKED = 3, BARE = 20;  // one of so many places, at least
   i32 inked = 0, full = 0, bare = 0;
   for (const BAND& band : bands_) {
     const u64* word = strip_->word(band.word);
-    // The outermost layers may be there or not.
-    const i32 rim = band.to - band.from > 2 ? 1 : 0;
-    u64 any = 0, all = band.places;
-    for (i32 k = band.from; k < band.to; ++k) any |= word[k];
-    for (i32 k = band.from + rim; k < band.to - rim; ++k) all &= word[k];
-    any &= band.places;
+    u64 any = word[band.from] | word[band.to - 1], all = ~u64{0};  // the outermost layers may be there or not
+    for (i32 k = band.from + 1; k < band.to - 1; ++k) any |= word[k], all &= word[k];
+    any &= band.places, all &= any;
     inked += count_ink(any);
     full += count_ink(all);
     bare += count_ink(any & ~upper().near[slot(band.word)] & ~lower().near[slot(band.word)]);
   }
-  return inked * INKED >= strip_->places() && full * FULL >= inked && bare * BARE >= strip_->places();
+  return inked * INKED >= strip_->places() && 3 * full >= 2 * inked && bare * BARE >= strip_->places();
 }
 
 }  // namespace zenk

@@ -347,11 +347,18 @@ bool RULE_ERASER::WORKSPACE::may_cross() {
 void RULE_ERASER::WORKSPACE::find_strokes(SIDE& side) {
   constexpr i32 THICK = 40;  // parts of an inch; what is wider may run along the rule
   const i32 room = RULE_EDGES::room(resolution);
+  // The ink around the touches, layer by layer.
   beyond.assign(slot(room * strip.words()), 0);
-  for (const RULE_EDGES::BAND& band : edges.bands())
+  auto touch = side.touches.begin();
+  for (const RULE_EDGES::BAND& band : edges.bands()) {
+    const i32 first = band.word * PLACES;
+    while (touch != side.touches.end() && (!touch->may_cross || touch->to + room <= first)) ++touch;
+    if (touch == side.touches.end()) break;
+    if (touch->from - room >= first + PLACES) continue;
+    const u64* ink = strip.word(band.word) + (side.is_upper ? band.from - 1 : band.to);
     for (i32 away = 0; away < room; ++away)
-      beyond[slot(away * strip.words() + band.word)] |=
-          band.places & strip.word(band.word)[side.is_upper ? band.from - 1 - away : band.to + away];
+      beyond[slot(away * strip.words() + band.word)] |= band.places & ink[side.is_upper ? -away : away];
+  }
   // 64 places from one on.
   const auto ink = [&](i32 away, i32 place) {
     const i32 word = place / PLACES, shift = place % PLACES;
