@@ -16,6 +16,8 @@ namespace {
 
 constexpr std::size_t slot(i32 i) { return static_cast<std::size_t>(i); }
 
+constexpr i32 WIDE = 50;  // parts of an inch; hardly a full stop or half of a serif is wider
+
 // A rule as it was found: its middle, and where it lies on the page.
 struct COURSE {
   bool is_row = true;
@@ -88,6 +90,7 @@ struct RULE_ERASER::WORKSPACE {
   void find_touches(SIDE& side);
   void drop_roughness(SIDE& side, const std::vector<TOUCH>& others);
   void keep_foot(SIDE& side, const TOUCH& letter, i32 beside);
+  void find_dots();
   void mark_rule();
   void keep_text();
   i32 most_slant() const { return static_cast<i32>(course.thickness * 0.8f) + 1; }  // places, of a stroke that crosses
@@ -105,7 +108,8 @@ struct RULE_ERASER::WORKSPACE {
   std::vector<COURSE> parts;
   SIDE above, below;
   std::vector<TOUCH> all_above;
-  PLACE_WORDS beyond;  // the layers beyond an edge, from the nearest one on
+  PLACE_WORDS inked, dots;  // places with ink, and where it is only a letter's
+  PLACE_WORDS beyond;       // the layers beyond an edge, from the nearest one on
   std::vector<std::pair<i32, i32>> way;
   std::vector<u64> taken;
   STRIP_OUTLINES outlines;
@@ -222,7 +226,6 @@ void RULE_ERASER::WORKSPACE::find_touches(SIDE& side) {
 void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>& others) {
   constexpr f32 FITTED = 0.1f;  // pixels that the line of the edge may be wrong
   constexpr i32 STROKE = 150;   // parts of an inch; no stroke of a letter is thinner
-  constexpr i32 WIDE = 50;      // nor is a full stop or half of a serif wider
   const bool strokes_are_high = (edges.rough() + 1) * STROKE <= resolution;
   const i32 narrow = resolution / WIDE, slant = most_slant();
   const f32 unsure = side.edge->wander + FITTED;
@@ -274,13 +277,32 @@ void RULE_ERASER::WORKSPACE::keep_foot(SIDE& side, const TOUCH& letter, i32 besi
                 [&](i32 word, u64 mask) { side.feet[slot(word)] |= mask; });
 }
 
+// A full stop or a comma in a gap of the rule is none of it.
+void RULE_ERASER::WORKSPACE::find_dots() {
+  const RULE_EDGES::EDGE &upper = edges.upper(), &lower = edges.lower();
+  inked.resize(slot(strip.words()));
+  for (std::size_t i = 0; i < inked.size(); ++i)
+    inked[i] = upper.first[i] | upper.next[i] | lower.first[i] | lower.next[i];
+  dots.assign(inked.size(), 0);
+  for_each_run(inked, [&](i32 from, i32 to) {
+    if (to - from > resolution / WIDE) return;
+    bool is_high = false;
+    for_each_word(from, to, [&](i32 word, u64 mask) {
+      is_high |= ((upper.high[slot(word)] | lower.high[slot(word)]) & mask) != 0;
+    });
+    if (is_high) for_each_word(from, to, [&](i32 word, u64 mask) { dots[slot(word)] |= mask; });
+  });
+}
+
 void RULE_ERASER::WORKSPACE::mark_rule() {
   const i32 layers = strip.layers();
+  find_dots();
   taken.assign(strip.size(), 0);
   for (const RULE_EDGES::BAND& band : edges.bands()) {
     const u64* ink = strip.word(band.word);
     u64* word = &taken[slot(band.word * layers)];
-    for (i32 k = band.from; k < band.to; ++k) word[k] |= ink[k] & band.places;
+    const u64 rule = band.places & ~dots[slot(band.word)];
+    for (i32 k = band.from; k < band.to; ++k) word[k] |= ink[k] & rule;
     if (band.to - band.from > 1) {
       word[band.from] &= ~(band.places & above.feet[slot(band.word)]);
       word[band.to - 1] &= ~(band.places & below.feet[slot(band.word)]);
@@ -298,14 +320,13 @@ void RULE_ERASER::WORKSPACE::keep_text() {
   constexpr i32 HOLES = 4;   // one of so many places, at least
   const i32 height = static_cast<i32>(course.thickness);
   if (height * HEAVY < resolution) return;
-  PLACE_WORDS &holes = above.rough, &text = below.rough, &inked = beyond;  // not used at this time
-  for (PLACE_WORDS* places : {&holes, &text, &inked}) places->assign(slot(strip.words()), 0);
+  PLACE_WORDS &holes = above.rough, &text = below.rough;  // have served
+  for (PLACE_WORDS* places : {&holes, &text}) places->assign(slot(strip.words()), 0);
   for (const RULE_EDGES::BAND& band : edges.bands()) {
     const u64* ink = strip.word(band.word);
     const i32 rim = (band.to - band.from) / 8 + 1;
     u64 any = 0, all = band.places;
     for (i32 k = band.from + rim; k < band.to - rim; ++k) any |= ink[k], all &= ink[k];
-    inked[slot(band.word)] |= any & band.places;
     holes[slot(band.word)] |= any & band.places & ~all;
   }
   // The full places at the end of a letter: up to the next gap, if it is close.
