@@ -1,26 +1,24 @@
-// The rule lines of a page, out of its 1-bit image.
+// The rule lines of a page, out of its 1-bit image: whole rules, and for pale pages what a search by force finds.
 //
-// The stroke search finds anything long and thin; what follows here keeps the rules among it: strokes of letters and
-// pieces of pictures go, pieces of one rule become one line. Lines stand at the middle of their ink.
+// The latter takes anything long and thin; what follows here keeps the rules among it. Strokes of letters and pieces of
+// pictures go, pieces of one rule become one line. Lines stand at the middle of their ink.
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <map>
 
 #include "host/decomposition.h"
 #include "host/image_ops.h"
 #include "host/log.h"
+#include "host/whole_rules.h"
 
 namespace zenk {
 namespace {
 
 constexpr i32 MAX_OFFSET = 3;  // pixels across, between two lines that are one
 
-struct SearchLimits {
-  f64 min_inches, min_vertical_inches;  // letters stand upright, so short vertical strokes are theirs
-  i32 fill_percent;
-};
-constexpr SearchLimits ORDINARY_SEARCH{1.0 / 3, 1.0 / 3, 85};
-constexpr SearchLimits FORCED_SEARCH{1.0 / 6, 1.0 / 3, 70};
+constexpr f64 MIN_INCHES = 1.0 / 6, MIN_VERTICAL_INCHES = 1.0 / 3;  // letters stand upright
+constexpr i32 FILL_PERCENT = 70;
 constexpr f64 MAX_WIDTH_INCHES = 1.0 / 20, MAX_GAP_INCHES = 1.0 / 10;
 constexpr i32 MIN_MAX_WIDTH = 3;
 constexpr i32 MIN_SLENDERNESS = 9;  // length by thickness; stems of headlines are stouter
@@ -123,13 +121,12 @@ std::vector<Stroke> joined(std::vector<Stroke> pieces, i32 max_gap) {
 }
 
 template <bool VERTICAL>
-RECERR search_direction(const CImage& bw, const tagRECT* area, const SearchLimits& limits, std::vector<RLINE>& lines) {
+RECERR search_by_force(const CImage& bw, std::vector<RLINE>& lines) {
   const i32 dpi = VERTICAL ? bw.y_res : bw.x_res;
-  const i32 min_length =
-      std::max(static_cast<i32>(dpi * (VERTICAL ? limits.min_vertical_inches : limits.min_inches)), 1);
+  const i32 min_length = std::max(static_cast<i32>(dpi * (VERTICAL ? MIN_VERTICAL_INCHES : MIN_INCHES)), 1);
   const i32 max_width = std::max(static_cast<i32>(dpi * MAX_WIDTH_INCHES), MIN_MAX_WIDTH);
   std::vector<RECLINE> found;
-  if (const RECERR error = ImgSearchLine(bw, VERTICAL, area, found, min_length, 0, max_width, limits.fill_percent))
+  if (const RECERR error = ImgSearchLine(bw, VERTICAL, nullptr, found, min_length, 0, max_width, FILL_PERCENT))
     return error;
   std::vector<Stroke> pieces;
   for (const RECLINE& line : found) {
@@ -143,17 +140,39 @@ RECERR search_direction(const CImage& bw, const tagRECT* area, const SearchLimit
   return ERR_OK;
 }
 
-RECERR search_lines(const CImage& bw, const tagRECT* area, const SearchLimits& limits, std::vector<RLINE>& lines) {
-  if (const RECERR error = search_direction<false>(bw, area, limits, lines)) return error;
-  return search_direction<true>(bw, area, limits, lines);
+RLINE line_of(const WholeRule& rule, I2COORD origin) {
+  const auto pixel = [](f32 x) { return static_cast<i32>(std::floor(x)); };
+  RLINE line;
+  line.x1 = origin.x + pixel(rule.from.x), line.y1 = origin.y + pixel(rule.from.y);
+  line.x2 = origin.x + pixel(rule.to.x), line.y2 = origin.y + pixel(rule.to.y);
+  line.width = static_cast<u16>(std::max(1l, std::lround(rule.thickness)));
+  line.flags = rule.is_row ? RLINE_HORIZONTAL : RLINE_VERTICAL;
+  return line;
 }
 
-RECERR search_lines(const CImage* bw, const tagRECT* area, const SearchLimits& limits, CPage& out) {
+RECERR search_whole_rules(const CImage& bw, const tagRECT* area, std::vector<RLINE>& lines) {
+  CImage part;
+  if (area && !bw.GetImageArea(part, area, nullptr, 0)) return GetImgErrorCode();
+  const CImage& searched = area ? part : bw;
+  if (searched.empty() || searched.bpp != 1) return SetImgErrorCode(ERR_NO_IMAGE);
+  const tagRECT cut = area ? intersection(*area, bw.bounds()) : bw.bounds();
+  const I2COORD origin{static_cast<i16>(cut.left), static_cast<i16>(cut.top)};
+  for (const WholeRule& rule : FindWholeRules(searched)) lines.push_back(line_of(rule, origin));
+  return ERR_OK;
+}
+
+// Answers for all searches that a page asks for.
+template <class F>
+RECERR insert_lines(const CImage* bw, CPage& page, F search) {
   if (!bw) return zTorSetError(ERR_NO_IMAGE, __FILE__, __LINE__, "no image for the line search");
   std::vector<RLINE> lines;
-  if (const RECERR error = search_lines(*bw, area, limits, lines)) return error;
-  for (const RLINE& line : lines) out.InsertLine(-1, line);
+  if (const RECERR error = search(*bw, lines)) return error;
+  for (const RLINE& line : lines) page.InsertLine(-1, line);
   return ERR_OK;
+}
+RECERR insert_whole_rules(const CImage* bw, const tagRECT* area, CPage& page) {
+  return insert_lines(bw, page,
+                      [=](const CImage& image, auto& lines) { return search_whole_rules(image, area, lines); });
 }
 
 // --- Merging two searches ---
@@ -198,24 +217,27 @@ void merge_direction(std::span<const RLINE> a, std::span<const RLINE> b, std::ve
 }  // namespace
 
 RECERR DecompSearchLines(CPage& page, int, const tagRECT* area) {
-  return search_lines(page.CreateImage(IMAGE_PAGE_PARSE), area, ORDINARY_SEARCH, page);
+  return insert_whole_rules(page.CreateImage(IMAGE_PAGE_PARSE), area, page);
 }
 
 RECERR SearchImageLines(const CImage& bw, std::vector<RLINE>& lines) {
   lines.clear();
-  return search_lines(bw, nullptr, ORDINARY_SEARCH, lines);
+  return search_whole_rules(bw, nullptr, lines);
 }
 
 RECERR DecompSearchLinesEx(CPage& page, CImage& mask) {
   const CImage* image = page.CreateImage(IMAGE_PAGE_PARSE);
-  if (!image || mask.empty()) return search_lines(image, nullptr, ORDINARY_SEARCH, page);
+  if (!image || mask.empty()) return insert_whole_rules(image, nullptr, page);
   CImage inside = *image;
   if (const RECERR error = AndImgs(inside, mask)) return error;
-  return search_lines(&inside, nullptr, ORDINARY_SEARCH, page);
+  return insert_whole_rules(&inside, nullptr, page);
 }
 
 RECERR DecompSearchLinesForce(CPage& page, bool, void*, CPage& out) {
-  return search_lines(page.CreateImage(IMAGE_PAGE_PARSE), nullptr, FORCED_SEARCH, out);
+  return insert_lines(page.CreateImage(IMAGE_PAGE_PARSE), out, [](const CImage& bw, std::vector<RLINE>& lines) {
+    const RECERR error = search_by_force<false>(bw, lines);
+    return error ? error : search_by_force<true>(bw, lines);
+  });
 }
 
 int MergeLines(std::span<const RLINE> a, std::span<const RLINE> b, std::vector<RLINE>& out) {

@@ -31,6 +31,15 @@ TraceLimits::TraceLimits(i32 resolution) {
   beside = std::max(resolution / DOTS_AN_INCH, 2);
 }
 
+void Stroke::join(const Stroke& part) {
+  const Stroke& first = part.from < from ? part : *this;
+  const Stroke& last = part.to > to ? part : *this;
+  const f64 at_from = first.at(first.from), at_to = last.at(last.to);
+  from = first.from, far_from = first.far_from;
+  to = last.to, far_to = last.far_to;
+  slope = (at_to - at_from) / length(), start = at_from - slope * from;
+}
+
 // --- The pixels ---
 
 template <bool VERTICAL>
@@ -180,12 +189,16 @@ std::optional<Stroke> RuleTracer<VERTICAL>::follow(const Course& start, i32 plac
                 .far_from = place - back.far(),
                 .far_to = place + ahead.far()};
   if (stroke.length() <= 0) return {};
-  const auto [middle, slope] = sums_.line();
-  stroke.slope = slope, stroke.start = middle - slope * place;
+  f64 slope = sums_.line().second;
+  if (knows_slope_)
+    slope = slope_ + (slope - slope_) * std::min(1.0, sums_.weight / MEMORY);  // a short one tells little
+  stroke.slope = slope, stroke.start = (sums_.y - slope * sums_.x) / sums_.weight - slope * place;
   stroke.thickness = ink_ / places_;
   stroke.verdict = judge(stroke, ahead, back);
-  if (stroke.verdict == Stroke::RULE && stroke.length() > longest_)
-    longest_ = stroke.length(), slope_ = slope, knows_slope_ = true;
+  if (stroke.verdict == Stroke::RULE) {
+    if (!knows_slope_) stroke.verdict = Stroke::LIKELY;  // it may have missed an end
+    if (stroke.length() > longest_) longest_ = stroke.length(), slope_ = slope, knows_slope_ = true;
+  }
   return stroke;
 }
 
@@ -193,24 +206,45 @@ std::optional<Stroke> RuleTracer<VERTICAL>::follow(const Course& start, i32 plac
 template <bool VERTICAL>
 template <i32 WAY>
 void RuleTracer<VERTICAL>::follow(Course course, EndSearch& end) {
-  constexpr i32 FIRST = 16;   // places; on so short a way a wrong slope does not lose the rule
-  constexpr f64 FAR_OFF = 1;  // pixels; paper bends
-  constexpr f64 STEEP = 0.1;  // no page leans so much
+  constexpr i32 FIRST = 16;       // places; on so short a way a wrong slope does not lose the rule
+  constexpr i32 SURE = 64;        // places, after which it is known well enough to be sought aside
+  constexpr i32 LEAST_CLEAN = 3;  // a third of the places
+  constexpr i32 BREAK = 8;        // places
+  constexpr f64 FAR_OFF = 1;      // pixels; paper bends
+  constexpr f64 STEP = 2;         // pixels; rules of a page that was set straight run in steps
+  constexpr f64 STEEP = 0.1;      // no page leans so much
   for (i32 place = start_; WAY > 0 ? place < ink.length : place > 0;) {
     const i32 room = WAY > 0 ? std::min(64 - place % 64, ink.length - place) : (place - 1) % 64 + 1;
-    const i32 count = std::min(room, std::max(FIRST, course.known / 2)), from = WAY > 0 ? place : place - count;
-    const f64 half_way = WAY * course.slope * count / 2;
-    View view = look(from, count, course.at + half_way, course.slope);
+    i32 count = std::min(room, std::max(FIRST, course.known / 2));
+    const auto look_aside = [&](f64 aside) {
+      return look(WAY > 0 ? place : place - count, count, course.at + aside + WAY * course.slope * count / 2,
+                  course.slope);
+    };
+    const auto in_order = [=](u64 bits) {
+      return WAY > 0 ? bits << place % 64 : reversed(bits) << (63 - (place - 1) % 64);
+    };
+    View view = look_aside(0);
     if (std::abs(view.off) > FAR_OFF && 2 * view.weight > count && course.known >= MEMORY) {
       course.at += view.off;
-      view = look(from, count, course.at + half_way, course.slope);
+      view = look_aside(0);
     }
-    if (WAY > 0 && sums_.weight == 0 && !view.clean) return;
+    if (course.known >= SURE) {
+      const i32 filled = view.filled ? 64 - std::countr_zero(in_order(view.filled)) : 0;
+      if (filled > 0 && filled + BREAK < count) count = filled;
+      for (const f64 aside : {STEP, -STEP}) {
+        if (filled > 0) break;
+        if (const View other = look_aside(aside); 2 * other.weight > count) {
+          course.at += aside;
+          view = other;
+          break;
+        }
+      }
+    }
+    const i32 from = WAY > 0 ? place : place - count;
+    const f64 half_way = WAY * course.slope * count / 2;
+    if (WAY > 0 && sums_.weight == 0 && LEAST_CLEAN * count_ink(view.clean) < count) return;
     filled_ += count_ink(view.filled), ink_above_ += view.ink_above, ink_below_ += view.ink_below;
 
-    const auto in_order = [=](u64 bits) {
-      return WAY > 0 ? bits << from % 64 : reversed(bits) << (64 - from % 64 - count);
-    };
     const i32 known_end = end.end();
     const bool goes_on = end.go_on(in_order(view.filled), in_order(view.clean), in_order(view.crossed), count);
     if (view.weight > 0) {

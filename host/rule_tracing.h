@@ -34,6 +34,7 @@ struct Stroke {
 
   i32 length() const { return to - from; }
   f64 at(f64 place) const { return start + slope * place; }
+  void join(const Stroke& part);  // goes on to the ends of a part of it, and keeps the thickness
 };
 
 // The pixels of an image, seen along its rows or its columns. Beyond it is paper.
@@ -52,7 +53,10 @@ class InkAlong {
 
   // The 64 places from 64 * `word` on. `at` is no farther from `middle` than REACH, and a few pixels for its slope.
   u64 places(i32 word, i32 at, i32 middle) {
-    if (!VERTICAL) return at >= 0 && at < image_.height ? pixels(at, 64 * word) : 0;
+    if (!VERTICAL) {
+      if (at < 0 || at >= image_.height) return 0;
+      return 8 * word + 8 <= bytes_ ? load_word(image_.row(at) + 8 * word) : pixels(at, 64 * word);
+    }
     if (word != word_ || std::abs(middle - first_ - 32) > 2) read_columns(word, middle);
     return at >= first_ && at < first_ + 64 ? columns_[at - first_] : 0;
   }

@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <optional>
-#include <span>
 #include <utility>
 
 #include "host/bit_rows.h"
@@ -17,25 +17,38 @@
 namespace zenk {
 namespace {
 
-// Rules of one direction, for those across to ask where they meet them.
-class Crossings {
+// Rules of one direction, by where they run. They are referred to.
+class RuleIndex {
  public:
-  Crossings(const std::vector<Stroke>& rules, i32 side) : bands_(static_cast<std::size_t>(side / BAND + 1)) {
-    for (const Stroke& rule : rules) {
-      const auto [low, high] = std::minmax({rule.at(rule.from), rule.at(rule.to)});
-      for (i32 k = band_of(low); k <= band_of(high); ++k) bands_[static_cast<std::size_t>(k)].push_back(rule);
-    }
+  explicit RuleIndex(i32 side) : bands_(static_cast<std::size_t>(side / BAND + 1)) {}
+
+  void add(Stroke& rule) {
+    const auto [low, high] = std::minmax({rule.at(rule.from), rule.at(rule.to)});
+    for (i32 k = band_of(low); k <= band_of(high); ++k) bands_[static_cast<std::size_t>(k)].push_back(&rule);
   }
-  // The last place on the way from `first` to `last` where a rule has its middle that a stroke with this end meets.
-  std::optional<i32> last_one(const Stroke& stroke, i32 end, i32 first, i32 last) const {
+  // One that a stroke of the same direction lies on, in part at least.
+  Stroke* find_under(const Stroke& stroke) const {
+    const auto [low, high] = std::minmax({stroke.at(stroke.from), stroke.at(stroke.to)});
+    for (i32 k = band_of(low - stroke.thickness); k <= band_of(high + stroke.thickness); ++k)
+      for (Stroke* rule : bands_[static_cast<std::size_t>(k)]) {
+        const i32 from = std::max(rule->from, stroke.from), to = std::min(rule->to, stroke.to),
+                  middle = (from + to) / 2;
+        const f64 apart = std::abs(rule->at(middle) - stroke.at(middle));
+        if (from < to && apart <= (rule->thickness + stroke.thickness) / 2) return rule;
+      }
+    return nullptr;
+  }
+  // For a stroke across with this end: the last place on the way from `first` to `last` where it meets the middle of
+  // one.
+  std::optional<i32> last_met(const Stroke& stroke, i32 end, i32 first, i32 last) const {
     constexpr i32 NEAR = 3;
     const f64 at = stroke.at(end), aside = stroke.thickness / 2 + NEAR;
     const i32 low = std::min(first, last), high = std::max(first, last);
     std::optional<i32> result;
     for (i32 k = band_of(low); k <= band_of(high); ++k)
-      for (const Stroke& rule : bands_[static_cast<std::size_t>(k)]) {
-        const i32 place = static_cast<i32>(std::lround(rule.at(at)));
-        if (at < rule.from - aside || at > rule.to + aside || place < low || place > high) continue;
+      for (const Stroke* rule : bands_[static_cast<std::size_t>(k)]) {
+        const i32 place = static_cast<i32>(std::lround(rule->at(at)));
+        if (at < rule->from - aside || at > rule->to + aside || place < low || place > high) continue;
         if (!result || std::abs(place - last) < std::abs(*result - last)) result = place;
       }
     return result;
@@ -46,7 +59,7 @@ class Crossings {
   i32 band_of(f64 place) const {
     return std::clamp(static_cast<i32>(place) / BAND, 0, static_cast<i32>(bands_.size()) - 1);
   }
-  std::vector<std::vector<Stroke>> bands_;
+  std::vector<std::vector<Stroke*>> bands_;
 };
 
 class Search {
@@ -75,12 +88,13 @@ class Search {
     const auto all = [](const Stroke&) { return true; };
     finish(known_rows_, all), finish(known_columns_, all);
     decide(rows_, doubtful_rows_, found_rows_), decide(columns_, doubtful_columns_, found_columns_);
-    const Crossings rows(found_rows_, bw_.height), columns(found_columns_, bw_.width);
+    RuleIndex rows(bw_.height), columns(bw_.width);
+    join_parts(found_rows_, rows), join_parts(found_columns_, columns);
     end_at_crossings(found_rows_, columns, row_limits_), end_at_crossings(found_columns_, rows, column_limits_);
-    add_short_ones(short_rows_, columns, found_rows_), add_short_ones(short_columns_, rows, found_columns_);
+    keep_joining_ones(short_rows_, columns), keep_joining_ones(short_columns_, rows);
     std::vector<WholeRule> rules;
-    for (const Stroke& s : found_rows_) rules.push_back(rule_of(s, true));
-    for (const Stroke& s : found_columns_) rules.push_back(rule_of(s, false));
+    for (const std::vector<Stroke>* some : {&found_rows_, &short_rows_, &found_columns_, &short_columns_})
+      for (const Stroke& s : *some) rules.push_back(rule_of(s, some == &found_rows_ || some == &short_rows_));
     return rules;
   }
 
@@ -93,24 +107,40 @@ class Search {
     for (const Stroke& stroke : doubtful)
       if (const Stroke again = tracer.trace_again(stroke); again.verdict >= Stroke::LIKELY) found.push_back(again);
   }
+  // The way from some seeds misses an end. What lies on each other is one rule.
+  static void join_parts(std::vector<Stroke>& rules, RuleIndex& index) {
+    std::ranges::stable_sort(rules, std::greater{}, &Stroke::length);
+    auto kept = rules.begin();
+    for (const Stroke& part : rules) {
+      if (Stroke* rule = index.find_under(part)) {
+        rule->join(part);
+      } else {
+        *kept = part;
+        index.add(*kept++);
+      }
+    }
+    rules.erase(kept, rules.end());
+  }
   // A rule that reaches another one, or nearly does, ends in its middle.
-  static void end_at_crossings(std::vector<Stroke>& rules, const Crossings& crossings, const TraceLimits& limits) {
+  static void end_at_crossings(std::vector<Stroke>& rules, const RuleIndex& across, const TraceLimits& limits) {
     const i32 near = limits.gap / 2;
     for (Stroke& rule : rules) {
-      rule.from = crossings.last_one(rule, rule.from, rule.from + near, rule.far_from - near).value_or(rule.from);
-      rule.to = crossings.last_one(rule, rule.to, rule.to - near, rule.far_to + near).value_or(rule.to);
+      rule.from = across.last_met(rule, rule.from, rule.from + near, rule.far_from - near).value_or(rule.from);
+      rule.to = across.last_met(rule, rule.to, rule.to - near, rule.far_to + near).value_or(rule.to);
     }
   }
   // A short stroke is a rule when it reaches from one to another.
-  static void add_short_ones(std::vector<Stroke>& strokes, const Crossings& crossings, std::vector<Stroke>& rules) {
+  static void keep_joining_ones(std::vector<Stroke>& strokes, const RuleIndex& across) {
     constexpr i32 NEAR = 3;
+    auto kept = strokes.begin();
     for (Stroke& s : strokes) {
-      const std::optional<i32> from = crossings.last_one(s, s.from, s.from + NEAR, s.from - NEAR);
-      const std::optional<i32> to = crossings.last_one(s, s.to, s.to - NEAR, s.to + NEAR);
+      const std::optional<i32> from = across.last_met(s, s.from, s.from + NEAR, s.from - NEAR);
+      const std::optional<i32> to = across.last_met(s, s.to, s.to - NEAR, s.to + NEAR);
       if (!from || !to) continue;
       s.from = *from, s.to = *to;
-      rules.push_back(s);
+      *kept++ = s;
     }
+    strokes.erase(kept, strokes.end());
   }
   static WholeRule rule_of(const Stroke& s, bool is_row) {
     const auto point = [&](i32 place) {
@@ -169,14 +199,14 @@ class Search {
     if (!goes_on(x, y, -1) || !goes_on(x, y, 1)) return;
     for (const i32 near : {x, x - 1, x + 1})
       if (columns_.ink.has(y, near)) {
-        if (const auto stroke = columns_.trace(y, near)) add(*stroke, known_columns_);
+        if (const auto stroke = columns_.trace(y, near)) known_columns_.push_back(*stroke);
         return;
       }
   }
   // Whether there is ink where every rule has some that reaches equally far up and down. Most letters are lower.
   bool goes_on(i32 x, i32 y, i32 way) const {
     constexpr i32 ASIDE = 3;
-    for (const i32 slabs : {10, 8})
+    for (const i32 slabs : {8, 6})
       for (i32 near = x - ASIDE; near <= x + ASIDE; ++near)
         if (columns_.ink.has(y + way * slabs * slab_rows_, near)) return true;
     return false;
@@ -190,7 +220,7 @@ class Search {
     wipe_rows(top, bottom);
     for_each_long_run(slab_.data(), words_, least, [&](i32 from, i32 to) {
       if (const auto stroke = seed_row(from, to, top, bottom)) {
-        add(*stroke, known_rows_);
+        known_rows_.push_back(*stroke);
         wipe(slab_, stroke->from, stroke->to);
       }
     });
@@ -222,18 +252,6 @@ class Search {
 
   // --- What is known ---
 
-  // Of two that lie on each other only the longer one is a rule: the way from some seeds misses an end.
-  static void add(const Stroke& stroke, std::vector<Stroke>& known) {
-    known.push_back(stroke);
-    Stroke& added = known.back();
-    for (Stroke& other : std::span(known).first(known.size() - 1)) {
-      Stroke& shorter = added.to - added.from > other.to - other.from ? other : added;
-      const i32 from = std::max(added.from, other.from), to = std::min(added.to, other.to), middle = (from + to) / 2;
-      const bool is_same = 2 * (to - from) > shorter.to - shorter.from &&
-                           std::abs(added.at(middle) - other.at(middle)) <= (added.thickness + other.thickness) / 2;
-      if (is_same) shorter.verdict = Stroke::NOTHING;
-    }
-  }
   // Drops what the search has passed, and keeps the rules among it.
   template <class F>
   void finish(std::vector<Stroke>& known, F is_passed) {
