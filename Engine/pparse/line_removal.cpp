@@ -14,9 +14,9 @@
 #include "Engine/pparse/parse_views.h"
 #include "Engine/pparse/rule_lines.h"
 #include "Engine/pparse/rule_map.h"
+#include "Engine/pparse/rule_removal.h"
 #include "Engine/pparse/rule_teeth.h"
 #include "Engine/pparse/shape_measures.h"
-#include "Engine/pparse/whole_rules.h"
 #include "host/page.h"
 #include "thresholds/line_removal_thresholds.h"
 
@@ -349,7 +349,7 @@ bool has_dark_band(const PIXELS& image, const I2BOX& box) {
 }
 
 // Whether the rules that run through an outline may be taken out of it. There is ink of them in its box.
-bool may_lose_rules(const LineScan& scan, WHOLE_RULES& rules, POLY_STEP& outline) {
+bool may_lose_rules(const LineScan& scan, RULE_REMOVAL& rules, POLY_STEP& outline) {
   if (outline.area <= 0 || poly_test_flag(outline, POLY_INVERSE) || poly_test_flag(outline, POLY_NOTRULE) ||
       is_left_alone(scan, outline))
     return false;
@@ -382,7 +382,7 @@ bool may_have_rules(const LineScan& scan, const POLY_LIST& outlines) {
 
 // Takes the rules that the image shows as a whole out of the outlines of a list, and of those in their holes. Where
 // they may not be taken out, what lies inside is to be looked at on its own.
-bool take_whole_rules(LineScan& scan, WHOLE_RULES& rules, DLIST<POLY_BASE>& list,
+bool take_whole_rules(LineScan& scan, RULE_REMOVAL& rules, DLIST<POLY_BASE>& list,
                       std::vector<DLIST<POLY_BASE>*>& inside) {
   POLY_BASE* const parent = list.front() ? list.front()->parent : nullptr;
   std::vector<POLY_BASE*> nodes(list.begin(), list.end());
@@ -417,7 +417,7 @@ bool take_whole_rules(LineScan& scan, WHOLE_RULES& rules, DLIST<POLY_BASE>& list
 
 bool take_whole_rules(LineScan& scan, POLY_LIST& outlines) {
   if (!may_have_rules(scan, outlines)) return false;
-  WHOLE_RULES rules(scan.work.image);
+  RULE_REMOVAL rules(scan.work.image);
   if (rules.empty()) return false;
   bool any = false;
   std::vector<DLIST<POLY_BASE>*> open{&outlines};

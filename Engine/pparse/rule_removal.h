@@ -16,9 +16,9 @@
 
 namespace zenk {
 
-class WHOLE_RULES {
+class RULE_REMOVAL {
  public:
-  explicit WHOLE_RULES(const PIXELS& page);
+  explicit RULE_REMOVAL(const PIXELS& page);
 
   bool empty() const { return rules_.empty(); }
   // Whether ink of a rule lies in the box.

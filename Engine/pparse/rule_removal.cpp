@@ -1,4 +1,4 @@
-#include "Engine/pparse/whole_rules.h"
+#include "Engine/pparse/rule_removal.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -83,7 +83,7 @@ void hang_content(POLY_LIST& content, POLY_LIST& rest) {
 
 }  // namespace
 
-WHOLE_RULES::WHOLE_RULES(const PIXELS& page)
+RULE_REMOVAL::RULE_REMOVAL(const PIXELS& page)
     : page_(page), eraser_(page), map_(page), cells_wide_(page.x_size() / CELL_WIDTH + 1) {
   OWNED_DLIST<ZONE_PART> found;
   RULE_MAP map(page);
@@ -105,7 +105,7 @@ WHOLE_RULES::WHOLE_RULES(const PIXELS& page)
   if (!rules_.empty()) find_inked_cells();
 }
 
-void WHOLE_RULES::find_inked_cells() {
+void RULE_REMOVAL::find_inked_cells() {
   cells_.resize(static_cast<std::size_t>(cells_wide_ * (page_.y_size() / CELL_HEIGHT + 1)));
   const i32 bytes = (page_.x_size() + 7) / 8;
   for (i32 y = 0; y < page_.y_size(); ++y) {
@@ -116,7 +116,7 @@ void WHOLE_RULES::find_inked_cells() {
   }
 }
 
-bool WHOLE_RULES::touch(const I2BOX& box) const {
+bool RULE_REMOVAL::touch(const I2BOX& box) const {
   const I2BOX area = on_page(box, page_);
   if (rules_.empty() || area.is_empty()) return false;
   const i32 first = area.x0 / 8, last = (area.x1 - 1) / 8;
@@ -136,7 +136,7 @@ bool WHOLE_RULES::touch(const I2BOX& box) const {
   return false;
 }
 
-bool WHOLE_RULES::go_on_beyond(const I2BOX& box) {
+bool RULE_REMOVAL::go_on_beyond(const I2BOX& box) {
   constexpr i32 FAR = 10;  // a 10th of an inch
   const f32 far = static_cast<f32>(page_.x_resolution() / FAR);
   map_.place_of(box);
@@ -148,7 +148,7 @@ bool WHOLE_RULES::go_on_beyond(const I2BOX& box) {
   });
 }
 
-void WHOLE_RULES::add(const POLY_STEP& outline) {
+void RULE_REMOVAL::add(const POLY_STEP& outline) {
   if (added_.empty() && !added_.allocate(page_.x_size(), page_.y_size(), 1, page_.x_resolution(), page_.y_resolution()))
     throw std::bad_alloc();
   outline_draw_into_pixels(outline, outline.box.x0, outline.box.y0, added_);
@@ -158,20 +158,20 @@ void WHOLE_RULES::add(const POLY_STEP& outline) {
   area_.x0 = static_cast<i16>(area_.x0 / 8 * 8);
 }
 
-void WHOLE_RULES::fill_added() {
+void RULE_REMOVAL::fill_added() {
   view_.assign(area_.width(), area_.height(), added_.bytes_per_line(), 1, added_.image_data(area_.x0, area_.y0), false,
                page_.x_resolution(), page_.y_resolution());
   pixels_parity_fill(view_);
 }
 
-void WHOLE_RULES::clear_added() {
+void RULE_REMOVAL::clear_added() {
   const std::size_t bytes = static_cast<std::size_t>(view_.x_size() + 7) / 8;
   for (i32 y = 0; y < view_.y_size(); ++y) std::memset(view_.image_data(0, y), 0, bytes);
   area_ = {};
 }
 
 // How many of the places along a rule lie in what was added.
-i32 WHOLE_RULES::places_in_added(const ZONE_PART& rule) const {
+i32 RULE_REMOVAL::places_in_added(const ZONE_PART& rule) const {
   i32 found = 0;
   for (i32 i = 0; i < PLACES; ++i) {
     const F4COORD p = rule.p1 + (rule.p2 - rule.p1) * ((static_cast<f32>(i) + 0.5f) / PLACES);
@@ -182,8 +182,8 @@ i32 WHOLE_RULES::places_in_added(const ZONE_PART& rule) const {
   return found;
 }
 
-void WHOLE_RULES::take_out(POLY_LIST& content, POLY_LIST& rest, OWNED_DLIST<ZONE_PART>& rules,
-                           POLY_LIST& rule_outlines) {
+void RULE_REMOVAL::take_out(POLY_LIST& content, POLY_LIST& rest, OWNED_DLIST<ZONE_PART>& rules,
+                            POLY_LIST& rule_outlines) {
   constexpr i32 LEAST = PLACES / 8;
   if (area_.is_empty()) return;
   fill_added();
