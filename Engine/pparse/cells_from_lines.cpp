@@ -524,7 +524,7 @@ std::unique_ptr<POLY_REGN> find_cells(const LineScan& scan, const LinedOutline& 
   return frame;
 }
 
-// --- Worn tables ---
+// --- Tables of whole rules ---
 
 // Numbers the rules by the grids that they form: rules that meet belong to one. Costs as much as there are crossings.
 std::vector<std::size_t> grids_of(const std::vector<SIDE>& rows, const std::vector<SIDE>& columns, f32 reach) {

@@ -301,7 +301,7 @@ f64 aspect_line_score(const POLY_STEP& outline) {
   return has_ragged_sides(outline) ? 0 : LINE;
 }
 
-// --- Worn rules ---
+// --- Whole rules ---
 
 // The lowest region around a node that holds the whole rule, or the uppermost one.
 POLY_REGN* region_of(const ZONE_PART& rule, POLY_BASE* node) {
@@ -429,11 +429,11 @@ bool take_whole_rules(LineScan& scan, POLY_LIST& outlines) {
   return any;
 }
 
-// Lines that are pieces of known rules become part of these. The sides of cells stay, unless wear made the cells.
-void take_pieces_of(const RULE_MAP& map, bool is_worn, OWNED_DLIST<ZONE_PART>& lines) {
+// Lines that are pieces of known rules become part of these. The sides of cells stay, unless new cells are made.
+void take_pieces_of(const RULE_MAP& map, bool has_whole, OWNED_DLIST<ZONE_PART>& lines) {
   for (DLIST_ITERATOR<ZONE_PART> at(lines); !at.at_end();) {
     const bool is_side = at->kind != PART_HORIZONTAL && at->kind != PART_VERTICAL;
-    ZONE_PART* rule = is_side && !is_worn ? nullptr : map.rule_under(**at);
+    ZONE_PART* rule = is_side && !has_whole ? nullptr : map.rule_under(**at);
     if (!rule) {
       ++at;
       continue;
@@ -443,32 +443,16 @@ void take_pieces_of(const RULE_MAP& map, bool is_worn, OWNED_DLIST<ZONE_PART>& l
   }
 }
 
-// Keeps the upright rules that end on known ones. Others may be rows of letters on a halftone.
-void drop_lone_rules(const PIXELS& image, const std::vector<POLY_REGN*>& regions, OWNED_DLIST<ZONE_PART>& rules) {
-  if (rules.empty()) return;
-  RULE_MAP map(image);
-  for (const POLY_REGN* region : regions)
-    for (ZONE_PART* rule : region->zone_parts_a) map.add(*rule);
-  for (DLIST_ITERATOR<ZONE_PART> at(rules); !at.at_end();) {
-    if (map.hangs_on_rules(**at))
-      ++at;
-    else
-      delete at.remove();
-  }
-}
-
 // Makes what is left of the rules part of them: stubs at crossings, the teeth of combs, and strokes between two rules.
-// `others` are rules that no region has got.
-void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, bool is_worn, POLY_LIST& outlines,
-                    OWNED_DLIST<ZONE_PART>& others) {
+void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, bool has_whole, POLY_LIST& outlines) {
   std::vector<const ZONE_PART*> rules;
   for (const POLY_REGN* region : regions)
     rules.insert(rules.end(), region->zone_parts_a.begin(), region->zone_parts_a.end());
-  drop_lone_rules(scan.work.image, regions, others);
-  find_teeth_on_rules(scan.work.image, rules, outlines, others);
+  OWNED_DLIST<ZONE_PART> teeth;
+  find_teeth_on_rules(scan.work.image, rules, outlines, teeth);
   RULE_MAP map(scan.work.image);
-  for (ZONE_PART* other : others) map.add(*other);
-  for (POLY_REGN* region : regions) take_pieces_of(map, is_worn, region->zone_parts_a);
+  for (ZONE_PART* tooth : teeth) map.add(*tooth);
+  for (POLY_REGN* region : regions) take_pieces_of(map, has_whole, region->zone_parts_a);
   for (const POLY_REGN* region : regions)
     for (ZONE_PART* rule : region->zone_parts_a) map.add(*rule);
   LineScan again(scan.work.image);
@@ -476,7 +460,7 @@ void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, bool
   again.rules = &map;
   analyse_outline_list(again, outlines, nullptr);
   std::ranges::move(again.found, std::back_inserter(scan.found));
-  give_to_regions(scan, others);
+  give_to_regions(scan, teeth);
 }
 
 // Gives the found lines to their regions, with all that belongs to them.
@@ -485,14 +469,12 @@ void hand_over_lines(LineScan& scan, POLY_LIST& outlines, bool has_whole) {
   // Who asks for certain lines gets no others.
   const bool is_free =
       !scan.has(LINES_HORIZONTAL_ONLY) && !scan.has(LINES_VERTICAL_ONLY) && !scan.has(LINES_GIVEN_ONLY);
-  const bool is_worn = has_whole;
-  OWNED_DLIST<ZONE_PART> others;
   const std::vector<POLY_REGN*> regions = connect_found_lines(scan);
   if (!is_free) return;
-  take_leftovers(scan, regions, is_worn, outlines, others);
+  take_leftovers(scan, regions, has_whole, outlines);
   const bool has_all = scan.found.empty();
   connect_found_lines(scan);
-  if (has_all && !is_worn) return;
+  if (has_all && !has_whole) return;
   std::vector<POLY_REGN*> around;  // regions of cells may go when new ones are made
   std::ranges::copy_if(regions, std::back_inserter(around), [](const POLY_REGN* region) {
     return region->type != CELL_REGN && region->type != BOX_REGN && region->type != CONT_TABLE_REGN;

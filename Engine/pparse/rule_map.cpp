@@ -197,11 +197,6 @@ bool is_upright_stroke(const POLY_STEP& outline, i32 thickness) {
 
 }  // namespace
 
-bool RULE_MAP::hangs_on_rules(const ZONE_PART& line) const {
-  return !is_row(line) &&
-         (has_row_near(line.p1.x, line.p1.y, line.thickness) || has_row_near(line.p2.x, line.p2.y, line.thickness));
-}
-
 bool RULE_MAP::stands_between_rules(const POLY_STEP& stroke) const {
   constexpr i32 SLENDER = 3, ROUGH = 4;  // times as high as thick; a 4th of the steps
   const I2BOX& box = stroke.box;

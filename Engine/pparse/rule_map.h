@@ -29,8 +29,6 @@ class RULE_MAP {
   const std::vector<ZONE_PART*>& rules() const { return through_; }
   // The rule of the same direction that a line lies on, or null.
   ZONE_PART* rule_under(const ZONE_PART& line) const;
-  // Whether a line is upright and ends on a horizontal rule.
-  bool hangs_on_rules(const ZONE_PART& line) const;
   // Whether an upright stroke reaches from one horizontal rule to another one.
   bool stands_between_rules(const POLY_STEP& stroke) const;
 
