@@ -51,7 +51,11 @@ CHAIN_SHAPE measure_chain(const POLY_STEP& outline) {
     shape.fair += static_cast<i32>(sums >> 4 & 15);
     shape.turns += static_cast<i32>(sums >> 8);
   };
-  const auto code = [&](i32 i) { return static_cast<u32>(step_code_at(outline, (i % n + n) % n)); };
+  const auto code = [&](i32 i) {
+    while (i < 0) i += n;
+    while (i >= n) i -= n;
+    return static_cast<u32>(step_code_at(outline, i));
+  };
   const u8* bytes = outline.steps.data();
   u32 before = code(-2) | code(-1) << 2;
   i32 i = 0;
@@ -60,7 +64,10 @@ CHAIN_SHAPE measure_chain(const POLY_STEP& outline) {
     add(WINDOWS[eight & 1023] + WINDOWS[eight >> 2 & 1023] + WINDOWS[eight >> 4 & 1023] + WINDOWS[eight >> 6]);
     before = bytes[0] >> 4;
   }
-  for (; i < n; ++i) add(WINDOWS[code(i - 2) | code(i - 1) << 2 | code(i) << 4 | code(i + 1) << 6 | code(i + 2) << 8]);
+  // The last ones, with what follows behind the chain's end: at most nine.
+  u32 codes = before;
+  for (i32 k = i; k < n + 2; ++k) codes |= code(k) << 2 * (k - i + 2);
+  for (; i < n; ++i, codes >>= 2) add(WINDOWS[codes & 1023]);
   shape.turns -= n;
   return shape;
 }

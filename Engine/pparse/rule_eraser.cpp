@@ -231,8 +231,7 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
   const f32 unsure = side.edge->wander + FITTED;
   // How far the middles of the pixels beyond the edge lie off its line; those inside lie as far from the next pixel.
   const auto away = [&](i32 place) {
-    const f64 at = side.edge->line.at(place), part = at - std::floor(at);
-    return static_cast<f32>(side.is_upper ? part : 1 - part);
+    return side.is_upper ? side.edge->line.part(place) : 1 - side.edge->line.part(place);
   };
   const auto is_rough = [&](i32 from, i32 to) { return from < to && std::max(away(from), away(to - 1)) < unsure; };
   side.rough.assign(slot(strip.words()), 0);

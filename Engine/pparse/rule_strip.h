@@ -36,6 +36,10 @@ class PIXEL_LINE {
 
   i32 pixel(i32 place) const { return static_cast<i32>((start_ + slope_ * place) >> BITS); }
   f64 at(f64 place) const { return (static_cast<f64>(start_) + static_cast<f64>(slope_) * place) / ONE; }
+  // How far it has come into the pixel, 0 to 1.
+  f32 part(i32 place) const {
+    return static_cast<f32>(static_cast<u32>(start_ + slope_ * place)) / static_cast<f32>(ONE);
+  }
   f64 slope() const { return static_cast<f64>(slope_) / ONE; }
 
   PIXEL_LINE shifted(f64 away) const {
