@@ -215,112 +215,33 @@ bool RULE_MAP::stands_between_rules(const POLY_STEP& stroke) const {
 
 namespace {
 
-std::unique_ptr<ZONE_PART> rule_from(const RLINE& line) {
-  const bool row = (line.flags & RLINE_DIRECTION) == RLINE_HORIZONTAL;
+std::unique_ptr<ZONE_PART> rule_from(F4COORD from, F4COORD to, f32 thickness, bool row) {
   auto rule = std::make_unique<ZONE_PART>();
-  const F4COORD middle = row ? F4COORD{0, 0.5f} : F4COORD{0.5f, 0};  // of the pixels that the line names
-  rule->p1 = F4COORD{static_cast<f32>(line.x1), static_cast<f32>(line.y1)} + middle;
-  rule->p2 = F4COORD{static_cast<f32>(line.x2), static_cast<f32>(line.y2)} + middle;
-  rule->thickness = line.width;
+  rule->p1 = from, rule->p2 = to, rule->thickness = thickness;
   rule->kind = row ? PART_HORIZONTAL : PART_VERTICAL;
-  rule->length = along(*rule, rule->p2) - along(*rule, rule->p1);
+  rule->length = along(*rule, to) - along(*rule, from);
   return rule;
 }
-
-// Follows a rule from a point in it as far as there are pieces of it, which may be too short to be found as rules.
-class RULE_WALK {
- public:
-  RULE_WALK(const PIXELS& image, const ZONE_PART& rule, f32 slope)
-      : image_(image), row_(is_row(rule)), slope_(slope), most_(static_cast<i32>(rule.thickness * 1.5f) + 2) {}
-
-  // The last place with ink of the rule's own thickness. `step` is 1 or -1.
-  F4COORD end_from(F4COORD start, i32 step) const {
-    constexpr i32 GAPS_AN_INCH = 10;
-    constexpr f32 FOLLOWED = 0.05f;  // share by which the way follows the ink
-    const i32 widest_gap = image_.x_resolution() / GAPS_AN_INCH;
-    i32 place = static_cast<i32>(row_ ? start.x : start.y), reached = place;
-    f32 at = row_ ? start.y : start.x, at_reached = at;
-    for (; std::abs(place - reached) <= widest_gap; place += step, at += slope_ * static_cast<f32>(step)) {
-      f32 middle;
-      if (!find_ink(place, static_cast<i32>(at), middle)) continue;
-      at += FOLLOWED * (middle - at);
-      reached = place, at_reached = at;
-    }
-    const f32 along = static_cast<f32>(reached);
-    return row_ ? F4COORD{along, at_reached} : F4COORD{at_reached, along};
-  }
-
- private:
-  bool is_ink(i32 place, i32 at) const {
-    const i32 x = row_ ? place : at, y = row_ ? at : place;
-    return x >= 0 && y >= 0 && x < image_.x_size() && y < image_.y_size() && *image_.image_data(x, y) << x % 8 & 0x80;
-  }
-  // The middle of the ink there; none of what crosses the rule.
-  bool find_ink(i32 place, i32 at, f32& middle) const {
-    for (const i32 start : {at, at - 1, at + 1}) {
-      if (!is_ink(place, start)) continue;
-      i32 first = start, behind = start + 1;
-      while (behind - first <= most_ && is_ink(place, first - 1)) --first;
-      while (behind - first <= most_ && is_ink(place, behind)) ++behind;
-      middle = static_cast<f32>(first + behind) / 2;
-      return behind - first <= most_;
-    }
-    return false;
-  }
-
-  const PIXELS& image_;
-  const bool row_;
-  const f32 slope_;
-  const i32 most_;  // pixels across
-};
-
-// How most rules of one direction slope; the long ones tell it best.
-f32 common_slope(const std::vector<std::unique_ptr<ZONE_PART>>& rules, bool rows) {
-  f64 rise = 0, weight = 0;
-  for (const auto& rule : rules) {
-    if (is_row(*rule) != rows) continue;
-    rise += static_cast<f64>(rule->length) * (across(*rule, rule->p2) - across(*rule, rule->p1));
-    weight += static_cast<f64>(rule->length) * rule->length;
-  }
-  return weight > 0 ? static_cast<f32>(rise / weight) : 0;
+std::unique_ptr<ZONE_PART> rule_from(const RLINE& line) {
+  const bool row = (line.flags & RLINE_DIRECTION) == RLINE_HORIZONTAL;
+  const F4COORD middle = row ? F4COORD{0, 0.5f} : F4COORD{0.5f, 0};  // of the pixels that the line names
+  return rule_from(F4COORD{static_cast<f32>(line.x1), static_cast<f32>(line.y1)} + middle,
+                   F4COORD{static_cast<f32>(line.x2), static_cast<f32>(line.y2)} + middle, line.width, row);
 }
 
 }  // namespace
 
 void find_whole_rules(const PIXELS& image, OWNED_DLIST<ZONE_PART>& rules, RULE_MAP& map) {
-  constexpr i32 INSIDE = 2;  // half an inch
-  if (const CImage* bitmap = image.get_cimage()) {
-    for (const WholeRule& found : FindWholeRules(*bitmap)) {
-      auto rule = std::make_unique<ZONE_PART>();
-      rule->p1 = found.from, rule->p2 = found.to, rule->thickness = found.thickness;
-      rule->kind = found.is_row ? PART_HORIZONTAL : PART_VERTICAL;
-      rule->length = along(*rule, rule->p2) - along(*rule, rule->p1);
-      map.add(*rule);
-      rules.append_at_end(rule.release());
-    }
-  }
-  std::vector<std::unique_ptr<ZONE_PART>> pieces;  // that the host page has, too
+  const auto add = [&](std::unique_ptr<ZONE_PART> rule) {
+    map.add(*rule);
+    rules.append_at_end(rule.release());
+  };
+  if (const CImage* bitmap = image.get_cimage())
+    for (const WholeRule& found : FindWholeRules(*bitmap))
+      add(rule_from(found.from, found.to, found.thickness, found.is_row));
   const CPage* page = image.get_cpage();
-  for (int i = 0; page && i < page->LineCount(); ++i) {
-    pieces.push_back(rule_from(page->Line(i)));
-    if (pieces.back()->length <= 0) pieces.pop_back();
-  }
-  const f32 slopes[] = {common_slope(pieces, false), common_slope(pieces, true)};
-  std::ranges::stable_sort(pieces, std::greater{}, [](const auto& piece) { return piece->length; });
-  for (std::unique_ptr<ZONE_PART>& piece : pieces) {
-    if (map.rule_under(*piece)) continue;  // a piece of one that was followed
-    const RULE_WALK walk(image, *piece, slopes[is_row(*piece)]);
-    // From so far inside that the way has found the ink before it comes to the end.
-    const f32 inside = std::min(0.5f, static_cast<f32>(image.x_resolution() / INSIDE) / piece->length);
-    const F4COORD way = (piece->p2 - piece->p1) * inside, first = walk.end_from(piece->p1 + way, -1),
-                  last = walk.end_from(piece->p2 - way, 1);
-    const f32 lost = static_cast<f32>(image.x_resolution() / 10);  // where something else covers the end
-    if (along(*piece, first) <= along(*piece, piece->p1) + lost) piece->p1 = first;
-    if (along(*piece, last) >= along(*piece, piece->p2) - lost) piece->p2 = last;
-    piece->length = along(*piece, piece->p2) - along(*piece, piece->p1);
-    map.add(*piece);
-    rules.append_at_end(piece.release());
-  }
+  for (int i = 0; page && i < page->LineCount(); ++i)
+    if (auto rule = rule_from(page->Line(i)); rule->length > 0 && !map.rule_under(*rule)) add(std::move(rule));
 }
 
 }  // namespace zenk
