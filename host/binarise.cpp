@@ -23,6 +23,8 @@ constexpr int LINE_BRIGHTNESS = 30;          // makes pale rules ink
 constexpr int DOUBLE_RESOLUTION = 3;         // an enhancement
 
 constexpr f32 STROKE_INCHES = 0.28f;  // wider than the strokes of a headline, narrower than a tinted box
+constexpr f32 ROW_INCHES = 0.12f;     // narrower than a tinted row of a table,
+constexpr f32 LONG_INCHES = 1;        // which is longer than any stroke
 
 // Shares of the paper's grey.
 constexpr f32 LEAST_CONTRAST = 0.22f;  // between the paper and the darkest pixels where something is printed
@@ -65,12 +67,30 @@ bool divide(const CImage& grey, i32 resolution, Cells& cells) {
   return true;
 }
 
-// The paper at each cell: what is left when everything narrower than a stroke is filled with its surroundings.
+// The paper at each cell: what is left when everything narrower than a stroke is filled with its surroundings, unless
+// it is a tinted row of text. Upright bands as narrow are bars of charts.
 bool find_paper(const Cells& cells, i32 resolution, CImage& paper) {
-  const i32 stroke = std::clamp(static_cast<i32>(STROKE_INCHES * resolution / cells.size) | 1, 3, 61);  // cells, odd
+  constexpr f32 TINT = 0.85f;  // of the paper around it, at most
+  const auto in_cells = [&](f32 inches, i32 size) {
+    return std::clamp(static_cast<i32>(inches * resolution / size) | 1, 3, 201);  // odd
+  };
   const PixPtr mean = to_pix(cells.mean);
+  const i32 stroke = in_cells(STROKE_INCHES, cells.size);
   const PixPtr filled(mean ? pixCloseGray(mean.get(), stroke, stroke) : nullptr);
-  const PixPtr smooth(filled ? pixBlockconvGray(filled.get(), nullptr, 1, 1) : nullptr);
+  if (!from_pix(filled.get(), paper)) return false;
+
+  const i32 height = in_cells(ROW_INCHES, 2 * cells.size), length = in_cells(LONG_INCHES, 2 * cells.size);
+  if (paper.width >= 2 * length && paper.height >= 2 * height) {
+    const PixPtr half(pixScaleGrayMinMax(mean.get(), 2, 2, L_CHOOSE_MAX));
+    const PixPtr inner(half ? pixCloseGray(half.get(), length, height) : nullptr);
+    const PixPtr rows(inner ? pixErodeGray(inner.get(), 3, 3) : nullptr);  // up to their edges
+    CImage tint;
+    if (!from_pix(rows.get(), tint)) return false;
+    for (i32 y = 0; y < std::min(paper.height, 2 * tint.height); ++y)
+      for (i32 x = 0; x < std::min(paper.width, 2 * tint.width); ++x)
+        if (const u8 grey = tint.row(y / 2)[x / 2]; grey < TINT * paper.row(y)[x]) paper.row(y)[x] = grey;
+  }
+  const PixPtr sharp = to_pix(paper), smooth(sharp ? pixBlockconvGray(sharp.get(), nullptr, 1, 1) : nullptr);
   return from_pix(smooth.get(), paper);
 }
 

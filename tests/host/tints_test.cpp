@@ -51,6 +51,21 @@ TEST(TintsTest, LettersComeOutWhole) {
   }
 }
 
+// In a grey scan a tint is darker paper, even where it is no higher than a line of text.
+TEST(TintsTest, GreyRowsArePaper) {
+  const Drawing truth = drawn::draw(drawn::tints_page(0.35), {.grey = true, .grain = 6});
+  CImage bw;
+  ASSERT_EQ(ImgConvert2BW_1(truth.grey, 0, 50, 0, 0, bw), ERR_OK);
+  EXPECT_GT(whole_letters(truth, bw), 0.95);
+  for (const drawn::Zone& zone : truth.zones) {
+    if (zone.kind != drawn::ZoneKind::table) continue;
+    u32 found[2], printed[2];
+    ImageHistogram(bw, &zone.box, found);
+    ImageHistogram(truth.text, &zone.box, printed);
+    EXPECT_LT(found[1], 3 * printed[1] / 2);
+  }
+}
+
 // The even dots of a bar in a chart, or of a photograph's sky, belong to their pictures.
 TEST(TintsTest, PicturesStay) {
   drawn::Page chart{.width = 300, .height = 200};
