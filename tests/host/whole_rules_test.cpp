@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <vector>
 
+#include "tests/pages/dice.h"
 #include "tests/pages/sample_pages.h"
 
 namespace zenk {
@@ -60,6 +62,31 @@ TEST(WholeRulesTest, TextAndPicturesHoldNone) {
   for (const drawn::Page& page : {drawn::letter_page(), drawn::vertical_page(), drawn::halftone_page()}) {
     const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
     EXPECT_EQ(FindWholeRules(drawing.bw).size(), drawing.rule_lines.size());
+  }
+}
+
+// Of any size and resolution, in a buffer that ends with the last pixel.
+TEST(WholeRulesTest, AnyImageIsSearched) {
+  drawn::Dice dice(1);
+  for (i32 round = 0; round < 400; ++round) {
+    SCOPED_TRACE(round);
+    const i32 width = static_cast<i32>(1 + dice.below(400)), height = static_cast<i32>(1 + dice.below(300));
+    const i32 dpi = static_cast<i32>(dice.below(700)), stride = (width + 7) / 8;
+    std::vector<u8> pixels(static_cast<std::size_t>(stride * height));
+    CImage image;
+    image.Attach(pixels.data(), width, height, stride, 1, dpi, dpi);
+    for (u32 strokes = dice.below(60); strokes > 0; --strokes) {
+      const i32 x = static_cast<i32>(dice.below(400)), y = static_cast<i32>(dice.below(300));
+      const i32 length = static_cast<i32>(dice.below(400)), thickness = static_cast<i32>(1 + dice.below(60) / 10);
+      const bool row = dice.below(2) == 0;
+      const tagRECT stroke{x, y, x + (row ? length : thickness), y + (row ? thickness : length)};
+      image.SetRect(&stroke);
+    }
+    for (const WholeRule& rule : FindWholeRules(image))
+      for (const F4COORD end : {rule.from, rule.to}) {
+        EXPECT_TRUE(end.x >= 0 && end.x <= static_cast<f32>(width)) << end.x;
+        EXPECT_TRUE(end.y >= 0 && end.y <= static_cast<f32>(height)) << end.y;
+      }
   }
 }
 
