@@ -73,6 +73,7 @@ class Search {
         slab_rows_(std::max(1, bw.y_res / SLABS_AN_INCH)),
         words_(words_for(bw.width)),
         slab_(static_cast<std::size_t>(words_)),
+        above_(slab_.size()),
         upright_(slab_.size()) {
     for (std::vector<u64>& group : groups_) group.resize(slab_.size());
   }
@@ -99,7 +100,7 @@ class Search {
   }
 
  private:
-  static constexpr i32 SLABS_AN_INCH = 75, SEEDS_AN_INCH = 8;
+  static constexpr i32 SLABS_AN_INCH = 75;
   static constexpr i32 GROUP = 4, GROUPS = 3;  // slabs; an upright seed goes through three groups
 
   template <class TRACER>
@@ -212,16 +213,24 @@ class Search {
     return false;
   }
 
+  // Searches the slab, and together with the one above: a rule that runs in steps may go to and fro between them.
   void find_rows(i32 top, i32 bottom) {
-    const i32 least = std::max(bw_.x_res / SEEDS_AN_INCH, 1);
-    bool wiped = false;
-    for_each_long_run(slab_.data(), words_, least, [&](i32, i32) { wiped = true; });
-    if (!wiped) return;
-    wipe_rows(top, bottom);
-    for_each_long_run(slab_.data(), words_, least, [&](i32 from, i32 to) {
+    const i32 least = row_limits_.length * 3 / 8;
+    find_rows(slab_, least, top, bottom);
+    for (std::size_t i = 0; i < slab_.size(); ++i) above_[i] |= slab_[i];
+    find_rows(above_, 2 * least, std::max(0, top - slab_rows_), bottom);
+    above_.swap(slab_);
+  }
+  void find_rows(std::vector<u64>& rows, i32 least, i32 top, i32 bottom) {
+    bool has_any = false;
+    for_each_long_run(rows.data(), words_, least, [&](i32, i32) { has_any = true; });
+    if (!has_any) return;
+    wipe_rows(rows, top, bottom);
+    for_each_long_run(rows.data(), words_, least, [&](i32 from, i32 to) {
+      wipe(rows, from, to);
       if (const auto stroke = seed_row(from, to, top, bottom)) {
         known_rows_.push_back(*stroke);
-        wipe(slab_, stroke->from, stroke->to);
+        wipe(rows, stroke->from, stroke->to);
       }
     });
   }
@@ -275,7 +284,7 @@ class Search {
     for (i32 k = from / 64; 64 * k < to; ++k)
       row[static_cast<std::size_t>(k)] &= leading_ones(from - 64 * k) | ~leading_ones(std::min(to - 64 * k, 64));
   }
-  void wipe_rows(i32 top, i32 bottom) {
+  void wipe_rows(std::vector<u64>& rows, i32 top, i32 bottom) {
     finish(known_rows_,
            [=](const Stroke& s) { return std::max(s.at(s.from), s.at(s.to)) + s.thickness / 2 + ROUGH < top; });
     for (const Stroke& s : known_rows_) {
@@ -287,7 +296,7 @@ class Search {
         const auto [first, last] = std::minmax({(high - s.start) / s.slope, (low - s.start) / s.slope});
         from = std::max(from, first), to = std::min(to, last);
       }
-      if (from < to) wipe(slab_, static_cast<i32>(from), static_cast<i32>(to) + 1);
+      if (from < to) wipe(rows, static_cast<i32>(from), static_cast<i32>(to) + 1);
     }
   }
   void wipe_columns(i32 y) {
@@ -303,7 +312,7 @@ class Search {
   RuleTracer<false> rows_;
   RuleTracer<true> columns_;
   const i32 slab_rows_, words_;
-  std::vector<u64> slab_, upright_;
+  std::vector<u64> slab_, above_, upright_;
   std::array<std::vector<u64>, GROUPS> groups_;
   std::vector<Stroke> known_rows_, known_columns_;  // that reach further down
   std::vector<Stroke> doubtful_rows_, doubtful_columns_, short_rows_, short_columns_;
