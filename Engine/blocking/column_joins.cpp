@@ -77,7 +77,7 @@ class TableColumns {
     std::map<i32, MEETING> beside;
     for (const TEXT_ROW& row : blocks_.text(left)->rows) {
       const TextBlocks::Place place = blocks_.right_of(left, row, REACH * row.capitals);
-      if (!place.found() || !may_be_column(place.text)) continue;
+      if (!place.found() || !blocks_.have_one_parent(left, place.text) || !may_be_column(place.text)) continue;
       const TEXT_ROW& right = blocks_.row(place);
       if (blocks_.rules().any_upright({row.box.x1, row.box.y0, right.box.x0, row.box.y1})) continue;
       ++(are_level(row, right) ? beside[place.text].agreeing : beside[place.text].others);
@@ -122,7 +122,7 @@ void join_cut_lines(TextBlocks& blocks) {
     std::map<i32, MEETING> beside;
     for (const TEXT_ROW& row : blocks.text(left)->rows) {
       const TextBlocks::Place place = blocks.right_of(left, row, 2 * row.capitals);
-      if (!place.found()) continue;
+      if (!place.found() || !blocks.have_one_parent(left, place.text)) continue;
       const TEXT_ROW& right = blocks.row(place);
       const i32 space = std::clamp(std::max(widest_space(row), widest_space(right)), row.capitals / 2, row.capitals);
       const bool goes_on = are_level(row, right) && 4 * (right.box.x0 - row.box.x1) <= 5 * space &&

@@ -129,7 +129,7 @@ class RegionJoiner {
   TextBlocks::Place find_labelled_line(i32 label, const TEXT_ROW& row) const {
     constexpr i32 REACH = 8;  // widths of the label
     const TextBlocks::Place place = blocks_.right_of(label, row, std::min(REACH * row.box.width(), blocks_.dpi()));
-    if (!place.found()) return {};
+    if (!place.found() || !blocks_.have_one_parent(label, place.text)) return {};
     const TEXT_ROW& line = blocks_.row(place);
     const i32 slack = row.box.height() / 3;
     const bool is_level = line.box.y0 - slack <= row.box.y0 && row.box.y1 <= line.box.y1 + slack;

@@ -61,6 +61,12 @@ BK_REGN* TextBlocks::text(i32 i) const {
   return record && !record->rows.empty() ? record : nullptr;
 }
 
+bool TextBlocks::stand_in_one_grid(i32 a, i32 b) const {
+  const POLY_REGN *cell = as_region(region(a)->parent), *other = as_region(region(b)->parent);
+  return cell && other && cell->type == CELL_REGN && other->type == CELL_REGN && cell->parent &&
+         cell->parent == other->parent;
+}
+
 std::vector<i32> TextBlocks::from_top() const {
   std::vector<i32> order;
   for (i32 i = 0; i < static_cast<i32>(regions_.size()); ++i)
@@ -85,7 +91,7 @@ TextBlocks::Place TextBlocks::right_of(i32 self, const TEXT_ROW& row, i32 reach)
     if (nearest >= 0 && std::pair(x, piece) > std::pair<i32, i32>(places_.box(nearest).x0, nearest)) return;
     nearest = piece, owner = i;
   });
-  if (nearest < 0 || !text(owner) || !have_one_parent(self, owner)) return {};
+  if (nearest < 0 || !text(owner) || !(have_one_parent(self, owner) || stand_in_one_grid(self, owner))) return {};
   const std::vector<TEXT_ROW>& rows = text(owner)->rows;
   const auto found = std::ranges::find(rows, nearest, &TEXT_ROW::piece);
   return {owner, static_cast<std::size_t>(found - rows.begin())};
@@ -102,6 +108,12 @@ void TextBlocks::join_below(i32 keeper, i32 absorbed) {
 
 void TextBlocks::join_beside(std::span<const i32> texts) {
   const i32 keeper = texts.front();
+  if (!have_one_parent(keeper, texts.back())) {
+    POLY_REGN& region = *this->region(keeper);
+    POLY_BASE& cell = *region.parent;
+    cell.children.unlink(&region);
+    poly_add_child(*cell.parent, &region);
+  }
   std::vector<i32> pieces;
   for (const i32 i : texts) {
     for (const TEXT_ROW& row : text(i)->rows) {

@@ -41,6 +41,7 @@ class TextBlocks {
   std::vector<i32> from_top() const;
   std::vector<POLY_REGN*> texts() const;  // that are left
   bool have_one_parent(i32 a, i32 b) const { return region(a)->parent == region(b)->parent; }
+  bool stand_in_one_grid(i32 a, i32 b) const;  // each in a cell of it
 
   const RegionPlaces& places() const { return places_; }
   const RulesAround& rules() const { return rules_; }
@@ -52,14 +53,16 @@ class TextBlocks {
     std::size_t row = 0;
     bool found() const { return text >= 0; }
   };
-  // The nearest row to the right, when it is the first thing there within that distance.
+  // The nearest row to the right, when it is the first thing there within that distance, and its text has the same
+  // parent or stands in the same grid.
   Place right_of(i32 text, const TEXT_ROW& row, i32 reach) const;
   const TEXT_ROW& row(const Place& place) const { return text(place.text)->rows[place.row]; }
 
   // --- Joining; whatever is absorbed ends ---
 
   void join_below(i32 keeper, i32 absorbed);
-  void join_beside(std::span<const i32> texts);               // into the first one; rows that lie level become one
+  // Into the first one, where rows that lie level become one. It leaves its cell when the others stand in other ones.
+  void join_beside(std::span<const i32> texts);
   void deal_out(i32 absorbed, std::span<const Place> homes);  // each of its rows to the start of another
   bool any_joined() const { return any_joined_; }
 
