@@ -36,14 +36,15 @@ std::optional<COURSE> course_of(const ZONE_PART& rule, const PIXELS& page) {
   const f32 from = std::max(along(rule.p1) - END, 0.0f);
   const f32 to = std::min(along(rule.p2) + END + 1, static_cast<f32>(is_row ? page.x_size() : page.y_size()));
   const auto is_near = [](f32 place) { return std::abs(place) <= MAX_IMAGE_SIDE; };
-  const bool is_sound = from < to && length > 0 && std::abs(away) <= length && is_near(along(rule.p1)) &&
-                        is_near(across(rule.p1)) && rule.thickness >= 0 &&
+  const bool is_sound = page.x_resolution() > 0 && from < to && length > 0 && std::abs(away) <= length &&
+                        is_near(along(rule.p1)) && is_near(across(rule.p1)) && rule.thickness >= 0 &&
                         rule.thickness <= static_cast<f32>(page.x_resolution() / MOST);
   if (!is_sound) return {};
   COURSE course;
   course.is_row = is_row;
   course.first = static_cast<i32>(from);
   course.places = static_cast<i32>(to) - course.first;
+  if (course.places <= 0) return {};
   course.slope = static_cast<f64>(away) / length;
   course.middle = across(rule.p1) + course.slope * (course.first + 0.5 - along(rule.p1));
   course.thickness = rule.thickness;
@@ -148,8 +149,8 @@ void RULE_ERASER::WORKSPACE::find_bends(const COURSE& rule) {
     f64 place, away;  // away from the straight line
   };
   std::vector<LOOK> looks{{0, 0}};
-  const i32 count = std::min(2 * rule.places / resolution, LOOKS);
-  const i32 half = static_cast<i32>(std::ceil(rule.thickness / 2)) + resolution / FAR;
+  const i32 count = std::min({2 * rule.places / resolution, rule.places / PLACES, LOOKS});
+  const i32 half = static_cast<i32>(std::ceil(rule.thickness / 2)) + 1 + resolution / FAR;
   for (i32 i = 1; i < count; ++i) {
     const i32 place = rule.places * i / count - PLACES / 2;
     const PIXEL_LINE middle(rule.middle + rule.slope * place, rule.slope);
@@ -248,9 +249,12 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
       return false;
     };
     if (t.is_high()) {
-      if (const i32 from = t.high_from - narrow; is_rough(t.from, from)) drop(t.from, from), t.from = from;
-      if (const i32 to = t.high_to + narrow; is_rough(to, t.to)) drop(to, t.to), t.to = to;
-      if (1 - std::max(away(t.from), away(t.to - 1)) < unsure && !goes_on(strip.places())) keep_foot(side, t, narrow);
+      // One that crosses the rule has no serif here.
+      const bool crosses = goes_on(strip.places());
+      const i32 from = t.high_from - (crosses ? 1 : narrow), to = t.high_to + (crosses ? 1 : narrow);
+      if (is_rough(t.from, from)) drop(t.from, from), t.from = from;
+      if (is_rough(to, t.to)) drop(to, t.to), t.to = to;
+      if (!crosses && 1 - std::max(away(t.from), away(t.to - 1)) < unsure) keep_foot(side, t, narrow);
       return false;
     }
     if (!is_rough(t.from, t.to)) return false;
@@ -285,11 +289,11 @@ void RULE_ERASER::WORKSPACE::find_dots() {
   dots.assign(inked.size(), 0);
   for_each_run(inked, [&](i32 from, i32 to) {
     if (to - from > resolution / WIDE) return;
-    bool is_high = false;
+    bool goes_on = false;
     for_each_word(from, to, [&](i32 word, u64 mask) {
-      is_high |= ((upper.high[slot(word)] | lower.high[slot(word)]) & mask) != 0;
+      goes_on |= ((upper.low[slot(word)] | lower.low[slot(word)]) & mask) != 0;
     });
-    if (is_high) for_each_word(from, to, [&](i32 word, u64 mask) { dots[slot(word)] |= mask; });
+    if (goes_on) for_each_word(from, to, [&](i32 word, u64 mask) { dots[slot(word)] |= mask; });
   });
 }
 
@@ -421,7 +425,9 @@ void RULE_ERASER::WORKSPACE::find_strokes(SIDE& side) {
       }
       const i32 far_from = std::countl_zero(run), far_to = PLACES - std::countr_zero(run), width = last - first;
       STROKE& stroke = side.strokes.emplace_back(begin + first, begin + last, t.is_high());
-      if (layers > 0) stroke.turn = static_cast<f32>(first + last - far_from - far_to) / static_cast<f32>(2 * layers);
+      // One pixel aside may be its own edge.
+      const i32 moved = first + last - far_from - far_to;
+      if (std::abs(moved) > 1) stroke.turn = static_cast<f32>(moved) / static_cast<f32>(2 * layers);
       stroke.is_straight = layers + 1 == room && std::abs(far_to - far_from - width) <= width / 4 + 1;
     }
   }

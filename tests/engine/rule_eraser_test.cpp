@@ -141,11 +141,17 @@ TEST(RuleEraser, TakesNothingWhereNoRuleIs) {
       rule_between({NONE, NONE}, {99, 5}, NONE), rule_between({0, 5}, {ENDLESS, 5}, ENDLESS),
       rule_between({5, -HUGE}, {5, HUGE}, 1000),
   };
-  RULE_ERASER eraser(page);
-  POLY_LIST pieces;
-  for (const ZONE_PART& rule : rules) eraser.take_out(rule, pieces);
-  EXPECT_TRUE(pieces.empty());
-  EXPECT_EQ(rows_of(eraser.rest()), rows_of(page));
+  for (const i32 resolution : {0, 1, 300, 2400}) {
+    SCOPED_TRACE(resolution);
+    PIXELS scan;
+    scan.allocate(page.x_size(), page.y_size(), 1, resolution, resolution);
+    scan.paste_in(page, 0, 0);
+    RULE_ERASER eraser(scan);
+    POLY_LIST pieces;
+    for (const ZONE_PART& rule : rules) eraser.take_out(rule, pieces);
+    EXPECT_TRUE(pieces.empty());
+    EXPECT_EQ(rows_of(eraser.rest()), rows_of(page));
+  }
 }
 
 }  // namespace
