@@ -7,12 +7,16 @@
 #include "Engine/blocking/heading_splits.h"
 #include "Engine/blocking/region_joins.h"
 #include "Engine/blocking/region_outlines.h"
+#include "Engine/blocking/small_graphics.h"
 #include "Engine/blocking/stray_marks.h"
 #include "Engine/blocking/text_rows.h"
 
 namespace zenk {
 
 namespace {
+
+// Whether the regions are those that page parse has found, and lie as they stand on the page.
+bool joins_regions(const BlockingJob& job) { return !job.textual_pdf && !job.one_line_regions && !job.vertical_pass; }
 
 // Regions that page parse has found, of text that runs across the page. Others keep the outline that they came with.
 bool may_change(const POLY_REGN& region) {
@@ -34,7 +38,7 @@ void add_blocking_record(POLY_REGN&) {}
 void bk_line_mark_clumps(LINE_REC&, i32) {}
 
 i32 BlockingPipeline(BlockingJob& job) {
-  if (job.textual_pdf || job.one_line_regions || job.vertical_pass) return 0;
+  if (!joins_regions(job)) return 0;
   for (POLY_REGN* region : job.text_regions)
     if (may_change(*region)) region->bk_regn = std::make_unique<BK_REGN>(text_rows(*region));
   if (!job.keep_table_text) {
@@ -46,6 +50,8 @@ i32 BlockingPipeline(BlockingJob& job) {
 }
 
 void PolygonPipeline(BlockingJob& job) {
+  if (joins_regions(job))
+    cleanup_small_regions(job.nontext_regions, job.image.x_resolution(), job.image.y_resolution());
   outline_text_regions(job);
   for (POLY_REGN* region : job.text_regions) region->bk_regn.reset();
 }

@@ -39,9 +39,14 @@ class BlockedPage {
     job_.text_regions.push_back(&region);
     return region;
   }
+  // With a frame of ink.
   void picture(const I2BOX& box) {
     POLY_REGN& region = add(PICTURE_REGN);
     vect_set_box(region, box);
+    CLUMP& frame = clumps_.add(box);
+    clump_move_outlines(frame, clumps_.region, region);
+    clumps_.region.clumps.unlink(&frame);
+    delete &frame;
     job_.nontext_regions.push_back(&region);
   }
   void rule(const I2BOX& box) {
@@ -55,16 +60,20 @@ class BlockedPage {
   std::string block() {
     BlockingPipeline(job_);
     PolygonPipeline(job_);
+    return boxes_of(texts_);
+  }
+  std::string pictures() const { return boxes_of(others_); }
+
+ private:
+  static std::string boxes_of(const std::vector<POLY_REGN*>& regions) {
     std::string found;
-    for (const POLY_REGN* region : job_.text_regions) {
+    for (const POLY_REGN* region : regions) {
       const I2BOX& box = region->box;
       found += (found.empty() ? "" : " ") + std::to_string(box.x0) + ',' + std::to_string(box.y0) + ',' +
                std::to_string(box.x1) + ',' + std::to_string(box.y1);
     }
     return found;
   }
-
- private:
   void add_letter(POLY_REGN& region, const I2BOX& box) {
     CLUMP& letter = clumps_.add(box);
     letter.band_top = box.y0, letter.band_bottom = box.y1;
@@ -255,6 +264,18 @@ TEST(TextBlocking, StrayMarksAreNoText) {
   BlockedPage page;
   page.text(944, {400, 430}, 2);
   EXPECT_EQ(page.block(), "943,399,995,451") << "there is nothing else";
+}
+
+TEST(TextBlocking, SmallGraphicsAreNoPictures) {
+  BlockedPage page;
+  page.text(100, {100, 130, 160}, 20);
+  page.picture({100, 300, 400, 500});
+  page.picture({500, 300, 700, 380});  // two slices of one
+  page.picture({500, 380, 700, 420});
+  page.picture({100, 600, 400, 640});
+  page.picture({100, 700, 140, 900});
+  page.block();
+  EXPECT_EQ(page.pictures(), "100,300,400,500 500,300,700,380 500,380,700,420");
 }
 
 TEST(TextBlocking, OutlinesLeaveOthersTheirRoom) {
