@@ -347,7 +347,7 @@ Stroke::Verdict RuleTracer<VERTICAL>::judge(const Stroke& stroke, const EndSearc
   const bool in_halftone = 100 * std::max(ink_above_, ink_below_) > ALONG_ONE_SIDE * filled_ ||
                            100 * (ink_above_ + ink_below_) > ALONG_BOTH_SIDES * filled_;
   if (in_halftone && doubt > MOST_HALFTONE_DOUBT) return Stroke::NOTHING;
-  if (is_short) return doubt <= MOST_SHORT_DOUBT / 2 ? Stroke::SHORT : Stroke::NOTHING;
+  if (is_short) return doubt <= MOST_SHORT_DOUBT ? Stroke::SHORT : Stroke::NOTHING;
   const bool is_long = length >= 3 * limits_.length, is_longer = 2 * length >= 3 * limits_.length;
   if (doubt <= MOST_COVERED || (is_long && covered <= MOST_COVERED && gaps <= MOST_GAPS)) return Stroke::RULE;
   if (doubt <= (is_longer ? MOST_DOUBT : MOST_SHORT_DOUBT)) return Stroke::LIKELY;
