@@ -266,7 +266,7 @@ void RuleTracer<VERTICAL>::follow(Course course, EndSearch& end) {
 
 template <bool VERTICAL>
 typename RuleTracer<VERTICAL>::View RuleTracer<VERTICAL>::look(i32 from, i32 count, f64 middle, f64 slope) {
-  constexpr i32 REACH = InkAlong<VERTICAL>::REACH;
+  constexpr i32 REACH = InkAlong<VERTICAL>::REACH, HEAVY = 3;
   const i32 half = (static_cast<i32>(ink_ / places_ + 0.5) + 1) / 2;
   const i32 edge = std::min(half + half / 3 + 3, REACH - 1);  // rough ones wander
   const i32 reach = std::min(edge + limits_.beside, REACH);
@@ -287,6 +287,8 @@ typename RuleTracer<VERTICAL>::View RuleTracer<VERTICAL>::look(i32 from, i32 cou
   for (i32 d = edge; d <= reach; ++d) any_above |= level[-d], any_below |= level[d];
   view.ink_above = count_ink(any_above & view.filled), view.ink_below = count_ink(any_below & view.filled);
   view.clean = view.filled & ~above & ~below & ~(any_above & any_below);
+  // A heavy rule is solid; a row of touching letters has holes.
+  for (i32 d = 0; half >= HEAVY && d < half - half / 3; ++d) view.clean &= level[-d] & level[d];
   view.crossed = above & below;
   if (!view.clean) return view;
 
@@ -335,14 +337,16 @@ Stroke::Verdict RuleTracer<VERTICAL>::judge(const Stroke& stroke, const EndSearc
   constexpr i32 MOST_DOUBT = 50, MOST_SHORT_DOUBT = 30, MOST_HALFTONE_DOUBT = 2, WORTH_A_SECOND_LOOK = 150;
   constexpr i32 ALONG_ONE_SIDE = 75, ALONG_BOTH_SIDES = 100, UNDER_LETTERS = 30;
   const auto places = ahead.whole() + back.whole();
-  const i32 length = places.count;
-  // Words are underlined, and most are short.
+  if (places.clean == 0) return Stroke::NOTHING;
+  // Words are underlined, and most are short. Letters may cover the ends.
   const bool is_underline =
       !VERTICAL && 100 * ink_above_ > UNDER_LETTERS * filled_ && 100 * ink_below_ < UNDER_LETTERS * filled_;
+  const i32 length = is_underline ? stroke.length() : places.count;
   const bool is_short = length < (is_underline ? limits_.length * 3 / 4 : limits_.length);
   if (2 * length < limits_.length || length < SLENDER * stroke.thickness || stroke.thickness > limits_.thickness)
     return Stroke::NOTHING;
-  const i32 gaps = 100 * places.empty() / length, covered = 100 * places.covered / (places.covered + places.clean);
+  const i32 gaps = 100 * places.empty() / places.count,
+            covered = 100 * places.covered / (places.covered + places.clean);
   const i32 doubt = covered + GAP_WEIGHT * gaps;
   const bool in_halftone = 100 * std::max(ink_above_, ink_below_) > ALONG_ONE_SIDE * filled_ ||
                            100 * (ink_above_ + ink_below_) > ALONG_BOTH_SIDES * filled_;
