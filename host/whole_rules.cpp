@@ -74,6 +74,7 @@ class Search {
         words_(words_for(bw.width)),
         slab_(static_cast<std::size_t>(words_)),
         above_(slab_.size()),
+        both_(slab_.size()),
         upright_(slab_.size()) {
     for (std::vector<u64>& group : groups_) group.resize(slab_.size());
   }
@@ -155,8 +156,8 @@ class Search {
     const i32 whole = bw_.width / 64;
     for (i32 i = 0; i < whole; ++i) {
       const u8* p = bw_.row(top) + 8 * i;
-      u64 any = load_word(p);
-      for (i32 y = top + 1; y < bottom; ++y) any |= load_word(p += bw_.stride);
+      u64 any = 0;
+      for (i32 y = top; y < bottom; ++y, p += bw_.stride) any |= load_word(p);
       slab_[static_cast<std::size_t>(i)] = any;
     }
     if (whole == words_) return;
@@ -216,15 +217,24 @@ class Search {
   // Searches the slab, and together with the one above: a rule that runs in steps may go to and fro between them.
   void find_rows(i32 top, i32 bottom) {
     const i32 least = row_limits_.length * 3 / 8;
-    find_rows(slab_, least, top, bottom);
-    for (std::size_t i = 0; i < slab_.size(); ++i) above_[i] |= slab_[i];
-    find_rows(above_, 2 * least, std::max(0, top - slab_rows_), bottom);
+    const auto join = [&] {
+      for (std::size_t i = 0; i < slab_.size(); ++i) both_[i] = above_[i] | slab_[i];
+    };
+    join();
+    if (has_long_run(both_, least)) {
+      find_rows(slab_, least, top, bottom);
+      join();
+      find_rows(both_, 2 * least, std::max(0, top - slab_rows_), bottom);
+    }
     above_.swap(slab_);
   }
-  void find_rows(std::vector<u64>& rows, i32 least, i32 top, i32 bottom) {
+  bool has_long_run(const std::vector<u64>& rows, i32 least) const {
     bool has_any = false;
     for_each_long_run(rows.data(), words_, least, [&](i32, i32) { has_any = true; });
-    if (!has_any) return;
+    return has_any;
+  }
+  void find_rows(std::vector<u64>& rows, i32 least, i32 top, i32 bottom) {
+    if (!has_long_run(rows, least)) return;
     wipe_rows(rows, top, bottom);
     for_each_long_run(rows.data(), words_, least, [&](i32 from, i32 to) {
       wipe(rows, from, to);
@@ -312,7 +322,7 @@ class Search {
   RuleTracer<false> rows_;
   RuleTracer<true> columns_;
   const i32 slab_rows_, words_;
-  std::vector<u64> slab_, above_, upright_;
+  std::vector<u64> slab_, above_, both_, upright_;  // pixels of this slab, the one above, both; and what goes through
   std::array<std::vector<u64>, GROUPS> groups_;
   std::vector<Stroke> known_rows_, known_columns_;  // that reach further down
   std::vector<Stroke> doubtful_rows_, doubtful_columns_, short_rows_, short_columns_;
