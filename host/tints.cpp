@@ -21,12 +21,14 @@ constexpr i32 CELL_DPI = 300;          // at which a cell has 8 pixels
 constexpr i32 LEAST_DOTS = 33 * 33;    // to the square inch; the finest print has 30 times 30
 constexpr i32 REACH = 1;               // cells around one that are counted with it
 constexpr i32 WINDOW = 2 * REACH + 1;  // cells
+constexpr std::size_t LEAST_WINDOWS = 8;
 
 // --- Counting dots ---
 
 // How many pieces of ink less holes each cell holds, pieces held together by edges alone.
 struct DotCells {
-  i32 size = 8;  // pixels, a multiple of 8
+  i32 size = 8;        // pixels, a multiple of 8
+  i32 scan_pixel = 1;  // side of a pixel of the scan, in pixels of the image
   i32 width = 0, height = 0;
   std::vector<i16> dots;
 
@@ -232,8 +234,7 @@ std::vector<tagRECT> windows_in(const Area& area, i32 cell_size, const tagRECT& 
   return windows;
 }
 
-// Those with hardly any print, which covers dots, and is more ink than they are. None when the dots of these are not
-// all as large.
+// Those with hardly any print, and dots of the most common size: print covers dots, and makes more or less ink of them.
 std::vector<tagRECT> bare_windows(const CImage& image, const DotCells& cells, const std::vector<tagRECT>& windows) {
   struct Window {
     tagRECT box;
@@ -252,42 +253,114 @@ std::vector<tagRECT> bare_windows(const CImage& image, const DotCells& cells, co
   std::erase_if(found, [least](const Window& window) { return window.dots < least; });
   for (Window& window : found) window.ink = ink_in(image, window.box);
   std::ranges::stable_sort(found, {}, &Window::ink);
-  constexpr i32 FEW_PIXELS = 6;
-  const i32 palest = found[found.size() / 20].ink, pale = found[found.size() / 4].ink;
+  const std::size_t quarter = (found.size() + 3) / 4;
+  std::size_t best = 0;
+  for (std::size_t i = 0; i + quarter <= found.size(); ++i)
+    if (found[i + quarter - 1].ink - found[i].ink < found[best + quarter - 1].ink - found[best].ink) best = i;
   std::vector<tagRECT> bare;
-  if (pale - palest > pale / 5 + FEW_PIXELS) return bare;
-  for (std::size_t i = 0; i < (found.size() + 3) / 4; ++i) bare.push_back(found[i].box);
+  for (std::size_t i = 0; i < quarter; ++i) bare.push_back(found[best + i].box);
   return bare;
 }
 
-// Whether the dots beside the print are as dense in all windows, and leave most of the paper free.
-bool is_even(const CImage& dots, const CImage& free, const std::vector<tagRECT>& windows, const tagRECT& area) {
-  constexpr f32 DARKEST = 0.55f, SPREAD = 0.2f, LEAST_SPREAD = 0.02f;
-  // A few dots more or less are much to a single window, so what lies side by side is taken together.
-  const i32 enough = 2 * windows[0].width() * windows[0].height();
-  std::vector<f32> tones;
-  i64 all_room = 0;
-  i32 room = 0, ink = 0;
-  for (tagRECT box : windows) {
-    box = {box.left - area.left, box.top - area.top, box.right - area.left, box.bottom - area.top};
-    const i32 more = ink_in(free, box);
-    all_room += more, room += more, ink += ink_in(dots, box);
-    if (room < enough) continue;
-    tones.push_back(static_cast<f32>(ink) / static_cast<f32>(room));
-    room = ink = 0;
+// A grey that many windows have, from the palest to the darkest of them.
+struct Tone {
+  f32 from = 0, to = 0;
+  std::size_t windows = 0;
+
+  bool holds(f32 tone) const { return tone >= from && tone <= to; }
+};
+
+// The most common grey of these, which are in order.
+Tone common_tone(const std::vector<f32>& tones) {
+  constexpr f32 SPREAD = 1.2f, LEAST_SPREAD = 0.02f;
+  Tone best;
+  std::size_t end = 0;
+  for (std::size_t i = 0; i < tones.size(); ++i) {
+    const f32 darkest = SPREAD * tones[i] + LEAST_SPREAD;
+    while (end < tones.size() && tones[end] <= darkest) ++end;
+    if (end - i > best.windows) best = {tones[i], darkest, end - i};
   }
-  if (tones.empty() || all_room < static_cast<i64>(windows.size()) * enough / 6) return false;
-  std::ranges::sort(tones);
-  const auto tone = [&](std::size_t percent) { return tones[tones.size() * percent / 100]; };
-  return tone(50) < DARKEST && tone(90) - tone(10) < SPREAD * tone(50) + LEAST_SPREAD;
+  return best;
 }
 
-// Whether there is anything as large as a letter. A bar of a chart is as even as a tint.
-bool holds_letters(const CImage& print) {
-  const i32 least = std::max(print.y_res / 50, 3);
-  for (const tagRECT& box : ImageSegmentation(print, nullptr))
-    if (box.height() >= least && box.height() <= print.y_res && box.width() <= print.x_res) return true;
-  return false;
+struct Tint {
+  PixPtr cells;                  // of the area; null when all of it is a photograph, whose dots have all sizes
+  bool beside_pictures = false;  // which are the rest of the area
+};
+
+// Where the dots beside the print are as dense all over.
+Tint find_tint(const CImage& dots, const CImage& free, const std::vector<tagRECT>& windows, const Area& area,
+               const DotCells& cells, const tagRECT& box) {
+  constexpr f32 DARKEST = 0.55f, UNKNOWN = -1;
+  struct Counts {
+    i32 room = 0, ink = 0;  // the ink that lies in the room
+  };
+  std::vector<Counts> counts;
+  for (const tagRECT& w : windows) {
+    const tagRECT in{w.left - box.left, w.top - box.top, w.right - box.left, w.bottom - box.top};
+    counts.push_back({ink_in(free, in), ink_in(dots, in)});
+  }
+  // A few dots more or less are much to a single window, above all in coarse scans, so each is taken together
+  // with those beside it.
+  const std::size_t beside = cells.scan_pixel > 1 ? 4 : 1;
+  const i32 enough = windows[0].width() * windows[0].height() / 3;
+  std::vector<f32> tones(windows.size(), UNKNOWN), known;
+  for (std::size_t i = 0; i < windows.size(); ++i) {
+    if (counts[i].room < enough) continue;
+    Counts sum;
+    for (std::size_t k = i - std::min(i, beside); k < std::min(i + beside + 1, windows.size()); ++k)
+      if (windows[k].top == windows[i].top) sum.room += counts[k].room, sum.ink += counts[k].ink;
+    known.push_back(tones[i] = static_cast<f32>(sum.ink) / static_cast<f32>(sum.room));
+  }
+  if (known.size() < windows.size() / 3 || known.empty()) return {};
+  std::ranges::sort(known);
+  const std::size_t half = known.size() / 2, most = known.size() * 3 / 4;
+  const Tone first = common_tone(known);
+  Tone second;
+  if (first.windows < half) {
+    // The rows of a table may be of two tones by turns.
+    std::erase_if(known, [&first](f32 tone) { return first.holds(tone); });
+    second = common_tone(known);
+    if (first.windows + second.windows < most) return {};
+  }
+  if (first.from > DARKEST || second.from > DARKEST) return {};
+
+  const PixPtr pictures = checked(pixCreateTemplate(area.all.get()));
+  for (std::size_t i = 0; i < windows.size(); ++i)
+    if (tones[i] != UNKNOWN && !first.holds(tones[i]) && !second.holds(tones[i]))
+      pixRasterop(pictures.get(), windows[i].left / cells.size - area.cells.left,
+                  windows[i].top / cells.size - area.cells.top, WINDOW, WINDOW, PIX_SET, nullptr, 0, 0);
+  // Single windows lie at an edge, or hold a stroke that was taken for dots.
+  constexpr i32 LONE = WINDOW + 1, GAP = 4 * WINDOW, MARGIN_AROUND = 3;
+  const PixPtr groups = checked(pixOpenBrick(nullptr, pictures.get(), LONE, LONE));
+  const PixPtr whole = checked(pixCloseSafeBrick(nullptr, groups.get(), GAP, GAP));
+  const PixPtr around = checked(pixDilateBrick(nullptr, whole.get(), MARGIN_AROUND, MARGIN_AROUND));
+  Tint tint{checked(pixSubtract(nullptr, area.all.get(), around.get()))};
+  l_int32 has_none = 1;
+  pixZero(around.get(), &has_none);
+  tint.beside_pictures = !has_none;
+  std::size_t even = 0, uneven = 0;
+  for (std::size_t i = 0; i < windows.size(); ++i) {
+    const i32 x = windows[i].left / cells.size - area.cells.left, y = windows[i].top / cells.size - area.cells.top;
+    if (tones[i] != UNKNOWN && is_set(tint.cells.get(), x + REACH, y + REACH))
+      ++(first.holds(tones[i]) || second.holds(tones[i]) ? even : uneven);
+  }
+  if (even < LEAST_WINDOWS || even < (second.windows ? 5 : 20) * uneven) return {};
+  return tint;
+}
+
+// Whether there are letters. A bar of a chart is as even as a tint, but there is nothing on it. Where there are
+// pictures as well, the even part may belong to them: what is left of its dots is mostly smaller than letters.
+bool holds_text(const CImage& print, bool beside_pictures) {
+  constexpr i32 MANY = 10, CRUMBS_A_LETTER = 3;
+  const i32 least = std::max(print.y_res / 50, 3), speck = print.y_res / 100;
+  i32 letters = 0, others = 0;
+  for (const tagRECT& box : ImageSegmentation(print, nullptr)) {
+    if (std::max(box.width(), box.height()) <= speck) continue;
+    const bool is_letter = box.height() >= least && box.height() <= print.y_res && box.width() <= print.x_res;
+    ++(is_letter ? letters : others);
+  }
+  return beside_pictures ? letters >= MANY && letters > others : CRUMBS_A_LETTER * letters > others;
 }
 
 // The cells of one of the area's maps as pixels, in `box`.
@@ -318,7 +391,6 @@ CImage without(const CImage& a, const CImage& b) {
 
 void clean_area(CImage& image, i32 resolution, const DotCells& cells, const Area& area, std::vector<ScreenStep>& steps,
                 bool (*stopped)()) {
-  constexpr std::size_t LEAST_WINDOWS = 8;
   const std::vector<tagRECT> windows = windows_in(area, cells.size, image.bounds());
   l_int32 cell_count = 0;
   pixCountPixels(area.inner.get(), &cell_count, nullptr);
@@ -347,14 +419,19 @@ void clean_area(CImage& image, i32 resolution, const DotCells& cells, const Area
   if (stopped && stopped()) return;
   CImage covered = print;
   ImgDilatation8(covered);
-  if (!is_even(without(on_dots, covered), without(mask, covered), windows, box) || !holds_letters(print)) return;
-  all = without(all, mask);
+  const Tint tint = find_tint(without(on_dots, covered), without(mask, covered), windows, area, cells, box);
+  if (!tint.cells) return;
+  const CImage cleaned = mask_of(area, tint.cells, cells.size, box);
+  AndImgs(print, cleaned);
+  if (!holds_text(print, tint.beside_pictures)) return;
+  all = without(all, cleaned);
   OrImgs(all, print);
   image.CopyRect(all, nullptr, {clamp_i16(box.left), clamp_i16(box.top)});
 }
 
-void clean_page(CImage& image, i32 resolution, bool (*stopped)()) {
-  const DotCells cells = count_dots(image, resolution);
+void clean_page(CImage& image, i32 resolution, i32 scan_pixel, bool (*stopped)()) {
+  DotCells cells = count_dots(image, resolution);
+  cells.scan_pixel = scan_pixel;
   const i64 side = WINDOW * cells.size;
   const PixPtr map = screened_cells(cells, static_cast<i32>(LEAST_DOTS * side * side / (resolution * resolution)));
   if (!map) return;
@@ -364,7 +441,7 @@ void clean_page(CImage& image, i32 resolution, bool (*stopped)()) {
     const PixPtr pix = to_pix(image), twice = checked(pixExpandReplicate(pix.get(), 2));
     CImage large, cleaned;
     if (!from_pix(twice.get(), large)) throw std::bad_alloc();
-    clean_page(large, 2 * resolution, stopped);
+    clean_page(large, 2 * resolution, 2 * scan_pixel, stopped);
     const PixPtr half = checked(pixReduceRankBinary2(to_pix(large).get(), 2, nullptr));
     if (!from_pix(half.get(), cleaned)) throw std::bad_alloc();
     image.CopyRect(cleaned, nullptr, {});
@@ -383,7 +460,7 @@ RECERR RemoveTints(CImage& image, bool (*stopped)()) {
   constexpr i32 UNKNOWN_DPI = 300, LOWEST_DPI = 72, HIGHEST_DPI = 2400;
   if (image.empty() || image.bpp != 1) return SetImgErrorCode(ERR_NO_IMAGE);
   try {
-    clean_page(image, image.x_res > 0 ? std::clamp(image.x_res, LOWEST_DPI, HIGHEST_DPI) : UNKNOWN_DPI, stopped);
+    clean_page(image, image.x_res > 0 ? std::clamp(image.x_res, LOWEST_DPI, HIGHEST_DPI) : UNKNOWN_DPI, 1, stopped);
     return ERR_OK;
   } catch (const std::bad_alloc&) {
     return SetImgErrorCode(ERR_NO_MEMORY);
