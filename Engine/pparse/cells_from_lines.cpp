@@ -99,15 +99,18 @@ class GRID {
   f64 upright_cover_;
   f32 slant_ = 0;                     // how far a line may run aside
   std::vector<SIDE> rows_, columns_;  // from top to bottom, from left to right
+  // Each corner of a cell looks at a few lines only, unless they are turns of a spiral or frames in frames. What has so
+  // many of these is no table, and gets the cells that were found until then.
+  i64 looks_left_ = 10'000'000;
 };
 
 void GRID::find_cells(POLY_LIST& cells) {
   // A line covers most of a cell's side, so the cell ends at most half its length beyond it.
-  for (std::size_t top = 0; top < rows_.size(); ++top) {
+  for (std::size_t top = 0; top < rows_.size() && looks_left_ > 0; ++top) {
     const SIDE& side = rows_[top];
     const f32 room = (side.right - side.left) / 2 + slant_;
     auto left = std::ranges::lower_bound(columns_, side.left - room, {}, &SIDE::column);
-    for (; left != columns_.end() && left->column() <= side.right + slant_; ++left) {
+    for (; left != columns_.end() && left->column() <= side.right + slant_; ++left, --looks_left_) {
       const f32 highest = left->top - (left->bottom - left->top) / 2 - slant_;
       if (left->bottom - left->thickness < side.bottom || highest > side.bottom) continue;
       if (auto cell = cell_below(top, static_cast<std::size_t>(left - columns_.begin())))
@@ -121,12 +124,12 @@ std::unique_ptr<POLY_REGN> GRID::cell_below(std::size_t top, std::size_t left) {
   const SIDE &t = rows_[top], &l = columns_[left];
   const f32 lowest = l.bottom + (l.bottom - l.top) / 2 + slant_, rightmost = t.right + (t.right - t.left) / 2 + slant_;
   RANGE closed_x;  // by lower lines without a cell
-  for (std::size_t i = top + 1; i < rows_.size() && rows_[i].row() <= lowest; ++i) {
+  for (std::size_t i = top + 1; i < rows_.size() && rows_[i].row() <= lowest && looks_left_ > 0; ++i, --looks_left_) {
     const SIDE& b = rows_[i];
     if (b.right - b.thickness < l.right) continue;
     RANGE closed_y;  // by right lines without a cell
     const SIDE* last = nullptr;
-    for (std::size_t k = left + 1; k < columns_.size() && columns_[k].column() <= rightmost; ++k) {
+    for (std::size_t k = left + 1; k < columns_.size() && columns_[k].column() <= rightmost; ++k, --looks_left_) {
       const SIDE& r = columns_[k];
       if (r.bottom - r.thickness < t.bottom) continue;
       last = &r;

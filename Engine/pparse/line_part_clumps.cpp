@@ -94,16 +94,18 @@ void add_band_ink(LP_CLUMP& record, const LP_LINE& line) {
 
 class LinePartSearch {
  public:
-  LinePartSearch(const CPage& page, const CImage& image)
+  // The clumps lie in `area`.
+  LinePartSearch(const CPage& page, const CImage& image, const I2BOX& area)
       : image_(image),
         cell_(std::max(64, image.x_res * 64 / 300)),
         length_margin_x_(static_cast<i32>((image.x_res + 1) * FIVE_MM)),
         length_margin_y_(static_cast<i32>((image.y_res + 1) * FIVE_MM)) {
-    groups_.reserve(static_cast<std::size_t>(page.LineCount()));
-    for (int i = 0; i < page.LineCount(); ++i) groups_.push_back({.line = line_from_host(page.Line(i))});
+    for (int i = 0; i < page.LineCount(); ++i)
+      if (const LP_LINE line = line_from_host(page.Line(i)); reaches(line, area)) groups_.push_back({.line = line});
   }
 
   void run(DLIST<CLUMP>& clumps) {
+    if (groups_.empty()) return;
     find_parts(clumps);
     for (LP_GROUP& group : groups_)
       if (!group.parts.empty()) drop_distant_parts(group);
@@ -116,8 +118,16 @@ class LinePartSearch {
  private:
   static constexpr f64 FIVE_MM = 1 / 5.08;  // inches
 
+  // Whether the line, or what continues it, passes the area. A page of tables has many regions, and each has few lines.
+  static bool reaches(const LP_LINE& line, const I2BOX& area) {
+    const f64 a = line.at(box_lo(area, line.axis)), b = line.at(box_hi(area, line.axis));
+    const i32 margin = line.width + REACH;
+    return std::max(a, b) + margin >= box_lo(area, across(line.axis)) &&
+           std::min(a, b) - margin <= box_hi(area, across(line.axis));
+  }
+
   void find_parts(const DLIST<CLUMP>& clumps) {
-    LineIndex index(image_, cell_);
+    LineIndex index(image_, cell_ / 4);  // nearly all clumps are compared here, and most are as small
     for (std::size_t i = 0; i < groups_.size(); ++i) {
       const LP_LINE& line = groups_[i].line;
       const f64 a = line.at(line.start), b = line.at(line.end);
@@ -267,7 +277,10 @@ class LinePartSearch {
 void mark_line_part_clumps(POLY_REGN& region, const CPage* page) {
   if (!pparse_noise_MarkLinePartClumps || !page || page->LineCount() == 0) return;
   const CImage* image = page->GetImage(IMAGE_PAGE_PARSE);
-  if (image && !image->empty()) LinePartSearch(*page, *image).run(region.clumps);
+  if (!image || image->empty()) return;
+  I2BOX area;
+  for (const CLUMP* clump : region.clumps) area |= clump->box;
+  if (!area.is_empty()) LinePartSearch(*page, *image, area).run(region.clumps);
 }
 
 }  // namespace zenk
