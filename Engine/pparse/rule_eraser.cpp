@@ -235,6 +235,14 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
     return side.is_upper ? side.edge->line.part(place) : 1 - side.edge->line.part(place);
   };
   const auto is_rough = [&](i32 from, i32 to) { return from < to && std::max(away(from), away(to - 1)) < unsure; };
+  // Where no letter is near, there is no comma either.
+  const i32 far = resolution / 6;
+  const auto has_letters = [&](i32 from, i32 to) {
+    u64 high = 0;
+    for_each_word(std::max(from, 0), std::min(to, strip.places()),
+                  [&](i32 i, u64 mask) { high |= mask & (edges.upper().high[slot(i)] | edges.lower().high[slot(i)]); });
+    return high != 0;
+  };
   side.rough.assign(slot(strip.words()), 0);
   side.feet.assign(slot(strip.words()), 0);
   const auto drop = [&](i32 from, i32 to) {
@@ -257,7 +265,7 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
       if (!crosses && 1 - std::max(away(t.from), away(t.to - 1)) < unsure) keep_foot(side, t, narrow);
       return false;
     }
-    if (!is_rough(t.from, t.to)) return false;
+    if (!is_rough(t.from, t.to) && has_letters(t.from - far, t.to + far)) return false;
     // The tail of a comma.
     if (!strokes_are_high && t.to - t.from <= narrow && goes_on(2 * narrow)) return false;
     drop(t.from, t.to);
