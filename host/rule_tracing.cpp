@@ -18,6 +18,12 @@ u64 reversed(u64 word) {
   return __builtin_bswap64(word);
 }
 
+// The bits of a word, the place next to `place` on the way first.
+template <i32 WAY>
+u64 in_order(u64 bits, i32 place) {
+  return WAY > 0 ? bits << place % 64 : reversed(bits) << (63 - (place - 1) % 64);
+}
+
 }  // namespace
 
 TraceLimits::TraceLimits(i32 resolution) {
@@ -207,49 +213,22 @@ template <bool VERTICAL>
 template <i32 WAY>
 void RuleTracer<VERTICAL>::follow(Course course, EndSearch& end) {
   constexpr i32 FIRST = 16;       // places; on so short a way a wrong slope does not lose the rule
-  constexpr i32 SURE = 64;        // places, after which it is known well enough to be sought aside
-  constexpr i32 LEAST_CLEAN = 3;  // a third of the places
-  constexpr i32 BREAK = 8;        // places
-  constexpr f64 FAR_OFF = 1;      // pixels; paper bends
-  constexpr f64 STEP = 2;         // pixels; rules of a page that was set straight run in steps
+  constexpr i32 LEAST_CLEAN = 3;  // a third of the first places
   constexpr f64 STEEP = 0.1;      // no page leans so much
   for (i32 place = start_; WAY > 0 ? place < ink.length : place > 0;) {
     const i32 room = WAY > 0 ? std::min(64 - place % 64, ink.length - place) : (place - 1) % 64 + 1;
     i32 count = std::min(room, std::max(FIRST, course.known / 2));
-    const auto look_aside = [&](f64 aside) {
-      return look(WAY > 0 ? place : place - count, count, course.at + aside + WAY * course.slope * count / 2,
-                  course.slope);
-    };
-    const auto in_order = [=](u64 bits) {
-      return WAY > 0 ? bits << place % 64 : reversed(bits) << (63 - (place - 1) % 64);
-    };
-    View view = look_aside(0);
-    if (std::abs(view.off) > FAR_OFF && 2 * view.weight > count && course.known >= MEMORY) {
-      course.at += view.off;
-      view = look_aside(0);
-    }
-    if (course.known >= SURE) {
-      const i32 filled = view.filled ? 64 - std::countr_zero(in_order(view.filled)) : 0;
-      if (filled > 0 && filled + BREAK < count) count = filled;
-      for (const f64 aside : {STEP, -STEP}) {
-        if (filled > 0) break;
-        if (const View other = look_aside(aside); 2 * other.weight > count) {
-          course.at += aside;
-          view = other;
-          break;
-        }
-      }
-    }
-    const i32 from = WAY > 0 ? place : place - count;
-    const f64 half_way = WAY * course.slope * count / 2;
+    const View view = look_on<WAY>(course, place, count);
     if (WAY > 0 && sums_.weight == 0 && LEAST_CLEAN * count_ink(view.clean) < count) return;
     filled_ += count_ink(view.filled), ink_above_ += view.ink_above, ink_below_ += view.ink_below;
 
     const i32 known_end = end.end();
-    const bool goes_on = end.go_on(in_order(view.filled), in_order(view.clean), in_order(view.crossed), count);
+    const bool goes_on = end.go_on(in_order<WAY>(view.filled, place), in_order<WAY>(view.clean, place),
+                                   in_order<WAY>(view.crossed, place), count);
     if (view.weight > 0) {
       if (end.end() > known_end) {
-        sums_.add(view.weight, from + count / 2.0 - start_, course.at + half_way + view.off);
+        const f64 middle = WAY * count / 2.0;
+        sums_.add(view.weight, place + middle - start_, course.at + course.slope * middle + view.off);
         ink_ += view.ink, places_ += view.weight;
       }
       const f64 off = view.off * std::min(1.0, 2.0 * view.weight / count);
@@ -262,6 +241,36 @@ void RuleTracer<VERTICAL>::follow(Course course, EndSearch& end) {
     course.known += count;
     place += WAY * count;
   }
+}
+
+// Looks at the next places. Once a rule is known well it is found again where it bends, or where it runs in steps, as
+// on pages that were set straight; then only the places before the step count.
+template <bool VERTICAL>
+template <i32 WAY>
+typename RuleTracer<VERTICAL>::View RuleTracer<VERTICAL>::look_on(Course& course, i32 place, i32& count) {
+  constexpr i32 SURE = 64, BREAK = 8;   // places
+  constexpr f64 FAR_OFF = 1, STEP = 2;  // pixels
+  const auto look_aside = [&](f64 aside) {
+    const f64 middle = course.at + aside + WAY * course.slope * count / 2;
+    return look(WAY > 0 ? place : place - count, count, middle, course.slope);
+  };
+  View view = look_aside(0);
+  if (std::abs(view.off) > FAR_OFF && 2 * view.weight > count && course.known >= MEMORY) {
+    course.at += view.off;
+    view = look_aside(0);
+  }
+  if (course.known < SURE) return view;
+  if (view.filled) {
+    const i32 filled = 64 - std::countr_zero(in_order<WAY>(view.filled, place));
+    if (filled + BREAK < count) count = filled;
+    return view;
+  }
+  for (const f64 aside : {STEP, -STEP})
+    if (const View other = look_aside(aside); 2 * other.weight > count) {
+      course.at += aside;
+      return other;
+    }
+  return view;
 }
 
 template <bool VERTICAL>

@@ -115,6 +115,8 @@ class RuleTracer {
   std::optional<Stroke> follow(const Course& start, i32 place, f64 thickness);
   template <i32 WAY>
   void follow(Course course, EndSearch& end);
+  template <i32 WAY>
+  View look_on(Course& course, i32 place, i32& count);
   View look(i32 from, i32 count, f64 middle, f64 slope);
   f64 read_planes(u64* level, i32 reach, i32 from, i32 count, f64 middle, f64 slope);
   Stroke::Verdict judge(const Stroke& stroke, const EndSearch& ahead, const EndSearch& back) const;

@@ -38,8 +38,8 @@ class RuleIndex {
       }
     return nullptr;
   }
-  // For a stroke across with this end: the last place on the way from `first` to `last` where it meets the middle of
-  // one.
+  // Where a stroke across that ends there meets the middle of one; the last such place on the way from `first` to
+  // `last`.
   std::optional<i32> last_met(const Stroke& stroke, i32 end, i32 first, i32 last) const {
     constexpr i32 NEAR = 3;
     const f64 at = stroke.at(end), aside = stroke.thickness / 2 + NEAR;
