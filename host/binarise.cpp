@@ -23,8 +23,9 @@ constexpr int LINE_BRIGHTNESS = 30;          // makes pale rules ink
 constexpr int DOUBLE_RESOLUTION = 3;         // an enhancement
 
 constexpr f32 STROKE_INCHES = 0.28f;  // wider than the strokes of a headline, narrower than a tinted box
-constexpr f32 ROW_INCHES = 0.12f;     // narrower than a tinted row of a table,
-constexpr f32 LONG_INCHES = 1;        // which is longer than any stroke
+constexpr f32 BAND_INCHES = 0.12f;    // narrower than a tinted row of a table, or what is left beside a form's fields,
+constexpr f32 ROW_INCHES = 1;         // which are longer than strokes across,
+constexpr f32 COLUMN_INCHES = 3;      // and than the bars of charts down the page
 
 // Shares of the paper's grey.
 constexpr f32 LEAST_CONTRAST = 0.22f;  // between the paper and the darkest pixels where something is printed
@@ -68,7 +69,7 @@ bool divide(const CImage& grey, i32 resolution, Cells& cells) {
 }
 
 // The paper at each cell: what is left when everything narrower than a stroke is filled with its surroundings, unless
-// it is a tinted row of text. Upright bands as narrow are bars of charts.
+// it is a long tinted band.
 bool find_paper(const Cells& cells, i32 resolution, CImage& paper) {
   constexpr f32 TINT = 0.85f;  // of the paper around it, at most
   const auto in_cells = [&](f32 inches, i32 size) {
@@ -79,13 +80,16 @@ bool find_paper(const Cells& cells, i32 resolution, CImage& paper) {
   const PixPtr filled(mean ? pixCloseGray(mean.get(), stroke, stroke) : nullptr);
   if (!from_pix(filled.get(), paper)) return false;
 
-  const i32 height = in_cells(ROW_INCHES, 2 * cells.size), length = in_cells(LONG_INCHES, 2 * cells.size);
-  if (paper.width >= 2 * length && paper.height >= 2 * height) {
+  const i32 narrow = in_cells(BAND_INCHES, 2 * cells.size);
+  const i32 row = in_cells(ROW_INCHES, 2 * cells.size), column = in_cells(COLUMN_INCHES, 2 * cells.size);
+  if (paper.width >= 2 * row && paper.height >= 2 * column) {
     const PixPtr half(pixScaleGrayMinMax(mean.get(), 2, 2, L_CHOOSE_MAX));
-    const PixPtr inner(half ? pixCloseGray(half.get(), length, height) : nullptr);
-    const PixPtr rows(inner ? pixErodeGray(inner.get(), 3, 3) : nullptr);  // up to their edges
+    const PixPtr rows(half ? pixCloseGray(half.get(), row, narrow) : nullptr);
+    const PixPtr columns(half ? pixCloseGray(half.get(), narrow, column) : nullptr);
+    if (!rows || !columns || !pixMinOrMax(rows.get(), rows.get(), columns.get(), L_CHOOSE_MIN)) return false;
+    const PixPtr whole(pixErodeGray(rows.get(), 3, 3));  // up to the edges
     CImage tint;
-    if (!from_pix(rows.get(), tint)) return false;
+    if (!from_pix(whole.get(), tint)) return false;
     for (i32 y = 0; y < std::min(paper.height, 2 * tint.height); ++y)
       for (i32 x = 0; x < std::min(paper.width, 2 * tint.width); ++x)
         if (const u8 grey = tint.row(y / 2)[x / 2]; grey < TINT * paper.row(y)[x]) paper.row(y)[x] = grey;
