@@ -4,6 +4,7 @@
 
 #include "Core/ocrclass/region.h"
 #include "Core/ocrclass/region_tree.h"
+#include "Engine/blocking/drawings.h"
 #include "Engine/blocking/heading_splits.h"
 #include "Engine/blocking/region_joins.h"
 #include "Engine/blocking/region_outlines.h"
@@ -50,8 +51,10 @@ i32 BlockingPipeline(BlockingJob& job) {
 }
 
 void PolygonPipeline(BlockingJob& job) {
-  if (joins_regions(job))
+  if (joins_regions(job)) {
+    join_drawings(job);
     cleanup_small_regions(job.nontext_regions, job.image.x_resolution(), job.image.y_resolution());
+  }
   outline_text_regions(job);
   for (POLY_REGN* region : job.text_regions) region->bk_regn.reset();
 }

@@ -11,12 +11,6 @@ namespace zenk {
 
 namespace {
 
-i32 count_letters(const BK_REGN& text) {
-  i32 letters = 0;
-  for (const TEXT_ROW& row : text.rows) letters += row.letters;
-  return letters;
-}
-
 class StrayMarks {
  public:
   explicit StrayMarks(const BlockingJob& job)

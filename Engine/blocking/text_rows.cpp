@@ -237,6 +237,12 @@ f32 spacing_of(std::span<const TEXT_ROW> rows) {
 f32 BK_REGN::first_spacing() const { return spacing_of(std::span(rows).first(std::min(rows.size(), ROWS_THAT_TELL))); }
 f32 BK_REGN::last_spacing() const { return spacing_of(std::span(rows).last(std::min(rows.size(), ROWS_THAT_TELL))); }
 
+i32 count_letters(const BK_REGN& text) {
+  i32 letters = 0;
+  for (const TEXT_ROW& row : text.rows) letters += row.letters;
+  return letters;
+}
+
 BK_REGN* blocking_record(const POLY_REGN& region) { return static_cast<BK_REGN*>(region.bk_regn.get()); }
 
 }  // namespace zenk

@@ -47,6 +47,7 @@ struct BK_REGN final : EXTENDER {
   f32 first_spacing() const;
   f32 last_spacing() const;
 };
+i32 count_letters(const BK_REGN& text);
 BK_REGN* blocking_record(const POLY_REGN& region);  // null: blocking leaves the region alone
 
 // From baseline to baseline, where both rows have letters or half-way between them.

@@ -275,7 +275,21 @@ TEST(TextBlocking, SmallGraphicsAreNoPictures) {
   page.picture({100, 600, 400, 640});
   page.picture({100, 700, 140, 900});
   page.block();
-  EXPECT_EQ(page.pictures(), "100,300,400,500 500,300,700,380 500,380,700,420");
+  EXPECT_EQ(page.pictures(), "100,300,400,500 500,300,700,420");
+}
+
+TEST(TextBlocking, DrawingsAreOnePicture) {
+  BlockedPage page;
+  page.text(100, {100, 130, 160}, 20);
+  page.picture({200, 400, 400, 500});
+  page.picture({420, 450, 600, 600});  // another part of it
+  page.rule({190, 300, 192, 620});     // its axes
+  page.rule({190, 618, 640, 620});
+  page.text(500, {320}, 1, 80);     // passes for a letter
+  page.rule({150, 390, 152, 990});  // leads elsewhere
+  page.text(100, {640, 670, 700}, 20);
+  EXPECT_EQ(page.block(), "99,99,691,181 99,639,691,721");
+  EXPECT_EQ(page.pictures(), "190,300,640,620");
 }
 
 TEST(TextBlocking, OutlinesLeaveOthersTheirRoom) {
