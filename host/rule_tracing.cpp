@@ -136,13 +136,15 @@ class RuleTracer<VERTICAL>::EndSearch {
 
  private:
   void note_end() {
-    constexpr i32 MOST_EMPTY = 5;  // a fifth of the way
+    constexpr i32 MOST = 3;  // a third of the way may be empty, or the rest is empty but for a few clean places
     if (sum_ > 0) {
       whole_ = whole_ + behind_;
       behind_ = tail_ = {}, sum_ = 0;
     }
     if (behind_.empty() == 0) tail_ = behind_;
-    const bool is_broken = behind_.covered == 0, is_filled = MOST_EMPTY * behind_.empty() <= behind_.count;
+    const i32 empty = behind_.empty();
+    const bool is_broken = behind_.covered == 0 && empty <= MOST * behind_.clean;
+    const bool is_filled = MOST * empty <= behind_.count;
     if (gap_ == 0 && (is_broken || is_filled)) far_ = whole_.count + behind_.count;
   }
 
