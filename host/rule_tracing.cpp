@@ -136,7 +136,7 @@ class RuleTracer<VERTICAL>::EndSearch {
 
  private:
   void note_end() {
-    constexpr i32 MOST = 3;  // a third of the way may be empty, or the rest is empty but for a few clean places
+    constexpr i32 MOST = 3;  // empty places to each clean one, or a third of all
     if (sum_ > 0) {
       whole_ = whole_ + behind_;
       behind_ = tail_ = {}, sum_ = 0;
