@@ -1,6 +1,7 @@
 #include "Engine/blocking/blocking.h"
 
 #include <memory>
+#include <vector>
 
 #include "Core/ocrclass/region.h"
 #include "Core/ocrclass/region_tree.h"
@@ -25,11 +26,11 @@ bool may_change(const POLY_REGN& region) {
          !region_test_flags(region, POLY_REGN::VERTICAL_TEXT | POLY_REGN::FROM_ZONE);
 }
 
-// Into reading order, the tree and both lists.
-void sort_regions(BlockingJob& job) {
+// Brings the tree and the texts into reading order. The other regions are the same as before.
+void sort_texts(BlockingJob& job) {
+  std::vector<POLY_REGN*> others;
   job.text_regions.clear();
-  job.nontext_regions.clear();
-  region_tree_regroup(job.tree, job.text_regions, job.nontext_regions, job.keep_table_text);
+  region_tree_regroup(job.tree, job.text_regions, others, job.keep_table_text);
 }
 
 }  // namespace
@@ -44,7 +45,7 @@ i32 BlockingPipeline(BlockingJob& job) {
     if (may_change(*region)) region->bk_regn = std::make_unique<BK_REGN>(text_rows(*region));
   if (!job.keep_table_text) {
     const bool any_new = split_headings(job);
-    if (join_text_regions(job) || any_new) sort_regions(job);
+    if (join_text_regions(job) || any_new) sort_texts(job);
   }
   remove_stray_marks(job);
   return 0;
