@@ -48,6 +48,7 @@ class RegionJoiner {
 
   void join_labels();
   void join_by_line_spacing();
+  void join_enclosed_marks();
 
  private:
   POLY_REGN* region(i32 i) const { return blocks_.region(i); }
@@ -169,6 +170,15 @@ void RegionJoiner::join_by_line_spacing() {
   }
 }
 
+// What stands in the middle of a line belongs to it: a sign of its own, or the inside of a large letter.
+void RegionJoiner::join_enclosed_marks() {
+  for (const i32 mark : blocks_.from_top()) {
+    if (!is_mark(*text(mark))) continue;
+    const TextBlocks::Place line = blocks_.around(mark, text(mark)->rows.front());
+    if (line.found()) blocks_.deal_out(mark, {&line, 1});
+  }
+}
+
 }  // namespace
 
 bool join_text_regions(BlockingJob& job) {
@@ -179,6 +189,7 @@ bool join_text_regions(BlockingJob& job) {
   join_spaced_lines(blocks);
   join_table_columns(blocks);
   joiner.join_by_line_spacing();
+  joiner.join_enclosed_marks();
   job.text_regions = blocks.texts();
   return blocks.any_joined();
 }

@@ -97,6 +97,16 @@ TextBlocks::Place TextBlocks::right_of(i32 self, const TEXT_ROW& row, i32 reach)
   return {owner, static_cast<std::size_t>(found - rows.begin())};
 }
 
+TextBlocks::Place TextBlocks::around(i32 self, const TEXT_ROW& row) const {
+  Place found;
+  places_.for_each(row.box, [&](i32 i, i32 piece) {
+    if (i == self || !text(i) || !places_.box(piece).contains(row.box) || (found.found() && i > found.text)) return;
+    const std::vector<TEXT_ROW>& rows = text(i)->rows;
+    found = {i, static_cast<std::size_t>(std::ranges::find(rows, piece, &TEXT_ROW::piece) - rows.begin())};
+  });
+  return found;
+}
+
 // --- Joining ---
 
 void TextBlocks::join_below(i32 keeper, i32 absorbed) {
@@ -146,6 +156,7 @@ void TextBlocks::deal_out(i32 absorbed, std::span<const Place> homes) {
       home.clumps.append_at_end(clump);
     }
     line.clumps.insert(line.clumps.begin(), row.clumps.begin(), row.clumps.end());
+    std::ranges::stable_sort(line.clumps, {}, [](const CLUMP* clump) { return clump->box.x0; });
     line.box |= row.box;
     home.box |= row.box;
     places_.set(row.piece, I2BOX());

@@ -56,6 +56,7 @@ class TextBlocks {
   // The nearest row to the right, when it is the first thing there within that distance, and its text has the same
   // parent or stands in the same grid.
   Place right_of(i32 text, const TEXT_ROW& row, i32 reach) const;
+  Place around(i32 text, const TEXT_ROW& row) const;  // the row of another text whose box holds this one
   const TEXT_ROW& row(const Place& place) const { return text(place.text)->rows[place.row]; }
 
   // --- Joining; whatever is absorbed ends ---
@@ -63,7 +64,7 @@ class TextBlocks {
   void join_below(i32 keeper, i32 absorbed);
   // Into the first one, where rows that lie level become one. It leaves its cell when the others stand in other ones.
   void join_beside(std::span<const i32> texts);
-  void deal_out(i32 absorbed, std::span<const Place> homes);  // each of its rows to the start of another
+  void deal_out(i32 absorbed, std::span<const Place> homes);  // each of its rows to another
   bool any_joined() const { return any_joined_; }
 
  private:
