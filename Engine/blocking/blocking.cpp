@@ -43,6 +43,7 @@ i32 BlockingPipeline(BlockingJob& job) {
   if (!joins_regions(job)) return 0;
   for (POLY_REGN* region : job.text_regions)
     if (may_change(*region)) region->bk_regn = std::make_unique<BK_REGN>(text_rows(*region));
+  find_solid_blocks(job);
   if (!job.keep_table_text) {
     const bool any_new = split_headings(job);
     if (join_text_regions(job) || any_new) sort_texts(job);

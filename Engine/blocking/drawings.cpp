@@ -4,6 +4,8 @@
 #include <unordered_set>
 #include <vector>
 
+#include "Core/ocrclass/chain_outline.h"
+#include "Core/ocrclass/clump.h"
 #include "Core/ocrclass/engine_state.h"
 #include "Core/ocrclass/region.h"
 #include "Core/ocrclass/region_tree.h"
@@ -164,6 +166,25 @@ class DrawingFinder {
 };
 
 }  // namespace
+
+void find_solid_blocks(BlockingJob& job) {
+  constexpr i32 FEW = 2;
+  const i32 least_side = job.image.x_resolution() / 10;
+  const auto is_solid = [least_side](const CLUMP* clump) {
+    const i32 width = clump->box.width(), height = clump->box.height();
+    return std::min(width, height) >= least_side && !clump->outlines.empty() &&
+           10 * clump->outlines.front()->area >= 9 * width * height && clump->outlines.front()->children.empty();
+  };
+  std::erase_if(job.text_regions, [&](POLY_REGN* region) {
+    const BK_REGN* text = blocking_record(*region);
+    if (!text || text->rows.size() != 1 || text->rows.front().letters > FEW) return false;
+    if (!std::ranges::all_of(text->rows.front().clumps, is_solid)) return false;
+    region->type = GRAPHIC_REGN;
+    region->bk_regn.reset();
+    job.nontext_regions.push_back(region);
+    return true;
+  });
+}
 
 void join_drawings(BlockingJob& job) { DrawingFinder(job).run(); }
 

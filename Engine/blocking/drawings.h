@@ -9,6 +9,8 @@ namespace zenk {
 
 struct BlockingJob;
 
+// Solid blocks are no letters: the bars of a chart, or what was blacked out. To be called before texts are joined.
+void find_solid_blocks(BlockingJob& job);
 // What has gone into a picture leaves the lists.
 void join_drawings(BlockingJob& job);
 
