@@ -23,44 +23,6 @@ I2BOX on_page(const I2BOX& box, const PIXELS& page) {
           std::min<i32>(box.y1, page.y_size())};
 }
 
-// The feet of a row of letters may look like a rule, or like the end of one, but there is much paper between them.
-// Takes such ends off; false when nothing is left.
-bool trim_to_ink(const PIXELS& page, ZONE_PART& rule) {
-  constexpr i32 WORD = 6;                 // a 6th of an inch; ends that are shorter may be broken
-  constexpr i32 LEAST_INKED = 4, OF = 5;  // four places in five
-  const bool row = line_family(rule) == LINE_FAMILY::HORIZONTAL;
-  const F4COORD way = rule.p2 - rule.p1;
-  const i32 length = static_cast<i32>(row ? way.x : way.y), word = page.x_resolution() / WORD;
-  if (length <= 0) return false;
-  std::vector<bool> inked(static_cast<std::size_t>(length));
-  for (i32 i = 0; i < length; ++i) {
-    const F4COORD p = rule.p1 + way * ((static_cast<f32>(i) + 0.5f) / static_cast<f32>(length));
-    const i32 x = static_cast<i32>(p.x), y = static_cast<i32>(p.y);
-    for (const i32 aside : {0, -1, 1}) {
-      const i32 u = row ? x : x + aside, v = row ? y + aside : y;
-      if (u < 0 || v < 0 || u >= page.x_size() || v >= page.y_size() || !has_ink(page, u, v)) continue;
-      inked[static_cast<std::size_t>(i)] = true;
-      break;
-    }
-  }
-  // The longest end that is no rule begins with paper.
-  const auto end_to_cut = [&](auto at) {
-    i32 found = 0, cut = 0;
-    for (i32 i = 1; i <= length; ++i, ++at) {
-      found += *at;
-      if (!*at && i >= word && OF * found < LEAST_INKED * i) cut = i;
-    }
-    return cut;
-  };
-  const i32 first = end_to_cut(inked.begin()), last = length - end_to_cut(inked.rbegin());
-  if (last - first < word) return false;
-  const F4COORD from = rule.p1;
-  rule.p1 = from + way * (static_cast<f32>(first) / static_cast<f32>(length));
-  rule.p2 = from + way * (static_cast<f32>(last) / static_cast<f32>(length));
-  rule.length = static_cast<f32>(last - first);
-  return true;
-}
-
 // Puts what lay in the holes of outlines into the holes that are left of them, or beside them.
 void hang_content(POLY_LIST& content, POLY_LIST& rest) {
   constexpr i32 SMALLEST = 3;  // pixels wide and high
@@ -95,7 +57,6 @@ RULE_REMOVAL::RULE_REMOVAL(const PIXELS& page)
         continue;
       }
       RULE rule{std::unique_ptr<ZONE_PART>(at.remove()), {}};
-      if (!trim_to_ink(page, *rule.line)) continue;
       eraser_.take_out(*rule.line, rule.outlines);
       if (rule.outlines.empty()) continue;
       for (const POLY_BASE* piece : rule.outlines) rule.line->box |= piece->box;
