@@ -23,6 +23,18 @@ I2BOX on_page(const I2BOX& box, const PIXELS& page) {
           std::min<i32>(box.y1, page.y_size())};
 }
 
+// A heading may stand in one line with a heavy rule, of which it is no part.
+void cut_to_box(ZONE_PART& rule) {
+  const bool row = line_family(rule) == LINE_FAMILY::HORIZONTAL;
+  const F4COORD way = rule.p2 - rule.p1, from = rule.p1;
+  const f32 length = row ? way.x : way.y, start = row ? from.x : from.y;
+  if (length <= 0) return;
+  const f32 first = std::clamp((static_cast<f32>(row ? rule.box.x0 : rule.box.y0) - start) / length, 0.0f, 1.0f);
+  const f32 last = std::clamp((static_cast<f32>(row ? rule.box.x1 : rule.box.y1) - start) / length, 0.0f, 1.0f);
+  rule.p1 = from + way * first, rule.p2 = from + way * last;
+  rule.length = length * (last - first);
+}
+
 // Puts what lay in the holes of outlines into the holes that are left of them, or beside them.
 void hang_content(POLY_LIST& content, POLY_LIST& rest) {
   constexpr i32 SMALLEST = 3;  // pixels wide and high
@@ -60,6 +72,7 @@ RULE_REMOVAL::RULE_REMOVAL(const PIXELS& page)
       eraser_.take_out(*rule.line, rule.outlines);
       if (rule.outlines.empty()) continue;
       for (const POLY_BASE* piece : rule.outlines) rule.line->box |= piece->box;
+      cut_to_box(*rule.line);
       map_.add(*rule.line);
       rules_.push_back(std::move(rule));
     }
