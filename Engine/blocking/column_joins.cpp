@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <map>
+#include <utility>
 #include <vector>
 
 #include "Core/ocrclass/clump.h"
@@ -64,16 +65,17 @@ class TableColumns {
  public:
   explicit TableColumns(const TextBlocks& blocks) : blocks_(blocks) {}
 
-  // What the first column of a table may be, and any other.
+  // What the first column of a table may be, and any other: lines of running text are wider.
   bool may_be_column(i32 i) const {
-    constexpr i32 LONGEST = 24;  // letters
-    return std::ranges::all_of(blocks_.text(i)->rows,
-                               [](const TEXT_ROW& row) { return row.letters <= LONGEST || has_single_words(row); });
+    constexpr i32 WIDEST = 36;  // heights of capitals
+    return std::ranges::all_of(blocks_.text(i)->rows, [](const TEXT_ROW& row) {
+      return row.box.width() <= WIDEST * row.capitals || has_single_words(row);
+    });
   }
 
   // The columns on the right whose rows stand level.
   void find_columns_beside(i32 left, MERGING_SETS& sets) const {
-    constexpr i32 REACH = 12;  // heights of capitals
+    constexpr i32 REACH = 40;  // heights of capitals
     std::map<i32, MEETING> beside;
     for (const TEXT_ROW& row : blocks_.text(left)->rows) {
       const TextBlocks::Place place = blocks_.right_of(left, row, REACH * row.capitals);
@@ -84,6 +86,29 @@ class TableColumns {
     }
     for (const auto& [right, rows] : beside)
       if (rows.agreeing > 4 * rows.others) sets.merge(left, right);
+  }
+
+  // Labels and their values, titles and their pages: each has its partner, and the outer edges are straight. Values are
+  // short and begin anywhere, other than the lines of two columns or two addresses.
+  bool are_pairs(const std::vector<i32>& texts) const {
+    constexpr std::size_t LEAST_ROWS = 3;
+    constexpr i32 LONGEST_VALUE = 14, LONGEST_NUMBER = 6;  // letters
+    if (texts.size() != 2) return false;
+    const std::vector<TEXT_ROW>*left = &blocks_.text(texts[0])->rows, *right = &blocks_.text(texts[1])->rows;
+    if (left->front().box.x0 > right->front().box.x0) std::swap(left, right);
+    if (left->size() != right->size() || left->size() < LEAST_ROWS) return false;
+    i32 first_begin = right->front().box.x0, last_begin = first_begin, most_letters = 0;
+    for (std::size_t i = 0; i < left->size(); ++i) {
+      const TEXT_ROW &label = (*left)[i], &value = (*right)[i];
+      const bool is_flush = std::abs(label.box.x0 - left->front().box.x0) < label.body &&
+                            2 * std::abs(value.box.x1 - right->front().box.x1) < value.body;
+      if (!is_flush || !are_level(label, value)) return false;
+      first_begin = std::min<i32>(first_begin, value.box.x0);
+      last_begin = std::max<i32>(last_begin, value.box.x0);
+      most_letters = std::max(most_letters, value.letters);
+    }
+    const bool begin_anywhere = last_begin - first_begin > right->front().capitals;
+    return most_letters <= (begin_anywhere ? LONGEST_VALUE : LONGEST_NUMBER);
   }
 
   // Several rows with three entries, or a single one with five; and most entries are single words.
@@ -158,7 +183,8 @@ void join_table_columns(TextBlocks& blocks) {
     if (engine_state().cancelled()) return;
     if (columns.may_be_column(left)) columns.find_columns_beside(left, sets);
   }
-  join_sets(blocks, sets, [&columns](const std::vector<i32>& texts) { return columns.are_table(texts); });
+  join_sets(blocks, sets,
+            [&columns](const std::vector<i32>& texts) { return columns.are_table(texts) || columns.are_pairs(texts); });
 }
 
 }  // namespace zenk

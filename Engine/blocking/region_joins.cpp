@@ -95,11 +95,18 @@ class RegionJoiner {
 
   // Whether the lower text goes on where the upper one ends. Parts of a table may have an empty line between them.
   bool follows(i32 upper, i32 lower) const {
+    constexpr i32 A_WORD = 6;  // letters
     const BK_REGN &above = *text(upper), &below = *text(lower);
     const TEXT_ROW &last = above.rows.back(), &first = below.rows.front();
     if (!same_text_size(last, first) || last.is_spaced != first.is_spaced) return false;
     const bool in_table = has_columns(last);
     if (in_table != has_columns(first)) return false;
+    // The number of a page may stand where the next line would.
+    const I2BOX &upper_box = region(upper)->box, &lower_box = region(lower)->box;
+    const bool ends_paragraph =
+        std::min(std::abs(lower_box.x0 - upper_box.x0), std::abs(lower_box.x1 - upper_box.x1)) < last.body;
+    if (is_mark(above) && first.letters > A_WORD) return false;
+    if (is_mark(below) && last.letters > A_WORD && !ends_paragraph) return false;
     const f32 distance = row_distance(last, first);
     const f32 upper_spacing = above.last_spacing(), lower_spacing = below.first_spacing();
     const bool continues = upper_spacing > 0 && alike(distance, upper_spacing);
@@ -108,7 +115,6 @@ class RegionJoiner {
     if (both_have_several ? continues && is_continued : continues || is_continued) return true;
 
     const bool is_near = distance < (in_table ? 2.5F : 1.75F) * line_distance(above, below);
-    const bool ends_paragraph = std::abs(region(lower)->box.x0 - region(upper)->box.x0) < last.body;
     if (is_near && !is_mark(above) && (!is_mark(below) || ends_paragraph)) return true;
     if (upper_spacing > 0 || lower_spacing > 0) return false;
     // Two single lines far apart: a third one at the same distance tells that they are a text.
@@ -187,6 +193,9 @@ bool join_text_regions(BlockingJob& job) {
   joiner.join_labels();  // first: they follow each other as lines do, and stand as close to their texts as words
   join_cut_lines(blocks);
   join_spaced_lines(blocks);
+  join_table_columns(blocks);
+  joiner.join_by_line_spacing();
+  // Now columns are whole whose lines stand far apart. What is read across may follow what stands above.
   join_table_columns(blocks);
   joiner.join_by_line_spacing();
   joiner.join_enclosed_marks();

@@ -200,6 +200,16 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
          for (const i32 x : {100, 400, 700}) p.words(x, {100, 130, 160, 190}, {3, 5});
        },
        "99,99,299,211 399,99,599,211 699,99,899,211"},
+      {"labels and their values",
+       [](BlockedPage& p) {
+         p.words(100, {100, 130, 160}, {4, 3}), p.text(600, {100}, 4), p.text(660, {130}, 2), p.text(630, {160}, 3);
+       },
+       "99,99,711,181"},
+      {"two addresses",
+       [](BlockedPage& p) {
+         p.words(100, {100, 130, 160}, {4, 3}), p.text(600, {100}, 4), p.text(600, {130}, 7), p.text(600, {160}, 5);
+       },
+       "99,99,275,181 599,99,801,181"},
       {"letters wide apart",
        [](BlockedPage& p) {
          for (const i32 x : {100, 160, 220, 280}) p.text(x, {100}, 1);
