@@ -111,8 +111,9 @@ class DrawingFinder {
     return free;
   }
 
-  // A rule that only starts here leads elsewhere.
-  static bool belongs_to(const PIECE& piece, const I2BOX& reach) {
+  // A rule that only starts here leads elsewhere, and a picture that keeps some distance is another one.
+  bool belongs_to(const PIECE& piece, const I2BOX& box, const I2BOX& reach) const {
+    if (piece.region && is_picture(*piece.region)) return I2BOX_touches(piece.box, box);
     if (!piece.is_straight) return true;
     const I2BOX inside = common_part(piece.box, reach);
     return 2 * std::max(inside.width(), inside.height()) >= std::max(piece.box.width(), piece.box.height());
@@ -134,7 +135,7 @@ class DrawingFinder {
       for (const i32 i : near) {
         I2BOX both = box;
         both |= piece(i).box;
-        if (piece(i).parent != region.parent || !belongs_to(piece(i), reach) || !is_free(both)) continue;
+        if (piece(i).parent != region.parent || !belongs_to(piece(i), box, reach) || !is_free(both)) continue;
         box = both;
         has_grown = true;
         places_.set(i, I2BOX());
