@@ -42,8 +42,10 @@ class StrayMarks {
     constexpr i32 MOST_IN_LINE = 3, LEAST_OTHERS = 10;  // letters; times as many on the page
     return letters <= MOST_IN_LINE * rows && LEAST_OTHERS * letters < all_letters_;
   }
+  // Or lower than any print.
   bool is_sliver(const I2BOX& box) const {
     const i32 width = box.width(), height = box.height();
+    if (36 * height < dpi_) return true;
     return (60 * width <= dpi_ && 30 * height > dpi_) || (30 * width <= dpi_ && 5 * height > dpi_);
   }
   // A single one, of 4 points at least: the number of a page, or an initial.
