@@ -361,6 +361,16 @@ bool runs_on(const GridAxis& axis, i32 first_edge, i32 last_edge, i32 first_piec
   return false;
 }
 
+// Whether there is a box for each letter of a word: three or more in one row, none wider than high.
+bool is_comb(const Grid& grid, const std::vector<Block>& cells) {
+  constexpr std::size_t LEAST = 3;
+  return cells.size() >= LEAST && std::all_of(cells.begin(), cells.end(), [&](const Block& cell) {
+           const i32 width = grid.columns.edges[cell.column1] - grid.columns.edges[cell.column0];
+           const i32 height = grid.rows.edges[cell.row1] - grid.rows.edges[cell.row0];
+           return cell.row0 == cells.front().row0 && cell.row1 == cells.front().row1 && width <= height;
+         });
+}
+
 void insert_tables(CPage& page, const Grid& grid) {
   DrawnCells drawn(grid);
   for (const Block& block : drawn.blocks()) {
@@ -368,7 +378,7 @@ void insert_tables(CPage& page, const Grid& grid) {
         runs_on(grid.columns, block.column0, block.column1, block.row0, block.row1))
       continue;
     const std::vector<Block> cells = drawn.cells_in(block);
-    if (cells.size() < 2) continue;  // a frame
+    if (cells.size() < 2 || is_comb(grid, cells)) continue;  // a frame, or a field of a form
     CZone zone;
     zone.type = WT_TABLE;
     zone.module = ENGINE_MODULE;

@@ -137,6 +137,9 @@ TEST(DecompositionTest, TablesAreClosedRectangles) {
       {"open at the right", {top, bottom, left, across, down}, 0},
       {"a rule goes on", {top, bottom, left, right, across, down, tail}, 4},
       {"rules without columns", {top, bottom, across}, 0},
+      {"a box for each letter",
+       {top, bottom, left, right, line(200, 100, 200, 400), down, line(400, 100, 400, 400)},
+       0},
   };
   for (const Row& row : rows) {
     SCOPED_TRACE(row.name);
