@@ -153,7 +153,7 @@ void binarise(Work& work) {
   auto bw = std::make_unique<CImage>();
   if (image->bpp == 1)
     bw = std::move(image);
-  else if (ImgConvert2BW_1(*image, 0, NEUTRAL_BRIGHTNESS, 0, 0, *bw) || RemoveTints(*bw))
+  else if (ImgConvert2BW_1(*image, 0, NEUTRAL_BRIGHTNESS, 0, 0, *bw) || RemoveTints(*bw, image.get()))
     throw std::bad_alloc();
   work.bw = std::move(bw);
 }

@@ -237,9 +237,13 @@ class Band {
 
   // Whether there is print on both sides, along a row, a column or a diagonal.
   bool lies_in_print(const u8* pixel) const {
-    for (const i32 step : {1, stride_, stride_ + 1, stride_ - 1}) {
-      const auto first_known = [&](i32 direction) {
-        for (i32 i = 1; i <= reach_; ++i)
+    const i32 diagonal_reach = std::max(reach_ * 2 / 3, 1);
+    const struct {
+      i32 step, reach;
+    } directions[] = {{1, reach_}, {stride_, reach_}, {stride_ + 1, diagonal_reach}, {stride_ - 1, diagonal_reach}};
+    for (const auto& [step, reach] : directions) {
+      const auto first_known = [&, length = reach](i32 direction) {
+        for (i32 i = 1; i <= length; ++i)
           if (const u8 found = pixel[i * direction]; found != ON_DOT) return found;
         return u8{PAPER};
       };

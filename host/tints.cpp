@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "host/bit_rows.h"
+#include "host/image_depth.h"
 #include "host/image_ops.h"
 #include "host/leptonica_bridge.h"
 #include "host/print_on_dots.h"
@@ -23,12 +24,21 @@ constexpr i32 REACH = 1;               // cells around one that are counted with
 constexpr i32 WINDOW = 2 * REACH + 1;  // cells
 constexpr std::size_t LEAST_WINDOWS = 8;
 
+struct Scan {
+  CImage& bw;
+  const CImage* grey;  // what it was made of, in 8 bits; may be null
+  i32 resolution;      // dots to the inch
+  bool (*stopped)();   // may be null
+  i32 pixel_size = 1;  // of the pixels that were scanned
+
+  bool is_stopped() const { return stopped && stopped(); }
+};
+
 // --- Counting dots ---
 
 // How many pieces of ink less holes each cell holds, pieces held together by edges alone.
 struct DotCells {
-  i32 size = 8;        // pixels, a multiple of 8
-  i32 scan_pixel = 1;  // side of a pixel of the scan, in pixels of the image
+  i32 size = 8;  // pixels, a multiple of 8
   i32 width = 0, height = 0;
   std::vector<i16> dots;
 
@@ -288,21 +298,33 @@ struct Tint {
   bool beside_pictures = false;  // which are the rest of the area
 };
 
-// Where the dots beside the print are as dense all over.
-Tint find_tint(const CImage& dots, const CImage& free, const std::vector<tagRECT>& windows, const Area& area,
-               const DotCells& cells, const tagRECT& box) {
+// The darkness of the pixels that are set in `free`, counted in black ones.
+i32 darkness_in(const CImage& grey, const CImage& free, const tagRECT& box) {
+  i32 darkness = 0;
+  for (i32 y = box.top; y < box.bottom; ++y)
+    for (i32 x = box.left; x < box.right; ++x)
+      if (free.row(y)[x / 8] << x % 8 & 0x80) darkness += 255 - grey.row(y)[x];
+  return darkness / 255;
+}
+
+// Where the dots beside the print are as dense all over. Those of a grey scan are binarised according to what stands
+// beside them, so there the scan itself tells.
+Tint find_tint(const Scan& scan, const CImage& dots, const CImage& free, const std::vector<tagRECT>& windows,
+               const Area& area, i32 cell_size, const tagRECT& box) {
   constexpr f32 DARKEST = 0.55f, UNKNOWN = -1;
   struct Counts {
     i32 room = 0, ink = 0;  // the ink that lies in the room
   };
   std::vector<Counts> counts;
+  CImage grey;
+  if (scan.grey && !scan.grey->GetImageArea(grey, &box, nullptr, 0)) throw std::bad_alloc();
   for (const tagRECT& w : windows) {
     const tagRECT in{w.left - box.left, w.top - box.top, w.right - box.left, w.bottom - box.top};
-    counts.push_back({ink_in(free, in), ink_in(dots, in)});
+    counts.push_back({ink_in(free, in), scan.grey ? darkness_in(grey, free, in) : ink_in(dots, in)});
   }
   // A few dots more or less are much to a single window, above all in coarse scans, so each is taken together
   // with those beside it.
-  const std::size_t beside = cells.scan_pixel > 1 ? 4 : 1;
+  const std::size_t beside = scan.pixel_size > 1 ? 4 : 1;
   const i32 enough = windows[0].width() * windows[0].height() / 3;
   std::vector<f32> tones(windows.size(), UNKNOWN), known;
   for (std::size_t i = 0; i < windows.size(); ++i) {
@@ -328,8 +350,8 @@ Tint find_tint(const CImage& dots, const CImage& free, const std::vector<tagRECT
   const PixPtr pictures = checked(pixCreateTemplate(area.all.get()));
   for (std::size_t i = 0; i < windows.size(); ++i)
     if (tones[i] != UNKNOWN && !first.holds(tones[i]) && !second.holds(tones[i]))
-      pixRasterop(pictures.get(), windows[i].left / cells.size - area.cells.left,
-                  windows[i].top / cells.size - area.cells.top, WINDOW, WINDOW, PIX_SET, nullptr, 0, 0);
+      pixRasterop(pictures.get(), windows[i].left / cell_size - area.cells.left,
+                  windows[i].top / cell_size - area.cells.top, WINDOW, WINDOW, PIX_SET, nullptr, 0, 0);
   // Single windows lie at an edge, or hold a stroke that was taken for dots.
   constexpr i32 LONE = WINDOW + 1, GAP = 4 * WINDOW, MARGIN_AROUND = 3;
   const PixPtr groups = checked(pixOpenBrick(nullptr, pictures.get(), LONE, LONE));
@@ -341,7 +363,7 @@ Tint find_tint(const CImage& dots, const CImage& free, const std::vector<tagRECT
   tint.beside_pictures = !has_none;
   std::size_t even = 0, uneven = 0;
   for (std::size_t i = 0; i < windows.size(); ++i) {
-    const i32 x = windows[i].left / cells.size - area.cells.left, y = windows[i].top / cells.size - area.cells.top;
+    const i32 x = windows[i].left / cell_size - area.cells.left, y = windows[i].top / cell_size - area.cells.top;
     if (tones[i] != UNKNOWN && is_set(tint.cells.get(), x + REACH, y + REACH))
       ++(first.holds(tones[i]) || second.holds(tones[i]) ? even : uneven);
   }
@@ -389,15 +411,13 @@ CImage without(const CImage& a, const CImage& b) {
   return rest;
 }
 
-void clean_area(CImage& image, i32 resolution, const DotCells& cells, const Area& area, std::vector<ScreenStep>& steps,
-                bool (*stopped)()) {
+void clean_area(const Scan& scan, const DotCells& cells, const Area& area, std::vector<ScreenStep>& steps) {
+  CImage& image = scan.bw;
   const std::vector<tagRECT> windows = windows_in(area, cells.size, image.bounds());
   l_int32 cell_count = 0;
   pixCountPixels(area.inner.get(), &cell_count, nullptr);
   const bool is_ragged = windows.size() * WINDOW * WINDOW < static_cast<std::size_t>(cell_count) / 3;
-  if (windows.size() < LEAST_WINDOWS || is_ragged) return;
-  const std::vector<tagRECT> bare = bare_windows(image, cells, windows);
-  if (bare.empty() || !lies_on_paper(image, cells.size, area)) return;
+  if (windows.size() < LEAST_WINDOWS || is_ragged || !lies_on_paper(image, cells.size, area)) return;
 
   const tagRECT& at = area.cells;
   const tagRECT box = intersection(
@@ -405,21 +425,22 @@ void clean_area(CImage& image, i32 resolution, const DotCells& cells, const Area
   const CImage mask = mask_of(area, area.all, cells.size, box);
   CImage all;
   if (!image.GetImageArea(all, &box, nullptr, 0)) throw std::bad_alloc();
-  all.x_res = all.y_res = resolution;
+  all.x_res = all.y_res = scan.resolution;
   CImage on_dots = all;
   AndImgs(on_dots, mask);
   CImage print = on_dots;
+  const std::vector<tagRECT> bare = bare_windows(image, cells, windows);
   if (std::vector<ScreenStep> found = find_screen_steps(image, bare, steps); !found.empty()) {
     steps = std::move(found);
     keep_print_on_screen(print, mask_of(area, area.inner, cells.size, box), steps, measure_dot_length(image, bare),
-                         stopped);
+                         scan.stopped);
   } else {
     keep_print_on_dither(print, image, bare);
   }
-  if (stopped && stopped()) return;
+  if (scan.is_stopped()) return;
   CImage covered = print;
   ImgDilatation8(covered);
-  const Tint tint = find_tint(without(on_dots, covered), without(mask, covered), windows, area, cells, box);
+  const Tint tint = find_tint(scan, without(on_dots, covered), without(mask, covered), windows, area, cells.size, box);
   if (!tint.cells) return;
   const CImage cleaned = mask_of(area, tint.cells, cells.size, box);
   AndImgs(print, cleaned);
@@ -429,38 +450,46 @@ void clean_area(CImage& image, i32 resolution, const DotCells& cells, const Area
   image.CopyRect(all, nullptr, {clamp_i16(box.left), clamp_i16(box.top)});
 }
 
-void clean_page(CImage& image, i32 resolution, i32 scan_pixel, bool (*stopped)()) {
-  DotCells cells = count_dots(image, resolution);
-  cells.scan_pixel = scan_pixel;
+void clean_scan(const Scan& scan) {
+  const DotCells cells = count_dots(scan.bw, scan.resolution);
   const i64 side = WINDOW * cells.size;
-  const PixPtr map = screened_cells(cells, static_cast<i32>(LEAST_DOTS * side * side / (resolution * resolution)));
+  const i64 least = LEAST_DOTS * side * side / (i64{scan.resolution} * scan.resolution);
+  const PixPtr map = screened_cells(cells, static_cast<i32>(least));
   if (!map) return;
   // Cells of eight pixels must be smaller than the gaps between lines of text.
   constexpr i32 LEAST_DPI = 250;
-  if (resolution < LEAST_DPI && 2 * std::max(image.width, image.height) <= MAX_IMAGE_SIDE) {
-    const PixPtr pix = to_pix(image), twice = checked(pixExpandReplicate(pix.get(), 2));
-    CImage large, cleaned;
-    if (!from_pix(twice.get(), large)) throw std::bad_alloc();
-    clean_page(large, 2 * resolution, 2 * scan_pixel, stopped);
-    const PixPtr half = checked(pixReduceRankBinary2(to_pix(large).get(), 2, nullptr));
-    if (!from_pix(half.get(), cleaned)) throw std::bad_alloc();
-    image.CopyRect(cleaned, nullptr, {});
+  const tagSIZE twice{2 * scan.bw.width, 2 * scan.bw.height};
+  if (scan.resolution < LEAST_DPI && std::max(twice.cx, twice.cy) <= MAX_IMAGE_SIDE) {
+    CImage bw, grey, cleaned;
+    if (!from_pix(checked(pixExpandReplicate(to_pix(scan.bw).get(), 2)).get(), bw) ||
+        (scan.grey && !scan.grey->GetImageArea(grey, nullptr, &twice, 0)))
+      throw std::bad_alloc();
+    clean_scan({bw, scan.grey ? &grey : nullptr, 2 * scan.resolution, scan.stopped, 2 * scan.pixel_size});
+    if (!from_pix(checked(pixReduceRankBinary2(to_pix(bw).get(), 2, nullptr)).get(), cleaned)) throw std::bad_alloc();
+    scan.bw.CopyRect(cleaned, nullptr, {});
     return;
   }
   std::vector<ScreenStep> steps;
   for (const Area& area : areas_of(cells, map.get())) {
-    if (stopped && stopped()) return;
-    clean_area(image, resolution, cells, area, steps, stopped);
+    if (scan.is_stopped()) return;
+    clean_area(scan, cells, area, steps);
   }
 }
 
 }  // namespace
 
-RECERR RemoveTints(CImage& image, bool (*stopped)()) {
+RECERR RemoveTints(CImage& image, const CImage* scanned, bool (*stopped)()) {
   constexpr i32 UNKNOWN_DPI = 300, LOWEST_DPI = 72, HIGHEST_DPI = 2400;
   if (image.empty() || image.bpp != 1) return SetImgErrorCode(ERR_NO_IMAGE);
   try {
-    clean_page(image, image.x_res > 0 ? std::clamp(image.x_res, LOWEST_DPI, HIGHEST_DPI) : UNKNOWN_DPI, 1, stopped);
+    CImage grey;
+    const bool has_grey =
+        scanned && scanned->bpp > 1 && scanned->width == image.width && scanned->height == image.height;
+    if (has_grey && !make_grey(*scanned, grey)) return GetImgErrorCode();
+    clean_scan({.bw = image,
+                .grey = has_grey ? &grey : nullptr,
+                .resolution = image.x_res > 0 ? std::clamp(image.x_res, LOWEST_DPI, HIGHEST_DPI) : UNKNOWN_DPI,
+                .stopped = stopped});
     return ERR_OK;
   } catch (const std::bad_alloc&) {
     return SetImgErrorCode(ERR_NO_MEMORY);

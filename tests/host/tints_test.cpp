@@ -1,6 +1,8 @@
 // Dots of tints go, and leave letters and photographs whole.
 #include <gtest/gtest.h>
 
+#include <string>
+
 #include "host/image_ops.h"
 #include "tests/pages/sample_pages.h"
 
@@ -66,18 +68,38 @@ TEST(TintsTest, GreyRowsArePaper) {
   }
 }
 
+// Where a grey scan shows the dots, their size in ink depends on the letters beside them: the scan knows better.
+TEST(TintsTest, GreyScansTellTheirTints) {
+  drawn::Page page{.width = 260, .height = 200};
+  page.add(drawn::Panel{.area = {20, 20, 220, 160}, .tone = 0.3, .screen = 110});
+  const std::string words = "The postman delivered the parcels by hand at half past nine, until the money ran out. ";
+  page.add(drawn::Text{.paragraphs = {{.text = words + words + words}}, .columns = {{30, 30, 200, 140}}});
+  const Drawing truth = drawn::draw(page), print = drawn::draw(page, {.dpi = 1200});
+  const tagSIZE size{truth.bw.width, truth.bw.height};
+  CImage grey, bw;
+  ASSERT_TRUE(print.bw.GetImageArea(grey, nullptr, &size, 3));
+  grey.x_res = grey.y_res = 300;
+  ASSERT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+  ASSERT_EQ(RemoveTints(bw, &grey), ERR_OK);
+  u32 found[2], printed[2];
+  ImageHistogram(bw, nullptr, found);
+  ImageHistogram(truth.text, nullptr, printed);
+  EXPECT_NEAR(found[1], printed[1], 0.1 * printed[1]);
+}
+
 // The even dots of a bar in a chart, or of a photograph's sky, belong to their pictures.
 TEST(TintsTest, PicturesStay) {
   drawn::Page chart{.width = 300, .height = 200};
   for (i32 i = 0; i < 4; ++i)
     chart.add(drawn::Panel{.area = {40 + 60.0 * i, 150 - 30.0 * i, 30, 10 + 30.0 * i}, .tone = 0.1 + 0.1 * i});
   const drawn::Page pages[] = {chart, drawn::halftone_page(), drawn::news_page(), drawn::table_page()};
-  for (const drawn::Page& page : pages) {
-    const Drawing truth = drawn::draw(page);
-    CImage cleaned = truth.bw;
-    ASSERT_EQ(RemoveTints(cleaned), ERR_OK);
-    EXPECT_EQ(differences(truth.bw, cleaned, truth.bw.bounds()), 0);
-  }
+  for (const i32 dpi : {200, 300, 400})
+    for (const drawn::Page& page : pages) {
+      const Drawing truth = drawn::draw(page, {.dpi = dpi});
+      CImage cleaned = truth.bw;
+      ASSERT_EQ(RemoveTints(cleaned), ERR_OK);
+      EXPECT_EQ(differences(truth.bw, cleaned, truth.bw.bounds()), 0) << dpi;
+    }
 }
 
 }  // namespace
