@@ -10,6 +10,16 @@ namespace {
 
 constexpr std::size_t slot(i32 i) { return static_cast<std::size_t>(i); }
 
+// The ink of the next layer that goes on to a farther one; it may turn aside by a pixel from layer to layer.
+u64 ink_that_goes_on(const u64* layer, i32 out, i32 far) {
+  u64 ink = layer[far * out];
+  for (i32 away = far - 1; away > 0 && ink; --away) {
+    const u64 here = layer[away * out], turns = ink & ~here;
+    ink = (ink | turns << 1 | turns >> 1) & here;
+  }
+  return ink;
+}
+
 }  // namespace
 
 bool RULE_EDGES::fit(const RULE_STRIP& strip, f32 thickness, i32 resolution) {
@@ -101,27 +111,28 @@ void RULE_EDGES::look_around() {
   const i32 least = room(resolution_), most = strip_->layers() - least;
   for (const int side : {0, 1}) {
     EDGE& edge = edges_[side];
-    for (PLACE_WORDS* ink : {&edge.low, &edge.high, &edge.first, &edge.next}) ink->resize(words);
+    for (PLACE_WORDS* ink : {&edge.low, &edge.high, &edge.tall, &edge.first, &edge.next}) ink->resize(words);
     LINE_STEPS steps(edge.line);
     const i32 out = side == 0 ? -1 : 1;
     for (std::size_t i = 0; i < words; ++i) {
       const i32 word = static_cast<i32>(i), begin = word * PLACES, top = strip_->top(word);
       const u64* const layers = strip_->word(word);
-      u64 low = 0, high = 0, first = 0, next = 0;
+      u64 low = 0, high = 0, tall = 0, first = 0, next = 0;
       for (i32 at = begin; at < begin + PLACES;) {
         const i32 end = std::min(steps.end(), begin + PLACES);
         const u64 places = places_between(at - begin, end - begin);
         const u64* layer = layers + std::clamp(steps.pixel() - top, least, most) - side;  // the first one inside
         first |= places & layer[0];
         next |= places & layer[-out];
-        u64 ink = places & layer[out];
-        low |= ink;
-        for (i32 away = 2; away < rough_ + 2; ++away) ink &= layer[away * out];
-        high |= ink;
+        if (const u64 ink = places & layer[out]) {
+          low |= ink;
+          high |= ink & ink_that_goes_on(layer, out, rough_ + 1);
+          tall |= ink & ink_that_goes_on(layer, out, least);
+        }
         if (end == steps.end()) steps.next();
         at = end;
       }
-      edge.low[i] = low, edge.high[i] = high, edge.first[i] = first, edge.next[i] = next;
+      edge.low[i] = low, edge.high[i] = high, edge.tall[i] = tall, edge.first[i] = first, edge.next[i] = next;
     }
   }
 }

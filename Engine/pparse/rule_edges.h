@@ -37,6 +37,7 @@ class RULE_EDGES {
     PIXEL_LINE line;          // the pixels behind the edge: the first ones of the rule, or of what lies below it
     f32 wander = 0;           // how far the ink's edge may lie off the line, in pixels
     PLACE_WORDS low, high;    // where ink goes on beyond it, and where it goes farther than the edges wander
+    PLACE_WORDS tall;         // where it goes as far as one can see here
     PLACE_WORDS near;         // where letters touch the rule, and a little beside them
     PLACE_WORDS first, next;  // the ink in the two layers inside the edge
   };

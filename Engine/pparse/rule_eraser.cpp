@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "Core/ocrclass/chain_outline.h"
@@ -16,7 +17,9 @@ namespace {
 
 constexpr std::size_t slot(i32 i) { return static_cast<std::size_t>(i); }
 
-constexpr i32 WIDE = 50;  // parts of an inch; hardly a full stop or half of a serif is wider
+// Parts of an inch.
+constexpr i32 WIDE = 50;  // hardly a full stop or half of a serif is wider
+constexpr i32 FOOT = 20;  // nor does the foot of a small letter reach farther beside its stem
 
 // A rule as it was found: its middle, and where it lies on the page.
 struct COURSE {
@@ -55,9 +58,11 @@ std::optional<COURSE> course_of(const ZONE_PART& rule, const PIXELS& page) {
 struct TOUCH {
   i32 from = 0, to = 0;            // places
   i32 high_from = 0, high_to = 0;  // where it reaches so far that it is no roughness of the rule's own edge
+  bool is_tall = false;            // it reaches as far as one can see
   bool may_cross = false;          // there is ink beyond the other edge, too
 
   bool is_high() const { return high_from < high_to; }
+  i32 width() const { return is_high() ? high_to - high_from : to - from; }
 };
 
 // A stroke of a letter where it meets an edge.
@@ -76,6 +81,7 @@ struct SIDE {
   std::vector<TOUCH> touches;
   PLACE_WORDS rough;  // places where the ink beyond the edge is the rule's own
   PLACE_WORDS feet;   // places where the first layer inside is a letter's
+  PLACE_WORDS toes;   // places where ink beyond the edge is of such a foot, as the rule has stepped away from it
   std::vector<STROKE> strokes;
 };
 
@@ -98,6 +104,7 @@ struct RULE_ERASER::WORKSPACE {
   bool may_cross();
   void find_strokes(SIDE& side);
   void keep_strokes();
+  auto band_at(i32 place) const;
   void keep_stroke(STROKE a, STROKE b);
   void find_way(const STROKE& a, const STROKE& b, i32 layers);
 
@@ -216,6 +223,7 @@ void RULE_ERASER::WORKSPACE::find_touches(SIDE& side) {
     for_each_word(from, to, [&](i32 word, u64 mask) {
       const u64 high = side.edge->high[slot(word)] & mask;
       if (!high) return;
+      touch.is_tall |= (side.edge->tall[slot(word)] & mask) != 0;
       if (!touch.is_high()) touch.high_from = word * PLACES + std::countl_zero(high);
       touch.high_to = (word + 1) * PLACES - std::countr_zero(high);
     });
@@ -228,7 +236,7 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
   constexpr f32 FITTED = 0.1f;  // pixels that the line of the edge may be wrong
   constexpr i32 STROKE = 150;   // parts of an inch; no stroke of a letter is thinner
   const bool strokes_are_high = (edges.rough() + 1) * STROKE <= resolution;
-  const i32 narrow = resolution / WIDE, slant = most_slant();
+  const i32 narrow = resolution / WIDE, foot = resolution / FOOT, slant = most_slant();
   const f32 unsure = side.edge->wander + FITTED;
   // How far the middles of the pixels beyond the edge lie off its line; those inside lie as far from the next pixel.
   const auto away = [&](i32 place) {
@@ -245,47 +253,69 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
   };
   side.rough.assign(slot(strip.words()), 0);
   side.feet.assign(slot(strip.words()), 0);
+  side.toes.assign(slot(strip.words()), 0);
   const auto drop = [&](i32 from, i32 to) {
     for_each_word(from, to, [&](i32 word, u64 mask) { side.rough[slot(word)] |= mask; });
   };
   std::size_t next = 0;
   std::erase_if(side.touches, [&](TOUCH& t) {
     while (next < others.size() && others[next].to + slant <= t.from) ++next;
-    const auto goes_on = [&](i32 widest) {
-      for (std::size_t i = next; i < others.size() && others[i].from < t.to + slant; ++i)
-        if (others[i].is_high() && others[i].to - others[i].from <= widest) return true;
-      return false;
-    };
+    std::size_t end = next;
+    while (end < others.size() && others[end].from < t.to + slant) ++end;
+    const std::span opposite(others.begin() + static_cast<std::ptrdiff_t>(next), end - next);
+    const bool is_foot = 1 - std::max(away(t.from), away(t.to - 1)) < unsure;
     if (t.is_high()) {
       // One that crosses the rule has no serif here.
-      const bool crosses = goes_on(strip.places());
-      const i32 from = t.high_from - (crosses ? 1 : narrow), to = t.high_to + (crosses ? 1 : narrow);
+      const bool crosses = std::ranges::any_of(opposite, &TOUCH::is_high);
+      const auto beside = [&](i32 low) { return crosses ? 1 : low <= foot ? foot : narrow; };
+      const i32 from = t.high_from - beside(t.high_from - t.from), to = t.high_to + beside(t.to - t.high_to);
       if (is_rough(t.from, from)) drop(t.from, from), t.from = from;
       if (is_rough(to, t.to)) drop(to, t.to), t.to = to;
-      if (!crosses && 1 - std::max(away(t.from), away(t.to - 1)) < unsure) keep_foot(side, t, narrow);
+      if (!crosses && is_foot) keep_foot(side, t, strokes_are_high ? narrow : foot);
       return false;
     }
     if (!is_rough(t.from, t.to) && has_letters(t.from - far, t.to + far)) return false;
-    // The tail of a comma.
-    if (!strokes_are_high && t.to - t.from <= narrow && goes_on(2 * narrow)) return false;
+    // The head and the tail of a comma are both small.
+    const bool is_comma =
+        !strokes_are_high && t.width() <= narrow && std::ranges::any_of(opposite, [&](const TOUCH& o) {
+          return !o.is_tall && o.width() <= (o.is_high() ? 2 * narrow : narrow);
+        });
+    if (is_comma) {
+      if (is_foot) keep_foot(side, t, narrow);
+      return false;
+    }
     drop(t.from, t.to);
     return true;
   });
 }
 
-// The foot of a letter may look like the rule's first layer, but ends with the letter.
+// The foot of a letter may look like the rule's first layer, but it ends with the letter, and keeps its row where the
+// rule steps.
 void RULE_ERASER::WORKSPACE::keep_foot(SIDE& side, const TOUCH& letter, i32 beside) {
+  const RULE_EDGES::EDGE& edge = *side.edge;
+  const i32 row = edge.line.pixel(letter.from);
+  const auto depth = [&](i32 place) {
+    return side.is_upper ? row - edge.line.pixel(place) : edge.line.pixel(place) - row;
+  };
   const auto has_ink = [&](i32 place) {
-    return place >= 0 && place < strip.places() &&
-           (side.edge->first[slot(place / PLACES)] << place % PLACES >> (PLACES - 1)) != 0;
+    if (place < 0 || place >= strip.places()) return false;
+    const i32 in = depth(place);
+    const PLACE_WORDS& layer = in < 0 ? edge.low : in > 0 ? edge.next : edge.first;
+    return (layer[slot(place / PLACES)] << place % PLACES >> (PLACES - 1)) != 0;
   };
   i32 from = letter.from, to = letter.to;
   while (from >= letter.from - beside && has_ink(from - 1)) --from;
   while (to <= letter.to + beside && has_ink(to)) ++to;
-  const bool begins = from >= letter.from - beside, ends = to <= letter.to + beside;
+  bool begins = from >= letter.from - beside, ends = to <= letter.to + beside;
+  if (!begins || !ends) {  // then it may be the rule that ends there by chance
+    const i32 narrow = resolution / WIDE;
+    begins = from >= letter.from - narrow, ends = to <= letter.to + narrow;
+  }
   if (!begins && !ends) return;
-  for_each_word(begins ? from : letter.from, ends ? to : letter.to,
-                [&](i32 word, u64 mask) { side.feet[slot(word)] |= mask; });
+  if (!begins) from = letter.from;
+  if (!ends) to = letter.to;
+  for (i32 place = from; place < to; ++place)
+    (depth(place) < 0 ? side.toes : side.feet)[slot(place / PLACES)] |= u64{1} << (PLACES - 1 - place % PLACES);
 }
 
 // A full stop or a comma in a gap of the rule is none of it.
@@ -318,9 +348,9 @@ void RULE_ERASER::WORKSPACE::mark_rule() {
       word[band.from] &= ~(band.places & above.feet[slot(band.word)]);
       word[band.to - 1] &= ~(band.places & below.feet[slot(band.word)]);
     }
-    u64 places = band.places & above.rough[slot(band.word)];
+    u64 places = band.places & above.rough[slot(band.word)] & ~above.toes[slot(band.word)];
     for (i32 k = band.from - 1; places && k >= 0; --k) word[k] |= places &= ink[k];
-    places = band.places & below.rough[slot(band.word)];
+    places = band.places & below.rough[slot(band.word)] & ~below.toes[slot(band.word)];
     for (i32 k = band.to; places && k < layers; ++k) word[k] |= places &= ink[k];
   }
 }
@@ -360,6 +390,14 @@ void RULE_ERASER::WORKSPACE::keep_text() {
   });
   end_text();
   for (std::size_t i = 0; i < taken.size(); ++i) taken[i] &= ~text[i / slot(strip.layers())];
+}
+
+// The first band with places from this one on.
+auto RULE_ERASER::WORKSPACE::band_at(i32 place) const {
+  return std::ranges::partition_point(edges.bands(), [&](const RULE_EDGES::BAND& band) {
+    return band.word < place / PLACES ||
+           (band.word == place / PLACES && (band.places & places_between(place % PLACES, PLACES)) == 0);
+  });
 }
 
 // Marks the touches that have one close by at the other edge, and tells whether there are any.
@@ -494,12 +532,8 @@ void RULE_ERASER::WORKSPACE::keep_stroke(STROKE a, STROKE b) {
   // A smooth way from the one to the other, which leaves each as it came.
   const i32 aside = static_cast<i32>(height / 4) + 1;
   const i32 begin = std::max(std::min(a.from, b.from) - aside, 0), end = std::max(a.to, b.to) + aside;
-  const auto first = std::ranges::partition_point(edges.bands(), [&](const RULE_EDGES::BAND& band) {
-    return band.word < begin / PLACES ||
-           (band.word == begin / PLACES && (band.places & places_between(begin % PLACES, PLACES)) == 0);
-  });
   way.clear();
-  for (auto band = first; band != edges.bands().end(); ++band) {
+  for (auto band = band_at(begin); band != edges.bands().end(); ++band) {
     const i32 place = band->word * PLACES, layers = band->to - band->from;
     if (place + std::countl_zero(band->places) >= end) break;
     if (way.size() != slot(layers)) find_way(a, b, layers);
