@@ -331,7 +331,7 @@ void give_to_regions(LineScan& scan, OWNED_DLIST<ZONE_PART>& rules) {
 
 // A header in a tone or in black on top of a table, of which it is the upper side.
 bool has_dark_band(const PIXELS& image, const I2BOX& box) {
-  constexpr i32 PROBES = 8, LEAST = 7, LOW = 12, NEAR = 4;  // parts of an inch: its least height, and where it begins
+  constexpr i32 PROBES = 8, LEAST = 7, LOW = 10, NEAR = 4;  // parts of an inch: its least height, and where it begins
   constexpr i32 STEEPEST = 25;                              // a page turned by 2 degrees
   if (box.width() < image.x_resolution()) return false;
   const i32 low = image.y_resolution() / LOW;

@@ -96,6 +96,7 @@ struct RULE_ERASER::WORKSPACE {
   void take_out(POLY_LIST& pieces);
   void find_touches(SIDE& side);
   void drop_roughness(SIDE& side, const std::vector<TOUCH>& others);
+  bool is_rule(const SIDE& side, const TOUCH& touch) const;
   void keep_foot(SIDE& side, const TOUCH& letter, i32 beside);
   void find_dots();
   void mark_rule();
@@ -265,8 +266,8 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
     const std::span opposite(others.begin() + static_cast<std::ptrdiff_t>(next), end - next);
     const bool is_foot = 1 - std::max(away(t.from), away(t.to - 1)) < unsure;
     if (t.is_high()) {
-      // One that crosses the rule has no serif here.
-      const bool crosses = std::ranges::any_of(opposite, &TOUCH::is_high);
+      // One that crosses the rule has no serif here, nor has another rule.
+      const bool crosses = std::ranges::any_of(opposite, &TOUCH::is_high) || is_rule(side, t);
       const auto beside = [&](i32 low) { return crosses ? 1 : low <= foot ? foot : narrow; };
       const i32 from = t.high_from - beside(t.high_from - t.from), to = t.high_to + beside(t.to - t.high_to);
       if (is_rough(t.from, from)) drop(t.from, from), t.from = from;
@@ -287,6 +288,29 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
     drop(t.from, t.to);
     return true;
   });
+}
+
+// Whether what touches the edge is another rule, and no letter: it goes on farther.
+bool RULE_ERASER::WORKSPACE::is_rule(const SIDE& side, const TOUCH& touch) const {
+  constexpr i32 FAR = 5;  // parts of an inch; letters that touch rules are hardly higher
+  if (!touch.is_tall) return false;
+  const i32 away = side.is_upper ? -1 : 1, first = side.edge->line.pixel(touch.from) + std::min(away, 0);
+  const auto has_ink = [&](i32 place, i32 layer) {
+    const i32 x = strip.is_row() ? place : layer, y = strip.is_row() ? layer : place;
+    return x >= 0 && y >= 0 && x < rest.x_size() && y < rest.y_size() && (*rest.image_data(x, y) << x % 8 & 0x80) != 0;
+  };
+  i32 place = strip.first_place() + (touch.high_from + touch.high_to) / 2;
+  for (i32 i = 0; i < resolution / FAR; ++i) {
+    const i32 layer = first + i * away;
+    if (has_ink(place, layer)) continue;
+    if (has_ink(place - 1, layer))
+      --place;
+    else if (has_ink(place + 1, layer))
+      ++place;
+    else
+      return false;
+  }
+  return true;
 }
 
 // The foot of a letter may look like the rule's first layer, but it ends with the letter, and keeps its row where the
