@@ -99,6 +99,7 @@ struct RULE_ERASER::WORKSPACE {
   bool is_rule(const SIDE& side, const TOUCH& touch) const;
   void keep_foot(SIDE& side, const TOUCH& letter, i32 beside);
   void find_dots();
+  void find_letters_at_ends();
   void mark_rule();
   void keep_text();
   i32 most_slant() const { return static_cast<i32>(course.thickness * 0.8f) + 1; }  // places, of a stroke that crosses
@@ -349,6 +350,7 @@ void RULE_ERASER::WORKSPACE::find_dots() {
   for (std::size_t i = 0; i < inked.size(); ++i)
     inked[i] = upper.first[i] | upper.next[i] | lower.first[i] | lower.next[i];
   dots.assign(inked.size(), 0);
+  find_letters_at_ends();
   for_each_run(inked, [&](i32 from, i32 to) {
     if (to - from > resolution / WIDE) return;
     bool goes_on = false;
@@ -357,6 +359,32 @@ void RULE_ERASER::WORKSPACE::find_dots() {
     });
     if (goes_on) for_each_word(from, to, [&](i32 word, u64 mask) { dots[slot(word)] |= mask; });
   });
+}
+
+// A letter may stand in one line with a rule: behind its end, where it has no other gap.
+void RULE_ERASER::WORKSPACE::find_letters_at_ends() {
+  constexpr i32 LONGEST = 5;  // parts of an inch
+  struct RUN {
+    i32 from, to;
+  };
+  RUN first{-1, 0}, second{-1, 0}, last_but_one{-1, 0}, last{-1, 0};
+  i32 count = 0;
+  for_each_run(inked, [&](i32 from, i32 to) {
+    if (first.from < 0)
+      first = {from, to};
+    else if (second.from < 0)
+      second = {from, to};
+    last_but_one = std::exchange(last, {from, to});
+    count += to - from;
+  });
+  if (second.from < 0) return;
+  const i32 gaps = last.to - first.from - count;
+  const auto look_at = [&](const RUN& end, i32 gap) {
+    if (gap < resolution / WIDE || gaps - gap > gap / 2 || end.to - end.from > resolution / LONGEST) return;
+    for_each_word(end.from, end.to, [&](i32 word, u64 mask) { dots[slot(word)] |= mask; });
+  };
+  look_at(first, second.from - first.to);
+  look_at(last, last.from - last_but_one.to);
 }
 
 void RULE_ERASER::WORKSPACE::mark_rule() {
