@@ -24,16 +24,45 @@ u64 in_order(u64 bits, i32 place) {
   return WAY > 0 ? bits << place % 64 : reversed(bits) << (63 - (place - 1) % 64);
 }
 
+i32 count_runs(u64 bits) { return count_ink(bits & ~(bits >> 1)); }
+
+// Drops all runs of fewer set bits. What lies outside of the word counts as set.
+u64 long_runs(u64 bits, i32 least) {
+  const u64 first = leading_ones(std::countl_one(bits));
+  for (i32 done = 1, step; done < least; done += step) {
+    step = std::min(done, least - done);
+    bits &= bits << step | ~(~u64{0} << step);
+  }
+  for (i32 done = 1, step; done < least; done += step) {
+    step = std::min(done, least - done);
+    bits |= bits >> step;
+  }
+  return bits | first;
+}
+
+// Where a stroke is filled along its middle for longer than by halftone dots that touch.
+u64 solid_places(const u64* level, i32 half, u64 places, i32 dots) {
+  u64 core = level[0];
+  for (i32 d = 1; 2 * d < half; ++d) core &= level[-d] & level[d];
+  u64 solid = long_runs(core | ~places, dots);
+  if (half == 1)  // a thin one lies in one row or the next
+    solid |= long_runs(level[-1] | ~places, dots) | long_runs(level[1] | ~places, dots);
+  return solid & places;
+}
+
 }  // namespace
 
 TraceLimits::TraceLimits(i32 resolution) {
   constexpr i32 LEAST = 75;
   constexpr i32 LENGTHS_AN_INCH = 3, THICKNESSES_AN_INCH = 11, GAPS_AN_INCH = 10, DOTS_AN_INCH = 85;
+  constexpr i32 DOT_ROWS_AN_INCH = 32, STROKES_AN_INCH = 35, SHORTEST_ROW = 8;
   constexpr i32 MOST_THICKNESS = 52;  // pixels; the planes hold no more
   resolution = std::max(resolution, LEAST);
   length = resolution / LENGTHS_AN_INCH;
   thickness = std::min(resolution / THICKNESSES_AN_INCH + 1, MOST_THICKNESS);
   gap = resolution / GAPS_AN_INCH;
+  dots = std::clamp(resolution / DOT_ROWS_AN_INCH, SHORTEST_ROW, 32);
+  dots_apart = resolution / STROKES_AN_INCH;
   beside = std::max(resolution / DOTS_AN_INCH, 2);
 }
 
@@ -181,7 +210,7 @@ std::optional<Stroke> RuleTracer<VERTICAL>::follow(const Course& start, i32 plac
   start_ = place;
   ink_ = thickness, places_ = 1;
   sums_ = {};
-  filled_ = ink_above_ = ink_below_ = 0;
+  filled_ = solid_ = dots_ = ink_above_ = ink_below_ = 0;
   EndSearch ahead(limits_), back(limits_);
   follow<1>(start, ahead);
   if (sums_.weight == 0) return {};
@@ -222,7 +251,8 @@ void RuleTracer<VERTICAL>::follow(Course course, EndSearch& end) {
     i32 count = std::min(room, std::max(FIRST, course.known / 2));
     const View view = look_on<WAY>(course, place, count);
     if (WAY > 0 && sums_.weight == 0 && LEAST_CLEAN * count_ink(view.clean) < count) return;
-    filled_ += count_ink(view.filled), ink_above_ += view.ink_above, ink_below_ += view.ink_below;
+    filled_ += count_ink(view.filled), solid_ += count_ink(view.solid);
+    ink_above_ += view.ink_above, ink_below_ += view.ink_below, dots_ += view.dots;
 
     const i32 known_end = end.end();
     const bool goes_on = end.go_on(in_order<WAY>(view.filled, place), in_order<WAY>(view.clean, place),
@@ -297,7 +327,11 @@ typename RuleTracer<VERTICAL>::View RuleTracer<VERTICAL>::look(i32 from, i32 cou
   u64 any_above = 0, any_below = 0;
   for (i32 d = edge; d <= reach; ++d) any_above |= level[-d], any_below |= level[d];
   view.ink_above = count_ink(any_above & view.filled), view.ink_below = count_ink(any_below & view.filled);
-  view.clean = view.filled & ~above & ~below & ~(any_above & any_below);
+  view.solid = solid_places(level, half, leading_ones(count) >> from % 64, limits_.dots);
+  view.clean = view.filled & ~above & ~below;
+  const bool may_be_in_tint = 4 * count_ink(view.solid) >= 3 * count;
+  if (!may_be_in_tint) view.clean &= ~(any_above & any_below);
+  view.dots = count_runs(level[-reach]) + count_runs(level[reach]);
   // A heavy rule is solid; a row of touching letters has holes.
   for (i32 d = 0; half >= HEAVY && d < half - half / 3; ++d) view.clean &= level[-d] & level[d];
   view.crossed = above & below;
@@ -339,13 +373,15 @@ f64 RuleTracer<VERTICAL>::read_planes(u64* level, i32 reach, i32 from, i32 count
 }
 
 // A rule lies clean on the paper nearly everywhere. An underline has letters close above it, but no gaps; the feet of
-// touching letters have both. In halftone there is ink on both sides, at its outermost dots along one.
+// touching letters have both. In halftone there is ink on both sides, at its outermost dots along one; a rule in it is
+// solid, and what lies beside it is finer than letters.
 template <bool VERTICAL>
 Stroke::Verdict RuleTracer<VERTICAL>::judge(const Stroke& stroke, const EndSearch& ahead, const EndSearch& back) const {
   constexpr i32 SLENDER = 9;  // times as long as thick
   // All in percent.
   constexpr i32 MOST_COVERED = 20, MOST_GAPS = 20, GAP_WEIGHT = 3;
   constexpr i32 MOST_DOUBT = 50, MOST_SHORT_DOUBT = 30, MOST_HALFTONE_DOUBT = 2, WORTH_A_SECOND_LOOK = 150;
+  constexpr i32 LEAST_SOLID = 80, MOST_TOUCHED = 40;
   constexpr i32 ALONG_ONE_SIDE = 75, ALONG_BOTH_SIDES = 100, UNDER_LETTERS = 30;
   const auto places = ahead.whole() + back.whole();
   if (places.clean == 0) return Stroke::NOTHING;
@@ -358,13 +394,16 @@ Stroke::Verdict RuleTracer<VERTICAL>::judge(const Stroke& stroke, const EndSearc
     return Stroke::NOTHING;
   const i32 gaps = 100 * places.empty() / places.count,
             covered = 100 * places.covered / (places.covered + places.clean);
-  const i32 doubt = covered + GAP_WEIGHT * gaps;
   const bool in_halftone = 100 * std::max(ink_above_, ink_below_) > ALONG_ONE_SIDE * filled_ ||
                            100 * (ink_above_ + ink_below_) > ALONG_BOTH_SIDES * filled_;
-  if (in_halftone && doubt > MOST_HALFTONE_DOUBT) return Stroke::NOTHING;
-  if (is_short) return doubt <= MOST_SHORT_DOUBT ? Stroke::SHORT : Stroke::NOTHING;
   const bool is_long = length >= 3 * limits_.length, is_longer = 2 * length >= 3 * limits_.length;
-  if (doubt <= MOST_COVERED || (is_long && covered <= MOST_COVERED && gaps <= MOST_GAPS)) return Stroke::RULE;
+  const bool beside_dots = limits_.dots_apart * dots_ > ink_above_ + ink_below_;
+  const bool in_tint = in_halftone && beside_dots && 100 * solid_ > LEAST_SOLID * filled_ && covered <= MOST_TOUCHED;
+  const i32 doubt = (in_tint ? 0 : covered) + GAP_WEIGHT * gaps;
+  if (in_halftone && !in_tint && doubt > MOST_HALFTONE_DOUBT) return Stroke::NOTHING;
+  if (is_short) return doubt <= MOST_SHORT_DOUBT ? Stroke::SHORT : Stroke::NOTHING;
+  if (doubt <= MOST_COVERED || (is_long && (in_tint || covered <= MOST_COVERED) && gaps <= MOST_GAPS))
+    return Stroke::RULE;
   if (doubt <= (is_longer ? MOST_DOUBT : MOST_SHORT_DOUBT)) return Stroke::LIKELY;
   return doubt <= WORTH_A_SECOND_LOOK ? Stroke::UNLIKELY : Stroke::NOTHING;
 }

@@ -16,10 +16,12 @@ namespace zenk {
 
 struct TraceLimits {
   explicit TraceLimits(i32 resolution);
-  i32 length;     // of the shortest rule
-  i32 thickness;  // of the heaviest one
-  i32 gap;        // the longest without ink
-  i32 beside;     // pixels beside a rule; halftone has ink in them on both sides
+  i32 length;      // of the shortest rule
+  i32 thickness;   // of the heaviest one
+  i32 gap;         // the longest without ink
+  i32 beside;      // pixels beside a rule; halftone has ink in them on both sides
+  i32 dots;        // the longest row of its dots that touch
+  i32 dots_apart;  // its dots are closer, the strokes of letters are not
 };
 
 // What runs through a point, and what it is. Letters on a rule and rows of touching letters look much the same until
@@ -105,10 +107,11 @@ class RuleTracer {
   };
   // What some places show; bits as in the image.
   struct View {
-    u64 filled = 0, clean = 0, crossed = 0;  // crossed ones have ink far beyond both edges
-    i32 ink_above = 0, ink_below = 0;        // filled places with ink near the edge
-    i32 weight = 0, ink = 0;                 // places that were measured, and the pixels in them
-    f64 off = 0;                             // of their middle against the course
+    u64 filled = 0, solid = 0, clean = 0, crossed = 0;  // crossed ones have ink far beyond both edges
+    i32 ink_above = 0, ink_below = 0;                   // filled places with ink near the edge
+    i32 dots = 0;                                       // or strokes, beside both edges
+    i32 weight = 0, ink = 0;                            // places that were measured, and the pixels in them
+    f64 off = 0;                                        // of their middle against the course
   };
   class EndSearch;
 
@@ -129,7 +132,8 @@ class RuleTracer {
   i32 start_ = 0;
   f64 ink_ = 0, places_ = 0;  // pixels and places that were measured: the thickness
   Sums sums_;
-  i32 filled_ = 0, ink_above_ = 0, ink_below_ = 0;  // places; of them with ink near the edge
+  i32 filled_ = 0, solid_ = 0;                    // places
+  i32 ink_above_ = 0, ink_below_ = 0, dots_ = 0;  // of them with ink near the edge; what makes it
 };
 
 extern template class InkAlong<false>;

@@ -45,6 +45,33 @@ TEST(WholeRulesTest, ATableIsFoundWholeHoweverItWasPrintedAndScanned) {
   }
 }
 
+// Every second row is tinted, so that each rule has halftone beside it, and the upright ones on both sides.
+TEST(WholeRulesTest, HalftoneBesideARuleDoesNotHideIt) {
+  struct Case {
+    f64 width, tone, screen;
+    i32 dpi;
+    f64 skew;
+  };
+  const Case cases[] = {{2, 0.2, 85, 150, 1},    {0.5, 0.2, 85, 300, 0.5}, {2, 0.5, 65, 300, 2},
+                        {0.5, 0.35, 65, 600, 1}, {2, 0.1, 150, 600, 0},    {6, 0.2, 85, 600, 0.5}};
+  for (const Case& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.width << " points, tone " << c.tone << ", " << c.dpi << " dpi");
+    drawn::Page page;
+    page.add(drawn::Table{.area = {50, 50, 300, 200},
+                          .rows = std::vector(8, std::vector<std::string>{"Oats", "12", "", "7"}),
+                          .stroke = {.width = c.width},
+                          .shaded = true,
+                          .stripes = c.tone,
+                          .screen = c.screen});
+    const drawn::Drawing drawing = drawn::draw(page, {.dpi = c.dpi, .skew = c.skew});
+    const std::vector<WholeRule> found = FindWholeRules(drawing.bw);
+    EXPECT_EQ(found.size(), drawing.rule_lines.size());
+    for (const drawn::DrawnRule& rule : drawing.rule_lines)
+      EXPECT_EQ(std::ranges::count_if(found, [&](const WholeRule& f) { return is_same(f, rule); }), 1)
+          << rule.from.x << ',' << rule.from.y << " to " << rule.to.x << ',' << rule.to.y;
+  }
+}
+
 TEST(WholeRulesTest, ShortRulesOfFormsAreUnderlinesOrStandBetweenOthers) {
   const drawn::Drawing drawing = drawn::draw(drawn::form_page(), {.dpi = 300, .skew = 0.5});
   const std::vector<WholeRule> found = FindWholeRules(drawing.bw);
