@@ -104,6 +104,7 @@ int main(int argc, char** argv) {
       {"three columns", drawn::columns_page(3)},
       {"newspaper", drawn::news_page()},
       {"table", drawn::table_page()},
+      {"text on grey", drawn::tints_page()},
       {"100,000 halftone dots", drawn::halftone_page(100000)},
   };
   return !run_on_pages(argc, argv, pages, run);

@@ -5,8 +5,9 @@
 // from them; when what is left of the dots is as dense all over the area, it was a tint, and goes. In a photograph it
 // is not.
 #include <algorithm>
-#include <array>
 #include <new>
+#include <optional>
+#include <utility>
 #include <vector>
 
 #include "host/bit_rows.h"
@@ -138,16 +139,16 @@ bool is_set(PIX* map, i32 x, i32 y) {
   return !pixGetPixel(map, x, y, &value) && value;
 }
 
+constexpr i32 LETTER = 5;  // cells that a heavy stroke may cover
+constexpr i32 MARGIN = 4;  // cells around an area
+
 // A connected part of the screened cells. Its maps begin at the upper left corner of `cells`, which leave room for the
 // surroundings and may reach out of the page.
-constexpr i32 MARGIN = 4;
 struct Area {
   tagRECT cells;
   PixPtr all, inner;    // with the cells that it touches, and without them
   PixPtr surroundings;  // a strip around it, beyond its frame
 };
-
-constexpr i32 LETTER = 5;  // cells that a heavy stroke may cover
 
 // The cells of a map that lie in the area by half or more: windows that merely touch a dense screen hold many dots,
 // too.
@@ -172,7 +173,6 @@ PixPtr cells_inside(const DotCells& cells, PIX* map, i32 left, i32 top) {
 std::vector<Area> areas_of(const DotCells& cells, PIX* map) {
   constexpr i32 LEAST_CELLS = 100;
   constexpr i32 LEAST_SHARE = 8;  // one 8th of its box: boxes of thin areas may lie one in the other by the hundred
-  constexpr i32 LETTER = 5;       // cells that a heavy stroke may cover
   const PixPtr closed = checked(pixCloseSafeBrick(nullptr, map, LETTER, LETTER));
   PIXA* maps = nullptr;
   BOXA* boxes = pixConnComp(closed.get(), &maps, 4);
@@ -272,31 +272,51 @@ std::vector<tagRECT> bare_windows(const CImage& image, const DotCells& cells, co
   return bare;
 }
 
+// --- Tones ---
+
 // A grey that many windows have, from the palest to the darkest of them.
 struct Tone {
   f32 from = 0, to = 0;
   std::size_t windows = 0;
 
-  bool holds(f32 tone) const { return tone >= from && tone <= to; }
+  bool holds(f32 grey) const { return grey >= from && grey <= to; }
 };
 
-// The most common grey of these, which are in order.
-Tone common_tone(const std::vector<f32>& tones) {
+// The most common one of greys that are in order.
+Tone common_tone(const std::vector<f32>& greys) {
   constexpr f32 SPREAD = 1.2f, LEAST_SPREAD = 0.02f;
   Tone best;
   std::size_t end = 0;
-  for (std::size_t i = 0; i < tones.size(); ++i) {
-    const f32 darkest = SPREAD * tones[i] + LEAST_SPREAD;
-    while (end < tones.size() && tones[end] <= darkest) ++end;
-    if (end - i > best.windows) best = {tones[i], darkest, end - i};
+  for (std::size_t i = 0; i < greys.size(); ++i) {
+    const f32 darkest = SPREAD * greys[i] + LEAST_SPREAD;
+    while (end < greys.size() && greys[end] <= darkest) ++end;
+    if (end - i > best.windows) best = {greys[i], darkest, end - i};
   }
   return best;
 }
 
-struct Tint {
-  PixPtr cells;                  // of the area; null when all of it is a photograph, whose dots have all sizes
-  bool beside_pictures = false;  // which are the rest of the area
+// What an area is tinted with. The rows of a table may be of two tones by turns.
+struct Tones {
+  Tone first, second;
+
+  bool holds(f32 grey) const { return first.holds(grey) || second.holds(grey); }
+  bool are_two() const { return second.windows > 0; }
 };
+
+// None for photographs, whose dots have all sizes, and for greys on which no dark letter could be read.
+std::optional<Tones> find_tones(std::vector<f32> greys) {
+  constexpr f32 DARKEST = 0.55f;
+  std::ranges::sort(greys);
+  const std::size_t count = greys.size();
+  Tones tones{common_tone(greys)};
+  if (tones.first.windows < count / 2) {
+    std::erase_if(greys, [&tones](f32 grey) { return tones.first.holds(grey); });
+    tones.second = common_tone(greys);
+    if (tones.first.windows + tones.second.windows < count * 3 / 4) return {};
+  }
+  if (count == 0 || std::max(tones.first.from, tones.second.from) > DARKEST) return {};
+  return tones;
+}
 
 // The darkness of the pixels that are set in `free`, counted in black ones.
 i32 darkness_in(const CImage& grey, const CImage& free, const tagRECT& box) {
@@ -307,67 +327,74 @@ i32 darkness_in(const CImage& grey, const CImage& free, const tagRECT& box) {
   return darkness / 255;
 }
 
-// Where the dots beside the print are as dense all over. Those of a grey scan are binarised according to what stands
+constexpr f32 UNKNOWN = -1;  // grey
+
+// How grey the windows are where they are `free` of print. Those of a grey scan are binarised according to what stands
 // beside them, so there the scan itself tells.
-Tint find_tint(const Scan& scan, const CImage& dots, const CImage& free, const std::vector<tagRECT>& windows,
-               const Area& area, i32 cell_size, const tagRECT& box) {
-  constexpr f32 DARKEST = 0.55f, UNKNOWN = -1;
+std::vector<f32> greys_of(const Scan& scan, const CImage& dots, const CImage& free, const std::vector<tagRECT>& windows,
+                          const tagRECT& area) {
   struct Counts {
     i32 room = 0, ink = 0;  // the ink that lies in the room
   };
   std::vector<Counts> counts;
   CImage grey;
-  if (scan.grey && !scan.grey->GetImageArea(grey, &box, nullptr, 0)) throw std::bad_alloc();
+  if (scan.grey && !scan.grey->GetImageArea(grey, &area, nullptr, 0)) throw std::bad_alloc();
   for (const tagRECT& w : windows) {
-    const tagRECT in{w.left - box.left, w.top - box.top, w.right - box.left, w.bottom - box.top};
-    counts.push_back({ink_in(free, in), scan.grey ? darkness_in(grey, free, in) : ink_in(dots, in)});
+    const tagRECT box{w.left - area.left, w.top - area.top, w.right - area.left, w.bottom - area.top};
+    counts.push_back({ink_in(free, box), scan.grey ? darkness_in(grey, free, box) : ink_in(dots, box)});
   }
-  // A few dots more or less are much to a single window, above all in coarse scans, so each is taken together
-  // with those beside it.
+  // A few dots more or less are much to a single window, above all in coarse scans, so each is taken together with
+  // those beside it.
   const std::size_t beside = scan.pixel_size > 1 ? 4 : 1;
   const i32 enough = windows[0].width() * windows[0].height() / 3;
-  std::vector<f32> tones(windows.size(), UNKNOWN), known;
+  std::vector<f32> greys(windows.size(), UNKNOWN);
   for (std::size_t i = 0; i < windows.size(); ++i) {
     if (counts[i].room < enough) continue;
     Counts sum;
     for (std::size_t k = i - std::min(i, beside); k < std::min(i + beside + 1, windows.size()); ++k)
       if (windows[k].top == windows[i].top) sum.room += counts[k].room, sum.ink += counts[k].ink;
-    known.push_back(tones[i] = static_cast<f32>(sum.ink) / static_cast<f32>(sum.room));
+    greys[i] = static_cast<f32>(sum.ink) / static_cast<f32>(sum.room);
   }
-  if (known.size() < windows.size() / 3 || known.empty()) return {};
-  std::ranges::sort(known);
-  const std::size_t half = known.size() / 2, most = known.size() * 3 / 4;
-  const Tone first = common_tone(known);
-  Tone second;
-  if (first.windows < half) {
-    // The rows of a table may be of two tones by turns.
-    std::erase_if(known, [&first](f32 tone) { return first.holds(tone); });
-    second = common_tone(known);
-    if (first.windows + second.windows < most) return {};
-  }
-  if (first.from > DARKEST || second.from > DARKEST) return {};
+  return greys;
+}
 
-  const PixPtr pictures = checked(pixCreateTemplate(area.all.get()));
-  for (std::size_t i = 0; i < windows.size(); ++i)
-    if (tones[i] != UNKNOWN && !first.holds(tones[i]) && !second.holds(tones[i]))
-      pixRasterop(pictures.get(), windows[i].left / cell_size - area.cells.left,
-                  windows[i].top / cell_size - area.cells.top, WINDOW, WINDOW, PIX_SET, nullptr, 0, 0);
+struct Tint {
+  PixPtr cells;                  // of the area; null when there is no tint
+  bool beside_pictures = false;  // which are the rest of the area
+};
+
+// Parts an area into its tint and the pictures that stand on it or beside it.
+Tint find_tint(const std::vector<f32>& greys, const std::vector<tagRECT>& windows, const Area& area, i32 cell_size) {
+  std::vector<f32> known = greys;
+  std::erase(known, UNKNOWN);
+  const std::optional<Tones> tones = find_tones(known);
+  if (!tones || known.size() < windows.size() / 3) return {};
+  const auto for_each_window = [&](auto use) {
+    for (std::size_t i = 0; i < windows.size(); ++i)
+      if (greys[i] != UNKNOWN)
+        use(windows[i].left / cell_size - area.cells.left, windows[i].top / cell_size - area.cells.top,
+            tones->holds(greys[i]));
+  };
+
+  const PixPtr others = checked(pixCreateTemplate(area.all.get()));
+  for_each_window([&](i32 x, i32 y, bool is_tinted) {
+    if (!is_tinted) pixRasterop(others.get(), x, y, WINDOW, WINDOW, PIX_SET, nullptr, 0, 0);
+  });
   // Single windows lie at an edge, or hold a stroke that was taken for dots.
-  constexpr i32 LONE = WINDOW + 1, GAP = 4 * WINDOW, MARGIN_AROUND = 3;
-  const PixPtr groups = checked(pixOpenBrick(nullptr, pictures.get(), LONE, LONE));
+  constexpr i32 LONE = WINDOW + 1, GAP = 4 * WINDOW, FRAME = 3;
+  const PixPtr groups = checked(pixOpenBrick(nullptr, others.get(), LONE, LONE));
   const PixPtr whole = checked(pixCloseSafeBrick(nullptr, groups.get(), GAP, GAP));
-  const PixPtr around = checked(pixDilateBrick(nullptr, whole.get(), MARGIN_AROUND, MARGIN_AROUND));
-  Tint tint{checked(pixSubtract(nullptr, area.all.get(), around.get()))};
+  const PixPtr pictures = checked(pixDilateBrick(nullptr, whole.get(), FRAME, FRAME));
   l_int32 has_none = 1;
-  pixZero(around.get(), &has_none);
-  tint.beside_pictures = !has_none;
+  pixZero(pictures.get(), &has_none);
+  Tint tint{checked(pixSubtract(nullptr, area.all.get(), pictures.get())), !has_none};
+
+  // Drawings are uneven all over.
   std::size_t even = 0, uneven = 0;
-  for (std::size_t i = 0; i < windows.size(); ++i) {
-    const i32 x = windows[i].left / cell_size - area.cells.left, y = windows[i].top / cell_size - area.cells.top;
-    if (tones[i] != UNKNOWN && is_set(tint.cells.get(), x + REACH, y + REACH))
-      ++(first.holds(tones[i]) || second.holds(tones[i]) ? even : uneven);
-  }
-  if (even < LEAST_WINDOWS || even < (second.windows ? 5 : 20) * uneven) return {};
+  for_each_window([&](i32 x, i32 y, bool is_tinted) {
+    if (is_set(tint.cells.get(), x + REACH, y + REACH)) ++(is_tinted ? even : uneven);
+  });
+  if (even < LEAST_WINDOWS || even < (tones->are_two() ? 5 : 20) * uneven) return {};
   return tint;
 }
 
@@ -440,7 +467,8 @@ void clean_area(const Scan& scan, const DotCells& cells, const Area& area, std::
   if (scan.is_stopped()) return;
   CImage covered = print;
   ImgDilatation8(covered);
-  const Tint tint = find_tint(scan, without(on_dots, covered), without(mask, covered), windows, area, cells.size, box);
+  const std::vector<f32> greys = greys_of(scan, without(on_dots, covered), without(mask, covered), windows, box);
+  const Tint tint = find_tint(greys, windows, area, cells.size);
   if (!tint.cells) return;
   const CImage cleaned = mask_of(area, tint.cells, cells.size, box);
   AndImgs(print, cleaned);
