@@ -180,19 +180,40 @@ CONNECTIONS match_strokes(std::vector<LINE_STROKE>& strokes, f32 reach) {
   return connections;
 }
 
-// A step up or down, by the pixel edge that it passes.
-struct VERTICAL_STEP {
-  i32 y, x;
-  bool upwards;
-  auto operator<=>(const VERTICAL_STEP&) const = default;
+// The upright pixel edges that an outline passes, each on its way up or down.
+class PASSED_EDGES {
+ public:
+  explicit PASSED_EDGES(const POLY_STEP& outline)
+      : box_(outline.box),
+        columns_(static_cast<std::size_t>(box_.width()) + 1),
+        passed_(columns_ * static_cast<std::size_t>(box_.height()) * 2) {
+    for_each_vertical_step(outline, [this](i32 x, i32 y, bool upwards) { passed_[place(x, y, upwards)] = true; });
+  }
+  // The steps of a part of it that run the same way, less those that run against it.
+  i32 agree(const POLY_STEP& part) const {
+    i32 count = 0;
+    for_each_vertical_step(part, [&](i32 x, i32 y, bool upwards) {
+      count += passed_[place(x, y, upwards)];
+      count -= passed_[place(x, y, !upwards)];
+    });
+    return count;
+  }
+
+ private:
+  template <class VISIT>
+  static void for_each_vertical_step(const POLY_STEP& outline, VISIT&& visit) {
+    for_each_step(outline, [&](i32 x, i32 y, int code) {
+      if (code % 2 != 0) visit(x, code == 1 ? y - 1 : y, code == 1);
+    });
+  }
+  std::size_t place(i32 x, i32 y, bool upwards) const {
+    return (static_cast<std::size_t>(y - box_.y0) * columns_ + static_cast<std::size_t>(x - box_.x0)) * 2 + upwards;
+  }
+
+  I2BOX box_;
+  std::size_t columns_;
+  std::vector<bool> passed_;
 };
-std::vector<VERTICAL_STEP> vertical_steps(const POLY_STEP& outline) {
-  std::vector<VERTICAL_STEP> steps;
-  for_each_step(outline, [&](i32 x, i32 y, int code) {
-    if (code % 2 != 0) steps.push_back({code == 1 ? y - 1 : y, x, code == 1});
-  });
-  return steps;
-}
 
 void turn_round(POLY_STEP& outline) {
   std::vector<u8> codes(static_cast<std::size_t>(outline.count));
@@ -210,20 +231,13 @@ void trace_again(const POLY_STEP& outline, POLY_LIST& out) {
   outline_draw_into_pixels(outline, 0, 0, bitmap);
   pixels_parity_fill(bitmap);
   const ContourTree tree = ImageSegmentContour(bitmap, nullptr);
-  std::vector<VERTICAL_STEP> passed = vertical_steps(outline);
-  std::ranges::sort(passed);
+  const PASSED_EDGES passed(outline);
   for (const Contour& contour : tree.contours) {
     auto* piece = new POLY_STEP;
     out.append_at_end(piece);
     outline_from_contour(*piece, tree, contour);
     poly_shift(*piece, outline.box.top_left());
-    i32 agree = 0;
-    for (VERTICAL_STEP step : vertical_steps(*piece)) {
-      agree += std::ranges::binary_search(passed, step);
-      step.upwards = !step.upwards;
-      agree -= std::ranges::binary_search(passed, step);
-    }
-    if (agree < 0) turn_round(*piece);
+    if (passed.agree(*piece) < 0) turn_round(*piece);
   }
 }
 
