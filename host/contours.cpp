@@ -24,6 +24,7 @@ constexpr u32 NONE = ~u32{0};
 constexpr u32 VISITED = 1u << 31;
 constexpr i32 ROWS_AT_ONCE = 64;  // between two questions whether to stop
 constexpr u32 RINGS_AT_ONCE = 4096;
+constexpr u32 SIDES_AT_ONCE = 1 << 20;  // of a ring as large as the page
 constexpr std::size_t MOST_SIDES_KEPT = 1'000'000;  // 12 MB; a newspaper page has a third of that
 
 // A vertical piece of a contour. Contours keep the ink on their left hand: they run down its left edges and up its
@@ -215,9 +216,25 @@ class SideLinker {
   Rings& rings_;
 };
 
+// Asks whether to stop, once in many sides.
+class RingWalk {
+ public:
+  explicit RingWalk(bool (*stopped)()) : stopped_(stopped) {}
+  bool goes_on() {
+    if (++sides_ % SIDES_AT_ONCE == 0 && stopped_) is_stopped_ = stopped_();
+    return !is_stopped_;
+  }
+  bool is_stopped() const { return is_stopped_; }
+
+ private:
+  bool (*stopped_)();
+  bool is_stopped_ = false;
+  u32 sides_ = 0;
+};
+
 // Measures the ring that `first` belongs to; `start` becomes the side at which its codes start, the lowest and there
 // the leftmost one.
-Contour measure_ring(const List<Side>& sides, u32 first, u32& start) {
+Contour measure_ring(const List<Side>& sides, u32 first, u32& start, RingWalk& walk) {
   Contour c;
   c.hole = sides[first].upwards;
   i32 x = sides[first].x, left = x, right = x;
@@ -233,7 +250,7 @@ Contour measure_ring(const List<Side>& sides, u32 first, u32& start) {
     start = place > lowest ? at : start;
     lowest = std::max(lowest, place);
     at = side.next;
-  } while (at != first);
+  } while (at != first && walk.goes_on());
   c.steps += static_cast<u32>(std::abs(sides[first].x - x));
   c.area = std::abs(static_cast<i32>(area));
   c.start_x = static_cast<i16>(sides[start].x);
@@ -281,7 +298,7 @@ constexpr std::size_t CODES_AHEAD = 4096;  // bytes
 constexpr std::size_t WRITER_SLACK = 8;    // the writer stores whole words
 
 // Writes the codes of a ring, and the number of its contour into its sides.
-void write_codes(List<Side>& sides, u32 start, u32 number, u8* to) {
+void write_codes(List<Side>& sides, u32 start, u32 number, u8* to, RingWalk& walk) {
   CodeWriter codes(to);
   const bool hole = sides[start].upwards;
   i32 x = sides[start].x;
@@ -297,7 +314,7 @@ void write_codes(List<Side>& sides, u32 start, u32 number, u8* to) {
     codes.put(dx < 0 ? 2 : 0, static_cast<u32>(std::abs(dx)), side.upwards ? 1 : 3,
               hole && next == start ? 0 : side.bottom - side.top);
     at = next;
-  } while (at != start);
+  } while (at != start && walk.goes_on());
 }
 
 }  // namespace
@@ -317,12 +334,14 @@ ContourTree ImageSegmentContour(const PIXELS& image, const I2BOX* area, bool (*s
   tree.contours.reserve(rings.beginning_count);
   tree.codes.reserve(std::size_t{2} * rings.side_count);
   std::size_t bytes = 0;
+  RingWalk walk(stopped);
   for (u32 i = 0; i < rings.beginning_count; ++i) {
     if (stopped && i % RINGS_AT_ONCE == 0 && stopped()) break;
     const Beginning b = rings.beginnings[i];
     if (sides[b.side].next & VISITED) continue;
     u32 start = b.side;
-    Contour c = measure_ring(sides, b.side, start);
+    Contour c = measure_ring(sides, b.side, start, walk);
+    if (walk.is_stopped()) break;
     if (b.neighbour != NONE) {
       const u32 number = sides[b.neighbour].next & ~VISITED;
       const Contour& neighbour = tree.contours[number];
@@ -331,7 +350,8 @@ ContourTree ImageSegmentContour(const PIXELS& image, const I2BOX* area, bool (*s
     c.first_byte = static_cast<u32>(bytes);
     const std::size_t end = bytes + (c.steps + 3) / 4;
     if (tree.codes.size() < end + WRITER_SLACK) tree.codes.resize(end + WRITER_SLACK + CODES_AHEAD);
-    write_codes(sides, start, static_cast<u32>(tree.contours.size()), tree.codes.data() + bytes);
+    write_codes(sides, start, static_cast<u32>(tree.contours.size()), tree.codes.data() + bytes, walk);
+    if (walk.is_stopped()) break;
     tree.contours.push_back(c);
     bytes = end;
   }

@@ -25,6 +25,7 @@ bool cancelled() { return engine_state().cancelled(); }
 // Letters settle the lines; specks then take the score of what stands around them. False when the job is cancelled.
 bool find_lines(DLIST<CLUMP>& clumps, NHOOD_GRAPH& graph, u32 flags) {
   nhood_insert_clumps(clumps, graph, flags);
+  if (cancelled()) return false;
   nhood_strip_profile(graph);
   nhood_make_lines(graph);
   if (cancelled()) return false;
@@ -32,6 +33,7 @@ bool find_lines(DLIST<CLUMP>& clumps, NHOOD_GRAPH& graph, u32 flags) {
   if (cancelled()) return false;
   nhood_bucket_means(graph);
   nhood_reinsert_clumps(clumps, graph);
+  if (cancelled()) return false;
   nhood_strip_profile(graph);
   nhood_make_lines(graph);
   return !cancelled();

@@ -173,6 +173,7 @@ void take_lines_out(const ParseJob& job) {
   if (job.flags & DECOMP_WHOLE_LETTERS) flags |= LINES_SKIP_LETTERS;
   for (POLY_BASE* top : job.tree) {
     set_outline_heights(*top);
+    if (job.cancelled()) return;
     if (!top->children.empty()) analyse_lines(job.image, top->children, flags, job.lines);
   }
 }
@@ -252,12 +253,14 @@ bool load_outlines(ParseJob& job) {
   }
   if (has_frames) remove_region_edge_slivers(job.tree);
   SPECKLE_STATISTICS specks = count_specks(job);
+  if (job.cancelled()) return true;
   if (job.despeckle_test && is_speckled(job.image, specks)) {
     remove_all_outlines(job.tree);
     return false;
   }
   bool has_changed =
       !job.tree_ready && remove_dust(job.tree, job.image.x_size(), job.image.y_size(), job.image.x_resolution());
+  if (job.cancelled()) return true;
   if (has_changed) specks = count_specks(job);
   if (const i32 least_area = least_area_to_keep(job.image, specks.by_area); least_area > 0) {
     remove_small_outlines(job.tree, least_area);
@@ -265,6 +268,7 @@ bool load_outlines(ParseJob& job) {
   }
   if (has_changed)
     for (POLY_BASE* top : job.tree) set_outline_heights(*top);
+  if (job.cancelled()) return true;
   if (!job.tree_ready && !job.lenient())
     job.screens = find_dot_screens(job.tree, job.image.x_size(), job.image.y_size(), job.image.x_resolution());
   return true;
