@@ -61,8 +61,32 @@ bool RULE_EDGES::fit(const RULE_STRIP& strip, f32 thickness, i32 resolution) {
     rough_ = layers;
     look_around();
   }
+  widen_wander();
   make_bands();
   return is_rule();
+}
+
+// Heavy rules that are worn wander farther than their lines tell. It shows where no letter is near.
+void RULE_EDGES::widen_wander() {
+  constexpr f32 MANY = 0.05f;  // of the places
+  constexpr i32 NEAR = 10;     // parts of an inch
+  constexpr i32 ENOUGH = 10;   // one of so many places must be left
+  PLACE_WORDS letters(slot(strip_->words()), 0);
+  for (const EDGE& edge : edges_)
+    for_each_run(edge.tall, [&](i32 from, i32 to) {
+      for_each_word(std::max(from - resolution_ / NEAR, 0), std::min(to + resolution_ / NEAR, strip_->places()),
+                    [&](i32 word, u64 mask) { letters[slot(word)] |= mask; });
+    });
+  i32 places = strip_->places();
+  for (const u64 word : letters) places -= count_ink(word);
+  if (places * ENOUGH < strip_->places()) return;
+  for (; rough_ + 1 < room(resolution_); ++rough_, look_around()) {
+    i32 humps = 0;
+    for (const EDGE& edge : edges_)
+      for (std::size_t i = 0; i < edge.high.size(); ++i) humps += count_ink(edge.high[i] & ~letters[i]);
+    if (static_cast<f32>(humps) < MANY * static_cast<f32>(places)) break;
+    for (EDGE& edge : edges_) edge.wander = std::max(edge.wander, static_cast<f32>(rough_ + 1));
+  }
 }
 
 bool RULE_EDGES::guess(const RULE_STRIP& strip, f32 thickness) {
@@ -227,7 +251,9 @@ RULE_EDGES::FIT RULE_EDGES::measure(bool by_steps) {
 f32 RULE_EDGES::seen() const {
   i32 count = 0;
   for (std::size_t i = 0; i < upper().first.size(); ++i)
-    count += count_ink(upper().first[i] & lower().first[i] & ~upper().low[i] & ~lower().low[i]);
+    count += rough_ > 1 ? count_ink((upper().first[i] | upper().next[i]) & (lower().first[i] | lower().next[i]) &
+                                    ~upper().high[i] & ~lower().high[i])
+                        : count_ink(upper().first[i] & lower().first[i] & ~upper().low[i] & ~lower().low[i]);
   return static_cast<f32>(count) / static_cast<f32>(strip_->places());
 }
 
@@ -238,8 +264,11 @@ bool RULE_EDGES::is_rule() const {
   i32 inked = 0, full = 0, bare = 0;
   for (const BAND& band : bands_) {
     const u64* word = strip_->word(band.word);
-    u64 any = word[band.from] | word[band.to - 1], all = ~u64{0};  // the outermost layers may be there or not
-    for (i32 k = band.from + 1; k < band.to - 1; ++k) any |= word[k], all &= word[k];
+    u64 any = 0, all = ~u64{0};  // the outermost layers may be there or not
+    for (i32 k = band.from; k < band.to; ++k) {
+      any |= word[k];
+      if (k >= band.from + rough_ && k < band.to - rough_) all &= word[k];
+    }
     any &= band.places, all &= any;
     inked += count_ink(any);
     full += count_ink(all);

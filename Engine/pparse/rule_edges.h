@@ -78,6 +78,7 @@ class RULE_EDGES {
   void make_bands();
   void look_around();
   void mark_letters();
+  void widen_wander();
   FIT measure(bool by_steps);
   bool is_rule() const;
 
