@@ -237,6 +237,7 @@ void RULE_ERASER::WORKSPACE::find_touches(SIDE& side) {
 void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>& others) {
   constexpr f32 FITTED = 0.1f;  // pixels that the line of the edge may be wrong
   constexpr i32 STROKE = 150;   // parts of an inch; no stroke of a letter is thinner
+  constexpr i32 COMMA = 35;     // nor does a comma show on both sides of a thicker rule
   const bool strokes_are_high = (edges.rough() + 1) * STROKE <= resolution;
   const i32 narrow = resolution / WIDE, foot = resolution / FOOT, slant = most_slant();
   const f32 unsure = side.edge->wander + FITTED;
@@ -279,7 +280,7 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
     if (!is_rough(t.from, t.to) && has_letters(t.from - far, t.to + far)) return false;
     // The head and the tail of a comma are both small.
     const bool is_comma =
-        !strokes_are_high && t.width() <= narrow && std::ranges::any_of(opposite, [&](const TOUCH& o) {
+        !strokes_are_high && t.width() <= narrow && course.thickness * COMMA < static_cast<f32>(resolution) && std::ranges::any_of(opposite, [&](const TOUCH& o) {
           return !o.is_tall && o.width() <= (o.is_high() ? 2 * narrow : narrow);
         });
     if (is_comma) {
