@@ -364,7 +364,7 @@ void RULE_ERASER::WORKSPACE::find_dots() {
 
 // A letter may stand in one line with a rule: behind its end, where it has no other gap.
 void RULE_ERASER::WORKSPACE::find_letters_at_ends() {
-  constexpr i32 LONGEST = 5;  // parts of an inch
+  constexpr i32 LONGEST = 5, SHORTEST = 15;  // parts of an inch
   struct RUN {
     i32 from, to;
   };
@@ -381,7 +381,10 @@ void RULE_ERASER::WORKSPACE::find_letters_at_ends() {
   if (second.from < 0) return;
   const i32 gaps = last.to - first.from - count;
   const auto look_at = [&](const RUN& end, i32 gap) {
-    if (gap < resolution / WIDE || gaps - gap > gap / 2 || end.to - end.from > resolution / LONGEST) return;
+    const i32 length = end.to - end.from;
+    if (gap < resolution / WIDE || gaps - gap > gap / 2 || length * LONGEST > resolution ||
+        length * SHORTEST < resolution)
+      return;
     for_each_word(end.from, end.to, [&](i32 word, u64 mask) { dots[slot(word)] |= mask; });
   };
   look_at(first, second.from - first.to);
