@@ -279,10 +279,11 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
     }
     if (!is_rough(t.from, t.to) && has_letters(t.from - far, t.to + far)) return false;
     // The head and the tail of a comma are both small.
-    const bool is_comma =
-        !strokes_are_high && t.width() <= narrow && course.thickness * COMMA < static_cast<f32>(resolution) && std::ranges::any_of(opposite, [&](const TOUCH& o) {
-          return !o.is_tall && o.width() <= (o.is_high() ? 2 * narrow : narrow);
-        });
+    const bool is_comma = !strokes_are_high && edges.rough() == 1 && t.width() <= narrow &&
+                          course.thickness * COMMA < static_cast<f32>(resolution) &&
+                          std::ranges::any_of(opposite, [&](const TOUCH& o) {
+                            return !o.is_tall && o.width() <= (o.is_high() ? 2 * narrow : narrow);
+                          });
     if (is_comma) {
       if (is_foot) keep_foot(side, t, narrow);
       return false;
