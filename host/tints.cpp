@@ -19,10 +19,9 @@
 namespace zenk {
 namespace {
 
-constexpr i32 CELL_DPI = 300;          // at which a cell has 8 pixels
-constexpr i32 LEAST_DOTS = 33 * 33;    // to the square inch; the finest print has 30 times 30
-constexpr i32 REACH = 1;               // cells around one that are counted with it
-constexpr i32 WINDOW = 2 * REACH + 1;  // cells
+constexpr i32 CELL_DPI = 300;        // at which a cell has 8 pixels
+constexpr i32 LEAST_DOTS = 33 * 33;  // to the square inch; the finest print has 30 times 30
+constexpr i32 WINDOW = 3;            // cells on each side of the squares that are compared
 constexpr std::size_t LEAST_WINDOWS = 8;
 
 struct Scan {
@@ -39,18 +38,19 @@ struct Scan {
 
 // How many pieces of ink less holes each cell holds, pieces held together by edges alone.
 struct DotCells {
-  i32 size = 8;  // pixels, a multiple of 8
+  i32 size = 8;   // pixels, a multiple of 8
+  i32 reach = 1;  // cells around one that are counted with it
   i32 width = 0, height = 0;
   std::vector<i16> dots;
 
   i32 at(i32 x, i32 y) const {
     return dots[static_cast<std::size_t>(y) * static_cast<std::size_t>(width) + static_cast<std::size_t>(x)];
   }
-  // In the WINDOW around a cell.
+  // Within reach of a cell.
   i32 around(i32 x, i32 y) const {
     i32 sum = 0;
-    for (i32 r = std::max(y - REACH, 0); r <= std::min(y + REACH, height - 1); ++r)
-      for (i32 c = std::max(x - REACH, 0); c <= std::min(x + REACH, width - 1); ++c) sum += at(c, r);
+    for (i32 r = std::max(y - reach, 0); r <= std::min(y + reach, height - 1); ++r)
+      for (i32 c = std::max(x - reach, 0); c <= std::min(x + reach, width - 1); ++c) sum += at(c, r);
     return sum;
   }
 };
@@ -62,12 +62,16 @@ constexpr u64 count_in_bytes(u64 word) {
   return (word + (word >> 4)) & 0x0f0f0f0f0f0f0f0f;
 }
 
+// Where a letter fills all that is counted, it looks as dense as dots.
+constexpr i32 MOST_WINDOWS_PER_INCH = 14;
+
 // Pieces less holes are pixels less their common edges plus their common corners: the runs of each row, less those
 // that a row has in common with the one above.
 DotCells count_dots(const CImage& image, i32 resolution) {
   constexpr u64 ZERO = 0x8080808080808080;  // of each byte, since the counts of a row may be negative
   DotCells cells;
   cells.size = 8 * std::max((resolution + CELL_DPI / 2) / CELL_DPI, 1);
+  cells.reach = MOST_WINDOWS_PER_INCH * WINDOW * cells.size < resolution ? 2 : 1;
   cells.width = (image.width + cells.size - 1) / cells.size;
   cells.height = (image.height + cells.size - 1) / cells.size;
   cells.dots.resize(static_cast<std::size_t>(cells.width) * static_cast<std::size_t>(cells.height));
@@ -105,19 +109,20 @@ DotCells count_dots(const CImage& image, i32 resolution) {
 // The cells whose surroundings hold as many dots as a screen, as an image of a pixel a cell. Null when there are none.
 PixPtr screened_cells(const DotCells& cells, i32 least) {
   PixPtr map;
+  const i32 reach = cells.reach;
   std::vector<i32> columns(static_cast<std::size_t>(cells.width));
   const auto add_row = [&](i32 y, i32 sign) {
     if (y < 0 || y >= cells.height) return;
     for (i32 x = 0; x < cells.width; ++x) columns[x] += sign * cells.at(x, y);
   };
-  for (i32 y = 0; y < REACH; ++y) add_row(y, 1);
+  for (i32 y = 0; y < reach; ++y) add_row(y, 1);
   for (i32 y = 0; y < cells.height; ++y) {
-    add_row(y + REACH, 1);
-    add_row(y - REACH - 1, -1);
+    add_row(y + reach, 1);
+    add_row(y - reach - 1, -1);
     i32 around = 0;
-    for (i32 x = -REACH; x < cells.width; ++x) {
-      if (x + REACH < cells.width) around += columns[x + REACH];
-      if (x - REACH - 1 >= 0) around -= columns[x - REACH - 1];
+    for (i32 x = -reach; x < cells.width; ++x) {
+      if (x + reach < cells.width) around += columns[x + reach];
+      if (x - reach - 1 >= 0) around -= columns[x - reach - 1];
       if (x < 0 || around < least) continue;
       if (!map) map.reset(pixCreate(cells.width, cells.height, 1));
       if (!map) return map;
@@ -303,18 +308,20 @@ struct Tones {
   bool are_two() const { return second.windows > 0; }
 };
 
-// None for photographs, whose dots have all sizes, and for greys on which no dark letter could be read.
+// None for photographs, whose dots have all sizes, for greys on which no dark letter could be read, and for paper with
+// print so fine that it was taken for dots.
 std::optional<Tones> find_tones(std::vector<f32> greys) {
-  constexpr f32 DARKEST = 0.55f;
+  constexpr f32 PALEST = 0.015f, DARKEST = 0.55f;
   std::ranges::sort(greys);
   const std::size_t count = greys.size();
+  if (count == 0 || greys[count / 2] < PALEST) return {};
   Tones tones{common_tone(greys)};
   if (tones.first.windows < count / 2) {
     std::erase_if(greys, [&tones](f32 grey) { return tones.first.holds(grey); });
     tones.second = common_tone(greys);
     if (tones.first.windows + tones.second.windows < count * 3 / 4) return {};
   }
-  if (count == 0 || std::max(tones.first.from, tones.second.from) > DARKEST) return {};
+  if (std::max(tones.first.from, tones.second.from) > DARKEST) return {};
   return tones;
 }
 
@@ -392,7 +399,7 @@ Tint find_tint(const std::vector<f32>& greys, const std::vector<tagRECT>& window
   // Drawings are uneven all over.
   std::size_t even = 0, uneven = 0;
   for_each_window([&](i32 x, i32 y, bool is_tinted) {
-    if (is_set(tint.cells.get(), x + REACH, y + REACH)) ++(is_tinted ? even : uneven);
+    if (is_set(tint.cells.get(), x + WINDOW / 2, y + WINDOW / 2)) ++(is_tinted ? even : uneven);
   });
   if (even < LEAST_WINDOWS || even < (tones->are_two() ? 5 : 20) * uneven) return {};
   return tint;
@@ -480,7 +487,7 @@ void clean_area(const Scan& scan, const DotCells& cells, const Area& area, std::
 
 void clean_scan(const Scan& scan) {
   const DotCells cells = count_dots(scan.bw, scan.resolution);
-  const i64 side = WINDOW * cells.size;
+  const i64 side = (2 * cells.reach + 1) * cells.size;
   const i64 least = LEAST_DOTS * side * side / (i64{scan.resolution} * scan.resolution);
   const PixPtr map = screened_cells(cells, static_cast<i32>(least));
   if (!map) return;

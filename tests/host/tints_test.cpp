@@ -87,12 +87,13 @@ TEST(TintsTest, GreyScansTellTheirTints) {
   EXPECT_NEAR(found[1], printed[1], 0.1 * printed[1]);
 }
 
-// The even dots of a bar in a chart, or of a photograph's sky, belong to their pictures.
-TEST(TintsTest, PicturesStay) {
+// The even dots of a bar in a chart, or of a photograph's sky, belong to their pictures. In a coarse scan thin letters
+// are dots, too.
+TEST(TintsTest, OtherPagesStay) {
   drawn::Page chart{.width = 300, .height = 200};
   for (i32 i = 0; i < 4; ++i)
     chart.add(drawn::Panel{.area = {40 + 60.0 * i, 150 - 30.0 * i, 30, 10 + 30.0 * i}, .tone = 0.1 + 0.1 * i});
-  const drawn::Page pages[] = {chart, drawn::halftone_page(), drawn::news_page(), drawn::table_page()};
+  const drawn::Page pages[] = {chart, drawn::halftone_page(), drawn::news_page(), drawn::columns_page(3)};
   for (const i32 dpi : {200, 300, 400})
     for (const drawn::Page& page : pages) {
       const Drawing truth = drawn::draw(page, {.dpi = dpi});
