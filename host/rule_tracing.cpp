@@ -196,7 +196,23 @@ template <bool VERTICAL>
 std::optional<Stroke> RuleTracer<VERTICAL>::trace(i32 place, i32 at) {
   const auto [from, to] = ink.span(place, at, limits_.thickness);
   if (from == to || to - from > limits_.thickness) return {};
-  return follow({(from + to) / 2.0, slope_, knows_slope_ ? MEMORY : 0}, place, to - from);
+  const auto [first, end] = without_dots(place, from, to);
+  return follow({(first + end) / 2.0, slope_, knows_slope_ ? MEMORY : 0}, place, end - first);
+}
+
+// The part of a span that goes on beside it; halftone dots that touch a rule do not.
+template <bool VERTICAL>
+std::pair<i32, i32> RuleTracer<VERTICAL>::without_dots(i32 place, i32 from, i32 to) {
+  constexpr i32 BESIDE = 6;
+  const i32 word = place / 64, bit = place % 64, rough = std::max(1, limits_.beside / 3);
+  const i32 end = std::min({bit + BESIDE + 1, 64, ink.length - 64 * word});
+  const u64 beside = leading_ones(end) & ~leading_ones(bit - BESIDE);
+  const auto goes_on = [&](i32 at) { return (ink.places(word, at, (from + to) / 2) & beside) == beside; };
+  i32 first = from, last = to - 1;
+  while (first < last && !goes_on(first)) ++first;
+  while (first < last && !goes_on(last)) --last;
+  if (!goes_on(first) || (first - from <= rough && to - 1 - last <= rough)) return {from, to};
+  return {first, last + 1};
 }
 
 template <bool VERTICAL>
@@ -381,7 +397,7 @@ Stroke::Verdict RuleTracer<VERTICAL>::judge(const Stroke& stroke, const EndSearc
   // All in percent.
   constexpr i32 MOST_COVERED = 20, MOST_GAPS = 20, GAP_WEIGHT = 3;
   constexpr i32 MOST_DOUBT = 50, MOST_SHORT_DOUBT = 30, MOST_HALFTONE_DOUBT = 2, WORTH_A_SECOND_LOOK = 150;
-  constexpr i32 LEAST_SOLID = 80, MOST_TOUCHED = 40;
+  constexpr i32 LEAST_SOLID = 60, MOST_TOUCHED = 40;
   constexpr i32 ALONG_ONE_SIDE = 75, ALONG_BOTH_SIDES = 100, UNDER_LETTERS = 30;
   const auto places = ahead.whole() + back.whole();
   if (places.clean == 0) return Stroke::NOTHING;
@@ -398,9 +414,10 @@ Stroke::Verdict RuleTracer<VERTICAL>::judge(const Stroke& stroke, const EndSearc
                            100 * (ink_above_ + ink_below_) > ALONG_BOTH_SIDES * filled_;
   const bool is_long = length >= 3 * limits_.length, is_longer = 2 * length >= 3 * limits_.length;
   const bool beside_dots = limits_.dots_apart * dots_ > ink_above_ + ink_below_;
-  const bool in_tint = in_halftone && beside_dots && 100 * solid_ > LEAST_SOLID * filled_ && covered <= MOST_TOUCHED;
+  const bool is_solid = 100 * solid_ > LEAST_SOLID * filled_;
+  const bool in_tint = in_halftone && is_solid && beside_dots && covered <= MOST_TOUCHED;
   const i32 doubt = (in_tint ? 0 : covered) + GAP_WEIGHT * gaps;
-  if (in_halftone && !in_tint && doubt > MOST_HALFTONE_DOUBT) return Stroke::NOTHING;
+  if (in_halftone && !in_tint && (!is_solid || doubt > MOST_HALFTONE_DOUBT)) return Stroke::NOTHING;
   if (is_short) return doubt <= MOST_SHORT_DOUBT ? Stroke::SHORT : Stroke::NOTHING;
   if (doubt <= MOST_COVERED || (is_long && (in_tint || covered <= MOST_COVERED) && gaps <= MOST_GAPS))
     return Stroke::RULE;

@@ -115,6 +115,7 @@ class RuleTracer {
   };
   class EndSearch;
 
+  std::pair<i32, i32> without_dots(i32 place, i32 from, i32 to);
   std::optional<Stroke> follow(const Course& start, i32 place, f64 thickness);
   template <i32 WAY>
   void follow(Course course, EndSearch& end);

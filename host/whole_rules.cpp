@@ -244,29 +244,44 @@ class Search {
       }
     });
   }
-  // Letters and rules that cross only add to its height, so it is sought where that is least.
+  // Letters and rules that cross only add to its height, so it is sought where that is least. Halftone dots beside it
+  // may be lower, but do not fill their row.
   std::optional<Stroke> seed_row(i32 from, i32 to, i32 top, i32 bottom) {
     constexpr i32 PARTS[] = {3, 5, 7, 10, 13};  // 16ths; the teeth of a comb stand at even parts
     struct Place {
+      bool is_alone;  // as a dot is
       i32 height, x, y;
       auto operator<=>(const Place&) const = default;
     };
     std::array<Place, std::size(PARTS)> places;
     for (std::size_t i = 0; i < places.size(); ++i) {
       const i32 x = from + (to - from) * PARTS[i] / 16;
-      places[i] = {row_limits_.thickness + 1, x, top};
+      places[i] = {true, row_limits_.thickness + 1, x, top};
       for (i32 y = top; y < bottom; ++y) {
         const auto [first, end] = rows_.ink.span(x, y, row_limits_.thickness);
-        if (first < end) places[i] = std::min(places[i], {end - first, x, y});
+        if (first < end && end - first <= row_limits_.thickness)
+          places[i] = std::min(places[i], {!fills_a_row(x, first, end), end - first, x, y});
         y = std::max(y, end);
       }
     }
     std::ranges::sort(places);
     for (const Place& place : places) {
-      if (place.height > row_limits_.thickness) break;
+      if (place.height > row_limits_.thickness) continue;
       if (const auto stroke = rows_.trace(place.x, place.y)) return stroke;
     }
     return {};
+  }
+
+  // Whether one of the rows is filled beside a place.
+  bool fills_a_row(i32 x, i32 first, i32 end) const {
+    constexpr i32 BESIDE = 6;  // pixels
+    const i32 from = std::max(x - BESIDE, 0), count = std::min(x + BESIDE + 1, bw_.width) - from;
+    for (i32 y = first; y < end; ++y) {
+      u64 ink;
+      read_bits(bw_.row(y), from, count, &ink);
+      if (ink == leading_ones(count)) return true;
+    }
+    return false;
   }
 
   // --- What is known ---
@@ -298,8 +313,9 @@ class Search {
     finish(known_rows_,
            [=](const Stroke& s) { return std::max(s.at(s.from), s.at(s.to)) + s.thickness / 2 + ROUGH < top; });
     for (const Stroke& s : known_rows_) {
-      // The places where it runs through these rows.
-      const f64 aside = s.thickness / 2 + ROUGH, high = top - aside, low = bottom + aside;
+      // The places where it runs through these rows. What is no rule may lie close to one.
+      const f64 aside = s.thickness / 2 + (s.verdict == Stroke::NOTHING ? 0 : ROUGH), high = top - aside,
+                low = bottom + aside;
       if (std::max(s.at(s.from), s.at(s.to)) < high || std::min(s.at(s.from), s.at(s.to)) > low) continue;
       f64 from = s.from, to = s.to;
       if (const f64 rise = std::abs(s.slope) * (to - from); rise > 1) {

@@ -53,7 +53,8 @@ TEST(WholeRulesTest, HalftoneBesideARuleDoesNotHideIt) {
     f64 skew;
   };
   const Case cases[] = {{2, 0.2, 85, 150, 1},    {0.5, 0.2, 85, 300, 0.5}, {2, 0.5, 65, 300, 2},
-                        {0.5, 0.35, 65, 600, 1}, {2, 0.1, 150, 600, 0},    {6, 0.2, 85, 600, 0.5}};
+                        {0.5, 0.35, 65, 600, 1}, {2, 0.1, 150, 600, 0},    {6, 0.2, 85, 600, 0.5},
+                        {0.5, 0.2, 100, 150, 0}};
   for (const Case& c : cases) {
     SCOPED_TRACE(testing::Message() << c.width << " points, tone " << c.tone << ", " << c.dpi << " dpi");
     drawn::Page page;
