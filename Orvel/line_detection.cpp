@@ -3,6 +3,7 @@
 #include <array>
 #include <vector>
 
+#include "Core/ocrclass/engine_state.h"
 #include "Engine/pparse/decomp_flags.h"
 #include "Engine/pparse/host_page_lines.h"
 #include "host/decomposition.h"
@@ -93,7 +94,7 @@ RECERR LineDetection(CPage& page, const CImage& page_image, const CImage& mask, 
   if (searches_by_force(flags))
     by_force = StartPara([&] { return SearchLinesForce(searched, flags & DECOMP_VERTICAL, found_by_force); });
   ZENK_LOG(LOG_JOB, 6, "LineDetection calls DecompSearchLines...\n");
-  RECERR code = DecompSearchLines(searched, 0, nullptr);
+  RECERR code = DecompSearchLines(searched, 0, nullptr, [] { return engine_state().cancelled(); });
   ZENK_LOG(LOG_JOB, 6, "DecompSearchLines returned: %d\n", static_cast<int>(code));
   if (by_force) {
     code = WaitPara(by_force);

@@ -24,7 +24,7 @@ constexpr u32 NONE = ~u32{0};
 constexpr u32 VISITED = 1u << 31;
 constexpr i32 ROWS_AT_ONCE = 64;  // between two questions whether to stop
 constexpr u32 RINGS_AT_ONCE = 4096;
-constexpr u32 SIDES_AT_ONCE = 1 << 20;  // of a ring as large as the page
+constexpr u32 SIDES_AT_ONCE = 1 << 20;              // of a ring as large as the page
 constexpr std::size_t MOST_SIDES_KEPT = 1'000'000;  // 12 MB; a newspaper page has a third of that
 
 // A vertical piece of a contour. Contours keep the ink on their left hand: they run down its left edges and up its
@@ -389,13 +389,13 @@ int ImageContur(const PIXELS& image, I2COORD start, u8* codes, int capacity, con
   return steps <= capacity ? steps : capacity - steps;
 }
 
-std::vector<tagRECT> ImageSegmentation(const CImage& image, const tagRECT* area) {
+std::vector<tagRECT> ImageSegmentation(const CImage& image, const tagRECT* area, bool (*stopped)()) {
   PIXELS view;
   view.assign(image.width, image.height, image.stride, image.bpp, const_cast<u8*>(image.data), false, 0, 0);
   const tagRECT cut = area ? intersection(*area, image.bounds()) : image.bounds();
   const I2BOX box = to_box(cut);
   std::vector<tagRECT> boxes;
-  for (const Contour& c : ImageSegmentContour(view, &box).contours)
+  for (const Contour& c : ImageSegmentContour(view, &box, stopped).contours)
     if (!c.hole) boxes.push_back(to_rect(c.box));
   return boxes;
 }

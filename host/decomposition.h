@@ -9,9 +9,10 @@
 namespace zenk {
 
 // Finds the rules of image 3 and appends them to the page's lines. Strokes of letters and underlines of pictures are
-// none; pieces of one rule are joined. Only inside `area` (null: the whole page).
-RECERR DecompSearchLines(CPage& page, int, const tagRECT* area);
-RECERR DecompSearchLinesEx(CPage& page, CImage& mask);  // the same inside the mask's ink
+// none; pieces of one rule are joined. Only inside `area` (null: the whole page). `stopped` is asked on the way; after
+// a yes some are missing.
+RECERR DecompSearchLines(CPage& page, int, const tagRECT* area, bool (*stopped)() = nullptr);
+RECERR DecompSearchLinesEx(CPage& page, CImage& mask);                 // the same inside the mask's ink
 RECERR SearchImageLines(const CImage& bw, std::vector<RLINE>& lines);  // the same for an image without a page
 // Shorter and paler rules too; the results go to `out`.
 RECERR DecompSearchLinesForce(CPage& page, bool, void*, CPage& out);

@@ -48,8 +48,9 @@ ContourTree ImageSegmentContour(const PIXELS& image, const I2BOX* area, bool (*s
 // minus the missing room. 0 when none passes. Pixels outside `clip` count as paper.
 int ImageContur(const PIXELS& image, I2COORD start, u8* codes, int capacity, const I2BOX* clip);
 
-// The box of each ink component, corners connected, in raster order of their first pixels.
-std::vector<tagRECT> ImageSegmentation(const CImage& image, const tagRECT* area);
+// The box of each ink component, corners connected, in raster order of their first pixels. After a yes of `stopped`
+// some are missing.
+std::vector<tagRECT> ImageSegmentation(const CImage& image, const tagRECT* area, bool (*stopped)() = nullptr);
 
 // --- Runs and counts ---
 
@@ -80,9 +81,9 @@ RECERR CustomFilt9(CImage& image, const CImage* second, const u8 table[512]);
 // n up to 15. What the area cuts stays. `stopped` is asked on the way; after a yes, the rest of the image stays as it
 // is.
 RECERR DespecklePepperSalt(CImage& image, const tagRECT* area, int kind, int n, bool (*stopped)() = nullptr);
-// Takes the halftone dots, or what a scanner made of them, off areas of an even grey, and leaves the print on them whole.
-// Photographs and bars of charts stay. Pages without dots cost next to nothing. `scanned` is the grey or colour image of
-// the same size that this one was made of, if there is one; `stopped` as above.
+// Takes the halftone dots, or what a scanner made of them, off areas of an even grey, and leaves the print on them
+// whole. Photographs and bars of charts stay. Pages without dots cost next to nothing. `scanned` is the grey or colour
+// image of the same size that this one was made of, if there is one; `stopped` as above.
 RECERR RemoveTints(CImage& image, const CImage* scanned = nullptr, bool (*stopped)() = nullptr);
 // Ink of a single pixel, and holes of one. Costs next to nothing.
 i64 CountLonePixels(const PIXELS& image);

@@ -315,7 +315,7 @@ PixPtr row_of(const CImage& page, const std::vector<tagRECT>& samples) {
 
 }  // namespace
 
-void keep_print_on_dither(CImage& area, const CImage& page, const std::vector<tagRECT>& samples) {
+void keep_print_on_dither(CImage& area, const CImage& page, const std::vector<tagRECT>& samples, bool (*stopped)()) {
   constexpr i32 FEW = 250;                          // one 250th of the ink
   const i32 longer = std::max(area.x_res / 60, 2);  // so that a dot beside a stroke makes no line with it
   const PixPtr dots = row_of(page, samples);
@@ -325,7 +325,7 @@ void keep_print_on_dither(CImage& area, const CImage& page, const std::vector<ta
   const PixPtr pix = to_pix(area);
   if (!pix) throw std::bad_alloc();
   const PixPtr print = checked(pixOpenBrick(nullptr, pix.get(), square, square));
-  for (i32 direction = 0; direction < DIRECTIONS; ++direction) {
+  for (i32 direction = 0; direction < DIRECTIONS && !(stopped && stopped()); ++direction) {
     i32 length = 2;
     while (length < longest && ink_of(lines_in(dots.get(), direction, length)) > few) ++length;
     pixOr(print.get(), print.get(), lines_in(pix.get(), direction, length + longer).get());

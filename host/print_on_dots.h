@@ -26,6 +26,6 @@ i32 measure_dot_length(const CImage& image, const std::vector<tagRECT>& samples)
 void keep_print_on_screen(CImage& area, const CImage& screen, const std::vector<ScreenStep>& steps, i32 dot_length,
                           bool (*stopped)());
 // For dots that lie about: print is what holds lines longer than any in the samples.
-void keep_print_on_dither(CImage& area, const CImage& page, const std::vector<tagRECT>& samples);
+void keep_print_on_dither(CImage& area, const CImage& page, const std::vector<tagRECT>& samples, bool (*stopped)());
 
 }  // namespace zenk

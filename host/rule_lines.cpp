@@ -150,14 +150,15 @@ RLINE line_of(const WholeRule& rule, I2COORD origin) {
   return line;
 }
 
-RECERR search_whole_rules(const CImage& bw, const tagRECT* area, std::vector<RLINE>& lines) {
+RECERR search_whole_rules(const CImage& bw, const tagRECT* area, std::vector<RLINE>& lines,
+                          bool (*stopped)() = nullptr) {
   CImage part;
   if (area && !bw.GetImageArea(part, area, nullptr, 0)) return GetImgErrorCode();
   const CImage& searched = area ? part : bw;
   if (searched.empty() || searched.bpp != 1) return SetImgErrorCode(ERR_NO_IMAGE);
   const tagRECT cut = area ? intersection(*area, bw.bounds()) : bw.bounds();
   const I2COORD origin{static_cast<i16>(cut.left), static_cast<i16>(cut.top)};
-  for (const WholeRule& rule : FindWholeRules(searched)) lines.push_back(line_of(rule, origin));
+  for (const WholeRule& rule : FindWholeRules(searched, stopped)) lines.push_back(line_of(rule, origin));
   return ERR_OK;
 }
 
@@ -170,9 +171,9 @@ RECERR insert_lines(const CImage* bw, CPage& page, F search) {
   for (const RLINE& line : lines) page.InsertLine(-1, line);
   return ERR_OK;
 }
-RECERR insert_whole_rules(const CImage* bw, const tagRECT* area, CPage& page) {
-  return insert_lines(bw, page,
-                      [=](const CImage& image, auto& lines) { return search_whole_rules(image, area, lines); });
+RECERR insert_whole_rules(const CImage* bw, const tagRECT* area, CPage& page, bool (*stopped)() = nullptr) {
+  return insert_lines(
+      bw, page, [=](const CImage& image, auto& lines) { return search_whole_rules(image, area, lines, stopped); });
 }
 
 // --- Merging two searches ---
@@ -216,8 +217,8 @@ void merge_direction(std::span<const RLINE> a, std::span<const RLINE> b, std::ve
 
 }  // namespace
 
-RECERR DecompSearchLines(CPage& page, int, const tagRECT* area) {
-  return insert_whole_rules(page.CreateImage(IMAGE_PAGE_PARSE), area, page);
+RECERR DecompSearchLines(CPage& page, int, const tagRECT* area, bool (*stopped)()) {
+  return insert_whole_rules(page.CreateImage(IMAGE_PAGE_PARSE), area, page, stopped);
 }
 
 RECERR SearchImageLines(const CImage& bw, std::vector<RLINE>& lines) {

@@ -407,11 +407,11 @@ Tint find_tint(const std::vector<f32>& greys, const std::vector<tagRECT>& window
 
 // Whether there are letters. A bar of a chart is as even as a tint, but there is nothing on it. Where there are
 // pictures as well, the even part may belong to them: what is left of its dots is mostly smaller than letters.
-bool holds_text(const CImage& print, bool beside_pictures) {
+bool holds_text(const CImage& print, bool beside_pictures, bool (*stopped)()) {
   constexpr i32 MANY = 10, CRUMBS_A_LETTER = 3;
   const i32 least = std::max(print.y_res / 50, 3), speck = print.y_res / 100;
   i32 letters = 0, others = 0;
-  for (const tagRECT& box : ImageSegmentation(print, nullptr)) {
+  for (const tagRECT& box : ImageSegmentation(print, nullptr, stopped)) {
     if (std::max(box.width(), box.height()) <= speck) continue;
     const bool is_letter = box.height() >= least && box.height() <= print.y_res && box.width() <= print.x_res;
     ++(is_letter ? letters : others);
@@ -463,23 +463,26 @@ void clean_area(const Scan& scan, const DotCells& cells, const Area& area, std::
   CImage on_dots = all;
   AndImgs(on_dots, mask);
   CImage print = on_dots;
+  if (scan.is_stopped()) return;
   const std::vector<tagRECT> bare = bare_windows(image, cells, windows);
   if (std::vector<ScreenStep> found = find_screen_steps(image, bare, steps); !found.empty()) {
     steps = std::move(found);
     keep_print_on_screen(print, mask_of(area, area.inner, cells.size, box), steps, measure_dot_length(image, bare),
                          scan.stopped);
   } else {
-    keep_print_on_dither(print, image, bare);
+    keep_print_on_dither(print, image, bare, scan.stopped);
   }
   if (scan.is_stopped()) return;
   CImage covered = print;
   ImgDilatation8(covered);
+  if (scan.is_stopped()) return;
   const std::vector<f32> greys = greys_of(scan, without(on_dots, covered), without(mask, covered), windows, box);
   const Tint tint = find_tint(greys, windows, area, cells.size);
   if (!tint.cells) return;
   const CImage cleaned = mask_of(area, tint.cells, cells.size, box);
   AndImgs(print, cleaned);
-  if (!holds_text(print, tint.beside_pictures)) return;
+  if (scan.is_stopped()) return;
+  if (!holds_text(print, tint.beside_pictures, scan.stopped)) return;
   all = without(all, cleaned);
   OrImgs(all, print);
   image.CopyRect(all, nullptr, {clamp_i16(box.left), clamp_i16(box.top)});

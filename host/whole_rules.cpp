@@ -79,8 +79,9 @@ class Search {
     for (std::vector<u64>& group : groups_) group.resize(slab_.size());
   }
 
-  std::vector<WholeRule> run() {
+  std::vector<WholeRule> run(bool (*stopped)()) {
     for (i32 top = 0, slab = 0; top < bw_.height; top += slab_rows_, ++slab) {
+      if (stopped && stopped()) return {};
       const i32 bottom = std::min(top + slab_rows_, bw_.height);
       unite(top, bottom);
       add_to_group(slab);
@@ -347,9 +348,9 @@ class Search {
 
 }  // namespace
 
-std::vector<WholeRule> FindWholeRules(const CImage& bw) {
+std::vector<WholeRule> FindWholeRules(const CImage& bw, bool (*stopped)()) {
   if (bw.empty() || bw.bpp != 1) return {};
-  return Search(bw).run();
+  return Search(bw).run(stopped);
 }
 
 }  // namespace zenk

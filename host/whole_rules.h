@@ -15,7 +15,8 @@ struct WholeRule {
 };
 
 // Finds them in one pass over the image, horizontal and vertical ones, also where letters stand on them and where the
-// ink is broken. Rows of letters, stems and pictures are none.
-std::vector<WholeRule> FindWholeRules(const CImage& bw);
+// ink is broken. Rows of letters, stems and pictures are none. `stopped` is asked on the way; after a yes some are
+// missing.
+std::vector<WholeRule> FindWholeRules(const CImage& bw, bool (*stopped)() = nullptr);
 
 }  // namespace zenk

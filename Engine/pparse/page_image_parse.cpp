@@ -314,6 +314,7 @@ void sort_regions(ParseJob& job) {
   clip_tree_polygons(job.tree, {0, 0, job.image.x_size(), job.image.y_size()});
   if (job.tree_ready) retype_thin_regions(job.text_regions, job.nontext_regions, job.image.x_resolution());
   dissolve_frames(job.tree, job.text_regions);
+  if (job.cancelled()) return;
   if (!job.tree_ready) consolidate_big_graphics(job.text_regions, job.nontext_regions);
   for (POLY_BASE* top : job.tree) set_outline_heights(*top);
   clear_region_clump_marks(job.text_regions);

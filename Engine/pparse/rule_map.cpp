@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 
+#include "Core/ocrclass/engine_state.h"
 #include "Engine/pparse/rule_lines.h"
 #include "host/page.h"
 #include "host/whole_rules.h"
@@ -237,7 +238,7 @@ void find_whole_rules(const PIXELS& image, OWNED_DLIST<ZONE_PART>& rules, RULE_M
     rules.append_at_end(rule.release());
   };
   if (const CImage* bitmap = image.get_cimage())
-    for (const WholeRule& found : FindWholeRules(*bitmap))
+    for (const WholeRule& found : FindWholeRules(*bitmap, [] { return engine_state().cancelled(); }))
       add(rule_from(found.from, found.to, found.thickness, found.is_row));
   const CPage* page = image.get_cpage();
   for (int i = 0; page && i < page->LineCount(); ++i)
