@@ -59,6 +59,7 @@ struct TOUCH {
   i32 from = 0, to = 0;            // places
   i32 high_from = 0, high_to = 0;  // where it reaches so far that it is no roughness of the rule's own edge
   bool is_tall = false;            // it reaches as far as one can see
+  bool is_rule = false;            // and farther than letters do
   bool may_cross = false;          // there is ink beyond the other edge, too
 
   bool is_high() const { return high_from < high_to; }
@@ -88,7 +89,7 @@ struct SIDE {
 }  // namespace
 
 struct RULE_ERASER::WORKSPACE {
-  explicit WORKSPACE(PIXELS& page) : rest(page), resolution(page.x_resolution()) {}
+  WORKSPACE(const PIXELS& full, PIXELS& page) : full(full), rest(page), resolution(page.x_resolution()) {}
 
   void take(const COURSE& rule, POLY_LIST& pieces);
   bool fit(const COURSE& c);
@@ -96,6 +97,8 @@ struct RULE_ERASER::WORKSPACE {
   void take_out(POLY_LIST& pieces);
   void find_touches(SIDE& side);
   void drop_roughness(SIDE& side, const std::vector<TOUCH>& others);
+  bool has_ink(const PIXELS& page, i32 place, i32 layer) const;
+  bool is_crumb(const SIDE& side, const TOUCH& touch) const;
   bool is_rule(const SIDE& side, const TOUCH& touch) const;
   void keep_foot(SIDE& side, const TOUCH& letter, i32 beside);
   void find_dots();
@@ -110,6 +113,7 @@ struct RULE_ERASER::WORKSPACE {
   void keep_stroke(STROKE a, STROKE b);
   void find_way(const STROKE& a, const STROKE& b, i32 layers);
 
+  const PIXELS& full;  // with all of its rules
   PIXELS& rest;
   const i32 resolution;
   COURSE course;  // a straight one
@@ -118,6 +122,7 @@ struct RULE_ERASER::WORKSPACE {
   std::vector<COURSE> parts;
   SIDE above, below;
   std::vector<TOUCH> all_above;
+  PLACE_WORDS letters;      // where they touch the rule
   PLACE_WORDS inked, dots;  // places with ink, and where it is only a letter's
   PLACE_WORDS beyond;       // the layers beyond an edge, from the nearest one on
   std::vector<std::pair<i32, i32>> way;
@@ -206,6 +211,7 @@ void RULE_ERASER::WORKSPACE::find_bends(const COURSE& rule) {
 
 void RULE_ERASER::WORKSPACE::take_out(POLY_LIST& pieces) {
   above.edge = &edges.upper(), below.edge = &edges.lower(), below.is_upper = false;
+  letters.assign(slot(strip.words()), 0);
   find_touches(above);
   find_touches(below);
   all_above = above.touches;
@@ -229,6 +235,9 @@ void RULE_ERASER::WORKSPACE::find_touches(SIDE& side) {
       if (!touch.is_high()) touch.high_from = word * PLACES + std::countl_zero(high);
       touch.high_to = (word + 1) * PLACES - std::countr_zero(high);
     });
+    touch.is_rule = is_rule(side, touch);
+    if (touch.is_high() && !touch.is_rule)
+      for_each_word(touch.high_from, touch.high_to, [&](i32 word, u64 mask) { letters[slot(word)] |= mask; });
     side.touches.push_back(touch);
   });
 }
@@ -249,10 +258,10 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
   // Where no letter is near, there is no comma either.
   const i32 far = resolution / 6;
   const auto has_letters = [&](i32 from, i32 to) {
-    u64 high = 0;
+    u64 found = 0;
     for_each_word(std::max(from, 0), std::min(to, strip.places()),
-                  [&](i32 i, u64 mask) { high |= mask & (edges.upper().high[slot(i)] | edges.lower().high[slot(i)]); });
-    return high != 0;
+                  [&](i32 word, u64 mask) { found |= mask & letters[slot(word)]; });
+    return found != 0;
   };
   side.rough.assign(slot(strip.words()), 0);
   side.feet.assign(slot(strip.words()), 0);
@@ -263,13 +272,17 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
   std::size_t next = 0;
   std::erase_if(side.touches, [&](TOUCH& t) {
     while (next < others.size() && others[next].to + slant <= t.from) ++next;
+    if (is_crumb(side, t)) {
+      drop(t.from, t.to);
+      return true;
+    }
     std::size_t end = next;
     while (end < others.size() && others[end].from < t.to + slant) ++end;
     const std::span opposite(others.begin() + static_cast<std::ptrdiff_t>(next), end - next);
     const bool is_foot = 1 - std::max(away(t.from), away(t.to - 1)) < unsure;
     if (t.is_high()) {
       // One that crosses the rule has no serif here, nor has another rule.
-      const bool crosses = std::ranges::any_of(opposite, &TOUCH::is_high) || is_rule(side, t);
+      const bool crosses = t.is_rule || std::ranges::any_of(opposite, &TOUCH::is_high);
       const auto beside = [&](i32 low) { return crosses ? 1 : low <= foot ? foot : narrow; };
       const i32 from = t.high_from - beside(t.high_from - t.from), to = t.high_to + beside(t.to - t.high_to);
       if (is_rough(t.from, from)) drop(t.from, from), t.from = from;
@@ -293,22 +306,35 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
   });
 }
 
+bool RULE_ERASER::WORKSPACE::has_ink(const PIXELS& page, i32 place, i32 layer) const {
+  const i32 x = strip.is_row() ? place : layer, y = strip.is_row() ? layer : place;
+  return x >= 0 && y >= 0 && x < page.x_size() && y < page.y_size() && (*page.image_data(x, y) << x % 8 & 0x80) != 0;
+}
+
+// Whether something small is left of a rule that was taken out before, and met this one.
+bool RULE_ERASER::WORKSPACE::is_crumb(const SIDE& side, const TOUCH& touch) const {
+  if (strip.is_row() || touch.is_tall || touch.to - touch.from > resolution / WIDE + 2) return false;
+  const i32 away = side.is_upper ? -1 : 1, first = side.edge->line.pixel(touch.from) + std::min(away, 0);
+  for (i32 i = 0; i <= RULE_EDGES::room(resolution); ++i)
+    for (i32 place = touch.from - 1; place <= touch.to; ++place) {
+      const i32 at = strip.first_place() + place, layer = first + i * away;
+      if (has_ink(full, at, layer) && !has_ink(rest, at, layer)) return true;
+    }
+  return false;
+}
+
 // Whether what touches the edge is another rule, and no letter: it goes on farther.
 bool RULE_ERASER::WORKSPACE::is_rule(const SIDE& side, const TOUCH& touch) const {
   constexpr i32 FAR = 5;  // parts of an inch; letters that touch rules are hardly higher
   if (!touch.is_tall) return false;
   const i32 away = side.is_upper ? -1 : 1, first = side.edge->line.pixel(touch.from) + std::min(away, 0);
-  const auto has_ink = [&](i32 place, i32 layer) {
-    const i32 x = strip.is_row() ? place : layer, y = strip.is_row() ? layer : place;
-    return x >= 0 && y >= 0 && x < rest.x_size() && y < rest.y_size() && (*rest.image_data(x, y) << x % 8 & 0x80) != 0;
-  };
   i32 place = strip.first_place() + (touch.high_from + touch.high_to) / 2;
   for (i32 i = 0; i < resolution / FAR; ++i) {
     const i32 layer = first + i * away;
-    if (has_ink(place, layer)) continue;
-    if (has_ink(place - 1, layer))
+    if (has_ink(rest, place, layer)) continue;
+    if (has_ink(rest, place - 1, layer))
       --place;
-    else if (has_ink(place + 1, layer))
+    else if (has_ink(rest, place + 1, layer))
       ++place;
     else
       return false;
@@ -612,7 +638,7 @@ void RULE_ERASER::WORKSPACE::find_way(const STROKE& a, const STROKE& b, i32 laye
   }
 }
 
-RULE_ERASER::RULE_ERASER(const PIXELS& page) : rest_(page), work_(std::make_unique<WORKSPACE>(rest_)) {}
+RULE_ERASER::RULE_ERASER(const PIXELS& page) : rest_(page), work_(std::make_unique<WORKSPACE>(page, rest_)) {}
 RULE_ERASER::~RULE_ERASER() = default;
 
 void RULE_ERASER::take_out(const ZONE_PART& rule, POLY_LIST& pieces) {
