@@ -274,7 +274,7 @@ bool RULE_EDGES::is_rule() const {
     full += count_ink(all);
     bare += count_ink(any & ~upper().near[slot(band.word)] & ~lower().near[slot(band.word)]);
   }
-  return inked * INKED >= strip_->places() && 3 * full >= 2 * inked && bare * BARE >= strip_->places();
+  return inked * INKED >= strip_->places() && 5 * full >= 4 * inked && bare * BARE >= strip_->places();
 }
 
 }  // namespace zenk
