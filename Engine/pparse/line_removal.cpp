@@ -386,6 +386,7 @@ bool take_whole_rules(LineScan& scan, RULE_REMOVAL& rules, DLIST<POLY_BASE>& lis
                       std::vector<DLIST<POLY_BASE>*>& inside) {
   POLY_BASE* const parent = list.front() ? list.front()->parent : nullptr;
   std::vector<POLY_BASE*> nodes(list.begin(), list.end());
+  const std::size_t on_top = nodes.size();
   POLY_LIST content;  // of holes that go
   for (std::size_t i = 0; i < nodes.size(); ++i) {
     POLY_BASE& node = *nodes[i];
@@ -397,10 +398,13 @@ bool take_whole_rules(LineScan& scan, RULE_REMOVAL& rules, DLIST<POLY_BASE>& lis
     }
     rules.add(*outline);
     for (POLY_BASE* hole : outline->children) {
-      nodes.insert(nodes.end(), hole->children.begin(), hole->children.end());
+      for (POLY_BASE* inner : hole->children) {
+        inner->parent = parent;
+        nodes.push_back(inner);
+      }
       content.append_list(hole->children);
     }
-    (node.parent == parent ? list : content).unlink(&node);
+    (i < on_top ? list : content).unlink(&node);
     delete outline;
   }
   POLY_LIST rest, rule_outlines;
