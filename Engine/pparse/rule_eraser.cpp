@@ -84,6 +84,11 @@ struct SIDE {
   PLACE_WORDS feet;   // places where the first layer inside is a letter's
   PLACE_WORDS toes;   // places where ink beyond the edge is of such a foot, as the rule has stepped away from it
   std::vector<STROKE> strokes;
+
+  // How far inside the edge a row of pixels lies: 0 in the first layer.
+  i32 depth(i32 row, i32 place) const {
+    return is_upper ? row - edge->line.pixel(place) : edge->line.pixel(place) - row;
+  }
 };
 
 }  // namespace
@@ -100,8 +105,10 @@ struct RULE_ERASER::WORKSPACE {
   bool has_ink(const PIXELS& page, i32 place, i32 layer) const;
   bool is_crumb(const SIDE& side, const TOUCH& touch) const;
   bool is_rule(const SIDE& side, const TOUCH& touch) const;
+  bool has_ink_in_row(const SIDE& side, i32 row, i32 place) const;
   void keep_foot(SIDE& side, const TOUCH& letter, i32 beside);
   void find_dots();
+  void find_heads(SIDE& side, const SIDE& tails);
   void find_letters_at_ends();
   void mark_rule();
   void keep_text();
@@ -342,20 +349,19 @@ bool RULE_ERASER::WORKSPACE::is_rule(const SIDE& side, const TOUCH& touch) const
   return true;
 }
 
+// Near the edge; the rule may step away from the row.
+bool RULE_ERASER::WORKSPACE::has_ink_in_row(const SIDE& side, i32 row, i32 place) const {
+  if (place < 0 || place >= strip.places()) return false;
+  const i32 depth = side.depth(row, place);
+  const PLACE_WORDS& layer = depth < 0 ? side.edge->low : depth > 0 ? side.edge->next : side.edge->first;
+  return (layer[slot(place / PLACES)] << place % PLACES >> (PLACES - 1)) != 0;
+}
+
 // The foot of a letter may look like the rule's first layer, but it ends with the letter, and keeps its row where the
 // rule steps.
 void RULE_ERASER::WORKSPACE::keep_foot(SIDE& side, const TOUCH& letter, i32 beside) {
-  const RULE_EDGES::EDGE& edge = *side.edge;
-  const i32 row = edge.line.pixel(letter.from);
-  const auto depth = [&](i32 place) {
-    return side.is_upper ? row - edge.line.pixel(place) : edge.line.pixel(place) - row;
-  };
-  const auto has_ink = [&](i32 place) {
-    if (place < 0 || place >= strip.places()) return false;
-    const i32 in = depth(place);
-    const PLACE_WORDS& layer = in < 0 ? edge.low : in > 0 ? edge.next : edge.first;
-    return (layer[slot(place / PLACES)] << place % PLACES >> (PLACES - 1)) != 0;
-  };
+  const i32 row = side.edge->line.pixel(letter.from);
+  const auto has_ink = [&](i32 place) { return has_ink_in_row(side, row, place); };
   i32 from = letter.from, to = letter.to;
   while (from >= letter.from - beside && has_ink(from - 1)) --from;
   while (to <= letter.to + beside && has_ink(to)) ++to;
@@ -368,7 +374,8 @@ void RULE_ERASER::WORKSPACE::keep_foot(SIDE& side, const TOUCH& letter, i32 besi
   if (!begins) from = letter.from;
   if (!ends) to = letter.to;
   for (i32 place = from; place < to; ++place)
-    (depth(place) < 0 ? side.toes : side.feet)[slot(place / PLACES)] |= u64{1} << (PLACES - 1 - place % PLACES);
+    (side.depth(row, place) < 0 ? side.toes : side.feet)[slot(place / PLACES)] |= u64{1}
+                                                                                  << (PLACES - 1 - place % PLACES);
 }
 
 // A full stop or a comma in a gap of the rule is none of it.
@@ -418,9 +425,29 @@ void RULE_ERASER::WORKSPACE::find_letters_at_ends() {
   look_at(last, last.from - last_but_one.to);
 }
 
+// The head of a comma may have sunk into the first layer of a rule, where that has no other ink near. What hangs from
+// the other edge is short then.
+void RULE_ERASER::WORKSPACE::find_heads(SIDE& side, const SIDE& tails) {
+  const i32 most = resolution / WIDE + 1;
+  for (const TOUCH& t : tails.touches) {
+    if (!t.is_high() || t.is_tall || t.width() >= most) continue;
+    const i32 row = side.edge->line.pixel(t.from);
+    const auto has_ink = [&](i32 place) { return has_ink_in_row(side, row, place); };
+    i32 from = t.high_from;
+    while (from <= t.high_to && !has_ink(from)) ++from;
+    i32 to = from;
+    while (to - from <= most && has_ink(to)) ++to;
+    while (to - from <= most && has_ink(from - 1)) --from;
+    if (from == to || to - from > most) continue;
+    for_each_word(from, to, [&](i32 word, u64 mask) { dots[slot(word)] |= mask, side.toes[slot(word)] |= mask; });
+  }
+}
+
 void RULE_ERASER::WORKSPACE::mark_rule() {
   const i32 layers = strip.layers();
   find_dots();
+  find_heads(above, below);
+  find_heads(below, above);
   taken.assign(strip.size(), 0);
   for (const RULE_EDGES::BAND& band : edges.bands()) {
     const u64* ink = strip.word(band.word);
