@@ -53,6 +53,7 @@ struct LineScan {
   const SEGMENT_PARAMS* parameters = nullptr;  // null: the defaults hold
   std::vector<FoundLine> found;                // joined to the regions' lines when all outlines have been searched
   RULE_MAP* rules = nullptr;                   // only what is left of these is sought; null: lines are
+  bool knows_rules = false;                    // those that the image shows as a whole have been taken out
   i32 depth = 0;                               // how many outlines are being taken apart, one inside the other
 
   explicit LineScan(const PIXELS& image) : work(image) {}

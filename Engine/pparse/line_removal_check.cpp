@@ -80,12 +80,15 @@ std::unique_ptr<ZONE_PART> cut_line(LineScan& scan, const POLY_STEP& outline, LI
   return record;
 }
 
-// Letters that touch may make a line with their serifs. One below a word runs along most of it.
+// Letters that touch may make a line with their serifs. One below a word runs along most of it, and is known already
+// where the image was searched for rules.
 i32 least_line_of_word(const LineScan& scan, const POLY_STEP& outline, bool vertical) {
   constexpr i32 LOW = 4;  // a quarter of an inch
   const i32 along = vertical ? outline.box.height() : outline.box.width();
   const i32 across = vertical ? outline.box.width() : outline.box.height();
-  return across < scan.x_res() / LOW ? 4 * along / 5 : 0;
+  if (across >= scan.x_res() / LOW) return 0;
+  const bool is_band = 5 * std::abs(outline.area) > 4 * along * across;  // the header of a table
+  return scan.knows_rules && !is_band ? along : 4 * along / 5;
 }
 
 // --- What comes out of an outline ---

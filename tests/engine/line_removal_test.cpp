@@ -14,8 +14,6 @@ struct LinedPage {
   const char* name;
   drawn::Page page;
   drawn::Scan scan = {};
-  f64 most_touched = 0.03;  // of the letters on rules may be damaged
-  f64 most_left = 0.01;     // of the rules may be left
 };
 void PrintTo(const LinedPage& page, std::ostream* out) { *out << page.name; }
 
@@ -23,12 +21,13 @@ class LinesOfPage : public testing::TestWithParam<LinedPage> {};
 
 TEST_P(LinesOfPage, AreTakenOutAndLeaveTheLetters) {
   engine_state().allow();
+  constexpr f64 MOST_TOUCHED = 0.03, MOST_LEFT = 0.01;  // of the letters on rules may be damaged; of the rules left
   const LinedPage& p = GetParam();
   drawn::Drawing page = drawn::draw(p.page, p.scan);
   const LineDamage damage = count_damage(page, RemovedLines(page.bw).rest);
   EXPECT_GT(damage.rule_pixels, 0);
-  EXPECT_LE(damage.left_on_rules, p.most_left * static_cast<f64>(damage.rule_pixels));
-  EXPECT_LE(damage.touched_damaged, p.most_touched * damage.touched) << "of " << damage.touched;
+  EXPECT_LE(damage.left_on_rules, MOST_LEFT * static_cast<f64>(damage.rule_pixels));
+  EXPECT_LE(damage.touched_damaged, MOST_TOUCHED * damage.touched) << "of " << damage.touched;
   EXPECT_LE(1000 * damage.clear_damaged, damage.clear);
 }
 
@@ -42,12 +41,9 @@ INSTANTIATE_TEST_SUITE_P(
         LinedPage{"letters on the rules", drawn::table_page({}, 4.8)},
         LinedPage{"letters on the rules, 150 dpi", drawn::table_page({}, 4.8), {.dpi = 150, .skew = 1}},
         LinedPage{"letters on thick rules, 150 dpi", drawn::table_page({.width = 2}, 4), {.dpi = 150, .skew = 0.5}},
-        LinedPage{"letters on broken rules, 150 dpi",
-                  drawn::table_page({.broken = 0.05}, 4.8),
-                  {.dpi = 150, .skew = 2},
-                  0.03,
-                  0.05},
-        LinedPage{"letters on worn rules", drawn::table_page(WORN, 4.8), {.skew = 0.5}, 0.03, 0.04},
+        LinedPage{
+            "letters on broken rules, 150 dpi", drawn::table_page({.broken = 0.05}, 4.8), {.dpi = 150, .skew = 2}},
+        LinedPage{"letters on worn rules", drawn::table_page(WORN, 4.8), {.skew = 0.5}},
         LinedPage{"letters across the rules", drawn::table_page({}, 6.5), {.skew = 1}},
         LinedPage{"thick rules", drawn::table_page({.width = 2}, 4)},
         LinedPage{"worn rules", drawn::table_page(WORN), {.skew = 0.5, .specks = 0.0005}},
