@@ -30,7 +30,7 @@ struct Trial {
 
 // Samples from whose every pixel all steps stay on the page; a few are enough.
 std::vector<tagRECT> inner_samples(const CImage& image, const std::vector<tagRECT>& samples) {
-  constexpr std::size_t ENOUGH = 12;
+  constexpr std::size_t ENOUGH = 10;
   std::vector<tagRECT> inner;
   for (const tagRECT& box : samples)
     if (box.left >= FURTHEST && box.top >= FURTHEST && box.right + FURTHEST <= image.width &&
@@ -42,12 +42,12 @@ std::vector<tagRECT> inner_samples(const CImage& image, const std::vector<tagREC
   return inner;
 }
 
-// Each row of a sample is compared with the rows below, shifted by all distances.
+// Every second row of a sample is compared with the rows below, shifted by all distances.
 void count_differences(const CImage& image, const std::vector<tagRECT>& samples, std::vector<Trial>& trials) {
   for (const tagRECT& box : samples) {
     const i32 width = std::min(box.width(), 64);
     const u64 inside = leading_ones(width);
-    for (i32 y = box.top; y < box.bottom; ++y) {
+    for (i32 y = box.top; y < box.bottom; y += 2) {
       u64 here, there[3] = {};
       read_bits(image.row(y), box.left, width, &here);
       i32 row = -1;

@@ -26,17 +26,18 @@ constexpr std::size_t LEAST_WINDOWS = 8;
 
 struct Scan {
   CImage& bw;
-  const CImage* grey;  // what it was made of, in 8 bits; may be null
-  i32 resolution;      // dots to the inch
-  bool (*stopped)();   // may be null
-  i32 pixel_size = 1;  // of the pixels that were scanned
+  const CImage* grey;        // what it was made of, in 8 bits; may be null
+  i32 resolution;            // dots to the inch
+  bool (*stopped)();         // may be null
+  i32 pixel_size = 1;        // of the pixels that were scanned
+  bool is_negative = false;  // while light letters are looked for: they are ink then
 
   bool is_stopped() const { return stopped && stopped(); }
 };
 
 // --- Counting dots ---
 
-// How many pieces of ink less holes each cell holds, pieces held together by edges alone.
+// How many pieces of ink less holes each cell holds, pieces held together by edges alone; or the same of paper.
 struct DotCells {
   i32 size = 8;   // pixels, a multiple of 8
   i32 reach = 1;  // cells around one that are counted with it
@@ -65,45 +66,74 @@ constexpr u64 count_in_bytes(u64 word) {
 // Where a letter fills all that is counted, it looks as dense as dots.
 constexpr i32 MOST_WINDOWS_PER_INCH = 14;
 
+// Counts of the rows that are being read, a byte for eight pixels.
+class RowCounts {
+ public:
+  explicit RowCounts(i32 words) : sums_(static_cast<std::size_t>(words), ZERO) {}
+  void add(i32 word, u64 more, u64 less) {
+    sums_[word] += count_in_bytes(more);
+    sums_[word] -= count_in_bytes(less);
+  }
+  // Moves them to the cells that the rows lie in.
+  void pour_into(i16* row, i32 cells, i32 bytes_a_cell) {
+    for (u64& sum : sums_) {
+      if (sum == ZERO) continue;
+      const i32 first = static_cast<i32>(&sum - sums_.data()) * 8;
+      for (i32 k = 0; k < 8; ++k)
+        if (const i32 cell = (first + k) / bytes_a_cell; cell < cells)
+          row[cell] = static_cast<i16>(row[cell] + static_cast<i32>(sum >> (56 - 8 * k) & 255) - 128);
+      sum = ZERO;
+    }
+  }
+
+ private:
+  static constexpr u64 ZERO = 0x8080808080808080;  // of each byte, since the counts of a row may be negative
+  std::vector<u64> sums_;
+};
+
+struct PageDots {
+  DotCells dark, light;
+};
+
 // Pieces less holes are pixels less their common edges plus their common corners: the runs of each row, less those
-// that a row has in common with the one above.
-DotCells count_dots(const CImage& image, i32 resolution) {
-  constexpr u64 ZERO = 0x8080808080808080;  // of each byte, since the counts of a row may be negative
+// that a row has in common with the one above. For paper it is the opposite, but that ink which meets at a corner
+// keeps pieces of paper apart no longer.
+PageDots count_dots(const CImage& image, i32 resolution) {
   DotCells cells;
   cells.size = 8 * std::max((resolution + CELL_DPI / 2) / CELL_DPI, 1);
   cells.reach = MOST_WINDOWS_PER_INCH * WINDOW * cells.size < resolution ? 2 : 1;
   cells.width = (image.width + cells.size - 1) / cells.size;
   cells.height = (image.height + cells.size - 1) / cells.size;
   cells.dots.resize(static_cast<std::size_t>(cells.width) * static_cast<std::size_t>(cells.height));
-  const i32 words = words_for(image.width), bytes_a_cell = cells.size / 8;
-  std::vector<u64> rows[2], sums(static_cast<std::size_t>(words), ZERO);
+  PageDots dots{cells, cells};
+
+  const i32 words = words_for(image.width);
+  std::vector<u64> rows[2];
   for (std::vector<u64>& row : rows) row.resize(static_cast<std::size_t>(words));
-  constexpr i32 ROWS_AT_ONCE = 8;  // four runs each
+  RowCounts dark(words), light(words);
+  constexpr i32 ROWS_AT_ONCE = 8;  // of four runs a byte each
   for (i32 y = 0; y < image.height; ++y) {
     std::vector<u64>&row = rows[y & 1], &above = rows[~y & 1];
     read_bits(image.row(y), 0, image.width, row.data());
-    u64 last = 0, last_both = 0;
+    u64 last = 0, last_above = 0;
     for (i32 i = 0; i < words; ++i) {
-      const u64 word = row[i], both = word & above[i];
-      if (word) {
-        sums[i] += count_in_bytes(word & ~(word >> 1 | last << 63));
-        sums[i] -= count_in_bytes(both & ~(both >> 1 | last_both << 63));
+      const u64 ink = row[i], up = above[i];
+      if (ink) {
+        const u64 left = ink >> 1 | last << 63, up_left = up >> 1 | last_above << 63;
+        const u64 runs = ink & ~left, common_runs = ink & up & ~(left & up_left);
+        const u64 corners = (ink & up_left & ~left & ~up) | (left & up & ~ink & ~up_left);
+        dark.add(i, runs, common_runs);
+        light.add(i, common_runs, runs);
+        light.add(i, corners, 0);
       }
-      last = word, last_both = both;
+      last = ink, last_above = up;
     }
     if ((y + 1) % ROWS_AT_ONCE != 0 && y + 1 < image.height) continue;
-    i16* const to = cells.dots.data() + static_cast<std::ptrdiff_t>(y / cells.size) * cells.width;
-    for (i32 i = 0; i < words; ++i) {
-      if (sums[i] == ZERO) continue;
-      for (i32 k = 0; k < 8; ++k) {
-        const i32 cell = (i * 8 + k) / bytes_a_cell;
-        if (cell < cells.width)
-          to[cell] = static_cast<i16>(to[cell] + static_cast<i32>(sums[i] >> (56 - 8 * k) & 255) - 128);
-      }
-      sums[i] = ZERO;
-    }
+    const std::ptrdiff_t first = static_cast<std::ptrdiff_t>(y / cells.size) * cells.width;
+    dark.pour_into(dots.dark.dots.data() + first, cells.width, cells.size / 8);
+    light.pour_into(dots.light.dots.data() + first, cells.width, cells.size / 8);
   }
-  return cells;
+  return dots;
 }
 
 // The cells whose surroundings hold as many dots as a screen, as an image of a pixel a cell. Null when there are none.
@@ -177,7 +207,7 @@ PixPtr cells_inside(const DotCells& cells, PIX* map, i32 left, i32 top) {
 
 std::vector<Area> areas_of(const DotCells& cells, PIX* map) {
   constexpr i32 LEAST_CELLS = 100;
-  constexpr i32 LEAST_SHARE = 8;  // one 8th of its box: boxes of thin areas may lie one in the other by the hundred
+  constexpr i32 LEAST_SHARE = 5;  // one 5th of its box: thin areas may lie one in the other by the hundred
   const PixPtr closed = checked(pixCloseSafeBrick(nullptr, map, LETTER, LETTER));
   PIXA* maps = nullptr;
   BOXA* boxes = pixConnComp(closed.get(), &maps, 4);
@@ -217,7 +247,8 @@ i32 ink_in(const CImage& image, const tagRECT& box) {
 }
 
 // Whether it ends at paper. A part of a photograph that happens to be even ends at other parts.
-bool lies_on_paper(const CImage& image, i32 cell_size, const Area& area) {
+bool lies_on_paper(const Scan& scan, i32 cell_size, const Area& area) {
+  const CImage& image = scan.bw;
   i32 cells = 0, inky = 0;
   for (i32 y = 0; y < area.cells.height(); ++y)
     for (i32 x = 0; x < area.cells.width(); ++x) {
@@ -225,9 +256,10 @@ bool lies_on_paper(const CImage& image, i32 cell_size, const Area& area) {
       const i32 left = (area.cells.left + x) * cell_size, top = (area.cells.top + y) * cell_size;
       const tagRECT box = intersection({left, top, left + cell_size, top + cell_size}, image.bounds());
       ++cells;
-      inky += !box.is_empty() && ink_in(image, box) > box.width() * box.height() / 4;
+      const i32 size = std::max(box.width(), 0) * std::max(box.height(), 0), ink = size > 0 ? ink_in(image, box) : 0;
+      inky += scan.is_negative ? ink < size * 3 / 4 : ink > size / 4;
     }
-  return inky <= cells * 2 / 5;
+  return inky <= (scan.is_negative ? cells / 5 : cells * 2 / 5);
 }
 
 // The squares of WINDOW cells inside the area, as boxes in pixels of the page.
@@ -248,36 +280,6 @@ std::vector<tagRECT> windows_in(const Area& area, i32 cell_size, const tagRECT& 
     }
   return windows;
 }
-
-// Those with hardly any print, and dots of the most common size: print covers dots, and makes more or less ink of them.
-std::vector<tagRECT> bare_windows(const CImage& image, const DotCells& cells, const std::vector<tagRECT>& windows) {
-  struct Window {
-    tagRECT box;
-    i32 dots = 0, ink = 0;
-  };
-  std::vector<Window> found;
-  for (const tagRECT& box : windows) {
-    i32 dots = 0;
-    for (i32 y = box.top / cells.size; y < box.bottom / cells.size; ++y)
-      for (i32 x = box.left / cells.size; x < box.right / cells.size; ++x) dots += cells.at(x, y);
-    found.push_back({box, dots});
-  }
-  const auto many = found.begin() + static_cast<std::ptrdiff_t>(found.size() * 3 / 4);
-  std::ranges::nth_element(found, many, {}, &Window::dots);
-  const i32 least = many->dots * 9 / 10;
-  std::erase_if(found, [least](const Window& window) { return window.dots < least; });
-  for (Window& window : found) window.ink = ink_in(image, window.box);
-  std::ranges::stable_sort(found, {}, &Window::ink);
-  const std::size_t quarter = (found.size() + 3) / 4;
-  std::size_t best = 0;
-  for (std::size_t i = 0; i + quarter <= found.size(); ++i)
-    if (found[i + quarter - 1].ink - found[i].ink < found[best + quarter - 1].ink - found[best].ink) best = i;
-  std::vector<tagRECT> bare;
-  for (std::size_t i = 0; i < quarter; ++i) bare.push_back(found[best + i].box);
-  return bare;
-}
-
-// --- Tones ---
 
 // A grey that many windows have, from the palest to the darkest of them.
 struct Tone {
@@ -310,8 +312,9 @@ struct Tones {
 
 // None for photographs, whose dots have all sizes, for greys on which no dark letter could be read, and for paper with
 // print so fine that it was taken for dots.
-std::optional<Tones> find_tones(std::vector<f32> greys) {
-  constexpr f32 PALEST = 0.015f, DARKEST = 0.55f;
+std::optional<Tones> find_tones(std::vector<f32> greys, bool is_negative) {
+  constexpr f32 PALEST = 0.015f;
+  const f32 darkest = is_negative ? 0.45f : 0.55f;  // what is between is no ground for light letters
   std::ranges::sort(greys);
   const std::size_t count = greys.size();
   if (count == 0 || greys[count / 2] < PALEST) return {};
@@ -321,9 +324,45 @@ std::optional<Tones> find_tones(std::vector<f32> greys) {
     tones.second = common_tone(greys);
     if (tones.first.windows + tones.second.windows < count * 3 / 4) return {};
   }
-  if (std::max(tones.first.from, tones.second.from) > DARKEST) return {};
+  if (std::max(tones.first.from, tones.second.from) > darkest) return {};
   return tones;
 }
+
+// Those with hardly any print, and dots of the most common size: print covers dots, and makes more or less ink of them.
+// None for most photographs.
+std::vector<tagRECT> bare_windows(const Scan& scan, const DotCells& cells, const std::vector<tagRECT>& windows) {
+  struct Window {
+    tagRECT box;
+    i32 dots = 0, ink = 0;
+  };
+  std::vector<Window> found;
+  for (const tagRECT& box : windows) {
+    i32 dots = 0;
+    for (i32 y = box.top / cells.size; y < box.bottom / cells.size; ++y)
+      for (i32 x = box.left / cells.size; x < box.right / cells.size; ++x) dots += cells.at(x, y);
+    found.push_back({box, dots});
+  }
+  const auto many = found.begin() + static_cast<std::ptrdiff_t>(found.size() * 3 / 4);
+  std::ranges::nth_element(found, many, {}, &Window::dots);
+  const i32 least = many->dots * 9 / 10;
+  std::erase_if(found, [least](const Window& window) { return window.dots < least; });
+  for (Window& window : found) window.ink = ink_in(scan.bw, window.box);
+  std::ranges::stable_sort(found, {}, &Window::ink);
+  std::vector<f32> greys;
+  for (const Window& window : found)
+    greys.push_back(static_cast<f32>(window.ink) / static_cast<f32>(window.box.width() * window.box.height()));
+  constexpr std::size_t LEAST_ALIKE = 35;  // percent
+  if (100 * common_tone(greys).windows < LEAST_ALIKE * found.size()) return {};
+  const std::size_t quarter = (found.size() + 3) / 4;
+  std::size_t best = 0;
+  for (std::size_t i = 0; i + quarter <= found.size(); ++i)
+    if (found[i + quarter - 1].ink - found[i].ink < found[best + quarter - 1].ink - found[best].ink) best = i;
+  std::vector<tagRECT> bare;
+  for (std::size_t i = 0; i < quarter; ++i) bare.push_back(found[best + i].box);
+  return bare;
+}
+
+// --- Tones ---
 
 // The darkness of the pixels that are set in `free`, counted in black ones.
 i32 darkness_in(const CImage& grey, const CImage& free, const tagRECT& box) {
@@ -348,7 +387,8 @@ std::vector<f32> greys_of(const Scan& scan, const CImage& dots, const CImage& fr
   if (scan.grey && !scan.grey->GetImageArea(grey, &area, nullptr, 0)) throw std::bad_alloc();
   for (const tagRECT& w : windows) {
     const tagRECT box{w.left - area.left, w.top - area.top, w.right - area.left, w.bottom - area.top};
-    counts.push_back({ink_in(free, box), scan.grey ? darkness_in(grey, free, box) : ink_in(dots, box)});
+    const i32 room = ink_in(free, box), darkness = scan.grey ? darkness_in(grey, free, box) : ink_in(dots, box);
+    counts.push_back({room, scan.grey && scan.is_negative ? room - darkness : darkness});
   }
   // A few dots more or less are much to a single window, above all in coarse scans, so each is taken together with
   // those beside it.
@@ -371,10 +411,11 @@ struct Tint {
 };
 
 // Parts an area into its tint and the pictures that stand on it or beside it.
-Tint find_tint(const std::vector<f32>& greys, const std::vector<tagRECT>& windows, const Area& area, i32 cell_size) {
+Tint find_tint(const Scan& scan, const std::vector<f32>& greys, const std::vector<tagRECT>& windows, const Area& area,
+               i32 cell_size) {
   std::vector<f32> known = greys;
   std::erase(known, UNKNOWN);
-  const std::optional<Tones> tones = find_tones(known);
+  const std::optional<Tones> tones = find_tones(known, scan.is_negative);
   if (!tones || known.size() < windows.size() / 3) return {};
   const auto for_each_window = [&](auto use) {
     for (std::size_t i = 0; i < windows.size(); ++i)
@@ -407,16 +448,17 @@ Tint find_tint(const std::vector<f32>& greys, const std::vector<tagRECT>& window
 
 // Whether there are letters. A bar of a chart is as even as a tint, but there is nothing on it. Where there are
 // pictures as well, the even part may belong to them: what is left of its dots is mostly smaller than letters.
-bool holds_text(const CImage& print, bool beside_pictures, bool (*stopped)()) {
+bool holds_text(const Scan& scan, const CImage& print, bool beside_pictures) {
   constexpr i32 MANY = 10, CRUMBS_A_LETTER = 3;
   const i32 least = std::max(print.y_res / 50, 3), speck = print.y_res / 100;
   i32 letters = 0, others = 0;
-  for (const tagRECT& box : ImageSegmentation(print, nullptr, stopped)) {
+  for (const tagRECT& box : ImageSegmentation(print, nullptr, scan.stopped)) {
     if (std::max(box.width(), box.height()) <= speck) continue;
     const bool is_letter = box.height() >= least && box.height() <= print.y_res && box.width() <= print.x_res;
     ++(is_letter ? letters : others);
   }
-  return beside_pictures ? letters >= MANY && letters > others : CRUMBS_A_LETTER * letters > others;
+  if (beside_pictures && letters < MANY) return false;
+  return beside_pictures || scan.is_negative ? letters > others : CRUMBS_A_LETTER * letters > others;
 }
 
 // The cells of one of the area's maps as pixels, in `box`.
@@ -451,7 +493,9 @@ void clean_area(const Scan& scan, const DotCells& cells, const Area& area, std::
   l_int32 cell_count = 0;
   pixCountPixels(area.inner.get(), &cell_count, nullptr);
   const bool is_ragged = windows.size() * WINDOW * WINDOW < static_cast<std::size_t>(cell_count) / 3;
-  if (windows.size() < LEAST_WINDOWS || is_ragged || !lies_on_paper(image, cells.size, area)) return;
+  if (windows.size() < LEAST_WINDOWS || is_ragged || !lies_on_paper(scan, cells.size, area)) return;
+  const std::vector<tagRECT> bare = bare_windows(scan, cells, windows);
+  if (bare.empty()) return;
 
   const tagRECT& at = area.cells;
   const tagRECT box = intersection(
@@ -464,7 +508,6 @@ void clean_area(const Scan& scan, const DotCells& cells, const Area& area, std::
   AndImgs(on_dots, mask);
   CImage print = on_dots;
   if (scan.is_stopped()) return;
-  const std::vector<tagRECT> bare = bare_windows(image, cells, windows);
   if (std::vector<ScreenStep> found = find_screen_steps(image, bare, steps); !found.empty()) {
     steps = std::move(found);
     keep_print_on_screen(print, mask_of(area, area.inner, cells.size, box), steps, measure_dot_length(image, bare),
@@ -477,23 +520,43 @@ void clean_area(const Scan& scan, const DotCells& cells, const Area& area, std::
   ImgDilatation8(covered);
   if (scan.is_stopped()) return;
   const std::vector<f32> greys = greys_of(scan, without(on_dots, covered), without(mask, covered), windows, box);
-  const Tint tint = find_tint(greys, windows, area, cells.size);
+  const Tint tint = find_tint(scan, greys, windows, area, cells.size);
   if (!tint.cells) return;
   const CImage cleaned = mask_of(area, tint.cells, cells.size, box);
   AndImgs(print, cleaned);
-  if (scan.is_stopped()) return;
-  if (!holds_text(print, tint.beside_pictures, scan.stopped)) return;
+  if (scan.is_stopped() || !holds_text(scan, print, tint.beside_pictures)) return;
   all = without(all, cleaned);
   OrImgs(all, print);
   image.CopyRect(all, nullptr, {clamp_i16(box.left), clamp_i16(box.top)});
 }
 
-void clean_scan(const Scan& scan) {
-  const DotCells cells = count_dots(scan.bw, scan.resolution);
-  const i64 side = (2 * cells.reach + 1) * cells.size;
-  const i64 least = LEAST_DOTS * side * side / (i64{scan.resolution} * scan.resolution);
-  const PixPtr map = screened_cells(cells, static_cast<i32>(least));
-  if (!map) return;
+void clean_areas(const Scan& scan, const DotCells& cells, const std::vector<Area>& areas) {
+  std::vector<ScreenStep> steps;
+  for (const Area& area : areas) {
+    if (scan.is_stopped()) return;
+    clean_area(scan, cells, area, steps);
+  }
+}
+
+// Turns ink into paper and back.
+class Negative {
+ public:
+  explicit Negative(CImage& image) : image_(image) { ImageInvert(image_); }
+  ~Negative() { ImageInvert(image_); }
+  Negative(const Negative&) = delete;
+  Negative& operator=(const Negative&) = delete;
+
+ private:
+  CImage& image_;
+};
+
+void clean_scan(Scan scan) {
+  const PageDots dots = count_dots(scan.bw, scan.resolution);
+  const i64 side = (2 * dots.dark.reach + 1) * dots.dark.size;
+  const i32 least = static_cast<i32>(LEAST_DOTS * side * side / (i64{scan.resolution} * scan.resolution));
+  const PixPtr dark = screened_cells(dots.dark, least), light = screened_cells(dots.light, least);
+  if (!dark && !light) return;
+
   // Cells of eight pixels must be smaller than the gaps between lines of text.
   constexpr i32 LEAST_DPI = 250;
   const tagSIZE twice{2 * scan.bw.width, 2 * scan.bw.height};
@@ -507,11 +570,14 @@ void clean_scan(const Scan& scan) {
     scan.bw.CopyRect(cleaned, nullptr, {});
     return;
   }
-  std::vector<ScreenStep> steps;
-  for (const Area& area : areas_of(cells, map.get())) {
-    if (scan.is_stopped()) return;
-    clean_area(scan, cells, area, steps);
-  }
+
+  if (dark) clean_areas(scan, dots.dark, areas_of(dots.dark, dark.get()));
+  const std::vector<Area> light_areas = light ? areas_of(dots.light, light.get()) : std::vector<Area>();
+  if (light_areas.empty() || scan.is_stopped()) return;
+  // Light letters stand on dark paper once its light dots are gone.
+  const Negative negative(scan.bw);
+  scan.is_negative = true;
+  clean_areas(scan, dots.light, light_areas);
 }
 
 }  // namespace

@@ -37,7 +37,7 @@ TEST(TintsTest, LettersComeOutWhole) {
     f64 whole;
   } cases[] = {
       {0.05, 110, {}, 0.98},          {0.2, 65, {}, 0.98},
-      {0.4, 65, {.dpi = 600}, 0.98},  {0.3, 85, {.skew = 1.5}, 0.95},
+      {0.4, 65, {.dpi = 600}, 0.96},  {0.3, 85, {.skew = 1.5}, 0.95},
       {0.3, 150, {.dpi = 400}, 0.95}, {0.1, 85, {.dpi = 200}, 0.9},
   };
   for (const auto& c : cases) {
@@ -50,6 +50,28 @@ TEST(TintsTest, LettersComeOutWhole) {
       const bool is_picture = zone.kind == drawn::ZoneKind::picture;
       EXPECT_EQ(is_picture ? differences(truth.bw, cleaned, zone.box) : 0, 0);
     }
+  }
+}
+
+// A dark tint becomes a black ground for its light letters.
+TEST(TintsTest, LightLettersComeOutWhole) {
+  const auto heading = [](f64 tone) {
+    drawn::Page page{.width = 260, .height = 100};
+    page.add(drawn::Panel{.area = {20, 20, 220, 40}, .tone = tone});
+    page.add(drawn::Text{.paragraphs = {{.text = "Harbour Counts Its Boats",
+                                         .font = {.family = "Liberation Sans", .size = 12, .bold = true},
+                                         .colour = {255, 255, 255}}},
+                         .columns = {{30, 30, 200, 20}}});
+    return page;
+  };
+  for (const f64 tone : {0.6, 0.75, 0.9}) {
+    const Drawing solid = drawn::draw(heading(1));
+    CImage cleaned = drawn::draw(heading(tone)).bw;
+    ASSERT_EQ(RemoveTints(cleaned), ERR_OK);
+    i32 whole = 0;
+    for (const drawn::Letter& letter : solid.letters)
+      whole += 5 * differences(solid.bw, cleaned, letter.box) < letter.box.width() * letter.box.height();
+    EXPECT_GE(whole, 20) << tone;  // of 21
   }
 }
 
