@@ -360,7 +360,8 @@ void line_greenbelt_check(const NHOOD_GRAPH& graph, CLUMP& clump, ParseView* vie
   i32 scores[2] = {};
   MeanBody mean{.sum = height};
   OtherLine above, below;
-  for_each_entry(graph, window, [&](const NHOOD_ENTRY& other) {
+  const NHOOD_WINDOW rows = nhood_narrowed(graph, window, Axis::Y, window.top, window.bottom);
+  for_each_entry(graph, rows, [&](const NHOOD_ENTRY& other) {
     const I2BOX& box = other.box;
     const i32 x = position_in(window, box), y = middle_y(box);
     if (!lies_in(window, x) || y < window.top || y > window.bottom || other.clump == &clump)

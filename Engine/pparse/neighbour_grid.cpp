@@ -213,6 +213,17 @@ NHOOD_WINDOW nhood_search_window(const NHOOD_GRAPH& graph, const I2BOX& box, f64
   return window;
 }
 
+NHOOD_WINDOW nhood_narrowed(const NHOOD_GRAPH& graph, NHOOD_WINDOW window, Axis axis, i32 lo, i32 hi) {
+  if (axis == Axis::X) {
+    window.first_col = std::max(window.first_col, bucket_col(graph, lo));
+    window.last_col = std::min(window.last_col, bucket_col(graph, hi));
+  } else {
+    window.first_row = std::max(window.first_row, bucket_row(graph, lo));
+    window.last_row = std::min(window.last_row, bucket_row(graph, hi));
+  }
+  return window;
+}
+
 const NHOOD_ENTRY* nhood_nearest(const NHOOD_GRAPH& graph, Axis axis, const NHOOD_ENTRY& clump, bool need_overlap,
                                  i32 from, i32 to, i32 lo, i32 hi) {
   return axis == Axis::X ? nearest<Axis::X>(graph, clump, need_overlap, from, to, lo, hi)

@@ -127,6 +127,8 @@ std::span<NHOOD_ENTRY> nhood_bucket_at(NHOOD_GRAPH& graph, i32 x, i32 y);
 i32 nhood_bucket_mean3(const NHOOD_GRAPH& graph, i32 x, i32 y);
 // The surroundings of a box: its width and height, each times its factor, on either side.
 NHOOD_WINDOW nhood_search_window(const NHOOD_GRAPH& graph, const I2BOX& box, f64 fx, f64 fy);
+// Leaves the buckets out whose clumps all have their centres beyond `lo` or `hi` along an axis.
+NHOOD_WINDOW nhood_narrowed(const NHOOD_GRAPH& graph, NHOOD_WINDOW window, Axis axis, i32 lo, i32 hi);
 
 // The clump nearest to `from` whose centre lies between `from` and `to` along the axis, ends excluded, and within
 // [lo, hi] across it. With `need_overlap` it shares rows (of axis X) with the given one. Null: none.

@@ -114,7 +114,8 @@ std::vector<CLUMP*> sure_members(const NHOOD_GRAPH& graph, const FIVE& five, Axi
   for (const NHOOD_ENTRY* member : five.members) all |= member->box;
   const Axis side = across(axis);
   std::vector<CLUMP*> members;
-  for_each_entry(graph, window, [&](const NHOOD_ENTRY& entry) {
+  const NHOOD_WINDOW lanes = nhood_narrowed(graph, window, side, box_lo(all, side), box_hi(all, side));
+  for_each_entry(graph, lanes, [&](const NHOOD_ENTRY& entry) {
     const i32 lane = (box_lo(entry.box, side) + box_hi(entry.box, side)) / 2;
     if (box_lo(all, side) <= lane && lane <= box_hi(all, side) && clump_test_flags(*entry.clump, flag))
       members.push_back(entry.clump);
