@@ -10,6 +10,7 @@
 #include "Engine/pparse/rule_edges.h"
 #include "Engine/pparse/rule_lines.h"
 #include "Engine/pparse/strip_outlines.h"
+#include "host/count_ink.h"
 
 namespace zenk {
 
@@ -80,9 +81,10 @@ struct SIDE {
   const RULE_EDGES::EDGE* edge = nullptr;
   bool is_upper = true;
   std::vector<TOUCH> touches;
-  PLACE_WORDS rough;  // places where the ink beyond the edge is the rule's own
-  PLACE_WORDS feet;   // places where the first layer inside is a letter's
-  PLACE_WORDS toes;   // places where ink beyond the edge is of such a foot, as the rule has stepped away from it
+  std::vector<TOUCH> bulges;  // solid ink much longer than any letter, as along the edges of scans
+  PLACE_WORDS rough;          // places where the ink beyond the edge is the rule's own
+  PLACE_WORDS feet;           // places where the first layer inside is a letter's
+  PLACE_WORDS toes;  // places where ink beyond the edge is of such a foot, as the rule has stepped away from it
   std::vector<STROKE> strokes;
 
   // How far inside the edge a row of pixels lies: 0 in the first layer.
@@ -101,6 +103,9 @@ struct RULE_ERASER::WORKSPACE {
   void find_bends(const COURSE& rule);
   void take_out(POLY_LIST& pieces);
   void find_touches(SIDE& side);
+  void find_bulges(SIDE& side);
+  void take_bulge(const SIDE& side, const TOUCH& bulge, POLY_LIST& pieces);
+  void read_beyond(const SIDE& side, const TOUCH& touch);
   void drop_roughness(SIDE& side, const std::vector<TOUCH>& others);
   bool has_ink(const PIXELS& page, i32 place, i32 layer) const;
   bool is_crumb(const SIDE& side, const TOUCH& touch) const;
@@ -221,6 +226,8 @@ void RULE_ERASER::WORKSPACE::take_out(POLY_LIST& pieces) {
   letters.assign(slot(strip.words()), 0);
   find_touches(above);
   find_touches(below);
+  find_bulges(above);
+  find_bulges(below);
   all_above = above.touches;
   drop_roughness(above, below.touches);
   drop_roughness(below, all_above);
@@ -229,6 +236,8 @@ void RULE_ERASER::WORKSPACE::take_out(POLY_LIST& pieces) {
   keep_strokes();
   outlines.append(strip, taken, pieces);
   strip.toggle(rest, taken);
+  for (const SIDE* side : {&above, &below})
+    for (const TOUCH& bulge : side->bulges) take_bulge(*side, bulge, pieces);
 }
 
 void RULE_ERASER::WORKSPACE::find_touches(SIDE& side) {
@@ -247,6 +256,56 @@ void RULE_ERASER::WORKSPACE::find_touches(SIDE& side) {
       for_each_word(touch.high_from, touch.high_to, [&](i32 word, u64 mask) { letters[slot(word)] |= mask; });
     side.touches.push_back(touch);
   });
+}
+
+// The ink beyond an edge, as far as bulges may reach, from one layer inside on, as the edge may step within a word.
+void RULE_ERASER::WORKSPACE::read_beyond(const SIDE& side, const TOUCH& touch) {
+  constexpr i32 FAR = 15;  // parts of an inch
+  const i32 far = std::max(resolution / FAR, RULE_EDGES::room(resolution) + 3);
+  const PIXEL_LINE line(side.edge->line.at(touch.from) - (side.is_upper ? far - 1 : 1), side.edge->line.slope());
+  glance.read(rest, strip.is_row(), strip.first_place() + touch.from, touch.to - touch.from, line, far);
+}
+
+void RULE_ERASER::WORKSPACE::find_bulges(SIDE& side) {
+  constexpr i32 LONG = 4, SOLID = 10;  // parts of an inch; the latter is the least length of ink without a gap
+  side.bulges.clear();
+  std::erase_if(side.touches, [&](const TOUCH& t) {
+    if (!t.is_tall || t.to - t.from < resolution / LONG) return false;
+    read_beyond(side, t);
+    // In the middle of the strip's room, letters are strokes; at its far end nothing may be left but letters.
+    const i32 near = RULE_EDGES::room(resolution) / 2 + 2, last = glance.layers() - 1;
+    PLACE_WORDS solid(slot(glance.words()));
+    i32 far = 0;
+    for (i32 i = 0; i < glance.words(); ++i) {
+      const u64* word = glance.word(i);
+      solid[slot(i)] = word[side.is_upper ? last - near : near];
+      far += count_ink(word[side.is_upper ? 0 : last]);
+    }
+    i32 runs = 0, count = 0;
+    for_each_run(solid, [&](i32 from, i32 to) { ++runs, count += to - from; });
+    if (count * 4 < t.to - t.from || count * SOLID < runs * resolution || far * 20 > t.to - t.from) return false;
+    side.bulges.push_back(t);
+    return true;
+  });
+}
+
+void RULE_ERASER::WORKSPACE::take_bulge(const SIDE& side, const TOUCH& bulge, POLY_LIST& pieces) {
+  constexpr i32 NEAR = 3;  // layers
+  read_beyond(side, bulge);
+  taken.assign(glance.size(), 0);
+  for (i32 i = 0; i < glance.words(); ++i) {
+    const u64* ink = glance.word(i);
+    u64* word = &taken[slot(i * glance.layers())];
+    u64 places = ~u64{0}, before = 0;  // the rim is ragged: one layer may be missing
+    for (i32 away = 0; away < glance.layers() && places; ++away) {
+      const i32 k = side.is_upper ? glance.layers() - 1 - away : away;
+      word[k] = ink[k] & places;
+      if (away >= NEAR) places = word[k] | word[k] << 1 | word[k] >> 1 | before;
+      before = word[k];
+    }
+  }
+  outlines.append(glance, taken, pieces);
+  glance.toggle(rest, taken);
 }
 
 // Ink that lies no farther from the edge than the edge wanders belongs to the rule, unless it is a part of a letter.

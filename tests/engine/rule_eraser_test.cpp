@@ -128,6 +128,38 @@ TEST(RuleEraser, LeavesTextInOneLineWithAHeavyRule) {
   EXPECT_EQ(rows_of(eraser.rest()), rows_of(text));
 }
 
+TEST(RuleEraser, TellsWhatBelongsToTheRule) {
+  constexpr i32 LENGTH = 900;
+  const struct {
+    const char* shape;
+    std::vector<I2BOX> rest, rule;  // apart from the rule, from (20, 100) to (920, 104)
+  } cases[] = {
+      {"a letter in one line with it", {{940, 100, 970, 104}, {940, 97, 942, 107}}, {}},
+      {"the shadow at the edge of a scan", {}, {{300, 90, 800, 100}, {200, 104, 500, 115}}},
+      {"flat humps of a worn rule", {{100, 60, 106, 100}}, {{300, 98, 330, 100}, {400, 104, 460, 106}}},
+      {"another rule that ends there", {{500, 0, 505, 100}}, {{498, 99, 507, 100}}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.shape);
+    PIXELS page = empty_bitmap(1000, 160);
+    for (const I2BOX& box : c.rest) fill(page, box);
+    const PIXELS rest = page;
+    for (const I2BOX& box : c.rule) fill(page, box);
+    fill(page, {20, 100, 20 + LENGTH, 104});
+    RULE_ERASER eraser(page);
+    POLY_LIST pieces;
+    eraser.take_out(rule_between({20, 102}, {970, 102}, 4), pieces);
+    i32 lost = 0, left = 0;
+    for (i32 y = 0; y < page.y_size(); ++y)
+      for (i32 x = 0; x < page.x_size(); ++x) {
+        lost += is_ink(rest, x, y) && !is_ink(eraser.rest(), x, y);
+        left += is_ink(eraser.rest(), x, y) && !is_ink(rest, x, y);
+      }
+    EXPECT_EQ(lost, 0);
+    EXPECT_LE(left, 5);
+  }
+}
+
 TEST(RuleEraser, TakesNothingWhereNoRuleIs) {
   PIXELS page = empty_bitmap(100, 60);
   fill(page, {10, 10, 90, 50});
