@@ -125,9 +125,10 @@ class RuleTracer<VERTICAL>::EndSearch {
 
   struct Places {
     i32 count = 0, clean = 0, covered = 0, crossed = 0;  // crossed ones are covered, too
+    i32 breaks = 0;                                      // gaps
     i32 empty() const { return count - clean - covered; }
     Places operator+(const Places& p) const {
-      return {count + p.count, clean + p.clean, covered + p.covered, crossed + p.crossed};
+      return {count + p.count, clean + p.clean, covered + p.covered, crossed + p.crossed, breaks + p.breaks};
     }
   };
 
@@ -144,6 +145,7 @@ class RuleTracer<VERTICAL>::EndSearch {
         behind_.crossed += count_ink(crossed & leading_ones(run));
       } else {
         run = std::min(std::countl_zero(filled), count);
+        behind_.breaks += gap_ == 0;
         sum_ += EMPTY * run, gap_ += run;
       }
       behind_.count += run;
@@ -388,17 +390,18 @@ f64 RuleTracer<VERTICAL>::read_planes(u64* level, i32 reach, i32 from, i32 count
   return rounding / count;
 }
 
-// A rule lies clean on the paper nearly everywhere. An underline has letters close above it, but no gaps; the feet of
-// touching letters have both. In halftone there is ink on both sides, at its outermost dots along one; a rule in it is
-// solid, and what lies beside it is finer than letters.
+// A rule lies clean on the paper nearly everywhere. An underline has letters close above it or on it, but no gaps; the
+// feet of touching letters have both. In halftone there is ink on both sides, at its outermost dots along one; a rule
+// in it is solid, and what lies beside it is finer than letters.
 template <bool VERTICAL>
 Stroke::Verdict RuleTracer<VERTICAL>::judge(const Stroke& stroke, const EndSearch& ahead, const EndSearch& back) const {
   constexpr i32 SLENDER = 9;  // times as long as thick
   // All in percent.
   constexpr i32 MOST_COVERED = 20, MOST_GAPS = 20, GAP_WEIGHT = 3;
   constexpr i32 MOST_DOUBT = 50, MOST_SHORT_DOUBT = 30, MOST_HALFTONE_DOUBT = 2, WORTH_A_SECOND_LOOK = 150;
-  constexpr i32 LEAST_SOLID = 60, MOST_TOUCHED = 40;
   constexpr i32 ALONG_ONE_SIDE = 75, ALONG_BOTH_SIDES = 100, UNDER_LETTERS = 30;
+  constexpr i32 LEAST_SOLID = 60, SOLID = 80, WHOLE = 95;
+  constexpr i32 TOUCHED_BY_DOTS = 40, TOUCHED_BY_LETTERS = 45;
   const auto places = ahead.whole() + back.whole();
   if (places.clean == 0) return Stroke::NOTHING;
   // Words are underlined, and most are short. Letters may cover the ends.
@@ -406,22 +409,27 @@ Stroke::Verdict RuleTracer<VERTICAL>::judge(const Stroke& stroke, const EndSearc
       !VERTICAL && 100 * ink_above_ > UNDER_LETTERS * filled_ && 100 * ink_below_ < UNDER_LETTERS * filled_;
   const i32 length = is_underline ? stroke.length() : places.count;
   const bool is_short = length < (is_underline ? limits_.length * 3 / 4 : limits_.length);
+  const bool is_longer = 2 * length >= 3 * limits_.length, is_long = length >= 3 * limits_.length;
   if (2 * length < limits_.length || length < SLENDER * stroke.thickness || stroke.thickness > limits_.thickness)
     return Stroke::NOTHING;
   const i32 gaps = 100 * places.empty() / places.count,
             covered = 100 * places.covered / (places.covered + places.clean);
+  const auto is_solid = [&](i32 share) { return 100 * solid_ >= share * filled_; };
+
   const bool in_halftone = 100 * std::max(ink_above_, ink_below_) > ALONG_ONE_SIDE * filled_ ||
                            100 * (ink_above_ + ink_below_) > ALONG_BOTH_SIDES * filled_;
-  const bool is_long = length >= 3 * limits_.length, is_longer = 2 * length >= 3 * limits_.length;
   const bool beside_dots = limits_.dots_apart * dots_ > ink_above_ + ink_below_;
-  const bool is_solid = 100 * solid_ > LEAST_SOLID * filled_;
-  const bool in_tint = in_halftone && is_solid && beside_dots && covered <= MOST_TOUCHED;
-  const i32 doubt = (in_tint ? 0 : covered) + GAP_WEIGHT * gaps;
-  if (in_halftone && !in_tint && (!is_solid || doubt > MOST_HALFTONE_DOUBT)) return Stroke::NOTHING;
+  const bool in_tint = in_halftone && beside_dots && is_solid(SOLID) && covered <= TOUCHED_BY_DOTS;
+  // Two underlines may seem to be one; between touching letters there are more breaks.
+  const bool is_whole = is_solid(WHOLE) && 2 * places.breaks * limits_.length <= places.count;
+  const bool below_letters = is_underline && is_whole && length >= limits_.length && covered <= TOUCHED_BY_LETTERS;
+  const bool is_touched = in_tint || below_letters;
+  const i32 doubt = (is_touched ? 0 : covered) + GAP_WEIGHT * gaps;
+  if (in_halftone && !is_touched && (doubt > MOST_HALFTONE_DOUBT || !is_solid(LEAST_SOLID))) return Stroke::NOTHING;
   if (is_short) return doubt <= MOST_SHORT_DOUBT ? Stroke::SHORT : Stroke::NOTHING;
-  if (doubt <= MOST_COVERED || (is_long && (in_tint || covered <= MOST_COVERED) && gaps <= MOST_GAPS))
+  if (doubt <= MOST_COVERED || (is_long && (is_touched || covered <= MOST_COVERED) && gaps <= MOST_GAPS))
     return Stroke::RULE;
-  if (doubt <= (is_longer ? MOST_DOUBT : MOST_SHORT_DOUBT)) return Stroke::LIKELY;
+  if (doubt <= (is_longer && (is_long || !is_underline) ? MOST_DOUBT : MOST_SHORT_DOUBT)) return Stroke::LIKELY;
   return doubt <= WORTH_A_SECOND_LOOK ? Stroke::UNLIKELY : Stroke::NOTHING;
 }
 

@@ -86,6 +86,22 @@ TEST(WholeRulesTest, ShortRulesOfFormsAreUnderlinesOrStandBetweenOthers) {
   EXPECT_EQ(boxes, 9 + 23);  // the sides of two fields with 8 and 22 places
 }
 
+// Bold letters stand on their underlines. Without one, the serifs of neighbours touch, too.
+TEST(WholeRulesTest, UnderlinesAreToldFromTheFeetOfLetters) {
+  const auto rules_of = [](const char* text, const drawn::Font& font) {
+    drawn::Page page;
+    page.add(drawn::Text{.paragraphs = {{.text = text, .font = font, .align = drawn::Align::left}},
+                         .columns = {{40, 40, 500, 80}}});
+    return FindWholeRules(drawn::draw(page, {.dpi = 300, .darkness = 0.7}).bw).size();
+  };
+  for (const f64 size : {10.0, 16.0}) {
+    const drawn::Font bold{.family = "Liberation Sans", .size = size, .bold = true};
+    EXPECT_EQ(rules_of("Write in <u>capital letters</u> or by <u>typewriter</u> only.", bold), 2U) << size;
+    const drawn::Font serif{.family = "DejaVu Serif", .size = size, .bold = true};
+    EXPECT_EQ(rules_of("SKIES MILLINER HHHIII millions minimum", serif), 0U) << size;
+  }
+}
+
 TEST(WholeRulesTest, TextAndPicturesHoldNone) {
   for (const drawn::Page& page : {drawn::letter_page(), drawn::vertical_page(), drawn::halftone_page()}) {
     const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
