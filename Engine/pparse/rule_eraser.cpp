@@ -84,7 +84,7 @@ struct SIDE {
   std::vector<TOUCH> bulges;  // solid ink much longer than any letter, as along the edges of scans
   PLACE_WORDS rough;          // places where the ink beyond the edge is the rule's own
   PLACE_WORDS feet;           // places where the first layer inside is a letter's
-  PLACE_WORDS toes;  // places where ink beyond the edge is of such a foot, as the rule has stepped away from it
+  PLACE_WORDS toes;           // and where ink beyond the edge is, as the rule has stepped away from a foot
   std::vector<STROKE> strokes;
 
   // How far inside the edge a row of pixels lies: 0 in the first layer.
@@ -432,9 +432,10 @@ void RULE_ERASER::WORKSPACE::keep_foot(SIDE& side, const TOUCH& letter, i32 besi
   if (!begins && !ends) return;
   if (!begins) from = letter.from;
   if (!ends) to = letter.to;
-  for (i32 place = from; place < to; ++place)
-    (side.depth(row, place) < 0 ? side.toes : side.feet)[slot(place / PLACES)] |= u64{1}
-                                                                                  << (PLACES - 1 - place % PLACES);
+  for (i32 place = from; place < to; ++place) {
+    PLACE_WORDS& places = side.depth(row, place) < 0 ? side.toes : side.feet;
+    places[slot(place / PLACES)] |= u64{1} << (PLACES - 1 - place % PLACES);
+  }
 }
 
 // A full stop or a comma in a gap of the rule is none of it.

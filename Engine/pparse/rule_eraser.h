@@ -14,7 +14,7 @@ namespace zenk {
 
 class RULE_ERASER {
  public:
-  // Works on a copy of the page, which must have 1 bit a pixel.
+  // Works on a copy of the page, which must have 1 bit a pixel and outlive the eraser.
   explicit RULE_ERASER(const PIXELS& page);
   ~RULE_ERASER();
 
