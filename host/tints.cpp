@@ -70,9 +70,10 @@ constexpr i32 MOST_WINDOWS_PER_INCH = 14;
 class RowCounts {
  public:
   explicit RowCounts(i32 words) : sums_(static_cast<std::size_t>(words), ZERO) {}
+  // What count_in_bytes() says; `more` first, since no byte may fall below zero.
   void add(i32 word, u64 more, u64 less) {
-    sums_[word] += count_in_bytes(more);
-    sums_[word] -= count_in_bytes(less);
+    sums_[word] += more;
+    sums_[word] -= less;
   }
   // Moves them to the cells that the rows lie in.
   void pour_into(i16* row, i32 cells, i32 bytes_a_cell) {
@@ -120,11 +121,10 @@ PageDots count_dots(const CImage& image, i32 resolution) {
       const u64 ink = row[i], up = above[i];
       if (ink) {
         const u64 left = ink >> 1 | last << 63, up_left = up >> 1 | last_above << 63;
-        const u64 runs = ink & ~left, common_runs = ink & up & ~(left & up_left);
-        const u64 corners = (ink & up_left & ~left & ~up) | (left & up & ~ink & ~up_left);
+        const u64 runs = count_in_bytes(ink & ~left), common_runs = count_in_bytes(ink & up & ~(left & up_left));
+        const u64 corners = count_in_bytes((ink & up_left & ~left & ~up) | (left & up & ~ink & ~up_left));
         dark.add(i, runs, common_runs);
-        light.add(i, common_runs, runs);
-        light.add(i, corners, 0);
+        light.add(i, common_runs + corners, runs);
       }
       last = ink, last_above = up;
     }
@@ -573,7 +573,8 @@ void clean_scan(Scan scan) {
 
   if (dark) clean_areas(scan, dots.dark, areas_of(dots.dark, dark.get()));
   const std::vector<Area> light_areas = light ? areas_of(dots.light, light.get()) : std::vector<Area>();
-  if (light_areas.empty() || scan.is_stopped()) return;
+  constexpr i32 COARSEST = 2;  // pixels of the scan; in larger ones dark parts of photographs look like light letters
+  if (light_areas.empty() || scan.pixel_size > COARSEST || scan.is_stopped()) return;
   // Light letters stand on dark paper once its light dots are gone.
   const Negative negative(scan.bw);
   scan.is_negative = true;
