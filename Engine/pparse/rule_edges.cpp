@@ -260,7 +260,7 @@ f32 RULE_EDGES::seen() const {
 // Whether ink fills the space between the edges for most of the way, and both of them are seen: at the rim of a panel
 // or along the feet of letters there is no rule.
 bool RULE_EDGES::is_rule() const {
-  constexpr i32 INKED = 3, CLEAR = 4, BARE = 20;  // one of so many places, at least
+  constexpr i32 INKED = 3, CLEAR = 3, BARE = 20;  // one of so many places, at least
   constexpr f32 LEAST_SEEN = 0.15f;               // hardly any row of letters has as straight sides
   i32 inked = 0, full = 0, bare = 0;
   for (const BAND& band : bands_) {
@@ -275,8 +275,10 @@ bool RULE_EDGES::is_rule() const {
     full += count_ink(all);
     bare += count_ink(any & ~upper().near[slot(band.word)] & ~lower().near[slot(band.word)]);
   }
-  const bool is_seen = bare * CLEAR >= strip_->places() || (bare * BARE >= strip_->places() && seen() >= LEAST_SEEN);
-  return inked * INKED >= strip_->places() && 5 * full >= 4 * inked && is_seen;
+  const i32 places = strip_->places();
+  if (inked * INKED < places) return false;
+  if (4 * bare >= 3 * places) return 3 * full >= 2 * inked;  // letters do not stand so far apart
+  return 5 * full >= 4 * inked && (bare * CLEAR >= places || (bare * BARE >= places && seen() >= LEAST_SEEN));
 }
 
 }  // namespace zenk
