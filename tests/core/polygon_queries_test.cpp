@@ -145,6 +145,24 @@ TEST(PolygonAreas, InnerBoundsTakeTheSpansThatReachTheBox) {
   }
 }
 
+// After a few lines the edges are sorted and followed from one line to the next.
+TEST(PolygonSpans, AreTheSameInAnyOrder) {
+  POLYGON_DICE dice(7);
+  for (int round = 0; round < 200; ++round) {
+    POLY_REGN polygon;
+    dice.polygon(polygon);
+    auto* hole = new POLY_REGN;
+    dice.polygon(*hole);
+    polygon.children.append_at_end(hole);
+    POLY_SPAN_MAP map(polygon, true);
+    for (const I2BOX box : {dice.box(), dice.box(), polygon.box})
+      for (i32 line = box.y0; line < box.y1; ++line) {
+        POLY_SPAN_MAP fresh(polygon, true);
+        ASSERT_TRUE(std::ranges::equal(map.row(line), fresh.row(line))) << "row " << line;
+      }
+  }
+}
+
 TEST(PolygonAreas, BoundsAtAPoint) {
   POLY_VECT u_shape;  // open towards the top
   vect_set_points(u_shape, {0, 0}, {{0, 30}, {30, 0}, {0, -30}, {-10, 0}, {0, 20}, {-10, 0}, {0, -20}, {-10, 0}});
