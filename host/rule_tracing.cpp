@@ -400,7 +400,7 @@ Stroke::Verdict RuleTracer<VERTICAL>::judge(const Stroke& stroke, const EndSearc
   constexpr i32 MOST_COVERED = 20, MOST_GAPS = 20, GAP_WEIGHT = 3;
   constexpr i32 MOST_DOUBT = 50, MOST_SHORT_DOUBT = 30, MOST_HALFTONE_DOUBT = 2, WORTH_A_SECOND_LOOK = 150;
   constexpr i32 ALONG_ONE_SIDE = 75, ALONG_BOTH_SIDES = 100, UNDER_LETTERS = 30;
-  constexpr i32 LEAST_SOLID = 60, SOLID = 80, WHOLE = 95;
+  constexpr i32 ANY_SOLID = 40, LEAST_SOLID = 60, SOLID = 80, WHOLE = 95;
   constexpr i32 TOUCHED_BY_DOTS = 40, TOUCHED_BY_LETTERS = 45;
   const auto places = ahead.whole() + back.whole();
   if (places.clean == 0) return Stroke::NOTHING;
@@ -415,6 +415,7 @@ Stroke::Verdict RuleTracer<VERTICAL>::judge(const Stroke& stroke, const EndSearc
   const i32 gaps = 100 * places.empty() / places.count,
             covered = 100 * places.covered / (places.covered + places.clean);
   const auto is_solid = [&](i32 share) { return 100 * solid_ >= share * filled_; };
+  if (!is_solid(ANY_SOLID)) return Stroke::NOTHING;  // dots at the edge of a picture
 
   const bool in_halftone = 100 * std::max(ink_above_, ink_below_) > ALONG_ONE_SIDE * filled_ ||
                            100 * (ink_above_ + ink_below_) > ALONG_BOTH_SIDES * filled_;
