@@ -19,8 +19,9 @@ namespace {
 constexpr std::size_t slot(i32 i) { return static_cast<std::size_t>(i); }
 
 // Parts of an inch.
-constexpr i32 WIDE = 50;  // hardly a full stop or half of a serif is wider
-constexpr i32 FOOT = 20;  // nor does the foot of a small letter reach farther beside its stem
+constexpr i32 WIDE = 50;   // hardly a full stop or half of a serif is wider
+constexpr i32 COMMA = 35;  // no comma shows on both sides of a thicker rule
+constexpr i32 FOOT = 20;   // nor does the foot of a small letter reach farther beside its stem
 
 // A rule as it was found: its middle, and where it lies on the page.
 struct COURSE {
@@ -117,6 +118,7 @@ struct RULE_ERASER::WORKSPACE {
   void find_letters_at_ends();
   void mark_rule();
   void keep_text();
+  bool may_hold_commas() const { return course.thickness * COMMA < static_cast<f32>(resolution); }
   i32 most_slant() const { return static_cast<i32>(course.thickness * 0.8f) + 1; }  // places, of a stroke that crosses
   bool may_cross();
   void find_strokes(SIDE& side);
@@ -312,7 +314,6 @@ void RULE_ERASER::WORKSPACE::take_bulge(const SIDE& side, const TOUCH& bulge, PO
 void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>& others) {
   constexpr f32 FITTED = 0.1f;  // pixels that the line of the edge may be wrong
   constexpr i32 STROKE = 150;   // parts of an inch; no stroke of a letter is thinner
-  constexpr i32 COMMA = 35;     // nor does a comma show on both sides of a thicker rule
   const bool strokes_are_high = (edges.rough() + 1) * STROKE <= resolution;
   const i32 narrow = resolution / WIDE, foot = resolution / FOOT, slant = most_slant();
   const f32 unsure = side.edge->wander + FITTED;
@@ -358,8 +359,7 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
     }
     if (!is_rough(t.from, t.to) && has_letters(t.from - far, t.to + far)) return false;
     // The head and the tail of a comma are both small.
-    const bool is_comma = !strokes_are_high && edges.rough() == 1 && t.width() <= narrow &&
-                          course.thickness * COMMA < static_cast<f32>(resolution) &&
+    const bool is_comma = !strokes_are_high && edges.rough() == 1 && t.width() <= narrow && may_hold_commas() &&
                           std::ranges::any_of(opposite, [&](const TOUCH& o) {
                             return !o.is_tall && o.width() <= (o.is_high() ? 2 * narrow : narrow);
                           });
@@ -488,6 +488,7 @@ void RULE_ERASER::WORKSPACE::find_letters_at_ends() {
 // The head of a comma may have sunk into the first layer of a rule, where that has no other ink near. What hangs from
 // the other edge is short then.
 void RULE_ERASER::WORKSPACE::find_heads(SIDE& side, const SIDE& tails) {
+  if (!may_hold_commas()) return;
   const i32 most = resolution / WIDE + 1;
   for (const TOUCH& t : tails.touches) {
     if (!t.is_high() || t.is_tall || t.width() >= most) continue;
