@@ -254,7 +254,7 @@ void RULE_ERASER::WORKSPACE::find_touches(SIDE& side) {
       touch.high_to = (word + 1) * PLACES - std::countr_zero(high);
     });
     touch.is_rule = is_rule(side, touch);
-    if (touch.is_high() && !touch.is_rule)
+    if (touch.is_tall && !touch.is_rule)
       for_each_word(touch.high_from, touch.high_to, [&](i32 word, u64 mask) { letters[slot(word)] |= mask; });
     side.touches.push_back(touch);
   });
@@ -339,7 +339,8 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
   std::size_t next = 0;
   std::erase_if(side.touches, [&](TOUCH& t) {
     while (next < others.size() && others[next].to + slant <= t.from) ++next;
-    if (is_crumb(side, t)) {
+    const bool is_hump = !t.is_tall && !may_hold_commas() && !has_letters(t.from - far, t.to + far);
+    if (is_hump || is_crumb(side, t)) {
       drop(t.from, t.to);
       return true;
     }
