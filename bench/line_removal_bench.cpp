@@ -61,20 +61,8 @@ int main(int argc, char** argv) {
   using namespace zenk;
   std::printf("%-32s %13s %12s %7s   %13s  %13s %11s\n", "page", "pixConnCompBB", "lines", "ratio", "clear letters",
               "on the rules", "rules left");
-  for (int i = 1; i < argc; ++i) {
-    CImage image;
-    if (!read_bitmap(argv[i], image)) return 1;
-    measure(file_name(argv[i]), image);
-    std::printf("\n");
-  }
-  if (argc > 1) return 0;
-
   const drawn::Stroke worn{.width = 0.75, .broken = 0.05, .rough = 0.3}, thick{.width = 2};
-  const struct {
-    const char* name;
-    drawn::Page page;
-    drawn::Scan scan = {};
-  } pages[] = {
+  const BENCH_PAGE pages[] = {
       {"letter", drawn::letter_page()},
       {"three columns", drawn::columns_page(3)},
       {"table", drawn::table_page()},
@@ -88,11 +76,5 @@ int main(int argc, char** argv) {
       {"form", drawn::form_page()},
       {"form, worn rules, turned", drawn::form_page(worn), {.skew = 2}},
   };
-  for (const auto& p : pages) {
-    drawn::Drawing drawing = drawn::draw(p.page, p.scan);
-    measure(p.name, drawing.bw);
-    print_damage(drawing);
-    std::printf("\n");
-  }
-  return 0;
+  return measure_and_judge(argc, argv, pages, measure, print_damage) ? 0 : 1;
 }

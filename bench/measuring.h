@@ -29,6 +29,7 @@ inline std::string file_name(const std::string& path) { return path.substr(path.
 struct BENCH_PAGE {
   const char* name;
   drawn::Page page;
+  drawn::Scan scan = {};
 };
 
 // Calls run(name, image) for each page image named on the command line or, without any, for the drawn pages. False when
@@ -43,10 +44,30 @@ bool run_on_pages(int argc, char** argv, std::span<const BENCH_PAGE> pages, RUN&
   }
   if (argc > 1) return right;
   for (const BENCH_PAGE& p : pages) {
-    drawn::Drawing drawing = drawn::draw(p.page);
+    drawn::Drawing drawing = drawn::draw(p.page, p.scan);
     right = run(p.name, drawing.bw) && right;
   }
   return right;
+}
+
+// A line for each page: measure(name, image) begins it, and judge(drawing) ends that of a drawn page, whose truth is
+// known.
+template <class MEASURE, class JUDGE>
+bool measure_and_judge(int argc, char** argv, std::span<const BENCH_PAGE> pages, MEASURE&& measure, JUDGE&& judge) {
+  for (int i = 1; i < argc; ++i) {
+    CImage image;
+    if (!read_bitmap(argv[i], image)) return false;
+    measure(file_name(argv[i]), image);
+    std::printf("\n");
+  }
+  if (argc > 1) return true;
+  for (const BENCH_PAGE& p : pages) {
+    drawn::Drawing drawing = drawn::draw(p.page, p.scan);
+    measure(p.name, drawing.bw);
+    judge(drawing);
+    std::printf("\n");
+  }
+  return true;
 }
 
 // The median of several rounds, after two that warm the memory up.

@@ -55,20 +55,8 @@ int main(int argc, char** argv) {
   using namespace zenk;
   std::printf("%-32s %13s %12s %7s %7s %13s %7s %7s\n", "page", "pixConnCompBB", "search", "ratio", "rules", "missing",
               "ends", "middle");
-  for (int i = 1; i < argc; ++i) {
-    CImage image;
-    if (!read_bitmap(argv[i], image)) return 1;
-    measure(file_name(argv[i]), image);
-    std::printf("\n");
-  }
-  if (argc > 1) return 0;
-
   const drawn::Stroke worn{.width = 0.75, .broken = 0.05, .rough = 0.3}, thick{.width = 2};
-  const struct {
-    const char* name;
-    drawn::Page page;
-    drawn::Scan scan = {};
-  } pages[] = {
+  const BENCH_PAGE pages[] = {
       {"letter", drawn::letter_page()},
       {"three columns", drawn::columns_page(3)},
       {"newspaper", drawn::news_page()},
@@ -78,11 +66,5 @@ int main(int argc, char** argv) {
       {"table, worn rules, 600 dpi", drawn::table_page(worn, 4.8), {.dpi = 600, .skew = 2}},
       {"form", drawn::form_page(), {.skew = 0.5}},
   };
-  for (const auto& p : pages) {
-    const drawn::Drawing drawing = drawn::draw(p.page, p.scan);
-    measure(p.name, drawing.bw);
-    print_errors(drawing);
-    std::printf("\n");
-  }
-  return 0;
+  return measure_and_judge(argc, argv, pages, measure, print_errors) ? 0 : 1;
 }
