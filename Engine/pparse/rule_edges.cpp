@@ -135,13 +135,13 @@ void RULE_EDGES::look_around() {
   const i32 least = room(resolution_), most = strip_->layers() - least;
   for (const int side : {0, 1}) {
     EDGE& edge = edges_[side];
-    for (PLACE_WORDS* ink : {&edge.low, &edge.high, &edge.tall, &edge.first, &edge.next}) ink->resize(words);
+    for (PLACE_WORDS* ink : {&edge.low, &edge.high, &edge.tall, &edge.far, &edge.first, &edge.next}) ink->resize(words);
     LINE_STEPS steps(edge.line);
     const i32 out = side == 0 ? -1 : 1;
     for (std::size_t i = 0; i < words; ++i) {
       const i32 word = static_cast<i32>(i), begin = word * PLACES, top = strip_->top(word);
       const u64* const layers = strip_->word(word);
-      u64 low = 0, high = 0, tall = 0, first = 0, next = 0;
+      u64 low = 0, high = 0, tall = 0, far = 0, first = 0, next = 0;
       for (i32 at = begin; at < begin + PLACES;) {
         const i32 end = std::min(steps.end(), begin + PLACES);
         const u64 places = places_between(at - begin, end - begin);
@@ -151,12 +151,14 @@ void RULE_EDGES::look_around() {
         if (const u64 ink = places & layer[out]) {
           low |= ink;
           high |= ink & ink_that_goes_on(layer, out, rough_ + 1);
-          tall |= ink & ink_that_goes_on(layer, out, least);
+          tall |= ink & ink_that_goes_on(layer, out, RULE_EDGES::tall(resolution_));
+          if (tall) far |= ink & ink_that_goes_on(layer, out, least);
         }
         if (end == steps.end()) steps.next();
         at = end;
       }
-      edge.low[i] = low, edge.high[i] = high, edge.tall[i] = tall, edge.first[i] = first, edge.next[i] = next;
+      edge.low[i] = low, edge.high[i] = high, edge.tall[i] = tall, edge.far[i] = far, edge.first[i] = first,
+      edge.next[i] = next;
     }
   }
 }

@@ -37,7 +37,7 @@ class RULE_EDGES {
     PIXEL_LINE line;          // the pixels behind the edge: the first ones of the rule, or of what lies below it
     f32 wander = 0;           // how far the ink's edge may lie off the line, in pixels
     PLACE_WORDS low, high;    // where ink goes on beyond it, and where it goes farther than the edges wander
-    PLACE_WORDS tall;         // where it goes as far as one can see here
+    PLACE_WORDS tall, far;    // where it goes farther than specks, and as far as one can see here
     PLACE_WORDS near;         // where letters touch the rule, and a little beside them
     PLACE_WORDS first, next;  // the ink in the two layers inside the edge
   };
@@ -49,7 +49,8 @@ class RULE_EDGES {
   };
 
   // Layers that a strip must have beyond a rule's edges, and to spare in case it does not lie where it should.
-  static i32 room(i32 resolution) { return 2 + resolution / 100; }
+  static i32 tall(i32 resolution) { return 2 + resolution / 100; }
+  static i32 room(i32 resolution) { return std::max(tall(resolution), std::min(resolution / 30, 5)); }
   static i32 slack(i32 resolution) { return 1 + resolution / 300; }
 
   // False when the strip holds no rule with two edges. The thickness is the one to expect.

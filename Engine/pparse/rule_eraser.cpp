@@ -60,7 +60,8 @@ std::optional<COURSE> course_of(const ZONE_PART& rule, const PIXELS& page) {
 struct TOUCH {
   i32 from = 0, to = 0;            // places
   i32 high_from = 0, high_to = 0;  // where it reaches so far that it is no roughness of the rule's own edge
-  bool is_tall = false;            // it reaches as far as one can see
+  bool is_tall = false;            // it reaches farther than specks
+  bool is_far = false;             // and as far as one can see
   bool is_rule = false;            // and farther than letters do
   bool may_cross = false;          // there is ink beyond the other edge, too
 
@@ -118,7 +119,7 @@ struct RULE_ERASER::WORKSPACE {
   void find_letters_at_ends();
   void mark_rule();
   void keep_text();
-  bool may_hold_commas() const { return course.thickness * COMMA < static_cast<f32>(resolution); }
+  bool may_hold_commas() const { return strip.is_row() && course.thickness * COMMA < static_cast<f32>(resolution); }
   i32 most_slant() const { return static_cast<i32>(course.thickness * 0.8f) + 1; }  // places, of a stroke that crosses
   bool may_cross();
   void find_strokes(SIDE& side);
@@ -137,6 +138,7 @@ struct RULE_ERASER::WORKSPACE {
   SIDE above, below;
   std::vector<TOUCH> all_above;
   PLACE_WORDS letters;      // where they touch the rule
+  PLACE_WORDS far_letters;  // and are no dots of a tint either
   PLACE_WORDS inked, dots;  // places with ink, and where it is only a letter's
   PLACE_WORDS beyond;       // the layers beyond an edge, from the nearest one on
   std::vector<std::pair<i32, i32>> way;
@@ -226,6 +228,7 @@ void RULE_ERASER::WORKSPACE::find_bends(const COURSE& rule) {
 void RULE_ERASER::WORKSPACE::take_out(POLY_LIST& pieces) {
   above.edge = &edges.upper(), below.edge = &edges.lower(), below.is_upper = false;
   letters.assign(slot(strip.words()), 0);
+  far_letters.assign(slot(strip.words()), 0);
   find_touches(above);
   find_touches(below);
   find_bulges(above);
@@ -250,10 +253,13 @@ void RULE_ERASER::WORKSPACE::find_touches(SIDE& side) {
       const u64 high = side.edge->high[slot(word)] & mask;
       if (!high) return;
       touch.is_tall |= (side.edge->tall[slot(word)] & mask) != 0;
+      touch.is_far |= (side.edge->far[slot(word)] & mask) != 0;
       if (!touch.is_high()) touch.high_from = word * PLACES + std::countl_zero(high);
       touch.high_to = (word + 1) * PLACES - std::countr_zero(high);
     });
     touch.is_rule = is_rule(side, touch);
+    if (touch.is_far && !touch.is_rule)
+      for_each_word(touch.high_from, touch.high_to, [&](i32 word, u64 mask) { far_letters[slot(word)] |= mask; });
     if (touch.is_tall && !touch.is_rule)
       for_each_word(touch.high_from, touch.high_to, [&](i32 word, u64 mask) { letters[slot(word)] |= mask; });
     side.touches.push_back(touch);
@@ -324,10 +330,10 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
   const auto is_rough = [&](i32 from, i32 to) { return from < to && std::max(away(from), away(to - 1)) < unsure; };
   // Where no letter is near, there is no comma either.
   const i32 far = resolution / 6;
-  const auto has_letters = [&](i32 from, i32 to) {
+  const auto has_any = [&](const PLACE_WORDS& places, i32 from, i32 to) {
     u64 found = 0;
     for_each_word(std::max(from, 0), std::min(to, strip.places()),
-                  [&](i32 word, u64 mask) { found |= mask & letters[slot(word)]; });
+                  [&](i32 word, u64 mask) { found |= mask & places[slot(word)]; });
     return found != 0;
   };
   side.rough.assign(slot(strip.words()), 0);
@@ -339,7 +345,7 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
   std::size_t next = 0;
   std::erase_if(side.touches, [&](TOUCH& t) {
     while (next < others.size() && others[next].to + slant <= t.from) ++next;
-    const bool is_hump = !t.is_tall && !may_hold_commas() && !has_letters(t.from - far, t.to + far);
+    const bool is_hump = !t.is_far && !may_hold_commas() && !has_any(far_letters, t.from - far, t.to + far);
     if (is_hump || is_crumb(side, t)) {
       drop(t.from, t.to);
       return true;
@@ -358,7 +364,7 @@ void RULE_ERASER::WORKSPACE::drop_roughness(SIDE& side, const std::vector<TOUCH>
       if (!crosses && is_foot) keep_foot(side, t, strokes_are_high ? narrow : foot);
       return false;
     }
-    if (!is_rough(t.from, t.to) && has_letters(t.from - far, t.to + far)) return false;
+    if (!is_rough(t.from, t.to) && has_any(letters, t.from - far, t.to + far)) return false;
     // The head and the tail of a comma are both small.
     const bool is_comma = !strokes_are_high && edges.rough() == 1 && t.width() <= narrow && may_hold_commas() &&
                           std::ranges::any_of(opposite, [&](const TOUCH& o) {
@@ -588,7 +594,7 @@ bool RULE_ERASER::WORKSPACE::may_cross() {
 // The strokes that reach an edge, each with the way it takes into the rule.
 void RULE_ERASER::WORKSPACE::find_strokes(SIDE& side) {
   constexpr i32 THICK = 40;  // parts of an inch; what is wider may run along the rule
-  const i32 room = RULE_EDGES::room(resolution);
+  const i32 room = RULE_EDGES::tall(resolution);
   // The ink around the touches, layer by layer.
   beyond.assign(slot(room * strip.words()), 0);
   auto touch = side.touches.begin();
