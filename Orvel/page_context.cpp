@@ -67,6 +67,7 @@ RECERR LocateOrvelCtx::load_view() {
   if (!image->GetImageArea(view_image, nullptr, nullptr, 0)) return GetImgErrorCode();
   if (view_image.bpp == 1)
     if (const RECERR code = RemoveTints(view_image, nullptr, [] { return engine_state().cancelled(); })) return code;
+  if (const RECERR code = engine_state().error_code()) return code;
   view_image.SetParentPage(&page);
   pixels.assign(view_image);
   set_debug_image(&pixels);

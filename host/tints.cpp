@@ -493,9 +493,10 @@ void clean_area(const Scan& scan, const DotCells& cells, const Area& area, std::
   l_int32 cell_count = 0;
   pixCountPixels(area.inner.get(), &cell_count, nullptr);
   const bool is_ragged = windows.size() * WINDOW * WINDOW < static_cast<std::size_t>(cell_count) / 3;
-  if (windows.size() < LEAST_WINDOWS || is_ragged || !lies_on_paper(scan, cells.size, area)) return;
+  if (windows.size() < LEAST_WINDOWS || is_ragged || scan.is_stopped() || !lies_on_paper(scan, cells.size, area))
+    return;
   const std::vector<tagRECT> bare = bare_windows(scan, cells, windows);
-  if (bare.empty()) return;
+  if (bare.empty() || scan.is_stopped()) return;
 
   const tagRECT& at = area.cells;
   const tagRECT box = intersection(
@@ -504,6 +505,7 @@ void clean_area(const Scan& scan, const DotCells& cells, const Area& area, std::
   CImage all;
   if (!image.GetImageArea(all, &box, nullptr, 0)) throw std::bad_alloc();
   all.x_res = all.y_res = scan.resolution;
+  if (scan.is_stopped()) return;
   CImage on_dots = all;
   AndImgs(on_dots, mask);
   CImage print = on_dots;
@@ -519,12 +521,14 @@ void clean_area(const Scan& scan, const DotCells& cells, const Area& area, std::
   CImage covered = print;
   ImgDilatation8(covered);
   if (scan.is_stopped()) return;
-  const std::vector<f32> greys = greys_of(scan, without(on_dots, covered), without(mask, covered), windows, box);
+  const CImage dots = without(on_dots, covered), places = without(mask, covered);
+  if (scan.is_stopped()) return;
+  const std::vector<f32> greys = greys_of(scan, dots, places, windows, box);
   const Tint tint = find_tint(scan, greys, windows, area, cells.size);
   if (!tint.cells) return;
   const CImage cleaned = mask_of(area, tint.cells, cells.size, box);
   AndImgs(print, cleaned);
-  if (scan.is_stopped() || !holds_text(scan, print, tint.beside_pictures)) return;
+  if (scan.is_stopped() || !holds_text(scan, print, tint.beside_pictures) || scan.is_stopped()) return;
   all = without(all, cleaned);
   OrImgs(all, print);
   image.CopyRect(all, nullptr, {clamp_i16(box.left), clamp_i16(box.top)});
