@@ -325,7 +325,8 @@ void keep_print_on_dither(CImage& area, const CImage& page, const std::vector<ta
   const PixPtr pix = to_pix(area);
   if (!pix) throw std::bad_alloc();
   const PixPtr print = checked(pixOpenBrick(nullptr, pix.get(), square, square));
-  for (i32 direction = 0; direction < DIRECTIONS && !(stopped && stopped()); ++direction) {
+  for (i32 direction = 0; direction < DIRECTIONS; ++direction) {
+    if (stopped && stopped()) return;
     i32 length = 2;
     while (length < longest && ink_of(lines_in(dots.get(), direction, length)) > few) ++length;
     pixOr(print.get(), print.get(), lines_in(pix.get(), direction, length + longer).get());
