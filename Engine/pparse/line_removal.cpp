@@ -422,7 +422,7 @@ bool take_whole_rules(LineScan& scan, RULE_REMOVAL& rules, DLIST<POLY_BASE>& lis
 bool take_whole_rules(LineScan& scan, POLY_LIST& outlines) {
   if (!may_have_rules(scan, outlines)) return false;
   RULE_REMOVAL rules(scan.work.image);
-  scan.knows_rules = true;
+  scan.knows_rules = scan.work.image.get_cimage() != nullptr;  // else there was nothing to search
   if (rules.empty()) return false;
   bool any = false;
   std::vector<DLIST<POLY_BASE>*> open{&outlines};

@@ -232,7 +232,8 @@ std::unique_ptr<ZONE_PART> rule_from(const RLINE& line) {
 
 }  // namespace
 
-void find_whole_rules(const PIXELS& image, OWNED_DLIST<ZONE_PART>& rules, RULE_MAP& map) {
+void find_whole_rules(const PIXELS& image, OWNED_DLIST<ZONE_PART>& rules) {
+  RULE_MAP map(image);
   const auto add = [&](std::unique_ptr<ZONE_PART> rule) {
     map.add(*rule);
     rules.append_at_end(rule.release());

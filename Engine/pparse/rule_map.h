@@ -43,8 +43,7 @@ class RULE_MAP {
   std::vector<ZONE_PART*> through_, near_;
 };
 
-// Finds the rules that the image shows, each from end to end, and those that only the host page knows, and adds them to
-// the map.
-void find_whole_rules(const PIXELS& image, OWNED_DLIST<ZONE_PART>& rules, RULE_MAP& map);
+// Finds the rules that the image shows, each from end to end, and those that only the host page knows.
+void find_whole_rules(const PIXELS& image, OWNED_DLIST<ZONE_PART>& rules);
 
 }  // namespace zenk

@@ -60,8 +60,7 @@ void hang_content(POLY_LIST& content, POLY_LIST& rest) {
 RULE_REMOVAL::RULE_REMOVAL(const PIXELS& page)
     : page_(page), eraser_(page), map_(page), cells_wide_(page.x_size() / CELL_WIDTH + 1) {
   OWNED_DLIST<ZONE_PART> found;
-  RULE_MAP map(page);
-  find_whole_rules(page, found, map);
+  find_whole_rules(page, found);
   for (const LINE_FAMILY family : {LINE_FAMILY::HORIZONTAL, LINE_FAMILY::VERTICAL})
     for (DLIST_ITERATOR<ZONE_PART> at(found); !at.at_end();) {
       if (line_family(**at) != family) {
@@ -163,18 +162,19 @@ void RULE_REMOVAL::take_out(POLY_LIST& content, POLY_LIST& rest, OWNED_DLIST<ZON
   fill_added();
   std::vector<const RULE*> others;  // that run mostly elsewhere, as through drawings
   for (RULE& rule : rules_) {
-    if (!rule.line) continue;
+    if (rule.outlines.empty() || !area_.overlaps(rule.line->box)) continue;
     if (places_in_added(*rule.line) < LEAST) {
-      if (area_.overlaps(rule.line->box)) others.push_back(&rule);
+      others.push_back(&rule);
       continue;
     }
+    ZONE_PART* line = zone_part_from(*rule.line);
     for (POLY_BASE* piece : rule.outlines) {
-      rule.line->outlines.push_back(as_outline(piece));
+      line->outlines.push_back(as_outline(piece));
       poly_set_flag(*piece, POLY_PART_OF_LINE);
-      poly_set_shape_class(*piece, static_cast<int>(rule.line->kind));
+      poly_set_shape_class(*piece, static_cast<int>(line->kind));
     }
     rule_outlines.append_list(rule.outlines);
-    rules.append_at_end(rule.line.release());
+    rules.append_at_end(line);
   }
   for (const RULE* rule : others) eraser_.put_back(rule->outlines);
   for (i32 y = 0; y < view_.y_size(); ++y) {

@@ -35,8 +35,8 @@ class RULE_REMOVAL {
  private:
   static constexpr i32 CELL_WIDTH = 64, CELL_HEIGHT = 16;  // pixels
   struct RULE {
-    std::unique_ptr<ZONE_PART> line;  // null when it was given away
-    POLY_LIST outlines;
+    std::unique_ptr<ZONE_PART> line;
+    POLY_LIST outlines;  // none any more when they were given away
   };
 
   void find_inked_cells();
