@@ -1,7 +1,7 @@
 // Zone location: from a page's images to its OCR zones in reading order.
 #pragma once
 
-#include "host/recognition.h"
+#include "host/page/recognition.h"
 
 namespace zenk {
 

@@ -1,7 +1,7 @@
 // The parse of one page, from its image to OCR zones.
 #pragma once
 
-#include "Orvel/page_context.h"
+#include "Orvel/records/page_context.h"
 
 namespace zenk {
 

@@ -1,7 +1,7 @@
 // The steps after recognition: rules, tables, frames, leaders, colours, and simpler zones.
 #pragma once
 
-#include "host/recognition.h"
+#include "host/page/recognition.h"
 
 namespace zenk {
 

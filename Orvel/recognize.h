@@ -1,7 +1,7 @@
 // The second half of a page's job: from its zones to letters with font attributes, and the end of the job.
 #pragma once
 
-#include "host/recognition.h"
+#include "host/page/recognition.h"
 
 namespace zenk {
 

@@ -10,9 +10,9 @@
 #include <sstream>
 #include <string>
 
-#include "host/image_ops.h"
-#include "host/leptonica_bridge.h"
-#include "tests/pages/sample_pages.h"
+#include "drawn/sample_pages.h"
+#include "host/image/image_ops.h"
+#include "host/image/leptonica_bridge.h"
 
 namespace zenk {
 namespace {

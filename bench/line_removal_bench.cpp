@@ -15,8 +15,8 @@
 #include <string>
 
 #include "bench/measuring.h"
-#include "tests/engine/removed_lines.h"
-#include "tests/pages/sample_pages.h"
+#include "drawn/sample_pages.h"
+#include "tests/pparse/removed_lines.h"
 
 namespace zenk {
 namespace {

@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-#include "host/leptonica_bridge.h"
-#include "tests/pages/drawn_page.h"
+#include "drawn/drawn_page.h"
+#include "host/image/leptonica_bridge.h"
 
 namespace zenk {
 

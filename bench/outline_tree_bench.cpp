@@ -14,14 +14,14 @@
 #include <string>
 #include <vector>
 
-#include "Core/ocrclass/chain_outline.h"
-#include "Core/ocrclass/image_outlines.h"
-#include "Core/ocrclass/outline_drawing.h"
-#include "Core/ocrclass/outline_nesting.h"
-#include "Core/ocrclass/outline_profiles.h"
-#include "Core/ocrclass/region.h"
+#include "Core/ocrclass/outlines/image_outlines.h"
+#include "Core/ocrclass/outlines/outline_drawing.h"
+#include "Core/ocrclass/outlines/outline_nesting.h"
+#include "Core/ocrclass/outlines/outline_profiles.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/region.h"
 #include "bench/measuring.h"
-#include "tests/pages/sample_pages.h"
+#include "drawn/sample_pages.h"
 
 namespace zenk {
 namespace {

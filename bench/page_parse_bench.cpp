@@ -14,7 +14,7 @@
 
 #include "Engine/pparse/parse_entry.h"
 #include "bench/measuring.h"
-#include "tests/pages/sample_pages.h"
+#include "drawn/sample_pages.h"
 
 namespace zenk {
 namespace {

@@ -15,12 +15,12 @@
 #include <string>
 #include <vector>
 
-#include "Core/ocrclass/font_statistics.h"
-#include "Core/ocrclass/image_outlines.h"
-#include "Core/ocrclass/region.h"
+#include "Core/ocrclass/characters/font_statistics.h"
+#include "Core/ocrclass/outlines/image_outlines.h"
+#include "Core/ocrclass/records/region.h"
 #include "Engine/analysis/page_tree_file.h"
 #include "bench/measuring.h"
-#include "tests/pages/sample_pages.h"
+#include "drawn/sample_pages.h"
 
 namespace zenk {
 namespace {

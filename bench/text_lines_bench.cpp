@@ -10,7 +10,7 @@
 #include <random>
 #include <vector>
 
-#include "Engine/pparse/block_map.h"
+#include "Engine/pparse/text_lines/block_map.h"
 
 namespace zenk {
 namespace {

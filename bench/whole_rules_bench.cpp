@@ -7,8 +7,8 @@
 #include <cmath>
 
 #include "bench/measuring.h"
-#include "host/whole_rules.h"
-#include "tests/pages/sample_pages.h"
+#include "drawn/sample_pages.h"
+#include "host/decomposition/whole_rules.h"
 
 namespace zenk {
 namespace {

@@ -14,9 +14,9 @@
 #include <vector>
 
 #include "Orvel/locate_zones.h"
-#include "Orvel/page_context.h"
+#include "Orvel/records/page_context.h"
 #include "bench/measuring.h"
-#include "tests/pages/sample_pages.h"
+#include "drawn/sample_pages.h"
 
 namespace zenk {
 namespace {

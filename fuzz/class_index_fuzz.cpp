@@ -1,5 +1,5 @@
-#include "Core/ocrclass/class_index.h"
-#include "host/bit_stream.h"
+#include "Core/ocrclass/characters/class_index.h"
+#include "host/base/bit_stream.h"
 
 using namespace zenk;
 

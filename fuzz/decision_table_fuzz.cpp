@@ -1,5 +1,5 @@
 #include "Engine/analysis/decision_table.h"
-#include "host/bit_stream.h"
+#include "host/base/bit_stream.h"
 
 using namespace zenk;
 

@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <string>
 
-#include "host/types.h"
+#include "host/base/types.h"
 
 namespace zenk {
 

@@ -1,6 +1,6 @@
 // What can be read can be written, and gives the same page again.
-#include "Core/ocrclass/font_statistics.h"
-#include "Core/ocrclass/region_tree.h"
+#include "Core/ocrclass/characters/font_statistics.h"
+#include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/analysis/page_tree_file.h"
 #include "Engine/analysis/region_records.h"
 #include "fuzz/input_file.h"

@@ -1,4 +1,4 @@
-#include "Core/ocrclass/region.h"
+#include "Core/ocrclass/records/region.h"
 #include "Engine/analysis/region_text_file.h"
 #include "fuzz/input_file.h"
 

@@ -1,6 +1,6 @@
 // The first byte chooses the kind of table.
 #include "Engine/analysis/score_tables.h"
-#include "host/bit_stream.h"
+#include "host/base/bit_stream.h"
 
 using namespace zenk;
 

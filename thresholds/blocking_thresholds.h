@@ -1,7 +1,7 @@
 // Tunable values of blocking and of region tidying.
 #pragma once
 
-#include "host/threshold.h"
+#include "host/base/threshold.h"
 
 namespace zenk {
 

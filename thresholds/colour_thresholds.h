@@ -1,7 +1,7 @@
 // Tunable values of the colour page parse and of the colours of letters.
 #pragma once
 
-#include "host/threshold.h"
+#include "host/base/threshold.h"
 
 namespace zenk {
 

@@ -1,7 +1,7 @@
 // Tunable values of the comparison with a ground truth.
 #pragma once
 
-#include "host/threshold.h"
+#include "host/base/threshold.h"
 
 namespace zenk {
 

@@ -3,7 +3,7 @@
 // A dump is written to the file that its threshold names; the empty name, the default, writes none.
 #pragma once
 
-#include "host/threshold.h"
+#include "host/base/threshold.h"
 
 namespace zenk {
 

@@ -1,7 +1,7 @@
 // Tunable values of pages that come from PDF, of colour layers and of the vote on rule lines.
 #pragma once
 
-#include "host/threshold.h"
+#include "host/base/threshold.h"
 
 namespace zenk {
 

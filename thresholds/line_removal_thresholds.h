@@ -1,7 +1,7 @@
 // Tunable values of line removal: rule lines, underlines and the characters that touch them.
 #pragma once
 
-#include "host/threshold.h"
+#include "host/base/threshold.h"
 
 namespace zenk {
 

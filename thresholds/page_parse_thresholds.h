@@ -4,7 +4,7 @@
 // open when their switch is not 0.
 #pragma once
 
-#include "host/threshold.h"
+#include "host/base/threshold.h"
 
 namespace zenk {
 

@@ -1,7 +1,7 @@
 // Tunable values of recognition: chopping, classifiers, words, spacing and font attributes.
 #pragma once
 
-#include "host/threshold.h"
+#include "host/base/threshold.h"
 
 namespace zenk {
 

@@ -10,8 +10,8 @@
 #include <memory>
 #include <mutex>
 
-#include "host/settings.h"
-#include "host/threads.h"
+#include "host/base/settings.h"
+#include "host/base/threads.h"
 
 namespace zenk {
 

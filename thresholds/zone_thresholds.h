@@ -1,7 +1,7 @@
 // Tunable values of zone building and conversion, and of the page view.
 #pragma once
 
-#include "host/threshold.h"
+#include "host/base/threshold.h"
 
 namespace zenk {
 

@@ -6,8 +6,8 @@
 
 #include <vector>
 
-#include "host/image.h"
-#include "host/page.h"
+#include "host/image/image.h"
+#include "host/page/page.h"
 
 namespace zenk {
 

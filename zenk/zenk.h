@@ -10,7 +10,7 @@
 // Arrays handed out are released with D_RmFree, objects with delete.
 #pragma once
 
-#include "host/recognition.h"
+#include "host/page/recognition.h"
 
 namespace zenk {
 

@@ -3,7 +3,7 @@
 // Every stage may include this header; it brings nothing along.
 #pragma once
 
-#include "host/types.h"
+#include "host/base/types.h"
 
 namespace zenk {
 

@@ -1,7 +1,7 @@
 #include "Core/debug/debug_image.h"
 
-#include "Core/ocrclass/engine_state.h"
-#include "host/page.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "host/page/page.h"
 
 namespace zenk {
 namespace {

@@ -4,8 +4,8 @@
 #include <functional>
 #include <memory>
 
-#include "host/debug_window.h"
-#include "host/geometry.h"
+#include "host/base/geometry.h"
+#include "host/image/debug_window.h"
 
 namespace zenk {
 

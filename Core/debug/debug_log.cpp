@@ -6,8 +6,8 @@
 #include <optional>
 #include <string>
 
-#include "Core/ocrclass/engine_state.h"
-#include "host/strings.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "host/base/strings.h"
 
 namespace zenk {
 namespace {

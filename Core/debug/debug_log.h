@@ -6,7 +6,7 @@
 
 #include <string_view>
 
-#include "host/types.h"
+#include "host/base/types.h"
 #include "thresholds/recognition_thresholds.h"
 
 namespace zenk {

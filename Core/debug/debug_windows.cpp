@@ -4,8 +4,8 @@
 #include <map>
 #include <memory>
 
-#include "Core/ocrclass/engine_state.h"
-#include "host/debug_window.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "host/image/debug_window.h"
 #include "thresholds/blocking_thresholds.h"
 #include "thresholds/page_parse_thresholds.h"
 #include "thresholds/recognition_thresholds.h"

@@ -6,8 +6,8 @@
 // anew for each page.
 #pragma once
 
-#include "host/geometry.h"
-#include "host/types.h"
+#include "host/base/geometry.h"
+#include "host/base/types.h"
 
 namespace zenk {
 

@@ -3,10 +3,10 @@
 #include <utility>
 #include <vector>
 
-#include "Core/ocrclass/chain_outline.h"
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/vector_polygon.h"
-#include "host/debug_window.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/vector_polygon.h"
+#include "host/image/debug_window.h"
 
 namespace zenk {
 

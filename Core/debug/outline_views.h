@@ -1,7 +1,7 @@
 // Draws outlines into a debug window.
 #pragma once
 
-#include "host/types.h"
+#include "host/base/types.h"
 
 namespace zenk {
 

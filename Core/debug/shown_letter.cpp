@@ -6,11 +6,11 @@
 
 #include "Core/debug/debug_log.h"
 #include "Core/debug/debug_windows.h"
-#include "Core/ocrclass/engine_state.h"
-#include "Core/ocrclass/letter.h"
-#include "Core/ocrclass/letter_image.h"
-#include "Core/ocrclass/letter_operations.h"
-#include "host/debug_window.h"
+#include "Core/ocrclass/letters/letter_image.h"
+#include "Core/ocrclass/letters/letter_operations.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/letter.h"
+#include "host/image/debug_window.h"
 #include "thresholds/startup.h"
 
 namespace zenk {

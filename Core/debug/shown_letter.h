@@ -5,9 +5,9 @@
 // letter becomes what that leaves. Every other event goes on, and so does the lack of one.
 #pragma once
 
-#include "Core/ocrclass/candidate.h"
-#include "Core/ocrclass/clump.h"
-#include "host/geometry.h"
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/clump.h"
+#include "host/base/geometry.h"
 
 namespace zenk {
 

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "host/log.h"
+#include "host/base/log.h"
 
 namespace zenk {
 

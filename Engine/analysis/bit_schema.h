@@ -21,9 +21,9 @@
 #include <memory>
 #include <vector>
 
-#include "Core/ocrclass/owned_list.h"
-#include "host/bit_stream.h"
-#include "host/types.h"
+#include "Core/ocrclass/base/owned_list.h"
+#include "host/base/bit_stream.h"
+#include "host/base/types.h"
 
 namespace zenk {
 

@@ -5,17 +5,17 @@
 #include <cmath>
 #include <string>
 
-#include "Core/ocrclass/candidate.h"
-#include "Core/ocrclass/character_codes.h"
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/letter.h"
-#include "Core/ocrclass/region.h"
-#include "Core/ocrclass/region_tree.h"
+#include "Core/ocrclass/characters/character_codes.h"
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/analysis/bit_schema.h"
 #include "Engine/analysis/page_tree_file.h"
-#include "host/bit_stream.h"
-#include "host/characters.h"
-#include "host/strings.h"
+#include "host/base/bit_stream.h"
+#include "host/base/strings.h"
+#include "host/text/characters.h"
 
 namespace zenk {
 

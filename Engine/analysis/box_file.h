@@ -8,9 +8,9 @@
 #include <span>
 #include <vector>
 
-#include "Core/ocrclass/box_grid.h"
-#include "host/letters.h"
-#include "host/types.h"
+#include "Core/ocrclass/places/box_grid.h"
+#include "host/base/types.h"
+#include "host/page/letters.h"
 
 namespace zenk {
 

@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <utility>
 
-#include "host/bit_stream.h"
-#include "host/debug_window.h"
+#include "host/base/bit_stream.h"
+#include "host/image/debug_window.h"
 
 namespace zenk {
 

@@ -2,9 +2,9 @@
 
 #include <array>
 
-#include "Core/ocrclass/candidate.h"
-#include "Core/ocrclass/chop_point.h"
-#include "Core/ocrclass/letter.h"
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/chop_point.h"
+#include "Core/ocrclass/records/letter.h"
 
 namespace zenk {
 

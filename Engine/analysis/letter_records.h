@@ -8,10 +8,10 @@
 #include <unordered_map>
 #include <vector>
 
-#include "Core/ocrclass/clump.h"
+#include "Core/ocrclass/records/clump.h"
 #include "Engine/analysis/bit_schema.h"
-#include "host/geometry.h"
-#include "host/types.h"
+#include "host/base/geometry.h"
+#include "host/base/types.h"
 
 namespace zenk {
 

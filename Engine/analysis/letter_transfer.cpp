@@ -4,16 +4,16 @@
 #include <cmath>
 #include <string>
 
-#include "Core/ocrclass/candidate.h"
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/clump_slant.h"
-#include "Core/ocrclass/font_statistics.h"
-#include "Core/ocrclass/letter.h"
-#include "Core/ocrclass/region.h"
-#include "Core/ocrclass/text_line.h"
-#include "Core/ocrclass/word_lattice.h"
-#include "host/page.h"
-#include "host/settings.h"
+#include "Core/ocrclass/characters/font_statistics.h"
+#include "Core/ocrclass/letters/clump_slant.h"
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "host/base/settings.h"
+#include "host/page/page.h"
 #include "thresholds/job_thresholds.h"
 
 namespace zenk {

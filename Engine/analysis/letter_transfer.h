@@ -6,8 +6,8 @@
 
 #include <span>
 
-#include "host/letters.h"
-#include "host/types.h"
+#include "host/base/types.h"
+#include "host/page/letters.h"
 
 namespace zenk {
 

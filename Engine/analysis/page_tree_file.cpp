@@ -6,13 +6,13 @@
 #include <utility>
 #include <vector>
 
-#include "Core/ocrclass/candidate.h"
-#include "Core/ocrclass/chain_outline.h"
-#include "Core/ocrclass/font_statistics.h"
-#include "Core/ocrclass/letter.h"
-#include "Core/ocrclass/region.h"
-#include "Core/ocrclass/text_line.h"
-#include "Core/ocrclass/word_lattice.h"
+#include "Core/ocrclass/characters/font_statistics.h"
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/analysis/region_records.h"
 
 namespace zenk {

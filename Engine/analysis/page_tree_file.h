@@ -8,9 +8,9 @@
 // logged under the file's name, and nothing of it stays.
 #pragma once
 
-#include "Core/ocrclass/outline_node.h"
-#include "host/lists.h"
-#include "host/types.h"
+#include "Core/ocrclass/records/outline_node.h"
+#include "host/base/lists.h"
+#include "host/base/types.h"
 
 namespace zenk {
 

@@ -5,14 +5,14 @@
 #include <memory>
 #include <span>
 
-#include "Core/ocrclass/candidate.h"
-#include "Core/ocrclass/chain_outline.h"
-#include "Core/ocrclass/chop_lists.h"
-#include "Core/ocrclass/font_statistics.h"
-#include "Core/ocrclass/letter.h"
-#include "Core/ocrclass/region.h"
-#include "Core/ocrclass/text_line.h"
-#include "Core/ocrclass/word_lattice.h"
+#include "Core/ocrclass/characters/font_statistics.h"
+#include "Core/ocrclass/outlines/chop_lists.h"
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/records/word_lattice.h"
 
 namespace zenk {
 

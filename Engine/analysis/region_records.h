@@ -5,7 +5,7 @@
 #pragma once
 
 #include "Engine/analysis/letter_records.h"
-#include "host/types.h"
+#include "host/base/types.h"
 
 namespace zenk {
 

@@ -8,11 +8,11 @@
 #include <string_view>
 #include <utility>
 
-#include "Core/ocrclass/chain_outline.h"
-#include "Core/ocrclass/region.h"
-#include "Core/ocrclass/vector_polygon.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/vector_polygon.h"
 #include "Engine/analysis/bit_schema.h"
-#include "host/strings.h"
+#include "host/base/strings.h"
 
 namespace zenk {
 

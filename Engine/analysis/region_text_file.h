@@ -9,9 +9,9 @@
 #include <unordered_map>
 #include <vector>
 
-#include "Core/ocrclass/outline_node.h"
-#include "host/lists.h"
-#include "host/types.h"
+#include "Core/ocrclass/records/outline_node.h"
+#include "host/base/lists.h"
+#include "host/base/types.h"
 
 namespace zenk {
 

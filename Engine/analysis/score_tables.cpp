@@ -5,7 +5,7 @@
 #include <limits>
 #include <utility>
 
-#include "host/bit_stream.h"
+#include "host/base/bit_stream.h"
 
 namespace zenk {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "Engine/analysis/decision_table.h"
-#include "host/types.h"
+#include "host/base/types.h"
 
 namespace zenk {
 

@@ -4,8 +4,8 @@
 #include <optional>
 #include <vector>
 
-#include "host/statistics.h"
-#include "host/types.h"
+#include "host/base/statistics.h"
+#include "host/base/types.h"
 
 namespace zenk {
 

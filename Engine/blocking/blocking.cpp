@@ -3,15 +3,15 @@
 #include <memory>
 #include <vector>
 
-#include "Core/ocrclass/region.h"
-#include "Core/ocrclass/region_tree.h"
-#include "Engine/blocking/drawings.h"
-#include "Engine/blocking/heading_splits.h"
-#include "Engine/blocking/region_joins.h"
-#include "Engine/blocking/region_outlines.h"
-#include "Engine/blocking/small_graphics.h"
-#include "Engine/blocking/stray_marks.h"
-#include "Engine/blocking/text_rows.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/regions/region_tree.h"
+#include "Engine/blocking/polygons/region_outlines.h"
+#include "Engine/blocking/records/text_rows.h"
+#include "Engine/blocking/tidy/drawings.h"
+#include "Engine/blocking/tidy/heading_splits.h"
+#include "Engine/blocking/tidy/region_joins.h"
+#include "Engine/blocking/tidy/small_graphics.h"
+#include "Engine/blocking/tidy/stray_marks.h"
 
 namespace zenk {
 

@@ -6,8 +6,8 @@
 
 #include <vector>
 
-#include "Core/ocrclass/outline_node.h"
-#include "host/image.h"
+#include "Core/ocrclass/records/outline_node.h"
+#include "host/image/image.h"
 
 namespace zenk {
 

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "host/image.h"
+#include "host/image/image.h"
 
 namespace zenk {
 

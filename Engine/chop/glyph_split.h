@@ -1,7 +1,7 @@
 // Cuts a glyph that holds several characters, by its projection on the line and its upper and lower contours.
 #pragma once
 
-#include "host/types.h"
+#include "host/base/types.h"
 
 namespace zenk {
 

@@ -1,6 +1,6 @@
 #include "Engine/classifiers/page_languages.h"
 
-#include "Core/ocrclass/engine_state.h"
+#include "Core/ocrclass/records/engine_state.h"
 
 namespace zenk {
 

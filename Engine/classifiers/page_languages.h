@@ -1,7 +1,7 @@
 // The languages of a page and what reads them: dictionaries, class tables, and the classifier for page parse.
 #pragma once
 
-#include "host/page.h"
+#include "host/page/page.h"
 
 namespace zenk {
 

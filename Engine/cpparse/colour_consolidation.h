@@ -1,7 +1,7 @@
 // Fewer colours: merges those of a palette that lie close together.
 #pragma once
 
-#include "host/image.h"
+#include "host/image/image.h"
 
 namespace zenk {
 

@@ -5,9 +5,9 @@
 
 #include <vector>
 
-#include "Core/ocrclass/outline_node.h"
-#include "Engine/pparse/cell_map.h"
-#include "host/image.h"
+#include "Core/ocrclass/records/outline_node.h"
+#include "Engine/pparse/records/cell_map.h"
+#include "host/image/image.h"
 
 namespace zenk {
 

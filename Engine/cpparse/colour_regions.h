@@ -3,8 +3,8 @@
 
 #include <vector>
 
-#include "Core/ocrclass/outline_node.h"
-#include "host/page.h"
+#include "Core/ocrclass/records/outline_node.h"
+#include "host/page/page.h"
 
 namespace zenk {
 

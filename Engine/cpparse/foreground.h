@@ -3,7 +3,7 @@
 // To be written; until then text has no colours.
 #pragma once
 
-#include "host/page.h"
+#include "host/page/page.h"
 
 namespace zenk {
 

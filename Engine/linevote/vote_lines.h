@@ -3,8 +3,8 @@
 
 #include <span>
 
-#include "host/lists.h"
-#include "host/page.h"
+#include "host/base/lists.h"
+#include "host/page/page.h"
 
 namespace zenk {
 

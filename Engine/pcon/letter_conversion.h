@@ -3,7 +3,7 @@
 // To be written; until then letters have none.
 #pragma once
 
-#include "host/page.h"
+#include "host/page/page.h"
 
 namespace zenk {
 

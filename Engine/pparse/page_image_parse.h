@@ -1,8 +1,8 @@
 // The road of one page image: load its outlines, take the lines out, mark the clumps, parse each region, sort them.
 #pragma once
 
-#include "Core/ocrclass/zone_part.h"
-#include "Engine/pparse/parse_job.h"
+#include "Core/ocrclass/records/zone_part.h"
+#include "Engine/pparse/records/parse_job.h"
 
 namespace zenk {
 

@@ -1,12 +1,12 @@
 #include "Engine/pparse/parse_entry.h"
 
-#include "Core/ocrclass/image_outlines.h"
+#include "Core/ocrclass/outlines/image_outlines.h"
 #include "Engine/pparse/page_image_parse.h"
-#include "Engine/pparse/parse_views.h"
-#include "Engine/pparse/time_limit.h"
-#include "host/log.h"
-#include "host/page.h"
-#include "host/threshold.h"
+#include "Engine/pparse/records/parse_views.h"
+#include "Engine/pparse/records/time_limit.h"
+#include "host/base/log.h"
+#include "host/base/threshold.h"
+#include "host/page/page.h"
 
 namespace zenk {
 

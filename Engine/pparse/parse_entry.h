@@ -5,7 +5,7 @@
 //   ... job.text_regions, job.nontext_regions
 #pragma once
 
-#include "Engine/pparse/parse_job.h"
+#include "Engine/pparse/records/parse_job.h"
 
 namespace zenk {
 

@@ -7,16 +7,16 @@
 #include <optional>
 #include <utility>
 
-#include "Core/ocrclass/chain_outline.h"
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/outline_nesting.h"
-#include "Core/ocrclass/polygon_from_outline.h"
-#include "Core/ocrclass/region_tree.h"
-#include "Engine/pcon/polygon_rectangles.h"
-#include "Engine/pcon/rectangle_rows.h"
-#include "Engine/pparse/box_typing.h"
-#include "Engine/pparse/neighbour_search.h"
+#include "Core/ocrclass/outlines/outline_nesting.h"
+#include "Core/ocrclass/outlines/polygon_from_outline.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/regions/region_tree.h"
+#include "Engine/pcon/rectangles/polygon_rectangles.h"
+#include "Engine/pcon/rectangles/rectangle_rows.h"
+#include "Engine/pparse/neighbours/neighbour_search.h"
 #include "Engine/pparse/region_stages.h"
+#include "Engine/pparse/regions/box_typing.h"
 #include "thresholds/page_parse_thresholds.h"
 
 namespace zenk {

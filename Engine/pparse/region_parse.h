@@ -1,7 +1,7 @@
 // Walks down the outline tree and makes a region for every outline that holds clumps.
 #pragma once
 
-#include "Engine/pparse/parse_job.h"
+#include "Engine/pparse/records/parse_job.h"
 
 namespace zenk {
 

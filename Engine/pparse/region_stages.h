@@ -1,7 +1,7 @@
 // The stages that tell text from everything else in one region, in their order.
 #pragma once
 
-#include "Engine/pparse/parse_job.h"
+#include "Engine/pparse/records/parse_job.h"
 
 namespace zenk {
 

@@ -1,6 +1,6 @@
 #include "Engine/words/word_stages.h"
 
-#include "Core/ocrclass/font_statistics.h"
+#include "Core/ocrclass/characters/font_statistics.h"
 
 namespace zenk {
 

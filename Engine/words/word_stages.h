@@ -6,7 +6,7 @@
 
 #include <span>
 
-#include "host/types.h"
+#include "host/base/types.h"
 
 namespace zenk {
 

@@ -1,13 +1,13 @@
 // Baselines, and the levels that clumps take from them.
-#include "Core/ocrclass/baseline_curve.h"
+#include "Core/ocrclass/records/baseline_curve.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 #include <random>
 
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/text_line.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/text_line.h"
 
 namespace zenk {
 namespace {

@@ -1,4 +1,4 @@
-#include "Core/ocrclass/bit_strings.h"
+#include "Core/ocrclass/base/bit_strings.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "Core/ocrclass/block_heap.h"
+#include "Core/ocrclass/base/block_heap.h"
 
 #include <gtest/gtest.h>
 

@@ -1,11 +1,11 @@
-#include "Core/ocrclass/box_grid.h"
+#include "Core/ocrclass/places/box_grid.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <random>
 
-#include "Core/ocrclass/clump.h"
+#include "Core/ocrclass/records/clump.h"
 
 namespace zenk {
 namespace {

@@ -1,5 +1,5 @@
 // Candidates, their order in a letter's list, and the class numbers of their codes.
-#include "Core/ocrclass/candidate.h"
+#include "Core/ocrclass/records/candidate.h"
 
 #include <gtest/gtest.h>
 
@@ -8,8 +8,8 @@
 #include <random>
 #include <vector>
 
-#include "Core/ocrclass/class_index.h"
-#include "Core/ocrclass/letter.h"
+#include "Core/ocrclass/characters/class_index.h"
+#include "Core/ocrclass/records/letter.h"
 
 namespace zenk {
 namespace {

@@ -1,8 +1,8 @@
-#include "Core/ocrclass/chain_cleaning.h"
+#include "Core/ocrclass/outlines/chain_cleaning.h"
 
 #include <gtest/gtest.h>
 
-#include "Core/ocrclass/outline_drawing.h"
+#include "Core/ocrclass/outlines/outline_drawing.h"
 #include "tests/core/traced_bitmap.h"
 
 namespace zenk {

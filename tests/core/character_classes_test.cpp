@@ -1,4 +1,4 @@
-#include "Core/ocrclass/character_classes.h"
+#include "Core/ocrclass/characters/character_classes.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <tuple>
 #include <vector>
 
-#include "host/characters.h"
+#include "host/text/characters.h"
 
 using namespace zenk;
 

@@ -1,8 +1,8 @@
-#include "Core/ocrclass/character_codes.h"
+#include "Core/ocrclass/characters/character_codes.h"
 
 #include <gtest/gtest.h>
 
-#include "Core/ocrclass/character_classes.h"
+#include "Core/ocrclass/characters/character_classes.h"
 
 namespace zenk {
 namespace {

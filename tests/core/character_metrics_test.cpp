@@ -1,4 +1,4 @@
-#include "Core/ocrclass/character_metrics.h"
+#include "Core/ocrclass/characters/character_metrics.h"
 
 #include <gtest/gtest.h>
 

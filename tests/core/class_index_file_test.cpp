@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "Core/ocrclass/class_index.h"
-#include "host/bit_stream.h"
+#include "Core/ocrclass/characters/class_index.h"
+#include "host/base/bit_stream.h"
 
 namespace zenk {
 namespace {

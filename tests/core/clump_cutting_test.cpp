@@ -1,5 +1,5 @@
 // Clumps are cut, joined, copied, moved and released at random; the line must stay whole after every step.
-#include "Core/ocrclass/clump_cutting.h"
+#include "Core/ocrclass/letters/clump_cutting.h"
 
 #include <gtest/gtest.h>
 
@@ -8,11 +8,11 @@
 #include <random>
 #include <set>
 
-#include "Core/ocrclass/clump_merging.h"
-#include "Core/ocrclass/letter.h"
-#include "Core/ocrclass/outline_drawing.h"
-#include "Core/ocrclass/text_line.h"
-#include "Core/ocrclass/word_lattice.h"
+#include "Core/ocrclass/letters/clump_merging.h"
+#include "Core/ocrclass/outlines/outline_drawing.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/records/word_lattice.h"
 #include "tests/core/traced_bitmap.h"
 
 namespace zenk {

@@ -1,13 +1,13 @@
-#include "Core/ocrclass/clump_measures.h"
+#include "Core/ocrclass/letters/clump_measures.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/clump_shape.h"
-#include "Core/ocrclass/polygon_from_outline.h"
-#include "Core/ocrclass/vector_polygon.h"
+#include "Core/ocrclass/letters/clump_shape.h"
+#include "Core/ocrclass/outlines/polygon_from_outline.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/vector_polygon.h"
 #include "tests/core/traced_bitmap.h"
 
 namespace zenk {

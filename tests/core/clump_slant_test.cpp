@@ -1,12 +1,12 @@
-#include "Core/ocrclass/clump_slant.h"
+#include "Core/ocrclass/letters/clump_slant.h"
 
 #include <gtest/gtest.h>
 
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/image_outlines.h"
-#include "Core/ocrclass/letter.h"
+#include "Core/ocrclass/outlines/image_outlines.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "drawn/drawn_page.h"
 #include "tests/core/traced_bitmap.h"
-#include "tests/pages/drawn_page.h"
 
 namespace zenk {
 namespace {

@@ -7,8 +7,8 @@
 #include <fstream>
 #include <sstream>
 
-#include "Core/ocrclass/engine_state.h"
-#include "tests/pages/temporary_folder.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "tests/temporary_folder.h"
 
 namespace zenk {
 namespace {

@@ -12,12 +12,12 @@
 #include "Core/debug/debug_image.h"
 #include "Core/debug/outline_views.h"
 #include "Core/debug/shown_letter.h"
-#include "Core/ocrclass/engine_state.h"
-#include "Core/ocrclass/letter.h"
-#include "Core/ocrclass/letter_image.h"
-#include "host/debug_window.h"
+#include "Core/ocrclass/letters/letter_image.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/letter.h"
+#include "host/image/debug_window.h"
 #include "tests/core/traced_bitmap.h"
-#include "tests/pages/temporary_folder.h"
+#include "tests/temporary_folder.h"
 #include "thresholds/recognition_thresholds.h"
 
 namespace zenk {

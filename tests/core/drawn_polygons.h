@@ -4,10 +4,10 @@
 #include <random>
 #include <vector>
 
-#include "Core/ocrclass/polygon_spans.h"
-#include "Core/ocrclass/rectangle_union.h"
-#include "Core/ocrclass/region.h"
-#include "host/geometry.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/regions/polygon_spans.h"
+#include "Core/ocrclass/regions/rectangle_union.h"
+#include "host/base/geometry.h"
 
 namespace zenk {
 

@@ -1,8 +1,8 @@
-#include "Core/ocrclass/engine_state.h"
+#include "Core/ocrclass/records/engine_state.h"
 
 #include <gtest/gtest.h>
 
-#include "host/page.h"
+#include "host/page/page.h"
 #include "thresholds/job_thresholds.h"
 
 namespace zenk {

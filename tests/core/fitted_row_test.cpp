@@ -1,12 +1,12 @@
-#include "Core/ocrclass/fitted_row.h"
+#include "Core/ocrclass/letters/fitted_row.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <random>
 
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/owned_list.h"
+#include "Core/ocrclass/base/owned_list.h"
+#include "Core/ocrclass/records/clump.h"
 
 namespace zenk {
 namespace {

@@ -1,11 +1,11 @@
-#include "Core/ocrclass/glyph_bits.h"
+#include "Core/ocrclass/letters/glyph_bits.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 #include <string_view>
 
-#include "host/image.h"
+#include "host/image/image.h"
 
 namespace zenk {
 namespace {

@@ -1,13 +1,13 @@
-#include "Core/ocrclass/image_outlines.h"
+#include "Core/ocrclass/outlines/image_outlines.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 
-#include "Core/ocrclass/chain_outline.h"
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/region.h"
-#include "host/page.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/region.h"
+#include "host/page/page.h"
 
 namespace zenk {
 namespace {

@@ -1,11 +1,11 @@
-#include "Core/ocrclass/letter_operations.h"
+#include "Core/ocrclass/letters/letter_operations.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/letter_image.h"
+#include "Core/ocrclass/letters/letter_image.h"
+#include "Core/ocrclass/records/clump.h"
 #include "tests/core/traced_bitmap.h"
 
 namespace zenk {

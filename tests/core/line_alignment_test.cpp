@@ -1,14 +1,14 @@
-#include "Core/ocrclass/line_alignment.h"
+#include "Core/ocrclass/regions/line_alignment.h"
 
 #include <gtest/gtest.h>
 
 #include <vector>
 
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/region.h"
-#include "Core/ocrclass/text_line.h"
-#include "Core/ocrclass/word_lattice.h"
-#include "Core/ocrclass/zone_part.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "Core/ocrclass/records/zone_part.h"
 
 namespace zenk {
 namespace {

@@ -1,4 +1,4 @@
-#include "Core/ocrclass/line_courses.h"
+#include "Core/ocrclass/rule_edges/line_courses.h"
 
 #include <gtest/gtest.h>
 

@@ -1,11 +1,11 @@
 // What a clump's reading tells about the lines that its edges lie on.
-#include "Core/ocrclass/line_piece.h"
+#include "Core/ocrclass/letters/line_piece.h"
 
 #include <gtest/gtest.h>
 
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/engine_state.h"
-#include "Core/ocrclass/letter.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/letter.h"
 
 namespace zenk {
 namespace {

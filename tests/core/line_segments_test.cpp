@@ -1,4 +1,4 @@
-#include "Core/ocrclass/line_segments.h"
+#include "Core/ocrclass/rule_edges/line_segments.h"
 
 #include <gtest/gtest.h>
 
@@ -9,12 +9,12 @@
 #include <utility>
 #include <vector>
 
-#include "Core/ocrclass/line_clusters.h"
-#include "Core/ocrclass/line_partners.h"
-#include "Core/ocrclass/line_work_record.h"
-#include "Core/ocrclass/outline_nesting.h"
+#include "Core/ocrclass/outlines/outline_nesting.h"
+#include "Core/ocrclass/rule_edges/line_clusters.h"
+#include "Core/ocrclass/rule_edges/line_partners.h"
+#include "Core/ocrclass/rule_edges/line_work_record.h"
+#include "drawn/sample_pages.h"
 #include "tests/core/traced_bitmap.h"
-#include "tests/pages/sample_pages.h"
 
 namespace zenk {
 namespace {

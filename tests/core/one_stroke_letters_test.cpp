@@ -1,11 +1,11 @@
-#include "Core/ocrclass/one_stroke_letters.h"
+#include "Core/ocrclass/letters/one_stroke_letters.h"
 
 #include <gtest/gtest.h>
 
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/letter.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "drawn/drawn_page.h"
 #include "tests/core/traced_bitmap.h"
-#include "tests/pages/drawn_page.h"
 
 namespace zenk {
 namespace {

@@ -1,4 +1,4 @@
-#include "Core/ocrclass/outline_crossings.h"
+#include "Core/ocrclass/outlines/outline_crossings.h"
 
 #include <gtest/gtest.h>
 

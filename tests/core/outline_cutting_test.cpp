@@ -1,4 +1,4 @@
-#include "Core/ocrclass/outline_cutting.h"
+#include "Core/ocrclass/outlines/outline_cutting.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +6,8 @@
 #include <array>
 #include <cmath>
 
-#include "Core/ocrclass/outline_drawing.h"
-#include "Core/ocrclass/rule_line_closing.h"
+#include "Core/ocrclass/outlines/outline_drawing.h"
+#include "Core/ocrclass/rule_edges/rule_line_closing.h"
 #include "tests/core/traced_bitmap.h"
 
 namespace zenk {

@@ -1,4 +1,4 @@
-#include "Core/ocrclass/outline_drawing.h"
+#include "Core/ocrclass/outlines/outline_drawing.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "Core/ocrclass/outline_measures.h"
+#include "Core/ocrclass/records/outline_measures.h"
 
 #include <gtest/gtest.h>
 

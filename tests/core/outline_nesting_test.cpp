@@ -1,9 +1,9 @@
-#include "Core/ocrclass/outline_nesting.h"
+#include "Core/ocrclass/outlines/outline_nesting.h"
 
 #include <gtest/gtest.h>
 
-#include "Core/ocrclass/outline_drawing.h"
-#include "Core/ocrclass/polygon_points.h"
+#include "Core/ocrclass/outlines/outline_drawing.h"
+#include "Core/ocrclass/outlines/polygon_points.h"
 #include "tests/core/traced_bitmap.h"
 
 namespace zenk {

@@ -1,4 +1,4 @@
-#include "Core/ocrclass/outline_profiles.h"
+#include "Core/ocrclass/outlines/outline_profiles.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "Core/ocrclass/outline_slant.h"
+#include "Core/ocrclass/outlines/outline_slant.h"
 
 #include <gtest/gtest.h>
 

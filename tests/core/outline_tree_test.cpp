@@ -3,8 +3,8 @@
 #include <numeric>
 #include <string>
 
-#include "Core/ocrclass/chain_outline.h"
-#include "Core/ocrclass/region.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/region.h"
 
 namespace zenk {
 namespace {

@@ -3,13 +3,13 @@
 
 #include <algorithm>
 
-#include "Core/ocrclass/chain_outline.h"
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/letter.h"
-#include "Core/ocrclass/region.h"
-#include "Core/ocrclass/text_line.h"
-#include "Core/ocrclass/word_lattice.h"
-#include "Core/ocrclass/zone_part.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "Core/ocrclass/records/zone_part.h"
 
 namespace zenk {
 namespace {

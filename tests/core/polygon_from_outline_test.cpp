@@ -1,10 +1,10 @@
-#include "Core/ocrclass/polygon_from_outline.h"
+#include "Core/ocrclass/outlines/polygon_from_outline.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "Core/ocrclass/vector_polygon.h"
+#include "Core/ocrclass/records/vector_polygon.h"
 #include "tests/core/traced_bitmap.h"
 
 namespace zenk {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <vector>
 
-#include "Core/ocrclass/polygon_areas.h"
-#include "Core/ocrclass/polygon_boxes.h"
-#include "Core/ocrclass/polygon_points.h"
+#include "Core/ocrclass/outlines/polygon_points.h"
+#include "Core/ocrclass/regions/polygon_areas.h"
+#include "Core/ocrclass/regions/polygon_boxes.h"
 #include "tests/core/drawn_polygons.h"
 
 namespace zenk {

@@ -1,4 +1,4 @@
-#include "Core/ocrclass/reading_order.h"
+#include "Core/ocrclass/regions/reading_order.h"
 
 #include <gtest/gtest.h>
 
@@ -9,10 +9,10 @@
 #include <string>
 #include <vector>
 
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/region.h"
-#include "Core/ocrclass/zone_part.h"
-#include "tests/pages/sample_pages.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/zone_part.h"
+#include "drawn/sample_pages.h"
 
 namespace zenk {
 namespace {

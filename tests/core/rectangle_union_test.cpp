@@ -1,4 +1,4 @@
-#include "Core/ocrclass/rectangle_union.h"
+#include "Core/ocrclass/regions/rectangle_union.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "Core/ocrclass/polygon_spans.h"
-#include "Core/ocrclass/vector_polygon.h"
+#include "Core/ocrclass/records/vector_polygon.h"
+#include "Core/ocrclass/regions/polygon_spans.h"
 
 namespace zenk {
 namespace {

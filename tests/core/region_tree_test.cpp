@@ -1,15 +1,15 @@
-#include "Core/ocrclass/region_tree.h"
+#include "Core/ocrclass/regions/region_tree.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 #include <vector>
 
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/outline_drawing.h"
-#include "Core/ocrclass/text_line.h"
-#include "Core/ocrclass/word_lattice.h"
-#include "Core/ocrclass/zone_part.h"
+#include "Core/ocrclass/outlines/outline_drawing.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "Core/ocrclass/records/zone_part.h"
 #include "tests/core/traced_bitmap.h"
 
 namespace zenk {

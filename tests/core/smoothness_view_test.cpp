@@ -1,13 +1,13 @@
-#include "Core/ocrclass/smoothness_view.h"
+#include "Core/ocrclass/outlines/smoothness_view.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdio>
 #include <fstream>
 
-#include "host/strings.h"
+#include "host/base/strings.h"
 #include "tests/core/traced_bitmap.h"
-#include "tests/pages/temporary_folder.h"
+#include "tests/temporary_folder.h"
 
 namespace zenk {
 namespace {

@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
-#include "Core/ocrclass/chain_outline.h"
-#include "Core/ocrclass/image_outlines.h"
-#include "Core/ocrclass/region.h"
-#include "host/image.h"
+#include "Core/ocrclass/outlines/image_outlines.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/region.h"
+#include "host/image/image.h"
 
 namespace zenk {
 

@@ -1,10 +1,10 @@
-#include "Core/ocrclass/turned_text.h"
+#include "Core/ocrclass/regions/turned_text.h"
 
 #include <gtest/gtest.h>
 
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/region.h"
-#include "tests/pages/sample_pages.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/region.h"
+#include "drawn/sample_pages.h"
 
 namespace zenk {
 namespace {

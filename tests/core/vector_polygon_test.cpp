@@ -1,9 +1,9 @@
-#include "Core/ocrclass/vector_polygon.h"
+#include "Core/ocrclass/records/vector_polygon.h"
 
 #include <gtest/gtest.h>
 
-#include "Core/ocrclass/polygon_spans.h"
-#include "Core/ocrclass/region.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/regions/polygon_spans.h"
 
 namespace zenk {
 namespace {

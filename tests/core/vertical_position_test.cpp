@@ -1,16 +1,16 @@
-#include "Core/ocrclass/vertical_position.h"
+#include "Core/ocrclass/letters/vertical_position.h"
 
 #include <gtest/gtest.h>
 
 #include <string_view>
 #include <vector>
 
-#include "Core/ocrclass/candidate.h"
-#include "Core/ocrclass/character_classes.h"
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/engine_state.h"
-#include "Core/ocrclass/letter.h"
-#include "host/characters.h"
+#include "Core/ocrclass/characters/character_classes.h"
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/letter.h"
+#include "host/text/characters.h"
 
 using namespace zenk;
 

@@ -1,13 +1,13 @@
-#include "Core/ocrclass/word_reading.h"
+#include "Core/ocrclass/records/word_reading.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <random>
 
-#include "Core/ocrclass/candidate.h"
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/letter.h"
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
 
 namespace zenk {
 namespace {

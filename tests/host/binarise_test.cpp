@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <random>
 
-#include "host/image_ops.h"
-#include "host/page.h"
+#include "host/image/image_ops.h"
+#include "host/page/page.h"
 
 namespace zenk {
 namespace {

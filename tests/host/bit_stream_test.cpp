@@ -1,4 +1,4 @@
-#include "host/bit_stream.h"
+#include "host/base/bit_stream.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <random>
 #include <vector>
 
-#include "tests/pages/temporary_folder.h"
+#include "tests/temporary_folder.h"
 
 namespace zenk {
 namespace {

@@ -1,4 +1,4 @@
-#include "host/characters.h"
+#include "host/text/characters.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "host/dictionary.h"
+#include "host/text/dictionary.h"
 
 using namespace zenk;
 

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "host/image_ops.h"
-#include "host/leptonica_bridge.h"
+#include "host/image/image_ops.h"
+#include "host/image/leptonica_bridge.h"
 
 namespace zenk {
 namespace {

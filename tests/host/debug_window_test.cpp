@@ -1,5 +1,5 @@
 // What is drawn into a debug window can be looked at afterwards, and costs nothing while there are no windows.
-#include "host/debug_window.h"
+#include "host/image/debug_window.h"
 
 #include <gtest/gtest.h>
 
@@ -8,10 +8,10 @@
 #include <fstream>
 #include <sstream>
 
-#include "host/image.h"
-#include "host/leptonica_bridge.h"
-#include "host/threshold.h"
-#include "tests/pages/temporary_folder.h"
+#include "host/base/threshold.h"
+#include "host/image/image.h"
+#include "host/image/leptonica_bridge.h"
+#include "tests/temporary_folder.h"
 
 namespace zenk {
 namespace {

@@ -1,5 +1,5 @@
 // Rule lines and ruled tables of drawn pages.
-#include "host/decomposition.h"
+#include "host/decomposition/decomposition.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 // The answers of drawn pages must be exact: every other test and figure leans on them.
-#include "tests/pages/drawn_page.h"
+#include "drawn/drawn_page.h"
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@
 #include <thread>
 #include <vector>
 
-#include "tests/pages/sample_pages.h"
+#include "drawn/sample_pages.h"
 
 namespace zenk::drawn {
 namespace {

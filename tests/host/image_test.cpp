@@ -1,5 +1,5 @@
 // Images: pieces at any bit offset, scaling, turning, and the way to files and back.
-#include "host/image.h"
+#include "host/image/image.h"
 
 #include <gtest/gtest.h>
 
@@ -9,8 +9,8 @@
 #include <random>
 #include <string>
 
-#include "host/leptonica_bridge.h"
-#include "tests/pages/temporary_folder.h"
+#include "host/image/leptonica_bridge.h"
+#include "tests/temporary_folder.h"
 
 namespace zenk {
 namespace {

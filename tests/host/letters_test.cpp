@@ -1,4 +1,4 @@
-#include "host/letters.h"
+#include "host/page/letters.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <iterator>
 #include <string>
 
-#include "tests/pages/temporary_folder.h"
+#include "tests/temporary_folder.h"
 
 namespace zenk {
 namespace {

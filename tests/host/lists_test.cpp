@@ -1,5 +1,5 @@
 // The rules of the list iterators: the order of many results hangs on them.
-#include "host/lists.h"
+#include "host/base/lists.h"
 
 #include <gtest/gtest.h>
 
@@ -31,16 +31,24 @@ TEST(ListsTest, DoublyLinkedIteratorRules) {
   };
   const Row rows[] = {
       {"insert", [](Iterator& i, Item* e, DLIST<Item>&) { i.insert(e); }, {"|xabc", "a|xbc", "ab|xc", "abc|x"}, "|x"},
-      {"insert_before", [](Iterator& i, Item* e, DLIST<Item>&) { i.insert_before(e); },
-       {"x|abc", "ax|bc", "abx|c", "abcx|"}, "x|"},
+      {"insert_before",
+       [](Iterator& i, Item* e, DLIST<Item>&) { i.insert_before(e); },
+       {"x|abc", "ax|bc", "abx|c", "abcx|"},
+       "x|"},
       {"append", [](Iterator& i, Item* e, DLIST<Item>&) { i.append(e); }, {"a|xbc", "ab|xc", "abc|x", "abc|x"}, "|x"},
-      {"append_at_end", [](Iterator& i, Item* e, DLIST<Item>&) { i.append_at_end(e); },
-       {"|abcx", "a|bcx", "ab|cx", "abcx|"}, "x|"},
+      {"append_at_end",
+       [](Iterator& i, Item* e, DLIST<Item>&) { i.append_at_end(e); },
+       {"|abcx", "a|bcx", "ab|cx", "abcx|"},
+       "x|"},
       {"remove", [](Iterator& i, Item*, DLIST<Item>&) { i.remove(); }, {"|bc", "a|c", "ab|", "abc|"}, "|"},
-      {"insert_list", [](Iterator& i, Item*, DLIST<Item>& o) { i.insert_list(o); },
-       {"12|abc", "a12|bc", "ab12|c", "abc12|"}, "12|"},
-      {"append_list", [](Iterator& i, Item*, DLIST<Item>& o) { i.append_list(o); },
-       {"|a12bc", "a|b12c", "ab|c12", "abc12|"}, "12|"},
+      {"insert_list",
+       [](Iterator& i, Item*, DLIST<Item>& o) { i.insert_list(o); },
+       {"12|abc", "a12|bc", "ab12|c", "abc12|"},
+       "12|"},
+      {"append_list",
+       [](Iterator& i, Item*, DLIST<Item>& o) { i.append_list(o); },
+       {"|a12bc", "a|b12c", "ab|c12", "abc12|"},
+       "12|"},
   };
   for (const Row& row : rows) {
     for (int place = 0; place < 5; ++place) {

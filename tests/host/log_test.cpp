@@ -1,4 +1,4 @@
-#include "host/log.h"
+#include "host/base/log.h"
 
 #include <gtest/gtest.h>
 

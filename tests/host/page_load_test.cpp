@@ -1,5 +1,5 @@
 // Loads drawn pages as files of every kind, and damaged copies of them.
-#include "host/page_load.h"
+#include "host/loading/page_load.h"
 
 #include <gtest/gtest.h>
 #include <leptonica/allheaders.h>
@@ -14,7 +14,7 @@
 #include <memory>
 #include <random>
 
-#include "host/image_ops.h"
+#include "host/image/image_ops.h"
 
 namespace zenk {
 namespace {

@@ -1,5 +1,5 @@
 // A page's images, zones and coordinates.
-#include "host/page.h"
+#include "host/page/page.h"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "tests/pages/temporary_folder.h"
+#include "tests/temporary_folder.h"
 
 namespace zenk {
 namespace {

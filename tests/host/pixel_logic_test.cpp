@@ -4,7 +4,7 @@
 #include <functional>
 #include <random>
 
-#include "host/image_ops.h"
+#include "host/image/image_ops.h"
 
 namespace zenk {
 namespace {

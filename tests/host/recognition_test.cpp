@@ -1,4 +1,4 @@
-#include "host/recognition.h"
+#include "host/page/recognition.h"
 
 #include <gtest/gtest.h>
 

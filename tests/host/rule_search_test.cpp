@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "host/image_ops.h"
-#include "tests/pages/dice.h"
-#include "tests/pages/sample_pages.h"
+#include "drawn/dice.h"
+#include "drawn/sample_pages.h"
+#include "host/image/image_ops.h"
 
 namespace zenk {
 namespace {

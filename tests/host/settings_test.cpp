@@ -1,5 +1,5 @@
 // Settings that one thread changes for a while must reach the workers that it starts, and nobody else.
-#include "host/settings.h"
+#include "host/base/settings.h"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 #include <stdexcept>
 #include <vector>
 
-#include "host/threads.h"
+#include "host/base/threads.h"
 
 namespace zenk {
 namespace {

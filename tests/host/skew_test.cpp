@@ -3,9 +3,9 @@
 
 #include <cmath>
 
-#include "host/image_ops.h"
-#include "host/page.h"
-#include "tests/pages/sample_pages.h"
+#include "drawn/sample_pages.h"
+#include "host/image/image_ops.h"
+#include "host/page/page.h"
 
 namespace zenk {
 namespace {

@@ -1,5 +1,5 @@
 // Order statistics and robust centres against plain computations on the same samples.
-#include "host/statistics.h"
+#include "host/base/statistics.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "host/decomposition.h"
+#include "host/decomposition/decomposition.h"
 
 namespace zenk {
 namespace {

@@ -1,5 +1,5 @@
 // Thresholds are globals of many files: stored values must reach them whenever they are built.
-#include "host/threshold.h"
+#include "host/base/threshold.h"
 
 #include <gtest/gtest.h>
 

@@ -3,8 +3,8 @@
 
 #include <string>
 
-#include "host/image_ops.h"
-#include "tests/pages/sample_pages.h"
+#include "drawn/sample_pages.h"
+#include "host/image/image_ops.h"
 
 namespace zenk {
 namespace {

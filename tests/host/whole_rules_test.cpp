@@ -1,13 +1,13 @@
 // Every rule of a drawn page is found from end to end, and nothing else is.
-#include "host/whole_rules.h"
+#include "host/decomposition/whole_rules.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 #include <vector>
 
-#include "tests/pages/dice.h"
-#include "tests/pages/sample_pages.h"
+#include "drawn/dice.h"
+#include "drawn/sample_pages.h"
 
 namespace zenk {
 namespace {

@@ -1,4 +1,4 @@
-#include "Orvel/debug_file_name.h"
+#include "Orvel/display/debug_file_name.h"
 
 #include <gtest/gtest.h>
 

@@ -1,12 +1,12 @@
 // What runs beside page parse: the search for rule lines, and the colour parse.
 #include <gtest/gtest.h>
 
-#include "Engine/pparse/decomp_flags.h"
-#include "Orvel/colour_parse_job.h"
-#include "Orvel/line_detection.h"
-#include "host/page_load.h"
-#include "host/settings.h"
-#include "tests/pages/sample_pages.h"
+#include "Engine/pparse/records/decomp_flags.h"
+#include "Orvel/parse/colour_parse_job.h"
+#include "Orvel/parse/line_detection.h"
+#include "drawn/sample_pages.h"
+#include "host/base/settings.h"
+#include "host/loading/page_load.h"
 
 namespace zenk {
 namespace {

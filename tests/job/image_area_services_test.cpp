@@ -1,13 +1,13 @@
 // The services on images, as the exported functions call them.
-#include "Orvel/image_area_services.h"
+#include "Orvel/services/image_area_services.h"
 
 #include <gtest/gtest.h>
 
-#include "Core/ocrclass/engine_state.h"
-#include "host/memory.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "drawn/sample_pages.h"
+#include "host/base/memory.h"
 #include "tests/core/traced_bitmap.h"
-#include "tests/engine/removed_lines.h"
-#include "tests/pages/sample_pages.h"
+#include "tests/pparse/removed_lines.h"
 
 namespace zenk {
 namespace {

@@ -1,15 +1,15 @@
 // Recognition and post-processing as drivers: what they ask for, what they give back, and what they leave behind.
 #include <gtest/gtest.h>
 
-#include "Core/ocrclass/engine_state.h"
-#include "Core/ocrclass/region.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/region.h"
 #include "Orvel/locate_zones.h"
-#include "Orvel/page_context.h"
 #include "Orvel/post_process.h"
 #include "Orvel/recognize.h"
-#include "host/page_load.h"
-#include "host/settings.h"
-#include "tests/pages/sample_pages.h"
+#include "Orvel/records/page_context.h"
+#include "drawn/sample_pages.h"
+#include "host/base/settings.h"
+#include "host/loading/page_load.h"
 
 namespace zenk {
 namespace {

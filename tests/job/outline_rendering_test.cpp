@@ -1,8 +1,8 @@
-#include "Orvel/outline_rendering.h"
+#include "Orvel/services/outline_rendering.h"
 
 #include <gtest/gtest.h>
 
-#include "Core/ocrclass/region.h"
+#include "Core/ocrclass/records/region.h"
 #include "tests/core/traced_bitmap.h"
 
 namespace zenk {

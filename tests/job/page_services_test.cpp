@@ -1,14 +1,14 @@
 // What a host may ask about a page between zone location and the release of its context.
-#include "Orvel/page_services.h"
+#include "Orvel/services/page_services.h"
 
 #include <gtest/gtest.h>
 
 #include <memory>
 
-#include "Core/ocrclass/image_outlines.h"
-#include "Core/ocrclass/region.h"
-#include "Orvel/page_context.h"
-#include "tests/pages/drawn_page.h"
+#include "Core/ocrclass/outlines/image_outlines.h"
+#include "Core/ocrclass/records/region.h"
+#include "Orvel/records/page_context.h"
+#include "drawn/drawn_page.h"
 
 namespace zenk {
 namespace {

@@ -1,4 +1,4 @@
-#include "Orvel/palette_cleanup.h"
+#include "Orvel/parse/palette_cleanup.h"
 
 #include <gtest/gtest.h>
 

@@ -1,11 +1,11 @@
-#include "Orvel/reading_marks.h"
+#include "Orvel/finish/reading_marks.h"
 
 #include <gtest/gtest.h>
 
-#include "Core/ocrclass/clump.h"
-#include "Core/ocrclass/letter.h"
-#include "Core/ocrclass/region.h"
-#include "Core/ocrclass/word_lattice.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/word_lattice.h"
 
 namespace zenk {
 namespace {

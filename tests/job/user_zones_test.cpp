@@ -1,12 +1,12 @@
 // The zones that a page brings along: what they let page parse do, and what becomes of them.
-#include "Orvel/user_zones.h"
+#include "Orvel/zones/user_zones.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 
-#include "Engine/pparse/decomp_flags.h"
-#include "Orvel/page_mask.h"
+#include "Engine/pparse/records/decomp_flags.h"
+#include "Orvel/zones/page_mask.h"
 
 namespace zenk {
 namespace {

@@ -1,14 +1,14 @@
-#include "Orvel/zone_conversion.h"
+#include "Orvel/zones/zone_conversion.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 
-#include "Core/ocrclass/region.h"
+#include "Core/ocrclass/records/region.h"
 #include "Engine/blocking/blocking.h"
-#include "Engine/pparse/decomp_flags.h"
-#include "Orvel/user_zones.h"
-#include "Orvel/vertical_text_pass.h"
+#include "Engine/pparse/records/decomp_flags.h"
+#include "Orvel/parse/vertical_text_pass.h"
+#include "Orvel/zones/user_zones.h"
 
 namespace zenk {
 namespace {

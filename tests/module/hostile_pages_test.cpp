@@ -7,10 +7,10 @@
 #include <memory>
 #include <vector>
 
-#include "host/page.h"
+#include "drawn/dice.h"
+#include "drawn/sample_pages.h"
+#include "host/page/page.h"
 #include "tests/module/loaded_module.h"
-#include "tests/pages/dice.h"
-#include "tests/pages/sample_pages.h"
 #include "zenk/zenk.h"
 
 namespace zenk {

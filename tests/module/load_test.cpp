@@ -1,10 +1,10 @@
 // A host may load the module, use it and drop it as often as it likes, and give values to thresholds at any time.
 #include <gtest/gtest.h>
 
-#include "host/page.h"
-#include "host/threshold.h"
+#include "drawn/drawn_page.h"
+#include "host/base/threshold.h"
+#include "host/page/page.h"
 #include "tests/module/loaded_module.h"
-#include "tests/pages/drawn_page.h"
 #include "zenk/zenk.h"
 
 namespace zenk {

@@ -8,7 +8,7 @@
 #include <iterator>
 #include <string>
 
-#include "host/image.h"
+#include "host/image/image.h"
 
 namespace zenk {
 namespace {

@@ -9,12 +9,12 @@
 #include <thread>
 #include <vector>
 
-#include "host/page.h"
-#include "host/settings.h"
-#include "host/threshold.h"
+#include "drawn/dice.h"
+#include "drawn/sample_pages.h"
+#include "host/base/settings.h"
+#include "host/base/threshold.h"
+#include "host/page/page.h"
 #include "tests/module/loaded_module.h"
-#include "tests/pages/dice.h"
-#include "tests/pages/sample_pages.h"
 #include "zenk/zenk.h"
 
 namespace zenk {

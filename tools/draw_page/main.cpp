@@ -10,7 +10,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "tests/pages/sample_pages.h"
+#include "drawn/sample_pages.h"
 
 using namespace zenk;
 

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "host/recognition.h"
+#include "host/page/recognition.h"
 
 namespace readpage {
 

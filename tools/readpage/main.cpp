@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <string>
 
-#include "host/page_load.h"
-#include "host/strings.h"
+#include "host/base/strings.h"
+#include "host/loading/page_load.h"
 #include "tools/readpage/job_watch.h"
 #include "tools/readpage/options.h"
 #include "tools/readpage/page_job.h"

@@ -11,7 +11,7 @@
 #include <cstring>
 #include <limits>
 
-#include "host/threshold.h"
+#include "host/base/threshold.h"
 
 namespace readpage {
 namespace {

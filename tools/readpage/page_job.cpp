@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-#include "host/settings.h"
+#include "host/base/settings.h"
 #include "zenk/zenk.h"
 
 namespace readpage {

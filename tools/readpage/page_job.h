@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "host/page.h"
+#include "host/page/page.h"
 #include "tools/readpage/job_watch.h"
 
 namespace readpage {

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "host/page.h"
+#include "host/page/page.h"
 
 namespace readpage {
 

@@ -1,0 +1,33 @@
+// Numbered things in sets that only ever merge.
+#pragma once
+
+#include <cstddef>
+#include <numeric>
+#include <vector>
+
+#include "host/base/types.h"
+
+namespace zenk {
+
+class MERGING_SETS {
+ public:
+  explicit MERGING_SETS(std::size_t count = 0) : up_(count) { std::iota(up_.begin(), up_.end(), 0); }
+
+  // A new thing in a set of its own. Its number.
+  i32 add() {
+    up_.push_back(static_cast<i32>(up_.size()));
+    return up_.back();
+  }
+  // The number that stands for the set of `i`.
+  i32 find(i32 i) {
+    while (up(i) != i) i = up(i) = up(up(i));
+    return i;
+  }
+  void merge(i32 a, i32 b) { up(find(b)) = find(a); }
+
+ private:
+  i32& up(i32 i) { return up_[static_cast<std::size_t>(i)]; }
+  std::vector<i32> up_;
+};
+
+}  // namespace zenk

@@ -1,0 +1,125 @@
+// Candidates: the readings that classifiers propose for a letter, in the order in which they are believed.
+//
+// A letter's list holds the combined candidates first, by falling CLP, then those of single classifiers by rank, score
+// and source; a new one goes behind its equals. Its first candidate is what the letter says.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <span>
+#include <string>
+
+#include "Core/ocrclass/base/owned_list.h"
+#include "host/base/lists.h"
+#include "host/base/types.h"
+
+namespace zenk {
+
+struct LETTER_REC;
+
+// Codes are UTF-16 but for these.
+enum SPECIAL_CODE : u16 {
+  CODE_NULL = 0,   // no reading
+  CODE_SPLIT = 2,  // the letter should be split
+  CODE_JOIN = 13,  // the letter should be joined with a neighbour
+  CODE_REJECT = 15,
+  CODE_BREAK = 31,  // a space that is not there: second candidate of an inserted space
+  CODE_SPACE = 32,
+  CODE_WORD_JOINT = 124,
+  CODE_WILDCARD = 999,
+};
+
+struct CHOICE : SLIST_PTR {
+  // Who proposed it. Also the number of the classifier's slot.
+  enum SOURCE : u8 {
+    CSEL,
+    PCC,
+    SISITS,
+    ZLV,
+    STPM,
+    AMM,
+    OLC,
+    SYSTEM,
+    WILDCARD,
+    AMBI,
+    GTRUTH,
+    UNKNOWN,
+    RCOMB,
+    RCOMBA,
+    PDF,
+    ARABIC
+  };
+  enum FLAG : u8 {
+    Combined = 0x1,  // CLP and SLP hold its scores, not D to R
+    Opt = 0x2,
+    Rej = 0x4,
+    Dup = 0x8,     // the same codes stand further ahead
+    DA = 0x10,     // a cut has made it real
+    WUsed = 0x20,  // a word reading uses it
+    NNRej = 0x40,
+    BadSL = 0x80,  // stands where its code cannot stand
+  };
+  static constexpr int MAX_CODES = 15;
+  static constexpr i8 UNSET = 127;
+
+  i8 D = UNSET;  // score of the source, lower is better
+  i8 CSA = UNSET;
+  i8 AMA = UNSET;
+  i8 R = UNSET;  // rank among the source's candidates, 0 first
+  i16 CLP = 0;   // combined score in tenths, higher is better
+  i16 SLP = 0;   // second combined score, in tenths
+  u16 t = 0;     // the source's own class code; 0 none
+  u8 source = CSEL;
+  u8 count = 0;                        // codes in use
+  u8 flags = 0;                        // FLAG
+  std::array<u16, MAX_CODES> codes{};  // 0 beyond `count`
+
+  bool is_combined() const { return flags & Combined; }
+  bool test(u8 mask) const { return flags & mask; }
+  void set(u8 mask, bool on = true) { flags = static_cast<u8>(on ? flags | mask : flags & ~mask); }
+};
+using CHOICE_LIST = OWNED_SLIST<CHOICE>;
+
+// --- Making candidates. Scores are held within their width; of more codes the first 15 count ---
+
+CHOICE choice_init(int source, i32 score, u16 code, u32 t = 0);
+CHOICE choice_init_codes(int source, i32 score, std::span<const u16> codes, u32 t = 0);
+CHOICE choice_init_from(int source, i32 score, const CHOICE& other, u32 t = 0);  // other's codes and BadSL
+// `score` is in the combination's own units; a tenth of it is kept.
+CHOICE choice_init_combined(u16 code, int source, i32 score, u32 t = 0);
+CHOICE choice_init_combined_copy(const CHOICE& other, int source, i32 score, u32 t = 0);
+
+// --- Codes ---
+
+inline u16 choice_code(const CHOICE& choice, int i) { return i >= 0 && i < choice.count ? choice.codes[i] : 0; }
+inline std::span<const u16> choice_codes(const CHOICE& choice) { return {choice.codes.data(), choice.count}; }
+// The candidate's number of codes when `codes` begins with them, else 0.
+int choice_codes_equal(const CHOICE& choice, std::span<const u16> codes);
+bool choice_same_codes(const CHOICE& a, const CHOICE& b);
+void choice_set_codes(CHOICE& choice, std::span<const u16> codes);
+inline void choice_set_code(CHOICE& choice, u16 code) { choice_set_codes(choice, {&code, 1}); }
+inline void choice_source_set(CHOICE& choice, int source) { choice.source = source & 15; }
+std::u16string choice_codes_string(const CHOICE& choice);
+std::u16string choice_code_label(const CHOICE& choice);  // special codes as "[R]", "[J]", "[S]", "[N]"
+std::string choice_text(const CHOICE& choice);           // a line of debug text, UTF-8
+const char* choice_source_name(int source);
+
+// --- Lists ---
+
+// Puts a copy into its place in the list and marks duplicates. The candidate as it stands in the list.
+CHOICE& choice_list_add(CHOICE_LIST& list, const CHOICE& choice);
+CHOICE& choice_list_add(CHOICE_LIST& list, std::unique_ptr<CHOICE> choice);  // the very record
+// The same with BadSL in place of the rank: misplaced candidates go last.
+CHOICE& choice_list_insert(CHOICE_LIST& list, const CHOICE& choice);
+// Restores the order of the combined candidates after their scores changed.
+void choice_list_resort_combined(CHOICE_LIST& list);
+void choice_list_mark_duplicates(CHOICE_LIST& list);
+
+// Appends copies of a's candidates to b's, with a's chosen and second choice and the flags that speak of them. A letter
+// without a chosen candidate gets the shared reject.
+void letter_copy_choices(const LETTER_REC& a, LETTER_REC& b);
+// One reject (code 15, D 126) that any letter may point to.
+CHOICE& choice_fallback_reject();
+std::string letter_print_candidates(const LETTER_REC& letter);  // debug text, a line for each
+
+}  // namespace zenk

@@ -1,0 +1,596 @@
+// A level is divided again and again until single blocks are left:
+//
+// 1. Into above and below, where a heading, a rule line or a page number reaches over blocks that stand side by side.
+// 2. Into columns, from left to right. Notes in the left margin come after the text beside them.
+// 3. A column into its blocks, from top to bottom.
+// 4. What hangs together in both directions, like the arms of a pinwheel, gives away its first block.
+//
+// Text flows past pictures, tables and boxes that are set into several columns: they do not divide these, and come when
+// the columns have been read. So does a quotation in the middle of a page that two columns give way to.
+//
+// Text whose lines run downwards, the next one on the left, is read in the same way on a page turned by a quarter.
+#include "Core/ocrclass/regions/reading_order.h"
+
+#include <algorithm>
+#include <compare>
+#include <map>
+#include <tuple>
+#include <utility>
+
+#include "Core/ocrclass/base/merging_sets.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/zone_part.h"
+#include "Core/ocrclass/regions/turned_text.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr std::size_t MANY_BLOCKS = 500;  // more of them are only parted into columns and rows,
+constexpr std::size_t TOO_MANY = 3000;    // and still more only go from top to bottom
+constexpr int MOST_DIVISIONS = 64;        // one inside the other
+
+struct BLOCK {
+  I2BOX box;
+  POLY_REGN* region = nullptr;  // null: a rule line, which divides like a heading
+  bool is_picture = false;      // or belongs to one
+  bool runs_down = false;       // its lines do, one on the left of the other
+  bool runs_up = false;         // one on the right of the other
+  i32 letter_height = 0;        // the typical one; 0 not known
+};
+using BLOCKS = std::vector<BLOCK>;
+
+// Two blocks side by side, with nothing in between.
+struct NEIGHBOURS {
+  const BLOCK* left;
+  const BLOCK* right;
+};
+
+I2BOX bounds_of(const BLOCKS& blocks) {
+  I2BOX bounds;
+  for (const BLOCK& block : blocks) bounds |= block.box;
+  return bounds;
+}
+I2BOX turned_left(const I2BOX& box) { return {box.y0, -box.x1, box.y1, -box.x0}; }
+I2BOX turned_right(const I2BOX& box) { return {-box.y1, box.x0, -box.y0, box.x1}; }
+bool has_larger_letters(const BLOCK& a, const BLOCK& b) {
+  return b.letter_height > 0 && 4 * a.letter_height > 5 * b.letter_height;
+}
+i32 middle_row(const I2BOX& box) { return (box.y0 + box.y1) / 2; }
+
+i32 compare_position(const I2BOX& a, const I2BOX& b) {
+  const i32 columns = 2 * a.h_overlap(b);
+  const bool side_by_side = columns <= a.width() && columns <= b.width();
+  return side_by_side || columns <= 2 * a.v_overlap(b) ? a.x0 - b.x0 : a.y0 - b.y0;
+}
+
+// --- How two blocks stand to each other ---
+
+// Boxes of slanted or ragged text reach a little into each other; their blocks still stand apart.
+class PLACES {
+ public:
+  explicit PLACES(const I2BOX& level)
+      : slack_(std::max(level.width(), level.height()) / 128), line_height_(level.height() / 40) {}
+
+  i32 slack() const { return slack_; }
+  bool share_columns(const I2BOX& a, const I2BOX& b) const {
+    return a.h_overlap(b) > std::min(slack_, std::min(a.width(), b.width()) / 4);
+  }
+  bool share_rows(const I2BOX& a, const I2BOX& b) const {
+    return a.v_overlap(b) > std::min(slack_, std::min(a.height(), b.height()) / 4);
+  }
+  bool is_one_line(const I2BOX& box) const { return box.height() <= line_height_; }
+
+  // Reaches into the columns of both, or stands between them like a page number or a short heading.
+  bool reaches_over(const I2BOX& box, const NEIGHBOURS& pair) const {
+    const I2BOX &left = pair.left->box, &right = pair.right->box;
+    if (box.x1 <= left.x1 || box.x0 >= right.x0) return false;
+    if (share_columns(box, left) && share_columns(box, right)) return true;
+    const i32 narrow = std::min(left.width(), right.width()) / 2;
+    const i32 in_left = left.x1 - box.x0, in_right = box.x1 - right.x0;
+    return box.width() <= narrow && right.x0 - left.x1 <= narrow && 4 * std::max(in_left, in_right) <= 3 * box.width();
+  }
+  // Stands right above or below an insert and is no wider: its caption, or the rule line of a table.
+  bool belongs_to(const I2BOX& box, const I2BOX& insert) const {
+    return box.x0 >= insert.x0 - slack_ && box.x1 <= insert.x1 + slack_ && -box.v_overlap(insert) <= 2 * slack_;
+  }
+
+ private:
+  i32 slack_, line_height_;
+};
+
+// --- Parts of a level ---
+
+// A number for each block, rising from left to right or from top to bottom.
+struct PARTS {
+  std::vector<i32> numbers;
+  i32 count = 0;
+
+  i32 operator[](std::size_t i) const { return numbers[i]; }
+  std::vector<BLOCKS> split(const BLOCKS& blocks) const {
+    std::vector<BLOCKS> parts(static_cast<std::size_t>(count));
+    for (std::size_t i = 0; i < blocks.size(); ++i) parts[static_cast<std::size_t>(numbers[i])].push_back(blocks[i]);
+    return parts;
+  }
+};
+
+// Numbers the sets by their least `start`, which reads an edge from a box.
+PARTS number_parts(const BLOCKS& blocks, MERGING_SETS& sets, i16 I2BOX::*start) {
+  std::vector<std::size_t> order(blocks.size());
+  for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
+  std::ranges::stable_sort(order, {}, [&](std::size_t i) { return blocks[i].box.*start; });
+  PARTS parts{std::vector<i32>(blocks.size(), -1)};
+  for (const std::size_t i : order) {
+    i32& number = parts.numbers[static_cast<std::size_t>(sets.find(static_cast<i32>(i)))];
+    if (number < 0) number = parts.count++;
+  }
+  const std::vector<i32> of_set = parts.numbers;
+  for (std::size_t i = 0; i < blocks.size(); ++i)
+    parts.numbers[i] = of_set[static_cast<std::size_t>(sets.find(static_cast<i32>(i)))];
+  return parts;
+}
+
+// Merges blocks that `share` some of an axis; `start` and `end` are its edges.
+template <class SHARE>
+void merge_sharing(const BLOCKS& blocks, MERGING_SETS& sets, i16 I2BOX::*start, i16 I2BOX::*end, SHARE&& share) {
+  std::vector<std::size_t> order(blocks.size()), open;
+  for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
+  std::ranges::sort(order, {}, [&](std::size_t i) { return std::pair(blocks[i].box.*start, i); });
+  for (const std::size_t i : order) {
+    std::erase_if(open, [&](std::size_t other) { return blocks[other].box.*end <= blocks[i].box.*start; });
+    for (const std::size_t other : open)
+      if (share(blocks[other].box, blocks[i].box)) sets.merge(static_cast<i32>(other), static_cast<i32>(i));
+    open.push_back(i);
+  }
+}
+
+// --- Reading ---
+
+class READER {
+ public:
+  // A turned one reads pages that have been turned to the left.
+  READER(const I2BOX& level, std::vector<POLY_REGN*>& regions, bool turned = false)
+      : level_(level), places_(level), regions_(regions), turned_(turned) {}
+
+  // Puts the blocks into order; the inserts are those that text flows past.
+  void read(BLOCKS text, BLOCKS inserts, int divisions_left = MOST_DIVISIONS);
+
+  // Takes the first or last row away when it is a running line: one line high, and off a taller row.
+  BLOCKS take_running_line(BLOCKS& text, bool last) const;
+  // Inserts without text beside them become blocks like others; captions and quotations become inserts.
+  void sort_out_inserts(BLOCKS& text, BLOCKS& inserts) const;
+
+ private:
+  bool needs_turn(const BLOCKS& text) const;
+  void turn_and_read(BLOCKS text, BLOCKS inserts, int divisions_left);
+  std::vector<BLOCKS> join_turned_text(std::vector<BLOCKS> parts) const;
+  std::vector<NEIGHBOURS> neighbours(const BLOCKS& text) const;
+  PARTS rows_of(const BLOCKS& text) const;
+  PARTS columns_of(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const;
+  PARTS above_and_below(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const;
+  bool stand_over_columns(const BLOCKS& row, const BLOCKS& below) const;
+  bool are_notes(const BLOCKS& column, const BLOCKS& next) const;
+  bool is_quotation(const BLOCK& block, const std::vector<NEIGHBOURS>& pairs) const;
+  BLOCKS take_quotations(BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const;
+  std::size_t first_of(const BLOCKS& blocks) const;
+  void read_columns(std::vector<BLOCKS> columns, const BLOCKS& inserts, int divisions_left);
+  void put(BLOCKS blocks);
+
+  I2BOX level_;
+  PLACES places_;
+  std::vector<POLY_REGN*>& regions_;
+  bool turned_;
+};
+
+// Whether most of the text runs down a page that is not turned, or across one that is. What runs up is never read by
+// turning the page to the left, and is of a script whose columns start on the left: it counts double.
+bool READER::needs_turn(const BLOCKS& text) const {
+  i64 down = 0, across = 0;
+  for (const BLOCK& block : text) {
+    if (!block.region || block.is_picture) continue;
+    const i64 area = i64{block.box.width()} * block.box.height();
+    (block.runs_down ? down : across) += block.runs_up ? 2 * area : area;
+  }
+  return turned_ ? across > down : down > across;
+}
+
+// Ordinary lines above and below all text that runs down keep their places.
+void READER::turn_and_read(BLOCKS text, BLOCKS inserts, int divisions_left) {
+  std::vector<BLOCKS> rows;
+  if (!turned_) rows = rows_of(text).split(text);
+  const auto runs_down = [this](const BLOCKS& row) { return needs_turn(row); };
+  const auto first = std::ranges::find_if(rows, runs_down);
+  const auto end = std::find_if(rows.rbegin(), std::make_reverse_iterator(first), runs_down).base();
+  if (!rows.empty()) text.clear();
+  for (auto row = rows.begin(); row != first; ++row) read(std::move(*row), {}, divisions_left);
+  for (auto row = first; row != end; ++row) text.insert(text.end(), row->begin(), row->end());
+
+  const auto turned = turned_ ? turned_right : turned_left;
+  for (BLOCKS* blocks : {&text, &inserts})
+    for (BLOCK& block : *blocks) block.box = turned(block.box);
+  READER(turned(level_), regions_, !turned_).read(std::move(text), std::move(inserts), divisions_left);
+  for (auto row = end; row != rows.end(); ++row) read(std::move(*row), {}, divisions_left);
+}
+
+void READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
+  if (divisions_left > 0 && needs_turn(text)) {
+    turn_and_read(std::move(text), std::move(inserts), divisions_left - 1);
+    return;
+  }
+  // Inserts that stand alone in their columns are columns themselves.
+  const auto alone = std::ranges::stable_partition(inserts, [&](const BLOCK& insert) {
+    return std::ranges::any_of(text, [&](const BLOCK& b) { return places_.share_columns(b.box, insert.box); });
+  });
+  text.insert(text.end(), alone.begin(), alone.end());
+  inserts.erase(alone.begin(), alone.end());
+
+  if (const std::size_t count = text.size() + inserts.size(); count < 2 || count > TOO_MANY || divisions_left == 0) {
+    text.insert(text.end(), inserts.begin(), inserts.end());
+    put(std::move(text));
+    return;
+  }
+  const std::vector<NEIGHBOURS> pairs = neighbours(text);
+  if (const PARTS parts = above_and_below(text, pairs); parts.count > 1) {
+    std::vector<BLOCKS> texts = parts.split(text), inserts_of(texts.size());
+    for (const BLOCK& insert : inserts) {
+      std::size_t part = texts.size() - 1;
+      while (part > 0 && middle_row(insert.box) < bounds_of(texts[part]).y0) --part;
+      inserts_of[part].push_back(insert);
+    }
+    for (std::size_t i = 0; i < texts.size(); ++i)
+      read(std::move(texts[i]), std::move(inserts_of[i]), divisions_left - 1);
+    return;
+  }
+  if (const PARTS columns = columns_of(text, pairs); columns.count > 1) {
+    read_columns(columns.split(text), inserts, divisions_left - 1);
+    return;
+  }
+  if (const BLOCKS quotations = take_quotations(text, pairs); !quotations.empty()) {
+    inserts.insert(inserts.end(), quotations.begin(), quotations.end());
+    read(std::move(text), std::move(inserts), divisions_left - 1);
+    return;
+  }
+  if (!inserts.empty()) {  // in a column of their own
+    text.insert(text.end(), inserts.begin(), inserts.end());
+    read(std::move(text), {}, divisions_left - 1);
+    return;
+  }
+  if (const PARTS rows = rows_of(text); rows.count > 1) {
+    for (BLOCKS& row : join_turned_text(rows.split(text))) read(std::move(row), {}, divisions_left - 1);
+    return;
+  }
+  if (text.size() > MANY_BLOCKS) {
+    put(std::move(text));
+    return;
+  }
+  const std::size_t first = first_of(text);
+  put({text[first]});
+  text.erase(text.begin() + static_cast<std::ptrdiff_t>(first));
+  read(std::move(text), {}, divisions_left - 1);
+}
+
+void READER::put(BLOCKS blocks) {
+  std::ranges::stable_sort(blocks, {}, [](const BLOCK& b) { return std::pair(b.box.y0, b.box.x0); });
+  for (const BLOCK& block : blocks)
+    if (block.region) regions_.push_back(block.region);
+}
+
+std::vector<NEIGHBOURS> READER::neighbours(const BLOCKS& text) const {
+  std::vector<NEIGHBOURS> pairs;
+  if (text.size() > MANY_BLOCKS) return pairs;
+  std::vector<const BLOCK*> order;
+  for (const BLOCK& block : text)
+    if (block.region) order.push_back(&block);
+  std::ranges::stable_sort(order, {}, [](const BLOCK* b) { return b->box.x0; });
+  for (std::size_t i = 0; i < order.size(); ++i) {
+    const std::size_t first = pairs.size();
+    for (std::size_t k = i + 1; k < order.size(); ++k) {
+      const I2BOX& right = order[k]->box;
+      if (!places_.share_rows(order[i]->box, right) || places_.share_columns(order[i]->box, right)) continue;
+      const bool is_hidden = std::any_of(pairs.begin() + static_cast<std::ptrdiff_t>(first), pairs.end(),
+                                         [&](const NEIGHBOURS& p) { return places_.share_rows(p.right->box, right); });
+      if (!is_hidden) pairs.push_back({order[i], order[k]});
+    }
+  }
+  return pairs;
+}
+
+PARTS READER::rows_of(const BLOCKS& text) const {
+  MERGING_SETS sets(text.size());
+  merge_sharing(text, sets, &I2BOX::y0, &I2BOX::y1,
+                [this](const I2BOX& a, const I2BOX& b) { return places_.share_rows(a, b); });
+  return number_parts(text, sets, &I2BOX::y0);
+}
+
+// What reaches over two blocks holds them together, also when it shares the columns of neither.
+PARTS READER::columns_of(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const {
+  MERGING_SETS sets(text.size());
+  merge_sharing(text, sets, &I2BOX::x0, &I2BOX::x1,
+                [this](const I2BOX& a, const I2BOX& b) { return places_.share_columns(a, b); });
+  for (std::size_t i = 0; i < text.size(); ++i)
+    for (const NEIGHBOURS& pair : pairs)
+      if (places_.reaches_over(text[i].box, pair)) {
+        sets.merge(static_cast<i32>(i), static_cast<i32>(pair.left - text.data()));
+        sets.merge(static_cast<i32>(i), static_cast<i32>(pair.right - text.data()));
+      }
+  return number_parts(text, sets, &I2BOX::x0);
+}
+
+// Whether a gap between the blocks of a row goes on in a row below.
+bool READER::stand_over_columns(const BLOCKS& row, const BLOCKS& below) const {
+  BLOCKS both = row;
+  both.insert(both.end(), below.begin(), below.end());
+  MERGING_SETS sets(both.size());
+  merge_sharing(both, sets, &I2BOX::x0, &I2BOX::x1,
+                [this](const I2BOX& a, const I2BOX& b) { return places_.share_columns(a, b); });
+  for (std::size_t i = 1; i < row.size(); ++i)
+    if (sets.find(static_cast<i32>(i)) != sets.find(0)) return true;
+  return false;
+}
+
+// A block and two neighbours that it reaches over must come into different parts when they stand in different rows. The
+// line is drawn right beside the block; the closest ones first, since a line may part others as well.
+PARTS READER::above_and_below(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const {
+  PARTS rows = rows_of(text);
+  const std::vector<BLOCKS> by_row = rows.split(text);
+  std::map<std::pair<i32, i32>, bool> over_columns;  // of a row and one below it
+  const auto is_over_columns = [&](i32 row, i32 below) {
+    const auto [known, is_new] = over_columns.try_emplace({row, below});
+    if (is_new)
+      known->second =
+          stand_over_columns(by_row[static_cast<std::size_t>(row)], by_row[static_cast<std::size_t>(below)]);
+    return known->second;
+  };
+
+  struct LINE {
+    i32 rows, above, below;  // how many rows away, and the rows that it must part
+    i32 at;                  // the row below it
+    auto operator<=>(const LINE&) const = default;
+  };
+  std::vector<LINE> lines;
+  for (std::size_t i = 0; i < text.size(); ++i)
+    for (const NEIGHBOURS& pair : pairs) {
+      const i32 own = rows[i], other = rows[static_cast<std::size_t>(pair.left - text.data())];
+      if (own == other || !places_.reaches_over(text[i].box, pair)) continue;
+      // Headings side by side belong each to its own columns.
+      if (own < other && is_over_columns(own, other)) continue;
+      lines.push_back(own > other ? LINE{own - other, other, own, own} : LINE{other - own, own, other, own + 1});
+    }
+  std::ranges::sort(lines);
+  std::vector<i32> part(static_cast<std::size_t>(rows.count));  // first 1 for each row below a line
+  for (const LINE& line : lines)
+    if (std::find(part.begin() + line.above + 1, part.begin() + line.below + 1, 1) == part.begin() + line.below + 1)
+      part[static_cast<std::size_t>(line.at)] = 1;
+  for (std::size_t row = 1; row < part.size(); ++row) part[row] += part[row - 1];
+  for (i32& number : rows.numbers) number = part[static_cast<std::size_t>(number)];
+  rows.count = part.back() + 1;
+  return rows;
+}
+
+// Parts that follow each other and hold such text become one, which has an order of its own.
+std::vector<BLOCKS> READER::join_turned_text(std::vector<BLOCKS> parts) const {
+  std::vector<BLOCKS> joined;
+  bool last_is_turned = false;
+  for (BLOCKS& part : parts) {
+    const bool is_turned = needs_turn(part);
+    if (is_turned && last_is_turned)
+      joined.back().insert(joined.back().end(), part.begin(), part.end());
+    else
+      joined.push_back(std::move(part));
+    last_is_turned = is_turned;
+  }
+  return joined;
+}
+
+void READER::read_columns(std::vector<BLOCKS> columns, const BLOCKS& inserts, int divisions_left) {
+  columns = join_turned_text(std::move(columns));
+  if (are_notes(columns[0], columns[1])) std::rotate(columns.begin(), columns.begin() + 1, columns.end());
+  std::vector<BLOCKS> inserts_of(columns.size());
+  BLOCKS before, after;
+  for (const BLOCK& insert : inserts) {
+    BLOCKS* own = nullptr;
+    int touched = 0;
+    bool is_first = !insert.is_picture;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const I2BOX bounds = bounds_of(columns[i]);
+      if (!places_.share_columns(insert.box, bounds)) continue;
+      own = &inserts_of[i];
+      ++touched;
+      is_first &= insert.box.y0 <= bounds.y0 + places_.slack();
+    }
+    (touched == 1 ? *own : is_first ? before : after).push_back(insert);
+  }
+  read(std::move(before), {}, divisions_left);
+  for (std::size_t i = 0; i < columns.size(); ++i)
+    read(std::move(columns[i]), std::move(inserts_of[i]), divisions_left);
+  read(std::move(after), {}, divisions_left);
+}
+
+// A few short texts in a narrow column.
+bool READER::are_notes(const BLOCKS& column, const BLOCKS& next) const {
+  const I2BOX text = bounds_of(next);
+  i32 height = 0, lines = 0;
+  for (const BLOCK& block : column) {
+    height += block.box.height();
+    lines += places_.is_one_line(block.box);
+  }
+  return lines == 0 && 5 * bounds_of(column).width() <= 3 * text.width() && 2 * height <= text.height();
+}
+
+// Blocks that stand among two columns and in both of them. None when the columns hang together without them.
+BLOCKS READER::take_quotations(BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const {
+  BLOCKS quotations, rest;
+  for (const BLOCK& block : text) {
+    const bool is_among = std::ranges::any_of(pairs, [&](const NEIGHBOURS& pair) {
+      return places_.share_columns(block.box, pair.left->box) && places_.share_columns(block.box, pair.right->box) &&
+             places_.share_rows(block.box, pair.left->box) && places_.share_rows(block.box, pair.right->box);
+    });
+    (is_among ? quotations : rest).push_back(block);
+  }
+  if (quotations.empty() || columns_of(rest, neighbours(rest)).count < 2) return {};
+  text.swap(rest);
+  return quotations;
+}
+
+// The block that has the fewest others above it and on its left.
+std::size_t READER::first_of(const BLOCKS& blocks) const {
+  std::tuple<i32, i32, i32> least{2147483647, 0, 0};
+  std::size_t first = 0;
+  for (std::size_t i = 0; i < blocks.size(); ++i) {
+    const I2BOX& box = blocks[i].box;
+    const auto count = static_cast<i32>(std::ranges::count_if(blocks, [&](const BLOCK& other) {
+      const bool rows = places_.share_rows(other.box, box), columns = places_.share_columns(other.box, box);
+      return rows && columns ? compare_position(other.box, box) < 0
+             : columns       ? other.box.y0 < box.y0
+                             : rows && other.box.x0 < box.x0;
+    }));
+    if (const std::tuple rank{count, i32{box.x0}, i32{box.y0}}; rank < least) least = rank, first = i;
+  }
+  return first;
+}
+
+BLOCKS READER::take_running_line(BLOCKS& text, bool last) const {
+  const PARTS rows = rows_of(text);
+  if (rows.count < 2) return {};
+  std::vector<BLOCKS> parts = rows.split(text);
+  const std::size_t at = last ? parts.size() - 1 : 0;
+  const BLOCKS& next = parts[last ? at - 1 : 1];
+  const auto is_line = [this](const BLOCK& b) { return places_.is_one_line(b.box); };
+  const I2BOX line = bounds_of(parts[at]);
+  const bool stands_off = -4 * line.v_overlap(bounds_of(next)) >= 3 * line.height();
+  if (!stands_off || !std::ranges::all_of(parts[at], is_line) || std::ranges::all_of(next, is_line)) return {};
+  text.clear();
+  for (std::size_t i = 0; i < parts.size(); ++i)
+    if (i != at) text.insert(text.end(), parts[i].begin(), parts[i].end());
+  return std::move(parts[at]);
+}
+
+void READER::sort_out_inserts(BLOCKS& text, BLOCKS& inserts) const {
+  const auto has_text_beside = [&](const BLOCK& insert) {
+    return std::ranges::any_of(text, [&](const BLOCK& b) { return b.region && places_.share_rows(insert.box, b.box); });
+  };
+  const auto lone = std::ranges::stable_partition(inserts, has_text_beside);
+  BLOCKS alone(lone.begin(), lone.end()), rest;
+  inserts.erase(lone.begin(), lone.end());
+
+  const std::vector<NEIGHBOURS> pairs = neighbours(text);
+  BLOCKS along;  // captions and quotations
+  for (const BLOCK& block : text) {
+    const auto over =
+        std::ranges::find_if(pairs, [&](const NEIGHBOURS& pair) { return places_.reaches_over(block.box, pair); });
+    const auto insert =
+        std::ranges::find_if(inserts, [&](const BLOCK& i) { return places_.belongs_to(block.box, i.box); });
+    if (over == pairs.end())
+      rest.push_back(block);
+    else if (insert != inserts.end() &&
+             !(has_larger_letters(block, *over->left) && has_larger_letters(block, *over->right)))  // no heading
+      along.push_back({block.box, block.region, insert->is_picture});
+    else
+      (is_quotation(block, pairs) ? along : rest).push_back(block);
+  }
+  inserts.insert(inserts.end(), along.begin(), along.end());
+  text.swap(rest);
+
+  // The caption of a wide table may be short: it still closes off the columns above.
+  for (BLOCK& block : text) {
+    const auto insert =
+        std::ranges::find_if(alone, [&](const BLOCK& i) { return places_.belongs_to(block.box, i.box); });
+    if (insert == alone.end() || !places_.is_one_line(block.box)) continue;
+    const auto in_row =
+        std::ranges::count_if(text, [&](const BLOCK& b) { return places_.share_rows(block.box, b.box); });
+    if (in_row == 1) block.box |= I2BOX(insert->box.x0, block.box.y0, insert->box.x1, block.box.y1);
+  }
+  text.insert(text.end(), alone.begin(), alone.end());
+}
+
+// In larger letters than the text on both sides.
+bool READER::is_quotation(const BLOCK& block, const std::vector<NEIGHBOURS>& pairs) const {
+  return std::ranges::any_of(
+             pairs, [&](const NEIGHBOURS& p) { return p.right == &block && has_larger_letters(block, *p.left); }) &&
+         std::ranges::any_of(
+             pairs, [&](const NEIGHBOURS& p) { return p.left == &block && has_larger_letters(block, *p.right); });
+}
+
+i32 letter_height_of(const POLY_REGN& region) {
+  const bool runs_down = region_test_flags(region, POLY_REGN::VERTICAL_TEXT);
+  std::vector<i32> heights;
+  for (const CLUMP* clump : region.clumps)
+    if (clump_space_kind(*clump) == 0) heights.push_back(runs_down ? clump->box.width() : clump->box.height());
+  if (heights.empty()) return 0;
+  const auto median = heights.begin() + static_cast<std::ptrdiff_t>(heights.size() / 2);
+  std::ranges::nth_element(heights, median);
+  return *median;
+}
+
+BLOCK text_block(POLY_REGN& region) {
+  const i32 letter_height = letter_height_of(region);
+  BLOCK block{.box = region.box, .region = &region, .letter_height = letter_height};
+  // A single line, such as the label of an axis, has no next one on either side.
+  if (region_test_flags(region, POLY_REGN::VERTICAL_TEXT) && region.box.width() > 2 * letter_height) {
+    block.runs_up = vertical_text_runs_up(region);
+    block.runs_down = !block.runs_up;
+  }
+  return block;
+}
+
+enum ROLE { TEXT, INSERT, NOISE };
+ROLE role_of(const POLY_REGN& region) {
+  switch (region.type) {
+    case TABLE_REGN:
+    case GRAPHIC_REGN:
+    case PICTURE_REGN:
+    case BOX_REGN:
+    case NONBOX_REGN:
+    case CONT_TABLE_REGN:
+    case CONT_GR_REGN:
+    case SIGN_REGN:
+      return INSERT;
+    case NOISE_REGN:
+    case NOPARSE_REGN:
+      return NOISE;
+    default:
+      return TEXT;
+  }
+}
+
+}  // namespace
+
+void regions_sort_reading_order(std::vector<POLY_REGN*>& regions, const POLY_REGN* around) {
+  std::ranges::stable_sort(
+      regions, {}, [](const POLY_REGN* r) { return std::tuple(r->box.y0, r->box.x0, r->box.y1, r->box.x1, r->type); });
+  BLOCKS text, inserts;
+  std::vector<POLY_REGN*> noise, ordered;
+  for (POLY_REGN* region : regions) {
+    const ROLE role = role_of(*region);
+    if (role == NOISE)
+      noise.push_back(region);
+    else if (role == TEXT)
+      text.push_back(text_block(*region));
+    else
+      inserts.push_back({region->box, region, region->type != BOX_REGN});
+  }
+  if (text.empty()) text.swap(inserts);
+
+  I2BOX level = bounds_of(text);
+  level |= bounds_of(inserts);
+  READER reader(level, ordered);
+  BLOCKS head, foot;
+  if (regions.size() <= TOO_MANY) {
+    head = reader.take_running_line(text, false);
+    foot = reader.take_running_line(text, true);
+    if (around)
+      for (const ZONE_PART* part : around->zone_parts_a)
+        if (part->kind == PART_HORIZONTAL && !part->box.is_empty()) text.push_back({part->box});
+    reader.sort_out_inserts(text, inserts);
+  }
+  reader.read(std::move(head), {});
+  reader.read(std::move(text), std::move(inserts));
+  reader.read(std::move(foot), {});
+  ordered.insert(ordered.end(), noise.begin(), noise.end());
+  regions.swap(ordered);
+}
+
+i32 region_compare_position(const POLY_BASE& a, const POLY_BASE& b) { return compare_position(a.box, b.box); }
+
+}  // namespace zenk

@@ -1,0 +1,190 @@
+#include "Engine/blocking/tidy/column_joins.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "Core/ocrclass/base/merging_sets.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "Engine/blocking/tidy/text_blocks.h"
+
+namespace zenk {
+
+namespace {
+
+// Whether two rows lie at one height, and their letters are of one size.
+bool are_level(const TEXT_ROW& left, const TEXT_ROW& right) {
+  const i32 x = (left.box.x1 + right.box.x0) / 2;
+  const f32 higher = static_cast<f32>(std::max(left.capitals, right.capitals)),
+            lower = static_cast<f32>(std::min(left.capitals, right.capitals));
+  return 3 * std::abs(left.baseline_at(x) - right.baseline_at(x)) < lower && 2 * higher < 3 * lower;
+}
+
+// How the rows of a text meet those of another on its right.
+struct MEETING {
+  i32 agreeing = 0, others = 0;
+};
+
+// Joins the texts of each set that passes a test.
+template <class TEST>
+void join_sets(TextBlocks& blocks, MERGING_SETS& sets, TEST&& test) {
+  std::map<i32, std::vector<i32>> members;
+  for (const i32 i : blocks.from_top()) members[sets.find(i)].push_back(i);
+  for (const auto& [set, texts] : members) {
+    if (engine_state().cancelled()) return;
+    if (texts.size() > 1 && test(texts)) blocks.join_beside(texts);
+  }
+}
+
+i32 widest_space(const TEXT_ROW& row) {
+  i32 widest = 0, right = row.clumps.front()->box.x1;
+  for (const CLUMP* clump : row.clumps) {
+    widest = std::max(widest, clump->box.x0 - right);
+    right = std::max<i32>(right, clump->box.x1);
+  }
+  return widest;
+}
+
+// --- Letters wide apart ---
+
+bool is_single_letter(const TEXT_ROW& row) { return row.letters == 1 && 2 * row.box.width() <= 3 * row.capitals; }
+
+// --- Tables ---
+
+// As many entries as words.
+bool has_single_words(const TEXT_ROW& row) {
+  constexpr i32 LONGEST = 14;  // letters
+  const i32 entries = count_entries(row);
+  return count_words(row) == entries && row.letters <= LONGEST * entries;
+}
+
+class TableColumns {
+ public:
+  explicit TableColumns(const TextBlocks& blocks) : blocks_(blocks) {}
+
+  // What the first column of a table may be, and any other: lines of running text are wider.
+  bool may_be_column(i32 i) const {
+    constexpr i32 WIDEST = 36;  // heights of capitals
+    return std::ranges::all_of(blocks_.text(i)->rows, [](const TEXT_ROW& row) {
+      return row.box.width() <= WIDEST * row.capitals || has_single_words(row);
+    });
+  }
+
+  // The columns on the right whose rows stand level.
+  void find_columns_beside(i32 left, MERGING_SETS& sets) const {
+    constexpr i32 REACH = 40;  // heights of capitals
+    std::map<i32, MEETING> beside;
+    for (const TEXT_ROW& row : blocks_.text(left)->rows) {
+      const TextBlocks::Place place = blocks_.right_of(left, row, REACH * row.capitals);
+      if (!place.found() || !blocks_.have_one_parent(left, place.text) || !may_be_column(place.text)) continue;
+      const TEXT_ROW& right = blocks_.row(place);
+      if (blocks_.rules().any_upright({row.box.x1, row.box.y0, right.box.x0, row.box.y1})) continue;
+      ++(are_level(row, right) ? beside[place.text].agreeing : beside[place.text].others);
+    }
+    for (const auto& [right, rows] : beside)
+      if (rows.agreeing > 4 * rows.others) sets.merge(left, right);
+  }
+
+  // Labels and their values, titles and their pages: each has its partner, and the outer edges are straight. Values are
+  // short and begin anywhere, other than the lines of two columns or two addresses.
+  bool are_pairs(const std::vector<i32>& texts) const {
+    constexpr std::size_t LEAST_ROWS = 3;
+    constexpr i32 LONGEST_VALUE = 14, LONGEST_NUMBER = 6;  // letters
+    if (texts.size() != 2) return false;
+    const std::vector<TEXT_ROW>*left = &blocks_.text(texts[0])->rows, *right = &blocks_.text(texts[1])->rows;
+    if (left->front().box.x0 > right->front().box.x0) std::swap(left, right);
+    if (left->size() != right->size() || left->size() < LEAST_ROWS) return false;
+    i32 first_begin = right->front().box.x0, last_begin = first_begin, most_letters = 0;
+    for (std::size_t i = 0; i < left->size(); ++i) {
+      const TEXT_ROW &label = (*left)[i], &value = (*right)[i];
+      const bool is_flush = std::abs(label.box.x0 - left->front().box.x0) < label.body &&
+                            2 * std::abs(value.box.x1 - right->front().box.x1) < value.body;
+      if (!is_flush || !are_level(label, value)) return false;
+      first_begin = std::min<i32>(first_begin, value.box.x0);
+      last_begin = std::max<i32>(last_begin, value.box.x0);
+      most_letters = std::max(most_letters, value.letters);
+    }
+    const bool begin_anywhere = last_begin - first_begin > right->front().capitals;
+    return most_letters <= (begin_anywhere ? LONGEST_VALUE : LONGEST_NUMBER);
+  }
+
+  // Several rows with three entries, or a single one with five; and most entries are single words.
+  bool are_table(const std::vector<i32>& texts) const {
+    constexpr i32 ENTRIES = 3, ROWS = 3, ENTRIES_OF_ONE = 5;
+    std::vector<const TEXT_ROW*> rows;
+    for (const i32 i : texts)
+      for (const TEXT_ROW& row : blocks_.text(i)->rows) rows.push_back(&row);
+    const auto height = [](const TEXT_ROW* row) { return row->from.y + row->to.y; };
+    std::ranges::stable_sort(rows, {}, height);
+    i32 full_rows = 0, most = 0, entries = 0, words = 0;
+    const TEXT_ROW* above = nullptr;
+    for (const TEXT_ROW* row : rows) {
+      if (!above || height(row) - height(above) > static_cast<f32>(row->capitals)) entries = 0;
+      const i32 before = entries;
+      entries += count_entries(*row);
+      full_rows += before < ENTRIES && entries >= ENTRIES;
+      most = std::max(most, entries);
+      words += has_single_words(*row);
+      above = row;
+    }
+    return (full_rows >= ROWS || most >= ENTRIES_OF_ONE) && 3 * words >= 2 * static_cast<i32>(rows.size());
+  }
+
+ private:
+  const TextBlocks& blocks_;
+};
+
+}  // namespace
+
+// No gutter is as narrow as the spaces between the words beside it.
+void join_cut_lines(TextBlocks& blocks) {
+  MERGING_SETS sets(blocks.size());
+  for (const i32 left : blocks.from_top()) {
+    if (engine_state().cancelled()) return;
+    std::map<i32, MEETING> beside;
+    for (const TEXT_ROW& row : blocks.text(left)->rows) {
+      const TextBlocks::Place place = blocks.right_of(left, row, 2 * row.capitals);
+      if (!place.found() || !blocks.have_one_parent(left, place.text)) continue;
+      const TEXT_ROW& right = blocks.row(place);
+      const i32 space = std::clamp(std::max(widest_space(row), widest_space(right)), row.capitals / 2, row.capitals);
+      const bool goes_on = are_level(row, right) && 4 * (right.box.x0 - row.box.x1) <= 5 * space &&
+                           !blocks.rules().any_upright({row.box.x1, row.box.y0, right.box.x0, row.box.y1});
+      ++(goes_on ? beside[place.text].agreeing : beside[place.text].others);
+    }
+    for (const auto& [right, rows] : beside)
+      if (rows.others == 0 && rows.agreeing == std::ssize(blocks.text(right)->rows)) sets.merge(left, right);
+  }
+  join_sets(blocks, sets, [](const std::vector<i32>&) { return true; });
+}
+
+void join_spaced_lines(TextBlocks& blocks) {
+  constexpr i32 REACH = 4;  // heights of capitals: room for a place that was left empty
+  const auto is_spaced = [&blocks](i32 i) {
+    const std::vector<TEXT_ROW>& rows = blocks.text(i)->rows;
+    return rows.size() == 1 && (rows[0].is_spaced || is_single_letter(rows[0]));
+  };
+  MERGING_SETS sets(blocks.size());
+  for (const i32 left : blocks.from_top()) {
+    if (!is_spaced(left)) continue;
+    const TEXT_ROW& row = blocks.text(left)->rows[0];
+    const TextBlocks::Place place = blocks.right_of(left, row, REACH * row.capitals);
+    if (place.found() && is_spaced(place.text) && are_level(row, blocks.row(place))) sets.merge(left, place.text);
+  }
+  join_sets(blocks, sets, [](const std::vector<i32>&) { return true; });
+}
+
+void join_table_columns(TextBlocks& blocks) {
+  const TableColumns columns(blocks);
+  MERGING_SETS sets(blocks.size());
+  for (const i32 left : blocks.from_top()) {
+    if (engine_state().cancelled()) return;
+    if (columns.may_be_column(left)) columns.find_columns_beside(left, sets);
+  }
+  join_sets(blocks, sets,
+            [&columns](const std::vector<i32>& texts) { return columns.are_table(texts) || columns.are_pairs(texts); });
+}
+
+}  // namespace zenk

@@ -1,0 +1,192 @@
+#include "Engine/blocking/tidy/drawings.h"
+
+#include <algorithm>
+#include <unordered_set>
+#include <vector>
+
+#include "Core/ocrclass/places/box_index.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/zone_part.h"
+#include "Core/ocrclass/regions/region_tree.h"
+#include "Engine/blocking/blocking.h"
+#include "Engine/blocking/records/text_rows.h"
+
+namespace zenk {
+
+namespace {
+
+bool is_picture(const POLY_REGN& region) {
+  return (region.type == GRAPHIC_REGN || region.type == PICTURE_REGN) && region.state_c != STATE_YES && region.parent &&
+         !region_test_flags(region, POLY_REGN::VERTICAL_TEXT);
+}
+
+I2BOX common_part(const I2BOX& a, const I2BOX& b) {
+  return {std::max(a.x0, b.x0), std::max(a.y0, b.y0), std::min(a.x1, b.x1), std::min(a.y1, b.y1)};
+}
+
+struct PIECE {
+  I2BOX box;
+  const POLY_BASE* parent = nullptr;
+  POLY_REGN* region = nullptr;  // null: a line, or an outline that belongs to no region
+  bool is_straight = false;
+};
+
+class DrawingFinder {
+ public:
+  explicit DrawingFinder(BlockingJob& job) : job_(job), dpi_(job.image.x_resolution()) {
+    std::vector<I2BOX> kept;  // what no picture covers
+    std::unordered_set<const POLY_BASE*> around;
+    for (POLY_REGN* region : job.text_regions) {
+      const BK_REGN* text = blocking_record(*region);
+      if (text && may_be_drawn(*text)) {
+        pieces_.push_back({region->box, region->parent, region});
+      } else if (!text) {
+        kept.push_back(region->box);
+      } else if (is_running_text(*text)) {
+        for (const TEXT_ROW& row : text->rows) kept.push_back(row.box);
+      }
+      around.insert(region->parent);
+    }
+    for (POLY_REGN* region : job.nontext_regions) {
+      if (is_picture(*region)) {
+        pieces_.push_back({region->box, region->parent, region});
+        around.insert(region->parent);
+      } else if (region->type == TABLE_REGN || region->type == CONT_TABLE_REGN) {
+        kept.push_back(region->box);
+      }
+    }
+    for (POLY_REGN* region : job.nontext_regions)
+      if (is_picture(*region) && around.erase(region->parent)) add_loose_pieces(*region->parent);
+    kept_.assign(static_cast<i32>(kept.size()), [&kept](i32 i) { return kept[static_cast<std::size_t>(i)]; });
+    places_.assign(static_cast<i32>(pieces_.size()),
+                   [this](i32 i) { return pieces_[static_cast<std::size_t>(i)].box; });
+  }
+
+  void run() {
+    std::vector<i32> pictures;
+    for (i32 i = 0; i < static_cast<i32>(pieces_.size()); ++i)
+      if (const POLY_REGN* region = piece(i).region; region && is_picture(*region)) pictures.push_back(i);
+    const auto size = [this](i32 i) { return -piece(i).box.width() * piece(i).box.height(); };
+    std::ranges::stable_sort(pictures, {}, size);
+    for (const i32 picture : pictures) {
+      if (engine_state().cancelled()) break;
+      if (piece(picture).region && is_free(piece(picture).box)) grow(picture);
+    }
+    std::erase_if(job_.text_regions, [](const POLY_REGN* region) { return region->type == NOISE_REGN; });
+    std::erase_if(job_.nontext_regions, [this](const POLY_REGN* region) { return absorbed_.contains(region); });
+    for (const POLY_REGN* region : absorbed_) delete region;
+  }
+
+ private:
+  PIECE& piece(i32 i) { return pieces_[static_cast<std::size_t>(i)]; }
+
+  // A few strokes, larger than letters.
+  bool may_be_drawn(const BK_REGN& text) const {
+    constexpr i32 FEW = 6;
+    return !text.rows.empty() && count_letters(text) <= FEW &&
+           std::ranges::any_of(text.rows, [this](const TEXT_ROW& row) { return 6 * row.capitals > dpi_; });
+  }
+  static bool is_running_text(const BK_REGN& text) {
+    constexpr i32 LEAST_LETTERS = 20, LEAST_IN_ROW = 6;
+    const i32 letters = count_letters(text);
+    return letters >= LEAST_LETTERS && letters >= LEAST_IN_ROW * std::ssize(text.rows);
+  }
+
+  // Rule lines, and outlines that are larger than letters.
+  void add_loose_pieces(const POLY_BASE& parent) {
+    for (const POLY_BASE* child : parent.children)
+      if (child->kind == POLYT_STEP && 6 * std::max(child->box.width(), child->box.height()) > dpi_)
+        pieces_.push_back({.box = child->box, .parent = &parent});
+    if (const POLY_REGN* region = as_region(&parent))
+      for (const ZONE_PART* part : region->zone_parts_a)
+        pieces_.push_back({.box = part->box, .parent = &parent, .is_straight = true});
+  }
+
+  bool is_free(const I2BOX& box) const {
+    bool free = true;
+    kept_.for_each(box, [&free](i32) { return free = false; });
+    return free;
+  }
+
+  // A rule that only starts here leads elsewhere, and a picture that keeps some distance is another one.
+  bool belongs_to(const PIECE& piece, const I2BOX& box, const I2BOX& reach) const {
+    if (piece.region && is_picture(*piece.region)) return I2BOX_touches(piece.box, box);
+    if (!piece.is_straight) return true;
+    const I2BOX inside = common_part(piece.box, reach);
+    return 2 * std::max(inside.width(), inside.height()) >= std::max(piece.box.width(), piece.box.height());
+  }
+
+  void grow(i32 picture) {
+    constexpr i32 MOST_LAYERS = 50;
+    POLY_REGN& region = *piece(picture).region;
+    I2BOX box = region.box;
+    places_.set(picture, I2BOX());
+    bool has_grown = true;
+    for (i32 layer = 0; has_grown && layer < MOST_LAYERS; ++layer) {
+      has_grown = false;
+      I2BOX reach = box;
+      reach.outset(dpi_ / 12);
+      std::vector<i32> near;
+      places_.for_each(reach, [&near](i32 i) { near.push_back(i); });
+      std::ranges::sort(near);
+      for (const i32 i : near) {
+        I2BOX both = box;
+        both |= piece(i).box;
+        if (piece(i).parent != region.parent || !belongs_to(piece(i), box, reach) || !is_free(both)) continue;
+        box = both;
+        has_grown = true;
+        places_.set(i, I2BOX());
+        if (POLY_REGN* other = piece(i).region) absorb(region, *other);
+        piece(i).region = nullptr;
+      }
+    }
+    const u8 height = region.height;
+    vect_set_box(region, box);
+    region.height = height;
+  }
+
+  void absorb(POLY_REGN& picture, POLY_REGN& other) {
+    if (other.type == TEXT_REGN) {
+      other.type = NOISE_REGN;
+      return;
+    }
+    region_merge_lists(picture, other);
+    other.parent->children.unlink(&other);
+    absorbed_.insert(&other);
+  }
+
+  BlockingJob& job_;
+  const i32 dpi_;
+  std::vector<PIECE> pieces_;
+  BoxIndex places_;  // of the pieces that belong to no picture yet
+  BoxIndex kept_;
+  std::unordered_set<const POLY_REGN*> absorbed_;
+};
+
+}  // namespace
+
+void find_solid_blocks(BlockingJob& job) {
+  constexpr i32 FEW = 2;
+  const i32 least_side = job.image.x_resolution() / 10;
+  const auto is_solid = [least_side](const CLUMP* clump) {
+    const i32 width = clump->box.width(), height = clump->box.height();
+    return std::min(width, height) >= least_side && !clump->outlines.empty() &&
+           10 * clump->outlines.front()->area >= 9 * width * height && clump->outlines.front()->children.empty();
+  };
+  std::erase_if(job.text_regions, [&](POLY_REGN* region) {
+    const BK_REGN* text = blocking_record(*region);
+    if (!text || text->rows.size() != 1 || text->rows.front().letters > FEW) return false;
+    if (!std::ranges::all_of(text->rows.front().clumps, is_solid)) return false;
+    region->type = GRAPHIC_REGN;
+    region->bk_regn.reset();
+    job.nontext_regions.push_back(region);
+    return true;
+  });
+}
+
+void join_drawings(BlockingJob& job) { DrawingFinder(job).run(); }
+
+}  // namespace zenk

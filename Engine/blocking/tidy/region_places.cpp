@@ -1,0 +1,46 @@
+#include "Engine/blocking/tidy/region_places.h"
+
+#include "Core/ocrclass/records/region.h"
+#include "Engine/blocking/blocking.h"
+#include "Engine/blocking/records/text_rows.h"
+#include "Engine/pcon/rectangles/polygon_rectangles.h"
+
+namespace zenk {
+
+RegionPlaces::RegionPlaces(const BlockingJob& job) {
+  std::vector<I2BOX> boxes;
+  const auto add = [&](const I2BOX& box, i32 owner) {
+    boxes.push_back(box);
+    owners_.push_back(owner);
+  };
+  i32 owner = 0;
+  const auto add_outline = [&](const POLY_REGN& region) {
+    for (const tagRECT& rect : polygon_rectangles(region)) add(to_box(rect), owner);
+  };
+  for (const POLY_REGN* region : job.text_regions) {
+    if (BK_REGN* record = blocking_record(*region); record && !record->rows.empty()) {
+      for (TEXT_ROW& row : record->rows) {
+        row.piece = static_cast<i32>(boxes.size());
+        add(row.box, owner);
+      }
+    } else {
+      add_outline(*region);
+    }
+    ++owner;
+  }
+  for (const POLY_REGN* region : job.nontext_regions) {
+    if (region->type != NOISE_REGN) add_outline(*region);
+    ++owner;
+  }
+  boxes_.assign(static_cast<i32>(boxes.size()), [&boxes](i32 i) { return boxes[static_cast<std::size_t>(i)]; });
+}
+
+std::vector<i32> RegionPlaces::owners_at(I2COORD point) const {
+  std::vector<i32> owners;
+  for_each(I2BOX(point.x, point.y, point.x + 1, point.y + 1), [&owners](i32 owner, i32) {
+    if (!is_one_of(owners, owner)) owners.push_back(owner);
+  });
+  return owners;
+}
+
+}  // namespace zenk

@@ -1,0 +1,79 @@
+#include "Engine/blocking/tidy/stray_marks.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "Core/ocrclass/records/region.h"
+#include "Engine/blocking/blocking.h"
+#include "Engine/blocking/records/text_rows.h"
+
+namespace zenk {
+
+namespace {
+
+class StrayMarks {
+ public:
+  explicit StrayMarks(const BlockingJob& job)
+      : width_(job.image.x_size()), height_(job.image.y_size()), dpi_(job.image.x_resolution()) {
+    for (const POLY_REGN* region : job.text_regions)
+      if (const BK_REGN* text = blocking_record(*region)) all_letters_ += count_letters(*text);
+  }
+
+  bool are_all(const POLY_REGN& region, const BK_REGN& text) const {
+    if (text.rows.empty()) return 5 * std::max(region.box.width(), region.box.height()) < dpi_;
+    I2BOX box;
+    std::size_t clumps = 0;
+    for (const TEXT_ROW& row : text.rows) {
+      box |= row.box;
+      clumps += row.clumps.size();
+    }
+    const i32 letters = count_letters(text);
+    // A word may have a dotted line below it.
+    const bool are_dots = letters <= FEW_LETTERS && static_cast<i32>(clumps) > DOTS_PER_LETTER * letters;
+    return is_sliver(box) || are_dots || (clumps == 1 && !may_be_letter(box)) ||
+           (is_cut_off(letters, std::ssize(text.rows)) && lies_at_edge(box));
+  }
+
+ private:
+  static constexpr i32 FEW_LETTERS = 4, DOTS_PER_LETTER = 12;
+
+  // What is left of the lines of another page. Where there is little else, it is the text that was scanned.
+  bool is_cut_off(i32 letters, std::ptrdiff_t rows) const {
+    constexpr i32 MOST_IN_LINE = 3, LEAST_OTHERS = 10;  // letters; times as many on the page
+    return letters <= MOST_IN_LINE * rows && LEAST_OTHERS * letters < all_letters_;
+  }
+  // Or lower than any print.
+  bool is_sliver(const I2BOX& box) const {
+    const i32 width = box.width(), height = box.height();
+    if (36 * height < dpi_) return true;
+    return (60 * width <= dpi_ && 30 * height > dpi_) || (30 * width <= dpi_ && 5 * height > dpi_);
+  }
+  // A single one, of 4 points at least: the number of a page, or an initial.
+  bool may_be_letter(const I2BOX& box) const {
+    constexpr i32 WIDEST = 2, NARROWEST = 9;  // times as wide as high, and as high as wide
+    const i32 width = box.width(), height = box.height();
+    return 25 * height >= dpi_ && width <= WIDEST * height && height <= NARROWEST * width;
+  }
+  bool lies_at_edge(const I2BOX& box) const {
+    const i32 margin = dpi_ / 15;
+    return box.x0 < margin || box.x1 > width_ - margin || box.y0 < margin || box.y1 > height_ - margin;
+  }
+
+  i32 width_, height_, dpi_;
+  i32 all_letters_ = 0;
+};
+
+}  // namespace
+
+void remove_stray_marks(BlockingJob& job) {
+  const StrayMarks marks(job);
+  std::erase_if(job.text_regions, [&marks](POLY_REGN* region) {
+    const BK_REGN* text = blocking_record(*region);
+    if (!text || !marks.are_all(*region, *text)) return false;
+    region->type = NOISE_REGN;
+    region->bk_regn.reset();
+    return true;
+  });
+}
+
+}  // namespace zenk

@@ -1,0 +1,36 @@
+#include "Engine/pparse/records/cell_areas.h"
+
+#include "Core/ocrclass/outlines/image_outlines.h"
+#include "Core/ocrclass/outlines/polygon_from_outline.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "host/image/image.h"
+
+namespace zenk {
+
+POLY_LIST cell_outlines(const CellMap& map, u8 any_of, u8 none_of) {
+  POLY_LIST tree;
+  if (map.empty()) return tree;
+  PIXELS bitmap;
+  if (!bitmap.allocate(map.width(), map.height(), 1, 300, 300)) throw std::bad_alloc();
+  for (i32 y = 0; y < map.height(); ++y) {
+    const u8* cells = map.row(y);
+    u8* bits = bitmap.image_data(0, y);
+    for (i32 x = 0; x < map.width(); ++x)
+      if (cells[x] & any_of && !(cells[x] & none_of)) bits[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+  }
+  POLY_REGN& all = region_from_box(map.width(), map.height(), tree);
+  load_outlines_into_tree(bitmap, tree, false);
+  POLY_LIST outlines = std::move(all.children);
+  for (POLY_BASE* outline : outlines) poly_set_parent(*outline, nullptr);
+  return outlines;
+}
+
+std::unique_ptr<POLY_REGN> region_from_cells(const CellMap& map, const POLY_STEP& outline, REGION_TYPE type) {
+  auto region = std::make_unique<POLY_REGN>();
+  region_outline_build(*region, outline, CELL_SIZE);
+  poly_shift(*region, map.origin());
+  region->type = type;
+  return region;
+}
+
+}  // namespace zenk

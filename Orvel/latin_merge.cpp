@@ -1,7 +1,0 @@
-#include "Orvel/latin_merge.h"
-
-namespace zenk {
-
-RECERR merge_latin_areas(CPage&, CLetterCont&) { return ERR_OK; }
-
-}  // namespace zenk

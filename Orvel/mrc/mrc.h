@@ -1,0 +1,24 @@
+// Mixed-raster layers of a page: a selector, a foreground and a background that compress well each by itself.
+#pragma once
+
+#include "host/page/page.h"
+
+namespace zenk {
+
+struct MrcLayerSet;
+struct MrcMemLayerSet;
+
+// Keeps the images of the page's blocks that the layers are made from, as long as its context lives.
+void build_imagettes(LocateOrvelCtx& context);
+
+// `area` lies in image 2; null: the whole page. `request` says which layers.
+RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, MrcLayerSet*& layers);
+RECERR delete_mrc_layers(MrcLayerSet& layers);
+RECERR delete_mrc_info(MrcClass& info);
+// Flattens the main colours of a background into single ones.
+RECERR consolidate_background(CPage& page, i32 mode, const CImage& image, i32 max_step, CImage*& result);
+// Composes a page from layers that are image files in memory.
+RECERR load_memory_layers(const MrcMemLayerSet& layers, CPage*& page);
+RECERR delete_memory_layers(MrcMemLayerSet& layers);
+
+}  // namespace zenk

@@ -1,0 +1,159 @@
+#include "Orvel/parse/image_page_road.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <memory>
+#include <utility>
+
+#include "Core/debug/debug_hooks.h"
+#include "Core/debug/debug_image.h"
+#include "Engine/blocking/blocking.h"
+#include "Engine/classifiers/page_languages.h"
+#include "Engine/pparse/parse_entry.h"
+#include "Orvel/parse/palette_cleanup.h"
+#include "Orvel/parse/text_and_blocking.h"
+#include "Orvel/records/page_context.h"
+#include "Orvel/records/page_descriptor.h"
+#include "Orvel/services/page_services.h"
+#include "Orvel/zones/tagged_pdf.h"
+#include "Orvel/zones/zone_conversion.h"
+#include "host/base/settings.h"
+#include "host/image/image_ops.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr std::size_t PALETTE_BYTES = 768;
+
+const CIntSetting find_signature_zones{"KERNEL.Decomp.FindSignatureZones", 0};
+
+// Moves the colours that occur to the front of an 8-bit image's palette, in their order; the last one fills the rest.
+void palette_pack(CImage& image) {
+  const u8* palette = image.GetPaletteAddress();
+  std::array<u32, 256> counts{};
+  if (!palette || ImageHistogram(image, nullptr, counts.data()) != ERR_OK) return;
+  std::array<u8, PALETTE_BYTES> packed;
+  std::array<u8, 256> places{};
+  std::size_t used = 0;
+  for (std::size_t colour = 0; colour < counts.size(); ++colour) {
+    if (counts[colour] == 0) continue;
+    std::memcpy(&packed[3 * used], palette + 3 * colour, 3);
+    places[colour] = static_cast<u8>(used++);
+  }
+  for (std::size_t i = used; i < counts.size(); ++i) std::memcpy(&packed[3 * i], &packed[3 * (used - 1)], 3);
+  for (i32 y = 0; y < image.height; ++y)
+    std::transform(image.row(y), image.row(y) + image.width, image.row(y), [&places](u8 c) { return places[c]; });
+  image.SetPalette(packed.data());
+}
+
+// So few colours that they need no reduction.
+bool has_few_colours(const CImage& image) {
+  constexpr std::ptrdiff_t FEW = 181;
+  std::array<u32, 256> counts{};
+  return image.GetPaletteAddress() && ImageHistogram(image, nullptr, counts.data()) == ERR_OK &&
+         std::ranges::count_if(counts, [](u32 n) { return n > 0; }) < FEW;
+}
+
+// What is left after the clean-up: the image itself, or one that takes its place.
+const CImage* prepared(std::unique_ptr<CImage>& image) {
+  if (std::unique_ptr<CImage> merged = merge_near_palette_colours(*image)) image = std::move(merged);
+  free_two_palette_entries(*image);
+  whiten_colour_texture(*image);  // last: it paints with an entry that is free by now
+  return image.get();
+}
+
+// The image to parse: the input image in the colours of image 2. It is the page's or the context's.
+RECERR make_parse_image(LocateOrvelCtx& context, const CImage*& image) {
+  CPage& page = context.page;
+  CImage& input = *page.GetImage(IMAGE_PDF_INPUT);
+  const CImage* source = page.GetImage(IMAGE_PREPROCESSED);
+  if (!source) return ERR_NO_IMAGE;
+  image = &input;
+  const bool is_plain = (page.GetPageDescriptor() & KINDS) == PLAIN_PAGE && page.UserZoneCount() == 0;
+  if (input.bpp == 1 || (input.bpp == 8 && is_plain && has_few_colours(*source))) return ERR_OK;
+
+  for (std::unique_ptr<CImage>& made : context.palette_images) made = std::make_unique<CImage>();
+  CImage &reduced = *context.palette_images[0], &parsed = *context.palette_images[1];
+  if (const RECERR code = ImgTransformPalette(*source, nullptr, nullptr, reduced)) return code;
+  if (input.bpp == 24) {
+    if (const RECERR code = ImgTransformPalette(input, nullptr, nullptr, parsed)) return code;
+  } else {
+    if (!input.GetImageArea(parsed, nullptr, nullptr, 0)) return GetImgErrorCode();
+    parsed.SetPalette(reduced.GetPaletteAddress());
+    if (!input.GetPaletteAddress()) palette_pack(reduced), palette_pack(parsed);
+  }
+  image = prepared(context.palette_images[1]);
+  return ERR_OK;
+}
+
+RECERR parse_blocks(LocateOrvelCtx& context) {
+  ParseJob parse{.image = context.pixels, .tree = context.outline_tree};
+  parse.lines = &context.lines;
+  parse.pdf_page = true;
+  parse.find_signatures = find_signature_zones != 0;
+  if (const RECERR code = text_decomp_image(parse)) return code;
+  context.text_blocks = std::move(parse.text_regions);
+  context.nontext_blocks = std::move(parse.nontext_regions);
+  context.signatures = std::move(parse.signatures);
+  if (const RECERR code = context.report_progress(70)) return code;
+
+  BlockingJob blocking{.image = context.pixels,
+                       .tree = context.outline_tree,
+                       .text_regions = context.text_blocks,
+                       .nontext_regions = context.nontext_blocks,
+                       .columns = context.columns};
+  blocking.one_line_regions = true;
+  const RECERR code = RunBlocking(blocking);
+  context.page_gradient = blocking.gradient;
+  return code;
+}
+
+}  // namespace
+
+RECERR decomposition_path(CPage& page, PROGRESS_CALLBACK callback, void* callback_context) {
+  release_page_context(page);
+  page.DeleteLine(-1);
+  if (const RECERR code = LoadLangPack(page)) return code;
+  auto made = std::make_unique<LocateOrvelCtx>(page, 0, 0, callback, callback_context);
+  if (const RECERR code = made->load_view()) return code;
+  if (project_tags_to_zones(*made)) {
+    page.SetTaggedPdfInfo(2);
+    return ERR_MACHINE_PAGE;
+  }
+  page.SetTaggedPdfInfo(1);
+  if (!page.GetImage(IMAGE_PDF_INPUT)) return ERR_NO_CONTEXT;
+  LocateOrvelCtx& context = attach_page_context(std::move(made));
+  context.from_input_image = true;
+
+  if (const RECERR code = context.report_progress(0)) return code;
+  const CImage* image = nullptr;
+  if (const RECERR code = make_parse_image(context, image)) return code;
+  if (const RECERR code = context.report_progress(30)) return code;
+  if (!image->GetImageArea(context.view_image, nullptr, nullptr, 0)) return GetImgErrorCode();
+  context.view_image.SetParentPage(&page);
+  context.pixels.assign(context.view_image);
+  show_page(1, "Decomp", "Blocking", STAGE_KIND::JOB);
+  if (const u8* palette = context.view_image.GetPaletteAddress())
+    context.palette.assign(palette, palette + PALETTE_BYTES);
+  SelectPageClassifier(context);
+
+  if (const RECERR code = parse_blocks(context)) return code;
+  number_blocks(context.outline_tree, page.UserZoneCount());
+  const RECERR code =
+      zconv_blocks_to_zones(page, {.text_blocks = context.text_blocks,
+                                   .nontext_blocks = context.nontext_blocks,
+                                   .palette = context.palette.empty() ? nullptr : context.palette.data(),
+                                   .descriptor = PLAIN_PAGE});
+  if (code != ERR_OK) return code;
+  if (WillArabicImproveLatinRun(page, 17)) CollectPageParseLetters(context);
+  page.DeleteFrame(-1);
+  page.DeleteLine(-1);
+  ReleaseCtxImage(context);
+  return context.report_progress(100);
+}
+
+bool save_pdf_contracted_zone(CPage&) { return true; }
+
+}  // namespace zenk

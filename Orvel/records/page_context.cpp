@@ -1,0 +1,110 @@
+#include "Orvel/records/page_context.h"
+
+#include <algorithm>
+#include <mutex>
+#include <unordered_set>
+
+#include "Core/debug/debug_image.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/region.h"
+#include "host/image/image_ops.h"
+#include "thresholds/job_thresholds.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr i32 ZONE_LOCATION = 3;  // stage of the progress record
+constexpr u32 PREPROC_GREY = 2;   // preprocessing flag
+constexpr i32 PALETTE_IMAGE_BITS = 8;
+
+// All pages that have a context. Pages may die on any thread, and they may outlive the module.
+class PagesWithContext {
+ public:
+  PagesWithContext() { CPage::on_delete = release_page_context; }
+  ~PagesWithContext() {
+    CPage::on_delete = nullptr;
+    while (!pages_.empty()) release_page_context(**pages_.begin());
+  }
+  void add(CPage& page) {
+    const std::lock_guard lock(mutex_);
+    pages_.insert(&page);
+  }
+  void remove(CPage& page) {
+    const std::lock_guard lock(mutex_);
+    pages_.erase(&page);
+  }
+
+ private:
+  std::mutex mutex_;
+  std::unordered_set<CPage*> pages_;
+};
+PagesWithContext pages_with_context;
+
+}  // namespace
+
+LocateOrvelCtx::LocateOrvelCtx(CPage& of_page, u32 page_descriptor, u32 decomp_flags, PROGRESS_CALLBACK progress,
+                               void* progress_context)
+    : page(of_page),
+      callback(progress),
+      callback_context(progress_context),
+      descriptor(page_descriptor),
+      flags(decomp_flags),
+      grey_preprocessed(of_page.GetPreprocFlags(PREPROC_GREY) != 0) {}
+
+LocateOrvelCtx::~LocateOrvelCtx() {
+  ReleaseCtxImage(*this);
+  if (!reference_boxes.empty()) grid_free_global();
+}
+
+RECERR LocateOrvelCtx::load_view() {
+  const CImage* image = page.GetImage(IMAGE_PAGE_PARSE);
+  if (!image) return ERR_OK;
+  if (const CImage* colour = page.GetImage(IMAGE_PREPROCESSED);
+      pparse_procpaletteimg && colour && colour->bpp == PALETTE_IMAGE_BITS)
+    image = colour;
+  if (std::max(image->width, image->height) > MAX_IMAGE_SIDE) return ERR_IMAGE_SIZE;
+  if (!image->GetImageArea(view_image, nullptr, nullptr, 0)) return GetImgErrorCode();
+  if (view_image.bpp == 1)
+    if (const RECERR code = RemoveTints(view_image, nullptr, [] { return engine_state().cancelled(); })) return code;
+  if (const RECERR code = engine_state().error_code()) return code;
+  view_image.SetParentPage(&page);
+  pixels.assign(view_image);
+  set_debug_image(&pixels);
+  return ERR_OK;
+}
+
+RECERR LocateOrvelCtx::report_progress(i32 percent) const {
+  if (callback) {
+    const PROGRESS_RECORD progress{.stage = ZONE_LOCATION,
+                                   .percent = progress_base + (100 - progress_base) * percent / 100};
+    if (const RECERR answer = callback(&progress, callback_context)) return answer;
+  }
+  return engine_state().error_code();
+}
+
+LocateOrvelCtx& attach_page_context(std::unique_ptr<LocateOrvelCtx> context) {
+  CPage& page = context->page;
+  release_page_context(page);
+  pages_with_context.add(page);
+  page.engine_ctx = context.release();
+  return *page.engine_ctx;
+}
+
+void release_page_context(CPage& page) {
+  if (!page.engine_ctx) return;
+  pages_with_context.remove(page);
+  for (int i = 0; i < page.OCRZoneCount(); ++i) page.SetOCRZoneRegion(i, nullptr);
+  delete std::exchange(page.engine_ctx, nullptr);
+}
+
+void ReleaseCtxImage(LocateOrvelCtx& context) {
+  if (!context.pixels.empty()) set_debug_image(nullptr);
+  context.pixels.detach();
+  context.view_image = {};
+  context.view_image.SetParentPage(nullptr);
+  context.palette_images[1].reset();
+  context.cell_map = {};
+}
+
+}  // namespace zenk

@@ -1,0 +1,33 @@
+// What the host framework finds on a page by itself: rule lines, gridded tables, filling methods.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "host/page/page.h"
+
+namespace zenk {
+
+// Finds the rules of image 3 and appends them to the page's lines. Strokes of letters and underlines of pictures are
+// none; pieces of one rule are joined. Only inside `area` (null: the whole page). `stopped` is asked on the way; after
+// a yes some are missing.
+RECERR DecompSearchLines(CPage& page, int, const tagRECT* area, bool (*stopped)() = nullptr);
+RECERR DecompSearchLinesEx(CPage& page, CImage& mask);                 // the same inside the mask's ink
+RECERR SearchImageLines(const CImage& bw, std::vector<RLINE>& lines);  // the same for an image without a page
+// Shorter and paler rules too; the results go to `out`.
+RECERR DecompSearchLinesForce(CPage& page, bool, void*, CPage& out);
+// All of a, and those of b that no line of a covers. Horizontal lines by y, then vertical ones by x.
+int MergeLines(std::span<const RLINE> a, std::span<const RLINE> b, std::vector<RLINE>& out);
+
+// Inserts a table zone for every closed grid of at least two cells among the page's lines.
+RECERR FindGriddedTables(CPage& page, u32 descriptor, bool);
+// Gives each table zone that has none its grid, from the lines inside it.
+RECERR TableParse(CPage& page, bool);
+// Puts the letters of each table cell together, in the order of the cells, and marks where cells and rows end.
+RECERR SortLettersByCells(CPage& page);
+RECERR FindNonGriddedTables(CPage& page, u32 descriptor);  // finds nothing
+
+RECERR DecompLocateFast(CPage& page, int, int, int);            // nothing
+RECERR DotTypeDetection(CPage& page, int& method, int& value);  // always ordinary print
+
+}  // namespace zenk

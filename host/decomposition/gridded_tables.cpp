@@ -1,0 +1,457 @@
+// Tables whose cells are drawn: from the page's rule lines to table zones.
+//
+// Rules that touch make a group; their positions are the edges of a grid. Grid cells without a rule between them are
+// one cell of the table, and what no rule closes off belongs to the outside. A full rectangle of at least two closed
+// cells is a table.
+#include <algorithm>
+#include <array>
+#include <numeric>
+
+#include "host/base/log.h"
+#include "host/decomposition/decomposition.h"
+#include "host/image/image_ops.h"
+
+namespace zenk {
+namespace {
+
+constexpr i32 REACH_DIVISOR = 30;  // rules this part of an inch apart touch; edges this near are one
+constexpr i32 COVERED_PERCENT = 80;
+constexpr i32 PLAIN_LINE = 1;
+constexpr std::size_t MAX_GRID_CELLS = 1'000'000;  // of a page that is all lines
+
+// A rule along one axis: horizontal ones run in x and stand at a y, vertical ones the other way round.
+struct Rule {
+  i32 at, from, to, width;
+};
+enum Axis { HORIZONTAL, VERTICAL };
+using Rules = std::array<std::vector<Rule>, 2>;
+
+Rules rules_of(const CPage& page) {
+  Rules rules;
+  for (int i = 0; i < page.LineCount(); ++i) {
+    const RLINE& line = page.Line(i);
+    const int direction = line.flags & RLINE_DIRECTION;
+    if (direction == RLINE_HORIZONTAL)
+      rules[HORIZONTAL].push_back({(line.y1 + line.y2) / 2, line.x1, line.x2, line.width});
+    if (direction == RLINE_VERTICAL) rules[VERTICAL].push_back({(line.x1 + line.x2) / 2, line.y1, line.y2, line.width});
+  }
+  return rules;
+}
+
+i32 reach_of(const CPage& page) {
+  tagSIZE dpi{300, 300};
+  GetImgDPI(page, IMAGE_PAGE_PARSE, dpi);
+  return std::max(dpi.cx / REACH_DIVISOR, 2);
+}
+
+// Sets that only grow together. The smallest member names its set, so results do not hang on the order of joining.
+class Sets {
+ public:
+  explicit Sets(std::size_t count) : parent_(count) { std::iota(parent_.begin(), parent_.end(), 0); }
+  i32 find(i32 i) {
+    while (parent_[i] != i) i = parent_[i] = parent_[parent_[i]];
+    return i;
+  }
+  void join(i32 a, i32 b) {
+    a = find(a), b = find(b);
+    parent_[std::max(a, b)] = std::min(a, b);
+  }
+
+ private:
+  std::vector<i32> parent_;
+};
+
+// Groups of rules that touch across, in the order of their first horizontal rule. Vertical rules are searched by their
+// x, so a page of many rules costs no more than its crossings.
+std::vector<Rules> touching_groups(Rules rules, i32 reach) {
+  auto& [rows, columns] = rules;
+  std::stable_sort(columns.begin(), columns.end(), [](const Rule& a, const Rule& b) { return a.at < b.at; });
+  Sets sets(rows.size() + columns.size());
+  const i32 first_column = static_cast<i32>(rows.size());
+  for (i32 i = 0; i < first_column; ++i) {
+    const Rule& row = rows[i];
+    auto column = std::lower_bound(columns.begin(), columns.end(), row.from - reach,
+                                   [](const Rule& rule, i32 x) { return rule.at < x; });
+    for (; column != columns.end() && column->at <= row.to + reach; ++column)
+      if (column->from - reach <= row.at && row.at <= column->to + reach)
+        sets.join(i, first_column + static_cast<i32>(column - columns.begin()));
+  }
+  std::vector<Rules> groups;
+  std::vector<i32> group_of(rows.size() + columns.size(), -1);
+  for (i32 i = 0; i < static_cast<i32>(group_of.size()); ++i) {
+    i32& group = group_of[sets.find(i)];
+    if (group < 0) group = static_cast<i32>(groups.size()), groups.emplace_back();
+    if (i < first_column)
+      groups[group][HORIZONTAL].push_back(rows[i]);
+    else
+      groups[group][VERTICAL].push_back(columns[i - first_column]);
+  }
+  return groups;
+}
+
+// One axis of a grid: its edges, and for each edge how wide the rule on each piece between two cross edges is (0:
+// none).
+struct GridAxis {
+  std::vector<i32> edges;
+  std::vector<std::vector<u8>> sides;  // [edge][piece]
+};
+
+// Positions nearer than `reach` to the first of them are one edge, at their mean. `rules` come back sorted by edge.
+std::vector<i32> find_edges(std::vector<Rule>& rules, i32 reach, std::vector<i32>& edge_of_rule) {
+  std::stable_sort(rules.begin(), rules.end(), [](const Rule& a, const Rule& b) { return a.at < b.at; });
+  std::vector<i32> edges;
+  for (std::size_t i = 0; i < rules.size();) {
+    i64 sum = 0;
+    std::size_t end = i;
+    for (; end < rules.size() && rules[end].at - rules[i].at <= reach; ++end) {
+      sum += rules[end].at;
+      edge_of_rule.push_back(static_cast<i32>(edges.size()));
+    }
+    edges.push_back(static_cast<i32>(sum / static_cast<i64>(end - i)));
+    i = end;
+  }
+  return edges;
+}
+
+// Which pieces of the edges the rules draw, between neighbouring edges of the other axis.
+std::vector<std::vector<u8>> find_sides(const std::vector<Rule>& rules, const std::vector<i32>& edge_of_rule,
+                                        std::size_t edges, const std::vector<i32>& cross_edges) {
+  const std::size_t pieces = cross_edges.size() - 1;
+  std::vector<std::vector<u8>> sides(edges, std::vector<u8>(pieces));
+  std::vector<i32> covered(pieces), covered_to(pieces);
+  for (std::size_t i = 0; i < rules.size();) {
+    std::size_t end = i;
+    while (end < rules.size() && edge_of_rule[end] == edge_of_rule[i]) ++end;
+    std::vector<Rule> on_edge(rules.begin() + i, rules.begin() + end);
+    std::stable_sort(on_edge.begin(), on_edge.end(), [](const Rule& a, const Rule& b) { return a.from < b.from; });
+    std::fill(covered.begin(), covered.end(), 0);
+    std::copy(cross_edges.begin(), cross_edges.end() - 1, covered_to.begin());
+    std::vector<u8>& side = sides[edge_of_rule[i]];
+    for (const Rule& rule : on_edge) {
+      auto piece = std::upper_bound(cross_edges.begin(), cross_edges.end(), rule.from) - cross_edges.begin() - 1;
+      for (piece = std::max<std::ptrdiff_t>(piece, 0);
+           piece < static_cast<std::ptrdiff_t>(pieces) && cross_edges[piece] < rule.to; ++piece) {
+        const i32 to = std::min(rule.to, cross_edges[piece + 1]);
+        covered[piece] += std::max(to - std::max(rule.from, covered_to[piece]), 0);
+        covered_to[piece] = std::max(covered_to[piece], to);
+        if (100 * covered[piece] >= COVERED_PERCENT * (cross_edges[piece + 1] - cross_edges[piece]))
+          side[piece] = static_cast<u8>(std::clamp(rule.width, std::max<i32>(side[piece], 1), 255));
+      }
+    }
+    i = end;
+  }
+  return sides;
+}
+
+// Looks in the image for the sides that no rule draws: rules shorter than the page's search takes, and rough ones.
+class SideFinder {
+ public:
+  SideFinder(const CImage& bw, i32 reach) : bw_(bw), reach_(reach) {}
+
+  void complete(GridAxis& axis, const std::vector<i32>& cross_edges, bool vertical) const {
+    for (std::size_t edge = 0; edge < axis.edges.size(); ++edge)
+      for (std::size_t piece = 0; piece + 1 < cross_edges.size(); ++piece)
+        if (!axis.sides[edge][piece])
+          axis.sides[edge][piece] = width_of(axis.edges[edge], cross_edges[piece], cross_edges[piece + 1], vertical);
+  }
+
+ private:
+  // The width of a rule that runs along the edge from one cross edge to the next, 0 without one.
+  u8 width_of(i32 at, i32 from, i32 to, bool vertical) const {
+    constexpr i32 MAX_WIDTH_DIVISOR = 20;
+    const i32 low = at - reach_, high = at + reach_ + 1, max_width = std::max(bw_.x_res / MAX_WIDTH_DIVISOR, 2);
+    const tagRECT strip = vertical ? tagRECT{low, from, high, to} : tagRECT{from, low, to, high};
+    std::vector<RECLINE> found;
+    ImgSearchLine(bw_, vertical, &strip, found, (to - from) * COVERED_PERCENT / 100, 0, max_width, COVERED_PERCENT);
+    const i32 width = found.empty() ? width_of_steps(strip, vertical, max_width) : found.front().width;
+    return static_cast<u8>(std::clamp(width, 0, 255));
+  }
+
+  // A rule of a skewed page runs in steps, and letters of a tight table stand on it: the search finds no long runs in
+  // one cell's piece of it. Yet its ink hardly leaves a narrow band, while a row of letters has gaps in each.
+  i32 width_of_steps(const tagRECT& strip, bool vertical, i32 max_width) const {
+    constexpr i32 BAND_DIVISOR = 60;
+    const tagRECT area = intersection(strip, bw_.bounds());
+    const i32 length = vertical ? area.height() : area.width(), across = vertical ? area.width() : area.height();
+    const i32 band = std::max(bw_.x_res / BAND_DIVISOR, 2);
+    if (area.is_empty() || across < band) return 0;
+    const auto has_ink = [&](i32 along, i32 y) {
+      return bw_.GetPixel(area.left + (vertical ? y : along), area.top + (vertical ? along : y)) != 0;
+    };
+    std::vector<i32> filled(static_cast<std::size_t>(across - band + 1));  // places with ink in the band from there on
+    for (i32 along = 0; along < length; ++along)
+      for (i32 y = 0, open = 0; y < across; ++y) {  // bands up to `open` know of ink in this place
+        if (!has_ink(along, y)) continue;
+        const i32 end = std::min(y + 1, across - band + 1);
+        for (open = std::max(open, y - band + 1); open < end; ++open) ++filled[open];
+      }
+    const auto best = std::max_element(filled.begin(), filled.end());
+    if (100 * *best < COVERED_PERCENT * length) return 0;
+
+    // Black areas fill bands, too.
+    std::vector<i32> widths;
+    const i32 first = static_cast<i32>(best - filled.begin());
+    for (i32 along = 0; along < length; ++along) {
+      i32 top = first;
+      while (top < first + band && !has_ink(along, top)) ++top;
+      if (top == first + band) continue;
+      i32 bottom = top + 1;
+      while (top > 0 && has_ink(along, top - 1)) --top;
+      while (bottom < across && has_ink(along, bottom)) ++bottom;
+      widths.push_back(bottom - top);
+    }
+    const auto middle = widths.begin() + static_cast<std::ptrdiff_t>(widths.size() / 2);
+    std::nth_element(widths.begin(), middle, widths.end());
+    return *middle <= std::min(max_width, across / 2) ? *middle : 0;
+  }
+
+  const CImage& bw_;
+  i32 reach_;
+};
+
+// Where rules run on beyond the last one that crosses them, the grid gets an edge without sides.
+void add_open_ends(Rules& rules, i32 reach) {
+  Rules ends;
+  for (int axis : {HORIZONTAL, VERTICAL}) {
+    const std::vector<Rule>&along = rules[axis], &across = rules[1 - axis];
+    if (along.empty() || across.empty()) continue;
+    const auto by_place = [](const Rule& a, const Rule& b) { return a.at < b.at; };
+    const auto [first, last] = std::minmax_element(across.begin(), across.end(), by_place);
+    i32 from = first->at, to = last->at;
+    for (const Rule& rule : along) from = std::min(from, rule.from), to = std::max(to, rule.to);
+    if (from < first->at - reach) ends[1 - axis].push_back({from, 0, 0, 0});
+    if (to > last->at + reach) ends[1 - axis].push_back({to, 0, 0, 0});
+  }
+  for (int axis : {HORIZONTAL, VERTICAL}) rules[axis].insert(rules[axis].end(), ends[axis].begin(), ends[axis].end());
+}
+
+struct Grid {
+  GridAxis rows, columns;  // rows: edges at a y, one piece for each column
+  i32 row_count() const { return static_cast<i32>(rows.edges.size()) - 1; }
+  i32 column_count() const { return static_cast<i32>(columns.edges.size()) - 1; }
+
+  Grid(Rules rules, i32 reach) {
+    add_open_ends(rules, reach);
+    std::vector<i32> edge_of_row, edge_of_column;
+    rows.edges = find_edges(rules[HORIZONTAL], reach, edge_of_row);
+    columns.edges = find_edges(rules[VERTICAL], reach, edge_of_column);
+    if (empty()) return;
+    rows.sides = find_sides(rules[HORIZONTAL], edge_of_row, rows.edges.size(), columns.edges);
+    columns.sides = find_sides(rules[VERTICAL], edge_of_column, columns.edges.size(), rows.edges);
+  }
+  // For a grid of ordinary size: each side that is not there yet costs a look at the image.
+  void complete(const CImage* bw, i32 reach) {
+    constexpr i32 MAX_CELLS = 4000;
+    if (!bw || row_count() * column_count() > MAX_CELLS) return;
+    const SideFinder finder(*bw, reach);
+    finder.complete(rows, columns.edges, false);
+    finder.complete(columns, rows.edges, true);
+  }
+  bool empty() const {
+    return row_count() < 1 || column_count() < 1 ||
+           static_cast<std::size_t>(row_count()) * static_cast<std::size_t>(column_count()) > MAX_GRID_CELLS;
+  }
+};
+
+// A block of grid cells, ends exclusive.
+struct Block {
+  i32 row0 = INT32_MAX, column0 = INT32_MAX, row1 = 0, column1 = 0, cells = 0;
+  void add(i32 row, i32 column) {
+    row0 = std::min(row0, row), column0 = std::min(column0, column);
+    row1 = std::max(row1, row + 1), column1 = std::max(column1, column + 1);
+    ++cells;
+  }
+  bool is_full() const { return cells == (row1 - row0) * (column1 - column0); }
+};
+
+// The grid's cells sorted into the cells that the rules draw, and these into blocks that lie together.
+class DrawnCells {
+ public:
+  explicit DrawnCells(const Grid& grid)
+      : rows_(grid.row_count()),
+        columns_(grid.column_count()),
+        cell_of_(rows_ * columns_ + 1),
+        place_of_(rows_ * columns_ + 1, -1) {
+    const i32 outside = rows_ * columns_;
+    const auto at = [&](i32 row, i32 column) {
+      const bool inside = row >= 0 && row < rows_ && column >= 0 && column < columns_;
+      return inside ? row * columns_ + column : outside;
+    };
+    for (i32 edge = 0; edge <= rows_; ++edge)
+      for (i32 column = 0; column < columns_; ++column)
+        if (!grid.rows.sides[edge][column]) cell_of_.join(at(edge - 1, column), at(edge, column));
+    for (i32 edge = 0; edge <= columns_; ++edge)
+      for (i32 row = 0; row < rows_; ++row)
+        if (!grid.columns.sides[edge][row]) cell_of_.join(at(row, edge - 1), at(row, edge));
+    outside_ = cell_of_.find(outside);
+  }
+
+  // The cell that a grid cell belongs to, -1 outside the table.
+  i32 cell(i32 row, i32 column) {
+    const i32 found = cell_of_.find(row * columns_ + column);
+    return found == outside_ ? -1 : found;
+  }
+
+  // Blocks of closed cells that lie side by side.
+  std::vector<Block> blocks() {
+    Sets joined(rows_ * columns_);
+    for (i32 row = 0; row < rows_; ++row)
+      for (i32 column = 0; column < columns_; ++column) {
+        if (cell(row, column) < 0) continue;
+        const i32 here = row * columns_ + column;
+        if (column > 0 && cell(row, column - 1) >= 0) joined.join(here, here - 1);
+        if (row > 0 && cell(row - 1, column) >= 0) joined.join(here, here - columns_);
+      }
+    std::vector<Block> all(rows_ * columns_), found;
+    for (i32 i = 0; i < rows_ * columns_; ++i)
+      if (cell(i / columns_, i % columns_) >= 0) all[joined.find(i)].add(i / columns_, i % columns_);
+    std::copy_if(all.begin(), all.end(), std::back_inserter(found), [](const Block& block) { return block.cells > 0; });
+    return found;
+  }
+
+  // The cells of a block in reading order; nothing when one of them is no rectangle.
+  std::vector<Block> cells_in(const Block& block) {
+    std::vector<Block> cells;
+    for (i32 row = block.row0; row < block.row1; ++row)
+      for (i32 column = block.column0; column < block.column1; ++column) {
+        i32& place = place_of_[cell(row, column)];
+        if (place < 0) place = static_cast<i32>(cells.size()), cells.emplace_back();
+        cells[place].add(row, column);
+      }
+    const bool all_full = std::all_of(cells.begin(), cells.end(), [](const Block& found) { return found.is_full(); });
+    return all_full ? cells : std::vector<Block>();
+  }
+
+ private:
+  i32 rows_, columns_;
+  Sets cell_of_;
+  i32 outside_ = 0;
+  std::vector<i32> place_of_;  // of each cell, by its name, among those of its block
+};
+
+// The table of a block, with places counted from the block's own corner.
+std::shared_ptr<CTable> table_of(const Grid& grid, const Block& block, const std::vector<Block>& cells) {
+  const i32 left = grid.columns.edges[block.column0], top = grid.rows.edges[block.row0];
+  std::vector<CELL_INFO> infos;
+  for (const Block& cell : cells) {
+    CELL_INFO& info = infos.emplace_back();
+    info.rect = {grid.columns.edges[cell.column0] - left, grid.rows.edges[cell.row0] - top,
+                 grid.columns.edges[cell.column1] - left, grid.rows.edges[cell.row1] - top};
+    const u8 widths[4] = {grid.columns.sides[cell.column0][cell.row0], grid.rows.sides[cell.row0][cell.column0],
+                          grid.columns.sides[cell.column1][cell.row0], grid.rows.sides[cell.row1][cell.column0]};
+    for (int side = 0; side < 4; ++side) {
+      info.side_width[side] = widths[side];
+      info.side_style[side] = widths[side] ? PLAIN_LINE : 0;
+    }
+  }
+  std::vector<i32> row_edges, column_edges;
+  for (i32 row = block.row0; row <= block.row1; ++row) row_edges.push_back(grid.rows.edges[row] - top);
+  for (i32 column = block.column0; column <= block.column1; ++column)
+    column_edges.push_back(grid.columns.edges[column] - left);
+  return std::make_shared<CTable>(std::move(infos), std::move(row_edges), std::move(column_edges));
+}
+
+// Whether a rule between two cells of the block runs on beyond it: the table goes on there, without a frame.
+bool runs_on(const GridAxis& axis, i32 first_edge, i32 last_edge, i32 first_piece, i32 end_piece) {
+  for (i32 edge = first_edge + 1; edge < last_edge; ++edge) {
+    const std::vector<u8>& sides = axis.sides[edge];
+    if (first_piece > 0 && sides[first_piece - 1]) return true;
+    if (end_piece < static_cast<i32>(sides.size()) && sides[end_piece]) return true;
+  }
+  return false;
+}
+
+// Whether there is a box for each letter of a word: three or more in one row, none wider than high.
+bool is_comb(const Grid& grid, const std::vector<Block>& cells) {
+  constexpr std::size_t LEAST = 3;
+  return cells.size() >= LEAST && std::all_of(cells.begin(), cells.end(), [&](const Block& cell) {
+           const i32 width = grid.columns.edges[cell.column1] - grid.columns.edges[cell.column0];
+           const i32 height = grid.rows.edges[cell.row1] - grid.rows.edges[cell.row0];
+           return cell.row0 == cells.front().row0 && cell.row1 == cells.front().row1 && width <= height;
+         });
+}
+
+void insert_tables(CPage& page, const Grid& grid) {
+  DrawnCells drawn(grid);
+  for (const Block& block : drawn.blocks()) {
+    if (!block.is_full() || runs_on(grid.rows, block.row0, block.row1, block.column0, block.column1) ||
+        runs_on(grid.columns, block.column0, block.column1, block.row0, block.row1))
+      continue;
+    const std::vector<Block> cells = drawn.cells_in(block);
+    if (cells.size() < 2 || is_comb(grid, cells)) continue;  // a frame, or a field of a form
+    CZone zone;
+    zone.type = WT_TABLE;
+    zone.module = ENGINE_MODULE;
+    zone.AddRect(grid.columns.edges[block.column0], grid.rows.edges[block.row0], grid.columns.edges[block.column1],
+                 grid.rows.edges[block.row1]);
+    zone.table = table_of(grid, block, cells);
+    page.InsertOCRZone(page.OCRZoneCount(), zone);
+  }
+}
+
+// The rules inside a zone, and the zone's own sides.
+Rules rules_inside(const Rules& page_rules, const tagRECT& zone, i32 reach) {
+  Rules inside;
+  const i32 ends[2][2] = {{zone.left, zone.right}, {zone.top, zone.bottom}};
+  for (int axis : {HORIZONTAL, VERTICAL}) {
+    const auto& [from, to] = ends[axis];
+    const auto& [first, last] = ends[1 - axis];
+    inside[axis] = {{first, from, to, 0}, {last, from, to, 0}};
+    for (const Rule& rule : page_rules[axis])
+      if (rule.at > first + reach && rule.at < last - reach && rule.from < to && rule.to > from)
+        inside[axis].push_back({rule.at, std::max(rule.from, from), std::min(rule.to, to), rule.width});
+  }
+  return inside;
+}
+
+}  // namespace
+
+RECERR FindGriddedTables(CPage& page, u32 /*descriptor*/, bool) {
+  const i32 reach = reach_of(page);
+  for (const Rules& group : touching_groups(rules_of(page), reach)) {
+    Grid grid(group, reach);
+    if (grid.empty()) continue;
+    grid.complete(page.GetImage(IMAGE_PAGE_PARSE), reach);
+    insert_tables(page, grid);
+  }
+  return ERR_OK;
+}
+
+RECERR TableParse(CPage& page, bool) {
+  const i32 reach = reach_of(page);
+  const Rules page_rules = rules_of(page);
+  for (int i = 0; i < page.OCRZoneCount(); ++i) {
+    CZone& zone = page.OCRZone(i);
+    if (zone.type != WT_TABLE || zone.table) continue;
+    const Grid grid(rules_inside(page_rules, zone.rect, reach), reach);
+    std::vector<Block> cells;
+    Block whole;
+    if (!grid.empty()) {
+      DrawnCells drawn(grid);
+      whole = {0, 0, grid.row_count(), grid.column_count(), 0};
+      cells = drawn.cells_in(whole);
+    }
+    if (!cells.empty()) {
+      zone.table = table_of(grid, whole, cells);
+      continue;
+    }
+    CELL_INFO all;
+    all.rect = {0, 0, zone.rect.width(), zone.rect.height()};
+    zone.table =
+        std::make_shared<CTable>(std::vector{all}, std::vector{0, all.rect.bottom}, std::vector{0, all.rect.right});
+  }
+  return ERR_OK;
+}
+
+RECERR FindNonGriddedTables(CPage&, u32) { return ERR_OK; }
+
+RECERR DecompLocateFast(CPage&, int, int, int) { return ERR_OK; }
+
+RECERR DotTypeDetection(CPage&, int& method, int& value) {
+  constexpr int ORDINARY_PRINT = 1;
+  method = ORDINARY_PRINT;
+  value = 0;
+  return ERR_OK;
+}
+
+}  // namespace zenk

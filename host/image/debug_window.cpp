@@ -1,0 +1,313 @@
+#include "host/image/debug_window.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <cstdlib>
+#include <set>
+#include <utility>
+
+#include "host/base/strings.h"
+#include "host/base/threshold.h"
+#include "host/image/image.h"
+#include "host/image/leptonica_bridge.h"
+
+namespace zenk {
+
+INT_THRESHOLD show_debug_windows{"show_debug_windows", 0, nullptr, "write what the debug windows show as files"};
+
+// Everything that a picture shows, in the order in which it was drawn.
+struct MANWIN::COMMAND {
+  enum KIND { LINE, POLYGON, RECTANGLE, IMAGE, TEXT } kind = LINE;
+  i32 colour = 1, brush = HOLLOW;
+  std::vector<F4COORD> points;  // the first one places an image or a text
+  f32 size = 1;                 // scale of an image, height of a text
+  CImage image;
+  std::string text;
+};
+
+namespace {
+
+constexpr RGB8 PALETTE[] = {
+    {255, 255, 255}, {0, 0, 0},      {90, 90, 90},    {225, 25, 30}, {245, 130, 0},  {225, 190, 0},   {0, 150, 45},
+    {25, 75, 225},   {220, 40, 200}, {130, 130, 130}, {140, 85, 40}, {90, 150, 255}, {250, 130, 150}, {130, 0, 0},
+    {0, 90, 0},      {0, 0, 130},    {130, 130, 0},   {0, 175, 200}, {0, 120, 120},  {130, 50, 190},  {200, 200, 200}};
+
+RGB8 palette_colour(i32 colour) { return PALETTE[static_cast<u32>(colour) % std::size(PALETTE)]; }
+
+std::string& page_name() {
+  static std::string name;
+  return name;
+}
+
+std::string file_name_of(const std::string& title) {
+  std::string name = title;
+  for (char& c : name) {
+    const bool plain = std::isalnum(static_cast<unsigned char>(c)) || static_cast<unsigned char>(c) >= 0x80;
+    if (!plain && c != '.' && c != '_') c = '-';
+  }
+  return name;
+}
+
+// A picture in the making. Small areas, such as one letter, are enlarged, very large ones reduced.
+class CANVAS {
+ public:
+  explicit CANVAS(const I2BOX& area) : x0_(area.x0), y0_(area.y0) {
+    constexpr i32 LEAST_SIDE = 500, LARGEST_SIDE = 5000;  // pixels
+    const i32 side = std::max({area.width(), area.height(), 1});
+    scale_ = side < LEAST_SIDE ? static_cast<f32>(LEAST_SIDE / side) : std::min(1.0f, f32{LARGEST_SIDE} / side);
+    if (picture_.Create(length(area.width()), length(area.height()), 24)) picture_.SetRect(nullptr);
+  }
+
+  const CImage& picture() const { return picture_; }
+
+  void line(F4COORD from, F4COORD to, i32 colour) {
+    const i32 x = column(from.x), y = row(from.y), dx = column(to.x) - x, dy = row(to.y) - y;
+    const i32 steps = std::max({std::abs(dx), std::abs(dy), 1});
+    const RGB8 ink = palette_colour(colour);
+    for (i32 i = 0; i <= steps; ++i)
+      dot(x + static_cast<i32>(i64{dx} * i / steps), y + static_cast<i32>(i64{dy} * i / steps), ink);
+  }
+
+  void fill(F4COORD from, F4COORD to, i32 colour) {
+    const tagRECT part = visible(from, to);
+    for (i32 y = part.top; y < part.bottom; ++y)
+      for (i32 x = part.left; x < part.right; ++x) dot(x, y, palette_colour(colour));
+  }
+
+  void image(const CImage& image, F4COORD at, f32 scale) {
+    const u8* palette = image.GetPaletteAddress();
+    const tagRECT part = visible(at, {at.x + image.width * scale, at.y + image.height * scale});
+    for (i32 y = part.top; y < part.bottom; ++y) {
+      const i32 from_y = static_cast<i32>((y / scale_ + y0_ - at.y) / scale);
+      for (i32 x = part.left; x < part.right; ++x) {
+        const u32 pixel = image.GetPixel(static_cast<i32>((x / scale_ + x0_ - at.x) / scale), from_y);
+        if (image.bpp == 24) {
+          dot(x, y, {static_cast<u8>(pixel), static_cast<u8>(pixel >> 8), static_cast<u8>(pixel >> 16)});
+        } else if (image.bpp == 8 && palette) {
+          dot(x, y, {palette[3 * pixel], palette[3 * pixel + 1], palette[3 * pixel + 2]});
+        } else {
+          constexpr u8 INK = 120;  // lines over black could not be seen
+          const u8 grey = image.bpp == 8 ? static_cast<u8>(pixel) : pixel ? INK : 255;
+          dot(x, y, {grey, grey, grey});
+        }
+      }
+    }
+  }
+
+  // In the font that comes nearest; letters that it lacks become question marks.
+  void text(const std::string& text, F4COORD at, f32 size, i32 colour) {
+    constexpr f32 LINE_OF_POINT = 4.2f;  // pixels a line, for each point of the font's size
+    const i32 points = std::clamp(static_cast<i32>(size * scale_ / LINE_OF_POINT) / 2 * 2, 4, 20);
+    std::string plain;
+    for (const char c : text)
+      if ((c & 0xC0) != 0x80) plain += c >= ' ' && c <= '~' ? c : '?';
+    const auto destroy = [](L_BMF* font) { bmfDestroy(&font); };
+    const std::unique_ptr<L_BMF, decltype(destroy)> font(bmfCreate(nullptr, points), destroy);
+    l_int32 width = 0, overflow = 0;
+    if (!font || bmfGetStringWidth(font.get(), plain.c_str(), &width)) return;
+    const i32 height = font->lineheight;
+    const PixPtr pix(pixCreate(width + height, height, 1));
+    if (!pix) return;
+    pixSetTextline(pix.get(), font.get(), plain.c_str(), 1, 0, font->baselinetab['A' - ' '], &width, &overflow);
+    for (i32 y = 0; y < height; ++y)
+      for (i32 x = 0; x < pixGetWidth(pix.get()); ++x)
+        if (GET_DATA_BIT(pixGetData(pix.get()) + y * pixGetWpl(pix.get()), x))
+          dot(column(at.x) + x, row(at.y) - height + y, palette_colour(colour));
+  }
+
+ private:
+  i32 length(i32 n) const { return std::max(1, static_cast<i32>(static_cast<f32>(n) * scale_)); }
+  // Far outside, places only need to stay outside.
+  static i32 place(f32 p) { return static_cast<i32>(std::clamp(std::floor(p), -1e6f, 1e6f)); }
+  i32 column(f32 x) const { return place((x - x0_) * scale_); }
+  i32 row(f32 y) const { return place((y - y0_) * scale_); }
+  tagRECT visible(F4COORD from, F4COORD to) const {
+    return intersection({column(from.x), row(from.y), column(to.x), row(to.y)}, picture_.bounds());
+  }
+  void dot(i32 x, i32 y, RGB8 colour) {
+    if (x < 0 || y < 0 || x >= picture_.width || y >= picture_.height) return;
+    u8* pixel = picture_.row(y) + 3 * x;
+    pixel[0] = colour.r, pixel[1] = colour.g, pixel[2] = colour.b;
+  }
+
+  CImage picture_;
+  f32 x0_, y0_, scale_;
+};
+
+}  // namespace
+
+MANWIN::MANWIN(const char* name, const I2BOX& area)
+    : path_(debug_folder() + file_name_of(page_name() + name)), area_(area), text_file_(nullptr, std::fclose) {}
+
+MANWIN::~MANWIN() {
+  try {
+    if (unseen_) update();
+  } catch (...) {
+    // A picture for the developer is worth no failure of the page.
+  }
+}
+
+std::unique_ptr<MANWIN> MANWIN::create_window(const char* name, const I2BOX& area) {
+  return std::unique_ptr<MANWIN>(show_debug_windows ? new MANWIN(name, area) : nullptr);
+}
+
+std::unique_ptr<MANWIN> MANWIN::create_text_window(const char* name) {
+  static std::set<std::string> known;  // a window that comes again writes on
+  if (!show_debug_windows) return nullptr;
+  std::unique_ptr<MANWIN> window(new MANWIN(name, {}));
+  const std::string path = window->path_ + ".txt";
+  window->text_file_.reset(std::fopen(path.c_str(), known.insert(path).second ? "w" : "a"));
+  return window->text_file_ ? std::move(window) : nullptr;
+}
+
+void MANWIN::begin_page(const char* file_stem) { page_name() = file_stem ? file_stem + std::string("-") : ""; }
+
+MANWIN::COMMAND& MANWIN::add(i32 colour) {
+  unseen_ = true;
+  COMMAND& command = commands_.emplace_back();
+  command.colour = colour;
+  return command;
+}
+
+void MANWIN::image(f32 x, f32 y, const CImage& image, f32 scale) {
+  COMMAND& command = add(pen_);
+  command.kind = COMMAND::IMAGE;
+  command.points = {{x, y}};
+  command.image = image;
+  command.size = scale;
+}
+
+void MANWIN::image(f32 x, f32 y, const PIXELS& pixels, f32 scale) {
+  if (pixels.empty()) return;
+  CImage view;
+  view.Attach(const_cast<u8*>(pixels.image_data()), pixels.x_size(), pixels.y_size(), pixels.bytes_per_line(),
+              pixels.bits_per_pixel(), pixels.x_resolution(), pixels.y_resolution());
+  if (const CImage* source = pixels.get_cimage()) view.SetPalette(source->GetPaletteAddress());
+  image(x, y, view, scale);
+}
+
+void MANWIN::draw(f32 x, f32 y) {
+  const bool goes_on = !commands_.empty() && commands_.back().kind == COMMAND::LINE &&
+                       commands_.back().colour == pen_ && commands_.back().points.back() == at_;
+  if (!goes_on) add(pen_).points = {at_};
+  commands_.back().points.push_back({x, y});
+  unseen_ = true;
+  at_ = {x, y};
+}
+
+void MANWIN::rectangle(const I2BOX& box) {
+  COMMAND& command = add(pen_);
+  command.kind = COMMAND::RECTANGLE;
+  command.brush = brush_;
+  for (const I2COORD p : {box.top_left(), box.top_right(), box.bottom_right(), box.bottom_left()})
+    command.points.push_back({static_cast<f32>(p.x), static_cast<f32>(p.y)});
+}
+
+void MANWIN::polygon(std::span<const F4COORD> points) {
+  if (points.empty()) return;
+  COMMAND& command = add(pen_);
+  command.kind = COMMAND::POLYGON;
+  command.points.assign(points.begin(), points.end());
+}
+
+void MANWIN::zoom_rectangle(const I2BOX& box) { area_ = box; }
+
+i32 MANWIN::text(const std::string& text) {
+  if (text_file_) {
+    unseen_ = true;
+    std::fputs(text.c_str(), text_file_.get());
+  } else {
+    COMMAND& command = add(text_pen_);
+    command.kind = COMMAND::TEXT;
+    command.points = {at_};
+    command.size = text_size_;
+    command.text = text;
+  }
+  return static_cast<i32>(text.size());
+}
+
+i32 MANWIN::textf(const char* format, ...) {
+  std::va_list values;
+  va_start(values, format);
+  const i32 length = vtextf(format, values);
+  va_end(values);
+  return length;
+}
+
+i32 MANWIN::vtextf(const char* format, std::va_list values) {
+  char* line = nullptr;
+  if (vasprintf(&line, format, values) < 0) return 0;
+  const std::unique_ptr<char, decltype(&std::free)> owner(line, std::free);
+  return text(line);
+}
+
+i32 MANWIN::vwtextf(const wchar_t* format, std::va_list values) {
+  constexpr std::size_t LONGEST = 1 << 20;
+  for (std::wstring line(256, 0); line.size() <= LONGEST; line.resize(4 * line.size())) {
+    std::va_list again;
+    va_copy(again, values);
+    const int length = std::vswprintf(line.data(), line.size(), format, again);
+    va_end(again);
+    if (length < 0) continue;  // does not fit
+    std::u16string wide;
+    for (const wchar_t c : line.substr(0, static_cast<std::size_t>(length)))
+      wide += static_cast<char16_t>(c < 0x10000 ? c : 0xFFFD);
+    return text(utf8(wide));
+  }
+  return 0;
+}
+
+void MANWIN::clear() {
+  if (unseen_) update();
+  commands_.clear();
+}
+
+void MANWIN::update() {
+  unseen_ = false;
+  if (text_file_)
+    std::fflush(text_file_.get());
+  else
+    save_picture(path_ + ".png");
+}
+
+void MANWIN::save_picture(const std::string& path) const {
+  CANVAS canvas(area_);
+  if (canvas.picture().empty()) return;
+  for (const COMMAND& command : commands_) {
+    const std::vector<F4COORD>& points = command.points;
+    if (command.kind == COMMAND::IMAGE) {
+      canvas.image(command.image, points[0], command.size);
+      continue;
+    }
+    if (command.kind == COMMAND::TEXT) {
+      canvas.text(command.text, points[0], command.size, command.colour);
+      continue;
+    }
+    if (command.brush != HOLLOW) canvas.fill(points[0], points[2], command.brush);
+    for (std::size_t i = 1; i < points.size(); ++i) canvas.line(points[i - 1], points[i], command.colour);
+    if (command.kind != COMMAND::LINE) canvas.line(points.back(), points.front(), command.colour);
+  }
+  canvas.picture().Save(path.c_str());
+}
+
+MW_EVENT MANWIN::await_event(u32 types) {
+  while (!events_.empty()) {
+    const MW_EVENT event = events_.front();
+    events_.pop_front();
+    if (event.type & types) return event;
+  }
+  static std::atomic<int> number{0};
+  if (!text_file_) save_picture(path_ + "-" + std::to_string(++number) + ".png");
+  return {.window = this};
+}
+
+void MANWIN::post_event(MW_EVENT event) {
+  event.window = this;
+  if (handler_ && event.type & handled_)
+    handler_(event);
+  else
+    events_.push_back(event);
+}
+
+}  // namespace zenk

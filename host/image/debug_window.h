@@ -1,0 +1,97 @@
+// Windows of the debug views, as files: a window's picture goes into the debug folder under the window's name.
+//
+// There are none unless `show_debug_windows` is set: creation answers null then, and callers draw nothing. Nobody sits
+// in front of them either. A wait for the developer answers "no event" at once, and keeps the picture that he would
+// have looked at under a number of its own.
+#pragma once
+
+#include <cstdarg>
+#include <cstdio>
+#include <deque>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "host/base/geometry.h"
+#include "host/base/types.h"
+
+namespace zenk {
+
+class CImage;
+class INT_THRESHOLD;
+class MANWIN;
+class PIXELS;
+
+extern INT_THRESHOLD show_debug_windows;
+
+struct MW_EVENT {
+  enum TYPE : u32 { NONE = 0, CLICK = 1, SELECTION = 2, KEY = 4 };
+  MANWIN* window = nullptr;
+  u32 type = NONE;
+  f32 x0 = 0, y0 = 0, x1 = 0, y1 = 0;  // corners of a selection; a click's point, twice
+  u16 key = 0;                         // UTF-16; 27 Escape
+};
+
+class MANWIN {
+ public:
+  using HANDLER = void (*)(const MW_EVENT&);
+  static constexpr i32 HOLLOW = 21;  // the brush that fills nothing
+
+  // A window for pictures, in the coordinates of `area`, and one for text.
+  static std::unique_ptr<MANWIN> create_window(const char* name, const I2BOX& area);
+  static std::unique_ptr<MANWIN> create_text_window(const char* name);
+  // The names of the files of windows made from now on begin with this one, so that pages do not overwrite each other.
+  static void begin_page(const char* file_stem);
+  ~MANWIN();  // what nobody has seen yet is written, as by update()
+  MANWIN(const MANWIN&) = delete;
+  MANWIN& operator=(const MANWIN&) = delete;
+
+  // Colours are numbers of a palette: 1 black, 3 red, 5 yellow, 6 green, 7 blue, 8 magenta, 17 cyan.
+  void pen_color(i32 colour) { pen_ = colour; }
+  void brush_color(i32 colour) { brush_ = colour; }  // of rectangles
+  void text_color(i32 colour) { text_pen_ = colour; }
+  void text_size(f32 size) { text_size_ = size; }  // the height of a line
+
+  void image(f32 x, f32 y, const CImage& image, f32 scale = 1);  // copies it
+  void image(f32 x, f32 y, const PIXELS& image, f32 scale = 1);
+  void move(f32 x, f32 y) { at_ = {x, y}; }
+  void draw(f32 x, f32 y);  // a line from the last point to this one
+  void rectangle(const I2BOX& box);
+  void polygon(std::span<const F4COORD> points);  // closed, and never filled
+  void zoom_rectangle(const I2BOX& box);          // shows this part only
+
+  // UTF-8. A picture takes it above the last point, a text window at its end. The number of bytes.
+  i32 text(const std::string& text);
+  [[gnu::format(printf, 2, 3)]] i32 textf(const char* format, ...);
+  i32 vtextf(const char* format, std::va_list values);
+  i32 vwtextf(const wchar_t* format, std::va_list values);
+
+  void clear();
+  void update();
+
+  // Types of events, ORed. An event that somebody has posted goes to the handler of its type, else to the next wait.
+  MW_EVENT await_event(u32 types);
+  void set_handler(u32 types, HANDLER handler) { handled_ = types, handler_ = handler; }
+  void post_event(MW_EVENT event);
+
+ private:
+  struct COMMAND;
+  MANWIN(const char* name, const I2BOX& area);
+  COMMAND& add(i32 colour);
+  void save_picture(const std::string& path) const;
+
+  std::string path_;  // without an extension
+  I2BOX area_;
+  std::unique_ptr<std::FILE, int (*)(std::FILE*)> text_file_;  // of a text window
+  std::vector<COMMAND> commands_;
+  bool unseen_ = false;  // something was drawn since the last update
+  F4COORD at_;
+  i32 pen_ = 1, brush_ = HOLLOW, text_pen_ = 1;
+  f32 text_size_ = 12;
+  std::deque<MW_EVENT> events_;
+  u32 handled_ = 0;
+  HANDLER handler_ = nullptr;
+};
+
+}  // namespace zenk

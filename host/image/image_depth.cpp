@@ -1,0 +1,152 @@
+// Changing an image's depth, and its colours into a palette.
+#include "host/image/image_depth.h"
+
+#include <algorithm>
+#include <array>
+
+#include "host/image/bit_rows.h"
+#include "host/image/image_ops.h"
+#include "host/image/leptonica_bridge.h"
+
+namespace zenk {
+namespace {
+
+constexpr u8 luminance(const u8* rgb) { return static_cast<u8>((77 * rgb[0] + 150 * rgb[1] + 29 * rgb[2]) >> 8); }
+
+bool make_colour(const CImage& in, CImage& out) {
+  CImage result;
+  if (!result.Create(in.width, in.height, in.x_res, in.y_res, 24)) return false;
+  const u8* palette = in.GetPaletteAddress();
+  for (i32 y = 0; y < in.height; ++y) {
+    const u8* from = in.row(y);
+    u8* to = result.row(y);
+    for (i32 x = 0; x < in.width; ++x, to += 3)
+      for (int c = 0; c < 3; ++c) to[c] = palette ? palette[3 * from[x] + c] : from[x];
+  }
+  out = std::move(result);
+  return true;
+}
+
+using Palette = std::array<u8, 768>;
+
+Palette grey_ramp() {
+  Palette palette;
+  for (std::size_t i = 0; i < palette.size(); ++i) palette[i] = static_cast<u8>(i / 3);
+  return palette;
+}
+
+// The colours of a palette PIX; what is left over repeats the last one, by which callers know how many there are.
+Palette colours_of(PIX* pix) {
+  PIXCMAP* map = pixGetColormap(pix);
+  const i32 count = std::clamp(pixcmapGetCount(map), 1, 256);
+  Palette palette;
+  for (i32 i = 0; i < 256; ++i) {
+    l_int32 r = 0, g = 0, b = 0;
+    pixcmapGetColor(map, std::min(i, count - 1), &r, &g, &b);
+    palette[3 * i] = static_cast<u8>(r), palette[3 * i + 1] = static_cast<u8>(g),
+                palette[3 * i + 2] = static_cast<u8>(b);
+  }
+  return palette;
+}
+
+}  // namespace
+
+bool make_grey(const CImage& in, CImage& out) {
+  if (in.empty()) return SetImgErrorCode(ERR_NO_IMAGE), false;
+  const u8* palette = in.GetPaletteAddress();
+  if (in.bpp == 1) return in.GetImageArea(out, nullptr, nullptr, 3);
+  if (in.bpp == 8 && !palette) return &in == &out || in.GetImageArea(out, nullptr, nullptr, 0);
+  CImage result;
+  if (!result.Create(in.width, in.height, in.x_res, in.y_res, 8)) return false;
+  std::array<u8, 256> grey_of{};
+  for (std::size_t i = 0; palette && i < 256; ++i) grey_of[i] = luminance(palette + 3 * i);
+  for (i32 y = 0; y < in.height; ++y) {
+    const u8* from = in.row(y);
+    u8* to = result.row(y);
+    if (in.bpp == 8)
+      for (i32 x = 0; x < in.width; ++x) to[x] = grey_of[from[x]];
+    else
+      for (i32 x = 0; x < in.width; ++x, from += 3) to[x] = luminance(from);
+  }
+  out = std::move(result);
+  return true;
+}
+
+void write_ink(const u8* grey, const u8* limits, i32 count, u8* to) {
+  using Bytes [[gnu::vector_size(8)]] = u8;
+  i32 x = 0;
+  for (; x + 8 <= count; x += 8) {
+    Bytes values, below;
+    std::memcpy(&values, grey + x, 8);
+    std::memcpy(&below, limits + x, 8);
+    const auto ink = values < below;  // all bits of a byte
+    u64 word;
+    std::memcpy(&word, &ink, 8);
+    // Each byte keeps a bit of its own, the leftmost pixel the highest; the product adds them up in its highest byte.
+    *to++ = static_cast<u8>((word & 0x0102040810204080) * 0x0101010101010101 >> 56);
+  }
+  if (x == count) return;
+  u8 last = 0;
+  for (int bit = 7; x < count; ++x, --bit) last |= static_cast<u8>((grey[x] < limits[x]) << bit);
+  *to = last;
+}
+
+bool cut_grey(const CImage& grey, int limit, CImage& out) {
+  CImage result;
+  if (!result.Create(grey.width, grey.height, grey.x_res, grey.y_res, 1)) return false;
+  const std::vector<u8> limits(static_cast<std::size_t>(grey.width), static_cast<u8>(std::clamp(limit, 0, 255)));
+  for (i32 y = 0; y < grey.height; ++y) write_ink(grey.row(y), limits.data(), grey.width, result.row(y));
+  out = std::move(result);
+  return true;
+}
+
+RECERR ImgTransform(const CImage& in, const tagRECT* area, const tagSIZE* size, int bpp, CImage& out, int stretch) {
+  const tagRECT cut = area ? intersection(*area, in.bounds()) : in.bounds();
+  const bool scales = size && *size != tagSIZE{cut.width(), cut.height()};
+  CImage result;
+  if (!in.GetImageArea(result, area, size, scales ? stretch : 0)) return GetImgErrorCode();
+  if (result.bpp != bpp) {
+    const bool is_grey = bpp == 24 && result.bpp == 8;
+    if (!is_grey && !make_grey(result, result)) return GetImgErrorCode();
+    if (bpp == 1 && !cut_grey(result, 128, result)) return GetImgErrorCode();
+    if (bpp == 24 && !make_colour(result, result)) return GetImgErrorCode();
+  }
+  out = std::move(result);
+  return ERR_OK;
+}
+
+RECERR ImgConvert1to8LUT(const CImage& in, const u8 lut[2], CImage& out) {
+  if (in.empty() || in.bpp != 1) return SetImgErrorCode(ERR_NO_IMAGE);
+  CImage result;
+  if (!result.Create(in.width, in.height, in.x_res, in.y_res, 8)) return GetImgErrorCode();
+  for (i32 y = 0; y < in.height; ++y) {
+    const u8* from = in.row(y);
+    u8* to = result.row(y);
+    for (i32 x = 0; x < in.width; ++x) to[x] = lut[from[x / 8] >> (7 - x % 8) & 1];
+  }
+  out = std::move(result);
+  return ERR_OK;
+}
+
+RECERR ImgTransformPalette(const CImage& in, const tagRECT* area, const tagSIZE* size, CImage& out) {
+  CImage result;
+  Palette palette = grey_ramp();
+  if (in.GetPaletteAddress()) std::copy_n(in.GetPaletteAddress(), palette.size(), palette.begin());
+  if (const RECERR error = ImgTransform(in, area, size, in.bpp == 24 ? 24 : 8, result)) return error;
+  if (result.bpp == 24) {
+    constexpr l_int32 NO_DITHER = 0, DEPTH = 8, COLOURS = 256, SIGNIFICANT_BITS = 5, SUBSAMPLE = 1, MIX_GREY = 0;
+    const PixPtr colour = to_pix(result);
+    const PixPtr indexed(colour ? pixMedianCutQuantGeneral(colour.get(), NO_DITHER, DEPTH, COLOURS, SIGNIFICANT_BITS,
+                                                           SUBSAMPLE, MIX_GREY)
+                                : nullptr);
+    if (!indexed) return SetImgErrorCode(ERR_NO_MEMORY);
+    palette = colours_of(indexed.get());
+    pixDestroyColormap(indexed.get());  // what remains are the indices
+    if (!from_pix(indexed.get(), result)) return GetImgErrorCode();
+  }
+  result.SetPalette(palette.data());
+  out = std::move(result);
+  return ERR_OK;
+}
+
+}  // namespace zenk

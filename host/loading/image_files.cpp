@@ -1,0 +1,454 @@
+#include "host/loading/image_files.h"
+
+#include <png.h>
+#include <tiffio.h>
+
+#include <algorithm>
+#include <array>
+#include <csetjmp>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <string_view>
+#include <vector>
+// After cstdio, whose names they use.
+#include <jerror.h>
+#include <jpeglib.h>
+
+#include "host/base/log.h"
+#include "host/loading/page_load.h"
+
+namespace zenk {
+namespace {
+
+constexpr i64 MAX_PIXELS = 400'000'000;
+// Bytes of pixels for a byte of the file. No codec for grey or colour packs tighter; a header that claims more lies.
+constexpr i64 MAX_EXPANSION = 4096;
+constexpr f64 CM_PER_INCH = 2.54;
+
+struct FileCloser {
+  void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using FilePtr = std::unique_ptr<std::FILE, FileCloser>;
+
+enum class FileKind { unknown, tiff, png, jpeg, pnm };
+
+FileKind kind_of(std::string_view head) {
+  using namespace std::string_view_literals;
+  if (head.starts_with("II*\0"sv) || head.starts_with("MM\0*"sv) || head.starts_with("II+\0"sv) ||
+      head.starts_with("MM\0+"sv))
+    return FileKind::tiff;
+  if (head.starts_with("\x89PNG\r\n\x1a\n"sv)) return FileKind::png;
+  if (head.starts_with("\xff\xd8\xff"sv)) return FileKind::jpeg;
+  if (head.size() > 2 && head[0] == 'P' && head[1] >= '1' && head[1] <= '6') return FileKind::pnm;
+  return FileKind::unknown;
+}
+
+// An open image file. Only ordinary files count: a pipe or a device may never end.
+struct ImageFile {
+  FilePtr file;
+  i64 size = 0;
+  FileKind kind = FileKind::unknown;
+
+  explicit ImageFile(const char* path) {
+    std::error_code error;
+    if (!path || !std::filesystem::is_regular_file(path, error)) return;
+    size = static_cast<i64>(std::filesystem::file_size(path, error));
+    file.reset(std::fopen(path, "rb"));
+    if (error || !file) return;
+    char head[8];
+    kind = kind_of({head, std::fread(head, 1, sizeof head, file.get())});
+    std::rewind(file.get());
+  }
+};
+
+// What a header claims, against what can be.
+RECERR check_size(i64 width, i64 height, i64 bits_per_pixel, i64 file_size) {
+  if (width <= 0 || height <= 0) return ERR_FILE;
+  if (width > MAX_IMAGE_SIDE || height > MAX_IMAGE_SIDE || width * height > MAX_PIXELS) return ERR_IMAGE_SIZE;
+  const bool packs_without_limit = bits_per_pixel == 1;  // a blank fax line takes one bit; the page is small anyway
+  if (!packs_without_limit && width * height * bits_per_pixel / 8 / MAX_EXPANSION > file_size) return ERR_FILE;
+  return ERR_OK;
+}
+
+// --- Where a camera says which way is up ---
+
+// The orientation (1 to 8) in the first directory of an Exif block, 1 when it has none.
+int exif_orientation(std::span<const u8> block) {
+  constexpr std::size_t TIFF_START = 6, ENTRY_SIZE = 12;
+  constexpr u32 ORIENTATION_TAG = 0x112;
+  if (block.size() < TIFF_START + 8 || std::memcmp(block.data(), "Exif\0\0", TIFF_START) != 0) return 1;
+  const std::span<const u8> tiff = block.subspan(TIFF_START);
+  const bool little = tiff[0] == 'I';
+  const auto number = [&](std::size_t at, int bytes) -> u32 {
+    u32 value = 0;
+    if (at + bytes > tiff.size()) return 0;
+    for (int i = 0; i < bytes; ++i) value = value << 8 | tiff[at + (little ? bytes - 1 - i : i)];
+    return value;
+  };
+  const std::size_t directory = number(4, 4);
+  const u32 entries = number(directory, 2);
+  for (u32 i = 0; i < entries; ++i) {
+    const std::size_t entry = directory + 2 + i * ENTRY_SIZE;
+    if (entry + ENTRY_SIZE > tiff.size()) break;
+    if (number(entry, 2) != ORIENTATION_TAG) continue;
+    const u32 value = number(entry + 8, 2);
+    return value >= 1 && value <= 8 ? static_cast<int>(value) : 1;
+  }
+  return 1;
+}
+
+PixPtr upright(PixPtr pix, int orientation) {
+  struct Turn {
+    int quarters;  // clockwise
+    bool mirror;   // left to right, afterwards
+  };
+  static constexpr Turn TURNS[9] = {{0, false}, {0, false}, {0, true}, {2, false}, {2, true},
+                                    {1, true},  {1, false}, {3, true}, {3, false}};
+  const Turn turn = TURNS[orientation];
+  if (pix && turn.quarters) pix.reset(pixRotateOrth(pix.get(), turn.quarters));
+  if (pix && turn.mirror) pix.reset(pixFlipLR(nullptr, pix.get()));
+  return pix;
+}
+
+// --- PNG ---
+
+// Dots per inch from the chunk that holds the size of a pixel, 0 without one. Stands before the first pixels.
+void read_png_resolution(std::FILE* file, i32& x_res, i32& y_res) {
+  x_res = y_res = 0;
+  std::fseek(file, 8, SEEK_SET);
+  u8 chunk[8], data[9];
+  const auto big_endian = [](const u8* p) { return static_cast<u32>(p[0]) << 24 | p[1] << 16 | p[2] << 8 | p[3]; };
+  while (std::fread(chunk, 1, sizeof chunk, file) == sizeof chunk && std::memcmp(chunk + 4, "IDAT", 4) != 0) {
+    const u32 length = big_endian(chunk);
+    if (std::memcmp(chunk + 4, "pHYs", 4) == 0 && length == sizeof data) {
+      constexpr u8 PER_METRE = 1;
+      if (std::fread(data, 1, sizeof data, file) != sizeof data || data[8] != PER_METRE) return;
+      const auto per_inch = [&](const u8* p) {
+        return static_cast<i32>(std::min(big_endian(p) * CM_PER_INCH / 100 + 0.5, 1e6));
+      };
+      x_res = per_inch(data), y_res = per_inch(data + 4);
+      return;
+    }
+    constexpr u32 MAX_LENGTH = 0x7fffffff;
+    if (length > MAX_LENGTH || std::fseek(file, static_cast<long>(length) + 4, SEEK_CUR) != 0) return;
+  }
+}
+
+RECERR read_png(ImageFile& source, bool colour, PixPtr& out) {
+  constexpr long BIT_DEPTH_PLACE = 24;
+  u8 bit_depth = 8, colour_type = 0;
+  std::fseek(source.file.get(), BIT_DEPTH_PLACE, SEEK_SET);
+  if (std::fread(&bit_depth, 1, 1, source.file.get()) != 1 || std::fread(&colour_type, 1, 1, source.file.get()) != 1)
+    return ERR_FILE;
+  i32 x_res = 0, y_res = 0;
+  read_png_resolution(source.file.get(), x_res, y_res);
+  std::rewind(source.file.get());
+
+  struct Image : png_image {
+    Image() : png_image{} { version = PNG_IMAGE_VERSION; }
+    ~Image() { png_image_free(this); }
+  } image;
+  if (!png_image_begin_read_from_stdio(&image, source.file.get())) return ERR_FILE;
+  const bool has_colour = image.format & PNG_FORMAT_FLAG_COLOR, has_alpha = image.format & PNG_FORMAT_FLAG_ALPHA;
+  constexpr i32 SAMPLES[7] = {1, 1, 3, 1, 2, 1, 4};  // by the header's colour type
+  if (const RECERR error = check_size(image.width, image.height, bit_depth * SAMPLES[colour_type % 7], source.size))
+    return error;
+  // Leptonica keeps R, G, B, A from the high byte of a word down, and grey bytes in the order of big-endian words.
+  const bool grey = !has_colour && !has_alpha;
+  image.format = grey ? PNG_FORMAT_GRAY : PNG_FORMAT_ABGR;
+  PixPtr pix(pixCreateNoInit(static_cast<i32>(image.width), static_cast<i32>(image.height), grey ? 8 : 32));
+  if (!pix) return ERR_NO_MEMORY;
+  if (!png_image_finish_read(&image, nullptr, pixGetData(pix.get()), pixGetWpl(pix.get()) * 4, nullptr))
+    return ERR_FILE;
+  if (grey) pixEndianByteSwap(pix.get());
+  if (has_alpha) pixSetSpp(pix.get(), 4);
+  pixSetResolution(pix.get(), x_res, y_res);
+  if (grey && bit_depth == 1) {
+    constexpr i32 MIDDLE = 128;
+    pix.reset(pixThresholdToBinary(pix.get(), MIDDLE));
+  }
+  out = plain_depth(std::move(pix), colour);
+  return out ? ERR_OK : ERR_NO_MEMORY;
+}
+
+// --- JPEG ---
+
+// Errors jump out of the codec; between here and there lie only plain C frames and objects without destructors.
+struct JpegErrors {
+  jpeg_error_mgr base;
+  std::jmp_buf escape;
+  bool ended_early;
+  bool no_memory;
+};
+JpegErrors& errors_of(j_common_ptr codec) { return *reinterpret_cast<JpegErrors*>(codec->err); }
+
+struct JpegState {
+  jpeg_decompress_struct codec;
+  JpegErrors errors;
+  PIX* pix;
+  int orientation;
+};
+
+void start_jpeg(JpegState& state, std::FILE* file) {
+  state.codec.err = jpeg_std_error(&state.errors.base);
+  state.errors.base.error_exit = [](j_common_ptr codec) {
+    errors_of(codec).no_memory = codec->err->msg_code == JERR_OUT_OF_MEMORY;
+    std::longjmp(errors_of(codec).escape, 1);
+  };
+  // Small damage is common and harmless; only a file that ends before its picture does is refused.
+  state.errors.base.emit_message = [](j_common_ptr codec, int level) {
+    if (level < 0 && codec->err->msg_code == JWRN_JPEG_EOF) errors_of(codec).ended_early = true;
+  };
+  state.errors.base.output_message = [](j_common_ptr) {};
+  jpeg_create_decompress(&state.codec);
+  jpeg_stdio_src(&state.codec, file);
+  jpeg_save_markers(&state.codec, JPEG_APP0 + 1, 0xffff);
+}
+
+// Rows of the codec into a row of words (R, G, B from the high byte down) or of big-endian bytes. Four components are
+// inks; most programs store how much light they leave.
+void put_row(const u8* from, u32* row, i32 width, int components, bool inks_as_light) {
+  if (components == 1) {
+    for (i32 x = 0; x < width; ++x) SET_DATA_BYTE(row, x, from[x]);
+    return;
+  }
+  const u32 invert = components == 4 && !inks_as_light ? 255 : 0;
+  for (i32 x = 0; x < width; ++x, from += components) {
+    u32 r = from[0] ^ invert, g = from[1] ^ invert, b = from[2] ^ invert;
+    if (components == 4) {
+      const u32 black = from[3] ^ invert;
+      r = r * black / 255, g = g * black / 255, b = b * black / 255;
+    }
+    row[x] = r << 24 | g << 16 | b << 8;
+  }
+}
+
+// Decodes into state.pix. Only plain data lives in this frame: errors jump over it.
+RECERR decode_jpeg(JpegState& state, std::FILE* file, i64 file_size, bool colour) {
+  if (setjmp(state.errors.escape)) return state.errors.no_memory ? ERR_NO_MEMORY : ERR_FILE;
+  start_jpeg(state, file);
+  jpeg_decompress_struct& codec = state.codec;
+  if (jpeg_read_header(&codec, TRUE) != JPEG_HEADER_OK) return ERR_FILE;
+  const RECERR size_error = check_size(codec.image_width, codec.image_height, 8 * codec.num_components, file_size);
+  if (size_error) return size_error;
+  // A block of 8 x 8 pixels takes at least a bit.
+  if (static_cast<i64>(codec.image_width) * codec.image_height / 512 > file_size) return ERR_FILE;
+  for (jpeg_saved_marker_ptr marker = codec.marker_list; marker; marker = marker->next)
+    if (state.orientation == 1) state.orientation = exif_orientation({marker->data, marker->data_length});
+
+  const bool four_inks = codec.jpeg_color_space == JCS_CMYK || codec.jpeg_color_space == JCS_YCCK;
+  const bool grey = codec.num_components == 1 || (!colour && codec.jpeg_color_space == JCS_YCbCr);
+  codec.out_color_space = four_inks ? JCS_CMYK : grey ? JCS_GRAYSCALE : JCS_RGB;
+  jpeg_start_decompress(&codec);
+  const i32 width = static_cast<i32>(codec.output_width), height = static_cast<i32>(codec.output_height);
+  state.pix = pixCreateNoInit(width, height, grey ? 8 : 32);
+  if (!state.pix) return ERR_NO_MEMORY;
+  const JSAMPARRAY row = (*codec.mem->alloc_sarray)(reinterpret_cast<j_common_ptr>(&codec), JPOOL_IMAGE,
+                                                    codec.output_width * codec.output_components, 1);
+  // The codec looks a little ahead, so a file that lacks no more than its end mark runs out in its last rows.
+  constexpr i32 LOOK_AHEAD_ROWS = 32;
+  for (i32 y = 0; y < height; ++y) {
+    if (jpeg_read_scanlines(&codec, row, 1) != 1) return ERR_FILE;
+    if (state.errors.ended_early && y < height - LOOK_AHEAD_ROWS) return ERR_FILE;
+    put_row(row[0], pixGetData(state.pix) + static_cast<std::ptrdiff_t>(y) * pixGetWpl(state.pix), width,
+            codec.output_components, codec.saw_Adobe_marker);
+  }
+  constexpr int PER_INCH = 1, PER_CENTIMETRE = 2;
+  const f64 unit = codec.density_unit == PER_INCH ? 1 : codec.density_unit == PER_CENTIMETRE ? CM_PER_INCH : 0;
+  pixSetResolution(state.pix, static_cast<i32>(codec.X_density * unit + 0.5),
+                   static_cast<i32>(codec.Y_density * unit + 0.5));
+  return ERR_OK;
+}
+
+RECERR read_jpeg(ImageFile& source, bool colour, PixPtr& out) {
+  JpegState state{};
+  state.orientation = 1;
+  const RECERR result = decode_jpeg(state, source.file.get(), source.size, colour);
+  jpeg_destroy_decompress(&state.codec);
+  PixPtr pix(state.pix);
+  if (result) return result;
+  out = upright(plain_depth(std::move(pix), colour), state.orientation);
+  return out ? ERR_OK : ERR_NO_MEMORY;
+}
+
+// --- TIFF in tiles, in planes or in colour ---
+//
+// Leptonica reads neither tiles nor planes, and turns some colour pictures the wrong way up.
+
+struct TiffCloser {
+  void operator()(TIFF* tiff) const { TIFFClose(tiff); }
+};
+using TiffPtr = std::unique_ptr<TIFF, TiffCloser>;
+
+TiffPtr open_tiff(const char* path, int page) {
+  const std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)> options(TIFFOpenOptionsAlloc(),
+                                                                                 TIFFOpenOptionsFree);
+  if (!options) return nullptr;
+  constexpr auto SILENT = [](TIFF*, void*, const char*, const char*, std::va_list) { return 1; };
+  TIFFOpenOptionsSetErrorHandlerExtR(options.get(), SILENT, nullptr);
+  TIFFOpenOptionsSetWarningHandlerExtR(options.get(), SILENT, nullptr);
+  TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), MAX_PIXELS * sizeof(u32));
+  constexpr const char* WITHOUT_MAPPING = "rm";  // a mapped file that somebody shortens ends the process
+  TiffPtr tiff(TIFFOpenExt(path, WITHOUT_MAPPING, options.get()));
+  if (tiff && !TIFFSetDirectory(tiff.get(), static_cast<tdir_t>(page))) tiff.reset();
+  return tiff;
+}
+
+template <class T>
+T tiff_field(TIFF* tiff, u32 tag) {
+  T value{};
+  TIFFGetFieldDefaulted(tiff, tag, &value);
+  return value;
+}
+
+// One bit a pixel, tile by tile: as colour it would take 32 times the memory.
+RECERR read_ink_tiles(TIFF* tiff, PIX* pix) {
+  const u32 tile_width = tiff_field<u32>(tiff, TIFFTAG_TILEWIDTH),
+            tile_height = tiff_field<u32>(tiff, TIFFTAG_TILELENGTH);
+  const u32 width = static_cast<u32>(pixGetWidth(pix)), height = static_cast<u32>(pixGetHeight(pix));
+  if (tile_width % 8 != 0) return ERR_FILE;
+  const std::size_t row_size = static_cast<std::size_t>(pixGetWpl(pix)) * 4, tile_row = tile_width / 8;
+  std::vector<u8> tile(static_cast<std::size_t>(TIFFTileSize(tiff)));
+  if (tile.size() < tile_row * tile_height) return ERR_FILE;
+  u8* const pixels = reinterpret_cast<u8*>(pixGetData(pix));
+  for (u32 y = 0; y < height; y += tile_height)
+    for (u32 x = 0; x < width; x += tile_width) {
+      if (TIFFReadTile(tiff, tile.data(), x, y, 0, 0) < 0) return ERR_FILE;
+      const std::size_t bytes = std::min(tile_row, row_size - x / 8);
+      for (u32 row = 0; row < std::min(tile_height, height - y); ++row)
+        std::memcpy(pixels + (y + row) * row_size + x / 8, tile.data() + row * tile_row, bytes);
+    }
+  pixEndianByteSwap(pix);
+  if (tiff_field<u16>(tiff, TIFFTAG_PHOTOMETRIC) == PHOTOMETRIC_MINISBLACK) pixInvert(pix, pix);
+  pixSetPadBits(pix, 0);
+  return ERR_OK;
+}
+
+// Every other kind, as colour on white paper.
+RECERR read_tiff_colours(TIFF* tiff, PIX* pix) {
+  struct Image : TIFFRGBAImage {
+    bool begun;
+    explicit Image(TIFF* source) : TIFFRGBAImage{}, begun(false) {
+      constexpr int STOP_AT_DAMAGE = 1;
+      char reason[1024];
+      begun = TIFFRGBAImageBegin(this, source, STOP_AT_DAMAGE, reason);
+    }
+    ~Image() {
+      if (begun) TIFFRGBAImageEnd(this);
+    }
+  } image(tiff);
+  if (!image.begun) return ERR_FILE;
+  image.orientation = image.req_orientation = ORIENTATION_TOPLEFT;  // turned by the caller
+  const std::span<u32> pixels(pixGetData(pix), static_cast<std::size_t>(pixGetWidth(pix)) * pixGetHeight(pix));
+  if (!TIFFRGBAImageGet(&image, pixels.data(), static_cast<u32>(pixGetWidth(pix)), static_cast<u32>(pixGetHeight(pix))))
+    return ERR_FILE;
+  for (u32& pixel : pixels) {  // colours are multiplied with their alpha already
+    const u32 paper = 255 - TIFFGetA(pixel);
+    const auto on_paper = [paper](u32 colour) { return std::min(colour + paper, 255u); };
+    pixel = on_paper(TIFFGetR(pixel)) << 24 | on_paper(TIFFGetG(pixel)) << 16 | on_paper(TIFFGetB(pixel)) << 8;
+  }
+  return ERR_OK;
+}
+
+RECERR read_tiff_with_codec(TIFF* tiff, i32 width, i32 height, i32 bits, i32 samples, i64 file_size, PixPtr& pix) {
+  const bool tiled = TIFFIsTiled(tiff);
+  if (tiled) {
+    const RECERR error = check_size(tiff_field<u32>(tiff, TIFFTAG_TILEWIDTH), tiff_field<u32>(tiff, TIFFTAG_TILELENGTH),
+                                    static_cast<i64>(bits) * samples, file_size);
+    if (error) return error;
+  }
+  const bool grey = samples <= 2 && tiff_field<u16>(tiff, TIFFTAG_PHOTOMETRIC) <= PHOTOMETRIC_MINISBLACK;
+  const bool ink = tiled && grey && bits * samples == 1;
+  pix.reset(pixCreate(width, height, ink ? 1 : 32));
+  if (!pix) return ERR_NO_MEMORY;
+  if (const RECERR error = ink ? read_ink_tiles(tiff, pix.get()) : read_tiff_colours(tiff, pix.get())) return error;
+  if (!ink && grey) pix.reset(pixGetRGBComponent(pix.get(), COLOR_RED));
+  const f64 unit = tiff_field<u16>(tiff, TIFFTAG_RESOLUTIONUNIT) == RESUNIT_CENTIMETER ? CM_PER_INCH : 1;
+  const auto per_inch = [&](u32 tag) {
+    return static_cast<i32>(std::min(std::max(0., tiff_field<f32>(tiff, tag) * unit + 0.5), 1e6));  // 0 for no number
+  };
+  if (pix) pixSetResolution(pix.get(), per_inch(TIFFTAG_XRESOLUTION), per_inch(TIFFTAG_YRESOLUTION));
+  const u16 orientation = tiff_field<u16>(tiff, TIFFTAG_ORIENTATION);
+  pix = upright(std::move(pix), orientation >= 1 && orientation <= 8 ? orientation : 1);
+  return pix ? ERR_OK : ERR_NO_MEMORY;
+}
+
+// --- TIFF and PNM ---
+
+RECERR read_tiff(ImageFile& source, const char* path, int page, bool colour, PixPtr& out) {
+  i32 width = 0, height = 0, bits = 0, samples = 0, count = 0;
+  // The header of a page that is not there would keep the file open for good.
+  if (page > 0 && (tiffGetCount(source.file.get(), &count) || page >= count)) return ERR_FILE;
+  if (readHeaderTiff(path, page, &width, &height, &bits, &samples, nullptr, nullptr, nullptr)) return ERR_FILE;
+  if (const RECERR error = check_size(width, height, static_cast<i64>(bits) * samples, source.size)) return error;
+  PixPtr pix;
+  {
+    const TiffPtr tiff = open_tiff(path, page);
+    if (!tiff) return ERR_FILE;
+    if (samples > 1 || TIFFIsTiled(tiff.get())) {
+      const RECERR error = read_tiff_with_codec(tiff.get(), width, height, bits, samples, source.size, pix);
+      if (error) return error;
+    }
+  }
+  if (!pix) pix.reset(pixReadTiff(path, page));
+  if (!pix) return ERR_FILE;
+  out = plain_depth(std::move(pix), colour);
+  return out ? ERR_OK : ERR_NO_MEMORY;
+}
+
+RECERR read_pnm(ImageFile& source, const char* path, bool colour, PixPtr& out) {
+  i32 width = 0, height = 0, bits = 0, samples = 0, kind = 0;
+  if (readHeaderPnm(path, &width, &height, nullptr, &kind, &bits, &samples)) return ERR_FILE;
+  if (const RECERR error = check_size(width, height, static_cast<i64>(bits) * samples, source.size)) return error;
+  // Neither the plain nor the raw kinds pack their pixels.
+  const bool plain_text = kind <= 3;
+  const i64 row = plain_text ? static_cast<i64>(width) * samples : (static_cast<i64>(width) * bits * samples + 7) / 8;
+  if (row * height > source.size) return ERR_FILE;
+  PixPtr pix(pixReadStream(source.file.get(), 0));
+  if (!pix) return ERR_FILE;
+  out = plain_depth(std::move(pix), colour);
+  return out ? ERR_OK : ERR_NO_MEMORY;
+}
+
+}  // namespace
+
+PixPtr plain_depth(PixPtr pix, bool colour) {
+  if (pix && pixGetColormap(pix.get())) pix.reset(pixRemoveColormap(pix.get(), REMOVE_CMAP_BASED_ON_SRC));
+  if (pix && pixGetDepth(pix.get()) == 32 && pixGetSpp(pix.get()) == 4) pix.reset(pixRemoveAlpha(pix.get()));
+  if (!pix) return nullptr;
+  const i32 depth = pixGetDepth(pix.get());
+  if (depth == 1 || depth == 8 || (depth == 32 && colour)) return pix;
+  constexpr f32 RED = 77.f / 256, GREEN = 150.f / 256, BLUE = 29.f / 256;
+  if (depth == 32) return PixPtr(pixConvertRGBToGray(pix.get(), RED, GREEN, BLUE));
+  return PixPtr(pixConvertTo8(pix.get(), 0));
+}
+
+RECERR read_image_file(const char* path, int page, bool colour, PixPtr& out) {
+  ImageFile source(path);
+  if (!source.file || page < 0 || (page > 0 && source.kind != FileKind::tiff)) return ERR_FILE;
+  switch (source.kind) {
+    case FileKind::tiff:
+      return read_tiff(source, path, page, colour, out);
+    case FileKind::png:
+      return read_png(source, colour, out);
+    case FileKind::jpeg:
+      return read_jpeg(source, colour, out);
+    case FileKind::pnm:
+      return read_pnm(source, path, colour, out);
+    case FileKind::unknown:
+      break;
+  }
+  return ERR_FILE;
+}
+
+int CountPages(const char* path) {
+  const ImageFile source(path);
+  if (!source.file || source.kind == FileKind::unknown) return 0;
+  if (source.kind != FileKind::tiff) return 1;
+  i32 count = 0;
+  return tiffGetCount(source.file.get(), &count) ? 0 : count;
+}
+
+}  // namespace zenk

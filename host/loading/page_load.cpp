@@ -1,0 +1,432 @@
+// From an image file to a page: the steps stand in load() in their order.
+#include "host/loading/page_load.h"
+
+#include <algorithm>
+#include <cmath>
+#include <new>
+
+#include "host/base/log.h"
+#include "host/image/image_ops.h"
+#include "host/loading/image_files.h"
+#include "host/loading/page_scale.h"
+
+namespace zenk {
+namespace {
+
+constexpr i32 MIN_FILE_DPI = 70, MAX_FILE_DPI = 1200;
+// The engine reads best between these: letters of ordinary size are then 20 to 40 pixels high.
+constexpr f64 ENLARGE_BELOW_DPI = 180, REDUCE_FROM_DPI = 500;
+constexpr i32 MAX_ENLARGEMENT = 4;
+// Programs and cameras write these for pictures of any size.
+constexpr i32 SCREEN_DPI = 96;
+constexpr f64 MAX_SCREEN_INCHES = 24;
+
+constexpr f32 MIN_SKEW_DEGREES = 0.1f, MAX_SKEW_DEGREES = 7, MIN_SKEW_CONFIDENCE = 1.5f, SURE_SKEW_CONFIDENCE = 3;
+constexpr i32 WHITE_GREY = 255;
+constexpr i32 MIDDLE_GREY = 128, DARK_PAGE_GREY = 90;
+constexpr u32 PREPROC_GREY = 2;
+constexpr int DESPECKLE_INK = 1;
+
+// A page on its way: its pixels, and how points of the source get to them.
+struct Work {
+  PixPtr pix;  // depth 1, 8 or 32
+  f64 x_dpi = 0, y_dpi = 0;
+  i32 enlarged = 1;  // the side of a source pixel, in pixels, when that is more than one
+  std::array<f64, 9> transform{1, 0, 0, 0, 1, 0, 0, 0, 1};
+  std::unique_ptr<CImage> bw;  // the pixels as ink and paper, once they were asked for
+
+  i32 width() const { return pixGetWidth(pix.get()); }
+  i32 height() const { return pixGetHeight(pix.get()); }
+  i32 depth() const { return pixGetDepth(pix.get()); }
+
+  // Replaces the pixels; without new ones there is no memory.
+  void take(PIX* next) {
+    if (!next) throw std::bad_alloc();
+    pix.reset(next);
+    bw.reset();
+  }
+  // Adds a step: x' = a * x + c * y + dx, y' = b * x + d * y + dy.
+  void then(f64 a, f64 b, f64 c, f64 d, f64 dx, f64 dy) {
+    for (int row = 0; row < 3; ++row) {
+      const f64 x = transform[3 * row], y = transform[3 * row + 1];
+      transform[3 * row] = a * x + c * y;
+      transform[3 * row + 1] = b * x + d * y;
+    }
+    transform[6] += dx, transform[7] += dy;
+  }
+};
+
+// --- Resolution ---
+
+// What a page of ordinary paper would have been scanned with.
+i32 guessed_dpi(i32 width, i32 height) {
+  constexpr f64 PAPER_INCHES = 8.3;
+  constexpr i32 USUAL[] = {72, 100, 150, 200, 300, 400, 600};
+  // A sheet on its side shows its height; anything of another shape is a piece as wide as the paper.
+  const bool sheet_on_its_side = width > 1.2 * height && width < 1.6 * height;
+  const f64 dpi = (sheet_on_its_side ? height : width) / PAPER_INCHES;
+  return *std::min_element(std::begin(USUAL), std::end(USUAL),
+                           [dpi](i32 a, i32 b) { return std::abs(a - dpi) < std::abs(b - dpi); });
+}
+
+void find_resolution(Work& work, const LoadOptions& options, LoadReport& report) {
+  const i32 x_dpi = pixGetXRes(work.pix.get()), y_dpi = pixGetYRes(work.pix.get());
+  const i32 long_side = std::max(work.width(), work.height());
+  const bool only_a_habit = x_dpi <= SCREEN_DPI && long_side > MAX_SCREEN_INCHES * x_dpi;
+  const bool file_is_right = x_dpi >= MIN_FILE_DPI && x_dpi <= MAX_FILE_DPI && !only_a_habit;
+  report.dpi_assumed = options.dpi <= 0 && !file_is_right;
+  report.dpi = options.dpi > 0 ? options.dpi : file_is_right ? x_dpi : guessed_dpi(work.width(), work.height());
+  work.x_dpi = work.y_dpi = report.dpi;
+  // Fax machines scan half as many rows as columns.
+  if (options.dpi <= 0 && file_is_right && y_dpi >= MIN_FILE_DPI / 2 && y_dpi <= MAX_FILE_DPI) work.y_dpi = y_dpi;
+}
+
+// --- Scaling ---
+
+void scale_by(Work& work, f64 x_factor, f64 y_factor) {
+  const f64 old_width = work.width(), old_height = work.height();
+  PIX* const pix = work.pix.get();
+  const bool twice = x_factor == 2 && y_factor == 2, half = x_factor == 0.5 && y_factor == 0.5;
+  if (twice) {
+    work.take(enlarged_twice(pix).release());
+  } else if (work.depth() == 1 && half) {
+    work.take(reduced_bits(pix).release());
+  } else if (work.depth() == 1) {
+    const PixPtr grey(pixConvert1To8(nullptr, pix, WHITE_GREY, 0));
+    const PixPtr scaled(grey ? pixScaleGrayLI(grey.get(), static_cast<f32>(x_factor), static_cast<f32>(y_factor))
+                             : nullptr);
+    work.take(scaled ? pixThresholdToBinary(scaled.get(), MIDDLE_GREY) : nullptr);
+  } else if (x_factor < 1 || y_factor < 1) {
+    work.take(pixScaleAreaMap(pix, static_cast<f32>(x_factor), static_cast<f32>(y_factor)));
+  } else if (work.depth() == 8) {
+    work.take(pixScaleGrayLI(pix, static_cast<f32>(x_factor), static_cast<f32>(y_factor)));
+  } else {
+    work.take(pixScaleColorLI(pix, static_cast<f32>(x_factor), static_cast<f32>(y_factor)));
+  }
+  const f64 x_scale = work.width() / old_width, y_scale = work.height() / old_height;
+  work.then(x_scale, 0, 0, y_scale, 0, 0);
+  work.x_dpi *= x_scale, work.y_dpi *= y_scale;
+}
+
+// Evens out what differs little from its neighbours: enlarged, the noise of a packed photograph would come out as
+// specks around the letters.
+void smooth_noise(Work& work) {
+  if (work.depth() == 1) return;
+  constexpr f32 NOISE_GREY = 30;
+  L_KERNEL* near = makeGaussianKernel(1, 1, 1, 1);
+  L_KERNEL* alike = makeRangeKernel(NOISE_GREY);
+  PIX* smooth = near && alike ? pixBilateralExact(work.pix.get(), near, alike) : nullptr;
+  kernelDestroy(&near);
+  kernelDestroy(&alike);
+  work.take(smooth);
+}
+
+// Square pixels at a resolution that suits the engine.
+void scale_for_reading(Work& work) {
+  constexpr f64 SQUARE_ENOUGH = 1.05;
+  if (work.y_dpi > 0 && work.x_dpi > SQUARE_ENOUGH * work.y_dpi) scale_by(work, 1, work.x_dpi / work.y_dpi);
+  if (work.y_dpi > SQUARE_ENOUGH * work.x_dpi) scale_by(work, work.y_dpi / work.x_dpi, 1);
+  constexpr i32 MAX_SIDE = MAX_IMAGE_SIDE * 7 / 8;  // leaves room for the turn that follows
+  while (work.x_dpi < ENLARGE_BELOW_DPI && work.enlarged < MAX_ENLARGEMENT &&
+         2 * std::max(work.width(), work.height()) <= MAX_SIDE) {
+    if (work.enlarged == 1) smooth_noise(work);
+    scale_by(work, 2, 2);
+    work.enlarged *= 2;
+  }
+  while (work.x_dpi >= REDUCE_FROM_DPI && std::min(work.width(), work.height()) >= 2) scale_by(work, 0.5, 0.5);
+}
+
+// --- Ink ---
+
+std::unique_ptr<CImage> image_of(const Work& work) {
+  auto image = std::make_unique<CImage>();
+  if (!from_pix(work.pix.get(), *image)) throw std::bad_alloc();
+  image->x_res = static_cast<i32>(work.x_dpi + 0.5);
+  image->y_res = static_cast<i32>(work.y_dpi + 0.5);
+  return image;
+}
+
+void binarise(Work& work) {
+  if (work.bw) return;
+  std::unique_ptr<CImage> image = image_of(work);
+  constexpr int NEUTRAL_BRIGHTNESS = 50;
+  auto bw = std::make_unique<CImage>();
+  if (image->bpp == 1)
+    bw = std::move(image);
+  else if (ImgConvert2BW_1(*image, 0, NEUTRAL_BRIGHTNESS, 0, 0, *bw) || RemoveTints(*bw, image.get()))
+    throw std::bad_alloc();
+  work.bw = std::move(bw);
+}
+
+PixPtr ink_of(Work& work) {
+  if (work.depth() == 1) return PixPtr(pixClone(work.pix.get()));
+  binarise(work);
+  PixPtr bw = to_pix(*work.bw);
+  if (!bw) throw std::bad_alloc();
+  return bw;
+}
+
+// How many components have the size of letters.
+i64 count_letters(PIX* bw, f64 dpi) {
+  const f64 smallest = dpi / 40, largest = dpi / 3;
+  BOXA* boxes = pixConnComp(bw, nullptr, 8);
+  i64 letters = 0;
+  for (i32 i = 0, count = boxes ? boxaGetCount(boxes) : 0; i < count; ++i) {
+    i32 width = 0, height = 0;
+    boxaGetBoxGeometry(boxes, i, nullptr, nullptr, &width, &height);
+    letters += std::min(width, height) > smallest && std::max(width, height) < largest;
+  }
+  boxaDestroy(&boxes);
+  return letters;
+}
+
+// The dark half of a page that is mostly dark; null for one that is not.
+PixPtr dark_side(const Work& work) {
+  if (work.depth() == 1) {
+    l_float32 ink = 0;
+    pixForegroundFraction(work.pix.get(), &ink);
+    return ink > 0.5f ? PixPtr(pixClone(work.pix.get())) : nullptr;
+  }
+  constexpr i32 SAMPLING = 4;
+  const PixPtr grey(pixConvertTo8(work.pix.get(), 0));
+  NUMA* histogram = grey ? pixGetGrayHistogram(grey.get(), SAMPLING) : nullptr;
+  l_float32 median = WHITE_GREY;
+  if (histogram) numaHistogramGetValFromRank(histogram, 0.5f, &median);
+  numaDestroy(&histogram);
+  l_int32 threshold = 0;
+  if (median >= DARK_PAGE_GREY || pixSplitDistributionFgBg(grey.get(), 0.1f, SAMPLING, &threshold, nullptr, nullptr, 0))
+    return nullptr;
+  return PixPtr(pixThresholdToBinary(grey.get(), threshold));
+}
+
+// Light letters on a dark page. Darkness alone proves nothing: a small sheet on a black scanner lid is dark as well,
+// but its letters are darker.
+bool is_light_on_dark(const Work& work) {
+  const PixPtr dark = dark_side(work);
+  const PixPtr light(dark ? pixInvert(nullptr, dark.get()) : nullptr);
+  return light && count_letters(light.get(), work.x_dpi) > count_letters(dark.get(), work.x_dpi);
+}
+
+// --- Turning ---
+
+// The grey of the paper along the edges of a grey or colour image. New corners get it: pure white beside dim paper
+// would make that look printed.
+u32 edge_grey(PIX* pix) {
+  constexpr i32 STEP = 4, RANK_PERCENT = 75;  // edges may show print or the scanner's lid
+  const i32 width = pixGetWidth(pix), height = pixGetHeight(pix);
+  std::vector<u8> samples;
+  const auto sample = [&](i32 x, i32 y) {
+    l_uint32 value = 0;
+    pixGetPixel(pix, x, y, &value);
+    if (pixGetDepth(pix) == 32)
+      value = (77 * (value >> 24) + 150 * (value >> 16 & 255) + 29 * (value >> 8 & 255)) / 256;
+    samples.push_back(static_cast<u8>(value));
+  };
+  for (i32 x = 0; x < width; x += STEP) sample(x, 0), sample(x, height - 1);
+  for (i32 y = 0; y < height; y += STEP) sample(0, y), sample(width - 1, y);
+  const auto ranked = samples.begin() + static_cast<std::ptrdiff_t>(samples.size() * RANK_PERCENT / 100);
+  std::nth_element(samples.begin(), ranked, samples.end());
+  return *ranked;
+}
+
+// Turns clockwise about the middle, on a page that grows so that no corner is lost.
+void turn(Work& work, f64 degrees) {
+  const f64 angle = degrees * M_PI / 180, sine = std::sin(angle), cosine = std::cos(angle);
+  const i32 width = work.width(), height = work.height();
+  const auto margin = [](f64 needed, i32 size) {
+    return std::clamp(static_cast<i32>(std::ceil((needed - size) / 2)), 0, (MAX_IMAGE_SIDE - size) / 2);
+  };
+  const i32 side = margin(width * cosine + height * std::abs(sine), width);
+  const i32 top = margin(height * cosine + width * std::abs(sine), height);
+  const u32 grey = work.depth() == 1 ? 0 : edge_grey(work.pix.get());
+  const u32 paper = work.depth() == 32 ? grey << 24 | grey << 16 | grey << 8 : grey;
+  work.take(pixAddBorderGeneral(work.pix.get(), side, side, top, top, paper));
+  work.then(1, 0, 0, 1, side, top);
+
+  const i32 middle_x = work.width() / 2, middle_y = work.height() / 2;
+  const f32 radians = static_cast<f32>(angle);
+  PIX* const pix = work.pix.get();
+  // Three shears move whole runs of a 1-bit page, so letters keep their edges.
+  if (work.depth() == 1) work.take(pixRotate3Shear(pix, middle_x, middle_y, radians, L_BRING_IN_WHITE));
+  if (work.depth() == 8) work.take(pixRotateAMGray(pix, radians, static_cast<u8>(paper)));
+  if (work.depth() == 32) work.take(pixRotateAMColor(pix, radians, paper));
+  const f64 x = middle_x + 0.5, y = middle_y + 0.5;
+  work.then(cosine, sine, -sine, cosine, x - x * cosine + y * sine, y - x * sine - y * cosine);
+}
+
+void turn_quarters(Work& work, int quarters) {
+  const f64 width = work.width(), height = work.height();
+  if (quarters == 0) return;
+  work.take(pixRotateOrth(work.pix.get(), quarters));
+  if (quarters == 1) work.then(0, 1, -1, 0, height, 0);
+  if (quarters == 2) work.then(-1, 0, 0, -1, width, height);
+  if (quarters == 3) work.then(0, -1, 1, 0, 0, width);
+  if (quarters % 2) std::swap(work.x_dpi, work.y_dpi);
+}
+
+// How far the lines of text lean: clockwise degrees that set them straight, and how sure that is.
+struct Skew {
+  f32 degrees = 0, confidence = 0;
+
+  explicit Skew(PIX* bw) {
+    if (pixFindSkew(bw, &degrees, &confidence)) degrees = confidence = 0;
+  }
+  bool to_be_mended(PIX* bw) const {
+    const f32 size = std::abs(degrees);
+    if (size < MIN_SKEW_DEGREES || size > MAX_SKEW_DEGREES || confidence < MIN_SKEW_CONFIDENCE) return false;
+    return confidence >= SURE_SKEW_CONFIDENCE || (half_agrees(bw, 0) && half_agrees(bw, 1));
+  }
+
+ private:
+  // A page with little text gives a weak answer, a picture gives a random one: only text leans alike in both halves.
+  bool half_agrees(PIX* bw, i32 half) const {
+    const i32 width = pixGetWidth(bw), height = pixGetHeight(bw) / 2;
+    BOX* area = boxCreate(0, half * height, width, height);
+    const PixPtr part(area ? pixClipRectangle(bw, area, nullptr) : nullptr);
+    boxDestroy(&area);
+    f32 part_degrees = 0, part_confidence = 0;
+    return part && !pixFindSkew(part.get(), &part_degrees, &part_confidence) && part_degrees * degrees > 0 &&
+           std::abs(part_degrees) >= std::abs(degrees) / 2;
+  }
+};
+
+// Letters stand closer to their neighbours in the line than to the next line: closing the gaps of a letter's width
+// joins more of them along the lines than across.
+bool lines_run_down(PIX* bw, f64 dpi) {
+  const i32 largest = static_cast<i32>(dpi / 4), smallest = static_cast<i32>(dpi / 40),
+            gap = static_cast<i32>(dpi / 30);
+  const PixPtr small(pixSelectBySize(bw, largest, largest, 8, L_SELECT_IF_BOTH, L_SELECT_IF_LT, nullptr));
+  const PixPtr letters(
+      small ? pixSelectBySize(small.get(), smallest, smallest, 8, L_SELECT_IF_BOTH, L_SELECT_IF_GT, nullptr) : nullptr);
+  const auto pieces = [&](i32 width, i32 height) {
+    const PixPtr closed(letters ? pixCloseBrick(nullptr, letters.get(), width, height) : nullptr);
+    i32 count = 0;
+    if (closed) pixCountConnComp(closed.get(), 8, &count);
+    return count;
+  };
+  return pieces(1, gap) < pieces(gap, 1);
+}
+
+// Turns the page so that its text stands straight; answers the quarter turns that took.
+int make_upright(Work& work, const LoadOptions& options) {
+  if (!options.deskew && !options.auto_turn) return 0;
+  int quarters = 0;
+  PixPtr bw = ink_of(work);
+  if (options.auto_turn && lines_run_down(bw.get(), work.x_dpi)) {
+    quarters = 1;
+    turn_quarters(work, quarters);
+    bw.reset(pixRotateOrth(bw.get(), quarters));
+    if (!bw) throw std::bad_alloc();
+  }
+  const Skew skew(bw.get());
+  if (options.deskew && skew.to_be_mended(bw.get())) {
+    turn(work, skew.degrees);
+    if (options.auto_turn) bw = ink_of(work);
+  }
+  l_float32 up = 0, left = 0;
+  l_int32 orientation = L_TEXT_ORIENT_UNKNOWN;
+  if (options.auto_turn && !pixOrientDetect(bw.get(), &up, &left, 0, 0) &&
+      !makeOrientDecision(up, left, 0, 0, &orientation, 0) && orientation == L_TEXT_ORIENT_DOWN) {
+    turn_quarters(work, 2);
+    quarters += 2;
+  }
+  return quarters;
+}
+
+// --- The page ---
+
+// The pixels whose 3 x 3 neighbourhood looks like the pattern: "x" ink, "o" paper, in capitals at the pixel itself.
+PixPtr matching(PIX* bw, const char* pattern) {
+  SEL* sel = selCreateFromString(pattern, 3, 3, nullptr);
+  PixPtr found(sel ? pixHMT(nullptr, bw, sel) : nullptr);
+  selDestroy(&sel);
+  return found;
+}
+
+// Halftone dots are whole only in the pixels of the scan: enlarged, reduced or turned, they run into the letters.
+void remove_tints(Work& work) {
+  CImage scan;
+  if (!from_pix(work.pix.get(), scan)) throw std::bad_alloc();
+  scan.x_res = scan.y_res = static_cast<i32>(work.x_dpi + 0.5);
+  if (RemoveTints(scan) != ERR_OK) throw std::bad_alloc();
+  work.take(to_pix(scan).release());
+}
+
+// Removes single pixels of ink and of paper where those of ink outnumber everything else on the page. All at once:
+// there can be millions.
+void remove_dust(CImage& bw) {
+  const PixPtr pix = to_pix(bw);
+  const PixPtr specks(pix ? matching(pix.get(), "ooooXoooo") : nullptr);
+  l_int32 count = 0, others = 0;
+  if (!specks || pixCountPixels(specks.get(), &count, nullptr) || count == 0) return;
+  const PixPtr rest(pixXor(nullptr, pix.get(), specks.get()));
+  if (!rest || pixCountPixels(rest.get(), &others, nullptr)) return;
+  // The other components are no more than their pixels; counting them is needed only when that leaves it open.
+  if (others >= count && (pixCountConnComp(rest.get(), 8, &others) || others >= count)) return;
+  if (const PixPtr holes = matching(rest.get(), " x xOx x ")) pixOr(rest.get(), rest.get(), holes.get());
+  from_pix(rest.get(), bw);
+}
+
+std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadReport& report) {
+  auto page = std::make_unique<CPage>();
+  Work work;
+  work.pix = std::move(source);
+  page->original_size = {work.width(), work.height()};
+  find_resolution(work, options, report);
+  if (work.depth() == 1) remove_tints(work);
+  scale_for_reading(work);
+  if (is_light_on_dark(work)) {
+    work.take(pixInvert(nullptr, work.pix.get()));
+    page->SetInversion(1);
+  }
+  page->SetRotation(1 + make_upright(work, options));
+  if (options.deskew) page->SetSlope(0);
+
+  binarise(work);
+  std::unique_ptr<CImage> bw = std::move(work.bw);
+  // No dot on paper is smaller than a pixel of the scan.
+  if (work.depth() > 1 && work.enlarged > 1) DespecklePepperSalt(*bw, nullptr, DESPECKLE_INK, work.enlarged - 1);
+  remove_dust(*bw);
+  if (work.depth() == 8) page->SetPreprocFlags(PREPROC_GREY, PREPROC_GREY);
+  page->Attach(IMAGE_PREPROCESSED, work.depth() == 1 ? bw->Clone() : image_of(work).release());
+  page->Attach(IMAGE_OCR, bw->Clone());
+  page->Attach(IMAGE_PAGE_PARSE, bw.release());
+  page->transform = work.transform;
+  page->SetEnabledLanguages(options.languages);
+  return page;
+}
+
+RECERR load_guarded(PixPtr source, const LoadOptions& options, std::unique_ptr<CPage>& out, LoadReport* report) {
+  LoadReport ignored;
+  try {
+    out = load(std::move(source), options, report ? *report : ignored);
+    return ERR_OK;
+  } catch (const std::bad_alloc&) {
+    return zTorSetError(ERR_NO_MEMORY, __FILE__, __LINE__, "loading a page");
+  }
+}
+
+}  // namespace
+
+RECERR LoadPage(const char* path, int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out,
+                LoadReport* report) {
+  out.reset();
+  PixPtr source;
+  if (const RECERR error = read_image_file(path, page_number, options.colour, source))
+    return zTorSetError(error, __FILE__, __LINE__, path);
+  const RECERR error = load_guarded(std::move(source), options, out, report);
+  if (error) return error;
+  out->SetPathName(path);
+  out->SetPage(page_number);
+  return ERR_OK;
+}
+
+RECERR LoadPage(const CImage& image, const LoadOptions& options, std::unique_ptr<CPage>& out, LoadReport* report) {
+  out.reset();
+  if (image.empty()) return zTorSetError(ERR_NO_IMAGE, __FILE__, __LINE__);
+  PixPtr source = plain_depth(to_pix(image), options.colour);
+  if (!source) return zTorSetError(ERR_NO_MEMORY, __FILE__, __LINE__);
+  return load_guarded(std::move(source), options, out, report);
+}
+
+}  // namespace zenk

@@ -1,0 +1,32 @@
+// Makes a page out of an image file. The engine never includes this.
+//
+// What a page looks like when the engine gets it decides more than any single stage: upright, 200 to 400 dpi, dark on
+// light, a clean 1-bit image beside the grey or colour one.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "host/page/page.h"
+
+namespace zenk {
+
+struct LoadOptions {
+  int dpi = 0;  // 0: the file's, or a guess from its size
+  bool deskew = true, auto_turn = false, colour = false;
+  std::vector<i32> languages{0};
+};
+struct LoadReport {
+  int dpi = 0;               // resolution taken for the source
+  bool dpi_assumed = false;  // the file gave none that could be true
+};
+
+// Pages from 0. ERR_FILE for a file that is missing or no image, ERR_IMAGE_SIZE for one that is too large.
+RECERR LoadPage(const char* path, int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out,
+                LoadReport* report = nullptr);
+// The same for an image that is in memory already.
+RECERR LoadPage(const CImage& image, const LoadOptions& options, std::unique_ptr<CPage>& out,
+                LoadReport* report = nullptr);
+int CountPages(const char* path);  // 0 when the file cannot be read
+
+}  // namespace zenk

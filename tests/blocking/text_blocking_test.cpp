@@ -1,0 +1,318 @@
+// Text regions after blocking: what belongs together is one region, with an outline that leaves others their room.
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/zone_part.h"
+#include "Core/ocrclass/regions/region_tree.h"
+#include "Engine/blocking/blocking.h"
+#include "Engine/pcon/rectangles/polygon_rectangles.h"
+#include "tests/core/boxed_clumps.h"
+
+namespace zenk {
+namespace {
+
+// A page of 1000 x 1000 pixels at 300 dpi. Letters are 20 pixels wide and high, and stand 30 apart.
+class BlockedPage {
+ public:
+  BlockedPage() : clumps_({}) { engine_state().allow(); }
+
+  // A region with a line of letters at each of some heights.
+  POLY_REGN& text(i32 x, const std::vector<i32>& lines, i32 letters, i32 size = 20) {
+    return words(x, lines, {letters}, size, 3 * size / 2);
+  }
+  // The same with words of so many letters, as they are printed.
+  POLY_REGN& words(i32 x, const std::vector<i32>& lines, const std::vector<i32>& lengths, i32 size = 20,
+                   i32 pitch = 24) {
+    POLY_REGN& region = add(TEXT_REGN);
+    for (const i32 y : lines) {
+      i32 left = x;
+      for (const i32 letters : lengths) {
+        for (i32 i = 0; i < letters; ++i, left += pitch) add_letter(region, {left, y, left + size, y + size});
+        left += size / 2;
+      }
+    }
+    vect_set_box(region, I2BOX(region.box));
+    job_.text_regions.push_back(&region);
+    return region;
+  }
+  // With a frame of ink.
+  void picture(const I2BOX& box) {
+    POLY_REGN& region = add(PICTURE_REGN);
+    vect_set_box(region, box);
+    CLUMP& frame = clumps_.add(box);
+    clump_move_outlines(frame, clumps_.region, region);
+    clumps_.region.clumps.unlink(&frame);
+    delete &frame;
+    job_.nontext_regions.push_back(&region);
+  }
+  void rule(const I2BOX& box) {
+    auto* part = new ZONE_PART;
+    part->box = box;
+    part->kind = box.width() > box.height() ? PART_HORIZONTAL : PART_VERTICAL;
+    clumps_.region.zone_parts_a.append_at_end(part);
+  }
+
+  // The text regions as "left,top,right,bottom", in reading order.
+  std::string block() {
+    BlockingPipeline(job_);
+    PolygonPipeline(job_);
+    return boxes_of(texts_);
+  }
+  std::string pictures() const { return boxes_of(others_); }
+
+ private:
+  static std::string boxes_of(const std::vector<POLY_REGN*>& regions) {
+    std::string found;
+    for (const POLY_REGN* region : regions) {
+      const I2BOX& box = region->box;
+      found += (found.empty() ? "" : " ") + std::to_string(box.x0) + ',' + std::to_string(box.y0) + ',' +
+               std::to_string(box.x1) + ',' + std::to_string(box.y1);
+    }
+    return found;
+  }
+  void add_letter(POLY_REGN& region, const I2BOX& box) {
+    CLUMP& letter = clumps_.add(box);
+    letter.band_top = box.y0, letter.band_bottom = box.y1;
+    clumps_.region.clumps.unlink(&letter);
+    region.clumps.append_at_end(&letter);
+    clump_move_outlines(letter, clumps_.region, region);
+    region.box |= box;
+  }
+  POLY_REGN& add(REGION_TYPE type) {
+    auto* region = new POLY_REGN;
+    region->type = type;
+    poly_add_child(clumps_.region, region);
+    return *region;
+  }
+
+  static CImage blank() {
+    CImage image;
+    image.Create(1000, 1000, 1);
+    image.x_res = image.y_res = 300;
+    return image;
+  }
+
+  BOXED_CLUMPS clumps_;
+  CImage image_ = blank();
+  PIXELS pixels_{image_};
+  std::vector<POLY_REGN*> texts_, others_;
+  POLY_LIST columns_;
+  BlockingJob job_{
+      .image = pixels_, .tree = clumps_.tree, .text_regions = texts_, .nontext_regions = others_, .columns = columns_};
+};
+
+TEST(TextBlocking, LinesThatFollowEachOtherAreOneText) {
+  const struct {
+    const char* name;
+    void (*print)(BlockedPage&);
+    const char* regions;
+  } cases[] = {
+      {"double-spaced", [](BlockedPage& p) { p.text(100, {100}, 20), p.text(100, {190}, 20), p.text(100, {280}, 8); },
+       "99,99,691,301"},
+      {"two lines alone tell nothing", [](BlockedPage& p) { p.text(100, {100}, 20), p.text(100, {190}, 20); },
+       "99,99,691,121 99,189,691,211"},
+      {"a short line, and a paragraph",
+       [](BlockedPage& p) {
+         p.text(100, {100, 130, 160}, 20), p.text(100, {200, 230}, 20);
+       },
+       "99,99,691,251"},
+      {"an empty line between them",
+       [](BlockedPage& p) {
+         p.text(100, {100, 130, 160}, 20), p.text(100, {230, 260}, 20);
+       },
+       "99,99,691,181 99,229,691,281"},
+      {"larger letters",
+       [](BlockedPage& p) {
+         p.text(100, {100}, 12, 32), p.text(100, {150, 180, 210}, 20);
+       },
+       "99,99,661,133 99,149,691,231"},
+      {"a rule between them",
+       [](BlockedPage& p) {
+         p.text(100, {100, 130}, 20), p.text(100, {160, 190}, 20), p.rule({90, 154, 700, 156});
+       },
+       "99,99,691,151 99,159,691,211"},
+      {"one column ends above two",
+       [](BlockedPage& p) {
+         p.text(100, {100, 130}, 20), p.text(100, {160, 190}, 8), p.text(460, {160, 190}, 8);
+       },
+       "99,99,691,151 99,159,331,211 459,159,691,211"},
+  };
+  for (const auto& c : cases) {
+    BlockedPage page;
+    c.print(page);
+    EXPECT_EQ(page.block(), c.regions) << c.name;
+  }
+}
+
+TEST(TextBlocking, LabelsGoToTheirLines) {
+  const struct {
+    const char* name;
+    void (*print)(BlockedPage&);
+    const char* regions;
+  } cases[] = {
+      {"a number each",
+       [](BlockedPage& p) {
+         p.text(160, {100, 130}, 18), p.text(160, {170, 200}, 18);
+         p.text(100, {100}, 1), p.text(100, {170}, 1);
+       },
+       "99,99,691,221"},
+      {"a column of them, and texts that stand apart",
+       [](BlockedPage& p) {
+         p.text(100, {100, 300}, 1), p.text(160, {100, 130}, 18), p.text(160, {300, 330}, 18);
+       },
+       "99,99,691,151 99,299,691,351"},
+      {"one has no line",
+       [](BlockedPage& p) {
+         p.text(100, {100, 200}, 1), p.text(160, {100, 130}, 18);
+       },
+       "99,99,121,221 159,99,691,151"},
+      {"behind a rule",
+       [](BlockedPage& p) {
+         p.text(100, {100}, 1), p.text(160, {100, 130}, 18), p.rule({139, 90, 141, 160});
+       },
+       "99,99,121,121 159,99,691,151"},
+  };
+  for (const auto& c : cases) {
+    BlockedPage page;
+    c.print(page);
+    EXPECT_EQ(page.block(), c.regions) << c.name;
+  }
+}
+
+TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
+  const struct {
+    const char* name;
+    void (*print)(BlockedPage&);
+    const char* regions;
+  } cases[] = {
+      {"a table without rules",
+       [](BlockedPage& p) {
+         p.text(100, {100, 130, 160, 190}, 8);
+         for (const i32 x : {420, 520, 620}) p.text(x, {100, 130, 160, 190}, 2);
+       },
+       "99,99,671,211"},
+      {"columns of prose",
+       [](BlockedPage& p) {
+         for (const i32 x : {100, 400, 700}) p.words(x, {100, 130, 160, 190}, {3, 5});
+       },
+       "99,99,299,211 399,99,599,211 699,99,899,211"},
+      {"labels and their values",
+       [](BlockedPage& p) {
+         p.words(100, {100, 130, 160}, {4, 3}), p.text(600, {100}, 4), p.text(660, {130}, 2), p.text(630, {160}, 3);
+       },
+       "99,99,711,181"},
+      {"two addresses",
+       [](BlockedPage& p) {
+         p.words(100, {100, 130, 160}, {4, 3}), p.text(600, {100}, 4), p.text(600, {130}, 7), p.text(600, {160}, 5);
+       },
+       "99,99,275,181 599,99,801,181"},
+      {"letters wide apart",
+       [](BlockedPage& p) {
+         for (const i32 x : {100, 160, 220, 280}) p.text(x, {100}, 1);
+       },
+       "99,99,301,121"},
+      {"lines that were cut between two words",
+       [](BlockedPage& p) {
+         p.words(100, {100, 130, 160}, {3, 5, 4}), p.text(418, {100, 130}, 3);
+       },
+       "99,99,499,181"},
+      {"a narrow gutter",
+       [](BlockedPage& p) {
+         p.words(100, {100, 130, 160}, {3, 5, 4}), p.text(426, {100, 130}, 8);
+       },
+       "99,99,405,181 425,99,657,151"},
+  };
+  for (const auto& c : cases) {
+    BlockedPage page;
+    c.print(page);
+    EXPECT_EQ(page.block(), c.regions) << c.name;
+  }
+}
+
+TEST(TextBlocking, ColumnsPartTheHeadingsAboveThem) {
+  // Two words of large letters, with three spaces between them.
+  const auto headings = [](BlockedPage& page) { page.words(100, {100}, {5, 0, 0, 5}, 40, 48); };
+  BlockedPage page;
+  headings(page);
+  page.text(100, {180, 210, 240, 270}, 8), page.text(400, {180, 210, 240, 270}, 8);
+  EXPECT_EQ(page.block(), "99,99,333,141 99,179,331,291 399,99,633,141 399,179,631,291");
+  BlockedPage title;
+  headings(title);
+  title.text(100, {180, 210, 240, 270}, 18);
+  EXPECT_EQ(title.block(), "99,99,633,141 99,179,631,291");
+}
+
+TEST(TextBlocking, StrayMarksAreNoText) {
+  const struct {
+    const char* name;
+    void (*print)(BlockedPage&);
+    const char* regions;
+  } cases[] = {
+      {"the number of a page", [](BlockedPage& p) { p.text(500, {900}, 1); }, "99,99,691,181 499,899,521,921"},
+      {"a speck", [](BlockedPage& p) { p.text(500, {900}, 1, 6); }, "99,99,691,181"},
+      {"letters of the next page",
+       [](BlockedPage& p) {
+         p.text(944, {400, 430}, 2);
+       },
+       "99,99,691,181"},
+      {"the end of a wide table",
+       [](BlockedPage& p) {
+         p.text(860, {400, 430}, 4);
+       },
+       "99,99,691,181 859,399,971,451"},
+  };
+  for (const auto& c : cases) {
+    BlockedPage page;
+    page.text(100, {100, 130, 160}, 20);
+    c.print(page);
+    EXPECT_EQ(page.block(), c.regions) << c.name;
+  }
+  BlockedPage page;
+  page.text(944, {400, 430}, 2);
+  EXPECT_EQ(page.block(), "943,399,995,451") << "there is nothing else";
+}
+
+TEST(TextBlocking, SmallGraphicsAreNoPictures) {
+  BlockedPage page;
+  page.text(100, {100, 130, 160}, 20);
+  page.picture({100, 300, 400, 500});
+  page.picture({500, 300, 700, 380});  // two slices of one
+  page.picture({500, 380, 700, 420});
+  page.picture({100, 600, 400, 640});
+  page.picture({100, 700, 140, 900});
+  page.block();
+  EXPECT_EQ(page.pictures(), "100,300,400,500 500,300,700,420");
+}
+
+TEST(TextBlocking, DrawingsAreOnePicture) {
+  BlockedPage page;
+  page.text(100, {100, 130, 160}, 20);
+  page.picture({200, 400, 400, 500});
+  page.picture({420, 450, 600, 600});  // another part of it
+  page.rule({190, 300, 192, 620});     // its axes
+  page.rule({190, 618, 640, 620});
+  page.text(500, {320}, 1, 80);     // passes for a letter
+  page.rule({150, 390, 152, 990});  // leads elsewhere
+  page.text(100, {640, 670, 700}, 20);
+  EXPECT_EQ(page.block(), "99,99,691,181 99,639,691,721");
+  EXPECT_EQ(page.pictures(), "190,300,640,620");
+}
+
+TEST(TextBlocking, OutlinesLeaveOthersTheirRoom) {
+  BlockedPage page;
+  const POLY_REGN& text = page.text(100, {100, 130}, 20);
+  page.text(100, {160, 190, 220}, 8);
+  page.picture({400, 186, 700, 300});
+  EXPECT_EQ(page.block(), "99,99,691,241");
+  const std::vector<tagRECT> rects = polygon_rectangles(text);
+  ASSERT_EQ(rects.size(), 2U);
+  EXPECT_EQ(rects[0].right, 691);
+  EXPECT_EQ(rects[1].right, 400);
+}
+
+}  // namespace
+}  // namespace zenk
