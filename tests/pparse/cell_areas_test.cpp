@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "Core/ocrclass/records/chain_outline.h"
-#include "Engine/pparse/regions/text_regions.h"
 
 namespace zenk {
 namespace {

@@ -9,7 +9,7 @@
 #include "Core/ocrclass/base/owned_list.h"
 #include "Engine/pparse/columns/cut_network.h"
 #include "Engine/pparse/columns/text_slant.h"
-#include "Engine/pparse/regions/text_regions.h"
+#include "Engine/pparse/records/cell_areas.h"
 
 namespace zenk {
 namespace {

@@ -6,7 +6,7 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/regions/rectangle_union.h"
-#include "Engine/blocking/blocking.h"
+#include "Engine/blocking/records/blocking_job.h"
 #include "Engine/blocking/records/text_rows.h"
 #include "Engine/blocking/tidy/region_places.h"
 

@@ -11,7 +11,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Core/ocrclass/regions/region_tree.h"
-#include "Engine/blocking/blocking.h"
+#include "Engine/blocking/records/blocking_job.h"
 #include "Engine/blocking/records/text_rows.h"
 
 namespace zenk {

@@ -7,7 +7,7 @@
 
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
-#include "Engine/blocking/blocking.h"
+#include "Engine/blocking/records/blocking_job.h"
 #include "Engine/blocking/tidy/column_joins.h"
 #include "Engine/blocking/tidy/text_blocks.h"
 

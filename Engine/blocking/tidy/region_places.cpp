@@ -1,7 +1,7 @@
 #include "Engine/blocking/tidy/region_places.h"
 
 #include "Core/ocrclass/records/region.h"
-#include "Engine/blocking/blocking.h"
+#include "Engine/blocking/records/blocking_job.h"
 #include "Engine/blocking/records/text_rows.h"
 #include "Engine/pcon/rectangles/polygon_rectangles.h"
 

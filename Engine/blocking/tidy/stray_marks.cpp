@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "Core/ocrclass/records/region.h"
-#include "Engine/blocking/blocking.h"
+#include "Engine/blocking/records/blocking_job.h"
 #include "Engine/blocking/records/text_rows.h"
 
 namespace zenk {

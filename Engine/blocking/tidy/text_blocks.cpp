@@ -7,7 +7,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Core/ocrclass/regions/region_tree.h"
-#include "Engine/blocking/blocking.h"
+#include "Engine/blocking/records/blocking_job.h"
 
 namespace zenk {
 

@@ -6,7 +6,7 @@
 #include "Engine/pparse/columns/cut_detection.h"
 #include "Engine/pparse/columns/cut_network.h"
 #include "Engine/pparse/columns/text_slant.h"
-#include "Engine/pparse/regions/text_regions.h"
+#include "Engine/pparse/records/cell_areas.h"
 
 namespace zenk {
 

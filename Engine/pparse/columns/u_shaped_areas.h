@@ -8,11 +8,6 @@
 
 namespace zenk {
 
-// A cut through row y, from column x0 to before x1.
-struct CUT_RUN {
-  i32 y = 0, x0 = 0, x1 = 0;
-};
-
 // Goes over the areas of cells that have a bit of `mask`. Filled cells get CELL_SPREAD, cut ones lose the bits of the
 // mask. A column cut (in cells) keeps a pocket open. Appends the cuts that it made.
 void u_shape_pass(CellMap& map, const CellMap& levels, u8 mask, const DLIST<ZONE_PART>& column_cuts,

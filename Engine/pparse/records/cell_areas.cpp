@@ -7,6 +7,23 @@
 
 namespace zenk {
 
+namespace {
+
+struct DIRECTION_COUNTS {
+  i32 horizontal = 0, vertical = 0;
+};
+DIRECTION_COUNTS count_region_text_cells(const POLY_REGN& region, const CellMap& map) {
+  DIRECTION_COUNTS counts;
+  for (const CELL_RUN& run : polygon_cells(map, region))
+    for (i32 x = run.x0; x < run.x1; ++x) {
+      counts.horizontal += (map.row(run.y)[x] & CELL_HTEXT) != 0;
+      counts.vertical += (map.row(run.y)[x] & CELL_VTEXT) != 0;
+    }
+  return counts;
+}
+
+}  // namespace
+
 POLY_LIST cell_outlines(const CellMap& map, u8 any_of, u8 none_of) {
   POLY_LIST tree;
   if (map.empty()) return tree;
@@ -31,6 +48,20 @@ std::unique_ptr<POLY_REGN> region_from_cells(const CellMap& map, const POLY_STEP
   poly_shift(*region, map.origin());
   region->type = type;
   return region;
+}
+
+void regions_from_map(const CellMap& map, bool with_holes, POLY_LIST& regions) {
+  poly_delete_children(regions);
+  const POLY_LIST outlines = cell_outlines(map, CELL_MAYBE | CELL_SPREAD, CELL_SEPARATOR);
+  for (const POLY_BASE* outline : outlines) {
+    auto region = region_from_cells(map, static_cast<const POLY_STEP&>(*outline), TEXT_REGN);
+    const DIRECTION_COUNTS counts = count_region_text_cells(*region, map);
+    region_set_flags(*region, POLY_REGN::VERTICAL_TEXT, counts.vertical > counts.horizontal);
+    if (with_holes)
+      for (const POLY_BASE* hole : outline->children)
+        poly_add_child(*region, region_from_cells(map, static_cast<const POLY_STEP&>(*hole), NOISE_REGN).release());
+    regions.append_at_end(region.release());
+  }
 }
 
 }  // namespace zenk

@@ -82,6 +82,11 @@ class CellMap {
   std::vector<u8> cells_;
 };
 
+// A cut through row y, from column x0 to before x1.
+struct CUT_RUN {
+  i32 y = 0, x0 = 0, x1 = 0;
+};
+
 // The maps that a region keeps from its parse on.
 struct TTBK_INFO final : EXTENDER {
   CellMap cells;

@@ -9,7 +9,6 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/vector_polygon.h"
-#include "Engine/pparse/columns/u_shaped_areas.h"
 #include "Engine/pparse/records/cell_map.h"
 #include "host/base/strings.h"
 

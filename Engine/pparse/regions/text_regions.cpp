@@ -63,19 +63,6 @@ void fill_region(const POLY_REGN& region, CellMap& map) {
   (region.textline > MUCH_TEXT ? fill_region_htext : fill_region_spread)(region, map);
 }
 
-struct DIRECTION_COUNTS {
-  i32 horizontal = 0, vertical = 0;
-};
-DIRECTION_COUNTS count_region_text_cells(const POLY_REGN& region, const CellMap& map) {
-  DIRECTION_COUNTS counts;
-  for (const CELL_RUN& run : polygon_cells(map, region))
-    for (i32 x = run.x0; x < run.x1; ++x) {
-      counts.horizontal += (map.row(run.y)[x] & CELL_HTEXT) != 0;
-      counts.vertical += (map.row(run.y)[x] & CELL_VTEXT) != 0;
-    }
-  return counts;
-}
-
 // --- Cuts ---
 
 // Vertical text is mended in a turned copy of its cells.
@@ -193,20 +180,6 @@ void Decolumn_text_regions(StageContext& stage) {
     poly_add_child(region, text.release());
   } else if (region.state_a != STATE_NO) {
     find_text_areas(stage);
-  }
-}
-
-void regions_from_map(const CellMap& map, bool with_holes, POLY_LIST& regions) {
-  poly_delete_children(regions);
-  const POLY_LIST outlines = cell_outlines(map, TEXT_AREA, CELL_SEPARATOR);
-  for (const POLY_BASE* outline : outlines) {
-    auto region = region_from_cells(map, static_cast<const POLY_STEP&>(*outline), TEXT_REGN);
-    const DIRECTION_COUNTS counts = count_region_text_cells(*region, map);
-    region_set_flags(*region, POLY_REGN::VERTICAL_TEXT, counts.vertical > counts.horizontal);
-    if (with_holes)
-      for (const POLY_BASE* hole : outline->children)
-        poly_add_child(*region, region_from_cells(map, static_cast<const POLY_STEP&>(*hole), NOISE_REGN).release());
-    regions.append_at_end(region.release());
   }
 }
 

@@ -9,8 +9,4 @@ namespace zenk {
 // itself only marks its area.
 void Decolumn_text_regions(StageContext& stage);
 
-// Replaces the list's regions by one for each connected area of CELL_MAYBE and CELL_SPREAD without CELL_SEPARATOR, in
-// the order of their outlines; vertical text is flagged. `with_holes`: the holes of an area are its children.
-void regions_from_map(const CellMap& map, bool with_holes, POLY_LIST& regions);
-
 }  // namespace zenk

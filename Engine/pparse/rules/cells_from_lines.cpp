@@ -19,6 +19,8 @@
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Engine/pparse/clumps/clump_finder.h"
 #include "Engine/pparse/records/parse_views.h"
+#include "Engine/pparse/rules/line_removal.h"
+#include "Engine/pparse/rules/outline_line_removal.h"
 #include "Engine/pparse/rules/rule_lines.h"
 #include "thresholds/line_removal_thresholds.h"
 

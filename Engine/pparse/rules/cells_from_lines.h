@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Core/ocrclass/records/region.h"
-#include "Engine/pparse/rules/outline_line_removal.h"
+#include "Engine/pparse/rules/line_scan.h"
 
 namespace zenk {
 

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "Engine/pparse/rules/line_removal.h"
+#include "Engine/pparse/rules/line_scan.h"
 
 namespace zenk {
 

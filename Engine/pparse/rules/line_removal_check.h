@@ -1,7 +1,7 @@
 // Cuts an outline along its lines of one orientation, and undoes that when the pieces do not fit the outline.
 #pragma once
 
-#include "Engine/pparse/rules/outline_line_removal.h"
+#include "Engine/pparse/rules/line_scan.h"
 
 namespace zenk {
 

@@ -14,6 +14,7 @@
 #include "Engine/pparse/rules/cells_from_lines.h"
 #include "Engine/pparse/rules/combs_and_headers.h"
 #include "Engine/pparse/rules/host_page_lines.h"
+#include "Engine/pparse/rules/line_removal.h"
 #include "Engine/pparse/rules/line_removal_check.h"
 #include "Engine/pparse/rules/rule_lines.h"
 #include "Engine/pparse/rules/rule_map.h"

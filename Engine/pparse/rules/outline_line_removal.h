@@ -3,21 +3,9 @@
 
 #include <memory>
 
-#include "Core/ocrclass/base/owned_list.h"
-#include "Engine/pparse/rules/line_removal.h"
+#include "Engine/pparse/rules/line_scan.h"
 
 namespace zenk {
-
-// The pieces of one outline on their way back into the tree. Each stands in exactly one list.
-struct OutlineParts {
-  POLY_LIST line_outlines;            // POLY_PART_OF_LINE
-  OWNED_DLIST<ZONE_PART> rule_lines;  // that they form
-  POLY_LIST characters;               // cut free of lines; former children too
-  POLY_LIST done;                     // no lines
-  POLY_LIST unchanged;                // as large as the outline itself
-
-  void add_line(std::unique_ptr<POLY_STEP> piece, std::unique_ptr<ZONE_PART> line);
-};
 
 // Replaces the iterator's outline by its parts and goes on to what follows it; without lines the outline stays, and its
 // children are searched. `vertical` lines are tried first, or horizontal ones. `parent_lines`: those of the outline

@@ -1,7 +1,7 @@
 // Operations on the records of rule lines: kinds, joining, and their way to the regions around them.
 #pragma once
 
-#include "Engine/pparse/rules/outline_line_removal.h"
+#include "Engine/pparse/rules/line_scan.h"
 
 namespace zenk {
 
