@@ -1,0 +1,39 @@
+// Cutting letters that hold several characters, and reading the pieces at once.
+//
+// chop_letter goes by the choppers alone. chop_word knows what the text should say, and looks for the cuts that make a
+// run of clumps say it.
+#pragma once
+
+#include <span>
+
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "host/base/types.h"
+
+namespace zenk {
+
+class LangPack;
+struct CLASSIFIER_SET;
+struct POLY_REGN;
+
+// Who reads the pieces, and as what.
+struct PIECE_READERS {
+  CLASSIFIER_SET& classifiers;
+  LangPack& pack;
+  POLY_REGN& region;  // whose letters these are
+  i32 font = 0;       // font index of the word; 0 none
+};
+
+inline bool chop_stage_open(const LETTER_REC& letter) { return letter.chopper_index < LAST_CHOPPER; }
+// Lets the choppers cut the letter, in their order, and goes on with pieces that are wider than the limit, in pixels,
+// and not recognised. All letters that the new clumps make possible are entered and read, with `seg_pass` in the
+// pieces. The number of cuts; 0 when the letter cannot be cut, and no chopper is left for it then.
+i32 chop_letter(LETTER_REC& letter, i32 seg_pass, DLIST<CLUMP>& clumps, i32 width_limit, const PIECE_READERS& readers);
+// Whether sepchop would divide the letter; for a letter that was cut before, as it was found then.
+bool try_sepchop(LETTER_REC& letter, const DLIST<CLUMP>& clumps);
+
+// Looks for letters that spell the codes over the clumps from `first` up to `end` (null: to the end of the region's
+// list), cutting clumps where that helps. True when they stand in the line now; else the line is as it was.
+bool chop_word(std::span<const u16> codes, CLUMP& first, CLUMP* end, const PIECE_READERS& readers);
+
+}  // namespace zenk
