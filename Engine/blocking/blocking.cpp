@@ -42,7 +42,7 @@ void bk_line_mark_clumps(LINE_REC&, i32) {}
 i32 BlockingPipeline(BlockingJob& job) {
   if (!joins_regions(job)) return 0;
   for (POLY_REGN* region : job.text_regions)
-    if (may_change(*region)) region->bk_regn = std::make_unique<BK_REGN>(text_rows(*region));
+    if (may_change(*region)) region->bk_regn = std::make_unique<RegionRows>(text_rows(*region));
   find_solid_blocks(job);
   if (!job.keep_table_text) {
     const bool any_new = split_headings(job);

@@ -83,7 +83,7 @@ void outline_text_regions(BlockingJob& job) {
   for (POLY_REGN* region : job.text_regions) {
     ++owner;
     if (engine_state().cancelled()) return;
-    if (const BK_REGN* record = blocking_record(*region); record && !record->rows.empty())
+    if (const RegionRows* record = rows_of(*region); record && !record->rows.empty())
       outliner.outline(*region, record->rows, owner);
   }
 }

@@ -213,7 +213,7 @@ i32 count_entries(const TEXT_ROW& row) {
   return 1 + static_cast<i32>(std::ranges::count_if(gaps_in(row), [&row](i32 gap) { return gap >= 2 * row.capitals; }));
 }
 
-void BK_REGN::add_rows(std::vector<TEXT_ROW> text) {
+void RegionRows::add_rows(std::vector<TEXT_ROW> text) {
   const bool stand_below = rows.empty() || text.empty() || height_on_page(rows.back()) <= height_on_page(text.front());
   rows.insert(rows.end(), std::move_iterator(text.begin()), std::move_iterator(text.end()));
   if (!stand_below) std::ranges::stable_sort(rows, {}, height_on_page);
@@ -234,15 +234,17 @@ f32 spacing_of(std::span<const TEXT_ROW> rows) {
 
 }  // namespace
 
-f32 BK_REGN::first_spacing() const { return spacing_of(std::span(rows).first(std::min(rows.size(), ROWS_THAT_TELL))); }
-f32 BK_REGN::last_spacing() const { return spacing_of(std::span(rows).last(std::min(rows.size(), ROWS_THAT_TELL))); }
+f32 RegionRows::first_spacing() const {
+  return spacing_of(std::span(rows).first(std::min(rows.size(), ROWS_THAT_TELL)));
+}
+f32 RegionRows::last_spacing() const { return spacing_of(std::span(rows).last(std::min(rows.size(), ROWS_THAT_TELL))); }
 
-i32 count_letters(const BK_REGN& text) {
+i32 count_letters(const RegionRows& text) {
   i32 letters = 0;
   for (const TEXT_ROW& row : text.rows) letters += row.letters;
   return letters;
 }
 
-BK_REGN* blocking_record(const POLY_REGN& region) { return static_cast<BK_REGN*>(region.bk_regn.get()); }
+RegionRows* rows_of(const POLY_REGN& region) { return static_cast<RegionRows*>(region.bk_regn.get()); }
 
 }  // namespace zenk

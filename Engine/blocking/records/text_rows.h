@@ -38,17 +38,17 @@ i32 count_words(const TEXT_ROW& row);
 i32 count_entries(const TEXT_ROW& row);
 
 // What blocking knows of a text region, while it is at work.
-struct BK_REGN final : EXTENDER {
+struct RegionRows final : EXTENDER {
   std::vector<TEXT_ROW> rows;  // from top to bottom
 
-  explicit BK_REGN(std::vector<TEXT_ROW> text) : rows(std::move(text)) {}
+  explicit RegionRows(std::vector<TEXT_ROW> text) : rows(std::move(text)) {}
   void add_rows(std::vector<TEXT_ROW> text);
   // The usual distance between baselines, of the first or the last rows; 0 for a single one.
   f32 first_spacing() const;
   f32 last_spacing() const;
 };
-i32 count_letters(const BK_REGN& text);
-BK_REGN* blocking_record(const POLY_REGN& region);  // null: blocking leaves the region alone
+i32 count_letters(const RegionRows& text);
+RegionRows* rows_of(const POLY_REGN& region);  // null: blocking leaves the region alone
 
 // From baseline to baseline, where both rows have letters or half-way between them.
 f32 row_distance(const TEXT_ROW& upper, const TEXT_ROW& lower);

@@ -40,7 +40,7 @@ class DrawingFinder {
     std::vector<I2BOX> kept;  // what no picture covers
     std::unordered_set<const POLY_BASE*> around;
     for (POLY_REGN* region : job.text_regions) {
-      const BK_REGN* text = blocking_record(*region);
+      const RegionRows* text = rows_of(*region);
       if (text && may_be_drawn(*text)) {
         pieces_.push_back({region->box, region->parent, region});
       } else if (!text) {
@@ -84,12 +84,12 @@ class DrawingFinder {
   PIECE& piece(i32 i) { return pieces_[static_cast<std::size_t>(i)]; }
 
   // A few strokes, larger than letters.
-  bool may_be_drawn(const BK_REGN& text) const {
+  bool may_be_drawn(const RegionRows& text) const {
     constexpr i32 FEW = 6;
     return !text.rows.empty() && count_letters(text) <= FEW &&
            std::ranges::any_of(text.rows, [this](const TEXT_ROW& row) { return 6 * row.capitals > dpi_; });
   }
-  static bool is_running_text(const BK_REGN& text) {
+  static bool is_running_text(const RegionRows& text) {
     constexpr i32 LEAST_LETTERS = 20, LEAST_IN_ROW = 6;
     const i32 letters = count_letters(text);
     return letters >= LEAST_LETTERS && letters >= LEAST_IN_ROW * std::ssize(text.rows);
@@ -177,7 +177,7 @@ void find_solid_blocks(BlockingJob& job) {
            10 * clump->outlines.front()->area >= 9 * width * height && clump->outlines.front()->children.empty();
   };
   std::erase_if(job.text_regions, [&](POLY_REGN* region) {
-    const BK_REGN* text = blocking_record(*region);
+    const RegionRows* text = rows_of(*region);
     if (!text || text->rows.size() != 1 || text->rows.front().letters > FEW) return false;
     if (!std::ranges::all_of(text->rows.front().clumps, is_solid)) return false;
     region->type = GRAPHIC_REGN;

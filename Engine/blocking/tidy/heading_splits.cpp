@@ -87,7 +87,7 @@ class HeadingSplitter {
     for (const i32 owner : owners) {
       if (owner >= static_cast<i32>(texts_.size())) continue;
       const POLY_REGN* below = texts_[static_cast<std::size_t>(owner)];
-      const BK_REGN* text = blocking_record(*below);
+      const RegionRows* text = rows_of(*below);
       if (below != &region && text && text->rows.size() > 2) columns.push_back(box_of(text->rows));
     }
     return columns;
@@ -107,7 +107,7 @@ class HeadingSplitter {
 };
 
 void renew(POLY_REGN& region) {
-  auto text = std::make_unique<BK_REGN>(text_rows(region));
+  auto text = std::make_unique<RegionRows>(text_rows(region));
   const u8 height = region.height;
   region.textline = 0;
   for (const CLUMP* clump : region.clumps) region.textline += clump->line_score;
@@ -141,7 +141,7 @@ bool split_headings(BlockingJob& job) {
   for (POLY_REGN* region : job.text_regions) {
     texts.push_back(region);
     while (!engine_state().cancelled()) {
-      const BK_REGN* text = blocking_record(*texts.back());
+      const RegionRows* text = rows_of(*texts.back());
       const std::optional<i32> end = text ? splitter.find_end(*region, text->rows) : std::nullopt;
       if (!end) break;
       texts.push_back(&split_off(*texts.back(), *end));

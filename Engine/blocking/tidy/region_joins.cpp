@@ -27,7 +27,7 @@ bool same_text_size(const TEXT_ROW& a, const TEXT_ROW& b) {
 }
 
 // A number or a sign that stands alone may belong to anything.
-bool is_mark(const BK_REGN& text) {
+bool is_mark(const RegionRows& text) {
   constexpr i32 MOST_LETTERS = 3;
   return text.rows.size() == 1 && text.rows.front().letters <= MOST_LETTERS;
 }
@@ -35,7 +35,7 @@ bool is_mark(const BK_REGN& text) {
 bool has_columns(const TEXT_ROW& row) { return count_entries(row) > 2; }
 
 // From baseline to baseline, of two texts that may be one. A single line tells only the size of its letters.
-f32 line_distance(const BK_REGN& above, const BK_REGN& below) {
+f32 line_distance(const RegionRows& above, const RegionRows& below) {
   constexpr f32 USUAL = 1.8F;  // heights of capitals
   const f32 upper = above.last_spacing(), lower = below.first_spacing();
   if (upper > 0 || lower > 0) return std::max(upper, lower);
@@ -52,7 +52,7 @@ class RegionJoiner {
 
  private:
   POLY_REGN* region(i32 i) const { return blocks_.region(i); }
-  BK_REGN* text(i32 i) const { return blocks_.text(i); }
+  RegionRows* text(i32 i) const { return blocks_.text(i); }
 
   // --- Lines that follow each other ---
 
@@ -96,7 +96,7 @@ class RegionJoiner {
   // Whether the lower text goes on where the upper one ends. Parts of a table may have an empty line between them.
   bool follows(i32 upper, i32 lower) const {
     constexpr i32 A_WORD = 6;  // letters
-    const BK_REGN &above = *text(upper), &below = *text(lower);
+    const RegionRows &above = *text(upper), &below = *text(lower);
     const TEXT_ROW &last = above.rows.back(), &first = below.rows.front();
     if (!same_text_size(last, first) || last.is_spaced != first.is_spaced) return false;
     const bool in_table = has_columns(last);

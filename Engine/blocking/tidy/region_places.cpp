@@ -18,7 +18,7 @@ RegionPlaces::RegionPlaces(const BlockingJob& job) {
     for (const tagRECT& rect : polygon_rectangles(region)) add(to_box(rect), owner);
   };
   for (const POLY_REGN* region : job.text_regions) {
-    if (BK_REGN* record = blocking_record(*region); record && !record->rows.empty()) {
+    if (RegionRows* record = rows_of(*region); record && !record->rows.empty()) {
       for (TEXT_ROW& row : record->rows) {
         row.piece = static_cast<i32>(boxes.size());
         add(row.box, owner);

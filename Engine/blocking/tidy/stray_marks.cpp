@@ -16,10 +16,10 @@ class StrayMarks {
   explicit StrayMarks(const BlockingJob& job)
       : width_(job.image.x_size()), height_(job.image.y_size()), dpi_(job.image.x_resolution()) {
     for (const POLY_REGN* region : job.text_regions)
-      if (const BK_REGN* text = blocking_record(*region)) all_letters_ += count_letters(*text);
+      if (const RegionRows* text = rows_of(*region)) all_letters_ += count_letters(*text);
   }
 
-  bool are_all(const POLY_REGN& region, const BK_REGN& text) const {
+  bool are_all(const POLY_REGN& region, const RegionRows& text) const {
     if (text.rows.empty()) return 5 * std::max(region.box.width(), region.box.height()) < dpi_;
     I2BOX box;
     std::size_t clumps = 0;
@@ -68,7 +68,7 @@ class StrayMarks {
 void remove_stray_marks(BlockingJob& job) {
   const StrayMarks marks(job);
   std::erase_if(job.text_regions, [&marks](POLY_REGN* region) {
-    const BK_REGN* text = blocking_record(*region);
+    const RegionRows* text = rows_of(*region);
     if (!text || !marks.are_all(*region, *text)) return false;
     region->type = NOISE_REGN;
     region->bk_regn.reset();

@@ -55,9 +55,9 @@ bool RulesAround::any_upright(const I2BOX& area) const {
 TextBlocks::TextBlocks(BlockingJob& job)
     : dpi_(job.image.x_resolution()), regions_(job.text_regions), rules_(regions_), places_(job) {}
 
-BK_REGN* TextBlocks::text(i32 i) const {
+RegionRows* TextBlocks::text(i32 i) const {
   const bool is_text = i < static_cast<i32>(regions_.size()) && region(i);
-  BK_REGN* record = is_text ? blocking_record(*region(i)) : nullptr;
+  RegionRows* record = is_text ? rows_of(*region(i)) : nullptr;
   return record && !record->rows.empty() ? record : nullptr;
 }
 
@@ -141,7 +141,7 @@ void TextBlocks::join_beside(std::span<const i32> texts) {
     places_.set(rows[i].piece, box |= rows[i].box);
     places_.set_owner(rows[i].piece, keeper);
   }
-  blocking_record(*region(keeper))->rows = std::move(rows);
+  rows_of(*region(keeper))->rows = std::move(rows);
 }
 
 void TextBlocks::deal_out(i32 absorbed, std::span<const Place> homes) {

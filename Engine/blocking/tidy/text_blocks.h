@@ -37,7 +37,7 @@ class TextBlocks {
   std::size_t size() const { return regions_.size(); }
   POLY_REGN* region(i32 i) const { return regions_[static_cast<std::size_t>(i)]; }
   // Null for what is no text, and for texts that stay as they are.
-  BK_REGN* text(i32 i) const;
+  RegionRows* text(i32 i) const;
   std::vector<i32> from_top() const;
   std::vector<POLY_REGN*> texts() const;  // that are left
   bool have_one_parent(i32 a, i32 b) const { return region(a)->parent == region(b)->parent; }

@@ -1,0 +1,23 @@
+// Base boxes: the letters of a line as its baseline and x-height see them. A clump has one, a wide one a box for each
+// letter that it may hold.
+#pragma once
+
+#include "Core/ocrclass/letters/line_piece.h"
+#include "Engine/blocking/records/line_blocking.h"
+#include "host/image/image.h"
+
+namespace zenk {
+
+// Makes the line's base boxes anew. Rules, tall pieces and wide ones that overlap letters go to `set_apart` first, and
+// clumps that overlap are joined. `med_size` is the region's; `classifier` reads what was joined (16 none); `flags` are
+// the job's. Returns the number of slices into which wide clumps were cut.
+i32 bk_line_make_baseboxes(BK_LINE& line, const PIXELS& image, i32 classifier, i32 med_size, u32 flags);
+// One for each clump whose levels are set, with those levels.
+void bk_line_build_baseboxes(BK_LINE& line);
+
+// The base box that overlaps the clump most, its own first; null only when the line has none.
+LineGapRecord* bk_line_piece_for_clump(const BK_LINE& line, const CLUMP& clump);
+// Puts the base box where its clump's place in the line wants it.
+void bk_line_reposition_basebox(BK_LINE& line, LineGapRecord& basebox);
+
+}  // namespace zenk
