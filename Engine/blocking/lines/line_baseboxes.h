@@ -3,15 +3,15 @@
 #pragma once
 
 #include "Core/ocrclass/letters/line_piece.h"
+#include "Engine/blocking/records/blocking_job.h"
 #include "Engine/blocking/records/line_blocking.h"
-#include "host/image/image.h"
 
 namespace zenk {
 
 // Makes the line's base boxes anew. Rules, tall pieces and wide ones that overlap letters go to `set_apart` first, and
-// clumps that overlap are joined. `med_size` is the region's; `classifier` reads what was joined (16 none); `flags` are
-// the job's. Returns the number of slices into which wide clumps were cut.
-i32 bk_line_make_baseboxes(BK_LINE& line, const PIXELS& image, i32 classifier, i32 med_size, u32 flags);
+// clumps that overlap are joined. `med_size` is the region's. Returns the number of slices into which wide clumps were
+// cut.
+i32 bk_line_make_baseboxes(BK_LINE& line, i32 med_size, const BlockingJob& job);
 // One for each clump whose levels are set, with those levels.
 void bk_line_build_baseboxes(BK_LINE& line);
 

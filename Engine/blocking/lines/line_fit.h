@@ -23,8 +23,10 @@ void bk_line_count_alnum(BK_LINE& line);
 void bk_line_fit_free(BK_LINE& line, i32 min_size, i32 subline = -1);  // finds the slope, too
 void bk_line_fit(BK_LINE& line, i32 min_size, i32 subline = -1);       // with the line's slope
 void bk_line_set_slope(BK_LINE& line, f64 slope);                      // offsets from the sums of the last bk_line_fit
-// Sets `top` and `bottom` to the band of the line at x, which grows to at least `height`.
+// Sets `top` and `bottom` to the band of the line at x.
 void bk_line_fit_band(BK_LINE& line, i32 x, f64 height);
+// Widens that band by a clump's. It grows up while it is lower than `height`, and down until it has that height.
+void bk_line_widen_band(BK_LINE& line, f64 top, f64 bottom, f64 height);
 
 // Rows that both lines share, where they stand side by side; negative: the gap.
 f64 bk_line_overlap(const BK_LINE& a, const BK_LINE& b);

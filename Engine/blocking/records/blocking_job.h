@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "Core/ocrclass/records/outline_node.h"
+#include "Engine/pparse/records/parse_job.h"
 #include "host/image/image.h"
 
 namespace zenk {
@@ -18,6 +19,7 @@ struct BlockingJob {
   std::vector<POLY_REGN*>& nontext_regions;
   POLY_LIST& columns;             // gets the page's columns, and one NOISE_REGN around its content
   i32 classifier = 16;            // to read letters with; 16 none
+  CLUMP_READER reader;            // reads what blocking has cut or joined; may be empty
   u32 flags = 0;                  // DECOMP_FLAG
   const u8* palette = nullptr;    // of the regions' colours, 256 x (R, G, B)
   bool orientation_known = true;  // else blocking finds out

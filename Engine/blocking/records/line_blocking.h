@@ -72,6 +72,13 @@ std::unique_ptr<LINE_REC> make_text_line(POLY_REGN* region);
 // The height of a clump in its line: of the line's body there, without ascenders and descenders.
 inline i32 band_height(const CLUMP& clump) { return clump.band_bottom - clump.band_top; }
 
+// For sorting clumps from left to right.
+inline i32 clump_left_order(const CLUMP& a, const CLUMP& b) {
+  if (const i32 order = a.box.x0 - b.box.x0) return order;
+  if (const i32 order = a.box.x1 - b.box.x1) return order;
+  return a.box.y1 != b.box.y1 ? a.box.y1 - b.box.y1 : a.box.y0 - b.box.y0;
+}
+
 // Whether the clump is a letter or a digit. Goes by its first reading; a clump without any counts by its shape.
 bool reads_as_alnum(const CLUMP& clump);
 
