@@ -4,6 +4,7 @@
 #include <string>
 
 #include "Core/debug/debug_hooks.h"
+#include "Core/ocrclass/characters/font_statistics.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Engine/analysis/letter_transfer.h"
 #include "Engine/analysis/page_tree_file.h"

@@ -10,6 +10,7 @@
 // Arrays handed out are released with D_RmFree, objects with delete.
 #pragma once
 
+#include "host/page/known_letters.h"
 #include "host/page/recognition.h"
 
 namespace zenk {
@@ -20,7 +21,6 @@ template <class>
 class ISLIST;
 struct COLOUR_ITEM;
 struct GLYPH_RECORD;
-struct KNOWN_LETTERS;
 struct MrcLayerSet;
 struct MrcMemLayerSet;
 struct POLY_REGN;

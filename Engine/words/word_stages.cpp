@@ -1,7 +1,5 @@
 #include "Engine/words/word_stages.h"
 
-#include "Core/ocrclass/characters/font_statistics.h"
-
 namespace zenk {
 
 RECERR run_word_pipeline(std::span<POLY_REGN* const>, KNOWN_LETTERS*) { return ERR_NOT_BUILT; }
@@ -12,10 +10,6 @@ void paws_run(std::span<POLY_REGN* const>, i32) {}
 bool SetupFonts(std::span<POLY_REGN* const>, i32) { return true; }
 void setup_char_sizes(std::span<POLY_REGN* const>) {}
 
-const FONTSTAT_TABLE& page_fonts() {
-  static const FONTSTAT_TABLE none;
-  return none;
-}
 i32 word_italic_vote(const WORD_ALT&, const POLY_REGN&) { return 0; }
 
 }  // namespace zenk

@@ -10,7 +10,6 @@
 
 namespace zenk {
 
-struct FONTSTAT_TABLE;
 struct KNOWN_LETTERS;
 struct POLY_REGN;
 struct WORD_ALT;
@@ -25,8 +24,7 @@ void paws_run(std::span<POLY_REGN* const> text_blocks, i32 word_count);         
 bool SetupFonts(std::span<POLY_REGN* const> text_blocks, i32 word_count);             // false: the job was stopped
 void setup_char_sizes(std::span<POLY_REGN* const> text_blocks);                       // finds small capitals
 
-// What was learned of the page's fonts, and whether a word is italic: above 0 it is, below 0 upright, 0 undecided.
-const FONTSTAT_TABLE& page_fonts();
+// Whether a word is italic: above 0 it is, below 0 upright, 0 undecided.
 i32 word_italic_vote(const WORD_ALT& word, const POLY_REGN& region);
 
 }  // namespace zenk

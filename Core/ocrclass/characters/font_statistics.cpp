@@ -3,6 +3,8 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "thresholds/startup.h"
+
 namespace zenk {
 
 namespace {
@@ -24,7 +26,11 @@ const FONTSTAT& nearest_with_samples(const FONTSTAT_TABLE& table, const FONTSTAT
   return best ? *best : font;
 }
 
+ProcessObject<FONTSTAT_TABLE> fonts_of_page;
+
 }  // namespace
+
+FONTSTAT_TABLE& page_fonts() { return fonts_of_page.get(); }
 
 void fontstat_table_clear(FONTSTAT_TABLE& table) {
   table.classes.clear();

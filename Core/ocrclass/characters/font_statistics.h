@@ -51,6 +51,9 @@ struct FONTSTAT_TABLE {
   i32 count() const { return static_cast<i32>(fonts.size()); }
 };
 
+// Those of the page that is being read.
+FONTSTAT_TABLE& page_fonts();
+
 void fontstat_table_clear(FONTSTAT_TABLE& table);
 
 // What these answer for an index that names no font: null, false, 0.

@@ -1,0 +1,129 @@
+#include "Engine/classifiers/slot/candidate_rules.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "Core/ocrclass/letters/clump_measures.h"
+#include "Core/ocrclass/letters/letter_operations.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Engine/classifiers/slot/classifier_module.h"
+#include "Engine/classifiers/slot/page_characters.h"
+#include "host/text/characters.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr std::u16string_view ALIKE_IN_BOTH_CASES = u"cCmMoOsSuUvVwWxXzZ";
+constexpr i32 HOPELESS = 126;  // score
+
+enum SIGN : u16 {
+  INVERTED_EXCLAMATION = 0xA1,
+  DEGREE = 0xB0,
+  LEFT_QUOTES = 0x201C,
+  RIGHT_QUOTES = 0x201D,
+  LOW_QUOTES = 0x201E,
+  BULLET = 0x2022,
+};
+
+bool is_one_of(u16 code, std::u16string_view codes) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
+
+}  // namespace
+
+CANDIDATE_RULES::CANDIDATE_RULES(const LETTER_TO_READ& letter, u32 source, const CHOICE_LIST& found)
+    : letter_(letter),
+      source_(source),
+      box_(letter.letter.box),
+      lines_(clump_reference_lines(*letter.letter.first_clump)),
+      middle_((lines_.base + lines_.x) / 2) {
+  for (const CHOICE* choice : found) {
+    if (choice->count != 1) continue;
+    const u16 base = U2I(choice->codes[0]) & 0xff;
+    if (is_one_of(base, ALIKE_IN_BOTH_CASES)) ++readings_[base];
+  }
+}
+
+bool CANDIDATE_RULES::apply(CHOICE& choice) {
+  const u16 given = choice.codes[0], internal = U2I(given);
+  const u16 code = correct_by_place(choice, given, internal & 0xff, static_cast<u8>(internal >> 8));
+
+  const bool is_round = code == 'O' || code == '0';
+  if (is_round && round_) choice.D = round_->D = std::min(choice.D, round_->D);
+  if (code == '0' && box_.y0 > lines_.x && letter_is_compact(letter_.letter, letter_.clumps))
+    choice_set_code(choice, BULLET);
+  correct_signs(choice, code);
+  return is_round && !round_;
+}
+
+std::optional<int> CANDIDATE_RULES::body_top(u8 accent) const {
+  if (accent == ' ') return box_.y0;
+  const bool has_two_parts = accent == ':' || accent == '"';
+  const PARTS_ABOVE parts = letter_parts_above(letter_.letter, letter_.clumps);
+  if (parts.count == 0 || (parts.count == 1 && has_two_parts)) return std::nullopt;
+  return parts.body_top;
+}
+
+// The code that the rules for signs go by: what was read, but for its case.
+u16 CANDIDATE_RULES::correct_by_place(CHOICE& choice, u16 code, u8 base, u8 accent) const {
+  const auto& [cap, x, baseline, descender] = lines_;
+  const int top = box_.y0, bottom = box_.y1;
+
+  if (bottom < middle_ && top < x && is_one_of(code & 0xff, u"oO0")) {
+    choice_set_code(choice, DEGREE);
+  } else if (is_one_of(base, ALIKE_IN_BOTH_CASES)) {
+    const std::optional<int> body = body_top(accent);
+    if (!body) return code;
+    if (bottom < baseline) return set_case(choice, code, bottom - *body >= (baseline - x) + (x - cap) / 2);
+    if (readings_[base] == 1) return set_case(choice, code, *body <= (cap + x) / 2);
+  } else if (is_one_of(base, u"pPyY")) {
+    if (const std::optional<int> body = body_top(accent)) return set_case(choice, code, x - *body > bottom - baseline);
+  } else if (code == 'J' || code == 'j') {
+    const PARTS_ABOVE parts = letter_parts_above(letter_.letter, letter_.clumps);
+    if (parts.count == 1 && parts.first->box.width() < 2 * parts.first->box.height())
+      choice_set_code(choice, 'j');
+    else if (parts.count == 0 && bottom <= (descender + baseline) / 2)
+      choice_set_code(choice, 'J');
+  } else if (code == '-' || code == '_') {
+    choice_set_code(choice, baseline - x <= 3 * (baseline - top) ? '-' : '_');
+    if (2 * (bottom - top) > baseline - x) choice_set_code(choice, CODE_REJECT);
+  } else if (code == ',') {
+    if (bottom < middle_) choice_set_code(choice, '\'');
+  } else if (code == '\'' || code == '`') {
+    if (top > middle_) choice_set_code(choice, ',');
+  } else if (code == '9' && top > (cap + baseline) / 2 && clump_hole_count(*letter_.letter.first_clump) == 0) {
+    choice_set_code(choice, ',');
+  }
+  return code;
+}
+
+u16 CANDIDATE_RULES::set_case(CHOICE& choice, u16 code, bool upper) const {
+  const u16 changed = upper ? ChrUConv2Upper(code) : ChrUConv2Lower(code);
+  choice_set_code(choice, changed);
+  return changed;
+}
+
+void CANDIDATE_RULES::correct_signs(CHOICE& choice, u16 code) const {
+  const int top = box_.y0;
+  const bool is_csel = source_ == CHOICE::CSEL;
+  if (letter_.letter.clump_count >= 2) {
+    if (is_one_of(code, u"'^`")) choice_set_code(choice, '"');
+    const bool is_quote = code == ',' || code == '"' || code == LEFT_QUOTES || code == RIGHT_QUOTES;
+    if (is_quote && top > middle_) choice_set_code(choice, LOW_QUOTES);
+  }
+  if (!is_csel) {
+    if (is_one_of(code, u"1Il") && top > (lines_.cap + lines_.base) / 2) {
+      choice_set_code(choice, CODE_REJECT);
+      choice.D = HOPELESS;
+    }
+    return;
+  }
+  if (code == '"' && top < middle_ && middle_ < box_.y1) choice_set_code(choice, CODE_REJECT);
+  if (code > 126 && !is_character_of_page(code)) {
+    choice_set_code(choice, code == INVERTED_EXCLAMATION ? u16{'i'} : u16{CODE_REJECT});
+    choice.D = HOPELESS;
+  }
+}
+
+}  // namespace zenk
