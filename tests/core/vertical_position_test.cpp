@@ -32,9 +32,9 @@ TEST(VerticalPosition, RangesOfCharacters) {
     char16_t character;
     int top_lo, top_hi, bottom_lo, bottom_hi;
   };
-  const Row rows[] = {{u'a', 117, 123, 149, 155}, {u'b', 97, 103, 149, 155},  {u'g', 117, 123, 161, 167},
-                      {u'A', 96, 104, 149, 155},  {u'.', 136, 155, 149, 155}, {u'é', 77, 113, 149, 155},
-                      {u'É', 64, 104, 149, 155},  {u'ж', 117, 123, 149, 155}};
+  const Row rows[] = {{u'a', 117, 123, 149, 155}, {u'b', 91, 109, 149, 155},  {u'g', 117, 123, 161, 167},
+                      {u'A', 90, 110, 149, 155},  {u'.', 136, 155, 149, 155}, {u'é', 71, 113, 149, 155},
+                      {u'É', 58, 110, 149, 155},  {u'ж', 117, 123, 149, 155}, {u':', 111, 129, 149, 155}};
   for (const Row& row : rows) {
     const EDGE_RANGES ranges = ranges_of(row.character, lines, 3);
     EXPECT_EQ(ranges.top_lo, row.top_lo) << std::hex << int{row.character};
@@ -81,6 +81,35 @@ TEST(VerticalPosition, EveryCharacterFitsWhereFontsDrawIt) {
       u16 code = 0;
       EXPECT_TRUE(ChrConvUnicode2CPBuffer(character, ENGINE_CODE_PAGE, code)) << std::hex << int{character};
       EXPECT_TRUE(ranges_of(character, LINES, TOL).allow(row.top, row.bottom)) << std::hex << int{character};
+    }
+}
+
+// Ascenders overtop the capitals in many faces, and the cap line is that of whichever the line has more of. Heights in
+// tenths of a pixel at an x-height of 20.
+TEST(VerticalPosition, OneCapLineServesCapitalsAndAscenders) {
+  struct Face {
+    const char* name;
+    int capital, ascender, dollar, dollar_depth, colon;
+  };
+  const Face faces[] = {{"Liberation Mono", 248, 274, 270, 26, 200},
+                        {"Gentium", 274, 334, 298, 36, 206},
+                        {"DejaVu Serif", 284, 294, 294, 56, 166},
+                        {"Liberation Serif", 284, 304, 316, 32, 204}};
+  constexpr int BASE = 100, TOL = 2;
+  const auto rows = [](int tenths) { return (tenths + 5) / 10; };
+  for (const Face& face : faces)
+    for (const int cap_height : {face.capital, face.ascender}) {
+      const REFERENCE_LINES lines{BASE - rows(cap_height), BASE - 20, BASE, BASE + 9};
+      const auto fits = [&](char16_t character, int height, int depth = 0) {
+        return ranges_of(character, lines, TOL).allow(BASE - rows(height), BASE + rows(depth));
+      };
+      EXPECT_TRUE(fits(u'C', face.capital)) << face.name << cap_height;
+      EXPECT_TRUE(fits(u'0', face.capital)) << face.name << cap_height;
+      EXPECT_TRUE(fits(u'b', face.ascender)) << face.name << cap_height;
+      EXPECT_TRUE(fits(u'$', face.dollar, face.dollar_depth)) << face.name << cap_height;
+      EXPECT_TRUE(fits(u':', face.colon)) << face.name << cap_height;
+      EXPECT_FALSE(fits(u'C', 210)) << face.name << cap_height;
+      EXPECT_FALSE(fits(u'c', face.capital)) << face.name << cap_height;
     }
 }
 

@@ -20,6 +20,16 @@ int tolerance_for(const REFERENCE_LINES& lines) {
   return std::max(1, static_cast<int>(static_cast<f32>(lines.base - lines.x) * TOLERANCE + 0.5f));
 }
 
+// One cap line stands for capitals, digits and ascenders, which differ in height in many faces: the line may be that of
+// the ascenders, which overtop the capitals, or that of the capitals. Below the line a top keeps clear of the x-line's
+// side. Exact levels (a tolerance of 0) stay exact.
+struct CAP_SLACK {
+  int above, below;
+
+  CAP_SLACK(const REFERENCE_LINES& lines, int tol, int half_tol)
+      : above(2 * tol), below(std::clamp((lines.x - lines.cap) / 2 - tol - half_tol, 0, 2 * tol)) {}
+};
+
 // No character at all, so that it stands nowhere.
 bool wants_other_letter(int code) { return code == CODE_JOIN || code == CODE_REJECT; }
 
@@ -63,13 +73,15 @@ CANDIDATE_RANGES candidate_ranges(const CHOICE& choice, const REFERENCE_LINES& l
 u32 position_bits(const CANDIDATE_RANGES& ranges, const REFERENCE_LINES& lines, int tol, int top, int bottom) {
   const EDGE_RANGES& edges = ranges.edges;
   const auto only_at = [tol](int line, int lo, int hi) { return lo == line - tol && hi == line + tol; };
+  const CAP_SLACK slack(lines, tol, 0);
+  const bool tall = edges.top_lo == lines.cap - tol - slack.above && edges.top_hi == lines.cap + tol + slack.below;
   const bool capital = ranges.last_class < 128 && (ChrUIsUpper(ranges.last_class) || ChrUIsDigit(ranges.last_class));
 
   u32 bits = 0;
   if (only_at(lines.descender, edges.bottom_lo, edges.bottom_hi)) bits = BOTTOM_ON_DESCENDER_LINE;
   if (only_at(lines.x, edges.top_lo, edges.top_hi))
     bits |= TOP_ON_X_LINE;
-  else if (capital || only_at(lines.cap, edges.top_lo, edges.top_hi))
+  else if (capital || tall)
     bits = TOP_ON_CAP_LINE;
   if (top < edges.top_lo) bits |= TOP_TOO_HIGH;
   if (top > edges.top_hi) bits |= TOP_TOO_LOW;
@@ -92,12 +104,13 @@ void code_vertical_ranges(u16 unicode, int class_code, u16 internal, const REFER
   const bool lower = ChrIsLower(internal), upper = ChrIsUpper(internal);
   const bool accent_above = accent != ' ' && accent != ',';
   const int half_tol = upper || ChrIsDigit(internal) ? tol / 2 : 0;
+  const CAP_SLACK slack(lines, tol, half_tol);
   const int above_baseline = (X + B) / 2, below_baseline = (B + D) / 2, above_x = (T + X) / 2;
 
   // Of several lines the highest ends a range above and the lowest below. Accents reach above their letter's line.
   int top_from = D;
   if (attr & TOP_AT_CAP_LINE)
-    top_from = T - half_tol - (!accent_above ? 0 : lower ? X - T : upper ? B - X : 0);
+    top_from = T - half_tol - slack.above - (!accent_above ? 0 : lower ? X - T : upper ? B - X : 0);
   else if (attr & TOP_ABOVE_X_LINE)
     top_from = above_x;
   else if (attr & TOP_AT_X_LINE)
@@ -107,8 +120,10 @@ void code_vertical_ranges(u16 unicode, int class_code, u16 internal, const REFER
   else if (attr & TOP_AT_BASELINE)
     top_from = B;
   if (class_code == ',' || class_code == '.') top_from = above_baseline + tol;
+  const bool is_colon = class_code == ':' || class_code == ';';  // as high as an "x" in few faces only
+  if (is_colon) top_from -= 2 * tol;
 
-  int top_to = T + half_tol + (lower && accent_above ? (X - T + 1) / 2 : 0);
+  int top_to = T + half_tol + (lower && accent_above ? (X - T + 1) / 2 : slack.below);
   if (attr & TOP_AT_DESCENDER)
     top_to = D;
   else if (attr & TOP_AT_BASELINE)
@@ -119,6 +134,7 @@ void code_vertical_ranges(u16 unicode, int class_code, u16 internal, const REFER
     top_to = accent == '"' || accent == '\'' ? T + (X - T + 1) / 2 : X;
   else if (attr & TOP_ABOVE_X_LINE)
     top_to = above_x;
+  if (is_colon) top_to += 2 * tol;
 
   int bottom_from = D;
   if (attr & BOTTOM_AT_CAP_LINE)
