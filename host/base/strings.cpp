@@ -1,5 +1,6 @@
 #include "host/base/strings.h"
 
+#include <dlfcn.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -67,7 +68,14 @@ std::string zTorGetDataPathU8() {
   if (named && *named) return with_slash(named);
   std::error_code error;
   const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", error);
-  return with_slash((program.parent_path() / "data").string());
+  const std::filesystem::path beside_program = program.parent_path() / "data";
+  std::filesystem::path library;
+  if (Dl_info info; ::dladdr(&DEBUG_DRIVE_FOLDER, &info) && info.dli_fname)
+    library = std::filesystem::absolute(info.dli_fname, error).parent_path();
+  // ZENK_INSTALLED_DATA leads from an installed library to its files.
+  for (const auto& folder : {beside_program, library / "data", library / ZENK_INSTALLED_DATA})
+    if (std::filesystem::is_directory(folder, error)) return with_slash(folder.lexically_normal().string());
+  return with_slash(beside_program.string());
 }
 
 bool zTorGetDataPathU8(char* buffer, std::size_t size) {
