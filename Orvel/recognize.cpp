@@ -9,6 +9,7 @@
 #include "Engine/analysis/letter_transfer.h"
 #include "Engine/analysis/page_tree_file.h"
 #include "Engine/blocking/letter_preparation.h"
+#include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/classifiers/amm/learned_shapes.h"
 #include "Engine/classifiers/page_languages.h"
 #include "Engine/pcon/letter_conversion.h"
@@ -34,6 +35,7 @@ bool is_stopped() { return engine_state().cancelled(); }
 // --- The stages ---
 
 void prepare_letters(const LocateOrvelCtx& context) {
+  for (POLY_REGN* region : context.text_blocks) lines_take_clumps(*region);
   if (blocking_run_vectchop && context.page.GetImage(IMAGE_PAGE_PARSE)) {
     const PIXELS image(*context.page.GetImage(IMAGE_PAGE_PARSE));
     vectchop_regions(context.text_blocks, image, context.classifier);

@@ -10,6 +10,5 @@ void eggslice_dot_matrix_regions(const PITCH_SUBSETS&, const PIXELS&, i32) {}
 void merge_regions_by_pitch(std::span<POLY_REGN* const>, PITCH_SUBSETS&) {}
 
 void count_pitch_stats(std::span<POLY_REGN* const>) {}
-void attach_clumps_to_lines(std::span<POLY_REGN* const>) {}
 
 }  // namespace zenk

@@ -23,6 +23,5 @@ void eggslice_dot_matrix_regions(const PITCH_SUBSETS& subsets, const PIXELS& ima
 void merge_regions_by_pitch(std::span<POLY_REGN* const> text_blocks, PITCH_SUBSETS& subsets);
 
 void count_pitch_stats(std::span<POLY_REGN* const> text_blocks);
-void attach_clumps_to_lines(std::span<POLY_REGN* const> text_blocks);
 
 }  // namespace zenk

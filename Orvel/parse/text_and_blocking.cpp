@@ -13,6 +13,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Engine/blocking/blocking.h"
+#include "Engine/blocking/text_lines.h"
 #include "Engine/linevote/vote_lines.h"
 #include "Engine/pparse/parse_entry.h"
 #include "Orvel/display/test_files.h"
@@ -188,6 +189,7 @@ RECERR RunBlocking(BlockingJob& job) {
     BlockingPipeline(job);
     if (!engine_state().cancelled()) PolygonPipeline(job);
     if (!engine_state().cancelled() && !vertical_text.empty()) block_vertical_text(job, vertical_text);
+    if (!engine_state().cancelled()) make_text_lines(job);
     if (const RECERR code = engine_state().error_code()) return code;
   }
   save_image_lines(job.image);

@@ -1,0 +1,169 @@
+#include "Engine/blocking/lines/line_band_search.h"
+
+#include <algorithm>
+
+#include "Core/ocrclass/records/engine_state.h"
+#include "Engine/blocking/lines/line_fit.h"
+#include "Engine/blocking/lines/line_merging.h"
+#include "Engine/blocking/lines/line_split_merge.h"
+
+namespace zenk {
+
+bool reads_english_alone() {
+  const auto& languages = engine_state().lang_list;
+  return languages.size() == 1 && languages.front() == 0;
+}
+
+namespace {
+
+f64 common_rows(f64 top, f64 bottom, const BK_LINE& line) {
+  return std::min(bottom, line.bottom) - std::max(top, line.top);
+}
+
+class BandSearch {
+ public:
+  BandSearch(const CLUMP_BAND& band, f64 tolerance, i32 gap, DLIST<LINE_REC>& lines)
+      : band_(band), tolerance_(tolerance), gap_(gap), lines_(lines) {}
+
+  BAND_MATCH find(DLIST_ITERATOR<LINE_REC>& place) {
+    LINE_REC* line = lines_.front();
+    while (line && band_.top >= blocking_of(*line).bottom) line = lines_.get_next(line);
+    first_ = line;
+    if (!line) {
+      place.set_at(lines_, nullptr);
+      return BAND_MATCH::NONE;
+    }
+    for (; line; line = lines_.get_next(line)) {
+      const BK_LINE& candidate = blocking_of(*line);
+      if (band_.bottom <= candidate.top && band_.bottom <= candidate.bottom - tolerance_) break;
+      look_at(*line);
+    }
+    place.set_at(lines_, best_ || passed_ ? best_ : first_);
+    return passed_ && match_ == BAND_MATCH::TOUCHES ? BAND_MATCH::NONE : match_;
+  }
+
+ private:
+  static constexpr f64 SMALL_OVERLAP = 0.125;  // of a line's height
+
+  bool found_line() const { return match_ == BAND_MATCH::ONE_LINE || match_ == BAND_MATCH::SEVERAL; }
+  f64 height() const { return band_.bottom - band_.top; }
+  bool overlaps_in_x(const BK_LINE& line) const { return band_.left < line.right && line.left < band_.right; }
+  bool is_near(const BK_LINE& line) const { return line.left - gap_ < band_.right && band_.left < line.right + gap_; }
+
+  void look_at(LINE_REC& record) {
+    const BK_LINE& line = blocking_of(record);
+    const f64 common = common_rows(band_.top, band_.bottom, line);
+    if (2 * common <= height() && 2 * common <= line.bottom - line.top)
+      look_at_touched(record, common);
+    else if (is_near(line))
+      look_at_overlapped(record, common);
+    else
+      pass_by(record);
+  }
+
+  // Holds little of the band: serves as the place for a new line, or for a clump that nothing else takes.
+  void look_at_touched(LINE_REC& record, f64 common) {
+    const BK_LINE& line = blocking_of(record);
+    const bool nearer = common <= most_common_;
+    if (nearer && !stands_nearer(line, common)) return;
+    const f64 box_height = band_.box_bottom - band_.box_top;
+    if (match_ == BAND_MATCH::NONE && is_near(line) && box_height - common <= (line.bottom - line.top) * 0.5) {
+      match_ = BAND_MATCH::TOUCHES;
+      most_common_ = common;
+      if (!passed_) best_ = &record;
+    } else if (band_.top + band_.bottom < line.top + line.bottom) {
+      most_common_ = common;
+      if (!passed_ && (!found_line() || nearer)) best_ = &record;
+    }
+  }
+
+  // Where a band hardly reaches into two lines, the nearer letters decide.
+  bool stands_nearer(const BK_LINE& line, f64 common) const {
+    const f64 small = (line.bottom - line.top) * SMALL_OVERLAP;
+    return !reads_english_alone() && best_ && common > 0 && most_common_ > 0 && common < small &&
+           most_common_ < small && height() < 2 * small &&
+           bk_line_vertical_gap(line, band_.left, band_.right, band_.box_bottom) <
+               bk_line_vertical_gap(blocking_of(*best_), band_.left, band_.right, band_.box_top);
+  }
+
+  void look_at_overlapped(LINE_REC& record, f64 common) {
+    const BK_LINE& line = blocking_of(record);
+    const f64 middle = (line.top + line.bottom) / 2;
+    const f64 distance = std::max(0.0, band_.top > middle ? band_.top - middle : middle - band_.bottom);
+    bool is_best = true;
+    if (found_line()) {
+      match_ = BAND_MATCH::SEVERAL;
+      is_best = distance < least_distance_ ||
+                (distance == least_distance_ && overlaps_in_x(line) && !overlaps_in_x(blocking_of(*best_)));
+    } else {
+      match_ = BAND_MATCH::ONE_LINE;
+    }
+    if (is_best) best_ = &record, least_distance_ = distance, most_common_ = common;
+    fold_neighbours(record);
+  }
+
+  void fold_neighbours(LINE_REC& record) {
+    BK_LINE& line = blocking_of(record);
+    for (const bool below : {true, false})
+      for (LINE_REC *other = step(record, below), *next = nullptr; other; other = next) {
+        next = step(*other, below);
+        BK_LINE& neighbour = blocking_of(*other);
+        if (common_rows(neighbour.top, neighbour.bottom, line) <= 0) break;
+        if (!lines_may_merge(line, neighbour, band_.left, band_.right, gap_, tolerance_)) continue;
+        bk_line_merge(line, neighbour, tolerance_);
+        if (best_ == other) best_ = &record;
+        if (first_ == other) first_ = &record;
+        lines_.unlink(other);
+        delete other;
+      }
+  }
+  LINE_REC* step(const LINE_REC& line, bool below) const {
+    return below ? lines_.get_next(&line) : lines_.get_prev(&line);
+  }
+
+  // At the band's height, but too far to its side: a new line goes before or behind it.
+  void pass_by(LINE_REC& record) {
+    if (found_line() || (passed_ && best_ && band_.left < blocking_of(*best_).right)) return;
+    passed_ = true;
+    best_ = band_.left >= blocking_of(record).right ? lines_.get_next(&record) : &record;
+  }
+
+  const CLUMP_BAND& band_;
+  const f64 tolerance_;
+  const i32 gap_;
+  DLIST<LINE_REC>& lines_;
+  LINE_REC *first_ = nullptr, *best_ = nullptr;
+  BAND_MATCH match_ = BAND_MATCH::NONE;
+  f64 most_common_ = 0, least_distance_ = 2147483647;
+  bool passed_ = false;  // `best_` is the place for a new line; null: the end
+};
+
+}  // namespace
+
+BAND_MATCH find_line_for_band(const CLUMP_BAND& band, f64 tolerance, i32 gap, DLIST<LINE_REC>& lines,
+                              DLIST_ITERATOR<LINE_REC>& place) {
+  return BandSearch(band, tolerance, gap, lines).find(place);
+}
+
+bool clump_would_collide(const CLUMP& clump, const DLIST<CLUMP>& clumps, const BK_LINE& line) {
+  const I2BOX& box = clump.box;
+  const CLUMP* other = &clump;
+  if (line.right < box.x1)
+    while (const CLUMP* before = clumps.get_prev(other)) {
+      if (before->box.y1 >= box.y0 || before->box.x0 <= line.right) break;
+      other = before;
+    }
+  for (; other; other = clumps.get_next(other)) {
+    if (other == &clump) continue;
+    const I2BOX& between = other->box;
+    if (between.y0 > box.y1 || between.x0 >= std::max<i32>(box.x1, line.left)) return false;
+    const bool stands_between =
+        (box.x0 < between.x0 && between.x1 < line.left) || (line.right < between.x0 && between.x1 < box.x1);
+    if (!stands_between) continue;
+    const f64 common = 2 * (std::min<f64>(between.y1, line.bottom) - std::max<f64>(between.y0, line.top));
+    if (common > between.height() || common > box.height() || common > line.bottom - line.top) return true;
+  }
+  return false;
+}
+
+}  // namespace zenk

@@ -1,0 +1,35 @@
+// Finds the line that a clump belongs to, by the rows that it takes.
+//
+// All rows are those of a page turned level about the left edge of the region.
+#pragma once
+
+#include "Engine/blocking/records/line_blocking.h"
+#include "host/base/types.h"
+
+namespace zenk {
+
+struct CLUMP_BAND {
+  i32 left = 0, right = 0;
+  f64 top = 0, bottom = 0;
+  i32 box_top = 0, box_bottom = 0;  // as it lies on the page
+};
+
+enum class BAND_MATCH {
+  NONE,      // a new line may start at the iterator
+  TOUCHES,   // a line that holds little of the band
+  ONE_LINE,  // a line that holds the band
+  SEVERAL,   // the nearest of several lines
+};
+// Leaves the iterator at the line, or where a new one is to be inserted. Lines that turn out to lie on each other are
+// folded together. `tolerance` is the height, and `gap` the space between clumps, that one line may have.
+BAND_MATCH find_line_for_band(const CLUMP_BAND& band, f64 tolerance, i32 gap, DLIST<LINE_REC>& lines,
+                              DLIST_ITERATOR<LINE_REC>& place);
+
+// Whether another clump of the list, which runs from left to right, stands between the clump and the line, at their
+// height.
+bool clump_would_collide(const CLUMP& clump, const DLIST<CLUMP>& clumps, const BK_LINE& line);
+
+// English alone: its letters have nothing above and below that could bind lines together.
+bool reads_english_alone();
+
+}  // namespace zenk

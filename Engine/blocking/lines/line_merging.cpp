@@ -1,0 +1,286 @@
+#include "Engine/blocking/lines/line_merging.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <vector>
+
+#include "Engine/blocking/lines/line_band_search.h"
+#include "Engine/blocking/lines/line_split_merge.h"
+#include "Engine/blocking/records/region_blocking.h"
+#include "thresholds/blocking_thresholds.h"
+
+namespace zenk {
+
+// --- Order ---
+
+namespace {
+
+constexpr f64 COMMON_HEIGHT = 0.4;  // share of their heights that lines of one row have in common
+constexpr f64 SIDE_BY_SIDE = 0.7;   // the same of lines that are one, or of one of two that stand side by side
+
+i32 line_left_order(const LINE_REC& a, const LINE_REC& b) {
+  const BK_LINE &first = blocking_of(a), &second = blocking_of(b);
+  if (first.left != second.left) return first.left - second.left;
+  return first.top > second.top ? 1 : first.top < second.top ? -1 : 0;
+}
+
+f64 common_height(const BK_LINE& a, const BK_LINE& b) {
+  return std::min(a.bottom_offset, b.bottom_offset) - std::max(a.top_offset, b.top_offset);
+}
+
+// Lines that stand side by side, next to each other in the region's list.
+struct LineRow {
+  LINE_REC *first, *last;
+  f64 top, bottom;
+
+  explicit LineRow(LINE_REC& line)
+      : first(&line), last(&line), top(blocking_of(line).top_offset), bottom(blocking_of(line).bottom_offset) {}
+};
+
+bool goes_before(const BK_LINE& line, const BK_LINE& other) {
+  const i32 common = 2 * (std::min(other.right, line.right) - std::max(other.left, line.left));
+  const bool overlaps_little = common < other.width() && common < line.width();
+  return line.right <= other.left || (other.left > line.left && overlaps_little) ||
+         (other.bottom_offset > line.bottom_offset && !overlaps_little);
+}
+
+void add_line_to_row(LineRow& row, LINE_REC& record, DLIST<LINE_REC>& lines) {
+  const BK_LINE& line = blocking_of(record);
+  LINE_REC* next = row.first;
+  while (!goes_before(line, blocking_of(*next))) {
+    if (next == row.last) {
+      lines.insert_after(next, &record);
+      row.last = &record;
+      next = nullptr;
+      break;
+    }
+    next = lines.get_next(next);
+  }
+  if (next) {
+    lines.insert_before(next, &record);
+    if (next == row.first) row.first = &record;
+  }
+  row.top = std::min(row.top, line.top_offset);
+  row.bottom = std::max(row.bottom, line.bottom_offset);
+}
+
+class RowSorter {
+ public:
+  explicit RowSorter(DLIST<LINE_REC>& lines) : lines_(lines) {}
+
+  void add(LINE_REC& record) {
+    const BK_LINE& line = blocking_of(record);
+    std::size_t next_below = rows_.size();
+    f64 least_distance = 0;
+    BEST by_last_line, by_row;
+    for (std::size_t i = 0; i < rows_.size(); ++i) {
+      const BK_LINE& last = blocking_of(*rows_[i].last);
+      const f64 common = common_height(last, line);
+      by_last_line.consider(i, common - 0.5 * (last.height() - common));
+      by_row.consider(i, std::min(rows_[i].bottom, line.bottom_offset) - std::max(rows_[i].top, line.top_offset));
+      const f64 distance = last.bottom_offset + last.top_offset - (line.bottom_offset + line.top_offset);
+      if (distance >= 0 && (next_below == rows_.size() || distance < least_distance))
+        next_below = i, least_distance = distance;
+    }
+    if (by_row.score > 0) {
+      BEST best = by_row;
+      if (by_last_line.score > 0 && by_last_line.row != by_row.row &&
+          by_last_line.score > score_by_last_line(line, by_row.row))
+        best = by_last_line;
+      const f64 height = std::min(blocking_of(*rows_[best.row].last).height(), line.height());
+      if (best.score >= COMMON_HEIGHT * height) return add_line_to_row(rows_[best.row], record, lines_);
+    }
+    if (next_below == rows_.size())
+      lines_.append_at_end(&record);
+    else
+      lines_.insert_before(rows_[next_below].first, &record);
+    rows_.insert(rows_.begin() + static_cast<std::ptrdiff_t>(next_below), LineRow(record));
+  }
+
+ private:
+  struct BEST {
+    std::size_t row = 0;
+    f64 score = 0;
+
+    void consider(std::size_t i, f64 value) {
+      if (value > score) row = i, score = value;
+    }
+  };
+  f64 score_by_last_line(const BK_LINE& line, std::size_t row) const {
+    const BK_LINE& last = blocking_of(*rows_[row].last);
+    const f64 common = common_height(last, line);
+    return common - 0.5 * (last.height() - common);
+  }
+
+  DLIST<LINE_REC>& lines_;
+  std::vector<LineRow> rows_;  // from top to bottom
+};
+
+}  // namespace
+
+void order_lines_by_row(DLIST<LINE_REC>& lines) {
+  lines.sort(line_left_order);
+  DLIST<LINE_REC> unsorted;
+  unsorted.append_list(lines);
+  RowSorter sorter(lines);
+  while (LINE_REC* line = unsorted.pop_front()) sorter.add(*line);
+}
+
+i32 line_order(const LINE_REC& a, const LINE_REC& b) {
+  const BK_LINE &first = blocking_of(a), &second = blocking_of(b);
+  const f64 common = common_height(first, second);
+  const bool both_overlap = common > COMMON_HEIGHT * first.height() && common > COMMON_HEIGHT * second.height();
+  if (both_overlap || common > SIDE_BY_SIDE * first.height() || common > SIDE_BY_SIDE * second.height())
+    return first.left - second.left;
+  const f64 distance = first.top_offset + first.bottom_offset - (second.top_offset + second.bottom_offset);
+  return distance > 0 ? 1 : distance < 0 ? -1 : 0;
+}
+
+// --- Merging ---
+
+namespace {
+
+// For those who tune the sizes of lines: how many each of two lines has.
+void save_size_counts(const BK_LINE& a, const BK_LINE& b) {
+  if (!_save_sizeofheights.is_set()) return;
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(_save_sizeofheights.value, "a"), std::fclose);
+  if (file) std::fprintf(file.get(), "%d\n%d\n", a.text_sizes.size(), b.text_sizes.size());
+}
+
+}  // namespace
+
+bool lines_may_merge(const BK_LINE& a, const BK_LINE& b, i32 x1, i32 x2, i32 gap, f64 tolerance) {
+  constexpr int MOST_SIZES = 1000;
+  constexpr f64 MOST_UNION = 1.5, SMALL_EXCESS = 0.25, SMALL_EXCESS_OF_LOW = 0.5;
+  save_size_counts(a, b);
+  if (a.text_sizes.size() > MOST_SIZES || b.text_sizes.size() > MOST_SIZES) return false;
+
+  const auto common_width = [x1, x2](const BK_LINE& line) {
+    return std::min(line.right, x2) - std::max(line.left, x1);
+  };
+  const bool a_is_near = common_width(a) >= common_width(b);
+  const BK_LINE &near = a_is_near ? a : b, &far = a_is_near ? b : a;
+  const f64 near_height = near.bottom - near.top, far_height = far.bottom - far.top;
+  const f64 highest = std::max(near_height, far_height);
+  const f64 both = std::max(a.bottom, b.bottom) - std::min(a.top, b.top);
+  const f64 excess = both - highest;
+  if (both >= tolerance && both >= MOST_UNION * std::max(a.mean_height, b.mean_height)) return false;
+  if (excess >= SMALL_EXCESS * highest && (excess >= SMALL_EXCESS_OF_LOW * highest || highest >= tolerance))
+    return false;
+
+  const f64 common = std::min(a.bottom, b.bottom) - std::max(a.top, b.top);
+  const bool covers_near = common > SIDE_BY_SIDE * near_height, covers_far = common > SIDE_BY_SIDE * far_height;
+  const bool is_in_reach = std::max(near.right, x2) > far.left - gap && std::min(x1, near.left) < far.right + gap;
+  if (is_in_reach && covers_near && covers_far) return true;
+  const bool overlap_in_x = near.right > far.left && near.left < far.right;
+  return overlap_in_x && (covers_near || covers_far);
+}
+
+namespace {
+
+class RegionLineMerger {
+ public:
+  RegionLineMerger(POLY_REGN& region, i32 gap, f64 tolerance, const BASELINE_FITTER& fit_baseline)
+      : lines_(region.lines),
+        left_x_(blocking_of(region)->left_x),
+        gap_(gap),
+        tolerance_(tolerance),
+        fit_baseline_(fit_baseline),
+        share_below_(reads_english_alone() ? 0.6 : 0.4) {}
+
+  void merge() {
+    for (i32 merges = 1; merges > 0;) {
+      merges = 0;
+      for (LINE_REC* line = lines_.front(); line;) {
+        const NEIGHBOURS around = neighbours_of(*line);
+        if (should_merge(*line, around)) {
+          ++merges;
+          line = fold(*line, *around.next, merges);
+        } else {
+          widen(blocking_of(*line), around);
+          line = lines_.get_next(line);
+        }
+      }
+    }
+  }
+
+ private:
+  struct NEIGHBOURS {
+    LINE_REC* next = nullptr;  // the highest of the following lines within reach
+    f64 next_top = 2147483647;
+    f64 above = -2147483647;  // lowest bottom of the lines before
+  };
+
+  bool within_reach(const BK_LINE& a, const BK_LINE& b) const {
+    return a.right + gap_ >= b.left && a.left - gap_ <= b.right;
+  }
+
+  NEIGHBOURS neighbours_of(const LINE_REC& record) const {
+    const BK_LINE& line = blocking_of(record);
+    NEIGHBOURS found;
+    for (LINE_REC* other = lines_.get_next(&record); other; other = lines_.get_next(other))
+      if (const BK_LINE& next = blocking_of(*other); next.top_offset < found.next_top && within_reach(line, next))
+        found.next = other, found.next_top = next.top_offset;
+    for (LINE_REC* other = lines_.get_prev(&record); other; other = lines_.get_prev(other))
+      if (const BK_LINE& before = blocking_of(*other); within_reach(line, before))
+        found.above = std::max(found.above, before.bottom_offset);
+    return found;
+  }
+
+  // The next line must reach into this one more than either reaches into its other neighbour.
+  bool should_merge(const LINE_REC& record, const NEIGHBOURS& around) const {
+    const BK_LINE& line = blocking_of(record);
+    const f64 common = line.bottom_offset - around.next_top;
+    if (!around.next || common < 0 || common < around.above - line.top_offset) return false;
+    const BK_LINE& next = blocking_of(*around.next);
+    for (LINE_REC* other = lines_.get_next(around.next); other; other = lines_.get_next(other))
+      if (const BK_LINE& beyond = blocking_of(*other);
+          within_reach(next, beyond) && next.bottom_offset - beyond.top_offset > common)
+        return false;
+    return lines_may_merge(line, next, line.left, line.right, gap_, tolerance_);
+  }
+
+  // Returns the line to go on with.
+  LINE_REC* fold(LINE_REC& record, LINE_REC& next, i32& merges) const {
+    BK_LINE& line = blocking_of(record);
+    bk_line_merge(line, blocking_of(next), tolerance_);
+    lines_.unlink(&next);
+    delete &next;
+    LINE_REC* last = &record;
+    if (!line.baseboxes.empty() && fit_baseline_)
+      while (LINE_REC* cut_off = fit_baseline_(*last)) {
+        last = cut_off;
+        --merges;
+      }
+    return last;
+  }
+
+  // A low line grows until it is as high as text may be, more to the side where ascenders or descenders are missing.
+  void widen(BK_LINE& line, const NEIGHBOURS& around) const {
+    const f64 q = share_below_, missing = line.top_offset + tolerance_ - line.bottom_offset;
+    if (missing <= 0) return;
+    f64 down = missing * q, up = missing - down;
+    const f64 room = (std::max(line.bottom_offset, around.next_top) - line.bottom_offset) * q;
+    if (down > room) down = room, up = (1 - q) * room / q;
+    const f64 highest = std::min(line.top_offset, around.above);
+    if (line.top_offset - up < highest) up = line.top_offset - highest, down = up * q / (1 - q);
+    line.bottom_offset += down;
+    line.top_offset -= up;
+    line.bottom = line.bottom_at(left_x_);
+    line.top = line.top_at(left_x_);
+  }
+
+  DLIST<LINE_REC>& lines_;
+  const i32 left_x_, gap_;
+  const f64 tolerance_;
+  const BASELINE_FITTER& fit_baseline_;
+  const f64 share_below_;
+};
+
+}  // namespace
+
+void merge_lines_in_region(POLY_REGN& region, i32 gap, f64 tolerance, const BASELINE_FITTER& fit_baseline) {
+  RegionLineMerger(region, gap, tolerance, fit_baseline).merge();
+}
+
+}  // namespace zenk

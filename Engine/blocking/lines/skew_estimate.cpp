@@ -1,0 +1,80 @@
+#include "Engine/blocking/lines/skew_estimate.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Engine/blocking/lines/line_fit.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr f64 STEEPEST = 0.5;
+constexpr f64 LEAST_WEIGHT = 1000;
+
+bool is_usable(const BK_LINE& line) { return std::abs(line.slope) < STEEPEST; }
+
+// Of a line: how far it reaches beyond a short one, and how many clumps it has.
+f64 weight_of(i32 run, i32 clumps) { return static_cast<f64>(run - LEAST_RUN) * clumps; }
+
+struct SLOPE_VOTES {
+  f64 weight = 0, sum = 0;
+
+  void add(f64 slope, f64 w) { weight += w, sum += slope * w; }
+  f64 mean(f64 otherwise) const { return weight > 0 ? sum / weight : otherwise; }
+};
+
+SLOPE_VOTES votes_of_lines(const POLY_REGN& region, f64 least_weight) {
+  SLOPE_VOTES votes;
+  for (const LINE_REC* record : region.lines) {
+    const BK_LINE& line = blocking_of(*record);
+    const f64 weight = weight_of(line.width(), line.clump_count);
+    if (is_usable(line) && line.width() > LEAST_RUN && weight >= least_weight) votes.add(line.slope, weight);
+  }
+  return votes;
+}
+
+// Pieces of one row that are all too short: the chord from the first to the last tells the slope.
+SLOPE_VOTES votes_of_pairs(const POLY_REGN& region) {
+  constexpr f64 COMMON_HEIGHT = 0.4;
+  SLOPE_VOTES votes;
+  for (const LINE_REC* record : region.lines) {
+    const BK_LINE& line = blocking_of(*record);
+    for (const LINE_REC* next = region.lines.get_next(record); next; next = region.lines.get_next(next)) {
+      const BK_LINE& right = blocking_of(*next);
+      const f64 common = bk_line_overlap(line, right);
+      if (common <= COMMON_HEIGHT * line.height() || common <= COMMON_HEIGHT * right.height()) break;
+      const i32 run = right.right - line.left;
+      const f64 weight = weight_of(run, std::min(line.alnum_count, right.alnum_count));
+      if (weight < LEAST_WEIGHT || !is_usable(line) || !is_usable(right)) continue;
+      votes.add((right.bottom_at(right.right) - line.bottom_at(line.left)) / run, weight);
+      break;
+    }
+  }
+  return votes;
+}
+
+}  // namespace
+
+f64 estimate_skew(std::span<POLY_REGN* const> regions, const f64* hint, f64 first_estimate) {
+  SLOPE_VOTES all;
+  for (const POLY_REGN* region : regions) {
+    const SLOPE_VOTES votes = votes_of_lines(*region, 0);
+    all.weight += votes.weight, all.sum += votes.sum;
+  }
+  const f64 page_skew = hint ? *hint : all.mean(first_estimate);
+  for (POLY_REGN* region : regions) {
+    BK_REGN& text = *blocking_of(*region);
+    SLOPE_VOTES votes = votes_of_lines(*region, LEAST_WEIGHT);
+    if (votes.weight == 0) votes = votes_of_pairs(*region);
+    text.skew = votes.mean(page_skew);
+    for (LINE_REC* record : region->lines) {
+      BK_LINE& line = blocking_of(*record);
+      line.slope = text.skew;
+      bk_line_fit(line, text.min_size);
+    }
+  }
+  return page_skew;
+}
+
+}  // namespace zenk
