@@ -27,6 +27,18 @@ CHOICE& lp_make_code_candidate(const LangPack& pack, const CHOICE& code, LETTER_
 // Adds candidates that no classifier may have named: g beside q, y beside v, p beside a D out of place. Whether any.
 bool letter_add_shape_variants(const LangPack& pack, LETTER_REC& letter, i32 font, const POLY_REGN& region);
 bool letter_add_variant_code(const LangPack& pack, u16 code, LETTER_REC& letter, i32 font, const POLY_REGN& region);
+// The readings '1' (1), 'I' (2) and 'l' (4) that votes and the shape of the stroke leave open. In Polish also 8: the
+// stroke is crossed, and 0: it is a 't'.
+enum STROKE_TRUST : int { BY_SHAPE, BY_VOTES, BY_SHAPE_OR_ONE };
+u32 lp_i1l_mask(const LangPack& pack, const LETTER_REC& letter, STROKE_TRUST trust, i32 font,
+                const DLIST<CLUMP>& clumps);
+
+// How a letter's ink is nested.
+struct LETTER_STATS {
+  int clumps = 0, outlines = 0, holes = 0;
+  int islands = 0;  // in the holes
+};
+LETTER_STATS lp_letter_stats(const LETTER_REC& letter, const DLIST<CLUMP>& clumps);
 // Marks the answers of each classifier that trail its first one by too much as CHOICE::Rej.
 void prune_cls_chs(const LangPack& pack, LETTER_REC& letter, const DLIST<CLUMP>& clumps);
 

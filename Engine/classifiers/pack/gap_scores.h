@@ -31,16 +31,19 @@ struct GAP_SCORE {
 std::optional<GAP_SCORE> gap_score(const LangPack& pack, const GAP_SIDE& left, const GAP_SIDE& right,
                                    const POLY_REGN& region, f32 pitch, f32 fixed_gap);
 
+// The gap between two letters in pixels, along their strokes where both fonts are italic.
+i32 gap_with_slant(const LETTER_REC& left, i32 left_font, const LETTER_REC& right, i32 right_font,
+                   const DLIST<CLUMP>& clumps);
+
 // The gap without what is peculiar to the pair. `scale`: width of a space in the font. `digits`: digits have a pitch.
 f32 gap_class_pair(const LangPack& pack, f32 gap, f32 scale, bool italic, const CHOICE& left, const CHOICE& right,
                    bool digits);
 // The scale at which the pair would have this gap.
 f32 gap_class_mean(const LangPack& pack, f32 gap, bool italic, const CHOICE& left, const CHOICE& right);
 
-// The pitch of the run of digits that begins with a letter of the region's chosen word `word_index`; 0 without one.
-// `line_pitch` was measured `pitch_samples` times.
-f32 lp_digit_pitch(const LangPack& pack, const POLY_REGN& region, int word_index, int letter_index, i32 font,
-                   f32 line_pitch, i32 pitch_samples);
+// The font's digit pitch, when the run of digits that begins with a letter of the region's chosen words keeps it; else
+// 0.
+f32 lp_digit_pitch(const POLY_REGN& region, int word_index, int letter_index, i32 font);
 
 struct LETTER_WIDTH {
   f32 mean = 0;  // 0 unknown

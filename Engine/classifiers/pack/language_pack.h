@@ -79,26 +79,30 @@ struct LP_QUESTION {
   const WORD_CHOICE* reading = nullptr;
 };
 
-struct LangPack {
-  static constexpr u32 VERSION = 16;
+// What was learned.
+struct LP_TABLES {
   static constexpr int CONTEXTS = 8, SEGMENTATION_TABLES = 14, WORD_TABLES = 24;
-  static constexpr int WIDTH_MODELS = 0, GAP_MODELS = 2;  // sets of class models: upright, and italic behind it
 
   CLASSIND classes;
-  std::vector<LP_WIDTH> widths;  // one more than classes: the first is for those without statistics
+  i32 class_count = 0;           // N; classes beyond it have no statistics
+  std::vector<LP_WIDTH> widths;  // N + 1: the first is for classes without statistics
   std::array<DTABLE, CONTEXTS> confidence_tables;
   std::array<DTABLE, CONTEXTS> i1_tables;
   std::array<DTABLE, SEGMENTATION_TABLES> segmentation_tables;
   std::array<DTABLE, WORD_TABLES> word_tables;  // group + 4 x kind of word
+  // Each N models: of widths in upright and in italic fonts, and of gaps in these.
   std::array<std::vector<LP_CLASS_MODEL>, 4> class_models;
   std::array<i32, 10> top_classes;              // the most frequent ones; -1 none
   std::array<LP_PRUNE_TABLE, 16> prune_tables;  // by CHOICE::SOURCE
-  i32 class_count = 0;                          // N; classes beyond it have no statistics
   bool loaded = false;
 
+  LP_TABLES() { top_classes.fill(-1); }
+};
+
+struct LangPack : LP_TABLES {
   // Kept by the set-up of the page's languages.
   bool second_trigrams = true;    // a second trigram search is made for each word
-  bool dictionary_search = true;  // and a search in the dictionary
+  bool dictionary_search = true;  // and one in the dictionaries, of which there are some
   bool unknown_language = false;  // an enabled language that the engine does not know
   u32 language_code = 0;          // of the last enabled language that it knows
   i32 engine_language = 0;        // the engine's number of that language
@@ -108,8 +112,6 @@ struct LangPack {
   u32 page_resolution = 0;
 
   std::function<void(const LP_QUESTION&)> observer;  // null in use
-
-  LangPack() { top_classes.fill(-1); }
 };
 
 LangPack& language_pack();  // the process's own; empty until it is read

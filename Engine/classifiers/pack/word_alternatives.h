@@ -28,12 +28,11 @@ void lp_word_alternative_score(const LangPack& pack, WORD_CHOICE& reading);
 inline i32 lp_sum_scores(WORD_CHOICE& reading) { return reading.total = reading.cls + reading.w; }
 
 // Sets `w` and `total` of every reading; settles "I", "l", "i" and "1" at the beginning of the word. `group` 0 to 2.
-void lp_score_alternatives(const LangPack& pack, const READING_SLOTS& slots, int group, const WORD_ALT& word,
-                           const POLY_REGN& region);
-void lp_sort_alternatives(const LangPack& pack, READING_LIST& readings);  // by falling `w`
+void lp_score_alternatives(const LangPack& pack, const READING_SLOTS& slots, int group, const WORD_ALT& word);
+void lp_sort_alternatives(const LangPack& pack, READING_LIST& readings, const POLY_REGN& region);  // by falling `w`
 // Puts a later reading first that differs from the first one only in 'I' and '1', and is surer there. `mode` above 0
 // prefers 'I', below 0 '1'.
-void lp_merge_alternatives(const LangPack& pack, int mode, READING_LIST& readings);
+void lp_merge_alternatives(const LangPack& pack, int mode, READING_LIST& readings, const POLY_REGN& region);
 
 // Marks the word at `index` of the region's chosen words as junk (WORD_ALT::JUNK) or not.
 void lp_junk_decision(const LangPack& pack, POLY_REGN& region, int index, f32 noisiness);

@@ -1,0 +1,38 @@
+#include "Engine/classifiers/pack/language_pack.h"
+
+#include "thresholds/startup.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr u16 UNKNOWN_CLASS_CODE = 337;  // the class that stands for all that the pack does not know
+
+ProcessObject<LangPack> process_pack;
+
+}  // namespace
+
+LangPack& language_pack() { return process_pack.get(); }
+
+i32 lp_class_of_codes(const LangPack& pack, std::span<const u16> codes) {
+  const i32 known = pack.classes.find(codes);
+  if (known >= 0 || !pack.loaded) return known;
+  return pack.classes.find({&UNKNOWN_CLASS_CODE, 1});
+}
+
+i32 LangPackClassOf(const LangPack& pack, const CHOICE& choice) {
+  return lp_class_of_codes(pack, choice_codes(choice));
+}
+
+i32 lp_ask(const LangPack& pack, LP_QUESTION question) {
+  const std::size_t at = static_cast<std::size_t>(question.table);
+  const DTABLE& table = question.kind == LP_QUESTION::CONFIDENCE     ? pack.confidence_tables[at]
+                        : question.kind == LP_QUESTION::I_OR_1       ? pack.i1_tables[at]
+                        : question.kind == LP_QUESTION::SEGMENTATION ? pack.segmentation_tables[at]
+                                                                     : pack.word_tables[at];
+  question.answer = dtable_lookup(table, question.tree, question.key, question.second);
+  if (pack.observer) pack.observer(question);
+  return question.answer;
+}
+
+}  // namespace zenk
