@@ -1,7 +1,13 @@
 #include "host/text/dictionary.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <iterator>
+#include <string>
+
+#include "host/base/log.h"
+#include "host/base/strings.h"
+#include "host/text/word_list.h"
 
 namespace zenk {
 namespace {
@@ -10,6 +16,45 @@ template <class Children>
 auto find_place(Children& children, u16 code) {
   return std::lower_bound(children.begin(), children.end(), code,
                           [](const auto& child, u16 c) { return child->code() < c; });
+}
+
+// Lists that a system may have in its own folder.
+struct SystemList {
+  LANGUAGES language;
+  const char* name;
+};
+constexpr const char* SYSTEM_FOLDER = "/usr/share/dict/";
+constexpr SystemList SYSTEM_LISTS[] = {
+    {LANG_ENGLISH, "american-english"},
+    {LANG_ENGLISH, "british-english"},
+    {LANG_GERMAN, "ngerman"},
+    {LANG_FRENCH, "french"},
+    {LANG_DUTCH, "dutch"},
+    {LANG_NORWEGIAN, "bokmaal"},
+    {LANG_SWEDISH, "swedish"},
+    {LANG_DANISH, "danish"},
+    {LANG_PORTUGUESE, "portuguese"},
+    {LANG_SPANISH, "spanish"},
+    {LANG_CATALAN, "catalan"},
+    {LANG_GALICIAN, "galician-minimos"},
+    {LANG_ITALIAN, "italian"},
+    {LANG_POLISH, "polish"},
+    {LANG_BULGARIAN, "bulgarian"},
+    {LANG_UKRAINIAN, "ukrainian"},
+    {LANG_BRAZILIAN, "brazilian"},
+};
+
+std::shared_ptr<const WORD_LIST> load_words(i32 language) {
+  const char* locale = ChrGetLanguageLocale(language);
+  if (!locale) return nullptr;
+  const std::string own = zTorGetDataPathU8() + "words/" + locale + ".txt";
+  if (auto words = WORD_LIST::load(own)) return words;
+  for (const SystemList& list : SYSTEM_LISTS)
+    if (list.language == language)
+      if (auto words = WORD_LIST::load(std::string(SYSTEM_FOLDER) + list.name)) return words;
+  ZENK_LOG(LOG_GENERAL, 1, "No words of %s are known: neither %s nor a list in %s can be read",
+           ChrGetLanguageInfo(language), own.c_str(), SYSTEM_FOLDER);
+  return nullptr;
 }
 
 }  // namespace
@@ -49,6 +94,40 @@ TRIE_NODE& TRIE::add_word(const u16* text) {
   }
   node->flags_ |= 1;
   return *node;
+}
+
+DICT_MGR::DICT_MGR() = default;
+DICT_MGR::~DICT_MGR() = default;
+
+void DICT_MGR::set_langs(const i32* languages, int count) { languages_.assign(languages, languages + count); }
+void DICT_MGR::init_all() { use(languages_); }
+void DICT_MGR::init_lang(i32 language) {
+  if (language == LANG_ALL) return init_all();
+  use(language == LANG_NONE ? std::vector<i32>{} : std::vector{language});
+}
+void DICT_MGR::clear() { use({}); }
+
+const DICT_MGR::DICTIONARY& DICT_MGR::load(i32 language) {
+  for (const DICTIONARY& dictionary : loaded_)
+    if (dictionary.language == language) return dictionary;
+  DICTIONARY dictionary{language, load_words(language), nullptr};
+  if (language == LANG_ENGLISH) dictionary.after_i = WORD_LIST::load(zTorGetDataPathU8() + "words/after-i.txt");
+  return loaded_.emplace_back(std::move(dictionary));
+}
+
+void DICT_MGR::use(const std::vector<i32>& languages) {
+  std::vector<DICTIONARY> lists;
+  for (const i32 language : languages) {
+    const DICTIONARY& dictionary = load(language);
+    const bool known = std::any_of(lists.begin(), lists.end(), [&](const auto& d) { return d.language == language; });
+    if (dictionary.words && !known) lists.push_back(dictionary);
+  }
+  // Machines are made anew after each revision, so text that changes its language back and forth must not change it.
+  const bool same = std::equal(lists.begin(), lists.end(), in_use_.begin(), in_use_.end(),
+                               [](const auto& a, const auto& b) { return a.language == b.language; });
+  if (same) return;
+  in_use_ = std::move(lists);
+  ++revision_;
 }
 
 }  // namespace zenk

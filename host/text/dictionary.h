@@ -42,17 +42,17 @@ class TRIE {
   TRIE_NODE head_;
 };
 
-// The words of one list. What it takes in and how it keeps them: word_list.h.
 class WORD_LIST;
 
 // The attached dictionaries: a word list for each language of the page, from `words/<locale>.txt` in the data folder or
 // from the lists that the system has. A language without a list has no words; numbers and the like are read all the
-// same.
+// same. A list that was read once stays until the manager ends.
 class DICT_MGR {
  public:
   struct DICTIONARY {
     i32 language = -1;
     std::shared_ptr<const WORD_LIST> words;
+    std::shared_ptr<const WORD_LIST> after_i;  // of English: words that like to follow "I"; null: none known
   };
 
   DICT_MGR();
@@ -60,18 +60,19 @@ class DICT_MGR {
   DICT_MGR(const DICT_MGR&) = delete;
   DICT_MGR& operator=(const DICT_MGR&) = delete;
 
-  void set_langs(const i32* languages, int count);  // the page's languages; nothing is loaded yet
+  void set_langs(const i32* languages, int count);  // the page's languages; what is in use stays
   void init_all();                                  // looks words up in the lists of all of them,
-  // or in that of one; LANG_ALL: of all again, LANG_NONE: of none.
-  void init_lang(i32 language);
-  void clear();  // lets the lists go
-  // Whether any dictionary is in use.
+  void init_lang(i32 language);                     // or of one. LANG_ALL: of all, LANG_NONE: of none
+  void clear();                                     // looks words up in none
   explicit operator bool() const { return !in_use_.empty(); }
 
   const std::vector<DICTIONARY>& in_use() const { return in_use_; }
   u32 revision() const { return revision_; }  // another one after each change of `in_use`
 
  private:
+  const DICTIONARY& load(i32 language);
+  void use(const std::vector<i32>& languages);
+
   std::vector<i32> languages_;
   std::vector<DICTIONARY> loaded_, in_use_;
   u32 revision_ = 0;

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <memory>
+#include <string_view>
 
 #include "host/base/types.h"
 
@@ -100,7 +101,7 @@ class PFSM_FACTORY {
   void trim();   // forgets all machines when there are too many
   void clear();  // forgets all machines
   // Whether the dictionaries have the word, in any of its forms.
-  bool has_word(const u16* text, int length);
+  bool has_word(std::u16string_view text);
 
  private:
   friend class PFSM_HANDLE;

@@ -1,0 +1,123 @@
+#include "host/text/word_list.h"
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+#include <numeric>
+
+namespace zenk {
+namespace {
+
+// Appends a line's characters; false when it is no UTF-8 or leaves the basic plane.
+bool append_utf8(std::string_view line, std::u16string& text) {
+  for (std::size_t i = 0; i < line.size();) {
+    const u8 lead = static_cast<u8>(line[i++]);
+    const int more = lead < 0x80 ? 0 : lead >= 0xc2 && lead < 0xe0 ? 1 : lead >= 0xe0 && lead < 0xf0 ? 2 : -1;
+    if (more < 0 || i + static_cast<std::size_t>(more) > line.size()) return false;
+    u32 code = more == 0 ? lead : lead & (more == 1 ? 0x1f : 0x0f);
+    for (int k = 0; k < more; ++k) {
+      const u8 next = static_cast<u8>(line[i++]);
+      if ((next & 0xc0) != 0x80) return false;
+      code = code << 6 | (next & 0x3f);
+    }
+    text.push_back(static_cast<char16_t>(code));
+  }
+  return true;
+}
+
+}  // namespace
+
+WORD_LIST::WORD_LIST(std::string_view lines) {
+  text_.reserve(lines.size());
+  starts_.push_back(0);
+  while (!lines.empty()) {
+    const std::size_t end = std::min(lines.find('\n'), lines.size());
+    std::string_view line = lines.substr(0, end);
+    lines.remove_prefix(std::min(end + 1, lines.size()));
+    while (!line.empty() && (line.back() == '\r' || line.back() == ' ')) line.remove_suffix(1);
+    if (line.empty() || line.size() > MAX_LENGTH) continue;
+    const std::size_t start = text_.size();
+    if (!append_utf8(line, text_)) {
+      text_.resize(start);
+      for (const char c : line) text_.push_back(static_cast<u8>(c));
+    }
+    starts_.push_back(static_cast<u32>(text_.size()));
+  }
+
+  bool sorted = true;
+  for (u32 i = 1; sorted && i < size(); ++i) sorted = word(i - 1) < word(i);
+  if (sorted) return;
+  // Our own lists are in order; those of a system are in that of its language, and may name a word twice.
+  std::vector<std::u16string_view> words;
+  words.reserve(size());
+  for (u32 i = 0; i < size(); ++i) words.push_back(word(i));
+  std::sort(words.begin(), words.end());
+  words.erase(std::unique(words.begin(), words.end()), words.end());
+  std::u16string text;
+  std::vector<u32> starts{0};
+  text.reserve(text_.size());
+  starts.reserve(words.size() + 1);
+  for (const std::u16string_view w : words) {
+    text += w;
+    starts.push_back(static_cast<u32>(text.size()));
+  }
+  text_ = std::move(text);
+  starts_ = std::move(starts);
+}
+
+std::shared_ptr<const WORD_LIST> WORD_LIST::load(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  if (!file) return nullptr;
+  const std::string lines{std::istreambuf_iterator<char>(file), {}};
+  return file.bad() ? nullptr : std::make_shared<const WORD_LIST>(lines);
+}
+
+WORD_LIST::RANGE WORD_LIST::next(RANGE range, u32 depth, u16 code) const {
+  u32 first = range.first, last = range.last;
+  while (first < last) {
+    const u32 middle = first + (last - first) / 2;
+    const std::u16string_view w = word(middle);
+    if (w.size() <= depth || w[depth] < code)
+      first = middle + 1;
+    else
+      last = middle;
+  }
+  if (first == range.last || word(first)[depth] != code) return {};
+  return {first, end_of({first, range.last}, depth, code)};
+}
+
+// Doubles its steps first: below the first few letters the words with one code are few.
+u32 WORD_LIST::end_of(RANGE range, u32 depth, u16 code) const {
+  const auto beyond = [&](u32 i) {
+    const std::u16string_view w = word(i);
+    return w.size() > depth && w[depth] > code;
+  };
+  u32 first = range.first, step = 1;
+  while (range.last - first > step && !beyond(first + step)) {
+    first += step;
+    step *= 2;
+  }
+  u32 last = first + std::min(step, range.last - first);
+  while (first < last) {
+    const u32 middle = first + (last - first) / 2;
+    if (beyond(middle))
+      last = middle;
+    else
+      first = middle + 1;
+  }
+  return first;
+}
+
+u32 WORD_LIST::find(std::u16string_view wanted) const {
+  u32 first = 0, last = size();
+  while (first < last) {
+    const u32 middle = first + (last - first) / 2;
+    if (word(middle) < wanted)
+      first = middle + 1;
+    else
+      last = middle;
+  }
+  return first < size() && word(first) == wanted ? first : size();
+}
+
+}  // namespace zenk

@@ -1,0 +1,135 @@
+#include "host/text/word_machines.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <string>
+#include <string_view>
+
+#include "host/base/strings.h"
+#include "host/text/characters.h"
+#include "host/text/dictionary.h"
+#include "host/text/word_list.h"
+#include "tests/temporary_folder.h"
+
+using namespace zenk;
+
+namespace {
+
+// Small word lists of some languages in a data folder of the test's own.
+class WordMachines : public testing::Test {
+ protected:
+  void SetUp() override {
+    std::filesystem::create_directory(folder_.path() / "words");
+    write("en", "I\nO'Neill\nPolish\nUSA\nam\ncan\ncan't\nend\nhouse\nknown\npolish\nrecognition\nwell\n");
+    write("after-i", "am\ncan\n");
+    write("de", "Arbeit\nZimmer\nalt\n");
+    write("fr", "eau\nhomme\n");
+    setenv("ZENK_DATA", folder_.path().c_str(), 1);
+    const i32 languages[] = {LANG_ENGLISH, LANG_GERMAN, LANG_FRENCH};
+    dictionaries_.set_langs(languages, 3);
+    dictionaries_.init_all();
+  }
+  void TearDown() override { unsetenv("ZENK_DATA"); }
+  void write(const std::string& name, std::string_view words) {
+    std::ofstream(folder_.path() / "words" / (name + ".txt")) << words;
+  }
+  // The machine behind the text, or an unset one.
+  static PFSM_HANDLE run(const PFSM* root, std::u16string_view text) {
+    PFSM_HANDLE handle(root);
+    for (const char16_t c : text) handle = PFSM_HANDLE(handle.advance(c));
+    return handle;
+  }
+
+  TEMPORARY_FOLDER folder_;
+  DICT_MGR dictionaries_;
+  PFSM_FACTORY factory_{dictionaries_};
+};
+
+}  // namespace
+
+TEST_F(WordMachines, DictionaryTakesWordsAsTheyArePrinted) {
+  for (const std::u16string_view word :
+       {u"house",          u"House",        u"HOUSE",         u"USA",     u"Polish",   u"polish",     u"O'NEILL",
+        u"O’Neill",        u"“House,”",     u"(house).",      u"house’s", u"can’t",    u"well-known", u"Well-Known",
+        u"recog-\nnition", u"well-\nknown", u"house/end",     u"J.",      u"U.S.",     u"e.g.",       u"a)",
+        u"l’eau",          u"L'Homme",      u"Arbeit|zimmer", u"–",       u"house-24", u"can'"})
+    EXPECT_TRUE(run(factory_.get_dict_machine(), word).at_end()) << utf8(word);
+  for (const std::u16string_view word :
+       {u"", u"hou", u"hOUSE", u"HoUSE", u"HOUsE", u"usa", u"arbeit", u"zimmer", u"ho|use", u"house-", u"recog-nition",
+        u"xeau", u"l’", u"house,x", u"l", u",", u"house.,.,.", u"\"", u"house\n"})
+    EXPECT_FALSE(run(factory_.get_dict_machine(), word).at_end()) << utf8(word);
+}
+
+TEST_F(WordMachines, NumbersAndAnyWords) {
+  for (const std::u16string_view text : {u"7", u"1,234.50", u"$5", u"(12%)", u"1990s", u"21st", u"3rd", u"12:30",
+                                         u"5/6/98", u"1914-18", u"24-hour", u"€20.", u"20€", u"-3", u".5"})
+    EXPECT_EQ(run(factory_.get_number_machine(), text).at_end(), text != u"24-hour") << utf8(text);
+  for (const std::u16string_view text : {u"1s", u"1,", u"12x4", u"5,,6", u"$", u"house", u"1th1", u"22rd"})
+    EXPECT_EQ(run(factory_.get_number_machine(), text).at_end(), text == u"1,") << utf8(text);
+  for (const std::u16string_view text : {u"brillig", u"Brillig!", u"BRILLIG", u"o'brillig", u"bril-lig", u"b"})
+    EXPECT_TRUE(run(factory_.get_alpha_machine(), text).at_end()) << utf8(text);
+  for (const std::u16string_view text : {u"briLlig", u"BRIllig", u"bri11ig", u"bri.lig", u"-"})
+    EXPECT_EQ(run(factory_.get_alpha_machine(), text).at_end(), text == u"-") << utf8(text);
+}
+
+TEST_F(WordMachines, TypesTellWhatWasRead) {
+  struct Row {
+    std::u16string_view text;
+    i32 type, end_type;
+  };
+  const Row rows[] = {{u"\"", PFSM_PUNCTUATION, 0},
+                      {u"house", LANG_ENGLISH, LANG_ENGLISH},
+                      {u"Arbeit", LANG_GERMAN, LANG_GERMAN},
+                      {u"am", PFSM_AFTER_I, PFSM_AFTER_I},
+                      {u"can'", LANG_ENGLISH, PFSM_PUNCTUATION},
+                      {u"can't", LANG_ENGLISH, LANG_ENGLISH},
+                      {u"house,", PFSM_PUNCTUATION, PFSM_PUNCTUATION},
+                      {u"U.", PFSM_ANY_WORD, PFSM_ANY_WORD}};
+  for (const Row& row : rows) {
+    const PFSM_HANDLE at = run(factory_.get_dict_machine(), row.text);
+    ASSERT_TRUE(at.is_set()) << utf8(row.text);
+    EXPECT_EQ(at.get_machine()->get_type(), row.type) << utf8(row.text);
+    EXPECT_EQ(at.get_machine()->get_end_type(), row.end_type) << utf8(row.text);
+  }
+  EXPECT_EQ(run(factory_.get_number_machine(), u"5").get_machine()->get_type(), PFSM_DIGIT);
+  EXPECT_EQ(run(factory_.get_number_machine(), u"$").get_machine()->get_type(), PFSM_SIGN_BEFORE);
+  EXPECT_EQ(run(factory_.get_number_machine(), u"5%").get_machine()->get_end_type(), PFSM_SIGN_AFTER);
+}
+
+TEST_F(WordMachines, HintsAreWhatMayFollow) {
+  const PFSM_HANDLE hous = run(factory_.get_dict_machine(), u"hous");
+  const ADVANCE_HINT hint = hous.hint();
+  ASSERT_EQ(hint.get_count(), 2);  // and the hyphen at a line's end
+  EXPECT_EQ(hint.get_choice(0), u'-');
+  EXPECT_EQ(hint.get_choice(1), u'e');
+  EXPECT_EQ(hint.get_choice(2), 0);
+}
+
+TEST_F(WordMachines, FollowTheLanguageAndDoWithoutWords) {
+  dictionaries_.init_lang(LANG_GERMAN);
+  EXPECT_FALSE(factory_.has_word(u"house"));
+  EXPECT_TRUE(factory_.has_word(u"alt"));
+  dictionaries_.clear();
+  EXPECT_FALSE(dictionaries_);
+  EXPECT_FALSE(factory_.has_word(u"alt"));
+  EXPECT_TRUE(run(factory_.get_number_machine(), u"12").at_end());
+  EXPECT_TRUE(run(factory_.get_alpha_machine(), u"alt").at_end());
+  dictionaries_.init_lang(LANG_ALL);
+  EXPECT_TRUE(factory_.has_word(u"house"));
+}
+
+TEST(WordList, SortsForeignListsAndReadsOldCodes) {
+  const WORD_LIST words("zebra\r\n\n\xe9t\xe9\nab\nzebra\nabc\n\xc3\xa0\n" + std::string(300, 'x'));
+  ASSERT_EQ(words.size(), 5u);
+  EXPECT_EQ(words.word(0), u"ab");
+  EXPECT_EQ(words.word(4), u"été");
+  EXPECT_EQ(words.find(u"abc"), 1u);
+  EXPECT_EQ(words.find(u"b"), words.size());
+  const WORD_LIST::RANGE a = words.next(words.all(), 0, u'a'), ab = words.next(a, 1, u'b');
+  EXPECT_EQ(ab, (WORD_LIST::RANGE{0, 2}));
+  EXPECT_TRUE(words.complete(ab, 2));
+  EXPECT_TRUE(words.next(ab, 2, u'b').empty());
+  EXPECT_TRUE(WORD_LIST("").all().empty());
+}
