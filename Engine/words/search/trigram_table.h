@@ -5,13 +5,40 @@
 #pragma once
 
 #include <array>
-#include <span>
-#include <string>
 #include <vector>
 
 #include "host/base/types.h"
 
 namespace zenk {
+
+class BIT_SERIAL;
+
+// Scores are kept in tenths of the unit of all confidences: 8192 log10 p, truncated.
+inline constexpr i16 NO_TRIGRAM = -30000;
+
+// Scores over the W classes of one alphabet (CHAR_METRIC). Each array has the later classes behind the earlier ones.
+struct TRIGRAM_TREE {
+  std::vector<i16> single, pair, triple;  // of a character, of the second after the first, of the third after these
+
+  bool operator==(const TRIGRAM_TREE&) const = default;
+};
+// How likely a word ends after two characters.
+using ENDING_TABLE = std::vector<i16>;
+
+struct TRIGRAM_SCORES {
+  enum ALPHABET : int { COARSE, LETTER, FINE, PART };
+  static constexpr std::array<int, 4> CLASSES = {25, 67, 35, 4};
+  static constexpr int LANGUAGES = 127;
+
+  std::array<TRIGRAM_TREE, 3> trees;                           // by alphabet, but for PART
+  std::array<std::array<ENDING_TABLE, 4>, LANGUAGES> endings;  // by language and alphabet; empty: the language has none
+
+  TRIGRAM_SCORES();  // nothing was ever seen
+  bool operator==(const TRIGRAM_SCORES&) const = default;
+};
+// 0, or -1 on failure. A file that is damaged, or has more in it than it says, leaves the scores as they were.
+int trigram_write(const TRIGRAM_SCORES& scores, BIT_SERIAL& stream);
+int trigram_read(TRIGRAM_SCORES& scores, BIT_SERIAL& stream);
 
 // 0 when the table is there; -1 with a log entry when the file is missing or damaged. Nothing half-read stays behind,
 // and the next call tries again.
@@ -20,5 +47,6 @@ int trigram_table_load();
 // The score of c3 after c1 and c2, in the unit of all confidences. A space as c3 is scored by the tables of `language`,
 // LANG_ALL for none. Mode 1 knows kinds of characters alone, mode 2 the letters themselves.
 i32 trigram_score(u16 c1, u16 c2, u16 c3, i32 language, int mode);
+i32 trigram_score(const TRIGRAM_SCORES& scores, u16 c1, u16 c2, u16 c3, i32 language, int mode);
 
 }  // namespace zenk

@@ -1,0 +1,261 @@
+#include "Engine/words/search/trigram_table.h"
+
+#include <algorithm>
+#include <string>
+
+#include "Core/ocrclass/characters/character_metrics.h"
+#include "Core/ocrclass/records/candidate.h"
+#include "host/base/bit_stream.h"
+#include "host/base/log.h"
+#include "host/base/strings.h"
+#include "host/text/characters.h"
+#include "thresholds/startup.h"
+
+namespace zenk {
+namespace {
+
+using SCORES = TRIGRAM_SCORES;
+
+std::size_t cell(int alphabet, int a, int b) {
+  return static_cast<std::size_t>(a * SCORES::CLASSES[static_cast<std::size_t>(alphabet)] + b);
+}
+std::size_t cell(int alphabet, int a, int b, int c) {
+  return cell(alphabet, a, b) * static_cast<std::size_t>(SCORES::CLASSES[static_cast<std::size_t>(alphabet)]) +
+         static_cast<std::size_t>(c);
+}
+
+// --- File ---
+//
+// A tree has a record for each first class: its score, and the records of the classes that follow it; each of these has
+// its own score, and the scores of the third classes. A record whose score is NO_TRIGRAM ends there. What follows a
+// class is given for all classes (count -W), or as a list with class numbers, whichever is shorter. The header counts
+// the middle records, and the scores that stand in lists and in full.
+
+struct FILE_COUNTS {
+  i32 records = 0, listed = 0, full = 0;
+};
+
+class WRITER {
+ public:
+  explicit WRITER(BIT_SERIAL& stream) : stream_(stream) {}
+
+  void tree(const TRIGRAM_TREE& tree, int alphabet) {
+    const int classes = SCORES::CLASSES[static_cast<std::size_t>(alphabet)];
+    for (int a = 0; a < classes; ++a) {
+      const i16* pairs = &tree.pair[cell(alphabet, a, 0)];
+      const int used = static_cast<int>(std::count_if(pairs, pairs + classes, [](i16 s) { return s > NO_TRIGRAM; }));
+      put16(tree.single[static_cast<std::size_t>(a)]);
+      if (tree.single[static_cast<std::size_t>(a)] <= NO_TRIGRAM) continue;
+      const bool in_full = 2 * (classes - used) < used;
+      put8(in_full ? -classes : used);
+      counts_.records += in_full ? classes : used;
+      for (int b = 0; b < classes; ++b) {
+        if (!in_full && pairs[b] <= NO_TRIGRAM) continue;
+        if (!in_full) put8(b);
+        record(pairs[b], &tree.triple[cell(alphabet, a, b, 0)], classes);
+      }
+    }
+  }
+  void record(i16 score, const i16* scores, int classes) {
+    put16(score);
+    if (score <= NO_TRIGRAM) return;
+    const int used = static_cast<int>(std::count_if(scores, scores + classes, [](i16 s) { return s > NO_TRIGRAM; }));
+    const bool in_full = 2 * classes < 3 * used;
+    put8(in_full ? -classes : used);
+    (in_full ? counts_.full : counts_.listed) += in_full ? classes : used;
+    for (int c = 0; !in_full && c < classes; ++c)
+      if (scores[c] > NO_TRIGRAM) put8(c);
+    for (int c = 0; c < classes; ++c)
+      if (in_full || scores[c] > NO_TRIGRAM) put16(scores[c]);
+  }
+  void endings(const ENDING_TABLE& table, int alphabet) {
+    const int classes = SCORES::CLASSES[static_cast<std::size_t>(alphabet)];
+    counts_.records += classes;
+    for (int a = 0; a < classes; ++a) {
+      const i16* scores = &table[cell(alphabet, a, 0)];
+      const bool empty = std::all_of(scores, scores + classes, [](i16 s) { return s <= NO_TRIGRAM; });
+      record(empty ? NO_TRIGRAM : i16{0}, scores, classes);
+    }
+  }
+  const FILE_COUNTS& counts() const { return counts_; }
+
+ private:
+  void put8(int value) { stream_.write_bits(static_cast<u8>(value), 8); }
+  void put16(i16 value) { stream_.write_bits(static_cast<u16>(value), 16); }
+
+  BIT_SERIAL& stream_;
+  FILE_COUNTS counts_;
+};
+
+class READER {
+ public:
+  READER(BIT_SERIAL& stream, const FILE_COUNTS& declared) : stream_(stream), left_(declared) {}
+
+  void tree(TRIGRAM_TREE& tree, int alphabet) {
+    const int classes = SCORES::CLASSES[static_cast<std::size_t>(alphabet)];
+    for (int a = 0; a < classes; ++a) {
+      const i16 score = tree.single[static_cast<std::size_t>(a)] = get16();
+      if (score <= NO_TRIGRAM) continue;
+      const int count = get_count(classes, left_.records, left_.records);
+      int last = -1;
+      for (int i = 0; i < (count < 0 ? classes : count); ++i) {
+        const int b = count < 0 ? i : get_class(last, classes);
+        if (stream_.failed()) return;
+        tree.pair[cell(alphabet, a, b)] = record(&tree.triple[cell(alphabet, a, b, 0)], classes);
+      }
+    }
+  }
+  i16 record(i16* scores, int classes) {
+    const i16 score = get16();
+    if (score <= NO_TRIGRAM) return score;
+    const int count = get_count(classes, left_.full, left_.listed);
+    if (count < 0) {
+      for (int c = 0; c < classes; ++c) scores[c] = get16();
+      return score;
+    }
+    std::array<int, 128> listed;
+    int last = -1;
+    for (int i = 0; i < count; ++i) listed[static_cast<std::size_t>(i)] = get_class(last, classes);
+    if (stream_.failed()) return score;
+    for (int i = 0; i < count; ++i) scores[listed[static_cast<std::size_t>(i)]] = get16();
+    return score;
+  }
+  void endings(ENDING_TABLE& table, int alphabet) {
+    const int classes = SCORES::CLASSES[static_cast<std::size_t>(alphabet)];
+    table.assign(cell(alphabet, classes, 0), NO_TRIGRAM);
+    take(left_.records, classes);
+    for (int a = 0; a < classes && !stream_.failed(); ++a) record(&table[cell(alphabet, a, 0)], classes);
+  }
+
+ private:
+  i16 get16() { return static_cast<i16>(stream_.read_bits(16)); }
+  void take(i32& left, int count) {
+    left -= count;
+    if (left < 0) stream_.fail("it holds more records than it says");
+  }
+  // A count of listed classes, or below 0 when all of them follow.
+  int get_count(int classes, i32& left_in_full, i32& left_listed) {
+    const int count = static_cast<i8>(stream_.read_bits(8));
+    if (count > classes || (count < 0 && count != -classes)) stream_.fail("a count fits no alphabet");
+    if (stream_.failed()) return 0;
+    take(count < 0 ? left_in_full : left_listed, count < 0 ? classes : count);
+    return stream_.failed() ? 0 : count;
+  }
+  int get_class(int& last, int classes) {
+    const int number = static_cast<int>(stream_.read_bits(8));
+    if (number <= last || number >= classes) stream_.fail("a class stands out of order");
+    return last = stream_.failed() ? 0 : number;
+  }
+
+  BIT_SERIAL& stream_;
+  FILE_COUNTS left_;
+};
+
+// --- Scores ---
+
+struct LoadedScores {
+  TRIGRAM_SCORES scores;
+  bool loaded = false;
+};
+ProcessObject<LoadedScores> trigram_table;
+
+std::array<int, 4> classes_of(u16 code) {
+  const CHAR_METRIC metric = char_metric_class(code);
+  return {metric.coarse, metric.letter, metric.fine, metric.part};
+}
+
+}  // namespace
+
+TRIGRAM_SCORES::TRIGRAM_SCORES() {
+  for (int alphabet = COARSE; alphabet < PART; ++alphabet) {
+    TRIGRAM_TREE& tree = trees[static_cast<std::size_t>(alphabet)];
+    const int classes = CLASSES[static_cast<std::size_t>(alphabet)];
+    tree.single.assign(static_cast<std::size_t>(classes), NO_TRIGRAM);
+    tree.pair.assign(cell(alphabet, classes, 0), NO_TRIGRAM);
+    tree.triple.assign(cell(alphabet, classes, 0, 0), NO_TRIGRAM);
+  }
+}
+
+int trigram_write(const TRIGRAM_SCORES& scores, BIT_SERIAL& stream) {
+  BIT_SERIAL body;
+  body.create_array();
+  WRITER writer(body);
+  for (int alphabet = SCORES::COARSE; alphabet < SCORES::PART; ++alphabet)
+    writer.tree(scores.trees[static_cast<std::size_t>(alphabet)], alphabet);
+  u32 languages = 0;
+  for (u32 language = 0; language < SCORES::LANGUAGES; ++language) {
+    if (scores.endings[language][0].empty()) continue;
+    ++languages;
+    body.write_bits(language, 32);
+    for (int alphabet = SCORES::COARSE; alphabet <= SCORES::PART; ++alphabet)
+      writer.endings(scores.endings[language][static_cast<std::size_t>(alphabet)], alphabet);
+  }
+  const FILE_COUNTS& counts = writer.counts();
+  for (const i32 count : {counts.records, counts.listed, counts.full}) stream.write_bits(static_cast<u32>(count), 32);
+  stream.write_bits(languages, 32);
+  return stream.write_bytes(body.bytes().data(), static_cast<u32>(body.bytes().size() * 8));
+}
+
+int trigram_read(TRIGRAM_SCORES& scores, BIT_SERIAL& stream) {
+  FILE_COUNTS declared;
+  for (i32* count : {&declared.records, &declared.listed, &declared.full})
+    *count = static_cast<i32>(stream.read_bits(32));
+  const u32 languages = stream.read_bits(32);
+  TRIGRAM_SCORES read;
+  READER reader(stream, declared);
+  for (int alphabet = SCORES::COARSE; alphabet < SCORES::PART && !stream.failed(); ++alphabet)
+    reader.tree(read.trees[static_cast<std::size_t>(alphabet)], alphabet);
+  for (u32 i = 0; i < languages && !stream.failed(); ++i) {
+    const u32 language = stream.read_bits(32);
+    if (language >= SCORES::LANGUAGES) stream.fail("it speaks of an unknown language");
+    for (int alphabet = SCORES::COARSE; alphabet <= SCORES::PART && !stream.failed(); ++alphabet)
+      reader.endings(read.endings[language][static_cast<std::size_t>(alphabet)], alphabet);
+  }
+  if (stream.failed()) return -1;
+  scores = std::move(read);
+  return 0;
+}
+
+int trigram_table_load() {
+  LoadedScores& table = trigram_table.get();
+  if (table.loaded) return 0;
+  const std::string path = zTorGetDataPathU8() + "vtdata.bin";
+  BIT_SERIAL stream;
+  if (stream.open(path.c_str()) < 0) {
+    ZENK_LOG(LOG_GENERAL, 1, "%s cannot be read", path.c_str());
+    return -1;
+  }
+  if (trigram_read(table.scores, stream) < 0) {
+    ZENK_LOG(LOG_GENERAL, 1, "%s is damaged: %s", path.c_str(), stream.reason());
+    return -1;
+  }
+  table.loaded = true;
+  return 0;
+}
+
+i32 trigram_score(u16 c1, u16 c2, u16 c3, i32 language, int mode) {
+  return trigram_score(trigram_table.get().scores, c1, c2, c3, language, mode);
+}
+
+i32 trigram_score(const TRIGRAM_SCORES& scores, u16 c1, u16 c2, u16 c3, i32 language, int mode) {
+  const std::array<int, 4> first = classes_of(c1), second = classes_of(c2), third = classes_of(c3);
+  if (c3 == CODE_SPACE && language >= 0 && language < SCORES::LANGUAGES) {
+    const auto& endings = scores.endings[static_cast<std::size_t>(language)];
+    const auto ending = [&](std::size_t alphabet) -> i32 {
+      return endings[alphabet][cell(static_cast<int>(alphabet), first[alphabet], second[alphabet])];
+    };
+    if (!endings[0].empty())
+      return 10 * (mode == 1 ? ending(SCORES::COARSE)
+                             : ending(SCORES::FINE) + ending(SCORES::LETTER) - ending(SCORES::PART));
+  }
+  // A word's first character counts as well: nothing else speaks of it.
+  const auto score = [&](std::size_t alphabet) -> i32 {
+    const TRIGRAM_TREE& tree = scores.trees[alphabet];
+    const int a = static_cast<int>(alphabet);
+    return tree.triple[cell(a, first[alphabet], second[alphabet], third[alphabet])] +
+           (c1 == CODE_SPACE ? tree.pair[cell(a, first[alphabet], second[alphabet])] : 0);
+  };
+  return 10 * (mode == 1 ? score(SCORES::COARSE) : score(SCORES::LETTER) + score(SCORES::FINE));
+}
+
+}  // namespace zenk
