@@ -55,8 +55,7 @@ void classset_init_all(CLASSIFIER_SET& set, const std::string& data_path, u32 re
     const DEBUG_WINDOW& window;
     CLASSIFIER_ENTRIES entries;
   };
-  CLASSIFIER classifiers[] = {{CHOICE::CSEL, "csel", csel_window, csel_module()},
-                              {CHOICE::PDF, "pdf", pdf_window, pdf_module()},
+  CLASSIFIER classifiers[] = {{CHOICE::PDF, "pdf", pdf_window, pdf_module()},
                               {CHOICE::PCC, "pcc", pcc_window, orvel_uses_pcc ? pcc_module() : CLASSIFIER_ENTRIES{}}};
   const CLASSIFIER_SETTINGS settings{data_path, resolution, languages, true};
   for (auto& [source, name, window, entries] : classifiers)
@@ -69,13 +68,8 @@ bool classset_can_read(const CLASSIFIER_SET& set) {
   return std::ranges::any_of(set.slots.begin(), set.slots.begin() + LAST_TEXT_SLOT, classifier_module_is_on);
 }
 
-i32 classset_register_for_mode(CLASSIFIER_SET& set, const std::string& data_path, u32 resolution,
-                               std::span<const u32> languages) {
-  CLASSIFIER_ENTRIES csel = csel_module();
-  csel.classify_image_forced = nullptr;
-  classifier_module_register(set.slots[CHOICE::CSEL], "csel", &csel_window, {data_path, resolution, languages, true},
-                             std::move(csel));
-  return CHOICE::CSEL;
+i32 classset_register_for_mode(CLASSIFIER_SET&, const std::string&, u32, std::span<const u32>) {
+  return NO_CLASSIFIER_SLOT;
 }
 
 i32 classset_register_pdf(CLASSIFIER_SET& set, std::span<const u32> languages, const CLetterCont& letters) {
