@@ -1,0 +1,39 @@
+#include "Engine/blocking/baselines/baseboxes.h"
+
+#include "Engine/blocking/baselines/baseline_fit.h"
+#include "Engine/blocking/lines/line_baseboxes.h"
+#include "Engine/blocking/lines/skew_estimate.h"
+
+namespace zenk {
+
+void make_baseboxes(const SUBLINE_JOB& job) {
+  for (POLY_REGN* region : job.text_regions) {
+    const BK_REGN& text = *blocking_of(*region);
+    if (bk_regn_test_flag(text, BK_REGN::SUBLINES_DONE)) continue;
+    i32 clumps = 0, slices = 0;
+    for (LINE_REC* record : region->lines) {
+      BK_LINE& line = blocking_of(*record);
+      clumps += line.clumps.size();
+      slices += bk_line_make_baseboxes(line, job.image, job.classifier, text.med_size, job.flags);
+      fit_straight(line, text.min_size, line.baseboxes.size());
+    }
+    region->joininess = clumps ? static_cast<f32>(slices) / static_cast<f32>(clumps) : 0;
+  }
+  estimate_skew(job.text_regions, {}, 0);
+}
+
+void rebuild_line_baseboxes(BK_LINE& line) {
+  if (!line.baseboxes.empty()) bk_line_build_baseboxes(line);
+}
+
+void reset_line_gaps(std::span<POLY_REGN* const> regions) {
+  for (POLY_REGN* region : regions)
+    for (LINE_REC* record : region->lines) {
+      BK_LINE& line = blocking_of(*record);
+      if (line.baseboxes.empty()) continue;
+      rebuild_line_baseboxes(line);
+      baseline_residual_mean(*record);
+    }
+}
+
+}  // namespace zenk

@@ -1,0 +1,32 @@
+#include "Engine/blocking/baselines/sublines.h"
+
+#include "Core/debug/debug_hooks.h"
+#include "Engine/blocking/baselines/baseboxes.h"
+#include "Engine/blocking/baselines/baseline_fit.h"
+#include "Engine/blocking/baselines/baseline_refit.h"
+#include "Engine/blocking/baselines/subline_size_split.h"
+#include "Engine/blocking/baselines/xheights.h"
+#include "Engine/pparse/records/decomp_flags.h"
+#include "thresholds/blocking_thresholds.h"
+
+namespace zenk {
+namespace {
+
+// The threshold forbids, allows or wants the split; it is not allowed where letters keep their rules.
+bool splits_sizes(u32 flags) {
+  return subline_size_split == 1 ? !(flags & DECOMP_WHOLE_LETTERS) : subline_size_split != 0;
+}
+
+}  // namespace
+
+void make_sublines(const SUBLINE_JOB& job) {
+  make_baseboxes(job);
+  show_page(3, "Make Basebox", "Fit Baselines", STAGE_KIND::SAME);
+  if (splits_sizes(job.flags)) split_sublines_by_size(job.text_regions, job.one_line_regions);
+  fit_baselines(job.text_regions);
+  show_page(3, "Fit Baselines", "Make Xheights", STAGE_KIND::SAME);
+  make_xheights(job.text_regions, job.page_sizes);
+  refit_flagged_lines(job.text_regions);
+}
+
+}  // namespace zenk
