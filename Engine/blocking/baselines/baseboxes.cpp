@@ -3,23 +3,24 @@
 #include "Engine/blocking/baselines/baseline_fit.h"
 #include "Engine/blocking/lines/line_baseboxes.h"
 #include "Engine/blocking/lines/skew_estimate.h"
+#include "Engine/blocking/records/region_blocking.h"
 
 namespace zenk {
 
-void make_baseboxes(const SUBLINE_JOB& job) {
-  for (POLY_REGN* region : job.text_regions) {
+void make_baseboxes(const BlockingJob& job, std::span<POLY_REGN* const> regions) {
+  for (POLY_REGN* region : regions) {
     const BK_REGN& text = *blocking_of(*region);
     if (bk_regn_test_flag(text, BK_REGN::SUBLINES_DONE)) continue;
     i32 clumps = 0, slices = 0;
     for (LINE_REC* record : region->lines) {
       BK_LINE& line = blocking_of(*record);
       clumps += line.clumps.size();
-      slices += bk_line_make_baseboxes(line, job.image, job.classifier, text.med_size, job.flags);
+      slices += bk_line_make_baseboxes(line, text.med_size, job);
       fit_straight(line, text.min_size, line.baseboxes.size());
     }
     region->joininess = clumps ? static_cast<f32>(slices) / static_cast<f32>(clumps) : 0;
   }
-  estimate_skew(job.text_regions, {}, 0);
+  estimate_skew(regions, nullptr, 0);
 }
 
 void rebuild_line_baseboxes(BK_LINE& line) {

@@ -19,14 +19,14 @@ bool splits_sizes(u32 flags) {
 
 }  // namespace
 
-void make_sublines(const SUBLINE_JOB& job) {
-  make_baseboxes(job);
+void make_sublines(const BlockingJob& job, std::span<POLY_REGN* const> text_regions, TEXT_SIZES& page_sizes) {
+  make_baseboxes(job, text_regions);
   show_page(3, "Make Basebox", "Fit Baselines", STAGE_KIND::SAME);
-  if (splits_sizes(job.flags)) split_sublines_by_size(job.text_regions, job.one_line_regions);
-  fit_baselines(job.text_regions);
+  if (splits_sizes(job.flags)) split_sublines_by_size(text_regions, job.one_line_regions);
+  fit_baselines(text_regions);
   show_page(3, "Fit Baselines", "Make Xheights", STAGE_KIND::SAME);
-  make_xheights(job.text_regions, job.page_sizes);
-  refit_flagged_lines(job.text_regions);
+  make_xheights(text_regions, page_sizes);
+  refit_flagged_lines(text_regions);
 }
 
 }  // namespace zenk

@@ -6,20 +6,12 @@
 
 #include <span>
 
-#include "Engine/blocking/records/line_blocking.h"
-#include "Engine/blocking/records/region_blocking.h"
-#include "host/image/image.h"
+#include "Engine/blocking/records/blocking_job.h"
+#include "Engine/blocking/records/text_size.h"
 
 namespace zenk {
 
-struct SUBLINE_JOB {
-  const PIXELS& image;
-  std::span<POLY_REGN* const> text_regions;
-  TEXT_SIZES& page_sizes;  // grows by what is measured
-  i32 classifier = 16;     // reads what is joined; 16 none
-  u32 flags = 0;           // DECOMP_FLAG
-  bool one_line_regions = false;
-};
-void make_sublines(const SUBLINE_JOB& job);
+// `page_sizes` are the text sizes of the page, and grow by what is measured.
+void make_sublines(const BlockingJob& job, std::span<POLY_REGN* const> text_regions, TEXT_SIZES& page_sizes);
 
 }  // namespace zenk

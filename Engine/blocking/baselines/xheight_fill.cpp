@@ -45,17 +45,19 @@ void derive_rest(XheightRecord& size, bool from_x) {
 
 // --- Samples of two sizes together ---
 
-void add_samples(f64& mean, i32& count, f64 other_mean, i32 other_count) {
-  mean = (other_count * other_mean + count * mean) / (static_cast<f64>(other_count) + count);
-  count = std::min(other_count + count, ENOUGH_SAMPLES);
+// Adds as many samples as are missing, so that what the size measured itself keeps its weight. Their number.
+i32 add_samples(f64& mean, i32& count, f64 other_mean, i32 other_count) {
+  const i32 added = std::min(other_count, ENOUGH_SAMPLES - count);
+  if (added <= 0) return 0;
+  mean = (added * other_mean + count * mean) / (static_cast<f64>(added) + count);
+  count += added;
+  return added;
 }
 void add_height(f64& mean, i32& count, f64& squares, f64 other_mean, i32 other_count, f64 other_squares) {
-  if (count >= ENOUGH_SAMPLES || other_count <= 0) return;
+  if (other_count <= 0) return;
   if (count < 0) count = 0, squares = 0;
-  const i32 all = count + other_count;
-  add_samples(mean, count, other_mean, other_count);
-  squares += other_squares + ROUNDING;
-  if (all > ENOUGH_SAMPLES) squares *= static_cast<f64>(ENOUGH_SAMPLES) / all;
+  if (const i32 added = add_samples(mean, count, other_mean, other_count))
+    squares += other_squares * added / other_count + ROUNDING;
 }
 
 // Moves the two heights apart when they are nearer than those of any type, the less certain one more.
@@ -88,10 +90,8 @@ bool fill_text_size(XheightRecord& size, const XheightRecord* source) {
   const XheightRecord other = *source;
   add_height(size.x_mean, size.x_count, size.x_squares, other.x_mean, other.x_count, other.x_squares);
   add_height(size.cap_mean, size.cap_count, size.cap_squares, other.cap_mean, other.cap_count, other.cap_squares);
-  if (size.desc_count < ENOUGH_SAMPLES && other.desc_count > 0)
-    add_samples(size.desc_mean, size.desc_count, other.desc_mean, other.desc_count);
-  if (size.kern_count < ENOUGH_SAMPLES && other.kern_count > 0)
-    add_samples(size.kern_mean, size.kern_count, other.kern_mean, other.kern_count);
+  add_samples(size.desc_mean, size.desc_count, other.desc_mean, other.desc_count);
+  add_samples(size.kern_mean, size.kern_count, other.kern_mean, other.kern_count);
   part_heights(size);
   return is_complete(size);
 }

@@ -16,6 +16,11 @@ constexpr i32 SURE_WEIGHT = 4;         // of a height whose reading is known
 constexpr i32 FEW_SAMPLES = 10;
 constexpr u32 TALL_SCRIPTS = 4;  // language group whose small letters differ in height
 
+i32 rounded(f64 value) { return static_cast<i32>(value + 0.5); }
+i32 count_around(const HISTOGRAM& heights, f64 centre, f64 below = BAND, f64 above = BAND) {
+  return heights.count(rounded((1 - below) * centre), rounded((1 + above) * centre));
+}
+
 // The height between two limits that occurs most often.
 std::optional<i32> commonest_between(const HISTOGRAM& heights, f64 from, f64 to) {
   std::optional<i32> best;
@@ -33,13 +38,18 @@ std::optional<i32> commonest_between(const HISTOGRAM& heights, f64 from, f64 to)
 std::optional<i32> cap_height_above(const HISTOGRAM& heights, f64 x) {
   return x > 0 ? commonest_between(heights, LEAST_CAP_RATIO * x, MOST_CAP_RATIO * x) : std::nullopt;
 }
+// The same where nothing is read yet. Letters like "t" reach half-way to the cap line, and a short line may have more
+// of these than of tall ones: what is clearly taller and not much rarer goes before them.
+std::optional<i32> tall_height_above(const HISTOGRAM& heights, f64 x) {
+  constexpr f64 HIGHEST_T = 1.33, CLEARLY = 1.08, NOT_MUCH_RARER = 0.4, SPREAD = 0.04;
+  const std::optional<i32> commonest = cap_height_above(heights, x);
+  if (!commonest || *commonest > HIGHEST_T * x) return commonest;
+  const std::optional<i32> taller = commonest_between(heights, CLEARLY * *commonest, MOST_CAP_RATIO * x);
+  const auto around = [&heights](i32 height) { return count_around(heights, height, SPREAD, SPREAD); };
+  return taller && around(*taller) >= NOT_MUCH_RARER * around(*commonest) ? taller : commonest;
+}
 std::optional<i32> x_height_below(const HISTOGRAM& heights, f64 cap) {
   return cap > 0 ? commonest_between(heights, cap / MOST_CAP_RATIO, cap / LEAST_CAP_RATIO) : std::nullopt;
-}
-
-i32 rounded(f64 value) { return static_cast<i32>(value + 0.5); }
-i32 count_around(const HISTOGRAM& heights, f64 centre, f64 below = BAND, f64 above = BAND) {
-  return heights.count(rounded((1 - below) * centre), rounded((1 + above) * centre));
 }
 
 void clear_x(XheightRecord& size) { size.x_count = 0, size.x_mean = size.x_squares = 0; }
@@ -63,7 +73,7 @@ void check_cap_mode(const HEIGHT_HISTOGRAMS& all, XheightRecord& size) {
 void estimate_from_known_x(const HEIGHT_HISTOGRAMS& all, XheightRecord& size) {
   xheight_measure_band(size, all.x_heights.modian(), &all.x_heights, all.heights, BAND);
   const std::optional<i32> known = cap_height_above(all.cap_heights, size.x_mean);
-  const std::optional<i32> cap = known ? known : cap_height_above(all.heights, size.x_mean);
+  const std::optional<i32> cap = known ? known : tall_height_above(all.heights, size.x_mean);
   if (cap)
     cap_measure_band(size, *cap, known ? &all.cap_heights : nullptr, all.heights, cap_band(*cap, size.x_mean));
   else
@@ -94,7 +104,7 @@ void estimate_from_known_caps(const HEIGHT_HISTOGRAMS& all, XheightRecord& size)
 // lower for the other, and the readings that there are count more.
 void estimate_from_heights(const HEIGHT_HISTOGRAMS& all, XheightRecord& size) {
   const i32 main = all.heights.modian();
-  const std::optional<i32> taller = cap_height_above(all.heights, main);
+  const std::optional<i32> taller = tall_height_above(all.heights, main);
   std::optional<i32> lower = x_height_below(all.heights, main);
   const bool tall_script = language_group_mask() & TALL_SCRIPTS;
   if (lower && tall_script && all.heights.count(*lower) < 0.2 * all.heights.count(main)) lower.reset();
@@ -109,8 +119,7 @@ void estimate_from_heights(const HEIGHT_HISTOGRAMS& all, XheightRecord& size) {
   const i64 vote =
       ((static_cast<i64>(main_x - main_cap) * SURE_WEIGHT - main_cap - lower_x + main_x + taller_cap) * SURE_WEIGHT) -
       lower_all + taller_all;
-  const bool lone_letter = main_all == 1 && main_x == 0 && main_cap == 0 && lower_all == 0 && size.x_mean > 0;
-  const bool as_expected = (vote == 0 && tall_script) || lone_letter;
+  const bool as_expected = vote == 0 && tall_script && size.x_mean > 0;
   // Both heights occur often enough to tell them apart.
   const auto both_clear = [](i32 a, i32 b, bool any_reading) {
     const i32 more = any_reading ? 0 : 1;

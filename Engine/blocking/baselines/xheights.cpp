@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "Engine/blocking/baselines/short_line_sizes.h"
 #include "Engine/blocking/baselines/subline_groups.h"
 #include "Engine/blocking/baselines/xheight_fill.h"
 #include "Engine/blocking/baselines/xheight_measure.h"
@@ -12,6 +13,7 @@ namespace zenk {
 namespace {
 
 constexpr f64 WIDEST_KERN = 0.5;  // a gap within a word, in letter heights
+constexpr f64 SMALLEST_X = 0.5;   // in median heights of its line
 constexpr i32 DESCENDER_WEIGHT = 4;
 
 i32 rounded(f64 value) { return static_cast<i32>(value + 0.5); }
@@ -89,10 +91,12 @@ XheightRecord measure_text_sizes(std::span<POLY_REGN* const> regions) {
     for (LINE_REC* record : region.lines) {
       BK_LINE& line = blocking_of(*record);
       levels.line.set_range(widest_gap, tallest);
+      // Small print beside larger text may have an "x" that is no letter there.
+      const i32 least_height = std::min(text.min_size, static_cast<i32>(SMALLEST_X * line.median_height));
       for (const LineGapRecord* letter : line.baseboxes) {
         if (const LineGapRecord* next = line.baseboxes.get_next(letter))
           add_gap(*letter, *next, line.clumps, widest_kern, levels);
-        add_heights(*letter, text.min_size, levels);
+        add_heights(*letter, least_height, levels);
       }
       start_list(line.text_sizes, levels.line, text.med_size);
     }
@@ -178,6 +182,7 @@ void make_xheights(std::span<POLY_REGN* const> regions, TEXT_SIZES& page_sizes) 
       xheight_list_add(size, page_sizes);
     }
   });
+  size_short_lines(regions);
   for_each_open_region(regions, [](POLY_REGN& region, BK_REGN& text) {
     for (LINE_REC* line : region.lines) xheight_list_tidy(blocking_of(*line).text_sizes);
     xheight_list_tidy(text.text_sizes);
@@ -186,7 +191,7 @@ void make_xheights(std::span<POLY_REGN* const> regions, TEXT_SIZES& page_sizes) 
   xheight_list_tidy(page_sizes);
 
   const auto sources = [&](const POLY_REGN& region) {
-    return SIZE_SOURCES{page_sizes, page_sizes, page_sizes, region.lines, regions};
+    return SIZE_SOURCES{blocking_of(region)->text_sizes, page_sizes, page_sizes, region.lines, regions};
   };
   if (XheightRecord* first = page_sizes.front(); first && (first->x_count == 0 || first->cap_count == 0))
     fill_from_neighbours(*first, sources(*regions.back()));
