@@ -1,9 +1,10 @@
 #include "Engine/blocking/text_lines.h"
 
-#include <algorithm>
+#include <memory>
 #include <vector>
 
 #include "Core/ocrclass/records/engine_state.h"
+#include "Engine/blocking/baselines/sublines.h"
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/make_lines.h"
@@ -16,34 +17,20 @@ namespace {
 
 using REGIONS = std::vector<POLY_REGN*>;
 
-// Puts the levels of each letter on the straight lines along the letters' bottoms and tops.
-void set_straight_levels(LINE_REC& record, const BK_REGN& text) {
-  BK_LINE& line = blocking_of(record);
-  if (line.text_sizes.empty()) {
-    constexpr f64 CAP_TO_X = 1.35, DESCENDER_TO_X = 0.4;
-    auto* size = new XheightRecord;
-    size->x_mean = std::max(1.0, line.median_height);
-    size->cap_mean = CAP_TO_X * size->x_mean;
-    size->desc_mean = DESCENDER_TO_X * size->x_mean;
-    size->x_count = size->cap_count = size->desc_count = std::max(1, line.clump_count);
-    line.text_sizes.append_at_end(size);
-  }
-  const LETTER_HEIGHTS heights = text_size_of(line, text);
-  record.size = static_cast<f32>(heights.x);
-  record.box = {};
-  for (CLUMP* clump : line.clumps) {
-    record.box |= clump->box;
-    const f64 baseline = line.bottom_at((clump->box.x0 + clump->box.x1) * 0.5) + 0.5;
-    clump_set_ranges(*clump, static_cast<i32>(baseline), static_cast<i32>(baseline - heights.x),
-                     static_cast<i32>(baseline - heights.cap), static_cast<i32>(baseline + heights.descender));
-  }
-  record.extent = {record.box.x0, record.box.x0, record.box.x1, record.box.x1};
-  base_curve_set_single(record.base_curve, line.right, line.slope * line.right, line.bottom_offset);
+// Rules, tall pieces and the like were no help to the baseline. They are ink of the line all the same.
+void take_back_set_apart(BK_LINE& line) {
+  while (CLUMP* clump = line.set_apart.pop_front()) bk_line_add_clump(line, std::unique_ptr<CLUMP>(clump));
 }
 
 void finish_lines(const REGIONS& regions) {
   for (POLY_REGN* region : regions) {
-    for (LINE_REC* line : region->lines) set_straight_levels(*line, *blocking_of(*region));
+    for (LINE_REC* record : region->lines) {
+      BK_LINE& line = blocking_of(*record);
+      take_back_set_apart(line);
+      record->box = {};
+      for (const CLUMP* clump : line.clumps) record->box |= clump->box;
+      record->extent = {record->box.x0, record->box.x0, record->box.x1, record->box.x1};
+    }
     region_takes_clumps(*region);
   }
 }
@@ -82,6 +69,8 @@ void make_text_lines(BlockingJob& job) {
     if (region->type == TEXT_REGN && !region_test_flags(*region, POLY_REGN::VERTICAL_TEXT)) across.push_back(region);
   if (engine_state().cancelled()) return;
   job.gradient = static_cast<f32>(MakeLines(across));
+  TEXT_SIZES page_sizes;
+  make_sublines(job, across, page_sizes);
   finish_lines(across);
 
   const ParseViews views(zenk_show_page ? &job.image : nullptr);
