@@ -1,0 +1,95 @@
+#include "Engine/blocking/noise/line_noise.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "Core/ocrclass/letters/clump_measures.h"
+
+namespace zenk {
+
+namespace {
+
+// A solid bar, three to eleven times as wide as high.
+bool is_rule(const CLUMP& clump) {
+  constexpr f64 RATIO_UNIT = 3, MIDDLE = 2.33, TOLERANCE = 1.33;
+  const i32 width = clump.box.width(), height = clump.box.height();
+  if (height <= 0) return false;
+  const f64 ratio = static_cast<f64>(width) / height / RATIO_UNIT;
+  return std::abs(ratio - MIDDLE) <= TOLERANCE && 2 * std::abs(clump_area(clump)) >= width * height;
+}
+
+bool is_noise(const LINE_REC& record) {
+  constexpr f64 LEAST_X_HEIGHT = 5;  // pixels
+  const BK_LINE& line = blocking_of(record);
+  const bool is_repaired = line_test_flags(record, LINE_REC::HEIGHT_REPAIRED);
+  i32 count = 0;
+  i64 sum = 0;
+  for (const CLUMP* clump : line.clumps) {
+    const CLUMP* const next = line.clumps.get_next(clump);
+    const bool is_of_run = clump_test_flags(*clump, CLUMP::ROW_RUN);
+    if (is_of_run && !next) continue;
+    ++count;
+    if (is_of_run)
+      sum += next->box.x0 - clump->box.x0;  // dots of a leader, and the like: their distance tells more
+    else if (!is_repaired)
+      sum += clump->baseline - clump->x_line;
+  }
+  if (count == 0) return true;
+  if (static_cast<f64>(sum) / count >= LEAST_X_HEIGHT) return false;
+  return line.clumps.size() != 1 || !is_rule(*line.clumps.front());
+}
+
+}  // namespace
+
+void count_removed(REMOVED_PIECES& counts, const CLUMP& clump) {
+  const i32 area = std::abs(clump_area(clump));
+  ++counts[0];
+  if (area > 0) ++counts[static_cast<std::size_t>(std::min(area, 4))];
+}
+
+void RemoveNoise(std::span<POLY_REGN* const> regions) {
+  for (POLY_REGN* region : regions) {
+    if (region_is_vertical_stack(*region, regions)) continue;
+    bool any_removed = false;
+    for (DLIST_ITERATOR line(region->lines); *line;) {
+      if (!is_noise(**line)) {
+        ++line;
+        continue;
+      }
+      for (const CLUMP* clump : blocking_of(**line).clumps) count_removed(region->removed_noise, *clump);
+      delete line.remove();
+      any_removed = true;
+    }
+    if (any_removed) bk_regn_height_stats(*blocking_of(*region), *region);
+  }
+}
+
+bool region_is_vertical_stack(const POLY_REGN& region, std::span<POLY_REGN* const> regions) {
+  constexpr f32 LEAST_RATIO = 4.4f;  // of height to width
+  constexpr f64 SAME_SIZE = 1.3;
+  constexpr i32 REACH = 10;  // widths
+  const I2BOX& box = region.box;
+  const i32 width = box.width();
+  if (region.type != TEXT_REGN || width <= 0 || static_cast<f32>(box.height()) / static_cast<f32>(width) < LEAST_RATIO)
+    return false;
+  const i32 count = region.lines.size();
+  if (count < 2) return false;
+  f64 widths = 0, heights = 0;
+  for (const LINE_REC* line : region.lines) {
+    const CLUMP* const first = blocking_of(*line).clumps.front();
+    if (!first) return false;
+    widths += first->box.width(), heights += first->box.height();
+  }
+  const auto stands_beside = [&](const POLY_REGN* other) {
+    return other->box.y0 < box.y0 && other->box.y1 > box.y1 && std::abs(other->box.x0 - box.x1) < REACH * width;
+  };
+  if (count <= 3 && std::ranges::none_of(regions, stands_beside)) return false;
+  return std::ranges::all_of(region.lines, [&](const LINE_REC* line) {
+    const I2BOX& first = blocking_of(*line).clumps.front()->box;
+    return approximately_equal_double(first.width(), widths / count, SAME_SIZE) &&
+           approximately_equal_double(first.height(), heights / count, SAME_SIZE);
+  });
+}
+
+}  // namespace zenk
