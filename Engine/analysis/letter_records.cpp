@@ -130,8 +130,8 @@ void fields(PAGE_PASS& pass, CHOP_PT& chop) {
   f.number(16, chop.value);
   f.signed_number(4, chop.direction);
   f.number(4, chop.type);
-  for (const u32 flag : {CHOP_PT::MARK_A, CHOP_PT::MARK_B, CHOP_PT::DROPPED, CHOP_PT::PREFERRED, CHOP_PT::ACCEPTED_A,
-                         CHOP_PT::ACCEPTED_B, CHOP_PT::AVOIDED})
+  for (const u32 flag : {CHOP_PT::RUN_END, CHOP_PT::SELECTED, CHOP_PT::DROPPED, CHOP_PT::PREFERRED, CHOP_PT::ACCEPTED,
+                         CHOP_PT::ACCEPTED_CHAIN, CHOP_PT::AVOIDED})
     f.flag(chop.flags, flag);
   f.number(32, chop.feature);
   f.number(32, chop.model_score);

@@ -17,21 +17,22 @@ i32 fold_between(const CHOP_PT& a, const CHOP_PT& b, i32 acc, PICK pick, EDGE ed
   if (a.outline != b.outline || !a.outline) return ends;
   acc = pick(acc, ends);
   const DLIST<CHOP_PT>& list = a.outline->chops;
-  for (const CHOP_PT* c = &a; c && c != &b; c = list.get_next(c)) {
-    if (c != &a && c == a.partner) break;
-    if (!c->box.is_empty()) acc = pick(acc, edge(c->box));
-  }
+  const CHOP_PT* c = &a;
+  do {
+    acc = pick(acc, edge(c->box));
+    c = c == list.back() ? list.front() : list.get_next(c);
+  } while (c != &b && c != &a);
   return acc;
 }
 
 }  // namespace
 
-CHOP_PT& chop_pt_create(I2COORD position, int direction, bool mark_a, POLY_STEP& outline, i32 index,
+CHOP_PT& chop_pt_create(I2COORD position, int direction, bool run_end, POLY_STEP& outline, i32 index,
                         DLIST<CHOP_PT>& list) {
   auto* chop = new CHOP_PT;
   chop->position = position;
   chop->direction = static_cast<i8>(direction);
-  chop->flags = CHOP_PT::EXTENDED | (mark_a ? CHOP_PT::MARK_A : 0u);
+  chop->flags = CHOP_PT::EXTENDED | (run_end ? CHOP_PT::RUN_END : 0u);
   chop->outline = &outline;
   chop->index = index < 0 ? index + outline.count : index >= outline.count ? index - outline.count : index;
   list.append_at_end(chop);
@@ -109,7 +110,7 @@ int chop_pt_pair_kind(const CHOP_PT& a) {
   const bool dropped = chop_pt_test_flag(*p, CHOP_PT::DROPPED);
   if (c == &a) return dropped ? 1 : 0;
   if (!c) return dropped ? -1 : 4;
-  if (chop_pt_test_flag(*c, CHOP_PT::MARK_B)) return -1;
+  if (chop_pt_test_flag(*c, CHOP_PT::SELECTED)) return -1;
   if (!dropped && c->outline == a.outline && c->group == a.group) return 2;
   return 2 * static_cast<i64>(p->partner_cost) > a.partner_cost ? 3 : -1;
 }

@@ -21,14 +21,15 @@ inline constexpr int STRONG_CHOP = 50;  // from this value on a chop point count
 
 struct CHOP_PT : DLIST_PTR {
   enum FLAG : u32 {
-    MARK_A = 0x1,  // marks of the outline vectoriser
-    MARK_B = 0x2,
-    DROPPED = 0x4,   // no longer valid; removed by the next outline_tree_drop_chops
-    EXTENDED = 0x8,  // the second half of the record is filled; never on a copy
-    PREFERRED = 0x10,
-    ACCEPTED_A = 0x20,
-    ACCEPTED_B = 0x40,
-    AVOIDED = 0x80,
+    RUN_END = 0x1,          // stands at the end of a level run of steps; otherwise at its start, or alone
+    SELECTED = 0x2,         // of the cut that was chosen for its place
+    DROPPED = 0x4,          // no longer valid; removed by the next outline_tree_drop_chops
+    EXTENDED = 0x8,         // the second half of the record is filled; never on a copy
+    PREFERRED = 0x10,       // cuts a bridge between two strokes
+    ACCEPTED = 0x20,        // cut that choppers may use
+    ACCEPTED_CHAIN = 0x40,  // the same of a chain, on all its points
+    AVOIDED = 0x80,         // passed over for the cut of a bridge
+    SURE = 0x100,           // sure enough to cut there before anything is read
   };
 
   I2COORD position;
@@ -59,7 +60,7 @@ inline void chop_pt_set_flag(CHOP_PT& chop, u32 mask, bool on = true) {
 }
 
 // Appends a new extended point on the outline to the list, which owns it; an index outside wraps around once.
-CHOP_PT& chop_pt_create(I2COORD position, int direction, bool mark_a, POLY_STEP& outline, i32 index,
+CHOP_PT& chop_pt_create(I2COORD position, int direction, bool run_end, POLY_STEP& outline, i32 index,
                         DLIST<CHOP_PT>& list);
 // Copies the first half of the record and leaves source.copy on the copy.
 void chop_pt_copy(CHOP_PT& dest, CHOP_PT& source);

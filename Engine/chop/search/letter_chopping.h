@@ -12,7 +12,7 @@
 
 namespace zenk {
 
-class LangPack;
+struct LangPack;
 struct CLASSIFIER_SET;
 struct POLY_REGN;
 

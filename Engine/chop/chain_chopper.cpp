@@ -1,0 +1,68 @@
+#include "Engine/chop/chain_chopper.h"
+
+#include "Core/ocrclass/letters/clump_slant.h"
+#include "Core/ocrclass/letters/letter_operations.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/letter.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr int MAX_CUTS = 1000;  // chains that run in a circle end here
+
+// The points of the chain in its order: each cut's start and end.
+std::vector<CHOP_PT*> chain_points(CHOP_PT& start) {
+  std::vector<CHOP_PT*> points;
+  CHOP_PT* at = &start;
+  for (int cuts = 0; at && at->partner && cuts < MAX_CUTS; ++cuts) {
+    points.push_back(at);
+    points.push_back(at->partner);
+    at = at->partner->next_chop;
+  }
+  return points;
+}
+
+}  // namespace
+
+std::optional<CHOP_CUT> vecchop_find(LETTER_REC& letter, const DLIST<CLUMP>& clumps) {
+  CHOP_PT* best = nullptr;
+  CLUMP* holder = nullptr;
+  for (CLUMP* clump : LETTER_CLUMPS(letter, clumps))
+    for (const POLY_STEP* outline : clump->outlines)
+      for (CHOP_PT* chop : outline->chops)
+        if (is_chain_start(*chop) && (!best || chop->value > best->value)) best = chop, holder = clump;
+  if (!best) return {};
+
+  CHOP_CUT cut;
+  for (CHOP_PT* chop : chain_points(*best)) {
+    chop->outline->chops.unlink(chop);
+    cut.chain.append_at_end(chop);
+  }
+  cut.value = best->value;
+  cut.point = best->position;
+  cut.vector = cut.chain.back()->position - best->position;
+  cut.slant = clump_slant(*holder);
+  return cut;
+}
+
+CLUMP* vecchop_apply(CLUMP& clump, CHOP_CUT cut, DLIST<CLUMP>& clumps) {
+  return cut.chain.empty() ? nullptr : clump_split_at_chops(clump, cut.chain, cut.slant, clumps);
+}
+
+void copy_chop_chain(CHOP_PT& start, DLIST<CHOP_PT>& list) {
+  const std::vector<CHOP_PT*> points = chain_points(start);
+  std::vector<CHOP_PT*> copies;
+  for (CHOP_PT* chop : points) {
+    copies.push_back(new CHOP_PT);
+    chop_pt_copy(*copies.back(), *chop);
+    list.append_at_end(copies.back());
+  }
+  for (CHOP_PT* copy : copies) chop_pt_relink(*copy);
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    copies[i]->copy = points[i];
+    points[i]->copy = nullptr;
+  }
+}
+
+}  // namespace zenk
