@@ -21,6 +21,9 @@ struct GLYPH_FEATURES {
   std::array<u8, VALUES> values{};  // cells row by row, 50 when full of ink
   u8 holes = 0;                     // patches of paper that ink encloses, MOST_HOLES at most
   bool has_lines = false;           // else the last three values are 0 and mean nothing
+  // The lines that the ink's top and bottom lie nearest to, 4 * upper + lower: 0 descender line, 1 baseline, 2 x-line,
+  // 3 cap line.
+  u8 zone = 0;
   // The ink's box in the bitmap.
   i16 left = 0, top = 0, width = 0, height = 0;  // width 0: no ink
 };

@@ -1,0 +1,77 @@
+#include "Engine/classifiers/csel/csel_engine.h"
+
+#include <algorithm>
+
+#include "Core/ocrclass/records/candidate.h"
+#include "Engine/classifiers/csel/csel_state.h"
+#include "host/base/log.h"
+
+namespace zenk {
+namespace {
+
+constexpr u8 NO_ANSWER = 255;
+
+// Later candidates count while they are nearly as sure as the first.
+void finish_result(CSEL_RESULT& result) {
+  constexpr int MORE_FOR_E = 13;  // 'e' with a closed or broken eye reads as 'c'
+  const int cut_off = result[0].score * 15 / 10 + 6;
+  const bool is_c = result[0].code == 'c';
+  for (int i = 1; i < result.size();) {
+    const CSEL_CANDIDATE& one = result[i];
+    if (one.score < cut_off || (is_c && one.code == 'e' && one.score < cut_off + MORE_FOR_E))
+      ++i;
+    else
+      result.erase(i);
+  }
+}
+
+}  // namespace
+
+CSEL_ENGINE::CSEL_ENGINE() : state_(std::make_unique<CSEL_STATE>()) {}
+CSEL_ENGINE::~CSEL_ENGINE() = default;
+
+void csel_page_init(CSEL_ENGINE& engine, const CSEL_SETTINGS& settings) {
+  CSEL_STATE& state = engine.state();
+  if (state.language == settings.language) return;
+  state.language = -1;
+  fxem_chlang(state, settings.language);
+  csem_init(state, settings.language);
+  state.language = settings.language;
+}
+
+CSEL_GLYPH csel_fill_result(const GLYPH_BITS& bits) { return {.bits = &bits, .features = glyph_features(bits)}; }
+
+CSEL_RESULT csel_classify_message(CSEL_ENGINE& engine, const CSEL_GLYPH& glyph) {
+  const CSEL_STATE& state = engine.state();
+  if (state.language < 0) s_halt(735, "cs: data gft after EOP before NPG");
+  const SHAPE_TABLES& tables = state.shapes.tables();
+  const GLYPH_FEATURES& features = glyph.features;
+  CSEL_RESULT result;
+  std::array<SHAPE_MATCH, CSEL_RESULT::CAPACITY> matches;
+  std::size_t count = 0;
+  if (features.width > 0) count = state.shapes.find(features, choose_libset(state, features), matches);
+  if (count == 0 || matches[0].distance > tables.limit) {
+    result.push_back({CODE_REJECT, NO_ANSWER, csel_score_grade(NO_ANSWER)});
+    return result;
+  }
+  for (const SHAPE_MATCH& match : std::span(matches).first(count)) {
+    const i32 score = std::min(csel_score(tables, match.distance), 63);
+    const u16 code = tables.classes[static_cast<std::size_t>(match.shape_class)].code;
+    result.push_back({code, static_cast<u8>(score), csel_score_grade(score)});
+  }
+  finish_result(result);
+  return result;
+}
+
+i32 csel_classify_as_code(CSEL_ENGINE& engine, i32 code, const CSEL_GLYPH& glyph) {
+  constexpr i32 RAW = 256, MOST_SCORE = 127;
+  const CSEL_STATE& state = engine.state();
+  if (state.language < 0 || code < 0 || code >= CLASS_CODES || glyph.features.width == 0) return CSEL_NO_SCORE;
+  const i16 shape_class = state.class_of[static_cast<std::size_t>(code)];
+  if (shape_class < 0) return CSEL_NO_SCORE;
+  SHAPE_MATCH match;
+  state.shapes.nearest(glyph.features, SHAPE_CLASS_MASK().set(static_cast<std::size_t>(shape_class)), {&match, 1});
+  return RAW * std::min(csel_score(state.shapes.tables(), match.distance), MOST_SCORE);
+}
+
+}  // namespace zenk

@@ -1,0 +1,33 @@
+// What a csel engine knows between two letters: the shapes of its language, and which of them the page may hold.
+#pragma once
+
+#include <array>
+
+#include "Core/ocrclass/characters/character_classes.h"
+#include "Engine/classifiers/csel/csel_engine.h"
+#include "Engine/classifiers/csel/knowledge_files.h"
+#include "Engine/classifiers/csel/shape_library.h"
+
+namespace zenk {
+
+struct CSEL_STATE {
+  CSEL_FILES files;
+  i32 language = -1;  // of the page; -1 before the first one
+  SHAPE_LIBRARY shapes;
+  SHAPE_CLASS_MASK in_language;             // classes with a character of the language
+  std::array<i16, CLASS_CODES> class_of{};  // the class that holds a class code; -1: none
+};
+
+// The tables of a language, and those that all languages share. Throws HaltError when they cannot be had.
+void fxem_chlang(CSEL_STATE& state, i32 language);
+// The language's shapes. Throws HaltError when they cannot be had; the engine is as new then.
+void csem_init(CSEL_STATE& state, i32 language);
+
+// The classes that stand between the lines where the glyph stands.
+SHAPE_CLASS_MASK choose_libset(const CSEL_STATE& state, const GLYPH_FEATURES& glyph);
+// 0 surest to 63, above it for shapes that are no answer.
+i32 csel_score(const SHAPE_TABLES& tables, i32 distance);
+// The score in 8 steps of how often such an answer is right.
+u8 csel_score_grade(i32 score);
+
+}  // namespace zenk

@@ -1,0 +1,88 @@
+// Which classes a glyph is compared with: those of the language, those that stand where it stands, and small marks only
+// when it has their size.
+#include <algorithm>
+
+#include "Core/ocrclass/records/candidate.h"
+#include "Engine/classifiers/csel/csel_state.h"
+#include "host/base/log.h"
+
+namespace zenk {
+namespace {
+
+// Of a letter with accents, the accented ones must be in the language; their shapes would only compete with the bare
+// letter otherwise.
+bool is_in_language(u16 code, i32 language) {
+  // Signs that no language has for itself, such as a bullet, occur in all.
+  bool is_of_some = false;
+  for (i32 any = 0; any < CSEL_LANGUAGES; ++any) is_of_some |= !char_alternatives(code, any, LANGSET_FULL).empty();
+  if (!is_of_some) return true;
+  const bool accented = class_type_table[code] & CLASS_IS_ACCENTED;
+  return std::ranges::any_of(char_alternatives(code, language, LANGSET_FULL),
+                             [&](u16 one) { return accented == ((class_type_table[one] & CLASS_IS_ACCENTED) != 0); });
+}
+
+// Each code belongs to its own class or to that of a look-alike, accented codes to accented ones.
+void index_codes(CSEL_STATE& state) {
+  std::array<i16, CLASS_CODES> own;
+  own.fill(-1);
+  const auto& classes = state.shapes.tables().classes;
+  for (std::size_t c = 0; c < classes.size(); ++c) own[classes[c].code] = static_cast<i16>(c);
+  state.class_of = own;
+  for (int code = 0; code < CLASS_CODES; ++code)
+    for (const u16 other : char_alternatives_all(code))
+      if (i16& found = state.class_of[static_cast<std::size_t>(code)];
+          found < 0 && class_type_table[other] == class_type_table[static_cast<std::size_t>(code)])
+        found = own[other];
+}
+
+}  // namespace
+
+void fxem_chlang(CSEL_STATE& state, i32 language) {
+  constexpr std::size_t TABLE_BYTES = 6 * 25, BYTES = TABLE_BYTES + 6;
+  const std::span<const u8> common = state.files.csel_bin_first_section(CSEL_COMMON, 0);
+  const std::span<const u8> tables = state.files.csel_bin_first_section(CSEL_LANGUAGE, language);
+  if (common.empty() || tables.size() < BYTES) s_halt(672, "0672 fxem_chlang: cannot open binary");
+  const auto number = [&](std::size_t at) { return tables[at] | tables[at + 1] << 8; };
+  const int character_bytes = number(TABLE_BYTES + 2), words = number(TABLE_BYTES + 4);
+  if ((character_bytes + 3) / 4 != words) s_halt(672, "0672, Bad fx_nchbytes count.");
+}
+
+void csem_init(CSEL_STATE& state, i32 language) {
+  SHAPE_TABLES tables;
+  std::vector<std::span<const u8>> sections;
+  if (state.files.csel_bin_load(CSEL_SHAPES, language))
+    for (int i = 0; !state.files.csel_bin_section(CSEL_SHAPES, i).empty(); ++i)
+      sections.push_back(state.files.csel_bin_section(CSEL_SHAPES, i));
+  const bool is_read = read_shapes(sections, tables);
+  // The library keeps its own form of them.
+  state.files.csel_bin_unload(CSEL_SHAPES);
+  if (!is_read || state.files.csel_bin_first_section(CSEL_ZONES, language).empty())
+    s_halt(760, "csem_init: cannot open binary");
+  state.shapes = SHAPE_LIBRARY(std::move(tables));
+  state.in_language.reset();
+  const auto& classes = state.shapes.tables().classes;
+  for (std::size_t c = 0; c < classes.size(); ++c) state.in_language[c] = is_in_language(classes[c].code, language);
+  index_codes(state);
+}
+
+SHAPE_CLASS_MASK choose_libset(const CSEL_STATE& state, const GLYPH_FEATURES& glyph) {
+  if (!glyph.has_lines) return state.in_language;
+  SHAPE_CLASS_MASK mask = state.in_language;
+  const auto& classes = state.shapes.tables().classes;
+  for (std::size_t c = 0; c < classes.size(); ++c)
+    if (!(classes[c].zones >> glyph.zone & 1)) mask.reset(c);
+  return mask.any() ? mask : state.in_language;
+}
+
+i32 csel_score(const SHAPE_TABLES& tables, i32 distance) {
+  constexpr i32 STEPS = 63;
+  return std::max(0, STEPS * (distance - tables.surest) / (tables.last - tables.surest));
+}
+
+u8 csel_score_grade(i32 score) {
+  constexpr i32 SURE = 16;  // up to here 99 of 100 answers are right
+  constexpr u8 SUREST_GRADE = 0, SURE_GRADE = 1, LAST_GRADE = 7;
+  return score == 0 ? SUREST_GRADE : score <= SURE ? SURE_GRADE : LAST_GRADE;
+}
+
+}  // namespace zenk

@@ -1,0 +1,185 @@
+#include "Engine/classifiers/csel/shape_library.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace zenk {
+namespace {
+
+// A feature adds 25 squared spreads at most, so that one odd cell does not rule a shape out.
+constexpr i32 MOST = 25 * SHAPE_LIBRARY::UNIT, AT_MOST = 1280;  // AT_MOST^2 / 2^12 = MOST
+
+// (off * weight)^2 / 2^12, at most MOST. Written in 16 bits, which the compiler turns into vectors of eight.
+inline i16 part_of_distance(i16 value, i16 used, i16 mean, i16 weight) {
+  i16 off = static_cast<i16>((value - mean) * (weight & used));
+  off = off < AT_MOST ? off : AT_MOST;
+  off = off > -AT_MOST ? off : -AT_MOST;
+  off = static_cast<i16>(off * 4);
+  return static_cast<i16>((off * off) >> 16);
+}
+static_assert(AT_MOST * AT_MOST >> 12 == MOST);
+
+// What the votes of pair tests cost: 160 * ln(1 + e^-z) for z from -8 to 8 in sixteenths. A tenth of a distance weighs
+// as much as a natural logarithm.
+constexpr i32 Z_UNIT = 16, Z_MOST = 8 * Z_UNIT, VOTE = 10 * SHAPE_LIBRARY::UNIT;
+
+i32 cost_of_vote(i32 z) {
+  static const auto costs = [] {
+    std::array<i16, 2 * Z_MOST + 1> table;
+    for (i32 i = -Z_MOST; i <= Z_MOST; ++i)
+      table[static_cast<std::size_t>(i + Z_MOST)] =
+          static_cast<i16>(std::lround(VOTE * std::log1p(std::exp(-f64{1} * i / Z_UNIT))));
+    return table;
+  }();
+  if (z > Z_MOST) return 0;
+  if (z < -Z_MOST) return -z * (VOTE / Z_UNIT);
+  return costs[static_cast<std::size_t>(z + Z_MOST)];
+}
+
+i32 test_value(const SHAPE_PAIR_TEST& test, const GLYPH_FEATURES& glyph) {
+  constexpr i32 MUCH = 1 << 20;
+  i64 sum = i64{test.bias} + test.weights.back() * 50 * glyph.holes;
+  for (std::size_t i = 0; i < glyph.values.size(); ++i) sum += test.weights[i] * glyph.values[i];
+  return static_cast<i32>(std::clamp<i64>(sum * Z_UNIT >> test.shift, -MUCH, MUCH));
+}
+
+}  // namespace
+
+SHAPE_LIBRARY::SHAPE_LIBRARY(SHAPE_TABLES tables) : tables_(std::move(tables)) {
+  const std::vector<SHAPE_CLUSTER>& clusters = tables_.clusters;
+  // A feature tells much when the means of clusters lie many spreads apart.
+  std::array<i64, GLYPH_FEATURES::VALUES> tells{};
+  for (std::size_t i = 0; i < tells.size(); ++i) {
+    i64 sum = 0;
+    for (const SHAPE_CLUSTER& cluster : clusters) sum += cluster.mean[i];
+    const i64 middle = clusters.empty() ? 0 : sum / static_cast<i64>(clusters.size());
+    for (const SHAPE_CLUSTER& cluster : clusters) {
+      const i64 off = std::min<i64>(std::abs(cluster.mean[i] - middle) * cluster.weight[i], AT_MOST);
+      tells[i] += off * off;
+    }
+  }
+  std::iota(order_.begin(), order_.end(), u8{0});
+  std::ranges::stable_sort(order_, [&](u8 a, u8 b) { return tells[a] > tells[b]; });
+
+  first_looks_.resize((clusters.size() + TILE - 1) / TILE);
+  second_looks_.resize(clusters.size());
+  for (std::size_t k = 0; k < clusters.size(); ++k) {
+    FIRST_LOOK& first = first_looks_[k / TILE];
+    for (std::size_t i = 0; i < order_.size(); ++i) {
+      const i16 mean = clusters[k].mean[order_[i]], weight = clusters[k].weight[order_[i]];
+      if (i < FIRST)
+        first.mean[i][k % TILE] = mean, first.weight[i][k % TILE] = weight;
+      else
+        second_looks_[k].mean[i - FIRST] = mean, second_looks_[k].weight[i - FIRST] = weight;
+    }
+    auto& base = bases_.emplace_back();
+    for (std::size_t holes = 0; holes < base.size(); ++holes)
+      base[holes] = static_cast<i16>(clusters[k].constant + 4 * clusters[k].holes[holes]);
+  }
+}
+
+SHAPE_LIBRARY::INPUT SHAPE_LIBRARY::in_order(const GLYPH_FEATURES& glyph) const {
+  INPUT input;
+  for (std::size_t i = 0; i < order_.size(); ++i) {
+    input.values[i] = glyph.values[order_[i]];
+    input.used[i] = glyph.has_lines || order_[i] < GLYPH_FEATURES::TOP ? -1 : 0;
+  }
+  return input;
+}
+
+i32 SHAPE_LIBRARY::second_look(const INPUT& input, const SECOND_LOOK& cluster) {
+  std::array<i16, REST> parts;
+  for (std::size_t i = 0; i < REST; ++i)
+    parts[i] = part_of_distance(input.values[FIRST + i], input.used[FIRST + i], cluster.mean[i], cluster.weight[i]);
+  i16 sum = 0;
+  for (const i16 part : parts) sum = static_cast<i16>(sum + part);
+  return sum;
+}
+
+std::size_t SHAPE_LIBRARY::nearest(const GLYPH_FEATURES& glyph, const SHAPE_CLASS_MASK& mask,
+                                   std::span<SHAPE_MATCH> matches) const {
+  constexpr i32 UNKNOWN = GLYPH_FEATURES::VALUES - GLYPH_FEATURES::TOP;  // each adds a squared spread
+  const INPUT input = in_order(glyph);
+  const i32 more = glyph.has_lines ? 0 : UNKNOWN * UNIT;
+  thread_local std::vector<i16> looks;
+  looks.resize(first_looks_.size() * TILE);
+  for (std::size_t t = 0; t < first_looks_.size(); ++t) {
+    const FIRST_LOOK& look = first_looks_[t];
+    std::array<i16, TILE> sums{};
+    for (std::size_t i = 0; i < FIRST; ++i)
+      for (std::size_t k = 0; k < TILE; ++k)
+        sums[k] = static_cast<i16>(
+            sums[k] + part_of_distance(input.values[i], input.used[i], look.mean[i][k], look.weight[i][k]));
+    std::copy(sums.begin(), sums.end(), looks.begin() + static_cast<std::ptrdiff_t>(t * TILE));
+  }
+  const auto rough = [&](std::size_t k) { return looks[k] + bases_[k][glyph.holes] + more; };
+  const auto whole = [&](std::size_t k) { return rough(k) + second_look(input, second_looks_[k]); };
+
+  // The cluster that looks nearest sets the limit for all others.
+  constexpr i32 FAR = 1 << 20;
+  i32 least_rough = FAR;
+  std::size_t likely = 0;
+  const auto each_cluster = [&](auto&& visit) {
+    for (std::size_t c = 0; c < tables_.classes.size(); ++c)
+      if (mask[c])
+        for (std::size_t k = tables_.classes[c].first, end = k + tables_.classes[c].count; k < end; ++k) visit(c, k);
+  };
+  each_cluster([&](std::size_t, std::size_t k) {
+    if (const i32 distance = rough(k); distance < least_rough) least_rough = distance, likely = k;
+  });
+  if (least_rough == FAR) return 0;
+  i32 limit = whole(likely) + WINDOW;
+  std::array<SHAPE_MATCH, MOST_SHAPE_CLASSES> found;
+  std::size_t count = 0;
+  each_cluster([&](std::size_t c, std::size_t k) {
+    if (rough(k) > limit) return;
+    const i32 distance = whole(k);
+    if (distance > limit) return;
+    limit = std::min(limit, distance + WINDOW);
+    const int shape_class = static_cast<int>(c);
+    if (count == 0 || found[count - 1].shape_class != shape_class) found[count++] = {distance, shape_class};
+    found[count - 1].distance = std::min(found[count - 1].distance, distance);
+  });
+  const auto nearer = [](const SHAPE_MATCH& a, const SHAPE_MATCH& b) {
+    return a.distance != b.distance ? a.distance < b.distance : a.shape_class < b.shape_class;
+  };
+  const std::size_t wanted = std::min(count, matches.size());
+  std::partial_sort_copy(found.begin(), found.begin() + static_cast<std::ptrdiff_t>(count), matches.begin(),
+                         matches.begin() + static_cast<std::ptrdiff_t>(wanted), nearer);
+  std::size_t kept = 0;
+  while (kept < wanted && matches[kept].distance <= limit) ++kept;
+  return kept;
+}
+
+void SHAPE_LIBRARY::ask_pair_tests(const GLYPH_FEATURES& glyph, std::span<SHAPE_MATCH> matches) const {
+  constexpr std::size_t ASKED = 4;
+  constexpr i32 CLOSE = 60 * UNIT;
+  std::array<i32, ASKED> costs{};
+  std::size_t count = 0;
+  while (count < std::min(matches.size(), ASKED) && matches[count].distance <= matches[0].distance + CLOSE)
+    costs[count] = matches[count].distance, ++count;
+  const auto by_pair = [](const SHAPE_PAIR_TEST& test) { return std::pair(test.a, test.b); };
+  for (std::size_t i = 0; i < count; ++i)
+    for (std::size_t j = i + 1; j < count; ++j) {
+      const auto [a, b] = std::minmax(matches[i].shape_class, matches[j].shape_class);
+      const std::pair<u8, u8> pair(static_cast<u8>(a), static_cast<u8>(b));
+      const auto test = std::ranges::lower_bound(tables_.tests, pair, {}, by_pair);
+      if (test == tables_.tests.end() || by_pair(*test) != pair) continue;
+      const i32 for_a = test_value(*test, glyph), for_i = matches[i].shape_class == a ? for_a : -for_a;
+      costs[i] += cost_of_vote(for_i);
+      costs[j] += cost_of_vote(-for_i);
+    }
+  const auto best = std::min_element(costs.begin(), costs.begin() + static_cast<std::ptrdiff_t>(count)) - costs.begin();
+  for (auto i = static_cast<std::size_t>(best); i > 0; --i)
+    std::swap(matches[i].shape_class, matches[i - 1].shape_class);
+}
+
+std::size_t SHAPE_LIBRARY::find(const GLYPH_FEATURES& glyph, const SHAPE_CLASS_MASK& mask,
+                                std::span<SHAPE_MATCH> matches) const {
+  const std::size_t count = nearest(glyph, mask, matches);
+  if (count > 1) ask_pair_tests(glyph, matches.first(count));
+  return count;
+}
+
+}  // namespace zenk

@@ -1,0 +1,120 @@
+// csel on letters drawn by hand, with the knowledge that is shipped.
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "Core/ocrclass/records/candidate.h"
+#include "Engine/classifiers/csel/csel_engine.h"
+#include "host/base/log.h"
+
+namespace zenk {
+namespace {
+
+// Rows of '#' and ' ', each point `size` pixels wide and high. The lines are rows of the picture.
+GLYPH_BITS picture(const std::vector<std::string>& rows, i32 size, i32 x_line, i32 baseline) {
+  GLYPH_BITS bits;
+  const i32 width = static_cast<i32>(rows[0].size()) * size, height = static_cast<i32>(rows.size()) * size;
+  const i32 words = (width + 31) / 32;
+  bits.width = static_cast<i16>(width), bits.height = static_cast<i16>(height);
+  bits.rows.resize(static_cast<std::size_t>(words * height));
+  for (i32 y = 0; y < height; ++y)
+    for (i32 x = 0; x < width; ++x)
+      if (rows[static_cast<std::size_t>(y / size)][static_cast<std::size_t>(x / size)] == '#')
+        bits.rows[static_cast<std::size_t>(y * words + x / 32)] |= u32{1} << (31 - x % 32);
+  bits.x_line = static_cast<i16>(x_line * size), bits.baseline = static_cast<i16>(baseline * size);
+  bits.cap_line = static_cast<i16>(bits.x_line - (bits.baseline - bits.x_line) * 2 / 5);
+  bits.descender_line = bits.baseline;
+  bits.line_flags = baseline == x_line ? 0 : 0xff;
+  return bits;
+}
+
+const std::vector<std::string> RING = {"  ####  ", " ##  ## ", "##    ##", "##    ##",
+                                       "##    ##", "##    ##", " ##  ## ", "  ####  "};
+
+TEST(GlyphFeatures, MeasureInkPlaceAndHoles) {
+  const GLYPH_FEATURES ring = glyph_features(picture(RING, 5, 0, 8));
+  EXPECT_EQ(ring.holes, 1);
+  EXPECT_EQ(ring.width, 40);
+  EXPECT_EQ(ring.values[0], 0) << "the corner is paper";
+  EXPECT_EQ(ring.values[3 * 5], 50) << "the side is ink";
+  EXPECT_EQ(ring.values[GLYPH_FEATURES::WIDE], 128);
+  EXPECT_EQ(ring.values[GLYPH_FEATURES::TOP], 168);
+  EXPECT_EQ(ring.values[GLYPH_FEATURES::BOTTOM], 128);
+  EXPECT_EQ(ring.values[GLYPH_FEATURES::WIDTH], 25);
+  // Cells' borders run through pixels: the shares of a whole ink are full all the same.
+  const GLYPH_FEATURES block = glyph_features(picture({"###", "###"}, 1, 0, 0));
+  for (int i = 0; i < GLYPH_FEATURES::CELLS; ++i) EXPECT_EQ(block.values[static_cast<std::size_t>(i)], 50);
+  EXPECT_FALSE(block.has_lines);
+  // Paper around the ink counts for nothing, and a hole of two pixels is dirt.
+  const GLYPH_FEATURES framed =
+      glyph_features(picture({"        ", "  ##### ", "  #  ## ", "  ##### ", "        "}, 1, 0, 4));
+  EXPECT_EQ(framed.left, 2);
+  EXPECT_EQ(framed.top, 1);
+  EXPECT_EQ(framed.width, 5);
+  EXPECT_EQ(framed.holes, 0);
+  EXPECT_EQ(glyph_features(picture({"   "}, 1, 0, 1)).width, 0);
+}
+
+TEST(GlyphFeatures, DoNotChangeBeyondOneWord) {
+  const GLYPH_FEATURES small = glyph_features(picture(RING, 4, 0, 8)), large = glyph_features(picture(RING, 40, 0, 8));
+  EXPECT_EQ(small.values, large.values);
+  EXPECT_EQ(small.holes, large.holes);
+}
+
+class Csel : public testing::Test {
+ protected:
+  CSEL_RESULT read(const GLYPH_BITS& bits) {
+    const CSEL_GLYPH glyph = csel_fill_result(bits);
+    CSEL_RESULT result = csel_classify_message(engine, glyph);
+    csel_context_check(engine, glyph, result);
+    return result;
+  }
+  CSEL_ENGINE engine;
+};
+
+TEST_F(Csel, ReadsLetters) {
+  csel_page_init(engine, {});
+  EXPECT_EQ(read(picture(RING, 3, 0, 8))[0].code, 'o');
+  EXPECT_EQ(
+      read(picture({"##", "##", "##", "##", "##", "##", "##", "##", "##", "##", "##", "##", "##", "##"}, 2, 4, 14))[0]
+          .code,
+      'l');
+  EXPECT_EQ(read(picture({"##", "##"}, 2, -8, 2))[0].code, '.');
+  const CSEL_RESULT i =
+      read(picture({"##", "##", "  ", "  ", "##", "##", "##", "##", "##", "##", "##", "##", "##", "##"}, 2, 4, 14));
+  EXPECT_EQ(i[0].code, 'i');
+}
+
+TEST_F(Csel, RejectsWhatIsNoLetter) {
+  csel_page_init(engine, {});
+  const CSEL_RESULT grid =
+      read(picture({"# # # # # # # #", " # # # # # # # ", "# # # # # # # #", " # # # # # # # "}, 5, 0, 4));
+  ASSERT_EQ(grid.size(), 1);
+  EXPECT_EQ(grid[0].code, CODE_REJECT);
+  EXPECT_EQ(grid[0].score, 255);
+  EXPECT_EQ(read(picture({"  "}, 4, 0, 1))[0].code, CODE_REJECT) << "an empty image";
+}
+
+TEST_F(Csel, ScoresOneCode) {
+  csel_page_init(engine, {});
+  const GLYPH_BITS bits = picture(RING, 3, 0, 8);
+  const CSEL_GLYPH ring = csel_fill_result(bits);
+  const i32 o = csel_classify_as_code(engine, 'o', ring), capital = csel_classify_as_code(engine, 'O', ring);
+  EXPECT_EQ(o, capital) << "look-alikes share a shape";
+  EXPECT_LT(o, csel_classify_as_code(engine, 'x', ring));
+  EXPECT_EQ(csel_classify_as_code(engine, 20, ring), CSEL_NO_SCORE);
+}
+
+TEST_F(Csel, NeedsAPage) {
+  const GLYPH_BITS bits = picture(RING, 3, 0, 8);
+  EXPECT_THROW(csel_classify_message(engine, csel_fill_result(bits)), HaltError);
+  ::setenv("ZENK_DATA", "/nowhere", 1);
+  EXPECT_THROW(csel_page_init(engine, {}), HaltError);
+  ::unsetenv("ZENK_DATA");
+  EXPECT_NO_THROW(csel_page_init(engine, {.language = 1}))
+      << "languages without a file of their own use the English one";
+}
+
+}  // namespace
+}  // namespace zenk
