@@ -13,6 +13,7 @@
 #include "Engine/classifiers/amm/learned_shapes.h"
 #include "Engine/classifiers/page_languages.h"
 #include "Engine/pcon/letter_conversion.h"
+#include "Engine/words/fonts/word_marks.h"
 #include "Engine/words/word_stages.h"
 #include "Orvel/finish/reading_marks.h"
 #include "Orvel/locate_zones.h"

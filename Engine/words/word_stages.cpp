@@ -10,6 +10,5 @@ void paws_run(std::span<POLY_REGN* const>, i32) {}
 bool SetupFonts(std::span<POLY_REGN* const>, i32) { return true; }
 void setup_char_sizes(std::span<POLY_REGN* const>) {}
 
-i32 word_italic_vote(const WORD_ALT&, const POLY_REGN&) { return 0; }
 
 }  // namespace zenk

@@ -12,7 +12,6 @@ namespace zenk {
 
 struct KNOWN_LETTERS;
 struct POLY_REGN;
-struct WORD_ALT;
 
 // Breaks the lines into words and reads their letters. `known_letters` may be null. The code that the job ends with.
 RECERR run_word_pipeline(std::span<POLY_REGN* const> text_blocks, KNOWN_LETTERS* known_letters);
@@ -23,8 +22,5 @@ void paws_precore_classify(std::span<POLY_REGN* const> text_blocks, i32 word_cou
 void paws_run(std::span<POLY_REGN* const> text_blocks, i32 word_count);               // until no word changes
 bool SetupFonts(std::span<POLY_REGN* const> text_blocks, i32 word_count);             // false: the job was stopped
 void setup_char_sizes(std::span<POLY_REGN* const> text_blocks);                       // finds small capitals
-
-// Whether a word is italic: above 0 it is, below 0 upright, 0 undecided.
-i32 word_italic_vote(const WORD_ALT& word, const POLY_REGN& region);
 
 }  // namespace zenk

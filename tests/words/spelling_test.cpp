@@ -32,8 +32,7 @@ TEST(Spelling, CostsWhatItsWorstLetterCosts) {
                       {u"c0r", 6}, {u"cm", 8},   {u"xm", 9},  {u"c0mm", 9}};
   for (const Row& row : rows) {
     WORD_CHOICE reading;
-    EXPECT_EQ(spell_cost(codes(row.text), word.start(), &word.end(), &reading), row.cost)
-        << utf8(row.text);
+    EXPECT_EQ(spell_cost(codes(row.text), word.start(), &word.end(), &reading), row.cost) << utf8(row.text);
     if (row.cost < 6) {
       std::size_t length = 0;
       for (const WORD_ENTRY& entry : reading.entries) length += entry.choice->count;

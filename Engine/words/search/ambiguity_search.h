@@ -4,15 +4,49 @@
 // just these clumps gets the other as a candidate of source AMBI; the dictionary then decides.
 #pragma once
 
+#include <vector>
+
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_reading.h"
 #include "host/base/types.h"
+#include "host/text/dictionary.h"
 
 namespace zenk {
 
-void ambig_trie_load(i32 language);  // a host language; keeps what is loaded when it is the same
-void ambig_trie_clear();             // until the next load nothing is alike
+class AMBISRCH {
+ public:
+  AMBISRCH();  // with the strings that serve most languages
+
+  void load(i32 language);  // a host language
+  void clear();             // nothing is alike until the next load
+
+  void search_reading(const DLIST<CLUMP>& clumps, const WORD_CHOICE& reading);
+  void search_clumps(const DLIST<CLUMP>& clumps, CLUMP& first, const CLUMP* end);
+
+ private:
+  // A code of the string that is being spelled, with the letter that says it.
+  struct STEP {
+    const TRIE_NODE* node = nullptr;
+    LETTER_REC* letter = nullptr;
+  };
+  static constexpr std::size_t MAX_STEPS = 98;
+
+  void search_letter(LETTER_REC& letter, bool pass_breaks);
+  bool push(LETTER_REC& letter, u16 code);
+  void propose();
+
+  TRIE trie_;
+  i32 language_ = -1;
+  std::vector<STEP> steps_;
+  const DLIST<CLUMP>* clumps_ = nullptr;  // of the search that is under way,
+  const CLUMP* end_ = nullptr;            // and where it ends
+};
+
+// --- The process's own ---
+
+void ambig_trie_load(i32 language);
+void ambig_trie_clear();
 
 // Through the letters of a reading, and on from each of them.
 void ambisrch_reading(const DLIST<CLUMP>& clumps, const WORD_CHOICE& reading);

@@ -1,0 +1,133 @@
+#include "Engine/words/search/ambiguity_search.h"
+
+#include <algorithm>
+#include <span>
+#include <string_view>
+
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/letter.h"
+#include "host/text/characters.h"
+#include "thresholds/startup.h"
+
+namespace zenk {
+namespace {
+
+constexpr i32 LEAST_SCORE = -300000;
+
+struct Ambiguity {
+  std::u16string_view printed, meant;
+};
+constexpr Ambiguity AMBIGUITIES[] = {
+    {u"U", u"ll"}, {u"U", u"li"}, {u"U", u"il"},  {u"b", u"h"},  {u"c", u"e"},  {u"cl", u"d"}, {u"d", u"cl"},
+    {u"e", u"c"},  {u"f", u"t"},  {u"iii", u"m"}, {u"ii", u"n"}, {u"ii", u"u"}, {u"i", u"l"},  {u"li", u"h"},
+    {u"ll", u"n"}, {u"m", u"rn"}, {u"nn", u"rm"}, {u"rn", u"m"}, {u"r", u"T"},  {u"m", u"ra"}, {u"t", u"f"},
+};
+// Italian words end in "o" and "a" alike, so there these would only do harm.
+constexpr Ambiguity NOT_ITALIAN[] = {{u"a", u"o"}, {u"o,", u"a"}};
+constexpr Ambiguity ACCENTED_I[] = {{u"i", u"ì"}, {u"i", u"í"}, {u"ì", u"i"}, {u"í", u"i"}};
+
+std::vector<u16> terminated(std::u16string_view text) {
+  std::vector<u16> codes(text.begin(), text.end());
+  codes.push_back(0);
+  return codes;
+}
+
+bool has_codes(const CHOICE_LIST& list, std::span<const u16> codes) {
+  for (const CHOICE* choice : list)
+    if (std::ranges::equal(choice_codes(*choice), codes)) return true;
+  return false;
+}
+
+}  // namespace
+
+AMBISRCH::AMBISRCH() { load(LANG_ENGLISH); }
+
+void AMBISRCH::load(i32 language) {
+  if (language == language_) return;
+  clear();
+  const auto add = [&](std::span<const Ambiguity> rows) {
+    for (const Ambiguity& row : rows)
+      trie_.add_word(terminated(row.printed).data()).add_sublist(terminated(row.meant).data());
+  };
+  add(AMBIGUITIES);
+  if (language != LANG_ITALIAN) add(NOT_ITALIAN);
+  if (language == LANG_ITALIAN || language == LANG_PORTUGUESE) add(ACCENTED_I);
+  language_ = language;
+}
+
+void AMBISRCH::clear() {
+  trie_.clear();
+  language_ = LANG_NONE;
+}
+
+void AMBISRCH::search_reading(const DLIST<CLUMP>& clumps, const WORD_CHOICE& reading) {
+  if (reading.entries.empty() || !reading.entries.back().letter) return;
+  clumps_ = &clumps;
+  end_ = reading.entries.back().letter->end_clump;
+  steps_ = {{&trie_.get_head(), nullptr}};
+  for (const WORD_ENTRY& entry : reading.entries)
+    if (entry.letter && !clump_space_kind(*entry.letter->first_clump)) search_letter(*entry.letter, true);
+}
+
+void AMBISRCH::search_clumps(const DLIST<CLUMP>& clumps, CLUMP& first, const CLUMP* end) {
+  clumps_ = &clumps;
+  end_ = end;
+  steps_ = {{&trie_.get_head(), nullptr}};
+  for (CLUMP* clump = &first; clump && clump != end; clump = clumps.get_next(clump))
+    for (LETTER_REC* letter : clump->letters) search_letter(*letter, false);
+}
+
+// Spells on with each of the letter's candidates, and from there with the letters behind it.
+void AMBISRCH::search_letter(LETTER_REC& letter, bool pass_breaks) {
+  const std::size_t depth = steps_.size();
+  for (const CHOICE* choice : letter.candidates) {
+    if (choice->source == CHOICE::AMBI) continue;
+    bool spelled = true;
+    for (const u16 code : choice_codes(*choice))
+      spelled = spelled && ((pass_breaks && code == CODE_BREAK) || push(letter, code));
+    if (spelled) {
+      if (steps_.size() > depth && steps_.back().node->flag(0)) propose();
+      if (letter.end_clump && letter.end_clump != end_)
+        for (LETTER_REC* next : letter.end_clump->letters) search_letter(*next, false);
+    }
+    steps_.resize(depth);
+  }
+}
+
+bool AMBISRCH::push(LETTER_REC& letter, u16 code) {
+  const TRIE_NODE* node = steps_.size() <= MAX_STEPS ? steps_.back().node->try_find_it(code) : nullptr;
+  if (node) steps_.push_back({node, &letter});
+  return node != nullptr;
+}
+
+// Gives what the string may be instead to the letter over just its clumps.
+void AMBISRCH::propose() {
+  CLUMP& first = *steps_[1].letter->first_clump;
+  CLUMP* end = steps_.back().letter->end_clump;
+  LETTER_REC* whole = nullptr;
+  for (LETTER_REC* letter : first.letters)
+    if (letter->end_clump == end && !whole) whole = letter;
+  if (!whole) whole = letter_from_clump_range(first, end, *clumps_);
+  if (!whole) return;
+  for (const std::vector<u16>& meant : steps_.back().node->sublists()) {
+    if (has_codes(whole->candidates, meant)) continue;
+    CHOICE choice = choice_init_combined(CODE_NULL, CHOICE::AMBI, LEAST_SCORE);
+    choice_set_codes(choice, meant);
+    choice_list_add(whole->candidates, choice);
+  }
+}
+
+namespace {
+ProcessObject<AMBISRCH> process_search;
+}  // namespace
+
+void ambig_trie_load(i32 language) { process_search.get().load(language); }
+void ambig_trie_clear() { process_search.get().clear(); }
+void ambisrch_reading(const DLIST<CLUMP>& clumps, const WORD_CHOICE& reading) {
+  process_search.get().search_reading(clumps, reading);
+}
+void ambisrch_clumps(const DLIST<CLUMP>& clumps, CLUMP& first, const CLUMP* end) {
+  process_search.get().search_clumps(clumps, first, end);
+}
+
+}  // namespace zenk

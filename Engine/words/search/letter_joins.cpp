@@ -1,0 +1,146 @@
+#include "Engine/words/search/letter_joins.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "Core/ocrclass/letters/letter_image.h"
+#include "Core/ocrclass/letters/letter_operations.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/region.h"
+#include "Engine/classifiers/classification_passes.h"
+#include "Engine/classifiers/letter_reading.h"
+#include "thresholds/recognition_thresholds.h"
+
+namespace zenk {
+namespace {
+
+constexpr i64 MUCH_LESS_SURE = 700;
+constexpr i32 CHOP_BELOW = -1824, JOIN_BELOW = -7938, NEIGHBOUR_BELOW = -1824;
+
+LETTER_REC* letter_between(CLUMP& first, const CLUMP* end) {
+  for (LETTER_REC* letter : first.letters)
+    if (letter->end_clump == end) return letter;
+  return nullptr;
+}
+bool starts_in_space(const LETTER_REC& letter) { return clump_space_kind(*letter.first_clump) != 0; }
+
+// The letter's neighbours may go while it is joined, so they are taken down first.
+std::vector<LETTER_REC*> letters_at(const CLUMP* clump) {
+  std::vector<LETTER_REC*> letters;
+  if (clump)
+    for (LETTER_REC* letter : clump->letters) letters.push_back(letter);
+  return letters;
+}
+
+bool is_weak_neighbour(const LETTER_REC& letter) {
+  if (starts_in_space(letter) || letter.next_confidence >= NEIGHBOUR_BELOW) return false;
+  return letter.clump_count <= 1 || letter.next_confidence < letter.own_confidence;
+}
+int join_weak_neighbours(LETTER_REC& letter, i32 stamp, const PIECE_READERS& readers) {
+  int made = 0;
+  const std::vector<LETTER_REC*> before = letter.first_clump->ending_letters;
+  for (LETTER_REC* left : before)
+    if (is_weak_neighbour(*left) && !letter_between(*left->first_clump, letter.end_clump))
+      made += join_letters(*left, letter, stamp, readers) != nullptr;
+  for (LETTER_REC* right : letters_at(letter.end_clump))
+    if (is_weak_neighbour(*right) && !letter_between(*letter.first_clump, right->end_clump))
+      made += join_letters(letter, *right, stamp, readers) != nullptr;
+  return made;
+}
+
+// Calls `visit` for each clump of the word that is no space. It may cut the clump: what stands there then is visited.
+template <class F>
+void for_each_clump(const WORD_ALT& word, const DLIST<CLUMP>& clumps, F visit) {
+  CLUMP* before = clumps.get_prev(word.first_word->first_clump);
+  const CLUMP* end = word.last_word->end_clump;
+  for (CLUMP* clump = word.first_word->first_clump; clump && clump != end;) {
+    if (!clump_space_kind(*clump) && visit(*clump)) {
+      clump = before ? clumps.get_next(before) : clumps.front();
+      continue;
+    }
+    before = clump;
+    clump = clumps.get_next(clump);
+  }
+}
+
+}  // namespace
+
+LETTER_REC* join_letters(LETTER_REC& left, LETTER_REC& right, i32 stamp, const PIECE_READERS& readers) {
+  if (vp_join_debug_level < 1) return nullptr;
+  LETTER_REC* joined = letter_from_clump_range(*left.first_clump, right.end_clump, readers.region.clumps);
+  if (!joined) return nullptr;
+  letter_set_seg_pass(*joined, stamp);
+  lp_classify_letter(readers.pack, *joined, nullptr, readers.font, readers.classifiers, readers.region);
+  const bool all_read = joined->chosen && left.chosen && right.chosen;
+  if (all_read && joined->confidence < MUCH_LESS_SURE * std::min(left.confidence, right.confidence)) {
+    SLIST_ITERATOR<LETTER_REC> at(left.first_clump->letters);
+    while (*at != joined) ++at;
+    delete at.remove();
+    return nullptr;
+  }
+  return joined;
+}
+
+PAIR_JOIN join_pair_left(LETTER_REC& letter, LETTER_REC* neighbour, i32 stamp, const PIECE_READERS& readers) {
+  PAIR_JOIN join;
+  if (!neighbour || starts_in_space(*neighbour)) return join;
+  const bool one_clump = neighbour->clump_count == 1;
+  LETTER_REC* known = letter_between(*neighbour->first_clump, letter.end_clump);
+  LETTER_REC* whole = known ? known : join_letters(*neighbour, letter, stamp, readers);
+  join.made = !known && whole;
+  if (one_clump) {
+    join.joined = whole;
+    return join;
+  }
+  LETTER_REC* next_to = letter_first_main_linked(letter.first_clump->ending_letters);
+  if (!next_to) return join;
+  join.joined = letter_between(*next_to->first_clump, letter.end_clump);
+  if (!join.joined) {
+    join.joined = join_letters(*next_to, letter, stamp, readers);
+    join.made += join.joined != nullptr;
+  }
+  return join;
+}
+
+int join_pair_right(LETTER_REC& letter, LETTER_REC* neighbour, i32 stamp, const PIECE_READERS& readers) {
+  if (!neighbour || starts_in_space(*neighbour)) return 0;
+  const bool one_clump = neighbour->clump_count == 1;
+  int made = 0;
+  if (!letter_between(*letter.first_clump, neighbour->end_clump))
+    made += join_letters(letter, *neighbour, stamp, readers) != nullptr;
+  if (one_clump || !letter.end_clump) return made;
+  LETTER_REC* next_to = letter_first_main(letter.end_clump->letters);
+  if (next_to && !letter_between(*letter.first_clump, next_to->end_clump))
+    made += join_letters(letter, *next_to, stamp, readers) != nullptr;
+  return made;
+}
+
+int chop_weak_letters(const WORD_ALT& word, i32 stamp, const PIECE_READERS& readers) {
+  DLIST<CLUMP>& clumps = readers.region.clumps;
+  int chops = 0;
+  for_each_clump(word, clumps, [&](const CLUMP& clump) {
+    LETTER_REC* letter = letter_first_main(clump.letters);
+    if (!letter || letter->own_confidence >= CHOP_BELOW) return false;
+    const int made = chop_letter(*letter, stamp, clumps, static_cast<i32>(readers.region.x_height), readers);
+    chops += made;
+    return made > 0;
+  });
+  return chops;
+}
+
+int join_weak_letters(const WORD_ALT& word, i32 stamp, const PIECE_READERS& readers) {
+  int made = 0;
+  // Letters of one clump first, then those of two, which may just have been made.
+  for (const int count : {1, 2})
+    for_each_clump(word, readers.region.clumps, [&](const CLUMP& clump) {
+      for (LETTER_REC* letter : clump.letters) {
+        if (letter->clump_count != count) continue;
+        if (letter->next_confidence < JOIN_BELOW) made += join_weak_neighbours(*letter, stamp, readers);
+        break;
+      }
+      return false;
+    });
+  return made;
+}
+
+}  // namespace zenk
