@@ -24,12 +24,23 @@ i32 LangPackClassOf(const LangPack& pack, const CHOICE& choice) {
   return lp_class_of_codes(pack, choice_codes(choice));
 }
 
+DTABLE& lp_table(LP_TABLES& pack, LP_QUESTION::KIND kind, i32 table) {
+  const std::size_t at = static_cast<std::size_t>(table);
+  switch (kind) {
+    case LP_QUESTION::CONFIDENCE:
+      return pack.confidence_tables[at];
+    case LP_QUESTION::I_OR_1:
+      return pack.i1_tables[at];
+    case LP_QUESTION::SEGMENTATION:
+      return pack.segmentation_tables[at];
+    case LP_QUESTION::WORD:
+      break;
+  }
+  return pack.word_tables[at];
+}
+
 i32 lp_ask(const LangPack& pack, LP_QUESTION question) {
-  const std::size_t at = static_cast<std::size_t>(question.table);
-  const DTABLE& table = question.kind == LP_QUESTION::CONFIDENCE     ? pack.confidence_tables[at]
-                        : question.kind == LP_QUESTION::I_OR_1       ? pack.i1_tables[at]
-                        : question.kind == LP_QUESTION::SEGMENTATION ? pack.segmentation_tables[at]
-                                                                     : pack.word_tables[at];
+  const DTABLE& table = lp_table(pack, question.kind, question.table);
   question.answer = dtable_lookup(table, question.tree, question.key, question.second);
   if (pack.observer) pack.observer(question);
   return question.answer;

@@ -123,7 +123,11 @@ inline bool IsLangPackLoaded(const LangPack& pack) { return pack.loaded; }
 i32 LangPackClassOf(const LangPack& pack, const CHOICE& choice);
 i32 lp_class_of_codes(const LangPack& pack, std::span<const u16> codes);
 
-// Puts the question to the table, and tells the observer.
+DTABLE& lp_table(LP_TABLES& pack, LP_QUESTION::KIND kind, i32 table);
+inline const DTABLE& lp_table(const LP_TABLES& pack, LP_QUESTION::KIND kind, i32 table) {
+  return lp_table(const_cast<LP_TABLES&>(pack), kind, table);
+}
+// Puts the question to its table, and tells the observer.
 i32 lp_ask(const LangPack& pack, LP_QUESTION question);
 
 // --- File ---

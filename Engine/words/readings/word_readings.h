@@ -12,7 +12,7 @@ class PFSM_FACTORY;
 
 // Replaces the word's readings and fills `slots` with them; lp_score_alternatives scores them. How many a dictionary
 // knows. Without a `dictionary` (null) none is looked up.
-int lp_word_alternatives(const LangPack& pack, WORD_ALT& word, POLY_REGN& region, i32 font, PFSM_FACTORY* dictionary,
+int lp_word_alternatives(const LangPack& pack, WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY* dictionary,
                          READING_SLOTS& slots);
 
 }  // namespace zenk

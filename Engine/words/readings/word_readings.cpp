@@ -1,0 +1,133 @@
+#include "Engine/words/readings/word_readings.h"
+
+#include <algorithm>
+#include <array>
+#include <string_view>
+#include <utility>
+
+#include "Core/ocrclass/records/clump.h"
+#include "Engine/words/search/letter_readings.h"
+#include "Engine/words/search/trigram_beam.h"
+#include "Engine/words/search/word_search.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr int WANTED = 2, BEAM_WIDTH = 20;
+
+class GATHERING {
+ public:
+  GATHERING(const LangPack& pack, WORD_ALT& word, POLY_REGN& region, READING_SLOTS& slots)
+      : pack_(pack),
+        word_(word),
+        region_(region),
+        slots_(slots),
+        start_(*word.first_word->first_clump),
+        end_(*word.last_word->end_clump) {}
+
+  // The best reading that is spelled like a word. Strokes alone are spelled so, too, and say nothing: then all
+  // candidates of each letter are tried.
+  void add_alphabetic(PFSM_FACTORY& dictionary) {
+    READING_LIST found = search({.alphabetic = true, .restricted = true}, dictionary);
+    constexpr std::array<std::u16string_view, 6> STROKES = {u"I", u"1", u"II", u"11", u"III", u"111"};
+    if (found.front() && std::ranges::find(STROKES, std::u16string_view(found.front()->text)) != STROKES.end())
+      found = READING_LIST();
+    if (found.empty()) found = search({.alphabetic = true}, dictionary);
+    add(READING_SLOTS::ALPHABETIC, take_first(found), WORD_CHOICE::TOPALPHA);
+  }
+
+  int add_known(PFSM_FACTORY& dictionary) {
+    READING_LIST found = search({}, dictionary);
+    int known = 0;
+    while (std::unique_ptr<WORD_CHOICE> reading = take_first(found)) {
+      if (reading->origin != WORD_CHOICE::USER_DICT && reading->origin != WORD_CHOICE::SYS_DICT) continue;
+      if (known == WANTED) break;
+      word_choice_set_flags(*reading, WORD_CHOICE::HEAD);
+      const i32 origin = reading->origin;
+      reading->rank = ++known;
+      add(READING_SLOTS::DICTIONARY_1 + known - 1, std::move(reading), origin);
+    }
+    return known;
+  }
+
+  // What the letters say, helped by which kinds of characters follow each other.
+  void add_top() {
+    READING_LIST found = beam({.kinds = 0.2f});
+    if (found.empty()) {
+      add(READING_SLOTS::TOP_1, word_best_path_reading(pack_, start_, end_, region_), WORD_CHOICE::TOPCHOICE);
+      return;
+    }
+    std::unique_ptr<WORD_CHOICE> first = take_first(found);
+    lp_word_alternative_score(pack_, *first);
+    add(READING_SLOTS::TOP_1, std::move(first), WORD_CHOICE::TOPCHOICE);
+    add(READING_SLOTS::TOP_2, take_first(found), WORD_CHOICE::TOPCHOICE);
+  }
+
+  // The same, helped by the letters themselves.
+  void add_likely() {
+    READING_LIST found = beam({.letters = 0.5f});
+    add(READING_SLOTS::TRIGRAM_1, take_first(found), WORD_CHOICE::VITERBI);
+    add(READING_SLOTS::TRIGRAM_2, take_first(found), WORD_CHOICE::VITERBI);
+  }
+
+  void add_letters_alone() {
+    add(READING_SLOTS::ALPHABETIC, word_alternatives_try3(pack_, start_, end_, region_), WORD_CHOICE::TOPALPHA);
+  }
+  void add_capitals() {
+    add(READING_SLOTS::CAPITALS, word_alternatives_try3b(pack_, start_, end_, region_), WORD_CHOICE::ALLCAPS);
+  }
+
+ private:
+  READING_LIST search(const WORD_SEARCH_MODE& mode, PFSM_FACTORY& dictionary) {
+    READING_LIST found;
+    word_search_run(pack_, start_, end_, mode, region_, dictionary, found);
+    return found;
+  }
+  READING_LIST beam(const BEAM_WEIGHTS& weights) {
+    READING_LIST found;
+    trigram_beam(pack_, static_cast<i32>(pack_.language_code), weights, start_, end_, region_, WANTED, BEAM_WIDTH,
+                 found);
+    return found;
+  }
+  static std::unique_ptr<WORD_CHOICE> take_first(READING_LIST& found) {
+    return std::unique_ptr<WORD_CHOICE>(found.pop_front());
+  }
+  void add(int slot, std::unique_ptr<WORD_CHOICE> reading, i32 origin) {
+    if (!reading) return;
+    reading->origin = origin;
+    slots_[slot] = &word_choice_list_add(word_.readings, std::move(reading));
+  }
+
+  const LangPack& pack_;
+  WORD_ALT& word_;
+  POLY_REGN& region_;
+  READING_SLOTS& slots_;
+  CLUMP &start_, &end_;
+};
+
+}  // namespace
+
+int lp_word_alternatives(const LangPack& pack, WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY* dictionary,
+                         READING_SLOTS& slots) {
+  word.readings = READING_LIST();
+  slots = {};
+  const bool has_clumps =
+      word.first_word && word.first_word->first_clump && word.last_word && word.last_word->end_clump;
+  if (!has_clumps) return 0;
+
+  GATHERING readings(pack, word, region, slots);
+  int known = 0;
+  if (dictionary) {
+    readings.add_alphabetic(*dictionary);
+    if (pack.dictionary_search) known = readings.add_known(*dictionary);
+  } else {
+    readings.add_letters_alone();
+  }
+  readings.add_top();
+  if (pack.second_trigrams) readings.add_likely();
+  readings.add_capitals();
+  return known;
+}
+
+}  // namespace zenk
