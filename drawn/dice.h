@@ -16,6 +16,14 @@ class Dice {
   }
   u32 below(u32 n) { return static_cast<u32>(static_cast<u64>(next()) * n >> 32); }
   f64 unit() { return next() / 4294967296.0; }
+  f64 between(f64 from, f64 to) { return from + (to - from) * unit(); }
+  bool chance(f64 share) { return unit() < share; }
+  // Bell-shaped, but never further than six deviations away.
+  f64 normal(f64 mean, f64 deviation) {
+    f64 sum = -6;
+    for (i32 i = 0; i < 12; ++i) sum += unit();
+    return mean + deviation * sum;
+  }
 
  private:
   u64 state_;

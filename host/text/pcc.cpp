@@ -1,47 +1,226 @@
 #include "host/text/pcc.h"
 
+#include <algorithm>
+#include <memory>
 #include <string>
+#include <vector>
 
+#include "host/base/log.h"
 #include "host/base/strings.h"
+#include "host/text/letter_reader.h"
 
 namespace zenk {
 namespace {
 
-std::string folder;
-std::string error_text;
+constexpr i32 LARGEST_GLYPH = 4000;  // pixels a side; no print is larger
+constexpr i32 NOT_READY = 1;
+
+struct Glyph {
+  i32 top = 0;                          // on the page, of the ink
+  i32 left_margin = 0, top_margin = 0;  // of the bitmap as it came in
+  i32 whole_width = 0, whole_height = 0;
+  i32 width = 0, height = 0, stride = 0;
+  std::vector<u8> rows;
+  f32 baseline = 0, x_height = 0, cap_height = 0;
+
+  bool empty() const { return rows.empty(); }
+  bool ink(i32 x, i32 y) const {
+    return x >= 0 && y >= 0 && x < width && y < height &&
+           rows[static_cast<size_t>(y * stride + x / 8)] >> (7 - x % 8) & 1;
+  }
+  void set(i32 x, i32 y) { rows[static_cast<size_t>(y * stride + x / 8)] |= static_cast<u8>(0x80 >> x % 8); }
+  LetterImage image() const { return {width, height, stride, rows.data(), baseline, x_height, cap_height}; }
+};
+
+struct Classifier {
+  std::string folder;
+  std::string error;
+  std::vector<i32> languages;
+  std::unique_ptr<LetterReader> reader;
+  Glyph glyph;
+  PCC_RESULT result;
+} classifier;
+
+// Codes are the reader's numbers, one up: 0 is no code.
+const std::u16string* text_of(i32 code) {
+  const auto number = static_cast<size_t>(code - 1);
+  return classifier.reader && code >= 1 && number < classifier.reader->texts().size()
+             ? &classifier.reader->texts()[number]
+             : nullptr;
+}
 
 }  // namespace
 
-void _pcc_set_path(const char* path, i32, const i32* languages, i32 count) {
-  folder = path && *path ? path : zTorGetDataPathU8();
-  if (!folder.ends_with('/')) folder += '/';
+// --- Life ---
+
+void _pcc_set_path(const char* folder, i32 /*resolution*/, const i32* languages, i32 count) {
+  classifier.folder = folder && *folder ? folder : zTorGetDataPathU8();
+  if (!classifier.folder.ends_with('/')) classifier.folder += '/';
   _pcc_set_langs(languages, count);
 }
 
 i32 _pcc_init() {
-  error_text = "missing: " + folder + "pcc.bin";
+  if (classifier.reader) return 0;
+  if (classifier.folder.empty()) classifier.folder = zTorGetDataPathU8();
+  const std::string path = classifier.folder + "pcc.bin";
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU8(path.c_str(), "rb"), std::fclose);
+  if (!file) {
+    classifier.error = "missing: " + path;
+    return NOT_READY;
+  }
+  constexpr size_t LARGEST_FILE = 16 << 20;
+  std::vector<u8> bytes(LARGEST_FILE);
+  bytes.resize(std::fread(bytes.data(), 1, bytes.size(), file.get()));
+  try {
+    classifier.reader = std::make_unique<LetterReader>(LetterModel::from_bytes(bytes));
+    classifier.reader->set_languages(classifier.languages);
+  } catch (const TextError& error) {
+    classifier.error = path + ": " + error.what();
+    return NOT_READY;
+  }
+  classifier.error.clear();
+  return 0;
+}
+
+i32 _pcc_error_code() { return classifier.error.empty() ? 0 : NOT_READY; }
+const char* _pcc_error_text() { return classifier.error.c_str(); }
+i32 _pcc_error_family() { return 0; }
+
+void _pcc_set_langs(const i32* languages, i32 count) {
+  classifier.languages.assign(languages, languages + (languages ? std::max(count, 0) : 0));
+  if (classifier.reader) classifier.reader->set_languages(classifier.languages);
+}
+
+void _pcc_page_init() { classifier.glyph = {}; }
+void _pcc_page_end() { classifier.glyph = {}; }
+void _pcc_end() { classifier = {}; }
+
+// --- One glyph ---
+
+i32 _pcc_set_bitmap(i32 top, i32 /*left*/, const u8* rows, i32 width, i32 height, i32 bytes_per_line) {
+  Glyph& glyph = classifier.glyph;
+  glyph.rows.clear(), glyph.x_height = 0;
+  if (!classifier.reader || !rows || width < 1 || height < 1 || width > LARGEST_GLYPH || height > LARGEST_GLYPH ||
+      bytes_per_line < (width + 7) / 8)
+    return 0;
+  const auto ink = [&](i32 x, i32 y) {
+    return rows[static_cast<std::ptrdiff_t>(y) * bytes_per_line + x / 8] >> (7 - x % 8) & 1;
+  };
+  i32 x0 = width, x1 = 0, y0 = height, y1 = 0;
+  for (i32 y = 0; y < height; ++y) {
+    i32 first = 0, last = width - 1;
+    while (first < width && !ink(first, y)) ++first;
+    if (first == width) continue;
+    while (!ink(last, y)) --last;
+    x0 = std::min(x0, first), x1 = std::max(x1, last + 1), y0 = std::min(y0, y), y1 = y + 1;
+  }
+  if (x0 >= x1) return 0;
+  glyph.top = top + y0, glyph.left_margin = x0, glyph.top_margin = y0;
+  glyph.whole_width = width, glyph.whole_height = height;
+  glyph.width = x1 - x0, glyph.height = y1 - y0, glyph.stride = (glyph.width + 7) / 8;
+  glyph.rows.assign(static_cast<size_t>(glyph.stride) * static_cast<size_t>(glyph.height), 0);
+  for (i32 y = 0; y < glyph.height; ++y)
+    for (i32 x = 0; x < glyph.width; ++x)
+      if (ink(x0 + x, y0 + y)) glyph.set(x, y);
   return 1;
 }
 
-i32 _pcc_error_code() { return error_text.empty() ? 0 : 1; }
-const char* _pcc_error_text() { return error_text.c_str(); }
-i32 _pcc_error_family() { return 0; }
-void _pcc_set_langs(const i32*, i32) {}
-void _pcc_page_init() {}
-void _pcc_page_end() {}
-void _pcc_end() {}
+void _pcc_set_sublines(i32 cap_height, i32 x_height, i32 baseline) {
+  Glyph& glyph = classifier.glyph;
+  glyph.baseline = static_cast<f32>(baseline - glyph.top);
+  glyph.x_height = static_cast<f32>(std::max(x_height, 0));
+  glyph.cap_height = static_cast<f32>(cap_height > 0 ? cap_height : x_height * 1.45);
+}
 
-i32 _pcc_set_bitmap(i32, i32, const u8*, i32, i32, i32) { return 0; }
-void _pcc_set_sublines(i32, i32, i32) {}
-const PCC_RESULT* _pcc_classify_bitmap1(i32) { return nullptr; }
-const PCC_RESULT* _pcc_classify_bitmap2(i32, i32) { return nullptr; }
-u32 _pcc_join_bitmap(i32) { return 0; }
-bool _pcc_get_bitmap(u8*, i32, i32, i32) { return false; }
+const PCC_RESULT* _pcc_classify_bitmap1(i32 /*options*/) {
+  if (!classifier.reader || classifier.glyph.empty()) return nullptr;
+  const LetterReading reading = classifier.reader->read(classifier.glyph.image());
+  PCC_RESULT& result = classifier.result = {};
+  result.piece = reading.piece, result.certain = reading.certain, result.count = static_cast<u8>(reading.count);
+  for (size_t i = 0; i < result.count; ++i)
+    result.answers[i] = {static_cast<i16>(reading.answers[i].letter + 1), static_cast<i16>(reading.answers[i].score)};
+  return &result;
+}
 
-i32 _pcc_length(i32) { return 0; }
-i32 _pcc_decompose(i32, i16*, i32) { return 0; }
-i32 _pcc_compose(const i16*, i32) { return 0; }
-u16 _pcc_int_2_U(i32) { return 0; }
-i32 _pcc_U_2_int(u16) { return 0; }
+const PCC_RESULT* _pcc_classify_bitmap2(i32 /*mode*/, i32 code) {
+  if (classifier.glyph.empty() || !text_of(code)) return nullptr;
+  const LetterAnswer answer = classifier.reader->judge(classifier.glyph.image(), code - 1);
+  classifier.result = {.count = 1, .answers = {{{static_cast<i16>(code), static_cast<i16>(answer.score)}}}};
+  return &classifier.result;
+}
+
+// Ink grows by a pixel on all sides and shrinks again: what lies two pixels apart has then grown together.
+u32 _pcc_join_bitmap(i32 /*mode*/) {
+  Glyph& glyph = classifier.glyph;
+  if (glyph.empty()) return 0;
+  const auto near_ink = [&](i32 x, i32 y) {
+    for (i32 b = y - 1; b <= y + 1; ++b)
+      for (i32 a = x - 1; a <= x + 1; ++a)
+        if (glyph.ink(a, b)) return true;
+    return false;
+  };
+  Glyph joined = glyph;
+  bool changed = false;
+  for (i32 y = 0; y < glyph.height; ++y)
+    for (i32 x = 0; x < glyph.width; ++x) {
+      if (glyph.ink(x, y) || !near_ink(x, y)) continue;
+      bool inside = true;
+      for (i32 b = y - 1; inside && b <= y + 1; ++b)
+        for (i32 a = x - 1; inside && a <= x + 1; ++a) inside = near_ink(a, b);
+      if (inside) joined.set(x, y), changed = true;
+    }
+  if (changed) glyph = std::move(joined);
+  return changed;
+}
+
+bool _pcc_get_bitmap(u8* rows, i32 width, i32 height, i32 bytes_per_line) {
+  const Glyph& glyph = classifier.glyph;
+  if (glyph.empty() || !rows || width != glyph.whole_width || height != glyph.whole_height ||
+      bytes_per_line < (width + 7) / 8)
+    return false;
+  for (i32 y = 0; y < height; ++y) {
+    u8* row = rows + static_cast<std::ptrdiff_t>(y) * bytes_per_line;
+    std::fill_n(row, (width + 7) / 8, u8{0});
+    for (i32 x = 0; x < width; ++x)
+      if (glyph.ink(x - glyph.left_margin, y - glyph.top_margin)) row[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+  }
+  return true;
+}
+
+// --- Codes ---
+
+i32 _pcc_length(i32 code) {
+  const std::u16string* text = text_of(code);
+  return text ? std::max(1, static_cast<i32>(text->size())) : 0;
+}
+
+i32 _pcc_decompose(i32 code, i16* parts, i32 limit) {
+  const std::u16string* text = text_of(code);
+  if (!text || !parts) return 0;
+  const i32 count = std::min(limit, static_cast<i32>(text->size()));
+  for (i32 i = 0; i < count; ++i) parts[i] = static_cast<i16>(_pcc_U_2_int((*text)[static_cast<size_t>(i)]));
+  return std::max(count, 0);
+}
+
+i32 _pcc_compose(const i16* codes, i32 count) {
+  std::u16string text;
+  for (i32 i = 0; codes && i < count; ++i) {
+    const std::u16string* part = text_of(codes[i]);
+    if (!part || part->empty()) return 0;
+    text += *part;
+  }
+  const i32 letter = classifier.reader && !text.empty() ? classifier.reader->find(text) : 0;
+  return letter ? letter + 1 : 0;
+}
+
+u16 _pcc_int_2_U(i32 code) {
+  const std::u16string* text = text_of(code);
+  return text && text->size() == 1 ? text->front() : u16{0};
+}
+
+i32 _pcc_U_2_int(u16 unicode) {
+  const i32 letter = classifier.reader ? classifier.reader->find(std::u16string(1, unicode)) : 0;
+  return letter ? letter + 1 : 0;
+}
 
 }  // namespace zenk

@@ -61,9 +61,9 @@ void _pcc_set_sublines(i32 cap_height, i32 x_height, i32 baseline);
 const PCC_RESULT* _pcc_classify_bitmap1(i32 options);
 // How well the glyph suits `code`: one answer with that code and its score. Null without a bitmap or such a code.
 const PCC_RESULT* _pcc_classify_bitmap2(i32 mode, i32 code);
-// Closes the gaps between the parts of a broken letter. Low byte 0: nothing changed.
+// Closes narrow gaps in the bitmap, as between the parts of a broken letter. Low byte 0: nothing changed.
 u32 _pcc_join_bitmap(i32 mode);
-// Copies the bitmap into rows of the same form as it came in. False when it has another size.
+// Copies the bitmap into rows of the size that it came in with; false for another one.
 bool _pcc_get_bitmap(u8* rows, i32 width, i32 height, i32 bytes_per_line);
 
 // --- Codes ---

@@ -1,0 +1,78 @@
+#include "drawn/letter_fonts.h"
+
+#include <ft2build.h>
+#include FT_FREETYPE_H
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <regex>
+#include <sstream>
+#include <stdexcept>
+
+namespace zenk::drawn {
+namespace {
+
+std::vector<std::filesystem::path> installed_fonts() {
+  std::vector<std::filesystem::path> fonts;
+  for (const char* folder : {"/usr/share/fonts", "/usr/share/texmf/fonts"}) {
+    std::error_code none;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder, none)) {
+      const auto extension = entry.path().extension();
+      if (extension == ".ttf" || extension == ".otf") fonts.push_back(entry.path());
+    }
+  }
+  std::sort(fonts.begin(), fonts.end(), [](const auto& a, const auto& b) { return a.filename() < b.filename(); });
+  // A font may be installed in several forms.
+  fonts.erase(std::unique(fonts.begin(), fonts.end(),
+                          [](const auto& a, const auto& b) { return a.filename() == b.filename(); }),
+              fonts.end());
+  return fonts;
+}
+
+// How often a font's style is met in print.
+f64 style_weight(FT_Library library, const std::string& file) {
+  FT_Face face;
+  if (FT_New_Face(library, file.c_str(), 0, &face)) throw std::runtime_error("no font: " + file);
+  const bool bold = face->style_flags & FT_STYLE_FLAG_BOLD, italic = face->style_flags & FT_STYLE_FLAG_ITALIC;
+  FT_Done_Face(face);
+  return bold && italic ? 0.05 : bold ? 0.18 : italic ? 0.17 : 0.60;
+}
+
+}  // namespace
+
+std::vector<LetterFont> letter_fonts(FontUse use, std::string_view only) {
+  const auto installed = installed_fonts();
+  std::ifstream list(DRAWN_FOLDER "/letter_fonts.txt");
+  if (!list) throw std::runtime_error("missing: " DRAWN_FOLDER "/letter_fonts.txt");
+  FT_Library library;
+  if (FT_Init_FreeType(&library)) throw std::bad_alloc();
+  const std::unique_ptr<FT_LibraryRec_, decltype(&FT_Done_FreeType)> owner(library, FT_Done_FreeType);
+
+  std::vector<LetterFont> fonts;
+  f64 total = 0;
+  for (std::string line; std::getline(list, line);) {
+    std::string package, wanted, family, pattern;
+    f64 weight = 0;
+    if (line.starts_with('#') || !(std::istringstream(line) >> package >> wanted >> weight >> family >> pattern))
+      continue;
+    if ((wanted == "judge") != (use == FontUse::judge) || (!only.empty() && family != only)) continue;
+    const std::regex names(pattern);
+    const size_t first = fonts.size();
+    f64 styles = 0;
+    for (const auto& font : installed)
+      if (std::regex_match(font.filename().string(), names)) {
+        fonts.push_back({font.string(), family, style_weight(library, font.string())});
+        styles += fonts.back().share;
+      }
+    if (fonts.size() == first) throw std::runtime_error("the font " + family + " is missing: install " + package);
+    for (size_t i = first; i < fonts.size(); ++i) fonts[i].share *= weight / styles;
+    total += weight;
+  }
+  if (fonts.empty()) throw std::runtime_error("no such family: " + std::string(only));
+  for (LetterFont& font : fonts) font.share /= total;
+  return fonts;
+}
+
+}  // namespace zenk::drawn

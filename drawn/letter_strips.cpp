@@ -1,0 +1,236 @@
+#include "drawn/letter_strips.h"
+
+#include <ft2build.h>
+#include FT_FREETYPE_H
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <new>
+#include <stdexcept>
+
+#include "host/base/steady_math.h"
+
+namespace zenk::drawn {
+namespace {
+
+constexpr std::u16string_view ALPHABET =
+    u"!\"#$%&'()*+,-./0123456789:;<=>?@ABCDEFGHIJKLMNOPQRSTUVWXYZ[\\]^_`abcdefghijklmnopqrstuvwxyz{|}~"
+    u"ÀÁÂÃÄÅÆÇÈÉÊËÌÍÎÏÐÑÒÓÔÕÖØÙÚÛÜÝÞßàáâãäåæçèéêëìíîïðñòóôõöøùúûüýþÿŒœŸ"
+    u"ĀāĂăĄąĆćČčĎďĐđĒēĖėĘęĚěĞğĢģĪīĮįİıĶķĹĺĻļĽľŁłŃńŅņŇňŐőŔŕŘřŚśŞşŠšŢţŤťŪūŮůŰűŲųŹźŻżŽžȘșȚț"
+    u"¿¡«»“”‘’„–—•£€¢¥§°®©±½¼†";
+
+struct Ligature {
+  std::u16string_view letters;
+  char16_t character;
+};
+constexpr Ligature LIGATURES[] = {
+    {u"ffi", u'\ufb03'}, {u"ffl", u'\ufb04'}, {u"fi", u'\ufb01'}, {u"fl", u'\ufb02'}, {u"ff", u'\ufb00'}};
+
+// How often each character is drawn in strips without words: as in texts, but none hardly ever.
+std::vector<f64> character_sums(const WordCounts& words, f64 power) {
+  constexpr f64 LEAST_ASCII = 0.0004, LEAST = 0.00015;
+  constexpr std::u16string_view FREQUENT_SIGNS = u".,", SIGNS = u"0123456789'-’", RARE_SIGNS = u"()\":;?!“”‘";
+  std::array<f64, 0x10000 / 4> counts{};  // of the characters in use none lies beyond
+  f64 letters = 0;
+  for (const auto& word : words.words())
+    for (const char16_t c : word.text) {
+      letters += word.share;
+      if (c < counts.size()) counts[c] += word.share;
+    }
+  std::vector<f64> sums;
+  f64 sum = 0;
+  for (const char16_t c : ALPHABET) {
+    f64 share = counts[c] / letters;
+    if (FREQUENT_SIGNS.find(c) != FREQUENT_SIGNS.npos) share = 0.011;
+    if (SIGNS.find(c) != SIGNS.npos) share = 0.0045;
+    if (RARE_SIGNS.find(c) != RARE_SIGNS.npos) share = 0.0015;
+    if (c >= u'A' && c <= u'Z') share += 0.0005;
+    share = std::max(share, c < 0x80 ? LEAST_ASCII : LEAST);
+    sums.push_back(sum += power == 1 ? share : std::sqrt(share));
+  }
+  return sums;
+}
+
+size_t choose(const std::vector<f64>& sums, Dice& dice) {
+  const auto found = std::upper_bound(sums.begin(), sums.end(), dice.unit() * sums.back());
+  return std::min(static_cast<size_t>(found - sums.begin()), sums.size() - 1);
+}
+
+f64 log_between(Dice& dice, f64 from, f64 to) { return steady_exp(dice.between(steady_log(from), steady_log(to))); }
+
+f64 choose_em(Dice& dice, bool coarse) {
+  if (coarse) return log_between(dice, 26, 80);
+  const f64 kind = dice.unit();
+  return kind < 0.78 ? log_between(dice, 18, 62) : kind < 0.92 ? dice.between(12, 18) : dice.between(62, 110);
+}
+
+// What is added to the font's own distances, so that letters touch as they do in print.
+f64 choose_tracking(Dice& dice, f64 em, bool from_words) {
+  if (dice.chance(from_words ? 0.15 : 0.5)) return dice.normal(0, 0.022) * em;
+  return dice.normal(from_words ? -0.06 : -0.045, 0.03) * em;
+}
+
+}  // namespace
+
+std::u16string_view letter_alphabet() { return ALPHABET; }
+
+// --- Glyphs ---
+
+struct StripPen::Glyph {
+  const FT_Bitmap* bitmap = nullptr;
+  i32 left = 0, top = 0;  // of the ink; top counts upwards from the baseline
+  f64 advance = 0;
+};
+
+struct StripPen::Faces {
+  FT_Library library = nullptr;
+  std::vector<FT_Face> faces;
+
+  explicit Faces(size_t fonts) : faces(fonts) {
+    if (FT_Init_FreeType(&library)) throw std::bad_alloc();
+  }
+  ~Faces() { FT_Done_FreeType(library); }  // its faces, too
+
+  FT_Face open(size_t number, const std::string& file) {
+    if (!faces[number] && FT_New_Face(library, file.c_str(), 0, &faces[number]))
+      throw std::runtime_error("no font: " + file);
+    return faces[number];
+  }
+
+  // The glyph with its origin `place` (0 to 1) pixels right of a pixel's edge. False when the font lacks it.
+  static bool draw(FT_Face face, FT_Matrix& matrix, char16_t character, f64 place, f64 width, Glyph& glyph) {
+    const FT_UInt index = FT_Get_Char_Index(face, character);
+    if (index == 0) return false;
+    FT_Vector shift{static_cast<FT_Pos>(place * 64), 0};
+    FT_Set_Transform(face, &matrix, &shift);
+    if (FT_Load_Glyph(face, index, FT_LOAD_RENDER | FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP)) return false;
+    const FT_GlyphSlot slot = face->glyph;
+    glyph = {&slot->bitmap, slot->bitmap_left, slot->bitmap_top,
+             static_cast<f64>(slot->linearHoriAdvance) / 65536 * width};
+    return true;
+  }
+};
+
+StripPen::StripPen(const std::vector<LetterFont>& fonts, const WordCounts& words)
+    : fonts_(fonts),
+      words_(words),
+      even_sums_(character_sums(words, 0.5)),
+      natural_sums_(character_sums(words, 1)),
+      faces_(std::make_unique<Faces>(fonts.size())) {
+  f64 sum = 0;
+  for (const LetterFont& font : fonts) font_sums_.push_back(sum += font.share);
+}
+
+StripPen::~StripPen() = default;
+
+i32 StripPen::choose_font(Dice& dice) const { return static_cast<i32>(choose(font_sums_, dice)); }
+
+std::vector<std::u16string_view> StripPen::choose_text(Dice& dice, bool from_words, std::vector<u8>& word_ends) const {
+  constexpr size_t LENGTH = 28;
+  constexpr std::u16string_view MARKS = u",,,...;:'’-)”\"!?";
+  std::vector<std::u16string_view> text;
+  if (!from_words) {
+    const auto& sums = dice.chance(0.65) ? even_sums_ : natural_sums_;
+    while (text.size() < LENGTH) {
+      text.push_back(ALPHABET.substr(choose(sums, dice), 1));
+      word_ends.push_back(dice.chance(0.12));
+    }
+    return text;
+  }
+  while (text.size() < LENGTH) {
+    const std::u16string_view word = words_.any(dice);
+    for (size_t i = 0; i < word.size(); ++i) {
+      // The alphabet's own characters, so that the text lives as long as the program.
+      const size_t place = ALPHABET.find(word[i]);
+      if (place != ALPHABET.npos) text.push_back(ALPHABET.substr(place, 1));
+    }
+    if (dice.chance(0.15)) {
+      const char16_t mark = MARKS[dice.below(static_cast<u32>(MARKS.size()))];
+      text.push_back(ALPHABET.substr(ALPHABET.find(mark), 1));
+    }
+    word_ends.resize(text.size());
+    if (!text.empty()) word_ends.back() = 1;
+  }
+  return text;
+}
+
+// --- Strips ---
+
+LetterStrip StripPen::draw(Dice& dice) {
+  LetterStrip strip;
+  strip.font = choose_font(dice);
+  strip.coarse = dice.chance(0.15);
+  strip.from_words = dice.chance(0.4);
+  const f64 em = strip.em = choose_em(dice, strip.coarse);
+  const FT_Face face = faces_->open(static_cast<size_t>(strip.font), fonts_[static_cast<size_t>(strip.font)].file);
+  if (FT_Set_Char_Size(face, static_cast<FT_F26Dot6>(em * 64), 0, 0, 0)) throw std::runtime_error("no size");
+
+  Glyph glyph;
+  FT_Matrix upright{0x10000, 0, 0, 0x10000};
+  if (Faces::draw(face, upright, u'x', 0, 1, glyph)) strip.x_height = glyph.top;
+  if (Faces::draw(face, upright, u'H', 0, 1, glyph)) strip.cap_height = glyph.top;
+
+  const f64 width = dice.chance(0.88) ? std::clamp(dice.normal(1, 0.04), 0.88, 1.12) : dice.between(0.6, 1.25);
+  const f64 slant = dice.normal(0, 0.025), turn = dice.normal(0, 0.008);
+  const auto fixed = [](f64 value) { return static_cast<FT_Fixed>(value * 65536); };
+  FT_Matrix matrix{fixed(width), fixed(slant - turn), fixed(turn), fixed(1)};
+
+  std::vector<u8> word_ends;
+  const auto text = choose_text(dice, strip.from_words, word_ends);
+  const f64 tracking = choose_tracking(dice, em, strip.from_words);
+  const bool ligatures = dice.chance(0.5);
+
+  const i32 rows = 2 * static_cast<i32>(em * 0.95 + 6);
+  const i32 columns = 2 * static_cast<i32>(static_cast<f64>(text.size()) * em * 0.65 + 20);
+  strip.baseline = static_cast<i32>(em * 1.25) + 6;
+  const size_t pixels = static_cast<size_t>(rows) * static_cast<size_t>(columns);
+  std::vector<u8> most(pixels), owner(pixels);
+  std::vector<f32> grey(pixels);
+  f64 x = 8;
+  for (size_t i = 0; i < text.size(); ++i) {
+    StripLetter letter{text[i]};
+    char16_t character = text[i][0];
+    for (const Ligature& ligature : LIGATURES) {
+      const size_t length = ligature.letters.size();
+      bool here = ligatures && i + length <= text.size();
+      for (size_t k = 0; here && k < length; ++k) here = text[i + k][0] == ligature.letters[k];
+      if (!here || !FT_Get_Char_Index(face, ligature.character)) continue;
+      letter.text = ligature.letters, character = ligature.character;
+      i += length - 1;
+      break;
+    }
+    const bool drawn = Faces::draw(face, matrix, character, x - std::floor(x), width, glyph);
+    strip.letters.push_back(letter);
+    if (!drawn) continue;
+    const i32 wide = static_cast<i32>(glyph.bitmap->width), high = static_cast<i32>(glyph.bitmap->rows);
+    const i32 left = static_cast<i32>(x) + glyph.left, top = strip.baseline - glyph.top;
+    x += glyph.advance;
+    if (x + em > columns) break;
+    if (wide == 0 || high == 0 || left < 0 || top < 0 || left + wide > columns || top + high > rows) continue;
+    const u8 number = static_cast<u8>(strip.letters.size());
+    for (i32 y = 0; y < high; ++y) {
+      const u8* from = glyph.bitmap->buffer + y * glyph.bitmap->pitch;
+      const size_t start = static_cast<size_t>(top + y) * static_cast<size_t>(columns) + static_cast<size_t>(left);
+      for (i32 k = 0; k < wide; ++k) {
+        const size_t at = start + static_cast<size_t>(k);
+        grey[at] = std::min(1.f, grey[at] + static_cast<f32>(from[k]) / 255);
+        if (from[k] > std::max<u8>(most[at], 5)) owner[at] = number, most[at] = from[k];
+      }
+    }
+    strip.letters.back().left = left, strip.letters.back().right = left + wide;
+    x += tracking;
+    if (word_ends[i]) x += em * (strip.from_words ? 0.3 : 0.25);
+  }
+
+  const i32 used = std::min(columns, 2 * (static_cast<i32>(x) / 2 + 6));
+  strip.grey = {used, rows, {}};
+  for (i32 y = 0; y < rows; ++y) {
+    const auto from = static_cast<std::ptrdiff_t>(y) * columns;
+    strip.grey.ink.insert(strip.grey.ink.end(), grey.begin() + from, grey.begin() + from + used);
+    strip.owner.insert(strip.owner.end(), owner.begin() + from, owner.begin() + from + used);
+  }
+  return strip;
+}
+
+}  // namespace zenk::drawn

@@ -1,0 +1,60 @@
+// Strips of drawn letters: a line of some thirty characters in one font, set so close that many touch, as they do in
+// print.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "drawn/dice.h"
+#include "drawn/letter_fonts.h"
+#include "drawn/scan_damage.h"
+#include "drawn/word_counts.h"
+
+namespace zenk::drawn {
+
+// Every character that letters are drawn of: ASCII, the letters of all languages in Latin script that recognition
+// serves, and the signs of ordinary print.
+std::u16string_view letter_alphabet();
+
+struct StripLetter {
+  std::u16string_view text;  // one character, or the letters of a ligature
+  i32 left = 0, right = 0;   // columns of its box; equal when the font lacks the character
+};
+
+struct LetterStrip {
+  i32 font = 0;  // number in the list of fonts
+  f64 em = 0;    // pixels
+  f64 x_height = 0, cap_height = 0;
+  i32 baseline = 0;         // row
+  bool from_words = false;  // words, else characters in any order
+  bool coarse = false;      // to be scanned at half the resolution
+  std::vector<StripLetter> letters;
+  GreyStrip grey;
+  std::vector<u8> owner;  // for each pixel the number (from 1) of the letter that has most of its ink; 0: none
+};
+
+class StripPen {
+ public:
+  // Both must outlive the pen. One pen for each thread.
+  StripPen(const std::vector<LetterFont>& fonts, const WordCounts& words);
+  ~StripPen();
+  StripPen(const StripPen&) = delete;
+  StripPen& operator=(const StripPen&) = delete;
+
+  LetterStrip draw(Dice& dice);
+
+ private:
+  struct Faces;
+  struct Glyph;
+  i32 choose_font(Dice& dice) const;
+  std::vector<std::u16string_view> choose_text(Dice& dice, bool from_words, std::vector<u8>& word_ends) const;
+
+  const std::vector<LetterFont>& fonts_;
+  const WordCounts& words_;
+  std::vector<f64> font_sums_, even_sums_, natural_sums_;  // shares added up, of fonts and of characters
+  std::unique_ptr<Faces> faces_;
+};
+
+}  // namespace zenk::drawn

@@ -1,0 +1,278 @@
+#include "host/text/letter_network.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+#include "host/base/log.h"
+#include "host/base/steady_math.h"
+#include "host/base/wide_code.h"
+
+namespace zenk {
+namespace {
+
+// --- What the network sees ---
+
+constexpr i32 SIDE = 20, CELLS = SIDE * SIDE, MEASURES = 10, TOP_BINS = 16, BOTTOM_BINS = 14, WIDTH_BINS = 12;
+static_assert(CELLS + MEASURES + TOP_BINS + BOTTOM_BINS + WIDTH_BINS == LETTER_INPUTS);
+
+// Adds to each cell how much of it lies between `from` and `to`.
+void cover(f32 from, f32 to, f32* cells) {
+  to = std::min<f32>(to, SIDE);
+  const i32 first = static_cast<i32>(from), last = std::min(static_cast<i32>(to), SIDE - 1);
+  if (first >= last) {
+    cells[last] += to - from;
+    return;
+  }
+  cells[first] += static_cast<f32>(first + 1) - from;
+  for (i32 i = first + 1; i < last; ++i) cells[i] += 1;
+  cells[last] += to - static_cast<f32>(last);
+}
+
+// Calls `run` with each stretch of ink of a row.
+template <class Run>
+void visit_runs(const u8* row, i32 width, const Run& run) {
+  i32 start = -1;
+  for (i32 x = 0; x < width; x += 8) {
+    const u32 byte = row[x / 8];
+    if (byte == (start < 0 ? 0u : 0xffu)) continue;
+    for (i32 bit = 0; bit < 8; ++bit) {
+      const bool ink = byte >> (7 - bit) & 1;
+      if (ink == (start >= 0)) continue;
+      if (!ink) run(start, x + bit);
+      start = ink ? x + bit : -1;
+    }
+  }
+  if (start >= 0) run(start, width);
+}
+
+// The glyph drawn out to the cells, half-way between its own shape and a square: the shorter side gets the square root
+// of its share and is centred.
+void fill_cells(const LetterImage& image, i16* out) {
+  const f32 ratio = std::sqrt(static_cast<f32>(image.width) / static_cast<f32>(image.height));
+  const f32 width = std::max(1.f, SIDE * std::min(1.f, ratio)), left = (SIDE - width) / 2;
+  const f32 height = std::max(1.f, SIDE * std::min(1.f, 1 / ratio)), top = (SIDE - height) / 2;
+  const f32 column_width = width / static_cast<f32>(image.width), row_height = height / static_cast<f32>(image.height);
+  std::array<f32, CELLS> cells{};
+  for (i32 y = 0; y < image.height; ++y) {
+    std::array<f32, SIDE> across{}, down{};
+    visit_runs(image.rows + static_cast<std::ptrdiff_t>(y) * image.stride, image.width, [&](i32 from, i32 to) {
+      cover(left + static_cast<f32>(from) * column_width, left + static_cast<f32>(to) * column_width, across.data());
+    });
+    const f32 upper = top + static_cast<f32>(y) * row_height;
+    cover(upper, upper + row_height, down.data());
+    const i32 last = std::min(SIDE - 1, static_cast<i32>(upper + row_height));
+    for (i32 row = static_cast<i32>(upper); row <= last; ++row)
+      for (i32 i = 0; i < SIDE; ++i)
+        cells[static_cast<size_t>(row * SIDE + i)] += down[static_cast<size_t>(row)] * across[static_cast<size_t>(i)];
+  }
+  for (const f32 cell : cells) *out++ = static_cast<i16>(std::min(LETTER_INPUT_UNIT, cell * LETTER_INPUT_UNIT + 0.5f));
+}
+
+// Shares `value` between the two bins it lies between; the first bin stands at `from`, the last one at `to`.
+void fill_bins(f32 value, f32 from, f32 to, i32 count, i16* out) {
+  const f32 place = (value - from) / (to - from) * static_cast<f32>(count - 1);
+  for (i32 i = 0; i < count; ++i)
+    out[i] = static_cast<i16>(std::max(0.f, 1 - std::abs(place - static_cast<f32>(i))) * LETTER_INPUT_UNIT + 0.5f);
+}
+
+// --- The file: "zpcc", a hash of the rest, sizes, texts, layers; little-endian ---
+
+static_assert(std::endian::native == std::endian::little);
+constexpr std::array<u8, 4> SIGNATURE{'z', 'p', 'c', 'c'};
+constexpr i32 MOST_OUTPUTS = 4096, MOST_HIDDEN = 512, LONGEST_TEXT = 8;
+
+u32 hash_of(std::span<const u8> bytes) {
+  u32 hash = 2166136261;
+  for (const u8 byte : bytes) hash = (hash ^ byte) * 16777619;
+  return hash;
+}
+
+class ByteWriter {
+ public:
+  template <class T>
+  void put(const T* values, size_t count) {
+    const auto* from = reinterpret_cast<const u8*>(values);
+    bytes.insert(bytes.end(), from, from + count * sizeof(T));
+  }
+  std::vector<u8> bytes;
+};
+
+class ByteReader {
+ public:
+  explicit ByteReader(std::span<const u8> bytes) : bytes_(bytes) {}
+  template <class T>
+  void get(T* values, size_t count) {
+    if (bytes_.size() / sizeof(T) < count) throw TextError("letter network: the file ends early");
+    std::memcpy(values, bytes_.data(), count * sizeof(T));
+    bytes_ = bytes_.subspan(count * sizeof(T));
+  }
+  bool at_end() const { return bytes_.empty(); }
+
+ private:
+  std::span<const u8> bytes_;
+};
+
+// --- The network ---
+
+constexpr f32 HIDDEN_UNIT = 256;  // stands for 1
+constexpr f32 LARGEST_HIDDEN = 16383;
+
+// sums[j] = biases[j] + the product of the inputs and row j of the weights. Sums stay below 2^31: biases keep below
+// 2^29, and 512 values below 2^14 times weights below 2^7 below 2^30.
+ZENK_WIDE void multiply(const i16* values, const i16* weights, const i32* biases, i32 inputs, i32 outputs, i32* sums) {
+  for (i32 j = 0; j < outputs; ++j) {
+    const i16* row = weights + static_cast<std::ptrdiff_t>(j) * inputs;
+    i32 sum = 0;
+    for (i32 i = 0; i < inputs; ++i) sum += values[i] * row[i];
+    sums[j] = biases[j] + sum;
+  }
+}
+
+ZENK_WIDE void raise_all(f32* values, i32 count, f32 largest, f32 modesty) {
+  for (i32 i = 0; i < count; ++i) values[i] = steady_expf((values[i] - largest) * modesty);
+}
+
+}  // namespace
+
+LetterInputs letter_inputs(const LetterImage& image) {
+  LetterInputs inputs{};
+  fill_cells(image, inputs.data());
+  const f32 width = static_cast<f32>(image.width), height = static_cast<f32>(image.height);
+  const bool lines = image.x_height > 0;
+  const f32 x = lines ? image.x_height : 1, cap = lines ? std::max(1.f, image.cap_height) : 1;
+  const f32 top = std::clamp(image.baseline / x, -1.f, 2.5f);  // both above the baseline
+  const f32 bottom = std::clamp((image.baseline - height) / x, -1.f, 2.5f);
+  const f32 wide = std::clamp(width / x, 0.f, 3.f);
+  const auto log_of = [](f32 value) { return static_cast<f32>(steady_log(value)); };
+  const std::array<f32, MEASURES> measures = {
+      lines ? top : 0,
+      lines ? bottom : 0,
+      lines ? std::clamp(height / x, 0.f, 3.f) : 0,
+      lines ? wide : 0,
+      std::clamp(log_of(width / height), -2.5f, 2.5f),
+      lines ? std::clamp(image.baseline / cap, -1.f, 2.f) : 0,
+      lines ? 2 * std::clamp(cap / x - 1.4f, -1.f, 1.f) : 0,
+      lines ? 1.f : 0.f,
+      std::clamp(log_of(height / 25), -2.5f, 2.f),
+      std::clamp(log_of(width / 25), -2.5f, 2.f),
+  };
+  i16* out = inputs.data() + CELLS;
+  for (const f32 measure : measures) *out++ = static_cast<i16>(std::lround(measure * LETTER_INPUT_UNIT));
+  if (!lines) return inputs;
+  fill_bins(top, -0.2f, 1.8f, TOP_BINS, out);
+  fill_bins(bottom, -0.6f, 1.5f, BOTTOM_BINS, out + TOP_BINS);
+  fill_bins(wide, 0, 2.2f, WIDTH_BINS, out + TOP_BINS + BOTTOM_BINS);
+  return inputs;
+}
+
+std::vector<u8> LetterModel::to_bytes() const {
+  ByteWriter rest;
+  for (const Layer& layer : layers) {
+    const std::array<i32, 2> sizes{layer.inputs, layer.outputs};
+    rest.put(sizes.data(), sizes.size());
+  }
+  for (size_t i = FIRST_TEXT; i < classes.size(); ++i) {
+    const u8 length = static_cast<u8>(classes[i].size());
+    rest.put(&length, 1);
+    rest.put(classes[i].data(), classes[i].size());
+  }
+  for (const Layer& layer : layers) {
+    rest.put(layer.scales.data(), layer.scales.size());
+    rest.put(layer.biases.data(), layer.biases.size());
+    rest.put(layer.weights.data(), layer.weights.size());
+  }
+  const u32 hash = hash_of(rest.bytes);
+  ByteWriter file;
+  file.put(SIGNATURE.data(), SIGNATURE.size());
+  file.put(&hash, 1);
+  file.put(rest.bytes.data(), rest.bytes.size());
+  return file.bytes;
+}
+
+LetterModel LetterModel::from_bytes(std::span<const u8> bytes) {
+  ByteReader in(bytes);
+  std::array<u8, 4> signature{};
+  u32 hash = 0;
+  in.get(signature.data(), signature.size());
+  in.get(&hash, 1);
+  if (signature != SIGNATURE) throw TextError("letter network: another kind of file");
+  if (hash != hash_of(bytes.subspan(signature.size() + sizeof hash))) throw TextError("letter network: damaged file");
+
+  LetterModel model;
+  i32 inputs = LETTER_INPUTS;
+  for (Layer& layer : model.layers) {
+    in.get(&layer.inputs, 1);
+    in.get(&layer.outputs, 1);
+    const i32 most = &layer == &model.layers.back() ? MOST_OUTPUTS : MOST_HIDDEN;
+    if (layer.inputs != inputs || layer.outputs <= FIRST_TEXT || layer.outputs > most)
+      throw TextError("letter network: sizes that do not fit");
+    inputs = layer.outputs;
+  }
+  model.classes.resize(static_cast<size_t>(inputs));
+  for (size_t i = FIRST_TEXT; i < model.classes.size(); ++i) {
+    u8 length = 0;
+    in.get(&length, 1);
+    if (length == 0 || length > LONGEST_TEXT) throw TextError("letter network: a class without a text");
+    model.classes[i].resize(length);
+    in.get(model.classes[i].data(), length);
+  }
+  for (Layer& layer : model.layers) {
+    const auto outputs = static_cast<size_t>(layer.outputs);
+    layer.scales.resize(outputs), layer.biases.resize(outputs);
+    layer.weights.resize(outputs * static_cast<size_t>(layer.inputs));
+    in.get(layer.scales.data(), outputs);
+    in.get(layer.biases.data(), outputs);
+    in.get(layer.weights.data(), layer.weights.size());
+    for (size_t j = 0; j < outputs; ++j)
+      if (!(layer.scales[j] > 0) || !std::isfinite(layer.scales[j]) || !std::isfinite(layer.biases[j]))
+        throw TextError("letter network: weights that are no numbers");
+  }
+  if (!in.at_end()) throw TextError("letter network: bytes behind the end");
+  return model;
+}
+
+LetterNetwork::LetterNetwork(const LetterModel& model) {
+  f32 input_unit = LETTER_INPUT_UNIT;
+  for (size_t k = 0; k < layers_.size(); ++k) {
+    const LetterModel::Layer& from = model.layers[k];
+    Layer& layer = layers_[k];
+    layer.inputs = (from.inputs + 31) / 32 * 32, layer.outputs = from.outputs;
+    layer.weights.resize(static_cast<size_t>(layer.inputs) * static_cast<size_t>(layer.outputs));
+    for (i32 j = 0; j < layer.outputs; ++j) {
+      const auto output = static_cast<size_t>(j);
+      const auto row = from.weights.begin() + static_cast<std::ptrdiff_t>(j) * from.inputs;
+      std::copy(row, row + from.inputs, layer.weights.begin() + static_cast<std::ptrdiff_t>(j) * layer.inputs);
+      layer.scales.push_back(from.scales[output] / input_unit);
+      constexpr f32 LARGEST = 1 << 29;
+      layer.biases.push_back(
+          static_cast<i32>(std::lround(std::clamp(from.biases[output] / layer.scales.back(), -LARGEST, LARGEST))));
+    }
+    input_unit = HIDDEN_UNIT;
+  }
+}
+
+void LetterNetwork::answer(const LetterInputs& inputs, std::span<f32> shares) const {
+  constexpr f32 MODESTY = 1 / 1.1f;  // with it, shares agree with how often such answers are right
+  thread_local std::vector<i16> values;
+  thread_local std::vector<i32> sums;
+  values.assign(inputs.begin(), inputs.end());
+  for (size_t k = 0; k < layers_.size(); ++k) {
+    const Layer& layer = layers_[k];
+    sums.resize(static_cast<size_t>(layer.outputs));
+    multiply(values.data(), layer.weights.data(), layer.biases.data(), layer.inputs, layer.outputs, sums.data());
+    if (k + 1 == layers_.size()) break;
+    values.assign(static_cast<size_t>(layers_[k + 1].inputs), 0);
+    for (size_t j = 0; j < sums.size(); ++j)
+      values[j] = static_cast<i16>(
+          std::clamp(static_cast<f32>(sums[j]) * layer.scales[j] * HIDDEN_UNIT + 0.5f, 0.f, LARGEST_HIDDEN));
+  }
+  for (size_t j = 0; j < sums.size(); ++j) shares[j] = static_cast<f32>(sums[j]) * layers_.back().scales[j];
+  raise_all(shares.data(), static_cast<i32>(sums.size()), *std::max_element(shares.begin(), shares.end()), MODESTY);
+  f32 sum = 0;
+  for (const f32 share : shares) sum += share;
+  for (f32& share : shares) share /= sum;
+}
+
+}  // namespace zenk

@@ -1,0 +1,111 @@
+#include "host/text/letter_reader.h"
+
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+#include "host/base/steady_math.h"
+#include "host/text/characters.h"
+
+namespace zenk {
+namespace {
+
+constexpr char16_t DOTLESS_I = u'ı';
+constexpr i32 NO_HEIR = -1;
+
+// The letter without its accent, or 0.
+char16_t base_letter(char16_t letter) {
+  const u16 base = U2I(letter) & 0xff;
+  return base < 0x80 && ChrUIsAlpha(base) && base != letter ? base : 0;
+}
+
+}  // namespace
+
+i32 letter_score(f32 share) {
+  // Confidences are 81920 times the decimal logarithm; the engine's scale has five slopes.
+  constexpr f64 UNIT = 81920 / 2.302585092994046;
+  const f64 cost = -UNIT * steady_log(std::max(share, 1e-9f));
+  const f64 score = cost < 10     ? cost
+                    : cost < 40   ? (cost + 20) / 3
+                    : cost < 240  ? 16 + cost / 10
+                    : cost < 3240 ? (cost + 3760) / 100
+                                  : (cost + 66760) / 1000;
+  return static_cast<i32>(std::min(score, 126.) + 0.5);
+}
+
+LetterReader::LetterReader(const LetterModel& model) : network_(model), texts_(model.classes), heirs_(texts_.size()) {
+  std::iota(heirs_.begin(), heirs_.end(), 0);
+}
+
+i32 LetterReader::find(std::u16string_view text) const {
+  const auto found = std::find(texts_.begin() + LetterModel::FIRST_TEXT, texts_.end(), text);
+  return found == texts_.end() ? 0 : static_cast<i32>(found - texts_.begin());
+}
+
+void LetterReader::set_languages(std::span<const i32> languages) {
+  std::iota(heirs_.begin(), heirs_.end(), 0);
+  if (languages.empty()) return;
+  const auto is_used = [&](char16_t c) {
+    return c < 0x80 || !ChrUIsAlpha(c) ||
+           std::any_of(languages.begin(), languages.end(), [&](i32 l) { return ChrIsLetterOfLanguage(l, c); });
+  };
+  for (size_t i = LetterModel::FIRST_TEXT; i < texts_.size(); ++i) {
+    const std::u16string& text = texts_[i];
+    if (std::all_of(text.begin(), text.end(), is_used)) continue;
+    std::u16string plain = text;
+    for (char16_t& c : plain)
+      if (!is_used(c)) c = base_letter(c);
+    heirs_[i] = text == std::u16string(1, DOTLESS_I) ? LetterModel::PIECE_OF_A_LETTER : find(plain);
+    if (heirs_[i] == 0 && text.size() == 1) heirs_[i] = NO_HEIR;
+  }
+}
+
+std::span<f32> LetterReader::shares(const LetterImage& image) const {
+  thread_local std::vector<f32> shares;
+  shares.resize(texts_.size());
+  network_.answer(letter_inputs(image), shares);
+  for (size_t i = 0; i < heirs_.size(); ++i) {
+    if (heirs_[i] == static_cast<i32>(i)) continue;
+    const f32 share = std::exchange(shares[i], 0.f);
+    if (heirs_[i] != NO_HEIR) shares[static_cast<size_t>(heirs_[i])] += share;
+  }
+  return shares;
+}
+
+LetterReading LetterReader::read(const LetterImage& image) const {
+  constexpr f32 LEAST_SHARE = 0.02f, CERTAIN_SHARE = 0.98f;
+  constexpr f32 SAME_SCORE_RATIO =
+      0.5f;  // a close second gets the first one's score: the engine sees ranks, not scores
+  constexpr i32 FIRST_SCORE_LIMIT = 100, LATER_SCORE_LIMIT = 99;  // above these the engine drops or spoils an answer
+  const std::span<f32> all = shares(image);
+  f32 &more = all[LetterModel::MORE_THAN_A_LETTER], &piece = all[LetterModel::PIECE_OF_A_LETTER];
+  LetterReading reading;
+  reading.piece = piece > more;
+  more += std::exchange(piece, 0.f);  // one answer for both
+  for (LetterAnswer& answer : reading.answers) {
+    const auto best = std::max_element(all.begin(), all.end());
+    const bool first = reading.count == 0;
+    answer = {static_cast<i32>(best - all.begin()), std::exchange(*best, 0.f)};
+    if (!first && answer.share < LEAST_SHARE) break;
+    answer.score = letter_score(answer.share);
+    const LetterAnswer& top = reading.answers[0];
+    if (first && answer.letter != 0)
+      answer.score = std::min(answer.score, FIRST_SCORE_LIMIT);
+    else if (!first)
+      answer.score =
+          answer.share >= SAME_SCORE_RATIO * top.share ? top.score : std::min(answer.score, LATER_SCORE_LIMIT);
+    ++reading.count;
+  }
+  const LetterAnswer& top = reading.answers[0];
+  reading.certain =
+      top.letter != 0 && texts_[static_cast<size_t>(top.letter)].size() == 1 && top.share >= CERTAIN_SHARE;
+  reading.piece = reading.piece && top.letter == 0;
+  return reading;
+}
+
+LetterAnswer LetterReader::judge(const LetterImage& image, i32 letter) const {
+  const f32 share = shares(image)[static_cast<size_t>(letter)];
+  return {letter, share, letter_score(share)};
+}
+
+}  // namespace zenk

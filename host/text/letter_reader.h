@@ -1,0 +1,56 @@
+// Tells which letter a glyph is: up to three answers with their probabilities, as scores that the engine reads back.
+//
+// An answer may be one character, several that touch in print, or "no letter". Glyphs may be read on any number of
+// threads at once.
+#pragma once
+
+#include <array>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "host/text/letter_network.h"
+
+namespace zenk {
+
+struct LetterAnswer {
+  i32 letter = 0;  // number in the reader's texts; 0: no letter
+  f32 share = 0;   // how likely it is
+  i32 score = 0;   // 0 best, 126 worst
+};
+
+struct LetterReading {
+  std::array<LetterAnswer, 3> answers{};  // best first
+  i32 count = 0;
+  bool certain = false;  // the first answer is a letter beyond doubt
+  bool piece = false;    // no letter, and rather a piece of one than several
+};
+
+// The score of a probability. The engine turns it back with the inverse of this.
+i32 letter_score(f32 share);
+
+class LetterReader {
+ public:
+  explicit LetterReader(const LetterModel& model);
+
+  // What each answer stands for; the first two are empty.
+  const std::vector<std::u16string>& texts() const { return texts_; }
+  // Number of a text, 0 for none.
+  i32 find(std::u16string_view text) const;
+
+  // Letters that none of these host languages uses are not answered: one with an accent counts as its base letter,
+  // since dirt above a letter looks the same. Without languages all are. No glyph may be read meanwhile.
+  void set_languages(std::span<const i32> languages);
+
+  LetterReading read(const LetterImage& image) const;
+  LetterAnswer judge(const LetterImage& image, i32 letter) const;  // how well the glyph suits that answer
+
+ private:
+  std::span<f32> shares(const LetterImage& image) const;  // good until the thread's next call
+
+  LetterNetwork network_;
+  std::vector<std::u16string> texts_;
+  std::vector<i32> heirs_;  // for each class the one that takes its share: itself, as a rule
+};
+
+}  // namespace zenk

@@ -1,0 +1,42 @@
+// Which answer a network should give to a drawn sample.
+#pragma once
+
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "drawn/letter_samples.h"
+#include "host/text/letter_network.h"
+
+namespace zenk::train {
+
+class LetterClasses {
+ public:
+  explicit LetterClasses(const std::vector<std::u16string>& texts) {
+    for (size_t i = LetterModel::FIRST_TEXT; i < texts.size(); ++i) numbers_[texts[i]] = static_cast<i32>(i);
+  }
+  i32 of(const drawn::LetterSample& sample) const {
+    switch (sample.kind) {
+      case drawn::SampleKind::letter:
+      case drawn::SampleKind::cut:
+      case drawn::SampleKind::touching: {
+        const auto found = numbers_.find(std::u16string(sample.text));
+        return found == numbers_.end() ? LetterModel::MORE_THAN_A_LETTER : found->second;
+      }
+      case drawn::SampleKind::apart:
+        return LetterModel::MORE_THAN_A_LETTER;
+      default:
+        return LetterModel::PIECE_OF_A_LETTER;
+    }
+  }
+
+ private:
+  std::unordered_map<std::u16string, i32> numbers_;
+};
+
+inline LetterImage image_of(const drawn::LetterSample& sample) {
+  return {sample.width,    sample.height,   sample.stride(),  sample.rows,
+          sample.baseline, sample.x_height, sample.cap_height};
+}
+
+}  // namespace zenk::train

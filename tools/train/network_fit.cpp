@@ -1,0 +1,265 @@
+#include "tools/train/network_fit.h"
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <cmath>
+#include <numeric>
+
+#include "drawn/crew.h"
+#include "drawn/dice.h"
+#include "host/base/steady_math.h"
+#include "host/base/wide_code.h"
+#include "tools/train/step.h"
+
+namespace zenk::train {
+namespace {
+
+constexpr i32 SLICE = 32, SLICES = 12, BATCH = SLICES * SLICE;  // samples
+constexpr f32 TOP_RATE = 0.0018f, LAST_RATE_SHARE = 0.004f, WEIGHT_DECAY = 1e-5f;
+constexpr i32 WARM_UP_STEPS = 200;
+
+// --- Products of matrices ---
+
+constexpr i32 LANE = 16, TILE = 8;
+using Lane = f32 __attribute__((vector_size(LANE * sizeof(f32)), aligned(4)));
+
+struct Factor {  // element (i, k) is data[i * row + k * column]
+  const f32* data;
+  std::ptrdiff_t row, column;
+};
+
+// result[i][j] = sum over k of a(i, k) * b[k][j], with k from 0 on. `columns` is a multiple of LANE.
+ZENK_WIDE void multiply(Factor a, const f32* b, std::ptrdiff_t b_row, i32 rows, i32 inner, i32 columns, f32* result,
+                        std::ptrdiff_t result_row) {
+  for (i32 j = 0; j < columns; j += LANE) {
+    i32 i = 0;
+    for (; i + TILE <= rows; i += TILE) {
+      Lane s0{}, s1{}, s2{}, s3{}, s4{}, s5{}, s6{}, s7{};
+      const f32 *from = a.data + i * a.row, *column = b + j;
+      for (i32 k = 0; k < inner; ++k, from += a.column, column += b_row) {
+        const Lane values = *reinterpret_cast<const Lane*>(column);
+        s0 += from[0] * values, s1 += from[a.row] * values;
+        s2 += from[2 * a.row] * values, s3 += from[3 * a.row] * values;
+        s4 += from[4 * a.row] * values, s5 += from[5 * a.row] * values;
+        s6 += from[6 * a.row] * values, s7 += from[7 * a.row] * values;
+      }
+      f32* to = result + i * result_row + j;
+      for (const Lane& sum : {s0, s1, s2, s3, s4, s5, s6, s7}) {
+        *reinterpret_cast<Lane*>(to) = sum;
+        to += result_row;
+      }
+    }
+    for (; i < rows; ++i) {
+      Lane sum{};
+      for (i32 k = 0; k < inner; ++k)
+        sum += a.data[i * a.row + k * a.column] * *reinterpret_cast<const Lane*>(b + k * b_row + j);
+      *reinterpret_cast<Lane*>(result + i * result_row + j) = sum;
+    }
+  }
+}
+
+struct AdamStep {
+  f32 rate = 0, mean_factor = 1, square_factor = 1;
+};
+
+ZENK_WIDE void adjust(const AdamStep& step, const f32* gradients, i32 count, f32* values, f32* means, f32* squares) {
+  constexpr f32 MEAN_SHARE = 0.1f, SQUARE_SHARE = 0.001f;
+  for (i32 i = 0; i < count; ++i) {
+    means[i] += MEAN_SHARE * (gradients[i] - means[i]);
+    squares[i] += SQUARE_SHARE * (gradients[i] * gradients[i] - squares[i]);
+    const f32 stride = means[i] * step.mean_factor / (std::sqrt(squares[i] * step.square_factor) + 1e-8f);
+    values[i] -= step.rate * (stride + WEIGHT_DECAY * values[i]);
+  }
+}
+
+ZENK_WIDE void raise_all(f32* values, i32 count, f32 largest) {
+  for (i32 i = 0; i < count; ++i) values[i] = steady_expf(values[i] - largest);
+}
+
+// --- The network ---
+
+constexpr i32 padded(i32 count) { return (count + LANE - 1) / LANE * LANE; }
+
+// Biases are the weights of one more input, which is always 1. Rows are padded with zeros, which stay zeros.
+struct Layer {
+  i32 inputs, outputs, width;  // `inputs` counts the 1, `width` is the padded number of outputs
+  std::vector<f32> weights;    // a row of outputs for each input
+  std::vector<f32> turned;     // a row of inputs for each output
+  i32 turned_width;
+  std::vector<f32> means, squares;  // of the gradients
+
+  Layer(i32 values, i32 results, f32 reach, drawn::Dice& dice)
+      : inputs(values + 1), outputs(results), width(padded(results)), turned_width(padded(inputs)) {
+    weights.resize(static_cast<size_t>(inputs) * static_cast<size_t>(width));
+    turned.resize(static_cast<size_t>(width) * static_cast<size_t>(turned_width));
+    means.resize(weights.size()), squares.resize(weights.size());
+    for (i32 i = 0; i < values; ++i)
+      for (i32 j = 0; j < outputs; ++j) weights[at(i, j)] = static_cast<f32>(dice.between(-1, 1)) * reach;
+    turn(0, inputs);
+  }
+  size_t at(i32 input, i32 output) const {
+    return static_cast<size_t>(input) * static_cast<size_t>(width) + static_cast<size_t>(output);
+  }
+  void turn(i32 from, i32 to) {
+    for (i32 j = 0; j < outputs; ++j)
+      for (i32 i = from; i < to; ++i)
+        turned[static_cast<size_t>(j) * static_cast<size_t>(turned_width) + static_cast<size_t>(i)] = weights[at(i, j)];
+  }
+};
+
+class Fitter {
+ public:
+  explicit Fitter(const NetworkPlan& plan) : plan_(plan), crew_(plan.threads), dice_(plan.seed) {
+    for (size_t k = 0; k + 1 < plan.sizes.size(); ++k) {
+      const f32 reach = (k == 0 ? 0.8f : 1.2f) * std::sqrt(3.f / static_cast<f32>(plan.sizes[k]));
+      layers_.emplace_back(plan.sizes[k], plan.sizes[k + 1], reach, dice_);
+    }
+    for (size_t k = 0; k < plan.sizes.size(); ++k) {
+      widths_.push_back(padded(plan.sizes[k] + 1));
+      values_.emplace_back(static_cast<size_t>(BATCH) * static_cast<size_t>(widths_[k]));
+    }
+    errors_ = values_;
+    for (size_t k = 0; k < layers_.size(); ++k)
+      for (i32 row = 0; row < layers_[k].inputs; row += ROWS)
+        blocks_.push_back({k, row, std::min(row + ROWS, layers_[k].inputs)});
+  }
+
+  void fit() {
+    std::vector<u32> order(plan_.samples);
+    std::iota(order.begin(), order.end(), 0);
+    const size_t batches = order.size() / BATCH, steps = batches * static_cast<size_t>(plan_.passes);
+    const auto start = std::chrono::steady_clock::now();
+    f32 mean_rest = 1, square_rest = 1;
+    size_t step = 0;
+    for (i32 pass = 1; pass <= plan_.passes; ++pass) {
+      for (size_t i = order.size() - 1; i > 0; --i) std::swap(order[i], order[dice_.below(static_cast<u32>(i + 1))]);
+      f64 loss = 0;
+      for (size_t batch = 0; batch < batches; ++batch) {
+        ++step;
+        const f32 done = static_cast<f32>(step) / static_cast<f32>(steps);
+        const f32 falling = 1 - done * done * (3 - 2 * done);
+        mean_rest *= 0.9f, square_rest *= 0.999f;
+        const AdamStep adam{.rate = TOP_RATE * std::min(1.f, static_cast<f32>(step) / WARM_UP_STEPS) *
+                                    (falling * (1 - LAST_RATE_SHARE) + LAST_RATE_SHARE),
+                            .mean_factor = 1 / (1 - mean_rest),
+                            .square_factor = 1 / (1 - square_rest)};
+        crew_.run(SLICES, [&](i32 slice) { learn(slice, &order[batch * BATCH + static_cast<size_t>(slice) * SLICE]); });
+        crew_.run(static_cast<i32>(blocks_.size()),
+                  [&](i32 block) { adjust_block(blocks_[static_cast<size_t>(block)], adam); });
+        loss += std::accumulate(losses_.begin(), losses_.end(), 0.) / BATCH;
+        if (batch % 500 == 499 || batch + 1 == batches) {
+          const std::chrono::duration<f64> seconds = std::chrono::steady_clock::now() - start;
+          if (batch + 1 == batches || batch % 5000 == 4999)
+            show_progress("pass %d of %d, %3zu %%, loss %.4f, %.0f s", pass, plan_.passes, 100 * (batch + 1) / batches,
+                          loss / static_cast<f64>(batch + 1), seconds.count());
+        }
+      }
+    }
+  }
+
+  std::vector<FittedLayer> result() const {
+    std::vector<FittedLayer> result;
+    for (const Layer& layer : layers_) {
+      FittedLayer fitted{layer.inputs - 1, layer.outputs, {}, {}};
+      for (i32 i = 0; i < layer.inputs; ++i) {
+        const auto row = layer.weights.begin() + static_cast<std::ptrdiff_t>(layer.at(i, 0));
+        auto& to = i + 1 < layer.inputs ? fitted.weights : fitted.biases;
+        to.insert(to.end(), row, row + layer.outputs);
+      }
+      result.push_back(std::move(fitted));
+    }
+    return result;
+  }
+
+ private:
+  static constexpr i32 ROWS = 16;
+  struct Block {  // rows of a layer's weights that one thread adjusts
+    size_t layer;
+    i32 from, to;
+  };
+
+  f32* row(std::vector<f32>& values, size_t k, i32 sample) {
+    return values.data() + static_cast<std::ptrdiff_t>(sample) * widths_[k];
+  }
+
+  // Values of a slice, forwards, then the gradients of these, backwards.
+  void learn(i32 slice, const u32* samples) {
+    const i32 first = slice * SLICE;
+    std::array<i32, SLICE> classes;
+    for (i32 s = 0; s < SLICE; ++s) {
+      f32* inputs = row(values_[0], 0, first + s);
+      classes[static_cast<size_t>(s)] = plan_.sample(samples[s], inputs);
+      inputs[plan_.sizes[0]] = 1;
+    }
+    const size_t last = layers_.size();
+    for (size_t k = 0; k < last; ++k) {
+      const Layer& layer = layers_[k];
+      f32* results = row(values_[k + 1], k + 1, first);
+      multiply({row(values_[k], k, first), widths_[k], 1}, layer.weights.data(), layer.width, SLICE, layer.inputs,
+               layer.width, results, widths_[k + 1]);
+      if (k + 1 == last) break;
+      for (i32 s = 0; s < SLICE; ++s, results += widths_[k + 1]) {
+        for (i32 j = 0; j < layer.outputs; ++j) results[j] = std::max(0.f, results[j]);
+        results[layer.outputs] = 1;
+      }
+    }
+    f64& loss = losses_[static_cast<size_t>(slice)] = 0;
+    for (i32 s = 0; s < SLICE; ++s)
+      loss += judge(row(values_[last], last, first + s), classes[static_cast<size_t>(s)],
+                    row(errors_[last], last, first + s));
+    for (size_t k = last - 1; k > 0; --k) {
+      const Layer& layer = layers_[k];
+      f32* errors = row(errors_[k], k, first);
+      multiply({row(errors_[k + 1], k + 1, first), widths_[k + 1], 1}, layer.turned.data(), layer.turned_width, SLICE,
+               layer.outputs, padded(layer.inputs), errors, widths_[k]);
+      const f32* values = row(values_[k], k, first);
+      for (i32 i = 0; i < SLICE * widths_[k]; ++i) errors[i] = values[i] > 0 ? errors[i] : 0;
+    }
+  }
+
+  // The gradients of a sample's outputs; its loss.
+  f64 judge(f32* outputs, i32 right, f32* errors) const {
+    const i32 count = layers_.back().outputs;
+    const f32 largest = *std::max_element(outputs, outputs + count);
+    raise_all(outputs, count, largest);
+    f32 sum = 0;
+    for (i32 j = 0; j < count; ++j) sum += outputs[j];
+    for (i32 j = 0; j < count; ++j) errors[j] = outputs[j] / sum / BATCH;
+    errors[right] -= 1.f / BATCH;
+    return -steady_log(std::max(outputs[right] / sum, 1e-20f));
+  }
+
+  void adjust_block(const Block& block, const AdamStep& step) {
+    Layer& layer = layers_[block.layer];
+    const i32 rows = block.to - block.from;
+    thread_local std::vector<f32> gradients;
+    gradients.resize(static_cast<size_t>(ROWS) * static_cast<size_t>(layer.width));
+    const size_t k = block.layer;
+    multiply({values_[k].data() + block.from, 1, widths_[k]}, errors_[k + 1].data(), widths_[k + 1], rows, BATCH,
+             layer.width, gradients.data(), layer.width);
+    const size_t start = layer.at(block.from, 0);
+    adjust(step, gradients.data(), rows * layer.width, &layer.weights[start], &layer.means[start],
+           &layer.squares[start]);
+    if (k > 0) layer.turn(block.from, block.to);
+  }
+
+  const NetworkPlan& plan_;
+  drawn::Crew crew_;
+  drawn::Dice dice_;
+  std::vector<Layer> layers_;
+  std::vector<Block> blocks_;
+  std::vector<i32> widths_;                        // of the rows below
+  std::vector<std::vector<f32>> values_, errors_;  // of all layers, a row for each sample of the batch
+  std::array<f64, SLICES> losses_{};
+};
+
+}  // namespace
+
+std::vector<FittedLayer> fit_network(const NetworkPlan& plan) {
+  Fitter fitter(plan);
+  fitter.fit();
+  return fitter.result();
+}
+
+}  // namespace zenk::train

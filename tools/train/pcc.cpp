@@ -1,0 +1,89 @@
+// Step `pcc`: the network that tells letters, pcc.bin.
+//
+// Its classes are the characters that letters are drawn of, the ligatures, the pairs of letters that touch most often,
+// and two for what is no letter.
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <unordered_map>
+
+#include "drawn/letter_samples.h"
+#include "drawn/letter_strips.h"
+#include "drawn/word_counts.h"
+#include "host/text/letter_network.h"
+#include "tools/train/letter_classes.h"
+#include "tools/train/network_fit.h"
+#include "tools/train/step.h"
+
+namespace zenk::train {
+namespace {
+
+constexpr i32 PAIRS = 300;
+constexpr i32 FIRST_HIDDEN = 320, SECOND_HIDDEN = 224;
+constexpr size_t SAMPLES = 6'000'000, QUICK_SAMPLES = 600'000;
+constexpr i32 PASSES = 5;
+
+std::vector<std::u16string> network_classes() {
+  std::vector<std::u16string> classes(LetterModel::FIRST_TEXT);
+  for (const char16_t c : drawn::letter_alphabet()) classes.emplace_back(1, c);
+  for (const char16_t* ligature : {u"fi", u"fl", u"ff", u"ffi", u"ffl"}) classes.emplace_back(ligature);
+
+  std::map<std::u16string, f64> shares;
+  const drawn::WordCounts words;
+  for (const auto& word : words.words())
+    for (size_t i = 0; i + 1 < word.text.size(); ++i) shares[word.text.substr(i, 2)] += word.share;
+  std::vector<std::pair<f64, std::u16string>> pairs;
+  for (const auto& [text, share] : shares) {
+    const bool known = std::all_of(text.begin(), text.end(), [](char16_t c) {
+      return drawn::letter_alphabet().find(c) != std::u16string_view::npos;
+    });
+    if (known && std::find(classes.begin(), classes.end(), text) == classes.end()) pairs.emplace_back(-share, text);
+  }
+  std::sort(pairs.begin(), pairs.end());
+  for (size_t i = 0; i < std::min<size_t>(PAIRS, pairs.size()); ++i) classes.push_back(pairs[i].second);
+  return classes;
+}
+
+LetterModel::Layer in_bytes(const FittedLayer& fitted) {
+  LetterModel::Layer layer{fitted.inputs, fitted.outputs, {}, fitted.biases, {}};
+  for (i32 j = 0; j < fitted.outputs; ++j) {
+    const auto weight = [&](i32 i) {
+      return fitted.weights[static_cast<size_t>(i) * static_cast<size_t>(fitted.outputs) + static_cast<size_t>(j)];
+    };
+    f32 largest = 1e-9f;
+    for (i32 i = 0; i < fitted.inputs; ++i) largest = std::max(largest, std::abs(weight(i)));
+    layer.scales.push_back(largest / 127);
+    for (i32 i = 0; i < fitted.inputs; ++i)
+      layer.weights.push_back(static_cast<i8>(std::lround(weight(i) / layer.scales.back())));
+  }
+  return layer;
+}
+
+void make_network(const TrainingJob& job) {
+  LetterModel model;
+  model.classes = network_classes();
+  const LetterClasses classes(model.classes);
+  const size_t count = job.quick ? QUICK_SAMPLES : SAMPLES;
+  const drawn::LetterSamples samples = drawn::draw_letters({.count = count, .threads = job.threads});
+  show_progress("%zu letters drawn, %zu classes", samples.size(), model.classes.size());
+  const auto fitted =
+      fit_network({.sizes = {LETTER_INPUTS, FIRST_HIDDEN, SECOND_HIDDEN, static_cast<i32>(model.classes.size())},
+                   .samples = samples.size(),
+                   .sample =
+                       [&](size_t i, f32* inputs) {
+                         const drawn::LetterSample sample = samples[i];
+                         const LetterInputs seen = letter_inputs(image_of(sample));
+                         for (i32 k = 0; k < LETTER_INPUTS; ++k)
+                           inputs[k] = static_cast<f32>(seen[static_cast<size_t>(k)]) / LETTER_INPUT_UNIT;
+                         return classes.of(sample);
+                       },
+                   .passes = PASSES,
+                   .threads = job.threads});
+  for (size_t k = 0; k < fitted.size(); ++k) model.layers[k] = in_bytes(fitted[k]);
+  job.write("pcc.bin", model.to_bytes());
+}
+
+const Step step{"pcc", 20, "the network that tells letters", make_network};
+
+}  // namespace
+}  // namespace zenk::train
