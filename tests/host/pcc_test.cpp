@@ -1,0 +1,142 @@
+#include "host/text/pcc.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+
+#include "drawn/letter_samples.h"
+#include "host/base/strings.h"
+#include "host/text/characters.h"
+#include "host/text/letter_reader.h"
+#include "tests/temporary_folder.h"
+
+namespace zenk {
+namespace {
+
+using drawn::LetterSample;
+using drawn::SampleKind;
+
+constexpr i32 ENGLISH[] = {LANG_ENGLISH}, GERMAN[] = {LANG_ENGLISH, LANG_GERMAN};
+
+class Pcc : public testing::Test {
+ protected:
+  Pcc() {
+    _pcc_set_path(nullptr, 300, ENGLISH, 1);
+    EXPECT_EQ(_pcc_init(), 0) << _pcc_error_text();
+    _pcc_page_init();
+  }
+  ~Pcc() override { _pcc_end(); }
+
+  static const PCC_RESULT* classify(const LetterSample& sample) {
+    constexpr i32 TOP = 700;  // anywhere on the page
+    EXPECT_EQ(_pcc_set_bitmap(TOP, 90, sample.rows, sample.width, sample.height, sample.stride()), 1);
+    _pcc_set_sublines(static_cast<i32>(std::lround(sample.cap_height)), static_cast<i32>(std::lround(sample.x_height)),
+                      TOP + static_cast<i32>(std::lround(sample.baseline)));
+    return _pcc_classify_bitmap1(0);
+  }
+};
+
+drawn::LetterSamples clean_print(size_t count) {
+  return drawn::draw_letters({.count = count, .family = "Liberation-Serif", .damaged = false});
+}
+
+TEST_F(Pcc, ReadsCleanPrint) {
+  const auto samples = clean_print(6000);
+  i32 letters = 0, right = 0, pairs = 0, refused = 0;
+  for (size_t i = 0; i < samples.size(); ++i) {
+    const LetterSample sample = samples[i];
+    if (sample.x_height < 15 || (!sample.text.empty() && sample.text[0] >= 0x80)) continue;
+    if (sample.kind == SampleKind::letter) {
+      const PCC_RESULT* result = classify(sample);
+      ASSERT_TRUE(result);
+      ++letters, right += _pcc_int_2_U(result->answers[0].code) == sample.text[0];
+    } else if (sample.kind == SampleKind::touching) {
+      const i32 code = classify(sample)->answers[0].code;
+      // Read as two letters, or as none.
+      ++pairs, refused += _pcc_length(code) == 2 || _pcc_int_2_U(code) == 0;
+    }
+  }
+  ASSERT_GT(letters, 1000);
+  EXPECT_GT(right, letters * 97 / 100);
+  EXPECT_GT(refused, pairs * 95 / 100);
+}
+
+TEST_F(Pcc, AnswersLettersOfTheEnabledLanguages) {
+  const auto samples = clean_print(6000);
+  i32 umlauts = 0;
+  for (size_t i = 0; i < samples.size(); ++i) {
+    const LetterSample sample = samples[i];
+    if (sample.kind != SampleKind::letter || sample.text != u"ä" || sample.x_height < 15) continue;
+    ++umlauts;
+    EXPECT_EQ(_pcc_int_2_U(classify(sample)->answers[0].code), u'a');  // dirt above an "a" looks the same
+    _pcc_set_langs(GERMAN, 2);
+    EXPECT_EQ(_pcc_int_2_U(classify(sample)->answers[0].code), u'ä');
+    _pcc_set_langs(ENGLISH, 1);
+  }
+  EXPECT_GT(umlauts, 0);
+}
+
+TEST_F(Pcc, CodesOfSeveralLettersComeApartAndTogether) {
+  const i16 letters[] = {static_cast<i16>(_pcc_U_2_int('f')), static_cast<i16>(_pcc_U_2_int('i'))};
+  const i32 ligature = _pcc_compose(letters, 2);
+  ASSERT_NE(ligature, 0);
+  EXPECT_EQ(_pcc_length(ligature), 2);
+  i16 parts[20];
+  ASSERT_EQ(_pcc_decompose(ligature, parts, 20), 2);
+  EXPECT_EQ(_pcc_int_2_U(parts[0]), 'f');
+  EXPECT_EQ(_pcc_int_2_U(parts[1]), 'i');
+  EXPECT_EQ(_pcc_decompose(ligature, parts, 1), 1);
+  for (const i32 code : {-1, 0, 32767}) EXPECT_EQ(_pcc_length(code), 0);
+}
+
+TEST_F(Pcc, JoinsBrokenStrokes) {
+  const u8 broken[] = {0b11001100, 0b11001100};
+  ASSERT_EQ(_pcc_set_bitmap(0, 0, broken, 8, 2, 1), 1);
+  EXPECT_EQ(_pcc_join_bitmap(1) & 0xff, 1u);
+  u8 rows[2];
+  ASSERT_TRUE(_pcc_get_bitmap(rows, 8, 2, 1));
+  EXPECT_EQ(rows[0], 0b11111100);
+  EXPECT_EQ(_pcc_join_bitmap(1) & 0xff, 0u);
+}
+
+TEST(PccFile, RefusesWhatIsMissingOrDamaged) {
+  const TEMPORARY_FOLDER folder;
+  const std::string path = folder.file("pcc.bin");
+  const auto fails = [&] {
+    _pcc_end();
+    _pcc_set_path(folder.path().c_str(), 300, nullptr, 0);
+    const bool failed = _pcc_init() != 0 && _pcc_error_code() != 0;
+    EXPECT_NE(std::string(_pcc_error_text()).find("pcc.bin"), std::string::npos);
+    const u8 ink = 0xff;
+    EXPECT_EQ(_pcc_set_bitmap(0, 0, &ink, 8, 1, 1), 0);
+    EXPECT_EQ(_pcc_classify_bitmap1(0), nullptr);
+    return failed;
+  };
+  EXPECT_TRUE(fails());
+  std::filesystem::copy_file(zTorGetDataPathU8() + "pcc.bin", path);
+  std::fstream(path, std::ios::in | std::ios::out | std::ios::binary).seekp(5000).put('\x55').put('\x66');
+  EXPECT_TRUE(fails());
+  std::filesystem::resize_file(path, 3000);
+  EXPECT_TRUE(fails());
+  _pcc_end();
+}
+
+TEST(LetterScore, IsWhatTheEngineTurnsBack) {
+  const auto turned_back = [](i32 score) {  // in 81920ths of a decade
+    return score < 10   ? -score
+           : score < 20 ? 20 - 3 * score
+           : score < 40 ? (16 - score) * 10
+           : score < 70 ? 3760 - 100 * score
+                        : 66760 - 1000 * score;
+  };
+  for (const f32 share : {0.9999f, 0.999f, 0.99f, 0.95f, 0.8f, 0.5f, 0.2f}) {
+    const f64 wanted = 81920 * std::log10(share);
+    EXPECT_NEAR(turned_back(letter_score(share)), wanted, std::max(3., -wanted * 0.05) + 500 * (wanted < -3240))
+        << share;
+  }
+}
+
+}  // namespace
+}  // namespace zenk
