@@ -9,6 +9,8 @@
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
+#include "Engine/chop/search/letter_chopping.h"
+#include "Engine/classifiers/classifier_set.h"
 #include "Engine/classifiers/pack/candidate_confidence.h"
 #include "Engine/classifiers/pack/combined_candidates.h"
 #include "Engine/words/search/letter_joins.h"
@@ -30,6 +32,10 @@ u16 first_code(const CHOICE* choice) { return choice ? choice_code(*choice, 0) :
 i32 width(const LETTER_REC& letter) { return letter.box.x1 - letter.box.x0; }
 bool starts_in_space(const LETTER_REC& letter) { return clump_space_kind(*letter.first_clump) != 0; }
 
+PIECE_READERS readers_of(const REPAIR_SCOPE& scope) {
+  return {classifier_set(), language_pack(), scope.region, scope.word.first_word->word_value};
+}
+
 int result(int bad, bool doubtful) { return bad > 0 ? bad : doubtful ? 0 : -1; }
 
 // The letters of a reading while they are joined and cut. A cut ends the letters that start at its clump, so all that
@@ -41,8 +47,12 @@ class LETTERS_AT_WORK {
     u16 code = 0;
   };
 
-  LETTERS_AT_WORK(const WORD_ALT& word, const WORD_CHOICE& reading, i32 stamp, const PIECE_READERS& readers)
-      : word_(word), stamp_(stamp), readers_(readers), unit_(static_cast<f32>(readers.region.Width)) {
+  LETTERS_AT_WORK(const REPAIR_SCOPE& scope, const WORD_CHOICE& reading, i32 stamp)
+      : word_(scope.word),
+        pass_(scope.pass),
+        stamp_(stamp),
+        readers_(readers_of(scope)),
+        unit_(static_cast<f32>(scope.region.Width)) {
     for (const WORD_ENTRY& entry : reading.entries) entries_.push_back({entry.letter, first_code(entry.choice)});
   }
 
@@ -175,7 +185,7 @@ class LETTERS_AT_WORK {
   bool is_suspicious(const LETTER_REC& letter) const {
     const CHOICE* top = letter_top_choice(letter);
     if (!top || is_unread(first_code(top))) return true;
-    const int suspicion = letter_suspicion_class(*top, word_.watch.pass, letter);
+    const int suspicion = letter_suspicion_class(*top, pass_, letter);
     if (suspicion == 3 || (suspicion >= 1 && is_thin(first_code(top)))) return true;
     for (const CHOICE* choice : letter.candidates)
       if (first_code(choice) == CODE_JOIN) return true;
@@ -183,8 +193,9 @@ class LETTERS_AT_WORK {
   }
 
   const WORD_ALT& word_;
+  int pass_;
   i32 stamp_;
-  const PIECE_READERS& readers_;
+  PIECE_READERS readers_;
   f32 unit_;  // typical letter width
   std::vector<ENTRY> entries_;
   int joins_ = 0, chops_ = 0;
@@ -218,13 +229,13 @@ void reading_clear_letter_marks(WORD_CHOICE& reading) {
     if (entry.letter) letter_set_flags(*entry.letter, MARKS, false);
 }
 
-int reading_mark_suspicious(const LangPack& pack, const WORD_ALT& word, WORD_CHOICE& reading) {
+int reading_mark_suspicious(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
   int bad = 0;
   bool doubtful = false;
   for (const WORD_ENTRY& entry : reading.entries) {
     if (!entry.letter || !entry.choice || starts_in_space(*entry.letter)) continue;
     LETTER_REC& letter = *entry.letter;
-    if (IsLangPackLoaded(pack)) {
+    if (IsLangPackLoaded(language_pack())) {
       if (letter.own_confidence < LEAST_CONFIDENCE) letter_set_flags(letter, LETTER_REC::BAD);
       if (letter.next_confidence < LEAST_CONFIDENCE) letter_set_flags(letter, LETTER_REC::DOUBTFUL);
     }
@@ -232,7 +243,7 @@ int reading_mark_suspicious(const LangPack& pack, const WORD_ALT& word, WORD_CHO
       ++bad;
       continue;
     }
-    const int suspicion = letter_suspicion_class(*entry.choice, word.watch.pass, letter);
+    const int suspicion = letter_suspicion_class(*entry.choice, scope.pass, letter);
     doubtful |= suspicion == 2;
     if (suspicion < 3) continue;
     letter_set_flags(letter, MARKS);
@@ -241,20 +252,20 @@ int reading_mark_suspicious(const LangPack& pack, const WORD_ALT& word, WORD_CHO
   return result(bad, doubtful);
 }
 
-int reading_recheck_letters(const LangPack& pack, const WORD_ALT& word, WORD_CHOICE& reading) {
+int reading_recheck_letters(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
   int bad = 0;
   bool doubtful = false;
   for (const WORD_ENTRY& entry : reading.entries) {
     if (!entry.letter || !entry.choice) continue;
     LETTER_REC& letter = *entry.letter;
-    const int suspicion = letter_suspicion_class(*entry.choice, word.watch.pass, letter);
+    const int suspicion = letter_suspicion_class(*entry.choice, scope.pass, letter);
     doubtful |= suspicion == 2;
     if (!letter_test_flags(letter, MARKS)) continue;
     if (suspicion == 3) {
       ++bad;
       continue;
     }
-    if (IsLangPackLoaded(pack)) {
+    if (IsLangPackLoaded(language_pack())) {
       const bool not_one = letter.own_confidence < LEAST_CONFIDENCE;
       const bool not_whole = letter.next_confidence < LEAST_CONFIDENCE;
       const bool unlikely = entry.choice->is_combined() && entry.choice->CLP * 10 < LEAST_CONFIDENCE;
@@ -269,13 +280,13 @@ int reading_recheck_letters(const LangPack& pack, const WORD_ALT& word, WORD_CHO
   return result(bad, doubtful);
 }
 
-int reading_mark_rejects(const WORD_ALT& word, WORD_CHOICE& reading) {
+int reading_mark_rejects(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
   int marks = 0;
   for (const WORD_ENTRY& entry : reading.entries) {
     if (!entry.letter || !entry.choice) continue;
     LETTER_REC& letter = *entry.letter;
     const u16 code = first_code(entry.choice);
-    if (is_unread(code) || (is_thin(code) && letter_suspicion_class(*entry.choice, word.watch.pass, letter) > 0)) {
+    if (is_unread(code) || (is_thin(code) && letter_suspicion_class(*entry.choice, scope.pass, letter) > 0)) {
       letter_set_flags(letter, MARKS);
       ++marks;
     }
@@ -289,17 +300,18 @@ int reading_mark_rejects(const WORD_ALT& word, WORD_CHOICE& reading) {
   return marks;
 }
 
-int reading_rechop_suspicious(const WORD_ALT& word, WORD_CHOICE& reading, i32 stamp, const PIECE_READERS& readers) {
-  const int changes = LETTERS_AT_WORK(word, reading, stamp, readers).run();
-  lp_rescore_letter(readers.pack, word, readers.region);
+int reading_rechop_suspicious(const REPAIR_SCOPE& scope, WORD_CHOICE& reading, i32 stamp) {
+  const int changes = LETTERS_AT_WORK(scope, reading, stamp).run();
+  lp_rescore_letter(language_pack(), scope.word, scope.region);
   return changes;
 }
 
-int reading_join_thin_pairs(const WORD_ALT& word, WORD_CHOICE& reading, const PIECE_READERS& readers) {
-  const DLIST<WORD_REC>& words = readers.region.words;
-  const i32 stamp = word_alt_word_mark_max(word, words) + 1;
+int reading_join_thin_pairs(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
+  const DLIST<WORD_REC>& words = scope.region.words;
+  const PIECE_READERS readers = readers_of(scope);
+  const i32 stamp = word_alt_word_mark_max(scope.word, words) + 1;
   const auto& entries = reading.entries;
-  const f32 limit = static_cast<f32>(readers.region.Width) * NARROW;
+  const f32 limit = static_cast<f32>(scope.region.Width) * NARROW;
   const auto narrow = [&](const LETTER_REC& letter) { return static_cast<f32>(width(letter)) < limit; };
   const auto fits = [](u16 code) { return is_unread(code) || is_thin(code); };
   const auto round = [](u16 code) { return code == u'o' || code == u'°' || code == u'0'; };
@@ -322,12 +334,12 @@ int reading_join_thin_pairs(const WORD_ALT& word, WORD_CHOICE& reading, const PI
     if (!letter_between(*left.first_clump, third.end_clump))
       joins += join_letters(*joined, third, stamp, readers) != nullptr;
   }
-  lp_rescore_letter(readers.pack, word, readers.region);
-  if (joins > 0) word_letters_set_mark(word, static_cast<u16>(stamp), words);
+  lp_rescore_letter(language_pack(), scope.word, scope.region);
+  if (joins > 0) word_letters_set_mark(scope.word, static_cast<u16>(stamp), words);
   return joins;
 }
 
-int reading_add_wildcards(WORD_CHOICE& reading, const POLY_REGN& region) {
+int reading_add_wildcards(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
   constexpr i32 SCORE = 126;
   constexpr u16 ANY_TWO[] = {ANY_CHARACTER, ANY_CHARACTER};
   const int enough = (word_choice_count(reading) + 1) / 5;
@@ -335,7 +347,7 @@ int reading_add_wildcards(WORD_CHOICE& reading, const POLY_REGN& region) {
   for (auto entry = reading.entries.rbegin(); entry != reading.entries.rend(); ++entry) {
     if (!entry->letter) continue;
     LETTER_REC& letter = *entry->letter;
-    const bool wide = static_cast<f32>(width(letter)) > static_cast<f32>(region.Width) * CHOPPABLE;
+    const bool wide = static_cast<f32>(width(letter)) > static_cast<f32>(scope.region.Width) * CHOPPABLE;
     if (letter_test_flags(letter, LETTER_REC::BAD) && !starts_in_space(letter) &&
         (wide || first_code(entry->choice) == CODE_JOIN)) {
       choice_list_add(letter.candidates, choice_init_codes(CHOICE::SYSTEM, SCORE, ANY_TWO));
@@ -350,12 +362,12 @@ int reading_add_wildcards(WORD_CHOICE& reading, const POLY_REGN& region) {
   return ones + twos;
 }
 
-bool word_add_shape_variants(const LangPack& pack, const WORD_ALT& word, const POLY_REGN& region) {
+bool word_add_shape_variants(const WORD_ALT& word, const POLY_REGN& region) {
   bool added = false;
   for (CLUMP* clump = word.first_word->first_clump; clump && clump != word.last_word->end_clump;
        clump = region.clumps.get_next(clump))
     for (LETTER_REC* letter : clump->letters)
-      added |= letter_add_shape_variants(pack, *letter, word.first_word->word_value, region);
+      added |= letter_add_shape_variants(language_pack(), *letter, word.first_word->word_value, region);
   return added;
 }
 
