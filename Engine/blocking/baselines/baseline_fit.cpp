@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "Engine/blocking/baselines/baseline_curve_fit.h"
+#include "Engine/blocking/baselines/bent_lines.h"
 #include "Engine/blocking/baselines/subline_groups.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/line_split_merge.h"
@@ -66,6 +67,7 @@ void fit_line_sublines(LINE_REC& record, const BK_REGN& text) {
   baseline_residual_mean(record);
   std::vector<LineGapRecord*> letters = letters_of(line);
   if (letters.empty()) return;
+  const bool bends = follow_bend(letters);
 
   const f64 tolerance = subline_tolerance(letters, dblmuldbl(LEVEL_TOLERANCE, text.med_size));
   SUBLINES sublines = group_baseboxes(letters, tolerance);
@@ -90,7 +92,8 @@ void fit_line_sublines(LINE_REC& record, const BK_REGN& text) {
   take_if_better(curve, segment_residual_mean(standing, curve.segments[0]));
   if (record.base_curve.curve_value >= STRAIGHT_ENOUGH && std::ssize(standing) >= ENOUGH_FOR_CURVE) {
     const F4COORD to_right{1, static_cast<f32>(text.skew)}, to_left = to_right * -1.0;
-    take_if_better(curve, fit_piecewise_baseline(standing, to_right, to_left, STRAIGHT_ENOUGH, curve));
+    take_if_better(curve, bends ? fit_bent_baseline(standing, curve)
+                                : fit_piecewise_baseline(standing, to_right, to_left, STRAIGHT_ENOUGH, curve));
   }
   if (!main.is_trusted) line_set_flags(record, LINE_REC::REFIT);
   baseline_residual_mean(record);

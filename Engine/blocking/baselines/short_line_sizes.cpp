@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "Engine/blocking/baselines/subline_groups.h"
 #include "Engine/blocking/baselines/xheight_fill.h"
 
 namespace zenk {
@@ -60,6 +61,7 @@ HEIGHT height_in(const XheightRecord& size, f64 height) {
 struct LETTER {
   f64 height = 0;  // above the baseline
   f64 width = 0;
+  bool descends = false;
 };
 // Nothing when some of the line's letters have been read.
 std::vector<LETTER> unread_letters(const BK_LINE& line, i32 min_size) {
@@ -67,14 +69,17 @@ std::vector<LETTER> unread_letters(const BK_LINE& line, i32 min_size) {
   for (const LineGapRecord* letter : line.baseboxes) {
     if (letter->top_class != 0) return {};
     const f64 height = letter->box.y1 - letter->residual - letter->box.y0;
-    if (height >= min_size) letters.push_back({height, static_cast<f64>(letter->box.width())});
+    if (height >= min_size)
+      letters.push_back({height, static_cast<f64>(letter->box.width()), letter->piece_state == BELOW_BASELINE});
   }
   return letters;
 }
 
-// Digits are narrow, an "x" and its like are about as wide as they are high.
-bool look_like_digits(const std::vector<LETTER>& letters) {
-  constexpr f64 WIDEST = 0.8;
+// Digits are narrow, an "x" and its like are about as wide as they are high. Figures of the old style, some of which
+// descend, are no taller than an "x".
+bool look_like_tall_digits(const std::vector<LETTER>& letters) {
+  constexpr f64 WIDEST = 0.75;
+  if (std::ranges::any_of(letters, &LETTER::descends)) return false;
   std::vector<f64> widths;
   for (const LETTER& letter : letters) widths.push_back(letter.width / std::max(1.0, letter.height));
   const auto middle = widths.begin() + std::ssize(widths) / 2;
@@ -87,17 +92,18 @@ constexpr f64 LINE_BEFORE = 0.35, LINE_BEHIND = 0.25, SAME_REGION = 0.15, SAME_P
 
 class SizeChoice {
  public:
-  explicit SizeChoice(const std::vector<LETTER>& letters) : letters_(letters), digits_(look_like_digits(letters)) {}
+  explicit SizeChoice(const std::vector<LETTER>& letters)
+      : letters_(letters), digits_(look_like_tall_digits(letters)) {}
 
   void look_at(const XheightRecord& size, i64 samples, f64 place) {
-    constexpr f64 MOST_SUIT = 0.6, SAMPLES = 0.1, LOW_DIGIT = 0.5;
+    constexpr f64 MOST_SUIT = 0.6, SAMPLES = 0.1;
     f64 suits = 0;
     for (const LETTER& letter : letters_) {
       const HEIGHT is = height_in(size, letter.height);
-      suits += is == HEIGHT::neither ? -1 : is == HEIGHT::between ? 0 : is == HEIGHT::of_x && digits_ ? LOW_DIGIT : 1;
+      suits += is == HEIGHT::neither ? -1 : is == HEIGHT::between || (is == HEIGHT::of_x && digits_) ? 0 : 1;
     }
     suits /= static_cast<f64>(letters_.size());
-    if (suits < (digits_ ? LOW_DIGIT : 1) * MOST_SUIT) return;
+    if (suits < MOST_SUIT) return;
     const f64 score = suits + SAMPLES * std::log10(static_cast<f64>(samples)) + place;
     if (score > best_) best_ = score, found = &size;
   }
@@ -119,7 +125,8 @@ class SizeChoice {
 void measure_by(const XheightRecord& model, const std::vector<LETTER>& letters, XheightRecord& size) {
   size.x_count = size.cap_count = 0;
   size.x_mean = size.cap_mean = size.x_squares = size.cap_squares = 0;
-  for (const auto& [height, width] : letters) {
+  for (const LETTER& letter : letters) {
+    const f64 height = letter.height;
     const HEIGHT is = height_in(model, height);
     if (is == HEIGHT::of_x)
       size.x_mean += height, size.x_squares += height * height, ++size.x_count;

@@ -119,6 +119,41 @@ void bridge_sublines(BASEBOXES letters, SUBLINES& sublines, f64 tolerance) {
     }
 }
 
+// Where most letters descend, as in old-style figures, their feet outnumber those on the baseline. That baseline runs
+// above, and the tops of its letters do not: those of raised letters do.
+i32 baseline_above(BASEBOXES letters, const SUBLINES& sublines, std::span<const i32> scores, i32 main) {
+  constexpr f64 LEAST_SCORE = 0.25, SAME_TOPS = 0.15, DEEPEST = 0.6;  // heights in those of the main letters
+  struct LEVEL {
+    std::vector<f64> feet, tops;
+    f64 foot = 0, top = 0;  // the middle ones
+  };
+  std::vector<LEVEL> levels(sublines.size());
+  for (const SublineGroup& run : sublines)
+    for (const LineGapRecord* letter : letters.subspan(at(run.first), at(run.count))) {
+      levels[at(run.root)].feet.push_back(letter->residual);
+      levels[at(run.root)].tops.push_back(letter->residual - letter->box.height());
+    }
+  const auto middle = [](std::vector<f64>& values) {
+    const auto at_middle = values.begin() + std::ssize(values) / 2;
+    std::ranges::nth_element(values, at_middle);
+    return *at_middle;
+  };
+  for (LEVEL& level : levels)
+    if (!level.feet.empty()) level.foot = middle(level.feet), level.top = middle(level.tops);
+
+  const LEVEL& below = levels[at(main)];
+  const f64 height = below.foot - below.top;
+  i32 found = main;
+  for (i32 i = 0; i < std::ssize(levels); ++i) {
+    const LEVEL& level = levels[at(i)];
+    const f64 depth = below.foot - level.foot;
+    if (scores[at(i)] < LEAST_SCORE * scores[at(main)] || depth <= SAME_TOPS * height || depth > DEEPEST * height)
+      continue;
+    if (level.top >= below.top - SAME_TOPS * height && (found == main || scores[at(i)] > scores[at(found)])) found = i;
+  }
+  return found;
+}
+
 void chain_kind(SUBLINES& sublines, i32 kind) {
   i32 first = -1;
   for (i32 i = 0; i < std::ssize(sublines); ++i) {
@@ -241,8 +276,10 @@ MAIN_SUBLINE choose_main_subline(BASEBOXES letters, SUBLINES& sublines, f64 tole
     }
   }
   const auto best = std::ranges::max_element(scores);
-  if (best != scores.end() && *best > 0)
-    return {static_cast<i32>(best - scores.begin()), any_sure || tall >= ENOUGH_TALL_LETTERS};
+  if (best != scores.end() && *best > 0) {
+    const i32 main = static_cast<i32>(best - scores.begin());
+    return {any_sure ? main : baseline_above(letters, sublines, scores, main), any_sure || tall >= ENOUGH_TALL_LETTERS};
+  }
   return {sublines.empty() ? 0 : sublines.front().root, true};  // all descend
 }
 

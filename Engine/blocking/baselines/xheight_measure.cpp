@@ -60,6 +60,8 @@ void mark_tentative(XheightRecord& size) {
 }
 
 f64 cap_band(f64 cap, f64 x) { return std::min(WIDEST_CAP_BAND, cap / x - (1 + BAND)); }
+// Where nothing is read, letters like "t" must stay below the band.
+f64 unread_cap_band(f64 cap, f64 x) { return std::min(0.08, cap_band(cap, x)); }
 
 // Small capitals: a taller size stands above what was taken for the capitals.
 void check_cap_mode(const HEIGHT_HISTOGRAMS& all, XheightRecord& size) {
@@ -75,7 +77,8 @@ void estimate_from_known_x(const HEIGHT_HISTOGRAMS& all, XheightRecord& size) {
   const std::optional<i32> known = cap_height_above(all.cap_heights, size.x_mean);
   const std::optional<i32> cap = known ? known : tall_height_above(all.heights, size.x_mean);
   if (cap)
-    cap_measure_band(size, *cap, known ? &all.cap_heights : nullptr, all.heights, cap_band(*cap, size.x_mean));
+    cap_measure_band(size, *cap, known ? &all.cap_heights : nullptr, all.heights,
+                     known ? cap_band(*cap, size.x_mean) : unread_cap_band(*cap, size.x_mean));
   else
     clear_cap(size);
 }
@@ -130,7 +133,7 @@ void estimate_from_heights(const HEIGHT_HISTOGRAMS& all, XheightRecord& size) {
     const i32 x = vote > 0 ? main : rounded(size.x_mean);
     xheight_measure_band(size, x, &all.x_heights, all.heights, BAND);
     if (taller_all > 0)
-      cap_measure_band(size, *taller, &all.x_heights, all.heights, cap_band(*taller, size.x_mean));
+      cap_measure_band(size, *taller, &all.x_heights, all.heights, unread_cap_band(*taller, size.x_mean));
     else
       clear_cap(size);
     if (size.x_count == 0 && size.cap_count == 0) {
