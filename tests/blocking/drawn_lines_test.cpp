@@ -7,65 +7,11 @@
 #include <map>
 #include <set>
 
-#include "Core/ocrclass/records/clump.h"
-#include "Engine/blocking/blocking.h"
-#include "Engine/blocking/records/region_blocking.h"
-#include "Engine/blocking/text_lines.h"
-#include "Engine/pparse/parse_entry.h"
 #include "drawn/sample_pages.h"
-#include "host/loading/page_load.h"
+#include "tests/blocking/read_page.h"
 
 namespace zenk {
 namespace {
-
-// A page after blocking.
-class ReadPage {
- public:
-  explicit ReadPage(const CImage& scan) {
-    EXPECT_EQ(LoadPage(scan, {}, page_), ERR_OK);
-    const PIXELS image(*page_->GetImage(IMAGE_PAGE_PARSE));
-    engine_state().allow();
-    ParseJob parse{.image = image, .tree = tree_};
-    EXPECT_EQ(text_decomp_image(parse), ERR_OK);
-    BlockingJob job{.image = image,
-                    .tree = tree_,
-                    .text_regions = parse.text_regions,
-                    .nontext_regions = parse.nontext_regions,
-                    .columns = columns_};
-    BlockingPipeline(job);
-    PolygonPipeline(job);
-    make_text_lines(job);
-    skew = job.gradient;
-    for (const POLY_REGN* region : job.text_regions)
-      for (const CLUMP* clump : region->clumps)
-        if (clump->line_link) clumps_.push_back(clump);
-    std::ranges::sort(clumps_, {}, [](const CLUMP* clump) { return clump->box.x0; });
-  }
-
-  // The engine may see the page turned and in another resolution.
-  drawn::Point seen(drawn::Point p) const {
-    const auto& m = page_->transform;
-    return {p.x * m[0] + p.y * m[3] + m[6], p.x * m[1] + p.y * m[4] + m[7]};
-  }
-  // The smallest clump around the middle of a drawn letter; null when no line holds one.
-  const CLUMP* letter_at(const tagRECT& box) const {
-    const drawn::Point middle = seen({(box.left + box.right) / 2.0, (box.top + box.bottom) / 2.0});
-    const I2COORD point{clamp_i16(static_cast<i32>(middle.x)), clamp_i16(static_cast<i32>(middle.y))};
-    const CLUMP* found = nullptr;
-    for (const CLUMP* clump : clumps_) {
-      if (clump->box.x0 > point.x) break;
-      if (clump->box.contains(point) && (!found || clump->box.height() < found->box.height())) found = clump;
-    }
-    return found;
-  }
-
-  f64 skew = 0;
-
- private:
-  std::unique_ptr<CPage> page_;
-  POLY_LIST tree_, columns_;
-  std::vector<const CLUMP*> clumps_;
-};
 
 struct LINE_SCORES {
   std::size_t lines = 0, broken = 0;
