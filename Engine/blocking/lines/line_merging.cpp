@@ -164,7 +164,9 @@ bool lines_may_merge(const BK_LINE& a, const BK_LINE& b, i32 x1, i32 x2, i32 gap
   const f64 highest = std::max(near_height, far_height);
   const f64 both = std::max(a.bottom, b.bottom) - std::min(a.top, b.top);
   const f64 excess = both - highest;
-  if (both >= tolerance && both >= MOST_UNION * std::max(a.mean_height, b.mean_height)) return false;
+  // Lines that were widened as far as the tolerance allows stand a little apart.
+  if (both >= (1 + SMALL_EXCESS) * tolerance && both >= MOST_UNION * std::max(a.mean_height, b.mean_height))
+    return false;
   if (excess >= SMALL_EXCESS * highest && (excess >= SMALL_EXCESS_OF_LOW * highest || highest >= tolerance))
     return false;
 

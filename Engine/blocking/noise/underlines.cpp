@@ -1,0 +1,253 @@
+#include "Engine/blocking/noise/underlines.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "Core/ocrclass/letters/clump_measures.h"
+#include "Core/ocrclass/outlines/outline_nesting.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/zone_part.h"
+#include "Core/ocrclass/regions/polygon_areas.h"
+#include "Core/ocrclass/rule_edges/line_cutting.h"
+#include "Core/ocrclass/rule_edges/line_pair_passes.h"
+#include "Engine/blocking/lines/line_fit.h"
+#include "Engine/blocking/noise/line_noise.h"
+
+namespace zenk {
+
+namespace {
+
+using CLUMPS = std::vector<std::unique_ptr<CLUMP>>;
+
+// --- Pieces that hang below the line ---
+
+// Tails of letters stay. `depth` is how far the clump reaches below the line, `size` the height of the region's
+// letters.
+bool hangs_below(const CLUMP& clump, const BK_LINE& line, f64 depth, i32 size) {
+  constexpr f64 SHORT = 2.25, SHORT_GAP = 0.25;
+  const i32 width = clump.box.width(), height = clump.box.height();
+  const f64 gap = depth - height;
+  if (depth <= 0.5 * height || (width <= SHORT * height && gap <= SHORT_GAP * size)) return false;
+  if (2 * width >= size || gap >= 0.5 * size) return true;
+  const i32 reach = std::max(2, 2 * (width - height) + 4);
+  const f64 baseline = clump.box.y1 - depth;
+  return std::ranges::none_of(line.clumps, [&](const CLUMP* other) {
+    return other != &clump && other->box.y1 >= clump.box.y0 - 1 && other->box.y0 < baseline &&
+           -clump.box.h_overlap(other->box) <= reach && clump_min_distance(clump, *other).distance2 <= reach * reach;
+  });
+}
+
+// --- Underlines that touch ---
+
+// Where the line's bottom runs without the clump: an underlined word is wide, and pulls it down.
+f64 bottom_offset_without(const CLUMP& clump, const BK_LINE& line) {
+  LINLSQ bottoms;
+  for (const CLUMP* other : line.clumps)
+    if (other != &clump) bottoms.add((other->box.x0 + other->box.x1) * 0.5, other->band_bottom);
+  return bottoms.count() > 0 ? bottoms.c(line.slope) : line.bottom_offset;
+}
+
+// The lowest straight stroke of the outline below y = slope * x + offset, alone in its lists; null when there is none.
+LINE_SEGMENT* lowest_stroke(LINE_WORK_RECORD& work, POLY_STEP& outline, f64 slope, f64 offset, LINE_LISTS& strokes) {
+  constexpr i32 LEAST_LENGTH = 8;  // an eighth of an inch
+  find_line_segments(work, outline, work_image_resolution(work) / LEAST_LENGTH, strokes, nullptr, nullptr,
+                     WANTED_LINES::ROWS);
+  LINE_SEGMENT* lowest = nullptr;
+  f64 most = 0;
+  for (LINE_SEGMENT* stroke : strokes[EAST]) {
+    const F4COORD middle = (stroke->fitted_start + stroke->fitted_end) * 0.5;
+    const f64 depth = middle.y - (slope * middle.x + offset);
+    if (depth > most) lowest = stroke, most = depth;
+  }
+  if (!lowest) return nullptr;
+  for (const DIRECTION d : {EAST, WEST})
+    for (DLIST_ITERATOR stroke(strokes[d]); *stroke;) {
+      if (*stroke == lowest || *stroke == lowest->partner)
+        ++stroke;
+      else
+        delete stroke.remove();
+    }
+  return lowest;
+}
+
+// Hangs holes and specks below the outlines that hold them.
+void nest(POLY_LIST& outlines, bool inverse, POLY_LIST& characters) {
+  for (DLIST_ITERATOR node(outlines); *node;) {
+    const bool is_hole = ((*node)->area < 0) != inverse;
+    if (is_hole)
+      ++node;
+    else
+      characters.append_at_end(node.remove());
+  }
+  for (POLY_BASE* character : characters) {
+    POLY_LIST inside;
+    outline_nest_dlist_into(*character, outlines, inside);
+    poly_add_children(*character, inside);
+  }
+}
+
+class UnderlineCutter {
+ public:
+  explicit UnderlineCutter(const BlockingJob& job) : job_(job), work_(job.image) {}
+
+  // Cuts the clump, which stands in the line, into its letters and the underline. Null, and nothing happens, when there
+  // is none.
+  ZONE_PART* split_touching_underline(CLUMP& clump, BK_LINE& line, CLUMPS& letters) {
+    POLY_STEP* const outline = clump.outlines.empty() ? nullptr : clump.outlines.front();
+    if (!outline || !outline->parent) return nullptr;
+    LINE_LISTS strokes;
+    LINE_SEGMENT* const stroke =
+        lowest_stroke(work_, *outline, line.slope, bottom_offset_without(clump, line), strokes);
+    if (!stroke || !stroke->partner) return nullptr;
+    for (LINE_SEGMENT* edge : {stroke, stroke->partner}) drop_segments_across(*edge);
+    for (LINE_SEGMENT* edge : {stroke, stroke->partner}) sort_join_segments(work_, *edge, *outline);
+    for (LINE_SEGMENT* edge : {stroke, stroke->partner}) segment_cross_pass(work_, *edge);
+    for (LINE_SEGMENT* edge : {stroke, stroke->partner}) segment_pair_pass(work_, *edge);
+    split_segment_lists(*stroke);
+
+    POLY_BASE& parent = *outline->parent;
+    LINE_INK ink(*outline, job_.image);
+    POLY_LIST pieces;
+    if (!repair_underline(ink, &parent, *stroke, *stroke->partner, pieces)) return nullptr;
+    std::unique_ptr<ZONE_PART> underline = make_line_outlines(work_, *stroke, *stroke->partner, pieces);
+    if (!underline) return nullptr;
+
+    POLY_LIST dead, rest, characters;
+    extract_non_ul_outlines(work_, strokes[EAST], *outline, dead, rest);
+    rest.append_list(outline->children);
+    nest(rest, outline->area < 0, characters);
+    replace_outline(clump, *outline, line, parent, characters, letters);
+    for (POLY_BASE* piece : pieces) poly_set_shape_class(*piece, PART_UNDERLINE);
+    poly_add_children(parent, pieces);
+    underline->kind = PART_UNDERLINE;
+    ZONE_PART* const part = underline.release();
+    line.owner->region->zone_parts_a.append_at_end(part);
+    return part;
+  }
+
+ private:
+  // What else the clump had, such as dots, becomes letters of the line as well.
+  void replace_outline(CLUMP& clump, POLY_STEP& outline, BK_LINE& line, POLY_BASE& parent, POLY_LIST& characters,
+                       CLUMPS& letters) const {
+    std::vector<POLY_STEP*> outlines(clump.outlines.begin() + 1, clump.outlines.end());
+    for (POLY_BASE* character : characters)
+      if (POLY_STEP* chain = as_outline(character)) outlines.push_back(chain);
+    poly_add_children(parent, characters);
+    const i16 band_top = clump.band_top;
+    bk_line_remove_clump(line, clump).reset();
+    parent.children.unlink(&outline);
+    delete &outline;
+    for (POLY_STEP* piece : outlines) {
+      poly_set_flag(*piece, POLY_CLUMP);
+      std::unique_ptr<CLUMP> letter = clump_from_outline(*piece);
+      letter->band_top = std::max(band_top, letter->box.y0);
+      letter->band_bottom = letter->box.y1;
+      letter_for_clump(*letter, nullptr);
+      letters.push_back(std::move(letter));
+    }
+  }
+
+  const BlockingJob& job_;
+  LINE_WORK_RECORD work_;
+};
+
+void remove_from_line(UnderlineCutter& cutter, const BlockingJob& job, POLY_REGN& region, BK_LINE& line) {
+  constexpr f64 LEAST_DEPTH = 0.1, LEAST_WIDTH = 2;  // of an underline that touches, in letter heights
+  const i32 size = blocking_of(region)->med_size;
+  CLUMPS letters;
+  for (CLUMP *clump = line.clumps.front(), *next = nullptr; clump; clump = next) {
+    next = line.clumps.get_next(clump);
+    const f64 depth = clump->box.y1 - line.bottom_at(clump->box.x0);
+    if (hangs_below(*clump, line, depth, size)) {
+      count_removed(region.removed_underlines, *clump);
+      line.underlines.append_at_end(bk_line_remove_clump(line, *clump).release());
+    } else if (depth > LEAST_DEPTH * size && clump->box.width() > LEAST_WIDTH * size) {
+      if (const ZONE_PART* underline = cutter.split_touching_underline(*clump, line, letters))
+        for (POLY_STEP* piece : underline->outlines)
+          line.underlines.append_at_end(clump_from_outline(*piece).release());
+    }
+  }
+  for (std::unique_ptr<CLUMP>& letter : letters) {
+    if (job.reader) job.reader(*letter->letters.front(), line.clumps, &region);
+    bk_line_add_clump(line, std::move(letter));
+  }
+}
+
+}  // namespace
+
+void remove_underlines(BlockingJob& job, std::span<POLY_REGN* const> regions) {
+  UnderlineCutter cutter(job);
+  for (POLY_REGN* region : regions)
+    for (LINE_REC* line : region->lines) remove_from_line(cutter, job, *region, blocking_of(*line));
+}
+
+// --- Assigning ---
+
+namespace {
+
+I2COORD middle_of(const ZONE_PART& part) {
+  return {clamp_i16(static_cast<i32>((part.p1.x + part.p2.x) / 2 + 0.25f)),
+          clamp_i16(static_cast<i32>((part.p1.y + part.p2.y) / 2 + 0.25f))};
+}
+
+void take_underlines_of_parent(POLY_REGN& region) {
+  POLY_REGN* const parent = as_region(region.parent);
+  if (!parent) return;
+  for (DLIST_ITERATOR part(parent->zone_parts_a); *part;) {
+    const I2COORD middle = middle_of(**part);
+    if (vect_box_covered(region, I2BOX(middle.x, middle.y, middle.x + 1, middle.y + 1)))
+      region.zone_parts_a.append_at_end(part.remove());
+    else
+      ++part;
+  }
+}
+
+// The line whose baseline runs nearest above or below the underline.
+LINE_REC* line_of(const ZONE_PART& underline, const POLY_REGN& region) {
+  LINE_REC* nearest = nullptr;
+  f64 least = 0;
+  for (LINE_REC* line : region.lines) {
+    if (!line->first_clump || !line->last_clump || line->first_clump->box.x0 >= underline.p2.x ||
+        line->last_clump->box.x1 <= underline.p1.x)
+      continue;
+    const f64 distance = std::abs(base_curve_y_at(line->base_curve, underline.p1.x) - underline.p1.y +
+                                  base_curve_y_at(line->base_curve, underline.p2.x) - underline.p2.y);
+    if (!nearest || distance < least) nearest = line, least = distance;
+  }
+  return nearest;
+}
+
+// Whether the underline runs below any letter of the line. It may as well strike them out.
+bool mark_letters(const ZONE_PART& underline, const LINE_REC& line, const DLIST<CLUMP>& clumps) {
+  const f32 width = underline.p2.x - underline.p1.x;
+  if (width == 0) return false;
+  bool any = false;
+  for (CLUMP* clump = line.first_clump; clump && clump != line.last_clump; clump = clumps.get_next(clump)) {
+    const f32 x = static_cast<f32>(clump->box.x0 + clump->box.x1) / 2;
+    if (x <= underline.p1.x || x >= underline.p2.x) continue;
+    const f32 y = underline.p1.y + (underline.p2.y - underline.p1.y) * (x - underline.p1.x) / width;
+    const i32 half = (clump->descender_line - clump->baseline + 1) / 2;
+    if (y <= static_cast<f32>(clump->baseline - half) || y >= static_cast<f32>(clump->descender_line + half)) continue;
+    clump->mark_b = static_cast<i8>(std::clamp(static_cast<i32>(y) - clump->baseline, -127, 127));
+    clump->mark_a = static_cast<u8>(std::clamp(static_cast<i32>(underline.thickness), 1, 255));
+    any = true;
+  }
+  return any;
+}
+
+}  // namespace
+
+void assign_underlines_to_lines(std::span<POLY_REGN* const> regions) {
+  for (POLY_REGN* region : regions) {
+    take_underlines_of_parent(*region);
+    for (ZONE_PART* part : region->zone_parts_a) {
+      if (part->kind != PART_UNDERLINE) continue;
+      const LINE_REC* const line = line_of(*part, *region);
+      if (!line || !mark_letters(*part, *line, region->clumps)) part->kind = PART_HORIZONTAL;
+    }
+  }
+}
+
+}  // namespace zenk

@@ -1,0 +1,64 @@
+// Underlines leave the line that they run below, and its letters stay whole.
+#include "Engine/blocking/noise/underlines.h"
+
+#include <gtest/gtest.h>
+
+#include "Core/ocrclass/outlines/image_outlines.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/zone_part.h"
+#include "Engine/blocking/lines/line_clump_links.h"
+#include "Engine/blocking/lines/make_lines.h"
+#include "drawn/drawn_page.h"
+
+namespace zenk {
+namespace {
+
+TEST(Underlines, LeaveTheLettersThatTheyTouch) {
+  drawn::Page text;
+  text.add(drawn::Text{.paragraphs = {{.text = "Old <u>happy gypsy</u> farm", .font = {.size = 16}}},
+                       .columns = {{20, 20, 300, 30}}});
+  drawn::Drawing drawing = drawn::draw(text);
+  const PIXELS image(drawing.bw);
+  engine_state().allow();
+  POLY_LIST tree, columns;
+  POLY_REGN& region = region_from_box(image.x_size(), image.y_size(), tree);
+  region.type = TEXT_REGN;
+  load_outlines_into_tree(image, tree, false);
+  for (POLY_BASE* node : region.children) {
+    CLUMP* const clump = clump_from_outline(*as_outline(node)).release();
+    clump->band_top = clump->box.y0, clump->band_bottom = clump->box.y1;
+    region.clumps.append_at_end(clump);
+  }
+  std::vector<POLY_REGN*> texts{&region}, others;
+  BlockingJob job{.image = image, .tree = tree, .text_regions = texts, .nontext_regions = others, .columns = columns};
+  MakeLines(texts);
+  ASSERT_EQ(region.lines.size(), 1);
+  remove_underlines(job, texts);
+
+  const BK_LINE& line = blocking_of(*region.lines.front());
+  for (const drawn::Letter& letter : drawing.letters) {
+    const I2BOX box = to_box(letter.box);
+    EXPECT_TRUE(std::ranges::any_of(line.clumps, [&box](const CLUMP* clump) {
+      return std::abs(clump->box.x0 - box.x0) <= 1 && std::abs(clump->box.x1 - box.x1) <= 1;
+    })) << static_cast<char>(letter.character);
+  }
+  ASSERT_EQ(region.zone_parts_a.size(), 1);
+  const ZONE_PART& underline = *region.zone_parts_a.front();
+  EXPECT_EQ(underline.kind, PART_UNDERLINE);
+  EXPECT_NEAR(underline.p1.x, drawing.rule_lines[0].from.x, 3);
+  EXPECT_NEAR(underline.p2.x, drawing.rule_lines[0].to.x, 3);
+
+  // Recognition learns of it.
+  attach_clumps_to_lines(texts);
+  LINE_REC& record = *region.lines.front();
+  base_curve_set_single(record.base_curve, 1000, 0, underline.p1.y);
+  for (CLUMP* clump : region.clumps)
+    clump_set_ranges(*clump, static_cast<i32>(underline.p1.y) - 3, 80, 70, static_cast<i32>(underline.p1.y) + 5);
+  assign_underlines_to_lines(texts);
+  const auto marked = std::ranges::count_if(region.clumps, [](const CLUMP* clump) { return clump->mark_a > 0; });
+  EXPECT_EQ(marked, 10);
+}
+
+}  // namespace
+}  // namespace zenk
