@@ -8,6 +8,7 @@
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/make_lines.h"
+#include "Engine/blocking/noise/underlines.h"
 #include "Engine/pparse/records/parse_views.h"
 #include "host/base/threshold.h"
 
@@ -69,6 +70,7 @@ void make_text_lines(BlockingJob& job) {
     if (region->type == TEXT_REGN && !region_test_flags(*region, POLY_REGN::VERTICAL_TEXT)) across.push_back(region);
   if (engine_state().cancelled()) return;
   job.gradient = static_cast<f32>(MakeLines(across));
+  remove_underlines(job, across);
   TEXT_SIZES page_sizes;
   make_sublines(job, across, page_sizes);
   finish_lines(across);
