@@ -163,12 +163,12 @@ DTABLE i1_table(std::size_t context) {
 
 // --- Segmentation ---
 
-constexpr f64 WHOLE = 0.97;       // of letters of which nothing more is known
-constexpr f64 CSEL_ALONE = 0.97;  // csel reads the letter, nobody else has looked
+constexpr f64 WHOLE = 0.97;   // of letters of which nothing more is known
+constexpr f64 REFUSED = 0.6;  // csel reads the letter, pcc refuses it
 constexpr f64 REJECTED = 0.5;
 
-// The reference candidate of a letter is a reject when csel rejects it, and when csel alone has read it. The votes are
-// those on this reject, so that csel agrees in the first case only.
+// The reference candidate of a letter is a reject when csel rejects it, and when pcc does. The votes are those on this
+// reject, so that csel agrees in the first case only.
 enum CSEL_ON_REJECT { CSEL_REJECTS = 1, CSEL_READS = 3 };
 
 void add_first_before_cuts(DTABLE& table) {
@@ -178,7 +178,7 @@ void add_first_before_cuts(DTABLE& table) {
     return BY_WIDTH[digits[4]] * (separable ? 0.85 : 1);
   };
   add_tree(table, {0, 4, 7}, [&](const DIGITS& digits) {
-    const f64 share = digits[0] == CSEL_REJECTS ? REJECTED : digits[0] == CSEL_READS ? CSEL_ALONE : WHOLE;
+    const f64 share = digits[0] == CSEL_REJECTS ? REJECTED : digits[0] == CSEL_READS ? REFUSED : WHOLE;
     return share * shape(digits);
   });
   share_last_tree(table);
@@ -191,7 +191,7 @@ void add_first_before_cuts(DTABLE& table) {
 void add_next_before_cuts(DTABLE& table) {
   constexpr f64 APART = 0.985, UNSURE = 0.9;
   add_tree(table, {0, 4}, [](const DIGITS& digits) {
-    return digits[0] == CSEL_READS ? CSEL_ALONE : digits[4] >= 2 ? APART : UNSURE;
+    return digits[0] == CSEL_READS ? REFUSED : digits[4] >= 2 ? APART : UNSURE;
   });
   share_last_tree(table);
   add_default_tree(table, {0, 2, 4}, [](const DIGITS& digits) {
