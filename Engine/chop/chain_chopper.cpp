@@ -1,5 +1,7 @@
 #include "Engine/chop/chain_chopper.h"
 
+#include <algorithm>
+
 #include "Core/ocrclass/letters/clump_slant.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/chain_outline.h"
@@ -9,18 +11,38 @@ namespace zenk {
 
 namespace {
 
-constexpr int MAX_CUTS = 1000;  // chains that run in a circle end here
-
 // The points of the chain in its order: each cut's start and end.
 std::vector<CHOP_PT*> chain_points(CHOP_PT& start) {
   std::vector<CHOP_PT*> points;
   CHOP_PT* at = &start;
-  for (int cuts = 0; at && at->partner && cuts < MAX_CUTS; ++cuts) {
+  while (at && at->partner &&
+         std::ranges::find(points, at) == points.end()) {  // links of a bad file may run in a circle
     points.push_back(at);
     points.push_back(at->partner);
     at = at->partner->next_chop;
   }
   return points;
+}
+
+std::vector<CHOP_PT*> chain_starts(const CLUMP& clump) {
+  std::vector<CHOP_PT*> starts;
+  for (const POLY_STEP* outline : clump.outlines)
+    for (CHOP_PT* chop : outline->chops)
+      if (is_chain_start(*chop)) starts.push_back(chop);
+  return starts;
+}
+
+CHOP_CUT take_chain(CHOP_PT& start, CLUMP& holder) {
+  CHOP_CUT cut;
+  for (CHOP_PT* chop : chain_points(start)) {
+    chop->outline->chops.unlink(chop);
+    cut.chain.append_at_end(chop);
+  }
+  cut.value = start.value;
+  cut.point = start.position;
+  cut.vector = cut.chain.back()->position - start.position;
+  cut.slant = clump_slant(holder);
+  return cut;
 }
 
 }  // namespace
@@ -29,21 +51,19 @@ std::optional<CHOP_CUT> vecchop_find(LETTER_REC& letter, const DLIST<CLUMP>& clu
   CHOP_PT* best = nullptr;
   CLUMP* holder = nullptr;
   for (CLUMP* clump : LETTER_CLUMPS(letter, clumps))
-    for (const POLY_STEP* outline : clump->outlines)
-      for (CHOP_PT* chop : outline->chops)
-        if (is_chain_start(*chop) && (!best || chop->value > best->value)) best = chop, holder = clump;
+    for (CHOP_PT* chop : chain_starts(*clump))
+      if (!best || chop->value > best->value) best = chop, holder = clump;
   if (!best) return {};
+  return take_chain(*best, *holder);
+}
 
-  CHOP_CUT cut;
-  for (CHOP_PT* chop : chain_points(*best)) {
-    chop->outline->chops.unlink(chop);
-    cut.chain.append_at_end(chop);
-  }
-  cut.value = best->value;
-  cut.point = best->position;
-  cut.vector = cut.chain.back()->position - best->position;
-  cut.slant = clump_slant(*holder);
-  return cut;
+i32 vecchop_count(const CLUMP& clump) { return static_cast<i32>(chain_starts(clump).size()); }
+
+std::optional<CHOP_CUT> vecchop_take(CLUMP& clump, i32 better) {
+  std::vector<CHOP_PT*> starts = chain_starts(clump);
+  if (better < 0 || better >= std::ssize(starts)) return {};
+  std::ranges::stable_sort(starts, [](const CHOP_PT* a, const CHOP_PT* b) { return a->value > b->value; });
+  return take_chain(*starts[static_cast<std::size_t>(better)], clump);
 }
 
 CLUMP* vecchop_apply(CLUMP& clump, CHOP_CUT cut, DLIST<CLUMP>& clumps) {

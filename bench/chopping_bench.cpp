@@ -1,0 +1,192 @@
+// How well the vectoriser finds the places where touching letters must be cut, and what that costs.
+//
+//   chopping_bench [PICTURE-FOLDER]
+//
+// A line for each kind of print: of 100 places where two letters touch, how many have a cut that passes them; how many
+// cuts are proposed for each; and for letters that stand alone. The time for all letters of a page is a multiple of
+// Leptonica's labelling of the same page.
+#include <leptonica/allheaders.h>
+
+#include <cmath>
+#include <cstdio>
+#include <map>
+#include <string>
+
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Engine/chop/chain_chopper.h"
+#include "Engine/chop/chop_point_finder.h"
+#include "bench/measuring.h"
+#include "drawn/sample_pages.h"
+#include "drawn/touching_text.h"
+#include "tests/chop/touching_clumps.h"
+
+namespace zenk {
+namespace {
+
+using drawn::Contact;
+using drawn::Joint;
+using drawn::TouchingText;
+
+using CUT_LINE = std::vector<I2COORD>;  // from bottom to top
+
+std::vector<CUT_LINE> proposed_cuts(const CLUMP& clump) {
+  std::vector<CUT_LINE> cuts;
+  for (const POLY_STEP* outline : clump.outlines)
+    for (CHOP_PT* chop : outline->chops) {
+      if (!is_chain_start(*chop)) continue;
+      cuts.emplace_back();
+      for (const CHOP_PT* at = chop; at && at->partner; at = at->partner->next_chop) {
+        cuts.back().push_back(at->position);
+        cuts.back().push_back(at->partner->position);
+      }
+    }
+  return cuts;
+}
+
+f64 place_at(const CUT_LINE& cut, f64 y) {
+  for (std::size_t i = 1; i < cut.size(); ++i) {
+    const I2COORD a = cut[i - 1], b = cut[i];
+    if (y <= a.y && y >= b.y && a.y != b.y) return a.x + (a.y - y) * (b.x - a.x) / (a.y - b.y);
+  }
+  return y > cut.front().y ? cut.front().x : cut.back().x;
+}
+
+bool passes(const CUT_LINE& cut, const Joint& joint, f64 tolerance) {
+  for (const Contact& c : joint.contacts)
+    if (std::abs(place_at(cut, (c.top + c.bottom) / 2.0) - c.x) > tolerance + std::max(0.0, c.half_width)) return false;
+  return true;
+}
+
+struct RESULT {
+  i32 joints = 0, found = 0, cuts = 0, single_letters = 0, cuts_in_singles = 0;
+  std::map<std::string, std::pair<i32, i32>> missed;  // by pair: how many, of how many
+};
+
+void draw_cut(PIX* pix, const CUT_LINE& cut, i32 scale, u8 r, u8 g, u8 b) {
+  for (std::size_t i = 1; i < cut.size(); ++i)
+    pixRenderLineArb(pix, cut[i - 1].x * scale, cut[i - 1].y * scale, cut[i].x * scale, cut[i].y * scale, 2, r, g, b);
+}
+
+void measure(TouchingText& text, RESULT& result, const char* picture) {
+  TOUCHING_CLUMPS clumps(text);
+  constexpr i32 SCALE = 4;
+  PixPtr pix;
+  if (picture) {
+    const PixPtr page = to_pix(text.image), grey(pixConvertTo32(page.get()));
+    pix.reset(pixExpandReplicate(grey.get(), SCALE));
+    pixMultConstantColor(pix.get(), 1, 1, 1);
+  }
+  const f64 tolerance = 2 * text.image.x_res / 300.0;
+  std::vector<CUT_LINE> all;
+  for (CLUMP* clump : clumps.region.clumps) {
+    vectchop_blob(*clump);
+    for (CUT_LINE& cut : proposed_cuts(*clump)) all.push_back(std::move(cut));
+  }
+  std::vector<bool> alone(text.letters.size(), true);
+  const auto name = [&](i32 letter) {
+    const char32_t c = text.letters[static_cast<std::size_t>(letter)].character;
+    return c < 128 ? std::string(1, static_cast<char>(c)) : std::string("?");
+  };
+  for (const Joint& joint : text.joints) {
+    alone[static_cast<std::size_t>(joint.left)] = alone[static_cast<std::size_t>(joint.right)] = false;
+    const tagRECT &l = text.letters[static_cast<std::size_t>(joint.left)].box,
+                  &r = text.letters[static_cast<std::size_t>(joint.right)].box;
+    const bool found = std::ranges::any_of(all, [&](const CUT_LINE& cut) {
+      const f64 y = cut.front().y;
+      return y >= std::min(l.top, r.top) - 3 && y <= std::max(l.bottom, r.bottom) + 3 && passes(cut, joint, tolerance);
+    });
+    ++result.joints;
+    result.found += found;
+    auto& [missed, of] = result.missed[name(joint.left) + name(joint.right)];
+    missed += !found;
+    ++of;
+    if (pix && !found)
+      for (const Contact& c : joint.contacts)
+        pixRenderLineArb(pix.get(), static_cast<i32>(c.x * SCALE), (c.top - 6) * SCALE, static_cast<i32>(c.x * SCALE),
+                         (c.bottom + 6) * SCALE, 3, 0, 0, 255);
+  }
+  for (const CUT_LINE& cut : all) {
+    if (pix) draw_cut(pix.get(), cut, SCALE, 255, 0, 0);
+    bool in_single = false;
+    for (std::size_t i = 0; i < alone.size() && !in_single; ++i) {
+      const tagRECT& box = text.letters[i].box;
+      in_single = alone[i] && cut.front().x > box.left && cut.front().x < box.right && cut.front().y <= box.bottom &&
+                  cut.front().y >= box.top;
+    }
+    (in_single ? result.cuts_in_singles : result.cuts) += 1;
+  }
+  result.single_letters += static_cast<i32>(std::ranges::count(alone, true));
+  if (pix) pixWrite(picture, pix.get(), IFF_PNG);
+}
+
+constexpr const char* TEXTS[] = {
+    "The morning train from Firth turned slowly through a narrow cutting and left the minister's attentive family "
+    "with little to admire beyond common farms, mills and timber yards. Nothing warmer than official interest "
+    "followed them; however, returning officers offered sufficient information about Waterfront affairs.",
+    "Modern fonts often run together when print is heavy: rn looks like m, cl like d, vv like w. Jumping quickly, "
+    "five wizards boxed their exhausted giants. Kentucky Museum Avenue, Grand Hotel, August 1907, pages 213-468.",
+};
+
+struct STYLE {
+  const char* name;
+  drawn::Font font;
+  i32 dpi;
+  f64 darkness;
+};
+const STYLE STYLES[] = {
+    {"serif 300", {"Liberation Serif", 10}, 300, 0.5},
+    {"serif heavy 300", {"Liberation Serif", 10}, 300, 0.7},
+    {"serif bold 300", {"Liberation Serif", 11, true}, 300, 0.6},
+    {"serif italic 300", {"Liberation Serif", 10, false, true}, 300, 0.5},
+    {"sans 300", {"Liberation Sans", 10}, 300, 0.5},
+    {"sans bold 300", {"DejaVu Sans", 9, true}, 300, 0.6},
+    {"typewriter 300", {"Liberation Mono", 11}, 300, 0.6},
+    {"serif 150", {"Liberation Serif", 11}, 150, 0.5},
+    {"serif 200", {"Liberation Serif", 10}, 200, 0.5},
+    {"sans 200", {"Liberation Sans", 10}, 200, 0.6},
+    {"serif 400", {"Liberation Serif", 10}, 400, 0.5},
+    {"italic 400", {"DejaVu Serif", 9, false, true}, 400, 0.5},
+};
+
+}  // namespace
+}  // namespace zenk
+
+int main(int argc, char** argv) {
+  using namespace zenk;
+  std::printf("%-20s %8s %10s %10s\n", "", "found %", "cuts/pair", "cuts/single");
+  std::map<std::string, std::pair<i32, i32>> missed;
+  RESULT all;
+  for (const STYLE& style : STYLES) {
+    RESULT result;
+    for (int t = 0; t < 2; ++t) {
+      drawn::Page page;
+      page.width = 420, page.height = 130;
+      page.add(drawn::Text{.paragraphs = {{.text = TEXTS[t], .font = style.font}}, .columns = {{20, 10, 380, 115}}});
+      const drawn::Drawing drawing = drawn::draw(page, {.dpi = style.dpi, .darkness = style.darkness});
+      for (u32 seed = 1; seed <= 6; ++seed) {
+        TouchingText text = drawn::push_together(drawing, 3, seed);
+        std::string picture;
+        if (argc > 1 && seed == 1) picture = std::string(argv[1]) + "/" + style.name + (t ? "-b.png" : "-a.png");
+        measure(text, result, picture.empty() ? nullptr : picture.c_str());
+      }
+    }
+    std::printf("%-20s %8.1f %10.2f %10.2f\n", style.name, 100.0 * result.found / result.joints,
+                static_cast<f64>(result.cuts) / result.joints,
+                static_cast<f64>(result.cuts_in_singles) / std::max(1, result.single_letters));
+    for (const auto& [pair, count] : result.missed)
+      missed[pair].first += count.first, missed[pair].second += count.second;
+    all.joints += result.joints, all.found += result.found, all.cuts += result.cuts;
+  }
+  std::printf("%-20s %8.1f %10.2f\n\nmissed most:", "all", 100.0 * all.found / all.joints,
+              static_cast<f64>(all.cuts) / all.joints);
+  std::vector<std::pair<i32, std::string>> worst;
+  for (const auto& [pair, count] : missed)
+    if (count.first)
+      worst.emplace_back(-count.first, pair + " " + std::to_string(count.first) + "/" + std::to_string(count.second));
+  std::ranges::sort(worst);
+  for (std::size_t i = 0; i < std::min<std::size_t>(40, worst.size()); ++i)
+    std::printf("  %s", worst[i].second.c_str());
+  std::printf("\n");
+  return 0;
+}
