@@ -6,7 +6,6 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/classifiers/modules/modules.h"
-#include "host/base/log.h"
 #include "thresholds/recognition_thresholds.h"
 #include "thresholds/startup.h"
 
@@ -48,7 +47,7 @@ CLASSIFIER_SET& classifier_set() { return the_set.get(); }
 
 // --- Starting and ending ---
 
-bool classset_init_all(CLASSIFIER_SET& set, const std::string& data_path, u32 resolution,
+void classset_init_all(CLASSIFIER_SET& set, const std::string& data_path, u32 resolution,
                        std::span<const u32> languages) {
   struct CLASSIFIER {
     int source;
@@ -56,18 +55,27 @@ bool classset_init_all(CLASSIFIER_SET& set, const std::string& data_path, u32 re
     const DEBUG_WINDOW& window;
     CLASSIFIER_ENTRIES entries;
   };
+  CLASSIFIER classifiers[] = {{CHOICE::CSEL, "csel", csel_window, csel_module()},
+                              {CHOICE::PDF, "pdf", pdf_window, pdf_module()},
+                              {CHOICE::PCC, "pcc", pcc_window, orvel_uses_pcc ? pcc_module() : CLASSIFIER_ENTRIES{}}};
   const CLASSIFIER_SETTINGS settings{data_path, resolution, languages, true};
-  CLASSIFIER classifiers[] = {{CHOICE::PDF, "pdf", pdf_window, pdf_module()}};
   for (auto& [source, name, window, entries] : classifiers)
-    classifier_module_register(set.slots[source], name, &window, settings, std::move(entries));
+    classifier_module_register(set.slots[static_cast<std::size_t>(source)], name, &window, settings,
+                               std::move(entries));
   set.initialised = true;
-  const bool can_read = std::ranges::any_of(text_slots(set), classifier_module_is_on);
-  if (!can_read) ZENK_LOG(LOG_GENERAL, 1, "No classifier can start: nothing can be read\n");
-  return can_read;
 }
 
-i32 classset_register_for_mode(CLASSIFIER_SET&, const std::string&, u32, std::span<const u32>) {
-  return NO_CLASSIFIER_SLOT;
+bool classset_can_read(const CLASSIFIER_SET& set) {
+  return std::ranges::any_of(set.slots.begin(), set.slots.begin() + LAST_TEXT_SLOT, classifier_module_is_on);
+}
+
+i32 classset_register_for_mode(CLASSIFIER_SET& set, const std::string& data_path, u32 resolution,
+                               std::span<const u32> languages) {
+  CLASSIFIER_ENTRIES csel = csel_module();
+  csel.classify_image_forced = nullptr;
+  classifier_module_register(set.slots[CHOICE::CSEL], "csel", &csel_window, {data_path, resolution, languages, true},
+                             std::move(csel));
+  return CHOICE::CSEL;
 }
 
 i32 classset_register_pdf(CLASSIFIER_SET& set, std::span<const u32> languages, const CLetterCont& letters) {
@@ -115,7 +123,7 @@ void classset_shutdown_pdf(CLASSIFIER_SET& set) { classifier_module_shutdown(set
 CLASSIFIER_MODULE* classset_get_module(CLASSIFIER_SET& set, i32 source) {
   if (source < 0 || source >= NO_CLASSIFIER_SLOT) return nullptr;
   CLASSIFIER_MODULE& slot = set.slots[static_cast<std::size_t>(source)];
-  return classifier_module_is_registered(slot) ? &slot : nullptr;
+  return classifier_module_is_registered(slot) && slot.status != CHOICE::UNKNOWN ? &slot : nullptr;
 }
 
 // --- Known letters ---

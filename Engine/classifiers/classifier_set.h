@@ -27,9 +27,10 @@ CLASSIFIER_SET& classifier_set();
 
 // --- Starting and ending ---
 
-// Starts all classifiers for text. False when none can.
-bool classset_init_all(CLASSIFIER_SET& set, const std::string& data_path, u32 resolution,
+// Starts all classifiers for text. One that cannot start is named in the log and left out.
+void classset_init_all(CLASSIFIER_SET& set, const std::string& data_path, u32 resolution,
                        std::span<const u32> languages);
+bool classset_can_read(const CLASSIFIER_SET& set);  // false when no classifier for text has started
 // Start one classifier for page parse; its number.
 i32 classset_register_for_mode(CLASSIFIER_SET& set, const std::string& data_path, u32 resolution,
                                std::span<const u32> languages);
@@ -44,7 +45,7 @@ void classset_release_amm(CLASSIFIER_SET& set);  // amm forgets the page's shape
 void classset_shutdown(CLASSIFIER_SET& set);
 void classset_shutdown_pdf(CLASSIFIER_SET& set);
 
-// Null for a number without a registered classifier, as NO_CLASSIFIER_SLOT is one.
+// Null for a number without a classifier that has started, as NO_CLASSIFIER_SLOT is one.
 CLASSIFIER_MODULE* classset_get_module(CLASSIFIER_SET& set, i32 source);
 inline bool classset_is_initialised(const CLASSIFIER_SET& set) { return set.initialised; }
 

@@ -8,6 +8,11 @@
 
 namespace zenk {
 
+CLASSIFIER_ENTRIES csel_module();
+CLASSIFIER_ENTRIES pcc_module();
+// Lets pcc close the gaps between the parts of a broken letter, whose image this is. False: nothing changed.
+bool pcc_join_letter_bitmap(PIXELS& bitmap, const LETTER_REC& letter);
+
 // Knows the letters of a page that comes from a PDF; load them after it has started. null: none.
 CLASSIFIER_ENTRIES pdf_module();
 void pdf_letters_load(const CLetterCont* letters);

@@ -16,12 +16,13 @@ u32 character_sets_of(u16 code) {
 }
 
 bool is_character_of_page(u16 code) {
-  constexpr u16 LAST_ASCII = 127, MICRO = 0xB5;
-  if (code <= LAST_ASCII || code == MICRO || !ChrUIsAlpha(code)) return true;
-  const std::vector<u32>& languages = engine_state().lang_list;
-  if (languages.empty()) return ChrIsLetterOfLanguage(LANG_ENGLISH, code);
-  return std::ranges::any_of(languages,
-                             [&](u32 language) { return ChrIsLetterOfLanguage(static_cast<int>(language), code); });
+  constexpr u16 LAST_ASCII = 127, INVERTED_EXCLAMATION = 0xA1, MICRO = 0xB5, INVERTED_QUESTION = 0xBF;
+  const bool is_spanish = code == INVERTED_EXCLAMATION || code == INVERTED_QUESTION;
+  if (code <= LAST_ASCII || code == MICRO || !(is_spanish || ChrUIsAlpha(code))) return true;
+  return std::ranges::any_of(engine_state().lang_list, [&](u32 language) {
+    return is_spanish ? language == LANG_SPANISH || language == LANG_GALICIAN
+                      : ChrIsLetterOfLanguage(static_cast<int>(language), code);
+  });
 }
 
 }  // namespace zenk

@@ -16,7 +16,7 @@ enum CHARACTER_SET : u32 {
 // Letters without case belong to both sets of letters.
 u32 character_sets_of(u16 code);
 
-// False for a letter of none of the page's languages.
+// False for a letter, or an inverted mark, of none of the page's languages.
 bool is_character_of_page(u16 code);
 
 }  // namespace zenk

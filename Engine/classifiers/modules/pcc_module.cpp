@@ -1,0 +1,118 @@
+#include "host/text/pcc.h"
+
+#include <array>
+#include <vector>
+
+#include "Core/ocrclass/letters/letter_image.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Engine/classifiers/modules/modules.h"
+#include "host/base/log.h"
+#include "thresholds/recognition_thresholds.h"
+#include "thresholds/startup.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr i32 WORST_SCORE = 100;  // what lies above is no answer
+
+struct PCC_STATE {
+  bool started = false;
+};
+ProcessObject<PCC_STATE> pcc;
+
+void shut_down() {
+  if (!pcc.get().started) return;
+  _pcc_page_end();
+  _pcc_end();
+  pcc.get().started = false;
+}
+
+u32 control(const CLASSIFIER_SETTINGS& settings) {
+  const std::vector<i32> languages(settings.languages.begin(), settings.languages.end());
+  const i32 count = static_cast<i32>(languages.size());
+  if (!pcc.get().started) {
+    _pcc_set_path(settings.data_path.c_str(), static_cast<i32>(settings.resolution), languages.data(), count);
+    if (_pcc_init() != 0) {
+      ZENK_LOG(LOG_GENERAL, 1, "Can't initialize PCC: (%d) %s\n", _pcc_error_code(), _pcc_error_text());
+      return CHOICE::UNKNOWN;
+    }
+    pcc.get().started = true;
+    _pcc_page_init();
+  }
+  if (count > 0) _pcc_set_langs(languages.data(), count);
+  if (settings.resolution != 0 || count > 0) {
+    _pcc_page_end();
+    _pcc_page_init();
+  }
+  return CHOICE::PCC;
+}
+
+bool hand_over(const PIXELS& image, const LETTER_REC& letter) {
+  if (image.empty()) return false;
+  if (!_pcc_set_bitmap(letter.box.y0, letter.box.x0, image.image_data(), image.x_size(), image.y_size(),
+                       image.bytes_per_line()))
+    return false;
+  if (const CLUMP* clump = letter.first_clump)
+    _pcc_set_sublines(clump->baseline - clump->cap_line, clump->baseline - clump->x_line, clump->baseline);
+  return true;
+}
+
+void add_answer(i32 code, i32 score, CHOICE_LIST& found) {
+  constexpr i32 MOST_PARTS = 20;
+  if (_pcc_length(code) == 1) {
+    const u16 character = _pcc_int_2_U(code);
+    choice_list_add(found, choice_init(CHOICE::PCC, score, character ? character : u16{CODE_REJECT}));
+    return;
+  }
+  std::array<i16, MOST_PARTS> parts;
+  std::vector<u16> codes;
+  const i32 count = _pcc_decompose(code, parts.data(), MOST_PARTS);
+  for (i32 i = 0; i < count; ++i) codes.push_back(_pcc_int_2_U(parts[static_cast<std::size_t>(i)]));
+  if (!codes.empty()) choice_list_add(found, choice_init_codes(CHOICE::PCC, score, codes));
+}
+
+i32 classify(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {
+  constexpr i32 NO_ANSWER = 126;
+  if (!hand_over(image, letter.letter)) return 0;
+  const PCC_RESULT* result = _pcc_classify_bitmap1(0);
+  if (!result) return 0;
+  for (int i = 0; i < result->count; ++i) {
+    const auto [code, score] = result->answers[static_cast<std::size_t>(i)];
+    if (i > 0 && (score >= WORST_SCORE || (result->certain && pcc_skip_uncertain))) continue;
+    add_answer(code, score > WORST_SCORE ? NO_ANSWER : score, found);
+  }
+  letter_set_flags(letter.letter, LETTER_REC::PCC_RESULT, result->piece != 0);
+  letter_set_flags(letter.letter, LETTER_REC::PCC_CERTAIN, result->certain != 0);
+  return 1;
+}
+
+i32 score_codes(const LETTER_TO_READ& letter, const PIXELS& image, const CHOICE& scored, CHOICE_LIST& found) {
+  constexpr i32 MODE = 5, LAST_ANSWER = 125;
+  if (!hand_over(image, letter.letter)) return 0;
+  std::vector<i16> codes;
+  for (const u16 code : choice_codes(scored)) codes.push_back(static_cast<i16>(_pcc_U_2_int(code)));
+  if (codes.empty()) return 0;
+  const i32 code = codes.size() == 1 ? codes[0] : _pcc_compose(codes.data(), static_cast<i32>(codes.size()));
+  const PCC_RESULT* result = _pcc_classify_bitmap2(MODE, code);
+  if (!result || result->count == 0) return 0;
+  const PCC_ANSWER& answer = result->answers[0];
+  add_answer(answer.code, answer.score > WORST_SCORE ? LAST_ANSWER : answer.score, found);
+  return 1;
+}
+
+}  // namespace
+
+CLASSIFIER_ENTRIES pcc_module() {
+  return {.control = control, .classify_image = classify, .classify_image_forced = score_codes, .shutdown = shut_down};
+}
+
+bool pcc_join_letter_bitmap(PIXELS& bitmap, const LETTER_REC& letter) {
+  constexpr i32 MODE = 1;
+  constexpr u32 CHANGED = 0xff;
+  return pcc.get().started && hand_over(bitmap, letter) && (_pcc_join_bitmap(MODE) & CHANGED) != 0 &&
+         _pcc_get_bitmap(bitmap.image_data(), bitmap.x_size(), bitmap.y_size(), bitmap.bytes_per_line());
+}
+
+}  // namespace zenk
