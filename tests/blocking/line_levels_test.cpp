@@ -6,6 +6,8 @@
 
 #include "Core/ocrclass/letters/vertical_position.h"
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/blocking/baselines/baseboxes.h"
+#include "Engine/blocking/baselines/xheight_refine.h"
 #include "drawn/sample_text.h"
 #include "tests/blocking/read_page.h"
 
@@ -77,12 +79,17 @@ bool is_misplaced(CLUMP& clump, char32_t character) {
                                 clump_reference_lines(clump));
 }
 
-void add_scores(const drawn::Page& drawn_page, LEVEL_SCORES& scores, const BEND& bend = {}) {
+// Between blocking and the measuring of its levels.
+using NEXT_STAGE = std::function<void(ReadPage& page, const drawn::Drawing& drawing)>;
+
+void add_scores(const drawn::Page& drawn_page, LEVEL_SCORES& scores, const BEND& bend = {},
+                const NEXT_STAGE& next_stage = {}) {
   const auto is_low = [](const drawn::Letter& letter) {
     return std::u32string_view(U"acemnorsuvwxz").find(letter.character) != std::u32string_view::npos;
   };
   const drawn::Drawing drawing = drawn::draw(drawn_page);
-  const ReadPage page(bend ? bent(drawing.bw, bend) : drawing.bw);
+  ReadPage page(bend ? bent(drawing.bw, bend) : drawing.bw);
+  if (next_stage) next_stage(page, drawing);
   const auto baseline_at = [&](const drawn::Letter& letter) {
     const f64 x = (letter.box.left + letter.box.right) / 2.0;
     return page.seen({x, drawing.lines[static_cast<std::size_t>(letter.line)].from.y + (bend ? bend(x) : 0)}).y;
@@ -131,6 +138,25 @@ TEST(LineLevels, FollowLinesThatBend) {
   LEVEL_SCORES scores;
   add_scores(mixed_page("Liberation Serif", 9), scores, margin);
   expect_good(scores);
+}
+
+// Each letter gets its true reading. Levels must stay good, however they are refined.
+TEST(LineLevels, StayGoodWhenReadingsRefineThem) {
+  for (const REFINEMENT refinement :
+       {REFINEMENT::by_votes, REFINEMENT::by_words, REFINEMENT::by_scores, REFINEMENT::by_weighted_scores}) {
+    LEVEL_SCORES scores;
+    add_scores(mixed_page("Liberation Serif", 5), scores, {}, [=](ReadPage& page, const drawn::Drawing& drawing) {
+      for (const drawn::Letter& letter : drawing.letters)
+        if (CLUMP* clump = page.letter_at(letter.box); clump && clump->letters.empty())
+          choice_list_add(letter_for_clump(*clump, nullptr)->candidates,
+                          choice_init(CHOICE::CSEL, 0, static_cast<u16>(letter.character)));
+      TEXT_SIZES page_sizes;
+      reset_line_gaps(page.texts);
+      refine_xheights(page.texts, page_sizes, refinement);
+    });
+    if (refinement == REFINEMENT::by_votes) expect_good(scores);
+    EXPECT_LT(scores.misplaced, scores.letters / 10) << static_cast<int>(refinement);
+  }
 }
 
 }  // namespace

@@ -34,7 +34,8 @@ class ReadPage {
     PolygonPipeline(job);
     make_text_lines(job);
     skew = job.gradient;
-    for (const POLY_REGN* region : job.text_regions)
+    texts = job.text_regions;
+    for (const POLY_REGN* region : texts)
       for (CLUMP* clump : region->clumps)
         if (clump->line_link) clumps_.push_back(clump);
     std::ranges::sort(clumps_, {}, [](const CLUMP* clump) { return clump->box.x0; });
@@ -58,6 +59,7 @@ class ReadPage {
   }
 
   f64 skew = 0;
+  std::vector<POLY_REGN*> texts;
 
  private:
   std::unique_ptr<CPage> page_;

@@ -1,5 +1,7 @@
 #include "Engine/blocking/baselines/baseboxes.h"
 
+#include <unordered_set>
+
 #include "Engine/blocking/baselines/baseline_fit.h"
 #include "Engine/blocking/lines/line_baseboxes.h"
 #include "Engine/blocking/lines/skew_estimate.h"
@@ -28,13 +30,21 @@ void rebuild_line_baseboxes(BK_LINE& line) {
 }
 
 void reset_line_gaps(std::span<POLY_REGN* const> regions) {
-  for (POLY_REGN* region : regions)
+  for (POLY_REGN* region : regions) {
+    // While words are read the letters stand in their region, and know their lines.
+    std::unordered_set<const BK_LINE*> open;
     for (LINE_REC* record : region->lines) {
       BK_LINE& line = blocking_of(*record);
       if (line.baseboxes.empty()) continue;
       rebuild_line_baseboxes(line);
-      baseline_residual_mean(*record);
+      if (line.clumps.empty()) open.insert(&line);
     }
+    for (CLUMP* clump : region->clumps)
+      if (open.contains(clump->line_link))
+        if (auto basebox = basebox_by_levels(*clump)) clump->line_link->baseboxes.append_at_end(basebox.release());
+    for (LINE_REC* line : region->lines)
+      if (!blocking_of(*line).baseboxes.empty()) baseline_residual_mean(*line);
+  }
 }
 
 }  // namespace zenk

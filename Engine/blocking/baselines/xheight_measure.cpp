@@ -35,11 +35,8 @@ std::optional<i32> commonest_between(const HISTOGRAM& heights, f64 from, f64 to)
   }
   return best;
 }
-std::optional<i32> cap_height_above(const HISTOGRAM& heights, f64 x) {
-  return x > 0 ? commonest_between(heights, LEAST_CAP_RATIO * x, MOST_CAP_RATIO * x) : std::nullopt;
-}
-// The same where nothing is read yet. Letters like "t" reach half-way to the cap line, and a short line may have more
-// of these than of tall ones: what is clearly taller and not much rarer goes before them.
+// As cap_height_above where nothing is read yet. Letters like "t" reach half-way to the cap line, and a short line may
+// have more of these than of tall ones: what is clearly taller and not much rarer goes before them.
 std::optional<i32> tall_height_above(const HISTOGRAM& heights, f64 x) {
   constexpr f64 HIGHEST_T = 1.33, CLEARLY = 1.08, NOT_MUCH_RARER = 0.4, SPREAD = 0.04;
   const std::optional<i32> commonest = cap_height_above(heights, x);
@@ -172,6 +169,10 @@ void measure_descenders(const HISTOGRAM& depths, XheightRecord& size) {
 }
 
 }  // namespace
+
+std::optional<i32> cap_height_above(const HISTOGRAM& heights, f64 x) {
+  return x > 0 ? commonest_between(heights, LEAST_CAP_RATIO * x, MOST_CAP_RATIO * x) : std::nullopt;
+}
 
 void HEIGHT_HISTOGRAMS::set_range(i32 widest_gap, i32 tallest) {
   gaps.set_min_max(0, widest_gap);

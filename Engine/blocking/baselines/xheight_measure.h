@@ -5,6 +5,8 @@
 // apart.
 #pragma once
 
+#include <optional>
+
 #include "Engine/blocking/records/text_size.h"
 #include "host/base/statistics.h"
 #include "host/base/types.h"
@@ -13,6 +15,9 @@ namespace zenk {
 
 // A capital is at least, and at most, so many times as tall as an "x".
 inline constexpr f64 LEAST_CAP_RATIO = 1.19, MOST_CAP_RATIO = 1.8;
+
+// The height that occurs most often among those that capitals may have beside an "x" of that height.
+std::optional<i32> cap_height_above(const HISTOGRAM& heights, f64 x);
 
 struct HEIGHT_HISTOGRAMS {
   HISTOGRAM gaps;         // between neighbours

@@ -129,20 +129,22 @@ i32 bk_line_make_baseboxes(BK_LINE& line, i32 med_size, const BlockingJob& job) 
   return BaseboxMaker(line, med_size, job).make();
 }
 
+std::unique_ptr<LineGapRecord> basebox_by_levels(CLUMP& clump) {
+  if (clump.baseline == NOT_SET || clump_space_kind(clump) || clump_test_flags(clump, FROM_OTHER_LINE)) return nullptr;
+  auto basebox = std::make_unique<LineGapRecord>();
+  letter_char_class_scan(*basebox, clump);
+  basebox->baseline = clump.baseline;
+  basebox->descender_line = clump.descender_line;
+  basebox->x_line = clump.x_line;
+  basebox->cap_line = clump.cap_line;
+  basebox->residual = clump.box.y1 - clump.baseline;
+  return basebox;
+}
+
 void bk_line_build_baseboxes(BK_LINE& line) {
   line.baseboxes.delete_all();
-  for (CLUMP* clump : line.clumps) {
-    if (clump->baseline == NOT_SET || clump_test_flags(*clump, FROM_OTHER_LINE)) continue;
-    auto* basebox = new LineGapRecord;
-    basebox->box = clump->box;
-    basebox->clump = clump;
-    basebox->baseline = clump->baseline;
-    basebox->descender_line = clump->descender_line;
-    basebox->x_line = clump->x_line;
-    basebox->cap_line = clump->cap_line;
-    basebox->residual = clump->box.y1 - clump->baseline;
-    line.baseboxes.append_at_end(basebox);
-  }
+  for (CLUMP* clump : line.clumps)
+    if (auto basebox = basebox_by_levels(*clump)) line.baseboxes.append_at_end(basebox.release());
 }
 
 LineGapRecord* bk_line_piece_for_clump(const BK_LINE& line, const CLUMP& clump) {

@@ -2,6 +2,8 @@
 // letter that it may hold.
 #pragma once
 
+#include <memory>
+
 #include "Core/ocrclass/letters/line_piece.h"
 #include "Engine/blocking/records/blocking_job.h"
 #include "Engine/blocking/records/line_blocking.h"
@@ -12,7 +14,9 @@ namespace zenk {
 // clumps that overlap are joined. `med_size` is the region's. Returns the number of slices into which wide clumps were
 // cut.
 i32 bk_line_make_baseboxes(BK_LINE& line, i32 med_size, const BlockingJob& job);
-// One for each clump whose levels are set, with those levels.
+// The box of a letter whose levels are set, with these and with what its reading says; null for spaces and others.
+std::unique_ptr<LineGapRecord> basebox_by_levels(CLUMP& clump);
+// One for each clump of the line.
 void bk_line_build_baseboxes(BK_LINE& line);
 
 // The base box that overlaps the clump most, its own first; null only when the line has none.
