@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <fstream>
 #include <iterator>
-#include <numeric>
 
 namespace zenk {
 namespace {
@@ -47,17 +46,37 @@ WORD_LIST::WORD_LIST(std::string_view lines) {
   bool sorted = true;
   for (u32 i = 1; sorted && i < size(); ++i) sorted = word(i - 1) < word(i);
   if (sorted) return;
-  // Our own lists are in order; those of a system are in that of its language, and may name a word twice.
-  std::vector<std::u16string_view> words;
-  words.reserve(size());
-  for (u32 i = 0; i < size(); ++i) words.push_back(word(i));
-  std::sort(words.begin(), words.end());
-  words.erase(std::unique(words.begin(), words.end()), words.end());
+  // Our own lists are in order; those of a system are in that of its language, and may name a word twice. Most words
+  // differ in their first eight letters, which fit into one number: a list has few characters, and these have ranks.
+  struct KEY {
+    u64 head;
+    u32 word;
+  };
+  std::vector<u8> ranks(0x10000);
+  for (const char16_t c : text_) ranks[c] = 1;
+  u8 rank = 0;
+  for (u8& r : ranks)
+    if (r) r = rank = static_cast<u8>(std::min(rank + 1, 255));
+  std::vector<KEY> keys;
+  keys.reserve(size());
+  for (u32 i = 0; i < size(); ++i) {
+    const std::u16string_view w = word(i);
+    u64 head = 0;
+    for (std::size_t k = 0; k < 8; ++k) head = head << 8 | (k < w.size() ? ranks[w[k]] : 0u);
+    keys.push_back({rank < 255 ? head : 0, i});  // with more characters than ranks the whole words must tell
+  }
+  std::sort(keys.begin(), keys.end(), [&](const KEY& a, const KEY& b) {
+    return a.head != b.head ? a.head < b.head : word(a.word) < word(b.word);
+  });
   std::u16string text;
   std::vector<u32> starts{0};
   text.reserve(text_.size());
-  starts.reserve(words.size() + 1);
-  for (const std::u16string_view w : words) {
+  starts.reserve(keys.size() + 1);
+  std::u16string_view last;
+  for (const KEY& key : keys) {
+    const std::u16string_view w = word(key.word);
+    if (w == last) continue;
+    last = w;
     text += w;
     starts.push_back(static_cast<u32>(text.size()));
   }
