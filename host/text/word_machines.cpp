@@ -40,7 +40,11 @@ struct Elisions {
   LANGUAGES language;
   std::string_view words;
 };
+// Beginnings that must be followed by a word: articles that have lost their vowel, and prefixes.
 constexpr Elisions ELISIONS[] = {
+    {LANG_ENGLISH,
+     "anti-\nco-\nex-\ninter-\nmulti-\nneo-\nnon-\npre-\npro-\npseudo-\nquasi-\nre-\nself-\nsemi-\nsub-\nultra-"
+     "\nvice-"},
     {LANG_FRENCH, "c'\nd'\nj'\njusqu'\nl'\nlorsqu'\nm'\nn'\npuisqu'\nqu'\nquoiqu'\ns'\nt'"},
     {LANG_ITALIAN,
      "all'\nbell'\nc'\ncom'\nd'\ndall'\ndell'\ndov'\nl'\nm'\nn'\nnell'\nnient'\nquell'\nquest'\ns'\nsull'\nt'\n"
@@ -333,7 +337,7 @@ void PFSM_FACTORY::Machines::go(const PLACE& place, u16 code) {
       if (code == u'.') put({.phase = PLACE::INITIALS, .form = place.form});
       if (place.form == PLACE::ONE_CAPITAL)
         after_word(code, PLACE::DICTIONARY);
-      else if (code == u')')
+      else if (one_of(u")]\"'”’", code))
         put({.phase = PLACE::CLOSING, .depth = 1});
       break;
     case PLACE::INITIALS:

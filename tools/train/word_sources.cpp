@@ -42,10 +42,11 @@ bool is_word(const std::string& word) {
   return word.size() > 2 || TWO_LETTERS.find(' ' + word + ' ') != TWO_LETTERS.npos;
 }
 
-void add_list(const std::string& name, std::set<std::string>& words) {
+// `capitals`: only words that begin with one.
+void add_list(const std::string& name, std::set<std::string>& words, bool capitals = false) {
   std::ifstream file(ENGLISH_FOLDER + name);
   for (std::string word; std::getline(file, word);)
-    if (is_word(word)) words.insert(word);
+    if (is_word(word) && (!capitals || (word[0] >= 'A' && word[0] <= 'Z'))) words.insert(word);
 }
 
 }  // namespace
@@ -86,7 +87,7 @@ std::vector<std::string> english_dictionary() {
         add_list(kind + "-upper." + size, words);
         add_list(kind + "-proper-names." + size, words);
       }
-      if (size[0] < '5') add_list(kind + "-abbreviations." + size, words);
+      add_list(kind + "-abbreviations." + size, words, size[0] >= '5');
     }
   }
   if (words.size() < 50000) throw std::runtime_error("the English words are missing: install scowl");
