@@ -72,6 +72,11 @@ std::optional<CHOP_CUT> sepchop_find(LETTER_REC& letter, const DLIST<CLUMP>& clu
   return cut;
 }
 
+bool try_sepchop(LETTER_REC& letter, const DLIST<CLUMP>& clumps) {
+  if (letter.chopper_index == STAGE_PCHOP) sepchop_find(letter, clumps);
+  return letter_test_flags(letter, LETTER_REC::SEPARATED);
+}
+
 CLUMP* sepchop_apply(CLUMP& clump, CHOP_CUT cut, DLIST<CLUMP>& clumps) {
   if (clump.outlines.size() < 2) return nullptr;
   std::vector<POLY_STEP*> left, right;

@@ -12,6 +12,8 @@ namespace zenk {
 
 // The division of the letter's outlines, if there is one; LETTER_REC::SEPARATED remembers the answer.
 std::optional<CHOP_CUT> sepchop_find(LETTER_REC& letter, const DLIST<CLUMP>& clumps);
+// Whether there is one; for a letter that was cut before, as it was found then.
+bool try_sepchop(LETTER_REC& letter, const DLIST<CLUMP>& clumps);
 // Moves the outlines beyond the division into a new clump behind the old one. Null when one side would be empty.
 CLUMP* sepchop_apply(CLUMP& clump, CHOP_CUT cut, DLIST<CLUMP>& clumps);
 // The same on copies, as clump_cut_at_chops. The clump, which must have a follower in `clumps`, stays as it is.

@@ -4,7 +4,6 @@
 
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Engine/chop/chopper_set.h"
-#include "Engine/chop/separation_chopper.h"
 #include "Engine/classifiers/letter_reading.h"
 
 namespace zenk {
@@ -53,11 +52,6 @@ i32 chop_letter(LETTER_REC& letter, i32 seg_pass, DLIST<CLUMP>& clumps, i32 widt
     if (holds_several(*piece, width_limit, whole_width))
       cuts += chop_letter(*piece, seg_pass, clumps, width_limit, readers);
   return cuts;
-}
-
-bool try_sepchop(LETTER_REC& letter, const DLIST<CLUMP>& clumps) {
-  if (letter.chopper_index == 0) sepchop_find(letter, clumps);
-  return letter_test_flags(letter, LETTER_REC::SEPARATED);
 }
 
 }  // namespace zenk

@@ -29,8 +29,6 @@ inline bool chop_stage_open(const LETTER_REC& letter) { return letter.chopper_in
 // and not recognised. All letters that the new clumps make possible are entered and read, with `seg_pass` in the
 // pieces. The number of cuts; 0 when the letter cannot be cut, and no chopper is left for it then.
 i32 chop_letter(LETTER_REC& letter, i32 seg_pass, DLIST<CLUMP>& clumps, i32 width_limit, const PIECE_READERS& readers);
-// Whether sepchop would divide the letter; for a letter that was cut before, as it was found then.
-bool try_sepchop(LETTER_REC& letter, const DLIST<CLUMP>& clumps);
 
 // Looks for letters that spell the codes over the clumps from `first` up to `end` (null: to the end of the region's
 // list), cutting clumps where that helps. True when they stand in the line now; else the line is as it was.

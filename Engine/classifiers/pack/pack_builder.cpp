@@ -246,13 +246,19 @@ class TABLE_GROWTH {
 }  // namespace
 
 void LP_COUNTS::count(const LP_QUESTION& question, bool right) {
-  tables_[{question.kind, question.table}][question.tree][question.key].add({1, right});
+  add({question.kind, question.table, question.tree, question.key, {1, right}});
 }
 
-void LP_COUNTS::add(const LP_COUNTS& other) {
-  for (const auto& [which, table] : other.tables_)
+void LP_COUNTS::add(const LP_COUNT& part) {
+  tables_[{part.kind, part.table}][part.tree][part.key].add(part.count);
+}
+
+std::vector<LP_COUNT> LP_COUNTS::all() const {
+  std::vector<LP_COUNT> parts;
+  for (const auto& [which, table] : tables_)
     for (const auto& [tree, keys] : table)
-      for (const auto& [key, count] : keys) tables_[which][tree][key].add(count);
+      for (const auto& [key, count] : keys) parts.push_back({which.first, which.second, tree, key, count});
+  return parts;
 }
 
 void LP_COUNTS::build_tables(LP_TABLES& pack) const {

@@ -23,10 +23,20 @@ struct LP_CASES {
 };
 using LP_COUNTED_TABLE = std::map<i32, std::map<u32, LP_CASES>>;  // by tree and key
 
+// All cases of one question.
+struct LP_COUNT {
+  LP_QUESTION::KIND kind = LP_QUESTION::CONFIDENCE;
+  i32 table = 0, tree = 0;
+  u32 key = 0;
+  LP_CASES count;
+};
+
 class LP_COUNTS {
  public:
   void count(const LP_QUESTION& question, bool right);
-  void add(const LP_COUNTS& other);  // in any order: the sums are the same
+  // For counts that are made in parts; in any order, since the sums are the same.
+  void add(const LP_COUNT& part);
+  std::vector<LP_COUNT> all() const;
 
   // Replaces the tables that have been asked. What was counted too seldom keeps to the answers that they gave before.
   void build_tables(LP_TABLES& pack) const;

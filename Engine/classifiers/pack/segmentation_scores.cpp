@@ -92,12 +92,6 @@ i32 too_wide_digit(const LangPack& pack, const LETTER_REC& letter, i32 letter_cl
   return static_cast<i32>(std::clamp(excess, 0.0f, 3.0f));
 }
 
-bool is_separable(LETTER_REC& letter, const POLY_REGN& region) {
-  // A letter that was cut before keeps the answer of that time.
-  if (letter.chopper_index == STAGE_PCHOP) sepchop_find(letter, region.clumps);
-  return flag(letter, LETTER_REC::SEPARATED);
-}
-
 // --- Look-ups ---
 
 i32 ask(const LangPack& pack, int table, const CHOICE& choice, i32 second, u32 number, const LETTER_REC* letter) {
@@ -144,15 +138,16 @@ i32 first_before_cuts(const LangPack& pack, LETTER_REC& letter, const POLY_REGN&
   const u32 number =
       key_of(key::FIRST_BEFORE_CUTS, {votes.csel, votes.zlv, gap_digit(letter, region), split_digit(letter, region),
                                       width, flag(letter, LETTER_REC::JOIN_WANTED), flag(letter, LETTER_REC::MISPLACED),
-                                      is_separable(letter, region)});
+                                      try_sepchop(letter, region.clumps)});
   return ask(pack, BEFORE_CUTS, reference, LangPackClassOf(pack, chosen_of(letter)), number, &letter);
 }
 
 i32 first_by_pcc(const LangPack& pack, LETTER_REC& letter, const POLY_REGN& region) {
   const CHOICE& chosen = chosen_of(letter);
-  const u32 number = key_of(key::FIRST_BY_PCC, {lp_agreement(chosen, letter).pcc, std::min<i32>(letter.seg_pass, 3),
-                                                flag(letter, LETTER_REC::JOIN_WANTED),
-                                                flag(letter, LETTER_REC::MISPLACED), is_separable(letter, region)});
+  const u32 number =
+      key_of(key::FIRST_BY_PCC, {lp_agreement(chosen, letter).pcc, std::min<i32>(letter.seg_pass, 3),
+                                 flag(letter, LETTER_REC::JOIN_WANTED), flag(letter, LETTER_REC::MISPLACED),
+                                 try_sepchop(letter, region.clumps)});
   return ask(pack, FIRST_BY_PCC, chosen, 0, number, &letter);
 }
 
@@ -170,7 +165,7 @@ i32 first_score(const LangPack& pack, LETTER_REC& letter, const POLY_REGN& regio
   const AGREEMENT votes = lp_agreement(chosen_of(letter), letter);
   const i32 split = split_digit(letter, region);
   const bool join = flag(letter, LETTER_REC::JOIN_WANTED), misplaced = flag(letter, LETTER_REC::MISPLACED),
-             first = flag(letter, LETTER_REC::FIRST), separable = is_separable(letter, region);
+             first = flag(letter, LETTER_REC::FIRST), separable = try_sepchop(letter, region.clumps);
   return ask_of_region(pack, table, letter, region, [&](bool breaks, bool touches) {
     return table == LATER
                ? key_of(key::FIRST_LATER, {votes.zlv, split, join, misplaced, first, breaks, touches, separable})
