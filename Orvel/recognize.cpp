@@ -10,6 +10,7 @@
 #include "Engine/analysis/page_tree_file.h"
 #include "Engine/blocking/letter_preparation.h"
 #include "Engine/blocking/lines/line_clump_links.h"
+#include "Engine/blocking/text_lines.h"
 #include "Engine/classifiers/amm/learned_shapes.h"
 #include "Engine/classifiers/page_languages.h"
 #include "Engine/pcon/letter_conversion.h"
@@ -39,7 +40,7 @@ void prepare_letters(const LocateOrvelCtx& context) {
   for (POLY_REGN* region : context.text_blocks) lines_take_clumps(*region);
   if (blocking_run_vectchop && context.page.GetImage(IMAGE_PAGE_PARSE)) {
     const PIXELS image(*context.page.GetImage(IMAGE_PAGE_PARSE));
-    vectchop_regions(context.text_blocks, image, context.classifier);
+    vectchop_regions(context.text_blocks);
     if (orvelcore_fpmultifix) {
       PITCH_SUBSETS subsets;
       split_regions_by_pitch(context.text_blocks, subsets);
@@ -51,6 +52,8 @@ void prepare_letters(const LocateOrvelCtx& context) {
   }
   count_pitch_stats(context.text_blocks);
   attach_clumps_to_lines(context.text_blocks);
+  if (CImage* image = context.page.GetImage(IMAGE_PAGE_PARSE))
+    show_text_lines("Letters", PIXELS(*image), context.text_blocks);
 }
 
 void postblk_stage(TEXT_BLOCKS text_blocks) {

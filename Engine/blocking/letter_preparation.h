@@ -1,6 +1,6 @@
 // What blocking does once a page is to be read: letters that touch are cut apart, and fixed pitch is found.
 //
-// To be written; until then the clumps stay as blocking has left them.
+// Fixed pitch is to be written; until then all text counts as proportional.
 #pragma once
 
 #include <span>
@@ -12,8 +12,9 @@ namespace zenk {
 
 struct POLY_REGN;
 
-// `classifier` is the number of the one to read letters with; 16 none.
-void vectchop_regions(std::span<POLY_REGN* const> text_blocks, const PIXELS& image, i32 classifier);
+// Finds the places where the letters of all lines may be cut, and cuts there at once where it is sure that two letters
+// touch. The lines hold their letters meanwhile (lines_take_clumps). Reports 10 to 50 percent.
+void vectchop_regions(std::span<POLY_REGN* const> text_blocks);
 
 // Text of one pitch, taken out of its block for a while.
 using PITCH_SUBSETS = std::vector<POLY_REGN*>;

@@ -38,12 +38,11 @@ void finish_lines(const REGIONS& regions) {
 
 // --- View ---
 
-// Letters in a frame whose colour changes from line to line, red where no line has taken them; baselines green, x-lines
-// blue.
 void show_lines(ParseView& view, const POLY_REGN& region) {
   constexpr ViewColour FRAMES[] = {ViewColour::orange, ViewColour::violet, ViewColour::cyan};
   const auto draw_level = [&view](const CLUMP& from, const CLUMP& to, i16 CLUMP::*level, ViewColour colour) {
-    view.line({from.box.x0, from.*level}, {to.box.x1, to.*level}, colour);
+    if (from.*level != NOT_SET && to.*level != NOT_SET)
+      view.line({from.box.x0, from.*level}, {to.box.x1, to.*level}, colour);
   };
   for (const CLUMP* clump : region.clumps_c) view.rectangle(clump->box, ViewColour::red);
   std::size_t number = 0;
@@ -74,10 +73,14 @@ void make_text_lines(BlockingJob& job) {
   TEXT_SIZES page_sizes;
   make_sublines(job, across, page_sizes);
   finish_lines(across);
+  show_text_lines("Lines", job.image, across);
+}
 
-  const ParseViews views(zenk_show_page ? &job.image : nullptr);
-  if (ParseView* view = zenk_show_page ? show_parse_image_window("Lines") : nullptr)
-    for (const POLY_REGN* region : across) show_lines(*view, *region);
+void show_text_lines(const char* title, const PIXELS& image, std::span<POLY_REGN* const> regions) {
+  if (!zenk_show_page) return;
+  const ParseViews views(&image);
+  if (ParseView* view = show_parse_image_window(title))
+    for (const POLY_REGN* region : regions) show_lines(*view, *region);
 }
 
 }  // namespace zenk
