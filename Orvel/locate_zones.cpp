@@ -7,9 +7,10 @@
 #include "Core/debug/debug_hooks.h"
 #include "Core/debug/debug_windows.h"
 #include "Core/ocrclass/records/engine_state.h"
-#include "Engine/classifiers/page_languages.h"
+#include "Engine/classifiers/classifier_set.h"
 #include "Engine/linevote/vote_lines.h"
 #include "Engine/pparse/records/decomp_flags.h"
+#include "Engine/words/page_languages.h"
 #include "Orvel/display/test_files.h"
 #include "Orvel/page_decomposition.h"
 #include "Orvel/parse/image_page_road.h"
@@ -145,7 +146,7 @@ RECERR pparseface_locate(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBA
   page.imagettes_built = context.imagettes_built;
   if (code == ERR_OK && WillArabicImproveLatinRun(page, 17)) CollectPageParseLetters(context);
   ReleaseCtxImage(context);
-  classset_shutdown_pdf();
+  classset_shutdown_pdf(classifier_set());
   ZENK_LOG(LOG_JOB, 6, "end LocateOrvelZones: %i\n", static_cast<int>(code));
   return code;
 }

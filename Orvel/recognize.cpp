@@ -12,9 +12,10 @@
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/text_lines.h"
 #include "Engine/classifiers/amm/learned_shapes.h"
-#include "Engine/classifiers/page_languages.h"
+#include "Engine/classifiers/classifier_set.h"
 #include "Engine/pcon/letter_conversion.h"
 #include "Engine/words/fonts/word_marks.h"
+#include "Engine/words/page_languages.h"
 #include "Engine/words/word_stages.h"
 #include "Orvel/finish/reading_marks.h"
 #include "Orvel/locate_zones.h"
@@ -82,7 +83,7 @@ void paws_stage(TEXT_BLOCKS text_blocks) {
   if (is_stopped()) return;
   show_page_status(2, 0);
   show_page(0, "Orvel Core Complete", "Continue\n-\n-\n-\n-\n-", STAGE_KIND::CORE);
-  classset_clear_letter_boxes();
+  classset_clear_letter_boxes(classifier_set());
   if (runCheckLegalParentheses) CheckLegalParentheses(text_blocks);
 }
 
@@ -162,7 +163,7 @@ RECERR __OrvelRecognize(CPage& page, PROGRESS_CALLBACK callback, void* callback_
   if (const RECERR code = ImgGetImg(&page, IMAGE_OCR, image)) return code;
   if (!image) return zTorSetError(ERR_NO_IMAGE, __FILE__, __LINE__);
   if (const RECERR code = prepare_page(page, callback, callback_context)) return code;
-  ReloadRecognizers(page, image->x_res);
+  if (const RECERR code = ReloadRecognizers(page, image->x_res)) return zTorSetError(code, __FILE__, __LINE__);
 
   LocateOrvelCtx& context = *page.engine_ctx;
   RECERR code;

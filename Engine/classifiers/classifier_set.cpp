@@ -19,6 +19,13 @@ ProcessObject<CLASSIFIER_SET> the_set;
 
 std::span<CLASSIFIER_MODULE> text_slots(CLASSIFIER_SET& set) { return std::span(set.slots).first(LAST_TEXT_SLOT + 1); }
 
+// A classifier that is there already keeps what it has read.
+void start(CLASSIFIER_MODULE& slot, const char* name, const DEBUG_WINDOW& window, CLASSIFIER_ENTRIES (*make)(),
+           const CLASSIFIER_SETTINGS& settings) {
+  CLASSIFIER_ENTRIES entries = classifier_module_is_registered(slot) ? std::move(slot.entries) : make();
+  classifier_module_register(slot, name, &window, settings, std::move(entries));
+}
+
 // A vulgar fraction is three letters to the rest of the engine.
 std::u16string_view spelt_out(const u16& code) {
   switch (code) {
@@ -49,19 +56,12 @@ CLASSIFIER_SET& classifier_set() { return the_set.get(); }
 
 void classset_init_all(CLASSIFIER_SET& set, const std::string& data_path, u32 resolution,
                        std::span<const u32> languages) {
-  struct CLASSIFIER {
-    int source;
-    const char* name;
-    const DEBUG_WINDOW& window;
-    CLASSIFIER_ENTRIES entries;
-  };
-  CLASSIFIER classifiers[] = {{CHOICE::CSEL, "csel", csel_window, csel_module()},
-                              {CHOICE::PDF, "pdf", pdf_window, pdf_module()},
-                              {CHOICE::PCC, "pcc", pcc_window, orvel_uses_pcc ? pcc_module() : CLASSIFIER_ENTRIES{}}};
   const CLASSIFIER_SETTINGS settings{data_path, resolution, languages, true};
-  for (auto& [source, name, window, entries] : classifiers)
-    classifier_module_register(set.slots[static_cast<std::size_t>(source)], name, &window, settings,
-                               std::move(entries));
+  start(set.slots[CHOICE::CSEL], "csel", csel_window, csel_module, settings);
+  if (orvel_uses_pcc)
+    start(set.slots[CHOICE::PCC], "pcc", pcc_window, pcc_module, settings);
+  else
+    classifier_module_shutdown(set.slots[CHOICE::PCC]);
   set.initialised = true;
 }
 
@@ -71,23 +71,17 @@ bool classset_can_read(const CLASSIFIER_SET& set) {
 
 i32 classset_register_for_mode(CLASSIFIER_SET& set, const std::string& data_path, u32 resolution,
                                std::span<const u32> languages) {
-  CLASSIFIER_ENTRIES csel = csel_module();
-  csel.classify_image_forced = nullptr;
-  classifier_module_register(set.slots[CHOICE::CSEL], "csel", &csel_window, {data_path, resolution, languages, true},
-                             std::move(csel));
+  start(set.slots[CHOICE::CSEL], "csel", csel_window, csel_module, {data_path, resolution, languages, true});
   return CHOICE::CSEL;
 }
 
-i32 classset_register_pdf(CLASSIFIER_SET& set, std::span<const u32> languages, const CLetterCont& letters) {
-  classifier_module_register(set.slots[CHOICE::PDF], "pdf", &pdf_window, {.languages = languages, .initialise = true},
-                             pdf_module());
-  pdf_letters_load(&letters);
+i32 classset_register_pdf(CLASSIFIER_SET& set, const CLetterCont& letters) {
+  classifier_module_register(set.slots[CHOICE::PDF], "pdf", &pdf_window, {}, pdf_module(letters));
   return CHOICE::PDF;
 }
 
-i32 classset_register_dummy(CLASSIFIER_SET& set, std::span<const u32> languages) {
-  classifier_module_register(set.slots[CHOICE::ARABIC], "dummy", &dummy_window,
-                             {.languages = languages, .initialise = true}, dummy_module());
+i32 classset_register_dummy(CLASSIFIER_SET& set) {
+  classifier_module_register(set.slots[CHOICE::ARABIC], "dummy", &dummy_window, {}, dummy_module());
   return CHOICE::ARABIC;
 }
 

@@ -34,8 +34,8 @@ bool classset_can_read(const CLASSIFIER_SET& set);  // false when no classifier 
 // Start one classifier for page parse; its number.
 i32 classset_register_for_mode(CLASSIFIER_SET& set, const std::string& data_path, u32 resolution,
                                std::span<const u32> languages);
-i32 classset_register_pdf(CLASSIFIER_SET& set, std::span<const u32> languages, const CLetterCont& letters);
-i32 classset_register_dummy(CLASSIFIER_SET& set, std::span<const u32> languages);
+i32 classset_register_pdf(CLASSIFIER_SET& set, const CLetterCont& letters);  // which must outlive it
+i32 classset_register_dummy(CLASSIFIER_SET& set);
 
 void classset_reinit_all(CLASSIFIER_SET& set);
 void classset_set_resolution_all(CLASSIFIER_SET& set, u32 resolution);

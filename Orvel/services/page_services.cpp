@@ -10,8 +10,8 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
-#include "Engine/classifiers/page_languages.h"
 #include "Engine/pparse/records/decomp_flags.h"
+#include "Engine/words/page_languages.h"
 #include "Orvel/records/page_context.h"
 
 namespace zenk {

@@ -1,6 +1,6 @@
 #include <algorithm>
 #include <array>
-#include <optional>
+#include <memory>
 #include <span>
 
 #include "Core/ocrclass/characters/character_classes.h"
@@ -17,7 +17,6 @@
 #include "host/base/settings.h"
 #include "host/text/characters.h"
 #include "thresholds/recognition_thresholds.h"
-#include "thresholds/startup.h"
 
 namespace zenk {
 
@@ -26,11 +25,10 @@ namespace {
 constexpr i32 LAST_ANSWER = 63, NO_ANSWER = 126;  // scores
 
 struct CSEL_MODULE {
-  std::optional<CSEL_ENGINE> engine;
+  std::unique_ptr<CSEL_ENGINE> engine;  // null until it starts
   u32 resolution = 300;
   i32 language = 0;  // a script group
 };
-ProcessObject<CSEL_MODULE> csel;
 
 // --- Starting ---
 
@@ -50,12 +48,11 @@ i32 language_for(std::span<const u32> languages, i32 current) {
   return language_script_group(best);
 }
 
-u32 control(const CLASSIFIER_SETTINGS& settings) {
+u32 control(CSEL_MODULE& module, const CLASSIFIER_SETTINGS& settings) {
   constexpr u32 LOWEST = 38, HIGHEST = 1200;
-  CSEL_MODULE& module = csel.get();
   if (settings.resolution != 0) module.resolution = settings.resolution;
   module.language = language_for(settings.languages, module.language);
-  if (!module.engine) module.engine.emplace();
+  if (!module.engine) module.engine = std::make_unique<CSEL_ENGINE>();
   const i32 scale = static_cast<i32>(HIGHEST / std::clamp(module.resolution, LOWEST, HIGHEST));
   csel_page_init(*module.engine, {.language = module.language, .scale = scale});
   return CHOICE::CSEL;
@@ -119,10 +116,9 @@ void keep_style(LETTER_REC& letter, const CSEL_GLYPH& glyph, const CSEL_RESULT& 
   letter_set_flags(letter, LETTER_REC::ALT_BELOW, style < 0);
 }
 
-i32 classify(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {
+i32 classify(CSEL_ENGINE& engine, const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {
   LETTER_REC& record = letter.letter;
   if (!record.first_clump || image.empty()) return 0;
-  CSEL_ENGINE& engine = *csel.get().engine;
   const GLYPH_BITS bits = bits_of(record, image);
   const CSEL_GLYPH glyph = csel_fill_result(bits);
   CSEL_RESULT result = csel_classify_message(engine, glyph);
@@ -147,13 +143,13 @@ i32 classify(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& fou
 }
 
 // Leaves its score in the candidate.
-i32 score_codes(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE& scored, CHOICE_LIST&) {
+i32 score_codes(CSEL_ENGINE& engine, const LETTER_TO_READ& letter, const PIXELS& image, CHOICE& scored) {
   constexpr i32 CANNOT_SCORE = 124;
   scored.CSA = CANNOT_SCORE;
   const auto [code, left] = choice_text_in_codepage(scored, 0, true);
   if (!letter.letter.first_clump || image.empty() || left != 0 || code == CODE_REJECT || code >= CLASS_CODES) return 1;
   const GLYPH_BITS bits = bits_of(letter.letter, image);
-  const i32 raw = csel_classify_as_code(*csel.get().engine, code, csel_fill_result(bits));
+  const i32 raw = csel_classify_as_code(engine, code, csel_fill_result(bits));
   const i32 score = std::max(0, (raw + 2800) / 100);
   if (score <= CANNOT_SCORE) scored.CSA = static_cast<i8>(score);
   return 1;
@@ -162,9 +158,14 @@ i32 score_codes(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE& score
 }  // namespace
 
 CLASSIFIER_ENTRIES csel_module() {
-  return {.control = control, .classify_image = classify, .classify_image_forced = score_codes, .shutdown = [] {
-            csel.get().engine.reset();
-          }};
+  const auto module = std::make_shared<CSEL_MODULE>();
+  return {
+      .control = [module](const CLASSIFIER_SETTINGS& settings) { return control(*module, settings); },
+      .classify_image = [module](const LETTER_TO_READ& letter, const PIXELS& image,
+                                 CHOICE_LIST& found) { return classify(*module->engine, letter, image, found); },
+      .classify_image_forced = [module](const LETTER_TO_READ& letter, const PIXELS& image, CHOICE& scored,
+                                        CHOICE_LIST&) { return score_codes(*module->engine, letter, image, scored); },
+      .shutdown = [module] { module->engine.reset(); }};
 }
 
 }  // namespace zenk

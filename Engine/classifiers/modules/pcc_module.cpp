@@ -9,7 +9,6 @@
 #include "Engine/classifiers/modules/modules.h"
 #include "host/base/log.h"
 #include "thresholds/recognition_thresholds.h"
-#include "thresholds/startup.h"
 
 namespace zenk {
 
@@ -17,35 +16,23 @@ namespace {
 
 constexpr i32 WORST_SCORE = 100;  // what lies above is no answer
 
-struct PCC_STATE {
-  bool started = false;
-};
-ProcessObject<PCC_STATE> pcc;
-
 void shut_down() {
-  if (!pcc.get().started) return;
   _pcc_page_end();
   _pcc_end();
-  pcc.get().started = false;
 }
 
 u32 control(const CLASSIFIER_SETTINGS& settings) {
   const std::vector<i32> languages(settings.languages.begin(), settings.languages.end());
   const i32 count = static_cast<i32>(languages.size());
-  if (!pcc.get().started) {
+  if (!settings.data_path.empty())
     _pcc_set_path(settings.data_path.c_str(), static_cast<i32>(settings.resolution), languages.data(), count);
-    if (_pcc_init() != 0) {
-      ZENK_LOG(LOG_GENERAL, 1, "Can't initialize PCC: (%d) %s\n", _pcc_error_code(), _pcc_error_text());
-      return CHOICE::UNKNOWN;
-    }
-    pcc.get().started = true;
-    _pcc_page_init();
+  if (_pcc_init() != 0) {
+    ZENK_LOG(LOG_GENERAL, 1, "Can't initialize PCC: (%d) %s\n", _pcc_error_code(), _pcc_error_text());
+    return CHOICE::UNKNOWN;
   }
   if (count > 0) _pcc_set_langs(languages.data(), count);
-  if (settings.resolution != 0 || count > 0) {
-    _pcc_page_end();
-    _pcc_page_init();
-  }
+  _pcc_page_end();
+  _pcc_page_init();
   return CHOICE::PCC;
 }
 
@@ -111,7 +98,7 @@ CLASSIFIER_ENTRIES pcc_module() {
 bool pcc_join_letter_bitmap(PIXELS& bitmap, const LETTER_REC& letter) {
   constexpr i32 MODE = 1;
   constexpr u32 CHANGED = 0xff;
-  return pcc.get().started && hand_over(bitmap, letter) && (_pcc_join_bitmap(MODE) & CHANGED) != 0 &&
+  return hand_over(bitmap, letter) && (_pcc_join_bitmap(MODE) & CHANGED) != 0 &&
          _pcc_get_bitmap(bitmap.image_data(), bitmap.x_size(), bitmap.y_size(), bitmap.bytes_per_line());
 }
 
