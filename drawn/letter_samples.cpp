@@ -284,7 +284,7 @@ LetterSamples draw_letters(const LetterOrder& order) {
   samples.fonts_ = letter_fonts(order.use, order.family);
   samples.size_ = order.count;
   samples.batches_.resize((order.count + BATCH - 1) / BATCH);
-  const WordCounts words;
+  const WordBag words;
 
   const i32 threads = order.threads > 0 ? order.threads : static_cast<i32>(std::thread::hardware_concurrency());
   std::mutex waiting;

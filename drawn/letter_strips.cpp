@@ -2,6 +2,7 @@
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
+#include FT_OUTLINE_H
 
 #include <algorithm>
 #include <array>
@@ -28,7 +29,7 @@ constexpr Ligature LIGATURES[] = {
     {u"ffi", u'\ufb03'}, {u"ffl", u'\ufb04'}, {u"fi", u'\ufb01'}, {u"fl", u'\ufb02'}, {u"ff", u'\ufb00'}};
 
 // How often each character is drawn in strips without words: as in texts, but none hardly ever.
-std::vector<f64> character_sums(const WordCounts& words, f64 power) {
+std::vector<f64> character_sums(const WordBag& words, f64 power) {
   constexpr f64 LEAST_ASCII = 0.0004, LEAST = 0.00015;
   constexpr std::u16string_view FREQUENT_SIGNS = u".,", SIGNS = u"0123456789'-’", RARE_SIGNS = u"()\":;?!“”‘";
   std::array<f64, 0x10000 / 4> counts{};  // of the characters in use none lies beyond
@@ -98,21 +99,24 @@ struct StripPen::Faces {
     return faces[number];
   }
 
-  // The glyph with its origin `place` (0 to 1) pixels right of a pixel's edge. False when the font lacks it.
-  static bool draw(FT_Face face, FT_Matrix& matrix, char16_t character, f64 place, f64 width, Glyph& glyph) {
+  // The glyph with its origin `place` (0 to 1) pixels right of a pixel's edge, and strokes that are `heavier` pixels
+  // wider. False when the font lacks it.
+  static bool draw(FT_Face face, FT_Matrix& matrix, char16_t character, f64 place, f64 heavier, Glyph& glyph) {
     const FT_UInt index = FT_Get_Char_Index(face, character);
     if (index == 0) return false;
     FT_Vector shift{static_cast<FT_Pos>(place * 64), 0};
     FT_Set_Transform(face, &matrix, &shift);
-    if (FT_Load_Glyph(face, index, FT_LOAD_RENDER | FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP)) return false;
+    if (FT_Load_Glyph(face, index, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP)) return false;
     const FT_GlyphSlot slot = face->glyph;
+    if (heavier != 0) FT_Outline_Embolden(&slot->outline, static_cast<FT_Pos>(heavier * 64));
+    if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL)) return false;
     glyph = {&slot->bitmap, slot->bitmap_left, slot->bitmap_top,
-             static_cast<f64>(slot->linearHoriAdvance) / 65536 * width};
+             static_cast<f64>(slot->linearHoriAdvance) / 65536 * static_cast<f64>(matrix.xx) / 0x10000 + heavier};
     return true;
   }
 };
 
-StripPen::StripPen(const std::vector<LetterFont>& fonts, const WordCounts& words)
+StripPen::StripPen(const std::vector<LetterFont>& fonts, const WordBag& words)
     : fonts_(fonts),
       words_(words),
       even_sums_(character_sums(words, 0.5)),
@@ -139,7 +143,8 @@ std::vector<std::u16string_view> StripPen::choose_text(Dice& dice, bool from_wor
     return text;
   }
   while (text.size() < LENGTH) {
-    const std::u16string_view word = words_.any(dice);
+    constexpr size_t LONGEST_WORD = 40;
+    const std::u16string_view word = std::u16string_view(words_.any(dice)).substr(0, LONGEST_WORD);
     for (size_t i = 0; i < word.size(); ++i) {
       // The alphabet's own characters, so that the text lives as long as the program.
       const size_t place = ALPHABET.find(word[i]);
@@ -168,16 +173,33 @@ LetterStrip StripPen::draw(Dice& dice) {
 
   Glyph glyph;
   FT_Matrix upright{0x10000, 0, 0, 0x10000};
-  if (Faces::draw(face, upright, u'x', 0, 1, glyph)) strip.x_height = glyph.top;
-  if (Faces::draw(face, upright, u'H', 0, 1, glyph)) strip.cap_height = glyph.top;
+  if (Faces::draw(face, upright, u'x', 0, 0, glyph)) strip.x_height = glyph.top;
+  if (Faces::draw(face, upright, u'H', 0, 0, glyph)) strip.cap_height = glyph.top;
 
   const f64 width = dice.chance(0.88) ? std::clamp(dice.normal(1, 0.04), 0.88, 1.12) : dice.between(0.6, 1.25);
   const f64 slant = dice.normal(0, 0.025), turn = dice.normal(0, 0.008);
   const auto fixed = [](f64 value) { return static_cast<FT_Fixed>(value * 65536); };
   FT_Matrix matrix{fixed(width), fixed(slant - turn), fixed(turn), fixed(1)};
 
+  // Some print is heavier or finer than any font at hand.
+  const f64 weight = dice.unit();
+  const f64 heavier = weight < 0.08   ? em * dice.between(0.01, 0.05)
+                      : weight < 0.14 ? -em * dice.between(0.004, 0.012)
+                                      : 0;
+
   std::vector<u8> word_ends;
-  const auto text = choose_text(dice, strip.from_words, word_ends);
+  auto text = choose_text(dice, strip.from_words, word_ends);
+  // Raised and lowered figures, smaller than the text whose lines they stand on.
+  f64 rise = 0;
+  if (!strip.from_words && dice.chance(0.07)) {
+    constexpr std::u16string_view FIGURES = u"0123456789";
+    for (auto& character : text)
+      character = ALPHABET.substr(ALPHABET.find(FIGURES[dice.below(static_cast<u32>(FIGURES.size()))]), 1);
+    const f64 size = dice.between(0.55, 0.75);
+    rise = dice.chance(0.75) ? (1 - size) * strip.cap_height + dice.normal(0.03, 0.05) * em
+                             : -dice.between(0.05, 0.2) * em;
+    if (FT_Set_Char_Size(face, static_cast<FT_F26Dot6>(em * size * 64), 0, 0, 0)) throw std::runtime_error("no size");
+  }
   const f64 tracking = choose_tracking(dice, em, strip.from_words);
   const bool ligatures = dice.chance(0.5);
 
@@ -200,11 +222,11 @@ LetterStrip StripPen::draw(Dice& dice) {
       i += length - 1;
       break;
     }
-    const bool drawn = Faces::draw(face, matrix, character, x - std::floor(x), width, glyph);
+    const bool drawn = Faces::draw(face, matrix, character, x - std::floor(x), heavier, glyph);
     strip.letters.push_back(letter);
     if (!drawn) continue;
     const i32 wide = static_cast<i32>(glyph.bitmap->width), high = static_cast<i32>(glyph.bitmap->rows);
-    const i32 left = static_cast<i32>(x) + glyph.left, top = strip.baseline - glyph.top;
+    const i32 left = static_cast<i32>(x) + glyph.left, top = strip.baseline - glyph.top - static_cast<i32>(rise);
     x += glyph.advance;
     if (x + em > columns) break;
     if (wide == 0 || high == 0 || left < 0 || top < 0 || left + wide > columns || top + high > rows) continue;

@@ -38,7 +38,7 @@ struct LetterStrip {
 class StripPen {
  public:
   // Both must outlive the pen. One pen for each thread.
-  StripPen(const std::vector<LetterFont>& fonts, const WordCounts& words);
+  StripPen(const std::vector<LetterFont>& fonts, const WordBag& words);
   ~StripPen();
   StripPen(const StripPen&) = delete;
   StripPen& operator=(const StripPen&) = delete;
@@ -52,7 +52,7 @@ class StripPen {
   std::vector<std::u16string_view> choose_text(Dice& dice, bool from_words, std::vector<u8>& word_ends) const;
 
   const std::vector<LetterFont>& fonts_;
-  const WordCounts& words_;
+  const WordBag& words_;
   std::vector<f64> font_sums_, even_sums_, natural_sums_;  // shares added up, of fonts and of characters
   std::unique_ptr<Faces> faces_;
 };

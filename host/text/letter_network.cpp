@@ -119,19 +119,42 @@ class ByteReader {
 constexpr f32 HIDDEN_UNIT = 256;  // stands for 1
 constexpr f32 LARGEST_HIDDEN = 16383;
 
-// sums[j] = biases[j] + the product of the inputs and row j of the weights. Sums stay below 2^31: biases keep below
-// 2^29, and 512 values below 2^14 times weights below 2^7 below 2^30.
-ZENK_WIDE void multiply(const i16* values, const i16* weights, const i32* biases, i32 inputs, i32 outputs, i32* sums) {
-  for (i32 j = 0; j < outputs; ++j) {
-    const i16* row = weights + static_cast<std::ptrdiff_t>(j) * inputs;
-    i32 sum = 0;
-    for (i32 i = 0; i < inputs; ++i) sum += values[i] * row[i];
-    sums[j] = biases[j] + sum;
+// sums[j] = biases[j] + the product of the inputs and row j of the weights, for a multiple of TOGETHER outputs. What
+// costs most is to fetch the weights, so they stay bytes. Sums stay below 2^31: biases keep below 2^29, and 512 values
+// below 2^14 times weights below 2^7 below 2^30.
+constexpr i32 TOGETHER = 4;
+ZENK_WIDE void multiply(const i16* values, const i8* weights, const i32* biases, i32 inputs, i32 outputs, i32* sums) {
+  for (i32 j = 0; j < outputs; j += TOGETHER) {
+    const i8* row = weights + static_cast<std::ptrdiff_t>(j) * inputs;
+    i32 a = 0, b = 0, c = 0, d = 0;
+    for (i32 i = 0; i < inputs; ++i) {
+      const i16 value = values[i];
+      a += value * static_cast<i16>(row[i]), b += value * static_cast<i16>(row[inputs + i]);
+      c += value * static_cast<i16>(row[2 * inputs + i]), d += value * static_cast<i16>(row[3 * inputs + i]);
+    }
+    sums[j] = biases[j] + a, sums[j + 1] = biases[j + 1] + b;
+    sums[j + 2] = biases[j + 2] + c, sums[j + 3] = biases[j + 3] + d;
   }
 }
 
-ZENK_WIDE void raise_all(f32* values, i32 count, f32 largest, f32 modesty) {
-  for (i32 i = 0; i < count; ++i) values[i] = steady_expf((values[i] - largest) * modesty);
+// Outputs to probabilities. Sixteen sums and maxima run side by side, in one order on every machine.
+ZENK_WIDE void share_out(f32* values, i32 count) {
+  constexpr f32 MODESTY = 1 / 1.1f;  // with it, shares agree with how often such answers are right
+  constexpr i32 LANES = 16;
+  f32 largest[LANES], sums[LANES] = {};
+  std::fill_n(largest, LANES, values[0]);
+  const i32 even = count / LANES * LANES;
+  for (i32 i = 0; i < even; i += LANES)
+    for (i32 k = 0; k < LANES; ++k) largest[k] = values[i + k] > largest[k] ? values[i + k] : largest[k];
+  for (i32 i = even; i < count; ++i) largest[0] = std::max(largest[0], values[i]);
+  const f32 top = *std::max_element(largest, largest + LANES);
+  for (i32 i = 0; i < count; ++i) values[i] = steady_expf((values[i] - top) * MODESTY);
+  for (i32 i = 0; i < even; i += LANES)
+    for (i32 k = 0; k < LANES; ++k) sums[k] += values[i + k];
+  for (i32 i = even; i < count; ++i) sums[0] += values[i];
+  f32 sum = 0;
+  for (const f32 part : sums) sum += part;
+  for (i32 i = 0; i < count; ++i) values[i] /= sum;
 }
 
 }  // namespace
@@ -239,7 +262,8 @@ LetterNetwork::LetterNetwork(const LetterModel& model) {
     const LetterModel::Layer& from = model.layers[k];
     Layer& layer = layers_[k];
     layer.inputs = (from.inputs + 31) / 32 * 32, layer.outputs = from.outputs;
-    layer.weights.resize(static_cast<size_t>(layer.inputs) * static_cast<size_t>(layer.outputs));
+    const i32 rows = (from.outputs + TOGETHER - 1) / TOGETHER * TOGETHER;
+    layer.weights.resize(static_cast<size_t>(layer.inputs) * static_cast<size_t>(rows));
     for (i32 j = 0; j < layer.outputs; ++j) {
       const auto output = static_cast<size_t>(j);
       const auto row = from.weights.begin() + static_cast<std::ptrdiff_t>(j) * from.inputs;
@@ -249,30 +273,28 @@ LetterNetwork::LetterNetwork(const LetterModel& model) {
       layer.biases.push_back(
           static_cast<i32>(std::lround(std::clamp(from.biases[output] / layer.scales.back(), -LARGEST, LARGEST))));
     }
+    layer.biases.resize(static_cast<size_t>(rows));
     input_unit = HIDDEN_UNIT;
   }
 }
 
 void LetterNetwork::answer(const LetterInputs& inputs, std::span<f32> shares) const {
-  constexpr f32 MODESTY = 1 / 1.1f;  // with it, shares agree with how often such answers are right
   thread_local std::vector<i16> values;
   thread_local std::vector<i32> sums;
   values.assign(inputs.begin(), inputs.end());
   for (size_t k = 0; k < layers_.size(); ++k) {
     const Layer& layer = layers_[k];
-    sums.resize(static_cast<size_t>(layer.outputs));
-    multiply(values.data(), layer.weights.data(), layer.biases.data(), layer.inputs, layer.outputs, sums.data());
+    sums.resize(layer.biases.size());
+    multiply(values.data(), layer.weights.data(), layer.biases.data(), layer.inputs, static_cast<i32>(sums.size()),
+             sums.data());
     if (k + 1 == layers_.size()) break;
     values.assign(static_cast<size_t>(layers_[k + 1].inputs), 0);
-    for (size_t j = 0; j < sums.size(); ++j)
+    for (size_t j = 0; j < layer.scales.size(); ++j)
       values[j] = static_cast<i16>(
           std::clamp(static_cast<f32>(sums[j]) * layer.scales[j] * HIDDEN_UNIT + 0.5f, 0.f, LARGEST_HIDDEN));
   }
-  for (size_t j = 0; j < sums.size(); ++j) shares[j] = static_cast<f32>(sums[j]) * layers_.back().scales[j];
-  raise_all(shares.data(), static_cast<i32>(sums.size()), *std::max_element(shares.begin(), shares.end()), MODESTY);
-  f32 sum = 0;
-  for (const f32 share : shares) sum += share;
-  for (f32& share : shares) share /= sum;
+  for (size_t j = 0; j < shares.size(); ++j) shares[j] = static_cast<f32>(sums[j]) * layers_.back().scales[j];
+  share_out(shares.data(), static_cast<i32>(shares.size()));
 }
 
 }  // namespace zenk

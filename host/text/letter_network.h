@@ -51,14 +51,14 @@ class LetterNetwork {
   explicit LetterNetwork(const LetterModel& model);
 
   i32 classes() const { return layers_.back().outputs; }
-  // How likely each class is; together 1. `shares` has room for all classes.
+  // How likely each class is; together 1. `shares` has a place for each class.
   void answer(const LetterInputs& inputs, std::span<f32> shares) const;
 
  private:
   struct Layer {
     i32 inputs = 0, outputs = 0;  // inputs with the zeros that fill a register
-    std::vector<i16> weights;     // 8-bit values, but processors multiply 16 bits best
-    std::vector<i32> biases;      // in the unit of the sums
+    std::vector<i8> weights;      // a row of inputs for each output; some rows of zeros behind the last
+    std::vector<i32> biases;      // in the unit of the sums; zeros behind the last
     std::vector<f32> scales;      // what 1 of a sum is worth
   };
   std::array<Layer, LetterModel::LAYERS> layers_;

@@ -82,18 +82,22 @@ LetterReading LetterReader::read(const LetterImage& image) const {
   LetterReading reading;
   reading.piece = piece > more;
   more += std::exchange(piece, 0.f);  // one answer for both
-  for (LetterAnswer& answer : reading.answers) {
-    const auto best = std::max_element(all.begin(), all.end());
+  auto& answers = reading.answers;
+  for (size_t i = 0; i < all.size(); ++i) {
+    if (all[i] <= answers.back().share) continue;
+    size_t place = answers.size() - 1;
+    for (; place > 0 && answers[place - 1].share < all[i]; --place) answers[place] = answers[place - 1];
+    answers[place] = {static_cast<i32>(i), all[i]};
+  }
+  for (LetterAnswer& answer : answers) {
     const bool first = reading.count == 0;
-    answer = {static_cast<i32>(best - all.begin()), std::exchange(*best, 0.f)};
     if (!first && answer.share < LEAST_SHARE) break;
     answer.score = letter_score(answer.share);
-    const LetterAnswer& top = reading.answers[0];
     if (first && answer.letter != 0)
       answer.score = std::min(answer.score, FIRST_SCORE_LIMIT);
     else if (!first)
-      answer.score =
-          answer.share >= SAME_SCORE_RATIO * top.share ? top.score : std::min(answer.score, LATER_SCORE_LIMIT);
+      answer.score = answer.share >= SAME_SCORE_RATIO * answers[0].share ? answers[0].score
+                                                                         : std::min(answer.score, LATER_SCORE_LIMIT);
     ++reading.count;
   }
   const LetterAnswer& top = reading.answers[0];

@@ -17,10 +17,10 @@
 #include "Orvel/recognize.h"
 #include "Orvel/records/page_context.h"
 #include "drawn/sample_text.h"
+#include "drawn/word_counts.h"
 #include "host/loading/page_load.h"
 #include "host/text/characters.h"
 #include "tools/train/step.h"
-#include "tools/train/word_sources.h"
 
 namespace zenk::train {
 
@@ -48,15 +48,15 @@ std::string utf8(const std::u16string& text) {
 // An English word, as often as it is written.
 const std::u16string& any_word(drawn::Dice& dice) {
   struct WORDS {
-    std::vector<COUNTED_WORD> list = counted_words(LANG_ENGLISH);
+    std::vector<drawn::CountedWord> list = drawn::counted_words(LANG_ENGLISH);
     std::vector<u64> sums;
 
     WORDS() {
-      std::erase_if(list, [](const COUNTED_WORD& word) {
+      std::erase_if(list, [](const drawn::CountedWord& word) {
         return word.text.empty() || std::ranges::any_of(word.text, [](char16_t c) { return c > 0x7e; });
       });
       u64 sum = 0;
-      for (const COUNTED_WORD& word : list) sums.push_back(sum += word.count);
+      for (const drawn::CountedWord& word : list) sums.push_back(sum += word.count);
     }
   };
   static const WORDS words;

@@ -12,6 +12,7 @@
 #include "drawn/crew.h"
 #include "drawn/letter_samples.h"
 #include "host/base/strings.h"
+#include "host/text/characters.h"
 #include "host/text/letter_reader.h"
 #include "tools/train/letter_classes.h"
 #include "tools/train/step.h"
@@ -24,6 +25,8 @@ using drawn::LetterSamples;
 using drawn::SampleKind;
 
 constexpr size_t JUDGED = 120'000;
+constexpr i32 LANGUAGES[] = {LANG_ENGLISH, LANG_GERMAN, LANG_FRENCH,  LANG_DUTCH,      LANG_NORWEGIAN,
+                             LANG_SWEDISH, LANG_DANISH, LANG_SPANISH, LANG_PORTUGUESE, LANG_ITALIAN};
 
 struct Verdict {
   bool right = false, among = false, refused = false, certain = false, piece = false;
@@ -69,7 +72,14 @@ struct Tally {
   }
 };
 
-bool whole(const LetterSample& sample) { return sample.kind == SampleKind::letter || sample.kind == SampleKind::cut; }
+// A whole letter of the languages.
+bool whole(const LetterSample& sample) {
+  if (sample.kind != SampleKind::letter && sample.kind != SampleKind::cut) return false;
+  const char16_t letter = sample.text[0];
+  return letter < 0x80 || !ChrUIsAlpha(letter) ||
+         std::any_of(std::begin(LANGUAGES), std::end(LANGUAGES),
+                     [&](i32 language) { return ChrIsLetterOfLanguage(language, letter); });
+}
 
 void print_mistakes(const LetterReader& reader, const LetterSamples& samples, const std::vector<Verdict>& verdicts) {
   std::map<std::pair<std::u16string, i32>, i32> mistakes;
@@ -135,7 +145,8 @@ f64 microseconds_a_letter(const LetterReader& reader, const LetterSamples& sampl
 void judge(const TrainingJob& job) {
   std::ifstream file(job.knowledge + "pcc.bin", std::ios::binary);
   const std::string bytes{std::istreambuf_iterator<char>(file), {}};
-  const LetterReader reader(LetterModel::from_bytes({reinterpret_cast<const u8*>(bytes.data()), bytes.size()}));
+  LetterReader reader(LetterModel::from_bytes({reinterpret_cast<const u8*>(bytes.data()), bytes.size()}));
+  reader.set_languages(LANGUAGES);
   const LetterSamples samples =
       drawn::draw_letters({.count = JUDGED, .use = drawn::FontUse::judge, .threads = job.threads});
   const std::vector<Verdict> verdicts = judge_all(reader, samples, job.threads);
@@ -148,8 +159,9 @@ void judge(const TrainingJob& job) {
   Tally all, tall, ascii;
   for (size_t i = 0; i < samples.size(); ++i) {
     const LetterSample sample = samples[i];
-    kinds[static_cast<size_t>(sample.kind)].add(verdicts[i]);
-    if (!whole(sample)) continue;
+    const bool is_whole = whole(sample);
+    if (is_whole || sample.kind > SampleKind::cut) kinds[static_cast<size_t>(sample.kind)].add(verdicts[i]);
+    if (!is_whole) continue;
     all.add(verdicts[i]);
     families[samples.fonts()[static_cast<size_t>(sample.font)].family].add(verdicts[i]);
     if (sample.x_height >= 15) tall.add(verdicts[i]);
@@ -167,7 +179,8 @@ void judge(const TrainingJob& job) {
   const std::vector<Verdict> clean_verdicts = judge_all(reader, clean, job.threads);
   Tally undamaged;
   for (size_t i = 0; i < clean.size(); ++i)
-    if (clean[i].kind == SampleKind::letter && clean[i].x_height >= 15) undamaged.add(clean_verdicts[i]);
+    if (clean[i].kind == SampleKind::letter && whole(clean[i]) && clean[i].x_height >= 15)
+      undamaged.add(clean_verdicts[i]);
   undamaged.print("undamaged, x-height from 15");
 
   std::printf("  touching pairs doubted at 1 %% of good letters: %.1f %%\n", pairs_doubted(samples, verdicts));

@@ -29,7 +29,7 @@ std::vector<std::u16string> network_classes() {
   for (const char16_t* ligature : {u"fi", u"fl", u"ff", u"ffi", u"ffl"}) classes.emplace_back(ligature);
 
   std::map<std::u16string, f64> shares;
-  const drawn::WordCounts words;
+  const drawn::WordBag words;
   for (const auto& word : words.words())
     for (size_t i = 0; i + 1 < word.text.size(); ++i) shares[word.text.substr(i, 2)] += word.share;
   std::vector<std::pair<f64, std::u16string>> pairs;

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "Core/ocrclass/characters/character_metrics.h"
+#include "drawn/word_counts.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -165,11 +166,11 @@ void add_numbers(COUNTS& counts) {
 }
 
 COUNTS count_language(i32 language, bool (*left_out)(const std::u16string&)) {
-  const std::vector<COUNTED_WORD> words = counted_words(language);
+  const std::vector<drawn::CountedWord> words = drawn::counted_words(language);
   f64 all = 0;
-  for (const COUNTED_WORD& word : words) all += static_cast<f64>(word.count);
+  for (const drawn::CountedWord& word : words) all += static_cast<f64>(word.count);
   COUNTS counts;
-  for (const COUNTED_WORD& word : words) {
+  for (const drawn::CountedWord& word : words) {
     if (left_out && left_out(word.text)) continue;
     for (const PrintedForm& form : FORMS)
       counts.add(printed(word.text, form), form.share * 1e6 * static_cast<f64>(word.count) / all);
@@ -188,7 +189,7 @@ bool kept_for_check(const std::u16string& word) {
 
 TRIGRAM_SCORES count_trigrams(bool (*left_out)(const std::u16string& word)) {
   TRIGRAM_SCORES scores;
-  const std::vector<i32> languages = languages_with_counts();
+  const std::vector<i32> languages = drawn::languages_with_counts();
   COUNTS all;
   for (const i32 language : languages) {
     const COUNTS counts = count_language(language, left_out);
@@ -212,7 +213,7 @@ f64 check_trigrams() {
     return sum;
   };
   int right = 0, all = 0;
-  for (const COUNTED_WORD& word : counted_words(LANG_ENGLISH)) {
+  for (const drawn::CountedWord& word : drawn::counted_words(LANG_ENGLISH)) {
     const bool plain =
         std::all_of(word.text.begin(), word.text.end(), [](char16_t c) { return c >= u'a' && c <= u'z'; });
     if (!plain || !kept_for_check(word.text)) continue;

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "Engine/words/search/trigram_table.h"
-#include "tools/train/word_sources.h"
 
 namespace zenk {
 

@@ -1,27 +1,12 @@
 #include "tools/train/word_sources.h"
 
-#include <algorithm>
 #include <fstream>
 #include <set>
 #include <stdexcept>
 #include <string_view>
 
-#include "host/text/characters.h"
-#include "host/text/word_list.h"
-
 namespace zenk {
 namespace {
-
-struct FrequencyList {
-  LANGUAGES language;
-  const char* name;
-};
-constexpr const char* FREQUENCY_FOLDER = "/usr/share/onboard/models/";
-constexpr FrequencyList FREQUENCY_LISTS[] = {
-    {LANG_ENGLISH, "en_US"}, {LANG_GERMAN, "de_DE"}, {LANG_FRENCH, "fr_FR"},   {LANG_DUTCH, "nl_NL"},
-    {LANG_SWEDISH, "sv_SE"}, {LANG_DANISH, "da_DK"}, {LANG_SPANISH, "es_ES"},  {LANG_PORTUGUESE, "pt_PT"},
-    {LANG_ITALIAN, "it_IT"}, {LANG_POLISH, "pl_PL"}, {LANG_ROMANIAN, "ro_RO"}, {LANG_TURKISH, "tr_TR"},
-};
 
 constexpr const char* ENGLISH_FOLDER = "/usr/share/dict/scowl/";
 constexpr const char* ENGLISH_KINDS[] = {"english", "american", "british"};
@@ -50,32 +35,6 @@ void add_list(const std::string& name, std::set<std::string>& words, bool capita
 }
 
 }  // namespace
-
-std::vector<i32> languages_with_counts() {
-  std::vector<i32> languages;
-  for (const FrequencyList& list : FREQUENCY_LISTS) languages.push_back(list.language);
-  return languages;
-}
-
-std::vector<COUNTED_WORD> counted_words(i32 language) {
-  const auto* list = std::find_if(std::begin(FREQUENCY_LISTS), std::end(FREQUENCY_LISTS),
-                                  [&](const FrequencyList& l) { return l.language == language; });
-  if (list == std::end(FREQUENCY_LISTS)) throw std::runtime_error("no frequencies of this language");
-  const std::string path = std::string(FREQUENCY_FOLDER) + list->name + ".lm";
-  std::ifstream file(path);
-  if (!file) throw std::runtime_error(path + " is missing: install onboard-data");
-  std::vector<COUNTED_WORD> words;
-  std::string line;
-  while (std::getline(file, line) && line != "\\1-grams:") {
-  }
-  while (std::getline(file, line) && !line.starts_with('\\')) {
-    const std::size_t space = line.find(' ');
-    if (space == line.npos || line[space + 1] == '<') continue;
-    const WORD_LIST decoded(std::string_view(line).substr(space + 1));
-    if (decoded.size() == 1) words.push_back({std::u16string(decoded.word(0)), std::stoull(line)});
-  }
-  return words;
-}
 
 std::vector<std::string> english_dictionary() {
   std::set<std::string> words;
