@@ -152,7 +152,7 @@ class Cutter {
     if (!strip_.from_words || dice_.chance(0.25)) keep(SampleKind::letter, letter.text, span);
     constexpr std::u16string_view OF_TWO_PIECES = u"\"=:;%“”„«»", DOTTED = u"ij!?";
     const char16_t first = letter.text[0];
-    if (letter.right - letter.left >= 8 && OF_TWO_PIECES.find(first) == OF_TWO_PIECES.npos && dice_.chance(0.08)) {
+    if (letter.right - letter.left >= 8 && OF_TWO_PIECES.find(first) == OF_TWO_PIECES.npos && dice_.chance(0.06)) {
       const i32 place = letter.left + static_cast<i32>((letter.right - letter.left) * dice_.between(0.3, 0.7));
       const Span half = dice_.chance(0.5) ? Span{span.left, place} : Span{place, span.right};
       keep(SampleKind::half, letter.text, half);

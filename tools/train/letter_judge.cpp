@@ -81,6 +81,9 @@ bool whole(const LetterSample& sample) {
                      [&](i32 language) { return ChrIsLetterOfLanguage(language, letter); });
 }
 
+// Not a letter of other languages.
+bool counts(const LetterSample& sample) { return sample.kind > SampleKind::cut || whole(sample); }
+
 void print_mistakes(const LetterReader& reader, const LetterSamples& samples, const std::vector<Verdict>& verdicts) {
   std::map<std::pair<std::u16string, i32>, i32> mistakes;
   for (size_t i = 0; i < samples.size(); ++i)
@@ -118,12 +121,13 @@ void print_certainty(const LetterSamples& samples, const std::vector<Verdict>& v
     i32 all = 0, right = 0;
     f64 shares = 0;
     for (size_t i = 0; i < samples.size(); ++i)
-      if (verdicts[i].share >= LIMITS[k] && verdicts[i].share < LIMITS[k + 1])
+      if (counts(samples[i]) && verdicts[i].share >= LIMITS[k] && verdicts[i].share < LIMITS[k + 1])
         ++all, right += verdicts[i].right, shares += verdicts[i].share;
     if (all) std::printf(" %.3f: %.3f", shares / all, static_cast<f64>(right) / all);
   }
   i32 certain = 0, wrong = 0, letters = 0;
   for (size_t i = 0; i < samples.size(); ++i) {
+    if (!counts(samples[i])) continue;
     letters += whole(samples[i]);
     certain += verdicts[i].certain, wrong += verdicts[i].certain && !verdicts[i].right;
   }
@@ -159,9 +163,8 @@ void judge(const TrainingJob& job) {
   Tally all, tall, ascii;
   for (size_t i = 0; i < samples.size(); ++i) {
     const LetterSample sample = samples[i];
-    const bool is_whole = whole(sample);
-    if (is_whole || sample.kind > SampleKind::cut) kinds[static_cast<size_t>(sample.kind)].add(verdicts[i]);
-    if (!is_whole) continue;
+    if (counts(sample)) kinds[static_cast<size_t>(sample.kind)].add(verdicts[i]);
+    if (!whole(sample)) continue;
     all.add(verdicts[i]);
     families[samples.fonts()[static_cast<size_t>(sample.font)].family].add(verdicts[i]);
     if (sample.x_height >= 15) tall.add(verdicts[i]);
