@@ -108,6 +108,7 @@ class Reader {
       std::fprintf(stderr, "readpage: %s: gives no resolution, %d dpi assumed\n", name.c_str(), report.dpi);
     }
 
+    page->SetEnabledLanguages(options_.languages);
     const JobResult result = read_page(*page, options_.flags, line, times);
     line.clear();
     if (result.code) fail(name, std::string(result.failed_stage) + ": " + code_text(result.code));

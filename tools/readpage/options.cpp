@@ -12,6 +12,7 @@
 #include <limits>
 
 #include "host/base/threshold.h"
+#include "host/text/characters.h"
 
 namespace readpage {
 namespace {
@@ -24,6 +25,7 @@ constexpr char HELP[] =
 
 Prints the text of page images (TIFF with one or more pages, PNG, JPEG, PNM).
 
+  --language CODES   the languages of the text, as "de" or "en,fr"; English when left out
   --zones OUT        write the page's zones: left, top, width, height, type, number in reading order;
                      in pixels of the file
   --picture OUT.png  draw the page with its zones
@@ -77,15 +79,39 @@ unsigned flag_word(const char* text) {
   return static_cast<unsigned>(value);
 }
 
+int language_of(const std::string& code) {
+  constexpr int NUMBERS = 127;
+  for (int language = 0; language < NUMBERS; ++language) {
+    const char* locale = zenk::ChrGetLanguageLocale(language);
+    if (locale && !strcasecmp(locale, code.c_str())) return language;
+  }
+  refuse("\"" + code + "\" is no language that is known here; languages are named as in \"en\" or \"de\"");
+}
+
+std::vector<int> languages_of(const std::string& codes) {
+  std::vector<int> languages;
+  for (std::size_t begin = 0; begin <= codes.size();) {
+    const std::size_t end = std::min(codes.find(',', begin), codes.size());
+    languages.push_back(language_of(codes.substr(begin, end - begin)));
+    begin = end + 1;
+  }
+  return languages;
+}
+
 }  // namespace
 
 Options parse_options(int argc, char** argv) {
-  enum { ZONES = 1, PICTURE, TIMES, DPI, FLAGS, SET, HELP_WANTED };
+  enum { ZONES = 1, PICTURE, TIMES, DPI, FLAGS, SET, LANGUAGE, HELP_WANTED };
   constexpr option LONG_OPTIONS[] = {
-      {"zones", required_argument, nullptr, ZONES}, {"picture", required_argument, nullptr, PICTURE},
-      {"times", no_argument, nullptr, TIMES},       {"dpi", required_argument, nullptr, DPI},
-      {"flags", required_argument, nullptr, FLAGS}, {"set", required_argument, nullptr, SET},
-      {"help", no_argument, nullptr, HELP_WANTED},  {nullptr, 0, nullptr, 0},
+      {"zones", required_argument, nullptr, ZONES},
+      {"picture", required_argument, nullptr, PICTURE},
+      {"times", no_argument, nullptr, TIMES},
+      {"dpi", required_argument, nullptr, DPI},
+      {"flags", required_argument, nullptr, FLAGS},
+      {"set", required_argument, nullptr, SET},
+      {"language", required_argument, nullptr, LANGUAGE},
+      {"help", no_argument, nullptr, HELP_WANTED},
+      {nullptr, 0, nullptr, 0},
   };
   Options options;
   for (int found; (found = getopt_long(argc, argv, "", LONG_OPTIONS, nullptr)) != -1;) {
@@ -107,6 +133,9 @@ Options parse_options(int argc, char** argv) {
         break;
       case SET:
         set_threshold(optarg);
+        break;
+      case LANGUAGE:
+        options.languages = languages_of(optarg);
         break;
       case HELP_WANTED:
         std::fputs(HELP, stdout);

@@ -10,8 +10,9 @@ struct Options {
   std::vector<std::string> files;
   std::string zones, picture;  // where to write them; empty: nowhere, "-": standard output
   bool times = false;
-  int dpi = 0;         // 0: what the file says
-  unsigned flags = 0;  // of zone location
+  int dpi = 0;                    // 0: what the file says
+  unsigned flags = 0;             // of zone location
+  std::vector<int> languages{0};  // of the text: host languages, English when none is named
 };
 
 // Thresholds are set at once. Ends the program after --help, and with status 2 when it cannot follow the arguments.

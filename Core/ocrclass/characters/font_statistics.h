@@ -37,6 +37,10 @@ struct FONTSTAT {
   i32 digit_pitch_count = 0;
   f32 digit_gap = 0;  // between digits that stand apart
   i32 digit_gap_count = 0;
+  f32 digit_step = 0;  // from centre to centre of such digits
+  i32 digit_step_count = 0;
+  i32 digit_pair_vote = 0;   // above 0: digits stand in cells of one width,
+  i32 digit_punct_vote = 0;  // and keep them around a comma or point
   FONT_MEASURE x_height;
   FONT_MEASURE heights[HEIGHTS];
   f32 line_size = 0;          // size of its words in capitals; 0 until it is assigned

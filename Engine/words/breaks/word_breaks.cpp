@@ -1,0 +1,212 @@
+#include "Engine/words/breaks/word_breaks.h"
+
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/blocking/records/line_blocking.h"
+#include "Engine/words/breaks/gap_strategies.h"
+#include "host/text/characters.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr i32 FEWEST_SPACED = 4;  // single letters in a row, for a word set wide
+
+bool is_alphabetic(const CLUMP& clump) {
+  const LETTER_REC* letter = clump.letters.front();
+  const CHOICE* top = letter ? letter_top_choice(*letter) : nullptr;
+  return top && ChrUIsAlpha(choice_code(*top, 0));
+}
+bool is_piece(const CLUMP& clump) {
+  const LETTER_REC* letter = clump.letters.front();
+  return letter && letter_test_flags(*letter, LETTER_REC::OF_PIECE);
+}
+
+// Looks for words of one letter each, one after the other.
+class SPACED_RUNS {
+ public:
+  void word_goes_on(const CLUMP& clump) { is_single_ &= is_piece(clump); }
+  // `last` ends a word, `next` begins another one; null at the end of the line.
+  void word_ends(const CLUMP& last, const CLUMP* next) {
+    if (!is_single_) {
+      run_ = 0;
+    } else if (!next || is_alphabetic(*next) || is_piece(*next)) {
+      if (run_ >= 1) {
+        ++count_;
+        width_sum_ += last.box.width();
+      }
+      longest_ = std::max(longest_, ++run_);
+    }
+    is_single_ = true;
+  }
+  bool found() const { return longest_ >= FEWEST_SPACED && count_ > 0; }
+  f64 width_sum() const { return width_sum_; }
+  i32 count() const { return count_; }
+
+ private:
+  bool is_single_ = true;
+  i32 run_ = 0, longest_ = 0, count_ = 0;
+  f64 width_sum_ = 0;
+};
+
+void append_space(const CLUMP& left, CLUMP* right, int kind, u32 flags, DLIST<CLUMP>& clumps) {
+  std::unique_ptr<CLUMP> space = space_clump_make(left, right, kind);
+  clump_set_flags(*space, flags);
+  clumps.append_at_end(space.release());
+}
+
+// Takes the line's clumps over, with spaces between its words.
+void break_line(POLY_REGN& region, LINE_REC& line, BK_LINE& bk_line, std::vector<f64>& gap_buffer) {
+  const LINE_GAP_STATS stats = line_gap_stats_init(region, line, gap_buffer);
+  const std::unique_ptr<LINE_STRATEGY> strategy = make_line_strategy(stats);
+  DLIST<CLUMP>& clumps = region.clumps;
+  CLUMP* left = line.first_clump = bk_line.clumps.pop_front();
+  clumps.append_at_end(left);
+
+  SPACED_RUNS spaced;
+  CLUMP* last = left;
+  i32 left_index = 0, index = 0;
+  while (CLUMP* clump = bk_line.clumps.pop_front()) {
+    ++index;
+    if (const GAP_CLASS gap = gap_class_between(*strategy, left_index, *left, index, *clump)) {
+      append_space(*left, clump, gap, 0, clumps);
+      spaced.word_ends(*last, clump);
+    } else {
+      spaced.word_goes_on(*clump);
+    }
+    clumps.append_at_end(clump);
+    last = clump;
+    // What stands inside a wider neighbour does not replace it.
+    if (clump->box.x1 > left->box.x1) left = clump, left_index = index;
+  }
+  spaced.word_ends(*last, nullptr);
+  if (spaced.found()) join_letter_spaced_runs(spaced.width_sum(), spaced.count(), *line.first_clump, clumps);
+}
+
+bool reads_hyphen(const CLUMP& clump) {
+  for (const LETTER_REC* letter : clump.letters)
+    for (const CHOICE* choice : letter->candidates) {
+      const u16 code = choice_code(*choice, choice->count - 1);
+      if (code == '-' || code == '_') return true;
+    }
+  return false;
+}
+
+bool has_several_words(const LINE_REC& line, const DLIST<CLUMP>& clumps) {
+  for (const CLUMP* clump = line.first_clump; clump; clump = clumps.get_next(clump))
+    if (clump_space_kind(*clump)) return true;
+  return false;
+}
+
+// A word may go on in the next line behind a hyphen.
+void end_line(POLY_REGN& region, LINE_REC& line, CLUMP* next) {
+  CLUMP& last = *region.clumps.back();
+  if (!next) {
+    append_space(last, nullptr, GAP_SURE, CLUMP::LINE_END, region.clumps);
+  } else {
+    const bool starts_left = next->box.x0 <= last.box.x1;
+    const bool goes_on = starts_left && reads_hyphen(last) && has_several_words(line, region.clumps);
+    const bool is_below = starts_left || last.baseline <= next->x_line;
+    append_space(last, next, goes_on ? GAP_WEAK : GAP_SURE, is_below ? CLUMP::LINE_END : CLUMP::TAB, region.clumps);
+  }
+  line.last_clump = region.clumps.back();
+}
+
+void connect_lines_and_words(POLY_REGN& region) {
+  WORD_REC* word = region.words.front();
+  for (LINE_REC* line : region.lines) {
+    line->first_word = word;
+    for (; word && word->end_clump; word = region.words.get_next(word)) {
+      word->line = line;
+      line->last_word = word;
+      if (word->end_clump == line->last_clump) {
+        word = region.words.get_next(word);
+        break;
+      }
+    }
+  }
+}
+
+}  // namespace
+
+void word_breaks_by_strategy(std::span<POLY_REGN* const> regions) {
+  for (POLY_REGN* region : regions) region_word_breaks(*region);
+}
+
+void region_word_breaks(POLY_REGN& region) {
+  region.clumps.delete_all();
+  region.words.delete_all();
+  std::vector<f64> gap_buffer;
+  for (LINE_REC* line : region.lines) {
+    BK_LINE& bk_line = blocking_of(*line);
+    if (bk_line.clumps.empty()) continue;
+    break_line(region, *line, bk_line, gap_buffer);
+    const LINE_REC* below = region.lines.get_next(line);
+    while (below && blocking_of(*below).clumps.empty()) below = region.lines.get_next(below);
+    end_line(region, *line, below ? blocking_of(*below).clumps.front() : nullptr);
+  }
+  for (CLUMP* clump : region.clumps) {
+    CLUMP* next = region.clumps.get_next(clump);
+    for (LETTER_REC* letter : clump->letters) letter_set_end_clump(*letter, next);
+  }
+  words_from_spaces(region);
+  connect_lines_and_words(region);
+}
+
+void words_from_spaces(POLY_REGN& region) {
+  WORD_REC* word = new WORD_REC;
+  region.words.append_at_end(word);
+  for (CLUMP* clump : region.clumps) {
+    if (!word->first_clump) {
+      word->first_clump = clump;
+      word->box = clump->box;
+    }
+    if (!clump_space_kind(*clump)) {
+      word->box |= clump->box;
+      continue;
+    }
+    word->end_clump = clump;
+    word->kind = clump_space_kind(*clump);
+    word_count_letters(*word, region.clumps);
+    WORD_REC* next = new WORD_REC;
+    region.words.append_at_end(next);
+    word_add_alternative(*word, *word, next, word->box, 1);
+    word = next;
+  }
+}
+
+void join_letter_spaced_runs(f64 width_sum, i32 count, CLUMP& first, DLIST<CLUMP>& clumps) {
+  const f32 widest = static_cast<f32>(5 * width_sum / (4 * count));
+  const auto is_space = [](const CLUMP* clump) { return !clump || clump_space_kind(*clump); };
+  // "a" before an ordinary word keeps its space: both sides must be single letters.
+  const auto ends_single = [&](const CLUMP& clump) {
+    return is_space(clumps.get_next(&clump)) && is_alphabetic(clump);
+  };
+  bool goes_on = true;  // whether a single letter, or such a run, may stand before the next space
+  for (CLUMP* clump = &first; clump;) {
+    CLUMP* next = clumps.get_next(clump);
+    CLUMP* after = next ? clumps.get_next(next) : nullptr;
+    const bool is_no_space = goes_on && ends_single(*clump) && next && next->box.width() <= widest &&
+                             !is_space(after) && ends_single(*after);
+    if (is_no_space) {
+      for (CLUMP* letter_clump : {clump, after})
+        if (LETTER_REC* letter = letter_clump->letters.front()) letter_set_flags(*letter, LETTER_REC::SPACED);
+      clumps.unlink(next);
+      delete next;
+      clump = after;
+    } else {
+      goes_on = is_space(clump);
+      clump = next;
+    }
+  }
+}
+
+}  // namespace zenk

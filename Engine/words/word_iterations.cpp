@@ -1,0 +1,426 @@
+// The rounds over all words of a page, after their letters have been read once: with the dictionaries first, then again
+// and again until nothing changes, then once more with what the page has taught.
+#include <algorithm>
+#include <limits>
+#include <memory>
+#include <vector>
+
+#include "Core/debug/debug_hooks.h"
+#include "Core/ocrclass/letters/clump_measures.h"
+#include "Core/ocrclass/letters/clump_merging.h"
+#include "Core/ocrclass/letters/letter_operations.h"
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/classifiers/classification_passes.h"
+#include "Engine/classifiers/classifier_set.h"
+#include "Engine/classifiers/letter_reading.h"
+#include "Engine/classifiers/pack/combined_candidates.h"
+#include "Engine/classifiers/pack/word_alternatives.h"
+#include "Engine/words/page_languages.h"
+#include "Engine/words/fonts/font_manager.h"
+#include "Engine/words/fonts/word_marks.h"
+#include "Engine/words/letters/mark_fixes.h"
+#include "Engine/words/loop/word_loop.h"
+#include "Engine/words/repair/spacing_repair.h"
+#include "Engine/words/repair/word_regrouping.h"
+#include "Engine/words/search/dictionaries.h"
+#include "Engine/words/word_stages.h"
+#include "host/base/settings.h"
+#include "thresholds/recognition_thresholds.h"
+
+namespace zenk {
+
+namespace {
+
+using REGIONS = std::span<POLY_REGN* const>;
+
+constexpr i32 NO_LANGUAGE = -2;
+
+bool is_stopped() { return engine_state().cancelled(); }
+
+// Reports a percentage when it has grown.
+void report(i32 percent) {
+  if (percent <= engine_state().progress) return;
+  engine_state().progress = percent;
+  report_progress(percent);
+}
+i32 share_done(i32 weight, i32 done, i32 all) { return all > 0 ? static_cast<i32>(i64{weight} * done / all) : weight; }
+
+void set_region_language(POLY_REGN& region) {
+  const ENGINE_STATE& engine = engine_state();
+  if (region.language == NO_LANGUAGE && engine.lang_count() == 1)
+    region.language = static_cast<i32>(engine.lang_list[0]);
+  SetCurrentLanguage(region.language);
+}
+
+// The alternatives that make up the region's text: from each word the last one, and on from the word after it.
+template <class F>
+void for_alternatives(POLY_REGN& region, F visit) {
+  for (WORD_REC* word = region.words.front(); word && word->first_clump && !is_stopped();) {
+    WORD_ALT* last = nullptr;
+    for (WORD_ALT* alternative : word->alternatives) last = alternative;
+    if (!last) return;
+    visit(*last);
+    // A visit may put another alternative last, never change where the text goes on.
+    WORD_REC* next = last->next_word;
+    if (next == word) return;
+    word = next;
+  }
+}
+bool is_excluded(const WORD_ALT& word) { return word_alt_test_flag(word, WORD_ALT::EXCLUDED); }
+
+f32 largest_noisiness(REGIONS regions) {
+  f32 most = 0;
+  for (const POLY_REGN* region : regions) most = std::max(most, region->noisiness);
+  return most;
+}
+void decide_junk(POLY_REGN& region, f32 noisiness) {
+  for (int i = 0; i < static_cast<int>(region.chosen_words.size()); ++i)
+    lp_junk_decision(language_pack(), region, i, noisiness);
+}
+
+// --- Languages ---
+
+class LANGUAGE_COUNTS {
+ public:
+  void add(i32 language, i32 count = 1) {
+    const auto known =
+        std::find_if(counts_.begin(), counts_.end(), [&](const ENTRY& e) { return e.language == language; });
+    if (known == counts_.end())
+      counts_.push_back({language, count});
+    else
+      known->count += count;
+  }
+  void clear() { counts_.clear(); }
+  bool empty() const { return counts_.empty(); }
+  // The most frequent one; NO_LANGUAGE unless it is more than ten times as frequent as any other.
+  i32 clear_winner() const {
+    constexpr i32 ENOUGH = 10;
+    const ENTRY best = most();
+    if (best.count <= ENOUGH) return NO_LANGUAGE;
+    for (const ENTRY& other : counts_)
+      if (other.language != best.language && static_cast<f32>(best.count) <= static_cast<f32>(other.count) * 10.0f)
+        return NO_LANGUAGE;
+    return best.language;
+  }
+  i32 winner() const { return most().language; }
+
+ private:
+  struct ENTRY {
+    i32 language = NO_LANGUAGE;
+    i32 count = 0;
+  };
+  ENTRY most() const {
+    ENTRY best;
+    for (const ENTRY& entry : counts_)
+      if (entry.count > best.count) best = entry;
+    return best;
+  }
+  std::vector<ENTRY> counts_;
+};
+
+// --- The iterations ---
+
+struct ROUND_COUNTS {
+  i32 done = 0;
+  i32 lowered = 0;  // readings that lost score
+  i32 clean = 0;    // no bad letter found
+  i32 open = 0;
+  i32 undecided_regions = 0;
+};
+
+class ITERATIONS {
+ public:
+  ITERATIONS(REGIONS regions, i32 word_count) : regions_(regions), word_count_(word_count) {}
+
+  void run() {
+    while (iterate() && !is_stopped()) {
+    }
+  }
+
+ private:
+  // Whether another round is wanted.
+  bool iterate() {
+    ROUND_COUNTS counts;
+    LANGUAGE_COUNTS page_languages;
+    i32 seen = 0;
+    for (POLY_REGN* region : regions_) {
+      SetCurrentLanguage(region->language);
+      LANGUAGE_COUNTS languages;
+      for_alternatives(*region, [&](WORD_ALT& word) {
+        recognise(word, *region, counts);
+        const WORD_CHOICE* top = word.readings.front();
+        if (top && top->language != NO_LANGUAGE && word_alt_test_flag(word, WORD_ALT::DONE))
+          languages.add(top->language);
+        report(base_ + share_done(weight(), ++seen, word_count_));
+      });
+      if (is_stopped()) return false;
+      if (region->language == NO_LANGUAGE) region->language = languages.clear_winner();
+      if (region->language == NO_LANGUAGE)
+        ++counts.undecided_regions;
+      else
+        page_languages.add(region->language, region->words.size());
+    }
+    classset_flush_adaptive(classifier_set());
+    base_ += weight();
+    ++round_;
+    if (counts.undecided_regions > 0 && round_ >= LANGUAGE_ROUND) settle_languages(page_languages);
+
+    if (round_ >= paws_max_iterations) return false;
+    const i32 left = counts.lowered + counts.clean + counts.open;
+    if (left > 0 && counts.lowered + counts.clean + counts.done > 0) return true;
+    return counts.undecided_regions > 0 && !page_languages.empty();
+  }
+
+  void recognise(WORD_ALT& word, POLY_REGN& region, ROUND_COUNTS& counts) {
+    if (word_alt_test_flag(word, WORD_ALT::DONE)) return;
+    const WORD_CHOICE* top = word.readings.front();
+    const i32 before = top ? top->total : std::numeric_limits<i32>::max();
+    constexpr u8 NOTHING_BAD = 1;
+    if (!is_excluded(word)) Recognize_word(word.watch.status == NOTHING_BAD, word, region, word_machines());
+    top = word.readings.front();
+    if (word_alt_test_flag(word, WORD_ALT::DONE))
+      ++counts.done;
+    else if (top && top->total < before)
+      ++counts.lowered;
+    else if (word.watch.status == NOTHING_BAD)
+      ++counts.clean;
+    else
+      ++counts.open;
+  }
+
+  void settle_languages(const LANGUAGE_COUNTS& page_languages) {
+    const std::vector<u32>& enabled = engine_state().lang_list;
+    const i32 language = !page_languages.empty() ? page_languages.winner()
+                         : enabled.empty()       ? NO_LANGUAGE
+                                                 : static_cast<i32>(enabled[0]);
+    for (POLY_REGN* region : regions_)
+      if (region->language == NO_LANGUAGE) region->language = language;
+  }
+
+  i32 weight() const {
+    constexpr i32 WEIGHTS[]{10, 6, 3, 2, 1, 1, 1, 1};  // percent
+    return round_ < 8 ? WEIGHTS[round_] : 0;
+  }
+
+  static constexpr i32 LANGUAGE_ROUND = 4;
+
+  REGIONS regions_;
+  const i32 word_count_;
+  i32 round_ = 0, base_ = 40;
+};
+
+// --- Quotes of two marks, in the text that was chosen ---
+
+// The two letters become one that says the code.
+void merge_marks(const LETTER_REC& first, const LETTER_REC& second, u16 code, POLY_REGN& region) {
+  std::unique_ptr<LETTER_REC> letter = letter_free_standing(*first.first_clump, second.end_clump, region.clumps);
+  if (!letter) return;
+  classset_force_code(classifier_set(), *letter, code, region);
+  letter_merge_clumps(std::move(letter), region.clumps);
+}
+
+struct QUOTE_PAIR {
+  LETTER_REC* first;
+  LETTER_REC* second;
+  u16 code;
+};
+
+// Pairs are collected before the first is merged, since that ends the letters that the readings name.
+std::vector<QUOTE_PAIR> find_quote_pairs(const POLY_REGN& region) {
+  std::vector<QUOTE_PAIR> pairs;
+  for (const REGION_WORD& word : region.chosen_words) {
+    if (is_excluded(*word.alternative)) continue;
+    const std::vector<WORD_ENTRY>& entries = word.reading->entries;
+    const auto part = [&](std::size_t i) -> MARK_PART {
+      if (i >= entries.size() || !entries[i].letter || !entries[i].choice) return {};
+      return {entries[i].letter->first_clump, entries[i].choice};
+    };
+    for (std::size_t i = 0; i + 1 < entries.size(); ++i) {
+      const MARK_PART first = part(i), second = part(i + 1);
+      const bool are_marks = first.clump && second.clump && !clump_space_kind(*first.clump) &&
+                             entries[i].letter->clump_count == 1 && entries[i + 1].letter->clump_count == 1;
+      const u16 code = are_marks ? quote_pair_code(first, second, part(i + 2)) : u16{0};
+      if (!code) continue;
+      pairs.push_back({entries[i].letter, entries[i + 1].letter, code});
+      ++i;
+    }
+  }
+  return pairs;
+}
+
+// Every reading may name a letter that has gone.
+void reread_region(POLY_REGN& region) {
+  SetCurrentLanguage(region.language);
+  for (WORD_REC* word : region.words)
+    for (WORD_ALT* alternative : word->alternatives) {
+      if (is_stopped()) return;
+      watch_update_alternatives(*alternative, 2, region, word_machines());
+    }
+  regroup_words(language_pack(), region);
+}
+
+// Gives straight marks the direction of their heavy end. Whether there were any.
+bool direct_quotes(POLY_REGN& region) {
+  bool any = false;
+  for (const REGION_WORD& word : region.chosen_words)
+    for (const WORD_ENTRY& entry : word.reading->entries) {
+      if (!entry.letter || !entry.choice || entry.choice->count != 1 || entry.choice->test(CHOICE::BadSL)) continue;
+      const u16 code = choice_code(*entry.choice, 0);
+      if (code != '"' && code != '\'' && code != 0x60) continue;
+      const int wider = clump_quote_wider_part(*entry.letter->first_clump);
+      if (wider == 0) continue;
+      const u16 single = wider < 0 ? 0x2018 : 0x2019, both = wider < 0 ? 0x201c : 0x201d;
+      choice_set_code(*entry.choice, code == '"' ? both : single);
+      any = true;
+    }
+  return any;
+}
+
+void fix_chosen_quotes(REGIONS regions) {
+  for (POLY_REGN* region : regions) {
+    if (is_stopped()) return;
+    regroup_words(language_pack(), *region);
+    const std::vector<QUOTE_PAIR> pairs = find_quote_pairs(*region);
+    if (!pairs.empty()) {
+      for (WORD_REC* word : region->words)
+        for (WORD_ALT* alternative : word->alternatives) alternative->readings.delete_all();
+      region->chosen_words.clear();
+      for (const QUOTE_PAIR& pair : pairs) merge_marks(*pair.first, *pair.second, pair.code, *region);
+      letters_resequence(region->clumps.front(), nullptr, region->clumps);
+      reread_region(*region);
+    }
+    if (sts_quoteInOrvel && direct_quotes(*region)) reread_region(*region);
+  }
+}
+
+// --- Words that are not settled, read with what the page has taught ---
+
+void reclassify_open_words(REGIONS regions, i32 word_count) {
+  constexpr i32 BEGIN = 65, SHARE = 20, SURE = -358;
+  const f32 noisiness = largest_noisiness(regions);
+  i32 seen = 0;
+  for (POLY_REGN* region : regions) {
+    SetCurrentLanguage(region->language);
+    decide_junk(*region, noisiness);
+    for_alternatives(*region, [&](WORD_ALT& word) {
+      report(BEGIN + share_done(SHARE, ++seen, word_count));
+      if (is_excluded(word)) return;
+      if (word_alt_test_flag(word, WORD_ALT::DONE) && !paws_reclassify) {
+        READING_SLOTS slots;
+        lp_classify_readings(word, slots);
+        lp_score_alternatives(language_pack(), slots, 2, word);
+        lp_sort_alternatives(language_pack(), word.readings, *region);
+        const WORD_CHOICE* top = word.readings.front();
+        if (!top || word_alt_test_flag(word, WORD_ALT::JUNK) || top->w < SURE)
+          word_alt_set_flag(word, WORD_ALT::DONE, false);
+      }
+      if (paws_reclassify || !word_alt_test_flag(word, WORD_ALT::DONE))
+        classset_reclassify_word_adaptive(classifier_set(), word, *region);
+    });
+    for (WORD_REC* word : region->words)
+      for (WORD_ALT* alternative : word->alternatives) {
+        if (is_stopped()) return;
+        const bool is_open = !word_alt_test_flag(*alternative, WORD_ALT::DONE) || paws_reclassify;
+        if ((!is_excluded(*alternative) && is_open) || !alternative->readings.front())
+          watch_update_alternatives(*alternative, 2, *region, word_machines());
+      }
+    regroup_words(language_pack(), *region);
+  }
+}
+
+// After the words of a region have been split or joined.
+void reread_changed(POLY_REGN& region, f32 noisiness) {
+  SetCurrentLanguage(region.language);
+  POLY_REGN* const changed[] = {&region};
+  regions_make_span_alternatives(changed);
+  for (WORD_REC* word : region.words)
+    for (WORD_ALT* alternative : word->alternatives) {
+      if (is_stopped()) return;
+      const bool is_stale = word_alt_test_flag(*alternative, WORD_ALT::STALE) && !is_excluded(*alternative);
+      if (is_stale || !alternative->readings.front())
+        watch_update_alternatives(*alternative, 2, region, word_machines());
+    }
+  regroup_words(language_pack(), region);
+  decide_junk(region, noisiness);
+  mark_italic_words(changed);
+  mark_numeric_words(changed);
+}
+
+}  // namespace
+
+void paws_prerecognize(REGIONS text_blocks, i32 word_count) {
+  constexpr i32 BEGIN = 30, SHARE = 5;
+  i32 seen = 0;
+  for (POLY_REGN* region : text_blocks) {
+    set_region_language(*region);
+    for_alternatives(*region, [&](WORD_ALT& word) {
+      if (!is_excluded(word)) watch_update_alternatives(word, 1, *region, word_machines());
+      report(BEGIN + share_done(SHARE, ++seen, word_count));
+    });
+    if (is_stopped()) return;
+    regroup_words(language_pack(), *region);
+  }
+}
+
+void paws_precore_classify(REGIONS text_blocks, i32 word_count) {
+  constexpr i32 BEGIN = 35, SHARE = 5;
+  i32 seen = 0;
+  for (POLY_REGN* region : text_blocks) {
+    set_region_language(*region);
+    for_alternatives(*region, [&](WORD_ALT& word) {
+      report(BEGIN + share_done(SHARE, ++seen, word_count));
+      if (is_excluded(word) || word_alt_test_flag(word, WORD_ALT::DONE)) return;
+      bool any = false;
+      for (CLUMP* clump = word.first_word->first_clump; clump && clump != word.last_word->end_clump;
+           clump = region->clumps.get_next(clump)) {
+        if (clump_space_kind(*clump)) continue;
+        for (LETTER_REC* letter : clump->letters)
+          if (!letter_test_flags(*letter, LETTER_REC::CLASSIFIED | LETTER_REC::FORCED)) {
+            lp_classify_letter(language_pack(), *letter, &word, word.first_word->word_value, classifier_set(), *region);
+            any = true;
+          }
+      }
+      if (any) watch_update_alternatives(word, 1, *region, word_machines());
+    });
+    if (is_stopped()) return;
+    regroup_words(language_pack(), *region);
+  }
+}
+
+void paws_run(REGIONS text_blocks, i32 word_count) {
+  ITERATIONS(text_blocks, word_count).run();
+  if (is_stopped()) return;
+  show_page(2, "Iterations", "Fix QuotesC", STAGE_KIND::SAME);
+  fix_chosen_quotes(text_blocks);
+  if (is_stopped()) return;
+  show_page(2, "Fix QuotesC", "Reclassify", STAGE_KIND::SAME);
+  reclassify_open_words(text_blocks, word_count);
+}
+
+bool SetupFonts(REGIONS text_blocks, i32) {
+  mark_italic_words(text_blocks);
+  mark_numeric_words(text_blocks);
+  regions_dominant_font(text_blocks);
+  const f32 noisiness = largest_noisiness(text_blocks);
+  if (paws_fix_compounds) {
+    show_page(1, "SetupFonts", "Fix compounds", STAGE_KIND::SAME);
+    for (POLY_REGN* region : text_blocks)
+      if (fix_compounds(*region)) reread_changed(*region, noisiness);
+    if (is_stopped()) return false;
+  }
+  if (paws_fix_spacing) {
+    show_page(1, "SetupFonts", "Fix spacing", STAGE_KIND::SAME);
+    for (POLY_REGN* region : text_blocks)
+      if (fix_spacing(*region, word_machines())) reread_changed(*region, noisiness);
+    if (is_stopped()) return false;
+  }
+  regions_dominant_font(text_blocks);
+  return true;
+}
+
+}  // namespace zenk

@@ -1,0 +1,186 @@
+// From the text lines that blocking has made to words with classified letters: what happens to a page before its words
+// are looked up.
+#include "Core/debug/debug_hooks.h"
+#include "Core/ocrclass/letters/letter_operations.h"
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "Core/ocrclass/regions/line_alignment.h"
+#include "Engine/blocking/records/line_blocking.h"
+#include "Engine/classifiers/classification_passes.h"
+#include "Engine/classifiers/classifier_set.h"
+#include "Engine/classifiers/pack/candidate_confidence.h"
+#include "Engine/classifiers/pack/combined_candidates.h"
+#include "Engine/classifiers/pack/segmentation_scores.h"
+#include "Engine/words/page_languages.h"
+#include "Engine/words/breaks/word_breaks.h"
+#include "Engine/words/fonts/font_manager.h"
+#include "Engine/words/fonts/word_marks.h"
+#include "Engine/words/letters/prechop.h"
+#include "Engine/words/repair/word_steps.h"
+#include "Engine/words/word_stages.h"
+
+namespace zenk {
+
+namespace {
+
+using REGIONS = std::span<POLY_REGN* const>;
+
+constexpr int WORD_BREAK_MODE = 2;
+
+bool is_stopped() { return engine_state().cancelled(); }
+
+i32 count_region_clumps(REGIONS regions) {
+  i32 count = 0;
+  for (const POLY_REGN* region : regions) count += region->clumps.size();
+  return count;
+}
+
+// One classifier after the other goes over the whole page.
+void classify_blocks_pass(i32 total, REGIONS regions, LINE_PASS pass, i32 base, i32 weight) {
+  i32 done = 0;
+  for (POLY_REGN* region : regions) {
+    constexpr i32 NO_LANGUAGE = -2;
+    const ENGINE_STATE& engine = engine_state();
+    if (region->language == NO_LANGUAGE && engine.lang_count() == 1)
+      region->language = static_cast<i32>(engine.lang_list[0]);
+    SetCurrentLanguage(region->language);
+    for (CLUMP* clump : region->clumps) {
+      ++done;
+      LETTER_REC* letter = clump->letters.front();
+      if (clump_space_kind(*clump) || !letter) continue;
+      if (pass == LINE_PASS::CSEL) {
+        letter->chosen = letter->second_choice = nullptr;
+        letter->candidates.delete_all();
+        letter_set_flags(*letter, LETTER_REC::CLASSIFIED | LETTER_REC::ZLV_DONE, false);
+      }
+      if (pass == LINE_PASS::CSEL || !clump_test_flags(*clump, CLUMP::ROW_RUN))
+        classset_classify_line_letter(classifier_set(), *letter, 0, *region, false, pass);
+      const i32 percent = base + static_cast<i32>(i64{weight} * done / total);
+      if (percent > engine_state().progress) {
+        engine_state().progress = percent;
+        report_progress(percent);
+      }
+      if (is_stopped()) return;
+    }
+  }
+}
+
+void classify_blocks(i32 total, REGIONS regions) {
+  classify_blocks_pass(total, regions, LINE_PASS::CSEL, 0, 9);
+  if (is_stopped()) return;
+  show_page(3, "CSEL", "PCC", STAGE_KIND::SAME);
+  classify_blocks_pass(total, regions, LINE_PASS::PCC, 9, 9);
+  if (is_stopped()) return;
+  show_page(3, "PCC", "ZLV", STAGE_KIND::SAME);
+  classify_blocks_pass(total, regions, LINE_PASS::ZLV, 18, 2);
+}
+
+// Hands the region's clumps back to its lines. Spaces between them go, and so do lines without a clump.
+void region_clumps_to_lines(POLY_REGN& region) {
+  for (DLIST_ITERATOR<LINE_REC> at(region.lines); LINE_REC* line = *at;) {
+    BK_LINE& bk_line = blocking_of(*line);
+    line->first_clump = line->last_clump = nullptr;
+    while (CLUMP* clump = region.clumps.front()) {
+      if (clump_space_kind(*clump) || (clump->line_link && clump->line_link != &bk_line)) break;
+      region.clumps.unlink(clump);
+      clump->line_link = nullptr;
+      for (SLIST_ITERATOR<LETTER_REC> letter(clump->letters); *letter;) {
+        if (letter->clump_count > 1) {
+          delete letter.remove();
+        } else {
+          letter_set_end_clump(**letter, nullptr);
+          ++letter;
+        }
+      }
+      bk_line.clumps.append_at_end(clump);
+      if (!line->first_clump) line->first_clump = clump;
+      line->last_clump = clump;
+    }
+    if (CLUMP* space = region.clumps.front(); space && clump_space_kind(*space)) {
+      region.clumps.unlink(space);
+      delete space;
+    }
+    if (line->first_clump) {
+      ++at;
+    } else {
+      delete at.remove();
+    }
+  }
+}
+
+void setup_combined_candidates(REGIONS regions) {
+  constexpr i32 BEGIN = 25, SHARE = 5;
+  const LangPack& pack = language_pack();
+  const i32 total = count_region_clumps(regions);
+  i32 done = 0;
+  for (POLY_REGN* region : regions) {
+    for (WORD_REC* word : region->words) {
+      const WORD_ALT* alternative = word->alternatives.front();
+      if (!alternative) continue;
+      for (CLUMP* clump = word->first_clump; clump && clump != word->end_clump;
+           clump = region->clumps.get_next(clump)) {
+        LETTER_REC* letter = clump->letters.front();
+        if (!letter) continue;
+        letter_set_flags(*letter, LETTER_REC::FIRST);
+        if (clump_space_kind(*clump)) continue;
+        ++done;
+        if (!letter->candidates.front() || !letter->chosen || choice_code(*letter->chosen, 0) == CODE_REJECT)
+          classset_classify_line_letter(classifier_set(), *letter, word->word_value, *region, true);
+        if (letter_test_flags(*letter, LETTER_REC::FORCED)) continue;
+        letter_add_shape_variants(pack, *letter, word->word_value, *region);
+        lp_make_combined(pack, *letter, word->word_value, lp_letter_context(*letter, region->clumps), *region);
+        lp_tidy_combined(pack, *letter, alternative, word->word_value, region->clumps);
+      }
+      for (CLUMP* clump = word->first_clump; clump && clump != word->end_clump; clump = region->clumps.get_next(clump))
+        if (LETTER_REC* letter = clump->letters.front(); letter && !clump_space_kind(*clump))
+          lp_letter_seg_scores_at(pack, *letter, *region);
+      if (word->end_clump)
+        if (LETTER_REC* letter = word->end_clump->letters.front()) letter_set_flags(*letter, LETTER_REC::FIRST);
+      ++done;
+    }
+    engine_state().progress = BEGIN + (total > 0 ? SHARE * std::min(done, total) / total : SHARE);
+    report_progress(engine_state().progress);
+    if (is_stopped()) return;
+  }
+}
+
+}  // namespace
+
+RECERR run_word_pipeline(REGIONS text_blocks, KNOWN_LETTERS*) {
+  show_page(0, "Before orvel", "Post blocking\nPreclassify\n-", STAGE_KIND::CORE);
+  engine_state().progress = 0;
+  report_progress(0);
+  const i32 total = std::max(count_region_clumps(text_blocks), 1);
+  classify_blocks(total, text_blocks);
+  if (!is_stopped()) fix_and_prechop_regions(total, text_blocks);
+  if (is_stopped()) return engine_state().error_code();
+
+  for (POLY_REGN* region : text_blocks) region_clumps_to_lines(*region);
+  word_breaks_by_strategy(text_blocks);
+  mark_column_spaces(text_blocks);
+  uniform_code_words(text_blocks, language_pack(), classifier_set());
+  split_words_at_flag_changes(text_blocks);
+  for (POLY_REGN* region : text_blocks) region_line_metrics(*region);
+  mark_numeric_words(text_blocks);
+  show_page(1, "Vote spacing", "Fonts\n", STAGE_KIND::SAME);
+  fontmgr_run(text_blocks, language_pack());
+  regions_make_span_alternatives(text_blocks);
+  mark_italic_words(text_blocks);
+  mark_numeric_words(text_blocks);
+  fontmgr_set_ranges_from_fonts(text_blocks);
+  show_page(1, "Fonts", "Set underlined\n", STAGE_KIND::SAME);
+  line_apply_mode(WORD_BREAK_MODE, text_blocks);
+  engine_state().progress = 25;
+  report_progress(25);
+  if (is_stopped()) return engine_state().error_code();
+  show_page(1, "Set underlined", "Setup_comb_chs\n", STAGE_KIND::SAME);
+  setup_combined_candidates(text_blocks);
+  return engine_state().error_code();
+}
+
+}  // namespace zenk
