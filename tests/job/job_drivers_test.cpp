@@ -1,6 +1,8 @@
 // Recognition and post-processing as drivers: what they ask for, what they give back, and what they leave behind.
 #include <gtest/gtest.h>
 
+#include <string>
+
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
 #include "Orvel/locate_zones.h"
@@ -22,26 +24,35 @@ std::unique_ptr<CPage> loaded(const drawn::Page& page) {
   return result;
 }
 
-RECERR recognise(CPage& page, PROGRESS_CALLBACK callback = nullptr) {
+RECERR recognise(CPage& page, PROGRESS_CALLBACK callback = nullptr, std::string* text = nullptr) {
   CLetterCont letters;
-  return __OrvelRecognize(page, callback, nullptr, nullptr, letters, 0);
+  const RECERR code = __OrvelRecognize(page, callback, nullptr, nullptr, letters, 0);
+  if (text) *text = letters.Text();
+  return code;
 }
 
-TEST(Recognition, SaysThatItCannotReadYetAndLeavesNothingBehind) {
+TEST(Recognition, ReadsThePageAgainAndAgain) {
   const std::unique_ptr<CPage> page = loaded(drawn::letter_page());
   ASSERT_EQ(locate_zones(*page, PLAIN, 0, nullptr, nullptr), ERR_OK);
   const int zones = page->OCRZoneCount();
   ASSERT_GT(zones, 0);
-  EXPECT_EQ(recognise(*page, [](const PROGRESS_RECORD*, void*) { return ERR_OK; }), ERR_NOT_BUILT);
+  std::string text, again;
+  EXPECT_EQ(recognise(*page, [](const PROGRESS_RECORD*, void*) { return ERR_OK; }, &text), ERR_OK);
+  EXPECT_GT(text.size(), 100u);
   EXPECT_EQ(engine_state().progress_callback, nullptr);
   ASSERT_TRUE(page->engine_ctx);
   EXPECT_EQ(page->engine_ctx->classifier, NO_CLASSIFIER);
   EXPECT_EQ(page->OCRZoneCount(), zones);
+
+  // Its zones stay when the engine forgets the page; its text is then found anew.
+  free_orvel_data(*page, false);
+  EXPECT_EQ(recognise(*page, nullptr, &again), ERR_OK);
+  EXPECT_EQ(again, text);
 }
 
 TEST(Recognition, LocatesZonesWhenNobodyHas) {
   const std::unique_ptr<CPage> page = loaded(drawn::letter_page());
-  EXPECT_EQ(recognise(*page), ERR_NOT_BUILT);
+  EXPECT_EQ(recognise(*page), ERR_OK);
   EXPECT_GT(page->OCRZoneCount(), 0);
 
   // In the user's zones alone, where there are any.
@@ -50,7 +61,7 @@ TEST(Recognition, LocatesZonesWhenNobodyHas) {
   CZone zone;
   zone.AddRect(100, 100, page->GetImage(IMAGE_OCR)->width - 100, 700);
   ASSERT_TRUE(page->InsertUserZone(0, zone));
-  EXPECT_EQ(recognise(*page), ERR_NOT_BUILT);
+  EXPECT_EQ(recognise(*page), ERR_OK);
   ASSERT_GT(page->OCRZoneCount(), 0);
   for (int i = 0; i < page->OCRZoneCount(); ++i) EXPECT_LE(page->OCRZone(i).rect.bottom, 708);
 }
@@ -61,7 +72,7 @@ TEST(Recognition, TellsWhyItCannotBegin) {
   const std::unique_ptr<CPage> page = loaded(drawn::letter_page());
   EXPECT_EQ(recognise(*page, [](const PROGRESS_RECORD*, void*) { return ERR_CALLBACK_STOP; }), ERR_CANCELLED);
   EXPECT_FALSE(page->engine_ctx);
-  EXPECT_EQ(recognise(*page), ERR_NOT_BUILT);
+  EXPECT_EQ(recognise(*page), ERR_OK);
 }
 
 TEST(LetterConversion, BringsTheSessionBack) {

@@ -102,7 +102,7 @@ std::size_t SHAPE_LIBRARY::nearest(const GLYPH_FEATURES& glyph, const SHAPE_CLAS
   constexpr i32 UNKNOWN = GLYPH_FEATURES::VALUES - GLYPH_FEATURES::TOP;  // each adds a squared spread
   const INPUT input = in_order(glyph);
   const i32 more = glyph.has_lines ? 0 : UNKNOWN * UNIT;
-  thread_local std::vector<i16> looks;
+  std::vector<i16>& looks = looks_;
   looks.resize(first_looks_.size() * TILE);
   for (std::size_t t = 0; t < first_looks_.size(); ++t) {
     const FIRST_LOOK& look = first_looks_[t];

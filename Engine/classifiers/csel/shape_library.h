@@ -98,6 +98,7 @@ class SHAPE_LIBRARY {
   SHAPE_TABLES tables_;
   std::array<u8, GLYPH_FEATURES::VALUES> order_{};  // of the features, those that tell most in front
   std::vector<FIRST_LOOK> first_looks_;
+  mutable std::vector<i16> looks_;  // scratch of `nearest`: one letter is read at a time
   std::vector<SECOND_LOOK> second_looks_;
   std::vector<std::array<i16, GLYPH_FEATURES::MOST_HOLES + 1>> bases_;  // of each cluster: constant and holes
 };
