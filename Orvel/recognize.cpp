@@ -10,6 +10,8 @@
 #include "Engine/analysis/page_tree_file.h"
 #include "Engine/blocking/letter_preparation.h"
 #include "Engine/blocking/lines/line_clump_links.h"
+#include "Engine/blocking/pitch/cell_slicing.h"
+#include "Engine/blocking/pitch/pitch_decision.h"
 #include "Engine/blocking/text_lines.h"
 #include "Engine/classifiers/amm/learned_shapes.h"
 #include "Engine/classifiers/classifier_set.h"
@@ -45,13 +47,12 @@ void prepare_letters(const LocateOrvelCtx& context) {
     if (orvelcore_fpmultifix) {
       PITCH_SUBSETS subsets;
       split_regions_by_pitch(context.text_blocks, subsets);
-      detect_fixed_pitch(subsets, image.x_resolution());
+      detect_fixed_pitch(subsets.regions, image.x_resolution());
       ZENK_LOG(LOG_JOB, 6, "Done detect_fixed_pitch");
-      eggslice_dot_matrix_regions(subsets, image, context.classifier);
-      merge_regions_by_pitch(context.text_blocks, subsets);
+      eggslice_regions(subsets.regions);
+      merge_regions_by_pitch(subsets);
     }
   }
-  count_pitch_stats(context.text_blocks);
   attach_clumps_to_lines(context.text_blocks);
   if (CImage* image = context.page.GetImage(IMAGE_PAGE_PARSE))
     show_text_lines("Letters", PIXELS(*image), context.text_blocks);

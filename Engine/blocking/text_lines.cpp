@@ -9,6 +9,8 @@
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/make_lines.h"
 #include "Engine/blocking/noise/underlines.h"
+#include "Engine/blocking/pitch/cell_slicing.h"
+#include "Engine/blocking/pitch/pitch_decision.h"
 #include "Engine/pparse/records/parse_views.h"
 #include "host/base/threshold.h"
 
@@ -21,6 +23,14 @@ using REGIONS = std::vector<POLY_REGN*>;
 // Rules, tall pieces and the like were no help to the baseline. They are ink of the line all the same.
 void take_back_set_apart(BK_LINE& line) {
   while (CLUMP* clump = line.set_apart.pop_front()) bk_line_add_clump(line, std::unique_ptr<CLUMP>(clump));
+}
+
+// The dots of a matrix printer are put together to letters before anything is measured.
+void find_dot_matrix_letters(const BlockingJob& job, const REGIONS& regions) {
+  constexpr bool DOT_MATRIX_ONLY = true;
+  detect_dot_matrix(regions, job.image.x_resolution());
+  detect_fixed_pitch(regions, job.image.x_resolution(), DOT_MATRIX_ONLY);
+  eggslice_regions(regions, job.reader);
 }
 
 void finish_lines(const REGIONS& regions) {
@@ -70,6 +80,7 @@ void make_text_lines(BlockingJob& job) {
   if (engine_state().cancelled()) return;
   job.gradient = static_cast<f32>(MakeLines(across));
   remove_underlines(job, across);
+  find_dot_matrix_letters(job, across);
   TEXT_SIZES page_sizes;
   make_sublines(job, across, page_sizes);
   finish_lines(across);

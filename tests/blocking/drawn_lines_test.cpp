@@ -7,6 +7,9 @@
 #include <map>
 #include <set>
 
+#include "Engine/blocking/lines/line_clump_links.h"
+#include "Engine/blocking/pitch/cell_slicing.h"
+#include "Engine/blocking/pitch/pitch_decision.h"
 #include "drawn/sample_pages.h"
 #include "tests/blocking/read_page.h"
 
@@ -54,6 +57,37 @@ TEST(DrawnLines, AreWholeAndApart) {
   EXPECT_LE(scores.broken, scores.lines / 300);
   std::ranges::sort(scores.baselines);
   EXPECT_LT(scores.baselines[scores.baselines.size() / 2], 2);
+}
+
+// Share of the letters that stand in text of fixed pitch.
+f64 share_of_fixed_pitch(std::span<POLY_REGN* const> texts) {
+  for (POLY_REGN* region : texts) lines_take_clumps(*region);
+  PITCH_SUBSETS subsets;
+  split_regions_by_pitch(texts, subsets);
+  detect_fixed_pitch(subsets.regions, 300);
+  eggslice_regions(subsets.regions);
+  merge_regions_by_pitch(subsets);
+  i32 fixed = 0, all = 0;
+  for (const POLY_REGN* region : texts)
+    for (const LINE_REC* line : region->lines) {
+      const i32 letters = blocking_of(*line).clumps.size();
+      all += letters;
+      if (line_test_flags(*line, LINE_REC::FIXED_PITCH)) fixed += letters;
+    }
+  return static_cast<f64>(fixed) / std::max(1, all);
+}
+
+TEST(DrawnLines, TypewritingIsToldFromPrint) {
+  drawn::Drawing letter = drawn::draw(drawn::letter_page(), {.darkness = 0.8});  // letters touch
+  const ReadPage typed(letter.bw);
+  EXPECT_GT(share_of_fixed_pitch(typed.texts), 0.98);
+  i32 letters = 0;
+  for (const POLY_REGN* region : typed.texts)
+    for (const LINE_REC* line : region->lines) letters += blocking_of(*line).clumps.size();
+  EXPECT_NEAR(letters, static_cast<f64>(letter.letters.size()), 0.01 * static_cast<f64>(letter.letters.size()));
+
+  for (const drawn::Page& page : {drawn::columns_page(2), drawn::list_page(), drawn::news_page()})
+    EXPECT_LT(share_of_fixed_pitch(ReadPage(drawn::draw(page).bw).texts), 0.01);
 }
 
 }  // namespace

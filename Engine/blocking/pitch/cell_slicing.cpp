@@ -1,0 +1,118 @@
+#include "Engine/blocking/pitch/cell_slicing.h"
+
+#include <algorithm>
+
+#include "Core/ocrclass/letters/clump_cutting.h"
+#include "Core/ocrclass/letters/clump_slant.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Engine/blocking/baselines/baseboxes.h"
+#include "Engine/blocking/lines/line_fit.h"
+#include "Engine/blocking/pitch/pitch_evidence.h"
+#include "Engine/chop/chain_chopper.h"
+
+namespace zenk {
+
+namespace {
+
+// The best chain of chop points that starts at the cut, or null.
+CHOP_PT* chain_at(const CLUMP& clump, i32 x) {
+  constexpr i32 REACH = 1;
+  CHOP_PT* best = nullptr;
+  for (const POLY_STEP* outline : clump.outlines)
+    for (CHOP_PT* chop : outline->chops)
+      if (is_chain_start(*chop) && chop_pt_test_flag(*chop, CHOP_PT::ACCEPTED) &&
+          std::abs(chop->position.x - x) <= REACH && (!best || chop->value > best->value))
+        best = chop;
+  return best;
+}
+
+class CellSlicer {
+ public:
+  CellSlicer(LINE_REC& record, const CLUMP_READER& reader)
+      : record_(record), line_(blocking_of(record)), reader_(reader) {}
+
+  void slice() {
+    const std::vector<PITCH_CUT>& cuts = line_.cell_cuts;
+    CLUMP* clump = line_.clumps.front();
+    for (std::size_t i = 0; i < cuts.size() && clump; ++i) {
+      const bool ends_at_blank = i + 1 == cuts.size() || cuts[i + 1].kind == CUT_BEHIND_BLANK;
+      clump = slice_cell(clump, cuts[i], ends_at_blank);
+    }
+    if (clump) merge_cell(*clump, nullptr);
+    rebuild_line_baseboxes(line_);
+  }
+
+ private:
+  // Takes what begins ahead of the cut into one cell. The first clump behind it.
+  CLUMP* slice_cell(CLUMP* first, const PITCH_CUT& cut, bool ends_at_blank) {
+    constexpr i32 SLACK = 1, SLACK_AT_BLANK = 3;
+    const i32 x = cut.position, slack = ends_at_blank ? SLACK_AT_BLANK : SLACK;
+    CLUMP* clump = first;
+    while (clump && clump->box.x0 + SLACK_AT_BLANK < x) {
+      CLUMP* next = line_.clumps.get_next(clump);
+      if (clump->box.x1 - slack > x)
+        if (CLUMP* right = cut_clump(*clump, x)) next = right;
+      clump = next;
+    }
+    if (clump != first && cut.kind != CUT_BEHIND_BLANK) merge_cell(*first, clump);
+    return clump;
+  }
+
+  CLUMP* cut_clump(CLUMP& clump, i32 x) {
+    if (std::ranges::any_of(clump.outlines, [](const POLY_STEP* outline) { return !outline->parent; })) return nullptr;
+    CLUMP* right = nullptr;
+    if (CHOP_PT* const start = chain_at(clump, x)) {
+      OWNED_DLIST<CHOP_PT> chain;
+      copy_chop_chain(*start, chain);
+      right = clump_split_at_chops(clump, chain, clump_slant(clump), line_.clumps);
+    }
+    if (!right) {
+      const I2COORD bottom{clamp_i16(x), clump.box.y1}, way{0, clamp_i16(-clump.box.height())};
+      right = clump_split(clump, bottom, way, line_.clumps);
+    }
+    if (!right) return nullptr;
+    for (CLUMP* piece : {&clump, right}) {
+      piece->line_link = &line_;
+      piece->band_top = std::max(piece->band_top, piece->box.y0);
+      piece->band_bottom = std::min(piece->band_bottom, piece->box.y1);
+      read_anew(*piece);
+    }
+    return right;
+  }
+
+  void merge_cell(CLUMP& first, const CLUMP* end) {
+    bool merged = false;
+    for (CLUMP* next = line_.clumps.get_next(&first); next && next != end; next = line_.clumps.get_next(&first)) {
+      line_.clumps.unlink(next);
+      clump_absorb(first, std::unique_ptr<CLUMP>(next));
+      merged = true;
+    }
+    clump_set_flags(first, CLUMP::LETTER_LIKE);
+    if (merged) read_anew(first);
+  }
+
+  void read_anew(CLUMP& clump) {
+    clump.letters.delete_all();
+    LETTER_REC& letter = *letter_for_clump(clump, nullptr);
+    if (reader_) reader_(letter, line_.clumps, record_.region);
+  }
+
+  LINE_REC& record_;
+  BK_LINE& line_;
+  const CLUMP_READER& reader_;
+};
+
+}  // namespace
+
+void eggslice_dot_matrix(LINE_REC& line, const CLUMP_READER& reader) {
+  if (!blocking_of(line).cell_cuts.empty()) CellSlicer(line, reader).slice();
+}
+
+void eggslice_regions(std::span<POLY_REGN* const> regions, const CLUMP_READER& reader) {
+  for (POLY_REGN* region : regions)
+    if (region_test_flags(*region, POLY_REGN::FIXED_PITCH))
+      for (LINE_REC* line : region->lines) eggslice_dot_matrix(*line, reader);
+}
+
+}  // namespace zenk

@@ -1,0 +1,242 @@
+#include "Engine/blocking/pitch/pitch_decision.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Engine/blocking/pitch/pitch_evidence.h"
+#include "Engine/blocking/pitch/pitch_profile.h"
+
+namespace zenk {
+
+void detect_dot_matrix(TEXT_BLOCKS regions, i32 x_resolution) {
+  constexpr i32 LEAST_CHARACTERS = 6;
+  constexpr f64 MOST = 0.9, DOT_GAPS = 3.5;
+  const auto exceeds = [](i32 count, f64 factor, f64 other) {
+    return static_cast<f32>(count) > dblmuldbl(factor, other);
+  };
+  for (POLY_REGN* region : regions) {
+    estimate_pitch_range(*region, x_resolution);
+    count_dot_matrix_gaps(*region);
+    const BK_REGN& text = *blocking_of(*region);
+    if (text.char_count < LEAST_CHARACTERS) continue;
+    const bool is_spaced =
+        exceeds(text.sp_gaps, MOST, text.char_count) && exceeds(text.viable_gaps, MOST, text.sp_gaps);
+    if (is_spaced) region_set_flags(*region, POLY_REGN::SPACED);
+    if (!is_spaced && !exceeds(text.dm_gaps, DOT_GAPS, text.char_count)) continue;
+    if (exceeds(text.dm_gaps, DOT_GAPS, text.sp_gaps) && exceeds(text.dm_gaps, text.spacing_spread, text.sp_gaps))
+      region_set_flags(*region, POLY_REGN::DOT_MATRIX);
+  }
+}
+
+// --- Fixed pitch ---
+
+u32 pitch_class(const BK_REGN& text) {
+  constexpr f64 MOST_CUT = 0.4, SURELY_PROPORTIONAL = 13.5, PROPORTIONAL = 9.5, SURELY_FIXED = 6.5;
+  // Text of several sizes has no pitch of its own.
+  const bool one_size = text.text_sizes.size() <= 1;
+  if (text.chop_good > MOST_CUT || text.FP_metric > SURELY_PROPORTIONAL) return one_size ? 4 : 2;
+  if (text.FP_metric >= PROPORTIONAL) return one_size ? 2 : 0;
+  const bool tells =
+      text.fp_ev != 0 && text.FP_metric >= 0 && (text.fp_ev >= 1 || text.char_count * text.fp_ev >= text.FP_metric);
+  if (!tells) return 0;
+  if (text.FP_metric < SURELY_FIXED) return one_size ? 3 : 1;
+  return one_size ? 1 : 0;
+}
+
+namespace {
+
+bool is_fixed(u32 pitch_class) { return pitch_class == 1 || pitch_class == 3; }
+bool is_proportional(u32 pitch_class) { return pitch_class == 2 || pitch_class == 4; }
+
+i32 text_size_in(const POLY_REGN& region) {
+  const BK_REGN& text = *blocking_of(region);
+  const XheightRecord* size =
+      region.lines.empty() ? text.text_sizes.front() : blocking_of(*region.lines.front()).text_sizes.front();
+  return size ? static_cast<i32>(size->x_mean + 0.5) : text.med_size;
+}
+
+class PagePitch {
+ public:
+  explicit PagePitch(std::vector<POLY_REGN*> regions) : regions_(std::move(regions)) {}
+
+  void decide() {
+    consolidate_page_pitch();
+    assign_pitch_kind();
+  }
+
+ private:
+  // Regions that seem proportional are tried with the pitches of the others. Then all vote.
+  void consolidate_page_pitch() {
+    constexpr i32 STRONG = 10;
+    i32 widest = 0, largest = 0;
+    for (const POLY_REGN* region : regions_) {
+      widest = std::max(widest, region->Pitch);
+      largest = std::max(largest, text_size_in(*region));
+    }
+    HISTOGRAM fixed;
+    fixed.set_min_max(0, widest + 1);
+    pitch_votes_.set_min_max(0, widest + 1);
+    size_votes_.set_min_max(0, largest + 1);
+    for (POLY_REGN* region : regions_) {
+      BK_REGN& text = *blocking_of(*region);
+      text.pitch_class = pitch_class(text);
+      if (is_fixed(text.pitch_class)) fixed.add(region->Pitch, text.char_count);
+    }
+    if (fixed.total_count() > 0)
+      for (POLY_REGN* region : regions_)
+        if (is_proportional(blocking_of(*region)->pitch_class)) try_other_pitches(*region, fixed);
+    for (const POLY_REGN* region : regions_) {
+      const BK_REGN& text = *blocking_of(*region);
+      const i32 votes = text.char_count * (text.pitch_class >= 3 ? STRONG : 1);
+      if (is_fixed(text.pitch_class)) pitch_votes_.add(region->Pitch, votes);
+      if (is_proportional(text.pitch_class)) size_votes_.add(text_size_in(*region), votes);
+    }
+  }
+
+  static void try_other_pitches(POLY_REGN& region, const HISTOGRAM& pitches) {
+    BK_REGN& text = *blocking_of(region);
+    const f64 own_pitch = text.fixed_pitch;
+    const auto try_pitch = [&](f64 pitch) {
+      text.fixed_pitch = pitch;
+      region.Pitch = static_cast<i32>(pitch + 0.5);
+      fixed_pitch_metric(region);
+      text.pitch_class = pitch_class(text);
+    };
+    for (std::optional<i32> mode = pitches.next_mode({}); mode; mode = pitches.next_mode(mode)) {
+      if (*mode == region.Pitch || *mode <= 2) continue;
+      try_pitch(*mode);
+      if (is_fixed(text.pitch_class) || (text.pitch_class == 0 && text.chop_good == 0)) return;
+    }
+    try_pitch(own_pitch);
+  }
+
+  void assign_pitch_kind() const {
+    for (POLY_REGN* region : regions_) {
+      BK_REGN& text = *blocking_of(*region);
+      const i32 size = text_size_in(*region), pitch = region->Pitch;
+      text.pitch_kind = text.pitch_class;
+      if (text.pitch_class <= 2)
+        text.pitch_kind = size_votes_.count(size - 1, size + 1) >= pitch_votes_.count(pitch - 1, pitch + 1) ? 2 : 1;
+      mark(*region, text, size);
+    }
+  }
+
+  static void mark(POLY_REGN& region, const BK_REGN& text, i32 size) {
+    constexpr f64 SAME_SIZE = 1.15;
+    const bool fixed = text.pitch_kind == 1 || text.pitch_kind == 3 || text.pitch_kind == 6;
+    region_set_flags(region, POLY_REGN::FIXED_PITCH, fixed);
+    for (LINE_REC* record : region.lines) {
+      BK_LINE& line = blocking_of(*record);
+      line_set_flags(*record, LINE_REC::FIXED_PITCH, fixed);
+      line.cell_cuts.clear();
+      if (!fixed) continue;
+      record->pitch = region.Pitch;
+      const XheightRecord* const own = line.text_sizes.front();
+      if (!own || approximately_equal_double(own->x_mean, size, SAME_SIZE)) make_cell_cuts(line, text.fixed_pitch);
+    }
+  }
+
+  const std::vector<POLY_REGN*> regions_;
+  HISTOGRAM pitch_votes_, size_votes_;  // by pitch, of fixed text; by text size, of proportional text
+};
+
+}  // namespace
+
+void detect_fixed_pitch(TEXT_BLOCKS regions, i32 x_resolution, bool dot_matrix_only) {
+  constexpr f64 LEAST_MIN = 2, LEAST_MAX = 4;  // pixels
+  constexpr i32 FEW_LETTERS = 5;
+  std::vector<POLY_REGN*> measured;
+  for (POLY_REGN* region : regions) {
+    if (region->lines.empty() || (dot_matrix_only && !region_test_flags(*region, POLY_REGN::DOT_MATRIX))) continue;
+    BK_REGN& text = *blocking_of(*region);
+    if (!dot_matrix_only) {
+      estimate_pitch_range(*region, x_resolution);
+      count_dot_matrix_gaps(*region);
+    }
+    text.min_pitch = std::max(text.min_pitch, LEAST_MIN);
+    text.max_pitch = std::max(text.max_pitch, LEAST_MAX);
+    measure_pitch_gaps(*region);
+    if (text.pitch_samples + FEW_LETTERS >= text.clump_count) {
+      text.chop_good = text.chop_good2 = text.fp_ev = 0;
+      text.FP_metric = -1;
+    } else {
+      fixed_pitch_metric(*region);
+      const BLANK_COUNT blanks = count_good_blanks(*region);
+      text.good_blanks = blanks.all > 0 ? blanks.good * 100 / blanks.all : 0;
+      text.blank_good = text.good_blanks / 100.0;
+    }
+    text.digit_frac = digit_fraction(*region);
+    region->Pitch = static_cast<i32>(text.fixed_pitch + 0.5);
+    measured.push_back(region);
+  }
+  PagePitch(std::move(measured)).decide();
+}
+
+// --- Pieces of one text size ---
+
+namespace {
+
+bool have_one_size(const XheightRecord& a, const XheightRecord& b) {
+  constexpr f64 SHARE = 0.0625, LEAST = 2, CAP_FACTOR = 1.5, KERN_FACTOR = 1.5;
+  constexpr i32 FEW_SAMPLES = 10;
+  const f64 tolerance = std::max(SHARE * b.x_mean, LEAST);
+  if (std::abs(a.x_mean - b.x_mean) > tolerance || std::abs(a.cap_mean - b.cap_mean) > CAP_FACTOR * tolerance)
+    return false;
+  return std::min(a.kern_count, b.kern_count) <= FEW_SAMPLES || std::abs(a.kern_mean - b.kern_mean) < LEAST ||
+         approximately_equal_double(a.kern_mean, b.kern_mean, KERN_FACTOR);
+}
+
+void count_characters(POLY_REGN& region) {
+  BK_REGN& text = *blocking_of(region);
+  text.char_count = text.clump_count = 0;
+  for (const LINE_REC* line : region.lines) {
+    text.char_count += blocking_of(*line).baseboxes.size();
+    text.clump_count += blocking_of(*line).clumps.size();
+  }
+}
+
+}  // namespace
+
+void split_regions_by_pitch(TEXT_BLOCKS regions, PITCH_SUBSETS& subsets) {
+  for (POLY_REGN* region : regions) {
+    const BK_REGN* const text = blocking_of(*region);
+    if (!text) continue;
+    const std::size_t first = subsets.regions.size();
+    subsets.regions.push_back(region);
+    const XheightRecord* before = nullptr;
+    for (LINE_REC *line = region->lines.front(), *next = nullptr; line; line = next) {
+      next = region->lines.get_next(line);
+      const XheightRecord* const size = blocking_of(*line).text_sizes.front();
+      if (before && size && !have_one_size(*size, *before)) {
+        auto piece = std::make_unique<POLY_REGN>();
+        region_copy(*piece, *region);
+        piece->bk_regn = std::make_unique<BK_REGN>(static_cast<const REGION_STATISTICS&>(*text));
+        subsets.regions.push_back(piece.get());
+        subsets.pieces.push_back(std::move(piece));
+      }
+      if (size) before = size;
+      if (POLY_REGN* const piece = subsets.regions.back(); piece != region) {
+        region->lines.unlink(line);
+        piece->lines.append_at_end(line);
+      }
+    }
+    for (std::size_t i = first; i < subsets.regions.size(); ++i) count_characters(*subsets.regions[i]);
+  }
+}
+
+void merge_regions_by_pitch(PITCH_SUBSETS& subsets) {
+  POLY_REGN* region = nullptr;
+  std::size_t next_piece = 0;
+  for (POLY_REGN* subset : subsets.regions) {
+    if (next_piece == subsets.pieces.size() || subset != subsets.pieces[next_piece].get()) {
+      region = subset;
+      continue;
+    }
+    ++next_piece;
+    if (LINE_REC* first = subset->lines.front()) first->line_ext = std::move(subset->bk_regn);
+    region->lines.append_list(subset->lines);
+  }
+  subsets = {};
+}
+
+}  // namespace zenk

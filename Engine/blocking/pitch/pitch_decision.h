@@ -1,0 +1,33 @@
+// Tells typewriting and dot-matrix print from proportional type, region by region and with the page's own votes.
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "Engine/blocking/records/region_blocking.h"
+
+namespace zenk {
+
+using TEXT_BLOCKS = std::span<POLY_REGN* const>;
+
+// Marks regions of dot-matrix print and of spaced letters (POLY_REGN::DOT_MATRIX, SPACED).
+void detect_dot_matrix(TEXT_BLOCKS regions, i32 x_resolution);
+
+// Finds the pitch of every region, and decides whether it is fixed: marks region and lines (FIXED_PITCH), and cuts the
+// lines into cells. With `dot_matrix_only` other regions stay as they are.
+void detect_fixed_pitch(TEXT_BLOCKS regions, i32 x_resolution, bool dot_matrix_only = false);
+
+// Regions parted where their text size changes, so that each size has a pitch of its own.
+struct PITCH_SUBSETS {
+  std::vector<POLY_REGN*> regions;                 // each region, then its further pieces
+  std::vector<std::unique_ptr<POLY_REGN>> pieces;  // hold lines of the regions for a while
+};
+void split_regions_by_pitch(TEXT_BLOCKS regions, PITCH_SUBSETS& subsets);
+// Gives all lines back. The pitch of a piece stays with its first line (LINE_REC::line_ext).
+void merge_regions_by_pitch(PITCH_SUBSETS& subsets);
+
+// 0 no evidence; 1 fixed pitch, 3 surely; 2 proportional, 4 surely.
+u32 pitch_class(const BK_REGN& text);
+
+}  // namespace zenk
