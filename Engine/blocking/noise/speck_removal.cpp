@@ -1,0 +1,374 @@
+#include "Engine/blocking/noise/speck_removal.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <numeric>
+
+#include "Core/ocrclass/letters/clump_measures.h"
+#include "Core/ocrclass/letters/clump_slant.h"
+#include "Core/ocrclass/letters/letter_operations.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "host/base/statistics.h"
+#include "host/text/characters.h"
+
+namespace zenk {
+
+namespace {
+
+u16 reading_of(const CLUMP& clump) {
+  const LETTER_REC* letter = clump.letters.front();
+  const CHOICE* reading = letter ? letter->candidates.front() : nullptr;
+  return reading ? choice_code(*reading, 0) : 0;
+}
+bool is_letter_or_digit(const CLUMP& clump) { return ChrUIsDigit(reading_of(clump)) || ChrUIsAlpha(reading_of(clump)); }
+
+// --- What the letters say ---
+
+class SpeckStatistics {
+ public:
+  explicit SpeckStatistics(POLY_REGN& region) : region_(region) {}
+
+  SPECK_COUNTS measure() {
+    const CLUMP* before = nullptr;
+    for (const CLUMP* clump : region_.clumps) {
+      if (clump_space_kind(*clump)) {
+        before = nullptr;
+        continue;
+      }
+      look_at(*clump, before);
+      before = clump;
+    }
+    std::partial_sum(std::begin(counts_.up_to), std::end(counts_.up_to), std::begin(counts_.up_to));
+    set_noisiness();
+    region_.thickness = thickness();
+    region_.dot_area = dot_area();
+    return counts_;
+  }
+
+ private:
+  void look_at(const CLUMP& clump, const CLUMP* before) {
+    ++counts_.letters;
+    for (const POLY_STEP* outline : clump.outlines) large_outlines_ += poly_area_of_text(*outline) > 2;
+    const std::size_t dots_before = dots_.size();
+    switch (reading_of(clump)) {
+      case '.':
+        if (before && is_full_stop(clump, *before)) add_dot(*clump.outlines.front());
+        break;
+      case 'i':
+        look_at_i(clump);
+        break;
+      case ':':
+        if (before && is_letter_or_digit(*before) && is_colon(clump))
+          for (const POLY_STEP* outline : clump.outlines) add_dot(*outline);
+        break;
+      default:
+        add_stroke(clump);
+    }
+    if (dots_.size() != dots_before) return;
+    for (const POLY_STEP* outline : clump.outlines)
+      if (const i32 size = std::max(outline->box.width(), outline->box.height()); size >= 1 && size <= 4)
+        ++counts_.up_to[size - 1];
+  }
+
+  // On the baseline, behind a letter and closer to it than to the next one.
+  bool is_full_stop(const CLUMP& clump, const CLUMP& before) const {
+    constexpr f64 WIDEST_GAP = 2;
+    const I2BOX& box = clump.box;
+    const i32 height = box.height(), body = clump.baseline - clump.x_line;
+    if (clump.outlines.empty() || box.y0 >= clump.baseline || box.y1 <= clump.baseline - height || 2 * height >= body ||
+        body >= 14 * height || !is_letter_or_digit(before))
+      return false;
+    const CLUMP* next = region_.clumps.get_next(&clump);
+    if (next && clump_space_kind(*next)) next = region_.clumps.get_next(next);
+    const i32 gap = box.x0 - before.box.x1;
+    if (!next) return static_cast<f32>(gap) < dblmuldbl(WIDEST_GAP, box.width());
+    return next->box.x0 - box.x1 + 2 > gap && is_letter_or_digit(*next);
+  }
+
+  void look_at_i(const CLUMP& clump) {
+    const I2BOX& box = clump.box;
+    const LETTER_REC* const letter = clump.letters.front();
+    const PARTS_ABOVE parts = letter_parts_above(*letter, region_.clumps);
+    if (!parts.first) return;
+    if (box.height() > 0)
+      dotted_strokes_.push_back(1.15f / static_cast<f32>(box.height()) * static_cast<f32>(clump_area(clump)));
+    const I2BOX& dot = parts.first->box;
+    const bool stands_above = (dot.x0 < box.x0 + 0.7 * box.width() && dot.x1 > box.x0 + 0.3 * box.width()) ||
+                              clump_cached_slant(clump).x != 0;
+    if (dot.width() <= 2 * dot.height() && stands_above && poly_area_of_text(*parts.first) > 1 &&
+        box.width() < 5 * dot.width())
+      add_dot(*parts.first);
+  }
+
+  static bool is_colon(const CLUMP& clump) {
+    if (clump.outlines.size() != 2) return false;
+    const POLY_STEP &a = *clump.outlines[0], &b = *clump.outlines[1];
+    const auto is_dot = [&clump](const POLY_STEP& dot) {
+      return poly_area_of_text(dot) >= 3 && dot.box.y0 < clump.baseline && dot.box.y1 > clump.x_line;
+    };
+    return a.box.v_overlap(b.box) < 0 && a.box.h_overlap(b.box) > 0 && is_dot(a) && is_dot(b);
+  }
+
+  void add_dot(const POLY_STEP& dot) {
+    constexpr i32 LEAST = 3, MOST = 98;
+    if (const i32 area = poly_area_of_text(dot); area >= LEAST && area <= MOST) dots_.push_back(area);
+  }
+
+  // Letters made of upright strokes: their ink by the length of these.
+  void add_stroke(const CLUMP& clump) {
+    const f64 width = clump.box.width(), height = clump.box.height();
+    f64 length = 0;
+    switch (reading_of(clump)) {
+      case 'l':
+        length = height;
+        break;
+      case 'u':
+      case 'n':
+        length = width + 1.6 * height;
+        break;
+      case 'r':
+        length = 0.7 * width + height;
+        break;
+      default:
+        return;
+    }
+    if (const i32 area = clump_area(clump); height > 0 && area > 0) strokes_.push_back(static_cast<f32>(area / length));
+  }
+
+  void set_noisiness() {
+    constexpr i32 NEARLY_ALL = 96;  // percent
+    const i32* const up_to = counts_.up_to;
+    const i32 all = up_to[3];
+    const int size = all < 1 || 100 * up_to[1] / all > NEARLY_ALL ? 1 : 100 * up_to[2] / all > NEARLY_ALL ? 2 : 3;
+    region_.noisiness = region_.outline_mean = 0;
+    if (counts_.letters == 0) return;
+    region_.noisiness = static_cast<f32>(up_to[size]) / static_cast<f32>(counts_.letters);
+    region_.outline_mean = static_cast<f32>(large_outlines_) / static_cast<f32>(counts_.letters);
+  }
+
+  // Of the thinnest letters: others touch, or have grown.
+  f32 thickness() {
+    constexpr std::size_t FEW = 6, ENOUGH = 3;
+    std::ranges::sort(strokes_);
+    std::ranges::sort(dotted_strokes_);
+    std::vector<f32> samples = strokes_;
+    if (samples.size() > FEW) samples.resize(FEW);
+    if (strokes_.size() < ENOUGH) {
+      const std::size_t more = std::min(dotted_strokes_.size(), FEW - samples.size());
+      samples.insert(samples.end(), dotted_strokes_.begin(),
+                     dotted_strokes_.begin() + static_cast<std::ptrdiff_t>(more));
+    }
+    if (samples.empty()) return 0;
+    return std::accumulate(samples.begin(), samples.end(), 0.0f) / static_cast<f32>(samples.size());
+  }
+
+  f32 dot_area() {
+    constexpr f32 LEAST = 3, MUCH_NOISE = 0.3f;
+    const f32 x_height = region_.x_height, usual = std::max(4.0f, 0.04f * x_height * x_height);
+    std::ranges::sort(dots_);
+    const i32 count = static_cast<i32>(dots_.size());
+    f32 area = usual;
+    if (count > 0) {
+      // Where there is dirt, the smallest dots are specks.
+      i32 from = 0, to = count;
+      if (region_.noisiness >= MUCH_NOISE) {
+        if (count > 20) from = 3, to = count < 100 ? count / 2 : 50;
+      } else {
+        to = count < 4 ? 1 : count <= 10 ? count / 2 : count <= 69 ? 6 : count / 10;
+      }
+      to = std::min(to, 50);
+      area =
+          static_cast<f32>(std::accumulate(dots_.begin() + from, dots_.begin() + to, 0)) / static_cast<f32>(to - from);
+      if (count == 1 && 2 * area < usual) area = usual;
+    }
+    area = std::max(area, LEAST);
+    const f32 square = 0.9f * region_.thickness * region_.thickness;  // a dot as wide as a stroke
+    if (region_.thickness > 1.2f && square > 1 && count <= 10) {
+      if (area > 2.3f * square) area = 1.3f * square;
+    } else if (area < 0.001f * square) {
+      area = 0.6f * square;
+    }
+    return area;
+  }
+
+  POLY_REGN& region_;
+  SPECK_COUNTS counts_;
+  i32 large_outlines_ = 0;
+  std::vector<i32> dots_;
+  std::vector<f32> strokes_, dotted_strokes_;
+};
+
+}  // namespace
+
+SPECK_COUNTS measure_speck_statistics(POLY_REGN& region) { return SpeckStatistics(region).measure(); }
+
+// --- How large a speck may be ---
+
+namespace {
+
+constexpr f32 BROKEN_LETTERS = 0.1f;  // splittiness
+
+i32 largest_speck(const POLY_REGN& region, const SPECK_COUNTS& counts) {
+  // By twice the area of the text's dots: for clean text, and where specks are many.
+  constexpr i32 CLEAN[40] = {1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 4, 4,  5,  5,  5,  6,
+                             6, 6, 6, 7, 7, 7, 7, 8, 8, 8, 8, 9, 9, 9, 9, 10, 10, 10, 10, 10};
+  constexpr i32 DIRTY[40] = {3, 3, 3, 3, 3, 3, 3, 3, 4, 4, 4,  4,  4,  4,  4,  5,  5,  6,  6,  7,
+                             7, 7, 8, 8, 8, 8, 9, 9, 9, 9, 10, 10, 10, 10, 11, 11, 11, 11, 12, 12};
+  constexpr f32 SMALL_DOTS = 6, LARGE_DOTS = 30, MANY = 0.1f, WHOLE_LETTERS = 1.265f, FEW_REMOVED = 0.03f;
+  const f32 dot = region.dot_area, letters = static_cast<f32>(counts.letters);
+  const auto index = static_cast<std::size_t>(std::clamp(static_cast<i32>(2 * dot + 0.2f) - 1, 0, 39));
+  const i32 specks = counts.up_to[dot <= SMALL_DOTS ? 0 : 1];
+  i32 area = CLEAN[index];
+  if (region.language == LANG_GERMAN && area > 1) --area;  // small dots above vowels
+  if (static_cast<f32>(specks) > MANY * letters) area = DIRTY[index];
+  if ((region.splittiness > BROKEN_LETTERS || region.language == LANG_HUNGARIAN) && area > 1) --area;
+  const i32 removed = region.removed_noise[0] + region.removed_underlines[0] + region.removed_restored[0];
+  if (region.outline_mean > WHOLE_LETTERS && static_cast<f32>(removed) < FEW_REMOVED * letters) area = 1;
+  return dot > LARGE_DOTS ? static_cast<i32>(dot / 3) : area;
+}
+
+// --- Removal ---
+
+class SpeckRemover {
+ public:
+  SpeckRemover(POLY_REGN& region, const CLUMP_READER& reader) : region_(region), reader_(reader) {}
+
+  void remove() {
+    CLUMP* before = nullptr;
+    for (CLUMP* clump = region_.clumps.front(); clump;) {
+      CLUMP* const next = region_.clumps.get_next(clump);
+      if (clump_space_kind(*clump)) {
+        before = clump;
+      } else if (clump->letters.size() > 1) {
+        before = skip_joined(clump);
+        clump = before ? region_.clumps.get_next(before) : nullptr;
+        continue;
+      } else if (clean(*clump, before)) {
+        before = clump;
+      }
+      clump = next;
+    }
+  }
+
+ private:
+  // Letters over several clumps are settled already. The last clump that they take.
+  CLUMP* skip_joined(CLUMP* clump) const {
+    while (clump && clump->letters.size() > 1) {
+      i32 steps = 1;
+      for (const LETTER_REC* letter : clump->letters) steps = std::max<i32>(steps, letter->clump_count - 1);
+      for (; steps > 0 && clump; --steps) clump = region_.clumps.get_next(clump);
+    }
+    return clump;
+  }
+
+  // False when nothing is left of the clump.
+  bool clean(CLUMP& clump, CLUMP* before) {
+    if (clump.outlines.empty()) return true;
+    bool changed = take_specks_out_of_holes(clump);
+    const std::vector<POLY_STEP*> outlines = clump.outlines;
+    const POLY_STEP* const largest =
+        *std::ranges::max_element(outlines, {}, [](const POLY_STEP* outline) { return std::abs(outline->area); });
+    for (POLY_STEP* outline : outlines) {
+      if (stays(*outline, *largest, outlines.size())) continue;
+      std::erase(clump.outlines, outline);
+      set_aside(clump, *outline);
+      changed = true;
+    }
+    if (clump.outlines.empty()) {
+      remove_clump(clump, before);
+      return false;
+    }
+    if (changed) read_again(clump);
+    return true;
+  }
+
+  bool take_specks_out_of_holes(const CLUMP& clump) {
+    std::vector<POLY_STEP*> specks;
+    for (const POLY_STEP* outline : clump.outlines)
+      for (POLY_BASE* hole : outline->children)
+        for (POLY_BASE* node : hole->children)
+          if (POLY_STEP* speck = as_outline(node); speck && std::abs(speck->area) <= region_.max_noise_area)
+            specks.push_back(speck);
+    for (POLY_STEP* speck : specks) {
+      speck->parent->children.unlink(speck);
+      region_.owned_nodes.append_at_end(speck);
+      set_aside(clump, *speck);
+    }
+    return !specks.empty();
+  }
+
+  // Broken letters keep their pieces, unless there is more dirt than that.
+  bool stays(const POLY_STEP& outline, const POLY_STEP& largest, std::size_t outlines) const {
+    constexpr f32 THIN_OUTLINES = 1.15f;
+    const i32 area = std::abs(outline.area), most = region_.max_noise_area;
+    const f32 broken = region_.splittiness, noise = region_.noisiness;
+    if (area > most) return true;
+    if (region_.dot_area > 30) return false;
+    if (outlines > 1 && region_.outline_mean > THIN_OUTLINES && static_cast<f32>(area) > 0.5f * static_cast<f32>(most))
+      return true;
+    if (outlines == 1 && area < 5) return false;
+    const bool is_accent =
+        region_.language == LANG_HUNGARIAN && outlines > 1 && area > 2 && outline.box.y1 < largest.box.y0;
+    return is_accent || (area > 1 && broken > 0.12f && noise < 1) ||
+           (area > 2 && broken > 0.06f && noise < 0.6f && noise < 4 * broken) ||
+           (area > 4 && broken > 0.7f * 0.06f && noise < 1.3f * 0.6f && noise < 8 * broken);
+  }
+
+  void set_aside(const CLUMP& clump, POLY_STEP& speck) {
+    std::unique_ptr<CLUMP> piece = clump_copy(clump);
+    POLY_STEP* const outline = &speck;
+    clump_add_outlines(*piece, {&outline, 1});
+    region_.clumps_c.append_at_end(piece.release());
+  }
+
+  void remove_clump(CLUMP& clump, CLUMP* before) {
+    CLUMP* const next = region_.clumps.get_next(&clump);
+    for (LETTER_REC* letter : std::vector(clump.ending_letters)) letter_set_end_clump(*letter, next);
+    for (LINE_REC* line : region_.lines)
+      if (line->first_clump == &clump) line->first_clump = next;
+    for (WORD_REC* word : region_.words) {
+      if (word->first_clump == &clump) word->first_clump = next;
+      if (word->end_clump == &clump) word->end_clump = next;
+    }
+    if (before) before->gap_cache = NOT_SET;
+    region_.clumps.unlink(&clump);
+    delete &clump;
+  }
+
+  void read_again(CLUMP& clump) const {
+    clump_add_outlines(clump, {});
+    clump_reset_caches(clump);
+    LETTER_REC* const letter = clump.letters.front();
+    if (!letter) return;
+    letter->box = clump.box;
+    letter->chosen = letter->second_choice = nullptr;
+    letter->candidates.delete_all();
+    letter_set_flags(*letter, LETTER_REC::ZLV_DONE, false);
+    if (reader_) reader_(*letter, region_.clumps, &region_);
+  }
+
+  POLY_REGN& region_;
+  const CLUMP_READER& reader_;
+};
+
+}  // namespace
+
+void preclassify_clumps(std::vector<POLY_REGN*>& regions, const CLUMP_READER& reader) {
+  std::erase_if(regions, [&reader](POLY_REGN* region) {
+    if (region_test_flags(*region, POLY_REGN::DOT_MATRIX)) return false;
+    const SPECK_COUNTS counts = measure_speck_statistics(*region);
+    region->max_noise_area = largest_speck(*region, counts);
+    SpeckRemover(*region, reader).remove();
+    if (!region->clumps.empty() || region->state_a == STATE_YES || !region->parent) return false;
+    region->parent->children.unlink(region);
+    delete region;
+    return true;
+  });
+}
+
+}  // namespace zenk

@@ -1,0 +1,61 @@
+// Specks leave the letters that they touch or stand in; dots and full stops stay.
+#include "Engine/blocking/noise/speck_removal.h"
+
+#include <gtest/gtest.h>
+
+#include "Core/ocrclass/records/letter.h"
+#include "tests/core/boxed_clumps.h"
+
+namespace zenk {
+namespace {
+
+class ReadText {
+ public:
+  ReadText() : text_({}) {
+    text_.region.type = TEXT_REGN;
+    text_.region.x_height = 20;
+  }
+  CLUMP& add(const I2BOX& box, char code) {
+    CLUMP& clump = text_.add(box);
+    clump_set_ranges(clump, 120, 100, 92, 128);
+    LETTER_REC& letter = *letter_for_clump(clump, nullptr);
+    choice_list_add(letter.candidates, choice_init(CHOICE::CSEL, 0, static_cast<u16>(code)));
+    return clump;
+  }
+  // A second outline of the clump.
+  void add_speck(CLUMP& clump, const I2BOX& box) {
+    CLUMP& speck = text_.add(box);
+    clump_add_outlines(clump, speck.outlines);
+    text_.region.clumps.unlink(&speck);
+    delete &speck;
+  }
+  std::string remove_specks() {
+    std::vector<POLY_REGN*> regions{&text_.region};
+    preclassify_clumps(regions, [this](LETTER_REC& letter, DLIST<CLUMP>&, POLY_REGN*) {
+      read_again += letter.box == letter.first_clump->box;
+      choice_list_add(letter.candidates, choice_init(CHOICE::CSEL, 0, 'X'));
+    });
+    std::string text;
+    for (const CLUMP* clump : text_.region.clumps)
+      text += static_cast<char>(choice_code(*clump->letters.front()->candidates.front(), 0));
+    return text;
+  }
+
+  int read_again = 0;
+
+ private:
+  BOXED_CLUMPS text_;
+};
+
+TEST(SpeckRemoval, LeavesDotsAndReadsCleanedLettersAgain) {
+  ReadText text;
+  for (i32 x = 100; x < 500; x += 40) text.add({x, 100, x + 20, 120}, 'n');
+  text.add({484, 115, 489, 120}, '.');  // behind the last letter
+  text.add_speck(text.add({540, 100, 560, 120}, 'c'), {562, 104, 563, 105});
+  text.add({600, 110, 601, 111}, ',');  // nothing but a speck
+  EXPECT_EQ(text.remove_specks(), "nnnnnnnnnn.X");
+  EXPECT_EQ(text.read_again, 1);
+}
+
+}  // namespace
+}  // namespace zenk
