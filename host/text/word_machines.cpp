@@ -23,8 +23,8 @@ constexpr u32 MIN_COMPOUND_PART = 4;
 constexpr std::size_t MAX_PLACES = 48;
 constexpr std::size_t MAX_MACHINES = 200000, MAX_STEPS = 1000000;
 
-constexpr std::u16string_view OPENING_MARKS = u"\"'([{“”„‟‘‚«»‹›¿¡*•-–—#~";
-constexpr std::u16string_view CLOSING_MARKS = u".,;:!?)]}\"'”“’‘»«›‹…*†";
+constexpr std::u16string_view OPENING_MARKS = u"\"'([“”„‟‘‚«»‹›¿¡•-–—";
+constexpr std::u16string_view CLOSING_MARKS = u".,;:!?)]\"'”“’‘»«›‹…*†";
 constexpr std::u16string_view DASHES = u"-–—/";
 constexpr std::u16string_view LONE_SIGNS = u"&-–—•*+/=§©®…½¼¾<>|~#@";
 constexpr std::u16string_view SIGNS_BEFORE_NUMBERS = u"$£€¥§№";
@@ -335,10 +335,9 @@ void PFSM_FACTORY::Machines::go(const PLACE& place, u16 code) {
       break;
     case PLACE::LETTER:
       if (code == u'.') put({.phase = PLACE::INITIALS, .form = place.form});
-      if (place.form == PLACE::ONE_CAPITAL)
+      // A lone letter may count or abbreviate; with other marks it is dirt that looks like one.
+      if (one_of(place.form == PLACE::ONE_CAPITAL ? u".,;:)]\"'”’-–—/" : u")]\"'”’", code))
         after_word(code, PLACE::DICTIONARY);
-      else if (one_of(u")]\"'”’", code))
-        put({.phase = PLACE::CLOSING, .depth = 1});
       break;
     case PLACE::INITIALS:
       if (place.form == PLACE::ONE_CAPITAL ? ChrUIsUpper(code) : ChrUIsLower(code))
