@@ -5,6 +5,8 @@
 #include <set>
 #include <string>
 
+#include "Engine/classifiers/classifier_set.h"
+#include "Engine/classifiers/pack/language_pack.h"
 #include "host/text/characters.h"
 #include "tests/words/lattice.h"
 
@@ -30,6 +32,9 @@ WORD_CHOICE reading_of(const LATTICE& word) {
   return reading;
 }
 
+// No classifier is there: letters are proposed for, and not read.
+PIECE_READERS readers_of(LATTICE& word) { return {classifier_set(), language_pack(), word.region}; }
+
 using TEXTS = std::set<std::u16string>;
 
 }  // namespace
@@ -37,17 +42,17 @@ using TEXTS = std::set<std::u16string>;
 TEST(AmbiguitySearch, ProposesForOneLetterAndForSeveral) {
   AMBISRCH search;
   LATTICE word(u"mrniii");
-  search.search_reading(word.region.clumps, reading_of(word));
-  EXPECT_EQ(proposals(word, 0, 1), (TEXTS{u"rn", u"ra"}));
+  search.search_reading(readers_of(word), reading_of(word));
+  EXPECT_EQ(proposals(word, 0, 1), (TEXTS{u"rn", u"ra", u"ca"}));
   EXPECT_EQ(proposals(word, 1, 3), TEXTS{u"m"});
   EXPECT_EQ(proposals(word, 3, 6), TEXTS{u"m"});
   EXPECT_EQ(proposals(word, 3, 5), (TEXTS{u"n", u"u"}));
   EXPECT_EQ(proposals(word, 3, 4), TEXTS{u"l"});
 
-  search.search_clumps(word.region.clumps, word.start(), &word.end());  // nothing twice
+  search.search_clumps(readers_of(word), word.start(), &word.end());  // nothing twice
   int count = 0;
   for (const CHOICE* choice : word.clumps[0]->letters.front()->candidates) count += choice->source == CHOICE::AMBI;
-  EXPECT_EQ(count, 2);
+  EXPECT_EQ(count, 3);
 }
 
 TEST(AmbiguitySearch, FollowsTheLanguage) {
@@ -62,12 +67,12 @@ TEST(AmbiguitySearch, FollowsTheLanguage) {
   for (const Row& row : rows) {
     LATTICE word(u"ai");
     search.load(row.language);
-    search.search_reading(word.region.clumps, reading_of(word));
+    search.search_reading(readers_of(word), reading_of(word));
     EXPECT_EQ(proposals(word, 0, 1), row.a);
     EXPECT_EQ(proposals(word, 1, 2), row.i);
   }
   search.clear();
   LATTICE word(u"m");
-  search.search_clumps(word.region.clumps, word.start(), &word.end());
+  search.search_clumps(readers_of(word), word.start(), &word.end());
   EXPECT_TRUE(proposals(word, 0, 1).empty());
 }

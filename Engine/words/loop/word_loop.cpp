@@ -41,6 +41,39 @@ bool is_unproven(const CHOICE& choice) {
   return (choice.source == CHOICE::WILDCARD || choice.source == CHOICE::AMBI) && !choice.test(CHOICE::DA);
 }
 
+// Cuts letters where the dictionary has found a word with a candidate that was only proposed; `with_top`: the best
+// reading's, too. Whether there were any; the word has no readings then.
+bool realise_candidates(WORD_ALT& word, POLY_REGN& region, bool with_top = false) {
+  const PIECE_READERS readers{classifier_set(), language_pack(), region, word.first_word->word_value};
+  struct PROPOSED {
+    CLUMP* first;
+    CLUMP* end;
+    std::vector<u16> codes;
+  };
+  std::vector<PROPOSED> proposed;
+  for (const WORD_CHOICE* reading : word.readings) {
+    if (!is_of_dictionary(*reading) && !(with_top && reading == word.readings.front())) continue;
+    for (const WORD_ENTRY& entry : reading->entries) {
+      if (!entry.letter || !entry.choice || !is_unproven(*entry.choice)) continue;
+      const std::span<const u16> codes = choice_codes(*entry.choice);
+      proposed.push_back({entry.letter->first_clump, entry.letter->end_clump, {codes.begin(), codes.end()}});
+      entry.choice->set(CHOICE::DA);
+    }
+  }
+  // Cutting replaces letters, so the readings must be gone before.
+  if (!proposed.empty()) word.readings.delete_all();
+  for (const PROPOSED& one : proposed) {
+    // A cut before this one may have replaced its clumps.
+    bool stands = false;
+    for (const CLUMP* clump = word.first_word->first_clump; clump && clump != word.last_word->end_clump;
+         clump = region.clumps.get_next(clump))
+      stands |= clump == one.first;
+    if (stands && chop_word(one.codes, *one.first, one.end, readers) && engine_state().cancelled()) break;
+  }
+  if (!proposed.empty()) drop_dead_readings(word, region);
+  return !proposed.empty();
+}
+
 // One word on its way through the loop. What the stages answer: above 0 something changed, 0 nothing did, below 0 the
 // word is done.
 class WORD_WATCH {
@@ -97,12 +130,10 @@ class WORD_WATCH {
     return LIMITS[std::min<std::size_t>(watch_.pass, LIMITS.size() - 1)];
   }
   REPAIR_SCOPE repairs() const { return {word_, region_, watch_.pass}; }
-  PIECE_READERS readers() const {
-    return {classifier_set(), language_pack(), region_, word_.first_word->word_value};
-  }
+  PIECE_READERS readers() const { return {classifier_set(), language_pack(), region_, word_.first_word->word_value}; }
 
   i32 search_ambiguities() {
-    if (const WORD_CHOICE* best = top()) ambisrch_reading(region_.clumps, *best);
+    if (const WORD_CHOICE* best = top()) ambisrch_reading(readers(), *best);
     const i32 count = update(1);
     word_alt_set_flag(word_, WORD_ALT::AMBIGUITY_SEARCHED);
     return count;
@@ -207,7 +238,7 @@ class WORD_WATCH {
         if (word_add_shape_variants(word_, region_)) known = update(1);
       } else {
         if (watch_use_ambigs)
-          if (const WORD_CHOICE* best = top()) ambisrch_reading(region_.clumps, *best);
+          if (const WORD_CHOICE* best = top()) ambisrch_reading(readers(), *best);
         known = update(1);
         word_alt_set_flag(word_, WORD_ALT::AMBIGUITY_SEARCHED);
       }
@@ -226,7 +257,7 @@ class WORD_WATCH {
     if (!top() || !is_of_dictionary(*top())) return RESOLVE;
     if (former > IMPROVE) return VERIFY;
     // The only reading: whether it stays that when look-alikes are allowed.
-    ambisrch_clumps(region_.clumps, *word_.first_word->first_clump, word_.last_word->end_clump);
+    ambisrch_clumps(readers(), *word_.first_word->first_clump, word_.last_word->end_clump);
     known = update(1);
     word_alt_set_flag(word_, WORD_ALT::AMBIGUITY_SEARCHED);
     if (known != 1 || !is_of_dictionary(*top())) return RESOLVE;
@@ -257,7 +288,10 @@ class WORD_WATCH {
   i32 rechop(WORD_CHOICE& reading) {
     const u16 stamp = next_stamp();
     const i32 changed = reading_rechop_suspicious(repairs(), reading, stamp);
-    if (changed > 0) word_letters_set_mark(word_, stamp, region_.words);
+    if (changed > 0) {
+      word_letters_set_mark(word_, stamp, region_.words);
+      drop_dead_readings(word_, region_);
+    }
     return changed;
   }
   u16 next_stamp() const { return static_cast<u16>(word_alt_word_mark_max(word_, region_.words) + 1); }
@@ -270,31 +304,12 @@ class WORD_WATCH {
       return 0;
     }
     const u16 stamp = next_stamp();
-    bool any = false;
-    for (WORD_CHOICE* reading : word_.readings) {
-      if (reading != top() && !is_of_dictionary(*reading)) continue;
-      for (const WORD_ENTRY& entry : reading->entries)
-        if (entry.letter && entry.choice && is_unproven(*entry.choice) && prove(*entry.letter, *entry.choice, stamp)) {
-          entry.choice->set(CHOICE::DA);
-          any = true;
-        }
-    }
-    if (any) {
+    if (realise_candidates(word_, region_, true)) {
       word_letters_set_mark(word_, stamp, region_.words);
       lp_rescore_letter(language_pack(), word_, region_);
-      word_.readings.delete_all();
       update(1);
     }
     return verify_unique(SEVERAL);
-  }
-  // Whether the print bears the candidate out: another classifier says it, or the letter can be cut into its codes.
-  bool prove(LETTER_REC& letter, const CHOICE& choice, u16 stamp) {
-    for (const CHOICE* other : letter.candidates)
-      if (other != &choice && other->source != choice.source && choice_same_codes(*other, choice)) return true;
-    if (choice.count < 2) return true;
-    while (spell_cost(choice_codes(choice), *letter.first_clump, letter.end_clump) != 0)
-      if (chop_letter(letter, stamp, region_.clumps, region_.Width / 2, readers()) == 0) return false;
-    return true;
   }
 
   i32 verify_unique(i32 level) {
@@ -358,37 +373,6 @@ i32 build_alternatives(WORD_ALT& word, int score_mode, POLY_REGN& region, PFSM_F
   lp_score_alternatives(pack, slots, score_mode, word);
   lp_sort_alternatives(pack, word.readings, region);
   return word.dictionary_readings;
-}
-
-// Cuts letters where the dictionary has found a word with a candidate that was only proposed. Whether there were any.
-bool realise_candidates(WORD_ALT& word, POLY_REGN& region) {
-  const PIECE_READERS readers{classifier_set(), language_pack(), region, word.first_word->word_value};
-  struct PROPOSED {
-    CLUMP* first;
-    CLUMP* end;
-    std::vector<u16> codes;
-  };
-  std::vector<PROPOSED> proposed;
-  for (const WORD_CHOICE* reading : word.readings) {
-    if (!is_of_dictionary(*reading)) continue;
-    for (const WORD_ENTRY& entry : reading->entries) {
-      if (!entry.letter || !entry.choice || !is_unproven(*entry.choice)) continue;
-      const std::span<const u16> codes = choice_codes(*entry.choice);
-      proposed.push_back({entry.letter->first_clump, entry.letter->end_clump, {codes.begin(), codes.end()}});
-      entry.choice->set(CHOICE::DA);
-    }
-  }
-  // Cutting replaces letters, so the readings must be gone before.
-  if (!proposed.empty()) word.readings.delete_all();
-  for (const PROPOSED& one : proposed) {
-    // A cut before this one may have replaced its clumps.
-    bool stands = false;
-    for (const CLUMP* clump = word.first_word->first_clump; clump && clump != word.last_word->end_clump;
-         clump = region.clumps.get_next(clump))
-      stands |= clump == one.first;
-    if (stands && chop_word(one.codes, *one.first, one.end, readers) && engine_state().cancelled()) break;
-  }
-  return !proposed.empty();
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/classifiers/letter_reading.h"
 #include "host/text/characters.h"
 #include "thresholds/startup.h"
 
@@ -21,6 +22,11 @@ constexpr Ambiguity AMBIGUITIES[] = {
     {u"U", u"ll"}, {u"U", u"li"}, {u"U", u"il"},  {u"b", u"h"},  {u"c", u"e"},  {u"cl", u"d"}, {u"d", u"cl"},
     {u"e", u"c"},  {u"f", u"t"},  {u"iii", u"m"}, {u"ii", u"n"}, {u"ii", u"u"}, {u"i", u"l"},  {u"li", u"h"},
     {u"ll", u"n"}, {u"m", u"rn"}, {u"nn", u"rm"}, {u"rn", u"m"}, {u"r", u"T"},  {u"m", u"ra"}, {u"t", u"f"},
+};
+// Strokes of touching letters that were cut in the wrong places.
+constexpr Ambiguity WRONG_CUTS[] = {
+    {u"vv", u"w"},  {u"lm", u"ha"}, {u"lm", u"hu"}, {u"lm", u"bu"}, {u"mul", u"und"}, {u"mn", u"nm"},   {u"ld", u"bl"},
+    {u"bd", u"bl"}, {u"m", u"ca"},  {u"nm", u"ma"}, {u"tm", u"an"}, {u"hm", u"la"},   {u"num", u"man"},
 };
 // Italian words end in "o" and "a" alike, so there these would only do harm.
 constexpr Ambiguity NOT_ITALIAN[] = {{u"a", u"o"}, {u"o,", u"a"}};
@@ -50,6 +56,7 @@ void AMBISRCH::load(i32 language) {
       trie_.add_word(terminated(row.printed).data()).add_sublist(terminated(row.meant).data());
   };
   add(AMBIGUITIES);
+  add(WRONG_CUTS);
   if (language != LANG_ITALIAN) add(NOT_ITALIAN);
   if (language == LANG_ITALIAN || language == LANG_PORTUGUESE) add(ACCENTED_I);
   language_ = language;
@@ -60,20 +67,20 @@ void AMBISRCH::clear() {
   language_ = LANG_NONE;
 }
 
-void AMBISRCH::search_reading(const DLIST<CLUMP>& clumps, const WORD_CHOICE& reading) {
+void AMBISRCH::search_reading(const PIECE_READERS& readers, const WORD_CHOICE& reading) {
   if (reading.entries.empty() || !reading.entries.back().letter) return;
-  clumps_ = &clumps;
+  readers_ = &readers;
   end_ = reading.entries.back().letter->end_clump;
   steps_ = {{&trie_.get_head(), nullptr}};
   for (const WORD_ENTRY& entry : reading.entries)
     if (entry.letter && !clump_space_kind(*entry.letter->first_clump)) search_letter(*entry.letter, true);
 }
 
-void AMBISRCH::search_clumps(const DLIST<CLUMP>& clumps, CLUMP& first, const CLUMP* end) {
-  clumps_ = &clumps;
+void AMBISRCH::search_clumps(const PIECE_READERS& readers, CLUMP& first, const CLUMP* end) {
+  readers_ = &readers;
   end_ = end;
   steps_ = {{&trie_.get_head(), nullptr}};
-  for (CLUMP* clump = &first; clump && clump != end; clump = clumps.get_next(clump))
+  for (CLUMP* clump = &first; clump && clump != end; clump = readers.region.clumps.get_next(clump))
     for (LETTER_REC* letter : clump->letters) search_letter(*letter, false);
 }
 
@@ -107,8 +114,11 @@ void AMBISRCH::propose() {
   LETTER_REC* whole = nullptr;
   for (LETTER_REC* letter : first.letters)
     if (letter->end_clump == end && !whole) whole = letter;
-  if (!whole) whole = letter_from_clump_range(first, end, *clumps_);
-  if (!whole) return;
+  if (!whole) {
+    whole = letter_from_clump_range(first, end, readers_->region.clumps);
+    if (!whole) return;
+    lp_classify_letter(readers_->pack, *whole, nullptr, readers_->font, readers_->classifiers, readers_->region);
+  }
   for (const std::vector<u16>& meant : steps_.back().node->sublists()) {
     if (has_codes(whole->candidates, meant)) continue;
     CHOICE choice = choice_init_combined(CODE_NULL, CHOICE::AMBI, LEAST_SCORE);
@@ -123,11 +133,11 @@ ProcessObject<AMBISRCH> process_search;
 
 void ambig_trie_load(i32 language) { process_search.get().load(language); }
 void ambig_trie_clear() { process_search.get().clear(); }
-void ambisrch_reading(const DLIST<CLUMP>& clumps, const WORD_CHOICE& reading) {
-  process_search.get().search_reading(clumps, reading);
+void ambisrch_reading(const PIECE_READERS& readers, const WORD_CHOICE& reading) {
+  process_search.get().search_reading(readers, reading);
 }
-void ambisrch_clumps(const DLIST<CLUMP>& clumps, CLUMP& first, const CLUMP* end) {
-  process_search.get().search_clumps(clumps, first, end);
+void ambisrch_clumps(const PIECE_READERS& readers, CLUMP& first, const CLUMP* end) {
+  process_search.get().search_clumps(readers, first, end);
 }
 
 }  // namespace zenk

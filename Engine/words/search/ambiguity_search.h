@@ -9,6 +9,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_reading.h"
+#include "Engine/chop/search/letter_chopping.h"
 #include "host/base/types.h"
 #include "host/text/dictionary.h"
 
@@ -21,8 +22,8 @@ class AMBISRCH {
   void load(i32 language);  // a host language
   void clear();             // nothing is alike until the next load
 
-  void search_reading(const DLIST<CLUMP>& clumps, const WORD_CHOICE& reading);
-  void search_clumps(const DLIST<CLUMP>& clumps, CLUMP& first, const CLUMP* end);
+  void search_reading(const PIECE_READERS& readers, const WORD_CHOICE& reading);
+  void search_clumps(const PIECE_READERS& readers, CLUMP& first, const CLUMP* end);
 
  private:
   // A code of the string that is being spelled, with the letter that says it.
@@ -39,8 +40,8 @@ class AMBISRCH {
   TRIE trie_;
   i32 language_ = -1;
   std::vector<STEP> steps_;
-  const DLIST<CLUMP>* clumps_ = nullptr;  // of the search that is under way,
-  const CLUMP* end_ = nullptr;            // and where it ends
+  const PIECE_READERS* readers_ = nullptr;  // of the search that is under way,
+  const CLUMP* end_ = nullptr;              // and where it ends
 };
 
 // --- The process's own ---
@@ -49,8 +50,8 @@ void ambig_trie_load(i32 language);
 void ambig_trie_clear();
 
 // Through the letters of a reading, and on from each of them.
-void ambisrch_reading(const DLIST<CLUMP>& clumps, const WORD_CHOICE& reading);
+void ambisrch_reading(const PIECE_READERS& readers, const WORD_CHOICE& reading);
 // From every letter that starts in a run of clumps.
-void ambisrch_clumps(const DLIST<CLUMP>& clumps, CLUMP& first, const CLUMP* end);
+void ambisrch_clumps(const PIECE_READERS& readers, CLUMP& first, const CLUMP* end);
 
 }  // namespace zenk

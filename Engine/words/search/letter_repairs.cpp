@@ -61,7 +61,7 @@ class LETTERS_AT_WORK {
       if (is_marked(i, LETTER_REC::DOUBTFUL)) mend_doubtful(i);
       if (is_marked(i, LETTER_REC::BAD)) mend_bad(i);
     }
-    return joins_ + chops_;
+    return joins_ + chops_ + late_chops_;
   }
 
  private:
@@ -178,7 +178,7 @@ class LETTERS_AT_WORK {
     while (first && first != end) {
       LETTER_REC* main = letter_first_main(first->letters);
       CLUMP* next = clumps.get_next(first);
-      if (main && is_choppable(*main) && is_suspicious(*main)) chop(*main);
+      if (main && is_choppable(*main) && is_suspicious(*main)) late_chops_ += chop(*main);
       first = next;
     }
   }
@@ -199,6 +199,7 @@ class LETTERS_AT_WORK {
   f32 unit_;  // typical letter width
   std::vector<ENTRY> entries_;
   int joins_ = 0, chops_ = 0;
+  int late_chops_ = 0;  // of single clumps: the letters behind them are treated as if there were none
 };
 
 LETTER_REC* letter_between(const CLUMP& first, const CLUMP* end) {
@@ -360,6 +361,40 @@ int reading_add_wildcards(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
     if (ones >= enough || twos >= enough) break;
   }
   return ones + twos;
+}
+
+void drop_dead_readings(const WORD_ALT& word, POLY_REGN& region) {
+  // No alternative reaches over a sure space.
+  const auto ends_surely = [](const WORD_REC& at) { return !at.end_clump || clump_space_kind(*at.end_clump) >= 3; };
+  WORD_REC* first = word.first_word;
+  for (WORD_REC* before = region.words.get_prev(first); before && !ends_surely(*before);
+       before = region.words.get_prev(first))
+    first = before;
+
+  std::vector<WORD_REC*> words;
+  std::unordered_set<const LETTER_REC*> living;
+  bool behind = false;
+  for (WORD_REC* at = first; at; at = region.words.get_next(at)) {
+    words.push_back(at);
+    const CLUMP* end = at->end_clump ? region.clumps.get_next(at->end_clump) : nullptr;  // with the space
+    for (CLUMP* clump = at->first_clump; clump && clump != end; clump = region.clumps.get_next(clump))
+      for (const LETTER_REC* letter : clump->letters) living.insert(letter);
+    behind |= at == word.last_word;
+    if (behind && ends_surely(*at)) break;
+  }
+  const auto is_dead = [&](const WORD_CHOICE& reading) {
+    return std::any_of(reading.entries.begin(), reading.entries.end(),
+                       [&](const WORD_ENTRY& entry) { return entry.letter && !living.contains(entry.letter); });
+  };
+  for (WORD_REC* at : words)
+    for (WORD_ALT* other : at->alternatives) {
+      if (other == &word) continue;
+      bool dead = false;
+      for (const WORD_CHOICE* reading : other->readings) dead |= is_dead(*reading);
+      if (!dead) continue;
+      other->readings.delete_all();
+      word_alt_set_flag(*other, WORD_ALT::STALE);
+    }
 }
 
 bool word_add_shape_variants(const WORD_ALT& word, const POLY_REGN& region) {

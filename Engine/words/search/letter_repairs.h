@@ -33,6 +33,9 @@ int reading_mark_rejects(const REPAIR_SCOPE& scope, WORD_CHOICE& reading);
 // Joins what is DOUBTFUL and cuts what is BAD. How many letters were made or cut; the reading must then be made anew,
 // since letters of it may be gone.
 int reading_rechop_suspicious(const REPAIR_SCOPE& scope, WORD_CHOICE& reading, i32 stamp);
+// To be called when letters of the word were cut: other alternatives over the same clumps lose the readings that named
+// letters which are gone, and are marked as stale.
+void drop_dead_readings(const WORD_ALT& word, POLY_REGN& region);
 // Joins narrow letters that follow each other, as "l" and "(" for a "k". How many were made.
 int reading_join_thin_pairs(const REPAIR_SCOPE& scope, WORD_CHOICE& reading);
 
