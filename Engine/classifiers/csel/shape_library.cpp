@@ -165,8 +165,10 @@ void SHAPE_LIBRARY::ask_pair_tests(const GLYPH_FEATURES& glyph, std::span<SHAPE_
       const auto [a, b] = std::minmax(matches[i].shape_class, matches[j].shape_class);
       const std::pair<u8, u8> pair(static_cast<u8>(a), static_cast<u8>(b));
       const auto test = std::ranges::lower_bound(tables_.tests, pair, {}, by_pair);
-      if (test == tables_.tests.end() || by_pair(*test) != pair) continue;
-      const i32 for_a = test_value(*test, glyph), for_i = matches[i].shape_class == a ? for_a : -for_a;
+      // Without a test the distances speak once more: a class must not win because nothing was asked about it.
+      i32 for_i = (matches[j].distance - matches[i].distance) * Z_UNIT / VOTE;
+      if (test != tables_.tests.end() && by_pair(*test) == pair)
+        for_i = test_value(*test, glyph) * (matches[i].shape_class == a ? 1 : -1);
       costs[i] += cost_of_vote(for_i);
       costs[j] += cost_of_vote(-for_i);
     }
