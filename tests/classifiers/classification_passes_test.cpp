@@ -8,6 +8,7 @@
 #include "drawn/dice.h"
 #include "drawn/sample_pages.h"
 #include "host/base/strings.h"
+#include "host/text/characters.h"
 #include "tests/classifiers/drawn_letters.h"
 #include "tests/classifiers/stand_ins.h"
 
@@ -161,6 +162,27 @@ TEST_F(ClassificationPasses, AreRightMoreOftenThanTheirBestClassifier) {
   }
   best = *std::ranges::max_element(own);
   EXPECT_GT(right, best) << letters.size();
+}
+
+// With the classifiers themselves: figures in tables need the help of csel's look-alikes.
+TEST(ClassifierSet, ReadsTheLettersOfADrawnPage) {
+  const std::vector<u32> english{LANG_ENGLISH};
+  CLASSIFIER_SET set;
+  ASSERT_EQ(lp_read(language_pack(), zTorGetDataPathU8() + "lpdata.bin"), 0);
+  classset_init_all(set, zTorGetDataPathU8(), 300, english);
+  ASSERT_TRUE(classset_can_read(set));
+  DRAWN_LETTERS letters(drawn::draw(drawn::table_page()));
+  std::size_t wrong = 0;
+  for (std::size_t i = 0; i < letters.size(); ++i) {
+    classset_classify_quietly(set, letters[i], letters.region);
+    wrong += choice_code(*letters[i].candidates.front(), 0) != letters.truth(i);
+  }
+  EXPECT_LT(wrong * 200, letters.size());
+
+  // Each does without the others; without their files none can start.
+  classset_shutdown(set);
+  classset_init_all(set, "/nowhere/", 300, english);
+  EXPECT_EQ(classset_get_module(set, CHOICE::PCC), nullptr);
 }
 
 }  // namespace

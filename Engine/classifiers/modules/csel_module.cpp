@@ -86,6 +86,16 @@ void add_look_alikes(CSEL_RESULT& result) {
   }
 }
 
+// csel has one shape for 'o', 'O' and '0'. A zero is the narrowest of them, so it goes first where the letter is
+// narrow; one that is too small for its line goes last all the same.
+void sort_round_letters(CSEL_RESULT& result, const I2BOX& box) {
+  const auto letter = std::ranges::find_if(result, [](CSEL_CANDIDATE c) { return c.code == 'o' || c.code == 'O'; });
+  const auto zero = std::ranges::find(result, '0', &CSEL_CANDIDATE::code);
+  const bool is_narrow = 4 * box.width() < 3 * box.height();
+  if (is_narrow && letter < zero && zero != result.end() && letter->score == zero->score)
+    std::rotate(letter, zero, zero + 1);
+}
+
 // An 'l' with a small part amid its right half is none: a letter grew together with its neighbour.
 bool is_l_with_a_part_beside(const LETTER_TO_READ& letter) {
   const LETTER_REC& record = letter.letter;
@@ -132,6 +142,7 @@ i32 classify(CSEL_ENGINE& engine, const LETTER_TO_READ& letter, const PIXELS& im
 
   letter_set_flags(record, LETTER_REC::MISPLACED, choice_code_misplaced(result[0].code, record));
   add_look_alikes(result);
+  sort_round_letters(result, record.box);
   const bool is_dot_matrix = clump_test_flags(*record.first_clump, CLUMP::DOT_MATRIX);
   for (auto [code, score, grade] : result) {
     if (code == '1' && csel_num1_fix && glyph_touches_sides(bits)) continue;
