@@ -47,8 +47,24 @@ FoundLines found_lines(const LetterStrip& strip, Dice& dice) {
 
 // --- Connected ink ---
 
+// Calls `visit` with the place of each black pixel. Most of a strip is paper.
+template <class Visit>
+void visit_ink(const std::vector<u8>& ink, size_t from, size_t to, const Visit& visit) {
+  for (size_t at = from; at < to; ++at) {
+    for (u64 eight = 0; at + sizeof eight <= to; at += sizeof eight) {
+      std::memcpy(&eight, &ink[at], sizeof eight);
+      if (eight) break;
+    }
+    if (at < to && ink[at]) visit(at);
+  }
+}
+
 struct InkParts {
+  struct Rows {
+    i32 from, to;
+  };
   std::vector<u16> part_of;  // for each pixel; 0: paper
+  std::vector<Rows> rows;    // that each part reaches over
   size_t count = 1;          // parts are numbered from 1
 
   InkParts(const std::vector<u8>& ink, i32 width, i32 height) : part_of(ink.size()) {
@@ -57,10 +73,10 @@ struct InkParts {
       while (joined[part] != part) part = joined[part] = joined[joined[part]];
       return part;
     };
-    for (i32 y = 0; y < height; ++y)
-      for (i32 x = 0; x < width; ++x) {
-        const size_t at = static_cast<size_t>(y) * static_cast<size_t>(width) + static_cast<size_t>(x);
-        if (!ink[at]) continue;
+    for (i32 y = 0; y < height; ++y) {
+      const size_t start = static_cast<size_t>(y) * static_cast<size_t>(width);
+      visit_ink(ink, start, start + static_cast<size_t>(width), [&](size_t at) {
+        const i32 x = static_cast<i32>(at - start);
         u16 part = 0;
         const auto meet = [&](bool inside, size_t other) {
           if (!inside || !part_of[other]) return;
@@ -75,11 +91,19 @@ struct InkParts {
         meet(y > 0 && x + 1 < width, above + 1);
         if (!part && joined.size() < 0xffff) joined.push_back(part = static_cast<u16>(joined.size()));
         part_of[at] = part;
-      }
+      });
+    }
     std::vector<u16> numbers(joined.size());
     for (size_t part = 1; part < joined.size(); ++part)
       numbers[part] = joined[part] == part ? static_cast<u16>(count++) : numbers[root(static_cast<u16>(part))];
-    for (u16& part : part_of) part = numbers[part];
+    rows.resize(count, {height, 0});
+    for (i32 y = 0; y < height; ++y) {
+      const size_t start = static_cast<size_t>(y) * static_cast<size_t>(width);
+      visit_ink(ink, start, start + static_cast<size_t>(width), [&](size_t at) {
+        const u16 part = part_of[at] = numbers[part_of[at]];
+        rows[part].from = std::min(rows[part].from, y), rows[part].to = y + 1;
+      });
+    }
   }
 };
 
@@ -99,8 +123,9 @@ class Cutter {
         drawn_(parts_.count),
         ink_of_(letters_),
         wanted_(parts_.count) {
-    for (size_t i = 0; i < ink.size(); ++i)
-      if (ink[i] && strip.owner[i]) ++shares_[parts_.part_of[i] * letters_ + strip.owner[i]];
+    visit_ink(ink, 0, ink.size(), [&](size_t at) {
+      if (strip.owner[at]) ++shares_[parts_.part_of[at] * letters_ + strip.owner[at]];
+    });
     for (size_t part = 1; part < parts_.count; ++part)
       for (size_t letter = 1; letter < letters_; ++letter) {
         drawn_[part] += share(part, letter);
@@ -213,7 +238,11 @@ class Cutter {
   void keep(SampleKind kind, std::u16string_view text, Span span) {
     span.left = std::max(span.left, 0), span.right = std::min(span.right, strip_.grey.width);
     const auto width = static_cast<size_t>(strip_.grey.width);
-    pack(kind, text, span, 0, strip_.grey.height, [&](i32 x, i32 y) {
+    i32 top = strip_.grey.height, bottom = 0;
+    for (size_t part = 1; part < parts_.count; ++part)
+      if (wanted_[part]) top = std::min(top, parts_.rows[part].from), bottom = std::max(bottom, parts_.rows[part].to);
+    if (top >= bottom) return;
+    pack(kind, text, span, top, bottom, [&](i32 x, i32 y) {
       return wanted_[parts_.part_of[static_cast<size_t>(y) * width + static_cast<size_t>(x)]] != 0;
     });
   }
