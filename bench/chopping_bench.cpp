@@ -149,6 +149,31 @@ const STYLE STYLES[] = {
     {"italic 400", {"DejaVu Serif", 9, false, true}, 400, 0.5},
 };
 
+// The time for all letters of a page, in labellings of it.
+void measure_cost() {
+  const drawn::Drawing drawing = drawn::draw(drawn::columns_page(2));
+  const PixPtr pix = to_pix(drawing.bw);
+  const f64 labelling = median_ms([&] {
+    BOXA* boxes = pixConnCompBB(pix.get(), 8);
+    boxaDestroy(&boxes);
+  });
+  for (const i32 deepest : {-1, 1}) {
+    std::vector<f64> times;
+    for (int round = 0; round < 9; ++round) {
+      TouchingText text = drawn::push_together(drawing, deepest, 1);
+      TOUCHING_CLUMPS clumps(text);
+      const auto start = std::chrono::steady_clock::now();
+      for (CLUMP* clump : clumps.region.clumps) vectchop_blob(*clump);
+      const std::chrono::duration<f64, std::milli> passed = std::chrono::steady_clock::now() - start;
+      times.push_back(passed.count());
+    }
+    std::ranges::sort(times);
+    std::printf("\n%zu letters%s: %.1f ms, %.1f labellings", drawing.letters.size(), deepest < 0 ? "" : " that touch",
+                times[times.size() / 2], times[times.size() / 2] / labelling);
+  }
+  std::printf("\n");
+}
+
 }  // namespace
 }  // namespace zenk
 
@@ -188,5 +213,6 @@ int main(int argc, char** argv) {
   for (std::size_t i = 0; i < std::min<std::size_t>(40, worst.size()); ++i)
     std::printf("  %s", worst[i].second.c_str());
   std::printf("\n");
+  measure_cost();
   return 0;
 }

@@ -116,7 +116,7 @@ TouchingText push_together(const Drawing& drawing, i32 deepest, u32 seed) {
       }
       if (!joined) {
         text.groups.push_back({i});
-        left_in_group = static_cast<i32>(dice.below(4));
+        left_in_group = deepest < 0 ? 0 : static_cast<i32>(dice.below(4));
       }
       tagRECT& box = text.letters[static_cast<std::size_t>(i)].box;
       box.left += shift;

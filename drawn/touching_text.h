@@ -37,7 +37,7 @@ struct TouchingText {
 };
 
 // `deepest`: how many pixels letters run into each other at the most, at 300 dpi; the least is 0, and all are as
-// frequent.
+// frequent. Below 0 all letters stay where they are.
 TouchingText push_together(const Drawing& drawing, i32 deepest, u32 seed);
 
 }  // namespace zenk::drawn

@@ -89,6 +89,11 @@ void link_same_outline_chains(const CHOP_JOB& job);  // and those that cross a b
 void select_group_cuts(const CHOP_JOB& job);
 void check_chain_discards(const CHOP_JOB& job);  // a chain without one of its links is none
 
+// --- chop_seams.cpp ---
+
+// Adds cuts through places that have no corners, where none of the others passes.
+void add_seams(const CHOP_JOB& job);
+
 // --- chop_acceptance.cpp: what stays ---
 
 void accept_cuts(const CHOP_JOB& job);         // CHOP_PT::SURE

@@ -201,6 +201,8 @@ void vectchop_outline(POLY_STEP& outline, I2COORD slant, const CLUMP& clump) {
   measure_overhangs(job);
   mark_accepted_cuts(job);
   keep_accepted_cuts(job);
+  add_seams(job);
+  for (POLY_STEP* rim : job.rims) rim->chops.sort(compare_chop_index);
   check_outline_chops(outline);
 }
 

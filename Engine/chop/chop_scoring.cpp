@@ -1,6 +1,7 @@
 #include "Engine/chop/chop_scoring.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <vector>
 
@@ -193,6 +194,7 @@ void chop_pt_tangents(CHOP_PT& chop, i32 unit) {
 
 i32 chain_overhang(const CHOP_PT& a, const CHOP_PT* e) {
   if (!e || e->outline != a.outline) return 0;
+  if (e == a.partner) return path_overhang(std::array{CUT_ENDS{const_cast<CHOP_PT*>(&a), a.partner}});
   return path_overhang(path_of_chain(a));
 }
 
@@ -324,7 +326,6 @@ void chop_pt_score_geometry(CHOP_PT& chop, const CUT_SCALE& scale) {
   const bool is_chain = end != chop.partner;
   const f32 quality =
       is_chain ? chop_quality(chop, scale.unit, end, {}, chop.partner, end->partner) : chop_quality(chop, scale.unit);
-  chop_pt_feature(chop, scale.unit);
   if (const i32 cost = chop_dir_cost(end->position - chop.position, chop.direction, scale); cost >= 0)
     chop.partner_cost = rounded(static_cast<f32>(cost) * quality);
   chop.value = static_cast<i16>(quality <= BEST / MOST ? MOST : static_cast<i32>(BEST / quality));

@@ -72,7 +72,8 @@ i32 chop_pt_feature(CHOP_PT& chop, i32 unit);
 // given.
 f32 chop_quality(const CHOP_PT& a, i32 unit, const CHOP_PT* end = nullptr, std::optional<i32> overhang = {},
                  const CHOP_PT* near_start = nullptr, const CHOP_PT* near_end = nullptr);
-// Both set feature and value; the first takes them from the model when there is one, for a letter that reads so.
+// The first asks the model, for a letter that reads so; without one it does what the second does, which sets value and
+// partner cost.
 void chop_pt_score(CHOP_PT& chop, const CHOICE& top_candidate, const CUT_SCALE& scale);
 void chop_pt_score_geometry(CHOP_PT& chop, const CUT_SCALE& scale);
 

@@ -1,0 +1,86 @@
+// Chop points: the true cuts are among them, and their links hold on any shape.
+#include "Engine/chop/chop_point_finder.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "Engine/chop/chain_chopper.h"
+#include "Engine/chop/chop_scoring.h"
+#include "tests/chop/touching_clumps.h"
+#include "tests/core/traced_bitmap.h"
+
+namespace zenk {
+namespace {
+
+// Each cut leads from edge to edge, and back.
+void expect_whole_chains(const POLY_STEP& outline) {
+  poly_tree_visit(outline, [](const POLY_BASE& node) {
+    const POLY_STEP* rim = as_outline(&node);
+    if (!rim) return;
+    i32 last = 0;
+    for (const CHOP_PT* chop : rim->chops) {
+      ASSERT_TRUE(chop->partner);
+      EXPECT_EQ(chop->partner->partner, chop);
+      EXPECT_EQ(chop->outline, rim);
+      EXPECT_GE(chop->index, last);
+      last = chop->index;
+      if (chop->next_chop) {
+        EXPECT_EQ(chop->next_chop->next_chop, chop);
+        EXPECT_EQ(chop->next_chop->outline, rim);
+      }
+      OUTLINE_WALKER walker(*rim);
+      while (walker.index != chop->index) walker.next();
+      EXPECT_EQ(chop->position, (I2COORD{static_cast<i16>(walker.x), static_cast<i16>(walker.y)}));
+    }
+  });
+}
+
+TEST(ChopPoints, HoldTogetherOnAnyShape) {
+  for (u32 seed = 1; seed <= 60; ++seed) {
+    const i32 cell = 1 + static_cast<i32>(seed % 7);
+    const TRACED traced(draw_noise(90, 40, cell, 40 + seed % 40, seed));
+    for (POLY_BASE* node : traced.root.children) {
+      POLY_STEP* outline = as_outline(node);
+      if (!outline) continue;
+      const std::unique_ptr<CLUMP> clump = clump_from_outline(*outline);
+      if (seed % 3) clump_set_ranges(*clump, 32, 14, 6, 38);
+      vectchop_blob(*clump);
+      expect_whole_chains(*outline);
+    }
+  }
+}
+
+TEST(ChopPoints, PassBetweenLettersThatTouch) {
+  // A word with serifs that touch at the foot, one with a stroke that lies on a bowl, one with a bar above.
+  for (const char* word : {"nm", "ab", "rt", "he"}) {
+    drawn::Page page;
+    page.width = 60, page.height = 24;
+    page.add(drawn::Text{.paragraphs = {{.text = word}}, .columns = {{5, 5, 50, 18}}});
+    const drawn::Drawing drawing = drawn::draw(page);
+    drawn::TouchingText text;
+    for (u32 seed = 1; text.joints.empty(); ++seed) text = drawn::push_together(drawing, 0, seed);
+    TOUCHING_CLUMPS clumps(text);
+    const drawn::Contact& contact = text.joints.front().contacts.front();
+    bool passed = false;
+    for (CLUMP* clump : clumps.region.clumps) {
+      vectchop_blob(*clump);
+      for (const CHOP_PT* chop : clump->outlines.front()->chops)
+        passed |= std::abs(chop->position.x - contact.x) <= 3 && chop->position.y >= contact.top - 3;
+    }
+    EXPECT_TRUE(passed) << word;
+  }
+}
+
+TEST(ChopScoring, PrefersTheSlantAndRefusesWhatLeansTooMuch) {
+  const CUT_SCALE scale{20, {0, -1}};
+  EXPECT_EQ(chop_dir_cost({0, -6}, -1, scale), 36);
+  EXPECT_EQ(chop_dir_cost({0, -6}, 1, scale), -1);  // the wrong way
+  EXPECT_GT(chop_dir_cost({3, -6}, -1, scale), 36);
+  EXPECT_GE(chop_dir_cost({6, -6}, -1, scale), 0);
+  EXPECT_EQ(chop_dir_cost({7, -6}, -1, scale), -1);
+  EXPECT_LT(chop_dir_cost({2, -8}, -1, {20, {1, -4}}), chop_dir_cost({2, -8}, -1, scale));
+}
+
+}  // namespace
+}  // namespace zenk
