@@ -147,8 +147,8 @@ TEST(LineLevels, StayGoodWhenReadingsRefineThem) {
     LEVEL_SCORES scores;
     add_scores(mixed_page("Liberation Serif", 5), scores, {}, [=](ReadPage& page, const drawn::Drawing& drawing) {
       for (const drawn::Letter& letter : drawing.letters)
-        if (CLUMP* clump = page.letter_at(letter.box); clump && clump->letters.empty())
-          choice_list_add(letter_for_clump(*clump, nullptr)->candidates,
+        if (CLUMP* clump = page.letter_at(letter.box); clump && !clump->letters.empty())
+          choice_list_add(clump->letters.front()->candidates,
                           choice_init(CHOICE::CSEL, 0, static_cast<u16>(letter.character)));
       TEXT_SIZES page_sizes;
       reset_line_gaps(page.texts);
