@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <vector>
 
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/letters/vertical_position.h"
@@ -88,86 +89,93 @@ BASE_CURVE straight_curve(const BK_LINE& line, f64 offset) {
   return curve;
 }
 
-struct PARTNER {
-  LINE_PLACE place;
-  i32 score = 0;
-};
-
-// Looks for the nearest good line among some, and says how well its baseline would suit.
-class PARTNER_SEARCH {
+// Lines whose baselines can be taken, by their height on the page. Built once: a refitted line never becomes one.
+class GOOD_LINES {
  public:
-  PARTNER_SEARCH(const LINE_PLACE& place, bool beside, i32 limit)
-      : place_(place), line_(blocking_of(*place.record)), beside_(beside), nearest_(limit) {}
-
-  void look_at(const POLY_REGN& region) {
-    for (LINE_REC* record : region.lines) {
-      const bool is_good = record->base_curve.curve_value < GOOD_BASELINE && !line_test_flags(*record, LINE_REC::REFIT);
-      if (record == place_.record || !is_good) continue;
-      const BK_LINE& other = blocking_of(*record);
-      if (beside_ ? !at_one_height(line_, other) : !above_each_other(line_, other)) continue;
-      const f64 distance = beside_ ? gap_to(other) : std::abs(other.bottom_offset - line_.bottom_offset);
-      if (distance >= nearest_) continue;
-      nearest_ = distance;
-      found_ = {record, &region};
-    }
+  void add(LINE_REC& record, const POLY_REGN& region) {
+    if (record.base_curve.curve_value >= GOOD_BASELINE || line_test_flags(record, LINE_REC::REFIT)) return;
+    places_.push_back({&record, &region});
+    tallest_ = std::max(tallest_, blocking_of(record).height());
   }
-  std::optional<PARTNER> found() const {
-    if (!found_.record) return {};
-    const std::optional<f64> offset = offset_from(place_, found_);
-    if (!offset) return {};
-    return PARTNER{found_, baseline_votes(line_, straight_curve(line_, *offset))};
+  void sort() { std::ranges::stable_sort(places_, {}, bottom_of); }
+
+  // The nearest one at the line's height, less than `limit` pixels beside it.
+  LINE_PLACE beside(const BK_LINE& line, f64 limit) const {
+    LINE_PLACE found;
+    f64 nearest = limit;
+    for (auto at = std::ranges::lower_bound(places_, line.top_offset, {}, bottom_of);
+         at != places_.end() && bottom_of(*at) <= line.bottom_offset + tallest_; ++at) {
+      const BK_LINE& other = blocking_of(*at->record);
+      const f64 gap = other.left >= line.right ? other.left - line.right : line.left - other.right;
+      if (gap < nearest && at_one_height(line, other)) nearest = gap, found = *at;
+    }
+    return found;
+  }
+  // The nearest one above or below it, less than `limit` pixels away.
+  LINE_PLACE above_or_below(const BK_LINE& line, f64 limit) const {
+    auto down = std::ranges::lower_bound(places_, line.bottom_offset, {}, bottom_of), up = down;
+    for (;;) {
+      const f64 to_lower = down == places_.end() ? limit : bottom_of(*down) - line.bottom_offset;
+      const f64 to_upper = up == places_.begin() ? limit : line.bottom_offset - bottom_of(up[-1]);
+      if (std::min(to_lower, to_upper) >= limit) return {};
+      const LINE_PLACE& next = to_lower < to_upper ? *down++ : *--up;
+      if (above_each_other(line, blocking_of(*next.record))) return next;
+    }
   }
 
  private:
-  f64 gap_to(const BK_LINE& other) const {
-    const i32 gap = other.left - line_.right;
-    return gap >= 0 ? gap : line_.left - other.right;
-  }
+  static f64 bottom_of(const LINE_PLACE& place) { return blocking_of(*place.record).bottom_offset; }
 
-  const LINE_PLACE& place_;
-  const BK_LINE& line_;
-  const bool beside_;
-  f64 nearest_;
-  LINE_PLACE found_;
+  std::vector<LINE_PLACE> places_;
+  f64 tallest_ = 0;
 };
 
-LINE_PLACE find_partner_line(const LINE_PLACE& place, std::span<POLY_REGN* const> regions) {
-  const i32 own_score = baseline_votes(blocking_of(*place.record), place.record->base_curve);
-  const i32 near = static_cast<i32>(NEAR * blocking_of(*place.region)->spacing);
-  LINE_PLACE chosen;
-  i32 score = own_score;
-  // What has no say either way is only worth taking from beside the line.
-  const auto take = [&](const PARTNER_SEARCH& search, i32 least_equal) {
-    const std::optional<PARTNER> partner = search.found();
-    if (!partner) return;
-    if (partner->score > score || (partner->score == score && score >= least_equal && !chosen.record)) {
-      chosen = partner->place;
-      score = partner->score;
-    }
-  };
+struct LINES_AROUND {
+  const GOOD_LINES &of_region, &of_page;
+  const GOOD_LINES& of_longer_regions;  // with more than one line
+};
 
-  PARTNER_SEARCH beside(place, true, NO_LIMIT), above(place, false, NO_LIMIT);
-  beside.look_at(*place.region);
-  take(beside, 0);
-  above.look_at(*place.region);
-  take(above, 1);
-  PARTNER_SEARCH far_beside(place, true, near), far_above(place, false, near);
-  for (const POLY_REGN* region : regions) {
-    if (region->lines.size() > 1) far_beside.look_at(*region);
-    far_above.look_at(*region);
-  }
-  take(far_beside, 1);
-  take(far_above, 1);
+LINE_PLACE find_partner_line(const LINE_PLACE& place, const LINES_AROUND& lines) {
+  const BK_LINE& line = blocking_of(*place.record);
+  LINE_PLACE chosen;
+  i32 score = baseline_votes(line, place.record->base_curve);
+  // What has no say either way is only worth taking from beside the line.
+  const auto look_at = [&](const LINE_PLACE& partner, i32 least_equal) {
+    const std::optional<f64> offset = partner.record ? offset_from(place, partner) : std::nullopt;
+    if (!offset) return;
+    const i32 votes = baseline_votes(line, straight_curve(line, *offset));
+    if (votes < score || (votes == score && (score < least_equal || chosen.record))) return;
+    chosen = partner;
+    score = votes;
+  };
+  look_at(lines.of_region.beside(line, NO_LIMIT), 0);
+  look_at(lines.of_region.above_or_below(line, NO_LIMIT), 1);
+  const f64 near = NEAR * blocking_of(*place.region)->spacing;
+  look_at(lines.of_longer_regions.beside(line, near), 1);
+  look_at(lines.of_page.above_or_below(line, near), 1);
   return chosen;
 }
 
 }  // namespace
 
 void refit_flagged_lines(std::span<POLY_REGN* const> regions) {
+  GOOD_LINES of_page, of_longer_regions;
   for (const POLY_REGN* region : regions)
+    for (LINE_REC* line : region->lines) {
+      of_page.add(*line, *region);
+      if (region->lines.size() > 1) of_longer_regions.add(*line, *region);
+    }
+  of_page.sort();
+  of_longer_regions.sort();
+
+  for (const POLY_REGN* region : regions) {
+    GOOD_LINES of_region;
+    for (LINE_REC* line : region->lines) of_region.add(*line, *region);
+    of_region.sort();
     for (LINE_REC* record : region->lines) {
       if (!line_test_flags(*record, LINE_REC::REFIT)) continue;
-      const LINE_PLACE place{record, region}, partner = find_partner_line(place, regions);
+      const LINE_PLACE place{record, region},
+          partner = find_partner_line(place, {of_region, of_page, of_longer_regions});
       if (!partner.record) continue;
       BK_LINE& line = blocking_of(*record);
       line.bottom_offset = *offset_from(place, partner);
@@ -175,6 +183,7 @@ void refit_flagged_lines(std::span<POLY_REGN* const> regions) {
       baseline_residual_mean(*record);
       apply_line_positions_to_line(*record);
     }
+  }
 }
 
 void refit_region_sublines(POLY_REGN& region, std::span<POLY_REGN* const> regions) {

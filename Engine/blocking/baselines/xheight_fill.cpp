@@ -75,9 +75,8 @@ void part_heights(XheightRecord& size) {
 // Fills `size` from the nearest one of each source in turn. True once it is complete.
 template <class Search>
 bool fill_from_each(XheightRecord& size, const SIZE_SOURCES& sources, Search search) {
-  return fill_text_size(size, search(sources.first)) || fill_text_size(size, search(sources.lines)) ||
-         fill_text_size(size, search(sources.second)) || fill_text_size(size, search(sources.regions)) ||
-         fill_text_size(size, search(sources.third));
+  return fill_text_size(size, search(sources.first)) || fill_text_size(size, search(sources.second)) ||
+         fill_text_size(size, search(sources.regions)) || fill_text_size(size, search(sources.third));
 }
 
 bool is_tentative(const XheightRecord& size) { return size.x_count < 0 || size.cap_count < 0; }

@@ -1,7 +1,7 @@
 // Completes a text size that was measured on few letters, from sizes like it around it.
 //
-// What stands nearest counts first: the page's own list, the lines of the region, all regions. What is left open after
-// that follows from the usual proportions of type.
+// What stands nearest counts first: the text of the same region, the page, other regions. What is left open after that
+// follows from the usual proportions of type.
 #pragma once
 
 #include <span>
@@ -22,8 +22,7 @@ inline constexpr f64 CAP_OF_X = 27.0 / 20, DESCENDER_OF_X = 0.5;
 // none holds any.
 struct SIZE_SOURCES {
   TEXT_SIZES &first, &second, &third;
-  const DLIST<LINE_REC>& lines;         // searched after the first list,
-  std::span<POLY_REGN* const> regions;  // and after the second
+  std::span<POLY_REGN* const> regions;  // searched before the third list
 };
 
 inline bool has_few_samples(const XheightRecord& size) {

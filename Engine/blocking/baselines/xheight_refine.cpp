@@ -244,8 +244,7 @@ void refine_by_votes(std::span<POLY_REGN* const> regions, TEXT_SIZES& page_sizes
     find_words_of_letters(*region);
     for (LINE_REC* record : region->lines) {
       BK_LINE& line = blocking_of(*record);
-      refine_line(line, *region,
-                  {line.text_sizes, blocking_of(*region)->text_sizes, page_sizes, region->lines, regions}, page_sizes);
+      refine_line(line, *region, {line.text_sizes, blocking_of(*region)->text_sizes, page_sizes, regions}, page_sizes);
     }
   }
   apply_refined_positions(regions);

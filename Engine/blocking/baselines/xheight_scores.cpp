@@ -169,7 +169,7 @@ void refine_by_scores(std::span<POLY_REGN* const> regions, TEXT_SIZES& page_size
     for (LINE_REC* record : region->lines) {
       BK_LINE& line = blocking_of(*record);
       line.size_candidates.delete_all();
-      const SIZE_SOURCES sources{line.text_sizes, text.text_sizes, page_sizes, region->lines, regions};
+      const SIZE_SOURCES sources{line.text_sizes, text.text_sizes, page_sizes, regions};
       for_each_word(line, readings, text.min_size, [&](BASEBOXES word, const HEIGHT_HISTOGRAMS& heights) {
         auto size = std::make_unique<XheightRecord>();
         estimate_text_size(heights, *size);
@@ -200,7 +200,7 @@ void refine_by_scores(std::span<POLY_REGN* const> regions, TEXT_SIZES& page_size
   for (POLY_REGN* region : regions)
     for (LINE_REC* record : region->lines) {
       BK_LINE& line = blocking_of(*record);
-      const SIZE_SOURCES sources{line.text_sizes, blocking_of(*region)->text_sizes, page_sizes, region->lines, regions};
+      const SIZE_SOURCES sources{line.text_sizes, blocking_of(*region)->text_sizes, page_sizes, regions};
       for (XheightRecord* size : line.size_candidates)
         if (!weighted && has_few_samples(*size)) fill_from_neighbours(*size, sources);
     }

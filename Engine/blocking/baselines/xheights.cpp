@@ -191,7 +191,7 @@ void make_xheights(std::span<POLY_REGN* const> regions, TEXT_SIZES& page_sizes) 
   xheight_list_tidy(page_sizes);
 
   const auto sources = [&](const POLY_REGN& region) {
-    return SIZE_SOURCES{blocking_of(region)->text_sizes, page_sizes, page_sizes, region.lines, regions};
+    return SIZE_SOURCES{blocking_of(region)->text_sizes, page_sizes, page_sizes, regions};
   };
   if (XheightRecord* first = page_sizes.front(); first && (first->x_count == 0 || first->cap_count == 0))
     fill_from_neighbours(*first, sources(*regions.back()));
@@ -224,7 +224,7 @@ void make_xheights(std::span<POLY_REGN* const> regions, TEXT_SIZES& page_sizes) 
 
 void repair_zero_xheights(std::span<POLY_REGN* const> regions, TEXT_SIZES& page_sizes) {
   for (POLY_REGN* region : regions) {
-    const SIZE_SOURCES sources{page_sizes, page_sizes, page_sizes, region->lines, regions};
+    const SIZE_SOURCES sources{page_sizes, page_sizes, page_sizes, regions};
     for (LINE_REC* line : region->lines) {
       XheightRecord* size = blocking_of(*line).text_sizes.front();
       if (!size || size->x_mean != 0) continue;
