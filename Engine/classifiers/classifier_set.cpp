@@ -6,6 +6,7 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/classifiers/modules/modules.h"
+#include "Engine/classifiers/modules/reference_boxes.h"
 #include "thresholds/recognition_thresholds.h"
 #include "thresholds/startup.h"
 
@@ -62,6 +63,8 @@ void classset_init_all(CLASSIFIER_SET& set, const std::string& data_path, u32 re
     start(set.slots[CHOICE::PCC], "pcc", pcc_window, pcc_module, settings);
   else
     classifier_module_shutdown(set.slots[CHOICE::PCC]);
+  start(set.slots[CHOICE::GTRUTH], "pclass", pclass_window, pclass_module, settings);
+  chopper_set()[STAGE_PCHOP].find_on_image = pchop_chop;
   set.initialised = true;
 }
 

@@ -68,9 +68,13 @@ i32 _pcc_init() {
     classifier.error = "missing: " + path;
     return NOT_READY;
   }
-  constexpr size_t LARGEST_FILE = 16 << 20;
-  std::vector<u8> bytes(LARGEST_FILE);
-  bytes.resize(std::fread(bytes.data(), 1, bytes.size(), file.get()));
+  constexpr size_t LARGEST_FILE = 16 << 20, PART = 1 << 18;
+  std::vector<u8> bytes;
+  for (size_t size = 0, read = PART; read == PART && size < LARGEST_FILE; size += read) {
+    bytes.resize(size + PART);
+    read = std::fread(bytes.data() + size, 1, PART, file.get());
+    bytes.resize(size + read);
+  }
   try {
     classifier.reader = std::make_unique<LetterReader>(LetterModel::from_bytes(bytes));
     classifier.reader->set_languages(classifier.languages);

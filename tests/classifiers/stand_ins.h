@@ -6,6 +6,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/classifiers/slot/classifier_module.h"
+#include "host/base/strings.h"
 #include "tests/core/boxed_clumps.h"
 
 namespace zenk {
