@@ -10,6 +10,8 @@
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Core/ocrclass/regions/line_alignment.h"
+#include "Engine/blocking/noise/speck_removal.h"
+#include "Engine/blocking/noise/underlines.h"
 #include "Engine/blocking/records/line_blocking.h"
 #include "Engine/classifiers/classification_passes.h"
 #include "Engine/classifiers/classifier_set.h"
@@ -23,6 +25,7 @@
 #include "Engine/words/letters/prechop.h"
 #include "Engine/words/repair/word_steps.h"
 #include "Engine/words/word_stages.h"
+#include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
 
@@ -158,6 +161,10 @@ RECERR run_word_pipeline(REGIONS text_blocks, KNOWN_LETTERS*) {
   const i32 total = std::max(count_region_clumps(text_blocks), 1);
   classify_blocks(total, text_blocks);
   if (!is_stopped()) fix_and_prechop_regions(total, text_blocks);
+  if (!is_stopped() && blocking_run_specklenoiseremoval & 1)
+    preclassify_clumps(text_blocks, [](LETTER_REC& letter, DLIST<CLUMP>&, POLY_REGN* region) {
+      classset_classify_line_letter(classifier_set(), letter, 0, *region, false);
+    });
   if (is_stopped()) return engine_state().error_code();
 
   for (POLY_REGN* region : text_blocks) region_clumps_to_lines(*region);
@@ -174,6 +181,7 @@ RECERR run_word_pipeline(REGIONS text_blocks, KNOWN_LETTERS*) {
   mark_numeric_words(text_blocks);
   fontmgr_set_ranges_from_fonts(text_blocks);
   show_page(1, "Fonts", "Set underlined\n", STAGE_KIND::SAME);
+  assign_underlines_to_lines(text_blocks);
   line_apply_mode(WORD_BREAK_MODE, text_blocks);
   engine_state().progress = 25;
   report_progress(25);

@@ -30,7 +30,7 @@ class ReadText {
     delete &speck;
   }
   std::string remove_specks() {
-    std::vector<POLY_REGN*> regions{&text_.region};
+    POLY_REGN* const regions[] = {&text_.region};
     preclassify_clumps(regions, [this](LETTER_REC& letter, DLIST<CLUMP>&, POLY_REGN*) {
       read_again += letter.box == letter.first_clump->box;
       choice_list_add(letter.candidates, choice_init(CHOICE::CSEL, 0, 'X'));

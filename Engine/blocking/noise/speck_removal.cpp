@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <numeric>
+#include <vector>
 
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/letters/clump_slant.h"
@@ -358,17 +359,13 @@ class SpeckRemover {
 
 }  // namespace
 
-void preclassify_clumps(std::vector<POLY_REGN*>& regions, const CLUMP_READER& reader) {
-  std::erase_if(regions, [&reader](POLY_REGN* region) {
-    if (region_test_flags(*region, POLY_REGN::DOT_MATRIX)) return false;
+void preclassify_clumps(std::span<POLY_REGN* const> regions, const CLUMP_READER& reader) {
+  for (POLY_REGN* region : regions) {
+    if (region_test_flags(*region, POLY_REGN::DOT_MATRIX)) continue;
     const SPECK_COUNTS counts = measure_speck_statistics(*region);
     region->max_noise_area = largest_speck(*region, counts);
     SpeckRemover(*region, reader).remove();
-    if (!region->clumps.empty() || region->state_a == STATE_YES || !region->parent) return false;
-    region->parent->children.unlink(region);
-    delete region;
-    return true;
-  });
+  }
 }
 
 }  // namespace zenk

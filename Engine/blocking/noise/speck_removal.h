@@ -3,7 +3,7 @@
 // How large a speck may be follows from the text itself: its full stops and the dots of its "i" must stay.
 #pragma once
 
-#include <vector>
+#include <span>
 
 #include "Core/ocrclass/records/region.h"
 #include "Engine/pparse/records/parse_job.h"
@@ -11,9 +11,8 @@
 namespace zenk {
 
 // Splits specks off the letters of all text regions; they go to clumps_c. Letters that lost some are read again, those
-// that were nothing else end. The regions learn their noise (max_noise_area, dot_area, thickness, noisiness); those
-// without letters leave the list and end, unless they are text beyond doubt.
-void preclassify_clumps(std::vector<POLY_REGN*>& regions, const CLUMP_READER& reader);
+// that were nothing else end. The regions learn their noise (max_noise_area, dot_area, thickness, noisiness).
+void preclassify_clumps(std::span<POLY_REGN* const> regions, const CLUMP_READER& reader);
 
 // Small outlines up to each size of 1 to 4 pixels, and the letters of the region.
 struct SPECK_COUNTS {
