@@ -5,9 +5,11 @@
 
 #include "Core/ocrclass/records/engine_state.h"
 #include "Engine/blocking/baselines/sublines.h"
+#include "Engine/blocking/baselines/xheights.h"
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/make_lines.h"
+#include "Engine/blocking/noise/line_noise.h"
 #include "Engine/blocking/noise/underlines.h"
 #include "Engine/blocking/pitch/cell_slicing.h"
 #include "Engine/blocking/pitch/pitch_decision.h"
@@ -83,6 +85,8 @@ void make_text_lines(BlockingJob& job) {
   find_dot_matrix_letters(job, across);
   TEXT_SIZES page_sizes;
   make_sublines(job, across, page_sizes);
+  RemoveNoise(across);
+  repair_zero_xheights(across, page_sizes);
   finish_lines(across);
   show_text_lines("Lines", job.image, across);
 }
