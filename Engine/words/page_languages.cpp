@@ -98,7 +98,10 @@ RECERR ReloadRecognizers(CPage& page, i32 x_res) {
   } else {
     classset_reinit_all(set);
   }
-  if (!classset_can_read(set)) return ERR_LANGUAGE_DATA;
+  if (!classset_can_read(set)) {
+    pack.languages.clear();  // the next page tries again
+    return ERR_LANGUAGE_DATA;
+  }
   set_up_dictionaries();
   ambig_trie_load(static_cast<i32>(pack.language_code));
   return ERR_OK;
