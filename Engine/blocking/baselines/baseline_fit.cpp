@@ -27,6 +27,18 @@ void keep_sublines_of(BASEBOXES letters, SUBLINES& sublines) {
   if (!sublines.empty()) sublines.back().count = std::min(sublines.back().count, count - sublines.back().first);
 }
 
+// A line of two columns that are set apart in height is cut between them. What is left of its letters and sublines.
+void split_line_at_step(LINE_REC& record, const BK_REGN& text, f64 tolerance, std::vector<LineGapRecord*>& letters,
+                        SUBLINES& sublines) {
+  const BK_LINE& line = blocking_of(record);
+  const STEP_LIMITS limits{dblmuldbl(LEAST_STEP, text.med_size), tolerance, text.skew, line.mean_height};
+  CLUMP* cut = find_baseline_step(letters, sublines, limits);
+  if (!cut) return;
+  cut_text_line(record, *cut, text);
+  letters = letters_of(line);
+  keep_sublines_of(letters, sublines);
+}
+
 }  // namespace
 
 void fit_straight(BK_LINE& line, i32 min_size, i32 letters, i32 subline) {
@@ -72,12 +84,7 @@ void fit_line_sublines(LINE_REC& record, const BK_REGN& text) {
   const f64 tolerance = subline_tolerance(letters, dblmuldbl(LEVEL_TOLERANCE, text.med_size));
   SUBLINES sublines = group_baseboxes(letters, tolerance);
   classify_sublines(letters, sublines, text.med_size);
-  const STEP_LIMITS limits{dblmuldbl(LEAST_STEP, text.med_size), tolerance, text.skew, line.mean_height};
-  if (CLUMP* cut = find_baseline_step(letters, sublines, limits)) {
-    cut_text_line(record, *cut, text);
-    letters = letters_of(line);
-    keep_sublines_of(letters, sublines);
-  }
+  split_line_at_step(record, text, tolerance, letters, sublines);
 
   const MAIN_SUBLINE main = choose_main_subline(letters, sublines, tolerance, text.min_size);
   const std::vector<LineGapRecord*> standing = assign_baseline_roles(letters, sublines, main.run, tolerance);

@@ -135,18 +135,24 @@ struct LINES_AROUND {
   const GOOD_LINES& of_longer_regions;  // with more than one line
 };
 
+// How well the partner's baseline would suit the line; nothing where it cannot be told.
+std::optional<i32> partner_score(const LINE_PLACE& place, const LINE_PLACE& partner) {
+  const std::optional<f64> offset = partner.record ? offset_from(place, partner) : std::nullopt;
+  if (!offset) return {};
+  const BK_LINE& line = blocking_of(*place.record);
+  return baseline_votes(line, straight_curve(line, *offset));
+}
+
 LINE_PLACE find_partner_line(const LINE_PLACE& place, const LINES_AROUND& lines) {
   const BK_LINE& line = blocking_of(*place.record);
   LINE_PLACE chosen;
   i32 score = baseline_votes(line, place.record->base_curve);
   // What has no say either way is only worth taking from beside the line.
   const auto look_at = [&](const LINE_PLACE& partner, i32 least_equal) {
-    const std::optional<f64> offset = partner.record ? offset_from(place, partner) : std::nullopt;
-    if (!offset) return;
-    const i32 votes = baseline_votes(line, straight_curve(line, *offset));
-    if (votes < score || (votes == score && (score < least_equal || chosen.record))) return;
+    const std::optional<i32> votes = partner_score(place, partner);
+    if (!votes || *votes < score || (*votes == score && (score < least_equal || chosen.record))) return;
     chosen = partner;
-    score = votes;
+    score = *votes;
   };
   look_at(lines.of_region.beside(line, NO_LIMIT), 0);
   look_at(lines.of_region.above_or_below(line, NO_LIMIT), 1);
