@@ -4,10 +4,12 @@
 #include <vector>
 
 #include "Core/ocrclass/records/engine_state.h"
+#include "Engine/blocking/baselines/baseline_fit.h"
 #include "Engine/blocking/baselines/sublines.h"
 #include "Engine/blocking/baselines/xheights.h"
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/lines/line_fit.h"
+#include "Engine/blocking/lines/line_repair.h"
 #include "Engine/blocking/lines/make_lines.h"
 #include "Engine/blocking/noise/line_noise.h"
 #include "Engine/blocking/noise/underlines.h"
@@ -33,6 +35,16 @@ void find_dot_matrix_letters(const BlockingJob& job, const REGIONS& regions) {
   detect_dot_matrix(regions, job.image.x_resolution());
   detect_fixed_pitch(regions, job.image.x_resolution(), DOT_MATRIX_ONLY);
   eggslice_regions(regions, job.reader);
+}
+
+// Fits the baseline of a line that has changed. The piece that this cut off, or null.
+LINE_REC* fit_changed_line(LINE_REC& line) {
+  const POLY_REGN& region = *line.region;
+  const LINE_REC* const next = region.lines.get_next(&line);
+  set_straight_baseline(line);
+  fit_line_sublines(line, *blocking_of(region));
+  LINE_REC* const following = region.lines.get_next(&line);
+  return following != next ? following : nullptr;
 }
 
 void finish_lines(const REGIONS& regions) {
@@ -87,6 +99,7 @@ void make_text_lines(BlockingJob& job) {
   make_sublines(job, across, page_sizes);
   RemoveNoise(across);
   repair_zero_xheights(across, page_sizes);
+  if (line_repair(across, fit_changed_line) > 0) apply_line_positions(across);
   finish_lines(across);
   show_text_lines("Lines", job.image, across);
 }
