@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <optional>
+#include <tuple>
 
 #include "Engine/chop/chop_passes.h"
 
@@ -16,7 +17,8 @@ struct CLUSTER {
   int direction;
   i32 weight = 0;  // 0: one point alone; 1: of a pair's point; else how many points the middle is taken of
   bool preferred = false;
-  std::vector<CHOP_PT*> points;
+  bool paired = false;  // its first point is
+  i32 group = 0;        // of its points; -1 once it has gone into another one
   i32 nearest = -1;
 };
 
@@ -42,7 +44,7 @@ void find_nearest(std::vector<CLUSTER>& clusters, f32 radius) {
   }
 }
 
-void merge(CLUSTER& c, CLUSTER& other) {
+void merge(CLUSTER& c, CLUSTER& other, const DLIST<CHOP_PT>& list) {
   const auto middle = [&](i32 weight, i32 other_weight) {
     c.x = (c.x * weight + other.x * other_weight) / (weight + other_weight);
     c.y = (c.y * weight + other.y * other_weight) / (weight + other_weight);
@@ -53,11 +55,10 @@ void merge(CLUSTER& c, CLUSTER& other) {
     c.weight = 1;
   };
   if (c.weight == 0 && other.weight == 0) {
-    const bool paired = is_paired(*c.points.front()), other_paired = is_paired(*other.points.front());
-    if (paired == other_paired)
+    if (c.paired == other.paired)
       middle(1, 1);
     else
-      take_place(paired ? c : other);
+      take_place(c.paired ? c : other);
   } else if (c.weight == 0 || other.weight == 0) {
     const i32 weight = std::max(c.weight, other.weight);
     if (weight == 1)
@@ -70,20 +71,28 @@ void merge(CLUSTER& c, CLUSTER& other) {
     middle(c.weight, other.weight);
   }
   c.preferred |= other.preferred;
-  c.points.insert(c.points.end(), other.points.begin(), other.points.end());
-  other.points.clear();
+  for (CHOP_PT* chop : list)
+    if (chop->group == other.group) chop->group = c.group;
+  other.group = -1;
 }
 
 void group_rim(POLY_STEP& rim, f32 radius) {
   DLIST<CHOP_PT>& list = rim.chops;
   std::vector<CLUSTER> clusters;
-  for (CHOP_PT* chop : list)
-    clusters.push_back(
-        {chop->position.x, chop->position.y, chop->direction, 0, chop_pt_test_flag(*chop, CHOP_PT::PREFERRED), {chop}});
+  clusters.reserve(static_cast<std::size_t>(list.size()));
+  for (CHOP_PT* chop : list) {
+    chop->group = static_cast<i32>(clusters.size());
+    clusters.push_back({.x = chop->position.x,
+                        .y = chop->position.y,
+                        .direction = chop->direction,
+                        .preferred = chop_pt_test_flag(*chop, CHOP_PT::PREFERRED),
+                        .paired = is_paired(*chop),
+                        .group = chop->group});
+  }
   for (bool merged = true; merged;) {
     merged = false;
-    std::ranges::stable_sort(clusters, [](const CLUSTER& a, const CLUSTER& b) {
-      return a.direction != b.direction ? a.direction < b.direction : a.x < b.x;
+    std::ranges::sort(clusters, [](const CLUSTER& a, const CLUSTER& b) {
+      return std::tie(a.direction, a.x, a.group) < std::tie(b.direction, b.x, b.group);
     });
     find_nearest(clusters, radius);
     for (std::size_t i = 0; i < clusters.size(); ++i) {
@@ -91,13 +100,11 @@ void group_rim(POLY_STEP& rim, f32 radius) {
       if (c.nearest <= static_cast<i32>(i)) continue;
       CLUSTER& other = clusters[static_cast<std::size_t>(c.nearest)];
       if (other.nearest != static_cast<i32>(i)) continue;
-      merge(c, other);
+      merge(c, other, list);
       merged = true;
     }
-    std::erase_if(clusters, [](const CLUSTER& c) { return c.points.empty(); });
+    std::erase_if(clusters, [](const CLUSTER& c) { return c.group < 0; });
   }
-  for (std::size_t i = 0; i < clusters.size(); ++i)
-    for (CHOP_PT* chop : clusters[i].points) chop->group = static_cast<i32>(i);
 
   // A group that lies around the start of the outline stands at the list's end. Numbers rise along the outline, and a
   // group that others interrupt falls apart.

@@ -158,8 +158,8 @@ void delete_made(CHOP_PT* chop, DLIST<CHOP_PT>& made) {
 // The point that stands for one place of an outline, made when the first link to it pays.
 class OPPOSITE_PLACE {
  public:
-  OPPOSITE_PLACE(POLY_STEP& outline, i32 index, I2COORD at, int side, DLIST<CHOP_PT>& made)
-      : outline_(outline), index_(index), at_(at), side_(side), made_(made) {}
+  OPPOSITE_PLACE(POLY_STEP& outline, i32 index, I2COORD at, int side, const TAKEN_PLACES& taken, DLIST<CHOP_PT>& made)
+      : outline_(outline), index_(index), at_(at), side_(side), taken_(taken), made_(made) {}
 
   void link(CHOP_PT& chop, const CUT_SCALE& scale) {
     const I2COORD d = chop.position - at_;
@@ -169,7 +169,7 @@ class OPPOSITE_PLACE {
     CHOP_PT* former = chop.next_chop;
     if (former && chop.next_cost <= dx * dx + dy * dy) return;
     const i32 cost = chop_dir_cost(d, side_, scale);
-    if (cost < 0 || (former && chop.next_cost <= cost)) return;
+    if (cost < 0 || (former && chop.next_cost <= cost) || (!point_ && taken_.holds(outline_, index_))) return;
     if (former && former->incoming <= 1 && !point_) {
       move_here(*former, chop, cost);
       return;
@@ -197,6 +197,7 @@ class OPPOSITE_PLACE {
   i32 index_;
   I2COORD at_;
   int side_;
+  const TAKEN_PLACES& taken_;
   DLIST<CHOP_PT>& made_;
   CHOP_PT* point_ = nullptr;
 };
@@ -264,8 +265,8 @@ void find_opposite_chops(const CHOP_JOB& job, i32 reach, int side, DLIST<CHOP_PT
       const i32 along = last.x + step.x, bend = step.y - last.y;
       if (along == 0 || (along < 0) != ((side == 1) != flipped) || bend * side > 0) return;
       const auto near = columns.between(x - reach, x + reach);
-      if (near.empty() || taken.holds(*rim, index)) return;
-      OPPOSITE_PLACE place(*rim, index, {static_cast<i16>(x), static_cast<i16>(y)}, side, made);
+      if (near.empty()) return;
+      OPPOSITE_PLACE place(*rim, index, {static_cast<i16>(x), static_cast<i16>(y)}, side, taken, made);
       for (CHOP_PT* chop : near)
         if ((chop->position.y - y) * side >= 0) place.link(*chop, job.scale);
     });

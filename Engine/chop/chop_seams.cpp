@@ -45,13 +45,12 @@ class UPRIGHT_INK {
   // Two strokes side by side make a run of ink twice as long as others, and leave no corner where they meet. Marks the
   // middle of such runs.
   void mark_double_strokes(i32 unit) {
-    constexpr i32 SHORT_RUNS = 35;  // of 100: these are single strokes in any text
     std::vector<i32> lengths;
     visit_runs([&](i32, i32 from, i32 to) {
       if (2 * (to - from) <= unit) lengths.push_back(to - from);
     });
     if (lengths.empty()) return;
-    const auto place = lengths.begin() + static_cast<std::ptrdiff_t>(lengths.size() * SHORT_RUNS / 100);
+    const auto place = lengths.begin() + static_cast<std::ptrdiff_t>(lengths.size() / 2);
     std::nth_element(lengths.begin(), place, lengths.end());
     const i32 stroke = *place;
     visit_runs([&](i32 y, i32 from, i32 to) {
@@ -104,6 +103,51 @@ struct SEAM {
   bool at_next = false;     // as far right as it may run for that cost
 };
 
+// Adds seams where the cost of a way through a column is lower than on both sides.
+template <class COST, class TRACE>
+void find_low_points(i32 columns, COST&& cost_of, TRACE&& trace, std::vector<SEAM>& seams) {
+  constexpr i32 WIDE = 2;
+  constexpr i32 RAGGED = 8;
+  const auto saving = [](i32 cost) { return std::max(LEAST_SAVING, cost / RAGGED); };  // ragged edges are no low points
+  i32 least = 0, first = 0, last = 0, most = cost_of(0);
+  bool falling = false;
+  for (i32 u = 1; u < columns; ++u) {
+    const i32 cost = cost_of(u);
+    if (!falling) {
+      most = std::max(most, cost);
+      if (cost > most - saving(most)) continue;
+      falling = true;
+      least = cost, first = last = u;
+    } else if (cost < least) {
+      least = cost, first = last = u;
+    } else if (cost == least && last == u - 1) {
+      last = u;
+    } else if (cost >= least + saving(least)) {
+      seams.push_back({least, trace((first + last) / 2)});
+      // A bar that reaches over to the next letter mostly belongs to the one before it.
+      if (last - first > WIDE) seams.push_back({least, trace(last), true});
+      falling = false;
+      most = cost;
+    }
+  }
+}
+
+// Seams that go straight up. Through strokes that touch all along any other would leave them for the paper beside.
+void find_straight_seams(const UPRIGHT_INK& ink, std::vector<SEAM>& seams) {
+  const i32 columns = ink.width + 1;
+  std::vector<i32> costs(static_cast<std::size_t>(columns));
+  for (i32 y = 0; y < ink.height; ++y)
+    for (i32 u = 0; u < columns; ++u) costs[static_cast<std::size_t>(u)] += ink.cost_up(u, y);
+  find_low_points(
+      columns, [&](i32 u) { return costs[static_cast<std::size_t>(u)]; },
+      [&](i32 u) {
+        std::vector<STEP> steps;
+        for (i32 y = ink.height; y >= 0; --y) steps.push_back({static_cast<i16>(u), static_cast<i16>(y)});
+        return steps;
+      },
+      seams);
+}
+
 // The cheapest ways from below the ink to above it.
 class SEAM_FIELD {
  public:
@@ -118,29 +162,9 @@ class SEAM_FIELD {
 
   // Seams through a row that cost less than those beside them.
   void find(i32 y, std::vector<SEAM>& seams) const {
-    constexpr i32 WIDE = 2;
-    const auto through = [&](i32 u) { return below_[at(u, y)] + above_[at(u, y)]; };
-    i32 least = 0, first = 0, last = 0, most = through(0);
-    bool falling = false;
-    for (i32 u = 1; u < columns_; ++u) {
-      const i32 cost = through(u);
-      if (!falling) {
-        most = std::max(most, cost);
-        if (cost > most - LEAST_SAVING) continue;
-        falling = true;
-        least = cost, first = last = u;
-      } else if (cost < least) {
-        least = cost, first = last = u;
-      } else if (cost == least && last == u - 1) {
-        last = u;
-      } else if (cost >= least + LEAST_SAVING) {
-        seams.push_back({least, trace((first + last) / 2, y)});
-        // A bar that reaches over to the next letter mostly belongs to the one before it.
-        if (last - first > WIDE) seams.push_back({least, trace(last, y), true});
-        falling = false;
-        most = cost;
-      }
-    }
+    find_low_points(
+        columns_, [&](i32 u) { return below_[at(u, y)] + above_[at(u, y)]; }, [&](i32 u) { return trace(u, y); },
+        seams);
   }
 
  private:
@@ -186,34 +210,44 @@ class SEAM_FIELD {
   std::vector<i32> below_, above_;
 };
 
-// Where the outlines run.
+// Where the outlines run: for each corner of the box the last place that comes by.
 class RIM_PLACES {
  public:
-  explicit RIM_PLACES(const CHOP_JOB& job) {
-    for (POLY_STEP* rim : job.rims) {
-      i32 i = 0;
-      for_each_step(*rim, [&](i32 x, i32 y, int) {
-        places_.push_back({I2COORD{static_cast<i16>(x), static_cast<i16>(y)}.packed(), i++, rim});
-      });
-    }
-    std::ranges::stable_sort(places_, {}, &PLACE::at);
-  }
   struct PLACE {
-    u32 at;
+    I2COORD at;
     i32 index;
     POLY_STEP* rim;
   };
+
+  explicit RIM_PLACES(const CHOP_JOB& job) : box_(job.outline.box) {
+    number_at_.assign(static_cast<std::size_t>(box_.width() + 1) * static_cast<std::size_t>(box_.height() + 1), NONE);
+    for (POLY_STEP* rim : job.rims) {
+      i32 i = 0;
+      for_each_step(*rim, [&](i32 x, i32 y, int) {
+        number_at_[corner(x, y)] = static_cast<u32>(places_.size());
+        places_.push_back({{static_cast<i16>(x), static_cast<i16>(y)}, i++, rim});
+      });
+    }
+  }
+  // Also beside the corner: pushing the ink upright has moved it.
   const PLACE* find(I2COORD p) const {
     for (const int dx : {0, 1, -1}) {
-      const u32 key = I2COORD{static_cast<i16>(p.x + dx), p.y}.packed();
-      const auto found = std::ranges::lower_bound(places_, key, {}, &PLACE::at);
-      if (found != places_.end() && found->at == key) return &*found;
+      if (!box_.contains({static_cast<i16>(p.x + dx), p.y})) continue;
+      const u32 number = number_at_[corner(p.x + dx, p.y)];
+      if (number != NONE) return &places_[number];
     }
     return nullptr;
   }
 
  private:
+  static constexpr u32 NONE = 0xffffffff;
+  std::size_t corner(i32 x, i32 y) const {
+    return static_cast<std::size_t>(y - box_.y0) * static_cast<std::size_t>(box_.width() + 1) +
+           static_cast<std::size_t>(x - box_.x0);
+  }
+  I2BOX box_;
   std::vector<PLACE> places_;
+  std::vector<u32> number_at_;
 };
 
 // The way of a cut from below to above: start and end of each part that goes through ink.
@@ -248,9 +282,7 @@ struct FOUND_SEAM {
 };
 
 std::vector<FOUND_SEAM> find_seams(const CHOP_JOB& job) {
-  // Between letters whose edges bend a seam must wander; through strokes that touch all along it must not, or it leaves
-  // them for the paper beside.
-  constexpr std::array<i32, 2> ASIDE{4, 24};
+  constexpr f32 LEAST_WIDTH = 1.2f;  // of letters whose edges bend so much that a cut must wind between them
   const I2BOX& box = job.outline.box;
   const i32 unit = job.scale.unit;
   std::vector<I2COORD> slants{{0, -1}};
@@ -261,15 +293,16 @@ std::vector<FOUND_SEAM> find_seams(const CHOP_JOB& job) {
     ink.mark_double_strokes(unit);
     const i32 top = std::clamp(job.clump.x_line - box.y0, 0, ink.height);
     const i32 bottom = std::clamp(job.clump.baseline - box.y0, top, ink.height);
-    for (const i32 aside : ASIDE) {
-      const SEAM_FIELD field(ink, aside, top, bottom);
-      std::vector<SEAM> seams;
+    std::vector<SEAM> seams;
+    find_straight_seams(ink, seams);
+    if (static_cast<f32>(box.width()) >= LEAST_WIDTH * static_cast<f32>(unit)) {
+      const SEAM_FIELD field(ink, 4, top, bottom);
       for (const i32 y : {top + unit / 8, (top + bottom) / 2, bottom - unit / 8})
         if (y >= 0 && y <= ink.height) field.find(y, seams);
-      for (const SEAM& seam : seams)
-        if (CUT_LINE line = line_of(seam, ink); !line.empty())
-          found.push_back({seam.cost, std::move(line), seam.at_next});
     }
+    for (const SEAM& seam : seams)
+      if (CUT_LINE line = line_of(seam, ink); !line.empty())
+        found.push_back({seam.cost, std::move(line), seam.at_next});
   }
   std::ranges::stable_sort(found, {}, &FOUND_SEAM::cost);
   return found;
@@ -347,14 +380,15 @@ bool enter_chain(const FOUND_SEAM& seam, const RIM_PLACES& places, const POLY_ST
   }
   if (ends.back()->rim != &outline) return false;
 
-  const auto value = static_cast<i16>(std::max(1, BEST / (1 + seam.cost / INK)));
+  i32 length = 0;
+  for (std::size_t i = 0; i < seam.line.size(); i += 2) length += seam.line[i].y - seam.line[i + 1].y;
+  const auto value = static_cast<i16>(std::max(1, BEST / (1 + std::max(0, length))));
   const u32 flag = ends.size() > 2 ? CHOP_PT::ACCEPTED_CHAIN : CHOP_PT::ACCEPTED;
   CHOP_PT* before = nullptr;
   for (std::size_t i = 0; i < ends.size(); ++i) {
     const RIM_PLACES::PLACE& place = *ends[i];
     const bool starts_leg = i % 2 == 0;
-    CHOP_PT& chop = chop_pt_create(I2COORD::from_packed(place.at), starts_leg ? -1 : 1, false, *place.rim, place.index,
-                                   place.rim->chops);
+    CHOP_PT& chop = chop_pt_create(place.at, starts_leg ? -1 : 1, false, *place.rim, place.index, place.rim->chops);
     chop_pt_set_flag(chop, flag);
     chop.value = value;
     if (before) {
