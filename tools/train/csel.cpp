@@ -6,13 +6,13 @@
 #include <map>
 
 #include "Core/ocrclass/characters/character_codes.h"
-#include "Core/ocrclass/letters/glyph_bits.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Engine/classifiers/csel/csel_engine.h"
 #include "Engine/classifiers/csel/knowledge_files.h"
 #include "drawn/letter_samples.h"
 #include "host/base/strings.h"
 #include "tools/train/csel_shapes.h"
+#include "tools/train/sample_bits.h"
 #include "tools/train/step.h"
 
 namespace zenk::train {
@@ -21,24 +21,6 @@ namespace {
 using drawn::LetterSample;
 using drawn::LetterSamples;
 using drawn::SampleKind;
-
-GLYPH_BITS bits_of(const LetterSample& sample) {
-  constexpr i32 WORD_BYTES = 4;
-  const i32 words = (sample.stride() + WORD_BYTES - 1) / WORD_BYTES;
-  GLYPH_BITS bits;
-  bits.width = static_cast<i16>(sample.width), bits.height = static_cast<i16>(sample.height);
-  bits.rows.resize(static_cast<size_t>(words * sample.height));
-  for (i32 y = 0; y < sample.height; ++y)
-    for (i32 i = 0; i < sample.stride(); ++i)
-      bits.rows[static_cast<size_t>(y * words + i / WORD_BYTES)] |=
-          static_cast<u32>(sample.rows[y * sample.stride() + i]) << (24 - i % WORD_BYTES * 8);
-  if (sample.x_height <= 0) return bits;
-  const auto row = [&](f32 height) { return static_cast<i16>(std::lround(sample.baseline - height)); };
-  bits.baseline = bits.descender_line = row(0), bits.x_line = row(sample.x_height),
-  bits.cap_line = row(sample.cap_height);
-  bits.line_flags = bits.baseline != bits.x_line ? 0xff : 0;
-  return bits;
-}
 
 // Ordinary print at 300 dpi. Smaller letters are enlarged before they are read, and headlines look like letters.
 bool has_usual_size(const LetterSample& sample, f32 least, f32 most) {

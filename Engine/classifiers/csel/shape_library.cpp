@@ -20,6 +20,9 @@ inline i16 part_of_distance(i16 value, i16 used, i16 mean, i16 weight) {
 }
 static_assert(AT_MOST * AT_MOST >> 12 == MOST);
 
+// Farther than any cluster can be by a first look, and within 16 bits with one.
+constexpr i16 NO_CLUSTER = 20000;
+
 // What the votes of pair tests cost: 160 * ln(1 + e^-z) for z from -8 to 8 in sixteenths. A tenth of a distance weighs
 // as much as a natural logarithm.
 constexpr i32 Z_UNIT = 16, Z_MOST = 8 * Z_UNIT, VOTE = 10 * SHAPE_LIBRARY::UNIT;
@@ -73,10 +76,11 @@ SHAPE_LIBRARY::SHAPE_LIBRARY(SHAPE_TABLES tables) : tables_(std::move(tables)) {
       else
         second_looks_[k].mean[i - FIRST] = mean, second_looks_[k].weight[i - FIRST] = weight;
     }
-    auto& base = bases_.emplace_back();
-    for (std::size_t holes = 0; holes < base.size(); ++holes)
-      base[holes] = static_cast<i16>(clusters[k].constant + 4 * clusters[k].holes[holes]);
+    for (std::size_t holes = 0; holes < first.base.size(); ++holes)
+      first.base[holes][k % TILE] = static_cast<i16>(clusters[k].constant + 4 * clusters[k].holes[holes]);
   }
+  for (std::size_t k = clusters.size(); k < first_looks_.size() * TILE; ++k)
+    for (LANES& base : first_looks_.back().base) base[k % TILE] = NO_CLUSTER;
 }
 
 SHAPE_LIBRARY::INPUT SHAPE_LIBRARY::in_order(const GLYPH_FEATURES& glyph) const {
@@ -101,42 +105,48 @@ std::size_t SHAPE_LIBRARY::nearest(const GLYPH_FEATURES& glyph, const SHAPE_CLAS
                                    std::span<SHAPE_MATCH> matches) const {
   constexpr i32 UNKNOWN = GLYPH_FEATURES::VALUES - GLYPH_FEATURES::TOP;  // each adds a squared spread
   const INPUT input = in_order(glyph);
-  const i32 more = glyph.has_lines ? 0 : UNKNOWN * UNIT;
-  std::vector<i16>& looks = looks_;
-  looks.resize(first_looks_.size() * TILE);
-  for (std::size_t t = 0; t < first_looks_.size(); ++t) {
+  struct LOOK {
+    LANES distances;
+    i16 least;
+  };
+  thread_local std::vector<LOOK> looks;
+  looks.resize(first_looks_.size());
+  for (std::size_t t = 0; t < looks.size(); ++t) {
     const FIRST_LOOK& look = first_looks_[t];
-    std::array<i16, TILE> sums{};
+    LANES sums = look.base[glyph.holes];
     for (std::size_t i = 0; i < FIRST; ++i)
       for (std::size_t k = 0; k < TILE; ++k)
         sums[k] = static_cast<i16>(
             sums[k] + part_of_distance(input.values[i], input.used[i], look.mean[i][k], look.weight[i][k]));
-    std::copy(sums.begin(), sums.end(), looks.begin() + static_cast<std::ptrdiff_t>(t * TILE));
+    i16 least = sums[0];
+    for (const i16 sum : sums) least = sum < least ? sum : least;
+    looks[t] = {sums, least};
   }
-  const auto rough = [&](std::size_t k) { return looks[k] + bases_[k][glyph.holes] + more; };
-  const auto whole = [&](std::size_t k) { return rough(k) + second_look(input, second_looks_[k]); };
+  // Visits the clusters of the mask that look nearer than a limit, which may shrink on the way.
+  const auto visit_nearer = [&](const i32& limit, auto&& visit) {
+    for (std::size_t t = 0; t < looks.size(); ++t) {
+      if (looks[t].least >= limit) continue;
+      for (std::size_t k = 0; k < TILE; ++k) {
+        if (looks[t].distances[k] >= limit || looks[t].distances[k] >= NO_CLUSTER) continue;
+        const std::size_t cluster = t * TILE + k, shape_class = tables_.clusters[cluster].shape_class;
+        if (mask[shape_class]) visit(looks[t].distances[k], cluster, shape_class);
+      }
+    }
+  };
 
   // The cluster that looks nearest sets the limit for all others.
-  constexpr i32 FAR = 1 << 20;
-  i32 least_rough = FAR;
+  constexpr i32 FAR = NO_CLUSTER;
+  i32 limit = FAR;
   std::size_t likely = 0;
-  const auto each_cluster = [&](auto&& visit) {
-    for (std::size_t c = 0; c < tables_.classes.size(); ++c)
-      if (mask[c])
-        for (std::size_t k = tables_.classes[c].first, end = k + tables_.classes[c].count; k < end; ++k) visit(c, k);
-  };
-  each_cluster([&](std::size_t, std::size_t k) {
-    if (const i32 distance = rough(k); distance < least_rough) least_rough = distance, likely = k;
-  });
-  if (least_rough == FAR) return 0;
-  i32 limit = whole(likely) + WINDOW;
+  visit_nearer(limit, [&](i32 distance, std::size_t cluster, std::size_t) { limit = distance, likely = cluster; });
+  if (limit == FAR) return 0;
+  limit += second_look(input, second_looks_[likely]) + WINDOW + 1;
   std::array<SHAPE_MATCH, MOST_SHAPE_CLASSES> found;
   std::size_t count = 0;
-  each_cluster([&](std::size_t c, std::size_t k) {
-    if (rough(k) > limit) return;
-    const i32 distance = whole(k);
-    if (distance > limit) return;
-    limit = std::min(limit, distance + WINDOW);
+  visit_nearer(limit, [&](i32 distance, std::size_t cluster, std::size_t c) {
+    distance += second_look(input, second_looks_[cluster]);
+    if (distance >= limit) return;
+    limit = std::min(limit, distance + WINDOW + 1);
     const int shape_class = static_cast<int>(c);
     if (count == 0 || found[count - 1].shape_class != shape_class) found[count++] = {distance, shape_class};
     found[count - 1].distance = std::min(found[count - 1].distance, distance);
@@ -148,16 +158,17 @@ std::size_t SHAPE_LIBRARY::nearest(const GLYPH_FEATURES& glyph, const SHAPE_CLAS
   std::partial_sort_copy(found.begin(), found.begin() + static_cast<std::ptrdiff_t>(count), matches.begin(),
                          matches.begin() + static_cast<std::ptrdiff_t>(wanted), nearer);
   std::size_t kept = 0;
-  while (kept < wanted && matches[kept].distance <= limit) ++kept;
+  while (kept < wanted && matches[kept].distance < limit) ++kept;
+  if (!glyph.has_lines)
+    for (SHAPE_MATCH& match : matches.first(kept)) match.distance += UNKNOWN * UNIT;
   return kept;
 }
 
 void SHAPE_LIBRARY::ask_pair_tests(const GLYPH_FEATURES& glyph, std::span<SHAPE_MATCH> matches) const {
   constexpr std::size_t ASKED = 4;
-  constexpr i32 CLOSE = 60 * UNIT;
   std::array<i32, ASKED> costs{};
   std::size_t count = 0;
-  while (count < std::min(matches.size(), ASKED) && matches[count].distance <= matches[0].distance + CLOSE)
+  while (count < std::min(matches.size(), ASKED) && matches[count].distance <= matches[0].distance + WINDOW)
     costs[count] = matches[count].distance, ++count;
   const auto by_pair = [](const SHAPE_PAIR_TEST& test) { return std::pair(test.a, test.b); };
   for (std::size_t i = 0; i < count; ++i)

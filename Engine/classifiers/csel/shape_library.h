@@ -64,7 +64,7 @@ struct SHAPE_MATCH {
 class SHAPE_LIBRARY {
  public:
   static constexpr i32 UNIT = 16;           // a squared spread
-  static constexpr i32 WINDOW = 60 * UNIT;  // classes farther than this behind the nearest do not count
+  static constexpr i32 WINDOW = 45 * UNIT;  // classes farther than this behind the nearest do not count
 
   SHAPE_LIBRARY() = default;
   explicit SHAPE_LIBRARY(SHAPE_TABLES tables);
@@ -79,9 +79,11 @@ class SHAPE_LIBRARY {
 
  private:
   // A first look takes the features that tell most, of many clusters at once; few clusters need the others.
-  static constexpr int FIRST = 12, REST = GLYPH_FEATURES::VALUES - FIRST, TILE = 16;
+  static constexpr int FIRST = 16, REST = GLYPH_FEATURES::VALUES - FIRST, TILE = 16;
+  using LANES = std::array<i16, TILE>;
   struct alignas(32) FIRST_LOOK {
-    std::array<std::array<i16, TILE>, FIRST> mean{}, weight{};
+    std::array<LANES, GLYPH_FEATURES::MOST_HOLES + 1> base{};  // constant and holes
+    std::array<LANES, FIRST> mean{}, weight{};
   };
   struct alignas(32) SECOND_LOOK {
     std::array<i16, REST> mean{}, weight{};
@@ -98,9 +100,7 @@ class SHAPE_LIBRARY {
   SHAPE_TABLES tables_;
   std::array<u8, GLYPH_FEATURES::VALUES> order_{};  // of the features, those that tell most in front
   std::vector<FIRST_LOOK> first_looks_;
-  mutable std::vector<i16> looks_;  // scratch of `nearest`: one letter is read at a time
   std::vector<SECOND_LOOK> second_looks_;
-  std::vector<std::array<i16, GLYPH_FEATURES::MOST_HOLES + 1>> bases_;  // of each cluster: constant and holes
 };
 
 }  // namespace zenk
