@@ -262,6 +262,8 @@ u16 csel_shape_code(std::u16string_view text) {
     return found.code;
   }
   const CLASS_COMPOSITION parts = class_compose_table[found.code];
+  if (parts.mark == mark::CEDILLA && (parts.base == 'c' || parts.base == 'C'))
+    return accent_code_index('c', mark::CEDILLA);
   const u16 base = parts.base == 'O' ? 'o' : fold(parts.base);
   if (parts.mark == 0 || parts.mark == mark::STROKE || WITH_MARKS.find(static_cast<char>(base)) == WITH_MARKS.npos)
     return 0;

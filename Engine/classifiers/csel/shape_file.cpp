@@ -66,7 +66,8 @@ void cluster_fields(FIELD&& field, CLUSTER& cluster) {
 // What the search relies on: clusters stand by classes, and distances fit 16 bits.
 bool is_sound(const SHAPE_TABLES& tables) {
   constexpr int MOST_WEIGHT = 128, MOST_CONSTANT = 12000, MOST_SHIFT = 30;
-  if (tables.surest >= tables.last || tables.classes.empty()) return false;
+  if (tables.surest >= tables.last || tables.classes.empty() || tables.clusters.size() > MOST_SHAPE_CLUSTERS)
+    return false;
   std::size_t next = 0;
   for (std::size_t c = 0; c < tables.classes.size(); ++c) {
     const SHAPE_CLASS& one = tables.classes[c];

@@ -109,8 +109,8 @@ std::size_t SHAPE_LIBRARY::nearest(const GLYPH_FEATURES& glyph, const SHAPE_CLAS
     LANES distances;
     i16 least;
   };
-  thread_local std::vector<LOOK> looks;
-  looks.resize(first_looks_.size());
+  std::array<LOOK, MOST_SHAPE_CLUSTERS / TILE> all_looks;
+  const std::span<LOOK> looks(all_looks.data(), first_looks_.size());
   for (std::size_t t = 0; t < looks.size(); ++t) {
     const FIRST_LOOK& look = first_looks_[t];
     LANES sums = look.base[glyph.holes];

@@ -14,7 +14,7 @@
 
 namespace zenk {
 
-inline constexpr int MOST_SHAPE_CLASSES = 112;
+inline constexpr int MOST_SHAPE_CLASSES = 112, MOST_SHAPE_CLUSTERS = 4096;
 using SHAPE_CLASS_MASK = std::bitset<MOST_SHAPE_CLASSES>;
 
 // --- What the file holds ---
