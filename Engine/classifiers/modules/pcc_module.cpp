@@ -6,6 +6,7 @@
 #include "Core/ocrclass/letters/letter_image.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
 #include "Engine/classifiers/modules/modules.h"
 #include "host/base/log.h"
 #include "thresholds/recognition_thresholds.h"
@@ -60,6 +61,21 @@ void add_answer(i32 code, i32 score, CHOICE_LIST& found) {
   if (!codes.empty()) choice_list_add(found, choice_init_codes(CHOICE::PCC, score, codes));
 }
 
+// Typewriters have one type, or two that hardly differ, for the figure one and the small L: the word must tell.
+void add_typewriter_twin(const LETTER_TO_READ& letter, CHOICE_LIST& found) {
+  const CHOICE* first = found.front();
+  if (!first || first->count != 1 || !letter.region || !region_test_flags(*letter.region, POLY_REGN::FIXED_PITCH))
+    return;
+  const u16 code = first->codes[0], twin = code == '1' ? 'l' : code == 'l' ? '1' : 0;
+  if (twin == 0) return;
+  for (CHOICE* choice : found)
+    if (choice->count == 1 && choice->codes[0] == twin) {
+      choice->D = first->D;
+      return;
+    }
+  choice_list_add(found, choice_init(CHOICE::PCC, first->D, twin));
+}
+
 i32 classify(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {
   constexpr i32 NO_ANSWER = 126;
   if (!hand_over(image, letter.letter)) return 0;
@@ -70,6 +86,7 @@ i32 classify(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& fou
     if (i > 0 && (score >= WORST_SCORE || (result->certain && pcc_skip_uncertain))) continue;
     add_answer(code, score > WORST_SCORE ? NO_ANSWER : score, found);
   }
+  add_typewriter_twin(letter, found);
   letter_set_flags(letter.letter, LETTER_REC::PCC_RESULT, result->piece != 0);
   letter_set_flags(letter.letter, LETTER_REC::PCC_CERTAIN, result->certain != 0);
   return 1;
