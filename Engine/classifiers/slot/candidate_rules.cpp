@@ -78,7 +78,10 @@ u16 CANDIDATE_RULES::correct_by_place(CHOICE& choice, u16 code, u8 base, u8 acce
     if (bottom < baseline) return set_case(choice, code, bottom - *body >= (baseline - x) + (x - cap) / 2);
     if (readings_[base] == 1) return set_case(choice, code, *body <= (cap + x) / 2);
   } else if (is_one_of(base, u"pPyY")) {
-    if (const std::optional<int> body = body_top(accent)) return set_case(choice, code, x - *body > bottom - baseline);
+    // What rises above the small letters against what hangs below the line. Worn print loses the tails of small ones.
+    const int least_rise = (x - cap) / 4;
+    if (const std::optional<int> body = body_top(accent))
+      return set_case(choice, code, x - *body > std::max(bottom - baseline, least_rise));
   } else if (code == 'J' || code == 'j') {
     const PARTS_ABOVE parts = letter_parts_above(letter_.letter, letter_.clumps);
     if (parts.count == 1 && parts.first->box.width() < 2 * parts.first->box.height())
