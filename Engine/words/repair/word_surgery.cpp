@@ -1,6 +1,7 @@
 #include "Engine/words/repair/word_surgery.h"
 
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 #include "Core/ocrclass/letters/letter_operations.h"
@@ -59,9 +60,21 @@ void remove_letters_over(const CLUMP& space, WORD_REC& word, const DLIST<CLUMP>&
 void REMOVED_LETTERS::forget(POLY_REGN& region) {
   if (empty()) return;
   region.chosen_words.clear();
+  std::unordered_set<const LETTER_REC*> gone;
+  for (const auto& letter : letters_) gone.insert(letter.get());
+  for (const auto& space : spaces_)
+    for (const LETTER_REC* letter : space->letters) gone.insert(letter);
+  const auto names_removed = [&gone](const WORD_CHOICE* reading) {
+    return std::ranges::any_of(reading->entries,
+                               [&gone](const WORD_ENTRY& entry) { return gone.contains(entry.letter); });
+  };
   for (WORD_REC* word : region.words)
-    for (WORD_ALT* alternative : word->alternatives)
+    for (WORD_ALT* alternative : word->alternatives) {
+      // A reading may run over a space that went with another word.
+      for (const WORD_CHOICE* reading : alternative->readings)
+        if (names_removed(reading)) mark_stale(*alternative);
       if (word_alt_test_flag(*alternative, WORD_ALT::STALE)) alternative->readings.delete_all();
+    }
   letters_.clear();
   spaces_.clear();
 }
