@@ -133,6 +133,21 @@ TEST(LineLevels, SuitTheLettersOfEveryLine) {
   expect_good(scores);
 }
 
+// Letterheads: capitals as high as an "x" of the text below, and small ones with larger initials.
+TEST(LineLevels, TellSmallCapitalsFromSmallLetters) {
+  const drawn::Font body{.size = 13}, low{.size = 9};
+  drawn::Writer writer(3);
+  drawn::Text text{.columns = {{60, 60, 470, 300}}};
+  for (const char* line :
+       {"GEORGE AND HINSDALE", "<span size=\"11000\">A</span>TTORNEYS AT <span size=\"11000\">L</span>AW",
+        "<span size=\"11000\">S</span>ACRAMENTO, <span size=\"11000\">C</span>ALIFORNIA"})
+    text.paragraphs.push_back({.text = line, .font = low, .align = drawn::Align::centre, .space_above = 8});
+  text.paragraphs.push_back({.text = writer.paragraph(4), .font = body, .space_above = 30});
+  LEVEL_SCORES scores;
+  add_scores(drawn::Page().add(std::move(text)), scores);
+  EXPECT_LE(scores.misplaced, scores.letters / 50);
+}
+
 TEST(LineLevels, FollowLinesThatBend) {
   const auto margin = [](f64 x) { return x < 900 ? 25 * std::pow((900 - x) / 650, 2) : 0; };
   LEVEL_SCORES scores;

@@ -97,13 +97,17 @@ class SizeChoice {
 
   void look_at(const XheightRecord& size, i64 samples, f64 place) {
     constexpr f64 MOST_SUIT = 0.6, SAMPLES = 0.1;
+    constexpr i32 MANY_LETTERS = 10;
     f64 suits = 0;
+    bool any_tall = false;
     for (const LETTER& letter : letters_) {
       const HEIGHT is = height_in(size, letter.height);
+      any_tall |= (is != HEIGHT::of_x && letter.height > size.x_mean) || letter.descends;
       suits += is == HEIGHT::neither ? -1 : is == HEIGHT::between || (is == HEIGHT::of_x && digits_) ? 0 : 1;
     }
     suits /= static_cast<f64>(letters_.size());
-    if (suits < MOST_SUIT) return;
+    // So many small letters have a tall one, or one that descends, among them.
+    if (suits < MOST_SUIT || (!any_tall && std::ssize(letters_) >= MANY_LETTERS)) return;
     const f64 score = suits + SAMPLES * std::log10(static_cast<f64>(samples)) + place;
     if (score > best_) best_ = score, found = &size;
   }

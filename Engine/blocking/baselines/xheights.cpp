@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "Engine/blocking/baselines/short_line_sizes.h"
+#include "Engine/blocking/baselines/small_capitals.h"
 #include "Engine/blocking/baselines/subline_groups.h"
 #include "Engine/blocking/baselines/xheight_fill.h"
 #include "Engine/blocking/baselines/xheight_measure.h"
@@ -201,6 +202,7 @@ void make_xheights(std::span<POLY_REGN* const> regions, TEXT_SIZES& page_sizes) 
       if (!size) continue;
       if (is_guess(*size, text)) take_better_guess(*size, text, page_sizes);
       if (lacks_samples(*size)) fill_from_neighbours(*size, sources(region));
+      settle_small_capitals(blocking_of(*line), *size);
     }
   });
 
