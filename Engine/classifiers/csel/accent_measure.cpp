@@ -40,6 +40,14 @@ MARK_AREA find_mark(const GLYPH_BITS& glyph, const GLYPH_FEATURES& features) {
   return area;
 }
 
+// The width of the letter's ink half-way between mark and foot.
+i32 stroke_below(const MARK_AREA& mark, const GLYPH_FEATURES& features) {
+  const i32 y = (mark.bottom + features.top + features.height) / 2;
+  i32 ink = 0;
+  for (i32 x = features.left; x < features.left + features.width; ++x) ink += mark.ink(x, y);
+  return ink;
+}
+
 struct MARK_SHAPE {
   f64 wide = 0;     // width / height
   f64 slope = 0;    // -1 rises to the right, 1 falls
@@ -89,6 +97,10 @@ u8 csel_measure_marks(const GLYPH_BITS& glyph, const GLYPH_FEATURES& features, u
   const MARK_AREA area = find_mark(glyph, features);
   if (area.left >= area.right || area.top >= area.bottom) return 0;
   const MARK_SHAPE shape = measure(area);
+  const i32 stroke = stroke_below(area, features);
+  // A dot is hardly wider than the stroke below it, and no slanted stroke itself.
+  const bool is_dot =
+      2 * (area.right - area.left) <= 3 * stroke + 2 && std::abs(shape.slope) < 0.5 && shape.middle > 0.6;
   struct LIKENESS {
     u8 mark;
     f64 value;
@@ -101,7 +113,7 @@ u8 csel_measure_marks(const GLYPH_BITS& glyph, const GLYPH_FEATURES& features, u
       {MARK_BREVE, 0.3 - 4 * shape.spreads},
       {MARK_TILDE, shape.wide > 1.8 ? 0.6 : 0},
       {MARK_RING, shape.middle < 0.5 && shape.wide < 1.6 ? 0.9 : 0},
-      {MARK_DOT, shape.wide < 1.5 && shape.middle > 0.7 ? 0.6 : 0},
+      {MARK_DOT, is_dot ? 0.9 : 0},
   };
   LIKENESS best{0, -1};
   for (const LIKENESS& one : likenesses)
