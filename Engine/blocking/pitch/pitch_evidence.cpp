@@ -24,11 +24,12 @@ struct LETTER_SPAN {
 using LETTER_SPANS = std::vector<LETTER_SPAN>;
 
 LETTER_SPANS letter_spans(const BK_LINE& line) {
-  constexpr f64 LEAST_HEIGHT = 0.25;  // of the line's; lower ones are dots, or dirt
+  constexpr f64 LEAST_SIZE = 0.15;  // of the line's height; smaller clumps are dirt
   LETTER_SPANS spans;
   for (const CLUMP* clump : line.clumps) {
     const I2BOX& box = clump->box;
-    if (clump_test_flags(*clump, CLUMP::ROW_RUN) || box.height() < LEAST_HEIGHT * line.mean_height) continue;
+    const bool is_speck = std::max(box.width(), box.height()) < LEAST_SIZE * line.mean_height;
+    if (clump_test_flags(*clump, CLUMP::ROW_RUN) || is_speck) continue;
     if (!spans.empty() && box.x0 < spans.back().right)
       spans.back().right = std::max<i32>(spans.back().right, box.x1);
     else
