@@ -20,14 +20,16 @@
 #include "Engine/classifiers/letter_reading.h"
 #include "Engine/classifiers/pack/combined_candidates.h"
 #include "Engine/classifiers/pack/word_alternatives.h"
-#include "Engine/words/page_languages.h"
 #include "Engine/words/fonts/font_manager.h"
 #include "Engine/words/fonts/word_marks.h"
 #include "Engine/words/letters/mark_fixes.h"
 #include "Engine/words/loop/word_loop.h"
+#include "Engine/words/page_languages.h"
 #include "Engine/words/repair/spacing_repair.h"
 #include "Engine/words/repair/word_regrouping.h"
 #include "Engine/words/search/dictionaries.h"
+#include "Engine/words/search/letter_joins.h"
+#include "Engine/words/search/letter_repairs.h"
 #include "Engine/words/word_stages.h"
 #include "host/base/settings.h"
 #include "thresholds/recognition_thresholds.h"
@@ -351,6 +353,19 @@ void reread_changed(POLY_REGN& region, f32 noisiness) {
   mark_numeric_words(changed);
 }
 
+// Cuts and joins letters that are unsure as a whole. Whether any.
+bool mend_weak_letters(WORD_ALT& word, POLY_REGN& region) {
+  const PIECE_READERS readers{classifier_set(), language_pack(), region, word.first_word->word_value};
+  const i32 stamp = word_alt_word_mark_max(word, region.words) + 1;
+  int changes = chop_weak_letters(word, stamp, readers);
+  changes += join_weak_letters(word, stamp, readers);
+  if (changes == 0) return false;
+  word_letters_set_mark(word, static_cast<u16>(stamp), region.words);
+  drop_dead_readings(word, region);
+  word.readings.delete_all();
+  return true;
+}
+
 }  // namespace
 
 void paws_prerecognize(REGIONS text_blocks, i32 word_count) {
@@ -359,7 +374,7 @@ void paws_prerecognize(REGIONS text_blocks, i32 word_count) {
   for (POLY_REGN* region : text_blocks) {
     set_region_language(*region);
     for_alternatives(*region, [&](WORD_ALT& word) {
-      if (!is_excluded(word)) watch_update_alternatives(word, 1, *region, word_machines());
+      if (!is_excluded(word)) prerecognize_word(word, *region, word_machines());
       report(BEGIN + share_done(SHARE, ++seen, word_count));
     });
     if (is_stopped()) return;
@@ -385,7 +400,8 @@ void paws_precore_classify(REGIONS text_blocks, i32 word_count) {
             any = true;
           }
       }
-      if (any) watch_update_alternatives(word, 1, *region, word_machines());
+      if (coretest_postcore_test) any |= mend_weak_letters(word, *region);
+      if (any) prerecognize_word(word, *region, word_machines());
     });
     if (is_stopped()) return;
     regroup_words(language_pack(), *region);

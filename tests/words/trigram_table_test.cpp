@@ -8,6 +8,7 @@
 #include "host/base/bit_stream.h"
 #include "host/text/characters.h"
 #include "tests/temporary_folder.h"
+#include "thresholds/startup.h"
 
 using namespace zenk;
 
@@ -86,6 +87,7 @@ TEST(TrigramTable, ReadsWhatItWroteAndNothingElse) {
 }
 
 TEST(TrigramTable, LoadTriesAgainAfterADamagedFile) {
+  shut_down_process_objects();  // another test may have read the real one
   const TEMPORARY_FOLDER folder;
   setenv("ZENK_DATA", folder.path().c_str(), 1);
   EXPECT_EQ(trigram_table_load(), -1);
@@ -102,4 +104,5 @@ TEST(TrigramTable, LoadTriesAgainAfterADamagedFile) {
   unsetenv("ZENK_DATA");
   EXPECT_EQ(trigram_table_load(), 0);
   EXPECT_EQ(trigram_score(u'h', u'e', u' ', LANG_ENGLISH, 1), -10000);
+  shut_down_process_objects();
 }

@@ -132,6 +132,19 @@ TEST_F(WordSearch, BoundsItsWork) {
   EXPECT_EQ(summary_.farthest, 0);
 }
 
+TEST_F(WordSearch, LeavesOutWordsThatTheLettersSpeakAgainst) {
+  LATTICE word(4);
+  word.letter(0, 1, {{u"c"}});
+  word.letter(1, 2, {{u"z"}, {u"a", -130000}});
+  word.letter(2, 3, {{u"r"}});
+  word.letter(3, 4, {{u"t", -60000}, {u"k", -70000}});
+  EXPECT_EQ(search(word), TEXTS{u"cart"});
+  word.clumps[2]->letters.front()->candidates.delete_all();
+  choice_list_add(word.clumps[2]->letters.front()->candidates, choice_init_combined(u'x', CHOICE::RCOMB, -10));
+  choice_list_add(word.clumps[2]->letters.front()->candidates, choice_init_combined(u'r', CHOICE::RCOMB, -130000));
+  EXPECT_TRUE(search(word).empty());
+}
+
 TEST_F(WordSearch, ReadsLettersAsOthersOnlyWhereNothingElseIsFound) {
   LATTICE word(5);
   for (int i = 0; i < 3; ++i)

@@ -383,6 +383,17 @@ void Recognize_word(bool reclassify, WORD_ALT& word, POLY_REGN& region, PFSM_FAC
   word.ticks += RecGetTime() - start;
 }
 
+i32 prerecognize_word(WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary) {
+  constexpr i32 SETTLED = -1824;  // 0.95
+  const i32 known = watch_update_alternatives(word, 0, region, dictionary);
+  if (known >= 0 && word.readings.front()->w >= SETTLED) Declare_word_done(word, known, region, dictionary);
+  return known;
+}
+
+void Declare_word_done(WORD_ALT& word, i32 known, POLY_REGN& region, PFSM_FACTORY& dictionary) {
+  WORD_WATCH(word, region, dictionary).declare_done(known);
+}
+
 i32 watch_update_alternatives(WORD_ALT& word, int score_mode, POLY_REGN& region, PFSM_FACTORY& dictionary) {
   i32 known = build_alternatives(word, score_mode, region, dictionary);
   if (!word.readings.front()) return -1;

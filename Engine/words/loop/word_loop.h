@@ -17,6 +17,12 @@ class PFSM_FACTORY;
 // `reclassify`: its letters are read again by the classifiers that have learned from the page.
 void Recognize_word(bool reclassify, WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary);
 
+// The first look-up: a word that the dictionary knows well enough is done at once. As watch_update_alternatives.
+i32 prerecognize_word(WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary);
+// Leaves the word as it is read from now on. `known`: how many of its readings a dictionary knows; with few,
+// look-alikes of its letters are tried first, and the word may go on.
+void Declare_word_done(WORD_ALT& word, i32 known, POLY_REGN& region, PFSM_FACTORY& dictionary);
+
 // Makes the word's readings anew; how many of them a dictionary knows, -1 when none is left at all. `score_mode` 0 to
 // 2: how much is known of the word's neighbours.
 i32 watch_update_alternatives(WORD_ALT& word, int score_mode, POLY_REGN& region, PFSM_FACTORY& dictionary);

@@ -9,6 +9,7 @@
 #include "Engine/classifiers/pack/segmentation_scores.h"
 #include "Engine/words/records/search_state.h"
 #include "Engine/words/records/word_span.h"
+#include "Engine/words/search/letter_readings.h"
 #include "Engine/words/search/searched_readings.h"
 #include "host/text/characters.h"
 
@@ -338,6 +339,29 @@ void WORD_SEARCH::exchange(int number, const STATE& state, LETTER_REC& letter, i
   push(next);
 }
 
+// Whether a candidate in it was only proposed, and must still be looked for in the print.
+bool has_proposal(const WORD_CHOICE& reading) {
+  return std::any_of(reading.entries.begin(), reading.entries.end(), [](const WORD_ENTRY& entry) {
+    return entry.choice && (entry.choice->source == CHOICE::AMBI || entry.choice->source == CHOICE::WILDCARD) &&
+           !entry.choice->test(CHOICE::DA);
+  });
+}
+
+// A dictionary has some word for nearly any strokes. One that the letters speak against is none: what they say by
+// themselves is then a name, a part of a word, or a word that no list has.
+void drop_hopeless(const LangPack& pack, CLUMP& start, CLUMP& end, POLY_REGN& region, READING_LIST& readings) {
+  constexpr f64 A_THOUSANDTH = 3 * 81920;  // as likely, by all letters together
+  if (readings.empty()) return;
+  const auto plain = word_best_path_reading(pack, start, end, region);
+  if (!plain) return;
+  const f64 letters = static_cast<f64>(plain->entries.size());
+  for (SLIST_ITERATOR<WORD_CHOICE> at(readings); *at;)
+    if (!has_proposal(**at) && (static_cast<f64>(plain->cls) - at->cls) * letters > A_THOUSANDTH)
+      delete at.remove();
+    else
+      ++at;
+}
+
 }  // namespace
 
 TRANSITION_SPEC transition_spec_parse(const char* text) {
@@ -365,6 +389,7 @@ SEARCH_SUMMARY word_search_run(const LangPack& pack, CLUMP& start, CLUMP& end, c
   WORD_SEARCH search(start, end, mode, region, dictionary);
   const std::vector<int> found = search.run();
   for (const int state : found) add_searched_reading(pack, search.states(), state, mode.readers, readings);
+  if (!mode.alphabetic) drop_hopeless(pack, start, end, region, readings);
   return {static_cast<int>(found.size()), search.farthest()};
 }
 
