@@ -9,6 +9,7 @@
 #include "Core/ocrclass/letters/vertical_position.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/blocking/baselines/baseline_fit.h"
+#include "Engine/blocking/baselines/letter_levels.h"
 #include "Engine/blocking/baselines/xheights.h"
 
 namespace zenk {
@@ -19,8 +20,6 @@ constexpr f64 OVERLAP = 0.75;       // of lines at one height, and of lines abov
 constexpr f64 NEAR = 3.5;           // line distances, to lines of other regions
 constexpr i32 NO_LIMIT = 32767;
 constexpr u32 ENOUGH_READINGS = 3;
-
-i32 rounded(f64 value) { return static_cast<i32>(value + 0.5); }
 
 bool at_one_height(const BK_LINE& line, const BK_LINE& other) {
   const f64 shared = std::min(other.bottom_offset, line.bottom_offset) - std::max(other.top_offset, line.top_offset);

@@ -3,30 +3,11 @@
 #include <optional>
 
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/blocking/baselines/letter_levels.h"
 #include "host/base/log.h"
 
 namespace zenk {
 namespace {
-
-i32 rounded(f64 value) { return static_cast<i32>(value + 0.5); }
-
-struct LEVELS {
-  i32 baseline, x_line, cap_line, descender_line;
-
-  LEVELS(f64 base, const XheightRecord& size)
-      : baseline(rounded(base)),
-        x_line(rounded(base - size.x_mean)),
-        cap_line(rounded(base - size.cap_mean)),
-        descender_line(rounded(base + size.desc_mean)) {}
-};
-
-void set_levels(LineGapRecord& letter, const XheightRecord& size) {
-  const LEVELS levels(letter.box.y1 - letter.residual, size);
-  letter.baseline = clamp_i16(levels.baseline);
-  letter.x_line = clamp_i16(levels.x_line);
-  letter.cap_line = clamp_i16(levels.cap_line);
-  letter.descender_line = clamp_i16(levels.descender_line);
-}
 
 // What was read against other levels may be wrong. Settled letters and spaces stay.
 void forget_readings(CLUMP& clump) {
@@ -41,11 +22,10 @@ void forget_readings(CLUMP& clump) {
 void set_levels_of_clumps(const POLY_REGN& region, const LINE_REC& line, const XheightRecord& size, CLUMP* first,
                           CLUMP* end) {
   CLUMP* clump = first;
-  std::optional<LEVELS> levels;
+  std::optional<LETTER_LEVELS> levels;
   for (; clump && clump != end; clump = region.clumps.get_next(clump)) {
     levels.emplace(base_curve_y_at(line.base_curve, clump->box.x0), size);
-    if (clump_set_ranges(*clump, levels->baseline, levels->x_line, levels->cap_line, levels->descender_line))
-      forget_readings(*clump);
+    if (set_levels(*clump, *levels)) forget_readings(*clump);
   }
   // The space behind the word is as high as its capitals.
   if (clump && levels && clump_space_kind(*clump) && levels->cap_line != levels->baseline) {

@@ -9,11 +9,6 @@
 
 namespace zenk {
 
-// The height of a letter above its baseline.
-inline f64 height_above_baseline(const LineGapRecord& letter) {
-  return letter.box.y1 - letter.residual - letter.box.y0;
-}
-
 // Sets the word of each base box of the region. One whose clump stands in no word goes with the letters before it;
 // without words each line is one.
 void find_words_of_letters(const POLY_REGN& region);

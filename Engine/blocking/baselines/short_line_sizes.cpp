@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "Engine/blocking/baselines/letter_levels.h"
 #include "Engine/blocking/baselines/subline_groups.h"
 #include "Engine/blocking/baselines/xheight_fill.h"
 
@@ -68,7 +69,7 @@ std::vector<LETTER> unread_letters(const BK_LINE& line, i32 min_size) {
   std::vector<LETTER> letters;
   for (const LineGapRecord* letter : line.baseboxes) {
     if (letter->top_class != 0) return {};
-    const f64 height = letter->box.y1 - letter->residual - letter->box.y0;
+    const f64 height = height_above_baseline(*letter);
     if (height >= min_size)
       letters.push_back({height, static_cast<f64>(letter->box.width()), letter->piece_state == BELOW_BASELINE});
   }

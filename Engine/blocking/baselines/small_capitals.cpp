@@ -4,7 +4,7 @@
 #include <cmath>
 #include <vector>
 
-#include "Engine/blocking/baselines/line_words.h"
+#include "Engine/blocking/baselines/letter_levels.h"
 #include "Engine/blocking/baselines/subline_groups.h"
 #include "Engine/blocking/baselines/xheight_fill.h"
 

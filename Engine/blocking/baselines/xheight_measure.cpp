@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "Core/ocrclass/records/engine_state.h"
+#include "Engine/blocking/baselines/letter_levels.h"
 
 namespace zenk {
 namespace {
@@ -16,7 +17,6 @@ constexpr i32 SURE_WEIGHT = 4;         // of a height whose reading is known
 constexpr i32 FEW_SAMPLES = 10;
 constexpr u32 TALL_SCRIPTS = 4;  // language group whose small letters differ in height
 
-i32 rounded(f64 value) { return static_cast<i32>(value + 0.5); }
 i32 count_around(const HISTOGRAM& heights, f64 centre, f64 below = BAND, f64 above = BAND) {
   return heights.count(rounded((1 - below) * centre), rounded((1 + above) * centre));
 }

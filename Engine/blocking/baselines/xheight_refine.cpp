@@ -8,6 +8,7 @@
 
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/blocking/baselines/baseline_curve_fit.h"
+#include "Engine/blocking/baselines/letter_levels.h"
 #include "Engine/blocking/baselines/line_words.h"
 #include "Engine/blocking/baselines/xheight_fill.h"
 #include "Engine/blocking/baselines/xheight_measure.h"

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <memory>
 
+#include "Engine/blocking/baselines/letter_levels.h"
 #include "Engine/blocking/baselines/line_words.h"
 #include "Engine/blocking/baselines/subline_groups.h"
 #include "Engine/blocking/baselines/xheight_fill.h"
@@ -15,8 +16,6 @@ constexpr f64 BAND = 0.1;
 constexpr i32 SURE_WEIGHT = 4;
 constexpr i32 SCORE_MARGIN = 4;  // that a word's own size must lead by
 constexpr i32 SHORT_LINE = 20, FEW_LINES = 3;
-
-i32 rounded(f64 value) { return static_cast<i32>(value + 0.5); }
 
 struct ROWS {
   i32 from, to;

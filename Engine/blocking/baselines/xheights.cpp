@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "Engine/blocking/baselines/letter_levels.h"
 #include "Engine/blocking/baselines/short_line_sizes.h"
 #include "Engine/blocking/baselines/small_capitals.h"
 #include "Engine/blocking/baselines/subline_groups.h"
@@ -17,8 +18,6 @@ constexpr f64 WIDEST_KERN = 0.5;  // a gap within a word, in letter heights
 constexpr f64 SMALLEST_X = 0.5;   // in median heights of its line
 constexpr i32 DESCENDER_WEIGHT = 4;
 
-i32 rounded(f64 value) { return static_cast<i32>(value + 0.5); }
-
 bool is_done(const POLY_REGN& region) { return bk_regn_test_flag(*blocking_of(region), BK_REGN::SUBLINES_DONE); }
 
 template <class Use>
@@ -28,8 +27,6 @@ void for_each_open_region(std::span<POLY_REGN* const> regions, Use use) {
 }
 
 // --- Measuring ---
-
-f64 height_above_baseline(const LineGapRecord& letter) { return letter.box.y1 - letter.residual - letter.box.y0; }
 
 // Histograms of the page, of the region and the line at work.
 struct LEVELS {
@@ -136,13 +133,6 @@ void set_region_size(POLY_REGN& region, const BK_REGN& text) {
 
 bool lacks_samples(const XheightRecord& size) { return has_few_samples(size) || size.kern_count < ENOUGH_SAMPLES; }
 
-// --- Levels ---
-
-void set_levels(CLUMP& clump, f64 baseline, const XheightRecord& size) {
-  clump_set_ranges(clump, rounded(baseline), rounded(baseline - size.x_mean), rounded(baseline - size.cap_mean),
-                   rounded(baseline + size.desc_mean));
-}
-
 }  // namespace
 
 void apply_line_positions_to_line(LINE_REC& record) {
@@ -152,14 +142,9 @@ void apply_line_positions_to_line(LINE_REC& record) {
   record.size = static_cast<f32>(size->x_mean);
   // Small clumps have no base box, and stand in the line all the same.
   for (DLIST<CLUMP>* clumps : {&line.clumps, &line.set_apart})
-    for (CLUMP* clump : *clumps) set_levels(*clump, base_curve_y_at(record.base_curve, clump->box.x0), *size);
-  for (LineGapRecord* letter : line.baseboxes) {
-    const f64 baseline = letter->box.y1 - letter->residual;
-    letter->baseline = clamp_i16(rounded(baseline));
-    letter->x_line = clamp_i16(rounded(baseline - size->x_mean));
-    letter->cap_line = clamp_i16(rounded(baseline - size->cap_mean));
-    letter->descender_line = clamp_i16(rounded(baseline + size->desc_mean));
-  }
+    for (CLUMP* clump : *clumps)
+      set_levels(*clump, LETTER_LEVELS(base_curve_y_at(record.base_curve, clump->box.x0), *size));
+  for (LineGapRecord* letter : line.baseboxes) set_levels(*letter, *size);
 }
 
 void apply_line_positions(std::span<POLY_REGN* const> regions) {
