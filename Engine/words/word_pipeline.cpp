@@ -18,11 +18,11 @@
 #include "Engine/classifiers/pack/candidate_confidence.h"
 #include "Engine/classifiers/pack/combined_candidates.h"
 #include "Engine/classifiers/pack/segmentation_scores.h"
-#include "Engine/words/page_languages.h"
 #include "Engine/words/breaks/word_breaks.h"
 #include "Engine/words/fonts/font_manager.h"
 #include "Engine/words/fonts/word_marks.h"
 #include "Engine/words/letters/prechop.h"
+#include "Engine/words/page_languages.h"
 #include "Engine/words/repair/word_steps.h"
 #include "Engine/words/word_stages.h"
 #include "thresholds/recognition_thresholds.h"
@@ -154,8 +154,9 @@ void setup_combined_candidates(REGIONS regions) {
 
 }  // namespace
 
-RECERR run_word_pipeline(REGIONS text_blocks, KNOWN_LETTERS*) {
+RECERR run_word_pipeline(REGIONS text_blocks, KNOWN_LETTERS* known_letters) {
   show_page(0, "Before orvel", "Post blocking\nPreclassify\n-", STAGE_KIND::CORE);
+  classset_load_letter_boxes(classifier_set(), known_letters);
   engine_state().progress = 0;
   report_progress(0);
   const i32 total = std::max(count_region_clumps(text_blocks), 1);
