@@ -308,6 +308,9 @@ class SpeckRemover {
     constexpr f32 THIN_OUTLINES = 1.15f;
     const i32 area = std::abs(outline.area), most = region_.max_noise_area;
     const f32 broken = region_.splittiness, noise = region_.noisiness;
+    // On its own such a speck would be read as a mark; full stops are a fifth of the x-height and more.
+    const i32 size = std::max(outline.box.width(), outline.box.height());
+    if (outlines == 1 && static_cast<f32>(6 * size) < region_.x_height) return false;
     if (area > most) return true;
     if (region_.dot_area > 30) return false;
     if (outlines > 1 && region_.outline_mean > THIN_OUTLINES && static_cast<f32>(area) > 0.5f * static_cast<f32>(most))
