@@ -7,6 +7,7 @@
 
 #include "drawn/crew.h"
 #include "drawn/letter_strips.h"
+#include "host/base/geometry.h"
 
 namespace zenk::drawn {
 namespace {
@@ -215,10 +216,22 @@ class Cutter {
       wanted_[part] = 1;
       touching |= first * 10 > first_ink * 3 && second * 10 > second_ink * 3;
     }
-    if (!touching && !dice_.chance(0.07)) return;
     const StripLetter &left = strip_.letters[i], &right = strip_.letters[i + 1];
     const std::u16string text = std::u16string(left.text) + std::u16string(right.text);
+    if (dice_.chance(touching ? 0.25 : 0.05)) cut_beside(left, right, text);
+    if (!touching && !dice_.chance(0.07)) return;
     keep(touching ? SampleKind::touching : SampleKind::apart, text, {left.left - 3, right.right + 3});
+  }
+
+  // Cuts a pair within one of its letters, and keeps the other one whole.
+  void cut_beside(const StripLetter& left, const StripLetter& right, std::u16string_view text) {
+    constexpr i32 NARROWEST = 5;  // pixels; of less no piece can be told
+    const bool right_is_cut = dice_.chance(0.5);
+    const StripLetter& letter = right_is_cut ? right : left;
+    const i32 width = letter.right - letter.left;
+    if (width < NARROWEST) return;
+    const i32 place = letter.left + static_cast<i32>(width * dice_.between(0.3, 0.7));
+    keep(SampleKind::overcut, text, right_is_cut ? Span{left.left - 3, place} : Span{place, right.right + 3});
   }
 
   void cut_specks() {
@@ -242,9 +255,24 @@ class Cutter {
     for (size_t part = 1; part < parts_.count; ++part)
       if (wanted_[part]) top = std::min(top, parts_.rows[part].from), bottom = std::max(bottom, parts_.rows[part].to);
     if (top >= bottom) return;
+    tagRECT dirt{};
+    if (kind == SampleKind::letter && !exact_ && dice_.chance(0.03)) dirt = dirt_beside(span, top, bottom);
     pack(kind, text, span, top, bottom, [&](i32 x, i32 y) {
-      return wanted_[parts_.part_of[static_cast<size_t>(y) * width + static_cast<size_t>(x)]] != 0;
+      return wanted_[parts_.part_of[static_cast<size_t>(y) * width + static_cast<size_t>(x)]] != 0 ||
+             (x >= dirt.left && x < dirt.right && y >= dirt.top && y < dirt.bottom);
     });
+  }
+
+  // A speck on the letter, above or below it, that nobody took away. Widens the letter's rows.
+  tagRECT dirt_beside(Span span, i32& top, i32& bottom) {
+    const u32 largest = std::max(1u, static_cast<u32>(0.08 * strip_.em));
+    const i32 width = 1 + static_cast<i32>(dice_.below(largest)), height = 1 + static_cast<i32>(dice_.below(largest));
+    const i32 x =
+        span.left + static_cast<i32>(dice_.below(static_cast<u32>(std::max(1, span.right - span.left - width))));
+    const i32 y = top + static_cast<i32>(dice_.between(-0.2, 0.1) * strip_.em + dice_.unit() * (bottom - top));
+    const tagRECT dirt{x, std::max(0, y), x + width, std::min(strip_.grey.height, y + height)};
+    top = std::min(top, dirt.top), bottom = std::max(bottom, dirt.bottom);
+    return dirt;
   }
 
   // Asks once for each pixel of the area, crops it to its ink, and hands it on.

@@ -21,6 +21,7 @@ enum class SampleKind : u8 {
   cut,       // a letter cut off a neighbour that it touches, with crumbs of it
   touching,  // two letters that touch
   apart,     // two letters that do not
+  overcut,   // a letter and a piece of the next or the last one, as a wrong cut leaves them
   half,      // a piece of a letter
   dotless,   // i, j, ! or ? without the dot
   speck,

@@ -24,6 +24,7 @@ class LetterClasses {
         return found == numbers_.end() ? LetterModel::MORE_THAN_A_LETTER : found->second;
       }
       case drawn::SampleKind::apart:
+      case drawn::SampleKind::overcut:
         return LetterModel::MORE_THAN_A_LETTER;
       default:
         return LetterModel::PIECE_OF_A_LETTER;

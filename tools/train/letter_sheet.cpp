@@ -45,7 +45,8 @@ void draw_sheets(const TrainingJob& job) {
   } SHEETS[] = {{SampleKind::letter, "letters"},
                 {SampleKind::cut, "cut"},
                 {SampleKind::touching, "touching"},
-                {SampleKind::half, "halves"}};
+                {SampleKind::half, "halves"},
+                {SampleKind::overcut, "overcut"}};
   const drawn::LetterSamples samples = drawn::draw_letters({.count = 40'000, .threads = job.threads});
   for (const auto& [kind, name] : SHEETS) {
     Sheet sheet;
