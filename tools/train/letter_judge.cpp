@@ -35,6 +35,15 @@ struct Verdict {
   i32 answer = 0;
 };
 
+// Quotes and dashes that only their neighbours tell apart count as one.
+std::u16string plain(std::u16string_view text) {
+  constexpr std::u16string_view ALIKE = u"’‘`“”„–—", PLAIN = u"'''\"\"\"--";
+  std::u16string result(text);
+  for (char16_t& c : result)
+    if (const size_t place = ALIKE.find(c); place != ALIKE.npos) c = PLAIN[place];
+  return result;
+}
+
 std::vector<Verdict> judge_all(const LetterReader& reader, const LetterSamples& samples, i32 threads) {
   constexpr size_t TOGETHER = 1000;
   const LetterClasses classes(reader.texts());
@@ -42,16 +51,17 @@ std::vector<Verdict> judge_all(const LetterReader& reader, const LetterSamples& 
   drawn::Crew(threads).run(static_cast<i32>((samples.size() + TOGETHER - 1) / TOGETHER), [&](i32 item) {
     const size_t first = static_cast<size_t>(item) * TOGETHER;
     for (size_t i = first; i < std::min(first + TOGETHER, samples.size()); ++i) {
-      i32 wanted = classes.of(samples[i]);
-      if (wanted == LetterModel::PIECE_OF_A_LETTER) wanted = 0;  // both rejects are one answer
+      // Both rejects are one answer, and have no text.
+      const std::u16string wanted = plain(reader.texts()[static_cast<size_t>(classes.of(samples[i]))]);
+      const auto is_right = [&](i32 letter) { return plain(reader.texts()[static_cast<size_t>(letter)]) == wanted; };
       const LetterReading reading = reader.read(image_of(samples[i]));
       Verdict& verdict = verdicts[i];
       verdict.answer = reading.answers[0].letter, verdict.share = reading.answers[0].share;
-      verdict.right = verdict.answer == wanted, verdict.refused = verdict.answer == 0;
+      verdict.right = is_right(verdict.answer), verdict.refused = verdict.answer == 0;
       verdict.certain = reading.certain, verdict.piece = reading.piece;
       for (i32 k = 0; k < reading.count; ++k) {
         const LetterAnswer& answer = reading.answers[static_cast<size_t>(k)];
-        verdict.among |= answer.letter == wanted;
+        verdict.among |= is_right(answer.letter);
         if (reader.texts()[static_cast<size_t>(answer.letter)].size() == 1)
           verdict.letters = std::max(verdict.letters, answer.share);
       }
