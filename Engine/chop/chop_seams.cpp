@@ -106,8 +106,7 @@ struct SEAM {
 // Adds seams where the cost of a way through a column is lower than on both sides.
 template <class COST, class TRACE>
 void find_low_points(i32 columns, COST&& cost_of, TRACE&& trace, std::vector<SEAM>& seams) {
-  constexpr i32 WIDE = 2;
-  constexpr i32 RAGGED = 8;
+  constexpr i32 WIDE = 2, RAGGED = 8;
   const auto saving = [](i32 cost) { return std::max(LEAST_SAVING, cost / RAGGED); };  // ragged edges are no low points
   i32 least = 0, first = 0, last = 0, most = cost_of(0);
   bool falling = false;
@@ -282,7 +281,6 @@ struct FOUND_SEAM {
 };
 
 std::vector<FOUND_SEAM> find_seams(const CHOP_JOB& job) {
-  constexpr f32 LEAST_WIDTH = 1.2f;  // of letters whose edges bend so much that a cut must wind between them
   const I2BOX& box = job.outline.box;
   const i32 unit = job.scale.unit;
   std::vector<I2COORD> slants{{0, -1}};
@@ -295,11 +293,10 @@ std::vector<FOUND_SEAM> find_seams(const CHOP_JOB& job) {
     const i32 bottom = std::clamp(job.clump.baseline - box.y0, top, ink.height);
     std::vector<SEAM> seams;
     find_straight_seams(ink, seams);
-    if (static_cast<f32>(box.width()) >= LEAST_WIDTH * static_cast<f32>(unit)) {
-      const SEAM_FIELD field(ink, 4, top, bottom);
-      for (const i32 y : {top + unit / 8, (top + bottom) / 2, bottom - unit / 8})
-        if (y >= 0 && y <= ink.height) field.find(y, seams);
-    }
+    constexpr i32 ASIDE = 4;  // lets a cut wind between letters whose edges bend
+    const SEAM_FIELD field(ink, ASIDE, top, bottom);
+    for (const i32 y : {top + unit / 8, (top + bottom) / 2, bottom - unit / 8})
+      if (y >= 0 && y <= ink.height) field.find(y, seams);
     for (const SEAM& seam : seams)
       if (CUT_LINE line = line_of(seam, ink); !line.empty())
         found.push_back({seam.cost, std::move(line), seam.at_next});
@@ -404,12 +401,13 @@ bool enter_chain(const FOUND_SEAM& seam, const RIM_PLACES& places, const POLY_ST
 
 void add_seams(const CHOP_JOB& job) {
   constexpr i64 MOST_PIXELS = 4'000'000;
-  constexpr f32 SEAMS_PER_HEIGHT = 3;
+  constexpr f32 SEAMS_PER_HEIGHT = 3, LEAST_WIDTH = 1.2f;
   const I2BOX& box = job.outline.box;
   const i32 unit = job.scale.unit;
-  // One stroke has none, and what is that high is no text.
-  if (2 * box.width() < unit || box.height() > 6 * unit || static_cast<i64>(box.width()) * box.height() > MOST_PIXELS ||
-      job.clump.baseline == NOT_SET || job.clump.x_line == NOT_SET)
+  // Most single letters are narrower, and what is that high is no text.
+  if (static_cast<f32>(box.width()) < LEAST_WIDTH * static_cast<f32>(unit) || box.height() > 6 * unit ||
+      static_cast<i64>(box.width()) * box.height() > MOST_PIXELS || job.clump.baseline == NOT_SET ||
+      job.clump.x_line == NOT_SET)
     return;
   KNOWN_CUTS known(job);
   auto room = static_cast<i32>(SEAMS_PER_HEIGHT * static_cast<f32>(box.width()) / static_cast<f32>(unit));
