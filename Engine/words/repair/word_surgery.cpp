@@ -1,8 +1,8 @@
 #include "Engine/words/repair/word_surgery.h"
 
 #include <algorithm>
-#include <unordered_set>
 #include <utility>
+#include <vector>
 
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/candidate.h"
@@ -60,21 +60,26 @@ void remove_letters_over(const CLUMP& space, WORD_REC& word, const DLIST<CLUMP>&
 void REMOVED_LETTERS::forget(POLY_REGN& region) {
   if (empty()) return;
   region.chosen_words.clear();
-  std::unordered_set<const LETTER_REC*> gone;
-  for (const auto& letter : letters_) gone.insert(letter.get());
-  for (const auto& space : spaces_)
-    for (const LETTER_REC* letter : space->letters) gone.insert(letter);
-  const auto names_removed = [&gone](const WORD_CHOICE* reading) {
-    return std::ranges::any_of(reading->entries,
-                               [&gone](const WORD_ENTRY& entry) { return gone.contains(entry.letter); });
+  std::vector<const void*> gone;
+  for (const std::unique_ptr<CHOICE>& candidate : candidates_) gone.push_back(candidate.get());
+  for (const std::unique_ptr<LETTER_REC>& letter : letters_) gone.push_back(letter.get());
+  for (const std::unique_ptr<CLUMP>& space : spaces_)
+    for (const LETTER_REC* letter : space->letters) gone.push_back(letter);
+  std::ranges::sort(gone);
+  const auto is_gone = [&](const void* piece) { return std::ranges::binary_search(gone, piece); };
+  const auto names_gone = [&](const WORD_ALT& alternative) {
+    for (const WORD_CHOICE* reading : alternative.readings)
+      for (const WORD_ENTRY& entry : reading->entries)
+        if (is_gone(entry.letter) || is_gone(entry.choice)) return true;
+    return false;
   };
   for (WORD_REC* word : region.words)
     for (WORD_ALT* alternative : word->alternatives) {
-      // A reading may run over a space that went with another word.
-      for (const WORD_CHOICE* reading : alternative->readings)
-        if (names_removed(reading)) mark_stale(*alternative);
+      // A long alternative can name a space between words that have not changed themselves.
+      if (names_gone(*alternative)) mark_stale(*alternative);
       if (word_alt_test_flag(*alternative, WORD_ALT::STALE)) alternative->readings.delete_all();
     }
+  candidates_.clear();
   letters_.clear();
   spaces_.clear();
 }
@@ -146,7 +151,7 @@ void word_split(WORD_REC& from, LETTER_REC& left, LETTER_REC& right, POLY_REGN& 
     }
     if (letter->chosen == *at) letter->chosen = nullptr;
     if (letter->second_choice == *at) letter->second_choice = nullptr;
-    delete at.remove();
+    removed.take(std::unique_ptr<CHOICE>(at.remove()));
   }
   WORD_REC* before = word_with(*left.first_clump, from, region);
   if (!before) return;

@@ -1,12 +1,13 @@
 // Splitting and joining words: spaces come and go between the clumps of a region, and its words follow.
 //
 // Letters that no longer fit a word are set aside, not ended: readings may still name them. Whoever repairs a region
-// drops those readings and then the letters (REMOVED_PIECES_OF_WORDS::forget).
+// drops those readings and then the letters (REMOVED_LETTERS::forget).
 #pragma once
 
 #include <memory>
 #include <vector>
 
+#include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
@@ -19,11 +20,13 @@ class REMOVED_LETTERS {
  public:
   void take(std::unique_ptr<LETTER_REC> letter) { letters_.push_back(std::move(letter)); }
   void take(std::unique_ptr<CLUMP> space) { spaces_.push_back(std::move(space)); }
-  bool empty() const { return letters_.empty() && spaces_.empty(); }
-  // Drops the readings of all alternatives that have changed, and then what was removed.
+  void take(std::unique_ptr<CHOICE> candidate) { candidates_.push_back(std::move(candidate)); }
+  bool empty() const { return letters_.empty() && spaces_.empty() && candidates_.empty(); }
+  // Drops the readings that name what was removed or whose words have changed, and then what was removed.
   void forget(POLY_REGN& region);
 
  private:
+  std::vector<std::unique_ptr<CHOICE>> candidates_;
   std::vector<std::unique_ptr<CLUMP>> spaces_;
   std::vector<std::unique_ptr<LETTER_REC>> letters_;  // end before the clumps that they stood on
 };
