@@ -1,6 +1,9 @@
 #include "Engine/words/letters/prechop.h"
 
+#include <algorithm>
+#include <limits>
 #include <memory>
+#include <vector>
 
 #include "Core/debug/debug_hooks.h"
 #include "Core/ocrclass/letters/clump_merging.h"
@@ -11,6 +14,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Engine/classifiers/classification_passes.h"
 #include "Engine/classifiers/classifier_set.h"
+#include "Engine/classifiers/pack/candidate_confidence.h"
 #include "Engine/classifiers/pack/segmentation_scores.h"
 #include "Engine/words/letters/chop_search.h"
 #include "Engine/words/letters/mark_fixes.h"
@@ -21,44 +25,107 @@ namespace {
 
 constexpr i32 DOUBTFUL_LETTER = -10234, DOUBTFUL_END = -1824;  // 0.75 and 0.95
 
-// A letter as it counts in a comparison: the sum of two scores, weighted by the length of its outlines.
-struct WEIGHED {
-  f64 sum = 0, weight = 0;
-  void add(i64 score, const LETTER_REC& letter) {
-    sum += static_cast<f64>(score) * letter.outline_length;
-    weight += letter.outline_length;
-  }
-  i32 mean() const { return weight > 0 ? static_cast<i32>(sum / weight) : NO_CONFIDENCE; }
-};
-
-// A letter over some clumps, read but not entered.
-class JOINED_LETTER {
- public:
-  JOINED_LETTER(CLUMP& first, CLUMP* end, POLY_REGN& region)
-      : letter_(letter_free_standing(first, end, region.clumps)) {
-    if (!letter_) return;
-    classset_classify_line_letter(classifier_set(), *letter_, 0, region);
-    lp_letter_seg_scores(language_pack(), *letter_, region);
-  }
-  explicit operator bool() const { return letter_ != nullptr; }
-  const LETTER_REC& operator*() const { return *letter_; }
-  const LETTER_REC* operator->() const { return letter_.get(); }
-  i32 score() const { return letter_->own_confidence + letter_->next_confidence; }
-  void merge(POLY_REGN& region) { letter_merge_clumps(std::move(letter_), region.clumps); }
-
- private:
-  std::unique_ptr<LETTER_REC> letter_;
-};
-
-// A wrong join costs more than a missed one: the clumps must read clearly worse by themselves, unless together they are
-// sure.
-bool is_worth_it(i32 joined, i32 apart) {
-  return static_cast<f32>(apart) < 2.0f * static_cast<f32>(joined) || joined >= DOUBTFUL_END;
-}
-
 bool is_letter(const CLUMP* clump) { return clump && !clump_space_kind(*clump) && clump->letters.front(); }
 
+bool is_joinable(const CLUMP* clump) {
+  return is_letter(clump) && !clump_test_flags(*clump, CLUMP::ROW_RUN | CLUMP::LETTER_LIKE) &&
+         !letter_test_flags(*clump->letters.front(), LETTER_REC::FORCED);
+}
+
+constexpr i32 UNREADABLE = -40000, CSEL_DISAGREES = 4000, FOR_EACH_JOIN = 3000;
+
+// How well a letter reads as a whole: what pcc makes of its shape, a little less where csel sees another.
+i32 shape_score(const LETTER_REC& letter) {
+  const CHOICE *pcc = nullptr, *csel = nullptr;
+  for (const CHOICE* choice : letter.candidates) {
+    if (choice->is_combined()) continue;
+    if (choice->source == CHOICE::PCC && !pcc) pcc = choice;
+    if (choice->source == CHOICE::CSEL && !csel) csel = choice;
+  }
+  if (!pcc || choice_code(*pcc, 0) == CODE_REJECT || choice_code(*pcc, 0) == CODE_SPLIT ||
+      choice_code(*pcc, 0) == CODE_JOIN)
+    return UNREADABLE;
+  const bool agrees = csel && choice_same_codes(*csel, *pcc);
+  return std::max(lp_source_confidence(*pcc), UNREADABLE) - (agrees ? 0 : CSEL_DISAGREES);
+}
+
+// Finds how the clumps of a broken stretch read best: which of them are letters, and which only parts of one.
+class JOIN_SEARCH {
+ public:
+  JOIN_SEARCH(CLUMP& first, POLY_REGN& region)
+      : region_(region), max_width_(static_cast<i32>(region.x_height * WIDEST_LETTER + 0.5f)) {
+    // One more clump on each side: it may belong to what is doubtful.
+    bool any = false, before = true;
+    for (CLUMP* clump = &first; is_joinable(clump) && clumps_.size() < LONGEST; clump = region.clumps.get_next(clump)) {
+      const bool doubtful = is_doubtful(*clump);
+      if (!doubtful && !before) break;
+      clumps_.push_back(clump);
+      any |= doubtful;
+      before = doubtful;
+    }
+    if (!any || clumps_.size() < 2) clumps_.clear();
+  }
+
+  bool run() {
+    if (clumps_.empty()) return false;
+    best_.resize(clumps_.size() + 1);
+    for (std::size_t end = 1; end <= clumps_.size(); ++end) {
+      best_[end].value = -std::numeric_limits<f64>::infinity();
+      for (std::size_t count = 1; count <= std::min(end, MOST_PARTS); ++count) try_letter(end - count, end);
+    }
+    std::vector<std::unique_ptr<LETTER_REC>> joined;
+    for (std::size_t end = clumps_.size(); end > 0; end = best_[end].begin)
+      if (best_[end].letter) joined.push_back(std::move(best_[end].letter));
+    best_.clear();  // the others refer to clumps that go now
+    for (std::unique_ptr<LETTER_REC>& letter : joined) {
+      CLUMP& clump = letter_merge_clumps(std::move(letter), region_.clumps);
+      lp_letter_seg_scores(language_pack(), *clump.letters.front(), region_);
+    }
+    return !joined.empty();
+  }
+
+ private:
+  static constexpr f32 WIDEST_LETTER = 1.85f;  // x-heights
+  static constexpr std::size_t MOST_PARTS = 4, LONGEST = 60;
+
+  struct WAY {
+    f64 value = 0;
+    std::size_t begin = 0;
+    std::unique_ptr<LETTER_REC> letter;  // null: one clump as it is
+  };
+
+  static bool is_doubtful(const CLUMP& clump) {
+    const LETTER_REC& letter = *clump.letters.front();
+    return letter.own_confidence < DOUBTFUL_LETTER || letter.next_confidence < DOUBTFUL_END;
+  }
+
+  void try_letter(std::size_t begin, std::size_t end) {
+    CLUMP &first = *clumps_[begin], &last = *clumps_[end - 1];
+    std::unique_ptr<LETTER_REC> joined;
+    const LETTER_REC* letter = first.letters.front();
+    if (end - begin > 1) {
+      if (std::max(last.box.x1, first.box.x1) - first.box.x0 > max_width_) return;
+      joined = letter_free_standing(first, region_.clumps.get_next(&last), region_.clumps);
+      if (!joined) return;
+      classset_classify_line_letter(classifier_set(), *joined, 0, region_);
+      letter = joined.get();
+    }
+    const i32 score = shape_score(*letter) + FOR_EACH_JOIN * static_cast<i32>(end - begin - 1);
+    const f64 value = best_[begin].value + static_cast<f64>(score) * letter->outline_length;
+    if (value > best_[end].value) best_[end] = {value, begin, std::move(joined)};
+  }
+
+  POLY_REGN& region_;
+  const i32 max_width_;
+  std::vector<CLUMP*> clumps_;
+  std::vector<WAY> best_;  // to read the clumps up to each end
+};
+
 void prechop_region(POLY_REGN& region, PRECHOP_COUNTS& counts) {
+  for (CLUMP* clump = region.clumps.front(); clump; clump = region.clumps.get_next(clump)) {
+    if (engine_state().cancelled()) return;
+    if (is_joinable(clump)) counts.split += try_join(*clump, region);
+  }
   for (CLUMP* clump = region.clumps.front(); clump; clump = region.clumps.get_next(clump)) {
     if (engine_state().cancelled()) return;
     if (!is_letter(clump) || clump_test_flags(*clump, CLUMP::ROW_RUN)) continue;
@@ -75,12 +142,8 @@ void prechop_region(POLY_REGN& region, PRECHOP_COUNTS& counts) {
         continue;
       }
     }
-    if (letter.next_confidence < DOUBTFUL_END && try_join(*clump, region)) {
-      ++counts.split;
-    } else {
-      ++counts.kept;
-      counts.width_sum += letter.box.width();
-    }
+    ++counts.kept;
+    counts.width_sum += letter.box.width();
   }
 }
 
@@ -143,48 +206,6 @@ void region_width_estimate(const PRECHOP_COUNTS& counts, POLY_REGN& region) {
         static_cast<i32>(share * static_cast<f32>(counts.width_sum) / (static_cast<f32>(counts.kept) * 0.6f));
 }
 
-bool try_join(CLUMP& clump, POLY_REGN& region) {
-  CLUMP* second = region.clumps.get_next(&clump);
-  if (!is_letter(second)) return false;
-  CLUMP* third = region.clumps.get_next(second);
-  const LETTER_REC &a = *clump.letters.front(), &b = *second->letters.front();
-  JOINED_LETTER ab(clump, third, region);
-  if (!ab) return false;
-
-  WEIGHED apart, joined;
-  apart.add(a.own_confidence + a.next_confidence, a);
-  apart.add(b.own_confidence + a.next_confidence, b);
-  i32 joined_score = ab.score();
-  i32 better = apart.mean();  // of the other ways to read them
-  if (is_letter(third) && b.next_confidence < DOUBTFUL_END) {
-    // The second one may belong to the third, or all three together.
-    const LETTER_REC& c = *third->letters.front();
-    CLUMP* end = region.clumps.get_next(third);
-    apart = {};
-    apart.add(a.own_confidence + a.next_confidence, a);
-    apart.add(b.own_confidence + a.next_confidence + b.next_confidence, b);
-    apart.add(c.own_confidence + b.next_confidence, c);
-    joined.add(ab.score(), *ab);
-    joined.add(c.own_confidence + ab->next_confidence, c);
-    joined_score = joined.mean();
-    JOINED_LETTER abc(clump, end, region);
-    const JOINED_LETTER bc(*second, end, region);
-    if (abc && bc) {
-      WEIGHED other;
-      other.add(bc.score() + a.next_confidence, *bc);
-      other.add(a.own_confidence + a.next_confidence, a);
-      better = other.mean();
-      const i32 all = abc.score();
-      if (all > better && all > joined_score && all > apart.mean() && is_worth_it(all, apart.mean())) {
-        abc.merge(region);
-        return true;
-      }
-    }
-  }
-  const i32 apart_score = apart.mean();
-  if (better >= joined_score || apart_score >= joined_score || !is_worth_it(joined_score, apart_score)) return false;
-  ab.merge(region);
-  return true;
-}
+bool try_join(CLUMP& clump, POLY_REGN& region) { return JOIN_SEARCH(clump, region).run(); }
 
 }  // namespace zenk
