@@ -63,6 +63,16 @@ i32 look_up(const LangPack& pack, const LETTER_REC& letter, const CHOICE& code, 
                        .choice = &code});
 }
 
+// Where pcc rejects a shape, votes leave open how far off csel's answer is: its raw score tells.
+i32 within_raw_score(i32 value, const LETTER_REC& letter, const CHOICE& code) {
+  for (const CHOICE* choice : letter.candidates) {
+    if (choice->source != CHOICE::CSEL || !votes(*choice) || !choice_same_codes(*choice, code)) continue;
+    const i32 raw = lp_source_confidence(*choice);
+    return raw > NO_CONFIDENCE ? std::min(value, raw) : value;
+  }
+  return value;
+}
+
 // The dot of an 'i' may have been read with another stroke: 'l', or 'I' at the beginning of a word.
 bool dot_is_there(const LETTER_REC& letter, const POLY_REGN& region) {
   if (letter.clump_count != 1 || !letter.first_clump) return false;
@@ -207,7 +217,8 @@ CONFIDENCE lp_candidate_confidence(const LangPack& pack, const LETTER_REC& lette
                                    const POLY_REGN& region) {
   if (is_space_letter(letter)) return {};
   const AGREEMENT votes = lp_agreement(code, letter);
-  const i32 value = look_up(pack, letter, code, votes, context);
+  i32 value = look_up(pack, letter, code, votes, context);
+  if (votes.pcc == 3) value = within_raw_score(value, letter, code);
   if (context < FIXED_FP) return {value, votes.amm_choice};
   return {is_single(code, 'i') ? confidence_of_i(pack, letter, value, context, region) : value, votes.amm_choice};
 }

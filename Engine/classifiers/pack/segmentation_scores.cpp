@@ -10,6 +10,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Engine/chop/separation_chopper.h"
 #include "Engine/classifiers/pack/candidate_confidence.h"
+#include "Engine/classifiers/pack/combined_candidates.h"
 #include "Engine/classifiers/pack/gap_scores.h"
 #include "Engine/classifiers/pack/table_keys.h"
 
@@ -208,7 +209,9 @@ int lp_seg_kind(const LETTER_REC& letter) {
   if (letter.first_clump && clump_test_flags(*letter.first_clump, CLUMP::LETTER_LIKE))
     return flag(letter, LETTER_REC::FIRST) ? 0 : 2;
   if (!flag(letter, LETTER_REC::CLASSIFIED)) return BEFORE_CUTS;
-  return flag(letter, LETTER_REC::CONFIRMED_CLUMP) ? CONFIRMED : LATER;
+  if (flag(letter, LETTER_REC::CONFIRMED_CLUMP)) return CONFIRMED;
+  // The later tables ask for zlv's votes: on a letter that it has not read they would say the same of anything.
+  return lp_find_source_candidate(letter.candidates, CHOICE::ZLV) ? LATER : BEFORE_CUTS;
 }
 
 void lp_letter_seg_scores_at(const LangPack& pack, LETTER_REC& letter, const POLY_REGN& region, int kind) {
