@@ -7,6 +7,7 @@
 #include "Core/ocrclass/letters/vertical_position.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/blocking/baselines/baseboxes.h"
+#include "Engine/blocking/baselines/sublines.h"
 #include "Engine/blocking/baselines/xheight_refine.h"
 #include "drawn/sample_text.h"
 #include "tests/blocking/read_page.h"
@@ -153,6 +154,31 @@ TEST(LineLevels, FollowLinesThatBend) {
   LEVEL_SCORES scores;
   add_scores(mixed_page("Liberation Serif", 9), scores, margin);
   expect_good(scores);
+}
+
+// A second run looks only at regions whose lines have changed since.
+TEST(LineLevels, StayWhereTheyAre) {
+  ReadPage page(drawn::draw(mixed_page("Liberation Sans", 4), {.skew = 0.3}).bw);
+  const auto levels = [&page] {
+    std::vector<i32> found;
+    for (const POLY_REGN* region : page.texts)
+      for (const CLUMP* clump : region->clumps) found.insert(found.end(), {clump->baseline, clump->x_line});
+    for (const POLY_REGN* region : page.texts)
+      for (const LINE_REC* line : region->lines)
+        found.push_back(static_cast<i32>(1000 * blocking_of(*line).bottom_offset));
+    return found;
+  };
+  const std::vector<i32> before = levels();
+  POLY_LIST tree, columns;
+  std::vector<POLY_REGN*> none;
+  CImage blank;
+  blank.Create(8, 8, 1);
+  const PIXELS image(blank);
+  const BlockingJob job{
+      .image = image, .tree = tree, .text_regions = page.texts, .nontext_regions = none, .columns = columns};
+  TEXT_SIZES page_sizes;
+  make_sublines(job, page.texts, page_sizes);
+  EXPECT_EQ(levels(), before);
 }
 
 // Each letter gets its true reading. Levels must stay good, however they are refined.

@@ -65,6 +65,7 @@ f64 estimate_skew(std::span<POLY_REGN* const> regions, const f64* hint, f64 firs
   const f64 page_skew = hint ? *hint : all.mean(first_estimate);
   for (POLY_REGN* region : regions) {
     BK_REGN& text = *blocking_of(*region);
+    if (bk_regn_test_flag(text, BK_REGN::SUBLINES_DONE)) continue;  // its lines keep their baselines
     SLOPE_VOTES votes = votes_of_lines(*region, LEAST_WEIGHT);
     if (votes.weight == 0) votes = votes_of_pairs(*region);
     text.skew = votes.mean(page_skew);
