@@ -55,7 +55,8 @@ BK_LINE& start_line(const CLUMP& clump, const CLUMP_BAND& band, f64 shift, POLY_
 
 BK_LINE* assign_clump_to_line(DLIST_ITERATOR<CLUMP>& place, f64 shift, ASSIGN_MODE mode, const LINE_LIMITS& limits,
                               POLY_REGN& region) {
-  constexpr f64 TALL = 1.5;  // of the line's height
+  constexpr f64 TALL = 1.5;         // of the line's height
+  constexpr int MOST_LINES = 3000;  // more are dirt, not text
   CLUMP& clump = **place;
   CLUMP_BAND band = band_of(clump, shift, mode != ASSIGN_MODE::KNOWN_LINES);
   DLIST_ITERATOR line_place(region.lines);
@@ -77,7 +78,7 @@ BK_LINE* assign_clump_to_line(DLIST_ITERATOR<CLUMP>& place, f64 shift, ASSIGN_MO
   } else {
     const bool starts_line =
         match == BAND_MATCH::NONE ? mode != ASSIGN_MODE::KNOWN_LINES : is_held && mode == ASSIGN_MODE::ALL;
-    if (!starts_line) return nullptr;
+    if (!starts_line || region.lines.size() >= MOST_LINES) return nullptr;
     line = &start_line(clump, band, shift, region, line_place);
   }
   bk_line_add_clump(*line, std::unique_ptr<CLUMP>(place.remove()));

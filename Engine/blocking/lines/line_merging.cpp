@@ -220,10 +220,12 @@ class RegionLineMerger {
   NEIGHBOURS neighbours_of(const LINE_REC& record) const {
     const BK_LINE& line = blocking_of(record);
     NEIGHBOURS found;
-    for (LINE_REC* other = lines_.get_next(&record); other; other = lines_.get_next(other))
+    int left = FARTHEST_NEIGHBOUR;
+    for (LINE_REC* other = lines_.get_next(&record); other && left > 0; other = lines_.get_next(other), --left)
       if (const BK_LINE& next = blocking_of(*other); next.top_offset < found.next_top && within_reach(line, next))
         found.next = other, found.next_top = next.top_offset;
-    for (LINE_REC* other = lines_.get_prev(&record); other; other = lines_.get_prev(other))
+    left = FARTHEST_NEIGHBOUR;
+    for (LINE_REC* other = lines_.get_prev(&record); other && left > 0; other = lines_.get_prev(other), --left)
       if (const BK_LINE& before = blocking_of(*other); within_reach(line, before))
         found.above = std::max(found.above, before.bottom_offset);
     return found;
@@ -235,7 +237,8 @@ class RegionLineMerger {
     const f64 common = line.bottom_offset - around.next_top;
     if (!around.next || common < 0 || common < around.above - line.top_offset) return false;
     const BK_LINE& next = blocking_of(*around.next);
-    for (LINE_REC* other = lines_.get_next(around.next); other; other = lines_.get_next(other))
+    int left = FARTHEST_NEIGHBOUR;
+    for (LINE_REC* other = lines_.get_next(around.next); other && left > 0; other = lines_.get_next(other), --left)
       if (const BK_LINE& beyond = blocking_of(*other);
           within_reach(next, beyond) && next.bottom_offset - beyond.top_offset > common)
         return false;

@@ -15,6 +15,10 @@ void order_lines_by_row(DLIST<LINE_REC>& lines);
 // For sorting lines: side by side ones by their left ends, others from top to bottom. No strict order.
 i32 line_order(const LINE_REC& a, const LINE_REC& b);
 
+// Lines stand in their list near those that they stand beside on the page. Who looks for neighbours need not look
+// farther than this, so that a region of dirt costs no more than the text of a page.
+inline constexpr int FARTHEST_NEIGHBOUR = 200;
+
 // Fits the baseline of a line with base boxes, in its place of the region's list. Returns a piece that it cut off and
 // put behind the line, to be fitted in its turn, or null.
 using BASELINE_FITTER = std::function<LINE_REC*(LINE_REC& line)>;

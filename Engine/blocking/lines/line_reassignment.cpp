@@ -74,7 +74,8 @@ BK_LINE* taller_line_beside(const LINE_REC& record, const DLIST<LINE_REC>& lines
     return below ? other.bottom_offset - line.bottom_offset : line.bottom_offset - other.bottom_offset;
   };
   BK_LINE* nearest = nullptr;
-  for (LINE_REC* other = step(record); other; other = step(*other))
+  int left = FARTHEST_NEIGHBOUR;
+  for (LINE_REC* other = step(record); other && left > 0; other = step(*other), --left)
     if (BK_LINE& candidate = blocking_of(*other);
         overlap_in_x(line, candidate) && (!nearest || distance(candidate) < distance(*nearest)))
       nearest = &candidate;

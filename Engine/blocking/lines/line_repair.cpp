@@ -214,7 +214,9 @@ class RegionRepair {
     const BK_LINE& line = blocking_of(record);
     const f64 height = text_size_of(line, text_).x;
     PARTNER best;
-    for (LINE_REC* other = region_.lines.get_next(&record); other; other = region_.lines.get_next(other)) {
+    int left = FARTHEST_NEIGHBOUR;
+    for (LINE_REC* other = region_.lines.get_next(&record); other && left > 0;
+         other = region_.lines.get_next(other), --left) {
       const BK_LINE& next = blocking_of(*other);
       const f64 reach = height + text_size_of(next, text_).x;
       if (!may_change(*other) || next.left > line.right + reach || line.left - reach > next.right) continue;
