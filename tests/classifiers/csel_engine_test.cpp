@@ -89,6 +89,14 @@ TEST_F(Csel, ScoresOneCode) {
   EXPECT_EQ(csel_classify_as_code(engine, 20, ring), CSEL_NO_SCORE);
 }
 
+TEST_F(Csel, TellsItalicFromUpright) {
+  const GLYPH_BITS upright = picture({"##", "##", "##", "##", "##", "##"}, 4, 0, 6);
+  const GLYPH_BITS italic = picture({"  ##", "  ##", " ## ", " ## ", "##  ", "##  "}, 4, 0, 6);
+  EXPECT_LT(csel_style_test(csel_fill_result(upright), 'l'), 0);
+  EXPECT_GT(csel_style_test(csel_fill_result(italic), 'l'), 0);
+  EXPECT_EQ(csel_style_test(csel_fill_result(italic), '.'), 0) << "a dot says nothing";
+}
+
 TEST_F(Csel, NeedsAPage) {
   const GLYPH_BITS bits = picture(RING, 3, 0, 8);
   EXPECT_THROW(csel_classify_message(engine, csel_fill_result(bits)), HaltError);
