@@ -47,6 +47,7 @@ enum class CHANGE { NONE, SPLIT, INSERT_PROBABLE, INSERT_WEAK, GRADE_PROBABLE, G
 struct DECISION {
   std::size_t at;  // the letter behind the gap
   CHANGE change;
+  WORD_REC* word;  // where the letter before it stands; its reading may go with a change further on
 };
 
 bool is_separator(u16 code) { return code == ',' || code == '-' || code == '.'; }
@@ -93,7 +94,7 @@ class SPACING {
       if (engine_state().cancelled()) return false;
       if (!may_change(i)) continue;
       const CHANGE change = compounds_only ? (text_[i].after_joint ? compound_test(i) : CHANGE::NONE) : judge(i);
-      if (change != CHANGE::NONE) decisions.push_back({i, change});
+      if (change != CHANGE::NONE) decisions.push_back({i, change, text_[i - 1].word->first_word});
     }
     // From the end, so that what stands before stays as it was when it was judged.
     REMOVED_LETTERS removed;
@@ -301,7 +302,7 @@ class SPACING {
 
   bool apply(const DECISION& decision, REMOVED_LETTERS& removed) {
     const TEXT_LETTER &left = text_[decision.at - 1], &right = text_[decision.at];
-    WORD_REC& word = *left.word->first_word;
+    WORD_REC& word = *decision.word;
     switch (decision.change) {
       case CHANGE::SPLIT:
         word_split(word, *left.letter, *right.letter, region_, removed);
