@@ -22,26 +22,27 @@ auto find_place(Children& children, u16 code) {
 struct SystemList {
   LANGUAGES language;
   const char* name;
+  const char16_t* letters;  // that are words
 };
 constexpr const char* SYSTEM_FOLDER = "/usr/share/dict/";
 constexpr SystemList SYSTEM_LISTS[] = {
-    {LANG_ENGLISH, "american-english"},
-    {LANG_ENGLISH, "british-english"},
-    {LANG_GERMAN, "ngerman"},
-    {LANG_FRENCH, "french"},
-    {LANG_DUTCH, "dutch"},
-    {LANG_NORWEGIAN, "bokmaal"},
-    {LANG_SWEDISH, "swedish"},
-    {LANG_DANISH, "danish"},
-    {LANG_PORTUGUESE, "portuguese"},
-    {LANG_SPANISH, "spanish"},
-    {LANG_CATALAN, "catalan"},
-    {LANG_GALICIAN, "galician-minimos"},
-    {LANG_ITALIAN, "italian"},
-    {LANG_POLISH, "polish"},
-    {LANG_BULGARIAN, "bulgarian"},
-    {LANG_UKRAINIAN, "ukrainian"},
-    {LANG_BRAZILIAN, "brazilian"},
+    {LANG_ENGLISH, "american-english", u"aI"},
+    {LANG_ENGLISH, "british-english", u"aI"},
+    {LANG_GERMAN, "ngerman", u""},
+    {LANG_FRENCH, "french", u"aàyô"},
+    {LANG_DUTCH, "dutch", u"u"},
+    {LANG_NORWEGIAN, "bokmaal", u"iåø"},
+    {LANG_SWEDISH, "swedish", u"iåö"},
+    {LANG_DANISH, "danish", u"iåø"},
+    {LANG_PORTUGUESE, "portuguese", u"aàeéo"},
+    {LANG_SPANISH, "spanish", u"aeouy"},
+    {LANG_CATALAN, "catalan", u"aeio"},
+    {LANG_GALICIAN, "galician-minimos", u"aeoáéó"},
+    {LANG_ITALIAN, "italian", u"aeèio"},
+    {LANG_POLISH, "polish", u"aiouwz"},
+    {LANG_BULGARIAN, "bulgarian", u"аевиосуя"},
+    {LANG_UKRAINIAN, "ukrainian", u"авезийоуєія"},
+    {LANG_BRAZILIAN, "brazilian", u"aàeéo"},
 };
 
 std::shared_ptr<const WORD_LIST> load_words(i32 language) {
@@ -51,7 +52,7 @@ std::shared_ptr<const WORD_LIST> load_words(i32 language) {
   if (auto words = WORD_LIST::load(own)) return words;
   for (const SystemList& list : SYSTEM_LISTS)
     if (list.language == language)
-      if (auto words = WORD_LIST::load(std::string(SYSTEM_FOLDER) + list.name)) return words;
+      if (auto words = WORD_LIST::load(std::string(SYSTEM_FOLDER) + list.name, list.letters)) return words;
   ZENK_LOG(LOG_GENERAL, 1, "No words of %s are known: neither %s nor a list in %s can be read",
            ChrGetLanguageInfo(language), own.c_str(), SYSTEM_FOLDER);
   return nullptr;

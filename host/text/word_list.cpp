@@ -26,7 +26,7 @@ bool append_utf8(std::string_view line, std::u16string& text) {
 
 }  // namespace
 
-WORD_LIST::WORD_LIST(std::string_view lines) {
+WORD_LIST::WORD_LIST(std::string_view lines, const char16_t* letters) {
   text_.reserve(lines.size());
   starts_.push_back(0);
   while (!lines.empty()) {
@@ -40,7 +40,12 @@ WORD_LIST::WORD_LIST(std::string_view lines) {
       text_.resize(start);
       for (const char c : line) text_.push_back(static_cast<u8>(c));
     }
-    starts_.push_back(static_cast<u32>(text_.size()));
+    const bool no_word = letters && text_.size() == start + 1 &&
+                         std::u16string_view(letters).find(text_.back()) == std::u16string_view::npos;
+    if (no_word)
+      text_.pop_back();
+    else
+      starts_.push_back(static_cast<u32>(text_.size()));
   }
 
   bool sorted = true;
@@ -84,11 +89,11 @@ WORD_LIST::WORD_LIST(std::string_view lines) {
   starts_ = std::move(starts);
 }
 
-std::shared_ptr<const WORD_LIST> WORD_LIST::load(const std::string& path) {
+std::shared_ptr<const WORD_LIST> WORD_LIST::load(const std::string& path, const char16_t* letters) {
   std::ifstream file(path, std::ios::binary);
   if (!file) return nullptr;
   const std::string lines{std::istreambuf_iterator<char>(file), {}};
-  return file.bad() ? nullptr : std::make_shared<const WORD_LIST>(lines);
+  return file.bad() ? nullptr : std::make_shared<const WORD_LIST>(lines, letters);
 }
 
 WORD_LIST::RANGE WORD_LIST::next(RANGE range, u32 depth, u16 code) const {

@@ -22,10 +22,11 @@ class WORD_LIST {
   };
   static constexpr std::size_t MAX_LENGTH = 200;  // longer lines are no words
 
-  // A word a line, in UTF-8; what is none is taken for Latin-1, as old lists are.
-  explicit WORD_LIST(std::string_view lines);
+  // A word a line, in UTF-8; what is none is taken for Latin-1, as old lists are. Many lists name the whole alphabet:
+  // of single letters those in `letters` are words; null: all.
+  explicit WORD_LIST(std::string_view lines, const char16_t* letters = nullptr);
   // Null when the file cannot be read.
-  static std::shared_ptr<const WORD_LIST> load(const std::string& path);
+  static std::shared_ptr<const WORD_LIST> load(const std::string& path, const char16_t* letters = nullptr);
 
   u32 size() const { return static_cast<u32>(starts_.size() - 1); }
   RANGE all() const { return {0, size()}; }

@@ -243,8 +243,6 @@ bool PFSM_FACTORY::Machines::complete(const PLACE& place) const {
     case PLACE::WORD:
     case PLACE::UNIT:
       return lists_[place.list].words->complete(place.range, place.depth);
-    case PLACE::LETTER:
-      return place.form == PLACE::ONE_CAPITAL;
     case PLACE::DONE:
     case PLACE::CLOSING:
     case PLACE::INITIALS:
