@@ -12,6 +12,7 @@
 #include "Engine/blocking/lines/line_repair.h"
 #include "Engine/blocking/lines/make_lines.h"
 #include "Engine/blocking/noise/line_noise.h"
+#include "Engine/blocking/noise/underline_restore.h"
 #include "Engine/blocking/noise/underlines.h"
 #include "Engine/blocking/pitch/cell_slicing.h"
 #include "Engine/blocking/pitch/pitch_decision.h"
@@ -23,11 +24,6 @@ namespace zenk {
 namespace {
 
 using REGIONS = std::vector<POLY_REGN*>;
-
-// Rules, tall pieces and the like were no help to the baseline. They are ink of the line all the same.
-void take_back_set_apart(BK_LINE& line) {
-  while (CLUMP* clump = line.set_apart.pop_front()) bk_line_add_clump(line, std::unique_ptr<CLUMP>(clump));
-}
 
 // The dots of a matrix printer are put together to letters before anything is measured.
 void find_dot_matrix_letters(const BlockingJob& job, const REGIONS& regions) {
@@ -51,7 +47,6 @@ void finish_lines(const REGIONS& regions) {
   for (POLY_REGN* region : regions) {
     for (LINE_REC* record : region->lines) {
       BK_LINE& line = blocking_of(*record);
-      take_back_set_apart(line);
       record->box = {};
       for (const CLUMP* clump : line.clumps) record->box |= clump->box;
       record->extent = {record->box.x0, record->box.x0, record->box.x1, record->box.x1};
@@ -99,6 +94,7 @@ void make_text_lines(BlockingJob& job) {
   make_sublines(job, across, page_sizes);
   RemoveNoise(across);
   repair_zero_xheights(across, page_sizes);
+  restore_underlines(across);
   if (line_repair(across, fit_changed_line) > 0) apply_line_positions(across);
   finish_lines(across);
   show_text_lines("Lines", job.image, across);
