@@ -30,7 +30,7 @@ BENCHMARK(csel_features);
 void csel_letter(benchmark::State& state) {
   const std::vector<GLYPH_BITS> letters = drawn_letters();
   CSEL_ENGINE engine;
-  csel_page_init(engine, {});
+  csel_page_init(engine, 0);
   std::size_t i = 0;
   for (auto _ : state)
     benchmark::DoNotOptimize(csel_classify_message(engine, csel_fill_result(letters[i++ % letters.size()])));

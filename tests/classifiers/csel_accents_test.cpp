@@ -42,9 +42,9 @@ TEST(CselAccents, AreSettledInTheLanguageOfThePage) {
   const u16 e_acute = accent_code_index('e', mark::ACUTE), a_acute = accent_code_index('a', mark::ACUTE);
   const auto settled = [&](i32 language, std::initializer_list<u16> codes) {
     CSEL_ENGINE engine;
-    csel_page_init(engine, {.language = language});
+    csel_page_init(engine, language);
     CSEL_RESULT result;
-    for (const u16 code : codes) result.push_back({code, 1, 1});
+    for (const u16 code : codes) result.push_back({code, 1});
     csel_context_check(engine, csel_fill_result(bits), result);
     std::vector<u16> left;
     for (const CSEL_CANDIDATE& one : result) left.push_back(one.code);

@@ -57,7 +57,7 @@ class Csel : public testing::Test {
 };
 
 TEST_F(Csel, ReadsLetters) {
-  csel_page_init(engine, {});
+  csel_page_init(engine, 0);
   EXPECT_EQ(read(picture(RING, 3, 0, 8))[0].code, 'o');
   EXPECT_EQ(
       read(picture({"##", "##", "##", "##", "##", "##", "##", "##", "##", "##", "##", "##", "##", "##"}, 2, 4, 14))[0]
@@ -70,7 +70,7 @@ TEST_F(Csel, ReadsLetters) {
 }
 
 TEST_F(Csel, RejectsWhatIsNoLetter) {
-  csel_page_init(engine, {});
+  csel_page_init(engine, 0);
   const CSEL_RESULT grid =
       read(picture({"# # # # # # # #", " # # # # # # # ", "# # # # # # # #", " # # # # # # # "}, 5, 0, 4));
   ASSERT_EQ(grid.size(), 1);
@@ -80,7 +80,7 @@ TEST_F(Csel, RejectsWhatIsNoLetter) {
 }
 
 TEST_F(Csel, ScoresOneCode) {
-  csel_page_init(engine, {});
+  csel_page_init(engine, 0);
   const GLYPH_BITS bits = picture(RING, 3, 0, 8);
   const CSEL_GLYPH ring = csel_fill_result(bits);
   const i32 o = csel_classify_as_code(engine, 'o', ring), capital = csel_classify_as_code(engine, 'O', ring);
@@ -101,10 +101,9 @@ TEST_F(Csel, NeedsAPage) {
   const GLYPH_BITS bits = picture(RING, 3, 0, 8);
   EXPECT_THROW(csel_classify_message(engine, csel_fill_result(bits)), HaltError);
   ::setenv("ZENK_DATA", "/nowhere", 1);
-  EXPECT_THROW(csel_page_init(engine, {}), HaltError);
+  EXPECT_THROW(csel_page_init(engine, 0), HaltError);
   ::unsetenv("ZENK_DATA");
-  EXPECT_NO_THROW(csel_page_init(engine, {.language = 1}))
-      << "languages without a file of their own use the English one";
+  EXPECT_NO_THROW(csel_page_init(engine, 1)) << "languages without a file of their own use the English one";
 }
 
 }  // namespace

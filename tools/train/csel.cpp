@@ -106,7 +106,7 @@ void judge_letters(const TrainingJob& job, bool damaged) {
   const LetterSamples samples =
       drawn::draw_letters({.count = JUDGED, .use = drawn::FontUse::judge, .damaged = damaged, .threads = job.threads});
   CSEL_ENGINE engine;
-  csel_page_init(engine, {});
+  csel_page_init(engine, 0);
   std::array<Tally, std::size(KINDS)> tallies{};
   std::map<std::pair<std::u16string, u16>, i32> mistakes;
   std::chrono::duration<f64, std::micro> spent{};

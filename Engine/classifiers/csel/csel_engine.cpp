@@ -30,13 +30,13 @@ void finish_result(CSEL_RESULT& result) {
 CSEL_ENGINE::CSEL_ENGINE() : state_(std::make_unique<CSEL_STATE>()) {}
 CSEL_ENGINE::~CSEL_ENGINE() = default;
 
-void csel_page_init(CSEL_ENGINE& engine, const CSEL_SETTINGS& settings) {
+void csel_page_init(CSEL_ENGINE& engine, i32 language) {
   CSEL_STATE& state = engine.state();
-  if (state.language == settings.language) return;
+  if (state.language == language) return;
   state.language = -1;
-  fxem_chlang(state, settings.language);
-  csem_init(state, settings.language);
-  state.language = settings.language;
+  fxem_chlang(state, language);
+  csem_init(state, language);
+  state.language = language;
 }
 
 CSEL_GLYPH csel_fill_result(const GLYPH_BITS& bits) { return {.bits = &bits, .features = glyph_features(bits)}; }
@@ -51,13 +51,13 @@ CSEL_RESULT csel_classify_message(CSEL_ENGINE& engine, const CSEL_GLYPH& glyph) 
   std::size_t count = 0;
   if (features.width > 0) count = state.shapes.find(features, choose_libset(state, features), matches);
   if (count == 0 || matches[0].distance > tables.limit) {
-    result.push_back({CODE_REJECT, NO_ANSWER, csel_score_grade(NO_ANSWER)});
+    result.push_back({CODE_REJECT, NO_ANSWER});
     return result;
   }
   for (const SHAPE_MATCH& match : std::span(matches).first(count)) {
     const i32 score = std::min(csel_score(tables, match.distance), 63);
     const u16 code = tables.classes[static_cast<std::size_t>(match.shape_class)].code;
-    result.push_back({code, static_cast<u8>(score), csel_score_grade(score)});
+    result.push_back({code, static_cast<u8>(score)});
   }
   finish_result(result);
   return result;

@@ -4,7 +4,7 @@
 // Its knowledge lies in files (knowledge_files). Whoever owns the engine starts a page, which loads them, and then asks
 // letter by letter:
 //
-//     csel_page_init(engine, {.language = 0, .scale = 4});  // throws HaltError: no answers without knowledge
+//     csel_page_init(engine, 0);  // English; throws HaltError: no answers without knowledge
 //     const CSEL_GLYPH glyph = csel_fill_result(bits);
 //     CSEL_RESULT result = csel_classify_message(engine, glyph);
 //     csel_context_check(engine, glyph, result);
@@ -24,7 +24,6 @@ namespace zenk {
 struct CSEL_CANDIDATE {
   u16 code = 0;  // class code; CODE_REJECT with score 255: csel knows no such shape
   u8 score = 0;  // 0 the surest, 63 the last that is an answer, 255 none
-  u8 grade = 0;  // the score in 8 steps, 0 the surest
 };
 
 // Candidates by rising score.
@@ -59,11 +58,6 @@ struct CSEL_GLYPH {
   GLYPH_FEATURES features;
 };
 
-struct CSEL_SETTINGS {
-  i32 language = 0;  // index of a language set, see language_script_group
-  i32 scale = 4;     // 1200 dpi / resolution, at least 1
-};
-
 struct CSEL_STATE;  // knowledge and page
 class CSEL_ENGINE {
  public:
@@ -77,9 +71,9 @@ class CSEL_ENGINE {
   std::unique_ptr<CSEL_STATE> state_;
 };
 
-// Starts a page. Loads the language's files unless they are loaded; when one is missing or damaged, a log line names
-// it, nothing half-read stays, and HaltError is thrown.
-void csel_page_init(CSEL_ENGINE& engine, const CSEL_SETTINGS& settings);
+// Starts a page in a language, by its index (language_script_group). Loads the language's files unless they are loaded;
+// when one is missing or damaged, a log line names it, nothing half-read stays, and HaltError is thrown.
+void csel_page_init(CSEL_ENGINE& engine, i32 language);
 
 CSEL_GLYPH csel_fill_result(const GLYPH_BITS& bits);
 

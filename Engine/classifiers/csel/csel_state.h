@@ -27,7 +27,5 @@ void csem_init(CSEL_STATE& state, i32 language);
 SHAPE_CLASS_MASK choose_libset(const CSEL_STATE& state, const GLYPH_FEATURES& glyph);
 // 0 surest to 63, above it for shapes that are no answer.
 i32 csel_score(const SHAPE_TABLES& tables, i32 distance);
-// The score in 8 steps of how often such an answer is right.
-u8 csel_score_grade(i32 score);
 
 }  // namespace zenk

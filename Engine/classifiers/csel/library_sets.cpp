@@ -79,10 +79,4 @@ i32 csel_score(const SHAPE_TABLES& tables, i32 distance) {
   return std::max(0, STEPS * (distance - tables.surest) / (tables.last - tables.surest));
 }
 
-u8 csel_score_grade(i32 score) {
-  constexpr i32 SURE = 16;  // up to here 99 of 100 answers are right
-  constexpr u8 SUREST_GRADE = 0, SURE_GRADE = 1, LAST_GRADE = 7;
-  return score == 0 ? SUREST_GRADE : score <= SURE ? SURE_GRADE : LAST_GRADE;
-}
-
 }  // namespace zenk

@@ -26,8 +26,7 @@ constexpr i32 LAST_ANSWER = 63, NO_ANSWER = 126;  // scores
 
 struct CSEL_MODULE {
   std::unique_ptr<CSEL_ENGINE> engine;  // null until it starts
-  u32 resolution = 300;
-  i32 language = 0;  // a script group
+  i32 language = 0;                     // a script group
 };
 
 // --- Starting ---
@@ -49,12 +48,9 @@ i32 language_for(std::span<const u32> languages, i32 current) {
 }
 
 u32 control(CSEL_MODULE& module, const CLASSIFIER_SETTINGS& settings) {
-  constexpr u32 LOWEST = 38, HIGHEST = 1200;
-  if (settings.resolution != 0) module.resolution = settings.resolution;
   module.language = language_for(settings.languages, module.language);
   if (!module.engine) module.engine = std::make_unique<CSEL_ENGINE>();
-  const i32 scale = static_cast<i32>(HIGHEST / std::clamp(module.resolution, LOWEST, HIGHEST));
-  csel_page_init(*module.engine, {.language = module.language, .scale = scale});
+  csel_page_init(*module.engine, module.language);
   return CHOICE::CSEL;
 }
 
@@ -81,7 +77,7 @@ void add_look_alikes(CSEL_RESULT& result) {
     if (row == std::end(LOOK_ALIKES_TABLE)) continue;
     for (const u16 other : row->others) {
       const bool is_new = other != 0 && std::ranges::find(result, other, &CSEL_CANDIDATE::code) == result.end();
-      if (is_new && result.size() < MOST_ANSWERS) result.push_back({other, answer.score, answer.grade});
+      if (is_new && result.size() < MOST_ANSWERS) result.push_back({other, answer.score});
     }
   }
 }
@@ -134,7 +130,7 @@ i32 classify(CSEL_ENGINE& engine, const LETTER_TO_READ& letter, const PIXELS& im
   CSEL_RESULT result = csel_classify_message(engine, glyph);
   if (csel_letterl_fix && !result.empty() && result[0].code == 'l' && is_l_with_a_part_beside(letter)) {
     result.clear();
-    result.push_back({CODE_REJECT, 255, 0});
+    result.push_back({CODE_REJECT, 255});
   }
   csel_context_check(engine, glyph, result);
   keep_style(record, glyph, result);
@@ -144,7 +140,7 @@ i32 classify(CSEL_ENGINE& engine, const LETTER_TO_READ& letter, const PIXELS& im
   add_look_alikes(result);
   sort_round_letters(result, record.box);
   const bool is_dot_matrix = clump_test_flags(*record.first_clump, CLUMP::DOT_MATRIX);
-  for (auto [code, score, grade] : result) {
+  for (auto [code, score] : result) {
     if (code == '1' && csel_num1_fix && glyph_touches_sides(bits)) continue;
     if (is_dot_matrix && (code == '*' || code == '4')) code = '#';
     choice_for_code(found, code, score <= LAST_ANSWER ? score : NO_ANSWER, CHOICE::CSEL);
