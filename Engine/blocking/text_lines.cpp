@@ -33,16 +33,6 @@ void find_dot_matrix_letters(const BlockingJob& job, const REGIONS& regions) {
   eggslice_regions(regions, job.reader);
 }
 
-// Fits the baseline of a line that has changed. The piece that this cut off, or null.
-LINE_REC* fit_changed_line(LINE_REC& line) {
-  const POLY_REGN& region = *line.region;
-  const LINE_REC* const next = region.lines.get_next(&line);
-  set_straight_baseline(line);
-  fit_line_sublines(line, *blocking_of(region));
-  LINE_REC* const following = region.lines.get_next(&line);
-  return following != next ? following : nullptr;
-}
-
 void finish_lines(const REGIONS& regions) {
   for (POLY_REGN* region : regions) {
     for (LINE_REC* record : region->lines) {

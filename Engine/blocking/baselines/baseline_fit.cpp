@@ -106,6 +106,15 @@ void fit_line_sublines(LINE_REC& record, const BK_REGN& text) {
   baseline_residual_mean(record);
 }
 
+LINE_REC* fit_changed_line(LINE_REC& line) {
+  const POLY_REGN& region = *line.region;
+  const LINE_REC* const next = region.lines.get_next(&line);
+  set_straight_baseline(line);
+  fit_line_sublines(line, *blocking_of(region));
+  LINE_REC* const following = region.lines.get_next(&line);
+  return following != next ? following : nullptr;
+}
+
 void fit_baselines(std::span<POLY_REGN* const> regions) {
   for (POLY_REGN* region : regions) {
     const BK_REGN& text = *blocking_of(*region);

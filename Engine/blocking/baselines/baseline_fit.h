@@ -23,6 +23,8 @@ void cut_text_line(LINE_REC& line, CLUMP& before, const BK_REGN& text);
 // Fits the baseline to the main subline, and says of each letter whether it stands there. A line of two columns that
 // are set apart in height is cut; the new line follows it, still to be fitted.
 void fit_line_sublines(LINE_REC& line, const BK_REGN& text);
+// The same for a line that has changed since its region's baselines were fitted. The piece that this cut off, or null.
+LINE_REC* fit_changed_line(LINE_REC& line);
 void fit_baselines(std::span<POLY_REGN* const> text_regions);  // of regions whose sublines are not done
 
 }  // namespace zenk
