@@ -100,9 +100,16 @@ void judge_letters(const TrainingJob& job, bool damaged) {
   constexpr size_t JUDGED = 120'000;
   constexpr u8 LAST_SCORE = 63;  // one letter in 100 in an unknown font is farther from all shapes
   constexpr f32 LEAST_X_HEIGHT = 14, MOST_X_HEIGHT = 30;
-  constexpr const char* KINDS[] = {"letters",       "letters cut off a neighbour", "touching pairs",
-                                   "letters apart", "halves of letters",           "letters without their dot",
+  // In the order of SampleKind.
+  constexpr const char* KINDS[] = {"letters",
+                                   "letters cut off a neighbour",
+                                   "touching pairs",
+                                   "letters apart",
+                                   "letters with a piece more",
+                                   "halves of letters",
+                                   "letters without their dot",
                                    "specks"};
+  static_assert(std::size(KINDS) == static_cast<size_t>(SampleKind::speck) + 1);
   const LetterSamples samples =
       drawn::draw_letters({.count = JUDGED, .use = drawn::FontUse::judge, .damaged = damaged, .threads = job.threads});
   CSEL_ENGINE engine;
