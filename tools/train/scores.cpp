@@ -1,0 +1,174 @@
+// Makes the tables that turn a classifier's raw score into a confidence: counts how often its answers were right.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdio>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "Core/ocrclass/characters/character_codes.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/region.h"
+#include "Engine/analysis/confidence.h"
+#include "tools/train/counting_pages.h"
+#include "tools/train/page_truth.h"
+#include "tools/train/step.h"
+
+namespace zenk::train {
+namespace {
+
+constexpr i32 LEAST_CLASS = 400;  // answers for a row of its own
+
+struct Source {
+  const char* name;
+  int source;
+  i32 columns;
+};
+constexpr Source SOURCES[] = {{"CSEL", CHOICE::CSEL, 64}, {"ZLV", CHOICE::ZLV, 64}, {"AMM", CHOICE::AMM, 100}};
+
+struct Cases {
+  f64 answers = 0, right = 0;
+};
+using Row = std::vector<Cases>;  // by raw score
+
+i32 class_of(const CHOICE& choice) {
+  if (choice.source == CHOICE::CSEL) return choice_text_in_codepage(choice, 0, true).code;
+  return choice.source == CHOICE::ZLV ? choice.t : std::min<i32>(choice_code(choice, 0), 255);
+}
+
+// Four words for each answer on the page: source, class, raw score, right.
+std::vector<u32> count_page(i32 number) {
+  const drawn::Drawing drawing = counting_page(number);
+  const PageTruth truth(drawing);
+  std::vector<u32> answers;
+  read_page(
+      drawing, [] {},
+      [&](std::span<POLY_REGN* const> blocks) {
+        for (const POLY_REGN* block : blocks)
+          for (const CLUMP* clump : block->clumps)
+            for (const LETTER_REC* letter : clump->letters) {
+              if (clump_space_kind(*clump) != 0) continue;
+              const std::u16string text = truth.text_of(truth.ink_of(*letter));
+              for (const CHOICE* choice : letter->candidates) {
+                const u16 code = choice_code(*choice, 0);
+                const bool is_answer = !choice->is_combined() && choice->source <= CHOICE::AMM && choice->D >= 0 &&
+                                       choice->D <= 124 && code != CODE_REJECT && code != CODE_JOIN &&
+                                       code != CODE_SPLIT;
+                if (!is_answer) continue;
+                const bool right = !text.empty() && choice_codes_string(*choice) == text;
+                for (const i32 word : {i32{choice->source}, class_of(*choice), i32{choice->D}, i32{right}})
+                  answers.push_back(static_cast<u32>(word));
+              }
+            }
+      });
+  return answers;
+}
+
+// The share of right answers by raw score. It only falls: where the counts do not, neighbours are taken together.
+std::vector<i32> confidences(const Row& row) {
+  struct Run {
+    Cases cases;
+    std::size_t end;
+    f64 share() const { return std::min((cases.right + 1) / (cases.answers + 2), 0.9995); }
+  };
+  std::vector<Run> runs;
+  for (std::size_t score = 0; score < row.size(); ++score) {
+    if (row[score].answers == 0) continue;
+    runs.push_back({row[score], score + 1});
+    while (runs.size() > 1 && runs[runs.size() - 2].share() < runs.back().share()) {
+      const Run last = runs.back();
+      runs.pop_back();
+      runs.back().cases.answers += last.cases.answers;
+      runs.back().cases.right += last.cases.right;
+      runs.back().end = last.end;
+    }
+  }
+  std::vector<i32> values;
+  for (const Run& run : runs) values.resize(run.end, confidence_of_share(run.share()));
+  values.resize(row.size(), values.empty() ? confidence_of_share(0.5) : values.back());
+  return values;
+}
+
+// For a classifier that has answered nothing yet: from 0.996 at the score 0 down to 0.15 at the last.
+std::vector<i32> reckoned(i32 columns) {
+  std::vector<i32> values = {confidence_of_share(0.996)};
+  constexpr f64 FIRST_ODDS = 3.2, LAST_ODDS = -1.73;
+  for (i32 score = 1; score < columns; ++score) {
+    const f64 odds = FIRST_ODDS + (LAST_ODDS - FIRST_ODDS) * (score - 1) / (columns - 2);
+    values.push_back(confidence_of_share(1 / (1 + std::exp(-odds))));
+  }
+  return values;
+}
+
+std::string numbers(const std::vector<i32>& values) {
+  std::string text;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (i > 0) text += i % 16 == 0 ? ",\n    " : ", ";
+    text += std::to_string(values[i]);
+  }
+  return text;
+}
+
+// The source of one table.
+std::string table_text(const Source& source, const std::map<i32, Row>& classes) {
+  Row rare(static_cast<std::size_t>(source.columns));
+  std::vector<i32> rows, row_of_class;
+  for (const auto& [number, row] : classes) {
+    f64 answers = 0;
+    for (const Cases& cases : row) answers += cases.answers;
+    if (answers < LEAST_CLASS) {
+      for (std::size_t i = 0; i < row.size(); ++i) {
+        rare[i].answers += row[i].answers;
+        rare[i].right += row[i].right;
+      }
+      continue;
+    }
+    const std::vector<i32> values = confidences(row);
+    rows.insert(rows.end(), values.begin(), values.end());
+    row_of_class.resize(static_cast<std::size_t>(number) + 1);
+    row_of_class.back() = static_cast<i32>(rows.size()) / source.columns;
+  }
+  const std::vector<i32> first = classes.empty() ? reckoned(source.columns) : confidences(rare);
+  rows.insert(rows.begin(), first.begin(), first.end());
+  const std::string name = source.name;
+  std::string text = "constexpr i32 " + name + "_ROWS[] = {\n    " + numbers(rows) + "};\n";
+  if (!row_of_class.empty()) text += "constexpr u8 " + name + "_CLASSES[] = {\n    " + numbers(row_of_class) + "};\n";
+  return text + "constexpr RAW_SCORE_TABLE " + name + "{" + std::to_string(source.columns) + ", " + name + "_ROWS, " +
+         (row_of_class.empty() ? "{}" : name + "_CLASSES") + "};\n\n";
+}
+
+void make_raw_scores(const TrainingJob& job) {
+  constexpr i32 PAGES = 400;
+  const std::vector<u32> answers = in_processes(job.threads, job.quick ? PAGES / 10 : PAGES, count_page);
+  std::map<int, std::map<i32, Row>> counted;
+  for (std::size_t i = 0; i + 3 < answers.size(); i += 4) {
+    const auto source = std::ranges::find(SOURCES, static_cast<int>(answers[i]), &Source::source);
+    if (source == std::end(SOURCES)) continue;
+    Row& row = counted[source->source][static_cast<i32>(answers[i + 1])];
+    row.resize(static_cast<std::size_t>(source->columns));
+    Cases& cases = row[std::min<std::size_t>(answers[i + 2], row.size() - 1)];
+    ++cases.answers;
+    cases.right += answers[i + 3];
+  }
+  std::string text =
+      "// Written by `train scores`: confidences by raw score, for all classes and for the frequent ones.\n"
+      "#include \"Core/ocrclass/records/candidate.h\"\n"
+      "#include \"Engine/classifiers/pack/raw_score_tables.h\"\n\n"
+      "namespace zenk {\n\nnamespace {\n\n// clang-format off\n";
+  for (const Source& source : SOURCES) text += table_text(source, counted[source.source]);
+  text +=
+      "constexpr i32 UNTRIED_ROW[] = {-270420};\n"
+      "constexpr RAW_SCORE_TABLE UNTRIED{1, UNTRIED_ROW, {}};\n"
+      "// clang-format on\n\n}  // namespace\n\n"
+      "const RAW_SCORE_TABLE& raw_score_table(int source) {\n  switch (source) {\n";
+  for (const Source& source : SOURCES)
+    text += "    case CHOICE::" + std::string(source.name) + ":\n      return " + source.name + ";\n";
+  text += "    default:\n      return UNTRIED;\n  }\n}\n\n}  // namespace zenk\n";
+  job.write("../Engine/classifiers/pack/raw_score_rows.cpp", {reinterpret_cast<const u8*>(text.data()), text.size()});
+}
+
+const Step step{"scores", 60, "confidences of single answers (a source: build again)", make_raw_scores};
+
+}  // namespace
+}  // namespace zenk::train
