@@ -17,6 +17,7 @@
 #include "Orvel/recognize.h"
 #include "Orvel/records/page_context.h"
 #include "drawn/sample_text.h"
+#include "drawn/scan_damage.h"
 #include "drawn/word_counts.h"
 #include "host/loading/page_load.h"
 #include "host/text/characters.h"
@@ -119,6 +120,24 @@ class Text {
   drawn::Dice& dice_;
 };
 
+// Prints the page, copies it and scans it, as the letters that classifiers learn from. The answers stay true but for a
+// pixel at the edges.
+void damage(drawn::Drawing& drawing, f64 em, drawn::Dice& dice) {
+  const i32 width = drawing.grey.width, height = drawing.grey.height;
+  drawn::GreyStrip sheet{width, height,
+                         std::vector<f32>(static_cast<std::size_t>(width) * static_cast<std::size_t>(height))};
+  for (i32 y = 0; y < height; ++y)
+    for (i32 x = 0; x < width; ++x) sheet.row(y)[x] = static_cast<f32>(255 - drawing.grey.row(y)[x]) / 255;
+  const std::vector<u8> ink = drawn::scanned(std::move(sheet), em, false, dice);
+  for (i32 y = 0; y < height; ++y) {
+    u8* row = drawing.bw.row(y);
+    std::fill(row, row + (width + 7) / 8, u8{0});
+    for (i32 x = 0; x < width; ++x)
+      if (ink[static_cast<std::size_t>(y * width + x)]) row[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+  }
+  drawing.grey = {};
+}
+
 std::vector<u32> read_all(int pipe) {
   std::vector<u32> words;
   for (;;) {
@@ -179,15 +198,13 @@ drawn::Drawing counting_page(i32 number) {
     columns = {{LEFT, TOP, (WIDTH - GAP) / 2, HEIGHT}, {LEFT + (WIDTH + GAP) / 2, TOP, (WIDTH - GAP) / 2, HEIGHT}};
   page.add(drawn::Text{.paragraphs = std::move(paragraphs), .columns = std::move(columns)});
 
-  const bool painted = dice.below(2) == 0;
-  return draw(page, {.dpi = dice.below(5) == 0 ? 200 : 300,
-                     .specks = dice.below(3) == 0 ? 0.0002 : 0,
-                     .darkness = 0.3 + dice.below(40) / 100.0,
-                     .seed = static_cast<u32>(number) + 1,
-                     .grey = painted,
-                     .paper = {235, 235, 228},
-                     .shadow = painted ? 0.2 : 0,
-                     .grain = painted ? 6.0 : 0});
+  Drawing drawing = draw(page, {.dpi = dice.below(5) == 0 ? 200 : 300,
+                                .specks = dice.below(3) == 0 ? 0.0002 : 0,
+                                .darkness = 0.3 + dice.below(40) / 100.0,
+                                .seed = static_cast<u32>(number) + 1,
+                                .grey = true});
+  if (number % 3 != 0) damage(drawing, size * drawing.bw.x_res / 72, dice);
+  return drawing;
 }
 
 bool read_page(const drawn::Drawing& drawing, const std::function<void()>& before_reading,

@@ -46,6 +46,17 @@ PageTruth::PageTruth(const drawn::Drawing& drawing)
           owners_[static_cast<std::size_t>(y * width_ + x)] = static_cast<u16>(i + 1);
       }
   }
+  // Print swells: the pixels around a letter are its own, too.
+  constexpr i32 SWELLING = 2;
+  for (i32 round = 0; round < SWELLING; ++round) {
+    const std::vector<u16> before = owners_;
+    for (i32 y = 1; y + 1 < height_; ++y)
+      for (i32 x = 1; x + 1 < width_; ++x) {
+        const std::size_t at = static_cast<std::size_t>(y * width_ + x), line = static_cast<std::size_t>(width_);
+        if (before[at] == 0)
+          owners_[at] = std::max({before[at - 1], before[at + 1], before[at - line], before[at + line]});
+      }
+  }
 }
 
 PageTruth::Ink PageTruth::ink_of(const LETTER_REC& letter) const {
