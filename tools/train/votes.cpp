@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdio>
+#include <map>
 #include <optional>
 #include <stdexcept>
 
@@ -28,7 +29,9 @@ class Judge {
  public:
   explicit Judge(const PageTruth& truth) : truth_(truth) {}
 
-  bool is_right(const LP_QUESTION& question) const {
+  // Nothing for a question that has no right answer: whether a piece of a letter is one is asked of the segmentation
+  // tables, and would count twice if it made the confidences smaller, too.
+  std::optional<bool> is_right(const LP_QUESTION& question) {
     switch (question.kind) {
       case LP_QUESTION::CONFIDENCE:
       case LP_QUESTION::I_OR_1:
@@ -45,36 +48,53 @@ class Judge {
   }
 
  private:
-  bool says_the_truth(const LP_QUESTION& question) const {
-    const std::u16string text = truth_.text_of(truth_.ink_of(*question.letter));
-    return !text.empty() && text == text_of(*question.choice);
+  std::optional<bool> says_the_truth(const LP_QUESTION& question) {
+    const std::u16string text = truth_.text_of(ink_of(*question.letter));
+    if (text.empty()) return std::nullopt;
+    return text == text_of(*question.choice);
   }
   // A pair of letters may stay one when pcc reads both.
-  bool is_one_piece(const LETTER_REC& letter) const {
-    const std::u16string text = truth_.text_of(truth_.ink_of(letter));
+  bool is_one_piece(const LETTER_REC& letter) {
+    const std::u16string text = truth_.text_of(ink_of(letter));
     if (text.size() < 2) return !text.empty();
     const CHOICE* pcc = lp_find_source_candidate(letter.candidates, CHOICE::PCC);
     return pcc && text_of(*pcc) == text;
   }
-  bool ends_there(const LETTER_REC& letter) const {
+  bool ends_there(const LETTER_REC& letter) {
     const LETTER_REC* next = letter.end_clump ? letter_first_main(letter.end_clump->letters) : nullptr;
     if (!next) return true;
-    const PageTruth::Ink own = truth_.ink_of(letter), other = truth_.ink_of(*next);
+    const PageTruth::Ink own = ink_of(letter), other = ink_of(*next);
     return std::ranges::find_first_of(own.letters, other.letters) == own.letters.end();
   }
 
+  // Most letters are asked about many times.
+  PageTruth::Ink ink_of(const LETTER_REC& letter) {
+    Known& known = known_[&letter];
+    if (known.box != letter.box || known.length != letter.outline_length)
+      known = {letter.box, letter.outline_length, truth_.ink_of(letter)};
+    return known.ink;
+  }
+
+  struct Known {
+    I2BOX box;
+    i16 length = -1;
+    PageTruth::Ink ink;
+  };
   const PageTruth& truth_;
+  std::map<const LETTER_REC*, Known> known_;
 };
 
 std::vector<u32> count_page(i32 number, const LP_TABLES& tables) {
   const drawn::Drawing drawing = counting_page(number);
   const PageTruth truth(drawing);
-  const Judge judge(truth);
+  Judge judge(truth);
   LP_COUNTS counts;
   const auto listen = [&] {
     LangPack& pack = language_pack();
     static_cast<LP_TABLES&>(pack) = tables;
-    pack.observer = [&](const LP_QUESTION& question) { counts.count(question, judge.is_right(question)); };
+    pack.observer = [&](const LP_QUESTION& question) {
+      if (const std::optional<bool> right = judge.is_right(question)) counts.count(question, *right);
+    };
   };
   read_page(drawing, listen, [](std::span<POLY_REGN* const>) { language_pack().observer = nullptr; });
   std::vector<u32> words;
@@ -116,16 +136,30 @@ void show_calibration(const LP_COUNTS& counts, const LP_TABLES& tables) {
                   static_cast<f64>(bucket.cases.right) / bucket.cases.cases, bucket.cases.cases);
 }
 
+// Where classifiers cannot tell O from 0, the drawn text would decide by how many figures it happens to have. Both are
+// equally sure instead, and what stands around them decides.
+void take_zero_and_O_for_equals(LP_TABLES& pack) {
+  const i32 zero = pack.classes.find(std::array<u16, 1>{'0'}), capital = pack.classes.find(std::array<u16, 1>{'O'});
+  for (DTABLE& table : pack.confidence_tables) {
+    const auto has_root = [&](i32 number) { return number >= 0 && number < table.default_tree; };
+    const std::size_t common = static_cast<std::size_t>(has_root(capital) ? capital : table.default_tree);
+    const u32 root = has_root(zero) ? table.roots[common] : table.roots.back();
+    for (const i32 number : {zero, capital})
+      if (has_root(number)) table.roots[static_cast<std::size_t>(number)] = root;
+  }
+}
+
 void make_language_pack(const TrainingJob& job) {
-  constexpr i32 PAGES = 900, ROUNDS = 2;
+  constexpr i32 PAGES = 48, ROUNDS = 2;
   LangPack pack;
   lp_read(pack, "");
   for (i32 round = 0; round < ROUNDS; ++round) {
     const LP_TABLES before = pack;
     const LP_COUNTS counts = joined(
-        in_processes(job.threads, job.quick ? PAGES / 10 : PAGES, [&](i32 page) { return count_page(page, before); }));
+        in_processes(job.threads, job.quick ? PAGES / 4 : PAGES, [&](i32 page) { return count_page(page, before); }));
     show_calibration(counts, before);
     counts.build_tables(pack);
+    take_zero_and_O_for_equals(pack);
   }
   if (lp_write_file(pack, job.knowledge + "lpdata.bin") < 0)
     throw std::runtime_error("cannot write " + job.knowledge + "lpdata.bin");
