@@ -10,6 +10,7 @@
 // Arrays handed out are released with D_RmFree, objects with delete.
 #pragma once
 
+#include "host/image/glyph_record.h"
 #include "host/page/known_letters.h"
 #include "host/page/recognition.h"
 
@@ -20,7 +21,6 @@ class DLIST;
 template <class>
 class ISLIST;
 struct COLOUR_ITEM;
-struct GLYPH_RECORD;
 struct MrcLayerSet;
 struct MrcMemLayerSet;
 struct POLY_REGN;

@@ -11,6 +11,7 @@
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/chop/chain_chopper.h"
+#include "Engine/chop/column_chopper.h"
 #include "Engine/chop/separation_chopper.h"
 #include "thresholds/startup.h"
 
@@ -63,7 +64,7 @@ CHOPPER_SET::CHOPPER_SET() {
       .name = "sepchop", .window = &sepchop_window, .find_on_outlines = sepchop_find, .apply_cut = sepchop_apply};
   choppers[STAGE_VECCHOP] = {
       .name = "vecchop", .window = &vecchop_window, .find_on_outlines = vecchop_find, .apply_cut = vecchop_apply};
-  choppers[STAGE_VPCHOP] = {.name = "vpchop", .window = &vpchop_window};
+  choppers[STAGE_VPCHOP] = {.name = "vpchop", .window = &vpchop_window, .find_on_image = vpchop_find};
 }
 
 FOUND_CUT chopper_find_cut(CHOPPER& chopper, LETTER_REC& letter, const DLIST<CLUMP>& clumps, const POLY_REGN& region) {

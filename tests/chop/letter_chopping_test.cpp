@@ -14,6 +14,7 @@
 #include "Engine/classifiers/pack/language_pack.h"
 #include "tests/chop/touching_clumps.h"
 #include "tests/core/traced_bitmap.h"
+#include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
 namespace {
@@ -149,6 +150,10 @@ PIXELS ink_of(const POLY_REGN& region, i32 width, i32 height) {
 }
 
 TEST(LetterChopping, KeepsEveryPixelWhenItCutsAllThatCanBeCut) {
+  struct ALL_CHOPPERS {
+    ALL_CHOPPERS() { vpchop_debug_level.value = 1; }
+    ~ALL_CHOPPERS() { vpchop_debug_level.value = 0; }
+  } all_choppers;
   const drawn::Drawing drawing = draw_text("Liberation Serif");
   CHOPPED_TEXT page(drawing, 1);
   page.text.letters.clear();  // the classifier knows none any more, so that pieces are cut again
