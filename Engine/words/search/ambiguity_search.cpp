@@ -23,10 +23,11 @@ constexpr Ambiguity AMBIGUITIES[] = {
     {u"e", u"c"},  {u"f", u"t"},  {u"iii", u"m"}, {u"ii", u"n"}, {u"ii", u"u"}, {u"i", u"l"},  {u"li", u"h"},
     {u"ll", u"n"}, {u"m", u"rn"}, {u"nn", u"rm"}, {u"rn", u"m"}, {u"r", u"T"},  {u"m", u"ra"}, {u"t", u"f"},
 };
-// Strokes of touching letters that were cut in the wrong places.
+// Touching letters that were cut in the wrong places, and what is left of broken ones.
 constexpr Ambiguity WRONG_CUTS[] = {
-    {u"vv", u"w"},  {u"lm", u"ha"}, {u"lm", u"hu"}, {u"lm", u"bu"}, {u"mul", u"und"}, {u"mn", u"nm"},   {u"ld", u"bl"},
-    {u"bd", u"bl"}, {u"m", u"ca"},  {u"nm", u"ma"}, {u"tm", u"an"}, {u"hm", u"la"},   {u"num", u"man"},
+    {u"vv", u"w"},  {u"VV", u"W"},  {u"YV", u"W"},  {u"yr", u"y"},    {u"u", u"a"},   {u"n", u"a"},
+    {u"lm", u"ha"}, {u"lm", u"hu"}, {u"lm", u"bu"}, {u"mul", u"und"}, {u"mn", u"nm"}, {u"ld", u"bl"},
+    {u"bd", u"bl"}, {u"m", u"ca"},  {u"nm", u"ma"}, {u"tm", u"an"},   {u"hm", u"la"}, {u"num", u"man"},
 };
 // Italian words end in "o" and "a" alike, so there these would only do harm.
 constexpr Ambiguity NOT_ITALIAN[] = {{u"a", u"o"}, {u"o,", u"a"}};
