@@ -27,7 +27,12 @@ MARK_PART part_of(const CLUMP* clump) {
   const LETTER_REC* letter = letter_of(clump);
   return {clump, letter ? letter->candidates.front() : nullptr};
 }
-bool is_apostrophe(u16 code) { return code == '\'' || code == GRAVE; }
+bool is_apostrophe(u16 code) { return code == '\'' || code == GRAVE || code == LEFT_QUOTE || code == RIGHT_QUOTE; }
+// Two of them in one. Some were read with their direction.
+u16 double_quote(u16 first, u16 second) {
+  const auto both = [&](u16 code) { return first == code && second == code; };
+  return both(LEFT_QUOTE) ? LEFT_DOUBLE : both(RIGHT_QUOTE) ? RIGHT_DOUBLE : u16{'"'};
+}
 
 bool equal_size(i32 a, i32 b) { return approximately_equal_double(a, b, 1.5); }
 bool equal_widths(const CLUMP& a, const CLUMP& b) { return equal_size(a.box.width(), b.box.width()); }
@@ -174,7 +179,7 @@ u16 quote_pair_code(const MARK_PART& first, const MARK_PART& second, const MARK_
   const bool next_takes_it = closer_to_next(first, second, next);
   if (is_apostrophe(code) && is_apostrophe(other)) {
     const bool is_pair = first.is_clean() && second.is_clean() && equal_widths(a, b);
-    return is_pair && !(next_takes_it && is_apostrophe(next.code())) ? u16{'"'} : u16{0};
+    return is_pair && !(next_takes_it && is_apostrophe(next.code())) ? double_quote(code, other) : u16{0};
   }
   if (code == ',' && other == ',') {
     const bool is_pair = first.is_clean() && second.is_clean() && equal_widths(a, b) && a.box.y0 > middle_of(a) &&
