@@ -111,6 +111,18 @@ class TableColumns {
     return most_letters <= (begin_anywhere ? LONGEST_VALUE : LONGEST_NUMBER);
   }
 
+  // Numbers on the left of a list, and prices on its right: each stands level with what it belongs to. Notes in a
+  // margin have lines of their own.
+  bool are_entries(const std::vector<i32>& texts) const {
+    constexpr i32 LONGEST = 9;  // letters
+    const i32 list = *std::ranges::max_element(texts, {}, [this](i32 i) { return count_letters(*blocks_.text(i)); });
+    return std::ranges::all_of(texts, [&](i32 i) {
+      return i == list || std::ranges::all_of(blocks_.text(i)->rows, [&](const TEXT_ROW& row) {
+               return row.letters <= LONGEST && stands_level(row, i, texts);
+             });
+    });
+  }
+
   // Several rows with three entries, or a single one with five; and most entries are single words.
   bool are_table(const std::vector<i32>& texts) const {
     constexpr i32 ENTRIES = 3, ROWS = 3, ENTRIES_OF_ONE = 5;
@@ -134,6 +146,15 @@ class TableColumns {
   }
 
  private:
+  // With a row of another text.
+  bool stands_level(const TEXT_ROW& row, i32 self, const std::vector<i32>& texts) const {
+    return std::ranges::any_of(texts, [&](i32 i) {
+      return i != self && std::ranges::any_of(blocks_.text(i)->rows, [&row](const TEXT_ROW& other) {
+               return row.box.x0 < other.box.x0 ? are_level(row, other) : are_level(other, row);
+             });
+    });
+  }
+
   const TextBlocks& blocks_;
 };
 
@@ -183,8 +204,9 @@ void join_table_columns(TextBlocks& blocks) {
     if (engine_state().cancelled()) return;
     if (columns.may_be_column(left)) columns.find_columns_beside(left, sets);
   }
-  join_sets(blocks, sets,
-            [&columns](const std::vector<i32>& texts) { return columns.are_table(texts) || columns.are_pairs(texts); });
+  join_sets(blocks, sets, [&columns](const std::vector<i32>& texts) {
+    return columns.are_table(texts) || columns.are_pairs(texts) || columns.are_entries(texts);
+  });
 }
 
 }  // namespace zenk
