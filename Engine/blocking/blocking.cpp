@@ -44,11 +44,13 @@ i32 BlockingPipeline(BlockingJob& job) {
   for (POLY_REGN* region : job.text_regions)
     if (may_change(*region)) region->bk_regn = std::make_unique<RegionRows>(text_rows(*region));
   find_solid_blocks(job);
+  bool any_changed = false;
   if (!job.keep_table_text) {
-    const bool any_new = split_headings(job);
-    if (join_text_regions(job) || any_new) sort_texts(job);
+    any_changed = split_headings(job);
+    any_changed |= join_text_regions(job);
   }
-  remove_stray_marks(job);
+  any_changed |= remove_stray_marks(job);  // a speck between two columns would pass for what reaches over both
+  if (any_changed) sort_texts(job);
   return 0;
 }
 

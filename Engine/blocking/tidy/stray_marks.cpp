@@ -65,15 +65,15 @@ class StrayMarks {
 
 }  // namespace
 
-void remove_stray_marks(BlockingJob& job) {
+bool remove_stray_marks(BlockingJob& job) {
   const StrayMarks marks(job);
-  std::erase_if(job.text_regions, [&marks](POLY_REGN* region) {
-    const RegionRows* text = rows_of(*region);
-    if (!text || !marks.are_all(*region, *text)) return false;
-    region->type = NOISE_REGN;
-    region->bk_regn.reset();
-    return true;
-  });
+  return std::erase_if(job.text_regions, [&marks](POLY_REGN* region) {
+           const RegionRows* text = rows_of(*region);
+           if (!text || !marks.are_all(*region, *text)) return false;
+           region->type = NOISE_REGN;
+           region->bk_regn.reset();
+           return true;
+         }) > 0;
 }
 
 }  // namespace zenk

@@ -7,7 +7,7 @@ namespace zenk {
 struct BlockingJob;
 
 // Of the regions that have a blocking record. They become noise and leave the job's list. To be called when texts are
-// joined: a dash or a bullet alone looks like dirt.
-void remove_stray_marks(BlockingJob& job);
+// joined: a dash or a bullet alone looks like dirt. Whether there are any.
+bool remove_stray_marks(BlockingJob& job);
 
 }  // namespace zenk
