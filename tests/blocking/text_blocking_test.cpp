@@ -210,6 +210,16 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
          p.words(100, {100, 130, 160}, {4, 3}), p.text(600, {100}, 4), p.text(600, {130}, 7), p.text(600, {160}, 5);
        },
        "99,99,275,181 599,99,801,181"},
+      {"a list with numbers and prices",
+       [](BlockedPage& p) {
+         p.text(100, {100, 130}, 3), p.text(220, {100, 130, 160}, 12), p.text(860, {100, 160}, 3);
+       },
+       "99,99,941,181"},
+      {"a note in the margin",
+       [](BlockedPage& p) {
+         p.words(100, {100, 130, 160, 190}, {9, 9}), p.text(800, {114, 140}, 3);
+       },
+       "99,99,539,211 799,113,881,161"},
       {"letters wide apart",
        [](BlockedPage& p) {
          for (const i32 x : {100, 160, 220, 280}) p.text(x, {100}, 1);
@@ -222,9 +232,9 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
        "99,99,499,181"},
       {"a narrow gutter",
        [](BlockedPage& p) {
-         p.words(100, {100, 130, 160}, {3, 5, 4}), p.text(426, {100, 130}, 8);
+         p.words(100, {100, 130, 160}, {3, 5, 4}), p.text(426, {100, 130}, 10);
        },
-       "99,99,405,181 425,99,657,151"},
+       "99,99,405,181 425,99,717,151"},
   };
   for (const auto& c : cases) {
     BlockedPage page;
@@ -274,6 +284,14 @@ TEST(TextBlocking, StrayMarksAreNoText) {
   BlockedPage page;
   page.text(944, {400, 430}, 2);
   EXPECT_EQ(page.block(), "943,399,995,451") << "there is nothing else";
+}
+
+TEST(TextBlocking, SpecksBetweenColumnsLeaveTheOrderAlone) {
+  BlockedPage page;
+  for (const i32 x : {100, 600})
+    for (const i32 y : {100, 300}) page.text(x, {y, y + 30, y + 60}, 12);
+  page.text(520, {230}, 1, 6);
+  EXPECT_EQ(page.block(), "99,99,451,181 99,299,451,381 599,99,951,181 599,299,951,381");
 }
 
 TEST(TextBlocking, SmallGraphicsAreNoPictures) {

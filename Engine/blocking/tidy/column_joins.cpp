@@ -73,14 +73,26 @@ class TableColumns {
     });
   }
 
+  // Numbers, prices and the like, one or more in a row.
+  bool has_entries(i32 i, i32 longest = LONGEST_ENTRY) const {
+    return std::ranges::all_of(blocks_.text(i)->rows,
+                               [longest](const TEXT_ROW& row) { return row.letters <= longest * count_entries(row); });
+  }
+  bool is_one_letter(i32 i) const { return count_letters(*blocks_.text(i)) == 1; }
+
   // The columns on the right whose rows stand level.
   void find_columns_beside(i32 left, MERGING_SETS& sets) const {
-    constexpr i32 REACH = 40;  // heights of capitals
+    constexpr i32 REACH = 40, REACH_OF_NUMBERS = 8;  // heights of capitals
     std::map<i32, MEETING> beside;
     for (const TEXT_ROW& row : blocks_.text(left)->rows) {
       const TextBlocks::Place place = blocks_.right_of(left, row, REACH * row.capitals);
-      if (!place.found() || !blocks_.have_one_parent(left, place.text) || !may_be_column(place.text)) continue;
+      if (!place.found() || !blocks_.have_one_parent(left, place.text)) continue;
       const TEXT_ROW& right = blocks_.row(place);
+      const bool begins_with_numbers = has_entries(left) && !has_entries(place.text);
+      const bool is_far = right.box.x0 - row.box.x1 > REACH_OF_NUMBERS * row.capitals;
+      if (is_far && (begins_with_numbers || is_one_letter(place.text))) continue;  // that may be dirt in the margin
+      const bool may_be_table = may_be_column(left) && may_be_column(place.text);
+      if (!may_be_table && !begins_with_numbers && !has_entries(place.text)) continue;
       if (blocks_.rules().any_upright({row.box.x1, row.box.y0, right.box.x0, row.box.y1})) continue;
       ++(are_level(row, right) ? beside[place.text].agreeing : beside[place.text].others);
     }
@@ -112,15 +124,20 @@ class TableColumns {
   }
 
   // Numbers on the left of a list, and prices on its right: each stands level with what it belongs to. Notes in a
-  // margin have lines of their own.
+  // margin have lines of their own, and what stands beside a list is no part of it. The list itself may have short
+  // lines, too.
   bool are_entries(const std::vector<i32>& texts) const {
-    constexpr i32 LONGEST = 9;  // letters
-    const i32 list = *std::ranges::max_element(texts, {}, [this](i32 i) { return count_letters(*blocks_.text(i)); });
-    return std::ranges::all_of(texts, [&](i32 i) {
-      return i == list || std::ranges::all_of(blocks_.text(i)->rows, [&](const TEXT_ROW& row) {
-               return row.letters <= LONGEST && stands_level(row, i, texts);
-             });
-    });
+    const auto stand_beside = [this](i32 upper, i32 lower) {
+      return blocks_.text(upper)->rows.back().box.y1 > middle_of(blocks_.text(lower)->rows.front().box).y;
+    };
+    for (const i32 longest : {LONGEST_ENTRY, LONGEST_ENTRY / 2}) {
+      std::vector<i32> lists;
+      for (const i32 i : texts)
+        if (!has_entries(i, longest) || !belongs_to_rows(i, texts)) lists.push_back(i);
+      std::ranges::stable_sort(lists, {}, [this](i32 i) { return blocks_.region(i)->box.y0; });
+      if (!lists.empty()) return std::ranges::adjacent_find(lists, stand_beside) == lists.end();
+    }
+    return true;
   }
 
   // Several rows with three entries, or a single one with five; and most entries are single words.
@@ -146,13 +163,22 @@ class TableColumns {
   }
 
  private:
-  // With a row of another text.
-  bool stands_level(const TEXT_ROW& row, i32 self, const std::vector<i32>& texts) const {
-    return std::ranges::any_of(texts, [&](i32 i) {
-      return i != self && std::ranges::any_of(blocks_.text(i)->rows, [&row](const TEXT_ROW& other) {
-               return row.box.x0 < other.box.x0 ? are_level(row, other) : are_level(other, row);
-             });
-    });
+  static constexpr i32 LONGEST_ENTRY = 9;  // letters
+
+  // Whether all rows of a text stand beside others, and half of them in one row with these: small figures may be raised
+  // or lowered.
+  bool belongs_to_rows(i32 self, const std::vector<i32>& texts) const {
+    std::ptrdiff_t in_row = 0;
+    const std::vector<TEXT_ROW>& rows = blocks_.text(self)->rows;
+    for (const TEXT_ROW& row : rows) {
+      const i32 middle = middle_of(row.box).y;
+      const auto holds = [middle](const I2BOX& box) { return box.y0 <= middle && middle < box.y1; };
+      const auto beside = [&](i32 i) { return i != self && holds(blocks_.region(i)->box); };
+      if (std::ranges::none_of(texts, beside)) return false;
+      in_row += std::ranges::any_of(
+          texts, [&](i32 i) { return beside(i) && std::ranges::any_of(blocks_.text(i)->rows, holds, &TEXT_ROW::box); });
+    }
+    return 2 * in_row >= std::ssize(rows);
   }
 
   const TextBlocks& blocks_;
@@ -202,7 +228,7 @@ void join_table_columns(TextBlocks& blocks) {
   MERGING_SETS sets(blocks.size());
   for (const i32 left : blocks.from_top()) {
     if (engine_state().cancelled()) return;
-    if (columns.may_be_column(left)) columns.find_columns_beside(left, sets);
+    columns.find_columns_beside(left, sets);
   }
   join_sets(blocks, sets, [&columns](const std::vector<i32>& texts) {
     return columns.are_table(texts) || columns.are_pairs(texts) || columns.are_entries(texts);
