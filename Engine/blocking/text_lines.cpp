@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/blocking/baselines/baseline_fit.h"
 #include "Engine/blocking/baselines/sublines.h"
 #include "Engine/blocking/baselines/xheights.h"
@@ -16,8 +17,11 @@
 #include "Engine/blocking/noise/underlines.h"
 #include "Engine/blocking/pitch/cell_slicing.h"
 #include "Engine/blocking/pitch/pitch_decision.h"
+#include "Engine/blocking/polygons/region_outlines.h"
+#include "Engine/blocking/region_tidying.h"
 #include "Engine/pparse/records/parse_views.h"
 #include "host/base/threshold.h"
+#include "thresholds/blocking_thresholds.h"
 
 namespace zenk {
 
@@ -31,6 +35,30 @@ void find_dot_matrix_letters(const BlockingJob& job, const REGIONS& regions) {
   detect_dot_matrix(regions, job.image.x_resolution());
   detect_fixed_pitch(regions, job.image.x_resolution(), DOT_MATRIX_ONLY);
   eggslice_regions(regions, job.reader);
+}
+
+// Regions that page parse has found, of text that runs across the page. Others stay as they came.
+bool tidy_regions(BlockingJob& job, REGIONS& regions, TEXT_SIZES& page_sizes) {
+  if (!regntidy_runs || job.textual_pdf || job.one_line_regions || job.vertical_pass) return false;
+  REGION_LIST texts, others;
+  for (POLY_REGN* region : regions) {
+    const bool is_free = region->state_a == STATE_UNDECIDED && region->parent && !region->lines.empty() &&
+                         !region_test_flags(*region, POLY_REGN::FROM_ZONE);
+    (is_free ? texts : others).push_back(region);
+  }
+  const bool any_changed = RegnTidy(job, texts);
+  make_sublines(job, texts, page_sizes);
+  outline_text_lines(job, texts);
+  regions = std::move(others);
+  regions.insert(regions.end(), texts.begin(), texts.end());
+  return any_changed;
+}
+
+// The order of reading goes by the sizes of letters, which their regions have again.
+void sort_regions(BlockingJob& job) {
+  job.text_regions.clear();
+  job.nontext_regions.clear();
+  region_tree_regroup(job.tree, job.text_regions, job.nontext_regions, job.keep_table_text);
 }
 
 void finish_lines(const REGIONS& regions) {
@@ -83,10 +111,12 @@ void make_text_lines(BlockingJob& job) {
   TEXT_SIZES page_sizes;
   make_sublines(job, across, page_sizes);
   RemoveNoise(across);
+  const bool any_changed = tidy_regions(job, across, page_sizes);
   repair_zero_xheights(across, page_sizes);
   restore_underlines(across);
   if (line_repair(across, fit_changed_line) > 0) apply_line_positions(across);
   finish_lines(across);
+  if (any_changed) sort_regions(job);
   show_text_lines("Lines", job.image, across);
 }
 

@@ -1,10 +1,14 @@
 #include "Engine/blocking/polygons/region_outlines.h"
 
 #include <algorithm>
+#include <memory>
+#include <span>
+#include <utility>
 #include <vector>
 
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/regions/rectangle_union.h"
 #include "Engine/blocking/records/blocking_job.h"
 #include "Engine/blocking/records/text_rows.h"
@@ -86,6 +90,43 @@ void outline_text_regions(BlockingJob& job) {
     if (const RegionRows* record = rows_of(*region); record && !record->rows.empty())
       outliner.outline(*region, record->rows, owner);
   }
+}
+
+namespace {
+
+// While this lives, texts are known by their rows instead of their lines.
+class LinesAsRows {
+ public:
+  explicit LinesAsRows(std::span<POLY_REGN* const> texts) : texts_(texts) {
+    for (POLY_REGN* region : texts_) {
+      std::vector<TEXT_ROW> rows;
+      for (const LINE_REC* line : region->lines) rows.emplace_back().box = line->box;
+      held_.push_back(std::exchange(region->bk_regn, std::make_unique<RegionRows>(std::move(rows))));
+    }
+  }
+  ~LinesAsRows() {
+    for (std::size_t i = 0; i < held_.size(); ++i) texts_[i]->bk_regn = std::move(held_[i]);
+  }
+  LinesAsRows(const LinesAsRows&) = delete;
+  LinesAsRows& operator=(const LinesAsRows&) = delete;
+
+ private:
+  std::span<POLY_REGN* const> texts_;
+  std::vector<std::unique_ptr<EXTENDER>> held_;
+};
+
+}  // namespace
+
+void outline_text_lines(BlockingJob& job, std::span<POLY_REGN* const> texts) {
+  // Whatever else has lines stands in the way with the outline that it has.
+  std::vector<std::pair<POLY_REGN*, std::unique_ptr<EXTENDER>>> others;
+  for (POLY_REGN* region : job.text_regions)
+    if (std::ranges::find(texts, region) == texts.end()) others.emplace_back(region, std::move(region->bk_regn));
+  {
+    const LinesAsRows rows(texts);
+    outline_text_regions(job);
+  }
+  for (auto& [region, blocking] : others) region->bk_regn = std::move(blocking);
 }
 
 }  // namespace zenk

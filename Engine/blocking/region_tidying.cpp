@@ -1,0 +1,117 @@
+#include "Engine/blocking/region_tidying.h"
+
+#include <algorithm>
+
+#include "Core/debug/debug_hooks.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "Engine/blocking/records/region_blocking.h"
+#include "Engine/blocking/tidy/line_spacing_join.h"
+#include "Engine/blocking/tidy/region_map.h"
+#include "Engine/blocking/tidy/region_merge.h"
+#include "Engine/blocking/tidy/region_split.h"
+#include "Engine/blocking/tidy/side_by_side_join.h"
+#include "Engine/pparse/records/decomp_flags.h"
+#include "host/base/settings.h"
+#include "thresholds/blocking_thresholds.h"
+
+namespace zenk {
+
+namespace {
+
+class Tidying {
+ public:
+  Tidying(BlockingJob& job, REGION_LIST& texts)
+      : job_(job), texts_(texts), pass_{job.gradient, job.one_line_regions, job.flags}, dpi_(job.image.x_resolution()) {
+    others_ = job.nontext_regions;
+    others_.insert(others_.end(), job.text_regions.begin(), job.text_regions.end());
+  }
+
+  void run() {
+    show("Sublines", "RegnTidy\nSJ by Spacing\n-\n-", 2);
+    Boxup(texts_, nullptr, pass_.one_line_regions, pass_.flags);
+    if (regntidy_splits) {
+      split_by_spacing(texts_, pass_);
+      split_by_rule_lines(texts_, pass_, dpi_);
+      show("SJ by Spacing", "Join by Linespacing\n-");
+      if (!pass_.one_line_regions && !asks_for_vertical()) demote_isolated_stacks(texts_, others_, dpi_);
+      join_lines();
+      show("Join by Linespacing", "HJoin\n-\n-");
+    }
+    join_rows();
+    show("HJoin", "RL Split\n-\n-");
+    if (regntidy_splits) {
+      split_by_rule_lines(texts_, pass_, dpi_);
+      split_by_spacing(texts_, pass_);
+      show("RL Split", "LS Join\n-\n-");
+      join_lines();
+      join_overlapping_regions(texts_, job_.columns, pass_.one_line_regions);
+      const JOIN_JOB margins = join_job();
+      join_number_column(margins);
+      join_label_column(margins);
+      show("LS Join", "Join 1Line\n-\n-");
+      join_one_line_regions(texts_, pass_.one_line_regions);
+      show("Join 1Line", "HJoin(2)\n-\n-");
+      join_rows();
+    }
+    drop_small_texts();
+    split_by_max_lines(texts_, static_cast<i32>(job_.max_line_count), pass_.skew);
+    show("HJoin(2)", "Re-Sort Regns\n-\n-");
+  }
+
+ private:
+  static void show(const char* done, const char* next, i32 level = 3) {
+    show_page(level, done, next, STAGE_KIND::SAME);
+  }
+  bool asks_for_vertical() const { return pass_.flags & DECOMP_VERTICAL; }
+  JOIN_JOB join_job() const { return {texts_, others_, job_.columns, dpi_, pass_}; }
+
+  void join_lines() {
+    if (!job_.keep_table_text) join_by_line_spacing(texts_, pass_.skew, pass_.one_line_regions);
+  }
+  void join_rows() {
+    if (!job_.keep_table_text) hjoin_regions(join_job());
+  }
+
+  // The host may want to see no text of fewer letters.
+  void drop_small_texts() {
+    constexpr i32 LEAST_SIZE = 4;  // pixels, of a letter
+    const i32 least = sts_DecompMinCharCount;
+    if (least < 1) return;
+    std::erase_if(texts_, [least](POLY_REGN* region) {
+      if (region->state_a != STATE_UNDECIDED || !region->parent || region->lines.size() >= least) return false;
+      i32 letters = 0;
+      for (LINE_REC* line : region->lines)
+        for (const CLUMP* clump : blocking_of(*line).clumps)
+          letters += clump->box.width() > LEAST_SIZE && clump->box.height() > LEAST_SIZE;
+      if (letters >= least) return false;
+      region->type = NOISE_REGN;
+      return true;
+    });
+  }
+
+  BlockingJob& job_;
+  REGION_LIST& texts_;
+  REGION_LIST others_;
+  const SPLIT_PASS pass_;
+  const i32 dpi_;
+};
+
+}  // namespace
+
+bool RegnTidy(BlockingJob& job, REGION_LIST& texts) {
+  const auto has_changed = [](const POLY_REGN* region) { return region_test_flags(*region, POLY_REGN::CHANGED); };
+  for (POLY_REGN* region : texts) region_set_flags(*region, POLY_REGN::CHANGED, false);
+  const std::size_t before = texts.size();
+  REGION_LIST in_order = job.text_regions;
+  std::erase_if(job.text_regions,
+                [&texts](const POLY_REGN* region) { return std::ranges::find(texts, region) != texts.end(); });
+  Tidying(job, texts).run();
+  const bool any_changed = texts.size() != before || std::ranges::any_of(texts, has_changed);
+  if (any_changed)
+    job.text_regions.insert(job.text_regions.end(), texts.begin(), texts.end());
+  else
+    job.text_regions = std::move(in_order);
+  return any_changed;
+}
+
+}  // namespace zenk

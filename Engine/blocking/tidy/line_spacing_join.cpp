@@ -1,0 +1,290 @@
+#include "Engine/blocking/tidy/line_spacing_join.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/zone_part.h"
+#include "Engine/blocking/lines/line_fit.h"
+#include "Engine/blocking/tidy/join_tests.h"
+#include "Engine/blocking/tidy/region_split.h"
+#include "host/base/statistics.h"
+
+namespace zenk {
+
+// --- Stacks of characters ---
+
+bool region_is_character_stack(const POLY_REGN& region, i32 dpi) {
+  constexpr i32 TALL = 6, LEAST_LINES = 5, LEAST_OUTLINES = 7;
+  constexpr f64 MOST_DEVIATION = 0.3, MOST_WIDTH = 2.2;  // in characters
+  constexpr f64 BY_LINE = 1.3, MOST_HEIGHT = 1.5;
+  const I2BOX& box = region.box;
+  if (region.type != TEXT_REGN || box.height() <= TALL * box.width()) return false;
+
+  std::vector<const CLUMP*> characters;
+  i32 outlines = 0, heights = 0;
+  f64 width = 0, height = 0, left = 0, right = 0;
+  for (LINE_REC* line : region.lines) {
+    heights += line->box.height();
+    for (const CLUMP* clump : blocking_of(*line).clumps) {
+      if (clump->box.width() < dpi / 30 && clump->box.height() < dpi / 30) continue;
+      characters.push_back(clump);
+      left += clump->box.x0, right += clump->box.x1;
+      for (const POLY_STEP* outline : clump->outlines)
+        ++outlines, width += outline->box.width(), height += outline->box.height();
+    }
+  }
+  const i32 lines = region.lines.size(), count = static_cast<i32>(characters.size());
+  if (count < LEAST_LINES || lines < LEAST_LINES || outlines < LEAST_OUTLINES) return false;
+  left /= count, right /= count, width /= outlines, height /= outlines;
+  f64 left_deviation = 0, right_deviation = 0;
+  for (const CLUMP* clump : characters) {
+    left_deviation += std::abs(clump->box.x0 - left) / count;
+    right_deviation += std::abs(clump->box.x1 - right) / count;
+  }
+  const bool is_aligned = std::min(left_deviation, right_deviation) <= MOST_DEVIATION * width;
+  return is_aligned && width >= height && box.width() < MOST_WIDTH * width && BY_LINE * lines > count &&
+         box.height() < MOST_HEIGHT * heights;
+}
+
+void demote_isolated_stacks(REGION_LIST& texts, REGION_LIST& others, i32 dpi) {
+  for (POLY_REGN* region : REGION_LIST(texts)) {
+    if (region->state_a == STATE_YES || !region_is_character_stack(*region, dpi)) continue;
+    I2BOX around = region->box;
+    around.outset(region->box.width() / 2);
+    const bool has_text_beside = std::ranges::any_of(texts, [&](const POLY_REGN* text) {
+      return text != region && text->box.overlaps(around) &&
+             std::ranges::any_of(text->lines, [&around](const LINE_REC* line) { return line->box.overlaps(around); });
+    });
+    if (has_text_beside) continue;
+    region->type = GRAPHIC_REGN;
+    region_set_flags(*region, POLY_REGN::VERTICAL_TEXT);
+    std::erase(texts, region);
+    others.push_back(region);
+    const I2BOX& box = region->box;
+    if (region_test_flags(*region, POLY_REGN::INVERSE) && region->count == 4 && box.x0 >= 1 && box.y0 >= 1) {
+      const u8 height = region->height;
+      vect_set_box(*region, {box.x0 - 1, box.y0, box.x1 + 1, box.y1});
+      region->height = height;
+    }
+  }
+}
+
+// --- What stands between two regions ---
+
+bool rule_separates(const POLY_REGN& a, const POLY_REGN& b) {
+  const i32 left = std::max(a.box.x0, b.box.x0), right = std::min(a.box.x1, b.box.x1);
+  const i32 top = std::min(a.box.y1, b.box.y1), bottom = std::max(a.box.y0, b.box.y0);
+  if (left >= right || top > bottom) return false;
+  const auto runs_through = [&](const ZONE_PART* part) {
+    const bool is_rule =
+        part->kind == PART_HORIZONTAL || part->kind == PART_FRAME_HORIZONTAL || part->kind == PART_GRID_HORIZONTAL;
+    if (!is_rule || part->p1.x >= right || part->p2.x <= left) return false;
+    const f64 length = std::max(part->p2.x - part->p1.x, 1.0f);
+    const auto is_in_gap = [&](i32 x) {
+      const f64 y = part->p1.y + std::clamp((x - part->p1.x) / length, 0.0, 1.0) * (part->p2.y - part->p1.y);
+      return y >= top && y <= bottom;
+    };
+    return is_in_gap(left) || is_in_gap(right);
+  };
+  for (const POLY_BASE* node = a.parent; node; node = node->parent)
+    if (const POLY_REGN* around = as_region(node); around && std::ranges::any_of(around->zone_parts_a, runs_through))
+      return true;
+  return false;
+}
+
+bool tree_has_ignore_or_table(const POLY_BASE& node, const I2BOX& box) {
+  bool found = false;
+  poly_tree_visit(node, [&](const POLY_BASE& below) {
+    const POLY_REGN* region = as_region(&below);
+    const bool is_one = region && &below != &node && (region->type == IGNORE_REGN || region->type == TABLE_REGN);
+    found |= is_one && region->box.overlaps(box);
+    // Outlines hold no regions, and there are many of them.
+    return !found && (region || &below == &node);
+  });
+  return found;
+}
+
+namespace {
+
+bool may_be_joined(const POLY_REGN& region) {
+  return region.state_a != STATE_NO && region.state_a != STATE_YES && !region.lines.empty();
+}
+
+}  // namespace
+
+POLY_REGN* find_region_below(const REGION_LIST& texts, const POLY_REGN& region) {
+  constexpr f64 CLOSE = 1.0 / 12;  // of a line's height
+  if (region.lines.empty()) return nullptr;
+  const I2BOX last = region.lines.back()->box;
+  POLY_REGN* below = nullptr;
+  i32 least = 0;
+  for (POLY_REGN* text : texts) {
+    if (text == &region || !may_be_joined(*text)) continue;
+    const I2BOX& first = text->lines.front()->box;
+    if (first.h_overlap(last) < 1 || last.y1 >= first.y1 || last.y0 >= first.y0) continue;
+    const i32 distance = std::abs(first.v_overlap(last));
+    if ((!below || distance < least) && !rule_separates(region, *text)) below = text, least = distance;
+  }
+  if (!below) return nullptr;
+
+  // Others may reach in between the two.
+  const I2BOX first = below->lines.front()->box, both = I2BOX(first) |= last;
+  const i32 middle = (first.y0 + last.y1) / 2;
+  i32 nearest = -1;
+  for (const POLY_REGN* text : texts) {
+    if (text == &region || text == below || !may_be_joined(*text) || !text->box.overlaps(both)) continue;
+    const i32 distance = std::min(std::abs(text->box.y0 - middle), std::abs(text->box.y1 - middle));
+    if ((nearest < 0 || distance < nearest) && !rule_separates(region, *text)) nearest = distance;
+  }
+  if (nearest < 0) return below;
+  const i32 to_region = std::abs(middle - region.box.y1), height = std::min(last.height(), first.height());
+  const i32 difference = std::abs(to_region - nearest);
+  if (to_region > CLOSE * height && 2 * difference < height) return nullptr;
+  return 2 * to_region <= height && difference >= to_region ? below : nullptr;
+}
+
+// --- The join ---
+
+namespace {
+
+class SpacingJoin {
+ public:
+  SpacingJoin(REGION_LIST& texts, f64 skew, bool one_line_regions)
+      : texts_(texts), skew_(skew), one_line_regions_(one_line_regions) {}
+
+  void join_all() {
+    for (std::size_t i = 0; i < texts_.size();) {
+      POLY_REGN& region = *texts_[i];
+      if (join_below(region))
+        i = static_cast<std::size_t>(std::ranges::find(texts_, &region) - texts_.begin());
+      else
+        ++i;
+    }
+  }
+
+ private:
+  static constexpr i32 FEW_CLUMPS = 3;
+
+  static bool has_several_lines(const BK_REGN& text) { return text.first_line != text.last_line; }
+  static bool is_spacing(f64 distance, f64 spacing) { return approximately_equal_double(distance, spacing, 1.2); }
+  f64 distance(const BK_REGN& upper, const BK_REGN& lower) const {
+    return compare_heights(*upper.last_line, *lower.first_line, skew_).distance();
+  }
+  bool follows(const POLY_REGN& lower, const POLY_REGN& upper) const {
+    return !one_line_regions_ || lower.tidy_seq == upper.tidy_seq + 1;
+  }
+  void merge(POLY_REGN& region, POLY_REGN& below) { merge_regions(region, below, texts_, one_line_regions_); }
+
+  bool join_below(POLY_REGN& region) {
+    const BK_REGN& text = *blocking_of(region);
+    if (!may_be_joined(region) || !text.first_line || !text.last_line) return false;
+    POLY_REGN* below = find_region_below(texts_, region);
+    if (!below || !follows(*below, region) || !may_stand_in_one_text(region, *below)) return false;
+    const BK_REGN& lower = *blocking_of(*below);
+
+    const f64 gap = distance(text, lower);
+    const i32 between = std::max(region.box.y0, below->box.y0) - std::min(region.box.y1, below->box.y1);
+    const f64 most = 1.1 * std::min(text.last_line->owner->box.height(), lower.first_line->owner->box.height());
+    bool joins = false;
+    if (has_several_lines(text) && has_several_lines(lower)) {
+      const bool goes_on =
+          is_spacing(gap, text.spacing) && is_spacing(gap, lower.spacing) && is_spacing(text.spacing, lower.spacing);
+      joins = goes_on || (between < most && no_column_beside(texts_, region, *below));
+    } else if (has_several_lines(text)) {
+      joins = lower.clump_count > FEW_CLUMPS && (is_spacing(gap, text.spacing) || between < 0.8 * most);
+    } else if (has_several_lines(lower)) {
+      joins = is_spacing(gap, lower.spacing) || between < most;
+    } else {
+      if (std::max(region.box.width(), below->box.width()) <= gap) return false;
+      if (join_chain(region, *below, gap)) return true;
+      joins = between < most;
+    }
+    if (joins) merge(region, *below);
+    return joins;
+  }
+
+  // Single lines at one distance from each other. One pair alone says nothing.
+  bool join_chain(POLY_REGN& region, POLY_REGN& below, f64 gap) {
+    bool any = false;
+    for (POLY_REGN* lower = &below; lower;) {
+      POLY_REGN* next = find_region_below(texts_, *lower);
+      if (!next || next == &region || !follows(*next, *lower) || !same_column_structure(*lower, *next) ||
+          !no_rule_between(region, *next) || next->parent != region.parent)
+        break;
+      const BK_REGN &text = *blocking_of(*lower), &next_text = *blocking_of(*next);
+      if (!text.last_line || !next_text.first_line) break;
+      if ((has_several_lines(text) && next_text.clump_count <= FEW_CLUMPS) || has_several_lines(next_text) ||
+          !is_spacing(distance(text, next_text), gap))
+        break;
+      if (!any) merge(region, below);
+      merge(region, *next);
+      any = true;
+      lower = &region;
+    }
+    return any;
+  }
+
+  // --- Tests ---
+
+  bool may_stand_in_one_text(const POLY_REGN& region, const POLY_REGN& below) const {
+    if (!region.parent || region.parent != below.parent || !same_column_structure(region, below) ||
+        !no_rule_between(region, below) || rule_separates(region, below) || !blocking_of(below)->first_line ||
+        !blocking_of(below)->last_line)
+      return false;
+    const POLY_BASE* root = region.parent;
+    while (root->parent) root = root->parent;
+    const I2BOX both = I2BOX(region.box) |= below.box;
+    return have_one_size(region, below) && !has_rule_between_lines(region, below, both) &&
+           !has_picture_around_one(region, below) && !tree_has_ignore_or_table(*root, both);
+  }
+
+  static bool have_one_size(const POLY_REGN& region, const POLY_REGN& below) {
+    const BK_REGN &text = *blocking_of(region), &lower = *blocking_of(below);
+    const f64 x = text_size_of(*text.last_line, text).x, lower_x = text_size_of(*lower.first_line, lower).x;
+    const i32 rounded = static_cast<i32>(x + 0.5), lower_rounded = static_cast<i32>(lower_x + 0.5);
+    if (!approximately_equal_double(x, lower_x, 1.8)) return false;
+    if (approximately_equal_int(rounded, lower_rounded, 1.4)) return true;
+    const i32 most = 3 * std::min(rounded, lower_rounded);
+    return region.box.height() <= most && below.box.height() <= most;
+  }
+
+  static bool has_rule_between_lines(const POLY_REGN& region, const POLY_REGN& below, const I2BOX& both) {
+    constexpr i32 LEAST_COMMON = 30, MARGIN = 20;
+    const POLY_REGN* around = as_region(region.parent);
+    if (!around || around->zone_parts_a.empty()) return false;
+    BK_REGN &text = *blocking_of(region), &lower = *blocking_of(below);
+    bk_line_fit_band(*text.last_line, text.left_x, text.spacing);
+    bk_line_fit_band(*lower.first_line, lower.left_x, lower.spacing);
+    return std::ranges::any_of(around->zone_parts_a, [&](const ZONE_PART* part) {
+      const I2BOX& rule = part->box;
+      return (part->kind == PART_HORIZONTAL || part->kind == PART_GRID_HORIZONTAL) && rule.y0 > text.last_line->top &&
+             rule.y0 < lower.first_line->top && rule.h_overlap(both) > LEAST_COMMON &&
+             (rule.x0 < both.x0 - MARGIN || rule.x1 > both.x1 + MARGIN);
+    });
+  }
+
+  static bool has_picture_around_one(const POLY_REGN& region, const POLY_REGN& below) {
+    constexpr i32 MARGIN = 10;
+    return std::ranges::any_of(region.parent->children, [&](const POLY_BASE* node) {
+      const POLY_REGN* picture = as_region(node);
+      if (!picture || (picture->type != GRAPHIC_REGN && picture->type != PICTURE_REGN)) return false;
+      I2BOX box = picture->box;
+      box.outset(MARGIN);
+      return (box.contains(region.box) && !box.overlaps(below.box)) ||
+             (box.contains(below.box) && !box.overlaps(region.box));
+    });
+  }
+
+  REGION_LIST& texts_;
+  const f64 skew_;
+  const bool one_line_regions_;
+};
+
+}  // namespace
+
+void join_by_line_spacing(REGION_LIST& texts, f64 skew, bool one_line_regions) {
+  SpacingJoin(texts, skew, one_line_regions).join_all();
+}
+
+}  // namespace zenk

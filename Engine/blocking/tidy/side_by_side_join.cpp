@@ -1,0 +1,251 @@
+#include "Engine/blocking/tidy/side_by_side_join.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/zone_part.h"
+#include "Engine/blocking/tidy/join_tests.h"
+#include "Engine/pparse/records/decomp_flags.h"
+#include "host/base/statistics.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr i32 SHORT_ENTRY = 15;  // letters
+
+// The letters of the longest entry: a line may hold several, far apart.
+i32 longest_entry(const LINE_REC& record) {
+  const BK_LINE& line = blocking_of(record);
+  const f64 gap = 1.5 * line.median_height;  // of their bodies
+  i32 longest = 0, letters = 0, right = 32767;
+  for (const CLUMP* clump : line.clumps) {
+    if (clump->box.x0 - right > gap) letters = 0;
+    longest = std::max(longest, ++letters);
+    right = clump->box.x1;
+  }
+  return longest;
+}
+
+bool has_short_entries(const POLY_REGN& region) {
+  return std::ranges::all_of(region.lines, [](const LINE_REC* line) { return longest_entry(*line) <= SHORT_ENTRY; });
+}
+
+// Running text: several lines, most of them long.
+bool is_prose(const POLY_REGN& region) {
+  constexpr int LEAST_LINES = 3;
+  const auto is_long = [](const LINE_REC* line) { return longest_entry(*line) > SHORT_ENTRY; };
+  return region.lines.size() >= LEAST_LINES &&
+         2 * std::ranges::count_if(region.lines, is_long) > std::ptrdiff_t{region.lines.size()};
+}
+
+// How the lines of a text meet those of another one beside it.
+struct MEETING {
+  i32 level = 0;          // have a line of the other text at their height
+  i32 uneven = 0;         // stand between two of them
+  i32 alone = 0;          // stand above or below all of them
+  std::vector<f64> gaps;  // of those that are level, in heights of an "x"
+
+  f64 least_gap() const { return *std::ranges::min_element(gaps); }
+  f64 typical_gap() const {
+    std::vector<f64> sorted = gaps;
+    std::ranges::nth_element(sorted, sorted.begin() + std::ssize(sorted) / 2);
+    return sorted[sorted.size() / 2];
+  }
+};
+
+class SideBySideJoin {
+ public:
+  explicit SideBySideJoin(const JOIN_JOB& job) : job_(job), texts_(job.texts) {}
+
+  i32 join_all() {
+    i32 joins = 0;
+    for (std::size_t i = 0; i < texts_.size() && !engine_state().cancelled();) {
+      POLY_REGN& region = *texts_[i];
+      POLY_REGN* partner = may_join(region) ? partner_of(region) : nullptr;
+      if (!partner) {
+        ++i;
+        continue;
+      }
+      merge_regions(region, *partner, texts_, job_.pass.one_line_regions);
+      i = static_cast<std::size_t>(std::ranges::find(texts_, &region) - texts_.begin());
+      ++joins;
+    }
+    return joins;
+  }
+
+ private:
+  static bool may_join(const POLY_REGN& region) {
+    return region.state_a != STATE_YES && region.parent && !region.lines.empty();
+  }
+
+  // The nearest text beside the region that is read with it.
+  POLY_REGN* partner_of(const POLY_REGN& region) const {
+    std::vector<std::pair<i32, POLY_REGN*>> beside;
+    for (POLY_REGN* other : texts_)
+      if (other != &region && may_join(*other) && stand_side_by_side(region, *other))
+        beside.emplace_back(std::max(0, -region.box.h_overlap(other->box)), other);
+    std::ranges::stable_sort(beside, {}, &std::pair<i32, POLY_REGN*>::first);
+    for (const auto& [gap, other] : beside)
+      if (are_read_across(region, *other)) return other;
+    return nullptr;
+  }
+
+  bool stand_side_by_side(const POLY_REGN& a, const POLY_REGN& b) const {
+    if (job_.pass.one_line_regions) return b.tidy_seq == a.tidy_seq + 1 && a.lines.size() < 2;
+    const i32 common = 2 * a.box.v_overlap(b.box);
+    return common > 0 && (common >= blocking_of(a)->med_size || common >= a.box.height()) && a.parent == b.parent;
+  }
+
+  // --- Two texts ---
+
+  bool are_read_across(const POLY_REGN& a, const POLY_REGN& b) const {
+    const bool a_is_left = a.box.x0 + a.box.x1 <= b.box.x0 + b.box.x1;
+    const POLY_REGN &left = a_is_left ? a : b, &right = a_is_left ? b : a;
+    const POLY_REGN& fewer = left.lines.size() < right.lines.size() ? left : right;
+    const MEETING meeting = meet(fewer, &fewer == &left ? right : left);
+    if (meeting.level == 0 || 4 * meeting.uneven > meeting.level) return false;
+    const GAP gap(left, right);
+    if (!same_column_structure(left, right) || has_text(gap)) return false;
+    const bool has_rule = has_upright_rule(gap);
+    return is_cut_line(left, right, meeting, has_rule) ||
+           (is_list(left, right, meeting) && !has_rule && !has_picture(gap));
+  }
+
+  MEETING meet(const POLY_REGN& fewer, const POLY_REGN& more) const {
+    constexpr f64 LEVEL = 0.4, SAME_SIZE = 1.6;
+    MEETING found;
+    const BK_REGN &text = *blocking_of(fewer), &other_text = *blocking_of(more);
+    for (LINE_REC* record : fewer.lines) {
+      const BK_LINE& line = blocking_of(*record);
+      const LETTER_HEIGHTS size = text_size_of(line, text);
+      const LINE_REC* nearest = nullptr;
+      i32 least = 0;
+      bool any = false;
+      for (LINE_REC* other : more.lines) {
+        if (other->box.y0 >= record->box.y1 || other->box.y1 <= record->box.y0) continue;
+        any = true;
+        const BK_LINE& beside = blocking_of(*other);
+        const LETTER_HEIGHTS other_size = text_size_of(beside, other_text);
+        const f64 distance = std::abs(compare_heights(line, beside, job_.pass.skew).distance());
+        const i32 gap = std::max(line.left, beside.left) - std::min(line.right, beside.right);
+        if (distance < LEVEL * size.x && approximately_equal_double(size.cap, other_size.cap, SAME_SIZE) &&
+            (!nearest || gap < least))
+          nearest = other, least = gap;
+      }
+      if (nearest) {
+        ++found.level;
+        found.gaps.push_back(least / std::max(size.x, 1.0));
+      } else {
+        ++(any ? found.uneven : found.alone);
+      }
+    }
+    return found;
+  }
+
+  // A wide space between words was taken for a gutter, or a fold of the paper for a rule.
+  bool is_cut_line(const POLY_REGN& left, const POLY_REGN& right, const MEETING& meeting, bool has_rule) const {
+    constexpr f64 WORD_GAP = 1.75, SENTENCE_GAP = 4.5, WIDEST = 12;  // heights of an "x"
+    const f64 gap = meeting.typical_gap();
+    const bool are_columns = is_prose(left) && is_prose(right);
+    if (!has_rule && gap <= WORD_GAP) return !are_columns || gap <= 1;
+    if (gap > WIDEST || is_prose(left) || is_prose(right)) return false;
+    const i32 bridges = count_bridges(left, right);
+    if (gap > SENTENCE_GAP) return !has_rule && bridges == 2;
+    return bridges > 0 || (!has_rule && !stands_in_column(left, right) && !stands_in_column(right, left));
+  }
+
+  // On how many sides, above and below, the next line runs on over the gap: then both stand in one text.
+  i32 count_bridges(const POLY_REGN& left, const POLY_REGN& right) const {
+    const I2BOX &a = left.box, &b = right.box;
+    const i32 reach = 2 * static_cast<i32>(std::min(blocking_of(left)->spacing, blocking_of(right)->spacing));
+    const i32 top = std::max(a.y0, b.y0), bottom = std::min(a.y1, b.y1);
+    const I2BOX gap(std::min(a.x1, b.x0), top - reach, std::max(a.x1, b.x0), bottom + reach);
+    bool above = false, below = false;
+    for (const POLY_REGN* text : texts_) {
+      if (text == &left || text == &right || !text->box.overlaps(gap)) continue;
+      for (const LINE_REC* record : text->lines) {
+        const BK_LINE& line = blocking_of(*record);
+        if (!record->box.overlaps(gap) || line.left >= gap.x0 || line.right <= gap.x1) continue;
+        (record->box.y0 + record->box.y1 < top + bottom ? above : below) = true;
+      }
+    }
+    return above + below;
+  }
+
+  // Each of the short entries on one side has its line on the other.
+  bool is_list(const POLY_REGN& left, const POLY_REGN& right, const MEETING& meeting) const {
+    constexpr f64 WIDEST = 40;
+    if (meeting.alone > meeting.level / 4 || meeting.least_gap() > WIDEST) return false;
+    return has_short_entries(right) && !stands_in_column(right, left);
+  }
+
+  // A heading or the end of a paragraph is short as well; then there is running text above or below it.
+  bool stands_in_column(const POLY_REGN& region, const POLY_REGN& beside) const {
+    const i32 reach = job_.dpi;
+    return std::ranges::any_of(texts_, [&](const POLY_REGN* text) {
+      return text != &region && text != &beside && text->box.h_overlap(region.box) > 0 &&
+             -text->box.v_overlap(region.box) < reach && text->box.h_overlap(beside.box) <= 0 && is_prose(*text);
+    });
+  }
+
+  // --- What stands between them ---
+
+  struct GAP {
+    const POLY_REGN &left, &right;
+    I2BOX box;
+
+    GAP(const POLY_REGN& a, const POLY_REGN& b)
+        : left(a),
+          right(b),
+          box(std::min(a.box.x1, b.box.x0), std::max(a.box.y0, b.box.y0), std::max(a.box.x1, b.box.x0),
+              std::min(a.box.y1, b.box.y1)) {}
+    bool is_met_by(const POLY_REGN& region) const {
+      return &region != &left && &region != &right && region.box.overlaps(box);
+    }
+  };
+
+  bool has_text(const GAP& gap) const {
+    return std::ranges::any_of(texts_, [&gap](const POLY_REGN* text) {
+      return gap.is_met_by(*text) &&
+             std::ranges::any_of(text->lines, [&gap](const LINE_REC* line) { return line->box.overlaps(gap.box); });
+    });
+  }
+
+  static bool has_upright_rule(const GAP& gap) {
+    const POLY_REGN* around = as_region(gap.left.parent);
+    return around && std::ranges::any_of(around->zone_parts_a, [&gap](const ZONE_PART* part) {
+             return part->box.height() > part->box.width() && 2 * part->box.v_overlap(gap.box) > gap.box.height() &&
+                    part->box.h_overlap(gap.box) >= 0;
+           });
+  }
+
+  // Within a line of text it is a blot, or a fold of the paper.
+  bool has_picture(const GAP& gap) const {
+    return std::ranges::any_of(job_.others, [&gap](const POLY_REGN* region) {
+      return region->type != NOISE_REGN && region->type != IGNORE_REGN && gap.is_met_by(*region) &&
+             !region->box.contains(gap.left.box);
+    });
+  }
+
+  const JOIN_JOB& job_;
+  REGION_LIST& texts_;
+};
+
+}  // namespace
+
+i32 hjoin_regions(const JOIN_JOB& job) {
+  JOIN_JOB margins = job;
+  margins.splits_first = false;
+  i32 joins = join_label_column(margins);
+  if (job.pass.flags & DECOMP_VERTICAL) joins += join_small_rings(job.texts, job.dpi);
+  margins.splits_first = true;
+  joins += join_number_column(margins);
+  // A line that was joined may show that those around it are one as well.
+  for (i32 more = 1; more > 0; joins += more) more = SideBySideJoin(job).join_all();
+  return joins;
+}
+
+}  // namespace zenk

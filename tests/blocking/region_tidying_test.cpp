@@ -1,0 +1,131 @@
+// Regions that are joined and cut once their lines are made: what is read across is one text, what is not stays apart.
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "Core/ocrclass/records/text_line.h"
+#include "Engine/blocking/lines/line_clump_links.h"
+#include "Engine/blocking/tidy/line_spacing_join.h"
+#include "Engine/blocking/tidy/region_merge.h"
+#include "Engine/blocking/tidy/region_split.h"
+#include "tests/blocking/read_page.h"
+
+namespace zenk {
+namespace {
+
+using drawn::mm;
+
+constexpr const char* PROSE =
+    "The committee met twice in the spring and once more before the summer came. Its members had read the report with "
+    "care, and most of them agreed that the bridge would have to wait for another year, since nobody could say where "
+    "the money was to come from. Two engineers were asked to look at the pillars again, and to tell the council what "
+    "they had found before the end of September. ";
+
+std::vector<drawn::Paragraph> lines_of(const std::vector<std::string>& lines, drawn::Align align) {
+  std::vector<drawn::Paragraph> paragraphs;
+  for (const std::string& line : lines)
+    paragraphs.push_back({.text = line, .font = {"Liberation Mono", 10}, .align = align, .leading = 1.3});
+  return paragraphs;
+}
+
+// The region that the first letter of each drawn text went to.
+std::vector<const POLY_REGN*> regions_of_texts(const drawn::Drawing& drawing, const ReadPage& page) {
+  std::vector<const POLY_REGN*> regions;
+  i32 zone = -1;
+  for (const drawn::Letter& letter : drawing.letters) {
+    const i32 of_letter = letter.zone;
+    const CLUMP* clump = of_letter > zone ? page.letter_at(letter.box) : nullptr;
+    if (!clump) continue;
+    zone = of_letter;
+    regions.push_back(clump->line_link->owner->region);
+  }
+  return regions;
+}
+
+drawn::Page two_columns(std::vector<drawn::Paragraph> left, std::vector<drawn::Paragraph> right, f64 width) {
+  constexpr f64 GUTTER = 6 * mm;
+  drawn::Page page;
+  page.add(drawn::Text{.paragraphs = std::move(left), .columns = {{20 * mm, 40 * mm, width, 100 * mm}}});
+  page.add(
+      drawn::Text{.paragraphs = std::move(right), .columns = {{20 * mm + width + GUTTER, 40 * mm, width, 100 * mm}}});
+  return page;
+}
+
+TEST(RegionTidying, JoinsWhatIsReadAcross) {
+  const std::vector<drawn::Paragraph> prose{{.text = std::string(PROSE) + PROSE}};
+  const struct {
+    const char* what;
+    drawn::Page page;
+    bool is_one;
+  } cases[] = {
+      {"things and prices",
+       two_columns(
+           lines_of({"Pillar sink tap 87601", "Seal tape", "Colander, steel, 24 cm", "Hammer"}, drawn::Align::left),
+           lines_of({"19.90", "0.80", "7.30", "112.00"}, drawn::Align::right), 50 * mm),
+       true},
+      {"columns of prose", two_columns(prose, prose, 75 * mm), false},
+      {"a heading beside prose", two_columns(prose, {{.text = "The bridge"}, prose[0]}, 75 * mm), false},
+  };
+  for (const auto& test : cases) {
+    const drawn::Drawing drawing = drawn::draw(test.page, {.dpi = 300});
+    const ReadPage page(drawing.bw);
+    const std::vector<const POLY_REGN*> regions = regions_of_texts(drawing, page);
+    ASSERT_GE(regions.size(), 2u) << test.what;
+    EXPECT_EQ(regions.front() == regions.back(), test.is_one) << test.what;
+  }
+}
+
+// The texts of a page with their letters in the lines, as tidying has them.
+REGION_LIST tidied_texts(const ReadPage& page) {
+  for (POLY_REGN* region : page.texts) lines_take_clumps(*region);
+  REGION_LIST texts = page.texts;
+  Boxup(texts, nullptr, false, 0);
+  return texts;
+}
+
+i32 count_letters(const POLY_REGN& region) {
+  i32 letters = 0;
+  for (const LINE_REC* line : region.lines) letters += blocking_of(*line).clumps.size();
+  return letters;
+}
+
+TEST(RegionTidying, CutsBetweenLinesAndJoinsThemAgain) {
+  drawn::Page drawn_page;
+  drawn_page.add(drawn::Text{.paragraphs = {{.text = std::string(PROSE) + PROSE}},
+                             .columns = {{20 * mm, 40 * mm, 100 * mm, 100 * mm}}});
+  const ReadPage page(drawn::draw(drawn_page, {.dpi = 300}).bw);
+  REGION_LIST texts = tidied_texts(page);
+  ASSERT_EQ(texts.size(), 1u);
+  POLY_REGN& region = *texts[0];
+  const i32 lines = region.lines.size(), letters = count_letters(region);
+  ASSERT_GT(lines, 8);
+
+  split_by_max_lines(texts, 3, page.skew);
+  EXPECT_EQ(std::ssize(texts), (lines + 2) / 3);
+  for (std::size_t i = 1; i < texts.size(); ++i) {
+    EXPECT_LE(texts[i]->lines.size(), 3);
+    EXPECT_LE(texts[i - 1]->box.y0, texts[i]->box.y0);
+  }
+
+  join_by_line_spacing(texts, page.skew, false);
+  ASSERT_EQ(texts.size(), 1u);
+  EXPECT_EQ(texts[0]->lines.size(), lines);
+  EXPECT_EQ(count_letters(*texts[0]), letters);
+}
+
+TEST(RegionTidying, CutsWhereTheLineDistanceJumps) {
+  drawn::Page drawn_page;
+  drawn_page.add(drawn::Text{.paragraphs = {{.text = PROSE}, {.text = PROSE, .space_above = 18}},
+                             .columns = {{20 * mm, 40 * mm, 100 * mm, 100 * mm}}});
+  const ReadPage page(drawn::draw(drawn_page, {.dpi = 300}).bw);
+  REGION_LIST texts = tidied_texts(page);
+  while (texts.size() > 1) merge_regions(*texts[0], *texts[1], texts, false);
+  const i32 lines = texts[0]->lines.size();
+  split_by_spacing(texts, {.skew = page.skew});
+  ASSERT_EQ(texts.size(), 2u);
+  EXPECT_EQ(2 * texts[0]->lines.size(), lines);
+}
+
+}  // namespace
+}  // namespace zenk
