@@ -2,6 +2,8 @@
 //
 // Noise has millions of them, so nothing is traced. Each speck is found at its first pixel, in raster order, and grows
 // from there inside a small window until it is whole or known to be too large.
+#include "host/image/specks.h"
+
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -151,6 +153,36 @@ i64 CountLonePixels(const PIXELS& image) {
     above = row, row = below, below = free;
   }
   return count;
+}
+
+// The Euler number of an area, its corners less its edges plus its pixels, is the number of its pieces less that of
+// their holes.
+INK_PIECES count_ink_pieces(const CImage& bw) {
+  if (bw.empty() || bw.bpp != 1) return {};
+  const i32 words = words_for(bw.width + 1);  // a column more: the last pixels have corners on their right
+  std::vector<u64> above(static_cast<std::size_t>(words)), row = above, below = above;
+  read_bits(bw.row(0), 0, bw.width, row.data());
+  i64 single = 0, euler = 0;
+  for (i32 y = 0; y <= bw.height; ++y) {
+    if (y + 1 < bw.height)
+      read_bits(bw.row(y + 1), 0, bw.width, below.data());
+    else
+      std::ranges::fill(below, 0);
+    u64 reach_before = 0;  // of the word on the left, in all three rows
+    for (i32 i = 0; i < words; ++i) {
+      const u64 ink = row[i], touched = ink | above[i], others = above[i] | below[i];
+      const u64 left = left_of(row.data(), i), corners = touched | left | left_of(above.data(), i);
+      euler += std::popcount(corners) - std::popcount(touched) - std::popcount(ink | left) + std::popcount(ink);
+      const u64 column = ink | others;
+      const u64 next = i + 1 < words ? (row[i + 1] | above[i + 1] | below[i + 1]) >> 63 : 0;
+      const u64 beside = column >> 1 | reach_before << 63 | column << 1 | next;
+      single += std::popcount(ink & ~(others | beside));
+      reach_before = column;
+    }
+    std::swap(above, row);
+    std::swap(row, below);
+  }
+  return {single, euler - single};
 }
 
 }  // namespace zenk

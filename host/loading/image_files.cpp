@@ -181,12 +181,30 @@ struct JpegErrors {
   std::jmp_buf escape;
   bool ended_early;
   bool no_memory;
+  bool cancelled;
 };
 JpegErrors& errors_of(j_common_ptr codec) { return *reinterpret_cast<JpegErrors*>(codec->err); }
+
+// What the codec calls on its way.
+struct JpegProgress {
+  jpeg_progress_mgr base;
+  bool (*stopped)();
+};
+
+// Each scan of a progressive file goes over the whole picture, and takes no more than a few bytes: a small file could
+// keep the codec busy for hours. Programs write some ten of them.
+void watch_jpeg(j_common_ptr codec) {
+  constexpr int MOST_SCANS = 100;
+  const auto stopped = reinterpret_cast<JpegProgress*>(codec->progress)->stopped;
+  errors_of(codec).cancelled = stopped && stopped();
+  if (errors_of(codec).cancelled || reinterpret_cast<j_decompress_ptr>(codec)->input_scan_number > MOST_SCANS)
+    std::longjmp(errors_of(codec).escape, 1);
+}
 
 struct JpegState {
   jpeg_decompress_struct codec;
   JpegErrors errors;
+  JpegProgress progress;
   PIX* pix;
   int orientation;
 };
@@ -203,6 +221,8 @@ void start_jpeg(JpegState& state, std::FILE* file) {
   };
   state.errors.base.output_message = [](j_common_ptr) {};
   jpeg_create_decompress(&state.codec);
+  state.progress.base.progress_monitor = watch_jpeg;
+  state.codec.progress = &state.progress.base;
   jpeg_stdio_src(&state.codec, file);
   jpeg_save_markers(&state.codec, JPEG_APP0 + 1, 0xffff);
 }
@@ -227,7 +247,8 @@ void put_row(const u8* from, u32* row, i32 width, int components, bool inks_as_l
 
 // Decodes into state.pix. Only plain data lives in this frame: errors jump over it.
 RECERR decode_jpeg(JpegState& state, std::FILE* file, i64 file_size, bool colour) {
-  if (setjmp(state.errors.escape)) return state.errors.no_memory ? ERR_NO_MEMORY : ERR_FILE;
+  if (setjmp(state.errors.escape))
+    return state.errors.cancelled ? ERR_CANCELLED : state.errors.no_memory ? ERR_NO_MEMORY : ERR_FILE;
   start_jpeg(state, file);
   jpeg_decompress_struct& codec = state.codec;
   if (jpeg_read_header(&codec, TRUE) != JPEG_HEADER_OK) return ERR_FILE;
@@ -262,9 +283,10 @@ RECERR decode_jpeg(JpegState& state, std::FILE* file, i64 file_size, bool colour
   return ERR_OK;
 }
 
-RECERR read_jpeg(ImageFile& source, bool colour, PixPtr& out) {
+RECERR read_jpeg(ImageFile& source, bool colour, bool (*stopped)(), PixPtr& out) {
   JpegState state{};
   state.orientation = 1;
+  state.progress.stopped = stopped;
   const RECERR result = decode_jpeg(state, source.file.get(), source.size, colour);
   jpeg_destroy_decompress(&state.codec);
   PixPtr pix(state.pix);
@@ -425,7 +447,7 @@ PixPtr plain_depth(PixPtr pix, bool colour) {
   return PixPtr(pixConvertTo8(pix.get(), 0));
 }
 
-RECERR read_image_file(const char* path, int page, bool colour, PixPtr& out) {
+RECERR read_image_file(const char* path, int page, bool colour, bool (*stopped)(), PixPtr& out) {
   ImageFile source(path);
   if (!source.file || page < 0 || (page > 0 && source.kind != FileKind::tiff)) return ERR_FILE;
   switch (source.kind) {
@@ -434,7 +456,7 @@ RECERR read_image_file(const char* path, int page, bool colour, PixPtr& out) {
     case FileKind::png:
       return read_png(source, colour, out);
     case FileKind::jpeg:
-      return read_jpeg(source, colour, out);
+      return read_jpeg(source, colour, stopped, out);
     case FileKind::pnm:
       return read_pnm(source, path, colour, out);
     case FileKind::unknown:

@@ -2,11 +2,15 @@
 #include "host/loading/page_load.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <new>
+#include <span>
 
 #include "host/base/log.h"
+#include "host/base/memory.h"
 #include "host/image/image_ops.h"
+#include "host/image/specks.h"
 #include "host/loading/image_files.h"
 #include "host/loading/page_scale.h"
 
@@ -27,9 +31,12 @@ constexpr i32 MIDDLE_GREY = 128, DARK_PAGE_GREY = 90;
 constexpr u32 PREPROC_GREY = 2;
 constexpr int DESPECKLE_INK = 1;
 
+struct Cancelled {};
+
 // A page on its way: its pixels, and how points of the source get to them.
 struct Work {
-  PixPtr pix;  // depth 1, 8 or 32
+  bool (*const stopped)();  // the host's question, or null
+  PixPtr pix;               // depth 1, 8 or 32
   f64 x_dpi = 0, y_dpi = 0;
   i32 enlarged = 1;  // the side of a source pixel, in pixels, when that is more than one
   std::array<f64, 9> transform{1, 0, 0, 0, 1, 0, 0, 0, 1};
@@ -39,11 +46,16 @@ struct Work {
   i32 height() const { return pixGetHeight(pix.get()); }
   i32 depth() const { return pixGetDepth(pix.get()); }
 
+  // Stands between the steps, and behind those that ask themselves and end early.
+  void end_if_stopped() const {
+    if (stopped && stopped()) throw Cancelled();
+  }
   // Replaces the pixels; without new ones there is no memory.
   void take(PIX* next) {
-    if (!next) throw std::bad_alloc();
-    pix.reset(next);
-    bw.reset();
+    const bool has_memory = next != nullptr;
+    if (has_memory) pix.reset(next), bw.reset();
+    end_if_stopped();
+    if (!has_memory) throw std::bad_alloc();
   }
   // Adds a step: x' = a * x + c * y + dx, y' = b * x + d * y + dy.
   void then(f64 a, f64 b, f64 c, f64 d, f64 dx, f64 dy) {
@@ -153,8 +165,9 @@ void binarise(Work& work) {
   auto bw = std::make_unique<CImage>();
   if (image->bpp == 1)
     bw = std::move(image);
-  else if (ImgConvert2BW_1(*image, 0, NEUTRAL_BRIGHTNESS, 0, 0, *bw) || RemoveTints(*bw, image.get()))
+  else if (ImgConvert2BW_1(*image, 0, NEUTRAL_BRIGHTNESS, 0, 0, *bw) || RemoveTints(*bw, image.get(), work.stopped))
     throw std::bad_alloc();
+  work.end_if_stopped();
   work.bw = std::move(bw);
 }
 
@@ -348,29 +361,59 @@ void remove_tints(Work& work) {
   CImage scan;
   if (!from_pix(work.pix.get(), scan)) throw std::bad_alloc();
   scan.x_res = scan.y_res = static_cast<i32>(work.x_dpi + 0.5);
-  if (RemoveTints(scan) != ERR_OK) throw std::bad_alloc();
+  if (RemoveTints(scan, nullptr, work.stopped) != ERR_OK) throw std::bad_alloc();
   work.take(to_pix(scan).release());
+}
+
+// Pieces of ink that hang together in a row of pixels.
+i64 runs_in_row(const CImage& bw, i32 y) {
+  i64 runs = 0;
+  u32 before = 0;
+  for (const u8 byte : std::span(bw.row(y), static_cast<std::size_t>(bw.width + 7) / 8)) {
+    const u32 bits = before << 8 | byte;
+    runs += std::popcount(bits & ~(bits >> 1) & 0xff);
+    before = byte;
+  }
+  return runs;
+}
+
+// Whether the page has so many components. A strip of it shows its own, but for those that its edges cut; on most pages
+// a few strips are enough.
+bool has_components(const CImage& bw, PIX* pix, i64 count) {
+  constexpr i32 STRIP_ROWS = 256;
+  i64 found = 0;
+  for (i32 top = 0; top < bw.height && found < count; top += STRIP_ROWS) {
+    const i32 rows = std::min(STRIP_ROWS, bw.height - top);
+    BOX* area = boxCreate(0, top, bw.width, rows);
+    const PixPtr strip(area ? pixClipRectangle(pix, area, nullptr) : nullptr);
+    boxDestroy(&area);
+    l_int32 in_strip = 0;
+    if (!strip || pixCountConnComp(strip.get(), 8, &in_strip)) return true;
+    found += std::max<i64>(in_strip - runs_in_row(bw, top) - runs_in_row(bw, top + rows - 1), 0);
+  }
+  l_int32 all = 0;
+  return found >= count || pixCountConnComp(pix, 8, &all) || all >= count;
 }
 
 // Removes single pixels of ink and of paper where those of ink outnumber everything else on the page. All at once:
 // there can be millions.
 void remove_dust(CImage& bw) {
+  const INK_PIECES pieces = count_ink_pieces(bw);
+  if (pieces.larger >= pieces.single) return;
   const PixPtr pix = to_pix(bw);
-  const PixPtr specks(pix ? matching(pix.get(), "ooooXoooo") : nullptr);
-  l_int32 count = 0, others = 0;
-  if (!specks || pixCountPixels(specks.get(), &count, nullptr) || count == 0) return;
-  const PixPtr rest(pixXor(nullptr, pix.get(), specks.get()));
-  if (!rest || pixCountPixels(rest.get(), &others, nullptr)) return;
-  // The other components are no more than their pixels; counting them is needed only when that leaves it open.
-  if (others >= count && (pixCountConnComp(rest.get(), 8, &others) || others >= count)) return;
+  if (!pix || has_components(bw, pix.get(), 2 * pieces.single)) return;
+  const PixPtr specks = matching(pix.get(), "ooooXoooo");
+  const PixPtr rest(specks ? pixXor(nullptr, pix.get(), specks.get()) : nullptr);
+  if (!rest) return;
   if (const PixPtr holes = matching(rest.get(), " x xOx x ")) pixOr(rest.get(), rest.get(), holes.get());
   from_pix(rest.get(), bw);
 }
 
 std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadReport& report) {
+  keep_freed_memory();
   auto page = std::make_unique<CPage>();
-  Work work;
-  work.pix = std::move(source);
+  Work work{.stopped = options.stopped, .pix = std::move(source)};
+  work.end_if_stopped();
   page->original_size = {work.width(), work.height()};
   find_resolution(work, options, report);
   if (work.depth() == 1) remove_tints(work);
@@ -385,7 +428,9 @@ std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadRepor
   binarise(work);
   std::unique_ptr<CImage> bw = std::move(work.bw);
   // No dot on paper is smaller than a pixel of the scan.
-  if (work.depth() > 1 && work.enlarged > 1) DespecklePepperSalt(*bw, nullptr, DESPECKLE_INK, work.enlarged - 1);
+  if (work.depth() > 1 && work.enlarged > 1)
+    DespecklePepperSalt(*bw, nullptr, DESPECKLE_INK, work.enlarged - 1, work.stopped);
+  work.end_if_stopped();
   remove_dust(*bw);
   if (work.depth() == 8) page->SetPreprocFlags(PREPROC_GREY, PREPROC_GREY);
   page->Attach(IMAGE_PREPROCESSED, work.depth() == 1 ? bw->Clone() : image_of(work).release());
@@ -403,6 +448,8 @@ RECERR load_guarded(PixPtr source, const LoadOptions& options, std::unique_ptr<C
     return ERR_OK;
   } catch (const std::bad_alloc&) {
     return zTorSetError(ERR_NO_MEMORY, __FILE__, __LINE__, "loading a page");
+  } catch (const Cancelled&) {
+    return ERR_CANCELLED;
   }
 }
 
@@ -412,8 +459,8 @@ RECERR LoadPage(const char* path, int page_number, const LoadOptions& options, s
                 LoadReport* report) {
   out.reset();
   PixPtr source;
-  if (const RECERR error = read_image_file(path, page_number, options.colour, source))
-    return zTorSetError(error, __FILE__, __LINE__, path);
+  if (const RECERR error = read_image_file(path, page_number, options.colour, options.stopped, source))
+    return error == ERR_CANCELLED ? error : zTorSetError(error, __FILE__, __LINE__, path);
   const RECERR error = load_guarded(std::move(source), options, out, report);
   if (error) return error;
   out->SetPathName(path);

@@ -15,6 +15,7 @@ struct LoadOptions {
   int dpi = 0;  // 0: the file's, or a guess from its size
   bool deskew = true, auto_turn = false, colour = false;
   std::vector<i32> languages{0};
+  bool (*stopped)() = nullptr;  // asked on the way; after a yes loading ends with ERR_CANCELLED
 };
 struct LoadReport {
   int dpi = 0;               // resolution taken for the source

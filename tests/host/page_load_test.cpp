@@ -458,5 +458,43 @@ TEST(PageLoadTest, ImagesInMemoryMakePagesToo) {
   EXPECT_EQ(LoadPage(CImage(), {}, page), ERR_NO_IMAGE);
 }
 
+// Each of its scans goes over the whole picture and takes a few bytes.
+TEST(PageLoadTest, JpegOfThousandsOfScans) {
+  const std::string path = temporary("scans.jpg");
+  constexpr i32 QUALITY = 75, PROGRESSIVE = 1;
+  ASSERT_EQ(pixWriteJpeg(path.c_str(), on_uneven_paper(drawn_page(75)).get(), QUALITY, PROGRESSIVE), 0);
+  const Bytes file = file_bytes(path);
+  std::filesystem::remove(path);
+  EXPECT_EQ(load_bytes(file), ERR_OK);
+
+  constexpr u8 START_OF_SCAN[] = {0xff, 0xda};
+  const auto scan = std::find_end(file.begin(), file.end(), std::begin(START_OF_SCAN), std::end(START_OF_SCAN));
+  Bytes busy(file.begin(), file.end() - 2);
+  for (i32 i = 0; i < 5000; ++i) busy.insert(busy.end(), scan, file.end() - 2);
+  busy.insert(busy.end(), file.end() - 2, file.end());
+  EXPECT_EQ(load_bytes(busy), ERR_FILE);
+}
+
+TEST(PageLoadTest, EndsAtEveryStepWhenItIsStopped) {
+  static i32 questions, patience;
+  LoadOptions options;
+  options.auto_turn = true;
+  options.stopped = [] { return ++questions > patience; };
+  const std::string path = temporary("stopped.jpg");
+  ASSERT_EQ(pixWrite(path.c_str(), turned(on_uneven_paper(drawn_page(100)), 1.5).get(), IFF_JFIF_JPEG), 0);
+  std::unique_ptr<CPage> page;
+  patience = 1'000'000, questions = 0;
+  EXPECT_EQ(LoadPage(path.c_str(), 0, options, page), ERR_OK);
+  const i32 all = questions;
+  EXPECT_GT(all, 50);
+  for (patience = 0; patience < all; patience += 1 + all / 20) {
+    questions = 0;
+    EXPECT_EQ(LoadPage(path.c_str(), 0, options, page), ERR_CANCELLED) << patience << " of " << all;
+    EXPECT_LE(questions, patience + 2);
+    EXPECT_EQ(page, nullptr);
+  }
+  std::filesystem::remove(path);
+}
+
 }  // namespace
 }  // namespace zenk

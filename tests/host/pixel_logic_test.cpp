@@ -5,6 +5,7 @@
 #include <random>
 
 #include "host/image/image_ops.h"
+#include "host/image/specks.h"
 
 namespace zenk {
 namespace {
@@ -136,6 +137,9 @@ TEST(PixelLogicTest, SpecksGoAndWhatTheAreaCutsStays) {
   };
   draw();
   EXPECT_EQ(CountLonePixels(PIXELS(image)), 2) << "one of ink, one of paper";
+  const INK_PIECES pieces = count_ink_pieces(image);
+  EXPECT_EQ(pieces.single, 1);
+  EXPECT_EQ(pieces.larger, 3) << "of 4, one with a hole";
   ASSERT_EQ(DespecklePepperSalt(image, nullptr, 3, 2), ERR_OK);
   expect_ink(image, [&](i32 x, i32 y) { return after[y][x] == '#'; });
   draw();

@@ -96,6 +96,7 @@ class Reader {
 
     LoadOptions load;
     load.dpi = options_.dpi;
+    load.stopped = interrupted;
     LoadReport report;
     std::unique_ptr<CPage> page;
     const RECERR loaded = LoadPage(path.c_str(), index, load, page, &report);
