@@ -358,11 +358,13 @@ void remove_lines_in_tree(const PIXELS& image, POLY_LIST& tree, u32 mode, i32 li
   if (mode & (DARK | LIGHT)) flags |= mode & DARK ? LINES_POSITIVE_ONLY : LINES_NEGATIVE_ONLY;
   if (given_lines) flags |= LINES_GIVEN_ONLY;
   if (line_width != 0) parameters.line_width = line_width;
+  // Without wishes of its own, a caller gets the search of page parse, which takes whole rules first.
+  const bool has_wishes = mode & (THIN | LONG) || line_width != 0;
 
   load_outlines_into_tree(image, tree, false);
   for (POLY_BASE* top : tree) {
     set_outline_heights(*top);
-    analyse_lines(image, top->children, flags, nullptr, given_lines, &parameters);
+    analyse_lines(image, top->children, flags, nullptr, given_lines, has_wishes ? &parameters : nullptr);
   }
 }
 

@@ -176,11 +176,8 @@ void tree_reset_colours(const BlockingJob& job) {
     });
 }
 
-}  // namespace
-
-RECERR RunBlocking(BlockingJob& job) {
+RECERR block_regions(BlockingJob& job) {
   constexpr u32 KEEP_RULES = 0x8000;  // DECOMP_FLAG
-  ZENK_LOG(LOG_JOB, 6, "Starting the blocking module.");
   const CPage* page = job.image.get_cpage();
   job.textual_pdf = page && page->isTextualPdf();
   job.legal_pleading = legal_pleading;
@@ -199,6 +196,19 @@ RECERR RunBlocking(BlockingJob& job) {
   }
   if (!job.one_line_regions) tree_reset_colours(job);
   return ERR_OK;
+}
+
+}  // namespace
+
+RECERR RunBlocking(BlockingJob& job) {
+  ZENK_LOG(LOG_JOB, 6, "Starting the blocking module.");
+  try {
+    return block_regions(job);
+  } catch (...) {  // the host knows one code for it; the log has the reason
+    error_of_exception(__FILE__, __LINE__);
+    ZENK_LOG(LOG_JOB, 1, "blocking: GPFAULT\n");
+    return ERR_EXCEPTION;
+  }
 }
 
 }  // namespace zenk

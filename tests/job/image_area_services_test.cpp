@@ -169,6 +169,17 @@ TEST(LineRemoval, TakesATableOutOfAnImageAndReportsIt) {
   EXPECT_EQ(bytes_of(drawing.grey), grey);
 }
 
+TEST(LineRemoval, TakesWornRulesAsPageParseDoes) {
+  drawn::Drawing drawing = drawn::draw(drawn::table_page({.width = 0.5, .broken = 0.05}), {.skew = 0.5});
+  const CImage page = drawing.bw;
+  FOUND_LINES found;
+  ASSERT_EQ(found.find(drawing.bw), ERR_OK);
+  const CImage rest = std::exchange(drawing.bw, page);
+  const LineDamage damage = count_damage(drawing, rest);
+  EXPECT_EQ(damage.clear_damaged, 0);
+  EXPECT_LT(damage.left_on_rules, damage.rule_pixels / 50);
+}
+
 TEST(LineRemoval, StaysInItsAreaAndAlongGivenLines) {
   CImage image;
   image.Create(1200, 900, 1);

@@ -573,8 +573,8 @@ void analyse_lines(const PIXELS& image, POLY_LIST& outlines, u32 flags, LINE_LIS
   scan.given_lines = given_lines;
   scan.parameters = parameters;
   scan.work.draw = draw_line;
-  const bool is_free =
-      !given_lines && !parameters && !(flags & (LINES_HORIZONTAL_ONLY | LINES_VERTICAL_ONLY | LINES_TRY_ALL));
+  constexpr u32 CERTAIN_LINES = LINES_HORIZONTAL_ONLY | LINES_VERTICAL_ONLY | LINES_TRY_ALL | LINES_NEGATIVE_ONLY;
+  const bool is_free = !given_lines && !parameters && !(flags & CERTAIN_LINES);
   const bool has_whole = is_free && image.bits_per_pixel() == 1 && take_whole_rules(scan, outlines);
   if (lines) {
     LineCollection collection(*lines, scan);
