@@ -13,7 +13,7 @@
 #include "Engine/blocking/pitch/cell_slicing.h"
 #include "Engine/blocking/pitch/pitch_decision.h"
 #include "Engine/blocking/text_lines.h"
-#include "Engine/classifiers/amm/learned_shapes.h"
+#include "Engine/classifiers/amm/page_passes.h"
 #include "Engine/classifiers/classifier_set.h"
 #include "Engine/pcon/letter_conversion.h"
 #include "Engine/words/fonts/word_marks.h"

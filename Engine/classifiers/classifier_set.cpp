@@ -63,13 +63,15 @@ void classset_init_all(CLASSIFIER_SET& set, const std::string& data_path, u32 re
     start(set.slots[CHOICE::PCC], "pcc", pcc_window, pcc_module, settings);
   else
     classifier_module_shutdown(set.slots[CHOICE::PCC]);
+  start(set.slots[CHOICE::AMM], "amm", amm_window, amm_module, settings);
   start(set.slots[CHOICE::GTRUTH], "pclass", pclass_window, pclass_module, settings);
   chopper_set()[STAGE_PCHOP].find_on_image = pchop_chop;
   set.initialised = true;
 }
 
 bool classset_can_read(const CLASSIFIER_SET& set) {
-  return std::ranges::any_of(set.slots.begin(), set.slots.begin() + LAST_TEXT_SLOT, classifier_module_is_on);
+  // stpm and amm know only what the others have taught them.
+  return std::ranges::any_of(set.slots.begin(), set.slots.begin() + CHOICE::STPM, classifier_module_is_on);
 }
 
 i32 classset_register_for_mode(CLASSIFIER_SET& set, const std::string& data_path, u32 resolution,

@@ -1,0 +1,81 @@
+#include "Engine/classifiers/amm/glyph_sample.h"
+
+#include <array>
+#include <bit>
+
+namespace zenk {
+
+namespace {
+
+// For each byte the sum of the places of its set bits, the leftmost one at 0.
+constexpr auto PLACES = [] {
+  std::array<u8, 256> sums{};
+  for (std::size_t byte = 0; byte < sums.size(); ++byte)
+    for (std::size_t place = 0; place < 8; ++place)
+      if (byte & (0x80u >> place)) sums[byte] = static_cast<u8>(sums[byte] + place);
+  return sums;
+}();
+
+// Takes out what is ink in a row of the image, which begins at bit `at` of the bitmap's row.
+void put_ink(const u8* row, i32 bytes, i32 at, u32* words) {
+  for (i32 i = 0; i < bytes; ++i, at += 8) {
+    if (row[i] == 0) continue;
+    const u64 ink = u64{row[i]} << (56 - at % 32);
+    words[at / 32] &= ~static_cast<u32>(ink >> 32);
+    if (const u32 rest = static_cast<u32>(ink)) words[at / 32 + 1] &= ~rest;
+  }
+}
+
+}  // namespace
+
+INK_MOMENTS amm_ink_moments(const PIXELS& image) {
+  i64 ink = 0, x_sum = 0, y_sum = 0;
+  const i32 bytes = (image.x_size() + 7) / 8;
+  for (i32 y = 0; y < image.y_size(); ++y) {
+    const u8* row = image.image_data(0, y);
+    i64 in_row = 0;
+    for (i32 i = 0; i < bytes; ++i) {
+      const int count = std::popcount(row[i]);
+      in_row += count;
+      x_sum += PLACES[row[i]] + i64{8} * i * count;
+    }
+    ink += in_row;
+    y_sum += in_row * y;
+  }
+  if (ink == 0) return {};
+  const f32 count = static_cast<f32>(ink);
+  return {static_cast<i32>(ink), static_cast<f32>(x_sum) / count, static_cast<f32>(y_sum) / count};
+}
+
+AMM_BITMAP amm_bitmap_from_pixels(const PIXELS& image, i32 x, i32 y) {
+  const i32 w = image.x_size(), h = image.y_size();
+  const bool more_on_right = 2 * x + 2 <= w, more_above = 2 * y + 2 > h;
+  AMM_BITMAP bitmap;
+  bitmap.width = more_on_right ? 2 * (w - x - 1) : 2 * (x + 1);
+  bitmap.height = more_above ? 2 * (y + 1) : 2 * (h - y - 1);
+  const i32 words = AMM_BITMAP::row_words(bitmap.width);
+  bitmap.words.assign(static_cast<std::size_t>(words) * static_cast<std::size_t>(bitmap.height), ~0u);
+  const i32 left = (words * 32 - bitmap.width) / 2 + (more_on_right ? bitmap.width - w : 0);
+  const i32 top = more_above ? 0 : bitmap.height - h;
+  for (i32 row = 0; row < h; ++row)
+    put_ink(image.image_data(0, row), (w + 7) / 8, left, &bitmap.words[static_cast<std::size_t>((top + row) * words)]);
+  return bitmap;
+}
+
+AMM_SAMPLE amm_make_bl_sample(const AMM_GLYPH& glyph) {
+  const INK_MOMENTS moments = amm_ink_moments(glyph.image);
+  const i32 x = static_cast<i32>(moments.x), y = static_cast<i32>(glyph.band_middle);
+  AMM_SAMPLE sample;
+  sample.font = glyph.font;
+  sample.width = static_cast<f32>(glyph.image.x_size());
+  sample.height = glyph.band_height;
+  sample.x_phase = moments.x - static_cast<f32>(x);
+  sample.y_fraction = glyph.band_middle - static_cast<f32>(y);
+  sample.centroid_y = moments.y - static_cast<f32>(y);
+  sample.ink = moments.ink;
+  sample.first = amm_bitmap_from_pixels(glyph.image, x, y);
+  sample.second = x + 1 < glyph.image.x_size() ? amm_bitmap_from_pixels(glyph.image, x + 1, y) : sample.first;
+  return sample;
+}
+
+}  // namespace zenk

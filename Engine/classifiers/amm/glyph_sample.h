@@ -1,0 +1,56 @@
+// A letter as amm compares it: its bitmap, anchored to the middle of its line's body.
+//
+// The reference pixel of a bitmap lies in the middle of its rows and columns, and rows have an odd number of words: two
+// bitmaps of any size lie rightly on each other as soon as their middles do, and no bit need be moved for it. Here, and
+// only here, a set bit is paper, so that all that lies outside a bitmap can stand for set bits.
+#pragma once
+
+#include <vector>
+
+#include "host/base/types.h"
+#include "host/image/image.h"
+
+namespace zenk {
+
+struct AMM_BITMAP {
+  i32 width = 0, height = 0;  // pixels, even
+  std::vector<u32> words;     // row after row; the leftmost pixel is the highest bit
+
+  bool empty() const { return words.empty(); }
+  static i32 row_words(i32 width) { return 2 * ((width + 31) / 64) + 1; }
+  i32 row_words() const { return empty() ? 0 : row_words(width); }
+  i32 rows() const { return empty() ? 0 : height; }
+};
+
+// A letter that is to be learned or found.
+struct AMM_GLYPH {
+  const PIXELS& image;   // its box, 1 bit, ink black
+  f32 band_middle = 0;   // middle of the line's body, in rows from the image's top
+  f32 band_height = 0;   // baseline to x-line
+  u32 font = 0;          // of its word; 0 is like any
+  f32 confidence = 0;    // of a letter that is learned
+  bool is_tall = false;  // one stroke that rises above small letters
+};
+
+struct AMM_SAMPLE {
+  u32 font = 0;
+  f32 width = 0;   // of the image
+  f32 height = 0;  // of the line's body
+  f32 x_phase = 0, y_fraction = 0;
+  f32 centroid_y = 0;  // from the reference row
+  i32 ink = 0;         // pixels
+  AMM_BITMAP first;    // the reference pixel is the one that holds the centroid ...
+  AMM_BITMAP second;   // ... or the one behind it
+};
+
+struct INK_MOMENTS {
+  i32 ink = 0;
+  f32 x = 0, y = 0;  // centroid
+};
+INK_MOMENTS amm_ink_moments(const PIXELS& image);
+
+// Lays the image around its pixel (x, y), which may lie outside.
+AMM_BITMAP amm_bitmap_from_pixels(const PIXELS& image, i32 x, i32 y);
+AMM_SAMPLE amm_make_bl_sample(const AMM_GLYPH& glyph);
+
+}  // namespace zenk

@@ -1,0 +1,181 @@
+#include "Engine/classifiers/amm/mismatch_count.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+namespace zenk {
+
+namespace {
+
+// For each byte the weights of its runs of set bits.
+constexpr auto RUN_WEIGHTS = [] {
+  constexpr std::array<i32, 9> BY_LENGTH{0, 0, 4, 9, 16, 32, 64, 128, 255};
+  std::array<u8, 256> weights{};
+  for (std::size_t byte = 0; byte < weights.size(); ++byte) {
+    i32 sum = 0;
+    std::size_t run = 0;
+    for (u32 bit = 0x100; bit != 0; bit >>= 1) {
+      const bool is_set = byte & (bit >> 1);
+      if (!is_set) sum += BY_LENGTH[run];
+      run = is_set ? run + 1 : 0;
+    }
+    weights[byte] = static_cast<u8>(sum);
+  }
+  return weights;
+}();
+
+i32 weight_of_runs(u32 word) {
+  return RUN_WEIGHTS[word & 0xff] + RUN_WEIGHTS[word >> 8 & 0xff] + RUN_WEIGHTS[word >> 16 & 0xff] +
+         RUN_WEIGHTS[word >> 24];
+}
+
+// A column of words of a bitmap, by the rows of the area that is looked at.
+struct COLUMN {
+  const u32* words;  // null: the bitmap does not reach this far to the side
+  i32 stride, offset, rows;
+
+  COLUMN(const AMM_BITMAP& bitmap, i32 column, i32 columns, i32 first_row)
+      : stride(bitmap.row_words()), offset(first_row), rows(bitmap.rows()) {
+    const i32 own = column - (columns - stride) / 2;
+    words = own >= 0 && own < stride ? bitmap.words.data() + own : nullptr;
+    if (!words) rows = 0;
+  }
+  bool reaches(i32 row) const { return static_cast<u32>(row + offset) < static_cast<u32>(rows); }
+  u32 at(i32 row, u32 outside = ~0u) const {
+    return reaches(row) ? words[static_cast<std::ptrdiff_t>(row + offset) * stride] : outside;
+  }
+};
+
+// Rows and columns of words, in rows of a.
+struct AREA {
+  i32 top, bottom, columns;
+};
+
+// Each column of words goes down on its own: the row above it is one word then, and no memory is written.
+template <class COMBINE>
+i32 spend(const AMM_BITMAP& a, const AMM_BITMAP& b, i32 b_offset, const AREA& area, i32 budget, COMBINE combine) {
+  for (i32 i = 0; i < area.columns; ++i) {
+    const COLUMN in_a(a, i, area.columns, 0), in_b(b, i, area.columns, b_offset);
+    u32 above = 0;
+    for (i32 row = area.top; row < area.bottom; ++row) {
+      const u32 differing = combine(in_a.at(row), in_b.at(row));
+      if (differing != 0) {
+        budget -= std::popcount(differing);
+        if (const u32 runs = differing & above) budget -= weight_of_runs(runs);
+        if (budget < 0) return budget;
+      }
+      above = differing;
+    }
+  }
+  return budget;
+}
+
+// The row of b that lies on a's row 0.
+i32 offset_of(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return b.rows() / 2 - a.rows() / 2 + t; }
+
+// Combines the planes word by word; the new one has room for both.
+template <class COMBINE>
+void update(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample, u32 outside_plane, COMBINE combine) {
+  AMM_BITMAP result;
+  result.width = std::max(plane.width, sample.width);
+  result.height = std::max(plane.rows(), sample.rows() + 2 * std::abs(t));
+  const i32 columns = AMM_BITMAP::row_words(result.width);
+  result.words.resize(static_cast<std::size_t>(columns) * static_cast<std::size_t>(result.height));
+  const i32 plane_offset = offset_of(result, 0, plane), sample_offset = offset_of(result, t, sample);
+  for (i32 i = 0; i < columns; ++i) {
+    const COLUMN own(plane, i, columns, plane_offset), other(sample, i, columns, sample_offset);
+    for (i32 row = 0; row < result.height; ++row)
+      result.words[static_cast<std::size_t>(row * columns + i)] = combine(own.at(row, outside_plane), other.at(row));
+  }
+  plane = std::move(result);
+}
+
+// The two whole rows next to an offset, the nearest one first.
+struct SHIFTS {
+  i32 nearest, second;
+  explicit SHIFTS(f32 offset) : nearest(static_cast<i32>(std::floor(offset + 0.5f))) {
+    second = offset >= static_cast<f32>(nearest) ? nearest + 1 : nearest - 1;
+  }
+};
+
+f32 row_offset(f32 centroids, f32 fractions) {
+  constexpr f32 FARTHEST = 3;  // beyond it the centroids differ for another reason than the line's place
+  return std::abs(centroids) > FARTHEST ? fractions : centroids;
+}
+
+}  // namespace
+
+i32 amm_budget_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
+  return spend(a, b, offset_of(a, t, b), {0, a.rows(), a.row_words()}, budget, [](u32 x, u32 y) { return x & y; });
+}
+
+i32 amm_budget_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
+  const i32 offset = offset_of(a, t, b);
+  return spend(a, b, offset, {-offset, b.rows() - offset, b.row_words()}, budget, [](u32 x, u32 y) { return x & ~y; });
+}
+
+i32 amm_count_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) {
+  constexpr i32 ALL = std::numeric_limits<i32>::max();
+  const i32 offset = offset_of(a, t, b);
+  const AREA both{std::min(0, -offset), std::max(a.rows(), b.rows() - offset), std::max(a.row_words(), b.row_words())};
+  return ALL - spend(a, b, offset, both, ALL, [](u32 x, u32 y) { return x ^ y; });
+}
+
+i32 amm_bitmap_popcount(const AMM_BITMAP& bitmap) {
+  i32 count = 0;
+  for (const u32 word : bitmap.words) count += std::popcount(word);
+  return count;
+}
+
+void amm_plane_add_ink(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample) {
+  update(plane, t, sample, plane.empty() ? ~0u : 0u, [](u32 ink, u32 paper) { return ink & ~paper; });
+}
+
+void amm_plane_intersect(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample) {
+  update(plane, t, sample, ~0u, [](u32 a, u32 b) { return a & b; });
+}
+
+f32 amm_row_offset(const AMM_SAMPLE& sample, const AMM_PHASE& phase) {
+  return row_offset(sample.centroid_y - phase.centroid_y, sample.y_fraction - phase.y_fraction);
+}
+
+i32 amm_mismatch_count(const AMM_SAMPLE& sample, const AMM_BITMAP& core, const AMM_BITMAP& background,
+                       const AMM_PHASE& phase, i32 limit) {
+  const SHIFTS shifts(amm_row_offset(sample, phase));
+  const bool is_second = sample.x_phase - phase.x >= 0.5f;
+  const AMM_BITMAP &likely = is_second ? sample.second : sample.first,
+                   &other = is_second ? sample.first : sample.second;
+  i32 least = std::numeric_limits<i32>::max();
+  // A position need only beat the ones before it.
+  const auto try_at = [&](i32 t, const AMM_BITMAP& bitmap) {
+    const i32 budget = std::min(limit, least);
+    i32 left = amm_budget_and(core, t, bitmap, budget);
+    if (left >= 0) left = amm_budget_and_not(background, t, bitmap, left);
+    least = std::min(least, budget - left);
+  };
+  try_at(shifts.nearest, likely);
+  try_at(shifts.second, likely);
+  try_at(shifts.second, other);
+  try_at(shifts.nearest, other);
+  return least;
+}
+
+i32 amm_sample_mismatch(const AMM_SAMPLE& a, const AMM_SAMPLE& b) {
+  // The one that lies better on its pixels stays; the other is tried in its positions.
+  const auto off_pixel = [](const AMM_SAMPLE& sample) { return std::min(sample.x_phase, 1 - sample.x_phase); };
+  const bool b_stays = off_pixel(a) >= off_pixel(b);
+  const AMM_SAMPLE &still = b_stays ? b : a, &moved = b_stays ? a : b;
+  const AMM_BITMAP& bitmap = still.x_phase > 0.5f ? still.second : still.first;
+  const SHIFTS shifts(row_offset(moved.centroid_y - still.centroid_y, moved.y_fraction - still.y_fraction));
+  i32 least = std::numeric_limits<i32>::max();
+  for (const i32 t : {shifts.nearest, shifts.second})
+    for (const AMM_BITMAP* position : {&moved.first, &moved.second})
+      least = std::min(least, amm_count_xor(bitmap, t, *position));
+  return least;
+}
+
+}  // namespace zenk

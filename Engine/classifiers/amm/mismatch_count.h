@@ -1,0 +1,42 @@
+// How far two letters differ: the pixels in which they do, and more for those that form a blot.
+//
+// Noise along the edges of print makes thin lines of differing pixels, another letter makes patches: a run of pixels
+// that also differ in the row above weighs more the longer it is. These are the loops that amm spends its time in; all
+// take what is left to spend, and end when it is gone.
+//
+// A prototype has two planes: where all its samples had ink, and where all had paper.
+#pragma once
+
+#include "Engine/classifiers/amm/glyph_sample.h"
+#include "host/base/types.h"
+
+namespace zenk {
+
+inline constexpr i32 NO_MATCH = 9999;
+
+// Place of a prototype's samples within the pixel, on average.
+struct AMM_PHASE {
+  f32 x = 0, y_fraction = 0, centroid_y = 0;
+};
+
+// What is left of `budget` after the weighted count of pixels set in both a and b, or in a and not in b; below 0 when
+// it did not suffice. b lies `t` rows higher. What lies outside a bitmap counts as set: the first looks at a's area,
+// the second at b's.
+i32 amm_budget_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget);
+i32 amm_budget_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget);
+i32 amm_count_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b);
+i32 amm_bitmap_popcount(const AMM_BITMAP& bitmap);
+
+// Leaves ink in the plane where the sample has it, too; paper likewise. An empty plane takes all.
+void amm_plane_add_ink(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample);
+void amm_plane_intersect(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample);
+
+// Rows by which the sample should be raised to lie on samples of that phase.
+f32 amm_row_offset(const AMM_SAMPLE& sample, const AMM_PHASE& phase);
+
+// Ink on sure paper, and paper on sure ink, in the best of four positions. Above `limit` when it is more than that.
+i32 amm_mismatch_count(const AMM_SAMPLE& sample, const AMM_BITMAP& core, const AMM_BITMAP& background,
+                       const AMM_PHASE& phase, i32 limit);
+i32 amm_sample_mismatch(const AMM_SAMPLE& a, const AMM_SAMPLE& b);
+
+}  // namespace zenk

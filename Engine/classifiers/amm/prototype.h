@@ -1,0 +1,57 @@
+// Prototypes: what the samples of a character have in common that look alike on this page.
+//
+// A prototype knows where all its samples had ink, and where all had paper; a letter is compared with these two planes
+// alone. It also keeps a few samples that differ, for the closer look at those that match best.
+#pragma once
+
+#include <vector>
+
+#include "Engine/classifiers/amm/glyph_sample.h"
+#include "Engine/classifiers/amm/mismatch_count.h"
+#include "host/base/types.h"
+
+namespace zenk {
+
+struct AMM_PROTO_SET;
+
+struct AMM_PROTO {
+  enum STATE : u8 { OFF, ACTIVE };  // one that is off goes on learning, but matches nothing
+
+  AMM_PROTO_SET* set = nullptr;  // owns it
+  u16 id = 0;                    // from 1 on; candidates carry it as `t`
+  STATE state = OFF;
+  u32 font = 0;               // this and the sizes are those of the first sample
+  f32 width = 0, height = 0;  // as in AMM_SAMPLE
+  i32 ink_area = 1;
+  i32 sample_count = 0;
+  i32 tall_count = 0;  // samples that were one tall stroke
+  f32 mean_confidence = 0;
+  AMM_PHASE phase;
+  AMM_BITMAP core, background;   // set where all samples had ink, and where all had paper
+  i32 core_count = 0;            // pixels of the core
+  i32 uncertain_count = 0;       // pixels in neither plane
+  std::vector<AMM_SAMPLE> kept;  // the first one stays first
+
+  // Of the passes over the whole page, which set them anew.
+  struct NEIGHBOURS {
+    AMM_PROTO* like = nullptr;     // nearest one of the same character
+    AMM_PROTO* foreign = nullptr;  // one of another character that looks like this one
+    i32 like_distance = NO_MATCH, foreign_distance = 0;
+  } neighbours;
+};
+
+// Whether the sizes and fonts let the sample be one of the prototype's.
+bool amm_proto_size_gate(const AMM_PROTO& proto, const AMM_SAMPLE& sample);
+// Takes the sample in. False, and nothing changes, when its size does not fit.
+bool amm_proto_add_sample(AMM_PROTO& proto, AMM_SAMPLE sample, const AMM_GLYPH& glyph);
+
+// Distances are mismatches by the size of the character: below 1 a letter may be the same, NO_MATCH when it cannot be.
+f32 amm_proto_weight(const AMM_PROTO& proto);  // of one mismatch
+f32 amm_proto_distance_within(const AMM_PROTO& proto, const AMM_SAMPLE& sample, f32 limit = NO_MATCH);
+// The same as if the prototype had many samples, for learning.
+f32 amm_proto_distance_unbounded(const AMM_PROTO& proto, const AMM_SAMPLE& sample);
+f32 amm_proto_pair_distance(const AMM_PROTO& proto, const AMM_PROTO& other);
+// Mismatches to the nearest sample that was kept.
+i32 amm_proto_nearest_sample(const AMM_PROTO& proto, const AMM_SAMPLE& sample);
+
+}  // namespace zenk
