@@ -202,7 +202,7 @@ AGREEMENT lp_agreement(const CHOICE& code, const LETTER_REC& letter) {
         vote(result.zlv, 3, 3);
         break;
       case CHOICE::AMM:
-        vote(result.amm, 2, 3);
+        vote(result.amm, 2, is_reject(*choice) ? 0 : 3);  // the page has not taught it such a letter
         if (agrees) result.amm_choice = choice;
         break;
       default:
