@@ -249,9 +249,7 @@ void LP_COUNTS::count(const LP_QUESTION& question, bool right) {
   add({question.kind, question.table, question.tree, question.key, {1, right}});
 }
 
-void LP_COUNTS::add(const LP_COUNT& part) {
-  tables_[{part.kind, part.table}][part.tree][part.key].add(part.count);
-}
+void LP_COUNTS::add(const LP_COUNT& part) { tables_[{part.kind, part.table}][part.tree][part.key].add(part.count); }
 
 std::vector<LP_COUNT> LP_COUNTS::all() const {
   std::vector<LP_COUNT> parts;

@@ -209,9 +209,9 @@ int lp_seg_kind(const LETTER_REC& letter) {
   if (letter.first_clump && clump_test_flags(*letter.first_clump, CLUMP::LETTER_LIKE))
     return flag(letter, LETTER_REC::FIRST) ? 0 : 2;
   if (!flag(letter, LETTER_REC::CLASSIFIED)) return BEFORE_CUTS;
-  if (flag(letter, LETTER_REC::CONFIRMED_CLUMP)) return CONFIRMED;
   // The later tables ask for zlv's votes: on a letter that it has not read they would say the same of anything.
-  return lp_find_source_candidate(letter.candidates, CHOICE::ZLV) ? LATER : BEFORE_CUTS;
+  if (!lp_find_source_candidate(letter.candidates, CHOICE::ZLV)) return BEFORE_CUTS;
+  return flag(letter, LETTER_REC::CONFIRMED_CLUMP) ? CONFIRMED : LATER;
 }
 
 void lp_letter_seg_scores_at(const LangPack& pack, LETTER_REC& letter, const POLY_REGN& region, int kind) {

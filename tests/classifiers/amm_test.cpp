@@ -1,0 +1,128 @@
+// The classifier that learns from the page, on letters drawn by hand and on a typed page with damaged letters.
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "Engine/classifiers/amm/glyph_matching.h"
+#include "Engine/classifiers/amm/page_passes.h"
+#include "Engine/classifiers/modules/modules.h"
+#include "drawn/sample_pages.h"
+#include "tests/classifiers/drawn_letters.h"
+
+namespace zenk {
+namespace {
+
+PIXELS image_of(const std::vector<std::string>& rows) {
+  PIXELS image;
+  image.allocate(static_cast<i32>(rows[0].size()), static_cast<i32>(rows.size()), 1, 300, 300);
+  for (std::size_t y = 0; y < rows.size(); ++y)
+    for (std::size_t x = 0; x < rows[y].size(); ++x)
+      if (rows[y][x] == '#')
+        *image.image_data(static_cast<i32>(x), static_cast<i32>(y)) |= static_cast<u8>(0x80 >> x % 8);
+  return image;
+}
+
+TEST(AmmMismatch, PatchesWeighMoreThanEdges) {
+  const auto difference = [](const std::vector<std::string>& a, const std::vector<std::string>& b) {
+    return amm_count_xor(amm_bitmap_from_pixels(image_of(a), 3, 1), 0, amm_bitmap_from_pixels(image_of(b), 3, 1));
+  };
+  const std::vector<std::string> empty(4, std::string(8, ' '));
+  EXPECT_EQ(difference(empty, empty), 0);
+  EXPECT_EQ(difference(empty, {"        ", "    ##  ", "    ##  ", "        "}), 8);
+  EXPECT_EQ(difference(empty, {"        ", "  ####  ", "        ", "        "}), 4);
+}
+
+// Whatever the sizes of two images, and wherever in them the reference pixel lies, these pixels meet.
+TEST(AmmMismatch, BitmapsMeetAtTheirReferencePixel) {
+  const auto dot_at = [](i32 width, i32 height, i32 x, i32 y) {
+    std::vector<std::string> rows(static_cast<std::size_t>(height), std::string(static_cast<std::size_t>(width), ' '));
+    rows[static_cast<std::size_t>(y)][static_cast<std::size_t>(x)] = '#';
+    return amm_bitmap_from_pixels(image_of(rows), x, y);
+  };
+  const AMM_BITMAP middle = dot_at(9, 9, 4, 4);
+  for (const AMM_BITMAP& other : {dot_at(9, 9, 0, 0), dot_at(70, 9, 2, 8), dot_at(70, 40, 69, 3), dot_at(1, 1, 0, 0)}) {
+    EXPECT_EQ(amm_count_xor(middle, 0, other), 0);
+    EXPECT_EQ(amm_count_xor(other, 0, middle), 0);
+    EXPECT_EQ(amm_count_xor(middle, 1, other), 2);
+  }
+}
+
+class Amm : public testing::Test {
+ protected:
+  Amm() { entries.control({.initialise = true}); }
+  ~Amm() override { entries.shutdown(); }
+
+  void teach(std::size_t i, u16 code) {
+    entries.classify_word_image({letters[i], 0, letters.region}, choice_init(CHOICE::CSEL, 0, code));
+  }
+  // Its first answer; 0 none.
+  u16 read(std::size_t i, const PIXELS& image) {
+    CHOICE_LIST found;
+    entries.classify_image({letters[i], 0, letters.region}, image, found);
+    return found.empty() ? u16{0} : choice_code(*found.front(), 0);
+  }
+  PIXELS image(std::size_t i) { return LETTER_TO_READ(letters[i], 0, letters.region).image(); }
+
+  CLASSIFIER_ENTRIES entries = amm_module();
+  DRAWN_LETTERS letters{drawn::draw(drawn::letter_page())};
+};
+
+// Slanting scratches run through the letter and part all its strokes.
+PIXELS scratched(PIXELS image, std::size_t seed) {
+  constexpr i32 FROM_ONE_TO_THE_NEXT = 9, WIDTH = 2;
+  for (i32 y = 0; y < image.y_size(); ++y)
+    for (i32 x = 0; x < image.x_size(); ++x)
+      if ((x + y + static_cast<i32>(seed)) % FROM_ONE_TO_THE_NEXT < WIDTH)
+        *image.image_data(x, y) &= static_cast<u8>(~(0x80 >> x % 8));
+  return image;
+}
+
+TEST_F(Amm, KnowsDamagedLettersByTheSoundOnes) {
+  constexpr std::size_t EACH = 10;
+  for (std::size_t i = 0; i < letters.size(); ++i)
+    if (i % EACH != 0) teach(i, letters.truth(i));
+  std::size_t asked = 0, right = 0;
+  for (std::size_t i = 0; i < letters.size(); i += EACH, ++asked)
+    right += read(i, scratched(image(i), i)) == letters.truth(i);
+  EXPECT_GT(right * 10, asked * 9) << right << " of " << asked;
+
+  entries.control({.initialise = true});
+  EXPECT_EQ(read(0, image(0)), 0) << "the next page starts anew";
+}
+
+TEST_F(Amm, ScoresTheOtherCandidatesByThePagesForms) {
+  std::size_t e = 0, o = 0;
+  for (std::size_t i = 0; i < letters.size(); ++i) {
+    if (letters.truth(i) == 'e') teach(e = i, 'e');
+    if (letters.truth(i) == 'o') teach(o = i, 'o');
+  }
+  CHOICE_LIST& candidates = letters[e].candidates;
+  const CHOICE &right = choice_list_add(candidates, choice_init(CHOICE::CSEL, 0, 'e')),
+               &wrong = choice_list_add(candidates, choice_init(CHOICE::CSEL, 1, 'o')),
+               &unknown = choice_list_add(candidates, choice_init(CHOICE::CSEL, 2, 'c'));
+  read(e, image(e));
+  EXPECT_LT(right.AMA, 3);
+  EXPECT_GT(wrong.AMA, right.AMA + 3);
+  EXPECT_EQ(unknown.AMA, AMM_NOT_COMPARED);
+}
+
+// Some letters "o" were taken for an "e" by all others.
+TEST_F(Amm, ForgetsWhatWasLearnedFromMisreadLetters) {
+  std::size_t last = 0;
+  int misread = 0;
+  for (std::size_t i = 0; i < letters.size(); ++i) {
+    const u16 truth = letters.truth(i);
+    if (truth != 'e' && truth != 'o') continue;
+    const bool is_misread = truth == 'o' && misread < 2;
+    misread += is_misread;
+    teach(i, is_misread ? u16{'e'} : truth);
+    if (truth == 'o') last = i;
+  }
+  EXPECT_GT(amm_prune_confusions(), 0);
+  EXPECT_EQ(read(last, image(last)), 'o');
+  EXPECT_EQ(amm_prune_confusions(), 0);
+}
+
+}  // namespace
+}  // namespace zenk
