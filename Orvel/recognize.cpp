@@ -16,6 +16,7 @@
 #include "Engine/classifiers/amm/page_passes.h"
 #include "Engine/classifiers/classifier_set.h"
 #include "Engine/pcon/letter_conversion.h"
+#include "Engine/truth/diffall.h"
 #include "Engine/words/fonts/word_marks.h"
 #include "Engine/words/page_languages.h"
 #include "Engine/words/word_stages.h"
@@ -93,6 +94,12 @@ void save_test_dump(const LocateOrvelCtx& context) {
     save_outline_tree((std::string(arg_o.value) + ".co.cg").c_str(), context.outline_tree, page_fonts());
 }
 
+void compare_with_truth(const LocateOrvelCtx& context) {
+  if (arg_t.is_set())
+    diffall_run(context.text_blocks, context.page.GetImage(IMAGE_OCR), arg_t.value, arg_o.value,
+                _Info_diffstr_output_ov);
+}
+
 // From text blocks to words. 0, or the code with which the job was stopped.
 RECERR OrvelCore(const LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
   constexpr i32 IN_CORE = 1;
@@ -106,6 +113,7 @@ RECERR OrvelCore(const LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
   if (is_stopped()) return engine_state().error_code();
   Info_co_time = static_cast<f32>(RecGetTime() - start) * 0.001f;
   save_test_dump(context);
+  compare_with_truth(context);
   return ERR_OK;
 }
 

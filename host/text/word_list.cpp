@@ -4,27 +4,9 @@
 #include <fstream>
 #include <iterator>
 
+#include "host/text/unicode_text.h"
+
 namespace zenk {
-namespace {
-
-// Appends a line's characters; false when it is no UTF-8 or leaves the basic plane.
-bool append_utf8(std::string_view line, std::u16string& text) {
-  for (std::size_t i = 0; i < line.size();) {
-    const u8 lead = static_cast<u8>(line[i++]);
-    const int more = lead < 0x80 ? 0 : lead >= 0xc2 && lead < 0xe0 ? 1 : lead >= 0xe0 && lead < 0xf0 ? 2 : -1;
-    if (more < 0 || i + static_cast<std::size_t>(more) > line.size()) return false;
-    u32 code = more == 0 ? lead : lead & (more == 1 ? 0x1f : 0x0f);
-    for (int k = 0; k < more; ++k) {
-      const u8 next = static_cast<u8>(line[i++]);
-      if ((next & 0xc0) != 0x80) return false;
-      code = code << 6 | (next & 0x3f);
-    }
-    text.push_back(static_cast<char16_t>(code));
-  }
-  return true;
-}
-
-}  // namespace
 
 WORD_LIST::WORD_LIST(std::string_view lines, const char16_t* letters) {
   text_.reserve(lines.size());

@@ -40,24 +40,8 @@ the number before the ending. The status is 1 when a page could not be read, and
 )";
 
 [[noreturn]] void refuse(const std::string& reason) {
-  std::fprintf(stderr, "readpage: %s\n", reason.c_str());
+  std::fprintf(stderr, "%s: %s\n", program_invocation_short_name, reason.c_str());
   std::exit(WRONG_USAGE);
-}
-
-void set_threshold(const std::string& assignment) {
-  const std::size_t equals = assignment.find('=');
-  if (equals == std::string::npos) refuse("--set needs NAME=VALUE, not \"" + assignment + "\"");
-  const std::string name = assignment.substr(0, equals), value = assignment.substr(equals + 1);
-
-  const std::vector<std::string> names = zenk::threshold_names();
-  const bool known =
-      std::any_of(names.begin(), names.end(), [&](const auto& n) { return !strcasecmp(n.c_str(), name.c_str()); });
-  if (!known) {
-    std::string nearest;
-    for (const std::string& n : zenk::nearest_threshold_names(name)) nearest += (nearest.empty() ? "" : ", ") + n;
-    refuse("there is no threshold \"" + name + "\"" + (nearest.empty() ? "" : "; the nearest are " + nearest));
-  }
-  if (!zenk::set_value(name.c_str(), value.c_str())) refuse("\"" + value + "\" is no value for " + name);
 }
 
 int resolution(const char* text) {
@@ -88,6 +72,24 @@ int language_of(const std::string& code) {
   refuse("\"" + code + "\" is no language that is known here; languages are named as in \"en\" or \"de\"");
 }
 
+}  // namespace
+
+void set_threshold(const std::string& assignment) {
+  const std::size_t equals = assignment.find('=');
+  if (equals == std::string::npos) refuse("--set needs NAME=VALUE, not \"" + assignment + "\"");
+  const std::string name = assignment.substr(0, equals), value = assignment.substr(equals + 1);
+
+  const std::vector<std::string> names = zenk::threshold_names();
+  const bool known =
+      std::any_of(names.begin(), names.end(), [&](const auto& n) { return !strcasecmp(n.c_str(), name.c_str()); });
+  if (!known) {
+    std::string nearest;
+    for (const std::string& n : zenk::nearest_threshold_names(name)) nearest += (nearest.empty() ? "" : ", ") + n;
+    refuse("there is no threshold \"" + name + "\"" + (nearest.empty() ? "" : "; the nearest are " + nearest));
+  }
+  if (!zenk::set_value(name.c_str(), value.c_str())) refuse("\"" + value + "\" is no value for " + name);
+}
+
 std::vector<int> languages_of(const std::string& codes) {
   std::vector<int> languages;
   for (std::size_t begin = 0; begin <= codes.size();) {
@@ -97,8 +99,6 @@ std::vector<int> languages_of(const std::string& codes) {
   }
   return languages;
 }
-
-}  // namespace
 
 Options parse_options(int argc, char** argv) {
   enum { ZONES = 1, PICTURE, TIMES, DPI, FLAGS, SET, LANGUAGE, HELP_WANTED };

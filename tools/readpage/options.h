@@ -15,6 +15,10 @@ struct Options {
   std::vector<int> languages{0};  // of the text: host languages, English when none is named
 };
 
+// For every program that reads pages; each ends it with status 2 when it does not understand the text.
+void set_threshold(const std::string& assignment);        // NAME=VALUE
+std::vector<int> languages_of(const std::string& codes);  // as "de" or "en,fr"
+
 // Thresholds are set at once. Ends the program after --help, and with status 2 when it cannot follow the arguments.
 Options parse_options(int argc, char** argv);
 

@@ -1,0 +1,57 @@
+#include "Engine/truth/diffall.h"
+
+#include <string>
+
+#include "Engine/truth/diff_all.h"
+#include "Engine/truth/difference_report.h"
+#include "Engine/truth/error_pictures.h"
+#include "Engine/truth/truth_files.h"
+#include "host/base/log.h"
+#include "host/base/strings.h"
+#include "host/base/threshold.h"
+
+namespace zenk {
+
+namespace {
+
+void write_beside(const char* stem, const char* suffix, const std::string& text) {
+  if (!stem || !*stem) return;
+  const std::string path = local_path((std::string(stem) + suffix).c_str());
+  if (!replace_file(path, text.data(), text.size())) global_log.logger("Failed to write %s\n", path.c_str());
+}
+
+}  // namespace
+
+void diffall_run(std::span<POLY_REGN* const> regions, const CImage* image, const char* truth, const char* stem,
+                 ARRAY_THRESHOLD& result) {
+  DIFF_PAGE gt_page, engine_page;
+  std::string problem;
+  if (load_gt_file(gt_page, truth, problem) != 0) {
+    result = "";
+    write_beside(stem, ".gt.txt", "refused\t" + std::string(truth) + "\t" + problem + "\n");
+    return;
+  }
+  gt_from_results(engine_page, regions, true);
+  DIFF_ALL set;
+  gt_diff_run(set, gt_page, engine_page);
+
+  const std::string summary = diffall_summary(set);
+  result = summary.c_str() + 1;
+  write_beside(stem, ".gt.ndo", summary + "\n");
+  const std::vector<TEXT_ERROR> errors = text_errors(set);
+  write_beside(stem, ".gt.txt", difference_report(set, errors));
+  if (image) show_errors(*image, set, errors);
+}
+
+void diffall_run_lcs(std::span<const LCS_RECORD> letters, const char* truth, ARRAY_THRESHOLD& result) {
+  DIFF_PAGE gt_page, engine_page;
+  std::string problem;
+  result = "";
+  if (load_gt_file(gt_page, truth, problem) != 0) return;
+  gt_letters_from_lcs(engine_page, letters);
+  DIFF_ALL set;
+  gt_diff_run(set, gt_page, engine_page);
+  result = diffall_summary(set).c_str() + 1;
+}
+
+}  // namespace zenk

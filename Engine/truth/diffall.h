@@ -1,0 +1,21 @@
+// Compares what was read with the true text that a developer names for the page.
+#pragma once
+
+#include <span>
+
+#include "Engine/truth/gt_page.h"
+
+namespace zenk {
+
+class ARRAY_THRESHOLD;
+class CImage;
+
+// Writes one line of counters to STEM.gt.ndo and, without its first tab, to `result`; the report for people goes to
+// STEM.gt.txt. An empty stem writes no file. With debug windows on, pictures of what was misread are left in the debug
+// folder; `image` is the page, or null. A true text that cannot be read is all that the report tells then.
+void diffall_run(std::span<POLY_REGN* const> regions, const CImage* image, const char* truth, const char* stem,
+                 ARRAY_THRESHOLD& result);
+// The same for a text that somebody holds as letters of the host; it writes no file.
+void diffall_run_lcs(std::span<const LCS_RECORD> letters, const char* truth, ARRAY_THRESHOLD& result);
+
+}  // namespace zenk

@@ -1,0 +1,230 @@
+#include "Engine/truth/difference_report.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <map>
+
+#include "Engine/truth/diff_all.h"
+#include "host/base/strings.h"
+
+namespace zenk {
+
+namespace {
+
+std::u16string text_of(const DIFF_PAGE& page, const DIFF_ITEM& word) {
+  return letter_range_text(page, word.range.first, word.range.end);
+}
+
+// Words that belong together, on both sides in their order.
+struct WORD_GROUP {
+  std::vector<const DIFF_ITEM*> truth, read;
+};
+
+std::vector<WORD_GROUP> wrong_groups(const DIFF_STR& words) {
+  std::vector<WORD_GROUP> groups;
+  for (const auto& item : words.engine_items()) {
+    if (item->links.empty() || item->state == DIFF_ITEM::RIGHT) continue;
+    WORD_GROUP group;
+    for (const DIFF_LINK& link : item->links) group.truth.push_back(link.partner);
+    for (const DIFF_ITEM* word : group.truth)
+      for (const DIFF_LINK& link : word->links) group.read.push_back(link.partner);
+    for (auto* side : {&group.truth, &group.read}) std::ranges::sort(*side, {}, &DIFF_ITEM::place);
+    groups.push_back(std::move(group));
+  }
+  return groups;
+}
+
+std::u16string joined_text(const DIFF_PAGE& page, const std::vector<const DIFF_ITEM*>& words) {
+  std::u16string text;
+  for (const DIFF_ITEM* word : words) text += (text.empty() ? u"" : u" ") + text_of(page, *word);
+  return text;
+}
+
+const char* reason_of(i32 counter) {
+  switch (counter) {
+    case DIFF_STR::WRONG_CHOICE:
+      return "another reading won";
+    case DIFF_STR::CASE_ONLY:
+      return "upper or lower case";
+    case DIFF_STR::PRUNED:
+      return "candidates spell it";
+    case DIFF_STR::AMBIGUOUS:
+      return "look-alikes of the candidates spell it";
+    case DIFF_STR::NOT_EXPECTED:
+      return "no candidates for it";
+    case DIFF_STR::JUNK:
+      return "taken for junk";
+    default:
+      return "";
+  }
+}
+
+CAUSE cause_of(const std::u16string& truth, const std::u16string& read) {
+  const auto has_space = [](const std::u16string& text) { return text.find(u' ') != text.npos; };
+  if (has_space(truth) != has_space(read)) return has_space(truth) ? CAUSE::SPACE_LOST : CAUSE::SPACE_ADDED;
+  if (truth.empty()) return CAUSE::LETTER_ADDED;
+  if (read.empty()) return CAUSE::LETTER_LOST;
+  if (truth.size() == read.size()) return CAUSE::WRONG_LETTER;
+  return truth.size() < read.size() ? CAUSE::LETTER_SPLIT : CAUSE::LETTERS_JOINED;
+}
+
+// Words without partner, whole lines of them as one error.
+void add_missing(const DIFF_PAGE& page, const DIFF_ITEMS& words, bool of_truth, std::vector<TEXT_ERROR>& errors) {
+  I2BOX before;
+  for (std::size_t i = 0; i < words.size();) {
+    std::size_t end = i;
+    bool is_whole = true;
+    for (; end < words.size() && words[end]->number == words[i]->number; ++end)
+      is_whole &= words[end]->state == DIFF_ITEM::ALONE;
+    const CAUSE cause = of_truth   ? is_whole ? CAUSE::ZONE_LOST : CAUSE::WORD_LOST
+                        : is_whole ? CAUSE::ZONE_ADDED
+                                   : CAUSE::WORD_ADDED;
+    for (; i < end; ++i) {
+      const DIFF_ITEM& word = *words[i];
+      if (of_truth && !word.partner_box.is_empty()) before = word.partner_box;
+      if (word.state != DIFF_ITEM::ALONE) continue;
+      const std::u16string text = text_of(page, word);
+      std::u16string truth, read;
+      (of_truth ? truth : read) = text;
+      errors.push_back({truth, read, of_truth ? before : word.box, {{cause, truth, read}}});
+    }
+  }
+}
+
+// Spaces are seen as such.
+std::string visible(const std::u16string& text) {
+  std::u16string shown = text;
+  std::ranges::replace(shown, u' ', u'\u2423');
+  return utf8(shown);
+}
+
+std::string place_text(const I2BOX& box) {
+  if (box.is_empty()) return "-";
+  return std::to_string(box.x0) + "," + std::to_string(box.y0) + " " + std::to_string(box.width()) + "x" +
+         std::to_string(box.height());
+}
+
+}  // namespace
+
+const char* cause_name(CAUSE cause) {
+  static constexpr std::array<const char*, static_cast<std::size_t>(CAUSE::COUNT)> NAMES = {
+      "wrong letter", "letter split", "letters joined", "letter lost", "letter added", "space added",
+      "space lost",   "word lost",    "word added",     "order",       "line lost",    "line added"};
+  return NAMES[static_cast<std::size_t>(cause)];
+}
+
+std::vector<CONFUSED_TEXT> text_confusions(const std::u16string& truth, const std::u16string& read) {
+  constexpr std::size_t LONGEST = 1000;
+  if (truth.size() > LONGEST || read.size() > LONGEST) return {{cause_of(truth, read), truth, read}};
+  // The least number of letters to change, from each place on.
+  const std::size_t columns = read.size() + 1;
+  std::vector<i32> costs((truth.size() + 1) * columns);
+  const auto cost = [&](std::size_t i, std::size_t k) -> i32& { return costs[i * columns + k]; };
+  const auto same = [&](std::size_t i, std::size_t k) { return plain_code(truth[i]) == plain_code(read[k]); };
+  // A letter is rather taken for another one than a space.
+  const auto change = [&](std::size_t i, std::size_t k) { return (truth[i] == u' ') != (read[k] == u' ') ? 3 : 1; };
+  for (std::size_t i = truth.size() + 1; i-- > 0;)
+    for (std::size_t k = columns; k-- > 0;) {
+      if (i == truth.size() || k == read.size()) {
+        cost(i, k) = static_cast<i32>(truth.size() - i + read.size() - k);
+        continue;
+      }
+      cost(i, k) =
+          std::min(cost(i + 1, k + 1) + (same(i, k) ? 0 : change(i, k)), 1 + std::min(cost(i + 1, k), cost(i, k + 1)));
+    }
+
+  std::vector<CONFUSED_TEXT> found;
+  std::u16string from, to;
+  const auto close = [&] {
+    if (from.size() == to.size())
+      for (std::size_t i = 0; i < from.size(); ++i) found.push_back({CAUSE::WRONG_LETTER, {from[i]}, {to[i]}});
+    else
+      found.push_back({cause_of(from, to), from, to});
+    from.clear();
+    to.clear();
+  };
+  for (std::size_t i = 0, k = 0; i < truth.size() || k < read.size();) {
+    const bool both = i < truth.size() && k < read.size();
+    if (both && same(i, k) && cost(i, k) == cost(i + 1, k + 1)) {
+      if (!from.empty() || !to.empty()) close();
+      ++i, ++k;
+    } else if (both && cost(i, k) == cost(i + 1, k + 1) + change(i, k)) {
+      from += truth[i++], to += read[k++];
+    } else if (i < truth.size() && (k == read.size() || cost(i, k) == cost(i + 1, k) + 1)) {
+      from += truth[i++];
+    } else {
+      to += read[k++];
+    }
+  }
+  if (!from.empty() || !to.empty()) close();
+  return found;
+}
+
+std::vector<TEXT_ERROR> text_errors(const DIFF_ALL& set) {
+  std::vector<TEXT_ERROR> errors;
+  for (const WORD_GROUP& group : wrong_groups(set.str)) {
+    TEXT_ERROR error{joined_text(*set.gt_page, group.truth), joined_text(*set.engine_page, group.read)};
+    for (const DIFF_ITEM* word : group.read) error.box |= word->box;
+    error.confusions = text_confusions(error.truth, error.read);
+    if (group.truth.size() == 1 && group.read.size() == 1) error.reason = reason_of(group.truth.front()->error);
+    errors.push_back(std::move(error));
+  }
+  add_missing(*set.gt_page, set.str.gt_items(), true, errors);
+  add_missing(*set.engine_page, set.str.engine_items(), false, errors);
+  for (const DIFF_ITEM* word : set.zone.gt_errors()) {
+    const std::u16string text = text_of(*set.gt_page, *word);
+    errors.push_back({text, text, word->partner_box, {{CAUSE::ORDER, text, text}}});
+  }
+  return errors;
+}
+
+std::string difference_report(const DIFF_ALL& set, const std::vector<TEXT_ERROR>& errors) {
+  std::string report;
+  const auto line = [&](const std::string& name, const std::string& value) { report += name + "\t" + value + "\n"; };
+  const auto total = [&](const char* name, i32 value) { line(name, std::to_string(std::abs(value))); };
+  const DIFF_STR& words = set.str;
+  total("true words", words.count(COUNT_GT_TOTAL));
+  total("right", words.count(COUNT_OK));
+  total("misread", words.count(COUNT_MATCH_TOTAL));
+  total("split", words.count(COUNT_SPLIT_IN));
+  total("joined", words.count(COUNT_JOIN_IN));
+  total("regrouped", words.count(COUNT_MISCLV_IN));
+  total("lost", words.count(COUNT_DROP));
+  total("added", words.count(COUNT_ADD));
+  total("out of order", set.zone.count(COUNT_MATCH_TOTAL));
+
+  std::map<CAUSE, i32> causes;
+  std::map<std::string, i32> reasons, confusions;
+  for (const TEXT_ERROR& error : errors) {
+    if (*error.reason) ++reasons[error.reason];
+    for (const CONFUSED_TEXT& confusion : error.confusions) {
+      ++causes[confusion.cause];
+      if (confusion.cause < CAUSE::WORD_LOST) ++confusions[visible(confusion.truth) + "\t" + visible(confusion.read)];
+    }
+  }
+  const auto by_count = [](const auto& counts) {
+    std::vector<std::pair<std::string, i32>> sorted(counts.begin(), counts.end());
+    std::ranges::stable_sort(sorted, std::greater(), &std::pair<std::string, i32>::second);
+    return sorted;
+  };
+  report += "\ncauses\n";
+  for (const auto& [cause, count] : causes) total(cause_name(cause), count);
+  report += "\nwhy words were misread\n";
+  for (const auto& [reason, count] : by_count(reasons)) total(reason.c_str(), count);
+  report += "\nconfusions: how often, true, read\n";
+  for (const auto& [texts, count] : by_count(confusions)) line(std::to_string(count), texts);
+
+  report += "\nerrors: place, cause, true, read, why\n";
+  for (const TEXT_ERROR& error : errors) {
+    std::string kinds;
+    for (const CONFUSED_TEXT& confusion : error.confusions) {
+      const std::string kind = cause_name(confusion.cause);
+      if (kinds.find(kind) == kinds.npos) kinds += (kinds.empty() ? "" : ", ") + kind;
+    }
+    line(place_text(error.box), kinds + "\t" + utf8(error.truth) + "\t" + utf8(error.read) + "\t" + error.reason);
+  }
+  return report;
+}
+
+}  // namespace zenk

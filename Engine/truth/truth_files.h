@@ -1,0 +1,15 @@
+// Reads the true text of a page. The file's ending, in small letters, tells its form: ".xy" and ".pxy" are boxes,
+// ".lcs" the host's letters; anything else is plain text in UTF-8, UTF-16 or an 8-bit code page.
+#pragma once
+
+#include <stdexcept>
+#include <string>
+
+#include "Engine/truth/gt_page.h"
+
+namespace zenk {
+
+// 0, or -1 when the file is no true text. `problem` then says why, and in which line or record.
+i32 load_gt_file(DIFF_PAGE& page, const char* path, std::string& problem);
+
+}  // namespace zenk
