@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "Core/ocrclass/records/text_line.h"
 #include "host/base/statistics.h"
@@ -106,12 +107,19 @@ namespace {
 
 enum class NEXT_LINE { PAIRS, LATER, NONE };
 
+// A line, and the size of its text.
+struct SIZED_LINE {
+  const BK_LINE* line;
+  LETTER_HEIGHTS size;
+};
+
 // Whether the second line is the next below the first one, or which line is.
-NEXT_LINE compare_baselines(const BK_REGN& text, const BK_LINE& upper, const BK_LINE& lower, f64* distance) {
+NEXT_LINE compare_baselines(const SIZED_LINE& first, const SIZED_LINE& second, f64* distance) {
   constexpr f64 SAME_SIZE = 1.4;
+  const BK_LINE &upper = *first.line, &lower = *second.line;
   const f64 x = (std::max(upper.left, lower.left) + std::min(upper.right, lower.right)) * 0.5;
   const f64 y = base_curve_y_at(upper.owner->base_curve, x), lower_y = base_curve_y_at(lower.owner->base_curve, x);
-  const LETTER_HEIGHTS size = text_size_of(upper, text), lower_size = text_size_of(lower, text);
+  const LETTER_HEIGHTS &size = first.size, &lower_size = second.size;
   if (distance) *distance = lower_y - y;
   const bool stands_below = lower_y - lower_size.x > y + size.descender && lower_y - lower_size.cap > y;
   if (!stands_below) return lower.clump_count > upper.clump_count ? NEXT_LINE::NONE : NEXT_LINE::LATER;
@@ -129,12 +137,13 @@ void bk_regn_height_stats(BK_REGN& text, const POLY_REGN& region) {
     if (samples.pairs == 0 && (!text.last_line || (!text.first_line && line.top > text.last_line->bottom)))
       text.last_line = &line;
     if (line.mean_height < text.min_size) continue;
+    const SIZED_LINE upper{&line, text_size_of(line, text)};
     for (LINE_REC* next = region.lines.get_next(record); next; next = region.lines.get_next(next)) {
       BK_LINE& lower = blocking_of(*next);
       const i32 common = common_width(line, lower);
       if (lower.mean_height < text.min_size || (common - 1 < -line.width() && common <= -lower.width())) continue;
       f64 distance = 0;
-      const NEXT_LINE answer = compare_baselines(text, line, lower, &distance);
+      const NEXT_LINE answer = compare_baselines(upper, {&lower, text_size_of(lower, text)}, &distance);
       if (answer == NEXT_LINE::PAIRS) samples.add(line, lower, distance);
       if (answer != NEXT_LINE::LATER) break;
     }
@@ -148,25 +157,22 @@ void bk_regn_height_stats(BK_REGN& text, const POLY_REGN& region) {
 namespace {
 
 struct LINE_PAIRS {
-  std::vector<std::pair<const BK_LINE*, const BK_LINE*>> pairs;
+  std::vector<std::pair<SIZED_LINE, SIZED_LINE>> pairs;
   i32 rows = 0;     // lines that do not continue the one before them
   i32 skipped = 0;  // lines passed in the search for the next one below
 };
 
-LINE_PAIRS pairs_of_lines(const BK_REGN& text, const POLY_REGN& region) {
+LINE_PAIRS pairs_of_lines(std::span<const SIZED_LINE> lines) {
   LINE_PAIRS found;
   const BK_LINE* previous = nullptr;
-  for (LINE_REC* record : region.lines) {
-    const BK_LINE& line = blocking_of(*record);
-    if (line.mean_height < text.min_size) continue;
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    const BK_LINE& line = *lines[i].line;
     if (!previous || previous->right > line.left) ++found.rows;
     previous = &line;
-    for (LINE_REC* next = region.lines.get_next(record); next; next = region.lines.get_next(next)) {
-      const BK_LINE& lower = blocking_of(*next);
-      if (lower.mean_height < text.min_size) continue;
+    for (std::size_t k = i + 1; k < lines.size(); ++k) {
       const NEXT_LINE answer =
-          common_width(line, lower) > 0 ? compare_baselines(text, line, lower, nullptr) : NEXT_LINE::LATER;
-      if (answer == NEXT_LINE::PAIRS) found.pairs.emplace_back(&line, &lower);
+          common_width(line, *lines[k].line) > 0 ? compare_baselines(lines[i], lines[k], nullptr) : NEXT_LINE::LATER;
+      if (answer == NEXT_LINE::PAIRS) found.pairs.emplace_back(lines[i], lines[k]);
       if (answer != NEXT_LINE::LATER) break;
       ++found.skipped;
     }
@@ -174,25 +180,20 @@ LINE_PAIRS pairs_of_lines(const BK_REGN& text, const POLY_REGN& region) {
   return found;
 }
 
-}  // namespace
-
-void bk_regn_spacing_stats(const BK_REGN& text, POLY_REGN& region) {
-  const LINE_PAIRS found = pairs_of_lines(text, region);
+POLY_REGN::ALIGNMENT alignment_of(std::span<const SIZED_LINE> lines, const I2BOX& box) {
+  const LINE_PAIRS found = pairs_of_lines(lines);
   const i32 ends = 2 * static_cast<i32>(found.pairs.size());
-  region.alignment = POLY_REGN::TOO_FEW_LINES;
-  if (ends <= 2) return;
-  region.alignment = POLY_REGN::SIDE_BY_SIDE;
-  if (found.skipped > 1.8 * found.rows) return;
+  if (ends <= 2) return POLY_REGN::TOO_FEW_LINES;
+  if (found.skipped > 1.8 * found.rows) return POLY_REGN::SIDE_BY_SIDE;
 
-  const I2BOX& box = region.box;
   HISTOGRAM left_indents, right_indents, centres;
   left_indents.set_min_max(0, box.width());
   right_indents.set_min_max(0, box.width());
   centres.set_min_max(0, 2 * box.width());
   const auto for_each_end = [&found](auto visit) {
-    for (const auto& [upper, lower] : found.pairs) visit(*upper), visit(*lower);
+    for (const auto& [upper, lower] : found.pairs) visit(*upper.line, upper.size), visit(*lower.line, lower.size);
   };
-  for_each_end([&](const BK_LINE& line) {
+  for_each_end([&](const BK_LINE& line, const LETTER_HEIGHTS&) {
     left_indents.add(line.left - box.x0);
     right_indents.add(box.x1 - line.right);
     centres.add(line.left + line.right - box.x0);
@@ -202,19 +203,32 @@ void bk_regn_spacing_stats(const BK_REGN& text, POLY_REGN& region) {
   const i32 centre = static_cast<i32>(box.x0 + centres.median());
 
   i32 left_hits = 0, right_hits = 0, centre_hits = 0;
-  for_each_end([&](const BK_LINE& line) {
-    const f64 tolerance = 0.5 * text_size_of(line, text).x;
+  for_each_end([&](const BK_LINE& line, const LETTER_HEIGHTS& size) {
+    const f64 tolerance = 0.5 * size.x;
     left_hits += std::abs(line.left - left_margin) < tolerance;
     right_hits += std::abs(right_margin - line.right) < tolerance;
     centre_hits += std::abs(line.left + line.right - centre) < tolerance;
   });
   const bool is_flush_left = left_hits > 0.5 * ends, is_flush_right = right_hits > 0.5 * ends;
-  if (is_flush_left)
-    region.alignment = is_flush_right ? POLY_REGN::JUSTIFIED : POLY_REGN::FLUSH_LEFT;
-  else if (is_flush_right)
-    region.alignment = POLY_REGN::FLUSH_RIGHT;
-  else
-    region.alignment = centre_hits > 0.75 * ends ? POLY_REGN::CENTRED : POLY_REGN::RAGGED;
+  if (is_flush_left) return is_flush_right ? POLY_REGN::JUSTIFIED : POLY_REGN::FLUSH_LEFT;
+  if (is_flush_right) return POLY_REGN::FLUSH_RIGHT;
+  return centre_hits > 0.75 * ends ? POLY_REGN::CENTRED : POLY_REGN::RAGGED;
+}
+
+}  // namespace
+
+void bk_regn_spacing_stats(const BK_REGN& text, POLY_REGN& region) {
+  std::vector<SIZED_LINE> lines;
+  for (LINE_REC* record : region.lines)
+    if (const BK_LINE& line = blocking_of(*record); line.mean_height >= text.min_size)
+      lines.push_back({&line, text_size_of(line, text)});
+  region.alignment = alignment_of(lines, region.box);
+}
+
+u32 alignment_of_lines(std::span<const BK_LINE* const> lines, const I2BOX& box) {
+  std::vector<SIZED_LINE> sized;
+  for (const BK_LINE* line : lines) sized.push_back({line, text_size_of(*line, *blocking_of(*line->owner->region))});
+  return alignment_of(sized, box);
 }
 
 // --- Merging ---

@@ -4,6 +4,7 @@
 // last; who changes the lines clears SUBLINES_DONE.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "Core/ocrclass/base/extender.h"
@@ -88,6 +89,8 @@ LETTER_HEIGHTS text_size_of(const BK_LINE& line, const BK_REGN& text);
 bool bk_regn_line_stats(BK_REGN& text, const POLY_REGN& region);
 void bk_regn_height_stats(BK_REGN& text, const POLY_REGN& region);
 void bk_regn_spacing_stats(const BK_REGN& text, POLY_REGN& region);  // sets the region's alignment
+// The alignment (POLY_REGN::ALIGNMENT) of some lines of several regions, from top to bottom, between these edges.
+u32 alignment_of_lines(std::span<const BK_LINE* const> lines, const I2BOX& box);
 
 // Folds the numbers and the clumps set aside of a region into those of the region that takes it in.
 void bk_regn_merge_stats(BK_REGN& text, BK_REGN& merged);

@@ -1,0 +1,455 @@
+#include "Engine/blocking/tidy/split_by_column.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <memory>
+#include <optional>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "Core/ocrclass/records/letter.h"
+#include "Engine/blocking/lines/make_lines.h"
+#include "Engine/blocking/tidy/column_estimate.h"
+#include "host/base/statistics.h"
+
+namespace zenk {
+
+namespace {
+
+I2BOX outset(I2BOX box, i32 dx, i32 dy) {
+  box.outset(dx, dy);
+  return box;
+}
+I2BOX outset(const I2BOX& box, i32 n) { return outset(box, n, n); }
+
+// --- Numbers between two columns ---
+
+struct CHARACTER_COUNTS {
+  i32 digits = 0, look_like_l = 0, marks = 0, others = 0;
+
+  void add(char32_t code) {
+    constexpr std::u32string_view DIGITS = U"0123456789lio", MARKS = U".,/%-";
+    if (DIGITS.find(code) != DIGITS.npos)
+      ++digits, look_like_l += code == U'l' || code == U'1';
+    else
+      ++(MARKS.find(code) != MARKS.npos ? marks : others);
+  }
+  bool are_numbers() const { return digits > look_like_l && marks + 2 * digits >= 2 * others; }
+};
+
+bool has_numbers(const POLY_REGN& region) {
+  CHARACTER_COUNTS counts;
+  for (const LINE_REC* line : region.lines)
+    for (const CLUMP* clump : blocking_of(*line).clumps)
+      if (const LETTER_REC* letter = clump->letters.front())
+        if (const CHOICE* reading = letter->candidates.front()) counts.add(choice_code(*reading, 0));
+  return counts.are_numbers();
+}
+
+}  // namespace
+
+i32 gap_to_numeric_column(const I2BOX& left, i32 right_x0, const REGION_LIST& texts, i32 gap, i32 dpi) {
+  const bool any = std::ranges::any_of(texts, [&](const POLY_REGN* region) {
+    const I2BOX& box = region->box;
+    return box.x0 > left.x1 && box.x1 < right_x0 && box.v_overlap(left) > 0 && has_numbers(*region);
+  });
+  return any ? dpi / 30 : gap;
+}
+
+// --- What stands beside a region ---
+
+namespace {
+
+constexpr i32 COLUMN_SLACK = 5;  // pixels that a text may reach out of its column
+
+// Calls `visit` for the lines of the texts in the column.
+template <class VISIT>
+void for_each_line_in(const REGION_LIST& texts, const I2BOX& column, VISIT&& visit) {
+  const I2BOX area = outset(column, COLUMN_SLACK);
+  for (const POLY_REGN* region : texts)
+    if (area.contains(region->box))
+      for (const LINE_REC* line : region->lines) visit(*region, *line);
+}
+
+}  // namespace
+
+I2BOX column_gutter_box(const REGION_LIST& texts, const I2BOX& left, const I2BOX& right, const I2BOX& area) {
+  std::optional<i32> x0, x1, y0, y1;
+  const auto raise = [](std::optional<i32>& value, i32 to) { value = value ? std::max(*value, to) : to; };
+  const auto lower = [](std::optional<i32>& value, i32 to) { value = value ? std::min(*value, to) : to; };
+  const auto close_off = [&](const I2BOX& line, bool reaches_in) {
+    if (!reaches_in) return;
+    if (line.y1 <= area.y0) raise(y0, line.y1);
+    if (line.y0 >= area.y1) lower(y1, line.y0);
+  };
+  for_each_line_in(texts, left, [&](const POLY_REGN&, const LINE_REC& line) {
+    if (line.box.v_overlap(area) > 0) raise(x0, line.box.x1);
+    close_off(line.box, line.box.x1 > area.x0);
+  });
+  for_each_line_in(texts, right, [&](const POLY_REGN&, const LINE_REC& line) {
+    if (line.box.v_overlap(area) > 0) lower(x1, line.box.x0);
+    close_off(line.box, line.box.x0 < area.x1);
+  });
+  return {x0.value_or(area.x0), y0.value_or(area.y0), x1.value_or(area.x1), y1.value_or(area.y1)};
+}
+
+bool same_text_size_beside(const REGION_LIST& texts, const POLY_REGN& region, const I2BOX& column) {
+  constexpr f64 SAME = 1.8;
+  const auto size_of = [](const POLY_REGN& owner, const LINE_REC& line) {
+    return text_size_of(blocking_of(line), *blocking_of(owner)).x;
+  };
+  bool same = true;
+  for_each_line_in(texts, column, [&](const POLY_REGN& other, const LINE_REC& beside) {
+    if (!same || &other == &region || beside.box.v_overlap(region.box) <= 0) return;
+    const f64 size = size_of(other, beside);
+    for (const LINE_REC* line : region.lines)
+      if (line->box.v_overlap(beside.box) > 0) same &= approximately_equal_double(size, size_of(region, *line), SAME);
+  });
+  return same;
+}
+
+// --- By columns ---
+
+namespace {
+
+I2COORD middle_of(const I2BOX& box) {
+  return {static_cast<i16>((box.x0 + box.x1) / 2), static_cast<i16>((box.y0 + box.y1) / 2)};
+}
+
+// The columns, widened to the middle of the gap to their nearest neighbour; the highest one first.
+std::vector<I2BOX> widened_columns(const DLIST<POLY_BASE>& columns, const REGION_LIST& texts, i32 dpi) {
+  constexpr i32 WIDEST_GAP = 99;
+  std::vector<I2BOX> widened;
+  for (const POLY_BASE* column : columns) {
+    const I2BOX& box = column->box;
+    const POLY_BASE* nearest = nullptr;
+    for (const POLY_BASE* other : columns)
+      if (other != column && other->box.v_overlap(box) > 0 &&
+          (!nearest || other->box.h_overlap(box) > nearest->box.h_overlap(box)))
+        nearest = other;
+    I2BOX& wide = widened.emplace_back(box);
+    const i32 gap = nearest ? -nearest->box.h_overlap(box) : 0;
+    if (gap < 1 || gap > WIDEST_GAP) continue;
+    const bool is_left = box.x0 < nearest->box.x0;
+    const I2BOX &left = is_left ? box : nearest->box, &right = is_left ? nearest->box : box;
+    wide.outset(gap_to_numeric_column(left, right.x0, texts, gap, dpi) / 2 - is_left, 0);
+  }
+  std::ranges::stable_sort(widened, {}, [](const I2BOX& box) { return -box.height(); });
+  return widened;
+}
+
+class ColumnCutter {
+ public:
+  ColumnCutter(const REGION_LIST& texts, std::vector<I2BOX> columns, bool one_line_regions)
+      : texts_(texts), columns_(std::move(columns)), one_line_regions_(one_line_regions) {}
+
+  bool may_straddle(const POLY_REGN& region) const {
+    return std::ranges::count_if(columns_, [&region](const I2BOX& column) {
+             return column.overlaps(region.box) && !column.contains(region.box);
+           }) > 1;
+  }
+
+  // All parts, also the region itself when some of it is left; nothing when it stays whole.
+  REGION_LIST split_region_by_columns(POLY_REGN& region) {
+    if (one_line_regions_ && region.lines.size() > 1) return {};
+    const std::optional<I2BOX> column = find_cut(region);
+    if (!column) return {};
+    take_lines_apart(region);
+    REGION_LIST open = cut(region, *column), parts;
+    while (!open.empty()) {
+      POLY_REGN& part = *open.back();
+      open.pop_back();
+      const i32 letters = part.clumps.size();
+      const std::optional<I2BOX> next = find_cut(part);
+      REGION_LIST pieces;
+      if (next) pieces = cut(part, *next);
+      // A part that keeps all of its letters would be cut for ever.
+      const bool stays_whole = !next || (pieces.size() == 1 && pieces[0]->clumps.size() == letters);
+      if (stays_whole)
+        parts.push_back(pieces.empty() ? &part : pieces[0]);
+      else
+        open.insert(open.end(), pieces.begin(), pieces.end());
+    }
+    return parts;
+  }
+
+ private:
+  std::optional<I2BOX> find_cut(const POLY_REGN& region) const;
+  bool crosses_gutter(const POLY_REGN& region, const I2BOX& left, const I2BOX& right, const I2BOX& centres) const;
+
+  static void take_lines_apart(POLY_REGN& region) {
+    while (LINE_REC* record = region.lines.pop_front()) {
+      const std::unique_ptr<LINE_REC> end(record);
+      BK_LINE& line = blocking_of(*record);
+      line.baseboxes.delete_all();
+      for (auto* clumps : {&line.clumps, &line.underlines, &line.set_apart}) {
+        for (CLUMP* clump : *clumps) clump->line_link = nullptr;
+        region.clumps.append_list(*clumps);
+      }
+    }
+    BK_REGN& text = *blocking_of(region);
+    text.first_line = text.last_line = nullptr;
+    bk_regn_set_flag(text, BK_REGN::SUBLINES_DONE, false);
+  }
+  REGION_LIST cut(POLY_REGN& region, const I2BOX& column);
+
+  const REGION_LIST& texts_;
+  const std::vector<I2BOX> columns_;
+  const bool one_line_regions_;
+  DISSOLVED emptied_;  // the list of texts refers to them until all is cut
+};
+
+// The column to cut out first.
+std::optional<I2BOX> ColumnCutter::find_cut(const POLY_REGN& region) const {
+  constexpr i32 LEAST_COMMON = 10;
+  constexpr f64 SAME_WIDTH = 1.1;
+  I2BOX centres;
+  for (const CLUMP* clump : region.clumps) centres |= middle_of(clump->box);
+  for (const LINE_REC* line : region.lines)
+    for (const CLUMP* clump : blocking_of(*line).clumps) centres |= middle_of(clump->box);
+  if (std::ranges::any_of(columns_, [&](const I2BOX& column) { return column.contains(centres); })) return {};
+
+  std::vector<I2BOX> touched, kept;
+  for (const I2BOX& column : columns_)
+    if (column.overlaps(centres)) touched.push_back(column);
+  for (const I2BOX& column : touched) {
+    const bool is_ambiguous = std::ranges::any_of(touched, [&](const I2BOX& other) {
+      return &other != &column && column.h_overlap(other) > LEAST_COMMON && column.v_overlap(other) > LEAST_COMMON;
+    });
+    if (!is_ambiguous) kept.push_back(column);
+  }
+  if (touched.size() < 2 || kept.empty()) return {};
+  std::ranges::stable_sort(kept, {}, [](const I2BOX& column) { return column.x0; });
+  const I2BOX &left = kept.front(), &right = kept.back();
+  if (!same_text_size_beside(texts_, region, left) || !same_text_size_beside(texts_, region, right)) return {};
+  const bool are_a_pair = touched.size() == 2 && kept.size() == 2 &&
+                          approximately_equal_double(left.width(), right.width(), SAME_WIDTH) &&
+                          approximately_equal_double(centres.x0 + centres.x1, left.x0 + right.x1, SAME_WIDTH);
+  if (are_a_pair && crosses_gutter(region, left, right, centres)) return {};
+  return left;
+}
+
+// Whether the region is a text of its own, in the middle over both columns.
+bool ColumnCutter::crosses_gutter(const POLY_REGN& region, const I2BOX& left, const I2BOX& right,
+                                  const I2BOX& centres) const {
+  constexpr f64 MOST_ROOM = 4;  // text sizes
+  const I2BOX gutter = column_gutter_box(texts_, left, right, centres);
+  const bool is_free_around =
+      gutter.x0 < centres.x0 && gutter.y0 < centres.y0 && gutter.x1 > centres.x1 && gutter.y1 > centres.y1;
+  if (!is_free_around || region.lines.empty()) return false;
+  i32 room = 0;
+  for (const LINE_REC* line : region.lines) room += line->box.x0 - gutter.x0 + gutter.x1 - line->box.x1;
+  const f64 size = text_size_of(blocking_of(*region.lines.front()), *blocking_of(region)).x;
+  return room > MOST_ROOM * size * static_cast<f64>(region.lines.size());
+}
+
+// Deals the letters out: to the region what lies in the column, the rest to new ones around it. Those with letters.
+REGION_LIST ColumnCutter::cut(POLY_REGN& region, const I2BOX& column) {
+  enum PLACE { ABOVE, BELOW, RIGHT, LEFT, PLACES };
+  std::array<std::unique_ptr<POLY_REGN>, PLACES> around;
+  const auto region_at = [&](PLACE place) -> POLY_REGN& {
+    std::unique_ptr<POLY_REGN>& part = around[place];
+    if (!part) {
+      part = std::make_unique<POLY_REGN>();
+      region_copy(*part, region);
+      const BK_REGN& text = *blocking_of(region);
+      auto statistics = std::make_unique<BK_REGN>(static_cast<const REGION_STATISTICS&>(text));
+      if (const XheightRecord* size = text.text_sizes.front())
+        statistics->text_sizes.append_at_end(xheight_copy(*size).release());
+      part->bk_regn = std::move(statistics);
+    }
+    return *part;
+  };
+  for (CLUMP *clump = region.clumps.front(), *next = nullptr; clump; clump = next) {
+    next = region.clumps.get_next(clump);
+    const I2COORD at = middle_of(clump->box);
+    const PLACE place = at.y < column.y0   ? ABOVE
+                        : at.y > column.y1 ? BELOW
+                        : at.x > column.x1 ? RIGHT
+                        : at.x < column.x0 ? LEFT
+                                           : PLACES;
+    if (place == PLACES) continue;
+    POLY_REGN& part = region_at(place);
+    clump_move_outlines(*clump, region, part);
+    region.clumps.unlink(clump);
+    part.clumps.append_at_end(clump);
+  }
+  REGION_LIST parts;
+  if (!region.clumps.empty()) parts.push_back(&region);
+  for (std::unique_ptr<POLY_REGN>& part : around)
+    if (part) {
+      region.parent->children.insert_before(&region, part.get());
+      part->parent = region.parent;
+      parts.push_back(part.release());
+    }
+  for (POLY_REGN* part : parts) {
+    I2BOX box;
+    for (const CLUMP* clump : part->clumps) box |= clump->box;
+    const u8 height = part->height;
+    vect_set_box(*part, box);
+    part->height = height;
+    region_set_flags(*part, POLY_REGN::CHANGED);
+  }
+  if (region.clumps.empty()) {
+    poly_add_children(*region.parent, region.children);
+    emptied_.push_back(take_out_of_tree(region));
+  }
+  return parts;
+}
+
+}  // namespace
+
+void split_by_column(REGION_LIST& texts, const DLIST<POLY_BASE>& columns, const SPLIT_PASS& pass, i32 dpi) {
+  ColumnCutter cutter(texts, widened_columns(columns, texts, dpi), pass.one_line_regions);
+  REGION_LIST whole, parts;
+  for (std::size_t i = 0; i < texts.size();) {
+    POLY_REGN& region = *texts[i];
+    const bool may_split = region.state_a != STATE_YES && region.parent && blocking_of(region) &&
+                           !region_test_flags(region, PICTURE_CAPTION) && cutter.may_straddle(region);
+    const REGION_LIST found = may_split ? cutter.split_region_by_columns(region) : REGION_LIST();
+    if (found.empty()) {
+      ++i;
+      continue;
+    }
+    texts.erase(texts.begin() + static_cast<std::ptrdiff_t>(i));
+    parts.insert(parts.end(), found.begin(), found.end());
+  }
+  if (parts.empty()) return;
+  MakeLines(parts, &pass.skew);
+  Boxup(parts, nullptr, pass.one_line_regions, pass.flags);
+  texts.insert(texts.end(), parts.begin(), parts.end());
+}
+
+// --- Between two lines ---
+
+namespace {
+
+bool may_split(const POLY_REGN& region) { return region.state_a == STATE_UNDECIDED && region.parent && region.bk_regn; }
+
+// Puts what `cut` has taken off each text before it in the list.
+template <class CUT>
+void cut_texts(REGION_LIST& texts, const SPLIT_PASS& pass, CUT&& cut) {
+  REGION_LIST all;
+  for (POLY_REGN* region : texts) {
+    while (POLY_REGN* upper = cut(*region)) all.push_back(upper);
+    all.push_back(region);
+  }
+  if (all.size() == texts.size()) return;
+  texts = std::move(all);
+  Boxup(texts, nullptr, pass.one_line_regions, pass.flags);
+}
+
+std::vector<LINE_REC*> lines_of(const POLY_REGN& region) { return {region.lines.begin(), region.lines.end()}; }
+
+bool shares_few_columns(const I2BOX& a, const I2BOX& b) { return 5 * a.h_overlap(b) < std::min(a.width(), b.width()); }
+
+// The first line that goes on beside the ones above, with all that follow.
+LINE_REC* find_column_jump(const std::vector<LINE_REC*>& lines) {
+  constexpr std::size_t LEAST_LINES = 4;
+  if (lines.size() < LEAST_LINES) return nullptr;
+  std::vector<I2BOX> from(lines.size());  // all lines from there on
+  I2BOX below;
+  for (std::size_t i = lines.size(); i-- > 0;) from[i] = below |= lines[i]->box;
+  I2BOX above, row = lines[0]->box;
+  for (std::size_t i = 1; i < lines.size(); ++i) {
+    const I2BOX &box = lines[i]->box, &before = lines[i - 1]->box;
+    if (5 * box.v_overlap(before) > 4 * std::min(box.height(), before.height())) {
+      row |= box;
+      continue;
+    }
+    above |= row;
+    row = box;
+    if (shares_few_columns(row, above) && row.v_overlap(above) < above.height() && shares_few_columns(from[i], above))
+      return lines[i];
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+void split_at_column_jump(REGION_LIST& texts, const SPLIT_PASS& pass, i32 dpi) {
+  cut_texts(texts, pass, [&](POLY_REGN& region) -> POLY_REGN* {
+    if (!may_split(region) || 2 * region.box.width() < 3 * dpi || region.box.height() < dpi) return nullptr;
+    LINE_REC* line = find_column_jump(lines_of(region));
+    return line ? split_region_at_widest_gap(region, *region.lines.get_prev(line), pass.skew, line) : nullptr;
+  });
+}
+
+namespace {
+
+class WideLineSearch {
+ public:
+  explicit WideLineSearch(const POLY_REGN& region) {
+    constexpr i32 NARROWEST = 6;
+    for (LINE_REC* line : region.lines)
+      if (line->box.width() >= NARROWEST) lines_.push_back(line);
+    constexpr std::size_t LEAST_STEPS = 6;
+    if (lines_.size() > LEAST_STEPS)
+      pitch_ = static_cast<f64>(lines_.back()->box.y1 - lines_.front()->box.y1) / static_cast<f64>(lines_.size() - 1);
+  }
+
+  // The last line above the cut, or null.
+  LINE_REC* find() const {
+    if (pitch_ <= 0) return nullptr;
+    LINE_REC* last = below_block();
+    return last ? last : above_block();
+  }
+  LINE_REC* next(const LINE_REC* line) const { return *std::next(std::ranges::find(lines_, line)); }
+
+ private:
+  static constexpr std::size_t LEAST_BLOCK = 3;  // lines
+
+  static bool sticks_out(const I2BOX& line, const I2BOX& block) {
+    constexpr f64 FAR = 0.7;
+    return line.x1 > block.x1 + FAR * block.width() || line.x0 < block.x0 - FAR * block.width();
+  }
+  bool stand_apart(std::size_t upper) const {
+    constexpr f64 FAR = 1.3;
+    return lines_[upper + 1]->box.y1 - lines_[upper]->box.y1 > FAR * pitch_;
+  }
+
+  LINE_REC* below_block() const {
+    I2BOX block;
+    for (std::size_t i = 0; i < lines_.size(); ++i) {
+      const I2BOX& box = lines_[i]->box;
+      if (i >= LEAST_BLOCK && sticks_out(box, block) && box.v_overlap(lines_[i - 1]->box) <= 0 && stand_apart(i - 1))
+        return lines_[i - 1];
+      block |= box;
+    }
+    return nullptr;
+  }
+  LINE_REC* above_block() const {
+    I2BOX block;
+    for (std::size_t i = lines_.size(); i-- > 0;) {
+      const I2BOX& box = lines_[i]->box;
+      if (lines_.size() - 1 - i >= LEAST_BLOCK && sticks_out(box, block) && box.v_overlap(lines_[i + 1]->box) <= 0) {
+        if (stand_apart(i)) return lines_[i];
+        if (stand_apart(i + 1)) return lines_[i + 1];
+      }
+      block |= box;
+    }
+    return nullptr;
+  }
+
+  std::vector<LINE_REC*> lines_;
+  f64 pitch_ = 0;
+};
+
+}  // namespace
+
+void split_at_wide_line(REGION_LIST& texts, const SPLIT_PASS& pass, i32 dpi) {
+  const REGION_LIST others = texts;
+  cut_texts(texts, pass, [&](POLY_REGN& region) -> POLY_REGN* {
+    const auto overlaps = [&region](const POLY_REGN* other) {
+      return other != &region && other->box.overlaps(region.box);
+    };
+    if (!may_split(region) || region.box.width() < 2 * dpi || std::ranges::none_of(others, overlaps)) return nullptr;
+    const WideLineSearch search(region);
+    LINE_REC* last = search.find();
+    return last ? split_region_at_widest_gap(region, *last, pass.skew, search.next(last)) : nullptr;
+  });
+}
+
+}  // namespace zenk

@@ -1,0 +1,155 @@
+// The columns of a page, and text regions that are cut where they reach over several of them.
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "Engine/blocking/lines/line_clump_links.h"
+#include "Engine/blocking/tidy/column_estimate.h"
+#include "Engine/blocking/tidy/region_merge.h"
+#include "Engine/blocking/tidy/split_by_column.h"
+#include "tests/blocking/read_page.h"
+
+namespace zenk {
+namespace {
+
+using drawn::mm;
+
+constexpr const char* PROSE =
+    "The committee met twice in the spring and once more before the summer came. Its members had read the report with "
+    "care, and most of them agreed that the bridge would have to wait for another year, since nobody could say where "
+    "the money was to come from. Two engineers were asked to look at the pillars again, and to tell the council what "
+    "they had found before the end of September. ";
+
+struct BLOCK {
+  f64 left, top, width;  // mm
+  int times = 1;         // that the text is repeated
+};
+
+// A page with its letters in the lines, as tidying has them.
+class TidyPage {
+ public:
+  explicit TidyPage(const std::vector<BLOCK>& blocks) : page_(draw(blocks)) {
+    for (POLY_REGN* region : page_.texts) lines_take_clumps(*region);
+    texts = page_.texts;
+    Boxup(texts, nullptr, false, 0);
+    tree = texts.empty() ? nullptr : root_of(*texts[0]);
+  }
+
+  i32 letters() const {
+    i32 letters = 0;
+    for (const POLY_REGN* region : texts)
+      for (const LINE_REC* line : region->lines) letters += static_cast<i32>(blocking_of(*line).clumps.size());
+    return letters;
+  }
+  void join_all() {
+    while (texts.size() > 1) merge_regions(*texts[0], *texts[1], texts, false);
+  }
+  void find_columns(POLY_LIST& columns, POLY_LIST& table_columns, bool is_undecided = true) const {
+    make_column_regions({.tree = tree->children,
+                         .texts = texts,
+                         .dpi = 300,
+                         .width = tree->box.x1,
+                         .height = tree->box.y1,
+                         .skew = page_.skew,
+                         .is_undecided = is_undecided},
+                        columns, table_columns);
+  }
+  SPLIT_PASS pass() const { return {.skew = page_.skew}; }
+
+  REGION_LIST texts;
+  POLY_BASE* tree = nullptr;
+
+ private:
+  static CImage draw(const std::vector<BLOCK>& blocks) {
+    drawn::Page page;
+    for (const BLOCK& block : blocks) {
+      std::string text;
+      for (int i = 0; i < block.times; ++i) text += PROSE;
+      page.add(drawn::Text{.paragraphs = {{.text = text}},
+                           .columns = {{block.left * mm, block.top * mm, block.width * mm, 200 * mm}}});
+    }
+    return drawn::draw(page, {.dpi = 300}).bw;
+  }
+  static POLY_BASE* root_of(POLY_BASE& node) {
+    POLY_BASE* root = &node;
+    while (root->parent) root = root->parent;
+    return root;
+  }
+
+  ReadPage page_;
+};
+
+const std::vector<BLOCK> TWO_COLUMNS{{20, 40, 75, 3}, {103, 40, 75, 3}};
+
+TEST(RegionColumns, AreThoseOfTheText) {
+  POLY_LIST columns, table_columns;
+  const TidyPage page(TWO_COLUMNS);
+  ASSERT_EQ(page.texts.size(), 2u);
+  page.find_columns(columns, table_columns);
+  ASSERT_EQ(columns.size(), 2);
+  for (const POLY_BASE* column : columns)
+    EXPECT_TRUE(std::ranges::any_of(page.texts, [&](const POLY_REGN* text) {
+      I2BOX around = text->box;
+      around.outset(10);
+      return around.contains(column->box) && 10 * column->box.height() > 9 * text->box.height();
+    }));
+
+  POLY_LIST none;
+  const TidyPage single({{20, 40, 150, 3}});
+  single.find_columns(none, table_columns);
+  EXPECT_EQ(none.size(), 0) << "a single column is none";
+  single.find_columns(none, table_columns, false);
+  ASSERT_EQ(none.size(), 1);
+  EXPECT_EQ(none.front()->box, single.tree->box) << "somebody has decided";
+}
+
+TEST(RegionColumns, PartTheTextsThatReachOverThem) {
+  TidyPage page(TWO_COLUMNS);
+  POLY_LIST columns, table_columns;
+  page.find_columns(columns, table_columns);
+  const i32 letters = page.letters();
+  const std::vector<I2BOX> before{page.texts[0]->box, page.texts[1]->box};
+  split_by_column(page.texts, columns, page.pass(), 300);
+  EXPECT_EQ(page.texts.size(), 2u) << "each stands in its column";
+
+  page.join_all();
+  split_by_column(page.texts, columns, page.pass(), 300);
+  ASSERT_EQ(page.texts.size(), 2u);
+  EXPECT_EQ(page.letters(), letters);
+  for (const POLY_REGN* text : page.texts)
+    EXPECT_TRUE(std::ranges::any_of(before, [text](I2BOX box) {
+      box.outset(10);
+      return box.contains(text->box);
+    }));
+}
+
+TEST(RegionColumns, PartATextThatGoesOnBesideItself) {
+  TidyPage page({{20, 40, 75, 2}, {103, 120, 75, 2}});
+  ASSERT_EQ(page.texts.size(), 2u);
+  const i32 letters = page.letters();
+  page.join_all();
+  split_at_column_jump(page.texts, page.pass(), 300);
+  ASSERT_EQ(page.texts.size(), 2u);
+  EXPECT_LE(page.texts[0]->box.h_overlap(page.texts[1]->box), 0);
+  EXPECT_EQ(page.letters(), letters);
+}
+
+TEST(RegionColumns, ObstaclesKeepThemApart) {
+  const auto column = [](const I2BOX& box, i32 lines) {
+    COLUMN c;
+    c.box = box, c.line_num = lines, c.line_height = 30, c.line_gap = 10, c.covered_height = box.height();
+    c.area = i64{box.width()} * box.height() / 2;
+    return c;
+  };
+  const COLUMN right = column({1000, 100, 1900, 2000}, 40);
+  const COLUMN_LIST halves{column({0, 100, 900, 1000}, 20), column({0, 1030, 900, 2000}, 20), right};
+  EXPECT_EQ(merge_column_candidates({}, {}, halves, {}, 300).size(), 2u);
+  const COLUMN_LIST rule{column({0, 1014, 1900, 1016}, 0)};
+  EXPECT_TRUE(columns_blocked(column({0, 100, 300, 980}, 20), column({0, 1040, 300, 2000}, 20), rule));
+  EXPECT_EQ(merge_column_candidates({}, {}, {halves[0], halves[1]}, {}, 300).size(), 0u) << "nothing beside it";
+}
+
+}  // namespace
+}  // namespace zenk
