@@ -147,8 +147,9 @@ class ProgressToHost {
   ProgressToHost& operator=(const ProgressToHost&) = delete;
 };
 
-// Leaves the page with a context, or answers why there is none.
+// Leaves the page with a context that has not been read yet, or answers why there is none.
 RECERR prepare_page(CPage& page, PROGRESS_CALLBACK callback, void* callback_context) {
+  if (page.engine_ctx && page.engine_ctx->is_read) free_orvel_data(page, false);
   if (page.engine_ctx) {
     engine_state().allow();
     const RECERR code = LoadLangPack(page);
@@ -180,6 +181,7 @@ RECERR __OrvelRecognize(CPage& page, PROGRESS_CALLBACK callback, void* callback_
   if (const RECERR code = ReloadRecognizers(page, image->x_res)) return zTorSetError(code, __FILE__, __LINE__);
 
   LocateOrvelCtx& context = *page.engine_ctx;
+  context.is_read = true;
   RECERR code;
   {
     const ProgressToHost progress(callback, callback_context);

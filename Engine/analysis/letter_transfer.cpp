@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <string>
+#include <utility>
 
 #include "Core/ocrclass/characters/font_statistics.h"
 #include "Core/ocrclass/letters/clump_slant.h"
@@ -179,6 +180,25 @@ class TRANSFER {
     return font_index(word) < 1 && clump.baseline - clump.cap_line < 1;
   }
 
+  // Plain quotation marks, unless the host wants directed ones. What closes a low one has no plain form.
+  u16 with_plain_quotes(u16 code) {
+    if (sts_quoteInOrvel) return code;
+    switch (code) {
+      case 0x2018:
+      case 0x2019:
+        return '\'';
+      case 0x201e:
+        low_quote_is_open_ = true;
+        return code;
+      case '"':
+      case 0x201c:
+      case 0x201d:
+        return std::exchange(low_quote_is_open_, false) ? u16{0x201c} : u16{'"'};
+      default:
+        return code;
+    }
+  }
+
   void add_letter(LETTER& letter, const LETTER_REC& source, const CHOICE& choice) {
     if (line_end_pending_)
       letters_.AddLineEnd();
@@ -186,6 +206,7 @@ class TRANSFER {
       letters_.AddSpace(letter.left, spaces_, space_is_underlined_);
     spaces_ = 0;
     line_end_pending_ = space_is_underlined_ = false;
+    letter.code = with_plain_quotes(letter.code);
     letters_.AddLetter(&letter);
     if (choice.count == 1) {
       for (const CHOICE* other : source.candidates) {
@@ -196,7 +217,7 @@ class TRANSFER {
       }
     }
     for (int i = 1; i < choice.count; ++i) {
-      letter.code = choice_code(choice, i);
+      letter.code = with_plain_quotes(choice_code(choice, i));
       letters_.AddLetter(&letter);
     }
   }
@@ -242,6 +263,7 @@ class TRANSFER {
   bool line_end_pending_ = true;
   u16 spaces_ = 0;
   bool space_is_underlined_ = false;
+  bool low_quote_is_open_ = false;
 };
 
 }  // namespace

@@ -85,4 +85,15 @@ void copy_chop_chain(CHOP_PT& start, DLIST<CHOP_PT>& list) {
   }
 }
 
+bool chain_lies_between(const CHOP_PT& start, i32 lo, i32 hi) {
+  constexpr int LONGEST_CHAIN = 100;
+  int steps = 0;
+  for (const CHOP_PT* chop = &start; chop; chop = chop->partner ? chop->partner->next_chop : nullptr) {
+    if (++steps > LONGEST_CHAIN) return false;
+    for (const CHOP_PT* end : {chop, static_cast<const CHOP_PT*>(chop->partner)})
+      if (end && (end->position.x < lo || end->position.x > hi)) return false;
+  }
+  return true;
+}
+
 }  // namespace zenk

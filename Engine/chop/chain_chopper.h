@@ -16,6 +16,9 @@ struct LINE_REC;
 
 inline bool is_chain_start(const CHOP_PT& chop) { return chop.direction == -1 && !chop.next_chop && chop.partner; }
 
+// Whether the whole chain lies between the two x.
+bool chain_lies_between(const CHOP_PT& start, i32 lo, i32 hi);
+
 // The letter's best chain, taken off its outlines: the next call finds the next best one.
 std::optional<CHOP_CUT> vecchop_find(LETTER_REC& letter, const DLIST<CLUMP>& clumps);
 // The same of one clump, one by one: how many chains it has, and the one that only `better` others are better than.

@@ -21,8 +21,10 @@
 #include "Engine/words/breaks/word_breaks.h"
 #include "Engine/words/fonts/font_manager.h"
 #include "Engine/words/fonts/word_marks.h"
+#include "Engine/words/letters/known_letter_pass.h"
 #include "Engine/words/letters/prechop.h"
 #include "Engine/words/page_languages.h"
+#include "Engine/words/repair/known_text.h"
 #include "Engine/words/repair/word_steps.h"
 #include "Engine/words/word_stages.h"
 #include "thresholds/recognition_thresholds.h"
@@ -81,6 +83,15 @@ void classify_blocks(i32 total, REGIONS regions) {
   if (is_stopped()) return;
   show_page(3, "PCC", "ZLV", STAGE_KIND::SAME);
   classify_blocks_pass(total, regions, LINE_PASS::ZLV, 18, 2);
+}
+
+// Letters find those that the caller knows again after cuts and joins.
+void known_letter_pass_all(REGIONS regions, const BOX_GRID<const KNOWN_LETTER_BOX>& store) {
+  for (POLY_REGN* region : regions) {
+    SetCurrentLanguage(region->language);
+    PRECHOP_COUNTS unused;
+    known_letter_pass(*region, store, KNOWN_LETTER_MODE::MATCH, unused);
+  }
 }
 
 // Hands the region's clumps back to its lines. Spaces between them go, and so do lines without a clump.
@@ -166,12 +177,15 @@ RECERR run_word_pipeline(REGIONS text_blocks, KNOWN_LETTERS* known_letters) {
     preclassify_clumps(text_blocks, [](LETTER_REC& letter, DLIST<CLUMP>&, POLY_REGN* region) {
       classset_classify_line_letter(classifier_set(), letter, 0, *region, false);
     });
+  if (!is_stopped() && grid_is_built(classifier_set().known_letters))
+    known_letter_pass_all(text_blocks, classifier_set().known_letters);
   if (is_stopped()) return engine_state().error_code();
 
   for (POLY_REGN* region : text_blocks) region_clumps_to_lines(*region);
   word_breaks_by_strategy(text_blocks);
   mark_column_spaces(text_blocks);
   uniform_code_words(text_blocks, language_pack(), classifier_set());
+  if (known_letters) words_from_known_text(text_blocks, classifier_set().known_letters, *known_letters);
   split_words_at_flag_changes(text_blocks);
   for (POLY_REGN* region : text_blocks) region_line_metrics(*region);
   mark_numeric_words(text_blocks);

@@ -49,6 +49,7 @@ struct LocateOrvelCtx {
   i32 tagged_pdf_mode = 0;         // not 0: the zones come from the tags of a PDF
   bool redo_requested = false;     // the developer wants to see the parse again
   bool imagettes_built = false;
+  bool is_read = false;     // its lines are words now: another reading needs the page anew
   f32 page_gradient = 0;    // skew as blocking measured it, dy / dx
   std::vector<u8> palette;  // of the colour parse: 256 x (R, G, B), or empty
   std::unique_ptr<CImage> palette_images[2];

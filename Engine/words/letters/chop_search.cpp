@@ -124,7 +124,7 @@ class CHOP_SEARCH {
     for (POLY_STEP* outline : rest.outlines) {
       outline_chop_list(*outline).sort(compare_chop_pts);
       for (CHOP_PT* chop : outline_chop_list(*outline)) {
-        if (!is_chain_start(*chop) || !lies_between(*chop, lo, hi)) continue;
+        if (!is_chain_start(*chop) || !chain_lies_between(*chop, lo, hi)) continue;
         // A cut that is much worse than the best one is made only when nothing cheaper is left.
         const i32 estimate = node.cost + (best_value - chop->value) / VALUE_PER_COST;
         CHOP_NODE& child = nodes_.emplace_back();
@@ -139,17 +139,6 @@ class CHOP_SEARCH {
         if (nodes_.size() >= MOST_NODES) return;
       }
     }
-  }
-
-  static bool lies_between(const CHOP_PT& start, i32 lo, i32 hi) {
-    constexpr int LONGEST_CHAIN = 100;
-    int steps = 0;
-    for (const CHOP_PT* chop = &start; chop; chop = chop->partner ? chop->partner->next_chop : nullptr) {
-      if (++steps > LONGEST_CHAIN) return false;
-      for (const CHOP_PT* end : {chop, static_cast<const CHOP_PT*>(chop->partner)})
-        if (end && (end->position.x < lo || end->position.x > hi)) return false;
-    }
-    return true;
   }
 
   // False: nothing came of the cut, or nothing that could be the best.

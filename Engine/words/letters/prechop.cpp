@@ -17,6 +17,7 @@
 #include "Engine/classifiers/pack/candidate_confidence.h"
 #include "Engine/classifiers/pack/segmentation_scores.h"
 #include "Engine/words/letters/chop_search.h"
+#include "Engine/words/letters/known_letter_pass.h"
 #include "Engine/words/letters/mark_fixes.h"
 
 namespace zenk {
@@ -27,9 +28,11 @@ constexpr i32 DOUBTFUL_LETTER = -10234, DOUBTFUL_END = -1824;  // 0.75 and 0.95
 
 bool is_letter(const CLUMP* clump) { return clump && !clump_space_kind(*clump) && clump->letters.front(); }
 
+constexpr u32 SETTLED = LETTER_REC::FORCED | LETTER_REC::KNOWN;
+
 bool is_joinable(const CLUMP* clump) {
   return is_letter(clump) && !clump_test_flags(*clump, CLUMP::ROW_RUN | CLUMP::LETTER_LIKE) &&
-         !letter_test_flags(*clump->letters.front(), LETTER_REC::FORCED);
+         !letter_test_flags(*clump->letters.front(), SETTLED);
 }
 
 constexpr i32 UNREADABLE = -40000, CSEL_DISAGREES = 4000, FOR_EACH_JOIN = 3000;
@@ -130,7 +133,7 @@ void prechop_region(POLY_REGN& region, PRECHOP_COUNTS& counts) {
     if (engine_state().cancelled()) return;
     if (!is_letter(clump) || clump_test_flags(*clump, CLUMP::ROW_RUN)) continue;
     const LETTER_REC& letter = *clump->letters.front();
-    if (letter_test_flags(letter, LETTER_REC::FORCED)) continue;
+    if (letter_test_flags(letter, SETTLED)) continue;
     if (clump_test_flags(*clump, CLUMP::LETTER_LIKE)) {
       count_marked_clump(*clump, region.clumps.get_next(clump), counts);
       continue;
@@ -161,6 +164,7 @@ void fix_and_prechop_regions(i32 total_clumps, std::span<POLY_REGN* const> regio
     for (CLUMP* clump : region->clumps)
       if (is_letter(clump)) lp_letter_seg_scores(language_pack(), *clump->letters.front(), *region);
     PRECHOP_COUNTS counts;
+    known_letter_pass(*region, classifier_set().known_letters, KNOWN_LETTER_MODE::CUT, counts);
     prechop_region(*region, counts);
     region_width_estimate(counts, *region);
     done += region->clumps.size();

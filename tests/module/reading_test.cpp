@@ -1,0 +1,124 @@
+// Reading as a host runs it: the page's words, in order.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "drawn/drawn_page.h"
+#include "drawn/sample_text.h"
+#include "host/page/page.h"
+#include "tests/module/loaded_module.h"
+#include "zenk/zenk.h"
+
+namespace zenk {
+namespace {
+
+using WORDS = std::vector<std::u16string>;
+
+WORDS words_of(const drawn::Drawing& truth) {
+  WORDS words(truth.words.size());
+  for (const drawn::Letter& letter : truth.letters) {
+    const bool is_quote = letter.character == U'\u201c' || letter.character == U'\u201d';
+    words[static_cast<std::size_t>(letter.word)] += is_quote ? u'"' : static_cast<char16_t>(letter.character);
+  }
+  return words;
+}
+
+WORDS words_of(const CLetterCont& letters) {
+  WORDS words(1);
+  for (const LETTER& letter : letters.letters()) {
+    if (letter.code != ' ') words.back() += static_cast<char16_t>(letter.code);
+    if ((letter.code == ' ' || letter.marks & MARK_ENDS) && !words.back().empty()) words.emplace_back();
+  }
+  if (words.back().empty()) words.pop_back();
+  return words;
+}
+
+// The share of the true words that were read, in their order.
+f64 share_read(const WORDS& truth, const WORDS& found) {
+  std::vector<int> best(found.size() + 1);
+  for (const std::u16string& word : truth) {
+    int diagonal = 0;
+    for (std::size_t i = 1; i <= found.size(); ++i) {
+      const int above = best[i];
+      best[i] = word == found[i - 1] ? diagonal + 1 : std::max(above, best[i - 1]);
+      diagonal = above;
+    }
+  }
+  return static_cast<f64>(best.back()) / static_cast<f64>(truth.size());
+}
+
+drawn::Drawing text_page(const drawn::Font& font, const drawn::Scan& scan) {
+  drawn::Page page{.width = 400, .height = 300};
+  drawn::Writer writer(static_cast<u64>(font.size));
+  page.add(drawn::Text{.paragraphs = {{.text = writer.paragraph(40), .font = font}}, .columns = {{30, 30, 340, 240}}});
+  return drawn::draw(page, scan);
+}
+
+class Reading : public testing::Test {
+ protected:
+  void SetUp() override { EXPORT(module_, InitOrvel)(); }
+  void TearDown() override { EXPORT(module_, ShutdownRecognition)(); }
+
+  WORDS read(CPage& page, KNOWN_LETTERS* known = nullptr) {
+    CLetterCont letters;
+    EXPECT_EQ(EXPORT(module_, OrvelRecognize)(&page, nullptr, nullptr, known, &letters, 0), ERR_OK);
+    return words_of(letters);
+  }
+  static void attach(CPage& page, const CImage& scan) {
+    for (const int image : {IMAGE_PREPROCESSED, IMAGE_PAGE_PARSE, IMAGE_OCR}) page.Attach(image, scan.Clone());
+  }
+
+  const LoadedModule module_;
+};
+
+TEST_F(Reading, PlainPrintIsRead) {
+  const drawn::Font fonts[] = {{.family = "Liberation Serif", .size = 9},
+                               {.family = "Liberation Sans", .size = 10},
+                               {.family = "DejaVu Serif", .size = 11, .italic = true},
+                               {.family = "Liberation Mono", .size = 10},
+                               {.family = "DejaVu Sans", .size = 14, .bold = true}};
+  for (const drawn::Font& font : fonts) {
+    const drawn::Drawing drawing = text_page(font, {});
+    CPage page;
+    attach(page, drawing.bw);
+    EXPECT_GE(share_read(words_of(drawing), read(page)), 0.97) << font.family << " " << font.size;
+  }
+}
+
+TEST_F(Reading, APageCanBeReadAgain) {
+  const drawn::Drawing drawing = text_page({}, {});
+  CPage page;
+  attach(page, drawing.bw);
+  const WORDS first = read(page);
+  EXPECT_EQ(read(page), first);
+  EXPECT_EQ(EXPORT(module_, FreeOrvelData)(&page, false), ERR_OK);
+  EXPECT_EQ(read(page), first);
+}
+
+// Print that has run together: what the caller knows of its letters parts them.
+TEST_F(Reading, KnownLettersHelp) {
+  const drawn::Drawing drawing = text_page({.size = 8}, {.dpi = 200, .darkness = 0.9});
+  std::vector<LETTER> letters;
+  for (std::size_t i = 0; i < drawing.letters.size(); ++i) {
+    const drawn::Letter& letter = drawing.letters[i];
+    if (i > 0 && drawing.letters[i - 1].word != letter.word) letters.push_back({.code = ' '});
+    letters.push_back({.left = static_cast<u16>(letter.box.left),
+                       .top = static_cast<u16>(letter.box.top),
+                       .width = static_cast<u16>(letter.box.right - letter.box.left),
+                       .height = static_cast<u16>(letter.box.bottom - letter.box.top),
+                       .code = static_cast<u16>(letter.character)});
+  }
+  KNOWN_LETTERS known{letters.data(), static_cast<i32>(letters.size())};
+  CPage page, same_page;
+  attach(page, drawing.bw);
+  attach(same_page, drawing.bw);
+  const WORDS truth = words_of(drawing);
+  const f64 alone = share_read(truth, read(page)), helped = share_read(truth, read(same_page, &known));
+  EXPECT_GT(helped, alone);
+  EXPECT_GE(helped, 0.95);
+}
+
+}  // namespace
+}  // namespace zenk
