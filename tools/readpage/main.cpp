@@ -8,6 +8,7 @@
 
 #include "host/base/strings.h"
 #include "host/loading/page_load.h"
+#include "host/page/word_fonts.h"
 #include "tools/readpage/job_watch.h"
 #include "tools/readpage/options.h"
 #include "tools/readpage/page_job.h"
@@ -51,6 +52,18 @@ std::string file_problem(const std::string& path) {
   const bool empty = std::fgetc(file) == EOF;
   std::fclose(file);
   return empty ? "is empty" : "";
+}
+
+// A line for each word: how it is set, and the word.
+std::string font_lines(CPage& page) {
+  std::string lines;
+  for (const WORD_FONT& word : word_fonts(page)) {
+    char set[40];
+    std::snprintf(set, sizeof set, "%-5s %5.1f %c%c%c ", face_name(word.face), word.points, word.bold ? 'b' : '-',
+                  word.italic ? 'i' : '-', word.underlined ? 'u' : '-');
+    lines += set + utf8(word.text) + '\n';
+  }
+  return lines;
 }
 
 // The output file of the n-th page: "out.png", "out-2.png", "out-3.png".
@@ -131,6 +144,8 @@ class Reader {
     const std::string zones = zone_lines(page, true);
     if (!options_.zones.empty()) write(options_.zones, zones);
     if (!has_text) std::fprintf(stderr, "readpage: %s: this engine reads no text yet; its zones:\n", name.c_str());
+    if (!options_.fonts.empty() && has_text) write(options_.fonts, font_lines(page));
+    if (options_.fonts == "-" && has_text) return;  // the words stand there already
     const std::string text = has_text ? page.GetLetters().Text() : options_.zones == "-" ? "" : zones;
     std::fwrite(text.data(), 1, text.size(), stdout);
     std::fflush(stdout);

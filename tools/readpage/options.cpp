@@ -28,6 +28,8 @@ Prints the text of page images (TIFF with one or more pages, PNG, JPEG, PNM).
   --language CODES   the languages of the text, as "de" or "en,fr"; English when left out
   --zones OUT        write the page's zones: left, top, width, height, type, number in reading order;
                      in pixels of the file
+  --fonts OUT        write how each word is set: face (serif, sans, fixed), size in points, b for bold, i for italic,
+                     u for underlined, and the word
   --picture OUT.png  draw the page with its zones
   --times            print how long each stage took
   --dpi N            the resolution of the scan, when the file gives none or a wrong one
@@ -101,23 +103,22 @@ std::vector<int> languages_of(const std::string& codes) {
 }
 
 Options parse_options(int argc, char** argv) {
-  enum { ZONES = 1, PICTURE, TIMES, DPI, FLAGS, SET, LANGUAGE, HELP_WANTED };
+  enum { ZONES = 1, FONTS, PICTURE, TIMES, DPI, FLAGS, SET, LANGUAGE, HELP_WANTED };
   constexpr option LONG_OPTIONS[] = {
-      {"zones", required_argument, nullptr, ZONES},
-      {"picture", required_argument, nullptr, PICTURE},
-      {"times", no_argument, nullptr, TIMES},
-      {"dpi", required_argument, nullptr, DPI},
-      {"flags", required_argument, nullptr, FLAGS},
-      {"set", required_argument, nullptr, SET},
-      {"language", required_argument, nullptr, LANGUAGE},
-      {"help", no_argument, nullptr, HELP_WANTED},
-      {nullptr, 0, nullptr, 0},
+      {"zones", required_argument, nullptr, ZONES},     {"fonts", required_argument, nullptr, FONTS},
+      {"picture", required_argument, nullptr, PICTURE}, {"times", no_argument, nullptr, TIMES},
+      {"dpi", required_argument, nullptr, DPI},         {"flags", required_argument, nullptr, FLAGS},
+      {"set", required_argument, nullptr, SET},         {"language", required_argument, nullptr, LANGUAGE},
+      {"help", no_argument, nullptr, HELP_WANTED},      {nullptr, 0, nullptr, 0},
   };
   Options options;
   for (int found; (found = getopt_long(argc, argv, "", LONG_OPTIONS, nullptr)) != -1;) {
     switch (found) {
       case ZONES:
         options.zones = optarg;
+        break;
+      case FONTS:
+        options.fonts = optarg;
         break;
       case PICTURE:
         options.picture = optarg;

@@ -8,7 +8,7 @@ namespace readpage {
 
 struct Options {
   std::vector<std::string> files;
-  std::string zones, picture;  // where to write them; empty: nowhere, "-": standard output
+  std::string zones, fonts, picture;  // where to write them; empty: nowhere, "-": standard output
   bool times = false;
   int dpi = 0;                    // 0: what the file says
   unsigned flags = 0;             // of zone location

@@ -28,6 +28,14 @@ struct CPS {
   u16 code = 0;                    // class code, 15 for a character without one
   i16 template_index = 0;          // letters with the same one look alike; 0: none
 
+  i32 letter = -1;                  // its place among the page's letters
+  u16 attributes = 0;               // LETTER_ATTRIBUTE, as the letter was read
+  u16 zone = 0;                     // index of the OCR zone
+  u16 cell = 0;                     // of a table
+  bool ends_continuation = false;   // of a space: what stands behind it belongs to another run of text
+  bool starts_unsure_word = false;  // first letter of a word that no dictionary confirms
+  bool dot_matrix = false;          // of a page's start
+
   bool is_mark() const { return static_cast<u16>(x) >= 0x8000 && static_cast<u16>(x) <= 0x80ff; }
   MARK mark() const { return static_cast<MARK>(static_cast<u16>(x)); }
   bool is_break() const {

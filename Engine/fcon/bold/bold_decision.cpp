@@ -1,0 +1,97 @@
+#include "Engine/fcon/bold/bold_decision.h"
+
+#include <algorithm>
+
+#include "Engine/fcon/bold/density_stage.h"
+#include "Engine/fcon/bold/upright_test.h"
+#include "Engine/fcon/bold/word_bold_rules.h"
+#include "host/page/letters.h"
+#include "thresholds/recognition_thresholds.h"
+
+namespace zenk {
+namespace {
+
+constexpr u16 STYLES = LETTER_SERIF | LETTER_SANS_SERIF;
+
+// What was read of each letter's serifs gives way to what most letters of its font say.
+void font_style_vote(GALLEY& galley, const FCON_PAGE_CTX& page) {
+  struct VOTES {
+    i32 serif = 0, sans = 0;
+  };
+  std::vector<VOTES> votes(page.fonts.size());
+  for (const GALLEY_LETTER& letter : galley.letters) {
+    votes[static_cast<std::size_t>(letter.font)].serif += letter.recognised & LETTER_SERIF ? 1 : 0;
+    votes[static_cast<std::size_t>(letter.font)].sans += letter.recognised & LETTER_SANS_SERIF ? 1 : 0;
+  }
+  for (GALLEY_LETTER& letter : galley.letters) {
+    const auto [serif, sans] = votes[static_cast<std::size_t>(letter.font)];
+    const i32 style = serif > 2 * sans ? LETTER_SERIF : sans > 2 * serif ? LETTER_SANS_SERIF : 0;
+    letter.recognised = static_cast<u16>((letter.recognised & ~STYLES) | style);
+  }
+}
+
+// Words that are bold up to a hyphen, as "Bold-" at the head of an entry.
+bool is_bold_before_hyphen(const GALLEY_WORD& word, std::span<const GALLEY_LETTER> letters) {
+  const i32 before = word.bold_prefix, behind = word.length - before;
+  constexpr i32 SHORTEST = 6, LONG = 8;
+  if (before < SHORTEST || behind < 3 || word.has(GALLEY_WORD::ENDS_LINE)) return false;
+  const auto bold = [](std::span<const GALLEY_LETTER> some) {
+    return static_cast<i32>(std::ranges::count_if(some, [](const auto& l) { return l.has(GALLEY_LETTER::BOLD); }));
+  };
+  const i32 bold_before = bold(letters.first(before));
+  return (bold_before == before || (bold_before == before - 1 && before >= LONG)) &&
+         bold(letters.subspan(before + 1)) == 0;
+}
+
+// A line in which nearly all words share a style is all in that style.
+void set_line_style(GALLEY& galley, const FCON_PAGE_CTX& page, std::span<const GALLEY_WORD> line) {
+  const i32 count = static_cast<i32>(line.size());
+  i32 italic = 0, serif = 0, sans = 0;
+  for (const GALLEY_WORD& word : line) {
+    const FCON_FONT& font = page.font(word.font_group);
+    italic += font.is_italic();
+    serif += font.style == FCON_FONT::SERIF, sans += font.style == FCON_FONT::SANS;
+  }
+  const auto nearly_all = [&](i32 words) { return words < count && words > 4 * count / 5; };
+  const i32 style = (nearly_all(italic) ? LETTER_ITALIC : 0) | (nearly_all(sans)    ? LETTER_SANS_SERIF
+                                                                : nearly_all(serif) ? LETTER_SERIF
+                                                                                    : 0);
+  if (!style) return;
+  for (const GALLEY_WORD& word : line)
+    for (GALLEY_LETTER& letter : galley.of(word)) letter.line_style = static_cast<u16>(style);
+}
+
+void bold_write_back(GALLEY& galley, const FCON_PAGE_CTX& page) {
+  std::size_t line = 0;
+  for (std::size_t i = 0; i < galley.words.size(); ++i) {
+    const GALLEY_WORD& word = galley.words[i];
+    const std::span<GALLEY_LETTER> letters = galley.of(word);
+    const bool splits = is_bold_before_hyphen(word, letters);
+    for (i32 k = 0; k < word.length; ++k)
+      letters[k].set(GALLEY_LETTER::BOLD, splits ? k < word.bold_prefix : word.has(GALLEY_WORD::BOLD));
+    if (word.has(GALLEY_WORD::STARTS_LINE)) line = i;
+    if (word.has(GALLEY_WORD::ENDS_LINE))
+      set_line_style(galley, page, std::span(galley.words).subspan(line, i + 1 - line));
+  }
+}
+
+}  // namespace
+
+void fcon_bold_decide(GALLEY& galley, FCON_PAGE_CTX& page, const CPage& page_handle) {
+  constexpr i32 LOWEST = 200, HIGHEST = 599, OF_SAMPLES = 300;  // dpi
+  if (galley.resolution < LOWEST || galley.resolution > HIGHEST) return;
+  FCON_BOLD_CTX context(galley, page);
+  font_style_vote(galley, page);
+  if (galley.resolution == OF_SAMPLES) letter_density_bold(context);
+  galley_words_build(galley);
+  font_stroke_bold(context);
+  galley_words_build(galley);
+  if (zconv_debug_italic) {
+    letter_upright_test(context);
+    for (GALLEY_WORD& word : galley.words) word_upright_vote(word, galley);
+  }
+  word_bold_rules(context, page_handle);
+  bold_write_back(galley, page);
+}
+
+}  // namespace zenk

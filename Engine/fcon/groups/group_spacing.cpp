@@ -1,0 +1,90 @@
+// Fixed pitch or proportional type: how far the middles of neighbouring letters lie apart.
+#include <algorithm>
+#include <cstdlib>
+#include <map>
+#include <string_view>
+
+#include "Engine/fcon/groups/font_groups.h"
+#include "Engine/fcon/records/code_classes.h"
+
+namespace zenk {
+namespace {
+
+constexpr i32 NO_CODE = 15;
+
+bool is_one_of(i32 code, std::string_view list) {
+  return code > 0 && code < 128 && list.find(static_cast<char>(code)) != list.npos;
+}
+
+i32 median(std::vector<i32>& values) {
+  const auto middle = values.begin() + std::ssize(values) / 2;
+  std::ranges::nth_element(values, middle);
+  return *middle;
+}
+
+// Twice the distance of letters, so that half pixels count.
+class PAIR_DISTANCES {
+ public:
+  void add(const GALLEY_LETTER& a, const GALLEY_LETTER& b) {
+    const i32 distance = b.left + b.right() - a.left - a.right();
+    constexpr i32 FARTHEST = 256;
+    if (distance <= 0 || distance >= FARTHEST) return;
+    all_.push_back(distance);
+    ++codes_[a.code];
+    if (is_one_of(a.code, "Iil1") || is_one_of(b.code, "Iil1")) narrow_.push_back(distance);
+    if (is_one_of(a.code, "MWmw") || is_one_of(b.code, "MWmw")) wide_.push_back(distance);
+  }
+
+  // As FCON_FONT::pitch.
+  i32 pitch(bool dot_matrix) {
+    constexpr std::size_t FEWEST_CODES = 4, FEWEST_OF_A_WIDTH = 3;
+    const std::size_t fewest = dot_matrix ? 5 : 15;
+    if (all_.size() < fewest || codes_.size() < FEWEST_CODES) return 0;
+    for (const auto& [code, count] : codes_)
+      if (count * 3 >= std::ssize(all_) * 2) return 0;
+
+    const i32 peak = median(all_);
+    const auto against_peak = [&](std::vector<i32>& some) {
+      return some.size() < FEWEST_OF_A_WIDTH ? 100 : median(some) * 100 / peak;
+    };
+    constexpr i32 CLEARLY_WIDER = 26;  // percent
+    if (against_peak(wide_) - against_peak(narrow_) >= CLEARLY_WIDER) return FCON_FONT::PROPORTIONAL;
+    // Letters stand in the middle of their cells but for some pixels. A few pairs may do so by chance.
+    const i64 near_peak =
+        std::ranges::count_if(all_, [&](i32 distance) { return std::abs(distance - peak) <= peak / 10 + 1; });
+    constexpr std::size_t FEW = 60;
+    return near_peak * 100 >= std::ssize(all_) * (all_.size() < FEW ? 85 : 70) ? peak : FCON_FONT::PROPORTIONAL;
+  }
+
+ private:
+  std::vector<i32> all_, narrow_, wide_;
+  std::map<i32, i32> codes_;
+};
+
+}  // namespace
+
+void group_pitch_stats(FCON_PAGE_CTX& page, const GALLEY& galley) {
+  std::vector<PAIR_DISTANCES> digits(page.groups.size()), letters(page.groups.size());
+  constexpr u16 NO_PAIR = GALLEY_LETTER::LEFT_OUT | GALLEY_LETTER::SMALL_CAPS_START;
+  for (std::size_t i = 0; i + 1 < galley.letters.size(); ++i) {
+    const GALLEY_LETTER &a = galley.letters[i], &b = galley.letters[i + 1];
+    if (a.font <= 0 || a.has(GALLEY_LETTER::WORD_END | GALLEY_LETTER::LINE_END | NO_PAIR) || b.has(NO_PAIR)) continue;
+    if (b.is_break() || a.code == NO_CODE || b.code == NO_CODE) continue;
+    const u8 a_class = code_class(a.code), b_class = code_class(b.code);
+    if (!galley.dot_matrix && (a_class | b_class) & CODE_SIGN) continue;
+    const std::size_t group = static_cast<std::size_t>(a.font);
+    if (!(a_class & CODE_DIGIT))
+      letters[group].add(a, b);
+    else if (b_class & CODE_DIGIT)
+      digits[group].add(a, b);
+  }
+  for (std::size_t i = 1; i < page.groups.size(); ++i) {
+    FCON_FONT& group = page.groups[i];
+    group.digit_pitch = digits[i].pitch(galley.dot_matrix);
+    group.pitch = letters[i].pitch(galley.dot_matrix);
+    // Digits are as wide as each other in most proportional fonts, too.
+    if (group.pitch == FCON_FONT::PROPORTIONAL) group.digit_pitch = 0;
+  }
+}
+
+}  // namespace zenk

@@ -1,0 +1,105 @@
+// How words are set, told from drawn pages whose letters are known.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <memory>
+
+#include "Engine/pcon/letter_conversion.h"
+#include "drawn/drawn_page.h"
+#include "host/base/strings.h"
+#include "host/page/word_fonts.h"
+
+namespace zenk {
+namespace {
+
+// A page as another recognition module leaves it: true letters, nothing known of their fonts.
+std::unique_ptr<CPage> read_by_others(const drawn::Drawing& drawing) {
+  auto page = std::make_unique<CPage>();
+  page->Attach(IMAGE_OCR, drawing.bw.Clone());
+  std::vector<LETTER> letters;
+  for (std::size_t i = 0; i < drawing.letters.size(); ++i) {
+    const drawn::Letter& from = drawing.letters[i];
+    const bool ends_line = i + 1 == drawing.letters.size() || drawing.letters[i + 1].line != from.line;
+    const bool ends_word = ends_line || drawing.letters[i + 1].word != from.word;
+    LETTER letter;
+    letter.left = static_cast<u16>(from.box.left), letter.top = static_cast<u16>(from.box.top);
+    letter.width = static_cast<u16>(from.box.width()), letter.height = static_cast<u16>(from.box.height());
+    letter.code = static_cast<u16>(from.character);
+    letter.baseline = static_cast<i16>(drawing.lines[from.line].from.y);
+    letter.marks = static_cast<u16>((ends_word ? MARK_WORD_END : 0) | (ends_line ? MARK_LINE_END : 0));
+    letters.push_back(letter);
+    if (!ends_word) continue;
+    LETTER space = letter;
+    space.code = ' ', space.width = 5, space.marks = 0;
+    if (!ends_line) letters.push_back(space);
+  }
+  page->GetLetters().Attach(std::move(letters));
+  return page;
+}
+
+constexpr const char* TEXT =
+    "The harbour lay quiet until the <b>morning ferry</b> came round the point with its lamps still burning. Nobody on "
+    "the quay had expected <i>such weather</i> in the middle of June, and the old pilot said so to everyone who would "
+    "listen. By noon the wind had dropped again, and <b>forty</b> boats went out together to look for herring.";
+
+drawn::Drawing draw_text(const char* family) {
+  drawn::Page page{.width = 420, .height = 220};
+  page.add(drawn::Text{
+      .paragraphs = {{.text = "Boats at the northern harbour", .font = {.family = family, .size = 16, .bold = true}},
+                     {.text = TEXT, .font = {.family = family, .size = 10}},
+                     {.text = TEXT, .font = {.family = family, .size = 10}}},
+      .columns = {{20, 20, 380, 190}}});
+  return drawn::draw(page);
+}
+
+TEST(FontAttributes, TellsHowWordsAreSet) {
+  const struct {
+    const char* family;
+    FACE face;
+  } cases[] = {{"Liberation Serif", FACE::serif}, {"Liberation Sans", FACE::sans}, {"Liberation Mono", FACE::fixed}};
+  for (const auto& [family, face] : cases) {
+    const drawn::Drawing drawing = draw_text(family);
+    const std::unique_ptr<CPage> page = read_by_others(drawing);
+    ASSERT_EQ(pcon1(*page), ERR_OK);
+    const std::vector<WORD_FONT> words = word_fonts(*page);
+    ASSERT_EQ(words.size(), drawing.words.size());
+    std::vector<std::string> wrong;
+    for (std::size_t i = 0; i < words.size(); ++i) {
+      const drawn::Font& font = drawing.fonts[drawing.letters[drawing.words[i].first_letter].font];
+      const WORD_FONT& word = words[i];
+      if (word.bold != font.bold || word.italic != font.italic || word.face != face ||
+          std::abs(word.points - font.size) > 1)
+        wrong.push_back(utf8(word.text) + " is " + face_name(word.face) + " " + std::to_string(word.points) +
+                        (word.bold ? " bold" : "") + (word.italic ? " italic" : ""));
+    }
+    EXPECT_LE(wrong.size(), words.size() / 20) << family << testing::PrintToString(wrong);
+  }
+}
+
+TEST(FontAttributes, LeavesFixedLettersAlone) {
+  const std::unique_ptr<CPage> page = read_by_others(draw_text("Liberation Sans"));
+  for (LETTER& letter : page->GetLetters().letters()) letter.attributes_fixed = 1, letter.size = 7;
+  page->GetLetters().letters().back().attributes_fixed = 0;
+  ASSERT_EQ(pcon1(*page), ERR_OK);
+  for (const LETTER& letter : page->GetLetters().letters()) EXPECT_TRUE(!letter.attributes_fixed || letter.size == 7);
+  EXPECT_NE(page->GetLetters().Last()->size, 7);
+}
+
+// Letters come from recognition modules of all sorts: boxes beyond the page, without size, all in one place.
+TEST(FontAttributes, EndsForAnyLetters) {
+  const drawn::Drawing drawing = draw_text("Liberation Serif");
+  for (const i32 kind : {0, 1, 2, 3}) {
+    const std::unique_ptr<CPage> page = read_by_others(drawing);
+    std::vector<LETTER>& letters = page->GetLetters().letters();
+    for (std::size_t i = 0; i < letters.size(); ++i) {
+      if (kind == 0) letters[i].left = static_cast<u16>(i * 997), letters[i].height = static_cast<u16>(i * 31);
+      if (kind == 1) letters[i].width = letters[i].height = 0;
+      if (kind == 2) letters[i].left = letters[i].top = 10;
+      if (kind == 3) letters[i].marks = 0, letters[i].code = static_cast<u16>(i * 131), letters[i].zone = 40000;
+    }
+    EXPECT_EQ(pcon1(*page), ERR_OK) << kind;
+  }
+}
+
+}  // namespace
+}  // namespace zenk
