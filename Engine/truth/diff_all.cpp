@@ -16,6 +16,10 @@ ERR_COUNT* DIFF_ALL::selected() {
       return &str;
     case ATTRIBUTES:
       return &attr;
+    case LETTERS:
+      return &grp;
+    case CUTS:
+      return &chop;
     default:
       return nullptr;
   }
@@ -26,6 +30,10 @@ void gt_diff_run(DIFF_ALL& set, DIFF_PAGE& gt_page, DIFF_PAGE& engine_page) {
   set.engine_page = &engine_page;
   const i64 start = std::clock();
   diffall_align(gt_page, engine_page, set.gt_items, set.engine_items);
+  if (set.has_outlines()) {
+    set.grp.group_compare(gt_page, engine_page, gt_page.regions, engine_page.regions);
+    set.chop.chop_compare(gt_page, engine_page, gt_page.regions, engine_page.regions);
+  }
   set.attr.compare(gt_page, engine_page, set.gt_items, set.engine_items);
   set.str.compare_timed(gt_page, engine_page, set.gt_items, set.engine_items, start);
   set.zone.compare(gt_page, engine_page, set.gt_items, set.engine_items);
@@ -60,11 +68,15 @@ std::string gt_diff_next_error(DIFF_ALL& set, i32 index, MANWIN& engine_window, 
 }
 
 std::string diffall_summary(const DIFF_ALL& set) {
-  return set.str.counts_text() + set.attr.counts_text() + set.zone.counts_text();
+  std::string text = set.str.counts_text() + set.attr.counts_text() + set.zone.counts_text();
+  if (set.has_outlines()) text += set.grp.counts_text() + set.chop.counts_text();
+  return text;
 }
 
 std::string diffall_summary_names(const DIFF_ALL& set) {
-  return set.str.names_text() + set.attr.names_text() + set.zone.names_text();
+  std::string text = set.str.names_text() + set.attr.names_text() + set.zone.names_text();
+  if (set.has_outlines()) text += set.grp.names_text() + set.chop.names_text();
+  return text;
 }
 
 }  // namespace zenk

@@ -138,7 +138,10 @@ std::vector<CONFUSED_TEXT> text_confusions(const std::u16string& truth, const st
   std::u16string from, to;
   const auto close = [&] {
     if (from.size() == to.size())
-      for (std::size_t i = 0; i < from.size(); ++i) found.push_back({CAUSE::WRONG_LETTER, {from[i]}, {to[i]}});
+      for (std::size_t i = 0; i < from.size(); ++i) {
+        const std::u16string a(1, from[i]), b(1, to[i]);
+        found.push_back({cause_of(a, b), a, b});
+      }
     else
       found.push_back({cause_of(from, to), from, to});
     from.clear();

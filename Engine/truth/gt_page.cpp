@@ -1,6 +1,7 @@
 #include "Engine/truth/gt_page.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "Core/ocrclass/characters/font_statistics.h"
 #include "Core/ocrclass/records/candidate.h"
@@ -36,16 +37,25 @@ class RESULT_LETTERS {
       letter.style = result_host_letter(entry.choice, 0, *last->first_clump, last, style).attributes;
       for (const u16 code : choice_codes(*entry.choice)) add(letter, code);
     }
-    if (!last) return;
-    letter.code = ends_line(last->end_clump) ? LINE_BREAK : WORD_SPACE;
-    if (last->end_clump && last->end_clump->letters.front()) {
-      letter.letter = last->end_clump->letters.front();
-      letter.box = letter.letter->box;
-    }
-    page_.separate(letter);
+    if (last) end_word(letter, *last);
+  }
+
+  // A word that is left out still ends its line.
+  void skip_word(const WORD_CHOICE& reading) {
+    for (const WORD_ENTRY& entry : reading.entries | std::views::reverse)
+      if (entry.letter) return end_word({.region = &region_}, *entry.letter);
   }
 
  private:
+  void end_word(GT_LETTER separator, const LETTER_REC& last) {
+    separator.code = ends_line(last.end_clump) ? LINE_BREAK : WORD_SPACE;
+    if (last.end_clump && last.end_clump->letters.front()) {
+      separator.letter = last.end_clump->letters.front();
+      separator.box = separator.letter->box;
+    }
+    page_.separate(separator);
+  }
+
   void add(GT_LETTER letter, u16 code) {
     constexpr u16 HYPHEN_AT_LINE_END = 31;
     const bool at_line_end = clump_test_flags(*letter.letter->first_clump, CLUMP::LINE_END);
@@ -116,8 +126,10 @@ void gt_from_results(DIFF_PAGE& page, std::span<POLY_REGN* const> regions, bool 
     RESULT_LETTERS letters(page, *region);
     for (const REGION_WORD& word : region->chosen_words) {
       if (!word.alternative || !word.reading) continue;
-      if (skip_marked && word_alt_test_flag(*word.alternative, WORD_ALT::JUNK)) continue;
-      letters.add_word(*word.alternative, *word.reading);
+      if (skip_marked && word_alt_test_flag(*word.alternative, WORD_ALT::JUNK))
+        letters.skip_word(*word.reading);
+      else
+        letters.add_word(*word.alternative, *word.reading);
     }
     page.end_block();
   }

@@ -111,15 +111,16 @@ class CHAIN_SEARCH {
     gain = 0;
     for (i32 i = link.gt.first - 1, passed = 0; i >= letters_.range.first; --i, ++passed) {
       // From here on no chain can gain more.
-      if (top_ - passed < 0 || (found != NONE && top_ - passed <= gain)) break;
+      if (top_ - passed < 0 || (found != NONE && top_ - passed < gain)) break;
       if (const i32 chain = best_at(i); chain != NONE) {
         const NODE& last = node(chain);
         // Links stand in order on both sides, so the last one is the only one that may overlap.
         const bool follows = last.link.gt.end <= link.gt.first && last.link.engine.end <= at;
         if (follows && (!DENSE || last.link.engine.end == at)) {
           const i32 value = last.score - (DENSE ? passed : std::max(passed, at - last.link.engine.end));
-          if (found == NONE || value > gain) found = chain, gain = value;
-          if (last.link.engine.end == at) break;
+          // Of equal ones that with fewer gaps: a lost word is one gap, not letters here and there.
+          if (found == NONE || value > gain || (value == gain && last.score > node(found).score))
+            found = chain, gain = value;
         }
       }
       if (DENSE && code_at(letters_.page, i) != ANY_TEXT) break;

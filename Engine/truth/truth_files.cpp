@@ -5,8 +5,18 @@
 #include <vector>
 
 #include "Core/ocrclass/characters/character_codes.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/analysis/box_file.h"
+#include "Engine/analysis/page_tree_file.h"
 #include "Engine/analysis/region_text_file.h"
+#include "Engine/classifiers/pack/language_pack.h"
+#include "Engine/truth/gtxt_parser.h"
+#include "Engine/words/loop/word_loop.h"
+#include "Engine/words/page_languages.h"
+#include "Engine/words/repair/word_regrouping.h"
+#include "Engine/words/search/dictionaries.h"
 #include "host/base/log.h"
 #include "host/text/characters.h"
 #include "host/text/unicode_text.h"
@@ -70,16 +80,26 @@ void for_each_line(TEXT text, TAKE&& take) {
   }
 }
 
-void read_utf16(DIFF_PAGE& page, std::string_view bytes) {
+struct TEXT_LINES {
+  std::vector<std::u16string> lines;
+  bool was_utf16 = false;
+};
+
+TEXT_LINES utf16_lines(std::string_view bytes, bool swapped) {
   if (bytes.size() % 2) throw BAD_TRUTH("its last character is cut off");
   std::u16string text(bytes.size() / 2, 0);
   std::memcpy(text.data(), bytes.data(), bytes.size());
+  if (swapped)
+    for (char16_t& code : text) code = static_cast<char16_t>(code >> 8 | code << 8);
+  TEXT_LINES result{.was_utf16 = true};
   for_each_line(std::u16string_view(text),
-                [&](std::u16string_view line, std::size_t number) { add_line(page, line, number, false); });
+                [&](std::u16string_view line, std::size_t) { result.lines.emplace_back(line); });
+  return result;
 }
 
-void read_bytes(DIFF_PAGE& page, std::string_view bytes) {
-  std::vector<std::u16string> lines;
+TEXT_LINES byte_lines(std::string_view bytes) {
+  TEXT_LINES result;
+  std::vector<std::u16string>& lines = result.lines;
   std::size_t bad_line = 0;
   bool is_utf8 = false;  // some line can be nothing else
   for_each_line(bytes, [&](std::string_view line, std::size_t number) {
@@ -89,31 +109,78 @@ void read_bytes(DIFF_PAGE& page, std::string_view bytes) {
     else
       is_utf8 |= text.size() != line.size();
   });
-  if (bad_line && is_utf8) refuse_line(bad_line, "is no UTF-8");
-  if (bad_line) {
+  if (bad_line == 0) return result;
+  if (is_utf8) refuse_line(bad_line, "is no UTF-8");
+  for_each_line(bytes, [&](std::string_view line, std::size_t number) {
     constexpr int LATIN = 2;  // code page
-    for_each_line(bytes, [&](std::string_view line, std::size_t number) {
-      std::u16string& text = lines[number - 1];
-      text.clear();
-      for (const char byte : line) {
-        u16 code = 0;
-        if (!ChrConvCP2Unicode(LATIN, static_cast<u8>(byte), code)) refuse_line(number, "holds an unknown character");
-        text += static_cast<char16_t>(code);
-      }
-    });
-  }
-  for (std::size_t i = 0; i < lines.size(); ++i) add_line(page, lines[i], i + 1, true);
+    std::u16string& text = lines[number - 1];
+    text.clear();
+    for (const char byte : line) {
+      u16 code = 0;
+      if (!ChrConvCP2Unicode(LATIN, static_cast<u8>(byte), code)) refuse_line(number, "holds an unknown character");
+      text += static_cast<char16_t>(code);
+    }
+  });
+  return result;
+}
+
+TEXT_LINES read_lines(const char* path) {
+  const std::string bytes = read_file(path);
+  const std::string_view text = bytes;
+  constexpr std::string_view UTF16 = "\xff\xfe", SWAPPED = "\xfe\xff", UTF8 = "\xef\xbb\xbf";
+  if (text.starts_with(UTF16)) return utf16_lines(text.substr(UTF16.size()), false);
+  if (text.starts_with(SWAPPED)) return utf16_lines(text.substr(SWAPPED.size()), true);
+  return byte_lines(text.starts_with(UTF8) ? text.substr(UTF8.size()) : text);
 }
 
 void load_gt_text(DIFF_PAGE& page, const char* path) {
-  const std::string bytes = read_file(path);
-  std::string_view text = bytes;
-  constexpr std::string_view UTF16 = "\xff\xfe", UTF8 = "\xef\xbb\xbf";
-  if (text.starts_with(UTF16)) {
-    read_utf16(page, text.substr(UTF16.size()));
-  } else {
-    if (text.starts_with(UTF8)) text.remove_prefix(UTF8.size());
-    read_bytes(page, text);
+  const TEXT_LINES text = read_lines(path);
+  for (std::size_t i = 0; i < text.lines.size(); ++i) add_line(page, text.lines[i], i + 1, !text.was_utf16);
+  page.end_block();
+  layout_text_letters(page);
+}
+
+// --- Marked-up text ---
+
+u16 font_style(u8 font) {
+  switch (font) {
+    case GTXT_ENTRY::SERIF:
+      return LETTER_PROPORTIONAL | LETTER_SERIF;
+    case GTXT_ENTRY::FIXED_SERIF:
+      return LETTER_FIXED_PITCH | LETTER_SERIF;
+    case GTXT_ENTRY::SANS_SERIF:
+      return LETTER_PROPORTIONAL | LETTER_SANS_SERIF;
+    case GTXT_ENTRY::FIXED_SANS_SERIF:
+      return LETTER_FIXED_PITCH | LETTER_SANS_SERIF;
+    default:
+      return 0;
+  }
+}
+
+void load_gt_marked_text(DIFF_PAGE& page, const char* path) {
+  std::u16string text;
+  for (const std::u16string& line : read_lines(path).lines) text += line + u'\n';
+  const GTXT digest = gtxt_digest(text);
+  if (!digest.first_error.empty())
+    throw BAD_TRUTH("line " + std::to_string(digest.error_line) + ": " + digest.first_error);
+  std::size_t line = 1, line_ends = 0;  // line_ends: in the present run of blanks
+  for (const GTXT_ENTRY& entry : digest.entries) {
+    GT_LETTER letter;
+    letter.code = entry.code;
+    letter.style = static_cast<u16>(entry.style | font_style(entry.font));
+    if (entry.code == '\n') {
+      ++line;
+      letter.code = ++line_ends == 1 ? LINE_BREAK : BLOCK_BREAK;
+      page.separate(letter);
+    } else if (entry.code == ' ' || entry.code == '\t') {
+      letter.code = WORD_SPACE;
+      page.separate(letter);
+    } else if (entry.code < ' ') {
+      refuse_line(line, "holds a control character");
+    } else {
+      line_ends = 0;
+      page.letters.push_back(letter);
+    }
   }
   page.end_block();
   layout_text_letters(page);
@@ -185,16 +252,42 @@ void load_gt_lcs(DIFF_PAGE& page, const char* path) {
   gt_letters_from_lcs(page, records);
 }
 
+// --- Page files ---
+
+// A page file keeps letters and words, but no readings.
+void prepare_gt_regions(std::span<POLY_REGN* const> regions) {
+  constexpr int SCORE_MODE = 1;
+  for (POLY_REGN* region : regions) {
+    SetCurrentLanguage(region->language);
+    for (WORD_REC* word : region->words)
+      for (WORD_ALT* alternative : word->alternatives)
+        watch_update_alternatives(*alternative, SCORE_MODE, *region, word_machines());
+    regroup_words(language_pack(), *region);
+  }
+}
+
+void load_gt_cg(DIFF_PAGE& page, const char* path) {
+  if (load_outline_tree(path, page.outline_tree, nullptr) != 0) throw BAD_TRUTH("it is no page file");
+  std::vector<POLY_REGN*> text, others;
+  region_tree_regroup(page.outline_tree, text, others, true);
+  prepare_gt_regions(text);
+  gt_from_results(page, text, true);
+}
+
 }  // namespace
 
 i32 load_gt_file(DIFF_PAGE& page, const char* path, std::string& problem) {
   const std::string_view name = path;
   diff_page_clear(page);
   try {
-    if (name.ends_with(".xy") || name.ends_with(".pxy"))
+    if (name.ends_with(".cg") || name.ends_with(".pcg"))
+      load_gt_cg(page, path);
+    else if (name.ends_with(".xy") || name.ends_with(".pxy"))
       load_gt_box_file(page, path);
     else if (name.ends_with(".lcs"))
       load_gt_lcs(page, path);
+    else if (name.ends_with(".gtxt"))
+      load_gt_marked_text(page, path);
     else
       load_gt_text(page, path);
     return 0;

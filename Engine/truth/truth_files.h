@@ -1,5 +1,6 @@
-// Reads the true text of a page. The file's ending, in small letters, tells its form: ".xy" and ".pxy" are boxes,
-// ".lcs" the host's letters; anything else is plain text in UTF-8, UTF-16 or an 8-bit code page.
+// Reads the true text of a page. The file's ending, in small letters, tells its form: ".cg" and ".pcg" are page files
+// of the engine, ".xy" and ".pxy" boxes, ".lcs" the host's letters, ".gtxt" marked-up text; anything else is plain
+// text. Texts are in UTF-8, UTF-16 or an 8-bit code page.
 #pragma once
 
 #include <stdexcept>

@@ -35,6 +35,8 @@ TEST(Comparison, CountsWhatWasChangedAndNothingElse) {
       {"a space less", changed("kitchen floor", "kitchenfloor"), 0, 0, 2, 0, 0, 0},
       {"a space elsewhere", changed("the first", "thef irst"), 0, 0, 0, 0, 0, 0, 1},
       {"a word less", changed("somewhere ", ""), 0, 0, 0, 1, 0, 0},
+      {"a word less, whose last letter ends the one before it", changed("somewhere under", "somewhere"), 0, 0, 0, 1, 0,
+       0},
       {"a word more", changed("the rain", "the 4711 rain"), 0, 0, 0, 0, 1, 0},
       {"a line less", changed("and somewhere under the table a kitten complained.\n", ""), 0, 0, 0, 8, 0, 0},
       {"a word elsewhere", changed("spring, ", "").replace(0, 0, "spring, "), 0, 0, 0, 0, 0, 1},

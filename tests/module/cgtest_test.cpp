@@ -1,0 +1,58 @@
+// The comparison of a whole page with its truth, through the programs that a developer uses.
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <string>
+
+#include "drawn/sample_pages.h"
+#include "tests/temporary_folder.h"
+
+namespace zenk {
+namespace {
+
+struct OUTPUT {
+  std::string text;
+  int status = -1;
+
+  int total(const std::string& name) const {
+    const std::size_t at = text.find(name + "\t");
+    return at == text.npos ? -1 : std::atoi(text.c_str() + at + name.size() + 1);
+  }
+};
+
+OUTPUT run(const TEMPORARY_FOLDER& folder, const std::string& command) {
+  std::FILE* program = popen(("cd " + folder.path().string() + " && " ZENK_BIN "/" + command + " 2>&1").c_str(), "r");
+  OUTPUT output;
+  for (int c; program && (c = std::fgetc(program)) != EOF;) output.text += static_cast<char>(c);
+  const int ended = program ? pclose(program) : -1;
+  if (WIFEXITED(ended)) output.status = WEXITSTATUS(ended);
+  return output;
+}
+
+TEST(Cgtest, ComparesAPageWithItsTextAndWithItself) {
+  const TEMPORARY_FOLDER folder;
+  const drawn::Drawing drawing = drawn::draw(drawn::letter_page());
+  ASSERT_EQ(drawing.bw.Save(folder.file("page.tif").c_str()), 0);
+  std::ofstream(folder.file("page.txt")) << drawn::text_of(drawing);
+  std::ofstream(folder.file("bad.txt")) << "one\ntwo\x01\n";
+
+  const OUTPUT text = run(folder, "cgtest page.tif page.txt");
+  EXPECT_EQ(text.status, 0) << text.text;
+  EXPECT_GT(text.total("true words"), 100);
+  EXPECT_GT(text.total("right"), text.total("true words") * 9 / 10);
+
+  // The page file of a run is the truth of the next one.
+  run(folder, "readpage --set teeout_co=1 --set arg_o=page page.tif");
+  const OUTPUT itself = run(folder, "readpage --set arg_t=page.co.cg --set arg_o=again page.tif && cat again.gt.txt");
+  EXPECT_EQ(itself.total("right"), itself.total("true words")) << itself.text;
+
+  const OUTPUT refused = run(folder, "cgtest page.tif bad.txt");
+  EXPECT_EQ(refused.status, 1);
+  EXPECT_NE(refused.text.find("line 2 holds a control character"), std::string::npos) << refused.text;
+}
+
+}  // namespace
+}  // namespace zenk
