@@ -18,6 +18,7 @@
 #include "Orvel/records/page_descriptor.h"
 #include "Orvel/services/page_services.h"
 #include "Orvel/zones/tagged_pdf.h"
+#include "Orvel/zones/zone_conversion.h"
 #include "host/base/log.h"
 #include "host/base/memory.h"
 #include "host/base/settings.h"
@@ -164,6 +165,7 @@ RECERR make_whole_page_zone(CPage& page) {
   const tagSIZE size = page.GetImgSize(IMAGE_PAGE_PARSE);
   CZone zone;
   zone.type = WT_GRAPHIC;
+  zone.module = ENGINE_MODULE;
   zone.value_a = WHOLE_PAGE;
   zone.rect = {0, 0, size.cx, size.cy};
   page.InsertOCRZone(0, zone);
@@ -216,9 +218,13 @@ RECERR locate_zones(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBACK ca
   keep_freed_memory();
   if (flags & DECOMP_NO_PROGRESS) callback = nullptr;
   if (sts_bMRCEnablePageparseExtend) flags |= DECOMP_LAYERS;
-  if (is_pdf_page_as_picture(page, descriptor)) return make_whole_page_zone(page);
-
   PageResults results(page);
+  // Pictures that an earlier run has found may come back as the host's marks.
+  if (!(flags & DECOMP_ZONE_MARKS)) drop_found_zones(page);
+  if (is_pdf_page_as_picture(page, descriptor)) {
+    results.keep();
+    return make_whole_page_zone(page);
+  }
   if ((descriptor & VARIANT) == TABLES_KNOWN) descriptor = (descriptor & ~u32{TABLE_KIND}) | NO_TABLES;
   const DescriptorOfRun descriptor_of_run(page, descriptor);
   const RECERR code = take_road(page, descriptor, flags, callback, callback_context);

@@ -158,10 +158,6 @@ RECERR prepare_page(CPage& page, PROGRESS_CALLBACK callback, void* callback_cont
   // The user's zones are to be read, or the whole page. Zones that were found before have lost their text with the
   // context, and are found anew.
   const bool has_zones = page.UserZoneCount() > 0;
-  if (!has_zones) {
-    page.FreeOCRZoneBuffer();
-    page.DeleteLine(-1);
-  }
   if (const RECERR code = locate_zones(page, has_zones ? ZONES_ONLY : PLAIN_PAGE, 0, callback, callback_context))
     return code;
   return page.engine_ctx ? ERR_OK : ERR_NO_CONTEXT;

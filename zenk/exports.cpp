@@ -48,10 +48,32 @@ NUMBER guarded_number(NUMBER failure, BODY&& body) {
   return answer;
 }
 
+// Calls on this thread that may be in the middle of the engine's records while a callback of the host runs.
+thread_local int open_calls = 0;
+
+class OpenCall {
+ public:
+  OpenCall() { ++open_calls; }
+  ~OpenCall() { --open_calls; }
+  OpenCall(const OpenCall&) = delete;
+  OpenCall& operator=(const OpenCall&) = delete;
+};
+
+// Runs what changes or drops records of the engine. A callback that asks for it would take them from under the call
+// that it belongs to, and is refused.
+template <class BODY>
+RECERR as_job(BODY&& body) {
+  return guarded([&]() -> RECERR {
+    if (open_calls > 0) return zTorSetError(ERR_NO_CONTEXT, __FILE__, __LINE__, "called from a callback of the engine");
+    const OpenCall call;
+    return body();
+  });
+}
+
 // Runs `body(page)` on the page behind the host's handle.
 template <class BODY>
 RECERR on_page(CPage* handle, BODY&& body) {
-  return guarded([&]() -> RECERR {
+  return as_job([&]() -> RECERR {
     CPage* page = CPage::CheckHandle(handle);
     if (!page) return ERR_BAD_HANDLE;
     const KnownResolution resolution(*page);
@@ -59,10 +81,16 @@ RECERR on_page(CPage* handle, BODY&& body) {
   });
 }
 
-// Runs `body(context)` on what the engine keeps of the page since zone location.
+// Runs `body(context)`, which only reads, on what the engine keeps of the page since zone location.
 template <class BODY>
 RECERR on_context(CPage* handle, BODY&& body) {
-  return on_page(handle, [&](CPage& page) { return page.engine_ctx ? body(*page.engine_ctx) : ERR_NO_CONTEXT; });
+  return guarded([&]() -> RECERR {
+    CPage* page = CPage::CheckHandle(handle);
+    if (!page) return ERR_BAD_HANDLE;
+    const KnownResolution resolution(*page);
+    const OpenCall call;
+    return page->engine_ctx ? body(*page->engine_ctx) : ERR_NO_CONTEXT;
+  });
 }
 
 }  // namespace
@@ -75,7 +103,7 @@ extern "C" {
 ZENK_EXPORT RECERR InitOrvel() { return ERR_OK; }
 ZENK_EXPORT RECERR QuitOrvel() { return ERR_OK; }
 ZENK_EXPORT RECERR InitRecognition() { return ERR_OK; }
-ZENK_EXPORT RECERR ShutdownRecognition() { return guarded(shutdown_recognition); }
+ZENK_EXPORT RECERR ShutdownRecognition() { return as_job(shutdown_recognition); }
 
 ZENK_EXPORT RECERR CancelProcess() {
   engine_state().cancel(ERR_CANCELLED);
@@ -176,7 +204,7 @@ ZENK_EXPORT RECERR OrvelLineRemoval(CImage* image, const IMAGE_AREA* area, RLINE
   if (!lines != !count) return ERR_NO_CONTEXT;
   if (lines) *lines = nullptr, *count = 0;
   if (!image) return ERR_NO_IMAGE;
-  return guarded([&] {
+  return as_job([&] {
     engine_state().allow();
     const KnownResolution resolution(*image);
     return line_removal_main(*image, area, lines, count, flags, parameter, user_lines, user_count);
@@ -186,7 +214,7 @@ ZENK_EXPORT RECERR OrvelLineRemoval(CImage* image, const IMAGE_AREA* area, RLINE
 ZENK_EXPORT RECERR OrvelSegmentation(CImage* image, const IMAGE_AREA* area, CLUMP_CALLBACK callback, void* context) {
   if (!callback) return ERR_NO_CONTEXT;
   if (!image) return ERR_NO_IMAGE;
-  return guarded([&] {
+  return as_job([&] {
     const KnownResolution resolution(*image);
     return segment_image(*image, area, callback, context);
   });
@@ -194,7 +222,7 @@ ZENK_EXPORT RECERR OrvelSegmentation(CImage* image, const IMAGE_AREA* area, CLUM
 
 ZENK_EXPORT RECERR RemoveIncompleteObjects(CImage* image, const tagRECT* area, u32 max_hole) {
   if (!image) return ERR_NO_IMAGE;
-  return guarded([&] {
+  return as_job([&] {
     const KnownResolution resolution(*image);
     return remove_incomplete_objects(*image, area ? *area : image->bounds(), max_hole);
   });

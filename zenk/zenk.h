@@ -4,6 +4,10 @@
 // well. One page at a time, all on the caller's thread; only CancelProcess may come from anywhere, a signal handler
 // included.
 //
+// A callback may call CancelProcess, and what only tells of a page (GetMargins to CreateHorLineRects below). All else
+// that works on pages and images is refused there with ERR_NO_CONTEXT and changes nothing. Nor may a callback delete the
+// page.
+//
 // A RECERR is 0 or a code of host/types.h, also where a callback of the host throws. Functions that answer a number say
 // what they answer on failure. A page that is no living one gives ERR_BAD_HANDLE, a null result pointer ERR_NO_CONTEXT,
 // and a service that needs the engine's analysis of a page ERR_NO_CONTEXT before zone location and after the release.

@@ -64,9 +64,10 @@ std::vector<RLINE> lines_of(const CPage& page) {
   return lines;
 }
 
+// Adds the other page's lines, but for those that this one has already, as from an earlier run.
 void merge_page_lines(CPage& page, const CPage& other) {
   std::vector<RLINE> merged;
-  if (MergeLines(lines_of(page), lines_of(other), merged) <= 0) return;
+  if (MergeLines(lines_of(page), lines_of(other), merged) <= page.LineCount()) return;
   page.DeleteLine(-1);
   for (const RLINE& line : merged) page.InsertLine(-1, line);
 }
@@ -102,7 +103,10 @@ RECERR LineDetection(CPage& page, const CImage& page_image, const CImage& mask, 
     if (code == ERR_OK) merge_page_lines(searched, found_by_force);
   }
   ZENK_LOG(LOG_JOB, 6, "AttachLines...\n");
-  page.AttachLines(searched);
+  if (page.LineCount() == 0)
+    page.AttachLines(searched);
+  else
+    merge_page_lines(page, searched);
   if (sts_DecompTableFlags & ERASE_STUBS) clear_line_stubs_on_page_lines(page, *image, view);
   return code;
 }

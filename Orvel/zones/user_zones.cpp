@@ -13,6 +13,7 @@
 #include "Engine/pcon/rectangles/rectangle_sets.h"
 #include "Orvel/records/page_descriptor.h"
 #include "Orvel/zones/page_mask.h"
+#include "Orvel/zones/zone_conversion.h"
 #include "host/page/recognition.h"
 
 namespace zenk {
@@ -85,6 +86,7 @@ int copy_user_zone(CPage& page, int index) {
     if (page.OCRZone(i).user_zone == index && page.OCRZone(i).zflags & ZONE_FROM_USER) return i;
   const int copy = page.OCRZoneCount();
   if (!page.InsertOCRZone(copy, page.UserZone(index))) return NO_ZONE;
+  page.OCRZone(copy).options |= ZONE_MADE_FROM_USER;
   page.SetOCRZoneOrder(copy, index);
   page.SetOCRZoneUserZoneIndex(copy, index);
   page.SetOCRZoneZflags(copy, ZONE_FROM_USER, true);
@@ -300,7 +302,8 @@ void fill_outside_user_zones(CPage& page, u32 descriptor) {
     }
   }
   for (const tagRECT& rest : rect_without(bounds, known))
-    page.InsertOCRZone(page.OCRZoneCount(), {.rect = rest, .type = WT_IGNORE, .filling_method = MADE_ZONE});
+    page.InsertOCRZone(page.OCRZoneCount(),
+                       {.rect = rest, .type = WT_IGNORE, .filling_method = MADE_ZONE, .module = ENGINE_MODULE});
 }
 
 bool frame_matches_rect(const CPage& page, const tagRECT& rect) {

@@ -25,6 +25,8 @@ constexpr int NEW_ZONE = -1;
 
 enum RETAIN_COLOUR : i32 { RETAIN_NONE = 0, RETAIN_COLOURS = 1 };
 
+CZone blank_zone() { return {.module = ENGINE_MODULE}; }
+
 struct Conversion {
   CPage& page;
   const ZONE_SOURCE& source;
@@ -139,15 +141,14 @@ bool makes_text_zone(const Conversion& job, const POLY_REGN& region) {
 }
 
 void add_text_zone(const Conversion& job, POLY_REGN& region) {
-  constexpr u32 FROM_USER_ZONE = 0x1000000;  // option
   constexpr u16 LOW_FLAGS = 3, SURE_TEXT = 0x80;
   std::vector<tagRECT> rects = clipped_rects(job, region);
   std::erase_if(rects, is_outside);
   if (rects.empty()) return;
-  CZone zone;
+  CZone zone = blank_zone();
   if (region.order >= 0 && region.order < job.page.UserZoneCount()) {
     zone = job.page.UserZone(region.order);
-    zone.options = FROM_USER_ZONE;
+    zone.options = ZONE_MADE_FROM_USER;
     if (zone.type != WT_VERTTEXT) zone.type = WT_FLOW;
   }
   zone.SetRects(rects);
@@ -181,7 +182,7 @@ void add_rotated_text(const Conversion& job, POLY_REGN& region) {
   const std::optional<i32> type =
       rects.size() == 1 && !is_outside(rects[0]) ? rotated_text_type(job, rects[0]) : std::nullopt;
   if (type) {
-    CZone zone;
+    CZone zone = blank_zone();
     zone.type = *type;
     zone.SetRects(rects);
     zone.value_b = region.zone_attr;
@@ -200,7 +201,7 @@ void graphic_zones_from_blocks(const Conversion& job) {
     if (!is_picture(*region) || is_text) continue;
     const std::vector<tagRECT> rects = clipped_rects(job, *region);
     if (rects.empty() || std::ranges::any_of(rects, is_outside)) continue;
-    CZone zone;
+    CZone zone = blank_zone();
     zone.type = WT_GRAPHIC;
     zone.SetRects(rects);
     const int index = job.page.OCRZoneCount();
@@ -235,6 +236,13 @@ void number_blocks(const POLY_LIST& tree, i32 first) {
       if (is_found) region->zone_ref = first++;
       return is_found;
     });
+}
+
+void drop_found_zones(CPage& page) {
+  for (int i = page.OCRZoneCount(); i-- > 0;) {
+    const CZone& zone = page.OCRZone(i);
+    if (zone.module == ENGINE_MODULE || zone.options & ZONE_MADE_FROM_USER) page.DeleteOCRZone(i);
+  }
 }
 
 RECERR zconv_blocks_to_zones(CPage& page, const ZONE_SOURCE& source) {

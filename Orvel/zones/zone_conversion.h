@@ -24,6 +24,11 @@ struct ZONE_SOURCE {
   bool keep_table_text = false;  // text of tables makes zones of its own
 };
 
+// Zones that a run makes carry this engine's module number, or this option when they are copies of a user zone.
+inline constexpr u32 ZONE_MADE_FROM_USER = 0x1000000;
+// Drops the zones that an earlier run has made. The host's own stay.
+void drop_found_zones(CPage& page);
+
 // Makes an OCR zone for each block, fills in those that table finding has made, and sorts all by their order.
 RECERR zconv_blocks_to_zones(CPage& page, const ZONE_SOURCE& source);
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <numeric>
+#include <optional>
 
 #include "host/base/log.h"
 #include "host/decomposition/decomposition.h"
@@ -371,6 +372,16 @@ bool is_comb(const Grid& grid, const std::vector<Block>& cells) {
          });
 }
 
+bool is_in_user_table(const CPage& page, const tagRECT& rect) {
+  for (int i = 0; i < page.UserZoneCount(); ++i) {
+    const tagRECT common = intersection(page.UserZone(i).rect, rect);
+    if (page.UserZone(i).type == WT_TABLE && !common.is_empty() &&
+        2 * i64{common.width()} * common.height() > i64{rect.width()} * rect.height())
+      return true;
+  }
+  return false;
+}
+
 void insert_tables(CPage& page, const Grid& grid) {
   DrawnCells drawn(grid);
   for (const Block& block : drawn.blocks()) {
@@ -384,30 +395,85 @@ void insert_tables(CPage& page, const Grid& grid) {
     zone.module = ENGINE_MODULE;
     zone.AddRect(grid.columns.edges[block.column0], grid.rows.edges[block.row0], grid.columns.edges[block.column1],
                  grid.rows.edges[block.row1]);
+    if (is_in_user_table(page, zone.rect)) continue;
     zone.table = table_of(grid, block, cells);
     page.InsertOCRZone(page.OCRZoneCount(), zone);
   }
 }
 
-// The rules inside a zone, and the zone's own sides.
+constexpr Axis AXES[] = {HORIZONTAL, VERTICAL};
+
+// An area by its axes: where rules along an axis begin and end, and between which places they stand.
+struct Span {
+  i32 from, to, first, last;
+  Span(const tagRECT& area, Axis axis)
+      : from(axis == HORIZONTAL ? area.left : area.top),
+        to(axis == HORIZONTAL ? area.right : area.bottom),
+        first(axis == HORIZONTAL ? area.top : area.left),
+        last(axis == HORIZONTAL ? area.bottom : area.right) {}
+  bool crosses(const Rule& rule) const { return rule.at > first && rule.at < last && rule.from < to && rule.to > from; }
+};
+
+// The frame that a zone's rules draw, when it fills most of the zone and none of them runs on beyond it.
+std::optional<tagRECT> frame_inside(const Rules& page_rules, const tagRECT& zone, i32 reach) {
+  Rules rules;
+  for (const Axis axis : AXES)
+    std::ranges::copy_if(page_rules[axis], std::back_inserter(rules[axis]),
+                         [span = Span(zone, axis)](const Rule& rule) { return span.crosses(rule); });
+  if (rules[HORIZONTAL].size() < 2 || rules[VERTICAL].size() < 2) return std::nullopt;
+  const auto [top, bottom] = std::ranges::minmax(rules[HORIZONTAL], {}, &Rule::at);
+  const auto [left, right] = std::ranges::minmax(rules[VERTICAL], {}, &Rule::at);
+  const tagRECT frame{left.at, top.at, right.at, bottom.at};
+  if (2 * frame.width() < zone.width() || 2 * frame.height() < zone.height()) return std::nullopt;
+  for (const Axis axis : AXES) {
+    const Span span(frame, axis);
+    i32 drawn_first = 0, drawn_last = 0;  // of its two sides along the axis
+    for (const Rule& rule : rules[axis]) {
+      if (rule.from < span.from - reach || rule.to > span.to + reach) return std::nullopt;
+      if (rule.at <= span.first + reach) drawn_first += rule.to - rule.from;
+      if (rule.at >= span.last - reach) drawn_last += rule.to - rule.from;
+    }
+    if (100 * std::min(drawn_first, drawn_last) < COVERED_PERCENT * (span.to - span.from)) return std::nullopt;
+  }
+  return frame;
+}
+
+// The rules inside a zone, and the zone's own sides. Who draws a zone by hand leaves some room around the table: its
+// frame stands for the zone's sides, and so does a rule too near to them for a row of text.
 Rules rules_inside(const Rules& page_rules, const tagRECT& zone, i32 reach) {
+  tagRECT table{zone.left + reach, zone.top + reach, zone.right - reach, zone.bottom - reach};
+  if (const std::optional<tagRECT> frame = frame_inside(page_rules, zone, reach)) table = *frame;
   Rules inside;
-  const i32 ends[2][2] = {{zone.left, zone.right}, {zone.top, zone.bottom}};
-  for (int axis : {HORIZONTAL, VERTICAL}) {
-    const auto& [from, to] = ends[axis];
-    const auto& [first, last] = ends[1 - axis];
-    inside[axis] = {{first, from, to, 0}, {last, from, to, 0}};
+  for (const Axis axis : AXES) {
+    const Span all(zone, axis), inner(table, axis);
+    const auto end_of = [&](i32 place) {
+      return place <= inner.from + reach ? all.from : place >= inner.to - reach ? all.to : place;
+    };
+    inside[axis] = {{all.first, all.from, all.to, 0}, {all.last, all.from, all.to, 0}};
     for (const Rule& rule : page_rules[axis])
-      if (rule.at > first + reach && rule.at < last - reach && rule.from < to && rule.to > from)
-        inside[axis].push_back({rule.at, std::max(rule.from, from), std::min(rule.to, to), rule.width});
+      if (all.crosses(rule) && rule.at > inner.first + reach && rule.at < inner.last - reach)
+        inside[axis].push_back({rule.at, end_of(rule.from), end_of(rule.to), rule.width});
   }
   return inside;
+}
+
+// The tables that the user has drawn a zone around stay, whatever rules there are in them.
+void insert_user_tables(CPage& page) {
+  for (int i = 0; i < page.UserZoneCount(); ++i) {
+    CZone zone = page.UserZone(i);
+    if (zone.type != WT_TABLE) continue;
+    zone.module = ENGINE_MODULE;
+    zone.user_zone = zone.order = i;
+    zone.zflags |= ZONE_FROM_USER;
+    page.InsertOCRZone(page.OCRZoneCount(), zone);
+  }
 }
 
 }  // namespace
 
 RECERR FindGriddedTables(CPage& page, u32 /*descriptor*/, bool) {
   const i32 reach = reach_of(page);
+  insert_user_tables(page);
   for (const Rules& group : touching_groups(rules_of(page), reach)) {
     Grid grid(group, reach);
     if (grid.empty()) continue;

@@ -166,6 +166,25 @@ TEST(DecompositionTest, TableZonesGetTheirCells) {
   EXPECT_EQ(page.OCRZone(1).table->GetCellNumber(), 1);
 }
 
+// Nobody draws a zone to the pixel.
+TEST(DecompositionTest, TablesInZonesWithRoomAround) {
+  for (const bool framed : {true, false})
+    for (const i32 room : {-6, 0, 6, 16, 40, 90}) {
+      if (!framed && room > 16) continue;  // then there may be a row outside the rules
+      CPage page;
+      for (i32 row = 0; row <= 5; ++row)
+        if (framed || row % 5) page.InsertLine(-1, line(100, 100 + 60 * row, 700, 100 + 60 * row));
+      for (i32 column = 0; column <= 3; ++column)
+        if (framed || column % 3) page.InsertLine(-1, line(100 + 200 * column, 100, 100 + 200 * column, 400));
+      CZone zone;
+      zone.type = WT_TABLE;
+      zone.AddRect(100 - room, 100 - room, 700 + room, 400 + room);
+      ASSERT_TRUE(page.InsertOCRZone(0, zone));
+      ASSERT_EQ(TableParse(page, false), ERR_OK);
+      EXPECT_EQ(page.OCRZone(0).table->GetCellNumber(), 15) << room << (framed ? ", framed" : ", open");
+    }
+}
+
 TEST(DecompositionTest, MergingKeepsEachRuleOnce) {
   const std::vector<RLINE> a = {line(700, 0, 700, 300), line(100, 500, 900, 500)};
   const std::vector<RLINE> b = {line(200, 502, 800, 502), line(100, 300, 400, 300), line(600, 498, 1400, 498)};

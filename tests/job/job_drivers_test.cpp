@@ -37,7 +37,9 @@ TEST(Recognition, ReadsThePageAgainAndAgain) {
   const int zones = page->OCRZoneCount();
   ASSERT_GT(zones, 0);
   std::string text, again;
-  EXPECT_EQ(recognise(*page, [](const PROGRESS_RECORD*, void*) { return ERR_OK; }, &text), ERR_OK);
+  EXPECT_EQ(recognise(
+                *page, [](const PROGRESS_RECORD*, void*) { return ERR_OK; }, &text),
+            ERR_OK);
   EXPECT_GT(text.size(), 100u);
   EXPECT_EQ(engine_state().progress_callback, nullptr);
   ASSERT_TRUE(page->engine_ctx);
@@ -48,6 +50,37 @@ TEST(Recognition, ReadsThePageAgainAndAgain) {
   free_orvel_data(*page, false);
   EXPECT_EQ(recognise(*page, nullptr, &again), ERR_OK);
   EXPECT_EQ(again, text);
+  EXPECT_EQ(page->OCRZoneCount(), zones);
+  EXPECT_EQ(__OrvelPostProcess(0, *page, false, false, false, 0), ERR_OK);
+  EXPECT_EQ(recognise(*page, nullptr, &again), ERR_OK);
+  EXPECT_EQ(again, text);
+  EXPECT_EQ(page->OCRZoneCount(), zones);
+}
+
+TEST(Recognition, ReadsATableOfTheUserThatHasNoRules) {
+  drawn::Page table;
+  constexpr const char* GOODS[] = {"apples", "barley", "candles", "dates", "eggs", "flour"};
+  for (i32 column = 0; column < 3; ++column) {
+    drawn::Text text{.columns = {{60.0 + 160 * column, 100, 120, 200}}};
+    for (const char* goods : GOODS) text.paragraphs.push_back({.text = goods, .align = drawn::Align::left});
+    table.add(text);
+  }
+  const std::unique_ptr<CPage> page = loaded(table);
+  CZone zone;
+  zone.type = WT_TABLE;
+  zone.AddRect(200, 380, 2000, 900);
+  ASSERT_TRUE(page->InsertUserZone(0, zone));
+  for (const u32 descriptor : {PLAIN, 0x10101u}) {
+    SCOPED_TRACE(descriptor);
+    ASSERT_EQ(locate_zones(*page, descriptor, 0, nullptr, nullptr), ERR_OK);
+    ASSERT_EQ(page->OCRZoneCount(), 1) << zone_lines(*page, false);
+    EXPECT_EQ(page->OCRZone(0).type, WT_TABLE);
+    EXPECT_EQ(page->OCRZone(0).rect, zone.rect);
+    EXPECT_EQ(page->OCRZone(0).user_zone, 0);
+    std::string text;
+    EXPECT_EQ(recognise(*page, nullptr, &text), ERR_OK);
+    for (const char* goods : GOODS) EXPECT_NE(text.find(goods), std::string::npos) << goods << " in\n" << text;
+  }
 }
 
 TEST(Recognition, LocatesZonesWhenNobodyHas) {

@@ -256,7 +256,66 @@ TEST(ZoneLocation, ResolutionsThatCannotBeTrueCountAsUsual) {
   }
 }
 
+TEST(ZoneLocation, ASecondRunReplacesTheFirst) {
+  const LoadedModule module;
+  for (const drawn::Page& drawn_page : {drawn::columns_page(2), drawn::form_page()}) {
+    const std::unique_ptr<CPage> page = page_of(drawn::draw(drawn_page).bw);
+    CZone of_host;
+    of_host.type = WT_GRAPHIC;
+    of_host.AddRect(5, 5, 40, 40);
+    RLINE line_of_host;
+    line_of_host.x1 = 100, line_of_host.x2 = 900, line_of_host.y1 = line_of_host.y2 = 20;
+    ASSERT_TRUE(page->InsertOCRZone(0, of_host));
+    ASSERT_TRUE(page->InsertLine(-1, line_of_host));
+    std::string zones;
+    int lines = 0;
+    for (int run = 0; run < 3; ++run) {
+      ASSERT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, 0, nullptr, nullptr), ERR_OK);
+      if (run == 0) zones = zone_lines(*page, false), lines = page->LineCount();
+      EXPECT_EQ(zone_lines(*page, false), zones);
+      EXPECT_EQ(page->LineCount(), lines);
+      EXPECT_NE(zones.find("5 5 35 35 Graphic"), std::string::npos);
+    }
+  }
+}
+
 // --- Ends ---
+
+// What a callback asks of the engine in the middle of a job: nothing is taken from under it.
+TEST(ZoneLocation, CallbacksMayNotDisturbTheJob) {
+  struct Host {
+    const LoadedModule& module;
+    CPage* page;
+    int calls = 0;
+
+    static RECERR on_progress(const PROGRESS_RECORD*, void* context) {
+      Host& host = *static_cast<Host*>(context);
+      const LoadedModule& module = host.module;
+      ++host.calls;
+      CLetterCont letters;
+      EXPECT_EQ(EXPORT(module, FreeOrvelData)(host.page, false), ERR_NO_CONTEXT);
+      EXPECT_EQ(EXPORT(module, OrvelPostProcess)(0, host.page, false, false, false, 0), ERR_NO_CONTEXT);
+      EXPECT_EQ(EXPORT(module, LocateOrvelZones)(host.page, PLAIN_PAGE, 0, nullptr, nullptr), ERR_NO_CONTEXT);
+      EXPECT_EQ(EXPORT(module, OrvelRecognize)(host.page, nullptr, nullptr, nullptr, &letters, 0), ERR_NO_CONTEXT);
+      EXPECT_EQ(EXPORT(module, ShutdownRecognition)(), ERR_NO_CONTEXT);
+      i32 count = 0;
+      EXPECT_EQ(EXPORT(module, GetCountSignatureArea)(host.page, &count), ERR_OK);
+      return ERR_OK;
+    }
+  };
+  const LoadedModule module;
+  const CImage image = drawn::draw(drawn::letter_page(), {.dpi = 150}).bw;
+  const std::unique_ptr<CPage> page = page_of(image), quiet_page = page_of(image);
+  Host host{module, page.get()};
+  CLetterCont letters;
+  ASSERT_EQ(EXPORT(module, LocateOrvelZones)(quiet_page.get(), PLAIN_PAGE, 0, nullptr, nullptr), ERR_OK);
+  ASSERT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, 0, Host::on_progress, &host), ERR_OK);
+  EXPECT_EQ(zone_lines(*page, false), zone_lines(*quiet_page, false));
+  const int of_location = host.calls;
+  EXPECT_EQ(EXPORT(module, OrvelRecognize)(page.get(), Host::on_progress, &host, nullptr, &letters, 0), ERR_OK);
+  EXPECT_GT(host.calls, of_location);
+  EXPECT_EQ(EXPORT(module, FreeOrvelData)(page.get(), false), ERR_OK);
+}
 
 // What a host sees of a run.
 std::string zones_found(const LoadedModule& module, const CImage& image) {
