@@ -19,6 +19,7 @@
 
 #include "Core/ocrclass/base/merging_sets.h"
 #include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Core/ocrclass/regions/turned_text.h"
@@ -45,6 +46,11 @@ using BLOCKS = std::vector<BLOCK>;
 struct NEIGHBOURS {
   const BLOCK* left;
   const BLOCK* right;
+};
+
+// A block and two neighbours that it reaches over, by their places in the text.
+struct REACH {
+  std::size_t block, left, right;
 };
 
 I2BOX bounds_of(const BLOCKS& blocks) {
@@ -167,8 +173,9 @@ class READER {
   std::vector<BLOCKS> join_turned_text(std::vector<BLOCKS> parts) const;
   std::vector<NEIGHBOURS> neighbours(const BLOCKS& text) const;
   PARTS rows_of(const BLOCKS& text) const;
-  PARTS columns_of(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const;
-  PARTS above_and_below(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const;
+  std::vector<REACH> reaches(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const;
+  PARTS columns_of(const BLOCKS& text, const std::vector<REACH>& over) const;
+  PARTS above_and_below(const BLOCKS& text, const std::vector<REACH>& over) const;
   bool stand_over_columns(const BLOCKS& row, const BLOCKS& below) const;
   bool are_notes(const BLOCKS& column, const BLOCKS& next) const;
   bool is_quotation(const BLOCK& block, const std::vector<NEIGHBOURS>& pairs) const;
@@ -225,13 +232,15 @@ void READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
   text.insert(text.end(), alone.begin(), alone.end());
   inserts.erase(alone.begin(), alone.end());
 
-  if (const std::size_t count = text.size() + inserts.size(); count < 2 || count > TOO_MANY || divisions_left == 0) {
+  if (const std::size_t count = text.size() + inserts.size();
+      count < 2 || count > TOO_MANY || divisions_left == 0 || engine_state().cancelled()) {
     text.insert(text.end(), inserts.begin(), inserts.end());
     put(std::move(text));
     return;
   }
   const std::vector<NEIGHBOURS> pairs = neighbours(text);
-  if (const PARTS parts = above_and_below(text, pairs); parts.count > 1) {
+  const std::vector<REACH> over = reaches(text, pairs);
+  if (const PARTS parts = above_and_below(text, over); parts.count > 1) {
     std::vector<BLOCKS> texts = parts.split(text), inserts_of(texts.size());
     for (const BLOCK& insert : inserts) {
       std::size_t part = texts.size() - 1;
@@ -242,7 +251,7 @@ void READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
       read(std::move(texts[i]), std::move(inserts_of[i]), divisions_left - 1);
     return;
   }
-  if (const PARTS columns = columns_of(text, pairs); columns.count > 1) {
+  if (const PARTS columns = columns_of(text, over); columns.count > 1) {
     read_columns(columns.split(text), inserts, divisions_left - 1);
     return;
   }
@@ -296,6 +305,45 @@ std::vector<NEIGHBOURS> READER::neighbours(const BLOCKS& text) const {
   return pairs;
 }
 
+// Calls use(place of the block, pair) for each block that stands at the gap between two neighbours, or over it: those
+// that reach to where the gap begins, and those that begin in it.
+template <class F>
+void for_blocks_at_gaps(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs, F&& use) {
+  constexpr i32 STRIP = 32;  // pixels
+  struct EXTENT {
+    i32 x0, x1;
+    std::size_t block;
+  };
+  if (pairs.empty()) return;
+  const I2BOX bounds = bounds_of(text);
+  const auto strip_of = [&bounds](i32 x) { return static_cast<std::size_t>((x - bounds.x0) / STRIP); };
+  std::vector<EXTENT> by_start;
+  for (std::size_t i = 0; i < text.size(); ++i) by_start.push_back({text[i].box.x0, text[i].box.x1, i});
+  std::ranges::sort(by_start, {}, [](const EXTENT& e) { return std::pair(e.x0, e.block); });
+  std::vector<std::vector<EXTENT>> blocks_in(strip_of(bounds.x1) + 1);
+  for (const EXTENT& extent : by_start)
+    for (std::size_t strip = strip_of(extent.x0); strip <= strip_of(extent.x1); ++strip)
+      blocks_in[strip].push_back(extent);
+  for (const NEIGHBOURS& pair : pairs) {
+    const i32 from = std::min(pair.left->box.x1, pair.right->box.x0),
+              to = std::max(pair.left->box.x1, pair.right->box.x0);
+    for (const EXTENT& extent : blocks_in[strip_of(from)])
+      if (extent.x0 <= from && extent.x1 >= from) use(extent.block, pair);
+    for (auto at = std::ranges::upper_bound(by_start, from, {}, &EXTENT::x0); at != by_start.end() && at->x0 <= to;
+         ++at)
+      use(at->block, pair);
+  }
+}
+
+std::vector<REACH> READER::reaches(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const {
+  std::vector<REACH> found;
+  const auto place = [&text](const BLOCK* block) { return static_cast<std::size_t>(block - text.data()); };
+  for_blocks_at_gaps(text, pairs, [&](std::size_t i, const NEIGHBOURS& pair) {
+    if (places_.reaches_over(text[i].box, pair)) found.push_back({i, place(pair.left), place(pair.right)});
+  });
+  return found;
+}
+
 PARTS READER::rows_of(const BLOCKS& text) const {
   MERGING_SETS sets(text.size());
   merge_sharing(text, sets, &I2BOX::y0, &I2BOX::y1,
@@ -304,16 +352,14 @@ PARTS READER::rows_of(const BLOCKS& text) const {
 }
 
 // What reaches over two blocks holds them together, also when it shares the columns of neither.
-PARTS READER::columns_of(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const {
+PARTS READER::columns_of(const BLOCKS& text, const std::vector<REACH>& over) const {
   MERGING_SETS sets(text.size());
   merge_sharing(text, sets, &I2BOX::x0, &I2BOX::x1,
                 [this](const I2BOX& a, const I2BOX& b) { return places_.share_columns(a, b); });
-  for (std::size_t i = 0; i < text.size(); ++i)
-    for (const NEIGHBOURS& pair : pairs)
-      if (places_.reaches_over(text[i].box, pair)) {
-        sets.merge(static_cast<i32>(i), static_cast<i32>(pair.left - text.data()));
-        sets.merge(static_cast<i32>(i), static_cast<i32>(pair.right - text.data()));
-      }
+  for (const REACH& reach : over) {
+    sets.merge(static_cast<i32>(reach.block), static_cast<i32>(reach.left));
+    sets.merge(static_cast<i32>(reach.block), static_cast<i32>(reach.right));
+  }
   return number_parts(text, sets, &I2BOX::x0);
 }
 
@@ -331,7 +377,7 @@ bool READER::stand_over_columns(const BLOCKS& row, const BLOCKS& below) const {
 
 // A block and two neighbours that it reaches over must come into different parts when they stand in different rows. The
 // line is drawn right beside the block; the closest ones first, since a line may part others as well.
-PARTS READER::above_and_below(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const {
+PARTS READER::above_and_below(const BLOCKS& text, const std::vector<REACH>& over) const {
   PARTS rows = rows_of(text);
   const std::vector<BLOCKS> by_row = rows.split(text);
   std::map<std::pair<i32, i32>, bool> over_columns;  // of a row and one below it
@@ -349,14 +395,13 @@ PARTS READER::above_and_below(const BLOCKS& text, const std::vector<NEIGHBOURS>&
     auto operator<=>(const LINE&) const = default;
   };
   std::vector<LINE> lines;
-  for (std::size_t i = 0; i < text.size(); ++i)
-    for (const NEIGHBOURS& pair : pairs) {
-      const i32 own = rows[i], other = rows[static_cast<std::size_t>(pair.left - text.data())];
-      if (own == other || !places_.reaches_over(text[i].box, pair)) continue;
-      // Headings side by side belong each to its own columns.
-      if (own < other && is_over_columns(own, other)) continue;
-      lines.push_back(own > other ? LINE{own - other, other, own, own} : LINE{other - own, own, other, own + 1});
-    }
+  for (const REACH& reach : over) {
+    const i32 own = rows[reach.block], other = rows[reach.left];
+    if (own == other) continue;
+    // Headings side by side belong each to its own columns.
+    if (own < other && is_over_columns(own, other)) continue;
+    lines.push_back(own > other ? LINE{own - other, other, own, own} : LINE{other - own, own, other, own + 1});
+  }
   std::ranges::sort(lines);
   std::vector<i32> part(static_cast<std::size_t>(rows.count));  // first 1 for each row below a line
   for (const LINE& line : lines)
@@ -420,15 +465,16 @@ bool READER::are_notes(const BLOCKS& column, const BLOCKS& next) const {
 
 // Blocks that stand among two columns and in both of them. None when the columns hang together without them.
 BLOCKS READER::take_quotations(BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const {
+  std::vector<bool> is_among(text.size());
+  for_blocks_at_gaps(text, pairs, [&](std::size_t i, const NEIGHBOURS& pair) {
+    const I2BOX &box = text[i].box, &left = pair.left->box, &right = pair.right->box;
+    if (places_.share_columns(box, left) && places_.share_columns(box, right) && places_.share_rows(box, left) &&
+        places_.share_rows(box, right))
+      is_among[i] = true;
+  });
   BLOCKS quotations, rest;
-  for (const BLOCK& block : text) {
-    const bool is_among = std::ranges::any_of(pairs, [&](const NEIGHBOURS& pair) {
-      return places_.share_columns(block.box, pair.left->box) && places_.share_columns(block.box, pair.right->box) &&
-             places_.share_rows(block.box, pair.left->box) && places_.share_rows(block.box, pair.right->box);
-    });
-    (is_among ? quotations : rest).push_back(block);
-  }
-  if (quotations.empty() || columns_of(rest, neighbours(rest)).count < 2) return {};
+  for (std::size_t i = 0; i < text.size(); ++i) (is_among[i] ? quotations : rest).push_back(text[i]);
+  if (quotations.empty() || columns_of(rest, reaches(rest, neighbours(rest))).count < 2) return {};
   text.swap(rest);
   return quotations;
 }
@@ -439,12 +485,14 @@ std::size_t READER::first_of(const BLOCKS& blocks) const {
   std::size_t first = 0;
   for (std::size_t i = 0; i < blocks.size(); ++i) {
     const I2BOX& box = blocks[i].box;
-    const auto count = static_cast<i32>(std::ranges::count_if(blocks, [&](const BLOCK& other) {
+    i32 count = 0;
+    for (const BLOCK& other : blocks) {
       const bool rows = places_.share_rows(other.box, box), columns = places_.share_columns(other.box, box);
-      return rows && columns ? compare_position(other.box, box) < 0
-             : columns       ? other.box.y0 < box.y0
-                             : rows && other.box.x0 < box.x0;
-    }));
+      count += rows && columns ? compare_position(other.box, box) < 0
+               : columns       ? other.box.y0 < box.y0
+                               : rows && other.box.x0 < box.x0;
+      if (count > std::get<0>(least)) break;  // most blocks have one soon
+    }
     if (const std::tuple rank{count, i32{box.x0}, i32{box.y0}}; rank < least) least = rank, first = i;
   }
   return first;
