@@ -156,18 +156,12 @@ i32 whole_span(const LINE_SEGMENT& line) {
   return static_cast<f32>(length) >= WELL_FILLED * static_cast<f32>(span) ? span : 0;
 }
 
-// Leaves of a line that is too bare what it has in long segments.
-void check_fill(const LINE_WORK_RECORD& work, const POLY_STEP& outline, f64 least, LINE_SEGMENT& line,
-                LINE_LIST& lines) {
+// Leaves of a line that is too bare what it has in long segments. What touches a rule may hide most of its outer edge;
+// holes that only happen to end in one line, as those of letters do, have more between them than edge.
+void check_fill(const LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_SEGMENT& line, LINE_LIST& lines) {
+  constexpr f64 LEAST_OF_OUTER_EDGE = 0.2;
+  const f64 least = line.own ? LEAST_OF_OUTER_EDGE : WELL_FILLED;
   if (line.fill < least && !rescue_long_segment(outline, line, lines)) reject_line(work, line, "bare");
-}
-// What touches a rule may hide most of its outer edge.
-void check_own_line(const LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_SEGMENT& line, LINE_LIST& lines) {
-  check_fill(work, outline, 0.2, line, lines);
-}
-// Holes that only happen to end in one line, as those of letters do, have more between them than edge.
-void check_foreign_line(const LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_SEGMENT& line, LINE_LIST& lines) {
-  check_fill(work, outline, WELL_FILLED, line, lines);
 }
 
 // Sets what the segments of a line in the list tell, and whether they are enough.
@@ -175,7 +169,7 @@ void classify_line(const LINE_WORK_RECORD& work, const POLY_STEP& outline, LINE_
   const auto is_own = [&](const EDGE_SEGMENT& segment) { return segment.outline == &outline; };
   line_measure(line);
   line.own = std::ranges::any_of(line.segments, is_own);
-  line.own ? check_own_line(work, outline, line, lines) : check_foreign_line(work, outline, line, lines);
+  check_fill(work, outline, line, lines);
   line.own = std::ranges::any_of(line.segments, is_own);
 }
 

@@ -28,7 +28,7 @@ struct LINE_SPAN {
   }
 };
 
-LINE_SPAN rotate_pair_quarter_turn(const LINE_SEGMENT& line, const LINE_SEGMENT& partner) {
+LINE_SPAN span_of_pair(const LINE_SEGMENT& line, const LINE_SEGMENT& partner) {
   const DIRECTION d = line.direction;
   i32 lo = 2147483647, hi = -2147483647;
   for (const LINE_SEGMENT* edge : {&line, &partner})
@@ -57,8 +57,8 @@ class TOUCHED_EDGE {
   static EDGE_WEAR wear_of(const TOUCHED_EDGE& a, const TOUCHED_EDGE& b);
   // Marks what belongs to characters. True when there was any.
   bool cut_bumps(const TOUCHED_EDGE& other);
-  // Moves the ends beside strokes to where a worn edge is back on its row.
-  void stretch_to_fitted_row(const TOUCHED_EDGE& other);
+  // Marks what a worn edge lacks right beside characters, up to where it is back on its row.
+  void take_wear_beside_characters(const TOUCHED_EDGE& other);
   // Marks where the line is broken, and only a character that stands on the other edge goes on.
   void take_breaks(const TOUCHED_EDGE& other);
   // Leaves of the edge what has not been marked.
@@ -421,7 +421,7 @@ void TOUCHED_EDGE::take_foot(i32 from, i32 way, f32 row) {
 }
 
 // Worn edges have some pixels only here and there. Below characters these are taken for theirs.
-void TOUCHED_EDGE::stretch_to_fitted_row(const TOUCHED_EDGE& other) {
+void TOUCHED_EDGE::take_wear_beside_characters(const TOUCHED_EDGE& other) {
   if (flat_row_line_test()) return;
   constexpr f32 HIGH = 1;  // pixels
   const f32 inner_row = 0.95f - limit;
@@ -566,8 +566,8 @@ void touch_cut_search(TOUCHED_EDGE& a, TOUCHED_EDGE& b, LINE_HABITS& habits) {
   habits.wear.add(wear);
   cut_bumps_lower(a, b);
   if (cut_bumps_upper(b, a)) cut_bumps_lower(a, b);
-  a.stretch_to_fitted_row(b);
-  b.stretch_to_fitted_row(a);
+  a.take_wear_beside_characters(b);
+  b.take_wear_beside_characters(a);
   a.take_breaks(b);
   b.take_breaks(a);
   a.trim_line_to_row();
@@ -581,7 +581,7 @@ void improve_touching_characters(LINE_WORK_RECORD& work, const POLY_STEP& outlin
   if (line.segments.empty() || partner.segments.empty()) return;
   connect_close_segments(line);
   connect_close_segments(partner);
-  const LINE_SPAN span = rotate_pair_quarter_turn(line, partner);
+  const LINE_SPAN span = span_of_pair(line, partner);
   const bool inverse = poly_test_flag(outline, POLY_INVERSE);
   TOUCHED_EDGE a(line, span, work_image_resolution(work), inverse);
   TOUCHED_EDGE b(partner, span, work_image_resolution(work), inverse);

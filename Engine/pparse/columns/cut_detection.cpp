@@ -37,11 +37,8 @@ struct Limits {
   f64 horizontal_depth, vertical_depth, vertical_width;
 };
 Limits limits(const CUT_OPTIONS& options) {
-  // East Asian characters stand so close that any gap might part columns, but not the gaps between Latin words and
-  // those beside stops, which lie in a column on many pages.
   if (options.flags & DECOMP_EAST_ASIAN)
-    return {colcuts_hcut_fraction_Chinese, colcuts_vcut_fraction_Chinese,
-            std::max<f64>(colcuts_vblank_minwidth_Chinese, colcuts_vblank_minwidth_Latin)};
+    return {colcuts_hcut_fraction_Chinese, colcuts_vcut_fraction_Chinese, colcuts_vblank_minwidth_Chinese};
   return {colcuts_hcut_fraction_Latin, colcuts_vcut_fraction_Latin, colcuts_vblank_minwidth_Latin};
 }
 
