@@ -11,7 +11,6 @@ INT_THRESHOLD subline_size_split{"subline_size_split", 1};
 ARRAY_THRESHOLD _save_sizeofheights{"_save_sizeofheights", nullptr, 260};
 
 INT_THRESHOLD regntidy_runs{"regntidy_runs", 1};
-INT_THRESHOLD regntidy_splits{"regntidy_splits", 0};
 INT_THRESHOLD regntidy_column_heightdiff{"regntidy_column_heightdiff", 20};
 DOUBLE_THRESHOLD regntidy_column_heightratio{"regntidy_column_heightratio", 3.0};
 INT_THRESHOLD regntidy_stop_split_arabic{"regntidy_stop_split_arabic", 1};

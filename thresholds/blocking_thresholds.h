@@ -16,8 +16,7 @@ extern INT_THRESHOLD subline_size_split;     // splits lines where the size chan
 extern ARRAY_THRESHOLD _save_sizeofheights;  // file that collects the heights of lines; empty: none
 
 // Regions.
-extern INT_THRESHOLD regntidy_runs;                   // joins the rows of lists and receipts
-extern INT_THRESHOLD regntidy_splits;                 // with that, cuts and joins texts by their line distances
+extern INT_THRESHOLD regntidy_runs;                   // joins and cuts them by their lines; 0 leaves page parse its way
 extern INT_THRESHOLD regntidy_column_heightdiff;      // a column is split where the line height changes by more, pixels
 extern DOUBLE_THRESHOLD regntidy_column_heightratio;  // or by more than this ratio
 extern INT_THRESHOLD regntidy_stop_split_arabic;      // does not split Arabic text by its line spacing

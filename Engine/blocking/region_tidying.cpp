@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "Core/debug/debug_hooks.h"
-#include "Core/ocrclass/records/engine_state.h"
 #include "Engine/blocking/records/region_blocking.h"
 #include "Engine/blocking/tidy/line_spacing_join.h"
 #include "Engine/blocking/tidy/region_map.h"
@@ -12,7 +11,6 @@
 #include "Engine/blocking/tidy/side_by_side_join.h"
 #include "Engine/pparse/records/decomp_flags.h"
 #include "host/base/settings.h"
-#include "thresholds/blocking_thresholds.h"
 
 namespace zenk {
 
@@ -21,38 +19,47 @@ namespace {
 class Tidying {
  public:
   Tidying(BlockingJob& job, REGION_LIST& texts)
-      : job_(job), texts_(texts), pass_{job.gradient, job.one_line_regions, job.flags}, dpi_(job.image.x_resolution()) {
-    others_ = job.nontext_regions;
+      : job_(job),
+        texts_(texts),
+        others_(job.nontext_regions),
+        pass_{job.gradient, job.one_line_regions, job.flags},
+        dpi_(job.image.x_resolution()) {
     others_.insert(others_.end(), job.text_regions.begin(), job.text_regions.end());
   }
 
   void run() {
     show("Sublines", "RegnTidy\nSJ by Spacing\n-\n-", 2);
+    collect_ignore_regions();
     Boxup(texts_, nullptr, pass_.one_line_regions, pass_.flags);
-    if (regntidy_splits) {
-      split_by_spacing(texts_, pass_);
-      split_by_rule_lines(texts_, pass_, dpi_);
-      show("SJ by Spacing", "Join by Linespacing\n-");
-      if (!pass_.one_line_regions && !asks_for_vertical()) demote_isolated_stacks(texts_, others_, dpi_);
-      join_lines();
-      show("Join by Linespacing", "HJoin\n-\n-");
-    }
+    join_rows();  // first of all: half a line has no next one below it
+    split_by_spacing(texts_, pass_);
+    split_by_rule_lines(texts_, pass_, dpi_);
+    show("SJ by Spacing", "Join by Linespacing\n-");
+
+    if (!pass_.one_line_regions && !asks_for_vertical()) demote_isolated_stacks(texts_, others_, dpi_);
+    join_lines();
+    show("Join by Linespacing", "HJoin\n-\n-");
+
     join_rows();
     show("HJoin", "RL Split\n-\n-");
-    if (regntidy_splits) {
-      split_by_rule_lines(texts_, pass_, dpi_);
-      split_by_spacing(texts_, pass_);
-      show("RL Split", "LS Join\n-\n-");
-      join_lines();
+
+    dissolve_small_frames();
+    split_by_rule_lines(texts_, pass_, dpi_);
+    split_by_spacing(texts_, pass_);
+    show("RL Split", "LS Join\n-\n-");
+
+    join_lines();
+    if (!job_.keep_table_text) {
       join_overlapping_regions(texts_, job_.columns, pass_.one_line_regions);
-      const JOIN_JOB margins = join_job();
-      join_number_column(margins);
-      join_label_column(margins);
+      join_number_column(join_job());
+      join_label_column(join_job());
       show("LS Join", "Join 1Line\n-\n-");
       join_one_line_regions(texts_, pass_.one_line_regions);
-      show("Join 1Line", "HJoin(2)\n-\n-");
-      join_rows();
     }
+    show("Join 1Line", "HJoin(2)\n-\n-");
+
+    join_rows();
+    if (!pass_.one_line_regions && asks_for_vertical() && !(pass_.flags & DECOMP_LENIENT)) drop_strokes_on_pictures();
     drop_small_texts();
     split_by_max_lines(texts_, static_cast<i32>(job_.max_line_count), pass_.skew);
     show("HJoin(2)", "Re-Sort Regns\n-\n-");
@@ -70,6 +77,49 @@ class Tidying {
   }
   void join_rows() {
     if (!job_.keep_table_text) hjoin_regions(join_job());
+  }
+
+  // Noise that may be put out as nothing at all is not to be touched, and no text is joined across it.
+  void collect_ignore_regions() const {
+    for (POLY_BASE* top : job_.tree)
+      poly_tree_visit(*top, [](POLY_BASE& node) {
+        POLY_REGN* region = as_region(&node);
+        if (!region) return false;
+        const bool is_refused =
+            region->state_a == STATE_NO && region->state_b == STATE_NO && region->state_c == STATE_NO;
+        if (region->type == NOISE_REGN && is_refused && !region_test_flags(*region, POLY_REGN::FRAME)) {
+          region->type = IGNORE_REGN;
+          region->state_c = STATE_YES;
+        }
+        return region->type != IGNORE_REGN;
+      });
+  }
+
+  // A frame around a word or two within a text.
+  void dissolve_small_frames() {
+    for (const POLY_REGN* text : REGION_LIST(texts_)) {
+      if (!text->parent) continue;
+      REGION_LIST frames;
+      for (POLY_BASE* node : text->parent->children) {
+        POLY_REGN* frame = as_region(node);
+        const bool is_frame = frame && frame->type != TEXT_REGN && region_test_flags(*frame, POLY_REGN::FRAME);
+        if (is_frame && std::min(frame->box.width(), frame->box.height()) < dpi_ && text->box.contains(frame->box))
+          frames.push_back(frame);
+      }
+      for (POLY_REGN* frame : frames) {
+        std::erase(others_, frame);
+        std::erase(job_.nontext_regions, frame);
+        poly_add_children(*frame->parent, frame->children);
+        take_out_of_tree(*frame);
+      }
+    }
+  }
+
+  void drop_strokes_on_pictures() {
+    const I2BOX page(0, 0, job_.image.x_size(), job_.image.y_size());
+    RegionMap map(page.width(), page.height());
+    draw_region_map(map, page, texts_, others_);
+    demote_elongated_text_on_graphics(texts_, others_, dpi_, map);
   }
 
   // The host may want to see no text of fewer letters.
@@ -91,7 +141,7 @@ class Tidying {
 
   BlockingJob& job_;
   REGION_LIST& texts_;
-  REGION_LIST others_;
+  REGION_LIST others_;  // whatever else stands on the page
   const SPLIT_PASS pass_;
   const i32 dpi_;
 };

@@ -67,8 +67,9 @@ bool no_column_beside(const REGION_LIST& texts, const POLY_REGN& a, const POLY_R
   const auto stands_beside = [](const POLY_REGN& column, const POLY_REGN& text, const POLY_REGN& other) {
     if (text.lines.size() <= MANY_LINES || column.box.h_overlap(other.box) <= 0 || column.box.v_overlap(text.box) <= 0)
       return false;
-    const i32 gap = -column.box.h_overlap(text.box);
-    return gap >= 0 && gap < 2 * text.lines.front()->box.height();
+    // Boxes of columns that lie askew reach a little into each other.
+    const i32 gap = -column.box.h_overlap(text.box), height = text.lines.front()->box.height();
+    return gap > -height && gap < 2 * height;
   };
   return std::ranges::none_of(texts, [&](const POLY_REGN* column) {
     return column != &a && column != &b && column->lines.size() > MANY_LINES &&

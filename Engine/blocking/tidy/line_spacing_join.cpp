@@ -190,7 +190,7 @@ class SpacingJoin {
     if (has_several_lines(text) && has_several_lines(lower)) {
       const bool goes_on =
           is_spacing(gap, text.spacing) && is_spacing(gap, lower.spacing) && is_spacing(text.spacing, lower.spacing);
-      joins = goes_on || (between < most && no_column_beside(texts_, region, *below));
+      joins = (goes_on || between < most) && no_column_beside(texts_, region, *below);
     } else if (has_several_lines(text)) {
       joins = lower.clump_count > FEW_CLUMPS && (is_spacing(gap, text.spacing) || between < 0.8 * most);
     } else if (has_several_lines(lower)) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <vector>
 
 #include "Core/ocrclass/records/zone_part.h"
 #include "Engine/blocking/lines/line_fit.h"
@@ -76,6 +77,23 @@ void move_line(LINE_REC& record, POLY_REGN& from, POLY_REGN& to) {
     for (CLUMP* clump : *clumps) clump_move_outlines(*clump, from, to);
 }
 
+// A heading that stood with its text is measured by its own letters from now on.
+void measure_letters(const POLY_REGN& region) {
+  BK_REGN& text = *blocking_of(region);
+  std::vector<i32> heights;
+  i32 left = region.box.x1;
+  for (LINE_REC* line : region.lines)
+    for (const CLUMP* clump : blocking_of(*line).clumps) {
+      if (band_height(*clump) >= text.min_size) heights.push_back(band_height(*clump));
+      left = std::min<i32>(left, clump->box.x0);
+    }
+  if (heights.empty()) return;
+  const auto median = heights.begin() + std::ssize(heights) / 2;
+  std::ranges::nth_element(heights, median);
+  text.med_size = std::max(1, *median);
+  text.left_x = left;
+}
+
 }  // namespace
 
 POLY_REGN* split_region_at_widest_gap(POLY_REGN& region, LINE_REC& from, f64 skew, const LINE_REC* to) {
@@ -84,6 +102,7 @@ POLY_REGN* split_region_at_widest_gap(POLY_REGN& region, LINE_REC& from, f64 ske
   POLY_REGN& upper = add_region_before(region);
   while (region.lines.front() != below) move_line(*region.lines.front(), region, upper);
   for (POLY_REGN* part : {&upper, &region}) {
+    measure_letters(*part);
     bk_regn_set_flag(*blocking_of(*part), BK_REGN::SUBLINES_DONE, false);
     bk_regn_height_stats(*blocking_of(*part), *part);
     region_set_flags(*part, POLY_REGN::CHANGED);

@@ -35,7 +35,7 @@ bool has_short_entries(const POLY_REGN& region) {
 
 // Running text: several lines, most of them long.
 bool is_prose(const POLY_REGN& region) {
-  constexpr int LEAST_LINES = 3;
+  constexpr int LEAST_LINES = 4;
   const auto is_long = [](const LINE_REC* line) { return longest_entry(*line) > SHORT_ENTRY; };
   return region.lines.size() >= LEAST_LINES &&
          2 * std::ranges::count_if(region.lines, is_long) > std::ptrdiff_t{region.lines.size()};
@@ -162,7 +162,8 @@ class SideBySideJoin {
     const I2BOX &a = left.box, &b = right.box;
     const i32 reach = 2 * static_cast<i32>(std::min(blocking_of(left)->spacing, blocking_of(right)->spacing));
     const i32 top = std::max(a.y0, b.y0), bottom = std::min(a.y1, b.y1);
-    const I2BOX gap(std::min(a.x1, b.x0), top - reach, std::max(a.x1, b.x0), bottom + reach);
+    const i32 from = std::min(a.x1, b.x0), to = std::max(a.x1, b.x0);
+    const I2BOX gap(from, top - reach, std::max(to, from + 1), bottom + reach);
     bool above = false, below = false;
     for (const POLY_REGN* text : texts_) {
       if (text == &left || text == &right || !text->box.overlaps(gap)) continue;
