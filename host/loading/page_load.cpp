@@ -70,24 +70,57 @@ struct Work {
 
 // --- Resolution ---
 
+i32 nearest_usual_dpi(f64 dpi) {
+  constexpr i32 USUAL[] = {72, 100, 150, 200, 300, 400, 600};
+  return *std::min_element(std::begin(USUAL), std::end(USUAL),
+                           [dpi](i32 a, i32 b) { return std::abs(a - dpi) < std::abs(b - dpi); });
+}
+
 // What a page of ordinary paper would have been scanned with.
 i32 guessed_dpi(i32 width, i32 height) {
   constexpr f64 PAPER_INCHES = 8.3;
-  constexpr i32 USUAL[] = {72, 100, 150, 200, 300, 400, 600};
   // A sheet on its side shows its height; anything of another shape is a piece as wide as the paper.
   const bool sheet_on_its_side = width > 1.2 * height && width < 1.6 * height;
-  const f64 dpi = (sheet_on_its_side ? height : width) / PAPER_INCHES;
-  return *std::min_element(std::begin(USUAL), std::end(USUAL),
-                           [dpi](i32 a, i32 b) { return std::abs(a - dpi) < std::abs(b - dpi); });
+  return nearest_usual_dpi((sheet_on_its_side ? height : width) / PAPER_INCHES);
+}
+
+PixPtr ink_of(Work& work);
+
+// The resolution at which the letters would be of ordinary size, when at the one that the file gives nobody could read
+// them; 0 when they can be read, or when there are too few to tell. Only a tiny sheet raises the question.
+i32 dpi_of_letters(Work& work, i32 dpi) {
+  constexpr f64 TINY_SHEET_INCHES = 5;
+  constexpr i32 LEAST_LETTERS = 100, SMALLEST_LETTER = 6;                   // pixels
+  constexpr f64 LEAST_READABLE_INCHES = 1 / 36.0, USUAL_INCHES = 1 / 15.0;  // the height of most letters
+  if (std::max(work.width(), work.height()) >= TINY_SHEET_INCHES * dpi) return 0;
+  work.x_dpi = work.y_dpi = dpi;
+  BOXA* boxes = pixConnCompBB(ink_of(work).get(), 8);
+  work.bw.reset();  // it was made for this resolution
+  std::vector<i32> heights;
+  for (i32 i = 0, count = boxes ? boxaGetCount(boxes) : 0; i < count; ++i) {
+    i32 height = 0;
+    boxaGetBoxGeometry(boxes, i, nullptr, nullptr, nullptr, &height);
+    if (height >= SMALLEST_LETTER) heights.push_back(height);
+  }
+  boxaDestroy(&boxes);
+  if (heights.size() < LEAST_LETTERS) return 0;
+  const auto middle = heights.begin() + static_cast<std::ptrdiff_t>(heights.size() / 2);
+  std::nth_element(heights.begin(), middle, heights.end());
+  return *middle < LEAST_READABLE_INCHES * dpi ? nearest_usual_dpi(*middle / USUAL_INCHES) : 0;
 }
 
 void find_resolution(Work& work, const LoadOptions& options, LoadReport& report) {
   const i32 x_dpi = pixGetXRes(work.pix.get()), y_dpi = pixGetYRes(work.pix.get());
   const i32 long_side = std::max(work.width(), work.height());
   const bool only_a_habit = x_dpi <= SCREEN_DPI && long_side > MAX_SCREEN_INCHES * x_dpi;
-  const bool file_is_right = x_dpi >= MIN_FILE_DPI && x_dpi <= MAX_FILE_DPI && !only_a_habit;
+  const bool is_possible = x_dpi >= MIN_FILE_DPI && x_dpi <= MAX_FILE_DPI && !only_a_habit;
+  const i32 told_by_letters = options.dpi <= 0 && is_possible ? dpi_of_letters(work, x_dpi) : 0;
+  const bool file_is_right = is_possible && told_by_letters == 0;
   report.dpi_assumed = options.dpi <= 0 && !file_is_right;
-  report.dpi = options.dpi > 0 ? options.dpi : file_is_right ? x_dpi : guessed_dpi(work.width(), work.height());
+  report.dpi = options.dpi > 0   ? options.dpi
+               : file_is_right   ? x_dpi
+               : told_by_letters ? told_by_letters
+                                 : guessed_dpi(work.width(), work.height());
   work.x_dpi = work.y_dpi = report.dpi;
   // Fax machines scan half as many rows as columns.
   if (options.dpi <= 0 && file_is_right && y_dpi >= MIN_FILE_DPI / 2 && y_dpi <= MAX_FILE_DPI) work.y_dpi = y_dpi;

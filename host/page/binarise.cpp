@@ -34,7 +34,11 @@ constexpr f32 LEAST_ANYWAY = 0.05f;    // of these two, however dark the picture
 constexpr f32 INK_SHARE = 0.56f;       // how far from the paper to the darkest pixels ink begins
 constexpr f32 DARK_AREA = 0.5f;        // below this share of the paper in the wider surroundings all is ink
 constexpr f32 DARK_ON_PAGE = 0.3f;     // the same for the mean paper of the page
+constexpr f32 LEAST_ON_FOLD = 0.35f;   // the least depth in the shadow of a fold, which is rough
+constexpr f32 DARKEST_FOLD = 0.4f;     // such a shadow; what is darker is a bar
 constexpr i32 DECLINE = 200;           // with each cell further away, surroundings count for one 200th less
+
+bool has_bit(const CImage& bits, i32 x, i32 y) { return bits.row(y)[x / 8] << x % 8 & 0x80; }
 
 // What each cell of the image is like, as 8-bit images of one pixel a cell.
 struct Cells {
@@ -98,6 +102,42 @@ bool find_paper(const Cells& cells, i32 resolution, CImage& paper) {
   return from_pix(smooth.get(), paper);
 }
 
+// Finds the shadows that folds of the sheet throw, and takes what they leave of the paper for paper there. They are
+// dark lines, but grey and uneven ones, and run on for inches, as no stem of a headline does. `folds` gets a bit a
+// cell.
+bool find_folds(const Cells& cells, i32 resolution, CImage& paper, CImage& folds) {
+  constexpr i32 WIDTH = 3;                             // cells
+  constexpr f32 EVEN_INCHES = 0.5f, LEAST_INCHES = 2;  // along it
+  constexpr f32 LIGHTEST = 0.93f;                      // of the paper around it
+  constexpr i32 BREAK = 9;                             // cells; letters lie across
+  constexpr i32 OTHER = 255, HALF = 128;
+  const auto in_cells = [&](f32 inches) { return static_cast<i32>(inches * resolution / cells.size) | 1; };
+  const i32 even = in_cells(EVEN_INCHES), least = in_cells(LEAST_INCHES);
+  const PixPtr mean = to_pix(cells.mean);
+  const PixPtr upright(mean ? pixCloseGray(mean.get(), WIDTH, even) : nullptr);
+  const PixPtr level(mean ? pixCloseGray(mean.get(), even, WIDTH) : nullptr);
+  if (!upright || !level || !pixMinOrMax(upright.get(), upright.get(), level.get(), L_CHOOSE_MIN)) return false;
+  const PixPtr whole(pixErodeGray(upright.get(), 3, 3));  // up to the edges
+  CImage shadow, candidates;
+  if (!from_pix(whole.get(), shadow) || !candidates.Create(paper.width, paper.height, 8)) return false;
+  for (i32 y = 0; y < paper.height; ++y)
+    for (i32 x = 0; x < paper.width; ++x) {
+      const f32 grey = shadow.row(y)[x], white = paper.row(y)[x];
+      candidates.row(y)[x] = grey > DARKEST_FOLD * white && grey < LIGHTEST * white ? 0 : OTHER;
+    }
+  const PixPtr grey = to_pix(candidates), dark(grey ? pixThresholdToBinary(grey.get(), HALF) : nullptr);
+  const PixPtr joined(dark ? pixDilateBrick(nullptr, dark.get(), BREAK, BREAK) : nullptr);
+  const PixPtr lines(
+      joined ? pixSelectBySize(joined.get(), least, least, 8, L_SELECT_IF_EITHER, L_SELECT_IF_GTE, nullptr) : nullptr);
+  const PixPtr found(lines ? pixAnd(nullptr, lines.get(), dark.get()) : nullptr);
+  if (!from_pix(found.get(), folds)) return false;
+  for (i32 y = 0; y < paper.height; ++y)
+    for (i32 x = 0; x < paper.width; ++x)
+      if (has_bit(folds, x, y)) paper.row(y)[x] = shadow.row(y)[x];
+  const PixPtr around(pixDilateBrick(nullptr, found.get(), 3, 3));
+  return from_pix(around.get(), folds);
+}
+
 // The ink around each cell: between the darkest pixel nearby, which a thin stroke beside a bold one never reaches, and
 // the usual darkest one.
 bool find_ink(const Cells& cells, CImage& ink) {
@@ -133,8 +173,10 @@ f32 mean_of(const CImage& map) {
 bool binarise(const CImage& grey, f32 darker, CImage& out) {
   const i32 resolution = grey.x_res > 0 ? grey.x_res : 300;
   Cells cells;
-  CImage paper, ink, result;
-  if (!divide(grey, resolution, cells) || !find_paper(cells, resolution, paper) || !find_ink(cells, ink)) return false;
+  CImage paper, ink, folds, result;
+  if (!divide(grey, resolution, cells) || !find_paper(cells, resolution, paper) || !find_ink(cells, ink) ||
+      !find_folds(cells, resolution, paper, folds))
+    return false;
   if (!result.Create(grey.width, grey.height, grey.x_res, grey.y_res, 1)) return false;
   CImage surroundings = paper;
   look_around(surroundings);
@@ -146,9 +188,12 @@ bool binarise(const CImage& grey, f32 darker, CImage& out) {
   for (i32 row = 0; row < paper.height; ++row) {
     for (i32 column = 0; column < paper.width; ++column) {
       const f32 white = paper.row(row)[column], contrast = white - ink.row(row)[column];
-      f32 limit = std::max((DARK_AREA + darker) * surroundings.row(row)[column], dark_on_page);
+      const bool on_fold = has_bit(folds, column, row);
+      const f32 depth = on_fold ? std::max(LEAST_ON_FOLD, least_depth) : least_depth;
+      const f32 dark_area = on_fold ? DARKEST_FOLD : DARK_AREA;
+      f32 limit = std::max((dark_area + darker) * surroundings.row(row)[column], dark_on_page);
       if (contrast > least_contrast * white)
-        limit = std::max(limit, white - std::max((INK_SHARE - darker) * contrast, least_depth * white));
+        limit = std::max(limit, white - std::max((INK_SHARE - darker) * contrast, depth * white));
       limit = std::clamp(limit, 0.0f, 255.0f);
       std::fill_n(limits.data() + column * cells.size, cells.size, static_cast<u8>(limit));
     }

@@ -45,6 +45,35 @@ TEST(BinariseTest, PrintOfAnyDarknessComesOutOfUnevenPaper) {
   for (const int count : wrong) EXPECT_LT(count, 900 * 175 / 1000);
 }
 
+// The shadow of a fold runs down the sheet, rough and grey, across lines of black strokes. Beside it stands a grey stem
+// of a headline, as wide as the fold.
+TEST(BinariseTest, FoldsArePaperAndGreyStemsAreInk) {
+  CImage grey, bw;
+  ASSERT_TRUE(grey.Create(900, 1200, 300, 300, 8));
+  std::mt19937 random(5);
+  const tagRECT fold{400, 0, 430, 1200}, stem{700, 300, 730, 600};
+  const auto is_stroke = [](i32 x, i32 y) { return y % 100 < 25 && x % 16 < 5 && x < 600; };
+  for (i32 y = 0; y < 1200; ++y)
+    for (i32 x = 0; x < 900; ++x) {
+      const bool in_fold = x >= fold.left && x < fold.right;
+      const bool in_stem = x >= stem.left && x < stem.right && y >= stem.top && y < stem.bottom;
+      const int noise = static_cast<int>(random() % 41) - 20;
+      grey.row(y)[x] = static_cast<u8>((is_stroke(x, y) ? 30 : in_fold || in_stem ? 130 : 230) + noise);
+    }
+  ASSERT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+  i32 strokes = 0, lost = 0, dirt = 0;
+  for (i32 y = 0; y < 1200; ++y)
+    for (i32 x = fold.left; x < fold.right; ++x) {
+      const bool ink = bw.GetPixel(x, y);
+      strokes += is_stroke(x, y), lost += is_stroke(x, y) && !ink, dirt += !is_stroke(x, y) && ink;
+    }
+  EXPECT_LT(lost, strokes / 50);
+  EXPECT_LT(dirt, fold.width() * fold.height() / 50);
+  u32 counts[2];
+  ASSERT_EQ(ImageHistogram(bw, &stem, counts), ERR_OK);
+  EXPECT_GT(counts[1], static_cast<u32>(stem.width() * stem.height() * 95 / 100));
+}
+
 TEST(BinariseTest, BlankPaperStaysBlankAndPaleRulesAreForTheLineFinder) {
   CImage grey, bw;
   ASSERT_TRUE(grey.Create(400, 300, 8));

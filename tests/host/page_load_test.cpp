@@ -171,6 +171,26 @@ TEST(PageLoadTest, PagesComeUprightAndDarkOnLight) {
   }
 }
 
+// Some programs write any resolution into a file. At this one the letters would be those of a microfilm.
+TEST(PageLoadTest, LettersCorrectAResolutionThatCannotBeTrue) {
+  const Pix source = drawn_page(300);
+  const std::string path = temporary("resolution.tif");
+  for (const i32 dpi : {300, 1200}) {
+    pixSetResolution(source.get(), dpi, dpi);
+    ASSERT_EQ(pixWrite(path.c_str(), source.get(), IFF_TIFF_G4), 0);
+    for (const i32 told : {0, 1200}) {
+      LoadOptions options;
+      options.dpi = told;
+      std::unique_ptr<CPage> page;
+      LoadReport report;
+      ASSERT_EQ(LoadPage(path.c_str(), 0, options, page, &report), ERR_OK);
+      EXPECT_EQ(report.dpi, told ? told : 300);
+      EXPECT_EQ(report.dpi_assumed, told == 0 && dpi != 300);
+    }
+  }
+  std::filesystem::remove(path);
+}
+
 // Pages on their side: the marks map back through the quarter turn too.
 TEST(PageLoadTest, PagesOnTheirSideAreTurned) {
   const Pix upright = turned(drawn_page(300), 1);
