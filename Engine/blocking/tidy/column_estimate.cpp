@@ -244,7 +244,7 @@ void add_column_region(const I2BOX& box, u32 alignment, POLY_LIST& columns) {
 bool has_even_spacing(const REGION_LIST& texts) {
   i64 even = 0, other = 0;
   for (const POLY_REGN* region : texts)
-    (region_test_flags(*region, POLY_REGN::FIXED_PITCH | POLY_REGN::SPACED | POLY_REGN::DOT_MATRIX) ? even : other) +=
+    (region_test_flags(*region, POLY_REGN::FIXED_PITCH | POLY_REGN::DOT_MATRIX) ? even : other) +=
         i64{region->box.width()} * region->box.height();
   return even > other;
 }
