@@ -3,12 +3,15 @@
 #include <algorithm>
 
 #include "Core/debug/debug_hooks.h"
+#include "Engine/blocking/baselines/sublines.h"
 #include "Engine/blocking/records/region_blocking.h"
+#include "Engine/blocking/tidy/column_estimate.h"
 #include "Engine/blocking/tidy/line_spacing_join.h"
 #include "Engine/blocking/tidy/region_map.h"
 #include "Engine/blocking/tidy/region_merge.h"
 #include "Engine/blocking/tidy/region_split.h"
 #include "Engine/blocking/tidy/side_by_side_join.h"
+#include "Engine/blocking/tidy/split_by_column.h"
 #include "Engine/pparse/records/decomp_flags.h"
 #include "host/base/settings.h"
 
@@ -18,9 +21,10 @@ namespace {
 
 class Tidying {
  public:
-  Tidying(BlockingJob& job, REGION_LIST& texts)
+  Tidying(BlockingJob& job, REGION_LIST& texts, TEXT_SIZES& page_sizes)
       : job_(job),
         texts_(texts),
+        page_sizes_(page_sizes),
         others_(job.nontext_regions),
         pass_{job.gradient, job.one_line_regions, job.flags},
         dpi_(job.image.x_resolution()) {
@@ -31,6 +35,7 @@ class Tidying {
     show("Sublines", "RegnTidy\nSJ by Spacing\n-\n-", 2);
     collect_ignore_regions();
     Boxup(texts_, nullptr, pass_.one_line_regions, pass_.flags);
+    part_columns();
     join_rows();  // first of all: half a line has no next one below it
     split_by_spacing(texts_, pass_);
     split_by_rule_lines(texts_, pass_, dpi_);
@@ -71,6 +76,23 @@ class Tidying {
   }
   bool asks_for_vertical() const { return pass_.flags & DECOMP_VERTICAL; }
   JOIN_JOB join_job() const { return {texts_, others_, job_.columns, dpi_, pass_}; }
+
+  // What reaches over several columns is no one text.
+  void part_columns() {
+    POLY_LIST table_columns;
+    make_column_regions({.tree = job_.tree,
+                         .texts = texts_,
+                         .dpi = dpi_,
+                         .width = job_.image.x_size(),
+                         .height = job_.image.y_size(),
+                         .skew = pass_.skew,
+                         .flags = pass_.flags,
+                         .textual_pdf = job_.textual_pdf},
+                        job_.columns, table_columns);
+    show("Estimate", "Split by Col\n-", 4);
+    if (split_by_column(texts_, job_.columns, pass_, dpi_)) make_sublines(job_, texts_, page_sizes_);
+    show("Split By Col", "HJoin\n-", 4);
+  }
 
   void join_lines() {
     if (!job_.keep_table_text) join_by_line_spacing(texts_, pass_.skew, pass_.one_line_regions);
@@ -141,6 +163,7 @@ class Tidying {
 
   BlockingJob& job_;
   REGION_LIST& texts_;
+  TEXT_SIZES& page_sizes_;
   REGION_LIST others_;  // whatever else stands on the page
   const SPLIT_PASS pass_;
   const i32 dpi_;
@@ -148,14 +171,14 @@ class Tidying {
 
 }  // namespace
 
-bool RegnTidy(BlockingJob& job, REGION_LIST& texts) {
+bool RegnTidy(BlockingJob& job, REGION_LIST& texts, TEXT_SIZES& page_sizes) {
   const auto has_changed = [](const POLY_REGN* region) { return region_test_flags(*region, POLY_REGN::CHANGED); };
   for (POLY_REGN* region : texts) region_set_flags(*region, POLY_REGN::CHANGED, false);
   const std::size_t before = texts.size();
   REGION_LIST in_order = job.text_regions;
   std::erase_if(job.text_regions,
                 [&texts](const POLY_REGN* region) { return std::ranges::find(texts, region) != texts.end(); });
-  Tidying(job, texts).run();
+  Tidying(job, texts, page_sizes).run();
   const bool any_changed = texts.size() != before || std::ranges::any_of(texts, has_changed);
   if (any_changed)
     job.text_regions.insert(job.text_regions.end(), texts.begin(), texts.end());

@@ -12,6 +12,6 @@ namespace zenk {
 
 // `texts` are those of the job's text regions whose lines are made; whatever else is there stands in their way. Regions
 // that changed need their sublines anew. Whether any did: the job's text regions are in no order then.
-bool RegnTidy(BlockingJob& job, REGION_LIST& texts);
+bool RegnTidy(BlockingJob& job, REGION_LIST& texts, TEXT_SIZES& page_sizes);
 
 }  // namespace zenk

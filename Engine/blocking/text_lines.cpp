@@ -46,7 +46,7 @@ bool tidy_regions(BlockingJob& job, REGIONS& regions, TEXT_SIZES& page_sizes) {
                          !region_test_flags(*region, POLY_REGN::FROM_ZONE);
     (is_free ? texts : others).push_back(region);
   }
-  const bool any_changed = RegnTidy(job, texts);
+  const bool any_changed = RegnTidy(job, texts, page_sizes);
   make_sublines(job, texts, page_sizes);
   outline_text_lines(job, texts);
   regions = std::move(others);

@@ -7,6 +7,7 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Engine/blocking/tidy/join_tests.h"
+#include "Engine/blocking/tidy/split_by_column.h"
 #include "Engine/pparse/records/decomp_flags.h"
 #include "host/base/statistics.h"
 
@@ -108,7 +109,8 @@ class SideBySideJoin {
     const MEETING meeting = meet(fewer, &fewer == &left ? right : left);
     if (meeting.level == 0 || 4 * meeting.uneven > meeting.level) return false;
     const GAP gap(left, right);
-    if (!same_column_structure(left, right) || has_text(gap)) return false;
+    if (!same_column_structure(left, right) || has_text(gap) || stand_in_two_columns(left, right, job_.columns))
+      return false;
     const bool has_rule = has_upright_rule(gap);
     return is_cut_line(left, right, meeting, has_rule) ||
            (is_list(left, right, meeting) && !has_rule && !has_picture(gap));

@@ -301,7 +301,7 @@ REGION_LIST ColumnCutter::cut(POLY_REGN& region, const I2BOX& column) {
 
 }  // namespace
 
-void split_by_column(REGION_LIST& texts, const DLIST<POLY_BASE>& columns, const SPLIT_PASS& pass, i32 dpi) {
+bool split_by_column(REGION_LIST& texts, const DLIST<POLY_BASE>& columns, const SPLIT_PASS& pass, i32 dpi) {
   ColumnCutter cutter(texts, widened_columns(columns, texts, dpi), pass.one_line_regions);
   REGION_LIST whole, parts;
   for (std::size_t i = 0; i < texts.size();) {
@@ -316,10 +316,24 @@ void split_by_column(REGION_LIST& texts, const DLIST<POLY_BASE>& columns, const 
     texts.erase(texts.begin() + static_cast<std::ptrdiff_t>(i));
     parts.insert(parts.end(), found.begin(), found.end());
   }
-  if (parts.empty()) return;
+  if (parts.empty()) return false;
   MakeLines(parts, &pass.skew);
   Boxup(parts, nullptr, pass.one_line_regions, pass.flags);
   texts.insert(texts.end(), parts.begin(), parts.end());
+  return true;
+}
+
+bool stand_in_two_columns(const POLY_REGN& a, const POLY_REGN& b, const DLIST<POLY_BASE>& columns) {
+  const auto column_of = [&columns](const POLY_REGN& text) -> const POLY_BASE* {
+    const I2BOX& box = text.box;
+    for (const POLY_BASE* column : columns)
+      if (outset(column->box, COLUMN_SLACK).contains(middle_of(box)) &&
+          10 * column->box.h_overlap(box) >= 9 * box.width())
+        return column;
+    return nullptr;
+  };
+  const POLY_BASE *left = column_of(a), *right = left ? column_of(b) : nullptr;
+  return right && left != right && left->box.h_overlap(right->box) <= 0;
 }
 
 // --- Between two lines ---

@@ -11,8 +11,11 @@
 namespace zenk {
 
 // By the columns that make_column_regions has found. Each letter goes where its middle lies; the parts get new lines,
-// and need their sublines anew.
-void split_by_column(REGION_LIST& texts, const DLIST<POLY_BASE>& columns, const SPLIT_PASS& pass, i32 dpi);
+// and need their sublines anew. Whether there are any.
+bool split_by_column(REGION_LIST& texts, const DLIST<POLY_BASE>& columns, const SPLIT_PASS& pass, i32 dpi);
+
+// Whether two texts stand side by side in two of the columns.
+bool stand_in_two_columns(const POLY_REGN& a, const POLY_REGN& b, const DLIST<POLY_BASE>& columns);
 
 // Both cut between two lines: the first where the text goes on beside what it has filled so far, the second where a
 // line is much wider than the block above or below it.
