@@ -5,8 +5,8 @@
 // included.
 //
 // A callback may call CancelProcess, and what only tells of a page (GetMargins to CreateHorLineRects below). All else
-// that works on pages and images is refused there with ERR_NO_CONTEXT and changes nothing. Nor may a callback delete the
-// page.
+// that works on pages and images is refused there with ERR_NO_CONTEXT and changes nothing. Nor may a callback delete
+// the page.
 //
 // A RECERR is 0 or a code of host/types.h, also where a callback of the host throws. Functions that answer a number say
 // what they answer on failure. A page that is no living one gives ERR_BAD_HANDLE, a null result pointer ERR_NO_CONTEXT,
@@ -52,7 +52,8 @@ RECERR ShutdownRecognition();
 // Stops the running job at its next checkpoint; it then answers ERR_CANCELLED.
 RECERR CancelProcess();
 
-// Finds the page's zones. `descriptor` is 0x40404 for an ordinary page.
+// Finds the page's zones. `descriptor` is 0x40404 for an ordinary page. Run again, it replaces the zones that it has
+// made and adds no rule twice; the host's own stay.
 RECERR LocateOrvelZones(CPage* page, u32 descriptor, u32 flags, PROGRESS_CALLBACK callback, void* context);
 // Reads the page into `letters`; locates its zones first when that has not been done. `known_letters` may be null.
 RECERR OrvelRecognize(CPage* page, PROGRESS_CALLBACK callback, void* context, KNOWN_LETTERS* known_letters,
