@@ -17,6 +17,7 @@
 #include "Engine/classifiers/classifier_set.h"
 #include "Engine/pcon/letter_conversion.h"
 #include "Engine/truth/diffall.h"
+#include "Engine/words/fonts/character_sizes.h"
 #include "Engine/words/fonts/word_marks.h"
 #include "Engine/words/page_languages.h"
 #include "Engine/words/word_stages.h"

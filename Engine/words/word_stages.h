@@ -1,7 +1,6 @@
 // Word recognition: from the clumps of text lines to words, their readings and their fonts.
 //
-// To be written; until then no page can be read. All stages report their progress, and return at once when the job is
-// to stop.
+// All stages report their progress, and return at once when the job is to stop.
 #pragma once
 
 #include <span>
@@ -21,6 +20,5 @@ void paws_prerecognize(std::span<POLY_REGN* const> text_blocks, i32 word_count);
 void paws_precore_classify(std::span<POLY_REGN* const> text_blocks, i32 word_count);  // reads doubtful letters again
 void paws_run(std::span<POLY_REGN* const> text_blocks, i32 word_count);               // until no word changes
 bool SetupFonts(std::span<POLY_REGN* const> text_blocks, i32 word_count);             // false: the job was stopped
-void setup_char_sizes(std::span<POLY_REGN* const> text_blocks);                       // finds small capitals
 
 }  // namespace zenk

@@ -7,6 +7,7 @@
 
 #include "drawn/drawn_page.h"
 #include "drawn/sample_text.h"
+#include "host/base/threshold.h"
 #include "host/page/page.h"
 #include "tests/module/loaded_module.h"
 #include "zenk/zenk.h"
@@ -118,6 +119,26 @@ TEST_F(Reading, KnownLettersHelp) {
   const f64 alone = share_read(truth, read(page)), helped = share_read(truth, read(same_page, &known));
   EXPECT_GT(helped, alone);
   EXPECT_GE(helped, 0.95);
+}
+
+TEST_F(Reading, SmallCapitalsAreFound) {
+  ASSERT_TRUE(set_value("runSetSmallcaps", "1"));
+  drawn::Page page{.width = 400, .height = 150};
+  page.add(drawn::Text{
+      .paragraphs = {{.text = "The letters of S<span size=\"9pt\">ARAH</span> C<span size=\"9pt\">LARA</span> "
+                              "N<span size=\"9pt\">ORTON</span> have been printed twice since then, by Harper and by "
+                              "Hall, and never without mistakes.",
+                      .font = {.size = 12}}},
+      .columns = {{30, 30, 340, 100}}});
+  CPage host_page;
+  attach(host_page, drawn::draw(page).bw);
+  CLetterCont letters;
+  EXPECT_EQ(EXPORT(module_, OrvelRecognize)(&host_page, nullptr, nullptr, nullptr, &letters, 0), ERR_OK);
+  std::u16string marked;
+  for (const LETTER& letter : letters.letters())
+    if (letter.attributes & LETTER_SMALL_CAPITAL) marked += static_cast<char16_t>(letter.code);
+  EXPECT_EQ(marked, u"SARAHCLARANORTON");
+  set_value("runSetSmallcaps", "0");
 }
 
 }  // namespace
