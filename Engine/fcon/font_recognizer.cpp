@@ -22,6 +22,7 @@ class GALLEY_FILLER {
 
   // Letters that share one box are no pictures of letters; runs of them are left out.
   void serve(std::span<const CPS> records) {
+    galley_.letters.reserve(records.size() + 1);
     for (std::size_t i = 0; i < records.size();) {
       if (records[i].is_mark() || records[i].is_break()) {
         if (records[i].is_mark() && records[i].mark() == CPS::END) return;
@@ -98,6 +99,15 @@ class GALLEY_FILLER {
   bool in_page_ = false;
 };
 
+// Scripts without capitals and small letters, whose letters have other shapes and sizes than this module knows.
+bool is_of_other_script(const LETTER& letter) {
+  constexpr u16 HEBREW = 0x590, LATIN_ADDITIONS = 0x1e00, EAST_ASIAN = 0x2e80, PRIVATE_USE = 0xe000;
+  constexpr u16 COMPATIBLE = 0xf900, LATIN_LIGATURES = 0xfb00, FURTHER = 0xfb1d, SIGNS = 0xfeff;
+  const u16 c = letter.code;
+  return (c >= HEBREW && c < LATIN_ADDITIONS) || (c >= EAST_ASIAN && c < PRIVATE_USE) ||
+         (c >= COMPATIBLE && c < LATIN_LIGATURES) || (c >= FURTHER && c < SIGNS);
+}
+
 // A word in capitals whose first letter is clearly taller than the others is set in small capitals.
 void galley_mark_small_caps(std::span<GALLEY_LETTER> word) {
   const auto first = std::ranges::find_if(
@@ -132,6 +142,7 @@ void fconDoer(GALLEY& galley, FCON_PAGE_CTX& fonts, const CPage& page) {
 void fconForLETTER(CPage& page, std::span<const CPS> records, u8 attributes) {
   ZENK_LOG(LOG_JOB, 6, "fcon: fconForLETTER(hPage=%p,pCPS=%p)\n", static_cast<void*>(&page),
            static_cast<const void*>(records.data()));
+  if (std::ranges::any_of(page.GetLetters().letters(), is_of_other_script)) return atmflag4LETTER(page);
   CImage* image = page.GetImage(IMAGE_OCR);
   if (!image || image->empty() || image->bpp != 1 || records.empty()) return;
   const PIXELS pixels(*image);

@@ -21,7 +21,8 @@ enum FONT_ATTRIBUTE : u8 {
   SET_SIZE = 0x80,
 };
 
-// The records are those of the page's letters. On an exception the letters are as they were.
+// The records are those of the page's letters. A page with letters of Hebrew, Arabic, Asian scripts and the like gets
+// atmflag4LETTER alone. On an exception the letters are as they were.
 void fconForLETTER(CPage& page, std::span<const CPS> records, u8 attributes);
 
 // Spaces are set as the letter before them, or behind them at the start of a line.

@@ -141,7 +141,7 @@ RECERR pcon1(CPage& page) {
     const TEMPLATES templates;
     std::vector<CPS> records = Letter2CPS(letters, page);
     setTemplIdx2CPS(PIXELS(*image), records);
-    // This engine has told bold, italic and size from its words already; others know none of it.
+    // This engine has told italic and size from its words already, and bold for whole fonts; others know none of it.
     constexpr u8 ALL = SET_SMALL_CAPS | SET_PITCH | SET_FACE | SET_BOLD | SET_ITALIC | SET_SIZE;
     const bool is_own = std::ranges::any_of(letters, [](const LETTER& letter) {
       return (letter.status & STATUS_MODULE_MASK) == ENGINE_MODULE << STATUS_MODULE_SHIFT;

@@ -85,6 +85,16 @@ TEST(FontAttributes, LeavesFixedLettersAlone) {
   EXPECT_NE(page->GetLetters().Last()->size, 7);
 }
 
+// Only spaces are set, as the letters beside them.
+TEST(FontAttributes, LeavesOtherScriptsAsTheyAre) {
+  const std::unique_ptr<CPage> page = read_by_others(draw_text("Liberation Serif"));
+  std::vector<LETTER>& letters = page->GetLetters().letters();
+  letters[0].code = 0x05D0;
+  for (LETTER& letter : letters) letter.size = letter.code == ' ' ? 1 : 33, letter.attributes = 0;
+  ASSERT_EQ(pcon1(*page), ERR_OK);
+  for (const LETTER& letter : letters) EXPECT_EQ(std::pair(letter.size, letter.attributes), std::pair(i16{33}, u16{0}));
+}
+
 // Letters come from recognition modules of all sorts: boxes beyond the page, without size, all in one place.
 TEST(FontAttributes, EndsForAnyLetters) {
   const drawn::Drawing drawing = draw_text("Liberation Serif");

@@ -10,7 +10,6 @@
 #include "Orvel/locate_zones.h"
 #include "Orvel/recognize.h"
 #include "drawn/sample_text.h"
-#include "host/base/threshold.h"
 #include "host/loading/page_load.h"
 #include "host/page/word_fonts.h"
 #include "tools/train/counting_pages.h"
@@ -23,10 +22,14 @@ struct Family {
   const char* name;
   FACE face;
 };
-constexpr Family FAMILIES[] = {{"P052", FACE::serif},          {"PT Serif", FACE::serif},
-                               {"Carlito", FACE::sans},        {"Open Sans", FACE::sans},
-                               {"Vollkorn", FACE::serif},      {"Gentium Basic", FACE::serif},
-                               {"Courier Prime", FACE::fixed}, {"Inter", FACE::sans}};
+constexpr Family FAMILIES[] = {{"P052", FACE::serif},
+                               {"PT Serif", FACE::serif},
+                               {"Carlito", FACE::sans},
+                               {"Open Sans", FACE::sans},
+                               {"Vollkorn", FACE::serif},
+                               {"Gentium Basic", FACE::serif},
+                               {"TeX Gyre Cursor", FACE::fixed},
+                               {"Inter", FACE::sans}};
 
 // Some words in bold and some in italic type, alone and a few in a row.
 std::string with_emphasis(const std::string& text, drawn::Dice& dice) {
@@ -101,7 +104,8 @@ Counts compare(const drawn::Drawing& drawing, const std::vector<WORD_FONT>& foun
     counts[FACE_OF_WORD] += at->face == face;
     counts[BOLD_WORDS] += font.bold, counts[BOLD_MISSED] += font.bold && !at->bold;
     counts[ITALIC_WORDS] += font.italic, counts[ITALIC_MISSED] += font.italic && !at->italic;
-    if (shows_faults && (at->bold != font.bold || at->italic != font.italic)) tell(drawing, word, font, *at);
+    if (shows_faults && (at->bold != font.bold || at->italic != font.italic || at->face != face))
+      tell(drawing, word, font, *at);
   }
   return counts;
 }
@@ -109,7 +113,6 @@ Counts compare(const drawn::Drawing& drawing, const std::vector<WORD_FONT>& foun
 void judge_fonts(const TrainingJob& job) {
   const i32 rounds = job.quick ? 1 : 4;
   const bool shows_faults = std::getenv("ZENK_SHOW_FAULTS") != nullptr;
-  if (const char* mask = std::getenv("MASK")) set_value("fcon_attrib_flag", mask);
   const i32 families = static_cast<i32>(std::size(FAMILIES));
   const std::vector<u32> answers = in_processes(job.threads, rounds * families, [&](i32 item) {
     const Family& family = FAMILIES[item % families];

@@ -53,7 +53,8 @@ void letter_upright_test(FCON_BOLD_CTX& context) {
   const PIXELS& image = *context.galley.image;
   for (GALLEY_LETTER& letter : context.galley.letters) {
     const std::size_t at = place_in(WITH_EDGES, letter.code);
-    if (at == WITH_EDGES.npos) continue;
+    const bool is_in_doubt = letter.recognised & LETTER_ITALIC;  // tracing all others would cost more than the rest
+    if (at == WITH_EDGES.npos || !is_in_doubt) continue;
     letter.slant_mark = GALLEY_LETTER::TESTABLE | GALLEY_LETTER::SLANT_UNKNOWN;
     letter.straight_runs = EDGES[at];
     const std::optional<I2COORD> corner = letter_corner_run(letter, image);

@@ -5,6 +5,7 @@
 
 namespace zenk {
 
+// Looks at letters that were read as italic.
 void letter_upright_test(FCON_BOLD_CTX& context);
 void word_upright_vote(GALLEY_WORD& word, GALLEY& galley);
 

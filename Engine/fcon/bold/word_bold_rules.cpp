@@ -328,8 +328,8 @@ class WORD_RULES {
       context_.long_bold_runs += last - first;
       return;
     }
-    // What stands alone between regular words of the same strokes is not extended: the strokes do not tell.
-    if (of_font_[merged(start)].regular_mode >= stroke) return;
+    // Where the run's strokes are hardly wider than those of regular words, all neighbours would pass for bold.
+    if (stroke <= of_font_[merged(start)].regular_mode + 1) return;
     for (i32 k = first; k <= last; ++k)
       if (!is_in_table(start) || (words_[k].cell == start.cell && words_[k].letters > 2)) word_vote_bold(words_[k]);
   }

@@ -105,6 +105,27 @@ void mark_small_caps(const FCON_FONT& font, GALLEY_LETTER& letter) {
     letter.set(GALLEY_LETTER::SMALL_CAPS_START, true);
 }
 
+// Italics hardly show whether their family has serifs, but they mostly stand beside upright words of it.
+void set_italic_styles(FCON_PAGE_CTX& page, const GALLEY& galley, FCON_FONT::STYLE usual) {
+  std::vector<i32> votes(page.fonts.size());  // above 0: serif
+  const auto font_of = [&](std::size_t word) { return galley.of(galley.words[word]).back().font; };
+  for (std::size_t k = 0; k + 1 < galley.words.size(); ++k) {
+    const i32 a = font_of(k), b = font_of(k + 1);
+    if (page.font(a).is_italic() == page.font(b).is_italic()) continue;
+    const FCON_FONT& upright = page.font(a).is_italic() ? page.font(b) : page.font(a);
+    const i32 vote = (upright.style == FCON_FONT::SERIF) - (upright.style == FCON_FONT::SANS);
+    votes[static_cast<std::size_t>(page.font(a).is_italic() ? a : b)] += vote;
+  }
+  for (std::size_t i = 1; i < page.fonts.size(); ++i) {
+    FCON_FONT& font = page.fonts[i];
+    if (font.style && !font.is_italic()) continue;
+    if (votes[i])
+      font.style = votes[i] > 0 ? FCON_FONT::SERIF : FCON_FONT::SANS;
+    else if (usual)
+      font.style = usual;
+  }
+}
+
 class GAPS {
  public:
   GAPS(FCON_PAGE_CTX& page, GALLEY& galley) : page_(page), galley_(galley) {}
@@ -195,6 +216,7 @@ void font_styles_vote(FCON_PAGE_CTX& page, const GALLEY& galley) {
     of_font.read_serif += letter.recognised & LETTER_SERIF ? 1 : 0;
     of_font.read_sans += letter.recognised & LETTER_SANS_SERIF ? 1 : 0;
   }
+  i32 serif_letters = 0, sans_letters = 0;  // upright ones of the page
   const auto far_more = [](i32 a, i32 b) { return a > 10 * b && a > b + 10; };
   for (std::size_t i = 1; i < page.fonts.size(); ++i) {
     const VOTES& v = votes[i];
@@ -203,10 +225,14 @@ void font_styles_vote(FCON_PAGE_CTX& page, const GALLEY& galley) {
         (v.serif && !v.sans) || far_more(v.read_serif, v.read_sans) || (no_strokes && v.read_serif && !v.read_sans);
     const bool sans =
         (v.sans && !v.serif) || far_more(v.read_sans, v.read_serif) || (no_strokes && v.read_sans && !v.read_serif);
-    if (serif == sans) continue;
-    page.fonts[i].style = serif ? FCON_FONT::SERIF : FCON_FONT::SANS;
-    page.fonts[i].style_is_sure = true;
+    if (serif != sans) {
+      page.fonts[i].style = serif ? FCON_FONT::SERIF : FCON_FONT::SANS;
+      page.fonts[i].style_is_sure = true;
+    }
+    if (!page.fonts[i].is_italic()) serif_letters += v.serif, sans_letters += v.sans;
   }
+  const auto usual = serif_letters > sans_letters ? FCON_FONT::SERIF : FCON_FONT::SANS;
+  set_italic_styles(page, galley, serif_letters == sans_letters ? FCON_FONT::NO_STYLE : usual);
 }
 
 void font_marks_thin(FCON_PAGE_CTX& page, const GALLEY& galley) {

@@ -12,6 +12,7 @@ namespace zenk {
 namespace {
 
 constexpr i32 MOST_RUNS = 16;
+constexpr i32 SLANTED = 3;  // slants from here on
 
 // The letter's box, cut out.
 GLYPH_BITS bits_of(const GALLEY_LETTER& letter, const PIXELS& image) {
@@ -33,7 +34,7 @@ GLYPH_BITS bits_of(const GALLEY_LETTER& letter, const PIXELS& image) {
 }
 
 u8 slant_of(const GALLEY_LETTER& letter, const PIXELS& image) {
-  constexpr i32 UPRIGHT = 1, SLANTED = 3, MOST = 15, STEP = 32;
+  constexpr i32 UPRIGHT = 1, MOST = 15, STEP = 32;
   const GLYPH_BITS bits = bits_of(letter, image);
   const i32 lean = csel_style_test(csel_fill_result(bits), letter.code);
   if (lean == 0) return 0;
@@ -70,7 +71,8 @@ void judge_strokes(GALLEY_LETTER& letter, const PIXELS& image) {
       letter.width >= NARROWEST && letter.height >= LOWEST && std::max(letter.width, letter.height) <= LARGEST;
   if (!tells) return;
   letter.slant = slant_of(letter, image);
-  letter.style = style_of(letter, image);
+  // Italics end in hooks, with serifs or without.
+  if (letter.slant < SLANTED) letter.style = style_of(letter, image);
 }
 
 }  // namespace zenk
