@@ -54,7 +54,7 @@ const char* reason_of(i32 counter) {
     case DIFF_STR::NOT_EXPECTED:
       return "no candidates for it";
     case DIFF_STR::JUNK:
-      return "taken for junk";
+      return "taken for noise";
     default:
       return "";
   }
@@ -174,6 +174,9 @@ std::vector<TEXT_ERROR> text_errors(const DIFF_ALL& set) {
     errors.push_back(std::move(error));
   }
   add_missing(*set.gt_page, set.str.gt_items(), true, errors);
+  for (TEXT_ERROR& error : errors)
+    if (error.read.empty() && set.engine_page->left_out.find(u" " + error.truth) != std::u16string::npos)
+      error.reason = "taken for noise";
   add_missing(*set.engine_page, set.str.engine_items(), false, errors);
   for (const DIFF_ITEM* word : set.zone.gt_errors()) {
     const std::u16string text = text_of(*set.gt_page, *word);
@@ -213,7 +216,7 @@ std::string difference_report(const DIFF_ALL& set, const std::vector<TEXT_ERROR>
   };
   report += "\ncauses\n";
   for (const auto& [cause, count] : causes) total(cause_name(cause), count);
-  report += "\nwhy words were misread\n";
+  report += "\nwhy words were misread or lost\n";
   for (const auto& [reason, count] : by_count(reasons)) total(reason.c_str(), count);
   report += "\nconfusions: how often, true, read\n";
   for (const auto& [texts, count] : by_count(confusions)) line(std::to_string(count), texts);

@@ -1,7 +1,6 @@
 #include "Engine/truth/gt_page.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "Core/ocrclass/characters/font_statistics.h"
 #include "Core/ocrclass/records/candidate.h"
@@ -40,10 +39,17 @@ class RESULT_LETTERS {
     if (last) end_word(letter, *last);
   }
 
-  // A word that is left out still ends its line.
+  // A word that is left out still ends its line, or runs across the end of one.
   void skip_word(const WORD_CHOICE& reading) {
-    for (const WORD_ENTRY& entry : reading.entries | std::views::reverse)
-      if (entry.letter) return end_word({.region = &region_}, *entry.letter);
+    page_.left_out += u" " + reading.text;
+    const LETTER_REC* last = nullptr;
+    for (const WORD_ENTRY& entry : reading.entries) {
+      if (!entry.letter || !entry.letter->first_clump) continue;
+      last = entry.letter;
+      if (clump_test_flags(*last->first_clump, CLUMP::LINE_END))
+        page_.separate({.region = &region_, .code = LINE_BREAK});
+    }
+    if (last) end_word({.region = &region_}, *last);
   }
 
  private:
@@ -92,6 +98,7 @@ void DIFF_PAGE::end_block() {
 void diff_page_clear(DIFF_PAGE& page) {
   page.letters.clear();
   page.regions.clear();
+  page.left_out.clear();
   page.width = page.height = 0;
   page.laid_out = false;
 }

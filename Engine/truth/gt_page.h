@@ -51,6 +51,8 @@ struct DIFF_PAGE {
   POLY_LIST outline_tree;           // of a page file
   std::vector<POLY_REGN*> regions;  // whose words these are; none for pages read from text or boxes
 
+  std::u16string left_out;  // what the engine has read and taken for noise, with a space before each word
+
   i32 count() const { return static_cast<i32>(letters.size()); }
   // Puts a separator behind the last letter, or makes the one that stands there a stronger one.
   void separate(GT_LETTER separator);
