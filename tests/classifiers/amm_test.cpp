@@ -23,9 +23,11 @@ PIXELS image_of(const std::vector<std::string>& rows) {
   return image;
 }
 
+i32 mismatches(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return NO_MATCH - amm_budget_xor(a, t, b, NO_MATCH); }
+
 TEST(AmmMismatch, PatchesWeighMoreThanEdges) {
   const auto difference = [](const std::vector<std::string>& a, const std::vector<std::string>& b) {
-    return amm_count_xor(amm_bitmap_from_pixels(image_of(a), 3, 1), 0, amm_bitmap_from_pixels(image_of(b), 3, 1));
+    return mismatches(amm_bitmap_from_pixels(image_of(a), 3, 1), 0, amm_bitmap_from_pixels(image_of(b), 3, 1));
   };
   const std::vector<std::string> empty(4, std::string(8, ' '));
   EXPECT_EQ(difference(empty, empty), 0);
@@ -42,9 +44,9 @@ TEST(AmmMismatch, BitmapsMeetAtTheirReferencePixel) {
   };
   const AMM_BITMAP middle = dot_at(9, 9, 4, 4);
   for (const AMM_BITMAP& other : {dot_at(9, 9, 0, 0), dot_at(70, 9, 2, 8), dot_at(70, 40, 69, 3), dot_at(1, 1, 0, 0)}) {
-    EXPECT_EQ(amm_count_xor(middle, 0, other), 0);
-    EXPECT_EQ(amm_count_xor(other, 0, middle), 0);
-    EXPECT_EQ(amm_count_xor(middle, 1, other), 2);
+    EXPECT_EQ(mismatches(middle, 0, other), 0);
+    EXPECT_EQ(mismatches(other, 0, middle), 0);
+    EXPECT_EQ(mismatches(middle, 1, other), 2);
   }
 }
 

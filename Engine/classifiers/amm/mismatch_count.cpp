@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -31,6 +30,13 @@ constexpr auto RUN_WEIGHTS = [] {
 i32 weight_of_runs(u32 word) {
   return RUN_WEIGHTS[word & 0xff] + RUN_WEIGHTS[word >> 8 & 0xff] + RUN_WEIGHTS[word >> 16 & 0xff] +
          RUN_WEIGHTS[word >> 24];
+}
+
+// Without the processor's own instruction, which not all have, the library's function is a call and a table.
+i32 count_bits(u32 word) {
+  word -= word >> 1 & 0x55555555;
+  word = (word & 0x33333333) + (word >> 2 & 0x33333333);
+  return static_cast<i32>(((word + (word >> 4)) & 0x0f0f0f0f) * 0x01010101 >> 24);
 }
 
 // A column of words of a bitmap, by the rows of the area that is looked at.
@@ -64,7 +70,7 @@ i32 spend(const AMM_BITMAP& a, const AMM_BITMAP& b, i32 b_offset, const AREA& ar
     for (i32 row = area.top; row < area.bottom; ++row) {
       const u32 differing = combine(in_a.at(row), in_b.at(row));
       if (differing != 0) {
-        budget -= std::popcount(differing);
+        budget -= count_bits(differing);
         if (const u32 runs = differing & above) budget -= weight_of_runs(runs);
         if (budget < 0) return budget;
       }
@@ -118,16 +124,15 @@ i32 amm_budget_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budg
   return spend(a, b, offset, {-offset, b.rows() - offset, b.row_words()}, budget, [](u32 x, u32 y) { return x & ~y; });
 }
 
-i32 amm_count_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) {
-  constexpr i32 ALL = std::numeric_limits<i32>::max();
+i32 amm_budget_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
   const i32 offset = offset_of(a, t, b);
   const AREA both{std::min(0, -offset), std::max(a.rows(), b.rows() - offset), std::max(a.row_words(), b.row_words())};
-  return ALL - spend(a, b, offset, both, ALL, [](u32 x, u32 y) { return x ^ y; });
+  return spend(a, b, offset, both, budget, [](u32 x, u32 y) { return x ^ y; });
 }
 
 i32 amm_bitmap_popcount(const AMM_BITMAP& bitmap) {
   i32 count = 0;
-  for (const u32 word : bitmap.words) count += std::popcount(word);
+  for (const u32 word : bitmap.words) count += count_bits(word);
   return count;
 }
 
@@ -164,18 +169,17 @@ i32 amm_mismatch_count(const AMM_SAMPLE& sample, const AMM_BITMAP& core, const A
   return least;
 }
 
-i32 amm_sample_mismatch(const AMM_SAMPLE& a, const AMM_SAMPLE& b) {
+i32 amm_sample_mismatch(const AMM_SAMPLE& a, const AMM_SAMPLE& b, i32 limit) {
   // The one that lies better on its pixels stays; the other is tried in its positions.
   const auto off_pixel = [](const AMM_SAMPLE& sample) { return std::min(sample.x_phase, 1 - sample.x_phase); };
   const bool b_stays = off_pixel(a) >= off_pixel(b);
   const AMM_SAMPLE &still = b_stays ? b : a, &moved = b_stays ? a : b;
   const AMM_BITMAP& bitmap = still.x_phase > 0.5f ? still.second : still.first;
   const SHIFTS shifts(row_offset(moved.centroid_y - still.centroid_y, moved.y_fraction - still.y_fraction));
-  i32 least = std::numeric_limits<i32>::max();
   for (const i32 t : {shifts.nearest, shifts.second})
     for (const AMM_BITMAP* position : {&moved.first, &moved.second})
-      least = std::min(least, amm_count_xor(bitmap, t, *position));
-  return least;
+      limit = std::min(limit, limit - amm_budget_xor(bitmap, t, *position, limit));
+  return limit;
 }
 
 }  // namespace zenk

@@ -24,7 +24,7 @@ struct AMM_PHASE {
 // the second at b's.
 i32 amm_budget_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget);
 i32 amm_budget_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget);
-i32 amm_count_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b);
+i32 amm_budget_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget);  // looks at the areas of both
 i32 amm_bitmap_popcount(const AMM_BITMAP& bitmap);
 
 // Leaves ink in the plane where the sample has it, too; paper likewise. An empty plane takes all.
@@ -37,6 +37,6 @@ f32 amm_row_offset(const AMM_SAMPLE& sample, const AMM_PHASE& phase);
 // Ink on sure paper, and paper on sure ink, in the best of four positions. Above `limit` when it is more than that.
 i32 amm_mismatch_count(const AMM_SAMPLE& sample, const AMM_BITMAP& core, const AMM_BITMAP& background,
                        const AMM_PHASE& phase, i32 limit);
-i32 amm_sample_mismatch(const AMM_SAMPLE& a, const AMM_SAMPLE& b);
+i32 amm_sample_mismatch(const AMM_SAMPLE& a, const AMM_SAMPLE& b, i32 limit = NO_MATCH);
 
 }  // namespace zenk

@@ -35,7 +35,7 @@ i32 find_like(AMM_PROTO& proto, bool better_known) {
   for (const auto& other : proto.set->protos) {
     if (!are_comparable(proto, *other) || (better_known && other->sample_count < proto.sample_count)) continue;
     ++compared;
-    const i32 distance = amm_proto_nearest_sample(*other, proto.kept.front());
+    const i32 distance = amm_proto_nearest_sample(*other, proto.kept.front(), found.like_distance);
     if (distance >= found.like_distance) continue;
     found.like = other.get();
     found.like_distance = distance;
@@ -46,13 +46,14 @@ i32 find_like(AMM_PROTO& proto, bool better_known) {
 void find_foreign(const AMM_MODEL& model, AMM_PROTO& proto) {
   constexpr i32 SHARE = 3;  // of the ink
   AMM_PROTO::NEIGHBOURS& found = proto.neighbours;
-  const i32 limit = std::min(found.like_distance, proto.ink_area / SHARE);
+  i32 limit = std::min(found.like_distance, proto.ink_area / SHARE);
   for (const auto& set : model.amm_bl_sets) {
     if (set.get() == proto.set || look_alike(*proto.set, *set)) continue;
     const AMM_MATCH match = amm_set_best_proto_within(*set, proto.kept.front(), FOREIGN_LIMIT);
     if (!match.proto) continue;
-    const i32 distance = amm_proto_nearest_sample(*match.proto, proto.kept.front());
-    if (distance >= limit || (found.foreign && distance >= found.foreign_distance)) continue;
+    const i32 distance = amm_proto_nearest_sample(*match.proto, proto.kept.front(), limit);
+    if (distance >= limit) continue;
+    limit = distance;
     found.foreign = match.proto;
     found.foreign_distance = distance;
   }

@@ -54,8 +54,10 @@ void keep_if_new(AMM_PROTO& proto, AMM_SAMPLE sample) {
   constexpr std::size_t MOST_KEPT = 24;
   constexpr f32 SHARE = 0.0625f, SLACK = 2;  // of the ink; pixels
   if (proto.kept.size() >= MOST_KEPT) return;
-  const f32 difference = static_cast<f32>(amm_proto_nearest_sample(proto, sample));
-  if (difference > static_cast<f32>(proto.ink_area) * SHARE + SLACK) proto.kept.push_back(std::move(sample));
+  const i32 most = static_cast<i32>(static_cast<f32>(proto.ink_area) * SHARE + SLACK);
+  for (const AMM_SAMPLE& kept : proto.kept)
+    if (amm_sample_mismatch(sample, kept, most + 1) <= most) return;
+  proto.kept.push_back(std::move(sample));
 }
 
 }  // namespace
@@ -115,10 +117,9 @@ f32 amm_proto_pair_distance(const AMM_PROTO& proto, const AMM_PROTO& other) {
   return other.kept.empty() ? f32{NO_MATCH} : amm_proto_distance_within(proto, other.kept.front());
 }
 
-i32 amm_proto_nearest_sample(const AMM_PROTO& proto, const AMM_SAMPLE& sample) {
-  i32 least = NO_MATCH;
-  for (const AMM_SAMPLE& kept : proto.kept) least = std::min(least, amm_sample_mismatch(sample, kept));
-  return least;
+i32 amm_proto_nearest_sample(const AMM_PROTO& proto, const AMM_SAMPLE& sample, i32 limit) {
+  for (const AMM_SAMPLE& kept : proto.kept) limit = amm_sample_mismatch(sample, kept, limit);
+  return limit;
 }
 
 }  // namespace zenk

@@ -51,7 +51,7 @@ f32 amm_proto_distance_within(const AMM_PROTO& proto, const AMM_SAMPLE& sample, 
 // The same as if the prototype had many samples, for learning.
 f32 amm_proto_distance_unbounded(const AMM_PROTO& proto, const AMM_SAMPLE& sample);
 f32 amm_proto_pair_distance(const AMM_PROTO& proto, const AMM_PROTO& other);
-// Mismatches to the nearest sample that was kept.
-i32 amm_proto_nearest_sample(const AMM_PROTO& proto, const AMM_SAMPLE& sample);
+// Mismatches to the nearest sample that was kept; `limit` when there are as many or more.
+i32 amm_proto_nearest_sample(const AMM_PROTO& proto, const AMM_SAMPLE& sample, i32 limit = NO_MATCH);
 
 }  // namespace zenk
