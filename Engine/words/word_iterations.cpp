@@ -15,6 +15,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/classifiers/amm/page_passes.h"
 #include "Engine/classifiers/classification_passes.h"
 #include "Engine/classifiers/classifier_set.h"
 #include "Engine/classifiers/letter_reading.h"
@@ -435,6 +436,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
       if (fix_spacing(*region, word_machines())) reread_changed(*region, noisiness);
     if (is_stopped()) return false;
   }
+  if (amm_remove_ambigs) amm_remove_ambiguous();
   regions_dominant_font(text_blocks);
   return true;
 }

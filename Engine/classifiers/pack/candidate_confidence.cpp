@@ -8,6 +8,7 @@
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
+#include "Engine/classifiers/amm/page_passes.h"
 #include "Engine/classifiers/pack/combined_candidates.h"
 #include "Engine/classifiers/pack/raw_score_tables.h"
 #include "Engine/classifiers/pack/table_keys.h"
@@ -87,7 +88,8 @@ bool begins_word(const LETTER_REC& letter) {
 }
 
 // An 'i' is as sure as the look-alikes that its classifiers may have named instead.
-i32 confidence_of_i(const LangPack& pack, const LETTER_REC& letter, i32 own, int context, const POLY_REGN& region) {
+i32 confidence_of_i(const LangPack& pack, const LETTER_REC& letter, i32 own, const CHOICE* amm_choice, int context,
+                    const POLY_REGN& region) {
   constexpr std::u16string_view STROKES = u"1Iil", ACCENTED = u"\u00ec\u00ed\u00ee";
   const u16 chosen = letter.chosen ? choice_code(*letter.chosen, 0) : 0;
   const auto with = [&](u16 code) {
@@ -95,7 +97,8 @@ i32 confidence_of_i(const LangPack& pack, const LETTER_REC& letter, i32 own, int
     own = std::max(own, look_up(pack, letter, other, lp_agreement(other, letter), context));
   };
   const auto is_among = [&](std::u16string_view codes) { return codes.find(chosen) != codes.npos; };
-  if (is_among(STROKES) && dot_is_there(letter, region)) with(begins_word(letter) ? 'I' : 'l');
+  const bool is_tall_on_page = amm_choice && amm_choice->R == 0 && amm_i_is_tall(amm_choice->t);
+  if (is_among(STROKES) && (is_tall_on_page || dot_is_there(letter, region))) with(begins_word(letter) ? 'I' : 'l');
   if (is_among(ACCENTED))
     for (const u16 code : ACCENTED) with(code);
   return own;
@@ -220,7 +223,8 @@ CONFIDENCE lp_candidate_confidence(const LangPack& pack, const LETTER_REC& lette
   i32 value = look_up(pack, letter, code, votes, context);
   if (votes.pcc == 3) value = within_raw_score(value, letter, code);
   if (context < FIXED_FP) return {value, votes.amm_choice};
-  return {is_single(code, 'i') ? confidence_of_i(pack, letter, value, context, region) : value, votes.amm_choice};
+  return {is_single(code, 'i') ? confidence_of_i(pack, letter, value, votes.amm_choice, context, region) : value,
+          votes.amm_choice};
 }
 
 i32 lp_letter_confidence(const LangPack& pack, const LETTER_REC& letter, const CHOICE& code, const POLY_REGN& region) {
