@@ -118,7 +118,7 @@ constexpr f64 BY_CSEL_AND_PCC[4][5] = {
 
 // What the others add to its log-odds.
 constexpr f64 BY_ZLV[4] = {0, 2, -1, -1.5};
-constexpr f64 BY_AMM[5] = {0, 2.5, -1.5, -2, -1.5};
+constexpr f64 BY_AMM[5] = {0, 4, -0.5, -1.5, -2.5};  // the page's own print is the best witness
 
 f64 shifted(f64 share, f64 evidence) {
   const f64 odds = share / (1 - share) * std::exp(evidence);
