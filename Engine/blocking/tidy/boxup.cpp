@@ -76,7 +76,8 @@ class TextBoxes {
       const BK_LINE& line = blocking_of(*record);
       record->box = {};
       for (const CLUMP* clump : line.clumps) record->box |= clump->box, score += clump->line_score;
-      for (const CLUMP* clump : line.underlines) record->box |= clump->box;
+      for (const auto* beside : {&line.underlines, &line.set_apart})
+        for (const CLUMP* clump : *beside) record->box |= clump->box;
       if (has_room) record->box = with_margin(record->box, *frame, avoids_siblings);
       box_ |= record->box;
     }

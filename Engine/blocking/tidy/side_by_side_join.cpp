@@ -42,6 +42,16 @@ bool is_prose(const POLY_REGN& region) {
          2 * std::ranges::count_if(region.lines, is_long) > std::ptrdiff_t{region.lines.size()};
 }
 
+// A column of prose: most of its lines end at one edge. What stands beside it is another text, or the next page.
+bool fills_its_lines(const POLY_REGN& region) {
+  if (!is_prose(region)) return false;
+  HISTOGRAM ends;
+  ends.set_min_max(region.box.x0, region.box.x1);
+  for (const LINE_REC* line : region.lines) ends.add(blocking_of(*line).right);
+  const i32 edge = static_cast<i32>(ends.fractile(0.75)), slack = blocking_of(region)->med_size;
+  return 2 * ends.count(edge - slack, edge + slack) > ends.total_count();
+}
+
 // How the lines of a text meet those of another one beside it.
 struct MEETING {
   i32 level = 0;          // have a line of the other text at their height
@@ -182,7 +192,7 @@ class SideBySideJoin {
   bool is_list(const POLY_REGN& left, const POLY_REGN& right, const MEETING& meeting) const {
     constexpr f64 WIDEST = 40;
     if (meeting.alone > meeting.level / 4 || meeting.least_gap() > WIDEST) return false;
-    return has_short_entries(right) && !stands_in_column(right, left);
+    return has_short_entries(right) && !fills_its_lines(left) && !stands_in_column(right, left);
   }
 
   // A heading or the end of a paragraph is short as well; then there is running text above or below it.
