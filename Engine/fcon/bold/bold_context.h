@@ -15,7 +15,8 @@ struct FCON_BOLD_CTX {
   const i32 resolution;  // dots per inch
   // Letters of one character and font, as the densities were judged.
   i32 rings = 0, rings_without_split = 0, rings_made_regular = 0, rings_made_bold = 0;
-  i32 long_bold_runs = 0;  // words in them
+  i32 long_bold_runs = 0;                 // words in them
+  i32 regular_marks = 0, bold_marks = 0;  // letters that showed it by their strokes
 
   // A fraction of an inch in pixels.
   i32 inch_by(i32 divisor) const { return resolution / divisor; }

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "Engine/fcon/bold/density_stage.h"
+#include "Engine/fcon/bold/letter_weight_tests.h"
+#include "Engine/fcon/bold/line_bold_rules.h"
 #include "Engine/fcon/bold/upright_test.h"
 #include "Engine/fcon/bold/word_bold_rules.h"
 #include "host/page/letters.h"
@@ -75,6 +77,18 @@ void bold_write_back(GALLEY& galley, const FCON_PAGE_CTX& page) {
   }
 }
 
+// Answers whether the page has one font, in which nothing is surely regular.
+bool test_letters(FCON_BOLD_CTX& context, i32 page_density) {
+  constexpr i32 USUAL_DENSITY = 45;
+  const i32 adjustment = std::clamp(page_density - USUAL_DENSITY, -20, 20);
+  for (GALLEY_LETTER& letter : context.galley.letters)
+    letter.set(GALLEY_LETTER::BOLD_EVIDENCE | GALLEY_LETTER::REGULAR_EVIDENCE, false);
+  letter_regular_test(context, adjustment);
+  const bool is_single_font = context.page.fonts.size() == 2 && context.regular_marks == 0;
+  letter_bold_test(context, is_single_font ? 0 : adjustment);
+  return is_single_font;
+}
+
 }  // namespace
 
 void fcon_bold_decide(GALLEY& galley, FCON_PAGE_CTX& page, const CPage& page_handle) {
@@ -82,6 +96,8 @@ void fcon_bold_decide(GALLEY& galley, FCON_PAGE_CTX& page, const CPage& page_han
   if (galley.resolution < LOWEST || galley.resolution > HIGHEST) return;
   FCON_BOLD_CTX context(galley, page);
   font_style_vote(galley, page);
+  const i32 page_density = page_mean_density(galley);
+  const bool is_single_font = fcon_bold_new && test_letters(context, page_density);
   if (galley.resolution == OF_SAMPLES) letter_density_bold(context);
   galley_words_build(galley);
   font_stroke_bold(context);
@@ -91,6 +107,13 @@ void fcon_bold_decide(GALLEY& galley, FCON_PAGE_CTX& page, const CPage& page_han
     for (GALLEY_WORD& word : galley.words) word_upright_vote(word, galley);
   }
   word_bold_rules(context, page_handle);
+  if (fcon_bold_new) {
+    constexpr f32 DARKER = 1.15f;
+    if (is_single_font) zone_bold_by_letters(context);
+    zone_bold_balance(context, page_density);
+    zone_italic_rule(context);
+    line_bold_contrast(context, DARKER);
+  }
   bold_write_back(galley, page);
 }
 

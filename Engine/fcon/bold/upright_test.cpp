@@ -7,6 +7,7 @@
 #include "Engine/fcon/records/letter_measures.h"
 #include "host/image/image_ops.h"
 #include "host/page/letters.h"
+#include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
 namespace {
@@ -53,7 +54,8 @@ void letter_upright_test(FCON_BOLD_CTX& context) {
   const PIXELS& image = *context.galley.image;
   for (GALLEY_LETTER& letter : context.galley.letters) {
     const std::size_t at = place_in(WITH_EDGES, letter.code);
-    const bool is_in_doubt = letter.recognised & LETTER_ITALIC;  // tracing all others would cost more than the rest
+    // Tracing all others would cost more than the rest.
+    const bool is_in_doubt = fcon_bold_new || letter.recognised & LETTER_ITALIC;
     if (at == WITH_EDGES.npos || !is_in_doubt) continue;
     letter.slant_mark = GALLEY_LETTER::TESTABLE | GALLEY_LETTER::SLANT_UNKNOWN;
     letter.straight_runs = EDGES[at];
