@@ -62,6 +62,17 @@ TEST(OutlineSlant, EveryMeasureFindsTheLean) {
   }
 }
 
+// Its left side is upright and its right one leans, so that whoever mixes them up is found out.
+TEST(OutlineSlant, LightLettersLeanLikeDarkOnes) {
+  const auto is_inside = [](f64 x, i32 y) { return 4 <= y && y < HEIGHT - 4 && 0 <= x && x < 6 + 0.3 * (HEIGHT - y); };
+  const TRACED dark(leaning(0, is_inside));
+  const TRACED light(leaning(0, [&](f64 x, i32 y) { return !is_inside(x, y); }));
+  ASSERT_EQ(light.outlines.size(), 2u);
+  for (const int mode : {1, 2, 3, 4})
+    EXPECT_EQ(outline_band_slant(*light.outlines[1], band(mode)), outline_band_slant(*dark.outlines[0], band(mode)))
+        << mode;
+}
+
 // Cut letters begin anywhere.
 TEST(OutlineSlant, TheStartOfTheChainDoesNotMatter) {
   // An "h" with serifs, which end the strokes in flat runs.

@@ -67,7 +67,7 @@ bool is_dot(const CLUMP& clump, i32 width, i32 height) {
 }
 
 u16 narrow_shape(ROW_PROFILE& rows) {
-  if (clump_area(rows.clump) <= rows.width * rows.height / 2) return rows.on_baseline();
+  if (std::abs(clump_area(rows.clump)) <= rows.width * rows.height / 2) return rows.on_baseline();
   i32 end = 0;  // of the part that hangs together from the top
   while (end < rows.height && rows.at(end) > 0) ++end;
   return end == rows.height || end <= rows.height / 2 ? 'X' : rows.with_descender(end - 1);

@@ -107,7 +107,8 @@ SHAPE_SLANT slant_of_bands(const CLUMP& clump, METHOD method, u16 code) {
   BAND_SLANT how{.top = std::max(clump.cap_line, clump.box.y0), .bottom = clump.box.y1, .mode = method};
   if (clump.baseline != NOT_SET) how.bottom = std::min(clump.baseline, clump.box.y1);
   how.long_runs = is_one_of(code, u"krh");
-  const f32 fill = static_cast<f32>(clump_area(clump)) / static_cast<f32>(clump.box.width() * clump.box.height());
+  const f32 fill =
+      static_cast<f32>(std::abs(clump_area(clump))) / static_cast<f32>(clump.box.width() * clump.box.height());
   const bool is_narrow = THIN < fill && fill < DENSE && !is_one_of(code, u"lIJ1ij");
   if (is_narrow) how.upper = 0.65f, how.lower = 0.35f, how.ratio_limit += EXTRA;
 

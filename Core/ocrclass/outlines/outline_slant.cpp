@@ -73,6 +73,38 @@ class STROKE_MEASURE {
   STROKE stroke_;
 };
 
+// Walks around a letter with its ink on the same side, be it dark or light.
+class INK_WALKER {
+ public:
+  explicit INK_WALKER(const POLY_STEP& outline)
+      : x(outline.start.x), y(outline.start.y), at_(outline), is_back_(poly_test_flag(outline, POLY_INVERSE)) {
+    look();
+  }
+
+  i32 x, y;
+  int code() const { return code_; }
+  void next() {
+    is_back_ ? at_.previous() : at_.next();
+    look();
+  }
+
+ private:
+  void look() {
+    x = at_.x, y = at_.y;
+    if (!is_back_) {
+      code_ = at_.code();
+      return;
+    }
+    OUTLINE_WALKER before = at_;
+    before.previous();
+    code_ = before.code() ^ 2;
+  }
+
+  OUTLINE_WALKER at_;
+  bool is_back_;
+  int code_ = 0;
+};
+
 // Where one kind of strokes, up or down, crosses the two rows. Index 0 is the row that such a stroke crosses first.
 // Places grow to the right for strokes that go down and to the left for those that go up, so that both are looked at
 // from the side of the ink that they bound.
@@ -98,7 +130,7 @@ class BAND_MEASURE {
 
   // Walks once around the outline. False when all of it lies on the two rows.
   bool run() {
-    OUTLINE_WALKER at(*outline_);
+    INK_WALKER at(*outline_);
     if (!find_start(at)) return false;
     for (i32 i = 0; i < outline_->count; ++i, at.next()) {
       if (how_->long_runs && ends_long_run(at.y, at.code())) is_long_run_ = true;
@@ -129,9 +161,9 @@ class BAND_MEASURE {
   static constexpr i32 LONGEST_FLAT = 3;  // pixels
 
   // A walk that begins outside the band cuts no stroke in two.
-  bool find_start(OUTLINE_WALKER& at) const {
+  bool find_start(INK_WALKER& at) const {
     bool found = false;
-    OUTLINE_WALKER start = at;
+    INK_WALKER start = at;
     for (i32 i = 0; i < outline_->count; ++i) {
       at.next();
       if (at.y < upper_ || at.y > lower_) return true;
