@@ -250,11 +250,39 @@ std::optional<Stroke> RuleTracer<VERTICAL>::follow(const Course& start, i32 plac
   stroke.slope = slope, stroke.start = (sums_.y - slope * sums_.x) / sums_.weight - slope * place;
   stroke.thickness = ink_ / places_;
   stroke.verdict = judge(stroke, ahead, back);
+  if (VERTICAL && stroke.verdict != Stroke::NOTHING && stroke.length() > 2 * limits_.length) {
+    for (i32 from; (from = without_letter(stroke, stroke.from, 1)) != stroke.from;)
+      stroke.from = stroke.far_from = from;
+    for (i32 to; (to = without_letter(stroke, stroke.to, -1)) != stroke.to;) stroke.to = stroke.far_to = to;
+  }
   if (stroke.verdict == Stroke::RULE) {
     if (!knows_slope_) stroke.verdict = Stroke::LIKELY;  // it may have missed an end
     if (stroke.length() > longest_) longest_ = stroke.length(), slope_ = slope, knows_slope_ = true;
   }
   return stroke;
+}
+
+// Where a rule down the page ends on the way in from an end. A worn rule goes on behind a gap, and so it seems to where
+// a letter stands in line with it; but that is stouter than the rule.
+template <bool VERTICAL>
+i32 RuleTracer<VERTICAL>::without_letter(const Stroke& stroke, i32 end, i32 way) const {
+  constexpr f64 STOUT = 1.2, ROUGH = 0.5;  // times the rule, and pixels
+  const auto ink_at = [&](i32 place) {
+    const i32 at = static_cast<i32>(std::floor(stroke.at(place)));
+    for (const i32 near : {at, at - 1, at + 1})
+      if (const auto [from, to] = ink.span(place, near, limits_.thickness); from < to) return to - from;
+    return 0;
+  };
+  i32 place = way > 0 ? end : end - 1, left = limits_.length;
+  while (left > 0 && ink_at(place) == 0) place += way, --left;
+  f64 letter = 0, height = 0;
+  for (i32 here; left > 0 && (here = ink_at(place)) > 0; place += way, --left) {
+    if (here > limits_.thickness) return end;  // a rule that crosses there
+    letter += here, ++height;
+  }
+  if (left == 0 || letter <= (STOUT * stroke.thickness + ROUGH) * height) return end;
+  while (left > 0 && ink_at(place) == 0) place += way, --left;
+  return left == 0 ? end : way > 0 ? place : place + 1;
 }
 
 // Goes on from the start, ahead or back, until the end was passed.

@@ -123,6 +123,7 @@ class RuleTracer {
   View look_on(Course& course, i32 place, i32& count);
   View look(i32 from, i32 count, f64 middle, f64 slope);
   f64 read_planes(u64* level, i32 reach, i32 from, i32 count, f64 middle, f64 slope);
+  i32 without_letter(const Stroke& stroke, i32 end, i32 way) const;
   Stroke::Verdict judge(const Stroke& stroke, const EndSearch& ahead, const EndSearch& back) const;
 
   const TraceLimits& limits_;

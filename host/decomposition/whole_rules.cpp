@@ -92,7 +92,9 @@ class Search {
     finish(known_rows_, all), finish(known_columns_, all);
     decide(rows_, doubtful_rows_, found_rows_), decide(columns_, doubtful_columns_, found_columns_);
     RuleIndex rows(bw_.height), columns(bw_.width);
-    join_parts(found_rows_, rows), join_parts(found_columns_, columns);
+    join_parts(found_rows_, rows);
+    std::erase_if(found_columns_, [&](const Stroke& s) { return is_stem(s, rows); });
+    join_parts(found_columns_, columns);
     end_at_crossings(found_rows_, columns, row_limits_), end_at_crossings(found_columns_, rows, column_limits_);
     keep_joining_ones(short_rows_, columns), keep_joining_ones(short_columns_, rows);
     std::vector<WholeRule> rules;
@@ -144,6 +146,35 @@ class Search {
       *kept++ = s;
     }
     strokes.erase(kept, strokes.end());
+  }
+  // Whether it is a stem in a headline: others of its line stand beside it on the same baseline. Text beside a rule is
+  // lower, a picture goes on beyond its end, and the uprights of a table stand on a rule.
+  bool is_stem(const Stroke& s, const RuleIndex& rows) const {
+    constexpr f64 HIGHEST_INCHES = 1.6;
+    constexpr i32 NEAR = 3;
+    const i32 height = s.length(), reach = height * 4 / 5, aside = static_cast<i32>(s.thickness) / 2 + 3;
+    if (height > HIGHEST_INCHES * bw_.y_res) return false;
+    if (rows.last_met(s, s.from, s.from + NEAR, s.from - NEAR) || rows.last_met(s, s.to, s.to - NEAR, s.to + NEAR))
+      return false;
+    const i32 middle = static_cast<i32>(s.at((s.from + s.to) / 2));
+    return has_letters(s, middle + aside, middle + reach) || has_letters(s, middle - reach, middle - aside);
+  }
+  // Whether ink between two columns reaches from the foot of the stem up to the height of small letters, but neither
+  // far above nor far below it.
+  bool has_letters(const Stroke& s, i32 left, i32 right) const {
+    left = std::max(left, 0), right = std::min(right, bw_.width);
+    if (left >= right) return false;
+    std::vector<u64> row(static_cast<std::size_t>(words_for(right - left)));
+    const auto has_ink = [&](i32 y) {
+      if (y < 0 || y >= bw_.height) return false;
+      read_bits(bw_.row(y), left, right - left, row.data());
+      return std::ranges::any_of(row, [](u64 word) { return word != 0; });
+    };
+    const i32 height = s.length(), foot = s.to - height / 20 - 1;
+    i32 top = foot, bottom = foot;
+    while (top > s.from - height / 2 && has_ink(top)) --top;
+    while (bottom < s.to + height / 2 && has_ink(bottom)) ++bottom;
+    return foot - top > height * 2 / 5 && top > s.from - height / 2 && bottom < s.to + height / 2;
   }
   static WholeRule rule_of(const Stroke& s, bool is_row) {
     const auto point = [&](i32 place) {

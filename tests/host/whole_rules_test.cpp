@@ -109,6 +109,36 @@ TEST(WholeRulesTest, TextAndPicturesHoldNone) {
   }
 }
 
+// The stems of a headline are as slender as rules, and longer than many.
+TEST(WholeRulesTest, HeadlinesHoldNone) {
+  for (const char* family : {"Liberation Sans", "DejaVu Sans"})
+    for (const f64 size : {36.0, 60.0}) {
+      drawn::Page page;
+      page.add(drawn::Text{.paragraphs = {{.text = "deals Illness", .font = {.family = family, .size = size}}},
+                           .columns = {{40, 60, 560, 200}}});
+      for (const i32 dpi : {150, 300})
+        EXPECT_TRUE(FindWholeRules(drawn::draw(page, {.dpi = dpi}).bw).empty()) << family << ' ' << size << ' ' << dpi;
+    }
+}
+
+// A column rule ends above a line of text, where an l stands right in its way.
+TEST(WholeRulesTest, ARuleEndsBeforeTheLetterBelowIt) {
+  constexpr i32 END = 600, LETTER = 36;
+  for (const i32 gap : {2, 8, 21}) {
+    CImage image;
+    ASSERT_TRUE(image.Create(400, 900, 300, 300, 1));
+    const auto fill = [&](i32 left, i32 top, i32 right, i32 bottom) {
+      for (i32 y = top; y < bottom; ++y)
+        for (i32 x = left; x < right; ++x) image.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+    };
+    fill(200, 100, 203, END);
+    fill(199, END + gap, 204, END + gap + LETTER);
+    const std::vector<WholeRule> found = FindWholeRules(image);
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_NEAR(found[0].to.y, END, 2) << gap;
+  }
+}
+
 // Of any size and resolution, in a buffer that ends with the last pixel.
 TEST(WholeRulesTest, AnyImageIsSearched) {
   drawn::Dice dice(1);
