@@ -137,7 +137,7 @@ int run(const Options& options) {
   page->SetEnabledLanguages(options.languages);
   const readpage::JobResult result = readpage::read_page(*page, 0, line, times);
   line.clear();
-  if (result.code || !result.has_text) throw std::runtime_error(options.image + ": " + result.failed_stage + " failed");
+  if (result.code) throw std::runtime_error(options.image + ": " + result.failed_stage + " failed");
   if (options.times) std::fputs(times.text().c_str(), stderr);
   if (!options.text.empty()) std::ofstream(options.text) << page->GetLetters().Text();
 

@@ -134,19 +134,17 @@ class Reader {
       else
         write(options_.picture, png);
     }
-    if (!result.code) write_results(*page, name, result.has_text);
+    if (!result.code) write_results(*page);
     times.end();
     if (options_.times) std::fprintf(stderr, "%s:\n%s", name.c_str(), times.text().c_str());
   }
 
-  void write_results(CPage& page, const std::string& name, bool has_text) {
+  void write_results(CPage& page) {
     if (pages_ > 1) std::fputc('\f', stdout);
-    const std::string zones = zone_lines(page, true);
-    if (!options_.zones.empty()) write(options_.zones, zones);
-    if (!has_text) std::fprintf(stderr, "readpage: %s: this engine reads no text yet; its zones:\n", name.c_str());
-    if (!options_.fonts.empty() && has_text) write(options_.fonts, font_lines(page));
-    if (options_.fonts == "-" && has_text) return;  // the words stand there already
-    const std::string text = has_text ? page.GetLetters().Text() : options_.zones == "-" ? "" : zones;
+    if (!options_.zones.empty()) write(options_.zones, zone_lines(page, true));
+    if (!options_.fonts.empty()) write(options_.fonts, font_lines(page));
+    if (options_.zones == "-" || options_.fonts == "-") return;  // what was asked for takes the place of the text
+    const std::string text = page.GetLetters().Text();
     std::fwrite(text.data(), 1, text.size(), stdout);
     std::fflush(stdout);
   }

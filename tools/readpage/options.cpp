@@ -37,7 +37,7 @@ Prints the text of page images (TIFF with one or more pages, PNG, JPEG, PNM).
   --set NAME=VALUE   set a threshold of the engine; may be repeated
   --help             print this text
 
-OUT may be "-" for the standard output. When there are several pages, the second is written to OUT-2, and so on, with
+OUT may be "-" for the standard output, instead of the text. When there are several pages, the second is written to OUT-2, and so on, with
 the number before the ending. The status is 1 when a page could not be read, and 2 for wrong arguments.
 )";
 

@@ -42,11 +42,6 @@ JobResult read_page(CPage& page, u32 location_flags, ProgressLine& line, StageTi
   if (!code) {
     stage = start("recognition");
     code = OrvelRecognize(&page, ProgressLine::report, &line, nullptr, &page.GetLetters(), 0);
-    if (code == ERR_NOT_BUILT) {
-      FreeOrvelData(&page, false);
-      times.end();
-      return {};
-    }
   }
   const u32 session = static_cast<u32>(kGetSID());
   if (!code) {
@@ -59,7 +54,7 @@ JobResult read_page(CPage& page, u32 location_flags, ProgressLine& line, StageTi
   }
   times.end();
   if (code) FreeOrvelData(&page, false);
-  return {code, stage, code == ERR_OK};
+  return {code, stage};
 }
 
 }  // namespace readpage

@@ -31,7 +31,6 @@ class StageTimes {
 struct JobResult {
   zenk::RECERR code = zenk::ERR_OK;
   const char* failed_stage = "";  // of a code that is not 0
-  bool has_text = false;          // false with code 0: the page has its zones, and no engine reads them yet
 };
 
 // The engine's data of the page is released on every way out; zones and letters stay on the page.
