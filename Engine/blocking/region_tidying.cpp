@@ -6,7 +6,9 @@
 #include "Engine/blocking/baselines/sublines.h"
 #include "Engine/blocking/records/region_blocking.h"
 #include "Engine/blocking/tidy/column_estimate.h"
+#include "Engine/blocking/tidy/graphic_edge_split.h"
 #include "Engine/blocking/tidy/line_spacing_join.h"
+#include "Engine/blocking/tidy/merge_in_column.h"
 #include "Engine/blocking/tidy/region_map.h"
 #include "Engine/blocking/tidy/region_merge.h"
 #include "Engine/blocking/tidy/region_split.h"
@@ -34,6 +36,7 @@ class Tidying {
   void run() {
     show("Sublines", "RegnTidy\nSJ by Spacing\n-\n-", 2);
     collect_ignore_regions();
+    join_pictures();
     Boxup(texts_, nullptr, pass_.one_line_regions, pass_.flags);
     part_columns();
     join_rows();  // first of all: half a line has no next one below it
@@ -64,9 +67,14 @@ class Tidying {
     show("Join 1Line", "HJoin(2)\n-\n-");
 
     join_rows();
+    if (pass_.one_line_regions) join_stacked_box_texts(texts_, job_.nontext_regions, pass_.one_line_regions, dpi_);
     if (!pass_.one_line_regions && asks_for_vertical() && !(pass_.flags & DECOMP_LENIENT)) drop_strokes_on_pictures();
+    split_at_column_jump(texts_, pass_, dpi_);
+    split_at_wide_line(texts_, pass_, dpi_);
     drop_small_texts();
     split_by_max_lines(texts_, static_cast<i32>(job_.max_line_count), pass_.skew);
+    if (!pass_.one_line_regions && asks_for_vertical())
+      split_at_graphic_edges(texts_, job_.nontext_regions, job_.columns, pass_, dpi_);
     show("HJoin(2)", "Re-Sort Regns\n-\n-");
   }
 
@@ -77,9 +85,16 @@ class Tidying {
   bool asks_for_vertical() const { return pass_.flags & DECOMP_VERTICAL; }
   JOIN_JOB join_job() const { return {texts_, others_, job_.columns, dpi_, pass_}; }
 
+  void join_pictures() {
+    const DISSOLVED parts = join_pictures_along_rule(texts_, others_, dpi_);
+    for (const auto& part : parts) std::erase(job_.nontext_regions, part.get());
+  }
+
   // What reaches over several columns is no one text.
   void part_columns() {
     POLY_LIST table_columns;
+    split_at_wide_line(texts_, pass_, dpi_);
+    mark_picture_captions(texts_, job_.nontext_regions, dpi_, job_.image.x_size());
     make_column_regions({.tree = job_.tree,
                          .texts = texts_,
                          .dpi = dpi_,
@@ -91,7 +106,9 @@ class Tidying {
                         job_.columns, table_columns);
     show("Estimate", "Split by Col\n-", 4);
     if (split_by_column(texts_, job_.columns, pass_, dpi_)) make_sublines(job_, texts_, page_sizes_);
-    show("Split By Col", "HJoin\n-", 4);
+    show("Split By Col", "Merge in Col\n-", 4);
+    if (!job_.keep_table_text) merge_in_column(job_.tree, texts_, table_columns, pass_, dpi_);
+    show("Columns", "HJoin\n-\n-");
   }
 
   void join_lines() {

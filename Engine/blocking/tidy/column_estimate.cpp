@@ -382,7 +382,8 @@ bool may_be_one_picture(const POLY_REGN& a, const POLY_REGN& b, const REGION_LIS
 
 }  // namespace
 
-void join_pictures_along_rule(const REGION_LIST& texts, REGION_LIST& others, i32 dpi) {
+DISSOLVED join_pictures_along_rule(const REGION_LIST& texts, REGION_LIST& others, i32 dpi) {
+  DISSOLVED parts;
   for (std::size_t i = 0; i < others.size(); ++i)
     for (std::size_t k = i + 1; k < others.size();) {
       POLY_REGN &a = *others[i], &b = *others[k];
@@ -392,11 +393,11 @@ void join_pictures_along_rule(const REGION_LIST& texts, REGION_LIST& others, i32
       }
       region_merge_lists(a, b);
       vect_set_box(a, I2BOX(a.box));
-      b.parent->children.unlink(&b);
-      delete &b;
+      parts.push_back(take_out_of_tree(b));
       others.erase(others.begin() + static_cast<std::ptrdiff_t>(k));
       k = i + 1;
     }
+  return parts;
 }
 
 void mark_picture_captions(const REGION_LIST& texts, const REGION_LIST& others, i32 dpi, i32 page_width) {

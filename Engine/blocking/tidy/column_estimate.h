@@ -50,7 +50,7 @@ bool rule_crosses_box(const DLIST<POLY_BASE>& tree, const I2BOX& box);
 
 // Makes one picture of two that a rule leads from one to the other, with no text between them: a drawing with its
 // lines.
-void join_pictures_along_rule(const REGION_LIST& texts, REGION_LIST& others, i32 dpi);
+DISSOLVED join_pictures_along_rule(const REGION_LIST& texts, REGION_LIST& others, i32 dpi);
 // Marks the captions (PICTURE_CAPTION).
 void mark_picture_captions(const REGION_LIST& texts, const REGION_LIST& others, i32 dpi, i32 page_width);
 
