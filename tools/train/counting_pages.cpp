@@ -75,7 +75,7 @@ class Text {
     bool begins = true;
     for (i32 i = 0; i < words; ++i) {
       std::u16string word = token();
-      if (begins && word[0] >= 'a' && word[0] <= 'z') word[0] = static_cast<char16_t>(word[0] - 32);
+      if (begins) word[0] = capital(word[0]);
       const u32 mark = dice_.below(100);
       begins = mark < 7 || i + 1 == words;
       std::string after = begins ? (mark == 0 ? "?" : mark == 1 ? "!" : ".") : mark < 14 ? "," : mark == 14 ? ";" : "";
@@ -102,19 +102,58 @@ class Text {
   }
 
  private:
+  u32 percent() { return dice_.below(100); }
+
+  // Compounds, codes and names are as frequent as in books and letters: what never stood in a counted text would be
+  // taken for a mistake wherever it is read.
   std::u16string token() {
+    const u32 kind = percent();
+    if (kind < 5) return number();
+    if (kind < 7) return any_word(dice_) + u"-" + any_word(dice_);
+    if (kind < 8) return any_word(dice_) + u"\u2014" + any_word(dice_);
+    if (kind < 9) return code();
+    if (kind < 12) return name();
     std::u16string word = any_word(dice_);
-    const u32 kind = dice_.below(100);
-    if (kind < 5) {
-      word.clear();
-      for (u32 left = 1 + dice_.below(5); left > 0; --left) word += static_cast<char16_t>('0' + dice_.below(10));
-      if (word.size() > 3 && kind < 2) word.insert(word.size() - 2, 1, u'.');
-    } else if (kind < 8) {
-      for (char16_t& c : word) c = c >= 'a' && c <= 'z' ? static_cast<char16_t>(c - 32) : c;
-    } else if (kind < 14 && word[0] >= 'a' && word[0] <= 'z') {
-      word[0] = static_cast<char16_t>(word[0] - 32);
+    if (kind < 15) {
+      for (char16_t& c : word) c = capital(c);
+    } else if (kind < 21) {
+      word[0] = capital(word[0]);
     }
+    if (percent() < 2) word += percent() < 50 ? u"'s" : u"\u2019s";
     return word;
+  }
+
+  static char16_t capital(char16_t c) { return c >= 'a' && c <= 'z' ? static_cast<char16_t>(c - 32) : c; }
+
+  std::u16string digits(u32 count) {
+    std::u16string text;
+    for (; count > 0; --count) text += static_cast<char16_t>('0' + dice_.below(10));
+    return text;
+  }
+  std::u16string number() {
+    std::u16string text = digits(1 + dice_.below(5));
+    if (text.size() > 3 && percent() < 40) text.insert(text.size() - 2, 1, u'.');
+    return text;
+  }
+  // "A/44/605", "12-31", "4:30", "$5.00"
+  std::u16string code() {
+    switch (dice_.below(4)) {
+      case 0:
+        return std::u16string(1, static_cast<char16_t>('A' + dice_.below(26))) + u"/" + digits(2) + u"/" + digits(3);
+      case 1:
+        return digits(2) + u"-" + digits(2);
+      case 2:
+        return digits(1) + u":" + digits(2);
+      default:
+        return u"$" + digits(1 + dice_.below(3)) + u"." + digits(2);
+    }
+  }
+  // The beginning of one word and the end of another: spelled like one, and in no dictionary.
+  std::u16string name() {
+    const std::u16string first = any_word(dice_), last = any_word(dice_);
+    std::u16string text = first.substr(0, (first.size() + 1) / 2 + 1) + last.substr(last.size() / 2);
+    text[0] = capital(text[0]);
+    return text;
   }
 
   drawn::Dice& dice_;
