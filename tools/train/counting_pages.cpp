@@ -29,7 +29,8 @@ namespace {
 
 // No classifier was trained on these, and none is judged by them.
 constexpr const char* FAMILIES[] = {
-    "STIXGeneral", "Dustismo Roman", "Junicode Two Beta", "STIXGeneral", "Dustismo", "Linux Biolinum O", "Inter", "Go"};
+    "STIXGeneral",      "Dustismo Roman", "FreeMono", "Junicode Two Beta", "STIXGeneral", "Dustismo", "Go Mono",
+    "Linux Biolinum O", "Inter",          "Go"};
 
 std::string utf8(const std::u16string& text) {
   std::string bytes;

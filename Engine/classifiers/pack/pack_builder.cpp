@@ -11,7 +11,10 @@ namespace zenk {
 
 namespace {
 
-constexpr f64 MOST = 0.9995;    // however many cases were right
+constexpr f64 MOST = 0.9995;  // however many cases were right
+// However many were wrong, where a classifier has named the letter: old print has letters that no drawn page has, and
+// what is impossible cannot be mended by a dictionary.
+constexpr f64 LEAST_NAMED = 0.01;
 constexpr f64 PRIOR_CASES = 4;  // what the tree before counts for
 constexpr u32 LEAST_LEAF = 20;  // cases
 constexpr f64 NODE_BITS = 8, BRANCH_BITS = 2;
@@ -50,8 +53,8 @@ struct SUM {
 template <class BEFORE>
 class GROWTH {
  public:
-  GROWTH(const DTABLE& space, std::vector<CELL> cells, const BEFORE& before)
-      : space_(space), before_(before), cells_(std::move(cells)) {
+  GROWTH(const DTABLE& space, std::vector<CELL> cells, f64 least, const BEFORE& before)
+      : space_(space), least_(least), before_(before), cells_(std::move(cells)) {
     const u32 link = grow(cells_, 0);
     if (link & DTABLE_LEAF) words = one_leaf(link);
   }
@@ -61,7 +64,7 @@ class GROWTH {
   using CELLS = std::span<CELL>;
 
   u32 digit(u32 key, std::size_t dimension) const { return key / space_.strides[dimension] % space_.sizes[dimension]; }
-  static u32 leaf(f64 share) { return DTABLE_LEAF | static_cast<u32>(-confidence_of_share(share)); }
+  u32 leaf(f64 share) const { return DTABLE_LEAF | static_cast<u32>(-confidence_of_share(std::max(share, least_))); }
 
   // A tree has at least one node.
   std::vector<u32> one_leaf(u32 link) const {
@@ -113,6 +116,7 @@ class GROWTH {
   }
 
   const DTABLE& space_;
+  f64 least_;
   const BEFORE& before_;
   std::vector<CELL> cells_;
 };
@@ -159,7 +163,9 @@ DTABLE table_of(const DTABLE& space, std::span<const u32> words) {
 
 class TABLE_GROWTH {
  public:
-  TABLE_GROWTH(const DTABLE& before, const LP_COUNTED_TABLE& counted) : before_(before), counted_(counted) {}
+  // `least`: the smallest share that a letter gets.
+  TABLE_GROWTH(const DTABLE& before, const LP_COUNTED_TABLE& counted, f64 least)
+      : before_(before), counted_(counted), least_(least) {}
 
   DTABLE grow() {
     common_ = common_tree();
@@ -190,7 +196,8 @@ class TABLE_GROWTH {
     if (pooled.empty()) return copy_tree(before_, ANY_TREE);
     std::vector<CELL> cells;
     for (const auto& [key, cell] : pooled) cells.push_back(cell);
-    return GROWTH(before_, cells, [&](u32 key) { return share_of_confidence(answer(before_, ANY_TREE, key)); }).words;
+    return GROWTH(before_, cells, least_, [&](u32 key) { return share_of_confidence(answer(before_, ANY_TREE, key)); })
+        .words;
   }
 
   std::vector<u32> tree_apart(i32 tree) const {
@@ -200,7 +207,7 @@ class TABLE_GROWTH {
     const std::vector<CELL> cells = cells_of(counted->second, by_itself);
     u32 cases = 0;
     for (const CELL& cell : cells) cases += cell.count.cases;
-    return cases < LEAST_CLASS ? copy_tree(before_, tree) : GROWTH(before_, cells, by_itself).words;
+    return cases < LEAST_CLASS ? copy_tree(before_, tree) : GROWTH(before_, cells, 0, by_itself).words;
   }
 
   // Empty when the class does as well with the common tree.
@@ -210,7 +217,7 @@ class TABLE_GROWTH {
     u32 cases = 0;
     for (const CELL& cell : cells) cases += cell.count.cases;
     if (cases < LEAST_CLASS) return {};
-    std::vector<u32> words = GROWTH(before_, cells, by_all).words;
+    std::vector<u32> words = GROWTH(before_, cells, least_, by_all).words;
     const DTABLE own = table_of(before_, words);
     f64 saved = 0;
     for (const CELL& cell : cells)
@@ -240,6 +247,7 @@ class TABLE_GROWTH {
 
   const DTABLE& before_;
   const LP_COUNTED_TABLE& counted_;
+  f64 least_;
   std::vector<u32> common_;
 };
 
@@ -262,7 +270,7 @@ std::vector<LP_COUNT> LP_COUNTS::all() const {
 void LP_COUNTS::build_tables(LP_TABLES& pack) const {
   for (const auto& [which, counted] : tables_) {
     DTABLE& table = lp_table(pack, which.first, which.second);
-    table = TABLE_GROWTH(table, counted).grow();
+    table = TABLE_GROWTH(table, counted, which.first == LP_QUESTION::CONFIDENCE ? LEAST_NAMED : 0).grow();
   }
 }
 
