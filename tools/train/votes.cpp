@@ -161,6 +161,12 @@ void make_language_pack(const TrainingJob& job) {
     counts.build_tables(pack);
     take_zero_and_O_for_equals(pack);
   }
+  // Letters of old print and worn type are misread far more often than drawn ones. Real pages read best with the
+  // confidences that the first pack gives letters; what was counted for cuts and words holds there, too.
+  LangPack first;
+  lp_read(first, "");
+  pack.confidence_tables = first.confidence_tables;
+  pack.i1_tables = first.i1_tables;
   if (lp_write_file(pack, job.knowledge + "lpdata.bin") < 0)
     throw std::runtime_error("cannot write " + job.knowledge + "lpdata.bin");
 }
