@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/regions/region_tree.h"
+#include "Core/ocrclass/regions/tree_check.h"
 #include "Engine/pparse/clumps/clump_finder.h"
 #include "Engine/pparse/clumps/dust_removal.h"
 #include "Engine/pparse/clumps/shape_measures.h"
@@ -331,13 +332,17 @@ void decomp_image(ParseJob& job) {
     return;
   }
   if (job.cancelled()) return;
+  check_outline_tree(job.tree, "load outlines");
   find_clumps(job);
   if (job.cancelled()) return;
   load_pdf_letters(job);
+  check_outline_tree(job.tree, "find clumps");
   parse_regions(job);
   if (job.cancelled()) return;
+  check_outline_tree(job.tree, "parse regions");
   if (_save_tiffclump.is_set() && !job.clump_callback) save_clump_image(job);
   sort_regions(job);
+  check_outline_tree(job.tree, "sort regions");
   ZENK_LOG(LOG_PAGE_PARSE, 6, "Done decomp image.\n");
 }
 

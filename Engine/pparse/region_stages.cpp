@@ -1,5 +1,6 @@
 #include "Engine/pparse/region_stages.h"
 
+#include "Core/ocrclass/regions/tree_check.h"
 #include "Engine/pparse/clumps/clump_classify.h"
 #include "Engine/pparse/maps/clump_kinds.h"
 #include "Engine/pparse/maps/line_part_clumps.h"
@@ -91,14 +92,21 @@ void find_nontext(StageContext& stage) {
   find_nontext_regions(stage);
 }
 
-// Each stage reads the bits that the ones before it wrote.
+// What each stage reads and writes: the region's clumps, its cell map, and what stands below it. A stage relies on the
+// bits that the ones before it wrote.
 constexpr struct {
   const char* name;
   void (*run)(StageContext&);
 } STAGES[] = {
-    {"Classify Clumps", classify},     {"Search N'Hood", search},  {"Compute Maps", make_maps},
-    {"Extrapolate Seps", extrapolate}, {"Clean Maps", clean_maps}, {"Spread Text", spread_text},
-    {"Columns...", settle_columns},    {"Find Text", find_text},   {"Find NonText", find_nontext},
+    {"Classify Clumps", classify},  // clumps -> their letters' candidates
+    {"Search N'Hood", search},      // clumps -> their bands, directions, line scores; broken ones are merged
+    {"Compute Maps", make_maps},    // clumps, rule lines -> clump kinds; cells TEXT, MAYBE, NOISE, GRAPHIC, SEPARATOR
+    {"Extrapolate Seps", extrapolate},  // cells SEPARATOR -> longer ones
+    {"Clean Maps", clean_maps},         // cells, clumps -> one kind for each cell; signature regions
+    {"Spread Text", spread_text},       // cells TEXT, levels -> SPREAD between words and lines
+    {"Columns...", settle_columns},     // block map -> cells SPREAD without the gaps between blocks
+    {"Find Text", find_text},           // cells SPREAD -> text regions, which take their clumps; column cuts
+    {"Find NonText", find_nontext},     // what is left -> picture and drawing regions; kinds of rule lines
 };
 constexpr auto LAST_FOR_CLUMPS = search;
 
@@ -126,6 +134,7 @@ void parse_region_stages(ParseJob& job, POLY_REGN& region) {
   StageContext stage(job, region);
   for (const auto& [name, run] : STAGES) {
     run(stage);
+    check_region(region, name);
     if (job.cancelled()) return;
     if (zenk_show_page) show_stage(stage, name, run);
     if (job.clump_callback && run == LAST_FOR_CLUMPS)

@@ -6,6 +6,7 @@
 // many places; tests/host/lists_test.cpp holds them in one table.
 #pragma once
 
+#include <cassert>
 #include <cstddef>
 #include <utility>
 
@@ -55,6 +56,7 @@ class DLIST {
   void insert_after(T* where, T* e) { link_before(static_cast<DLIST_PTR*>(where)->next, e); }
   void unlink(T* e) {
     DLIST_PTR* p = e;
+    assert(p->is_linked());
     p->prev->next = p->next;
     p->next->prev = p->prev;
     p->next = p->prev = nullptr;
@@ -139,6 +141,7 @@ class DLIST {
     size_ = 0;
   }
   void link_before(DLIST_PTR* where, DLIST_PTR* e) {
+    assert(!e->is_linked());
     e->next = where;
     e->prev = where->prev;
     where->prev->next = e;
