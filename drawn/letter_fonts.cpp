@@ -2,17 +2,34 @@
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
+#include <regex.h>
 
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <memory>
-#include <regex>
 #include <sstream>
 #include <stdexcept>
 
 namespace zenk::drawn {
 namespace {
+
+// An extended regular expression that file names fit as a whole.
+class NamePattern {
+ public:
+  explicit NamePattern(const std::string& pattern) {
+    if (regcomp(&pattern_, ("^(" + pattern + ")$").c_str(), REG_EXTENDED | REG_NOSUB) != 0)
+      throw std::runtime_error("not a pattern of file names: " + pattern);
+  }
+  ~NamePattern() { regfree(&pattern_); }
+  NamePattern(const NamePattern&) = delete;
+  NamePattern& operator=(const NamePattern&) = delete;
+
+  bool fits(const std::string& name) const { return regexec(&pattern_, name.c_str(), 0, nullptr, 0) == 0; }
+
+ private:
+  regex_t pattern_;
+};
 
 std::vector<std::filesystem::path> installed_fonts() {
   std::vector<std::filesystem::path> fonts;
@@ -58,11 +75,11 @@ std::vector<LetterFont> letter_fonts(FontUse use, std::string_view only) {
     if (line.starts_with('#') || !(std::istringstream(line) >> package >> wanted >> weight >> family >> pattern))
       continue;
     if ((wanted == "judge") != (use == FontUse::judge) || (!only.empty() && family != only)) continue;
-    const std::regex names(pattern);
+    const NamePattern names(pattern);
     const size_t first = fonts.size();
     f64 styles = 0;
     for (const auto& font : installed)
-      if (std::regex_match(font.filename().string(), names)) {
+      if (names.fits(font.filename().string())) {
         fonts.push_back({font.string(), family, style_weight(library, font.string())});
         styles += fonts.back().share;
       }

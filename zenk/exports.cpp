@@ -19,6 +19,7 @@
 #include "Orvel/services/outline_rendering.h"
 #include "Orvel/services/page_services.h"
 #include "host/base/log.h"
+#include "host/base/threads.h"
 #include "zenk/known_resolution.h"
 #include "zenk/zenk.h"
 
@@ -48,13 +49,11 @@ NUMBER guarded_number(NUMBER failure, BODY&& body) {
   return answer;
 }
 
-// Calls on this thread that may be in the middle of the engine's records while a callback of the host runs.
-thread_local int open_calls = 0;
-
+// A call that may be in the middle of the engine's records while a callback of the host runs.
 class OpenCall {
  public:
-  OpenCall() { ++open_calls; }
-  ~OpenCall() { --open_calls; }
+  OpenCall() { ++open_engine_calls(); }
+  ~OpenCall() { --open_engine_calls(); }
   OpenCall(const OpenCall&) = delete;
   OpenCall& operator=(const OpenCall&) = delete;
 };
@@ -64,7 +63,8 @@ class OpenCall {
 template <class BODY>
 RECERR as_job(BODY&& body) {
   return guarded([&]() -> RECERR {
-    if (open_calls > 0) return zTorSetError(ERR_NO_CONTEXT, __FILE__, __LINE__, "called from a callback of the engine");
+    if (open_engine_calls() > 0)
+      return zTorSetError(ERR_NO_CONTEXT, __FILE__, __LINE__, "called from a callback of the engine");
     const OpenCall call;
     return body();
   });

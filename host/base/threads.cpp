@@ -93,4 +93,9 @@ RECERR ImgStartFunctionsParallel(std::initializer_list<std::function<RECERR()>> 
   return run_all(std::span(jobs.begin(), jobs.size()));
 }
 
+int& open_engine_calls() {
+  thread_local int calls = 0;
+  return calls;
+}
+
 }  // namespace zenk

@@ -40,6 +40,10 @@ int ImgEnterMultiThread();  // how many workers to use, 1 to 8
 RECERR ImgStartMultiThreadFunction(RECERR (*function)(void*), std::span<void*> arguments);
 RECERR ImgStartFunctionsParallel(std::initializer_list<std::function<RECERR()>> jobs);
 
+// How many calls into the engine this thread is in. It is counted here because the module may be unloaded, and must not
+// take memory of a thread with it.
+int& open_engine_calls();
+
 struct CRITICAL_SECTION_T {
   std::recursive_mutex m;
 };
