@@ -128,4 +128,14 @@ TouchingText push_together(const Drawing& drawing, i32 deepest, u32 seed) {
   return text;
 }
 
+TouchingText touching_word(const char* word) {
+  Page page;
+  page.width = 60, page.height = 24;
+  page.add(Text{.paragraphs = {{.text = word}}, .columns = {{5, 5, 50, 18}}});
+  const Drawing drawing = draw(page);
+  TouchingText text;
+  for (u32 seed = 1; text.joints.empty(); ++seed) text = push_together(drawing, 0, seed);
+  return text;
+}
+
 }  // namespace zenk::drawn

@@ -40,4 +40,7 @@ struct TouchingText {
 // frequent. Below 0 all letters stay where they are.
 TouchingText push_together(const Drawing& drawing, i32 deepest, u32 seed);
 
+// A word of which at least two letters touch.
+TouchingText touching_word(const char* word);
+
 }  // namespace zenk::drawn

@@ -17,6 +17,12 @@
 
 namespace zenk {
 
+inline constexpr const char* PROSE =
+    "The committee met twice in the spring and once more before the summer came. Its members had read the report with "
+    "care, and most of them agreed that the bridge would have to wait for another year, since nobody could say where "
+    "the money was to come from. Two engineers were asked to look at the pillars again, and to tell the council what "
+    "they had found before the end of September. ";
+
 class ReadPage {
  public:
   explicit ReadPage(const CImage& scan) {

@@ -16,12 +16,6 @@ namespace {
 
 using drawn::mm;
 
-constexpr const char* PROSE =
-    "The committee met twice in the spring and once more before the summer came. Its members had read the report with "
-    "care, and most of them agreed that the bridge would have to wait for another year, since nobody could say where "
-    "the money was to come from. Two engineers were asked to look at the pillars again, and to tell the council what "
-    "they had found before the end of September. ";
-
 struct BLOCK {
   f64 left, top, width;  // mm
   int times = 1;         // that the text is repeated
@@ -123,6 +117,22 @@ TEST(RegionColumns, PartTheTextsThatReachOverThem) {
       box.outset(10);
       return box.contains(text->box);
     }));
+}
+
+TEST(RegionColumns, PartNoLinesThatRunOn) {
+  TidyPage page({{20, 40, 150, 3}});
+  ASSERT_EQ(page.texts.size(), 1u);
+  const I2BOX whole = page.texts[0]->box;
+  POLY_LIST halves;
+  for (I2BOX half : {whole, whole}) {
+    const i16 middle = static_cast<i16>((whole.x0 + whole.x1) / 2);
+    (halves.empty() ? half.x1 : half.x0) = middle;
+    auto* column = new POLY_REGN;
+    column->box = half;
+    halves.append_at_end(column);
+  }
+  split_by_column(page.texts, halves, page.pass(), 300);
+  EXPECT_EQ(page.texts.size(), 1u);
 }
 
 TEST(RegionColumns, PartATextThatGoesOnBesideItself) {

@@ -54,12 +54,7 @@ TEST(ChopPoints, HoldTogetherOnAnyShape) {
 TEST(ChopPoints, PassBetweenLettersThatTouch) {
   // A word with serifs that touch at the foot, one with a stroke that lies on a bowl, one with a bar above.
   for (const char* word : {"nm", "ab", "rt", "he"}) {
-    drawn::Page page;
-    page.width = 60, page.height = 24;
-    page.add(drawn::Text{.paragraphs = {{.text = word}}, .columns = {{5, 5, 50, 18}}});
-    const drawn::Drawing drawing = drawn::draw(page);
-    drawn::TouchingText text;
-    for (u32 seed = 1; text.joints.empty(); ++seed) text = drawn::push_together(drawing, 0, seed);
+    drawn::TouchingText text = drawn::touching_word(word);
     TOUCHING_CLUMPS clumps(text);
     const drawn::Contact& contact = text.joints.front().contacts.front();
     bool passed = false;

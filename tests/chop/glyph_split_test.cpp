@@ -35,19 +35,9 @@ struct PAIR_GLYPH {
   i32 left = 0;
 };
 
-drawn::TouchingText touching(const char* word) {
-  drawn::Page page;
-  page.width = 60, page.height = 24;
-  page.add(drawn::Text{.paragraphs = {{.text = word}}, .columns = {{5, 5, 50, 18}}});
-  const drawn::Drawing drawing = drawn::draw(page);
-  drawn::TouchingText text;
-  for (u32 seed = 1; text.joints.empty(); ++seed) text = drawn::push_together(drawing, 0, seed);
-  return text;
-}
-
 TEST(GlyphSplit, FindsThePlaceBetweenTwoCharacters) {
   for (const char* word : {"nn", "ou", "xo"}) {
-    const drawn::TouchingText text = touching(word);
+    const drawn::TouchingText text = drawn::touching_word(word);
     const PAIR_GLYPH glyph(text);
     const f64 truth = text.joints.front().contacts.front().x - glyph.left;
     i32 found = 0, near = 0;
@@ -65,7 +55,7 @@ TEST(GlyphSplit, FindsThePlaceBetweenTwoCharacters) {
 }
 
 TEST(GlyphSplit, RefusesRecordsThatContradictThemselves) {
-  const PAIR_GLYPH glyph(touching("nn"));
+  const PAIR_GLYPH glyph(drawn::touching_word("nn"));
   const auto refused = [&](auto&& spoil, i32 characters = 2) {
     GLYPH_RECORD record = glyph.record;
     spoil(record);

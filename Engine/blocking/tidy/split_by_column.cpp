@@ -140,6 +140,31 @@ std::vector<I2BOX> widened_columns(const DLIST<POLY_BASE>& columns, const REGION
   return widened;
 }
 
+// Whether the lines run on over the column's sides. The gap between two columns of text is the widest of a line; in
+// rows of figures, and where a sentence happens to have a space there, it is one of many.
+bool lines_run_over(const POLY_REGN& region, const I2BOX& column) {
+  constexpr f64 STANDS_OUT = 0.8;
+  int over = 0, parted = 0;
+  std::vector<I2BOX> letters;
+  for (const LINE_REC* line : region.lines) {
+    letters.clear();
+    for (const CLUMP* clump : blocking_of(*line).clumps) letters.push_back(clump->box);
+    std::ranges::sort(letters, {}, &I2BOX::x0);
+    i32 at_side = 0, elsewhere = 0, end = letters.empty() ? 0 : letters.front().x1;
+    for (const I2BOX& letter : letters) {
+      const i32 gap = letter.x0 - end;
+      const auto lies_in_gap = [&](i32 x) { return end <= x && x <= letter.x0; };
+      i32& widest = lies_in_gap(column.x0) || lies_in_gap(column.x1) ? at_side : elsewhere;
+      widest = std::max(widest, gap);
+      end = std::max<i32>(end, letter.x1);
+    }
+    const bool reaches_over = letters.size() > 1 && ((letters.front().x0 < column.x0 && column.x0 < end) ||
+                                                     (letters.front().x0 < column.x1 && column.x1 < end));
+    if (reaches_over) ++(elsewhere >= STANDS_OUT * at_side ? over : parted);
+  }
+  return over > parted;
+}
+
 class ColumnCutter {
  public:
   ColumnCutter(const REGION_LIST& texts, std::vector<I2BOX> columns, bool one_line_regions)
@@ -155,7 +180,7 @@ class ColumnCutter {
   REGION_LIST split_region_by_columns(POLY_REGN& region) {
     if (one_line_regions_ && region.lines.size() > 1) return {};
     const std::optional<I2BOX> column = find_cut(region);
-    if (!column) return {};
+    if (!column || lines_run_over(region, *column)) return {};
     take_lines_apart(region);
     REGION_LIST open = cut(region, *column), parts;
     while (!open.empty()) {
