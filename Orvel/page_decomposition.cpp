@@ -179,7 +179,7 @@ void add_zones(LocateOrvelCtx& context) {
                       context.palette.empty() ? nullptr : context.palette.data());
   if (context.tagged_pdf_mode) {
     apply_tagged_zones(context);
-    if (POLY_REGN* root = as_region(context.outline_tree.front())) root->state_a = root->state_b = STATE_NO;
+    if (POLY_REGN* root = as_region(context.outline_tree.front())) root->text_state = root->table_state = STATE_NO;
   }
 }
 

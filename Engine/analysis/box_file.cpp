@@ -189,7 +189,7 @@ XY_BOX xy_record_from_letter(const LETTER_REC& letter, XY_SPACING spacing, const
   box.spacing = spacing;
   if (const CLUMP* clump = letter.first_clump) {
     const auto below_top = [&](i16 y) { return static_cast<u16>(y - letter.box.y0); };
-    if (clump->mark_a) box.properties |= UNDERLINED;
+    if (clump->underline_size) box.properties |= UNDERLINED;
     if (clump_test_flags(*clump, CLUMP::LETTER_LIKE)) box.properties |= FIXED_PITCH;
     box.cap_line = below_top(clump->cap_line);
     box.x_line = below_top(clump->x_line);

@@ -199,8 +199,8 @@ void fields(PAGE_PASS& pass, CLUMP& clump) {
   f.number(16, clump.descender_line);
   f.number(16, clump.x_line);
   f.number(16, clump.cap_line);
-  f.number(8, clump.mark_a);
-  f.number(8, clump.mark_b);
+  f.number(8, clump.underline_size);
+  f.number(8, clump.underline_gap);
   for (const u32 flag :
        {CLUMP::INVERSE, CLUMP::ROW_RUN, CLUMP::ROW_RUN_SURE, CLUMP::COLUMN_RUN, CLUMP::COLUMN_RUN_SURE})
     f.flag(clump.flags, flag);

@@ -66,7 +66,7 @@ u16 attributes_of(const CLUMP& clump, const WORD_STYLE& style) {
   if (font && font->rel_boldness != 0) bits |= font->rel_boldness > 0 ? LETTER_BOLD : LETTER_REGULAR;
   if (style.serif_vote != 0) bits |= style.serif_vote > 0 ? LETTER_SERIF : LETTER_SANS_SERIF;
   bits |= font && font->mark_vote > 0 ? LETTER_FIXED_PITCH : LETTER_PROPORTIONAL;
-  if (clump.mark_a) bits |= LETTER_UNDERLINED;
+  if (clump.underline_size) bits |= LETTER_UNDERLINED;
   if (clump_test_flags(clump, CLUMP::STOOD_LOWER)) bits |= 0x800;
   if (clump_test_flags(clump, CLUMP::STOOD_HIGHER)) bits |= 0x1000;
   if (clump_test_flags(clump, CLUMP::CAPITALS_WORD)) bits |= LETTER_SMALL_CAPITAL;
@@ -226,7 +226,7 @@ class TRANSFER {
   void note_space(const CLUMP& space, const WORD_ALT& word) {
     if (!clump_space_kind(space) || letters_.Count() == 0) return;
     spaces_ = 1;
-    space_is_underlined_ = space.mark_a != 0;
+    space_is_underlined_ = space.underline_size != 0;
     if (clump_test_flags(space, CLUMP::LINE_END)) {
       line_end_pending_ = true;
       return;

@@ -54,7 +54,7 @@ void append_written(CHILDREN& children, const DLIST<POLY_BASE>& list, const std:
 CHILDREN children_of(const POLY_REGN& region) {
   CHILDREN children;
   std::unordered_set<POLY_BASE*> taken;
-  for (const DLIST<CLUMP>* list : {&region.clumps, &region.clumps_b}) {
+  for (const DLIST<CLUMP>* list : {&region.clumps, &region.aside_clumps}) {
     for (const CLUMP* clump : *list) {
       const std::size_t before = children.nodes.size();
       for (POLY_STEP* outline : clump->outlines)
@@ -85,7 +85,7 @@ void number_chops(PAGE_PASS& pass, const POLY_STEP& outline) {
 void place_clumps(PAGE_PASS& pass, const POLY_REGN& region, const std::vector<u32>& outlines) {
   pass.clumps.clear();
   std::size_t i = 0;
-  for (const DLIST<CLUMP>* list : {&region.clumps, &region.clumps_b}) {
+  for (const DLIST<CLUMP>* list : {&region.clumps, &region.aside_clumps}) {
     u32 index = 0;
     for (const CLUMP* clump : *list) pass.clumps[clump] = {list, index++, outlines[i++]};
   }
@@ -187,7 +187,7 @@ void link_letters(PAGE_PASS& pass, const DLIST<CLUMP>& list) {
 
 void link_outlines(POLY_REGN& region) {
   POLY_BASE* next = region.children.front();
-  for (const DLIST<CLUMP>* list : {&region.clumps, &region.clumps_b}) {
+  for (const DLIST<CLUMP>* list : {&region.clumps, &region.aside_clumps}) {
     for (CLUMP* clump : *list) {
       for (i32 left = static_cast<i32>(clump->measure); left > 0 && next; next = region.children.get_next(next))
         if (POLY_STEP* outline = as_outline(next)) clump->outlines.push_back(outline), --left;
@@ -230,7 +230,7 @@ void link_words(PAGE_PASS& pass, POLY_REGN& region) {
 void link_region(PAGE_PASS& pass, POLY_REGN& region) {
   for (LINE_REC* line : region.lines) line->region = &region;
   link_letters(pass, region.clumps);
-  link_letters(pass, region.clumps_b);
+  link_letters(pass, region.aside_clumps);
   link_outlines(region);
   link_words(pass, region);
 }

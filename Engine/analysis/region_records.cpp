@@ -160,7 +160,7 @@ void region_flag_bits(PAGE_PASS& pass, POLY_REGN& region) {
 }
 
 void region_states(PAGE_PASS& pass, POLY_REGN& region) {
-  for (u8* state : {&region.state_a, &region.state_b, &region.state_c}) {
+  for (u8* state : {&region.text_state, &region.table_state, &region.block_state}) {
     pass.number(8, *state);
     if (*state > STATE_OF_PARENT) pass.stream.fail("a region is in no known state");
   }
@@ -276,7 +276,7 @@ void region_tail(PAGE_PASS& pass, POLY_REGN& region) {
   f.real(region.pitch_estimate);
   f.real(region.compound_gate);
   f.number(32, region.max_noise_area);
-  f.list(CLUMP_RECORD, region.clumps_b);
+  f.list(CLUMP_RECORD, region.aside_clumps);
   f.end();
   if (region.type > SIGN_REGN || region.alignment > POLY_REGN::SIDE_BY_SIDE)
     pass.stream.fail("a region is of no known kind");

@@ -22,7 +22,7 @@ bool joins_regions(const BlockingJob& job) { return !job.textual_pdf && !job.one
 
 // Regions that page parse has found, of text that runs across the page. Others keep the outline that they came with.
 bool may_change(const POLY_REGN& region) {
-  return region.type == TEXT_REGN && region.state_a != STATE_YES && region.state_a != STATE_NO && region.parent &&
+  return region.type == TEXT_REGN && region.text_state != STATE_YES && region.text_state != STATE_NO && region.parent &&
          !region_test_flags(region, POLY_REGN::VERTICAL_TEXT | POLY_REGN::FROM_ZONE);
 }
 

@@ -125,10 +125,10 @@ class Tidying {
         POLY_REGN* region = as_region(&node);
         if (!region) return false;
         const bool is_refused =
-            region->state_a == STATE_NO && region->state_b == STATE_NO && region->state_c == STATE_NO;
+            region->text_state == STATE_NO && region->table_state == STATE_NO && region->block_state == STATE_NO;
         if (region->type == NOISE_REGN && is_refused && !region_test_flags(*region, POLY_REGN::FRAME)) {
           region->type = IGNORE_REGN;
-          region->state_c = STATE_YES;
+          region->block_state = STATE_YES;
         }
         return region->type != IGNORE_REGN;
       });
@@ -167,7 +167,7 @@ class Tidying {
     const i32 least = sts_DecompMinCharCount;
     if (least < 1) return;
     std::erase_if(texts_, [least](POLY_REGN* region) {
-      if (region->state_a != STATE_UNDECIDED || !region->parent || region->lines.size() >= least) return false;
+      if (region->text_state != STATE_UNDECIDED || !region->parent || region->lines.size() >= least) return false;
       i32 letters = 0;
       for (LINE_REC* line : region->lines)
         for (const CLUMP* clump : blocking_of(*line).clumps)

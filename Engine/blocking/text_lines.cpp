@@ -42,7 +42,7 @@ bool tidy_regions(BlockingJob& job, REGIONS& regions, TEXT_SIZES& page_sizes) {
   if (!regntidy_runs || job.textual_pdf || job.one_line_regions || job.vertical_pass) return false;
   REGION_LIST texts, others;
   for (POLY_REGN* region : regions) {
-    const bool is_free = region->state_a == STATE_UNDECIDED && region->parent && !region->lines.empty() &&
+    const bool is_free = region->text_state == STATE_UNDECIDED && region->parent && !region->lines.empty() &&
                          !region_test_flags(*region, POLY_REGN::FROM_ZONE);
     (is_free ? texts : others).push_back(region);
   }
@@ -81,7 +81,7 @@ void show_lines(ParseView& view, const POLY_REGN& region) {
     if (from.*level != NOT_SET && to.*level != NOT_SET)
       view.line({from.box.x0, from.*level}, {to.box.x1, to.*level}, colour);
   };
-  for (const CLUMP* clump : region.clumps_c) view.rectangle(clump->box, ViewColour::red);
+  for (const CLUMP* clump : region.reference_clumps) view.rectangle(clump->box, ViewColour::red);
   std::size_t number = 0;
   const BK_LINE* line = nullptr;
   const CLUMP* before = nullptr;
@@ -100,22 +100,23 @@ void show_lines(ParseView& view, const POLY_REGN& region) {
 
 }  // namespace
 
+// Behind each step: what it reads -> what it writes.
 void make_text_lines(BlockingJob& job) {
   REGIONS across;
   for (POLY_REGN* region : job.text_regions)
     if (region->type == TEXT_REGN && !region_test_flags(*region, POLY_REGN::VERTICAL_TEXT)) across.push_back(region);
   if (engine_state().cancelled()) return;
-  job.gradient = static_cast<f32>(MakeLines(across));
-  remove_underlines(job, across);
-  find_dot_matrix_letters(job, across);
+  job.gradient = static_cast<f32>(MakeLines(across));  // regions' clumps -> lines with their clumps; the page's skew
+  remove_underlines(job, across);        // lines, their clumps -> lines without underlines, which wait beside them
+  find_dot_matrix_letters(job, across);  // clumps of dots -> whole letters
   TEXT_SIZES page_sizes;
-  make_sublines(job, across, page_sizes);
-  RemoveNoise(across);
-  const bool any_changed = tidy_regions(job, across, page_sizes);
-  repair_zero_xheights(across, page_sizes);
-  restore_underlines(across);
+  make_sublines(job, across, page_sizes);                          // lines -> baselines, text sizes
+  RemoveNoise(across);                                             // baselines, sizes -> lines without dirt
+  const bool any_changed = tidy_regions(job, across, page_sizes);  // regions, lines -> regions as a reader sees them
+  repair_zero_xheights(across, page_sizes);                        // text sizes -> those that are missing
+  restore_underlines(across);                                      // what waited beside the lines -> clumps again
   if (line_repair(across, fit_changed_line) > 0) apply_line_positions(across);
-  finish_lines(across);
+  finish_lines(across);  // lines' clumps -> the regions' clumps, line by line, each with its levels
   if (any_changed) sort_regions(job);
   show_text_lines("Lines", job.image, across);
 }

@@ -114,7 +114,7 @@ void dissolve_subregions(POLY_BASE& node, DLIST<CLUMP>& clumps, PREDICATE&& diss
 // Text that the host has marked takes in all regions inside it of which nothing is decided.
 void hoist_plain_subregions(POLY_REGN& text, DLIST<CLUMP>& clumps) {
   dissolve_subregions(text, clumps, [](const POLY_REGN& region) {
-    return region.state_a != STATE_YES && region.state_b != STATE_YES && region.state_c != STATE_YES;
+    return region.text_state != STATE_YES && region.table_state != STATE_YES && region.block_state != STATE_YES;
   });
 }
 
@@ -156,10 +156,10 @@ void inherit_states(POLY_REGN& region) {
   while (above && above->kind != POLYT_REGN) above = above->parent;
   const POLY_REGN* around = as_region(above);
   if (!around) return;
-  region.state_a = around->state_a;
-  if (region.state_a == STATE_YES) region.state_a = STATE_UNDECIDED;
-  region.state_b = around->state_b;
-  region.state_c = around->state_c;
+  region.text_state = around->text_state;
+  if (region.text_state == STATE_YES) region.text_state = STATE_UNDECIDED;
+  region.table_state = around->table_state;
+  region.block_state = around->block_state;
 }
 
 // --- Tables ---
@@ -190,8 +190,8 @@ void merge_table_text_regions(POLY_REGN& table) {
   }
   table.children.push_front(text);
   vect_set_box(*text, table.box);
-  text->state_a = STATE_YES;
-  text->state_b = text->state_c = STATE_NO;
+  text->text_state = STATE_YES;
+  text->table_state = text->block_state = STATE_NO;
 }
 
 // --- The walk ---
@@ -214,7 +214,7 @@ struct LEVEL {
 // A region that may become nothing itself only holds others.
 bool is_container(const POLY_BASE& node) {
   const POLY_REGN* region = as_region(&node);
-  return region && region->state_a == STATE_NO && region->state_b == STATE_NO && region->state_c == STATE_NO;
+  return region && region->text_state == STATE_NO && region->table_state == STATE_NO && region->block_state == STATE_NO;
 }
 
 // Trees are as deep as the page makes them, so the nodes that are open stand in a list.
@@ -249,7 +249,7 @@ class TREE_PARSE {
  private:
   // False for a node that is done.
   bool enter(POLY_BASE& node) {
-    if (POLY_REGN* region = as_region(&node); region && region->state_c == STATE_YES) {
+    if (POLY_REGN* region = as_region(&node); region && region->block_state == STATE_YES) {
       region->type = PICTURE_REGN;
       return false;
     }
@@ -288,9 +288,9 @@ class TREE_PARSE {
     if (region && region->type == CONT_TABLE_REGN && job_.vertical_text()) cells_left_out_direction(*region);
     add_clumps(node.children, level.clumps);
     if (level.sub_regions > 0) {
-      if (region && region->parent && region->state_a == STATE_YES) hoist_plain_subregions(*region, level.clumps);
+      if (region && region->parent && region->text_state == STATE_YES) hoist_plain_subregions(*region, level.clumps);
       dissolve_subregions(node, level.clumps, [](const POLY_REGN& inner) {
-        return inner.type == CONT_REGN && inner.state_a == STATE_OF_PARENT;
+        return inner.type == CONT_REGN && inner.text_state == STATE_OF_PARENT;
       });
     }
     if (level.clumps.empty() && level.sub_regions == 0) return;

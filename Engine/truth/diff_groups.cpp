@@ -147,7 +147,7 @@ bool DIFF_GRP::check_match(DIFF_ITEM* gt_item, DIFF_ITEM& engine_item) {
   const auto is_off = [](i32 line_a, i32 line_b) { return std::abs(line_a - line_b) > 1; };
   if (differs(CLUMP::LETTER_LIKE)) note(PITCH);  // which means fixed pitch by now
   if (differs(CLUMP::INVERSE)) note(INVERSE);
-  if ((a.mark_a > 0) != (b.mark_a > 0)) note(UNDERLINE);
+  if ((a.underline_size > 0) != (b.underline_size > 0)) note(UNDERLINE);
   if (is_off(a.cap_line, b.cap_line)) note(CAP_LINE);
   if (is_off(a.x_line, b.x_line)) note(X_LINE);
   if (is_off(a.baseline, b.baseline)) note(BASELINE);

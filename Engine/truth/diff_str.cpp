@@ -197,7 +197,7 @@ void DIFF_STR::count_spaces(const DIFF_ITEM& engine_word) {
 bool DIFF_STR::is_noise_near(const POLY_REGN& region, const I2BOX& box) {
   if (noise_region_ != &region) {
     std::vector<CLUMP*> clumps;
-    for (CLUMP* clump : region.clumps_b) clumps.push_back(clump);
+    for (CLUMP* clump : region.aside_clumps) clumps.push_back(clump);
     noise_.clear();
     noise_.build(clumps);
     noise_region_ = &region;

@@ -165,14 +165,16 @@ void setup_combined_candidates(REGIONS regions) {
 
 }  // namespace
 
+// Behind each step: what it reads -> what it writes.
 RECERR run_word_pipeline(REGIONS text_blocks, KNOWN_LETTERS* known_letters) {
   show_page(0, "Before orvel", "Post blocking\nPreclassify\n-", STAGE_KIND::CORE);
   classset_load_letter_boxes(classifier_set(), known_letters);
   engine_state().progress = 0;
   report_progress(0);
   const i32 total = std::max(count_region_clumps(text_blocks), 1);
-  classify_blocks(total, text_blocks);
-  if (!is_stopped()) fix_and_prechop_regions(total, text_blocks);
+  classify_blocks(total, text_blocks);  // clumps -> their letters' candidates
+  if (!is_stopped())
+    fix_and_prechop_regions(total, text_blocks);  // candidates -> clumps joined and cut; the region's letter width
   if (!is_stopped() && blocking_run_specklenoiseremoval & 1)
     preclassify_clumps(text_blocks, [](LETTER_REC& letter, DLIST<CLUMP>&, POLY_REGN* region) {
       classset_classify_line_letter(classifier_set(), letter, 0, *region, false);
@@ -181,28 +183,28 @@ RECERR run_word_pipeline(REGIONS text_blocks, KNOWN_LETTERS* known_letters) {
     known_letter_pass_all(text_blocks, classifier_set().known_letters);
   if (is_stopped()) return engine_state().error_code();
 
-  for (POLY_REGN* region : text_blocks) region_clumps_to_lines(*region);
-  word_breaks_by_strategy(text_blocks);
-  mark_column_spaces(text_blocks);
-  uniform_code_words(text_blocks, language_pack(), classifier_set());
+  for (POLY_REGN* region : text_blocks) region_clumps_to_lines(*region);  // clumps -> the lines' own lists
+  word_breaks_by_strategy(text_blocks);  // gaps between clumps -> space clumps, words; clumps are the region's again
+  mark_column_spaces(text_blocks);       // wide spaces, lines above and below -> CLUMP::TAB
+  uniform_code_words(text_blocks, language_pack(), classifier_set());  // words of like marks -> one code
   if (known_letters) words_from_known_text(text_blocks, classifier_set().known_letters, *known_letters);
-  split_words_at_flag_changes(text_blocks);
-  for (POLY_REGN* region : text_blocks) region_line_metrics(*region);
+  split_words_at_flag_changes(text_blocks);                            // raised and lowered clumps -> more words
+  for (POLY_REGN* region : text_blocks) region_line_metrics(*region);  // lines -> the region's alignment
   mark_numeric_words(text_blocks);
   show_page(1, "Vote spacing", "Fonts\n", STAGE_KIND::SAME);
-  fontmgr_run(text_blocks, language_pack());
-  regions_make_span_alternatives(text_blocks);
+  fontmgr_run(text_blocks, language_pack());    // letters -> page_fonts(), a font for each word
+  regions_make_span_alternatives(text_blocks);  // words -> spans that may be one word
   mark_italic_words(text_blocks);
   mark_numeric_words(text_blocks);
-  fontmgr_set_ranges_from_fonts(text_blocks);
+  fontmgr_set_ranges_from_fonts(text_blocks);  // fonts -> the clumps' levels
   show_page(1, "Fonts", "Set underlined\n", STAGE_KIND::SAME);
-  assign_underlines_to_lines(text_blocks);
+  assign_underlines_to_lines(text_blocks);  // the region's rule lines -> the clumps' underlines
   line_apply_mode(WORD_BREAK_MODE, text_blocks);
   engine_state().progress = 25;
   report_progress(25);
   if (is_stopped()) return engine_state().error_code();
   show_page(1, "Set underlined", "Setup_comb_chs\n", STAGE_KIND::SAME);
-  setup_combined_candidates(text_blocks);
+  setup_combined_candidates(text_blocks);  // candidates, levels -> combined candidates
   return engine_state().error_code();
 }
 

@@ -60,7 +60,7 @@ void HeldRegions::add_placeholders(POLY_REGN& region, POLY_BASE* parent) {
     auto placeholder = std::make_unique<POLY_REGN>();
     vect_set_box(*placeholder, to_box(rect));
     placeholder->type = IGNORE_REGN;
-    placeholder->state_a = placeholder->state_b = placeholder->state_c = STATE_NO;
+    placeholder->text_state = placeholder->table_state = placeholder->block_state = STATE_NO;
     region_set_flags(*placeholder, POLY_REGN::FROM_ZONE);
     placeholder->source_region = &region;
     placeholder->parent = parent;
@@ -144,7 +144,7 @@ void placeholders_to_text_regions(BlockingJob& job) {
     add_line(*region);
     add_blocking_record(*region);
     region->type = TEXT_REGN;
-    region->state_a = STATE_YES;
+    region->text_state = STATE_YES;
     region_set_flags(*region, POLY_REGN::PLAIN_BOX);
     job.text_regions.push_back(region);
   }

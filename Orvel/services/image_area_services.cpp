@@ -54,11 +54,11 @@ class WorkArea {
 // The tree of an image that holds text and nothing else, before its outlines are loaded.
 void make_text_area(const CImage& image, POLY_LIST& tree) {
   POLY_REGN& page = region_from_box(image.width, image.height, tree);
-  page.state_a = page.state_b = page.state_c = STATE_NO;
+  page.text_state = page.table_state = page.block_state = STATE_NO;
   POLY_LIST areas;
   POLY_REGN& text = region_from_rect({0, 0, image.width, image.height}, areas);
-  text.state_a = STATE_YES;
-  text.state_b = text.state_c = STATE_NO;
+  text.text_state = STATE_YES;
+  text.table_state = text.block_state = STATE_NO;
   poly_add_children(page, areas);
 }
 
@@ -101,7 +101,7 @@ std::vector<RLINE> line_records(const POLY_LIST& tree, I2COORD origin, const CIm
     poly_tree_visit(*top, [&](const POLY_BASE& node) {
       const POLY_REGN* region = as_region(&node);
       if (!region) return;
-      for (const ZONE_PART* line : region->zone_parts_a) {
+      for (const ZONE_PART* line : region->rule_parts) {
         RLINE record;
         record.x1 = pixel(line->p1.x, origin.x), record.y1 = pixel(line->p1.y, origin.y);
         record.x2 = pixel(line->p2.x, origin.x), record.y2 = pixel(line->p2.y, origin.y);

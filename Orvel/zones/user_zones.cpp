@@ -31,12 +31,12 @@ void set_root_region_attributes(POLY_REGN& root, u32 descriptor) {
   constexpr u32 HAS_TABLES = 0x200;
   root.type = CONT_REGN;
   if (descriptor & (FORM_PAGE | HAS_TABLES)) {
-    root.state_a = descriptor & FORM_PAGE ? STATE_NO : STATE_UNDECIDED;
-    root.state_b = root.state_c = STATE_NO;
+    root.text_state = descriptor & FORM_PAGE ? STATE_NO : STATE_UNDECIDED;
+    root.table_state = root.block_state = STATE_NO;
   } else {
-    root.state_a = state_from(descriptor, 0);
-    root.state_b = descriptor & NO_TABLES ? STATE_NO : STATE_UNDECIDED;
-    root.state_c = state_from(descriptor, 16);
+    root.text_state = state_from(descriptor, 0);
+    root.table_state = descriptor & NO_TABLES ? STATE_NO : STATE_UNDECIDED;
+    root.block_state = state_from(descriptor, 16);
   }
 }
 
@@ -153,7 +153,7 @@ void AddUserAndGridZones(CPage& page, POLY_LIST& tree, POLY_LIST* colour_tree, u
 void zone_type_to_region(i32 zone_type, POLY_REGN& region) {
   const auto set = [&region](REGION_TYPE type, REGION_STATE text, REGION_STATE table, REGION_STATE other) {
     region.type = type;
-    region.state_a = text, region.state_b = table, region.state_c = other;
+    region.text_state = text, region.table_state = table, region.block_state = other;
   };
   const bool is_special_graphic = zone_type >= 128 && zone_type <= 255;
   if (zone_type == WT_FLOW || zone_type == WT_FORM)

@@ -66,7 +66,7 @@ TEST_F(BoxFileTest, RecordsHaveTheirPlacesInTheFile) {
 struct TEXT_OF_CLUMPS : BOXED_CLUMPS {
   TEXT_OF_CLUMPS() : BOXED_CLUMPS({{10, 10, 20, 30}, {40, 10, 60, 30}, {10, 50, 20, 70}}) {
     region.type = TEXT_REGN;
-    region.state_a = STATE_YES;
+    region.text_state = STATE_YES;
     const u16 fi[] = {'f', 'i'}, ab[] = {'a', 'b'};
     say(0, fi), say(1, ab), say(2, {});
     CLUMP* word_end = space_clump_make(*clumps[0], clumps[1], 3).release();

@@ -171,7 +171,7 @@ TEST(LetterTransfer, WhatARecordSays) {
   choice_list_add(letter.candidates, choice_init(CHOICE::PCC, 0, 'a'));
   letter.box.x0 = -3;
   reading.entries[0].choice->CLP = 500;
-  text.clumps[0]->mark_a = 1;
+  text.clumps[0]->underline_size = 1;
 
   CPage page;
   auto image = std::make_unique<CImage>();

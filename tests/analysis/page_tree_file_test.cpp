@@ -111,7 +111,7 @@ struct DRAWN_PAGE {
     clump_set_flags(*space, CLUMP::TAB);
     CLUMP* end = space_clump_make(*third, nullptr, 3).release();
     text->clumps.append_at_end(end);
-    clump({&speck}, text->clumps_b).mark_b = -3;
+    clump({&speck}, text->aside_clumps).underline_gap = -3;
 
     letter_for_clump(first, &second);
     LETTER_REC& both = *letter_from_clump_range(first, space, text->clumps);
@@ -145,7 +145,7 @@ struct DRAWN_PAGE {
     word_alt_set_flag(*word_add_alternative(*words[0], *words[1], words[2], {1, 2, 3, 4}, 2), WORD_ALT::JUNK);
     text->x_height = 20.25f;
     text->region_flags = POLY_REGN::DOT_MATRIX;
-    text->state_a = STATE_YES;
+    text->text_state = STATE_YES;
     text->textline = -3;
   }
 };
@@ -191,8 +191,8 @@ void print_outline(std::ostream& out, const POLY_STEP& top) {
 void print_clumps(std::ostream& out, const DLIST<CLUMP>& clumps) {
   for (const CLUMP* clump : clumps) {
     out << "\nclump" << clump->box << clump->baseline << ' ' << clump->descender_line << ' ' << clump->x_line << ' '
-        << clump->cap_line << ' ' << int{clump->mark_a} << int{clump->mark_b} << ' ' << clump->flags << ' '
-        << clump_space_kind(*clump) << " ends " << clump->ending_letters.size();
+        << clump->cap_line << ' ' << int{clump->underline_size} << int{clump->underline_gap} << ' ' << clump->flags
+        << ' ' << clump_space_kind(*clump) << " ends " << clump->ending_letters.size();
     for (const POLY_STEP* outline : clump->outlines) print_outline(out, *outline);
     for (const LETTER_REC* letter : clump->letters) {
       out << "\n letter" << letter->box << letter->outline_length << ' ' << letter->clump_count << ' '
@@ -213,9 +213,9 @@ std::string text_of(const POLY_REGN& region) {
   print_node(out, region);
   for (const I2COORD vector : region.points) out << vector;
   out << region.type << ' ' << region.region_flags << ' ' << region.textline << ' ' << region.x_height << ' '
-      << int{region.state_a} << int{region.state_b} << int{region.state_c} << region.alignment;
+      << int{region.text_state} << int{region.table_state} << int{region.block_state} << region.alignment;
   print_clumps(out, region.clumps);
-  print_clumps(out, region.clumps_b);
+  print_clumps(out, region.aside_clumps);
   for (const WORD_REC* word : region.words) {
     out << "\nword" << word->box << word->word_value << " from " << place_in<CLUMP>(region.clumps, word->first_clump)
         << " to " << place_in<CLUMP>(region.clumps, word->end_clump) << " line "

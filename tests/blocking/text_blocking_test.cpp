@@ -53,7 +53,7 @@ class BlockedPage {
     auto* part = new ZONE_PART;
     part->box = box;
     part->kind = box.width() > box.height() ? PART_HORIZONTAL : PART_VERTICAL;
-    clumps_.region.zone_parts_a.append_at_end(part);
+    clumps_.region.rule_parts.append_at_end(part);
   }
 
   // The text regions as "left,top,right,bottom", in reading order.

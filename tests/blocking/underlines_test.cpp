@@ -43,8 +43,8 @@ TEST(Underlines, LeaveTheLettersThatTheyTouch) {
       return std::abs(clump->box.x0 - box.x0) <= 1 && std::abs(clump->box.x1 - box.x1) <= 1;
     })) << static_cast<char>(letter.character);
   }
-  ASSERT_EQ(region.zone_parts_a.size(), 1);
-  const ZONE_PART& underline = *region.zone_parts_a.front();
+  ASSERT_EQ(region.rule_parts.size(), 1);
+  const ZONE_PART& underline = *region.rule_parts.front();
   EXPECT_EQ(underline.kind, PART_UNDERLINE);
   EXPECT_NEAR(underline.p1.x, drawing.rule_lines[0].from.x, 3);
   EXPECT_NEAR(underline.p2.x, drawing.rule_lines[0].to.x, 3);
@@ -56,7 +56,8 @@ TEST(Underlines, LeaveTheLettersThatTheyTouch) {
   for (CLUMP* clump : region.clumps)
     clump_set_ranges(*clump, static_cast<i32>(underline.p1.y) - 3, 80, 70, static_cast<i32>(underline.p1.y) + 5);
   assign_underlines_to_lines(texts);
-  const auto marked = std::ranges::count_if(region.clumps, [](const CLUMP* clump) { return clump->mark_a > 0; });
+  const auto marked =
+      std::ranges::count_if(region.clumps, [](const CLUMP* clump) { return clump->underline_size > 0; });
   EXPECT_EQ(marked, 10);
 }
 

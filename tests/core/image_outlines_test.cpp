@@ -119,7 +119,7 @@ TEST(ImageOutlines, RegionsShareThePage) {
   POLY_LIST page;
   POLY_REGN& column = region_from_rect({10, 5, 20, 15}, page);
   POLY_REGN& closed = region_from_rect({25, 5, 35, 15}, page);
-  closed.state_a = closed.state_b = closed.state_c = STATE_NO;
+  closed.text_state = closed.table_state = closed.block_state = STATE_NO;
   POLY_REGN& root = region_from_box(40, 20, page);
   ASSERT_EQ(page.size(), 1);
   load_outlines_into_tree(all.pixels, page, false);

@@ -201,7 +201,7 @@ TEST(PageRecords, ARegionEndsWithEverythingHungOnIt) {
   auto* line = new LINE_REC;
   line->bk_line = std::make_unique<COUNTED>(ended);
   region->lines.append_at_end(line);
-  region->zone_parts_a.append_at_end(new ZONE_PART);
+  region->rule_parts.append_at_end(new ZONE_PART);
   region->owned_nodes.append_at_end(new POLY_STEP);
   region->step_copy = std::make_unique<POLY_STEP>();
   region->step_copy->start = {5, 6};

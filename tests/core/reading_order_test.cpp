@@ -177,7 +177,7 @@ TEST(ReadingOrder, DrawnPages) {
       auto* part = new ZONE_PART;
       part->box = to_box(rule.box);
       part->kind = PART_HORIZONTAL;
-      around.zone_parts_a.append_at_end(part);
+      around.rule_parts.append_at_end(part);
     }
     std::vector<std::unique_ptr<POLY_REGN>> regions;
     std::vector<POLY_REGN*> sorted;

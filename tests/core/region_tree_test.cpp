@@ -31,7 +31,7 @@ TEST(RegionTree, TurnsWithThePage) {
   auto* cell = new POLY_REGN;
   vect_set_box(*cell, {10, 20, 30, 60});
   poly_add_child(root, cell);
-  for (DLIST<CLUMP>* clumps : {&cell->clumps, &cell->clumps_b}) {
+  for (DLIST<CLUMP>* clumps : {&cell->clumps, &cell->aside_clumps}) {
     clumps->append_at_end(new CLUMP);
     clumps->back()->box = cell->box;
   }
@@ -49,7 +49,7 @@ TEST(RegionTree, TurnsWithThePage) {
   const I2BOX turned(20, 10, 60, 30);
   EXPECT_EQ(cell->box, turned);
   EXPECT_EQ(cell->clumps.front()->box, turned);
-  EXPECT_EQ(cell->clumps_b.front()->box, turned);
+  EXPECT_EQ(cell->aside_clumps.front()->box, turned);
   EXPECT_EQ(cell->lines.front()->box, turned);
   POLY_VECT again;
   vect_from_outline(again, *cell);
@@ -110,7 +110,7 @@ TEST(RegionTree, CollectsBlocks) {
   light_text->region_flags = POLY_REGN::INVERSE;
   add(table, BOX_REGN);
   POLY_REGN* refused = add(nullptr, TEXT_REGN);
-  refused->state_a = STATE_NO;
+  refused->text_state = STATE_NO;
   POLY_REGN* below_refused = add(refused, BOX_REGN);
   auto* outline = new POLY_STEP;
   page.push_front(outline);

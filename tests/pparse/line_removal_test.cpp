@@ -60,7 +60,7 @@ TEST(LineRemoval, LeavesAPageWithoutRulesAsItIs) {
   for (const f64 darkness : {0.5, 0.9}) {  // letters that grow together
     drawn::Drawing page = drawn::draw(text, {.darkness = darkness});
     const RemovedLines removed(page.bw);
-    EXPECT_TRUE(removed.root->zone_parts_a.empty());
+    EXPECT_TRUE(removed.root->rule_parts.empty());
     for (i32 y = 0; y < page.bw.height; ++y)
       ASSERT_TRUE(std::equal(page.bw.row(y), page.bw.row(y) + page.bw.stride, removed.rest.row(y))) << y;
   }
@@ -75,7 +75,7 @@ TEST(LineRemoval, TellsBoxesFromRoundLetters) {
   for (const i32 dpi : {75, 150, 300}) {
     SCOPED_TRACE(dpi);
     drawn::Drawing page = drawn::draw(text, {.dpi = dpi});
-    EXPECT_TRUE(RemovedLines(page.bw).root->zone_parts_a.empty());
+    EXPECT_TRUE(RemovedLines(page.bw).root->rule_parts.empty());
     const i32 left = dpi, top = 2 * dpi, side = dpi / 6, thickness = std::max(1, dpi / 75);
     const tagRECT whole{left, top, left + side, top + side};
     const tagRECT inside{left + thickness, top + thickness, left + side - thickness, top + side - thickness};
@@ -83,7 +83,7 @@ TEST(LineRemoval, TellsBoxesFromRoundLetters) {
     page.bw.SetRect(&whole);
     page.bw.ClearRect(&inside);
     page.bw.ClearRect(&gap);
-    EXPECT_EQ(RemovedLines(page.bw).root->zone_parts_a.size(), dpi > 75 ? 4 : 0);
+    EXPECT_EQ(RemovedLines(page.bw).root->rule_parts.size(), dpi > 75 ? 4 : 0);
   }
 }
 
@@ -100,7 +100,7 @@ TEST(LineRemoval, MakesRegionsOfTables) {
     const POLY_REGN* frame = as_region(removed.root->children.front());
     ASSERT_TRUE(frame);
     EXPECT_EQ(frame->type, CONT_TABLE_REGN);
-    EXPECT_EQ(frame->zone_parts_a.size(), 7);
+    EXPECT_EQ(frame->rule_parts.size(), 7);
     i32 cells = 0, letters = 0;
     for (const POLY_BASE* node : frame->children) {
       if (!as_region(node)) continue;

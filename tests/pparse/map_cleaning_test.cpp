@@ -186,7 +186,7 @@ TEST(MapCleaning, PicturesOfThePageComeIntoARegion) {
   poly_add_child(region, text);
   auto* rule = new ZONE_PART;
   rule->p1 = {240, 300}, rule->p2 = {320, 300}, rule->thickness = 4;
-  region.zone_parts_a.append_at_end(rule);
+  region.rule_parts.append_at_end(rule);
 
   CellMap enclosing(100, 100);
   for (u8& cell : enclosing.cells()) cell = CELL_GRAPHIC;

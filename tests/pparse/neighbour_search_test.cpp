@@ -50,6 +50,8 @@ struct VoteCase {
 };
 
 TEST(LineVotes, NeighboursSpeakForALetterOrAgainstIt) {
+  constexpr u32 LIKE_LINES =
+      CLUMP::LIKE_LINE_ABOVE | CLUMP::LIKE_LINE_FAR_ABOVE | CLUMP::LIKE_LINE_BELOW | CLUMP::LIKE_LINE_FAR_BELOW;
   const I2BOX own{500, 500, 512, 524};
   const I2BOX right{516, 500, 528, 524}, left{484, 500, 496, 524};
   const VoteCase cases[] = {
@@ -72,7 +74,7 @@ TEST(LineVotes, NeighboursSpeakForALetterOrAgainstIt) {
     const CLUMP& clump = *page.clumps.front();
     EXPECT_EQ(clump.line_vote, c.vote) << c.name;
     EXPECT_EQ(clump.quarter_height, c.quarter_height) << c.name;
-    EXPECT_EQ(clump.flags & 0x1e, c.lines) << c.name;
+    EXPECT_EQ(clump.flags & LIKE_LINES, c.lines) << c.name;
   }
 }
 

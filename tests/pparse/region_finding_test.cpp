@@ -91,7 +91,7 @@ TEST_F(RegionFinding, EachTextAreaTakesItsClumps) {
 
 TEST_F(RegionFinding, ATextZoneKeepsAllItsClumps) {
   region().type = TEXT_REGN;
-  region().state_a = STATE_YES;
+  region().text_state = STATE_YES;
   add_clump({90, 90, 110, 115}, 3);
   poly_set_flag(*add_clump({300, 90, 320, 115}, 4).outlines.front(), POLY_INVERSE);
   Decolumn_text_regions(stage_);
@@ -218,7 +218,7 @@ TEST_F(RegionFinding, LinesWithoutTextAreDrawn) {
                 PART_HORIZONTAL},
        }) {
     clear_map_bits(map(), 0xff);
-    region().zone_parts_a.delete_all();
+    region().rule_parts.delete_all();
     auto* part = new ZONE_PART;
     part->box = c.line;
     const bool is_upright = c.line.height() > c.line.width();
@@ -228,7 +228,7 @@ TEST_F(RegionFinding, LinesWithoutTextAreDrawn) {
     part->kind = c.kind;
     POLY_BASE& outline = add_loose_outline(c.line, static_cast<int>(c.kind));
     part->outlines = {as_outline(&outline)};
-    region().zone_parts_a.append_at_end(part);
+    region().rule_parts.append_at_end(part);
     const bool was_drawn = c.kind == PART_GRID_VERTICAL;
     paint_outline_cells(*part->outlines[0], map(), was_drawn ? CELL_GRAPHIC : CELL_SEPARATOR, false);
     if (c.text_bits) paint(c.text, c.text_bits);

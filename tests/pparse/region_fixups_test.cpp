@@ -104,7 +104,7 @@ TEST_F(RegionFixups, APictureFullOfTextTakesItIn) {
   POLY_REGN& part = add_region(picture, CONT_REGN, {100, 100, 2000, 2000});
   std::vector<POLY_REGN*> text{&add_region(page, TEXT_REGN, {100, 2100, 2000, 2200})};
   for (i32 i = 0; i < 401; ++i) text.push_back(&add_region(part, TEXT_REGN, {200, 200 + 4 * i, 300, 203 + 4 * i}));
-  text.back()->state_a = STATE_YES;
+  text.back()->text_state = STATE_YES;
   const std::vector<POLY_REGN*> kept{text.front(), text.back()};
   consolidate_big_graphics(text, {&picture});
   EXPECT_EQ(text, kept);

@@ -142,7 +142,7 @@ TEST_F(RegionParse, TheTextsOfATableBecomeOne) {
     ASSERT_TRUE(text);
     EXPECT_EQ(text->box, table->box);
     EXPECT_EQ(text->clumps.size(), 3);
-    EXPECT_EQ(text->state_a, STATE_YES);
+    EXPECT_EQ(text->text_state, STATE_YES);
   }
 }
 

@@ -54,7 +54,7 @@ TEST(RepeatedMarks, EvenRunsBecomeLines) {
   for (const BandCase& c : cases) {
     BOXED_CLUMPS page(c.boxes);
     search_neighbourhood(page.region, 300, {});
-    const DLIST<ZONE_PART>& bands = page.region.zone_parts_a;
+    const DLIST<ZONE_PART>& bands = page.region.rule_parts;
     if (c.kind == 0) {
       EXPECT_TRUE(bands.empty()) << c.name;
       EXPECT_EQ(page.region.clumps.size(), static_cast<int>(c.boxes.size())) << c.name;
@@ -77,7 +77,7 @@ TEST(RepeatedMarks, EvenRunsBecomeLines) {
 TEST(RepeatedMarks, FineDotsLeaveTheTextOnVerticalPagesToo) {
   BOXED_CLUMPS page(row_of({.count = 30, .width = 2, .height = 2, .pitch = 12}));
   search_neighbourhood(page.region, 300, {.flags = DECOMP_VERTICAL});
-  EXPECT_EQ(page.region.zone_parts_a.size(), 1);
+  EXPECT_EQ(page.region.rule_parts.size(), 1);
   EXPECT_TRUE(page.region.clumps.empty());
 }
 
@@ -96,7 +96,7 @@ TEST(RulesBesideText, OnlyRulesRightBelowTextUnderlineIt) {
     rule->p1 = {200, static_cast<f32>(top + 1)};
     rule->p2 = {static_cast<f32>(200 + length), static_cast<f32>(top + 1)};
     rule->length = static_cast<f32>(length);
-    page.region.zone_parts_a.append_at_end(rule);
+    page.region.rule_parts.append_at_end(rule);
     retype_text_rule_lines(page.region, graph);
     EXPECT_EQ(rule->kind, kind) << top << " " << length;
   }

@@ -83,8 +83,8 @@ TEST(RuleLines, OfARegionJoinAcrossSmallOutlines) {
     found(new_rule({600, 500.5f}, {800, 500.5f}), ends[1]);
     connect_found_lines(scan);
     const bool is_filled = step == 6;
-    ASSERT_EQ(traced.root.zone_parts_a.size(), is_filled ? 1 : 2);
-    const ZONE_PART& line = *traced.root.zone_parts_a.front();
+    ASSERT_EQ(traced.root.rule_parts.size(), is_filled ? 1 : 2);
+    const ZONE_PART& line = *traced.root.rule_parts.front();
     EXPECT_EQ(line.p2.x, is_filled ? 800 : 400);
     EXPECT_EQ(line.outlines.size(), is_filled ? 35u : 1u);
   }
@@ -105,8 +105,8 @@ TEST(RuleLines, GoToTheRegionAroundThemButNotFromTheMargin) {
   EXPECT_TRUE(lines.empty());
   EXPECT_TRUE(outlines.empty());
   EXPECT_EQ(traced.root.children.size(), 1);
-  ASSERT_EQ(traced.root.zone_parts_a.size(), 1);
-  EXPECT_EQ(traced.root.zone_parts_a.front()->p1.x, 200);
+  ASSERT_EQ(traced.root.rule_parts.size(), 1);
+  EXPECT_EQ(traced.root.rule_parts.front()->p1.x, 200);
 }
 
 // --- Cells ---

@@ -38,7 +38,7 @@ struct SignatureRegions : testing::Test {
       part->p1 = {static_cast<f32>(line.x0), static_cast<f32>(line.y0)};
       part->p2 = {static_cast<f32>(line.x1), static_cast<f32>(line.y1)};
       part->length = static_cast<f32>(line.width());
-      traced.root.zone_parts_a.append_at_end(part);
+      traced.root.rule_parts.append_at_end(part);
     }
     for (POLY_BASE* node : traced.root.children) {
       CLUMP* clump = clump_from_outline(*as_outline(node)).release();

@@ -167,7 +167,7 @@ bool is_plain_box(const POLY_VECT& region) {
 }
 
 bool may_hold_outlines(const POLY_REGN& region) {
-  return region.state_a != STATE_NO || region.state_b != STATE_NO || region.state_c == STATE_UNDECIDED;
+  return region.text_state != STATE_NO || region.table_state != STATE_NO || region.block_state == STATE_UNDECIDED;
 }
 
 // --- Frames ---

@@ -53,8 +53,8 @@ void clump_copy(CLUMP& copy, const CLUMP& clump) {
   copy.robust_top = clump.robust_top;
   copy.robust_bottom = clump.robust_bottom;
   copy.slant = clump.slant;
-  copy.mark_a = clump.mark_a;
-  copy.mark_b = clump.mark_b;
+  copy.underline_size = clump.underline_size;
+  copy.underline_gap = clump.underline_gap;
   copy.class_byte = clump.class_byte;
   copy.aux = clump.aux;
 }

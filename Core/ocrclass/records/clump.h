@@ -41,13 +41,8 @@ struct CLUMP_PAIR {
 };
 
 struct CLUMP : DLIST_PTR {
-  // Several stages use the low marks, one after the other, each in its own sense.
   enum FLAG : u32 {
-    INVERSE = 0x1,          // made from an outline of light on dark
-    LIKE_LINE_ABOVE = 0x2,  // neighbourhood: a line of like clumps above, and one well above
-    LIKE_LINE_FAR_ABOVE = 0x4,
-    LIKE_LINE_BELOW = 0x8,
-    LIKE_LINE_FAR_BELOW = 0x10,
+    INVERSE = 0x1,        // made from an outline of light on dark
     JOINED = 0x2,         // blocking: has taken in another clump
     CONFIRMED = 0x4,      // recognition: amm confirmed its letter
     LINE_END = 0x8,       // of a space clump: the line ends here
@@ -68,6 +63,10 @@ struct CLUMP : DLIST_PTR {
     NO_DIRECTION = 0x40000,  // could not be told
     SIGNATURE = 0x200000,
     DOT_MATRIX = 0x400000,
+    LIKE_LINE_ABOVE = 0x800000,  // neighbourhood: a line of like clumps above, and one well above
+    LIKE_LINE_FAR_ABOVE = 0x1000000,
+    LIKE_LINE_BELOW = 0x2000000,
+    LIKE_LINE_FAR_BELOW = 0x4000000,
   };
 
   std::vector<POLY_STEP*> outlines;         // not owned. The first one stands for the clump in many tests
@@ -102,8 +101,8 @@ struct CLUMP : DLIST_PTR {
   i16 robust_top = NOT_SET, robust_bottom = NOT_SET;
   u8 slant = SLANT_NOT_MADE;  // 0 upright, else how steep: 4 rises 4 for 1 to the right
 
-  u8 mark_a = 0;                   // thickness of its underline; 0 none
-  i8 mark_b = 0;                   // the underline's offset from the body's top
+  u8 underline_size = 0;           // thickness of its underline; 0 none (mark_a)
+  i8 underline_gap = 0;            // from the baseline to the underline (mark_b)
   u8 chop_strength = 0;            // of the cut that made it; 0 none
   u8 class_byte = 1;               // class, space kind and side bits: read them with the functions below
   u8 aux = 0;                      // map kind of page parse: 1 text, 2 maybe, 4 noise, 8 graphic, 16 separator

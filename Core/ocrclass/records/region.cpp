@@ -33,9 +33,9 @@ void region_copy(POLY_REGN& region, const POLY_REGN& source) {
   vect_copy(region, source);
   region.type = source.type;
   region.region_flags = source.region_flags;
-  region.state_a = source.state_a;
-  region.state_b = source.state_b;
-  region.state_c = source.state_c;
+  region.text_state = source.text_state;
+  region.table_state = source.table_state;
+  region.block_state = source.block_state;
 
   region.Pitch = source.Pitch;
   region.Width = source.Width;

@@ -87,15 +87,15 @@ struct POLY_REGN final : POLY_VECT {
   std::unique_ptr<EXTENDER> bk_regn;    // blocking's BK_REGN
   u32 type = CONT_REGN;                 // REGION_TYPE
   u32 region_flags = 0;                 // FLAG
-  u8 state_a = STATE_UNDECIDED;         // may be put out as text
-  u8 state_b = STATE_UNDECIDED;         // may be handled as a table
-  u8 state_c = STATE_UNDECIDED;         // may be put out as a block other than text
+  u8 text_state = STATE_UNDECIDED;      // may be put out as text (state_a)
+  u8 table_state = STATE_UNDECIDED;     // may be handled as a table (state_b)
+  u8 block_state = STATE_UNDECIDED;     // may be put out as a block other than text (state_c)
 
   OWNED_DLIST<CLUMP> clumps;            // of the text lines, in order, with the spaces between words
-  OWNED_DLIST<CLUMP> clumps_b;          // set aside by blocking
-  OWNED_DLIST<CLUMP> clumps_c;          // reference clumps
-  OWNED_DLIST<ZONE_PART> zone_parts_a;  // rule lines and underlines, in pixels
-  OWNED_DLIST<ZONE_PART> zone_parts_b;  // column cuts, in 8-pixel cells until the columns are made, then in pixels
+  OWNED_DLIST<CLUMP> aside_clumps;      // set aside by blocking (clumps_b)
+  OWNED_DLIST<CLUMP> reference_clumps;  // of the reference boxes (clumps_c)
+  OWNED_DLIST<ZONE_PART> rule_parts;    // rule lines and underlines, in pixels (zone_parts_a)
+  OWNED_DLIST<ZONE_PART> column_cuts;   // in 8-pixel cells until the columns are made, then in pixels (zone_parts_b)
   OWNED_DLIST<LINE_REC> lines;          // from top to bottom
   OWNED_DLIST<WORD_REC> words;          // in reading order; the last one is empty
   std::vector<REGION_WORD> chosen_words;
@@ -162,12 +162,12 @@ inline bool region_test_flags(const POLY_REGN& region, u32 mask) { return (regio
 inline void region_set_flags(POLY_REGN& region, u32 mask, bool on = true) {
   region.region_flags = on ? region.region_flags | mask : region.region_flags & ~mask;
 }
-inline int region_state_a(const POLY_REGN& region) { return region.state_a; }
-inline int region_state_b(const POLY_REGN& region) { return region.state_b; }
-inline int region_state_c(const POLY_REGN& region) { return region.state_c; }
-inline void region_set_state_a(POLY_REGN& region, int value) { region.state_a = static_cast<u8>(value); }
-inline void region_set_state_b(POLY_REGN& region, int value) { region.state_b = static_cast<u8>(value); }
-inline void region_set_state_c(POLY_REGN& region, int value) { region.state_c = static_cast<u8>(value); }
+inline int region_state_a(const POLY_REGN& region) { return region.text_state; }
+inline int region_state_b(const POLY_REGN& region) { return region.table_state; }
+inline int region_state_c(const POLY_REGN& region) { return region.block_state; }
+inline void region_set_state_a(POLY_REGN& region, int value) { region.text_state = static_cast<u8>(value); }
+inline void region_set_state_b(POLY_REGN& region, int value) { region.table_state = static_cast<u8>(value); }
+inline void region_set_state_c(POLY_REGN& region, int value) { region.block_state = static_cast<u8>(value); }
 
 // Polygon, type, statistics, flags and a copy of the chain. Lists, extensions and words of the target stay.
 void region_copy(POLY_REGN& region, const POLY_REGN& source);

@@ -628,7 +628,7 @@ void regions_sort_reading_order(std::vector<POLY_REGN*>& regions, const POLY_REG
     head = reader.take_running_line(text, false);
     foot = reader.take_running_line(text, true);
     if (around)
-      for (const ZONE_PART* part : around->zone_parts_a)
+      for (const ZONE_PART* part : around->rule_parts)
         if (part->kind == PART_HORIZONTAL && !part->box.is_empty()) text.push_back({part->box});
     reader.sort_out_inserts(text, inserts);
   }

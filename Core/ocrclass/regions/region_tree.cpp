@@ -57,9 +57,9 @@ void turn_tree(POLY_BASE& root, I2COORD extent, bool with_children);
 template <TURN WAY>
 void turn_region(POLY_REGN& region, I2COORD extent, bool with_children) {
   turn_polygon<WAY>(region, extent);
-  for (OWNED_DLIST<CLUMP>* clumps : {&region.clumps, &region.clumps_b, &region.clumps_c})
+  for (OWNED_DLIST<CLUMP>* clumps : {&region.clumps, &region.aside_clumps, &region.reference_clumps})
     for (CLUMP* clump : *clumps) (WAY == RIGHT ? box_rotate_right_b : clump_rotate_left)(*clump, extent);
-  for (OWNED_DLIST<ZONE_PART>* parts : {&region.zone_parts_a, &region.zone_parts_b})
+  for (OWNED_DLIST<ZONE_PART>* parts : {&region.rule_parts, &region.column_cuts})
     for (ZONE_PART* part : *parts) (WAY == RIGHT ? zone_part_rotate_right : zone_part_rotate_left)(*part, extent);
   for (LINE_REC* line : region.lines) line->box = turned<WAY>(line->box, extent);
   if (region.step_copy) turn_tree<WAY>(*region.step_copy, extent, true);
@@ -105,8 +105,8 @@ void region_merge_lists(POLY_REGN& a, POLY_REGN& b) {
   for (LINE_REC* line : b.lines)
     if (line->region == &b) line->region = &a;
   put_ahead(a.clumps, b.clumps);
-  put_ahead(a.clumps_b, b.clumps_b);
-  put_ahead(a.zone_parts_a, b.zone_parts_a);
+  put_ahead(a.aside_clumps, b.aside_clumps);
+  put_ahead(a.rule_parts, b.rule_parts);
   put_ahead(a.lines, b.lines);
   put_ahead(a.words, b.words);
   put_ahead(a.owned_nodes, b.owned_nodes);  // the clumps may refer to them
@@ -153,8 +153,8 @@ BLOCK_KIND sort_block(POLY_REGN& region, bool in_table, bool check_tables) {
   switch (region.type) {
     case TEXT_REGN: {
       const bool is_cell_text =
-          check_tables && in_table && !region_test_flags(region, POLY_REGN::INVERSE) && region.state_b != STATE_NO;
-      if (region.state_a != STATE_NO && !is_cell_text) return TEXT_BLOCK;
+          check_tables && in_table && !region_test_flags(region, POLY_REGN::INVERSE) && region.table_state != STATE_NO;
+      if (region.text_state != STATE_NO && !is_cell_text) return TEXT_BLOCK;
       region.type = CONT_GR_REGN;
       return NO_BLOCK;
     }
@@ -162,13 +162,13 @@ BLOCK_KIND sort_block(POLY_REGN& region, bool in_table, bool check_tables) {
     case PICTURE_REGN:
     case NONBOX_REGN:
     case IGNORE_REGN:
-      return region.state_c != STATE_NO && !in_table ? OTHER_BLOCK : NO_BLOCK;
+      return region.block_state != STATE_NO && !in_table ? OTHER_BLOCK : NO_BLOCK;
     case BOX_REGN:
       return in_table ? NO_BLOCK : OTHER_BLOCK;
     case CONT_TABLE_REGN:
       return OTHER_BLOCK;
     case TABLE_REGN:
-      return region.state_b != STATE_NO ? OTHER_BLOCK : NO_BLOCK;
+      return region.table_state != STATE_NO ? OTHER_BLOCK : NO_BLOCK;
     default:
       return NO_BLOCK;
   }

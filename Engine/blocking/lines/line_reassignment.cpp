@@ -101,7 +101,7 @@ void fold_interloper_lines(std::span<POLY_REGN* const> regions) {
       if (!receiver) receiver = taller_line_beside(*record, region->lines, false, most_distance);
       if (!receiver) continue;
       bk_line_take_interlopers(*receiver, line);
-      region->clumps_c.append_list(line.clumps);
+      region->reference_clumps.append_list(line.clumps);
       lost_end |= &line == text.first_line || &line == text.last_line;
       region->lines.unlink(record);
       delete record;
@@ -146,7 +146,7 @@ void assign_region_third(POLY_REGN& region) {
   show_step("final fit", "final sort");
   order_lines_by_row(region.lines);
   bk_regn_line_stats(text, region);
-  region.clumps_c.append_list(region.clumps);
+  region.reference_clumps.append_list(region.clumps);
 }
 
 }  // namespace

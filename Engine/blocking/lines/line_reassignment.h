@@ -16,7 +16,7 @@ f64 assign_second(std::span<POLY_REGN* const> regions, const f64* hint, f64 firs
 void fold_interloper_lines(std::span<POLY_REGN* const> regions);
 
 // Lets the clumps that are left start lines, and brings all lines into order. What no line takes goes to the region's
-// clumps_c.
+// reference_clumps.
 void assign_third(std::span<POLY_REGN* const> regions);
 
 }  // namespace zenk

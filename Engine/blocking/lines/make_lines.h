@@ -11,7 +11,8 @@
 
 namespace zenk {
 
-// The lines own the clumps afterwards; those that no line takes go to clumps_c. Returns the page's skew, dy / dx.
+// The lines own the clumps afterwards; those that no line takes go to reference_clumps. Returns the page's skew, dy /
+// dx.
 f64 MakeLines(std::span<POLY_REGN* const> regions, const f64* skew_hint = nullptr);
 
 }  // namespace zenk

@@ -327,7 +327,7 @@ class SpeckRemover {
     std::unique_ptr<CLUMP> piece = clump_copy(clump);
     POLY_STEP* const outline = &speck;
     clump_add_outlines(*piece, {&outline, 1});
-    region_.clumps_c.append_at_end(piece.release());
+    region_.reference_clumps.append_at_end(piece.release());
   }
 
   void remove_clump(CLUMP& clump, CLUMP* before) {

@@ -10,8 +10,9 @@
 
 namespace zenk {
 
-// Splits specks off the letters of all text regions; they go to clumps_c. Letters that lost some are read again, those
-// that were nothing else end. The regions learn their noise (max_noise_area, dot_area, thickness, noisiness).
+// Splits specks off the letters of all text regions; they go to reference_clumps. Letters that lost some are read
+// again, those that were nothing else end. The regions learn their noise (max_noise_area, dot_area, thickness,
+// noisiness).
 void preclassify_clumps(std::span<POLY_REGN* const> regions, const CLUMP_READER& reader);
 
 // Small outlines up to each size of 1 to 4 pixels, and the letters of the region.

@@ -63,7 +63,7 @@ void restore_line_underlines(BK_LINE& line, POLY_REGN& region) {
       returning.push_back(clump);
     } else {
       count_removed(region.removed_restored, *clump);
-      region.clumps_c.append_at_end(clump);
+      region.reference_clumps.append_at_end(clump);
     }
   }
   for (DLIST_ITERATOR piece(line.underlines); *piece;) {

@@ -8,7 +8,7 @@
 namespace zenk {
 
 // Letters and marks return to their line, flat pieces below it stay with its underlines, and what has no place in it
-// goes to the region's clumps_c. The lines have baselines and base boxes.
+// goes to the region's reference_clumps. The lines have baselines and base boxes.
 void restore_underlines(std::span<POLY_REGN* const> regions);
 
 }  // namespace zenk

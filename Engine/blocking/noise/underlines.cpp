@@ -123,7 +123,7 @@ class UnderlineCutter {
     poly_add_children(parent, pieces);
     underline->kind = PART_UNDERLINE;
     ZONE_PART* const part = underline.release();
-    line.owner->region->zone_parts_a.append_at_end(part);
+    line.owner->region->rule_parts.append_at_end(part);
     return part;
   }
 
@@ -195,10 +195,10 @@ I2COORD middle_of(const ZONE_PART& part) {
 void take_underlines_of_parent(POLY_REGN& region) {
   POLY_REGN* const parent = as_region(region.parent);
   if (!parent) return;
-  for (DLIST_ITERATOR part(parent->zone_parts_a); *part;) {
+  for (DLIST_ITERATOR part(parent->rule_parts); *part;) {
     const I2COORD middle = middle_of(**part);
     if (vect_box_covered(region, I2BOX(middle.x, middle.y, middle.x + 1, middle.y + 1)))
-      region.zone_parts_a.append_at_end(part.remove());
+      region.rule_parts.append_at_end(part.remove());
     else
       ++part;
   }
@@ -230,8 +230,8 @@ bool mark_letters(const ZONE_PART& underline, const LINE_REC& line, const DLIST<
     const f32 y = underline.p1.y + (underline.p2.y - underline.p1.y) * (x - underline.p1.x) / width;
     const i32 half = (clump->descender_line - clump->baseline + 1) / 2;
     if (y <= static_cast<f32>(clump->baseline - half) || y >= static_cast<f32>(clump->descender_line + half)) continue;
-    clump->mark_b = static_cast<i8>(std::clamp(static_cast<i32>(y) - clump->baseline, -127, 127));
-    clump->mark_a = static_cast<u8>(std::clamp(static_cast<i32>(underline.thickness), 1, 255));
+    clump->underline_gap = static_cast<i8>(std::clamp(static_cast<i32>(y) - clump->baseline, -127, 127));
+    clump->underline_size = static_cast<u8>(std::clamp(static_cast<i32>(underline.thickness), 1, 255));
     any = true;
   }
   return any;
@@ -242,7 +242,7 @@ bool mark_letters(const ZONE_PART& underline, const LINE_REC& line, const DLIST<
 void assign_underlines_to_lines(std::span<POLY_REGN* const> regions) {
   for (POLY_REGN* region : regions) {
     take_underlines_of_parent(*region);
-    for (ZONE_PART* part : region->zone_parts_a) {
+    for (ZONE_PART* part : region->rule_parts) {
       if (part->kind != PART_UNDERLINE) continue;
       const LINE_REC* const line = line_of(*part, *region);
       if (!line || !mark_letters(*part, *line, region->clumps)) part->kind = PART_HORIZONTAL;

@@ -10,11 +10,12 @@
 namespace zenk {
 
 // Parks what hangs below a line in its `underlines`. An underline that touches letters is cut out of them: it becomes a
-// part of the region (zone_parts_a), and the letters come back as clumps of their own.
+// part of the region (rule_parts), and the letters come back as clumps of their own.
 void remove_underlines(BlockingJob& job, std::span<POLY_REGN* const> regions);
 
-// For each underline of the regions, finds the line that it belongs to, and tells its letters (CLUMP::mark_a, mark_b).
-// Those below no letter become plain rules. Takes underlines of the regions' parents that lie in the text.
+// For each underline of the regions, finds the line that it belongs to, and tells its letters (CLUMP::underline_size,
+// underline_gap). Those below no letter become plain rules. Takes underlines of the regions' parents that lie in the
+// text.
 void assign_underlines_to_lines(std::span<POLY_REGN* const> regions);
 
 }  // namespace zenk

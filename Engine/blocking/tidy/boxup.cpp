@@ -13,7 +13,7 @@ namespace zenk {
 
 namespace {
 
-bool is_fixed(const POLY_REGN& region) { return region.state_a == STATE_YES; }
+bool is_fixed(const POLY_REGN& region) { return region.text_state == STATE_YES; }
 bool is_table(const POLY_REGN& region) { return region.type == TABLE_REGN || region.type == CONT_TABLE_REGN; }
 
 // A new polygon leaves the region at its height in the tree.
@@ -105,7 +105,7 @@ class TextBoxes {
   void box_underlines() {
     for (POLY_BASE* node = &region_; node; node = node->parent)
       if (const POLY_REGN* around = as_region(node))
-        for (ZONE_PART* part : around->zone_parts_a)
+        for (ZONE_PART* part : around->rule_parts)
           if (part->kind == PART_UNDERLINE && !take_underline(*part) && around == &region_)
             part->kind = PART_HORIZONTAL;
   }
@@ -142,7 +142,7 @@ class TextBoxes {
   }
 
   void box_rule_pieces() {
-    for (const ZONE_PART* part : region_.zone_parts_a) {
+    for (const ZONE_PART* part : region_.rule_parts) {
       if (part->kind != PART_PIECE_HORIZONTAL) continue;
       for (LINE_REC* record : region_.lines) {
         const BK_LINE& line = blocking_of(*record);
@@ -234,7 +234,7 @@ void box_up_nontext_region(POLY_REGN& region, u32 flags) {
 
   const bool stands_for_content =
       region_test_flags(region, POLY_REGN::OUTLINE_ONLY) || is_table(region) ||
-      (flags & DECOMP_LAYERS && region.type == PICTURE_REGN) || region.state_c == STATE_YES ||
+      (flags & DECOMP_LAYERS && region.type == PICTURE_REGN) || region.block_state == STATE_YES ||
       (region_test_flags(region, POLY_REGN::VERTICAL_TEXT) && region_test_flags(region, POLY_REGN::INVERSE));
   I2BOX box;
   if (region.type == BOX_REGN) {
@@ -245,7 +245,7 @@ void box_up_nontext_region(POLY_REGN& region, u32 flags) {
     if (!keeps_box || region.type == PICTURE_REGN)
       for (const POLY_BASE* child : region.children) box |= child->box;
   }
-  if (region.state_c != STATE_YES) {
+  if (region.block_state != STATE_YES) {
     region_set_flags(region, POLY_REGN::PLAIN_BOX);
     const bool keeps_polygon =
         region.type == BOX_REGN || region_test_flags(region, POLY_REGN::OUTLINE_ONLY) || is_table(region);
@@ -274,7 +274,7 @@ std::unique_ptr<POLY_REGN> dissolve_text(POLY_REGN& region) {
   poly_add_children(parent, region.children);
   POLY_BASE* above = &parent;
   while (above && !as_region(above)) above = above->parent;
-  if (above) as_region(above)->zone_parts_a.append_list(region.zone_parts_a);
+  if (above) as_region(above)->rule_parts.append_list(region.rule_parts);
   return take_out_of_tree(region);
 }
 
@@ -298,7 +298,7 @@ DISSOLVED Boxup(REGION_LIST& texts, REGION_LIST* others, bool one_line_regions, 
   if (others)
     std::erase_if(*others, [&](POLY_REGN* region) {
       const bool is_empty = region->children.empty() && region->type != TABLE_REGN && region->type != BOX_REGN &&
-                            region->state_c != STATE_YES && !one_line_regions && region->parent;
+                            region->block_state != STATE_YES && !one_line_regions && region->parent;
       if (is_empty)
         dissolved.push_back(take_out_of_tree(*region));
       else

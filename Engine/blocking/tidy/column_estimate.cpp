@@ -27,7 +27,7 @@ std::vector<I2BOX> rules_across(const DLIST<POLY_BASE>& tree) {
   for (const POLY_BASE* top : tree)
     poly_tree_visit(*top, [&rules](const POLY_BASE& node) {
       if (const POLY_REGN* region = as_region(&node))
-        for (const ZONE_PART* part : region->zone_parts_a)
+        for (const ZONE_PART* part : region->rule_parts)
           if (is_rule_across(part->kind)) rules.push_back(part->box);
     });
   return rules;
@@ -342,7 +342,8 @@ void make_column_regions(const COLUMN_PAGE& page, POLY_LIST& columns, POLY_LIST&
 namespace {
 
 bool is_picture(const POLY_REGN& region) {
-  return (region.type == GRAPHIC_REGN || region.type == PICTURE_REGN) && region.state_c != STATE_YES && region.parent;
+  return (region.type == GRAPHIC_REGN || region.type == PICTURE_REGN) && region.block_state != STATE_YES &&
+         region.parent;
 }
 
 // Between two pictures side by side, or one above the other.
@@ -376,8 +377,8 @@ bool may_be_one_picture(const POLY_REGN& a, const POLY_REGN& b, const REGION_LIS
   if (a.parent != b.parent || a.box.overlaps(b.box) || !are_beside || !is_large(a.box) || !is_large(b.box))
     return false;
   const POLY_REGN* around = as_region(a.parent);
-  return around && std::ranges::any_of(around->zone_parts_a,
-                                       [&](const ZONE_PART* rule) { return leads_over(*rule, a, b, texts); });
+  return around &&
+         std::ranges::any_of(around->rule_parts, [&](const ZONE_PART* rule) { return leads_over(*rule, a, b, texts); });
 }
 
 }  // namespace

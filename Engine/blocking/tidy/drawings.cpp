@@ -19,8 +19,8 @@ namespace zenk {
 namespace {
 
 bool is_picture(const POLY_REGN& region) {
-  return (region.type == GRAPHIC_REGN || region.type == PICTURE_REGN) && region.state_c != STATE_YES && region.parent &&
-         !region_test_flags(region, POLY_REGN::VERTICAL_TEXT);
+  return (region.type == GRAPHIC_REGN || region.type == PICTURE_REGN) && region.block_state != STATE_YES &&
+         region.parent && !region_test_flags(region, POLY_REGN::VERTICAL_TEXT);
 }
 
 I2BOX common_part(const I2BOX& a, const I2BOX& b) {
@@ -101,7 +101,7 @@ class DrawingFinder {
       if (child->kind == POLYT_STEP && 6 * std::max(child->box.width(), child->box.height()) > dpi_)
         pieces_.push_back({.box = child->box, .parent = &parent});
     if (const POLY_REGN* region = as_region(&parent))
-      for (const ZONE_PART* part : region->zone_parts_a)
+      for (const ZONE_PART* part : region->rule_parts)
         pieces_.push_back({.box = part->box, .parent = &parent, .is_straight = true});
   }
 

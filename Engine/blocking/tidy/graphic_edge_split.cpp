@@ -26,7 +26,7 @@ f64 size_of(const POLY_REGN& region) {
 REGION_LIST stacked_texts(const POLY_REGN& box) {
   REGION_LIST texts;
   for (POLY_BASE* child : box.children)
-    if (POLY_REGN* region = as_region(child); region && region->type == TEXT_REGN && region->state_a != STATE_YES &&
+    if (POLY_REGN* region = as_region(child); region && region->type == TEXT_REGN && region->text_state != STATE_YES &&
                                               blocking_of(*region) && !region->lines.empty())
       texts.push_back(region);
   std::ranges::stable_sort(texts, {}, [](const POLY_REGN* region) { return region->box.y0; });
@@ -101,7 +101,7 @@ void split_at_graphic_edges(REGION_LIST& texts, const REGION_LIST& others, const
     for (std::size_t i = 0; i < texts.size(); ++i) {
       POLY_REGN& text = *texts[i];
       const auto holds = [&text](const POLY_BASE* column) { return column->box.contains(text.box); };
-      if (text.state_a != STATE_UNDECIDED || !text.parent || text.lines.empty() || !crosses_edge(text.box, box) ||
+      if (text.text_state != STATE_UNDECIDED || !text.parent || text.lines.empty() || !crosses_edge(text.box, box) ||
           std::ranges::any_of(columns, holds))
         continue;
       const std::optional<LINE_PAIR> edge = find_edge(text, box);

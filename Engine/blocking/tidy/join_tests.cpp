@@ -26,8 +26,8 @@ bool is_closed_off(const POLY_REGN& region, const POLY_BASE* up_to) {
   for (const POLY_BASE* node = region.parent; node && node != up_to; node = node->parent) {
     const POLY_REGN* around = as_region(node);
     if (!around) continue;
-    const bool is_undecided =
-        around->state_a == STATE_UNDECIDED && around->state_b == STATE_UNDECIDED && around->state_c == STATE_UNDECIDED;
+    const bool is_undecided = around->text_state == STATE_UNDECIDED && around->table_state == STATE_UNDECIDED &&
+                              around->block_state == STATE_UNDECIDED;
     if (around->type == BOX_REGN || (around->type == CONT_REGN && is_undecided)) return true;
   }
   return false;
@@ -48,7 +48,7 @@ bool no_rule_between(const POLY_REGN& upper, const POLY_REGN& lower) {
   while (node && !as_region(node)) node = node->parent;
   if (!node) return true;
   const I2BOX& box = upper.box;
-  return std::ranges::none_of(as_region(node)->zone_parts_a, [&](const ZONE_PART* part) {
+  return std::ranges::none_of(as_region(node)->rule_parts, [&](const ZONE_PART* part) {
     const I2BOX& rule = part->box;
     const i32 common = rule.h_overlap(box);
     bool is_long = false;
@@ -139,7 +139,7 @@ POLY_REGN* text_left_of(const POLY_REGN& ring, const REGION_LIST& texts, i32 rea
     return box.y0 <= ring.box.y0 && box.y1 >= ring.box.y1 && gap >= 0 && gap <= reach;
   };
   for (POLY_REGN* text : texts)
-    if (text != &ring && text->state_a != STATE_YES && ends_at_ring(text->box) &&
+    if (text != &ring && text->text_state != STATE_YES && ends_at_ring(text->box) &&
         std::ranges::any_of(text->lines, [&](const LINE_REC* line) { return ends_at_ring(line->box); }))
       return text;
   return nullptr;
@@ -150,7 +150,7 @@ POLY_REGN* text_left_of(const POLY_REGN& ring, const REGION_LIST& texts, i32 rea
 i32 join_small_rings(REGION_LIST& texts, i32 dpi) {
   i32 joins = 0;
   for (POLY_REGN* region : REGION_LIST(texts)) {
-    if (region->state_a == STATE_YES || !region->parent || !is_ring(*region, dpi)) continue;
+    if (region->text_state == STATE_YES || !region->parent || !is_ring(*region, dpi)) continue;
     if (POLY_REGN* text = text_left_of(*region, texts, dpi / 8)) {
       merge_regions(*text, *region, texts, false);
       ++joins;

@@ -49,7 +49,7 @@ bool region_is_character_stack(const POLY_REGN& region, i32 dpi) {
 
 void demote_isolated_stacks(REGION_LIST& texts, REGION_LIST& others, i32 dpi) {
   for (POLY_REGN* region : REGION_LIST(texts)) {
-    if (region->state_a == STATE_YES || !region_is_character_stack(*region, dpi)) continue;
+    if (region->text_state == STATE_YES || !region_is_character_stack(*region, dpi)) continue;
     I2BOX around = region->box;
     around.outset(region->box.width() / 2);
     const bool has_text_beside = std::ranges::any_of(texts, [&](const POLY_REGN* text) {
@@ -88,7 +88,7 @@ bool rule_separates(const POLY_REGN& a, const POLY_REGN& b) {
     return is_in_gap(left) || is_in_gap(right);
   };
   for (const POLY_BASE* node = a.parent; node; node = node->parent)
-    if (const POLY_REGN* around = as_region(node); around && std::ranges::any_of(around->zone_parts_a, runs_through))
+    if (const POLY_REGN* around = as_region(node); around && std::ranges::any_of(around->rule_parts, runs_through))
       return true;
   return false;
 }
@@ -108,7 +108,7 @@ bool tree_has_ignore_or_table(const POLY_BASE& node, const I2BOX& box) {
 namespace {
 
 bool may_be_joined(const POLY_REGN& region) {
-  return region.state_a != STATE_NO && region.state_a != STATE_YES && !region.lines.empty();
+  return region.text_state != STATE_NO && region.text_state != STATE_YES && !region.lines.empty();
 }
 
 }  // namespace
@@ -252,11 +252,11 @@ class SpacingJoin {
   static bool has_rule_between_lines(const POLY_REGN& region, const POLY_REGN& below, const I2BOX& both) {
     constexpr i32 LEAST_COMMON = 30, MARGIN = 20;
     const POLY_REGN* around = as_region(region.parent);
-    if (!around || around->zone_parts_a.empty()) return false;
+    if (!around || around->rule_parts.empty()) return false;
     BK_REGN &text = *blocking_of(region), &lower = *blocking_of(below);
     bk_line_fit_band(*text.last_line, text.left_x, text.spacing);
     bk_line_fit_band(*lower.first_line, lower.left_x, lower.spacing);
-    return std::ranges::any_of(around->zone_parts_a, [&](const ZONE_PART* part) {
+    return std::ranges::any_of(around->rule_parts, [&](const ZONE_PART* part) {
       const I2BOX& rule = part->box;
       return (part->kind == PART_HORIZONTAL || part->kind == PART_GRID_HORIZONTAL) && rule.y0 > text.last_line->top &&
              rule.y0 < lower.first_line->top && rule.h_overlap(both) > LEAST_COMMON &&

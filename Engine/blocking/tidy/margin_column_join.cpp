@@ -35,7 +35,7 @@ i32 mark_columns(const REGION_LIST& texts, TEST test) {
 POLY_REGN* text_beside(const POLY_REGN& region, const REGION_LIST& texts) {
   constexpr i32 REACH = 8;  // widths
   POLY_REGN* text = wide_region_right_of(region, texts);
-  const bool is_near = text && text->parent && text->parent == region.parent && text->state_a != STATE_YES &&
+  const bool is_near = text && text->parent && text->parent == region.parent && text->text_state != STATE_YES &&
                        text->box.x0 < region.box.x1 + REACH * region.box.width();
   return is_near ? text : nullptr;
 }
@@ -47,7 +47,7 @@ bool comes_between(const I2BOX& box, const I2BOX& both, const I2BOX& text) {
 
 bool has_rule_between(const POLY_BASE* node, const I2BOX& both, const I2BOX& text) {
   const POLY_REGN* around = as_region(node);
-  return around && std::ranges::any_of(around->zone_parts_a,
+  return around && std::ranges::any_of(around->rule_parts,
                                        [&](const ZONE_PART* part) { return comes_between(part->box, both, text); });
 }
 
@@ -69,8 +69,8 @@ i32 join_marked(const REGION_LIST& texts, JOIN join) {
   i32 joins = 0;
   for (std::size_t i = 0; i < texts.size();) {
     POLY_REGN& region = *texts[i];
-    const bool has_joined =
-        region.state_a != STATE_YES && region_test_flags(region, LABEL_COLUMN) && !region.lines.empty() && join(region);
+    const bool has_joined = region.text_state != STATE_YES && region_test_flags(region, LABEL_COLUMN) &&
+                            !region.lines.empty() && join(region);
     if (has_joined) {
       ++joins;
       i = static_cast<std::size_t>(std::ranges::find(texts, &region) - texts.begin());

@@ -136,7 +136,7 @@ bool rule_between(const POLY_REGN& a, const POLY_REGN& b, const I2BOX& group) {
   const auto lies_between = [&](F4COORD p) {
     return p.y > static_cast<f32>(upper.y1) && p.y < static_cast<f32>(lower.y0);
   };
-  return std::ranges::any_of(around->zone_parts_a, [&](const ZONE_PART* part) {
+  return std::ranges::any_of(around->rule_parts, [&](const ZONE_PART* part) {
     return (part->kind == PART_HORIZONTAL || part->kind == PART_GRID_HORIZONTAL) && part->box.h_overlap(group) > 0 &&
            lies_between(part->p1) && lies_between(part->p2);
   });
@@ -172,7 +172,9 @@ REGION_LIST texts_of_group(const REGION_LIST& texts, const I2BOX& group, f64 ske
 void merge_in_column(const DLIST<POLY_BASE>& tree, REGION_LIST& texts, const DLIST<POLY_BASE>& table_columns,
                      const SPLIT_PASS& pass, i32 dpi) {
   constexpr i32 SLACK = 10;
-  const auto is_fixed = [](const POLY_REGN* region) { return region->state_a == STATE_YES || !blocking_of(*region); };
+  const auto is_fixed = [](const POLY_REGN* region) {
+    return region->text_state == STATE_YES || !blocking_of(*region);
+  };
   if (table_columns.empty() || std::ranges::any_of(texts, is_fixed)) return;
   std::vector<const POLY_REGN*> ignored;
   if (pass.flags & DECOMP_VERTICAL) collect_flagged_ignore_regions(tree, ignored);

@@ -115,7 +115,7 @@ bool lies_on_graphics(const POLY_REGN& region, i32 dpi, const RegionMap& map) {
 void demote_elongated_text_on_graphics(REGION_LIST& texts, const REGION_LIST& others, i32 dpi, RegionMap& map) {
   for (POLY_REGN* region : REGION_LIST(texts)) {
     const bool is_large = region->box.width() > dpi && region->box.height() > dpi;
-    if (region->state_a == STATE_YES || is_large || !is_text_of_strokes(*region, dpi) ||
+    if (region->text_state == STATE_YES || is_large || !is_text_of_strokes(*region, dpi) ||
         !lies_on_graphics(*region, dpi, map))
       continue;
     std::erase(texts, region);

@@ -31,7 +31,7 @@ void merge_level_lines(POLY_REGN& region, const BK_REGN& text) {
 void grow_picture_around(const POLY_REGN& region) {
   POLY_REGN* around = as_region(region.parent);
   const bool is_picture = around && (around->type == GRAPHIC_REGN || around->type == PICTURE_REGN);
-  if (!is_picture || around->state_c == STATE_YES || around->box.contains(region.box)) return;
+  if (!is_picture || around->block_state == STATE_YES || around->box.contains(region.box)) return;
   const u8 height = around->height;
   vect_set_box(*around, I2BOX(around->box) |= region.box);
   around->height = height;
@@ -44,7 +44,7 @@ void merge_regions(POLY_REGN& region, POLY_REGN& absorbed, REGION_LIST& texts, b
   BK_REGN& text = *blocking_of(region);
   bk_regn_merge_stats(text, *blocking_of(absorbed));
   region_merge_lists(region, absorbed);
-  region.clumps_c.append_list(absorbed.clumps_c);
+  region.reference_clumps.append_list(absorbed.reference_clumps);
   fit_lines(region, text);
   order_lines_by_row(region.lines);
   take_out_of_tree(absorbed);
@@ -124,7 +124,7 @@ void move_lone_small_line(POLY_REGN& a, POLY_REGN& b, const REGION_LIST& texts) 
 
 namespace {
 
-bool may_join(const POLY_REGN& region) { return region.state_a != STATE_YES && region.parent; }
+bool may_join(const POLY_REGN& region) { return region.text_state != STATE_YES && region.parent; }
 
 // More than one column there: the texts stand in different ones.
 bool reaches_into_columns(const I2BOX& area, const DLIST<POLY_BASE>& columns) {

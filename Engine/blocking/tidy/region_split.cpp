@@ -174,7 +174,7 @@ namespace {
 constexpr f64 LEAST_WIDTH = 6;  // of a region whose spacing tells, in line distances
 
 bool may_split(const POLY_REGN& region) {
-  return region.state_a != STATE_NO && region.state_a != STATE_YES && region.parent && region.bk_regn;
+  return region.text_state != STATE_NO && region.text_state != STATE_YES && region.parent && region.bk_regn;
 }
 
 // Lines on one row have the same box.
@@ -324,7 +324,7 @@ void split_by_rule_lines(REGION_LIST& texts, const SPLIT_PASS& pass, i32 dpi) {
     const POLY_REGN* around = as_region(region.parent);
     if (!around || region.box.width() < dpi / 6) return parts;
     std::vector<const ZONE_PART*> rules;
-    for (const ZONE_PART* part : around->zone_parts_a)
+    for (const ZONE_PART* part : around->rule_parts)
       if (parts_region(*part, region.box)) rules.push_back(part);
     std::ranges::stable_sort(rules, {}, [](const ZONE_PART* rule) { return rule->box.y0; });
     for (const ZONE_PART* rule : rules)

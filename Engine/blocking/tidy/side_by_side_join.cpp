@@ -89,7 +89,7 @@ class SideBySideJoin {
 
  private:
   static bool may_join(const POLY_REGN& region) {
-    return region.state_a != STATE_YES && region.parent && !region.lines.empty();
+    return region.text_state != STATE_YES && region.parent && !region.lines.empty();
   }
 
   // The nearest text beside the region that is read with it.
@@ -229,7 +229,7 @@ class SideBySideJoin {
 
   static bool has_upright_rule(const GAP& gap) {
     const POLY_REGN* around = as_region(gap.left.parent);
-    return around && std::ranges::any_of(around->zone_parts_a, [&gap](const ZONE_PART* part) {
+    return around && std::ranges::any_of(around->rule_parts, [&gap](const ZONE_PART* part) {
              return part->box.height() > part->box.width() && 2 * part->box.v_overlap(gap.box) > gap.box.height() &&
                     part->box.h_overlap(gap.box) >= 0;
            });

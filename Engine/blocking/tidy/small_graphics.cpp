@@ -13,7 +13,7 @@ namespace {
 bool is_graphic(const POLY_REGN& region) { return region.type == GRAPHIC_REGN || region.type == PICTURE_REGN; }
 // Text that may stand upright is asked about later.
 bool may_change(const POLY_REGN& region) {
-  return region.state_c != STATE_YES && !region_test_flags(region, POLY_REGN::VERTICAL_TEXT);
+  return region.block_state != STATE_YES && !region_test_flags(region, POLY_REGN::VERTICAL_TEXT);
 }
 
 void dissolve(POLY_REGN& box) {

@@ -331,7 +331,7 @@ bool split_by_column(REGION_LIST& texts, const DLIST<POLY_BASE>& columns, const 
   REGION_LIST whole, parts;
   for (std::size_t i = 0; i < texts.size();) {
     POLY_REGN& region = *texts[i];
-    const bool may_split = region.state_a != STATE_YES && region.parent && blocking_of(region) &&
+    const bool may_split = region.text_state != STATE_YES && region.parent && blocking_of(region) &&
                            !region_test_flags(region, PICTURE_CAPTION) && cutter.may_straddle(region);
     const REGION_LIST found = may_split ? cutter.split_region_by_columns(region) : REGION_LIST();
     if (found.empty()) {
@@ -365,7 +365,9 @@ bool stand_in_two_columns(const POLY_REGN& a, const POLY_REGN& b, const DLIST<PO
 
 namespace {
 
-bool may_split(const POLY_REGN& region) { return region.state_a == STATE_UNDECIDED && region.parent && region.bk_regn; }
+bool may_split(const POLY_REGN& region) {
+  return region.text_state == STATE_UNDECIDED && region.parent && region.bk_regn;
+}
 
 // Puts what `cut` has taken off each text before it in the list.
 template <class CUT>

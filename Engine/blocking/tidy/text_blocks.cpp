@@ -19,7 +19,7 @@ RulesAround::RulesAround(const std::vector<POLY_REGN*>& regions) {
   for (const POLY_REGN* region : regions)
     for (const POLY_BASE* above = region->parent; above && seen.insert(above).second; above = above->parent)
       if (const POLY_REGN* around = as_region(above))
-        for (const ZONE_PART* part : around->zone_parts_a)
+        for (const ZONE_PART* part : around->rule_parts)
           if (part->kind != PART_UNDERLINE) boxes.push_back(part->box);
   rules_.assign(static_cast<i32>(boxes.size()), [&boxes](i32 i) {
     I2BOX box = boxes[static_cast<std::size_t>(i)];
@@ -165,7 +165,7 @@ void TextBlocks::deal_out(i32 absorbed, std::span<const Place> homes) {
   // What is left over, and what rule lines refer to.
   POLY_REGN& first = *region(homes.front().text);
   poly_add_children(first, source.children);
-  first.zone_parts_a.append_list(source.zone_parts_a);
+  first.rule_parts.append_list(source.rule_parts);
   first.owned_nodes.append_list(source.owned_nodes);
   remove(absorbed);
 }

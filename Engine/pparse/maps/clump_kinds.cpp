@@ -36,7 +36,7 @@ u8 kind_of_outline(const POLY_STEP& outline, bool textual_pdf) {
 
 u8 kind_of_region(const POLY_REGN& region) {
   if (region_test_flags(region, POLY_REGN::OUTLINE_ONLY)) return CELL_SEPARATOR;
-  const bool put_out = region.state_c == STATE_YES;
+  const bool put_out = region.block_state == STATE_YES;
   switch (region.type) {
     case TABLE_REGN:
     case BOX_REGN:
@@ -45,12 +45,12 @@ u8 kind_of_region(const POLY_REGN& region) {
     case CONT_TABLE_REGN:
       return CELL_SEPARATOR;
     case TEXT_REGN:
-      return region.state_a == STATE_YES ? CELL_SEPARATOR : CELL_GRAPHIC;
+      return region.text_state == STATE_YES ? CELL_SEPARATOR : CELL_GRAPHIC;
     case GRAPHIC_REGN:
     case PICTURE_REGN:
       return put_out ? CELL_SEPARATOR : CELL_GRAPHIC;
     case NOISE_REGN:
-      return region.state_c == STATE_NO && region.zone_ref >= 0 ? CELL_SEPARATOR : CELL_GRAPHIC;
+      return region.block_state == STATE_NO && region.zone_ref >= 0 ? CELL_SEPARATOR : CELL_GRAPHIC;
     default:
       return CELL_GRAPHIC;
   }

@@ -336,7 +336,7 @@ CellMap copy_page_map_into_region(const POLY_REGN& region, const CellMap& enclos
   for (const CELL_RUN& run : polygon_cells_touched(page, region))
     std::copy(enclosing.row(run.y) + run.x0, enclosing.row(run.y) + run.x1, page.row(run.y) + run.x0);
   clear_graphic_in_text_regions(region, page);
-  for (const ZONE_PART* line : region.zone_parts_a) fill_rule_line(*line, page);
+  for (const ZONE_PART* line : region.rule_parts) fill_rule_line(*line, page);
   if (region.type == BOX_REGN) fill_frame(region.box, page);
   return page;
 }

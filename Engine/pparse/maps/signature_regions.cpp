@@ -273,7 +273,7 @@ class SIGNATURE_SEARCH {
 // With a strip above it, from the last to the first: the order in which they are searched.
 std::vector<I2BOX> long_lines_of_region(const POLY_REGN& region) {
   std::vector<I2BOX> lines;
-  for (const ZONE_PART* part : region.zone_parts_a)
+  for (const ZONE_PART* part : region.rule_parts)
     if (part->length > LEAST_LINE && zone_part_is_odd_kind(part->kind))
       lines.push_back({static_cast<i32>(part->p1.x), static_cast<i32>(std::min(part->p1.y, part->p2.y)) - STRIP,
                        static_cast<i32>(part->p2.x), static_cast<i32>(std::max(part->p1.y, part->p2.y))});

@@ -72,7 +72,7 @@ class BANDS {
     constexpr i32 SHORT_PIECES = 2;
     std::vector<const ZONE_PART*> parts;
     if (!region_) return parts;
-    for (const ZONE_PART* part : region_->zone_parts_a)
+    for (const ZONE_PART* part : region_->rule_parts)
       if (part->kind == kind && part->band_class == SHORT_PIECES) parts.push_back(part);
     return parts;
   }

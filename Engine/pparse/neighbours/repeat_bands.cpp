@@ -298,7 +298,7 @@ void repeat_band(const NHOOD_GRAPH& graph, const BandKind& kind, CLUMP& seed) {
   POLY_REGN* region = region_above(*run.members().back()->outlines.front());
   if (!region) return;
   for (POLY_STEP* outline : band->outlines) poly_set_flag(*outline, POLY_CLUMP, false);
-  region->zone_parts_a.append_at_end(band.release());
+  region->rule_parts.append_at_end(band.release());
 }
 
 void row_repeat_band(const NHOOD_GRAPH& graph, CLUMP& seed) { repeat_band(graph, ROW, seed); }

@@ -5,7 +5,7 @@
 
 namespace zenk {
 
-// Follows every marked run. A straight and regular one becomes a record in the region's zone_parts_a, and its outlines
+// Follows every marked run. A straight and regular one becomes a record in the region's rule_parts, and its outlines
 // are no clumps any more: the grid drops theirs when it is emptied.
 void nhood_repeats(NHOOD_GRAPH& graph);
 

@@ -26,7 +26,7 @@ bool has_text_above(const ZONE_PART& rule, const NHOOD_GRAPH& graph) {
 }  // namespace
 
 void retype_text_rule_lines(POLY_REGN& region, const NHOOD_GRAPH& graph) {
-  for (ZONE_PART* rule : region.zone_parts_a) {
+  for (ZONE_PART* rule : region.rule_parts) {
     if (rule->kind != PART_HORIZONTAL || !has_text_above(*rule, graph)) continue;
     rule->kind = PART_UNDERLINE;
     for (POLY_STEP* outline : rule->outlines) poly_set_shape_class(*outline, PART_UNDERLINE);

@@ -38,7 +38,7 @@ void retype_box_region(POLY_REGN& box, bool textual_pdf) {
   REGION_STATISTICS sums;
   i64 text_limit = 0;
   i32 clump_limit = pparse_minclumps_threshold;
-  if (box.state_a != STATE_NO) {
+  if (box.text_state != STATE_NO) {
     region_statistics(box, sums);
     text_limit = textual_pdf ? PDF_TEXT : static_cast<i64>(pparse_boxtext_threshold);
     if (!textual_pdf && !pparse_retypeboxregn_old && text_is_beside_picture(sums)) {
@@ -107,7 +107,7 @@ void type_children(POLY_REGN& region, i32 y_res, bool lenient) {
   for (POLY_BASE* node : region.children) {
     if (!is_region_of(node, CONT_GR_REGN)) continue;
     POLY_REGN& graphic = *as_region(node);
-    if (graphic.state_c == STATE_NO)
+    if (graphic.block_state == STATE_NO)
       graphic.type = NOISE_REGN;
     else
       split_graphic_region(graphic, y_res, lenient);
@@ -140,7 +140,7 @@ void set_inverse(POLY_REGN& region) {
 
 void type_boxes(ParseJob& job, POLY_REGN& region, i32 sub_regions) {
   const i32 y_res = job.image.y_resolution();
-  if (region.type == BOX_REGN && region.state_c != STATE_NO && !job.lenient()) {
+  if (region.type == BOX_REGN && region.block_state != STATE_NO && !job.lenient()) {
     retype_box_region(region, job.textual_pdf);
   } else if (sub_regions != 0) {
     if (job.textual_pdf) frame_pictures(region, y_res);

@@ -205,7 +205,7 @@ void judge_line(ZONE_PART& line, StageContext& stage, i32 depth, bool may_be_par
 }  // namespace
 
 void judge_region_lines(StageContext& stage) {
-  DLIST<ZONE_PART>& lines = stage.region.zone_parts_a;
+  DLIST<ZONE_PART>& lines = stage.region.rule_parts;
   if (lines.empty()) return;
   const EVEN_LINES even_lines(lines, stage.x_res(), stage.y_res());
   const i32 depth = text_depth(stage.region.clumps, stage.x_res());
@@ -217,7 +217,7 @@ void judge_region_lines(StageContext& stage) {
 }
 
 void judge_region_lines_pdf(StageContext& stage) {
-  DLIST<ZONE_PART>& lines = stage.region.zone_parts_a;
+  DLIST<ZONE_PART>& lines = stage.region.rule_parts;
   if (lines.empty()) return;
   const OTHER_NODES others(stage.region.children);
   const i32 depth = text_depth(stage.region.clumps, stage.x_res());
@@ -233,7 +233,7 @@ namespace {
 
 // The frame lines inside a box become graphic.
 void repaint_part_lines(POLY_REGN& region, const POLY_REGN& box, CellMap& map, u8 bits) {
-  for (ZONE_PART* line : region.zone_parts_a) {
+  for (ZONE_PART* line : region.rule_parts) {
     const bool is_frame = line->kind == PART_FRAME_HORIZONTAL || line->kind == PART_FRAME_VERTICAL;
     if (!is_frame || !box.box.contains(line->box)) continue;
     repaint(*line, map, CELL_SEPARATOR, bits);
@@ -244,7 +244,7 @@ void repaint_part_lines(POLY_REGN& region, const POLY_REGN& box, CellMap& map, u
 
 void make_graphic(POLY_REGN& region) {
   region.type = CONT_GR_REGN;
-  region.state_a = region.state_b = region.state_c = STATE_UNDECIDED;
+  region.text_state = region.table_state = region.block_state = STATE_UNDECIDED;
 }
 void set_children_graphic(DLIST<POLY_BASE>& nodes) {
   for (POLY_BASE* top : nodes)
@@ -262,7 +262,7 @@ void retype_pdf_tables(StageContext& stage) {
   constexpr i64 WEIGHT = 10;
   POLY_REGN& region = stage.region;
   CellMap& map = stage.maps.cells;
-  if (region.state_a == STATE_NO) return;
+  if (region.text_state == STATE_NO) return;
   for (POLY_BASE* node : region.children) {
     POLY_REGN* child = as_region(node);
     if (!child || (child->type != TABLE_REGN && child->type != BOX_REGN)) continue;

@@ -166,7 +166,8 @@ class CAPTION_SEARCH {
       return;
     I2BOX box = picture.box;
     for (POLY_REGN* text : regions_) {
-      const bool may_join = text->type == TEXT_REGN && text->state_a != STATE_YES && text->clumps.size() <= FEW_CLUMPS;
+      const bool may_join =
+          text->type == TEXT_REGN && text->text_state != STATE_YES && text->clumps.size() <= FEW_CLUMPS;
       if (!may_join || !stands_at(picture.box, text->box, size) || is_in_column(*text)) continue;
       text->type = CONT_GR_REGN;
       box |= text->box;
@@ -317,8 +318,8 @@ void find_nontext_regions(StageContext& stage) {
   ParseJob& job = stage.job;
   POLY_REGN& parent = stage.region;
   CellMap& map = stage.maps.cells;
-  if (parent.state_c < STATE_UNDECIDED) {
-    if (parent.state_c == STATE_YES && parent.type != GRAPHIC_REGN) parent.type = PICTURE_REGN;
+  if (parent.block_state < STATE_UNDECIDED) {
+    if (parent.block_state == STATE_YES && parent.type != GRAPHIC_REGN) parent.type = PICTURE_REGN;
     return;
   }
   if (job.enclosing_map) graphic_frames_from_map(map, parent);

@@ -42,7 +42,7 @@ bool is_piece_of_picture(const POLY_REGN& text, i32 resolution, const CellMap& m
   constexpr i32 SHORTEST_WORD = 3;
   constexpr f64 IN_A_BAY = 0.2, INSIDE = 0.5;
   constexpr i32 DOTS_PER_INCH = 36;
-  if (text.type != TEXT_REGN || text.state_a == STATE_YES || text.clumps.empty()) return false;
+  if (text.type != TEXT_REGN || text.text_state == STATE_YES || text.clumps.empty()) return false;
   i64 evidence = 0, letter_area = 0, dot_area = 0;
   i32 letters = 0;
   for (const CLUMP* clump : text.clumps) {

@@ -123,9 +123,9 @@ std::vector<const POLY_BASE*> dissolve_frames_in(DLIST<POLY_BASE>& tree, const s
 // --- Pictures full of text ---
 
 bool stays_as_it_is(const POLY_REGN& region) {
-  return (region.type == TEXT_REGN && region.state_a == STATE_YES) ||
+  return (region.type == TEXT_REGN && region.text_state == STATE_YES) ||
          (region.type == NOISE_REGN && region_test_flags(region, POLY_REGN::FROM_ZONE)) ||
-         (region.type == TABLE_REGN && region.state_b == STATE_YES);
+         (region.type == TABLE_REGN && region.table_state == STATE_YES);
 }
 
 void retype_as_cont_graphic(DLIST<POLY_BASE>& nodes) {
@@ -207,7 +207,8 @@ void consolidate_big_graphics(std::vector<POLY_REGN*>& text, const std::vector<P
   bool any = false;
   for (POLY_REGN* region : others) {
     const bool is_big_picture = (region->type == GRAPHIC_REGN || region->type == PICTURE_REGN) &&
-                                region->state_c != STATE_YES && region->box.width() > BIG && region->box.height() > BIG;
+                                region->block_state != STATE_YES && region->box.width() > BIG &&
+                                region->box.height() > BIG;
     if (!is_big_picture || count_text_regions(*region) <= pparse_consolidateregionsthr) continue;
     retype_as_cont_graphic(region->children);
     any = true;

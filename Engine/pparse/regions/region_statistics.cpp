@@ -44,7 +44,7 @@ bool is_frame_line(const POLY_BASE& node) {
 bool count_node(const POLY_BASE& node, OWN_AREA& own, REGION_STATISTICS& sums) {
   const i64 area = std::abs(node.area);
   if (const POLY_REGN* region = as_region(&node)) {
-    for (const ZONE_PART* part : region->zone_parts_a) sums.part_length += static_cast<i64>(part->length);
+    for (const ZONE_PART* part : region->rule_parts) sums.part_length += static_cast<i64>(part->length);
     switch (region->type) {
       case TEXT_REGN:
         add_text(*region, sums);
@@ -162,12 +162,12 @@ void demote_small_text_regions(DLIST<POLY_BASE>& nodes, i64 textline_limit, i32 
   const auto stays = [&](const POLY_REGN& region) {
     switch (region.type) {
       case TEXT_REGN:
-        return region.textline > textline_limit || region.clumps.size() > clump_limit || region.state_a == STATE_YES ||
-               is_light_line(region);
+        return region.textline > textline_limit || region.clumps.size() > clump_limit ||
+               region.text_state == STATE_YES || is_light_line(region);
       case NOISE_REGN:
         return region_test_flags(region, POLY_REGN::FROM_ZONE);
       case TABLE_REGN:
-        return region.state_b == STATE_YES;
+        return region.table_state == STATE_YES;
       default:
         return false;
     }

@@ -36,12 +36,12 @@ bool is_left_to_tags(const StageContext& stage) {
   const CPage* page = stage.job.image.get_cpage();
   if (!page || page->GetTaggedPdfInfo() != TAGS_COUNT) return false;
   const POLY_REGN* region = &stage.region;
-  while (region->state_a == STATE_UNDECIDED && !region_test_flags(*region, POLY_REGN::OWN_ZONE_REF)) {
+  while (region->text_state == STATE_UNDECIDED && !region_test_flags(*region, POLY_REGN::OWN_ZONE_REF)) {
     const POLY_REGN* above = region_above(*region);
     if (!above) return false;
     region = above;
   }
-  return region->state_a == STATE_NO;
+  return region->text_state == STATE_NO;
 }
 
 // --- Cells ---
@@ -113,7 +113,7 @@ void cut_columns(StageContext& stage, POLY_LIST& regions) {
   TTBK_INFO& maps = stage.maps;
   const POLY_REGN* outermost = &stage.region;
   while (const POLY_REGN* above = region_above(*outermost)) outermost = above;
-  const bool is_one_column = stage.region.state_a == STATE_YES || outermost->state_a == STATE_YES;
+  const bool is_one_column = stage.region.text_state == STATE_YES || outermost->text_state == STATE_YES;
   const CUT_OPTIONS options{.vertical_cuts = !is_one_column, .flags = job.flags};
 
   OWNED_DLIST<ZONE_PART> cuts;
@@ -127,8 +127,8 @@ void cut_columns(StageContext& stage, POLY_LIST& regions) {
   if (pparse_display_cuts) show_cuts(runs, maps.cells.origin());
 
   for (ZONE_PART* cut : cuts) scale_cut(*cut, maps.cells.origin());
-  cuts.append_list(stage.region.zone_parts_b);
-  stage.region.zone_parts_b.append_list(cuts);
+  cuts.append_list(stage.region.column_cuts);
+  stage.region.column_cuts.append_list(cuts);
 }
 
 // A text region for each area that holds clumps.
@@ -164,13 +164,13 @@ void Decolumn_text_regions(StageContext& stage) {
   if (is_left_to_tags(stage)) return;
   POLY_REGN& region = stage.region;
   CellMap& map = stage.maps.cells;
-  const bool is_sure = region.state_a == STATE_YES;
+  const bool is_sure = region.text_state == STATE_YES;
   if (is_sure && region.type == TEXT_REGN) {
     clear_map_bits(map, DIRECTIONS);
     gather_region_clumps(region.clumps, region, true);
     fill_region(region, map);
     region_set_flags(region, POLY_REGN::INVERSE, region_inverse_balance(region) > 0);
-  } else if (is_sure && region.type == TABLE_REGN && region.state_b == STATE_YES) {
+  } else if (is_sure && region.type == TABLE_REGN && region.table_state == STATE_YES) {
     clear_map_bits(map, DIRECTIONS);
     auto text = std::make_unique<POLY_REGN>();
     region_copy(*text, region);
@@ -178,7 +178,7 @@ void Decolumn_text_regions(StageContext& stage) {
     if (!gather_region_clumps(region.clumps, *text, false)) return;
     fill_region(*text, map);
     poly_add_child(region, text.release());
-  } else if (region.state_a != STATE_NO) {
+  } else if (region.text_state != STATE_NO) {
     find_text_areas(stage);
   }
 }

@@ -459,10 +459,11 @@ bool lies_inside(const POLY_BASE& node, const POLY_REGN& region) {
 // What may be done with a cell follows the region around it.
 void take_states(POLY_REGN& cell, const POLY_REGN& around) {
   const bool is_top = !around.parent || !around.parent->parent;
-  const bool is_undecided = around.state_a == STATE_YES && (region_test_flags(around, POLY_REGN::KEEPS_BOX) || is_top);
-  cell.state_a = is_undecided ? u8{STATE_UNDECIDED} : around.state_a;
-  cell.state_b = around.state_b;
-  cell.state_c = around.state_c;
+  const bool is_undecided =
+      around.text_state == STATE_YES && (region_test_flags(around, POLY_REGN::KEEPS_BOX) || is_top);
+  cell.text_state = is_undecided ? u8{STATE_UNDECIDED} : around.text_state;
+  cell.table_state = around.table_state;
+  cell.block_state = around.block_state;
 }
 
 const POLY_REGN* region_around(const POLY_BASE& node) {
@@ -600,7 +601,7 @@ void dissolve_cells(POLY_REGN& region, const I2BOX& table, std::vector<POLY_BASE
     region.children.unlink(inner.get());
     for (POLY_BASE* node : inner->children) nodes.push_back(node), node->parent = &region;
     region.children.append_list(inner->children);
-    region.zone_parts_a.append_list(inner->zone_parts_a);
+    region.rule_parts.append_list(inner->rule_parts);
   }
   std::erase(nodes, nullptr);
 }
@@ -645,7 +646,7 @@ void put_cells_into(POLY_REGN& region, const I2BOX& table, POLY_LIST& cells, std
     content.move_into(*frame);
     poly_add_children(*frame, line_outlines);
     poly_add_children(*frame, cells);
-    frame->zone_parts_a.append_list(lines);
+    frame->rule_parts.append_list(lines);
     near.push_back(frame.get());
     region.children.append_at_end(frame.release());
   }
@@ -657,7 +658,7 @@ void put_cells_into(POLY_REGN& region, const I2BOX& table, POLY_LIST& cells, std
 
 void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
   std::vector<SIDE> rows, columns;
-  for (ZONE_PART* line : region.zone_parts_a) {
+  for (ZONE_PART* line : region.rule_parts) {
     if (line->kind == PART_HORIZONTAL) rows.emplace_back(line);
     if (line->kind == PART_VERTICAL) columns.emplace_back(line);
   }
@@ -674,7 +675,7 @@ void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
     if (sides.size() < 4) continue;
     OWNED_DLIST<ZONE_PART> lines;
     for (ZONE_PART* side : sides) {
-      region.zone_parts_a.unlink(side);
+      region.rule_parts.unlink(side);
       lines.append_at_end(side);
     }
     const I2BOX table = box_around(sides);
@@ -687,7 +688,7 @@ void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
       else if (!cells.empty())
         put_cells_into(region, table, cells, grid.make_frame(cells), lines, children);
     }
-    region.zone_parts_a.append_list(lines);
+    region.rule_parts.append_list(lines);
   }
 }
 

@@ -209,7 +209,7 @@ std::optional<HeaderEdge> detect_table_type1(const LineScan& scan, const POLY_ST
     const POLY_BASE* up = outline.parent;
     while (up && up->kind != POLYT_REGN) up = up->parent;
     const POLY_REGN* around = as_region(up);
-    if (around && (around->state_a == STATE_YES || around->state_c == STATE_YES)) return {};
+    if (around && (around->text_state == STATE_YES || around->block_state == STATE_YES)) return {};
   }
   const LINE_SEGMENT *top = outermost(others[WEST], true), *header = outermost(others[EAST], true);
   const LINE_SEGMENT *inner = outermost(kept[WEST], false), *bottom = outermost(kept[EAST], false);

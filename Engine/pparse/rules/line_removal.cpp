@@ -452,14 +452,14 @@ void take_pieces_of(const RULE_MAP& map, bool has_whole, OWNED_DLIST<ZONE_PART>&
 void take_leftovers(LineScan& scan, const std::vector<POLY_REGN*>& regions, bool has_whole, POLY_LIST& outlines) {
   std::vector<const ZONE_PART*> rules;
   for (const POLY_REGN* region : regions)
-    rules.insert(rules.end(), region->zone_parts_a.begin(), region->zone_parts_a.end());
+    rules.insert(rules.end(), region->rule_parts.begin(), region->rule_parts.end());
   OWNED_DLIST<ZONE_PART> teeth;
   find_teeth_on_rules(scan.work.image, rules, outlines, teeth);
   RULE_MAP map(scan.work.image);
   for (ZONE_PART* tooth : teeth) map.add(*tooth);
-  for (POLY_REGN* region : regions) take_pieces_of(map, has_whole, region->zone_parts_a);
+  for (POLY_REGN* region : regions) take_pieces_of(map, has_whole, region->rule_parts);
   for (const POLY_REGN* region : regions)
-    for (ZONE_PART* rule : region->zone_parts_a) map.add(*rule);
+    for (ZONE_PART* rule : region->rule_parts) map.add(*rule);
   LineScan again(scan.work.image);
   again.flags = scan.flags & ~u32{LINES_SKIP_SMALL};  // what lies on rules is no letter, however small
   again.rules = &map;

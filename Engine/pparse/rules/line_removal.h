@@ -1,7 +1,7 @@
 // Takes rule lines, underlines and frames out of an outline tree and leaves the letters that touch them whole.
 //
 // Afterwards the outlines of lines carry POLY_PART_OF_LINE and, as their shape class, the kind of their line; records
-// of the lines hang on the regions around them (zone_parts_a); cells, boxes and table frames are regions of their own;
+// of the lines hang on the regions around them (rule_parts); cells, boxes and table frames are regions of their own;
 // and the pieces of a letter that was cut stand where its outline stood.
 #pragma once
 

@@ -146,12 +146,12 @@ void drop_non_line_parts(DLIST<POLY_BASE>& list) {
 class REGION_RULES {
  public:
   explicit REGION_RULES(POLY_REGN& region) : region_(&region) {
-    for (ZONE_PART* line : region.zone_parts_a) file(line);
+    for (ZONE_PART* line : region.rule_parts) file(line);
   }
   void add(std::unique_ptr<ZONE_PART> line) {
     if (connect_rule_line(*line)) return;
     file(line.get());
-    region_->zone_parts_a.append_at_end(line.release());
+    region_->rule_parts.append_at_end(line.release());
   }
 
  private:
@@ -369,7 +369,7 @@ std::vector<POLY_REGN*> connect_found_lines(LineScan& scan) {
     const auto [entry, is_new] = rules.try_emplace(found.region, *found.region);
     if (is_new) regions.push_back(found.region);
     if (is_exact)
-      found.region->zone_parts_a.append_at_end(found.line.release());
+      found.region->rule_parts.append_at_end(found.line.release());
     else
       entry->second.add(std::move(found.line));
   }
