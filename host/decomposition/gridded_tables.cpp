@@ -5,10 +5,10 @@
 // cells is a table.
 #include <algorithm>
 #include <array>
-#include <numeric>
 #include <optional>
 
 #include "host/base/log.h"
+#include "host/base/merging_sets.h"
 #include "host/decomposition/decomposition.h"
 #include "host/image/image_ops.h"
 
@@ -45,29 +45,12 @@ i32 reach_of(const CPage& page) {
   return std::max(dpi.cx / REACH_DIVISOR, 2);
 }
 
-// Sets that only grow together. The smallest member names its set, so results do not hang on the order of joining.
-class Sets {
- public:
-  explicit Sets(std::size_t count) : parent_(count) { std::iota(parent_.begin(), parent_.end(), 0); }
-  i32 find(i32 i) {
-    while (parent_[i] != i) i = parent_[i] = parent_[parent_[i]];
-    return i;
-  }
-  void join(i32 a, i32 b) {
-    a = find(a), b = find(b);
-    parent_[std::max(a, b)] = std::min(a, b);
-  }
-
- private:
-  std::vector<i32> parent_;
-};
-
 // Groups of rules that touch across, in the order of their first horizontal rule. Vertical rules are searched by their
 // x, so a page of many rules costs no more than its crossings.
 std::vector<Rules> touching_groups(Rules rules, i32 reach) {
   auto& [rows, columns] = rules;
   std::stable_sort(columns.begin(), columns.end(), [](const Rule& a, const Rule& b) { return a.at < b.at; });
-  Sets sets(rows.size() + columns.size());
+  MERGING_SETS sets(rows.size() + columns.size());
   const i32 first_column = static_cast<i32>(rows.size());
   for (i32 i = 0; i < first_column; ++i) {
     const Rule& row = rows[i];
@@ -75,7 +58,7 @@ std::vector<Rules> touching_groups(Rules rules, i32 reach) {
                                    [](const Rule& rule, i32 x) { return rule.at < x; });
     for (; column != columns.end() && column->at <= row.to + reach; ++column)
       if (column->from - reach <= row.at && row.at <= column->to + reach)
-        sets.join(i, first_column + static_cast<i32>(column - columns.begin()));
+        sets.merge(i, first_column + static_cast<i32>(column - columns.begin()));
   }
   std::vector<Rules> groups;
   std::vector<i32> group_of(rows.size() + columns.size(), -1);
@@ -280,10 +263,10 @@ class DrawnCells {
     };
     for (i32 edge = 0; edge <= rows_; ++edge)
       for (i32 column = 0; column < columns_; ++column)
-        if (!grid.rows.sides[edge][column]) cell_of_.join(at(edge - 1, column), at(edge, column));
+        if (!grid.rows.sides[edge][column]) cell_of_.merge(at(edge - 1, column), at(edge, column));
     for (i32 edge = 0; edge <= columns_; ++edge)
       for (i32 row = 0; row < rows_; ++row)
-        if (!grid.columns.sides[edge][row]) cell_of_.join(at(row, edge - 1), at(row, edge));
+        if (!grid.columns.sides[edge][row]) cell_of_.merge(at(row, edge - 1), at(row, edge));
     outside_ = cell_of_.find(outside);
   }
 
@@ -295,13 +278,13 @@ class DrawnCells {
 
   // Blocks of closed cells that lie side by side.
   std::vector<Block> blocks() {
-    Sets joined(rows_ * columns_);
+    MERGING_SETS joined(rows_ * columns_);
     for (i32 row = 0; row < rows_; ++row)
       for (i32 column = 0; column < columns_; ++column) {
         if (cell(row, column) < 0) continue;
         const i32 here = row * columns_ + column;
-        if (column > 0 && cell(row, column - 1) >= 0) joined.join(here, here - 1);
-        if (row > 0 && cell(row - 1, column) >= 0) joined.join(here, here - columns_);
+        if (column > 0 && cell(row, column - 1) >= 0) joined.merge(here, here - 1);
+        if (row > 0 && cell(row - 1, column) >= 0) joined.merge(here, here - columns_);
       }
     std::vector<Block> all(rows_ * columns_), found;
     for (i32 i = 0; i < rows_ * columns_; ++i)
@@ -325,7 +308,7 @@ class DrawnCells {
 
  private:
   i32 rows_, columns_;
-  Sets cell_of_;
+  MERGING_SETS cell_of_;
   i32 outside_ = 0;
   std::vector<i32> place_of_;  // of each cell, by its name, among those of its block
 };

@@ -17,12 +17,12 @@
 #include <tuple>
 #include <utility>
 
-#include "Core/ocrclass/base/merging_sets.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Core/ocrclass/regions/turned_text.h"
+#include "host/base/merging_sets.h"
 
 namespace zenk {
 

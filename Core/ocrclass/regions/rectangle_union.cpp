@@ -14,8 +14,8 @@
 #include <utility>
 #include <vector>
 
-#include "Core/ocrclass/base/merging_sets.h"
 #include "Core/ocrclass/records/region.h"
+#include "host/base/merging_sets.h"
 
 namespace zenk {
 

@@ -12,10 +12,6 @@ namespace zenk {
 
 namespace {
 
-i32 way_along(const EDGE_SEGMENT& segment, DIRECTION d) {
-  return place_along(segment.end, d) - place_along(segment.start, d);
-}
-
 // Too short to tell where it runs, or a slanted stroke.
 bool is_no_edge(const EDGE_SEGMENT& segment) {
   const i32 dx = std::abs(segment.end.x - segment.start.x), dy = std::abs(segment.end.y - segment.start.y);

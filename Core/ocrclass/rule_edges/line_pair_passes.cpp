@@ -46,9 +46,6 @@ void sort_by_outline(LINE_SEGMENT& line) { sort_segments(line.segments, segment_
 // --- Segments ---
 
 i32 steps_of(const EDGE_SEGMENT& segment) { return segment.end_index - segment.start_index; }
-i32 way_along(const EDGE_SEGMENT& segment, DIRECTION d) {
-  return place_along(segment.end, d) - place_along(segment.start, d);
-}
 
 // Points beside it on a line's fitted line.
 F4COORD fitted_place(const LINE_SEGMENT& line, I2COORD point) {

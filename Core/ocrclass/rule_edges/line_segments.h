@@ -34,6 +34,10 @@ struct EDGE_SEGMENT {
   LINE_SEGMENT* line = nullptr;  // that it belongs to; may be the partner of the line that holds it
 };
 
+inline i32 way_along(const EDGE_SEGMENT& segment, DIRECTION d) {
+  return place_along(segment.end, d) - place_along(segment.start, d);
+}
+
 // Partners point at each other; the one that ends first clears the other's pointer.
 struct LINE_SEGMENT : DLIST_PTR {
   DIRECTION direction = EAST;

@@ -18,9 +18,6 @@ namespace {
 
 constexpr f64 WELL_FILLED = 0.66;
 
-i32 way_along(const EDGE_SEGMENT& segment, DIRECTION d) {
-  return place_along(segment.end, d) - place_along(segment.start, d);
-}
 i32 span_of(const LINE_SEGMENT& line) {
   return place_along(line.segments.back().end, line.direction) -
          place_along(line.segments.front().start, line.direction);

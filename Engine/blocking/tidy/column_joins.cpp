@@ -6,10 +6,10 @@
 #include <utility>
 #include <vector>
 
-#include "Core/ocrclass/base/merging_sets.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Engine/blocking/tidy/text_blocks.h"
+#include "host/base/merging_sets.h"
 
 namespace zenk {
 

@@ -5,8 +5,8 @@
 #include <cmath>
 #include <vector>
 
-#include "Core/ocrclass/base/merging_sets.h"
 #include "Core/ocrclass/letters/glyph_bits.h"
+#include "host/base/merging_sets.h"
 
 namespace zenk {
 namespace {

@@ -4,8 +4,8 @@
 #include <limits>
 #include <map>
 
-#include "Core/ocrclass/base/merging_sets.h"
 #include "Core/ocrclass/records/engine_state.h"
+#include "host/base/merging_sets.h"
 
 namespace zenk {
 

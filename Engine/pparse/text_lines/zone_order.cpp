@@ -6,12 +6,12 @@
 #include <unordered_map>
 #include <utility>
 
-#include "Core/ocrclass/base/merging_sets.h"
 #include "Core/ocrclass/places/box_tree.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/regions/reading_order.h"
 #include "Engine/pparse/records/cell_areas.h"
+#include "host/base/merging_sets.h"
 
 namespace zenk {
 

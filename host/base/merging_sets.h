@@ -1,6 +1,8 @@
-// Numbered things in sets that only ever merge.
+// Numbered things in sets that only ever merge. The smallest member stands for its set, so that nothing hangs on the
+// order in which they merged.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <numeric>
 #include <vector>
@@ -23,7 +25,10 @@ class MERGING_SETS {
     while (up(i) != i) i = up(i) = up(up(i));
     return i;
   }
-  void merge(i32 a, i32 b) { up(find(b)) = find(a); }
+  void merge(i32 a, i32 b) {
+    a = find(a), b = find(b);
+    up(std::max(a, b)) = std::min(a, b);
+  }
 
  private:
   i32& up(i32 i) { return up_[static_cast<std::size_t>(i)]; }
