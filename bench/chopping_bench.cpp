@@ -85,13 +85,12 @@ void measure(TouchingText& text, RESULT& result, const char* picture) {
   }
   std::vector<bool> alone(text.letters.size(), true);
   const auto name = [&](i32 letter) {
-    const char32_t c = text.letters[static_cast<std::size_t>(letter)].character;
+    const char32_t c = text.letters[letter].character;
     return c < 128 ? std::string(1, static_cast<char>(c)) : std::string("?");
   };
   for (const Joint& joint : text.joints) {
-    alone[static_cast<std::size_t>(joint.left)] = alone[static_cast<std::size_t>(joint.right)] = false;
-    const tagRECT &l = text.letters[static_cast<std::size_t>(joint.left)].box,
-                  &r = text.letters[static_cast<std::size_t>(joint.right)].box;
+    alone[joint.left] = alone[joint.right] = false;
+    const tagRECT &l = text.letters[joint.left].box, &r = text.letters[joint.right].box;
     const bool found = std::ranges::any_of(all, [&](const CUT_LINE& cut) {
       const f64 y = cut.front().y;
       return y >= std::min(l.top, r.top) - 3 && y <= std::max(l.bottom, r.bottom) + 3 && passes(cut, joint, tolerance);

@@ -38,7 +38,7 @@ struct Edges {
 template <class VISIT>
 void visit_common_rows(const Edges& a, const Edges& b, VISIT&& visit) {
   for (i32 y = std::max(a.top, b.top); y < std::min(a.bottom(), b.bottom()); ++y) {
-    const i32 last = a.last[static_cast<std::size_t>(y - a.top)], first = b.first[static_cast<std::size_t>(y - b.top)];
+    const i32 last = a.last[y - a.top], first = b.first[y - b.top];
     if (last != NO_INK && first != NO_INK) visit(y, last, first);
   }
 }
@@ -77,7 +77,7 @@ std::vector<TouchingText::Rows> rows_of(const Drawing& drawing) {
                .descender_line = baseline + static_cast<i32>(0.2 * line.size)};
   }
   for (const Letter& letter : drawing.letters) {
-    TouchingText::Rows& row = rows[static_cast<std::size_t>(letter.line)];
+    TouchingText::Rows& row = rows[letter.line];
     if (letter.character < 128 &&
         std::string_view("xvzunr").find(static_cast<char>(letter.character)) != std::string_view::npos)
       row.x_line = letter.box.top;
@@ -96,12 +96,12 @@ TouchingText push_together(const Drawing& drawing, i32 deepest, u32 seed) {
   for (const Word& word : drawing.words) {
     i32 shift = 0, left_in_group = 0;
     for (i32 i = word.first_letter; i < word.first_letter + word.letters; ++i) {
-      const Letter& letter = drawing.letters[static_cast<std::size_t>(i)];
+      const Letter& letter = drawing.letters[i];
       bool joined = false;
       if (left_in_group > 0) {
         const i32 before = text.groups.back().back();
-        const Letter& former = drawing.letters[static_cast<std::size_t>(before)];
-        const i32 former_shift = text.letters[static_cast<std::size_t>(before)].box.left - former.box.left;
+        const Letter& former = drawing.letters[before];
+        const i32 former_shift = text.letters[before].box.left - former.box.left;
         const Edges a(drawing, former, former_shift), b(drawing, letter, shift);
         const i32 room = room_between(a, b);
         const i32 depth = static_cast<i32>(std::lround(dice.below(static_cast<u32>(deepest) + 1) * scale));
@@ -118,7 +118,7 @@ TouchingText push_together(const Drawing& drawing, i32 deepest, u32 seed) {
         text.groups.push_back({i});
         left_in_group = deepest < 0 ? 0 : static_cast<i32>(dice.below(4));
       }
-      tagRECT& box = text.letters[static_cast<std::size_t>(i)].box;
+      tagRECT& box = text.letters[i].box;
       box.left += shift;
       box.right += shift;
       const PIXELS image = drawing.letter_image(letter);

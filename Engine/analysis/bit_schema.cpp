@@ -108,7 +108,7 @@ void RECORD_PASS::pass_over_record(int type) {
   const u64 begin = stream.position();
   ++nesting_;
   if (!drop_record(type))
-    for (const SCHEMA_FIELD& field : schema[static_cast<std::size_t>(type)]) pass_over(field);
+    for (const SCHEMA_FIELD& field : schema[type]) pass_over(field);
   --nesting_;
   // Types without content could be nested into each other without end.
   if (stream.position() == begin) stream.fail("a record is empty");

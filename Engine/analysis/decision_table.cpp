@@ -135,7 +135,7 @@ u32 dtable_walk(const DTABLE& table, i32 tree, u32 point, MANWIN* window) {
   if (tree < 0 || tree >= table.tree_count) tree = table.default_tree;
   if (static_cast<std::size_t>(tree) >= table.roots.size()) return 0;
   point = std::min(point, std::max(table.cells, 1u) - 1);
-  const u32* words = table.nodes.data() + table.roots[static_cast<std::size_t>(tree)];
+  const u32* words = table.nodes.data() + table.roots[tree];
   u32 word = 0;
   do {
     const u32* node = words + (word & DTABLE_VALUE);

@@ -30,7 +30,7 @@ void set_scores(CHOICE& choice, const std::array<i8, 4>& bytes) {
 
 void choice_code_list(PAGE_PASS& pass, CHOICE& choice) {
   pass.number(4, choice.count);
-  for (int i = 0; i < choice.count; ++i) pass.number(16, choice.codes[static_cast<std::size_t>(i)]);
+  for (int i = 0; i < choice.count; ++i) pass.number(16, choice.codes[i]);
 }
 
 u32 chop_index(PAGE_PASS& pass, const CHOP_PT& from, const CHOP_PT* to) {

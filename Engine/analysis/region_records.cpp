@@ -28,7 +28,7 @@ struct FOUR_STEPS {
 constexpr std::array<FOUR_STEPS, 256> STEPS_OF_BYTE = [] {
   std::array<FOUR_STEPS, 256> table{};
   for (int byte = 0; byte < 256; ++byte) {
-    FOUR_STEPS& s = table[static_cast<std::size_t>(byte)];
+    FOUR_STEPS& s = table[byte];
     for (int i = 0; i < 4; ++i) {
       const I2COORD step = step_vector(byte >> 2 * i);
       s.dx = static_cast<i8>(s.dx + step.x), s.dy = static_cast<i8>(s.dy + step.y);

@@ -183,7 +183,7 @@ void read_region(TEXT_READER& in, std::vector<READ_REGION>& regions) {
   if (type == SIGN_REGN) in.fail("a region is of an unknown type");
   if (number < 1 || number > count || parent < 0 || parent > count + 1) in.fail("a number names no region");
   if (in.failed()) return;
-  READ_REGION& read = regions[static_cast<std::size_t>(number)];
+  READ_REGION& read = regions[number];
   if (read.region) return in.fail("two regions have one number");
   read.region = std::make_unique<POLY_REGN>();
   read.region->type = type;
@@ -194,7 +194,7 @@ void read_region(TEXT_READER& in, std::vector<READ_REGION>& regions) {
 // Hangs the regions into each other, those at the top into the list, all in the order of their numbers.
 void build_tree(TEXT_READER& in, std::vector<READ_REGION>& regions, DLIST<POLY_BASE>& top) {
   std::vector<std::vector<std::size_t>> children(regions.size());
-  for (std::size_t i = 1; i < regions.size(); ++i) children[static_cast<std::size_t>(regions[i].parent)].push_back(i);
+  for (std::size_t i = 1; i < regions.size(); ++i) children[regions[i].parent].push_back(i);
   std::vector<std::size_t> order{0};  // parents ahead of their children
   for (std::size_t i = 0; i < order.size(); ++i)
     order.insert(order.end(), children[order[i]].begin(), children[order[i]].end());
@@ -203,7 +203,7 @@ void build_tree(TEXT_READER& in, std::vector<READ_REGION>& regions, DLIST<POLY_B
   POLY_LIST roots;
   for (std::size_t i = order.size(); i-- > 1;) {
     POLY_REGN* region = regions[order[i]].region.release();
-    POLY_REGN* parent = regions[static_cast<std::size_t>(regions[order[i]].parent)].region.get();
+    POLY_REGN* parent = regions[regions[order[i]].parent].region.get();
     region->parent = parent;
     (parent ? parent->children : roots).push_front(region);
     if (!parent) continue;

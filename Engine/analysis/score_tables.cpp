@@ -43,14 +43,14 @@ void dtable_set_init(DTABLE_SET& set, i32 selectors, i32 capacity) {
 bool dtable_set_add(DTABLE_SET& set, i32 selector, DTABLE table) {
   const i32 used = static_cast<i32>(set.tables.size());
   if (!in_range(selector, set.selectors.size()) || used >= set.capacity) return false;
-  set.selectors[static_cast<std::size_t>(selector)] = static_cast<u32>(used);
+  set.selectors[selector] = static_cast<u32>(used);
   set.tables.push_back(std::move(table));
   return true;
 }
 
 bool dtable_set_alias(DTABLE_SET& set, i32 selector, i32 other) {
   if (!in_range(selector, set.selectors.size()) || !in_range(other, set.selectors.size())) return false;
-  set.selectors[static_cast<std::size_t>(selector)] = set.selectors[static_cast<std::size_t>(other)];
+  set.selectors[selector] = set.selectors[other];
   set.default_selector = other;
   return true;
 }
@@ -58,7 +58,7 @@ bool dtable_set_alias(DTABLE_SET& set, i32 selector, i32 other) {
 i32 dtable_set_lookup(const DTABLE_SET& set, i32 selector, i32 tree, u32 point) {
   if (!in_range(selector, set.selectors.size())) selector = set.default_selector;
   if (!in_range(selector, set.selectors.size())) return 0;
-  const u32 table = set.selectors[static_cast<std::size_t>(selector)];
+  const u32 table = set.selectors[selector];
   return table < set.tables.size() ? dtable_lookup(set.tables[table], tree, point) : 0;
 }
 
@@ -115,15 +115,14 @@ bool log_table_set_cell(LOG_SCORE_TABLE& table, i32 column, i32 row, std::span<c
 bool log_table_alias_cell(LOG_SCORE_TABLE& table, i32 column, i32 row, i32 source) {
   if (!has_cell(table, column, row) || !has_cell(table, source, row)) return false;
   table.cells[cell_index(table, column, row)] = table.cells[cell_index(table, source, row)];
-  table.default_columns[static_cast<std::size_t>(row)] = static_cast<u32>(source);
+  table.default_columns[row] = static_cast<u32>(source);
   return true;
 }
 
 i32 log_table_lookup(const LOG_SCORE_TABLE& table, i32 column, i32 value, i32 row) {
   if (table.rows == 0) return 0;
   row = std::clamp(row, 0, table.rows - 1);
-  if (column < 0 || column >= table.columns)
-    column = static_cast<i32>(table.default_columns[static_cast<std::size_t>(row)]);
+  if (column < 0 || column >= table.columns) column = static_cast<i32>(table.default_columns[row]);
   const i32 last_common = table.values - 3;
   if (value > last_common) {
     if (value == 127) return NO_SCORE;

@@ -63,7 +63,7 @@ std::optional<CHOP_CUT> vecchop_take(CLUMP& clump, i32 better) {
   std::vector<CHOP_PT*> starts = chain_starts(clump);
   if (better < 0 || better >= std::ssize(starts)) return {};
   std::ranges::stable_sort(starts, [](const CHOP_PT* a, const CHOP_PT* b) { return a->value > b->value; });
-  return take_chain(*starts[static_cast<std::size_t>(better)], clump);
+  return take_chain(*starts[better], clump);
 }
 
 CLUMP* vecchop_apply(CLUMP& clump, CHOP_CUT cut, DLIST<CLUMP>& clumps) {

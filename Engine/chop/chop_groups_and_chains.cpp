@@ -28,12 +28,12 @@ void find_nearest(std::vector<CLUSTER>& clusters, f32 radius) {
   const auto count = static_cast<i32>(clusters.size());
   const f32 radius2 = radius * radius;
   for (i32 i = 0; i < count; ++i) {
-    CLUSTER& c = clusters[static_cast<std::size_t>(i)];
+    CLUSTER& c = clusters[i];
     c.nearest = -1;
     f32 least = radius2;
     for (const i32 way : {-1, 1})
       for (i32 j = i + way; j >= 0 && j < count; j += way) {
-        const CLUSTER& other = clusters[static_cast<std::size_t>(j)];
+        const CLUSTER& other = clusters[j];
         if (other.direction != c.direction || static_cast<f32>(std::abs(other.x - c.x)) > radius) break;
         const i64 dx = other.x - c.x, dy = other.y - c.y;
         const auto distance = static_cast<f32>(UPRIGHT_WEIGHT * dy * dy + dx * dx);
@@ -98,7 +98,7 @@ void group_rim(POLY_STEP& rim, f32 radius) {
     for (std::size_t i = 0; i < clusters.size(); ++i) {
       CLUSTER& c = clusters[i];
       if (c.nearest <= static_cast<i32>(i)) continue;
-      CLUSTER& other = clusters[static_cast<std::size_t>(c.nearest)];
+      CLUSTER& other = clusters[c.nearest];
       if (other.nearest != static_cast<i32>(i)) continue;
       merge(c, other, list);
       merged = true;

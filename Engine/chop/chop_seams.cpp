@@ -136,9 +136,9 @@ void find_straight_seams(const UPRIGHT_INK& ink, std::vector<SEAM>& seams) {
   const i32 columns = ink.width + 1;
   std::vector<i32> costs(static_cast<std::size_t>(columns));
   for (i32 y = 0; y < ink.height; ++y)
-    for (i32 u = 0; u < columns; ++u) costs[static_cast<std::size_t>(u)] += ink.cost_up(u, y);
+    for (i32 u = 0; u < columns; ++u) costs[u] += ink.cost_up(u, y);
   find_low_points(
-      columns, [&](i32 u) { return costs[static_cast<std::size_t>(u)]; },
+      columns, [&](i32 u) { return costs[u]; },
       [&](i32 u) {
         std::vector<STEP> steps;
         for (i32 y = ink.height; y >= 0; --y) steps.push_back({static_cast<i16>(u), static_cast<i16>(y)});

@@ -53,7 +53,7 @@ struct CHOPPER_SET {
   std::array<CHOPPER, CHOP_STAGES> choppers;
 
   CHOPPER_SET();
-  CHOPPER& operator[](int stage) { return choppers[static_cast<std::size_t>(stage)]; }
+  CHOPPER& operator[](int stage) { return choppers[stage]; }
 };
 CHOPPER_SET& chopper_set();
 

@@ -101,7 +101,7 @@ class CLOSEST_PAIR {
  private:
   i32 columns() const { return static_cast<i32>(contours_.upper.size()); }
   void consider(i32 u, i32 l, i32 twice) {
-    const i32 top = contours_.upper[static_cast<std::size_t>(u)], bottom = contours_.lower[static_cast<std::size_t>(l)];
+    const i32 top = contours_.upper[u], bottom = contours_.lower[l];
     if (top >= bottom) return;
     const i64 dx = u - l, dy = bottom - top, length2 = dx * dx + dy * dy;
     const i32 offset = std::abs(u + l - twice);
@@ -129,8 +129,8 @@ void clear_line(SPLIT_GLYPH& glyph, I2COORD start, I2COORD vector) {
 }
 
 std::optional<GLYPH_CUT> slanted_cut(const SPLIT_GLYPH& glyph, const CONTOURS& contours, const CLOSEST_PAIR& pair) {
-  const i32 bottom = contours.lower[static_cast<std::size_t>(pair.lower)];
-  const i32 top = contours.upper[static_cast<std::size_t>(pair.upper)];
+  const i32 bottom = contours.lower[pair.lower];
+  const i32 top = contours.upper[pair.upper];
   const GLYPH_CUT cut{{clamp_i16(pair.lower), clamp_i16(bottom)},
                       {clamp_i16(pair.upper - pair.lower), clamp_i16(top - bottom)}};
   SPLIT_GLYPH copy = glyph;

@@ -23,7 +23,7 @@ namespace {
 constexpr i32 REJECTED = 126;  // score
 
 void run(CLASSIFIER_SET& set, int source, const LETTER_TO_READ& letter, CHOICE* scored = nullptr) {
-  CLASSIFIER_MODULE& slot = set.slots[static_cast<std::size_t>(source)];
+  CLASSIFIER_MODULE& slot = set.slots[source];
   if (classifier_module_is_on(slot)) classifier_module_classify(slot, letter, letter.letter.candidates, scored);
 }
 

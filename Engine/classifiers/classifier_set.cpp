@@ -121,7 +121,7 @@ void classset_shutdown_pdf(CLASSIFIER_SET& set) { classifier_module_shutdown(set
 
 CLASSIFIER_MODULE* classset_get_module(CLASSIFIER_SET& set, i32 source) {
   if (source < 0 || source >= NO_CLASSIFIER_SLOT) return nullptr;
-  CLASSIFIER_MODULE& slot = set.slots[static_cast<std::size_t>(source)];
+  CLASSIFIER_MODULE& slot = set.slots[source];
   return classifier_module_is_registered(slot) && slot.status != CHOICE::UNKNOWN ? &slot : nullptr;
 }
 

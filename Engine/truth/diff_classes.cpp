@@ -52,9 +52,7 @@ bool DIFF_ATTR::check_match(DIFF_ITEM* gt_item, DIFF_ITEM& engine_item) {
   if (!gt_item || gt_item->state != DIFF_ITEM::PAIR) return false;
   i32 error = 0;
   i32 read = engine_item.range.first;
-  const auto letter_of = [](const DIFF_PAGE& page, i32 i) -> const GT_LETTER& {
-    return page.letters[static_cast<std::size_t>(i)];
-  };
+  const auto letter_of = [](const DIFF_PAGE& page, i32 i) -> const GT_LETTER& { return page.letters[i]; };
   for (i32 i = gt_item->range.first; i < gt_item->range.end && read < engine_item.range.end && !error; ++i) {
     if (letter_of(*gt_page_, i).code == ANY_TEXT) {
       while (i + 1 < gt_item->range.end && letter_of(*gt_page_, i + 1).code == ANY_TEXT) ++i;

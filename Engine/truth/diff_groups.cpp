@@ -120,8 +120,8 @@ void DIFF_GRP::group_compare(const DIFF_PAGE& gt_page, const DIFF_PAGE& engine_p
     const LETTER_REC &truth = letter_of(gt_item), &read = letter_of(engine_item);
     if (is_space(truth) != is_space(read)) return false;
     if (is_space(truth)) return overlap_well(truth.box, read.box);
-    return truth.box == read.box || shares_ink(truth, *gt_regions[static_cast<std::size_t>(gt_item.number)], read,
-                                               *engine_regions[static_cast<std::size_t>(engine_item.number)]);
+    return truth.box == read.box ||
+           shares_ink(truth, *gt_regions[gt_item.number], read, *engine_regions[engine_item.number]);
   });
   compare_own_items(gt_page, engine_page);
 }

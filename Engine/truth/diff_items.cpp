@@ -35,7 +35,7 @@ void page_words_and_lines(const DIFF_PAGE& page, DIFF_ITEMS& lines, DIFF_ITEMS& 
   DIFF_ITEM* word = nullptr;
   bool after_separator = true;
   for (i32 i = 0; i < page.count(); ++i) {
-    const GT_LETTER& letter = page.letters[static_cast<std::size_t>(i)];
+    const GT_LETTER& letter = page.letters[i];
     const bool aligned = gt_letter_test_flags(letter, GT_LETTER::ALIGNED);
     if (aligned || is_separator(letter.code)) {
       word = nullptr;

@@ -55,7 +55,7 @@ struct DIFF_ITEM {
 using DIFF_ITEMS = std::vector<std::unique_ptr<DIFF_ITEM>>;
 void number_items(DIFF_ITEMS& items);
 inline DIFF_ITEM* item_at(const DIFF_ITEMS& items, i32 place) {
-  return place >= 0 && place < static_cast<i32>(items.size()) ? items[static_cast<std::size_t>(place)].get() : nullptr;
+  return place >= 0 && place < static_cast<i32>(items.size()) ? items[place].get() : nullptr;
 }
 // A copy of both lists whose links lead to the copies.
 void copy_items(const DIFF_ITEMS& gt_items, const DIFF_ITEMS& engine_items, DIFF_ITEMS& gt_copy,

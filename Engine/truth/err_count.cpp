@@ -33,7 +33,7 @@ void ERR_COUNT::match_items() {
   std::vector<DIFF_ITEM*> gt_group, engine_group;
   std::vector<u8> gt_seen(gt_items_.size()), engine_seen(engine_items_.size());
   const auto enter = [](DIFF_ITEM* item, std::vector<DIFF_ITEM*>& group, std::vector<u8>& seen) {
-    u8& known = seen[static_cast<std::size_t>(item->place)];
+    u8& known = seen[item->place];
     if (!known) group.push_back(item);
     known = 1;
   };
@@ -45,7 +45,7 @@ void ERR_COUNT::match_items() {
     for (DIFF_ITEM* partner : partners) item.links.push_back({&item, partner, item.range, partner->range});
   };
   for (const auto& item : engine_items_) {
-    if (item->links.empty() || engine_seen[static_cast<std::size_t>(item->place)]) continue;
+    if (item->links.empty() || engine_seen[item->place]) continue;
     DIFF_ITEM& first_gt = *item->links.front().partner;
     gt_group.clear();
     engine_group.clear();
@@ -184,7 +184,7 @@ i32 ERR_COUNT::error_count() const { return static_cast<i32>(shown_errors().size
 std::string ERR_COUNT::show_error(i32 index, MANWIN& window, MANWIN* gt_window) const {
   const std::vector<const DIFF_ITEM*> errors = shown_errors();
   if (index < 0 || index >= static_cast<i32>(errors.size())) return {};
-  const DIFF_ITEM& item = *errors[static_cast<std::size_t>(index)];
+  const DIFF_ITEM& item = *errors[index];
   const bool of_truth = item_at(gt_items_, item.place) == &item;
   const auto zoom = [](MANWIN& to, I2BOX box) {
     constexpr i32 AROUND = 20;
@@ -196,7 +196,7 @@ std::string ERR_COUNT::show_error(i32 index, MANWIN& window, MANWIN* gt_window) 
   zoom(window, on_page.is_empty() && !gt_window ? item.box : on_page);
   if (gt_window) zoom(*gt_window, of_truth ? item.box : item.partner_box);
   if (!on_page.is_empty()) engine_state().debug_focus_box = on_page;
-  return std::string("Error type = ") + names_[static_cast<std::size_t>(item.error)];
+  return std::string("Error type = ") + names_[item.error];
 }
 
 void ERR_COUNT::display(MANWIN& window, MANWIN* gt_window) const {

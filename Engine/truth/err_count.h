@@ -59,7 +59,7 @@ class ERR_COUNT {
   std::string counts_text() const;  // a tab and a number for each counter
   std::string names_text() const;
   COUNTER_TABLE counter_table() { return {enabled_, counts_, names_}; }
-  i32 count(i32 counter) const { return counts_[static_cast<std::size_t>(counter)]; }
+  i32 count(i32 counter) const { return counts_[counter]; }
   i32 error_count() const;
   // Shows the surroundings of an error and says what it is; empty without such an error.
   std::string show_error(i32 index, MANWIN& window, MANWIN* gt_window) const;
@@ -80,10 +80,8 @@ class ERR_COUNT {
   virtual bool check_split(DIFF_ITEM&) { return false; }
 
   void compare_own_items(const DIFF_PAGE& gt_page, const DIFF_PAGE& engine_page);
-  i32& counter(i32 i) { return counts_[static_cast<std::size_t>(i)]; }
-  bool is_enabled(i32 i) const {
-    return i >= 0 && i < static_cast<i32>(enabled_.size()) && enabled_[static_cast<std::size_t>(i)];
-  }
+  i32& counter(i32 i) { return counts_[i]; }
+  bool is_enabled(i32 i) const { return i >= 0 && i < static_cast<i32>(enabled_.size()) && enabled_[i]; }
   static void mark(DIFF_ITEM& gt_item, DIFF_ITEM& engine_item, i32 state, i32 error);  // with all their partners
 
   const DIFF_PAGE* gt_page_ = nullptr;

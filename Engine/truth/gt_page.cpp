@@ -162,8 +162,7 @@ void gt_letters_from_lcs(DIFF_PAGE& page, std::span<const LCS_RECORD> records) {
 std::u16string letter_range_text(const DIFF_PAGE& page, i32 first, i32 end) {
   std::u16string text;
   for (i32 i = first; i < end; ++i)
-    if (const u16 code = page.letters[static_cast<std::size_t>(i)].code; code != LINE_BREAK)
-      text += static_cast<char16_t>(code);
+    if (const u16 code = page.letters[i].code; code != LINE_BREAK) text += static_cast<char16_t>(code);
   return text;
 }
 

@@ -30,7 +30,7 @@ i32 weight_of(const CONFUSION& confusion) {
   return is_thin_stroke(confusion.engine[0]) && is_thin_stroke(confusion.truth[0]) ? THIN_STROKE : ALIKE;
 }
 
-u16 code_at(const DIFF_PAGE& page, i32 i) { return plain_code(page.letters[static_cast<std::size_t>(i)].code); }
+u16 code_at(const DIFF_PAGE& page, i32 i) { return plain_code(page.letters[i].code); }
 
 bool says(const DIFF_PAGE& page, LETTER_RANGE range, i32 at, std::u16string_view text) {
   if (range.end - at < static_cast<i32>(text.size())) return false;
@@ -101,8 +101,8 @@ class CHAIN_SEARCH {
     bool goes_on = false;
   };
 
-  i32& best_at(i32 gt_letter) { return best_[static_cast<std::size_t>(gt_letter - letters_.range.first)]; }
-  NODE& node(i32 i) { return nodes_[static_cast<std::size_t>(i)]; }
+  i32& best_at(i32 gt_letter) { return best_[gt_letter - letters_.range.first]; }
+  NODE& node(i32 i) { return nodes_[i]; }
 
   // The chain that `link` continues best, or none when it starts one of its own.
   i32 predecessor(const CHAIN_LINK& link, i32& gain) {
@@ -169,7 +169,7 @@ CHAIN_LETTERS::CHAIN_LETTERS(const DIFF_PAGE& gt_page, LETTER_RANGE gt_range)
   for (i32 i = range.first; i < range.end; ++i) ++starts_[bucket_of(i) + 1];
   for (std::size_t i = 0; i < BUCKETS; ++i) starts_[i + 1] += starts_[i];
   std::array<i32, BUCKETS + 1> next = starts_;
-  for (i32 i = range.first; i < range.end; ++i) letters_[static_cast<std::size_t>(next[bucket_of(i)]++)] = i;
+  for (i32 i = range.first; i < range.end; ++i) letters_[next[bucket_of(i)]++] = i;
 }
 
 LETTER_CHAIN chain_score(const CHAIN_LETTERS& letters, const DIFF_PAGE& engine_page, LETTER_RANGE engine_range) {

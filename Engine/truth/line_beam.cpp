@@ -61,7 +61,7 @@ class BEAM_SEARCH {
     bool goes_on = false;
   };
 
-  HYPOTHESIS& at(i32 i) { return hypotheses_[static_cast<std::size_t>(i)]; }
+  HYPOTHESIS& at(i32 i) { return hypotheses_[i]; }
   const DIFF_ITEM* line_of(const CANDIDATE& c) { return c.before == START ? nullptr : at(c.before).link->item; }
 
   // The engine lines that a chain has used, a bit each: most pairs can follow it without a walk along the chain.
@@ -86,7 +86,7 @@ class BEAM_SEARCH {
     push(START, link.type);
     const i32 line = link.partner->place;
     for (i32 i = line; i >= 0; --i) {
-      for (const i32 h : held_[static_cast<std::size_t>(i)]) {
+      for (const i32 h : held_[i]) {
         if (at(h).score + link.type <= cut_off_) break;  // the best ones stand first
         if (at(h).link->partner_range.end <= link.partner_range.first && can_follow(link, h))
           push(h, at(h).score + link.type);
@@ -96,7 +96,7 @@ class BEAM_SEARCH {
     const bool follows_previous = previous && line_of(candidates_.front()) == previous;
     if (follows_previous) {
       const i32 end = at(candidates_.front().before).link->range.end;
-      for (const i32 h : firsts_[static_cast<std::size_t>(previous->place)])
+      for (const i32 h : firsts_[previous->place])
         if (h != START && at(h).score + link.type - STEP_BACK > cut_off_ && at(h).link->range.first >= end &&
             can_follow(link, h))
           push(h, at(h).score + link.type);
@@ -128,7 +128,7 @@ class BEAM_SEARCH {
 
   // Turns the candidates into chains that the engine's line holds, as long as they are among its best.
   void extend(const DIFF_LINK& link, i32& first) {
-    std::vector<i32>& held = held_[static_cast<std::size_t>(link.partner->place)];
+    std::vector<i32>& held = held_[link.partner->place];
     std::size_t count = 0, cursor = 0;
     const auto overlaps = [&](i32 h) { return at(h).link->partner_range.overlaps(link.partner_range); };
     for (const CANDIDATE& candidate : candidates_) {
@@ -169,8 +169,7 @@ class BEAM_SEARCH {
     for (i32 i = best; i != START; i = at(i).before) accepted.push_back(*at(i).link);
     std::reverse(accepted.begin() + static_cast<std::ptrdiff_t>(first), accepted.end());
     const auto mark = [](DIFF_PAGE& page, const LETTER_RANGE& range) {
-      for (i32 i = range.first; i < range.end; ++i)
-        gt_letter_set_flags(page.letters[static_cast<std::size_t>(i)], GT_LETTER::ALIGNED, true);
+      for (i32 i = range.first; i < range.end; ++i) gt_letter_set_flags(page.letters[i], GT_LETTER::ALIGNED, true);
     };
     for (std::size_t i = first; i < accepted.size(); ++i) {
       mark(pass_.gt_page, accepted[i].range);

@@ -26,7 +26,7 @@ class LINE_SUMS {
 
   void add(const LINES& lines, i32 amount) {
     for (const i32 line : lines) {
-      i32& sum = sums_[static_cast<std::size_t>(line)];
+      i32& sum = sums_[line];
       if (sum == 0) touched_.push_back(line);
       sum += amount;
     }
@@ -41,10 +41,10 @@ class LINE_SUMS {
     most = std::min(most, enough);
     for (const i32 line : touched_) {
       if (value(line) < most) continue;
-      DIFF_ITEM& partner = *pass_.engine_lines[static_cast<std::size_t>(line)];
+      DIFF_ITEM& partner = *pass_.engine_lines[line];
       link_list_insert_typed(gt_line.links, {&gt_line, &partner, gt_line.range, partner.range, value(line)}, most);
     }
-    for (const i32 line : touched_) sums_[static_cast<std::size_t>(line)] = 0;
+    for (const i32 line : touched_) sums_[line] = 0;
     touched_.clear();
     return static_cast<i32>(gt_line.links.size());
   }
@@ -54,8 +54,8 @@ class LINE_SUMS {
  private:
   // At first a line counts less the more it has besides.
   i32 value(i32 line) const {
-    const i32 sum = sums_[static_cast<std::size_t>(line)];
-    return is_first_pass_ ? sum + (sum - pass_.engine_lines[static_cast<std::size_t>(line)]->range.length()) / 8 : sum;
+    const i32 sum = sums_[line];
+    return is_first_pass_ ? sum + (sum - pass_.engine_lines[line]->range.length()) / 8 : sum;
   }
 
   const LINE_PASS& pass_;
@@ -94,7 +94,7 @@ CANDIDATES line_candidates_by_words(LINE_PASS& pass, bool is_first_pass) {
 
 i32 line_candidates_by_trigrams(LINE_PASS& pass, bool is_first_pass) {
   const auto trigram = [](const DIFF_PAGE& page, i32 i) {
-    const GT_LETTER* letter = &page.letters[static_cast<std::size_t>(i)];
+    const GT_LETTER* letter = &page.letters[i];
     return static_cast<u64>(letter[0].code) << 32 | static_cast<u64>(letter[1].code) << 16 | letter[2].code;
   };
   std::unordered_map<u64, LINES> trigrams;
@@ -137,14 +137,13 @@ void align_line_candidates(LINE_PASS& pass, bool is_first_pass, bool& dense) {
   else
     resolve_lines_sparse(pass, dense);
   for (const auto& word : pass.engine_words)
-    gt_letter_set_flags(pass.engine_page.letters[static_cast<std::size_t>(word->range.first)], GT_LETTER::ALIGNED,
-                        false);
+    gt_letter_set_flags(pass.engine_page.letters[word->range.first], GT_LETTER::ALIGNED, false);
 }
 
 void filter_line_links(LINE_PASS& pass) {
   std::vector<std::vector<DIFF_LINK*>> of_engine_line(pass.engine_lines.size());
   for (const auto& line : pass.gt_lines)
-    for (DIFF_LINK& link : line->links) of_engine_line[static_cast<std::size_t>(link.partner->place)].push_back(&link);
+    for (DIFF_LINK& link : line->links) of_engine_line[link.partner->place].push_back(&link);
 
   constexpr i32 DROPPED = -1;
   const auto share = static_cast<f32>(diffstr_yfilter_fraction.value);

@@ -12,8 +12,8 @@ namespace zenk {
 
 namespace {
 
-const GT_LETTER& letter_at(const DIFF_PAGE& page, i32 i) { return page.letters[static_cast<std::size_t>(i)]; }
-GT_LETTER& letter_at(DIFF_PAGE& page, i32 i) { return page.letters[static_cast<std::size_t>(i)]; }
+const GT_LETTER& letter_at(const DIFF_PAGE& page, i32 i) { return page.letters[i]; }
+GT_LETTER& letter_at(DIFF_PAGE& page, i32 i) { return page.letters[i]; }
 
 // To the ends of the words at both ends, inside the line.
 LETTER_RANGE widened(const DIFF_PAGE& page, LETTER_RANGE range, const LETTER_RANGE& line) {

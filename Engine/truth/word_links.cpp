@@ -11,7 +11,7 @@ namespace zenk {
 
 namespace {
 
-const GT_LETTER& letter_at(const DIFF_PAGE& page, i32 i) { return page.letters[static_cast<std::size_t>(i)]; }
+const GT_LETTER& letter_at(const DIFF_PAGE& page, i32 i) { return page.letters[i]; }
 
 // For each letter of a page its word, or for a separator the one behind it.
 std::vector<i32> words_of_letters(const DIFF_PAGE& page, const DIFF_ITEMS& words) {
@@ -55,8 +55,7 @@ void link_words_in_lines(const WORD_SIDES& sides, std::span<const DIFF_LINK> pai
     for (; link != chain.links.end() && link->gt.first < word->range.end; ++link) {
       // A space agrees with a space, and no word with it.
       if (is_separator(letter_at(sides.gt_page, link->gt.first).code)) continue;
-      DIFF_ITEM& partner =
-          *sides.engine_items[static_cast<std::size_t>(engine_words[static_cast<std::size_t>(link->engine.first)])];
+      DIFF_ITEM& partner = *sides.engine_items[engine_words[link->engine.first]];
       const auto known = std::ranges::find(word->links, &partner, &DIFF_LINK::partner);
       if (known == word->links.end())
         link_words(*word, partner, link->gt);

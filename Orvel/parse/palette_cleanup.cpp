@@ -80,10 +80,10 @@ std::unique_ptr<CImage> merge_near_palette_colours(const CImage& image) {
   std::vector<RGB8> merged;
   std::vector<RGB8> representatives;
   for (i32 i = 0; i < used; ++i) {
-    const RGB8 colour = palette[static_cast<std::size_t>(i)];
+    const RGB8 colour = palette[i];
     const auto same =
         std::ranges::find_if(representatives, [colour](RGB8 c) { return colour_distance(c, colour) < SAME; });
-    places[static_cast<std::size_t>(i)] = static_cast<u8>(same - representatives.begin());
+    places[i] = static_cast<u8>(same - representatives.begin());
     if (same != representatives.end()) continue;
     representatives.push_back(colour);
     merged.push_back(snapped(colour));

@@ -226,10 +226,10 @@ void order_blocks_by_zones(CPage& page, std::vector<POLY_REGN*>& text_blocks) {
   };
   std::vector<std::vector<POLY_REGN*>> blocks(static_cast<std::size_t>(page.OCRZoneCount()));
   for (POLY_REGN* block : text_blocks)
-    if (const int zone = zone_of(block); zone >= 0) blocks[static_cast<std::size_t>(zone)].push_back(block);
+    if (const int zone = zone_of(block); zone >= 0) blocks[zone].push_back(block);
   text_blocks.clear();
   for (int i = 0; i < page.OCRZoneCount(); ++i) {
-    const std::vector<POLY_REGN*>& own = blocks[static_cast<std::size_t>(i)];
+    const std::vector<POLY_REGN*>& own = blocks[i];
     if (own.empty()) page.SetOCRZoneRegion(i, nullptr);
     text_blocks.insert(text_blocks.end(), own.begin(), own.end());
   }

@@ -31,7 +31,7 @@ class MERGING_SETS {
   }
 
  private:
-  i32& up(i32 i) { return up_[static_cast<std::size_t>(i)]; }
+  i32& up(i32 i) { return up_[i]; }
   std::vector<i32> up_;
 };
 

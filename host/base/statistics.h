@@ -32,8 +32,7 @@ class HISTOGRAM {
   void set_min_max(i32 lo, i32 hi);  // also clears the counts
   void add(i32 value, i32 weight = 1) {
     const i64 bin = static_cast<i64>(value) - lo_;
-    if (bin >= 0 && bin < static_cast<i64>(bins_.size()))
-      bins_[static_cast<std::size_t>(bin)] += weight, total_ += weight;
+    if (bin >= 0 && bin < static_cast<i64>(bins_.size())) bins_[bin] += weight, total_ += weight;
   }
   void clear();  // drops counts and range
   i32 count(i32 value) const;

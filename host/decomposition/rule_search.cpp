@@ -293,7 +293,7 @@ class HighColumns {
   };
 
   bool is_high(i32 k, i32 y) {
-    Column& column = columns_[static_cast<std::size_t>(k)];
+    Column& column = columns_[k];
     if (y > column.known) {
       const i32 x = k * spacing_;
       // Over gaps, which are none.

@@ -24,13 +24,13 @@ class RuleIndex {
 
   void add(Stroke& rule) {
     const auto [low, high] = std::minmax({rule.at(rule.from), rule.at(rule.to)});
-    for (i32 k = band_of(low); k <= band_of(high); ++k) bands_[static_cast<std::size_t>(k)].push_back(&rule);
+    for (i32 k = band_of(low); k <= band_of(high); ++k) bands_[k].push_back(&rule);
   }
   // One that a stroke of the same direction lies on, in part at least.
   Stroke* find_under(const Stroke& stroke) const {
     const auto [low, high] = std::minmax({stroke.at(stroke.from), stroke.at(stroke.to)});
     for (i32 k = band_of(low - stroke.thickness); k <= band_of(high + stroke.thickness); ++k)
-      for (Stroke* rule : bands_[static_cast<std::size_t>(k)]) {
+      for (Stroke* rule : bands_[k]) {
         const i32 from = std::max(rule->from, stroke.from), to = std::min(rule->to, stroke.to),
                   middle = (from + to) / 2;
         const f64 apart = std::abs(rule->at(middle) - stroke.at(middle));
@@ -46,7 +46,7 @@ class RuleIndex {
     const i32 low = std::min(first, last), high = std::max(first, last);
     std::optional<i32> result;
     for (i32 k = band_of(low); k <= band_of(high); ++k)
-      for (const Stroke* rule : bands_[static_cast<std::size_t>(k)]) {
+      for (const Stroke* rule : bands_[k]) {
         const i32 place = static_cast<i32>(std::lround(rule->at(at)));
         if (at < rule->from - aside || at > rule->to + aside || place < low || place > high) continue;
         if (!result || std::abs(place - last) < std::abs(*result - last)) result = place;
@@ -190,7 +190,7 @@ class Search {
       const u8* p = bw_.row(top) + 8 * i;
       u64 any = 0;
       for (i32 y = top; y < bottom; ++y, p += bw_.stride) any |= load_word(p);
-      slab_[static_cast<std::size_t>(i)] = any;
+      slab_[i] = any;
     }
     if (whole == words_) return;
     slab_.back() = 0;
@@ -203,7 +203,7 @@ class Search {
 
   // What goes through all slabs of a group. Each pixel counts for the one behind it, too: rules lean.
   void add_to_group(i32 slab) {
-    std::vector<u64>& group = groups_[static_cast<std::size_t>(slab / GROUP % GROUPS)];
+    std::vector<u64>& group = groups_[slab / GROUP % GROUPS];
     if (slab % GROUP == 0) std::ranges::fill(group, ~u64{0});
     u64 before = 0;
     for (std::size_t i = 0; i < slab_.size(); ++i) {
@@ -339,7 +339,7 @@ class Search {
   static void wipe(std::vector<u64>& row, i32 from, i32 to) {
     from = std::max(from, 0), to = std::min(to, 64 * static_cast<i32>(row.size()));
     for (i32 k = from / 64; 64 * k < to; ++k)
-      row[static_cast<std::size_t>(k)] &= leading_ones(from - 64 * k) | ~leading_ones(std::min(to - 64 * k, 64));
+      row[k] &= leading_ones(from - 64 * k) | ~leading_ones(std::min(to - 64 * k, 64));
   }
   void wipe_rows(std::vector<u64>& rows, i32 top, i32 bottom) {
     finish(known_rows_,

@@ -105,7 +105,7 @@ class MixTable {
     total_ = grows ? 2 * target : source;
     for (i32 i = 0; i < target; ++i) grows ? interpolate(i, source, target) : weigh_by_overlap(i, source, target);
   }
-  const Mix& operator[](i32 i) const { return mixes_[static_cast<std::size_t>(i)]; }
+  const Mix& operator[](i32 i) const { return mixes_[i]; }
   i32 total() const { return total_; }  // sum of the weights of every target pixel
 
  private:
@@ -116,7 +116,7 @@ class MixTable {
     const i32 first = static_cast<i32>(start / target);
     for (i64 k = first; k * target < end; ++k)
       weights_.push_back(static_cast<u32>(std::min(end, (k + 1) * target) - std::max(start, k * target)));
-    mixes_[static_cast<std::size_t>(i)] = {first, {weights_.data() + begin, weights_.size() - begin}};
+    mixes_[i] = {first, {weights_.data() + begin, weights_.size() - begin}};
   }
   // Between the two source pixels whose centres lie round the target pixel's centre, in units of 1 / (2 * target).
   void interpolate(i32 i, i32 source, i32 target) {
@@ -126,7 +126,7 @@ class MixTable {
     const std::size_t begin = weights_.size();
     weights_.push_back(static_cast<u32>(unit - centre % unit));
     if (centre % unit) weights_.push_back(static_cast<u32>(centre % unit));
-    mixes_[static_cast<std::size_t>(i)] = {first, {weights_.data() + begin, weights_.size() - begin}};
+    mixes_[i] = {first, {weights_.data() + begin, weights_.size() - begin}};
   }
 
   std::vector<Mix> mixes_;

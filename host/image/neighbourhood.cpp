@@ -113,10 +113,9 @@ RECERR CustomFilt9(CImage& image, const CImage* second, const u8 table[512]) {
       covered_row = cell_row;
       std::fill(covered.begin(), covered.end(), 0);
       for (i32 x = 0; x < image.width; ++x)
-        if (second->row(cell_row)[i64{x} * second->width / image.width])
-          covered[static_cast<std::size_t>(x / 64)] |= u64{1} << 63 >> x % 64;
+        if (second->row(cell_row)[i64{x} * second->width / image.width]) covered[x / 64] |= u64{1} << 63 >> x % 64;
     }
-    const u64 inside = covered[static_cast<std::size_t>(first / 64)];
+    const u64 inside = covered[first / 64];
     return inside ? (look_up(n, table) & inside) | (n[4] & ~inside) : n[4];
   });
 }

@@ -78,7 +78,7 @@ std::vector<u32> ImageProfileH(const CImage& image) {
       for (u64 word = words[i]; word;) {
         const int bit = std::countl_zero(word);
         word ^= u64{1} << 63 >> bit;
-        ++profile[static_cast<std::size_t>(i * 64 + bit)];
+        ++profile[i * 64 + bit];
       }
   });
   return profile;

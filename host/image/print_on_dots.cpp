@@ -114,7 +114,7 @@ i32 measure_dot_length(const CImage& image, const std::vector<tagRECT>& samples)
       u64 row;
       read_bits(image.row(y), box.left, std::min(box.width(), 64), &row);
       for_each_run(&row, 1, [&](i32 from, i32 to) {
-        ++runs[static_cast<std::size_t>(to - from)], ++count;
+        ++runs[to - from], ++count;
         return true;
       });
     }

@@ -76,7 +76,7 @@ void CLetterCont::AddLineEnd() {
 
 bool CLetterCont::insertAltern(int index, const u16* codes) {
   if (index < 0 || index >= Count()) return false;
-  LETTER& letter = letters_[static_cast<std::size_t>(index)];
+  LETTER& letter = letters_[index];
   check_alternatives(letter);
   if (letter.alternatives == MOST_ALTERNATIVES) return false;
   const u16* codes_end = codes;

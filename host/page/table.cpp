@@ -4,7 +4,7 @@ namespace zenk {
 
 bool CTable::GetCellInfo(int index, CELL_INFO& out) const {
   if (index < 0 || index >= GetCellNumber()) return false;
-  out = cells_[static_cast<std::size_t>(index)];
+  out = cells_[index];
   return true;
 }
 

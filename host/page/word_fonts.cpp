@@ -95,7 +95,7 @@ class WORDS {
     word.bold = bold > half, word.italic = italic > half, word.underlined = underlined > half;
     word.face = static_cast<FACE>(std::ranges::max_element(faces) - faces);
     std::ranges::nth_element(sizes, sizes.begin() + half);
-    const i16 size = sizes[static_cast<std::size_t>(half)];
+    const i16 size = sizes[half];
     TYPE& type = types_[{word.face, size}];
     for (std::size_t i = 0; i < letters.size(); ++i)
       type.add(letters[i], i + 1 < letters.size() ? &letters[i + 1] : nullptr);

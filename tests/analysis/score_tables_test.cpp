@@ -111,8 +111,7 @@ TEST(ScoreTables, LogarithmsByValue) {
   EXPECT_TRUE(log_table_alias_cell(table, 2, 1, 1));
   const LOG_SCORE_TABLE read = copied(table, log_table_serialize, log_table_deserialize);
   const struct { i32 value, word; } rows[] = {{-5, 0}, {0, 0}, {1, 1}, {7, 7}, {8, 7}, {99, 7}, {125, 8}, {126, 9}};
-  for (const auto& row : rows)
-    EXPECT_EQ(log_table_lookup(read, 1, row.value, 5), table.pool[static_cast<std::size_t>(row.word)]) << row.value;
+  for (const auto& row : rows) EXPECT_EQ(log_table_lookup(read, 1, row.value, 5), table.pool[row.word]) << row.value;
   EXPECT_EQ(log_table_lookup(read, 1, 127, 1), -262144);
   EXPECT_EQ(log_table_lookup(read, 70, 1, 1), -24660) << "the row's default column";
   EXPECT_EQ(table.pool[0], 0);

@@ -29,10 +29,10 @@ void add_scores(const drawn::Page& drawn_page, const drawn::Scan& scan, LINE_SCO
   for (const drawn::Letter& letter : drawing.letters) {
     const CLUMP* const clump = page.letter_at(letter.box);
     if (!clump) continue;
-    const drawn::Line& line = drawing.lines[static_cast<std::size_t>(letter.line)];
+    const drawn::Line& line = drawing.lines[letter.line];
     const drawn::Point from = page.seen(line.from), to = page.seen(line.to);
     const f64 x = (clump->box.x0 + clump->box.x1) / 2.0, slope = (to.y - from.y) / std::max(1.0, to.x - from.x);
-    found[static_cast<std::size_t>(letter.line)].insert(clump->line_link);
+    found[letter.line].insert(clump->line_link);
     rows[clump->line_link].push_back(from.y - slope * from.x);
     scores.baselines.push_back(std::abs(clump->baseline - (from.y + slope * (x - from.x))));
   }

@@ -93,7 +93,7 @@ void add_scores(const drawn::Page& drawn_page, LEVEL_SCORES& scores, const BEND&
   if (next_stage) next_stage(page, drawing);
   const auto baseline_at = [&](const drawn::Letter& letter) {
     const f64 x = (letter.box.left + letter.box.right) / 2.0;
-    return page.seen({x, drawing.lines[static_cast<std::size_t>(letter.line)].from.y + (bend ? bend(x) : 0)}).y;
+    return page.seen({x, drawing.lines[letter.line].from.y + (bend ? bend(x) : 0)}).y;
   };
   const auto box_of = [&](const drawn::Letter& letter) {
     const i32 down = bend ? static_cast<i32>(bend((letter.box.left + letter.box.right) / 2.0)) : 0;
@@ -101,8 +101,7 @@ void add_scores(const drawn::Page& drawn_page, LEVEL_SCORES& scores, const BEND&
   };
   std::map<i32, std::vector<f64>> x_heights;  // by font
   for (const drawn::Letter& letter : drawing.letters)
-    if (is_low(letter))
-      x_heights[letter.font].push_back(drawing.lines[static_cast<std::size_t>(letter.line)].from.y - letter.box.top);
+    if (is_low(letter)) x_heights[letter.font].push_back(drawing.lines[letter.line].from.y - letter.box.top);
 
   std::map<i32, std::vector<f64>> baselines, heights;  // by line
   for (const drawn::Letter& letter : drawing.letters) {

@@ -27,7 +27,7 @@ struct PAIR_GLYPH {
     for (i32 y = 0; y < box.height(); ++y)
       for (i32 x = 0; x < box.width(); ++x)
         if (text.image.GetPixel(box.left + x, box.top + y))
-          words[static_cast<std::size_t>((y + 1) * row_words + (x + 32) / 32)] |= 0x80000000u >> x % 32;
+          words[(y + 1) * row_words + (x + 32) / 32] |= 0x80000000u >> x % 32;
     record.rows = words.data();
     record.size = static_cast<u32>(words.size() * 4);
     left = box.left;

@@ -73,14 +73,14 @@ struct CHOPPED_TEXT {
   }
   std::u16string codes_of(const std::vector<i32>& group) const {
     std::u16string codes;
-    for (const i32 i : group) codes += static_cast<char16_t>(text.letters[static_cast<std::size_t>(i)].character);
+    for (const i32 i : group) codes += static_cast<char16_t>(text.letters[i].character);
     return codes;
   }
   // The clump that holds all of the group; null when it has dots, which stand apart.
   CLUMP* clump_of(const std::vector<i32>& group) const {
     if (codes_of(group).find_first_of(u"ij;") != std::u16string::npos) return nullptr;
     I2BOX box;
-    for (const i32 i : group) box |= to_box(text.letters[static_cast<std::size_t>(i)].box);
+    for (const i32 i : group) box |= to_box(text.letters[i].box);
     for (CLUMP* clump : clumps.region.clumps)
       if (clump->box == box) return clump;
     return nullptr;

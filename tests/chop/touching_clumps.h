@@ -22,14 +22,14 @@ struct TOUCHING_CLUMPS {
     load_outlines_into_tree(bitmap, tree, false);
     std::vector<i32> line_of_row(static_cast<std::size_t>(text.image.height) + 1, -1);
     for (const drawn::Letter& letter : text.letters)
-      for (i32 y = letter.box.top; y < letter.box.bottom; ++y) line_of_row[static_cast<std::size_t>(y)] = letter.line;
+      for (i32 y = letter.box.top; y < letter.box.bottom; ++y) line_of_row[y] = letter.line;
     for (POLY_BASE* node : region.children) {
       POLY_STEP* outline = as_outline(node);
-      const i32 line = line_of_row[static_cast<std::size_t>((node->box.y0 + node->box.y1) / 2)];
+      const i32 line = line_of_row[(node->box.y0 + node->box.y1) / 2];
       if (!outline || line < 0) continue;
       CLUMP* clump = clump_from_outline(*outline).release();
       region.clumps.append_at_end(clump);
-      const drawn::TouchingText::Rows& rows = text.rows[static_cast<std::size_t>(line)];
+      const drawn::TouchingText::Rows& rows = text.rows[line];
       clump_set_ranges(*clump, rows.baseline, rows.x_line, rows.cap_line, rows.descender_line);
     }
     for (CLUMP* clump : region.clumps) letter_for_clump(*clump, region.clumps.get_next(clump));

@@ -39,7 +39,7 @@ TEST(AmmMismatch, PatchesWeighMoreThanEdges) {
 TEST(AmmMismatch, BitmapsMeetAtTheirReferencePixel) {
   const auto dot_at = [](i32 width, i32 height, i32 x, i32 y) {
     std::vector<std::string> rows(static_cast<std::size_t>(height), std::string(static_cast<std::size_t>(width), ' '));
-    rows[static_cast<std::size_t>(y)][static_cast<std::size_t>(x)] = '#';
+    rows[y][x] = '#';
     return amm_bitmap_from_pixels(image_of(rows), x, y);
   };
   const AMM_BITMAP middle = dot_at(9, 9, 4, 4);

@@ -17,8 +17,7 @@ inline GLYPH_BITS picture(const std::vector<std::string>& rows, i32 size, i32 x_
   bits.rows.resize(static_cast<std::size_t>(words * height));
   for (i32 y = 0; y < height; ++y)
     for (i32 x = 0; x < width; ++x)
-      if (rows[static_cast<std::size_t>(y / size)][static_cast<std::size_t>(x / size)] == '#')
-        bits.rows[static_cast<std::size_t>(y * words + x / 32)] |= u32{1} << (31 - x % 32);
+      if (rows[y / size][x / size] == '#') bits.rows[y * words + x / 32] |= u32{1} << (31 - x % 32);
   bits.x_line = static_cast<i16>(x_line * size), bits.baseline = static_cast<i16>(baseline * size);
   bits.cap_line = static_cast<i16>(bits.x_line - (bits.baseline - bits.x_line) * 2 / 5);
   bits.descender_line = bits.baseline;

@@ -22,8 +22,7 @@ struct ClassificationPasses : testing::Test {
   void SetUp() override {
     ASSERT_EQ(lp_read(language_pack(), ""), 0);
     const auto add = [&](int source, STAND_IN& stand_in) {
-      classifier_module_register(set.slots[static_cast<std::size_t>(source)], "stand-in", &amm_window, {},
-                                 stand_in.entries(source));
+      classifier_module_register(set.slots[source], "stand-in", &amm_window, {}, stand_in.entries(source));
     };
     add(CHOICE::CSEL, csel);
     add(CHOICE::PCC, pcc);

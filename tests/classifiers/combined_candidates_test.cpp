@@ -87,8 +87,7 @@ TEST(CombinedCandidates, LaterAnswersThatTrailTooFarAreSetAside) {
   const auto class_of = [&](char16_t code) { return LangPackClassOf(line.pack, choice_init(0, 0, code)); };
   LP_PRUNE_TABLE& table = line.pack.prune_tables[CHOICE::CSEL];
   table.resize(static_cast<std::size_t>(line.pack.class_count));
-  table[static_cast<std::size_t>(class_of('e'))] = {
-      .allowance = 5, .listed = {static_cast<u16>(class_of('c'))}, .allowances = {12}};
+  table[class_of('e')] = {.allowance = 5, .listed = {static_cast<u16>(class_of('c'))}, .allowances = {12}};
   LETTER_REC& letter = line.answer(0, {{CHOICE::CSEL, u"eco"}});  // 10 and 20 behind
   lp_make_combined(line.pack, letter, 0, PRE_VP, line.region);
   EXPECT_EQ(combined_text(letter), u"ec");

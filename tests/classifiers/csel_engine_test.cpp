@@ -27,7 +27,7 @@ TEST(GlyphFeatures, MeasureInkPlaceAndHoles) {
   EXPECT_EQ(ring.values[GLYPH_FEATURES::WIDTH], 25);
   // Cells' borders run through pixels: the shares of a whole ink are full all the same.
   const GLYPH_FEATURES block = glyph_features(picture({"###", "###"}, 1, 0, 0));
-  for (int i = 0; i < GLYPH_FEATURES::CELLS; ++i) EXPECT_EQ(block.values[static_cast<std::size_t>(i)], 50);
+  for (int i = 0; i < GLYPH_FEATURES::CELLS; ++i) EXPECT_EQ(block.values[i], 50);
   EXPECT_FALSE(block.has_lines);
   // Paper around the ink counts for nothing, and a hole of two pixels is dirt.
   const GLYPH_FEATURES framed =

@@ -42,7 +42,7 @@ struct DRAWN_LETTERS {
  private:
   // The lines are those that the font's own letters show.
   void set_lines(CLUMP& clump, const drawn::Letter& letter) {
-    const drawn::Line& line = drawing.lines[static_cast<std::size_t>(letter.line)];
+    const drawn::Line& line = drawing.lines[letter.line];
     const f64 along = (line.to.x - line.from.x) != 0 ? (letter.box.left - line.from.x) / (line.to.x - line.from.x) : 0;
     const f64 baseline = line.from.y + along * (line.to.y - line.from.y);
     const auto height = [&](std::u32string_view characters, f64 otherwise) {

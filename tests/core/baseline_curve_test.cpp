@@ -36,7 +36,7 @@ TEST(BaselineCurve, AgreesWithPlainBezierCurves) {
     curve.count = 1 + static_cast<i32>(random() % 8);
     F4COORD at{below(500), 1000 + below(200)};
     for (i32 i = 0; i < curve.count; ++i) {
-      CURVE_SEGMENT& segment = curve.segments[static_cast<std::size_t>(i)];
+      CURVE_SEGMENT& segment = curve.segments[i];
       // Quadratic segments are evaluated at the share of x: their inner point lies half way.
       segment.degree = 1 + random() % 3;
       const f32 step = 20 + below(200);
@@ -53,7 +53,7 @@ TEST(BaselineCurve, AgreesWithPlainBezierCurves) {
       i32 k = 0;
       while (k + 1 < curve.count && x >= curve.segments[static_cast<std::size_t>(k) + 1].p[0].x) ++k;
       // A pixel off in x is at most one in y, for these slopes.
-      const CURVE_SEGMENT& segment = curve.segments[static_cast<std::size_t>(k)];
+      const CURVE_SEGMENT& segment = curve.segments[k];
       EXPECT_NEAR(base_curve_y_at(curve, x), plain_y_at(segment, x), segment.degree == 3 ? 1 : 0.001);
     }
   }

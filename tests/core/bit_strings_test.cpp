@@ -8,7 +8,7 @@
 namespace zenk {
 namespace {
 
-bool bit_at(const std::vector<u8>& bytes, i32 i) { return bytes[static_cast<std::size_t>(i >> 3)] << (i & 7) & 0x80; }
+bool bit_at(const std::vector<u8>& bytes, i32 i) { return bytes[i >> 3] << (i & 7) & 0x80; }
 
 // Against the same done bit by bit, on buffers that end with the last byte in use.
 TEST(BitStrings, AgreeWithSingleBits) {

@@ -73,8 +73,8 @@ TEST(BoxGrid, ReferenceBoxesThatAQueryMatches) {
   grid_build_global(objects);
   for (const Row& row : rows) {
     const GRID_MATCH<const XY_BOX> match = grid_neighbours(reference_grid(), row.query);
-    EXPECT_EQ(match.first, row.first < 0 ? nullptr : &boxes[static_cast<std::size_t>(row.first)]) << row.what;
-    EXPECT_EQ(match.second, row.second < 0 ? nullptr : &boxes[static_cast<std::size_t>(row.second)]) << row.what;
+    EXPECT_EQ(match.first, row.first < 0 ? nullptr : &boxes[row.first]) << row.what;
+    EXPECT_EQ(match.second, row.second < 0 ? nullptr : &boxes[row.second]) << row.what;
   }
   grid_free_global();
   EXPECT_FALSE(grid_is_built(reference_grid()));

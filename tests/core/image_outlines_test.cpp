@@ -19,7 +19,7 @@ class BITMAP {
       : BITMAP(static_cast<i32>(rows[0].size()), static_cast<i32>(rows.size())) {
     for (i32 y = 0; y < pixels.y_size(); ++y)
       for (i32 x = 0; x < pixels.x_size(); ++x)
-        if (rows[static_cast<std::size_t>(y)][static_cast<std::size_t>(x)] == '#') toggle(x, y);
+        if (rows[y][x] == '#') toggle(x, y);
   }
   void toggle(i32 x, i32 y) { *pixels.image_data(x, y) ^= static_cast<u8>(0x80 >> x % 8); }
   bool ink(i32 x, i32 y) const { return *pixels.image_data(x, y) << x % 8 & 0x80; }

@@ -31,7 +31,7 @@ struct LEANING_RULE {
       for (i32 i = 0; i < LENGTH; ++i) {
         if (k == 0 && is_stroke(i)) continue;
         const bool foot = k == 0 && is_foot(i);
-        edges[static_cast<std::size_t>(k)].stretches.push_back({i, 1, row(k, i) - foot, foot, k == 1 && is_stroke(i)});
+        edges[k].stretches.push_back({i, 1, row(k, i) - foot, foot, k == 1 && is_stroke(i)});
       }
     }
   }

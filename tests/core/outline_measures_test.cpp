@@ -63,14 +63,14 @@ TEST_F(OutlineMeasures, CentresAndWidthsAreThoseOfTheInterior) {
     std::vector<i32> widths(static_cast<std::size_t>(box.height()));
     for (i32 y = box.y0; y < box.y1; ++y)
       for (i32 x = box.x0; x < box.x1; ++x)
-        if (covers(*outline, x, y)) x_sum += x + 0.5, y_sum += y + 0.5, ++widths[static_cast<std::size_t>(y - box.y0)];
+        if (covers(*outline, x, y)) x_sum += x + 0.5, y_sum += y + 0.5, ++widths[y - box.y0];
     const F4COORD centre = outline_moments(*outline, false);
     EXPECT_NEAR(centre.x, x_sum / std::abs(outline->area), 1e-4);
     EXPECT_NEAR(centre.y, y_sum / std::abs(outline->area), 1e-4);
     const i32 upper = (box.y1 + 2 * box.y0 + 1) / 3, lower = (2 * box.y1 + box.y0 + 1) / 3;
     if (box.height() < 3) continue;
-    EXPECT_EQ(outline_row_run_width(*outline, box, 1, 2), widths[static_cast<std::size_t>(upper - 1 - box.y0)]);
-    EXPECT_EQ(outline_row_run_width(*outline, box, 2, 1), widths[static_cast<std::size_t>(lower - box.y0)]);
+    EXPECT_EQ(outline_row_run_width(*outline, box, 1, 2), widths[upper - 1 - box.y0]);
+    EXPECT_EQ(outline_row_run_width(*outline, box, 2, 1), widths[lower - box.y0]);
   }
 }
 

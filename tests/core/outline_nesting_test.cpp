@@ -181,7 +181,7 @@ TEST(OutlineNesting, FindsWhatIsDirectlyAroundEachOfMany) {
     std::shuffle(nodes.begin(), nodes.end(), std::mt19937(seed));
     const std::vector<i32> around = innermost_containers(nodes, nodes.size());
     for (std::size_t i = 0; i < nodes.size(); ++i) {
-      const POLY_BASE* container = around[i] < 0 ? &traced.root : nodes[static_cast<std::size_t>(around[i])];
+      const POLY_BASE* container = around[i] < 0 ? &traced.root : nodes[around[i]];
       ASSERT_EQ(container, nodes[i]->parent) << seed;
     }
   }

@@ -33,7 +33,7 @@ std::map<char, std::unique_ptr<POLY_REGN>> regions_of(const LAYOUT& layout) {
   for (const std::string& row : layout.rows) {
     const i32 height = row[0] == '|' ? 200 : 40;
     for (i32 x = 0; x < columns; ++x) {
-      const char letter = row[static_cast<std::size_t>(x + 1)];
+      const char letter = row[x + 1];
       if (letter == ' ') continue;
       auto& region = regions[letter];
       if (!region) region = std::make_unique<POLY_REGN>();
@@ -194,7 +194,7 @@ TEST(ReadingOrder, DrawnPages) {
     std::vector<std::ptrdiff_t> order;
     for (const POLY_REGN* region : sorted) {
       const auto i = std::ranges::find(regions, region, &std::unique_ptr<POLY_REGN>::get) - regions.begin();
-      const drawn::ZoneKind kind = drawing.zones[static_cast<std::size_t>(i)].kind;
+      const drawn::ZoneKind kind = drawing.zones[i].kind;
       if (kind != drawn::ZoneKind::picture && kind != drawn::ZoneKind::caption && kind != drawn::ZoneKind::table)
         order.push_back(i);
     }

@@ -28,7 +28,7 @@ inline PIXELS bitmap_of(const std::vector<std::string>& rows) {
   PIXELS bitmap = empty_bitmap(static_cast<i32>(rows[0].size()), static_cast<i32>(rows.size()));
   for (i32 y = 0; y < bitmap.y_size(); ++y)
     for (i32 x = 0; x < bitmap.x_size(); ++x)
-      if (rows[static_cast<std::size_t>(y)][static_cast<std::size_t>(x)] == '#') toggle_pixel(bitmap, x, y);
+      if (rows[y][x] == '#') toggle_pixel(bitmap, x, y);
   return bitmap;
 }
 inline std::vector<std::string> rows_of(const PIXELS& bitmap) {

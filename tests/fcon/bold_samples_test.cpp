@@ -28,7 +28,7 @@ TEST(BoldSamples, KeepsWhatStandsBeforeADamagedRecord) {
 TEST(DensityHistograms, PartTwoPopulations) {
   const auto split = [](std::initializer_list<std::pair<i32, i32>> filled) {
     PERCENT_BINS bins{};
-    for (const auto& [bin, count] : filled) bins[static_cast<std::size_t>(bin)] = count;
+    for (const auto& [bin, count] : filled) bins[bin] = count;
     return histogram_split(bins, 5, false);
   };
   EXPECT_EQ(split({{40, 9}, {41, 5}, {52, 8}, {53, 3}}).at, 51);

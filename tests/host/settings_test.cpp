@@ -60,7 +60,7 @@ TEST(SettingsTest, WorkersInheritTheStartersCollection) {
   std::vector<void*> arguments(static_cast<std::size_t>(ImgEnterMultiThread()), &shared);
   const auto work = [](void* argument) -> RECERR {
     auto& s = *static_cast<Shared*>(argument);
-    for (int i = s.next++; i < 1000; i = s.next++) ++s.done[static_cast<std::size_t>(i)];
+    for (int i = s.next++; i < 1000; i = s.next++) ++s.done[i];
     return kGetSID() == s.id ? ERR_OK : ERR_EXCEPTION;
   };
   EXPECT_EQ(ImgStartMultiThreadFunction(work, arguments), ERR_OK);

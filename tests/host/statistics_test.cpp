@@ -94,11 +94,11 @@ struct Sorted {
   int swaps = 0;
   static i32 by_key(i32 i, i32 j, void* data) {
     const auto& items = static_cast<Sorted*>(data)->items;
-    return items[static_cast<std::size_t>(i)].first - items[static_cast<std::size_t>(j)].first;
+    return items[i].first - items[j].first;
   }
   static void swap(i32 i, i32 j, void* data) {
     auto* sorted = static_cast<Sorted*>(data);
-    std::swap(sorted->items[static_cast<std::size_t>(i)], sorted->items[static_cast<std::size_t>(j)]);
+    std::swap(sorted->items[i], sorted->items[j]);
     ++sorted->swaps;
   }
 };

@@ -17,8 +17,7 @@ struct TablePage {
     table.AddRect(100, 100, 300, 200);
     table.type = WT_TABLE;
     std::vector<CELL_INFO> cells(4);
-    for (i32 i = 0; i < 4; ++i)
-      cells[static_cast<std::size_t>(i)].rect = {i % 2 * 100, i / 2 * 50, i % 2 * 100 + 100, i / 2 * 50 + 50};
+    for (i32 i = 0; i < 4; ++i) cells[i].rect = {i % 2 * 100, i / 2 * 50, i % 2 * 100 + 100, i / 2 * 50 + 50};
     table.table = std::make_shared<CTable>(cells, std::vector{0, 50, 100}, std::vector{0, 100, 200});
     page.InsertOCRZone(0, text);
     page.InsertOCRZone(1, table);

@@ -21,7 +21,7 @@ WORDS words_of(const drawn::Drawing& truth) {
   WORDS words(truth.words.size());
   for (const drawn::Letter& letter : truth.letters) {
     const bool is_quote = letter.character == U'\u201c' || letter.character == U'\u201d';
-    words[static_cast<std::size_t>(letter.word)] += is_quote ? u'"' : static_cast<char16_t>(letter.character);
+    words[letter.word] += is_quote ? u'"' : static_cast<char16_t>(letter.character);
   }
   return words;
 }

@@ -81,7 +81,7 @@ struct Sheet {
     std::vector<i32> result(cells.cells().size());
     for (const POLY_BASE* region : regions)
       for (const CELL_RUN& run : polygon_cells(cells, *as_region(region), true))
-        for (i32 x = run.x0; x < run.x1; ++x) ++result[static_cast<std::size_t>(run.y * cells.width() + x)];
+        for (i32 x = run.x0; x < run.x1; ++x) ++result[run.y * cells.width() + x];
     return result;
   }
 };

@@ -75,7 +75,7 @@ TEST_P(DrawnColumns, ComeApartAndKeepTheirLetters) {
       ++missed;
       continue;
     }
-    PART& part = zones_in[static_cast<std::size_t>(area - areas.begin())][letter.zone];
+    PART& part = zones_in[area - areas.begin()][letter.zone];
     ++part.letters;
     part.box |= box;
   }
@@ -93,7 +93,7 @@ TEST(DrawnLetter, LinesStayWhole) {
     const std::vector<std::vector<tagRECT>> areas = text_areas(PIXELS(drawing.bw));
     for (const drawn::Line& line : drawing.lines) {
       const auto area_of = [&](i32 word) {
-        const I2BOX box = to_box(drawing.words[static_cast<std::size_t>(word)].box);
+        const I2BOX box = to_box(drawing.words[word].box);
         return std::ranges::find_if(areas, [&box](const auto& rects) { return holds(rects, box); });
       };
       EXPECT_EQ(area_of(line.first_word), area_of(line.first_word + line.words - 1))

@@ -22,7 +22,7 @@ CellMap map_of(const std::vector<std::string>& columns) {
   for (i32 x = 0; x < map.width(); ++x)
     for (i32 y = 0; y < map.height(); ++y)
       for (const auto& [letter, bits] : CELL_LETTERS)
-        if (letter == columns[static_cast<std::size_t>(x)][static_cast<std::size_t>(y)]) map.row(y)[x] = bits;
+        if (letter == columns[x][y]) map.row(y)[x] = bits;
   return map;
 }
 

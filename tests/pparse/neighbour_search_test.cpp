@@ -172,7 +172,7 @@ struct PageScores {
     for (const drawn::Letter& letter : drawing.letters) {
       const auto found = clumps.find({letter.box.left, letter.box.top});
       if (found == clumps.end() || found->second->box != to_box(letter.box)) continue;  // broken or touching
-      const f64 size = drawing.lines[static_cast<std::size_t>(letter.line)].size;
+      const f64 size = drawing.lines[letter.line].size;
       const f64 body = 4.0 * found->second->quarter_height / size;
       ++letters;
       scored += found->second->line_score >= 2;

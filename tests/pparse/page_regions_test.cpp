@@ -40,7 +40,7 @@ TEST_P(ColumnsPage, EachTextRegionKeepsToOneColumn) {
       const I2COORD middle{static_cast<i16>((box.left + box.right) / 2), static_cast<i16>((box.top + box.bottom) / 2)};
       if (!region.box.contains(middle) || vect_point_inside(region, middle) == 0) continue;
       regions_of_letters[i] = static_cast<i32>(r);
-      ++letters_of_zones[static_cast<std::size_t>(letter.zone)];
+      ++letters_of_zones[letter.zone];
     }
     for (std::size_t a = 0; a < page.zones.size(); ++a)
       for (std::size_t b = 0; b < a; ++b) {

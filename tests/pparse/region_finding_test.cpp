@@ -165,7 +165,7 @@ TEST_F(RegionFinding, GapsAreBridgedUpToTheirLimit) {
     const auto map_of = [](std::string_view cells) {
       CellMap map(static_cast<i32>(cells.size()), 1);
       for (i32 x = 0; x < map.width(); ++x) {
-        const char c = cells[static_cast<std::size_t>(x)];
+        const char c = cells[x];
         map.row(0)[x] = c == 'n'   ? CELL_GRAPHIC
                         : c == 't' ? CELL_TEXT
                         : c == 'b' ? CELL_GRAPHIC | CELL_TEXT

@@ -127,7 +127,7 @@ struct DrawnPageCells {
     const CellMap& map = stage.maps.cells;
     const auto bits = [&map](i32 x, i32 y) { return map.at(map.column_of(x), map.row_of(y)); };
     const auto in_text = [&drawing](i32 line) {
-      const auto& zone = drawing.zones[static_cast<std::size_t>(drawing.lines[static_cast<std::size_t>(line)].zone)];
+      const auto& zone = drawing.zones[drawing.lines[line].zone];
       return zone.kind == drawn::ZoneKind::text;
     };
     for (const drawn::Letter& letter : drawing.letters) {

@@ -22,7 +22,7 @@ struct Drawing {
       : map(static_cast<i32>(rows[0].size()), static_cast<i32>(rows.size())), levels(map) {
     for (i32 y = 0; y < map.height(); ++y)
       for (i32 x = 0; x < map.width(); ++x) {
-        const char c = rows[static_cast<std::size_t>(y)][static_cast<std::size_t>(x)];
+        const char c = rows[y][x];
         map.row(y)[x] = c == '#' ? CELL_TEXT | CELL_SPREAD : c == 'g' ? CELL_GRAPHIC : 0;
         levels.row(y)[x] = c == '#';
       }
@@ -89,8 +89,7 @@ TEST(UShapedAreas, TellEveryCut) {
       const i32 x = dice(0, width - 1), y = dice(0, height - 1), w = dice(1, 20), h = dice(1, 30);
       const char c = "##  g"[dice(0, 4)];
       for (i32 row = y; row < std::min(y + h, height); ++row)
-        for (i32 at = x; at < std::min(x + w, width); ++at)
-          rows[static_cast<std::size_t>(row)][static_cast<std::size_t>(at)] = c;
+        for (i32 at = x; at < std::min(x + w, width); ++at) rows[row][at] = c;
     }
     Drawing drawing(rows);
     CellMap expected = drawing.map;

@@ -39,8 +39,8 @@ struct LATTICE {
   CLUMP& start() { return *clumps.front(); }
   CLUMP& end() { return *clumps.back(); }
   LETTER_REC& letter(int first, int last, const std::vector<SAYS>& readings, i32 outline_length = 50) {
-    CLUMP& from = *clumps[static_cast<std::size_t>(first)];
-    CLUMP& to = *clumps[static_cast<std::size_t>(last)];
+    CLUMP& from = *clumps[first];
+    CLUMP& to = *clumps[last];
     I2BOX box = from.box;
     box.x1 = clumps[static_cast<std::size_t>(last) - 1]->box.x1;
     auto letter = letter_init(&from, &to, box, last - first, outline_length);

@@ -24,8 +24,8 @@ TRIGRAM_SCORES small_scores() {
   letters.triple[(1 * 67 + 22) * 67 + 10] = -300;
   letters.single[22] = -400;
   for (int c = 0; c < 67; ++c) {  // long enough to be written in full
-    letters.pair[static_cast<std::size_t>(22 * 67 + c)] = -500;
-    letters.triple[static_cast<std::size_t>((22 * 67 + 10) * 67 + c)] = static_cast<i16>(-600 - c);
+    letters.pair[22 * 67 + c] = -500;
+    letters.triple[(22 * 67 + 10) * 67 + c] = static_cast<i16>(-600 - c);
   }
   TRIGRAM_TREE& kinds = scores.trees[TRIGRAM_SCORES::FINE];
   kinds.single[1] = kinds.single[3] = -1;

@@ -63,7 +63,7 @@ std::vector<u8> draw_style(i32 style) {
     bytes.push_back(static_cast<u8>(value)), bytes.push_back(static_cast<u8>(value >> 8));
   };
   for (std::size_t i = 0; i < CHARACTERS.size(); ++i) {
-    const std::string_view tag = BOLD_SAMPLES::TAGS[static_cast<std::size_t>(style)];
+    const std::string_view tag = BOLD_SAMPLES::TAGS[style];
     bytes.insert(bytes.end(), tag.begin(), tag.end());
     put(CHARACTERS[i]), put(static_cast<i32>(of_character[i].size()));
     for (const BOLD_SAMPLE& sample : of_character[i]) {

@@ -63,7 +63,7 @@ const std::u16string& any_word(drawn::Dice& dice) {
   };
   static const WORDS words;
   const u64 at = static_cast<u64>(dice.unit() * static_cast<f64>(words.sums.back()));
-  return words.list[static_cast<std::size_t>(std::ranges::upper_bound(words.sums, at) - words.sums.begin())].text;
+  return words.list[std::ranges::upper_bound(words.sums, at) - words.sums.begin()].text;
 }
 
 // Words by their frequency, with what stands between them in print.
@@ -173,7 +173,7 @@ void damage(drawn::Drawing& drawing, f64 em, drawn::Dice& dice) {
     u8* row = drawing.bw.row(y);
     std::fill(row, row + (width + 7) / 8, u8{0});
     for (i32 x = 0; x < width; ++x)
-      if (ink[static_cast<std::size_t>(y * width + x)]) row[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+      if (ink[y * width + x]) row[x / 8] |= static_cast<u8>(0x80 >> x % 8);
   }
   drawing.grey = {};
 }

@@ -206,7 +206,7 @@ std::vector<std::pair<std::size_t, std::size_t>> find_rivals(const ShapeSamples&
       std::array<SHAPE_MATCH, NEAREST> near;
       const std::size_t found = library.nearest(glyphs[i], SHAPE_CLASS_MASK().set(), near);
       for (std::size_t k = 0; k < found; ++k)
-        if (near[k].distance < near[0].distance + CLOSE) ++met[c][static_cast<std::size_t>(near[k].shape_class)];
+        if (near[k].distance < near[0].distance + CLOSE) ++met[c][near[k].shape_class];
     }
   });
   std::vector<std::pair<i32, std::pair<std::size_t, std::size_t>>> rivals;
@@ -323,7 +323,7 @@ void set_csel_limits(const std::vector<GLYPH_FEATURES>& letters, SHAPE_TABLES& s
   }
   std::ranges::sort(distances);
   const auto kept_by = [&](f64 share) {
-    return static_cast<u16>(distances[static_cast<std::size_t>(share * static_cast<f64>(distances.size() - 1))]);
+    return static_cast<u16>(distances[share * static_cast<f64>(distances.size() - 1)]);
   };
   shapes.surest = kept_by(0.05), shapes.last = kept_by(0.99), shapes.limit = kept_by(0.999);
 }

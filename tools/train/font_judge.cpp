@@ -80,8 +80,7 @@ using Counts = std::array<u32, FIELDS>;
 
 void tell(const drawn::Drawing& drawing, const drawn::Word& word, const drawn::Font& font, const WORD_FONT& found) {
   std::string text;
-  for (i32 i = 0; i < word.letters; ++i)
-    text += static_cast<char>(drawing.letters[static_cast<std::size_t>(word.first_letter + i)].character);
+  for (i32 i = 0; i < word.letters; ++i) text += static_cast<char>(drawing.letters[word.first_letter + i].character);
   std::printf("%-14s %4.1f %d%d as %-5s %4.1f %d%d at %d %d: %s\n", font.family.c_str(), font.size, font.bold,
               font.italic, face_name(found.face), found.points, found.bold, found.italic, word.box.left, word.box.top,
               text.c_str());
@@ -95,8 +94,8 @@ Counts compare(const drawn::Drawing& drawing, const std::vector<WORD_FONT>& foun
       return x >= word.box.left && x < word.box.right && y >= word.box.top && y < word.box.bottom;
     });
     if (at == found.end()) continue;
-    const drawn::Letter& letter = drawing.letters[static_cast<std::size_t>(word.first_letter)];
-    const drawn::Font& font = drawing.fonts[static_cast<std::size_t>(letter.font)];
+    const drawn::Letter& letter = drawing.letters[word.first_letter];
+    const drawn::Font& font = drawing.fonts[letter.font];
     ++counts[WORDS];
     counts[BOLD] += at->bold == font.bold;
     counts[ITALIC] += at->italic == font.italic;

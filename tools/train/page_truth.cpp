@@ -42,8 +42,7 @@ PageTruth::PageTruth(const drawn::Drawing& drawing)
       for (i32 x = letter.box.left; x < letter.box.right; ++x) {
         const i32 at = x - letter.box.left;
         const bool is_inside = x >= 0 && y >= 0 && x < width_ && y < height_;
-        if (is_inside && bits[at / 8] & 0x80 >> at % 8)
-          owners_[static_cast<std::size_t>(y * width_ + x)] = static_cast<u16>(i + 1);
+        if (is_inside && bits[at / 8] & 0x80 >> at % 8) owners_[y * width_ + x] = static_cast<u16>(i + 1);
       }
   }
   // Print swells: the pixels around a letter are its own, too.
@@ -72,12 +71,12 @@ PageTruth::Ink PageTruth::ink_of(const LETTER_REC& letter) const {
         const I2COORD pixel = inked_pixel(x, y, code);
         if (pixel.x < 0 || pixel.y < 0 || pixel.x >= width_ || pixel.y >= height_) return;
         ++all;
-        if (const u16 owner = owners_[static_cast<std::size_t>(pixel.y * width_ + pixel.x)]) ++steps[owner - 1];
+        if (const u16 owner = owners_[pixel.y * width_ + pixel.x]) ++steps[owner - 1];
       });
   }
   Ink ink{.is_whole = true};
   for (const auto& [number, count] : steps) {
-    const drawn::Letter& drawn = drawing_.letters[static_cast<std::size_t>(number)];
+    const drawn::Letter& drawn = drawing_.letters[number];
     const i32 around = 2 * (drawn.box.width() + drawn.box.height());
     if (count < std::min(TRACE, around / 2) || count * TRACE < all) continue;
     ink.letters.push_back(number);
@@ -105,8 +104,7 @@ PageTruth::Ink PageTruth::ink_of(const WORD_CHOICE& reading) const {
 std::u16string PageTruth::text_of(const Ink& ink) const {
   std::u16string text;
   if (ink.is_whole)
-    for (const i32 number : ink.letters)
-      text += static_cast<char16_t>(drawing_.letters[static_cast<std::size_t>(number)].character);
+    for (const i32 number : ink.letters) text += static_cast<char16_t>(drawing_.letters[number].character);
   return text;
 }
 

@@ -196,7 +196,7 @@ TRIGRAM_SCORES count_trigrams(bool (*left_out)(const std::u16string& word)) {
     // English for one half, the others together for the other: the search asks without a language.
     all.add(counts, language == LANG_ENGLISH ? 0.5 : 0.5 / static_cast<f64>(languages.size() - 1));
     for (std::size_t alphabet = 0; alphabet < 4; ++alphabet)
-      scores.endings[static_cast<std::size_t>(language)][alphabet] = counts.endings(alphabet);
+      scores.endings[language][alphabet] = counts.endings(alphabet);
   }
   for (std::size_t alphabet = 0; alphabet < 3; ++alphabet) scores.trees[alphabet] = all.tree(alphabet);
   return scores;

@@ -145,7 +145,7 @@ void take_zero_and_O_for_equals(LP_TABLES& pack) {
     const std::size_t common = static_cast<std::size_t>(has_root(capital) ? capital : table.default_tree);
     const u32 root = has_root(zero) ? table.roots[common] : table.roots.back();
     for (const i32 number : {zero, capital})
-      if (has_root(number)) table.roots[static_cast<std::size_t>(number)] = root;
+      if (has_root(number)) table.roots[number] = root;
   }
 }
 

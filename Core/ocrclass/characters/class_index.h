@@ -22,7 +22,7 @@ class CLASSIND {
   i32 capacity() const { return capacity_; }
   // The class with its codes, source SYSTEM and its number as `t`; null outside. It stays where it is until the index
   // is emptied.
-  const CHOICE* entry(i32 i) const { return i >= 0 && i < count() ? &entries_[static_cast<std::size_t>(i)] : nullptr; }
+  const CHOICE* entry(i32 i) const { return i >= 0 && i < count() ? &entries_[i] : nullptr; }
   void clear();
   void reserve(i32 n);  // empties it and makes room for max(n, 256) classes
 

@@ -79,7 +79,7 @@ void fontstat_table_clear(FONTSTAT_TABLE& table) {
 }
 
 const FONTSTAT* fontstat_get(const FONTSTAT_TABLE& table, i32 index) {
-  return index >= 1 && index < table.count() ? table.fonts[static_cast<std::size_t>(index)].get() : nullptr;
+  return index >= 1 && index < table.count() ? table.fonts[index].get() : nullptr;
 }
 
 i32 fontstat_serif_vote(const FONTSTAT_TABLE& table, i32 index) {
@@ -113,7 +113,7 @@ i32 fontstat_nearest_height(const FONTSTAT_TABLE& table, const CLUMP& clump) {
 
 FONT_MEASURE fontstat_class_width(const FONTSTAT_TABLE& table, i32 character, i32 index) {
   const FONTSTAT* font = fontstat_get(table, index);
-  return font && has_width(*font, character) ? font->class_width[static_cast<std::size_t>(character)] : FONT_MEASURE{};
+  return font && has_width(*font, character) ? font->class_width[character] : FONT_MEASURE{};
 }
 
 FONT_MEASURE fontstat_class_width_nearest(const FONTSTAT_TABLE& table, i32 character, const WORD_ALT& word) {

@@ -35,7 +35,7 @@ void outline_nest_in_box(const POLY_BASE& container, DLIST<CLUMP>& clumps, DLIST
     vect_points_winding(*polygon, probes);
 
   std::vector<bool> inside(candidates.size());
-  for (const NEST_PROBE& probe : probes) inside[static_cast<std::size_t>(probe.index)] = probe.result != 0;
+  for (const NEST_PROBE& probe : probes) inside[probe.index] = probe.result != 0;
   for (std::size_t i = 0; i < candidates.size(); ++i) {
     if (!inside[i]) continue;
     clumps.unlink(candidates[i]);

@@ -36,7 +36,7 @@ struct ROW_PROFILE {
     at(full) = full_ink;
   }
 
-  i32& at(i32 row) { return ink[static_cast<std::size_t>(row)]; }
+  i32& at(i32 row) { return ink[row]; }
 
   // The first row below the fullest ones with less ink than one part in `divisor` of theirs, or the height.
   i32 end_of_body(i32 divisor) {

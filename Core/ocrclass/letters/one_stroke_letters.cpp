@@ -103,8 +103,8 @@ struct PROFILE {
     const i32 base = -direction.x * origin.x - direction.y * origin.y;
     for (const POLY_STEP* outline : outlines) outline_slanted_profile(*outline, across, base, lo, hi);
   }
-  i32 low(i32 row) const { return lo[static_cast<std::size_t>(row)]; }
-  i32 high(i32 row) const { return hi[static_cast<std::size_t>(row)]; }
+  i32 low(i32 row) const { return lo[row]; }
+  i32 high(i32 row) const { return hi[row]; }
   i32 width(i32 row) const { return high(row) - low(row); }
 };
 
@@ -234,7 +234,7 @@ void letter_slash_or_one(const FONT_LEAN& font, CLUMP& clump, LETTER_REC& letter
   if (font.italic_vote < 0) {
     if (steepness >= SLASH_STEEPNESS) return;
     for (int source = 0; source < SOURCES; ++source) {
-      const READINGS& own = readings[static_cast<std::size_t>(source)];
+      const READINGS& own = readings[source];
       if (!own.stroke) continue;
       read_as_slash(own);
       drop_readings(source, is_stroke, letter, list);
@@ -242,7 +242,7 @@ void letter_slash_or_one(const FONT_LEAN& font, CLUMP& clump, LETTER_REC& letter
   } else {
     if (steepness < LEAST_STEEPNESS || font.steepness - STEEPNESS_MARGIN >= static_cast<f32>(steepness)) return;
     for (int source = 0; source < SOURCES; ++source) {
-      const READINGS& own = readings[static_cast<std::size_t>(source)];
+      const READINGS& own = readings[source];
       if (!own.slash) continue;
       own.stroke ? drop_readings(source, is_slash, letter, list) : read_as_strokes(*own.slash, list);
     }

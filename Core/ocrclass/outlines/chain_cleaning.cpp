@@ -23,7 +23,7 @@ constexpr bool opposite(u8 a, u8 b) { return (a ^ b) == 2; }
 // with each code; at the beginning the codes at the chain's end take its place. `start` moves when those go.
 i32 smooth_codes(std::vector<u8>& codes, I2COORD& start) {
   i32 kept = 0, end = static_cast<i32>(codes.size());
-  const auto code = [&codes](i32 i) -> u8& { return codes[static_cast<std::size_t>(i)]; };
+  const auto code = [&codes](i32 i) -> u8& { return codes[i]; };
   const auto kept_before = [&](i32 n) { return kept >= n ? code(kept - n) : code(end + kept - n); };
   for (i32 i = 0; i < end;) {
     const u8 now = code(i++);

@@ -67,7 +67,7 @@ void outline_sort_chops(POLY_STEP& outline, DLIST<CHOP_PT>& points, i32 removed)
     for (CHOP_PT* chop : points) {
       const i32 last = std::min(chop->index, outline.count - 1);
       i32 i = std::max(reached, chop->index - removed);
-      while (i <= last && places[static_cast<std::size_t>(i)] != chop->position) ++i;
+      while (i <= last && places[i] != chop->position) ++i;
       chop->outline = &outline;
       if (i <= last)
         chop->index = reached = i;

@@ -38,7 +38,7 @@ void drop_smallest(ContourTree& tree) {
   std::size_t kept = 0;
   for (std::size_t i = 0; i < places.size(); ++i) {
     Contour contour = tree.contours[i];
-    if (contour.parent >= 0) contour.parent = places[static_cast<std::size_t>(contour.parent)];
+    if (contour.parent >= 0) contour.parent = places[contour.parent];
     if (contour.area <= *least || contour.parent == GONE) continue;
     places[i] = static_cast<i32>(kept);
     tree.contours[kept++] = contour;
@@ -59,7 +59,7 @@ void hang_contours(const ContourTree& tree, POLY_BASE* parent, DLIST<POLY_BASE>&
   for (const Contour& contour : tree.contours) {
     if (outlines.size() % OUTLINES_AT_ONCE == 0 && is_cancelled()) break;
     auto* outline = new POLY_STEP;
-    POLY_STEP* around = contour.parent < 0 ? nullptr : outlines[static_cast<std::size_t>(contour.parent)];
+    POLY_STEP* around = contour.parent < 0 ? nullptr : outlines[contour.parent];
     if (around)
       around->children.append_at_end(outline);
     else if (before)

@@ -72,7 +72,7 @@ void CROSSINGS<AXIS>::fill(std::span<NODE* const> nodes, i32 first, i32 end) {
   for (const CROSSING& c : crossings) ++starts_[c.line + 2];
   for (std::size_t i = 2; i < starts_.size(); ++i) starts_[i] += starts_[i - 1];
   values_.resize(crossings.size());
-  for (const CROSSING& c : crossings) values_[static_cast<std::size_t>(starts_[c.line + 1]++)] = c.at;
+  for (const CROSSING& c : crossings) values_[starts_[c.line + 1]++] = c.at;
   starts_.pop_back();
   for (u32 i = 0; i < lines; ++i) std::sort(values_.begin() + starts_[i], values_.begin() + starts_[i + 1]);
 }

@@ -41,8 +41,8 @@ class CUT_LINE {
     return {};
   }
   // Codes of the steps that come to a place and leave it, or NO_STEP.
-  int arriving(i32 place) const { return place > 0 ? codes_[static_cast<std::size_t>(place - 1)] : NO_STEP; }
-  int leaving(i32 place) const { return codes_[static_cast<std::size_t>(place)]; }
+  int arriving(i32 place) const { return place > 0 ? codes_[place - 1] : NO_STEP; }
+  int leaving(i32 place) const { return codes_[place]; }
 
  private:
   // A line is monotone, so it has one run of corners on each of its rows.
@@ -150,7 +150,7 @@ void keep_pairs(std::vector<CROSSING>& crossings) {
   i32 kept = 0;
   for (std::size_t i = 0; i < crossings.size(); ++i) now[i] = crossings[i].partner < 0 ? -1 : kept++;
   std::erase_if(crossings, [](const CROSSING& c) { return c.partner < 0; });
-  for (CROSSING& c : crossings) c.partner = now[static_cast<std::size_t>(c.partner)];
+  for (CROSSING& c : crossings) c.partner = now[c.partner];
 }
 
 // Joins each place where the cut goes into the ink with the next one where it comes out. A cut that begins or ends
@@ -158,7 +158,7 @@ void keep_pairs(std::vector<CROSSING>& crossings) {
 void pair_crossings(const CUT_LINE& cut, bool body_on_right, std::vector<CROSSING>& crossings) {
   std::vector<i32> order(crossings.size());
   for (std::size_t i = 0; i < order.size(); ++i) order[i] = static_cast<i32>(i);
-  const auto at = [&](i32 i) -> CROSSING& { return crossings[static_cast<std::size_t>(i)]; };
+  const auto at = [&](i32 i) -> CROSSING& { return crossings[i]; };
   std::stable_sort(order.begin(), order.end(), [&](i32 a, i32 b) { return at(a).place.number < at(b).place.number; });
   i32 open = -1;
   for (auto first = order.begin(), end = first; first != order.end(); first = end) {
@@ -204,11 +204,10 @@ void drop_slits(std::vector<CROSSING>& crossings) {
   for (std::size_t i = 0; i < outline.size(); ++i)
     for (std::size_t at = i; outline[at] < 0;) {
       outline[at] = static_cast<i32>(i);
-      at = static_cast<std::size_t>(crossings[static_cast<std::size_t>(next[at])].partner);
+      at = static_cast<std::size_t>(crossings[next[at]].partner);
     }
   std::vector<bool> slit(crossings.size());
-  for (std::size_t i = 0; i < slit.size(); ++i)
-    slit[i] = outline[i] == outline[static_cast<std::size_t>(crossings[i].partner)];
+  for (std::size_t i = 0; i < slit.size(); ++i) slit[i] = outline[i] == outline[crossings[i].partner];
   for (std::size_t i = 0; i < slit.size(); ++i)
     if (slit[i]) crossings[i].partner = -1;
   keep_pairs(crossings);
@@ -252,12 +251,12 @@ bool cut_body(POLY_STEP& body, const CUT& cut, POLY_LIST& left_out, POLY_LIST& r
   std::vector<u8> way;
   for (std::size_t i = 0; i < crossings.size(); ++i) {
     const CROSSING& from = crossings[i];
-    const CROSSING& to = crossings[static_cast<std::size_t>(next[i])];
-    const CROSSING& then = crossings[static_cast<std::size_t>(to.partner)];
-    POLY_STEP& outline = *rims[static_cast<std::size_t>(from.rim)];
+    const CROSSING& to = crossings[next[i]];
+    const CROSSING& then = crossings[to.partner];
+    POLY_STEP& outline = *rims[from.rim];
     if (i == 0 || crossings[i - 1].rim != from.rim) opened.push_back(&outline);
     const auto key = [&](const CROSSING& c) {
-      return static_cast<f32>(c.enters ? c.place.number : crossings[static_cast<std::size_t>(c.partner)].place.number);
+      return static_cast<f32>(c.enters ? c.place.number : crossings[c.partner].place.number);
     };
     const bool goes_left = (from.enters == inverse) != cut.swapped, comes_left = (to.enters != inverse) != cut.swapped;
     OUTLINE_SEGMENT* piece =

@@ -30,8 +30,8 @@ constexpr std::array<FOUR_STEPS, 256> FOUR_STEPS_OF = [] {
   for (int codes = 0; codes < 256; ++codes)
     for (int i = 0; i < 4; ++i) {
       const I2COORD v = step_vector(codes >> 2 * i);
-      table[static_cast<std::size_t>(codes)].dx += static_cast<i8>(v.x);
-      table[static_cast<std::size_t>(codes)].dy += static_cast<i8>(v.y);
+      table[codes].dx += static_cast<i8>(v.x);
+      table[codes].dy += static_cast<i8>(v.y);
     }
   return table;
 }();
@@ -105,7 +105,7 @@ std::vector<i32> winding_values(const POLY_BASE& container, std::span<const I2CO
   else if (const POLY_VECT* polygon = as_polygon(&container))
     vect_points_winding(*polygon, probes);
   std::vector<i32> values(points.size());
-  for (const NEST_PROBE& probe : probes) values[static_cast<std::size_t>(probe.index)] = probe.result;
+  for (const NEST_PROBE& probe : probes) values[probe.index] = probe.result;
   return values;
 }
 
@@ -435,7 +435,7 @@ std::vector<i32> innermost_containers(std::span<POLY_BASE* const> nodes, std::si
   std::vector<u8> row_states;  // of the outline: it asks where a node begins within the outline's box
   for (std::size_t i = 0; i < containers; ++i) {
     const I2BOX& box = nodes[i]->box;
-    const auto state = [&](i32 y) -> u8& { return row_states[static_cast<std::size_t>(y - box.y0 + REACH)]; };
+    const auto state = [&](i32 y) -> u8& { return row_states[y - box.y0 + REACH]; };
     bool any = false;
     row_states.assign(static_cast<std::size_t>(box.height() + 2 * REACH + 1), IDLE);
     for (i32 y = std::max<i32>(box.y0, top); y < box.y1 && row_number(y) < rows; ++y) {

@@ -24,7 +24,7 @@ void add_windows(const POLY_STEP& outline, std::span<const u8> marks, WINDOW_VOT
   const auto shift_in = [&](int turn) {
     window = (3 * window + turn) % TURN_WINDOWS;
     if (++steps < TURNS) return;
-    marks[static_cast<std::size_t>(window)] ? ++votes.marked : ++votes.unmarked;
+    marks[window] ? ++votes.marked : ++votes.unmarked;
   };
   const int last = step_code_at(outline, outline.count - 1);
   int before = last;

@@ -125,7 +125,7 @@ void BOX_GRID<T>::build(std::span<T* const> objects) {
   for_each_member([&](std::size_t cell, i32) { ++starts_[cell + 2]; });
   for (std::size_t i = 2; i < starts_.size(); ++i) starts_[i] += starts_[i - 1];
   members_.resize(static_cast<std::size_t>(starts_.back()));
-  for_each_member([&](std::size_t cell, i32 i) { members_[static_cast<std::size_t>(starts_[cell + 1]++)] = i; });
+  for_each_member([&](std::size_t cell, i32 i) { members_[starts_[cell + 1]++] = i; });
 }
 
 template <class T>
@@ -135,8 +135,8 @@ std::vector<T*> BOX_GRID<T>::overlapping(const I2BOX& query) const {
   const auto search = [&](i32 cell) {
     const auto at = starts_.begin() + cell;
     for (i32 k = at[0]; k < at[1]; ++k) {
-      const i32 i = members_[static_cast<std::size_t>(k)];
-      const I2BOX box = grid_box(*objects_[static_cast<std::size_t>(i)]);
+      const i32 i = members_[k];
+      const I2BOX box = grid_box(*objects_[i]);
       if (box.overlaps(query)) hits.emplace_back(box.x0, i);
     }
   };
@@ -147,7 +147,7 @@ std::vector<T*> BOX_GRID<T>::overlapping(const I2BOX& query) const {
 
   std::vector<T*> objects;
   objects.reserve(hits.size());
-  for (const auto& hit : hits) objects.push_back(objects_[static_cast<std::size_t>(hit.second)]);
+  for (const auto& hit : hits) objects.push_back(objects_[hit.second]);
   return objects;
 }
 

@@ -60,7 +60,7 @@ class PICKING_GRID {
     return {static_cast<i16>((std::clamp(p.x, area_.x0, area_.x1) - area_.x0) / SQUARE),
             static_cast<i16>((std::clamp(p.y, area_.y0, area_.y1) - area_.y0) / SQUARE)};
   }
-  std::vector<ENTRY>& square_at(i32 x, i32 y) { return squares_[static_cast<std::size_t>(y * columns_ + x)]; }
+  std::vector<ENTRY>& square_at(i32 x, i32 y) { return squares_[y * columns_ + x]; }
   void file(T* element) {
     const I2COORD square = square_of(centre(*element));
     square_at(square.x, square.y).push_back({next_number_++, element});

@@ -134,7 +134,7 @@ struct FOUR_STEPS {
 constexpr std::array<FOUR_STEPS, 256> FOURS = [] {
   std::array<FOUR_STEPS, 256> table{};
   for (int codes = 0; codes < 256; ++codes) {
-    FOUR_STEPS& s = table[static_cast<std::size_t>(codes)];
+    FOUR_STEPS& s = table[codes];
     for (int shift = 0; shift < 8; shift += 2) {
       const I2COORD v = step_vector(codes >> shift);
       s.area = static_cast<i8>(s.area + v.x * s.y);
@@ -193,7 +193,7 @@ u8* STEP_CODES::resize(i32 steps) {
   const i32 size = bytes_for(steps);
   if (size != size_) {
     clear();
-    if (size > NEAR) far_ = new u8[static_cast<std::size_t>(size)];
+    if (size > NEAR) far_ = new u8[size];
     size_ = size;
   }
   if (size > 0) data()[size - 1] = 0;

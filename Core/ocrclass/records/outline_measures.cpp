@@ -51,7 +51,7 @@ constexpr std::array<i32, 256> BYTE_VECTORS = [] {
   for (int codes = 0; codes < 256; ++codes)
     for (int i = 0; i < 8; i += 2) {
       const I2COORD step = step_vector(codes >> i);
-      vectors[static_cast<std::size_t>(codes)] += step.x + 65536 * step.y;
+      vectors[codes] += step.x + 65536 * step.y;
     }
   return vectors;
 }();

@@ -196,7 +196,7 @@ f64 mean_child_size_above_limit(const POLY_BASE& node, i32 limit) {
 I2COORD poly_vector_at(const POLY_BASE& node, i32 i) {
   if (const POLY_STEP* outline = as_outline(&node)) return step_vector_at(*outline, i);
   const POLY_VECT* polygon = as_polygon(&node);
-  return polygon ? polygon->points[static_cast<std::size_t>(i)] : I2COORD{};
+  return polygon ? polygon->points[i] : I2COORD{};
 }
 
 i32 poly_compare_abs_area_desc(const POLY_BASE& a, const POLY_BASE& b) {

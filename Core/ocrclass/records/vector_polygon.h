@@ -58,9 +58,7 @@ inline i32 vect_set_size(POLY_VECT& polygon, i32 width, i32 height) {
 
 // Takes everything as given, for readers of files; the vectors are then to be filled in.
 void vect_setup(POLY_VECT& polygon, I2COORD start, const I2BOX& box, i32 area, i32 measure, i32 n);
-inline void vect_set_step(POLY_VECT& polygon, i32 i, I2COORD vector) {
-  polygon.points[static_cast<std::size_t>(i)] = vector;
-}
+inline void vect_set_step(POLY_VECT& polygon, i32 i, I2COORD vector) { polygon.points[i] = vector; }
 
 // Polygon, parent, height, flags and colour of the source; dest stands in no new list.
 i32 vect_copy(POLY_VECT& dest, const POLY_VECT& source);

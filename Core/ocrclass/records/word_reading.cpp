@@ -78,7 +78,7 @@ void word_choice_free_texts(WORD_CHOICE& reading) {
 
 const WORD_ENTRY& word_choice_entry(const WORD_CHOICE& reading, i32 i) {
   static constexpr WORD_ENTRY NONE;
-  if (i >= 0 && i < word_choice_count(reading)) return reading.entries[static_cast<std::size_t>(i)];
+  if (i >= 0 && i < word_choice_count(reading)) return reading.entries[i];
   global_log.logger("entry %d of a reading with %d", i, word_choice_count(reading));
   global_log.log_action(0, 2, __FILE__, __LINE__);
   return NONE;

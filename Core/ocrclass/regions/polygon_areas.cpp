@@ -219,14 +219,14 @@ void vect_trim_box_to_edges(const POLY_VECT& polygon, I2BOX& box, BOX_EDGE edge)
 
 void vect_row_min_x(const POLY_VECT& polygon, i32 lo, std::span<i32> profile) {
   for_each_edge_row(polygon, lo, lo + static_cast<i32>(profile.size()), [&](i32 row, i32 x) {
-    i32& least = profile[static_cast<std::size_t>(row - lo)];
+    i32& least = profile[row - lo];
     least = std::min(least, x);
   });
 }
 
 void vect_row_max_x(const POLY_VECT& polygon, i32 lo, std::span<i32> profile) {
   for_each_edge_row(polygon, lo, lo + static_cast<i32>(profile.size()), [&](i32 row, i32 x) {
-    i32& most = profile[static_cast<std::size_t>(row - lo)];
+    i32& most = profile[row - lo];
     most = std::max(most, x);
   });
 }

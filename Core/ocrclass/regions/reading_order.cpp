@@ -116,7 +116,7 @@ struct PARTS {
   i32 operator[](std::size_t i) const { return numbers[i]; }
   std::vector<BLOCKS> split(const BLOCKS& blocks) const {
     std::vector<BLOCKS> parts(static_cast<std::size_t>(count));
-    for (std::size_t i = 0; i < blocks.size(); ++i) parts[static_cast<std::size_t>(numbers[i])].push_back(blocks[i]);
+    for (std::size_t i = 0; i < blocks.size(); ++i) parts[numbers[i]].push_back(blocks[i]);
     return parts;
   }
 };
@@ -128,12 +128,11 @@ PARTS number_parts(const BLOCKS& blocks, MERGING_SETS& sets, i16 I2BOX::*start) 
   std::ranges::stable_sort(order, {}, [&](std::size_t i) { return blocks[i].box.*start; });
   PARTS parts{std::vector<i32>(blocks.size(), -1)};
   for (const std::size_t i : order) {
-    i32& number = parts.numbers[static_cast<std::size_t>(sets.find(static_cast<i32>(i)))];
+    i32& number = parts.numbers[sets.find(static_cast<i32>(i))];
     if (number < 0) number = parts.count++;
   }
   const std::vector<i32> of_set = parts.numbers;
-  for (std::size_t i = 0; i < blocks.size(); ++i)
-    parts.numbers[i] = of_set[static_cast<std::size_t>(sets.find(static_cast<i32>(i)))];
+  for (std::size_t i = 0; i < blocks.size(); ++i) parts.numbers[i] = of_set[sets.find(static_cast<i32>(i))];
   return parts;
 }
 
@@ -383,9 +382,7 @@ PARTS READER::above_and_below(const BLOCKS& text, const std::vector<REACH>& over
   std::map<std::pair<i32, i32>, bool> over_columns;  // of a row and one below it
   const auto is_over_columns = [&](i32 row, i32 below) {
     const auto [known, is_new] = over_columns.try_emplace({row, below});
-    if (is_new)
-      known->second =
-          stand_over_columns(by_row[static_cast<std::size_t>(row)], by_row[static_cast<std::size_t>(below)]);
+    if (is_new) known->second = stand_over_columns(by_row[row], by_row[below]);
     return known->second;
   };
 
@@ -406,9 +403,9 @@ PARTS READER::above_and_below(const BLOCKS& text, const std::vector<REACH>& over
   std::vector<i32> part(static_cast<std::size_t>(rows.count));  // first 1 for each row below a line
   for (const LINE& line : lines)
     if (std::find(part.begin() + line.above + 1, part.begin() + line.below + 1, 1) == part.begin() + line.below + 1)
-      part[static_cast<std::size_t>(line.at)] = 1;
+      part[line.at] = 1;
   for (std::size_t row = 1; row < part.size(); ++row) part[row] += part[row - 1];
-  for (i32& number : rows.numbers) number = part[static_cast<std::size_t>(number)];
+  for (i32& number : rows.numbers) number = part[number];
   rows.count = part.back() + 1;
   return rows;
 }

@@ -141,10 +141,10 @@ class OUTLINE_BUILDER {
     i32 around;  // the outline that bounds its face
   };
 
-  UNION_FRONT& at(i32 front) { return fronts_[static_cast<std::size_t>(front)]; }
-  const UNION_FRONT& at(i32 front) const { return fronts_[static_cast<std::size_t>(front)]; }
-  UNION_POINT& point(i32 i) { return points_[static_cast<std::size_t>(i)]; }
-  i32& bounds_of(i32 face) { return face_bounds_[static_cast<std::size_t>(faces_.find(face))]; }
+  UNION_FRONT& at(i32 front) { return fronts_[front]; }
+  const UNION_FRONT& at(i32 front) const { return fronts_[front]; }
+  UNION_POINT& point(i32 i) { return points_[i]; }
+  i32& bounds_of(i32 face) { return face_bounds_[faces_.find(face)]; }
   i32 new_face(i32 outline) {
     face_bounds_.push_back(outline);
     return faces_.add();
@@ -326,13 +326,13 @@ void OUTLINE_BUILDER::pass_row(i32 y, i32 before, i32 end, std::span<const RANGE
 
 POLY_LIST OUTLINE_BUILDER::take_outlines() {
   std::vector<POLY_REGN*> regions(fronts_.size());  // by outline
-  for (const CLOSED& c : closed_) regions[static_cast<std::size_t>(outlines_.find(c.outline))] = c.region.get();
+  for (const CLOSED& c : closed_) regions[outlines_.find(c.outline)] = c.region.get();
   POLY_LIST outermost;
   for (CLOSED& c : closed_) {  // what lies inside was closed first, so no box grows twice
     if (c.around == NONE)
       outermost.push_front(c.region.release());
     else
-      poly_add_child(*regions[static_cast<std::size_t>(outlines_.find(c.around))], c.region.release());
+      poly_add_child(*regions[outlines_.find(c.around)], c.region.release());
   }
   return outermost;
 }

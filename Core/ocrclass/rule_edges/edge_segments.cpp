@@ -31,8 +31,7 @@ constexpr auto MIDDLE_STEPS = [] {
     bool is_clear = counts[most] >= 3;
     for (i32 d = 0; d < 4; ++d) is_clear = is_clear && (d == most || counts[d] <= 1);
     const I2COORD step = step_vector(window >> 4 & 3);
-    table[static_cast<std::size_t>(window)] = {static_cast<u8>(is_clear ? most : NONE), static_cast<i8>(step.x),
-                                               static_cast<i8>(step.y)};
+    table[window] = {static_cast<u8>(is_clear ? most : NONE), static_cast<i8>(step.x), static_cast<i8>(step.y)};
   }
   return table;
 }();
@@ -67,7 +66,7 @@ class CHAIN {
     }
     for (; i <= end && i < count(); i += 4) {
       const std::array<I2COORD, 5>& ways = WAYS[outline_->steps.data()[i / 4]];
-      for (i32 k = 0; k < 4; ++k) point(i + k) = at + ways[static_cast<std::size_t>(k)];
+      for (i32 k = 0; k < 4; ++k) point(i + k) = at + ways[k];
       at += ways[4];
     }
     if (end == count()) point(end) = outline_->start;
@@ -77,7 +76,7 @@ class CHAIN {
   void read_behind(i32 i) { point(i + 1) = point(i) + step_vector(code(i)); }
   const POLY_STEP& outline() const { return *outline_; }
   i32 count() const { return outline_->count; }
-  I2COORD operator[](i32 i) const { return points_[static_cast<std::size_t>(i)]; }
+  I2COORD operator[](i32 i) const { return points_[i]; }
   int code(i32 i) const { return step_code_at(*outline_, i); }
 
  private:
@@ -89,7 +88,7 @@ class CHAIN {
         table[codes][i + 1] = table[codes][i] + step_vector(static_cast<int>(codes >> 2 * i & 3));
     return table;
   }();
-  I2COORD& point(i32 i) { return points_[static_cast<std::size_t>(i)]; }
+  I2COORD& point(i32 i) { return points_[i]; }
 
   const POLY_STEP* outline_ = nullptr;
   std::vector<I2COORD> points_;  // the room is used again for the next chain
@@ -362,14 +361,13 @@ class LONG_RUNS {
         const i32 middle = along_ + x * ALONG + ALONG / 2;
         const i32 place = from.y + (to.y - from.y) * (middle - from.x) / (to.x - from.x) - across_;
         const i32 upper = (place + std::min(aside, 0)) / ACROSS - 1, lower = (place + std::max(aside, 0)) / ACROSS + 1;
-        for (i32 y = std::max(upper, 0); y <= std::min(lower, height_ - 1); ++y)
-          cells_[static_cast<std::size_t>(y * width_ + x)] = 1;
+        for (i32 y = std::max(upper, 0); y <= std::min(lower, height_ - 1); ++y) cells_[y * width_ + x] = 1;
       }
     }
     bool holds(i32 from, i32 to, i32 top, i32 bottom) const {
       for (i32 y = (top - across_) / ACROSS; y <= (bottom - across_) / ACROSS; ++y)
         for (i32 x = (from - along_) / ALONG; x <= (to - along_) / ALONG; ++x)
-          if (cells_[static_cast<std::size_t>(y * width_ + x)]) return true;
+          if (cells_[y * width_ + x]) return true;
       return false;
     }
 
@@ -404,8 +402,8 @@ class LONG_RUNS {
     };
     std::array<i32, 5> depths{};
     for (i32 i = 0; i < 5; ++i) {
-      depths[static_cast<std::size_t>(i)] = depth_at(run.start.x + (run.end.x - run.start.x) * (i + 1) / 6,
-                                                     run.start.y + (run.end.y - run.start.y) * (i + 1) / 6);
+      depths[i] = depth_at(run.start.x + (run.end.x - run.start.x) * (i + 1) / 6,
+                           run.start.y + (run.end.y - run.start.y) * (i + 1) / 6);
       if (i == 2 && depths[0] == depths[1] && depths[1] == depths[2]) break;  // the median already
     }
     if (depths[0] != depths[1] || depths[1] != depths[2]) std::ranges::sort(depths);
@@ -493,8 +491,8 @@ void vote_for_skew(DIRECTION d, const EDGE_LISTS& segments, i32 first, std::span
       const i32 band =
           std::clamp(static_cast<i32>(middle) / SKEW_TABLE::BAND - first, 0, static_cast<i32>(bands.size()) - 1);
       // A pixel more or less at an end tells less, the longer an edge is.
-      votes[static_cast<std::size_t>(band)].slopes += across / along * length * length;
-      votes[static_cast<std::size_t>(band)].weight += length * length;
+      votes[band].slopes += across / along * length * length;
+      votes[band].weight += length * length;
     }
   if (voters == 0) {
     const f32 along = is_row(d) ? sum.x : sum.y, across = is_row(d) ? sum.y : sum.x;
@@ -538,22 +536,22 @@ void extract_edge_segments(const LINE_WORK_RECORD& work, std::span<POLY_STEP* co
   std::vector<RUN> runs;
   std::vector<i32> small;  // that are no specks
   for (i32 i = 0; i < std::ssize(outlines); ++i) {
-    const POLY_STEP& outline = *outlines[static_cast<std::size_t>(i)];
+    const POLY_STEP& outline = *outlines[i];
     if (long_runs.is_large(outline.box))
       find_runs(outline, i, work.row_tolerance, runs);
     else if (std::max(outline.box.width(), outline.box.height()) > SPECK)
       small.push_back(i);
   }
-  for (const RUN& run : runs) long_runs.add(run, *outlines[static_cast<std::size_t>(run.outline_number)]);
+  for (const RUN& run : runs) long_runs.add(run, *outlines[run.outline_number]);
   for (const i32 i : small)
-    if (const POLY_STEP& outline = *outlines[static_cast<std::size_t>(i)]; long_runs.has_near(outline.box))
+    if (const POLY_STEP& outline = *outlines[i]; long_runs.has_near(outline.box))
       find_runs(outline, i, work.row_tolerance, runs);
 
   CHAIN chain;
   i32 outline_number = -1, taken = -1;
   for (const RUN& run : runs) {
     if (!long_runs.has_near(run)) continue;
-    POLY_STEP& outline = *outlines[static_cast<std::size_t>(run.outline_number)];
+    POLY_STEP& outline = *outlines[run.outline_number];
     if (run.outline_number != outline_number) {
       outline_number = run.outline_number, taken = -1;
       chain.open(outline);

@@ -191,15 +191,14 @@ void pair_gap_area(const POLY_STEP& outline, std::vector<GAP*>& gaps) {
   };
   std::vector<bool> has_gap(static_cast<std::size_t>(area.height()));
   for (const GAP* gap : gaps)
-    for (i32 y = gap->box.y0; y < gap->box.y1; ++y) has_gap[static_cast<std::size_t>(y - area.y0)] = true;
+    for (i32 y = gap->box.y0; y < gap->box.y1; ++y) has_gap[y - area.y0] = true;
   std::vector<CROSSING> crossings;
   const auto add = [&](const POLY_STEP& edge) {
     if (!edge.box.overlaps(area)) return;
     for_each_step(edge, [&](i32 x, i32 y, int code) {
       if (is_row(static_cast<DIRECTION>(code))) return;
       if (code == NORTH) --y;
-      if (y >= area.y0 && y < area.y1 && has_gap[static_cast<std::size_t>(y - area.y0)])
-        crossings.push_back({y, x, code == NORTH ? 1 : -1});
+      if (y >= area.y0 && y < area.y1 && has_gap[y - area.y0]) crossings.push_back({y, x, code == NORTH ? 1 : -1});
     });
   };
   add(outline);

@@ -43,7 +43,7 @@ class END_TEST {
     inwards_ = poly_test_flag(outline, POLY_INVERSE) ? -1.0f : 1.0f;
     for (int code = 0; code < 4; ++code) {
       const I2COORD step = step_vector(code);
-      steps_[static_cast<std::size_t>(code)] = place_of(static_cast<f32>(step.x), static_cast<f32>(step.y));
+      steps_[code] = place_of(static_cast<f32>(step.x), static_cast<f32>(step.y));
     }
   }
 
@@ -58,12 +58,12 @@ class END_TEST {
     i32 index = (at_end ? segment.end_index : segment.start_index) % count;
     for (i32 steps = std::min(FARTHEST, count); steps > 0; --steps) {
       if (at_end) {
-        const PLACE& step = steps_[static_cast<std::size_t>(step_code_at(outline, index))];
+        const PLACE& step = steps_[step_code_at(outline, index)];
         at.depth += step.depth, at.along += step.along;
         if (++index == count) index = 0;
       } else {
         if (--index < 0) index = count - 1;
-        const PLACE& step = steps_[static_cast<std::size_t>(step_code_at(outline, index))];
+        const PLACE& step = steps_[step_code_at(outline, index)];
         at.depth -= step.depth, at.along -= step.along;
       }
       if (at.depth > deepest_) return true;

@@ -10,7 +10,7 @@ namespace zenk {
 
 f32 SKEW_TABLE::slope_at(f32 place) const {
   const i32 last = static_cast<i32>(bands.size()) - 1;
-  const VOTES& votes = bands[static_cast<std::size_t>(std::clamp(static_cast<i32>(place) / BAND, 0, last))];
+  const VOTES& votes = bands[std::clamp(static_cast<i32>(place) / BAND, 0, last)];
   return votes.weight > 0 ? votes.slopes / votes.weight : 0;
 }
 

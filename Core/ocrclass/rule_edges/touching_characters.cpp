@@ -95,12 +95,9 @@ class TOUCHED_EDGE {
 
   // Whether it runs as straight as pixels can: then nothing that stands out of it is its own.
   bool flat_row_line_test() const { return limit <= 0.6f; }
-  f32 height(i32 place) const {
-    return place >= 0 && place < span_.length ? heights_[static_cast<std::size_t>(place)] : NOTHING;
-  }
+  f32 height(i32 place) const { return place >= 0 && place < span_.length ? heights_[place] : NOTHING; }
   bool has_character(i32 place) const {
-    return place >= 0 && place < span_.length &&
-           (characters_[static_cast<std::size_t>(place)] || height(place) == STROKE);
+    return place >= 0 && place < span_.length && (characters_[place] || height(place) == STROKE);
   }
   void mark(i32 from, i32 to) { std::fill(characters_.begin() + from, characters_.begin() + to, true); }
 
@@ -245,7 +242,7 @@ void TOUCHED_EDGE::measure() {
     const f32 rise = run.length > 1 ? (last - first) / static_cast<f32>(run.length - 1) : 0;
     for (i32 i = 0; i < run.length; ++i) {
       const f32 height = first + rise * static_cast<f32>(i);
-      f32& highest = heights_[static_cast<std::size_t>(run.place + i)];
+      f32& highest = heights_[run.place + i];
       highest = std::max(highest, height);
     }
   }
@@ -395,7 +392,7 @@ bool TOUCHED_EDGE::cut_bumps(const TOUCHED_EDGE& other) {
   const auto stands_out = [this](i32 place) { return height(place) > OUT && !has_character(place); };
   bool any = false;
   for (i32 from = 0, to = 0; from < span_.length; from = to) {
-    while (from < span_.length && heights_[static_cast<std::size_t>(from)] <= OUT) ++from;
+    while (from < span_.length && heights_[from] <= OUT) ++from;
     if (from == span_.length) break;
     to = from;
     while (to < span_.length && stands_out(to)) ++to;
@@ -472,7 +469,7 @@ void TOUCHED_EDGE::take_breaks(const TOUCHED_EDGE& other) {
   constexpr f32 DEEP = 0.9f;  // pixels
   const auto is_in_break = [&](i32 i) { return height(i) < -DEEP && height(i) != NOTHING && other.has_character(i); };
   for (i32 from = 0; from < span_.length; ++from) {
-    if (heights_[static_cast<std::size_t>(from)] >= -DEEP) continue;
+    if (heights_[from] >= -DEEP) continue;
     i32 to = from;
     while (is_in_break(to)) ++to;
     if (to - from >= SHORTEST) mark(from, to);
@@ -496,11 +493,8 @@ void TOUCHED_EDGE::trim_line_to_row() {
       walker.index = (walker.index + steps) % whole.outline->count;
       return walker;
     };
-    const auto is_cut = [&](i32 step) {
-      return characters_[static_cast<std::size_t>(forward ? run.place + step : run.end() - 1 - step)] != 0;
-    };
-    const bool is_whole =
-        !std::memchr(&characters_[static_cast<std::size_t>(run.place)], true, static_cast<std::size_t>(run.length));
+    const auto is_cut = [&](i32 step) { return characters_[forward ? run.place + step : run.end() - 1 - step] != 0; };
+    const bool is_whole = !std::memchr(&characters_[run.place], true, static_cast<std::size_t>(run.length));
     for (i32 first = 0, last = is_whole ? run.length : 0; first < run.length; first = last) {
       while (last < run.length && !is_cut(last)) ++last;
       if (last == first) {

@@ -87,7 +87,7 @@ f64 segment_residual_mean(BASEBOXES letters, const CURVE_SEGMENT& segment) {
 }
 
 f64 fit_piecewise_baseline(BASEBOXES letters, F4COORD start, F4COORD end, f64 tolerance, BASE_CURVE& curve, i32 at) {
-  CURVE_SEGMENT& segment = curve.segments[static_cast<std::size_t>(at)];
+  CURVE_SEGMENT& segment = curve.segments[at];
   const f64 error = fit_segment(letters, start, end, tolerance, segment);
   if (error < tolerance || curve.count >= MOST_SEGMENTS || letters.size() < LEAST_SPLIT) return error;
   const std::optional<CURVE_SPLIT> split = find_curve_split(letters);

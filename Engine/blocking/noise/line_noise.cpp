@@ -45,7 +45,7 @@ bool is_noise(const LINE_REC& record) {
 void count_removed(REMOVED_PIECES& counts, const CLUMP& clump) {
   const i32 area = std::abs(clump_area(clump));
   ++counts[0];
-  if (area > 0) ++counts[static_cast<std::size_t>(std::min(area, 4))];
+  if (area > 0) ++counts[std::min(area, 4)];
 }
 
 void RemoveNoise(std::span<POLY_REGN* const> regions) {

@@ -239,7 +239,7 @@ class CellCutter {
   const BK_LINE::COLUMN_PROFILE& column(i32 x) const {
     static constexpr BK_LINE::COLUMN_PROFILE OUTSIDE;
     const i32 index = x - line_.left;
-    return index >= 0 && index < std::ssize(line_.profile) ? line_.profile[static_cast<std::size_t>(index)] : OUTSIDE;
+    return index >= 0 && index < std::ssize(line_.profile) ? line_.profile[index] : OUTSIDE;
   }
 
   BK_LINE& line_;

@@ -48,9 +48,7 @@ void bk_line_column_profile(BK_LINE& line, i32 x_resolution) {
   constexpr i32 SPECK = 100;  // parts of an inch
   constexpr std::u16string_view WIDE_LETTERS = u"MWmw";
   line.profile.assign(static_cast<std::size_t>(std::max(0, line.right - line.left + 1)), {});
-  const auto column = [&line](i32 x) -> BK_LINE::COLUMN_PROFILE& {
-    return line.profile[static_cast<std::size_t>(x - line.left)];
-  };
+  const auto column = [&line](i32 x) -> BK_LINE::COLUMN_PROFILE& { return line.profile[x - line.left]; };
   for (const CLUMP* clump : line.clumps) {
     const I2BOX& box = clump->box;
     const i32 height = box.height();
@@ -81,7 +79,7 @@ void bk_line_mark_chop_columns(BK_LINE& line) {
         }
         for (i32 x = std::max(0, left - line.left - MARGIN); x <= std::min(columns - 1, right - line.left + MARGIN);
              ++x) {
-          i16& cut = line.profile[static_cast<std::size_t>(x)].cut;
+          i16& cut = line.profile[x].cut;
           cut = std::max<i16>(cut, static_cast<i16>(std::clamp<i32>(chop->value, 1, 32767)));
         }
       }
@@ -215,7 +213,7 @@ class GapCounter {
 
  private:
   i32 size() const { return static_cast<i32>(columns_.size()); }
-  i32 edges(i32 x) const { return columns_[static_cast<std::size_t>(x)].edges; }
+  i32 edges(i32 x) const { return columns_[x].edges; }
   bool is_gap(i32 x) const { return edges(x) < 0; }
   i32 end_of_gap(i32 x) const {
     while (x < size() && is_gap(x)) ++x;

@@ -60,9 +60,8 @@ class DrawingFinder {
     }
     for (POLY_REGN* region : job.nontext_regions)
       if (is_picture(*region) && around.erase(region->parent)) add_loose_pieces(*region->parent);
-    kept_.assign(static_cast<i32>(kept.size()), [&kept](i32 i) { return kept[static_cast<std::size_t>(i)]; });
-    places_.assign(static_cast<i32>(pieces_.size()),
-                   [this](i32 i) { return pieces_[static_cast<std::size_t>(i)].box; });
+    kept_.assign(static_cast<i32>(kept.size()), [&kept](i32 i) { return kept[i]; });
+    places_.assign(static_cast<i32>(pieces_.size()), [this](i32 i) { return pieces_[i].box; });
   }
 
   void run() {
@@ -81,7 +80,7 @@ class DrawingFinder {
   }
 
  private:
-  PIECE& piece(i32 i) { return pieces_[static_cast<std::size_t>(i)]; }
+  PIECE& piece(i32 i) { return pieces_[i]; }
 
   // A few strokes, larger than letters.
   bool may_be_drawn(const RegionRows& text) const {

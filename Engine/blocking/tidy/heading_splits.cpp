@@ -86,7 +86,7 @@ class HeadingSplitter {
     std::vector<I2BOX> columns;
     for (const i32 owner : owners) {
       if (owner >= static_cast<i32>(texts_.size())) continue;
-      const POLY_REGN* below = texts_[static_cast<std::size_t>(owner)];
+      const POLY_REGN* below = texts_[owner];
       const RegionRows* text = rows_of(*below);
       if (below != &region && text && text->rows.size() > 2) columns.push_back(box_of(text->rows));
     }

@@ -24,8 +24,8 @@ class RegionMap {
 
   i32 width() const { return width_; }
   i32 height() const { return height_; }
-  u8 at(i32 column, i32 row) const { return cells_[static_cast<std::size_t>(row * width_ + column)]; }
-  u8& at(i32 column, i32 row) { return cells_[static_cast<std::size_t>(row * width_ + column)]; }
+  u8 at(i32 column, i32 row) const { return cells_[row * width_ + column]; }
+  u8& at(i32 column, i32 row) { return cells_[row * width_ + column]; }
 
   // The cells that a box of pixels touches, clipped to the map.
   struct CELLS {

@@ -32,7 +32,7 @@ RegionPlaces::RegionPlaces(const BlockingJob& job) {
     if (region->type != NOISE_REGN) add_outline(*region);
     ++owner;
   }
-  boxes_.assign(static_cast<i32>(boxes.size()), [&boxes](i32 i) { return boxes[static_cast<std::size_t>(i)]; });
+  boxes_.assign(static_cast<i32>(boxes.size()), [&boxes](i32 i) { return boxes[i]; });
 }
 
 std::vector<i32> RegionPlaces::owners_at(I2COORD point) const {

@@ -23,7 +23,7 @@ class RegionPlaces {
   // Calls visit(owner, piece) for the pieces in an area. A visitor that returns bool ends the walk with false.
   template <class VISIT>
   void for_each(const I2BOX& area, VISIT&& visit) const {
-    boxes_.for_each(area, [&](i32 piece) { return visit(owners_[static_cast<std::size_t>(piece)], piece); });
+    boxes_.for_each(area, [&](i32 piece) { return visit(owners_[piece], piece); });
   }
   // Whose pieces hold a point. Around a letter: its own region, and what lies behind it.
   std::vector<i32> owners_at(I2COORD point) const;
@@ -31,7 +31,7 @@ class RegionPlaces {
 
   // For rows that change.
   void set(i32 piece, const I2BOX& box) { boxes_.set(piece, box); }
-  void set_owner(i32 piece, i32 owner) { owners_[static_cast<std::size_t>(piece)] = owner; }
+  void set_owner(i32 piece, i32 owner) { owners_[piece] = owner; }
 
  private:
   BoxIndex boxes_;

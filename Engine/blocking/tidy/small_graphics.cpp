@@ -56,7 +56,7 @@ void cleanup_small_regions(std::vector<POLY_REGN*>& regions, i32 x_res, i32 y_re
 
   BoxIndex graphics;
   graphics.assign(static_cast<i32>(regions.size()), [&regions](i32 i) {
-    const POLY_REGN& region = *regions[static_cast<std::size_t>(i)];
+    const POLY_REGN& region = *regions[i];
     return is_graphic(region) ? region.box : I2BOX();
   });
   for (std::size_t i = 0; i < regions.size(); ++i) {

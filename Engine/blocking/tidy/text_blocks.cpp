@@ -22,7 +22,7 @@ RulesAround::RulesAround(const std::vector<POLY_REGN*>& regions) {
         for (const ZONE_PART* part : around->rule_parts)
           if (part->kind != PART_UNDERLINE) boxes.push_back(part->box);
   rules_.assign(static_cast<i32>(boxes.size()), [&boxes](i32 i) {
-    I2BOX box = boxes[static_cast<std::size_t>(i)];
+    I2BOX box = boxes[i];
     box.outset(1);  // some have no thickness
     return box;
   });
@@ -171,7 +171,7 @@ void TextBlocks::deal_out(i32 absorbed, std::span<const Place> homes) {
 }
 
 void TextBlocks::remove(i32 i) {
-  POLY_REGN* gone = std::exchange(regions_[static_cast<std::size_t>(i)], nullptr);
+  POLY_REGN* gone = std::exchange(regions_[i], nullptr);
   gone->parent->children.unlink(gone);
   delete gone;
   any_joined_ = true;

@@ -35,7 +35,7 @@ class TextBlocks {
   explicit TextBlocks(BlockingJob& job);
 
   std::size_t size() const { return regions_.size(); }
-  POLY_REGN* region(i32 i) const { return regions_[static_cast<std::size_t>(i)]; }
+  POLY_REGN* region(i32 i) const { return regions_[i]; }
   // Null for what is no text, and for texts that stay as they are.
   RegionRows* text(i32 i) const;
   std::vector<i32> from_top() const;

@@ -95,7 +95,7 @@ void update(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample, u32 outside_plan
   for (i32 i = 0; i < columns; ++i) {
     const COLUMN own(plane, i, columns, plane_offset), other(sample, i, columns, sample_offset);
     for (i32 row = 0; row < result.height; ++row)
-      result.words[static_cast<std::size_t>(row * columns + i)] = combine(own.at(row, outside_plane), other.at(row));
+      result.words[row * columns + i] = combine(own.at(row, outside_plane), other.at(row));
   }
   plane = std::move(result);
 }

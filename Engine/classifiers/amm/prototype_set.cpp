@@ -51,14 +51,13 @@ void amm_forget_page() { amm_model() = {}; }
 
 AMM_PROTO_SET* amm_find_set(const AMM_MODEL& model, const CHOICE& character) {
   const i32 index = model.amm_classind.find(choice_codes(character));
-  return index >= 0 && index < AMM_MODEL::MOST_CLASSES ? model.amm_class_slots[static_cast<std::size_t>(index)]
-                                                       : nullptr;
+  return index >= 0 && index < AMM_MODEL::MOST_CLASSES ? model.amm_class_slots[index] : nullptr;
 }
 
 bool amm_set_add_sample(AMM_MODEL& model, const CHOICE& character, const AMM_GLYPH& glyph) {
   const i32 index = classind_index_of(model.amm_classind, character);
   if (index < 0 || index >= AMM_MODEL::MOST_CLASSES) return false;
-  AMM_PROTO_SET*& slot = model.amm_class_slots[static_cast<std::size_t>(index)];
+  AMM_PROTO_SET*& slot = model.amm_class_slots[index];
   if (!slot) {
     model.amm_bl_sets.push_back(std::make_unique<AMM_PROTO_SET>());
     slot = model.amm_bl_sets.back().get();

@@ -16,7 +16,7 @@ struct MARK_AREA {
 
   bool ink(i32 x, i32 y) const {
     const i32 stride = (glyph.width + WORD_BITS - 1) / WORD_BITS;
-    return glyph.rows[static_cast<std::size_t>(y * stride + x / WORD_BITS)] << x % WORD_BITS >> (WORD_BITS - 1);
+    return glyph.rows[y * stride + x / WORD_BITS] << x % WORD_BITS >> (WORD_BITS - 1);
   }
 };
 
@@ -64,7 +64,7 @@ MARK_SHAPE measure(const MARK_AREA& area) {
     for (i32 u = 0; u < width; ++u)
       if (area.ink(area.left + u, area.top + v)) {
         ++n, x += u, y += v, xx += u * u, yy += v * v, xy += u * v;
-        ++columns[static_cast<std::size_t>(u)];
+        ++columns[u];
       }
   x /= n, y /= n;
   MARK_SHAPE shape;

@@ -56,7 +56,7 @@ CSEL_RESULT csel_classify_message(CSEL_ENGINE& engine, const CSEL_GLYPH& glyph) 
   }
   for (const SHAPE_MATCH& match : std::span(matches).first(count)) {
     const i32 score = std::min(csel_score(tables, match.distance), 63);
-    const u16 code = tables.classes[static_cast<std::size_t>(match.shape_class)].code;
+    const u16 code = tables.classes[match.shape_class].code;
     result.push_back({code, static_cast<u8>(score)});
   }
   finish_result(result);
@@ -67,7 +67,7 @@ i32 csel_classify_as_code(CSEL_ENGINE& engine, i32 code, const CSEL_GLYPH& glyph
   constexpr i32 RAW = 256, MOST_SCORE = 127;
   const CSEL_STATE& state = engine.state();
   if (state.language < 0 || code < 0 || code >= CLASS_CODES || glyph.features.width == 0) return CSEL_NO_SCORE;
-  const i16 shape_class = state.class_of[static_cast<std::size_t>(code)];
+  const i16 shape_class = state.class_of[code];
   if (shape_class < 0) return CSEL_NO_SCORE;
   SHAPE_MATCH match;
   state.shapes.nearest(glyph.features, SHAPE_CLASS_MASK().set(static_cast<std::size_t>(shape_class)), {&match, 1});

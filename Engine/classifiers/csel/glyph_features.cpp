@@ -50,13 +50,13 @@ void find_ink_box(const GLYPH_BITS& glyph, const BIT_ROWS& rows, GLYPH_FEATURES&
   std::vector<u32> columns(static_cast<std::size_t>(rows.stride));  // the ink of all rows
   for (i32 y = 0; y < glyph.height; ++y) {
     u32 any = 0;
-    for (i32 i = 0; i < rows.stride; ++i) any |= rows.row(y)[i], columns[static_cast<std::size_t>(i)] |= rows.row(y)[i];
+    for (i32 i = 0; i < rows.stride; ++i) any |= rows.row(y)[i], columns[i] |= rows.row(y)[i];
     if (any) top = std::min(top, y), bottom = y + 1;
   }
   if (bottom == 0) return;
   left = find_pixel<true>(columns.data(), 0, glyph.width);
   for (i32 i = rows.stride; i-- > 0 && right == 0;)
-    if (const u32 word = columns[static_cast<std::size_t>(i)]) right = (i + 1) * WORD_BITS - std::countr_zero(word);
+    if (const u32 word = columns[i]) right = (i + 1) * WORD_BITS - std::countr_zero(word);
   features.left = static_cast<i16>(left), features.top = static_cast<i16>(top);
   features.width = static_cast<i16>(right - left), features.height = static_cast<i16>(bottom - top);
 }
@@ -75,14 +75,13 @@ void measure_cells(const BIT_ROWS& rows, GLYPH_FEATURES& features) {
       whole += count_ink(row, left + pixel, left + next);
       pixel = next;
       const i32 up_to = COLUMNS * whole + (part && is_ink(row, left + next) ? part : 0);
-      of_row[static_cast<std::size_t>(column)] = up_to - before;
+      of_row[column] = up_to - before;
       before = up_to;
     }
     for (i32 from = ROWS * y, end = from + ROWS; from < end;) {
       const i32 cell_row = from / height, to = std::min(end, (cell_row + 1) * height);
       for (i32 column = 0; column < COLUMNS; ++column)
-        ink[static_cast<std::size_t>(cell_row * COLUMNS + column)] +=
-            i64{to - from} * of_row[static_cast<std::size_t>(column)];
+        ink[cell_row * COLUMNS + column] += i64{to - from} * of_row[column];
       from = to;
     }
   }
@@ -117,7 +116,7 @@ u8 count_holes(const BIT_ROWS& rows, const GLYPH_FEATURES& features) {
           patches.merge(above[i].patch, patch);
       }
       if (patch < 0) patch = patches.add(), sizes.push_back(0);
-      sizes[static_cast<std::size_t>(patch)] += to - from;
+      sizes[patch] += to - from;
       runs.push_back({from, to, patch});
       from = find_pixel<false>(row, to, right);
     }
@@ -125,11 +124,9 @@ u8 count_holes(const BIT_ROWS& rows, const GLYPH_FEATURES& features) {
   }
   const i32 outside = patches.find(OUTSIDE), count = static_cast<i32>(sizes.size());
   for (i32 i = 0; i < count; ++i)
-    if (const i32 patch = patches.find(i); patch != i)
-      sizes[static_cast<std::size_t>(patch)] += sizes[static_cast<std::size_t>(i)];
+    if (const i32 patch = patches.find(i); patch != i) sizes[patch] += sizes[i];
   i32 holes = 0;
-  for (i32 i = 0; i < count; ++i)
-    holes += i != outside && patches.find(i) == i && sizes[static_cast<std::size_t>(i)] >= SMALLEST;
+  for (i32 i = 0; i < count; ++i) holes += i != outside && patches.find(i) == i && sizes[i] >= SMALLEST;
   return static_cast<u8>(std::min(holes, GLYPH_FEATURES::MOST_HOLES));
 }
 

@@ -73,7 +73,7 @@ std::vector<u8> read_file(const std::string& path) {
 
 std::string csel_file_name(int kind, int language) {
   if (kind < 1 || kind >= CSEL_KINDS || language < 0 || language >= CSEL_LANGUAGES) return {};
-  return "oc" + std::string(language_name(language)) + KINDS[static_cast<std::size_t>(kind)] + ".bin";
+  return "oc" + std::string(language_name(language)) + KINDS[kind] + ".bin";
 }
 
 std::vector<std::span<const u8>> csel_file_sections(std::span<const u8> file, int kind) {
@@ -85,7 +85,7 @@ std::vector<std::span<const u8>> csel_file_sections(std::span<const u8> file, in
     const auto end = std::find(head.begin() + static_cast<std::ptrdiff_t>(std::min(at, head.size())), head.end(), '\r');
     if (end == head.end()) return {};
     const std::size_t length = static_cast<std::size_t>(end - head.begin()) - at;
-    lines[static_cast<std::size_t>(i)] = {reinterpret_cast<const char*>(head.data()) + at, length};
+    lines[i] = {reinterpret_cast<const char*>(head.data()) + at, length};
     at += length + (i + 1 < LINES ? END_OF_LINE.size() : 0);
   }
   if (lines[0] != "Zenk" || lines[1] != kind_name(kind) || lines[3] != "1" || at + TABLE > head.size()) return {};
@@ -143,18 +143,17 @@ int CSEL_FILES::csel_bin_load(int kind, int language) {
     return 0;
   }
   // The sections keep pointing into the bytes: a vector that moves takes its memory along.
-  loaded_[static_cast<std::size_t>(kind)] = {language, std::move(bytes), std::move(sections)};
+  loaded_[kind] = {language, std::move(bytes), std::move(sections)};
   return kind;
 }
 
 bool CSEL_FILES::csel_bin_is_loaded(int kind, int language) const {
-  return kind >= 1 && kind < CSEL_KINDS && language >= 0 &&
-         loaded_[static_cast<std::size_t>(kind)].language == language;
+  return kind >= 1 && kind < CSEL_KINDS && language >= 0 && loaded_[kind].language == language;
 }
 
 std::span<const u8> CSEL_FILES::csel_bin_section(int kind, int section) const {
   if (kind < 1 || kind >= CSEL_KINDS || section < 0) return {};
-  const auto& sections = loaded_[static_cast<std::size_t>(kind)].sections;
+  const auto& sections = loaded_[kind].sections;
   const auto at = static_cast<std::size_t>(section);
   return at < sections.size() ? sections[at] : std::span<const u8>();
 }
@@ -163,7 +162,7 @@ std::span<const u8> CSEL_FILES::csel_bin_first_section(int kind, int language) {
   return csel_bin_load(kind, language) ? csel_bin_section(kind, 0) : std::span<const u8>();
 }
 
-void CSEL_FILES::csel_bin_unload(int kind) { loaded_[static_cast<std::size_t>(kind)] = {}; }
+void CSEL_FILES::csel_bin_unload(int kind) { loaded_[kind] = {}; }
 
 void CSEL_FILES::csel_bin_free_all() { loaded_ = {}; }
 

@@ -30,7 +30,7 @@ i32 slant_measure(const GLYPH_FEATURES& glyph) {
   i64 ink = 0, x = 0, y = 0, both = 0;
   for (i32 row = 0; row < GLYPH_FEATURES::ROWS; ++row)
     for (i32 column = 0; column < GLYPH_FEATURES::COLUMNS; ++column) {
-      const i64 value = glyph.values[static_cast<std::size_t>(row * GLYPH_FEATURES::COLUMNS + column)];
+      const i64 value = glyph.values[row * GLYPH_FEATURES::COLUMNS + column];
       ink += value, x += value * column, y += value * row, both += value * column * row;
     }
   return ink == 0 ? 0 : static_cast<i32>(MIDDLE + UNIT * (x * y - ink * both) / (ink * ink));

@@ -30,8 +30,7 @@ void index_codes(CSEL_STATE& state) {
   state.class_of = own;
   for (int code = 0; code < CLASS_CODES; ++code)
     for (const u16 other : char_alternatives_all(code))
-      if (i16& found = state.class_of[static_cast<std::size_t>(code)];
-          found < 0 && class_type_table[other] == class_type_table[static_cast<std::size_t>(code)])
+      if (i16& found = state.class_of[code]; found < 0 && class_type_table[other] == class_type_table[code])
         found = own[other];
 }
 

@@ -31,13 +31,12 @@ i32 cost_of_vote(i32 z) {
   static const auto costs = [] {
     std::array<i16, 2 * Z_MOST + 1> table;
     for (i32 i = -Z_MOST; i <= Z_MOST; ++i)
-      table[static_cast<std::size_t>(i + Z_MOST)] =
-          static_cast<i16>(std::lround(VOTE * std::log1p(std::exp(-f64{1} * i / Z_UNIT))));
+      table[i + Z_MOST] = static_cast<i16>(std::lround(VOTE * std::log1p(std::exp(-f64{1} * i / Z_UNIT))));
     return table;
   }();
   if (z > Z_MOST) return 0;
   if (z < -Z_MOST) return -z * (VOTE / Z_UNIT);
-  return costs[static_cast<std::size_t>(z + Z_MOST)];
+  return costs[z + Z_MOST];
 }
 
 i32 test_value(const SHAPE_PAIR_TEST& test, const GLYPH_FEATURES& glyph) {

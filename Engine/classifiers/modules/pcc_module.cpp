@@ -57,7 +57,7 @@ void add_answer(i32 code, i32 score, CHOICE_LIST& found) {
   std::array<i16, MOST_PARTS> parts;
   std::vector<u16> codes;
   const i32 count = _pcc_decompose(code, parts.data(), MOST_PARTS);
-  for (i32 i = 0; i < count; ++i) codes.push_back(_pcc_int_2_U(parts[static_cast<std::size_t>(i)]));
+  for (i32 i = 0; i < count; ++i) codes.push_back(_pcc_int_2_U(parts[i]));
   if (!codes.empty()) choice_list_add(found, choice_init_codes(CHOICE::PCC, score, codes));
 }
 
@@ -82,7 +82,7 @@ i32 classify(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& fou
   const PCC_RESULT* result = _pcc_classify_bitmap1(0);
   if (!result) return 0;
   for (int i = 0; i < result->count; ++i) {
-    const auto [code, score] = result->answers[static_cast<std::size_t>(i)];
+    const auto [code, score] = result->answers[i];
     if (i > 0 && (score >= WORST_SCORE || (result->certain && pcc_skip_uncertain))) continue;
     add_answer(code, score > WORST_SCORE ? NO_ANSWER : score, found);
   }

@@ -124,7 +124,7 @@ class PRUNING {
       : pack_(pack), letter_(letter), clumps_(clumps) {}
 
   void prune(int source) {
-    const LP_PRUNE_TABLE& table = pack_.prune_tables[static_cast<std::size_t>(source)];
+    const LP_PRUNE_TABLE& table = pack_.prune_tables[source];
     if (table.empty()) return;
     reject_all(source, true);
     i32 kept_rank = 0;
@@ -141,7 +141,7 @@ class PRUNING {
       }
       const i32 row = LangPackClassOf(pack_, *first);
       if (row < 0 || row >= std::ssize(table) || code == '6') return reject_all(source, false);
-      keep_near(*first, table, table[static_cast<std::size_t>(row)], kept_rank);
+      keep_near(*first, table, table[row], kept_rank);
     }
   }
 
@@ -164,8 +164,7 @@ class PRUNING {
       }
       const auto listed = std::ranges::lower_bound(row.listed, other);
       const bool is_listed = listed != row.listed.end() && *listed == other;
-      const i32 allowance =
-          is_listed ? row.allowances[static_cast<std::size_t>(listed - row.listed.begin())] : row.allowance;
+      const i32 allowance = is_listed ? row.allowances[listed - row.listed.begin()] : row.allowance;
       if (later->D - first.D > allowance || later->D <= first.D) continue;
       later->set(CHOICE::Rej, false);
       if (lp_same_reading(&first, later)) kept_rank = later->R;

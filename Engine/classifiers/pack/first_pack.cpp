@@ -203,8 +203,7 @@ void add_next_before_cuts(DTABLE& table) {
 DTABLE segmentation_table(std::size_t i) {
   DTABLE table = empty_table(LP_QUESTION::SEGMENTATION, i);
   const auto by_digit = [&](int digit, std::array<f64, 5> shares) {
-    add_default_tree(table, {digit},
-                     [=](const DIGITS& digits) { return shares[static_cast<std::size_t>(digits[digit])]; });
+    add_default_tree(table, {digit}, [=](const DIGITS& digits) { return shares[digits[digit]]; });
   };
   switch (i) {
     case 4:

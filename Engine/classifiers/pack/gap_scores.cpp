@@ -159,10 +159,10 @@ class READ_LETTERS {
 
   READ_LETTER next() {
     for (; word_ >= 0 && word_ < std::ssize(words_); ++word_, at_ = 0) {
-      const auto& [word, reading] = words_[static_cast<std::size_t>(word_)];
+      const auto& [word, reading] = words_[word_];
       if (!reading) continue;
       while (at_ >= 0 && at_ < word_choice_count(*reading)) {
-        const WORD_ENTRY& entry = reading->entries[static_cast<std::size_t>(at_++)];
+        const WORD_ENTRY& entry = reading->entries[at_++];
         if (entry.letter && entry.choice) return {entry.letter, entry.choice, word};
       }
     }

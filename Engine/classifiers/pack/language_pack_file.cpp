@@ -65,7 +65,7 @@ void read_prune_tables(LP_TABLES& pack, BIT_SERIAL& stream, const SCHEMA& schema
     if (field.width > 16) return stream.fail("a list of classes has numbers that are too wide");
   for (std::size_t i = 0; i < PRUNED_SOURCES.size(); ++i) {
     if (!schema_has_field(schema, PACK_RECORD, i)) continue;
-    LP_PRUNE_TABLE& table = pack.prune_tables[static_cast<std::size_t>(PRUNED_SOURCES[i])];
+    LP_PRUNE_TABLE& table = pack.prune_tables[PRUNED_SOURCES[i]];
     for (u32 left = read_count(stream, COUNT_BITS, 1); left > 0 && !stream.failed(); --left) {
       if (std::ssize(table) >= pack.class_count) stream.fail("more classes are pruned than there are");
       table.push_back(read_prune_row(stream, fields, pack.class_count));
@@ -234,8 +234,7 @@ int lp_write(const LangPack& pack, BIT_SERIAL& stream) {
   for (const i32 top : pack.top_classes) stream.write_bits(static_cast<u32>(top), 32);
   write_models(pack, stream);
   for_each_table(pack, [&](const DTABLE& table) { dtable_serialize(table, stream); });
-  for (const int source : PRUNED_SOURCES)
-    write_prune_table(pack.prune_tables[static_cast<std::size_t>(source)], stream);
+  for (const int source : PRUNED_SOURCES) write_prune_table(pack.prune_tables[source], stream);
   return stream.failed() ? -1 : 0;
 }
 

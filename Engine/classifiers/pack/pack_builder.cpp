@@ -138,7 +138,7 @@ constexpr i32 APART = 3;
 // A tree of its own words.
 std::vector<u32> copy_tree(const DTABLE& table, i32 tree) {
   const bool is_there = tree >= 0 && tree < table.tree_count;
-  const u32* words = table.nodes.data() + table.roots[static_cast<std::size_t>(is_there ? tree : table.default_tree)];
+  const u32* words = table.nodes.data() + table.roots[is_there ? tree : table.default_tree];
   std::vector<u32> copy;
   const auto copy_node = [&](const auto& self, u32 from) -> u32 {
     const std::size_t node = copy.size(), size = table.sizes[words[from]];
@@ -233,10 +233,10 @@ class TABLE_GROWTH {
     std::vector<bool> is_own(roots.size());
     for (const auto& [tree, words] : trees) {
       const i32 number = dtable_add_tree(table, words);
-      roots[static_cast<std::size_t>(tree)] = table.roots[static_cast<std::size_t>(number)];
-      is_own[static_cast<std::size_t>(tree)] = true;
+      roots[tree] = table.roots[number];
+      is_own[tree] = true;
     }
-    const u32 last = table.roots[static_cast<std::size_t>(dtable_add_tree(table, common_))];
+    const u32 last = table.roots[dtable_add_tree(table, common_)];
     for (std::size_t i = 0; i < roots.size(); ++i)
       if (!is_own[i]) roots[i] = last;
     table.roots = std::move(roots);
@@ -289,7 +289,7 @@ void lp_set_class_models(LP_TABLES& pack, i32 classes, std::array<std::vector<LP
 void lp_rank_top_classes(LP_TABLES& pack, std::span<const i32> counts) {
   std::vector<i32> order(std::min(counts.size(), static_cast<std::size_t>(pack.class_count)));
   for (std::size_t i = 0; i < order.size(); ++i) order[i] = static_cast<i32>(i);
-  const auto count_of = [&](i32 number) { return counts[static_cast<std::size_t>(number)]; };
+  const auto count_of = [&](i32 number) { return counts[number]; };
   std::ranges::stable_sort(order, std::ranges::greater(), count_of);
   pack.top_classes.fill(-1);
   for (std::size_t i = 0; i < std::min(order.size(), pack.top_classes.size()) && count_of(order[i]) > 0; ++i)

@@ -18,7 +18,7 @@ std::span<const u32> lp_key_space(LP_QUESTION::KIND kind, i32 table) {
     case LP_QUESTION::I_OR_1:
       return table < FIXED_FP ? SPACE(key::PRE_I_OR_1) : SPACE(key::I_OR_1);
     case LP_QUESTION::SEGMENTATION:
-      return BY_SEGMENTATION[static_cast<std::size_t>(table)];
+      return BY_SEGMENTATION[table];
     case LP_QUESTION::WORD:
       break;
   }

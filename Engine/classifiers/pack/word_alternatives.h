@@ -17,8 +17,8 @@ struct READING_SLOTS {
   enum SLOT : int { TRIGRAM_1, TRIGRAM_2, DICTIONARY_1, DICTIONARY_2, TOP_1, TOP_2, ALPHABETIC, CAPITALS, COUNT };
   std::array<WORD_CHOICE*, COUNT> readings{};
 
-  WORD_CHOICE*& operator[](int slot) { return readings[static_cast<std::size_t>(slot)]; }
-  WORD_CHOICE* operator[](int slot) const { return readings[static_cast<std::size_t>(slot)]; }
+  WORD_CHOICE*& operator[](int slot) { return readings[slot]; }
+  WORD_CHOICE* operator[](int slot) const { return readings[slot]; }
 };
 // Sorts the word's readings into slots by origin and rank. How many of them a dictionary knows.
 int lp_classify_readings(const WORD_ALT& word, READING_SLOTS& slots);

@@ -54,8 +54,7 @@ std::optional<GLYPH_TEMPLATE> make_glyph_template(const PIXELS& image, i32 x, i3
   glyph.row_bytes = width / 8 + 1;
   glyph.ink.resize(static_cast<std::size_t>(glyph.row_bytes * height));
   for (i32 row = 0; row < height; ++row)
-    bits_copy_clear_rest(&glyph.ink[static_cast<std::size_t>(row * glyph.row_bytes)], image.image_data(0, y + row), x,
-                         width, glyph.row_bytes);
+    bits_copy_clear_rest(&glyph.ink[row * glyph.row_bytes], image.image_data(0, y + row), x, width, glyph.row_bytes);
   glyph.ink_count = bits_count(glyph.ink.data(), static_cast<i32>(glyph.ink.size()));
   make_masks(glyph);
   return glyph;
@@ -64,7 +63,7 @@ std::optional<GLYPH_TEMPLATE> make_glyph_template(const PIXELS& image, i32 x, i3
 bool tm_masks_compatible(const GLYPH_TEMPLATE& a, const GLYPH_TEMPLATE& b) {
   const std::size_t bytes = static_cast<std::size_t>(std::min((a.width + 7) / 8, b.row_bytes));
   for (i32 y = 0; y < std::min<i32>(a.height, b.height + 1); ++y) {
-    const u8* ink = &a.ink[static_cast<std::size_t>(y * a.row_bytes)];
+    const u8* ink = &a.ink[y * a.row_bytes];
     const std::size_t row = static_cast<std::size_t>(y * b.row_bytes);
     for (std::size_t i = 0; i < bytes; ++i)
       if ((ink[i] & b.outside[row + i]) || (y < b.height - 1 && (~ink[i] & b.core[row + i]))) return false;

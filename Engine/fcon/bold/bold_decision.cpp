@@ -22,11 +22,11 @@ void font_style_vote(GALLEY& galley, const FCON_PAGE_CTX& page) {
   };
   std::vector<VOTES> votes(page.fonts.size());
   for (const GALLEY_LETTER& letter : galley.letters) {
-    votes[static_cast<std::size_t>(letter.font)].serif += letter.recognised & LETTER_SERIF ? 1 : 0;
-    votes[static_cast<std::size_t>(letter.font)].sans += letter.recognised & LETTER_SANS_SERIF ? 1 : 0;
+    votes[letter.font].serif += letter.recognised & LETTER_SERIF ? 1 : 0;
+    votes[letter.font].sans += letter.recognised & LETTER_SANS_SERIF ? 1 : 0;
   }
   for (GALLEY_LETTER& letter : galley.letters) {
-    const auto [serif, sans] = votes[static_cast<std::size_t>(letter.font)];
+    const auto [serif, sans] = votes[letter.font];
     const i32 style = serif > 2 * sans ? LETTER_SERIF : sans > 2 * serif ? LETTER_SANS_SERIF : 0;
     letter.recognised = static_cast<u16>((letter.recognised & ~STYLES) | style);
   }

@@ -94,7 +94,7 @@ void BOLD_SAMPLES::read(std::span<const u8> file) {
     file = file.subspan(HEAD);
     if (style == TAGS.end() || count < 0 || file.size() < count * SAMPLE_BYTES) return;
     if (place >= 0 && place < CHARACTER_CLASSES) {
-      auto& list = lists_[static_cast<std::size_t>(style - TAGS.begin())][static_cast<std::size_t>(place)];
+      auto& list = lists_[style - TAGS.begin()][place];
       for (i32 i = 0; i < count; ++i) {
         const auto bytes = file.subspan(i * SAMPLE_BYTES, SAMPLE_BYTES);
         list.push_back({static_cast<i8>(bytes[0]), static_cast<i8>(bytes[1]), static_cast<i8>(bytes[2]),

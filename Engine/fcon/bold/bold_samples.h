@@ -29,9 +29,7 @@ class BOLD_SAMPLES {
   // Keeps what stands before the first record that is damaged.
   void read(std::span<const u8> file);
   bool empty() const { return !is_loaded_; }
-  std::span<const BOLD_SAMPLE> of(i32 style, i32 character_class) const {
-    return lists_[static_cast<std::size_t>(style)][static_cast<std::size_t>(character_class)];
-  }
+  std::span<const BOLD_SAMPLE> of(i32 style, i32 character_class) const { return lists_[style][character_class]; }
 
  private:
   std::array<std::array<std::vector<BOLD_SAMPLE>, CHARACTER_CLASSES>, STYLES> lists_;

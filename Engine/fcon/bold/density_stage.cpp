@@ -27,7 +27,7 @@ i32 density_limit(i32 code) {
 bool is_bar(i32 code) { return code == 'I' || code == 'i' || code == 'l'; }
 
 void add(PERCENT_BINS& bins, i32 value) {
-  if (value >= 1 && value < std::ssize(bins)) ++bins[static_cast<std::size_t>(value)];
+  if (value >= 1 && value < std::ssize(bins)) ++bins[value];
 }
 
 // Two peaks in the ink per row of letters, and what lies between them.
@@ -354,7 +354,7 @@ void font_stroke_bold(FCON_BOLD_CTX& context) {
     const bool is_italic = letter.recognised & LETTER_ITALIC, is_small = font.cap_height < context.inch_by_11_5();
     const i32 limit = is_small ? std::min(mean + (is_italic ? 12 : 10), 59) : is_italic ? italic_limit : upright_limit;
     const i32 least_stroke = context.inch_by(font.style == FCON_FONT::SERIF ? 75 : 60);
-    const i32 valley = valleys[static_cast<std::size_t>(letter.font)];
+    const i32 valley = valleys[letter.font];
     const bool word_is_heavy = valley < 0 || (letter.word >= 0 && galley.words[letter.word].mean_stroke > valley);
     if (font.density > limit && letter.density > 45 && word_is_heavy && !letter.has(GALLEY_LETTER::REGULAR_EVIDENCE) &&
         (!letter.stroke_run || letter.stroke_run >= least_stroke))

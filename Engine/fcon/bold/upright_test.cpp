@@ -41,7 +41,7 @@ i32 straight_edges(const GALLEY_LETTER& letter, const PIXELS& image, I2COORD cor
   const int count = ImageContur(image, corner, steps.data(), MOST_STEPS, &box);
   i32 edges = 0, run = 0;
   for (int i = 0; i < (count < 0 ? MOST_STEPS : count); ++i) {
-    const bool is_vertical = steps[static_cast<std::size_t>(i)] % 2 == 1;
+    const bool is_vertical = steps[i] % 2 == 1;
     run = is_vertical ? run + 1 : 0;
     if (run > letter.height / 2) ++edges, run = 0;
   }

@@ -185,7 +185,7 @@ class WORD_RULES {
         ++font.bold[stroke];
       } else {
         ++font.regular[stroke];
-        ++font.density[static_cast<std::size_t>(std::clamp(word.mean_density, 0, 100))];
+        ++font.density[std::clamp(word.mean_density, 0, 100)];
       }
     }
     for (FONT_WORDS& font : of_font_) {
@@ -241,8 +241,8 @@ class WORD_RULES {
 
     const auto digits =
         std::ranges::count_if(letters, [](const GALLEY_LETTER& one) { return code_class(one.code) & CODE_DIGIT; });
-    const i32 with_stroke = font.regular[static_cast<std::size_t>(std::min(stroke, 63))];
-    const i32 in_mode = font.regular[static_cast<std::size_t>(font.regular_mode)];
+    const i32 with_stroke = font.regular[std::min(stroke, 63)];
+    const i32 in_mode = font.regular[font.regular_mode];
     if ((!is_in_table(word) || digits * 2 <= word.length) && std::abs(stroke - font.regular_mode) < 2 &&
         in_mode * 10 >= all * (all < 20 ? 5 : 4))
       return with_stroke > std::min(15, all / 10) || stroke <= font.regular_mode;
@@ -253,7 +253,7 @@ class WORD_RULES {
     if (stands_with_bold || letters[0].recognised & LETTER_ITALIC || word.length < 2) return false;
     i32 alike = 0;
     for (i32 d = std::max(word.mean_density - 5, 0); d <= std::min(word.mean_density + 5, 100); ++d)
-      alike += font.density[static_cast<std::size_t>(d)];
+      alike += font.density[d];
     return word.capitals * 2 <= word.length && alike * 3 > all;
   }
 
@@ -344,7 +344,7 @@ class WORD_RULES {
       i32 end = from, bold = 0;
       for (; end < count_ && words_[end].font_group == words_[from].font_group; ++end) {
         bold += is_bold(end);
-        if (words_[end].mean_stroke < std::ssize(strokes)) ++strokes[static_cast<std::size_t>(words_[end].mean_stroke)];
+        if (words_[end].mean_stroke < std::ssize(strokes)) ++strokes[words_[end].mean_stroke];
       }
       last_run_bold_ = bold;
       const i32 regular = end - from - bold;
@@ -413,7 +413,7 @@ class WORD_RULES {
     i32 lowest_marked = 50, highest_other = 0;
     for (const GALLEY_WORD& word : words_) {
       if (word.mean_stroke < 1 || word.mean_stroke >= 50) continue;
-      ++strokes[static_cast<std::size_t>(word.mean_stroke)];
+      ++strokes[word.mean_stroke];
       if (word.marked_bold)
         lowest_marked = std::min(lowest_marked, word.mean_stroke);
       else

@@ -15,7 +15,7 @@ std::vector<LETTER_RING> class_rings_build(const GALLEY& galley, RING_LETTERS wh
     const bool is_left_out = letter.has(GALLEY_LETTER::LEFT_OUT | GALLEY_LETTER::SMALL_CAPS_START);
     if (which != RING_LETTERS::all && (is_left_out || code_class(letter.code) & CODE_SIGN)) continue;
     if (which == RING_LETTERS::plain && code_class(letter.code) & CODE_ACCENTED) continue;
-    rings[static_cast<std::size_t>(place)].push_back(static_cast<i32>(i));
+    rings[place].push_back(static_cast<i32>(i));
   }
   return rings;
 }
@@ -24,7 +24,7 @@ std::vector<LETTER_RING> class_ring_split_fonts(const LETTER_RING& ring, const G
   std::vector<LETTER_RING> rings;
   std::unordered_map<i32, std::size_t> of_font;
   for (const i32 i : ring) {
-    const i32 font = galley.letters[static_cast<std::size_t>(i)].font;
+    const i32 font = galley.letters[i].font;
     const auto known = font > 0 ? of_font.find(font) : of_font.end();
     if (known != of_font.end()) {
       rings[known->second].push_back(i);

@@ -25,19 +25,19 @@ class TWINS {
     for (const LETTER_RING& ring : classes) {
       std::unordered_map<i32, i32> of_template;
       for (const i32 i : ring) {
-        const i32 index = galley.letters[static_cast<std::size_t>(i)].template_index;
+        const i32 index = galley.letters[i].template_index;
         const auto [known, is_new] = of_template.try_emplace(index, static_cast<i32>(rings_.size()));
         if (is_new || index == 0) rings_.emplace_back();
         const i32 place = index == 0 ? static_cast<i32>(rings_.size()) - 1 : known->second;
-        rings_[static_cast<std::size_t>(place)].push_back(i);
-        of_letter_[static_cast<std::size_t>(i)] = place;
+        rings_[place].push_back(i);
+        of_letter_[i] = place;
       }
     }
   }
   std::vector<LETTER_RING>& rings() { return rings_; }
   LETTER_RING* of(i32 letter) {
-    const i32 place = of_letter_[static_cast<std::size_t>(letter)];
-    return place < 0 ? nullptr : &rings_[static_cast<std::size_t>(place)];
+    const i32 place = of_letter_[letter];
+    return place < 0 ? nullptr : &rings_[place];
   }
 
  private:
@@ -76,19 +76,19 @@ class WORD_GROUPS {
   }
 
   void gather(i32 start, i32 group) {
-    const i32 slant = slants_[static_cast<std::size_t>(start)];
+    const i32 slant = slants_[start];
     std::vector<i32> waiting{start};
     join(start, group);
     while (!waiting.empty()) {
-      const GALLEY_WORD& word = galley_.words[static_cast<std::size_t>(waiting.back())];
+      const GALLEY_WORD& word = galley_.words[waiting.back()];
       waiting.pop_back();
       for (i32 i = word.first; i < word.first + word.length; ++i) {
         LETTER_RING* twins = twins_.of(i);
-        if (!twins || galley_.letters[static_cast<std::size_t>(i)].has(GALLEY_LETTER::SMALL_CAPS_START)) continue;
+        if (!twins || galley_.letters[i].has(GALLEY_LETTER::SMALL_CAPS_START)) continue;
         for (const i32 twin : *twins) {
-          const i32 other = galley_.letters[static_cast<std::size_t>(twin)].word;
+          const i32 other = galley_.letters[twin].word;
           if (other < 0 || !is_free(other)) continue;
-          if (slants_differ(slant, slants_[static_cast<std::size_t>(other)])) {
+          if (slants_differ(slant, slants_[other])) {
             leave_out(other);
           } else {
             join(other, group);
@@ -190,10 +190,10 @@ i32 word_small_caps_test(std::span<const GALLEY_LETTER> word) {
 void font_groups_build(FCON_PAGE_CTX& page, GALLEY& galley) {
   TWINS twins(galley);
   for (const LETTER_RING& ring : twins.rings()) {
-    GALLEY_LETTER& first = galley.letters[static_cast<std::size_t>(ring[0])];
+    GALLEY_LETTER& first = galley.letters[ring[0]];
     judge_strokes(first, *galley.image);
     for (const i32 i : ring) {
-      GALLEY_LETTER& letter = galley.letters[static_cast<std::size_t>(i)];
+      GALLEY_LETTER& letter = galley.letters[i];
       letter.slant = first.slant, letter.style = first.style;
     }
   }
@@ -204,8 +204,7 @@ void font_groups_build(FCON_PAGE_CTX& page, GALLEY& galley) {
   }
   std::vector<LETTER_RING> members(static_cast<std::size_t>(groups) + 1);
   for (std::size_t i = 0; i < galley.letters.size(); ++i)
-    if (const i32 group = galley.letters[i].font)
-      members[static_cast<std::size_t>(group)].push_back(static_cast<i32>(i));
+    if (const i32 group = galley.letters[i].font) members[group].push_back(static_cast<i32>(i));
   page.groups.resize(members.size());
   for (std::size_t i = 1; i < members.size(); ++i) page.groups[i] = measure_letters(galley, members[i]);
   for (GALLEY_WORD& word : galley.words) word.font_group = galley.of(word).back().font;

@@ -23,10 +23,10 @@ class FONT_SET {
   explicit FONT_SET(const std::vector<FCON_FONT>& groups) : groups_(groups), font_of_group_(groups.size(), 0) {}
 
   i32 of_group(i32 group) {
-    i32& font = font_of_group_[static_cast<std::size_t>(group)];
+    i32& font = font_of_group_[group];
     if (group <= 0) return 0;
     if (!font) {
-      const FCON_FONT& record = groups_[static_cast<std::size_t>(group)];
+      const FCON_FONT& record = groups_[group];
       if (!record.cap_height && !record.x_height) return 0;
       font = static_cast<i32>(fonts_.size());
       fonts_.push_back(record);
@@ -114,7 +114,7 @@ void set_italic_styles(FCON_PAGE_CTX& page, const GALLEY& galley, FCON_FONT::STY
     if (page.font(a).is_italic() == page.font(b).is_italic()) continue;
     const FCON_FONT& upright = page.font(a).is_italic() ? page.font(b) : page.font(a);
     const i32 vote = (upright.style == FCON_FONT::SERIF) - (upright.style == FCON_FONT::SANS);
-    votes[static_cast<std::size_t>(page.font(a).is_italic() ? a : b)] += vote;
+    votes[page.font(a).is_italic() ? a : b] += vote;
   }
   for (std::size_t i = 1; i < page.fonts.size(); ++i) {
     FCON_FONT& font = page.fonts[i];
@@ -167,7 +167,7 @@ class GAPS {
     constexpr i32 SAME = 3;
     for (i32 font = 1; font < std::ssize(page_.fonts); ++font)
       if (score(font) > SAME) {
-        font_merge(page_.fonts[static_cast<std::size_t>(font)], own);
+        font_merge(page_.fonts[font], own);
         return font;
       }
     page_.fonts.push_back(own);
@@ -196,11 +196,11 @@ void fonts_build(FCON_PAGE_CTX& page, GALLEY& galley) {
   page.fonts.resize(1);
   for (i32 font = 1; font < fonts.end(); ++font) {
     if (!fonts.is_alive(font)) continue;
-    numbers[static_cast<std::size_t>(font)] = static_cast<i32>(page.fonts.size());
+    numbers[font] = static_cast<i32>(page.fonts.size());
     page.fonts.push_back(fonts[font]);
   }
   for (GALLEY_LETTER& letter : galley.letters) {
-    letter.font = numbers[static_cast<std::size_t>(fonts.of_group(letter.font))];
+    letter.font = numbers[fonts.of_group(letter.font)];
     if (letter.font) mark_small_caps(page.font(letter.font), letter);
   }
 }
@@ -211,7 +211,7 @@ void font_styles_vote(FCON_PAGE_CTX& page, const GALLEY& galley) {
   };
   std::vector<VOTES> votes(page.fonts.size());
   for (const GALLEY_LETTER& letter : galley.letters) {
-    VOTES& of_font = votes[static_cast<std::size_t>(letter.font)];
+    VOTES& of_font = votes[letter.font];
     of_font.serif += letter.style == LETTER_SERIF, of_font.sans += letter.style == LETTER_SANS_SERIF;
     of_font.read_serif += letter.recognised & LETTER_SERIF ? 1 : 0;
     of_font.read_sans += letter.recognised & LETTER_SANS_SERIF ? 1 : 0;
@@ -242,8 +242,8 @@ void font_marks_thin(FCON_PAGE_CTX& page, const GALLEY& galley) {
     const i32 weight = letter.code == 'i' || letter.code == 'l'                         ? 2
                        : letter.code == 'I' || letter.code == 'O' || letter.code == 'o' ? 1
                                                                                         : 0;
-    letters[static_cast<std::size_t>(letter.font)] += weight;
-    if (letter.density < THIN) thin[static_cast<std::size_t>(letter.font)] += weight;
+    letters[letter.font] += weight;
+    if (letter.density < THIN) thin[letter.font] += weight;
   }
   for (std::size_t i = 1; i < page.fonts.size(); ++i) {
     FCON_FONT& font = page.fonts[i];

@@ -16,13 +16,11 @@ u8 class_of(int code) {
   if (ChrUIsLower(unicode)) bits |= CODE_SMALL;
   if (ChrUIsUpper(unicode)) bits |= CODE_CAPITAL;
   if (!bits && unicode > ' ') bits |= CODE_SIGN;
-  if (class_type_table[static_cast<std::size_t>(code)] & CLASS_IS_ACCENTED) bits |= CODE_ACCENTED;
+  if (class_type_table[code] & CLASS_IS_ACCENTED) bits |= CODE_ACCENTED;
   return bits;
 }
 
-u16 edges_of(i32 code) {
-  return code >= 0 && code < CLASSES_WITH_ATTRIBUTES ? class_attr_table[static_cast<std::size_t>(code)] : u16{0};
-}
+u16 edges_of(i32 code) { return code >= 0 && code < CLASSES_WITH_ATTRIBUTES ? class_attr_table[code] : u16{0}; }
 
 // Codes that follow each other and have classes.
 struct RANGE {
@@ -37,10 +35,10 @@ constexpr RANGE WITH_CLASS[] = {{'0', '9'}, {'A', 'Z'}, {'a', 'z'}, {128, 129}, 
 u8 code_class(i32 code) {
   static const auto classes = [] {
     std::array<u8, CLASS_CODES> all{};
-    for (int i = 0; i < CLASS_CODES; ++i) all[static_cast<std::size_t>(i)] = class_of(i);
+    for (int i = 0; i < CLASS_CODES; ++i) all[i] = class_of(i);
     return all;
   }();
-  return code >= 0 && code < CLASS_CODES ? classes[static_cast<std::size_t>(code)] : u8{0};
+  return code >= 0 && code < CLASS_CODES ? classes[code] : u8{0};
 }
 
 bool is_cap_high(i32 code) {
@@ -55,8 +53,7 @@ bool is_x_high(i32 code) {
 }
 
 bool is_tall(i32 code) {
-  const bool is_dotted =
-      code >= 0 && code < CLASS_CODES && class_type_table[static_cast<std::size_t>(code)] & CLASS_IS_DOTTED;
+  const bool is_dotted = code >= 0 && code < CLASS_CODES && class_type_table[code] & CLASS_IS_DOTTED;
   return is_cap_high(code) || (code_class(code) == CODE_SMALL && !is_dotted && edges_of(code) & TOP_AT_CAP_LINE &&
                                !(edges_of(code) & BOTTOM_AT_DESCENDER));
 }

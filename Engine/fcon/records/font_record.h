@@ -37,7 +37,7 @@ struct FCON_PAGE_CTX {
 
   std::vector<FCON_FONT> groups{1}, fonts{1};
 
-  const FCON_FONT& font(i32 index) const { return fonts[static_cast<std::size_t>(index)]; }
+  const FCON_FONT& font(i32 index) const { return fonts[index]; }
 };
 
 }  // namespace zenk

@@ -135,7 +135,7 @@ i32 letter_density(const GALLEY_LETTER& letter, const PIXELS& image) {
   i32 ink = 0;
   for (const Contour& one : tree.contours) {
     if (!one.hole && one.parent < 0 && spans_middle(one)) ink += one.area;
-    if (one.hole && spans_middle(tree.contours[static_cast<std::size_t>(one.parent)])) ink -= one.area;
+    if (one.hole && spans_middle(tree.contours[one.parent])) ink -= one.area;
   }
   return (ink * 100 + area / 2) / area;
 }

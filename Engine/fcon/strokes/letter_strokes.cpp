@@ -28,7 +28,7 @@ GLYPH_BITS bits_of(const GALLEY_LETTER& letter, const PIXELS& image) {
     const i32 count = GetRuns(image, letter.top + y, letter.left, letter.right(), MOST_RUNS, runs);
     for (i32 i = 0; i < count; ++i)
       for (i32 x = runs[i][0] - letter.left; x < runs[i][1] - letter.left; ++x)
-        bits.rows[static_cast<std::size_t>(y * words + x / WORD)] |= u32{1} << (WORD - 1 - x % WORD);
+        bits.rows[y * words + x / WORD] |= u32{1} << (WORD - 1 - x % WORD);
   }
   return bits;
 }

@@ -16,7 +16,7 @@ struct TILE_COUNTS {
       : tile(tile_size),
         across((page.x + tile.x - 1) / tile.x),
         counts(static_cast<std::size_t>(across) * static_cast<std::size_t>((page.y + tile.y - 1) / tile.y)) {}
-  i32& at(I2COORD cell) { return counts[static_cast<std::size_t>(cell.y / tile.y * across + cell.x / tile.x)]; }
+  i32& at(I2COORD cell) { return counts[cell.y / tile.y * across + cell.x / tile.x]; }
 
   I2COORD tile;
   i32 across;

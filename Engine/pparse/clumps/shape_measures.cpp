@@ -135,7 +135,7 @@ i32 mark_line_graphics(POLY_BASE& root, i32 x_res) {
   std::vector<BALANCE> open{{root, NO_DRAWING}};
   const auto count = [&](const BALANCE& inner) {
     const i64 balance = inner.settle(x_res);
-    if (inner.drawing != NO_DRAWING) open[static_cast<std::size_t>(inner.drawing)].inside += balance;
+    if (inner.drawing != NO_DRAWING) open[inner.drawing].inside += balance;
     return balance;
   };
   const auto enter = [&](const DLIST<POLY_BASE>& nodes, i32 drawing) {

@@ -140,8 +140,7 @@ bool outline_strike_line_test(POLY_STEP& outline, i32 x_res) {
   ink.build(outline);
   std::vector<i32> rows(static_cast<std::size_t>(end - first) + 1);  // the last one stays empty
   const auto measure = [&](i32 from, i32 to) {
-    for (i32 i = 0; i < end - first; ++i)
-      rows[static_cast<std::size_t>(i)] = ink_between(ink.line(box.y0 + first + i), from, to);
+    for (i32 i = 0; i < end - first; ++i) rows[i] = ink_between(ink.line(box.y0 + first + i), from, to);
   };
   measure(box.x0, box.x1);
   const FULLEST_ROW line(rows);
@@ -160,7 +159,7 @@ bool outline_strike_line_test(POLY_STEP& outline, i32 x_res) {
     covered += here.ink;
     const f32 most_above = dblmuldbl(MOST_ABOVE, here.ink), most_below = dblmuldbl(MOST_BELOW, here.ink);
     for (i32 i = 0; i < end - first; ++i) {
-      const f32 row = static_cast<f32>(smooth[static_cast<std::size_t>(i)]);
+      const f32 row = static_cast<f32>(smooth[i]);
       if (i < here.row - line_width / 2 - 1 && row > most_above) return false;
       if (i >= here.row + line_width / 2 + 2 && row > most_below) return false;
     }

@@ -38,7 +38,7 @@ class Straightening {
 
  private:
   static i32 at(const std::vector<i32>& shifts, i32 i) {
-    return shifts[static_cast<std::size_t>(std::clamp(i, 0, static_cast<i32>(shifts.size()) - 1))];
+    return shifts[std::clamp(i, 0, static_cast<i32>(shifts.size()) - 1)];
   }
   i32 right(i32 y) const { return at(right_, y); }
   i32 down(i32 to_x) const { return at(down_, to_x); }

@@ -32,7 +32,7 @@ class LineIndex {
     if (hi < 0) return;
     std::vector<LP_CELL>& cells = axis == Axis::X ? rows_ : columns_;
     const i32 first = cell_of(lo), end = std::min(cell_of(hi) + 1, static_cast<i32>(cells.size()));
-    for (i32 i = first; i < end; ++i) cells[static_cast<std::size_t>(i)].lines.push_back({index, first});
+    for (i32 i = first; i < end; ++i) cells[i].lines.push_back({index, first});
   }
   // Visits each line that runs along `axis` and touches a row, or column, of the box.
   template <class VISIT>
@@ -143,7 +143,7 @@ class LinePartSearch {
       if (engine_state().cancelled()) return;
       // Horizontal lines first: the ink under the others is counted around them.
       for (const Axis axis : {Axis::X, Axis::Y})
-        index.visit(axis, record.clump->box, [&](i32 i) { compare(record, groups_[static_cast<std::size_t>(i)]); });
+        index.visit(axis, record.clump->box, [&](i32 i) { compare(record, groups_[i]); });
     }
   }
 
@@ -238,10 +238,10 @@ class LinePartSearch {
       if (record.attached || box.height() < least_reviewing_height(image_.x_res)) continue;
       for (const Axis axis : {Axis::X, Axis::Y})
         index.visit(axis, box, [&](i32 i) {
-          const I2BOX& area = areas[static_cast<std::size_t>(i)];
+          const I2BOX& area = areas[i];
           const i32 x = index.cell_of(std::max(box.x0, area.x0)), y = index.cell_of(std::max(box.y0, area.y0));
           if (x <= index.cell_of(std::min(box.x1, area.x1)) && y <= index.cell_of(std::min(box.y1, area.y1)))
-            entries.push_back({{clamp_i16(x), clamp_i16(y)}, &record, &groups_[static_cast<std::size_t>(i)]});
+            entries.push_back({{clamp_i16(x), clamp_i16(y)}, &record, &groups_[i]});
         });
     }
     std::stable_sort(entries.begin(), entries.end(), [](const LP_ENTRY& a, const LP_ENTRY& b) {

@@ -31,7 +31,7 @@ class PartReview {
 
  private:
   i32 size() const { return static_cast<i32>(group_.parts.size()); }
-  LP_CLUMP& record(i32 i) const { return *group_.parts[static_cast<std::size_t>(i)]; }
+  LP_CLUMP& record(i32 i) const { return *group_.parts[i]; }
   const I2BOX& part(i32 i) const { return record(i).clump->box; }
   // Rows by the letter's height from its top up, or from its bottom down.
   f64 above_top(f64 heights) const { return letter_.y0 - heights * height_; }
@@ -94,7 +94,7 @@ void PartReview::at_horizontal_line() {
   constexpr i32 MOST_PIECES = 3;
   const i32 start = last_before(letter_.x1 + 1);
   i32 pieces = 0;
-  for (i32 i = start; i >= 0 && group_.ends[static_cast<std::size_t>(i)] >= letter_.x0; --i) {
+  for (i32 i = start; i >= 0 && group_.ends[i] >= letter_.x0; --i) {
     const I2BOX& p = part(i);
     if (p.y0 > letter_.y1) return;  // the line runs below
     if (p.x1 < letter_.x0) continue;

@@ -42,10 +42,9 @@ void extrapolate_separators(CellMap& map) {
 
   std::vector<std::array<u8, 4>> column(static_cast<std::size_t>(map.height()));
   for (i32 x = 1; x < map.width() - 2; ++x) {
-    for (i32 y = 0; y < map.height(); ++y)
-      std::copy_n(map.row(y) + x - 1, 4, column[static_cast<std::size_t>(y)].begin());
+    for (i32 y = 0; y < map.height(); ++y) std::copy_n(map.row(y) + x - 1, 4, column[y].begin());
     Counts counts;
-    const auto count = [&](i32 y, i32 sign) { counts.add(&column[static_cast<std::size_t>(y)][1], sign); };
+    const auto count = [&](i32 y, i32 sign) { counts.add(&column[y][1], sign); };
     for (i32 y = 0; y < WINDOW - 1; ++y) count(y, 1);
     for (i32 top = 0, bottom = WINDOW - 1; bottom < map.height(); ++top, ++bottom) {
       count(bottom, 1);
@@ -225,8 +224,7 @@ class PaintTimes {
         map_.clip({map_.column_of(box.x0), map_.row_of(box.y0), map_.column_of(box.x1) + 1, map_.row_of(box.y1) + 1});
     if (cells.is_empty()) return;
     for (i32 y = cells.y0 / PART; y <= (cells.y1 - 1) / PART; ++y)
-      for (i32 x = cells.x0 / PART; x <= (cells.x1 - 1) / PART; ++x)
-        visit(times_[static_cast<std::size_t>(y * width_ + x)]);
+      for (i32 x = cells.x0 / PART; x <= (cells.x1 - 1) / PART; ++x) visit(times_[y * width_ + x]);
   }
 
   const CellMap& map_;

@@ -42,7 +42,7 @@ CImage find_dot_screens(const POLY_LIST& tree, i32 width, i32 height, i32 resolu
   std::vector<i32> sums(static_cast<std::size_t>(columns));
   const auto add_row = [&](i32 y, i32 sign) {
     if (y < 0 || y >= rows) return;
-    for (i32 x = 0; x < columns; ++x) sums[static_cast<std::size_t>(x)] += sign * dots[cell(x, y)];
+    for (i32 x = 0; x < columns; ++x) sums[x] += sign * dots[cell(x, y)];
   };
   for (i32 y = 0; y < reach; ++y) add_row(y, 1);
   for (i32 y = 0; y < rows; ++y) {
@@ -50,8 +50,8 @@ CImage find_dot_screens(const POLY_LIST& tree, i32 width, i32 height, i32 resolu
     add_row(y - reach - 1, -1);
     i32 around = 0;
     for (i32 x = -reach; x < columns; ++x) {
-      if (x + reach < columns) around += sums[static_cast<std::size_t>(x + reach)];
-      if (x - reach - 1 >= 0) around -= sums[static_cast<std::size_t>(x - reach - 1)];
+      if (x + reach < columns) around += sums[x + reach];
+      if (x - reach - 1 >= 0) around -= sums[x - reach - 1];
       if (x < 0 || around < many) continue;
       if (map.empty() && !map.Create(columns, rows, 8)) return map;
       // Up to the last cells with dots, where half of what lies around is paper.

@@ -25,7 +25,7 @@ struct InkRows {
 
   bool has(i32 y) const { return top <= y && y <= bottom; }
   i32 end(i32 step) const { return step < 0 ? top - 1 : bottom + 1; }  // of a walk up or down
-  i32 at(i32 y) const { return ink[static_cast<std::size_t>(y - top)]; }
+  i32 at(i32 y) const { return ink[y - top]; }
   i32 sum(i32 from, i32 to) const {
     i32 total = 0;
     for (i32 y = std::max(from, top); y <= std::min(to, bottom); ++y) total += at(y);

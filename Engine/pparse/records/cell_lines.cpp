@@ -8,7 +8,7 @@ namespace zenk {
 
 i32 CellLines::count(i32 line, i32 from, i32 to) const {
   if (from >= to) return 0;
-  const u64* words = &bits_[static_cast<std::size_t>(line * words_)];
+  const u64* words = &bits_[line * words_];
   const i32 first = from / 64, last = (to - 1) / 64;
   const u64 head = ~u64{0} << from % 64, tail = ~u64{0} >> (63 - (to - 1) % 64);
   if (first == last) return count_ink(words[first] & head & tail);
@@ -23,11 +23,10 @@ std::vector<f32> CellLines::window_profile(i32 first, i32 last, i32 window, i32 
   const i32 words = (to - 1) / 64 - from / 64 + 1;
   CellLines grouped(last - first, words * 64 - 1);
   for (i32 line = first; line < last; ++line)
-    std::copy_n(&bits_[static_cast<std::size_t>(line * words_ + from / 64)], words,
-                &grouped.bits_[static_cast<std::size_t>((line - first) * words)]);
+    std::copy_n(&bits_[line * words_ + from / 64], words, &grouped.bits_[(line - first) * words]);
   const auto add = [&grouped, words](i32 line, i32 other) {
-    u64* to_words = &grouped.bits_[static_cast<std::size_t>(line * words)];
-    const u64* from_words = &grouped.bits_[static_cast<std::size_t>(other * words)];
+    u64* to_words = &grouped.bits_[line * words];
+    const u64* from_words = &grouped.bits_[other * words];
     for (i32 i = 0; i < words; ++i) to_words[i] |= from_words[i];
   };
   i32 group = 1;

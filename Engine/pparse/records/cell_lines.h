@@ -12,7 +12,7 @@ class CellLines {
  public:
   CellLines(i32 lines, i32 length)
       : words_(length / 64 + 1), bits_(static_cast<std::size_t>(lines) * static_cast<std::size_t>(words_)) {}
-  void set(i32 line, i32 at) { bits_[static_cast<std::size_t>(line * words_ + at / 64)] |= u64{1} << at % 64; }
+  void set(i32 line, i32 at) { bits_[line * words_ + at / 64] |= u64{1} << at % 64; }
   // Of a line, from one cell to before another.
   i32 count(i32 line, i32 from, i32 to) const;
   // For each place where a window of so many lines fits between `first` and `last`: the share of the cells

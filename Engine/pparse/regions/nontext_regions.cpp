@@ -100,7 +100,7 @@ class GAP_CUTTER {
   void cut_line(i32 line, i32 lo, i32 hi) {
     std::ptrdiff_t at = offset<LINE>(lo, line);
     for (i32 i = lo; i < hi; ++i, at += marks_.step(LINE))
-      if (!(map_.cells()[static_cast<std::size_t>(at)] & kept_)) marks_.cells()[static_cast<std::size_t>(at)] = CUT;
+      if (!(map_.cells()[at] & kept_)) marks_.cells()[at] = CUT;
   }
   template <Axis LINE>
   std::ptrdiff_t offset(i32 along, i32 line) const {

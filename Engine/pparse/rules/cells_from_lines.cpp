@@ -573,7 +573,7 @@ class CHILDREN {
     };
     const auto first = std::ranges::lower_bound(tops_, table.y0 - ABOVE),
                last = std::ranges::upper_bound(tops_, table.y1);
-    for (auto at = first; at < last; ++at) take(nodes_[static_cast<std::size_t>(at - tops_.begin())]);
+    for (auto at = first; at < last; ++at) take(nodes_[at - tops_.begin()]);
     for (POLY_BASE*& node : others_) take(node);
     std::erase(others_, nullptr);
     return near;

@@ -130,7 +130,7 @@ bool is_broken_tick_box(const LineScan& scan, const POLY_STEP& outline) {
     bool is_at_side = false;
     for (int i = 0; i < 4; ++i) {
       if (from_side[i] > margin) continue;
-      sides[i][static_cast<std::size_t>(i % 2 ? x - box.x0 : y - box.y0)] = true;
+      sides[i][i % 2 ? x - box.x0 : y - box.y0] = true;
       is_at_side = true;
     }
     is_frame = is_frame && is_at_side;
@@ -150,14 +150,13 @@ bool stands_on_straight_side(const LineScan& scan, const POLY_STEP& outline) {
   std::vector<i32> lowest(static_cast<std::size_t>(w), box.y0);
   for_each_step(outline, [&](i32 x, i32 y, int code) {
     if (!is_row(static_cast<DIRECTION>(code))) return;
-    i32& row = lowest[static_cast<std::size_t>((code == EAST ? x : x - 1) - box.x0)];
+    i32& row = lowest[(code == EAST ? x : x - 1) - box.x0];
     row = std::max(row, y);
   });
-  const f64 from = lowest[static_cast<std::size_t>(w / 10)], to = lowest[static_cast<std::size_t>(w - 1 - w / 10)];
+  const f64 from = lowest[w / 10], to = lowest[w - 1 - w / 10];
   i32 straight = 0;
   for (i32 x = 0; x < w; ++x)
-    straight +=
-        std::abs(lowest[static_cast<std::size_t>(x)] - from - (to - from) * (x - w / 10) / (w - 2 * (w / 10))) <= ROUGH;
+    straight += std::abs(lowest[x] - from - (to - from) * (x - w / 10) / (w - 2 * (w / 10))) <= ROUGH;
   return straight >= COVERED * w;
 }
 
@@ -689,8 +688,8 @@ bool LineCollection::has_corner_near(I2COORD point) {
   if (squares_.empty()) return false;
   for (i32 row = row_of(point.y - reach_); row <= row_of(point.y + reach_); ++row)
     for (i32 column = column_of(point.x - reach_); column <= column_of(point.x + reach_); ++column)
-      for (i32 i = first_in(column, row); i >= 0; i = corners_[static_cast<std::size_t>(i)].next) {
-        const I2COORD p = corners_[static_cast<std::size_t>(i)].point;
+      for (i32 i = first_in(column, row); i >= 0; i = corners_[i].next) {
+        const I2COORD p = corners_[i].point;
         if (std::abs(p.x - point.x) + std::abs(p.y - point.y) < reach_) return true;
       }
   return false;

@@ -206,7 +206,7 @@ struct NESTING {
   std::vector<bool> is_hole;
 
   i32 outer(std::size_t i) const { return around[i]; }
-  bool has_hole_around(std::size_t i) const { return around[i] >= 0 && is_hole[static_cast<std::size_t>(around[i])]; }
+  bool has_hole_around(std::size_t i) const { return around[i] >= 0 && is_hole[around[i]]; }
 };
 
 // Finds out what lies in what: the new pieces, the outline's children that were not cut, and what lay in the others.
@@ -225,8 +225,7 @@ NESTING nest_pieces_by_sign(POLY_STEP& outline, CUT_OUT& cut) {
 
   std::vector<i32>& around = nesting.around = innermost_containers(nesting.nodes, nesting.pieces_end);
   for (std::size_t i = 0; i < around.size(); ++i)
-    while (around[i] >= 0 && nesting.has_hole_around(i) == nesting.is_hole[i])
-      around[i] = around[static_cast<std::size_t>(around[i])];
+    while (around[i] >= 0 && nesting.has_hole_around(i) == nesting.is_hole[i]) around[i] = around[around[i]];
   return nesting;
 }
 
@@ -246,7 +245,7 @@ void move_children_into_pieces(const POLY_STEP& outline, const NESTING& nesting,
     else if (is_on_top)
       (i < nesting.pieces_end ? pieces : inside).append_at_end(node);
     else
-      poly_add_child(*nesting.nodes[static_cast<std::size_t>(outer)], node);
+      poly_add_child(*nesting.nodes[outer], node);
   }
   for (POLY_BASE* hole : cut.dead) {
     for (POLY_BASE* node : hole->children) node->parent = outline.parent;

@@ -77,7 +77,7 @@ class LineCollection {
   void take_new_lines();
   i32 column_of(i32 x) const { return std::clamp(x / size_, 0, columns_ - 1); }
   i32 row_of(i32 y) const { return std::clamp(y / size_, 0, rows_ - 1); }
-  i32& first_in(i32 column, i32 row) { return squares_[static_cast<std::size_t>(row * columns_ + column)]; }
+  i32& first_in(i32 column, i32 row) { return squares_[row * columns_ + column]; }
 
   const i32 reach_, size_;              // pixels; what is near a point lies in four squares at most
   const i32 columns_, rows_;            // squares of the page

@@ -70,7 +70,7 @@ void RULE_MAP::add(ZONE_PART& rule) {
   const i32 last = static_cast<i32>(bands.size()) - 1;
   const i32 from = std::clamp(static_cast<i32>(low - aside) / BAND, 0, last);
   const i32 to = std::clamp(static_cast<i32>(high + aside) / BAND, 0, last);
-  for (i32 band = from; band <= to; ++band) bands[static_cast<std::size_t>(band)].push_back(&rule);
+  for (i32 band = from; band <= to; ++band) bands[band].push_back(&rule);
 }
 
 RULE_MAP::PLACE RULE_MAP::place_of(const I2BOX& box) {
@@ -81,7 +81,7 @@ RULE_MAP::PLACE RULE_MAP::place_of(const I2BOX& box) {
   PLACE place = PLACE::NONE;
   const auto look = [&](const auto& bands, i32 from, i32 to, i32 low, i32 high) {
     for (i32 band = std::max(0, low / BAND); band <= high / BAND && band < static_cast<i32>(bands.size()); ++band)
-      for (ZONE_PART* rule : bands[static_cast<std::size_t>(band)]) {
+      for (ZONE_PART* rule : bands[band]) {
         const f32 first = along(*rule, rule->p1), last = along(*rule, rule->p2);
         const f32 begin = std::max<f32>(first, from), end = std::min<f32>(last, to), middle = (begin + end) / 2;
         if (begin >= end || near_.size() == MOST_NEAR || std::ranges::find(near_, rule) != near_.end()) continue;
@@ -155,7 +155,7 @@ ZONE_PART* RULE_MAP::rule_under(const ZONE_PART& line) const {
   const F4COORD middle = (line.p1 + line.p2) * 0.5;
   const i32 band = static_cast<i32>(row ? middle.y : middle.x) / BAND;
   if (band < 0 || band >= static_cast<i32>(bands.size())) return nullptr;
-  for (ZONE_PART* rule : bands[static_cast<std::size_t>(band)])
+  for (ZONE_PART* rule : bands[band])
     if (COURSE(*rule).runs_through(middle)) return rule;
   return nullptr;
 }
@@ -164,7 +164,7 @@ bool RULE_MAP::has_row_near(f32 x, f32 y, f32 thickness) const {
   constexpr f32 NEAR = 2.5f;  // pixels; letters keep a greater distance
   const i32 band = static_cast<i32>(y) / BAND;
   return band >= 0 && band < static_cast<i32>(rows_.size()) &&
-         std::ranges::any_of(rows_[static_cast<std::size_t>(band)], [&](const ZONE_PART* rule) {
+         std::ranges::any_of(rows_[band], [&](const ZONE_PART* rule) {
            const f32 half = rule->thickness / 2 + NEAR;
            return x > rule->p1.x - half - thickness && x < rule->p2.x + half + thickness &&
                   std::abs(place_at(*rule, x) - y) <= half;

@@ -49,7 +49,7 @@ void hang_content(POLY_LIST& content, POLY_LIST& rest) {
     for (std::size_t i = holes; i < nodes.size(); ++i) {
       if (around[i] < 0) continue;
       content.unlink(nodes[i]);
-      poly_add_child(*nodes[static_cast<std::size_t>(around[i])], nodes[i]);
+      poly_add_child(*nodes[around[i]], nodes[i]);
     }
   }
   rest.append_list(content);
@@ -83,7 +83,7 @@ void RULE_REMOVAL::find_inked_cells() {
   const i32 bytes = (page_.x_size() + 7) / 8;
   for (i32 y = 0; y < page_.y_size(); ++y) {
     const u8 *ink = page_.image_data(0, y), *rest = eraser_.rest().image_data(0, y);
-    u8* cells = &cells_[static_cast<std::size_t>(y / CELL_HEIGHT * cells_wide_)];
+    u8* cells = &cells_[y / CELL_HEIGHT * cells_wide_];
     for (i32 at = 0; at < bytes; at += 8)
       cells[at / 8] |= std::memcmp(ink + at, rest + at, static_cast<std::size_t>(std::min(bytes - at, 8))) != 0;
   }

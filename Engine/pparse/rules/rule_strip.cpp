@@ -107,7 +107,7 @@ void RULE_STRIP::read(const PIXELS& page, bool is_row, i32 first, i32 places, co
   is_row_ = is_row, first_ = first, places_ = places, layers_ = layers, line_ = line;
   ink_.resize(static_cast<std::size_t>(words() * layers));
   for (i32 i = 0; i < words(); ++i) {
-    u64* word = &ink_[static_cast<std::size_t>(i * layers)];
+    u64* word = &ink_[i * layers];
     const i32 begin = first + i * PLACES, count = std::min(places - i * PLACES, PLACES), edge = top(i);
     if (is_row) {
       const u64 mask = places_between(0, count);
@@ -131,7 +131,7 @@ void RULE_STRIP::read(const PIXELS& page, bool is_row, i32 first, i32 places, co
 
 void RULE_STRIP::toggle(PIXELS& page, std::span<const u64> pixels) const {
   for (i32 i = 0; i < words(); ++i) {
-    const u64* word = &pixels[static_cast<std::size_t>(i * layers_)];
+    const u64* word = &pixels[i * layers_];
     const i32 begin = first_ + i * PLACES, count = std::min(places_ - i * PLACES, PLACES), edge = top(i);
     if (is_row_) {
       for (i32 k = 0; k < layers_; ++k) toggle_pixels(page, begin, edge + k, word[k]);

@@ -91,7 +91,7 @@ class RULE_STRIP {
   i32 layers() const { return layers_; }
   i32 words() const { return (places_ + PLACES - 1) / PLACES; }
   // The layers of a word's places, one word for each, and the pixel where the first one lies.
-  const u64* word(i32 i) const { return &ink_[static_cast<std::size_t>(i * layers_)]; }
+  const u64* word(i32 i) const { return &ink_[i * layers_]; }
   i32 top(i32 i) const { return line_.pixel(i * PLACES + PLACES / 2); }
   std::size_t size() const { return ink_.size(); }
 

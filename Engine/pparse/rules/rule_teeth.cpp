@@ -39,7 +39,7 @@ class STROKES {
           return;
         for (const bool below : {false, true}) {
           const i32 row = std::max<i32>(0, below ? node.box.y1 : node.box.y0) / BAND;
-          if (row < std::ssize(rows_[below])) rows_[below][static_cast<std::size_t>(row)].push_back(stroke);
+          if (row < std::ssize(rows_[below])) rows_[below][row].push_back(stroke);
         }
       });
   }
@@ -52,7 +52,7 @@ class STROKES {
     std::vector<STROKE> strokes;
     const auto& rows = rows_[!hanging];
     for (i32 band = std::max(0, top / BAND); band <= bottom / BAND && band < std::ssize(rows); ++band)
-      for (const POLY_STEP* outline : rows[static_cast<std::size_t>(band)]) {
+      for (const POLY_STEP* outline : rows[band]) {
         const f32 x = static_cast<f32>(outline->box.x0 + outline->box.x1) / 2;
         if (x < line.p1.x - half || x > line.p2.x + half) continue;
         const f32 row = row_at(line, x), end = hanging ? outline->box.y0 : outline->box.y1;

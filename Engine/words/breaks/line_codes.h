@@ -18,9 +18,9 @@ class LINE_CODES {
 
   i32 count() const { return static_cast<i32>(codes_.size()); }
   // All that follow answer 0 or false for an index outside the line.
-  u32 code_at(i32 i) const { return i >= 0 && i < count() ? codes_[static_cast<std::size_t>(i)] : 0; }
+  u32 code_at(i32 i) const { return i >= 0 && i < count() ? codes_[i] : 0; }
   void code_set(i32 i, u32 code) {
-    if (i >= 0 && i < count()) codes_[static_cast<std::size_t>(i)] = code;
+    if (i >= 0 && i < count()) codes_[i] = code;
   }
 
   bool is_digit_code(i32 i) const { return code_at(i) >= '0' && code_at(i) <= '9'; }

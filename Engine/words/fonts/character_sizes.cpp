@@ -236,7 +236,7 @@ class REGION_SIZES {
     }
     i32 font = std::ranges::max_element(uses, {}, &std::pair<i32, int>::second)->first;
     if (!fontstat_get(page_fonts(), font)) return;
-    FONTSTAT& most_used = *page_fonts().fonts[static_cast<std::size_t>(font)];
+    FONTSTAT& most_used = *page_fonts().fonts[font];
     if (most_used.line_size <= 0) {
       most_used.line_size = static_cast<f32>(size);
     } else if (std::abs(most_used.line_size - size) > SAME_SIZE) {

@@ -163,7 +163,7 @@ void remap_fonts(REGIONS regions, FONT_LIST& fonts) {
   }
   std::erase_if(fonts, [](const std::unique_ptr<FONT_RECORD>& font) { return !font->is_root(); });
   for (POLY_REGN* region : regions)
-    for (WORD_REC* word : region->words) word->word_value = places[static_cast<std::size_t>(word->word_value)];
+    for (WORD_REC* word : region->words) word->word_value = places[word->word_value];
 }
 
 // Hands the fonts to the page. Alternatives of single words take their word's.

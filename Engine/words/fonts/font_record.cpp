@@ -215,8 +215,8 @@ void fontstat_add_word(FONT_RECORD& record, const WORD_ALT& word, const TEXT_HEI
     const f64 boldness = ink + length * drift;
     const i32 dense = LangPackClassOf(pack, *one.choice);
     if (dense >= 0 && static_cast<std::size_t>(dense) < record.class_boldness.size()) {
-      fontstat_entry_add(record.class_boldness[static_cast<std::size_t>(dense)], boldness);
-      fontstat_entry_add(record.class_drift[static_cast<std::size_t>(dense)], length * drift);
+      fontstat_entry_add(record.class_boldness[dense], boldness);
+      fontstat_entry_add(record.class_drift[dense], length * drift);
     }
     record.max_width = std::max(record.max_width, clump.box.width());
 
@@ -241,7 +241,7 @@ void fontstat_add_widths(FONT_RECORD& font, const WORD_REC& word, const LangPack
   for (const WORD_LETTER& one : word_letters(word, region)) {
     const i32 dense = LangPackClassOf(pack, *one.choice);
     if (dense < 0 || static_cast<std::size_t>(dense) >= font.class_widths.size()) continue;
-    HISTOGRAM& widths = font.class_widths[static_cast<std::size_t>(dense)];
+    HISTOGRAM& widths = font.class_widths[dense];
     if (widths.total_count() == 0) widths.set_min_max(0, font.max_width + 1);
     widths.add(one.letter->box.width());
   }

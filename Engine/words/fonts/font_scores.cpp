@@ -126,7 +126,7 @@ BOLDNESS_VOTES fontmgr_class_boldness_votes(const WORD_IN_PRINT& word, const FON
     }
     const i32 dense = LangPackClassOf(word.pack, *one.choice);
     const FONT_MEASURE known = dense >= 0 && static_cast<std::size_t>(dense) < record.class_boldness.size()
-                                   ? record.class_boldness[static_cast<std::size_t>(dense)]
+                                   ? record.class_boldness[dense]
                                    : FONT_MEASURE{};
     if (known.count == 0) {
       ++votes.no_data;

@@ -126,9 +126,8 @@ class GAP_GATHERING {
     for (const std::unique_ptr<FONT_RECORD>& font : fonts_) {
       set_gap_ranges(*font);
       const std::vector<FONT_MEASURE>& widths = font->font.class_width;
-      const f32 width = class_of_e >= 0 && static_cast<std::size_t>(class_of_e) < widths.size()
-                            ? widths[static_cast<std::size_t>(class_of_e)].mean
-                            : 0.0f;
+      const f32 width =
+          class_of_e >= 0 && static_cast<std::size_t>(class_of_e) < widths.size() ? widths[class_of_e].mean : 0.0f;
       font->font.gap_unit = OF_E * (width > 0 ? width : E_OF_X * font->font.x_height.mean);
     }
     // The page first, then line by line against it.

@@ -26,7 +26,7 @@ class STROKE_GRID {
   }
 
  private:
-  CELL& at(i32 column, i32 row) { return cells_[static_cast<std::size_t>(row * columns_ + column)]; }
+  CELL& at(i32 column, i32 row) { return cells_[row * columns_ + column]; }
 
   i32 columns_ = 1, rows_ = 1;
   std::vector<CELL> cells_;

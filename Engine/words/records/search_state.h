@@ -44,7 +44,7 @@ class WORD_SEARCH_QUEUE {
  public:
   static constexpr int NONE = WORD_SEARCH_STATE::NONE;
 
-  WORD_SEARCH_STATE& operator[](int state) { return states_[static_cast<std::size_t>(state)]; }
+  WORD_SEARCH_STATE& operator[](int state) { return states_[state]; }
   int made() const { return static_cast<int>(states_.size()); }
   // Before all others of the present level.
   void push(const WORD_SEARCH_STATE& state) {

@@ -25,21 +25,21 @@ class WORD_SPAN {
   }
 
   int length() const { return static_cast<int>(clumps_.size()) - 1; }  // without the end clump
-  CLUMP& operator[](int place) const { return *clumps_[static_cast<std::size_t>(place)]; }
+  CLUMP& operator[](int place) const { return *clumps_[place]; }
 
   // The place behind a letter that starts at `start`, and the place of one that ends at `end`; -1 outside the word.
   int end_of(const LETTER_REC& letter, int start) const {
     const int end = start + letter.clump_count;
-    if (end <= length() && clumps_[static_cast<std::size_t>(end)] == letter.end_clump) return end;
+    if (end <= length() && clumps_[end] == letter.end_clump) return end;
     for (int i = start + 1; i <= length(); ++i)
-      if (clumps_[static_cast<std::size_t>(i)] == letter.end_clump) return i;
+      if (clumps_[i] == letter.end_clump) return i;
     return -1;
   }
   int start_of(const LETTER_REC& letter, int end) const {
     const int start = end - letter.clump_count;
-    if (start >= 0 && clumps_[static_cast<std::size_t>(start)] == letter.first_clump) return start;
+    if (start >= 0 && clumps_[start] == letter.first_clump) return start;
     for (int i = end - 1; i >= 0; --i)
-      if (clumps_[static_cast<std::size_t>(i)] == letter.first_clump) return i;
+      if (clumps_[i] == letter.first_clump) return i;
     return -1;
   }
 

@@ -214,12 +214,12 @@ int letter_suspicion_class(const CHOICE& choice, int pass, const LETTER_REC& let
   constexpr std::array<std::array<i32, 3>, 5> LIMITS = {
       {{-50, -100, -10000}, {-50, -100, -10000}, {-50, -100, -5000}, {-50, -250, -5000}, {-50, -1000, -1000}}};
   if (is_unread(choice_code(choice, 0))) return 3;
-  const auto& limits = LIMITS[static_cast<std::size_t>(std::clamp(pass, 0, 4))];
+  const auto& limits = LIMITS[std::clamp(pass, 0, 4)];
   // What the page's own shapes have confirmed may be less sure.
   const i32 factor = letter_test_flags(letter, LETTER_REC::CONFIRMED_CLUMP) ? 2 : 1;
   const i32 confidence = lp_source_confidence(choice);
   int suspicion = 0;
-  while (suspicion < 3 && confidence < factor * limits[static_cast<std::size_t>(suspicion)]) ++suspicion;
+  while (suspicion < 3 && confidence < factor * limits[suspicion]) ++suspicion;
   const bool settled =
       choice.source == CHOICE::GTRUTH || choice.source == CHOICE::RCOMB || choice.source == CHOICE::RCOMBA;
   return is_thin(choice_code(choice, 0)) && !settled ? 3 : suspicion;

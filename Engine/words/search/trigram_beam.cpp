@@ -32,7 +32,7 @@ struct WINDOW {
       codes[1] = codes[2];
       --count;
     }
-    codes[static_cast<std::size_t>(count++)] = code;
+    codes[count++] = code;
   }
 };
 

@@ -16,12 +16,9 @@ namespace {
 
 using SCORES = TRIGRAM_SCORES;
 
-std::size_t cell(int alphabet, int a, int b) {
-  return static_cast<std::size_t>(a * SCORES::CLASSES[static_cast<std::size_t>(alphabet)] + b);
-}
+std::size_t cell(int alphabet, int a, int b) { return static_cast<std::size_t>(a * SCORES::CLASSES[alphabet] + b); }
 std::size_t cell(int alphabet, int a, int b, int c) {
-  return cell(alphabet, a, b) * static_cast<std::size_t>(SCORES::CLASSES[static_cast<std::size_t>(alphabet)]) +
-         static_cast<std::size_t>(c);
+  return cell(alphabet, a, b) * static_cast<std::size_t>(SCORES::CLASSES[alphabet]) + static_cast<std::size_t>(c);
 }
 
 // --- File ---
@@ -40,12 +37,12 @@ class WRITER {
   explicit WRITER(BIT_SERIAL& stream) : stream_(stream) {}
 
   void tree(const TRIGRAM_TREE& tree, int alphabet) {
-    const int classes = SCORES::CLASSES[static_cast<std::size_t>(alphabet)];
+    const int classes = SCORES::CLASSES[alphabet];
     for (int a = 0; a < classes; ++a) {
       const i16* pairs = &tree.pair[cell(alphabet, a, 0)];
       const int used = static_cast<int>(std::count_if(pairs, pairs + classes, [](i16 s) { return s > NO_TRIGRAM; }));
-      put16(tree.single[static_cast<std::size_t>(a)]);
-      if (tree.single[static_cast<std::size_t>(a)] <= NO_TRIGRAM) continue;
+      put16(tree.single[a]);
+      if (tree.single[a] <= NO_TRIGRAM) continue;
       const bool in_full = 2 * (classes - used) < used;
       put8(in_full ? -classes : used);
       counts_.records += in_full ? classes : used;
@@ -69,7 +66,7 @@ class WRITER {
       if (in_full || scores[c] > NO_TRIGRAM) put16(scores[c]);
   }
   void endings(const ENDING_TABLE& table, int alphabet) {
-    const int classes = SCORES::CLASSES[static_cast<std::size_t>(alphabet)];
+    const int classes = SCORES::CLASSES[alphabet];
     counts_.records += classes;
     for (int a = 0; a < classes; ++a) {
       const i16* scores = &table[cell(alphabet, a, 0)];
@@ -92,9 +89,9 @@ class READER {
   READER(BIT_SERIAL& stream, const FILE_COUNTS& declared) : stream_(stream), left_(declared) {}
 
   void tree(TRIGRAM_TREE& tree, int alphabet) {
-    const int classes = SCORES::CLASSES[static_cast<std::size_t>(alphabet)];
+    const int classes = SCORES::CLASSES[alphabet];
     for (int a = 0; a < classes; ++a) {
-      const i16 score = tree.single[static_cast<std::size_t>(a)] = get16();
+      const i16 score = tree.single[a] = get16();
       if (score <= NO_TRIGRAM) continue;
       const int count = get_count(classes, left_.records, left_.records);
       int last = -1;
@@ -115,13 +112,13 @@ class READER {
     }
     std::array<int, 128> listed;
     int last = -1;
-    for (int i = 0; i < count; ++i) listed[static_cast<std::size_t>(i)] = get_class(last, classes);
+    for (int i = 0; i < count; ++i) listed[i] = get_class(last, classes);
     if (stream_.failed()) return score;
-    for (int i = 0; i < count; ++i) scores[listed[static_cast<std::size_t>(i)]] = get16();
+    for (int i = 0; i < count; ++i) scores[listed[i]] = get16();
     return score;
   }
   void endings(ENDING_TABLE& table, int alphabet) {
-    const int classes = SCORES::CLASSES[static_cast<std::size_t>(alphabet)];
+    const int classes = SCORES::CLASSES[alphabet];
     table.assign(cell(alphabet, classes, 0), NO_TRIGRAM);
     take(left_.records, classes);
     for (int a = 0; a < classes && !stream_.failed(); ++a) record(&table[cell(alphabet, a, 0)], classes);
@@ -168,8 +165,8 @@ std::array<int, 4> classes_of(u16 code) {
 
 TRIGRAM_SCORES::TRIGRAM_SCORES() {
   for (int alphabet = COARSE; alphabet < PART; ++alphabet) {
-    TRIGRAM_TREE& tree = trees[static_cast<std::size_t>(alphabet)];
-    const int classes = CLASSES[static_cast<std::size_t>(alphabet)];
+    TRIGRAM_TREE& tree = trees[alphabet];
+    const int classes = CLASSES[alphabet];
     tree.single.assign(static_cast<std::size_t>(classes), NO_TRIGRAM);
     tree.pair.assign(cell(alphabet, classes, 0), NO_TRIGRAM);
     tree.triple.assign(cell(alphabet, classes, 0, 0), NO_TRIGRAM);
@@ -181,14 +178,14 @@ int trigram_write(const TRIGRAM_SCORES& scores, BIT_SERIAL& stream) {
   body.create_array();
   WRITER writer(body);
   for (int alphabet = SCORES::COARSE; alphabet < SCORES::PART; ++alphabet)
-    writer.tree(scores.trees[static_cast<std::size_t>(alphabet)], alphabet);
+    writer.tree(scores.trees[alphabet], alphabet);
   u32 languages = 0;
   for (u32 language = 0; language < SCORES::LANGUAGES; ++language) {
     if (scores.endings[language][0].empty()) continue;
     ++languages;
     body.write_bits(language, 32);
     for (int alphabet = SCORES::COARSE; alphabet <= SCORES::PART; ++alphabet)
-      writer.endings(scores.endings[language][static_cast<std::size_t>(alphabet)], alphabet);
+      writer.endings(scores.endings[language][alphabet], alphabet);
   }
   const FILE_COUNTS& counts = writer.counts();
   for (const i32 count : {counts.records, counts.listed, counts.full}) stream.write_bits(static_cast<u32>(count), 32);
@@ -204,12 +201,12 @@ int trigram_read(TRIGRAM_SCORES& scores, BIT_SERIAL& stream) {
   TRIGRAM_SCORES read;
   READER reader(stream, declared);
   for (int alphabet = SCORES::COARSE; alphabet < SCORES::PART && !stream.failed(); ++alphabet)
-    reader.tree(read.trees[static_cast<std::size_t>(alphabet)], alphabet);
+    reader.tree(read.trees[alphabet], alphabet);
   for (u32 i = 0; i < languages && !stream.failed(); ++i) {
     const u32 language = stream.read_bits(32);
     if (language >= SCORES::LANGUAGES) stream.fail("it speaks of an unknown language");
     for (int alphabet = SCORES::COARSE; alphabet <= SCORES::PART && !stream.failed(); ++alphabet)
-      reader.endings(read.endings[language][static_cast<std::size_t>(alphabet)], alphabet);
+      reader.endings(read.endings[language][alphabet], alphabet);
   }
   if (stream.failed()) return -1;
   scores = std::move(read);
@@ -240,7 +237,7 @@ i32 trigram_score(u16 c1, u16 c2, u16 c3, i32 language, int mode) {
 i32 trigram_score(const TRIGRAM_SCORES& scores, u16 c1, u16 c2, u16 c3, i32 language, int mode) {
   const std::array<int, 4> first = classes_of(c1), second = classes_of(c2), third = classes_of(c3);
   if (c3 == CODE_SPACE && language >= 0 && language < SCORES::LANGUAGES) {
-    const auto& endings = scores.endings[static_cast<std::size_t>(language)];
+    const auto& endings = scores.endings[language];
     const auto ending = [&](std::size_t alphabet) -> i32 {
       return endings[alphabet][cell(static_cast<int>(alphabet), first[alphabet], second[alphabet])];
     };

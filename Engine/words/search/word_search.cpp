@@ -223,7 +223,7 @@ bool WORD_SEARCH::allows(int from, int to) const {
 void WORD_SEARCH::defer(int number, LETTER_REC& letter, int successors) {
   const i32 extra = CLUMP_TO_GO * (span_.length() - queue_[number].place) + SUCCESSOR_MADE * successors;
   for (int i = 0; i < transitions_.count; ++i) {
-    const int from = transitions_.from[static_cast<std::size_t>(i)], to = transitions_.to[static_cast<std::size_t>(i)];
+    const int from = transitions_.from[i], to = transitions_.to[i];
     if (!allows(from, to) || (to == 0 && letter.outline_length > 4 * SMALL_LETTER)) continue;
     STATE twin = queue_[number];
     twin.cost += extra + TRANSITION + from * LETTER_READ + to * CHARACTER_MADE;
