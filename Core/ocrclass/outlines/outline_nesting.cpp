@@ -96,6 +96,23 @@ void sort_keys(std::vector<u64>& keys) {
   }
 }
 
+struct KEY_ROWS {
+  i32 top;
+  std::size_t count;
+  std::vector<std::size_t> begins;  // of the rows, among the keys
+};
+// Sorts the keys, of which there is one at least, and ends them with one that is larger than all.
+KEY_ROWS sort_by_rows(std::vector<u64>& keys) {
+  sort_keys(keys);
+  const i32 top = row_of(keys.front());
+  const std::size_t count = static_cast<std::size_t>(row_of(keys.back()) - top) + 1;
+  std::vector<std::size_t> begins(count + 1);
+  for (const u64 key : keys) ++begins[static_cast<std::size_t>(row_of(key) - top) + 1];
+  for (std::size_t row = 0; row < count; ++row) begins[row + 1] += begins[row];
+  keys.push_back(~u64{0});
+  return {top, count, std::move(begins)};
+}
+
 // The winding values of points in a container of any kind, in their order.
 std::vector<i32> winding_values(const POLY_BASE& container, std::span<const I2COORD> points) {
   std::vector<NEST_PROBE> probes(points.size());
@@ -251,13 +268,7 @@ void outline_winding_batch(const POLY_STEP& container, std::span<NEST_PROBE> pro
   std::vector<u64> keys;
   keys.reserve(probes.size() + 1);
   for (const NEST_PROBE& probe : probes) keys.push_back(sort_key(probe.point.x, probe.point.y, keys.size()));
-  sort_keys(keys);
-  const i32 top = row_of(keys.front());
-  const std::size_t rows = static_cast<std::size_t>(row_of(keys.back()) - top) + 1;
-  std::vector<std::size_t> begins(rows + 1);  // of the rows, among the keys
-  for (const u64 key : keys) ++begins[static_cast<std::size_t>(row_of(key) - top) + 1];
-  for (std::size_t row = 0; row < rows; ++row) begins[row + 1] += begins[row];
-  keys.push_back(~u64{0});
+  const auto [top, rows, begins] = sort_by_rows(keys);
 
   std::vector<i32> windings(probes.size() + rows);  // a row has a place before each point and one behind the last
   std::vector<u8> on_outline(probes.size() + 1);
@@ -416,13 +427,7 @@ std::vector<i32> innermost_containers(std::span<POLY_BASE* const> nodes, std::si
     keys.push_back(first + i);
   }
   if (keys.empty()) return found;
-  sort_keys(keys);
-  const i32 top = row_of(keys.front());
-  const std::size_t rows = static_cast<std::size_t>(row_of(keys.back()) - top) + 1;
-  std::vector<std::size_t> begins(rows + 1);  // of the rows, among the keys
-  for (const u64 key : keys) ++begins[static_cast<std::size_t>(row_of(key) - top) + 1];
-  for (std::size_t row = 0; row < rows; ++row) begins[row + 1] += begins[row];
-  keys.push_back(~u64{0});
+  const auto [top, rows, begins] = sort_by_rows(keys);
 
   struct EDGE {
     i32 x = -2147483647;
