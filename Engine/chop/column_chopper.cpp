@@ -42,10 +42,9 @@ i32 length2(const SPLIT_GLYPH& glyph, const GLYPH_CUT& cut) {
   return rows * rows;
 }
 
-}  // namespace
-
-std::optional<CHOP_CUT> vpchop_find(LETTER_REC& letter, const PIXELS& bitmap, const DLIST<CLUMP>& clumps,
-                                    const POLY_REGN&) {
+// The shortest of the cuts that all ways to split the bitmap find, among those that `is_allowed` between its two ends.
+template <class ALLOWED>
+std::optional<CHOP_CUT> shortest_cut(const LETTER_REC& letter, const PIXELS& bitmap, ALLOWED&& is_allowed) {
   const SPLIT_GLYPH glyph = glyph_of(bitmap);
   if (glyph.ink.empty() || !letter.first_clump) return {};
   std::optional<CHOP_CUT> best;
@@ -55,7 +54,7 @@ std::optional<CHOP_CUT> vpchop_find(LETTER_REC& letter, const PIXELS& bitmap, co
       const std::optional<GLYPH_CUT> cut = split_glyph(glyph, characters, strategy);
       if (!cut) continue;
       const I2COORD start = letter.box.top_left() + cut->start + I2COORD{1, 0};
-      if (letter.clump_count > 1 && !lies_in_one_clump(letter, clumps, start, start + cut->vector)) continue;
+      if (!is_allowed(start, start + cut->vector)) continue;
       const i32 length = length2(glyph, *cut);
       if (best && length >= least) continue;
       best.emplace();
@@ -65,6 +64,21 @@ std::optional<CHOP_CUT> vpchop_find(LETTER_REC& letter, const PIXELS& bitmap, co
       least = length;
     }
   return best;
+}
+
+}  // namespace
+
+std::optional<CHOP_CUT> vpchop_find(LETTER_REC& letter, const PIXELS& bitmap, const DLIST<CLUMP>& clumps,
+                                    const POLY_REGN&) {
+  return shortest_cut(letter, bitmap, [&](I2COORD start, I2COORD end) {
+    return letter.clump_count <= 1 || lies_in_one_clump(letter, clumps, start, end);
+  });
+}
+
+std::optional<CHOP_CUT> vp_find_in_range(const LETTER_REC& letter, const PIXELS& bitmap, i32 from, i32 to) {
+  return shortest_cut(letter, bitmap, [&](I2COORD start, I2COORD end) {
+    return from <= std::min(start.x, end.x) && std::max(start.x, end.x) <= to;
+  });
 }
 
 std::array<i32, 3> vp_estimate_counts(const CLUMP& clump, i32 width) {

@@ -2,6 +2,7 @@
 
 #include "Core/ocrclass/characters/character_codes.h"
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/chop/column_chopper.h"
 
 namespace zenk {
 
@@ -17,30 +18,6 @@ i32 pclass_classify(const LETTER_TO_READ& letter, CHOICE_LIST& found) {
     if (!around && refbox_match(letter.letter, reference) != REFBOX_MATCH::NONE) around = reference;
   refbox_mark_match(letter.letter, around, found);
   return 1;
-}
-
-// `left` and `right` are the reference boxes that the letter straddles; the second may be null.
-std::optional<CHOP_CUT> pchop_cut_position(const XY_BOX& left, const XY_BOX* right, const I2BOX& letter) {
-  constexpr i32 MARGIN = 2;
-  const auto upright = [&](i32 x, i32 value) {
-    CHOP_CUT cut;
-    cut.value = value;
-    cut.point = {static_cast<i16>(x), letter.y1};
-    cut.vector = {0, static_cast<i16>(letter.y0 - letter.y1)};
-    return cut;
-  };
-  const auto level = [&](i32 y, i32 from, i32 to) {
-    CHOP_CUT cut;
-    cut.point = {static_cast<i16>(from), static_cast<i16>(y)};
-    cut.vector = {static_cast<i16>(to - from), 0};
-    return cut;
-  };
-  if (left.left > letter.x0 + MARGIN) return upright(left.left, 1);
-  if (right && right->left <= left.right) return upright((left.right + 1 + right->left) / 2, 0);
-  if (left.right + 1 < letter.x1 - MARGIN) return upright(left.right + 1, 0);
-  if (left.top > letter.y0 + MARGIN) return level(left.top, letter.x1, letter.x0);
-  if (left.bottom + 1 < letter.y1 - MARGIN) return level(left.bottom + 1, letter.x0, letter.x1);
-  return {};
 }
 
 }  // namespace
@@ -74,10 +51,40 @@ CLASSIFIER_ENTRIES pclass_module() {
                                CHOICE_LIST& found) { return pclass_classify(letter, found); }};
 }
 
-std::optional<CHOP_CUT> pchop_chop(LETTER_REC& letter, const PIXELS&, const DLIST<CLUMP>&, const POLY_REGN&) {
+std::optional<CHOP_CUT> pchop_cut_position(const XY_BOX& left, const XY_BOX* right, const LETTER_REC& letter,
+                                           const PIXELS& bitmap) {
+  constexpr i32 MARGIN = 2;
+  const I2BOX& box = letter.box;
+  const auto upright = [&](i32 x, i32 value) {
+    CHOP_CUT cut;
+    cut.value = value;
+    cut.point = {static_cast<i16>(x), box.y1};
+    cut.vector = {0, static_cast<i16>(box.y0 - box.y1)};
+    return cut;
+  };
+  const auto level = [&](i32 y, i32 from, i32 to) {
+    CHOP_CUT cut;
+    cut.point = {static_cast<i16>(from), static_cast<i16>(y)};
+    cut.vector = {static_cast<i16>(to - from), 0};
+    return cut;
+  };
+  if (left.left > box.x0 + MARGIN) return upright(left.left, 1);
+  if (right && right->left <= left.right) {
+    // One reaches over the other: a straight cut would take a part of each.
+    if (std::optional<CHOP_CUT> slanted = vp_find_in_range(letter, bitmap, right->left - 1, left.right + 2))
+      return slanted;
+    return upright((left.right + 1 + right->left) / 2, 0);
+  }
+  if (left.right + 1 < box.x1 - MARGIN) return upright(left.right + 1, 0);
+  if (left.top > box.y0 + MARGIN) return level(left.top, box.x1, box.x0);
+  if (left.bottom + 1 < box.y1 - MARGIN) return level(left.bottom + 1, box.x0, box.x1);
+  return {};
+}
+
+std::optional<CHOP_CUT> pchop_chop(LETTER_REC& letter, const PIXELS& bitmap, const DLIST<CLUMP>&, const POLY_REGN&) {
   const GRID_MATCH<const XY_BOX> match = grid_neighbours(reference_grid(), letter.box);
   if (!match.first) return {};
-  return pchop_cut_position(*match.first, match.second, letter.box);
+  return pchop_cut_position(*match.first, match.second, letter, bitmap);
 }
 
 }  // namespace zenk

@@ -20,7 +20,11 @@ void refbox_mark_match(LETTER_REC& letter, const XY_BOX* reference, CHOICE_LIST&
 
 CLASSIFIER_ENTRIES pclass_module();
 
-// Cuts the letter where one reference box ends and the next begins.
+// Where the letter must be cut to fit the one or two reference boxes that it covers; `right` may be null. `bitmap` is
+// the letter with a pixel of paper around it. Nothing when it fits.
+std::optional<CHOP_CUT> pchop_cut_position(const XY_BOX& left, const XY_BOX* right, const LETTER_REC& letter,
+                                           const PIXELS& bitmap);
+// The same for the reference boxes of the page.
 std::optional<CHOP_CUT> pchop_chop(LETTER_REC& letter, const PIXELS& bitmap, const DLIST<CLUMP>& clumps,
                                    const POLY_REGN& region);
 
