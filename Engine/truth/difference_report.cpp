@@ -41,6 +41,17 @@ std::u16string joined_text(const DIFF_PAGE& page, const std::vector<const DIFF_I
   return text;
 }
 
+std::u16string plain_text(std::u16string text) {
+  for (char16_t& code : text) code = static_cast<char16_t>(plain_code(code));
+  return text;
+}
+
+MISREAD_STAGE stage_of(const DIFF_PAGE& engine_page, const DIFF_ITEM& word, const TEXT_ERROR& error) {
+  const GT_LETTER& letter = engine_page.letters[word.range.first];
+  if (!letter.word || !letter.region) return MISREAD_STAGE::UNKNOWN;
+  return misread_stage(plain_text(error.truth), plain_text(error.read), *letter.word, *letter.region);
+}
+
 const char* reason_of(i32 counter) {
   switch (counter) {
     case DIFF_STR::WRONG_CHOICE:
@@ -170,7 +181,10 @@ std::vector<TEXT_ERROR> text_errors(const DIFF_ALL& set) {
     TEXT_ERROR error{joined_text(*set.gt_page, group.truth), joined_text(*set.engine_page, group.read)};
     for (const DIFF_ITEM* word : group.read) error.box |= word->box;
     error.confusions = text_confusions(error.truth, error.read);
-    if (group.truth.size() == 1 && group.read.size() == 1) error.reason = reason_of(group.truth.front()->error);
+    if (group.truth.size() == 1 && group.read.size() == 1) {
+      error.reason = reason_of(group.truth.front()->error);
+      error.stage = stage_of(*set.engine_page, *group.read.front(), error);
+    }
     errors.push_back(std::move(error));
   }
   add_missing(*set.gt_page, set.str.gt_items(), true, errors);
@@ -199,10 +213,17 @@ std::string difference_report(const DIFF_ALL& set, const std::vector<TEXT_ERROR>
   total("lost", words.count(COUNT_DROP));
   total("added", words.count(COUNT_ADD));
   total("out of order", set.zone.count(COUNT_MATCH_TOTAL));
+  // Each of these is one word here, and two to those who count what stands between blanks.
+  total("in two lines", static_cast<i32>(std::ranges::count_if(words.gt_items(), [&](const auto& word) {
+          const auto letters = std::span(set.gt_page->letters).subspan(word->range.first, word->range.length());
+          return std::ranges::count(letters, LINE_BREAK, &GT_LETTER::code) > 0;
+        })));
 
   std::map<CAUSE, i32> causes;
+  std::map<MISREAD_STAGE, i32> stages;
   std::map<std::string, i32> reasons, confusions;
   for (const TEXT_ERROR& error : errors) {
+    if (error.stage != MISREAD_STAGE::UNKNOWN) ++stages[error.stage];
     if (*error.reason) ++reasons[error.reason];
     for (const CONFUSED_TEXT& confusion : error.confusions) {
       ++causes[confusion.cause];
@@ -216,19 +237,22 @@ std::string difference_report(const DIFF_ALL& set, const std::vector<TEXT_ERROR>
   };
   report += "\ncauses\n";
   for (const auto& [cause, count] : causes) total(cause_name(cause), count);
+  report += "\nwhere misread words went wrong\n";
+  for (const auto& [stage, count] : stages) total(misread_stage_name(stage), count);
   report += "\nwhy words were misread or lost\n";
   for (const auto& [reason, count] : by_count(reasons)) total(reason.c_str(), count);
   report += "\nconfusions: how often, true, read\n";
   for (const auto& [texts, count] : by_count(confusions)) line(std::to_string(count), texts);
 
-  report += "\nerrors: place, cause, true, read, why\n";
+  report += "\nerrors: place, cause, true, read, why, where\n";
   for (const TEXT_ERROR& error : errors) {
     std::string kinds;
     for (const CONFUSED_TEXT& confusion : error.confusions) {
       const std::string kind = cause_name(confusion.cause);
       if (kinds.find(kind) == kinds.npos) kinds += (kinds.empty() ? "" : ", ") + kind;
     }
-    line(place_text(error.box), kinds + "\t" + utf8(error.truth) + "\t" + utf8(error.read) + "\t" + error.reason);
+    line(place_text(error.box), kinds + "\t" + utf8(error.truth) + "\t" + utf8(error.read) + "\t" + error.reason + "\t" +
+                                      misread_stage_name(error.stage));
   }
   return report;
 }

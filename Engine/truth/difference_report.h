@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "Engine/truth/misread_stage.h"
 #include "host/base/geometry.h"
 #include "host/base/types.h"
 
@@ -39,6 +40,7 @@ struct TEXT_ERROR {
   I2BOX box;                              // on the page; of lost text that of the word before it
   std::vector<CONFUSED_TEXT> confusions;  // what went wrong in it
   const char* reason = "";                // why the right word was not chosen, where that is known
+  MISREAD_STAGE stage = MISREAD_STAGE::UNKNOWN;  // of a word that was read as one
 };
 
 // In the order of the true text; what was added comes behind.

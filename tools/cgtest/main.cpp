@@ -152,6 +152,7 @@ int run(const Options& options) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  readpage::set_threshold("diffstr_cfs_enabled=30");  // options may say otherwise
   const Options options = parse(argc, argv);
   try {
     return run(options);

@@ -193,6 +193,12 @@ void settle_letter(const PLAN::LETTER& planned, CLUMP& first, CLUMP* end, const 
 
 }  // namespace
 
+bool cuts_can_spell(std::span<const u16> codes, CLUMP& first, CLUMP* end, const PIECE_READERS& readers) {
+  if (&first == end) return codes.empty();
+  TRIAL_LINE line(first, end, readers.region.clumps);
+  return CODE_SEARCH(readers).chop_search(codes, line, *line.clumps.front(), 0);
+}
+
 bool chop_word(std::span<const u16> codes, CLUMP& first, CLUMP* end, const PIECE_READERS& readers) {
   if (&first == end) return codes.empty();
   DLIST<CLUMP>& clumps = readers.region.clumps;

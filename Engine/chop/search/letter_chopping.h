@@ -33,5 +33,7 @@ i32 chop_letter(LETTER_REC& letter, i32 seg_pass, DLIST<CLUMP>& clumps, i32 widt
 // Looks for letters that spell the codes over the clumps from `first` up to `end` (null: to the end of the region's
 // list), cutting clumps where that helps. True when they stand in the line now; else the line is as it was.
 bool chop_word(std::span<const u16> codes, CLUMP& first, CLUMP* end, const PIECE_READERS& readers);
+// Whether chop_word would find them. Changes nothing.
+bool cuts_can_spell(std::span<const u16> codes, CLUMP& first, CLUMP* end, const PIECE_READERS& readers);
 
 }  // namespace zenk
