@@ -104,7 +104,6 @@ struct ZLV_CHARSET {
   std::array<u8, 16> mark_classes{};                            // 1: an enabled code has this mark
   bool has_accents = false;                                     // a code other than 'i' has one
   bool has_own_accents = false;                                 // such a code that the language does not exclude
-  std::vector<ZLV_GROUP_ROW> groups;                            // of number 0 alone
   struct PAIR {
     u8 first = 0, second = 0, code = 0;
   };
@@ -116,12 +115,12 @@ struct ZLV_CHARSET {
 
 // --- In files ---
 
-// `string_places` says where the strings of the file stand in the engine.
-void zlv_read_char_table(ZLV_ENGINE& engine, ZLV_CHARSET& set, CIoObj& stream, bool keeps_groups,
+// The characters of a section. Those of the shape file bring the groups of all languages with them. `string_places`
+// says where the strings of the file stand in the engine. Throws ZLV_ERROR.
+void zlv_read_char_table(ZLV_ENGINE& engine, ZLV_CHARSET& set, CIoObj& stream, bool is_shape_file,
                          std::span<const u8> string_places);
-void zlv_write_char_table(ZLV_WRITER& out, const ZLV_CHARSET& set);
+// A character is enabled when its class flags say so.
+void zlv_write_char_table(ZLV_WRITER& out, std::span<const ZLV_GROUP_ROW> groups, std::span<const ZLV_CHAR_INFO> infos);
 ZLV_CHAR_INFO zlv_read_char_info(CIoObj& stream, std::span<const u8> string_places);
-// Switches strings off that hold a code which the language has not.
-void zlv_disable_unusable_variants(const ZLV_ENGINE& engine, ZLV_CHARSET& set);
 
 }  // namespace zenk

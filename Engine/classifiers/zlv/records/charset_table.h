@@ -1,12 +1,15 @@
 // The table of character sets: a text file that says for each language which codes go in and out.
 //
-//   = S ...
-//   = ... "Name" 0, 1, 0, 41, A
-//                         42, B
-//   " "..." "Next name" ...
+//   Table =Sets
+//   Languages = "english" 0, 1, 0,
+//     41, A
+//     42, B
+//   " "
+//     DF, sharp s
+//   "german" 0, 2, 0, ...
 //
-// Each entry has a name in quotes, three numbers, and two lists of hexadecimal codes, each ended by a quote. What
-// stands behind a code's comma is a comment.
+// Each entry has a name in quotes, three numbers, and two lists of hexadecimal codes: the included ones up to a quote,
+// and the excluded ones from the next quote to that of the next name. What stands behind a code's comma is a comment.
 #pragma once
 
 #include <map>
@@ -28,6 +31,7 @@ struct ZLV_CHARSET_ENTRY {
 };
 using ZLV_CHARSET_TABLE = std::map<i32, ZLV_CHARSET_ENTRY>;  // by engine language, 0 to 89
 
+// A damaged file leaves no table.
 i32 zlv_load_charset_table(ZLV_ENGINE& engine, CIoObj& stream);
 void zlv_release_charset_table(ZLV_ENGINE& engine);
 std::string zlv_charset_table_text(const ZLV_CHARSET_TABLE& table);  // the file
