@@ -7,11 +7,6 @@
 
 namespace zenk {
 
-// The lines of text that the glyph stands in, as rows of the page.
-struct ZLV_LINES {
-  i32 cap_line = 0, mean_line = 0, baseline = 0, descender_line = 0;
-};
-
 // Leaves its answers in `glyph.candidates`. True when a network takes the glyph for more than one character. `mode` is
 // 0 to 2, the most thorough; `is_first`: also a glyph that has answers may be looked at.
 bool zlv_recognize_glyph(ZLV_ENGINE& engine, ZLV_GLYPH_CONTEXT& glyph, i32 mode, bool is_first, const ZLV_LINES& lines);

@@ -35,6 +35,11 @@ struct ZLV_CANDIDATE {
   ZLV_TEXT codes;
 };
 
+// The lines of text that the glyph stands in, as rows of the page.
+struct ZLV_LINES {
+  i32 cap_line = 0, mean_line = 0, baseline = 0, descender_line = 0;
+};
+
 struct ZLV_GLYPH_CONTEXT {
   i16 top = 0, bottom = 0, left = 0, right = 0;  // on the page
   u32 flags = 0;                                 // steps that are asked for or done; bits by recognize_glyph

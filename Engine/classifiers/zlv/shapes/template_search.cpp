@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstdlib>
+#include <cstring>
 #include <functional>
 #include <utility>
 
 #include "Engine/classifiers/zlv/records/engine_state.h"
 #include "Engine/classifiers/zlv/shapes/network.h"
+#include "host/base/wide_code.h"
 
 namespace zenk {
 
@@ -15,38 +18,45 @@ namespace {
 
 // --- The distance ---
 
-// A bitmap as nine blocks of 4 x 4 pixels: the first four, the next four, the last one.
-using BLOCKS = std::array<u64, 3>;
+// A bitmap as nine blocks of 4 x 4 pixels, each in 16 bits with its top row first.
+struct BLOCKS {
+  u64 first_four, next_four, last;
 
-BLOCKS blocks_of(const ZLV_TEMPLATE_ENTRY& entry) {
-  const auto eight_bytes = [&](std::size_t at) {
-    u64 word = 0;
-    for (std::size_t i = 0; i < 8; ++i) word = word << 8 | entry.bits[at + i];
-    return word;
-  };
-  return {eight_bytes(0), eight_bytes(8), u64{entry.bits[16]} << 8 | entry.bits[17]};
+  explicit BLOCKS(const ZLV_TEMPLATE_ENTRY& entry)
+      : first_four(load(entry, 0)), next_four(load(entry, 8)), last(load(entry, 10) & 0xffff) {}
+
+ private:
+  static u64 load(const ZLV_TEMPLATE_ENTRY& entry, std::size_t from) {
+    static_assert(std::endian::native == std::endian::little);
+    u64 word;
+    std::memcpy(&word, &entry.bits[from], sizeof word);
+    return __builtin_bswap64(word);
+  }
+};
+
+// The library's function for it is a call and a table on processors that cannot do it. In this form compilers see what
+// is meant where they can.
+inline i32 count_bits(u64 word) {
+  word -= word >> 1 & 0x5555555555555555;
+  word = (word & 0x3333333333333333) + (word >> 2 & 0x3333333333333333);
+  return static_cast<i32>(((word + (word >> 4)) & 0x0f0f0f0f0f0f0f0f) * 0x0101010101010101 >> 56);
 }
 
-// Bits of four blocks, pairs of them side by side, and pairs one above the other. Without the processor's own
-// instruction, which not all have, the library's function for counting bits is a call and a table.
-i32 weight_of(u64 differing) {
+// Pixels, pairs of them side by side, and pairs one above the other.
+inline i32 weight_of(u64 differing) {
   constexpr u64 NOT_LEFTMOST = 0x7777777777777777, NOT_TOP = 0x0fff0fff0fff0fff;
-  const auto fours = [](u64 bits) {  // in each four bits their number
-    bits -= bits >> 1 & 0x5555555555555555;
-    return (bits & 0x3333333333333333) + (bits >> 2 & 0x3333333333333333);
-  };
-  const u64 all = fours(differing) + fours(differing & (differing & NOT_LEFTMOST) << 1) +
-                  fours(differing & (differing & NOT_TOP) << 4);
-  const u64 bytes = (all & 0x0f0f0f0f0f0f0f0f) + (all >> 4 & 0x0f0f0f0f0f0f0f0f);
-  return static_cast<i32>(bytes * 0x0101010101010101 >> 56);
+  return count_bits(differing) + count_bits(differing & (differing & NOT_LEFTMOST) << 1) +
+         count_bits(differing & (differing & NOT_TOP) << 4);
+}
+inline i32 distance_of(const BLOCKS& a, const BLOCKS& b) {
+  return weight_of(a.first_four ^ b.first_four) + weight_of(a.next_four ^ b.next_four) + weight_of(a.last ^ b.last);
 }
 
-// Stops when the limit is reached: most templates are far off, and show it in their upper half.
-i32 distance_up_to(const ZLV_TEMPLATE_ENTRY& entry, const BLOCKS& sample, i32 limit) {
-  const BLOCKS blocks = blocks_of(entry);
-  i32 distance = 0;
-  for (std::size_t i = 0; i < blocks.size() && distance < limit; ++i) distance += weight_of(blocks[i] ^ sample[i]);
-  return distance;
+// Without a branch this is quicker than any test for what need not be measured.
+ZENK_WIDE
+void measure_all(const std::vector<ZLV_TEMPLATE_ENTRY>& templates, const BLOCKS& sample, std::vector<u16>& distances) {
+  const std::size_t count = templates.size();
+  for (std::size_t i = 0; i < count; ++i) distances[i] = static_cast<u16>(distance_of(BLOCKS(templates[i]), sample));
 }
 
 // --- One set ---
@@ -68,7 +78,7 @@ constexpr std::size_t UPRIGHT_BAR = 59;  // place of the template that stands fo
 class SET_SEARCH {
  public:
   SET_SEARCH(const ZLV_SEARCH& search, ZLV_TEMPLATE_SET& set, i32 level, ZLV_MATCH_LIST& list)
-      : search_(search), set_(set), list_(list), sample_(blocks_of(search.sample.entry)),
+      : search_(search), set_(set), list_(list), sample_(search.sample.entry),
         aspect_(search.sample.aspect()) {
     const bool uses_networks = search.engine.page_params[ZLV_USES_NETWORKS] != 0;
     level_ = (uses_networks ? LEVELS : LEVELS_WITHOUT_NETWORKS)[static_cast<std::size_t>(std::min(level, 5))];
@@ -93,13 +103,14 @@ class SET_SEARCH {
   }
 
   void scan_all() {
+    std::vector<u16> distances(set_.templates.size());
+    measure_all(set_.templates, sample_, distances);
     const bool is_half_as_wide = aspect_ == 2 || aspect_ == 3;
-    for (const ZLV_TEMPLATE_ENTRY& entry : set_.templates) {
-      if (!is_present(entry)) continue;
-      const i32 limit = entry.limit + level_.slack;
-      const i32 distance = zlv_size_class_fits(entry) ? distance_up_to(entry, sample_, limit) : limit;
-      if (distance < limit) zlv_add_match_candidate(entry, distance);
-      else if (is_half_as_wide) try_as_bar(entry, limit);
+    for (std::size_t i = 0; i < distances.size(); ++i) {
+      const ZLV_TEMPLATE_ENTRY& entry = set_.templates[i];
+      const i32 distance = distances[i], limit = entry.limit + level_.slack;
+      if (distance < limit && is_present(entry) && zlv_size_class_fits(entry)) zlv_add_match_candidate(entry, distance);
+      else if (is_half_as_wide && 2 * distance <= 3 * limit && is_present(entry)) add_as_bar(entry, distance, limit);
     }
   }
 
@@ -127,19 +138,16 @@ class SET_SEARCH {
   void try_template(const ZLV_TEMPLATE_ENTRY& entry) {
     const i32 limit = entry.limit + level_.slack;
     if (!zlv_size_class_fits(entry)) return;
-    const i32 distance = distance_up_to(entry, sample_, limit);
+    const i32 distance = distance_of(BLOCKS(entry), sample_);
     if (distance < limit) zlv_add_match_candidate(entry, distance);
   }
 
   // In the grid, a solid upright bar looks like a dash, and may look like a comma.
-  void try_as_bar(const ZLV_TEMPLATE_ENTRY& entry, i32 limit) {
-    const i32 most = 3 * limit / 2;
-    if (entry.character() == ',' && distance_up_to(entry, sample_, most + 1) <= most)
-      zlv_add_match_candidate(entry, limit - 1);
-    if (entry.character() != '-' || set_.templates.size() <= UPRIGHT_BAR) return;
+  void add_as_bar(const ZLV_TEMPLATE_ENTRY& entry, i32 distance, i32 limit) {
+    if (entry.character() == ',') zlv_add_match_candidate(entry, limit - 1);
+    if (entry.character() != '-' || distance >= 3 * limit / 2 || set_.templates.size() <= UPRIGHT_BAR) return;
     const ZLV_TEMPLATE_ENTRY& bar = set_.templates[UPRIGHT_BAR];
-    if (distance_up_to(entry, sample_, most) < most && distance_up_to(bar, sample_, most) < most)
-      zlv_add_match_candidate(bar, limit - 1);
+    if (zlv_template_distance(bar, search_.sample.entry) < 3 * limit / 2) zlv_add_match_candidate(bar, limit - 1);
   }
 
   // Two of the built-in templates look like foreign letters unless these pixels are as they should be.
@@ -236,8 +244,7 @@ void lower_unlike_widths(const ZLV_SEARCH& search, ZLV_MATCH_LIST& list) {
 }  // namespace
 
 i32 zlv_template_distance(const ZLV_TEMPLATE_ENTRY& a, const ZLV_TEMPLATE_ENTRY& b) {
-  constexpr i32 BEYOND_ALL = 1000;
-  return distance_up_to(a, blocks_of(b), BEYOND_ALL);
+  return distance_of(BLOCKS(a), BLOCKS(b));
 }
 
 void zlv_search_template_set(const ZLV_SEARCH& search, ZLV_TEMPLATE_SET& set, i32 level, std::size_t enough,
