@@ -180,7 +180,7 @@ TEST(ZlvNetwork, SurvivesItsFileForm) {
   EXPECT_EQ(read.codes, std::vector<u16>{0x41});
   EXPECT_EQ(zlv_read_network(with_group, true).codes, std::vector<u16>{0x8041});
   EXPECT_THROW(zlv_read_network(cut), ZLV_ERROR);
-  const i32 input[]{100, 0, 7};
+  const i16 input[]{100, 0, 7};
   ASSERT_EQ(zlv_network_forward(input, read), ZLV_OK);
   EXPECT_EQ(read.activations, std::vector<i32>{zlv_activation(zlv_activation(100))});
   EXPECT_EQ(zlv_network_forward(std::span(input).first(2), read), ZLV_BAD_LIMIT);

@@ -241,8 +241,8 @@ i32 zlv_network_score(i32 value) {
 bool zlv_ask_network(const ZLV_IMAGE& image, ZLV_NETWORK& network) {
   std::array<u8, ZLV_FEATURES> features;
   if (network.empty() || !zlv_make_feature_vector(image, features)) return false;
-  std::array<i32, ZLV_FEATURES> input;
-  std::ranges::transform(features, input.begin(), [](u8 feature) { return 2 * feature; });
+  std::array<i16, ZLV_FEATURES> input;
+  std::ranges::transform(features, input.begin(), [](u8 feature) { return static_cast<i16>(2 * feature); });
   return zlv_network_forward(input, network) == ZLV_OK;
 }
 

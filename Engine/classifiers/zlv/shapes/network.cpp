@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "host/base/wide_code.h"
+
 namespace zenk {
 
 namespace {
@@ -27,20 +29,33 @@ constexpr u8 WIDE_CODES = 100;  // from this format on output codes have two byt
 constexpr u16 GROUP_BIT = 0x8000;
 constexpr std::size_t MOST_OUTPUTS = 255;  // of a layer: files give it a byte
 
-// Sums of whole numbers may run over; they do so alike everywhere.
-void zlv_matvec_i8(const i8* weights, std::span<const i32> input, std::span<i32> output) {
-  for (i32& sum : output) {
-    u32 total = 0;
-    for (const i32 value : input) total += static_cast<u32>(value) * static_cast<u32>(i32{*weights++});
-    sum = static_cast<i32>(total);
+// One sum for each row of weights. Four rows go side by side: each input is fetched once for them.
+ZENK_WIDE void zlv_matvec_i8(const i8* weights, const i16* input, i32* output, i32 rows, i32 columns) {
+  constexpr i32 TOGETHER = 4;
+  i32 row = 0;
+  for (; row + TOGETHER <= rows; row += TOGETHER, weights += TOGETHER * columns) {
+    i32 a = 0, b = 0, c = 0, d = 0;
+    for (i32 i = 0; i < columns; ++i) {
+      const i16 value = input[i];
+      a += value * static_cast<i16>(weights[i]), b += value * static_cast<i16>(weights[columns + i]);
+      c += value * static_cast<i16>(weights[2 * columns + i]), d += value * static_cast<i16>(weights[3 * columns + i]);
+    }
+    output[row] = a, output[row + 1] = b, output[row + 2] = c, output[row + 3] = d;
+  }
+  for (; row < rows; ++row, weights += columns) {
+    i32 sum = 0;
+    for (i32 i = 0; i < columns; ++i) sum += input[i] * static_cast<i16>(weights[i]);
+    output[row] = sum;
   }
 }
 
-void zlv_layer_forward_first(std::span<const i32> input, const ZLV_LAYER& layer, std::span<i32> activations) {
-  zlv_matvec_i8(layer.weights.data(), input, activations);
-  for (std::size_t i = 0; i < activations.size(); ++i) {
-    const u32 sum = static_cast<u32>(layer.biases[i]) * 512 + static_cast<u32>(activations[i]);
-    activations[i] = zlv_activation((static_cast<i32>(sum * static_cast<u32>(layer.scale)) / 6) >> 15);
+// Leaves the layer's activations in `output`.
+void zlv_layer_forward_first(std::span<const i16> input, const ZLV_LAYER& layer, std::span<i32> output) {
+  zlv_matvec_i8(layer.weights.data(), input.data(), output.data(), layer.outputs, layer.inputs);
+  for (std::size_t i = 0; i < output.size(); ++i) {
+    // This may run over, and does so alike everywhere.
+    const u32 sum = static_cast<u32>(layer.biases[i]) * 512 + static_cast<u32>(output[i]);
+    output[i] = zlv_activation((static_cast<i32>(sum * static_cast<u32>(layer.scale)) / 6) >> 15);
   }
 }
 
@@ -52,18 +67,18 @@ i32 zlv_activation(i32 sum) {
   return sum < end ? ACTIVATIONS[sum] : HIGHEST_ACTIVATION;
 }
 
-i32 zlv_network_forward(std::span<const i32> input, ZLV_NETWORK& network) {
-  std::array<i32, MOST_OUTPUTS> hidden;
+i32 zlv_network_forward(std::span<const i16> input, ZLV_NETWORK& network) {
+  std::array<i16, MOST_OUTPUTS> hidden;
+  if (network.empty()) return ZLV_BAD_LIMIT;
   for (const ZLV_LAYER& layer : network.layers) {
     if (static_cast<std::size_t>(layer.inputs) != input.size()) return ZLV_BAD_LIMIT;
-    const bool is_last = &layer == &network.layers.back();
-    if (is_last) network.activations.resize(static_cast<std::size_t>(layer.outputs));
-    const std::span<i32> output =
-        is_last ? std::span(network.activations) : std::span(hidden).first(static_cast<std::size_t>(layer.outputs));
-    zlv_layer_forward_first(input, layer, output);
-    input = output;
+    network.activations.resize(static_cast<std::size_t>(layer.outputs));
+    zlv_layer_forward_first(input, layer, network.activations);
+    if (&layer == &network.layers.back()) break;
+    std::ranges::copy(network.activations, hidden.begin());
+    input = std::span(hidden).first(network.activations.size());
   }
-  return network.empty() ? ZLV_BAD_LIMIT : ZLV_OK;
+  return ZLV_OK;
 }
 
 ZLV_NETWORK zlv_read_network(CIoObj& stream, bool keeps_group_bits) {
