@@ -6,12 +6,12 @@
 
 #include "host/base/geometry.h"
 #include "host/base/types.h"
+#include "host/page/type_sizes.h"
 
 namespace zenk {
 
 class CPage;
 
-enum class FACE { unknown, serif, sans, fixed };
 const char* face_name(FACE face);  // "serif", "sans", "fixed" or "?"
 
 struct WORD_FONT {

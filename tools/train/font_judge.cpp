@@ -47,7 +47,10 @@ std::string with_emphasis(const std::string& text, drawn::Dice& dice) {
   return marked;
 }
 
-drawn::Drawing emphasis_page(i32 number, const Family& family) {
+// Lines by the size of their type. Every second page is set closer or wider than usual.
+f64 leading_of(i32 round) { return round % 2 == 0 ? 1.2 : 1.1 + drawn::Dice(static_cast<u64>(round)).below(5) * 0.07; }
+
+drawn::Drawing emphasis_page(i32 number, f64 leading, const Family& family) {
   using namespace drawn;
   Dice dice(static_cast<u64>(number) * 104729 + 3);
   Writer writer(static_cast<u64>(number) + 77);
@@ -64,7 +67,9 @@ drawn::Drawing emphasis_page(i32 number, const Family& family) {
                       .align = Align::left,
                       .space_above = 6,
                       .heading = true});
-    text.push_back({.text = with_emphasis(writer.paragraph(5), dice), .font = {.family = family.name, .size = size}});
+    text.push_back({.text = with_emphasis(writer.paragraph(5), dice),
+                    .font = {.family = family.name, .size = size},
+                    .leading = leading});
   }
   std::vector<Paragraph> notes;
   for (i32 i = 0; i < 3; ++i)
@@ -75,7 +80,20 @@ drawn::Drawing emphasis_page(i32 number, const Family& family) {
   return draw(page, {.dpi = 300, .darkness = 0.35 + dice.below(30) / 100.0, .seed = static_cast<u32>(number) + 1});
 }
 
-enum { WORDS, BOLD, ITALIC, SIZE, FACE_OF_WORD, BOLD_WORDS, BOLD_MISSED, ITALIC_WORDS, ITALIC_MISSED, FIELDS };
+enum {
+  WORDS,
+  BOLD,
+  ITALIC,
+  SIZE,
+  USUAL_WORDS,  // of pages with the usual leading; of these:
+  USUAL_SIZE,
+  FACE_OF_WORD,
+  BOLD_WORDS,
+  BOLD_MISSED,
+  ITALIC_WORDS,
+  ITALIC_MISSED,
+  FIELDS
+};
 using Counts = std::array<u32, FIELDS>;
 
 void tell(const drawn::Drawing& drawing, const drawn::Word& word, const drawn::Font& font, const WORD_FONT& found) {
@@ -86,7 +104,8 @@ void tell(const drawn::Drawing& drawing, const drawn::Word& word, const drawn::F
               text.c_str());
 }
 
-Counts compare(const drawn::Drawing& drawing, const std::vector<WORD_FONT>& found, FACE face, bool shows_faults) {
+Counts compare(const drawn::Drawing& drawing, const std::vector<WORD_FONT>& found, FACE face, bool is_usual,
+               bool shows_faults) {
   Counts counts{};
   for (const drawn::Word& word : drawing.words) {
     const auto at = std::ranges::find_if(found, [&](const WORD_FONT& one) {
@@ -99,11 +118,13 @@ Counts compare(const drawn::Drawing& drawing, const std::vector<WORD_FONT>& foun
     ++counts[WORDS];
     counts[BOLD] += at->bold == font.bold;
     counts[ITALIC] += at->italic == font.italic;
-    counts[SIZE] += std::abs(at->points - font.size) <= 0.5;
+    const bool size_is_right = std::abs(at->points - font.size) <= 0.5;
+    counts[SIZE] += size_is_right;
+    if (is_usual) ++counts[USUAL_WORDS], counts[USUAL_SIZE] += size_is_right;
     counts[FACE_OF_WORD] += at->face == face;
     counts[BOLD_WORDS] += font.bold, counts[BOLD_MISSED] += font.bold && !at->bold;
     counts[ITALIC_WORDS] += font.italic, counts[ITALIC_MISSED] += font.italic && !at->italic;
-    if (shows_faults && (at->bold != font.bold || at->italic != font.italic || at->face != face))
+    if (shows_faults && (at->bold != font.bold || at->italic != font.italic || at->face != face || !size_is_right))
       tell(drawing, word, font, *at);
   }
   return counts;
@@ -115,7 +136,8 @@ void judge_fonts(const TrainingJob& job) {
   const i32 families = static_cast<i32>(std::size(FAMILIES));
   const std::vector<u32> answers = in_processes(job.threads, rounds * families, [&](i32 item) {
     const Family& family = FAMILIES[item % families];
-    const drawn::Drawing drawing = emphasis_page(item, family);
+    const i32 round = item / families;
+    const drawn::Drawing drawing = emphasis_page(item, leading_of(round), family);
     LoadOptions options;
     options.deskew = false;
     std::unique_ptr<CPage> page;
@@ -123,7 +145,7 @@ void judge_fonts(const TrainingJob& job) {
     Counts counts{};
     if (!LoadPage(drawing.bw, options, page) && !locate_zones(*page, page->GetPageDescriptor(), 0, nullptr, nullptr) &&
         !__OrvelRecognize(*page, nullptr, nullptr, nullptr, page->GetLetters(), 0) && !convert_letters(0, *page))
-      counts = compare(drawing, word_fonts(*page), family.face, shows_faults);
+      counts = compare(drawing, word_fonts(*page), family.face, round % 2 == 0, shows_faults);
     std::fflush(stdout);
     answer.insert(answer.end(), counts.begin(), counts.end());
     return answer;
@@ -132,15 +154,15 @@ void judge_fonts(const TrainingJob& job) {
   for (std::size_t at = 0; at + FIELDS < answers.size(); at += FIELDS + 1)
     for (std::size_t i = 0; i < FIELDS; ++i)
       sums[answers[at]][i] += answers[at + 1 + i], sums.back()[i] += answers[at + 1 + i];
-  std::printf("%-14s %6s %6s %6s %6s %6s   %s\n", "percent of", "words", "bold", "italic", "size", "face",
+  std::printf("%-14s %6s %6s %6s %6s %6s %6s   %s\n", "percent of", "words", "bold", "italic", "face", "size", "usual",
               "missed of bold, italic words");
   for (std::size_t i = 0; i < sums.size(); ++i) {
     const Counts& c = sums[i];
     const f64 unit = 100.0 / std::max(c[WORDS], 1u);
-    std::printf("%-14s %6u %6.1f %6.1f %6.1f %6.1f   %u of %u, %u of %u\n",
+    std::printf("%-14s %6u %6.1f %6.1f %6.1f %6.1f %6.1f   %u of %u, %u of %u\n",
                 i + 1 < sums.size() ? FAMILIES[i].name : "all", c[WORDS], c[BOLD] * unit, c[ITALIC] * unit,
-                c[SIZE] * unit, c[FACE_OF_WORD] * unit, c[BOLD_MISSED], c[BOLD_WORDS], c[ITALIC_MISSED],
-                c[ITALIC_WORDS]);
+                c[FACE_OF_WORD] * unit, c[SIZE] * unit, c[USUAL_SIZE] * 100.0 / std::max(c[USUAL_WORDS], 1u),
+                c[BOLD_MISSED], c[BOLD_WORDS], c[ITALIC_MISSED], c[ITALIC_WORDS]);
   }
 }
 
