@@ -8,10 +8,11 @@
 #include "Engine/blocking/baselines/baseline_fit.h"
 #include "Engine/blocking/baselines/sublines.h"
 #include "Engine/blocking/baselines/xheights.h"
+#include "Engine/blocking/grid/grid_line_finder.h"
+#include "Engine/blocking/grid/make_lines.h"
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/line_repair.h"
-#include "Engine/blocking/lines/make_lines.h"
 #include "Engine/blocking/noise/line_noise.h"
 #include "Engine/blocking/noise/underline_restore.h"
 #include "Engine/blocking/noise/underlines.h"
@@ -28,6 +29,12 @@ namespace zenk {
 namespace {
 
 using REGIONS = std::vector<POLY_REGN*>;
+
+void find_columns(const BlockingJob& job, const REGIONS& regions) {
+  const ParseViews views(zenk_show_page ? &job.image : nullptr);
+  GRID_RESULT_LISTS found;
+  GridLineFinder(regions, found, job.image.x_resolution(), zenk_show_page ? show_parse_image_window("Grid") : nullptr);
+}
 
 // The dots of a matrix printer are put together to letters before anything is measured.
 void find_dot_matrix_letters(const BlockingJob& job, const REGIONS& regions) {
@@ -106,7 +113,9 @@ void make_text_lines(BlockingJob& job) {
   for (POLY_REGN* region : job.text_regions)
     if (region->type == TEXT_REGN && !region_test_flags(*region, POLY_REGN::VERTICAL_TEXT)) across.push_back(region);
   if (engine_state().cancelled()) return;
-  job.gradient = static_cast<f32>(MakeLines(across));  // regions' clumps -> lines with their clumps; the page's skew
+  find_columns(job, across);  // regions' clumps -> those without heaps, leaders and bars
+  job.gradient = static_cast<f32>(
+      MakeLines(across, job.image.x_resolution()));  // regions' clumps -> lines with their clumps; the page's skew
   remove_underlines(job, across);        // lines, their clumps -> lines without underlines, which wait beside them
   find_dot_matrix_letters(job, across);  // clumps of dots -> whole letters
   TEXT_SIZES page_sizes;

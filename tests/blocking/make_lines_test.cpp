@@ -1,5 +1,5 @@
 // Lines out of clumps alone.
-#include "Engine/blocking/lines/make_lines.h"
+#include "Engine/blocking/grid/make_lines.h"
 
 #include <gtest/gtest.h>
 
@@ -14,7 +14,7 @@ void make_lines(BOXED_CLUMPS& text) {
   for (CLUMP* clump : text.clumps) clump->band_top = clump->box.y0, clump->band_bottom = clump->box.y1;
   text.region.type = TEXT_REGN;
   POLY_REGN* const regions[] = {&text.region};
-  MakeLines(regions);
+  MakeLines(regions, 300);
 }
 
 TEST(MakeLines, FollowsTheSlopeOfThePage) {

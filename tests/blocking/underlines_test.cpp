@@ -7,8 +7,8 @@
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/zone_part.h"
+#include "Engine/blocking/grid/make_lines.h"
 #include "Engine/blocking/lines/line_clump_links.h"
-#include "Engine/blocking/lines/make_lines.h"
 #include "drawn/drawn_page.h"
 
 namespace zenk {
@@ -32,7 +32,7 @@ TEST(Underlines, LeaveTheLettersThatTheyTouch) {
   }
   std::vector<POLY_REGN*> texts{&region}, others;
   BlockingJob job{.image = image, .tree = tree, .text_regions = texts, .nontext_regions = others, .columns = columns};
-  MakeLines(texts);
+  MakeLines(texts, 300);
   ASSERT_EQ(region.lines.size(), 1);
   remove_underlines(job, texts);
 

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "Core/ocrclass/records/letter.h"
-#include "Engine/blocking/lines/make_lines.h"
+#include "Engine/blocking/grid/make_lines.h"
 #include "Engine/blocking/tidy/column_estimate.h"
 #include "host/base/statistics.h"
 
@@ -342,7 +342,7 @@ bool split_by_column(REGION_LIST& texts, const DLIST<POLY_BASE>& columns, const 
     parts.insert(parts.end(), found.begin(), found.end());
   }
   if (parts.empty()) return false;
-  MakeLines(parts, &pass.skew);
+  MakeLines(parts, dpi, &pass.skew);
   Boxup(parts, nullptr, pass.one_line_regions, pass.flags);
   texts.insert(texts.end(), parts.begin(), parts.end());
   return true;

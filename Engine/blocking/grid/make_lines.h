@@ -6,6 +6,7 @@
 
 #include <span>
 
+#include "Engine/blocking/records/grid_result.h"
 #include "Engine/blocking/records/region_blocking.h"
 #include "host/base/types.h"
 
@@ -13,6 +14,6 @@ namespace zenk {
 
 // The lines own the clumps afterwards; those that no line takes go to reference_clumps. Returns the page's skew, dy /
 // dx.
-f64 MakeLines(std::span<POLY_REGN* const> regions, const f64* skew_hint = nullptr);
+f64 MakeLines(std::span<POLY_REGN* const> regions, i32 x_resolution, const f64* skew_hint = nullptr);
 
 }  // namespace zenk

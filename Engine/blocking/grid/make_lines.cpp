@@ -1,14 +1,16 @@
-#include "Engine/blocking/lines/make_lines.h"
+#include "Engine/blocking/grid/make_lines.h"
 
 #include "Core/debug/debug_hooks.h"
+#include "Engine/blocking/grid/grid_line_finder.h"
 #include "Engine/blocking/lines/clump_filter.h"
 #include "Engine/blocking/lines/line_assignment.h"
 #include "Engine/blocking/lines/line_reassignment.h"
 
 namespace zenk {
 
-f64 MakeLines(std::span<POLY_REGN* const> regions, const f64* skew_hint) {
+f64 MakeLines(std::span<POLY_REGN* const> regions, i32 x_resolution, const f64* skew_hint) {
   const auto show_step = [](const char* title, const char* next) { show_page(3, title, next, STAGE_KIND::SAME); };
+  grid_filter_clumps(regions, x_resolution);
   filter_clumps(regions);
   show_step("Filter Clumps", "Assign1");
   const f64 first_estimate = assign_first(regions);
