@@ -16,12 +16,6 @@
 
 namespace zenk {
 
-// A word machine and where its words begin.
-struct ZLV_MODEL_ENTRY {
-  std::unique_ptr<ZLV_WORD_MACHINE> machine;
-  std::vector<ZLV_FSM_STATE> starts;  // 1 or 2
-};
-
 struct ZLV_ENGINE {
   ZLV_ENGINE();
   ~ZLV_ENGINE();
@@ -46,20 +40,13 @@ struct ZLV_ENGINE {
   ZLV_NETWORKS networks;
 
   // Words.
-  std::map<i32, ZLV_MODEL_ENTRY> models;  // by key
+  std::map<i32, ZLV_WORD_MACHINE> models;  // by key
   std::vector<std::string> model_strings;
   std::array<i32, 23> language_numbers{};  // kept
 
-  // Languages that were selected, by selection; and the activations made of them.
+  // Engine languages by selection; the one that is read with.
   std::map<i32, std::vector<i32>> selections;
-  std::vector<i32> languages;  // all that ever were
-  i32 last_selection = 255;
-  struct ACTIVATION {
-    std::array<std::vector<i32>, 3> values;  // of kinds 1 to 3
-    i32 selection = 0;                       // kind 4
-    u32 flag = 0;
-  };
-  std::map<i32, ACTIVATION> activations;
+  i32 last_selection = 255, active_selection = 0;
 
   u32 code_page() const { return classifier_params[ZLV_SHAPE_SET]; }  // 1252 for Western letters
 };

@@ -117,8 +117,9 @@ std::unique_ptr<ZLV_CHARSET> zlv_charset_copy(const ZLV_ENGINE& engine, const ZL
 
 void zlv_build_language_charsets(ZLV_ENGINE& engine) {
   const auto base = engine.charsets.find(0);
-  if (base == engine.charsets.end()) return;
-  for (const i32 language : engine.languages) {
+  const auto selection = engine.selections.find(engine.active_selection);
+  if (base == engine.charsets.end() || selection == engine.selections.end()) return;
+  for (const i32 language : selection->second) {
     const auto entry = engine.charset_table.find(language);
     if (entry == engine.charset_table.end() || entry->second.kind == NO_OWN_SET || entry->second.included.empty())
       continue;
