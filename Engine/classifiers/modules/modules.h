@@ -11,6 +11,7 @@ namespace zenk {
 
 CLASSIFIER_ENTRIES csel_module();
 CLASSIFIER_ENTRIES pcc_module();
+CLASSIFIER_ENTRIES zlv_module();
 CLASSIFIER_ENTRIES amm_module();  // learns the letters of the page
 // Lets pcc close the gaps between the parts of a broken letter, whose image this is. False: nothing changed.
 bool pcc_join_letter_bitmap(PIXELS& bitmap, const LETTER_REC& letter);
