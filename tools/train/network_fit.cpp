@@ -17,6 +17,7 @@ namespace {
 
 constexpr i32 SLICE = 32, SLICES = 12, BATCH = SLICES * SLICE;  // samples
 constexpr f32 TOP_RATE = 0.0018f, LAST_RATE_SHARE = 0.004f, WEIGHT_DECAY = 1e-5f;
+constexpr f32 BENT_DECAY = 0.01f;  // these are rounded to bytes, which leaves large weights no room
 constexpr i32 WARM_UP_STEPS = 200;
 
 // --- Products of matrices ---
@@ -60,7 +61,7 @@ ZENK_WIDE void multiply(Factor a, const f32* b, std::ptrdiff_t b_row, i32 rows, 
 }
 
 struct AdamStep {
-  f32 rate = 0, mean_factor = 1, square_factor = 1;
+  f32 rate = 0, mean_factor = 1, square_factor = 1, decay = WEIGHT_DECAY;
 };
 
 ZENK_WIDE void adjust(const AdamStep& step, const f32* gradients, i32 count, f32* values, f32* means, f32* squares) {
@@ -69,12 +70,19 @@ ZENK_WIDE void adjust(const AdamStep& step, const f32* gradients, i32 count, f32
     means[i] += MEAN_SHARE * (gradients[i] - means[i]);
     squares[i] += SQUARE_SHARE * (gradients[i] * gradients[i] - squares[i]);
     const f32 stride = means[i] * step.mean_factor / (std::sqrt(squares[i] * step.square_factor) + 1e-8f);
-    values[i] -= step.rate * (stride + WEIGHT_DECAY * values[i]);
+    values[i] -= step.rate * (stride + step.decay * values[i]);
   }
 }
 
 ZENK_WIDE void raise_all(f32* values, i32 count, f32 largest) {
   for (i32 i = 0; i < count; ++i) values[i] = steady_expf(values[i] - largest);
+}
+
+constexpr f32 MOST_CERTAIN = 30;  // exp of more is too large
+
+ZENK_WIDE void bend_all(f32* values, i32 count) {  // tanh
+  for (i32 i = 0; i < count; ++i)
+    values[i] = 1 - 2 / (1 + steady_expf(2 * std::clamp(values[i], -MOST_CERTAIN, MOST_CERTAIN)));
 }
 
 // --- The network ---
@@ -143,7 +151,8 @@ class Fitter {
         const AdamStep adam{.rate = TOP_RATE * std::min(1.f, static_cast<f32>(step) / WARM_UP_STEPS) *
                                     (falling * (1 - LAST_RATE_SHARE) + LAST_RATE_SHARE),
                             .mean_factor = 1 / (1 - mean_rest),
-                            .square_factor = 1 / (1 - square_rest)};
+                            .square_factor = 1 / (1 - square_rest),
+                            .decay = plan_.bent ? BENT_DECAY : WEIGHT_DECAY};
         crew_.run(SLICES, [&](i32 slice) { learn(slice, &order[batch * BATCH + static_cast<size_t>(slice) * SLICE]); });
         crew_.run(static_cast<i32>(blocks_.size()),
                   [&](i32 block) { adjust_block(blocks_[static_cast<size_t>(block)], adam); });
@@ -200,7 +209,8 @@ class Fitter {
                layer.width, results, widths_[k + 1]);
       if (k + 1 == last) break;
       for (i32 s = 0; s < SLICE; ++s, results += widths_[k + 1]) {
-        for (i32 j = 0; j < layer.outputs; ++j) results[j] = std::max(0.f, results[j]);
+        if (plan_.bent) bend_all(results, layer.outputs);
+        for (i32 j = 0; j < layer.outputs && !plan_.bent; ++j) results[j] = std::max(0.f, results[j]);
         results[layer.outputs] = 1;
       }
     }
@@ -214,13 +224,15 @@ class Fitter {
       multiply({row(errors_[k + 1], k + 1, first), widths_[k + 1], 1}, layer.turned.data(), layer.turned_width, SLICE,
                layer.outputs, padded(layer.inputs), errors, widths_[k]);
       const f32* values = row(values_[k], k, first);
-      for (i32 i = 0; i < SLICE * widths_[k]; ++i) errors[i] = values[i] > 0 ? errors[i] : 0;
+      for (i32 i = 0; i < SLICE * widths_[k]; ++i)
+        errors[i] = plan_.bent ? errors[i] * (1 - values[i] * values[i]) : values[i] > 0 ? errors[i] : 0;
     }
   }
 
   // The gradients of a sample's outputs; its loss.
   f64 judge(f32* outputs, i32 right, f32* errors) const {
     const i32 count = layers_.back().outputs;
+    if (plan_.bent) return judge_each(outputs, count, right, errors);
     const f32 largest = *std::max_element(outputs, outputs + count);
     raise_all(outputs, count, largest);
     f32 sum = 0;
@@ -228,6 +240,19 @@ class Fitter {
     for (i32 j = 0; j < count; ++j) errors[j] = outputs[j] / sum / BATCH;
     errors[right] -= 1.f / BATCH;
     return -steady_log(std::max(outputs[right] / sum, 1e-20f));
+  }
+
+  static f64 judge_each(const f32* outputs, i32 count, i32 right, f32* errors) {
+    constexpr f32 LEAST_ODDS = -12, HOLD = 0.01f;  // beyond this a class is as good as ruled out
+    f64 loss = 0;
+    for (i32 j = 0; j < count; ++j) {
+      const f32 output = std::clamp(outputs[j], -MOST_CERTAIN, MOST_CERTAIN);
+      const f32 share = 1 / (1 + steady_expf(-output));
+      errors[j] = (share - static_cast<f32>(j == right)) / BATCH;
+      if (output < LEAST_ODDS) errors[j] += HOLD * (output - LEAST_ODDS) / BATCH;
+      if (j == right) loss -= steady_log(std::max(share, 1e-20f));
+    }
+    return loss;
   }
 
   void adjust_block(const Block& block, const AdamStep& step) {

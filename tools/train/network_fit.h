@@ -1,4 +1,4 @@
-// Fits a network of two hidden layers to samples: fully connected, rectified, softmax, by Adam with a falling rate.
+// Fits a network to samples: fully connected, by Adam with a falling rate.
 //
 // The same samples give the same weights on every machine, with any number of threads: each sum is added up in one
 // fixed order, and exp is our own.
@@ -17,6 +17,9 @@ struct NetworkPlan {
   size_t samples = 0;
   // Writes a sample's inputs, as shares of 1, and answers its class.
   std::function<i32(size_t sample, f32* inputs)> sample;
+  // Hidden values are rectified, and outputs share out what is certain (softmax). `bent`: hidden values are a tanh, and
+  // each output tells on its own how likely its class is (logistic).
+  bool bent = false;
   i32 passes = 4;
   i32 threads = 1;
   u64 seed = 1;

@@ -1,0 +1,188 @@
+// Step `zlv`: the letters that zlv knows, as templates and networks, and the characters of each language. Step
+// `judge-zlv` tells how well it reads.
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <map>
+
+#include "Engine/classifiers/zlv/engine_lifecycle.h"
+#include "Engine/classifiers/zlv/knowledge_files.h"
+#include "Engine/classifiers/zlv/recognize_glyph.h"
+#include "drawn/letter_samples.h"
+#include "host/base/strings.h"
+#include "host/text/characters.h"
+#include "tools/train/step.h"
+#include "tools/train/zlv_networks.h"
+#include "tools/train/zlv_samples.h"
+#include "tools/train/zlv_templates.h"
+
+namespace zenk::train {
+namespace {
+
+using drawn::LetterSample;
+using drawn::SampleKind;
+
+struct LanguageFile {
+  i32 host;    // language of the host
+  u16 engine;  // the engine's number
+  const char* name;
+};
+constexpr LanguageFile WESTERN_FILES[] = {
+    {LANG_ENGLISH, 1, "english"}, {LANG_GERMAN, 2, "german"},   {LANG_FRENCH, 3, "french"},
+    {LANG_SPANISH, 4, "spanish"}, {LANG_ITALIAN, 5, "italian"}, {LANG_DUTCH, 6, "dutch"},
+    {LANG_SWEDISH, 7, "swedish"}, {LANG_NORWEGIAN, 8, "norsk"}, {LANG_FINNISH, 9, "finnish"},
+    {LANG_DANISH, 10, "danish"},  {LANG_PORTUGUESE, 11, "port"}};
+constexpr LanguageFile CENTRAL_FILES[] = {{LANG_ENGLISH, 1, "asciieng"},
+                                          {LANG_POLISH, 32, "polish"},
+                                          {LANG_CZECH, 33, "czech"},
+                                          {LANG_HUNGARIAN, 34, "hungar"}};
+
+void write_languages(const TrainingJob& job, CodePage page, std::span<const LanguageFile> languages) {
+  for (const auto& [host, engine, name] : languages) {
+    const ZlvCharacters characters = zlv_characters(page, host);
+    job.write(std::string(name) + ".lng",
+              zlv_language_file(engine, name, {characters.strings, characters.groups, characters.infos}));
+  }
+}
+
+void make_shapes(const TrainingJob& job, CodePage page, const char* name) {
+  constexpr size_t SAMPLES = 2'400'000, QUICK_SAMPLES = 300'000;
+  constexpr size_t TEMPLATES = 8, SMALL_TEMPLATES = 4;  // of a character
+  constexpr i32 HIDDEN = 160, HIDDEN_OF_SMALL = 40, PASSES = 16, PASSES_OF_SMALL = 60;
+  drawn::Crew crew(job.threads);
+  const std::vector<ZlvSample> samples = measure_zlv_samples(
+      drawn::draw_letters({.count = job.quick ? QUICK_SAMPLES : SAMPLES, .threads = job.threads}), page, job.threads);
+  show_progress("%zu letters measured", samples.size());
+  std::vector<const ZlvSample*> ordinary, small, high, low;
+  for (const ZlvSample& sample : samples) {
+    (sample.is_small ? small : ordinary).push_back(&sample);
+    (sample.is_low ? low : high).push_back(&sample);
+  }
+  std::array<ZLV_TEMPLATE_SET, 2> templates{fit_zlv_templates(ordinary, TEMPLATES, crew),
+                                            fit_zlv_templates(small, SMALL_TEMPLATES, crew)};
+  show_progress("%zu and %zu templates", templates[0].templates.size(), templates[1].templates.size());
+
+  ZLV_NETWORKS networks;
+  networks.small_glyphs =
+      fit_zlv_network({.samples = low, .hidden = HIDDEN_OF_SMALL, .passes = PASSES_OF_SMALL, .threads = job.threads});
+  networks.by_group.resize(2);
+  networks.by_group[1] = fit_zlv_network({.samples = high, .hidden = HIDDEN, .passes = PASSES, .threads = job.threads});
+  for (const u16 code : networks.by_group[1].codes)
+    if (code != ZLV_SPLIT) networks.group_of[code] = 1;
+  const ZlvCharacters characters = zlv_characters(page, -1);
+  job.write(name, zlv_shape_file(page.windows, {characters.strings, characters.groups, characters.infos}, templates,
+                                 networks));
+}
+
+void make_files(const TrainingJob& job) {
+  const std::string table = zlv_charset_table_text({});  // no language needs more than its own file says
+  job.write("charsettable.chr", {reinterpret_cast<const u8*>(table.data()), table.size()});
+  make_shapes(job, WESTERN, "latin1.shp");
+  write_languages(job, WESTERN, WESTERN_FILES);
+}
+
+// --- Judging ---
+
+struct Judged {
+  i32 all = 0, right = 0, among = 0, silent = 0;
+};
+
+bool load(ZLV_ENGINE& engine, const TrainingJob& job, const char* shapes, const char* language) {
+  constexpr ZLV_OPTION PAGE[] = {{26, 3}, {ZLV_USES_NETWORKS, 1}, {ZLV_RESOLUTION_MODE, 1}};
+  CIoFileObj shape_file, language_file;
+  zlv_engine_init(engine, {});
+  zlv_set_options(engine, PAGE);
+  const bool is_open = shape_file.Open(job.knowledge + shapes) && language_file.Open(job.knowledge + language);
+  if (!is_open || zlv_load_shape_file(engine, shape_file) < 1) return false;
+  const i32 number = zlv_load_language_file(engine, language_file);
+  zlv_activate_languages(engine, zlv_select_languages(engine, {&number, 1}));
+  zlv_apply_resolution_options(engine);
+  return number > 0;
+}
+
+ZLV_GLYPH_CONTEXT glyph_of(const LetterSample& sample) {
+  ZLV_GLYPH_CONTEXT glyph{.bottom = static_cast<i16>(sample.height - 1), .right = static_cast<i16>(sample.width - 1)};
+  glyph.image = zlv_image_of(sample);
+  ZLV_GLYPH_PART& part = glyph.parts.emplace_back(ZLV_GLYPH_PART{.bottom = glyph.bottom, .right = glyph.right});
+  for (i32 y = 0; y < sample.height; ++y)
+    for (i32 x = 0; x < sample.width; ++x) {
+      if (!glyph.image.row(y)[x]) continue;
+      if (x > 0 && glyph.image.row(y)[x - 1])
+        part.runs.back().last = static_cast<i16>(x);
+      else
+        part.runs.push_back({static_cast<i16>(y), static_cast<i16>(x), static_cast<i16>(x)});
+    }
+  return glyph;
+}
+
+void judge_letters(ZLV_ENGINE& engine, const TrainingJob& job, CodePage page, bool damaged) {
+  constexpr size_t JUDGED = 120'000;
+  constexpr f32 LEAST_X_HEIGHT = 14, MOST_X_HEIGHT = 30;
+  const drawn::LetterSamples samples =
+      drawn::draw_letters({.count = JUDGED, .use = drawn::FontUse::judge, .damaged = damaged, .threads = job.threads});
+  Judged ascii, accented, pairs;
+  std::map<std::pair<char16_t, u16>, i32> mistakes;
+  std::chrono::duration<f64, std::micro> spent{};
+  for (size_t i = 0; i < samples.size(); ++i) {
+    const LetterSample sample = samples[i];
+    if (sample.x_height < LEAST_X_HEIGHT || sample.x_height > MOST_X_HEIGHT) continue;
+    const bool is_letter = sample.kind == SampleKind::letter && sample.text.size() == 1;
+    if (!is_letter && sample.kind != SampleKind::touching) continue;
+    const u16 wanted = is_letter ? zlv_shape_code(page, sample.text[0], false) : u16{ZLV_SPLIT};
+    if (wanted == 0) continue;
+    if (is_letter && !engine.charset->has(zlv_shape_code(page, sample.text[0]))) continue;
+    ZLV_GLYPH_CONTEXT glyph = glyph_of(sample);
+    const auto row = [&](f32 height) { return static_cast<i32>(std::lround(sample.baseline - height)); };
+    const ZLV_LINES lines{row(sample.cap_height), row(sample.x_height), row(0), row(-sample.x_height / 2)};
+    const auto start = std::chrono::steady_clock::now();
+    const bool is_more = zlv_recognize_glyph(engine, glyph, 2, true, lines);
+    spent += std::chrono::steady_clock::now() - start;
+    const auto shape_of = [&](const ZLV_CANDIDATE& candidate) -> u16 {
+      const ZLV_CHAR_INFO* info = engine.charset->info(candidate.codes[0]);
+      return candidate.codes.size() == 1 && info ? zlv_shape_code(page, info->unicode, false) : u16{0};
+    };
+    Judged& judged = !is_letter ? pairs : sample.text[0] < 0x80 ? ascii : accented;
+    ++judged.all;
+    judged.silent += glyph.candidates.empty();
+    const u16 first = glyph.candidates.empty() ? u16{0} : shape_of(glyph.candidates[0]);
+    judged.right += is_letter ? first == wanted : is_more;
+    judged.among += std::ranges::find(glyph.candidates, wanted, shape_of) != glyph.candidates.end();
+    if (is_letter && first != wanted) ++mistakes[{sample.text[0], first}];
+  }
+  std::printf("%s letters in unknown fonts, %.1f us each\n", damaged ? "Damaged" : "Clean",
+              spent.count() / std::max(1, ascii.all + accented.all + pairs.all));
+  const auto print = [](const char* name, const Judged& j) {
+    if (j.all)
+      std::printf("  %-16s %7d, right %6.2f %%, among %6.2f %%, silent %5.2f %%\n", name, j.all, 100. * j.right / j.all,
+                  100. * j.among / j.all, 100. * j.silent / j.all);
+  };
+  print("ASCII", ascii), print("others", accented), print("touching pairs", pairs);
+  std::vector<std::pair<i32, std::string>> sorted;
+  for (const auto& [mistake, count] : mistakes) {
+    const ZLV_CHAR_INFO* info = engine.charset->info(mistake.second);
+    const char16_t read = info ? info->unicode : u'?';
+    sorted.emplace_back(-count, utf8({&mistake.first, 1}) + " as " + utf8({&read, 1}));
+  }
+  std::ranges::sort(sorted);
+  for (size_t i = 0; i < std::min<size_t>(sorted.size(), 30); ++i)
+    std::printf("%s%s %d", i ? ", " : "  ", sorted[i].second.c_str(), -sorted[i].first);
+  std::puts("");
+}
+
+void judge_files(const TrainingJob& job) {
+  const char* language = std::getenv("ZLV_LANGUAGE");
+  ZLV_ENGINE engine;
+  if (!load(engine, job, "latin1.shp", language ? language : "english.lng")) {
+    std::puts("zlv's files are missing or damaged");
+    return;
+  }
+  for (const bool damaged : {false, true}) judge_letters(engine, job, WESTERN, damaged);
+}
+
+const Step fit_step{"zlv", 17, "templates, networks and characters of zlv", make_files};
+const Step judge_step{"judge-zlv", 18, "how well zlv reads fonts that it does not know", judge_files, true};
+
+}  // namespace
+}  // namespace zenk::train

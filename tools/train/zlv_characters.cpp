@@ -1,0 +1,88 @@
+#include "tools/train/zlv_characters.h"
+
+#include <algorithm>
+#include <array>
+
+#include "drawn/letter_strips.h"
+#include "host/text/characters.h"
+
+namespace zenk::train {
+namespace {
+
+// The first of each row stands for the others, which differ by their place in the line, or by their width.
+constexpr std::u16string_view ALIKE[] = {u"cC", u"oO", u"pP", u"sS",  u"uU", u"vV",   u"wW", u"xX×", u"zZ", u"lI|",
+                                         u"i¡", u"çÇ", u"øØ", u"óÓ",  u"òÒ", u"ôÔ",   u"õÕ", u"öÖ",  u"úÚ", u"ùÙ",
+                                         u"ûÛ", u"üÜ", u"šŠ", u"žŽ",  u"śŚ", u"źŹ",   u"żŻ", u"ćĆ",  u"čČ", u"őŐ",
+                                         u"űŰ", u"ůŮ", u"şŞ", u",’‚", u"”„", u"-–—_", u".•"};
+constexpr std::u16string_view ALSO_ALIKE[] = {u"o0", u"l1", u"'’", u"\"”“"};
+
+// Marks above letters, as the accent check numbers them. Those below stay with their letters.
+struct MARK {
+  char16_t sign;  // as the host's internal codes have it
+  u8 mark_class;
+};
+constexpr MARK MARKS[] = {{u'\'', 1}, {u'`', 7}, {u'^', 8}, {u'~', 12}, {u':', 6}};
+
+bool is_drawn(char16_t character) { return drawn::letter_alphabet().find(character) != std::u16string_view::npos; }
+
+char16_t character_of(CodePage page, u32 code) {
+  u16 character = 0;
+  return ChrConvCP2Unicode(page.host, static_cast<u8>(code), character) && is_drawn(character) ? character : u'\0';
+}
+
+u8 code_of(CodePage page, char16_t character) {
+  u8 code = 0;
+  return ChrConvUnicode2CP(page.host, character, code) ? code : u8{0};
+}
+
+char16_t shape_of(char16_t character, std::span<const std::u16string_view> rows) {
+  for (const std::u16string_view row : rows)
+    if (row.find(character) != std::u16string_view::npos) return row.front();
+  return character;
+}
+
+}  // namespace
+
+u16 zlv_shape_code(CodePage page, char16_t character, bool strict) {
+  if (code_of(page, character) == 0 || !is_drawn(character)) return 0;
+  char16_t shape = shape_of(character, ALIKE);
+  if (!strict) shape = shape_of(shape, ALSO_ALIKE);
+  const u8 code = code_of(page, shape);
+  return code != 0 ? code : code_of(page, character);
+}
+
+ZlvCharacters zlv_characters(CodePage page, i32 language) {
+  ZlvCharacters characters;
+  const auto is_served = [&](char16_t character) {
+    return language < 0 || character < 0x80 || !ChrUIsAlpha(character) || ChrIsLetterOfLanguage(language, character);
+  };
+  constexpr u32 SHOWN = 1 << 3;  // any of the bits of MAY_ANSWER that mean nothing else
+  characters.infos.push_back({.code = 1, .name = "own", .class_flags = ZLV_CHAR_INFO::ENABLED, .script = 0});
+  characters.infos.push_back({.code = ZLV_SPLIT, .name = "split", .class_flags = ZLV_CHAR_INFO::ENABLED, .script = 0});
+  for (u32 code = ' ' + 1; code < 256; ++code) {
+    const char16_t character = character_of(page, code);
+    if (!character || !is_served(character)) continue;
+    ZLV_CHAR_INFO info{.code = static_cast<u16>(code),
+                       .unicode = character,
+                       .class_flags = ZLV_CHAR_INFO::ENABLED | SHOWN,
+                       .script = 0};
+    const auto row = std::ranges::find(ALIKE, character, [](std::u16string_view alike) { return alike.front(); });
+    if (row != std::end(ALIKE))
+      for (const char16_t other : row->substr(1)) {
+        const u8 other_code = code_of(page, other);
+        if (other_code == 0 || !is_served(other)) continue;
+        if (info.other == 0) {
+          info.other = other_code;
+          info.offers |= ZLV_CHAR_INFO::OFFERS_OTHER;
+          continue;
+        }
+        info.variants.push_back({static_cast<u8>(characters.strings.size()), ZLV_CHAR_INFO::VARIANT::PLAIN});
+        info.offers |= ZLV_CHAR_INFO::OFFERS_STRINGS;
+        characters.strings.push_back(ZLV_TEXT(other_code));
+      }
+    characters.infos.push_back(std::move(info));
+  }
+  return characters;
+}
+
+}  // namespace zenk::train

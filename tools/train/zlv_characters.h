@@ -1,0 +1,33 @@
+// The characters of a code page as zlv learns them.
+//
+// Some look alike, as an 'o' and an 'O', and only the line tells them apart. They share one shape, which is learned;
+// the others are offered with it.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "Engine/classifiers/zlv/records/char_info.h"
+#include "host/base/types.h"
+
+namespace zenk::train {
+
+struct CodePage {
+  int host = 0;     // its number in the host
+  u16 windows = 0;  // and in files
+};
+inline constexpr CodePage WESTERN{2, 1252}, CENTRAL{6, 1250};
+
+struct ZlvCharacters {
+  std::vector<ZLV_TEXT> strings;
+  std::vector<ZLV_GROUP_ROW> groups;
+  std::vector<ZLV_CHAR_INFO> infos;
+};
+// Those of a language of the host; -1: all of the page.
+ZlvCharacters zlv_characters(CodePage page, i32 language);
+
+// The code of the shape that a character is learned as; 0: none. With `strict` off also those count as one that a
+// network tells apart in most fonts, as 'o' and '0'.
+u16 zlv_shape_code(CodePage page, char16_t character, bool strict = true);
+
+}  // namespace zenk::train

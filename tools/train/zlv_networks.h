@@ -1,0 +1,22 @@
+// Fits zlv's networks, and rounds them to bytes.
+#pragma once
+
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "Engine/classifiers/zlv/records/network.h"
+#include "tools/train/zlv_samples.h"
+
+namespace zenk::train {
+
+struct ZlvNetworkPlan {
+  std::vector<const ZlvSample*> samples;
+  i32 hidden = 40;
+  i32 passes = 4;
+  i32 threads = 1;
+};
+// Its outputs are the codes of the samples.
+ZLV_NETWORK fit_zlv_network(const ZlvNetworkPlan& plan);
+
+}  // namespace zenk::train

@@ -1,0 +1,27 @@
+// Drawn letters as zlv sees them: the form that is compared with templates, and the features of its networks.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "Engine/classifiers/zlv/records/byte_image.h"
+#include "Engine/classifiers/zlv/records/network.h"
+#include "Engine/classifiers/zlv/records/template_set.h"
+#include "drawn/letter_samples.h"
+#include "tools/train/zlv_characters.h"
+
+namespace zenk::train {
+
+struct ZlvSample {
+  u16 code = 0;           // of its shape; ZLV_SPLIT: more than a letter
+  bool is_small = false;  // too low for the ordinary templates
+  bool is_low = false;    // too low for the ordinary networks
+  ZLV_TEMPLATE_ENTRY entry;
+  std::array<u8, ZLV_FEATURES> features{};
+};
+
+ZLV_IMAGE zlv_image_of(const drawn::LetterSample& sample);
+// Whole letters of the code page, and what is more than one.
+std::vector<ZlvSample> measure_zlv_samples(const drawn::LetterSamples& letters, CodePage page, i32 threads);
+
+}  // namespace zenk::train
