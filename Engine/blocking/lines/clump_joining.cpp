@@ -167,6 +167,8 @@ class EndPieces {
   const BlockingJob& job_;
 };
 
+void join_end_pieces(BK_LINE& line, i32 size, const BlockingJob& job) { EndPieces(line, size, job).join(); }
+
 // --- What overlaps ---
 
 class OverlappingClumps {
@@ -235,7 +237,7 @@ class OverlappingClumps {
 }  // namespace
 
 void join_line_clumps(BK_LINE& line, i32 size, const BlockingJob& job) {
-  EndPieces(line, size, job).join();
+  join_end_pieces(line, size, job);
   OverlappingClumps(line, size, job).join();
 }
 

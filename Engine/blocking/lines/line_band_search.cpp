@@ -166,4 +166,24 @@ bool clump_would_collide(const CLUMP& clump, const DLIST<CLUMP>& clumps, const B
   return false;
 }
 
+LINE_REC* clump_fits_line(const CLUMP& clump, const DLIST<LINE_REC>& lines, LINE_REC* from) {
+  constexpr f64 LEAST_COMMON = 0.4;  // of the line's band
+  const auto is_in_band = [&clump](const BK_LINE& line) {
+    const f64 common = std::min<f64>(clump.box.y1, line.bottom) - std::max<f64>(clump.box.y0, line.top);
+    return common >= LEAST_COMMON * (line.bottom - line.top);
+  };
+  LINE_REC* record = from ? lines.get_next(from) : lines.front();
+  while (record && !(blocking_of(*record).bottom > clump.box.y0 && is_in_band(blocking_of(*record))))
+    record = lines.get_next(record);
+  LINE_REC* found = nullptr;
+  for (; record; record = lines.get_next(record)) {
+    const BK_LINE& line = blocking_of(*record);
+    if (clump.box.y1 <= line.top) break;
+    if (!is_in_band(line)) continue;
+    if (clump.box.x0 >= line.right) return nullptr;
+    if (!found || line.top < blocking_of(*found).top) found = record;
+  }
+  return found;
+}
+
 }  // namespace zenk

@@ -29,6 +29,10 @@ BAND_MATCH find_line_for_band(const CLUMP_BAND& band, f64 tolerance, i32 gap, DL
 // height.
 bool clump_would_collide(const CLUMP& clump, const DLIST<CLUMP>& clumps, const BK_LINE& line);
 
+// The line after `from` (null: of all) whose band holds the clump, with nothing of the line where the clump stands;
+// null when there is none. The bands are those of bk_line_fit_band.
+LINE_REC* clump_fits_line(const CLUMP& clump, const DLIST<LINE_REC>& lines, LINE_REC* from);
+
 // English alone: its letters have nothing above and below that could bind lines together.
 bool reads_english_alone();
 

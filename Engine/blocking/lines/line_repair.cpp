@@ -247,7 +247,7 @@ class RegionRepair {
   // The line to go on with; null ends the sweep.
   LINE_REC* fold(LINE_REC& line, LINE_REC& other) {
     bk_line_merge(blocking_of(line), blocking_of(other), text_.spacing);
-    remove(other);
+    region_delete_line(region_, other);
     LINE_REC* last = &line;
     i32 cut_off = 0;
     if (!blocking_of(line).baseboxes.empty() && fit_baseline_)
@@ -293,16 +293,8 @@ class RegionRepair {
     }
     LINE_REC& giver = to_first ? *partner.line : line;
     if (!blocking_of(giver).clumps.empty()) return false;
-    remove(giver);
+    region_delete_line(region_, giver);
     return to_first;
-  }
-
-  void remove(LINE_REC& line) {
-    const BK_LINE* const gone = &blocking_of(line);
-    if (text_.first_line == gone) text_.first_line = nullptr;
-    if (text_.last_line == gone) text_.last_line = nullptr;
-    region_.lines.unlink(&line);
-    delete &line;
   }
 
   struct MOVE {
@@ -320,6 +312,10 @@ class RegionRepair {
 
 }  // namespace
 
+i32 repair_region_lines(POLY_REGN& region, const BASELINE_FITTER& fit_baseline) {
+  return RegionRepair(region, fit_baseline).repair();
+}
+
 i32 line_repair(std::span<POLY_REGN* const> regions, const BASELINE_FITTER& fit_baseline) {
   i32 repairs = 0;
   for (POLY_REGN* region : regions) {
@@ -330,7 +326,7 @@ i32 line_repair(std::span<POLY_REGN* const> regions, const BASELINE_FITTER& fit_
           for (CHOICE* reading : letter->candidates) choice_mark_position_misfit(*reading, *letter);
       bk_line_count_alnum(line);
     }
-    repairs += RegionRepair(*region, fit_baseline).repair();
+    repairs += repair_region_lines(*region, fit_baseline);
   }
   return repairs;
 }

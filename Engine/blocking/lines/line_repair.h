@@ -12,6 +12,8 @@ namespace zenk {
 
 // Returns the number of repairs. Lines that changed need their levels anew (SUBLINES_DONE is cleared).
 i32 line_repair(std::span<POLY_REGN* const> regions, const BASELINE_FITTER& fit_baseline = {});
+// The same of one region whose letters have been counted.
+i32 repair_region_lines(POLY_REGN& region, const BASELINE_FITTER& fit_baseline);
 
 // What is to be done with two lines of a region, the first of which stands ahead in its list. Letters that move get a
 // flag that says where they stood: CLUMP::STOOD_LOWER or STOOD_HIGHER.

@@ -3,9 +3,15 @@
 #include <algorithm>
 #include <vector>
 
+#include "Core/ocrclass/letters/clump_cutting.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Engine/blocking/lines/clump_joining.h"
+#include "Engine/blocking/lines/line_band_search.h"
 #include "Engine/blocking/lines/line_baseboxes.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/noise/line_noise.h"
+#include "thresholds/blocking_thresholds.h"
 
 namespace zenk {
 
@@ -51,35 +57,201 @@ bool is_mark(const CLUMP& piece, const BK_LINE& line) {
          letter->box.h_overlap(box) < FLAT * box.width() && box.width() <= LONGEST * box.height();
 }
 
-void restore_line_underlines(BK_LINE& line, POLY_REGN& region) {
-  const i32 size = blocking_of(region)->med_size;
-  std::vector<CLUMP*> returning;
-  while (CLUMP* clump = line.set_apart.pop_front()) {
-    const CLUMP* const letter = letter_at(line, *clump);
-    if (letter && is_underline(*clump, *letter)) {
-      line.underlines.append_at_end(clump);
-    } else if (!letter || is_of_line(*clump, *letter, line, size)) {
-      if (letter) clump_set_ranges(*clump, letter->baseline, letter->x_line, letter->cap_line, letter->descender_line);
-      returning.push_back(clump);
-    } else {
-      count_removed(region.removed_restored, *clump);
-      region.reference_clumps.append_at_end(clump);
+void take_levels(CLUMP& clump, const CLUMP& letter) {
+  clump_set_ranges(clump, letter.baseline, letter.x_line, letter.cap_line, letter.descender_line);
+}
+
+// --- Letters that reach into another line ---
+
+class LineBorders {
+ public:
+  LineBorders(const BlockingJob& job, POLY_REGN& region)
+      : job_(job), region_(region), reach_(makeline_gap_multiple * blocking_of(region)->med_size) {}
+
+  void cut(LINE_REC& record) const {
+    BK_LINE& line = blocking_of(record);
+    for (CLUMP* clump = line.clumps.front(); clump; clump = line.clumps.get_next(clump)) {
+      if (clump->baseline == NOT_SET)
+        if (const CLUMP* const letter = letter_at(line, *clump)) take_levels(*clump, *letter);
+      if (clump->baseline == NOT_SET) continue;
+      const i32 lowest = clump->descender_line + (clump->descender_line - clump->baseline);
+      if (clump->box.y1 > lowest && clump->box.y0 >= clump->cap_line)
+        cut_lower_part(record, *clump);
+      else if (clump->box.y1 <= lowest && clump->box.y0 < clump->cap_line)
+        cut_upper_part(record, *clump);
     }
   }
-  for (DLIST_ITERATOR piece(line.underlines); *piece;) {
-    if (is_mark(**piece, line))
-      returning.push_back(piece.remove());
-    else
-      ++piece;
+
+ private:
+  bool covers(const BK_LINE& line, const I2BOX& box) const {
+    return line.left - reach_ <= box.x0 && line.right + reach_ >= box.x1;
   }
-  for (CLUMP* clump : returning) bk_line_add_clump(line, std::unique_ptr<CLUMP>(clump));
-}
+
+  // It waits beside the next line, whose turn comes.
+  void cut_lower_part(LINE_REC& record, CLUMP& clump) const {
+    LINE_REC* below = region_.lines.get_next(&record);
+    while (below && !covers(blocking_of(*below), clump.box)) below = region_.lines.get_next(below);
+    const CLUMP* const letter = below ? letter_at(blocking_of(*below), clump) : nullptr;
+    const i32 end = clump.box.y1;
+    if (!letter || end <= letter->cap_line || end >= 2 * letter->descender_line - letter->baseline) return;
+    const i32 y = (letter->x_line + clump.descender_line) / 2;
+    if (!are_letters(clump.box, y, clump, *letter)) return;
+    if (std::unique_ptr<CLUMP> piece = cut_at(record, clump, y)) {
+      take_levels(*piece, *letter);
+      clump_adjust_baseline(*piece, *below);
+      blocking_of(*below).set_apart.append_at_end(piece.release());
+    }
+  }
+
+  void cut_upper_part(LINE_REC& record, CLUMP& clump) const {
+    LINE_REC* above = region_.lines.get_prev(&record);
+    while (above && !covers(blocking_of(*above), clump.box)) above = region_.lines.get_prev(above);
+    const CLUMP* const letter = above ? letter_at(blocking_of(*above), clump) : nullptr;
+    if (!letter || clump.box.y0 >= letter->baseline || clump.box.y0 <= letter->cap_line) return;
+    const i32 y = (letter->descender_line + clump.x_line) / 2;
+    if (!are_letters(clump.box, y, *letter, clump)) return;
+    if (std::unique_ptr<CLUMP> piece = cut_at(record, clump, y)) {
+      // The cut leaves the upper part where it was: the two change places.
+      std::swap(clump.outlines, piece->outlines);
+      std::swap(clump.box, piece->box);
+      clump_reset_caches(clump);
+      clump_reset_caches(*piece);
+      take_levels(*piece, *letter);
+      clump_adjust_baseline(*piece, *above);
+      read_anew(clump, record);
+      read_anew(*piece, *above);
+      bk_line_add_clump(blocking_of(*above), std::move(piece));
+    }
+  }
+
+  // What only stands a little off its line would lose an edge.
+  static bool are_letters(const I2BOX& box, i32 y, const CLUMP& upper, const CLUMP& lower) {
+    constexpr f64 LEAST = 0.6;  // x-heights
+    return y - box.y0 >= LEAST * (upper.baseline - upper.x_line) &&
+           box.y1 - y >= LEAST * (lower.baseline - lower.x_line);
+  }
+
+  // The part below y, in no list; null when the clump cannot be cut there.
+  std::unique_ptr<CLUMP> cut_at(LINE_REC& record, CLUMP& clump, i32 y) const {
+    const I2BOX box = clump.box;
+    if (y <= box.y0 || y >= box.y1 ||
+        std::ranges::any_of(clump.outlines, [](const POLY_STEP* outline) { return !outline->parent; }))
+      return nullptr;
+    BK_LINE& line = blocking_of(record);
+    CLUMP* const lower = clump_split(clump, {box.x0, clamp_i16(y)}, {clamp_i16(box.width()), 0}, line.clumps);
+    if (!lower) return nullptr;
+    line.clumps.unlink(lower);
+    read_anew(clump, record);
+    return std::unique_ptr<CLUMP>(lower);
+  }
+
+  void read_anew(CLUMP& clump, LINE_REC& record) const {
+    BK_LINE& line = blocking_of(record);
+    clump.letters.delete_all();
+    LETTER_REC& letter = *letter_for_clump(clump, nullptr);
+    if (job_.reader) job_.reader(letter, line.clumps, &region_);
+    LineGapRecord* const basebox = bk_line_piece_for_clump(line, clump);
+    if (basebox && basebox->clump == &clump && !gap_test_flags(*basebox, LineGapRecord::OF_CUT_CLUMP))
+      basebox->box = clump.box;
+  }
+
+  const BlockingJob& job_;
+  POLY_REGN& region_;
+  const i32 reach_;
+};
+
+// --- One line ---
+
+class LineRestoration {
+ public:
+  LineRestoration(const BlockingJob& job, POLY_REGN& region, LINE_REC& record)
+      : job_(job), region_(region), record_(record), line_(blocking_of(record)), size_(blocking_of(region)->med_size) {}
+
+  void restore() {
+    while (CLUMP* clump = line_.set_apart.pop_front()) settle(std::unique_ptr<CLUMP>(clump));
+    for (DLIST_ITERATOR piece(line_.underlines); *piece;) {
+      if (is_mark(**piece, line_))
+        returning_.emplace_back(piece.remove());
+      else
+        ++piece;
+    }
+    for (std::unique_ptr<CLUMP>& clump : returning_) bk_line_add_clump(line_, std::move(clump));
+  }
+
+ private:
+  void settle(std::unique_ptr<CLUMP> clump) {
+    const CLUMP* const letter = letter_at(line_, *clump);
+    if (letter && is_underline(*clump, *letter)) {
+      line_.underlines.append_at_end(clump.release());
+    } else if (letter && !is_of_line(*clump, *letter, line_, size_)) {
+      drop(std::move(clump));
+    } else if (letter && is_giant(*clump) && !is_initial(*clump)) {
+      if (clump_fits_line(*clump, region_.lines, nullptr) && clump->box.height() <= 2 * job_.image.y_resolution())
+        make_line_of(std::move(clump), *letter);
+      else
+        drop(std::move(clump));
+    } else {
+      if (letter) take_levels(*clump, *letter);
+      returning_.push_back(std::move(clump));
+    }
+  }
+
+  bool is_giant(const CLUMP& clump) const {
+    constexpr f64 TALL = 3.5;
+    return clump.box.height() > TALL * size_ && clump.box.height() > TALL * line_.mean_height;
+  }
+
+  // It is read with the word that it begins.
+  bool is_initial(const CLUMP& clump) const {
+    const CLUMP* const first = line_.clumps.front();
+    return first && clump.box.x1 <= first->box.x0 + size_ / 4 && first->box.x0 - clump.box.x1 < size_;
+  }
+
+  void drop(std::unique_ptr<CLUMP> clump) {
+    count_removed(region_.removed_restored, *clump);
+    region_.reference_clumps.append_at_end(clump.release());
+  }
+
+  // Ahead of this one.
+  void make_line_of(std::unique_ptr<CLUMP> clump, const CLUMP& letter) {
+    take_levels(*clump, letter);
+    const I2BOX box = clump->box;
+    std::unique_ptr<LINE_REC> record = make_text_line(&region_);
+    record->box = box;
+    record->base_curve = record_.base_curve;
+    line_set_flags(*record, LINE_REC::KEEP);
+    BK_LINE& line = blocking_of(*record);
+    bk_line_add_clump(line, std::move(clump));
+    line.left = box.x0, line.right = box.x1;
+    line.top = line.top_offset = box.y0, line.bottom = line.bottom_offset = box.y1;
+    line.slope = 0;
+    if (const XheightRecord* size = line_.text_sizes.front())
+      line.text_sizes.append_at_end(xheight_copy(*size).release());
+    bk_line_build_baseboxes(line);
+    region_.lines.insert_before(&record_, record.release());
+  }
+
+  const BlockingJob& job_;
+  POLY_REGN& region_;
+  LINE_REC& record_;
+  BK_LINE& line_;
+  const i32 size_;
+  std::vector<std::unique_ptr<CLUMP>> returning_;
+};
 
 }  // namespace
 
-void restore_underlines(std::span<POLY_REGN* const> regions) {
-  for (POLY_REGN* region : regions)
-    for (LINE_REC* line : region->lines) restore_line_underlines(blocking_of(*line), *region);
+void restore_underlines(const BlockingJob& job, std::span<POLY_REGN* const> regions) {
+  for (POLY_REGN* region : regions) {
+    const LineBorders borders(job, *region);
+    for (LINE_REC *line = region->lines.front(), *next; line; line = next) {
+      LineRestoration(job, *region, *line).restore();
+      borders.cut(*line);
+      join_line_clumps(blocking_of(*line), blocking_of(*region)->med_size, job);
+      next = region->lines.get_next(line);
+      if (blocking_of(*line).clumps.empty()) region_delete_line(*region, *line);
+    }
+  }
 }
 
 }  // namespace zenk

@@ -14,6 +14,16 @@ BK_REGN& make_blocking_record(POLY_REGN& region) {
   return *blocking_of(region);
 }
 
+void region_delete_line(POLY_REGN& region, LINE_REC& line) {
+  if (BK_REGN* const text = blocking_of(region)) {
+    const EXTENDER* const gone = line.bk_line.get();
+    if (text->first_line == gone) text->first_line = nullptr;
+    if (text->last_line == gone) text->last_line = nullptr;
+  }
+  region.lines.unlink(&line);
+  delete &line;
+}
+
 LETTER_HEIGHTS text_size_of(const BK_LINE& line, const BK_REGN& text) {
   constexpr f64 CAP_TO_X = 1.35, DESCENDER_TO_X = 0.5;
   const XheightRecord* size = line.text_sizes.front();

@@ -77,6 +77,9 @@ inline void bk_regn_set_flag(BK_REGN& text, u32 mask, bool on = true) {
 inline BK_REGN* blocking_of(const POLY_REGN& region) { return static_cast<BK_REGN*>(region.bk_regn.get()); }
 BK_REGN& make_blocking_record(POLY_REGN& region);  // the region's own, made when there is none
 
+// Ends a line of the region, with its clumps.
+void region_delete_line(POLY_REGN& region, LINE_REC& line);
+
 // The size of a line's text in pixels: its first text size, else that of its region, else what follows from the median
 // height of the region's clumps.
 struct LETTER_HEIGHTS {

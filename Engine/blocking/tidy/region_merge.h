@@ -25,8 +25,4 @@ void move_lone_small_line(POLY_REGN& a, POLY_REGN& b, const REGION_LIST& texts);
 // Between lines that stand side by side; negative where they overlap. 32767 when no line of one does.
 i32 region_horizontal_gap(const POLY_REGN& a, const POLY_REGN& b);
 
-// The line after `from` (null: of all) whose band holds the clump, with nothing of the line where the clump stands;
-// null when there is none. The bands are those of bk_line_fit_band.
-LINE_REC* clump_fits_line(const CLUMP& clump, const DLIST<LINE_REC>& lines, LINE_REC* from);
-
 }  // namespace zenk
