@@ -30,21 +30,30 @@ class ReadText {
     delete &speck;
   }
   std::string remove_specks() {
-    POLY_REGN* const regions[] = {&text_.region};
-    preclassify_clumps(regions, [this](LETTER_REC& letter, DLIST<CLUMP>&, POLY_REGN*) {
-      read_again += letter.box == letter.first_clump->box;
-      choice_list_add(letter.candidates, choice_init(CHOICE::CSEL, 0, 'X'));
-    });
+    preclassify_clumps(regions_, reader_);
+    return text();
+  }
+  std::string remove_specks_by_size() {
+    remove_specks_by_dot_size(regions_, reader_);
+    return text();
+  }
+
+  int read_again = 0;
+
+ private:
+  std::string text() const {
     std::string text;
     for (const CLUMP* clump : text_.region.clumps)
       text += static_cast<char>(choice_code(*clump->letters.front()->candidates.front(), 0));
     return text;
   }
 
-  int read_again = 0;
-
- private:
   BOXED_CLUMPS text_;
+  std::vector<POLY_REGN*> regions_{&text_.region};
+  const CLUMP_READER reader_ = [this](LETTER_REC& letter, DLIST<CLUMP>&, POLY_REGN*) {
+    read_again += letter.box == letter.first_clump->box;
+    choice_list_add(letter.candidates, choice_init(CHOICE::CSEL, 0, 'X'));
+  };
 };
 
 TEST(SpeckRemoval, LeavesDotsAndReadsCleanedLettersAgain) {
@@ -55,6 +64,15 @@ TEST(SpeckRemoval, LeavesDotsAndReadsCleanedLettersAgain) {
   text.add({600, 110, 601, 111}, ',');  // nothing but a speck
   EXPECT_EQ(text.remove_specks(), "nnnnnnnnnn.X");
   EXPECT_EQ(text.read_again, 1);
+}
+
+TEST(SpeckRemoval, ByTheSizeOfDots) {
+  ReadText text;
+  for (i32 x = 100; x < 500; x += 40) text.add({x, 100, x + 20, 120}, 'n');
+  text.add({484, 115, 489, 120}, '.');
+  text.add_speck(text.add({540, 100, 560, 120}, 'c'), {562, 104, 564, 106});
+  text.add({600, 110, 602, 112}, ',');
+  EXPECT_EQ(text.remove_specks_by_size(), "nnnnnnnnnn.X");
 }
 
 }  // namespace

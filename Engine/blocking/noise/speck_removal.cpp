@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <functional>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 #include "Core/ocrclass/letters/clump_measures.h"
@@ -27,6 +29,21 @@ u16 reading_of(const CLUMP& clump) {
   return reading ? choice_code(*reading, 0) : 0;
 }
 bool is_letter_or_digit(const CLUMP& clump) { return ChrUIsDigit(reading_of(clump)) || ChrUIsAlpha(reading_of(clump)); }
+
+// On the baseline, behind a letter and closer to it than to the next one.
+bool is_full_stop(const POLY_REGN& region, const CLUMP& clump, const CLUMP& before) {
+  constexpr f64 WIDEST_GAP = 2;
+  const I2BOX& box = clump.box;
+  const i32 height = box.height(), body = clump.baseline - clump.x_line;
+  if (clump.outlines.empty() || box.y0 >= clump.baseline || box.y1 <= clump.baseline - height || 2 * height >= body ||
+      body >= 14 * height || !is_letter_or_digit(before))
+    return false;
+  const CLUMP* next = region.clumps.get_next(&clump);
+  if (next && clump_space_kind(*next)) next = region.clumps.get_next(next);
+  const i32 gap = box.x0 - before.box.x1;
+  if (!next) return static_cast<f32>(gap) < dblmuldbl(WIDEST_GAP, box.width());
+  return next->box.x0 - box.x1 + 2 > gap && is_letter_or_digit(*next);
+}
 
 // --- What the letters say ---
 
@@ -58,7 +75,7 @@ class SpeckStatistics {
     const std::size_t dots_before = dots_.size();
     switch (reading_of(clump)) {
       case '.':
-        if (before && is_full_stop(clump, *before)) add_dot(*clump.outlines.front());
+        if (before && is_full_stop(region_, clump, *before)) add_dot(*clump.outlines.front());
         break;
       case 'i':
         look_at_i(clump);
@@ -74,21 +91,6 @@ class SpeckStatistics {
     for (const POLY_STEP* outline : clump.outlines)
       if (const i32 size = std::max(outline->box.width(), outline->box.height()); size >= 1 && size <= 4)
         ++counts_.up_to[size - 1];
-  }
-
-  // On the baseline, behind a letter and closer to it than to the next one.
-  bool is_full_stop(const CLUMP& clump, const CLUMP& before) const {
-    constexpr f64 WIDEST_GAP = 2;
-    const I2BOX& box = clump.box;
-    const i32 height = box.height(), body = clump.baseline - clump.x_line;
-    if (clump.outlines.empty() || box.y0 >= clump.baseline || box.y1 <= clump.baseline - height || 2 * height >= body ||
-        body >= 14 * height || !is_letter_or_digit(before))
-      return false;
-    const CLUMP* next = region_.clumps.get_next(&clump);
-    if (next && clump_space_kind(*next)) next = region_.clumps.get_next(next);
-    const i32 gap = box.x0 - before.box.x1;
-    if (!next) return static_cast<f32>(gap) < dblmuldbl(WIDEST_GAP, box.width());
-    return next->box.x0 - box.x1 + 2 > gap && is_letter_or_digit(*next);
   }
 
   void look_at_i(const CLUMP& clump) {
@@ -235,9 +237,13 @@ i32 largest_speck(const POLY_REGN& region, const SPECK_COUNTS& counts) {
 
 // --- Removal ---
 
+// Whether an outline stays in its clump, of which `largest` is the largest one.
+using SPECK_TEST = std::function<bool(const POLY_STEP& outline, const POLY_STEP& largest, std::size_t outlines)>;
+
 class SpeckRemover {
  public:
-  SpeckRemover(POLY_REGN& region, const CLUMP_READER& reader) : region_(region), reader_(reader) {}
+  SpeckRemover(POLY_REGN& region, const CLUMP_READER& reader, SPECK_TEST stays)
+      : region_(region), reader_(reader), stays_(std::move(stays)) {}
 
   void remove() {
     CLUMP* before = nullptr;
@@ -275,7 +281,7 @@ class SpeckRemover {
     const POLY_STEP* const largest =
         *std::ranges::max_element(outlines, {}, [](const POLY_STEP* outline) { return std::abs(outline->area); });
     for (POLY_STEP* outline : outlines) {
-      if (stays(*outline, *largest, outlines.size())) continue;
+      if (stays_(*outline, *largest, outlines.size())) continue;
       std::erase(clump.outlines, outline);
       set_aside(clump, *outline);
       changed = true;
@@ -301,26 +307,6 @@ class SpeckRemover {
       set_aside(clump, *speck);
     }
     return !specks.empty();
-  }
-
-  // Broken letters keep their pieces, unless there is more dirt than that.
-  bool stays(const POLY_STEP& outline, const POLY_STEP& largest, std::size_t outlines) const {
-    constexpr f32 THIN_OUTLINES = 1.15f;
-    const i32 area = std::abs(outline.area), most = region_.max_noise_area;
-    const f32 broken = region_.splittiness, noise = region_.noisiness;
-    // On its own such a speck would be read as a mark; full stops are a fifth of the x-height and more.
-    const i32 size = std::max(outline.box.width(), outline.box.height());
-    if (outlines == 1 && static_cast<f32>(6 * size) < region_.x_height) return false;
-    if (area > most) return true;
-    if (region_.dot_area > 30) return false;
-    if (outlines > 1 && region_.outline_mean > THIN_OUTLINES && static_cast<f32>(area) > 0.5f * static_cast<f32>(most))
-      return true;
-    if (outlines == 1 && area < 5) return false;
-    const bool is_accent =
-        region_.language == LANG_HUNGARIAN && outlines > 1 && area > 2 && outline.box.y1 < largest.box.y0;
-    return is_accent || (area > 1 && broken > 0.12f && noise < 1) ||
-           (area > 2 && broken > 0.06f && noise < 0.6f && noise < 4 * broken) ||
-           (area > 4 && broken > 0.7f * 0.06f && noise < 1.3f * 0.6f && noise < 8 * broken);
   }
 
   void set_aside(const CLUMP& clump, POLY_STEP& speck) {
@@ -358,7 +344,28 @@ class SpeckRemover {
 
   POLY_REGN& region_;
   const CLUMP_READER& reader_;
+  const SPECK_TEST stays_;
 };
+
+// Broken letters keep their pieces, unless there is more dirt than that.
+bool stays(const POLY_REGN& region, const POLY_STEP& outline, const POLY_STEP& largest, std::size_t outlines) {
+  constexpr f32 THIN_OUTLINES = 1.15f;
+  const i32 area = std::abs(outline.area), most = region.max_noise_area;
+  const f32 broken = region.splittiness, noise = region.noisiness;
+  // On its own such a speck would be read as a mark; full stops are a fifth of the x-height and more.
+  const i32 size = std::max(outline.box.width(), outline.box.height());
+  if (outlines == 1 && static_cast<f32>(6 * size) < region.x_height) return false;
+  if (area > most) return true;
+  if (region.dot_area > 30) return false;
+  if (outlines > 1 && region.outline_mean > THIN_OUTLINES && static_cast<f32>(area) > 0.5f * static_cast<f32>(most))
+    return true;
+  if (outlines == 1 && area < 5) return false;
+  const bool is_accent =
+      region.language == LANG_HUNGARIAN && outlines > 1 && area > 2 && outline.box.y1 < largest.box.y0;
+  return is_accent || (area > 1 && broken > 0.12f && noise < 1) ||
+         (area > 2 && broken > 0.06f && noise < 0.6f && noise < 4 * broken) ||
+         (area > 4 && broken > 0.7f * 0.06f && noise < 1.3f * 0.6f && noise < 8 * broken);
+}
 
 }  // namespace
 
@@ -367,8 +374,77 @@ void preclassify_clumps(std::span<POLY_REGN* const> regions, const CLUMP_READER&
     if (region_test_flags(*region, POLY_REGN::DOT_MATRIX)) continue;
     const SPECK_COUNTS counts = measure_speck_statistics(*region);
     region->max_noise_area = largest_speck(*region, counts);
-    SpeckRemover(*region, reader).remove();
+    SpeckRemover(*region, reader, std::bind_front(stays, std::cref(*region))).remove();
   }
+}
+
+// --- By the size of dots ---
+
+namespace {
+
+// The sizes of the dots, and the small outlines of what has none.
+struct DOT_SIZES {
+  i32 width = 0, height = 0, count = 0;  // sums
+  i32 small[4] = {};                     // by their larger side
+  i32 letters = 0;
+
+  void add(const I2BOX& dot) { width += dot.width(), height += dot.height(), ++count; }
+  f32 mean() const { return count > 0 ? static_cast<f32>(std::max(width, height)) / static_cast<f32>(count) : 0; }
+};
+
+DOT_SIZES measure_dot_sizes(const POLY_REGN& region) {
+  DOT_SIZES sizes;
+  const CLUMP* before = nullptr;
+  for (const CLUMP* clump : region.clumps) {
+    if (clump_space_kind(*clump)) {
+      before = nullptr;
+      continue;
+    }
+    ++sizes.letters;
+    const POLY_STEP* dot = nullptr;
+    if (reading_of(*clump) == '.' && before && !clump->outlines.empty()) {
+      if (clump_test_flags(*clump, CLUMP::ROW_RUN) || is_full_stop(region, *clump, *before))
+        dot = clump->outlines.front();
+    } else if (reading_of(*clump) == 'i') {
+      dot = letter_parts_above(*clump->letters.front(), region.clumps).first;
+      if (dot && dot->box.width() > 2 * dot->box.height()) dot = nullptr;
+    }
+    if (dot)
+      sizes.add(dot->box);
+    else
+      for (const POLY_STEP* outline : clump->outlines)
+        if (const i32 size = std::max(outline->box.width(), outline->box.height()); size >= 1 && size <= 4)
+          ++sizes.small[size - 1];
+    before = clump;
+  }
+  return sizes;
+}
+
+}  // namespace
+
+void remove_specks_by_dot_size(std::vector<POLY_REGN*>& regions, const CLUMP_READER& reader) {
+  constexpr f32 USUAL = 3, MANY = 0.1f;
+  constexpr f32 LEAST = 2.5f, LARGER = 3.5f, LARGE = 5.5f, LARGER_IN_DIRT = 3.1f, LARGE_IN_DIRT = 4.25f;
+  std::erase_if(regions, [&reader](POLY_REGN* region) {
+    if (region_test_flags(*region, POLY_REGN::DOT_MATRIX)) return false;
+    const DOT_SIZES sizes = measure_dot_sizes(*region);
+    region->mean_dot_size = sizes.mean();
+    const f32 dot = sizes.count > 0 ? sizes.mean() : USUAL;
+    if (dot <= LEAST) return false;
+    i32 side = dot <= LARGER ? 1 : dot <= LARGE ? 2 : 3;
+    const i32 specks = std::accumulate(sizes.small, sizes.small + side, 0);
+    const bool are_many = static_cast<f32>(specks) > MANY * static_cast<f32>(sizes.letters);
+    if (are_many) side = dot > LARGE_IN_DIRT ? 3 : dot > LARGER_IN_DIRT ? 2 : 1;
+    const bool takes_larger = region->splittiness < BROKEN_LETTERS || are_many;
+    SpeckRemover(*region, reader, [=](const POLY_STEP& outline, const POLY_STEP&, std::size_t) {
+      const i32 size = std::max(outline.box.width(), outline.box.height());
+      return size > side && !(takes_larger && size <= 2 * side && std::abs(outline.area) <= side * side + 1);
+    }).remove();
+    if (!region->clumps.empty() || !region->parent) return false;
+    region->parent->children.unlink(region);
+    delete region;
+    return true;
+  });
 }
 
 }  // namespace zenk
