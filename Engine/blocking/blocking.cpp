@@ -63,6 +63,4 @@ void PolygonPipeline(BlockingJob& job) {
   for (POLY_REGN* region : job.text_regions) region->bk_regn.reset();
 }
 
-void reconcile_regions(BlockingJob&) {}
-
 }  // namespace zenk

@@ -19,6 +19,5 @@ void bk_line_mark_clumps(LINE_REC& line, i32 page_height);
 
 i32 BlockingPipeline(BlockingJob& job);  // 1: the page lies on its side, and is to be turned first; else 0
 void PolygonPipeline(BlockingJob& job);
-void reconcile_regions(BlockingJob& job);  // text and non-text against each other
 
 }  // namespace zenk

@@ -1,6 +1,8 @@
 #include "Engine/blocking/text_lines.h"
 
+#include <algorithm>
 #include <memory>
+#include <unordered_set>
 #include <vector>
 
 #include "Core/ocrclass/records/engine_state.h"
@@ -13,6 +15,7 @@
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/line_repair.h"
+#include "Engine/blocking/noise/edge_noise.h"
 #include "Engine/blocking/noise/line_noise.h"
 #include "Engine/blocking/noise/underline_restore.h"
 #include "Engine/blocking/noise/underlines.h"
@@ -20,6 +23,8 @@
 #include "Engine/blocking/pitch/pitch_decision.h"
 #include "Engine/blocking/polygons/region_outlines.h"
 #include "Engine/blocking/region_tidying.h"
+#include "Engine/blocking/tidy/small_graphics.h"
+#include "Engine/pparse/records/decomp_flags.h"
 #include "Engine/pparse/records/parse_views.h"
 #include "host/base/threshold.h"
 #include "thresholds/blocking_thresholds.h"
@@ -68,16 +73,33 @@ void sort_regions(BlockingJob& job) {
   region_tree_regroup(job.tree, job.text_regions, job.nontext_regions, job.keep_table_text);
 }
 
-void finish_lines(const REGIONS& regions) {
-  for (POLY_REGN* region : regions) {
-    for (LINE_REC* record : region->lines) {
-      BK_LINE& line = blocking_of(*record);
-      record->box = {};
-      for (const CLUMP* clump : line.clumps) record->box |= clump->box;
-      record->extent = {record->box.x0, record->box.x0, record->box.x1, record->box.x1};
+void measure_lines(const REGIONS& regions) {
+  for (POLY_REGN* region : regions)
+    for (LINE_REC* line : region->lines) {
+      line->box = {};
+      for (const CLUMP* clump : blocking_of(*line).clumps) line->box |= clump->box;
+      line->extent = {line->box.x0, line->box.x0, line->box.x1, line->box.x1};
     }
-    region_takes_clumps(*region);
-  }
+}
+
+// Regions that a step takes out of its list leave the job's, too. They may have ended.
+template <class STEP>
+void run_and_forget_removed(BlockingJob& job, REGIONS& regions, STEP step) {
+  std::unordered_set<const POLY_REGN*> gone(regions.begin(), regions.end());
+  step();
+  for (const POLY_REGN* region : regions) gone.erase(region);
+  std::erase_if(job.text_regions, [&gone](const POLY_REGN* region) { return gone.contains(region); });
+}
+
+// What no step could tell before the lines were there: strips, edges of the scan, specks in the corners of frames.
+void clean_up_regions(BlockingJob& job, REGIONS& regions) {
+  const RESOLUTION dpi{job.image.x_resolution(), job.image.y_resolution()};
+  if (!(job.flags & DECOMP_LAYERS))
+    region_clean_step(regions, job.nontext_regions, dpi.x, dpi.y,
+                      {.legal_pleading = job.legal_pleading != 0, .is_lenient = (job.flags & DECOMP_LENIENT) != 0});
+  if (job.one_line_regions) absorb_small_graphics(regions, job.nontext_regions, dpi.x, dpi.y);
+  EdgeNoise(job.image, regions, job.nontext_regions);
+  clean_box_corners(dpi, job.tree, regions, job.nontext_regions);
 }
 
 // --- View ---
@@ -119,13 +141,18 @@ void make_text_lines(BlockingJob& job) {
   remove_underlines(job, across);        // lines, their clumps -> lines without underlines, which wait beside them
   find_dot_matrix_letters(job, across);  // clumps of dots -> whole letters
   TEXT_SIZES page_sizes;
-  make_sublines(job, across, page_sizes);                          // lines -> baselines, text sizes
-  RemoveNoise(across);                                             // baselines, sizes -> lines without dirt
+  make_sublines(job, across, page_sizes);  // lines -> baselines, text sizes
+  const bool has_noise = !job.textual_pdf && !(job.flags & DECOMP_LENIENT);
+  if (has_noise)  // baselines, sizes -> lines without dirt
+    run_and_forget_removed(job, across, [&] { RemoveNoise(across); });
   const bool any_changed = tidy_regions(job, across, page_sizes);  // regions, lines -> regions as a reader sees them
   repair_zero_xheights(across, page_sizes);                        // text sizes -> those that are missing
-  restore_underlines(across);                                      // what waited beside the lines -> clumps again
+  restore_underlines(job, across);                                 // what waited beside the lines -> clumps again
   if (line_repair(across, fit_changed_line) > 0) apply_line_positions(across);
-  finish_lines(across);  // lines' clumps -> the regions' clumps, line by line, each with its levels
+  measure_lines(across);  // lines' clumps -> their boxes
+  if (!job.textual_pdf)   // regions, boxes -> regions that are text
+    run_and_forget_removed(job, across, [&] { clean_up_regions(job, across); });
+  for (POLY_REGN* region : across) region_takes_clumps(*region);  // lines' clumps -> the regions' clumps, line by line
   if (any_changed) sort_regions(job);
   show_text_lines("Lines", job.image, across);
 }

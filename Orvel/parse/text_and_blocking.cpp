@@ -13,6 +13,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Engine/blocking/blocking.h"
+#include "Engine/blocking/noise/content_box.h"
 #include "Engine/blocking/text_lines.h"
 #include "Engine/linevote/vote_lines.h"
 #include "Engine/pparse/parse_entry.h"

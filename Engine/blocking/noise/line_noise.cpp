@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <functional>
 
 #include "Core/ocrclass/letters/clump_measures.h"
 
@@ -48,21 +49,38 @@ void count_removed(REMOVED_PIECES& counts, const CLUMP& clump) {
   if (area > 0) ++counts[std::min(area, 4)];
 }
 
-void RemoveNoise(std::span<POLY_REGN* const> regions) {
+namespace {
+
+// A region of nothing but dirt is a graphic, which may be a part of the one around it; else it ends.
+void end_region(POLY_REGN& region) {
+  region.type = GRAPHIC_REGN;
+  const POLY_REGN* const around = as_region(region.parent);
+  if (!region.parent || (around && (around->type == GRAPHIC_REGN || around->type == PICTURE_REGN))) return;
+  region.parent->children.unlink(&region);
+  delete &region;
+}
+
+}  // namespace
+
+void RemoveNoise(std::vector<POLY_REGN*>& regions) {
   for (POLY_REGN* region : regions) {
     if (region_is_vertical_stack(*region, regions)) continue;
     bool any_removed = false;
-    for (DLIST_ITERATOR line(region->lines); *line;) {
-      if (!is_noise(**line)) {
-        ++line;
-        continue;
-      }
-      for (const CLUMP* clump : blocking_of(**line).clumps) count_removed(region->removed_noise, *clump);
-      delete line.remove();
+    for (LINE_REC *line = region->lines.front(), *next; line; line = next) {
+      next = region->lines.get_next(line);
+      if (!is_noise(*line)) continue;
+      for (const CLUMP* clump : blocking_of(*line).clumps) count_removed(region->removed_noise, *clump);
+      region_delete_line(*region, *line);
       any_removed = true;
     }
-    if (any_removed) bk_regn_height_stats(*blocking_of(*region), *region);
+    if (any_removed && !region->lines.empty()) bk_regn_height_stats(*blocking_of(*region), *region);
   }
+  const auto is_empty = [](const POLY_REGN* region) {
+    return region->lines.empty() && region->text_state != STATE_YES;
+  };
+  const auto emptied = std::ranges::stable_partition(regions, std::not_fn(is_empty));
+  for (POLY_REGN* region : emptied) end_region(*region);
+  regions.erase(emptied.begin(), emptied.end());
 }
 
 bool region_is_vertical_stack(const POLY_REGN& region, std::span<POLY_REGN* const> regions) {

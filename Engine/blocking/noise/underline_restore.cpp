@@ -239,13 +239,17 @@ class LineRestoration {
   std::vector<std::unique_ptr<CLUMP>> returning_;
 };
 
+void restore_line_underlines(const BlockingJob& job, POLY_REGN& region, LINE_REC& line) {
+  LineRestoration(job, region, line).restore();
+}
+
 }  // namespace
 
 void restore_underlines(const BlockingJob& job, std::span<POLY_REGN* const> regions) {
   for (POLY_REGN* region : regions) {
     const LineBorders borders(job, *region);
     for (LINE_REC *line = region->lines.front(), *next; line; line = next) {
-      LineRestoration(job, *region, *line).restore();
+      restore_line_underlines(job, *region, *line);
       borders.cut(*line);
       join_line_clumps(blocking_of(*line), blocking_of(*region)->med_size, job);
       next = region->lines.get_next(line);

@@ -4,7 +4,11 @@
 #include <cstdlib>
 
 #include "Core/ocrclass/places/box_index.h"
+#include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/records/zone_part.h"
+#include "Core/ocrclass/regions/polygon_areas.h"
 
 namespace zenk {
 
@@ -45,6 +49,12 @@ bool holds_only_specks(const POLY_REGN& region) {
 
 }  // namespace
 
+void region_clean_step(std::vector<POLY_REGN*>& texts, std::vector<POLY_REGN*>& others, i32 x_res, i32 y_res,
+                       CLEAN_OPTIONS options) {
+  if (!options.legal_pleading && !options.is_lenient) remove_thin_text_regions(texts, x_res, y_res);
+  cleanup_small_regions(others, x_res, y_res);
+}
+
 void cleanup_small_regions(std::vector<POLY_REGN*>& regions, i32 x_res, i32 y_res) {
   const i32 narrow = x_res / 3, low = 3 * y_res / 10, box_width = x_res / 2, box_height = y_res / 2;
   std::erase_if(regions, [&](POLY_REGN* region) {
@@ -70,6 +80,110 @@ void cleanup_small_regions(std::vector<POLY_REGN*>& regions, i32 x_res, i32 y_re
     graphics.set(static_cast<i32>(i), I2BOX());
   }
   std::erase_if(regions, [](const POLY_REGN* region) { return region->type == NOISE_REGN; });
+}
+
+void remove_thin_text_regions(std::vector<POLY_REGN*>& texts, i32 x_res, i32 y_res) {
+  const i32 widest = static_cast<i32>(x_res * 0.065);
+  std::erase_if(texts, [&](POLY_REGN* region) {
+    const i32 width = region->box.width(), height = region->box.height();
+    const bool is_thin = (width < x_res / 60 && height > y_res / 30) || (width < x_res / 30 && height > y_res / 5) ||
+                         (width < widest && width < height / 50);
+    if (!is_thin || region->text_state == STATE_YES || !region->parent) return false;
+    region->parent->children.unlink(region);
+    delete region;
+    return true;
+  });
+}
+
+// --- Graphics that belong to a text ---
+
+namespace {
+
+POLY_REGN* only_text_at(const std::vector<POLY_REGN*>& texts, const I2BOX& box) {
+  POLY_REGN* found = nullptr;
+  for (POLY_REGN* text : texts) {
+    if (!text->box.overlaps(box)) continue;
+    if (found) return nullptr;
+    found = text;
+  }
+  return found;
+}
+
+bool encloses(const POLY_REGN& region, const POLY_BASE& node) {
+  const POLY_BASE* around = node.parent;
+  while (around && around != &region) around = around->parent;
+  return around != nullptr;
+}
+
+// Two lines of which one goes on where the other ends: the graphic stands between them.
+bool parts_lines(const POLY_REGN& text, const I2BOX& graphic) {
+  const LINE_REC* before = nullptr;
+  for (const LINE_REC* line : text.lines) {
+    if (line->box.y1 < graphic.y0) continue;
+    if (line->box.y0 > graphic.y1) return false;
+    if (before && before->box.h_overlap(line->box) <= 0) return true;
+    before = line;
+  }
+  return false;
+}
+
+void raise_top(POLY_REGN& region, i32 by) {
+  const i32 top = region.box.y0, rise = top - std::max(0, top - by);
+  std::vector<I2COORD> steps = region.points;
+  std::size_t i = 0;
+  for_each_vector(region, [&](i32, i32 y, I2COORD step) {
+    if (step.x == 0 && step.y > 0 && y == top) steps[i].y = clamp_i16(step.y + rise);
+    if (step.x == 0 && step.y < 0 && y + step.y == top) steps[i].y = clamp_i16(step.y - rise);
+    ++i;
+  });
+  I2COORD start = region.start;
+  if (start.y == top) start.y = clamp_i16(top - rise);
+  vect_set_points(region, start, std::move(steps));
+}
+
+bool absorb(POLY_REGN& text, POLY_REGN& graphic) {
+  constexpr i32 MARGIN = 4;
+  const I2BOX box = graphic.box;
+  if (!graphic.parent || encloses(graphic, text) || parts_lines(text, box) ||
+      std::abs(vect_area_in_box(text, box)) < std::abs(graphic.area) / 3)
+    return false;
+  if (!text.box.contains(box)) {
+    const i32 above = text.box.y0 - box.y0;
+    if (box.x0 < text.box.x0 || box.x1 > text.box.x1 || box.y1 > text.box.y1 || above > box.height() / 2) return false;
+    if (text.text_state != STATE_YES) raise_top(text, above);
+  }
+  graphic.parent->children.unlink(&graphic);
+  poly_set_parent(graphic, &text);
+  text.children.push_front(&graphic);
+  I2BOX around = box;
+  around.outset(MARGIN);
+  remove_parts_in_box(&text, around);
+  return true;
+}
+
+}  // namespace
+
+void absorb_small_graphics(const std::vector<POLY_REGN*>& texts, std::vector<POLY_REGN*>& others, i32 x_res,
+                           i32 y_res) {
+  std::erase_if(others, [&](POLY_REGN* region) {
+    if (!is_graphic(*region) || !may_change(*region) || region->box.width() >= x_res || region->box.height() >= y_res)
+      return false;
+    POLY_REGN* const text = only_text_at(texts, region->box);
+    return text && absorb(*text, *region);
+  });
+}
+
+void remove_parts_in_box(POLY_BASE* node, const I2BOX& box) {
+  for (; node; node = node->parent) {
+    POLY_REGN* const region = as_region(node);
+    if (!region) continue;
+    for (DLIST_ITERATOR part(region->rule_parts); *part;) {
+      if (box.contains(part->box))
+        delete part.remove();
+      else
+        ++part;
+    }
+  }
 }
 
 }  // namespace zenk
