@@ -20,6 +20,18 @@ inline u64 load_word(const u8* p) {
   std::memcpy(&word, p, 8);
   return __builtin_bswap64(word);
 }
+// The first 1 to 8 bytes of a word, the others 0; reads none of these. Loads that overlap are quicker than a copy, which
+// the processor cannot read back before it is written.
+inline u64 load_part(const u8* p, i64 bytes) {
+  const auto join = [&]<class HALF>(HALF first, HALF last) {
+    std::memcpy(&first, p, sizeof first);
+    std::memcpy(&last, p + bytes - sizeof last, sizeof last);
+    const u64 back = static_cast<u64>(last) << (8 * (bytes - static_cast<i64>(sizeof last)));
+    return __builtin_bswap64(first | back);
+  };
+  if (bytes >= 4) return join(u32{}, u32{});
+  return bytes >= 2 ? join(u16{}, u16{}) : static_cast<u64>(*p) << 56;
+}
 inline void store_word(u8* p, u64 word) {
   word = __builtin_bswap64(word);
   std::memcpy(p, &word, 8);
@@ -40,11 +52,7 @@ inline void read_bits(const u8* row, i32 x, i32 count, u64* words) {
     for (; left > 0 && bytes >= 8; left -= 64, p += 8, bytes -= 8) *words++ = load_word(p);
   for (; left > 0 && bytes >= 9; left -= 64, p += 8, bytes -= 8)
     *words++ = load_word(p) << shift | static_cast<u64>(p[8]) >> (8 - shift);
-  if (left > 0) {
-    u8 tail[16] = {};
-    std::memcpy(tail, p, static_cast<std::size_t>(bytes));
-    *words++ = load_word(tail) << shift;
-  }
+  if (left > 0) *words++ = load_part(p, bytes) << shift;
   if (count % 64) words[-1] &= leading_ones(count % 64);
 }
 

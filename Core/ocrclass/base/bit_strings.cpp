@@ -5,6 +5,7 @@
 #include <bit>
 
 #include "host/base/log.h"
+#include "host/image/bit_rows.h"
 
 namespace zenk {
 
@@ -43,11 +44,14 @@ void bits_copy(u8* to, i32 to_bit, const u8* from, i32 from_bit, i32 n) {
 }
 
 void bits_copy_clear_rest(u8* to, const u8* from, i32 from_bit, i32 n, i32 length) {
-  bits_copy(to, 0, from, from_bit, n);
-  const i32 last = std::max(n, 0) >> 3;
-  if (last >= length) return;
-  to[last] &= static_cast<u8>(0xff00 >> (n & 7));
-  mem_zero(to + last + 1, static_cast<std::size_t>(length - last - 1));
+  constexpr i32 WORD = 64;
+  i32 at = 0;
+  for (; n > 0 && at < length; n -= WORD, from_bit += WORD) {
+    u64 word;
+    read_bits(from, from_bit, std::min(n, WORD), &word);
+    for (const i32 end = std::min(at + 8, length); at < end; word <<= 8) to[at++] = static_cast<u8>(word >> 56);
+  }
+  if (at < length) mem_zero(to + at, static_cast<std::size_t>(length - at));
 }
 
 i32 bits_count(const u8* bytes, i32 n) {

@@ -1,50 +1,75 @@
 #include "Engine/classifiers/records/glyph_template.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 
 #include "Core/ocrclass/base/bit_strings.h"
+#include "host/image/bit_rows.h"
 #include "host/image/image.h"
 
 namespace zenk {
 namespace {
 
-// Each pixel of a row joined with its two neighbours, by "or" or by "and". Beyond the row is paper.
-template <class JOIN>
-void join_neighbours(const u8* row, i32 length, u8* joined, JOIN join) {
-  for (i32 i = 0; i < length; ++i) {
-    const int before = i > 0 ? row[i - 1] : 0, after = i + 1 < length ? row[i + 1] : 0;
-    joined[i] = static_cast<u8>(join(join(row[i], row[i] >> 1 | (before & 1) << 7), row[i] << 1 | after >> 7));
-  }
-}
+constexpr i32 TOO_WIDE = 192, TOO_HIGH = 128;
 
-// The same for whole planes: widened or thinned rows.
-template <class JOIN>
-std::vector<u8> join_sideways(const GLYPH_TEMPLATE& glyph, JOIN join) {
-  std::vector<u8> joined(glyph.ink.size());
-  for (std::size_t at = 0; at < joined.size(); at += static_cast<std::size_t>(glyph.row_bytes))
-    join_neighbours(&glyph.ink[at], glyph.row_bytes, &joined[at], join);
-  return joined;
-}
+// A letter's rows, one behind the other, with paper in front and behind. Each row ends with a free bit, so that rows
+// can be worked on together, eight bytes at a time.
+class PLANE {
+ public:
+  static constexpr i32 LONGEST_ROW = TOO_WIDE / 8, MOST = LONGEST_ROW * TOO_HIGH, STEP = sizeof(u64);
+
+  explicit PLANE(i32 size) : size_(size) {
+    std::fill_n(bytes_.begin(), FRONT, u8{0});
+    std::fill_n(at(size), FRONT + STEP, u8{0});
+  }
+  u8* at(i32 byte) { return bytes_.data() + FRONT + byte; }
+  const u8* at(i32 byte) const { return bytes_.data() + FRONT + byte; }
+
+  // Each pixel joined with its neighbours on both sides, by "or" or by "and".
+  template <class JOIN>
+  PLANE join_sideways(JOIN join) const {
+    PLANE joined(size_);
+    for (i32 i = 0; i < size_; i += STEP) {
+      const u64 word = load_word(at(i)), before = *at(i - 1), behind = *at(i + STEP);
+      store_word(joined.at(i), join(join(word, word >> 1 | before << 63), word << 1 | behind >> 7));
+    }
+    std::fill_n(joined.at(size_), STEP, u8{0});
+    return joined;
+  }
+  // The same with those above and below, for bytes `from` to `to`.
+  template <class JOIN>
+  std::vector<u8> join_rows(i32 row, i32 from, i32 to, JOIN join) const {
+    PLANE joined(to);
+    std::fill_n(joined.at(0), std::min(from, to), u8{0});
+    for (i32 i = from; i < to; i += STEP)
+      store_word(joined.at(i), join(load_word(at(i - row)), load_word(at(i)), load_word(at(i + row))));
+    return {joined.at(0), joined.at(to)};
+  }
+
+ private:
+  static constexpr i32 FRONT = 2 * LONGEST_ROW;
+  i32 size_;
+  std::array<u8, MOST + 4 * FRONT + 2 * STEP> bytes_;
+};
 
 void make_masks(GLYPH_TEMPLATE& glyph) {
-  const std::size_t row = static_cast<std::size_t>(glyph.row_bytes), all = glyph.ink.size();
-  const std::vector<u8> wide = join_sideways(glyph, [](int a, int b) { return a | b; });
-  glyph.outside.resize(all + row);
-  for (std::size_t i = 0; i < all + row; ++i) {
-    const int above = i >= row ? wide[i - row] : 0, here = i < all ? wide[i] : 0,
-              below = i + row < all ? wide[i + row] : 0;
-    glyph.outside[i] = static_cast<u8>(~(above | here | below));
-  }
-  const std::vector<u8> thin = join_sideways(glyph, [](int a, int b) { return a & b; });
-  glyph.core.resize(all - row);
-  for (std::size_t i = row; i < all - row; ++i) glyph.core[i] = thin[i - row] & thin[i] & thin[i + row];
+  const i32 row = glyph.row_bytes, all = static_cast<i32>(glyph.ink.size());
+  PLANE ink(all);
+  std::ranges::copy(glyph.ink, ink.at(0));
+  glyph.outside =
+      ink.join_sideways([](u64 a, u64 b) { return a | b; }).join_rows(row, 0, all + row, [](u64 a, u64 b, u64 c) {
+        return ~(a | b | c);
+      });
+  glyph.core =
+      ink.join_sideways([](u64 a, u64 b) { return a & b; }).join_rows(row, row, all - row, [](u64 a, u64 b, u64 c) {
+        return a & b & c;
+      });
 }
 
 }  // namespace
 
 std::optional<GLYPH_TEMPLATE> make_glyph_template(const PIXELS& image, i32 x, i32 y, i32 width, i32 height) {
-  constexpr i32 TOO_WIDE = 192, TOO_HIGH = 128;
   if (width < 1 || height < 1 || width >= TOO_WIDE || height >= TOO_HIGH || x < 0 || y < 0 ||
       x + width >= image.x_size() || y + height >= image.y_size())
     return {};
@@ -61,13 +86,14 @@ std::optional<GLYPH_TEMPLATE> make_glyph_template(const PIXELS& image, i32 x, i3
 }
 
 bool tm_masks_compatible(const GLYPH_TEMPLATE& a, const GLYPH_TEMPLATE& b) {
-  const std::size_t bytes = static_cast<std::size_t>(std::min((a.width + 7) / 8, b.row_bytes));
-  for (i32 y = 0; y < std::min<i32>(a.height, b.height + 1); ++y) {
-    const u8* ink = &a.ink[y * a.row_bytes];
-    const std::size_t row = static_cast<std::size_t>(y * b.row_bytes);
-    for (std::size_t i = 0; i < bytes; ++i)
-      if ((ink[i] & b.outside[row + i]) || (y < b.height - 1 && (~ink[i] & b.core[row + i]))) return false;
-  }
+  const i32 bytes = std::min((a.width + 7) / 8, b.row_bytes);
+  for (i32 y = 0; y < std::min<i32>(a.height, b.height + 1); ++y)
+    for (i32 i = 0; i < bytes; i += 8) {
+      const i32 count = std::min(bytes - i, 8), at = y * b.row_bytes + i;
+      const u64 ink = load_part(&a.ink[y * a.row_bytes + i], count);
+      if (ink & load_part(&b.outside[at], count)) return false;
+      if (y < b.height - 1 && (~ink & load_part(&b.core[at], count))) return false;
+    }
   return true;
 }
 

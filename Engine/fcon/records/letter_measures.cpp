@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "host/image/bit_rows.h"
 #include "host/image/image_ops.h"
 #include "host/page/letters.h"
 
@@ -14,10 +15,24 @@ constexpr i32 MOST_RUNS = 63;  // in a row of a letter
 
 struct ROW_RUNS {
   i16 runs[MOST_RUNS][2];
-  i32 count;
+  i32 count = 0;
 
-  ROW_RUNS(const PIXELS& image, const GALLEY_LETTER& letter, i32 y)
-      : count(GetRuns(image, y, letter.left, letter.right(), MOST_RUNS, runs)) {}
+  ROW_RUNS(const PIXELS& image, const GALLEY_LETTER& letter, i32 y) {
+    constexpr i32 WORD = 64;
+    const bool is_inside = letter.left >= 0 && letter.right() <= image.x_size() && y >= 0 && y < image.y_size();
+    if (letter.width <= 0 || letter.width > WORD || !is_inside) {
+      count = GetRuns(image, y, letter.left, letter.right(), MOST_RUNS, runs);
+      return;
+    }
+    // Nearly all letters: a row is one word.
+    u64 word;
+    read_bits(image.image_data(0, y), letter.left, letter.width, &word);
+    for_each_run(&word, 1, [&](i32 first, i32 end) {
+      runs[count][0] = static_cast<i16>(letter.left + first);
+      runs[count][1] = static_cast<i16>(letter.left + std::min(end, letter.width));
+      return ++count < MOST_RUNS;
+    });
+  }
   i32 from(i32 i) const { return runs[i][0]; }
   i32 to(i32 i) const { return runs[i][1]; }
   i32 width(i32 i) const { return runs[i][1] - runs[i][0]; }
@@ -38,15 +53,20 @@ i32 widest_stem(const GALLEY_LETTER& letter) {
 class STEMS {
  public:
   explicit STEMS(const GALLEY_LETTER& letter)
-      : code_(letter.code), limit_(widest_stem(letter)), middle_(letter.left + letter.width / 2) {}
+      : code_(letter.code),
+        limit_(widest_stem(letter)),
+        middle_(letter.left + letter.width / 2),
+        has_single_(!is_one_of(code_, "axyw")),
+        has_pairs_(!is_one_of(code_, "ew")),
+        has_three_(is_one_of(code_, "mw")) {}
 
   void add(const ROW_RUNS& row) {
     const bool starts_with_stem = row.count > 0 && row.width(0) < limit_;
-    if (starts_with_stem && (code_ == 'E' || (row.count == 1 && !is_one_of(code_, "axyw"))))
+    if (starts_with_stem && (code_ == 'E' || (row.count == 1 && has_single_)))
       take(row, 0);
-    else if (row.count == 2 && !is_one_of(code_, "ew") && row.to(0) < middle_ && row.from(1) > middle_)
+    else if (row.count == 2 && has_pairs_ && row.to(0) < middle_ && row.from(1) > middle_)
       take(row, 0), take(row, 1);
-    else if (row.count == 3 && is_one_of(code_, "mw") && row.to(0) < middle_ && row.from(2) > middle_) {
+    else if (row.count == 3 && has_three_ && row.to(0) < middle_ && row.from(2) > middle_) {
       take(row, 0), take(row, 2);
       if (code_ == 'm') take(row, 1);
     }
@@ -60,6 +80,7 @@ class STEMS {
   void take(const ROW_RUNS& row, i32 i) { sum_ += row.width(i), ++count_; }
 
   i32 code_, limit_, middle_;
+  bool has_single_, has_pairs_, has_three_;  // rows that cut so many strokes show stems
   i32 sum_ = 0, count_ = 0;
 };
 
