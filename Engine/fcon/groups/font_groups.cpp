@@ -7,7 +7,7 @@
 
 #include "Engine/fcon/groups/class_rings.h"
 #include "Engine/fcon/records/code_classes.h"
-#include "Engine/fcon/strokes/letter_strokes.h"
+#include "Engine/fcon/strokes/stroke_tests.h"
 
 namespace zenk {
 namespace {
@@ -191,7 +191,7 @@ void font_groups_build(FCON_PAGE_CTX& page, GALLEY& galley) {
   TWINS twins(galley);
   for (const LETTER_RING& ring : twins.rings()) {
     GALLEY_LETTER& first = galley.letters[ring[0]];
-    judge_strokes(first, *galley.image);
+    stroke_test_dispatch(first, *galley.image);
     for (const i32 i : ring) {
       GALLEY_LETTER& letter = galley.letters[i];
       letter.slant = first.slant, letter.style = first.style;

@@ -1,11 +1,11 @@
-// Slant and serifs of a single letter, by its picture.
+// The slant of a letter by where its ink lies: for those whose strokes do not show it.
 #pragma once
 
 #include "Engine/fcon/records/galley.h"
 
 namespace zenk {
 
-// Sets the letter's slant and style; 0 where its character or picture does not tell.
-void judge_strokes(GALLEY_LETTER& letter, const PIXELS& image);
+// As GALLEY_LETTER::slant.
+u8 slant_by_ink(const GALLEY_LETTER& letter, const PIXELS& image);
 
 }  // namespace zenk
