@@ -69,7 +69,9 @@ struct DENSITY_GROUP {
   const LETTER_RING* ring = nullptr;
   i32 density = 0;  // of the whole font
   DENSITY_SPLIT split;
-  i32 x_height = 0, cap_height = 0, slant = 0;
+  i32 x_height = 0;
+  i32 cap_height = 0;  // 0: no capitals, and ascenders may be taller
+  i32 slant = 0;
   i32 usual_width = 0, usual_height = 0;
   i32 low_ink = 0, high_ink = 0;
 };
@@ -120,7 +122,7 @@ class DENSITY_STAGE {
                          .density = font_->density,
                          .split = split,
                          .x_height = font_->x_height,
-                         .cap_height = font_->cap_height,
+                         .cap_height = font_->cap_count > 0 ? font_->cap_height : 0,
                          .slant = font_->slant,
                          .usual_width = usual_width_,
                          .usual_height = usual_height_,
@@ -279,20 +281,19 @@ class DENSITY_STAGE {
 
   // Two fonts of one size, one denser than the other: regular and bold.
   void density_class_summary() {
-    const std::size_t count = groups_.size();
-    if (count == 2) compare(groups_[0], groups_[1]);
-    if (count == 3)
-      for (const auto& [a, b] : {std::pair{0, 1}, std::pair{0, 2}, std::pair{1, 2}})
-        if (have_one_size(groups_[a], groups_[b])) return compare(groups_[a], groups_[b]);
-    if (count == 4) {
-      const auto slanted = std::ranges::stable_partition(
-          groups_, [](const DENSITY_GROUP& group) { return group.slant < UPRIGHT_SLANT; });
-      if (slanted.size() == 2) compare(groups_[0], groups_[1]), compare(groups_[2], groups_[3]);
-    }
+    const bool differ_in_slant = std::ranges::count_if(groups_, is_upright) * 2 == std::ssize(groups_);
+    for (std::size_t i = 0; i < groups_.size(); ++i)
+      for (std::size_t k = i + 1; k < groups_.size(); ++k) {
+        const DENSITY_GROUP &a = groups_[i], &b = groups_[k];
+        if (groups_.size() > 2 && !have_one_size(a, b)) continue;
+        if (!differ_in_slant || groups_.size() != 4 || is_upright(a) == is_upright(b)) compare(a, b);
+      }
   }
+  static bool is_upright(const DENSITY_GROUP& group) { return group.slant < UPRIGHT_SLANT; }
 
   bool have_one_size(const DENSITY_GROUP& a, const DENSITY_GROUP& b) const {
-    const i32 x = std::abs(a.x_height - b.x_height), cap = std::abs(a.cap_height - b.cap_height);
+    const i32 x = std::abs(a.x_height - b.x_height);
+    const i32 cap = a.cap_height && b.cap_height ? std::abs(a.cap_height - b.cap_height) : 0;
     return std::max(x, cap) <= context_.inch_by(100) && x + cap <= context_.inch_by(60);
   }
 
