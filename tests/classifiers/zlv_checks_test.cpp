@@ -3,9 +3,11 @@
 #include "Engine/classifiers/zlv/checks/accent_check.h"
 #include "Engine/classifiers/zlv/checks/bar_glyph_check.h"
 #include "Engine/classifiers/zlv/checks/candidate_list.h"
+#include "Engine/classifiers/zlv/checks/cyrillic_check.h"
 #include "Engine/classifiers/zlv/checks/dot_and_digit_checks.h"
 #include "Engine/classifiers/zlv/checks/primary_recognition.h"
 #include "Engine/classifiers/zlv/shapes/mark_cut.h"
+#include "drawn/drawn_page.h"
 #include "tests/classifiers/zlv_drawn_glyphs.h"
 #include "tests/classifiers/zlv_pictures.h"
 
@@ -164,6 +166,25 @@ TEST_F(ZlvChecks, AccentsAreReadOnTheirOwn) {
   EXPECT_EQ(checked({-90, 60, -90}).substr(0, 4), "\xe9" "802");  // was not in the list
   EXPECT_EQ(checked({-90, -90, 60}).substr(0, 1), "\xe8");
   EXPECT_EQ(checked({60, -90, -90}).substr(0, 4), "\xe8" "800");  // no mark seen: no change
+}
+
+TEST_F(ZlvChecks, CyrillicLettersAreToldByTheirThinStroke) {
+  constexpr std::pair<u16, std::string_view> LETTERS[]{{232, "и"}, {237, "н"}, {239, "п"}};  // by the code page
+  for (const auto& [code, text] : LETTERS) engine.charset->enabled[code] = engine.charset->enabled[code - 32] = 1;
+  for (const auto& [code, text] : LETTERS) {
+    const drawn::Drawing page = drawn::draw(drawn::Page().add(
+        drawn::Text{.paragraphs = {{.text = std::string(text), .font = {.size = 11}}}, .columns = {{60, 60, 200, 100}}}));
+    const PIXELS letter = page.letter_image(page.letters.at(0));
+    ZLV_GLYPH_CONTEXT glyph{.image = ZLV_IMAGE(letter.x_size(), letter.y_size())};
+    for (i32 y = 0; y < letter.y_size(); ++y)
+      for (i32 x = 0; x < letter.x_size(); ++x)
+        glyph.image.row(y)[x] = letter.image_data(0, y)[x / 8] >> (7 - x % 8) & 1;
+    const u16 other = code == 237 ? 232 : 237;
+    zlv_add_candidate(engine, glyph, {.score = 700, .codes = ZLV_TEXT(other)});
+    zlv_cyrillic_check(engine, glyph);
+    EXPECT_EQ(glyph.candidates.front().codes[0], code) << text;
+    EXPECT_EQ(glyph.candidates.size(), 3u) << text;  // with its capital
+  }
 }
 
 // With nothing but a few templates.

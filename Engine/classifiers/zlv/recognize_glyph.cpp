@@ -8,6 +8,7 @@
 #include "Engine/classifiers/zlv/checks/accent_check.h"
 #include "Engine/classifiers/zlv/checks/bar_glyph_check.h"
 #include "Engine/classifiers/zlv/checks/candidate_list.h"
+#include "Engine/classifiers/zlv/checks/cyrillic_check.h"
 #include "Engine/classifiers/zlv/checks/dot_and_digit_checks.h"
 #include "Engine/classifiers/zlv/checks/primary_recognition.h"
 
@@ -146,7 +147,11 @@ bool zlv_recognize_glyph(ZLV_ENGINE& engine, ZLV_GLYPH_CONTEXT& glyph, i32 mode,
       std::ranges::find(WITHOUT_MARKS, glyph.candidates.front().codes[0]) == WITHOUT_MARKS.end())
     zlv_resolve_marks(engine, glyph);
   if (is_doubtful_digit(engine, glyph)) zlv_digit_check(engine, glyph);
-  const i32 top = zlv_comma_period_check(engine, glyph);
+  i32 top = zlv_comma_period_check(engine, glyph);
+  if (engine.code_page() == 1251) {
+    zlv_cyrillic_check(engine, glyph);
+    top = zlv_top_score(glyph);
+  }
   constexpr i32 PRUNES_ABOVE = 500;
   if (top > PRUNES_ABOVE) drop_far_behind(glyph);
   return is_split;
