@@ -121,6 +121,31 @@ void DIFF_STR::compare_timed(const DIFF_PAGE& gt_page, const DIFF_PAGE& engine_p
   counter(TIME) = static_cast<i32>(start - std::clock());
 }
 
+void DIFF_STR::reclass_compare(std::span<POLY_REGN* const> regions, int pass) {
+  if (pass == 0) {
+    reread_.clear();
+    for (const auto& item : engine_items_) {
+      const bool is_pair = item->state == DIFF_ITEM::PAIR || item->state == DIFF_ITEM::RIGHT;
+      const WORD_ALT* word = letter_at(*engine_page_, item->range.first).word;
+      if (!is_pair || !word) continue;
+      const LETTER_RANGE truth = item->links.front().partner->range;
+      reread_[word].truth = plain_text(letter_range_text(*gt_page_, truth.first, truth.end));
+    }
+  }
+  for (const POLY_REGN* region : regions)
+    for (const WORD_REC* word : region->words)
+      for (const WORD_ALT* alternative : word->alternatives) {
+        const auto known = reread_.find(alternative);
+        if (known == reread_.end()) continue;
+        const WORD_CHOICE* top = alternative->readings.front();
+        const bool is_right = top && plain_text(top->text) == known->second.truth;
+        if (pass == 0)
+          known->second.was_right = is_right;
+        else if (is_right != known->second.was_right)
+          ++counter(is_right ? REREAD_BETTER : REREAD_WORSE);
+      }
+}
+
 bool DIFF_STR::check_match(DIFF_ITEM* gt_word, DIFF_ITEM& engine_word) {
   if (!gt_word || gt_word->state != DIFF_ITEM::PAIR) return false;
   const WORD_MATCH match = match_words(*gt_page_, gt_word->range, *engine_page_, engine_word.range);
@@ -140,10 +165,6 @@ i32 DIFF_STR::cause_of(const DIFF_ITEM& gt_word, const DIFF_ITEM& engine_word, W
   const WORD_ALT* word = letter_at(*engine_page_, engine_word.range.first).word;
   if (!word || !word->first_word || !word->last_word) return match == WORD_MATCH::SAME_BUT_CASE ? CASE_ONLY : ABSENT;
 
-  const auto plain_text = [](std::u16string text) {
-    for (char16_t& code : text) code = static_cast<char16_t>(plain_code(code));
-    return text;
-  };
   const std::u16string truth = plain_text(letter_range_text(*gt_page_, gt_word.range.first, gt_word.range.end));
   const WORD_CHOICE* winner = word->readings.front();
   for (const WORD_CHOICE* reading : word->readings) {
@@ -197,7 +218,7 @@ void DIFF_STR::count_spaces(const DIFF_ITEM& engine_word) {
 bool DIFF_STR::is_noise_near(const POLY_REGN& region, const I2BOX& box) {
   if (noise_region_ != &region) {
     std::vector<CLUMP*> clumps;
-    for (CLUMP* clump : region.aside_clumps) clumps.push_back(clump);
+    for (CLUMP* clump : region.reference_clumps) clumps.push_back(clump);
     noise_.clear();
     noise_.build(clumps);
     noise_region_ = &region;

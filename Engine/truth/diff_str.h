@@ -2,7 +2,9 @@
 // lost, candidates that nobody took, a letter that no classifier proposed, a space added or dropped.
 #pragma once
 
-#include <optional>
+#include <span>
+#include <string>
+#include <unordered_map>
 
 #include "Core/ocrclass/places/box_grid.h"
 #include "Core/ocrclass/records/clump.h"
@@ -12,6 +14,7 @@
 namespace zenk {
 
 struct POLY_REGN;
+struct WORD_ALT;
 struct WORD_CHOICE;
 
 // What two words have in common; quotes and dashes count by their plain form, and "~" stands for any letters.
@@ -73,6 +76,8 @@ class DIFF_STR : public ERR_COUNT {
   // `start`: ticks of the processor clock at which the comparison began.
   void compare_timed(const DIFF_PAGE& gt_page, const DIFF_PAGE& engine_page, const DIFF_ITEMS& gt_items,
                      const DIFF_ITEMS& engine_items, i64 start);
+  // After the words were read again: pass 0 keeps which of them agree with the truth, pass 1 counts what has changed.
+  void reclass_compare(std::span<POLY_REGN* const> regions, int pass);
 
  protected:
   bool check_match(DIFF_ITEM* gt_word, DIFF_ITEM& engine_word) override;
@@ -84,6 +89,12 @@ class DIFF_STR : public ERR_COUNT {
   void count_readings(const WORD_CHOICE& winner, const WORD_CHOICE& right);
   void count_spaces(const DIFF_ITEM& engine_word);
   bool is_noise_near(const POLY_REGN& region, const I2BOX& box);
+
+  struct REREAD_WORD {
+    std::u16string truth;
+    bool was_right = false;
+  };
+  std::unordered_map<const WORD_ALT*, REREAD_WORD> reread_;  // the words that have a partner
 
   const POLY_REGN* noise_region_ = nullptr;  // whose noise `noise_` holds
   BOX_GRID<CLUMP> noise_;

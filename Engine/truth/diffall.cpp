@@ -2,13 +2,16 @@
 
 #include <string>
 
+#include "Core/ocrclass/characters/font_statistics.h"
+#include "Engine/analysis/page_tree_file.h"
 #include "Engine/truth/diff_all.h"
 #include "Engine/truth/difference_report.h"
 #include "Engine/truth/error_pictures.h"
+#include "Engine/truth/page_refinement.h"
 #include "Engine/truth/truth_files.h"
 #include "host/base/log.h"
 #include "host/base/strings.h"
-#include "host/base/threshold.h"
+#include "thresholds/comparison_thresholds.h"
 
 namespace zenk {
 
@@ -22,8 +25,8 @@ void write_beside(const char* stem, const char* suffix, const std::string& text)
 
 }  // namespace
 
-void diffall_run(std::span<POLY_REGN* const> regions, const CImage* image, const char* truth, const char* stem,
-                 ARRAY_THRESHOLD& result) {
+void diffall_run(const DLIST<POLY_BASE>& outline_tree, std::span<POLY_REGN* const> regions, const CImage* image,
+                 const char* truth, const char* stem, ARRAY_THRESHOLD& result) {
   DIFF_PAGE gt_page, engine_page;
   std::string problem;
   if (load_gt_file(gt_page, truth, problem) != 0) {
@@ -31,16 +34,20 @@ void diffall_run(std::span<POLY_REGN* const> regions, const CImage* image, const
     write_beside(stem, ".gt.txt", "refused\t" + std::string(truth) + "\t" + problem + "\n");
     return;
   }
-  gt_from_results(engine_page, regions, true);
+  gt_from_results(engine_page, regions, !_arg_gt.is_set());
   DIFF_ALL set;
   gt_diff_run(set, gt_page, engine_page);
 
-  const std::string summary = diffall_summary(set);
-  result = summary.c_str() + 1;
-  write_beside(stem, ".gt.ndo", summary + "\n");
   const std::vector<TEXT_ERROR> errors = text_errors(set);
   write_beside(stem, ".gt.txt", difference_report(set, errors));
   if (image) show_errors(*image, set, errors);
+
+  if (_arg_gt.is_set() || diffstr_refine_noise) refine_page(set, regions);
+  if (_arg_gt.is_set() && save_outline_tree(_arg_gt.value, outline_tree, page_fonts()) != 0)
+    global_log.logger("Failed to write %s\n", _arg_gt.value);
+  const std::string summary = diffall_summary(set);
+  result = summary.c_str() + 1;
+  write_beside(stem, ".gt.ndo", summary + "\n");
 }
 
 void diffall_run_lcs(std::span<const LCS_RECORD> letters, const char* truth, ARRAY_THRESHOLD& result) {

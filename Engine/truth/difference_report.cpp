@@ -41,11 +41,6 @@ std::u16string joined_text(const DIFF_PAGE& page, const std::vector<const DIFF_I
   return text;
 }
 
-std::u16string plain_text(std::u16string text) {
-  for (char16_t& code : text) code = static_cast<char16_t>(plain_code(code));
-  return text;
-}
-
 MISREAD_STAGE stage_of(const DIFF_PAGE& engine_page, const DIFF_ITEM& word, const TEXT_ERROR& error) {
   const GT_LETTER& letter = engine_page.letters[word.range.first];
   if (!letter.word || !letter.region) return MISREAD_STAGE::UNKNOWN;

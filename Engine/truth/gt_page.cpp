@@ -166,6 +166,11 @@ std::u16string letter_range_text(const DIFF_PAGE& page, i32 first, i32 end) {
   return text;
 }
 
+std::u16string plain_text(std::u16string text) {
+  for (char16_t& code : text) code = static_cast<char16_t>(plain_code(code));
+  return text;
+}
+
 u16 plain_code(u16 code) {
   switch (code) {
     case 0x2018:

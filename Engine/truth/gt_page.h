@@ -72,5 +72,6 @@ void gt_letters_from_lcs(DIFF_PAGE& page, std::span<const LCS_RECORD> records);
 std::u16string letter_range_text(const DIFF_PAGE& page, i32 first, i32 end);
 // One form for quotes and dashes that differ in nothing but their typography.
 u16 plain_code(u16 code);
+std::u16string plain_text(std::u16string text);
 
 }  // namespace zenk

@@ -1,10 +1,14 @@
 #include "Engine/truth/truth_files.h"
 
 #include <cstring>
+#include <memory>
+#include <stdexcept>
 #include <string_view>
 #include <vector>
 
 #include "Core/ocrclass/characters/character_codes.h"
+#include "Core/ocrclass/letters/letter_operations.h"
+#include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Core/ocrclass/regions/region_tree.h"
@@ -254,18 +258,6 @@ void load_gt_lcs(DIFF_PAGE& page, const char* path) {
 
 // --- Page files ---
 
-// A page file keeps letters and words, but no readings.
-void prepare_gt_regions(std::span<POLY_REGN* const> regions) {
-  constexpr int SCORE_MODE = 1;
-  for (POLY_REGN* region : regions) {
-    SetCurrentLanguage(region->language);
-    for (WORD_REC* word : region->words)
-      for (WORD_ALT* alternative : word->alternatives)
-        watch_update_alternatives(*alternative, SCORE_MODE, *region, word_machines());
-    regroup_words(language_pack(), *region);
-  }
-}
-
 void load_gt_cg(DIFF_PAGE& page, const char* path) {
   if (load_outline_tree(path, page.outline_tree, nullptr) != 0) throw BAD_TRUTH("it is no page file");
   std::vector<POLY_REGN*> text, others;
@@ -274,7 +266,33 @@ void load_gt_cg(DIFF_PAGE& page, const char* path) {
   gt_from_results(page, text, true);
 }
 
+// A word that is not to be recognised, as a leader, says what the first letters of its clumps say.
+void read_settled_word(WORD_ALT& word, const POLY_REGN& region) {
+  std::vector<WORD_ENTRY> entries;
+  const CLUMP* const end = word.last_word->end_clump;
+  for (const CLUMP* clump = word.first_word->first_clump; clump && clump != end; clump = region.clumps.get_next(clump))
+    if (LETTER_REC* letter = letter_first_main(clump->letters))
+      entries.push_back({letter, letter->candidates.front()});
+  auto reading = std::make_unique<WORD_CHOICE>();
+  word.readings.delete_all();
+  if (word_choice_resize(*reading, entries)) word_choice_list_add(word.readings, std::move(reading));
+}
+
 }  // namespace
+
+void prepare_gt_regions(std::span<POLY_REGN* const> regions) {
+  constexpr int SCORE_MODE = 1;
+  for (POLY_REGN* region : regions) {
+    SetCurrentLanguage(region->language);
+    for (WORD_REC* word : region->words)
+      for (WORD_ALT* alternative : word->alternatives)
+        if (alternative->last_word && word_alt_test_flag(*alternative, WORD_ALT::EXCLUDED))
+          read_settled_word(*alternative, *region);
+        else
+          watch_update_alternatives(*alternative, SCORE_MODE, *region, word_machines());
+    regroup_words(language_pack(), *region);
+  }
+}
 
 i32 load_gt_file(DIFF_PAGE& page, const char* path, std::string& problem) {
   const std::string_view name = path;

@@ -3,7 +3,7 @@
 // text. Texts are in UTF-8, UTF-16 or an 8-bit code page.
 #pragma once
 
-#include <stdexcept>
+#include <span>
 #include <string>
 
 #include "Engine/truth/gt_page.h"
@@ -12,5 +12,8 @@ namespace zenk {
 
 // 0, or -1 when the file is no true text. `problem` then says why, and in which line or record.
 i32 load_gt_file(DIFF_PAGE& page, const char* path, std::string& problem);
+
+// Makes the readings and the text of regions whose letters and words are known, as those of a page file.
+void prepare_gt_regions(std::span<POLY_REGN* const> regions);
 
 }  // namespace zenk

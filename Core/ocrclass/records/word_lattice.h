@@ -21,6 +21,7 @@ struct WORD_REC;
 
 struct WORD_ALT : SLIST_PTR {
   enum FLAG : u16 {  // bit numbers: word_alt_test_flag
+    OF_TRUTH = 0,    // has its place in a true text
     DONE = 1,
     AMBIGUITY_SEARCHED = 2,
     STALE = 3,     // readings or span changed
