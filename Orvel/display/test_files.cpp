@@ -1,10 +1,12 @@
 #include "Orvel/display/test_files.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdio>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "Core/ocrclass/characters/font_statistics.h"
 #include "Core/ocrclass/records/region.h"
@@ -22,16 +24,30 @@ namespace zenk {
 
 namespace {
 
+u16 placed(f64 value) { return static_cast<u16>(std::clamp(std::lround(value), 0L, 0xffffL)); }
+
 // Moves a box as its upper left corner moves when the page is turned about its middle.
 void turn_box(XY_BOX& box, f64 slope, const CImage& image) {
   const f64 cosine = 1 / std::sqrt(1 + slope * slope), sine = slope * cosine;
   const f64 x = box.left - image.width / 2, y = box.top - image.height / 2;
-  const auto moved = [](u16 value, f64 by) {
-    return static_cast<u16>(std::clamp(std::lround(value + by), 0L, 0xffffL));
-  };
   const f64 dx = std::round(x * cosine + y * sine - x), dy = std::round(y * cosine - x * sine - y);
-  box.left = moved(box.left, dx), box.right = moved(box.right, dx);
-  box.top = moved(box.top, dy), box.bottom = moved(box.bottom, dy);
+  box.left = placed(box.left + dx), box.right = placed(box.right + dx);
+  box.top = placed(box.top + dy), box.bottom = placed(box.bottom + dy);
+}
+
+// A page that was loaded from a scan knows how it was turned and enlarged.
+bool is_moved(const CPage& page) {
+  constexpr std::array<f64, 9> UNMOVED{1, 0, 0, 0, 1, 0, 0, 0, 1};
+  return page.transform != UNMOVED;
+}
+void move_box(XY_BOX& box, const std::array<f64, 9>& m) {
+  const f64 x = (box.left + box.right + 1) / 2.0, y = (box.top + box.bottom + 1) / 2.0;
+  f64 width = (box.right + 1 - box.left) * std::hypot(m[0], m[1]);
+  f64 height = (box.bottom + 1 - box.top) * std::hypot(m[3], m[4]);
+  if (std::abs(m[1]) > std::abs(m[0])) std::swap(width, height);
+  const f64 middle_x = x * m[0] + y * m[3] + m[6], middle_y = x * m[1] + y * m[4] + m[7];
+  box.left = placed(middle_x - width / 2), box.right = placed(middle_x + width / 2 - 1);
+  box.top = placed(middle_y - height / 2), box.bottom = placed(middle_y + height / 2 - 1);
 }
 
 }  // namespace
@@ -48,7 +64,10 @@ void load_reference_boxes(LocateOrvelCtx& context) {
   const f64 slope = ImgAskSlope(context.page) / 1000.0;
   std::vector<const XY_BOX*> boxes;
   for (XY_BOX& box : context.reference_boxes) {
-    turn_box(box, slope, *image);
+    if (is_moved(context.page))
+      move_box(box, context.page.transform);
+    else
+      turn_box(box, slope, *image);
     boxes.push_back(&box);
   }
   grid_build_global(boxes);

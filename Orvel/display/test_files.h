@@ -10,8 +10,8 @@ namespace zenk {
 class ARRAY_THRESHOLD;
 class INT_THRESHOLD;
 
-// Reads the boxes of the file that `arg_p` names, turned with the page. The reference grid finds them as long as the
-// context keeps them.
+// Reads the boxes of the file that `arg_p` names, in pixels of the scan, and moves them as the page was. The reference
+// grid finds them as long as the context keeps them.
 void load_reference_boxes(LocateOrvelCtx& context);
 
 void save_page_tree(const ARRAY_THRESHOLD& file, const LocateOrvelCtx& context);

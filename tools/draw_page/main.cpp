@@ -10,6 +10,8 @@
 #include <stdexcept>
 #include <string>
 
+#include "Engine/analysis/box_file.h"
+#include "drawn/page_truth.h"
 #include "drawn/sample_pages.h"
 
 using namespace zenk;
@@ -24,6 +26,8 @@ constexpr const char* kUsage =
     "  --specks P     dirt, in percent of the page's pixels\n"
     "  --darkness D   0 to 1; below 0.5 thin strokes break, above it letters grow together\n"
     "  --grey         16 grey levels instead of black and white\n"
+    "  --truth        also the letters with their boxes, as OUT.xy and OUT.lcs, and the text with its type, as "
+    "OUT.gtxt\n"
     "  --boxes        the zones, lines, letters and rules drawn over the page, in colour\n"
     "Pages:";
 
@@ -69,10 +73,19 @@ void write_text(const std::string& path, const std::string& text) {
   if (!file.flush()) throw std::runtime_error(path + ": cannot be written");
 }
 
+void write_truth(const std::string& stem, const drawn::Drawing& drawing) {
+  CLetterCont letters;
+  letters.Attach(drawn::letters_of(drawing));
+  if (OcrWriteLcs(letters, (stem + ".lcs").c_str()) ||
+      xy_file_write_host_letters((stem + ".xy").c_str(), letters.letters(), 0, {0, 0}))
+    throw std::runtime_error(stem + ": the letters cannot be written");
+  write_text(stem + ".gtxt", drawn::marked_text_of(drawing));
+}
+
 void run(int argc, char** argv) {
   const std::string name = argv[1], path = argv[2];
   drawn::Scan scan;
-  bool boxes = false;
+  bool boxes = false, truth = false;
   for (int i = 3; i < argc; ++i) {
     const std::string option = argv[i];
     auto number = [&] {
@@ -91,6 +104,8 @@ void run(int argc, char** argv) {
       scan.darkness = number();
     else if (option == "--grey")
       scan.grey = true;
+    else if (option == "--truth")
+      truth = true;
     else if (option == "--boxes")
       boxes = true;
     else
@@ -113,6 +128,7 @@ void run(int argc, char** argv) {
   if (!pix || pixWrite(path.c_str(), pix.get(), format)) throw std::runtime_error(path + ": cannot be written");
   write_text(path.substr(0, dot) + ".zones", drawn::zones_of(drawing));
   write_text(path.substr(0, dot) + ".txt", drawn::text_of(drawing));
+  if (truth) write_truth(path.substr(0, dot), drawing);
 }
 
 }  // namespace
