@@ -5,9 +5,11 @@
 
 #include "Core/debug/debug_hooks.h"
 #include "Core/ocrclass/characters/font_statistics.h"
+#include "Core/ocrclass/places/box_grid.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Engine/analysis/letter_transfer.h"
 #include "Engine/analysis/page_tree_file.h"
+#include "Engine/analysis/reading_marks.h"
 #include "Engine/blocking/letter_preparation.h"
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/pitch/cell_slicing.h"
@@ -17,11 +19,12 @@
 #include "Engine/classifiers/classifier_set.h"
 #include "Engine/pcon/letter_conversion.h"
 #include "Engine/truth/diffall.h"
+#include "Engine/truth/postcore.h"
 #include "Engine/words/fonts/character_sizes.h"
 #include "Engine/words/fonts/word_marks.h"
 #include "Engine/words/page_languages.h"
+#include "Engine/words/search/dictionaries.h"
 #include "Engine/words/word_stages.h"
-#include "Orvel/finish/reading_marks.h"
 #include "Orvel/locate_zones.h"
 #include "Orvel/records/page_context.h"
 #include "Orvel/records/page_descriptor.h"
@@ -29,6 +32,7 @@
 #include "host/base/memory.h"
 #include "host/base/settings.h"
 #include "thresholds/blocking_thresholds.h"
+#include "thresholds/comparison_thresholds.h"
 #include "thresholds/job_thresholds.h"
 #include "thresholds/recognition_thresholds.h"
 #include "thresholds/startup.h"
@@ -101,6 +105,20 @@ void compare_with_truth(const LocateOrvelCtx& context) {
                 _Info_diffstr_output_ov);
 }
 
+// Test runs that know each letter's place: what the page would read like without wrong cuts, and without wrong letters.
+void rebuild_around_boxes(const LocateOrvelCtx& context) {
+  if (!grid_is_built(reference_grid())) return;
+  PAGE_REGIONS regions = context.text_blocks;
+  if (teeout_cheats) {
+    postcore_pxy(regions, classifier_set(), word_machines(), arg_o.value);
+    postcore_pclass(regions, classifier_set(), word_machines(), arg_o.value);
+  }
+  if (_arg_gt.is_set() && !arg_t.is_set()) {
+    postcore_run(regions, classifier_set(), word_machines());
+    save_outline_tree(_arg_gt.value, context.outline_tree, page_fonts());
+  }
+}
+
 // From text blocks to words. 0, or the code with which the job was stopped.
 RECERR OrvelCore(const LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
   constexpr i32 IN_CORE = 1;
@@ -115,6 +133,7 @@ RECERR OrvelCore(const LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
   Info_co_time = static_cast<f32>(RecGetTime() - start) * 0.001f;
   save_test_dump(context);
   compare_with_truth(context);
+  rebuild_around_boxes(context);
   return ERR_OK;
 }
 

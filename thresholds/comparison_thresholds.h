@@ -14,7 +14,7 @@ extern INT_THRESHOLD diffstr_cfs_enabled;   // longest text, in characters, trie
 extern INT_THRESHOLD diffstr_refine_noise;  // marks noise and refines the match even without such a file
 
 // What it writes.
-extern ARRAY_THRESHOLD _arg_gt;      // file for the outlines of the refined page; empty: none
+extern ARRAY_THRESHOLD _arg_gt;      // file for the outlines of the rebuilt page; empty: none
 extern INT_THRESHOLD teeout_cheats;  // box files of the page as it was read and as it could have been read
 extern INT_THRESHOLD teeout_txt;     // a text file beside each of these box files
 

@@ -160,9 +160,9 @@ bool classset_known_letter_candidate(CLASSIFIER_SET& set, LETTER_REC& letter) {
 bool classset_pclass_match(CLASSIFIER_SET& set, const LETTER_TO_READ& letter) {
   constexpr i32 NO_MATCH = 124;  // scores from here on do not speak for a reject
   CLASSIFIER_MODULE& pclass = set.slots[CHOICE::GTRUTH];
-  if (!classifier_module_is_on(pclass)) return false;
+  if (!classset_get_module(set, CHOICE::GTRUTH)) return false;
   CHOICE_LIST& candidates = letter.letter.candidates;
-  classifier_module_classify(pclass, letter, candidates);
+  classifier_module_run(pclass, letter, candidates);
   for (const CHOICE* choice : candidates)
     if (choice->source == CHOICE::GTRUTH && (choice_code(*choice, 0) != CODE_REJECT || choice->D < NO_MATCH))
       return true;

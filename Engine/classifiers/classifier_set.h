@@ -56,7 +56,8 @@ void classset_clear_letter_boxes(CLASSIFIER_SET& set);
 // Adds the code of the one known letter with exactly that box, as zlv's. False when there is none.
 bool classset_known_letter_candidate(CLASSIFIER_SET& set, LETTER_REC& letter);
 
-// Whether the reference boxes of a test name a code for the letter.
+// Whether the reference boxes of a test name a code for the letter, which becomes a candidate. They are asked even when
+// they are not to read letters with the classifiers.
 bool classset_pclass_match(CLASSIFIER_SET& set, const LETTER_TO_READ& letter);
 
 }  // namespace zenk

@@ -246,8 +246,8 @@ std::string difference_report(const DIFF_ALL& set, const std::vector<TEXT_ERROR>
       const std::string kind = cause_name(confusion.cause);
       if (kinds.find(kind) == kinds.npos) kinds += (kinds.empty() ? "" : ", ") + kind;
     }
-    line(place_text(error.box), kinds + "\t" + utf8(error.truth) + "\t" + utf8(error.read) + "\t" + error.reason + "\t" +
-                                      misread_stage_name(error.stage));
+    line(place_text(error.box), kinds + "\t" + utf8(error.truth) + "\t" + utf8(error.read) + "\t" + error.reason +
+                                    "\t" + misread_stage_name(error.stage));
   }
   return report;
 }

@@ -16,8 +16,9 @@ enum class MISREAD_STAGE {
 };
 const char* misread_stage_name(MISREAD_STAGE stage);
 
-// `truth` and `read` with plain quotes and dashes. Texts of up to `diffstr_cfs_enabled` characters are cut on trial; for
-// longer ones the letters that differ must do. The page stays as it is.
+// `truth` and `read` with plain quotes and dashes. Reference boxes tell for certain whether the cuts were right.
+// Without them texts of up to `diffstr_cfs_enabled` characters are cut on trial, and for longer ones the letters that
+// differ must do. The page stays as it is.
 MISREAD_STAGE misread_stage(const std::u16string& truth, const std::u16string& read, const WORD_ALT& word,
                             POLY_REGN& region);
 

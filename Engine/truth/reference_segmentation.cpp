@@ -206,8 +206,8 @@ I2BOX reach_of(const LETTER_REC& letter) {
 
 }  // namespace
 
-const CHOICE* reference_candidate(const LETTER_REC& letter) {
-  const CHOICE* truth = truth_of(letter);
+CHOICE* reference_candidate(const LETTER_REC& letter) {
+  CHOICE* truth = truth_of(letter);
   const u16 code = truth ? choice_code(*truth, 0) : u16{CODE_REJECT};
   return code == CODE_REJECT || code == CODE_SPLIT || code == CODE_NULL ? nullptr : truth;
 }

@@ -10,7 +10,7 @@
 namespace zenk {
 
 // The letter's true character; null when it is unknown, or no character at all.
-const CHOICE* reference_candidate(const LETTER_REC& letter);
+CHOICE* reference_candidate(const LETTER_REC& letter);
 // Marks the letter and gives it the codes as its truth, in place of another one.
 void set_reference_candidate(LETTER_REC& letter, std::span<const u16> codes);
 

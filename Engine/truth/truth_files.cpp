@@ -271,8 +271,7 @@ void read_settled_word(WORD_ALT& word, const POLY_REGN& region) {
   std::vector<WORD_ENTRY> entries;
   const CLUMP* const end = word.last_word->end_clump;
   for (const CLUMP* clump = word.first_word->first_clump; clump && clump != end; clump = region.clumps.get_next(clump))
-    if (LETTER_REC* letter = letter_first_main(clump->letters))
-      entries.push_back({letter, letter->candidates.front()});
+    if (LETTER_REC* letter = letter_first_main(clump->letters)) entries.push_back({letter, letter->candidates.front()});
   auto reading = std::make_unique<WORD_CHOICE>();
   word.readings.delete_all();
   if (word_choice_resize(*reading, entries)) word_choice_list_add(word.readings, std::move(reading));

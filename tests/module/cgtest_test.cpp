@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -52,6 +53,29 @@ TEST(Cgtest, ComparesAPageWithItsTextAndWithItself) {
   const OUTPUT refused = run(folder, "cgtest page.tif bad.txt");
   EXPECT_EQ(refused.status, 1);
   EXPECT_NE(refused.text.find("line 2 holds a control character"), std::string::npos) << refused.text;
+}
+
+// Heavy print, whose letters touch.
+TEST(Cgtest, RebuildsAPageAroundItsTruth) {
+  const TEMPORARY_FOLDER folder;
+  ASSERT_EQ(run(folder, "draw_page manuscript page.png --truth --darkness 0.95 --dpi 150").status, 0);
+  const OUTPUT as_read = run(folder, "cgtest page.png page.xy");
+  const int words = as_read.total("true words"), wrong = as_read.total("misread");
+  EXPECT_GT(words, 400);
+  EXPECT_GT(wrong, 0) << "too easy to test anything";
+  EXPECT_EQ(std::max(as_read.total("cut wrongly"), 0) + std::max(as_read.total("read wrongly"), 0) +
+                std::max(as_read.total("lost in the search"), 0),
+            wrong)
+      << as_read.text;
+
+  // By its boxes, and by its text alone: the file that is left is a truth in which next to nothing is misread.
+  for (const char* truth : {"arg_p=page.xy", "arg_t=page.txt"}) {
+    const std::string around =
+        "readpage --set diffstr_cfs_enabled=30 --set _arg_gt=page.cg --set " + std::string(truth);
+    EXPECT_EQ(run(folder, around + " page.png").status, 0) << truth;
+    const OUTPUT again = run(folder, "readpage --set arg_t=page.cg --set arg_o=again page.png && cat again.gt.txt");
+    EXPECT_GT(again.total("right"), words * 98 / 100) << truth << again.text;
+  }
 }
 
 }  // namespace

@@ -125,6 +125,7 @@ void name_file(ARRAY_THRESHOLD& threshold, const std::string& path) {
 int run(const Options& options) {
   const TemporaryFolder folder;
   name_file(arg_t, std::filesystem::absolute(options.truth).string());
+  if (options.truth.ends_with(".xy")) name_file(arg_p, arg_t.value);
   name_file(arg_o, folder / "page");
 
   readpage::ProgressLine line(find_name(options.image.c_str()));

@@ -70,8 +70,8 @@ class DIVISION_SEARCH {
     for (const LETTER_REC* letter : first.letters) {
       if (letter->clump_count > most) continue;
       for (const CHOICE* choice : letter->candidates) {
-        const bool counts = choice->is_combined() && !choice->test(CHOICE::Dup) &&
-                            choice->source != CHOICE::WILDCARD && choice->source != CHOICE::AMBI;
+        const bool counts = choice->is_combined() && !choice->test(CHOICE::Dup) && choice->source != CHOICE::WILDCARD &&
+                            choice->source != CHOICE::AMBI;
         const int spelled = counts ? choice_codes_equal(*choice, codes) : 0;
         if (spelled == 0) continue;
         has_prefix = true;
@@ -153,8 +153,8 @@ LETTER_REC* divide_clumps(const LETTER_REC& letter, I2COORD from, I2COORD to, DL
   CLUMP *const first = letter.first_clump, *const end = letter.end_clump;
   std::vector<CLUMP*> left, right, strays;  // strays: of the left side, behind one of the right
   for (CLUMP* clump : LETTER_CLUMPS(letter, clumps)) {
-    const bool is_left = from.y == to.y ? clump->box.y0 + clump->box.y1 <= 2 * from.y
-                                        : clump->box.x0 + clump->box.x1 <= from.x + to.x;
+    const bool is_left =
+        from.y == to.y ? clump->box.y0 + clump->box.y1 <= 2 * from.y : clump->box.x0 + clump->box.x1 <= from.x + to.x;
     (is_left ? left : right).push_back(clump);
     if (is_left && !right.empty()) strays.push_back(clump);
   }

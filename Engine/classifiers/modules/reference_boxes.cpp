@@ -22,19 +22,22 @@ i32 pclass_classify(const LETTER_TO_READ& letter, CHOICE_LIST& found) {
 
 }  // namespace
 
-REFBOX_MATCH refbox_match(LETTER_REC& letter, const XY_BOX* reference) {
+REFBOX_MATCH refbox_compare(const I2BOX& own, const XY_BOX* reference) {
   constexpr i32 MARGIN = 2;
   if (!reference || reference->code == CODE_NULL) return REFBOX_MATCH::NONE;
-  const I2BOX box = grid_box(*reference), &own = letter.box;
+  const I2BOX box = grid_box(*reference);
   const bool is_exact = is_between(-MARGIN, own.x0 - box.x0, MARGIN) && is_between(-MARGIN, own.x1 - box.x1, MARGIN) &&
                         is_between(-MARGIN, own.y0 - box.y0, MARGIN) && is_between(-MARGIN, own.y1 - box.y1, MARGIN);
-  if (is_exact) {
-    letter_set_flags(letter, LETTER_REC::MATCHED);
-    return REFBOX_MATCH::EXACT;
-  }
+  if (is_exact) return REFBOX_MATCH::EXACT;
   I2BOX around = box;
   around.outset(MARGIN);
   return around.contains(own) ? REFBOX_MATCH::INSIDE : REFBOX_MATCH::NONE;
+}
+
+REFBOX_MATCH refbox_match(LETTER_REC& letter, const XY_BOX* reference) {
+  const REFBOX_MATCH match = refbox_compare(letter.box, reference);
+  if (match == REFBOX_MATCH::EXACT) letter_set_flags(letter, LETTER_REC::MATCHED);
+  return match;
 }
 
 void refbox_mark_match(LETTER_REC& letter, const XY_BOX* reference, CHOICE_LIST& candidates) {

@@ -12,8 +12,9 @@
 namespace zenk {
 
 enum class REFBOX_MATCH { NONE, INSIDE, EXACT };
-// How the letter's box lies to the reference box, give or take 2 pixels; null, or a box without a code: NONE. An exact
-// match marks the letter (LETTER_REC::MATCHED).
+// How a letter's box lies to the reference box, give or take 2 pixels; null, or a box without a code: NONE.
+REFBOX_MATCH refbox_compare(const I2BOX& letter, const XY_BOX* reference);
+// The same; an exact match marks the letter (LETTER_REC::MATCHED).
 REFBOX_MATCH refbox_match(LETTER_REC& letter, const XY_BOX* reference);
 // Adds what follows from the match: the box's code, a wish to cut, or a reject.
 void refbox_mark_match(LETTER_REC& letter, const XY_BOX* reference, CHOICE_LIST& candidates);

@@ -1,4 +1,4 @@
-#include "Orvel/finish/reading_marks.h"
+#include "Engine/analysis/reading_marks.h"
 
 #include <gtest/gtest.h>
 
