@@ -134,7 +134,17 @@ void fconDoer(GALLEY& galley, FCON_PAGE_CTX& fonts, const CPage& page) {
   font_styles_vote(fonts, galley);
   font_marks_thin(fonts, galley);
   fonts_fill_gaps(fonts, galley);
+  font_pitch_stats(fonts, galley);
   fcon_bold_decide(galley, fonts, page);
+}
+
+// Finds out how the letters in the galley are set, and hands it to the page's.
+void galley_flush(CPage& page, GALLEY& galley, u8 attributes) {
+  galley_words_build(galley);
+  for (const GALLEY_WORD& word : galley.words) galley_mark_small_caps(galley.of(word));
+  FCON_PAGE_CTX fonts;
+  fconDoer(galley, fonts, page);
+  galley_sync(page, galley, fonts, attributes);
 }
 
 }  // namespace
@@ -148,11 +158,7 @@ void fconForLETTER(CPage& page, std::span<const CPS> records, u8 attributes) {
   const PIXELS pixels(*image);
   GALLEY galley{.image = &pixels, .resolution = image->x_res > 0 ? image->x_res : 300};
   GALLEY_FILLER(galley).serve(records);
-  galley_words_build(galley);
-  for (const GALLEY_WORD& word : galley.words) galley_mark_small_caps(galley.of(word));
-  FCON_PAGE_CTX fonts;
-  fconDoer(galley, fonts, page);
-  galley_sync(page, galley, fonts, attributes);
+  galley_flush(page, galley, attributes);
   ZENK_LOG(LOG_JOB, 6, "fcon: quit\n");
 }
 

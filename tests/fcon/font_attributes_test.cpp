@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "Engine/fcon/records/galley_lines.h"
 #include "Engine/pcon/letter_conversion.h"
 #include "drawn/drawn_page.h"
 #include "host/base/strings.h"
@@ -42,14 +43,14 @@ constexpr const char* TEXT =
     "the quay had expected <i>such weather</i> in the middle of June, and the old pilot said so to everyone who would "
     "listen. By noon the wind had dropped again, and <b>forty</b> boats went out together to look for herring.";
 
-drawn::Drawing draw_text(const char* family) {
+drawn::Drawing draw_text(const char* family, i32 dpi = 300) {
   drawn::Page page{.width = 420, .height = 220};
   page.add(drawn::Text{
       .paragraphs = {{.text = "Boats at the northern harbour", .font = {.family = family, .size = 16, .bold = true}},
                      {.text = TEXT, .font = {.family = family, .size = 10}},
                      {.text = TEXT, .font = {.family = family, .size = 10}}},
       .columns = {{20, 20, 380, 190}}});
-  return drawn::draw(page);
+  return drawn::draw(page, {.dpi = dpi});
 }
 
 TEST(FontAttributes, TellsHowWordsAreSet) {
@@ -74,6 +75,31 @@ TEST(FontAttributes, TellsHowWordsAreSet) {
     }
     EXPECT_LE(wrong.size(), words.size() / 20) << family << testing::PrintToString(wrong);
   }
+}
+
+TEST(FontAttributes, FindsBoldWordsInAnyResolution) {
+  for (const i32 dpi : {240, 400}) {
+    const drawn::Drawing drawing = draw_text("Liberation Serif", dpi);
+    const std::unique_ptr<CPage> page = read_by_others(drawing);
+    ASSERT_EQ(pcon1(*page), ERR_OK);
+    const std::vector<WORD_FONT> words = word_fonts(*page);
+    ASSERT_EQ(words.size(), drawing.words.size());
+    std::size_t wrong = 0;
+    for (std::size_t i = 0; i < words.size(); ++i)
+      wrong += words[i].bold != drawing.fonts[drawing.letters[drawing.words[i].first_letter].font].bold;
+    EXPECT_LE(wrong, words.size() / 40) << dpi;
+  }
+}
+
+// A rule of underscores or hyphens has a line of its own; a hyphen in text is none.
+TEST(FontAttributes, KnowsTypedRules) {
+  GALLEY galley;
+  for (const char c : std::string("\n----\na-b\n__")) galley.letters.push_back({.code = c});
+  EXPECT_EQ(leader_run_length(galley, 1), 4);
+  line_leader_scan(galley);
+  std::string marks;
+  for (const GALLEY_LETTER& letter : galley.letters) marks += letter.has(GALLEY_LETTER::LEFT_OUT) ? 'x' : '.';
+  EXPECT_EQ(marks, ".xxxx.....xx");
 }
 
 TEST(FontAttributes, LeavesFixedLettersAlone) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Engine/fcon/bold/bold_views.h"
 #include "Engine/fcon/bold/density_stage.h"
 #include "Engine/fcon/bold/letter_weight_tests.h"
 #include "Engine/fcon/bold/line_bold_rules.h"
@@ -92,21 +93,25 @@ bool test_letters(FCON_BOLD_CTX& context, i32 page_density) {
 }  // namespace
 
 void fcon_bold_decide(GALLEY& galley, FCON_PAGE_CTX& page, const CPage& page_handle) {
-  constexpr i32 LOWEST = 200, HIGHEST = 599, OF_SAMPLES = 300;  // dpi
+  constexpr i32 LOWEST = 200, HIGHEST = 599;  // dpi
   if (galley.resolution < LOWEST || galley.resolution > HIGHEST) return;
   FCON_BOLD_CTX context(galley, page);
   font_style_vote(galley, page);
   const i32 page_density = page_mean_density(galley);
   const bool is_single_font = fcon_bold_new && test_letters(context, page_density);
-  if (galley.resolution == OF_SAMPLES) letter_density_bold(context);
+  if (fcon_bold_new) show_bold_marks(galley);
+  letter_density_bold(context);
   galley_words_build(galley);
   font_stroke_bold(context);
   galley_words_build(galley);
   if (zconv_debug_italic) {
     letter_upright_test(context);
     for (GALLEY_WORD& word : galley.words) word_upright_vote(word, galley);
+    show_upright_marks(galley);
   }
+  word_bold_dump(galley, "w1.dat");
   word_bold_rules(context, page_handle);
+  word_bold_dump(galley, "w2.dat");
   if (fcon_bold_new) {
     constexpr f32 DARKER = 1.15f;
     if (is_single_font) zone_bold_by_letters(context);
@@ -114,6 +119,7 @@ void fcon_bold_decide(GALLEY& galley, FCON_PAGE_CTX& page, const CPage& page_han
     zone_italic_rule(context);
     line_bold_contrast(context, DARKER);
   }
+  word_bold_dump(galley, "w3.dat");
   bold_write_back(galley, page);
 }
 

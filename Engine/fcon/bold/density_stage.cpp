@@ -18,6 +18,8 @@ namespace {
 constexpr i32 DARK_FONT = 56;     // percent of ink; from here on a whole font is bold, and other rules tell
 constexpr i32 UPRIGHT_SLANT = 4;  // slants below
 
+constexpr i32 OF_SAMPLES = 300;  // dpi
+
 // How dense letters of a class may be in regular type.
 i32 density_limit(i32 code) {
   if (code == 'a') return 62;
@@ -140,7 +142,7 @@ class DENSITY_STAGE {
         letters_[i].set(GALLEY_LETTER::BOLD, true);
       else if (density_tells)
         judge_density(i, threshold, split);
-      if (font_->density < DARK_FONT && split.at < 0) bold_kb_match(i);
+      if (font_->density < DARK_FONT && split.at < 0 && context_.resolution == OF_SAMPLES) bold_kb_match(i);
     }
   }
 

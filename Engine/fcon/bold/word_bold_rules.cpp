@@ -200,8 +200,11 @@ class WORD_RULES {
       const bool is_page_number = i + 1 == count_ && is_number(word);
       bool is_candidate =
           word.has(GALLEY_WORD::BOLD) && !word.has(GALLEY_WORD::BOLD_LINE) && is_small && !is_page_number;
-      if (!word.has(GALLEY_WORD::BOLD) && word.font_group && font.regular_mode > 2 &&
-          word.mean_stroke > font.regular_mode + 1 && word.mean_density > font.density_mode - 5) {
+      // Capitals have stems that are wider by a fifth.
+      const bool is_in_capitals = word.letters > 1 && word.capitals * 2 > word.letters;
+      const i32 usual = font.regular_mode + (is_in_capitals ? (font.regular_mode + 3) / 4 : 0);
+      if (!word.has(GALLEY_WORD::BOLD) && word.font_group && font.regular_mode > 2 && word.mean_stroke > usual + 1 &&
+          word.mean_density > font.density_mode - 5) {
         word_vote_bold(word);
         is_candidate = true;
       }

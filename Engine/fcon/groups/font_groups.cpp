@@ -7,6 +7,7 @@
 
 #include "Engine/fcon/groups/class_rings.h"
 #include "Engine/fcon/records/code_classes.h"
+#include "Engine/fcon/records/galley_lines.h"
 #include "Engine/fcon/strokes/stroke_tests.h"
 
 namespace zenk {
@@ -188,6 +189,7 @@ i32 word_small_caps_test(std::span<const GALLEY_LETTER> word) {
 }
 
 void font_groups_build(FCON_PAGE_CTX& page, GALLEY& galley) {
+  line_leader_scan(galley);
   TWINS twins(galley);
   for (const LETTER_RING& ring : twins.rings()) {
     GALLEY_LETTER& first = galley.letters[ring[0]];

@@ -25,6 +25,8 @@ void font_styles_vote(FCON_PAGE_CTX& page, const GALLEY& galley);
 void font_marks_thin(FCON_PAGE_CTX& page, const GALLEY& galley);
 // Letters without a font get the one of their neighbours that suits them, or a new one.
 void fonts_fill_gaps(FCON_PAGE_CTX& page, GALLEY& galley);
+// The pitch of whole fonts, which is surer than that of their groups.
+void font_pitch_stats(FCON_PAGE_CTX& page, const GALLEY& galley);
 
 // --- Shared by these steps ---
 

@@ -4,18 +4,11 @@
 
 #include "Engine/fcon/groups/font_groups.h"
 #include "Engine/fcon/records/code_classes.h"
+#include "Engine/fcon/records/galley_lines.h"
 #include "host/page/letters.h"
 
 namespace zenk {
 namespace {
-
-// The end of the line that begins at letter `from`, breaks behind it included.
-i32 line_scan(const GALLEY& galley, i32 from) {
-  const i32 count = static_cast<i32>(galley.letters.size());
-  while (from < count && !galley.letters[from].is_break()) ++from;
-  while (from < count && galley.letters[from].is_break()) ++from;
-  return from;
-}
 
 // Fonts while they are merged. A number stays good: it leads to the font that has taken the other in.
 class FONT_SET {
@@ -93,12 +86,18 @@ void merge_page(FONT_SET& fonts) {
       if (fonts.is_alive(b) && font_compare(fonts[a], fonts[b], FONT_MATCH::page).score > SAME) fonts.merge(a, b);
 }
 
+// Which of two heights a letter has: 1 or 2, and 0 when it is far from both.
+i32 nearer_of_two(i32 height, i32 a, i32 b, i32 farthest) {
+  const i32 to_a = std::abs(a - height), to_b = std::abs(b - height);
+  return std::min(to_a, to_b) > farthest ? 0 : to_b < to_a ? 2 : 1;
+}
+
 // In a font of small capitals, which letters are full capitals.
 void mark_small_caps(const FCON_FONT& font, GALLEY_LETTER& letter) {
   if (font.small_caps <= 0) return;
   letter.set(GALLEY_LETTER::SMALL_CAPS_START, false);
   letter.set(GALLEY_LETTER::SMALL_CAPS, true);
-  const bool is_tall = std::abs(font.cap_height - letter.height) < std::abs(font.x_height - letter.height);
+  const bool is_tall = nearer_of_two(letter.height, font.cap_height, font.x_height, font.cap_height / 4) == 1;
   if (code_class(letter.code) & CODE_CAPITAL && is_tall)
     letter.set(GALLEY_LETTER::FULL_CAPITAL | GALLEY_LETTER::SMALL_CAPS_START, true);
   else if (code_class(letter.code) & CODE_SMALL)
@@ -130,7 +129,7 @@ class GAPS {
  public:
   GAPS(FCON_PAGE_CTX& page, GALLEY& galley) : page_(page), galley_(galley) {}
 
-  void fill_line(i32 from, i32 to) {
+  void fonts_fill_gaps_line(i32 from, i32 to) {
     i32 before = 0;
     for (i32 i = from; i < to;) {
       if (galley_.letters[i].font > 0 || galley_.letters[i].is_break()) {
@@ -229,6 +228,9 @@ void font_styles_vote(FCON_PAGE_CTX& page, const GALLEY& galley) {
       page.fonts[i].style = serif ? FCON_FONT::SERIF : FCON_FONT::SANS;
       page.fonts[i].style_is_sure = true;
     }
+    // A numeral of bare strokes is no font of its own: its neighbours tell.
+    constexpr i32 A_FEW = 4;
+    if (v.serif + v.sans + v.read_serif + v.read_sans < A_FEW) page.fonts[i].style = FCON_FONT::NO_STYLE;
     if (!page.fonts[i].is_italic()) serif_letters += v.serif, sans_letters += v.sans;
   }
   const auto usual = serif_letters > sans_letters ? FCON_FONT::SERIF : FCON_FONT::SANS;
@@ -258,7 +260,7 @@ void fonts_fill_gaps(FCON_PAGE_CTX& page, GALLEY& galley) {
   const i32 count = static_cast<i32>(galley.letters.size());
   for (i32 from = 0; from < count;) {
     const i32 to = line_scan(galley, from);
-    gaps.fill_line(from, to);
+    gaps.fonts_fill_gaps_line(from, to);
     from = to;
   }
 }

@@ -10,8 +10,6 @@
 namespace zenk {
 namespace {
 
-constexpr i32 NO_CODE = 15;
-
 bool is_one_of(i32 code, std::string_view list) {
   return code > 0 && code < 128 && list.find(static_cast<char>(code)) != list.npos;
 }
@@ -22,13 +20,15 @@ i32 median(std::vector<i32>& values) {
   return *middle;
 }
 
-// Twice the distance of letters, so that half pixels count.
+// Twice the distance of letters, so that half pixels count. A pair of characters counts a few times at most: the same
+// word again and again has the same distances in any type.
 class PAIR_DISTANCES {
  public:
   void add(const GALLEY_LETTER& a, const GALLEY_LETTER& b) {
     const i32 distance = b.left + b.right() - a.left - a.right();
     constexpr i32 FARTHEST = 256;
-    if (distance <= 0 || distance >= FARTHEST) return;
+    constexpr i32 OFTEN = 4;
+    if (distance <= 0 || distance >= FARTHEST || ++pairs_[{a.code, b.code}] > OFTEN) return;
     all_.push_back(distance);
     ++codes_[a.code];
     if (is_one_of(a.code, "Iil1") || is_one_of(b.code, "Iil1")) narrow_.push_back(distance);
@@ -59,32 +59,41 @@ class PAIR_DISTANCES {
  private:
   std::vector<i32> all_, narrow_, wide_;
   std::map<i32, i32> codes_;
+  std::map<std::pair<i32, i32>, i32> pairs_;
 };
+
+// Letters have the numbers of the records. Where there are too few, a record keeps what it has.
+void measure_pitches(std::vector<FCON_FONT>& records, const GALLEY& galley, u16 left_out) {
+  std::vector<PAIR_DISTANCES> digits(records.size()), letters(records.size());
+  const u16 no_pair = left_out | GALLEY_LETTER::SMALL_CAPS_START;
+  for (std::size_t i = 0; i + 1 < galley.letters.size(); ++i) {
+    const GALLEY_LETTER &a = galley.letters[i], &b = galley.letters[i + 1];
+    if (a.font <= 0 || b.is_break() || b.has(no_pair) ||
+        a.has(GALLEY_LETTER::WORD_END | GALLEY_LETTER::LINE_END | no_pair))
+      continue;
+    const CODE_KIND a_kind = code_kind(a.code), b_kind = code_kind(b.code);
+    const bool has_sign = a_kind == CODE_KIND::sign || b_kind == CODE_KIND::sign;
+    if (a_kind == CODE_KIND::unsure || b_kind == CODE_KIND::unsure || (has_sign && !galley.dot_matrix)) continue;
+    if (a_kind != CODE_KIND::digit)
+      letters[a.font].add(a, b);
+    else if (b_kind == CODE_KIND::digit)
+      digits[a.font].add(a, b);
+  }
+  for (std::size_t i = 1; i < records.size(); ++i) {
+    FCON_FONT& record = records[i];
+    if (const i32 pitch = digits[i].pitch(galley.dot_matrix)) record.digit_pitch = pitch;
+    if (const i32 pitch = letters[i].pitch(galley.dot_matrix)) record.pitch = pitch;
+    // Digits are as wide as each other in most proportional fonts, too.
+    if (record.pitch == FCON_FONT::PROPORTIONAL) record.digit_pitch = 0;
+  }
+}
 
 }  // namespace
 
 void group_pitch_stats(FCON_PAGE_CTX& page, const GALLEY& galley) {
-  std::vector<PAIR_DISTANCES> digits(page.groups.size()), letters(page.groups.size());
-  constexpr u16 NO_PAIR = GALLEY_LETTER::LEFT_OUT | GALLEY_LETTER::SMALL_CAPS_START;
-  for (std::size_t i = 0; i + 1 < galley.letters.size(); ++i) {
-    const GALLEY_LETTER &a = galley.letters[i], &b = galley.letters[i + 1];
-    if (a.font <= 0 || a.has(GALLEY_LETTER::WORD_END | GALLEY_LETTER::LINE_END | NO_PAIR) || b.has(NO_PAIR)) continue;
-    if (b.is_break() || a.code == NO_CODE || b.code == NO_CODE) continue;
-    const u8 a_class = code_class(a.code), b_class = code_class(b.code);
-    if (!galley.dot_matrix && (a_class | b_class) & CODE_SIGN) continue;
-    const std::size_t group = static_cast<std::size_t>(a.font);
-    if (!(a_class & CODE_DIGIT))
-      letters[group].add(a, b);
-    else if (b_class & CODE_DIGIT)
-      digits[group].add(a, b);
-  }
-  for (std::size_t i = 1; i < page.groups.size(); ++i) {
-    FCON_FONT& group = page.groups[i];
-    group.digit_pitch = digits[i].pitch(galley.dot_matrix);
-    group.pitch = letters[i].pitch(galley.dot_matrix);
-    // Digits are as wide as each other in most proportional fonts, too.
-    if (group.pitch == FCON_FONT::PROPORTIONAL) group.digit_pitch = 0;
-  }
+  measure_pitches(page.groups, galley, GALLEY_LETTER::LEFT_OUT);
 }
+// What did not belong to its group has a font of its own now.
+void font_pitch_stats(FCON_PAGE_CTX& page, const GALLEY& galley) { measure_pitches(page.fonts, galley, 0); }
 
 }  // namespace zenk

@@ -41,6 +41,13 @@ u8 code_class(i32 code) {
   return code >= 0 && code < CLASS_CODES ? classes[code] : u8{0};
 }
 
+CODE_KIND code_kind(i32 code) {
+  constexpr i32 NO_CODE = 15;
+  if (code_class(code) & (CODE_SMALL | CODE_CAPITAL)) return CODE_KIND::letter;
+  if (code_class(code) & CODE_DIGIT) return CODE_KIND::digit;
+  return code == NO_CODE || code == '/' || code == ':' ? CODE_KIND::unsure : CODE_KIND::sign;
+}
+
 bool is_cap_high(i32 code) {
   return code_class(code) & (CODE_DIGIT | CODE_CAPITAL) && !(code_class(code) & CODE_ACCENTED) &&
          !(edges_of(code) & BOTTOM_AT_DESCENDER);
