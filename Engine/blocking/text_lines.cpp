@@ -17,6 +17,7 @@
 #include "Engine/blocking/lines/line_repair.h"
 #include "Engine/blocking/noise/edge_noise.h"
 #include "Engine/blocking/noise/line_noise.h"
+#include "Engine/blocking/noise/lone_marks.h"
 #include "Engine/blocking/noise/underline_restore.h"
 #include "Engine/blocking/noise/underlines.h"
 #include "Engine/blocking/pitch/cell_slicing.h"
@@ -98,6 +99,7 @@ void clean_up_regions(BlockingJob& job, REGIONS& regions) {
     region_clean_step(regions, job.nontext_regions, dpi.x, dpi.y,
                       {.legal_pleading = job.legal_pleading != 0, .is_lenient = (job.flags & DECOMP_LENIENT) != 0});
   if (job.one_line_regions) absorb_small_graphics(regions, job.nontext_regions, dpi.x, dpi.y);
+  if (!(job.flags & DECOMP_LENIENT)) remove_lone_marks(regions);
   EdgeNoise(job.image, regions, job.nontext_regions);
   clean_box_corners(dpi, job.tree, regions, job.nontext_regions);
 }

@@ -1,0 +1,68 @@
+#include "Engine/blocking/noise/lone_marks.h"
+
+#include <algorithm>
+
+#include "Core/ocrclass/letters/clump_measures.h"
+#include "Engine/blocking/records/region_blocking.h"
+
+namespace zenk {
+
+namespace {
+
+template <class VISIT>
+void for_each_clump(const POLY_REGN& region, VISIT visit) {
+  for (const LINE_REC* line : region.lines)
+    for (const CLUMP* clump : blocking_of(*line).clumps) visit(*clump);
+}
+
+// The middle height of the page's letters; 0 without any.
+i32 height_of_letters(const std::vector<POLY_REGN*>& texts) {
+  std::vector<i32> heights;
+  for (const POLY_REGN* region : texts)
+    for_each_clump(*region, [&heights](const CLUMP& clump) {
+      if (reads_as_alnum(clump)) heights.push_back(clump.box.height());
+    });
+  if (heights.empty()) return 0;
+  const auto middle = heights.begin() + std::ssize(heights) / 2;
+  std::ranges::nth_element(heights, middle);
+  return *middle;
+}
+
+bool may_be_letter(const CLUMP& clump, i32 usual_height) {
+  constexpr f64 LEAST_HEIGHT = 0.75, THINNEST = 0.05, THICKEST = 0.3;  // the strokes: of the letter's height
+  const i32 height = clump.box.height();
+  if (height < LEAST_HEIGHT * usual_height || !reads_as_alnum(clump)) return false;
+  const f64 stroke = clump_thickness(clump);
+  return stroke >= THINNEST * height && stroke <= THICKEST * height;
+}
+
+bool holds_text(const POLY_REGN& region, i32 usual_height) {
+  constexpr i32 IN_LINE = 2, SURELY_IN_LINE = 5;  // line score of each clump
+  constexpr i32 LARGE = 3;                        // letters of a title do not see each other
+  i32 clumps = 0, tallest = 0;
+  bool any_letter = false;
+  for_each_clump(region, [&](const CLUMP& clump) {
+    ++clumps;
+    tallest = std::max(tallest, clump.box.height());
+    any_letter = any_letter || may_be_letter(clump, usual_height);
+  });
+  if (clumps == 1) return any_letter;
+  const bool is_title = clumps > 2 && blocking_of(region)->med_size >= LARGE * usual_height;
+  if (region.textline < IN_LINE * clumps && !is_title) return false;
+  return any_letter || (region.textline >= SURELY_IN_LINE * clumps && 2 * tallest >= usual_height);
+}
+
+}  // namespace
+
+void remove_lone_marks(std::vector<POLY_REGN*>& texts) {
+  const i32 usual_height = height_of_letters(texts);
+  std::erase_if(texts, [usual_height](POLY_REGN* region) {
+    const bool is_free = region->text_state == STATE_UNDECIDED && !region->lines.empty() &&
+                         !region_test_flags(*region, POLY_REGN::FROM_ZONE);
+    if (!is_free || holds_text(*region, usual_height)) return false;
+    region->type = NOISE_REGN;
+    return true;
+  });
+}
+
+}  // namespace zenk
