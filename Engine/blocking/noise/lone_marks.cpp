@@ -52,6 +52,27 @@ bool holds_text(const POLY_REGN& region, i32 usual_height) {
   return any_letter || (region.textline >= SURELY_IN_LINE * clumps && 2 * tallest >= usual_height);
 }
 
+// Worn rules leave dashes, and dirt between two lines makes a line of its own.
+bool is_line_of_marks(const LINE_REC& record, i32 usual_height) {
+  constexpr f64 LOW = 0.5;
+  const BK_LINE& line = blocking_of(record);
+  if (line_test_flags(record, LINE_REC::KEEP) || line.clumps.empty()) return false;
+  if (line.clumps.size() == 1) return !may_be_letter(*line.clumps.front(), usual_height);
+  return std::ranges::all_of(
+      line.clumps, [=](const CLUMP* clump) { return clump->box.height() < LOW * usual_height; });
+}
+
+void remove_lines_of_marks(POLY_REGN& region, i32 usual_height) {
+  bool any_removed = false;
+  for (LINE_REC *line = region.lines.front(), *next; line; line = next) {
+    next = region.lines.get_next(line);
+    if (!is_line_of_marks(*line, usual_height)) continue;
+    region_delete_line(region, *line);
+    any_removed = true;
+  }
+  if (any_removed) bk_regn_height_stats(*blocking_of(region), region);
+}
+
 }  // namespace
 
 void remove_lone_marks(std::vector<POLY_REGN*>& texts) {
@@ -59,7 +80,11 @@ void remove_lone_marks(std::vector<POLY_REGN*>& texts) {
   std::erase_if(texts, [usual_height](POLY_REGN* region) {
     const bool is_free = region->text_state == STATE_UNDECIDED && !region->lines.empty() &&
                          !region_test_flags(*region, POLY_REGN::FROM_ZONE);
-    if (!is_free || holds_text(*region, usual_height)) return false;
+    if (!is_free) return false;
+    if (holds_text(*region, usual_height)) {
+      if (region->lines.size() > 1) remove_lines_of_marks(*region, usual_height);
+      return false;
+    }
     region->type = NOISE_REGN;
     return true;
   });
