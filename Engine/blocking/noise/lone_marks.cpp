@@ -28,25 +28,28 @@ i32 height_of_letters(const std::vector<POLY_REGN*>& texts) {
   return *middle;
 }
 
-bool may_be_letter(const CLUMP& clump, i32 usual_height) {
-  constexpr f64 LEAST_HEIGHT = 0.75, THINNEST = 0.05, THICKEST = 0.3;  // the strokes: of the letter's height
+constexpr f64 USUAL = 0.95, SMALL = 0.75;  // heights, of the page's letters
+
+bool may_be_letter(const CLUMP& clump, f64 least_height) {
+  constexpr f64 THINNEST = 0.05, THICKEST = 0.3;  // the strokes: of the letter's height
   const i32 height = clump.box.height();
-  if (height < LEAST_HEIGHT * usual_height || !reads_as_alnum(clump)) return false;
+  if (height < least_height || !reads_as_alnum(clump)) return false;
   const f64 stroke = clump_thickness(clump);
   return stroke >= THINNEST * height && stroke <= THICKEST * height;
 }
 
 bool holds_text(const POLY_REGN& region, i32 usual_height) {
-  constexpr i32 IN_LINE = 2, SURELY_IN_LINE = 5;  // line score of each clump
+  constexpr i32 IN_LINE = 2, SURELY_IN_LINE = 4;  // line score of each clump
   constexpr i32 LARGE = 3;                        // letters of a title do not see each other
   i32 clumps = 0, tallest = 0;
-  bool any_letter = false;
+  bool any_letter = false, any_small_letter = false;
   for_each_clump(region, [&](const CLUMP& clump) {
     ++clumps;
     tallest = std::max(tallest, clump.box.height());
-    any_letter = any_letter || may_be_letter(clump, usual_height);
+    any_letter = any_letter || may_be_letter(clump, USUAL * usual_height);
+    any_small_letter = any_small_letter || may_be_letter(clump, SMALL * usual_height);
   });
-  if (clumps == 1) return any_letter;
+  if (clumps == 1) return any_small_letter;
   const bool is_title = clumps > 2 && blocking_of(region)->med_size >= LARGE * usual_height;
   if (region.textline < IN_LINE * clumps && !is_title) return false;
   return any_letter || (region.textline >= SURELY_IN_LINE * clumps && 2 * tallest >= usual_height);
@@ -57,9 +60,14 @@ bool is_line_of_marks(const LINE_REC& record, i32 usual_height) {
   constexpr f64 LOW = 0.5;
   const BK_LINE& line = blocking_of(record);
   if (line_test_flags(record, LINE_REC::KEEP) || line.clumps.empty()) return false;
-  if (line.clumps.size() == 1) return !may_be_letter(*line.clumps.front(), usual_height);
-  return std::ranges::all_of(
-      line.clumps, [=](const CLUMP* clump) { return clump->box.height() < LOW * usual_height; });
+  if (line.clumps.size() == 1) return !may_be_letter(*line.clumps.front(), SMALL * usual_height);
+  i32 low = 0, dashes = 0;
+  for (const CLUMP* clump : line.clumps) {
+    const bool is_low = clump->box.height() < LOW * usual_height;
+    low += is_low;
+    dashes += is_low && clump->box.width() >= 2 * clump->box.height();
+  }
+  return low == line.clumps.size() || 4 * dashes >= 3 * line.clumps.size();
 }
 
 void remove_lines_of_marks(POLY_REGN& region, i32 usual_height) {

@@ -273,9 +273,41 @@ class SpeckRemover {
     return clump;
   }
 
+  // A dot with no letter on either side ends no sentence, and is none of a row of dots.
+  bool is_lone_speck(const CLUMP& clump) const {
+    constexpr f32 SMALL = 0.45f, SMALL_FOR_BULLET = 0.3f, FAR = 1, BETWEEN_WORDS = 0.5f;  // x-heights
+    const f32 x_height = region_.x_height;
+    const auto size = [](const CLUMP& c) { return static_cast<f32>(std::max(c.box.width(), c.box.height())); };
+    if (clump.outlines.size() != 1 || size(clump) >= SMALL * x_height || clump_test_flags(clump, CLUMP::ROW_RUN))
+      return false;
+    const CLUMP* const before = neighbour(clump, &DLIST<CLUMP>::get_prev);
+    const CLUMP* const next = neighbour(clump, &DLIST<CLUMP>::get_next);
+    // Full stops and apostrophes of a typewriter have much room, too.
+    const bool is_mark = clump.box.y1 + clump.box.height() / 2 >= clump.baseline || clump.box.y0 <= clump.x_line;
+    const f32 gap = (is_mark ? FAR : BETWEEN_WORDS) * x_height;
+    const auto is_far = [&](const CLUMP* other) {
+      return !other || (static_cast<f32>(-clump.box.h_overlap(other->box)) > gap && size(*other) >= SMALL * x_height);
+    };
+    return is_far(before) && is_far(next) && (before || size(clump) < SMALL_FOR_BULLET * x_height);
+  }
+  // The next ink of the line on one side.
+  template <class STEP>
+  const CLUMP* neighbour(const CLUMP& clump, STEP step) const {
+    const CLUMP* other = (region_.clumps.*step)(&clump);
+    while (other && clump_space_kind(*other) && !clump_test_flags(*other, CLUMP::LINE_END))
+      other = (region_.clumps.*step)(other);
+    return other && !clump_space_kind(*other) ? other : nullptr;
+  }
+
   // False when nothing is left of the clump.
   bool clean(CLUMP& clump, CLUMP* before) {
     if (clump.outlines.empty()) return true;
+    if (is_lone_speck(clump)) {
+      set_aside(clump, *clump.outlines.front());
+      clump.outlines.clear();
+      remove_clump(clump, before);
+      return false;
+    }
     bool changed = take_specks_out_of_holes(clump);
     const std::vector<POLY_STEP*> outlines = clump.outlines;
     const POLY_STEP* const largest =
