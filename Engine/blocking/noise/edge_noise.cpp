@@ -74,13 +74,16 @@ LINE_RUN lines_in_scan(const POLY_REGN& region, const ScanEdges& scan) {
   return longest;
 }
 
+bool is_large(const POLY_REGN& region, const ScanEdges& scan) {
+  constexpr i32 PART = 9;  // of the page
+  return std::abs(region.area) > scan.area() / PART;
+}
+
 // False when the region is noise.
 bool cut_to_scan(POLY_REGN& region, const ScanEdges& scan) {
-  constexpr i32 LARGEST_PART = 9;  // of the page
   constexpr i32 SURE_TEXT = 2000;
   constexpr f64 INSIDE = 0.8;
-  const bool may_change =
-      region.type == TEXT_REGN && region.text_state != STATE_YES && std::abs(region.area) <= scan.area() / LARGEST_PART;
+  const bool may_change = region.type == TEXT_REGN && region.text_state != STATE_YES && !is_large(region, scan);
   if (!may_change) return true;
   const LINE_RUN run = lines_in_scan(region, scan);
   const i32 lines = region.lines.size();
@@ -108,7 +111,8 @@ void EdgeNoise(const PIXELS& image, std::vector<POLY_REGN*>& texts, std::vector<
   if (!page || (page->transform[6] == 0 && page->transform[7] == 0)) return;
   const ScanEdges scan(*page, image);
   for (POLY_REGN* region : others)
-    if (is_picture(*region) && region->block_state != STATE_YES && !scan.hold(*region)) become_noise(*region);
+    if (is_picture(*region) && region->block_state != STATE_YES && !is_large(*region, scan) && !scan.hold(*region))
+      become_noise(*region);
   std::erase_if(texts, [&](POLY_REGN* region) {
     if (cut_to_scan(*region, scan)) return false;
     become_noise(*region);

@@ -10,7 +10,8 @@
 namespace zenk {
 
 // A page that was turned a little shows corners that no scanner has seen. Pictures that reach there become noise, texts
-// lose their lines there, and small texts that mostly lie there become noise. Lines hold their clumps.
+// lose their lines there, and small texts that mostly lie there become noise. Large ones stay: photographs may run off
+// the sheet. Lines hold their clumps.
 void EdgeNoise(const PIXELS& image, std::vector<POLY_REGN*>& texts, std::vector<POLY_REGN*>& others);
 // Both lines included.
 void region_remove_lines(POLY_REGN& region, LINE_REC* first, const LINE_REC* last);

@@ -1,6 +1,7 @@
 #include "Engine/blocking/noise/lone_marks.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Engine/blocking/records/region_blocking.h"
@@ -38,6 +39,25 @@ bool may_be_letter(const CLUMP& clump, f64 least_height) {
   return stroke >= THINNEST * height && stroke <= THICKEST * height;
 }
 
+// The digits of a label have no line to speak for them, least of all when they touch. They are level and equally tall.
+bool is_label(const POLY_REGN& region, i32 usual_height) {
+  constexpr f64 ALIKE = 1.2;
+  constexpr int MOST = 4;
+  const OWNED_DLIST<CLUMP>& clumps = blocking_of(*region.lines.front()).clumps;
+  if (region.lines.size() != 1 || clumps.size() > MOST) return false;
+  const CLUMP* before = nullptr;
+  for (const CLUMP* clump : clumps) {
+    const I2BOX& box = clump->box;
+    const i32 height = box.height();
+    if (height < USUAL * usual_height) return false;
+    if (before && (!approximately_equal_int(height, before->box.height(), ALIKE) ||
+                   6 * std::abs(box.y1 - before->box.y1) > height || box.x0 - before->box.x1 > height))
+      return false;
+    before = clump;
+  }
+  return true;
+}
+
 bool holds_text(const POLY_REGN& region, i32 usual_height) {
   constexpr i32 IN_LINE = 2, SURELY_IN_LINE = 4;  // line score of each clump
   constexpr i32 LARGE = 3;                        // letters of a title do not see each other
@@ -51,7 +71,7 @@ bool holds_text(const POLY_REGN& region, i32 usual_height) {
   });
   if (clumps == 1) return any_small_letter;
   const bool is_title = clumps > 2 && blocking_of(region)->med_size >= LARGE * usual_height;
-  if (region.textline < IN_LINE * clumps && !is_title) return false;
+  if (region.textline < IN_LINE * clumps && !is_title) return any_letter && is_label(region, usual_height);
   return any_letter || (region.textline >= SURELY_IN_LINE * clumps && 2 * tallest >= usual_height);
 }
 

@@ -278,7 +278,9 @@ class SpeckRemover {
     constexpr f32 SMALL = 0.45f, SMALL_FOR_BULLET = 0.3f, FAR = 1, BETWEEN_WORDS = 0.5f;  // x-heights
     const f32 x_height = region_.x_height;
     const auto size = [](const CLUMP& c) { return static_cast<f32>(std::max(c.box.width(), c.box.height())); };
-    if (clump.outlines.size() != 1 || size(clump) >= SMALL * x_height || clump_test_flags(clump, CLUMP::ROW_RUN))
+    const bool is_dash = 2 * clump.box.width() >= 3 * clump.box.height();
+    if (clump.outlines.size() != 1 || size(clump) >= SMALL * x_height || is_dash ||
+        clump_test_flags(clump, CLUMP::ROW_RUN))
       return false;
     const CLUMP* const before = neighbour(clump, &DLIST<CLUMP>::get_prev);
     const CLUMP* const next = neighbour(clump, &DLIST<CLUMP>::get_next);
