@@ -66,6 +66,46 @@ bool is_linked(const DIFF_ITEM& item, const DIFF_ITEM& partner) {
   return std::ranges::any_of(item.links, [&](const DIFF_LINK& link) { return link.partner == &partner; });
 }
 
+namespace {
+
+// Calls `take(range, number)` for each run of letters up to a separator that `ends` it; `number` counts the breaks of
+// the next stronger kind before it.
+template <class ENDS, class COUNTS, class TAKE>
+void for_each_run(const DIFF_PAGE& page, ENDS&& ends, COUNTS&& counts, TAKE&& take) {
+  i32 first = 0, number = 0;
+  for (i32 i = 0; i < page.count(); ++i) {
+    const u16 code = page.letters[i].code;
+    if (!ends(code)) continue;
+    if (i > first) take(LETTER_RANGE{first, i}, number);
+    first = i + 1;
+    number += counts(code);
+  }
+}
+
+void append_item(const DIFF_PAGE& page, LETTER_RANGE range, i32 number, DIFF_ITEMS& items) {
+  auto item = std::make_unique<DIFF_ITEM>();
+  item->range = range;
+  item->number = number;
+  item->place = static_cast<i32>(items.size());
+  for (i32 i = range.first; i < range.end; ++i) item->box |= page.letters[i].box;
+  items.push_back(std::move(item));
+}
+
+bool ends_line(u16 code) { return code == LINE_BREAK || code == BLOCK_BREAK; }
+
+}  // namespace
+
+void page_line_items(const DIFF_PAGE& page, DIFF_ITEMS& lines) {
+  for_each_run(
+      page, ends_line, [](u16 code) { return code == BLOCK_BREAK; },
+      [&](LETTER_RANGE range, i32 block) { append_item(page, range, block, lines); });
+}
+
+void page_word_items(const DIFF_PAGE& page, DIFF_ITEMS& words) {
+  for_each_run(page, is_separator, ends_line,
+               [&](LETTER_RANGE range, i32 line) { append_item(page, range, line, words); });
+}
+
 void link_words(DIFF_ITEM& gt_word, DIFF_ITEM& engine_word, LETTER_RANGE range) {
   gt_word.links.push_back({&gt_word, &engine_word, range, engine_word.range});
   engine_word.links.push_back({&engine_word, &gt_word, engine_word.range, range});

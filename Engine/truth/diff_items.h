@@ -64,6 +64,10 @@ void copy_items(const DIFF_ITEMS& gt_items, const DIFF_ITEMS& engine_items, DIFF
 // The words and lines of the letters that are not ALIGNED yet; both lists are emptied first.
 void page_words_and_lines(const DIFF_PAGE& page, DIFF_ITEMS& lines, DIFF_ITEMS& words);
 
+// The same whatever is aligned: each run of letters up to a line's end, and up to any blank. They are appended.
+void page_line_items(const DIFF_PAGE& page, DIFF_ITEMS& lines);
+void page_word_items(const DIFF_PAGE& page, DIFF_ITEMS& words);
+
 // Links two words with each other; `range` are the first one's letters that speak for it.
 void link_words(DIFF_ITEM& gt_word, DIFF_ITEM& engine_word, LETTER_RANGE range);
 bool is_linked(const DIFF_ITEM& item, const DIFF_ITEM& partner);

@@ -249,7 +249,7 @@ bool DIFF_STR::check_split(DIFF_ITEM& gt_word) {
 bool DIFF_STR::check_join(DIFF_ITEM& engine_word) {
   const LETTER_RANGE truth{engine_word.links.front().partner->range.first, engine_word.links.back().partner->range.end};
   if (truth.length() <= 0) return false;
-  const LETTER_CHAIN chain = chain_score(CHAIN_LETTERS(*gt_page_, truth), *engine_page_, engine_word.range);
+  const LETTER_CHAIN chain = chain_score_items(*gt_page_, truth, *engine_page_, engine_word.range);
   for (std::size_t i = 0; i + 1 < engine_word.links.size(); ++i) {
     const i32 space = engine_word.links[i].partner->range.end;
     i32 at = engine_word.range.first;  // the engine's letter before the space

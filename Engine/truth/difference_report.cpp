@@ -208,11 +208,16 @@ std::string difference_report(const DIFF_ALL& set, const std::vector<TEXT_ERROR>
   total("lost", words.count(COUNT_DROP));
   total("added", words.count(COUNT_ADD));
   total("out of order", set.zone.count(COUNT_MATCH_TOTAL));
-  // Each of these is one word here, and two to those who count what stands between blanks.
-  total("in two lines", static_cast<i32>(std::ranges::count_if(words.gt_items(), [&](const auto& word) {
-          const auto letters = std::span(set.gt_page->letters).subspan(word->range.first, word->range.length());
-          return std::ranges::count(letters, LINE_BREAK, &GT_LETTER::code) > 0;
-        })));
+  // A word that runs over the end of a line counts once above, and twice to those who count what stands between blanks.
+  DIFF_ITEMS between_blanks;
+  page_word_items(*set.gt_page, between_blanks);
+  total("between blanks", static_cast<i32>(between_blanks.size()));
+  i32 right_between_blanks = 0;
+  for (const auto& word : words.gt_items())
+    if (word->state == DIFF_ITEM::RIGHT)
+      for (i32 i = word->range.first; i < word->range.end; ++i)
+        right_between_blanks += i == word->range.first || is_separator(set.gt_page->letters[i].code);
+  total("right between blanks", right_between_blanks);
 
   std::map<CAUSE, i32> causes;
   std::map<MISREAD_STAGE, i32> stages;

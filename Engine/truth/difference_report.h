@@ -37,9 +37,9 @@ struct CONFUSED_TEXT {
 
 struct TEXT_ERROR {
   std::u16string truth, read;
-  I2BOX box;                              // on the page; of lost text that of the word before it
-  std::vector<CONFUSED_TEXT> confusions;  // what went wrong in it
-  const char* reason = "";                // why the right word was not chosen, where that is known
+  I2BOX box;                                     // on the page; of lost text that of the word before it
+  std::vector<CONFUSED_TEXT> confusions;         // what went wrong in it
+  const char* reason = "";                       // why the right word was not chosen, where that is known
   MISREAD_STAGE stage = MISREAD_STAGE::UNKNOWN;  // of a word that was read as one
 };
 

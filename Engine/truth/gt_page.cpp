@@ -143,6 +143,17 @@ void gt_from_results(DIFF_PAGE& page, std::span<POLY_REGN* const> regions, bool 
   page_extent(page);
 }
 
+void gt_letters_fill_word(DIFF_PAGE& page, const WORD_CHOICE& reading, LETTER_RANGE range, WORD_ALT& word) {
+  if (range.length() <= 0) return;
+  DIFF_PAGE written;
+  POLY_REGN* const region = page.letters[range.first].region;
+  if (region) RESULT_LETTERS(written, *region).add_word(word, reading);
+  if (!written.letters.empty() && is_separator(written.letters.back().code)) written.letters.pop_back();
+  for (i32 i = 0; i < range.length(); ++i)
+    page.letters[range.first + i] =
+        i < written.count() ? written.letters[i] : GT_LETTER{.word = &word, .region = region};
+}
+
 void gt_letters_from_lcs(DIFF_PAGE& page, std::span<const LCS_RECORD> records) {
   constexpr u16 LARGER_UNIT = MARK_PARAGRAPH_END | MARK_ZONE_END | MARK_PAGE_END | MARK_CELL_END;
   for (const LCS_RECORD& record : records) {

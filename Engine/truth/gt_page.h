@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "Core/ocrclass/records/outline_node.h"
+#include "Engine/truth/diff_items.h"
 #include "host/base/geometry.h"
 #include "host/base/types.h"
 #include "host/page/letters.h"
@@ -19,6 +20,7 @@ namespace zenk {
 struct LETTER_REC;
 struct POLY_REGN;
 struct WORD_ALT;
+struct WORD_CHOICE;
 
 enum SEPARATOR : u16 { WORD_SPACE = 32, LINE_BREAK = 13, BLOCK_BREAK = 10 };
 inline bool is_separator(u16 code) { return code <= WORD_SPACE; }
@@ -66,6 +68,8 @@ void layout_text_letters(DIFF_PAGE& page);
 
 // The chosen words of the regions. `skip_marked` leaves out those that are surely noise, as the host's text does.
 void gt_from_results(DIFF_PAGE& page, std::span<POLY_REGN* const> regions, bool skip_marked);
+// Writes another reading of a word over its letters from `first` to `end`. Places that it leaves have the code 0.
+void gt_letters_fill_word(DIFF_PAGE& page, const WORD_CHOICE& reading, LETTER_RANGE range, WORD_ALT& word);
 void gt_letters_from_lcs(DIFF_PAGE& page, std::span<const LCS_RECORD> records);
 
 // The text of the letters from `first` to `end`, without line breaks.

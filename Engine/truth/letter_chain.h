@@ -50,4 +50,9 @@ LETTER_CHAIN chain_score(const CHAIN_LETTERS& letters, const DIFF_PAGE& engine_p
 // true text allows any.
 LETTER_CHAIN chain_score_dense(const CHAIN_LETTERS& letters, const DIFF_PAGE& engine_page, LETTER_RANGE engine_range);
 
+inline LETTER_CHAIN chain_score_items(const DIFF_PAGE& gt_page, LETTER_RANGE gt_range, const DIFF_PAGE& engine_page,
+                                      LETTER_RANGE engine_range) {
+  return chain_score(CHAIN_LETTERS(gt_page, gt_range), engine_page, engine_range);
+}
+
 }  // namespace zenk

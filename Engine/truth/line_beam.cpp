@@ -46,7 +46,7 @@ class BEAM_SEARCH {
       for (const DIFF_LINK& link : line->links) {
         firsts_.back().push_back(START);
         find_candidates(link, before);
-        extend(link, firsts_.back().back());
+        beam_extend(link, firsts_.back().back());
       }
       previous = line.get();
     }
@@ -127,7 +127,7 @@ class BEAM_SEARCH {
   }
 
   // Turns the candidates into chains that the engine's line holds, as long as they are among its best.
-  void extend(const DIFF_LINK& link, i32& first) {
+  void beam_extend(const DIFF_LINK& link, i32& first) {
     std::vector<i32>& held = held_[link.partner->place];
     std::size_t count = 0, cursor = 0;
     const auto overlaps = [&](i32 h) { return at(h).link->partner_range.overlaps(link.partner_range); };

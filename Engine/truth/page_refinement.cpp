@@ -49,6 +49,7 @@ struct UNREAD_WORD {
   std::u16string truth;
   WORD_ALT* word;
   POLY_REGN* region;
+  LETTER_RANGE range;  // its letters on the engine's page
 };
 
 // Cuts the word until its letters spell the truth.
@@ -60,7 +61,7 @@ bool fix_characters(const UNREAD_WORD& unread, std::span<const u16> codes) {
   return first && chop_word(codes, *first, end, readers);
 }
 
-void mark_unread_word(const UNREAD_WORD& unread) {
+void mark_unread_word(const UNREAD_WORD& unread, DIFF_PAGE& engine_page) {
   const std::vector<u16> codes(unread.truth.begin(), unread.truth.end());
   const auto spell = [&]() -> std::unique_ptr<WORD_CHOICE> {
     CLUMP* first = unread.word->first_word->first_clump;
@@ -71,7 +72,9 @@ void mark_unread_word(const UNREAD_WORD& unread) {
     if (fix_characters(unread, codes)) reading = spell();
     if (!reading) global_log.logger("cfs failed to map %s\n", utf8(unread.truth).c_str());
   }
-  if (reading) mark_truth(*reading, *unread.word, *unread.region);
+  if (!reading) return;
+  mark_truth(*reading, *unread.word, *unread.region);
+  gt_letters_fill_word(engine_page, *reading, unread.range, *unread.word);
 }
 
 void mark_true_letters(const DIFF_ALL& set, REGIONS regions) {
@@ -88,10 +91,10 @@ void mark_true_letters(const DIFF_ALL& set, REGIONS regions) {
     const LETTER_RANGE range = item->links.front().partner->range;
     std::u16string truth = letter_range_text(*set.gt_page, range.first, range.end);
     if (truth.find(static_cast<char16_t>(ANY_TEXT)) == truth.npos)
-      unread.push_back({std::move(truth), letter.word, letter.region});
+      unread.push_back({std::move(truth), letter.word, letter.region, item->range});
   }
   for (POLY_REGN* region : regions) forget_readings(*region);
-  for (const UNREAD_WORD& word : unread) mark_unread_word(word);
+  for (const UNREAD_WORD& word : unread) mark_unread_word(word, *set.engine_page);
 }
 
 // --- Noise ---

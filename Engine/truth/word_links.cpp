@@ -48,7 +48,7 @@ void link_words_in_lines(const WORD_SIDES& sides, std::span<const DIFF_LINK> pai
       const bool found = next < pairs.size() && pairs[next].range.overlaps(word->range);
       pair = found ? &pairs[next] : nullptr;
       if (!pair) continue;
-      chain = chain_score(CHAIN_LETTERS(sides.gt_page, pair->range), sides.engine_page, pair->partner_range);
+      chain = chain_score_items(sides.gt_page, pair->range, sides.engine_page, pair->partner_range);
     }
     auto link =
         std::ranges::lower_bound(chain.links, word->range.first + 1, {}, [](const CHAIN_LINK& l) { return l.gt.end; });
