@@ -1,7 +1,4 @@
 // All forms of true text: the first byte of the input chooses one, the rest is the file.
-#include <sys/stat.h>
-
-#include <cstdio>
 #include <cstdlib>
 
 #include "Engine/truth/truth_files.h"

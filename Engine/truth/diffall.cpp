@@ -29,6 +29,7 @@ void diffall_run(const DLIST<POLY_BASE>& outline_tree, std::span<POLY_REGN* cons
                  const char* truth, const char* stem, ARRAY_THRESHOLD& result) {
   DIFF_PAGE gt_page, engine_page;
   std::string problem;
+  global_log.logger("Loading gt file");
   if (load_gt_file(gt_page, truth, problem) != 0) {
     result = "";
     write_beside(stem, ".gt.txt", "refused\t" + std::string(truth) + "\t" + problem + "\n");
@@ -37,6 +38,7 @@ void diffall_run(const DLIST<POLY_BASE>& outline_tree, std::span<POLY_REGN* cons
   gt_from_results(engine_page, regions, !_arg_gt.is_set());
   DIFF_ALL set;
   gt_diff_run(set, gt_page, engine_page);
+  global_log.logger("Diff complete");
 
   const std::vector<TEXT_ERROR> errors = text_errors(set);
   write_beside(stem, ".gt.txt", difference_report(set, errors));

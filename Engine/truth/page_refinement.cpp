@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "Core/ocrclass/letters/clump_merging.h"
+#include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
@@ -46,7 +47,7 @@ void mark_truth(const WORD_CHOICE& reading, const WORD_ALT& word, const POLY_REG
 }
 
 struct UNREAD_WORD {
-  std::u16string truth;
+  std::u16string truth, read;
   WORD_ALT* word;
   POLY_REGN* region;
   LETTER_RANGE range;  // its letters on the engine's page
@@ -61,6 +62,17 @@ bool fix_characters(const UNREAD_WORD& unread, std::span<const u16> codes) {
   return first && chop_word(codes, *first, end, readers);
 }
 
+// What the letters of its clumps say, one by one.
+std::u16string letters_of(const UNREAD_WORD& unread) {
+  std::u16string text;
+  const CLUMP* const end = unread.word->last_word->end_clump;
+  for (const CLUMP* clump = unread.word->first_word->first_clump; clump && clump != end;
+       clump = unread.region->clumps.get_next(clump))
+    if (const LETTER_REC* letter = letter_first_main(clump->letters))
+      if (const CHOICE* choice = letter_top_choice(*letter)) text += choice_code_label(*choice);
+  return text;
+}
+
 void mark_unread_word(const UNREAD_WORD& unread, DIFF_PAGE& engine_page) {
   const std::vector<u16> codes(unread.truth.begin(), unread.truth.end());
   const auto spell = [&]() -> std::unique_ptr<WORD_CHOICE> {
@@ -70,7 +82,9 @@ void mark_unread_word(const UNREAD_WORD& unread, DIFF_PAGE& engine_page) {
   std::unique_ptr<WORD_CHOICE> reading = spell();
   if (!reading && std::ssize(unread.truth) <= diffstr_cfs_enabled) {
     if (fix_characters(unread, codes)) reading = spell();
-    if (!reading) global_log.logger("cfs failed to map %s\n", utf8(unread.truth).c_str());
+    if (!reading)
+      global_log.logger("cfs failed to map %s to %s in %s", utf8(letters_of(unread)).c_str(),
+                        utf8(unread.truth).c_str(), utf8(unread.read).c_str());
   }
   if (!reading) return;
   mark_truth(*reading, *unread.word, *unread.region);
@@ -91,7 +105,7 @@ void mark_true_letters(const DIFF_ALL& set, REGIONS regions) {
     const LETTER_RANGE range = item->links.front().partner->range;
     std::u16string truth = letter_range_text(*set.gt_page, range.first, range.end);
     if (truth.find(static_cast<char16_t>(ANY_TEXT)) == truth.npos)
-      unread.push_back({std::move(truth), letter.word, letter.region, item->range});
+      unread.push_back({std::move(truth), top ? top->text : u"", letter.word, letter.region, item->range});
   }
   for (POLY_REGN* region : regions) forget_readings(*region);
   for (const UNREAD_WORD& word : unread) mark_unread_word(word, *set.engine_page);
@@ -204,20 +218,20 @@ void reclassify(POLY_REGN& region) {
 void refine_page(DIFF_ALL& set, REGIONS regions) {
   mark_noise(set);
   mark_true_letters(set, regions);
-  global_log.logger("Noise markup complete\n");
+  global_log.logger("Noise markup complete");
   for (POLY_REGN* region : regions) prune_words(*region);
-  global_log.logger("Destroy complete\n");
+  global_log.logger("Destroy complete");
   for (POLY_REGN* region : regions) reclassify(*region);
   prepare_gt_regions(regions);
   set.str.reclass_compare(regions, 0);
-  global_log.logger("Refine...\n");
+  global_log.logger("Refine...");
   for (POLY_REGN* region : regions) {
     forget_readings(*region);
     refbox_resegment_lines(*region);
   }
   prepare_gt_regions(regions);
   set.str.reclass_compare(regions, 1);
-  global_log.logger("Classify complete\n");
+  global_log.logger("Classify complete");
 }
 
 }  // namespace zenk
