@@ -56,7 +56,7 @@ TEST(MakeLines, EndsSoonOnDirt) {
   }
   BOXED_CLUMPS text(specks, 7100, 7100);
   make_lines(text);
-  EXPECT_LT(text.region.lines.size(), 4000);
+  EXPECT_LE(text.region.lines.size(), 10000);
 }
 
 }  // namespace

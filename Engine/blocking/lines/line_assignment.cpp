@@ -41,29 +41,29 @@ void join(BK_LINE& line, const CLUMP_BAND& band, f64 tolerance, const DLIST<LINE
     line.bottom = band.bottom - line.top < highest ? band.bottom : std::max(line.bottom, line.top + highest);
 }
 
-BK_LINE& start_line(const CLUMP& clump, const CLUMP_BAND& band, f64 shift, POLY_REGN& region,
+BK_LINE& start_line(const CLUMP& clump, const CLUMP_BAND& band, f64 shift, POLY_REGN& region, LINE_BLOCKS& lines,
                     DLIST_ITERATOR<LINE_REC>& place) {
   LINE_REC* const record = make_text_line(&region).release();
-  place.insert(record);
   BK_LINE& line = blocking_of(*record);
   line.top = band.top, line.bottom = band.bottom;
   line.end_bottom = (clump.band_top != clump.band_bottom ? clump.band_bottom : clump.box.y1) + shift;
+  lines.insert(*record, place);
   return line;
 }
 
 }  // namespace
 
 BK_LINE* assign_clump_to_line(DLIST_ITERATOR<CLUMP>& place, f64 shift, ASSIGN_MODE mode, const LINE_LIMITS& limits,
-                              POLY_REGN& region) {
-  constexpr f64 TALL = 1.5;         // of the line's height
-  constexpr int MOST_LINES = 3000;  // more are dirt, not text
+                              POLY_REGN& region, LINE_BLOCKS& lines) {
+  constexpr f64 TALL = 1.5;          // of the line's height
+  constexpr int MOST_LINES = 10000;  // more are dirt, not text
   CLUMP& clump = **place;
   CLUMP_BAND band = band_of(clump, shift, mode != ASSIGN_MODE::KNOWN_LINES);
   DLIST_ITERATOR line_place(region.lines);
-  BAND_MATCH match = find_line_for_band(band, limits.tolerance, limits.gap, region.lines, line_place);
+  BAND_MATCH match = find_line_for_band(band, limits.tolerance, limits.gap, lines, line_place);
   if (match == BAND_MATCH::SEVERAL && (clump.box.y0 > clump.band_top || clump.box.y1 < clump.band_bottom)) {
     band = band_of(clump, shift, false);
-    match = find_line_for_band(band, limits.tolerance, limits.gap, region.lines, line_place);
+    match = find_line_for_band(band, limits.tolerance, limits.gap, lines, line_place);
   }
 
   BK_LINE* line = *line_place ? &blocking_of(**line_place) : nullptr;
@@ -75,11 +75,12 @@ BK_LINE* assign_clump_to_line(DLIST_ITERATOR<CLUMP>& place, f64 shift, ASSIGN_MO
   const bool may_join = is_held || (match == BAND_MATCH::TOUCHES && mode == ASSIGN_MODE::ALL);
   if (may_join && !clump_would_collide(clump, place.list(), *line)) {
     join(*line, band, limits.tolerance, region.lines);
+    lines.note_bottom(*line);
   } else {
     const bool starts_line =
         match == BAND_MATCH::NONE ? mode != ASSIGN_MODE::KNOWN_LINES : is_held && mode == ASSIGN_MODE::ALL;
     if (!starts_line || region.lines.size() >= MOST_LINES) return nullptr;
-    line = &start_line(clump, band, shift, region, line_place);
+    line = &start_line(clump, band, shift, region, lines, line_place);
   }
   bk_line_add_clump(*line, std::unique_ptr<CLUMP>(place.remove()));
   return line;
@@ -88,10 +89,11 @@ BK_LINE* assign_clump_to_line(DLIST_ITERATOR<CLUMP>& place, f64 shift, ASSIGN_MO
 i32 assign_clump_list(DLIST<CLUMP>& clumps, ASSIGN_MODE mode, const LINE_LIMITS& limits, POLY_REGN& region) {
   const BK_REGN& text = *blocking_of(region);
   const f64 s = text.skew / std::sqrt(text.skew * text.skew + 1);
+  LINE_BLOCKS lines(region.lines);
   i32 started = 0;
   for (DLIST_ITERATOR clump(clumps); *clump;) {
     const f64 shift = (static_cast<f64>(text.left_x) - clump->box.x0) * s;
-    if (const BK_LINE* line = assign_clump_to_line(clump, shift, mode, limits, region))
+    if (const BK_LINE* line = assign_clump_to_line(clump, shift, mode, limits, region, lines))
       started += line->clumps.size() < 2;
     else
       ++clump;
@@ -109,6 +111,7 @@ f64 assign_region_first(POLY_REGN& region) {
   const BK_REGN& text = *blocking_of(region);
   const LINE_LIMITS limits{TOLERANCE * text.med_size, text.med_size * makeline_gap_multiple};
   region.clumps.sort(clump_left_order);
+  LINE_BLOCKS lines(region.lines);
   const i32 left = text.left_x;
   f64 drift = 0;
   i32 x = left;
@@ -117,7 +120,7 @@ f64 assign_region_first(POLY_REGN& region) {
     const i32 bottom = clump->band_bottom;
     if (box.x0 > x + 2 * limits.gap && x > left + 2 * limits.gap) drift = drift * (box.x0 - x) / (x - left);
     x = box.x0;
-    const BK_LINE* line = assign_clump_to_line(clump, drift, ASSIGN_MODE::FIRST, limits, region);
+    const BK_LINE* line = assign_clump_to_line(clump, drift, ASSIGN_MODE::FIRST, limits, region, lines);
     if (!line) {
       ++clump;
       continue;

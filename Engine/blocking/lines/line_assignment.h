@@ -22,10 +22,10 @@ struct LINE_LIMITS {
 };
 LINE_LIMITS line_limits(const BK_REGN& text);
 
-// Moves the clump at the iterator into a line, which then stands at the next clump; `shift` turns its rows level.
-// Null: the clump stays.
+// Moves the clump at the iterator into one of the region's lines, and goes on to the next clump; `shift` turns its rows
+// level. Null: the clump stays.
 BK_LINE* assign_clump_to_line(DLIST_ITERATOR<CLUMP>& clump, f64 shift, ASSIGN_MODE mode, const LINE_LIMITS& limits,
-                              POLY_REGN& region);
+                              POLY_REGN& region, LINE_BLOCKS& lines);
 
 // Assigns a list that runs from left to right, along the skew of the region. How many clumps started a line.
 i32 assign_clump_list(DLIST<CLUMP>& clumps, ASSIGN_MODE mode, const LINE_LIMITS& limits, POLY_REGN& region);

@@ -14,6 +14,67 @@ bool reads_english_alone() {
   return languages.size() == 1 && languages.front() == 0;
 }
 
+// --- Blocks of lines ---
+
+namespace {
+constexpr int BLOCK_SIZE = 32;
+constexpr f64 NO_BOTTOM = 2147483647;
+}  // namespace
+
+LINE_BLOCKS::LINE_BLOCKS(DLIST<LINE_REC>& lines) : lines_(lines) { build(); }
+
+void LINE_BLOCKS::build() {
+  blocks_.clear();
+  for (LINE_REC* record : lines_) {
+    if (blocks_.empty() || blocks_.back().count == BLOCK_SIZE) blocks_.push_back({record, 0, -NO_BOTTOM});
+    ++blocks_.back().count;
+    BK_LINE& line = blocking_of(*record);
+    line.search_block = static_cast<i32>(blocks_.size()) - 1;
+    note_bottom(line);
+  }
+}
+
+void LINE_BLOCKS::note_bottom(const BK_LINE& line) {
+  f64& lowest = blocks_[static_cast<std::size_t>(line.search_block)].lowest;
+  lowest = std::max(lowest, line.bottom);
+}
+
+LINE_REC* LINE_BLOCKS::first_below(f64 y) {
+  for (BLOCK& block : blocks_) {
+    if (block.count == 0 || block.lowest <= y) continue;
+    f64 lowest = -NO_BOTTOM;
+    LINE_REC* line = block.first;
+    for (int i = 0; i < block.count; ++i, line = lines_.get_next(line)) {
+      if (blocking_of(*line).bottom > y) return line;
+      lowest = std::max(lowest, blocking_of(*line).bottom);
+    }
+    block.lowest = lowest;
+  }
+  return nullptr;
+}
+
+void LINE_BLOCKS::insert(LINE_REC& line, DLIST_ITERATOR<LINE_REC>& place) {
+  LINE_REC* const beside = *place ? *place : lines_.back();
+  const bool is_first = *place != nullptr;
+  place.insert(&line);
+  if (!beside) return build();
+  BLOCK& block = blocks_[static_cast<std::size_t>(blocking_of(*beside).search_block)];
+  if (is_first && block.first == beside) block.first = &line;
+  blocking_of(line).search_block = blocking_of(*beside).search_block;
+  note_bottom(blocking_of(line));
+  if (++block.count > 2 * BLOCK_SIZE) build();
+}
+
+void LINE_BLOCKS::erase(LINE_REC& line) {
+  BLOCK& block = blocks_[static_cast<std::size_t>(blocking_of(line).search_block)];
+  if (block.first == &line) block.first = lines_.get_next(&line);
+  --block.count;
+  lines_.unlink(&line);
+  delete &line;
+}
+
+// --- The search ---
+
 namespace {
 
 f64 common_rows(f64 top, f64 bottom, const BK_LINE& line) {
@@ -22,12 +83,11 @@ f64 common_rows(f64 top, f64 bottom, const BK_LINE& line) {
 
 class BandSearch {
  public:
-  BandSearch(const CLUMP_BAND& band, f64 tolerance, i32 gap, DLIST<LINE_REC>& lines)
-      : band_(band), tolerance_(tolerance), gap_(gap), lines_(lines) {}
+  BandSearch(const CLUMP_BAND& band, f64 tolerance, i32 gap, LINE_BLOCKS& blocks)
+      : band_(band), tolerance_(tolerance), gap_(gap), blocks_(blocks), lines_(blocks.lines()) {}
 
   BAND_MATCH find(DLIST_ITERATOR<LINE_REC>& place) {
-    LINE_REC* line = lines_.front();
-    while (line && band_.top >= blocking_of(*line).bottom) line = lines_.get_next(line);
+    LINE_REC* line = blocks_.first_below(band_.top);
     first_ = line;
     if (!line) {
       place.set_at(lines_, nullptr);
@@ -111,10 +171,10 @@ class BandSearch {
         if (common_rows(neighbour.top, neighbour.bottom, line) <= 0) break;
         if (!lines_may_merge(line, neighbour, band_.left, band_.right, gap_, tolerance_)) continue;
         bk_line_merge(line, neighbour, tolerance_);
+        blocks_.note_bottom(line);
         if (best_ == other) best_ = &record;
         if (first_ == other) first_ = &record;
-        lines_.unlink(other);
-        delete other;
+        blocks_.erase(*other);
       }
   }
   LINE_REC* step(const LINE_REC& line, bool below) const {
@@ -131,6 +191,7 @@ class BandSearch {
   const CLUMP_BAND& band_;
   const f64 tolerance_;
   const i32 gap_;
+  LINE_BLOCKS& blocks_;
   DLIST<LINE_REC>& lines_;
   LINE_REC *first_ = nullptr, *best_ = nullptr;
   BAND_MATCH match_ = BAND_MATCH::NONE;
@@ -140,7 +201,7 @@ class BandSearch {
 
 }  // namespace
 
-BAND_MATCH find_line_for_band(const CLUMP_BAND& band, f64 tolerance, i32 gap, DLIST<LINE_REC>& lines,
+BAND_MATCH find_line_for_band(const CLUMP_BAND& band, f64 tolerance, i32 gap, LINE_BLOCKS& lines,
                               DLIST_ITERATOR<LINE_REC>& place) {
   return BandSearch(band, tolerance, gap, lines).find(place);
 }

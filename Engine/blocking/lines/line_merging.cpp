@@ -70,17 +70,17 @@ class RowSorter {
 
   void add(LINE_REC& record) {
     const BK_LINE& line = blocking_of(record);
-    std::size_t next_below = rows_.size();
+    const auto [from, to] = rows_near(line);
+    std::size_t next_below = to;
     f64 least_distance = 0;
     BEST by_last_line, by_row;
-    for (std::size_t i = 0; i < rows_.size(); ++i) {
+    for (std::size_t i = from; i < to; ++i) {
       const BK_LINE& last = blocking_of(*rows_[i].last);
       const f64 common = common_height(last, line);
       by_last_line.consider(i, common - 0.5 * (last.height() - common));
       by_row.consider(i, std::min(rows_[i].bottom, line.bottom_offset) - std::max(rows_[i].top, line.top_offset));
       const f64 distance = last.bottom_offset + last.top_offset - (line.bottom_offset + line.top_offset);
-      if (distance >= 0 && (next_below == rows_.size() || distance < least_distance))
-        next_below = i, least_distance = distance;
+      if (distance >= 0 && (next_below == to || distance < least_distance)) next_below = i, least_distance = distance;
     }
     if (by_row.score > 0) {
       BEST best = by_row;
@@ -106,6 +106,15 @@ class RowSorter {
       if (value > score) row = i, score = value;
     }
   };
+  // Rows stand nearly in the order of their middles.
+  std::pair<std::size_t, std::size_t> rows_near(const BK_LINE& line) const {
+    const auto place = std::ranges::partition_point(rows_, [&line](const LineRow& row) {
+      const BK_LINE& last = blocking_of(*row.last);
+      return last.bottom_offset + last.top_offset < line.bottom_offset + line.top_offset;
+    });
+    const auto at = static_cast<std::size_t>(place - rows_.begin());
+    return {at - std::min<std::size_t>(at, FARTHEST_NEIGHBOUR), std::min(at + FARTHEST_NEIGHBOUR, rows_.size())};
+  }
   f64 score_by_last_line(const BK_LINE& line, std::size_t row) const {
     const BK_LINE& last = blocking_of(*rows_[row].last);
     const f64 common = common_height(last, line);

@@ -26,6 +26,7 @@ struct BK_LINE final : EXTENDER {
   i32 width_sum = 0;                 // of the clumps
   i32 alnum_count = 0;               // clumps that are letters or digits
   i32 display_number = 0;
+  i32 search_block = 0;   // while lines are being made: LINE_BLOCKS
   f64 mean_height = 0;    // of the clumps' bands
   f64 median_height = 0;  // the same of the last fit
   // Where the clumps reach when the line is turned level about its left end. While lines are being made; after
