@@ -55,7 +55,7 @@ void prepare_letters(const LocateOrvelCtx& context) {
       split_regions_by_pitch(context.text_blocks, subsets);
       detect_fixed_pitch(subsets.regions, image.x_resolution());
       ZENK_LOG(LOG_JOB, 6, "Done detect_fixed_pitch");
-      eggslice_regions(subsets.regions);
+      eggslice_dot_matrix_regions(subsets.regions);
       merge_regions_by_pitch(subsets);
     }
   }

@@ -68,6 +68,10 @@ CLUMP* clump_split(CLUMP& clump, I2COORD point, I2COORD vector, DLIST<CLUMP>& cl
   });
 }
 
+CLUMP* clump_split_by(CLUMP& clump, const OUTLINE_CUTTER& cut, DLIST<CLUMP>& clumps) {
+  return split(clump, clumps, cut);
+}
+
 CLUMP* clump_split_at_chops(CLUMP& clump, DLIST<CHOP_PT>& chain, I2COORD direction, DLIST<CLUMP>& clumps) {
   CLUMP* piece = split(clump, clumps, [&](std::unique_ptr<POLY_STEP> outline, POLY_LIST& left, POLY_LIST& right) {
     rebuild_outlines_from_segments(std::move(outline), chain, direction, left, right);

@@ -5,6 +5,7 @@
 // both lists stay in reading order.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -32,6 +33,9 @@ struct PIECE_PAIR {
 // with letters for both; null when one side is empty. Outlines stay children of their parent, which they must have.
 CLUMP* clump_split(CLUMP& clump, I2COORD point, I2COORD vector, DLIST<CLUMP>& clumps);
 CLUMP* clump_split_at_chops(CLUMP& clump, DLIST<CHOP_PT>& chain, I2COORD direction, DLIST<CLUMP>& clumps);
+// `cut` takes over each outline, which stands in no list, and hands it out again, whole or in pieces.
+using OUTLINE_CUTTER = std::function<void(std::unique_ptr<POLY_STEP> outline, POLY_LIST& left, POLY_LIST& right)>;
+CLUMP* clump_split_by(CLUMP& clump, const OUTLINE_CUTTER& cut, DLIST<CLUMP>& clumps);
 
 // Cuts copies of the clump's outlines along the chain, a copy of one on them, and appends the pieces and the follower's
 // copy to `pieces`. The clump, which must have a follower in `clumps`, stays as it is. The left piece borrows its

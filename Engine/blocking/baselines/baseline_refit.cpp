@@ -191,11 +191,14 @@ void refit_flagged_lines(std::span<POLY_REGN* const> regions) {
   }
 }
 
-void refit_region_sublines(POLY_REGN& region, std::span<POLY_REGN* const> regions) {
+void refit_region_sublines(POLY_REGN& region) {
+  constexpr int ENOUGH_LETTERS = 8;
   const BK_REGN& text = *blocking_of(region);
-  for (LINE_REC* line = region.lines.front(); line; line = region.lines.get_next(line))
-    if (!blocking_of(*line).baseboxes.empty()) fit_line_sublines(*line, text);
-  refit_flagged_lines(regions);
+  for (LINE_REC* line = region.lines.front(); line; line = region.lines.get_next(line)) {
+    if (blocking_of(*line).baseboxes.size() < ENOUGH_LETTERS) continue;
+    fit_line_sublines(*line, text);
+    apply_line_positions_to_line(*line);
+  }
 }
 
 }  // namespace zenk

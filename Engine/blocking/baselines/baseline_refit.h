@@ -11,7 +11,7 @@
 namespace zenk {
 
 void refit_flagged_lines(std::span<POLY_REGN* const> text_regions);  // LINE_REC::REFIT, which stays set
-// Fits the baselines of one region again, then the flagged lines of all.
-void refit_region_sublines(POLY_REGN& region, std::span<POLY_REGN* const> text_regions);
+// Fits the baselines of a region again whose letters have changed. Short lines keep what others have told.
+void refit_region_sublines(POLY_REGN& region);
 
 }  // namespace zenk

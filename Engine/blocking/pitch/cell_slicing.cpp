@@ -3,10 +3,11 @@
 #include <algorithm>
 
 #include "Core/ocrclass/letters/clump_cutting.h"
-#include "Core/ocrclass/letters/clump_slant.h"
+#include "Core/ocrclass/outlines/outline_cutting.h"
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/blocking/baselines/baseboxes.h"
+#include "Engine/blocking/baselines/baseline_refit.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/pitch/pitch_evidence.h"
 #include "Engine/chop/chain_chopper.h"
@@ -15,17 +16,40 @@ namespace zenk {
 
 namespace {
 
+constexpr i32 CUT_SLACK = 1;  // pixels
+
 // The best chain of chop points that starts at the cut, or null.
-CHOP_PT* chain_at(const CLUMP& clump, i32 x) {
-  constexpr i32 REACH = 1;
+CHOP_PT* chain_at(const POLY_STEP& outline, i32 x) {
   CHOP_PT* best = nullptr;
-  for (const POLY_STEP* outline : clump.outlines)
-    for (CHOP_PT* chop : outline->chops)
-      if (is_chain_start(*chop) && chop_pt_test_flag(*chop, CHOP_PT::ACCEPTED) &&
-          std::abs(chop->position.x - x) <= REACH && (!best || chop->value > best->value))
-        best = chop;
+  for (CHOP_PT* chop : outline.chops)
+    if (is_chain_start(*chop) && chop_pt_test_flag(*chop, CHOP_PT::ACCEPTED) &&
+        std::abs(chop->position.x - x) <= CUT_SLACK && (!best || chop->value > best->value))
+      best = chop;
   return best;
 }
+
+}  // namespace
+
+u8 eggslice_cut_outline(std::unique_ptr<POLY_STEP> outline, i32 x, POLY_LIST& left, POLY_LIST& right) {
+  const I2BOX box = outline->box;
+  if (box.x1 - CUT_SLACK <= x || x <= box.x0 + CUT_SLACK) {
+    (box.x1 - CUT_SLACK <= x ? left : right).append_at_end(outline.release());
+    return 0;
+  }
+  const I2COORD bottom{clamp_i16(x), box.y1}, up{0, clamp_i16(-box.height())};
+  CHOP_PT* const start = chain_at(*outline, x);
+  if (!start) {
+    cut_outline_segments(std::move(outline), bottom, up, left, right);
+    return 0;
+  }
+  const u8 strength = static_cast<u8>(std::clamp<i32>(start->value, 0, 255));
+  OWNED_DLIST<CHOP_PT> chain;
+  copy_chop_chain(*start, chain);
+  rebuild_outlines_from_segments(std::move(outline), chain, up, left, right);
+  return strength;
+}
+
+namespace {
 
 class CellSlicer {
  public:
@@ -61,18 +85,15 @@ class CellSlicer {
 
   CLUMP* cut_clump(CLUMP& clump, i32 x) {
     if (std::ranges::any_of(clump.outlines, [](const POLY_STEP* outline) { return !outline->parent; })) return nullptr;
-    CLUMP* right = nullptr;
-    if (CHOP_PT* const start = chain_at(clump, x)) {
-      OWNED_DLIST<CHOP_PT> chain;
-      copy_chop_chain(*start, chain);
-      right = clump_split_at_chops(clump, chain, clump_slant(clump), line_.clumps);
-    }
-    if (!right) {
-      const I2COORD bottom{clamp_i16(x), clump.box.y1}, way{0, clamp_i16(-clump.box.height())};
-      right = clump_split(clump, bottom, way, line_.clumps);
-    }
+    u8 strength = 0;
+    const auto cut = [&](std::unique_ptr<POLY_STEP> outline, POLY_LIST& left, POLY_LIST& right) {
+      strength = std::max(strength, eggslice_cut_outline(std::move(outline), x, left, right));
+    };
+    CLUMP* const right = clump_split_by(clump, cut, line_.clumps);
     if (!right) return nullptr;
+    right->chop_strength = strength;
     for (CLUMP* piece : {&clump, right}) {
+      clump_check_chops(*piece);
       piece->line_link = &line_;
       piece->band_top = std::max(piece->band_top, piece->box.y0);
       piece->band_bottom = std::min(piece->band_bottom, piece->box.y1);
@@ -113,6 +134,13 @@ void eggslice_regions(std::span<POLY_REGN* const> regions, const CLUMP_READER& r
   for (POLY_REGN* region : regions)
     if (region_test_flags(*region, POLY_REGN::FIXED_PITCH))
       for (LINE_REC* line : region->lines) eggslice_dot_matrix(*line, reader);
+}
+
+void eggslice_dot_matrix_regions(std::span<POLY_REGN* const> regions, const CLUMP_READER& reader) {
+  eggslice_regions(regions, reader);
+  for (POLY_REGN* region : regions)
+    if (region_test_flags(*region, POLY_REGN::FIXED_PITCH)) refit_region_sublines(*region);
+  refit_flagged_lines(regions);
 }
 
 }  // namespace zenk
