@@ -56,6 +56,7 @@ void prepare_letters(const LocateOrvelCtx& context) {
       detect_fixed_pitch(subsets.regions, image.x_resolution());
       ZENK_LOG(LOG_JOB, 6, "Done detect_fixed_pitch");
       eggslice_dot_matrix_regions(subsets.regions);
+      count_pitch_stats(subsets.regions);
       merge_regions_by_pitch(subsets);
     }
   }

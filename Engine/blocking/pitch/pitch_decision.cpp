@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Core/ocrclass/outlines/polygon_points.h"
+#include "Core/ocrclass/places/box_grid.h"
 #include "Engine/blocking/pitch/pitch_evidence.h"
 #include "Engine/blocking/pitch/pitch_profile.h"
+#include "host/base/log.h"
 
 namespace zenk {
 
@@ -45,6 +48,7 @@ u32 pitch_class(const BK_REGN& text) {
 
 namespace {
 
+bool is_fixed_kind(u32 pitch_kind) { return pitch_kind == 1 || pitch_kind == 3 || pitch_kind == 6; }
 bool is_fixed(u32 pitch_class) { return pitch_class == 1 || pitch_class == 3; }
 bool is_proportional(u32 pitch_class) { return pitch_class == 2 || pitch_class == 4; }
 
@@ -123,7 +127,7 @@ class PagePitch {
 
   static void mark(POLY_REGN& region, const BK_REGN& text, i32 size) {
     constexpr f64 SAME_SIZE = 1.15;
-    const bool fixed = text.pitch_kind == 1 || text.pitch_kind == 3 || text.pitch_kind == 6;
+    const bool fixed = is_fixed_kind(text.pitch_kind);
     region_set_flags(region, POLY_REGN::FIXED_PITCH, fixed);
     for (LINE_REC* record : region.lines) {
       BK_LINE& line = blocking_of(*record);
@@ -167,9 +171,39 @@ void detect_fixed_pitch(TEXT_BLOCKS regions, i32 x_resolution, bool dot_matrix_o
     }
     text.digit_frac = digit_fraction(*region);
     region->Pitch = static_cast<i32>(text.fixed_pitch + 0.5);
+    if (!dot_matrix_only) text.reference_verdict = reference_pitch_verdict(*region, text.reference_pitch);
     measured.push_back(region);
   }
   PagePitch(std::move(measured)).decide();
+}
+
+// --- Pages that are known ---
+
+i32 reference_pitch_verdict(const POLY_REGN& region, i32& pitch) {
+  constexpr u16 FIXED_PITCH = 0x400;  // XY_BOX property
+  pitch = 0;
+  i32 fixed = 0, proportional = 0;
+  STAT_1D pitches;
+  for (const XY_BOX* box : reference_grid().overlapping(region.box)) {
+    const I2COORD middle{clamp_i16((box->left + box->right + 1) / 2), clamp_i16((box->top + box->bottom + 1) / 2)};
+    if (!vect_point_inside(region, middle)) continue;
+    ++(box->properties & FIXED_PITCH ? fixed : proportional);
+    if (box->properties & FIXED_PITCH && box->gap > 0) pitches.add(box->gap);
+  }
+  pitch = static_cast<i32>(pitches.mean() + 0.5);
+  if ((fixed > 0) == (proportional > 0)) return NO_VERDICT;
+  return fixed > 0 ? fixed : -proportional;
+}
+
+void count_pitch_stats(TEXT_BLOCKS regions) {
+  i32 known = 0, right = 0;
+  for (const POLY_REGN* region : regions) {
+    const BK_REGN* const text = blocking_of(*region);
+    if (!text || text->reference_verdict == NO_VERDICT) continue;
+    ++known;
+    right += is_fixed_kind(text->pitch_kind) == (text->reference_verdict > 0);
+  }
+  if (known > 0) ZENK_LOG(LOG_BLOCKING, 6, "fixed pitch: %d of %d known regions are right", right, known);
 }
 
 // --- Pieces of one text size ---

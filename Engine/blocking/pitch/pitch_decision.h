@@ -27,6 +27,12 @@ void split_regions_by_pitch(TEXT_BLOCKS regions, PITCH_SUBSETS& subsets);
 // Gives all lines back. The pitch of a piece stays with its first line (LINE_REC::line_ext).
 void merge_regions_by_pitch(PITCH_SUBSETS& subsets);
 
+// What the reference boxes inside the region say, for those who test the engine on pages that are known: how many there
+// are of fixed pitch, which they tell, or minus how many of proportional type. NO_VERDICT when there are none, or both.
+i32 reference_pitch_verdict(const POLY_REGN& region, i32& pitch);
+// Logs how often that and the pitch kind of the regions agree.
+void count_pitch_stats(TEXT_BLOCKS regions);
+
 // 0 no evidence; 1 fixed pitch, 3 surely; 2 proportional, 4 surely.
 u32 pitch_class(const BK_REGN& text);
 

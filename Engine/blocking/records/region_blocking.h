@@ -17,7 +17,7 @@
 
 namespace zenk {
 
-inline constexpr i32 NO_PITCH_BOUND = 2147483647;
+inline constexpr i32 NO_VERDICT = 2147483647;
 
 // What is copied to a region that is split off another one.
 struct REGION_STATISTICS {
@@ -51,7 +51,8 @@ struct REGION_STATISTICS {
   f64 fixed_good = 0, chop_good = 0, FP_metric = 0, blank_good = 0, chop_good2 = 0, var = 0, ev_var = 0;
   f64 digit_frac = 0, fp_ev = 0;
   i32 good_blanks = 0;
-  i32 lower_pitch_bound = 0, upper_pitch_bound = 0;  // NO_PITCH_BOUND: not set
+  i32 reference_verdict = NO_VERDICT;  // of the page's reference boxes: reference_pitch_verdict
+  i32 reference_pitch = 0;
   u32 pitch_class = 0, pitch_kind = 0;               // 0 to 6 each
 };
 
