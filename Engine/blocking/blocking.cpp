@@ -5,6 +5,7 @@
 
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/regions/region_tree.h"
+#include "Engine/blocking/grid/page_orientation.h"
 #include "Engine/blocking/polygons/region_outlines.h"
 #include "Engine/blocking/records/text_rows.h"
 #include "Engine/blocking/tidy/drawings.h"
@@ -12,6 +13,7 @@
 #include "Engine/blocking/tidy/region_joins.h"
 #include "Engine/blocking/tidy/small_graphics.h"
 #include "Engine/blocking/tidy/stray_marks.h"
+#include "host/base/log.h"
 
 namespace zenk {
 
@@ -24,6 +26,16 @@ bool joins_regions(const BlockingJob& job) { return !job.textual_pdf && !job.one
 bool may_change(const POLY_REGN& region) {
   return region.type == TEXT_REGN && region.text_state != STATE_YES && region.text_state != STATE_NO && region.parent &&
          !region_test_flags(region, POLY_REGN::VERTICAL_TEXT | POLY_REGN::FROM_ZONE);
+}
+
+bool lies_on_side(BlockingJob& job) {
+  std::vector<POLY_REGN*> texts;
+  for (POLY_REGN* region : job.text_regions)
+    if (region->type == TEXT_REGN && region->lines.empty() && !region->bk_regn) texts.push_back(region);
+  const bool answer = auto_orient(texts, job.image.y_size(), job.image.x_resolution(), job.gradient);
+  for (POLY_REGN* region : texts) region->bk_regn.reset();
+  ZENK_LOG(LOG_BLOCKING, 6, "page_orientation=%s", answer ? "LANDSCAPE" : "PORTRAIT");
+  return answer;
 }
 
 // Brings the tree and the texts into reading order. The other regions are the same as before.
@@ -40,6 +52,7 @@ void add_blocking_record(POLY_REGN&) {}
 void bk_line_mark_clumps(LINE_REC&, i32) {}
 
 i32 BlockingPipeline(BlockingJob& job) {
+  if (!job.orientation_known && lies_on_side(job)) return 1;
   if (!joins_regions(job)) return 0;
   for (POLY_REGN* region : job.text_regions)
     if (may_change(*region)) region->bk_regn = std::make_unique<RegionRows>(text_rows(*region));

@@ -12,6 +12,7 @@
 #include "Engine/blocking/baselines/xheights.h"
 #include "Engine/blocking/grid/grid_line_finder.h"
 #include "Engine/blocking/grid/make_lines.h"
+#include "Engine/blocking/grid/page_orientation.h"
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/line_repair.h"
@@ -137,6 +138,8 @@ void make_text_lines(BlockingJob& job) {
   for (POLY_REGN* region : job.text_regions)
     if (region->type == TEXT_REGN && !region_test_flags(*region, POLY_REGN::VERTICAL_TEXT)) across.push_back(region);
   if (engine_state().cancelled()) return;
+  if (!job.textual_pdf) repair_complex_clump_boxes(across);
+  setup_blocking_regions(across, job.textual_pdf);
   find_columns(job, across);  // regions' clumps -> those without heaps, leaders and bars
   job.gradient = static_cast<f32>(
       MakeLines(across, job.image.x_resolution()));  // regions' clumps -> lines with their clumps; the page's skew
