@@ -78,7 +78,7 @@ TEST(FontAttributes, TellsHowWordsAreSet) {
 }
 
 TEST(FontAttributes, FindsBoldWordsInAnyResolution) {
-  for (const i32 dpi : {240, 400}) {
+  for (const i32 dpi : {200, 240, 400}) {
     const drawn::Drawing drawing = draw_text("Liberation Serif", dpi);
     const std::unique_ptr<CPage> page = read_by_others(drawing);
     ASSERT_EQ(pcon1(*page), ERR_OK);

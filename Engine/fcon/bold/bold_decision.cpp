@@ -6,6 +6,7 @@
 #include "Engine/fcon/bold/density_stage.h"
 #include "Engine/fcon/bold/letter_weight_tests.h"
 #include "Engine/fcon/bold/line_bold_rules.h"
+#include "Engine/fcon/bold/stroke_split.h"
 #include "Engine/fcon/bold/upright_test.h"
 #include "Engine/fcon/bold/word_bold_rules.h"
 #include "host/page/letters.h"
@@ -93,7 +94,7 @@ bool test_letters(FCON_BOLD_CTX& context, i32 page_density) {
 }  // namespace
 
 void fcon_bold_decide(GALLEY& galley, FCON_PAGE_CTX& page, const CPage& page_handle) {
-  constexpr i32 LOWEST = 200, HIGHEST = 599;  // dpi
+  constexpr i32 LOWEST = 200, HIGHEST = 599, FINE = 300;  // dpi
   if (galley.resolution < LOWEST || galley.resolution > HIGHEST) return;
   FCON_BOLD_CTX context(galley, page);
   font_style_vote(galley, page);
@@ -101,6 +102,7 @@ void fcon_bold_decide(GALLEY& galley, FCON_PAGE_CTX& page, const CPage& page_han
   const bool is_single_font = fcon_bold_new && test_letters(context, page_density);
   if (fcon_bold_new) show_bold_marks(galley);
   letter_density_bold(context);
+  if (galley.resolution < FINE) font_float_split_bold(context);
   galley_words_build(galley);
   font_stroke_bold(context);
   galley_words_build(galley);

@@ -1,6 +1,7 @@
 #include "Engine/fcon/records/letter_measures.h"
 
 #include <algorithm>
+#include <bit>
 #include <string_view>
 #include <vector>
 
@@ -144,6 +145,30 @@ std::optional<I2COORD> letter_corner_run(const GALLEY_LETTER& letter, const PIXE
     if (row.count && row.from(0) > letter.left) return I2COORD{static_cast<i16>(row.from(0)), static_cast<i16>(y)};
   }
   return {};
+}
+
+PIXEL_COUNTS box_pixel_counts(const GALLEY_LETTER& letter, const PIXELS& image) {
+  const i32 left = std::max(letter.left, 0), width = std::min(letter.right(), image.x_size()) - left;
+  const i32 top = std::max(letter.top, 0), bottom = std::min(letter.top + letter.height, image.y_size());
+  PIXEL_COUNTS counts;
+  if (width <= 0 || top >= bottom) return counts;
+  const i32 words = words_for(width);
+  std::vector<u64> above(static_cast<std::size_t>(words)), row(above), below(above);
+  read_bits(image.image_data(0, top), left, width, row.data());
+  for (i32 y = top; y < bottom; ++y) {
+    if (y + 1 < bottom)
+      read_bits(image.image_data(0, y + 1), left, width, below.data());
+    else
+      std::ranges::fill(below, 0);
+    for (i32 i = 0; i < words; ++i) {
+      const u64 before = row[i] >> 1 | (i > 0 ? row[i - 1] << 63 : 0);
+      const u64 behind = row[i] << 1 | (i + 1 < words ? row[i + 1] >> 63 : 0);
+      counts.area += std::popcount(row[i]);
+      counts.edge += std::popcount(row[i] & ~(before & behind & above[i] & below[i]));
+    }
+    above.swap(row), row.swap(below);
+  }
+  return counts;
 }
 
 i32 letter_density(const GALLEY_LETTER& letter, const PIXELS& image) {

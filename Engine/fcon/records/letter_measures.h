@@ -21,6 +21,12 @@ std::optional<i32> letter_gap_ratio(const GALLEY_LETTER& letter, const PIXELS& i
 // The corner where the ink of its top row begins, or else of its bottom row; nothing when both begin at the box's side.
 std::optional<I2COORD> letter_corner_run(const GALLEY_LETTER& letter, const PIXELS& image);
 
+// Pixels of the letter's box, and those of them that have paper beside them or lie at the box's sides.
+struct PIXEL_COUNTS {
+  i32 area = 0, edge = 0;
+};
+PIXEL_COUNTS box_pixel_counts(const GALLEY_LETTER& letter, const PIXELS& image);
+
 // Ink of what spans the letter's middle column, in percent of its box: without pieces of letters that reach into it.
 i32 letter_density(const GALLEY_LETTER& letter, const PIXELS& image);
 
