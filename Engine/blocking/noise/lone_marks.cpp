@@ -39,23 +39,24 @@ bool may_be_letter(const CLUMP& clump, f64 least_height) {
   return stroke >= THINNEST * height && stroke <= THICKEST * height;
 }
 
-// The digits of a label have no line to speak for them, least of all when they touch. They are level and equally tall.
-bool is_label(const POLY_REGN& region, i32 usual_height) {
-  constexpr f64 ALIKE = 1.2;
-  constexpr int MOST = 4;
+// Digits of a label, letters set wide and those in the fields of a form have no line to speak for them. They are level
+// and of one size.
+bool is_row_of_letters(const POLY_REGN& region, i32 usual_height) {
+  constexpr f64 ALIKE = 1.2, ALIKE_IN_WORD = 1.6;
+  constexpr i32 LABEL = 4, WIDEST_GAP = 4;  // letters; heights
   const OWNED_DLIST<CLUMP>& clumps = blocking_of(*region.lines.front()).clumps;
-  if (region.lines.size() != 1 || clumps.size() > MOST) return false;
-  const CLUMP* before = nullptr;
-  for (const CLUMP* clump : clumps) {
-    const I2BOX& box = clump->box;
-    const i32 height = box.height();
-    if (height < USUAL * usual_height) return false;
-    if (before && (!approximately_equal_int(height, before->box.height(), ALIKE) ||
-                   6 * std::abs(box.y1 - before->box.y1) > height || box.x0 - before->box.x1 > height))
-      return false;
-    before = clump;
+  if (region.lines.size() != 1) return false;
+  const bool is_word = clumps.size() > LABEL;
+  i32 pairs = 0, like_letters = 0;
+  for (const CLUMP *clump = clumps.front(), *next; (next = clumps.get_next(clump)); clump = next) {
+    const i32 height = clump->box.height(), next_height = next->box.height();
+    const i32 widest = is_word ? WIDEST_GAP * height : height;
+    ++pairs;
+    like_letters += std::min(height, next_height) >= USUAL * usual_height &&
+                    approximately_equal_int(height, next_height, is_word ? ALIKE_IN_WORD : ALIKE) &&
+                    6 * std::abs(clump->box.y1 - next->box.y1) <= height && next->box.x0 - clump->box.x1 <= widest;
   }
-  return true;
+  return is_word ? 4 * like_letters >= 3 * pairs : like_letters == pairs;
 }
 
 bool holds_text(const POLY_REGN& region, i32 usual_height) {
@@ -71,7 +72,7 @@ bool holds_text(const POLY_REGN& region, i32 usual_height) {
   });
   if (clumps == 1) return any_small_letter;
   const bool is_title = clumps > 2 && blocking_of(region)->med_size >= LARGE * usual_height;
-  if (region.textline < IN_LINE * clumps && !is_title) return any_letter && is_label(region, usual_height);
+  if (region.textline < IN_LINE * clumps && !is_title) return any_letter && is_row_of_letters(region, usual_height);
   return any_letter || (region.textline >= SURELY_IN_LINE * clumps && 2 * tallest >= usual_height);
 }
 
