@@ -12,6 +12,7 @@
 #include "Engine/blocking/records/region_blocking.h"
 #include "Engine/blocking/tidy/small_graphics.h"
 #include "host/page/page.h"
+#include "tests/blocking/read_page.h"
 
 namespace zenk {
 namespace {
@@ -159,6 +160,27 @@ TEST(NoiseRegions, TextsWithoutLinesEnd) {
   RemoveNoise(page.texts);
   EXPECT_EQ(page.texts, std::vector<POLY_REGN*>{&of_user});
   EXPECT_EQ(part.type, GRAPHIC_REGN);
+}
+
+void paint(CImage& image, const tagRECT& box) {
+  for (i32 y = box.top; y < box.bottom; ++y)
+    for (i32 x = box.left; x < box.right; ++x) image.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+}
+
+TEST(NoiseRegions, MarksAreToldFromLettersThatStandAlone) {
+  using drawn::mm;
+  drawn::Page page;
+  page.add(drawn::Text{.paragraphs = {{.text = std::string(PROSE) + PROSE}},
+                       .columns = {{25 * mm, 60 * mm, 150 * mm, 90 * mm}}});
+  page.add(drawn::Text{.paragraphs = {{.text = "7"}}, .columns = {{100 * mm, 250 * mm, 10 * mm, 10 * mm}}});
+  page.add(drawn::Text{.paragraphs = {{.text = "19"}}, .columns = {{40 * mm, 200 * mm, 10 * mm, 10 * mm}}});
+  drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
+  const tagRECT blot{1500, 2500, 1524, 2524}, stroke{700, 2700, 800, 2703}, crumb{1800, 500, 1812, 509};
+  for (const tagRECT& mark : {blot, stroke, crumb}) paint(drawing.bw, mark);
+  const ReadPage read(drawing.bw);
+  for (const drawn::Letter& letter : drawing.letters)
+    EXPECT_TRUE(read.letter_at(letter.box)) << static_cast<char>(letter.character);
+  for (const tagRECT& mark : {blot, stroke, crumb}) EXPECT_FALSE(read.letter_at(mark)) << mark.left;
 }
 
 }  // namespace

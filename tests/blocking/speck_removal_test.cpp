@@ -66,6 +66,15 @@ TEST(SpeckRemoval, LeavesDotsAndReadsCleanedLettersAgain) {
   EXPECT_EQ(text.read_again, 1);
 }
 
+TEST(SpeckRemoval, DropsDotsBetweenWords) {
+  ReadText text;
+  for (i32 x = 100; x < 300; x += 30) text.add({x, 100, x + 20, 120}, 'n');
+  text.add({316, 108, 320, 112}, '.');  // in the middle of a gap
+  for (i32 x = 336; x < 500; x += 30) text.add({x, 100, x + 20, 120}, 'n');
+  text.add({510, 116, 514, 120}, '.');  // of a typewriter
+  EXPECT_EQ(text.remove_specks(), "nnnnnnnnnnnnn.");
+}
+
 TEST(SpeckRemoval, ByTheSizeOfDots) {
   ReadText text;
   for (i32 x = 100; x < 500; x += 40) text.add({x, 100, x + 20, 120}, 'n');

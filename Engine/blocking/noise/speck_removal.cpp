@@ -275,12 +275,13 @@ class SpeckRemover {
 
   // A dot with no letter on either side ends no sentence, and is none of a row of dots.
   bool is_lone_speck(const CLUMP& clump) const {
-    constexpr f32 SMALL = 0.45f, SMALL_FOR_BULLET = 0.3f, FAR = 1, BETWEEN_WORDS = 0.5f;  // x-heights
+    constexpr f32 SMALL = 0.45f, SMALLER_THAN_BULLETS = 0.25f, FAR = 1, BETWEEN_WORDS = 0.5f;  // x-heights
+    constexpr f32 DIRTY = 0.1f;                                                                // noisiness
     const f32 x_height = region_.x_height;
     const auto size = [](const CLUMP& c) { return static_cast<f32>(std::max(c.box.width(), c.box.height())); };
     const bool is_dash = 2 * clump.box.width() >= 3 * clump.box.height();
-    if (clump.outlines.size() != 1 || size(clump) >= SMALL * x_height || is_dash ||
-        clump_test_flags(clump, CLUMP::ROW_RUN))
+    const f32 largest = (region_.noisiness >= DIRTY ? SMALL : SMALLER_THAN_BULLETS) * x_height;
+    if (clump.outlines.size() != 1 || size(clump) >= largest || is_dash || clump_test_flags(clump, CLUMP::ROW_RUN))
       return false;
     const CLUMP* const before = neighbour(clump, &DLIST<CLUMP>::get_prev);
     const CLUMP* const next = neighbour(clump, &DLIST<CLUMP>::get_next);
@@ -290,7 +291,12 @@ class SpeckRemover {
     const auto is_far = [&](const CLUMP* other) {
       return !other || (static_cast<f32>(-clump.box.h_overlap(other->box)) > gap && size(*other) >= SMALL * x_height);
     };
-    return is_far(before) && is_far(next) && (before || size(clump) < SMALL_FOR_BULLET * x_height);
+    if (!is_far(before) || !is_far(next) || (!before && size(clump) >= SMALLER_THAN_BULLETS * x_height)) return false;
+    // Where all letters stand apart, a decimal point does, too.
+    const CLUMP* const letter = before ? before : next;
+    const CLUMP* const other =
+        letter ? neighbour(*letter, before ? &DLIST<CLUMP>::get_prev : &DLIST<CLUMP>::get_next) : nullptr;
+    return !other || static_cast<f32>(-letter->box.h_overlap(other->box)) <= x_height;
   }
   // The next ink of the line on one side.
   template <class STEP>
