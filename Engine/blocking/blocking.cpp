@@ -6,7 +6,6 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/blocking/grid/page_orientation.h"
-#include "Engine/blocking/polygons/region_outlines.h"
 #include "Engine/blocking/records/text_rows.h"
 #include "Engine/blocking/tidy/drawings.h"
 #include "Engine/blocking/tidy/heading_splits.h"
@@ -72,7 +71,6 @@ void PolygonPipeline(BlockingJob& job) {
     join_drawings(job);
     cleanup_small_regions(job.nontext_regions, job.image.x_resolution(), job.image.y_resolution());
   }
-  outline_text_regions(job);
   for (POLY_REGN* region : job.text_regions) region->bk_regn.reset();
 }
 

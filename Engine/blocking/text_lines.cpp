@@ -23,7 +23,7 @@
 #include "Engine/blocking/noise/underlines.h"
 #include "Engine/blocking/pitch/cell_slicing.h"
 #include "Engine/blocking/pitch/pitch_decision.h"
-#include "Engine/blocking/polygons/region_outlines.h"
+#include "Engine/blocking/polygons/make_polygons.h"
 #include "Engine/blocking/region_tidying.h"
 #include "Engine/blocking/tidy/small_graphics.h"
 #include "Engine/pparse/records/decomp_flags.h"
@@ -62,10 +62,23 @@ bool tidy_regions(BlockingJob& job, REGIONS& regions, TEXT_SIZES& page_sizes) {
   }
   const bool any_changed = RegnTidy(job, texts, page_sizes);
   make_sublines(job, texts, page_sizes);
-  outline_text_lines(job, texts);
   regions = std::move(others);
   regions.insert(regions.end(), texts.begin(), texts.end());
   return any_changed;
+}
+
+// The outlines that the regions keep. Those that a host has drawn stay as they are.
+bool draw_outlines(BlockingJob& job, REGIONS& regions) {
+  if (job.textual_pdf || job.one_line_regions || job.vertical_pass) return false;
+  REGION_LIST texts;
+  std::erase_if(regions, [&texts](POLY_REGN* region) {
+    const bool has_lines = region->parent && !region->lines.empty();
+    if (has_lines) texts.push_back(region);
+    return has_lines;
+  });
+  MakePolygons(job, texts);
+  regions.insert(regions.end(), texts.begin(), texts.end());
+  return true;
 }
 
 // The order of reading goes by the sizes of letters, which their regions have again.
@@ -154,11 +167,12 @@ void make_text_lines(BlockingJob& job) {
   repair_zero_xheights(across, page_sizes);                        // text sizes -> those that are missing
   restore_underlines(job, across);                                 // what waited beside the lines -> clumps again
   if (line_repair(across, fit_changed_line) > 0) apply_line_positions(across);
-  measure_lines(across);  // lines' clumps -> their boxes
-  if (!job.textual_pdf)   // regions, boxes -> regions that are text
+  const bool any_drawn = draw_outlines(job, across);  // regions, lines -> the regions' outlines
+  measure_lines(across);                              // lines' clumps -> their boxes
+  if (!job.textual_pdf)                               // regions, boxes -> regions that are text
     run_and_forget_removed(job, across, [&] { clean_up_regions(job, across); });
   for (POLY_REGN* region : across) region_takes_clumps(*region);  // lines' clumps -> the regions' clumps, line by line
-  if (any_changed) sort_regions(job);
+  if (any_changed || any_drawn) sort_regions(job);
   show_text_lines("Lines", job.image, across);
 }
 

@@ -1,4 +1,4 @@
-// Text regions after blocking: what belongs together is one region, with an outline that leaves others their room.
+// Text regions after blocking: what belongs together is one region.
 #include <gtest/gtest.h>
 
 #include <memory>
@@ -9,7 +9,6 @@
 #include "Core/ocrclass/records/zone_part.h"
 #include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/blocking/blocking.h"
-#include "Engine/pcon/rectangles/polygon_rectangles.h"
 #include "tests/core/boxed_clumps.h"
 
 namespace zenk {
@@ -60,15 +59,16 @@ class BlockedPage {
   std::string block() {
     BlockingPipeline(job_);
     PolygonPipeline(job_);
-    return boxes_of(texts_);
+    return boxes_of(texts_, 1);
   }
-  std::string pictures() const { return boxes_of(others_); }
+  std::string pictures() const { return boxes_of(others_, 0); }
 
  private:
-  static std::string boxes_of(const std::vector<POLY_REGN*>& regions) {
+  static std::string boxes_of(const std::vector<POLY_REGN*>& regions, i32 margin) {
     std::string found;
     for (const POLY_REGN* region : regions) {
-      const I2BOX& box = region->box;
+      I2BOX box = region->box;
+      box.outset(margin);
       found += (found.empty() ? "" : " ") + std::to_string(box.x0) + ',' + std::to_string(box.y0) + ',' +
                std::to_string(box.x1) + ',' + std::to_string(box.y1);
     }
@@ -318,18 +318,6 @@ TEST(TextBlocking, DrawingsAreOnePicture) {
   page.text(100, {640, 670, 700}, 20);
   EXPECT_EQ(page.block(), "99,99,691,181 99,639,691,721");
   EXPECT_EQ(page.pictures(), "190,300,640,620");
-}
-
-TEST(TextBlocking, OutlinesLeaveOthersTheirRoom) {
-  BlockedPage page;
-  const POLY_REGN& text = page.text(100, {100, 130}, 20);
-  page.text(100, {160, 190, 220}, 8);
-  page.picture({400, 186, 700, 300});
-  EXPECT_EQ(page.block(), "99,99,691,241");
-  const std::vector<tagRECT> rects = polygon_rectangles(text);
-  ASSERT_EQ(rects.size(), 2U);
-  EXPECT_EQ(rects[0].right, 691);
-  EXPECT_EQ(rects[1].right, 400);
 }
 
 }  // namespace

@@ -11,17 +11,16 @@
 
 namespace zenk {
 
-namespace {
-
-bool is_fixed(const POLY_REGN& region) { return region.text_state == STATE_YES; }
-bool is_table(const POLY_REGN& region) { return region.type == TABLE_REGN || region.type == CONT_TABLE_REGN; }
-
-// A new polygon leaves the region at its height in the tree.
-void set_rectangle(POLY_REGN& region, const I2BOX& box) {
+void set_region_box(POLY_REGN& region, const I2BOX& box) {
   const u8 height = region.height;
   vect_set_box(region, box);
   region.height = height;
 }
+
+namespace {
+
+bool is_fixed(const POLY_REGN& region) { return region.text_state == STATE_YES; }
+bool is_table(const POLY_REGN& region) { return region.type == TABLE_REGN || region.type == CONT_TABLE_REGN; }
 
 LINE_EXTENT extent_between(i16 left, i16 right) { return {left, left, right, right}; }
 
@@ -177,7 +176,7 @@ class TextBoxes {
     if (is_fixed(region_)) {
       widen_to_polygon();
     } else {
-      set_rectangle(region_, box_);
+      set_region_box(region_, box_);
       for (LINE_REC* line : region_.lines) line->extent = extent_between(box_.x0, box_.x1);
     }
     for (LINE_REC* line : region_.lines) line->region = &region_;
@@ -249,7 +248,7 @@ void box_up_nontext_region(POLY_REGN& region, u32 flags) {
     region_set_flags(region, POLY_REGN::PLAIN_BOX);
     const bool keeps_polygon =
         region.type == BOX_REGN || region_test_flags(region, POLY_REGN::OUTLINE_ONLY) || is_table(region);
-    if (!keeps_polygon) set_rectangle(region, box);
+    if (!keeps_polygon) set_region_box(region, box);
   }
   auto* line = new LINE_REC;
   line->box = box;

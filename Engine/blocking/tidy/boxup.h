@@ -34,6 +34,9 @@ i32 compare_region_position(const POLY_REGN& a, const POLY_REGN& b);  // no stri
 // Whether another region below the node, one that keeps its box, reaches into the line.
 bool line_touches_flagged_sibling(const I2BOX& line, const POLY_REGN& region, const POLY_BASE& node);
 
+// Makes the box the region's outline, which stays at its height in the tree.
+void set_region_box(POLY_REGN& region, const I2BOX& box);
+
 // The tree's part of ending a region. It must have a parent.
 std::unique_ptr<POLY_REGN> take_out_of_tree(POLY_REGN& region);
 

@@ -13,6 +13,7 @@
 #include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/blocking/records/blocking_job.h"
 #include "Engine/blocking/records/text_rows.h"
+#include "Engine/blocking/tidy/boxup.h"
 
 namespace zenk {
 
@@ -142,9 +143,9 @@ class DrawingFinder {
         piece(i).region = nullptr;
       }
     }
-    const u8 height = region.height;
-    vect_set_box(region, box);
-    region.height = height;
+    if (box == region.box) return;
+    set_region_box(region, box);
+    region_set_flags(region, POLY_REGN::OUTLINE_ONLY);  // its lines are no children of it
   }
 
   void absorb(POLY_REGN& picture, POLY_REGN& other) {

@@ -32,9 +32,7 @@ void grow_picture_around(const POLY_REGN& region) {
   POLY_REGN* around = as_region(region.parent);
   const bool is_picture = around && (around->type == GRAPHIC_REGN || around->type == PICTURE_REGN);
   if (!is_picture || around->block_state == STATE_YES || around->box.contains(region.box)) return;
-  const u8 height = around->height;
-  vect_set_box(*around, I2BOX(around->box) |= region.box);
-  around->height = height;
+  set_region_box(*around, I2BOX(around->box) |= region.box);
 }
 
 }  // namespace
