@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <iterator>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -165,10 +166,72 @@ bool lines_run_over(const POLY_REGN& region, const I2BOX& column) {
   return over > parted;
 }
 
+// Whether nearly all lines have a gap between the two columns. However narrow it is: in a text that is read across, no
+// place is free in line after line.
+bool has_gutter(const POLY_REGN& region, const I2BOX& left, const I2BOX& right) {
+  constexpr i32 LEAST_LINES = 4, MOST_CROSSED = 4;  // one in so many
+  constexpr f64 LEAST_GAP = 0.25;                   // text sizes
+  i32 crossed = 0;
+  for (const LINE_REC* line : region.lines) {
+    const f64 least = LEAST_GAP * text_size_of(blocking_of(*line), *blocking_of(region)).x;
+    i32 x0 = line->box.x0, x1 = line->box.x1;  // of the gap around the gutter
+    const i32 middle = (left.x1 + right.x0) / 2;
+    for (const CLUMP* clump : blocking_of(*line).clumps) {
+      const I2BOX& box = clump->box;
+      if (box.x0 + box.x1 < 2 * middle)
+        x0 = std::max<i32>(x0, box.x1);
+      else
+        x1 = std::min<i32>(x1, box.x0);
+    }
+    crossed += x1 - x0 < least || x0 > right.x0 || x1 < left.x1;
+  }
+  return region.lines.size() >= LEAST_LINES && MOST_CROSSED * crossed <= region.lines.size();
+}
+
+// Two columns go on in a text that runs across both, right above or below them. Returns these texts.
+std::vector<const POLY_REGN*> lengthen_columns(POLY_LIST& columns, const REGION_LIST& texts, i32 dpi) {
+  std::vector<const POLY_REGN*> both;
+  const auto are_a_pair = [](const I2BOX& left, const I2BOX& right) {
+    return left.x1 <= right.x0 && 5 * left.v_overlap(right) > 4 * std::max(left.height(), right.height());
+  };
+  for (const POLY_REGN* region : texts) {
+    if (!blocking_of(*region) || region->lines.empty()) continue;
+    const I2BOX& box = region->box;
+    const I2BOX near = outset(box, dpi / 10);
+    const auto stands_at = [&](const POLY_BASE* column) {
+      return near.h_overlap(column->box) >= column->box.width() && near.v_overlap(column->box) > 0 &&
+             2 * box.v_overlap(column->box) < std::min(box.height(), column->box.height());
+    };
+    std::vector<POLY_BASE*> ending;
+    std::ranges::copy_if(columns, std::back_inserter(ending), stands_at);
+    for (POLY_BASE* left : ending) {
+      const auto goes_on = [&](const POLY_BASE* right) {
+        return are_a_pair(left->box, right->box) && has_gutter(*region, left->box, right->box);
+      };
+      const auto right = std::ranges::find_if(ending, goes_on);
+      if (right == ending.end()) continue;
+      for (POLY_BASE* column : {left, *right})
+        column->box.y0 = std::min(column->box.y0, box.y0), column->box.y1 = std::max(column->box.y1, box.y1);
+      for (DLIST_ITERATOR column(columns); *column;) {  // the text passed for one itself
+        if (near.contains(column->box))
+          delete column.remove();
+        else
+          ++column;
+      }
+      both.push_back(region);
+      break;
+    }
+  }
+  return both;
+}
+
 class ColumnCutter {
  public:
-  ColumnCutter(const REGION_LIST& texts, std::vector<I2BOX> columns, bool one_line_regions)
-      : texts_(texts), columns_(std::move(columns)), one_line_regions_(one_line_regions) {}
+  ColumnCutter(const REGION_LIST& texts, POLY_LIST& columns, bool one_line_regions, i32 dpi)
+      : texts_(texts),
+        over_both_(lengthen_columns(columns, texts, dpi)),
+        columns_(widened_columns(columns, texts, dpi)),
+        one_line_regions_(one_line_regions) {}
 
   bool may_straddle(const POLY_REGN& region) const {
     return std::ranges::count_if(columns_, [&region](const I2BOX& column) {
@@ -180,7 +243,8 @@ class ColumnCutter {
   REGION_LIST split_region_by_columns(POLY_REGN& region) {
     if (one_line_regions_ && region.lines.size() > 1) return {};
     const std::optional<I2BOX> column = find_cut(region);
-    if (!column || lines_run_over(region, *column)) return {};
+    const bool is_over_both = std::ranges::find(over_both_, &region) != over_both_.end();
+    if (!column || (!is_over_both && lines_run_over(region, *column))) return {};
     take_lines_apart(region);
     REGION_LIST open = cut(region, *column), parts;
     while (!open.empty()) {
@@ -221,6 +285,7 @@ class ColumnCutter {
   REGION_LIST cut(POLY_REGN& region, const I2BOX& column);
 
   const REGION_LIST& texts_;
+  const std::vector<const POLY_REGN*> over_both_;  // texts of two columns
   const std::vector<I2BOX> columns_;
   const bool one_line_regions_;
   DISSOLVED emptied_;  // the list of texts refers to them until all is cut
@@ -326,8 +391,8 @@ REGION_LIST ColumnCutter::cut(POLY_REGN& region, const I2BOX& column) {
 
 }  // namespace
 
-bool split_by_column(REGION_LIST& texts, const DLIST<POLY_BASE>& columns, const SPLIT_PASS& pass, i32 dpi) {
-  ColumnCutter cutter(texts, widened_columns(columns, texts, dpi), pass.one_line_regions);
+bool split_by_column(REGION_LIST& texts, POLY_LIST& columns, const SPLIT_PASS& pass, i32 dpi) {
+  ColumnCutter cutter(texts, columns, pass.one_line_regions, dpi);
   REGION_LIST whole, parts;
   for (std::size_t i = 0; i < texts.size();) {
     POLY_REGN& region = *texts[i];

@@ -12,7 +12,7 @@ namespace zenk {
 
 // By the columns that make_column_regions has found. Each letter goes where its middle lies; the parts get new lines,
 // and need their sublines anew. Whether there are any.
-bool split_by_column(REGION_LIST& texts, const DLIST<POLY_BASE>& columns, const SPLIT_PASS& pass, i32 dpi);
+bool split_by_column(REGION_LIST& texts, POLY_LIST& columns, const SPLIT_PASS& pass, i32 dpi);
 
 // Whether two texts stand side by side in two of the columns.
 bool stand_in_two_columns(const POLY_REGN& a, const POLY_REGN& b, const DLIST<POLY_BASE>& columns);
