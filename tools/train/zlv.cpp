@@ -14,6 +14,7 @@
 #include "host/base/strings.h"
 #include "host/text/characters.h"
 #include "tools/train/step.h"
+#include "tools/train/zlv_groups.h"
 #include "tools/train/zlv_networks.h"
 #include "tools/train/zlv_samples.h"
 #include "tools/train/zlv_templates.h"
@@ -47,40 +48,60 @@ void write_languages(const TrainingJob& job, CodePage page, std::span<const Lang
   }
 }
 
-void make_shapes(const TrainingJob& job, CodePage page, const char* name) {
-  constexpr size_t SAMPLES = 2'400'000, QUICK_SAMPLES = 300'000;
+struct ShapePlan {
+  CodePage page;
+  const char* file;
+  size_t groups;  // of templates, each with a network
+  i32 hidden;     // values of these
+};
+
+void make_shapes(const TrainingJob& job, const drawn::LetterSamples& letters, const ShapePlan& plan) {
   constexpr size_t TEMPLATES = 8, SMALL_TEMPLATES = 4;  // of a character
-  constexpr i32 HIDDEN = 160, HIDDEN_OF_SMALL = 40, PASSES = 16, PASSES_OF_SMALL = 60;
+  constexpr i32 HIDDEN_OF_SMALL = 60;
   drawn::Crew crew(job.threads);
-  const std::vector<ZlvSample> samples = measure_zlv_samples(
-      drawn::draw_letters({.count = job.quick ? QUICK_SAMPLES : SAMPLES, .threads = job.threads}), page, job.threads);
-  show_progress("%zu letters measured", samples.size());
-  std::vector<const ZlvSample*> ordinary, small, high, low;
+  const std::vector<ZlvSample> samples = measure_zlv_samples(letters, plan.page, crew);
+  show_progress("%s: %zu letters measured", plan.file, samples.size());
+  std::vector<const ZlvSample*> ordinary, small, low;
   for (const ZlvSample& sample : samples) {
     (sample.is_small ? small : ordinary).push_back(&sample);
-    (sample.is_low ? low : high).push_back(&sample);
+    if (sample.is_low) low.push_back(&sample);
   }
-  std::array<ZLV_TEMPLATE_SET, 2> templates{fit_zlv_templates(ordinary, TEMPLATES, crew),
-                                            fit_zlv_templates(small, SMALL_TEMPLATES, crew)};
+  const std::array<ZLV_TEMPLATE_SET, 2> templates{fit_zlv_templates(ordinary, TEMPLATES, crew),
+                                                  fit_zlv_templates(small, SMALL_TEMPLATES, crew)};
+  const ZlvCharacters all = zlv_characters(plan.page, -1);
+  const ZLV_CHARACTERS characters{all.strings, all.groups, all.infos};
+  ZLV_NETWORKS networks;
+  const std::vector<u16> matched =
+      match_templates(samples, letters, zlv_shape_file(plan.page.windows, characters, templates, networks), crew);
+  networks.group_of = group_templates(samples, matched, plan.groups);
   show_progress("%zu and %zu templates", templates[0].templates.size(), templates[1].templates.size());
 
-  ZLV_NETWORKS networks;
-  networks.small_glyphs =
-      fit_zlv_network({.samples = low, .hidden = HIDDEN_OF_SMALL, .passes = PASSES_OF_SMALL, .threads = job.threads});
-  networks.by_group.resize(2);
-  networks.by_group[1] = fit_zlv_network({.samples = high, .hidden = HIDDEN, .passes = PASSES, .threads = job.threads});
-  for (const u16 code : networks.by_group[1].codes)
-    if (code != ZLV_SPLIT) networks.group_of[code] = 1;
-  const ZlvCharacters characters = zlv_characters(page, -1);
-  job.write(name, zlv_shape_file(page.windows, {characters.strings, characters.groups, characters.infos}, templates,
-                                 networks));
+  networks.small_glyphs = fit_zlv_network({.samples = low, .hidden = HIDDEN_OF_SMALL, .threads = job.threads});
+  networks.by_group.resize(plan.groups + 1);
+  for (size_t group = 1; group <= plan.groups; ++group) {
+    std::vector<const ZlvSample*> taken;
+    for (size_t i = 0; i < samples.size(); ++i)
+      if (!samples[i].is_low && networks.group_of[matched[i]] == group) taken.push_back(&samples[i]);
+    std::vector<u16> own;
+    for (u16 code = 0; code < ZLV_CODES; ++code)
+      if (networks.group_of[code] == group) own.push_back(code);
+    networks.by_group[group] =
+        fit_zlv_network({.samples = taken, .codes = own, .hidden = plan.hidden, .threads = job.threads});
+    show_progress("group %zu: %zu letters, %d outputs", group, taken.size(), networks.by_group[group].outputs());
+  }
+  job.write(plan.file, zlv_shape_file(plan.page.windows, characters, templates, networks));
 }
 
 void make_files(const TrainingJob& job) {
+  constexpr size_t SAMPLES = 2'200'000, QUICK_SAMPLES = 400'000;
   const std::string table = zlv_charset_table_text({});  // no language needs more than its own file says
   job.write("charsettable.chr", {reinterpret_cast<const u8*>(table.data()), table.size()});
-  make_shapes(job, WESTERN, "latin1.shp");
   write_languages(job, WESTERN, WESTERN_FILES);
+  write_languages(job, CENTRAL, CENTRAL_FILES);
+  const drawn::LetterSamples letters =
+      drawn::draw_letters({.count = job.quick ? QUICK_SAMPLES : SAMPLES, .threads = job.threads});
+  make_shapes(job, letters, {.page = WESTERN, .file = "latin1.shp", .groups = 5, .hidden = 200});
+  make_shapes(job, letters, {.page = CENTRAL, .file = "latin2.shp", .groups = 4, .hidden = 120});
 }
 
 // --- Judging ---
@@ -102,27 +123,12 @@ bool load(ZLV_ENGINE& engine, const TrainingJob& job, const char* shapes, const 
   return number > 0;
 }
 
-ZLV_GLYPH_CONTEXT glyph_of(const LetterSample& sample) {
-  ZLV_GLYPH_CONTEXT glyph{.bottom = static_cast<i16>(sample.height - 1), .right = static_cast<i16>(sample.width - 1)};
-  glyph.image = zlv_image_of(sample);
-  ZLV_GLYPH_PART& part = glyph.parts.emplace_back(ZLV_GLYPH_PART{.bottom = glyph.bottom, .right = glyph.right});
-  for (i32 y = 0; y < sample.height; ++y)
-    for (i32 x = 0; x < sample.width; ++x) {
-      if (!glyph.image.row(y)[x]) continue;
-      if (x > 0 && glyph.image.row(y)[x - 1])
-        part.runs.back().last = static_cast<i16>(x);
-      else
-        part.runs.push_back({static_cast<i16>(y), static_cast<i16>(x), static_cast<i16>(x)});
-    }
-  return glyph;
-}
-
 void judge_letters(ZLV_ENGINE& engine, const TrainingJob& job, CodePage page, bool damaged) {
   constexpr size_t JUDGED = 120'000;
   constexpr f32 LEAST_X_HEIGHT = 14, MOST_X_HEIGHT = 30;
   const drawn::LetterSamples samples =
       drawn::draw_letters({.count = JUDGED, .use = drawn::FontUse::judge, .damaged = damaged, .threads = job.threads});
-  Judged ascii, accented, pairs;
+  Judged letters, accented, marks, pairs;
   std::map<std::pair<char16_t, u16>, i32> mistakes;
   std::chrono::duration<f64, std::micro> spent{};
   for (size_t i = 0; i < samples.size(); ++i) {
@@ -133,7 +139,7 @@ void judge_letters(ZLV_ENGINE& engine, const TrainingJob& job, CodePage page, bo
     const u16 wanted = is_letter ? zlv_shape_code(page, sample.text[0], false) : u16{ZLV_SPLIT};
     if (wanted == 0) continue;
     if (is_letter && !engine.charset->has(zlv_shape_code(page, sample.text[0]))) continue;
-    ZLV_GLYPH_CONTEXT glyph = glyph_of(sample);
+    ZLV_GLYPH_CONTEXT glyph = zlv_glyph_of(sample);
     const auto row = [&](f32 height) { return static_cast<i32>(std::lround(sample.baseline - height)); };
     const ZLV_LINES lines{row(sample.cap_height), row(sample.x_height), row(0), row(-sample.x_height / 2)};
     const auto start = std::chrono::steady_clock::now();
@@ -143,7 +149,10 @@ void judge_letters(ZLV_ENGINE& engine, const TrainingJob& job, CodePage page, bo
       const ZLV_CHAR_INFO* info = engine.charset->info(candidate.codes[0]);
       return candidate.codes.size() == 1 && info ? zlv_shape_code(page, info->unicode, false) : u16{0};
     };
-    Judged& judged = !is_letter ? pairs : sample.text[0] < 0x80 ? ascii : accented;
+    Judged& judged = !is_letter                     ? pairs
+                     : !ChrUIsAlNum(sample.text[0]) ? marks
+                     : sample.text[0] < 0x80        ? letters
+                                                    : accented;
     ++judged.all;
     judged.silent += glyph.candidates.empty();
     const u16 first = glyph.candidates.empty() ? u16{0} : shape_of(glyph.candidates[0]);
@@ -152,13 +161,13 @@ void judge_letters(ZLV_ENGINE& engine, const TrainingJob& job, CodePage page, bo
     if (is_letter && first != wanted) ++mistakes[{sample.text[0], first}];
   }
   std::printf("%s letters in unknown fonts, %.1f us each\n", damaged ? "Damaged" : "Clean",
-              spent.count() / std::max(1, ascii.all + accented.all + pairs.all));
+              spent.count() / std::max(1, letters.all + accented.all + marks.all + pairs.all));
   const auto print = [](const char* name, const Judged& j) {
     if (j.all)
       std::printf("  %-16s %7d, right %6.2f %%, among %6.2f %%, silent %5.2f %%\n", name, j.all, 100. * j.right / j.all,
                   100. * j.among / j.all, 100. * j.silent / j.all);
   };
-  print("ASCII", ascii), print("others", accented), print("touching pairs", pairs);
+  print("letters, digits", letters), print("accented", accented), print("marks", marks), print("touching pairs", pairs);
   std::vector<std::pair<i32, std::string>> sorted;
   for (const auto& [mistake, count] : mistakes) {
     const ZLV_CHAR_INFO* info = engine.charset->info(mistake.second);

@@ -14,7 +14,7 @@ constexpr std::u16string_view ALIKE[] = {u"cC", u"oO", u"pP", u"sS",  u"uU", u"v
                                          u"i¡", u"çÇ", u"øØ", u"óÓ",  u"òÒ", u"ôÔ",   u"õÕ", u"öÖ",  u"úÚ", u"ùÙ",
                                          u"ûÛ", u"üÜ", u"šŠ", u"žŽ",  u"śŚ", u"źŹ",   u"żŻ", u"ćĆ",  u"čČ", u"őŐ",
                                          u"űŰ", u"ůŮ", u"şŞ", u",’‚", u"”„", u"-–—_", u".•"};
-constexpr std::u16string_view ALSO_ALIKE[] = {u"o0", u"l1", u"'’", u"\"”“"};
+constexpr std::u16string_view ALSO_ALIKE[] = {u"o0", u"l1", u",'", u"”\"“"};
 
 // Marks above letters, as the accent check numbers them. Those below stay with their letters.
 struct MARK {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <set>
+#include <map>
 
 #include "tools/train/network_fit.h"
 
@@ -37,22 +37,31 @@ ZLV_LAYER rounded(const FittedLayer& fitted, f64 input_range, f64 output_share) 
 }  // namespace
 
 ZLV_NETWORK fit_zlv_network(const ZlvNetworkPlan& plan) {
-  std::set<u16> codes;
-  for (const ZlvSample* sample : plan.samples) codes.insert(sample->code);
-  ZLV_NETWORK network{.codes = {codes.begin(), codes.end()}};
+  constexpr size_t FEWEST = 30, SHARE = 20'000;  // of a code: this many, and one in so many letters
+  constexpr size_t LETTERS_SEEN = 10'000'000, MOST_PASSES = 60, FEWEST_PASSES = 12;
+  std::map<u16, size_t> counts;
+  for (const ZlvSample* sample : plan.samples) ++counts[sample->code];
+  std::erase_if(counts, [&](const auto& count) { return count.second < FEWEST + plan.samples.size() / SHARE; });
+  for (const u16 code : plan.codes) counts.try_emplace(code);
+  std::vector<const ZlvSample*> samples;
+  for (const ZlvSample* sample : plan.samples)
+    if (counts.contains(sample->code)) samples.push_back(sample);
+  std::vector<u16> codes;
+  for (const auto& [code, count] : counts) codes.push_back(code);
+  ZLV_NETWORK network{.codes = codes};
   std::array<i32, ZLV_CODES> places{};
   for (size_t i = 0; i < network.codes.size(); ++i) places[network.codes[i]] = static_cast<i32>(i);
   const std::vector<FittedLayer> layers =
       fit_network({.sizes = {ZLV_FEATURES, plan.hidden, static_cast<i32>(codes.size())},
-                   .samples = plan.samples.size(),
+                   .samples = samples.size(),
                    .sample =
                        [&](size_t i, f32* inputs) {
-                         const ZlvSample& sample = *plan.samples[i];
+                         const ZlvSample& sample = *samples[i];
                          for (const u8 feature : sample.features) *inputs++ = static_cast<f32>(feature) / 255;
                          return places[sample.code];
                        },
                    .bent = true,
-                   .passes = plan.passes,
+                   .passes = static_cast<i32>(std::clamp(LETTERS_SEEN / samples.size(), FEWEST_PASSES, MOST_PASSES)),
                    .threads = plan.threads});
   constexpr f64 ODDS_SHARE = 0.5;  // an output is the tanh of half of what its class's odds are, as logarithm
   network.layers = {rounded(layers[0], FEATURE_RANGE, 1), rounded(layers[1], HIDDEN_RANGE, 1 / ODDS_SHARE)};

@@ -12,11 +12,11 @@ namespace zenk::train {
 
 struct ZlvNetworkPlan {
   std::vector<const ZlvSample*> samples;
+  std::vector<u16> codes;  // outputs that it has in any case
   i32 hidden = 40;
-  i32 passes = 4;
   i32 threads = 1;
 };
-// Its outputs are the codes of the samples.
+// Its outputs are the codes of the samples; the rarest have none.
 ZLV_NETWORK fit_zlv_network(const ZlvNetworkPlan& plan);
 
 }  // namespace zenk::train

@@ -4,15 +4,17 @@
 #include <array>
 #include <vector>
 
-#include "Engine/classifiers/zlv/records/byte_image.h"
+#include "Engine/classifiers/zlv/records/glyph_context.h"
 #include "Engine/classifiers/zlv/records/network.h"
 #include "Engine/classifiers/zlv/records/template_set.h"
+#include "drawn/crew.h"
 #include "drawn/letter_samples.h"
 #include "tools/train/zlv_characters.h"
 
 namespace zenk::train {
 
 struct ZlvSample {
+  u32 letter = 0;         // its number among the drawn ones
   u16 code = 0;           // of its shape; ZLV_SPLIT: more than a letter
   bool is_small = false;  // too low for the ordinary templates
   bool is_low = false;    // too low for the ordinary networks
@@ -21,7 +23,8 @@ struct ZlvSample {
 };
 
 ZLV_IMAGE zlv_image_of(const drawn::LetterSample& sample);
+ZLV_GLYPH_CONTEXT zlv_glyph_of(const drawn::LetterSample& sample);
 // Whole letters of the code page, and what is more than one.
-std::vector<ZlvSample> measure_zlv_samples(const drawn::LetterSamples& letters, CodePage page, i32 threads);
+std::vector<ZlvSample> measure_zlv_samples(const drawn::LetterSamples& letters, CodePage page, drawn::Crew& crew);
 
 }  // namespace zenk::train

@@ -1,6 +1,7 @@
 #include "tools/train/zlv_templates.h"
 
 #include <algorithm>
+#include <bit>
 #include <map>
 
 #include "Engine/classifiers/zlv/shapes/template_search.h"
@@ -82,6 +83,18 @@ Entries templates_of(const Entries& entries, size_t count, drawn::Dice& dice) {
   return templates;
 }
 
+// In the grid an upright bar looks like a dash; the search takes the template at this place for it instead.
+void put_bar_in_place(ZLV_TEMPLATE_SET& set) {
+  constexpr size_t PLACE_OF_BAR = 59;
+  const auto ink = [](const ZLV_TEMPLATE_ENTRY& entry) {
+    int sum = 0;
+    for (const u8 bits : entry.bits) sum += std::popcount(bits);
+    return entry.character() == 'l' ? sum : -1;
+  };
+  if (set.templates.size() > PLACE_OF_BAR)
+    std::iter_swap(set.templates.begin() + PLACE_OF_BAR, std::ranges::max_element(set.templates, {}, ink));
+}
+
 }  // namespace
 
 ZLV_TEMPLATE_SET fit_zlv_templates(const std::vector<const ZlvSample*>& samples, size_t most, drawn::Crew& crew) {
@@ -102,6 +115,7 @@ ZLV_TEMPLATE_SET fit_zlv_templates(const std::vector<const ZlvSample*>& samples,
   });
   ZLV_TEMPLATE_SET set;
   for (const Entries& entries : templates) set.templates.insert(set.templates.end(), entries.begin(), entries.end());
+  put_bar_in_place(set);
   return set;
 }
 

@@ -71,7 +71,12 @@ i32 zlv_select_languages(ZLV_ENGINE& engine, std::span<const i32> languages) {
   return selection;
 }
 
-void zlv_activate_languages(ZLV_ENGINE& engine, i32 selection) { engine.active_selection = selection; }
+void zlv_activate_languages(ZLV_ENGINE& engine, i32 selection) {
+  engine.active_selection = selection;
+  // The set of one language would refuse the letters of the others.
+  const auto all = engine.charsets.find(0);
+  if (engine.selections[selection].size() > 1 && all != engine.charsets.end()) zlv_select_charset(engine, *all->second);
+}
 
 void zlv_apply_resolution_options(ZLV_ENGINE& engine) {
   if (engine.x_resolution < LOW_RESOLUTION || engine.y_resolution < LOW_RESOLUTION)

@@ -25,6 +25,7 @@ i32 zlv_reset_language_state(ZLV_ENGINE& engine);
 
 // A selection of languages; one language is a selection of its own number.
 i32 zlv_select_languages(ZLV_ENGINE& engine, std::span<const i32> languages);
+// From now on only letters of the selection are answered.
 void zlv_activate_languages(ZLV_ENGINE& engine, i32 selection);
 
 // Pages below 230 dpi are looked at in another way. Then the character sets of the languages are made.

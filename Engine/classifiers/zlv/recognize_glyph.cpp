@@ -59,7 +59,8 @@ u16 zlv_glyph_stroke_width(const ZLV_GLYPH_CONTEXT& glyph) {
   return static_cast<u16>(std::min(length < width && is_nearer_before ? last_within : length, side));
 }
 
-bool must_read(const ZLV_ENGINE& engine, const ZLV_GLYPH_CONTEXT& glyph, u32 mode_done, bool is_first, i32 good_enough) {
+bool must_read(const ZLV_ENGINE& engine, const ZLV_GLYPH_CONTEXT& glyph, u32 mode_done, bool is_first,
+               i32 good_enough) {
   const u32 flags = glyph.flags;
   const bool is_unread = (flags & (MODE_DONE[0] | MODE_DONE[1] | MODE_DONE[2])) == 0;
   if ((is_first && zlv_top_score(glyph) < good_enough) || (flags & READ_IF_UNREAD && is_unread)) return true;
@@ -92,8 +93,11 @@ void add_dotted_i(const ZLV_ENGINE& engine, ZLV_GLYPH_CONTEXT& glyph, const ZLV_
   const ZLV_CANDIDATE* known = zlv_find_candidate(glyph, 'i');
   const ZLV_CANDIDATE& source = known ? *known : top;
   zlv_add_candidate(engine, glyph,
-                    {.score = static_cast<u16>(top.score + 8), .sources = source.sources,
-                     .flags = ZLV_CANDIDATE::ADDED_I, .attributes = source.attributes, .codes = ZLV_TEXT('i')});
+                    {.score = static_cast<u16>(top.score + 8),
+                     .sources = source.sources,
+                     .flags = ZLV_CANDIDATE::ADDED_I,
+                     .attributes = source.attributes,
+                     .codes = ZLV_TEXT('i')});
 }
 
 // A digit on top that is not sure, with no letter behind it that looks like one.
@@ -123,7 +127,7 @@ void drop_far_behind(ZLV_GLYPH_CONTEXT& glyph) {
 bool zlv_recognize_glyph(ZLV_ENGINE& engine, ZLV_GLYPH_CONTEXT& glyph, i32 mode, bool is_first,
                          const ZLV_LINES& lines) {
   constexpr i32 GOOD_ENOUGH = 700, GOOD_ENOUGH_BEFORE_WORDS = 400;
-  constexpr std::array<i32, 3> GOOD_ENOUGH_IF_COARSE{250, 400, 200};  // by mode
+  constexpr std::array<i32, 3> GOOD_ENOUGH_IF_COARSE{250, 400, 200};      // by mode
   constexpr std::array<u8, 7> WITHOUT_MARKS{22, 23, 24, 26, 27, 29, 30};  // codes of the engine's own
   if (glyph.image.empty()) zlv_image_from_runs(glyph, glyph.image);
   if (!engine.charset || glyph.image.empty()) return false;
