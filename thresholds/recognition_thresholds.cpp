@@ -30,6 +30,7 @@ INT_THRESHOLD watch_debug_level{nullptr, 1};
 INT_THRESHOLD langpack_debug_level{nullptr, 1};
 
 INT_THRESHOLD orvel_uses_pcc{"orvel_uses_pcc", 1};
+INT_THRESHOLD orvel_uses_zlv{"orvel_uses_zlv", 0};
 INT_THRESHOLD pcc_skip_uncertain{"pcc_skip_uncertain", 1};
 INT_THRESHOLD pparse_zlv_nonlatin{"pparse_zlv_nonlatin", 0};
 INT_THRESHOLD zlv_vie_disables_eng{"zlv_vie_disables_eng", 0};

@@ -63,7 +63,10 @@ void classset_init_all(CLASSIFIER_SET& set, const std::string& data_path, u32 re
     start(set.slots[CHOICE::PCC], "pcc", pcc_window, pcc_module, settings);
   else
     classifier_module_shutdown(set.slots[CHOICE::PCC]);
-  start(set.slots[CHOICE::ZLV], "zlv", zlv_window, zlv_module, settings);
+  if (orvel_uses_zlv)
+    start(set.slots[CHOICE::ZLV], "zlv", zlv_window, zlv_module, settings);
+  else
+    classifier_module_shutdown(set.slots[CHOICE::ZLV]);
   start(set.slots[CHOICE::AMM], "amm", amm_window, amm_module, settings);
   start(set.slots[CHOICE::GTRUTH], "pclass", pclass_window, pclass_module, settings);
   chopper_set()[STAGE_PCHOP].find_on_image = pchop_chop;

@@ -4,7 +4,6 @@
 #include <chrono>
 #include <cmath>
 #include <cstdio>
-#include <cstdlib>
 #include <map>
 
 #include "Engine/classifiers/zlv/engine_lifecycle.h"
@@ -181,13 +180,21 @@ void judge_letters(ZLV_ENGINE& engine, const TrainingJob& job, CodePage page, bo
 }
 
 void judge_files(const TrainingJob& job) {
-  const char* language = std::getenv("ZLV_LANGUAGE");
-  ZLV_ENGINE engine;
-  if (!load(engine, job, "latin1.shp", language ? language : "english.lng")) {
-    std::puts("zlv's files are missing or damaged");
-    return;
+  struct Judged {
+    CodePage page;
+    const char *shapes, *language;
+  };
+  constexpr Judged FILES[] = {{WESTERN, "latin1.shp", "english.lng"}, {WESTERN, "latin1.shp", "french.lng"},
+                              {WESTERN, "latin1.shp", "german.lng"},  {WESTERN, "latin1.shp", "spanish.lng"},
+                              {WESTERN, "latin1.shp", "italian.lng"}, {CENTRAL, "latin2.shp", "polish.lng"}};
+  for (const auto& [page, shapes, language] : FILES) {
+    ZLV_ENGINE engine;
+    std::printf("%s: ", language);
+    if (load(engine, job, shapes, language))
+      for (const bool damaged : {false, true}) judge_letters(engine, job, page, damaged);
+    else
+      std::puts("its files are missing or damaged");
   }
-  for (const bool damaged : {false, true}) judge_letters(engine, job, WESTERN, damaged);
 }
 
 const Step fit_step{"zlv", 17, "templates, networks and characters of zlv", make_files};

@@ -53,7 +53,10 @@ u16 zlv_shape_code(CodePage page, char16_t character, bool strict) {
 
 ZlvCharacters zlv_characters(CodePage page, i32 language) {
   ZlvCharacters characters;
+  // Pairs of worn letters look like fractions, and strokes like bars, far more often than these are printed.
+  constexpr std::u16string_view NEVER_ANSWERED = u"¼½¾|×_";
   const auto is_served = [&](char16_t character) {
+    if (NEVER_ANSWERED.find(character) != std::u16string_view::npos) return false;
     return language < 0 || character < 0x80 || !ChrUIsAlpha(character) || ChrIsLetterOfLanguage(language, character);
   };
   constexpr u32 SHOWN = 1 << 3;  // any of the bits of MAY_ANSWER that mean nothing else

@@ -209,8 +209,10 @@ int lp_seg_kind(const LETTER_REC& letter) {
   if (letter.first_clump && clump_test_flags(*letter.first_clump, CLUMP::LETTER_LIKE))
     return flag(letter, LETTER_REC::FIRST) ? 0 : 2;
   if (!flag(letter, LETTER_REC::CLASSIFIED)) return BEFORE_CUTS;
-  // The later tables ask for zlv's votes: on a letter that it has not read they would say the same of anything.
-  if (!lp_find_source_candidate(letter.candidates, CHOICE::ZLV)) return BEFORE_CUTS;
+  // The later tables ask for zlv's votes alone: on a letter that it has not read they would say the same of anything,
+  // and of typed and worn letters csel knows better which are whole.
+  const auto has_read = [&](int source) { return lp_find_source_candidate(letter.candidates, source) != nullptr; };
+  if (!has_read(CHOICE::ZLV) || has_read(CHOICE::CSEL)) return BEFORE_CUTS;
   return flag(letter, LETTER_REC::CONFIRMED_CLUMP) ? CONFIRMED : LATER;
 }
 
