@@ -108,7 +108,7 @@ TEST(SegmentationScores, LettersThatAreReadNeedNoCut) {
 // Touching text counts from 0.1 on, and fully from 0.11 on.
 TEST(SegmentationScores, MoveOverWhereTextBeginsToTouch) {
   READ_LETTERS line(1);
-  LETTER_REC& letter = line.answer(0, {{CHOICE::CSEL, u"e"}, {CHOICE::ZLV, u"e"}});
+  LETTER_REC& letter = line.answer(0, {{CHOICE::ZLV, u"e"}});
   letter_set_flags(letter, LETTER_REC::CLASSIFIED);
   DTABLE& table = line.pack.segmentation_tables[10];
   const auto leaf = [](u32 score) { return DTABLE_LEAF | score; };

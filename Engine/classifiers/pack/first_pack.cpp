@@ -117,7 +117,7 @@ constexpr f64 BY_CSEL_AND_PCC[4][5] = {
     {0.01, 0.85, 0.03, 0.01, 0.001}};  // names another code
 
 // What the others add to its log-odds.
-constexpr f64 BY_ZLV[4] = {0, 0.9, -0.1, -0.9};  // counted on drawn pages
+constexpr f64 BY_ZLV[4] = {0, 2, -1, -1.5};
 constexpr f64 BY_AMM[5] = {0, 4, -0.5, -1.5, -2.5};  // the page's own print is the best witness
 
 f64 shifted(f64 share, f64 evidence) {
