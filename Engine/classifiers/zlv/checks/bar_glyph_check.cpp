@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <numeric>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -22,13 +23,9 @@ struct EDGES {
   std::vector<i32> left, right;
 };
 
-EDGES edges_of(const ZLV_GLYPH_CONTEXT& glyph) {
-  const std::vector<i32> none(static_cast<std::size_t>(glyph.height()), NO_INK);
-  EDGES edges{none, none};
-  const auto add = [&](i32 y, i32 first, i32 last) {
-    edges.left[y] = edges.left[y] == NO_INK ? first : std::min(edges.left[y], first);
-    edges.right[y] = std::max(edges.right[y], last);
-  };
+// Calls add(row, first column, last column) for the glyph's runs of ink.
+template <class ADD>
+void for_runs(const ZLV_GLYPH_CONTEXT& glyph, ADD add) {
   for (const ZLV_GLYPH_PART& part : glyph.parts) {
     if (part.flags & ZLV_GLYPH_PART::NO_EXTENTS) continue;
     for (const ZLV_RUN& run : part.runs)
@@ -36,11 +33,22 @@ EDGES edges_of(const ZLV_GLYPH_CONTEXT& glyph) {
         add(run.row - glyph.top, std::max(run.first, glyph.left) - glyph.left,
             std::min(run.last, glyph.right) - glyph.left);
   }
-  if (!glyph.parts.empty()) return edges;
+  if (!glyph.parts.empty()) return;
   for (i32 y = 0; y < glyph.height(); ++y)
     for (i32 x = 0; x < glyph.width(); ++x)
       if (glyph.image.row(y)[x] != 0) add(y, x, x);
-  return edges;
+}
+
+std::vector<i32> zlv_row_left_extents(const ZLV_GLYPH_CONTEXT& glyph) {
+  std::vector<i32> left(static_cast<std::size_t>(glyph.height()), NO_INK);
+  for_runs(glyph, [&](i32 y, i32 first, i32) { left[y] = left[y] == NO_INK ? first : std::min(left[y], first); });
+  return left;
+}
+
+std::vector<i32> zlv_row_right_extents(const ZLV_GLYPH_CONTEXT& glyph) {
+  std::vector<i32> right(static_cast<std::size_t>(glyph.height()), NO_INK);
+  for_runs(glyph, [&](i32 y, i32, i32 last) { right[y] = std::max(right[y], last); });
+  return right;
 }
 
 // --- Two parallel lines along the stroke ---
@@ -113,7 +121,20 @@ std::optional<STROKE_LINES> zlv_fit_edges_lsq(const EDGES& edges, ROWS rows) {
   return STROKE_LINES{{n, d}, line(lefts), line(rights)};
 }
 
-// Fits the middle third of the stroke. Rows at its ends that do not keep to the lines may be left out, once.
+// Leaves out the rows at both ends that do not keep to the lines. True when all do.
+bool zlv_mark_edge_outliers(const EDGES& edges, const STROKE_LINES& lines, ROWS& rows) {
+  const auto is_outlier = [&](i32 y) {
+    return edges.left[y] == NO_INK || std::abs(lines.beyond_left(edges, y)) > 1 ||
+           std::abs(lines.beyond_right(edges, y)) > 1;
+  };
+  i32 outliers = 0;
+  for (i32 y = rows.begin; y < rows.end; ++y) outliers += is_outlier(y);
+  while (rows.begin < rows.end && is_outlier(rows.begin)) ++rows.begin;
+  while (rows.end > rows.begin && is_outlier(rows.end - 1)) --rows.end;
+  return outliers == 0;
+}
+
+// Fits the middle third of the stroke; once more without the rows at its ends when these do not keep to the lines.
 std::optional<STROKE_LINES> zlv_fit_bar_edges(const EDGES& edges) {
   const i32 height = static_cast<i32>(edges.left.size()), shortest = height < 16 ? 4 : height / 4;
   ROWS rows{height / 3, 2 * height / 3};
@@ -123,19 +144,10 @@ std::optional<STROKE_LINES> zlv_fit_bar_edges(const EDGES& edges) {
     if (left && right) return STROKE_LINES{{0, 1}, {left->first, 1}, {right->second, 1}};
     const auto lines = zlv_fit_edges_lsq(edges, rows);
     if (!lines) return std::nullopt;
-    const auto is_outlier = [&](i32 y) {
-      return edges.left[y] == NO_INK || std::abs(lines->beyond_left(edges, y)) > 1 ||
-             std::abs(lines->beyond_right(edges, y)) > 1;
-    };
-    bool fits = true;
-    for (i32 y = rows.begin; y < rows.end && fits; ++y) fits = !is_outlier(y);
-    if (fits) return lines;
-    ROWS inner = rows;
-    while (inner.begin < inner.end && is_outlier(inner.begin)) ++inner.begin;
-    while (inner.end > inner.begin && is_outlier(inner.end - 1)) --inner.end;
-    const bool has_moved = inner.begin != rows.begin || inner.end != rows.end;
-    if (!may_trim || !has_moved || inner.end - inner.begin < shortest) return std::nullopt;
-    rows = inner;
+    const i32 fitted = rows.end - rows.begin;
+    if (zlv_mark_edge_outliers(edges, *lines, rows)) return lines;
+    const i32 left_over = rows.end - rows.begin;
+    if (!may_trim || left_over == fitted || left_over < shortest) return std::nullopt;
   }
   return std::nullopt;
 }
@@ -162,7 +174,7 @@ std::optional<std::string_view> zlv_bar_profile_class(const ZLV_GLYPH_CONTEXT& g
   constexpr i32 TALLEST = 1024;  // rows
   const i32 height = glyph.height(), band = height / 4;
   if (height > TALLEST) return std::nullopt;
-  const EDGES edges = edges_of(glyph);
+  const EDGES edges{zlv_row_left_extents(glyph), zlv_row_right_extents(glyph)};
   const auto lines = zlv_fit_bar_edges(edges);
   if (!lines) return std::nullopt;
 
@@ -208,6 +220,10 @@ std::optional<std::string_view> zlv_collect_bar_candidates(ZLV_GLYPH_CONTEXT& gl
   return doubtful == LIKE_CAPITAL ? "I" : doubtful;
 }
 
+void zlv_reinsert_candidates(ZLV_GLYPH_CONTEXT& glyph, std::span<const ZLV_CANDIDATE> bars) {
+  for (const ZLV_CANDIDATE& bar : bars) zlv_merge_candidate(glyph, bar);
+}
+
 }  // namespace
 
 void zlv_bar_glyph_check(const ZLV_ENGINE& engine, ZLV_GLYPH_CONTEXT& glyph, bool doubts_capitals) {
@@ -224,10 +240,8 @@ void zlv_bar_glyph_check(const ZLV_ENGINE& engine, ZLV_GLYPH_CONTEXT& glyph, boo
     if (doubtful->find(static_cast<char>(bar.codes[0])) != doubtful->npos) bar.flags |= ZLV_CANDIDATE::DEMOTED;
   }
   std::ranges::stable_partition(bars, [](const ZLV_CANDIDATE& bar) { return !(bar.flags & ZLV_CANDIDATE::DEMOTED); });
-  for (std::size_t i = 0; i < bars.size(); ++i) {
-    bars[i].score = scores[i];
-    zlv_merge_candidate(glyph, bars[i]);
-  }
+  for (std::size_t i = 0; i < bars.size(); ++i) bars[i].score = scores[i];
+  zlv_reinsert_candidates(glyph, bars);
 }
 
 }  // namespace zenk

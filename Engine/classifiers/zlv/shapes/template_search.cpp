@@ -241,6 +241,17 @@ void lower_unlike_widths(const ZLV_SEARCH& search, ZLV_MATCH_LIST& list) {
   }
 }
 
+constexpr i32 LOW = 6, LOWEST = 4;  // rows; lower glyphs are small marks
+
+void leave_small_marks(const ZLV_SEARCH& search, ZLV_MATCH_LIST& list) {
+  constexpr u32 TALL_CLASSES = ZLV_CHAR_INFO::NOT_IN_1251 | ZLV_CHAR_INFO::NOT_IN_1253 | ZLV_CHAR_INFO::READ_AGAIN;
+  std::erase_if(list.matches, [&](const ZLV_MATCH_CANDIDATE& match) {
+    const u16 code = match.character();
+    const ZLV_CHAR_INFO* info = search.engine.charset->info(code);
+    return (info && info->class_flags & TALL_CLASSES) || (search.glyph_height < LOWEST && code != '-' && code != '.');
+  });
+}
+
 }  // namespace
 
 i32 zlv_template_distance(const ZLV_TEMPLATE_ENTRY& a, const ZLV_TEMPLATE_ENTRY& b) {
@@ -257,26 +268,22 @@ void zlv_search_template_set(const ZLV_SEARCH& search, ZLV_TEMPLATE_SET& set, i3
 
 void zlv_rank_match_candidates(const ZLV_SEARCH& search, ZLV_MATCH_LIST& list) {
   lower_unlike_widths(search, list);
-  std::ranges::stable_sort(list.matches, std::greater{}, &ZLV_MATCH_CANDIDATE::score);
-
-  // Of the lowest glyphs only small marks are left.
-  constexpr i32 LOW = 6, LOWEST = 4;  // rows
-  constexpr u32 TALL_CLASSES = ZLV_CHAR_INFO::NOT_IN_1251 | ZLV_CHAR_INFO::NOT_IN_1253 | ZLV_CHAR_INFO::READ_AGAIN;
-  if (search.glyph_height < LOW)
-    std::erase_if(list.matches, [&](const ZLV_MATCH_CANDIDATE& match) {
-      const u16 code = match.character();
-      const ZLV_CHAR_INFO* info = search.engine.charset->info(code);
-      return (info && info->class_flags & TALL_CLASSES) ||
-             (search.glyph_height < LOWEST && code != '-' && code != '.');
-    });
-
+  if (search.glyph_height < LOW) leave_small_marks(search, list);
+  const auto by_score = [](const ZLV_MATCH_CANDIDATE& a, const ZLV_MATCH_CANDIDATE& b) { return a.score < b.score; };
+  const auto best = std::ranges::max_element(list.matches, by_score);
+  const i32 top = best == list.matches.end() ? 0 : best->score;
   constexpr i32 NARROWEST_WINDOW = 160;
-  const i32 top = list.matches.empty() ? 0 : list.matches.front().score;
   list.window = std::max(top / 4, NARROWEST_WINDOW);
-  std::array<bool, ZLV_CODES> seen{};
-  std::erase_if(list.matches, [&](const ZLV_MATCH_CANDIDATE& match) {
-    return std::exchange(seen[match.character()], true) || match.score < top / 2;
-  });
+
+  // Hundreds of templates match, and few codes: only the best of each is put in order.
+  std::array<const ZLV_MATCH_CANDIDATE*, 1 << 9> best_of{};
+  for (const ZLV_MATCH_CANDIDATE& match : list.matches)
+    if (const auto*& known = best_of[match.character()]; !known || known->score < match.score) known = &match;
+  std::vector<ZLV_MATCH_CANDIDATE> ranked;
+  for (const ZLV_MATCH_CANDIDATE& match : list.matches)
+    if (best_of[match.character()] == &match && match.score >= top / 2) ranked.push_back(match);
+  std::ranges::stable_sort(ranked, std::greater{}, &ZLV_MATCH_CANDIDATE::score);
+  list.matches = std::move(ranked);
 }
 
 std::vector<ZLV_TREE_NODE> zlv_read_tree_node(CIoObj& stream) {
