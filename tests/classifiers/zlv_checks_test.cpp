@@ -122,15 +122,18 @@ TEST_F(ZlvChecks, CommasAreTallerThanTheirStroke) {
 }
 
 TEST(ZlvNetwork, ScoresRiseWithTheOutput) {
-  const std::pair<i32, i32> known[]{{-1000, 0}, {-999, 1},   {-1, 200},   {0, 200},
+  const std::pair<i32, i32> known[]{{-1000, 0}, {-999, 1},  {-1, 200},   {0, 200},
                                     {450, 700}, {451, 767}, {1999, 999}, {2000, 1000}};
   for (const auto& [value, score] : known) EXPECT_EQ(zlv_network_score(value), score) << value;
 }
 
 // Sees one thing in every glyph: output k has the value that `biases` say.
 ZLV_NETWORK stubborn(std::vector<u16> codes, std::vector<i8> biases) {
-  ZLV_LAYER layer{.inputs = ZLV_FEATURES, .outputs = static_cast<i32>(codes.size()), .biases = std::move(biases),
-                  .weights = std::vector<i8>(codes.size() * ZLV_FEATURES), .scale = 3000};
+  ZLV_LAYER layer{.inputs = ZLV_FEATURES,
+                  .outputs = static_cast<i32>(codes.size()),
+                  .biases = std::move(biases),
+                  .weights = std::vector<i8>(codes.size() * ZLV_FEATURES),
+                  .scale = 3000};
   return {.layers = {std::move(layer)}, .codes = std::move(codes)};
 }
 
@@ -163,17 +166,21 @@ TEST_F(ZlvChecks, AccentsAreReadOnTheirOwn) {
     zlv_resolve_marks(engine, glyph);
     return answers(glyph);
   };
-  EXPECT_EQ(checked({-90, 60, -90}).substr(0, 4), "\xe9" "802");  // was not in the list
+  EXPECT_EQ(checked({-90, 60, -90}).substr(0, 4),
+            "\xe9"
+            "802");  // was not in the list
   EXPECT_EQ(checked({-90, -90, 60}).substr(0, 1), "\xe8");
-  EXPECT_EQ(checked({60, -90, -90}).substr(0, 4), "\xe8" "800");  // no mark seen: no change
+  EXPECT_EQ(checked({60, -90, -90}).substr(0, 4),
+            "\xe8"
+            "800");  // no mark seen: no change
 }
 
 TEST_F(ZlvChecks, CyrillicLettersAreToldByTheirThinStroke) {
   constexpr std::pair<u16, std::string_view> LETTERS[]{{232, "и"}, {237, "н"}, {239, "п"}};  // by the code page
   for (const auto& [code, text] : LETTERS) engine.charset->enabled[code] = engine.charset->enabled[code - 32] = 1;
   for (const auto& [code, text] : LETTERS) {
-    const drawn::Drawing page = drawn::draw(drawn::Page().add(
-        drawn::Text{.paragraphs = {{.text = std::string(text), .font = {.size = 11}}}, .columns = {{60, 60, 200, 100}}}));
+    const drawn::Drawing page = drawn::draw(drawn::Page().add(drawn::Text{
+        .paragraphs = {{.text = std::string(text), .font = {.size = 11}}}, .columns = {{60, 60, 200, 100}}}));
     const PIXELS letter = page.letter_image(page.letters.at(0));
     ZLV_GLYPH_CONTEXT glyph{.image = ZLV_IMAGE(letter.x_size(), letter.y_size())};
     for (i32 y = 0; y < letter.y_size(); ++y)

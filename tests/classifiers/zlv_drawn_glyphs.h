@@ -13,7 +13,9 @@ namespace zenk {
 
 inline ZLV_GLYPH_CONTEXT zlv_glyph(const drawn::LetterSample& sample, ZLV_LINES& lines) {
   constexpr i16 LEFT = 100, TOP = 200;  // on a page
-  ZLV_GLYPH_CONTEXT glyph{.top = TOP, .bottom = static_cast<i16>(TOP + sample.height - 1), .left = LEFT,
+  ZLV_GLYPH_CONTEXT glyph{.top = TOP,
+                          .bottom = static_cast<i16>(TOP + sample.height - 1),
+                          .left = LEFT,
                           .right = static_cast<i16>(LEFT + sample.width - 1),
                           .image = ZLV_IMAGE(sample.width, sample.height)};
   ZLV_GLYPH_PART& part = glyph.parts.emplace_back();

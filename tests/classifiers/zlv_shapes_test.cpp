@@ -32,7 +32,7 @@ TEST(ZlvScaling, KeepsWhatIsMostlyInk) {
   EXPECT_EQ(zlv_rows(scaled(zlv_picture(LETTER_C, 7), 8, 8)), LETTER_C);
   EXPECT_EQ(zlv_rows(scaled(zlv_picture(solid(24, 24)), 12, 12)), solid(12, 12));
   const Rows dot{"...", ".#.", "..."}, larger{".........", ".........", ".........", "...###...", "...###...",
-                                             "...###...", ".........", ".........", "........."};
+                                              "...###...", ".........", ".........", "........."};
   EXPECT_EQ(zlv_rows(scaled(zlv_picture(dot), 9, 9)), larger);
   ZLV_IMAGE unchanged(2, 2);
   unchanged.pixels[3] = 1;
@@ -157,14 +157,17 @@ TEST(ZlvTemplates, TouchingDifferencesWeighMore) {
 }
 
 ZLV_LAYER layer(i32 inputs, i32 outputs, std::vector<i8> weights) {
-  return {.inputs = inputs, .outputs = outputs, .biases = std::vector<i8>(static_cast<std::size_t>(outputs)),
-          .weights = std::move(weights), .scale = 196608 / 8};
+  return {.inputs = inputs,
+          .outputs = outputs,
+          .biases = std::vector<i8>(static_cast<std::size_t>(outputs)),
+          .weights = std::move(weights),
+          .scale = 196608 / 8};
 }
 
 TEST(ZlvNetwork, ActivationsFollowTheCurve) {
-  const std::pair<i32, i32> known[]{{0, 0},     {1, 2},     {2, 5},     {10, 29},   {25, 73},   {50, 143}, {100, 264},
-                                    {150, 354}, {200, 414}, {250, 451}, {300, 473}, {400, 492}, {450, 496}, {495, 498},
-                                    {496, 499}, {511, 499}, {9000, 499}};
+  const std::pair<i32, i32> known[]{{0, 0},     {1, 2},     {2, 5},     {10, 29},   {25, 73},   {50, 143},
+                                    {100, 264}, {150, 354}, {200, 414}, {250, 451}, {300, 473}, {400, 492},
+                                    {450, 496}, {495, 498}, {496, 499}, {511, 499}, {9000, 499}};
   for (const auto& [sum, activation] : known) {
     EXPECT_EQ(zlv_activation(sum), activation) << sum;
     EXPECT_EQ(zlv_activation(-sum), -activation) << sum;
@@ -172,7 +175,8 @@ TEST(ZlvNetwork, ActivationsFollowTheCurve) {
 }
 
 TEST(ZlvNetwork, SurvivesItsFileForm) {
-  ZLV_NETWORK network{.header = 3, .layers = {layer(3, 2, {8, 0, 0, 0, -8, 0}), layer(2, 1, {8, 8})}, .codes = {0x8041}};
+  ZLV_NETWORK network{
+      .header = 3, .layers = {layer(3, 2, {8, 0, 0, 0, -8, 0}), layer(2, 1, {8, 8})}, .codes = {0x8041}};
   ZLV_WRITER out;
   zlv_write_network(out, network);
   CIoObj plain(out.bytes()), with_group(out.bytes()), cut(std::span(out.bytes()).first(20));

@@ -160,7 +160,9 @@ constexpr std::string_view LIKE_CAPITAL = "?";  // an "I" is unlikely, yet possi
 // left and right: nothing 0, much 1, a little 2.
 constexpr auto zlv_lookalike_strings = [] {
   std::array<std::string_view, 81> strings{};
-  const auto at = [&](int a, int b, int c, int d) -> std::string_view& { return strings[((a * 3 + b) * 3 + c) * 3 + d]; };
+  const auto at = [&](int a, int b, int c, int d) -> std::string_view& {
+    return strings[((a * 3 + b) * 3 + c) * 3 + d];
+  };
   at(0, 0, 0, 0) = "1";
   at(1, 0, 0, 0) = "I";
   at(1, 0, 0, 1) = "I1";
@@ -190,8 +192,7 @@ std::optional<std::string_view> zlv_bar_profile_class(const ZLV_GLYPH_CONTEXT& g
   measure(height - band, height, beyond[2], beyond[3]);
   const i64 most = std::ranges::max(beyond), half = std::max<i64>(most / 2, 1);
   std::size_t place = 0;
-  for (const i64 value : beyond)
-    place = place * 3 + (most <= 1 || value < half ? 0 : value == half ? 2 : 1);
+  for (const i64 value : beyond) place = place * 3 + (most <= 1 || value < half ? 0 : value == half ? 2 : 1);
   return zlv_lookalike_strings[place];
 }
 

@@ -26,7 +26,9 @@ void zlv_insert_candidates_sorted(ZLV_GLYPH_CONTEXT& glyph, const ZLV_CANDIDATE&
 }  // namespace
 
 void zlv_sort_candidates(ZLV_GLYPH_CONTEXT& glyph) {
-  const auto is_sorted = [&] { return std::ranges::is_sorted(glyph.candidates, std::greater{}, &ZLV_CANDIDATE::score); };
+  const auto is_sorted = [&] {
+    return std::ranges::is_sorted(glyph.candidates, std::greater{}, &ZLV_CANDIDATE::score);
+  };
   if (!is_sorted()) std::ranges::stable_sort(glyph.candidates, std::greater{}, &ZLV_CANDIDATE::score);
 }
 

@@ -9,8 +9,8 @@
 
 namespace zenk {
 
-// Takes a report in. A single code that the language has not is left out; one that is drawn in several parts, as an "i",
-// gains when the glyph has them. Scores above 1000 count as 1000.
+// Takes a report in. A single code that the language has not is left out; one that is drawn in several parts, as an
+// "i", gains when the glyph has them. Scores above 1000 count as 1000.
 void zlv_add_candidate(const ZLV_ENGINE& engine, ZLV_GLYPH_CONTEXT& glyph, ZLV_CANDIDATE report);
 
 // The same as it is, for candidates that were in the list before.

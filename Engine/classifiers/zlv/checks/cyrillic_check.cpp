@@ -87,10 +87,16 @@ void zlv_apply_cyrillic_decision(const ZLV_ENGINE& engine, ZLV_GLYPH_CONTEXT& gl
   if (has_winner || winner >= CODES.size()) return;
   const i32 score = std::max(score_of(outputs[winner]), 0);
   const std::array<u8, 2> attributes = glyph.candidates.front().attributes;
-  zlv_add_candidate(engine, glyph, {.score = static_cast<u16>(score), .sources = SOURCES, .attributes = attributes,
-                                    .codes = ZLV_TEXT(CODES[winner])});
-  zlv_add_candidate(engine, glyph, {.score = as_capital(score), .sources = SOURCES, .attributes = attributes,
-                                    .codes = ZLV_TEXT(u32{CODES[winner]} - SMALL)});
+  zlv_add_candidate(engine, glyph,
+                    {.score = static_cast<u16>(score),
+                     .sources = SOURCES,
+                     .attributes = attributes,
+                     .codes = ZLV_TEXT(CODES[winner])});
+  zlv_add_candidate(engine, glyph,
+                    {.score = as_capital(score),
+                     .sources = SOURCES,
+                     .attributes = attributes,
+                     .codes = ZLV_TEXT(u32{CODES[winner]} - SMALL)});
 }
 
 }  // namespace
@@ -124,7 +130,8 @@ void zlv_cyrillic_check(const ZLV_ENGINE& engine, ZLV_GLYPH_CONTEXT& glyph) {
   const std::span<const i32> outputs = network.activations;
   const auto best = std::ranges::max_element(outputs.first(OTHER));
   const auto winner = static_cast<std::size_t>(best - outputs.begin());
-  if (*best < outputs[OTHER]) zlv_apply_cyrillic_decision(engine, glyph, outputs, OTHER);
+  if (*best < outputs[OTHER])
+    zlv_apply_cyrillic_decision(engine, glyph, outputs, OTHER);
   else if (winner < CODES.size() && CODES[winner] != (top[0] | SMALL))
     zlv_apply_cyrillic_decision(engine, glyph, outputs, winner);
 }

@@ -103,9 +103,9 @@ void zlv_digit_check(ZLV_ENGINE& engine, ZLV_GLYPH_CONTEXT& glyph) {
     known->score = score;
     zlv_sort_candidates(glyph);
   } else {
-    zlv_add_candidate(engine, glyph,
-                      {.score = score, .sources = ZLV_CANDIDATE::NETWORK, .attributes = top.attributes,
-                       .codes = ZLV_TEXT(code)});
+    zlv_add_candidate(
+        engine, glyph,
+        {.score = score, .sources = ZLV_CANDIDATE::NETWORK, .attributes = top.attributes, .codes = ZLV_TEXT(code)});
   }
 }
 

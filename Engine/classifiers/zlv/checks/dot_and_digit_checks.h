@@ -1,4 +1,5 @@
-// Three small questions that the shape in the grid cannot answer: has the bar a dot, is the dot a comma, is it this digit.
+// Three small questions that the shape in the grid cannot answer: has the bar a dot, is the dot a comma, is it this
+// digit.
 #pragma once
 
 #include "Engine/classifiers/zlv/records/engine_state.h"

@@ -92,8 +92,10 @@ i32 zlv_network_decide(ZLV_ENGINE& engine, const ZLV_GLYPH_CONTEXT& glyph, ZLV_P
   for (std::size_t i = 0; i < network.codes.size(); ++i) {
     const CHOICE_OF_NETWORK choice{network.codes[i], network.activations[i]};
     if (!engine.charset->has(choice.code)) continue;
-    if (choice.value > best.value) second = best, best = choice;
-    else if (choice.value > second.value) second = choice;
+    if (choice.value > best.value)
+      second = best, best = choice;
+    else if (choice.value > second.value)
+      second = choice;
   }
   if (best.code == ZLV_SPLIT) result.is_split = true;
   if (best.code == 0 || best.code == ZLV_SPLIT) return NO_DECISION;
@@ -111,10 +113,10 @@ constexpr auto ITALIC_SLANTS = [] {
                               24, 23, 30, 21, 22, 25, 23, 23, 23, 23, 24, 24, 24};
   constexpr i16 SMALL[] = {23, 17, 24, 30, 23, 30, 26, 16, 25, 30, 17, 24, 22,
                            21, 23, 30, 18, 28, 25, 22, 21, 23, 23, 24, 28, 24};
-  constexpr i16 FRACTIONS[] = {19, 19, 19};  // from 0xbc on
-  constexpr i16 ACCENTED[] = {22, 24, 23, 22, 22,   23, 27, 25, 21, 25, 23, 22, 22, 29, 25,   23,  // from 0xc0 on
+  constexpr i16 FRACTIONS[] = {19, 19, 19};                                                            // from 0xbc on
+  constexpr i16 ACCENTED[] = {22,   24, 23, 22, 22, 23, 27, 25,   21, 25, 23, 22, 22, 29,   25,   23,  // from 0xc0 on
                               NONE, 23, 21, 24, 23, 22, 22, NONE, 27, 22, 25, 23, 22, NONE, NONE, 25,
-                              21, 26, 23, 23, 23,   24, 23, 26, 20, 26, 23, 23, 20, 28, 24,   24,
+                              21,   26, 23, 23, 23, 24, 23, 26,   20, 26, 23, 23, 20, 28,   24,   24,
                               NONE, 23, 21, 26, 23, 23, 23, NONE, 33, 20, 25, 22, 22};
   std::array<i16, 256> slants{};
   slants.fill(NONE);
@@ -163,8 +165,10 @@ class EXPANSION {
     if (match.network_group != 0) report_.sources |= ZLV_CANDIDATE::NETWORK;
     if (!info) return;
     score_ = match.score;
-    if (code < 256) add_character(code, *info);
-    else if (!glyph_.no_strings) add_strings(*info, info->script);
+    if (code < 256)
+      add_character(code, *info);
+    else if (!glyph_.no_strings)
+      add_strings(*info, info->script);
   }
 
  private:
@@ -251,8 +255,8 @@ i32 zlv_primary_recognize(ZLV_ENGINE& engine, const ZLV_GLYPH_CONTEXT& glyph, i3
   constexpr u32 LOW_RESOLUTION = 3;
   i32 score = zlv_match_templates_checked(engine, glyph, mode, result);
   if (score < SURE) score = std::max(score, zlv_match_templates(engine, glyph, mode, result));
-  const bool uses_networks = engine.page_params[ZLV_USES_NETWORKS] != 0 &&
-                             engine.page_params[ZLV_RESOLUTION_MODE] != LOW_RESOLUTION;
+  const bool uses_networks =
+      engine.page_params[ZLV_USES_NETWORKS] != 0 && engine.page_params[ZLV_RESOLUTION_MODE] != LOW_RESOLUTION;
   if (result.matches.empty() || !uses_networks || is_section_sign(engine, result)) return score;
   const i32 decided = zlv_network_decide(engine, glyph, result);
   return decided == NO_DECISION ? score : decided;
@@ -263,9 +267,9 @@ void zlv_expand_primary_results(const ZLV_ENGINE& engine, ZLV_GLYPH_CONTEXT& gly
   EXPANSION expansion(engine, glyph, result.slant, lowest);
   for (const ZLV_MATCH_CANDIDATE& match : result.matches)
     if (match.score >= lowest && is_section_sign(engine, result))
-      zlv_add_candidate(engine, glyph,
-                        {.score = static_cast<u16>(match.score), .codes = ZLV_TEXT(match.character())});
-    else expansion.add(match);
+      zlv_add_candidate(engine, glyph, {.score = static_cast<u16>(match.score), .codes = ZLV_TEXT(match.character())});
+    else
+      expansion.add(match);
 }
 
 }  // namespace zenk

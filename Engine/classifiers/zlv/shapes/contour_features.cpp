@@ -27,9 +27,12 @@ struct CONTOURS {
 // Images so flat or so tall that their shares of width and height no longer fit a grid get margins.
 std::optional<ZLV_IMAGE> zlv_pad_extreme_aspect(const ZLV_IMAGE& image, f32 aspect) {
   i32 width = image.width, height = image.height;
-  if (aspect > 1000) height = static_cast<i32>(static_cast<f32>(width) / 0.8f);
-  else if (aspect < 0.0001f) width = static_cast<i32>(static_cast<f32>(height) * 0.8f);
-  else return std::nullopt;
+  if (aspect > 1000)
+    height = static_cast<i32>(static_cast<f32>(width) / 0.8f);
+  else if (aspect < 0.0001f)
+    width = static_cast<i32>(static_cast<f32>(height) * 0.8f);
+  else
+    return std::nullopt;
   ZLV_IMAGE padded(width, height);
   const i32 left = (width - image.width) / 2, top = (height - image.height) / 2;
   for (i32 y = 0; y < image.height; ++y) std::copy_n(image.row(y), image.width, padded.row(top + y) + left);
@@ -50,7 +53,8 @@ void fill_diagonals(ZLV_IMAGE& image) {
   for (const auto& [edge, inner] : {std::pair{0, 1}, std::pair{w - 1, w - 2}})
     for (i32 y = 0; y + 1 < h; ++y) {
       const u8 *row = image.row(y), *below = image.row(y + 1);
-      if (below[edge] == 0 && row[edge] != 0 && row[inner] == 0 && below[inner] != 0) image.row(y + 1)[edge] = row[edge];
+      if (below[edge] == 0 && row[edge] != 0 && row[inner] == 0 && below[inner] != 0)
+        image.row(y + 1)[edge] = row[edge];
     }
 }
 
@@ -107,7 +111,8 @@ bool zlv_extract_contours(const ZLV_IMAGE& image, CONTOURS& contours) {
   return !contours.ends.empty();
 }
 
-// The cell of the 3 x 3 grid in which an outline runs. It moves on by one cell at most, and only the way the outline goes.
+// The cell of the 3 x 3 grid in which an outline runs. It moves on by one cell at most, and only the way the outline
+// goes.
 class GRID_CELL {
  public:
   GRID_CELL(const ZLV_IMAGE& image, POINT at)
@@ -123,8 +128,10 @@ class GRID_CELL {
 
  private:
   static void move(std::size_t& cell, const std::array<i32, 3>& bounds, i32 at, i32 way) {
-    if (way < 0 && at < bounds[cell]) --cell;
-    else if (way > 0 && cell < 2 && at >= bounds[cell + 1]) ++cell;
+    if (way < 0 && at < bounds[cell])
+      --cell;
+    else if (way > 0 && cell < 2 && at >= bounds[cell + 1])
+      ++cell;
   }
 
   std::array<i32, 3> columns_, rows_;
@@ -173,7 +180,8 @@ bool zlv_direction_histogram(const ZLV_IMAGE& image, std::span<u8, ZLV_BASE_FEAT
   features.back() = length >= 5 ? 255 : static_cast<u8>(51 * length + 0.5f);
   if (const i32 most = std::ranges::max(bins); most > 0) {
     const f32 unit = 255 / static_cast<f32>(most);
-    std::ranges::transform(bins, features.begin(), [&](i32 count) { return static_cast<u8>(static_cast<f32>(count) * unit); });
+    std::ranges::transform(bins, features.begin(),
+                           [&](i32 count) { return static_cast<u8>(static_cast<f32>(count) * unit); });
   }
   return true;
 }

@@ -1,7 +1,7 @@
 // What the networks see of a letter's outline: which way it runs, in each ninth of the letter.
 //
-// The outline of every piece of ink and of every hole in one is followed pixel by pixel. Chords over two steps, so that a
-// single bump does not count, are counted by their direction in a grid of 3 x 3 cells.
+// The outline of every piece of ink and of every hole in one is followed pixel by pixel. Chords over two steps, so that
+// a single bump does not count, are counted by their direction in a grid of 3 x 3 cells.
 #pragma once
 
 #include <span>

@@ -73,8 +73,10 @@ class OUTLINE_GAPS {
   void left_side(i32 y) { side(band_.left[y], y, band_.left[y - 1], band_.left_slope[y], -1); }
   void side(i32 x, i32 y, i32 next_x, f32 slope, f32 way) {
     const i32 points = std::max(std::abs(x - next_x), 1);
-    if (points == 1 && is_ink(x, y)) distances_.push_back(0);
-    else zlv_gap_ray(x, y, slope, way, points);
+    if (points == 1 && is_ink(x, y))
+      distances_.push_back(0);
+    else
+      zlv_gap_ray(x, y, slope, way, points);
   }
   // The pixels between the corners of the first or last row; 0 when these touch.
   i32 measured_edge(i32 y) const {
@@ -101,8 +103,8 @@ class OUTLINE_GAPS {
       const i32 next_y = static_cast<i32>(y + static_cast<f32>(steps) * step_y);
       if (next_x == pixel_x && next_y == pixel_y) continue;
       pixel_x = next_x, pixel_y = next_y;
-      const bool is_inside = pixel_y >= 0 && pixel_y < image_.height && pixel_x > band_.left[pixel_y] &&
-                             pixel_x < band_.right[pixel_y];
+      const bool is_inside =
+          pixel_y >= 0 && pixel_y < image_.height && pixel_x > band_.left[pixel_y] && pixel_x < band_.right[pixel_y];
       if (!is_inside) return (steps - 1) / 2;
       if (is_ink(pixel_x, pixel_y)) return steps - 1;
     }

@@ -1,7 +1,7 @@
 // Letter images brought to the size that is asked for: the grid of the templates above all.
 //
-// A pixel of the new image is ink when enough of the area that it covers is. How much is enough hangs on the letter: the
-// blacker it is, the more, or its holes would close; thin strokes must not vanish.
+// A pixel of the new image is ink when enough of the area that it covers is. How much is enough hangs on the letter:
+// the blacker it is, the more, or its holes would close; thin strokes must not vanish.
 #pragma once
 
 #include "Engine/classifiers/zlv/records/byte_image.h"

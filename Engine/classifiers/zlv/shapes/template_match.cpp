@@ -20,8 +20,10 @@ void search_sets(ZLV_ENGINE& engine, const ZLV_SEARCH& search, i32 mode, ZLV_MAT
     if (list.matches.size() < enough) zlv_search_template_set(search, engine.template_sets[set], level, enough, list);
   };
   if (search.sample.is_small) try_set(SMALL, ENOUGH_SMALL);
-  if (!search.sample.is_small) try_set(ORDINARY, ENOUGH);
-  else if (is_coarse) try_set(ORDINARY, ENOUGH_SMALL);
+  if (!search.sample.is_small)
+    try_set(ORDINARY, ENOUGH);
+  else if (is_coarse)
+    try_set(ORDINARY, ENOUGH_SMALL);
   if (is_coarse) try_set(COARSE, ENOUGH);
 }
 

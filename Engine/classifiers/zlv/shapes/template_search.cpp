@@ -64,22 +64,21 @@ void measure_all(const std::vector<ZLV_TEMPLATE_ENTRY>& templates, const BLOCKS&
 // How thoroughly each level searches.
 struct LEVEL {
   std::size_t fewest_leaves, most_leaves;
-  i32 slack;               // beyond a template's own limit
-  i32 least_likely_leaf;   // in 1/512 of the first one's probability
+  i32 slack;              // beyond a template's own limit
+  i32 least_likely_leaf;  // in 1/512 of the first one's probability
 };
 constexpr std::array<LEVEL, 6> LEVELS{
     {{2, 5, 0, 51}, {3, 5, 8, 51}, {4, 5, 12, 51}, {5, 6, 10, 26}, {7, 7, 16, 26}, {8, 8, 20, 26}}};
 constexpr std::array<LEVEL, 6> LEVELS_WITHOUT_NETWORKS{
     {{1, 1, 0, 51}, {1, 1, 6, 51}, {1, 1, 10, 51}, {1, 1, 6, 26}, {1, 1, 12, 26}, {1, 1, 16, 26}}};
 
-constexpr i32 NARROWEST_DASH = 5;  // pixels
+constexpr i32 NARROWEST_DASH = 5;        // pixels
 constexpr std::size_t UPRIGHT_BAR = 59;  // place of the template that stands for one
 
 class SET_SEARCH {
  public:
   SET_SEARCH(const ZLV_SEARCH& search, ZLV_TEMPLATE_SET& set, i32 level, ZLV_MATCH_LIST& list)
-      : search_(search), set_(set), list_(list), sample_(search.sample.entry),
-        aspect_(search.sample.aspect()) {
+      : search_(search), set_(set), list_(list), sample_(search.sample.entry), aspect_(search.sample.aspect()) {
     const bool uses_networks = search.engine.page_params[ZLV_USES_NETWORKS] != 0;
     level_ = (uses_networks ? LEVELS : LEVELS_WITHOUT_NETWORKS)[static_cast<std::size_t>(std::min(level, 5))];
   }
@@ -109,8 +108,10 @@ class SET_SEARCH {
     for (std::size_t i = 0; i < distances.size(); ++i) {
       const ZLV_TEMPLATE_ENTRY& entry = set_.templates[i];
       const i32 distance = distances[i], limit = entry.limit + level_.slack;
-      if (distance < limit && is_present(entry) && zlv_size_class_fits(entry)) zlv_add_match_candidate(entry, distance);
-      else if (is_half_as_wide && 2 * distance <= 3 * limit && is_present(entry)) add_as_bar(entry, distance, limit);
+      if (distance < limit && is_present(entry) && zlv_size_class_fits(entry))
+        zlv_add_match_candidate(entry, distance);
+      else if (is_half_as_wide && 2 * distance <= 3 * limit && is_present(entry))
+        add_as_bar(entry, distance, limit);
     }
   }
 
@@ -162,8 +163,10 @@ class SET_SEARCH {
   void zlv_add_match_candidate(const ZLV_TEMPLATE_ENTRY& entry, i32 distance) {
     const i32 limit = entry.limit;
     i32 score = 240;
-    if (distance < limit) score = 1000 - distance * 760 / limit;
-    else if (distance > limit) score = std::max(240 + (limit - distance) * 120 / (level_.slack + 1), 0);
+    if (distance < limit)
+      score = 1000 - distance * 760 / limit;
+    else if (distance > limit)
+      score = std::max(240 + (limit - distance) * 120 / (level_.slack + 1), 0);
     if (search_.is_core) {
       score = score < 121 ? 60 : score - 60;
       if (search_.has_bar_on_top) score = score * 9 / 10;
@@ -261,8 +264,10 @@ i32 zlv_template_distance(const ZLV_TEMPLATE_ENTRY& a, const ZLV_TEMPLATE_ENTRY&
 void zlv_search_template_set(const ZLV_SEARCH& search, ZLV_TEMPLATE_SET& set, i32 level, std::size_t enough,
                              ZLV_MATCH_LIST& list) {
   SET_SEARCH in_set(search, set, level, list);
-  if (set.tree.empty()) in_set.scan_all();
-  else in_set.scan_likely_leaves(enough);
+  if (set.tree.empty())
+    in_set.scan_all();
+  else
+    in_set.scan_likely_leaves(enough);
   in_set.zlv_scan_extra_templates();
 }
 

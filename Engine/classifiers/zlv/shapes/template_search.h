@@ -1,7 +1,7 @@
 // Finds the templates that a glyph looks like.
 //
-// Two bitmaps differ by the pixels that they do not share, and once more by each pair of these that touch: a stroke that
-// is missing weighs more than a rough edge. Templates that keep within their own limit become matches, best first.
+// Two bitmaps differ by the pixels that they do not share, and once more by each pair of these that touch: a stroke
+// that is missing weighs more than a rough edge. Templates that keep within their own limit become matches, best first.
 #pragma once
 
 #include <vector>
@@ -15,9 +15,9 @@ namespace zenk {
 
 // What a glyph may be, as its shape alone says.
 struct ZLV_MATCH_CANDIDATE {
-  u16 code = 0;  // as its template has it: the low 9 bits are the character, the upper 4 are marks
-  i32 score = 0;  // 0 to 1000
-  u8 aspect = 0;  // as its template has it
+  u16 code = 0;           // as its template has it: the low 9 bits are the character, the upper 4 are marks
+  i32 score = 0;          // 0 to 1000
+  u8 aspect = 0;          // as its template has it
   u16 network_group = 0;  // whose network has had a say; 0 none
 
   u16 character() const { return code & 0x1ff; }
@@ -25,7 +25,7 @@ struct ZLV_MATCH_CANDIDATE {
 
 struct ZLV_MATCH_LIST {
   std::vector<ZLV_MATCH_CANDIDATE> matches;
-  i16 slant = 0;    // of the glyph
+  i16 slant = 0;     // of the glyph
   i32 window = 160;  // so far below the best score matches still count
 };
 
@@ -34,8 +34,8 @@ struct ZLV_SEARCH {
   const ZLV_ENGINE& engine;
   const ZLV_SAMPLE& sample;
   i32 glyph_width = 0, glyph_height = 0;  // pixels
-  bool is_core = false;     // of a bold glyph: believed less ...
-  bool has_bar_on_top = false;  // ... and less again when the whole glyph looked like an upright bar
+  bool is_core = false;                   // of a bold glyph: believed less ...
+  bool has_bar_on_top = false;            // ... and less again when the whole glyph looked like an upright bar
 };
 
 // Pixels that differ, and again each pair of them that touch inside a block of 4 x 4.
