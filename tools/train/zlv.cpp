@@ -14,6 +14,7 @@
 #include "host/text/characters.h"
 #include "tools/train/step.h"
 #include "tools/train/zlv_groups.h"
+#include "tools/train/zlv_marks.h"
 #include "tools/train/zlv_networks.h"
 #include "tools/train/zlv_samples.h"
 #include "tools/train/zlv_templates.h"
@@ -55,18 +56,20 @@ struct ShapePlan {
 };
 
 void make_shapes(const TrainingJob& job, const drawn::LetterSamples& letters, const ShapePlan& plan) {
-  constexpr size_t TEMPLATES = 8, SMALL_TEMPLATES = 4;  // of a character
-  constexpr i32 HIDDEN_OF_SMALL = 60;
+  constexpr size_t UNDAMAGED = 80'000;  // of which templates are made
+  constexpr i32 HIDDEN_OF_SMALL = 60, HIDDEN_OF_DIGITS = 30;
   drawn::Crew crew(job.threads);
   const std::vector<ZlvSample> samples = measure_zlv_samples(letters, plan.page, crew);
   show_progress("%s: %zu letters measured", plan.file, samples.size());
-  std::vector<const ZlvSample*> ordinary, small, low;
+  std::vector<const ZlvSample*> low, digits;
   for (const ZlvSample& sample : samples) {
-    (sample.is_small ? small : ordinary).push_back(&sample);
-    if (sample.is_low) low.push_back(&sample);
+    if (sample.is_low)
+      low.push_back(&sample);
+    else if (sample.code >= '0' && sample.code <= '9')
+      digits.push_back(&sample);
   }
-  const std::array<ZLV_TEMPLATE_SET, 2> templates{fit_zlv_templates(ordinary, TEMPLATES, crew),
-                                                  fit_zlv_templates(small, SMALL_TEMPLATES, crew)};
+  const std::array<ZLV_TEMPLATE_SET, 2> templates = choose_zlv_templates(measure_zlv_samples(
+      drawn::draw_letters({.count = UNDAMAGED, .damaged = false, .threads = job.threads}), plan.page, crew));
   const ZlvCharacters all = zlv_characters(plan.page, -1);
   const ZLV_CHARACTERS characters{all.strings, all.groups, all.infos};
   ZLV_NETWORKS networks;
@@ -75,6 +78,8 @@ void make_shapes(const TrainingJob& job, const drawn::LetterSamples& letters, co
   networks.group_of = group_templates(samples, matched, plan.groups);
   show_progress("%zu and %zu templates", templates[0].templates.size(), templates[1].templates.size());
 
+  networks.digits = fit_zlv_network({.samples = digits, .hidden = HIDDEN_OF_DIGITS, .threads = job.threads});
+  networks.marks = fit_mark_network(letters, job.threads, crew);
   networks.small_glyphs = fit_zlv_network({.samples = low, .hidden = HIDDEN_OF_SMALL, .threads = job.threads});
   networks.by_group.resize(plan.groups + 1);
   for (size_t group = 1; group <= plan.groups; ++group) {

@@ -21,7 +21,9 @@ struct MARK {
   char16_t sign;  // as the host's internal codes have it
   u8 mark_class;
 };
-constexpr MARK MARKS[] = {{u'\'', 1}, {u'`', 7}, {u'^', 8}, {u'~', 12}, {u':', 6}};
+constexpr MARK MARKS[] = {{u'\'', 1}, {u'*', 5},  {u':', 6},  {u'`', 7}, {u'^', 8},
+                          {u'<', 10}, {u'~', 12}, {u'"', 13}, {u'.', 14}};
+constexpr std::u16string_view BESIDE = u"ĎďĽľŤť";  // marks that are printed at the side
 
 bool is_drawn(char16_t character) { return drawn::letter_alphabet().find(character) != std::u16string_view::npos; }
 
@@ -35,6 +37,20 @@ u8 code_of(CodePage page, char16_t character) {
   return ChrConvUnicode2CP(page.host, character, code) ? code : u8{0};
 }
 
+// Each letter with its accented forms.
+std::vector<ZLV_GROUP_ROW> accent_groups(CodePage page) {
+  std::vector<ZLV_GROUP_ROW> groups;
+  for (u32 code = 'A'; code < 256; ++code) {
+    const char16_t character = character_of(page, code);
+    const u8 mark = character ? zlv_mark_class(character) : u8{0}, base = static_cast<u8>(U2I(character));
+    if (mark == 0) continue;
+    const auto row = std::ranges::find(groups, base, [](const ZLV_GROUP_ROW& group) { return group[0]; });
+    ZLV_GROUP_ROW& group = row == groups.end() ? groups.emplace_back(ZLV_GROUP_ROW{base}) : *row;
+    group[mark] = static_cast<u8>(code);
+  }
+  return groups;
+}
+
 char16_t shape_of(char16_t character, std::span<const std::u16string_view> rows) {
   for (const std::u16string_view row : rows)
     if (row.find(character) != std::u16string_view::npos) return row.front();
@@ -42,6 +58,13 @@ char16_t shape_of(char16_t character, std::span<const std::u16string_view> rows)
 }
 
 }  // namespace
+
+u8 zlv_mark_class(char16_t character) {
+  const u16 internal = U2I(character);
+  const auto mark = std::ranges::find(MARKS, internal >> 8, &MARK::sign);
+  const bool is_ascii = (internal & 0xff) < 0x80 && ChrUIsAlpha(internal & 0xff);
+  return mark == std::end(MARKS) || !is_ascii || BESIDE.find(character) != BESIDE.npos ? u8{0} : mark->mark_class;
+}
 
 u16 zlv_shape_code(CodePage page, char16_t character, bool strict) {
   if (code_of(page, character) == 0 || !is_drawn(character)) return 0;
@@ -59,6 +82,7 @@ ZlvCharacters zlv_characters(CodePage page, i32 language) {
     if (NEVER_ANSWERED.find(character) != std::u16string_view::npos) return false;
     return language < 0 || character < 0x80 || !ChrUIsAlpha(character) || ChrIsLetterOfLanguage(language, character);
   };
+  characters.groups = accent_groups(page);
   constexpr u32 SHOWN = 1 << 3;  // any of the bits of MAY_ANSWER that mean nothing else
   characters.infos.push_back({.code = 1, .name = "own", .class_flags = ZLV_CHAR_INFO::ENABLED, .script = 0});
   characters.infos.push_back({.code = ZLV_SPLIT, .name = "split", .class_flags = ZLV_CHAR_INFO::ENABLED, .script = 0});
@@ -69,6 +93,8 @@ ZlvCharacters zlv_characters(CodePage page, i32 language) {
                        .unicode = character,
                        .class_flags = ZLV_CHAR_INFO::ENABLED | SHOWN,
                        .script = 0};
+    for (const ZLV_GROUP_ROW& group : characters.groups)
+      if (std::ranges::find(group, code) != group.end()) info.group = group[0];
     const auto row = std::ranges::find(ALIKE, character, [](std::u16string_view alike) { return alike.front(); });
     if (row != std::end(ALIKE))
       for (const char16_t other : row->substr(1)) {

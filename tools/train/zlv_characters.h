@@ -30,4 +30,7 @@ ZlvCharacters zlv_characters(CodePage page, i32 language);
 // network tells apart in most fonts, as 'o' and '0'.
 u16 zlv_shape_code(CodePage page, char16_t character, bool strict = true);
 
+// The mark above a letter, 1 to 15 as the accent check numbers them; 0: none, or one that is no part of its own.
+u8 zlv_mark_class(char16_t character);
+
 }  // namespace zenk::train

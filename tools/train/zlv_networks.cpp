@@ -36,6 +36,11 @@ ZLV_LAYER rounded(const FittedLayer& fitted, f64 input_range, f64 output_share) 
 
 }  // namespace
 
+ZLV_NETWORK zlv_network_of(const std::vector<FittedLayer>& fitted, f64 input_range) {
+  constexpr f64 ODDS_SHARE = 0.5;  // an output is the tanh of half of what its class's odds are, as logarithm
+  return {.layers = {rounded(fitted[0], input_range, 1), rounded(fitted[1], HIDDEN_RANGE, 1 / ODDS_SHARE)}};
+}
+
 ZLV_NETWORK fit_zlv_network(const ZlvNetworkPlan& plan) {
   constexpr size_t FEWEST = 30, SHARE = 20'000;  // of a code: this many, and one in so many letters
   constexpr size_t LETTERS_SEEN = 10'000'000, MOST_PASSES = 60, FEWEST_PASSES = 12;
@@ -48,9 +53,8 @@ ZLV_NETWORK fit_zlv_network(const ZlvNetworkPlan& plan) {
     if (counts.contains(sample->code)) samples.push_back(sample);
   std::vector<u16> codes;
   for (const auto& [code, count] : counts) codes.push_back(code);
-  ZLV_NETWORK network{.codes = codes};
   std::array<i32, ZLV_CODES> places{};
-  for (size_t i = 0; i < network.codes.size(); ++i) places[network.codes[i]] = static_cast<i32>(i);
+  for (size_t i = 0; i < codes.size(); ++i) places[codes[i]] = static_cast<i32>(i);
   const std::vector<FittedLayer> layers =
       fit_network({.sizes = {ZLV_FEATURES, plan.hidden, static_cast<i32>(codes.size())},
                    .samples = samples.size(),
@@ -63,8 +67,8 @@ ZLV_NETWORK fit_zlv_network(const ZlvNetworkPlan& plan) {
                    .bent = true,
                    .passes = static_cast<i32>(std::clamp(LETTERS_SEEN / samples.size(), FEWEST_PASSES, MOST_PASSES)),
                    .threads = plan.threads});
-  constexpr f64 ODDS_SHARE = 0.5;  // an output is the tanh of half of what its class's odds are, as logarithm
-  network.layers = {rounded(layers[0], FEATURE_RANGE, 1), rounded(layers[1], HIDDEN_RANGE, 1 / ODDS_SHARE)};
+  ZLV_NETWORK network = zlv_network_of(layers, FEATURE_RANGE);
+  network.codes = std::move(codes);
   return network;
 }
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Engine/classifiers/zlv/records/network.h"
+#include "tools/train/network_fit.h"
 #include "tools/train/zlv_samples.h"
 
 namespace zenk::train {
@@ -18,5 +19,8 @@ struct ZlvNetworkPlan {
 };
 // Its outputs are the codes of the samples; the rarest have none.
 ZLV_NETWORK fit_zlv_network(const ZlvNetworkPlan& plan);
+
+// Two fitted layers in bytes; `input_range` is what stands for an input of 1. The codes are still to come.
+ZLV_NETWORK zlv_network_of(const std::vector<FittedLayer>& fitted, f64 input_range);
 
 }  // namespace zenk::train
