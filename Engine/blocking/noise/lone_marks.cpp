@@ -59,6 +59,20 @@ bool is_row_of_letters(const POLY_REGN& region, i32 usual_height) {
   return is_word ? 4 * like_letters >= 3 * pairs : like_letters == pairs;
 }
 
+// Two short strokes side by side say that what stands above is meant again.
+bool is_ditto_mark(const POLY_REGN& region, i32 usual_height) {
+  constexpr f64 LEAST_HEIGHT = 0.4, ALIKE = 1.3;
+  const OWNED_DLIST<CLUMP>& clumps = blocking_of(*region.lines.front()).clumps;
+  if (region.lines.size() != 1 || clumps.size() != 2) return false;
+  const I2BOX &left = clumps.front()->box, &right = clumps.back()->box;
+  const i32 height = left.height();
+  const auto is_stroke = [](const I2BOX& box) { return 2 * box.height() >= 3 * box.width(); };
+  return height >= LEAST_HEIGHT * usual_height && is_stroke(left) && is_stroke(right) &&
+         approximately_equal_int(height, right.height(), ALIKE) &&
+         approximately_equal_int(left.width(), right.width(), ALIKE) && 4 * std::abs(left.y0 - right.y0) <= height &&
+         right.x0 - left.x1 <= height;
+}
+
 bool holds_text(const POLY_REGN& region, i32 usual_height) {
   constexpr i32 IN_LINE = 2, SURELY_IN_LINE = 4;  // line score of each clump
   constexpr i32 LARGE = 3;                        // letters of a title do not see each other
@@ -71,6 +85,7 @@ bool holds_text(const POLY_REGN& region, i32 usual_height) {
     any_small_letter = any_small_letter || may_be_letter(clump, SMALL * usual_height);
   });
   if (clumps == 1) return any_small_letter;
+  if (is_ditto_mark(region, usual_height)) return true;
   const bool is_title = clumps > 2 && blocking_of(region)->med_size >= LARGE * usual_height;
   if (region.textline < IN_LINE * clumps && !is_title) return any_letter && is_row_of_letters(region, usual_height);
   return any_letter || (region.textline >= SURELY_IN_LINE * clumps && 2 * tallest >= usual_height);
