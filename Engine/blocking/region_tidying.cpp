@@ -156,6 +156,8 @@ class Tidying {
 
   void drop_strokes_on_pictures() {
     const I2BOX page(0, 0, job_.image.x_size(), job_.image.y_size());
+    for (POLY_REGN* region : job_.nontext_regions)  // the map is painted by boxes
+      if (region->lines.empty()) box_up_nontext_region(*region, pass_.flags);
     RegionMap map(page.width(), page.height());
     draw_region_map(map, page, texts_, others_);
     demote_elongated_text_on_graphics(texts_, others_, dpi_, map);

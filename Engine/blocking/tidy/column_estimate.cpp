@@ -11,6 +11,7 @@
 #include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/blocking/records/region_blocking.h"
 #include "Engine/blocking/tidy/column_split.h"
+#include "Engine/blocking/tidy/column_views.h"
 #include "Engine/pparse/records/decomp_flags.h"
 #include "host/base/statistics.h"
 
@@ -302,6 +303,8 @@ void make_column_regions(const COLUMN_PAGE& page, POLY_LIST& columns, POLY_LIST&
     if (const BK_REGN* text = blocking_of(*region)) bk_regn_spacing_stats(*text, *region);
   LineCollector collector(page, has_even_spacing(page.texts));
   TEXTLINE_COLUMNS found = collector.collect();
+  show_column_lines(found.lines);
+  show_column_layers(found.regular, found.stray_pieces, found.other_pieces, found.obstacles);
   if (found.stray_pieces.size() > TOO_MANY) return;
 
   COLUMN_SPLIT how = collector.split_rules();
@@ -310,6 +313,7 @@ void make_column_regions(const COLUMN_PAGE& page, POLY_LIST& columns, POLY_LIST&
   split_into_columns(std::move(found.stray_pieces), how, stray);
   split_into_columns(std::move(found.other_pieces), how, others);
   collect_shape_boxes(page.tree, rules, page.dpi / 2);
+  show_column_lists(found.regular, stray, others);
   COLUMN_LIST text_columns =
       merge_column_candidates(std::move(found.regular), std::move(stray), std::move(others), rules, page.dpi);
 
