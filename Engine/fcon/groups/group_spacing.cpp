@@ -1,8 +1,9 @@
 // Fixed pitch or proportional type: how far the middles of neighbouring letters lie apart.
 #include <algorithm>
 #include <cstdlib>
-#include <map>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "Engine/fcon/groups/font_groups.h"
 #include "Engine/fcon/records/code_classes.h"
@@ -25,23 +26,19 @@ i32 median(std::vector<i32>& values) {
 class PAIR_DISTANCES {
  public:
   void add(const GALLEY_LETTER& a, const GALLEY_LETTER& b) {
-    const i32 distance = b.left + b.right() - a.left - a.right();
     constexpr i32 FARTHEST = 256;
-    constexpr i32 OFTEN = 4;
-    if (distance <= 0 || distance >= FARTHEST || ++pairs_[{a.code, b.code}] > OFTEN) return;
-    all_.push_back(distance);
-    ++codes_[a.code];
-    if (is_one_of(a.code, "Iil1") || is_one_of(b.code, "Iil1")) narrow_.push_back(distance);
-    if (is_one_of(a.code, "MWmw") || is_one_of(b.code, "MWmw")) wide_.push_back(distance);
+    const i32 distance = b.left + b.right() - a.left - a.right();
+    if (distance > 0 && distance < FARTHEST) pairs_.push_back({a.code, b.code, distance});
   }
 
   // As FCON_FONT::pitch.
   i32 pitch(bool dot_matrix) {
-    constexpr std::size_t FEWEST_CODES = 4, FEWEST_OF_A_WIDTH = 3;
+    constexpr std::size_t FEWEST_OF_A_WIDTH = 3;
+    constexpr i32 FEWEST_CODES = 4;
     const std::size_t fewest = dot_matrix ? 5 : 15;
-    if (all_.size() < fewest || codes_.size() < FEWEST_CODES) return 0;
-    for (const auto& [code, count] : codes_)
-      if (count * 3 >= std::ssize(all_) * 2) return 0;
+    if (pairs_.size() < fewest) return 0;
+    const auto [codes, most_of_a_code] = gather();
+    if (all_.size() < fewest || codes < FEWEST_CODES || most_of_a_code * 3 >= std::ssize(all_) * 2) return 0;
 
     const i32 peak = median(all_);
     const auto against_peak = [&](std::vector<i32>& some) {
@@ -57,9 +54,35 @@ class PAIR_DISTANCES {
   }
 
  private:
+  struct PAIR {
+    i32 first, second, distance;
+  };
+  struct CODES {
+    i32 count, most_of_one;
+  };
+
+  // Sorts the distances out, and tells how many characters begin the pairs that count.
+  CODES gather() {
+    constexpr i32 OFTEN = 4;
+    CODES codes{0, 0};
+    std::ranges::stable_sort(pairs_, {}, [](const PAIR& pair) { return std::pair(pair.first, pair.second); });
+    i32 same_first = 0, same_pair = 0;
+    for (std::size_t i = 0; i < pairs_.size(); ++i) {
+      const PAIR& pair = pairs_[i];
+      const bool is_new_first = i == 0 || pair.first != pairs_[i - 1].first;
+      if (is_new_first) ++codes.count, same_first = 0;
+      if (is_new_first || pair.second != pairs_[i - 1].second) same_pair = 0;
+      if (++same_pair > OFTEN) continue;
+      codes.most_of_one = std::max(codes.most_of_one, ++same_first);
+      all_.push_back(pair.distance);
+      if (is_one_of(pair.first, "Iil1") || is_one_of(pair.second, "Iil1")) narrow_.push_back(pair.distance);
+      if (is_one_of(pair.first, "MWmw") || is_one_of(pair.second, "MWmw")) wide_.push_back(pair.distance);
+    }
+    return codes;
+  }
+
+  std::vector<PAIR> pairs_;
   std::vector<i32> all_, narrow_, wide_;
-  std::map<i32, i32> codes_;
-  std::map<std::pair<i32, i32>, i32> pairs_;
 };
 
 // Letters have the numbers of the records. Where there are too few, a record keeps what it has.
