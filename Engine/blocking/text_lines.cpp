@@ -25,6 +25,7 @@
 #include "Engine/blocking/pitch/pitch_decision.h"
 #include "Engine/blocking/polygons/make_polygons.h"
 #include "Engine/blocking/region_tidying.h"
+#include "Engine/blocking/tidy/size_split.h"
 #include "Engine/blocking/tidy/small_graphics.h"
 #include "Engine/pparse/records/decomp_flags.h"
 #include "Engine/pparse/records/parse_views.h"
@@ -51,19 +52,37 @@ void find_dot_matrix_letters(const BlockingJob& job, const REGIONS& regions) {
   eggslice_regions(regions, job.reader);
 }
 
-// Regions that page parse has found, of text that runs across the page. Others stay as they came.
+// Whether regions may be parted and joined. Those that stand for zones stay as they came.
+bool may_change_regions(const BlockingJob& job) {
+  return regntidy_runs && !job.textual_pdf && !job.one_line_regions && !job.vertical_pass;
+}
+
+// Parts the regions that are free to change; the others.
+REGIONS take_fixed_regions(REGIONS& regions) {
+  const auto fixed = std::ranges::stable_partition(regions, [](const POLY_REGN* region) {
+    return region->text_state == STATE_UNDECIDED && region->parent && !region->lines.empty() &&
+           !region_test_flags(*region, POLY_REGN::FROM_ZONE);
+  });
+  REGIONS others(fixed.begin(), fixed.end());
+  regions.erase(fixed.begin(), fixed.end());
+  return others;
+}
+
+bool split_sizes(BlockingJob& job, REGIONS& regions) {
+  if (!may_change_regions(job)) return false;
+  const REGIONS others = take_fixed_regions(regions);
+  const REGION_LIST added = size_split_stage(regions, job.image.x_resolution(), job.textual_pdf);
+  job.text_regions.insert(job.text_regions.end(), added.begin(), added.end());
+  regions.insert(regions.end(), others.begin(), others.end());
+  return !added.empty();
+}
+
 bool tidy_regions(BlockingJob& job, REGIONS& regions, TEXT_SIZES& page_sizes) {
-  if (!regntidy_runs || job.textual_pdf || job.one_line_regions || job.vertical_pass) return false;
-  REGION_LIST texts, others;
-  for (POLY_REGN* region : regions) {
-    const bool is_free = region->text_state == STATE_UNDECIDED && region->parent && !region->lines.empty() &&
-                         !region_test_flags(*region, POLY_REGN::FROM_ZONE);
-    (is_free ? texts : others).push_back(region);
-  }
-  const bool any_changed = RegnTidy(job, texts, page_sizes);
-  make_sublines(job, texts, page_sizes);
-  regions = std::move(others);
-  regions.insert(regions.end(), texts.begin(), texts.end());
+  if (!may_change_regions(job)) return false;
+  REGIONS others = take_fixed_regions(regions);
+  const bool any_changed = RegnTidy(job, regions, page_sizes);
+  make_sublines(job, regions, page_sizes);
+  regions.insert(regions.begin(), others.begin(), others.end());
   return any_changed;
 }
 
@@ -154,8 +173,9 @@ void make_text_lines(BlockingJob& job) {
   if (!job.textual_pdf) repair_complex_clump_boxes(across);
   setup_blocking_regions(across, job.textual_pdf);
   find_columns(job, across);  // regions' clumps -> those without heaps, leaders and bars
-  job.gradient = static_cast<f32>(
-      MakeLines(across, job.image.x_resolution()));  // regions' clumps -> lines with their clumps; the page's skew
+  // regions' clumps -> lines with their clumps; the page's skew
+  job.gradient = static_cast<f32>(MakeLines(across, job.image.x_resolution()));
+  const bool any_split = split_sizes(job, across);  // regions, lines -> regions of lines of about one height
   remove_underlines(job, across);        // lines, their clumps -> lines without underlines, which wait beside them
   find_dot_matrix_letters(job, across);  // clumps of dots -> whole letters
   TEXT_SIZES page_sizes;
@@ -172,7 +192,7 @@ void make_text_lines(BlockingJob& job) {
   if (!job.textual_pdf)                               // regions, boxes -> regions that are text
     run_and_forget_removed(job, across, [&] { clean_up_regions(job, across); });
   for (POLY_REGN* region : across) region_takes_clumps(*region);  // lines' clumps -> the regions' clumps, line by line
-  if (any_changed || any_drawn) sort_regions(job);
+  if (any_changed || any_split || any_drawn) sort_regions(job);
   show_text_lines("Lines", job.image, across);
 }
 
