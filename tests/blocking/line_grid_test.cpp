@@ -89,5 +89,23 @@ TEST(LineGrid, DotsBelongToTheStemBelow) {
   EXPECT_EQ(text.clumps[text.clumps.size() - 2]->band_bottom, stem.y1);
 }
 
+TEST(LineGrid, MakesLinesThatFollowTheSlope) {
+  constexpr i32 LINES = 12, LETTERS = 60;
+  for (const f64 slope : {0.0, 0.02, -0.02}) {
+    BOXES boxes;
+    for (i32 line = 0; line < LINES; ++line)
+      for (i32 i = 0; i < LETTERS; ++i) {
+        const i32 x = 100 + 26 * i, y = 200 + 44 * line + static_cast<i32>(slope * x);
+        boxes.push_back({x, y - (i % 4 ? 0 : 8), x + 20, y + 20});
+      }
+    BOXED_CLUMPS text(boxes, 2000, 1000);
+    for (CLUMP* clump : text.clumps) clump->band_top = clump->box.y0, clump->band_bottom = clump->box.y1;
+    POLY_REGN* const regions[] = {&text.region};
+    EXPECT_NEAR(grid_make_lines(regions, 300), slope, 0.003);
+    EXPECT_EQ(text.region.lines.size(), LINES) << slope;
+    for (const LINE_REC* line : text.region.lines) EXPECT_EQ(blocking_of(*line).clumps.size(), LETTERS) << slope;
+  }
+}
+
 }  // namespace
 }  // namespace zenk

@@ -4,9 +4,12 @@
 #include <unordered_map>
 
 #include "Engine/blocking/grid/grid_gutters.h"
+#include "Engine/blocking/grid/grid_line_assignment.h"
 #include "Engine/blocking/grid/grid_margins.h"
 #include "Engine/blocking/grid/grid_rules.h"
+#include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/records/region_blocking.h"
+#include "host/base/threshold.h"
 
 namespace zenk {
 
@@ -83,6 +86,76 @@ void grid_filter_clumps(std::span<POLY_REGN* const> regions, i32 x_resolution) {
     line_grid_attach_small(grid);
     line_grid_return_clumps(grid, region->clumps);
   }
+}
+
+// --- Lines on the grid ---
+
+f64 grid_make_lines(std::span<POLY_REGN* const> regions, i32 x_resolution) {
+  struct REGION_GRID {
+    POLY_REGN* region;
+    std::unique_ptr<LINE_GRID> grid;
+    GRID_SKEW skew;
+  };
+  std::vector<REGION_GRID> grids;
+  f64 sum = 0, all = 0;
+  for (POLY_REGN* region : regions) {
+    BK_REGN& text = make_blocking_record(*region);
+    const I2BOX box = region->box;
+    auto grid = std::make_unique<LINE_GRID>(box, x_resolution);
+    text.left_x = box.x0;
+    text.med_size = line_grid_fill(*grid, region->clumps);
+    text.min_size = grid->small_height;
+    line_grid_attach_small(*grid);
+    const GRID_SKEW skew = grid_assign_first(*grid);
+    sum += static_cast<f64>(skew.weight) * skew.slope, all += skew.weight;
+    grids.push_back({region, std::move(grid), skew});
+  }
+  const f64 page_skew = all > 0 ? sum / all : 0;
+  for (const REGION_GRID& entry : grids) {
+    POLY_REGN& region = *entry.region;
+    LINE_GRID& grid = *entry.grid;
+    BK_REGN& text = *blocking_of(region);
+    text.skew = entry.skew.weight > 0 ? entry.skew.slope : page_skew;
+    grid_set_skew(grid, text.skew);
+    text.grid_split = static_cast<u32>(grid_split_merge(grid));
+    grid_assign_second(grid, text.skew);
+    if (ParseView* view = zenk_show_page ? show_parse_image_window("Line grid") : nullptr)
+      display_line_grid(grid, *view);
+    for (const auto& row : grid.row_lines)
+      while (LINE_REC* record = row ? row->lines.pop_front() : nullptr) {
+        BK_LINE& line = blocking_of(*record);
+        record->region = &region;
+        bk_line_drop_empty_clumps(line);
+        if (line.clumps.empty()) {
+          delete record;
+          continue;
+        }
+        bk_line_fit(line, text.min_size);
+        line.top = line.top_at(text.left_x), line.bottom = line.bottom_at(text.left_x);
+        region.lines.append_at_end(record);
+      }
+    line_grid_return_clumps(grid, region.reference_clumps);  // what no line has taken
+    bk_regn_line_stats(text, region);
+  }
+  return page_skew;
+}
+
+void display_line_grid(const LINE_GRID& grid, ParseView& view) {
+  constexpr ViewColour COLOURS[] = {ViewColour::orange, ViewColour::violet, ViewColour::cyan, ViewColour::pink};
+  std::size_t number = 0;
+  for (const auto& row : grid.row_lines) {
+    if (!row) continue;
+    for (const LINE_REC* record : row->lines) {
+      const BK_LINE& line = blocking_of(*record);
+      const ViewColour colour = COLOURS[number++ % std::size(COLOURS)];
+      for (const CLUMP* clump : line.clumps) view.rectangle(clump->box, colour);
+      const auto end = [&line](i32 x) { return I2COORD{clamp_i16(x), clamp_i16(std::lround(line.bottom_at(x)))}; };
+      view.line(end(line.left), end(line.right), ViewColour::green);
+    }
+  }
+  for (const GRID_CELL& cell : grid.cells)
+    for (const DLIST<CLUMP>& clumps : *cell.clumps)
+      for (const CLUMP* clump : clumps) view.rectangle(clump->box, ViewColour::red);
 }
 
 }  // namespace zenk

@@ -23,4 +23,9 @@ void line_grid_display(const LINE_GRID& grid, const GRID_RESULT_LISTS& found, Pa
 // Measures the letters of each region (med_size, min_size), and gives dots and accents the band of their letters.
 void grid_filter_clumps(std::span<POLY_REGN* const> regions, i32 x_resolution);
 
+// Makes the lines of the regions on the grid, in place of MakeLines. The page's skew, dy / dx.
+f64 grid_make_lines(std::span<POLY_REGN* const> regions, i32 x_resolution);
+// Lines while they are being made, each in a colour of its own, and what no line has taken yet.
+void display_line_grid(const LINE_GRID& grid, ParseView& view);
+
 }  // namespace zenk
