@@ -15,6 +15,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/classifiers/amm/debug_views.h"
 #include "Engine/classifiers/amm/page_passes.h"
 #include "Engine/classifiers/classification_passes.h"
 #include "Engine/classifiers/classifier_set.h"
@@ -33,6 +34,7 @@
 #include "Engine/words/search/letter_repairs.h"
 #include "Engine/words/word_stages.h"
 #include "host/base/settings.h"
+#include "thresholds/amm_thresholds.h"
 #include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
@@ -412,6 +414,10 @@ void paws_precore_classify(REGIONS text_blocks, i32 word_count) {
 void paws_run(REGIONS text_blocks, i32 word_count) {
   ITERATIONS(text_blocks, word_count).run();
   if (is_stopped()) return;
+  if (amm_use_tree) {
+    amm_tree_build();
+    amm_show_tree();
+  }
   show_page(2, "Iterations", "Fix QuotesC", STAGE_KIND::SAME);
   fix_chosen_quotes(text_blocks);
   if (is_stopped()) return;
@@ -436,7 +442,13 @@ bool SetupFonts(REGIONS text_blocks, i32) {
       if (fix_spacing(*region, word_machines())) reread_changed(*region, noisiness);
     if (is_stopped()) return false;
   }
-  if (amm_remove_ambigs) amm_remove_ambiguous();
+  if (amm_remove_ambigs) {
+    amm_remove_ambiguous();
+    for (POLY_REGN* region : text_blocks) {
+      set_region_language(*region);
+      regroup_words(language_pack(), *region);
+    }
+  }
   regions_dominant_font(text_blocks);
   return true;
 }

@@ -9,6 +9,7 @@
 #include "Engine/classifiers/modules/modules.h"
 #include "drawn/sample_pages.h"
 #include "tests/classifiers/drawn_letters.h"
+#include "thresholds/amm_thresholds.h"
 
 namespace zenk {
 namespace {
@@ -23,11 +24,9 @@ PIXELS image_of(const std::vector<std::string>& rows) {
   return image;
 }
 
-i32 mismatches(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return NO_MATCH - amm_budget_xor(a, t, b, NO_MATCH); }
-
 TEST(AmmMismatch, PatchesWeighMoreThanEdges) {
   const auto difference = [](const std::vector<std::string>& a, const std::vector<std::string>& b) {
-    return mismatches(amm_bitmap_from_pixels(image_of(a), 3, 1), 0, amm_bitmap_from_pixels(image_of(b), 3, 1));
+    return amm_count_xor(amm_bitmap_from_pixels(image_of(a), 3, 1), 0, amm_bitmap_from_pixels(image_of(b), 3, 1));
   };
   const std::vector<std::string> empty(4, std::string(8, ' '));
   EXPECT_EQ(difference(empty, empty), 0);
@@ -44,9 +43,9 @@ TEST(AmmMismatch, BitmapsMeetAtTheirReferencePixel) {
   };
   const AMM_BITMAP middle = dot_at(9, 9, 4, 4);
   for (const AMM_BITMAP& other : {dot_at(9, 9, 0, 0), dot_at(70, 9, 2, 8), dot_at(70, 40, 69, 3), dot_at(1, 1, 0, 0)}) {
-    EXPECT_EQ(mismatches(middle, 0, other), 0);
-    EXPECT_EQ(mismatches(other, 0, middle), 0);
-    EXPECT_EQ(mismatches(middle, 1, other), 2);
+    EXPECT_EQ(amm_count_xor(middle, 0, other), 0);
+    EXPECT_EQ(amm_count_xor(other, 0, middle), 0);
+    EXPECT_EQ(amm_count_xor(middle, 1, other), 2);
   }
 }
 
@@ -91,6 +90,23 @@ TEST_F(Amm, KnowsDamagedLettersByTheSoundOnes) {
 
   entries.control({.initialise = true});
   EXPECT_EQ(read(0, image(0)), 0) << "the next page starts anew";
+}
+
+// With both kinds of samples, from the lists and from the tree.
+TEST_F(Amm, FindsTheSameLettersInTheTree) {
+  amm_learn_cog = 1;
+  constexpr std::size_t EACH = 10;
+  for (std::size_t i = 0; i < letters.size(); ++i)
+    if (i % EACH != 0) teach(i, letters.truth(i));
+  const auto read_all = [&] {
+    std::vector<u16> found;
+    for (std::size_t i = 0; i < letters.size(); i += EACH) found.push_back(read(i, scratched(image(i), i)));
+    return found;
+  };
+  const std::vector<u16> listed = read_all();
+  amm_tree_build();
+  EXPECT_EQ(read_all(), listed);
+  amm_learn_cog = amm_learn_cog.initial;
 }
 
 TEST_F(Amm, ScoresTheOtherCandidatesByThePagesForms) {

@@ -1,4 +1,4 @@
-// A letter as amm compares it: its bitmap, anchored to the middle of its line's body.
+// A letter as amm compares it: its bitmap, anchored to the middle of its line's body, or to its centre of gravity.
 //
 // The reference pixel of a bitmap lies in the middle of its rows and columns, and rows have an odd number of words: two
 // bitmaps of any size lie rightly on each other as soon as their middles do, and no bit need be moved for it. Here, and
@@ -26,7 +26,7 @@ struct AMM_BITMAP {
 struct AMM_GLYPH {
   const PIXELS& image;   // its box, 1 bit, ink black
   f32 band_middle = 0;   // middle of the line's body, in rows from the image's top
-  f32 band_height = 0;   // baseline to x-line
+  f32 band_height = 0;   // baseline to x-line; 0: no line to measure it by
   u32 font = 0;          // of its word; 0 is like any
   f32 confidence = 0;    // of a letter that is learned
   bool is_tall = false;  // one stroke that rises above small letters
@@ -34,23 +34,25 @@ struct AMM_GLYPH {
 
 struct AMM_SAMPLE {
   u32 font = 0;
-  f32 width = 0;   // of the image
-  f32 height = 0;  // of the line's body
-  f32 x_phase = 0, y_fraction = 0;
-  f32 centroid_y = 0;  // from the reference row
-  i32 ink = 0;         // pixels
-  AMM_BITMAP first;    // the reference pixel is the one that holds the centroid ...
-  AMM_BITMAP second;   // ... or the one behind it
+  f32 width = 0;                    // of the image; by centre of gravity: how far the ink spreads to the sides
+  f32 height = 0;                   // of the line's body; by centre of gravity: how far the ink spreads up and down
+  f32 x_phase = 0, y_fraction = 0;  // of the anchor within its pixel
+  f32 centroid_y = 0;               // from the reference row
+  i32 ink = 0;                      // pixels
+  AMM_BITMAP first;                 // the reference pixel is the one that holds the centroid ...
+  AMM_BITMAP second;                // ... or the one behind it
 };
 
 struct INK_MOMENTS {
   i32 ink = 0;
-  f32 x = 0, y = 0;  // centroid
+  f32 x = 0, y = 0;                // centroid
+  f32 x_spread = 0, y_spread = 0;  // standard deviations
 };
 INK_MOMENTS amm_ink_moments(const PIXELS& image);
 
 // Lays the image around its pixel (x, y), which may lie outside.
 AMM_BITMAP amm_bitmap_from_pixels(const PIXELS& image, i32 x, i32 y);
-AMM_SAMPLE amm_make_bl_sample(const AMM_GLYPH& glyph);
+AMM_SAMPLE amm_make_bl_sample(const AMM_GLYPH& glyph);   // by its place on the line
+AMM_SAMPLE amm_make_cog_sample(const AMM_GLYPH& glyph);  // by its centre of gravity
 
 }  // namespace zenk

@@ -6,9 +6,13 @@
 #include <limits>
 #include <utility>
 
+#include "thresholds/amm_thresholds.h"
+
 namespace zenk {
 
 namespace {
+
+constexpr i32 ALL = 1 << 30;  // more than any two letters differ
 
 // For each byte the weights of its runs of set bits.
 constexpr auto RUN_WEIGHTS = [] {
@@ -85,7 +89,8 @@ i32 offset_of(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return b.rows()
 
 // Combines the planes word by word; the new one has room for both.
 template <class COMBINE>
-void update(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample, u32 outside_plane, COMBINE combine) {
+void update(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample, u32 outside_plane, u32 outside_sample,
+            COMBINE combine) {
   AMM_BITMAP result;
   result.width = std::max(plane.width, sample.width);
   result.height = std::max(plane.rows(), sample.rows() + 2 * std::abs(t));
@@ -95,7 +100,7 @@ void update(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample, u32 outside_plan
   for (i32 i = 0; i < columns; ++i) {
     const COLUMN own(plane, i, columns, plane_offset), other(sample, i, columns, sample_offset);
     for (i32 row = 0; row < result.height; ++row)
-      result.words[row * columns + i] = combine(own.at(row, outside_plane), other.at(row));
+      result.words[row * columns + i] = combine(own.at(row, outside_plane), other.at(row, outside_sample));
   }
   plane = std::move(result);
 }
@@ -130,6 +135,12 @@ i32 amm_budget_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) 
   return spend(a, b, offset, both, budget, [](u32 x, u32 y) { return x ^ y; });
 }
 
+i32 amm_count_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return ALL - amm_budget_and(a, t, b, ALL); }
+i32 amm_count_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) {
+  return ALL - amm_budget_and_not(a, t, b, ALL);
+}
+i32 amm_count_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return ALL - amm_budget_xor(a, t, b, ALL); }
+
 i32 amm_bitmap_popcount(const AMM_BITMAP& bitmap) {
   i32 count = 0;
   for (const u32 word : bitmap.words) count += count_bits(word);
@@ -137,35 +148,34 @@ i32 amm_bitmap_popcount(const AMM_BITMAP& bitmap) {
 }
 
 void amm_plane_add_ink(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample) {
-  update(plane, t, sample, plane.empty() ? ~0u : 0u, [](u32 ink, u32 paper) { return ink & ~paper; });
+  update(plane, t, sample, plane.empty() ? ~0u : 0u, ~0u, [](u32 ink, u32 paper) { return ink & ~paper; });
 }
 
-void amm_plane_intersect(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample) {
-  update(plane, t, sample, ~0u, [](u32 a, u32 b) { return a & b; });
+void amm_plane_intersect(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& other, u32 outside) {
+  update(plane, t, other, plane.empty() ? ~0u : outside, outside, [](u32 a, u32 b) { return a & b; });
 }
 
 f32 amm_row_offset(const AMM_SAMPLE& sample, const AMM_PHASE& phase) {
   return row_offset(sample.centroid_y - phase.centroid_y, sample.y_fraction - phase.y_fraction);
 }
 
+std::array<AMM_ALIGNMENT, 4> amm_alignments(const AMM_SAMPLE& sample, const AMM_PHASE& phase) {
+  const SHIFTS shifts(amm_row_offset(sample, phase));
+  const bool likely = sample.x_phase - phase.x >= 0.5f;
+  return {{{shifts.nearest, likely}, {shifts.second, likely}, {shifts.second, !likely}, {shifts.nearest, !likely}}};
+}
+
 i32 amm_mismatch_count(const AMM_SAMPLE& sample, const AMM_BITMAP& core, const AMM_BITMAP& background,
                        const AMM_PHASE& phase, i32 limit) {
-  const SHIFTS shifts(amm_row_offset(sample, phase));
-  const bool is_second = sample.x_phase - phase.x >= 0.5f;
-  const AMM_BITMAP &likely = is_second ? sample.second : sample.first,
-                   &other = is_second ? sample.first : sample.second;
   i32 least = std::numeric_limits<i32>::max();
-  // A position need only beat the ones before it.
-  const auto try_at = [&](i32 t, const AMM_BITMAP& bitmap) {
-    const i32 budget = std::min(limit, least);
-    i32 left = amm_budget_and(core, t, bitmap, budget);
-    if (left >= 0) left = amm_budget_and_not(background, t, bitmap, left);
+  for (const AMM_ALIGNMENT& alignment : amm_alignments(sample, phase)) {
+    const i32 budget = std::min(limit, least);  // each need only beat the ones before it
+    const AMM_BITMAP& bitmap = alignment.bitmap(sample);
+    i32 left = amm_budget_and(core, alignment.t, bitmap, budget);
+    if (left >= 0) left = amm_budget_and_not(background, alignment.t, bitmap, left);
     least = std::min(least, budget - left);
-  };
-  try_at(shifts.nearest, likely);
-  try_at(shifts.second, likely);
-  try_at(shifts.second, other);
-  try_at(shifts.nearest, other);
+    if (!amm_four_alignments) break;
+  }
   return least;
 }
 
@@ -174,11 +184,13 @@ i32 amm_sample_mismatch(const AMM_SAMPLE& a, const AMM_SAMPLE& b, i32 limit) {
   const auto off_pixel = [](const AMM_SAMPLE& sample) { return std::min(sample.x_phase, 1 - sample.x_phase); };
   const bool b_stays = off_pixel(a) >= off_pixel(b);
   const AMM_SAMPLE &still = b_stays ? b : a, &moved = b_stays ? a : b;
-  const AMM_BITMAP& bitmap = still.x_phase > 0.5f ? still.second : still.first;
-  const SHIFTS shifts(row_offset(moved.centroid_y - still.centroid_y, moved.y_fraction - still.y_fraction));
-  for (const i32 t : {shifts.nearest, shifts.second})
-    for (const AMM_BITMAP* position : {&moved.first, &moved.second})
-      limit = std::min(limit, limit - amm_budget_xor(bitmap, t, *position, limit));
+  const bool still_second = still.x_phase > 0.5f;
+  const AMM_BITMAP& bitmap = still_second ? still.second : still.first;
+  const AMM_PHASE phase{still.x_phase - (still_second ? 1.0f : 0.0f), still.y_fraction, still.centroid_y};
+  for (const AMM_ALIGNMENT& alignment : amm_alignments(moved, phase)) {
+    limit = std::min(limit, limit - amm_budget_xor(bitmap, alignment.t, alignment.bitmap(moved), limit));
+    if (!amm_four_alignments) break;
+  }
   return limit;
 }
 

@@ -7,6 +7,8 @@
 // A prototype has two planes: where all its samples had ink, and where all had paper.
 #pragma once
 
+#include <array>
+
 #include "Engine/classifiers/amm/glyph_sample.h"
 #include "host/base/types.h"
 
@@ -27,16 +29,37 @@ i32 amm_budget_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budg
 i32 amm_budget_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget);  // looks at the areas of both
 i32 amm_bitmap_popcount(const AMM_BITMAP& bitmap);
 
-// Leaves ink in the plane where the sample has it, too; paper likewise. An empty plane takes all.
+// The whole counts.
+i32 amm_count_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b);
+i32 amm_count_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b);
+i32 amm_count_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b);
+
+// Leaves ink in the plane where the sample has it, too. An empty plane takes all.
 void amm_plane_add_ink(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample);
-void amm_plane_intersect(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample);
+// Leaves what is set in the other, too: a sample's paper, or what another prototype has in the same plane. `outside`
+// stands for what lies beyond either one: set for paper, clear for ink.
+void amm_plane_intersect(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& other, u32 outside = ~0u);
 
 // Rows by which the sample should be raised to lie on samples of that phase.
 f32 amm_row_offset(const AMM_SAMPLE& sample, const AMM_PHASE& phase);
 
-// Ink on sure paper, and paper on sure ink, in the best of four positions. Above `limit` when it is more than that.
+// One of the four ways in which a sample may lie on others: the two nearest rows, each with either of its bitmaps.
+struct AMM_ALIGNMENT {
+  i32 t = 0;
+  bool is_second = false;  // uses the sample's second bitmap
+
+  const AMM_BITMAP& bitmap(const AMM_SAMPLE& sample) const { return is_second ? sample.second : sample.first; }
+};
+// The most likely one first.
+std::array<AMM_ALIGNMENT, 4> amm_alignments(const AMM_SAMPLE& sample, const AMM_PHASE& phase);
+
+// Ink on sure paper, and paper on sure ink, in the best of four alignments. Above `limit` when it is more than that.
 i32 amm_mismatch_count(const AMM_SAMPLE& sample, const AMM_BITMAP& core, const AMM_BITMAP& background,
                        const AMM_PHASE& phase, i32 limit);
+inline i32 amm_mismatch_count_open(const AMM_SAMPLE& sample, const AMM_BITMAP& core, const AMM_BITMAP& background,
+                                   const AMM_PHASE& phase) {
+  return amm_mismatch_count(sample, core, background, phase, NO_MATCH);
+}
 i32 amm_sample_mismatch(const AMM_SAMPLE& a, const AMM_SAMPLE& b, i32 limit = NO_MATCH);
 
 }  // namespace zenk

@@ -4,13 +4,13 @@
 #include <string_view>
 
 #include "Engine/classifiers/amm/prototype_set.h"
+#include "thresholds/amm_thresholds.h"
 
 namespace zenk {
 
 namespace {
 
-constexpr f32 MATCH_LIMIT = 1.25f, MARGIN = 0.3f;
-constexpr f32 FOREIGN_LIMIT = 2 * MATCH_LIMIT + MARGIN;
+f32 match_limit() { return amm_match_limit * amm_score_scale; }
 
 // Characters that a page may not tell apart.
 bool look_alike(const AMM_PROTO_SET& a, const AMM_PROTO_SET& b) {
@@ -44,12 +44,12 @@ i32 find_like(AMM_PROTO& proto, bool better_known) {
 }
 
 void find_foreign(const AMM_MODEL& model, AMM_PROTO& proto) {
-  constexpr i32 SHARE = 3;  // of the ink
+  const f32 foreign_limit = 2 * match_limit() + amm_match_margin;
   AMM_PROTO::NEIGHBOURS& found = proto.neighbours;
-  i32 limit = std::min(found.like_distance, proto.ink_area / SHARE);
+  i32 limit = std::min(found.like_distance, proto.ink_area / amm_confusion_divisor);
   for (const auto& set : model.amm_bl_sets) {
     if (set.get() == proto.set || look_alike(*proto.set, *set)) continue;
-    const AMM_MATCH match = amm_set_best_proto_within(*set, proto.kept.front(), FOREIGN_LIMIT);
+    const AMM_MATCH match = amm_set_best_proto_within(*set, proto.kept.front(), foreign_limit);
     if (!match.proto) continue;
     const i32 distance = amm_proto_nearest_sample(*match.proto, proto.kept.front(), limit);
     if (distance >= limit) continue;
@@ -93,6 +93,10 @@ i32 amm_prune_confusions() {
     proto.neighbours = {};
     find_like(proto, true);
     if (proto.neighbours.like) find_foreign(model, proto);
+    const bool is_confused = proto.neighbours.foreign;
+    amm_proto_set_flags(proto, AMM_PROTO::ALONE, false);
+    amm_proto_set_flags(proto, AMM_PROTO::CONFUSED, is_confused);
+    amm_proto_set_flags(proto, AMM_PROTO::CLEAR, !is_confused);
   });
   i32 count = 0;
   for_each_proto(model, [&](AMM_PROTO& proto) {
@@ -107,19 +111,28 @@ i32 amm_remove_ambiguous() {
   constexpr f32 UNSURE = -10000;
   AMM_MODEL& model = amm_model();
   for_each_proto(model, [&](AMM_PROTO& proto) {
-    proto.neighbours.like = nullptr;
+    AMM_PROTO* far_one = nullptr;
+    bool in_company = false;
     for (const auto& other : proto.set->protos) {
       if (!are_comparable(proto, *other)) continue;
       const f32 distance = std::min(amm_proto_pair_distance(proto, *other), amm_proto_pair_distance(*other, proto));
-      proto.neighbours.like = distance / 2 <= MATCH_LIMIT ? nullptr : other.get();
-      if (!proto.neighbours.like) break;
+      in_company = distance / 2 <= match_limit();
+      if (in_company) break;
+      far_one = other.get();
     }
+    const bool is_alone = far_one && !in_company;
+    if (is_alone) proto.neighbours.like = far_one;
+    amm_proto_set_flags(proto, AMM_PROTO::IN_COMPANY, in_company);
+    amm_proto_set_flags(proto, AMM_PROTO::ALONE, is_alone);
   });
   i32 count = 0;
   for_each_proto(model, [&](AMM_PROTO& proto) {
-    const AMM_PROTO* other = proto.neighbours.like;
-    if (!other || proto.mean_confidence >= std::min(UNSURE, other->mean_confidence)) return;
+    if (!amm_proto_has_flags(proto, AMM_PROTO::ALONE | AMM_PROTO::CONFUSED)) return;
+    AMM_PROTO* const other =
+        amm_proto_has_flags(proto, AMM_PROTO::ALONE) ? proto.neighbours.like : proto.neighbours.foreign;
+    if (proto.mean_confidence >= std::min(UNSURE, other->mean_confidence)) return;
     proto.state = AMM_PROTO::OFF;
+    amm_proto_set_flags(*other, AMM_PROTO::LOST_NEIGHBOUR, true);
     ++count;
   });
   return count;

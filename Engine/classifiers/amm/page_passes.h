@@ -15,4 +15,7 @@ i32 amm_remove_ambiguous();
 // Whether the prototype is an 'i' whose samples were mostly strokes without a dot, as tall as capitals.
 bool amm_i_is_tall(u32 id);
 
+// Makes a tree of all prototypes, in place of the last one. It grows from pairs that are each other's nearest.
+void amm_tree_build();
+
 }  // namespace zenk

@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <cmath>
 #include <initializer_list>
+#include <limits>
+
+#include "thresholds/amm_thresholds.h"
 
 namespace zenk {
 
 namespace {
 
-constexpr f32 MOST_SAMPLES = 10;  // more do not make an uncertain pixel count more
-
-bool differs(f32 own, f32 other) {
-  constexpr f32 TOLERANCE = 0.25f, SLACK = 1.5f;  // of the size; pixels
-  const f32 difference = std::abs(own - other);
-  return difference > own * TOLERANCE && difference > SLACK;
+bool differs(const AMM_PROTO& proto, f32 width, f32 height) {
+  return amm_sizes_differ(proto.height, proto.height, height, amm_height_tolerance) ||
+         amm_sizes_differ(proto.width, proto.width, width, amm_width_tolerance);
 }
 
 f32 weight_of(const AMM_PROTO& proto, f32 samples) {
@@ -21,40 +21,41 @@ f32 weight_of(const AMM_PROTO& proto, f32 samples) {
   return (static_cast<f32>(proto.uncertain_count) * samples / ink + 1) / ink;
 }
 
-struct POSITION {
-  i32 t = 0;
-  bool is_second = false;
-};
-
 // The first sample lies as its own fractions say, the others where they differ least from it.
-POSITION best_position(const AMM_PROTO& proto, const AMM_SAMPLE& sample) {
+AMM_ALIGNMENT best_alignment(const AMM_PROTO& proto, const AMM_SAMPLE& sample) {
   if (proto.sample_count == 0) return {sample.y_fraction >= 0.5f, sample.x_phase >= 0.5f};
+  if (amm_quick_alignment) return amm_alignments(sample, proto.phase).front();
   const i32 t = static_cast<i32>(std::floor(amm_row_offset(sample, proto.phase)));
-  POSITION best;
-  i32 most_left = -1;
-  for (const POSITION position : {POSITION{t, false}, {t + 1, false}, {t, true}, {t + 1, true}}) {
-    const AMM_BITMAP& bitmap = position.is_second ? sample.second : sample.first;
-    constexpr i32 ALL = 1 << 30;
-    const i32 left =
-        amm_budget_and_not(proto.background, position.t, bitmap, amm_budget_and(proto.core, position.t, bitmap, ALL));
-    if (left > most_left) {
-      most_left = left;
-      best = position;
-    }
+  AMM_ALIGNMENT best;
+  i32 least = std::numeric_limits<i32>::max();
+  for (const AMM_ALIGNMENT& alignment : {AMM_ALIGNMENT{t, false}, {t + 1, false}, {t, true}, {t + 1, true}}) {
+    const AMM_BITMAP& bitmap = alignment.bitmap(sample);
+    const i32 mismatches =
+        amm_count_and(proto.core, alignment.t, bitmap) + amm_count_and_not(proto.background, alignment.t, bitmap);
+    if (mismatches >= least) continue;
+    least = mismatches;
+    best = alignment;
   }
   return best;
 }
 
-void add_to_mean(f32& mean, i32 count, f32 value) {
-  mean = (static_cast<f32>(count) * mean + value) / static_cast<f32>(count + 1);
+void add_to_mean(f32& mean, i32 count, f32 value, i32 added = 1) {
+  const f32 before = static_cast<f32>(count), more = static_cast<f32>(added);
+  mean = (before * mean + more * value) / (before + more);
+}
+
+void count_pixels(AMM_PROTO& proto) {
+  proto.core_count = amm_bitmap_popcount(proto.core);
+  proto.uncertain_count =
+      static_cast<i32>(proto.background.words.size()) * 32 - amm_bitmap_popcount(proto.background) - proto.core_count;
 }
 
 // Every sample is compared with all that are kept: their number bounds what a noisy page costs.
 void keep_if_new(AMM_PROTO& proto, AMM_SAMPLE sample) {
   constexpr std::size_t MOST_KEPT = 24;
-  constexpr f32 SHARE = 0.0625f, SLACK = 2;  // of the ink; pixels
+  constexpr f32 SLACK = 2;  // pixels
   if (proto.kept.size() >= MOST_KEPT) return;
-  const i32 most = static_cast<i32>(static_cast<f32>(proto.ink_area) * SHARE + SLACK);
+  const i32 most = static_cast<i32>(static_cast<f32>(proto.ink_area * amm_keep_sample_factor) + SLACK);
   for (const AMM_SAMPLE& kept : proto.kept)
     if (amm_sample_mismatch(sample, kept, most + 1) <= most) return;
   proto.kept.push_back(std::move(sample));
@@ -62,9 +63,20 @@ void keep_if_new(AMM_PROTO& proto, AMM_SAMPLE sample) {
 
 }  // namespace
 
+bool amm_sizes_differ(f32 least, f32 most, f32 size, f32 tolerance) {
+  const auto is_far = [tolerance](f32 difference, f32 from) {
+    return difference > from * tolerance && difference > amm_size_slack;
+  };
+  return is_far(least - size, least) || is_far(size - most, most);
+}
+
 bool amm_proto_size_gate(const AMM_PROTO& proto, const AMM_SAMPLE& sample) {
-  const bool other_font = proto.font != 0 && sample.font != 0 && proto.font != sample.font;
-  return !other_font && !differs(proto.height, sample.height) && !differs(proto.width, sample.width);
+  const bool other_font = amm_tag_test && proto.font != 0 && sample.font != 0 && proto.font != sample.font;
+  return !other_font && !differs(proto, sample.width, sample.height);
+}
+
+bool amm_proto_pair_gate(const AMM_PROTO& proto, const AMM_PROTO& other) {
+  return !other.kept.empty() && amm_proto_size_gate(proto, other.kept.front());
 }
 
 bool amm_proto_add_sample(AMM_PROTO& proto, AMM_SAMPLE sample, const AMM_GLYPH& glyph) {
@@ -72,21 +84,18 @@ bool amm_proto_add_sample(AMM_PROTO& proto, AMM_SAMPLE sample, const AMM_GLYPH& 
   if (count == 0) {
     proto.width = sample.width;
     proto.height = sample.height;
-    proto.ink_area = std::max(sample.ink, 1);
+    proto.ink_area = std::max(static_cast<i32>(static_cast<f32>(sample.ink) * amm_ink_area_factor), 1);
     proto.font = sample.font;
-  } else if (differs(proto.width, sample.width) || differs(proto.height, sample.height)) {
+  } else if (differs(proto, sample.width, sample.height)) {
     return false;
   }
-  const auto [t, is_second] = best_position(proto, sample);
-  const AMM_BITMAP& bitmap = is_second ? sample.second : sample.first;
-  amm_plane_add_ink(proto.core, t, bitmap);
-  amm_plane_intersect(proto.background, t, bitmap);
-  proto.core_count = amm_bitmap_popcount(proto.core);
-  proto.uncertain_count =
-      static_cast<i32>(proto.background.words.size()) * 32 - amm_bitmap_popcount(proto.background) - proto.core_count;
+  const AMM_ALIGNMENT best = best_alignment(proto, sample), used = amm_phase_bitmaps ? best : AMM_ALIGNMENT{};
+  amm_plane_add_ink(proto.core, used.t, used.bitmap(sample));
+  amm_plane_intersect(proto.background, used.t, used.bitmap(sample));
+  count_pixels(proto);
 
-  const f32 rows = static_cast<f32>(t);
-  add_to_mean(proto.phase.x, count, sample.x_phase - (is_second ? 1.0f : 0.0f));
+  const f32 rows = static_cast<f32>(best.t);
+  add_to_mean(proto.phase.x, count, sample.x_phase - (best.is_second ? 1.0f : 0.0f));
   add_to_mean(proto.phase.y_fraction, count, sample.y_fraction - rows);
   add_to_mean(proto.phase.centroid_y, count, sample.centroid_y - rows);
   add_to_mean(proto.mean_confidence, count, glyph.confidence);
@@ -96,8 +105,25 @@ bool amm_proto_add_sample(AMM_PROTO& proto, AMM_SAMPLE sample, const AMM_GLYPH& 
   return true;
 }
 
+bool amm_proto_merge(AMM_PROTO& target, const AMM_PROTO& other) {
+  if (target.sample_count == 0) {
+    target.width = other.width;
+    target.height = other.height;
+  } else if (differs(target, other.width, other.height)) {
+    return false;
+  }
+  if (other.sample_count == 0) return true;
+  add_to_mean(target.phase.x, target.sample_count, other.phase.x, other.sample_count);
+  add_to_mean(target.phase.y_fraction, target.sample_count, other.phase.y_fraction, other.sample_count);
+  target.sample_count += other.sample_count;
+  amm_plane_intersect(target.core, 0, other.core, 0);
+  amm_plane_intersect(target.background, 0, other.background);
+  count_pixels(target);
+  return true;
+}
+
 f32 amm_proto_weight(const AMM_PROTO& proto) {
-  return weight_of(proto, std::min(static_cast<f32>(proto.sample_count), MOST_SAMPLES));
+  return weight_of(proto, std::min<f32>(static_cast<f32>(proto.sample_count), amm_weight_count_cap));
 }
 
 f32 amm_proto_distance_within(const AMM_PROTO& proto, const AMM_SAMPLE& sample, f32 limit) {
@@ -109,12 +135,12 @@ f32 amm_proto_distance_within(const AMM_PROTO& proto, const AMM_SAMPLE& sample, 
 
 f32 amm_proto_distance_unbounded(const AMM_PROTO& proto, const AMM_SAMPLE& sample) {
   if (proto.sample_count == 0 || !amm_proto_size_gate(proto, sample)) return NO_MATCH;
-  return static_cast<f32>(amm_mismatch_count(sample, proto.core, proto.background, proto.phase, NO_MATCH)) *
-         weight_of(proto, MOST_SAMPLES);
+  return static_cast<f32>(amm_mismatch_count_open(sample, proto.core, proto.background, proto.phase)) *
+         weight_of(proto, amm_weight_count_cap);
 }
 
 f32 amm_proto_pair_distance(const AMM_PROTO& proto, const AMM_PROTO& other) {
-  return other.kept.empty() ? f32{NO_MATCH} : amm_proto_distance_within(proto, other.kept.front());
+  return other.kept.empty() ? f32{NO_MATCH} : amm_proto_distance(proto, other.kept.front());
 }
 
 i32 amm_proto_nearest_sample(const AMM_PROTO& proto, const AMM_SAMPLE& sample, i32 limit) {

@@ -1,27 +1,32 @@
 #include "Engine/classifiers/amm/prototype_set.h"
 
 #include <algorithm>
+#include <string_view>
 
+#include "Engine/classifiers/amm/debug_views.h"
+#include "thresholds/amm_thresholds.h"
 #include "thresholds/startup.h"
 
 namespace zenk {
 
 namespace {
 
-constexpr f32 LEARN_LIMIT = 1;  // a sample that is farther away from all starts a prototype
-
 ProcessObject<AMM_MODEL> the_model;
+
+// One that has no ink in common with its samples left, or too little, takes in only what fits it exactly.
+bool may_learn(const AMM_PROTO& proto, f32 distance) {
+  const f32 uncertain = static_cast<f32>(proto.uncertain_count), core = static_cast<f32>(proto.core_count);
+  return distance == 0 || uncertain < (uncertain + core) * amm_uncertain_ratio;
+}
 
 AMM_PROTO* nearest_to_learn(const AMM_PROTO_SET& set, const AMM_SAMPLE& sample) {
   AMM_PROTO* best = nullptr;
-  f32 least = LEARN_LIMIT;
+  f32 least = amm_learn_limit;
   for (const auto& proto : set.protos) {
     const f32 distance = amm_proto_distance_unbounded(*proto, sample);
-    // Samples without any ink in common are no form of a letter.
-    if (distance < least && (distance == 0 || proto->core_count > 0)) {
-      least = distance;
-      best = proto.get();
-    }
+    if (distance >= least || !may_learn(*proto, distance)) continue;
+    least = distance;
+    best = proto.get();
   }
   return best;
 }
@@ -31,44 +36,81 @@ AMM_PROTO& add_proto(AMM_MODEL& model, AMM_PROTO_SET& set) {
   AMM_PROTO& proto = *set.protos.back();
   proto.set = &set;
   proto.id = ++model.last_id;
-  proto.state = AMM_PROTO::ACTIVE;
   return proto;
 }
 
 // The sets before it that have learned less go behind it.
-void move_by_count(AMM_MODEL& model, const AMM_PROTO_SET& set) {
-  const auto at = std::ranges::find(model.amm_bl_sets, &set, &std::unique_ptr<AMM_PROTO_SET>::get);
+void move_by_count(AMM_SETS& sets, const AMM_PROTO_SET& set) {
+  const auto at = std::ranges::find(sets, &set, &std::unique_ptr<AMM_PROTO_SET>::get);
   auto to = at;
-  while (to != model.amm_bl_sets.begin() && (*std::prev(to))->sample_count < set.sample_count) --to;
+  while (to != sets.begin() && (*std::prev(to))->sample_count < set.sample_count) --to;
   std::rotate(to, at, at + 1);
 }
+
+// Small marks are told apart by their place on the line alone.
+bool has_centroid_sets(const CHOICE& character) {
+  constexpr std::u16string_view MARKS = u"'`,./-_\\";
+  return MARKS.find(choice_code(character, 0)) == MARKS.npos;
+}
+
+bool is_known(const AMM_PROTO& proto) { return proto.sample_count >= amm_active_count; }
 
 }  // namespace
 
 AMM_MODEL& amm_model() { return the_model.get(); }
 
-void amm_forget_page() { amm_model() = {}; }
-
-AMM_PROTO_SET* amm_find_set(const AMM_MODEL& model, const CHOICE& character) {
-  const i32 index = model.amm_classind.find(choice_codes(character));
-  return index >= 0 && index < AMM_MODEL::MOST_CLASSES ? model.amm_class_slots[index] : nullptr;
+void amm_forget_page() {
+  AMM_MODEL& model = amm_model();
+  const u32 options = model.amm_options;
+  model.tree_root.reset();  // it knows the prototypes that go next
+  model = {};
+  model.amm_options = options;
 }
 
-bool amm_set_add_sample(AMM_MODEL& model, const CHOICE& character, const AMM_GLYPH& glyph) {
+AMM_PROTO_SET* amm_find_set(const AMM_MODEL& model, const CHOICE& character, AMM_ANCHOR anchor) {
+  const i32 index = model.amm_classind.find(choice_codes(character));
+  return index >= 0 && index < AMM_MODEL::MOST_CLASSES ? model.amm_class_slots[index][anchor] : nullptr;
+}
+
+AMM_PROTO_SET* amm_make_set(AMM_MODEL& model, const CHOICE& character, AMM_ANCHOR anchor) {
   const i32 index = classind_index_of(model.amm_classind, character);
-  if (index < 0 || index >= AMM_MODEL::MOST_CLASSES) return false;
-  AMM_PROTO_SET*& slot = model.amm_class_slots[index];
+  if (index < 0 || index >= AMM_MODEL::MOST_CLASSES) return nullptr;
+  AMM_PROTO_SET*& slot = model.amm_class_slots[index][anchor];
   if (!slot) {
-    model.amm_bl_sets.push_back(std::make_unique<AMM_PROTO_SET>());
-    slot = model.amm_bl_sets.back().get();
+    AMM_SETS& sets = anchor == BY_LINE ? model.amm_bl_sets : model.amm_cog_sets;
+    slot = sets.emplace_back(std::make_unique<AMM_PROTO_SET>()).get();
+    slot->anchor = anchor;
     choice_set_codes(slot->character, choice_codes(character));
   }
-  AMM_SAMPLE sample = amm_make_bl_sample(glyph);
-  AMM_PROTO* nearest = nearest_to_learn(*slot, sample);
-  amm_proto_add_sample(nearest ? *nearest : add_proto(model, *slot), std::move(sample), glyph);
-  ++slot->sample_count;
-  move_by_count(model, *slot);
+  return slot;
+}
+
+bool amm_learn_glyph(AMM_MODEL& model, const CHOICE& character, const AMM_GLYPH& glyph) {
+  if (amm_learn_cog && has_centroid_sets(character)) {
+    AMM_PROTO_SET* set = amm_make_set(model, character, BY_CENTROID);
+    if (!set) return false;
+    amm_set_add_sample(model, *set, amm_make_cog_sample(glyph), glyph);
+  }
+  if (amm_learn_bl && glyph.band_height > 0) {
+    AMM_PROTO_SET* set = amm_make_set(model, character, BY_LINE);
+    if (!set) return false;
+    amm_set_add_sample(model, *set, amm_make_bl_sample(glyph), glyph);
+    move_by_count(model.amm_bl_sets, *set);
+  }
   return true;
+}
+
+AMM_PROTO& amm_set_add_sample(AMM_MODEL& model, AMM_PROTO_SET& set, AMM_SAMPLE sample, const AMM_GLYPH& glyph) {
+  AMM_PROTO* const nearest = nearest_to_learn(set, sample);
+  if (amm_trace_learn_class) amm_show_learning(model, set, sample, nearest);
+  AMM_PROTO& proto = nearest ? *nearest : add_proto(model, set);
+  const bool was_known = is_known(proto);
+  amm_proto_add_sample(proto, std::move(sample), glyph);
+  if (!was_known && is_known(proto)) proto.state = AMM_PROTO::ACTIVE;
+  if (proto.tree_node) amm_tree_refresh_best(*proto.tree_node, proto);
+  if (amm_trace_proto == proto.id) amm_log_proto(proto);
+  ++set.sample_count;
+  return proto;
 }
 
 AMM_MATCH amm_set_best_proto_within(AMM_PROTO_SET& set, const AMM_SAMPLE& sample, f32 limit) {
@@ -79,11 +121,64 @@ AMM_MATCH amm_set_best_proto_within(AMM_PROTO_SET& set, const AMM_SAMPLE& sample
     const f32 distance = amm_proto_distance_within(**at, sample, limit);
     if (distance >= limit) continue;
     limit = distance;
-    best = {distance, at->get()};
+    best = {distance, at->get(), &set};
     best_at = at;
   }
   if (best.proto) std::rotate(set.protos.begin(), best_at, best_at + 1);
+  if (amm_trace_match_class) amm_show_search(amm_model(), set, sample, best.proto);
   return best;
+}
+
+i32 amm_set_count_active(const AMM_PROTO_SET& set) {
+  return static_cast<i32>(
+      std::ranges::count_if(set.protos, [](const auto& proto) { return proto->state != AMM_PROTO::OFF; }));
+}
+
+// --- Characters that only their neighbours tell apart ---
+
+u16 amm_next_look_alike(u16 code) {
+  constexpr std::u16string_view RINGS[] = {u",.,", u":;:", u"cec", u"0O0", u"1lI1"};
+  for (const std::u16string_view ring : RINGS)
+    if (const std::size_t at = ring.find(code); at != ring.npos) return ring[at + 1];
+  return code;
+}
+
+void amm_mark_ambiguous_protos(AMM_MODEL& model, AMM_PROTO& proto) {
+  constexpr std::u16string_view NEVER_SURE = u"0O1lI";
+  const u16 own = choice_code(proto.set->character, 0);
+  if (NEVER_SURE.find(own) != NEVER_SURE.npos) proto.state = AMM_PROTO::SHARED;
+  if (amm_next_look_alike(own) == own) return;
+  std::vector<AMM_PROTO*> same_size;
+  u16 code = own;
+  do {
+    const AMM_PROTO_SET* set = amm_find_set(model, choice_init(CHOICE::AMM, 0, code), proto.set->anchor);
+    const std::size_t before = same_size.size();
+    if (set)
+      for (const auto& other : set->protos)
+        if (is_known(*other) && amm_proto_pair_gate(*other, proto)) same_size.push_back(other.get());
+    if (same_size.size() == before) return;
+    code = amm_next_look_alike(code);
+  } while (code != own);
+  for (AMM_PROTO* other : same_size) other->state = AMM_PROTO::ACTIVE;
+}
+
+// --- One prototype out of several ---
+
+bool amm_set_merge_largest(const AMM_PROTO_SET& set, AMM_PROTO& target) {
+  const auto largest = std::ranges::max_element(set.protos, {}, [](const auto& proto) { return proto->sample_count; });
+  return largest != set.protos.end() && amm_proto_merge(target, **largest);
+}
+
+bool amm_set_merge_nearest(const AMM_PROTO_SET& set, const AMM_SAMPLE& sample, AMM_PROTO& target) {
+  const AMM_PROTO* nearest = nullptr;
+  f32 least = NO_MATCH;
+  for (const auto& proto : set.protos) {
+    const f32 distance = is_known(*proto) ? amm_proto_distance_within(*proto, sample, least) : f32{NO_MATCH};
+    if (distance >= least) continue;
+    least = distance;
+    nearest = proto.get();
+  }
+  return nearest ? amm_proto_merge(target, *nearest) : amm_set_merge_largest(set, target);
 }
 
 }  // namespace zenk

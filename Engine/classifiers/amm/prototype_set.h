@@ -11,23 +11,40 @@
 #include "Core/ocrclass/characters/class_index.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Engine/classifiers/amm/prototype.h"
+#include "Engine/classifiers/amm/prototype_tree.h"
 #include "host/base/types.h"
 
 namespace zenk {
 
+// How the samples of a set were anchored.
+enum AMM_ANCHOR { BY_LINE, BY_CENTROID };
+
 struct AMM_PROTO_SET {
-  CHOICE character;                                // its codes
+  CHOICE character;  // its codes
+  AMM_ANCHOR anchor = BY_LINE;
   i32 sample_count = 0;                            // given to the set
   std::vector<std::unique_ptr<AMM_PROTO>> protos;  // the last match first
 };
+using AMM_SETS = std::vector<std::unique_ptr<AMM_PROTO_SET>>;
 
 struct AMM_MODEL {
   static constexpr i32 MOST_CLASSES = 512;
+  // What the windows show while amm works; all but the first need a traced class.
+  enum OPTION : u32 {
+    SHOW_MATCHES = 0x40,      // how each letter lies on its best match
+    SHOW_COMPARISONS = 0x10,  // how letters lie on each prototype of the class ...
+    SHOW_BEST = 0x20,         // ... or on its best one
+    SHOW_TRIED = 0x100,       // the prototypes with which a letter is compared that is learned ...
+    SHOW_LEARNED = 0x200,     // ... or the one that takes it
+  };
 
-  std::vector<std::unique_ptr<AMM_PROTO_SET>> amm_bl_sets;     // by falling sample count
-  std::array<AMM_PROTO_SET*, MOST_CLASSES> amm_class_slots{};  // by class; null: never learned
+  AMM_SETS amm_bl_sets;                                                       // BY_LINE, by falling sample count
+  AMM_SETS amm_cog_sets;                                                      // BY_CENTROID
+  std::array<std::array<AMM_PROTO_SET*, 2>, MOST_CLASSES> amm_class_slots{};  // by class and AMM_ANCHOR; null: none
   CLASSIND amm_classind;
-  u16 last_id = 0;  // of a prototype
+  u16 last_id = 0;                           // of a prototype
+  u32 amm_options = 0;                       // OPTION
+  std::unique_ptr<AMM_TREE_NODE> tree_root;  // over the prototypes of amm_bl_sets; null until it is built
 
   AMM_MODEL() { amm_classind.reserve(MOST_CLASSES); }
 };
@@ -35,15 +52,37 @@ AMM_MODEL& amm_model();
 void amm_forget_page();  // empties it
 
 // The set of the codes, or null.
-AMM_PROTO_SET* amm_find_set(const AMM_MODEL& model, const CHOICE& character);
-// Learns the letter as that character. False when there is no room for another one.
-bool amm_set_add_sample(AMM_MODEL& model, const CHOICE& character, const AMM_GLYPH& glyph);
+AMM_PROTO_SET* amm_find_set(const AMM_MODEL& model, const CHOICE& character, AMM_ANCHOR anchor = BY_LINE);
+// The same, made when there is none. Null when there is no room for another character.
+AMM_PROTO_SET* amm_make_set(AMM_MODEL& model, const CHOICE& character, AMM_ANCHOR anchor = BY_LINE);
+// Learns the letter as that character. False when there is no room for it.
+bool amm_learn_glyph(AMM_MODEL& model, const CHOICE& character, const AMM_GLYPH& glyph);
+// Has the nearest prototype take the sample, or a new one; which.
+AMM_PROTO& amm_set_add_sample(AMM_MODEL& model, AMM_PROTO_SET& set, AMM_SAMPLE sample, const AMM_GLYPH& glyph);
 
 struct AMM_MATCH {
   f32 distance = NO_MATCH;
-  AMM_PROTO* proto = nullptr;  // null: none within the limit
+  AMM_PROTO* proto = nullptr;    // null: none within the limit
+  AMM_PROTO_SET* set = nullptr;  // its own, or that of a character which looks alike
 };
-// The set's nearest active prototype, which goes to its front.
-AMM_MATCH amm_set_best_proto_within(AMM_PROTO_SET& set, const AMM_SAMPLE& sample, f32 limit = NO_MATCH);
+// The set's nearest prototype that is not off, which goes to its front.
+AMM_MATCH amm_set_best_proto_within(AMM_PROTO_SET& set, const AMM_SAMPLE& sample, f32 limit);
+inline AMM_MATCH amm_set_best_proto(AMM_PROTO_SET& set, const AMM_SAMPLE& sample) {
+  return amm_set_best_proto_within(set, sample, NO_MATCH);
+}
+i32 amm_set_count_active(const AMM_PROTO_SET& set);  // prototypes that are not off
+
+// --- Characters that only their neighbours tell apart ---
+
+// The next one in the ring of those that look like this one; itself when none does.
+u16 amm_next_look_alike(u16 code);
+// Lets the prototype match for all characters of the ring, unless the page shows each of them in this size: then every
+// one has its own.
+void amm_mark_ambiguous_protos(AMM_MODEL& model, AMM_PROTO& proto);
+
+// --- One prototype out of several. False when the sizes do not fit, or there is none ---
+
+bool amm_set_merge_largest(const AMM_PROTO_SET& set, AMM_PROTO& target);  // takes in the one with the most samples
+bool amm_set_merge_nearest(const AMM_PROTO_SET& set, const AMM_SAMPLE& sample, AMM_PROTO& target);
 
 }  // namespace zenk
