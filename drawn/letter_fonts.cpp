@@ -37,7 +37,7 @@ std::vector<std::filesystem::path> installed_fonts() {
     std::error_code none;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder, none)) {
       const auto extension = entry.path().extension();
-      if (extension == ".ttf" || extension == ".otf") fonts.push_back(entry.path());
+      if (extension == ".ttf" || extension == ".otf" || extension == ".pfb") fonts.push_back(entry.path());
     }
   }
   std::sort(fonts.begin(), fonts.end(), [](const auto& a, const auto& b) { return a.filename() < b.filename(); });

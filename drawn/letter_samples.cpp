@@ -256,7 +256,7 @@ class Cutter {
       if (wanted_[part]) top = std::min(top, parts_.rows[part].from), bottom = std::max(bottom, parts_.rows[part].to);
     if (top >= bottom) return;
     tagRECT dirt{};
-    if (kind == SampleKind::letter && !exact_ && dice_.chance(0.03)) dirt = dirt_beside(span, top, bottom);
+    if (kind == SampleKind::letter && !exact_ && dice_.chance(0.08)) dirt = dirt_beside(span, top, bottom);
     pack(kind, text, span, top, bottom, [&](i32 x, i32 y) {
       return wanted_[parts_.part_of[static_cast<size_t>(y) * width + static_cast<size_t>(x)]] != 0 ||
              (x >= dirt.left && x < dirt.right && y >= dirt.top && y < dirt.bottom);
@@ -365,7 +365,7 @@ LetterSamples draw_letters(const LetterOrder& order) {
       batch.bytes.resize((batch.bytes.size() + 3) / 4 * 4);
     };
     while (batch.places.size() < wanted) {
-      LetterStrip strip = pen->draw(dice);
+      LetterStrip strip = pen->draw(dice, order.damaged);
       const std::vector<u8> ink =
           order.damaged ? scanned(strip.grey, strip.em, strip.coarse, dice) : printed(strip.grey);
       Cutter(strip, ink, !order.damaged, dice, keep).cut_all();

@@ -8,6 +8,7 @@
 #include <array>
 #include <cmath>
 #include <new>
+#include <span>
 #include <stdexcept>
 
 #include "host/base/steady_math.h"
@@ -84,6 +85,32 @@ struct StripPen::Glyph {
   f64 advance = 0;
 };
 
+// How a strip's letters differ from their font.
+struct Hand {
+  f64 heavier = 0;  // pixels that strokes are wider
+  f64 reach = 0;    // pixels that points are moved by, at most, in waves over the strip
+  struct Wave {
+    f64 across = 0, down = 0, start = 0;  // turns a pixel
+    // Nearly a sine: from -1 to 1.
+    f64 at(const FT_Vector& point) const {
+      const f64 turns = (static_cast<f64>(point.x) * across + static_cast<f64>(point.y) * down) / 64 + start;
+      const f64 turn = turns - std::floor(turns), half = turn < 0.5 ? turn : turn - 0.5;
+      const f64 arch = 16 * half * (0.5 - half);
+      return turn < 0.5 ? arch : -arch;
+    }
+  };
+  std::array<Wave, 2> waves;  // of columns, of rows
+
+  void change(FT_Outline& outline) const {
+    if (heavier != 0) FT_Outline_Embolden(&outline, static_cast<FT_Pos>(heavier * 64));
+    if (reach == 0) return;
+    for (FT_Vector& point : std::span(outline.points, static_cast<size_t>(outline.n_points))) {
+      const f64 right = reach * waves[0].at(point), up = reach * waves[1].at(point);
+      point.x += static_cast<FT_Pos>(64 * right), point.y += static_cast<FT_Pos>(64 * up);
+    }
+  }
+};
+
 struct StripPen::Faces {
   FT_Library library = nullptr;
   std::vector<FT_Face> faces;
@@ -99,19 +126,19 @@ struct StripPen::Faces {
     return faces[number];
   }
 
-  // The glyph with its origin `place` (0 to 1) pixels right of a pixel's edge, and strokes that are `heavier` pixels
-  // wider. False when the font lacks it.
-  static bool draw(FT_Face face, FT_Matrix& matrix, char16_t character, f64 place, f64 heavier, Glyph& glyph) {
+  // The glyph with its origin `place` (0 to 1) pixels right of a pixel's edge, and its shape changed by `hand`. False
+  // when the font lacks it.
+  static bool draw(FT_Face face, FT_Matrix& matrix, char16_t character, f64 place, const Hand& hand, Glyph& glyph) {
     const FT_UInt index = FT_Get_Char_Index(face, character);
     if (index == 0) return false;
     FT_Vector shift{static_cast<FT_Pos>(place * 64), 0};
     FT_Set_Transform(face, &matrix, &shift);
     if (FT_Load_Glyph(face, index, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP)) return false;
     const FT_GlyphSlot slot = face->glyph;
-    if (heavier != 0) FT_Outline_Embolden(&slot->outline, static_cast<FT_Pos>(heavier * 64));
+    hand.change(slot->outline);
     if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL)) return false;
     glyph = {&slot->bitmap, slot->bitmap_left, slot->bitmap_top,
-             static_cast<f64>(slot->linearHoriAdvance) / 65536 * static_cast<f64>(matrix.xx) / 0x10000 + heavier};
+             static_cast<f64>(slot->linearHoriAdvance) / 65536 * static_cast<f64>(matrix.xx) / 0x10000 + hand.heavier};
     return true;
   }
 };
@@ -162,7 +189,7 @@ std::vector<std::u16string_view> StripPen::choose_text(Dice& dice, bool from_wor
 
 // --- Strips ---
 
-LetterStrip StripPen::draw(Dice& dice) {
+LetterStrip StripPen::draw(Dice& dice, bool varied) {
   LetterStrip strip;
   strip.font = choose_font(dice);
   strip.coarse = dice.chance(0.15);
@@ -173,8 +200,8 @@ LetterStrip StripPen::draw(Dice& dice) {
 
   Glyph glyph;
   FT_Matrix upright{0x10000, 0, 0, 0x10000};
-  if (Faces::draw(face, upright, u'x', 0, 0, glyph)) strip.x_height = glyph.top;
-  if (Faces::draw(face, upright, u'H', 0, 0, glyph)) strip.cap_height = glyph.top;
+  if (Faces::draw(face, upright, u'x', 0, {}, glyph)) strip.x_height = glyph.top;
+  if (Faces::draw(face, upright, u'H', 0, {}, glyph)) strip.cap_height = glyph.top;
 
   const f64 width = dice.chance(0.88) ? std::clamp(dice.normal(1, 0.04), 0.88, 1.12) : dice.between(0.6, 1.25);
   const f64 slant = dice.normal(0, 0.025), turn = dice.normal(0, 0.008);
@@ -183,22 +210,32 @@ LetterStrip StripPen::draw(Dice& dice) {
 
   // Some print is heavier or finer than any font at hand.
   const f64 weight = dice.unit();
-  const f64 heavier = weight < 0.08   ? em * dice.between(0.01, 0.05)
-                      : weight < 0.14 ? -em * dice.between(0.004, 0.012)
-                                      : 0;
+  Hand hand;
+  hand.heavier = weight < 0.08 ? em * dice.between(0.01, 0.05) : weight < 0.14 ? -em * dice.between(0.004, 0.012) : 0;
+  if (varied && dice.chance(0.4)) {
+    hand.reach = em * dice.between(0, 0.02);
+    for (Hand::Wave& wave : hand.waves)
+      wave.across = dice.normal(0, 1) / em, wave.down = dice.normal(0, 1) / em, wave.start = dice.unit();
+  }
 
   std::vector<u8> word_ends;
   auto text = choose_text(dice, strip.from_words, word_ends);
-  // Raised and lowered figures, smaller than the text whose lines they stand on.
-  f64 rise = 0;
-  if (!strip.from_words && dice.chance(0.07)) {
-    constexpr std::u16string_view FIGURES = u"0123456789";
+  // Some strips are smaller than the text whose lines they stand on.
+  const auto write_only = [&](std::u16string_view characters, f64 size) {
     for (auto& character : text)
-      character = ALPHABET.substr(ALPHABET.find(FIGURES[dice.below(static_cast<u32>(FIGURES.size()))]), 1);
+      character = ALPHABET.substr(ALPHABET.find(characters[dice.below(static_cast<u32>(characters.size()))]), 1);
+    if (FT_Set_Char_Size(face, static_cast<FT_F26Dot6>(em * size * 64), 0, 0, 0)) throw std::runtime_error("no size");
+  };
+  f64 rise = 0;
+  if (!strip.from_words && dice.chance(0.07)) {  // raised and lowered figures
     const f64 size = dice.between(0.55, 0.75);
     rise = dice.chance(0.75) ? (1 - size) * strip.cap_height + dice.normal(0.03, 0.05) * em
                              : -dice.between(0.05, 0.2) * em;
-    if (FT_Set_Char_Size(face, static_cast<FT_F26Dot6>(em * size * 64), 0, 0, 0)) throw std::runtime_error("no size");
+    write_only(u"0123456789", size);
+  } else if (varied && !strip.from_words && dice.chance(0.02)) {
+    // Small capitals, but for those that look like small letters.
+    const f64 size = dice.between(1, 1.15) * strip.x_height / std::max(1., strip.cap_height);
+    write_only(u"ABDEFGHJKLMNPQRTUY", std::clamp(size, 0.4, 1.));
   }
   const f64 tracking = choose_tracking(dice, em, strip.from_words);
   const bool ligatures = dice.chance(0.5);
@@ -222,7 +259,7 @@ LetterStrip StripPen::draw(Dice& dice) {
       i += length - 1;
       break;
     }
-    const bool drawn = Faces::draw(face, matrix, character, x - std::floor(x), heavier, glyph);
+    const bool drawn = Faces::draw(face, matrix, character, x - std::floor(x), hand, glyph);
     strip.letters.push_back(letter);
     if (!drawn) continue;
     const i32 wide = static_cast<i32>(glyph.bitmap->width), high = static_cast<i32>(glyph.bitmap->rows);

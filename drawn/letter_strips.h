@@ -43,7 +43,8 @@ class StripPen {
   StripPen(const StripPen&) = delete;
   StripPen& operator=(const StripPen&) = delete;
 
-  LetterStrip draw(Dice& dice);
+  // `varied`: some strips are set in small capitals, or bent as old type is, and faces unlike any at hand.
+  LetterStrip draw(Dice& dice, bool varied = true);
 
  private:
   struct Faces;
