@@ -14,7 +14,8 @@ namespace {
 
 // --- What the network sees ---
 
-constexpr i32 SIDE = 20, CELLS = SIDE * SIDE, MEASURES = 10, TOP_BINS = 16, BOTTOM_BINS = 14, WIDTH_BINS = 12;
+constexpr i32 SIDE = LetterWindow::PICTURE, CELLS = SIDE * SIDE, MEASURES = 10, TOP_BINS = 16, BOTTOM_BINS = 14,
+              WIDTH_BINS = 12;
 static_assert(CELLS + MEASURES + TOP_BINS + BOTTOM_BINS + WIDTH_BINS == LETTER_INPUTS);
 
 // Adds to each cell how much of it lies between `from` and `to`.
@@ -77,10 +78,12 @@ void fill_bins(f32 value, f32 from, f32 to, i32 count, i16* out) {
     out[i] = static_cast<i16>(std::max(0.f, 1 - std::abs(place - static_cast<f32>(i))) * LETTER_INPUT_UNIT + 0.5f);
 }
 
-// --- The file: "zpcc", a hash of the rest, sizes, texts, layers; little-endian ---
+// --- The file: "zpcw", a hash of the rest, sizes, texts, window, layers; little-endian ---
 
 static_assert(std::endian::native == std::endian::little);
-constexpr std::array<u8, 4> SIGNATURE{'z', 'p', 'c', 'c'};
+constexpr std::array<u8, 4> SIGNATURE{'z', 'p', 'c', 'w'};
+constexpr i32 SEEN = LetterWindow::SEEN + LETTER_INPUTS - CELLS;  // by the first layer
+constexpr size_t WINDOW_WEIGHTS = (LetterWindow::CELLS + 1) * LetterWindow::KINDS;
 constexpr i32 MOST_OUTPUTS = 4096, MOST_HIDDEN = 512, LONGEST_TEXT = 8;
 
 u32 hash_of(std::span<const u8> bytes) {
@@ -117,11 +120,39 @@ class ByteReader {
 // --- The network ---
 
 constexpr f32 HIDDEN_UNIT = 256;  // stands for 1
-constexpr f32 LARGEST_HIDDEN = 16383;
+constexpr f32 LARGEST_HIDDEN = 16383, LARGEST_SEEN = 4095;
+
+// What the window tells at each place, in units of the inputs.
+ZENK_WIDE void look(const i16* cells, const f32* window, i16* seen) {
+  using W = LetterWindow;
+  constexpr i32 FRAMED = SIDE + 2 * W::MARGIN;
+  f32 framed[FRAMED * FRAMED] = {};
+  for (i32 y = 0; y < SIDE; ++y)
+    for (i32 x = 0; x < SIDE; ++x) framed[(y + W::MARGIN) * FRAMED + x + W::MARGIN] = cells[y * SIDE + x];
+  // Five places at once share what is fetched of the weights.
+  constexpr i32 TOGETHER = 5;
+  static_assert(W::PLACES % TOGETHER == 0);
+  using Kinds = f32 __attribute__((vector_size(W::KINDS * sizeof(f32)), aligned(4)));
+  const auto weights = [&](i32 cell) { return reinterpret_cast<const Kinds*>(window + cell * W::KINDS); };
+  for (i32 v = 0; v < W::PLACES; ++v)
+    for (i32 u = 0; u < W::PLACES; u += TOGETHER) {
+      const f32* cell = framed + v * W::STEP * FRAMED + u * W::STEP;
+      Kinds a = *weights(W::CELLS) * LETTER_INPUT_UNIT + 0.5f, b = a, c = a, d = a, e = a;
+      for (i32 y = 0; y < W::SIDE; ++y, cell += FRAMED)
+        for (i32 x = 0; x < W::SIDE; ++x) {
+          const Kinds weight = *weights(y * W::SIDE + x);
+          a += cell[x] * weight, b += cell[x + W::STEP] * weight, c += cell[x + 2 * W::STEP] * weight;
+          d += cell[x + 3 * W::STEP] * weight, e += cell[x + 4 * W::STEP] * weight;
+        }
+      for (const Kinds& sums : {a, b, c, d, e})
+        for (i32 kind = 0; kind < W::KINDS; ++kind)
+          *seen++ = static_cast<i16>(std::clamp(sums[kind], 0.f, LARGEST_SEEN));
+    }
+}
 
 // sums[j] = biases[j] + the product of the inputs and row j of the weights, for a multiple of TOGETHER outputs. What
-// costs most is to fetch the weights, so they stay bytes. Sums stay below 2^31: biases keep below 2^29, and 512 values
-// below 2^14 times weights below 2^7 below 2^30.
+// costs most is to fetch the weights, so they stay bytes. Sums stay below 2^31: biases keep below 2^29, and both 1,664
+// values below 2^12 and 512 below 2^14, times weights below 2^7, below 2^30.
 constexpr i32 TOGETHER = 4;
 ZENK_WIDE void multiply(const i16* values, const i8* weights, const i32* biases, i32 inputs, i32 outputs, i32* sums) {
   for (i32 j = 0; j < outputs; j += TOGETHER) {
@@ -201,6 +232,7 @@ std::vector<u8> LetterModel::to_bytes() const {
     rest.put(&length, 1);
     rest.put(classes[i].data(), classes[i].size());
   }
+  rest.put(window.data(), window.size());
   for (const Layer& layer : layers) {
     rest.put(layer.scales.data(), layer.scales.size());
     rest.put(layer.biases.data(), layer.biases.size());
@@ -224,7 +256,7 @@ LetterModel LetterModel::from_bytes(std::span<const u8> bytes) {
   if (hash != hash_of(bytes.subspan(signature.size() + sizeof hash))) throw TextError("letter network: damaged file");
 
   LetterModel model;
-  i32 inputs = LETTER_INPUTS;
+  i32 inputs = SEEN;
   for (Layer& layer : model.layers) {
     in.get(&layer.inputs, 1);
     in.get(&layer.outputs, 1);
@@ -241,6 +273,10 @@ LetterModel LetterModel::from_bytes(std::span<const u8> bytes) {
     model.classes[i].resize(length);
     in.get(model.classes[i].data(), length);
   }
+  model.window.resize(WINDOW_WEIGHTS);
+  in.get(model.window.data(), model.window.size());
+  if (!std::all_of(model.window.begin(), model.window.end(), [](f32 weight) { return std::isfinite(weight); }))
+    throw TextError("letter network: weights that are no numbers");
   for (Layer& layer : model.layers) {
     const auto outputs = static_cast<size_t>(layer.outputs);
     layer.scales.resize(outputs), layer.biases.resize(outputs);
@@ -256,7 +292,7 @@ LetterModel LetterModel::from_bytes(std::span<const u8> bytes) {
   return model;
 }
 
-LetterNetwork::LetterNetwork(const LetterModel& model) {
+LetterNetwork::LetterNetwork(const LetterModel& model) : window_(model.window) {
   f32 input_unit = LETTER_INPUT_UNIT;
   for (size_t k = 0; k < layers_.size(); ++k) {
     const LetterModel::Layer& from = model.layers[k];
@@ -281,7 +317,9 @@ LetterNetwork::LetterNetwork(const LetterModel& model) {
 void LetterNetwork::answer(const LetterInputs& inputs, std::span<f32> shares) const {
   thread_local std::vector<i16> values;
   thread_local std::vector<i32> sums;
-  values.assign(inputs.begin(), inputs.end());
+  values.assign(static_cast<size_t>(layers_[0].inputs), 0);
+  look(inputs.data(), window_.data(), values.data());
+  std::copy(inputs.begin() + CELLS, inputs.begin() + LETTER_INPUTS, values.begin() + LetterWindow::SEEN);
   for (size_t k = 0; k < layers_.size(); ++k) {
     const Layer& layer = layers_[k];
     sums.resize(layer.biases.size());

@@ -1,8 +1,10 @@
 // The network that tells letters: what it sees of a glyph, how it answers, and the file that holds it.
 //
 // A glyph becomes 452 numbers: 20 x 20 cells with their shares of ink, its measures against the text lines, and the
-// three most telling of these once more as bins. Two hidden layers follow, all in whole numbers, so that a glyph gets
-// the same answers on every machine. Trainer and engine share this source: what one has learned is what the other sees.
+// three most telling of these once more as bins. A small window moves over the cells and tells what strokes, ends and
+// gaps there are at each place. Two hidden layers follow in whole numbers. No sum hangs on the width of registers, so
+// that a glyph gets the same answers on every machine. Trainer and engine share this source: what one has learned is
+// what the other sees.
 #pragma once
 
 #include <array>
@@ -28,6 +30,14 @@ using LetterInputs = std::array<i16, (LETTER_INPUTS + 31) / 32 * 32>;  // zeros 
 
 LetterInputs letter_inputs(const LetterImage& image);
 
+struct LetterWindow {
+  static constexpr i32 PICTURE = 20;                    // cells a side: the first inputs
+  static constexpr i32 SIDE = 5, STEP = 2, MARGIN = 2;  // cells; at the edges the margin is paper
+  static constexpr i32 PLACES = 10;                     // a side
+  static constexpr i32 KINDS = 16;                      // of what it tells at each place
+  static constexpr i32 CELLS = SIDE * SIDE, SEEN = PLACES * PLACES * KINDS;
+};
+
 // The trained network, as the file holds it.
 struct LetterModel {
   static constexpr i32 LAYERS = 3;
@@ -40,6 +50,7 @@ struct LetterModel {
     std::vector<i8> weights;          // all inputs of output 0 first
   };
   std::vector<std::u16string> classes;  // what each output stands for
+  std::vector<f32> window;              // all kinds of its first cell first; behind the last cell the biases
   std::array<Layer, LAYERS> layers;
 
   std::vector<u8> to_bytes() const;
@@ -61,6 +72,7 @@ class LetterNetwork {
     std::vector<i32> biases;      // in the unit of the sums; zeros behind the last
     std::vector<f32> scales;      // what 1 of a sum is worth
   };
+  std::vector<f32> window_;
   std::array<Layer, LetterModel::LAYERS> layers_;
 };
 

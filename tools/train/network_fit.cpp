@@ -30,33 +30,39 @@ struct Factor {  // element (i, k) is data[i * row + k * column]
   std::ptrdiff_t row, column;
 };
 
+// ROWS rows of a product, and in them LANES lanes of columns, which share what is fetched of `a`.
+template <i32 ROWS, i32 LANES>
+[[gnu::always_inline]] inline void multiply_tile(const f32* a, std::ptrdiff_t a_row, std::ptrdiff_t a_column,
+                                                 const f32* b, std::ptrdiff_t b_row, i32 inner, f32* result,
+                                                 std::ptrdiff_t result_row) {
+  Lane sums[ROWS][LANES] = {};
+  for (i32 k = 0; k < inner; ++k, a += a_column, b += b_row)
+    for (i32 i = 0; i < ROWS; ++i)
+      for (i32 j = 0; j < LANES; ++j) sums[i][j] += a[i * a_row] * reinterpret_cast<const Lane*>(b)[j];
+  for (i32 i = 0; i < ROWS; ++i)
+    for (i32 j = 0; j < LANES; ++j) reinterpret_cast<Lane*>(result + i * result_row)[j] = sums[i][j];
+}
+
 // result[i][j] = sum over k of a(i, k) * b[k][j], with k from 0 on. `columns` is a multiple of LANE.
 ZENK_WIDE void multiply(Factor a, const f32* b, std::ptrdiff_t b_row, i32 rows, i32 inner, i32 columns, f32* result,
                         std::ptrdiff_t result_row) {
-  for (i32 j = 0; j < columns; j += LANE) {
-    i32 i = 0;
-    for (; i + TILE <= rows; i += TILE) {
-      Lane s0{}, s1{}, s2{}, s3{}, s4{}, s5{}, s6{}, s7{};
-      const f32 *from = a.data + i * a.row, *column = b + j;
-      for (i32 k = 0; k < inner; ++k, from += a.column, column += b_row) {
-        const Lane values = *reinterpret_cast<const Lane*>(column);
-        s0 += from[0] * values, s1 += from[a.row] * values;
-        s2 += from[2 * a.row] * values, s3 += from[3 * a.row] * values;
-        s4 += from[4 * a.row] * values, s5 += from[5 * a.row] * values;
-        s6 += from[6 * a.row] * values, s7 += from[7 * a.row] * values;
-      }
+  for (i32 j = 0; j < columns;) {
+    const bool two = j + 2 * LANE <= columns;
+    for (i32 i = 0; i < rows;) {
+      const bool tile = i + TILE <= rows;
+      const f32* from = a.data + i * a.row;
       f32* to = result + i * result_row + j;
-      for (const Lane& sum : {s0, s1, s2, s3, s4, s5, s6, s7}) {
-        *reinterpret_cast<Lane*>(to) = sum;
-        to += result_row;
-      }
+      if (tile && two)
+        multiply_tile<TILE, 2>(from, a.row, a.column, b + j, b_row, inner, to, result_row);
+      else if (tile)
+        multiply_tile<TILE, 1>(from, a.row, a.column, b + j, b_row, inner, to, result_row);
+      else if (two)
+        multiply_tile<1, 2>(from, a.row, a.column, b + j, b_row, inner, to, result_row);
+      else
+        multiply_tile<1, 1>(from, a.row, a.column, b + j, b_row, inner, to, result_row);
+      i += tile ? TILE : 1;
     }
-    for (; i < rows; ++i) {
-      Lane sum{};
-      for (i32 k = 0; k < inner; ++k)
-        sum += a.data[i * a.row + k * a.column] * *reinterpret_cast<const Lane*>(b + k * b_row + j);
-      *reinterpret_cast<Lane*>(result + i * result_row + j) = sum;
-    }
+    j += two ? 2 * LANE : LANE;
   }
 }
 
@@ -116,15 +122,91 @@ struct Layer {
   }
 };
 
+// Its weights are a row of kinds for each cell, then their biases.
+class WindowFit {
+ public:
+  WindowFit(const PictureWindow& window, drawn::Dice& dice)
+      : window_(window),
+        patch_(padded(window.cells() + 1)),
+        weights_(static_cast<size_t>((window.cells() + 1) * KINDS)),
+        means_(weights_.size()),
+        squares_(weights_.size()),
+        gradients_(SLICES, weights_) {
+    const f32 reach = std::sqrt(6.f / static_cast<f32>(window.cells()));
+    for (i32 i = 0; i < window.cells() * KINDS; ++i)
+      weights_[static_cast<size_t>(i)] = static_cast<f32>(dice.between(-1, 1)) * reach;
+  }
+
+  void look(const f32* picture, f32* seen) const {
+    multiply({patches_of(picture), patch_, 1}, weights_.data(), KINDS, places(), window_.cells() + 1, KINDS, seen,
+             KINDS);
+    for (i32 i = 0; i < window_.seen(); ++i) seen[i] = std::max(0.f, seen[i]);
+  }
+
+  void start(i32 slice) { std::ranges::fill(gradients_[static_cast<size_t>(slice)], 0.f); }
+  // `errors`: the gradients of what was seen of the picture.
+  void learn(i32 slice, const f32* picture, const f32* errors) {
+    thread_local std::vector<f32> part;
+    part.resize(weights_.size());
+    multiply({patches_of(picture), 1, patch_}, errors, KINDS, window_.cells() + 1, places(), KINDS, part.data(), KINDS);
+    auto& sums = gradients_[static_cast<size_t>(slice)];
+    for (size_t i = 0; i < sums.size(); ++i) sums[i] += part[i];
+  }
+  void adjust_all(const AdamStep& step) {
+    auto& sums = gradients_[0];
+    for (size_t slice = 1; slice < gradients_.size(); ++slice)
+      for (size_t i = 0; i < sums.size(); ++i) sums[i] += gradients_[slice][i];
+    adjust(step, sums.data(), static_cast<i32>(sums.size()), weights_.data(), means_.data(), squares_.data());
+  }
+
+  FittedLayer result() const {
+    const auto biases = weights_.end() - KINDS;
+    return {window_.cells(), KINDS, {weights_.begin(), biases}, {biases, weights_.end()}};
+  }
+
+ private:
+  static constexpr i32 KINDS = PictureWindow::KINDS;
+  static_assert(KINDS == LANE);
+
+  i32 places() const { return window_.places * window_.places; }
+
+  // A row for each place: the cells in the window, and a 1 for the biases.
+  const f32* patches_of(const f32* picture) const {
+    thread_local std::vector<f32> patches;
+    patches.assign(static_cast<size_t>(places() * patch_), 0.f);
+    f32* patch = patches.data();
+    for (i32 v = 0; v < window_.places; ++v)
+      for (i32 u = 0; u < window_.places; ++u, patch += patch_) {
+        const i32 left = u * window_.step - window_.margin, top = v * window_.step - window_.margin;
+        const i32 first = std::max(0, -left), last = std::min(window_.side, window_.picture - left);
+        for (i32 y = std::max(0, -top); y < std::min(window_.side, window_.picture - top); ++y)
+          for (i32 x = first; x < last; ++x)
+            patch[y * window_.side + x] = picture[(top + y) * window_.picture + left + x];
+        patch[window_.cells()] = 1;
+      }
+    return patches.data();
+  }
+
+  const PictureWindow window_;
+  const i32 patch_;  // the length of its row
+  std::vector<f32> weights_, means_, squares_;
+  std::vector<std::vector<f32>> gradients_;  // of each slice
+};
+
 class Fitter {
  public:
-  explicit Fitter(const NetworkPlan& plan) : plan_(plan), crew_(plan.threads), dice_(plan.seed) {
-    for (size_t k = 0; k + 1 < plan.sizes.size(); ++k) {
-      const f32 reach = (k == 0 ? 0.8f : 1.2f) * std::sqrt(3.f / static_cast<f32>(plan.sizes[k]));
-      layers_.emplace_back(plan.sizes[k], plan.sizes[k + 1], reach, dice_);
+  explicit Fitter(const NetworkPlan& plan) : plan_(plan), sizes_(plan.sizes), crew_(plan.threads), dice_(plan.seed) {
+    if (plan.window) {
+      window_.emplace(*plan.window, dice_);
+      sizes_[0] += plan.window->seen() - plan.window->picture * plan.window->picture;
+      samples_.resize(static_cast<size_t>(BATCH) * static_cast<size_t>(plan.sizes[0]));
     }
-    for (size_t k = 0; k < plan.sizes.size(); ++k) {
-      widths_.push_back(padded(plan.sizes[k] + 1));
+    for (size_t k = 0; k + 1 < sizes_.size(); ++k) {
+      const f32 reach = (k == 0 ? 0.8f : 1.2f) * std::sqrt(3.f / static_cast<f32>(sizes_[k]));
+      layers_.emplace_back(sizes_[k], sizes_[k + 1], reach, dice_);
+    }
+    for (size_t k = 0; k < sizes_.size(); ++k) {
+      widths_.push_back(padded(sizes_[k] + 1));
       values_.emplace_back(static_cast<size_t>(BATCH) * static_cast<size_t>(widths_[k]));
     }
     errors_ = values_;
@@ -154,6 +236,7 @@ class Fitter {
                             .square_factor = 1 / (1 - square_rest),
                             .decay = plan_.bent ? BENT_DECAY : WEIGHT_DECAY};
         crew_.run(SLICES, [&](i32 slice) { learn(slice, &order[batch * BATCH + static_cast<size_t>(slice) * SLICE]); });
+        if (window_) window_->adjust_all(adam);
         crew_.run(static_cast<i32>(blocks_.size()),
                   [&](i32 block) { adjust_block(blocks_[static_cast<size_t>(block)], adam); });
         loss += std::accumulate(losses_.begin(), losses_.end(), 0.) / BATCH;
@@ -169,6 +252,7 @@ class Fitter {
 
   std::vector<FittedLayer> result() const {
     std::vector<FittedLayer> result;
+    if (window_) result.push_back(window_->result());
     for (const Layer& layer : layers_) {
       FittedLayer fitted{layer.inputs - 1, layer.outputs, {}, {}};
       for (i32 i = 0; i < layer.inputs; ++i) {
@@ -198,8 +282,9 @@ class Fitter {
     std::array<i32, SLICE> classes;
     for (i32 s = 0; s < SLICE; ++s) {
       f32* inputs = row(values_[0], 0, first + s);
-      classes[static_cast<size_t>(s)] = plan_.sample(samples[s], inputs);
-      inputs[plan_.sizes[0]] = 1;
+      classes[static_cast<size_t>(s)] =
+          window_ ? look(first + s, samples[s], inputs) : plan_.sample(samples[s], inputs);
+      inputs[sizes_[0]] = 1;
     }
     const size_t last = layers_.size();
     for (size_t k = 0; k < last; ++k) {
@@ -218,15 +303,31 @@ class Fitter {
     for (i32 s = 0; s < SLICE; ++s)
       loss += judge(row(values_[last], last, first + s), classes[static_cast<size_t>(s)],
                     row(errors_[last], last, first + s));
-    for (size_t k = last - 1; k > 0; --k) {
+    const size_t lowest = window_ ? 0 : 1;  // the window learns from the gradients of what it showed
+    for (size_t k = last; k-- > lowest;) {
       const Layer& layer = layers_[k];
       f32* errors = row(errors_[k], k, first);
       multiply({row(errors_[k + 1], k + 1, first), widths_[k + 1], 1}, layer.turned.data(), layer.turned_width, SLICE,
                layer.outputs, padded(layer.inputs), errors, widths_[k]);
       const f32* values = row(values_[k], k, first);
       for (i32 i = 0; i < SLICE * widths_[k]; ++i)
-        errors[i] = plan_.bent ? errors[i] * (1 - values[i] * values[i]) : values[i] > 0 ? errors[i] : 0;
+        errors[i] = plan_.bent && k > 0 ? errors[i] * (1 - values[i] * values[i]) : values[i] > 0 ? errors[i] : 0;
     }
+    if (!window_) return;
+    window_->start(slice);
+    for (i32 s = first; s < first + SLICE; ++s) window_->learn(slice, inputs_of(s), row(errors_[0], 0, s));
+  }
+
+  // A sample's inputs when a window looks at them.
+  f32* inputs_of(i32 sample) { return samples_.data() + static_cast<std::ptrdiff_t>(sample) * plan_.sizes[0]; }
+  // Writes what the first layer sees of a sample, and answers its class.
+  i32 look(i32 place, u32 sample, f32* seen) {
+    const f32* inputs = inputs_of(place);
+    const i32 found = plan_.sample(sample, inputs_of(place));
+    window_->look(inputs, seen);
+    std::copy(inputs + plan_.window->picture * plan_.window->picture, inputs + plan_.sizes[0],
+              seen + plan_.window->seen());
+    return found;
   }
 
   // The gradients of a sample's outputs; its loss.
@@ -266,12 +367,15 @@ class Fitter {
     const size_t start = layer.at(block.from, 0);
     adjust(step, gradients.data(), rows * layer.width, &layer.weights[start], &layer.means[start],
            &layer.squares[start]);
-    if (k > 0) layer.turn(block.from, block.to);
+    if (k > 0 || window_) layer.turn(block.from, block.to);
   }
 
   const NetworkPlan& plan_;
+  std::vector<i32> sizes_;  // of the plan; the first is what the first layer sees
   drawn::Crew crew_;
   drawn::Dice dice_;
+  std::optional<WindowFit> window_;
+  std::vector<f32> samples_;  // inputs of the batch, for the window
   std::vector<Layer> layers_;
   std::vector<Block> blocks_;
   std::vector<i32> widths_;                        // of the rows below

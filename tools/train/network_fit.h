@@ -5,12 +5,25 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "host/base/types.h"
 
 namespace zenk::train {
+
+// A small window that moves over a picture. What it looks for is learned: a kind of stroke, end or gap each.
+struct PictureWindow {
+  static constexpr i32 KINDS = 16;
+
+  i32 picture = 0;                     // cells a side; the picture is what a sample's inputs begin with
+  i32 side = 0, step = 0, margin = 0;  // cells; the margin is what it sees beyond the picture's edges
+  i32 places = 0;                      // that it stops at, a side
+
+  i32 cells() const { return side * side; }
+  i32 seen() const { return places * places * KINDS; }
+};
 
 struct NetworkPlan {
   std::vector<i32> sizes;  // inputs, hidden values, classes
@@ -20,6 +33,9 @@ struct NetworkPlan {
   // Hidden values are rectified, and outputs share out what is certain (softmax). `bent`: hidden values are a tanh, and
   // each output tells on its own how likely its class is (logistic).
   bool bent = false;
+  // Without one the first layer sees the inputs themselves. With one, what the window sees at each place goes before the
+  // other inputs, and the window is the first of the fitted layers.
+  std::optional<PictureWindow> window;
   i32 passes = 4;
   i32 threads = 1;
   u64 seed = 1;

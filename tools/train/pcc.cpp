@@ -19,7 +19,7 @@ namespace zenk::train {
 namespace {
 
 constexpr i32 PAIRS = 300;
-constexpr i32 FIRST_HIDDEN = 320, SECOND_HIDDEN = 224;
+constexpr i32 FIRST_HIDDEN = 256, SECOND_HIDDEN = 192;
 constexpr size_t SAMPLES = 6'000'000, QUICK_SAMPLES = 600'000;
 constexpr i32 PASSES = 5;
 
@@ -77,9 +77,16 @@ void make_network(const TrainingJob& job) {
                            inputs[k] = static_cast<f32>(seen[static_cast<size_t>(k)]) / LETTER_INPUT_UNIT;
                          return classes.of(sample);
                        },
+                   .window = PictureWindow{.picture = LetterWindow::PICTURE,
+                                           .side = LetterWindow::SIDE,
+                                           .step = LetterWindow::STEP,
+                                           .margin = LetterWindow::MARGIN,
+                                           .places = LetterWindow::PLACES},
                    .passes = PASSES,
                    .threads = job.threads});
-  for (size_t k = 0; k < fitted.size(); ++k) model.layers[k] = in_bytes(fitted[k]);
+  model.window = fitted[0].weights;
+  model.window.insert(model.window.end(), fitted[0].biases.begin(), fitted[0].biases.end());
+  for (size_t k = 0; k < model.layers.size(); ++k) model.layers[k] = in_bytes(fitted[k + 1]);
   job.write("pcc.bin", model.to_bytes());
 }
 
