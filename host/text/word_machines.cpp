@@ -5,7 +5,7 @@
 #include <memory>
 #include <span>
 #include <string_view>
-#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "host/base/strings.h"
@@ -21,7 +21,7 @@ constexpr u16 COMPOUND_JOINT = u'|';
 constexpr int MAX_MARKS = 4;  // in a row, on either side of a word
 constexpr u32 MIN_COMPOUND_PART = 4;
 constexpr std::size_t MAX_PLACES = 48;
-constexpr std::size_t MAX_MACHINES = 200000, MAX_STEPS = 1000000;
+constexpr std::size_t MAX_MACHINES = 400000;
 
 constexpr std::u16string_view OPENING_MARKS = u"\"'([“”„‟‘‚«»‹›¿¡•-–—";
 constexpr std::u16string_view CLOSING_MARKS = u".,;:!?)]\"'”“’‘»«›‹…*†";
@@ -109,9 +109,15 @@ struct PFSM_FACTORY::Machines {
   const PFSM* step(const PFSM& machine, u16 code);
   ADVANCE_HINT hint(const PFSM& machine);
   void forget();
-  bool too_many() const { return machines_.size() > MAX_MACHINES || steps_.size() > MAX_STEPS; }
+  bool too_many() const { return machines_.size() > MAX_MACHINES; }
 
  private:
+  struct STEP {
+    const PFSM* machine = nullptr;  // null: rejected
+    u32 next = 0;                   // of the same machine
+    u16 code = 0;
+  };
+
   void use_dictionaries();
   const PFSM* add(std::span<const PLACE> places);
   bool complete(const PLACE& place) const;
@@ -139,7 +145,7 @@ struct PFSM_FACTORY::Machines {
   std::vector<LIST> lists_;
   std::deque<PFSM> machines_;
   std::vector<PLACE> places_;  // of all machines
-  std::unordered_map<u64, const PFSM*> steps_;
+  std::vector<STEP> steps_;    // of all machines; number 0 stands for none
   std::array<const PFSM*, 3> roots_{};
   std::vector<PLACE> next_;  // scratch of a step
 };
@@ -149,7 +155,7 @@ struct PFSM_FACTORY::Machines {
 void PFSM_FACTORY::Machines::forget() {
   machines_.clear();
   places_.clear();
-  steps_.clear();
+  steps_.assign(1, {});
   roots_ = {};
 }
 
@@ -188,8 +194,17 @@ const PFSM* PFSM_FACTORY::Machines::root(PLACE::ROOT kind) {
 }
 
 const PFSM* PFSM_FACTORY::Machines::step(const PFSM& machine, u16 code) {
-  const auto [entry, is_new] = steps_.try_emplace(u64{machine.number_} << 16 | code, nullptr);
-  if (!is_new) return entry->second;
+  if (machine.rejects(code)) return nullptr;
+  // Few codes go on from most places. From the first letters many do, and the frequent ones come to stand in front.
+  for (u32 last = 0, i = machine.first_step_; i; last = std::exchange(i, steps_[i].next)) {
+    if (steps_[i].code != code) continue;
+    if (last) {
+      steps_[last].next = steps_[i].next;
+      steps_[i].next = std::exchange(machine.first_step_, i);
+    }
+    return steps_[i].machine;
+  }
+
   next_.clear();
   const u16 plain = plain_form(code);
   for (u32 i = 0; i < machine.place_count_; ++i) {
@@ -198,13 +213,19 @@ const PFSM* PFSM_FACTORY::Machines::step(const PFSM& machine, u16 code) {
     // As an apostrophe the quotation mark belongs to words; as a quotation mark it has been looked at.
     if (plain != code && (place.phase == PLACE::WORD || place.phase == PLACE::ANY)) go(place, plain);
   }
-  return entry->second = next_.empty() ? nullptr : add(next_);
+  if (next_.empty() && code < 128) {
+    machine.rejected_[code >> 6] |= u64{1} << (code & 63);
+    return nullptr;
+  }
+  const PFSM* const next = next_.empty() ? nullptr : add(next_);
+  steps_.push_back({next, machine.first_step_, code});
+  machine.first_step_ = static_cast<u32>(steps_.size() - 1);
+  return next;
 }
 
 const PFSM* PFSM_FACTORY::Machines::add(std::span<const PLACE> places) {
   PFSM& machine = machines_.emplace_back();
   machine.factory_ = &factory_;
-  machine.number_ = static_cast<u32>(machines_.size() - 1);
   machine.first_place_ = static_cast<u32>(places_.size());
   machine.place_count_ = static_cast<u16>(places.size());
   places_.insert(places_.end(), places.begin(), places.end());

@@ -60,9 +60,14 @@ class PFSM {
  private:
   friend class PFSM_FACTORY;
   friend class PFSM_HANDLE;
+  // Most codes that are asked for lead nowhere. Those of ASCII that did are marked here; the factory remembers others.
+  bool rejects(u16 code) const { return code < 128 && (rejected_[code >> 6] >> (code & 63) & 1); }
+
   PFSM_FACTORY* factory_ = nullptr;
-  u32 number_ = 0;       // its place in the factory,
-  u32 first_place_ = 0;  // and its places in the word lists there
+  // What its factory has found out about the codes behind it so far.
+  mutable std::array<u64, 2> rejected_{};
+  mutable u32 first_step_ = 0;
+  u32 first_place_ = 0;  // in the word lists
   u16 place_count_ = 0;
   i16 type_ = 0, end_type_ = 0;
   bool at_end_ = false, dead_end_ = false;
