@@ -10,7 +10,6 @@
 #include "Engine/classifiers/pack/segmentation_scores.h"
 #include "Engine/classifiers/pack/word_alternatives.h"
 #include "Engine/words/records/word_span.h"
-#include "Engine/words/search/letter_readings.h"
 #include "Engine/words/search/trigram_table.h"
 #include "host/text/characters.h"
 
@@ -34,16 +33,26 @@ struct WINDOW {
     }
     codes[count++] = code;
   }
+  // All that later codes can see.
+  WINDOW tail() const { return count < 3 ? *this : WINDOW{{codes[1], codes[2]}, 2}; }
+  bool operator==(const WINDOW&) const = default;
 };
 
-// A way that may be kept: what it would add to `from`.
-struct EXTENSION {
-  const WORD_HYPOTHESIS* from = nullptr;
-  WINDOW window;
-  u32 steps = 0;
-  f32 score = 0;
+// A way through the word's first letters: the one before it, and one letter more.
+struct WAY {
+  static constexpr int NONE = -1;
 
-  f32 mean() const { return steps ? score / static_cast<f32>(steps) : score; }
+  int from = NONE;
+  u32 steps = 0;
+  f32 score = 0, mean = 0;
+  WINDOW window;
+  LETTER_REC* letter = nullptr;
+  CHOICE* choice = nullptr;
+
+  void set_score(f64 sum) {
+    score = static_cast<f32>(sum);
+    mean = steps ? score / static_cast<f32>(steps) : score;
+  }
 };
 
 class BEAM {
@@ -54,101 +63,127 @@ class BEAM {
         weights_(weights),
         language_(language),
         kept_(2 * static_cast<std::size_t>(wanted)),
-        width_(width) {
-    clear();
-  }
-  ~BEAM() { clear(); }
-  BEAM(const BEAM&) = delete;
-  BEAM& operator=(const BEAM&) = delete;
+        width_(static_cast<std::size_t>(width)),
+        ending_(static_cast<std::size_t>(span_.length() + 1)) {}
 
-  // The best ways to read the whole word, best first.
-  std::vector<EXTENSION> run() {
+  // The best ways to read the whole word, best first. The last letter of each is that of the way before it.
+  std::vector<WAY> run() {
     if (span_.length() < 1) return {};
     for (int place = 0; place < span_.length(); ++place) {
-      const auto best = hypotheses_top_n(span_[place].hypotheses, width_);
-      if (place > 0 && best.empty()) continue;
+      take_best(place);
+      if (place > 0 && best_.empty()) continue;
       for (LETTER_REC* letter : span_[place].letters) {
         const int end = span_.end_of(*letter, place);
         if (end < 0) continue;
         for (CHOICE* choice : letter->candidates) {
           if (!choice->is_combined()) break;
-          if (!is_skipped(*choice, span_[place])) extend(best, *letter, *choice, place, end);
+          if (!is_skipped(*choice, span_[place])) extend(*letter, *choice, place, end);
         }
       }
     }
-    std::vector<EXTENSION> closed;
-    for (const WORD_HYPOTHESIS* h : hypotheses_top_n(span_[span_.length()].hypotheses, width_)) {
-      EXTENSION extension{h, window_of(*h), h->state, h->score};
+    take_best(span_.length());
+    std::vector<WAY> closed;
+    for (const int number : best_) {
+      WAY way = ways_[static_cast<std::size_t>(number)];
       const u16 space = CODE_SPACE;
-      extension.score += static_cast<f32>(trigram_term({&space, 1}, extension.window, h->prev ? LANG_ALL : language_));
-      keep(closed, extension);
+      const i32 language = way.from == WAY::NONE ? language_ : LANG_ALL;
+      way.set_score(way.score + static_cast<f32>(trigram_term({&space, 1}, way.window, language)));
+      way.from = number;
+      keep(closed, way);
     }
     return closed;
   }
-
- private:
-  void clear() {
-    for (int i = 0; i <= span_.length(); ++i) span_[i].hypotheses.delete_all();
+  std::vector<WORD_ENTRY> entries(const WAY& closed) const {
+    std::vector<WORD_ENTRY> entries;
+    for (int i = closed.from; i != WAY::NONE && entries.size() < MAX_LETTERS;) {
+      const WAY& way = ways_[static_cast<std::size_t>(i)];
+      entries.push_back({way.letter, way.choice});
+      i = way.from;
+    }
+    std::reverse(entries.begin(), entries.end());
+    return entries;
   }
 
+ private:
   static bool is_skipped(const CHOICE& choice, const CLUMP& first) {
     const bool weak_space = clump_space_kind(first) == 1 || clump_space_kind(first) == 2;
     return choice.test(CHOICE::Dup | CHOICE::DA) || (weak_space && choice_code(choice, 0) == CODE_SPACE);
   }
-  static WINDOW window_of(const WORD_HYPOTHESIS& h) {
-    WINDOW window;
-    window.push(h.code_a);
-    if (h.code_b) window.push(h.code_b);
-    return window;
+
+  // The best ways that end here, and how they end: few differ in that.
+  void take_best(int place) {
+    const std::vector<int>& ending = ending_[static_cast<std::size_t>(place)];
+    best_.clear();
+    const auto better = [&](int a, int b) {
+      return ways_[static_cast<std::size_t>(a)].score > ways_[static_cast<std::size_t>(b)].score;
+    };
+    for (auto way = ending.rbegin(); way != ending.rend(); ++way) {
+      if (best_.size() >= width_) {
+        if (!better(*way, best_.back())) continue;
+        best_.pop_back();
+      }
+      best_.insert(std::upper_bound(best_.begin(), best_.end(), *way, better), *way);
+    }
+    tails_.clear();
+    tail_of_.clear();
+    for (const int way : best_) {
+      const WINDOW& window = ways_[static_cast<std::size_t>(way)].window;
+      const auto known = std::find(tails_.begin(), tails_.end(), window);
+      tail_of_.push_back(static_cast<std::size_t>(known - tails_.begin()));
+      if (known == tails_.end()) tails_.push_back(window);
+    }
   }
 
-  void extend(const std::vector<const WORD_HYPOTHESIS*>& best, LETTER_REC& letter, CHOICE& choice, int place, int end) {
+  void extend(LETTER_REC& letter, CHOICE& choice, int place, int end) {
     const CLUMP& clump = span_[place];
-    const bool is_space = clump_space_kind(clump) != 0;
+    const bool is_space = clump_space_kind(clump) != 0, is_line_end = clump_test_flags(clump, CLUMP::LINE_END);
     f64 own = weights_.confidence > 0 ? weights_.confidence * lp_alternative_letter_score(choice, letter) : 0.0;
     const u16 first = choice_code(choice, 0);
     if (first == CODE_SPLIT || first == CODE_JOIN || first == CODE_REJECT) own -= IMPOSSIBLE;
 
-    std::vector<EXTENSION> kept;
+    WAY way;
+    way.letter = &letter;
+    way.choice = &choice;
+    extended_.clear();
     if (place == 0) {
-      EXTENSION extension;
-      extension.window.push(CODE_SPACE);
-      extension.score = static_cast<f32>(trigram_term(choice_codes(choice), extension.window, LANG_ALL) + own);
-      extension.steps = extension.window.count > 1 && !is_space;
-      kept.push_back(extension);
+      way.window.push(CODE_SPACE);
+      const f64 term = trigram_term(choice_codes(choice), way.window, LANG_ALL);
+      way.steps = way.window.count > 1 && !is_space;
+      way.set_score(term + own);
+      extended_.push_back(way);
     }
-    for (const WORD_HYPOTHESIS* h : best) {
-      EXTENSION extension{h, window_of(*h), h->state, 0};
-      f64 score = h->score + own;
-      const bool hyphen = (h->code_b ? h->code_b : h->code_a) == u'-';
-      if (clump_test_flags(clump, CLUMP::LINE_END) && !hyphen) score -= BROKEN_WORD;
-      extension.score = static_cast<f32>(score + trigram_term(choice_codes(choice), extension.window, LANG_ALL));
-      extension.steps += extension.window.count == 3 && !is_space;
-      keep(kept, extension);
+    following_.clear();
+    for (const WINDOW& tail : tails_) {
+      FOLLOWING& next = following_.emplace_back();
+      next.window = tail;
+      next.term = trigram_term(choice_codes(choice), next.window, LANG_ALL);
     }
-    for (const EXTENSION& extension : kept) {
-      auto h = std::make_unique<WORD_HYPOTHESIS>();
-      const WINDOW& window = extension.window;
-      const std::size_t last = static_cast<std::size_t>(window.count - 1);
-      h->code_a = window.codes[last > 0 ? last - 1 : 0];
-      h->code_b = last > 0 ? window.codes[last] : u16{0};
-      h->state = extension.steps;
-      h->score = extension.score;
-      h->prev = extension.from;
-      h->choice = &choice;
-      h->letter = &letter;
-      span_[end].hypotheses.push_front(h.release());
+    for (std::size_t i = 0; i < best_.size(); ++i) {
+      const WAY& from = ways_[static_cast<std::size_t>(best_[i])];
+      const FOLLOWING& next = following_[tail_of_[i]];
+      f64 score = from.score + own;
+      if (is_line_end && from.window.codes[from.window.count - 1] != u'-') score -= BROKEN_WORD;
+      way.from = best_[i];
+      way.window = next.window;
+      way.steps = from.steps + (next.window.count == 3 && !is_space);
+      way.set_score(score + next.term);
+      keep(extended_, way);
+    }
+    for (WAY& one : extended_) {
+      one.window = one.window.tail();
+      ending_[static_cast<std::size_t>(end)].push_back(static_cast<int>(ways_.size()));
+      ways_.push_back(one);
     }
   }
 
-  // Puts the extension into its place by mean score, or drops it when enough better ones are there.
-  void keep(std::vector<EXTENSION>& kept, const EXTENSION& extension) const {
-    const auto better = [](const EXTENSION& a, const EXTENSION& b) { return a.mean() > b.mean(); };
+  // Puts the way into its place by mean score, or drops it when enough better ones are there.
+  void keep(std::vector<WAY>& kept, const WAY& way) const {
     if (kept.size() == kept_) {
-      if (!better(extension, kept.back())) return;
+      if (!(way.mean > kept.back().mean)) return;
       kept.pop_back();
     }
-    kept.insert(std::upper_bound(kept.begin(), kept.end(), extension, better), extension);
+    const auto better = [](const WAY& a, const WAY& b) { return a.mean > b.mean; };
+    kept.insert(std::upper_bound(kept.begin(), kept.end(), way, better), way);
   }
 
   // How well the codes follow those of the window, which takes them in.
@@ -165,11 +200,26 @@ class BEAM {
     return codes.empty() ? 0 : sum / static_cast<f64>(codes.size()) * (by_letter ? weights_.letters : weights_.kinds);
   }
 
+  struct FOLLOWING {
+    WINDOW window;
+    f64 term = 0;
+  };
+
   WORD_SPAN span_;
   BEAM_WEIGHTS weights_;
   i32 language_;
-  std::size_t kept_;  // extensions of one candidate
-  int width_;
+  std::size_t kept_;  // ways on with one candidate
+  std::size_t width_;
+  std::vector<WAY> ways_;
+  std::vector<std::vector<int>> ending_;  // of these, by place
+
+  // Of the place that is being read: the best ways to it, best first, and their different ends.
+  std::vector<int> best_;
+  std::vector<WINDOW> tails_;
+  std::vector<std::size_t> tail_of_;
+  // Scratch of one candidate.
+  std::vector<FOLLOWING> following_;
+  std::vector<WAY> extended_;
 };
 
 }  // namespace
@@ -179,15 +229,11 @@ int trigram_beam(const LangPack& pack, i32 language, const BEAM_WEIGHTS& weights
   wanted = std::clamp(wanted, 1, MAX_READINGS);
   BEAM beam(weights, language, start, end, region, wanted, std::clamp(width, 1, MAX_WIDTH));
   int made = 0;
-  for (const EXTENSION& way : beam.run()) {
+  for (const WAY& way : beam.run()) {
     if (made == wanted) break;
-    std::vector<WORD_ENTRY> entries;
-    for (const WORD_HYPOTHESIS* h = way.from; h && entries.size() < MAX_LETTERS; h = h->prev)
-      entries.push_back({h->letter, h->choice});
-    std::reverse(entries.begin(), entries.end());
     auto reading = std::make_unique<WORD_CHOICE>();
     reading->origin = WORD_CHOICE::VITERBI;
-    if (!word_choice_resize(*reading, entries)) continue;
+    if (!word_choice_resize(*reading, beam.entries(way))) continue;
     bool known = false;
     for (const WORD_CHOICE* other : readings) known |= word_choice_same_text(*other, *reading);
     if (known) continue;
