@@ -67,22 +67,27 @@ class JOIN_SEARCH {
       before = doubtful;
     }
     if (!any || clumps_.size() < 2) clumps_.clear();
+    for (const CLUMP* clump : clumps_) scores_.push_back(shape_score(*clump->letters.front()));
   }
 
-  bool run() {
+  // The last letter of the stretch is then `last`.
+  bool run(CLUMP*& last) {
     if (clumps_.empty()) return false;
+    last = clumps_.back();
     best_.resize(clumps_.size() + 1);
     for (std::size_t end = 1; end <= clumps_.size(); ++end) {
       best_[end].value = -std::numeric_limits<f64>::infinity();
       for (std::size_t count = 1; count <= std::min(end, MOST_PARTS); ++count) try_letter(end - count, end);
     }
-    std::vector<std::unique_ptr<LETTER_REC>> joined;
+    const bool last_is_joined = best_.back().letter != nullptr;
+    std::vector<std::unique_ptr<LETTER_REC>> joined;  // from the last one to the first
     for (std::size_t end = clumps_.size(); end > 0; end = best_[end].begin)
       if (best_[end].letter) joined.push_back(std::move(best_[end].letter));
     best_.clear();  // the others refer to clumps that go now
     for (std::unique_ptr<LETTER_REC>& letter : joined) {
       CLUMP& clump = letter_merge_clumps(std::move(letter), region_.clumps);
       lp_letter_seg_scores(language_pack(), *clump.letters.front(), region_);
+      if (last_is_joined && &letter == &joined.front()) last = &clump;
     }
     return !joined.empty();
   }
@@ -102,18 +107,34 @@ class JOIN_SEARCH {
     return letter.own_confidence < DOUBTFUL_LETTER || letter.next_confidence < DOUBTFUL_END;
   }
 
+  // Reading a letter costs much more than this. What reads well by itself and stands apart is no part of another one,
+  // and where all read well, none is.
+  bool may_be_one(std::size_t begin, std::size_t end) const {
+    constexpr i32 SURE = -100, GOOD = -2000;
+    constexpr f32 APART = 0.15f;  // x-heights
+    for (std::size_t i = begin + 1; i < end; ++i) {
+      const i32 gap = clumps_[i]->box.x0 - clumps_[i - 1]->box.x1;
+      if (static_cast<f32>(gap) > region_.x_height * APART && std::max(scores_[i - 1], scores_[i]) >= SURE)
+        return false;
+    }
+    return *std::min_element(scores_.begin() + static_cast<std::ptrdiff_t>(begin),
+                             scores_.begin() + static_cast<std::ptrdiff_t>(end)) < GOOD;
+  }
+
   void try_letter(std::size_t begin, std::size_t end) {
     CLUMP &first = *clumps_[begin], &last = *clumps_[end - 1];
     std::unique_ptr<LETTER_REC> joined;
     const LETTER_REC* letter = first.letters.front();
     if (end - begin > 1) {
+      if (!may_be_one(begin, end)) return;
       if (std::max(last.box.x1, first.box.x1) - first.box.x0 > max_width_) return;
       joined = letter_free_standing(first, region_.clumps.get_next(&last), region_.clumps);
       if (!joined) return;
       classset_classify_line_letter(classifier_set(), *joined, 0, region_);
       letter = joined.get();
     }
-    const i32 score = shape_score(*letter) + FOR_EACH_JOIN * static_cast<i32>(end - begin - 1);
+    const i32 score =
+        (joined ? shape_score(*joined) : scores_[begin]) + FOR_EACH_JOIN * static_cast<i32>(end - begin - 1);
     const f64 value = best_[begin].value + static_cast<f64>(score) * letter->outline_length;
     if (value > best_[end].value) best_[end] = {value, begin, std::move(joined)};
   }
@@ -121,13 +142,16 @@ class JOIN_SEARCH {
   POLY_REGN& region_;
   const i32 max_width_;
   std::vector<CLUMP*> clumps_;
-  std::vector<WAY> best_;  // to read the clumps up to each end
+  std::vector<i32> scores_;  // of their letters as they are
+  std::vector<WAY> best_;    // to read the clumps up to each end
 };
 
 void prechop_region(POLY_REGN& region, PRECHOP_COUNTS& counts) {
-  for (CLUMP* clump = region.clumps.front(); clump; clump = region.clumps.get_next(clump)) {
+  for (CLUMP* clump = region.clumps.front(); clump;) {
     if (engine_state().cancelled()) return;
-    if (is_joinable(clump)) counts.split += try_join(*clump, region);
+    CLUMP* const first = clump;
+    if (is_joinable(clump)) counts.split += try_join(clump, region);
+    if (clump == first) clump = region.clumps.get_next(clump);
   }
   for (CLUMP* clump = region.clumps.front(); clump; clump = region.clumps.get_next(clump)) {
     if (engine_state().cancelled()) return;
@@ -210,6 +234,6 @@ void region_width_estimate(const PRECHOP_COUNTS& counts, POLY_REGN& region) {
         static_cast<i32>(share * static_cast<f32>(counts.width_sum) / (static_cast<f32>(counts.kept) * 0.6f));
 }
 
-bool try_join(CLUMP& clump, POLY_REGN& region) { return JOIN_SEARCH(clump, region).run(); }
+bool try_join(CLUMP*& clump, POLY_REGN& region) { return JOIN_SEARCH(*clump, region).run(clump); }
 
 }  // namespace zenk

@@ -27,7 +27,8 @@ void region_width_estimate(const PRECHOP_COUNTS& counts, POLY_REGN& region);
 void count_marked_clump(const CLUMP& clump, const CLUMP* next, PRECHOP_COUNTS& counts);
 
 // Where the clump begins a stretch of doubtful letters: joins those of them that are parts of one letter, as all of
-// them read best. The clump itself stays the first of its letter. False when nothing was joined.
-bool try_join(CLUMP& clump, POLY_REGN& region);
+// them read best. `clump` becomes the last letter of the stretch: another one may begin there. False when nothing was
+// joined.
+bool try_join(CLUMP*& clump, POLY_REGN& region);
 
 }  // namespace zenk
