@@ -1,12 +1,26 @@
-// What the reference boxes of a known page say about the pitch of a region.
+// Text of fixed pitch: its cells, and what the reference boxes of a known page say about it.
 #include <gtest/gtest.h>
 
 #include "Core/ocrclass/places/box_grid.h"
 #include "Engine/blocking/pitch/pitch_decision.h"
+#include "Engine/blocking/pitch/pitch_evidence.h"
+#include "Engine/blocking/records/line_blocking.h"
 #include "tests/core/boxed_clumps.h"
 
 namespace zenk {
 namespace {
+
+TEST(CellCuts, KeepTheRestsOfABrokenLetterTogether) {
+  BOXED_CLUMPS text({{10, 10, 26, 30}, {34, 10, 40, 30}, {44, 18, 50, 30}, {58, 10, 74, 30}, {102, 10, 122, 30}});
+  LINE_REC record;
+  BK_LINE line(record);
+  line.mean_height = 20;
+  line.clumps.append_list(text.region.clumps);
+  make_cell_cuts(line, 24);
+  std::vector<i32> cuts;
+  for (const PITCH_CUT& cut : line.cell_cuts) cuts.push_back(cut.position);
+  EXPECT_EQ(cuts, (std::vector<i32>{30, 54, 78, 100}));
+}
 
 TEST(ReferencePitch, CountsTheBoxesInsideTheRegion) {
   constexpr u16 FIXED = 0x400;

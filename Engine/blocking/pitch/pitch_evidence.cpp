@@ -194,7 +194,7 @@ class CellCutter {
 
   void cut() {
     line_.cell_cuts.clear();
-    const LETTER_SPANS spans = letter_spans(line_);
+    const LETTER_SPANS spans = join_parts(letter_spans(line_));
     for (std::size_t i = 0; i < spans.size(); ++i) {
       if (i > 0) cut_between(spans[i - 1], spans[i]);
       cut_letters(spans[i]);
@@ -208,6 +208,20 @@ class CellCutter {
       line_.cell_cuts.push_back({position, kind});
   }
   f64 half_width(const LETTER_SPAN& span) const { return span.cells(pitch_) * pitch_ * 0.5; }
+
+  // Letters stand a cell apart. What is nearer, and fits into one cell together, is a broken letter.
+  LETTER_SPANS join_parts(const LETTER_SPANS& parts) const {
+    constexpr f64 NEAR = 0.7, WIDEST = 1.05;  // cells
+    LETTER_SPANS letters;
+    for (const LETTER_SPAN& part : parts) {
+      if (!letters.empty() && part.middle() - letters.back().middle() < NEAR * pitch_ &&
+          part.right - letters.back().left < WIDEST * pitch_)
+        letters.back().right = part.right;
+      else
+        letters.push_back(part);
+    }
+    return letters;
+  }
 
   // One cut, or one on both sides of each empty cell.
   void cut_between(const LETTER_SPAN& left, const LETTER_SPAN& right) {
