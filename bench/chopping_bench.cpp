@@ -2,6 +2,8 @@
 //
 //   chopping_bench [PICTURE-FOLDER]
 //
+// The folder gets a sheet for each kind of print, with the joints that no cut passes.
+//
 // A line for each kind of print: of 100 places where two letters touch, how many have a cut that passes them; how many
 // cuts are proposed for each; and for letters that stand alone. The time for all letters of a page is a multiple of
 // Leptonica's labelling of the same page.
@@ -10,6 +12,7 @@
 #include <cmath>
 #include <cstdio>
 #include <map>
+#include <memory>
 #include <string>
 
 #include "Core/ocrclass/records/chain_outline.h"
@@ -63,20 +66,43 @@ struct RESULT {
   std::map<std::string, std::pair<i32, i32>> missed;  // by pair: how many, of how many
 };
 
-void draw_cut(PIX* pix, const CUT_LINE& cut, i32 scale, u8 r, u8 g, u8 b) {
-  for (std::size_t i = 1; i < cut.size(); ++i)
-    pixRenderLineArb(pix, cut[i - 1].x * scale, cut[i - 1].y * scale, cut[i].x * scale, cut[i].y * scale, 2, r, g, b);
-}
-
-void measure(TouchingText& text, RESULT& result, const char* picture) {
-  TOUCHING_CLUMPS clumps(text);
-  constexpr i32 SCALE = 4;
-  PixPtr pix;
-  if (picture) {
-    const PixPtr page = to_pix(text.image), grey(pixConvertTo32(page.get()));
-    pix.reset(pixExpandReplicate(grey.get(), SCALE));
-    pixMultConstantColor(pix.get(), 1, 1, 1);
+// Pictures of the joints that no cut passes, enlarged: true places blue, cuts red.
+class CONTACT_SHEET {
+ public:
+  void add(const TouchingText& text, const Joint& joint, const std::vector<CUT_LINE>& cuts) {
+    const tagRECT &l = text.letters[joint.left].box, &r = text.letters[joint.right].box;
+    constexpr i32 MARGIN = 4;
+    const i32 x = l.left - MARGIN, y = std::min(l.top, r.top) - MARGIN;
+    const i32 width = r.right + MARGIN - x, height = std::max(l.bottom, r.bottom) + MARGIN - y;
+    const PixPtr page = to_pix(text.image), grey(pixConvertTo8(page.get(), false));
+    const PixPtr box(pixCreate(width, height, 8));
+    pixSetAll(box.get());
+    pixRasterop(box.get(), 0, 0, width, height, PIX_SRC, grey.get(), x, y);
+    pixAddConstantGray(box.get(), 150);  // so that lines show on ink
+    const PixPtr colour(pixConvertTo32(box.get()));
+    const i32 scale = std::max(2, SIZE / height);
+    PIX* pix = pixExpandReplicate(colour.get(), scale);
+    const auto line = [&](f64 x0, f64 y0, f64 x1, f64 y1, u8 red, u8 blue) {
+      pixRenderLineArb(pix, static_cast<i32>((x0 - x) * scale), static_cast<i32>((y0 - y) * scale),
+                       static_cast<i32>((x1 - x) * scale), static_cast<i32>((y1 - y) * scale), 2, red, 0, blue);
+    };
+    for (const CUT_LINE& cut : cuts)
+      for (std::size_t i = 1; i < cut.size(); ++i) line(cut[i - 1].x, cut[i - 1].y, cut[i].x, cut[i].y, 255, 0);
+    for (const Contact& c : joint.contacts) line(c.x, c.top, c.x, c.bottom, 0, 255);
+    pixaAddPix(pictures_.get(), pix, L_INSERT);
   }
+  void write(const std::string& path) const {
+    const PixPtr sheet(pixaDisplayTiledInRows(pictures_.get(), 32, 1900, 1.0, 0, 8, 2));
+    if (sheet) pixWrite(path.c_str(), sheet.get(), IFF_PNG);
+  }
+
+ private:
+  static constexpr i32 SIZE = 160;
+  std::unique_ptr<PIXA, decltype([](PIXA* pixa) { pixaDestroy(&pixa); })> pictures_{pixaCreate(0)};
+};
+
+void measure(TouchingText& text, RESULT& result, CONTACT_SHEET* sheet) {
+  TOUCHING_CLUMPS clumps(text);
   const f64 tolerance = 2 * text.image.x_res / 300.0;
   std::vector<CUT_LINE> all;
   for (CLUMP* clump : clumps.region.clumps) {
@@ -100,13 +126,9 @@ void measure(TouchingText& text, RESULT& result, const char* picture) {
     auto& [missed, of] = result.missed[name(joint.left) + name(joint.right)];
     missed += !found;
     ++of;
-    if (pix && !found)
-      for (const Contact& c : joint.contacts)
-        pixRenderLineArb(pix.get(), static_cast<i32>(c.x * SCALE), (c.top - 6) * SCALE, static_cast<i32>(c.x * SCALE),
-                         (c.bottom + 6) * SCALE, 3, 0, 0, 255);
+    if (sheet && !found) sheet->add(text, joint, all);
   }
   for (const CUT_LINE& cut : all) {
-    if (pix) draw_cut(pix.get(), cut, SCALE, 255, 0, 0);
     bool in_single = false;
     for (std::size_t i = 0; i < alone.size() && !in_single; ++i) {
       const tagRECT& box = text.letters[i].box;
@@ -116,7 +138,6 @@ void measure(TouchingText& text, RESULT& result, const char* picture) {
     (in_single ? result.cuts_in_singles : result.cuts) += 1;
   }
   result.single_letters += static_cast<i32>(std::ranges::count(alone, true));
-  if (pix) pixWrite(picture, pix.get(), IFF_PNG);
 }
 
 constexpr const char* TEXTS[] = {
@@ -183,6 +204,7 @@ int main(int argc, char** argv) {
   RESULT all;
   for (const STYLE& style : STYLES) {
     RESULT result;
+    CONTACT_SHEET sheet;
     for (int t = 0; t < 2; ++t) {
       drawn::Page page;
       page.width = 420, page.height = 130;
@@ -190,11 +212,10 @@ int main(int argc, char** argv) {
       const drawn::Drawing drawing = drawn::draw(page, {.dpi = style.dpi, .darkness = style.darkness});
       for (u32 seed = 1; seed <= 6; ++seed) {
         TouchingText text = drawn::push_together(drawing, 3, seed);
-        std::string picture;
-        if (argc > 1 && seed == 1) picture = std::string(argv[1]) + "/" + style.name + (t ? "-b.png" : "-a.png");
-        measure(text, result, picture.empty() ? nullptr : picture.c_str());
+        measure(text, result, argc > 1 && seed <= 2 ? &sheet : nullptr);
       }
     }
+    if (argc > 1) sheet.write(std::string(argv[1]) + "/" + style.name + ".png");
     std::printf("%-20s %8.1f %10.2f %10.2f\n", style.name, 100.0 * result.found / result.joints,
                 static_cast<f64>(result.cuts) / result.joints,
                 static_cast<f64>(result.cuts_in_singles) / std::max(1, result.single_letters));
