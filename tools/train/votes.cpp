@@ -167,6 +167,10 @@ void make_language_pack(const TrainingJob& job) {
   lp_read(first, "");
   pack.confidence_tables = first.confidence_tables;
   pack.i1_tables = first.i1_tables;
+  // Nor can drawn type tell how a cut is judged by amm's vote alone: its letters are all alike, and what amm confirms is
+  // a whole letter. In worn typewriting it confirms pieces as well.
+  constexpr std::size_t BY_AMM_ALONE = 4;
+  std::copy_n(first.segmentation_tables.begin(), BY_AMM_ALONE, pack.segmentation_tables.begin());
   if (lp_write_file(pack, job.knowledge + "lpdata.bin") < 0)
     throw std::runtime_error("cannot write " + job.knowledge + "lpdata.bin");
 }
