@@ -6,6 +6,7 @@
 
 #include "host/base/steady_math.h"
 #include "host/text/characters.h"
+#include "host/text/glyph_crumbs.h"
 
 namespace zenk {
 namespace {
@@ -64,6 +65,15 @@ std::span<f32> LetterReader::shares(const LetterImage& image) const {
   thread_local std::vector<f32> shares;
   shares.resize(texts_.size());
   network_.answer(letter_inputs(image), shares);
+  // Dirt beside a letter looks like a piece of another: what is refused gets a second look without its crumbs.
+  constexpr f32 REFUSED = 0.5f;
+  if (shares[LetterModel::MORE_THAN_A_LETTER] + shares[LetterModel::PIECE_OF_A_LETTER] > REFUSED)
+    if (const CleanGlyph clean(image); clean.had_crumbs()) {
+      thread_local std::vector<f32> second;
+      second.resize(shares.size());
+      network_.answer(letter_inputs(clean.image()), second);
+      for (size_t i = 0; i < shares.size(); ++i) shares[i] = (shares[i] + second[i]) / 2;
+    }
   for (size_t i = 0; i < heirs_.size(); ++i) {
     if (heirs_[i] == static_cast<i32>(i)) continue;
     const f32 share = std::exchange(shares[i], 0.f);

@@ -63,6 +63,29 @@ TEST_F(Pcc, ReadsCleanPrint) {
   EXPECT_GT(refused, pairs * 95 / 100);
 }
 
+TEST_F(Pcc, ReadsLettersWithDirtBesideThem) {
+  const auto samples = clean_print(6000);
+  i32 letters = 0, refused = 0;
+  for (size_t i = 0; i < samples.size(); ++i) {
+    const LetterSample sample = samples[i];
+    if (sample.kind != SampleKind::letter || std::u16string_view(u"aeghmnoqsu").find(sample.text) == sample.text.npos ||
+        sample.x_height < 20)
+      continue;
+    // Two pixels each way, low on the right.
+    const i32 width = sample.width + 5, stride = (width + 7) / 8;
+    std::vector<u8> rows(static_cast<size_t>(stride * sample.height));
+    for (i32 y = 0; y < sample.height; ++y)
+      std::copy_n(sample.rows + y * sample.stride(), sample.stride(), rows.begin() + y * stride);
+    for (const i32 y : {sample.height - 4, sample.height - 5})
+      for (const i32 x : {width - 1, width - 2}) rows[static_cast<size_t>(y * stride + x / 8)] |= 0x80 >> x % 8;
+    LetterSample dirty = sample;
+    dirty.width = width, dirty.rows = rows.data();
+    ++letters, refused += _pcc_int_2_U(classify(dirty)->answers[0].code) == 0;
+  }
+  ASSERT_GT(letters, 300);
+  EXPECT_LT(refused, letters / 100);
+}
+
 TEST_F(Pcc, AnswersLettersOfTheEnabledLanguages) {
   const auto samples = clean_print(6000);
   i32 umlauts = 0;
