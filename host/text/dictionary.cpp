@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <iterator>
 #include <string>
+#include <string_view>
 
 #include "host/base/log.h"
 #include "host/base/strings.h"
@@ -18,32 +20,62 @@ auto find_place(Children& children, u16 code) {
                           [](const auto& child, u16 c) { return child->code() < c; });
 }
 
-// Lists that a system may have in its own folder.
+// Lists that a system may have in its own folder. Some name few forms of a word, and no names: the most frequent words
+// of the language, which keyboards come with, fill them up.
 struct SystemList {
   LANGUAGES language;
   const char* name;
   const char16_t* letters;  // that are words
+  const char* frequent = nullptr;
 };
-constexpr const char* SYSTEM_FOLDER = "/usr/share/dict/";
+constexpr const char *SYSTEM_FOLDER = "/usr/share/dict/", *FREQUENT_FOLDER = "/usr/share/onboard/models/";
 constexpr SystemList SYSTEM_LISTS[] = {
     {LANG_ENGLISH, "american-english", u"aI"},
     {LANG_ENGLISH, "british-english", u"aI"},
     {LANG_GERMAN, "ngerman", u""},
-    {LANG_FRENCH, "french", u"aàyô"},
+    {LANG_FRENCH, "french", u"aàyô", "fr_FR"},
     {LANG_DUTCH, "dutch", u"u"},
     {LANG_NORWEGIAN, "bokmaal", u"iåø"},
-    {LANG_SWEDISH, "swedish", u"iåö"},
+    {LANG_SWEDISH, "swedish", u"iåö", "sv_SE"},
     {LANG_DANISH, "danish", u"iåø"},
     {LANG_PORTUGUESE, "portuguese", u"aàeéo"},
-    {LANG_SPANISH, "spanish", u"aeouy"},
+    {LANG_SPANISH, "spanish", u"aeouy", "es_ES"},
     {LANG_CATALAN, "catalan", u"aeio"},
     {LANG_GALICIAN, "galician-minimos", u"aeoáéó"},
-    {LANG_ITALIAN, "italian", u"aeèio"},
+    {LANG_ITALIAN, "italian", u"aeèio", "it_IT"},
     {LANG_POLISH, "polish", u"aiouwz"},
     {LANG_BULGARIAN, "bulgarian", u"аевиосуя"},
     {LANG_UKRAINIAN, "ukrainian", u"авезийоуєія"},
     {LANG_BRAZILIAN, "brazilian", u"aàeéo"},
 };
+
+std::string read_file(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// Adds the words of a list that names them behind their counts, a word a line.
+void add_frequent(const std::string& path, std::string& lines) {
+  const std::string counts = read_file(path);
+  constexpr std::string_view BEGIN = "\\1-grams:\n";
+  std::size_t at = counts.find(BEGIN);
+  if (at == counts.npos) return;
+  for (at += BEGIN.size(); at < counts.size() && counts[at] != '\\';) {
+    const std::size_t end = std::min(counts.find('\n', at), counts.size() - 1) + 1;
+    const std::size_t word = counts.find(' ', at) + 1;
+    // Single letters are for the language's own list to tell.
+    if (word > at && word + 2 < end && counts[word] != '<') lines.append(counts, word, end - word);
+    at = end;
+  }
+}
+
+std::shared_ptr<const WORD_LIST> load_system_list(const SystemList& list) {
+  std::string lines = read_file(std::string(SYSTEM_FOLDER) + list.name);
+  if (lines.empty()) return nullptr;
+  if (lines.back() != '\n') lines += '\n';
+  if (list.frequent) add_frequent(std::string(FREQUENT_FOLDER) + list.frequent + ".lm", lines);
+  return std::make_shared<const WORD_LIST>(lines, list.letters);
+}
 
 std::shared_ptr<const WORD_LIST> load_words(i32 language) {
   const char* locale = ChrGetLanguageLocale(language);
@@ -52,7 +84,7 @@ std::shared_ptr<const WORD_LIST> load_words(i32 language) {
   if (auto words = WORD_LIST::load(own)) return words;
   for (const SystemList& list : SYSTEM_LISTS)
     if (list.language == language)
-      if (auto words = WORD_LIST::load(std::string(SYSTEM_FOLDER) + list.name, list.letters)) return words;
+      if (auto words = load_system_list(list)) return words;
   ZENK_LOG(LOG_GENERAL, 1, "No words of %s are known: neither %s nor a list in %s can be read",
            ChrGetLanguageInfo(language), own.c_str(), SYSTEM_FOLDER);
   return nullptr;
