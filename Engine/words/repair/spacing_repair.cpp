@@ -24,8 +24,9 @@ namespace zenk {
 
 namespace {
 
-constexpr f64 DECIDES = 1.45;  // difference of two z scores
-constexpr f64 FAR_OUT = 2.5;   // z score of a gap that is no letter gap
+constexpr f64 DECIDES = 1.45;    // difference of two z scores
+constexpr f64 FAR_OUT = 2.5;     // z score of a gap that is no letter gap
+constexpr f64 THIN_SPACE = 0.9;  // of a word gap, before marks and inside quotes
 constexpr f64 MORE_THAN_PITCH = 1.25, LEAST_MORE_THAN_PITCH = 1.125;
 
 // A letter of the chosen text, and what stands before it.
@@ -161,6 +162,7 @@ class SPACING {
     const Z_SCORES a = z(gap), b = z(expected);
     const bool is_far =
         a.above_letters > FAR_OUT && b.above_letters > FAR_OUT && gap > score->threshold && expected > score->threshold;
+    if (right.space && gap < THIN_SPACE * score->space_mean && is_set_off(left, right)) return CHANGE::JOIN;
     if (right.space) {
       if (a.is_word_gap() || b.is_word_gap()) return clump_space_kind(*right.space) == 3 ? CHANGE::NONE : CHANGE::SPLIT;
       if (a.is_letter_gap() && b.is_letter_gap()) return CHANGE::JOIN;
@@ -177,6 +179,20 @@ class SPACING {
     }
     if (a.is_word_gap() && b.is_word_gap()) return CHANGE::SPLIT;
     return gap > score->threshold && expected > score->threshold ? CHANGE::INSERT_WEAK : CHANGE::NONE;
+  }
+  // Whether the right one is a mark behind a word, or the left one a mark before it. Old print leaves thin spaces
+  // there, which are no word gaps in any language but French.
+  bool is_set_off(const TEXT_LETTER& left, const TEXT_LETTER& right) const {
+    constexpr std::u16string_view OPENING = u"([“„‘‚«", CLOSING = u";:!?)]”»", STOPS = u".,;:!?", QUOTES = u"\"'’”";
+    if (pack_.current_language == LANG_FRENCH) return false;
+    const auto is_one_of = [](std::u16string_view marks, u16 code) {
+      return marks.find(static_cast<char16_t>(code)) != marks.npos;
+    };
+    const u16 l = left.code(), r = right.code();
+    const TEXT_LETTER* next = &right == &text_.back() ? nullptr : &right + 1;
+    const bool ends_word = !next || next->space || next->starts_line;
+    return (is_one_of(OPENING, l) && ChrUIsAlNum(r)) || (is_one_of(CLOSING, r) && ChrUIsAlNum(l)) ||
+           (is_one_of(STOPS, l) && is_one_of(QUOTES, r) && ends_word);
   }
   static i32 word_length(const TEXT_LETTER& one) {
     const WORD_CHOICE* reading = one.word->readings.front();
