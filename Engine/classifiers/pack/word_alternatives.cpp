@@ -6,6 +6,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/classifiers/pack/candidate_confidence.h"
+#include "Engine/classifiers/pack/look_alikes.h"
 #include "Engine/classifiers/pack/segmentation_scores.h"
 #include "Engine/classifiers/pack/table_keys.h"
 #include "Engine/classifiers/pack/word_confusions.h"
@@ -311,6 +312,7 @@ void lp_score_alternatives(const LangPack& pack, const READING_SLOTS& slots, int
 
 void lp_sort_alternatives(const LangPack& pack, READING_LIST& readings, const POLY_REGN& region) {
   readings.sort([](const WORD_CHOICE& a, const WORD_CHOICE& b) { return a.w < b.w ? 1 : a.w > b.w ? -1 : 0; });
+  settle_look_alikes(pack, readings);
   const WORD_CHOICE* best = readings.front();
   if (best && best->text.find_first_of(u"I1") != best->text.npos) lp_merge_alternatives(pack, 0, readings, region);
 }

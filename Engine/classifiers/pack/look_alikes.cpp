@@ -1,0 +1,101 @@
+#include "Engine/classifiers/pack/look_alikes.h"
+
+#include <algorithm>
+#include <memory>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Engine/classifiers/pack/word_alternatives.h"
+#include "host/text/characters.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr i32 DOUBTFUL = -24660;        // even chances: the letter may be either
+constexpr i32 BETTER_THAN_l = -200000;  // a capital stroke, between capitals
+
+constexpr std::u16string_view ROUND = u"0Oo", STROKES = u"1Il";
+
+bool is_one_of(std::u16string_view codes, u16 code) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
+
+CHOICE* candidate(const WORD_ENTRY& entry, std::u16string_view codes, i32 at_least) {
+  for (CHOICE* choice : entry.letter->candidates) {
+    if (!choice->is_combined() || choice->CLP * 10 < at_least) return nullptr;
+    if (choice->count == 1 && is_one_of(codes, choice->codes[0]) && !choice->test(CHOICE::Dup)) return choice;
+  }
+  return nullptr;
+}
+
+// A character of the reading, and what else it may be.
+struct PLACE {
+  u16 code = 0;  // 0 for what is no letter or digit
+  CHOICE *as_letter = nullptr, *as_digit = nullptr;
+
+  bool is_open() const { return as_letter && as_digit; }
+  bool is_digit() const { return ChrUIsDigit(code); }
+};
+
+PLACE place_of(const WORD_ENTRY& entry) {
+  PLACE place;
+  if (!entry.letter || !entry.choice || entry.choice->count != 1 || !ChrUIsAlNum(entry.choice->codes[0])) return place;
+  place.code = entry.choice->codes[0];
+  const std::u16string_view look = is_one_of(ROUND, place.code)     ? ROUND
+                                   : is_one_of(STROKES, place.code) ? STROKES
+                                                                    : u"";
+  if (look.empty() || !entry.choice->is_combined()) return place;
+  place.as_letter = place.is_digit() ? candidate(entry, look.substr(1), DOUBTFUL) : entry.choice;
+  place.as_digit = place.is_digit() ? entry.choice : candidate(entry, look.substr(0, 1), DOUBTFUL);
+  return place;
+}
+
+}  // namespace
+
+void settle_look_alikes(const LangPack& pack, READING_LIST& readings) {
+  const WORD_CHOICE* best = readings.front();
+  if (!best || best->origin <= WORD_CHOICE::SYS_DICT) return;
+  std::vector<PLACE> places;
+  for (const WORD_ENTRY& entry : best->entries) places.push_back(place_of(entry));
+
+  std::vector<WORD_ENTRY> entries = best->entries;
+  bool changed = false;
+  const auto read_as = [&](std::size_t i, CHOICE* choice) {
+    changed |= choice && choice != entries[i].choice;
+    if (choice) entries[i].choice = choice;
+  };
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    if (!places[i].is_open()) continue;
+    std::size_t end = i;
+    while (end < places.size() && places[end].is_open()) ++end;
+    const PLACE before = i > 0 ? places[i - 1] : PLACE{}, after = end < places.size() ? places[end] : PLACE{};
+    const bool has_digit = before.is_digit() || after.is_digit();
+    for (; i < end; ++i)
+      if (before.code || after.code) read_as(i, has_digit ? places[i].as_digit : places[i].as_letter);
+  }
+
+  const auto count = [&](bool (*is)(u16)) {
+    return std::ranges::count_if(places, [&](const PLACE& place) { return place.code != 'l' && is(place.code); });
+  };
+  if (count(ChrUIsUpper) >= 2 && count(ChrUIsLower) == 0)
+    for (std::size_t i = 0; i < entries.size(); ++i)
+      if (places[i].code && choice_code(*entries[i].choice, 0) == 'l')
+        read_as(i, candidate(entries[i], u"I", BETTER_THAN_l));
+  if (!changed) return;
+
+  auto reading = std::make_unique<WORD_CHOICE>(*best);
+  if (!word_choice_resize(*reading, entries)) return;
+  for (SLIST_ITERATOR<WORD_CHOICE> at(readings); *at; ++at)
+    if (word_choice_same_text(**at, *reading)) {
+      reading.reset(at.remove());
+      break;
+    }
+  lp_word_alternative_score(pack, *reading);
+  reading->w = best->w + 1;
+  lp_sum_scores(*reading);
+  readings.push_front(reading.release());
+}
+
+}  // namespace zenk
