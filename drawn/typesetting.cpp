@@ -36,10 +36,10 @@ template <class T>
 using Held = std::unique_ptr<T, FreeLater>;
 
 Held<PangoFontDescription> description_of(const Font& font) {
-  // Read as text, so that a width may be part of the name, as in "DejaVu Sans Condensed".
+  // Read as text, so that width and weight may be part of the name, as in "DejaVu Sans Condensed" and "Lato Light".
   Held<PangoFontDescription> d(pango_font_description_from_string(font.family.c_str()));
   pango_font_description_set_absolute_size(d.get(), font.size * PANGO_SCALE);
-  pango_font_description_set_weight(d.get(), font.bold ? PANGO_WEIGHT_BOLD : PANGO_WEIGHT_NORMAL);
+  if (font.bold) pango_font_description_set_weight(d.get(), PANGO_WEIGHT_BOLD);
   pango_font_description_set_style(d.get(), font.italic ? PANGO_STYLE_ITALIC : PANGO_STYLE_NORMAL);
   return d;
 }

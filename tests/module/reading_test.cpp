@@ -2,12 +2,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "drawn/drawn_page.h"
 #include "drawn/sample_text.h"
 #include "host/base/threshold.h"
+#include "host/loading/page_load.h"
 #include "host/page/page.h"
 #include "tests/module/loaded_module.h"
 #include "zenk/zenk.h"
@@ -86,6 +88,17 @@ TEST_F(Reading, PlainPrintIsRead) {
     attach(page, drawing.bw);
     EXPECT_GE(share_read(words_of(drawing), read(page)), 0.97) << font.family << " " << font.size;
   }
+}
+
+// On a coarse scan they are as flat as rules.
+TEST_F(Reading, DotsStayWithTheirLetters) {
+  drawn::Page page;
+  page.add(drawn::Text{.paragraphs = {{.text = "Hillside Filth", .font = {.family = "Liberation Mono", .size = 14}}},
+                       .columns = {{30, 30, 540, 300}}});
+  const drawn::Drawing drawing = drawn::draw(page, {.dpi = 150});
+  std::unique_ptr<CPage> loaded;
+  ASSERT_EQ(LoadPage(drawing.bw, {}, loaded), ERR_OK);
+  EXPECT_EQ(read(*loaded), words_of(drawing));
 }
 
 TEST_F(Reading, APageCanBeReadAgain) {

@@ -43,7 +43,15 @@ bool encloses_letters(const CLUMP& clump, const BK_LINE& line, i32 size) {
          }) > MOST_INSIDE;
 }
 
+// The dot of a light i is as flat as a rule. Smaller ones cannot be told from dirt.
+bool is_dot_above(const I2BOX& box, const CLUMP& letter) {
+  constexpr i32 LEAST_HEIGHT = 4;  // pixels
+  return box.height() >= LEAST_HEIGHT && box.width() <= 2 * box.height() && box.y1 <= letter.box.y0 &&
+         box.y1 > letter.cap_line && 2 * letter.box.h_overlap(box) >= box.width();
+}
+
 bool is_of_line(const CLUMP& clump, const CLUMP& letter, const BK_LINE& line, i32 size) {
+  if (is_dot_above(clump.box, letter)) return true;
   const bool reaches_into_body = clump.box.y0 < letter.descender_line && clump.box.y1 > letter.x_line;
   return reaches_into_body && !encloses_letters(clump, line, size);
 }

@@ -94,6 +94,9 @@ class JOIN_SEARCH {
 
  private:
   static constexpr f32 WIDEST_LETTER = 1.85f;  // x-heights
+  // In type so many pixels tall no hairline vanishes: stems that are set apart (in x-heights) are letters, even when
+  // they are too thin for the classifiers.
+  static constexpr f32 HEADLINE = 28, GAP_IN_LETTER = 0.12f;
   static constexpr std::size_t MOST_PARTS = 4, LONGEST = 60;
 
   struct WAY {
@@ -121,6 +124,14 @@ class JOIN_SEARCH {
                              scores_.begin() + static_cast<std::ptrdiff_t>(end)) < GOOD;
   }
 
+  // In pixels, between the clumps of one letter.
+  i32 widest_gap(std::size_t begin, std::size_t end) const {
+    i32 widest = 0;
+    for (std::size_t i = begin + 1; i < end; ++i)
+      widest = std::max(widest, clumps_[i]->box.x0 - clumps_[i - 1]->box.x1);
+    return widest;
+  }
+
   void try_letter(std::size_t begin, std::size_t end) {
     CLUMP &first = *clumps_[begin], &last = *clumps_[end - 1];
     std::unique_ptr<LETTER_REC> joined;
@@ -133,14 +144,16 @@ class JOIN_SEARCH {
       classset_classify_line_letter(classifier_set(), *joined, 0, region_);
       letter = joined.get();
     }
-    const i32 score =
-        (joined ? shape_score(*joined) : scores_[begin]) + FOR_EACH_JOIN * static_cast<i32>(end - begin - 1);
+    const i32 own_score = joined ? shape_score(*joined) : scores_[begin];
+    if (own_score <= UNREADABLE && is_headline_ && widest_gap(begin, end) > region_.x_height * GAP_IN_LETTER) return;
+    const i32 score = own_score + FOR_EACH_JOIN * static_cast<i32>(end - begin - 1);
     const f64 value = best_[begin].value + static_cast<f64>(score) * letter->outline_length;
     if (value > best_[end].value) best_[end] = {value, begin, std::move(joined)};
   }
 
   POLY_REGN& region_;
   const i32 max_width_;
+  const bool is_headline_ = region_.x_height >= HEADLINE;
   std::vector<CLUMP*> clumps_;
   std::vector<i32> scores_;  // of their letters as they are
   std::vector<WAY> best_;    // to read the clumps up to each end
