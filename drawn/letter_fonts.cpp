@@ -74,7 +74,10 @@ std::vector<LetterFont> letter_fonts(FontUse use, std::string_view only) {
     f64 weight = 0;
     if (line.starts_with('#') || !(std::istringstream(line) >> package >> wanted >> weight >> family >> pattern))
       continue;
-    if ((wanted == "judge") != (use == FontUse::judge) || (!only.empty() && family != only)) continue;
+    const bool is_wanted = wanted == "judge"  ? use == FontUse::judge
+                           : wanted == "more" ? use == FontUse::many
+                                              : use != FontUse::judge;
+    if (!is_wanted || (!only.empty() && family != only)) continue;
     const NamePattern names(pattern);
     const size_t first = fonts.size();
     f64 styles = 0;

@@ -9,7 +9,11 @@
 
 namespace zenk::drawn {
 
-enum class FontUse { train, judge };  // judge: families that no classifier was trained on
+enum class FontUse {
+  train,
+  many,   // the same and those marked `more`
+  judge,  // families that no classifier was trained on
+};
 
 struct LetterFont {
   std::string file;    // full path

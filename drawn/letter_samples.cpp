@@ -112,10 +112,11 @@ struct InkParts {
 
 class Cutter {
  public:
-  Cutter(const LetterStrip& strip, const std::vector<u8>& ink, bool exact, Dice& dice,
+  Cutter(const LetterStrip& strip, const std::vector<u8>& ink, bool exact, f64 dirt_share, Dice& dice,
          const std::function<void(Head&, const u8* rows)>& keep)
       : strip_(strip),
         exact_(exact),
+        dirt_share_(dirt_share),
         dice_(dice),
         keep_(keep),
         parts_(ink, strip.grey.width, strip.grey.height),
@@ -256,7 +257,7 @@ class Cutter {
       if (wanted_[part]) top = std::min(top, parts_.rows[part].from), bottom = std::max(bottom, parts_.rows[part].to);
     if (top >= bottom) return;
     tagRECT dirt{};
-    if (kind == SampleKind::letter && !exact_ && dice_.chance(0.08)) dirt = dirt_beside(span, top, bottom);
+    if (kind == SampleKind::letter && !exact_ && dice_.chance(dirt_share_)) dirt = dirt_beside(span, top, bottom);
     pack(kind, text, span, top, bottom, [&](i32 x, i32 y) {
       return wanted_[parts_.part_of[static_cast<size_t>(y) * width + static_cast<size_t>(x)]] != 0 ||
              (x >= dirt.left && x < dirt.right && y >= dirt.top && y < dirt.bottom);
@@ -314,6 +315,7 @@ class Cutter {
 
   const LetterStrip& strip_;
   const bool exact_;
+  const f64 dirt_share_;  // of the letters
   Dice& dice_;
   const std::function<void(Head&, const u8* rows)>& keep_;
   InkParts parts_;
@@ -338,7 +340,7 @@ LetterSample LetterSamples::operator[](size_t index) const {
 
 LetterSamples draw_letters(const LetterOrder& order) {
   LetterSamples samples;
-  samples.fonts_ = letter_fonts(order.use, order.family);
+  samples.fonts_ = letter_fonts(order.varied ? FontUse::many : order.use, order.family);
   samples.size_ = order.count;
   samples.batches_.resize((order.count + BATCH - 1) / BATCH);
   const WordBag words;
@@ -365,10 +367,10 @@ LetterSamples draw_letters(const LetterOrder& order) {
       batch.bytes.resize((batch.bytes.size() + 3) / 4 * 4);
     };
     while (batch.places.size() < wanted) {
-      LetterStrip strip = pen->draw(dice, order.damaged);
+      LetterStrip strip = pen->draw(dice, order.varied);
       const std::vector<u8> ink =
           order.damaged ? scanned(strip.grey, strip.em, strip.coarse, dice) : printed(strip.grey);
-      Cutter(strip, ink, !order.damaged, dice, keep).cut_all();
+      Cutter(strip, ink, !order.damaged, order.varied ? 0.08 : 0.03, dice, keep).cut_all();
     }
     batch.bytes.shrink_to_fit();
     const std::lock_guard lock(waiting);

@@ -44,6 +44,8 @@ struct LetterOrder {
   FontUse use = FontUse::train;
   std::string family;   // only this one
   bool damaged = true;  // false: as printed, with exact lines
+  // With more faces, bent outlines, small capitals and more dirt: for a classifier that has room for all of it.
+  bool varied = false;
   u64 seed = 1;
   i32 threads = 0;  // 0: as many as the machine has
 };

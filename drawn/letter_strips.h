@@ -44,7 +44,7 @@ class StripPen {
   StripPen& operator=(const StripPen&) = delete;
 
   // `varied`: some strips are set in small capitals, or bent as old type is, and faces unlike any at hand.
-  LetterStrip draw(Dice& dice, bool varied = true);
+  LetterStrip draw(Dice& dice, bool varied);
 
  private:
   struct Faces;
