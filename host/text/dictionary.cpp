@@ -1,6 +1,7 @@
 #include "host/text/dictionary.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -57,6 +58,7 @@ std::string read_file(const std::string& path) {
 // Adds the words of a list that names them behind their counts, a word a line.
 void add_frequent(const std::string& path, std::string& lines) {
   const std::string counts = read_file(path);
+  constexpr unsigned long long FREQUENT = 3000;  // of some hundred million
   constexpr std::string_view BEGIN = "\\1-grams:\n";
   std::size_t at = counts.find(BEGIN);
   if (at == counts.npos) return;
@@ -64,7 +66,10 @@ void add_frequent(const std::string& path, std::string& lines) {
     const std::size_t end = std::min(counts.find('\n', at), counts.size() - 1) + 1;
     const std::size_t word = counts.find(' ', at) + 1;
     // Single letters are for the language's own list to tell.
-    if (word > at && word + 2 < end && counts[word] != '<') lines.append(counts, word, end - word);
+    if (word > at && word + 2 < end && counts[word] != '<') {
+      const bool is_frequent = std::strtoull(&counts[at], nullptr, 10) >= FREQUENT;
+      lines.append(counts, word, end - word - 1).append(is_frequent ? "\t0\n" : "\t1\n");
+    }
     at = end;
   }
 }

@@ -8,6 +8,10 @@
 
 namespace zenk {
 
+namespace {
+constexpr u8 NOT_TOLD = 255;
+}
+
 WORD_LIST::WORD_LIST(std::string_view lines, const char16_t* letters) {
   text_.reserve(lines.size());
   starts_.push_back(0);
@@ -16,6 +20,11 @@ WORD_LIST::WORD_LIST(std::string_view lines, const char16_t* letters) {
     std::string_view line = lines.substr(0, end);
     lines.remove_prefix(std::min(end + 1, lines.size()));
     while (!line.empty() && (line.back() == '\r' || line.back() == ' ')) line.remove_suffix(1);
+    u8 rarity = NOT_TOLD;
+    if (line.size() > 2 && line[line.size() - 2] == '\t') {
+      rarity = static_cast<u8>(std::clamp(line.back() - '0', 0, int{RAREST}));
+      line.remove_suffix(2);
+    }
     if (line.empty() || line.size() > MAX_LENGTH) continue;
     const std::size_t start = text_.size();
     if (!append_utf8(line, text_)) {
@@ -24,11 +33,15 @@ WORD_LIST::WORD_LIST(std::string_view lines, const char16_t* letters) {
     }
     const bool no_word = letters && text_.size() == start + 1 &&
                          std::u16string_view(letters).find(text_.back()) == std::u16string_view::npos;
-    if (no_word)
+    if (no_word) {
       text_.pop_back();
-    else
-      starts_.push_back(static_cast<u32>(text_.size()));
+      continue;
+    }
+    starts_.push_back(static_cast<u32>(text_.size()));
+    rarities_.push_back(rarity);
   }
+  const bool none_told = std::ranges::count(rarities_, NOT_TOLD) == std::ssize(rarities_);
+  std::ranges::replace(rarities_, NOT_TOLD, none_told ? u8{0} : RAREST);
 
   bool sorted = true;
   for (u32 i = 1; sorted && i < size(); ++i) sorted = word(i - 1) < word(i);
@@ -57,18 +70,24 @@ WORD_LIST::WORD_LIST(std::string_view lines, const char16_t* letters) {
   });
   std::u16string text;
   std::vector<u32> starts{0};
+  std::vector<u8> rarities;
   text.reserve(text_.size());
   starts.reserve(keys.size() + 1);
   std::u16string_view last;
   for (const KEY& key : keys) {
     const std::u16string_view w = word(key.word);
-    if (w == last) continue;
+    if (w == last && !rarities.empty()) {
+      rarities.back() = std::min(rarities.back(), rarities_[key.word]);
+      continue;
+    }
     last = w;
+    rarities.push_back(rarities_[key.word]);
     text += w;
     starts.push_back(static_cast<u32>(text.size()));
   }
   text_ = std::move(text);
   starts_ = std::move(starts);
+  rarities_ = std::move(rarities);
 }
 
 std::shared_ptr<const WORD_LIST> WORD_LIST::load(const std::string& path, const char16_t* letters) {

@@ -20,16 +20,20 @@ class WORD_LIST {
     bool empty() const { return first == last; }
     bool operator==(const RANGE&) const = default;
   };
+  static constexpr u8 RAREST = 2;
   static constexpr std::size_t MAX_LENGTH = 200;  // longer lines are no words
 
-  // A word a line, in UTF-8; what is none is taken for Latin-1, as old lists are. Many lists name the whole alphabet:
-  // of single letters those in `letters` are words; null: all.
+  // A word a line, in UTF-8; what is none is taken for Latin-1, as old lists are. A tab and a digit behind it tell how
+  // rare the word is; where some have one, the others are the rarest. Many lists name the whole alphabet: of single
+  // letters those in `letters` are words; null: all.
   explicit WORD_LIST(std::string_view lines, const char16_t* letters = nullptr);
   // Null when the file cannot be read.
   static std::shared_ptr<const WORD_LIST> load(const std::string& path, const char16_t* letters = nullptr);
 
   u32 size() const { return static_cast<u32>(starts_.size() - 1); }
   RANGE all() const { return {0, size()}; }
+  // 0 for the words that make up most of any text, up to RAREST.
+  u8 rarity(u32 i) const { return rarities_[i]; }
   std::u16string_view word(u32 i) const { return {text_.data() + starts_[i], starts_[i + 1] - starts_[i]}; }
 
   // Of words that share `depth` letters, those that go on with the code.
@@ -56,6 +60,7 @@ class WORD_LIST {
 
   std::u16string text_;
   std::vector<u32> starts_;
+  std::vector<u8> rarities_;
 };
 
 }  // namespace zenk

@@ -90,6 +90,7 @@ struct PLACE {
   WORD_LIST::RANGE range;
   u8 phase = OPENING, depth = 0, form = 0;
   u8 list = 0;
+  u8 rarity = 0;  // of the word before the marks
 };
 
 struct LIST {
@@ -122,6 +123,9 @@ struct PFSM_FACTORY::Machines {
   const PFSM* add(std::span<const PLACE> places);
   bool complete(const PLACE& place) const;
   i32 type_of(const PLACE& place) const;
+  u8 rarity_of(const PLACE& place) const {
+    return place.phase == PLACE::WORD ? lists_[place.list].words->rarity(place.range.first) : place.rarity;
+  }
 
   void go(const PLACE& place, u16 code);
   void put(const PLACE& place) {
@@ -136,7 +140,7 @@ struct PFSM_FACTORY::Machines {
   void in_word(const PLACE& place, u16 code);
   void in_any(const PLACE& place, u16 code);
   void in_digits(const PLACE& place, u16 code);
-  void after_word(u16 code, u8 root);
+  void after_word(u16 code, u8 root, u8 rarity = 0);
   void put_word(const WORD_LIST::RANGE& range, u32 depth, u8 form, std::size_t list);
 
   PFSM_FACTORY& factory_;
@@ -252,7 +256,10 @@ const PFSM* PFSM_FACTORY::Machines::add(std::span<const PLACE> places) {
     if (complete(place) && w < best_end) {
       best_end = w;
       machine.end_type_ = static_cast<i16>(type_of(place));
+      machine.rarity_ = rarity_of(place);
       machine.at_end_ = true;
+    } else if (complete(place) && w == best_end) {
+      machine.rarity_ = std::min(machine.rarity_, rarity_of(place));
     }
     machine.dead_end_ &= place.phase == PLACE::CLOSING && place.depth >= MAX_MARKS;
   }
@@ -346,7 +353,7 @@ void PFSM_FACTORY::Machines::go(const PLACE& place, u16 code) {
       if (code == u's' || code == u'S') put(same);
       break;
     case PLACE::DONE:
-      after_word(code, PLACE::DICTIONARY);
+      after_word(code, PLACE::DICTIONARY, place.rarity);
       break;
     case PLACE::CLOSING:
       ++same.depth;
@@ -452,13 +459,15 @@ void PFSM_FACTORY::Machines::in_word(const PLACE& place, u16 code) {
     put(hyphen);
   }
   if (!complete(place) || (place.form == PLACE::LOWERED && place.depth < MIN_COMPOUND_PART)) return;
-  after_word(code, PLACE::DICTIONARY);
-  if (code == u'\'' && list.language == LANG_ENGLISH) put({.phase = PLACE::APOSTROPHE_S, .list = place.list});
+  const u8 rarity = rarity_of(place);
+  after_word(code, PLACE::DICTIONARY, rarity);
+  if (code == u'\'' && list.language == LANG_ENGLISH)
+    put({.phase = PLACE::APOSTROPHE_S, .list = place.list, .rarity = rarity});
   if (code == COMPOUND_JOINT && place.depth >= MIN_COMPOUND_PART) put({.phase = PLACE::COMPOUND});
 }
 
-void PFSM_FACTORY::Machines::after_word(u16 code, u8 root) {
-  if (one_of(CLOSING_MARKS, code)) put({.phase = PLACE::CLOSING, .depth = 1});
+void PFSM_FACTORY::Machines::after_word(u16 code, u8 root, u8 rarity) {
+  if (one_of(CLOSING_MARKS, code)) put({.phase = PLACE::CLOSING, .depth = 1, .rarity = rarity});
   if (one_of(DASHES, code)) put({.phase = PLACE::PART, .form = root});
 }
 

@@ -54,7 +54,8 @@ class PFSM {
  public:
   i32 get_type() const { return type_; }          // PFSM_BASE_TYPE of the code that led here
   i32 get_end_type() const { return end_type_; }  // the same, knowing that the word ends here
-  bool at_end() const { return at_end_; }         // a whole word was read
+  bool at_end() const { return at_end_; }         // a whole word was read,
+  int rarity() const { return rarity_; }          // which is that rare: 0 to WORD_LIST::RAREST
   bool is_dead_end() const { return dead_end_; }  // nothing can follow
 
  private:
@@ -70,6 +71,7 @@ class PFSM {
   u32 first_place_ = 0;  // in the word lists
   u16 place_count_ = 0;
   i16 type_ = 0, end_type_ = 0;
+  u8 rarity_ = 0;
   bool at_end_ = false, dead_end_ = false;
 };
 

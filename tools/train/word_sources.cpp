@@ -1,7 +1,7 @@
 #include "tools/train/word_sources.h"
 
 #include <fstream>
-#include <set>
+#include <map>
 #include <stdexcept>
 #include <string_view>
 
@@ -27,37 +27,44 @@ bool is_word(const std::string& word) {
   return word.size() > 2 || TWO_LETTERS.find(' ' + word + ' ') != TWO_LETTERS.npos;
 }
 
+using WORDS = std::map<std::string, char>;  // with how rare they are, as WORD_LIST reads it
+
 // `capitals`: only words that begin with one.
-void add_list(const std::string& name, std::set<std::string>& words, bool capitals = false) {
+void add_list(const std::string& name, char rarity, WORDS& words, bool capitals = false) {
   std::ifstream file(ENGLISH_FOLDER + name);
   for (std::string word; std::getline(file, word);)
-    if (is_word(word) && (!capitals || (word[0] >= 'A' && word[0] <= 'Z'))) words.insert(word);
+    if (is_word(word) && (!capitals || (word[0] >= 'A' && word[0] <= 'Z'))) words.emplace(word, rarity);
 }
 
 }  // namespace
 
 std::vector<std::string> english_dictionary() {
-  std::set<std::string> words;
-  for (const std::string kind : ENGLISH_KINDS) {
-    for (const char* size : {"10", "20", "35", "40", "50", "55", "60"}) {
-      add_list(kind + "-words." + size, words);
-      add_list(kind + "-contractions." + size, words);
+  WORDS words;
+  // From the smallest lists on, which hold the most frequent words.
+  for (const char* size : {"10", "20", "35", "40", "50", "55", "60"}) {
+    const char rarity = size[0] <= '2' ? '0' : size[0] <= '4' ? '1' : '2';
+    for (const std::string kind : ENGLISH_KINDS) {
+      add_list(kind + "-words." + size, rarity, words);
+      add_list(kind + "-contractions." + size, rarity, words);
       if (size[0] != '6') {
-        add_list(kind + "-upper." + size, words);
-        add_list(kind + "-proper-names." + size, words);
+        add_list(kind + "-upper." + size, rarity, words);
+        add_list(kind + "-proper-names." + size, rarity, words);
       }
-      add_list(kind + "-abbreviations." + size, words, size[0] >= '5');
+      add_list(kind + "-abbreviations." + size, rarity, words, size[0] >= '5');
     }
   }
   if (words.size() < 50000) throw std::runtime_error("the English words are missing: install scowl");
-  std::set<std::string> numerals;
-  add_list("special-roman-numerals.35", numerals);
-  for (std::string numeral : numerals) {
+  WORDS numerals;
+  add_list("special-roman-numerals.35", '1', numerals);
+  for (const auto& [small, rarity] : numerals) {
+    std::string numeral = small;
     for (char& c : numeral) c = static_cast<char>(c - 'a' + 'A');
-    if (numeral.find_first_not_of("IVX") == numeral.npos) words.insert(numeral);
+    if (numeral.find_first_not_of("IVX") == numeral.npos) words.emplace(numeral, rarity);
   }
-  words.insert(std::begin(PARTICLES), std::end(PARTICLES));
-  return {words.begin(), words.end()};
+  for (const char* particle : PARTICLES) words.emplace(particle, '2');
+  std::vector<std::string> lines;
+  for (const auto& [word, rarity] : words) lines.push_back(word + '\t' + rarity);
+  return lines;
 }
 
 }  // namespace zenk

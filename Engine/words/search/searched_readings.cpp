@@ -152,6 +152,9 @@ void add_searched_reading(const LangPack& pack, WORD_SEARCH_QUEUE& states, int s
   if (!word_choice_resize(*reading, entries)) return;
   reading->pri = states[state].cost;
   classify(tally, *reading);
+  // Of two words that look alike, the one that is met more often.
+  constexpr i32 RARER = 100000;  // for the whole word
+  reading->w = -RARER * states[state].machine.get_machine()->rarity() / word_choice_count(*reading);
   lp_word_alternative_score(pack, *reading);
   const i32 score = lp_sum_scores(*reading);
 
