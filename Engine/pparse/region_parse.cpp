@@ -137,15 +137,19 @@ void absorb_clump_subnodes(POLY_BASE& clump) {
 
 // --- The region of an outline ---
 
-// A region that is nearly the whole page and nearly a rectangle becomes one: the frame that a scanner leaves.
-bool fit_page_frame_rectangle(POLY_REGN& region, const PIXELS& image) {
-  const f64 ratio = pparse_rectnewdecratio;
-  const f64 area = std::abs(region.area);
-  if (area <= static_cast<f64>(image.x_size()) * image.y_size() * ratio) return false;
+// A region that is nearly a rectangle becomes one where it must be: the frame that a scanner leaves around the whole
+// page, and the box of a label, which may run into a rule.
+bool fit_rectangle(POLY_REGN& region, const PIXELS& image) {
+  constexpr f64 LABEL_SHARE = 0.8;
+  const f64 area = std::abs(region.area), page_share = pparse_rectnewdecratio;
+  const bool is_page = area > static_cast<f64>(image.x_size()) * image.y_size() * page_share;
+  const bool is_label = 4 * region.box.height() < image.y_resolution() && 2 * region.box.width() < image.x_resolution();
+  if (!is_page && !is_label) return false;
+  const f64 least = area * (is_page ? page_share : LABEL_SHARE);
   std::vector<tagRECT> rectangles = polygon_rectangles(region);
   merge_rect_rows(rectangles, region.box.width() / 100);
   const auto frame = std::ranges::find_if(
-      rectangles, [&](const tagRECT& r) { return static_cast<f64>(r.width()) * r.height() > area * ratio; });
+      rectangles, [least](const tagRECT& r) { return static_cast<f64>(r.width()) * r.height() > least; });
   if (frame == rectangles.end()) return false;
   vect_set_box(region, to_box(*frame));
   return true;
@@ -312,8 +316,7 @@ class TREE_PARSE {
       return;
     }
     constexpr u32 CHORD = 8, CHORDS = 2;
-    const bool is_box =
-        make_region_outline(region, *outline, CHORD, CHORDS) == 4 || fit_page_frame_rectangle(region, job_.image);
+    const bool is_box = make_region_outline(region, *outline, CHORD, CHORDS) == 4 || fit_rectangle(region, job_.image);
     region.type = is_box ? BOX_REGN : CONT_GR_REGN;
     if (!is_box || levels_.size() < 2) return;
     // The outline may have notches that the region has not.

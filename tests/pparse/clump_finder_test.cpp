@@ -70,6 +70,17 @@ TEST(ClumpFinder, EveryLetterBelongsToAClump) {
   EXPECT_EQ(PARSED(drawn::vertical_page(), {.dpi = 300}, DECOMP_VERTICAL).missing_letters(), U"");
 }
 
+// Such a box is no larger than a letter of a headline.
+TEST(ClumpFinder, ABoxWithAYearIsNoLetter) {
+  drawn::Page page;
+  page.add(drawn::Panel{.area = {100, 100, 23, 10}});
+  page.add(drawn::Text{.paragraphs = {{.text = "1775", .font = {"Liberation Sans", 7}, .colour = {255, 255, 255}}},
+                       .columns = {{103, 101, 20, 9}}});
+  PARSED parsed(page);
+  ASSERT_EQ(parsed.drawing.letters.size(), 4u);
+  EXPECT_EQ(parsed.clumps().size(), 4u);
+}
+
 // A line of text with a line through it, or below it.
 PARSED lined_words(const std::string& text, bool through, u32 flags = 0) {
   drawn::Page page;

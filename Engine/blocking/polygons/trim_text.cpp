@@ -79,6 +79,20 @@ bool lines_look_graphic(const POLY_REGN& text) {
 
 namespace {
 
+// A year, or a word in capitals: the labels of a drawing stand alone.
+bool is_label(const POLY_REGN& text) {
+  constexpr i32 LEAST = 4;
+  if (text.lines.size() != 1) return false;
+  const auto& clumps = blocking_of(*text.lines.front()).clumps;
+  if (clumps.size() < LEAST) return false;
+  const I2BOX& first = clumps.front()->box;
+  const i32 level = first.height() / 10;
+  return std::ranges::all_of(clumps, [&](const CLUMP* clump) {
+    return reads_as_alnum(*clump) && clump->box.height() > clump->box.width() &&
+           std::abs(clump->box.y0 - first.y0) <= level && std::abs(clump->box.y1 - first.y1) <= level;
+  });
+}
+
 // Clumps that are letters or digits, or where text may run downwards what looks like them, against all others.
 bool has_letters(const POLY_REGN& text, bool by_shape) {
   constexpr i32 LEAST = 10, LEAST_SURE = 6;  // a word or two, when all of it is read
@@ -86,7 +100,7 @@ bool has_letters(const POLY_REGN& text, bool by_shape) {
   for (const LINE_REC* line : text.lines)
     for (const CLUMP* clump : blocking_of(*line).clumps)
       ++((by_shape ? clump_shape_factor(*clump) >= ELONGATED : reads_as_alnum(*clump)) ? good : bad);
-  return (good >= LEAST && good >= bad) || (good >= LEAST_SURE && good >= 4 * bad);
+  return is_label(text) || (good >= LEAST && good >= bad) || (good >= LEAST_SURE && good >= 4 * bad);
 }
 
 i32 area_of(const I2BOX& box) { return box.is_empty() ? 0 : box.width() * box.height(); }

@@ -179,6 +179,7 @@ class CLUMP_FINDER {
   bool is_ring_around_dot(const TRAITS& traits) const;
   bool is_solid(const TRAITS& traits) const;
   bool is_letter_shape(const TRAITS& traits);
+  bool is_label(const TRAITS& traits) const;
   bool holes_clump_test(const TRAITS& traits) const;
   bool box_with_content_test(const TRAITS& traits) const;
   bool thin_frame_ink_test(const POLY_STEP& outline);
@@ -410,11 +411,39 @@ VERDICT CLUMP_FINDER::judge_with_holes(POLY_STEP& outline, const TRAITS& traits)
       4 * std::max(aspect, 1 / aspect) < traits.big_children + SMALL_CHILD * traits.small_children;
   if ((is_full_of_holes && may_be_page) || aspect <= UPRIGHT_BAR ||
       traits.small_children >= std::max(width / 3, MANY_SMALL) ||
-      (segmentation_ && traits.big_children > 4 && !holes_clump_test(traits)))
+      (segmentation_ && traits.big_children > 4 && !holes_clump_test(traits)) || is_label(traits))
     return VERDICT::CONTAINER;
   const bool is_compact = traits.compactness < RAGGED || flags_ & DECOMP_TREE_READY;
   return aspect < FLAT_BAR && is_compact && is_letter_shape(traits) ? judge_letter(outline, traits)
                                                                     : judge_wide(outline, traits);
+}
+
+// A small box with characters cut out of it, such as a year in a chart. They stand in a row and closer to each other
+// than to the box's edges; the holes of letters that touch are two strokes apart.
+bool CLUMP_FINDER::is_label(const TRAITS& traits) const {
+  constexpr i32 ENOUGH = 3;                             // characters in a light box, which may run into a rule
+  constexpr f64 LEAST_HEIGHT = 0.3, MOST_HEIGHT = 0.8;  // of the characters, in heights of the box
+  const I2BOX& box = traits.outline.box;
+  if (segmentation_ || traits.big_children < 2 || traits.width <= traits.height) return false;
+  std::vector<I2BOX> characters;
+  for (const POLY_BASE* child : traits.outline.children) {
+    if (child->box.height() < LEAST_HEIGHT * traits.height) continue;
+    if (child->box.height() > MOST_HEIGHT * traits.height || is_rectangle(*child, rectangle_margins(child->box)))
+      return false;
+    characters.push_back(child->box);
+  }
+  if (characters.size() < 2) return false;
+  std::ranges::sort(characters, {}, &I2BOX::x0);
+  const i32 level = traits.height / 12 + 1;
+  const I2BOX& first = characters.front();
+  const i32 margin = std::min(first.y0 - box.y0, box.y1 - first.y1);
+  for (std::size_t i = 1; i < characters.size(); ++i) {
+    const I2BOX& character = characters[i];
+    if (std::abs(character.y0 - first.y0) > level || std::abs(character.y1 - first.y1) > level ||
+        character.x0 - characters[i - 1].x1 >= margin)
+      return false;
+  }
+  return (std::ssize(characters) >= ENOUGH && poly_test_flag(traits.outline, POLY_INVERSE)) || traits.is_rectangular();
 }
 
 bool CLUMP_FINDER::is_letter_shape(const TRAITS& traits) {
