@@ -8,9 +8,7 @@
 #include <leptonica/allheaders.h>
 
 #include <algorithm>
-#include <clocale>
 #include <cstdio>
-#include <cstdlib>
 #include <ctime>
 #include <string>
 #include <vector>
@@ -103,18 +101,20 @@ void count_errors(const char* family) {
   read_page(drawing.bw, false, without);
   read_page(drawing.bw, true, with);
   const auto before = read_letters(drawing, without), after = read_letters(drawing, with);
+  const auto is_word_right = [&](std::size_t i) {
+    const drawn::Word& word = drawing.words[drawing.letters[i].word];
+    bool right = true;
+    for (i32 k = word.first_letter; k < word.first_letter + word.letters; ++k)
+      right = right && is_right(drawing.letters[k], before[k]);
+    return right;
+  };
   int wrong_before = 0, wrong_after = 0, spoilt = 0, spoilt_surely = 0;
   for (std::size_t i = 0; i < before.size(); ++i) {
     const bool was_right = is_right(drawing.letters[i], before[i]), is = is_right(drawing.letters[i], after[i]);
     wrong_before += !was_right, wrong_after += !is;
     if (!was_right || is) continue;
     ++spoilt;
-    spoilt_surely += before[i]->confidence == 0;
-    const tagRECT& box = drawing.letters[i].box;
-    if (std::getenv("SHOW"))
-      std::printf("  %lc at %d,%d was %d, is %lc %d\n", static_cast<wint_t>(drawing.letters[i].character), box.left,
-                  box.top, before[i]->confidence, after[i] ? static_cast<wint_t>(after[i]->code) : L'-',
-                  after[i] ? after[i]->confidence : 0);
+    spoilt_surely += before[i]->confidence == 0 && is_word_right(i);
   }
   std::printf("%-20s %7zu %7d %7d %7d %7d\n", family, before.size(), wrong_before, wrong_after, spoilt, spoilt_surely);
 }
@@ -146,7 +146,6 @@ void measure_cost(std::size_t letters) {
 }  // namespace zenk
 
 int main(int argc, char** argv) {
-  std::setlocale(LC_ALL, "C.UTF-8");
   std::printf("%-20s %7s %7s %7s %7s %7s\n", "face", "letters", "without", "with", "spoilt", "surely");
   std::vector<const char*> families(argv + 1, argv + argc);
   if (families.empty())

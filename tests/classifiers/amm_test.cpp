@@ -6,9 +6,7 @@
 
 #include "Engine/classifiers/amm/glyph_matching.h"
 #include "Engine/classifiers/amm/page_passes.h"
-#include "Engine/classifiers/modules/modules.h"
-#include "drawn/sample_pages.h"
-#include "tests/classifiers/drawn_letters.h"
+#include "tests/classifiers/page_learner.h"
 #include "thresholds/amm_thresholds.h"
 
 namespace zenk {
@@ -49,24 +47,9 @@ TEST(AmmMismatch, BitmapsMeetAtTheirReferencePixel) {
   }
 }
 
-class Amm : public testing::Test {
+class Amm : public PageLearner {
  protected:
-  Amm() { entries.control({.initialise = true}); }
-  ~Amm() override { entries.shutdown(); }
-
-  void teach(std::size_t i, u16 code) {
-    entries.classify_word_image({letters[i], 0, letters.region}, choice_init(CHOICE::CSEL, 0, code));
-  }
-  // Its first answer; 0 none.
-  u16 read(std::size_t i, const PIXELS& image) {
-    CHOICE_LIST found;
-    entries.classify_image({letters[i], 0, letters.region}, image, found);
-    return found.empty() ? u16{0} : choice_code(*found.front(), 0);
-  }
-  PIXELS image(std::size_t i) { return LETTER_TO_READ(letters[i], 0, letters.region).image(); }
-
-  CLASSIFIER_ENTRIES entries = amm_module();
-  DRAWN_LETTERS letters{drawn::draw(drawn::letter_page())};
+  Amm() : PageLearner(amm_module()) {}
 };
 
 // Slanting scratches run through the letter and part all its strokes.
@@ -98,14 +81,14 @@ TEST_F(Amm, FindsTheSameLettersInTheTree) {
   constexpr std::size_t EACH = 10;
   for (std::size_t i = 0; i < letters.size(); ++i)
     if (i % EACH != 0) teach(i, letters.truth(i));
-  const auto read_all = [&] {
+  const auto read_damaged = [&] {
     std::vector<u16> found;
     for (std::size_t i = 0; i < letters.size(); i += EACH) found.push_back(read(i, scratched(image(i), i)));
     return found;
   };
-  const std::vector<u16> listed = read_all();
+  const std::vector<u16> listed = read_damaged();
   amm_tree_build();
-  EXPECT_EQ(read_all(), listed);
+  EXPECT_EQ(read_damaged(), listed);
   amm_learn_cog = amm_learn_cog.initial;
 }
 
@@ -123,6 +106,39 @@ TEST_F(Amm, ScoresTheOtherCandidatesByThePagesForms) {
   EXPECT_LT(right.AMA, 3);
   EXPECT_GT(wrong.AMA, right.AMA + 3);
   EXPECT_EQ(unknown.AMA, AMM_NOT_COMPARED);
+}
+
+// The word of a damaged letter was misread, and taught so.
+TEST_F(Amm, ALetterDoesNotConfirmItself) {
+  const std::vector<std::size_t> a = all_of('a');
+  for (const std::size_t i : a)
+    if (i != a[3]) teach(i, 'a');
+  teach(a[3], 'e');
+  EXPECT_EQ(read(a[3], image(a[3])), 'a');
+}
+
+// No page tells an "l" from a "1" of this kind as long as it shows only one of them.
+TEST_F(Amm, SharedPrototypesMatchForAllThatLookAlike) {
+  const std::vector<std::size_t> l = all_of('l');
+  for (const std::size_t i : l) teach(i, 'l');
+  AMM_MODEL& model = amm_model();
+  AMM_PROTO_SET& set = *amm_find_set(model, choice_init(CHOICE::AMM, 0, 'l'));
+  EXPECT_EQ(read_all(l[0], image(l[0])), std::vector<u16>{'l'});
+  for (const auto& proto : set.protos) amm_mark_ambiguous_protos(model, *proto);
+  EXPECT_EQ(read_all(l[0], image(l[0])).size(), 3u);
+}
+
+TEST_F(Amm, MergedPrototypesKnowWhatTheirSamplesHaveInCommon) {
+  const std::vector<std::size_t> e = all_of('e');
+  for (const std::size_t i : e) teach(i, 'e');
+  const AMM_PROTO_SET& set = *amm_find_set(amm_model(), choice_init(CHOICE::AMM, 0, 'e'));
+  const AMM_PROTO& known = *set.protos.front();
+  AMM_PROTO merged;
+  ASSERT_TRUE(amm_set_merge_largest(set, merged));
+  ASSERT_TRUE(amm_set_merge_nearest(set, known.kept.front(), merged));
+  EXPECT_GE(merged.sample_count, known.sample_count);
+  EXPECT_LE(merged.core_count, known.core_count);
+  EXPECT_EQ(amm_mismatch_count_open(known.kept.front(), merged.core, merged.background, known.phase), 0);
 }
 
 // Some letters "o" were taken for an "e" by all others.

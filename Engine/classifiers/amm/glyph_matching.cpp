@@ -119,7 +119,7 @@ void amm_search_sets(AMM_MODEL& model, const AMM_SETS& sets, const AMM_SAMPLE& s
 void amm_tree_search(AMM_MODEL& model, const AMM_TREE_NODE& node, const AMM_SAMPLE& sample, f32 limit,
                      CHOICE_LIST& existing, AMM_MATCHES& matches) {
   for (AMM_PROTO* proto : node.members) {
-    if (proto->state == AMM_PROTO::OFF) continue;
+    if (proto->state == AMM_PROTO::OFF || amm_proto_is_own(*proto, sample)) continue;
     const auto known = std::ranges::find(matches.list(), proto->set, &AMM_MATCH::set);
     const f32 own_limit = known != matches.list().end() ? known->distance : limit;
     const f32 distance = amm_proto_distance_within(*proto, sample, own_limit);
@@ -152,20 +152,26 @@ i32 amm_classify_glyph(AMM_MODEL& model, const AMM_GLYPH& glyph, CHOICE_LIST& ex
   const std::optional<AMM_SAMPLE> by_line = line_sample(glyph), by_centroid = centroid_sample(glyph);
   const AMM_MATCHES matches =
       amm_match_sample(model, by_centroid ? &*by_centroid : nullptr, by_line ? &*by_line : nullptr, existing);
+  i32 count = 0, best = 0;
   for (const AMM_MATCH& match : matches.list()) {
     f32 distance = match.distance;
     // Planes tell the characters apart; how good the match is shows a print of the letter itself.
     if (amm_score_by_samples && by_line)
       distance = static_cast<f32>(amm_proto_nearest_sample(*match.proto, *by_line)) /
                  static_cast<f32>(matches.list().front().proto->ink_area);
-    CHOICE answer =
-        choice_init_codes(CHOICE::AMM, amm_score_of(distance), choice_codes(match.set->character), match.proto->id);
+    // What is so much farther off than the best answer would count as support for a wrong one.
+    constexpr i32 FAR_OFF = 5;
+    const i32 score = amm_score_of(distance);
+    if (count == 0) best = score;
+    if (score > FAR_OFF * (best + 1)) continue;
+    CHOICE answer = choice_init_codes(CHOICE::AMM, score, choice_codes(match.set->character), match.proto->id);
     answer.AMA = answer.D;
     choice_list_add(found, answer);
+    ++count;
   }
   if (model.amm_options & AMM_MODEL::SHOW_MATCHES && by_line && !matches.list().empty())
     amm_show_alignments(*matches.list().front().proto, *by_line);
-  return static_cast<i32>(matches.list().size());
+  return count;
 }
 
 void amm_score_candidate(AMM_MODEL& model, const AMM_GLYPH& glyph, CHOICE& candidate) {

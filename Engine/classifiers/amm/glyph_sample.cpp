@@ -43,6 +43,7 @@ void put_ink(const u8* row, i32 bytes, i32 at, u32* words) {
 AMM_SAMPLE anchored_at(const AMM_GLYPH& glyph, f32 column, f32 row) {
   const i32 x = static_cast<i32>(column), y = static_cast<i32>(row);
   AMM_SAMPLE sample;
+  sample.box = glyph.box;
   sample.font = glyph.font;
   sample.x_phase = column - static_cast<f32>(x);
   sample.y_fraction = row - static_cast<f32>(y);

@@ -7,6 +7,7 @@
 
 #include <vector>
 
+#include "host/base/geometry.h"
 #include "host/base/types.h"
 #include "host/image/image.h"
 
@@ -25,6 +26,7 @@ struct AMM_BITMAP {
 // A letter that is to be learned or found.
 struct AMM_GLYPH {
   const PIXELS& image;   // its box, 1 bit, ink black
+  I2BOX box;             // on the page; tells it from all others
   f32 band_middle = 0;   // middle of the line's body, in rows from the image's top
   f32 band_height = 0;   // baseline to x-line; 0: no line to measure it by
   u32 font = 0;          // of its word; 0 is like any
@@ -33,6 +35,8 @@ struct AMM_GLYPH {
 };
 
 struct AMM_SAMPLE {
+  I2BOX box;        // of the letter on the page; empty: any
+  i32 letters = 1;  // that looked like this one and were not kept themselves, and the letter itself
   u32 font = 0;
   f32 width = 0;                    // of the image; by centre of gravity: how far the ink spreads to the sides
   f32 height = 0;                   // of the line's body; by centre of gravity: how far the ink spreads up and down
@@ -42,6 +46,8 @@ struct AMM_SAMPLE {
   AMM_BITMAP first;                 // the reference pixel is the one that holds the centroid ...
   AMM_BITMAP second;                // ... or the one behind it
 };
+
+inline bool amm_same_letter(const I2BOX& a, const I2BOX& b) { return !a.is_empty() && a == b; }
 
 struct INK_MOMENTS {
   i32 ink = 0;

@@ -56,8 +56,11 @@ void keep_if_new(AMM_PROTO& proto, AMM_SAMPLE sample) {
   constexpr f32 SLACK = 2;  // pixels
   if (proto.kept.size() >= MOST_KEPT) return;
   const i32 most = static_cast<i32>(static_cast<f32>(proto.ink_area * amm_keep_sample_factor) + SLACK);
-  for (const AMM_SAMPLE& kept : proto.kept)
-    if (amm_sample_mismatch(sample, kept, most + 1) <= most) return;
+  for (AMM_SAMPLE& kept : proto.kept)
+    if (amm_sample_mismatch(sample, kept, most + 1) <= most) {
+      kept.letters += !amm_same_letter(kept.box, sample.box);
+      return;
+    }
   proto.kept.push_back(std::move(sample));
 }
 
@@ -86,9 +89,11 @@ bool amm_proto_add_sample(AMM_PROTO& proto, AMM_SAMPLE sample, const AMM_GLYPH& 
     proto.height = sample.height;
     proto.ink_area = std::max(static_cast<i32>(static_cast<f32>(sample.ink) * amm_ink_area_factor), 1);
     proto.font = sample.font;
+    proto.only_letter = sample.box;
   } else if (differs(proto, sample.width, sample.height)) {
     return false;
   }
+  if (proto.only_letter != sample.box) proto.only_letter = {};
   const AMM_ALIGNMENT best = best_alignment(proto, sample), used = amm_phase_bitmaps ? best : AMM_ALIGNMENT{};
   amm_plane_add_ink(proto.core, used.t, used.bitmap(sample));
   amm_plane_intersect(proto.background, used.t, used.bitmap(sample));
@@ -144,7 +149,8 @@ f32 amm_proto_pair_distance(const AMM_PROTO& proto, const AMM_PROTO& other) {
 }
 
 i32 amm_proto_nearest_sample(const AMM_PROTO& proto, const AMM_SAMPLE& sample, i32 limit) {
-  for (const AMM_SAMPLE& kept : proto.kept) limit = amm_sample_mismatch(sample, kept, limit);
+  for (const AMM_SAMPLE& kept : proto.kept)
+    if (kept.letters > 1 || !amm_same_letter(kept.box, sample.box)) limit = amm_sample_mismatch(sample, kept, limit);
   return limit;
 }
 

@@ -40,6 +40,7 @@ struct AMM_PROTO {
   i32 ink_area = 1;
   i32 sample_count = 0;
   i32 tall_count = 0;  // samples that were one tall stroke
+  I2BOX only_letter;   // whose samples are all that it has; empty: it has those of several
   f32 mean_confidence = 0;
   AMM_PHASE phase;
   AMM_BITMAP core, background;   // set where all samples had ink, and where all had paper
@@ -70,6 +71,12 @@ bool amm_proto_add_sample(AMM_PROTO& proto, AMM_SAMPLE sample, const AMM_GLYPH& 
 // Takes in what the samples of the other one have in common, and how many they are. False when the sizes do not fit.
 bool amm_proto_merge(AMM_PROTO& target, const AMM_PROTO& other);
 
+// Whether the prototype knows nothing but the sample's own letter, which may have been misread: what was learned from a
+// letter must not confirm it.
+inline bool amm_proto_is_own(const AMM_PROTO& proto, const AMM_SAMPLE& sample) {
+  return amm_same_letter(proto.only_letter, sample.box);
+}
+
 // Distances are mismatches by the size of the character: below 1 a letter may be the same, NO_MATCH when it cannot be.
 f32 amm_proto_weight(const AMM_PROTO& proto);  // of one mismatch
 f32 amm_proto_distance_within(const AMM_PROTO& proto, const AMM_SAMPLE& sample, f32 limit);
@@ -79,7 +86,7 @@ inline f32 amm_proto_distance(const AMM_PROTO& proto, const AMM_SAMPLE& sample) 
 // The same as if the prototype had many samples, for learning.
 f32 amm_proto_distance_unbounded(const AMM_PROTO& proto, const AMM_SAMPLE& sample);
 f32 amm_proto_pair_distance(const AMM_PROTO& proto, const AMM_PROTO& other);
-// Mismatches to the nearest sample that was kept; `limit` when there are as many or more.
+// Mismatches to the nearest sample of another letter that was kept; `limit` when there are as many or more.
 i32 amm_proto_nearest_sample(const AMM_PROTO& proto, const AMM_SAMPLE& sample, i32 limit = NO_MATCH);
 
 }  // namespace zenk

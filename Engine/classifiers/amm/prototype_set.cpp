@@ -101,6 +101,8 @@ bool amm_learn_glyph(AMM_MODEL& model, const CHOICE& character, const AMM_GLYPH&
 }
 
 AMM_PROTO& amm_set_add_sample(AMM_MODEL& model, AMM_PROTO_SET& set, AMM_SAMPLE sample, const AMM_GLYPH& glyph) {
+  const u16 code = choice_code(set.character, 0);
+  if (amm_next_look_alike(code) != code) sample.box = {};
   AMM_PROTO* const nearest = nearest_to_learn(set, sample);
   if (amm_trace_learn_class) amm_show_learning(model, set, sample, nearest);
   AMM_PROTO& proto = nearest ? *nearest : add_proto(model, set);
@@ -117,7 +119,7 @@ AMM_MATCH amm_set_best_proto_within(AMM_PROTO_SET& set, const AMM_SAMPLE& sample
   AMM_MATCH best;
   auto best_at = set.protos.begin();
   for (auto at = set.protos.begin(); at != set.protos.end() && best.distance != 0; ++at) {
-    if ((*at)->state == AMM_PROTO::OFF) continue;
+    if ((*at)->state == AMM_PROTO::OFF || amm_proto_is_own(**at, sample)) continue;
     const f32 distance = amm_proto_distance_within(**at, sample, limit);
     if (distance >= limit) continue;
     limit = distance;

@@ -37,7 +37,7 @@ void amm_set_option(u32 option) { amm_model().amm_options = option; }
 
 i32 amm_learn_letter(const LETTER_TO_READ& letter, const CHOICE& taught) {
   const LETTER_REC& record = letter.letter;
-  AMM_GLYPH glyph{.image = letter.image(), .font = static_cast<u32>(letter.font)};
+  AMM_GLYPH glyph{.image = letter.image(), .box = record.box, .font = static_cast<u32>(letter.font)};
   if (choice_code(taught, 0) <= CODE_SPACE || !can_compare(record, glyph.image, glyph)) return 0;
   glyph.is_tall = is_tall_stroke(record);
   glyph.confidence = static_cast<f32>(record.confidence) + (taught.is_combined() ? 10.0f * taught.CLP : 0.0f);
@@ -45,13 +45,13 @@ i32 amm_learn_letter(const LETTER_TO_READ& letter, const CHOICE& taught) {
 }
 
 i32 amm_classify_letter(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {
-  AMM_GLYPH glyph{.image = image, .font = static_cast<u32>(letter.font)};
+  AMM_GLYPH glyph{.image = image, .box = letter.letter.box, .font = static_cast<u32>(letter.font)};
   if (!can_compare(letter.letter, image, glyph)) return 0;
   return amm_classify_glyph(amm_model(), glyph, letter.letter.candidates, found);
 }
 
 i32 amm_score_letter(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE& scored, CHOICE_LIST&) {
-  AMM_GLYPH glyph{.image = image, .font = static_cast<u32>(letter.font)};
+  AMM_GLYPH glyph{.image = image, .box = letter.letter.box, .font = static_cast<u32>(letter.font)};
   if (!can_compare(letter.letter, image, glyph)) return 0;
   amm_score_candidate(amm_model(), glyph, scored);
   return 1;
