@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <memory>
 #include <string>
 #include <vector>
@@ -109,6 +110,29 @@ TEST_F(Reading, APageCanBeReadAgain) {
   EXPECT_EQ(read(page), first);
   EXPECT_EQ(EXPORT(module_, FreeOrvelData)(&page, false), ERR_OK);
   EXPECT_EQ(read(page), first);
+}
+
+// What the engine learns from a page ends with it: shapes, fonts, words.
+TEST_F(Reading, APageReadsTheSameWhateverWasReadBefore) {
+  const drawn::Drawing pages[] = {text_page({.family = "DejaVu Serif", .size = 9, .italic = true}, {.darkness = 0.8}),
+                                  text_page({.family = "Liberation Serif", .size = 8}, {.dpi = 200, .darkness = 0.8}),
+                                  text_page({.family = "Liberation Mono", .size = 10}, {.darkness = 0.2})};
+  // Codes, places and confidences.
+  const auto letters_of = [&](const drawn::Drawing& drawing) {
+    CPage page;
+    attach(page, drawing.bw);
+    CLetterCont letters;
+    EXPECT_EQ(EXPORT(module_, OrvelRecognize)(&page, nullptr, nullptr, nullptr, &letters, 0), ERR_OK);
+    std::vector<std::array<int, 4>> found;
+    for (const LETTER& letter : letters.letters())
+      found.push_back({letter.code, letter.confidence, letter.left, letter.top});
+    return found;
+  };
+  const auto first = letters_of(pages[0]), second = letters_of(pages[1]), third = letters_of(pages[2]);
+  EXPECT_EQ(letters_of(pages[1]), second);
+  EXPECT_EQ(letters_of(pages[0]), first);
+  EXPECT_EQ(letters_of(pages[2]), third);
+  EXPECT_EQ(letters_of(pages[0]), first);
 }
 
 // Print that has run together: what the caller knows of its letters parts them.
