@@ -19,8 +19,9 @@ const GLYPH_TEMPLATE* tm_lookup(const GLYPH_TEMPLATE& glyph) {
 }
 
 i16 index_of(const PIXELS& page, const CPS& letter) {
-  auto glyph =
-      make_glyph_template(page, letter.x + letter.x_offset, letter.y + letter.y_offset, letter.width, letter.height);
+  const i32 x = letter.x + letter.x_offset, y = letter.y + letter.y_offset;
+  const bool is_cut_off = x + letter.width >= page.x_size() || y + letter.height >= page.y_size();
+  auto glyph = is_cut_off ? std::nullopt : make_glyph_template(page, x, y, letter.width, letter.height);
   if (!glyph) return 0;
   const GLYPH_TEMPLATE* known = tm_lookup(*glyph);
   if (!known) {

@@ -1,7 +1,7 @@
 // The classifiers as their slots know them: what each makes of a letter, and what becomes of its answers.
 //
 // Each of these functions makes one classifier, which lives as long as its entries do. There is one pcc in the process,
-// the host's, and one store of what amm has learned.
+// the host's, and one store each of what stpm and amm have learned.
 #pragma once
 
 #include "Engine/classifiers/slot/classifier_module.h"
@@ -12,7 +12,8 @@ namespace zenk {
 CLASSIFIER_ENTRIES csel_module();
 CLASSIFIER_ENTRIES pcc_module();
 CLASSIFIER_ENTRIES zlv_module();
-CLASSIFIER_ENTRIES amm_module();  // learns the letters of the page
+CLASSIFIER_ENTRIES stpm_module();  // these two learn the letters of the page
+CLASSIFIER_ENTRIES amm_module();
 // Lets pcc close the gaps between the parts of a broken letter, whose image this is. False: nothing changed.
 bool pcc_join_letter_bitmap(PIXELS& bitmap, const LETTER_REC& letter);
 

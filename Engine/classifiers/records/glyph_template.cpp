@@ -71,7 +71,7 @@ void make_masks(GLYPH_TEMPLATE& glyph) {
 
 std::optional<GLYPH_TEMPLATE> make_glyph_template(const PIXELS& image, i32 x, i32 y, i32 width, i32 height) {
   if (width < 1 || height < 1 || width >= TOO_WIDE || height >= TOO_HIGH || x < 0 || y < 0 ||
-      x + width >= image.x_size() || y + height >= image.y_size())
+      x + width > image.x_size() || y + height > image.y_size())
     return {};
   GLYPH_TEMPLATE glyph;
   glyph.width = static_cast<i16>(width), glyph.height = static_cast<i16>(height);
@@ -97,11 +97,13 @@ bool tm_masks_compatible(const GLYPH_TEMPLATE& a, const GLYPH_TEMPLATE& b) {
   return true;
 }
 
+bool glyph_sizes_match(const GLYPH_TEMPLATE& a, const GLYPH_TEMPLATE& b) {
+  return std::abs(a.height - b.height) <= 1 && std::abs(a.width - b.width) <= 1 && a.class_byte == b.class_byte;
+}
+
 bool glyph_templates_match(const GLYPH_TEMPLATE& stored, const GLYPH_TEMPLATE& found) {
   constexpr i32 LEAST_INK = 87, MOST_INK = 115;  // percent of the stored one's
-  if (std::abs(stored.height - found.height) > 1 || std::abs(stored.width - found.width) > 1 ||
-      stored.class_byte != found.class_byte || stored.ink_count == 0)
-    return false;
+  if (!glyph_sizes_match(stored, found) || stored.ink_count == 0) return false;
   const i32 share = found.ink_count * 100 / stored.ink_count;
   return share >= LEAST_INK && share <= MOST_INK && tm_masks_compatible(found, stored) &&
          tm_masks_compatible(stored, found);
@@ -126,13 +128,29 @@ void TEMPLATE_STORE::make_room(std::size_t size) {
   }
 }
 
-const GLYPH_TEMPLATE& TEMPLATE_STORE::store(GLYPH_TEMPLATE glyph) {
+u16 TEMPLATE_STORE::next_index() {
   constexpr u16 LAST_INDEX = 32767;
+  return last_index_ = last_index_ == LAST_INDEX ? u16{1} : static_cast<u16>(last_index_ + 1);
+}
+
+const GLYPH_TEMPLATE& TEMPLATE_STORE::store(GLYPH_TEMPLATE glyph) {
   make_room(glyph.size());
-  last_index_ = last_index_ == LAST_INDEX ? u16{1} : static_cast<u16>(last_index_ + 1);
-  glyph.index = last_index_;
+  glyph.index = next_index();
   used_ += glyph.size();
   return templates_.emplace_front(std::move(glyph));
+}
+
+void TEMPLATE_STORE::remove_if(const std::function<bool(const GLYPH_TEMPLATE&)>& is_removed) {
+  templates_.remove_if([&](const GLYPH_TEMPLATE& stored) {
+    if (!is_removed(stored)) return false;
+    used_ -= stored.size();
+    return true;
+  });
+}
+
+void TEMPLATE_STORE::renumber() {
+  last_index_ = 0;
+  for (GLYPH_TEMPLATE& stored : templates_) stored.index = next_index();
 }
 
 void TEMPLATE_STORE::clear() {

@@ -5,6 +5,7 @@
 // pixel more or less at the edge does not matter.
 #pragma once
 
+#include <functional>
 #include <list>
 #include <optional>
 #include <vector>
@@ -36,12 +37,14 @@ struct GLYPH_TEMPLATE {
   std::size_t size() const { return sizeof *this + ink.size() + outside.size() + core.size(); }
 };
 
-// The letter in this box of the image; nothing for one that is 192 pixels wide or 128 high, or reaches the image's
-// right or bottom edge or beyond any other.
+// The letter in this box of the image; nothing for one that is 192 pixels wide or 128 high, or reaches out of the
+// image.
 std::optional<GLYPH_TEMPLATE> make_glyph_template(const PIXELS& image, i32 x, i32 y, i32 width, i32 height);
 
 // Whether a's ink stays off b's outside and covers b's core.
 bool tm_masks_compatible(const GLYPH_TEMPLATE& a, const GLYPH_TEMPLATE& b);
+// Whether both could be prints of one letter, by their sizes and classes.
+bool glyph_sizes_match(const GLYPH_TEMPLATE& a, const GLYPH_TEMPLATE& b);
 // Whether both are prints of one letter.
 bool glyph_templates_match(const GLYPH_TEMPLATE& stored, const GLYPH_TEMPLATE& found);
 
@@ -57,11 +60,15 @@ class TEMPLATE_STORE {
   // Puts the template in front, under the next index: 1 follows 32767.
   const GLYPH_TEMPLATE& store(GLYPH_TEMPLATE glyph);
   void clear();
+  void remove_if(const std::function<bool(const GLYPH_TEMPLATE&)>& is_removed);
+  void renumber();  // 1, 2, ... from the front
 
+  u16 last_index() const { return last_index_; }  // the last one given; 0 none
   const std::list<GLYPH_TEMPLATE>& templates() const { return templates_; }
 
  private:
   void make_room(std::size_t size);
+  u16 next_index();
 
   std::list<GLYPH_TEMPLATE> templates_;
   std::size_t budget_, used_ = 0;
