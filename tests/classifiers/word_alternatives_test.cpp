@@ -62,6 +62,24 @@ TEST_F(WordAlternatives, AStrokeAmongFiguresIsAOne) {
   EXPECT_EQ(best(), u"$100");
 }
 
+TEST_F(WordAlternatives, NeighboursTellAnOFromAZero) {
+  const struct {
+    std::u16string_view read, meant;
+  } cases[] = {
+      {u"BAL0NG", u"BALONG"}, {u"5OKG", u"50KG"}, {u"RO0112", u"R00112"}, {u"O-", u"O-"}, {u"PASlR", u"PASIR"}};
+  for (const auto& [text, meant] : cases) {
+    word.readings.delete_all();
+    for (std::size_t i = 0; i < text.size(); ++i) {
+      line.letters[i]->candidates.delete_all();
+      const bool is_round = text[i] == u'O' || text[i] == u'0';
+      for (const char16_t code : is_round ? std::u16string_view(u"O0") : text[i] == u'l' ? u"lI" : text.substr(i, 1))
+        choice_list_add(line.letters[i]->candidates, choice_init_combined(code, CHOICE::RCOMB, -10));
+    }
+    read(text, WORD_CHOICE::TOPCHOICE);
+    EXPECT_EQ(best(), meant);
+  }
+}
+
 TEST_F(WordAlternatives, ItalianArticlesAreNoNumerals) {
   line.pack.language_code = 13;
   read(u"Il", WORD_CHOICE::SYS_DICT);

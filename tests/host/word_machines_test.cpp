@@ -132,6 +132,10 @@ TEST(WordList, SortsForeignListsAndReadsOldCodes) {
   EXPECT_TRUE(words.complete(ab, 2));
   EXPECT_TRUE(words.next(ab, 2, u'b').empty());
   EXPECT_TRUE(WORD_LIST("").all().empty());
+  const WORD_LIST counted("the\t0\ntho\nthe\n");
+  ASSERT_EQ(counted.size(), 2u);
+  EXPECT_EQ(counted.rarity(0), 0);
+  EXPECT_EQ(counted.rarity(1), WORD_LIST::RAREST);
   const WORD_LIST french("a\nb\nc\nde\n\xc3\xa0\n", u"aà");
   ASSERT_EQ(french.size(), 3u);
   EXPECT_EQ(french.word(2), u"à");
