@@ -6,7 +6,9 @@
 #include <vector>
 
 #include "Core/ocrclass/outlines/outline_drawing.h"
+#include "Core/ocrclass/records/chop_point.h"
 #include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Core/ocrclass/records/zone_part.h"
@@ -34,7 +36,16 @@ TEST(RegionTree, TurnsWithThePage) {
   for (DLIST<CLUMP>* clumps : {&cell->clumps, &cell->aside_clumps}) {
     clumps->append_at_end(new CLUMP);
     clumps->back()->box = cell->box;
+    clump_set_ranges(*clumps->back(), 55, 30, 22, 60);
+    letter_for_clump(*clumps->back(), nullptr);
   }
+  auto* word = new WORD_REC;
+  word->box = cell->box;
+  cell->words.append_at_end(word);
+  POLY_STEP& outline_with_chop = *traced.outlines.front();
+  outline_with_chop.chops.append_at_end(new CHOP_PT);
+  const CHOP_PT& chop = *outline_with_chop.chops.front();
+  outline_with_chop.chops.front()->position = outline_with_chop.start;
   cell->lines.append_at_end(new LINE_REC);
   cell->lines.back()->box = cell->box;
 
@@ -50,6 +61,10 @@ TEST(RegionTree, TurnsWithThePage) {
   EXPECT_EQ(cell->box, turned);
   EXPECT_EQ(cell->clumps.front()->box, turned);
   EXPECT_EQ(cell->aside_clumps.front()->box, turned);
+  EXPECT_EQ(cell->clumps.front()->letters.front()->box, turned);
+  EXPECT_EQ(cell->clumps.front()->baseline, NOT_SET);
+  EXPECT_EQ(word->box, turned);
+  EXPECT_EQ(chop.position, outline_with_chop.start);
   EXPECT_EQ(cell->lines.front()->box, turned);
   POLY_VECT again;
   vect_from_outline(again, *cell);

@@ -6,6 +6,7 @@
 
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Core/ocrclass/records/zone_part.h"
@@ -41,6 +42,11 @@ void turn_outline(POLY_STEP& outline, I2COORD extent) {
   for (i32 i = 0; i < outline.steps.size(); ++i) bytes[i] = TURNED_STEPS<WAY>[bytes[i]];
   if (const int used = outline.count % 4; used != 0)
     bytes[outline.steps.size() - 1] &= static_cast<u8>((1 << 2 * used) - 1);  // spare codes stay 0
+  for (CHOP_PT* chop : outline.chops) {
+    chop->position = turned<WAY>(chop->position, extent);
+    chop->box = turned<WAY>(chop->box, extent);
+    for (I2COORD* tangent : {&chop->arriving, &chop->leaving}) *tangent = turned<WAY>(*tangent, {});
+  }
 }
 
 template <TURN WAY>
@@ -53,15 +59,29 @@ void turn_polygon(POLY_VECT& polygon, I2COORD extent) {
 template <TURN WAY>
 void turn_tree(POLY_BASE& root, I2COORD extent, bool with_children);
 
+// The levels of its line mean nothing on a page that lies on its side.
+template <TURN WAY>
+void turn_clump(CLUMP& clump, I2COORD extent) {
+  (WAY == RIGHT ? box_rotate_right_b : clump_rotate_left)(clump, extent);
+  clump_set_ranges(clump, NOT_SET, NOT_SET, NOT_SET, NOT_SET);
+  for (LETTER_REC* letter : clump.letters) letter->box = turned<WAY>(letter->box, extent);
+}
+
 // All clumps turn, also those set aside: blocking may do that while a region lies turned, and turns it back afterwards.
 template <TURN WAY>
 void turn_region(POLY_REGN& region, I2COORD extent, bool with_children) {
   turn_polygon<WAY>(region, extent);
   for (OWNED_DLIST<CLUMP>* clumps : {&region.clumps, &region.aside_clumps, &region.reference_clumps})
-    for (CLUMP* clump : *clumps) (WAY == RIGHT ? box_rotate_right_b : clump_rotate_left)(*clump, extent);
+    for (CLUMP* clump : *clumps) turn_clump<WAY>(*clump, extent);
   for (OWNED_DLIST<ZONE_PART>* parts : {&region.rule_parts, &region.column_cuts})
     for (ZONE_PART* part : *parts) (WAY == RIGHT ? zone_part_rotate_right : zone_part_rotate_left)(*part, extent);
-  for (LINE_REC* line : region.lines) line->box = turned<WAY>(line->box, extent);
+  for (LINE_REC* line : region.lines)
+    for (I2BOX* box : {&line->box, &line->second_box})
+      if (!box->is_empty()) *box = turned<WAY>(*box, extent);
+  for (WORD_REC* word : region.words) {
+    word->box = turned<WAY>(word->box, extent);
+    for (WORD_ALT* alternative : word->alternatives) alternative->box = turned<WAY>(alternative->box, extent);
+  }
   if (region.step_copy) turn_tree<WAY>(*region.step_copy, extent, true);
   if (with_children)
     for (POLY_BASE* node : region.owned_nodes) turn_tree<WAY>(*node, extent, true);
