@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <tuple>
+#include <vector>
+
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
@@ -47,6 +50,18 @@ TEST(LinePiece, ClassesOfWholeClumps) {
     EXPECT_EQ(piece.top_class, row.top) << std::hex << int{row.text.empty() ? u' ' : row.text[0]};
     EXPECT_EQ(piece.bottom_class, row.bottom) << std::hex << int{row.text.empty() ? u' ' : row.text[0]};
     EXPECT_EQ(piece.top_sure, row.top);
+  }
+}
+
+TEST(LinePiece, CombinedCandidatesCountByTheirConfidence) {
+  for (const auto& [confidence, top, sure] :
+       std::vector<std::tuple<i32, i32, i32>>{{-500, TOP_X, TOP_X}, {-5000, TOP_X, 0}, {-20000, 0, 0}}) {
+    const std::unique_ptr<CLUMP> clump = clump_reading(u"", 0);
+    choice_list_add(clump->letters.front()->candidates, choice_init_combined(u'g', CHOICE::RCOMB, confidence));
+    LineGapRecord piece;
+    letter_char_class_scan(piece, *clump);
+    EXPECT_EQ(piece.top_class, top) << confidence;
+    EXPECT_EQ(piece.top_sure, sure) << confidence;
   }
 }
 

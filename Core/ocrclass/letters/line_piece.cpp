@@ -32,6 +32,13 @@ struct PieceReading {
   }
 };
 
+// Combined candidates have a confidence instead of a classifier's score.
+i32 score_of(const CHOICE& choice) {
+  constexpr i32 SURE = -182, USABLE = -1023;  // CHOICE::CLP: right in 95 and 75 of 100 cases
+  if (!choice.is_combined()) return choice.D;
+  return choice.CLP >= SURE ? SURE_SCORE : choice.CLP >= USABLE ? USABLE_SCORE : USABLE_SCORE + 1;
+}
+
 // What the clump's first letter says, when that tells anything about the line.
 std::optional<PieceReading> first_reading(const CLUMP& clump) {
   const LETTER_REC* letter = clump.letters.front();
@@ -39,7 +46,7 @@ std::optional<PieceReading> first_reading(const CLUMP& clump) {
   if (!choice || special_script_flag()) return {};
   const u16 code = choice_text_in_codepage(*choice, 0, true).code;
   if (code >= CLASSES_WITH_ATTRIBUTES || (class_type_table[code] & CLASS_IS_SIGN)) return {};
-  return PieceReading{code, choice->D};
+  return PieceReading{code, score_of(*choice)};
 }
 
 i32 top_class_of(u16 tops) {
