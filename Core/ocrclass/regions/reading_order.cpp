@@ -238,7 +238,9 @@ void READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
     return;
   }
   const std::vector<NEIGHBOURS> pairs = neighbours(text);
-  const std::vector<REACH> over = reaches(text, pairs);
+  // What hangs together in both directions is not divided by what reaches over it.
+  const bool may_come_apart = rows_of(text).count > 1 || columns_of(text, {}).count > 1;
+  const std::vector<REACH> over = may_come_apart ? reaches(text, pairs) : std::vector<REACH>();
   if (const PARTS parts = above_and_below(text, over); parts.count > 1) {
     std::vector<BLOCKS> texts = parts.split(text), inserts_of(texts.size());
     for (const BLOCK& insert : inserts) {
