@@ -7,6 +7,7 @@
 
 #include "Engine/pcon/rectangles/polygon_rectangles.h"
 #include "Engine/pparse/parse_entry.h"
+#include "drawn/dice.h"
 #include "drawn/sample_pages.h"
 #include "host/loading/page_load.h"
 
@@ -100,6 +101,31 @@ TEST(DrawnLetter, LinesStayWhole) {
           << "seed " << seed << ", line at " << line.box.top;
     }
   }
+}
+
+// Smeared ink where a word stood, with specks far above and below.
+TEST(DrawnLetter, ABlotDoesNotPartALine) {
+  drawn::Page page;
+  page.add(drawn::Text{.paragraphs = {{.text = "It was prompted by no lack of respect for XXXX of the oldest and most",
+                                       .font = {.family = "Liberation Mono", .size = 11},
+                                       .align = drawn::Align::left}},
+                       .columns = {{40, 100, 520, 30}}});
+  drawn::Drawing drawing = drawn::draw(page);
+  const drawn::Word& word = drawing.words[9];
+  const auto ink = [&drawing](i32 x, i32 y) { drawing.bw.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8); };
+  for (i32 y = word.box.top; y < word.box.bottom; ++y)
+    for (i32 x = word.box.left; x < word.box.right; ++x) ink(x, y);
+  drawn::Dice dice(1);
+  for (i32 i = 0; i < 250; ++i) {
+    const i32 x = word.box.left - 8 + static_cast<i32>(dice.below(110)),
+              y = word.box.top - 45 + static_cast<i32>(dice.below(120));
+    for (i32 k = 0; k < 9; ++k) ink(x + k % 3, y + k / 3);
+  }
+  const std::vector<std::vector<tagRECT>> areas = text_areas(PIXELS(drawing.bw));
+  const auto area_of = [&](const drawn::Word& w) {
+    return std::ranges::find_if(areas, [&w](const auto& rects) { return holds(rects, to_box(w.box)); }) - areas.begin();
+  };
+  EXPECT_EQ(area_of(drawing.words.front()), area_of(drawing.words.back()));
 }
 
 constexpr drawn::Scan CLEAN{.dpi = 300}, DIRTY{.dpi = 300, .skew = 2, .specks = 0.01}, SMALL{.dpi = 150, .skew = 2},
