@@ -28,58 +28,52 @@ f64 common_height(const BK_LINE& a, const BK_LINE& b) {
   return std::min(a.bottom_offset, b.bottom_offset) - std::max(a.top_offset, b.top_offset);
 }
 
+// How high a line stands. Where its own slope leads at the edge of the page says nothing for a short line: it is turned
+// about its middle to the slope of all.
+struct LEVEL {
+  f64 top = 0, bottom = 0;
+
+  LEVEL(const BK_LINE& line, f64 slope) : top(line.top_offset), bottom(line.bottom_offset) {
+    if (line.slope == NOT_FITTED) return;
+    const f64 turn = 0.5 * (line.left + line.right) * (line.slope - slope);
+    top += turn, bottom += turn;
+  }
+  f64 height() const { return bottom - top; }
+  f64 common(const LEVEL& other) const { return std::min(bottom, other.bottom) - std::max(top, other.top); }
+};
+
+f64 mean_slope(const DLIST<LINE_REC>& lines) {
+  f64 sum = 0, width = 0;
+  for (LINE_REC* record : lines) {
+    const BK_LINE& line = blocking_of(*record);
+    if (line.slope == NOT_FITTED) continue;
+    sum += line.slope * line.width();
+    width += line.width();
+  }
+  return width > 0 ? sum / width : 0;
+}
+
 // Lines that stand side by side, next to each other in the region's list.
 struct LineRow {
   LINE_REC *first, *last;
-  f64 top, bottom;
-
-  explicit LineRow(LINE_REC& line)
-      : first(&line), last(&line), top(blocking_of(line).top_offset), bottom(blocking_of(line).bottom_offset) {}
+  LEVEL level, last_level;  // of all, and of the last one
 };
-
-bool goes_before(const BK_LINE& line, const BK_LINE& other) {
-  const i32 common = 2 * (std::min(other.right, line.right) - std::max(other.left, line.left));
-  const bool overlaps_little = common < other.width() && common < line.width();
-  return line.right <= other.left || (other.left > line.left && overlaps_little) ||
-         (other.bottom_offset > line.bottom_offset && !overlaps_little);
-}
-
-void add_line_to_row(LineRow& row, LINE_REC& record, DLIST<LINE_REC>& lines) {
-  const BK_LINE& line = blocking_of(record);
-  LINE_REC* next = row.first;
-  while (!goes_before(line, blocking_of(*next))) {
-    if (next == row.last) {
-      lines.insert_after(next, &record);
-      row.last = &record;
-      next = nullptr;
-      break;
-    }
-    next = lines.get_next(next);
-  }
-  if (next) {
-    lines.insert_before(next, &record);
-    if (next == row.first) row.first = &record;
-  }
-  row.top = std::min(row.top, line.top_offset);
-  row.bottom = std::max(row.bottom, line.bottom_offset);
-}
 
 class RowSorter {
  public:
-  explicit RowSorter(DLIST<LINE_REC>& lines) : lines_(lines) {}
+  explicit RowSorter(DLIST<LINE_REC>& lines, f64 slope) : lines_(lines), slope_(slope) {}
 
   void add(LINE_REC& record) {
-    const BK_LINE& line = blocking_of(record);
+    const LEVEL line(blocking_of(record), slope_);
     const auto [from, to] = rows_near(line);
     std::size_t next_below = to;
     f64 least_distance = 0;
     BEST by_last_line, by_row;
     for (std::size_t i = from; i < to; ++i) {
-      const BK_LINE& last = blocking_of(*rows_[i].last);
-      const f64 common = common_height(last, line);
-      by_last_line.consider(i, common - 0.5 * (last.height() - common));
-      by_row.consider(i, std::min(rows_[i].bottom, line.bottom_offset) - std::max(rows_[i].top, line.top_offset));
-      const f64 distance = last.bottom_offset + last.top_offset - (line.bottom_offset + line.top_offset);
+      const LEVEL& last = rows_[i].last_level;
+      by_last_line.consider(i, score_by_last_line(line, i));
+      by_row.consider(i, rows_[i].level.common(line));
+      const f64 distance = last.bottom + last.top - (line.bottom + line.top);
       if (distance >= 0 && (next_below == to || distance < least_distance)) next_below = i, least_distance = distance;
     }
     if (by_row.score > 0) {
@@ -87,14 +81,14 @@ class RowSorter {
       if (by_last_line.score > 0 && by_last_line.row != by_row.row &&
           by_last_line.score > score_by_last_line(line, by_row.row))
         best = by_last_line;
-      const f64 height = std::min(blocking_of(*rows_[best.row].last).height(), line.height());
-      if (best.score >= COMMON_HEIGHT * height) return add_line_to_row(rows_[best.row], record, lines_);
+      const f64 height = std::min(rows_[best.row].last_level.height(), line.height());
+      if (best.score >= COMMON_HEIGHT * height) return add_to_row(rows_[best.row], record);
     }
     if (next_below == rows_.size())
       lines_.append_at_end(&record);
     else
       lines_.insert_before(rows_[next_below].first, &record);
-    rows_.insert(rows_.begin() + static_cast<std::ptrdiff_t>(next_below), LineRow(record));
+    rows_.insert(rows_.begin() + static_cast<std::ptrdiff_t>(next_below), LineRow{&record, &record, line, line});
   }
 
  private:
@@ -107,21 +101,45 @@ class RowSorter {
     }
   };
   // Rows stand nearly in the order of their middles.
-  std::pair<std::size_t, std::size_t> rows_near(const BK_LINE& line) const {
+  std::pair<std::size_t, std::size_t> rows_near(const LEVEL& line) const {
     const auto place = std::ranges::partition_point(rows_, [&line](const LineRow& row) {
-      const BK_LINE& last = blocking_of(*row.last);
-      return last.bottom_offset + last.top_offset < line.bottom_offset + line.top_offset;
+      return row.last_level.bottom + row.last_level.top < line.bottom + line.top;
     });
     const auto at = static_cast<std::size_t>(place - rows_.begin());
     return {at - std::min<std::size_t>(at, FARTHEST_NEIGHBOUR), std::min(at + FARTHEST_NEIGHBOUR, rows_.size())};
   }
-  f64 score_by_last_line(const BK_LINE& line, std::size_t row) const {
-    const BK_LINE& last = blocking_of(*rows_[row].last);
-    const f64 common = common_height(last, line);
+  f64 score_by_last_line(const LEVEL& line, std::size_t row) const {
+    const LEVEL& last = rows_[row].last_level;
+    const f64 common = last.common(line);
     return common - 0.5 * (last.height() - common);
   }
 
+  bool goes_before(const BK_LINE& line, const BK_LINE& other) const {
+    const i32 common = 2 * (std::min(other.right, line.right) - std::max(other.left, line.left));
+    const bool overlaps_little = common < other.width() && common < line.width();
+    return line.right <= other.left || (other.left > line.left && overlaps_little) ||
+           (LEVEL(other, slope_).bottom > LEVEL(line, slope_).bottom && !overlaps_little);
+  }
+
+  void add_to_row(LineRow& row, LINE_REC& record) {
+    const BK_LINE& line = blocking_of(record);
+    const LEVEL level(line, slope_);
+    LINE_REC* next = row.first;
+    while (next && !goes_before(line, blocking_of(*next))) next = next == row.last ? nullptr : lines_.get_next(next);
+    if (next) {
+      lines_.insert_before(next, &record);
+      if (next == row.first) row.first = &record;
+    } else {
+      lines_.insert_after(row.last, &record);
+      row.last = &record;
+      row.last_level = level;
+    }
+    row.level.top = std::min(row.level.top, level.top);
+    row.level.bottom = std::max(row.level.bottom, level.bottom);
+  }
+
   DLIST<LINE_REC>& lines_;
+  const f64 slope_;
   std::vector<LineRow> rows_;  // from top to bottom
 };
 
@@ -129,9 +147,9 @@ class RowSorter {
 
 void order_lines_by_row(DLIST<LINE_REC>& lines) {
   lines.sort(line_left_order);
+  RowSorter sorter(lines, mean_slope(lines));
   DLIST<LINE_REC> unsorted;
   unsorted.append_list(lines);
-  RowSorter sorter(lines);
   while (LINE_REC* line = unsorted.pop_front()) sorter.add(*line);
 }
 
