@@ -1,7 +1,7 @@
 // Blocking: from the text regions of page parse to text lines with baselines, and from those to the regions' polygons.
 //
-// Regions that belong together are joined and get their outlines; text_lines.h makes their lines. Vertical text stays
-// as page parse made it.
+// Here regions are sorted out that hold no text. text_lines.h makes the lines of the others, joins and parts them by
+// these, and draws their outlines. Vertical text stays as page parse made it.
 #pragma once
 
 #include "Engine/blocking/records/blocking_job.h"

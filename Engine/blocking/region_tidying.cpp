@@ -6,6 +6,8 @@
 #include "Engine/blocking/baselines/sublines.h"
 #include "Engine/blocking/records/region_blocking.h"
 #include "Engine/blocking/tidy/column_estimate.h"
+#include "Engine/blocking/tidy/column_joins.h"
+#include "Engine/blocking/tidy/drawings.h"
 #include "Engine/blocking/tidy/graphic_edge_split.h"
 #include "Engine/blocking/tidy/line_spacing_join.h"
 #include "Engine/blocking/tidy/merge_in_column.h"
@@ -14,6 +16,8 @@
 #include "Engine/blocking/tidy/region_split.h"
 #include "Engine/blocking/tidy/side_by_side_join.h"
 #include "Engine/blocking/tidy/split_by_column.h"
+#include "Engine/blocking/tidy/stray_marks.h"
+#include "Engine/blocking/tidy/text_blocks.h"
 #include "Engine/pparse/records/decomp_flags.h"
 #include "host/base/settings.h"
 
@@ -36,8 +40,11 @@ class Tidying {
   void run() {
     show("Sublines", "RegnTidy\nSJ by Spacing\n-\n-", 2);
     collect_ignore_regions();
-    join_pictures();
+    forget(join_pictures_along_rule(texts_, others_, dpi_));
     Boxup(texts_, nullptr, pass_.one_line_regions, pass_.flags);
+    if (!job_.keep_table_text) join_table_rows();
+    remove_stray_marks(job_, texts_);  // a speck between two columns would pass for what reaches over both
+    forget(join_drawings(texts_, others_, dpi_));
     part_columns();
     join_rows();  // first of all: half a line has no next one below it
     split_by_spacing(texts_, pass_);
@@ -48,6 +55,7 @@ class Tidying {
     join_lines();
     show("Join by Linespacing", "HJoin\n-\n-");
 
+    if (!job_.keep_table_text) join_table_rows();  // now columns are whole whose lines stand far apart
     join_rows();
     show("HJoin", "RL Split\n-\n-");
 
@@ -85,9 +93,18 @@ class Tidying {
   bool asks_for_vertical() const { return pass_.flags & DECOMP_VERTICAL; }
   JOIN_JOB join_job() const { return {texts_, others_, job_.columns, dpi_, pass_}; }
 
-  void join_pictures() {
-    const DISSOLVED parts = join_pictures_along_rule(texts_, others_, dpi_);
-    for (const auto& part : parts) std::erase(job_.nontext_regions, part.get());
+  void forget(const DISSOLVED& regions) {
+    for (const auto& region : regions) std::erase(job_.nontext_regions, region.get());
+  }
+
+  // What is read across although it stands far apart: numbers and their lines, things and their prices.
+  void join_table_rows() {
+    const JOIN_JOB job = join_job();
+    TextBlocks blocks(job);
+    join_labels(blocks);  // first: they follow each other as lines do, and stand as close to their texts as words
+    join_cut_lines(blocks);
+    join_spaced_lines(blocks);
+    join_table_columns(blocks);
   }
 
   // What reaches over several columns is no one text.

@@ -48,6 +48,9 @@ drawn::Page two_columns(std::vector<drawn::Paragraph> left, std::vector<drawn::P
 
 TEST(RegionTidying, JoinsWhatIsReadAcross) {
   const std::vector<drawn::Paragraph> prose{{.text = std::string(PROSE) + PROSE}};
+  const auto headed = [&prose](const char* heading) {
+    return std::vector<drawn::Paragraph>{{.text = heading, .font = {"Liberation Serif", 18}}, prose[0]};
+  };
   const struct {
     const char* what;
     drawn::Page page;
@@ -59,6 +62,7 @@ TEST(RegionTidying, JoinsWhatIsReadAcross) {
            lines_of({"19.90", "0.80", "7.30", "112.00"}, drawn::Align::right), 50 * mm),
        true},
       {"columns of prose", two_columns(prose, prose, 75 * mm), false},
+      {"headings above their columns", two_columns(headed("The old bridge"), headed("Coal is dear"), 75 * mm), false},
       {"a heading beside prose", two_columns(prose, {{.text = "The bridge"}, prose[0]}, 75 * mm), false},
   };
   for (const auto& test : cases) {

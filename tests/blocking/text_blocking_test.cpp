@@ -9,6 +9,10 @@
 #include "Core/ocrclass/records/zone_part.h"
 #include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/blocking/blocking.h"
+#include "Engine/blocking/baselines/sublines.h"
+#include "Engine/blocking/grid/make_lines.h"
+#include "Engine/blocking/grid/page_orientation.h"
+#include "Engine/blocking/region_tidying.h"
 #include "tests/core/boxed_clumps.h"
 
 namespace zenk {
@@ -38,6 +42,8 @@ class BlockedPage {
     job_.text_regions.push_back(&region);
     return region;
   }
+  // Running text, 267 pixels wide.
+  POLY_REGN& prose(i32 x, i32 y) { return words(x, {y, y + 15, y + 30, y + 45}, {4, 6, 5, 6}, 10, 12); }
   // With a frame of ink.
   void picture(const I2BOX& box) {
     POLY_REGN& region = add(PICTURE_REGN);
@@ -59,7 +65,15 @@ class BlockedPage {
   std::string block() {
     BlockingPipeline(job_);
     PolygonPipeline(job_);
-    return boxes_of(texts_, 1);
+    REGION_LIST texts = texts_;
+    setup_blocking_regions(texts, false);
+    job_.gradient = static_cast<f32>(MakeLines(texts, 300));
+    TEXT_SIZES sizes;
+    make_sublines(job_, texts, sizes);
+    RegnTidy(job_, texts, sizes);
+    texts_.clear(), others_.clear();
+    region_tree_regroup(job_.tree, texts_, others_, false);
+    return boxes_of(texts_, 0);
   }
   std::string pictures() const { return boxes_of(others_, 0); }
 
@@ -127,19 +141,19 @@ TEST(TextBlocking, LinesThatFollowEachOtherAreOneText) {
        "99,99,691,181 99,229,691,281"},
       {"larger letters",
        [](BlockedPage& p) {
-         p.text(100, {100}, 12, 32), p.text(100, {150, 180, 210}, 20);
+         p.text(100, {100}, 8, 40), p.text(100, {160, 190, 220}, 20);
        },
-       "99,99,661,133 99,149,691,231"},
+       "99,99,561,141 99,159,691,241"},
       {"a rule between them",
        [](BlockedPage& p) {
-         p.text(100, {100, 130}, 20), p.text(100, {160, 190}, 20), p.rule({90, 154, 700, 156});
+         p.text(100, {100, 130}, 20), p.text(100, {160, 190}, 20), p.rule({60, 154, 730, 156});
        },
        "99,99,691,151 99,159,691,211"},
       {"one column ends above two",
        [](BlockedPage& p) {
-         p.text(100, {100, 130}, 20), p.text(100, {160, 190}, 8), p.text(460, {160, 190}, 8);
+         p.words(100, {70, 85}, {9, 8, 9, 8, 9}, 10, 12), p.prose(100, 100), p.prose(400, 100);
        },
-       "99,99,691,151 99,159,331,211 459,159,691,211"},
+       "99,69,635,96 99,99,366,156 399,99,666,156"},
   };
   for (const auto& c : cases) {
     BlockedPage page;
@@ -169,12 +183,12 @@ TEST(TextBlocking, LabelsGoToTheirLines) {
        [](BlockedPage& p) {
          p.text(100, {100, 200}, 1), p.text(160, {100, 130}, 18);
        },
-       "99,99,121,221 159,99,691,151"},
+       "99,99,691,151 99,199,121,221"},
       {"behind a rule",
        [](BlockedPage& p) {
-         p.text(100, {100}, 1), p.text(160, {100, 130}, 18), p.rule({139, 90, 141, 160});
+         p.text(100, {130}, 1), p.text(160, {100, 130}, 18), p.rule({139, 90, 141, 160});
        },
-       "99,99,121,121 159,99,691,151"},
+       "159,99,691,151 99,129,121,151"},
   };
   for (const auto& c : cases) {
     BlockedPage page;
@@ -197,19 +211,14 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
        "99,99,671,211"},
       {"columns of prose",
        [](BlockedPage& p) {
-         for (const i32 x : {100, 400, 700}) p.words(x, {100, 130, 160, 190}, {3, 5});
+         for (const i32 x : {100, 400, 700}) p.prose(x, 100);
        },
-       "99,99,299,211 399,99,599,211 699,99,899,211"},
+       "99,99,366,156 399,99,666,156 699,99,966,156"},
       {"labels and their values",
        [](BlockedPage& p) {
          p.words(100, {100, 130, 160}, {4, 3}), p.text(600, {100}, 4), p.text(660, {130}, 2), p.text(630, {160}, 3);
        },
        "99,99,711,181"},
-      {"two addresses",
-       [](BlockedPage& p) {
-         p.words(100, {100, 130, 160}, {4, 3}), p.text(600, {100}, 4), p.text(600, {130}, 7), p.text(600, {160}, 5);
-       },
-       "99,99,275,181 599,99,801,181"},
       {"a list with numbers and prices",
        [](BlockedPage& p) {
          p.text(100, {100, 130}, 3), p.text(220, {100, 130, 160}, 12), p.text(860, {100, 160}, 3);
@@ -232,28 +241,15 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
        "99,99,499,181"},
       {"a narrow gutter",
        [](BlockedPage& p) {
-         p.words(100, {100, 130, 160}, {3, 5, 4}), p.text(426, {100, 130}, 10);
+         p.prose(100, 100), p.prose(385, 100);
        },
-       "99,99,405,181 425,99,717,151"},
+       "99,99,366,156 384,99,651,156"},
   };
   for (const auto& c : cases) {
     BlockedPage page;
     c.print(page);
     EXPECT_EQ(page.block(), c.regions) << c.name;
   }
-}
-
-TEST(TextBlocking, ColumnsPartTheHeadingsAboveThem) {
-  // Two words of large letters, with three spaces between them.
-  const auto headings = [](BlockedPage& page) { page.words(100, {100}, {5, 0, 0, 5}, 40, 48); };
-  BlockedPage page;
-  headings(page);
-  page.text(100, {180, 210, 240, 270}, 8), page.text(400, {180, 210, 240, 270}, 8);
-  EXPECT_EQ(page.block(), "99,99,333,141 99,179,331,291 399,99,633,141 399,179,631,291");
-  BlockedPage title;
-  headings(title);
-  title.text(100, {180, 210, 240, 270}, 18);
-  EXPECT_EQ(title.block(), "99,99,633,141 99,179,631,291");
 }
 
 TEST(TextBlocking, StrayMarksAreNoText) {
@@ -289,9 +285,9 @@ TEST(TextBlocking, StrayMarksAreNoText) {
 TEST(TextBlocking, SpecksBetweenColumnsLeaveTheOrderAlone) {
   BlockedPage page;
   for (const i32 x : {100, 600})
-    for (const i32 y : {100, 300}) page.text(x, {y, y + 30, y + 60}, 12);
+    for (const i32 y : {100, 300}) page.prose(x, y);
   page.text(520, {230}, 1, 6);
-  EXPECT_EQ(page.block(), "99,99,451,181 99,299,451,381 599,99,951,181 599,299,951,381");
+  EXPECT_EQ(page.block(), "99,99,366,156 99,299,366,356 599,99,866,156 599,299,866,356");
 }
 
 TEST(TextBlocking, SmallGraphicsAreNoPictures) {

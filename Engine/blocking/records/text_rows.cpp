@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
-#include <span>
 #include <utility>
 
 #include "Core/ocrclass/records/clump.h"
-#include "Core/ocrclass/records/region.h"
 
 namespace zenk {
 
@@ -160,9 +158,9 @@ f32 TEXT_ROW::baseline_at(i32 x) const {
   return from.y + (to.y - from.y) * (static_cast<f32>(x) - from.x) / width;
 }
 
-std::vector<TEXT_ROW> text_rows(const POLY_REGN& region) {
+std::vector<TEXT_ROW> text_rows(std::span<CLUMP* const> clumps) {
   std::vector<CLUMP*> letters, marks;
-  for (CLUMP* clump : region.clumps) (is_letter(*clump) ? letters : marks).push_back(clump);
+  for (CLUMP* clump : clumps) (is_letter(*clump) ? letters : marks).push_back(clump);
   if (letters.empty())  // bullets, or dashes
     std::erase_if(marks, [&letters](CLUMP* mark) {
       if (body_of(*mark) > 0) letters.push_back(mark);
@@ -181,11 +179,6 @@ std::vector<TEXT_ROW> text_rows(const POLY_REGN& region) {
   if (!marks.empty())
     for (TEXT_ROW& row : rows) std::ranges::stable_sort(row.clumps, {}, left_edge);
   return rows;
-}
-
-f32 row_distance(const TEXT_ROW& upper, const TEXT_ROW& lower) {
-  const i32 x = (std::max(upper.box.x0, lower.box.x0) + std::min(upper.box.x1, lower.box.x1)) / 2;
-  return lower.baseline_at(x) - upper.baseline_at(x);
 }
 
 namespace {
@@ -213,38 +206,10 @@ i32 count_entries(const TEXT_ROW& row) {
   return 1 + static_cast<i32>(std::ranges::count_if(gaps_in(row), [&row](i32 gap) { return gap >= 2 * row.capitals; }));
 }
 
-void RegionRows::add_rows(std::vector<TEXT_ROW> text) {
-  const bool stand_below = rows.empty() || text.empty() || height_on_page(rows.back()) <= height_on_page(text.front());
-  rows.insert(rows.end(), std::move_iterator(text.begin()), std::move_iterator(text.end()));
-  if (!stand_below) std::ranges::stable_sort(rows, {}, height_on_page);
-}
-
-namespace {
-
-constexpr std::size_t ROWS_THAT_TELL = 12;
-
-f32 spacing_of(std::span<const TEXT_ROW> rows) {
-  std::vector<f32> distances;
-  for (std::size_t i = 1; i < rows.size(); ++i) {
-    const f32 distance = row_distance(rows[i - 1], rows[i]);
-    if (2 * distance > static_cast<f32>(rows[i].body)) distances.push_back(distance);  // else they stand side by side
-  }
-  return distances.empty() ? 0 : middle_value(std::move(distances));
-}
-
-}  // namespace
-
-f32 RegionRows::first_spacing() const {
-  return spacing_of(std::span(rows).first(std::min(rows.size(), ROWS_THAT_TELL)));
-}
-f32 RegionRows::last_spacing() const { return spacing_of(std::span(rows).last(std::min(rows.size(), ROWS_THAT_TELL))); }
-
-i32 count_letters(const RegionRows& text) {
+i32 count_letters(std::span<const TEXT_ROW> rows) {
   i32 letters = 0;
-  for (const TEXT_ROW& row : text.rows) letters += row.letters;
+  for (const TEXT_ROW& row : rows) letters += row.letters;
   return letters;
 }
-
-RegionRows* rows_of(const POLY_REGN& region) { return static_cast<RegionRows*>(region.bk_regn.get()); }
 
 }  // namespace zenk

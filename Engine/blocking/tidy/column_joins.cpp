@@ -48,6 +48,27 @@ i32 widest_space(const TEXT_ROW& row) {
   return widest;
 }
 
+// --- Labels ---
+
+bool may_be_labels(const TextBlocks& blocks, i32 i) {
+  constexpr i32 MOST_LETTERS = 6;
+  return 3 * blocks.region(i)->box.width() <= blocks.dpi() &&
+         std::ssize(blocks.rows(i)) == blocks.region(i)->lines.size() &&
+         std::ranges::all_of(blocks.rows(i), [](const TEXT_ROW& row) { return row.letters <= MOST_LETTERS; });
+}
+
+// The first line on the right, when the label lies in its height and belongs to its text by their widths.
+TextBlocks::Place find_labelled_line(const TextBlocks& blocks, i32 label, const TEXT_ROW& row) {
+  constexpr i32 REACH = 8;  // widths of the label
+  const TextBlocks::Place place = blocks.right_of(label, row, std::min(REACH * row.box.width(), blocks.dpi()));
+  if (!place.found() || !blocks.have_one_parent(label, place.text)) return {};
+  const TEXT_ROW& line = blocks.row(place);
+  const i32 slack = row.box.height() / 3;
+  const bool is_level = line.box.y0 - slack <= row.box.y0 && row.box.y1 <= line.box.y1 + slack;
+  if (!is_level || 2 * blocks.region(place.text)->box.width() < 3 * row.box.width()) return {};
+  return blocks.rules().any_upright({row.box.x1, row.box.y0, line.box.x0, row.box.y1}) ? TextBlocks::Place() : place;
+}
+
 // --- Letters wide apart ---
 
 bool is_single_letter(const TEXT_ROW& row) { return row.letters == 1 && 2 * row.box.width() <= 3 * row.capitals; }
@@ -68,23 +89,23 @@ class TableColumns {
   // What the first column of a table may be, and any other: lines of running text are wider.
   bool may_be_column(i32 i) const {
     constexpr i32 WIDEST = 36;  // heights of capitals
-    return std::ranges::all_of(blocks_.text(i)->rows, [](const TEXT_ROW& row) {
+    return std::ranges::all_of(blocks_.rows(i), [](const TEXT_ROW& row) {
       return row.box.width() <= WIDEST * row.capitals || has_single_words(row);
     });
   }
 
   // Numbers, prices and the like, one or more in a row.
   bool has_entries(i32 i, i32 longest = LONGEST_ENTRY) const {
-    return std::ranges::all_of(blocks_.text(i)->rows,
+    return std::ranges::all_of(blocks_.rows(i),
                                [longest](const TEXT_ROW& row) { return row.letters <= longest * count_entries(row); });
   }
-  bool is_one_letter(i32 i) const { return count_letters(*blocks_.text(i)) == 1; }
+  bool is_one_letter(i32 i) const { return count_letters(blocks_.rows(i)) == 1; }
 
   // The columns on the right whose rows stand level.
   void find_columns_beside(i32 left, MERGING_SETS& sets) const {
     constexpr i32 REACH = 40, REACH_OF_NUMBERS = 8;  // heights of capitals
     std::map<i32, MEETING> beside;
-    for (const TEXT_ROW& row : blocks_.text(left)->rows) {
+    for (const TEXT_ROW& row : blocks_.rows(left)) {
       const TextBlocks::Place place = blocks_.right_of(left, row, REACH * row.capitals);
       if (!place.found() || !blocks_.have_one_parent(left, place.text)) continue;
       const TEXT_ROW& right = blocks_.row(place);
@@ -106,7 +127,7 @@ class TableColumns {
     constexpr std::size_t LEAST_ROWS = 3;
     constexpr i32 LONGEST_VALUE = 14, LONGEST_NUMBER = 6;  // letters
     if (texts.size() != 2) return false;
-    const std::vector<TEXT_ROW>*left = &blocks_.text(texts[0])->rows, *right = &blocks_.text(texts[1])->rows;
+    const std::vector<TEXT_ROW>*left = &blocks_.rows(texts[0]), *right = &blocks_.rows(texts[1]);
     if (left->front().box.x0 > right->front().box.x0) std::swap(left, right);
     if (left->size() != right->size() || left->size() < LEAST_ROWS) return false;
     i32 first_begin = right->front().box.x0, last_begin = first_begin, most_letters = 0;
@@ -128,7 +149,7 @@ class TableColumns {
   // lines, too.
   bool are_entries(const std::vector<i32>& texts) const {
     const auto stand_beside = [this](i32 upper, i32 lower) {
-      return blocks_.text(upper)->rows.back().box.y1 > middle_of(blocks_.text(lower)->rows.front().box).y;
+      return blocks_.rows(upper).back().box.y1 > middle_of(blocks_.rows(lower).front().box).y;
     };
     for (const i32 longest : {LONGEST_ENTRY, LONGEST_ENTRY / 2}) {
       std::vector<i32> lists;
@@ -145,7 +166,7 @@ class TableColumns {
     constexpr i32 ENTRIES = 3, ROWS = 3, ENTRIES_OF_ONE = 5;
     std::vector<const TEXT_ROW*> rows;
     for (const i32 i : texts)
-      for (const TEXT_ROW& row : blocks_.text(i)->rows) rows.push_back(&row);
+      for (const TEXT_ROW& row : blocks_.rows(i)) rows.push_back(&row);
     const auto height = [](const TEXT_ROW* row) { return row->from.y + row->to.y; };
     std::ranges::stable_sort(rows, {}, height);
     i32 full_rows = 0, most = 0, entries = 0, words = 0;
@@ -169,14 +190,14 @@ class TableColumns {
   // or lowered.
   bool belongs_to_rows(i32 self, const std::vector<i32>& texts) const {
     std::ptrdiff_t in_row = 0;
-    const std::vector<TEXT_ROW>& rows = blocks_.text(self)->rows;
+    const std::vector<TEXT_ROW>& rows = blocks_.rows(self);
     for (const TEXT_ROW& row : rows) {
       const i32 middle = middle_of(row.box).y;
       const auto holds = [middle](const I2BOX& box) { return box.y0 <= middle && middle < box.y1; };
       const auto beside = [&](i32 i) { return i != self && holds(blocks_.region(i)->box); };
       if (std::ranges::none_of(texts, beside)) return false;
       in_row += std::ranges::any_of(
-          texts, [&](i32 i) { return beside(i) && std::ranges::any_of(blocks_.text(i)->rows, holds, &TEXT_ROW::box); });
+          texts, [&](i32 i) { return beside(i) && std::ranges::any_of(blocks_.rows(i), holds, &TEXT_ROW::box); });
     }
     return 2 * in_row >= std::ssize(rows);
   }
@@ -186,13 +207,30 @@ class TableColumns {
 
 }  // namespace
 
+void join_labels(TextBlocks& blocks) {
+  for (const i32 label : blocks.from_top()) {
+    if (engine_state().cancelled()) return;
+    if (!blocks.region(label) || !may_be_labels(blocks, label)) continue;
+    std::vector<TextBlocks::Place> lines;
+    for (const TEXT_ROW& row : blocks.rows(label)) {
+      const TextBlocks::Place line = find_labelled_line(blocks, label, row);
+      if (!line.found()) break;
+      lines.push_back(line);
+    }
+    if (lines.size() != blocks.rows(label).size()) continue;
+    for (const TEXT_ROW& row : blocks.rows(label))
+      for (CLUMP* clump : row.clumps) clump_set_flags(*clump, CLUMP::LABEL);
+    blocks.deal_out(label, lines);
+  }
+}
+
 // No gutter is as narrow as the spaces between the words beside it.
 void join_cut_lines(TextBlocks& blocks) {
   MERGING_SETS sets(blocks.size());
   for (const i32 left : blocks.from_top()) {
     if (engine_state().cancelled()) return;
     std::map<i32, MEETING> beside;
-    for (const TEXT_ROW& row : blocks.text(left)->rows) {
+    for (const TEXT_ROW& row : blocks.rows(left)) {
       const TextBlocks::Place place = blocks.right_of(left, row, 2 * row.capitals);
       if (!place.found() || !blocks.have_one_parent(left, place.text)) continue;
       const TEXT_ROW& right = blocks.row(place);
@@ -202,7 +240,7 @@ void join_cut_lines(TextBlocks& blocks) {
       ++(goes_on ? beside[place.text].agreeing : beside[place.text].others);
     }
     for (const auto& [right, rows] : beside)
-      if (rows.others == 0 && rows.agreeing == std::ssize(blocks.text(right)->rows)) sets.merge(left, right);
+      if (rows.others == 0 && rows.agreeing == std::ssize(blocks.rows(right))) sets.merge(left, right);
   }
   join_sets(blocks, sets, [](const std::vector<i32>&) { return true; });
 }
@@ -210,13 +248,13 @@ void join_cut_lines(TextBlocks& blocks) {
 void join_spaced_lines(TextBlocks& blocks) {
   constexpr i32 REACH = 4;  // heights of capitals: room for a place that was left empty
   const auto is_spaced = [&blocks](i32 i) {
-    const std::vector<TEXT_ROW>& rows = blocks.text(i)->rows;
+    const std::vector<TEXT_ROW>& rows = blocks.rows(i);
     return rows.size() == 1 && (rows[0].is_spaced || is_single_letter(rows[0]));
   };
   MERGING_SETS sets(blocks.size());
   for (const i32 left : blocks.from_top()) {
     if (!is_spaced(left)) continue;
-    const TEXT_ROW& row = blocks.text(left)->rows[0];
+    const TEXT_ROW& row = blocks.rows(left)[0];
     const TextBlocks::Place place = blocks.right_of(left, row, REACH * row.capitals);
     if (place.found() && is_spaced(place.text) && are_level(row, blocks.row(place))) sets.merge(left, place.text);
   }

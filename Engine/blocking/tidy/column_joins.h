@@ -1,5 +1,5 @@
-// Joins texts that stand side by side and are read across: lines that were cut between two words, letters that were set
-// or written wide apart, and the columns of a table without rules.
+// Joins texts that stand side by side and are read across: numbers and bullets before their lines, lines that were cut
+// between two words, letters that were set or written wide apart, and the columns of a table without rules.
 //
 // Columns of prose also stand level. What tells a table are short entries, one word each in most of its columns.
 #pragma once
@@ -8,6 +8,7 @@ namespace zenk {
 
 class TextBlocks;
 
+void join_labels(TextBlocks& blocks);
 void join_cut_lines(TextBlocks& blocks);
 void join_spaced_lines(TextBlocks& blocks);
 void join_table_columns(TextBlocks& blocks);

@@ -11,9 +11,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Core/ocrclass/regions/region_tree.h"
-#include "Engine/blocking/records/blocking_job.h"
-#include "Engine/blocking/records/text_rows.h"
-#include "Engine/blocking/tidy/boxup.h"
+#include "Engine/blocking/tidy/text_blocks.h"
 
 namespace zenk {
 
@@ -37,35 +35,34 @@ struct PIECE {
 
 class DrawingFinder {
  public:
-  explicit DrawingFinder(BlockingJob& job) : job_(job), dpi_(job.image.x_resolution()) {
+  DrawingFinder(REGION_LIST& texts, REGION_LIST& others, i32 dpi) : texts_(texts), others_(others), dpi_(dpi) {
     std::vector<I2BOX> kept;  // what no picture covers
     std::unordered_set<const POLY_BASE*> around;
-    for (POLY_REGN* region : job.text_regions) {
-      const RegionRows* text = rows_of(*region);
-      if (text && may_be_drawn(*text)) {
+    for (POLY_REGN* region : texts) {
+      const std::vector<TEXT_ROW> rows = rows_of_text(*region);
+      if (may_be_drawn(rows)) {
         pieces_.push_back({region->box, region->parent, region});
-      } else if (!text) {
-        kept.push_back(region->box);
-      } else if (is_running_text(*text)) {
-        for (const TEXT_ROW& row : text->rows) kept.push_back(row.box);
+      } else if (is_running_text(rows)) {
+        for (const TEXT_ROW& row : rows) kept.push_back(row.box);
       }
       around.insert(region->parent);
     }
-    for (POLY_REGN* region : job.nontext_regions) {
+    for (POLY_REGN* region : others) {
       if (is_picture(*region)) {
         pieces_.push_back({region->box, region->parent, region});
         around.insert(region->parent);
-      } else if (region->type == TABLE_REGN || region->type == CONT_TABLE_REGN) {
-        kept.push_back(region->box);
+      } else if (region->type == TABLE_REGN || region->type == CONT_TABLE_REGN ||
+                 (region->type == TEXT_REGN && !region_test_flags(*region, POLY_REGN::VERTICAL_TEXT))) {
+        kept.push_back(region->box);  // but a chart may grow around the titles of its axes
       }
     }
-    for (POLY_REGN* region : job.nontext_regions)
+    for (POLY_REGN* region : others)
       if (is_picture(*region) && around.erase(region->parent)) add_loose_pieces(*region->parent);
     kept_.assign(static_cast<i32>(kept.size()), [&kept](i32 i) { return kept[i]; });
     places_.assign(static_cast<i32>(pieces_.size()), [this](i32 i) { return pieces_[i].box; });
   }
 
-  void run() {
+  DISSOLVED run() {
     std::vector<i32> pictures;
     for (i32 i = 0; i < static_cast<i32>(pieces_.size()); ++i)
       if (const POLY_REGN* region = piece(i).region; region && is_picture(*region)) pictures.push_back(i);
@@ -75,24 +72,24 @@ class DrawingFinder {
       if (engine_state().cancelled()) break;
       if (piece(picture).region && is_free(piece(picture).box)) grow(picture);
     }
-    std::erase_if(job_.text_regions, [](const POLY_REGN* region) { return region->type == NOISE_REGN; });
-    std::erase_if(job_.nontext_regions, [this](const POLY_REGN* region) { return absorbed_.contains(region); });
-    for (const POLY_REGN* region : absorbed_) delete region;
+    std::erase_if(texts_, [](const POLY_REGN* region) { return region->type == NOISE_REGN; });
+    for (const auto& region : absorbed_) std::erase(others_, region.get());
+    return std::move(absorbed_);
   }
 
  private:
   PIECE& piece(i32 i) { return pieces_[i]; }
 
   // A few strokes, larger than letters.
-  bool may_be_drawn(const RegionRows& text) const {
+  bool may_be_drawn(const std::vector<TEXT_ROW>& rows) const {
     constexpr i32 FEW = 6;
-    return !text.rows.empty() && count_letters(text) <= FEW &&
-           std::ranges::any_of(text.rows, [this](const TEXT_ROW& row) { return 6 * row.capitals > dpi_; });
+    return !rows.empty() && count_letters(rows) <= FEW &&
+           std::ranges::any_of(rows, [this](const TEXT_ROW& row) { return 6 * row.capitals > dpi_; });
   }
-  static bool is_running_text(const RegionRows& text) {
+  static bool is_running_text(const std::vector<TEXT_ROW>& rows) {
     constexpr i32 LEAST_LETTERS = 20, LEAST_IN_ROW = 6;
-    const i32 letters = count_letters(text);
-    return letters >= LEAST_LETTERS && letters >= LEAST_IN_ROW * std::ssize(text.rows);
+    const i32 letters = count_letters(rows);
+    return letters >= LEAST_LETTERS && letters >= LEAST_IN_ROW * std::ssize(rows);
   }
 
   // Rule lines, and outlines that are larger than letters.
@@ -154,39 +151,40 @@ class DrawingFinder {
       return;
     }
     region_merge_lists(picture, other);
-    other.parent->children.unlink(&other);
-    absorbed_.insert(&other);
+    absorbed_.push_back(take_out_of_tree(other));
   }
 
-  BlockingJob& job_;
+  REGION_LIST &texts_, &others_;
   const i32 dpi_;
   std::vector<PIECE> pieces_;
   BoxIndex places_;  // of the pieces that belong to no picture yet
   BoxIndex kept_;
-  std::unordered_set<const POLY_REGN*> absorbed_;
+  DISSOLVED absorbed_;
 };
 
 }  // namespace
 
-void find_solid_blocks(BlockingJob& job) {
-  constexpr i32 FEW = 2;
-  const i32 least_side = job.image.x_resolution() / 10;
+void find_solid_blocks(REGION_LIST& texts, REGION_LIST& others, i32 dpi) {
+  constexpr int FEW = 2;
+  const i32 least_side = dpi / 10;
   const auto is_solid = [least_side](const CLUMP* clump) {
     const i32 width = clump->box.width(), height = clump->box.height();
     return std::min(width, height) >= least_side && !clump->outlines.empty() &&
            10 * clump->outlines.front()->area >= 9 * width * height && clump->outlines.front()->children.empty();
   };
-  std::erase_if(job.text_regions, [&](POLY_REGN* region) {
-    const RegionRows* text = rows_of(*region);
-    if (!text || text->rows.size() != 1 || text->rows.front().letters > FEW) return false;
-    if (!std::ranges::all_of(text->rows.front().clumps, is_solid)) return false;
+  std::erase_if(texts, [&](POLY_REGN* region) {
+    const auto& clumps = region->clumps;
+    const bool may_change = region->type == TEXT_REGN && region->text_state == STATE_UNDECIDED && region->parent &&
+                            !region_test_flags(*region, POLY_REGN::VERTICAL_TEXT | POLY_REGN::FROM_ZONE);
+    if (!may_change || clumps.empty() || clumps.size() > FEW || !std::ranges::all_of(clumps, is_solid)) return false;
     region->type = GRAPHIC_REGN;
-    region->bk_regn.reset();
-    job.nontext_regions.push_back(region);
+    others.push_back(region);
     return true;
   });
 }
 
-void join_drawings(BlockingJob& job) { DrawingFinder(job).run(); }
+DISSOLVED join_drawings(REGION_LIST& texts, REGION_LIST& others, i32 dpi) {
+  return DrawingFinder(texts, others, dpi).run();
+}
 
 }  // namespace zenk

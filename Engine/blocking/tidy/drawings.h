@@ -5,13 +5,13 @@
 // text flows around keeps its own.
 #pragma once
 
+#include "Engine/blocking/tidy/boxup.h"
+
 namespace zenk {
 
-struct BlockingJob;
-
-// Solid blocks are no letters: the bars of a chart, or what was blacked out. To be called before texts are joined.
-void find_solid_blocks(BlockingJob& job);
-// What has gone into a picture leaves the lists.
-void join_drawings(BlockingJob& job);
+// Solid blocks are no letters: the bars of a chart, or what was blacked out. To be called before lines are made.
+void find_solid_blocks(REGION_LIST& texts, REGION_LIST& others, i32 dpi);
+// `texts` have their lines. What has gone into a picture leaves the lists.
+DISSOLVED join_drawings(REGION_LIST& texts, REGION_LIST& others, i32 dpi);
 
 }  // namespace zenk

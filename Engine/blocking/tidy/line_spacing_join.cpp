@@ -117,13 +117,14 @@ POLY_REGN* find_region_below(const REGION_LIST& texts, const POLY_REGN& region) 
   constexpr f64 CLOSE = 1.0 / 12;  // of a line's height
   if (region.lines.empty()) return nullptr;
   const I2BOX last = region.lines.back()->box;
+  // Best one below the last line. But that may be short, and the next one indented behind its end.
   POLY_REGN* below = nullptr;
   i32 least = 0;
   for (POLY_REGN* text : texts) {
     if (text == &region || !may_be_joined(*text)) continue;
     const I2BOX& first = text->lines.front()->box;
-    if (first.h_overlap(last) < 1 || last.y1 >= first.y1 || last.y0 >= first.y0) continue;
-    const i32 distance = std::abs(first.v_overlap(last));
+    if (first.h_overlap(region.box) < 1 || last.y1 >= first.y1 || last.y0 >= first.y0) continue;
+    const i32 distance = std::abs(first.v_overlap(last)) + (first.h_overlap(last) < 1 ? last.height() : 0);
     if ((!below || distance < least) && !rule_separates(region, *text)) below = text, least = distance;
   }
   if (!below) return nullptr;
@@ -134,6 +135,9 @@ POLY_REGN* find_region_below(const REGION_LIST& texts, const POLY_REGN& region) 
   i32 nearest = -1;
   for (const POLY_REGN* text : texts) {
     if (text == &region || text == below || !may_be_joined(*text) || !text->box.overlaps(both)) continue;
+    const I2BOX& beside = text->lines.front()->box;
+    const bool begins_level = 2 * beside.v_overlap(first) > first.height() && beside.h_overlap(first) <= 0;
+    if (begins_level && beside.h_overlap(last) > 0) return nullptr;  // the region ends above two columns
     const i32 distance = std::min(std::abs(text->box.y0 - middle), std::abs(text->box.y1 - middle));
     if ((nearest < 0 || distance < nearest) && !rule_separates(region, *text)) nearest = distance;
   }
@@ -190,11 +194,12 @@ class SpacingJoin {
     if (has_several_lines(text) && has_several_lines(lower)) {
       const bool goes_on =
           is_spacing(gap, text.spacing) && is_spacing(gap, lower.spacing) && is_spacing(text.spacing, lower.spacing);
-      joins = (goes_on || between < most) && no_column_beside(texts_, region, *below);
+      joins = (goes_on || between < most || is_next_paragraph(text, lower, gap)) &&
+              no_column_beside(texts_, region, *below);
     } else if (has_several_lines(text)) {
-      joins = lower.clump_count > FEW_CLUMPS && (is_spacing(gap, text.spacing) || between < 0.8 * most);
+      joins = lower.clump_count > FEW_CLUMPS && (is_spacing(gap, text.spacing) || between < 0.8 * most || is_next_paragraph(text, lower, gap));
     } else if (has_several_lines(lower)) {
-      joins = is_spacing(gap, lower.spacing) || between < most;
+      joins = is_spacing(gap, lower.spacing) || between < most || is_next_paragraph(text, lower, gap);
     } else {
       if (std::max(region.box.width(), below->box.width()) <= gap) return false;
       if (join_chain(region, *below, gap)) return true;
@@ -202,6 +207,20 @@ class SpacingJoin {
     }
     if (joins) merge(region, *below);
     return joins;
+  }
+
+  // Paragraphs may stand a little apart, less than an empty line. Headings are larger.
+  static bool is_next_paragraph(const BK_REGN& text, const BK_REGN& lower, f64 gap) {
+    constexpr f64 WIDEST = 1.75;  // line distances
+    constexpr f64 SAME_SIZE = 1.2;
+    f64 spacing = 32767;
+    for (const BK_REGN* part : {&text, &lower})
+      if (has_several_lines(*part)) spacing = std::min(spacing, part->spacing);
+    const LETTER_HEIGHTS size = text_size_of(*text.last_line, text), next = text_size_of(*lower.first_line, lower);
+    const bool is_mark = std::min(text.clump_count, lower.clump_count) <= FEW_CLUMPS;
+    return !is_mark && gap < WIDEST * spacing &&
+           (approximately_equal_double(size.x, next.x, SAME_SIZE) ||
+            approximately_equal_double(size.cap, next.cap, SAME_SIZE));
   }
 
   // Single lines at one distance from each other. One pair alone says nothing.
@@ -235,8 +254,26 @@ class SpacingJoin {
     const POLY_BASE* root = region.parent;
     while (root->parent) root = root->parent;
     const I2BOX both = I2BOX(region.box) |= below.box;
-    return have_one_size(region, below) && !has_rule_between_lines(region, below, both) &&
+    const bool are_set_alike = has_spaced_letters(*blocking_of(region)->last_line) ==
+                               has_spaced_letters(*blocking_of(below)->first_line);
+    return are_set_alike && have_one_size(region, below) && !has_rule_between_lines(region, below, both) &&
            !has_picture_around_one(region, below) && !tree_has_ignore_or_table(*root, both);
+  }
+
+  // As in the fields of a form: what is written there is no part of its label.
+  static bool has_spaced_letters(const BK_LINE& line) {
+    constexpr std::size_t LEAST_GAPS = 3;
+    std::vector<i32> gaps;
+    const CLUMP* before = nullptr;
+    for (const CLUMP* clump : line.clumps) {
+      if (2 * clump->box.height() < line.median_height) continue;  // a mark
+      if (before) gaps.push_back(clump->box.x0 - before->box.x1);
+      before = clump;
+    }
+    if (gaps.size() < LEAST_GAPS) return false;
+    const auto middle = gaps.begin() + std::ssize(gaps) / 2;
+    std::ranges::nth_element(gaps, middle);
+    return *middle > line.median_height;
   }
 
   static bool have_one_size(const POLY_REGN& region, const POLY_REGN& below) {

@@ -1,34 +1,32 @@
 #include "Engine/blocking/tidy/region_places.h"
 
 #include "Core/ocrclass/records/region.h"
-#include "Engine/blocking/records/blocking_job.h"
 #include "Engine/blocking/records/text_rows.h"
 #include "Engine/pcon/rectangles/polygon_rectangles.h"
 
 namespace zenk {
 
-RegionPlaces::RegionPlaces(const BlockingJob& job) {
+RegionPlaces::RegionPlaces(std::span<POLY_REGN* const> texts, std::span<std::vector<TEXT_ROW>> rows,
+                           std::span<POLY_REGN* const> others) {
   std::vector<I2BOX> boxes;
-  const auto add = [&](const I2BOX& box, i32 owner) {
+  i32 owner = 0;
+  const auto add = [&](const I2BOX& box) {
     boxes.push_back(box);
     owners_.push_back(owner);
   };
-  i32 owner = 0;
   const auto add_outline = [&](const POLY_REGN& region) {
-    for (const tagRECT& rect : polygon_rectangles(region)) add(to_box(rect), owner);
+    for (const tagRECT& rect : polygon_rectangles(region)) add(to_box(rect));
   };
-  for (const POLY_REGN* region : job.text_regions) {
-    if (RegionRows* record = rows_of(*region); record && !record->rows.empty()) {
-      for (TEXT_ROW& row : record->rows) {
-        row.piece = static_cast<i32>(boxes.size());
-        add(row.box, owner);
-      }
-    } else {
-      add_outline(*region);
+  for (const POLY_REGN* text : texts) {
+    std::vector<TEXT_ROW>& own_rows = rows[static_cast<std::size_t>(owner)];
+    if (own_rows.empty()) add_outline(*text);
+    for (TEXT_ROW& row : own_rows) {
+      row.piece = static_cast<i32>(boxes.size());
+      add(row.box);
     }
     ++owner;
   }
-  for (const POLY_REGN* region : job.nontext_regions) {
+  for (const POLY_REGN* region : others) {
     if (region->type != NOISE_REGN) add_outline(*region);
     ++owner;
   }

@@ -1,10 +1,11 @@
 // What stands where on a page: texts by their rows, everything else by its outline.
 //
 // The box of a region says little: a column may lead around a picture, and a picture around a text. A piece is a row of
-// a text, or a rectangle of another region; its owner is the region's number in the job's lists, the texts first.
+// a text, or a rectangle of another region; its owner is its region's number, the texts first.
 #pragma once
 
 #include <algorithm>
+#include <span>
 #include <vector>
 
 #include "Core/ocrclass/places/box_index.h"
@@ -13,12 +14,14 @@
 
 namespace zenk {
 
-struct BlockingJob;
+struct POLY_REGN;
 struct TEXT_ROW;
 
 class RegionPlaces {
  public:
-  explicit RegionPlaces(const BlockingJob& job);  // tells each row its piece
+  // `rows` are those of the texts. Each is told its piece.
+  RegionPlaces(std::span<POLY_REGN* const> texts, std::span<std::vector<TEXT_ROW>> rows,
+               std::span<POLY_REGN* const> others);
 
   // Calls visit(owner, piece) for the pieces in an area. A visitor that returns bool ends the walk with false.
   template <class VISIT>

@@ -165,7 +165,7 @@ class SideBySideJoin {
     if (!has_rule && gap <= WORD_GAP) return !are_columns || gap <= 1;
     if (gap > WIDEST || is_prose(left) || is_prose(right)) return false;
     const i32 bridges = count_bridges(left, right);
-    if (gap > SENTENCE_GAP) return !has_rule && bridges == 2;
+    if (gap > SENTENCE_GAP) return !has_rule && (bridges == 2 || (bridges == 1 && has_blot({left, right})));
     return bridges > 0 || (!has_rule && !stands_in_column(left, right) && !stands_in_column(right, left));
   }
 
@@ -233,6 +233,15 @@ class SideBySideJoin {
              return part->box.height() > part->box.width() && 2 * part->box.v_overlap(gap.box) > gap.box.height() &&
                     part->box.h_overlap(gap.box) >= 0;
            });
+  }
+
+  // Hardly higher than the lines that it stands between.
+  bool has_blot(const GAP& gap) const {
+    constexpr i32 HIGHEST = 3;
+    return std::ranges::any_of(job_.others, [&gap](const POLY_REGN* region) {
+      return region->type != TEXT_REGN && gap.is_met_by(*region) &&
+             region->box.height() < HIGHEST * gap.box.height() && region->box.width() < 2 * gap.box.width();
+    });
   }
 
   // Within a line of text it is a blot, or a fold of the paper.

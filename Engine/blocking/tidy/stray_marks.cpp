@@ -5,7 +5,7 @@
 
 #include "Core/ocrclass/records/region.h"
 #include "Engine/blocking/records/blocking_job.h"
-#include "Engine/blocking/records/text_rows.h"
+#include "Engine/blocking/tidy/text_blocks.h"
 
 namespace zenk {
 
@@ -13,25 +13,25 @@ namespace {
 
 class StrayMarks {
  public:
-  explicit StrayMarks(const BlockingJob& job)
+  StrayMarks(const BlockingJob& job, const REGION_LIST& texts)
       : width_(job.image.x_size()), height_(job.image.y_size()), dpi_(job.image.x_resolution()) {
-    for (const POLY_REGN* region : job.text_regions)
-      if (const RegionRows* text = rows_of(*region)) all_letters_ += count_letters(*text);
+    for (const POLY_REGN* region : texts) all_letters_ += count_letters(rows_of_text(*region));
   }
 
-  bool are_all(const POLY_REGN& region, const RegionRows& text) const {
-    if (text.rows.empty()) return 5 * std::max(region.box.width(), region.box.height()) < dpi_;
+  bool are_all(const POLY_REGN& region) const {
+    const std::vector<TEXT_ROW> rows = rows_of_text(region);
+    if (rows.empty()) return 5 * std::max(region.box.width(), region.box.height()) < dpi_;
     I2BOX box;
     std::size_t clumps = 0;
-    for (const TEXT_ROW& row : text.rows) {
+    for (const TEXT_ROW& row : rows) {
       box |= row.box;
       clumps += row.clumps.size();
     }
-    const i32 letters = count_letters(text);
+    const i32 letters = count_letters(rows);
     // A word may have a dotted line below it.
     const bool are_dots = letters <= FEW_LETTERS && static_cast<i32>(clumps) > DOTS_PER_LETTER * letters;
     return is_sliver(box) || are_dots || (clumps == 1 && !may_be_letter(box)) ||
-           (is_cut_off(letters, std::ssize(text.rows)) && lies_at_edge(box));
+           (is_cut_off(letters, std::ssize(rows)) && lies_at_edge(box));
   }
 
  private:
@@ -65,15 +65,13 @@ class StrayMarks {
 
 }  // namespace
 
-bool remove_stray_marks(BlockingJob& job) {
-  const StrayMarks marks(job);
-  return std::erase_if(job.text_regions, [&marks](POLY_REGN* region) {
-           const RegionRows* text = rows_of(*region);
-           if (!text || !marks.are_all(*region, *text)) return false;
-           region->type = NOISE_REGN;
-           region->bk_regn.reset();
-           return true;
-         }) > 0;
+void remove_stray_marks(const BlockingJob& job, REGION_LIST& texts) {
+  const StrayMarks marks(job, texts);
+  std::erase_if(texts, [&marks](POLY_REGN* region) {
+    if (!marks.are_all(*region)) return false;
+    region->type = NOISE_REGN;
+    return true;
+  });
 }
 
 }  // namespace zenk

@@ -2,12 +2,14 @@
 // edge of the scan cuts off.
 #pragma once
 
+#include "Engine/blocking/tidy/boxup.h"
+
 namespace zenk {
 
 struct BlockingJob;
 
-// Of the regions that have a blocking record. They become noise and leave the job's list. To be called when texts are
-// joined: a dash or a bullet alone looks like dirt. Whether there are any.
-bool remove_stray_marks(BlockingJob& job);
+// They become noise and leave the list. To be called when what is read across is joined: a dash or a bullet alone looks
+// like dirt.
+void remove_stray_marks(const BlockingJob& job, REGION_LIST& texts);
 
 }  // namespace zenk

@@ -7,7 +7,9 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Core/ocrclass/regions/region_tree.h"
-#include "Engine/blocking/records/blocking_job.h"
+#include "Engine/blocking/lines/line_fit.h"
+#include "Engine/blocking/lines/line_split_merge.h"
+#include "Engine/blocking/tidy/region_merge.h"
 
 namespace zenk {
 
@@ -52,14 +54,25 @@ bool RulesAround::any_upright(const I2BOX& area) const {
 
 // --- Texts ---
 
-TextBlocks::TextBlocks(BlockingJob& job)
-    : dpi_(job.image.x_resolution()), regions_(job.text_regions), rules_(regions_), places_(job) {}
-
-RegionRows* TextBlocks::text(i32 i) const {
-  const bool is_text = i < static_cast<i32>(regions_.size()) && region(i);
-  RegionRows* record = is_text ? rows_of(*region(i)) : nullptr;
-  return record && !record->rows.empty() ? record : nullptr;
+std::vector<TEXT_ROW> rows_of_text(const POLY_REGN& region) {
+  std::vector<CLUMP*> clumps;
+  for (const LINE_REC* line : region.lines)
+    for (CLUMP* clump : blocking_of(*line).clumps) clumps.push_back(clump);
+  return text_rows(clumps);
 }
+
+namespace {
+
+std::vector<std::vector<TEXT_ROW>> rows_of_texts(const REGION_LIST& texts) {
+  std::vector<std::vector<TEXT_ROW>> rows;
+  for (const POLY_REGN* region : texts) rows.push_back(rows_of_text(*region));
+  return rows;
+}
+
+}  // namespace
+
+TextBlocks::TextBlocks(const JOIN_JOB& job)
+    : job_(job), regions_(job.texts), rules_(regions_), rows_(rows_of_texts(regions_)), places_(regions_, rows_, job.others) {}
 
 bool TextBlocks::stand_in_one_grid(i32 a, i32 b) const {
   const POLY_REGN *cell = as_region(region(a)->parent), *other = as_region(region(b)->parent);
@@ -70,15 +83,9 @@ bool TextBlocks::stand_in_one_grid(i32 a, i32 b) const {
 std::vector<i32> TextBlocks::from_top() const {
   std::vector<i32> order;
   for (i32 i = 0; i < static_cast<i32>(regions_.size()); ++i)
-    if (text(i)) order.push_back(i);
-  std::ranges::stable_sort(order, {}, [this](i32 i) { return text(i)->rows.front().box.y0; });
+    if (is_text(i)) order.push_back(i);
+  std::ranges::stable_sort(order, {}, [this](i32 i) { return rows(i).front().box.y0; });
   return order;
-}
-
-std::vector<POLY_REGN*> TextBlocks::texts() const {
-  std::vector<POLY_REGN*> left = regions_;
-  std::erase(left, nullptr);
-  return left;
 }
 
 TextBlocks::Place TextBlocks::right_of(i32 self, const TEXT_ROW& row, i32 reach) const {
@@ -91,29 +98,30 @@ TextBlocks::Place TextBlocks::right_of(i32 self, const TEXT_ROW& row, i32 reach)
     if (nearest >= 0 && std::pair(x, piece) > std::pair<i32, i32>(places_.box(nearest).x0, nearest)) return;
     nearest = piece, owner = i;
   });
-  if (nearest < 0 || !text(owner) || !(have_one_parent(self, owner) || stand_in_one_grid(self, owner))) return {};
-  const std::vector<TEXT_ROW>& rows = text(owner)->rows;
-  const auto found = std::ranges::find(rows, nearest, &TEXT_ROW::piece);
-  return {owner, static_cast<std::size_t>(found - rows.begin())};
-}
-
-TextBlocks::Place TextBlocks::around(i32 self, const TEXT_ROW& row) const {
-  Place found;
-  places_.for_each(row.box, [&](i32 i, i32 piece) {
-    if (i == self || !text(i) || !places_.box(piece).contains(row.box) || (found.found() && i > found.text)) return;
-    const std::vector<TEXT_ROW>& rows = text(i)->rows;
-    found = {i, static_cast<std::size_t>(std::ranges::find(rows, piece, &TEXT_ROW::piece) - rows.begin())};
-  });
-  return found;
+  if (nearest < 0 || !is_text(owner) || !(have_one_parent(self, owner) || stand_in_one_grid(self, owner))) return {};
+  const auto found = std::ranges::find(rows(owner), nearest, &TEXT_ROW::piece);
+  return {owner, static_cast<std::size_t>(found - rows(owner).begin())};
 }
 
 // --- Joining ---
 
-void TextBlocks::join_below(i32 keeper, i32 absorbed) {
-  region_merge_lists(*region(keeper), *region(absorbed));
-  for (const TEXT_ROW& row : text(absorbed)->rows) places_.set_owner(row.piece, keeper);
-  text(keeper)->add_rows(std::move(text(absorbed)->rows));
-  remove(absorbed);
+void TextBlocks::absorb(i32 keeper, POLY_REGN& region) {
+  if (const auto gone = std::ranges::find(regions_, &region); gone != regions_.end()) *gone = nullptr;
+  merge_regions(*regions_[keeper], region, job_.texts, job_.pass.one_line_regions);
+}
+
+void TextBlocks::renew_rows(i32 i) {
+  std::vector<i32> pieces;
+  for (const TEXT_ROW& row : rows_[i]) pieces.push_back(row.piece);
+  for (const i32 piece : pieces) places_.set(piece, I2BOX());
+  rows_[i] = rows_of_text(*region(i));
+  for (std::size_t k = 0; k < rows_[i].size(); ++k) {
+    TEXT_ROW& row = rows_[i][k];
+    row.piece = pieces[std::min(k, pieces.size() - 1)];
+    I2BOX box = places_.box(row.piece);
+    places_.set(row.piece, box |= row.box);
+    places_.set_owner(row.piece, i);
+  }
 }
 
 void TextBlocks::join_beside(std::span<const i32> texts) {
@@ -124,57 +132,52 @@ void TextBlocks::join_beside(std::span<const i32> texts) {
     cell.children.unlink(&region);
     poly_add_child(*cell.parent, &region);
   }
-  std::vector<i32> pieces;
-  for (const i32 i : texts) {
-    for (const TEXT_ROW& row : text(i)->rows) {
-      pieces.push_back(row.piece);
-      places_.set(row.piece, I2BOX());
-    }
-    if (i == keeper) continue;
-    region_merge_lists(*region(keeper), *region(i));
-    remove(i);
+  for (const i32 i : texts.subspan(1)) {
+    absorb(keeper, *region(i));
+    rows_[keeper].insert(rows_[keeper].end(), rows_[i].begin(), rows_[i].end());
+    rows_[i].clear();
   }
-  std::vector<TEXT_ROW> rows = text_rows(*region(keeper));
-  for (std::size_t i = 0; i < rows.size(); ++i) {
-    rows[i].piece = pieces[std::min(i, pieces.size() - 1)];
-    I2BOX box = places_.box(rows[i].piece);
-    places_.set(rows[i].piece, box |= rows[i].box);
-    places_.set_owner(rows[i].piece, keeper);
-  }
-  rows_of(*region(keeper))->rows = std::move(rows);
+  renew_rows(keeper);
 }
+
+namespace {
+
+LINE_REC& line_around(const POLY_REGN& region, const CLUMP& clump) {
+  for (LINE_REC* line : region.lines)
+    if (std::ranges::find(blocking_of(*line).clumps, &clump) != blocking_of(*line).clumps.end()) return *line;
+  return *region.lines.front();
+}
+
+}  // namespace
 
 void TextBlocks::deal_out(i32 absorbed, std::span<const Place> homes) {
-  POLY_REGN& source = *region(absorbed);
-  for (std::size_t i = 0; i < homes.size(); ++i) {
-    POLY_REGN& home = *region(homes[i].text);
-    const TEXT_ROW& row = text(absorbed)->rows[i];
-    TEXT_ROW& line = text(homes[i].text)->rows[homes[i].row];
-    for (CLUMP* clump : row.clumps) {
-      clump_move_outlines(*clump, source, home);
-      source.clumps.unlink(clump);
-      home.clumps.append_at_end(clump);
-    }
-    line.clumps.insert(line.clumps.begin(), row.clumps.begin(), row.clumps.end());
-    std::ranges::stable_sort(line.clumps, {}, [](const CLUMP* clump) { return clump->box.x0; });
-    line.box |= row.box;
-    home.box |= row.box;
-    places_.set(row.piece, I2BOX());
-    places_.set(line.piece, line.box);
+  POLY_REGN& source = *std::exchange(regions_[absorbed], nullptr);
+  for (const TEXT_ROW& row : rows_[absorbed]) places_.set(row.piece, I2BOX());
+  rows_[absorbed].clear();
+  for (const Place& home : homes) {
+    LINE_REC& label = *source.lines.front();
+    POLY_REGN& region = *regions_[home.text];
+    BK_REGN& text = *blocking_of(region);
+    BK_LINE& line = blocking_of(line_around(region, *row(home).clumps.front()));
+    for (CLUMP* clump : blocking_of(label).clumps) clump_move_outlines(*clump, source, region);
+    bk_line_merge(line, blocking_of(label), text.spacing);
+    region_delete_line(source, label);
+    line.slope = text.skew;
+    bk_line_fit(line, text.min_size);
   }
-  // What is left over, and what rule lines refer to.
-  POLY_REGN& first = *region(homes.front().text);
+  POLY_REGN& first = *regions_[homes.front().text];
   poly_add_children(first, source.children);
   first.rule_parts.append_list(source.rule_parts);
-  first.owned_nodes.append_list(source.owned_nodes);
-  remove(absorbed);
-}
-
-void TextBlocks::remove(i32 i) {
-  POLY_REGN* gone = std::exchange(regions_[i], nullptr);
-  gone->parent->children.unlink(gone);
-  delete gone;
-  any_joined_ = true;
+  std::erase(job_.texts, &source);
+  take_out_of_tree(source);
+  for (const Place& home : homes) {
+    POLY_REGN& region = *regions_[home.text];
+    box_up_region(job_.texts, region);
+    bk_regn_set_flag(*blocking_of(region), BK_REGN::SUBLINES_DONE, false);
+    bk_regn_height_stats(*blocking_of(region), region);
+    region_set_flags(region, POLY_REGN::CHANGED);
+    renew_rows(home.text);
+  }
 }
 
 }  // namespace zenk
