@@ -1,8 +1,8 @@
 // How well the vectoriser finds the places where touching letters must be cut, and what that costs.
 //
-//   chopping_bench [PICTURE-FOLDER]
+//   chopping_bench [--cost | PICTURE-FOLDER]
 //
-// The folder gets a sheet for each kind of print, with the joints that no cut passes.
+// --cost measures the time alone. The folder gets a sheet for each kind of print, with the joints that no cut passes.
 //
 // A line for each kind of print: of 100 places where two letters touch, how many have a cut that passes them; how many
 // cuts are proposed for each; and for letters that stand alone. The time for all letters of a page is a multiple of
@@ -199,6 +199,7 @@ void measure_cost() {
 
 int main(int argc, char** argv) {
   using namespace zenk;
+  if (argc > 1 && std::string(argv[1]) == "--cost") return measure_cost(), 0;
   std::printf("%-20s %8s %10s %10s\n", "", "found %", "cuts/pair", "cuts/single");
   std::map<std::string, std::pair<i32, i32>> missed;
   RESULT all;

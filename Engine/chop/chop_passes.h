@@ -5,12 +5,15 @@
 // cost of the link to the next chop; afterwards it is the overhang of the parts beside the cut.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Engine/chop/chop_scoring.h"
+#include "Engine/chop/cut_network.h"
+#include "Engine/chop/upright_ink.h"
 
 namespace zenk {
 
@@ -91,8 +94,29 @@ void check_chain_discards(const CHOP_JOB& job);  // a chain without one of its l
 
 // --- chop_seams.cpp ---
 
-// Adds cuts through places that have no corners, where none of the others passes.
-void add_seams(const CHOP_JOB& job);
+// Where the network sees letters meet.
+class CUT_PLACES {
+ public:
+  explicit CUT_PLACES(const CHOP_JOB& job);
+
+  bool empty() const { return places_.empty(); }
+  // Drops cuts elsewhere, ranks the others, and adds cuts through the places that have none.
+  void add_seams(const CHOP_JOB& job) const;
+
+ private:
+  struct PLACE {
+    i32 u;     // column of the upright ink
+    f32 odds;  // logarithm
+  };
+  f32 odds_at(i32 u) const;
+  f32 odds_near(i32 u) const;
+
+  UPRIGHT_INK ink_;
+  CUT_VIEW view_;
+  std::vector<PLACE> places_;  // the likeliest first
+};
+// Nothing when the network cannot tell: without its file, and where the line has no levels.
+std::optional<CUT_PLACES> find_cut_places(const CHOP_JOB& job);
 
 // --- chop_acceptance.cpp: what stays ---
 

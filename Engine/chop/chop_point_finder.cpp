@@ -172,6 +172,10 @@ void vectchop_outline(POLY_STEP& outline, I2COORD slant, const CLUMP& clump) {
   for (POLY_BASE* child : outline.children)
     if (POLY_STEP* hole = as_outline(child)) job.rims.push_back(hole);
 
+  // Most letters stand alone, and nothing else need be done for them.
+  const std::optional<CUT_PLACES> places = find_cut_places(job);
+  if (places && places->empty()) return;
+
   constexpr f32 LEAST_LEDGE = 0.125f;
   OWNED_DLIST<CHOP_PT> found;
   find_run_chops(job, static_cast<i32>(static_cast<f32>(job.scale.unit) * LEAST_LEDGE), found);
@@ -201,7 +205,7 @@ void vectchop_outline(POLY_STEP& outline, I2COORD slant, const CLUMP& clump) {
   measure_overhangs(job);
   mark_accepted_cuts(job);
   keep_accepted_cuts(job);
-  add_seams(job);
+  if (places) places->add_seams(job);
   for (POLY_STEP* rim : job.rims) rim->chops.sort(compare_chop_index);
   check_outline_chops(outline);
 }

@@ -7,6 +7,7 @@
 
 #include "Engine/chop/chain_chopper.h"
 #include "Engine/chop/chop_scoring.h"
+#include "Engine/chop/cut_network.h"
 #include "tests/chop/touching_clumps.h"
 #include "tests/core/traced_bitmap.h"
 
@@ -75,6 +76,17 @@ TEST(ChopScoring, PrefersTheSlantAndRefusesWhatLeansTooMuch) {
   EXPECT_GE(chop_dir_cost({6, -6}, -1, scale), 0);
   EXPECT_EQ(chop_dir_cost({7, -6}, -1, scale), -1);
   EXPECT_LT(chop_dir_cost({2, -8}, -1, {20, {1, -4}}), chop_dir_cost({2, -8}, -1, scale));
+}
+
+TEST(CutNetwork, RefusesFilesThatAreNone) {
+  std::vector<u8> bytes = cut_network().write();
+  CUT_NETWORK network;
+  EXPECT_TRUE(network.read(bytes));
+  EXPECT_EQ(network.write(), bytes);
+  EXPECT_FALSE(network.read(std::span(bytes).first(bytes.size() - 1)));
+  bytes[0] ^= 1;
+  EXPECT_FALSE(network.read(bytes));
+  EXPECT_FALSE(network.loaded);
 }
 
 }  // namespace

@@ -1,0 +1,118 @@
+#include "Engine/chop/cut_network.h"
+
+#include <cmath>
+#include <cstdio>
+#include <string_view>
+
+#include "host/base/strings.h"
+#include "host/base/wide_code.h"
+#include "thresholds/startup.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr f32 CELL_WIDTH = 0.1f, CELL_HEIGHT = 0.175f, BELOW = 0.45f;  // heights of small letters
+
+constexpr std::string_view TAG = "cuts 1\n";
+constexpr f32 WEIGHT_STEPS = 1024;  // to 1
+
+struct LOADED_NETWORK {
+  CUT_NETWORK network;
+
+  LOADED_NETWORK() {
+    std::FILE* file = fopenU8((zTorGetDataPathU8() + "cuts.bin").c_str(), "rb");
+    if (!file) return;
+    std::vector<u8> bytes(network.write().size() + 1);
+    bytes.resize(std::fread(bytes.data(), 1, bytes.size(), file));
+    std::fclose(file);
+    network.read(bytes);
+  }
+};
+ProcessObject<LOADED_NETWORK> loaded_network;
+
+// Calls visit for all numbers of the network, in the order of the file.
+template <class NETWORK, class VISIT>
+void visit_numbers(NETWORK& network, VISIT&& visit) {
+  for (auto& value : network.weights) visit(value);
+  for (auto& value : network.biases) visit(value);
+  for (auto& value : network.last_weights) visit(value);
+  visit(network.last_bias);
+}
+
+ZENK_WIDE void add_weighted(const f32* inputs, const f32* weights, f32* hidden) {
+  f32 sums[CUT_NETWORK::HIDDEN];
+  for (i32 j = 0; j < CUT_NETWORK::HIDDEN; ++j) sums[j] = hidden[j];
+  for (i32 i = 0; i < CUT_VIEW::INPUTS; ++i, weights += CUT_NETWORK::HIDDEN) {
+    if (inputs[i] == 0) continue;  // most is paper
+    for (i32 j = 0; j < CUT_NETWORK::HIDDEN; ++j) sums[j] += inputs[i] * weights[j];
+  }
+  for (i32 j = 0; j < CUT_NETWORK::HIDDEN; ++j) hidden[j] = sums[j];
+}
+
+}  // namespace
+
+CUT_VIEW::CUT_VIEW(const UPRIGHT_INK& ink, i32 baseline, i32 unit) {
+  const auto height = static_cast<f32>(unit);
+  for (i32 i = 0; i <= COLUMNS; ++i)
+    edges_[i] = static_cast<i32>(std::lround(height * CELL_WIDTH * static_cast<f32>(i - COLUMNS / 2)));
+  for (i32 i = COLUMNS / 2; i < COLUMNS; ++i) edges_[i + 1] = std::max(edges_[i + 1], edges_[i] + 1);
+  for (i32 i = COLUMNS / 2; i > 0; --i) edges_[i - 1] = std::min(edges_[i - 1], edges_[i] - 1);
+  margin_ = edges_[COLUMNS];
+  length_ = ink.width + 2 * margin_ + 1;
+  sums_.assign(static_cast<std::size_t>(ROWS * length_), 0);
+  i32 bottom = baseline + static_cast<i32>(std::lround(height * BELOW));
+  for (i32 row = 0; row < ROWS; ++row) {
+    const i32 top =
+        std::min(bottom - 1,
+                 baseline + static_cast<i32>(std::lround(height * (BELOW - CELL_HEIGHT * static_cast<f32>(row + 1)))));
+    i32* sums = &sums_[static_cast<std::size_t>(row * length_)];
+    for (i32 y = std::max(0, top); y < std::min(bottom, ink.height); ++y)
+      for (i32 u = 0; u < ink.width; ++u) sums[margin_ + u + 1] += ink.is_ink(u, y);
+    for (i32 i = 1; i < length_; ++i) sums[i] += sums[i - 1];
+    for (i32 i = 0; i < COLUMNS; ++i)
+      shares_[row * COLUMNS + i] = 1.f / static_cast<f32>((bottom - top) * (edges_[i + 1] - edges_[i]));
+    bottom = top;
+  }
+}
+
+void CUT_VIEW::look(i32 u, f32* inputs) const {
+  for (i32 row = 0; row < ROWS; ++row) {
+    const i32* sums = &sums_[static_cast<std::size_t>(row * length_ + margin_ + u)];
+    for (i32 i = 0; i < COLUMNS; ++i, ++inputs)
+      *inputs = static_cast<f32>(sums[edges_[i + 1]] - sums[edges_[i]]) * shares_[row * COLUMNS + i];
+  }
+}
+
+f32 CUT_NETWORK::judge(const f32* inputs) const {
+  std::array<f32, HIDDEN> hidden = biases;
+  add_weighted(inputs, weights.data(), hidden.data());
+  f32 odds = last_bias;
+  for (i32 j = 0; j < HIDDEN; ++j) odds += std::max(0.f, hidden[j]) * last_weights[j];
+  return odds;
+}
+
+bool CUT_NETWORK::read(std::span<const u8> bytes) {
+  loaded = false;
+  constexpr std::size_t NUMBERS = CUT_VIEW::INPUTS * HIDDEN + 2 * HIDDEN + 1;
+  if (bytes.size() != TAG.size() + 2 * NUMBERS || !std::equal(TAG.begin(), TAG.end(), bytes.begin())) return false;
+  const u8* at = bytes.data() + TAG.size();
+  visit_numbers(*this, [&at](f32& value) {
+    value = static_cast<f32>(static_cast<i16>(at[0] | at[1] << 8)) / WEIGHT_STEPS;
+    at += 2;
+  });
+  return loaded = true;
+}
+
+std::vector<u8> CUT_NETWORK::write() const {
+  std::vector<u8> bytes(TAG.begin(), TAG.end());
+  visit_numbers(*this, [&bytes](const f32& value) {
+    const auto steps = static_cast<i32>(std::lround(std::clamp(value * WEIGHT_STEPS, -32767.f, 32767.f)));
+    bytes.push_back(static_cast<u8>(steps)), bytes.push_back(static_cast<u8>(steps >> 8));
+  });
+  return bytes;
+}
+
+const CUT_NETWORK& cut_network() { return loaded_network.get().network; }
+
+}  // namespace zenk

@@ -1,0 +1,48 @@
+// Where two letters meet: a small network looks at the ink around a place and tells how likely a letter ends there.
+//
+// It sees shares of ink in a frame of the line's height, so print of any size and resolution looks alike. Its weights
+// are learned from drawn letters that touch, and lie in the data folder as cuts.bin.
+#pragma once
+
+#include <array>
+#include <span>
+#include <vector>
+
+#include "Engine/chop/upright_ink.h"
+#include "host/base/types.h"
+
+namespace zenk {
+
+class CUT_VIEW {
+ public:
+  static constexpr i32 ROWS = 12, COLUMNS = 16, INPUTS = ROWS * COLUMNS;
+
+  // `baseline`: its row in the ink. `unit`: the height of the small letters.
+  CUT_VIEW(const UPRIGHT_INK& ink, i32 baseline, i32 unit);
+  // What the network sees around the left edge of the column.
+  void look(i32 u, f32* inputs) const;
+
+ private:
+  std::array<i32, COLUMNS + 1> edges_;  // columns from the place
+  std::array<f32, INPUTS> shares_;      // of a cell, for a pixel
+  i32 margin_, length_;
+  std::vector<i32> sums_;  // for each row of cells the ink left of a column
+};
+
+struct CUT_NETWORK {
+  static constexpr i32 HIDDEN = 24;
+  bool loaded = false;
+  std::array<f32, CUT_VIEW::INPUTS * HIDDEN> weights{};  // those of the first input first
+  std::array<f32, HIDDEN> biases{}, last_weights{};
+  f32 last_bias = 0;
+
+  // False when the bytes are no such network.
+  bool read(std::span<const u8> bytes);
+  std::vector<u8> write() const;
+  // The logarithm of the odds that letters meet there.
+  f32 judge(const f32* inputs) const;
+};
+// That of the data folder; not loaded when there is none.
+const CUT_NETWORK& cut_network();
+
+}  // namespace zenk

@@ -1,0 +1,25 @@
+#include "Engine/chop/upright_ink.h"
+
+namespace zenk {
+
+UPRIGHT_INK::UPRIGHT_INK(std::span<POLY_STEP* const> rims, I2COORD slant) {
+  const I2BOX& box = rims.front()->box;
+  height = box.height();
+  rise_ = slant.x > 0 ? std::max<i32>(1, -slant.y / slant.x) : 0;
+  top_ = box.y0;
+  left_ = box.x0 - (rise_ ? (height - 1) / rise_ : 0);
+  width = box.x1 - left_;
+  ink_.assign(static_cast<std::size_t>(width + 2) * static_cast<std::size_t>(height), 0);
+  for (const POLY_STEP* rim : rims)
+    for_each_step(*rim, [this](i32 x, i32 y, int code) {
+      if (code % 2 == 0) return;
+      const i32 row = (code == 1 ? y - 1 : y) - top_;
+      ink_[place(x - left_ - lean(row), row)] ^= 1;
+    });
+  for (i32 y = 0; y < height; ++y) {
+    u8* row = &ink_[place(0, y)];
+    for (i32 u = 1; u <= width; ++u) row[u] ^= row[u - 1];
+  }
+}
+
+}  // namespace zenk

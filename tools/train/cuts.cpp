@@ -1,0 +1,169 @@
+// The network that tells where touching letters meet: cuts.bin. It learns from drawn text that is pushed together.
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+#include <string>
+
+#include "Core/ocrclass/outlines/image_outlines.h"
+#include "Core/ocrclass/records/region.h"
+#include "Engine/chop/cut_network.h"
+#include "drawn/crew.h"
+#include "drawn/drawn_page.h"
+#include "drawn/touching_text.h"
+#include "drawn/word_counts.h"
+#include "host/text/characters.h"
+#include "tools/train/network_fit.h"
+#include "tools/train/step.h"
+
+namespace zenk::train {
+namespace {
+
+// All with four styles. Liberation and DejaVu tell how well other print is cut.
+constexpr const char* FAMILIES[] = {"C059",       "URW Bookman", "Caladea",       "FreeSerif", "Linux Libertine O",
+                                    "Charis SIL", "Nimbus Sans", "Lato",          "Roboto",    "Baskervald ADF Std",
+                                    "Clear Sans", "FreeMono",    "Nimbus Mono PS"};
+constexpr i32 PAGES = 900;
+
+struct CutSample {
+  std::array<u8, CUT_VIEW::INPUTS> inputs;  // shares of 255
+  bool is_cut;
+};
+
+// Words, and characters in any order, so that no pair is missing.
+std::string text_of(drawn::Dice& dice, const std::vector<drawn::CountedWord>& words) {
+  constexpr std::string_view ANY =
+      "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789abcdefghijklmnopqrstuvwxyz";
+  std::string text;
+  for (i32 i = 0; i < 260; ++i) {
+    if (dice.chance(0.4)) {
+      for (i32 length = 2 + static_cast<i32>(dice.below(7)); length > 0; --length) text += ANY[dice.below(ANY.size())];
+    } else {
+      for (const char16_t c : words[dice.below(std::min<u32>(6000, static_cast<u32>(words.size())))].text)
+        if (c < 0x7f && ChrUIsAlNum(static_cast<u16>(c))) text += static_cast<char>(c);
+    }
+    text += dice.chance(0.1) ? ", " : " ";
+  }
+  return text;
+}
+
+// Edges of real print are never so smooth.
+void roughen(CImage& image, drawn::Dice& dice) {
+  const f64 share = dice.below(3) == 0 ? 0 : dice.between(0, 0.12);
+  if (share == 0) return;
+  PIXELS pixels(image);
+  const CImage before(image);
+  const PIXELS old(const_cast<CImage&>(before));
+  const auto is_ink = [&old](i32 x, i32 y) { return *old.image_data(x, y) << x % 8 & 0x80; };
+  for (i32 y = 1; y + 1 < image.height; ++y)
+    for (i32 x = 1; x + 1 < image.width; ++x) {
+      const i32 around = !!is_ink(x - 1, y) + !!is_ink(x + 1, y) + !!is_ink(x, y - 1) + !!is_ink(x, y + 1);
+      if (around > 0 && around < 4 && dice.chance(share)) *pixels.image_data(x, y) ^= static_cast<u8>(0x80 >> x % 8);
+    }
+}
+
+void add_samples(const drawn::TouchingText& text, POLY_STEP& outline, I2COORD slant, drawn::Dice& dice,
+                 std::vector<CutSample>& samples) {
+  constexpr f64 AT = 0.05, BESIDE = 0.14;  // x-heights from the true place
+  constexpr f64 KEPT = 0.3;                // of the places without a cut
+  std::vector<POLY_STEP*> rims{&outline};
+  for (POLY_BASE* child : outline.children)
+    if (POLY_STEP* hole = as_outline(child)) rims.push_back(hole);
+  const I2BOX& box = outline.box;
+  const i32 middle = (box.y0 + box.y1) / 2;
+  const auto letter = std::ranges::find_if(text.letters, [&](const drawn::Letter& l) {
+    return l.box.left < box.x1 && l.box.right > box.x0 && l.box.top <= middle && l.box.bottom > middle;
+  });
+  if (letter == text.letters.end()) return;
+  const drawn::TouchingText::Rows& rows = text.rows[letter->line];
+  const i32 unit = rows.baseline - rows.x_line;
+  if (unit < 6 || box.height() < unit / 2 || box.width() > 20 * unit) return;
+  const UPRIGHT_INK ink(rims, slant);
+  std::vector<f64> places;
+  for (const drawn::Joint& joint : text.joints) {
+    f64 sum = 0, weight = 0;
+    for (const drawn::Contact& c : joint.contacts) {
+      const i32 y = (c.top + c.bottom) / 2, x = static_cast<i32>(c.x);
+      if (!box.contains(I2COORD{static_cast<i16>(x), static_cast<i16>(y)})) continue;
+      const i32 u = ink.column_of(x, y), row = ink.row_of(y);
+      if (u < 1 || u >= ink.width || !(ink.is_ink(u, row) || ink.is_ink(u - 1, row))) continue;
+      sum += (c.x - x + u) * (c.bottom - c.top), weight += c.bottom - c.top;
+    }
+    if (weight > 0) places.push_back(sum / weight);
+  }
+  const CUT_VIEW view(ink, ink.row_of(rows.baseline), unit);
+  f32 inputs[CUT_VIEW::INPUTS];
+  for (i32 u = 1; u < ink.width; ++u) {
+    f64 distance = 1e9;
+    for (const f64 place : places) distance = std::min(distance, std::abs(u - place));
+    const bool is_cut = distance <= std::max(0.6, AT * unit);
+    if (!is_cut && (distance < std::max(1.6, BESIDE * unit) || !dice.chance(KEPT))) continue;
+    view.look(u, inputs);
+    CutSample& sample = samples.emplace_back();
+    sample.is_cut = is_cut;
+    std::ranges::transform(inputs, sample.inputs.begin(),
+                           [](f32 share) { return static_cast<u8>(share * 255 + 0.5f); });
+  }
+}
+
+std::vector<CutSample> draw_samples(i32 number, const std::vector<drawn::CountedWord>& words) {
+  drawn::Dice dice(static_cast<u64>(number) + 1);
+  const drawn::Font font{.family = FAMILIES[number % std::ssize(FAMILIES)],
+                         .size = dice.between(7, 14),
+                         .bold = dice.chance(0.3),
+                         .italic = dice.chance(0.25)};
+  constexpr i32 RESOLUTIONS[] = {150, 200, 240, 300, 300, 300, 400, 400};
+  drawn::Page page{.width = 420, .height = 300};
+  page.add(drawn::Text{.paragraphs = {{.text = text_of(dice, words), .font = font}}, .columns = {{10, 10, 400, 280}}});
+  const drawn::Drawing drawing =
+      drawn::draw(page, {.dpi = RESOLUTIONS[dice.below(std::size(RESOLUTIONS))], .darkness = dice.between(0.3, 0.8)});
+  drawn::TouchingText text = drawn::push_together(drawing, dice.chance(0.15) ? -1 : 3, dice.next());
+  roughen(text.image, dice);
+  POLY_LIST tree;
+  const POLY_REGN& region = region_from_box(text.image.width, text.image.height, tree);
+  load_outlines_into_tree(PIXELS(text.image), tree, false);
+  std::vector<CutSample> samples;
+  for (POLY_BASE* node : region.children) {
+    POLY_STEP* outline = as_outline(node);
+    if (!outline) continue;
+    const bool leans = dice.chance(font.italic ? 0.7 : 0.05);
+    const I2COORD slant = leans ? I2COORD{1, static_cast<i16>(-3 - static_cast<i32>(dice.below(4)))} : I2COORD{0, -1};
+    add_samples(text, *outline, slant, dice, samples);
+  }
+  return samples;
+}
+
+void make_cuts(const TrainingJob& job) {
+  std::vector<drawn::CountedWord> words = drawn::counted_words(LANG_ENGLISH);
+  std::ranges::stable_sort(words, std::greater(), &drawn::CountedWord::count);
+  const i32 pages = job.quick ? PAGES / 10 : PAGES;
+  std::vector<std::vector<CutSample>> drawn_samples(static_cast<size_t>(pages));
+  drawn::Crew(job.threads).run(pages, [&](i32 i) { drawn_samples[static_cast<size_t>(i)] = draw_samples(i, words); });
+  std::vector<CutSample> samples;
+  for (std::vector<CutSample>& part : drawn_samples) {
+    samples.insert(samples.end(), part.begin(), part.end());
+    part = {};
+  }
+  show_progress("%zu places, %td of them cuts", samples.size(), std::ranges::count(samples, true, &CutSample::is_cut));
+  const std::vector<FittedLayer> layers = fit_network({.sizes = {CUT_VIEW::INPUTS, CUT_NETWORK::HIDDEN, 2},
+                                                       .samples = samples.size(),
+                                                       .sample =
+                                                           [&](size_t i, f32* inputs) {
+                                                             for (const u8 share : samples[i].inputs)
+                                                               *inputs++ = static_cast<f32>(share) / 255;
+                                                             return static_cast<i32>(samples[i].is_cut);
+                                                           },
+                                                       .passes = 6,
+                                                       .threads = job.threads});
+  CUT_NETWORK network;
+  std::ranges::copy(layers[0].weights, network.weights.begin());
+  std::ranges::copy(layers[0].biases, network.biases.begin());
+  for (size_t j = 0; j < CUT_NETWORK::HIDDEN; ++j)
+    network.last_weights[j] = layers[1].weights[2 * j + 1] - layers[1].weights[2 * j];
+  network.last_bias = layers[1].biases[1] - layers[1].biases[0];
+  job.write("cuts.bin", network.write());
+}
+
+const Step step{"cuts", 25, "where touching letters meet", make_cuts};
+
+}  // namespace
+}  // namespace zenk::train
