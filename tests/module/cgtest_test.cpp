@@ -58,7 +58,7 @@ TEST(Cgtest, ComparesAPageWithItsTextAndWithItself) {
 // Heavy print, whose letters touch.
 TEST(Cgtest, RebuildsAPageAroundItsTruth) {
   const TEMPORARY_FOLDER folder;
-  ASSERT_EQ(run(folder, "draw_page manuscript page.png --truth --darkness 0.97 --dpi 150").status, 0);
+  ASSERT_EQ(run(folder, "draw_page manuscript page.png --truth --darkness 0.9 --dpi 120").status, 0);
   const OUTPUT as_read = run(folder, "cgtest page.png page.xy");
   const int words = as_read.total("true words"), wrong = as_read.total("misread");
   EXPECT_GT(words, 400);
