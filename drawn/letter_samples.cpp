@@ -369,7 +369,7 @@ LetterSamples draw_letters(const LetterOrder& order) {
     while (batch.places.size() < wanted) {
       LetterStrip strip = pen->draw(dice, order.varied);
       const std::vector<u8> ink =
-          order.damaged ? scanned(strip.grey, strip.em, strip.coarse, dice) : printed(strip.grey);
+          order.damaged ? scanned(strip.grey, strip.em, strip.coarse, dice, order.worn) : printed(strip.grey);
       Cutter(strip, ink, !order.damaged, order.varied ? 0.08 : 0.03, dice, keep).cut_all();
     }
     batch.bytes.shrink_to_fit();

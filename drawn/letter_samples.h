@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "drawn/letter_fonts.h"
+#include "drawn/scan_damage.h"
 
 namespace zenk::drawn {
 
@@ -46,6 +47,7 @@ struct LetterOrder {
   bool damaged = true;  // false: as printed, with exact lines
   // With more faces, bent outlines, small capitals and more dirt: for a classifier that has room for all of it.
   bool varied = false;
+  f64 worn = USUALLY_WORN;
   u64 seed = 1;
   i32 threads = 0;  // 0: as many as the machine has
 };

@@ -164,12 +164,12 @@ GreyStrip grey_again(const GreyStrip& form, const std::vector<u8>& ink) {
 
 }  // namespace
 
-std::vector<u8> scanned(GreyStrip strip, f64 em, bool coarse, Dice& dice) {
+std::vector<u8> scanned(GreyStrip strip, f64 em, bool coarse, Dice& dice, f64 worn) {
   constexpr f64 SMALL_PRINT = 22;  // pixels to the em; a blur of a whole pixel would leave nothing of it
   if (coarse) strip = halved(strip), em /= 2;
-  if (dice.chance(0.05)) swell(strip, em * dice.between(0.015, 0.035), dice.between(1.3, 1.9));
+  if (dice.chance(worn)) swell(strip, em * dice.between(0.015, 0.035), dice.between(1.3, 1.9));
   if (dice.chance(0.35)) wear(strip, dice.between(0.05, 0.28), dice.between(2, 6), dice.next());
-  if (dice.chance(0.05)) wear(strip, dice.between(0.25, 0.5), em * dice.between(0.08, 0.2), dice.next());  // worn type
+  if (dice.chance(worn)) wear(strip, dice.between(0.25, 0.5), em * dice.between(0.08, 0.2), dice.next());  // worn type
   blur(strip, dice.between(0.25, 0.95) * (em > SMALL_PRINT ? 1 : 0.7));
   const f64 grain = std::abs(dice.normal(0, 0.07));
   if (grain > 0.01) roughen(strip, grain, dice.chance(0.5), dice.next());

@@ -98,12 +98,13 @@ void make_shapes(const TrainingJob& job, const drawn::LetterSamples& letters, co
 
 void make_files(const TrainingJob& job) {
   constexpr size_t SAMPLES = 2'200'000, QUICK_SAMPLES = 400'000;
+  constexpr f64 WORN = 0.15;  // zlv is asked where print is bad
   const std::string table = zlv_charset_table_text({});  // no language needs more than its own file says
   job.write("charsettable.chr", {reinterpret_cast<const u8*>(table.data()), table.size()});
   write_languages(job, WESTERN, WESTERN_FILES);
   write_languages(job, CENTRAL, CENTRAL_FILES);
   const drawn::LetterSamples letters =
-      drawn::draw_letters({.count = job.quick ? QUICK_SAMPLES : SAMPLES, .threads = job.threads});
+      drawn::draw_letters({.count = job.quick ? QUICK_SAMPLES : SAMPLES, .worn = WORN, .threads = job.threads});
   make_shapes(job, letters, {.page = WESTERN, .file = "latin1.shp", .groups = 5, .hidden = 200});
   make_shapes(job, letters, {.page = CENTRAL, .file = "latin2.shp", .groups = 4, .hidden = 120});
 }
