@@ -114,6 +114,8 @@ u8 kind_of_clump(const CLUMP& clump, const ParseJob& job) {
   const f64 compactness = clump_mean_compactness(clump);
   if (compactness >= 0 && shape != 0) return kind_of_long_clump(clump, job, compactness);
 
+  constexpr i32 SURELY_IN_LINE = 16, LEAST_LETTER = 16;  // line score, however ragged the clump is; pixels
+  if (score >= SURELY_IN_LINE && height >= LEAST_LETTER) return CELL_TEXT;
   const bool clear = shape == 1 || shape == 2;
   if (under_noise(clump, job)) {
     if (clear && (score >= 12 || (score > 3 && height >= 16))) return CELL_TEXT;
