@@ -246,7 +246,7 @@ bool run_together(const CUT_LINE& a, const CUT_LINE& b, i32 unit) {
 
 void rank(CHOP_PT& start, f32 odds) {
   constexpr f64 BEST = 160;       // on the scale of cuts between corners
-  constexpr f64 RARER = 3;        // touching letters are, on pages, than where the network learned
+  constexpr f64 RARER = 6;        // where the network learned, touching letters are far more frequent than on pages
   constexpr i32 LIKELY = -12689;  // 70 of 100 such cuts are right
   const f64 share = 1 / (1 + steady_exp(-odds));
   const i32 score = confidence_of_share(1 / (1 + steady_exp(RARER - odds)));
