@@ -37,7 +37,7 @@ CHOP_PT* middle_chain(const CLUMP& clump) {
 }
 
 // Cuts the clump, and then its pieces, at all sure chains. A clump follows it in the line.
-void cut_at_sure_chains(CLUMP& clump, LINE_REC& line) {
+void vectchop_cut_clump(CLUMP& clump, LINE_REC& line) {
   CHOP_PT* const start = middle_chain(clump);
   POLY_BASE* const parent = start ? clump.outlines.front()->parent : nullptr;
   if (!parent ||
@@ -54,8 +54,8 @@ void cut_at_sure_chains(CLUMP& clump, LINE_REC& line) {
     clump_adjust_baseline(*piece, line);
   }
   line_install_pieces(pieces, clump, clumps, parent->children, parent);
-  cut_at_sure_chains(*cut->left, line);
-  cut_at_sure_chains(*cut->right, line);
+  vectchop_cut_clump(*cut->left, line);
+  vectchop_cut_clump(*cut->right, line);
 }
 
 // Wider than a letter, and in a line that has levels.
@@ -73,7 +73,7 @@ void chop_line(LINE_REC& record) {
   for (CLUMP *clump = line.clumps.front(), *next = nullptr; clump != end; clump = next) {
     next = line.clumps.get_next(clump);
     vectchop_blob(*clump);
-    if (blocking_run_preprechop && may_hold_several(*clump)) cut_at_sure_chains(*clump, record);
+    if (blocking_run_preprechop && may_hold_several(*clump)) vectchop_cut_clump(*clump, record);
   }
   line.clumps.unlink(end);
   delete end;
