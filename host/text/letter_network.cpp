@@ -1,9 +1,12 @@
 #include "host/text/letter_network.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <memory>
+#include <utility>
 
 #include "host/base/log.h"
 #include "host/base/steady_math.h"
@@ -168,6 +171,42 @@ ZENK_WIDE void multiply(const i16* values, const i8* weights, const i32* biases,
   }
 }
 
+// What the pictures that were seen last add to the first layer. The engine shows a letter again when it knows more of
+// its text line: the picture is the same then, only the measures are new.
+class PICTURE_SUMS {
+ public:
+  struct PICTURE {
+    std::array<u8, CELLS> cells;
+    std::array<i32, MOST_HIDDEN> sums;
+  };
+  static_assert(LETTER_INPUT_UNIT < 256);
+
+  // The place of a picture, and whether its sums are there already.
+  std::pair<PICTURE&, bool> find(u32 network, const i16* cells) {
+    std::array<u8, CELLS> wanted;
+    std::transform(cells, cells + CELLS, wanted.begin(), [](i16 cell) { return static_cast<u8>(cell); });
+    u64 hash = network;
+    for (size_t i = 0; i < wanted.size(); i += sizeof hash) {
+      u64 word;
+      std::memcpy(&word, &wanted[i], sizeof word);
+      hash = std::rotl((hash ^ word) * 0x9e3779b97f4a7c15, 29);
+    }
+    const size_t place = hash % PLACES;
+    PICTURE& picture = pictures_[place];
+    const bool is_known = owners_[place] == network && picture.cells == wanted;
+    owners_[place] = network;
+    picture.cells = wanted;
+    return {picture, is_known};
+  }
+
+ private:
+  static constexpr size_t PLACES = 8192;  // more than the letters of most pages
+  static_assert(CELLS % sizeof(u64) == 0);
+  // Fresh memory costs nothing until a picture is written there.
+  std::unique_ptr<PICTURE[]> pictures_ = std::make_unique_for_overwrite<PICTURE[]>(PLACES);
+  std::vector<u32> owners_ = std::vector<u32>(PLACES);
+};
+
 // Outputs to probabilities. Sixteen sums and maxima run side by side, in one order on every machine.
 ZENK_WIDE void share_out(f32* values, i32 count) {
   constexpr f32 MODESTY = 1 / 1.1f;  // with it, shares agree with how often such answers are right
@@ -293,38 +332,62 @@ LetterModel LetterModel::from_bytes(std::span<const u8> bytes) {
 }
 
 LetterNetwork::LetterNetwork(const LetterModel& model) : window_(model.window) {
+  static std::atomic<u32> networks = 0;
+  id_ = ++networks;
+  // Takes the inputs from `first` on.
+  const auto fill = [](Layer& layer, const LetterModel::Layer& from, i32 first, i32 inputs) {
+    layer.inputs = (inputs + 31) / 32 * 32, layer.outputs = from.outputs;
+    const i32 rows = (from.outputs + TOGETHER - 1) / TOGETHER * TOGETHER;
+    layer.weights.resize(static_cast<size_t>(layer.inputs) * static_cast<size_t>(rows));
+    for (i32 j = 0; j < layer.outputs; ++j) {
+      const auto row = from.weights.begin() + static_cast<std::ptrdiff_t>(j) * from.inputs + first;
+      std::copy(row, row + inputs, layer.weights.begin() + static_cast<std::ptrdiff_t>(j) * layer.inputs);
+    }
+    layer.biases.resize(static_cast<size_t>(rows));
+  };
   f32 input_unit = LETTER_INPUT_UNIT;
   for (size_t k = 0; k < layers_.size(); ++k) {
     const LetterModel::Layer& from = model.layers[k];
     Layer& layer = layers_[k];
-    layer.inputs = (from.inputs + 31) / 32 * 32, layer.outputs = from.outputs;
-    const i32 rows = (from.outputs + TOGETHER - 1) / TOGETHER * TOGETHER;
-    layer.weights.resize(static_cast<size_t>(layer.inputs) * static_cast<size_t>(rows));
-    for (i32 j = 0; j < layer.outputs; ++j) {
-      const auto output = static_cast<size_t>(j);
-      const auto row = from.weights.begin() + static_cast<std::ptrdiff_t>(j) * from.inputs;
-      std::copy(row, row + from.inputs, layer.weights.begin() + static_cast<std::ptrdiff_t>(j) * layer.inputs);
-      layer.scales.push_back(from.scales[output] / input_unit);
-      constexpr f32 LARGEST = 1 << 29;
-      layer.biases.push_back(
-          static_cast<i32>(std::lround(std::clamp(from.biases[output] / layer.scales.back(), -LARGEST, LARGEST))));
+    if (k == 0) {
+      fill(picture_, from, 0, LetterWindow::SEEN);
+      fill(layer, from, LetterWindow::SEEN, from.inputs - LetterWindow::SEEN);
+    } else {
+      fill(layer, from, 0, from.inputs);
     }
-    layer.biases.resize(static_cast<size_t>(rows));
+    std::vector<i32>& biases = k == 0 ? picture_.biases : layer.biases;
+    for (size_t j = 0; j < from.scales.size(); ++j) {
+      layer.scales.push_back(from.scales[j] / input_unit);
+      constexpr f32 LARGEST = 1 << 29;
+      biases[j] = static_cast<i32>(std::lround(std::clamp(from.biases[j] / layer.scales[j], -LARGEST, LARGEST)));
+    }
     input_unit = HIDDEN_UNIT;
   }
+}
+
+const i32* LetterNetwork::picture_sums(const i16* cells) const {
+  thread_local PICTURE_SUMS known;
+  thread_local std::array<i16, LetterWindow::SEEN> seen;
+  const auto [picture, is_known] = known.find(id_, cells);
+  if (!is_known) {
+    look(cells, window_.data(), seen.data());
+    multiply(seen.data(), picture_.weights.data(), picture_.biases.data(), picture_.inputs,
+             static_cast<i32>(picture_.biases.size()), picture.sums.data());
+  }
+  return picture.sums.data();
 }
 
 void LetterNetwork::answer(const LetterInputs& inputs, std::span<f32> shares) const {
   thread_local std::vector<i16> values;
   thread_local std::vector<i32> sums;
   values.assign(static_cast<size_t>(layers_[0].inputs), 0);
-  look(inputs.data(), window_.data(), values.data());
-  std::copy(inputs.begin() + CELLS, inputs.begin() + LETTER_INPUTS, values.begin() + LetterWindow::SEEN);
+  std::copy(inputs.begin() + CELLS, inputs.begin() + LETTER_INPUTS, values.begin());
+  const i32* const picture = picture_sums(inputs.data());
   for (size_t k = 0; k < layers_.size(); ++k) {
     const Layer& layer = layers_[k];
     sums.resize(layer.biases.size());
-    multiply(values.data(), layer.weights.data(), layer.biases.data(), layer.inputs, static_cast<i32>(sums.size()),
-             sums.data());
+    multiply(values.data(), layer.weights.data(), k == 0 ? picture : layer.biases.data(), layer.inputs,
+             static_cast<i32>(sums.size()), sums.data());
     if (k + 1 == layers_.size()) break;
     values.assign(static_cast<size_t>(layers_[k + 1].inputs), 0);
     for (size_t j = 0; j < layer.scales.size(); ++j)

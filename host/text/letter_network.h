@@ -72,8 +72,12 @@ class LetterNetwork {
     std::vector<i32> biases;      // in the unit of the sums; zeros behind the last
     std::vector<f32> scales;      // what 1 of a sum is worth
   };
+  const i32* picture_sums(const i16* cells) const;  // good until the thread's next call
+
+  u32 id_;  // tells the networks of a process apart
   std::vector<f32> window_;
-  std::array<Layer, LetterModel::LAYERS> layers_;
+  Layer picture_;                                  // the first layer, as far as it looks at what the window tells
+  std::array<Layer, LetterModel::LAYERS> layers_;  // the first: the rest of its inputs
 };
 
 }  // namespace zenk
