@@ -40,7 +40,8 @@ i32 BlockingPipeline(BlockingJob& job) {
 }
 
 void PolygonPipeline(BlockingJob& job) {
-  if (has_found_regions(job)) cleanup_small_regions(job.nontext_regions, job.image.x_resolution(), job.image.y_resolution());
+  if (has_found_regions(job))
+    cleanup_small_regions(job.nontext_regions, job.image.x_resolution(), job.image.y_resolution());
 }
 
 }  // namespace zenk

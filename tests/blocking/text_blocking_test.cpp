@@ -8,8 +8,8 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Core/ocrclass/regions/region_tree.h"
-#include "Engine/blocking/blocking.h"
 #include "Engine/blocking/baselines/sublines.h"
+#include "Engine/blocking/blocking.h"
 #include "Engine/blocking/grid/make_lines.h"
 #include "Engine/blocking/grid/page_orientation.h"
 #include "Engine/blocking/region_tidying.h"
@@ -239,11 +239,7 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
          p.words(100, {100, 130, 160}, {3, 5, 4}), p.text(418, {100, 130}, 3);
        },
        "99,99,499,181"},
-      {"a narrow gutter",
-       [](BlockedPage& p) {
-         p.prose(100, 100), p.prose(385, 100);
-       },
-       "99,99,366,156 384,99,651,156"},
+      {"a narrow gutter", [](BlockedPage& p) { p.prose(100, 100), p.prose(385, 100); }, "99,99,366,156 384,99,651,156"},
   };
   for (const auto& c : cases) {
     BlockedPage page;

@@ -197,7 +197,8 @@ class SpacingJoin {
       joins = (goes_on || between < most || is_next_paragraph(text, lower, gap)) &&
               no_column_beside(texts_, region, *below);
     } else if (has_several_lines(text)) {
-      joins = lower.clump_count > FEW_CLUMPS && (is_spacing(gap, text.spacing) || between < 0.8 * most || is_next_paragraph(text, lower, gap));
+      joins = lower.clump_count > FEW_CLUMPS &&
+              (is_spacing(gap, text.spacing) || between < 0.8 * most || is_next_paragraph(text, lower, gap));
     } else if (has_several_lines(lower)) {
       joins = is_spacing(gap, lower.spacing) || between < most || is_next_paragraph(text, lower, gap);
     } else {
@@ -254,10 +255,12 @@ class SpacingJoin {
     const POLY_BASE* root = region.parent;
     while (root->parent) root = root->parent;
     const I2BOX both = I2BOX(region.box) |= below.box;
-    const bool are_set_alike = has_spaced_letters(*blocking_of(region)->last_line) ==
-                               has_spaced_letters(*blocking_of(below)->first_line);
+    // Text may lead around such a region, which then lies beside one of the two.
+    const I2BOX meeting = I2BOX(region.lines.back()->box) |= below.lines.front()->box;
+    const bool are_set_alike =
+        has_spaced_letters(*blocking_of(region)->last_line) == has_spaced_letters(*blocking_of(below)->first_line);
     return are_set_alike && have_one_size(region, below) && !has_rule_between_lines(region, below, both) &&
-           !has_picture_around_one(region, below) && !tree_has_ignore_or_table(*root, both);
+           !has_picture_around_one(region, below) && !tree_has_ignore_or_table(*root, meeting);
   }
 
   // As in the fields of a form: what is written there is no part of its label.
@@ -293,10 +296,16 @@ class SpacingJoin {
     BK_REGN &text = *blocking_of(region), &lower = *blocking_of(below);
     bk_line_fit_band(*text.last_line, text.left_x, text.spacing);
     bk_line_fit_band(*lower.first_line, lower.left_x, lower.spacing);
+    // What parts two columns runs along both lines. The frame of something that a column leads around does not.
+    const bool are_columns = has_several_lines(text) && has_several_lines(lower);
+    const auto lies_beside = [&](const I2BOX& rule) {
+      return are_columns && (rule.h_overlap(text.last_line->owner->box) <= LEAST_COMMON ||
+                             rule.h_overlap(lower.first_line->owner->box) <= LEAST_COMMON);
+    };
     return std::ranges::any_of(around->rule_parts, [&](const ZONE_PART* part) {
       const I2BOX& rule = part->box;
       return (part->kind == PART_HORIZONTAL || part->kind == PART_GRID_HORIZONTAL) && rule.y0 > text.last_line->top &&
-             rule.y0 < lower.first_line->top && rule.h_overlap(both) > LEAST_COMMON &&
+             rule.y0 < lower.first_line->top && rule.h_overlap(both) > LEAST_COMMON && !lies_beside(rule) &&
              (rule.x0 < both.x0 - MARGIN || rule.x1 > both.x1 + MARGIN);
     });
   }

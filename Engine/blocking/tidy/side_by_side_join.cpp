@@ -239,8 +239,8 @@ class SideBySideJoin {
   bool has_blot(const GAP& gap) const {
     constexpr i32 HIGHEST = 3;
     return std::ranges::any_of(job_.others, [&gap](const POLY_REGN* region) {
-      return region->type != TEXT_REGN && gap.is_met_by(*region) &&
-             region->box.height() < HIGHEST * gap.box.height() && region->box.width() < 2 * gap.box.width();
+      return region->type != TEXT_REGN && gap.is_met_by(*region) && region->box.height() < HIGHEST * gap.box.height() &&
+             region->box.width() < 2 * gap.box.width();
     });
   }
 

@@ -72,7 +72,11 @@ std::vector<std::vector<TEXT_ROW>> rows_of_texts(const REGION_LIST& texts) {
 }  // namespace
 
 TextBlocks::TextBlocks(const JOIN_JOB& job)
-    : job_(job), regions_(job.texts), rules_(regions_), rows_(rows_of_texts(regions_)), places_(regions_, rows_, job.others) {}
+    : job_(job),
+      regions_(job.texts),
+      rules_(regions_),
+      rows_(rows_of_texts(regions_)),
+      places_(regions_, rows_, job.others) {}
 
 bool TextBlocks::stand_in_one_grid(i32 a, i32 b) const {
   const POLY_REGN *cell = as_region(region(a)->parent), *other = as_region(region(b)->parent);
