@@ -25,27 +25,9 @@ void finish_result(CSEL_RESULT& result) {
   }
 }
 
-}  // namespace
-
-CSEL_ENGINE::CSEL_ENGINE() : state_(std::make_unique<CSEL_STATE>()) {}
-CSEL_ENGINE::~CSEL_ENGINE() = default;
-
-void csel_page_init(CSEL_ENGINE& engine, i32 language) {
-  CSEL_STATE& state = engine.state();
-  if (state.language == language) return;
-  state.language = -1;
-  fxem_chlang(state, language);
-  csem_init(state, language);
-  state.language = language;
-}
-
-CSEL_GLYPH csel_fill_result(const GLYPH_BITS& bits) { return {.bits = &bits, .features = glyph_features(bits)}; }
-
-CSEL_RESULT csel_classify_message(CSEL_ENGINE& engine, const CSEL_GLYPH& glyph) {
-  const CSEL_STATE& state = engine.state();
-  if (state.language < 0) s_halt(735, "cs: data gft after EOP before NPG");
+// What the shapes say, without a look at what was read before.
+CSEL_RESULT score_shapes(const CSEL_STATE& state, const GLYPH_FEATURES& features) {
   const SHAPE_TABLES& tables = state.shapes.tables();
-  const GLYPH_FEATURES& features = glyph.features;
   CSEL_RESULT result;
   std::array<SHAPE_MATCH, CSEL_RESULT::CAPACITY> matches;
   std::size_t count = 0;
@@ -60,6 +42,39 @@ CSEL_RESULT csel_classify_message(CSEL_ENGINE& engine, const CSEL_GLYPH& glyph) 
     result.push_back({code, static_cast<u8>(score)});
   }
   finish_result(result);
+  return result;
+}
+
+}  // namespace
+
+CSEL_ENGINE::CSEL_ENGINE() : state_(std::make_unique<CSEL_STATE>()) {}
+CSEL_ENGINE::~CSEL_ENGINE() = default;
+
+void csel_page_init(CSEL_ENGINE& engine, i32 language, i32 resolution) {
+  CSEL_STATE& state = engine.state();
+  state.read_before.start_page(resolution);
+  if (state.language == language) return;
+  state.language = -1;
+  fxem_chlang(state, language);
+  csem_init(state, language);
+  state.language = language;
+}
+
+CSEL_GLYPH csel_fill_result(const GLYPH_BITS& bits) { return {.bits = &bits, .features = glyph_features(bits)}; }
+
+CSEL_RESULT csel_classify_message(CSEL_ENGINE& engine, const CSEL_GLYPH& glyph) {
+  CSEL_STATE& state = engine.state();
+  if (state.language < 0) s_halt(735, "cs: data gft after EOP before NPG");
+  const GLYPH_FEATURES& features = glyph.features;
+  if (auto known = state.read_before.bquick_entry(features);
+      known || (known = state.read_before.recent_match(features))) {
+    CSEL_RESULT result;
+    result.push_back(*known);
+    return result;
+  }
+  const CSEL_RESULT result = score_shapes(state, features);
+  state.read_before.bquick_store(features, result);
+  state.read_before.recent_push(features, result);
   return result;
 }
 

@@ -6,6 +6,7 @@
 #include "Core/ocrclass/characters/character_classes.h"
 #include "Engine/classifiers/csel/csel_engine.h"
 #include "Engine/classifiers/csel/knowledge_files.h"
+#include "Engine/classifiers/csel/quick_lookup.h"
 #include "Engine/classifiers/csel/shape_library.h"
 
 namespace zenk {
@@ -16,6 +17,7 @@ struct CSEL_STATE {
   SHAPE_LIBRARY shapes;
   SHAPE_CLASS_MASK in_language;             // classes with a character of the language
   std::array<i16, CLASS_CODES> class_of{};  // the class that holds a class code; -1: none
+  QUICK_LOOKUP read_before;
 };
 
 // The tables of a language, and those that all languages share. Throws HaltError when they cannot be had.

@@ -34,6 +34,14 @@ void index_codes(CSEL_STATE& state) {
         found = own[other];
 }
 
+// Which classes the language's letters belong to.
+void initzone_content(CSEL_STATE& state, i32 language) {
+  state.in_language.reset();
+  const auto& classes = state.shapes.tables().classes;
+  for (std::size_t c = 0; c < classes.size(); ++c) state.in_language[c] = is_in_language(classes[c].code, language);
+  index_codes(state);
+}
+
 }  // namespace
 
 void fxem_chlang(CSEL_STATE& state, i32 language) {
@@ -58,10 +66,7 @@ void csem_init(CSEL_STATE& state, i32 language) {
   if (!is_read || state.files.csel_bin_first_section(CSEL_ZONES, language).empty())
     s_halt(760, "csem_init: cannot open binary");
   state.shapes = SHAPE_LIBRARY(std::move(tables));
-  state.in_language.reset();
-  const auto& classes = state.shapes.tables().classes;
-  for (std::size_t c = 0; c < classes.size(); ++c) state.in_language[c] = is_in_language(classes[c].code, language);
-  index_codes(state);
+  initzone_content(state, language);
 }
 
 SHAPE_CLASS_MASK choose_libset(const CSEL_STATE& state, const GLYPH_FEATURES& glyph) {

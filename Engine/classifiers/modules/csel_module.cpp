@@ -27,6 +27,7 @@ constexpr i32 LAST_ANSWER = 63, NO_ANSWER = 126;  // scores
 struct CSEL_MODULE {
   std::unique_ptr<CSEL_ENGINE> engine;  // null until it starts
   i32 language = 0;                     // a script group
+  i32 resolution = 300;                 // dots per inch
 };
 
 // --- Starting ---
@@ -50,7 +51,8 @@ i32 language_for(std::span<const u32> languages, i32 current) {
 u32 control(CSEL_MODULE& module, const CLASSIFIER_SETTINGS& settings) {
   module.language = language_for(settings.languages, module.language);
   if (!module.engine) module.engine = std::make_unique<CSEL_ENGINE>();
-  csel_page_init(*module.engine, module.language);
+  if (settings.resolution) module.resolution = static_cast<i32>(settings.resolution);
+  csel_page_init(*module.engine, module.language, module.resolution);
   return CHOICE::CSEL;
 }
 
