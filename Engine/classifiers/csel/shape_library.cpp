@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "host/base/wide_code.h"
+
 namespace zenk {
 namespace {
 
@@ -91,7 +93,21 @@ SHAPE_LIBRARY::INPUT SHAPE_LIBRARY::in_order(const GLYPH_FEATURES& glyph) const 
   return input;
 }
 
-i32 SHAPE_LIBRARY::second_look(const INPUT& input, const SECOND_LOOK& cluster) {
+ZENK_WIDE void SHAPE_LIBRARY::look_at_all(const INPUT& input, std::span<const FIRST_LOOK> clusters, u8 holes,
+                                          LOOK* looks) {
+  for (const FIRST_LOOK& look : clusters) {
+    LANES sums = look.base[holes];
+    for (std::size_t i = 0; i < FIRST; ++i)
+      for (std::size_t k = 0; k < TILE; ++k)
+        sums[k] = static_cast<i16>(
+            sums[k] + part_of_distance(input.values[i], input.used[i], look.mean[i][k], look.weight[i][k]));
+    i16 least = sums[0];
+    for (const i16 sum : sums) least = sum < least ? sum : least;
+    *looks++ = {sums, least};
+  }
+}
+
+ZENK_WIDE i32 SHAPE_LIBRARY::second_look(const INPUT& input, const SECOND_LOOK& cluster) {
   std::array<i16, REST> parts;
   for (std::size_t i = 0; i < REST; ++i)
     parts[i] = part_of_distance(input.values[FIRST + i], input.used[FIRST + i], cluster.mean[i], cluster.weight[i]);
@@ -104,23 +120,9 @@ std::size_t SHAPE_LIBRARY::nearest(const GLYPH_FEATURES& glyph, const SHAPE_CLAS
                                    std::span<SHAPE_MATCH> matches) const {
   constexpr i32 UNKNOWN = GLYPH_FEATURES::VALUES - GLYPH_FEATURES::TOP;  // each adds a squared spread
   const INPUT input = in_order(glyph);
-  struct LOOK {
-    LANES distances;
-    i16 least;
-  };
   std::array<LOOK, MOST_SHAPE_CLUSTERS / TILE> all_looks;
   const std::span<LOOK> looks(all_looks.data(), first_looks_.size());
-  for (std::size_t t = 0; t < looks.size(); ++t) {
-    const FIRST_LOOK& look = first_looks_[t];
-    LANES sums = look.base[glyph.holes];
-    for (std::size_t i = 0; i < FIRST; ++i)
-      for (std::size_t k = 0; k < TILE; ++k)
-        sums[k] = static_cast<i16>(
-            sums[k] + part_of_distance(input.values[i], input.used[i], look.mean[i][k], look.weight[i][k]));
-    i16 least = sums[0];
-    for (const i16 sum : sums) least = sum < least ? sum : least;
-    looks[t] = {sums, least};
-  }
+  look_at_all(input, first_looks_, glyph.holes, looks.data());
   // Visits the clusters of the mask that look nearer than a limit, which may shrink on the way.
   const auto visit_nearer = [&](const i32& limit, auto&& visit) {
     for (std::size_t t = 0; t < looks.size(); ++t) {

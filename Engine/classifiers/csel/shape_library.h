@@ -79,7 +79,8 @@ class SHAPE_LIBRARY {
 
  private:
   // A first look takes the features that tell most, of many clusters at once; few clusters need the others.
-  static constexpr int FIRST = 16, REST = GLYPH_FEATURES::VALUES - FIRST, TILE = 16;
+  static constexpr int FIRST = 16, REST = 32, TILE = 16;
+  static_assert(FIRST + REST >= GLYPH_FEATURES::VALUES);  // what is too many has no weight
   using LANES = std::array<i16, TILE>;
   struct alignas(32) FIRST_LOOK {
     std::array<LANES, GLYPH_FEATURES::MOST_HOLES + 1> base{};  // constant and holes
@@ -89,11 +90,16 @@ class SHAPE_LIBRARY {
     std::array<i16, REST> mean{}, weight{};
   };
   struct INPUT {
-    std::array<i16, GLYPH_FEATURES::VALUES> values;
-    std::array<i16, GLYPH_FEATURES::VALUES> used;  // all bits for a feature that is known
+    std::array<i16, FIRST + REST> values{};
+    std::array<i16, FIRST + REST> used{};  // all bits for a feature that is known
+  };
+  struct LOOK {
+    LANES distances;
+    i16 least;
   };
 
   INPUT in_order(const GLYPH_FEATURES& glyph) const;
+  static void look_at_all(const INPUT& input, std::span<const FIRST_LOOK> clusters, u8 holes, LOOK* looks);
   static i32 second_look(const INPUT& input, const SECOND_LOOK& cluster);
   void ask_pair_tests(const GLYPH_FEATURES& glyph, std::span<SHAPE_MATCH> matches) const;
 
