@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <span>
+#include <vector>
 
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Engine/blocking/records/region_blocking.h"
@@ -31,6 +33,15 @@ i32 height_of_letters(const std::vector<POLY_REGN*>& texts) {
 
 constexpr f64 USUAL = 0.95, SMALL = 0.75;  // heights, of the page's letters
 
+// A region's clumps, from line to line, without the dirt around them, which says nothing about a word.
+std::vector<const CLUMP*> clumps_without_specks(const POLY_REGN& region, i32 usual_height) {
+  std::vector<const CLUMP*> clumps;
+  for_each_clump(region, [&](const CLUMP& clump) {
+    if (4 * std::max(clump.box.width(), clump.box.height()) >= usual_height) clumps.push_back(&clump);
+  });
+  return clumps;
+}
+
 bool may_be_letter(const CLUMP& clump, f64 least_height) {
   constexpr f64 THINNEST = 0.05, THICKEST = 0.3;  // the strokes: of the letter's height
   const i32 height = clump.box.height();
@@ -40,30 +51,29 @@ bool may_be_letter(const CLUMP& clump, f64 least_height) {
 }
 
 // Digits of a label, letters set wide and those in the fields of a form have no line to speak for them. They are level
-// and of one size.
-bool is_row_of_letters(const POLY_REGN& region, i32 usual_height) {
+// and of one size. Where a rule has joined some, the wide clump stands for several.
+bool is_row_of_letters(std::span<const CLUMP* const> clumps, i32 usual_height) {
   constexpr f64 ALIKE = 1.2, ALIKE_IN_WORD = 1.6;
   constexpr i32 LABEL = 4, WIDEST_GAP = 4;  // letters; heights
-  const OWNED_DLIST<CLUMP>& clumps = blocking_of(*region.lines.front()).clumps;
-  if (region.lines.size() != 1) return false;
-  const bool is_word = clumps.size() > LABEL;
+  i32 width = 0;
+  for (const CLUMP* clump : clumps) width += clump->box.width();
+  const bool is_word = std::ssize(clumps) > LABEL || width > LABEL * usual_height;
   i32 pairs = 0, like_letters = 0;
-  for (const CLUMP *clump = clumps.front(), *next; (next = clumps.get_next(clump)); clump = next) {
-    const i32 height = clump->box.height(), next_height = next->box.height();
-    const i32 widest = is_word ? WIDEST_GAP * height : height;
+  for (std::size_t i = 1; i < clumps.size(); ++i) {
+    const I2BOX &box = clumps[i - 1]->box, &next = clumps[i]->box;
+    const i32 widest = is_word ? WIDEST_GAP * box.height() : box.height();
     ++pairs;
-    like_letters += std::min(height, next_height) >= USUAL * usual_height &&
-                    approximately_equal_int(height, next_height, is_word ? ALIKE_IN_WORD : ALIKE) &&
-                    6 * std::abs(clump->box.y1 - next->box.y1) <= height && next->box.x0 - clump->box.x1 <= widest;
+    like_letters += std::min(box.height(), next.height()) >= (is_word ? SMALL : USUAL) * usual_height &&
+                    approximately_equal_int(box.height(), next.height(), is_word ? ALIKE_IN_WORD : ALIKE) &&
+                    6 * std::abs(box.y1 - next.y1) <= box.height() && next.x0 - box.x1 <= widest;
   }
   return is_word ? 4 * like_letters >= 3 * pairs : like_letters == pairs;
 }
 
 // Two short strokes side by side say that what stands above is meant again.
-bool is_ditto_mark(const POLY_REGN& region, i32 usual_height) {
+bool is_ditto_mark(std::span<const CLUMP* const> clumps, i32 usual_height) {
   constexpr f64 LEAST_HEIGHT = 0.4, ALIKE = 1.3;
-  const OWNED_DLIST<CLUMP>& clumps = blocking_of(*region.lines.front()).clumps;
-  if (region.lines.size() != 1 || clumps.size() != 2) return false;
+  if (clumps.size() != 2) return false;
   const I2BOX &left = clumps.front()->box, &right = clumps.back()->box;
   const i32 height = left.height();
   const auto is_stroke = [](const I2BOX& box) { return 2 * box.height() >= 3 * box.width(); };
@@ -76,19 +86,21 @@ bool is_ditto_mark(const POLY_REGN& region, i32 usual_height) {
 bool holds_text(const POLY_REGN& region, i32 usual_height) {
   constexpr i32 IN_LINE = 2, SURELY_IN_LINE = 4;  // line score of each clump
   constexpr i32 LARGE = 3;                        // letters of a title do not see each other
-  i32 clumps = 0, tallest = 0;
-  bool any_letter = false, any_small_letter = false;
-  for_each_clump(region, [&](const CLUMP& clump) {
-    ++clumps;
-    tallest = std::max(tallest, clump.box.height());
-    any_letter = any_letter || may_be_letter(clump, USUAL * usual_height);
-    any_small_letter = any_small_letter || may_be_letter(clump, SMALL * usual_height);
-  });
-  if (clumps == 1) return any_small_letter;
-  if (is_ditto_mark(region, usual_height)) return true;
-  const bool is_title = clumps > 2 && blocking_of(region)->med_size >= LARGE * usual_height;
-  if (region.textline < IN_LINE * clumps && !is_title) return any_letter && is_row_of_letters(region, usual_height);
-  return any_letter || (region.textline >= SURELY_IN_LINE * clumps && 2 * tallest >= usual_height);
+  const std::vector<const CLUMP*> clumps = clumps_without_specks(region, usual_height);
+  const i32 count = static_cast<i32>(clumps.size());
+  const auto any_letter = [&clumps](f64 least_height) {
+    return std::ranges::any_of(clumps, [=](const CLUMP* clump) { return may_be_letter(*clump, least_height); });
+  };
+  if (count < 2) return any_letter(SMALL * usual_height);
+  const bool is_one_line = region.lines.size() == 1;
+  if (is_one_line && is_ditto_mark(clumps, usual_height)) return true;
+  const bool is_title = count > 2 && blocking_of(region)->med_size >= LARGE * usual_height;
+  if (region.textline < IN_LINE * count && !is_title)
+    return is_one_line && any_letter(USUAL * usual_height) && is_row_of_letters(clumps, usual_height);
+  const auto height_of = [](const CLUMP* clump) { return clump->box.height(); };
+  return any_letter(USUAL * usual_height) ||
+         (region.textline >= SURELY_IN_LINE * count &&
+          2 * std::ranges::max(clumps, {}, height_of)->box.height() >= usual_height);
 }
 
 // Worn rules leave dashes, and dirt between two lines makes a line of its own.
