@@ -12,6 +12,7 @@
 #include "Engine/analysis/reading_marks.h"
 #include "Engine/blocking/letter_preparation.h"
 #include "Engine/blocking/lines/line_clump_links.h"
+#include "Engine/blocking/lines/upright_text.h"
 #include "Engine/blocking/pitch/cell_slicing.h"
 #include "Engine/blocking/pitch/pitch_decision.h"
 #include "Engine/blocking/text_lines.h"
@@ -63,6 +64,11 @@ void prepare_letters(const LocateOrvelCtx& context) {
   attach_clumps_to_lines(context.text_blocks);
   if (CImage* image = context.page.GetImage(IMAGE_PAGE_PARSE))
     show_text_lines("Letters", PIXELS(*image), context.text_blocks);
+}
+
+I2COORD size_of_page(const CPage& page) {
+  const CImage* const image = page.GetImage(IMAGE_OCR);
+  return image ? I2COORD{clamp_i16(image->width), clamp_i16(image->height)} : I2COORD{};
 }
 
 void postblk_stage(TEXT_BLOCKS text_blocks) {
@@ -125,12 +131,15 @@ RECERR OrvelCore(const LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
   constexpr i32 IN_CORE = 1;
   const u32 start = RecGetTime();
   show_page(0, "Orvel Core", "Everything\nPostblk\nPreclassify\nVectchop\n-\n-", STAGE_KIND::CORE);
-  if (blocking_run_vectchop_in_orvelcore == IN_CORE) prepare_letters(context);
-  if (is_stopped()) return engine_state().error_code();
-  if (const RECERR code = run_word_pipeline(context.text_blocks, known_letters)) return code;
-  for (const auto stage : {postblk_stage, paws_stage})
-    if (!is_stopped()) stage(context.text_blocks);
-  if (is_stopped()) return engine_state().error_code();
+  {
+    const UprightText upright(context.text_blocks, size_of_page(context.page));
+    if (blocking_run_vectchop_in_orvelcore == IN_CORE) prepare_letters(context);
+    if (is_stopped()) return engine_state().error_code();
+    if (const RECERR code = run_word_pipeline(context.text_blocks, known_letters)) return code;
+    for (const auto stage : {postblk_stage, paws_stage})
+      if (!is_stopped()) stage(context.text_blocks);
+    if (is_stopped()) return engine_state().error_code();
+  }
   Info_co_time = static_cast<f32>(RecGetTime() - start) * 0.001f;
   save_test_dump(context);
   compare_with_truth(context);

@@ -463,6 +463,28 @@ Page vertical_page(u32 seed) {
   return page;
 }
 
+Page labels_page(u32 seed) {
+  Writer writer(seed + 1200);
+  Page page;
+  page.add(one_line(writer.headline(), {56, 44, 480, 28}, sized({}, 20, true), Align::left, ZoneKind::heading));
+  const auto on_side = [&](const std::string& text, const Area& area, const Font& font, Direction direction,
+                           ZoneKind kind) {
+    page.add(Text{.paragraphs = {{.text = text, .font = font, .align = Align::left}},
+                  .columns = {area},
+                  .kind = kind,
+                  .direction = direction});
+  };
+  page.add(Picture{.area = {310, 96, 205, 170}, .seed = seed, .clearance = 3});
+  on_side("Photograph: " + writer.name(), {530, 96, 14, 170}, sized(kSans, 8), Direction::up, ZoneKind::caption);
+  page.add(Table{.area = {80, 300, 450, 180}, .rows = figures(writer, 9, 5), .aligns = figure_aligns(5)});
+  on_side("Thousands of pounds, at the prices of last year", {60, 300, 16, 180}, sized(kSans, 8), Direction::up,
+          ZoneKind::caption);
+  page.add(
+      Text{.paragraphs = body(writer, {}), .columns = {{56, 96, 240, 190}, {56, 500, 235, 260}, {305, 500, 235, 260}}});
+  on_side(writer.paragraph(2), {560, 500, 24, 270}, sized({}, 9), Direction::down, ZoneKind::side_note);
+  return page;
+}
+
 Page halftone_page(i32 dots, u32 seed) {
   Writer writer(seed + 1300);
   // As coarse as the area of the page allows, since dots of a few pixels are what a scan shows.
@@ -534,6 +556,7 @@ std::span<const SamplePage> sample_pages() {
       {"manuscript", [] { return manuscript_page(); }},
       {"lists", [] { return list_page(); }},
       {"vertical", [] { return vertical_page(); }},
+      {"labels", [] { return labels_page(); }},
       {"halftone", [] { return halftone_page(); }},
       {"tints", [] { return tints_page(); }},
   };

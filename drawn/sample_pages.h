@@ -28,6 +28,9 @@ Page manuscript_page(f64 leading = 2, u32 seed = 1);
 Page list_page(u32 seed = 1);
 // Columns of letters that stand one below the other, beside ordinary text.
 Page vertical_page(u32 seed = 1);
+// Text that lies on its side beside what it belongs to: a photograph's credit, the label along a table's edge, a note
+// in the outer margin that runs down.
+Page labels_page(u32 seed = 1);
 // A photograph of about so many halftone dots, with a few lines of text.
 Page halftone_page(i32 dots = 100000, u32 seed = 1);
 // Text on grey: a heading in a band, a framed story, a table with every second row tinted, a form's strips of labels;

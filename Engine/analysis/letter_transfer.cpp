@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <string>
 #include <utility>
 
@@ -87,6 +88,7 @@ class TRANSFER {
     for (const POLY_REGN* region : text_.regions) {
       zone_ = zone_of(*region);
       region_ = region;
+      direction_ = direction_of(*region);
       keeps_junk_ = low_noise_;
       for (const LINE_REC* line : region->lines) keeps_junk_ |= line_test_flags(*line, LINE_REC::KEEP);
       for (const REGION_WORD& word : region->chosen_words)
@@ -97,6 +99,12 @@ class TRANSFER {
   }
 
  private:
+  static u16 direction_of(const POLY_REGN& region) {
+    constexpr u16 TURNED_LEFT = 0x200, TURNED_RIGHT = 0x300;  // of MARK_DIRECTION
+    if (!region_test_flags(region, POLY_REGN::VERTICAL_TEXT)) return 0;
+    return region_test_flags(region, POLY_REGN::RUNS_UP) ? TURNED_LEFT : TURNED_RIGHT;
+  }
+
   // The first zone that was made from the region, or from the table around it.
   u16 zone_of(const POLY_REGN& region) const {
     const POLY_REGN* parent = as_region(region.parent);
@@ -154,6 +162,7 @@ class TRANSFER {
 
       LETTER letter = result_host_letter(entry.choice, 0, clump, last, style);
       letter.zone = zone_;
+      letter.marks |= direction_;
       if (in_dictionary)
         letter.dictionary = static_cast<u16>(reading.language == -2 ? 0xffff : reading.language);
       else
@@ -177,7 +186,7 @@ class TRANSFER {
 
   bool is_left_out(const WORD_ALT& word, const CLUMP& clump) const {
     if (ignoreFlatChars <= 0) return ignoreFlatChars < 0;
-    return font_index(word) < 1 && clump.baseline - clump.cap_line < 1;
+    return font_index(word) < 1 && std::abs(clump.baseline - clump.cap_line) < 1;
   }
 
   // Plain quotation marks, unless the host wants directed ones. What closes a low one has no plain form.
@@ -248,7 +257,8 @@ class TRANSFER {
     constexpr f32 FEWEST = 2, MOST = 32;
     const f32 gap = fontstat_gap_estimate(text_.fonts, font_index(word));
     if (!(gap > 0)) return static_cast<u16>(FEWEST);
-    return static_cast<u16>(std::clamp((static_cast<f32>(tab.box.width()) + gap - 1) / gap, FEWEST, MOST));
+    const i32 length = clump_test_flags(tab, CLUMP::VERTICAL) ? tab.box.height() : tab.box.width();
+    return static_cast<u16>(std::clamp((static_cast<f32>(length) + gap - 1) / gap, FEWEST, MOST));
   }
 
   const RECOGNISED_TEXT& text_;
@@ -257,7 +267,7 @@ class TRANSFER {
   const bool sure_text_;
   bool low_noise_ = false;
   const POLY_REGN* region_ = nullptr;
-  u16 zone_ = 0;
+  u16 zone_ = 0, direction_ = 0;
   bool keeps_junk_ = false;
   // What comes before the next letter.
   bool line_end_pending_ = true;
@@ -278,7 +288,7 @@ LETTER result_host_letter(const CHOICE* choice, int code, const CLUMP& clump, co
     result.width = place(letter->box.width()), result.height = place(letter->box.height());
   }
   result.baseline = clump.baseline;
-  result.size = clamp_i16(clump.baseline - clump.cap_line);
+  result.size = clamp_i16(std::abs(clump.baseline - clump.cap_line));
   if (const FONTSTAT* font = style.font) {
     result.size = truncated(in_capitals_word ? font->line_size : font->heights[FONTSTAT::SIZE].mean);
     result.filledness = static_cast<u8>(std::clamp(font->filledness.mean * 100, 0.0f, 255.0f));

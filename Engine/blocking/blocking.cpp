@@ -31,7 +31,6 @@ bool lies_on_side(BlockingJob& job) {
 
 void add_blocking_record(LINE_REC&) {}
 void add_blocking_record(POLY_REGN&) {}
-void bk_line_mark_clumps(LINE_REC&, i32) {}
 
 i32 BlockingPipeline(BlockingJob& job) {
   if (!job.orientation_known && lies_on_side(job)) return 1;

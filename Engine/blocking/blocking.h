@@ -14,8 +14,6 @@ struct POLY_REGN;
 // Records that blocking hangs on lines and regions, for those that are made without it.
 void add_blocking_record(LINE_REC& line);
 void add_blocking_record(POLY_REGN& region);
-// Turns the clumps of a line back to the right with their page, whose height before that turn is given.
-void bk_line_mark_clumps(LINE_REC& line, i32 page_height);
 
 i32 BlockingPipeline(BlockingJob& job);  // 1: the page lies on its side, and is to be turned first; else 0
 void PolygonPipeline(BlockingJob& job);

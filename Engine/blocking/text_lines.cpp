@@ -7,6 +7,7 @@
 
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/regions/region_tree.h"
+#include "Core/ocrclass/regions/turned_text.h"
 #include "Engine/blocking/baselines/baseline_fit.h"
 #include "Engine/blocking/baselines/sublines.h"
 #include "Engine/blocking/baselines/xheights.h"
@@ -16,6 +17,7 @@
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/line_repair.h"
+#include "Engine/blocking/lines/upright_text.h"
 #include "Engine/blocking/noise/edge_noise.h"
 #include "Engine/blocking/noise/line_noise.h"
 #include "Engine/blocking/noise/lone_marks.h"
@@ -137,12 +139,49 @@ void clean_up_regions(BlockingJob& job, REGIONS& regions) {
   clean_box_corners(dpi, job.tree, regions, job.nontext_regions);
 }
 
+// --- Vertical text ---
+
+// What runs down the page stands in another order than what runs up, so each is a pass of its own.
+void make_lines_upright(const BlockingJob& job, const REGIONS& regions) {
+  const UprightText upright(regions, {clamp_i16(job.image.x_size()), clamp_i16(job.image.y_size())});
+  const REGIONS& texts = upright.regions();
+  if (texts.empty()) return;
+  if (!job.textual_pdf) repair_complex_clump_boxes(texts);
+  setup_blocking_regions(texts, job.textual_pdf);
+  GRID_RESULT_LISTS columns;
+  GridLineFinder(texts, columns, job.image.x_resolution(), nullptr);
+  MakeLines(texts, job.image.x_resolution());
+  TEXT_SIZES sizes;
+  make_sublines(job, texts, sizes);
+  repair_zero_xheights(texts, sizes);
+  restore_underlines(job, texts);  // dots and accents that have waited beside their lines
+  if (line_repair(texts, fit_changed_line) > 0) apply_line_positions(texts);
+  measure_lines(texts);
+  for (POLY_REGN* region : texts) region_takes_clumps(*region);
+}
+
+void make_vertical_lines(const BlockingJob& job) {
+  REGIONS upwards, downwards;
+  for (POLY_REGN* region : job.text_regions) {
+    if (region->type != TEXT_REGN || !region_test_flags(*region, POLY_REGN::VERTICAL_TEXT)) continue;
+    const VERTICAL_DIRECTION direction = vertical_text_direction(*region);
+    region_set_flags(*region, POLY_REGN::RUNS_UP, direction == VERTICAL_DIRECTION::UP);
+    if (direction != VERTICAL_DIRECTION::STACKED)
+      (direction == VERTICAL_DIRECTION::UP ? upwards : downwards).push_back(region);
+  }
+  make_lines_upright(job, upwards);
+  make_lines_upright(job, downwards);
+}
+
 // --- View ---
 
 void show_lines(ParseView& view, const POLY_REGN& region) {
   constexpr ViewColour FRAMES[] = {ViewColour::orange, ViewColour::violet, ViewColour::cyan};
   const auto draw_level = [&view](const CLUMP& from, const CLUMP& to, i16 CLUMP::*level, ViewColour colour) {
-    if (from.*level != NOT_SET && to.*level != NOT_SET)
+    if (from.*level == NOT_SET || to.*level == NOT_SET) return;
+    if (clump_test_flags(to, CLUMP::VERTICAL))
+      view.line({from.*level, from.box.y0}, {to.*level, to.box.y1}, colour);
+    else
       view.line({from.box.x0, from.*level}, {to.box.x1, to.*level}, colour);
   };
   for (const CLUMP* clump : region.reference_clumps) view.rectangle(clump->box, ViewColour::red);
@@ -193,7 +232,8 @@ void make_text_lines(BlockingJob& job) {
     run_and_forget_removed(job, across, [&] { clean_up_regions(job, across); });
   for (POLY_REGN* region : across) region_takes_clumps(*region);  // lines' clumps -> the regions' clumps, line by line
   if (any_changed || any_split || any_drawn) sort_regions(job);
-  show_text_lines("Lines", job.image, across);
+  make_vertical_lines(job);
+  show_text_lines("Lines", job.image, job.text_regions);
 }
 
 void show_text_lines(const char* title, const PIXELS& image, std::span<POLY_REGN* const> regions) {

@@ -54,8 +54,9 @@ class CONVERSION {
     constexpr i32 SPECK = 3;  // pixels; no letter is as low
     const u32 module = (letter.status & STATUS_MODULE_MASK) >> STATUS_MODULE_SHIFT;
     const bool of_other_kind = (module >= 4 && module <= 10) || module == 14 || module == 17;
-    return letter.left + letter.width <= width_ && letter.top + letter.height <= height_ && !of_other_kind &&
-           !(letter.height <= SPECK && ChrUIsAlNum(letter.code));
+    const bool lies_on_side = letter.marks & MARK_DIRECTION;  // no template knows it
+    return !lies_on_side && letter.left + letter.width <= width_ && letter.top + letter.height <= height_ &&
+           !of_other_kind && !(letter.height <= SPECK && ChrUIsAlNum(letter.code));
   }
 
   void add(const LETTER& letter, i32 index) {

@@ -184,10 +184,7 @@ void block_vertical_text(BlockingJob& job, HeldRegions& vertical_text) {
       PolygonPipeline(pass);
       text_regions_to_placeholders(pass);
     }
-    for (POLY_REGN* region : job.text_regions) {
-      region_set_flags(*region, POLY_REGN::VERTICAL_TEXT);
-      for (LINE_REC* line : region->lines) bk_line_mark_clumps(*line, extent.x);
-    }
+    for (POLY_REGN* region : job.text_regions) region_set_flags(*region, POLY_REGN::VERTICAL_TEXT);
   }
   set_debug_image(&job.image);
 }

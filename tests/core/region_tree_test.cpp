@@ -62,7 +62,9 @@ TEST(RegionTree, TurnsWithThePage) {
   EXPECT_EQ(cell->clumps.front()->box, turned);
   EXPECT_EQ(cell->aside_clumps.front()->box, turned);
   EXPECT_EQ(cell->clumps.front()->letters.front()->box, turned);
-  EXPECT_EQ(cell->clumps.front()->baseline, NOT_SET);
+  EXPECT_EQ(cell->clumps.front()->baseline, 25);  // x by now: the line runs down, its letters' tops are on the right
+  EXPECT_EQ(cell->clumps.front()->cap_line, 58);
+  EXPECT_TRUE(clump_test_flags(*cell->clumps.front(), CLUMP::VERTICAL));
   EXPECT_EQ(word->box, turned);
   EXPECT_EQ(chop.position, outline_with_chop.start);
   EXPECT_EQ(cell->lines.front()->box, turned);
@@ -74,6 +76,9 @@ TEST(RegionTree, TurnsWithThePage) {
   region_rotate_left(root, TURNED, true);
   EXPECT_EQ(rows_of(drawn(root, PAGE.x, PAGE.y)), upright);
   EXPECT_EQ(cell->box, I2BOX(10, 20, 30, 60));
+  EXPECT_EQ(cell->clumps.front()->baseline, 55);
+  EXPECT_EQ(cell->clumps.front()->cap_line, 22);
+  EXPECT_FALSE(clump_test_flags(*cell->clumps.front(), CLUMP::VERTICAL));
 }
 
 TEST(RegionTree, MergingPutsTheOtherAhead) {

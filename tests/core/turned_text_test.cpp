@@ -21,7 +21,11 @@ TEST(TurnedText, LettersTellWhichWayItRuns) {
         region.clumps.append_at_end(new CLUMP);
         region.clumps.back()->box = to_box(letter.box);
       }
-      EXPECT_EQ(vertical_text_runs_up(region), drawing.zones[i].direction == drawn::Direction::up) << scan.dpi;
+      const VERTICAL_DIRECTION expected = drawing.zones[i].direction == drawn::Direction::up ? VERTICAL_DIRECTION::UP
+                                          : drawing.zones[i].direction == drawn::Direction::down
+                                              ? VERTICAL_DIRECTION::DOWN
+                                              : VERTICAL_DIRECTION::STACKED;
+      EXPECT_EQ(vertical_text_direction(region), expected) << scan.dpi;
     }
   }
 }

@@ -3,11 +3,14 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "drawn/drawn_page.h"
+#include "drawn/sample_pages.h"
 #include "drawn/sample_text.h"
 #include "host/base/threshold.h"
 #include "host/loading/page_load.h"
@@ -100,6 +103,30 @@ TEST_F(Reading, DotsStayWithTheirLetters) {
   std::unique_ptr<CPage> loaded;
   ASSERT_EQ(LoadPage(drawing.bw, {}, loaded), ERR_OK);
   EXPECT_EQ(read(*loaded), words_of(drawing));
+}
+
+// The labels of figures and tables. Their letters keep their places on the page, and tell which way they lie.
+TEST_F(Reading, TextOnItsSideIsReadWhereItStands) {
+  constexpr i32 SLACK = 3;  // pixels
+  const drawn::Drawing drawing = drawn::draw(drawn::labels_page());
+  CPage page;
+  attach(page, drawing.bw);
+  CLetterCont letters;
+  ASSERT_EQ(EXPORT(module_, OrvelRecognize)(&page, nullptr, nullptr, nullptr, &letters, 0), ERR_OK);
+  for (const auto& [direction, mark] : {std::pair{drawn::Direction::up, 0x200}, {drawn::Direction::down, 0x300}}) {
+    i32 all = 0, found = 0;
+    for (const drawn::Letter& letter : drawing.letters) {
+      if (drawing.zones[static_cast<std::size_t>(letter.zone)].direction != direction) continue;
+      ++all;
+      found += std::ranges::any_of(letters.letters(), [&](const LETTER& read) {
+        return read.code == letter.character && (read.marks & MARK_DIRECTION) == mark &&
+               std::abs(read.left - letter.box.left) <= SLACK && std::abs(read.top - letter.box.top) <= SLACK &&
+               std::abs(read.left + read.width - letter.box.right) <= SLACK &&
+               std::abs(read.top + read.height - letter.box.bottom) <= SLACK;
+      });
+    }
+    EXPECT_GE(found, 9 * all / 10) << mark;
+  }
 }
 
 TEST_F(Reading, APageCanBeReadAgain) {

@@ -122,20 +122,37 @@ void clump_move_outlines(CLUMP& clump, POLY_BASE& from, POLY_BASE& to) {
   }
 }
 
+// --- Turns ---
+
+namespace {
+
+// Levels are places on the axis across the line: y, and x of vertical text. A turn to the right leads from x to y
+// without a change, one to the left from y to x; the other way they are counted from the far edge.
+void turn_levels(CLUMP& clump, i32 far_edge, bool keeps_places) {
+  if (!keeps_places) {
+    const auto turned = [far_edge](i16 level) { return level == NOT_SET ? NOT_SET : clamp_i16(far_edge - level); };
+    const i16 top = clump.band_top;
+    clump.band_top = turned(clump.band_bottom);
+    clump.band_bottom = turned(top);
+    for (i16 CLUMP::*level : {&CLUMP::baseline, &CLUMP::descender_line, &CLUMP::x_line, &CLUMP::cap_line})
+      clump.*level = turned(clump.*level);
+  }
+  clump.flags ^= CLUMP::VERTICAL;
+  clump_reset_caches(clump);
+}
+
+}  // namespace
+
 void box_rotate_right_b(CLUMP& clump, I2COORD extent) {
   clump.box = clump.box.rotate_right(extent);
-  const i16 top = clump.band_top;
-  clump.band_top = clamp_i16(extent.y - clump.band_bottom);
-  clump.band_bottom = clamp_i16(extent.y - top);
-  clump_reset_caches(clump);
+  for (LETTER_REC* letter : clump.letters) letter->box = letter->box.rotate_right(extent);
+  turn_levels(clump, extent.y, clump_test_flags(clump, CLUMP::VERTICAL));
 }
 
 void clump_rotate_left(CLUMP& clump, I2COORD extent) {
   clump.box = clump.box.rotate_left(extent);
-  const i16 top = clump.band_top;
-  clump.band_top = clamp_i16(extent.x - clump.band_bottom);
-  clump.band_bottom = clamp_i16(extent.x - top);
-  clump_reset_caches(clump);
+  for (LETTER_REC* letter : clump.letters) letter->box = letter->box.rotate_left(extent);
+  turn_levels(clump, extent.x, !clump_test_flags(clump, CLUMP::VERTICAL));
 }
 
 }  // namespace zenk

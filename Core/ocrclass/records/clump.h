@@ -183,7 +183,8 @@ bool clump_adjust_baseline(CLUMP& clump, const LINE_REC& line);  // shifts all f
 i16 clump_robust_top(CLUMP& clump);                              // of the first outline; the box's edge without any
 i16 clump_robust_bottom(CLUMP& clump);
 
-// Turn box and band by a quarter within a page; `extent` is its size before the turn.
+// Turn a clump by a quarter within a page, with its letters and levels; `extent` is the page's size before the turn.
+// Text that ran across the page is VERTICAL then, and the other way round.
 void box_rotate_right_b(CLUMP& clump, I2COORD extent);
 void clump_rotate_left(CLUMP& clump, I2COORD extent);
 

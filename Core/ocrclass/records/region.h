@@ -79,6 +79,7 @@ struct POLY_REGN final : POLY_VECT {
     VERTICAL_TEXT = 0x800,
     KEEPS_BOX = 0x4000,   // does not grow with what lies below it; a table that stays one
     FROM_ZONE = 0x8000,   // made from a rectangle of a zone
+    RUNS_UP = 0x10000,    // vertical text whose letters lie on their left side. Set when its lines are made
     HUGE_TREE = 0x20000,  // more than 50000 nodes below it
   };
   enum ALIGNMENT : u32 { RAGGED, TOO_FEW_LINES, FLUSH_LEFT, FLUSH_RIGHT, JUSTIFIED, CENTRED, SIDE_BY_SIDE };

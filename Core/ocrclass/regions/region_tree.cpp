@@ -59,12 +59,17 @@ void turn_polygon(POLY_VECT& polygon, I2COORD extent) {
 template <TURN WAY>
 void turn_tree(POLY_BASE& root, I2COORD extent, bool with_children);
 
-// The levels of its line mean nothing on a page that lies on its side.
 template <TURN WAY>
-void turn_clump(CLUMP& clump, I2COORD extent) {
-  (WAY == RIGHT ? box_rotate_right_b : clump_rotate_left)(clump, extent);
-  clump_set_ranges(clump, NOT_SET, NOT_SET, NOT_SET, NOT_SET);
-  for (LETTER_REC* letter : clump.letters) letter->box = turned<WAY>(letter->box, extent);
+void turn_line(LINE_REC& line, I2COORD extent) {
+  line.box = turned<WAY>(line.box, extent);
+  if (!line.second_box.is_empty()) line.second_box = turned<WAY>(line.second_box, extent);
+  line.extent = {line.box.x0, line.box.x0, line.box.x1, line.box.x1};
+}
+
+template <TURN WAY>
+void turn_word(WORD_REC& word, I2COORD extent) {
+  word.box = turned<WAY>(word.box, extent);
+  for (WORD_ALT* alternative : word.alternatives) alternative->box = turned<WAY>(alternative->box, extent);
 }
 
 // All clumps turn, also those set aside: blocking may do that while a region lies turned, and turns it back afterwards.
@@ -72,16 +77,11 @@ template <TURN WAY>
 void turn_region(POLY_REGN& region, I2COORD extent, bool with_children) {
   turn_polygon<WAY>(region, extent);
   for (OWNED_DLIST<CLUMP>* clumps : {&region.clumps, &region.aside_clumps, &region.reference_clumps})
-    for (CLUMP* clump : *clumps) turn_clump<WAY>(*clump, extent);
+    for (CLUMP* clump : *clumps) (WAY == RIGHT ? box_rotate_right_b : clump_rotate_left)(*clump, extent);
   for (OWNED_DLIST<ZONE_PART>* parts : {&region.rule_parts, &region.column_cuts})
     for (ZONE_PART* part : *parts) (WAY == RIGHT ? zone_part_rotate_right : zone_part_rotate_left)(*part, extent);
-  for (LINE_REC* line : region.lines)
-    for (I2BOX* box : {&line->box, &line->second_box})
-      if (!box->is_empty()) *box = turned<WAY>(*box, extent);
-  for (WORD_REC* word : region.words) {
-    word->box = turned<WAY>(word->box, extent);
-    for (WORD_ALT* alternative : word->alternatives) alternative->box = turned<WAY>(alternative->box, extent);
-  }
+  for (LINE_REC* line : region.lines) turn_line<WAY>(*line, extent);
+  for (WORD_REC* word : region.words) turn_word<WAY>(*word, extent);
   if (region.step_copy) turn_tree<WAY>(*region.step_copy, extent, true);
   if (with_children)
     for (POLY_BASE* node : region.owned_nodes) turn_tree<WAY>(*node, extent, true);

@@ -1,5 +1,6 @@
 // Letters stand on one line and reach up to different heights; few hang below it. So when one letter of a line is
-// compared with the next, the edges on the side of their feet differ much less often.
+// compared with the next, the edges on the side of their feet differ much less often. Capitals are
+// equally high and differ in width: that tells those that lie on their side from those that stand one below the other.
 #include "Core/ocrclass/regions/turned_text.h"
 
 #include <algorithm>
@@ -11,7 +12,19 @@
 
 namespace zenk {
 
-bool vertical_text_runs_up(const POLY_REGN& region) {
+namespace {
+
+// Pairs of letters of which one follows the other down the page.
+struct DIFFERENCES {
+  i32 pairs = 0;
+  i32 only_left = 0, only_right = 0;  // of their edges differ
+  i32 across = 0, along = 0;          // their sizes differ
+
+  bool run_up() const { return only_left > 2 * only_right && 4 * only_left > pairs; }
+  bool run_down() const { return only_right > 2 * only_left && 4 * only_right > pairs; }
+};
+
+DIFFERENCES compare_letters(const POLY_REGN& region) {
   constexpr i32 STRIP = 8;  // pixels
   std::vector<const CLUMP*> clumps(region.clumps.begin(), region.clumps.end());
   std::ranges::stable_sort(clumps, {}, [](const CLUMP* clump) { return clump->box.y0; });
@@ -19,20 +32,33 @@ bool vertical_text_runs_up(const POLY_REGN& region) {
     return static_cast<std::size_t>(std::clamp(x - region.box.x0, 0, region.box.width()) / STRIP);
   };
   std::vector<const CLUMP*> above(strip_of(region.box.x1) + 1);  // what was last seen in each strip
-  i32 only_left = 0, only_right = 0, pairs = 0;                  // of their edges differ
+  DIFFERENCES found;
   for (const CLUMP* clump : clumps) {
     const I2BOX& box = clump->box;
     const i32 width = box.width(), slack = std::max(width / 8, 1);
     if (const CLUMP* last = above[strip_of((box.x0 + box.x1) / 2)]; last && box.y0 - last->box.y1 < width) {
       const bool left = std::abs(box.x0 - last->box.x0) > slack, right = std::abs(box.x1 - last->box.x1) > slack;
-      ++pairs;
-      only_left += left && !right;
-      only_right += right && !left;
+      ++found.pairs;
+      found.only_left += left && !right;
+      found.only_right += right && !left;
+      found.across += std::abs(width - last->box.width()) > slack;
+      found.along += std::abs(box.height() - last->box.height()) > slack;
     }
     std::fill(above.begin() + static_cast<std::ptrdiff_t>(strip_of(box.x0)),
               above.begin() + static_cast<std::ptrdiff_t>(strip_of(box.x1)) + 1, clump);
   }
-  return only_left > 2 * only_right && 4 * only_left > pairs;
+  return found;
 }
+
+}  // namespace
+
+VERTICAL_DIRECTION vertical_text_direction(const POLY_REGN& region) {
+  const DIFFERENCES letters = compare_letters(region);
+  if (letters.run_up()) return VERTICAL_DIRECTION::UP;
+  if (letters.run_down()) return VERTICAL_DIRECTION::DOWN;
+  return letters.across > letters.along ? VERTICAL_DIRECTION::STACKED : VERTICAL_DIRECTION::UP;
+}
+
+bool vertical_text_runs_up(const POLY_REGN& region) { return compare_letters(region).run_up(); }
 
 }  // namespace zenk

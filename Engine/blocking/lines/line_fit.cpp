@@ -266,4 +266,9 @@ void bk_line_turn_clumps(BK_LINE& line, I2COORD extent) {
     for (CLUMP* clump : *list) box_rotate_right_b(*clump, extent);
 }
 
+void bk_line_turn_clumps_left(BK_LINE& line, I2COORD extent) {
+  for (const auto list : {&line.clumps, &line.underlines, &line.set_apart})
+    for (CLUMP* clump : *list) clump_rotate_left(*clump, extent);
+}
+
 }  // namespace zenk

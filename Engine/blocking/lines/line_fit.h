@@ -35,5 +35,6 @@ i32 bk_line_vertical_gap(const BK_LINE& line, i32 x_from, i32 x_to, i32 y);
 
 // Turn all clumps of the line by a quarter to the right; `extent` is the page's size before the turn.
 void bk_line_turn_clumps(BK_LINE& line, I2COORD extent);
+void bk_line_turn_clumps_left(BK_LINE& line, I2COORD extent);
 
 }  // namespace zenk
