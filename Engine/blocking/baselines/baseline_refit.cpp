@@ -66,8 +66,7 @@ struct LINE_PLACE {
   const POLY_REGN* region = nullptr;
 };
 
-// The offset that the line would have with the other one's baseline; nothing where the distance of lines is unknown.
-std::optional<f64> offset_from(const LINE_PLACE& place, const LINE_PLACE& partner) {
+std::optional<f64> offset_by_partner(const LINE_PLACE& place, const LINE_PLACE& partner) {
   const BK_LINE &line = blocking_of(*place.record), &other = blocking_of(*partner.record);
   const BASE_CURVE& curve = partner.record->base_curve;
   if (at_one_height(line, other)) {
@@ -80,6 +79,14 @@ std::optional<f64> offset_from(const LINE_PLACE& place, const LINE_PLACE& partne
   const f64 spacing = blocking_of(with_spacing)->spacing;
   if (spacing <= 0) return {};
   return offset - std::round((offset - line.bottom_offset) / spacing) * spacing;
+}
+
+// The offset that the line would have with the other one's baseline; nothing where the distance of lines is unknown, or
+// where it would leave the line's letters: in a table with empty cells lines may be two rows apart.
+std::optional<f64> offset_from(const LINE_PLACE& place, const LINE_PLACE& partner) {
+  const BK_LINE& line = blocking_of(*place.record);
+  const std::optional<f64> offset = offset_by_partner(place, partner);
+  return offset && 2 * std::abs(*offset - line.bottom_offset) <= line.height() ? offset : std::nullopt;
 }
 
 BASE_CURVE straight_curve(const BK_LINE& line, f64 offset) {

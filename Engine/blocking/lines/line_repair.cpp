@@ -209,6 +209,14 @@ class RegionRepair {
     return !line_test_flags(line, LINE_REC::KEEP) && !blocking_of(line).clumps.empty();
   }
 
+  // Columns of a table can stand in each other's order: then a line is followed by one from the row above.
+  bool stands_above(const BK_LINE& other, const BK_LINE& line) const {
+    const f64 x = (std::max(line.left, other.left) + std::min(line.right, other.right)) * 0.5;
+    return base_curve_y_at(other.owner->base_curve, x) < base_curve_y_at(line.owner->base_curve, x) -
+                                                             text_size_of(line, text_).cap -
+                                                             text_size_of(other, text_).descender;
+  }
+
   // The line behind this one that it reaches into most.
   PARTNER partner_of(const LINE_REC& record) const {
     const BK_LINE& line = blocking_of(record);
@@ -222,7 +230,7 @@ class RegionRepair {
       if (!may_change(*other) || next.left > line.right + reach || line.left - reach > next.right) continue;
       const f64 x = (std::max(line.left, next.left) + std::min(line.right, next.right)) * 0.5;
       const f64 overlap = line_pair_overlap(x, line, next, text_);
-      if (overlap <= best.overlap) continue;
+      if (overlap <= best.overlap || stands_above(next, line)) continue;
       if (const PAIR_VERDICT verdict = line_pair_verdict(overlap, line, next, text_); verdict != PAIR_VERDICT::LEAVE)
         best = {other, overlap, verdict};
     }

@@ -37,7 +37,7 @@ constexpr f64 USUAL = 0.95, SMALL = 0.75;  // heights, of the page's letters
 std::vector<const CLUMP*> clumps_without_specks(const POLY_REGN& region, i32 usual_height) {
   std::vector<const CLUMP*> clumps;
   for_each_clump(region, [&](const CLUMP& clump) {
-    if (4 * std::max(clump.box.width(), clump.box.height()) >= usual_height) clumps.push_back(&clump);
+    if (5 * std::max(clump.box.width(), clump.box.height()) >= 2 * usual_height) clumps.push_back(&clump);
   });
   return clumps;
 }
@@ -54,10 +54,10 @@ bool may_be_letter(const CLUMP& clump, f64 least_height) {
 // and of one size. Where a rule has joined some, the wide clump stands for several.
 bool is_row_of_letters(std::span<const CLUMP* const> clumps, i32 usual_height) {
   constexpr f64 ALIKE = 1.2, ALIKE_IN_WORD = 1.6;
-  constexpr i32 LABEL = 4, WIDEST_GAP = 4;  // letters; heights
+  constexpr i32 LABEL = 4, WIDEST_GAP = 4, JOINED_WORD = 3;  // letters; heights
   i32 width = 0;
   for (const CLUMP* clump : clumps) width += clump->box.width();
-  const bool is_word = std::ssize(clumps) > LABEL || width > LABEL * usual_height;
+  const bool is_word = std::ssize(clumps) > LABEL || width >= JOINED_WORD * usual_height;
   i32 pairs = 0, like_letters = 0;
   for (std::size_t i = 1; i < clumps.size(); ++i) {
     const I2BOX &box = clumps[i - 1]->box, &next = clumps[i]->box;
@@ -65,7 +65,7 @@ bool is_row_of_letters(std::span<const CLUMP* const> clumps, i32 usual_height) {
     ++pairs;
     like_letters += std::min(box.height(), next.height()) >= (is_word ? SMALL : USUAL) * usual_height &&
                     approximately_equal_int(box.height(), next.height(), is_word ? ALIKE_IN_WORD : ALIKE) &&
-                    6 * std::abs(box.y1 - next.y1) <= box.height() && next.x0 - box.x1 <= widest;
+                    (is_word ? 4 : 6) * std::abs(box.y1 - next.y1) <= box.height() && next.x0 - box.x1 <= widest;
   }
   return is_word ? 4 * like_letters >= 3 * pairs : like_letters == pairs;
 }
@@ -88,6 +88,8 @@ bool holds_text(const POLY_REGN& region, i32 usual_height) {
   constexpr i32 LARGE = 3;                        // letters of a title do not see each other
   const std::vector<const CLUMP*> clumps = clumps_without_specks(region, usual_height);
   const i32 count = static_cast<i32>(clumps.size());
+  const POLY_REGN* const around = as_region(region.parent);
+  const f64 letter_height = (around && around->type == CELL_REGN ? SMALL : USUAL) * usual_height;
   const auto any_letter = [&clumps](f64 least_height) {
     return std::ranges::any_of(clumps, [=](const CLUMP* clump) { return may_be_letter(*clump, least_height); });
   };
@@ -96,11 +98,10 @@ bool holds_text(const POLY_REGN& region, i32 usual_height) {
   if (is_one_line && is_ditto_mark(clumps, usual_height)) return true;
   const bool is_title = count > 2 && blocking_of(region)->med_size >= LARGE * usual_height;
   if (region.textline < IN_LINE * count && !is_title)
-    return is_one_line && any_letter(USUAL * usual_height) && is_row_of_letters(clumps, usual_height);
+    return is_one_line && any_letter(letter_height) && is_row_of_letters(clumps, usual_height);
   const auto height_of = [](const CLUMP* clump) { return clump->box.height(); };
-  return any_letter(USUAL * usual_height) ||
-         (region.textline >= SURELY_IN_LINE * count &&
-          2 * std::ranges::max(clumps, {}, height_of)->box.height() >= usual_height);
+  return any_letter(letter_height) || (region.textline >= SURELY_IN_LINE * count &&
+                                       2 * std::ranges::max(clumps, {}, height_of)->box.height() >= usual_height);
 }
 
 // Worn rules leave dashes, and dirt between two lines makes a line of its own.

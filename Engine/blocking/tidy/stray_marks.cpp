@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "Core/ocrclass/letters/clump_measures.h"
+#include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/blocking/records/blocking_job.h"
 #include "Engine/blocking/tidy/text_blocks.h"
@@ -21,6 +23,7 @@ class StrayMarks {
   bool are_all(const POLY_REGN& region) const {
     const std::vector<TEXT_ROW> rows = rows_of_text(region);
     if (rows.empty()) return 5 * std::max(region.box.width(), region.box.height()) < dpi_;
+    if (stands_in_cell(region) && holds_joined_word(rows)) return false;
     I2BOX box;
     std::size_t clumps = 0;
     for (const TEXT_ROW& row : rows) {
@@ -37,6 +40,23 @@ class StrayMarks {
  private:
   static constexpr i32 FEW_LETTERS = 4, DOTS_PER_LETTER = 12;
 
+  static bool stands_in_cell(const POLY_REGN& region) {
+    const POLY_REGN* const around = as_region(region.parent);
+    return around && around->type == CELL_REGN;
+  }
+  // What a rule of the table has joined. A dash is as thick as it is high.
+  bool holds_joined_word(const std::vector<TEXT_ROW>& rows) const {
+    constexpr i32 LEAST_HEIGHT = 25, THINNEST = 20, THICKEST = 4;  // shares of an inch; of the height
+    for (const TEXT_ROW& row : rows)
+      for (const CLUMP* clump : row.clumps) {
+        const i32 height = clump->box.height();
+        const f64 stroke = clump_thickness(*clump);
+        if (LEAST_HEIGHT * height >= dpi_ && clump->box.width() > height && THINNEST * stroke >= height &&
+            THICKEST * stroke <= height)
+          return true;
+      }
+    return false;
+  }
   // What is left of the lines of another page. Where there is little else, it is the text that was scanned.
   bool is_cut_off(i32 letters, std::ptrdiff_t rows) const {
     constexpr i32 MOST_IN_LINE = 3, LEAST_OTHERS = 10;  // letters; times as many on the page
