@@ -112,7 +112,7 @@ struct InkParts {
 
 class Cutter {
  public:
-  Cutter(const LetterStrip& strip, const std::vector<u8>& ink, bool exact, f64 dirt_share, Dice& dice,
+  Cutter(const LetterStrip& strip, const std::vector<u8>& ink, bool exact, f64 dirt_share, f64 least_ink, Dice& dice,
          const std::function<void(Head&, const u8* rows)>& keep)
       : strip_(strip),
         exact_(exact),
@@ -124,7 +124,8 @@ class Cutter {
         shares_(parts_.count * letters_),
         drawn_(parts_.count),
         ink_of_(letters_),
-        wanted_(parts_.count) {
+        wanted_(parts_.count),
+        legible_(letters_, 1) {
     visit_ink(ink, 0, ink.size(), [&](size_t at) {
       if (strip.owner[at]) ++shares_[parts_.part_of[at] * letters_ + strip.owner[at]];
     });
@@ -133,13 +134,14 @@ class Cutter {
         drawn_[part] += share(part, letter);
         ink_of_[letter] += share(part, letter);
       }
+    if (least_ink > 0) find_legible(least_ink);
   }
 
   void cut_all() {
     for (size_t i = 0; i < strip_.letters.size(); ++i)
-      if (drawn(i) && ink_of_[i + 1] >= 3) cut_letter(i);
+      if (drawn(i) && legible_[i + 1] && ink_of_[i + 1] >= 3) cut_letter(i);
     for (size_t i = 0; i + 1 < strip_.letters.size(); ++i)
-      if (drawn(i) && drawn(i + 1)) cut_pair(i);
+      if (drawn(i) && drawn(i + 1) && legible_[i + 1] && legible_[i + 2]) cut_pair(i);
     if (dice_.chance(0.5)) cut_specks();
   }
 
@@ -147,6 +149,14 @@ class Cutter {
   struct Span {
     i32 left, right;
   };
+
+  // What hardly shows any more teaches to see letters in dirt.
+  void find_legible(f64 least_ink) {
+    std::vector<f64> printed(letters_);
+    for (size_t at = 0; at < strip_.owner.size(); ++at) printed[strip_.owner[at]] += strip_.grey.ink[at];
+    for (size_t letter = 1; letter < letters_; ++letter)
+      legible_[letter] = ink_of_[letter] >= least_ink * printed[letter];
+  }
 
   bool drawn(size_t letter) const { return strip_.letters[letter].right > strip_.letters[letter].left; }
   i32 share(size_t part, size_t letter) const { return shares_[part * letters_ + letter]; }  // letters from 1 on
@@ -324,6 +334,7 @@ class Cutter {
   std::vector<i32> drawn_;   // pixels of each part that any letter has drawn
   std::vector<i32> ink_of_;  // pixels of each letter
   std::vector<u8> wanted_;   // the parts that go into the next sample
+  std::vector<u8> legible_;  // for each letter
   std::vector<u8> pixels_, rows_;
 };
 
@@ -370,7 +381,7 @@ LetterSamples draw_letters(const LetterOrder& order) {
       LetterStrip strip = pen->draw(dice, order.varied);
       const std::vector<u8> ink =
           order.damaged ? scanned(strip.grey, strip.em, strip.coarse, dice, order.worn) : printed(strip.grey);
-      Cutter(strip, ink, !order.damaged, order.varied ? 0.08 : 0.03, dice, keep).cut_all();
+      Cutter(strip, ink, !order.damaged, order.varied ? 0.08 : 0.03, order.least_ink, dice, keep).cut_all();
     }
     batch.bytes.shrink_to_fit();
     const std::lock_guard lock(waiting);

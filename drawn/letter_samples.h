@@ -48,6 +48,8 @@ struct LetterOrder {
   // With more faces, bent outlines, small capitals and more dirt: for a classifier that has room for all of it.
   bool varied = false;
   f64 worn = USUALLY_WORN;
+  // Letters of which the damage left less than this share of their ink are left out: they teach to see letters in dirt.
+  f64 least_ink = 0;
   u64 seed = 1;
   i32 threads = 0;  // 0: as many as the machine has
 };

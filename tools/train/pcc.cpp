@@ -22,6 +22,7 @@ constexpr i32 PAIRS = 300;
 constexpr i32 FIRST_HIDDEN = 256, SECOND_HIDDEN = 192;
 constexpr size_t SAMPLES = 6'000'000, QUICK_SAMPLES = 600'000;
 constexpr i32 PASSES = 5;
+constexpr f64 LEAST_INK = 0.33;  // of the letters to learn
 
 std::vector<std::u16string> network_classes() {
   std::vector<std::u16string> classes(LetterModel::FIRST_TEXT);
@@ -64,7 +65,8 @@ void make_network(const TrainingJob& job) {
   model.classes = network_classes();
   const LetterClasses classes(model.classes);
   const size_t count = job.quick ? QUICK_SAMPLES : SAMPLES;
-  const drawn::LetterSamples samples = drawn::draw_letters({.count = count, .varied = true, .threads = job.threads});
+  const drawn::LetterSamples samples =
+      drawn::draw_letters({.count = count, .varied = true, .least_ink = LEAST_INK, .threads = job.threads});
   show_progress("%zu letters drawn, %zu classes", samples.size(), model.classes.size());
   const auto fitted =
       fit_network({.sizes = {LETTER_INPUTS, FIRST_HIDDEN, SECOND_HIDDEN, static_cast<i32>(model.classes.size())},

@@ -11,6 +11,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/analysis/confidence.h"
+#include "tools/train/counted_answers.h"
 #include "tools/train/counting_pages.h"
 #include "tools/train/page_truth.h"
 #include "tools/train/step.h"
@@ -166,6 +167,7 @@ void make_raw_scores(const TrainingJob& job) {
     text += "    case CHOICE::" + std::string(source.name) + ":\n      return " + source.name + ";\n";
   text += "    default:\n      return UNTRIED;\n  }\n}\n\n}  // namespace zenk\n";
   job.write("../Engine/classifiers/pack/raw_score_rows.cpp", {reinterpret_cast<const u8*>(text.data()), text.size()});
+  note_counted_answers(job, "scores");
 }
 
 const Step step{"scores", 60, "confidences of single answers (a source: build again)", make_raw_scores};

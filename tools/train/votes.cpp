@@ -15,6 +15,7 @@
 #include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/pack/combined_candidates.h"
 #include "Engine/classifiers/pack/pack_builder.h"
+#include "tools/train/counted_answers.h"
 #include "tools/train/counting_pages.h"
 #include "tools/train/page_truth.h"
 #include "tools/train/step.h"
@@ -173,6 +174,7 @@ void make_language_pack(const TrainingJob& job) {
   std::copy_n(first.segmentation_tables.begin(), BY_AMM_ALONE, pack.segmentation_tables.begin());
   if (lp_write_file(pack, job.knowledge + "lpdata.bin") < 0)
     throw std::runtime_error("cannot write " + job.knowledge + "lpdata.bin");
+  note_counted_answers(job, "votes");
 }
 
 const Step step{"votes", 70, "how far votes can be trusted", make_language_pack};
