@@ -74,6 +74,24 @@ TEST(RegionTidying, JoinsWhatIsReadAcross) {
   }
 }
 
+// A fold of the paper looks like a worn rule, and runs through words.
+TEST(RegionTidying, AFoldPartsNoLine) {
+  drawn::Page page;
+  page.add(
+      drawn::Text{.paragraphs = {{.text = std::string(PROSE) + PROSE, .font = {"Liberation Mono", 11}, .leading = 2}},
+                  .columns = {{20 * mm, 40 * mm, 160 * mm, 100 * mm}}});
+  page.add(drawn::Rule{{100.2 * mm, 46 * mm}, {100.2 * mm, 72 * mm}, {.width = 0.3, .broken = 0.1, .rough = 0.5}});
+  const drawn::Drawing drawing = drawn::draw(page);
+  const ReadPage read(drawing.bw);
+  for (const drawn::Line& line : drawing.lines) {
+    const auto region_of = [&](i32 word) {
+      const CLUMP* clump = read.letter_at(drawing.letters[drawing.words[word].first_letter].box);
+      return clump ? clump->line_link->owner->region : nullptr;
+    };
+    EXPECT_EQ(region_of(line.first_word), region_of(line.first_word + line.words - 1)) << line.box.top;
+  }
+}
+
 // The texts of a page with their letters in the lines, as tidying has them.
 REGION_LIST tidied_texts(const ReadPage& page) {
   for (POLY_REGN* region : page.texts) lines_take_clumps(*region);

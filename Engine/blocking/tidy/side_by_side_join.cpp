@@ -159,14 +159,23 @@ class SideBySideJoin {
 
   // A wide space between words was taken for a gutter, or a fold of the paper for a rule.
   bool is_cut_line(const POLY_REGN& left, const POLY_REGN& right, const MEETING& meeting, bool has_rule) const {
-    constexpr f64 WORD_GAP = 1.75, SENTENCE_GAP = 4.5, WIDEST = 12;  // heights of an "x"
+    constexpr f64 WITHIN_WORD = 0.7, WORD_GAP = 1.75, SENTENCE_GAP = 4.5, WIDEST = 12;  // heights of an "x"
     const f64 gap = meeting.typical_gap();
+    if (gap <= WITHIN_WORD && (runs_over(left, right.box) || runs_over(right, left.box))) return true;
     const bool are_columns = is_prose(left) && is_prose(right);
     if (!has_rule && gap <= WORD_GAP) return !are_columns || gap <= 1;
     if (gap > WIDEST || is_prose(left) || is_prose(right)) return false;
     const i32 bridges = count_bridges(left, right);
     if (gap > SENTENCE_GAP) return !has_rule && (bridges == 2 || (bridges == 1 && has_blot({left, right})));
     return bridges > 0 || (!has_rule && !stands_in_column(left, right) && !stands_in_column(right, left));
+  }
+
+  // Whether a line of the text covers most of the columns of what stands beside another one.
+  static bool runs_over(const POLY_REGN& text, const I2BOX& beside) {
+    return std::ranges::any_of(text.lines, [&beside](const LINE_REC* record) {
+      const BK_LINE& line = blocking_of(*record);
+      return 2 * (std::min<i32>(line.right, beside.x1) - std::max<i32>(line.left, beside.x0)) > beside.width();
+    });
   }
 
   // On how many sides, above and below, the next line runs on over the gap: then both stand in one text.
