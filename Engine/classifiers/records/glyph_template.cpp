@@ -67,6 +67,23 @@ void make_masks(GLYPH_TEMPLATE& glyph) {
       });
 }
 
+// The rows of an area, each in `row_bytes` bytes with paper behind the last pixel.
+std::vector<u8> copy_rows(const PIXELS& image, i32 x, i32 y, i32 width, i32 height, i32 row_bytes) {
+  std::vector<u8> rows(static_cast<std::size_t>(row_bytes * height + 8));
+  u8* to = rows.data();
+  const i32 shift = x % 8;
+  // Most letters are narrow enough for one word a row. What it writes too much, the next row covers.
+  const bool is_word = shift + width <= 64 && row_bytes <= 8 && x / 8 + 8 <= image.x_size() / 8;
+  for (i32 row = 0; row < height; ++row, to += row_bytes) {
+    if (is_word)
+      store_word(to, load_word(image.image_data(0, y + row) + x / 8) << shift & leading_ones(width));
+    else
+      bits_copy_clear_rest(to, image.image_data(0, y + row), x, width, row_bytes);
+  }
+  rows.resize(rows.size() - 8);
+  return rows;
+}
+
 }  // namespace
 
 std::optional<GLYPH_TEMPLATE> make_glyph_template(const PIXELS& image, i32 x, i32 y, i32 width, i32 height) {
@@ -77,9 +94,7 @@ std::optional<GLYPH_TEMPLATE> make_glyph_template(const PIXELS& image, i32 x, i3
   glyph.width = static_cast<i16>(width), glyph.height = static_cast<i16>(height);
   glyph.x = static_cast<i16>(x), glyph.y = static_cast<i16>(y);
   glyph.row_bytes = width / 8 + 1;
-  glyph.ink.resize(static_cast<std::size_t>(glyph.row_bytes * height));
-  for (i32 row = 0; row < height; ++row)
-    bits_copy_clear_rest(&glyph.ink[row * glyph.row_bytes], image.image_data(0, y + row), x, width, glyph.row_bytes);
+  glyph.ink = copy_rows(image, x, y, width, height, glyph.row_bytes);
   glyph.ink_count = bits_count(glyph.ink.data(), static_cast<i32>(glyph.ink.size()));
   make_masks(glyph);
   return glyph;
