@@ -314,7 +314,9 @@ RECERR RunPageDecomposition(LocateOrvelCtx& context) {
   if (cpparse_onlycpparse == 2) return ERR_OK;
   show_page(2, "UserZones & color regions", "Decomp", STAGE_KIND::JOB);
 
-  if (const RECERR code = parse_until_accepted(context, known_graphics)) return code;
+  const RECERR parsed = parse_until_accepted(context, known_graphics);
+  forget_ended_regions(page, context.outline_tree);
+  if (parsed) return parsed;
   if (colours) merge_colours(context);
   if (const RECERR code = convert_zones(context)) return code;
   if (has_host_marks)

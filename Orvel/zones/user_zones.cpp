@@ -102,7 +102,9 @@ void add_user_zones(CPage& page, const tagRECT& bounds, bool marks_only, POLY_LI
     const int copy = is_for_others(page, zone) ? copy_user_zone(page, i) : NO_ZONE;
     const i32 type = copy != NO_ZONE ? WT_IGNORE : zone.type == WT_VERTTEXT ? WT_FLOW : zone.type;
     POLY_REGN* const region = add_region(zone, type, tree);
-    if (copy != NO_ZONE) page.SetOCRZoneRegion(copy, region);
+    if (copy == NO_ZONE) continue;
+    page.SetOCRZoneRegion(copy, region);
+    if (region) region_set_flags(*region, POLY_REGN::HAS_ZONE);
   }
 }
 
@@ -128,6 +130,7 @@ void add_ocr_zones(CPage& page, const tagRECT& bounds, bool marks_only, POLY_LIS
     const bool is_on_page = intersection(zone.rect, bounds) == zone.rect;
     POLY_REGN* const region = is_on_page ? add_region(zone, is_ignored ? i32{WT_IGNORE} : zone.type, tree) : nullptr;
     zone.region = region;
+    if (region) region_set_flags(*region, POLY_REGN::HAS_ZONE);
     if (region && marks_only) region_set_flags(*region, POLY_REGN::FROM_ZONE);
     if (is_foreign || (zone.type != WT_FLOW && zone.type != WT_TABLE)) continue;
     if (region) region_set_flags(*region, POLY_REGN::KEEPS_BOX, zone.type == WT_TABLE && zone.zflags & ZONE_FROM_USER);
@@ -136,6 +139,19 @@ void add_ocr_zones(CPage& page, const tagRECT& bounds, bool marks_only, POLY_LIS
 }
 
 }  // namespace
+
+void forget_ended_regions(CPage& page, const POLY_LIST& tree) {
+  std::vector<const POLY_BASE*> standing;
+  for (const POLY_BASE* top : tree)
+    poly_tree_visit(*top, [&standing](const POLY_BASE& node) {
+      const POLY_REGN* region = as_region(&node);
+      if (region && region_test_flags(*region, POLY_REGN::HAS_ZONE)) standing.push_back(&node);
+    });
+  for (int i = 0; i < page.OCRZoneCount(); ++i)
+    if (const POLY_BASE* region = page.OCRZone(i).region;
+        region && std::ranges::find(standing, region) == standing.end())
+      page.SetOCRZoneRegion(i, nullptr);
+}
 
 void AddUserAndGridZones(CPage& page, POLY_LIST& tree, POLY_LIST* colour_tree, u32 descriptor, bool zone_marks_only,
                          const u8* palette) {

@@ -13,6 +13,9 @@
 
 namespace zenk {
 
+// Blocking joins regions and ends some that zones of the page name: those zones stand without one from then on.
+void forget_ended_regions(CPage& page, const POLY_LIST& tree);
+
 // Hangs a region over the whole page on top of the tree, and one for each zone below it. Text zones found by the host
 // go: page parse will find their text again. `colour_tree` may be null, and so may the palette of 256 x (R, G, B).
 // Calling it again for an emptied tree changes nothing on the page.

@@ -81,6 +81,7 @@ struct POLY_REGN final : POLY_VECT {
     FROM_ZONE = 0x8000,   // made from a rectangle of a zone
     RUNS_UP = 0x10000,    // vertical text whose letters lie on their left side. Set when its lines are made
     HUGE_TREE = 0x20000,  // more than 50000 nodes below it
+    HAS_ZONE = 0x40000,   // a zone of the page has named it since before the page was parsed
   };
   enum ALIGNMENT : u32 { RAGGED, TOO_FEW_LINES, FLUSH_LEFT, FLUSH_RIGHT, JUSTIFIED, CENTRED, SIDE_BY_SIDE };
 
