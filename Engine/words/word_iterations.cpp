@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Core/debug/debug_hooks.h"
+#include "Core/ocrclass/characters/font_statistics.h"
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/letters/clump_merging.h"
 #include "Core/ocrclass/letters/letter_operations.h"
@@ -23,6 +24,7 @@
 #include "Engine/classifiers/pack/combined_candidates.h"
 #include "Engine/classifiers/pack/word_alternatives.h"
 #include "Engine/words/fonts/font_manager.h"
+#include "Engine/words/fonts/size_smoothing.h"
 #include "Engine/words/fonts/word_marks.h"
 #include "Engine/words/letters/mark_fixes.h"
 #include "Engine/words/loop/word_loop.h"
@@ -426,6 +428,8 @@ void paws_run(REGIONS text_blocks, i32 word_count) {
 }
 
 bool SetupFonts(REGIONS text_blocks, i32) {
+  show_page(1, "Assign3", "Size Split", STAGE_KIND::SAME);
+  paws_size_smoothing(text_blocks, language_pack(), page_fonts());
   mark_italic_words(text_blocks);
   mark_numeric_words(text_blocks);
   regions_dominant_font(text_blocks);

@@ -12,23 +12,6 @@ namespace zenk {
 
 namespace {
 
-// The font that lends its gaps to one without: of the same kind, well measured, and nearest in height. Without any the
-// font itself.
-const FONTSTAT& nearest_with_samples(const FONTSTAT_TABLE& table, const FONTSTAT& font) {
-  constexpr i32 ENOUGH_GAPS = 10;
-  const FONTSTAT* best = nullptr;
-  f32 best_distance = 0;
-  for (const std::unique_ptr<FONTSTAT>& other : table.fonts) {
-    if (!other || other->word_gap_count < ENOUGH_GAPS || other->letter_gap_count < ENOUGH_GAPS) continue;
-    if ((other->mark_vote > 0) != (font.mark_vote > 0) || (other->italic_vote > 0) != (font.italic_vote > 0)) continue;
-    const f32 distance = std::abs(other->x_height.mean - font.x_height.mean);
-    const bool nearer = !best || distance < best_distance ||
-                        (distance == best_distance && other->word_gap_count > best->word_gap_count);
-    if (nearer) best = other.get(), best_distance = distance;
-  }
-  return best ? *best : font;
-}
-
 ProcessObject<FONTSTAT_TABLE> fonts_of_page;
 
 // The font whose x-height is nearest to that of the clump's line, of those that `is_eligible` takes.
@@ -51,7 +34,7 @@ f32 gap_estimate(const FONTSTAT_TABLE& table, i32 index, f32 FONTSTAT::*gap) {
   const FONTSTAT* font = fontstat_get(table, index);
   if (!font) return 0;
   if (font->word_gap_count > 0 && font->letter_gap_count > 0) return font->*gap;
-  const FONTSTAT& like = nearest_with_samples(table, *font);
+  const FONTSTAT& like = fontstat_nearest_with_samples(table, *font);
   const bool lends = &like != font && like.x_height.mean > 0;
   return lends ? font->x_height.mean * (like.*gap) / like.x_height.mean : font->*gap;
 }
@@ -71,11 +54,43 @@ auto of_kind(const CLUMP& clump) {
 
 }  // namespace
 
+FONTSTAT::FONTSTAT(i32 index, i32 class_count) {
+  font_index = index;
+  const std::size_t classes = static_cast<std::size_t>(class_count);
+  class_width.resize(classes);
+  class_boldness.resize(classes);
+  class_drift.resize(classes);
+  class_width_hists.resize(classes);
+}
+
 FONTSTAT_TABLE& page_fonts() { return fonts_of_page.get(); }
 
 void fontstat_table_clear(FONTSTAT_TABLE& table) {
   table.classes.clear();
   table.fonts.clear();
+}
+
+void fontstat_table_take(FONTSTAT_TABLE& table, FONT_LIST fonts, const CLASSIND& classes) {
+  fontstat_table_clear(table);
+  classind_reserve(table.classes, classind_count(classes));
+  for (i32 i = 0; i < classind_count(classes); ++i) classind_set_at(table.classes, i, *classes.entry(i));
+  table.fonts = std::move(fonts);
+  table.fonts.insert(table.fonts.begin(), nullptr);
+}
+
+i32 fontstat_table_append(FONTSTAT_TABLE& table, std::unique_ptr<FONTSTAT> font) {
+  if (table.fonts.empty()) return 0;
+  font->font_index = table.count();
+  table.fonts.push_back(std::move(font));
+  return table.count() - 1;
+}
+
+void fontstat_copy_scalars(FONTSTAT& target, const FONTSTAT& source) {
+  static_cast<FONT_NUMBERS&>(target) = source;
+  target.representative = nullptr;
+  for (std::vector<FONT_MEASURE>* classes : {&target.class_width, &target.class_boldness, &target.class_drift})
+    classes->clear();
+  target.class_width_hists.clear();
 }
 
 const FONTSTAT* fontstat_get(const FONTSTAT_TABLE& table, i32 index) {
@@ -101,6 +116,11 @@ bool fontstat_is_italic(const FONTSTAT_TABLE& table, i32 index) {
   return font && font->italic_vote > 0;
 }
 
+f32 fontstat_width_of(const FONTSTAT_TABLE& table, i32 index) {
+  const FONTSTAT* font = fontstat_get(table, index);
+  return font ? font->digit_pitch : 0;
+}
+
 I2COORD fontstat_slant_pair(const FONTSTAT* font) {
   const bool leans = font && font->italic_vote >= 1 && font->italic_slant.count != 0 && font->italic_slant.mean >= 1.0f;
   if (!leans) return {0, -1};
@@ -109,6 +129,21 @@ I2COORD fontstat_slant_pair(const FONTSTAT* font) {
 
 i32 fontstat_nearest_height(const FONTSTAT_TABLE& table, const CLUMP& clump) {
   return nearest_height(table, clump, [](const FONTSTAT&) { return true; });
+}
+
+const FONTSTAT& fontstat_nearest_with_samples(const FONTSTAT_TABLE& table, const FONTSTAT& font) {
+  constexpr i32 ENOUGH_GAPS = 10;
+  const FONTSTAT* best = nullptr;
+  f32 best_distance = 0;
+  for (const std::unique_ptr<FONTSTAT>& other : table.fonts) {
+    if (!other || other->word_gap_count < ENOUGH_GAPS || other->letter_gap_count < ENOUGH_GAPS) continue;
+    if ((other->mark_vote > 0) != (font.mark_vote > 0) || (other->italic_vote > 0) != (font.italic_vote > 0)) continue;
+    const f32 distance = std::abs(other->x_height.mean - font.x_height.mean);
+    const bool nearer = !best || distance < best_distance ||
+                        (distance == best_distance && other->word_gap_count > best->word_gap_count);
+    if (nearer) best = other.get(), best_distance = distance;
+  }
+  return best ? *best : font;
 }
 
 FONT_MEASURE fontstat_class_width(const FONTSTAT_TABLE& table, i32 character, i32 index) {

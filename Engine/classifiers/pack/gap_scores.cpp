@@ -281,8 +281,7 @@ f32 gap_class_mean(const LangPack& pack, f32 gap, bool italic, const CHOICE& lef
 }
 
 f32 lp_digit_pitch(const POLY_REGN& region, int word_index, int letter_index, i32 font) {
-  const FONTSTAT* statistics = fontstat_get(page_fonts(), font);
-  const f32 pitch = statistics ? statistics->digit_pitch : 0;
+  const f32 pitch = fontstat_width_of(page_fonts(), font);
   return lp_pitch_consistent(region, word_index, letter_index, pitch) ? pitch : 0;
 }
 

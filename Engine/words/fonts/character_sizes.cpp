@@ -184,8 +184,9 @@ class REGION_SIZES {
   static f64 size_of(const FONTSTAT* font) { return font ? font->heights[FONTSTAT::SIZE].mean : 0; }
 
   static i32 add_font(const FONTSTAT& like) {
-    page_fonts().fonts.push_back(std::make_unique<FONTSTAT>(like));
-    return page_fonts().count() - 1;
+    auto font = std::make_unique<FONTSTAT>();
+    fontstat_copy_scalars(*font, like);
+    return fontstat_table_append(page_fonts(), std::move(font));
   }
 
   bool goes_on(const WORD_SIZE& word, const WORD_SIZE& next) const {

@@ -1,9 +1,11 @@
 #include "Engine/words/fonts/font_manager.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "Core/debug/debug_hooks.h"
+#include "Core/ocrclass/characters/font_statistics.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/letters/one_stroke_letters.h"
 #include "Core/ocrclass/records/candidate.h"
@@ -12,18 +14,33 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Engine/classifiers/pack/language_pack.h"
+#include "Engine/words/fonts/font_dump.h"
 #include "Engine/words/fonts/font_merging.h"
+#include "Engine/words/fonts/font_samples.h"
 #include "Engine/words/fonts/font_scores.h"
 #include "Engine/words/fonts/gap_statistics.h"
 #include "Engine/words/fonts/odd_words.h"
 #include "Engine/words/fonts/stroke_grid.h"
-#include "Engine/words/fonts/word_marks.h"
+#include "Engine/words/fonts/student_tests.h"
+#include "Engine/words/fonts/word_heights.h"
+#include "host/base/settings.h"
 
 namespace zenk {
 
 namespace {
 
 using REGIONS = std::span<POLY_REGN* const>;
+
+bool can_be_measured(const WORD_REC& word) { return word.first_clump && word.alternatives.front(); }
+
+// Gives the words before one another index.
+void fontmgr_relabel_words(REGIONS regions, const WORD_REC& end, i32 old_index, i32 new_index) {
+  for (POLY_REGN* region : regions)
+    for (WORD_REC* word : region->words) {
+      if (word == &end) return;
+      if (word->word_value == old_index) word->word_value = new_index;
+    }
+}
 
 // --- The first sorting: each word stays with the font of the word before it, or looks for a better one ---
 
@@ -33,154 +50,115 @@ class FIRST_FONTS {
       : regions_(regions), pack_(pack), grid_(grid), fonts_(fonts) {}
 
   void run() {
+    for_words([&](WORD_REC& word, POLY_REGN& region) { assign(word, region); });
+    if (!fonts_.empty()) return;
+    // Nothing but marks: they are one font.
+    add_font();
+    for_words([&](WORD_REC& word, POLY_REGN& region) {
+      FONT_WORD measured(word, pack_, region);
+      fontmgr_word_heights(measured);
+      take(measured);
+    });
+  }
+
+ private:
+  template <class F>
+  void for_words(F visit) const {
     for (POLY_REGN* region : regions_)
       for (WORD_REC* word : region->words) {
         if (engine_state().cancelled()) return;
         word->word_value = 0;
-        if (word->alternatives.front() && word->first_clump) assign(*word, *region);
+        if (can_be_measured(*word)) visit(*word, *region);
       }
-    for (const std::unique_ptr<FONT_RECORD>& font : fonts_) fontstat_reconcile_heights(font->font);
   }
 
- private:
-  void assign(WORD_REC& word, POLY_REGN& region) {
-    WORD_HEIGHTS heights(word, pack_, region);
-    if (heights.is_skipped()) return;
-    MEASURED_WORD measured = heights.measure();
-    if (measured.heights.no_x && measured.heights.no_size) return;
-    const WORD_ALT& alternative = *word.alternatives.front();
-    STROKE_GRID::CELL& first_cell = grid_.lookup(word.box.x0, word.box.y0);
-    const WORD_IN_PRINT print{.word = word,
-                              .alternative = alternative,
-                              .heights = heights,
-                              .measured = measured,
-                              .drift = first_cell.mean,
-                              .pack = pack_,
-                              .region = region,
-                              .italic = word_italic_vote(alternative, region),
-                              .is_letter_like = clump_test_flags(*word.first_clump, CLUMP::LETTER_LIKE)};
-    if (!current_ || leaves(print)) {
-      if (current_) merge_newest(word);
-      current_ = fontmgr_best_font_in_list(print, fonts_);
-      if (!current_) {
-        heights.repair_case(measured.heights);
-        current_ = fontmgr_best_font_in_list(print, fonts_);
-      }
-      if (!current_) {
-        fonts_.push_back(
-            std::make_unique<FONT_RECORD>(static_cast<i32>(fonts_.size()) + 1, classind_count(pack_.classes)));
-        current_ = fonts_.back().get();
-      }
+  void assign(WORD_REC& a_word, POLY_REGN& region) {
+    FONT_WORD word(a_word, pack_, region);
+    if (fontmgr_word_skipped(word)) return;
+    fontmgr_word_heights(word);
+    if (word.shows_no_height()) return;
+    word.drift = first_cell(word).mean;
+    bool is_new = false;
+    if (!current_ || leaves(word)) {
+      if (current_) merge_newest(a_word);
+      current_ = find_font(word);
+      is_new = !current_;
+      if (is_new) add_font();
     }
-    snap_heights(measured.heights);
-    heights.repair_case(measured.heights);
-    learn_drift(first_cell, print);
-    fontstat_add_word(*current_, alternative, measured.heights, pack_, first_cell.mean, region);
-    word.word_value = current_->index;
-    if (STROKE_GRID::CELL& last_cell = grid_.lookup(word.box.x1, word.box.y1); &last_cell != &first_cell)
-      learn_drift(last_cell, print);
+    if (!is_new) fontmgr_snap_word_heights(*current_, word.heights);
+    take(word);
   }
 
-  bool leaves(const WORD_IN_PRINT& print) const {
+  bool leaves(FONT_WORD& word) const {
     constexpr i32 MISFIT = 2;
-    const FONTSTAT& font = current_->font;
-    if (fontmgr_italic_conflict(print, font) || fontmgr_mark_conflict(print, font) ||
-        fontmgr_word_misfits_font(print.heights, print.measured, font))
+    if (fontmgr_italic_conflict(word, *current_) || fontmgr_mark_conflict(word, *current_) ||
+        fontmgr_word_misfits_font(word, *current_))
       return true;
-    const i32 score = fontmgr_word_font_score(print, *current_);
+    const i32 score = fontmgr_word_font_score(word, *current_);
     // A small misfit counts when the next word bears it out.
-    return score >= MISFIT || (score >= 0 && score + next_score(print) >= MISFIT);
+    return score >= MISFIT || (score >= 0 && score + next_score(word) >= MISFIT);
   }
-  i32 next_score(const WORD_IN_PRINT& print) const {
-    const WORD_REC* next = print.region.words.get_next(&print.word);
-    if (!next || !next->first_clump || !next->alternatives.front()) return 0;
-    WORD_HEIGHTS heights(*next, pack_, print.region);
-    const MEASURED_WORD measured;
-    const WORD_IN_PRINT after{.word = *next,
-                              .alternative = *next->alternatives.front(),
-                              .heights = heights,
-                              .measured = measured,
-                              .drift = print.drift,
-                              .pack = pack_,
-                              .region = print.region};
+  i32 next_score(const FONT_WORD& word) const {
+    WORD_REC* next = word.region.words.get_next(&word.word);
+    if (!next || !can_be_measured(*next)) return 0;
+    FONT_WORD after(*next, pack_, word.region);
+    after.drift = word.drift;
     return fontmgr_word_font_score(after, *current_);
   }
 
   // A font that only the last words have made may be one of the earlier ones after all.
   void merge_newest(const WORD_REC& word) {
     if (fonts_.size() < 2 || current_ != fonts_.back().get()) return;
-    if (!fontmgr_merge_font(fonts_.size() - 1, false, pack_, fonts_)) return;
-    const i32 old = current_->index, merged = fontstat_root(*current_).index;
-    for (POLY_REGN* region : regions_)
-      for (WORD_REC* earlier : region->words) {
-        if (earlier == &word) {
-          fonts_.pop_back();
-          return;
-        }
-        if (earlier->word_value == old) earlier->word_value = merged;
-      }
+    if (!fontmgr_merge_font(fonts_.size() - 1, MERGE_PASS::FIRST, pack_, fonts_)) return;
+    fontmgr_relabel_words(regions_, word, current_->font_index, fontstat_root(*current_).font_index);
+    fonts_.pop_back();
   }
 
-  // Heights that differ clearly from the font's are the font's: its letters are of that size.
-  void snap_heights(TEXT_HEIGHTS& own) const {
-    const TEXT_HEIGHTS font = fontstat_rounded_heights(current_->font);
-    if (current_->font.x_height.count == 0) return;
-    const HEIGHT_TOLERANCE tolerance = height_tolerance(font, own);
-    const bool x_differs = !font.no_x && !own.no_x && std::abs(font.x - own.x) > tolerance.x;
-    const bool size_differs = !font.no_size && !own.no_size && std::abs(font.size - own.size) > tolerance.size;
-    if (x_differs || size_differs) own = font;
+  FONTSTAT* find_font(FONT_WORD& word) const {
+    if (FONTSTAT* font = fontmgr_best_font_in_list(word, fonts_)) return font;
+    // Letters of the wrong case hide which font it is.
+    const CLUMP& first = *word.word.first_clump;
+    const TEXT_HEIGHTS& heights = word.heights;
+    if (2 * std::abs(first.baseline - first.cap_line - heights.size) <= heights.size - heights.x) return nullptr;
+    fontmgr_case_repair(word, first.baseline, heights);
+    return fontmgr_best_font_in_list(word, fonts_);
   }
 
-  void learn_drift(STROKE_GRID::CELL& cell, const WORD_IN_PRINT& print) const {
-    WORD_IN_PRINT here = print;
-    here.drift = cell.mean;
-    const BOLDNESS_VOTES votes = fontmgr_class_boldness_votes(here, *current_);
-    if (votes.agree > 0) STROKE_GRID::add(cell, votes.drift);
+  void add_font() {
+    fonts_.push_back(std::make_unique<FONTSTAT>(static_cast<i32>(fonts_.size()) + 1, classind_count(pack_.classes)));
+    current_ = fonts_.back().get();
+  }
+
+  STROKE_CELL& first_cell(const FONT_WORD& word) const {
+    return fontmgr_grid_lookup(grid_, word.alternative.box.x0, word.alternative.box.y0);
+  }
+  void take(FONT_WORD& word) {
+    STROKE_CELL& first = first_cell(word);
+    fontmgr_case_repair(word, word.word.first_clump->baseline, word.heights);
+    fontmgr_grid_update(word, *current_, first);
+    word.drift = first.mean;
+    fontstat_add_word(*current_, word, word.heights);
+    word.word.word_value = current_->font_index;
+    STROKE_CELL& last = fontmgr_grid_lookup(grid_, word.alternative.box.x1, word.alternative.box.y1);
+    if (&last != &first) fontmgr_grid_update(word, *current_, last);
   }
 
   REGIONS regions_;
   const LangPack& pack_;
   STROKE_GRID& grid_;
   FONT_LIST& fonts_;
-  FONT_RECORD* current_ = nullptr;
+  FONTSTAT* current_ = nullptr;
 };
 
-void merge_fonts(bool strict, const LangPack& pack, FONT_LIST& fonts) {
-  for (std::size_t i = fonts.size(); i-- > 0;)
-    if (fonts[i]->is_root()) fontmgr_merge_font(i, strict, pack, fonts);
-  for (const std::unique_ptr<FONT_RECORD>& font : fonts) fontstat_boldness_default(*font);
+void fontmgr_initial_fonts(REGIONS regions, const LangPack& pack, STROKE_GRID& grid, FONT_LIST& fonts) {
+  FIRST_FONTS(regions, pack, grid, fonts).run();
+  for (const std::unique_ptr<FONTSTAT>& font : fonts) fontstat_reconcile_heights(*font);
 }
 
-// Drops merged fonts and numbers the others anew, from 1 on.
-void remap_fonts(REGIONS regions, FONT_LIST& fonts) {
-  std::vector<i32> places(fonts.size() + 1, 0);
-  i32 next = 0;
-  for (const std::unique_ptr<FONT_RECORD>& font : fonts) {
-    FONT_RECORD& root = fontstat_root(*font);
-    const std::size_t old = static_cast<std::size_t>(font->index);
-    // The representative stands further ahead, and has its new number already.
-    places[old] = &root == font.get() ? font->index = ++next : root.index;
-  }
-  std::erase_if(fonts, [](const std::unique_ptr<FONT_RECORD>& font) { return !font->is_root(); });
-  for (POLY_REGN* region : regions)
-    for (WORD_REC* word : region->words) word->word_value = places[word->word_value];
-}
+// --- What fonts tell about their letters ---
 
-// Hands the fonts to the page. Alternatives of single words take their word's.
-void publish(REGIONS regions, const FONT_LIST& fonts, const LangPack& pack) {
-  FONTSTAT_TABLE& table = page_fonts();
-  fontstat_table_clear(table);
-  classind_reserve(table.classes, classind_count(pack.classes));
-  for (i32 i = 0; i < classind_count(pack.classes); ++i) classind_set_at(table.classes, i, *pack.classes.entry(i));
-  table.fonts.emplace_back();
-  for (const std::unique_ptr<FONT_RECORD>& font : fonts) table.fonts.push_back(std::make_unique<FONTSTAT>(font->font));
-  for (POLY_REGN* region : regions)
-    for (WORD_REC* word : region->words)
-      for (WORD_ALT* alternative : word->alternatives) alternative->font_index = word->word_value;
-}
-
-void settle_strokes(REGIONS regions) {
-  const FONTSTAT_TABLE& table = page_fonts();
+// Lets each letter settle slash against one by how its font leans.
+void fontmgr_letters_slash_or_one(REGIONS regions, const FONTSTAT_TABLE& table) {
   for (POLY_REGN* region : regions)
     for (WORD_REC* word : region->words) {
       const FONTSTAT* font = fontstat_get(table, word->word_value);
@@ -191,69 +169,136 @@ void settle_strokes(REGIONS regions) {
     }
 }
 
+void fontmgr_collect_widths(REGIONS regions, const LangPack& pack, FONTSTAT_TABLE& table) {
+  for (POLY_REGN* region : regions)
+    for (WORD_REC* word : region->words)
+      if (FONTSTAT* font = fontstat_get(table, word->word_value)) fontstat_add_widths(*font, *word, pack, *region);
+  fontstat_table_class_widths(table);
+}
+
+// Alternatives of single words take their word's font.
+void pass_fonts_on(REGIONS regions) {
+  for (POLY_REGN* region : regions)
+    for (WORD_REC* word : region->words)
+      for (WORD_ALT* alternative : word->alternatives) alternative->font_index = word->word_value;
+}
+
+// --- Levels from fonts ---
+
+// Statistics for a test: expected values count as measured ones.
+FONT_MEASURE fontstat_height_slot(const FONTSTAT& font, int slot) {
+  FONT_MEASURE measure = font.heights[slot];
+  measure.count = std::abs(measure.count);
+  return measure;
+}
+FONT_MEASURE fontstat_x_height(const FONTSTAT& font) {
+  FONT_MEASURE measure = font.x_height;
+  measure.count = std::abs(measure.count);
+  return measure;
+}
+
+// The heights of a font's letters. Digits, capitals and ascenders of one font may differ in height: a letter that is as
+// tall as one of these groups, and no small one, has its own cap line.
+class FONT_LEVELS {
+ public:
+  explicit FONT_LEVELS(const FONTSTAT& font)
+      : x_(fontstat_x_height(font)),
+        size_(font.heights[FONTSTAT::SIZE].mean),
+        descender_(font.heights[FONTSTAT::DESCENDER].mean) {
+    for (int slot = FONTSTAT::DIGIT_HEIGHT; slot <= FONTSTAT::TALL_HEIGHT; ++slot)
+      if (const FONT_MEASURE group = fontstat_height_slot(font, slot); fontmgr_t_test_value(group, x_.mean, 0.5f) < 0)
+        tall_groups_.push_back(group);
+  }
+  bool are_known() const { return size_ > 0; }
+
+  // Whether the clump's levels change.
+  bool set(CLUMP& clump, f64 base, u16 code) const {
+    const auto rounded = [](f64 y) { return static_cast<i32>(y + 0.5); };
+    const f32 height = static_cast<f32>(base - clump.box.y0);
+    const bool has_own = code != 't' && fontmgr_t_test_value(x_, height, 0.5f) == -2 &&
+                         std::ranges::any_of(tall_groups_, [height](const FONT_MEASURE& group) {
+                           return fontmgr_t_test_value(group, height, 0.5f) == 2;
+                         });
+    return clump_set_ranges(clump, rounded(base), rounded(base - x_.mean),
+                            has_own ? i32{clump.box.y0} : rounded(base - size_), rounded(base + descender_));
+  }
+
+ private:
+  FONT_MEASURE x_;
+  f64 size_, descender_;
+  std::vector<FONT_MEASURE> tall_groups_;
+};
+
+void drop_candidates(LETTER_REC& letter) {
+  letter.chosen = letter.second_choice = nullptr;
+  letter.candidates.delete_all();
+  letter_set_flags(letter, LETTER_REC::CLASSIFIED, false);
+}
+
 }  // namespace
 
 void fontmgr_run(REGIONS regions, const LangPack& pack) {
-  fontstat_table_clear(page_fonts());
-  STROKE_GRID grid(regions);
+  FONTSTAT_TABLE& table = page_fonts();
+  fontstat_table_clear(table);
+  STROKE_GRID grid = fontmgr_grid_build(regions);
   FONT_LIST fonts;
-  FIRST_FONTS(regions, pack, grid, fonts).run();
+  fontmgr_initial_fonts(regions, pack, grid, fonts);
   if (engine_state().cancelled()) return;
+  DUMP_FILE dump = open_font_dump();
+  const auto show = [&](const char* heading) {
+    fontmgr_dump_font_list(dump.get(), heading, fonts);
+    fontmgr_dump_fonts(dump.get(), regions, fonts);
+  };
+  show("initial fonts:\n");
   show_page(3, "Initial fonts", "Initial merge", STAGE_KIND::SAME);
-  for (const std::unique_ptr<FONT_RECORD>& font : fonts) fontstat_boldness_vote(*font);
-  merge_fonts(false, pack, fonts);
-  merge_fonts(true, pack, fonts);
+
+  for (const std::unique_ptr<FONTSTAT>& font : fonts) fontstat_boldness_vote(*font);
+  fontmgr_merge_pass(MERGE_PASS::FIRST, pack, fonts);
+  show("merge initial fonts 1:\n");
+  fontmgr_merge_pass(MERGE_PASS::SECOND, pack, fonts);
+  show("merge initial fonts 2:\n");
   show_page(3, "Merge2", "Unify", STAGE_KIND::SAME);
   fontmgr_unify_boldness(fonts);
-  remap_fonts(regions, fonts);
+  show("unify boldness:\n");
+  constexpr i32 BOOK = 1;
+  if (sts_ProcessingMode == BOOK) {
+    fonts4books(fonts, regions);
+    show("after fonts4books:\n");
+  }
+  fontmgr_remap_fonts(regions, fonts);
+  fontstat_table_take(table, std::move(fonts), pack.classes);
   show_page(3, "Remap fonts", "Odd Words", STAGE_KIND::SAME);
-  fontmgr_odd_words(regions, pack, grid, fonts);
-  fontmgr_fill_fontless_words(regions, pack, grid, fonts);
-  publish(regions, fonts, pack);
-  settle_strokes(regions);
 
-  for (POLY_REGN* region : regions)
-    for (WORD_REC* word : region->words)
-      if (word->word_value > 0)
-        fontstat_add_widths(*fonts[static_cast<std::size_t>(word->word_value) - 1], *word, pack, *region);
-  for (const std::unique_ptr<FONT_RECORD>& font : fonts) fontstat_class_widths(*font);
-  fontmgr_gap_statistics(regions, pack, fonts);
-  publish(regions, fonts, pack);
+  fontmgr_odd_words(regions, pack, grid, table);
+  show_page(3, "Initial fonts", "After Odd Words", STAGE_KIND::SAME);
+  fontmgr_fill_fontless_words(regions, pack, grid, table);
+  pass_fonts_on(regions);
+  fontmgr_letters_slash_or_one(regions, table);
+  fontmgr_collect_widths(regions, pack, table);
+  fontmgr_gap_statistics(regions, pack, table);
+  fontmgr_dump_fonts(dump.get(), regions, table.fonts);
+  close_font_dump(std::move(dump));
 }
 
 void fontmgr_set_ranges_from_fonts(REGIONS regions) {
   const FONTSTAT_TABLE& table = page_fonts();
+  i32 font_index = 0;
+  std::optional<FONT_LEVELS> levels;
   for (POLY_REGN* region : regions)
     for (WORD_REC* word : region->words) {
       const FONTSTAT* font = fontstat_get(table, word->word_value);
-      if (!font || !word->line || !(font->heights[FONTSTAT::SIZE].mean > 0)) continue;
-      const f64 x = font->x_height.mean, size = font->heights[FONTSTAT::SIZE].mean;
-      const f64 descender = font->heights[FONTSTAT::DESCENDER].mean;
+      if (!font || !word->line) continue;
+      if (word->word_value != font_index) levels.emplace(*font);
+      font_index = word->word_value;
+      if (!levels->are_known()) continue;
       for (CLUMP* clump = word->first_clump; clump && clump != word->end_clump;
            clump = region->clumps.get_next(clump)) {
         if (clump_space_kind(*clump) || clump_test_flags(*clump, CLUMP::STOOD_LOWER | CLUMP::STOOD_HIGHER)) continue;
         LETTER_REC* letter = clump->letters.front();
-        const f64 base = base_curve_y_at(word->line->base_curve, clump->box.x0);
-        const auto rounded = [](f64 y) { return static_cast<i32>(y + 0.5); };
-        i32 cap = rounded(base - size);
         const CHOICE* top = letter ? letter_top_choice(*letter) : nullptr;
-        const f32 height = static_cast<f32>(base - clump->box.y0);
-        // Digits, capitals and ascenders of one font may differ in height. A letter that is as tall as one of these
-        // groups, and no small one, has its own cap line.
-        if ((!top || choice_code(*top, 0) != 't') && fontmgr_t_test_value(font->x_height, height, 0.5f) == -2)
-          for (int slot = FONTSTAT::DIGIT_HEIGHT; slot <= FONTSTAT::TALL_HEIGHT; ++slot) {
-            const FONT_MEASURE& group = font->heights[slot];
-            const bool is_tall = fontmgr_t_test_value(group, font->x_height.mean, 0.5f) < 0;
-            if (is_tall && fontmgr_t_test_value(group, height, 0.5f) == 2) {
-              cap = clump->box.y0;
-              break;
-            }
-          }
-        const bool changed = clump_set_ranges(*clump, rounded(base), rounded(base - x), cap, rounded(base + descender));
-        if (!changed || !letter || letter_test_flags(*letter, LETTER_REC::FORCED)) continue;
-        letter->chosen = letter->second_choice = nullptr;
-        letter->candidates.delete_all();
-        letter_set_flags(*letter, LETTER_REC::CLASSIFIED, false);
+        const f64 base = base_curve_y_at(word->line->base_curve, clump->box.x0);
+        const bool changed = levels->set(*clump, base, top ? choice_code(*top, 0) : u16{0});
+        if (changed && letter && !letter_test_flags(*letter, LETTER_REC::FORCED)) drop_candidates(*letter);
       }
     }
 }

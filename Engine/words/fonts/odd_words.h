@@ -3,13 +3,17 @@
 
 #include <span>
 
-#include "Engine/words/fonts/font_record.h"
+#include "Core/ocrclass/characters/font_statistics.h"
+#include "Core/ocrclass/records/region.h"
 #include "Engine/words/fonts/stroke_grid.h"
 
 namespace zenk {
 
-void fontmgr_odd_words(std::span<POLY_REGN* const> regions, const LangPack& pack, STROKE_GRID& grid, FONT_LIST& fonts);
+struct LangPack;
+
+void fontmgr_odd_words(std::span<POLY_REGN* const> regions, const LangPack& pack, STROKE_GRID& grid,
+                       FONTSTAT_TABLE& table);
 void fontmgr_fill_fontless_words(std::span<POLY_REGN* const> regions, const LangPack& pack, STROKE_GRID& grid,
-                                 FONT_LIST& fonts);
+                                 FONTSTAT_TABLE& table);
 
 }  // namespace zenk

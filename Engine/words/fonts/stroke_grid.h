@@ -11,25 +11,21 @@
 
 namespace zenk {
 
-class STROKE_GRID {
- public:
-  explicit STROKE_GRID(std::span<POLY_REGN* const> regions);
+struct FONTSTAT;
+struct FONT_WORD;
 
-  struct CELL {
-    f32 mean = 0;
-    i32 count = 0;  // words
-  };
-  CELL& lookup(i32 x, i32 y);
-  static void add(CELL& cell, f32 drift) {
-    cell.mean = (static_cast<f32>(cell.count) * cell.mean + drift) / static_cast<f32>(cell.count + 1);
-    ++cell.count;
-  }
-
- private:
-  CELL& at(i32 column, i32 row) { return cells_[row * columns_ + column]; }
-
-  i32 columns_ = 1, rows_ = 1;
-  std::vector<CELL> cells_;
+struct STROKE_CELL {
+  f32 mean = 0;
+  i32 count = 0;  // words
 };
+struct STROKE_GRID {
+  i32 columns = 1, rows = 1;
+  std::vector<STROKE_CELL> cells;  // row by row
+};
+
+STROKE_GRID fontmgr_grid_build(std::span<POLY_REGN* const> regions);
+STROKE_CELL& fontmgr_grid_lookup(STROKE_GRID& grid, i32 x, i32 y);
+// The cell learns by how much the word's letters differ from those of its font.
+void fontmgr_grid_update(const FONT_WORD& word, const FONTSTAT& font, STROKE_CELL& cell);
 
 }  // namespace zenk

@@ -8,7 +8,8 @@
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
-#include "Engine/classifiers/pack/candidate_confidence.h"
+#include "Engine/words/fonts/font_samples.h"
+#include "Engine/words/fonts/student_tests.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -45,40 +46,140 @@ bool is_x_height_of(i32 x, i32 size) {
   return smaller_x(size) >= x && x >= static_cast<i32>(static_cast<f32>(size) / GREATEST_RATIO + 0.5f);
 }
 
+REFERENCE_LINES lines_at(i32 base, i32 x, i32 size, i32 descender) {
+  return {base - size, base - x, base, base + descender};
+}
+
+// How far heights may lie apart and still be one.
+struct HEIGHT_TOLERANCE {
+  i32 x = 0, size = 0;
+};
+HEIGHT_TOLERANCE height_tolerance(const TEXT_HEIGHTS& font, const TEXT_HEIGHTS& word) {
+  constexpr f32 SHARE = 0.09375f;  // of the x-height
+  const i32 range = std::max(std::min(font.size - font.x, word.size - word.x), 2);
+  const i32 tolerance = std::max(static_cast<i32>(static_cast<f32>(font.x) * SHARE + 0.5f), 1);
+  return {std::min(range / 2, tolerance), std::min((range + 1) / 2, (3 * tolerance + 1) / 2)};
+}
+
+// The search for the heights of one word. Each letter suggests some; they win when they cost less than the best so far.
+class HEIGHT_SEARCH {
+ public:
+  explicit HEIGHT_SEARCH(FONT_WORD& word) : word_(word), heights_(word.heights) {}
+
+  void run() {
+    const CLUMP& first = *word_.letters.front().clump;
+    start(first.baseline - first.x_line, first.baseline - first.cap_line, first.descender_line - first.baseline);
+    for (const FONT_LETTER& one : word_.letters) {
+      if (word_.cost <= 0) return;
+      const CLUMP& clump = *one.clump;
+      if (clump.baseline == clump.x_line || clump.baseline == clump.cap_line) continue;
+      const auto lines = choice_expected_extent(*one.choice, clump.baseline, *one.letter);
+      if (!lines) continue;
+      if (lines->cap != lines->base) try_size(clump, *lines);
+      if (lines->x != lines->base) try_x_height(clump, *lines);
+    }
+  }
+
+ private:
+  HEIGHT_COST cost(i32 base, i32 x, i32 size, i32 descender) const {
+    return fontmgr_height_cost_cached(word_, base, x, size, descender);
+  }
+
+  void start(i32 x, i32 size, i32 descender) {
+    HEIGHT_COST best;
+    if (static_cast<f32>(size) > LEAST_RATIO * static_cast<f32>(x)) {
+      best = cost(OWN_BASE, x, size, descender);
+    } else {
+      best = cost(OWN_BASE, smaller_x(size), size, descender);
+      if (const HEIGHT_COST other = cost(OWN_BASE, x, larger_size(x), descender); other.cost < best.cost) best = other;
+    }
+    heights_ = {.x = best.x,
+                .size = best.size,
+                .descender = descender,
+                .no_x = !(best.evidence & SHOWS_X),
+                .no_size = !(best.evidence & SHOWS_SIZE),
+                .no_descender = !(best.evidence & SHOWS_DESCENDER)};
+    word_.cost = best.cost;
+  }
+
+  // Both heights from one, in the proportions of the letter's line, or their neighbours in the direction in which
+  // letters miss them.
+  HEIGHT_COST try_both(const CLUMP& clump, const REFERENCE_LINES& lines, i32 x, i32 size) const {
+    const i32 base = base_of(clump, lines);
+    const i32 descender = lines.descender != lines.base
+                              ? lines.descender - lines.base
+                              : (clump.descender_line - clump.baseline) * x / (clump.baseline - clump.x_line);
+    const HEIGHT_COST found = cost(base, x, size, descender);
+    const i32 step = found.direction >= 2 ? 1 : found.direction < -1 ? -1 : 0;
+    if (found.cost <= 0 || step == 0) return found;
+    const HEIGHT_COST next = cost(base, x + step, size + step, descender);
+    return next.cost < found.cost ? next : found;
+  }
+  static i32 base_of(const CLUMP& clump, const REFERENCE_LINES& lines) {
+    return lines.base == clump.baseline ? OWN_BASE : lines.base;
+  }
+  void take_descender(const HEIGHT_COST& found, const REFERENCE_LINES& lines) {
+    heights_.descender = found.descender;
+    heights_.no_descender = lines.descender == lines.base || !(found.evidence & SHOWS_DESCENDER);
+  }
+
+  // The letter shows the size; the x-height follows from it, or stays.
+  void try_size(const CLUMP& clump, const REFERENCE_LINES& lines) {
+    const i32 size = lines.base - lines.cap;
+    const i32 in_proportion = size * (clump.baseline - clump.x_line) / (clump.baseline - clump.cap_line);
+    const HEIGHT_COST both = try_both(clump, lines, std::min(in_proportion, smaller_x(size)), size);
+    const bool may_keep = is_x_height_of(heights_.x, size);
+    const HEIGHT_COST one = may_keep ? cost(base_of(clump, lines), heights_.x, size, heights_.descender) : both;
+    if (std::min(both.cost, one.cost) >= word_.cost) return;
+    const bool takes_both = !may_keep || both.cost < one.cost;
+    const HEIGHT_COST& winner = takes_both ? both : one;
+    word_.cost = winner.cost;
+    heights_.size = winner.size;
+    heights_.no_size = !(winner.evidence & SHOWS_SIZE);
+    heights_.no_x = takes_both || !(winner.evidence & SHOWS_X);
+    if (!takes_both) return;
+    heights_.x = winner.x;
+    take_descender(winner, lines);
+  }
+
+  // The same the other way round.
+  void try_x_height(const CLUMP& clump, const REFERENCE_LINES& lines) {
+    const i32 x = lines.base - lines.x;
+    const i32 in_proportion = x * (clump.baseline - clump.cap_line) / (clump.baseline - clump.x_line);
+    const HEIGHT_COST both = try_both(clump, lines, x, std::max(in_proportion, larger_size(x)));
+    const bool may_keep = is_x_height_of(x, heights_.size);
+    const HEIGHT_COST one = may_keep ? cost(base_of(clump, lines), x, heights_.size, heights_.descender) : both;
+    if (std::min(both.cost, one.cost) >= word_.cost) return;
+    const bool takes_both = !may_keep || both.cost < one.cost;
+    const HEIGHT_COST& winner = takes_both ? both : one;
+    word_.cost = winner.cost;
+    heights_.x = winner.x;
+    heights_.no_x = !(winner.evidence & SHOWS_X);
+    heights_.no_size = takes_both || !(winner.evidence & SHOWS_SIZE);
+    if (!takes_both) return;
+    heights_.size = winner.size;
+    take_descender(winner, lines);
+  }
+
+  FONT_WORD& word_;
+  TEXT_HEIGHTS& heights_;
+};
+
 }  // namespace
 
-WORD_HEIGHTS::WORD_HEIGHTS(const WORD_REC& word, const LangPack& pack, const POLY_REGN& region)
-    : pack_(pack), region_(region), letters_(word_letters(word, region)) {
-  confidences_.reserve(letters_.size());
-  for (const WORD_LETTER& one : letters_)
-    confidences_.push_back(lp_letter_confidence(pack, *one.letter, *one.choice, region));
-}
-
-bool WORD_HEIGHTS::is_skipped() const {
-  return std::none_of(letters_.begin(), letters_.end(), [](const WORD_LETTER& one) { return ChrUIsAlNum(one.code); });
-}
-
-i32 WORD_HEIGHTS::cost(i32 x, i32 size, i32 descender) { return test(x, size, descender).cost; }
-
-const WORD_HEIGHTS::HYPOTHESIS& WORD_HEIGHTS::test(i32 x, i32 size, i32 descender) {
-  for (const HYPOTHESIS& known : tested_)
-    if (known.x == x && known.size == size) return known;
-  return tested_.emplace_back(compute(x, size, descender));
-}
-
-WORD_HEIGHTS::HYPOTHESIS WORD_HEIGHTS::compute(i32 x, i32 size, i32 descender) const {
+HEIGHT_COST fontmgr_height_cost(const FONT_WORD& word, i32 base, i32 x, i32 size, i32 descender) {
   constexpr i32 IMPOSSIBLE = 81919, ONE_LINE_FOR_TWO = 600000, LEAST_DISTANCE = 2;
-  HYPOTHESIS result{.x = x, .size = size, .descender = descender};
+  HEIGHT_COST result{.x = x, .size = size, .descender = descender, .base = base};
   EVIDENCE_COUNTS counts;
   i32 lowest_x = std::numeric_limits<i32>::max(), highest_size = 0, first_capital = 0;
-  for (std::size_t i = 0; i < letters_.size(); ++i) {
-    const WORD_LETTER& one = letters_[i];
+  for (const FONT_LETTER& one : word.letters) {
     if (is_no_reading(one.code)) continue;
-    const i32 base = one.clump->baseline;
-    const REFERENCE_LINES lines{base - size, base - x, base, base + descender};
+    const bool is_first = &one == &word.letters.front();
+    const REFERENCE_LINES lines = lines_at(base == OWN_BASE ? one.clump->baseline : base, x, size, descender);
     u32 position = 0;
     if (!choice_position_misfit(*one.choice, *one.letter, true, lines, &position)) {
-      if (!shows_heights(one.code)) continue;
+      const CHOICE* first = one.letter->candidates.front();
+      if (!shows_heights(one.code) || !first || !ChrUIsAlNum(choice_code(*first, 0))) continue;
       counts.add(position, 1);
       if (position & TOP_ON_X_LINE)
         lowest_x = std::min<i32>(lowest_x, one.letter->box.y0);
@@ -87,7 +188,7 @@ WORD_HEIGHTS::HYPOTHESIS WORD_HEIGHTS::compute(i32 x, i32 size, i32 descender) c
       continue;
     }
 
-    i32 penalty = confidences_[i] + IMPOSSIBLE;
+    i32 penalty = one.confidence + IMPOSSIBLE;
     if (!ChrUIsAlNum(one.code)) {
       penalty = is_one_of(one.code, "()[]{}") ? 0 : penalty / 2;
     } else {
@@ -96,7 +197,7 @@ WORD_HEIGHTS::HYPOTHESIS WORD_HEIGHTS::compute(i32 x, i32 size, i32 descender) c
         penalty *= 2;
       else if (position & TOP_TOO_LOW && is_one_of(one.code, "1lIL"))
         penalty = 0;
-      else if (i == 0 && position & TOP_TOO_HIGH && ChrUIsUpper(one.code))
+      else if (is_first && position & TOP_TOO_HIGH && ChrUIsUpper(one.code))
         first_capital = penalty;
     }
     // Another candidate may stand well there.
@@ -111,10 +212,11 @@ WORD_HEIGHTS::HYPOTHESIS WORD_HEIGHTS::compute(i32 x, i32 size, i32 descender) c
     }
     if (other_fits) {
       penalty = 0;
-      if (i == 0) first_capital = 0;
+      if (is_first) first_capital = 0;
     } else {
       counts.add(position, -2);
     }
+    // A letter that is hardly one has nothing to say.
     result.cost += std::max(penalty, 0);
   }
   // The first letter of a word in small capitals is taller than the others.
@@ -128,128 +230,42 @@ WORD_HEIGHTS::HYPOTHESIS WORD_HEIGHTS::compute(i32 x, i32 size, i32 descender) c
   return result;
 }
 
-MEASURED_WORD WORD_HEIGHTS::measure() {
-  MEASURED_WORD result;
-  if (letters_.empty()) {
-    result.heights.no_x = result.heights.no_size = result.heights.no_descender = true;
-    return result;
-  }
-  const CLUMP& first = *letters_.front().clump;
-  const i32 x = first.baseline - first.x_line, size = first.baseline - first.cap_line;
-  const i32 descender = first.descender_line - first.baseline;
-  HYPOTHESIS best;
-  if (static_cast<f32>(size) > LEAST_RATIO * static_cast<f32>(x)) {
-    best = test(x, size, descender);
-  } else {
-    best = test(smaller_x(size), size, descender);
-    if (const HYPOTHESIS other = test(x, larger_size(x), descender); other.cost < best.cost) best = other;
-  }
-  TEXT_HEIGHTS heights{.x = best.x,
-                       .size = best.size,
-                       .descender = descender,
-                       .no_x = !(best.evidence & SHOWS_X),
-                       .no_size = !(best.evidence & SHOWS_SIZE),
-                       .no_descender = !(best.evidence & SHOWS_DESCENDER)};
-  i32 best_cost = best.cost;
-
-  // Each letter suggests heights of its own.
-  for (std::size_t i = 0; i < letters_.size() && best_cost > 0; ++i) {
-    const CLUMP& clump = *letters_[i].clump;
-    if (clump.baseline == clump.x_line || clump.baseline == clump.cap_line) continue;
-    const auto lines = choice_expected_extent(*letters_[i].choice, clump.baseline, *letters_[i].letter);
-    if (!lines) continue;
-    const i32 body = clump.baseline - clump.x_line, tall = clump.baseline - clump.cap_line;
-    const i32 depth = clump.descender_line - clump.baseline;
-    const auto descender_for = [&](i32 own_x) {
-      return lines->descender != lines->base ? lines->descender - lines->base : depth * own_x / body;
-    };
-    // The heights and their neighbours in the direction in which letters miss them.
-    const auto try_around = [&](i32 own_x, i32 own_size) {
-      HYPOTHESIS found = test(own_x, own_size, descender_for(own_x));
-      const i32 step = found.direction >= 2 ? 1 : found.direction < -1 ? -1 : 0;
-      if (found.cost > 0 && step != 0)
-        if (const HYPOTHESIS next = test(own_x + step, own_size + step, descender_for(own_x)); next.cost < found.cost)
-          found = next;
-      return found;
-    };
-    const auto take_descender = [&](const HYPOTHESIS& found) {
-      heights.descender = found.descender;
-      heights.no_descender = lines->descender == lines->base || !(found.evidence & SHOWS_DESCENDER);
-    };
-
-    if (lines->cap != lines->base) {
-      const i32 own_size = lines->base - lines->cap;
-      const i32 own_x = std::min(own_size * body / tall, smaller_x(own_size));
-      const HYPOTHESIS both = try_around(own_x, own_size);
-      const bool keeps_x = is_x_height_of(heights.x, own_size);
-      const HYPOTHESIS one = keeps_x ? test(heights.x, own_size, heights.descender) : both;
-      if (std::min(both.cost, one.cost) < best_cost) {
-        const bool takes_both = !keeps_x || both.cost < one.cost;
-        const HYPOTHESIS& winner = takes_both ? both : one;
-        best_cost = winner.cost;
-        heights.size = winner.size;
-        heights.no_size = !(winner.evidence & SHOWS_SIZE);
-        heights.no_x = takes_both || !(winner.evidence & SHOWS_X);
-        if (takes_both) {
-          heights.x = winner.x;
-          take_descender(winner);
-        }
-      }
-    }
-    if (lines->x != lines->base) {
-      const i32 own_x = lines->base - lines->x;
-      const i32 own_size = std::max(tall * own_x / body, larger_size(own_x));
-      const HYPOTHESIS both = try_around(own_x, own_size);
-      const bool keeps_size = is_x_height_of(own_x, heights.size);
-      const HYPOTHESIS one = keeps_size ? test(own_x, heights.size, heights.descender) : both;
-      if (std::min(both.cost, one.cost) < best_cost) {
-        const bool takes_both = !keeps_size || both.cost < one.cost;
-        const HYPOTHESIS& winner = takes_both ? both : one;
-        best_cost = winner.cost;
-        heights.x = winner.x;
-        heights.no_x = !(winner.evidence & SHOWS_X);
-        heights.no_size = takes_both || !(winner.evidence & SHOWS_SIZE);
-        if (takes_both) {
-          heights.size = winner.size;
-          take_descender(winner);
-        }
-      }
-    }
-  }
-  return {heights, best_cost};
+HEIGHT_COST fontmgr_height_cost_cached(FONT_WORD& word, i32 base, i32 x, i32 size, i32 descender) {
+  for (const HEIGHT_COST& known : word.tried)
+    if (known.x == x && known.size == size && known.base == base) return known;
+  return word.tried.emplace_back(fontmgr_height_cost(word, base, x, size, descender));
 }
 
-void WORD_HEIGHTS::repair_case(const TEXT_HEIGHTS& heights) {
-  for (const WORD_LETTER& one : letters_) {
-    const i32 base = one.clump->baseline;
-    const REFERENCE_LINES lines{base - heights.size, base - heights.x, base, base + heights.descender};
-    if (choice_try_case_swap(*one.choice, *one.letter, lines))
+void fontmgr_word_heights(FONT_WORD& word) {
+  word.heights = {.no_x = true, .no_size = true, .no_descender = true};
+  word.cost = 0;
+  if (!word.letters.empty()) HEIGHT_SEARCH(word).run();
+}
+
+void fontmgr_case_repair(FONT_WORD& word, i32 base, const TEXT_HEIGHTS& heights) {
+  const REFERENCE_LINES lines = lines_at(base, heights.x, heights.size, heights.descender);
+  for (FONT_LETTER& one : word.letters)
+    if (choice_try_case_swap(*one.choice, *one.letter, lines)) {
+      one.code = choice_code(*one.choice, 0);
       for (CHOICE* choice : one.letter->candidates)
         if (choice != one.choice) choice_try_case_swap(*choice, *one.letter, lines);
-  }
+    }
 }
 
-HEIGHT_TOLERANCE height_tolerance(const TEXT_HEIGHTS& font, const TEXT_HEIGHTS& word) {
-  constexpr f32 SHARE = 0.09375f;  // of the x-height
-  const i32 range = std::max(std::min(font.size - font.x, word.size - word.x), 2);
-  const i32 tolerance = std::max(static_cast<i32>(static_cast<f32>(font.x) * SHARE + 0.5f), 1);
-  return {std::min(range / 2, tolerance), std::min((range + 1) / 2, (3 * tolerance + 1) / 2)};
-}
-
-bool fontmgr_word_misfits_font(WORD_HEIGHTS& word, const MEASURED_WORD& measured, const FONTSTAT& font) {
-  const TEXT_HEIGHTS known = fontstat_rounded_heights(font), &own = measured.heights;
+bool fontmgr_word_misfits_font(FONT_WORD& word, const FONTSTAT& font) {
+  const TEXT_HEIGHTS known = fontstat_rounded_heights(font), &own = word.heights;
   const bool compares_x = !known.no_x && !own.no_x, compares_size = !known.no_size && !own.no_size;
   if (!compares_x && !compares_size) return !own.no_x || !own.no_size;
   const HEIGHT_TOLERANCE tolerance = height_tolerance(known, own);
   if (compares_x && std::abs(known.x - own.x) > tolerance.x) return true;
   if (compares_size && std::abs(known.size - own.size) > tolerance.size) return true;
-  const i32 cost = word.cost(known.x, known.size, known.descender);
-  return cost >= 1 && cost > measured.cost;
+  const i32 cost = fontmgr_height_cost_cached(word, OWN_BASE, known.x, known.size, known.descender).cost;
+  return cost >= 1 && cost > word.cost;
 }
 
-bool fontmgr_word_fits_font_stats(WORD_HEIGHTS& word, const MEASURED_WORD& measured, const FONTSTAT& font) {
+bool fontmgr_word_fits_font_stats(FONT_WORD& word, const FONTSTAT& font) {
   const FONT_MEASURE& size = font.heights[FONTSTAT::SIZE];
-  const TEXT_HEIGHTS& own = measured.heights;
+  const TEXT_HEIGHTS& own = word.heights;
   const bool compares_x = font.x_height.count > 0 && !own.no_x, compares_size = size.count > 0 && !own.no_size;
   const int x = compares_x ? fontmgr_t_test_value(font.x_height, static_cast<f32>(own.x), 0.5f) : 0;
   if (x < -1) return false;
@@ -263,9 +279,17 @@ bool fontmgr_word_fits_font_stats(WORD_HEIGHTS& word, const MEASURED_WORD& measu
     return false;
   if (compares_size && std::abs(size.mean - static_cast<f32>(own.size)) > static_cast<f32>(tolerance.size))
     return false;
-  const i32 cost = word.cost(known.x, known.size, known.descender);
-  if (cost < 1 || cost <= measured.cost) return true;
+  const i32 cost = fontmgr_height_cost_cached(word, OWN_BASE, known.x, known.size, known.descender).cost;
+  if (cost < 1 || cost <= word.cost) return true;
   return (s > 0 && x >= 0) || (x >= 1 && s >= 0);
+}
+
+void fontmgr_snap_word_heights(const FONTSTAT& font, TEXT_HEIGHTS& word) {
+  const TEXT_HEIGHTS known = fontstat_rounded_heights(font);
+  const HEIGHT_TOLERANCE tolerance = height_tolerance(known, word);
+  const bool x_differs = !known.no_x && !word.no_x && std::abs(known.x - word.x) > tolerance.x;
+  const bool size_differs = !known.no_size && !word.no_size && std::abs(known.size - word.size) > tolerance.size;
+  if (x_differs || size_differs) word = known;
 }
 
 }  // namespace zenk

@@ -4,56 +4,29 @@
 // its letters themselves suggest are tried as well, and those win under which most letters stand where they should.
 #pragma once
 
-#include <vector>
+#include <limits>
 
-#include "Engine/words/fonts/font_record.h"
+#include "Core/ocrclass/characters/font_statistics.h"
+#include "Engine/words/fonts/font_word.h"
 
 namespace zenk {
 
-struct MEASURED_WORD {
-  TEXT_HEIGHTS heights;
-  i32 cost = 0;  // of letters that stand where they should not; 0: none does
-};
+// Measures the word: `heights` and `cost`.
+void fontmgr_word_heights(FONT_WORD& word);
 
-// A word with its letters, for the many questions that fonts ask of it.
-class WORD_HEIGHTS {
- public:
-  WORD_HEIGHTS(const WORD_REC& word, const LangPack& pack, const POLY_REGN& region);
+// What the letters cost under these heights. `base`: of the line, or each letter's own.
+inline constexpr i32 OWN_BASE = std::numeric_limits<i32>::max();
+HEIGHT_COST fontmgr_height_cost(const FONT_WORD& word, i32 base, i32 x, i32 size, i32 descender);
+HEIGHT_COST fontmgr_height_cost_cached(FONT_WORD& word, i32 base, i32 x, i32 size, i32 descender);
 
-  bool is_skipped() const;  // no letter or digit
-  MEASURED_WORD measure();
-  // What the letters cost under these heights. `base`: of the line, or each letter's own.
-  i32 cost(i32 x, i32 size, i32 descender);
-  // Corrects the case of its candidates where only one fits.
-  void repair_case(const TEXT_HEIGHTS& heights);
-  const std::vector<WORD_LETTER>& letters() const { return letters_; }
-
- private:
-  struct HYPOTHESIS {
-    i32 x = 0, size = 0, descender = 0;
-    i32 cost = 0;
-    u32 evidence = 0;   // EVIDENCE
-    i32 direction = 0;  // above 0: letters rise higher than they should
-  };
-  const HYPOTHESIS& test(i32 x, i32 size, i32 descender);
-  HYPOTHESIS compute(i32 x, i32 size, i32 descender) const;
-
-  const LangPack& pack_;
-  const POLY_REGN& region_;
-  const std::vector<WORD_LETTER> letters_;
-  std::vector<i32> confidences_;  // of each letter's top candidate
-  std::vector<HYPOTHESIS> tested_;
-};
+// Corrects the case of the word's candidates where only one fits.
+void fontmgr_case_repair(FONT_WORD& word, i32 base, const TEXT_HEIGHTS& heights);
 
 // Whether the word does not have the font's rounded heights.
-bool fontmgr_word_misfits_font(WORD_HEIGHTS& word, const MEASURED_WORD& measured, const FONTSTAT& font);
+bool fontmgr_word_misfits_font(FONT_WORD& word, const FONTSTAT& font);
 // Whether it fits its statistics.
-bool fontmgr_word_fits_font_stats(WORD_HEIGHTS& word, const MEASURED_WORD& measured, const FONTSTAT& font);
-
-// How far heights may lie apart and still be one.
-struct HEIGHT_TOLERANCE {
-  i32 x = 0, size = 0;
-};
-HEIGHT_TOLERANCE height_tolerance(const TEXT_HEIGHTS& font, const TEXT_HEIGHTS& word);
+bool fontmgr_word_fits_font_stats(FONT_WORD& word, const FONTSTAT& font);
+// Heights that differ clearly from the font's become the font's: its letters are of that size.
+void fontmgr_snap_word_heights(const FONTSTAT& font, TEXT_HEIGHTS& word);
 
 }  // namespace zenk
