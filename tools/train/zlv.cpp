@@ -9,6 +9,8 @@
 #include "Engine/classifiers/zlv/engine_lifecycle.h"
 #include "Engine/classifiers/zlv/knowledge_files.h"
 #include "Engine/classifiers/zlv/recognize_glyph.h"
+#include "Engine/classifiers/zlv/records/charset_table.h"
+#include "Engine/classifiers/zlv/records/language_charsets.h"
 #include "drawn/letter_samples.h"
 #include "host/base/strings.h"
 #include "host/text/characters.h"
@@ -46,6 +48,18 @@ void write_languages(const TrainingJob& job, CodePage page, std::span<const Lang
     job.write(std::string(name) + ".lng",
               zlv_language_file(engine, name, {characters.strings, characters.groups, characters.infos}));
   }
+}
+
+// Of all languages only Vietnamese needs more than its own file says: its letters stand in no shape file.
+void write_charset_table(const TrainingJob& job) {
+  constexpr i32 VIETNAMESE = 31;  // the engine's number
+  ZLV_CHARSET letters;
+  zlv_add_vietnamese_letters(letters);
+  ZLV_CHARSET_ENTRY vietnamese{.name = "vietnam"};
+  for (u16 code = 0; code < 256; ++code)
+    if (letters.enabled[code]) vietnamese.included.push_back(static_cast<u8>(code));
+  const std::string table = zlv_charset_table_text({{VIETNAMESE, vietnamese}});
+  job.write("charsettable.chr", {reinterpret_cast<const u8*>(table.data()), table.size()});
 }
 
 struct ShapePlan {
@@ -99,8 +113,7 @@ void make_shapes(const TrainingJob& job, const drawn::LetterSamples& letters, co
 void make_files(const TrainingJob& job) {
   constexpr size_t SAMPLES = 2'200'000, QUICK_SAMPLES = 400'000;
   constexpr f64 WORN = 0.15;  // zlv is asked where print is bad
-  const std::string table = zlv_charset_table_text({});  // no language needs more than its own file says
-  job.write("charsettable.chr", {reinterpret_cast<const u8*>(table.data()), table.size()});
+  write_charset_table(job);
   write_languages(job, WESTERN, WESTERN_FILES);
   write_languages(job, CENTRAL, CENTRAL_FILES);
   const drawn::LetterSamples letters =

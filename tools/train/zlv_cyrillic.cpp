@@ -11,6 +11,7 @@
 #include "tools/train/network_fit.h"
 #include "tools/train/step.h"
 #include "tools/train/zlv_networks.h"
+#include "tools/train/zlv_samples.h"
 
 namespace zenk::train {
 namespace {
@@ -64,13 +65,6 @@ std::vector<Print> prints() {
   return all;
 }
 
-ZLV_IMAGE image_of(const PIXELS& letter) {
-  ZLV_IMAGE image(letter.x_size(), letter.y_size());
-  for (i32 y = 0; y < image.height; ++y)
-    for (i32 x = 0; x < image.width; ++x) image.row(y)[x] = letter.image_data(0, y)[x / 8] >> (7 - x % 8) & 1;
-  return image;
-}
-
 std::vector<Sample> samples_of(const Print& print, u32 seed) {
   std::string text;
   for (int i = 0; i < 12; ++i)
@@ -84,7 +78,7 @@ std::vector<Sample> samples_of(const Print& print, u32 seed) {
   const drawn::Drawing drawing = drawn::draw(page, {.dpi = print.dpi, .darkness = print.darkness, .seed = seed});
   std::vector<Sample> samples;
   for (const drawn::Letter& letter : drawing.letters)
-    samples.push_back({zlv_cyrillic_cells(image_of(drawing.letter_image(letter))), output_of(letter.character)});
+    samples.push_back({zlv_cyrillic_cells(zlv_image_of(drawing.letter_image(letter))), output_of(letter.character)});
   return samples;
 }
 

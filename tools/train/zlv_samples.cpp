@@ -30,6 +30,13 @@ ZLV_IMAGE zlv_image_of(const LetterSample& sample) {
   return image;
 }
 
+ZLV_IMAGE zlv_image_of(const PIXELS& letter) {
+  ZLV_IMAGE image(letter.x_size(), letter.y_size());
+  for (i32 y = 0; y < image.height; ++y)
+    for (i32 x = 0; x < image.width; ++x) image.row(y)[x] = letter.image_data(0, y)[x / 8] >> (7 - x % 8) & 1;
+  return image;
+}
+
 ZLV_GLYPH_CONTEXT zlv_glyph_of(const LetterSample& sample) {
   ZLV_GLYPH_CONTEXT glyph{.bottom = static_cast<i16>(sample.height - 1), .right = static_cast<i16>(sample.width - 1)};
   glyph.image = zlv_image_of(sample);

@@ -9,6 +9,7 @@
 #include "Engine/classifiers/zlv/records/template_set.h"
 #include "drawn/crew.h"
 #include "drawn/letter_samples.h"
+#include "host/image/image.h"
 #include "tools/train/zlv_characters.h"
 
 namespace zenk::train {
@@ -23,6 +24,7 @@ struct ZlvSample {
 };
 
 ZLV_IMAGE zlv_image_of(const drawn::LetterSample& sample);
+ZLV_IMAGE zlv_image_of(const PIXELS& letter);
 ZLV_GLYPH_CONTEXT zlv_glyph_of(const drawn::LetterSample& sample);
 // Whole letters of the code page, and what is more than one.
 std::vector<ZlvSample> measure_zlv_samples(const drawn::LetterSamples& letters, CodePage page, drawn::Crew& crew);

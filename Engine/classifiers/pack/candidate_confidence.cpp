@@ -31,8 +31,11 @@ i32 pcc_confidence(i32 score) {
 
 bool is_single(const CHOICE& choice, u16 code) { return choice.count == 1 && choice.codes[0] == code; }
 bool is_reject(const CHOICE& choice) { return is_single(choice, CODE_REJECT); }
-// What a classifier says of the letter, as the agreement counts it.
-bool votes(const CHOICE& choice) { return !choice.is_combined() && !choice.test(CHOICE::Rej); }
+// What a classifier says of the letter, as the agreement counts it. NNRej: zlv sees more than a letter in it, and only
+// names what comes nearest.
+bool votes(const CHOICE& choice) {
+  return !choice.is_combined() && !choice.test(CHOICE::Rej) && !choice.test(CHOICE::NNRej);
+}
 int rank_digit(const CHOICE& choice, int most) { return std::clamp(choice.R + 1, 1, most); }
 
 bool is_space_letter(const LETTER_REC& letter) {

@@ -10,12 +10,16 @@ constexpr std::string_view VERSION_TEXT = "ZLV12.6f";
 constexpr i32 FIRST_SET_OF_LANGUAGES = 255;
 constexpr i32 LOW_RESOLUTION = 230, LOW_RESOLUTION_MODE = 3;
 
-void forget_everything(ZLV_ENGINE& engine) {
+void zlv_release_models(ZLV_ENGINE& engine) {
   zlv_release_language_data(engine);
   zlv_release_charset_table(engine);
   engine.selections.clear();
   engine.last_selection = FIRST_SET_OF_LANGUAGES;
   engine.active_selection = 0;
+}
+
+void forget_everything(ZLV_ENGINE& engine) {
+  zlv_release_models(engine);
   for (ZLV_PARAMS* block : {&engine.engine_params, &engine.classifier_params, &engine.page_params}) block->reset();
   engine.classifier_params[ZLV_STATE] = 0;
 }

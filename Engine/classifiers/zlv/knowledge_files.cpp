@@ -78,6 +78,21 @@ void read_sections(ZLV_ENGINE& engine, const KIND& kind, i32 language, CIoObj& s
   }
 }
 
+void zlv_read_shape_sections(ZLV_ENGINE& engine, CIoObj& stream) { read_sections(engine, SHAPES, 0, stream); }
+
+// A language whose file is damaged is as unknown as before, and the characters stay those of the last sound file.
+void zlv_read_language_sections(ZLV_ENGINE& engine, i32 language, CIoObj& stream) {
+  ZLV_CHARSET* const before = engine.charset;
+  const bool is_known = engine.charsets.contains(language);
+  try {
+    read_sections(engine, LANGUAGE, language, stream);
+  } catch (const ZLV_ERROR&) {
+    engine.charset = before;
+    if (!is_known) engine.charsets.erase(language);
+    throw;
+  }
+}
+
 bool fits_memory(const ZLV_ENGINE& engine, const CIoObj& stream) {
   return stream.left() <= engine.engine_params[ZLV_MEMORY_LIMIT];
 }
@@ -113,7 +128,7 @@ i32 zlv_load_shape_file(ZLV_ENGINE& engine, CIoObj& stream) {
     if (engine.code_page() != 0 && engine.code_page() != code_page) return ZLV_OTHER_SHAPES;
     state |= ZLV_HAS_SHAPES;
     engine.classifier_params[ZLV_SHAPE_SET] = code_page;  // the characters' reader asks for it
-    read_sections(engine, SHAPES, 0, stream);
+    zlv_read_shape_sections(engine, stream);
     return code_page;
   } catch (const ZLV_ERROR& error) {
     state |= ZLV_HAS_SHAPES;  // one file is tried
@@ -125,25 +140,16 @@ i32 zlv_load_shape_file(ZLV_ENGINE& engine, CIoObj& stream) {
 i32 zlv_load_language_file(ZLV_ENGINE& engine, CIoObj& stream) {
   if (const i32 status = zlv_check_operation(engine, ZLV_READ_FILE); status != ZLV_OK) return status;
   if (!fits_memory(engine, stream)) return ZLV_NO_MEMORY;
-  i32 language = 0;
-  ZLV_CHARSET* const before = engine.charset;
   try {
     read_tags(stream, LANGUAGE);
     read_head(stream);
-    language = read_head(stream);
+    const i32 language = read_head(stream);
     stream.require(language != 0);
-    const bool is_known = engine.charsets.contains(language);
-    try {
-      read_sections(engine, LANGUAGE, language, stream);
-    } catch (const ZLV_ERROR&) {
-      engine.charset = before;
-      if (!is_known) engine.charsets.erase(language);
-      throw;
-    }
+    zlv_read_language_sections(engine, language, stream);
+    return language;
   } catch (const ZLV_ERROR& error) {
     return error.status;
   }
-  return language;
 }
 
 // --- To make such files ---

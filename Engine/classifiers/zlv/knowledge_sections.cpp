@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "Engine/classifiers/zlv/records/language_charsets.h"
+#include "Engine/classifiers/zlv/shapes/builtin_templates.h"
 #include "Engine/classifiers/zlv/shapes/match_sample.h"
 #include "Engine/classifiers/zlv/shapes/network.h"
 #include "Engine/classifiers/zlv/shapes/template_search.h"
@@ -190,7 +191,9 @@ void zlv_write_char_section(ZLV_WRITER& out, const ZLV_CHARACTERS& characters) {
 void zlv_read_template_section(ZLV_ENGINE& engine, CIoObj& stream) {
   stream.failure = ZLV_BAD_SHAPES;
   engine.extra_templates.clear();
-  zlv_add_builtin_templates(engine);
+  zlv_add_builtin_templates(engine, ZLV_BUILTIN_TEMPLATES);
+  if (engine.vietnamese) zlv_add_builtin_templates(engine, ZLV_VIETNAMESE_TEMPLATES);
+  if (engine.section_signs) zlv_add_builtin_templates(engine, ZLV_SECTION_SIGN_TEMPLATES);
   const u32 version = zlv_read_be32(stream);
   stream.require(version >= TEMPLATES_VERSION);
   if (version > TEMPLATES_VERSION) stream.require(stream.read_byte() == ZLV_GRID && stream.read_byte() == ZLV_GRID);

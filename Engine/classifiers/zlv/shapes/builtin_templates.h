@@ -1,4 +1,5 @@
-// Templates that stand in no file: shapes that the trained ones cover badly.
+// Templates that stand in no file: letters of small print, whose bars and counters run together on the grid.
+// `train zlv-builtin` draws them.
 #pragma once
 
 #include <array>
@@ -16,5 +17,7 @@ struct BUILTIN_TEMPLATE {
   u8 limit;          // as ZLV_TEMPLATE_ENTRY has it
 };
 extern const std::span<const BUILTIN_TEMPLATE> ZLV_BUILTIN_TEMPLATES;
+// Of languages: letters that no shape file has, and section signs where these are common.
+extern const std::span<const BUILTIN_TEMPLATE> ZLV_VIETNAMESE_TEMPLATES, ZLV_SECTION_SIGN_TEMPLATES;
 
 }  // namespace zenk

@@ -157,8 +157,8 @@ bool zlv_make_eroded_sample(const ZLV_ENGINE& engine, const ZLV_IMAGE& image, ZL
   return zlv_sample_scale_check(engine, image, sample) && zlv_erode_bold_glyph(core) && fill_sample(core, sample);
 }
 
-void zlv_add_builtin_templates(ZLV_ENGINE& engine) {
-  for (const BUILTIN_TEMPLATE& row : ZLV_BUILTIN_TEMPLATES) {
+void zlv_add_builtin_templates(ZLV_ENGINE& engine, std::span<const BUILTIN_TEMPLATE> rows) {
+  for (const BUILTIN_TEMPLATE& row : rows) {
     if (is_extreme(row.width, row.height)) continue;
     std::array<u8, ZLV_GRID_PIXELS> grid{};
     for (std::size_t i = 0; i < grid.size(); ++i) grid[i] = row.rows[i / ZLV_GRID] >> (ZLV_GRID - 1 - i % ZLV_GRID) & 1;

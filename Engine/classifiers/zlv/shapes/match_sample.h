@@ -10,6 +10,7 @@
 
 namespace zenk {
 
+struct BUILTIN_TEMPLATE;
 struct ZLV_ENGINE;
 
 struct ZLV_SAMPLE {
@@ -31,7 +32,7 @@ bool zlv_make_eroded_sample(const ZLV_ENGINE& engine, const ZLV_IMAGE& image, ZL
 void zlv_pack_bitmap(std::span<const u8, ZLV_GRID_PIXELS> grid, ZLV_TEMPLATE_ENTRY& entry);
 void zlv_unpack_bitmap(const ZLV_TEMPLATE_ENTRY& entry, std::span<u8, ZLV_GRID_PIXELS> grid);
 
-// The templates that every engine has, and those of its languages.
-void zlv_add_builtin_templates(ZLV_ENGINE& engine);
+// Puts built-in templates beside those of the shape file.
+void zlv_add_builtin_templates(ZLV_ENGINE& engine, std::span<const BUILTIN_TEMPLATE> rows);
 
 }  // namespace zenk
