@@ -52,11 +52,36 @@ PLACE place_of(const WORD_ENTRY& entry) {
   return place;
 }
 
+// What a character looks like, whichever of its look-alikes it is.
+char16_t look_of(char16_t code) {
+  return is_one_of(STROKES, code) ? STROKES.front() : is_one_of(ROUND, code) ? ROUND.front() : code;
+}
+
+bool looks_like(const std::u16string& text, const std::u16string& other) {
+  return std::ranges::equal(text, other, {}, look_of, look_of);
+}
+
+// Letters cannot tell "lf" from "If", however sure they are: the dictionary does.
+bool take_known_word(READING_LIST& readings) {
+  const WORD_CHOICE& best = *readings.front();
+  for (SLIST_ITERATOR<WORD_CHOICE> at(readings); *at; ++at) {
+    WORD_CHOICE& word = **at;
+    if (word.origin > WORD_CHOICE::SYS_DICT || word.dictionary_class > WORD_CHOICE::CLASS_INT_DICT) continue;
+    if (!looks_like(word.text, best.text)) continue;
+    word.w = best.w + 1;
+    at.remove();
+    lp_sum_scores(word);
+    readings.push_front(&word);
+    return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 void settle_look_alikes(const LangPack& pack, READING_LIST& readings) {
   const WORD_CHOICE* best = readings.front();
-  if (!best || best->origin <= WORD_CHOICE::SYS_DICT) return;
+  if (!best || best->origin <= WORD_CHOICE::SYS_DICT || take_known_word(readings)) return;
   std::vector<PLACE> places;
   for (const WORD_ENTRY& entry : best->entries) places.push_back(place_of(entry));
 
