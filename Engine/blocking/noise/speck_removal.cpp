@@ -241,6 +241,8 @@ i32 largest_speck(const POLY_REGN& region, const SPECK_COUNTS& counts) {
 using SPECK_TEST = std::function<bool(const POLY_STEP& outline, const POLY_STEP& largest, std::size_t outlines)>;
 
 class SpeckRemover {
+  static constexpr f32 SPARSE_DIRT = 0.3f;  // noisiness; where there is more, most small dots are specks
+
  public:
   SpeckRemover(POLY_REGN& region, const CLUMP_READER& reader, SPECK_TEST stays)
       : region_(region), reader_(reader), stays_(std::move(stays)) {}
@@ -316,6 +318,8 @@ class SpeckRemover {
       remove_clump(clump, before);
       return false;
     }
+    if (clump.outlines.size() == 1 && before && region_.noisiness < SPARSE_DIRT && is_full_stop(region_, clump, *before))
+      return true;
     bool changed = take_specks_out_of_holes(clump);
     const std::vector<POLY_STEP*> outlines = clump.outlines;
     const POLY_STEP* const largest =
