@@ -1,0 +1,137 @@
+#include "Engine/words/repair/commas.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <vector>
+
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "host/text/characters.h"
+
+namespace zenk {
+
+namespace {
+
+bool is_letter(const WORD_ENTRY& entry) { return entry.choice && ChrUIsAlNum(choice_code(*entry.choice, 0)); }
+
+// How the text goes on behind a mark.
+enum class NEXT { NOTHING, SMALL, CAPITAL, OTHER };
+
+struct MARK {
+  const REGION_WORD* word;
+  std::size_t entry;
+  NEXT next;
+  i32 x_height;
+  f32 height;  // of the x-height
+  f32 shape;   // its height by its width
+};
+
+NEXT next_of(const POLY_REGN& region, std::size_t word) {
+  if (word + 1 >= region.chosen_words.size()) return NEXT::NOTHING;
+  const WORD_CHOICE* reading = region.chosen_words[word + 1].reading;
+  const auto letter = reading ? std::ranges::find_if(reading->text, ChrUIsAlNum) : std::u16string::const_iterator{};
+  if (!reading || letter == reading->text.end()) return NEXT::OTHER;
+  const bool is_I = *letter == u'I' && (letter + 1 == reading->text.end() || !ChrUIsAlNum(letter[1]));
+  if (is_I) return NEXT::OTHER;
+  return ChrUIsLower(*letter) ? NEXT::SMALL : ChrUIsUpper(*letter) ? NEXT::CAPITAL : NEXT::OTHER;
+}
+
+// The marks of the page that end words, by the size of the letters around them.
+std::vector<MARK> marks_by_size(std::span<POLY_REGN* const> regions) {
+  std::vector<MARK> marks;
+  for (const POLY_REGN* region : regions)
+    for (std::size_t at = 0; at < region->chosen_words.size(); ++at) {
+      const REGION_WORD& word = region->chosen_words[at];
+      if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
+      const std::vector<WORD_ENTRY>& entries = word.reading->entries;
+      for (std::size_t i = 0; i < entries.size(); ++i) {
+        const auto& [letter, choice] = entries[i];
+        if (!letter || !choice || choice->count != 1 || letter->clump_count != 1 || !letter->first_clump) continue;
+        if (const u16 code = choice_code(*choice, 0); code != ',' && code != '.') continue;
+        const CLUMP& clump = *letter->first_clump;
+        const i32 x_height = clump.baseline - clump.x_line, width = letter->box.width(), height = letter->box.height();
+        if (x_height <= 0 || width <= 0 || height <= 0) continue;
+        const bool ends_word = std::none_of(entries.begin() + static_cast<std::ptrdiff_t>(i), entries.end(), is_letter);
+        marks.push_back({&word, i, ends_word ? next_of(*region, at) : NEXT::OTHER, x_height, static_cast<f32>(height) / static_cast<f32>(x_height),
+                         static_cast<f32>(height) / static_cast<f32>(width)});
+      }
+    }
+  std::ranges::sort(marks, {}, &MARK::x_height);
+  return marks;
+}
+
+// The usual heights of the low marks and of the tall ones.
+struct HEIGHTS {
+  f32 stop = 0, comma = 0;
+
+  // Two sorts stand out where they differ by more than print and scanning make of one.
+  explicit HEIGHTS(std::span<const MARK> marks) {
+    constexpr f32 LEAST_RATIO = 1.3f;
+    constexpr std::size_t FEWEST = 3;
+    std::vector<f32> heights;
+    for (const MARK& mark : marks) heights.push_back(mark.height);
+    std::ranges::sort(heights);
+    f64 most = 0;
+    for (std::size_t i = FEWEST; i + FEWEST <= heights.size(); ++i) {
+      const auto middle = heights.begin() + static_cast<std::ptrdiff_t>(i);
+      const f64 low = std::accumulate(heights.begin(), middle, 0.0) / static_cast<f64>(i);
+      const f64 high = std::accumulate(middle, heights.end(), 0.0) / static_cast<f64>(heights.size() - i);
+      const f64 apart = static_cast<f64>(i) * static_cast<f64>(heights.size() - i) * (high - low) * (high - low);
+      if (apart <= most) continue;
+      most = apart;
+      stop = static_cast<f32>(low), comma = static_cast<f32>(high);
+    }
+    if (comma < LEAST_RATIO * stop) stop = comma = 0;
+  }
+  explicit operator bool() const { return comma > 0; }
+};
+
+// What the mark is by its size, where the text that follows agrees; 0 when it does not, or between the two.
+u16 code_by_size(const MARK& mark, const HEIGHTS& heights, bool nouns_in_capitals) {
+  // Of the way from one height to the other. A tail that the scan has lost makes a stop of a comma, nothing a comma of
+  // a stop; and a small letter behind it is proof enough.
+  constexpr f32 LOW = 0.15f, TALL = 0.7f, TALL_INSIDE_SENTENCE = 0.5f;
+  constexpr f32 ROUND = 1.2f;  // bold full stops are as high as commas, but no taller than wide
+  const f32 place = (mark.height - heights.stop) / (heights.comma - heights.stop);
+  if (place <= LOW && mark.shape < ROUND && mark.next == NEXT::CAPITAL) return '.';
+  if (mark.shape < ROUND) return 0;
+  if (mark.next == NEXT::SMALL && place >= TALL_INSIDE_SENTENCE) return ',';
+  if (mark.next == NEXT::CAPITAL && nouns_in_capitals && place >= TALL) return ',';
+  return 0;
+}
+
+void read_as(const MARK& mark, u16 code) {
+  WORD_CHOICE& reading = *mark.word->reading;
+  std::vector<WORD_ENTRY> entries = reading.entries;
+  WORD_ENTRY& entry = entries[mark.entry];
+  if (choice_code(*entry.choice, 0) == code) return;
+  CHOICE_LIST& candidates = entry.letter->candidates;
+  CHOICE* other = nullptr;
+  for (CHOICE* choice : candidates)
+    if (!other && choice->is_combined() && choice->count == 1 && choice_code(*choice, 0) == code) other = choice;
+  const i32 confidence = entry.choice->is_combined() ? entry.choice->CLP * 10 : 0;
+  entry.choice = other ? other : &choice_list_add(candidates, choice_init_combined(code, CHOICE::AMBI, confidence));
+  word_choice_resize(reading, entries);
+}
+
+}  // namespace
+
+void settle_commas(std::span<POLY_REGN* const> regions) {
+  constexpr f64 SAME_SIZE = 1.15;
+  const bool german = std::ranges::any_of(regions, [](const POLY_REGN* r) { return r->language == LANG_GERMAN; });
+  const std::vector<MARK> marks = marks_by_size(regions);
+  for (std::size_t begin = 0, end; begin < marks.size(); begin = end) {
+    for (end = begin; end < marks.size() && marks[end].x_height <= SAME_SIZE * marks[begin].x_height;) ++end;
+    const std::span<const MARK> alike(marks.data() + begin, end - begin);
+    const HEIGHTS heights(alike);
+      if (!heights) continue;
+    for (const MARK& mark : alike)
+      if (const u16 code = code_by_size(mark, heights, german)) read_as(mark, code);
+  }
+}
+
+}  // namespace zenk
