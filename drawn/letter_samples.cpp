@@ -6,7 +6,6 @@
 #include <functional>
 
 #include "drawn/crew.h"
-#include "drawn/letter_strips.h"
 #include "host/base/geometry.h"
 
 namespace zenk::drawn {
@@ -351,10 +350,11 @@ LetterSample LetterSamples::operator[](size_t index) const {
 
 LetterSamples draw_letters(const LetterOrder& order) {
   LetterSamples samples;
-  samples.fonts_ = letter_fonts(order.varied ? FontUse::many : order.use, order.family);
+  samples.fonts_ = letter_fonts(order.variety == Variety::wide ? FontUse::many : order.use, order.family);
   samples.size_ = order.count;
   samples.batches_.resize((order.count + BATCH - 1) / BATCH);
   const WordBag words;
+  const f64 dirt_share = order.variety == Variety::plain ? 0 : order.variety == Variety::usual ? 0.03 : 0.08;
 
   const i32 threads = order.threads > 0 ? order.threads : static_cast<i32>(std::thread::hardware_concurrency());
   std::mutex waiting;
@@ -378,10 +378,10 @@ LetterSamples draw_letters(const LetterOrder& order) {
       batch.bytes.resize((batch.bytes.size() + 3) / 4 * 4);
     };
     while (batch.places.size() < wanted) {
-      LetterStrip strip = pen->draw(dice, order.varied);
+      LetterStrip strip = pen->draw(dice, order.variety);
       const std::vector<u8> ink =
           order.damaged ? scanned(strip.grey, strip.em, strip.coarse, dice, order.worn) : printed(strip.grey);
-      Cutter(strip, ink, !order.damaged, order.varied ? 0.08 : 0.03, order.least_ink, dice, keep).cut_all();
+      Cutter(strip, ink, !order.damaged, dirt_share, order.least_ink, dice, keep).cut_all();
     }
     batch.bytes.shrink_to_fit();
     const std::lock_guard lock(waiting);

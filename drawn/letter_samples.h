@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "drawn/letter_fonts.h"
+#include "drawn/letter_strips.h"
 #include "drawn/scan_damage.h"
 
 namespace zenk::drawn {
@@ -45,8 +46,8 @@ struct LetterOrder {
   FontUse use = FontUse::train;
   std::string family;   // only this one
   bool damaged = true;  // false: as printed, with exact lines
-  // With more faces, bent outlines, small capitals and more dirt: for a classifier that has room for all of it.
-  bool varied = false;
+  // `wide` has more faces and more dirt: for a classifier that has room for all of it. `plain` has no dirt.
+  Variety variety = Variety::usual;
   f64 worn = USUALLY_WORN;
   // Letters of which the damage left less than this share of their ink are left out: they teach to see letters in dirt.
   f64 least_ink = 0;

@@ -189,7 +189,8 @@ std::vector<std::u16string_view> StripPen::choose_text(Dice& dice, bool from_wor
 
 // --- Strips ---
 
-LetterStrip StripPen::draw(Dice& dice, bool varied) {
+LetterStrip StripPen::draw(Dice& dice, Variety variety) {
+  const bool plain = variety == Variety::plain, wide_variety = variety == Variety::wide;
   LetterStrip strip;
   strip.font = choose_font(dice);
   strip.coarse = dice.chance(0.15);
@@ -209,10 +210,10 @@ LetterStrip StripPen::draw(Dice& dice, bool varied) {
   FT_Matrix matrix{fixed(width), fixed(slant - turn), fixed(turn), fixed(1)};
 
   // Some print is heavier or finer than any font at hand.
-  const f64 weight = dice.unit();
+  const f64 weight = plain ? 1 : dice.unit();
   Hand hand;
   hand.heavier = weight < 0.08 ? em * dice.between(0.01, 0.05) : weight < 0.14 ? -em * dice.between(0.004, 0.012) : 0;
-  if (varied && dice.chance(0.4)) {
+  if (wide_variety && dice.chance(0.4)) {
     hand.reach = em * dice.between(0, 0.02);
     for (Hand::Wave& wave : hand.waves)
       wave.across = dice.normal(0, 1) / em, wave.down = dice.normal(0, 1) / em, wave.start = dice.unit();
@@ -227,12 +228,12 @@ LetterStrip StripPen::draw(Dice& dice, bool varied) {
     if (FT_Set_Char_Size(face, static_cast<FT_F26Dot6>(em * size * 64), 0, 0, 0)) throw std::runtime_error("no size");
   };
   f64 rise = 0;
-  if (!strip.from_words && dice.chance(0.07)) {  // raised and lowered figures
+  if (!plain && !strip.from_words && dice.chance(0.07)) {  // raised and lowered figures
     const f64 size = dice.between(0.55, 0.75);
     rise = dice.chance(0.75) ? (1 - size) * strip.cap_height + dice.normal(0.03, 0.05) * em
                              : -dice.between(0.05, 0.2) * em;
     write_only(u"0123456789", size);
-  } else if (varied && !strip.from_words && dice.chance(0.02)) {
+  } else if (wide_variety && !strip.from_words && dice.chance(0.02)) {
     // Small capitals, but for those that look like small letters.
     const f64 size = dice.between(1, 1.15) * strip.x_height / std::max(1., strip.cap_height);
     write_only(u"ABDEFGHJKLMNPQRTUY", std::clamp(size, 0.4, 1.));

@@ -35,6 +35,12 @@ struct LetterStrip {
   std::vector<u8> owner;  // for each pixel the number (from 1) of the letter that has most of its ink; 0: none
 };
 
+enum class Variety : u8 {
+  plain,  // as the fonts have their letters
+  usual,  // with heavier and finer print, and raised figures
+  wide,   // some strips set in small capitals, or bent as old type is, and faces unlike any at hand
+};
+
 class StripPen {
  public:
   // Both must outlive the pen. One pen for each thread.
@@ -43,8 +49,7 @@ class StripPen {
   StripPen(const StripPen&) = delete;
   StripPen& operator=(const StripPen&) = delete;
 
-  // `varied`: some strips are set in small capitals, or bent as old type is, and faces unlike any at hand.
-  LetterStrip draw(Dice& dice, bool varied);
+  LetterStrip draw(Dice& dice, Variety variety);
 
  private:
   struct Faces;

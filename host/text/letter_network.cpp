@@ -153,22 +153,40 @@ ZENK_WIDE void look(const i16* cells, const f32* window, i16* seen) {
     }
 }
 
-// sums[j] = biases[j] + the product of the inputs and row j of the weights, for a multiple of TOGETHER outputs. What
-// costs most is to fetch the weights, so they stay bytes. Sums stay below 2^31: biases keep below 2^29, and both 1,664
-// values below 2^12 and 512 below 2^14, times weights below 2^7, below 2^30.
-constexpr i32 TOGETHER = 4;
-ZENK_WIDE void multiply(const i16* values, const i8* weights, const i32* biases, i32 inputs, i32 outputs, i32* sums) {
-  for (i32 j = 0; j < outputs; j += TOGETHER) {
-    const i8* row = weights + static_cast<std::ptrdiff_t>(j) * inputs;
-    i32 a = 0, b = 0, c = 0, d = 0;
-    for (i32 i = 0; i < inputs; ++i) {
-      const i16 value = values[i];
-      a += value * static_cast<i16>(row[i]), b += value * static_cast<i16>(row[inputs + i]);
-      c += value * static_cast<i16>(row[2 * inputs + i]), d += value * static_cast<i16>(row[3 * inputs + i]);
+constexpr i32 REGISTER = 64;                                  // bytes of the widest
+constexpr size_t VALUES_AT_ONCE = sizeof(u64) / sizeof(i16);  // inputs of a layer are a multiple of it
+
+struct WeightedRow {
+  i32 value;
+  std::ptrdiff_t start;  // of the row, among all weights
+};
+constexpr size_t ROWS_AT_ONCE = 4;  // they share what is fetched and stored of the sums
+
+// Stands alone, since compilers merge its loop with the one around it into one that handles a value at a time.
+ZENK_WIDE void add_rows(const WeightedRow* rows, const i8* weights, i32 outputs, i32* __restrict sums) {
+  const i32 a = rows[0].value, b = rows[1].value, c = rows[2].value, d = rows[3].value;
+  const i8 *row_a = weights + rows[0].start, *row_b = weights + rows[1].start, *row_c = weights + rows[2].start,
+           *row_d = weights + rows[3].start;
+  for (i32 j = 0; j < outputs; ++j) sums[j] += a * row_a[j] + b * row_b[j] + c * row_c[j] + d * row_d[j];
+}
+
+// Adds the product of the inputs and column j of the weights to sums[j]. Three in four inputs are 0, since what a
+// window does not find counts as nothing: their rows are never fetched. Sums stay below 2^31: biases keep below 2^29,
+// and both 1,600 values below 2^12 and 512 below 2^14, times weights below 2^7, below 2^30.
+void add_product(std::span<const i16> values, const i8* weights, i32 outputs, i32* sums) {
+  std::array<WeightedRow, LetterWindow::SEEN> rows;
+  size_t count = 0;
+  for (size_t i = 0; i < values.size(); i += VALUES_AT_ONCE) {
+    u64 some;
+    std::memcpy(&some, &values[i], sizeof some);
+    if (some == 0) continue;
+    for (size_t k = i; k < i + VALUES_AT_ONCE; ++k) {
+      rows[count] = {values[k], static_cast<std::ptrdiff_t>(k) * outputs};
+      count += values[k] != 0;
     }
-    sums[j] = biases[j] + a, sums[j + 1] = biases[j + 1] + b;
-    sums[j + 2] = biases[j + 2] + c, sums[j + 3] = biases[j + 3] + d;
   }
+  while (count % ROWS_AT_ONCE != 0) rows[count++] = {0, 0};
+  for (size_t i = 0; i < count; i += ROWS_AT_ONCE) add_rows(&rows[i], weights, outputs, sums);
 }
 
 // What the pictures that were seen last add to the first layer. The engine shows a letter again when it knows more of
@@ -334,32 +352,21 @@ LetterModel LetterModel::from_bytes(std::span<const u8> bytes) {
 LetterNetwork::LetterNetwork(const LetterModel& model) : window_(model.window) {
   static std::atomic<u32> networks = 0;
   id_ = ++networks;
-  // Takes the inputs from `first` on.
-  const auto fill = [](Layer& layer, const LetterModel::Layer& from, i32 first, i32 inputs) {
-    layer.inputs = (inputs + 31) / 32 * 32, layer.outputs = from.outputs;
-    const i32 rows = (from.outputs + TOGETHER - 1) / TOGETHER * TOGETHER;
-    layer.weights.resize(static_cast<size_t>(layer.inputs) * static_cast<size_t>(rows));
-    for (i32 j = 0; j < layer.outputs; ++j) {
-      const auto row = from.weights.begin() + static_cast<std::ptrdiff_t>(j) * from.inputs + first;
-      std::copy(row, row + inputs, layer.weights.begin() + static_cast<std::ptrdiff_t>(j) * layer.inputs);
-    }
-    layer.biases.resize(static_cast<size_t>(rows));
-  };
   f32 input_unit = LETTER_INPUT_UNIT;
   for (size_t k = 0; k < layers_.size(); ++k) {
     const LetterModel::Layer& from = model.layers[k];
     Layer& layer = layers_[k];
-    if (k == 0) {
-      fill(picture_, from, 0, LetterWindow::SEEN);
-      fill(layer, from, LetterWindow::SEEN, from.inputs - LetterWindow::SEEN);
-    } else {
-      fill(layer, from, 0, from.inputs);
-    }
-    std::vector<i32>& biases = k == 0 ? picture_.biases : layer.biases;
+    layer.width = (from.outputs + REGISTER - 1) / REGISTER * REGISTER;
+    layer.weights.resize(static_cast<size_t>(from.inputs) * static_cast<size_t>(layer.width));
+    for (i32 j = 0; j < from.outputs; ++j)
+      for (i32 i = 0; i < from.inputs; ++i)
+        layer.weights[static_cast<size_t>(i * layer.width + j)] =
+            from.weights[static_cast<size_t>(j * from.inputs + i)];
+    layer.biases.resize(static_cast<size_t>(layer.width));
     for (size_t j = 0; j < from.scales.size(); ++j) {
       layer.scales.push_back(from.scales[j] / input_unit);
       constexpr f32 LARGEST = 1 << 29;
-      biases[j] = static_cast<i32>(std::lround(std::clamp(from.biases[j] / layer.scales[j], -LARGEST, LARGEST)));
+      layer.biases[j] = static_cast<i32>(std::lround(std::clamp(from.biases[j] / layer.scales[j], -LARGEST, LARGEST)));
     }
     input_unit = HIDDEN_UNIT;
   }
@@ -371,8 +378,9 @@ const i32* LetterNetwork::picture_sums(const i16* cells) const {
   const auto [picture, is_known] = known.find(id_, cells);
   if (!is_known) {
     look(cells, window_.data(), seen.data());
-    multiply(seen.data(), picture_.weights.data(), picture_.biases.data(), picture_.inputs,
-             static_cast<i32>(picture_.biases.size()), picture.sums.data());
+    const Layer& first = layers_[0];
+    std::copy(first.biases.begin(), first.biases.end(), picture.sums.begin());
+    add_product(seen, first.weights.data(), first.width, picture.sums.data());
   }
   return picture.sums.data();
 }
@@ -380,19 +388,20 @@ const i32* LetterNetwork::picture_sums(const i16* cells) const {
 void LetterNetwork::answer(const LetterInputs& inputs, std::span<f32> shares) const {
   thread_local std::vector<i16> values;
   thread_local std::vector<i32> sums;
-  values.assign(static_cast<size_t>(layers_[0].inputs), 0);
-  std::copy(inputs.begin() + CELLS, inputs.begin() + LETTER_INPUTS, values.begin());
-  const i32* const picture = picture_sums(inputs.data());
-  for (size_t k = 0; k < layers_.size(); ++k) {
+  values.assign(inputs.begin() + CELLS, inputs.begin() + LETTER_INPUTS);
+  static_assert((LETTER_INPUTS - CELLS) % VALUES_AT_ONCE == 0);
+  const i8* weights = &layers_[0].weights[static_cast<size_t>(LetterWindow::SEEN * layers_[0].width)];
+  const i32* biases = picture_sums(inputs.data());
+  for (size_t k = 0;; ++k) {
     const Layer& layer = layers_[k];
-    sums.resize(layer.biases.size());
-    multiply(values.data(), layer.weights.data(), k == 0 ? picture : layer.biases.data(), layer.inputs,
-             static_cast<i32>(sums.size()), sums.data());
+    sums.assign(biases, biases + layer.width);
+    add_product(values, weights, layer.width, sums.data());
     if (k + 1 == layers_.size()) break;
-    values.assign(static_cast<size_t>(layers_[k + 1].inputs), 0);
+    values.assign((layer.scales.size() + VALUES_AT_ONCE - 1) / VALUES_AT_ONCE * VALUES_AT_ONCE, 0);
     for (size_t j = 0; j < layer.scales.size(); ++j)
       values[j] = static_cast<i16>(
           std::clamp(static_cast<f32>(sums[j]) * layer.scales[j] * HIDDEN_UNIT + 0.5f, 0.f, LARGEST_HIDDEN));
+    weights = layers_[k + 1].weights.data(), biases = layers_[k + 1].biases.data();
   }
   for (size_t j = 0; j < shares.size(); ++j) shares[j] = static_cast<f32>(sums[j]) * layers_.back().scales[j];
   share_out(shares.data(), static_cast<i32>(shares.size()));

@@ -61,23 +61,22 @@ class LetterNetwork {
  public:
   explicit LetterNetwork(const LetterModel& model);
 
-  i32 classes() const { return layers_.back().outputs; }
+  i32 classes() const { return static_cast<i32>(layers_.back().scales.size()); }
   // How likely each class is; together 1. `shares` has a place for each class.
   void answer(const LetterInputs& inputs, std::span<f32> shares) const;
 
  private:
   struct Layer {
-    i32 inputs = 0, outputs = 0;  // inputs with the zeros that fill a register
-    std::vector<i8> weights;      // a row of inputs for each output; some rows of zeros behind the last
-    std::vector<i32> biases;      // in the unit of the sums; zeros behind the last
-    std::vector<f32> scales;      // what 1 of a sum is worth
+    i32 width = 0;            // outputs, with those that fill the last register
+    std::vector<i8> weights;  // a row of outputs for each input
+    std::vector<i32> biases;  // in the unit of the sums
+    std::vector<f32> scales;  // what 1 of a sum is worth, for each output
   };
   const i32* picture_sums(const i16* cells) const;  // good until the thread's next call
 
   u32 id_;  // tells the networks of a process apart
   std::vector<f32> window_;
-  Layer picture_;                                  // the first layer, as far as it looks at what the window tells
-  std::array<Layer, LetterModel::LAYERS> layers_;  // the first: the rest of its inputs
+  std::array<Layer, LetterModel::LAYERS> layers_;
 };
 
 }  // namespace zenk

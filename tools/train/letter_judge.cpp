@@ -145,15 +145,30 @@ void print_certainty(const LetterSamples& samples, const std::vector<Verdict>& v
               100. * certain / std::max(letters, 1), 100. * wrong / std::max(certain, 1));
 }
 
+// In the best of many rounds. Each has letters of its own: the network remembers what it saw of a picture.
 f64 microseconds_a_letter(const LetterReader& reader, const LetterSamples& samples) {
+  constexpr size_t TOGETHER = 1000;
   f64 best = 1e9;
-  for (i32 round = 0; round < 20; ++round) {
+  for (size_t first = 0; first + TOGETHER <= samples.size() / 2; first += TOGETHER) {
     const auto start = std::chrono::steady_clock::now();
-    for (size_t i = 0; i < 1000; ++i) reader.read(image_of(samples[i]));
+    for (size_t i = first; i < first + TOGETHER; ++i) reader.read(image_of(samples[i]));
     const std::chrono::duration<f64, std::micro> passed = std::chrono::steady_clock::now() - start;
-    best = std::min(best, passed.count() / 1000);
+    best = std::min(best, passed.count() / TOGETHER);
   }
   return best;
+}
+
+// Whole letters of unknown fonts, drawn as ordered.
+Tally whole_letters(const LetterReader& reader, drawn::LetterOrder order, f32 least_x_height = 0) {
+  order.count = JUDGED / 2, order.use = drawn::FontUse::judge;
+  const LetterSamples samples = drawn::draw_letters(order);
+  const std::vector<Verdict> verdicts = judge_all(reader, samples, order.threads);
+  Tally tally;
+  for (size_t i = 0; i < samples.size(); ++i)
+    if (whole(samples[i]) && (order.damaged || samples[i].kind == SampleKind::letter) &&
+        samples[i].x_height >= least_x_height)
+      tally.add(verdicts[i]);
+  return tally;
 }
 
 void judge(const TrainingJob& job) {
@@ -183,18 +198,14 @@ void judge(const TrainingJob& job) {
   std::puts("                                number     right among three refused");
   all.print("letters of unknown fonts");
   ascii.print("ASCII among them");
+  whole_letters(reader, {.least_ink = 0.5, .threads = job.threads}).print("if half of the ink is left");
+  whole_letters(reader, {.variety = drawn::Variety::plain, .worn = 0, .threads = job.threads})
+      .print("from clean type, scanned");
   tall.print("x-height of 15 and more");
   for (size_t k = 0; k < kinds.size(); ++k) kinds[k].print(KINDS[k]);
   for (const auto& [family, tally] : families) tally.print(family.c_str());
 
-  const LetterSamples clean = drawn::draw_letters(
-      {.count = JUDGED / 4, .use = drawn::FontUse::judge, .damaged = false, .threads = job.threads});
-  const std::vector<Verdict> clean_verdicts = judge_all(reader, clean, job.threads);
-  Tally undamaged;
-  for (size_t i = 0; i < clean.size(); ++i)
-    if (clean[i].kind == SampleKind::letter && whole(clean[i]) && clean[i].x_height >= 15)
-      undamaged.add(clean_verdicts[i]);
-  undamaged.print("undamaged, x-height from 15");
+  whole_letters(reader, {.damaged = false, .threads = job.threads}, 15).print("undamaged, x-height from 15");
 
   std::printf("  touching pairs doubted at 1 %% of good letters: %.1f %%\n", pairs_doubted(samples, verdicts));
   print_certainty(samples, verdicts);

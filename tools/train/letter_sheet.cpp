@@ -47,7 +47,8 @@ void draw_sheets(const TrainingJob& job) {
                 {SampleKind::touching, "touching"},
                 {SampleKind::half, "halves"},
                 {SampleKind::overcut, "overcut"}};
-  const drawn::LetterSamples samples = drawn::draw_letters({.count = 40'000, .threads = job.threads});
+  const drawn::LetterSamples samples = drawn::draw_letters(
+      {.count = 40'000, .family = job.family, .variety = drawn::Variety::wide, .threads = job.threads});
   for (const auto& [kind, name] : SHEETS) {
     Sheet sheet;
     for (size_t i = 0; i < samples.size(); ++i)

@@ -65,8 +65,8 @@ void make_network(const TrainingJob& job) {
   model.classes = network_classes();
   const LetterClasses classes(model.classes);
   const size_t count = job.quick ? QUICK_SAMPLES : SAMPLES;
-  const drawn::LetterSamples samples =
-      drawn::draw_letters({.count = count, .varied = true, .least_ink = LEAST_INK, .threads = job.threads});
+  const drawn::LetterSamples samples = drawn::draw_letters(
+      {.count = count, .variety = drawn::Variety::wide, .least_ink = LEAST_INK, .threads = job.threads});
   show_progress("%zu letters drawn, %zu classes", samples.size(), model.classes.size());
   const auto fitted =
       fit_network({.sizes = {LETTER_INPUTS, FIRST_HIDDEN, SECOND_HIDDEN, static_cast<i32>(model.classes.size())},

@@ -19,6 +19,7 @@ struct TrainingJob {
   std::string knowledge;  // the folder that steps write to, with "/" at its end
   i32 threads = 1;
   bool quick = false;  // a tenth of the samples, to try an idea
+  std::string family;  // the only one to draw pictures of; empty: all
 
   // Puts a whole file into the folder; throws when that fails.
   void write(const std::string& name, std::span<const u8> bytes) const;
