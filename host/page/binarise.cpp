@@ -12,6 +12,7 @@
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/leptonica_bridge.h"
+#include "host/page/hairlines.h"
 #include "host/page/page.h"
 
 namespace zenk {
@@ -200,6 +201,7 @@ bool binarise(const CImage& grey, f32 darker, CImage& out) {
     const i32 bottom = std::min((row + 1) * cells.size, grey.height);
     for (i32 y = row * cells.size; y < bottom; ++y) write_ink(grey.row(y), limits.data(), grey.width, result.row(y));
   }
+  if (!restore_hairlines(grey, {cells.size, paper, ink}, resolution, result)) return false;
   out = std::move(result);
   return true;
 }

@@ -74,6 +74,32 @@ TEST(BinariseTest, FoldsArePaperAndGreyStemsAreInk) {
   EXPECT_GT(counts[1], static_cast<u32>(stem.width() * stem.height() * 95 / 100));
 }
 
+// Rows of "n", their arches as pale as worn print has them. On a page whose other letters are whole, the same thin pale
+// strokes only lead from one letter to the next.
+TEST(BinariseTest, HairlinesAreKeptWhereLettersFallToPieces) {
+  const auto count_pieces = [](i32 arch_width) {
+    CImage grey, bw;
+    EXPECT_TRUE(grey.Create(900, 600, 300, 300, 8));
+    std::mt19937 random(9);
+    for (i32 y = 0; y < 600; ++y)
+      for (i32 x = 0; x < 900; ++x) {
+        const i32 column = x % 40, row = y % 60;
+        const bool in_line = x >= 40 && x < 840 && row >= 20 && row < 42;
+        const bool is_stem = column < 5 || (column >= 16 && column < 21);
+        const bool is_arch = row < 22 && column < arch_width;
+        const bool is_whole = arch_width > 21 && row >= 30 && row < 34 && column < 21;
+        const int value = !in_line ? 225 : is_stem || is_whole ? 50 : is_arch ? 170 : 225;
+        grey.row(y)[x] = static_cast<u8>(value + static_cast<int>(random() % 7) - 3);
+      }
+    EXPECT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+    i32 pieces = 0;  // in the first line: gaps in its top rows
+    for (i32 x = 1; x < 900; ++x) pieces += bw.GetPixel(x, 21) && !bw.GetPixel(x - 1, 21);
+    return pieces;
+  };
+  EXPECT_EQ(count_pieces(21), 20);
+  EXPECT_EQ(count_pieces(40), 40);
+}
+
 TEST(BinariseTest, BlankPaperStaysBlankAndPaleRulesAreForTheLineFinder) {
   CImage grey, bw;
   ASSERT_TRUE(grey.Create(400, 300, 8));

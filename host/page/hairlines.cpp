@@ -1,0 +1,164 @@
+#include "host/page/hairlines.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "host/image/image_depth.h"
+#include "host/image/leptonica_bridge.h"
+
+namespace zenk {
+namespace {
+
+constexpr i32 REACH = 100;  // paper shows on both sides of a hairline within a 100th of an inch
+
+// Shares of the contrast between paper and ink, and of the paper's grey, which is never quite even.
+constexpr f32 LEAST_DEPTH = 0.2f;   // by which a hairline is darker than the paper
+constexpr f32 LEAST_RIDGE = 0.12f;  // and than what is on both sides of it
+constexpr f32 ROUGHNESS = 0.04f;
+constexpr f32 PRINTED = 0.12f;  // the least contrast where something is printed, as a share of the paper's grey
+
+// --- Where hairlines are ---
+
+constexpr i32 BLOCK = 16;
+using PIXELS [[gnu::vector_size(BLOCK)]] = u8;
+
+PIXELS load(const u8* from) {
+  PIXELS pixels;
+  std::memcpy(&pixels, from, BLOCK);
+  return pixels;
+}
+PIXELS lower(PIXELS a, PIXELS b) { return a < b ? a : b; }
+PIXELS higher(PIXELS a, PIXELS b) { return a > b ? a : b; }
+
+// What a hairline must be like in each column of a row of cells. A depth of 0 lets none through.
+struct ROW_LIMITS {
+  std::vector<u8> depth, ridge;
+  bool is_printed = false;
+
+  ROW_LIMITS(const GREY_CELLS& cells, i32 row, i32 width)
+      : depth(static_cast<std::size_t>(width + cells.size)), ridge(depth.size()) {
+    for (i32 column = 0; column < cells.paper.width; ++column) {
+      const f32 white = cells.paper.row(row)[column], contrast = white - cells.ink.row(row)[column];
+      if (contrast <= PRINTED * white) continue;
+      is_printed = true;
+      const f32 rough = ROUGHNESS * white;
+      std::fill_n(depth.data() + column * cells.size, cells.size,
+                  static_cast<u8>(white - std::max(LEAST_DEPTH * contrast, rough)));
+      std::fill_n(ridge.data() + column * cells.size, cells.size,
+                  static_cast<u8>(std::max(LEAST_RIDGE * contrast, rough)));
+    }
+  }
+};
+
+// Pixels that are darker than those on both sides, in one of four directions. The eyes of letters never are.
+bool find_ridges(const CImage& grey, const GREY_CELLS& cells, i32 resolution, CImage& ridges) {
+  const i32 reach = std::clamp((resolution + REACH / 2) / REACH, 1, BLOCK);
+  const i32 aslant = std::max((reach * 7 + 5) / 10, 1);
+  if (!ridges.Create(grey.width, grey.height, 1)) return false;
+  for (i32 row = 0; row < cells.paper.height; ++row) {
+    const ROW_LIMITS limits(cells, row, grey.width);
+    if (!limits.is_printed) continue;
+    const i32 bottom = std::min((row + 1) * cells.size, grey.height - reach);
+    for (i32 y = std::max(row * cells.size, reach); y < bottom; ++y) {
+      const u8 *here = grey.row(y), *above = grey.row(y - reach), *below = grey.row(y + reach);
+      const u8 *near_above = grey.row(y - aslant), *near_below = grey.row(y + aslant);
+      for (i32 x = BLOCK; x + BLOCK + reach <= grey.width; x += BLOCK) {
+        u64 depths[2];
+        std::memcpy(depths, &limits.depth[x], BLOCK);
+        if (!(depths[0] | depths[1])) continue;
+        const PIXELS level = lower(load(here + x - reach), load(here + x + reach));
+        const PIXELS upright = lower(load(above + x), load(below + x));
+        const PIXELS falling = lower(load(near_above + x - aslant), load(near_below + x + aslant));
+        const PIXELS rising = lower(load(near_above + x + aslant), load(near_below + x - aslant));
+        const PIXELS beside = higher(higher(level, upright), higher(falling, rising));
+        const PIXELS ridge = load(&limits.ridge[x]);
+        const PIXELS limit = lower(load(&limits.depth[x]), higher(beside, ridge) - ridge);
+        u8 pixels[BLOCK];
+        std::memcpy(pixels, &limit, BLOCK);
+        write_ink(here + x, pixels, BLOCK, ridges.row(y) + x / 8);
+      }
+    }
+  }
+  return true;
+}
+
+// --- Where they are needed ---
+
+// Counts the pieces of ink that have the size and the shape of most letters, by areas of the page. Stems that have lost
+// their hairlines are too narrow, and letters that have run together are too wide.
+class LETTER_COUNT {
+ public:
+  LETTER_COUNT(const CImage& page, i32 resolution)
+      : area_(std::max(resolution, 1)),
+        least_(resolution / 25),
+        most_(resolution / 4),
+        columns_(page.width / area_ + 1),
+        rows_(page.height / area_ + 1),
+        before_(static_cast<std::size_t>(columns_) * rows_),
+        after_(before_.size()) {}
+
+  bool count(PIX* before, PIX* after) { return count(before, before_) && count(after, after_); }
+
+  // Calls use(area) for each one where the hairlines have made so many letters out of pieces.
+  template <class F>
+  void for_each_broken(F use) const {
+    constexpr i32 FEW = 2, SHARE = 5;  // letters, and one of so many
+    for (i32 y = 0; y < rows_; ++y)
+      for (i32 x = 0; x < columns_; ++x) {
+        const i32 letters = around(before_, x, y);
+        if (SHARE * (around(after_, x, y) - letters) > letters + FEW)
+          use(tagRECT{x * area_, y * area_, (x + 1) * area_, (y + 1) * area_});
+      }
+  }
+
+ private:
+  bool count(PIX* bits, std::vector<i32>& letters) const {
+    BOXA* boxes = pixConnCompBB(bits, 8);
+    if (!boxes) return false;
+    for (i32 i = 0; i < boxaGetCount(boxes); ++i) {
+      i32 x = 0, y = 0, width = 0, height = 0;
+      boxaGetBoxGeometry(boxes, i, &x, &y, &width, &height);
+      const bool is_letter = height >= least_ && height <= most_ && 2 * width >= height && 4 * width <= 5 * height;
+      if (is_letter) ++letters[static_cast<std::size_t>(y / area_ * columns_ + x / area_)];
+    }
+    boxaDestroy(&boxes);
+    return true;
+  }
+  // In the area and those beside it: one alone may hold a few words.
+  i32 around(const std::vector<i32>& letters, i32 x, i32 y) const {
+    i32 sum = 0;
+    for (i32 row = std::max(y - 1, 0); row <= std::min(y + 1, rows_ - 1); ++row)
+      for (i32 column = std::max(x - 1, 0); column <= std::min(x + 1, columns_ - 1); ++column)
+        sum += letters[static_cast<std::size_t>(row * columns_ + column)];
+    return sum;
+  }
+
+  i32 area_, least_, most_, columns_, rows_;  // pixels; areas
+  std::vector<i32> before_, after_;
+};
+
+}  // namespace
+
+bool restore_hairlines(const CImage& grey, const GREY_CELLS& cells, i32 resolution, CImage& bits) {
+  CImage ridges;
+  if (!find_ridges(grey, cells, resolution, ridges)) return false;
+  const PixPtr ink = to_pix(bits), thin = to_pix(ridges);
+  if (!ink || !thin || !pixOr(thin.get(), thin.get(), ink.get())) return false;
+  // What hangs together with no ink is dirt.
+  const PixPtr whole(pixSeedfillBinary(nullptr, ink.get(), thin.get(), 8));
+  LETTER_COUNT letters(bits, resolution);
+  if (!whole || !letters.count(ink.get(), whole.get())) return false;
+  bool any = false;
+  letters.for_each_broken([&](const tagRECT& area) {
+    pixRasterop(ink.get(), area.left, area.top, area.width(), area.height(), PIX_SRC, whole.get(), area.left, area.top);
+    any = true;
+  });
+  if (!any) return true;
+  const i32 x_res = bits.x_res, y_res = bits.y_res;
+  if (!from_pix(ink.get(), bits)) return false;
+  bits.x_res = x_res, bits.y_res = y_res;
+  return true;
+}
+
+}  // namespace zenk
