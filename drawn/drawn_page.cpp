@@ -88,6 +88,7 @@ class Printer {
     Direction direction;
     size_t first_line = 0, end_line = 0;
     Area area;  // of a picture or table
+    i32 story = -1;
   };
 
   void collect_obstacles();
@@ -185,7 +186,7 @@ void Printer::set(const Text& text, const Element& element) {
   const size_t first = setter_.lines.size();
   setter_.set_text(text, in_the_way);
   for (size_t i = first; i < setter_.lines.size(); ++i) {
-    if (setter_.lines[i].starts_zone) zones_.push_back({text.kind, text.direction, i, i, {}});
+    if (setter_.lines[i].starts_zone) zones_.push_back({text.kind, text.direction, i, i, {}, text.story});
     zones_.back().end_line = i + 1;
   }
 }
@@ -338,8 +339,10 @@ bool Printer::paint_letter(const SetLetter& set, Letter& letter) {
 
 void Printer::paint_letters() {
   for (const SetZone& set_zone : zones_) {
-    Zone zone{
-        .kind = set_zone.kind, .direction = set_zone.direction, .first_line = static_cast<i32>(out_.lines.size())};
+    Zone zone{.kind = set_zone.kind,
+              .direction = set_zone.direction,
+              .first_line = static_cast<i32>(out_.lines.size()),
+              .story = set_zone.story};
     std::vector<const SetLine*> lines;
     const i32 zone_number = static_cast<i32>(out_.zones.size());
     for (size_t l = set_zone.first_line; l < set_zone.end_line; ++l) {

@@ -77,6 +77,7 @@ struct Text {
   Direction direction = Direction::across;
   // Distance that other texts keep from its columns. Negative: they do not mind it, and it gives way to what is around.
   f64 clearance = -1;
+  i32 story = -1;  // texts that are read as one share a number; -1: it stands alone
 };
 
 enum class Pattern { solid, dashed, dotted, doubled };
@@ -198,6 +199,7 @@ struct Zone {
   tagRECT box;
   std::vector<tagRECT> rects;  // the exact area, from top to bottom; narrow slices where the page is turned
   i32 first_line = 0, lines = 0;
+  i32 story = -1;  // as its Text has it
 };
 
 enum class RuleKind { rule, underline, table, comb };

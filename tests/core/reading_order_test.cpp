@@ -24,6 +24,7 @@ struct LAYOUT {
   std::vector<std::string> rows;
   std::string large = "";  // who has letters twice as high as the others
   std::string down = "";   // whose lines run downwards
+  std::string frame = "";  // who stands in a frame of rule lines
 };
 
 std::map<char, std::unique_ptr<POLY_REGN>> regions_of(const LAYOUT& layout) {
@@ -46,6 +47,23 @@ std::map<char, std::unique_ptr<POLY_REGN>> regions_of(const LAYOUT& layout) {
     y += height;
   }
   return regions;
+}
+
+// The sides of the frame lie half-way to the neighbours; the left one is broken.
+void draw_frame(const LAYOUT& layout, const std::map<char, std::unique_ptr<POLY_REGN>>& regions, POLY_REGN& around) {
+  I2BOX box;
+  for (const char letter : layout.frame) box |= regions.at(letter)->box;
+  if (layout.frame.empty()) return;
+  box.outset(10);
+  const i32 break_at = (box.y0 + box.y1) / 2;
+  for (const I2BOX& side : {I2BOX(box.x0, box.y0, box.x0 + 2, break_at - 20),
+                            I2BOX(box.x0, break_at, box.x0 + 2, box.y1), I2BOX(box.x1 - 2, box.y0, box.x1, box.y1),
+                            I2BOX(box.x0, box.y0, box.x1, box.y0 + 2), I2BOX(box.x0, box.y1 - 2, box.x1, box.y1)}) {
+    auto* part = new ZONE_PART;
+    part->box = side;
+    part->kind = side.width() > side.height() ? PART_HORIZONTAL : PART_VERTICAL;
+    around.rule_parts.append_at_end(part);
+  }
 }
 
 TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
@@ -108,6 +126,22 @@ TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
        "D"},
       {"a pinwheel", {"|AAAAAAA DDD", "|BBB CCC DDD", "|BBB CCC DDD", "|BBB     DDD", "|BBB EEEEEEE"}},
 
+      {"what an article is about, and its author, between its columns",
+       {"|CCC AAAAAA DDDD", "-CCC        DDDD", "-CCC  BBBB  DDDD", "-CCC        DDDD", "|CCCCCCC DDDDDDD",
+        "|CCCCCCC DDDDDDD"},
+       "AB"},
+      {"stories one below the other, each in two columns",
+       {"|AAA BBB", "|AAA BBB", "-       ", "-CCC EEE", "|DDD EEE", "|DDD EEE"},
+       "C"},
+      {"a story that ends where the next column begins with a heading",
+       {"|AAA BBB DDD", "-AAA BBB    ", "-        EEE", "|fffffff EEE", "|fffffff EEE"},
+       "D"},
+      {"an advertisement above two of three columns",
+       {"|AAA DDDDDDD", "|AAA EEE FFF", "|AAA EEE FFF", "-           ", "|AAA BBB CCC", "|AAA BBB CCC"},
+       "",
+       "",
+       "DEF"},
+
       {"text that runs down, in rows from the right",
        {"-AAAAA      ", "-           ", "|DDD CCC BBB", "|DDD CCC BBB", "-           ", "|GGG FFF EEE", "|GGG FFF EEE"},
        "",
@@ -131,7 +165,9 @@ TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
           *edge = static_cast<i16>(*edge + static_cast<i32>(random() % 5) - 2);
       }
       std::ranges::shuffle(regions, random);
-      regions_sort_reading_order(regions);
+      POLY_REGN around;
+      draw_frame(layout, drawn, around);
+      regions_sort_reading_order(regions, &around);
       std::string order;
       for (const POLY_REGN* region : regions)
         order += std::ranges::find_if(drawn, [&](const auto& d) { return d.second.get() == region; })->first;

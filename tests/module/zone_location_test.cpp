@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "drawn/dice.h"
+#include "drawn/newspaper.h"
 #include "drawn/sample_pages.h"
 #include "host/base/settings.h"
 #include "host/base/threshold.h"
@@ -87,6 +88,8 @@ TEST(ZoneLocation, FindsTheZonesOfPrintedPages) {
       {"two columns", drawn::columns_page(2), {}, 1, 1},
       {"four columns, skewed and dirty", drawn::columns_page(4), {.skew = 0.3, .specks = 0.0005}, 1, 1},
       {"a newspaper at 200 dpi", drawn::news_page(), {.dpi = 200}, 0, 3},
+      {"six narrow columns around an advertisement", drawn::narrow_columns_page(6), {.dpi = 200}, 0, 1},
+      {"stories below their headings", drawn::stories_page(5, 2), {.dpi = 200, .darkness = 0.4}, 0, 1},
       {"a table", drawn::table_page(), {}, 1, 0},
       {"text on grey", drawn::tints_page(), {}, 0, 1},
   };

@@ -6,7 +6,8 @@
 // 4. What hangs together in both directions, like the arms of a pinwheel, gives away its first block.
 //
 // Text flows past pictures, tables and boxes that are set into several columns: they do not divide these, and come when
-// the columns have been read. So does a quotation in the middle of a page that two columns give way to.
+// the story in the columns has been read. So does a quotation in the middle of a page that two columns give way to. A
+// frame of rule lines is a box, too, and what stands in it is read on its own.
 //
 // Text whose lines run downwards, the next one on the left, is read in the same way on a page turned by a quarter.
 #include "Core/ocrclass/regions/reading_order.h"
@@ -21,6 +22,7 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/zone_part.h"
+#include "Core/ocrclass/regions/ruled_frames.h"
 #include "Core/ocrclass/regions/turned_text.h"
 #include "host/base/merging_sets.h"
 
@@ -34,11 +36,13 @@ constexpr int MOST_DIVISIONS = 64;        // one inside the other
 
 struct BLOCK {
   I2BOX box;
-  POLY_REGN* region = nullptr;  // null: a rule line, which divides like a heading
+  POLY_REGN* region = nullptr;  // null: a rule line, which divides like a heading; or a frame
   bool is_picture = false;      // or belongs to one
   bool runs_down = false;       // its lines do, one on the left of the other
   bool runs_up = false;         // one on the right of the other
   i32 letter_height = 0;        // the typical one; 0 not known
+  std::size_t letters = 0;
+  std::vector<POLY_REGN*> framed = {};  // what stands in a frame, in its own order
 };
 using BLOCKS = std::vector<BLOCK>;
 
@@ -62,6 +66,10 @@ I2BOX turned_left(const I2BOX& box) { return {box.y0, -box.x1, box.y1, -box.x0};
 I2BOX turned_right(const I2BOX& box) { return {-box.y1, box.x0, -box.y0, box.x1}; }
 bool has_larger_letters(const BLOCK& a, const BLOCK& b) {
   return b.letter_height > 0 && 4 * a.letter_height > 5 * b.letter_height;
+}
+// Captions in another face may look a little larger, too.
+bool has_much_larger_letters(const BLOCK& a, const BLOCK& b) {
+  return b.letter_height > 0 && 2 * a.letter_height > 3 * b.letter_height;
 }
 i32 middle_row(const I2BOX& box) { return (box.y0 + box.y1) / 2; }
 
@@ -171,16 +179,21 @@ class READER {
   void turn_and_read(BLOCKS text, BLOCKS inserts, int divisions_left);
   std::vector<BLOCKS> join_turned_text(std::vector<BLOCKS> parts) const;
   std::vector<NEIGHBOURS> neighbours(const BLOCKS& text) const;
-  PARTS rows_of(const BLOCKS& text) const;
+  PARTS rows_of(const BLOCKS& text, const BLOCKS& frames = {}) const;
   std::vector<REACH> reaches(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const;
   PARTS columns_of(const BLOCKS& text, const std::vector<REACH>& over) const;
-  PARTS above_and_below(const BLOCKS& text, const std::vector<REACH>& over) const;
+  PARTS above_and_below(const BLOCKS& text, const BLOCKS& inserts, const std::vector<REACH>& over) const;
+  PARTS stories_of(const BLOCKS& text) const;
+  bool begin_story(const BLOCKS& row, const BLOCKS& above) const;
   bool stand_over_columns(const BLOCKS& row, const BLOCKS& below) const;
   bool are_notes(const BLOCKS& column, const BLOCKS& next) const;
+  bool begins_story(const BLOCKS& column, const BLOCKS& before) const;
   bool is_quotation(const BLOCK& block, const std::vector<NEIGHBOURS>& pairs) const;
   BLOCKS take_quotations(BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const;
   std::size_t first_of(const BLOCKS& blocks) const;
-  void read_columns(std::vector<BLOCKS> columns, const BLOCKS& inserts, int divisions_left);
+  bool stands_above(const BLOCK& insert, const BLOCKS& column) const;
+  bool belongs_below(const BLOCK& insert, const BLOCK& other) const;
+  void read_columns(std::vector<BLOCKS> columns, BLOCKS inserts, int divisions_left);
   void put(BLOCKS blocks);
 
   I2BOX level_;
@@ -241,7 +254,9 @@ void READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
   // What hangs together in both directions is not divided by what reaches over it.
   const bool may_come_apart = rows_of(text).count > 1 || columns_of(text, {}).count > 1;
   const std::vector<REACH> over = may_come_apart ? reaches(text, pairs) : std::vector<REACH>();
-  if (const PARTS parts = above_and_below(text, over); parts.count > 1) {
+  PARTS parts = above_and_below(text, inserts, over);
+  if (parts.count == 1) parts = stories_of(text);
+  if (parts.count > 1) {
     std::vector<BLOCKS> texts = parts.split(text), inserts_of(texts.size());
     for (const BLOCK& insert : inserts) {
       std::size_t part = texts.size() - 1;
@@ -282,8 +297,10 @@ void READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
 
 void READER::put(BLOCKS blocks) {
   std::ranges::stable_sort(blocks, {}, [](const BLOCK& b) { return std::pair(b.box.y0, b.box.x0); });
-  for (const BLOCK& block : blocks)
+  for (const BLOCK& block : blocks) {
     if (block.region) regions_.push_back(block.region);
+    regions_.insert(regions_.end(), block.framed.begin(), block.framed.end());
+  }
 }
 
 std::vector<NEIGHBOURS> READER::neighbours(const BLOCKS& text) const {
@@ -339,17 +356,37 @@ void for_blocks_at_gaps(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs
 std::vector<REACH> READER::reaches(const BLOCKS& text, const std::vector<NEIGHBOURS>& pairs) const {
   std::vector<REACH> found;
   const auto place = [&text](const BLOCK* block) { return static_cast<std::size_t>(block - text.data()); };
+  // A short line may end in the gap between two headings and still stand in a column.
+  const auto has_column = [&](const I2BOX& box, const NEIGHBOURS& pair) {
+    return std::ranges::any_of(text, [&](const BLOCK& b) {
+      const bool is_on_one_side = b.box.x0 >= pair.left->box.x1 || b.box.x1 <= pair.right->box.x0;
+      return b.region && is_on_one_side && b.box.width() > box.width() && b.box.x0 <= box.x0 + places_.slack() / 4 &&
+             box.x1 <= b.box.x1;
+    });
+  };
   for_blocks_at_gaps(text, pairs, [&](std::size_t i, const NEIGHBOURS& pair) {
-    if (places_.reaches_over(text[i].box, pair)) found.push_back({i, place(pair.left), place(pair.right)});
+    if (places_.reaches_over(text[i].box, pair) && !has_column(text[i].box, pair))
+      found.push_back({i, place(pair.left), place(pair.right)});
   });
   return found;
 }
 
-PARTS READER::rows_of(const BLOCKS& text) const {
-  MERGING_SETS sets(text.size());
-  merge_sharing(text, sets, &I2BOX::y0, &I2BOX::y1,
+// What stands beside one of the frames is one row.
+PARTS READER::rows_of(const BLOCKS& text, const BLOCKS& frames) const {
+  BLOCKS all = text;
+  all.insert(all.end(), frames.begin(), frames.end());
+  MERGING_SETS sets(all.size());
+  merge_sharing(all, sets, &I2BOX::y0, &I2BOX::y1,
                 [this](const I2BOX& a, const I2BOX& b) { return places_.share_rows(a, b); });
-  return number_parts(text, sets, &I2BOX::y0);
+  PARTS rows = number_parts(all, sets, &I2BOX::y0);
+  if (frames.empty()) return rows;
+  rows.numbers.resize(text.size());
+  std::vector<i32> known = rows.numbers;  // those with text
+  std::ranges::sort(known);
+  known.erase(std::ranges::unique(known).begin(), known.end());
+  for (i32& number : rows.numbers) number = static_cast<i32>(std::ranges::lower_bound(known, number) - known.begin());
+  rows.count = static_cast<i32>(known.size());
+  return rows;
 }
 
 // What reaches over two blocks holds them together, also when it shares the columns of neither.
@@ -378,8 +415,11 @@ bool READER::stand_over_columns(const BLOCKS& row, const BLOCKS& below) const {
 
 // A block and two neighbours that it reaches over must come into different parts when they stand in different rows. The
 // line is drawn right beside the block; the closest ones first, since a line may part others as well.
-PARTS READER::above_and_below(const BLOCKS& text, const std::vector<REACH>& over) const {
-  PARTS rows = rows_of(text);
+PARTS READER::above_and_below(const BLOCKS& text, const BLOCKS& inserts, const std::vector<REACH>& over) const {
+  BLOCKS frames;
+  for (const BLOCK& insert : inserts)
+    if (!insert.framed.empty()) frames.push_back(insert);
+  PARTS rows = rows_of(text, frames);
   const std::vector<BLOCKS> by_row = rows.split(text);
   std::map<std::pair<i32, i32>, bool> over_columns;  // of a row and one below it
   const auto is_over_columns = [&](i32 row, i32 below) {
@@ -412,6 +452,41 @@ PARTS READER::above_and_below(const BLOCKS& text, const std::vector<REACH>& over
   return rows;
 }
 
+// Stories one below the other, whose headings reach over their first column only.
+PARTS READER::stories_of(const BLOCKS& text) const {
+  PARTS rows = rows_of(text);
+  if (rows.count < 2 || text.size() > MANY_BLOCKS) return {rows.numbers, 1};
+  const std::vector<BLOCKS> by_row = rows.split(text);
+  std::vector<i32> story(static_cast<std::size_t>(rows.count));
+  for (std::size_t row = 1; row < story.size(); ++row)
+    story[row] = story[row - 1] + begin_story(by_row[row], by_row[row - 1]);
+  for (i32& number : rows.numbers) number = story[number];
+  rows.count = story.back() + 1;
+  return rows;
+}
+
+// Whether the first of several columns starts with a heading, and the others go on in the letters of what is above
+// them: only the end of a story breaks off so many columns at one height.
+bool READER::begin_story(const BLOCKS& row, const BLOCKS& above) const {
+  std::vector<const BLOCK*> first;  // of each column
+  for (const BLOCK& b : row) {
+    const auto is_below = [&](const BLOCK& other) {
+      return other.region && other.box.y0 < b.box.y0 && places_.share_columns(other.box, b.box);
+    };
+    if (b.letter_height > 0 && std::ranges::none_of(row, is_below)) first.push_back(&b);
+  }
+  if (first.size() < 2) return false;
+  std::ranges::stable_sort(first, {}, [](const BLOCK* b) { return b->box.x0; });
+  for (const BLOCK* b : first) {
+    const BLOCK* last = nullptr;  // of the same column above
+    for (const BLOCK& other : above)
+      if (other.letter_height > 0 && places_.share_columns(other.box, b->box) && (!last || other.box.y1 > last->box.y1))
+        last = &other;
+    if (!last || has_larger_letters(*b, *last) != (b == first.front())) return false;
+  }
+  return true;
+}
+
 // Parts that follow each other and hold such text become one, which has an order of its own.
 std::vector<BLOCKS> READER::join_turned_text(std::vector<BLOCKS> parts) const {
   std::vector<BLOCKS> joined;
@@ -427,28 +502,66 @@ std::vector<BLOCKS> READER::join_turned_text(std::vector<BLOCKS> parts) const {
   return joined;
 }
 
-void READER::read_columns(std::vector<BLOCKS> columns, const BLOCKS& inserts, int divisions_left) {
+void READER::read_columns(std::vector<BLOCKS> columns, BLOCKS inserts, int divisions_left) {
   columns = join_turned_text(std::move(columns));
   if (are_notes(columns[0], columns[1])) std::rotate(columns.begin(), columns.begin() + 1, columns.end());
-  std::vector<BLOCKS> inserts_of(columns.size());
-  BLOCKS before, after;
+  std::vector<BLOCKS> inserts_of(columns.size()), after(columns.size());
+  BLOCKS before;
+  std::ranges::stable_sort(inserts, {}, [](const BLOCK& b) { return b.box.y0; });
   for (const BLOCK& insert : inserts) {
-    BLOCKS* own = nullptr;
-    int touched = 0;
-    bool is_first = !insert.is_picture;
+    std::size_t first = columns.size(), touched = 0;
+    bool is_above = !insert.is_picture;
     for (std::size_t i = 0; i < columns.size(); ++i) {
-      const I2BOX bounds = bounds_of(columns[i]);
-      if (!places_.share_columns(insert.box, bounds)) continue;
-      own = &inserts_of[i];
+      if (!places_.share_columns(insert.box, bounds_of(columns[i]))) continue;
+      first = std::min(first, i);
       ++touched;
-      is_first &= insert.box.y0 <= bounds.y0 + places_.slack();
+      is_above = is_above && stands_above(insert, columns[i]);
     }
-    (touched == 1 ? *own : is_first ? before : after).push_back(insert);
+    is_above = is_above || (!before.empty() && belongs_below(insert, before.back()));
+    const bool is_title = 4 * insert.box.height() <= insert.box.width();
+    if (touched == 1) {
+      inserts_of[first].push_back(insert);
+    } else if (is_above && first == 0) {
+      before.push_back(insert);
+    } else if (is_above && is_title) {
+      after[first - 1].push_back(insert);
+    } else {
+      std::size_t end = std::min(first, columns.size() - 1);  // of the story beside it
+      while (end + 1 < columns.size() && !begins_story(columns[end + 1], columns[end])) ++end;
+      after[end].push_back(insert);
+    }
   }
   read(std::move(before), {}, divisions_left);
-  for (std::size_t i = 0; i < columns.size(); ++i)
+  for (std::size_t i = 0; i < columns.size(); ++i) {
     read(std::move(columns[i]), std::move(inserts_of[i]), divisions_left);
-  read(std::move(after), {}, divisions_left);
+    read(std::move(after[i]), {}, divisions_left);
+  }
+}
+
+// Text may give way to what is said about it, on both sides, but a frame beside the text has a story of its own.
+bool READER::stands_above(const BLOCK& insert, const BLOCKS& column) const {
+  if (insert.framed.empty()) return insert.box.y0 <= bounds_of(column).y0 + places_.slack();
+  return std::ranges::none_of(
+      column, [&](const BLOCK& b) { return b.box.y0 < insert.box.y0 || places_.share_rows(b.box, insert.box); });
+}
+
+// The author's name below what an article is about.
+bool READER::belongs_below(const BLOCK& insert, const BLOCK& other) const {
+  return !insert.is_picture && !other.is_picture && insert.framed.empty() &&
+         insert.box.height() <= 2 * insert.letter_height && insert.box.x0 >= other.box.x0 &&
+         insert.box.x1 <= other.box.x1 && insert.box.y0 - other.box.y1 <= 2 * insert.box.height();
+}
+
+// Whether a column starts with a heading, other than the one before it ends.
+bool READER::begins_story(const BLOCKS& column, const BLOCKS& before) const {
+  const auto has_letters = [](const BLOCK& b) { return b.letter_height > 0; };
+  const BLOCK *first = nullptr, *last = nullptr;
+  for (const BLOCK& b : column)
+    if (has_letters(b) && (!first || b.box.y0 < first->box.y0)) first = &b;
+  for (const BLOCK& b : before)
+    if (has_letters(b) && (!last || b.box.y0 > last->box.y0)) last = &b;
+  constexpr std::size_t LEAST_LETTERS = 8;  // fewer tell little about their size
+  return first && last && first->letters >= LEAST_LETTERS && has_larger_letters(*first, *last);
 }
 
 // A few short texts in a narrow column.
@@ -530,8 +643,8 @@ void READER::sort_out_inserts(BLOCKS& text, BLOCKS& inserts) const {
         std::ranges::find_if(inserts, [&](const BLOCK& i) { return places_.belongs_to(block.box, i.box); });
     if (over == pairs.end())
       rest.push_back(block);
-    else if (insert != inserts.end() &&
-             !(has_larger_letters(block, *over->left) && has_larger_letters(block, *over->right)))  // no heading
+    else if (insert != inserts.end() && !(has_much_larger_letters(block, *over->left) &&
+                                          has_much_larger_letters(block, *over->right)))  // no heading
       along.push_back({block.box, block.region, insert->is_picture});
     else
       (is_quotation(block, pairs) ? along : rest).push_back(block);
@@ -559,22 +672,39 @@ bool READER::is_quotation(const BLOCK& block, const std::vector<NEIGHBOURS>& pai
              pairs, [&](const NEIGHBOURS& p) { return p.left == &block && has_larger_letters(block, *p.right); });
 }
 
-i32 letter_height_of(const POLY_REGN& region) {
+// The region's box without what sticks out on its sides: in large texts some dirt is taken for letters.
+I2BOX column_of(const POLY_REGN& region) {
+  constexpr std::ptrdiff_t FEW = 100;  // one in so many
+  std::vector<i16> left, right;
+  for (const CLUMP* clump : region.clumps)
+    if (clump_space_kind(*clump) == 0) left.push_back(clump->box.x0), right.push_back(clump->box.x1);
+  const std::ptrdiff_t few = std::ssize(left) / FEW;
+  I2BOX box = region.box;
+  if (few == 0) return box;
+  std::ranges::nth_element(left, left.begin() + few);
+  std::ranges::nth_element(right, right.end() - 1 - few);
+  box.x0 = std::max(box.x0, left[few]);
+  box.x1 = std::min(box.x1, right[right.size() - 1 - few]);
+  return box.is_empty() ? region.box : box;
+}
+
+void measure_letters(const POLY_REGN& region, BLOCK& block) {
   const bool runs_down = region_test_flags(region, POLY_REGN::VERTICAL_TEXT);
   std::vector<i32> heights;
   for (const CLUMP* clump : region.clumps)
     if (clump_space_kind(*clump) == 0) heights.push_back(runs_down ? clump->box.width() : clump->box.height());
-  if (heights.empty()) return 0;
+  if (heights.empty()) return;
   const auto median = heights.begin() + static_cast<std::ptrdiff_t>(heights.size() / 2);
   std::ranges::nth_element(heights, median);
-  return *median;
+  block.letter_height = *median;
+  block.letters = heights.size();
 }
 
 BLOCK text_block(POLY_REGN& region) {
-  const i32 letter_height = letter_height_of(region);
-  BLOCK block{.box = region.box, .region = &region, .letter_height = letter_height};
+  BLOCK block{.box = column_of(region), .region = &region};
+  measure_letters(region, block);
   // A single line, such as the label of an axis, has no next one on either side.
-  if (region_test_flags(region, POLY_REGN::VERTICAL_TEXT) && region.box.width() > 2 * letter_height) {
+  if (region_test_flags(region, POLY_REGN::VERTICAL_TEXT) && region.box.width() > 2 * block.letter_height) {
     block.runs_up = vertical_text_runs_up(region);
     block.runs_down = !block.runs_up;
   }
@@ -601,41 +731,99 @@ ROLE role_of(const POLY_REGN& region) {
   }
 }
 
+struct RULE_LINE {
+  I2BOX box;
+  bool divides = false;  // what stands above it from what follows; all may be sides of a frame
+};
+
+// A level, or what stands in a frame on it.
+class LEVEL {
+ public:
+  LEVEL(const std::vector<POLY_REGN*>& regions, std::vector<RULE_LINE> rules) : rules_(std::move(rules)) {
+    for (POLY_REGN* region : regions) {
+      const ROLE role = role_of(*region);
+      if (role == NOISE)
+        noise_.push_back(region);
+      else if (role == TEXT)
+        text_.push_back(text_block(*region));
+      else
+        inserts_.push_back({region->box, region, region->type != BOX_REGN});
+    }
+    if (text_.empty()) text_.swap(inserts_);
+    box_ = bounds_of(text_);
+    box_ |= bounds_of(inserts_);
+  }
+
+  std::vector<POLY_REGN*> in_order(int frames_left = MOST_DIVISIONS) {
+    std::vector<POLY_REGN*> ordered;
+    const bool is_small = text_.size() + inserts_.size() + noise_.size() <= TOO_MANY;
+    if (is_small && frames_left > 0) close_frames(frames_left - 1);
+    READER reader(box_, ordered);
+    BLOCKS head, foot;
+    if (is_small) {
+      head = reader.take_running_line(text_, false);
+      foot = reader.take_running_line(text_, true);
+      for (const RULE_LINE& rule : rules_)
+        if (rule.divides) text_.push_back({rule.box});
+      reader.sort_out_inserts(text_, inserts_);
+    }
+    reader.read(std::move(head), {});
+    reader.read(std::move(text_), std::move(inserts_));
+    reader.read(std::move(foot), {});
+    ordered.insert(ordered.end(), noise_.begin(), noise_.end());
+    return ordered;
+  }
+
+ private:
+  // Text flows past a frame as it does past a picture, whatever stands in it.
+  void close_frames(int frames_left) {
+    const i32 slack = PLACES(box_).slack();
+    std::vector<I2BOX> lines;
+    for (const RULE_LINE& rule : rules_) lines.push_back(rule.box);
+    for (const I2BOX& frame : ruled_frames(lines, slack)) {
+      I2BOX reach = frame;
+      reach.outset(slack);
+      const auto is_inside = [&reach](const I2BOX& box) { return reach.contains(box); };
+      const auto crosses = [&](const BLOCK& b) { return b.box.overlaps(frame) && !is_inside(b.box); };
+      if (std::ranges::any_of(text_, crosses)) continue;
+      std::vector<POLY_REGN*> framed;
+      for (BLOCKS* blocks : {&text_, &inserts_})
+        std::erase_if(*blocks, [&](const BLOCK& b) {
+          if (!is_inside(b.box)) return false;
+          if (b.region) framed.push_back(b.region);
+          framed.insert(framed.end(), b.framed.begin(), b.framed.end());
+          return true;
+        });
+      std::vector<RULE_LINE> rules;  // those of the frame itself are none of its content
+      I2BOX inner = frame;
+      inner.outset(-slack);
+      std::erase_if(rules_, [&](const RULE_LINE& rule) {
+        if (inner.contains(rule.box)) rules.push_back(rule);
+        return is_inside(rule.box);
+      });
+      if (framed.empty()) continue;
+      framed = LEVEL(framed, std::move(rules)).in_order(frames_left);
+      inserts_.push_back({.box = frame, .framed = std::move(framed)});
+    }
+    if (text_.empty()) text_.swap(inserts_);
+  }
+
+  std::vector<RULE_LINE> rules_;
+  BLOCKS text_, inserts_;
+  std::vector<POLY_REGN*> noise_;
+  I2BOX box_;
+};
+
 }  // namespace
 
 void regions_sort_reading_order(std::vector<POLY_REGN*>& regions, const POLY_REGN* around) {
   std::ranges::stable_sort(
       regions, {}, [](const POLY_REGN* r) { return std::tuple(r->box.y0, r->box.x0, r->box.y1, r->box.x1, r->type); });
-  BLOCKS text, inserts;
-  std::vector<POLY_REGN*> noise, ordered;
-  for (POLY_REGN* region : regions) {
-    const ROLE role = role_of(*region);
-    if (role == NOISE)
-      noise.push_back(region);
-    else if (role == TEXT)
-      text.push_back(text_block(*region));
-    else
-      inserts.push_back({region->box, region, region->type != BOX_REGN});
-  }
-  if (text.empty()) text.swap(inserts);
-
-  I2BOX level = bounds_of(text);
-  level |= bounds_of(inserts);
-  READER reader(level, ordered);
-  BLOCKS head, foot;
-  if (regions.size() <= TOO_MANY) {
-    head = reader.take_running_line(text, false);
-    foot = reader.take_running_line(text, true);
-    if (around)
-      for (const ZONE_PART* part : around->rule_parts)
-        if (part->kind == PART_HORIZONTAL && !part->box.is_empty()) text.push_back({part->box});
-    reader.sort_out_inserts(text, inserts);
-  }
-  reader.read(std::move(head), {});
-  reader.read(std::move(text), std::move(inserts));
-  reader.read(std::move(foot), {});
-  ordered.insert(ordered.end(), noise.begin(), noise.end());
-  regions.swap(ordered);
+  std::vector<RULE_LINE> rules;
+  if (around && regions.size() <= TOO_MANY)
+    for (const ZONE_PART* part : around->rule_parts)
+      if (!part->box.is_empty()) rules.push_back({part->box, part->kind == PART_HORIZONTAL});
+  regions = LEVEL(regions, std::move(rules)).in_order();
 }
 
 i32 region_compare_position(const POLY_BASE& a, const POLY_BASE& b) { return compare_position(a.box, b.box); }

@@ -1,0 +1,120 @@
+#include "Core/ocrclass/regions/ruled_frames.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace zenk {
+
+namespace {
+
+// A line that runs along one axis; `at` is its place on the other one.
+struct RULE {
+  i32 at, from, to;
+
+  i32 length() const { return to - from; }
+};
+
+class FRAMES {
+ public:
+  FRAMES(std::span<const I2BOX> rules, i32 slack) : slack_(slack) {
+    for (const I2BOX& rule : rules) {
+      const bool is_upright = rule.height() > rule.width();
+      if (is_upright)
+        upright_.push_back({(rule.x0 + rule.x1) / 2, rule.y0, rule.y1});
+      else
+        level_.push_back({(rule.y0 + rule.y1) / 2, rule.x0, rule.x1});
+    }
+  }
+
+  std::vector<I2BOX> find() const {
+    std::vector<I2BOX> frames;
+    const std::vector<RULE> sides = whole_rules(upright_);
+    for (const RULE& left : sides)
+      for (const RULE& right : sides) {
+        if (right.at - left.at < LEAST_SIDE * slack_) continue;
+        if (std::abs(left.from - right.from) > 2 * slack_ || std::abs(left.to - right.to) > 2 * slack_) continue;
+        if (closes(corner(left, left.from), corner(right, right.from)) &&
+            closes(corner(left, left.to), corner(right, right.to)))
+          frames.emplace_back(left.at, (left.from + right.from) / 2, right.at, (left.to + right.to) / 2);
+      }
+    std::ranges::stable_sort(frames, {}, [](const I2BOX& f) { return -i64{f.width()} * f.height(); });
+    std::vector<I2BOX> outermost;
+    for (const I2BOX& frame : frames)
+      if (std::ranges::none_of(outermost, [&frame](const I2BOX& other) { return other.overlaps(frame); }))
+        outermost.push_back(frame);
+    return outermost;
+  }
+
+ private:
+  static constexpr i32 LEAST_SIDE = 6;      // slacks
+  static constexpr std::size_t MANY = 300;  // a page of tables and forms has so many: nobody reads these by frames
+
+  static I2COORD corner(const RULE& side, i32 end) { return {clamp_i16(side.at), clamp_i16(end)}; }
+
+  // Long enough for a side, with the gaps in it closed.
+  std::vector<RULE> whole_rules(std::vector<RULE> pieces) const {
+    std::ranges::stable_sort(pieces, {}, &RULE::from);
+    std::vector<RULE> rules;
+    for (const RULE& piece : pieces) {
+      const auto goes_on = [&](const RULE& rule) {
+        const i32 gap = piece.from - rule.to;  // lines that run side by side are two
+        return 2 * std::abs(rule.at - piece.at) <= slack_ && gap >= -slack_ &&
+               5 * gap <= rule.length() + piece.length();
+      };
+      if (const auto rule = std::ranges::find_if(rules, goes_on); rule != rules.end()) {
+        if (piece.length() > rule->length()) rule->at = piece.at;
+        rule->to = std::max(rule->to, piece.to);
+      } else {
+        rules.push_back(piece);
+      }
+      if (rules.size() > MANY) return {};
+    }
+    std::erase_if(rules, [this](const RULE& rule) { return rule.length() < LEAST_SIDE * slack_; });
+    return rules;
+  }
+
+  // How much of a stretch the level rules near that height cover.
+  i32 covered(i32 y, i32 reach, i32 from, i32 to) const {
+    std::vector<RULE> near;
+    for (const RULE& rule : level_)
+      if (std::abs(rule.at - y) <= reach && rule.from < to && rule.to > from) near.push_back(rule);
+    std::ranges::sort(near, {}, &RULE::from);
+    i32 sum = 0, end = from;
+    for (const RULE& rule : near) {
+      sum += std::max(0, std::min(rule.to, to) - std::max(rule.from, end));
+      end = std::max(end, rule.to);
+    }
+    return sum;
+  }
+
+  // Whether rules run from one corner to the other, and end there.
+  bool closes(I2COORD left, I2COORD right) const {
+    const i32 width = right.x - left.x;
+    return 4 * covered((left.y + right.y) / 2, slack_, left.x, right.x) >= 3 * width && ends_at(left, -1) &&
+           ends_at(right, 1);
+  }
+
+  // Whether the rule next to a corner stops there. Others may run on a little above or below it.
+  bool ends_at(I2COORD corner, i32 outwards) const {
+    const RULE* nearest = nullptr;
+    const auto distance = [corner](const RULE& rule) { return std::abs(rule.at - corner.y); };
+    for (const RULE& rule : level_)
+      if (distance(rule) <= 2 * slack_ && rule.from <= corner.x + 2 * slack_ && rule.to >= corner.x - 2 * slack_ &&
+          (!nearest || distance(rule) < distance(*nearest)))
+        nearest = &rule;
+    if (!nearest) return false;
+    const i32 near = corner.x + outwards * slack_, far = near + outwards * 3 * slack_;
+    return 2 * covered(nearest->at, slack_ / 2, std::min(near, far), std::max(near, far)) < std::abs(far - near);
+  }
+
+  i32 slack_;
+  std::vector<RULE> upright_, level_;
+};
+
+}  // namespace
+
+std::vector<I2BOX> ruled_frames(std::span<const I2BOX> rules, i32 slack) {
+  return FRAMES(rules, std::max(slack, 1)).find();
+}
+
+}  // namespace zenk
