@@ -127,7 +127,7 @@ void rebuild_around_boxes(const LocateOrvelCtx& context) {
 }
 
 // From text blocks to words. 0, or the code with which the job was stopped.
-RECERR OrvelCore(const LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
+RECERR OrvelCore(LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
   constexpr i32 IN_CORE = 1;
   const u32 start = RecGetTime();
   show_page(0, "Orvel Core", "Everything\nPostblk\nPreclassify\nVectchop\n-\n-", STAGE_KIND::CORE);
@@ -147,7 +147,7 @@ RECERR OrvelCore(const LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
   return ERR_OK;
 }
 
-RECERR run_core(const LocateOrvelCtx& context, KNOWN_LETTERS* known_letters, CLetterCont& letters) {
+RECERR run_core(LocateOrvelCtx& context, KNOWN_LETTERS* known_letters, CLetterCont& letters) {
   try {
     if (const RECERR code = OrvelCore(context, known_letters)) return code;
     const RECOGNISED_TEXT text{context.text_blocks, page_fonts(), word_italic_vote};

@@ -41,6 +41,7 @@ INT_THRESHOLD csel_letterl_fix{"csel_letterl_fix", 1};
 INT_THRESHOLD _polychop_check_fixcross{"_polychop_check_fixcross", 1};
 INT_THRESHOLD blocking_run_specklenoiseremoval{"blocking_run_specklenoiseremoval", 1};
 
+INT_THRESHOLD word_break_mode{"word_break_mode", 2};
 INT_THRESHOLD teeout_discard_junk{"teeout_discard_junk", 1};
 INT_THRESHOLD watch_use_ambigs{"watch_use_ambigs", 1};
 INT_THRESHOLD watch_ambig_precore{"watch_ambig_precore", 0};
@@ -54,6 +55,7 @@ INT_THRESHOLD paws_fix_compounds{"paws_fix_compounds", 0};
 INT_THRESHOLD paws_reclassify{"paws_reclassify", 0};
 INT_THRESHOLD amm_remove_ambigs{"amm_remove_ambigs", 0};
 
+INT_THRESHOLD font_gap_level{"font_gap_level", 4};
 INT_THRESHOLD spacing_leader_fix{"spacing_leader_fix", 0};
 INT_THRESHOLD spacing_punc_fix{"spacing_punc_fix", 2};
 INT_THRESHOLD spacing_compound_fix{"spacing_compound_fix", 1};

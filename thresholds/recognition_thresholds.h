@@ -48,6 +48,7 @@ extern INT_THRESHOLD _polychop_check_fixcross;  // mends outlines that a connect
 extern INT_THRESHOLD blocking_run_specklenoiseremoval;  // bit 0 removes specks before words are read
 
 // Words.
+extern INT_THRESHOLD word_break_mode;           // 0: words end where the reference boxes say so, else where gaps do
 extern INT_THRESHOLD teeout_discard_junk;       // marks words with a hopeless score as junk
 extern INT_THRESHOLD watch_use_ambigs;          // tries letters that look alike: 0 never, 1 at first, 2 also later
 extern INT_THRESHOLD watch_ambig_precore;       // also for words that are not settled yet
@@ -63,6 +64,7 @@ extern INT_THRESHOLD paws_reclassify;      // reads all letters again with what 
 extern INT_THRESHOLD amm_remove_ambigs;    // forgets learned shapes that are mistaken for others
 
 // Repair of spaces.
+extern INT_THRESHOLD font_gap_level;      // gaps of fonts: 0 not measured, from 3 on all that repairs spaces goes by them
 extern INT_THRESHOLD spacing_leader_fix;  // closes narrow gaps beside leaders
 extern INT_THRESHOLD spacing_punc_fix;    // punctuation between digits: 0 off, 1 by its gaps, 2 by the pitch of digits
 extern INT_THRESHOLD spacing_compound_fix;   // joints of compounds

@@ -35,8 +35,6 @@ namespace {
 
 using REGIONS = std::span<POLY_REGN* const>;
 
-constexpr int WORD_BREAK_MODE = 2;
-
 bool is_stopped() { return engine_state().cancelled(); }
 
 i32 count_region_clumps(REGIONS regions) {
@@ -127,6 +125,14 @@ void region_clumps_to_lines(POLY_REGN& region) {
   }
 }
 
+// Regions that have lost their text are read no further. They stay in the outline tree, as zones may name them.
+void drop_empty_regions(std::vector<POLY_REGN*>& regions) {
+  std::erase_if(regions, [](const POLY_REGN* region) {
+    const bool is_empty = region->clumps.empty() || region->lines.empty() || region->words.empty();
+    return is_empty && region->text_state != STATE_YES;
+  });
+}
+
 void setup_combined_candidates(REGIONS regions) {
   constexpr i32 BEGIN = 25, SHARE = 5;
   const LangPack& pack = language_pack();
@@ -166,7 +172,7 @@ void setup_combined_candidates(REGIONS regions) {
 }  // namespace
 
 // Behind each step: what it reads -> what it writes.
-RECERR run_word_pipeline(REGIONS text_blocks, KNOWN_LETTERS* known_letters) {
+RECERR run_word_pipeline(std::vector<POLY_REGN*>& text_blocks, KNOWN_LETTERS* known_letters) {
   show_page(0, "Before orvel", "Post blocking\nPreclassify\n-", STAGE_KIND::CORE);
   classset_load_letter_boxes(classifier_set(), known_letters);
   engine_state().progress = 0;
@@ -184,11 +190,13 @@ RECERR run_word_pipeline(REGIONS text_blocks, KNOWN_LETTERS* known_letters) {
   if (is_stopped()) return engine_state().error_code();
 
   for (POLY_REGN* region : text_blocks) region_clumps_to_lines(*region);  // clumps -> the lines' own lists
-  word_breaks_by_strategy(text_blocks);  // gaps between clumps -> space clumps, words; clumps are the region's again
-  mark_column_spaces(text_blocks);       // wide spaces, lines above and below -> CLUMP::TAB
+  // gaps between clumps -> space clumps, words; clumps are the region's again
+  word_break_mode ? word_breaks_by_strategy(text_blocks) : word_breaks_from_reference(text_blocks);
+  drop_empty_regions(text_blocks);
+  mark_column_spaces(text_blocks);  // wide spaces, lines above and below -> CLUMP::TAB
   uniform_code_words(text_blocks, language_pack(), classifier_set());  // words of like marks -> one code
   if (known_letters) words_from_known_text(text_blocks, classifier_set().known_letters, *known_letters);
-  split_words_at_flag_changes(text_blocks);                            // raised and lowered clumps -> more words
+  split_words_at_hyphens_and_flag_changes(text_blocks);                // raised and lowered clumps -> more words
   for (POLY_REGN* region : text_blocks) region_line_metrics(*region);  // lines -> the region's alignment
   mark_numeric_words(text_blocks);
   show_page(1, "Vote spacing", "Fonts\n", STAGE_KIND::SAME);
@@ -199,7 +207,7 @@ RECERR run_word_pipeline(REGIONS text_blocks, KNOWN_LETTERS* known_letters) {
   fontmgr_set_ranges_from_fonts(text_blocks);  // fonts -> the clumps' levels
   show_page(1, "Fonts", "Set underlined\n", STAGE_KIND::SAME);
   assign_underlines_to_lines(text_blocks);  // the region's rule lines -> the clumps' underlines
-  line_apply_mode(WORD_BREAK_MODE, text_blocks);
+  line_apply_mode(word_break_mode, text_blocks);
   engine_state().progress = 25;
   report_progress(25);
   if (is_stopped()) return engine_state().error_code();

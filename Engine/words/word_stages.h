@@ -4,6 +4,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "host/base/types.h"
 
@@ -12,8 +13,9 @@ namespace zenk {
 struct KNOWN_LETTERS;
 struct POLY_REGN;
 
-// Breaks the lines into words and reads their letters. `known_letters` may be null. The code that the job ends with.
-RECERR run_word_pipeline(std::span<POLY_REGN* const> text_blocks, KNOWN_LETTERS* known_letters);
+// Breaks the lines into words and reads their letters. `known_letters` may be null. Blocks without a word leave the
+// list. The code that the job ends with.
+RECERR run_word_pipeline(std::vector<POLY_REGN*>& text_blocks, KNOWN_LETTERS* known_letters);
 
 // The passes over the words after that; `word_count` is that of all blocks.
 void paws_prerecognize(std::span<POLY_REGN* const> text_blocks, i32 word_count);      // with the dictionaries

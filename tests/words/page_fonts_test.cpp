@@ -41,7 +41,7 @@ TEST(PageFonts, AreToldApartBySizeWeightAndSlant) {
   CPage languages;
   languages.SetEnabledLanguages(std::vector<i32>{LANG_ENGLISH});
   ASSERT_EQ(LoadLangPack(languages), ERR_OK);
-  const ReadPage page(drawing.bw);
+  ReadPage page(drawing.bw);
   ASSERT_EQ(ReloadRecognizers(languages, 300), ERR_OK);
   for (POLY_REGN* region : page.texts) lines_take_clumps(*region);
   attach_clumps_to_lines(page.texts);

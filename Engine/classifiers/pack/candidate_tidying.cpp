@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <string_view>
 #include <vector>
 
 #include "Core/debug/debug_windows.h"
@@ -12,6 +13,7 @@
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Engine/classifiers/pack/combined_candidates.h"
+#include "host/text/characters.h"
 
 namespace zenk {
 
@@ -177,6 +179,31 @@ class PRUNING {
   bool hollow_at_sign_ = false;
 };
 
+// Dirt or a broken edge makes a small letter as tall as its capital. Where one stands behind a small letter, a word may
+// want that, for a little less.
+void offer_small_twin(LETTER_REC& letter, const DLIST<CLUMP>& clumps) {
+  constexpr std::u16string_view SAME_SHAPE = u"COSUVWXZ";
+  constexpr i16 LESS = 5000, SURE = -1000;
+  const CHOICE* top = letter.candidates.front();
+  if (!top || !is_ours(*top) || SAME_SHAPE.find(static_cast<char16_t>(single_code(*top))) == SAME_SHAPE.npos) return;
+  const CLUMP* before = letter.first_clump ? clumps.get_prev(letter.first_clump) : nullptr;
+  const LETTER_REC* neighbour = before && !clump_space_kind(*before) ? before->letters.front() : nullptr;
+  const CHOICE* beside = neighbour ? neighbour->candidates.front() : nullptr;
+  if (!beside || !beside->is_combined() || beside->CLP < SURE || !ChrUIsLower(choice_code(*beside, 0))) return;
+  const u16 small = ChrUConv2Lower(single_code(*top));
+  const i16 score = static_cast<i16>(std::max<int>(top->CLP - LESS, NO_CONFIDENCE / 10));
+  for (CHOICE* choice : letter.candidates) {
+    if (!choice->is_combined() || single_code(*choice) != small) continue;
+    choice->CLP = std::max(choice->CLP, score);
+    choice_list_resort_combined(letter.candidates);
+    return;
+  }
+  CHOICE twin = *top;
+  choice_set_code(twin, small);
+  twin.CLP = score;
+  choice_list_add(letter.candidates, twin);
+}
+
 }  // namespace
 
 void lp_tidy_combined(const LangPack& pack, LETTER_REC& letter, const WORD_ALT* word, i32 font,
@@ -204,6 +231,7 @@ void lp_tidy_combined(const LangPack& pack, LETTER_REC& letter, const WORD_ALT* 
     choice->CLP = NO_CONFIDENCE / 10;
     choice_list_add(letter.candidates, std::move(choice));
   }
+  offer_small_twin(letter, clumps);
 }
 
 u32 lp_i1l_mask(const LangPack& pack, const LETTER_REC& letter, STROKE_TRUST trust, i32 font,

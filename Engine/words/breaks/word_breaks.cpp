@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "Core/ocrclass/places/box_grid.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
@@ -64,7 +65,7 @@ void append_space(const CLUMP& left, CLUMP* right, int kind, u32 flags, DLIST<CL
 }
 
 // Takes the line's clumps over, with spaces between its words.
-void break_line(POLY_REGN& region, LINE_REC& line, BK_LINE& bk_line, std::vector<f64>& gap_buffer) {
+void break_by_gaps(POLY_REGN& region, LINE_REC& line, BK_LINE& bk_line, std::vector<f64>& gap_buffer) {
   const LINE_GAP_STATS stats = line_gap_stats_init(region, line, gap_buffer);
   const std::unique_ptr<LINE_STRATEGY> strategy = make_line_strategy(stats);
   DLIST<CLUMP>& clumps = region.clumps;
@@ -90,6 +91,28 @@ void break_line(POLY_REGN& region, LINE_REC& line, BK_LINE& bk_line, std::vector
   spaced.word_ends(*last, nullptr);
   if (spaced.found()) join_letter_spaced_runs(spaced.width_sum(), spaced.count(), *line.first_clump, clumps);
 }
+
+// The same where it is known of each letter what stands before it.
+class REFERENCE_BREAKS {
+ public:
+  void operator()(POLY_REGN& region, LINE_REC& line, BK_LINE& bk_line) {
+    while (CLUMP* clump = bk_line.clumps.pop_front()) {
+      const XY_BOX* box = grid_neighbours(reference_grid(), clump->box).first;
+      const bool is_first = !line.first_clump;
+      if (is_first)
+        line.first_clump = clump;
+      else if (box && box != before_ && box->spacing & BEFORE)
+        append_space(*region.clumps.back(), clump, GAP_SURE, FLAGS[box->spacing & BEFORE], region.clumps);
+      region.clumps.append_at_end(clump);
+      before_ = box;
+    }
+  }
+
+ private:
+  static constexpr u16 BEFORE = 3;  // a space, a tab or a new line
+  static constexpr u32 FLAGS[]{0, 0, CLUMP::TAB, CLUMP::LINE_END};
+  const XY_BOX* before_ = nullptr;
+};
 
 bool reads_hyphen(const CLUMP& clump) {
   for (const LETTER_REC* letter : clump.letters)
@@ -135,20 +158,16 @@ void connect_lines_and_words(POLY_REGN& region) {
   }
 }
 
-}  // namespace
-
-void word_breaks_by_strategy(std::span<POLY_REGN* const> regions) {
-  for (POLY_REGN* region : regions) region_word_breaks(*region);
-}
-
-void region_word_breaks(POLY_REGN& region) {
+// Makes the region's words, with what parts its lines: `break_line`(region, line, blocking's line).
+template <class F>
+void make_words(POLY_REGN& region, F break_line) {
   region.clumps.delete_all();
   region.words.delete_all();
-  std::vector<f64> gap_buffer;
   for (LINE_REC* line : region.lines) {
     BK_LINE& bk_line = blocking_of(*line);
     if (bk_line.clumps.empty()) continue;
-    break_line(region, *line, bk_line, gap_buffer);
+    line->first_clump = nullptr;
+    break_line(region, *line, bk_line);
     const LINE_REC* below = region.lines.get_next(line);
     while (below && blocking_of(*below).clumps.empty()) below = region.lines.get_next(below);
     end_line(region, *line, below ? blocking_of(*below).clumps.front() : nullptr);
@@ -159,6 +178,22 @@ void region_word_breaks(POLY_REGN& region) {
   }
   words_from_spaces(region);
   connect_lines_and_words(region);
+}
+
+}  // namespace
+
+void word_breaks_by_strategy(std::span<POLY_REGN* const> regions) {
+  for (POLY_REGN* region : regions) region_word_breaks(*region);
+}
+
+void region_word_breaks(POLY_REGN& region) {
+  std::vector<f64> gap_buffer;
+  make_words(region,
+             [&](POLY_REGN& of, LINE_REC& line, BK_LINE& bk_line) { break_by_gaps(of, line, bk_line, gap_buffer); });
+}
+
+void word_breaks_from_reference(std::span<POLY_REGN* const> regions) {
+  for (POLY_REGN* region : regions) make_words(*region, REFERENCE_BREAKS());
 }
 
 void words_from_spaces(POLY_REGN& region) {

@@ -17,6 +17,8 @@ struct POLY_REGN;
 
 void word_breaks_by_strategy(std::span<POLY_REGN* const> regions);
 void region_word_breaks(POLY_REGN& region);
+// Where the reference boxes of the page say so. Test runs see by it what wrong breaks cost.
+void word_breaks_from_reference(std::span<POLY_REGN* const> regions);
 
 // Makes the region's words from its clumps; the last one is empty.
 void words_from_spaces(POLY_REGN& region);

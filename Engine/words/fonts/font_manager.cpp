@@ -214,10 +214,10 @@ class FONT_LEVELS {
   // Whether the clump's levels change.
   bool set(CLUMP& clump, f64 base, u16 code) const {
     const auto rounded = [](f64 y) { return static_cast<i32>(y + 0.5); };
-    const f32 height = static_cast<f32>(base - clump.box.y0);
+    const f32 height = static_cast<f32>(rounded(base) - clump.box.y0);
     const bool has_own = code != 't' && fontmgr_t_test_value(x_, height, 0.5f) == -2 &&
                          std::ranges::any_of(tall_groups_, [height](const FONT_MEASURE& group) {
-                           return fontmgr_t_test_value(group, height, 0.5f) == 2;
+                           return fontmgr_t_test_value(group, height, 0.5f) >= 1;
                          });
     return clump_set_ranges(clump, rounded(base), rounded(base - x_.mean),
                             has_own ? i32{clump.box.y0} : rounded(base - size_), rounded(base + descender_));

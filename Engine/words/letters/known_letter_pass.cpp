@@ -108,13 +108,13 @@ class KNOWN_LETTERS_OF_REGION {
       letter_set_flags(letter_of(*next), LETTER_REC::KNOWN, false);
     }
     before_ = clump.box;
-    if (!match.first || is_excepted(clump, next, match)) return &clump;
+    if (!match.first || known_letter_exception(clump, next, match)) return &clump;
     before_->x1 = static_cast<i16>(std::max<i32>(before_->x1, right_of(*match.first)));
     return take(clump, match);
   }
 
   // Readings of one mark that known letters are given for in another way.
-  static bool is_excepted(const CLUMP& clump, const CLUMP* next, const MATCH& match) {
+  static bool known_letter_exception(const CLUMP& clump, const CLUMP* next, const MATCH& match) {
     constexpr u8 IGNORED = 0x80;
     const u16 code = chosen_code(clump);
     if (match.first->confidence & IGNORED) return true;
@@ -161,9 +161,9 @@ class KNOWN_LETTERS_OF_REGION {
     if (match.second && share_a_box(*match.first, *match.second)) {
       CLUMP *first = &clump, *rest = nullptr;
       if (last.box.x1 - right_of(*match.first) > NEAR)
-        if (const std::optional<PIECE_PAIR> pieces = split(clump, *match.first, *match.first, false))
+        if (const std::optional<PIECE_PAIR> pieces = split_to_known_boxes(clump, *match.first, *match.first, false))
           first = pieces->left, rest = pieces->right;
-      return &spell(*first, rest ? rest : region_.clumps.get_next(&last), match);
+      return &known_box_multi_code(*first, rest ? rest : region_.clumps.get_next(&last), match);
     }
     if (!is_alone) {
       CLUMP* joined = join(clump, last, *match.first);
@@ -193,7 +193,8 @@ class KNOWN_LETTERS_OF_REGION {
 
   CLUMP* split_in_two(CLUMP& clump, const MATCH& match) {
     if (!match.first || !match.second) return &clump;
-    const std::optional<PIECE_PAIR> pieces = split(clump, *match.first, *match.second, match.candidates.size() > 2);
+    const std::optional<PIECE_PAIR> pieces =
+        split_to_known_boxes(clump, *match.first, *match.second, match.candidates.size() > 2);
     return pieces ? pieces->right : &clump;
   }
 
@@ -210,7 +211,7 @@ class KNOWN_LETTERS_OF_REGION {
   };
 
   // `left` and `right` are the same one where only what lies behind it is to come off.
-  std::optional<PIECE_PAIR> split(CLUMP& clump, const KNOWN& left, const KNOWN& right, bool forced) {
+  std::optional<PIECE_PAIR> split_to_known_boxes(CLUMP& clump, const KNOWN& left, const KNOWN& right, bool forced) {
     const i32 left_end = right_of(left), right_start = &left == &right ? left_end : right.left;
     const CLUMP* next = region_.clumps.get_next(&clump);
     if (!next || (is_letter(next) && clump.box.x1 - next->box.x0 > std::max(right_start - next->box.x0, 0)))
@@ -277,7 +278,7 @@ class KNOWN_LETTERS_OF_REGION {
   // --- Several codes in one place ---
 
   // The last clump of those that spell them now.
-  CLUMP& spell(CLUMP& first, CLUMP* end, const MATCH& match) {
+  CLUMP& known_box_multi_code(CLUMP& first, CLUMP* end, const MATCH& match) {
     const std::vector<u16> codes = known_box_codes(match);
     CLUMP* before = region_.clumps.get_prev(&first);
     const auto start = [&]() -> CLUMP& { return before ? *region_.clumps.get_next(before) : *region_.clumps.front(); };

@@ -159,15 +159,26 @@ class JOIN_SEARCH {
   std::vector<WAY> best_;    // to read the clumps up to each end
 };
 
-void prechop_region(POLY_REGN& region, PRECHOP_COUNTS& counts) {
-  for (CLUMP* clump = region.clumps.front(); clump;) {
-    if (engine_state().cancelled()) return;
-    CLUMP* const first = clump;
+bool ends_run(const CLUMP& clump) {
+  return clump_test_flags(clump, CLUMP::LINE_END) ||
+         (is_letter(&clump) && letter_test_flags(*clump.letters.front(), LETTER_REC::KNOWN));
+}
+
+// Joins and cuts what stands between two letters that are known in advance, or up to the end of its line. The clump
+// that ends the run, or null.
+CLUMP* prechop_uncovered_run(CLUMP& first, POLY_REGN& region, PRECHOP_COUNTS& counts) {
+  CLUMP* const before = region.clumps.get_prev(&first);  // joining may replace the first one
+  CLUMP* clump = &first;
+  while (clump && !ends_run(*clump)) {
+    if (engine_state().cancelled()) return nullptr;
+    CLUMP* const start = clump;
     if (is_joinable(clump)) counts.split += try_join(clump, region);
-    if (clump == first) clump = region.clumps.get_next(clump);
+    if (clump == start) clump = region.clumps.get_next(clump);
   }
-  for (CLUMP* clump = region.clumps.front(); clump; clump = region.clumps.get_next(clump)) {
-    if (engine_state().cancelled()) return;
+  CLUMP* const end = clump;
+  for (clump = before ? region.clumps.get_next(before) : region.clumps.front(); clump != end;
+       clump = region.clumps.get_next(clump)) {
+    if (engine_state().cancelled()) return nullptr;
     if (!is_letter(clump) || clump_test_flags(*clump, CLUMP::ROW_RUN)) continue;
     const LETTER_REC& letter = *clump->letters.front();
     if (letter_test_flags(letter, SETTLED)) continue;
@@ -185,6 +196,12 @@ void prechop_region(POLY_REGN& region, PRECHOP_COUNTS& counts) {
     ++counts.kept;
     counts.width_sum += letter.box.width();
   }
+  return end;
+}
+
+void prechop_region(POLY_REGN& region, PRECHOP_COUNTS& counts) {
+  for (CLUMP* clump = region.clumps.front(); clump;)
+    clump = ends_run(*clump) ? region.clumps.get_next(clump) : prechop_uncovered_run(*clump, region, counts);
 }
 
 }  // namespace

@@ -162,7 +162,8 @@ class SPACING {
     const Z_SCORES a = z(gap), b = z(expected);
     const bool is_far =
         a.above_letters > FAR_OUT && b.above_letters > FAR_OUT && gap > score->threshold && expected > score->threshold;
-    if (right.space && gap < THIN_SPACE * score->space_mean && is_set_off(left, right)) return CHANGE::JOIN;
+    if (gap < THIN_SPACE * score->space_mean && is_set_off(left, right))
+      return right.space ? CHANGE::JOIN : CHANGE::NONE;
     if (right.space) {
       if (a.is_word_gap() || b.is_word_gap()) return clump_space_kind(*right.space) == 3 ? CHANGE::NONE : CHANGE::SPLIT;
       if (a.is_letter_gap() && b.is_letter_gap()) return CHANGE::JOIN;
@@ -183,7 +184,7 @@ class SPACING {
   // Whether the right one is a mark behind a word, or the left one a mark before it. Old print leaves thin spaces
   // there, which are no word gaps in any language but French.
   bool is_set_off(const TEXT_LETTER& left, const TEXT_LETTER& right) const {
-    constexpr std::u16string_view OPENING = u"([“„‘‚«", CLOSING = u";:!?)]”»", STOPS = u".,;:!?", QUOTES = u"\"'’”";
+    constexpr std::u16string_view OPENING = u"([“„‘‚«", CLOSING = u".,;:!?)]”»", STOPS = u".,;:!?", QUOTES = u"\"'’”";
     if (pack_.current_language == LANG_FRENCH) return false;
     const auto is_one_of = [](std::u16string_view marks, u16 code) {
       return marks.find(static_cast<char16_t>(code)) != marks.npos;

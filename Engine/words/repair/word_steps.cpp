@@ -13,6 +13,7 @@
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/classifiers/classification_passes.h"
 #include "Engine/classifiers/pack/language_pack.h"
+#include "Engine/words/fonts/word_marks.h"
 #include "Engine/words/repair/word_surgery.h"
 #include "host/base/statistics.h"
 
@@ -102,6 +103,18 @@ void make_uniform(WORD_ALT& word, POLY_REGN& region, const LangPack& pack, CLASS
   if (word_choice_resize(*reading, entries)) word_choice_list_add(word.readings, std::move(reading));
 }
 
+// --- Parts of words ---
+
+// Where letters begin to stand higher or lower, and behind a dash: no letter is so wide as that.
+bool parts_word(const CLUMP& clump, const CLUMP& next) {
+  constexpr u32 PLACE = CLUMP::STOOD_LOWER | CLUMP::STOOD_HIGHER;
+  if (clump_space_kind(clump) || clump_space_kind(next)) return false;
+  const LETTER_REC* letter = letter_first_main(clump.letters);
+  const CHOICE* top = letter ? letter->candidates.front() : nullptr;
+  const bool is_dash = top && choice_code(*top, 0) == '-' && clump.box.width() > clump.baseline - clump.x_line;
+  return is_dash || (clump.flags & PLACE) != (next.flags & PLACE);
+}
+
 }  // namespace
 
 void mark_column_spaces(REGIONS regions) {
@@ -122,8 +135,7 @@ void uniform_code_words(REGIONS regions, const LangPack& pack, CLASSIFIER_SET& c
     }
 }
 
-void split_words_at_flag_changes(REGIONS regions) {
-  constexpr u32 PLACE = CLUMP::STOOD_LOWER | CLUMP::STOOD_HIGHER;
+void split_words_at_hyphens_and_flag_changes(REGIONS regions) {
   for (POLY_REGN* region : regions) {
     REMOVED_LETTERS removed;
     for (WORD_REC* word = region->words.front(); word; word = region->words.get_next(word)) {
@@ -132,9 +144,7 @@ void split_words_at_flag_changes(REGIONS regions) {
       for (CLUMP* clump = word->first_clump; clump && clump != word->end_clump;
            clump = region->clumps.get_next(clump)) {
         CLUMP* next = region->clumps.get_next(clump);
-        if (!next || next == word->end_clump || clump_space_kind(*clump) || clump_space_kind(*next) ||
-            (clump->flags & PLACE) == (next->flags & PLACE))
-          continue;
+        if (!next || next == word->end_clump || !parts_word(*clump, *next)) continue;
         LETTER_REC *left = letter_first_main(clump->letters), *right = letter_first_main(next->letters);
         CLUMP* space = left && right ? word_split_alternative(3, *word, *left, *right, *region, removed) : nullptr;
         LETTER_REC* letter = space ? space->letters.front() : nullptr;
@@ -147,6 +157,9 @@ void split_words_at_flag_changes(REGIONS regions) {
     }
     removed.forget(*region);
   }
+  regions_make_span_alternatives(regions);
+  line_apply_mode(2, regions);
+  mark_italic_words(regions);
 }
 
 }  // namespace zenk

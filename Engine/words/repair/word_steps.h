@@ -15,7 +15,7 @@ struct LangPack;
 void mark_column_spaces(std::span<POLY_REGN* const> regions);
 // Words of equal marks in a row read as the most frequent of them, and are settled (WORD_ALT::EXCLUDED).
 void uniform_code_words(std::span<POLY_REGN* const> regions, const LangPack& pack, CLASSIFIER_SET& classifiers);
-// Parts words where the letters begin to stand higher or lower. No space is printed there.
-void split_words_at_flag_changes(std::span<POLY_REGN* const> regions);
+// Parts words where the letters begin to stand higher or lower, and behind dashes. No space is printed there.
+void split_words_at_hyphens_and_flag_changes(std::span<POLY_REGN* const> regions);
 
 }  // namespace zenk
