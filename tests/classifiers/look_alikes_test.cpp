@@ -26,8 +26,8 @@ TEST(LookAlikes, AreSettledByTheDictionary) {
     std::u16string_view printed, known;
     bool taken;
   };
-  for (const Row& row : {Row{u"lf", u"If", true}, Row{u"l0se", u"lose", true}, Row{u"lf", u"If,", false},
-                         Row{u"lt", u"at", false}}) {
+  for (const Row& row :
+       {Row{u"lf", u"If", true}, Row{u"l0se", u"lose", true}, Row{u"lf", u"If,", false}, Row{u"lt", u"at", false}}) {
     READING_LIST readings;
     readings.push_front(reading(row.known, WORD_CHOICE::SYS_DICT, -30000).release());
     readings.push_front(reading(row.printed, WORD_CHOICE::TOPCHOICE, -10).release());

@@ -45,6 +45,16 @@ bool is_full_stop(const POLY_REGN& region, const CLUMP& clump, const CLUMP& befo
   return next->box.x0 - box.x1 + 2 > gap && is_letter_or_digit(*next);
 }
 
+// Two dots on top of each other, between the lines of the small letters.
+bool is_colon(const CLUMP& clump, i32 least_area) {
+  if (clump.outlines.size() != 2) return false;
+  const POLY_STEP &a = *clump.outlines[0], &b = *clump.outlines[1];
+  const auto is_dot = [&](const POLY_STEP& dot) {
+    return poly_area_of_text(dot) >= least_area && dot.box.y0 < clump.baseline && dot.box.y1 > clump.x_line;
+  };
+  return a.box.v_overlap(b.box) < 0 && a.box.h_overlap(b.box) > 0 && is_dot(a) && is_dot(b);
+}
+
 // --- What the letters say ---
 
 class SpeckStatistics {
@@ -81,7 +91,7 @@ class SpeckStatistics {
         look_at_i(clump);
         break;
       case ':':
-        if (before && is_letter_or_digit(*before) && is_colon(clump))
+        if (before && is_letter_or_digit(*before) && is_colon(clump, 3))
           for (const POLY_STEP* outline : clump.outlines) add_dot(*outline);
         break;
       default:
@@ -106,15 +116,6 @@ class SpeckStatistics {
     if (dot.width() <= 2 * dot.height() && stands_above && poly_area_of_text(*parts.first) > 1 &&
         box.width() < 5 * dot.width())
       add_dot(*parts.first);
-  }
-
-  static bool is_colon(const CLUMP& clump) {
-    if (clump.outlines.size() != 2) return false;
-    const POLY_STEP &a = *clump.outlines[0], &b = *clump.outlines[1];
-    const auto is_dot = [&clump](const POLY_STEP& dot) {
-      return poly_area_of_text(dot) >= 3 && dot.box.y0 < clump.baseline && dot.box.y1 > clump.x_line;
-    };
-    return a.box.v_overlap(b.box) < 0 && a.box.h_overlap(b.box) > 0 && is_dot(a) && is_dot(b);
   }
 
   void add_dot(const POLY_STEP& dot) {
@@ -309,6 +310,11 @@ class SpeckRemover {
     return other && !clump_space_kind(*other) ? other : nullptr;
   }
 
+  bool is_mark(const CLUMP& clump, const CLUMP& before) const {
+    return clump.outlines.size() == 1 ? is_full_stop(region_, clump, before)
+                                      : is_letter_or_digit(before) && is_colon(clump, 2);
+  }
+
   // False when nothing is left of the clump.
   bool clean(CLUMP& clump, CLUMP* before) {
     if (clump.outlines.empty()) return true;
@@ -318,8 +324,7 @@ class SpeckRemover {
       remove_clump(clump, before);
       return false;
     }
-    if (clump.outlines.size() == 1 && before && region_.noisiness < SPARSE_DIRT && is_full_stop(region_, clump, *before))
-      return true;
+    if (region_.noisiness < SPARSE_DIRT && before && is_mark(clump, *before)) return true;
     bool changed = take_specks_out_of_holes(clump);
     const std::vector<POLY_STEP*> outlines = clump.outlines;
     const POLY_STEP* const largest =

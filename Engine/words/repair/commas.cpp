@@ -56,7 +56,8 @@ std::vector<MARK> marks_by_size(std::span<POLY_REGN* const> regions) {
         const i32 x_height = clump.baseline - clump.x_line, width = letter->box.width(), height = letter->box.height();
         if (x_height <= 0 || width <= 0 || height <= 0) continue;
         const bool ends_word = std::none_of(entries.begin() + static_cast<std::ptrdiff_t>(i), entries.end(), is_letter);
-        marks.push_back({&word, i, ends_word ? next_of(*region, at) : NEXT::OTHER, x_height, static_cast<f32>(height) / static_cast<f32>(x_height),
+        marks.push_back({&word, i, ends_word ? next_of(*region, at) : NEXT::OTHER, x_height,
+                         static_cast<f32>(height) / static_cast<f32>(x_height),
                          static_cast<f32>(height) / static_cast<f32>(width)});
       }
     }
@@ -75,12 +76,13 @@ struct HEIGHTS {
     std::vector<f32> heights;
     for (const MARK& mark : marks) heights.push_back(mark.height);
     std::ranges::sort(heights);
-    f64 most = 0;
-    for (std::size_t i = FEWEST; i + FEWEST <= heights.size(); ++i) {
-      const auto middle = heights.begin() + static_cast<std::ptrdiff_t>(i);
-      const f64 low = std::accumulate(heights.begin(), middle, 0.0) / static_cast<f64>(i);
-      const f64 high = std::accumulate(middle, heights.end(), 0.0) / static_cast<f64>(heights.size() - i);
-      const f64 apart = static_cast<f64>(i) * static_cast<f64>(heights.size() - i) * (high - low) * (high - low);
+    const f64 sum = std::accumulate(heights.begin(), heights.end(), 0.0);
+    f64 most = 0, sum_below = 0;
+    for (std::size_t i = 0; i + FEWEST <= heights.size(); sum_below += heights[i++]) {
+      if (i < FEWEST) continue;
+      const f64 below = static_cast<f64>(i), above = static_cast<f64>(heights.size() - i);
+      const f64 low = sum_below / below, high = (sum - sum_below) / above;
+      const f64 apart = below * above * (high - low) * (high - low);
       if (apart <= most) continue;
       most = apart;
       stop = static_cast<f32>(low), comma = static_cast<f32>(high);
@@ -128,7 +130,7 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
     for (end = begin; end < marks.size() && marks[end].x_height <= SAME_SIZE * marks[begin].x_height;) ++end;
     const std::span<const MARK> alike(marks.data() + begin, end - begin);
     const HEIGHTS heights(alike);
-      if (!heights) continue;
+    if (!heights) continue;
     for (const MARK& mark : alike)
       if (const u16 code = code_by_size(mark, heights, german)) read_as(mark, code);
   }
