@@ -45,6 +45,17 @@ bool is_full_stop(const POLY_REGN& region, const CLUMP& clump, const CLUMP& befo
   return next->box.x0 - box.x1 + 2 > gap && is_letter_or_digit(*next);
 }
 
+// On the baseline, close behind a letter, with more room on its other side.
+bool stands_behind(const POLY_REGN& region, const CLUMP& clump, const CLUMP& before) {
+  const I2BOX& box = clump.box;
+  const i32 height = box.height(), body = clump.baseline - clump.x_line, gap = box.x0 - before.box.x1;
+  if (clump.outlines.empty() || poly_area_of_text(*clump.outlines.front()) < 2 || box.y0 >= clump.baseline ||
+      box.y1 <= clump.baseline - height || 2 * height >= body || 2 * gap > body || !is_letter_or_digit(before))
+    return false;
+  const CLUMP* next = region.clumps.get_next(&clump);
+  return !next || clump_space_kind(*next) || next->box.x0 < box.x0 || next->box.x0 - box.x1 >= gap;
+}
+
 // Two dots on top of each other, between the lines of the small letters.
 bool is_colon(const CLUMP& clump, i32 least_area) {
   if (clump.outlines.size() != 2) return false;
@@ -311,7 +322,7 @@ class SpeckRemover {
   }
 
   bool is_mark(const CLUMP& clump, const CLUMP& before) const {
-    return clump.outlines.size() == 1 ? is_full_stop(region_, clump, before)
+    return clump.outlines.size() == 1 ? is_full_stop(region_, clump, before) || stands_behind(region_, clump, before)
                                       : is_letter_or_digit(before) && is_colon(clump, 2);
   }
 

@@ -133,16 +133,18 @@ bool letter_add_variant_code(const LangPack& pack, u16 code, LETTER_REC& letter,
 }
 
 bool letter_add_shape_variants(const LangPack& pack, LETTER_REC& letter, i32 font, const POLY_REGN& region) {
-  bool q = false, v = false, misplaced_D = false;
+  bool q = false, v = false, l = false, misplaced_D = false;
   for (const CHOICE* choice : letter.candidates) {
     q |= is_single(*choice, 'q');
     v |= is_single(*choice, 'v');
+    l |= is_single(*choice, 'l');  // many faces have one stroke for both
     misplaced_D |= is_single(*choice, 'D') && choice->test(CHOICE::BadSL);
   }
   const bool g_added = q && letter_add_variant_code(pack, 'g', letter, font, region);
   const bool y_added = v && letter_add_variant_code(pack, 'y', letter, font, region);
+  const bool I_added = l && letter_add_variant_code(pack, 'I', letter, font, region);
   const bool p_added = misplaced_D && letter_add_variant_code(pack, 'p', letter, font, region);
-  return g_added || y_added || p_added;
+  return g_added || y_added || I_added || p_added;
 }
 
 // --- Comparing ---

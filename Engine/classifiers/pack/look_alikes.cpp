@@ -66,7 +66,7 @@ bool take_known_word(READING_LIST& readings) {
   const WORD_CHOICE& best = *readings.front();
   for (SLIST_ITERATOR<WORD_CHOICE> at(readings); *at; ++at) {
     WORD_CHOICE& word = **at;
-    if (word.origin > WORD_CHOICE::SYS_DICT || word.dictionary_class > WORD_CHOICE::CLASS_INT_DICT) continue;
+    if (word.origin > WORD_CHOICE::SYS_DICT || word.dictionary_class > WORD_CHOICE::CLASS_COMPOUND) continue;
     if (!looks_like(word.text, best.text)) continue;
     word.w = best.w + 1;
     at.remove();
