@@ -11,7 +11,7 @@
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Core/ocrclass/regions/line_alignment.h"
 #include "Engine/blocking/noise/speck_removal.h"
-#include "Engine/blocking/noise/underlines.h"
+#include "Engine/blocking/noise/underlined_letters.h"
 #include "Engine/blocking/records/line_blocking.h"
 #include "Engine/classifiers/classification_passes.h"
 #include "Engine/classifiers/classifier_set.h"

@@ -9,6 +9,7 @@
 #include "Core/ocrclass/records/zone_part.h"
 #include "Engine/blocking/grid/make_lines.h"
 #include "Engine/blocking/lines/line_clump_links.h"
+#include "Engine/blocking/noise/underlined_letters.h"
 #include "drawn/drawn_page.h"
 
 namespace zenk {

@@ -1,7 +1,6 @@
 #include "Engine/blocking/noise/underlines.h"
 
 #include <algorithm>
-#include <cmath>
 #include <vector>
 
 #include "Core/ocrclass/letters/clump_measures.h"
@@ -9,7 +8,6 @@
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/zone_part.h"
-#include "Core/ocrclass/regions/polygon_areas.h"
 #include "Core/ocrclass/rule_edges/line_cutting.h"
 #include "Core/ocrclass/rule_edges/line_pair_passes.h"
 #include "Engine/blocking/lines/line_fit.h"
@@ -181,73 +179,6 @@ void remove_underlines(BlockingJob& job, std::span<POLY_REGN* const> regions) {
   UnderlineCutter cutter(job);
   for (POLY_REGN* region : regions)
     for (LINE_REC* line : region->lines) remove_from_line(cutter, job, *region, blocking_of(*line));
-}
-
-// --- Assigning ---
-
-namespace {
-
-I2COORD middle_of(const ZONE_PART& part) {
-  return {clamp_i16(static_cast<i32>((part.p1.x + part.p2.x) / 2 + 0.25f)),
-          clamp_i16(static_cast<i32>((part.p1.y + part.p2.y) / 2 + 0.25f))};
-}
-
-void take_underlines_of_parent(POLY_REGN& region) {
-  POLY_REGN* const parent = as_region(region.parent);
-  if (!parent) return;
-  for (DLIST_ITERATOR part(parent->rule_parts); *part;) {
-    const I2COORD middle = middle_of(**part);
-    if (vect_box_covered(region, I2BOX(middle.x, middle.y, middle.x + 1, middle.y + 1)))
-      region.rule_parts.append_at_end(part.remove());
-    else
-      ++part;
-  }
-}
-
-// The line whose baseline runs nearest above or below the underline.
-LINE_REC* line_of(const ZONE_PART& underline, const POLY_REGN& region) {
-  LINE_REC* nearest = nullptr;
-  f64 least = 0;
-  for (LINE_REC* line : region.lines) {
-    if (!line->first_clump || !line->last_clump || line->first_clump->box.x0 >= underline.p2.x ||
-        line->last_clump->box.x1 <= underline.p1.x)
-      continue;
-    const f64 distance = std::abs(base_curve_y_at(line->base_curve, underline.p1.x) - underline.p1.y +
-                                  base_curve_y_at(line->base_curve, underline.p2.x) - underline.p2.y);
-    if (!nearest || distance < least) nearest = line, least = distance;
-  }
-  return nearest;
-}
-
-// Whether the underline runs below any letter of the line. It may as well strike them out.
-bool mark_letters(const ZONE_PART& underline, const LINE_REC& line, const DLIST<CLUMP>& clumps) {
-  const f32 width = underline.p2.x - underline.p1.x;
-  if (width == 0) return false;
-  bool any = false;
-  for (CLUMP* clump = line.first_clump; clump && clump != line.last_clump; clump = clumps.get_next(clump)) {
-    const f32 x = static_cast<f32>(clump->box.x0 + clump->box.x1) / 2;
-    if (x <= underline.p1.x || x >= underline.p2.x) continue;
-    const f32 y = underline.p1.y + (underline.p2.y - underline.p1.y) * (x - underline.p1.x) / width;
-    const i32 half = (clump->descender_line - clump->baseline + 1) / 2;
-    if (y <= static_cast<f32>(clump->baseline - half) || y >= static_cast<f32>(clump->descender_line + half)) continue;
-    clump->underline_gap = static_cast<i8>(std::clamp(static_cast<i32>(y) - clump->baseline, -127, 127));
-    clump->underline_size = static_cast<u8>(std::clamp(static_cast<i32>(underline.thickness), 1, 255));
-    any = true;
-  }
-  return any;
-}
-
-}  // namespace
-
-void assign_underlines_to_lines(std::span<POLY_REGN* const> regions) {
-  for (POLY_REGN* region : regions) {
-    take_underlines_of_parent(*region);
-    for (ZONE_PART* part : region->rule_parts) {
-      if (part->kind != PART_UNDERLINE) continue;
-      const LINE_REC* const line = line_of(*part, *region);
-      if (!line || !mark_letters(*part, *line, region->clumps)) part->kind = PART_HORIZONTAL;
-    }
-  }
 }
 
 }  // namespace zenk

@@ -1,5 +1,4 @@
-// Takes underlines out of text lines, so that they do not disturb baselines, and tells letters which one runs below
-// them.
+// Takes underlines out of text lines, so that they do not disturb baselines.
 #pragma once
 
 #include <span>
@@ -12,10 +11,5 @@ namespace zenk {
 // Parks what hangs below a line in its `underlines`. An underline that touches letters is cut out of them: it becomes a
 // part of the region (rule_parts), and the letters come back as clumps of their own.
 void remove_underlines(BlockingJob& job, std::span<POLY_REGN* const> regions);
-
-// For each underline of the regions, finds the line that it belongs to, and tells its letters (CLUMP::underline_size,
-// underline_gap). Those below no letter become plain rules. Takes underlines of the regions' parents that lie in the
-// text.
-void assign_underlines_to_lines(std::span<POLY_REGN* const> regions);
 
 }  // namespace zenk
