@@ -287,21 +287,29 @@ class SpeckRemover {
     return clump;
   }
 
+  // Above the letters stand apostrophes, which are taller than wide; below them nothing.
+  static bool is_no_mark(const CLUMP& clump) {
+    const I2BOX& box = clump.box;
+    const bool is_tall = 2 * box.height() >= 3 * box.width();
+    const bool is_above = 4 * (box.y1 - clump.x_line) < clump.baseline - clump.x_line;
+    return (is_above && !is_tall) || box.y0 > clump.baseline;
+  }
   // A dot with no letter on either side ends no sentence, and is none of a row of dots.
   bool is_lone_speck(const CLUMP& clump) const {
-    constexpr f32 SMALL = 0.45f, SMALLER_THAN_BULLETS = 0.25f, FAR = 1, BETWEEN_WORDS = 0.5f;  // x-heights
-    constexpr f32 DIRTY = 0.1f;                                                                // noisiness
+    constexpr f32 SMALL = 0.45f, SMALLER_THAN_BULLETS = 0.25f;       // x-heights
+    constexpr f32 FAR = 1, BETWEEN_WORDS = 0.5f, BESIDE_IT = 0.25f;  // the same
+    constexpr f32 DIRTY = 0.1f;                                      // noisiness
     const f32 x_height = region_.x_height;
     const auto size = [](const CLUMP& c) { return static_cast<f32>(std::max(c.box.width(), c.box.height())); };
-    const bool is_dash = 2 * clump.box.width() >= 3 * clump.box.height();
-    const f32 largest = (region_.noisiness >= DIRTY ? SMALL : SMALLER_THAN_BULLETS) * x_height;
+    const bool no_mark = is_no_mark(clump), is_dash = !no_mark && 2 * clump.box.width() >= 3 * clump.box.height();
+    const f32 largest = (no_mark || region_.noisiness >= DIRTY ? SMALL : SMALLER_THAN_BULLETS) * x_height;
     if (clump.outlines.size() != 1 || size(clump) >= largest || is_dash || clump_test_flags(clump, CLUMP::ROW_RUN))
       return false;
     const CLUMP* const before = neighbour(clump, &DLIST<CLUMP>::get_prev);
     const CLUMP* const next = neighbour(clump, &DLIST<CLUMP>::get_next);
     // Full stops and apostrophes of a typewriter have much room, too.
     const bool is_mark = clump.box.y1 + clump.box.height() / 2 >= clump.baseline || clump.box.y0 <= clump.x_line;
-    const f32 gap = (is_mark ? FAR : BETWEEN_WORDS) * x_height;
+    const f32 gap = (no_mark ? BESIDE_IT : is_mark ? FAR : BETWEEN_WORDS) * x_height;
     const auto is_far = [&](const CLUMP* other) {
       return !other || (static_cast<f32>(-clump.box.h_overlap(other->box)) > gap && size(*other) >= SMALL * x_height);
     };
