@@ -146,13 +146,13 @@ class ITERATIONS {
   ITERATIONS(REGIONS regions, i32 word_count) : regions_(regions), word_count_(word_count) {}
 
   void run() {
-    while (iterate() && !is_stopped()) {
+    while (paws_iteration() && !is_stopped()) {
     }
   }
 
  private:
   // Whether another round is wanted.
-  bool iterate() {
+  bool paws_iteration() {
     ROUND_COUNTS counts;
     LANGUAGE_COUNTS page_languages;
     i32 seen = 0;
@@ -443,8 +443,10 @@ bool SetupFonts(REGIONS text_blocks, i32) {
   }
   if (paws_fix_spacing) {
     show_page(1, "SetupFonts", "Fix spacing", STAGE_KIND::SAME);
+    constexpr int BY_FONTS = 3;
     for (POLY_REGN* region : text_blocks)
-      if (fix_spacing(*region, word_machines())) reread_changed(*region, noisiness);
+      if (font_gap_level < BY_FONTS ? fix_spacing_basic(*region) : fix_spacing(*region, word_machines()))
+        reread_changed(*region, noisiness);
     if (is_stopped()) return false;
   }
   if (amm_remove_ambigs) {

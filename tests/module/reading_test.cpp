@@ -105,6 +105,20 @@ TEST_F(Reading, DotsStayWithTheirLetters) {
   EXPECT_EQ(read(*loaded), words_of(drawing));
 }
 
+// In fixed pitch a comma leaves as much room as a narrow space.
+TEST_F(Reading, MarksStayWithTheirWords) {
+  constexpr const char* TEXT =
+      "\"The bridge will outlive us all,\" said Walter. \"It was so before,\" wrote the baker (and his wife); nobody "
+      "knew when the work could begin. \"Not now,\" they said.";
+  drawn::Page description{.width = 420, .height = 200};
+  description.add(drawn::Text{.paragraphs = {{.text = TEXT, .font = {.family = "Liberation Mono", .size = 12}}},
+                              .columns = {{40, 40, 340, 140}}});
+  const drawn::Drawing drawing = drawn::draw(description, {});
+  CPage page;
+  attach(page, drawing.bw);
+  EXPECT_EQ(read(page), words_of(drawing));
+}
+
 // The labels of figures and tables. Their letters keep their places on the page, and tell which way they lie.
 TEST_F(Reading, TextOnItsSideIsReadWhereItStands) {
   constexpr i32 SLACK = 3;  // pixels

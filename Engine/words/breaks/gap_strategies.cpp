@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <limits>
+#include <optional>
 
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/letters/clump_slant.h"
@@ -191,6 +192,10 @@ class KERN_GAP_STRATEGY final : public LINE_STRATEGY {
 
 // Clumps in rows of equal marks, as dot leaders, belong to each other and to no letter.
 bool is_marked(const CLUMP& clump) { return clump_test_flags(clump, CLUMP::ROW_RUN); }
+std::optional<GAP_CLASS> marked_clump_gap_class(const CLUMP& left, const CLUMP& right) {
+  if (!is_marked(left) && !is_marked(right)) return std::nullopt;
+  return is_marked(left) && is_marked(right) ? GAP_NONE : GAP_SURE;
+}
 
 }  // namespace
 
@@ -221,7 +226,7 @@ std::unique_ptr<LINE_STRATEGY> make_line_strategy(const LINE_GAP_STATS& stats) {
 GAP_CLASS gap_class_between(LINE_STRATEGY& strategy, i32 left_index, const CLUMP& left, i32 right_index,
                             const CLUMP& right) {
   if (gap_between(left, right) <= 0) return GAP_NONE;
-  if (is_marked(left) || is_marked(right)) return is_marked(left) && is_marked(right) ? GAP_NONE : GAP_SURE;
+  if (const std::optional<GAP_CLASS> marked = marked_clump_gap_class(left, right)) return *marked;
 
   const GAP_CLASS gap_class = strategy.classify_gap(left_index, left, right_index, right);
   const LETTER_REC* letter = right.letters.front();

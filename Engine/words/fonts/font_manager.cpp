@@ -24,6 +24,7 @@
 #include "Engine/words/fonts/student_tests.h"
 #include "Engine/words/fonts/word_heights.h"
 #include "host/base/settings.h"
+#include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
 
@@ -275,7 +276,7 @@ void fontmgr_run(REGIONS regions, const LangPack& pack) {
   pass_fonts_on(regions);
   fontmgr_letters_slash_or_one(regions, table);
   fontmgr_collect_widths(regions, pack, table);
-  fontmgr_gap_statistics(regions, pack, table);
+  if (font_gap_level) fontmgr_gap_statistics(regions, pack, table);
   fontmgr_dump_fonts(dump.get(), regions, table.fonts);
   close_font_dump(std::move(dump));
 }

@@ -51,7 +51,7 @@ class CHOP_SEARCH {
   CHOP_SEARCH(const CHOP_SEARCH&) = delete;
   CHOP_SEARCH& operator=(const CHOP_SEARCH&) = delete;
 
-  CLUMP* run() {
+  CLUMP* chop_search_run() {
     CHOP_NODE& first = nodes_.emplace_back();
     first.position = &start_;
     queue(first);
@@ -186,7 +186,7 @@ class CHOP_SEARCH {
     const u64 key = static_cast<u64>(static_cast<u16>(box.x0)) << 48 |
                     static_cast<u64>(static_cast<u16>(box.y0)) << 32 |
                     static_cast<u64>(static_cast<u16>(box.x1)) << 16 | static_cast<u16>(box.y1);
-    const auto [known, is_new] = read_.try_emplace(key);
+    const auto [known, is_new] = letter_cache_.try_emplace(key);
     if (is_new) {
       classset_classify_line_letter(classifier_set(), letter, 0, region_);
       known->second = letter_copy(letter);
@@ -227,12 +227,12 @@ class CHOP_SEARCH {
   std::array<std::deque<CHOP_NODE*>, RING> buckets_;
   i32 queued_ = 0, level_ = 0;
   i32 best_complete_ = std::numeric_limits<i32>::max();
-  std::unordered_map<u64, std::unique_ptr<LETTER_REC>> read_;  // looked up only
+  std::unordered_map<u64, std::unique_ptr<LETTER_REC>> letter_cache_;  // looked up only
 };
 
 }  // namespace
 
-CLUMP* try_chop(CLUMP& clump, POLY_REGN& region) { return CHOP_SEARCH(clump, region).run(); }
+CLUMP* try_chop(CLUMP& clump, POLY_REGN& region) { return CHOP_SEARCH(clump, region).chop_search_run(); }
 
 i32 chop_cost_of_score(i32 score) {
   if (score > -3748) return 0;

@@ -84,7 +84,7 @@ class WORD_WATCH {
   void recognise(bool reclassify) {
     CLASSIFIER_SET& classifiers = classifier_set();
     for (bool first = true; watch_.status != GIVEN_UP && !engine_state().cancelled(); first = false) {
-      const NEXT next = analyse();
+      const NEXT next = watch_analyse_word();
       if (first && reclassify)
         classset_reclassify_word(classifiers, word_, region_);
       else
@@ -174,7 +174,7 @@ class WORD_WATCH {
 
   // --- One cycle ---
 
-  NEXT analyse() {
+  NEXT watch_analyse_word() {
     if (!top()) {
       move_word_to_end();
       return NEXT::STOP;
@@ -182,7 +182,7 @@ class WORD_WATCH {
     const i32 score = top()->cls + top()->w;
     const u8 action = watch_.action;
     if (action == NO_ACTION && reading_join_thin_pairs(repairs(), *top()) > 0) return NEXT::GO_ON;
-    choose_action();
+    watch_choose_action();
     const bool same = top() && top()->cls + top()->w == score && watch_.action == action;
     if (same && watch_.tries > 0) return advance();
     if (!top()) return NEXT::STOP;
@@ -190,18 +190,18 @@ class WORD_WATCH {
     i32 result = 0;
     switch (same && watch_.action == IMPROVE ? VERIFY : static_cast<ACTION>(watch_.action)) {
       case IMPROVE:
-        result = improve_topchoice();
+        result = watch_improve_topchoice();
         if (result >= 1 && watch_.tries >= MOST_TRIES && !(watch_.pass >= LAST_PASS - 1 && update(1) != 0))
           return advance();
         return follow(result);
       case RESOLVE:
-        result = resolve_ambigs();
+        result = watch_resolve_ambigs();
         break;
       case VERIFY:
         result = verify_unique(word_.dictionary_readings);
         break;
       case WILDCARDS:
-        result = try_wildcards();
+        result = watch_try_wildcards();
         break;
       case DECLARE_DONE:
         return declare_done(word_.dictionary_readings) ? NEXT::FINISHED : advance();
@@ -229,7 +229,7 @@ class WORD_WATCH {
     if (alternatives.front() == &word_) alternatives.append_at_end(alternatives.pop_front());
   }
 
-  void choose_action() {
+  void watch_choose_action() {
     if (watch_.action == DECLARE_DONE) return;
     i32 known = word_.dictionary_readings;
     u8 former = watch_.action;
@@ -266,7 +266,7 @@ class WORD_WATCH {
 
   // --- The actions ---
 
-  i32 improve_topchoice() {
+  i32 watch_improve_topchoice() {
     WORD_CHOICE& reading = *top();
     reading_clear_letter_marks(reading);
     const i32 marked = reading_mark_suspicious(repairs(), reading);
@@ -296,7 +296,7 @@ class WORD_WATCH {
   }
   u16 next_stamp() const { return static_cast<u16>(word_alt_word_mark_max(word_, region_.words) + 1); }
 
-  i32 resolve_ambigs() {
+  i32 watch_resolve_ambigs() {
     constexpr int FROM_PASS = 3;
     constexpr i32 SEVERAL = 2;
     if (watch_.pass < FROM_PASS) {
@@ -334,7 +334,7 @@ class WORD_WATCH {
     return -1;
   }
 
-  i32 try_wildcards() {
+  i32 watch_try_wildcards() {
     reading_clear_letter_marks(*top());
     const i32 marked = reading_mark_suspicious(repairs(), *top());
     if (marked < 0) {
@@ -355,7 +355,7 @@ class WORD_WATCH {
       if (update(1) < 1) return 0;
     }
     watch_.pass = LAST_PASS - 1;
-    return resolve_ambigs();
+    return watch_resolve_ambigs();
   }
 
   WORD_ALT& word_;

@@ -14,6 +14,8 @@ class PFSM_FACTORY;
 // Whether something changed. The alternatives concerned are WORD_ALT::STALE and have no readings then, and the region
 // has no chosen words: read and regroup it anew.
 bool fix_spacing(POLY_REGN& region, PFSM_FACTORY& dictionary);
+// The same without what fonts have shown of figures and marks, and without a dictionary.
+bool fix_spacing_basic(POLY_REGN& region);
 // The same for compounds alone: parts that stand far apart are words.
 bool fix_compounds(POLY_REGN& region);
 

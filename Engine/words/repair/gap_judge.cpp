@@ -1,0 +1,328 @@
+#include "Engine/words/repair/gap_judge.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string_view>
+
+#include "Core/ocrclass/characters/font_statistics.h"
+#include "Core/ocrclass/letters/letter_operations.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Engine/classifiers/pack/language_pack.h"
+#include "host/text/characters.h"
+#include "thresholds/recognition_thresholds.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr f64 DECIDES = 1.45;    // difference of two z scores
+constexpr f64 FAR_OUT = 2.5;     // z score of a gap that is no letter gap
+constexpr f64 THIN_SPACE = 0.9;  // of a word gap, before marks and inside quotes
+constexpr f64 MORE_THAN_PITCH = 1.25, LEAST_MORE_THAN_PITCH = 1.125;
+
+bool is_separator(u16 code) { return code == ',' || code == '-' || code == '.'; }
+bool is_one_of(std::u16string_view codes, u16 code) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
+int grade(const TEXT_LETTER& one) { return one.space ? clump_space_kind(*one.space) : 0; }
+
+// What to do where a word ends, and where it goes on.
+CHANGE part(const TEXT_LETTER& right) { return grade(right) == 3 ? CHANGE::NONE : CHANGE::SPLIT; }
+CHANGE keep_whole(const TEXT_LETTER& right) { return right.space ? CHANGE::JOIN : CHANGE::NONE; }
+
+i32 word_length(const TEXT_LETTER& one) {
+  const WORD_CHOICE* reading = one.word->readings.front();
+  return reading ? word_choice_text_length(*reading) : 0;
+}
+
+// By how much this line is set wider than its font.
+f64 line_excess(const TEXT_LETTER& one, const FONTSTAT& font) {
+  for (const FONT_SAMPLE& sample : one.line()->stat_entries)
+    if (sample.font == static_cast<u32>(one.font())) return std::max(sample.mean - font.letter_gap, 0.0f);
+  return 0;
+}
+
+// How far a gap lies from the two kinds of gaps, in their spreads.
+struct Z_SCORES {
+  f64 above_letters, below_words;
+  f64 evidence() const { return above_letters - below_words; }  // for a word gap; below 0: against
+  bool is_word_gap(f64 by = DECIDES) const { return evidence() >= by; }
+  bool is_letter_gap() const { return -evidence() >= DECIDES; }
+};
+
+}  // namespace
+
+std::vector<TEXT_LETTER> letters_of_text(const POLY_REGN& region) {
+  std::vector<TEXT_LETTER> text;
+  CLUMP* space = nullptr;
+  bool starts_line = true;
+  int word_index = -1;
+  for (const REGION_WORD& chosen : region.chosen_words) {
+    ++word_index;
+    const std::u16string& display = word_choice_display_text(*chosen.reading);
+    std::size_t place = 0;  // in the display text, which has the joints
+    int letter_index = -1;
+    for (const WORD_ENTRY& entry : chosen.reading->entries) {
+      ++letter_index;
+      if (!entry.letter || !entry.choice || !entry.letter->first_clump) continue;
+      CLUMP& first = *entry.letter->first_clump;
+      if (clump_space_kind(first)) {
+        space = &first;
+        starts_line |= clump_test_flags(first, CLUMP::LINE_END | CLUMP::TAB);
+        ++place;
+        continue;
+      }
+      const bool joint = place < display.size() && display[place] == '|' && choice_code(*entry.choice, 0) != '|';
+      if (joint) ++place;
+      place += entry.choice->count;
+      text.push_back(
+          {entry.letter, entry.choice, chosen.alternative, word_index, letter_index, space, joint, starts_line});
+      space = nullptr;
+      starts_line = false;
+    }
+    if (CLUMP* end = chosen.alternative->last_word->end_clump; end && clump_space_kind(*end)) {
+      space = end;
+      starts_line |= clump_test_flags(*end, CLUMP::LINE_END | CLUMP::TAB);
+    }
+  }
+  return text;
+}
+
+bool GAP_JUDGE::may_change(std::size_t i) const {
+  const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
+  const auto is_left_alone = [](const TEXT_LETTER& one) {
+    return word_alt_test_flag(*one.word, WORD_ALT::EXCLUDED) || !one.line() ||
+           line_test_flags(*one.line(), LINE_REC::FIXED_PITCH);
+  };
+  if (right.starts_line || is_left_alone(left) || is_left_alone(right)) return false;
+  // A space that some rule has settled, as the joint of a compound, stays.
+  const LETTER_REC* space = right.space ? right.space->letters.front() : nullptr;
+  return !(space && letter_test_flags(*space, LETTER_REC::FORCED)) && right.letter->box.x1 > left.letter->box.x0;
+}
+
+CHANGE GAP_JUDGE::by_font(std::size_t i) const {
+  const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
+  if (right.after_joint && spacing_compound_fix) return compound_test(i);
+  const f64 pitch = digit_pitch(left);
+  if (spacing_punc_fix && pitch > 0) {
+    // A mark between two figures: both its sides are one question.
+    if (is_separator(left.code()) && i >= 2 && may_change(i - 1) && ChrUIsDigit(text_[i - 2].code()) &&
+        ChrUIsDigit(right.code()))
+      return punct_digit_test(i - 2, i, pitch);
+    if (is_separator(right.code()) && i + 1 < text_.size() && may_change(i + 1) && ChrUIsDigit(left.code()) &&
+        ChrUIsDigit(text_[i + 1].code()))
+      return punct_digit_test(i - 1, i, pitch);
+  }
+  if (const std::size_t mark = mark_beside(i); mark && text_[mark].code() == '-') return by_mark(mark, i);
+  // Where a font's figures are not all of one width, these may be.
+  const f64 own = pitch > 0 ? pitch : lp_digit_pitch(region_, left.word_index, left.letter_index, left.font());
+  return are_digits(left, right, own) ? digit_pitch_test(i, own) : gap_test(i);
+}
+
+CHANGE GAP_JUDGE::by_gap(std::size_t i) const {
+  const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
+  if (right.after_joint && spacing_compound_fix) return compound_test(i);
+  if (const std::size_t mark = mark_beside(i)) return by_mark(mark, i);
+  const f64 pitch = lp_digit_pitch(region_, left.word_index, left.letter_index, left.font());
+  return are_digits(left, right, pitch) ? digit_pitch_test(i, pitch) : gap_test(i);
+}
+
+// --- Letters ---
+
+struct GAP_JUDGE::GAP {
+  f64 width = 0, expected = 0;  // expected: with the usual widths of letters that leave room beside them
+  GAP_SCORE score;
+  Z_SCORES a{}, b{};  // of these two
+
+  bool is_wide() const { return width > score.threshold && expected > score.threshold; }
+  bool is_far() const { return a.above_letters > FAR_OUT && b.above_letters > FAR_OUT && is_wide(); }
+  // The weaker of two that agree.
+  f64 evidence() const {
+    const f64 x = a.evidence(), y = b.evidence();
+    return x > 0 && y > 0 ? std::min(x, y) : x < 0 && y < 0 ? std::max(x, y) : 0;
+  }
+};
+
+std::optional<GAP_JUDGE::GAP> GAP_JUDGE::measure(std::size_t i, f32 letter_gap) const {
+  constexpr u32 SPECIAL_SCRIPTS = 4;
+  const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
+  const std::optional<GAP_SCORE> score = gap_score(pack_, {*left.choice, *left.letter, *left.word},
+                                                   {*right.choice, *right.letter, *right.word}, region_, 0, letter_gap);
+  if (!score) return std::nullopt;
+  GAP gap{.score = *score};
+  gap.width = gap_with_slant(*left.letter, left.font(), *right.letter, right.font(), region_.clumps) +
+              (language_group_mask() & SPECIAL_SCRIPTS ? 0 : score->pair_gap);
+  gap.expected = gap_expected(left, right, gap.width);
+  const auto z = [&](f64 width) {
+    return Z_SCORES{(width - score->letter_mean) / std::max(score->letter_spread, 0.1f),
+                    (score->space_mean - width) / std::max(score->space_spread, 0.1f)};
+  };
+  gap.a = z(gap.width), gap.b = z(gap.expected);
+  return gap;
+}
+
+CHANGE GAP_JUDGE::gap_test(std::size_t i, f32 letter_gap) const {
+  const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
+  const std::optional<GAP> gap = measure(i, letter_gap);
+  if (!gap) return CHANGE::NONE;
+  if (gap->width < THIN_SPACE * gap->score.space_mean && is_set_off(i)) return keep_whole(right);
+  if (right.space) {
+    if (gap->a.is_word_gap() || gap->b.is_word_gap()) return part(right);
+    if (gap->a.is_letter_gap() && gap->b.is_letter_gap()) return CHANGE::JOIN;
+    if (gap->is_far()) return grade(right) == 2 ? CHANGE::NONE : CHANGE::GRADE_PROBABLE;
+    return grade(right) == 1 ? CHANGE::NONE : CHANGE::GRADE_WEAK;
+  }
+  if (gap->a.is_letter_gap() || gap->b.is_letter_gap()) return CHANGE::NONE;
+  const u16 l = left.code(), r = right.code();
+  if (gap->is_far() && l != '-' && r != '-' && l != ',' && l != '$' && r != '$') {
+    const bool is_sure = gap->a.is_word_gap(3 * DECIDES) && gap->b.is_word_gap(3 * DECIDES) && l != '(' && r != ')' &&
+                         (ChrUIsDigit(l) || ChrUIsDigit(r)) && word_length(left) > 2;
+    return is_sure ? CHANGE::SPLIT : CHANGE::INSERT_PROBABLE;
+  }
+  if (gap->a.is_word_gap() && gap->b.is_word_gap()) return CHANGE::SPLIT;
+  return gap->is_wide() ? CHANGE::INSERT_WEAK : CHANGE::NONE;
+}
+
+// Whether a mark stands there behind a word, or one before it. Old print and fixed pitch leave thin spaces, which are
+// no word gaps in any language but French.
+bool GAP_JUDGE::is_set_off(std::size_t i) const {
+  constexpr std::u16string_view OPENING = u"([“„‘‚«", CLOSING = u".,;:!?)]”»", STOPS = u".,;:!?", QUOTES = u"\"'’”";
+  if (pack_.current_language == LANG_FRENCH) return false;
+  const u16 l = text_[i - 1].code(), r = text_[i].code();
+  const bool ends_word = i + 1 == text_.size() || text_[i + 1].space || text_[i + 1].starts_line;
+  return (is_one_of(OPENING, l) && ChrUIsAlNum(r)) || (is_one_of(CLOSING, r) && ChrUIsAlNum(l)) ||
+         (is_one_of(STOPS, l) && is_one_of(QUOTES, r) && ends_word);
+}
+
+// Letters that leave room inside their boxes, as "r" and "j", count with the width of their class.
+f64 GAP_JUDGE::gap_expected(const TEXT_LETTER& left, const TEXT_LETTER& right, f64 gap) const {
+  const auto width_of = [&](const TEXT_LETTER& one, std::u16string_view codes) -> f64 {
+    const f64 box = one.letter->box.width();
+    if (one.code() == 0 || !is_one_of(codes, one.code())) return box;
+    const f32 usual = fontstat_class_width_nearest(page_fonts(), LangPackClassOf(pack_, *one.choice), *one.word).mean;
+    return usual != 0 ? usual : box;
+  };
+  const I2BOX &a = left.letter->box, &b = right.letter->box;
+  return (b.x1 - width_of(right, u"jy")) - (a.x0 + width_of(left, u"cfrt")) + (gap - (b.x0 - a.x1));
+}
+
+// --- Figures ---
+
+CENTRE_DISTANCE GAP_JUDGE::distance(const TEXT_LETTER& left, const TEXT_LETTER& right) const {
+  return letter_centre_distance(*left.letter, *left.choice, *right.letter, *right.choice, region_.clumps);
+}
+
+f64 GAP_JUDGE::digit_pitch(const TEXT_LETTER& one) const {
+  const FONTSTAT* font = fontstat_get(page_fonts(), one.font());
+  return font && font->digit_pair_vote >= 0 && font->digit_pitch_count > 0 ? font->digit_pitch : 0;
+}
+
+f64 GAP_JUDGE::step_limit(const TEXT_LETTER& one, f64 pitch) const {
+  const FONTSTAT* font = fontstat_get(page_fonts(), one.font());
+  const bool know_steps = font && font->digit_step_count > 0;
+  const f64 limit = know_steps ? (pitch + font->digit_step) / 2 + line_excess(one, *font) : MORE_THAN_PITCH * pitch;
+  return std::max(limit, LEAST_MORE_THAN_PITCH * pitch);
+}
+
+bool GAP_JUDGE::are_digits(const TEXT_LETTER& left, const TEXT_LETTER& right, f64 pitch) const {
+  return pitch > 0 && ChrUIsDigit(left.code()) && ChrUIsDigit(right.code()) && left.letter->box.width() <= pitch &&
+         right.letter->box.width() <= pitch;
+}
+
+CHANGE GAP_JUDGE::digit_pitch_test(std::size_t i, f64 pitch) const {
+  const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
+  const CENTRE_DISTANCE d = distance(left, right);
+  const f64 limit = step_limit(left, pitch), sum = d.strokes + d.boxes;
+  const bool both = d.strokes >= limit && d.boxes >= limit;
+  if (right.space) return both || sum >= 2 * limit ? part(right) : CHANGE::JOIN;
+  return both || sum > 2 * limit ? CHANGE::SPLIT : CHANGE::NONE;
+}
+
+// For the gap before `at`, with figures at `first` and two places further on.
+CHANGE GAP_JUDGE::punct_digit_test(std::size_t first, std::size_t at, f64 pitch) const {
+  constexpr int BY_GAPS = 1;
+  const TEXT_LETTER &left = text_[first], &right = text_[first + 2];
+  const FONTSTAT& font = *fontstat_get(page_fonts(), left.font());
+  const CENTRE_DISTANCE d = distance(left, right);
+  const f64 step =
+      font.digit_step_count > 0 ? font.digit_step / 2 + pitch + line_excess(left, font) : (MORE_THAN_PITCH + 1) * pitch;
+  const bool is_near = d.strokes + d.boxes <= 2 * std::max(step, (LEAST_MORE_THAN_PITCH + 1) * pitch);
+  const bool keep_cells = font.digit_punct_vote >= 1 && (font.digit_step_count < 1 || font.digit_step >= 1.75 * pitch);
+  const bool is_one_number =
+      is_near && (spacing_punc_fix == BY_GAPS ? !stands_apart(left, text_[first + 1], right, pitch) : keep_cells);
+  return is_one_number ? keep_whole(text_[at]) : gap_test(at);
+}
+
+// Whether a mark stands farther from the cells of the figures around it than half of what parts words and letters.
+bool GAP_JUDGE::stands_apart(const TEXT_LETTER& left, const TEXT_LETTER& mark, const TEXT_LETTER& right,
+                             f64 pitch) const {
+  const FONTSTAT& font = *fontstat_get(page_fonts(), left.font());
+  const auto centre = [&](const TEXT_LETTER& one) {
+    return one.code() == '1' ? letter_centre_x(*one.letter, region_.clumps)
+                             : (one.letter->box.x0 + one.letter->box.x1) / 2.0;
+  };
+  const f64 before = mark.letter->box.x0 - std::max<f64>(centre(left) + pitch / 2, left.letter->box.x1);
+  const f64 after = std::min<f64>(centre(right) - pitch / 2, right.letter->box.x0) - mark.letter->box.x1;
+  return std::max(before, after) > 0.5 * (font.word_gap + font.letter_gap + line_excess(left, font));
+}
+
+// --- By the gaps alone ---
+
+// The mark on one side of the gap, when it stands alone between letters or figures; 0 without one.
+std::size_t GAP_JUDGE::mark_beside(std::size_t i) const {
+  const auto is_mark = [&](std::size_t k) { return ChrUIsPunct(text_[k].code()); };
+  if (is_mark(i - 1) == is_mark(i)) return 0;
+  const std::size_t mark = is_mark(i) ? i : i - 1;
+  const bool is_alone = mark > 0 && mark + 1 < text_.size() && !is_mark(mark - 1) && !is_mark(mark + 1) &&
+                        may_change(mark) && may_change(mark + 1);
+  return is_alone ? mark : 0;
+}
+
+// Both sides of a mark are judged together: the clearer one first, and the other by it.
+CHANGE GAP_JUDGE::by_mark(std::size_t mark, std::size_t i) const {
+  constexpr f64 TOLERANCE = 0.25;  // of the wider gap
+  const std::optional<GAP> before = measure(mark), after = measure(mark + 1);
+  if (!before || !after) return CHANGE::NONE;
+  const auto clearness = [](const GAP& gap) { return std::abs(gap.evidence()); };
+  const bool before_is_first = clearness(*before) >= clearness(*after);
+  const GAP &first = before_is_first ? *before : *after, &other = before_is_first ? *after : *before;
+  const bool first_parts = first.evidence() > 0 && first.width >= first.score.threshold;
+  const bool other_parts =
+      first_parts ? other.width >= first.width - TOLERANCE * first.width
+      : other.evidence() > FAR_OUT
+          ? other.width >= other.score.threshold
+          : other.a.above_letters > std::max(first.a.above_letters, 0.0) + FAR_OUT && other.evidence() > 0;
+  const bool parts = (i == mark) == before_is_first ? first_parts : other_parts;
+  return parts ? part(text_[i]) : keep_whole(text_[i]);
+}
+
+// --- Compounds and leaders ---
+
+CHANGE GAP_JUDGE::compound_test(std::size_t i) const {
+  constexpr f64 TIMES = 2, OF_X = 0.125;
+  const CLUMP& clump = *text_[i - 1].letter->first_clump;
+  const f64 usual = (clump.baseline - clump.x_line) * OF_X;
+  const auto gap_before = [&](std::size_t k) -> f64 {
+    const bool counts = k >= 1 && k < text_.size() && !text_[k].starts_line && !text_[k].space;
+    return counts ? gap_with_slant(*text_[k - 1].letter, text_[k - 1].font(), *text_[k].letter, text_[k].font(),
+                                   region_.clumps)
+                  : usual;
+  };
+  const std::optional<GAP> score = measure(i);
+  const f64 gap = gap_before(i), letters = score ? score->score.letter_mean : usual;
+  const bool stands_out = gap > TIMES * gap_before(i - 1) && gap > TIMES * gap_before(i + 1) && gap > TIMES * usual &&
+                          gap > usual + letters;
+  return stands_out || (score && gap > score->score.threshold) ? CHANGE::SPLIT : CHANGE::NONE;
+}
+
+CHANGE GAP_JUDGE::leader_test(std::size_t i) const {
+  const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
+  const bool is_beside_leader =
+      word_alt_test_flag(*left.word, WORD_ALT::EXCLUDED) != word_alt_test_flag(*right.word, WORD_ALT::EXCLUDED);
+  if (!right.space || right.starts_line || !is_beside_leader) return CHANGE::NONE;
+  const std::optional<GAP> gap = measure(i);
+  const bool is_narrow = gap && gap->width < gap->score.threshold && gap->expected < gap->score.threshold;
+  return is_narrow ? CHANGE::LEADER : CHANGE::NONE;
+}
+
+}  // namespace zenk
