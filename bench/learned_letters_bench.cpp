@@ -3,7 +3,7 @@
 //   learned_letters_bench [FAMILY...]
 //
 // One letter in ten is damaged. A line for each face: letters that are read wrongly without and with amm, those that
-// amm has spoilt, and how many of these had been read surely. Then what amm costs, in labellings of the same page
+// amm has spoilt, and how many of these had been read surely, with their words. Then what amm costs, in labellings of the same page
 // (pixConnCompBB): a page with 5,000 letters may cost 5, and twice the letters little more than twice.
 #include <leptonica/allheaders.h>
 
@@ -16,6 +16,7 @@
 #include "Orvel/recognize.h"
 #include "bench/measuring.h"
 #include "drawn/sample_text.h"
+#include "host/base/strings.h"
 #include "host/base/threshold.h"
 #include "host/page/page.h"
 
@@ -108,15 +109,28 @@ void count_errors(const char* family) {
       right = right && is_right(drawing.letters[k], before[k]);
     return right;
   };
+  const auto word_of = [&](std::size_t i) {
+    const drawn::Word& word = drawing.words[drawing.letters[i].word];
+    std::u16string truth, read;
+    for (i32 k = word.first_letter; k < word.first_letter + word.letters; ++k) {
+      truth += static_cast<char16_t>(drawing.letters[k].character);
+      read += after[k] ? static_cast<char16_t>(after[k]->code) : u'~';
+    }
+    return utf8(truth + u'>' + read);
+  };
   int wrong_before = 0, wrong_after = 0, spoilt = 0, spoilt_surely = 0;
+  std::string words;
   for (std::size_t i = 0; i < before.size(); ++i) {
     const bool was_right = is_right(drawing.letters[i], before[i]), is = is_right(drawing.letters[i], after[i]);
     wrong_before += !was_right, wrong_after += !is;
     if (!was_right || is) continue;
     ++spoilt;
-    spoilt_surely += before[i]->confidence == 0 && is_word_right(i);
+    if (before[i]->confidence != 0 || !is_word_right(i)) continue;
+    ++spoilt_surely;
+    words += ' ' + word_of(i);
   }
-  std::printf("%-20s %7zu %7d %7d %7d %7d\n", family, before.size(), wrong_before, wrong_after, spoilt, spoilt_surely);
+  std::printf("%-20s %7zu %7d %7d %7d %7d%s\n", family, before.size(), wrong_before, wrong_after, spoilt, spoilt_surely,
+              words.c_str());
 }
 
 f64 seconds_of(const CImage& scan, bool with_amm) {

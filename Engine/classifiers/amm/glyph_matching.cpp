@@ -16,6 +16,13 @@ bool is_named(const CHOICE& character, const CHOICE_LIST& existing) {
   return false;
 }
 
+// Whether pcc takes the letter for more than one.
+bool names_several(const CHOICE_LIST& existing) {
+  for (const CHOICE* choice : existing)
+    if (choice->source == CHOICE::PCC && choice->count > 1) return true;
+  return false;
+}
+
 // Both kinds of samples speak for the same characters: each stands once, with the smaller distance.
 void merge(const AMM_MATCHES& more, AMM_MATCHES& matches) {
   for (const AMM_MATCH& match : more.list()) {
@@ -152,6 +159,7 @@ i32 amm_classify_glyph(AMM_MODEL& model, const AMM_GLYPH& glyph, CHOICE_LIST& ex
   const std::optional<AMM_SAMPLE> by_line = line_sample(glyph), by_centroid = centroid_sample(glyph);
   const AMM_MATCHES matches =
       amm_match_sample(model, by_centroid ? &*by_centroid : nullptr, by_line ? &*by_line : nullptr, existing);
+  const bool may_be_several = names_several(existing);
   i32 count = 0, best = 0;
   for (const AMM_MATCH& match : matches.list()) {
     f32 distance = match.distance;
@@ -161,9 +169,11 @@ i32 amm_classify_glyph(AMM_MODEL& model, const AMM_GLYPH& glyph, CHOICE_LIST& ex
                  static_cast<f32>(matches.list().front().proto->ink_area);
     // What is so much farther off than the best answer would count as support for a wrong one.
     constexpr i32 FAR_OFF = 5;
+    // Letters that touch look a little like many a letter.
+    constexpr i32 FAINT = 9;  // three quarters of the ink differ
     const i32 score = amm_score_of(distance);
     if (count == 0) best = score;
-    if (score > FAR_OFF * (best + 1)) continue;
+    if (score > FAR_OFF * (best + 1) || (score > FAINT && may_be_several)) continue;
     CHOICE answer = choice_init_codes(CHOICE::AMM, score, choice_codes(match.set->character), match.proto->id);
     answer.AMA = answer.D;
     choice_list_add(found, answer);

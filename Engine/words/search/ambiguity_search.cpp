@@ -45,6 +45,34 @@ bool has_codes(const CHOICE_LIST& list, std::span<const u16> codes) {
   return false;
 }
 
+// --- What classifiers say by themselves ---
+
+bool is_first_answer(const CHOICE& choice) {
+  return !choice.is_combined() && choice.R == 0 && choice_code(choice, 0) != CODE_REJECT;
+}
+
+// All name the same, and the page has prints like it: this is no piece of another letter.
+bool is_known_to_all(const LETTER_REC& letter) {
+  constexpr i32 SAME_PRINT = 3;  // score of amm
+  const CHOICE* first = nullptr;
+  bool is_on_page = false;
+  for (const CHOICE* choice : letter.candidates) {
+    if (!is_first_answer(*choice)) continue;
+    if (!first) first = choice;
+    if (!choice_same_codes(*first, *choice)) return false;
+    is_on_page |= choice->source == CHOICE::AMM && choice->D <= SAME_PRINT;
+  }
+  return is_on_page;
+}
+
+bool two_agree(const LETTER_REC& letter) {
+  for (const CHOICE* a : letter.candidates)
+    for (const CHOICE* b = a; b; b = static_cast<const CHOICE*>(b->next))
+      if (a->source != b->source && is_first_answer(*a) && is_first_answer(*b) && choice_same_codes(*a, *b))
+        return true;
+  return false;
+}
+
 }  // namespace
 
 AMBISRCH::AMBISRCH() { load(LANG_ENGLISH); }
@@ -119,6 +147,13 @@ void AMBISRCH::propose() {
     whole = letter_from_clump_range(first, end, readers_->region.clumps);
     if (!whole) return;
     lp_classify_letter(readers_->pack, *whole, nullptr, readers_->font, readers_->classifiers, readers_->region);
+    const auto is_sure = [](const STEP& step) { return step.letter && is_known_to_all(*step.letter); };
+    if (std::ranges::any_of(steps_, is_sure) && !two_agree(*whole)) {
+      SLIST_ITERATOR<LETTER_REC> at(first.letters);
+      while (*at != whole) ++at;
+      delete at.remove();
+      return;
+    }
   }
   for (const std::vector<u16>& meant : steps_.back().node->sublists()) {
     if (has_codes(whole->candidates, meant)) continue;
