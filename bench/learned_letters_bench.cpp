@@ -1,15 +1,17 @@
 // What the page's own letters bring: letters of faces that no classifier was trained on, read with amm and without.
 //
-//   learned_letters_bench [FAMILY...]
+//   learned_letters_bench [FAMILY... | SCAN...]
 //
 // One letter in ten is damaged. A line for each face: letters that are read wrongly without and with amm, those that
 // amm has spoilt, and how many of these had been read surely, with their words. Then what amm costs, in labellings of the same page
-// (pixConnCompBB): a page with 5,000 letters may cost 5, and twice the letters little more than twice.
+// (pixConnCompBB): a page with 5,000 letters may cost 5, and twice the letters little more than twice. Of page images, which
+// are named by their files, only the cost.
 #include <leptonica/allheaders.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -18,6 +20,7 @@
 #include "drawn/sample_text.h"
 #include "host/base/strings.h"
 #include "host/base/threshold.h"
+#include "host/loading/page_load.h"
 #include "host/page/page.h"
 
 namespace zenk {
@@ -144,27 +147,44 @@ f64 seconds_of(const CImage& scan, bool with_amm) {
   return best;
 }
 
-void measure_cost(std::size_t letters) {
-  drawn::Drawing drawing = draw_text({.family = "P052", .size = 8}, letters);
-  const PixPtr pix = to_pix(drawing.bw);
+void measure_cost(const CImage& scan, const std::string& name) {
+  const PixPtr pix = to_pix(scan);
   const f64 labelling = median_ms([&] {
     BOXA* boxes = pixConnCompBB(pix.get(), 8);
     boxaDestroy(&boxes);
   });
-  const f64 without = 1000 * seconds_of(drawing.bw, false), with = 1000 * seconds_of(drawing.bw, true);
-  std::printf("%zu letters: a labelling %.1f ms, without amm %.0f ms, with it %.0f ms: %.1f labellings\n",
-              drawing.letters.size(), labelling, without, with, (with - without) / labelling);
+  const f64 without = 1000 * seconds_of(scan, false), with = 1000 * seconds_of(scan, true);
+  std::printf("%s: a labelling %.1f ms, without amm %.0f ms, with it %.0f ms: %.1f labellings\n", name.c_str(), labelling,
+              without, with, (with - without) / labelling);
+}
+
+void measure_drawn_page(std::size_t letters) {
+  drawn::Drawing drawing = draw_text({.family = "P052", .size = 8}, letters);
+  measure_cost(drawing.bw, std::to_string(drawing.letters.size()) + " letters");
+}
+
+bool measure_scan(const char* path) {
+  std::unique_ptr<CPage> page;
+  if (LoadPage(path, 0, {}, page)) return false;
+  measure_cost(*page->GetImage(IMAGE_OCR), file_name(path));
+  return true;
 }
 
 }  // namespace
 }  // namespace zenk
 
 int main(int argc, char** argv) {
-  std::printf("%-20s %7s %7s %7s %7s %7s\n", "face", "letters", "without", "with", "spoilt", "surely");
-  std::vector<const char*> families(argv + 1, argv + argc);
-  if (families.empty())
-    families = {"P052", "PT Serif", "Carlito", "Open Sans", "Gentium Basic", "Courier Prime", "Vollkorn"};
-  for (const char* family : families) zenk::count_errors(family);
+  using namespace zenk;
+  std::vector<const char*> families;
+  for (int i = 1; i < argc; ++i)
+    if (!std::filesystem::exists(argv[i]))
+      families.push_back(argv[i]);
+    else if (!measure_scan(argv[i]))
+      return 1;
+  if (argc == 1) families = {"P052", "PT Serif", "Carlito", "Open Sans", "Gentium Basic", "Courier Prime", "Vollkorn"};
+  if (!families.empty())
+    std::printf("%-20s %7s %7s %7s %7s %7s\n", "face", "letters", "without", "with", "spoilt", "surely");
+  for (const char* family : families) count_errors(family);
   if (argc > 1) return 0;
-  for (const std::size_t letters : {2500, 5000, 10000}) zenk::measure_cost(letters);
+  for (const std::size_t letters : {2500, 5000, 10000}) measure_drawn_page(letters);
 }
