@@ -89,6 +89,7 @@ AMM_BITMAP amm_bitmap_from_pixels(const PIXELS& image, i32 x, i32 y) {
   bitmap.words.assign(static_cast<std::size_t>(words) * static_cast<std::size_t>(bitmap.height), ~0u);
   const i32 left = (words * 32 - bitmap.width) / 2 + (more_on_right ? bitmap.width - w : 0);
   const i32 top = more_above ? 0 : bitmap.height - h;
+  bitmap.ink = {top, top + h, left / 32, (left + w - 1) / 32 + 1};
   for (i32 row = 0; row < h; ++row)
     put_ink(image.image_data(0, row), (w + 7) / 8, left, &bitmap.words[(top + row) * words]);
   return bitmap;

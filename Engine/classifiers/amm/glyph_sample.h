@@ -16,6 +16,10 @@ namespace zenk {
 struct AMM_BITMAP {
   i32 width = 0, height = 0;  // pixels, even
   std::vector<u32> words;     // row after row; the leftmost pixel is the highest bit
+  // Rows, and words of them, that hold all its ink: bitmaps are mostly margin. All of a plane that holds paper.
+  struct EXTENT {
+    i32 top = 0, bottom = 0, left = 0, right = 0;
+  } ink;
 
   bool empty() const { return words.empty(); }
   static i32 row_words(i32 width) { return 2 * ((width + 31) / 64) + 1; }

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <limits>
 #include <utility>
 
+#include "host/base/wide_code.h"
 #include "thresholds/amm_thresholds.h"
 
 namespace zenk {
@@ -36,12 +38,6 @@ i32 weight_of_runs(u32 word) {
          RUN_WEIGHTS[word >> 24];
 }
 
-// Without the processor's own instruction, which not all have, the library's function is a call and a table.
-i32 count_bits(u32 word) {
-  word -= word >> 1 & 0x55555555;
-  word = (word & 0x33333333) + (word >> 2 & 0x33333333);
-  return static_cast<i32>(((word + (word >> 4)) & 0x0f0f0f0f) * 0x01010101 >> 24);
-}
 
 // A column of words of a bitmap, by the rows of the area that is looked at.
 struct COLUMN {
@@ -60,21 +56,23 @@ struct COLUMN {
   }
 };
 
-// Rows and columns of words, in rows of a.
+// The part to look at, in rows of a, and in columns of words of the wider one, which has `columns`.
 struct AREA {
-  i32 top, bottom, columns;
+  AMM_BITMAP::EXTENT part;
+  i32 columns;
 };
 
 // Each column of words goes down on its own: the row above it is one word then, and no memory is written.
 template <class COMBINE>
-i32 spend(const AMM_BITMAP& a, const AMM_BITMAP& b, i32 b_offset, const AREA& area, i32 budget, COMBINE combine) {
-  for (i32 i = 0; i < area.columns; ++i) {
+[[gnu::always_inline]] inline i32 spend(const AMM_BITMAP& a, const AMM_BITMAP& b, i32 b_offset, const AREA& area,
+                                        i32 budget, COMBINE combine) {
+  for (i32 i = area.part.left; i < area.part.right; ++i) {
     const COLUMN in_a(a, i, area.columns, 0), in_b(b, i, area.columns, b_offset);
     u32 above = 0;
-    for (i32 row = area.top; row < area.bottom; ++row) {
+    for (i32 row = area.part.top; row < area.part.bottom; ++row) {
       const u32 differing = combine(in_a.at(row), in_b.at(row));
       if (differing != 0) {
-        budget -= count_bits(differing);
+        budget -= std::popcount(differing);
         if (const u32 runs = differing & above) budget -= weight_of_runs(runs);
         if (budget < 0) return budget;
       }
@@ -82,6 +80,10 @@ i32 spend(const AMM_BITMAP& a, const AMM_BITMAP& b, i32 b_offset, const AREA& ar
     }
   }
   return budget;
+}
+
+AMM_BITMAP::EXTENT moved(const AMM_BITMAP::EXTENT& extent, i32 rows, i32 words) {
+  return {extent.top + rows, extent.bottom + rows, extent.left + words, extent.right + words};
 }
 
 // The row of b that lies on a's row 0.
@@ -105,6 +107,17 @@ void update(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample, u32 outside_plan
   plane = std::move(result);
 }
 
+// Of a plane in which set bits are ink.
+AMM_BITMAP::EXTENT extent_of_ink(const AMM_BITMAP& plane) {
+  const i32 columns = plane.row_words();
+  AMM_BITMAP::EXTENT ink{plane.rows(), 0, columns, 0};
+  for (i32 row = 0; row < plane.rows(); ++row)
+    for (i32 i = 0; i < columns; ++i)
+      if (plane.words[row * columns + i] != 0)
+        ink = {std::min(ink.top, row), row + 1, std::min(ink.left, i), std::max(ink.right, i + 1)};
+  return ink;
+}
+
 // The two whole rows next to an offset, the nearest one first.
 struct SHIFTS {
   i32 nearest, second;
@@ -120,19 +133,22 @@ f32 row_offset(f32 centroids, f32 fractions) {
 
 }  // namespace
 
-i32 amm_budget_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
-  return spend(a, b, offset_of(a, t, b), {0, a.rows(), a.row_words()}, budget, [](u32 x, u32 y) { return x & y; });
+ZENK_WIDE i32 amm_budget_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
+  return spend(a, b, offset_of(a, t, b), {a.ink, a.row_words()}, budget, [](u32 x, u32 y) { return x & y; });
 }
 
-i32 amm_budget_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
+ZENK_WIDE i32 amm_budget_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
   const i32 offset = offset_of(a, t, b);
-  return spend(a, b, offset, {-offset, b.rows() - offset, b.row_words()}, budget, [](u32 x, u32 y) { return x & ~y; });
+  return spend(a, b, offset, {moved(b.ink, -offset, 0), b.row_words()}, budget, [](u32 x, u32 y) { return x & ~y; });
 }
 
-i32 amm_budget_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
-  const i32 offset = offset_of(a, t, b);
-  const AREA both{std::min(0, -offset), std::max(a.rows(), b.rows() - offset), std::max(a.row_words(), b.row_words())};
-  return spend(a, b, offset, both, budget, [](u32 x, u32 y) { return x ^ y; });
+ZENK_WIDE i32 amm_budget_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
+  const i32 offset = offset_of(a, t, b), columns = std::max(a.row_words(), b.row_words());
+  const AMM_BITMAP::EXTENT in_a = moved(a.ink, 0, (columns - a.row_words()) / 2),
+                           in_b = moved(b.ink, -offset, (columns - b.row_words()) / 2);
+  const AMM_BITMAP::EXTENT both{std::min(in_a.top, in_b.top), std::max(in_a.bottom, in_b.bottom),
+                                std::min(in_a.left, in_b.left), std::max(in_a.right, in_b.right)};
+  return spend(a, b, offset, {both, columns}, budget, [](u32 x, u32 y) { return x ^ y; });
 }
 
 i32 amm_count_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return ALL - amm_budget_and(a, t, b, ALL); }
@@ -141,18 +157,20 @@ i32 amm_count_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) {
 }
 i32 amm_count_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return ALL - amm_budget_xor(a, t, b, ALL); }
 
-i32 amm_bitmap_popcount(const AMM_BITMAP& bitmap) {
+ZENK_WIDE i32 amm_bitmap_popcount(const AMM_BITMAP& bitmap) {
   i32 count = 0;
-  for (const u32 word : bitmap.words) count += count_bits(word);
+  for (const u32 word : bitmap.words) count += std::popcount(word);
   return count;
 }
 
 void amm_plane_add_ink(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample) {
   update(plane, t, sample, plane.empty() ? ~0u : 0u, ~0u, [](u32 ink, u32 paper) { return ink & ~paper; });
+  plane.ink = extent_of_ink(plane);
 }
 
 void amm_plane_intersect(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& other, u32 outside) {
   update(plane, t, other, plane.empty() ? ~0u : outside, outside, [](u32 a, u32 b) { return a & b; });
+  plane.ink = outside == 0 ? extent_of_ink(plane) : AMM_BITMAP::EXTENT{0, plane.rows(), 0, plane.row_words()};
 }
 
 f32 amm_row_offset(const AMM_SAMPLE& sample, const AMM_PHASE& phase) {
@@ -180,6 +198,7 @@ i32 amm_mismatch_count(const AMM_SAMPLE& sample, const AMM_BITMAP& core, const A
 }
 
 i32 amm_sample_mismatch(const AMM_SAMPLE& a, const AMM_SAMPLE& b, i32 limit) {
+  if (std::abs(a.ink - b.ink) >= limit) return limit;  // so many pixels differ in any position
   // The one that lies better on its pixels stays; the other is tried in its positions.
   const auto off_pixel = [](const AMM_SAMPLE& sample) { return std::min(sample.x_phase, 1 - sample.x_phase); };
   const bool b_stays = off_pixel(a) >= off_pixel(b);

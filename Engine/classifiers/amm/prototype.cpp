@@ -21,6 +21,19 @@ f32 weight_of(const AMM_PROTO& proto, f32 samples) {
   return (static_cast<f32>(proto.uncertain_count) * samples / ink + 1) / ink;
 }
 
+// Pixels that differ however the sample lies: ink that the core has more, or that finds no room on it and the uncertain
+// pixels.
+i32 least_mismatches(const AMM_PROTO& proto, const AMM_SAMPLE& sample) {
+  return std::max({proto.core_count - sample.ink, sample.ink - proto.core_count - proto.uncertain_count, 0});
+}
+
+f32 weighted_distance(const AMM_PROTO& proto, const AMM_SAMPLE& sample, f32 weight, f32 limit) {
+  if (proto.sample_count == 0 || !amm_proto_size_gate(proto, sample)) return NO_MATCH;
+  const i32 most = static_cast<i32>(std::min(limit / weight, 1e6f)) + 1, least = least_mismatches(proto, sample);
+  if (least > most) return static_cast<f32>(least) * weight;
+  return static_cast<f32>(amm_mismatch_count(sample, proto.core, proto.background, proto.phase, most)) * weight;
+}
+
 // The first sample lies as its own fractions say, the others where they differ least from it.
 AMM_ALIGNMENT best_alignment(const AMM_PROTO& proto, const AMM_SAMPLE& sample) {
   if (proto.sample_count == 0) return {sample.y_fraction >= 0.5f, sample.x_phase >= 0.5f};
@@ -132,16 +145,11 @@ f32 amm_proto_weight(const AMM_PROTO& proto) {
 }
 
 f32 amm_proto_distance_within(const AMM_PROTO& proto, const AMM_SAMPLE& sample, f32 limit) {
-  if (proto.sample_count == 0 || !amm_proto_size_gate(proto, sample)) return NO_MATCH;
-  const f32 weight = amm_proto_weight(proto);
-  const i32 most = static_cast<i32>(std::min(limit / weight, 1e6f)) + 1;
-  return static_cast<f32>(amm_mismatch_count(sample, proto.core, proto.background, proto.phase, most)) * weight;
+  return weighted_distance(proto, sample, amm_proto_weight(proto), limit);
 }
 
-f32 amm_proto_distance_unbounded(const AMM_PROTO& proto, const AMM_SAMPLE& sample) {
-  if (proto.sample_count == 0 || !amm_proto_size_gate(proto, sample)) return NO_MATCH;
-  return static_cast<f32>(amm_mismatch_count_open(sample, proto.core, proto.background, proto.phase)) *
-         weight_of(proto, amm_weight_count_cap);
+f32 amm_proto_distance_unbounded(const AMM_PROTO& proto, const AMM_SAMPLE& sample, f32 limit) {
+  return weighted_distance(proto, sample, weight_of(proto, amm_weight_count_cap), limit);
 }
 
 f32 amm_proto_pair_distance(const AMM_PROTO& proto, const AMM_PROTO& other) {

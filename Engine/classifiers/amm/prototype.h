@@ -84,7 +84,7 @@ inline f32 amm_proto_distance(const AMM_PROTO& proto, const AMM_SAMPLE& sample) 
   return amm_proto_distance_within(proto, sample, NO_MATCH);
 }
 // The same as if the prototype had many samples, for learning.
-f32 amm_proto_distance_unbounded(const AMM_PROTO& proto, const AMM_SAMPLE& sample);
+f32 amm_proto_distance_unbounded(const AMM_PROTO& proto, const AMM_SAMPLE& sample, f32 limit = NO_MATCH);
 f32 amm_proto_pair_distance(const AMM_PROTO& proto, const AMM_PROTO& other);
 // Mismatches to the nearest sample of another letter that was kept; `limit` when there are as many or more.
 i32 amm_proto_nearest_sample(const AMM_PROTO& proto, const AMM_SAMPLE& sample, i32 limit = NO_MATCH);

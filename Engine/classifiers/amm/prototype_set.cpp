@@ -23,7 +23,7 @@ AMM_PROTO* nearest_to_learn(const AMM_PROTO_SET& set, const AMM_SAMPLE& sample) 
   AMM_PROTO* best = nullptr;
   f32 least = amm_learn_limit;
   for (const auto& proto : set.protos) {
-    const f32 distance = amm_proto_distance_unbounded(*proto, sample);
+    const f32 distance = amm_proto_distance_unbounded(*proto, sample, least);
     if (distance >= least || !may_learn(*proto, distance)) continue;
     least = distance;
     best = proto.get();
