@@ -55,6 +55,16 @@ TEST(AmbiguitySearch, ProposesForOneLetterAndForSeveral) {
   EXPECT_EQ(count, 3);
 }
 
+TEST(AmbiguitySearch, MakesNoPieceOfALetterThatThePageKnows) {
+  AMBISRCH search;
+  LATTICE word(u"rn");
+  CHOICE known = choice_init(CHOICE::AMM, 0, 'r');
+  known.R = 0;
+  choice_list_add(word.clumps[0]->letters.front()->candidates, known);
+  search.search_reading(readers_of(word), reading_of(word));
+  EXPECT_EQ(proposals(word, 0, 2), TEXTS{});
+}
+
 TEST(AmbiguitySearch, FollowsTheLanguage) {
   struct Row {
     i32 language;
