@@ -82,7 +82,7 @@ class RowSorter {
           by_last_line.score > score_by_last_line(line, by_row.row))
         best = by_last_line;
       const f64 height = std::min(rows_[best.row].last_level.height(), line.height());
-      if (best.score >= COMMON_HEIGHT * height) return add_to_row(rows_[best.row], record);
+      if (best.score >= COMMON_HEIGHT * height) return add_line_to_row(rows_[best.row], record);
     }
     if (next_below == rows_.size())
       lines_.append_at_end(&record);
@@ -121,7 +121,7 @@ class RowSorter {
            (LEVEL(other, slope_).bottom > LEVEL(line, slope_).bottom && !overlaps_little);
   }
 
-  void add_to_row(LineRow& row, LINE_REC& record) {
+  void add_line_to_row(LineRow& row, LINE_REC& record) {
     const BK_LINE& line = blocking_of(record);
     const LEVEL level(line, slope_);
     LINE_REC* next = row.first;

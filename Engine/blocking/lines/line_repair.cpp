@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <string_view>
 
 #include "Core/ocrclass/letters/vertical_position.h"
@@ -130,6 +131,48 @@ bool interleave(const BK_LINE& a, const BK_LINE& b, f64 x_height) {
   });
 }
 
+// Two cells of a table may hold each other's commas, as one stands half a line lower. Their letters are far apart, so
+// only the marks may change places.
+PAIR_VERDICT judge_cells(const BK_LINE& a, const BK_LINE& b, f64 least_gap) {
+  struct SPAN {
+    i32 from = 32767, to = -32767;
+  };
+  const auto letters_of = [](const BK_LINE& line) {
+    SPAN span;
+    for (const CLUMP* clump : line.clumps)
+      if (reads_as_alnum(*clump))
+        span = {std::min<i32>(span.from, clump->box.x0), std::max<i32>(span.to, clump->box.x1)};
+    return span;
+  };
+  const auto has_mark_in = [](const BK_LINE& line, const SPAN& span) {
+    return std::ranges::any_of(line.clumps, [&span](const CLUMP* clump) {
+      return !reads_as_alnum(*clump) && clump->box.x0 > span.from && clump->box.x1 < span.to;
+    });
+  };
+  const SPAN in_a = letters_of(a), in_b = letters_of(b);
+  const bool are_cells = in_a.from <= in_a.to && in_b.from <= in_b.to &&
+                         std::max(in_a.from, in_b.from) - std::min(in_a.to, in_b.to) > least_gap;
+  if (!are_cells) return PAIR_VERDICT::LEAVE;
+  if (has_mark_in(b, in_a)) return PAIR_VERDICT::SOME_TO_FIRST;
+  return has_mark_in(a, in_b) ? PAIR_VERDICT::SOME_TO_SECOND : PAIR_VERDICT::LEAVE;
+}
+
+// Commas whose heads a rule has taken with it: nothing but small marks, each beside a letter and at its foot.
+bool are_marks_at_feet(const BK_LINE& marks, const BK_LINE& line, const LETTER_HEIGHTS& size) {
+  constexpr f64 MOST_HEIGHT = 0.7, MOST_GAP = 0.75, MOST_DEPTH = 0.25;  // x-heights
+  constexpr int FEW = 4;
+  if (marks.clumps.size() > FEW || line.alnum_count == 0) return false;
+  return std::ranges::all_of(marks.clumps, [&](const CLUMP* mark) {
+    const I2BOX& box = mark->box;
+    const f64 depth = box.y0 - base_curve_y_at(line.owner->base_curve, box.x0);
+    const bool is_at_feet = box.height() < MOST_HEIGHT * size.x && std::abs(depth) < MOST_DEPTH * size.x;
+    return is_at_feet && std::ranges::any_of(line.clumps, [&](const CLUMP* letter) {
+             const i32 gap = -letter->box.h_overlap(box);
+             return gap >= 0 && gap < MOST_GAP * size.x && letter->box.height() >= size.x;
+           });
+  });
+}
+
 // Marks that hang below letters of the other line, such as commas.
 PAIR_VERDICT judge_clumps_below(const BK_LINE& a, const BK_LINE& b) {
   bool any_inside = false, any_outside = false;
@@ -161,6 +204,7 @@ PAIR_VERDICT line_pair_verdict(f64 overlap, const BK_LINE& a, const BK_LINE& b, 
   const LETTER_HEIGHTS first = text_size_of(a, text), second = text_size_of(b, text);
   if (first.x <= overlap && second.x <= overlap && first.x <= second.cap && second.x <= first.cap)
     return PAIR_VERDICT::FOLD;
+  if (are_marks_at_feet(a, b, second) || are_marks_at_feet(b, a, first)) return PAIR_VERDICT::FOLD;
   const auto reaches_past = [overlap](const LETTER_HEIGHTS& size) {
     return LEAST_PART * size.descender < overlap && LEAST_PART * (size.cap - size.x) < overlap;
   };
@@ -170,6 +214,9 @@ PAIR_VERDICT line_pair_verdict(f64 overlap, const BK_LINE& a, const BK_LINE& b, 
     const i32 common = std::min(a.right, b.right) - std::max(a.left, b.left);
     const bool end_to_end = -common < MOST_GAP * first.x && common < MOST_OVERLAP * first.x;
     if (end_to_end) return line_pair_roles(a, b, text);
+    if (common > 0)
+      if (const PAIR_VERDICT verdict = judge_cells(a, b, MOST_GAP * first.x); verdict != PAIR_VERDICT::LEAVE)
+        return verdict;
     if (common > 0 && interleave(a, b, first.x))
       if (const PAIR_VERDICT verdict = line_pair_roles(a, b, text); verdict != PAIR_VERDICT::LEAVE) return verdict;
   }

@@ -15,21 +15,25 @@ constexpr f64 LEAST_WEIGHT = 1000;
 bool is_usable(const BK_LINE& line) { return std::abs(line.slope) < STEEPEST; }
 
 // Of a line: how far it reaches beyond a short one, and how many clumps it has.
-f64 weight_of(i32 run, i32 clumps) { return static_cast<f64>(run - LEAST_RUN) * clumps; }
+f64 weight_of(i32 run, i32 clumps, i32 least_run = LEAST_RUN) { return static_cast<f64>(run - least_run) * clumps; }
 
 struct SLOPE_VOTES {
   f64 weight = 0, sum = 0;
+  i64 clumps = 0;
 
   void add(f64 slope, f64 w) { weight += w, sum += slope * w; }
+  void add(const SLOPE_VOTES& votes) { weight += votes.weight, sum += votes.sum, clumps += votes.clumps; }
   f64 mean(f64 otherwise) const { return weight > 0 ? sum / weight : otherwise; }
 };
 
-SLOPE_VOTES votes_of_lines(const POLY_REGN& region, f64 least_weight) {
+SLOPE_VOTES votes_of_lines(const POLY_REGN& region, f64 least_weight, i32 least_run = LEAST_RUN) {
   SLOPE_VOTES votes;
   for (const LINE_REC* record : region.lines) {
     const BK_LINE& line = blocking_of(*record);
-    const f64 weight = weight_of(line.width(), line.clump_count);
-    if (is_usable(line) && line.width() > LEAST_RUN && weight >= least_weight) votes.add(line.slope, weight);
+    const f64 weight = weight_of(line.width(), line.clump_count, least_run);
+    if (!is_usable(line) || line.width() <= least_run || weight < least_weight) continue;
+    votes.add(line.slope, weight);
+    votes.clumps += line.clump_count;
   }
   return votes;
 }
@@ -54,15 +58,24 @@ SLOPE_VOTES votes_of_pairs(const POLY_REGN& region) {
   return votes;
 }
 
+// In narrow columns of a coarse scan hardly any line is long: then the shorter ones have a vote, too, but not the cells
+// of a table.
+f64 skew_of_page(std::span<POLY_REGN* const> regions, f64 first_estimate) {
+  SLOPE_VOTES all, with_short;
+  i64 clumps = 0;
+  for (const POLY_REGN* region : regions) {
+    all.add(votes_of_lines(*region, 0));
+    with_short.add(votes_of_lines(*region, 0, LEAST_RUN / 2));
+    for (const LINE_REC* line : region->lines) clumps += blocking_of(*line).clump_count;
+  }
+  const bool has_short_columns = 2 * all.clumps < with_short.clumps && clumps < 2 * with_short.clumps;
+  return (has_short_columns ? with_short : all).mean(first_estimate);
+}
+
 }  // namespace
 
 f64 estimate_skew(std::span<POLY_REGN* const> regions, const f64* hint, f64 first_estimate) {
-  SLOPE_VOTES all;
-  for (const POLY_REGN* region : regions) {
-    const SLOPE_VOTES votes = votes_of_lines(*region, 0);
-    all.weight += votes.weight, all.sum += votes.sum;
-  }
-  const f64 page_skew = hint ? *hint : all.mean(first_estimate);
+  const f64 page_skew = hint ? *hint : skew_of_page(regions, first_estimate);
   for (POLY_REGN* region : regions) {
     BK_REGN& text = *blocking_of(*region);
     if (bk_regn_test_flag(text, BK_REGN::SUBLINES_DONE)) continue;  // its lines keep their baselines
