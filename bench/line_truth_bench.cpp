@@ -55,6 +55,7 @@ drawn::Page face_page(const char* family, bool italic, u64 seed) {
 struct KIND {
   std::string name;
   drawn::Page (*make)(u32 seed);
+  f64 sinks = 0;  // points, at the inner margin
 };
 const KIND KINDS[] = {
     {"serif", [](u32 seed) { return face_page("Liberation Serif", false, seed); }},
@@ -62,6 +63,8 @@ const KIND KINDS[] = {
     {"mono", [](u32 seed) { return face_page("Liberation Mono", false, seed); }},
     {"italic", [](u32 seed) { return face_page("Liberation Serif", true, seed); }},
     {"bookman", [](u32 seed) { return face_page("C059", false, seed); }},
+    {"bent", [](u32 seed) { return face_page("Liberation Serif", false, seed); }, 12},
+    {"bent more", [](u32 seed) { return face_page("C059", false, seed); }, 25},
     {"columns", [](u32 seed) { return drawn::columns_page(2 + static_cast<i32>(seed % 3), seed); }},
     {"lists", [](u32 seed) { return drawn::list_page(seed); }},
     {"table", [](u32 seed) { return drawn::table_page({}, 0, seed); }},
@@ -71,6 +74,23 @@ const KIND KINDS[] = {
     {"tints", [](u32 seed) { return drawn::tints_page(0.2, 85, seed); }},
     {"manuscript", [](u32 seed) { return drawn::manuscript_page(2, seed); }},
 };
+// The inner margin of a thick book: its left tenth sinks, by so many points at the edge of the page.
+void bend(drawn::Drawing& drawing, i32 dpi, f64 depth) {
+  CImage bent;
+  bent.Create(drawing.bw.width, drawing.bw.height, 1);
+  bent.x_res = bent.y_res = dpi;
+  const f64 unit = dpi / 72.0;
+  const auto sinks = [&](f64 x) { return static_cast<i32>(std::lround(depth * unit * std::exp(-x / (60 * unit)))); };
+  for (i32 x = 0; x < bent.width; ++x)
+    for (i32 y = 0, down = sinks(x); y + down < bent.height; ++y)
+      if (drawing.bw.row(y)[x / 8] << x % 8 & 0x80) bent.row(y + down)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+  drawing.bw = std::move(bent);
+  for (drawn::Letter& letter : drawing.letters) {
+    const i32 down = sinks((letter.box.left + letter.box.right) / 2.0);
+    letter.box.top += down, letter.box.bottom += down;
+  }
+}
+
 constexpr i32 RESOLUTIONS[] = {150, 200, 300, 400, 600};
 constexpr f64 SKEWS[] = {0, 0.4, -1.1, 1.9};
 
@@ -237,7 +257,8 @@ int main(int argc, char** argv) {
         ++seed;
         if (argc > 1 && name.find(argv[1]) == std::string::npos) continue;
         const drawn::Scan scan{.dpi = dpi, .skew = skew, .specks = seed % 3 == 0 ? 0.0005 : 0};
-        const drawn::Drawing drawing = drawn::draw(kind.make(seed), scan);
+        drawn::Drawing drawing = drawn::draw(kind.make(seed), scan);
+        if (kind.sinks > 0) bend(drawing, dpi, kind.sinks);
         if (argc > 2) pixWrite((argv[2] + ("/" + name) + ".png").c_str(), to_pix(drawing.bw).get(), IFF_PNG);
         JUDGE judge(drawing, scan, argc > 1);
         COUNTS page = judge.run(name);

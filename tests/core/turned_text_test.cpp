@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "Core/ocrclass/outlines/image_outlines.h"
+#include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
 #include "drawn/sample_pages.h"
@@ -28,6 +30,25 @@ TEST(TurnedText, LettersTellWhichWayItRuns) {
       EXPECT_EQ(vertical_text_direction(region), expected) << scan.dpi;
     }
   }
+}
+
+TEST(TurnedText, CapitalsTellByTheirStems) {
+  for (const auto& [direction, expected] : {std::pair(drawn::Direction::up, VERTICAL_DIRECTION::UP),
+                                            std::pair(drawn::Direction::down, VERTICAL_DIRECTION::DOWN)})
+    for (const char* family : {"Liberation Serif", "Liberation Sans"}) {
+      drawn::Page page{.width = 100, .height = 300};
+      page.add(drawn::Text{.paragraphs = {{.text = "HARBOUR OFFICE DEPARTMENT", .font = {.family = family}}},
+                           .columns = {{30, 30, 20, 250}},
+                           .direction = direction});
+      drawn::Drawing drawing = drawn::draw(page);
+      const PIXELS image(drawing.bw);
+      POLY_LIST tree;
+      POLY_REGN& region = region_from_box(image.x_size(), image.y_size(), tree);
+      load_outlines_into_tree(image, tree, false);
+      for (POLY_BASE* node : region.children)
+        region.clumps.append_at_end(clump_from_outline(*as_outline(node)).release());
+      EXPECT_EQ(vertical_text_direction(region), expected) << family;
+    }
 }
 
 }  // namespace

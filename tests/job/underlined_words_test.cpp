@@ -13,6 +13,17 @@
 namespace zenk {
 namespace {
 
+std::string underlined_words(const drawn::Page& page, const drawn::Scan& scan = {}) {
+  std::unique_ptr<CPage> loaded;
+  EXPECT_EQ(LoadPage(drawn::draw(page, scan).bw, {}, loaded), ERR_OK);
+  EXPECT_EQ(locate_zones(*loaded, 0x40404, 0, nullptr, nullptr), ERR_OK);
+  EXPECT_EQ(__OrvelRecognize(*loaded, nullptr, nullptr, nullptr, loaded->GetLetters(), 0), ERR_OK);
+  std::string underlined;
+  for (const WORD_FONT& word : word_fonts(*loaded))
+    if (word.underlined) underlined += utf8(word.text) + ' ';
+  return underlined;
+}
+
 TEST(UnderlinedWords, AreToldFromRulesBelowOtherText) {
   drawn::Page page;
   const auto add = [&page](const char* text, f64 size, f64 top) {
@@ -36,14 +47,20 @@ TEST(UnderlinedWords, AreToldFromRulesBelowOtherText) {
   add_rule(1, 6, text.lines[1].box.width(), 1.4);  // a link: no line below descenders
   add_rule(2, 0, 340, 2.5);                        // the head of a table
 
-  std::unique_ptr<CPage> loaded;
-  ASSERT_EQ(LoadPage(drawn::draw(page).bw, {}, loaded), ERR_OK);
-  ASSERT_EQ(locate_zones(*loaded, 0x40404, 0, nullptr, nullptr), ERR_OK);
-  ASSERT_EQ(__OrvelRecognize(*loaded, nullptr, nullptr, nullptr, loaded->GetLetters(), 0), ERR_OK);
-  std::string underlined;
-  for (const WORD_FONT& word : word_fonts(*loaded))
-    if (word.underlined) underlined += utf8(word.text) + ' ';
-  EXPECT_EQ(underlined, "Harbour News gardens of a quiet river the ");
+  EXPECT_EQ(underlined_words(page), "Harbour News gardens of a quiet river the ");
+}
+
+// All of a line stands on its underline: one outline, of which nothing hangs below the line.
+TEST(UnderlinedWords, AreReadWhereTheyTouchTheirUnderline) {
+  drawn::Page page;
+  page.add(
+      drawn::Text{.paragraphs = {{.text = "Notes on Chart 5", .font = {.family = "Liberation Mono", .size = 11}},
+                                 {.text = "The tables of the town were drawn with care, and all of them were sold."}},
+                  .columns = {{60, 60, 420, 60}}});
+  const drawn::Drawing text = drawn::draw(page, {.dpi = 72});
+  const f64 y = text.lines[0].from.y + 0.5;
+  page.add(drawn::Rule{{60, y}, {60.0 + text.lines[0].box.width(), y}, {.width = 1.2, .rough = 0.6}});
+  EXPECT_EQ(underlined_words(page, {.darkness = 0.85}), "Notes on Chart 5 ");
 }
 
 }  // namespace

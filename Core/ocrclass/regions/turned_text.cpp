@@ -7,6 +7,8 @@
 #include <cstdlib>
 #include <vector>
 
+#include "Core/ocrclass/outlines/outline_profiles.h"
+#include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
 
@@ -50,13 +52,35 @@ DIFFERENCES compare_letters(const POLY_REGN& region) {
   return found;
 }
 
+// Most capitals begin with a stem, as E and R do, and hardly any ends with one alone. Where text runs down, that is the
+// upper edge of a letter.
+bool begins_above(const POLY_REGN& region) {
+  constexpr f64 FULL = 0.8;  // of a stem's length that is ink
+  i32 above = 0, below = 0;
+  std::vector<i32> ink;
+  for (const CLUMP* clump : region.clumps) {
+    const I2BOX& box = clump->box;
+    ink.assign(static_cast<std::size_t>(box.height()), 0);
+    for (const POLY_STEP* outline : clump->outlines) outline_row_fill_widths(*outline, box, 255, ink);
+    const auto has_stem = [&](auto from, auto to) {
+      return std::any_of(from, to, [&](i32 width) { return std::abs(width) >= FULL * box.width(); });
+    };
+    const std::ptrdiff_t part = std::ssize(ink) / 3;
+    const bool first = has_stem(ink.begin(), ink.begin() + part), last = has_stem(ink.end() - part, ink.end());
+    above += first && !last;
+    below += last && !first;
+  }
+  return above > 2 * below;
+}
+
 }  // namespace
 
 VERTICAL_DIRECTION vertical_text_direction(const POLY_REGN& region) {
   const DIFFERENCES letters = compare_letters(region);
   if (letters.run_up()) return VERTICAL_DIRECTION::UP;
   if (letters.run_down()) return VERTICAL_DIRECTION::DOWN;
-  return letters.across > letters.along ? VERTICAL_DIRECTION::STACKED : VERTICAL_DIRECTION::UP;
+  if (letters.across > letters.along) return VERTICAL_DIRECTION::STACKED;
+  return begins_above(region) ? VERTICAL_DIRECTION::DOWN : VERTICAL_DIRECTION::UP;
 }
 
 bool vertical_text_runs_up(const POLY_REGN& region) { return compare_letters(region).run_up(); }

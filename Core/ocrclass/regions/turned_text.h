@@ -13,8 +13,8 @@ enum class VERTICAL_DIRECTION : u8 {
   STACKED,  // letters stand upright, one below the other; the next line is on the left
 };
 
-// Letters tell by the edges that they share. Where all are equally high, as capitals are, nothing speaks against text
-// that runs up, as most labels do.
+// Letters tell by the edges that they share. Where all are equally high, as capitals are, the sides tell on which they
+// have their stems; without any, text runs up, as most labels do.
 VERTICAL_DIRECTION vertical_text_direction(const POLY_REGN& region);
 // Whether its letters say so: columns of text whose letters tell nothing are read from the right.
 bool vertical_text_runs_up(const POLY_REGN& region);

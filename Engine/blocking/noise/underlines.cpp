@@ -1,10 +1,12 @@
 #include "Engine/blocking/noise/underlines.h"
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/outlines/outline_nesting.h"
+#include "Core/ocrclass/outlines/outline_profiles.h"
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/zone_part.h"
@@ -45,6 +47,43 @@ f64 bottom_offset_without(const CLUMP& clump, const BK_LINE& line) {
   for (const CLUMP* other : line.clumps)
     if (other != &clump) bottoms.add((other->box.x0 + other->box.x1) * 0.5, other->band_bottom);
   return bottoms.count() > 0 ? bottoms.c(line.slope) : line.bottom_offset;
+}
+
+constexpr f64 LEAST_WIDTH = 2;  // of a word that touches its underline, in letter heights
+
+// A word on its underline, which goes on between or beside the letters. The feet of heavy letters make such a row, too,
+// but then there are letters above all of it.
+bool is_underlined(const CLUMP& clump) {
+  constexpr f64 LOWEST = 0.7, FULL = 0.85;  // of the clump's height and width
+  constexpr f64 LEAST_FREE = 0.3;           // heights
+  const I2BOX& box = clump.box;
+  if (clump.outlines.empty()) return false;
+  std::vector<i32> ink(static_cast<std::size_t>(box.height()));
+  for (const POLY_STEP* outline : clump.outlines) outline_row_ink(*outline, box.y0, true, ink);
+  const i32 lowest = static_cast<i32>(LOWEST * box.height());
+  if (std::none_of(ink.begin() + lowest, ink.end(),
+                   [&box](i32 width) { return std::abs(width) >= FULL * box.width(); }))
+    return false;
+  const std::size_t width = static_cast<std::size_t>(box.width());
+  std::vector<i32> upper(width), lower(width), above(width), below(width);
+  outline_column_edges(*clump.outlines.front(), box, upper, lower, above, below);
+  i32 free = 0, longest = 0;
+  for (const i32 top : upper) {
+    free = top >= box.y0 + lowest ? free + 1 : 0;
+    longest = std::max(longest, free);
+  }
+  return longest >= LEAST_FREE * box.height();
+}
+
+// Where most words of a line are underlined, the line's bottom runs along the underlines, and nothing hangs below it.
+bool stands_on_underlines(const BK_LINE& line, i32 size) {
+  i32 underlined = 0, all = 0;
+  for (const CLUMP* clump : line.clumps) {
+    const i32 width = clump->box.width();
+    all += width;
+    if (width > LEAST_WIDTH * size && is_underlined(*clump)) underlined += width;
+  }
+  return 2 * underlined > all;
 }
 
 // The lowest straight stroke of the outline below y = slope * x + offset, alone in its lists; null when there is none.
@@ -90,14 +129,13 @@ class UnderlineCutter {
  public:
   explicit UnderlineCutter(const BlockingJob& job) : job_(job), work_(job.image) {}
 
-  // Cuts the clump, which stands in the line, into its letters and the underline. Null, and nothing happens, when there
-  // is none.
-  ZONE_PART* split_touching_underline(CLUMP& clump, BK_LINE& line, CLUMPS& letters) {
+  // Cuts the clump, which stands in the line, into its letters and the underline below y = slope * x + highest. Null,
+  // and nothing happens, when there is none.
+  ZONE_PART* split_touching_underline(CLUMP& clump, BK_LINE& line, f64 highest, CLUMPS& letters) {
     POLY_STEP* const outline = clump.outlines.empty() ? nullptr : clump.outlines.front();
     if (!outline || !outline->parent) return nullptr;
     LINE_LISTS strokes;
-    LINE_SEGMENT* const stroke =
-        lowest_stroke(work_, *outline, line.slope, bottom_offset_without(clump, line), strokes);
+    LINE_SEGMENT* const stroke = lowest_stroke(work_, *outline, line.slope, highest, strokes);
     if (!stroke || !stroke->partner) return nullptr;
     for (LINE_SEGMENT* edge : {stroke, stroke->partner}) drop_segments_across(*edge);
     for (LINE_SEGMENT* edge : {stroke, stroke->partner}) sort_join_segments(work_, *edge, *outline);
@@ -152,8 +190,10 @@ class UnderlineCutter {
 };
 
 void remove_from_line(UnderlineCutter& cutter, const BlockingJob& job, POLY_REGN& region, BK_LINE& line) {
-  constexpr f64 LEAST_DEPTH = 0.1, LEAST_WIDTH = 2;  // of an underline that touches, in letter heights
+  constexpr f64 LEAST_DEPTH = 0.1;  // of an underline that touches, in letter heights
+  constexpr f64 LOWEST_PART = 0.3;  // of a clump's height: there an underline may run
   const i32 size = blocking_of(region)->med_size;
+  const bool has_underlines = stands_on_underlines(line, size);
   CLUMPS letters;
   for (CLUMP *clump = line.clumps.front(), *next = nullptr; clump; clump = next) {
     next = line.clumps.get_next(clump);
@@ -161,8 +201,12 @@ void remove_from_line(UnderlineCutter& cutter, const BlockingJob& job, POLY_REGN
     if (hangs_below(*clump, line, depth, size)) {
       count_removed(region.removed_underlines, *clump);
       line.underlines.append_at_end(bk_line_remove_clump(line, *clump).release());
-    } else if (depth > LEAST_DEPTH * size && clump->box.width() > LEAST_WIDTH * size) {
-      if (const ZONE_PART* underline = cutter.split_touching_underline(*clump, line, letters))
+    } else if (clump->box.width() > LEAST_WIDTH * size) {
+      const bool hangs = depth > LEAST_DEPTH * size;
+      if (!hangs && !(has_underlines && is_underlined(*clump))) continue;
+      const f64 highest = hangs ? bottom_offset_without(*clump, line)
+                                : clump->box.y1 - LOWEST_PART * clump->box.height() - line.slope * clump->box.x0;
+      if (const ZONE_PART* underline = cutter.split_touching_underline(*clump, line, highest, letters))
         for (POLY_STEP* piece : underline->outlines)
           line.underlines.append_at_end(clump_from_outline(*piece).release());
     }

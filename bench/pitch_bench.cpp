@@ -1,0 +1,127 @@
+// Whether typewriting and dot-matrix print are told from proportional type.
+//
+//   pitch_bench [PAGE...]
+//
+// A line for each page: the share of its letters in lines of fixed pitch. Without pages, drawn ones in twenty faces:
+// all of the first group should be 100 %, none of the second.
+#include <algorithm>
+#include <cstdio>
+#include <string>
+
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Orvel/locate_zones.h"
+#include "Orvel/recognize.h"
+#include "Orvel/records/page_context.h"
+#include "drawn/drawn_page.h"
+#include "drawn/sample_text.h"
+#include "host/loading/page_load.h"
+
+namespace zenk {
+namespace {
+
+constexpr const char* FIXED[] = {"Liberation Mono", "DejaVu Sans Mono", "Courier 10 Pitch", "Courier Prime",
+                                 "FreeMono",        "Go Mono",          "GNUTypewriter",    "Nimbus Mono PS"};
+constexpr const char* PROPORTIONAL[] = {
+    "Liberation Serif", "Liberation Sans", "DejaVu Sans",   "DejaVu Serif", "C059",        "P052",
+    "PT Serif",         "Carlito",         "Gentium Basic", "URW Gothic",   "Roboto Slab", "Old Standard TT"};
+constexpr i32 RESOLUTIONS[] = {150, 200, 300};
+constexpr f64 SIZES[] = {8, 10, 12};
+
+drawn::Page text_page(const char* family, f64 size, u64 seed) {
+  drawn::Writer writer(seed);
+  drawn::Text text{.columns = {{60, 50, 440, 500}}};
+  for (int i = 0; i < 4; ++i)
+    text.paragraphs.push_back({.text = writer.paragraph(5),
+                               .font = {.family = family, .size = size},
+                               .align = drawn::Align::left,
+                               .space_above = size});
+  drawn::Page page;
+  page.add(text);
+  return page;
+}
+
+// Each pixel of a coarse drawing as the dot of a needle.
+CImage dot_matrix(const drawn::Page& page, f64 dot) {
+  constexpr i32 NEEDLES = 72, DPI = 300;  // to the inch
+  const drawn::Drawing coarse = drawn::draw(page, {.dpi = NEEDLES});
+  CImage image;
+  image.Create(coarse.bw.width * DPI / NEEDLES, coarse.bw.height * DPI / NEEDLES, 1);
+  image.x_res = image.y_res = DPI;
+  for (i32 y = 0; y < image.height; ++y)
+    for (i32 x = 0; x < image.width; ++x) {
+      const f64 at_x = (x + 0.5) * NEEDLES / DPI, at_y = (y + 0.5) * NEEDLES / DPI;
+      const i32 cx = std::min(static_cast<i32>(at_x), coarse.bw.width - 1);
+      const i32 cy = std::min(static_cast<i32>(at_y), coarse.bw.height - 1);
+      const f64 dx = at_x - cx - 0.5, dy = at_y - cy - 0.5;
+      const bool has_dot = coarse.bw.row(cy)[cx / 8] << cx % 8 & 0x80;
+      if (has_dot && 4 * (dx * dx + dy * dy) <= dot * dot) image.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+    }
+  return image;
+}
+
+struct SHARES {
+  f64 fixed = 0, dots = 0;
+};
+
+SHARES shares(CPage& page) {
+  if (locate_zones(page, 0x40404, 0, nullptr, nullptr) != ERR_OK ||
+      __OrvelRecognize(page, nullptr, nullptr, nullptr, page.GetLetters(), 0) != ERR_OK)
+    return {};
+  i32 letters = 0, fixed = 0, dots = 0;
+  for (const POLY_REGN* region : page.engine_ctx->text_blocks)
+    for (const LINE_REC* line : region->lines)
+      for (const CLUMP* clump = line->first_clump; clump && clump != line->last_clump;
+           clump = region->clumps.get_next(clump)) {
+        if (clump_space_kind(*clump) > 0) continue;
+        ++letters;
+        fixed += line_test_flags(*line, LINE_REC::FIXED_PITCH);
+        dots += region_test_flags(*region, POLY_REGN::DOT_MATRIX);
+      }
+  release_page_context(page);
+  return {100.0 * fixed / std::max(letters, 1), 100.0 * dots / std::max(letters, 1)};
+}
+
+void print(const std::string& name, const SHARES& found) {
+  std::printf("%-44s %5.1f %% fixed  %5.1f %% dots\n", name.c_str(), found.fixed, found.dots);
+  std::fflush(stdout);
+}
+
+SHARES shares(const CImage& image) {
+  std::unique_ptr<CPage> page;
+  return LoadPage(image, {}, page) == ERR_OK ? shares(*page) : SHARES{};
+}
+
+void print_group(std::span<const char* const> families) {
+  for (const char* family : families) {
+    f64 least = 100, most = 0, sum = 0;
+    i32 count = 0;
+    for (const i32 dpi : RESOLUTIONS)
+      for (const f64 size : SIZES) {
+        const f64 share = shares(drawn::draw(text_page(family, size, static_cast<u64>(dpi)), {.dpi = dpi}).bw).fixed;
+        least = std::min(least, share), most = std::max(most, share), sum += share, ++count;
+      }
+    std::printf("%-24s %5.1f %% fixed  (%.1f to %.1f)\n", family, sum / count, least, most);
+    std::fflush(stdout);
+  }
+}
+
+}  // namespace
+}  // namespace zenk
+
+int main(int argc, char** argv) {
+  using namespace zenk;
+  for (int i = 1; i < argc; ++i) {
+    std::unique_ptr<CPage> page;
+    const std::string path = argv[i];
+    if (LoadPage(argv[i], 0, {}, page) == ERR_OK) print(path.substr(path.rfind('/') + 1), shares(*page));
+  }
+  if (argc > 1) return 0;
+  print_group(FIXED);
+  for (const f64 dot : {0.7, 0.95, 1.2})
+    for (const f64 size : {10, 12})
+      print("dot matrix, dots of " + std::to_string(dot).substr(0, 4) + ", " + std::to_string(static_cast<i32>(size)),
+            shares(dot_matrix(text_page("Liberation Mono", size, 1), dot)));
+  print_group(PROPORTIONAL);
+}
