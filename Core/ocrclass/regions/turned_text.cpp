@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <vector>
 
-#include "Core/ocrclass/outlines/outline_profiles.h"
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
@@ -57,13 +56,17 @@ DIFFERENCES compare_letters(const POLY_REGN& region) {
 bool begins_above(const POLY_REGN& region) {
   constexpr f64 FULL = 0.8;  // of a stem's length that is ink
   i32 above = 0, below = 0;
-  std::vector<i32> ink;
+  std::vector<i32> ink;  // of each row; holes lie beside the stems
   for (const CLUMP* clump : region.clumps) {
-    const I2BOX& box = clump->box;
-    ink.assign(static_cast<std::size_t>(box.height()), 0);
-    for (const POLY_STEP* outline : clump->outlines) outline_row_fill_widths(*outline, box, 255, ink);
+    if (clump->outlines.empty()) continue;
+    const POLY_STEP& outline = *clump->outlines.front();
+    ink.assign(static_cast<std::size_t>(outline.box.height()), 0);
+    OUTLINE_WALKER at(outline);
+    for (i32 i = 0; i < outline.count; ++i, at.next())
+      if (const i32 down = STEP_VECTORS[at.code()].y)
+        ink[static_cast<std::size_t>(std::min(at.y, at.y + down) - outline.box.y0)] += down * at.x;
     const auto has_stem = [&](auto from, auto to) {
-      return std::any_of(from, to, [&](i32 width) { return std::abs(width) >= FULL * box.width(); });
+      return std::any_of(from, to, [&](i32 width) { return std::abs(width) >= FULL * outline.box.width(); });
     };
     const std::ptrdiff_t part = std::ssize(ink) / 3;
     const bool first = has_stem(ink.begin(), ink.begin() + part), last = has_stem(ink.end() - part, ink.end());

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "Core/ocrclass/letters/clump_cutting.h"
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/outlines/outline_nesting.h"
 #include "Core/ocrclass/outlines/outline_profiles.h"
@@ -51,29 +52,35 @@ f64 bottom_offset_without(const CLUMP& clump, const BK_LINE& line) {
 
 constexpr f64 LEAST_WIDTH = 2;  // of a word that touches its underline, in letter heights
 
-// A word on its underline, which goes on between or beside the letters. The feet of heavy letters make such a row, too,
-// but then there are letters above all of it.
-bool is_underlined(const CLUMP& clump) {
+// Where the underline begins on which a word stands: it goes on between or beside the letters. The feet of heavy
+// letters make such a row, too, but then there are letters above all of it. NOT_SET without any.
+i32 underline_top(const CLUMP& clump) {
   constexpr f64 LOWEST = 0.7, FULL = 0.85;  // of the clump's height and width
-  constexpr f64 LEAST_FREE = 0.3;           // heights
+  constexpr f64 LEAST_FREE = 0.55;          // heights
   const I2BOX& box = clump.box;
-  if (clump.outlines.empty()) return false;
+  if (clump.outlines.empty()) return NOT_SET;
   std::vector<i32> ink(static_cast<std::size_t>(box.height()));
   for (const POLY_STEP* outline : clump.outlines) outline_row_ink(*outline, box.y0, true, ink);
   const i32 lowest = static_cast<i32>(LOWEST * box.height());
   if (std::none_of(ink.begin() + lowest, ink.end(),
                    [&box](i32 width) { return std::abs(width) >= FULL * box.width(); }))
-    return false;
+    return NOT_SET;
   const std::size_t width = static_cast<std::size_t>(box.width());
   std::vector<i32> upper(width), lower(width), above(width), below(width);
   outline_column_edges(*clump.outlines.front(), box, upper, lower, above, below);
-  i32 free = 0, longest = 0;
+  std::vector<i32> free, longest;
   for (const i32 top : upper) {
-    free = top >= box.y0 + lowest ? free + 1 : 0;
-    longest = std::max(longest, free);
+    if (top < box.y0 + lowest) free.clear();
+    if (top >= box.y0 + lowest) free.push_back(top);
+    if (free.size() > longest.size()) longest = free;
   }
-  return longest >= LEAST_FREE * box.height();
+  if (longest.size() < LEAST_FREE * box.height()) return NOT_SET;
+  const auto high = longest.begin() + std::ssize(longest) / 4;  // it may be rough
+  std::ranges::nth_element(longest, high);
+  return *high;
 }
+
+bool is_underlined(const CLUMP& clump) { return underline_top(clump) != NOT_SET; }
 
 // Where most words of a line are underlined, the line's bottom runs along the underlines, and nothing hangs below it.
 bool stands_on_underlines(const BK_LINE& line, i32 size) {
@@ -123,6 +130,15 @@ void nest(POLY_LIST& outlines, bool inverse, POLY_LIST& characters) {
     outline_nest_dlist_into(*character, outlines, inside);
     poly_add_children(*character, inside);
   }
+}
+
+std::unique_ptr<CLUMP> letter_from(POLY_STEP& outline, i16 band_top) {
+  poly_set_flag(outline, POLY_CLUMP);
+  std::unique_ptr<CLUMP> letter = clump_from_outline(outline);
+  letter->band_top = std::max(band_top, letter->box.y0);
+  letter->band_bottom = letter->box.y1;
+  letter_for_clump(*letter, nullptr);
+  return letter;
 }
 
 class UnderlineCutter {
@@ -175,19 +191,31 @@ class UnderlineCutter {
     bk_line_remove_clump(line, clump).reset();
     parent.children.unlink(&outline);
     delete &outline;
-    for (POLY_STEP* piece : outlines) {
-      poly_set_flag(*piece, POLY_CLUMP);
-      std::unique_ptr<CLUMP> letter = clump_from_outline(*piece);
-      letter->band_top = std::max(band_top, letter->box.y0);
-      letter->band_bottom = letter->box.y1;
-      letter_for_clump(*letter, nullptr);
-      letters.push_back(std::move(letter));
-    }
+    for (POLY_STEP* piece : outlines) letters.push_back(letter_from(*piece, band_top));
   }
 
   const BlockingJob& job_;
   LINE_WORK_RECORD work_;
 };
+
+// For an underline whose edges are too rough to be followed: takes off all that lies below its top.
+bool cut_straight(CLUMP& clump, BK_LINE& line, CLUMPS& letters) {
+  const I2BOX box = clump.box;
+  const i32 top = underline_top(clump);
+  if (top <= box.y0 || top >= box.y1 ||
+      std::ranges::any_of(clump.outlines, [](const POLY_STEP* outline) { return !outline->parent; }))
+    return false;
+  const i16 rise = clamp_i16(static_cast<i32>(std::lround(line.slope * box.width())));
+  CLUMP* const underline = clump_split(clump, {box.x0, clamp_i16(top)}, {clamp_i16(box.width()), rise}, line.clumps);
+  if (!underline) return false;
+  line.clumps.unlink(underline);
+  line.underlines.append_at_end(underline);
+  const std::vector<POLY_STEP*> outlines = clump.outlines;
+  const i16 band_top = clump.band_top;
+  bk_line_remove_clump(line, clump).reset();
+  for (POLY_STEP* outline : outlines) letters.push_back(letter_from(*outline, band_top));
+  return true;
+}
 
 void remove_from_line(UnderlineCutter& cutter, const BlockingJob& job, POLY_REGN& region, BK_LINE& line) {
   constexpr f64 LEAST_DEPTH = 0.1;  // of an underline that touches, in letter heights
@@ -209,6 +237,8 @@ void remove_from_line(UnderlineCutter& cutter, const BlockingJob& job, POLY_REGN
       if (const ZONE_PART* underline = cutter.split_touching_underline(*clump, line, highest, letters))
         for (POLY_STEP* piece : underline->outlines)
           line.underlines.append_at_end(clump_from_outline(*piece).release());
+      else if (!hangs)
+        cut_straight(*clump, line, letters);
     }
   }
   for (std::unique_ptr<CLUMP>& letter : letters) {
