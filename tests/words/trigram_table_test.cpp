@@ -103,6 +103,6 @@ TEST(TrigramTable, LoadTriesAgainAfterADamagedFile) {
   EXPECT_EQ(trigram_table_load(), 0);
   unsetenv("ZENK_DATA");
   EXPECT_EQ(trigram_table_load(), 0);
-  EXPECT_EQ(trigram_score(u'h', u'e', u' ', LANG_ENGLISH, 1), -10000);
+  EXPECT_EQ(trigram_score(trigram_table(), u'h', u'e', u' ', LANG_ENGLISH, 1), -10000);
   shut_down_process_objects();
 }

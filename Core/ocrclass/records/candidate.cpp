@@ -107,10 +107,6 @@ int choice_codes_equal(const CHOICE& choice, std::span<const u16> codes) {
   return own.size() <= codes.size() && std::ranges::equal(own, codes.first(own.size())) ? choice.count : 0;
 }
 
-bool choice_same_codes(const CHOICE& a, const CHOICE& b) {
-  return std::ranges::equal(choice_codes(a), choice_codes(b));
-}
-
 void choice_set_codes(CHOICE& choice, std::span<const u16> codes) {
   const auto kept = codes.first(std::min<std::size_t>(codes.size(), CHOICE::MAX_CODES));
   std::fill(std::copy(kept.begin(), kept.end(), choice.codes.begin()), choice.codes.end(), u16{0});

@@ -4,6 +4,7 @@
 // and source; a new one goes behind its equals. Its first candidate is what the letter says.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <memory>
 #include <span>
@@ -95,7 +96,10 @@ inline u16 choice_code(const CHOICE& choice, int i) { return i >= 0 && i < choic
 inline std::span<const u16> choice_codes(const CHOICE& choice) { return {choice.codes.data(), choice.count}; }
 // The candidate's number of codes when `codes` begins with them, else 0.
 int choice_codes_equal(const CHOICE& choice, std::span<const u16> codes);
-bool choice_same_codes(const CHOICE& a, const CHOICE& b);
+inline bool choice_same_codes(const CHOICE& a, const CHOICE& b) {
+  // Most differ in the first one.
+  return a.count == b.count && a.codes[0] == b.codes[0] && std::ranges::equal(choice_codes(a), choice_codes(b));
+}
 void choice_set_codes(CHOICE& choice, std::span<const u16> codes);
 inline void choice_set_code(CHOICE& choice, u16 code) { choice_set_codes(choice, {&code, 1}); }
 inline void choice_source_set(CHOICE& choice, int source) { choice.source = source & 15; }

@@ -101,10 +101,11 @@ class SPACING {
       return i < text_.size() && stands_alone(i - 1) && stands_alone(i) && judge_.may_change(i);
     };
     for (std::size_t begin = 1, end; begin < text_.size(); begin = end + 1) {
+      for (end = begin; goes_on(end);) ++end;
+      if (end - begin + 1 < FEWEST) continue;
       HISTOGRAM gaps;
       gaps.set_min_max(0, std::max<i32>(region_.box.width(), 1));
-      for (end = begin; goes_on(end); ++end) gaps.add(text_[end].letter->box.x0 - text_[end - 1].letter->box.x1);
-      if (end - begin + 1 < FEWEST) continue;
+      for (std::size_t i = begin; i < end; ++i) gaps.add(text_[i].letter->box.x0 - text_[i - 1].letter->box.x1);
       const f32 usual = static_cast<f32>(gaps.fractile(0.25));
       for (std::size_t i = begin; i < end; ++i) changes_[i] = judge_.gap_test(i, usual);
     }

@@ -22,10 +22,10 @@ constexpr f64 REJECTED = -524288, IMPOSSIBLE = 300000, BROKEN_WORD = 3000000;
 
 // The last codes of a way through the word.
 struct WINDOW {
-  std::array<u16, 3> codes{};
+  std::array<TRIGRAM_CODE, 3> codes{};
   int count = 0;
 
-  void push(u16 code) {
+  void push(const TRIGRAM_CODE& code) {
     if (count == 3) {
       codes[0] = codes[1];
       codes[1] = codes[2];
@@ -55,16 +55,25 @@ struct WAY {
   }
 };
 
+struct BEST {
+  f32 score;
+  int way;
+};
+
 class BEAM {
  public:
   BEAM(const BEAM_WEIGHTS& weights, i32 language, CLUMP& start, CLUMP& end, const POLY_REGN& region, int wanted,
        int width)
       : span_(start, end, region.clumps),
+        table_(trigram_table()),
         weights_(weights),
         language_(language),
         kept_(2 * static_cast<std::size_t>(wanted)),
         width_(static_cast<std::size_t>(width)),
-        ending_(static_cast<std::size_t>(span_.length() + 1)) {}
+        ending_(static_cast<std::size_t>(span_.length() + 1)) {
+    ways_.reserve(width_ * ending_.size());
+    extended_.reserve(kept_ + 1);
+  }
 
   // The best ways to read the whole word, best first. The last letter of each is that of the way before it.
   std::vector<WAY> run() {
@@ -83,12 +92,12 @@ class BEAM {
     }
     take_best(span_.length());
     std::vector<WAY> closed;
-    for (const int number : best_) {
-      WAY way = ways_[static_cast<std::size_t>(number)];
-      const u16 space = CODE_SPACE;
+    for (const BEST& best : best_) {
+      WAY way = ways_[static_cast<std::size_t>(best.way)];
+      const TRIGRAM_CODE space = CODE_SPACE;
       const i32 language = way.from == WAY::NONE ? language_ : LANG_ALL;
       way.set_score(way.score + static_cast<f32>(trigram_term({&space, 1}, way.window, language)));
-      way.from = number;
+      way.from = best.way;
       keep(closed, way);
     }
     return closed;
@@ -112,26 +121,30 @@ class BEAM {
 
   // The best ways that end here, and how they end: few differ in that.
   void take_best(int place) {
-    const std::vector<int>& ending = ending_[static_cast<std::size_t>(place)];
-    best_.clear();
-    const auto better = [&](int a, int b) {
-      return ways_[static_cast<std::size_t>(a)].score > ways_[static_cast<std::size_t>(b)].score;
-    };
-    for (auto way = ending.rbegin(); way != ending.rend(); ++way) {
-      if (best_.size() >= width_) {
-        if (!better(*way, best_.back())) continue;
-        best_.pop_back();
-      }
-      best_.insert(std::upper_bound(best_.begin(), best_.end(), *way, better), *way);
-    }
+    best_.swap(ending_[static_cast<std::size_t>(place)]);
+    most_steps_ = 0;
     tails_.clear();
     tail_of_.clear();
-    for (const int way : best_) {
-      const WINDOW& window = ways_[static_cast<std::size_t>(way)].window;
+    for (const BEST& best : best_) {
+      const WINDOW& window = ways_[static_cast<std::size_t>(best.way)].window;
+      most_steps_ = std::max(most_steps_, ways_[static_cast<std::size_t>(best.way)].steps + 1);
       const auto known = std::find(tails_.begin(), tails_.end(), window);
       tail_of_.push_back(static_cast<std::size_t>(known - tails_.begin()));
       if (known == tails_.end()) tails_.push_back(window);
     }
+  }
+
+  // Keeps a way when it is among the best that end there; of equal ones the latest.
+  void add_ending(std::vector<BEST>& ending, const WAY& way) {
+    if (!can_end(ending, way.score)) return;
+    if (ending.size() == width_) ending.pop_back();
+    const auto better = [](const BEST& one, f32 score) { return one.score > score; };
+    const BEST one{way.score, static_cast<int>(ways_.size())};
+    ending.insert(std::lower_bound(ending.begin(), ending.end(), way.score, better), one);
+    ways_.push_back(way);
+  }
+  bool can_end(const std::vector<BEST>& ending, f32 score) const {
+    return ending.size() < width_ || score >= ending.back().score;
   }
 
   void extend(LETTER_REC& letter, CHOICE& choice, int place, int end) {
@@ -141,39 +154,54 @@ class BEAM {
     const u16 first = choice_code(choice, 0);
     if (first == CODE_SPLIT || first == CODE_JOIN || first == CODE_REJECT) own -= IMPOSSIBLE;
 
+    // What follows a word's letters can only lower the score.
+    std::vector<BEST>& ending = ending_[static_cast<std::size_t>(end)];
+    if (place > 0 && !can_end(ending, static_cast<f32>(best_.front().score + own))) return;
+
+    codes_.assign(choice_codes(choice).begin(), choice_codes(choice).end());
     WAY way;
     way.letter = &letter;
     way.choice = &choice;
     extended_.clear();
     if (place == 0) {
       way.window.push(CODE_SPACE);
-      const f64 term = trigram_term(choice_codes(choice), way.window, LANG_ALL);
+      const f64 term = trigram_term(codes_, way.window, LANG_ALL);
       way.steps = way.window.count > 1 && !is_space;
       way.set_score(term + own);
       extended_.push_back(way);
     }
     following_.clear();
+    f64 best_term = 0;
     for (const WINDOW& tail : tails_) {
       FOLLOWING& next = following_.emplace_back();
       next.window = tail;
-      next.term = trigram_term(choice_codes(choice), next.window, LANG_ALL);
+      next.term = trigram_term(codes_, next.window, LANG_ALL);
+      best_term = &next == &following_.front() ? next.term : std::max(best_term, next.term);
     }
     for (std::size_t i = 0; i < best_.size(); ++i) {
-      const WAY& from = ways_[static_cast<std::size_t>(best_[i])];
+      const bool is_full = extended_.size() == kept_;
+      if (is_full && !may_be_kept(best_[i].score + own + best_term)) break;
+      const WAY& from = ways_[static_cast<std::size_t>(best_[i].way)];
       const FOLLOWING& next = following_[tail_of_[i]];
       f64 score = from.score + own;
-      if (is_line_end && from.window.codes[from.window.count - 1] != u'-') score -= BROKEN_WORD;
-      way.from = best_[i];
-      way.window = next.window;
+      if (is_line_end && from.window.codes[from.window.count - 1].code != u'-') score -= BROKEN_WORD;
       way.steps = from.steps + (next.window.count == 3 && !is_space);
       way.set_score(score + next.term);
+      if (is_full && !(way.mean > extended_.back().mean)) continue;
+      way.from = best_[i].way;
+      way.window = next.window;
       keep(extended_, way);
     }
     for (WAY& one : extended_) {
       one.window = one.window.tail();
-      ending_[static_cast<std::size_t>(end)].push_back(static_cast<int>(ways_.size()));
-      ways_.push_back(one);
+      add_ending(ending, one);
     }
+  }
+
+  // Whether a way of at most this score can still be among the best. The ways before it come by falling score.
+  bool may_be_kept(f64 most) const {
+    const f32 score = static_cast<f32>(most);
+    return (score < 0 ? score / static_cast<f32>(most_steps_) : score) > extended_.back().mean;
   }
 
   // Puts the way into its place by mean score, or drops it when enough better ones are there.
@@ -187,15 +215,15 @@ class BEAM {
   }
 
   // How well the codes follow those of the window, which takes them in.
-  f64 trigram_term(std::span<const u16> codes, WINDOW& window, i32 language) const {
+  f64 trigram_term(std::span<const TRIGRAM_CODE> codes, WINDOW& window, i32 language) const {
     const bool by_letter = weights_.letters > 0;
     f64 sum = 0;
-    for (const u16 code : codes) {
-      if (code == CODE_NULL || code == CODE_BREAK) return 0;
-      if (code == CODE_REJECT) return REJECTED * (by_letter ? weights_.letters : weights_.kinds);
+    for (const TRIGRAM_CODE& code : codes) {
+      if (code.code == CODE_NULL || code.code == CODE_BREAK) return 0;
+      if (code.code == CODE_REJECT) return REJECTED * (by_letter ? weights_.letters : weights_.kinds);
       window.push(code);
       if (window.count == 3)
-        sum += trigram_score(window.codes[0], window.codes[1], window.codes[2], language, by_letter ? 2 : 1);
+        sum += trigram_score(table_, window.codes[0], window.codes[1], window.codes[2], language, by_letter ? 2 : 1);
     }
     return codes.empty() ? 0 : sum / static_cast<f64>(codes.size()) * (by_letter ? weights_.letters : weights_.kinds);
   }
@@ -206,18 +234,21 @@ class BEAM {
   };
 
   WORD_SPAN span_;
+  const TRIGRAM_SCORES& table_;
   BEAM_WEIGHTS weights_;
   i32 language_;
   std::size_t kept_;  // ways on with one candidate
   std::size_t width_;
   std::vector<WAY> ways_;
-  std::vector<std::vector<int>> ending_;  // of these, by place
+  std::vector<std::vector<BEST>> ending_;  // the best of these by the place where they end, best first
 
   // Of the place that is being read: the best ways to it, best first, and their different ends.
-  std::vector<int> best_;
+  std::vector<BEST> best_;
+  u32 most_steps_ = 0;  // behind one more letter
   std::vector<WINDOW> tails_;
   std::vector<std::size_t> tail_of_;
   // Scratch of one candidate.
+  std::vector<TRIGRAM_CODE> codes_;
   std::vector<FOLLOWING> following_;
   std::vector<WAY> extended_;
 };

@@ -154,12 +154,7 @@ struct LoadedScores {
   TRIGRAM_SCORES scores;
   bool loaded = false;
 };
-ProcessObject<LoadedScores> trigram_table;
-
-std::array<int, 4> classes_of(u16 code) {
-  const CHAR_METRIC metric = char_metric_class(code);
-  return {metric.coarse, metric.letter, metric.fine, metric.part};
-}
+ProcessObject<LoadedScores> loaded_table;
 
 }  // namespace
 
@@ -214,7 +209,7 @@ int trigram_read(TRIGRAM_SCORES& scores, BIT_SERIAL& stream) {
 }
 
 int trigram_table_load() {
-  LoadedScores& table = trigram_table.get();
+  LoadedScores& table = loaded_table.get();
   if (table.loaded) return 0;
   const std::string path = zTorGetDataPathU8() + "vtdata.bin";
   BIT_SERIAL stream;
@@ -230,29 +225,30 @@ int trigram_table_load() {
   return 0;
 }
 
-i32 trigram_score(u16 c1, u16 c2, u16 c3, i32 language, int mode) {
-  return trigram_score(trigram_table.get().scores, c1, c2, c3, language, mode);
-}
+const TRIGRAM_SCORES& trigram_table() { return loaded_table.get().scores; }
 
-i32 trigram_score(const TRIGRAM_SCORES& scores, u16 c1, u16 c2, u16 c3, i32 language, int mode) {
-  const std::array<int, 4> first = classes_of(c1), second = classes_of(c2), third = classes_of(c3);
-  if (c3 == CODE_SPACE && language >= 0 && language < SCORES::LANGUAGES) {
+i32 trigram_score(const TRIGRAM_SCORES& scores, const TRIGRAM_CODE& c1, const TRIGRAM_CODE& c2, const TRIGRAM_CODE& c3,
+                  i32 language, int mode) {
+  const CHAR_METRIC &a = c1.metric, &b = c2.metric, &c = c3.metric;
+  if (c3.code == CODE_SPACE && language >= 0 && language < SCORES::LANGUAGES) {
     const auto& endings = scores.endings[language];
-    const auto ending = [&](std::size_t alphabet) -> i32 {
-      return endings[alphabet][cell(static_cast<int>(alphabet), first[alphabet], second[alphabet])];
+    const auto ending = [&](SCORES::ALPHABET alphabet, int first, int second) -> i32 {
+      return endings[alphabet][cell(alphabet, first, second)];
     };
     if (!endings[0].empty())
-      return 10 * (mode == 1 ? ending(SCORES::COARSE)
-                             : ending(SCORES::FINE) + ending(SCORES::LETTER) - ending(SCORES::PART));
+      return 10 * (mode == 1 ? ending(SCORES::COARSE, a.coarse, b.coarse)
+                             : ending(SCORES::FINE, a.fine, b.fine) + ending(SCORES::LETTER, a.letter, b.letter) -
+                                   ending(SCORES::PART, a.part, b.part));
   }
   // A word's first character counts as well: nothing else speaks of it.
-  const auto score = [&](std::size_t alphabet) -> i32 {
+  const auto score = [&](SCORES::ALPHABET alphabet, int first, int second, int third) -> i32 {
     const TRIGRAM_TREE& tree = scores.trees[alphabet];
-    const int a = static_cast<int>(alphabet);
-    return tree.triple[cell(a, first[alphabet], second[alphabet], third[alphabet])] +
-           (c1 == CODE_SPACE ? tree.pair[cell(a, first[alphabet], second[alphabet])] : 0);
+    return tree.triple[cell(alphabet, first, second, third)] +
+           (c1.code == CODE_SPACE ? tree.pair[cell(alphabet, first, second)] : 0);
   };
-  return 10 * (mode == 1 ? score(SCORES::COARSE) : score(SCORES::LETTER) + score(SCORES::FINE));
+  return 10 * (mode == 1
+                   ? score(SCORES::COARSE, a.coarse, b.coarse, c.coarse)
+                   : score(SCORES::LETTER, a.letter, b.letter, c.letter) + score(SCORES::FINE, a.fine, b.fine, c.fine));
 }
 
 }  // namespace zenk

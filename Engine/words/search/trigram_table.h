@@ -7,6 +7,7 @@
 #include <array>
 #include <vector>
 
+#include "Core/ocrclass/characters/character_metrics.h"
 #include "host/base/types.h"
 
 namespace zenk {
@@ -44,9 +45,20 @@ int trigram_read(TRIGRAM_SCORES& scores, BIT_SERIAL& stream);
 // and the next call tries again.
 int trigram_table_load();
 
+const TRIGRAM_SCORES& trigram_table();  // that was loaded
+
+// A character with its classes: searches ask for the same ones again and again.
+struct TRIGRAM_CODE {
+  u16 code = 0;
+  CHAR_METRIC metric;
+
+  TRIGRAM_CODE() = default;
+  TRIGRAM_CODE(u16 character) : code(character), metric(char_metric_class(character)) {}
+  bool operator==(const TRIGRAM_CODE& other) const { return code == other.code; }
+};
 // The score of c3 after c1 and c2, in the unit of all confidences. A space as c3 is scored by the tables of `language`,
 // LANG_ALL for none. Mode 1 knows kinds of characters alone, mode 2 the letters themselves.
-i32 trigram_score(u16 c1, u16 c2, u16 c3, i32 language, int mode);
-i32 trigram_score(const TRIGRAM_SCORES& scores, u16 c1, u16 c2, u16 c3, i32 language, int mode);
+i32 trigram_score(const TRIGRAM_SCORES& scores, const TRIGRAM_CODE& c1, const TRIGRAM_CODE& c2, const TRIGRAM_CODE& c3,
+                  i32 language, int mode);
 
 }  // namespace zenk
