@@ -4,8 +4,9 @@
 //
 // --cost measures the time alone. The folder gets a sheet for each kind of print, with the joints that no cut passes.
 //
-// A line for each kind of print: of 100 places where two letters touch, how many have a cut that passes them; how many
-// cuts are proposed for each; and for letters that stand alone. The time for all letters of a page is a multiple of
+// A line for each kind of print: of 100 places where two letters touch, how many have a cut that passes them wherever
+// they touch, and how many one that is near enough on the whole (a foot may lose its tip); how many cuts are proposed
+// for each; and for letters that stand alone. The time for all letters of a page is a multiple of
 // Leptonica's labelling of the same page.
 #include <leptonica/allheaders.h>
 
@@ -61,8 +62,18 @@ bool passes(const CUT_LINE& cut, const Joint& joint, f64 tolerance) {
   return true;
 }
 
+// The mean distance over all rows in which the letters touch.
+bool passes_on_the_whole(const CUT_LINE& cut, const Joint& joint, f64 tolerance) {
+  f64 sum = 0, rows = 0;
+  for (const Contact& c : joint.contacts) {
+    const f64 distance = std::abs(place_at(cut, (c.top + c.bottom) / 2.0) - c.x) - std::max(0.0, c.half_width);
+    sum += std::max(0.0, distance) * (c.bottom - c.top), rows += c.bottom - c.top;
+  }
+  return sum <= tolerance * rows;
+}
+
 struct RESULT {
-  i32 joints = 0, found = 0, cuts = 0, single_letters = 0, cuts_in_singles = 0;
+  i32 joints = 0, found = 0, found_on_the_whole = 0, cuts = 0, single_letters = 0, cuts_in_singles = 0;
   std::map<std::string, std::pair<i32, i32>> missed;  // by pair: how many, of how many
 };
 
@@ -117,12 +128,15 @@ void measure(TouchingText& text, RESULT& result, CONTACT_SHEET* sheet) {
   for (const Joint& joint : text.joints) {
     alone[joint.left] = alone[joint.right] = false;
     const tagRECT &l = text.letters[joint.left].box, &r = text.letters[joint.right].box;
-    const bool found = std::ranges::any_of(all, [&](const CUT_LINE& cut) {
+    bool found = false, found_on_the_whole = false;
+    for (const CUT_LINE& cut : all) {
       const f64 y = cut.front().y;
-      return y >= std::min(l.top, r.top) - 3 && y <= std::max(l.bottom, r.bottom) + 3 && passes(cut, joint, tolerance);
-    });
+      if (y < std::min(l.top, r.top) - 3 || y > std::max(l.bottom, r.bottom) + 3) continue;
+      found |= passes(cut, joint, tolerance);
+      found_on_the_whole |= passes_on_the_whole(cut, joint, tolerance);
+    }
     ++result.joints;
-    result.found += found;
+    result.found += found, result.found_on_the_whole += found_on_the_whole;
     auto& [missed, of] = result.missed[name(joint.left) + name(joint.right)];
     missed += !found;
     ++of;
@@ -200,7 +214,7 @@ void measure_cost() {
 int main(int argc, char** argv) {
   using namespace zenk;
   if (argc > 1 && std::string(argv[1]) == "--cost") return measure_cost(), 0;
-  std::printf("%-20s %8s %10s %10s\n", "", "found %", "cuts/pair", "cuts/single");
+  std::printf("%-20s %8s %10s %10s %11s\n", "", "found %", "as a whole", "cuts/pair", "cuts/single");
   std::map<std::string, std::pair<i32, i32>> missed;
   RESULT all;
   for (const STYLE& style : STYLES) {
@@ -217,15 +231,17 @@ int main(int argc, char** argv) {
       }
     }
     if (argc > 1) sheet.write(std::string(argv[1]) + "/" + style.name + ".png");
-    std::printf("%-20s %8.1f %10.2f %10.2f\n", style.name, 100.0 * result.found / result.joints,
+    std::printf("%-20s %8.1f %10.1f %10.2f %11.2f\n", style.name, 100.0 * result.found / result.joints,
+                100.0 * result.found_on_the_whole / result.joints,
                 static_cast<f64>(result.cuts) / result.joints,
                 static_cast<f64>(result.cuts_in_singles) / std::max(1, result.single_letters));
     for (const auto& [pair, count] : result.missed)
       missed[pair].first += count.first, missed[pair].second += count.second;
     all.joints += result.joints, all.found += result.found, all.cuts += result.cuts;
+    all.found_on_the_whole += result.found_on_the_whole;
   }
-  std::printf("%-20s %8.1f %10.2f\n\nmissed most:", "all", 100.0 * all.found / all.joints,
-              static_cast<f64>(all.cuts) / all.joints);
+  std::printf("%-20s %8.1f %10.1f %10.2f\n\nmissed most:", "all", 100.0 * all.found / all.joints,
+              100.0 * all.found_on_the_whole / all.joints, static_cast<f64>(all.cuts) / all.joints);
   std::vector<std::pair<i32, std::string>> worst;
   for (const auto& [pair, count] : missed)
     if (count.first)

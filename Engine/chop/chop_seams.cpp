@@ -1,8 +1,9 @@
 // Seams: ways up through the ink where the network sees letters meet.
 //
 // Pairs of corners miss places where letters meet without one, and where a cut must wind through several strokes. A
-// seam climbs along pixel edges: straight up, and once more with small steps aside to where it cuts less ink. The
-// network also judges the cuts between corners. What it holds for unlikely is dropped, all others are ranked by it.
+// seam climbs along pixel edges: straight up, with small steps aside to where it cuts less ink, from corner to corner,
+// and around the tips of feet. The network also judges the cuts between corners. What it holds for unlikely is dropped,
+// all others are ranked by it.
 #include <algorithm>
 #include <cstdlib>
 #include <utility>
@@ -58,18 +59,29 @@ class DOUBLE_STROKES {
   std::vector<u8> middles_;
 };
 
-// For each row, from the top, the column of the page whose left edge the seam runs along. It stays within `reach`
-// columns of the place.
-std::vector<i32> find_seam(const UPRIGHT_INK& ink, const DOUBLE_STROKES& doubles, i32 place, i32 reach) {
-  constexpr i32 INK = 16, EASY = 0, ASIDE = 4;  // costs
-  const i32 lo = std::max(0, place - reach), columns = std::min(ink.width, place + reach) - lo + 1;
+struct SEAM_WAY {
+  i32 reach;  // columns to each side of its place
+  // What it costs to step aside, and to enter or leave ink where its edge is flat: letters meet in corners. A row of
+  // ink costs 16.
+  i32 aside = 4, flat = 0;
+};
+
+// For each row, from the top, the column of the upright ink whose left edge the seam runs along.
+std::vector<i32> find_seam(const UPRIGHT_INK& ink, const DOUBLE_STROKES& doubles, i32 place, const SEAM_WAY& way) {
+  constexpr i32 INK = 16, EASY = 0;
+  const i32 lo = std::max(0, place - way.reach), columns = std::min(ink.width, place + way.reach) - lo + 1;
   std::vector<i32> costs(static_cast<std::size_t>(columns * (ink.height + 1)), 0);
   const auto cost = [&](i32 i, i32 y) -> i32& { return costs[static_cast<std::size_t>(y * columns + i)]; };
+  const auto is_paper = [&](i32 i, i32 y) {
+    return y < 0 || y == ink.height || !(ink.is_ink(lo + i - 1, y) || ink.is_ink(lo + i, y));
+  };
   const auto up = [&](i32 i, i32 y) {
-    return !ink.is_ink(lo + i - 1, y) || !ink.is_ink(lo + i, y) ? 0 : doubles.meet_at(lo + i, y) ? EASY : INK;
+    if (!ink.is_ink(lo + i - 1, y) || !ink.is_ink(lo + i, y)) return 0;
+    const i32 flat = way.flat == 0 ? 0 : way.flat * (is_paper(i, y - 1) + is_paper(i, y + 1));
+    return flat + (doubles.meet_at(lo + i, y) ? EASY : INK);
   };
   const auto aside = [&](i32 i, i32 y) {
-    return ASIDE + (y > 0 && ink.is_ink(lo + i, y - 1) && ink.is_ink(lo + i, y) ? INK : 0);
+    return way.aside + (y > 0 && ink.is_ink(lo + i, y - 1) && ink.is_ink(lo + i, y) ? INK : 0);
   };
   for (i32 y = ink.height - 1; y >= 0; --y) {
     for (i32 i = 0; i < columns; ++i) cost(i, y) = cost(i, y + 1) + up(i, y);
@@ -83,13 +95,43 @@ std::vector<i32> find_seam(const UPRIGHT_INK& ink, const DOUBLE_STROKES& doubles
   for (i32 y = 0; y < ink.height;) {
     const i32 here = cost(i, y);
     if (here == cost(i, y + 1) + up(i, y))
-      seam.push_back(ink.x_of(lo + i, y++));
+      seam.push_back(lo + i), ++y;
     else if (i > 0 && here == cost(i - 1, y) + aside(i - 1, y))
       --i;
     else
       ++i;
   }
   return seam;
+}
+
+// Letters with feet meet twice: along a stem, and where the tip of the foot reaches the next letter. Between the two is
+// a gap, and a straight seam leaves it at the root of the foot. Leads such a seam out at the gap's other end. False
+// when there is nothing to change.
+bool lead_around_feet(const UPRIGHT_INK& ink, i32 reach, std::vector<i32>& seam) {
+  const auto cuts = [&ink](i32 u, i32 y) { return ink.is_ink(u - 1, y) && ink.is_ink(u, y); };
+  bool any = false;
+  for (const i32 way : {-1, 1}) {  // up from the lower end, and down from the upper one
+    const i32 first = way < 0 ? ink.height - 1 : 0, end = way < 0 ? -1 : ink.height;
+    i32 y = first, foot_rows = 0;
+    while (y != end && !cuts(seam[y], y)) y += way;
+    for (; y != end && cuts(seam[y], y); y += way) ++foot_rows;
+    const i32 gap = y;
+    while (y != end && !cuts(seam[y], y)) y += way;
+    if (y == end) continue;  // the ink ended before the gap did
+
+    const i32 u = seam[gap];
+    i32 left = u, right = u;
+    while (left > 0 && u - left <= reach && !ink.is_ink(left - 1, gap)) --left;
+    while (right < ink.width && right - u <= reach && !ink.is_ink(right, gap)) ++right;
+    const i32 tip = u - left > right - u ? left : right, length = std::abs(tip - u);
+    if (length < 2 || length > reach || tip == 0 || tip == ink.width) continue;
+    i32 tip_rows = 0;
+    for (i32 row = first; row != gap; row += way) tip_rows += cuts(tip, row);
+    if (tip_rows == 0 || tip_rows > foot_rows) continue;
+    for (i32 row = first; row != gap; row += way) seam[row] = tip;
+    any = true;
+  }
+  return any;
 }
 
 // The way of a cut from below to above: start and end of each part that goes through ink. Pixels that only meet at a
@@ -99,9 +141,10 @@ using CUT_LINE = std::vector<I2COORD>;
 class SEAM_WALK {
  public:
   SEAM_WALK(const std::vector<i32>& seam, const UPRIGHT_INK& ink)
-      : ink_(ink), x_(seam.back()), y_(ink.y_of(ink.height)) {
+      : ink_(ink), x_(ink.x_of(seam.back(), ink.height - 1)), y_(ink.y_of(ink.height)) {
     for (i32 row = ink.height - 1; row >= 0; --row) {
-      while (x_ != seam[row]) step(seam[row] > x_ ? EAST : WEST);
+      const i32 x = ink.x_of(seam[row], row);
+      while (x_ != x) step(x > x_ ? EAST : WEST);
       step(NORTH);
     }
     if (cuts_) add();
@@ -234,8 +277,16 @@ f32 place_at(const CUT_LINE& line, i32 y) {
   }
   return y > line.front().y ? line.front().x : line.back().x;
 }
+i32 ink_rows(const CUT_LINE& line) {
+  i32 rows = 0;
+  for (std::size_t i = 1; i < line.size(); i += 2) rows += std::abs(line[i - 1].y - line[i].y);
+  return rows;
+}
+// Of two that do, one may still lead around a tail that the other cuts off.
 bool run_together(const CUT_LINE& a, const CUT_LINE& b, i32 unit) {
   constexpr f32 NEAR = 0.05f;  // x-heights
+  constexpr i32 SAME = 2;
+  if (std::abs(ink_rows(a) - ink_rows(b)) > SAME) return false;
   const f32 apart = std::max(1.f, NEAR * static_cast<f32>(unit));
   const auto follows = [apart](const CUT_LINE& points, const CUT_LINE& line) {
     return std::ranges::all_of(
@@ -305,7 +356,6 @@ f32 CUT_PLACES::odds_near(i32 u) const {
 }
 
 void CUT_PLACES::add_seams(const CHOP_JOB& job) const {
-  constexpr i32 REACH = 5;  // part of an x-height
   const i32 unit = job.scale.unit;
   std::vector<CUT_LINE> known;
   for (CHOP_PT* chop : job.outline.chops) {
@@ -328,17 +378,24 @@ void CUT_PLACES::add_seams(const CHOP_JOB& job) const {
 
   const RIM_PLACES rims(job);
   const DOUBLE_STROKES doubles(ink_, unit);
-  for (const PLACE& place : places_)
-    for (const i32 reach : {0, unit / REACH}) {
-      CUT_LINE line = SEAM_WALK(find_seam(ink_, doubles, place.u, reach), ink_).line;
-      if (line.empty() ||
-          std::ranges::any_of(known, [&](const CUT_LINE& other) { return run_together(line, other, unit); }))
-        continue;
-      const auto ends = ends_of(line, rims, job.outline);
-      if (ends.empty()) continue;
-      rank(enter_chain(ends), place.odds);
-      known.push_back(std::move(line));
-    }
+  const auto add = [&](const std::vector<i32>& seam, f32 odds) {
+    CUT_LINE line = SEAM_WALK(seam, ink_).line;
+    if (line.empty() ||
+        std::ranges::any_of(known, [&](const CUT_LINE& other) { return run_together(line, other, unit); }))
+      return;
+    const auto ends = ends_of(line, rims, job.outline);
+    if (ends.empty()) return;
+    rank(enter_chain(ends), odds);
+    known.push_back(std::move(line));
+  };
+  const SEAM_WAY steps{unit / 8}, corners{.reach = unit / 5, .aside = 1, .flat = 24};
+  for (const PLACE& place : places_) {
+    std::vector<i32> straight(static_cast<std::size_t>(ink_.height), place.u);
+    add(straight, place.odds);
+    add(find_seam(ink_, doubles, place.u, steps), place.odds);
+    add(find_seam(ink_, doubles, place.u, corners), place.odds);
+    if (lead_around_feet(ink_, unit / 3, straight)) add(straight, place.odds);
+  }
 }
 
 }  // namespace zenk

@@ -111,7 +111,7 @@ std::string state_of(const POLY_REGN& region) {
 }
 
 TEST(LetterChopping, CutsUntilTheLettersSpellTheText) {
-  constexpr i32 LEAST_PERCENT = 95;
+  constexpr i32 LEAST_PERCENT = 97;
   const std::u16string wrong = u"qz";
   i32 groups = 0, spelled = 0;
   std::string missed;
