@@ -3,7 +3,8 @@
 // Paper is not evenly bright: lamps, folds and tinted boxes change it. So the image is divided into small cells, and
 // each gets a threshold of its own, between the paper around it and the darkest ink nearby. Pale and coloured print is
 // thereby as heavy as black print, while noise and what shines through from the back stay paper, since they are only a
-// little darker than it. Areas without any contrast are ink when they are dark for their wider surroundings.
+// little darker than it. Areas without any contrast are ink when they are dark for their wider surroundings. Stains are
+// cleaned last.
 #include <algorithm>
 #include <numeric>
 #include <vector>
@@ -14,6 +15,7 @@
 #include "host/image/leptonica_bridge.h"
 #include "host/page/hairlines.h"
 #include "host/page/page.h"
+#include "host/page/stains.h"
 
 namespace zenk {
 namespace {
@@ -41,13 +43,7 @@ constexpr i32 DECLINE = 200;           // with each cell further away, surroundi
 
 bool has_bit(const CImage& bits, i32 x, i32 y) { return bits.row(y)[x / 8] << x % 8 & 0x80; }
 
-// What each cell of the image is like, as 8-bit images of one pixel a cell.
-struct Cells {
-  i32 size = 0;  // pixels
-  CImage mean, darkest;
-};
-
-bool divide(const CImage& grey, i32 resolution, Cells& cells) {
+bool divide(const CImage& grey, i32 resolution, GreyCells& cells) {
   cells.size = std::clamp(resolution / 75, 4, 16);  // so that some cells between lines of small print are free of ink
   const i32 width = (grey.width + cells.size - 1) / cells.size, height = (grey.height + cells.size - 1) / cells.size;
   if (!cells.mean.Create(width, height, 8) || !cells.darkest.Create(width, height, 8)) return false;
@@ -75,7 +71,7 @@ bool divide(const CImage& grey, i32 resolution, Cells& cells) {
 
 // The paper at each cell: what is left when everything narrower than a stroke is filled with its surroundings, unless
 // it is a long tinted band.
-bool find_paper(const Cells& cells, i32 resolution, CImage& paper) {
+bool find_paper(const GreyCells& cells, i32 resolution, CImage& paper) {
   constexpr f32 TINT = 0.85f;  // of the paper around it, at most
   const auto in_cells = [&](f32 inches, i32 size) {
     return std::clamp(static_cast<i32>(inches * resolution / size) | 1, 3, 201);  // odd
@@ -106,7 +102,7 @@ bool find_paper(const Cells& cells, i32 resolution, CImage& paper) {
 // Finds the shadows that folds of the sheet throw, and takes what they leave of the paper for paper there. They are
 // dark lines, but grey and uneven ones, and run on for inches, as no stem of a headline does. `folds` gets a bit a
 // cell.
-bool find_folds(const Cells& cells, i32 resolution, CImage& paper, CImage& folds) {
+bool find_folds(const GreyCells& cells, i32 resolution, CImage& paper, CImage& folds) {
   constexpr i32 WIDTH = 3;                             // cells
   constexpr f32 EVEN_INCHES = 0.5f, LEAST_INCHES = 2;  // along it
   constexpr f32 LIGHTEST = 0.93f;                      // of the paper around it
@@ -141,7 +137,7 @@ bool find_folds(const Cells& cells, i32 resolution, CImage& paper, CImage& folds
 
 // The ink around each cell: between the darkest pixel nearby, which a thin stroke beside a bold one never reaches, and
 // the usual darkest one.
-bool find_ink(const Cells& cells, CImage& ink) {
+bool find_ink(const GreyCells& cells, CImage& ink) {
   const PixPtr darkest = to_pix(cells.darkest);
   const PixPtr lowest(darkest ? pixErodeGray(darkest.get(), 3, 3) : nullptr);
   const PixPtr usual(darkest ? pixBlockconvGray(darkest.get(), nullptr, 1, 1) : nullptr);
@@ -173,8 +169,9 @@ f32 mean_of(const CImage& map) {
 
 bool binarise(const CImage& grey, f32 darker, CImage& out) {
   const i32 resolution = grey.x_res > 0 ? grey.x_res : 300;
-  Cells cells;
-  CImage paper, ink, folds, result;
+  GreyCells cells;
+  CImage& paper = cells.paper;
+  CImage ink, folds, result;
   if (!divide(grey, resolution, cells) || !find_paper(cells, resolution, paper) || !find_ink(cells, ink) ||
       !find_folds(cells, resolution, paper, folds))
     return false;
@@ -202,6 +199,7 @@ bool binarise(const CImage& grey, f32 darker, CImage& out) {
     for (i32 y = row * cells.size; y < bottom; ++y) write_ink(grey.row(y), limits.data(), grey.width, result.row(y));
   }
   if (!restore_hairlines(grey, {cells.size, paper, ink}, resolution, result)) return false;
+  if (!remove_stains(grey, resolution, cells, result)) return false;
   out = std::move(result);
   return true;
 }

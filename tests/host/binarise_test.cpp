@@ -100,6 +100,32 @@ TEST(BinariseTest, HairlinesAreKeptWhereLettersFallToPieces) {
   EXPECT_EQ(count_pieces(40), 40);
 }
 
+// A round smear of specks, dark ones and light ones, over lines of black strokes.
+TEST(BinariseTest, OfStainsOnlyTheLettersAreInk) {
+  CImage grey, bw;
+  ASSERT_TRUE(grey.Create(900, 600, 300, 300, 8));
+  std::mt19937 random(9);
+  const auto is_stroke = [](i32 x, i32 y) { return y % 50 < 22 && x % 16 < 5 && x % 160 > 30; };
+  const auto is_stained = [](i32 x, i32 y) { return (x - 450) * (x - 450) + (y - 300) * (y - 300) < 80 * 80; };
+  for (i32 y = 0; y < grey.height; y += 2)
+    for (i32 x = 0; x < grey.width; x += 2) {
+      const i32 speck = static_cast<i32>(random() % 150);
+      for (const auto& [dx, dy] : {std::pair{0, 0}, {1, 0}, {0, 1}, {1, 1}})
+        grey.row(y + dy)[x + dx] = static_cast<u8>(is_stroke(x + dx, y + dy) ? 20
+                                                   : is_stained(x, y)        ? 80 + speck
+                                                                             : 235);
+    }
+  ASSERT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+  i32 strokes = 0, lost = 0, dirt = 0;
+  for (i32 y = 0; y < grey.height; ++y)
+    for (i32 x = 0; x < grey.width; ++x) {
+      strokes += is_stroke(x, y), lost += is_stroke(x, y) && !bw.GetPixel(x, y);
+      dirt += !is_stroke(x, y) && bw.GetPixel(x, y);
+    }
+  EXPECT_LT(lost, strokes / 100);
+  EXPECT_EQ(dirt, 0);
+}
+
 TEST(BinariseTest, BlankPaperStaysBlankAndPaleRulesAreForTheLineFinder) {
   CImage grey, bw;
   ASSERT_TRUE(grey.Create(400, 300, 8));

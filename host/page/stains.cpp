@@ -1,0 +1,117 @@
+#include "host/page/stains.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "host/image/leptonica_bridge.h"
+
+namespace zenk {
+namespace {
+
+constexpr f32 HEIGHT_INCHES = 0.17f;  // more than a line of text has
+
+i32 in_cells(f32 inches, i32 resolution, const GreyCells& cells) {
+  return std::max(static_cast<i32>(inches * static_cast<f32>(resolution / cells.size)) | 1, 3);
+}
+
+// Areas without any clean cell, in cells: there are such between letters and between lines. Stains are some of them,
+// like large letters and small drawings.
+std::optional<std::vector<tagRECT>> find_dark_areas(i32 resolution, const GreyCells& cells) {
+  constexpr f32 LARGEST_INCHES = 1.5f;  // what is larger is a picture
+  constexpr f32 DARKER = 0.15f;         // than the paper, as a share of it
+  CImage clean;
+  if (!clean.Create(cells.paper.width, cells.paper.height, 8)) return std::nullopt;
+  for (i32 y = 0; y < clean.height; ++y)
+    for (i32 x = 0; x < clean.width; ++x)
+      clean.row(y)[x] = cells.darkest.row(y)[x] < (1 - DARKER) * cells.paper.row(y)[x] ? 0 : 255;
+  const i32 size = in_cells(HEIGHT_INCHES, resolution, cells), largest = in_cells(LARGEST_INCHES, resolution, cells);
+  const PixPtr grey = to_pix(clean), dark(grey ? pixThresholdToBinary(grey.get(), 128) : nullptr);
+  const PixPtr cores(dark ? pixOpenBrick(nullptr, dark.get(), size, size) : nullptr);
+  const PixPtr soft(dark ? pixOpenBrick(nullptr, dark.get(), size / 2, size / 2) : nullptr);
+  const PixPtr whole(cores && soft ? pixSeedfillBinary(nullptr, cores.get(), soft.get(), 8) : nullptr);
+  BOXA* boxes = whole ? pixConnCompBB(whole.get(), 8) : nullptr;
+  if (!boxes) return std::nullopt;
+  std::vector<tagRECT> areas;
+  for (i32 i = 0; i < boxaGetCount(boxes); ++i) {
+    i32 x = 0, y = 0, width = 0, height = 0;
+    boxaGetBoxGeometry(boxes, i, &x, &y, &width, &height);
+    if (std::max(width, height) < largest) areas.push_back({x, y, x + width, y + height});
+  }
+  boxaDestroy(&boxes);
+  return areas;
+}
+
+tagRECT in_pixels(const tagRECT& area, i32 margin, i32 size, const CImage& image) {
+  return {std::max((area.left - margin) * size, 0), std::max((area.top - margin) * size, 0),
+          std::min((area.right + margin) * size, image.width), std::min((area.bottom + margin) * size, image.height)};
+}
+
+constexpr f32 SPECK_INCHES = 0.02f;
+
+// Whether the area is full of specks, as neither letters nor drawings are.
+std::optional<bool> is_speckled(const CImage& bw, const tagRECT& area, i32 resolution) {
+  constexpr i32 TO_SQUARE_INCH = 150;
+  const PixPtr part = to_pix(bw, &area);
+  BOXA* boxes = part ? pixConnCompBB(part.get(), 8) : nullptr;
+  if (!boxes) return std::nullopt;
+  const f32 largest = SPECK_INCHES * static_cast<f32>(resolution);
+  i64 specks = 0;
+  for (i32 i = 0; i < boxaGetCount(boxes); ++i) {
+    i32 width = 0, height = 0;
+    boxaGetBoxGeometry(boxes, i, nullptr, nullptr, &width, &height);
+    specks += static_cast<f32>(std::max(width, height)) <= largest;
+  }
+  boxaDestroy(&boxes);
+  return specks * resolution * resolution >= i64{TO_SQUARE_INCH} * area.width() * area.height();
+}
+
+// Leaves only ink that has this share of the contrast between the paper and `black`.
+void clear_pale_ink(const CImage& grey, const GreyCells& cells, const tagRECT& area, u8 black, f32 share, CImage& bw) {
+  for (i32 y = area.top; y < area.bottom; ++y)
+    for (i32 x = area.left; x < area.right; ++x) {
+      const f32 white = cells.paper.row(y / cells.size)[x / cells.size];
+      if (grey.row(y)[x] > white - share * (white - black)) bw.row(y)[x / 8] &= static_cast<u8>(~(0x80 >> x % 8));
+    }
+}
+
+// Some specks are as dark as letters. Dots of letters are larger.
+bool clear_specks(const tagRECT& area, i32 resolution, CImage& bw) {
+  const i32 least = std::max(static_cast<i32>(SPECK_INCHES * static_cast<f32>(resolution)) * 2 / 3, 2);
+  const PixPtr part = to_pix(bw, &area);
+  const PixPtr letters(part ? pixSelectBySize(part.get(), least, least, 8, L_SELECT_IF_EITHER, L_SELECT_IF_GTE, nullptr)
+                            : nullptr);
+  CImage cleared;
+  const I2COORD corner{static_cast<i16>(area.left), static_cast<i16>(area.top)};
+  return from_pix(letters.get(), cleared) && bw.CopyRect(cleared, nullptr, corner);
+}
+
+u8 darkest_in(const CImage& grey, const tagRECT& area) {
+  u8 darkest = 255;
+  for (i32 y = area.top; y < area.bottom; ++y)
+    darkest = std::min(darkest, *std::min_element(grey.row(y) + area.left, grey.row(y) + area.right));
+  return darkest;
+}
+
+}  // namespace
+
+bool remove_stains(const CImage& grey, i32 resolution, const GreyCells& cells, CImage& bw) {
+  constexpr f32 INSIDE = 0.75f, BESIDE = 0.4f;
+  const auto areas = find_dark_areas(resolution, cells);
+  if (!areas) return false;
+  const i32 margin = in_cells(HEIGHT_INCHES, resolution, cells);
+  for (const tagRECT& cell_area : *areas) {
+    const tagRECT area = in_pixels(cell_area, 0, cells.size, bw);
+    const auto speckled = is_speckled(bw, area, resolution);
+    if (!speckled) return false;
+    if (!*speckled) continue;
+    const tagRECT around = in_pixels(cell_area, margin, cells.size, bw);
+    const u8 black = darkest_in(grey, around);
+    clear_pale_ink(grey, cells, area, black, INSIDE, bw);
+    clear_pale_ink(grey, cells, around, black, BESIDE, bw);
+    if (!clear_specks(around, resolution, bw)) return false;
+  }
+  return true;
+}
+
+}  // namespace zenk
