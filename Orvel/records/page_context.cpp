@@ -65,8 +65,10 @@ RECERR LocateOrvelCtx::load_view() {
     image = colour;
   if (std::max(image->width, image->height) > MAX_IMAGE_SIDE) return ERR_IMAGE_SIZE;
   if (!image->GetImageArea(view_image, nullptr, nullptr, 0)) return GetImgErrorCode();
-  if (view_image.bpp == 1)
+  if (view_image.bpp == 1) {
     if (const RECERR code = RemoveTints(view_image, nullptr, [] { return engine_state().cancelled(); })) return code;
+    if (const RECERR code = CloseDarkBands(view_image)) return code;
+  }
   if (const RECERR code = engine_state().error_code()) return code;
   view_image.SetParentPage(&page);
   pixels.assign(view_image);

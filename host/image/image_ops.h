@@ -85,6 +85,8 @@ RECERR DespecklePepperSalt(CImage& image, const tagRECT* area, int kind, int n, 
 // whole. Photographs and bars of charts stay. Pages without dots cost next to nothing. `scanned` is the grey or colour
 // image of the same size that this one was made of, if there is one; `stopped` as above.
 RECERR RemoveTints(CImage& image, const CImage* scanned = nullptr, bool (*stopped)() = nullptr);
+// Draws the edges of dark bands again where light letters run into them, so that these are holes like the others.
+RECERR CloseDarkBands(CImage& image);
 // Ink of a single pixel, and holes of one. Costs next to nothing.
 i64 CountLonePixels(const PIXELS& image);
 

@@ -43,7 +43,13 @@ constexpr i32 DECLINE = 200;           // with each cell further away, surroundi
 
 bool has_bit(const CImage& bits, i32 x, i32 y) { return bits.row(y)[x / 8] << x % 8 & 0x80; }
 
-bool divide(const CImage& grey, i32 resolution, GreyCells& cells) {
+// What each cell of the image is like, as 8-bit images of one pixel a cell.
+struct Cells {
+  i32 size = 0;  // pixels
+  CImage mean, darkest;
+};
+
+bool divide(const CImage& grey, i32 resolution, Cells& cells) {
   cells.size = std::clamp(resolution / 75, 4, 16);  // so that some cells between lines of small print are free of ink
   const i32 width = (grey.width + cells.size - 1) / cells.size, height = (grey.height + cells.size - 1) / cells.size;
   if (!cells.mean.Create(width, height, 8) || !cells.darkest.Create(width, height, 8)) return false;
@@ -71,7 +77,7 @@ bool divide(const CImage& grey, i32 resolution, GreyCells& cells) {
 
 // The paper at each cell: what is left when everything narrower than a stroke is filled with its surroundings, unless
 // it is a long tinted band.
-bool find_paper(const GreyCells& cells, i32 resolution, CImage& paper) {
+bool find_paper(const Cells& cells, i32 resolution, CImage& paper) {
   constexpr f32 TINT = 0.85f;  // of the paper around it, at most
   const auto in_cells = [&](f32 inches, i32 size) {
     return std::clamp(static_cast<i32>(inches * resolution / size) | 1, 3, 201);  // odd
@@ -102,7 +108,7 @@ bool find_paper(const GreyCells& cells, i32 resolution, CImage& paper) {
 // Finds the shadows that folds of the sheet throw, and takes what they leave of the paper for paper there. They are
 // dark lines, but grey and uneven ones, and run on for inches, as no stem of a headline does. `folds` gets a bit a
 // cell.
-bool find_folds(const GreyCells& cells, i32 resolution, CImage& paper, CImage& folds) {
+bool find_folds(const Cells& cells, i32 resolution, CImage& paper, CImage& folds) {
   constexpr i32 WIDTH = 3;                             // cells
   constexpr f32 EVEN_INCHES = 0.5f, LEAST_INCHES = 2;  // along it
   constexpr f32 LIGHTEST = 0.93f;                      // of the paper around it
@@ -137,7 +143,7 @@ bool find_folds(const GreyCells& cells, i32 resolution, CImage& paper, CImage& f
 
 // The ink around each cell: between the darkest pixel nearby, which a thin stroke beside a bold one never reaches, and
 // the usual darkest one.
-bool find_ink(const GreyCells& cells, CImage& ink) {
+bool find_ink(const Cells& cells, CImage& ink) {
   const PixPtr darkest = to_pix(cells.darkest);
   const PixPtr lowest(darkest ? pixErodeGray(darkest.get(), 3, 3) : nullptr);
   const PixPtr usual(darkest ? pixBlockconvGray(darkest.get(), nullptr, 1, 1) : nullptr);
@@ -169,9 +175,8 @@ f32 mean_of(const CImage& map) {
 
 bool binarise(const CImage& grey, f32 darker, CImage& out) {
   const i32 resolution = grey.x_res > 0 ? grey.x_res : 300;
-  GreyCells cells;
-  CImage& paper = cells.paper;
-  CImage ink, folds, result;
+  Cells cells;
+  CImage paper, ink, folds, result;
   if (!divide(grey, resolution, cells) || !find_paper(cells, resolution, paper) || !find_ink(cells, ink) ||
       !find_folds(cells, resolution, paper, folds))
     return false;
@@ -198,8 +203,9 @@ bool binarise(const CImage& grey, f32 darker, CImage& out) {
     const i32 bottom = std::min((row + 1) * cells.size, grey.height);
     for (i32 y = row * cells.size; y < bottom; ++y) write_ink(grey.row(y), limits.data(), grey.width, result.row(y));
   }
-  if (!restore_hairlines(grey, {cells.size, paper, ink}, resolution, result)) return false;
-  if (!remove_stains(grey, resolution, cells, result)) return false;
+  const GREY_CELLS view{cells.size, paper, ink, cells.darkest};
+  if (!restore_hairlines(grey, view, resolution, result) || !remove_stains(grey, view, resolution, result))
+    return false;
   out = std::move(result);
   return true;
 }

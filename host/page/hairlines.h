@@ -1,16 +1,9 @@
 // Thin strokes of worn or pale print, which are too light for the threshold that suits the stems. Private to host/.
 #pragma once
 
-#include "host/image/image.h"
+#include "host/page/grey_cells.h"
 
 namespace zenk {
-
-// The binariser's view of a grey image: its paper and its ink around each cell of `size` x `size` pixels, as 8-bit
-// images.
-struct GREY_CELLS {
-  i32 size;
-  const CImage &paper, &ink;
-};
 
 // `bits` is the ink of `grey`. Where letters have fallen to pieces, it gets the thin light strokes that go on from its
 // ink; elsewhere it stays, as there such strokes would join letters that only stand close. False without memory.

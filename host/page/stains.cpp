@@ -11,13 +11,13 @@ namespace {
 
 constexpr f32 HEIGHT_INCHES = 0.17f;  // more than a line of text has
 
-i32 in_cells(f32 inches, i32 resolution, const GreyCells& cells) {
+i32 in_cells(f32 inches, i32 resolution, const GREY_CELLS& cells) {
   return std::max(static_cast<i32>(inches * static_cast<f32>(resolution / cells.size)) | 1, 3);
 }
 
 // Areas without any clean cell, in cells: there are such between letters and between lines. Stains are some of them,
 // like large letters and small drawings.
-std::optional<std::vector<tagRECT>> find_dark_areas(i32 resolution, const GreyCells& cells) {
+std::optional<std::vector<tagRECT>> find_dark_areas(i32 resolution, const GREY_CELLS& cells) {
   constexpr f32 LARGEST_INCHES = 1.5f;  // what is larger is a picture
   constexpr f32 DARKER = 0.15f;         // than the paper, as a share of it
   CImage clean;
@@ -67,7 +67,7 @@ std::optional<bool> is_speckled(const CImage& bw, const tagRECT& area, i32 resol
 }
 
 // Leaves only ink that has this share of the contrast between the paper and `black`.
-void clear_pale_ink(const CImage& grey, const GreyCells& cells, const tagRECT& area, u8 black, f32 share, CImage& bw) {
+void clear_pale_ink(const CImage& grey, const GREY_CELLS& cells, const tagRECT& area, u8 black, f32 share, CImage& bw) {
   for (i32 y = area.top; y < area.bottom; ++y)
     for (i32 x = area.left; x < area.right; ++x) {
       const f32 white = cells.paper.row(y / cells.size)[x / cells.size];
@@ -95,7 +95,7 @@ u8 darkest_in(const CImage& grey, const tagRECT& area) {
 
 }  // namespace
 
-bool remove_stains(const CImage& grey, i32 resolution, const GreyCells& cells, CImage& bw) {
+bool remove_stains(const CImage& grey, const GREY_CELLS& cells, i32 resolution, CImage& bw) {
   constexpr f32 INSIDE = 0.75f, BESIDE = 0.4f;
   const auto areas = find_dark_areas(resolution, cells);
   if (!areas) return false;

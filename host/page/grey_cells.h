@@ -1,0 +1,14 @@
+// The binariser's view of a grey image, cell by cell. Private to host/.
+#pragma once
+
+#include "host/image/image.h"
+
+namespace zenk {
+
+// Around each cell of `size` x `size` pixels its paper and its ink, and its own darkest pixel, as 8-bit images.
+struct GREY_CELLS {
+  i32 size;
+  const CImage &paper, &ink, &darkest;
+};
+
+}  // namespace zenk
