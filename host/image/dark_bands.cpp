@@ -123,6 +123,7 @@ void close_band(CImage& bw, const tagRECT& piece, i32 resolution) {
 RECERR CloseDarkBands(CImage& image) {
   constexpr i32 UNKNOWN_DPI = 300;
   if (image.empty() || image.bpp != 1) return SetImgErrorCode(ERR_NO_IMAGE);
+  if (std::min(image.width, image.height) < 2 * CELL) return ERR_OK;  // too small for a band
   const i32 resolution = image.x_res > 0 ? image.x_res : UNKNOWN_DPI;
   try {
     for (const tagRECT& piece : find_solid_pieces(image, resolution)) close_band(image, piece, resolution);

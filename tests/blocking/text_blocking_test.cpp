@@ -209,6 +209,12 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
          for (const i32 x : {420, 520, 620}) p.text(x, {100, 130, 160, 190}, 2);
        },
        "99,99,671,211"},
+      {"cells of two lines, whose neighbours stand halfway down",
+       [](BlockedPage& p) {
+         p.text(100, {100, 130, 190, 220, 280}, 8);
+         for (const i32 x : {420, 520, 620}) p.text(x, {115}, 2), p.text(x, {205}, 2), p.text(x, {280}, 2);
+       },
+       "99,99,671,151 99,189,671,241 99,279,671,301"},
       {"columns of prose",
        [](BlockedPage& p) {
          for (const i32 x : {100, 400, 700}) p.prose(x, 100);

@@ -84,7 +84,9 @@ bool has_single_words(const TEXT_ROW& row) {
 
 class TableColumns {
  public:
-  explicit TableColumns(const TextBlocks& blocks) : blocks_(blocks) {}
+  explicit TableColumns(const TextBlocks& blocks) : blocks_(blocks) {
+    for (const i32 i : blocks.from_top()) rows_to_compare_[i] = rows_to_compare(i);
+  }
 
   // What the first column of a table may be, and any other: lines of running text are wider.
   bool may_be_column(i32 i) const {
@@ -103,9 +105,9 @@ class TableColumns {
 
   // The columns on the right whose rows stand level.
   void find_columns_beside(i32 left, MERGING_SETS& sets) const {
-    constexpr i32 REACH = 40, REACH_OF_NUMBERS = 8;  // heights of capitals
+    constexpr i32 REACH_OF_NUMBERS = 8;  // heights of capitals
     std::map<i32, MEETING> beside;
-    for (const TEXT_ROW& row : blocks_.rows(left)) {
+    for (const TEXT_ROW& row : rows_to_compare_.at(left)) {
       const TextBlocks::Place place = blocks_.right_of(left, row, REACH * row.capitals);
       if (!place.found() || !blocks_.have_one_parent(left, place.text)) continue;
       const TEXT_ROW& right = blocks_.row(place);
@@ -185,6 +187,28 @@ class TableColumns {
 
  private:
   static constexpr i32 LONGEST_ENTRY = 9;  // letters
+  static constexpr i32 REACH = 40;         // heights of capitals
+
+  // The rows of a text. Of a cell with two lines, whose neighbours stand halfway down, there is a third one at that
+  // height.
+  std::vector<TEXT_ROW> rows_to_compare(i32 text) const {
+    std::vector<TEXT_ROW> rows = blocks_.rows(text);
+    const auto stands_alone = [&](const TEXT_ROW& row) {
+      return !blocks_.right_of(text, row, REACH * row.capitals).found();
+    };
+    for (std::size_t i = 0, count = rows.size(); i + 1 < count; ++i) {
+      if (!stands_alone(rows[i]) || !stands_alone(rows[i + 1])) continue;
+      TEXT_ROW between = rows[i];
+      const TEXT_ROW& lower = rows[i + 1];
+      between.box |= lower.box;
+      between.from.y = (rows[i].from.y + lower.from.y) / 2;
+      between.to.y = (rows[i].to.y + lower.to.y) / 2;
+      if (stands_alone(between)) continue;
+      rows.push_back(between);
+      ++i;
+    }
+    return rows;
+  }
 
   // Whether all rows of a text stand beside others, and half of them in one row with these: small figures may be raised
   // or lowered.
@@ -196,13 +220,15 @@ class TableColumns {
       const auto holds = [middle](const I2BOX& box) { return box.y0 <= middle && middle < box.y1; };
       const auto beside = [&](i32 i) { return i != self && holds(blocks_.region(i)->box); };
       if (std::ranges::none_of(texts, beside)) return false;
-      in_row += std::ranges::any_of(
-          texts, [&](i32 i) { return beside(i) && std::ranges::any_of(blocks_.rows(i), holds, &TEXT_ROW::box); });
+      in_row += std::ranges::any_of(texts, [&](i32 i) {
+        return beside(i) && std::ranges::any_of(rows_to_compare_.at(i), holds, &TEXT_ROW::box);
+      });
     }
     return 2 * in_row >= std::ssize(rows);
   }
 
   const TextBlocks& blocks_;
+  std::map<i32, std::vector<TEXT_ROW>> rows_to_compare_;  // by text
 };
 
 }  // namespace
