@@ -119,6 +119,28 @@ TEST(RegionColumns, PartTheTextsThatReachOverThem) {
     }));
 }
 
+TEST(RegionColumns, PartTheFirstLineOfBothWhenItPassesForAText) {
+  TidyPage page(TWO_COLUMNS);
+  POLY_LIST columns, table_columns;
+  page.find_columns(columns, table_columns);
+  ASSERT_EQ(page.texts.size(), 2u);
+  REGION_LIST first;
+  for (POLY_REGN* text : page.texts) {
+    LINE_REC& line = *text->lines.front();
+    first.push_back(split_region_at_widest_gap(*text, line, page.pass().skew, text->lines.get_next(&line)));
+    ASSERT_NE(first.back(), nullptr);
+  }
+  page.texts.insert(page.texts.end(), first.begin(), first.end());
+  Boxup(page.texts, nullptr, false, 0);
+  merge_regions(*first[0], *first[1], page.texts, false);
+  ASSERT_EQ(page.texts.size(), 3u);
+  for (POLY_BASE* column : columns) column->box.y0 = first[0]->box.y1;
+  const i32 letters = page.letters();
+  split_by_column(page.texts, columns, page.pass(), 300);
+  EXPECT_EQ(page.texts.size(), 4u);
+  EXPECT_EQ(page.letters(), letters);
+}
+
 TEST(RegionColumns, PartNoLinesThatRunOn) {
   TidyPage page({{20, 40, 150, 3}});
   ASSERT_EQ(page.texts.size(), 1u);

@@ -154,6 +154,11 @@ TEST(TextBlocking, LinesThatFollowEachOtherAreOneText) {
          p.words(100, {70, 85}, {9, 8, 9, 8, 9}, 10, 12), p.prose(100, 100), p.prose(400, 100);
        },
        "99,69,635,96 99,99,366,156 399,99,666,156"},
+      {"a caption close to the text below it",
+       [](BlockedPage& p) {
+         p.words(300, {100}, {4, 4}), p.text(100, {140, 170, 200}, 20);
+       },
+       "299,99,499,121 99,139,691,221"},
   };
   for (const auto& c : cases) {
     BlockedPage page;

@@ -175,6 +175,7 @@ class READER {
   void sort_out_inserts(BLOCKS& text, BLOCKS& inserts) const;
 
  private:
+  void drop_idle_rules(BLOCKS& text) const;
   bool needs_turn(const BLOCKS& text) const;
   void turn_and_read(BLOCKS text, BLOCKS inserts, int divisions_left);
   std::vector<BLOCKS> join_turned_text(std::vector<BLOCKS> parts) const;
@@ -237,6 +238,7 @@ void READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
     turn_and_read(std::move(text), std::move(inserts), divisions_left - 1);
     return;
   }
+  drop_idle_rules(text);
   // Inserts that stand alone in their columns are columns themselves.
   const auto alone = std::ranges::stable_partition(inserts, [&](const BLOCK& insert) {
     return std::ranges::any_of(text, [&](const BLOCK& b) { return places_.share_columns(b.box, insert.box); });
@@ -293,6 +295,20 @@ void READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
   put({text[first]});
   text.erase(text.begin() + static_cast<std::ptrdiff_t>(first));
   read(std::move(text), {}, divisions_left - 1);
+}
+
+// A rule along the edge of the text parts nothing, and the columns beside it need not belong together.
+void READER::drop_idle_rules(BLOCKS& text) const {
+  if (text.size() > MANY_BLOCKS) return;
+  const BLOCKS all = text;
+  std::erase_if(text, [&](const BLOCK& rule) {
+    if (rule.region || !rule.framed.empty()) return false;
+    bool has_above = false, has_below = false;
+    for (const BLOCK& b : all)
+      if (b.region && places_.share_columns(b.box, rule.box))
+        (middle_row(b.box) < middle_row(rule.box) ? has_above : has_below) = true;
+    return !has_above || !has_below;
+  });
 }
 
 void READER::put(BLOCKS blocks) {

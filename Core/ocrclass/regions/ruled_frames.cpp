@@ -33,8 +33,9 @@ class FRAMES {
       for (const RULE& right : sides) {
         if (right.at - left.at < LEAST_SIDE * slack_) continue;
         if (std::abs(left.from - right.from) > 2 * slack_ || std::abs(left.to - right.to) > 2 * slack_) continue;
-        if (closes(corner(left, left.from), corner(right, right.from)) &&
-            closes(corner(left, left.to), corner(right, right.to)))
+        const i32 top = thirds_closed(corner(left, left.from), corner(right, right.from)),
+                  bottom = thirds_closed(corner(left, left.to), corner(right, right.to));
+        if (top > 0 && bottom > 0 && top + bottom >= LEAST_THIRDS)
           frames.emplace_back(left.at, (left.from + right.from) / 2, right.at, (left.to + right.to) / 2);
       }
     std::ranges::stable_sort(frames, {}, [](const I2BOX& f) { return -i64{f.width()} * f.height(); });
@@ -47,6 +48,7 @@ class FRAMES {
 
  private:
   static constexpr i32 LEAST_SIDE = 6;      // slacks
+  static constexpr i32 LEAST_THIRDS = 3;    // of the upper and lower side together, the rest may be worn
   static constexpr std::size_t MANY = 300;  // a page of tables and forms has so many: nobody reads these by frames
 
   static I2COORD corner(const RULE& side, i32 end) { return {clamp_i16(side.at), clamp_i16(end)}; }
@@ -87,24 +89,30 @@ class FRAMES {
     return sum;
   }
 
-  // Whether rules run from one corner to the other, and end there.
-  bool closes(I2COORD left, I2COORD right) const {
-    const i32 width = right.x - left.x;
-    return 4 * covered((left.y + right.y) / 2, slack_, left.x, right.x) >= 3 * width && ends_at(left, -1) &&
-           ends_at(right, 1);
+  // How much of the way between two corners has rules, in thirds; none when they run on past a corner, or are missing
+  // at both.
+  i32 thirds_closed(I2COORD left, I2COORD right) const {
+    const CORNER first = corner_at(left, -1), last = corner_at(right, 1);
+    if (first == CORNER::CROSSED || last == CORNER::CROSSED || (first == CORNER::WORN && last == CORNER::WORN))
+      return 0;
+    return 3 * covered((left.y + right.y) / 2, slack_, left.x, right.x) / (right.x - left.x);
   }
 
+  enum class CORNER { CLOSED, WORN, CROSSED };
+
   // Whether the rule next to a corner stops there. Others may run on a little above or below it.
-  bool ends_at(I2COORD corner, i32 outwards) const {
+  CORNER corner_at(I2COORD corner, i32 outwards) const {
     const RULE* nearest = nullptr;
     const auto distance = [corner](const RULE& rule) { return std::abs(rule.at - corner.y); };
     for (const RULE& rule : level_)
       if (distance(rule) <= 2 * slack_ && rule.from <= corner.x + 2 * slack_ && rule.to >= corner.x - 2 * slack_ &&
           (!nearest || distance(rule) < distance(*nearest)))
         nearest = &rule;
-    if (!nearest) return false;
+    if (!nearest) return CORNER::WORN;
     const i32 near = corner.x + outwards * slack_, far = near + outwards * 3 * slack_;
-    return 2 * covered(nearest->at, slack_ / 2, std::min(near, far), std::max(near, far)) < std::abs(far - near);
+    const bool runs_on =
+        2 * covered(nearest->at, slack_ / 2, std::min(near, far), std::max(near, far)) >= std::abs(far - near);
+    return runs_on ? CORNER::CROSSED : CORNER::CLOSED;
   }
 
   i32 slack_;

@@ -197,10 +197,12 @@ class SpacingJoin {
       joins = (goes_on || between < most || is_next_paragraph(text, lower, gap)) &&
               no_column_beside(texts_, region, *below);
     } else if (has_several_lines(text)) {
-      joins = lower.clump_count > FEW_CLUMPS &&
-              (is_spacing(gap, text.spacing) || between < 0.8 * most || is_next_paragraph(text, lower, gap));
+      joins = lower.clump_count > FEW_CLUMPS && !closes_two_columns(*below, region) &&
+              (is_spacing(gap, text.spacing) ||
+               (!is_centred(*below, region) && (between < 0.8 * most || is_next_paragraph(text, lower, gap))));
     } else if (has_several_lines(lower)) {
-      joins = is_spacing(gap, lower.spacing) || between < most || is_next_paragraph(text, lower, gap);
+      joins = is_spacing(gap, lower.spacing) ||
+              (!is_centred(region, *below) && (between < most || is_next_paragraph(text, lower, gap)));
     } else {
       if (std::max(region.box.width(), below->box.width()) <= gap) return false;
       if (join_chain(region, *below, gap)) return true;
@@ -208,6 +210,26 @@ class SpacingJoin {
     }
     if (joins) merge(region, *below);
     return joins;
+  }
+
+  // A caption or a heading: a line in the middle of a text whose own lines begin at its edge.
+  static bool is_centred(const POLY_REGN& line, const POLY_REGN& text) {
+    const i32 height = line.box.height();
+    const i32 left = line.box.x0 - text.box.x0, right = text.box.x1 - line.box.x1;
+    if (std::min(left, right) <= height || std::abs(left - right) > height) return false;
+    i32 flush = 0;
+    for (const LINE_REC* other : text.lines) flush += other->box.x0 - text.box.x0 < height;
+    return 2 * flush > static_cast<i32>(text.lines.size());
+  }
+
+  // Whether a line below a text stands below the column beside it as well.
+  bool closes_two_columns(const POLY_REGN& line, const POLY_REGN& text) const {
+    const i32 height = line.box.height();
+    return std::ranges::any_of(texts_, [&](const POLY_REGN* other) {
+      return other != &line && other != &text && other->box.h_overlap(line.box) > height &&
+             other->box.h_overlap(text.box) <= 0 && other->box.v_overlap(text.box) > 0 &&
+             other->box.y1 <= line.box.y0 + height / 4 && line.box.y0 - other->box.y1 < 3 * height;
+    });
   }
 
   // Paragraphs may stand a little apart, less than an empty line. Headings are larger.
@@ -283,6 +305,7 @@ class SpacingJoin {
     const BK_REGN &text = *blocking_of(region), &lower = *blocking_of(below);
     const f64 x = text_size_of(*text.last_line, text).x, lower_x = text_size_of(*lower.first_line, lower).x;
     const i32 rounded = static_cast<i32>(x + 0.5), lower_rounded = static_cast<i32>(lower_x + 0.5);
+    if (have_letters_of_one_height(*text.last_line, *lower.first_line)) return true;
     if (!approximately_equal_double(x, lower_x, 1.8)) return false;
     if (approximately_equal_int(rounded, lower_rounded, 1.4)) return true;
     const i32 most = 3 * std::min(rounded, lower_rounded);

@@ -22,8 +22,16 @@ bool share_columns(const BK_LINE& a, const BK_LINE& b) {
 LETTER_HEIGHTS size_of(const LINE_REC& line, const POLY_REGN& region) {
   return text_size_of(blocking_of(line), *blocking_of(region));
 }
+bool differ_in_size(const BK_LINE& a, const BK_LINE& b, const LETTER_HEIGHTS& size_a, const LETTER_HEIGHTS& size_b) {
+  return !approximately_equal_double(size_a.x, size_b.x, SAME_SIZE) && !have_letters_of_one_height(a, b);
+}
 
 }  // namespace
+
+bool have_letters_of_one_height(const BK_LINE& a, const BK_LINE& b) {
+  constexpr f64 SAME_HEIGHT = 1.2;
+  return approximately_equal_double(a.median_height, b.median_height, SAME_HEIGHT);
+}
 
 BASELINE_PAIR compare_heights(const BK_LINE& upper, const BK_LINE& lower, f64 skew) {
   i32 x = 0, lower_x = 0;
@@ -140,7 +148,7 @@ LINE_BELOW next_line_below_pass(const POLY_REGN& region, const LINE_REC& record,
       next_row = other;
     else if (stands_below(compare_heights(blocking_of(*next_row), lower, skew), size_of(*next_row, region), lower_size))
       break;
-    if (!approximately_equal_double(size.x, lower_size.x, SAME_SIZE)) {
+    if (differ_in_size(line, lower, size, lower_size)) {
       if (size.x > lower_size.x) {
         if (same_size.line) continue;
         if (smaller.line) return smaller;
@@ -231,7 +239,7 @@ class SpacingSplit {
     if (!next) return STEP::ON;
     const bool has_neighbour = share_row(region_.lines.get_next(&line), &line);
     const LETTER_HEIGHTS size = size_of(line, region_), next_size = size_of(*next, region_);
-    if (!approximately_equal_double(size.x, next_size.x, SAME_SIZE))
+    if (differ_in_size(blocking_of(line), blocking_of(*next), size, next_size))
       return !has_neighbour && cut(line, next) ? STEP::RESTART : STEP::ON;
     if (approximately_equal_double(distance, text_.spacing, SAME_SPACING)) return STEP::KEEPS_SPACING;
     if (has_neighbour) return STEP::ON;

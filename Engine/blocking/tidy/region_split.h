@@ -18,6 +18,9 @@ struct BASELINE_PAIR {
 };
 BASELINE_PAIR compare_heights(const BK_LINE& upper, const BK_LINE& lower, f64 skew);
 
+// By the typical height of their letters, which is known when the sizes of a worn line are measured wrongly.
+bool have_letters_of_one_height(const BK_LINE& a, const BK_LINE& b);
+
 // Between `from` and `to` (null: the last line), where there is most room between descenders and capitals. The new
 // region, or null when there is nothing to cut.
 POLY_REGN* split_region_at_widest_gap(POLY_REGN& region, LINE_REC& from, f64 skew, const LINE_REC* to);

@@ -188,25 +188,54 @@ bool has_gutter(const POLY_REGN& region, const I2BOX& left, const I2BOX& right) 
   return region.lines.size() >= LEAST_LINES && MOST_CROSSED * crossed <= region.lines.size();
 }
 
+// The same for a line or two that page parse has taken for a text over both columns, where everything must fit: the
+// letters, and a gap as wide as that between the columns, which may hold a piece of the rule between them.
+bool continues_columns(const POLY_REGN& region, const I2BOX& left, const I2BOX& right, const REGION_LIST& texts) {
+  constexpr f64 SLACK = 0.5;  // text sizes
+  const auto stands_in = [&](const POLY_REGN* text, const I2BOX& column) {
+    return text != &region && !text->lines.empty() && blocking_of(*text) &&
+           4 * text->box.h_overlap(column) > 3 * std::max(text->box.width(), column.width()) &&
+           outset(text->box, 0, text->lines.front()->box.height()).v_overlap(region.box) > 0;
+  };
+  for (const I2BOX* column : {&left, &right}) {
+    const auto text = std::ranges::find_if(texts, [&](const POLY_REGN* other) { return stands_in(other, *column); });
+    if (text == texts.end()) return false;
+    const bool is_below = (*text)->box.y0 > region.box.y0;
+    const LINE_REC& next = is_below ? *(*text)->lines.front() : *(*text)->lines.back();
+    for (const LINE_REC* line : region.lines)
+      if (!have_letters_of_one_height(blocking_of(*line), blocking_of(next))) return false;
+  }
+  for (const LINE_REC* line : region.lines) {
+    const i32 slack = static_cast<i32>(SLACK * text_size_of(blocking_of(*line), *blocking_of(region)).x);
+    const I2BOX gutter(left.x1 + slack, line->box.y0, std::max(right.x0 - slack, left.x1 + slack + 1), line->box.y1);
+    for (const CLUMP* clump : blocking_of(*line).clumps) {
+      const bool is_piece_of_rule = clump->box.x0 >= left.x1 - slack && clump->box.x1 <= right.x0 + slack;
+      if (!is_piece_of_rule && clump->box.h_overlap(gutter) > 0) return false;
+    }
+  }
+  return !region.lines.empty();
+}
+
 // Two columns go on in a text that runs across both, right above or below them. Returns these texts.
 std::vector<const POLY_REGN*> lengthen_columns(POLY_LIST& columns, const REGION_LIST& texts, i32 dpi) {
   std::vector<const POLY_REGN*> both;
   const auto are_a_pair = [](const I2BOX& left, const I2BOX& right) {
-    return left.x1 <= right.x0 && 5 * left.v_overlap(right) > 4 * std::max(left.height(), right.height());
+    return left.x1 <= right.x0 && 5 * left.v_overlap(right) > 4 * std::min(left.height(), right.height());
   };
   for (const POLY_REGN* region : texts) {
     if (!blocking_of(*region) || region->lines.empty()) continue;
     const I2BOX& box = region->box;
     const I2BOX near = outset(box, dpi / 10);
     const auto stands_at = [&](const POLY_BASE* column) {
-      return near.h_overlap(column->box) >= column->box.width() && near.v_overlap(column->box) > 0 &&
+      return 5 * near.h_overlap(column->box) >= 4 * column->box.width() && near.v_overlap(column->box) > 0 &&
              2 * box.v_overlap(column->box) < std::min(box.height(), column->box.height());
     };
     std::vector<POLY_BASE*> ending;
     std::ranges::copy_if(columns, std::back_inserter(ending), stands_at);
     for (POLY_BASE* left : ending) {
       const auto goes_on = [&](const POLY_BASE* right) {
-        return are_a_pair(left->box, right->box) && has_gutter(*region, left->box, right->box);
+        return are_a_pair(left->box, right->box) &&
+               (has_gutter(*region, left->box, right->box) || continues_columns(*region, left->box, right->box, texts));
       };
       const auto right = std::ranges::find_if(ending, goes_on);
       if (right == ending.end()) continue;
