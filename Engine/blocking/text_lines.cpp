@@ -70,27 +70,24 @@ REGIONS take_fixed_regions(REGIONS& regions) {
   return others;
 }
 
-bool split_sizes(BlockingJob& job, REGIONS& regions) {
-  if (!may_change_regions(job)) return false;
+void split_sizes(BlockingJob& job, REGIONS& regions) {
+  if (!may_change_regions(job)) return;
   const REGIONS others = take_fixed_regions(regions);
   const REGION_LIST added = size_split_stage(regions, job.image.x_resolution(), job.textual_pdf);
   job.text_regions.insert(job.text_regions.end(), added.begin(), added.end());
   regions.insert(regions.end(), others.begin(), others.end());
-  return !added.empty();
 }
 
-bool tidy_regions(BlockingJob& job, REGIONS& regions, TEXT_SIZES& page_sizes) {
-  if (!may_change_regions(job)) return false;
+void tidy_regions(BlockingJob& job, REGIONS& regions, TEXT_SIZES& page_sizes) {
+  if (!may_change_regions(job)) return;
   REGIONS others = take_fixed_regions(regions);
-  const bool any_changed = RegnTidy(job, regions, page_sizes);
+  RegnTidy(job, regions, page_sizes);
   make_sublines(job, regions, page_sizes);
   regions.insert(regions.begin(), others.begin(), others.end());
-  return any_changed;
 }
 
 // The outlines that the regions keep. Those that a host has drawn stay as they are.
-bool draw_outlines(BlockingJob& job, REGIONS& regions) {
-  if (job.textual_pdf || job.one_line_regions || job.vertical_pass) return false;
+void draw_outlines(BlockingJob& job, REGIONS& regions) {
   REGION_LIST texts;
   std::erase_if(regions, [&texts](POLY_REGN* region) {
     const bool has_lines = region->parent && !region->lines.empty();
@@ -99,7 +96,6 @@ bool draw_outlines(BlockingJob& job, REGIONS& regions) {
   });
   MakePolygons(job, texts);
   regions.insert(regions.end(), texts.begin(), texts.end());
-  return true;
 }
 
 // The order of reading goes by the sizes of letters, which their regions have again.
@@ -214,7 +210,7 @@ void make_text_lines(BlockingJob& job) {
   find_columns(job, across);  // regions' clumps -> those without heaps, leaders and bars
   // regions' clumps -> lines with their clumps; the page's skew
   job.gradient = static_cast<f32>(MakeLines(across, job.image.x_resolution()));
-  const bool any_split = split_sizes(job, across);  // regions, lines -> regions of lines of about one height
+  split_sizes(job, across);              // regions, lines -> regions of lines of about one height
   remove_underlines(job, across);        // lines, their clumps -> lines without underlines, which wait beside them
   find_dot_matrix_letters(job, across);  // clumps of dots -> whole letters
   TEXT_SIZES page_sizes;
@@ -222,16 +218,16 @@ void make_text_lines(BlockingJob& job) {
   const bool has_noise = !job.textual_pdf && !(job.flags & DECOMP_LENIENT);
   if (has_noise)  // baselines, sizes -> lines without dirt
     run_and_forget_removed(job, across, [&] { RemoveNoise(across); });
-  const bool any_changed = tidy_regions(job, across, page_sizes);  // regions, lines -> regions as a reader sees them
-  repair_zero_xheights(across, page_sizes);                        // text sizes -> those that are missing
-  restore_underlines(job, across);                                 // what waited beside the lines -> clumps again
+  tidy_regions(job, across, page_sizes);     // regions, lines -> regions as a reader sees them
+  repair_zero_xheights(across, page_sizes);  // text sizes -> those that are missing
+  restore_underlines(job, across);           // what waited beside the lines -> clumps again
   if (line_repair(across, fit_changed_line) > 0) apply_line_positions(across);
-  const bool any_drawn = draw_outlines(job, across);  // regions, lines -> the regions' outlines
-  measure_lines(across);                              // lines' clumps -> their boxes
-  if (!job.textual_pdf)                               // regions, boxes -> regions that are text
+  draw_outlines(job, across);  // regions, lines -> the regions' outlines
+  measure_lines(across);       // lines' clumps -> their boxes
+  if (!job.textual_pdf)        // regions, boxes -> regions that are text
     run_and_forget_removed(job, across, [&] { clean_up_regions(job, across); });
   for (POLY_REGN* region : across) region_takes_clumps(*region);  // lines' clumps -> the regions' clumps, line by line
-  if (any_changed || any_split || any_drawn) sort_regions(job);
+  sort_regions(job);
   make_vertical_lines(job);
   show_text_lines("Lines", job.image, job.text_regions);
 }

@@ -12,6 +12,8 @@
 #include "Engine/blocking/polygons/staircase.h"
 #include "Engine/blocking/polygons/text_outline.h"
 #include "Engine/blocking/records/line_blocking.h"
+#include "drawn/sample_pages.h"
+#include "tests/blocking/read_page.h"
 
 namespace zenk {
 namespace {
@@ -216,6 +218,20 @@ TEST(Polygons, ScannerEdgesAreNoPictures) {
     picture.lines.append_at_end(make_block_box(picture, box).release());
   drop_page_edges(page.job, PIXELS(image));
   EXPECT_EQ(blocks_of(picture), "0,900,800,1900");
+}
+
+TEST(Polygons, TextsHaveFewCornersOnEveryKindOfPage) {
+  constexpr int MOST_CORNERS = 12;
+  const CImage scan = drawn::draw(drawn::columns_page(3), {.dpi = 200}).bw;
+  for (const PAGE_KIND kind : {PAGE_KIND{}, {.one_line_regions = true}, {.textual_pdf = true}}) {
+    const ReadPage page(scan, kind);
+    EXPECT_GT(page.texts.size(), 5u);
+    for (const POLY_REGN* text : page.texts) {
+      int corners = 0;
+      for_each_vector(*text, [&corners](i32, i32, I2COORD) { ++corners; });
+      EXPECT_LE(corners, MOST_CORNERS) << text_of(text->box) << ", one-line regions " << kind.one_line_regions;
+    }
+  }
 }
 
 }  // namespace

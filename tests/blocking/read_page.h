@@ -23,9 +23,14 @@ inline constexpr const char* PROSE =
     "the money was to come from. Two engineers were asked to look at the pillars again, and to tell the council what "
     "they had found before the end of September. ";
 
+// What else a page may be than a scan.
+struct PAGE_KIND {
+  bool one_line_regions = false, textual_pdf = false;
+};
+
 class ReadPage {
  public:
-  explicit ReadPage(const CImage& scan) {
+  explicit ReadPage(const CImage& scan, PAGE_KIND kind = {}) {
     EXPECT_EQ(LoadPage(scan, {}, page_), ERR_OK);
     const PIXELS image(*page_->GetImage(IMAGE_PAGE_PARSE));
     engine_state().allow();
@@ -36,6 +41,7 @@ class ReadPage {
                     .text_regions = parse.text_regions,
                     .nontext_regions = parse.nontext_regions,
                     .columns = columns_};
+    job.one_line_regions = kind.one_line_regions, job.textual_pdf = kind.textual_pdf;
     BlockingPipeline(job);
     PolygonPipeline(job);
     make_text_lines(job);
