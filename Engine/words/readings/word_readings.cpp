@@ -2,10 +2,16 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
+#include <cstdint>
+#include <memory>
 #include <string_view>
 #include <utility>
 
+#include "Core/ocrclass/letters/word_clumps.h"
 #include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
 #include "Engine/words/search/letter_readings.h"
 #include "Engine/words/search/trigram_beam.h"
 #include "Engine/words/search/word_search.h"
@@ -106,6 +112,70 @@ class GATHERING {
   CLUMP &start_, &end_;
 };
 
+// --- Words that have not changed ---
+
+// One number for all that the searches look at. Addresses count: readings name letters and candidates.
+class PRINT {
+ public:
+  u64 value = 1;
+
+  void add(u64 part) {
+    constexpr u64 SPREAD = 0x9e3779b97f4a7c15;
+    value = (value ^ part) * SPREAD;
+    value ^= value >> 32;
+  }
+  void add(const void* address) { add(reinterpret_cast<std::uintptr_t>(address)); }
+  void add(i32 a, i32 b) { add(u64{static_cast<u32>(a)} << 32 | static_cast<u32>(b)); }
+
+  void add(const CHOICE& choice) {
+    add(&choice);
+    add(choice.CLP, choice.SLP);
+    add(choice.D, choice.t);
+    add(choice.source, choice.flags & ~CHOICE::WUsed);  // which the searches set
+    for (const u16 code : choice_codes(choice)) add(u64{code});
+  }
+  void add(const LETTER_REC& letter) {
+    add(&letter);
+    add(letter.end_clump);
+    add(letter.confidence, letter.outline_length);
+    add(letter.own_confidence, letter.next_confidence);
+    add(letter.box.x0, letter.box.x1);
+    for (const CHOICE* choice : letter.candidates) add(*choice);
+  }
+};
+
+u64 print_of(const LangPack& pack, const WORD_ALT& word, const POLY_REGN& region, bool has_dictionary) {
+  PRINT print;
+  print.add(static_cast<i32>(pack.language_code), pack.current_language);
+  print.add(region.language, has_dictionary + 2 * pack.dictionary_search + 4 * pack.second_trigrams);
+  print.add(std::bit_cast<i32>(region.splittiness), std::bit_cast<i32>(region.joininess));
+  for (const CLUMP* clump : WORD_CLUMPS(word, region.clumps)) {
+    print.add(clump);
+    print.add(static_cast<i32>(clump->flags), clump_space_kind(*clump));
+    print.add(clump->box.y0, clump->box.y1);
+    for (const LETTER_REC* letter : clump->letters) print.add(*letter);
+  }
+  return std::max<u64>(print.value, 1);
+}
+
+void remember(const READING_SLOTS& slots, int known, u64 print, WORD_ALT& word) {
+  word.searched = {.print = print, .known = known};
+  for (const WORD_CHOICE* reading : word.readings) {
+    word.searched.readings.push_back(*reading);
+    const auto slot = std::ranges::find(slots.readings, reading);
+    word.searched.slots.push_back(static_cast<i32>(slot - slots.readings.begin()));
+  }
+}
+
+int recall(WORD_ALT& word, READING_SLOTS& slots) {
+  for (std::size_t i = 0; i < word.searched.readings.size(); ++i) {
+    auto reading = std::make_unique<WORD_CHOICE>(word.searched.readings[i]);
+    if (const i32 slot = word.searched.slots[i]; slot < READING_SLOTS::COUNT) slots[slot] = reading.get();
+    word.readings.append_at_end(reading.release());
+  }
+  return word.searched.known;
+}
+
 }  // namespace
 
 int lp_word_alternatives(const LangPack& pack, WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY* dictionary,
@@ -116,6 +186,8 @@ int lp_word_alternatives(const LangPack& pack, WORD_ALT& word, POLY_REGN& region
       word.first_word && word.first_word->first_clump && word.last_word && word.last_word->end_clump;
   if (!has_clumps) return 0;
 
+  const u64 print = print_of(pack, word, region, dictionary != nullptr);
+  if (print == word.searched.print) return recall(word, slots);
   GATHERING readings(pack, word, region, slots);
   int known = 0;
   if (dictionary) {
@@ -127,6 +199,7 @@ int lp_word_alternatives(const LangPack& pack, WORD_ALT& word, POLY_REGN& region
   readings.add_top();
   if (pack.second_trigrams) readings.add_likely();
   readings.add_capitals();
+  remember(slots, known, print, word);
   return known;
 }
 
