@@ -65,14 +65,6 @@ bool is_known_to_all(const LETTER_REC& letter) {
   return is_on_page;
 }
 
-bool two_agree(const LETTER_REC& letter) {
-  for (const CHOICE* a : letter.candidates)
-    for (const CHOICE* b = a; b; b = static_cast<const CHOICE*>(b->next))
-      if (a->source != b->source && is_first_answer(*a) && is_first_answer(*b) && choice_same_codes(*a, *b))
-        return true;
-  return false;
-}
-
 }  // namespace
 
 AMBISRCH::AMBISRCH() { load(LANG_ENGLISH); }
@@ -144,16 +136,11 @@ void AMBISRCH::propose() {
   for (LETTER_REC* letter : first.letters)
     if (letter->end_clump == end && !whole) whole = letter;
   if (!whole) {
+    const auto is_sure = [](const STEP& step) { return step.letter && is_known_to_all(*step.letter); };
+    if (std::ranges::any_of(steps_, is_sure)) return;
     whole = letter_from_clump_range(first, end, readers_->region.clumps);
     if (!whole) return;
     lp_classify_letter(readers_->pack, *whole, nullptr, readers_->font, readers_->classifiers, readers_->region);
-    const auto is_sure = [](const STEP& step) { return step.letter && is_known_to_all(*step.letter); };
-    if (std::ranges::any_of(steps_, is_sure) && !two_agree(*whole)) {
-      SLIST_ITERATOR<LETTER_REC> at(first.letters);
-      while (*at != whole) ++at;
-      delete at.remove();
-      return;
-    }
   }
   for (const std::vector<u16>& meant : steps_.back().node->sublists()) {
     if (has_codes(whole->candidates, meant)) continue;
