@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "host/image/bit_rows.h"
+#include "host/image/grey_closing.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/leptonica_bridge.h"
@@ -75,6 +76,17 @@ bool divide(const CImage& grey, i32 resolution, Cells& cells) {
   return true;
 }
 
+// What is dark in long windows of both shapes: bands, but not letters.
+bool find_bands(const CImage& grey, tagSIZE one, tagSIZE other, CImage& bands) {
+  CImage a = grey, b = grey;
+  close_grey(a, one.cx, one.cy);
+  close_grey(b, other.cx, other.cy);
+  const PixPtr in_a = to_pix(a), in_b = to_pix(b);
+  if (!in_a || !in_b || !pixMinOrMax(in_a.get(), in_a.get(), in_b.get(), L_CHOOSE_MIN)) return false;
+  const PixPtr whole(pixErodeGray(in_a.get(), 3, 3));  // up to the edges
+  return from_pix(whole.get(), bands);
+}
+
 // The paper at each cell: what is left when everything narrower than a stroke is filled with its surroundings, unless
 // it is a long tinted band.
 bool find_paper(const Cells& cells, i32 resolution, CImage& paper) {
@@ -82,21 +94,16 @@ bool find_paper(const Cells& cells, i32 resolution, CImage& paper) {
   const auto in_cells = [&](f32 inches, i32 size) {
     return std::clamp(static_cast<i32>(inches * resolution / size) | 1, 3, 201);  // odd
   };
-  const PixPtr mean = to_pix(cells.mean);
   const i32 stroke = in_cells(STROKE_INCHES, cells.size);
-  const PixPtr filled(mean ? pixCloseGray(mean.get(), stroke, stroke) : nullptr);
-  if (!from_pix(filled.get(), paper)) return false;
+  paper = cells.mean;
+  close_grey(paper, stroke, stroke);
 
   const i32 narrow = in_cells(BAND_INCHES, 2 * cells.size);
   const i32 row = in_cells(ROW_INCHES, 2 * cells.size), column = in_cells(COLUMN_INCHES, 2 * cells.size);
   if (paper.width >= 2 * row && paper.height >= 2 * column) {
-    const PixPtr half(pixScaleGrayMinMax(mean.get(), 2, 2, L_CHOOSE_MAX));
-    const PixPtr rows(half ? pixCloseGray(half.get(), row, narrow) : nullptr);
-    const PixPtr columns(half ? pixCloseGray(half.get(), narrow, column) : nullptr);
-    if (!rows || !columns || !pixMinOrMax(rows.get(), rows.get(), columns.get(), L_CHOOSE_MIN)) return false;
-    const PixPtr whole(pixErodeGray(rows.get(), 3, 3));  // up to the edges
-    CImage tint;
-    if (!from_pix(whole.get(), tint)) return false;
+    const PixPtr mean = to_pix(cells.mean), half(mean ? pixScaleGrayMinMax(mean.get(), 2, 2, L_CHOOSE_MAX) : nullptr);
+    CImage bright, tint;
+    if (!from_pix(half.get(), bright) || !find_bands(bright, {row, narrow}, {narrow, column}, tint)) return false;
     for (i32 y = 0; y < std::min(paper.height, 2 * tint.height); ++y)
       for (i32 x = 0; x < std::min(paper.width, 2 * tint.width); ++x)
         if (const u8 grey = tint.row(y / 2)[x / 2]; grey < TINT * paper.row(y)[x]) paper.row(y)[x] = grey;
@@ -116,13 +123,9 @@ bool find_folds(const Cells& cells, i32 resolution, CImage& paper, CImage& folds
   constexpr i32 OTHER = 255, HALF = 128;
   const auto in_cells = [&](f32 inches) { return static_cast<i32>(inches * resolution / cells.size) | 1; };
   const i32 even = in_cells(EVEN_INCHES), least = in_cells(LEAST_INCHES);
-  const PixPtr mean = to_pix(cells.mean);
-  const PixPtr upright(mean ? pixCloseGray(mean.get(), WIDTH, even) : nullptr);
-  const PixPtr level(mean ? pixCloseGray(mean.get(), even, WIDTH) : nullptr);
-  if (!upright || !level || !pixMinOrMax(upright.get(), upright.get(), level.get(), L_CHOOSE_MIN)) return false;
-  const PixPtr whole(pixErodeGray(upright.get(), 3, 3));  // up to the edges
   CImage shadow, candidates;
-  if (!from_pix(whole.get(), shadow) || !candidates.Create(paper.width, paper.height, 8)) return false;
+  if (!find_bands(cells.mean, {WIDTH, even}, {even, WIDTH}, shadow) || !candidates.Create(paper.width, paper.height, 8))
+    return false;
   for (i32 y = 0; y < paper.height; ++y)
     for (i32 x = 0; x < paper.width; ++x) {
       const f32 grey = shadow.row(y)[x], white = paper.row(y)[x];
