@@ -9,6 +9,7 @@
 
 #include "host/base/log.h"
 #include "host/base/memory.h"
+#include "host/image/grey_turn.h"
 #include "host/image/image_ops.h"
 #include "host/image/specks.h"
 #include "host/loading/image_files.h"
@@ -294,7 +295,7 @@ void turn(Work& work, f64 degrees) {
   PIX* const pix = work.pix.get();
   // Three shears move whole runs of a 1-bit page, so letters keep their edges.
   if (work.depth() == 1) work.take(pixRotate3Shear(pix, middle_x, middle_y, radians, L_BRING_IN_WHITE));
-  if (work.depth() == 8) work.take(pixRotateAMGray(pix, radians, static_cast<u8>(paper)));
+  if (work.depth() == 8) work.take(turned_grey(pix, radians, static_cast<u8>(paper)).release());
   if (work.depth() == 32) work.take(pixRotateAMColor(pix, radians, paper));
   const f64 x = middle_x + 0.5, y = middle_y + 0.5;
   work.then(cosine, sine, -sine, cosine, x - x * cosine + y * sine, y - x * sine - y * cosine);

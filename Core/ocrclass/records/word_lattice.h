@@ -37,8 +37,8 @@ struct WORD_ALT : SLIST_PTR {
     u8 action = 0, pass = 0, status = 0, tries = 0;
   };
 
-  // What the searches found last, and a print of all that they looked at: the loop asks again and again about words that
-  // have not changed.
+  // What the searches found last, and a print of all that they looked at: the loop asks again and again about words
+  // that have not changed.
   struct SEARCHED {
     u64 print = 0;  // 0: nothing yet
     i32 known = 0;  // readings of the dictionaries
