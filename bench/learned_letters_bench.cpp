@@ -3,9 +3,9 @@
 //   learned_letters_bench [FAMILY... | SCAN...]
 //
 // One letter in ten is damaged. A line for each face: letters that are read wrongly without and with amm, those that
-// amm has spoilt, and how many of these had been read surely, with their words. Then what amm costs, in labellings of the same page
-// (pixConnCompBB): a page with 5,000 letters may cost 5, and twice the letters little more than twice. Of page images, which
-// are named by their files, only the cost.
+// amm has spoilt, and how many of these had been read surely, with their words. Then what amm costs, in labellings of
+// the same page (pixConnCompBB): a page with 5,000 letters may cost 5, and twice the letters little more than twice. Of
+// page images, which are named by their files, only the cost.
 #include <leptonica/allheaders.h>
 
 #include <algorithm>

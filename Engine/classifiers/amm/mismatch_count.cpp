@@ -38,7 +38,6 @@ i32 weight_of_runs(u32 word) {
          RUN_WEIGHTS[word >> 24];
 }
 
-
 // A column of words of a bitmap, by the rows of the area that is looked at.
 struct COLUMN {
   const u32* words;  // null: the bitmap does not reach this far to the side

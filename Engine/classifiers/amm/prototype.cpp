@@ -11,9 +11,11 @@ namespace zenk {
 
 namespace {
 
-bool differs(const AMM_PROTO& proto, f32 width, f32 height) {
-  return amm_sizes_differ(proto.height, proto.height, height, amm_height_tolerance) ||
-         amm_sizes_differ(proto.width, proto.width, width, amm_width_tolerance);
+void set_size(AMM_PROTO& proto, f32 width, f32 height) {
+  proto.width = width;
+  proto.height = height;
+  proto.width_slack = std::max<f32>(width * amm_width_tolerance, amm_size_slack);
+  proto.height_slack = std::max<f32>(height * amm_height_tolerance, amm_size_slack);
 }
 
 f32 weight_of(const AMM_PROTO& proto, f32 samples) {
@@ -87,8 +89,8 @@ bool amm_sizes_differ(f32 least, f32 most, f32 size, f32 tolerance) {
 }
 
 bool amm_proto_size_gate(const AMM_PROTO& proto, const AMM_SAMPLE& sample) {
-  const bool other_font = amm_tag_test && proto.font != 0 && sample.font != 0 && proto.font != sample.font;
-  return !other_font && !differs(proto, sample.width, sample.height);
+  if (!amm_proto_has_size(proto, sample.width, sample.height)) return false;
+  return proto.font == 0 || sample.font == 0 || proto.font == sample.font || !amm_tag_test;
 }
 
 bool amm_proto_pair_gate(const AMM_PROTO& proto, const AMM_PROTO& other) {
@@ -98,12 +100,11 @@ bool amm_proto_pair_gate(const AMM_PROTO& proto, const AMM_PROTO& other) {
 bool amm_proto_add_sample(AMM_PROTO& proto, AMM_SAMPLE sample, const AMM_GLYPH& glyph) {
   const i32 count = proto.sample_count;
   if (count == 0) {
-    proto.width = sample.width;
-    proto.height = sample.height;
+    set_size(proto, sample.width, sample.height);
     proto.ink_area = std::max(static_cast<i32>(static_cast<f32>(sample.ink) * amm_ink_area_factor), 1);
     proto.font = sample.font;
     proto.only_letter = sample.box;
-  } else if (differs(proto, sample.width, sample.height)) {
+  } else if (!amm_proto_has_size(proto, sample.width, sample.height)) {
     return false;
   }
   if (proto.only_letter != sample.box) proto.only_letter = {};
@@ -125,9 +126,8 @@ bool amm_proto_add_sample(AMM_PROTO& proto, AMM_SAMPLE sample, const AMM_GLYPH& 
 
 bool amm_proto_merge(AMM_PROTO& target, const AMM_PROTO& other) {
   if (target.sample_count == 0) {
-    target.width = other.width;
-    target.height = other.height;
-  } else if (differs(target, other.width, other.height)) {
+    set_size(target, other.width, other.height);
+  } else if (!amm_proto_has_size(target, other.width, other.height)) {
     return false;
   }
   if (other.sample_count == 0) return true;

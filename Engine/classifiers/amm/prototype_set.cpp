@@ -119,6 +119,7 @@ AMM_MATCH amm_set_best_proto_within(AMM_PROTO_SET& set, const AMM_SAMPLE& sample
   AMM_MATCH best;
   auto best_at = set.protos.begin();
   for (auto at = set.protos.begin(); at != set.protos.end() && best.distance != 0; ++at) {
+    if (!amm_proto_has_size(**at, sample.width, sample.height)) continue;
     if ((*at)->state == AMM_PROTO::OFF || amm_proto_is_own(**at, sample)) continue;
     const f32 distance = amm_proto_distance_within(**at, sample, limit);
     if (distance >= limit) continue;
