@@ -6,6 +6,8 @@
 // all of the first group should be 100 %, none of the second.
 #include <algorithm>
 #include <cstdio>
+#include <span>
+#include <stdexcept>
 #include <string>
 
 #include "Core/ocrclass/records/clump.h"
@@ -14,6 +16,7 @@
 #include "Orvel/locate_zones.h"
 #include "Orvel/recognize.h"
 #include "Orvel/records/page_context.h"
+#include "drawn/dot_matrix.h"
 #include "drawn/drawn_page.h"
 #include "drawn/sample_text.h"
 #include "host/loading/page_load.h"
@@ -40,25 +43,6 @@ drawn::Page text_page(const char* family, f64 size, u64 seed) {
   drawn::Page page;
   page.add(text);
   return page;
-}
-
-// Each pixel of a coarse drawing as the dot of a needle.
-CImage dot_matrix(const drawn::Page& page, f64 dot) {
-  constexpr i32 NEEDLES = 72, DPI = 300;  // to the inch
-  const drawn::Drawing coarse = drawn::draw(page, {.dpi = NEEDLES});
-  CImage image;
-  image.Create(coarse.bw.width * DPI / NEEDLES, coarse.bw.height * DPI / NEEDLES, 1);
-  image.x_res = image.y_res = DPI;
-  for (i32 y = 0; y < image.height; ++y)
-    for (i32 x = 0; x < image.width; ++x) {
-      const f64 at_x = (x + 0.5) * NEEDLES / DPI, at_y = (y + 0.5) * NEEDLES / DPI;
-      const i32 cx = std::min(static_cast<i32>(at_x), coarse.bw.width - 1);
-      const i32 cy = std::min(static_cast<i32>(at_y), coarse.bw.height - 1);
-      const f64 dx = at_x - cx - 0.5, dy = at_y - cy - 0.5;
-      const bool has_dot = coarse.bw.row(cy)[cx / 8] << cx % 8 & 0x80;
-      if (has_dot && 4 * (dx * dx + dy * dy) <= dot * dot) image.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
-    }
-  return image;
 }
 
 struct SHARES {
@@ -94,17 +78,19 @@ SHARES shares(const CImage& image) {
 }
 
 void print_group(std::span<const char* const> families) {
-  for (const char* family : families) {
-    f64 least = 100, most = 0, sum = 0;
-    i32 count = 0;
-    for (const i32 dpi : RESOLUTIONS)
-      for (const f64 size : SIZES) {
-        const f64 share = shares(drawn::draw(text_page(family, size, static_cast<u64>(dpi)), {.dpi = dpi}).bw).fixed;
-        least = std::min(least, share), most = std::max(most, share), sum += share, ++count;
-      }
-    std::printf("%-24s %5.1f %% fixed  (%.1f to %.1f)\n", family, sum / count, least, most);
-    std::fflush(stdout);
-  }
+  for (const char* family : families) try {
+      f64 least = 100, most = 0, sum = 0;
+      i32 count = 0;
+      for (const i32 dpi : RESOLUTIONS)
+        for (const f64 size : SIZES) {
+          const f64 share = shares(drawn::draw(text_page(family, size, static_cast<u64>(dpi)), {.dpi = dpi}).bw).fixed;
+          least = std::min(least, share), most = std::max(most, share), sum += share, ++count;
+        }
+      std::printf("%-24s %5.1f %% fixed  (%.1f to %.1f)\n", family, sum / count, least, most);
+      std::fflush(stdout);
+    } catch (const std::runtime_error& error) {
+      std::printf("%s\n", error.what());  // a font that is not installed
+    }
 }
 
 }  // namespace
@@ -122,6 +108,6 @@ int main(int argc, char** argv) {
   for (const f64 dot : {0.7, 0.95, 1.2})
     for (const f64 size : {10, 12})
       print("dot matrix, dots of " + std::to_string(dot).substr(0, 4) + ", " + std::to_string(static_cast<i32>(size)),
-            shares(dot_matrix(text_page("Liberation Mono", size, 1), dot)));
+            shares(drawn::dot_matrix(text_page("Liberation Mono", size, 1), dot)));
   print_group(PROPORTIONAL);
 }

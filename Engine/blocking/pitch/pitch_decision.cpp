@@ -148,7 +148,8 @@ class PagePitch {
 
 void detect_fixed_pitch(TEXT_BLOCKS regions, i32 x_resolution, bool dot_matrix_only) {
   constexpr f64 LEAST_MIN = 2, LEAST_MAX = 4;  // pixels
-  constexpr i32 FEW_LETTERS = 5;
+  constexpr i32 FEW_LETTERS = 5, ENOUGH_BLANKS = 10;
+  constexpr f64 MOSTLY_GOOD = 0.5;
   std::vector<POLY_REGN*> measured;
   for (POLY_REGN* region : regions) {
     if (region->lines.empty() || (dot_matrix_only && !region_test_flags(*region, POLY_REGN::DOT_MATRIX))) continue;
@@ -168,6 +169,9 @@ void detect_fixed_pitch(TEXT_BLOCKS regions, i32 x_resolution, bool dot_matrix_o
       const BLANK_COUNT blanks = count_good_blanks(*region);
       text.good_blanks = blanks.all > 0 ? blanks.good * 100 / blanks.all : 0;
       text.blank_good = text.good_blanks / 100.0;
+      // Broken letters and joined ones miss the middles of their cells. The gaps between words stay whole cells wide,
+      // which those of proportional type never are.
+      if (blanks.all >= ENOUGH_BLANKS && text.blank_good > MOSTLY_GOOD) text.FP_metric *= 1 - text.blank_good / 2;
     }
     text.digit_frac = digit_fraction(*region);
     region->Pitch = static_cast<i32>(text.fixed_pitch + 0.5);
