@@ -93,7 +93,7 @@ class JOIN_SEARCH {
   }
 
  private:
-  static constexpr f32 WIDEST_LETTER = 1.85f;  // x-heights
+  static constexpr f32 WIDEST_LETTER = 2.3f;  // x-heights: a W, which falls into two V
   // In type so many pixels tall no hairline vanishes: stems that are set apart (in x-heights) are letters, even when
   // they are too thin for the classifiers.
   static constexpr f32 HEADLINE = 28, GAP_IN_LETTER = 0.12f;
