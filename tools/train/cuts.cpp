@@ -84,8 +84,8 @@ void add_samples(const drawn::TouchingText& text, POLY_STEP& outline, I2COORD sl
     for (const drawn::Contact& c : joint.contacts) {
       const i32 y = (c.top + c.bottom) / 2, x = static_cast<i32>(c.x);
       if (!box.contains(I2COORD{static_cast<i16>(x), static_cast<i16>(y)})) continue;
-      const i32 u = ink.column_of(x, y), row = ink.row_of(y);
-      if (u < 1 || u >= ink.width || !(ink.is_ink(u, row) || ink.is_ink(u - 1, row))) continue;
+      const i32 u = ink.column_of(x, y);
+      if (u < 1 || u >= ink.width || !(ink.is_ink_at(x, y) || ink.is_ink_at(x - 1, y))) continue;
       sum += (c.x - x + u) * (c.bottom - c.top), weight += c.bottom - c.top;
     }
     if (weight > 0) places.push_back(sum / weight);
@@ -152,7 +152,7 @@ void make_cuts(const TrainingJob& job) {
                                                                *inputs++ = static_cast<f32>(share) / 255;
                                                              return static_cast<i32>(samples[i].is_cut);
                                                            },
-                                                       .passes = 6,
+                                                       .passes = 12,
                                                        .threads = job.threads});
   CUT_NETWORK network;
   std::ranges::copy(layers[0].weights, network.weights.begin());

@@ -19,6 +19,7 @@ constexpr i32 SLICE = 32, SLICES = 12, BATCH = SLICES * SLICE;  // samples
 constexpr f32 TOP_RATE = 0.0018f, LAST_RATE_SHARE = 0.004f, WEIGHT_DECAY = 1e-5f;
 constexpr f32 BENT_DECAY = 0.01f;  // these are rounded to bytes, which leaves large weights no room
 constexpr i32 WARM_UP_STEPS = 200;
+constexpr size_t BATCHES_A_LINE = 2000;  // of progress
 
 // --- Products of matrices ---
 
@@ -240,11 +241,10 @@ class Fitter {
         crew_.run(static_cast<i32>(blocks_.size()),
                   [&](i32 block) { adjust_block(blocks_[static_cast<size_t>(block)], adam); });
         loss += std::accumulate(losses_.begin(), losses_.end(), 0.) / BATCH;
-        if (batch % 500 == 499 || batch + 1 == batches) {
+        if (batch % BATCHES_A_LINE == BATCHES_A_LINE - 1 || batch + 1 == batches) {
           const std::chrono::duration<f64> seconds = std::chrono::steady_clock::now() - start;
-          if (batch + 1 == batches || batch % 5000 == 4999)
-            show_progress("pass %d of %d, %3zu %%, loss %.4f, %.0f s", pass, plan_.passes, 100 * (batch + 1) / batches,
-                          loss / static_cast<f64>(batch + 1), seconds.count());
+          show_progress("pass %d of %d, %3zu %%, loss %.4f, %.0f s", pass, plan_.passes, 100 * (batch + 1) / batches,
+                        loss / static_cast<f64>(batch + 1), seconds.count());
         }
       }
     }

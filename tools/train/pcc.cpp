@@ -65,6 +65,7 @@ void make_network(const TrainingJob& job) {
   model.classes = network_classes();
   const LetterClasses classes(model.classes);
   const size_t count = job.quick ? QUICK_SAMPLES : SAMPLES;
+  show_progress("drawing %zu letters", count);
   const drawn::LetterSamples samples = drawn::draw_letters(
       {.count = count, .variety = drawn::Variety::wide, .least_ink = LEAST_INK, .threads = job.threads});
   show_progress("%zu letters drawn, %zu classes", samples.size(), model.classes.size());
