@@ -31,6 +31,8 @@ namespace {
 constexpr const char* FAMILIES[] = {
     "STIXGeneral",      "Dustismo Roman", "FreeMono", "Junicode Two Beta", "STIXGeneral", "Dustismo", "Go Mono",
     "Linux Biolinum O", "Inter",          "Go"};
+constexpr const char* JUDGE_FAMILIES[] = {"P052",      "PT Serif",      "Carlito", "Courier Prime",
+                                          "Open Sans", "Gentium Basic", "Vollkorn"};
 
 std::string utf8(const std::u16string& text) {
   std::string bytes;
@@ -209,12 +211,14 @@ void write_all(int pipe, std::span<const u32> words) {
 
 }  // namespace
 
-drawn::Drawing counting_page(i32 number) {
+drawn::Drawing counting_page(i32 number, PageFonts fonts) {
   using namespace drawn;
   Dice dice(static_cast<u64>(number) * 7919 + 11);
   Writer writer(static_cast<u64>(number) + 5);
   train::Text words(dice);
-  const std::string family = FAMILIES[static_cast<std::size_t>(number) % std::size(FAMILIES)];
+  std::span<const char* const> families = FAMILIES;
+  if (fonts == PageFonts::judge) families = JUDGE_FAMILIES;
+  const std::string family = families[static_cast<std::size_t>(number) % families.size()];
   const f64 size = 7.5 + dice.below(60) / 10.0;
   const bool two_columns = size < 11 && dice.below(2) == 0;
 

@@ -14,8 +14,13 @@ struct POLY_REGN;
 
 namespace zenk::train {
 
+enum class PageFonts : u8 {
+  count,
+  judge,  // that nothing was counted on, either
+};
+
 // Draws page `number`; the same for the same number.
-drawn::Drawing counting_page(i32 number);
+drawn::Drawing counting_page(i32 number, PageFonts fonts = PageFonts::count);
 
 // Takes the page through zone location and recognition. `before_reading` runs when the engine is set up, `read` with
 // the text blocks as they stand afterwards. False when the engine refused the page.
