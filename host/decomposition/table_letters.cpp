@@ -57,6 +57,12 @@ class CellFinder {
   std::vector<int> cells_;  // row by row; -1 where no cell is
 };
 
+// Commas hang below the rule that their line stands on: the line tells the row better than the letter does.
+i32 place_in_column(const LETTER& letter) {
+  const bool line_is_known = letter.size > 0 && !(letter.marks & MARK_DIRECTION);
+  return line_is_known ? letter.baseline - letter.size / 2 : letter.top + letter.height / 2;
+}
+
 bool is_gap(const LETTER& letter) { return letter.code == SPACE && letter.leader_kind == 0; }
 
 // One zone's letters. A line of text may run through several cells; it then ends in each, and the gaps between them go.
@@ -71,7 +77,7 @@ void sort_letters(std::vector<LETTER>& letters, const CZone& zone) {
       continue;
     }
     const u32 cell = static_cast<u32>(
-        cells.find(letter.left + letter.width / 2 - zone.rect.left, letter.top + letter.height / 2 - zone.rect.top));
+        cells.find(letter.left + letter.width / 2 - zone.rect.left, place_in_column(letter) - zone.rect.top));
     if (!sorted.empty() && sorted.back().cell != cell) {
       u32 marks = 0;
       for (; sorted.size() > 1 && is_gap(sorted.back()); sorted.pop_back()) marks |= sorted.back().marks & MARK_ENDS;

@@ -66,5 +66,21 @@ TEST(SortLettersByCells, PutsTheLinesOfACellTogether) {
   EXPECT_EQ(letters.Text(), text);
 }
 
+TEST(SortLettersByCells, KeepsACommaThatHangsIntoTheNextRow) {
+  TablePage p;
+  for (const char16_t code : {u'1', u',', u'5'}) {
+    LETTER letter;
+    letter.code = code;
+    letter.left = static_cast<u16>(110 + 10 * p.page.GetLetters().Count());
+    letter.top = code == ',' ? 147 : 130, letter.width = 8, letter.height = code == ',' ? 8 : 20;
+    letter.baseline = 150, letter.size = 20;
+    letter.zone = 1;
+    p.page.GetLetters().AddLetter(&letter);
+  }
+  p.page.GetLetters().AddLineEnd();
+  ASSERT_EQ(SortLettersByCells(p.page), ERR_OK);
+  EXPECT_EQ(p.page.GetLetters().Text(), "1,5\n\n");
+}
+
 }  // namespace
 }  // namespace zenk

@@ -82,6 +82,31 @@ TEST(RuleEraser, TakesTheRuleAndLeavesTheLetters) {
     }
 }
 
+TEST(RuleEraser, KeepsTailsThatTurnAsideBelowTheRule) {
+  const struct {
+    const char* shape;
+    I2BOX below;  // a stem that stands on the rule from (20, 40) to (200, 44), at 100 to 105
+    bool is_tail;
+  } cases[] = {{"the hook of a g", {86, 44, 103, 48}, true},
+               {"one of which the rule leaves a single row", {90, 44, 100, 45}, true},
+               {"a letter that hangs from the rule", {86, 44, 103, 70}, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.shape);
+    PIXELS page = empty_bitmap(280, 280);
+    fill(page, {100, 20, 105, 40});
+    fill(page, c.below);
+    fill(page, {20, 40, 200, 44});
+    RULE_ERASER eraser(page);
+    POLY_LIST pieces;
+    eraser.take_out(rule_between({20, 42}, {200, 42}, 4), pieces);
+    for (i32 y = 40; y < 44; ++y) {
+      i32 kept = 0;
+      for (i32 x = 20; x < 200; ++x) kept += is_ink(eraser.rest(), x, y);
+      EXPECT_EQ(kept, c.is_tail ? 5 : 0) << y;
+    }
+  }
+}
+
 TEST(RuleEraser, FollowsBentAndHeavyRules) {
   const struct {
     const char* rule;

@@ -124,6 +124,8 @@ struct RULE_ERASER::WORKSPACE {
   bool may_cross();
   void find_strokes(SIDE& side);
   void keep_strokes();
+  bool ends_close_by(const TOUCH& tail);
+  void keep_tails();
   auto band_at(i32 place) const;
   void keep_stroke(STROKE a, STROKE b);
   void find_way(const STROKE& a, const STROKE& b, i32 layers);
@@ -693,6 +695,46 @@ void RULE_ERASER::WORKSPACE::keep_strokes() {
         if (reach > 0) break;
       }
     }
+  }
+  keep_tails();
+}
+
+// Whether what hangs from the rule is lower than any letter.
+bool RULE_ERASER::WORKSPACE::ends_close_by(const TOUCH& tail) {
+  constexpr i32 LOW = 25;  // parts of an inch
+  if (!tail.is_far) return true;
+  read_beyond(below, tail);
+  constexpr i32 BEYOND = 2;  // the first layer that surely is
+  for (i32 layer = BEYOND; layer < BEYOND + resolution / LOW; ++layer) {
+    u64 any = 0;
+    for (i32 i = 0; i < glance.words(); ++i) any |= glance.word(i)[layer];
+    if (!any) return true;
+  }
+  return false;
+}
+
+// The tail of a "g" or a "y" turns aside while it is below the rule, or within: what shows of it leads nowhere, but the
+// letter ends close by.
+void RULE_ERASER::WORKSPACE::keep_tails() {
+  if (!strip.is_row()) return;
+  const auto has_way = [](const SIDE& side, const TOUCH& t) {
+    auto at = std::ranges::partition_point(side.strokes, [&](const STROKE& s) { return s.to <= t.from; });
+    while (at != side.strokes.end() && at->from < t.to && !at->crosses) ++at;
+    return at != side.strokes.end() && at->from < t.to;
+  };
+  const i32 widest = resolution / FOOT;
+  std::size_t next = 0;
+  for (const TOUCH& tail : below.touches) {
+    while (next < above.touches.size() && above.touches[next].to < tail.from) ++next;
+    if (!tail.may_cross || has_way(below, tail) || !ends_close_by(tail)) continue;
+    // The last one: tails turn to the left, below the letter before.
+    const TOUCH* stem = nullptr;
+    for (std::size_t i = next; i < above.touches.size() && above.touches[i].from <= tail.to; ++i)
+      if (above.touches[i].is_tall) stem = &above.touches[i];
+    if (!stem || stem->width() > widest || has_way(above, *stem)) continue;
+    const i32 width = std::min(stem->width(), tail.to - tail.from);
+    const i32 from = std::clamp(stem->high_from, tail.from, tail.to - width);
+    keep_stroke({stem->high_from, stem->high_to}, {from, from + width});
   }
 }
 
