@@ -220,6 +220,12 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
          for (const i32 x : {420, 520, 620}) p.text(x, {115}, 2), p.text(x, {205}, 2), p.text(x, {280}, 2);
        },
        "99,99,671,151 99,189,671,241 99,279,671,301"},
+      {"sums below a table, whose middle columns are empty",
+       [](BlockedPage& p) {
+         p.text(100, {100, 120, 140}, 8, 10), p.text(500, {100, 120, 140}, 2, 10), p.text(800, {100, 120, 140}, 3, 10);
+         p.text(100, {160}, 5, 10), p.text(785, {160}, 4, 10);
+       },
+       "99,99,841,171"},
       {"columns of prose",
        [](BlockedPage& p) {
          for (const i32 x : {100, 400, 700}) p.prose(x, 100);
@@ -240,6 +246,11 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
          p.words(100, {100, 130, 160, 190}, {9, 9}), p.text(800, {114, 140}, 3);
        },
        "99,99,539,211 799,113,881,161"},
+      {"a note in the margin, and a last word halfway between two of its lines",
+       [](BlockedPage& p) {
+         p.text(100, {100, 115, 130, 145, 160}, 11, 10), p.text(300, {100, 115}, 36, 10), p.text(300, {138}, 3, 10);
+       },
+       "99,99,261,171 299,99,836,126 299,137,341,149"},
       {"letters wide apart",
        [](BlockedPage& p) {
          for (const i32 x : {100, 160, 220, 280}) p.text(x, {100}, 1);

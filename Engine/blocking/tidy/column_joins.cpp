@@ -15,12 +15,15 @@ namespace zenk {
 
 namespace {
 
-// Whether two rows lie at one height, and their letters are of one size.
+// Whether two rows lie at one height, and their letters are of one size. Where a page is bent they go on as they slope;
+// but a few letters that reach below the line make up a slope, too, and that leads far off in a wide space.
 bool are_level(const TEXT_ROW& left, const TEXT_ROW& right) {
   const i32 x = (left.box.x1 + right.box.x0) / 2;
+  const f32 apart = std::min(std::abs(left.baseline_at(x) - right.baseline_at(x)),
+                             std::abs(left.from.y + left.to.y - right.from.y - right.to.y) / 2);
   const f32 higher = static_cast<f32>(std::max(left.capitals, right.capitals)),
             lower = static_cast<f32>(std::min(left.capitals, right.capitals));
-  return 3 * std::abs(left.baseline_at(x) - right.baseline_at(x)) < lower && 2 * higher < 3 * lower;
+  return 3 * apart < lower && 2 * higher < 3 * lower;
 }
 
 // How the rows of a text meet those of another on its right.
@@ -105,15 +108,17 @@ class TableColumns {
 
   // The columns on the right whose rows stand level.
   void find_columns_beside(i32 left, MERGING_SETS& sets) const {
-    constexpr i32 REACH_OF_NUMBERS = 8;  // heights of capitals
+    constexpr i32 REACH_OF_NUMBERS = 8, REACH_OF_TEXT = 40;  // heights of capitals
     std::map<i32, MEETING> beside;
     for (const TEXT_ROW& row : rows_to_compare_.at(left)) {
-      const TextBlocks::Place place = blocks_.right_of(left, row, REACH * row.capitals);
+      const TextBlocks::Place place = blocks_.right_of(left, row, ANYWHERE);
       if (!place.found() || !blocks_.have_one_parent(left, place.text)) continue;
       const TEXT_ROW& right = blocks_.row(place);
       const bool begins_with_numbers = has_entries(left) && !has_entries(place.text);
-      const bool is_far = right.box.x0 - row.box.x1 > REACH_OF_NUMBERS * row.capitals;
+      const i32 distance = right.box.x0 - row.box.x1;
+      const bool is_far = distance > REACH_OF_NUMBERS * row.capitals;
       if (is_far && (begins_with_numbers || is_one_letter(place.text))) continue;  // that may be dirt in the margin
+      if (distance > REACH_OF_TEXT * row.capitals && !has_entries(place.text)) continue;  // an address beside another
       const bool may_be_table = may_be_column(left) && may_be_column(place.text);
       if (!may_be_table && !begins_with_numbers && !has_entries(place.text)) continue;
       if (blocks_.rules().any_upright({row.box.x1, row.box.y0, right.box.x0, row.box.y1})) continue;
@@ -123,11 +128,27 @@ class TableColumns {
       if (rows.agreeing > 4 * rows.others) sets.merge(left, right);
   }
 
+  // A sum with its label, below a table that ends at the same edge and whose rows go on at that distance: by itself a
+  // single row tells too little. Returns the texts, the table first.
+  std::vector<i32> find_sum(i32 label) const {
+    if (blocks_.rows(label).size() != 1) return {};
+    const TEXT_ROW& row = blocks_.rows(label).front();
+    const TextBlocks::Place sum = blocks_.right_of(label, row, ANYWHERE);
+    if (!sum.found() || blocks_.rows(sum.text).size() != 1 || !has_entries(sum.text)) return {};
+    const TEXT_ROW& figure = blocks_.row(sum);
+    if (!blocks_.have_one_parent(label, sum.text) || !are_level(row, figure)) return {};
+    if (blocks_.rules().any_upright({row.box.x1, row.box.y0, figure.box.x0, row.box.y1})) return {};
+    for (const i32 table : blocks_.from_top())
+      if (blocks_.have_one_parent(table, label) && goes_on_with(blocks_.rows(table), row, figure))
+        return {table, label, sum.text};
+    return {};
+  }
+
   // Labels and their values, titles and their pages: each has its partner, and the outer edges are straight. Values are
   // short and begin anywhere, other than the lines of two columns or two addresses.
   bool are_pairs(const std::vector<i32>& texts) const {
     constexpr std::size_t LEAST_ROWS = 3;
-    constexpr i32 LONGEST_VALUE = 14, LONGEST_NUMBER = 6;  // letters
+    constexpr i32 LONGEST_VALUE = 14;  // letters
     if (texts.size() != 2) return false;
     const std::vector<TEXT_ROW>*left = &blocks_.rows(texts[0]), *right = &blocks_.rows(texts[1]);
     if (left->front().box.x0 > right->front().box.x0) std::swap(left, right);
@@ -143,7 +164,7 @@ class TableColumns {
       most_letters = std::max(most_letters, value.letters);
     }
     const bool begin_anywhere = last_begin - first_begin > right->front().capitals;
-    return most_letters <= (begin_anywhere ? LONGEST_VALUE : LONGEST_NUMBER);
+    return most_letters <= (begin_anywhere ? LONGEST_VALUE : LONGEST_ENTRY);
   }
 
   // Numbers on the left of a list, and prices on its right: each stands level with what it belongs to. Notes in a
@@ -187,15 +208,28 @@ class TableColumns {
 
  private:
   static constexpr i32 LONGEST_ENTRY = 9;  // letters
-  static constexpr i32 REACH = 40;         // heights of capitals
+  static constexpr i32 ANYWHERE = 32767;   // pixels, as far as a page goes: the columns between may be empty
+
+  static bool goes_on_with(const std::vector<TEXT_ROW>& table, const TEXT_ROW& label, const TEXT_ROW& sum) {
+    constexpr std::size_t LEAST_ROWS = 3;
+    std::vector<i32> bottoms;  // of the rows that end at the edge
+    for (const TEXT_ROW& row : table)
+      if (std::abs(row.box.x1 - sum.box.x1) < sum.body && count_entries(row) > 1) bottoms.push_back(row.box.y1);
+    if (bottoms.size() < LEAST_ROWS) return false;
+    const i32 last = bottoms.back(), distance = last - bottoms[bottoms.size() - 2], next = label.box.y1 - last;
+    const auto begins_further_left = [&](const TEXT_ROW& row) { return row.box.x0 < label.box.x0 + label.body; };
+    return next > 0 && 2 * next < 3 * distance && std::ranges::any_of(table, begins_further_left);
+  }
 
   // The rows of a text. Of a cell with two lines, whose neighbours stand halfway down, there is a third one at that
-  // height.
+  // height. Only short entries are such neighbours: notes in a margin stand beside running text, whose last line may be
+  // a single word.
   std::vector<TEXT_ROW> rows_to_compare(i32 text) const {
     std::vector<TEXT_ROW> rows = blocks_.rows(text);
-    const auto stands_alone = [&](const TEXT_ROW& row) {
-      return !blocks_.right_of(text, row, REACH * row.capitals).found();
-    };
+    const auto neighbour = [&](const TEXT_ROW& row) { return blocks_.right_of(text, row, ANYWHERE).text; };
+    const auto stands_alone = [&](const TEXT_ROW& row) { return neighbour(row) < 0; };
+    const auto may_be_in_table = [&](const TEXT_ROW& row) { return stands_alone(row) || has_entries(neighbour(row)); };
+    if (!std::ranges::all_of(rows, may_be_in_table)) return rows;
     for (std::size_t i = 0, count = rows.size(); i + 1 < count; ++i) {
       if (!stands_alone(rows[i]) || !stands_alone(rows[i + 1])) continue;
       TEXT_ROW between = rows[i];
@@ -203,7 +237,7 @@ class TableColumns {
       between.box |= lower.box;
       between.from.y = (rows[i].from.y + lower.from.y) / 2;
       between.to.y = (rows[i].to.y + lower.to.y) / 2;
-      if (stands_alone(between)) continue;
+      if (stands_alone(between) || !may_be_in_table(between)) continue;
       rows.push_back(between);
       ++i;
     }
@@ -297,6 +331,11 @@ void join_table_columns(TextBlocks& blocks) {
   join_sets(blocks, sets, [&columns](const std::vector<i32>& texts) {
     return columns.are_table(texts) || columns.are_pairs(texts) || columns.are_entries(texts);
   });
+  for (const i32 label : blocks.from_top()) {
+    if (engine_state().cancelled()) return;
+    if (!blocks.region(label)) continue;
+    if (const std::vector<i32> texts = columns.find_sum(label); !texts.empty()) blocks.join_beside(texts);
+  }
 }
 
 }  // namespace zenk
