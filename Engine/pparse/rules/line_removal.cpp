@@ -140,9 +140,9 @@ bool is_broken_tick_box(const LineScan& scan, const POLY_STEP& outline) {
          });
 }
 
-// A comb: teeth on a stroke that runs straight along the whole outline.
+// A comb, or a word on its underline: a stroke runs straight along the whole outline, and others stand on it.
 bool stands_on_straight_side(const LineScan& scan, const POLY_STEP& outline) {
-  constexpr i32 LEAST_LENGTH = 2, FLAT = 4;  // half an inch; times the height
+  constexpr i32 LEAST_LENGTH = 5, FLAT = 2;  // a 5th of an inch, as short words have; times the height
   constexpr f64 COVERED = 0.95, ROUGH = 1.5;
   const I2BOX& box = outline.box;
   const i32 w = box.width();
