@@ -251,6 +251,11 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
          p.text(100, {100, 115, 130, 145, 160}, 11, 10), p.text(300, {100, 115}, 36, 10), p.text(300, {138}, 3, 10);
        },
        "99,99,261,171 299,99,836,126 299,137,341,149"},
+      {"a figure of a chart, far from its caption",
+       [](BlockedPage& p) {
+         p.text(100, {100, 115, 130, 145}, 11, 10), p.text(800, {115}, 2, 10);
+       },
+       "99,99,261,156 799,114,826,126"},
       {"letters wide apart",
        [](BlockedPage& p) {
          for (const i32 x : {100, 160, 220, 280}) p.text(x, {100}, 1);

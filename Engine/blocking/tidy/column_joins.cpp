@@ -29,6 +29,7 @@ bool are_level(const TEXT_ROW& left, const TEXT_ROW& right) {
 // How the rows of a text meet those of another on its right.
 struct MEETING {
   i32 agreeing = 0, others = 0;
+  bool is_wide_apart = false;
 };
 
 // Joins the texts of each set that passes a test.
@@ -110,6 +111,7 @@ class TableColumns {
   void find_columns_beside(i32 left, MERGING_SETS& sets) const {
     constexpr i32 REACH_OF_NUMBERS = 8, REACH_OF_TEXT = 40;  // heights of capitals
     std::map<i32, MEETING> beside;
+    std::ptrdiff_t rows_that_go_on = 0;
     for (const TEXT_ROW& row : rows_to_compare_.at(left)) {
       const TextBlocks::Place place = blocks_.right_of(left, row, ANYWHERE);
       if (!place.found() || !blocks_.have_one_parent(left, place.text)) continue;
@@ -118,14 +120,20 @@ class TableColumns {
       const i32 distance = right.box.x0 - row.box.x1;
       const bool is_far = distance > REACH_OF_NUMBERS * row.capitals;
       if (is_far && (begins_with_numbers || is_one_letter(place.text))) continue;  // that may be dirt in the margin
-      if (distance > REACH_OF_TEXT * row.capitals && !has_entries(place.text)) continue;  // an address beside another
+      const bool is_wide_apart = distance > REACH_OF_TEXT * row.capitals;
+      if (is_wide_apart && !has_entries(place.text)) continue;  // an address beside another
       const bool may_be_table = may_be_column(left) && may_be_column(place.text);
       if (!may_be_table && !begins_with_numbers && !has_entries(place.text)) continue;
       if (blocks_.rules().any_upright({row.box.x1, row.box.y0, right.box.x0, row.box.y1})) continue;
-      ++(are_level(row, right) ? beside[place.text].agreeing : beside[place.text].others);
+      MEETING& meeting = beside[place.text];
+      ++(are_level(row, right) ? meeting.agreeing : meeting.others);
+      meeting.is_wide_apart |= is_wide_apart;
+      ++rows_that_go_on;
     }
+    // A single figure far off may belong to a chart.
+    const bool is_table = 2 * rows_that_go_on >= std::ssize(rows_to_compare_.at(left));
     for (const auto& [right, rows] : beside)
-      if (rows.agreeing > 4 * rows.others) sets.merge(left, right);
+      if (rows.agreeing > 4 * rows.others && (is_table || !rows.is_wide_apart)) sets.merge(left, right);
   }
 
   // A sum with its label, below a table that ends at the same edge and whose rows go on at that distance: by itself a
