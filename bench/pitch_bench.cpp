@@ -105,9 +105,13 @@ int main(int argc, char** argv) {
   }
   if (argc > 1) return 0;
   print_group(FIXED);
-  for (const f64 dot : {0.7, 0.95, 1.2})
-    for (const f64 size : {10, 12})
-      print("dot matrix, dots of " + std::to_string(dot).substr(0, 4) + ", " + std::to_string(static_cast<i32>(size)),
-            shares(drawn::dot_matrix(text_page("Liberation Mono", size, 1), dot)));
+  for (const char* family : {"Liberation Mono", "Liberation Sans"})
+    for (const i32 dpi : RESOLUTIONS)
+      for (const f64 dot : {0.65, 0.75, 0.95, 1.2})
+        for (const f64 size : {10, 12}) {
+          char name[64];
+          std::snprintf(name, sizeof name, "%s %.0f, dots of %.2f at %d dpi", family, size, dot, dpi);
+          print(name, shares(drawn::dot_matrix(text_page(family, size, 1), dot, dpi)));
+        }
   print_group(PROPORTIONAL);
 }

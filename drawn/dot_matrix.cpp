@@ -4,15 +4,15 @@
 
 namespace zenk::drawn {
 
-CImage dot_matrix(const Page& page, f64 dot) {
-  constexpr i32 NEEDLES = 72, DPI = 300;  // to the inch
+CImage dot_matrix(const Page& page, f64 dot, i32 dpi) {
+  constexpr i32 NEEDLES = 72;  // to the inch
   const Drawing coarse = draw(page, {.dpi = NEEDLES});
   CImage image;
-  image.Create(coarse.bw.width * DPI / NEEDLES, coarse.bw.height * DPI / NEEDLES, 1);
-  image.x_res = image.y_res = DPI;
+  image.Create(coarse.bw.width * dpi / NEEDLES, coarse.bw.height * dpi / NEEDLES, 1);
+  image.x_res = image.y_res = dpi;
   for (i32 y = 0; y < image.height; ++y)
     for (i32 x = 0; x < image.width; ++x) {
-      const f64 at_x = (x + 0.5) * NEEDLES / DPI, at_y = (y + 0.5) * NEEDLES / DPI;
+      const f64 at_x = (x + 0.5) * NEEDLES / dpi, at_y = (y + 0.5) * NEEDLES / dpi;
       const i32 column = std::min(static_cast<i32>(at_x), coarse.bw.width - 1);
       const i32 row = std::min(static_cast<i32>(at_y), coarse.bw.height - 1);
       const f64 off_x = at_x - column - 0.5, off_y = at_y - row - 0.5;

@@ -3,7 +3,7 @@
 // What tells dots from print is their number: thousands to the square inch, where small print has hundreds of letters
 // at most. So dots are counted first, and pages without any cost no more. Then the print in each area of dots is told
 // from them; when what is left of the dots is as dense all over the area, it was a tint, and goes. In a photograph it
-// is not.
+// is not. Letters of a matrix printer may be dots and nothing else: these become strokes instead.
 #include <algorithm>
 #include <new>
 #include <optional>
@@ -15,6 +15,7 @@
 #include "host/image/image_ops.h"
 #include "host/image/leptonica_bridge.h"
 #include "host/image/print_on_dots.h"
+#include "host/image/printed_dots.h"
 
 namespace zenk {
 namespace {
@@ -560,6 +561,7 @@ void clean_scan(Scan scan) {
   const i32 least = static_cast<i32>(LEAST_DOTS * side * side / (i64{scan.resolution} * scan.resolution));
   const PixPtr dark = screened_cells(dots.dark, least), light = screened_cells(dots.light, least);
   if (!dark && !light) return;
+  if (dark && scan.pixel_size == 1 && join_printed_dots(scan.bw, scan.resolution)) return;
 
   // Cells of eight pixels must be smaller than the gaps between lines of text.
   constexpr i32 LEAST_DPI = 250;

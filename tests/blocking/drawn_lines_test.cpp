@@ -88,14 +88,16 @@ TEST(DrawnLines, TypewritingIsToldFromPrint) {
     for (const LINE_REC* line : region->lines) letters += blocking_of(*line).clumps.size();
   EXPECT_NEAR(letters, static_cast<f64>(letter.letters.size()), 0.01 * static_cast<f64>(letter.letters.size()));
 
-  // Dots that touch along a row and not across break and join letters; the gaps between words stay whole cells wide.
+  // Dots that stand apart are joined to letters. Those that touch along a row and not across break and join letters;
+  // the gaps between words stay whole cells wide.
   drawn::Page printed;
   drawn::Writer writer(1);
   printed.add(drawn::Text{.paragraphs = {{.text = writer.paragraph(20),
                                           .font = {.family = "Liberation Mono"},
                                           .align = drawn::Align::left}},
                           .columns = {{60, 50, 440, 500}}});
-  EXPECT_GT(share_of_fixed_pitch(ReadPage(drawn::dot_matrix(printed, 1.2)).texts), 0.98);
+  for (const f64 dot : {0.75, 1.2})
+    EXPECT_GT(share_of_fixed_pitch(ReadPage(drawn::dot_matrix(printed, dot)).texts), 0.98) << dot;
 
   for (const drawn::Page& page : {drawn::columns_page(2), drawn::list_page(), drawn::news_page()})
     EXPECT_LT(share_of_fixed_pitch(ReadPage(drawn::draw(page).bw).texts), 0.01);
