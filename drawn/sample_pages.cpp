@@ -449,13 +449,13 @@ Page vertical_page(u32 seed) {
   Writer writer(seed + 1100);
   Page page;
   page.add(one_line("Signs and Notices", {56, 50, 400, 30}, sized(kSans, 20, true), Align::left, ZoneKind::heading));
+  page.add(Text{.paragraphs = body(writer, {}), .columns = {{56, 96, 240, 670}}});
   Dice dice(seed);
   std::string letters;
   for (i32 i = 0; i < 900; ++i) letters += static_cast<char>('A' + dice.below(26));
   page.add(Text{.paragraphs = {{.text = letters, .font = sized(kSans, 11), .align = Align::left, .leading = 1.8}},
                 .columns = {{320, 96, 220, 330}},
                 .direction = Direction::stacked});
-  page.add(Text{.paragraphs = body(writer, {}), .columns = {{56, 96, 240, 670}}});
   page.add(
       Text{.paragraphs = body(writer, sized({}, 9)), .columns = {{320, 450, 100, 316}}, .direction = Direction::down});
   page.add(

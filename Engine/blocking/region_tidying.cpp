@@ -42,9 +42,9 @@ class Tidying {
     collect_ignore_regions();
     forget(join_pictures_along_rule(texts_, others_, dpi_));
     Boxup(texts_, nullptr, pass_.one_line_regions, pass_.flags);
-    if (!job_.keep_table_text) join_table_rows();
-    remove_stray_marks(job_, texts_);  // a speck between two columns would pass for what reaches over both
-    forget(join_drawings(texts_, others_, dpi_));
+    const ROWS_OF_TEXTS rows = job_.keep_table_text ? rows_of_texts(texts_) : join_table_rows();
+    remove_stray_marks(job_, texts_, rows);  // a speck between two columns would pass for what reaches over both
+    forget(join_drawings(texts_, rows, others_, dpi_));
     part_columns();
     join_rows();  // first of all: half a line has no next one below it
     split_by_spacing(texts_, pass_);
@@ -98,13 +98,14 @@ class Tidying {
   }
 
   // What is read across although it stands far apart: numbers and their lines, things and their prices.
-  void join_table_rows() {
+  ROWS_OF_TEXTS join_table_rows() {
     const JOIN_JOB job = join_job();
     TextBlocks blocks(job);
     join_labels(blocks);  // first: they follow each other as lines do, and stand as close to their texts as words
     join_cut_lines(blocks);
     join_spaced_lines(blocks);
     join_table_columns(blocks);
+    return std::move(blocks).take_rows();
   }
 
   // What reaches over several columns is no one text.

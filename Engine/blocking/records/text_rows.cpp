@@ -160,6 +160,7 @@ f32 TEXT_ROW::baseline_at(i32 x) const {
 
 std::vector<TEXT_ROW> text_rows(std::span<CLUMP* const> clumps) {
   std::vector<CLUMP*> letters, marks;
+  letters.reserve(clumps.size());
   for (CLUMP* clump : clumps) (is_letter(*clump) ? letters : marks).push_back(clump);
   if (letters.empty())  // bullets, or dashes
     std::erase_if(marks, [&letters](CLUMP* mark) {
@@ -203,7 +204,12 @@ i32 count_words(const TEXT_ROW& row) {
   return 1 + static_cast<i32>(std::ranges::count_if(gaps, [least](i32 gap) { return gap > least; }));
 }
 i32 count_entries(const TEXT_ROW& row) {
-  return 1 + static_cast<i32>(std::ranges::count_if(gaps_in(row), [&row](i32 gap) { return gap >= 2 * row.capitals; }));
+  i32 entries = 1, right = row.clumps.front()->box.x1;
+  for (const CLUMP* clump : row.clumps) {
+    entries += clump->box.x0 - right >= 2 * row.capitals;
+    right = std::max<i32>(right, clump->box.x1);
+  }
+  return entries;
 }
 
 i32 count_letters(std::span<const TEXT_ROW> rows) {

@@ -27,9 +27,11 @@ std::vector<I2BOX> rules_across(const DLIST<POLY_BASE>& tree) {
   std::vector<I2BOX> rules;
   for (const POLY_BASE* top : tree)
     poly_tree_visit(*top, [&rules](const POLY_BASE& node) {
-      if (const POLY_REGN* region = as_region(&node))
-        for (const ZONE_PART* part : region->rule_parts)
-          if (is_rule_across(part->kind)) rules.push_back(part->box);
+      const POLY_REGN* region = as_region(&node);
+      if (!region) return false;  // outlines hold no regions
+      for (const ZONE_PART* part : region->rule_parts)
+        if (is_rule_across(part->kind)) rules.push_back(part->box);
+      return true;
     });
   return rules;
 }

@@ -11,7 +11,6 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Core/ocrclass/regions/region_tree.h"
-#include "Engine/blocking/tidy/text_blocks.h"
 
 namespace zenk {
 
@@ -35,11 +34,12 @@ struct PIECE {
 
 class DrawingFinder {
  public:
-  DrawingFinder(REGION_LIST& texts, REGION_LIST& others, i32 dpi) : texts_(texts), others_(others), dpi_(dpi) {
+  DrawingFinder(REGION_LIST& texts, const ROWS_OF_TEXTS& rows_of, REGION_LIST& others, i32 dpi)
+      : texts_(texts), others_(others), dpi_(dpi) {
     std::vector<I2BOX> kept;  // what no picture covers
     std::unordered_set<const POLY_BASE*> around;
     for (POLY_REGN* region : texts) {
-      const std::vector<TEXT_ROW> rows = rows_of_text(*region);
+      const std::vector<TEXT_ROW>& rows = rows_of.at(region);
       if (may_be_drawn(rows)) {
         pieces_.push_back({region->box, region->parent, region});
       } else if (is_running_text(rows)) {
@@ -183,8 +183,8 @@ void find_solid_blocks(REGION_LIST& texts, REGION_LIST& others, i32 dpi) {
   });
 }
 
-DISSOLVED join_drawings(REGION_LIST& texts, REGION_LIST& others, i32 dpi) {
-  return DrawingFinder(texts, others, dpi).run();
+DISSOLVED join_drawings(REGION_LIST& texts, const ROWS_OF_TEXTS& rows, REGION_LIST& others, i32 dpi) {
+  return DrawingFinder(texts, rows, others, dpi).run();
 }
 
 }  // namespace zenk

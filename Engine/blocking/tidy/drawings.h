@@ -6,12 +6,13 @@
 #pragma once
 
 #include "Engine/blocking/tidy/boxup.h"
+#include "Engine/blocking/tidy/text_blocks.h"
 
 namespace zenk {
 
 // Solid blocks are no letters: the bars of a chart, or what was blacked out. To be called before lines are made.
 void find_solid_blocks(REGION_LIST& texts, REGION_LIST& others, i32 dpi);
 // `texts` have their lines. What has gone into a picture leaves the lists.
-DISSOLVED join_drawings(REGION_LIST& texts, REGION_LIST& others, i32 dpi);
+DISSOLVED join_drawings(REGION_LIST& texts, const ROWS_OF_TEXTS& rows, REGION_LIST& others, i32 dpi);
 
 }  // namespace zenk

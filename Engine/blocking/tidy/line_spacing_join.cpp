@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
+#include <vector>
 
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/zone_part.h"
@@ -93,18 +95,6 @@ bool rule_separates(const POLY_REGN& a, const POLY_REGN& b) {
   return false;
 }
 
-bool tree_has_ignore_or_table(const POLY_BASE& node, const I2BOX& box) {
-  bool found = false;
-  poly_tree_visit(node, [&](const POLY_BASE& below) {
-    const POLY_REGN* region = as_region(&below);
-    const bool is_one = region && &below != &node && (region->type == IGNORE_REGN || region->type == TABLE_REGN);
-    found |= is_one && region->box.overlaps(box);
-    // Outlines hold no regions, and there are many of them.
-    return !found && (region || &below == &node);
-  });
-  return found;
-}
-
 namespace {
 
 bool may_be_joined(const POLY_REGN& region) {
@@ -152,10 +142,28 @@ POLY_REGN* find_region_below(const REGION_LIST& texts, const POLY_REGN& region) 
 
 namespace {
 
+// The boxes of tables and of what is to be left alone, in the trees that hold the texts.
+std::vector<I2BOX> boxes_to_keep_out_of(const REGION_LIST& texts) {
+  std::unordered_set<const POLY_BASE*> roots;
+  std::vector<I2BOX> boxes;
+  for (const POLY_REGN* text : texts) {
+    const POLY_BASE* root = text;
+    while (root->parent) root = root->parent;
+    if (root == text || !roots.insert(root).second) continue;
+    poly_tree_visit(*root, [&](const POLY_BASE& node) {
+      const POLY_REGN* region = as_region(&node);
+      const bool is_one = region && &node != root && (region->type == IGNORE_REGN || region->type == TABLE_REGN);
+      if (is_one) boxes.push_back(region->box);
+      return region || &node == root;  // outlines hold no regions
+    });
+  }
+  return boxes;
+}
+
 class SpacingJoin {
  public:
   SpacingJoin(REGION_LIST& texts, f64 skew, bool one_line_regions)
-      : texts_(texts), skew_(skew), one_line_regions_(one_line_regions) {}
+      : texts_(texts), keep_out_of_(boxes_to_keep_out_of(texts)), skew_(skew), one_line_regions_(one_line_regions) {}
 
   void join_all() {
     for (std::size_t i = 0; i < texts_.size();) {
@@ -274,15 +282,17 @@ class SpacingJoin {
         !no_rule_between(region, below) || rule_separates(region, below) || !blocking_of(below)->first_line ||
         !blocking_of(below)->last_line)
       return false;
-    const POLY_BASE* root = region.parent;
-    while (root->parent) root = root->parent;
     const I2BOX both = I2BOX(region.box) |= below.box;
     // Text may lead around such a region, which then lies beside one of the two.
     const I2BOX meeting = I2BOX(region.lines.back()->box) |= below.lines.front()->box;
     const bool are_set_alike =
         has_spaced_letters(*blocking_of(region)->last_line) == has_spaced_letters(*blocking_of(below)->first_line);
     return are_set_alike && have_one_size(region, below) && !has_rule_between_lines(region, below, both) &&
-           !has_picture_around_one(region, below) && !tree_has_ignore_or_table(*root, meeting);
+           !has_picture_around_one(region, below) && !tree_has_ignore_or_table(meeting);
+  }
+
+  bool tree_has_ignore_or_table(const I2BOX& area) const {
+    return std::ranges::any_of(keep_out_of_, [&area](const I2BOX& box) { return box.overlaps(area); });
   }
 
   // As in the fields of a form: what is written there is no part of its label.
@@ -346,6 +356,7 @@ class SpacingJoin {
   }
 
   REGION_LIST& texts_;
+  const std::vector<I2BOX> keep_out_of_;  // the tree is walked once: every letter of the page hangs in it
   const f64 skew_;
   const bool one_line_regions_;
 };

@@ -13,8 +13,6 @@ void join_by_line_spacing(REGION_LIST& texts, f64 skew, bool one_line_regions);
 POLY_REGN* find_region_below(const REGION_LIST& texts, const POLY_REGN& region);
 // Whether a rule runs through the gap between two regions.
 bool rule_separates(const POLY_REGN& a, const POLY_REGN& b);
-// Whether a table, or what is to be left alone, lies below the node and in the box.
-bool tree_has_ignore_or_table(const POLY_BASE& node, const I2BOX& box);
 
 // Makes graphics of tall stacks of single characters that have no text beside them: letters that run down the page.
 void demote_isolated_stacks(REGION_LIST& texts, REGION_LIST& others, i32 dpi);

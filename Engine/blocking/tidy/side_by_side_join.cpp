@@ -67,6 +67,30 @@ struct MEETING {
   }
 };
 
+// What lies between two texts that stand side by side.
+struct GAP {
+  const POLY_REGN &left, &right;
+  I2BOX box;
+
+  GAP(const POLY_REGN& a, const POLY_REGN& b)
+      : left(a),
+        right(b),
+        box(std::min(a.box.x1, b.box.x0), std::max(a.box.y0, b.box.y0), std::max(a.box.x1, b.box.x0),
+            std::min(a.box.y1, b.box.y1)) {}
+  bool is_met_by(const POLY_REGN& region) const {
+    return &region != &left && &region != &right && region.box.overlaps(box);
+  }
+  bool holds_text_of(const POLY_REGN& text) const {
+    return is_met_by(text) &&
+           std::ranges::any_of(text.lines, [this](const LINE_REC* line) { return line->box.overlaps(box); });
+  }
+};
+
+GAP gap_between(const POLY_REGN& a, const POLY_REGN& b) {
+  const bool a_is_left = a.box.x0 + a.box.x1 <= b.box.x0 + b.box.x1;
+  return a_is_left ? GAP(a, b) : GAP(b, a);
+}
+
 class SideBySideJoin {
  public:
   explicit SideBySideJoin(const JOIN_JOB& job) : job_(job), texts_(job.texts) {}
@@ -96,11 +120,15 @@ class SideBySideJoin {
   POLY_REGN* partner_of(const POLY_REGN& region) const {
     std::vector<std::pair<i32, POLY_REGN*>> beside;
     for (POLY_REGN* other : texts_)
-      if (other != &region && may_join(*other) && stand_side_by_side(region, *other))
+      if (other != &region && stand_side_by_side(region, *other) && may_join(*other))
         beside.emplace_back(std::max(0, -region.box.h_overlap(other->box)), other);
     std::ranges::stable_sort(beside, {}, &std::pair<i32, POLY_REGN*>::first);
-    for (const auto& [gap, other] : beside)
-      if (are_read_across(region, *other)) return other;
+    for (auto next = beside.begin(); next != beside.end(); ++next) {
+      // Most of what is level stands behind something nearer; that is soon told.
+      const GAP gap = gap_between(region, *next->second);
+      const auto hides_it = [&gap](const auto& nearer) { return gap.holds_text_of(*nearer.second); };
+      if (std::none_of(beside.begin(), next, hides_it) && are_read_across(gap)) return next->second;
+    }
     return nullptr;
   }
 
@@ -112,13 +140,11 @@ class SideBySideJoin {
 
   // --- Two texts ---
 
-  bool are_read_across(const POLY_REGN& a, const POLY_REGN& b) const {
-    const bool a_is_left = a.box.x0 + a.box.x1 <= b.box.x0 + b.box.x1;
-    const POLY_REGN &left = a_is_left ? a : b, &right = a_is_left ? b : a;
+  bool are_read_across(const GAP& gap) const {
+    const POLY_REGN &left = gap.left, &right = gap.right;
     const POLY_REGN& fewer = left.lines.size() < right.lines.size() ? left : right;
     const MEETING meeting = meet(fewer, &fewer == &left ? right : left);
     if (meeting.level == 0 || 4 * meeting.uneven > meeting.level) return false;
-    const GAP gap(left, right);
     if (!same_column_structure(left, right) || has_text(gap) || stand_in_two_columns(left, right, job_.columns))
       return false;
     const bool has_rule = has_upright_rule(gap);
@@ -215,25 +241,8 @@ class SideBySideJoin {
 
   // --- What stands between them ---
 
-  struct GAP {
-    const POLY_REGN &left, &right;
-    I2BOX box;
-
-    GAP(const POLY_REGN& a, const POLY_REGN& b)
-        : left(a),
-          right(b),
-          box(std::min(a.box.x1, b.box.x0), std::max(a.box.y0, b.box.y0), std::max(a.box.x1, b.box.x0),
-              std::min(a.box.y1, b.box.y1)) {}
-    bool is_met_by(const POLY_REGN& region) const {
-      return &region != &left && &region != &right && region.box.overlaps(box);
-    }
-  };
-
   bool has_text(const GAP& gap) const {
-    return std::ranges::any_of(texts_, [&gap](const POLY_REGN* text) {
-      return gap.is_met_by(*text) &&
-             std::ranges::any_of(text->lines, [&gap](const LINE_REC* line) { return line->box.overlaps(gap.box); });
-    });
+    return std::ranges::any_of(texts_, [&gap](const POLY_REGN* text) { return gap.holds_text_of(*text); });
   }
 
   static bool has_upright_rule(const GAP& gap) {

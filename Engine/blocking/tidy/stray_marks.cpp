@@ -7,7 +7,6 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/blocking/records/blocking_job.h"
-#include "Engine/blocking/tidy/text_blocks.h"
 
 namespace zenk {
 
@@ -15,13 +14,13 @@ namespace {
 
 class StrayMarks {
  public:
-  StrayMarks(const BlockingJob& job, const REGION_LIST& texts)
-      : width_(job.image.x_size()), height_(job.image.y_size()), dpi_(job.image.x_resolution()) {
-    for (const POLY_REGN* region : texts) all_letters_ += count_letters(rows_of_text(*region));
+  StrayMarks(const BlockingJob& job, const REGION_LIST& texts, const ROWS_OF_TEXTS& rows)
+      : rows_(rows), width_(job.image.x_size()), height_(job.image.y_size()), dpi_(job.image.x_resolution()) {
+    for (const POLY_REGN* region : texts) all_letters_ += count_letters(rows_.at(region));
   }
 
   bool are_all(const POLY_REGN& region) const {
-    const std::vector<TEXT_ROW> rows = rows_of_text(region);
+    const std::vector<TEXT_ROW>& rows = rows_.at(&region);
     if (rows.empty()) return 5 * std::max(region.box.width(), region.box.height()) < dpi_;
     if (stands_in_cell(region) && holds_joined_word(rows)) return false;
     I2BOX box;
@@ -79,14 +78,15 @@ class StrayMarks {
     return box.x0 < margin || box.x1 > width_ - margin || box.y0 < margin || box.y1 > height_ - margin;
   }
 
+  const ROWS_OF_TEXTS& rows_;
   i32 width_, height_, dpi_;
   i32 all_letters_ = 0;
 };
 
 }  // namespace
 
-void remove_stray_marks(const BlockingJob& job, REGION_LIST& texts) {
-  const StrayMarks marks(job, texts);
+void remove_stray_marks(const BlockingJob& job, REGION_LIST& texts, const ROWS_OF_TEXTS& rows) {
+  const StrayMarks marks(job, texts, rows);
   std::erase_if(texts, [&marks](POLY_REGN* region) {
     if (!marks.are_all(*region)) return false;
     region->type = NOISE_REGN;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "Engine/blocking/tidy/boxup.h"
+#include "Engine/blocking/tidy/text_blocks.h"
 
 namespace zenk {
 
@@ -10,6 +11,6 @@ struct BlockingJob;
 
 // They become noise and leave the list. To be called when what is read across is joined: a dash or a bullet alone looks
 // like dirt.
-void remove_stray_marks(const BlockingJob& job, REGION_LIST& texts);
+void remove_stray_marks(const BlockingJob& job, REGION_LIST& texts, const ROWS_OF_TEXTS& rows);
 
 }  // namespace zenk

@@ -54,6 +54,8 @@ bool RulesAround::any_upright(const I2BOX& area) const {
 
 // --- Texts ---
 
+namespace {
+
 std::vector<TEXT_ROW> rows_of_text(const POLY_REGN& region) {
   std::vector<CLUMP*> clumps;
   for (const LINE_REC* line : region.lines)
@@ -61,9 +63,7 @@ std::vector<TEXT_ROW> rows_of_text(const POLY_REGN& region) {
   return text_rows(clumps);
 }
 
-namespace {
-
-std::vector<std::vector<TEXT_ROW>> rows_of_texts(const REGION_LIST& texts) {
+std::vector<std::vector<TEXT_ROW>> list_rows(const REGION_LIST& texts) {
   std::vector<std::vector<TEXT_ROW>> rows;
   for (const POLY_REGN* region : texts) rows.push_back(rows_of_text(*region));
   return rows;
@@ -71,11 +71,17 @@ std::vector<std::vector<TEXT_ROW>> rows_of_texts(const REGION_LIST& texts) {
 
 }  // namespace
 
+ROWS_OF_TEXTS rows_of_texts(const REGION_LIST& texts) {
+  ROWS_OF_TEXTS rows;
+  for (const POLY_REGN* region : texts) rows.emplace(region, rows_of_text(*region));
+  return rows;
+}
+
 TextBlocks::TextBlocks(const JOIN_JOB& job)
     : job_(job),
       regions_(job.texts),
       rules_(regions_),
-      rows_(rows_of_texts(regions_)),
+      rows_(list_rows(regions_)),
       places_(regions_, rows_, job.others) {}
 
 bool TextBlocks::stand_in_one_grid(i32 a, i32 b) const {
@@ -182,6 +188,13 @@ void TextBlocks::deal_out(i32 absorbed, std::span<const Place> homes) {
     region_set_flags(region, POLY_REGN::CHANGED);
     renew_rows(home.text);
   }
+}
+
+ROWS_OF_TEXTS TextBlocks::take_rows() && {
+  ROWS_OF_TEXTS rows;
+  for (std::size_t i = 0; i < regions_.size(); ++i)
+    if (regions_[i]) rows.emplace(regions_[i], std::move(rows_[i]));
+  return rows;
 }
 
 }  // namespace zenk

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <span>
+#include <unordered_map>
 #include <vector>
 
 #include "Core/ocrclass/places/box_index.h"
@@ -30,7 +31,9 @@ class RulesAround {
   BoxIndex rules_;
 };
 
-std::vector<TEXT_ROW> rows_of_text(const POLY_REGN& region);
+// Putting rows together takes a look at every letter, so steps that change no text share them.
+using ROWS_OF_TEXTS = std::unordered_map<const POLY_REGN*, std::vector<TEXT_ROW>>;
+ROWS_OF_TEXTS rows_of_texts(const REGION_LIST& texts);
 
 class TextBlocks {
  public:
@@ -61,6 +64,8 @@ class TextBlocks {
   // Into the first one, where rows that lie level become one. It leaves its cell when the others stand in other ones.
   void join_beside(std::span<const i32> texts);
   void deal_out(i32 absorbed, std::span<const Place> homes);  // each of its rows to another text
+
+  ROWS_OF_TEXTS take_rows() &&;  // of the texts that are left
 
  private:
   bool is_text(i32 i) const { return i < static_cast<i32>(regions_.size()) && region(i) && !rows(i).empty(); }
