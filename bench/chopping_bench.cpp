@@ -232,8 +232,7 @@ int main(int argc, char** argv) {
     }
     if (argc > 1) sheet.write(std::string(argv[1]) + "/" + style.name + ".png");
     std::printf("%-20s %8.1f %10.1f %10.2f %11.2f\n", style.name, 100.0 * result.found / result.joints,
-                100.0 * result.found_on_the_whole / result.joints,
-                static_cast<f64>(result.cuts) / result.joints,
+                100.0 * result.found_on_the_whole / result.joints, static_cast<f64>(result.cuts) / result.joints,
                 static_cast<f64>(result.cuts_in_singles) / std::max(1, result.single_letters));
     for (const auto& [pair, count] : result.missed)
       missed[pair].first += count.first, missed[pair].second += count.second;

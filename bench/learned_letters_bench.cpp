@@ -154,8 +154,8 @@ void measure_cost(const CImage& scan, const std::string& name) {
     boxaDestroy(&boxes);
   });
   const f64 without = 1000 * seconds_of(scan, false), with = 1000 * seconds_of(scan, true);
-  std::printf("%s: a labelling %.1f ms, without amm %.0f ms, with it %.0f ms: %.1f labellings\n", name.c_str(), labelling,
-              without, with, (with - without) / labelling);
+  std::printf("%s: a labelling %.1f ms, without amm %.0f ms, with it %.0f ms: %.1f labellings\n", name.c_str(),
+              labelling, without, with, (with - without) / labelling);
 }
 
 void measure_drawn_page(std::size_t letters) {

@@ -64,7 +64,7 @@ extern INT_THRESHOLD paws_reclassify;      // reads all letters again with what 
 extern INT_THRESHOLD amm_remove_ambigs;    // forgets learned shapes that are mistaken for others
 
 // Repair of spaces.
-extern INT_THRESHOLD font_gap_level;      // gaps of fonts: 0 not measured, from 3 on all that repairs spaces goes by them
+extern INT_THRESHOLD font_gap_level;  // gaps of fonts: 0 not measured, from 3 on all that repairs spaces goes by them
 extern INT_THRESHOLD spacing_leader_fix;  // closes narrow gaps beside leaders
 extern INT_THRESHOLD spacing_punc_fix;    // punctuation between digits: 0 off, 1 by its gaps, 2 by the pitch of digits
 extern INT_THRESHOLD spacing_compound_fix;   // joints of compounds

@@ -303,7 +303,8 @@ class SpeckRemover {
     const auto size = [](const CLUMP& c) { return static_cast<f32>(std::max(c.box.width(), c.box.height())); };
     const bool no_mark = is_no_mark(clump), is_dash = !no_mark && 2 * clump.box.width() >= 3 * clump.box.height();
     const f32 largest = (no_mark || region_.noisiness >= DIRTY ? SMALL : SMALLER_THAN_BULLETS) * x_height;
-    if ((clump.outlines.size() != 1 && !no_mark) || size(clump) >= largest || is_dash || clump_test_flags(clump, CLUMP::ROW_RUN))
+    if ((clump.outlines.size() != 1 && !no_mark) || size(clump) >= largest || is_dash ||
+        clump_test_flags(clump, CLUMP::ROW_RUN))
       return false;
     const CLUMP* const before = neighbour(clump, &DLIST<CLUMP>::get_prev);
     const CLUMP* const next = neighbour(clump, &DLIST<CLUMP>::get_next);
