@@ -30,9 +30,10 @@ std::vector<PieceSize> pieces_of(PIX* pix) {
   return pieces;
 }
 
+constexpr std::size_t LEAST_DOTS = 500;
+
 // The usual width of a dot; 0 when the pieces are not mostly dots of one size, or short rows of such that touch.
 i32 dot_size(std::vector<PieceSize> pieces, i32 resolution) {
-  constexpr std::size_t LEAST_DOTS = 500;
   constexpr i32 LARGEST_DOTS_PER_INCH = 36;
   if (pieces.size() < LEAST_DOTS) return 0;
   // Up to five of six pieces may be rows of dots.
@@ -85,16 +86,35 @@ bool are_letters(PIX* joined, PIX* pix, std::size_t dots, i32 dot) {
   return 4 * dots_inside > 3 * dots && dots_inside > DOTS_EACH * pieces_of(letters.get()).size();
 }
 
+// The page with its dots joined; null when it is not printed with them.
+PixPtr strokes_of_dots(PIX* pix, const std::vector<PieceSize>& pieces, i32 resolution) {
+  const i32 size = dot_size(pieces, resolution);
+  if (size == 0) return nullptr;
+  PixPtr joined = join_dots(pix, size);
+  return are_letters(joined.get(), pix, pieces.size(), size) ? std::move(joined) : nullptr;
+}
+
+// Most pages are printed otherwise, and any part with enough on it shows that.
+bool shows_other_print(PIX* pix, i32 resolution) {
+  constexpr i32 PARTS = 8;
+  const i32 height = pixGetHeight(pix) / PARTS;
+  if (height == 0) return false;
+  BOX* box = boxCreate(0, pixGetHeight(pix) / 2 - height / 2, pixGetWidth(pix), height);
+  const PixPtr part(pixClipRectangle(pix, box, nullptr));
+  boxDestroy(&box);
+  if (!part) throw std::bad_alloc();
+  const std::vector<PieceSize> pieces = pieces_of(part.get());
+  return pieces.size() >= LEAST_DOTS && !strokes_of_dots(part.get(), pieces, resolution);
+}
+
 }  // namespace
 
 bool join_printed_dots(CImage& image, i32 resolution) {
   const PixPtr pix = to_pix(image);
   if (!pix) throw std::bad_alloc();
-  const std::vector<PieceSize> dots = pieces_of(pix.get());
-  const i32 size = dot_size(dots, resolution);
-  if (size == 0) return false;
-  const PixPtr joined = join_dots(pix.get(), size);
-  if (!are_letters(joined.get(), pix.get(), dots.size(), size)) return false;
+  if (shows_other_print(pix.get(), resolution)) return false;
+  const PixPtr joined = strokes_of_dots(pix.get(), pieces_of(pix.get()), resolution);
+  if (!joined) return false;
   CImage strokes;
   if (!from_pix(joined.get(), strokes)) throw std::bad_alloc();
   image.CopyRect(strokes, nullptr, {});
