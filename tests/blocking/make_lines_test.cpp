@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <random>
 
 #include "tests/core/boxed_clumps.h"
@@ -43,6 +44,24 @@ TEST(MakeLines, KeepsColumnsApart) {
   BOXED_CLUMPS text(letters, 2000, 1000);
   make_lines(text);
   EXPECT_EQ(text.region.lines.size(), 10);
+}
+
+// As in the fold of a thick book: the first letters of each line stand where the next one runs.
+TEST(MakeLines, KeepsTheEndsOfBentLines) {
+  constexpr i32 LINES = 8, LETTERS = 60;
+  for (const bool at_right : {false, true}) {
+    std::vector<I2BOX> letters;
+    for (i32 line = 0; line < LINES; ++line)
+      for (i32 i = 0; i < LETTERS; ++i) {
+        const i32 x = 100 + 26 * i, from_fold = 26 * (at_right ? LETTERS - 1 - i : i);
+        const i32 y = 200 + 44 * line + static_cast<i32>(50 * std::exp(-from_fold / 300.0));
+        letters.push_back({x, y - (i % 4 ? 0 : 8), x + 20, y + 20});
+      }
+    BOXED_CLUMPS text(letters, 2000, 1000);
+    make_lines(text);
+    EXPECT_EQ(text.region.lines.size(), LINES);
+    for (const LINE_REC* line : text.region.lines) EXPECT_EQ(blocking_of(*line).clumps.size(), LETTERS) << at_right;
+  }
 }
 
 // With a look at all other lines for each one this would take minutes.

@@ -2,6 +2,7 @@
 
 #include "Core/debug/debug_hooks.h"
 #include "Engine/blocking/grid/grid_line_finder.h"
+#include "Engine/blocking/lines/bent_line_ends.h"
 #include "Engine/blocking/lines/clump_filter.h"
 #include "Engine/blocking/lines/line_assignment.h"
 #include "Engine/blocking/lines/line_reassignment.h"
@@ -22,6 +23,8 @@ f64 MakeLines(std::span<POLY_REGN* const> regions, i32 x_resolution, const f64* 
   assign_third(regions);
   show_step("Assign3", "Interlopers");
   fold_interloper_lines(regions);
+  show_step("Interlopers", "Bent ends");
+  return_bent_line_ends(regions);
   return skew;
 }
 
