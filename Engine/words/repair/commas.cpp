@@ -10,6 +10,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/words/readings/letter_codes.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -106,20 +107,6 @@ u16 code_by_size(const MARK& mark, const HEIGHTS& heights, bool nouns_in_capital
   return 0;
 }
 
-void read_as(const MARK& mark, u16 code) {
-  WORD_CHOICE& reading = *mark.word->reading;
-  std::vector<WORD_ENTRY> entries = reading.entries;
-  WORD_ENTRY& entry = entries[mark.entry];
-  if (choice_code(*entry.choice, 0) == code) return;
-  CHOICE_LIST& candidates = entry.letter->candidates;
-  CHOICE* other = nullptr;
-  for (CHOICE* choice : candidates)
-    if (!other && choice->is_combined() && choice->count == 1 && choice_code(*choice, 0) == code) other = choice;
-  const i32 confidence = entry.choice->is_combined() ? entry.choice->CLP * 10 : 0;
-  entry.choice = other ? other : &choice_list_add(candidates, choice_init_combined(code, CHOICE::AMBI, confidence));
-  word_choice_resize(reading, entries);
-}
-
 }  // namespace
 
 void settle_commas(std::span<POLY_REGN* const> regions) {
@@ -132,7 +119,7 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
     const HEIGHTS heights(alike);
     if (!heights) continue;
     for (const MARK& mark : alike)
-      if (const u16 code = code_by_size(mark, heights, german)) read_as(mark, code);
+      if (const u16 code = code_by_size(mark, heights, german)) read_letter_as(*mark.word->reading, mark.entry, code);
   }
 }
 

@@ -1,0 +1,70 @@
+#include "Engine/words/repair/letter_case.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/words/readings/letter_codes.h"
+#include "host/text/characters.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr std::u16string_view ALIKE_BUT_FOR_SIZE = u"CKMOPSUVWXYZ", REACH_X_LINE = u"acemnorsuvwxz";
+
+bool is_one_of(u16 code, std::u16string_view codes) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
+
+u16 code_of(const WORD_ENTRY& entry) {
+  return entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
+}
+
+// Small letters show how high the others may be: those on the letter's own line (a word may go on in the next) that no
+// dirt or accent makes taller than they are.
+bool shows_height(const WORD_ENTRY& entry, const LETTER_REC& letter, i32 x_height) {
+  if (!is_one_of(code_of(entry), REACH_X_LINE)) return false;
+  const LETTER_REC& small = *entry.letter;
+  return std::abs(small.first_clump->baseline - letter.first_clump->baseline) < x_height / 2 &&
+         small.first_clump->baseline - small.box.y1 <= x_height / 3 && small.box.height() <= x_height * 5 / 4;
+}
+
+std::optional<i32> top_of_small_letters(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter,
+                                        i32 x_height) {
+  std::optional<i32> top;
+  for (const WORD_ENTRY& entry : entries)
+    if (shows_height(entry, letter, x_height))
+      top = std::max<i32>(top.value_or(entry.letter->box.y0), entry.letter->box.y0);
+  return top;
+}
+
+// Whether the letter rises no further than the small ones.
+bool is_small(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter) {
+  constexpr i32 PART = 6;  // of the x-height; capitals rise by more than twice that
+  const i32 x_height = letter.first_clump->baseline - letter.first_clump->x_line;
+  const std::optional<i32> top = top_of_small_letters(entries, letter, x_height);
+  return top && *top - letter.box.y0 <= std::max(1, x_height / PART);
+}
+
+}  // namespace
+
+void settle_case(std::span<POLY_REGN* const> regions) {
+  for (const POLY_REGN* region : regions)
+    for (const REGION_WORD& word : region->chosen_words) {
+      if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
+      for (std::size_t i = 0; i < word.reading->entries.size(); ++i) {
+        const std::vector<WORD_ENTRY>& entries = word.reading->entries;
+        const u16 code = code_of(entries[i]);
+        if (is_one_of(code, ALIKE_BUT_FOR_SIZE) && is_small(entries, *entries[i].letter))
+          read_letter_as(*word.reading, i, ChrUConv2Lower(code));
+      }
+    }
+}
+
+}  // namespace zenk

@@ -1,0 +1,58 @@
+#include "Engine/words/repair/letter_case.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "Core/ocrclass/records/word_lattice.h"
+#include "host/base/strings.h"
+#include "tests/words/lattice.h"
+
+using namespace zenk;
+
+namespace {
+
+constexpr i16 BASELINE = 60, X_LINE = 40;
+
+struct PRINTED {
+  char16_t code;
+  i16 top, bottom = BASELINE;
+};
+
+std::string settled(const std::vector<PRINTED>& word) {
+  LATTICE line(static_cast<int>(word.size()));
+  WORD_ALT alternative;
+  auto* reading = new WORD_CHOICE;
+  alternative.readings.push_front(reading);
+  std::vector<WORD_ENTRY> entries;
+  for (int i = 0; const PRINTED& letter : word) {
+    CLUMP& clump = *line.clumps[static_cast<std::size_t>(i)];
+    clump.baseline = BASELINE, clump.x_line = X_LINE;
+    clump.box.y0 = letter.top, clump.box.y1 = letter.bottom;
+    LETTER_REC& made = line.letter(i, i + 1, {{{&letter.code, 1}}});
+    entries.push_back({&made, made.chosen});
+    ++i;
+  }
+  word_choice_resize(*reading, entries);
+  line.region.chosen_words.push_back({&alternative, reading});
+  POLY_REGN* const regions[] = {&line.region};
+  settle_case(regions);
+  return utf8(reading->text);
+}
+
+}  // namespace
+
+TEST(LetterCase, ShowsInTheSmallLettersBeside) {
+  const std::vector<std::pair<std::vector<PRINTED>, std::string>> words{
+      {{{'w', 40}, {'a', 40}, {'Y', 41, 68}, {'S', 39}}, "ways"},
+      {{{'W', 31}, {'a', 40}, {'y', 40, 68}, {'s', 40}}, "Ways"},
+      // On a line that was laid too low, small letters are no higher than each other.
+      {{{'T', 28}, {'h', 28}, {'e', 35, 55}, {'Y', 35}}, "They"},
+      {{{'C', 32}, {'O', 32}, {'X', 32}}, "COX"},
+      // Raised letters and dirty ones are no measure.
+      {{{'M', 31}, {'l', 30, 47}, {'l', 30, 47}, {'e', 34, 47}}, "Mlle"},
+      {{{'M', 30}, {'a', 30}, {'r', 28}}, "Mar"},
+  };
+  for (const auto& [word, text] : words) EXPECT_EQ(settled(word), text);
+}
