@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/blocking/records/line_blocking.h"
 #include "tests/core/boxed_clumps.h"
 
 namespace zenk {
@@ -15,8 +16,15 @@ class ReadText {
     text_.region.type = TEXT_REGN;
     text_.region.x_height = 20;
   }
+  // What is added afterwards stands in such a line.
+  void type_with_pitch(i32 pitch) {
+    line_ = make_text_line(&text_.region);
+    line_set_flags(*line_, LINE_REC::FIXED_PITCH);
+    line_->pitch = pitch;
+  }
   CLUMP& add(const I2BOX& box, char code) {
     CLUMP& clump = text_.add(box);
+    if (line_) clump.line_link = &blocking_of(*line_);
     clump_set_ranges(clump, 120, 100, 92, 128);
     LETTER_REC& letter = *letter_for_clump(clump, nullptr);
     choice_list_add(letter.candidates, choice_init(CHOICE::CSEL, 0, static_cast<u16>(code)));
@@ -48,6 +56,7 @@ class ReadText {
     return text;
   }
 
+  std::unique_ptr<LINE_REC> line_;
   BOXED_CLUMPS text_;
   std::vector<POLY_REGN*> regions_{&text_.region};
   const CLUMP_READER reader_ = [this](LETTER_REC& letter, DLIST<CLUMP>&, POLY_REGN*) {
@@ -73,6 +82,33 @@ TEST(SpeckRemoval, DropsDotsBetweenWords) {
   for (i32 x = 336; x < 500; x += 30) text.add({x, 100, x + 20, 120}, 'n');
   text.add({510, 116, 514, 120}, '.');  // of a typewriter
   EXPECT_EQ(text.remove_specks(), "nnnnnnnnnnnnn.");
+}
+
+TEST(SpeckRemoval, DropsDirtBetweenTypedWords) {
+  constexpr struct {
+    i16 full_stop;  // its size in this face
+    char left;
+    I2BOX mark;
+    char mark_code, right;
+    const char* expected;
+  } CASES[] = {
+      {8, 'h', {215, 124, 220, 128}, ',', 'u', "n.hu"},   // touches the next letter's column
+      {8, 'h', {203, 96, 207, 102}, '\'', 'h', "n.hh"},   // as high as an apostrophe, and much smaller
+      {8, 'u', {207, 92, 213, 106}, '\'', 'e', "n.u'e"},  // in the middle of its cell
+      {8, 'l', {207, 115, 211, 120}, '.', '5', "n.l.5"},  // a worn decimal point
+      {8, 'n', {204, 109, 216, 111}, '-', 'n', "n.n-n"},
+      {4, 'u', {208, 92, 211, 99}, '\'', 'e', "n.u'e"},  // of a thin face
+  };
+  for (const auto& one : CASES) {
+    ReadText text;
+    text.type_with_pitch(20);
+    text.add({102, 100, 118, 120}, 'n');
+    text.add({126, static_cast<i16>(120 - one.full_stop), static_cast<i16>(126 + one.full_stop), 120}, '.');
+    text.add({182, 100, 198, 120}, one.left);
+    text.add(one.mark, one.mark_code);
+    text.add({222, 100, 238, 120}, one.right);
+    EXPECT_EQ(text.remove_specks(), one.expected);
+  }
 }
 
 TEST(SpeckRemoval, ByTheSizeOfDots) {

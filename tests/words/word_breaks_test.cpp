@@ -1,14 +1,19 @@
-// Words by what is known of each letter, as test runs want them.
+// Where words end in typewriting; and words by what is known of each letter, as test runs want them.
 #include <gtest/gtest.h>
 
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "Core/ocrclass/places/box_grid.h"
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/words/breaks/word_breaks.h"
 #include "tests/blocking/read_page.h"
+#include "tests/core/boxed_clumps.h"
 
 namespace zenk {
 namespace {
@@ -44,6 +49,40 @@ TEST(WordBreaks, FollowTheReferenceBoxes) {
   EXPECT_EQ(region.words.size(), drawing.words.size() + 1);  // the last one is empty
   EXPECT_EQ(region.lines.size(), drawing.lines.size());
   for (const LINE_REC* line : region.lines) EXPECT_TRUE(clump_test_flags(*line->last_clump, CLUMP::LINE_END));
+}
+
+// The words of a typed line, with a bar between them. `steps`: from the middle of each letter to the next, in cells.
+std::string typed_words(std::string_view text, const std::vector<f64>& steps) {
+  constexpr i32 PITCH = 20;
+  BOXED_CLUMPS boxed({});
+  LINE_REC& line = *make_text_line(&boxed.region).release();
+  boxed.region.lines.append_at_end(&line);
+  line_set_flags(line, LINE_REC::FIXED_PITCH);
+  line.pitch = PITCH;
+  f64 middle = 100;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const i32 half = text[i] == ',' ? 4 : 8, x = static_cast<i32>(middle);
+    CLUMP& clump = boxed.add({x - half, 100, x + half, 120});
+    choice_list_add(letter_for_clump(clump, nullptr)->candidates, choice_init(CHOICE::CSEL, 0, text[i]));
+    boxed.region.clumps.unlink(&clump);
+    blocking_of(line).clumps.append_at_end(&clump);
+    if (i < steps.size()) middle += steps[i] * PITCH;
+  }
+  for (i32 x = 110; x < middle; x += PITCH) blocking_of(line).cell_cuts.push_back({.position = static_cast<u16>(x)});
+  region_word_breaks(boxed.region);
+  std::string words;
+  for (const CLUMP* clump : boxed.region.clumps)
+    words +=
+        clump_space_kind(*clump) ? '|' : static_cast<char>(choice_code(*clump->letters.front()->candidates.front(), 0));
+  return words;
+}
+
+TEST(WordBreaks, InTypewriting) {
+  EXPECT_EQ(typed_words("asno", {1, 2, 1}), "as|no|");
+  EXPECT_EQ(typed_words("asno", {1, 1.5, 1}), "as|no|");  // typed again, between the cells
+  EXPECT_EQ(typed_words("asno", {1, 1.2, 1}), "asno|");
+  EXPECT_EQ(typed_words("ed,as", {1, 1, 1, 1}), "ed,|as|");  // a pen's comma
+  EXPECT_EQ(typed_words("4,000", {1, 1, 1, 1}), "4,000|");
 }
 
 }  // namespace

@@ -88,12 +88,15 @@ f64 clump_mean_x(const CLUMP& clump) {
   return sum / points;
 }
 
+u16 clump_reading(const CLUMP& clump) {
+  const LETTER_REC* letter = clump.letters.front();
+  const CHOICE* reading = letter ? letter->candidates.front() : nullptr;
+  return reading ? choice_code(*reading, 0) : 0;
+}
+
 bool clump_is_alnum_letter(const CLUMP& clump) {
   constexpr f32 LEAST_SHAPE_FACTOR = 2;
-  const LETTER_REC* letter = clump.letters.front();
-  const CHOICE* candidate = letter ? letter->candidates.front() : nullptr;
-  if (!candidate) return false;
-  const u16 code = choice_code(*candidate, 0);
+  const u16 code = clump_reading(clump);
   const bool is_stroke = code == '1' || code == 'I' || code == 'l';
   return ChrUIsAlNum(code) && !is_stroke && clump_shape_factor(clump) > LEAST_SHAPE_FACTOR;
 }

@@ -19,7 +19,9 @@ f32 outline_compactness(const POLY_BASE& node);  // the same of one outline
 f64 clump_thickness(const CLUMP& clump);         // mean width of its strokes; not a number without outlines
 i32 clump_hole_count(const CLUMP& clump);
 f64 clump_mean_x(const CLUMP& clump);
-// True when its letter reads as a letter or digit, no single stroke, and its shape is no simple one.
+// What its own letter reads first; 0 without candidates.
+u16 clump_reading(const CLUMP& clump);
+// True when that is a letter or digit, no single stroke, and its shape is no simple one.
 bool clump_is_alnum_letter(const CLUMP& clump);
 
 // Widen the box by the clump's part inside a stripe. The second one takes only the outline with the most in it.

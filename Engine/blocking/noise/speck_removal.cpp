@@ -16,6 +16,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/blocking/noise/typed_marks.h"
 #include "host/base/statistics.h"
 #include "host/text/characters.h"
 
@@ -23,12 +24,9 @@ namespace zenk {
 
 namespace {
 
-u16 reading_of(const CLUMP& clump) {
-  const LETTER_REC* letter = clump.letters.front();
-  const CHOICE* reading = letter ? letter->candidates.front() : nullptr;
-  return reading ? choice_code(*reading, 0) : 0;
+bool is_letter_or_digit(const CLUMP& clump) {
+  return ChrUIsDigit(clump_reading(clump)) || ChrUIsAlpha(clump_reading(clump));
 }
-bool is_letter_or_digit(const CLUMP& clump) { return ChrUIsDigit(reading_of(clump)) || ChrUIsAlpha(reading_of(clump)); }
 
 // On the baseline, behind a letter and closer to it than to the next one.
 bool is_full_stop(const POLY_REGN& region, const CLUMP& clump, const CLUMP& before) {
@@ -94,7 +92,7 @@ class SpeckStatistics {
     ++counts_.letters;
     for (const POLY_STEP* outline : clump.outlines) large_outlines_ += poly_area_of_text(*outline) > 2;
     const std::size_t dots_before = dots_.size();
-    switch (reading_of(clump)) {
+    switch (clump_reading(clump)) {
       case '.':
         if (before && is_full_stop(region_, clump, *before)) add_dot(*clump.outlines.front());
         break;
@@ -138,7 +136,7 @@ class SpeckStatistics {
   void add_stroke(const CLUMP& clump) {
     const f64 width = clump.box.width(), height = clump.box.height();
     f64 length = 0;
-    switch (reading_of(clump)) {
+    switch (clump_reading(clump)) {
       case 'l':
         length = height;
         break;
@@ -257,7 +255,7 @@ class SpeckRemover {
 
  public:
   SpeckRemover(POLY_REGN& region, const CLUMP_READER& reader, SPECK_TEST stays)
-      : region_(region), reader_(reader), stays_(std::move(stays)) {}
+      : region_(region), reader_(reader), stays_(std::move(stays)), typed_marks_(region) {}
 
   void remove() {
     CLUMP* before = nullptr;
@@ -338,7 +336,7 @@ class SpeckRemover {
   // False when nothing is left of the clump.
   bool clean(CLUMP& clump, CLUMP* before) {
     if (clump.outlines.empty()) return true;
-    if (is_lone_speck(clump)) {
+    if (is_lone_speck(clump) || typed_marks_.is_dirt(clump)) {
       for (POLY_STEP* outline : clump.outlines) set_aside(clump, *outline);
       clump.outlines.clear();
       remove_clump(clump, before);
@@ -414,6 +412,7 @@ class SpeckRemover {
   POLY_REGN& region_;
   const CLUMP_READER& reader_;
   const SPECK_TEST stays_;
+  const TYPED_MARKS typed_marks_;
 };
 
 // Broken letters keep their pieces, unless there is more dirt than that.
@@ -471,10 +470,10 @@ DOT_SIZES measure_dot_sizes(const POLY_REGN& region) {
     }
     ++sizes.letters;
     const POLY_STEP* dot = nullptr;
-    if (reading_of(*clump) == '.' && before && !clump->outlines.empty()) {
+    if (clump_reading(*clump) == '.' && before && !clump->outlines.empty()) {
       if (clump_test_flags(*clump, CLUMP::ROW_RUN) || is_full_stop(region, *clump, *before))
         dot = clump->outlines.front();
-    } else if (reading_of(*clump) == 'i') {
+    } else if (clump_reading(*clump) == 'i') {
       dot = letter_parts_above(*clump->letters.front(), region.clumps).first;
       if (dot && dot->box.width() > 2 * dot->box.height()) dot = nullptr;
     }

@@ -15,6 +15,7 @@
 #include "Core/ocrclass/records/text_line.h"
 #include "Engine/blocking/records/line_blocking.h"
 #include "Engine/blocking/records/region_blocking.h"
+#include "host/text/characters.h"
 
 namespace zenk {
 
@@ -49,11 +50,20 @@ class LIMIT_STRATEGY : public LINE_STRATEGY {
 // A gap counts only as far as it reaches from the nearest border of a cell: a narrow letter leaves room in its own.
 class FIXED_PITCH_STRATEGY final : public LIMIT_STRATEGY {
  public:
-  explicit FIXED_PITCH_STRATEGY(const LINE_GAP_STATS& stats) : LIMIT_STRATEGY(stats) {
-    set_limits(stats.pitch, 0.61, 0.72, 0.78);
+  explicit FIXED_PITCH_STRATEGY(const LINE_GAP_STATS& stats)
+      : LIMIT_STRATEGY(stats), codes_(line_code_array_build(stats.bk_line.clumps, stats.xh)) {
+    set_limits(stats.pitch, LEAST_GAP, 0.72, 0.78);
     cell_ = stats.bk_line.cell_cuts.begin();
   }
-  GAP_CLASS classify_gap(i32, const CLUMP& left, i32, const CLUMP& right) override {
+  GAP_CLASS classify_gap(i32 i, const CLUMP& left, i32 j, const CLUMP& right) override {
+    const GAP_CLASS gap_class = by_cells(left, right);
+    return gap_class == GAP_NONE && (is_half_blank(left, right) || is_inserted_comma(i, j)) ? GAP_WEAK : gap_class;
+  }
+
+ private:
+  static constexpr f64 LEAST_GAP = 0.61;  // cells
+
+  GAP_CLASS by_cells(const CLUMP& left, const CLUMP& right) {
     f64 gap = gap_between(left, right);
     if (gap >= stats_.pitch) return GAP_SURE;
     const auto& cells = stats_.bk_line.cell_cuts;
@@ -62,8 +72,19 @@ class FIXED_PITCH_STRATEGY final : public LIMIT_STRATEGY {
       gap = std::min<f64>(gap, std::max(right.box.x0 - cell_->position, cell_->position - left.box.x1));
     return classify(gap);
   }
+  // A word that was typed again, or after the paper was moved, stands between the cells.
+  bool is_half_blank(const CLUMP& left, const CLUMP& right) const {
+    constexpr f64 STEP = 1.4;  // cells, from the middle of a letter to the next
+    const i32 twice_step = right.box.x0 + right.box.x1 - left.box.x0 - left.box.x1;
+    return gap_between(left, right) >= LEAST_GAP * stats_.pitch && twice_step >= 2 * STEP * stats_.pitch;
+  }
+  // A pen puts forgotten commas into the blank between two words.
+  bool is_inserted_comma(i32 i, i32 j) const {
+    return codes_.code_at(i) == ',' && is_small_letter(codes_.code_at(i - 1)) && is_small_letter(codes_.code_at(j));
+  }
+  static bool is_small_letter(u32 code) { return ChrUIsLower(static_cast<u16>(code)); }
 
- private:
+  const LINE_CODES codes_;
   decltype(BK_LINE::cell_cuts)::const_iterator cell_;
 };
 
@@ -232,7 +253,9 @@ GAP_CLASS gap_class_between(LINE_STRATEGY& strategy, i32 left_index, const CLUMP
   const LETTER_REC* letter = right.letters.front();
   const CHOICE* first = letter ? letter->candidates.front() : nullptr;
   const i32 usual = strategy.stats().region.Width;
-  const bool before_dash = first && choice_code(*first, 0) == '-' && usual > 0 && right.box.width() > 1.5 * usual;
+  // A typewriter's dashes are as wide as its letters.
+  const i32 widest_hyphen = std::max(3 * usual / 2, strategy.stats().fixed_pitch ? strategy.stats().pitch : 0);
+  const bool before_dash = first && choice_code(*first, 0) == '-' && usual > 0 && right.box.width() > widest_hyphen;
   return gap_class == GAP_NONE && before_dash ? GAP_WEAK : gap_class;
 }
 

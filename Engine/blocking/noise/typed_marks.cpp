@@ -1,0 +1,85 @@
+#include "Engine/blocking/noise/typed_marks.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <vector>
+
+#include "Core/ocrclass/letters/clump_measures.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Engine/blocking/records/line_blocking.h"
+#include "host/text/characters.h"
+
+namespace zenk {
+
+namespace {
+
+f32 x_height_of(const CLUMP& clump) { return static_cast<f32>(std::max(clump.baseline - clump.x_line, 1)); }
+
+// In squared x-heights.
+f32 ink_of(const CLUMP& clump) {
+  return static_cast<f32>(clump_area(clump)) / (x_height_of(clump) * x_height_of(clump));
+}
+
+// The pitch of the clump's line; 0 where it is not fixed.
+i32 pitch_of(const CLUMP& clump) {
+  const LINE_REC* line = clump.line_link ? clump.line_link->owner : nullptr;
+  return line && line_test_flags(*line, LINE_REC::FIXED_PITCH) ? line->pitch : 0;
+}
+
+// A typewriter's full stop is as heavy as a bullet.
+bool is_full_stop(const CLUMP& clump) {
+  const u16 code = clump_reading(clump);
+  const i32 body = clump.baseline - clump.x_line;
+  return (code == '.' || code == 0x2022) && 4 * std::abs(clump.box.y1 - clump.baseline) <= body &&
+         3 * std::max(clump.box.width(), clump.box.height()) < 2 * body;
+}
+
+// Typewriters have no "1" of their own, and letters look like other figures, too.
+bool may_be_figure(const CLUMP& clump) {
+  const u16 code = clump_reading(clump);
+  return ChrUIsDigit(code) || code == 'l' || code == 'I' || code == 'O' || code == 'o';
+}
+
+}  // namespace
+
+TYPED_MARKS::TYPED_MARKS(const POLY_REGN& region) : region_(region), least_ink_(0.03f) {
+  constexpr f32 WORN = 0.5f, SPECK = 0.02f;
+  std::vector<f32> stops;
+  for (const CLUMP* clump : region.clumps)
+    if (!clump_space_kind(*clump) && pitch_of(*clump) > 0 && is_full_stop(*clump) && ink_of(*clump) > SPECK)
+      stops.push_back(ink_of(*clump));
+  if (stops.empty()) return;
+  const auto middle = stops.begin() + static_cast<std::ptrdiff_t>(stops.size() / 2);
+  std::ranges::nth_element(stops, middle);
+  least_ink_ = WORN * *middle;
+}
+
+bool TYPED_MARKS::is_dirt(const CLUMP& clump) const {
+  constexpr f64 LEAST = 1.7, MOST = 2.4;  // cells from the letter before a blank to the one behind it
+  const i32 pitch = pitch_of(clump);
+  if (pitch <= 0 || clump.baseline <= clump.x_line || clump_test_flags(clump, CLUMP::ROW_RUN) ||
+      ink_of(clump) >= least_ink_)
+    return false;
+  // A dash has little ink, too.
+  const I2BOX& box = clump.box;
+  if (box.width() >= 2 * box.height() && 4 * box.width() >= pitch && box.y0 > clump.x_line && box.y1 < clump.baseline)
+    return false;
+  const CLUMP *before = neighbour(clump, false), *after = neighbour(clump, true);
+  if (!before || !after) return false;
+  // Better a speck too many than a number without its point.
+  if (may_be_figure(*before) && may_be_figure(*after)) return false;
+  // Behind a word that ends with a mark two cells are free; that one may be worn.
+  const f64 cells = 0.5 * (after->box.x0 + after->box.x1 - before->box.x0 - before->box.x1) / pitch;
+  return cells >= LEAST && cells <= MOST;
+}
+
+// The next clump of the line that has the ink of a mark.
+const CLUMP* TYPED_MARKS::neighbour(const CLUMP& clump, bool after) const {
+  const CLUMP* other = &clump;
+  do other = after ? region_.clumps.get_next(other) : region_.clumps.get_prev(other);
+  while (other && other->line_link == clump.line_link && !clump_space_kind(*other) && ink_of(*other) < least_ink_);
+  return other && other->line_link == clump.line_link && !clump_space_kind(*other) ? other : nullptr;
+}
+
+}  // namespace zenk
