@@ -444,7 +444,6 @@ void remove_dust(CImage& bw) {
 }
 
 std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadReport& report) {
-  keep_freed_memory();
   auto page = std::make_unique<CPage>();
   Work work{.stopped = options.stopped, .pix = std::move(source)};
   work.end_if_stopped();
@@ -491,6 +490,7 @@ RECERR load_guarded(PixPtr source, const LoadOptions& options, std::unique_ptr<C
 
 RECERR LoadPage(const char* path, int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out,
                 LoadReport* report) {
+  keep_freed_memory();
   out.reset();
   PixPtr source;
   if (const RECERR error = read_image_file(path, page_number, options.colour, options.stopped, source))
@@ -503,6 +503,7 @@ RECERR LoadPage(const char* path, int page_number, const LoadOptions& options, s
 }
 
 RECERR LoadPage(const CImage& image, const LoadOptions& options, std::unique_ptr<CPage>& out, LoadReport* report) {
+  keep_freed_memory();
   out.reset();
   if (image.empty()) return zTorSetError(ERR_NO_IMAGE, __FILE__, __LINE__);
   PixPtr source = plain_depth(to_pix(image), options.colour);
