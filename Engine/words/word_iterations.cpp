@@ -31,6 +31,7 @@
 #include "Engine/words/page_languages.h"
 #include "Engine/words/repair/commas.h"
 #include "Engine/words/repair/letter_case.h"
+#include "Engine/words/repair/scrawl.h"
 #include "Engine/words/repair/spacing_repair.h"
 #include "Engine/words/repair/word_regrouping.h"
 #include "Engine/words/search/dictionaries.h"
@@ -460,6 +461,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
   regions_dominant_font(text_blocks);
   settle_commas(text_blocks);
   settle_case(text_blocks);
+  mark_scrawl(text_blocks);
   return true;
 }
 

@@ -353,11 +353,13 @@ void lp_junk_decision(const LangPack& pack, POLY_REGN& region, int index, f32 no
                              .table = JUNK_TABLE,
                              .key = lp_junk_key(pack, *reading, neighbours_on_line(region.chosen_words, at)),
                              .reading = reading});
+  word_alt_set_flag(*word, WORD_ALT::JUNK, reading->n < JUNK_BELOW && lp_may_discard(region, *word) && noisiness > 0);
+}
+
+bool lp_may_discard(const POLY_REGN& region, const WORD_ALT& word) {
   const POLY_REGN* parent = as_region(region.parent);
-  // A cell of a table may hold anything; so may a short text beside others.
   const bool is_kept = (parent && parent->type == TABLE_REGN) || region.alignment == POLY_REGN::SIDE_BY_SIDE;
-  const bool is_junk = reading->n < JUNK_BELOW && teeout_discard_junk && !word_alt_test_flag(*word, WORD_ALT::EXCLUDED);
-  word_alt_set_flag(*word, WORD_ALT::JUNK, is_junk && !is_kept && noisiness > 0);
+  return teeout_discard_junk && !word_alt_test_flag(word, WORD_ALT::EXCLUDED) && !is_kept;
 }
 
 }  // namespace zenk

@@ -36,5 +36,7 @@ void lp_merge_alternatives(const LangPack& pack, int mode, READING_LIST& reading
 
 // Marks the word at `index` of the region's chosen words as junk (WORD_ALT::JUNK) or not.
 void lp_junk_decision(const LangPack& pack, POLY_REGN& region, int index, f32 noisiness);
+// Whether junk is left out there: a cell of a table may hold anything, and so may a short text beside others.
+bool lp_may_discard(const POLY_REGN& region, const WORD_ALT& word);
 
 }  // namespace zenk

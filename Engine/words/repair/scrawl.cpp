@@ -1,0 +1,75 @@
+#include "Engine/words/repair/scrawl.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/classifiers/pack/word_alternatives.h"
+
+namespace zenk {
+
+namespace {
+
+using REGIONS = std::span<POLY_REGN* const>;
+
+// Mean scores of a word's letters. Known ones are right in a third of all cases and more, others hardly ever.
+constexpr i32 KNOWN = -40000, UNKNOWN = -100000;
+constexpr i32 SURE = -358;  // of a word and of a letter
+
+i32 letter_count(const WORD_CHOICE& reading) { return static_cast<i32>(reading.entries.size()); }
+bool is_known(const WORD_CHOICE& reading) { return reading.cls >= KNOWN; }
+
+bool is_readable(REGIONS regions) {
+  i32 known = 0, all = 0;
+  for (const POLY_REGN* region : regions)
+    for (const auto& [word, reading] : region->chosen_words) {
+      if (!reading) continue;
+      all += letter_count(*reading);
+      known += is_known(*reading) ? letter_count(*reading) : 0;
+    }
+  return 10 * known >= 9 * all;
+}
+
+// The worst confidence of its letters, whatever their cuts were worth.
+i32 worst_letter(const WORD_CHOICE& reading) {
+  i32 worst = 0;
+  for (const WORD_ENTRY& entry : reading.entries)
+    if (entry.choice && entry.choice->is_combined()) worst = std::min(worst, entry.choice->CLP * 10);
+  return worst;
+}
+
+bool is_beside(const WORD_ALT& left, const WORD_ALT& right, f32 x_height) {
+  constexpr f32 NEAR = 3;  // x-heights
+  return left.last_word && right.first_word && left.last_word->line == right.first_word->line &&
+         static_cast<f32>(right.box.x0 - left.box.x1) < NEAR * x_height;
+}
+
+bool is_scrawl(const POLY_REGN& region, std::size_t i) {
+  const std::vector<REGION_WORD>& words = region.chosen_words;
+  const WORD_CHOICE& reading = *words[i].reading;
+  if (reading.cls >= UNKNOWN || reading.w >= SURE || worst_letter(reading) >= SURE) return false;
+  const auto is_text = [&](std::size_t left, std::size_t right, std::size_t other) {
+    return right < words.size() && words[other].reading && is_known(*words[other].reading) &&
+           is_beside(*words[left].alternative, *words[right].alternative, region.x_height);
+  };
+  return !is_text(i, i + 1, i + 1) && (i == 0 || !is_text(i - 1, i, i - 1));
+}
+
+}  // namespace
+
+void mark_scrawl(REGIONS text_blocks) {
+  if (!is_readable(text_blocks)) return;
+  for (const POLY_REGN* region : text_blocks)
+    for (std::size_t i = 0; i < region->chosen_words.size(); ++i) {
+      const auto& [word, reading] = region->chosen_words[i];
+      if (reading && lp_may_discard(*region, *word) && is_scrawl(*region, i))
+        word_alt_set_flag(*word, WORD_ALT::JUNK, true);
+    }
+}
+
+}  // namespace zenk
