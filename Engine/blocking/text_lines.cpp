@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <optional>
 #include <unordered_set>
 #include <vector>
 
@@ -18,6 +19,7 @@
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/line_repair.h"
 #include "Engine/blocking/lines/upright_text.h"
+#include "Engine/blocking/noise/ditto_marks.h"
 #include "Engine/blocking/noise/edge_noise.h"
 #include "Engine/blocking/noise/line_noise.h"
 #include "Engine/blocking/noise/lone_marks.h"
@@ -207,6 +209,9 @@ void make_text_lines(BlockingJob& job) {
   if (engine_state().cancelled()) return;
   if (!job.textual_pdf) repair_complex_clump_boxes(across);
   setup_blocking_regions(across, job.textual_pdf);
+  std::optional<DittoMarks> dittos;
+  if (may_change_regions(job))  // regions' clumps -> those without ditto marks
+    run_and_forget_removed(job, across, [&] { dittos.emplace(job, across); });
   find_columns(job, across);  // regions' clumps -> those without heaps, leaders and bars
   // regions' clumps -> lines with their clumps; the page's skew
   job.gradient = static_cast<f32>(MakeLines(across, job.image.x_resolution()));
@@ -222,9 +227,10 @@ void make_text_lines(BlockingJob& job) {
   repair_zero_xheights(across, page_sizes);  // text sizes -> those that are missing
   restore_underlines(job, across);           // what waited beside the lines -> clumps again
   if (line_repair(across, fit_changed_line) > 0) apply_line_positions(across);
-  draw_outlines(job, across);  // regions, lines -> the regions' outlines
-  measure_lines(across);       // lines' clumps -> their boxes
-  if (!job.textual_pdf)        // regions, boxes -> regions that are text
+  if (dittos) dittos->return_to_lines(across);  // ditto marks -> clumps of the lines that they stand in
+  draw_outlines(job, across);                   // regions, lines -> the regions' outlines
+  measure_lines(across);                        // lines' clumps -> their boxes
+  if (!job.textual_pdf)                         // regions, boxes -> regions that are text
     run_and_forget_removed(job, across, [&] { clean_up_regions(job, across); });
   for (POLY_REGN* region : across) region_takes_clumps(*region);  // lines' clumps -> the regions' clumps, line by line
   sort_regions(job);

@@ -105,6 +105,32 @@ TEST_F(Reading, DotsStayWithTheirLetters) {
   EXPECT_EQ(read(*loaded), words_of(drawing));
 }
 
+// They are too small and too far apart for a line. An "a" or an "11" between wide gaps is none.
+TEST_F(Reading, DittoMarksStandInTheirRows) {
+  drawn::Page page{.width = 400, .height = 200};
+  const auto add = [&page](f64 x, f64 y, const char* text) {
+    page.add(drawn::Text{
+        .paragraphs = {{.text = text, .align = drawn::Align::left}}, .columns = {{x, y, 200, 14}}, .clearance = 0});
+  };
+  add(30, 40, "14. Garden rake, large size.");
+  add(340, 40, "$ 56.");
+  for (const f64 y : {54, 68}) {
+    add(30, y, y == 54 ? "15." : "16.");
+    for (const f64 x : {60, 85, 112, 135}) add(x, y, y == 54 ? "\"" : "„");
+    add(340, y, "$ 70.");
+  }
+  add(30, 82, "17. Hammer");
+  add(104, 82, "a");
+  add(130, 82, "11");
+  add(340, 82, "$ 81.");
+  std::unique_ptr<CPage> loaded;
+  ASSERT_EQ(LoadPage(drawn::draw(page).bw, {}, loaded), ERR_OK);
+  const WORDS expected{u"14.", u"Garden", u"rake,", u"large", u"size.",  u"$",   u"56.", u"15.", u"\"",
+                       u"\"",  u"\"",     u"\"",    u"$",     u"70.",    u"16.", u"\"",  u"\"",  u"\"",
+                       u"\"",  u"$",      u"70.",   u"17.",   u"Hammer", u"a",   u"11",  u"$",   u"81."};
+  EXPECT_EQ(read(*loaded), expected);
+}
+
 // In fixed pitch a comma leaves as much room as a narrow space.
 TEST_F(Reading, MarksStayWithTheirWords) {
   constexpr const char* TEXT =

@@ -20,6 +20,7 @@ namespace zenk {
 namespace {
 
 constexpr u16 GRAVE = 0x60, LEFT_QUOTE = 0x2018, RIGHT_QUOTE = 0x2019, LEFT_DOUBLE = 0x201c, RIGHT_DOUBLE = 0x201d;
+constexpr u16 DITTO_CODE = '"';
 constexpr u16 LOW_DOUBLE = 0x201e, OPENING_GUILLEMET = 0xab, CLOSING_GUILLEMET = 0xbb, BULLET = 0x2022, SQUARE = 0x25a0;
 
 LETTER_REC* letter_of(const CLUMP* clump) { return clump ? clump->letters.front() : nullptr; }
@@ -92,6 +93,7 @@ bool fix_fraction(CLUMP& clump, POLY_REGN& region) {
 }
 
 void fix_quote(CLUMP& clump, bool typographic, POLY_REGN& region) {
+  if (clump_test_flags(clump, CLUMP::DITTO)) return force_codes(clump, clump, {&DITTO_CODE, 1}, region);
   const MARK_PART first = part_of(&clump);
   if (!first.choice) return;
   LETTER_REC& letter = *letter_of(&clump);

@@ -1,0 +1,282 @@
+#include "Engine/blocking/noise/ditto_marks.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <span>
+#include <tuple>
+#include <unordered_set>
+#include <utility>
+
+#include "Core/ocrclass/outlines/outline_crossings.h"
+#include "Core/ocrclass/places/box_index.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/region.h"
+#include "Engine/blocking/lines/line_fit.h"
+#include "Engine/blocking/records/line_blocking.h"
+#include "host/base/statistics.h"
+
+namespace zenk {
+
+namespace {
+
+struct Member {
+  CLUMP* clump = nullptr;
+  POLY_REGN* region = nullptr;
+  LINE_REC* line = nullptr;  // once there are lines
+};
+
+i32 middle_row(const I2BOX& box) { return (box.y0 + box.y1) / 2; }
+bool is_letter(const CLUMP& clump) {
+  const i32 body = band_height(clump);
+  return body > 0 && 5 * clump.box.height() >= 4 * body && clump.box.height() <= 3 * body;
+}
+// From the capitals' tops to where commas end.
+bool stands_in_row_of(const I2BOX& mark, const CLUMP& letter) {
+  const i32 body = band_height(letter), y = middle_row(mark);
+  return y > letter.band_top - 3 * body / 4 && y < letter.band_bottom + body / 2;
+}
+
+class ClumpPlaces {
+ public:
+  explicit ClumpPlaces(std::vector<Member> members) : members_(std::move(members)) {
+    index_.assign(static_cast<i32>(members_.size()),
+                  [this](i32 i) { return members_[static_cast<u32>(i)].clump->box; });
+  }
+  const std::vector<Member>& members() const { return members_; }
+
+  template <class VISIT>
+  void for_each(const I2BOX& area, VISIT&& visit) const {
+    index_.for_each(area, [&](i32 i) { return visit(members_[static_cast<u32>(i)]); });
+  }
+  template <class FITS>
+  const Member* any(const I2BOX& area, FITS&& fits) const {
+    const Member* found = nullptr;
+    for_each(area, [&](const Member& member) {
+      if (fits(member)) found = &member;
+      return !found;
+    });
+    return found;
+  }
+
+  // The letter that the mark is read behind or, at the start of a row, before; null when it stands in none. One in a
+  // text around the mark goes before others, which may be of the next column.
+  const Member* row_letter(const I2BOX& mark) const {
+    using RANK = std::tuple<bool, bool, i32>;
+    const Member* best = nullptr;
+    RANK least;
+    for_each_in_row(mark, [&](const Member& member) {
+      const CLUMP& letter = *member.clump;
+      const bool is_behind = letter.box.x0 > mark.x0;
+      const bool holds_mark = member.region->box.x0 <= mark.x0 && member.region->box.x1 >= mark.x1;
+      const RANK rank{!holds_mark, is_behind, -letter.box.h_overlap(mark)};
+      if (!best || rank < least) best = &member, least = rank;
+    });
+    return best;
+  }
+
+  // Letters that the mark stands level with; they are higher than any mark.
+  template <class VISIT>
+  void for_each_in_row(const I2BOX& mark, VISIT&& visit) const {
+    constexpr i32 ALL = 32767;
+    const i32 reach = 2 * mark.height();
+    for_each({-ALL, mark.y0 - reach, ALL, mark.y1 + reach}, [&](const Member& member) {
+      const CLUMP& letter = *member.clump;
+      const bool is_higher = 4 * letter.box.height() > 5 * mark.height();
+      if (is_higher && is_letter(letter) && stands_in_row_of(mark, letter)) visit(member);
+    });
+  }
+
+ private:
+  std::vector<Member> members_;
+  BoxIndex index_;
+};
+
+// --- Finding them ---
+
+// Small pieces that stand together, with nothing else around them.
+struct Group {
+  std::vector<Member> parts;
+  I2BOX box;
+};
+
+// Two strokes side by side, whole or broken, which may touch somewhere.
+bool are_two_strokes(const Group& group) {
+  constexpr std::size_t TWO_RUNS = 4;  // edges
+  const I2BOX& box = group.box;
+  if (3 * box.width() < box.height() || 2 * box.width() > 5 * box.height()) return false;
+  std::vector<POLY_STEP*> outlines;
+  for (const Member& part : group.parts)
+    for (POLY_STEP* outline : part.clump->outlines) {
+      if (!outline->children.empty()) return false;  // a letter with a bowl
+      outlines.push_back(outline);
+    }
+  ROW_CROSSINGS rows;
+  rows.build(outlines, box.y0, box.y1);
+  std::vector<i32> lefts;    // where the left stroke begins, from row to row
+  std::array<i32, 2> ink{};  // of the upper half, and of the lower one
+  for (i32 y = box.y0; y < box.y1; ++y) {
+    const std::span<const i16> edges = rows.line(y);
+    if (edges.size() == TWO_RUNS && std::abs((edges[1] - edges[0]) - (edges[3] - edges[2])) <= 2)
+      lefts.push_back(edges[0]);
+    for (std::size_t i = 0; i + 1 < edges.size(); i += 2)
+      ink[2 * (y - box.y0) >= box.height()] += edges[i + 1] - edges[i];
+  }
+  if (3 * std::ssize(lefts) < 2 * box.height()) return false;
+  // Those of a guillemet bend, and are as heavy below as above. It is read as what it is.
+  const i32 bend = 2 * lefts[lefts.size() / 2] - lefts.front() - lefts.back();
+  return 5 * std::abs(bend) < box.width() || 5 * ink[0] >= 6 * ink[1];
+}
+
+class DittoSearch {
+ public:
+  DittoSearch(const ClumpPlaces& places, i32 dpi) : places_(places), highest_(dpi / 12) {}
+
+  // The parts of each mark. A column of them hangs on the word at its top, so they are sought from there.
+  std::vector<std::vector<Member>> find() {
+    std::vector<std::vector<Member>> marks;
+    for (const Member& member : places_.members()) {
+      if (found_.contains(member.clump)) continue;
+      Group group = group_around(*member.clump);
+      if (!is_ditto(group)) continue;
+      for (const Member& part : group.parts) found_.insert(part.clump);
+      marks.push_back(std::move(group.parts));
+    }
+    return marks;
+  }
+
+ private:
+  bool is_ditto(const Group& group) const {
+    if (group.parts.empty() || !are_two_strokes(group)) return false;
+    const Member* const row = places_.row_letter(group.box);
+    return row && stands_alone(group.box, *row->clump) && repeats_above(group.box, *row->clump);
+  }
+
+  // Without parts when they make more than a small mark.
+  Group group_around(const CLUMP& first) const {
+    constexpr std::size_t MOST_PARTS = 4;
+    constexpr i32 LEAST_HEIGHT = 6;  // pixels
+    Group group{{}, first.box};
+    for (I2BOX before; before != group.box;) {
+      before = group.box;
+      const i32 size = std::max(before.width(), before.height());
+      if (size > highest_) return {};
+      group.parts.clear();
+      const I2BOX around(before.x0 - size, before.y0 - size / 2, before.x1 + size, before.y1 + size / 2);
+      places_.for_each(around, [&group](const Member& part) {
+        group.parts.push_back(part);
+        group.box |= part.clump->box;
+        return group.parts.size() <= MOST_PARTS;
+      });
+      if (group.parts.size() > MOST_PARTS) return {};
+    }
+    return group.box.height() >= LEAST_HEIGHT ? std::move(group) : Group{};
+  }
+
+  // No other word or mark is as near as words of running text are.
+  bool stands_alone(const I2BOX& mark, const CLUMP& letter) const {
+    const i32 height = mark.height(), reach = height_of_row(mark);
+    if (7 * height < reach || 4 * height > 3 * reach) return false;
+    const I2BOX place(mark.x0 - reach, std::min<i32>(mark.y0, letter.band_top), mark.x1 + reach,
+                      std::max<i32>(mark.y1, letter.band_bottom));
+    return !places_.any(place, [&](const Member& other) {
+      const I2BOX& box = other.clump->box;
+      return !mark.contains(box) && 2 * std::max(box.width(), box.height()) > height;
+    });
+  }
+
+  // That of its figures or capitals: letters like "n" are hardly higher than a mark.
+  i32 height_of_row(const I2BOX& mark) const {
+    i32 highest = 0;
+    places_.for_each_in_row(
+        mark, [&highest](const Member& letter) { highest = std::max<i32>(highest, letter.clump->box.height()); });
+    return highest;
+  }
+
+  // A word, or another mark.
+  bool repeats_above(const I2BOX& mark, const CLUMP& letter) const {
+    constexpr i32 MOST_ABOVE = 6;  // bodies, of lines far apart
+    const i32 body = band_height(letter);
+    const I2BOX above(mark.x0 - body, mark.y0 - MOST_ABOVE * body, mark.x1 + body,
+                      std::min<i32>(mark.y0, letter.band_top));
+    return places_.any(above,
+                       [&](const Member& other) { return is_letter(*other.clump) || found_.contains(other.clump); });
+  }
+
+  const ClumpPlaces& places_;
+  const i32 highest_;
+  std::unordered_set<const CLUMP*> found_;
+};
+
+// From top to bottom; without those of pictures, and of text that runs down the page.
+std::vector<Member> clumps_of_page(POLY_LIST& tree) {
+  std::vector<Member> members;
+  for (POLY_BASE* top : tree)
+    poly_tree_visit(*top, [&members](POLY_BASE& node) {
+      POLY_REGN* const region = as_region(&node);
+      if (!region || region->type == PICTURE_REGN || region->type == GRAPHIC_REGN) return false;
+      for (CLUMP* clump : region->clumps)
+        if (!clump_test_flags(*clump, CLUMP::VERTICAL)) members.push_back({clump, region});
+      return true;
+    });
+  std::ranges::stable_sort(members, {}, [](const Member& member) { return member.clump->box.y0; });
+  return members;
+}
+
+bool has_cell_for_itself(const POLY_REGN& region) {
+  const POLY_REGN* const around = as_region(region.parent);
+  return around && around->type == CELL_REGN;
+}
+
+}  // namespace
+
+DittoMarks::DittoMarks(const BlockingJob& job, std::vector<POLY_REGN*>& texts) {
+  const ClumpPlaces places(clumps_of_page(job.tree));
+  for (const std::vector<Member>& parts : DittoSearch(places, job.image.x_resolution()).find()) {
+    const Member& first = parts.front();
+    for (const Member& part : std::span(parts).subspan(1)) {
+      part.region->clumps.unlink(part.clump);
+      clump_absorb(*first.clump, std::unique_ptr<CLUMP>(part.clump));
+    }
+    constexpr u32 OF_LEADERS = CLUMP::ROW_RUN | CLUMP::ROW_RUN_SURE | CLUMP::COLUMN_RUN | CLUMP::COLUMN_RUN_SURE;
+    clump_set_flags(*first.clump, OF_LEADERS, false);
+    clump_set_flags(*first.clump, CLUMP::DITTO);
+    if (has_cell_for_itself(*first.region)) continue;
+    first.region->clumps.unlink(first.clump);
+    marks_.emplace_back(first.clump);
+  }
+  std::erase_if(texts, [](POLY_REGN* region) {
+    if (!region->clumps.empty()) return false;
+    region->type = NOISE_REGN;
+    return true;
+  });
+}
+
+void DittoMarks::return_to_lines(const std::vector<POLY_REGN*>& texts) {
+  if (marks_.empty()) return;
+  std::vector<Member> letters;
+  for (POLY_REGN* region : texts)
+    for (LINE_REC* line : region->lines)
+      for (CLUMP* clump : blocking_of(*line).clumps)
+        if (clump->baseline != NOT_SET) letters.push_back({clump, region, line});
+  const ClumpPlaces places(std::move(letters));
+  for (std::unique_ptr<CLUMP>& mark : marks_) {
+    const Member* const found = places.row_letter(mark->box);
+    if (!found) {
+      if (!texts.empty()) texts.front()->reference_clumps.append_at_end(mark.release());
+      continue;
+    }
+    const CLUMP& letter = *found->clump;
+    for (POLY_STEP* outline : mark->outlines) {
+      outline->parent->children.unlink(outline);
+      poly_add_child(*found->region, outline);
+    }
+    clump_set_ranges(*mark, letter.baseline, letter.x_line, letter.cap_line, letter.descender_line);
+    clump_adjust_baseline(*mark, *found->line);
+    mark->band_top = letter.band_top, mark->band_bottom = letter.band_bottom;
+    bk_line_add_clump(blocking_of(*found->line), std::move(mark));
+  }
+  marks_.clear();
+}
+
+}  // namespace zenk

@@ -1,0 +1,27 @@
+// Ditto marks: two short strokes below a word, which say that the word is meant again.
+//
+// Price lists and tables are full of them. They stand too far apart to make a line, and are too small to be text, so
+// whatever looks for either would lose them or part their rows. They wait until the rows of the page are settled.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "Core/ocrclass/records/clump.h"
+#include "Engine/blocking/records/blocking_job.h"
+
+namespace zenk {
+
+class DittoMarks {
+ public:
+  // Takes them out of all regions, and gives each the flag CLUMP::DITTO. Those that have a cell for themselves stay
+  // there. A text of nothing else becomes noise, and leaves the list.
+  DittoMarks(const BlockingJob& job, std::vector<POLY_REGN*>& texts);
+  // Puts them into the lines that they stand level with. Letters have their levels by now.
+  void return_to_lines(const std::vector<POLY_REGN*>& texts);
+
+ private:
+  std::vector<std::unique_ptr<CLUMP>> marks_;
+};
+
+}  // namespace zenk
