@@ -3,8 +3,9 @@
 //   underlines_bench [PART OF A CASE'S NAME [FOLDER FOR PICTURES]]
 //
 // The pages have underlined headings, phrases, single words and small print. A line for each case: underlined words,
-// how many are recorded, how many others are recorded wrongly, and misread words with and without the underlines. With
-// a name, each fault is listed, too.
+// how many are recorded, how many others are recorded wrongly, how many of the underlined ones are misread, and how
+// many of the same without their underlines; then both for the words beside them. With a name, each fault is listed,
+// too.
 #include <cmath>
 #include <cstdio>
 #include <map>
@@ -157,14 +158,16 @@ std::u16string true_text(const drawn::Drawing& drawing, const drawn::Word& word)
 
 struct COUNTS {
   int underlined = 0, recorded = 0, wrongly = 0, misread = 0, misread_without = 0;
+  int others_misread = 0, others_misread_without = 0;
 
   void operator+=(const COUNTS& o) {
     underlined += o.underlined, recorded += o.recorded, wrongly += o.wrongly;
     misread += o.misread, misread_without += o.misread_without;
+    others_misread += o.others_misread, others_misread_without += o.others_misread_without;
   }
   void print(const char* name) const {
-    std::printf("%-34s %5d underlined %5d recorded %4d wrongly %4d misread %4d without\n", name, underlined, recorded,
-                wrongly, misread, misread_without);
+    std::printf("%-34s %5d underlined %5d recorded %4d wrongly %4d misread %4d without, others %4d %4d\n", name,
+                underlined, recorded, wrongly, misread, misread_without, others_misread, others_misread_without);
     std::fflush(stdout);
   }
 };
@@ -184,10 +187,11 @@ COUNTS judge(const char* face, const STYLE& style, i32 dpi, bool lists_faults, c
     counts.underlined += is_underlined;
     counts.recorded += is_underlined && words[i].underlined;
     counts.wrongly += !is_underlined && words[i].underlined;
-    counts.misread += misread, counts.misread_without += misread_without;
+    (is_underlined ? counts.misread : counts.others_misread) += misread;
+    (is_underlined ? counts.misread_without : counts.others_misread_without) += misread_without;
     if (lists_faults && (is_underlined != words[i].underlined || misread != misread_without)) {
       const tagRECT& box = drawing.words[i].box;
-      std::printf("  %5d %5d %s %s %s\n", box.left, box.top,
+      std::printf("  %5d %5d %s %s %s %s\n", box.left, box.top, is_underlined ? "_" : " ",
                   is_underlined == words[i].underlined ? "      "
                   : is_underlined                      ? "lost  "
                                                        : "wrong ",

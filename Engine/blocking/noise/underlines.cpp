@@ -42,12 +42,16 @@ bool hangs_below(const CLUMP& clump, const BK_LINE& line, f64 depth, i32 size) {
 
 // --- Underlines that touch ---
 
-// Where the line's bottom runs without the clump: an underlined word is wide, and pulls it down.
+// Where most letters stand, at x = 0, without the clump: an underlined word is wide, and pulls the line's bottom down,
+// and so do descenders.
 f64 bottom_offset_without(const CLUMP& clump, const BK_LINE& line) {
-  LINLSQ bottoms;
+  std::vector<f64> bottoms;
   for (const CLUMP* other : line.clumps)
-    if (other != &clump) bottoms.add((other->box.x0 + other->box.x1) * 0.5, other->band_bottom);
-  return bottoms.count() > 0 ? bottoms.c(line.slope) : line.bottom_offset;
+    if (other != &clump) bottoms.push_back(other->box.y1 - line.slope * other->box.x0);
+  if (bottoms.empty()) return line.bottom_offset;
+  const auto middle = bottoms.begin() + std::ssize(bottoms) / 2;
+  std::ranges::nth_element(bottoms, middle);
+  return *middle;
 }
 
 constexpr f64 LEAST_WIDTH = 2;  // of a word that touches its underline, in letter heights
@@ -81,6 +85,28 @@ i32 underline_top(const CLUMP& clump) {
 }
 
 bool is_underlined(const CLUMP& clump) { return underline_top(clump) != NOT_SET; }
+
+// Where the rows begin that run below all letters of a clump, not above y; NOT_SET without any. Nothing of an underline
+// is free where small letters all stand on it, but they leave a gap between them. The foot of an "E" has none above it.
+i32 row_below_letters(const CLUMP& clump, i32 y) {
+  constexpr f64 FULL = 0.95;  // of the clump's width
+  const I2BOX& box = clump.box;
+  if (clump.outlines.empty() || y <= box.y0 || y >= box.y1) return NOT_SET;
+  std::vector<i32> ink(static_cast<std::size_t>(box.height()));
+  for (const POLY_STEP* outline : clump.outlines) outline_row_ink(*outline, box.y0, true, ink);
+  const auto row = std::find_if(ink.begin() + (y - box.y0), ink.end(),
+                                [&box](i32 width) { return std::abs(width) >= FULL * box.width(); });
+  if (row == ink.end()) return NOT_SET;
+  const i32 top = box.y0 + static_cast<i32>(row - ink.begin());
+
+  const std::size_t width = static_cast<std::size_t>(box.width());
+  std::vector<i32> upper(width), lower(width), above(width), below(width);
+  outline_column_edges(*clump.outlines.front(), box, upper, lower, above, below);
+  const auto is_letter = [top](i32 edge) { return edge < top; };
+  const auto first = std::ranges::find_if(upper, is_letter);
+  const auto gap = std::find_if_not(first, upper.end(), is_letter);
+  return std::find_if(gap, upper.end(), is_letter) != upper.end() ? top : NOT_SET;
+}
 
 // Where most words of a line are underlined, the line's bottom runs along the underlines, and nothing hangs below it.
 bool stands_on_underlines(const BK_LINE& line, i32 size) {
@@ -198,10 +224,9 @@ class UnderlineCutter {
   LINE_WORK_RECORD work_;
 };
 
-// For an underline whose edges are too rough to be followed: takes off all that lies below its top.
-bool cut_straight(CLUMP& clump, BK_LINE& line, CLUMPS& letters) {
+// For an underline whose edges are too rough to be followed, or hidden by letters: takes off all that lies below `top`.
+bool cut_straight(CLUMP& clump, i32 top, BK_LINE& line, CLUMPS& letters) {
   const I2BOX box = clump.box;
-  const i32 top = underline_top(clump);
   if (top <= box.y0 || top >= box.y1 ||
       std::ranges::any_of(clump.outlines, [](const POLY_STEP* outline) { return !outline->parent; }))
     return false;
@@ -217,9 +242,24 @@ bool cut_straight(CLUMP& clump, BK_LINE& line, CLUMPS& letters) {
   return true;
 }
 
-void remove_from_line(UnderlineCutter& cutter, const BlockingJob& job, POLY_REGN& region, BK_LINE& line) {
+// Cuts a clump of several letters off the underline that they stand on, if there is one.
+void cut_underline(UnderlineCutter& cutter, CLUMP& clump, BK_LINE& line, i32 size, bool has_underlines,
+                   CLUMPS& letters) {
   constexpr f64 LEAST_DEPTH = 0.1;  // of an underline that touches, in letter heights
   constexpr f64 LOWEST_PART = 0.3;  // of a clump's height: there an underline may run
+  const f64 offset = bottom_offset_without(clump, line), bottom = line.slope * clump.box.x0 + offset;
+  const bool hangs = clump.box.y1 - bottom > LEAST_DEPTH * size;
+  if (!hangs && !(has_underlines && is_underlined(clump))) return;
+  const f64 highest = hangs ? offset : clump.box.y1 - LOWEST_PART * clump.box.height() - line.slope * clump.box.x0;
+  if (const ZONE_PART* underline = cutter.split_touching_underline(clump, line, highest, letters)) {
+    for (POLY_STEP* piece : underline->outlines) line.underlines.append_at_end(clump_from_outline(*piece).release());
+  } else {
+    cut_straight(clump, hangs ? row_below_letters(clump, static_cast<i32>(std::lround(bottom))) : underline_top(clump),
+                 line, letters);
+  }
+}
+
+void remove_from_line(UnderlineCutter& cutter, const BlockingJob& job, POLY_REGN& region, BK_LINE& line) {
   const i32 size = blocking_of(region)->med_size;
   const bool has_underlines = stands_on_underlines(line, size);
   CLUMPS letters;
@@ -229,16 +269,8 @@ void remove_from_line(UnderlineCutter& cutter, const BlockingJob& job, POLY_REGN
     if (hangs_below(*clump, line, depth, size)) {
       count_removed(region.removed_underlines, *clump);
       line.underlines.append_at_end(bk_line_remove_clump(line, *clump).release());
-    } else if (clump->box.width() > LEAST_WIDTH * size) {
-      const bool hangs = depth > LEAST_DEPTH * size;
-      if (!hangs && !(has_underlines && is_underlined(*clump))) continue;
-      const f64 highest = hangs ? bottom_offset_without(*clump, line)
-                                : clump->box.y1 - LOWEST_PART * clump->box.height() - line.slope * clump->box.x0;
-      if (const ZONE_PART* underline = cutter.split_touching_underline(*clump, line, highest, letters))
-        for (POLY_STEP* piece : underline->outlines)
-          line.underlines.append_at_end(clump_from_outline(*piece).release());
-      else if (!hangs)
-        cut_straight(*clump, line, letters);
+    } else if (clump->box.width() > LEAST_WIDTH * std::min<f64>(size, line.mean_height)) {
+      cut_underline(cutter, *clump, line, size, has_underlines, letters);
     }
   }
   for (std::unique_ptr<CLUMP>& letter : letters) {
