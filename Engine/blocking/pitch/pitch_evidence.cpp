@@ -38,6 +38,20 @@ LETTER_SPANS letter_spans(const BK_LINE& line) {
   return spans;
 }
 
+// Letters stand a cell apart. What is nearer, and fits into one cell together, is a broken letter.
+LETTER_SPANS join_parts(const LETTER_SPANS& parts, f64 pitch) {
+  constexpr f64 NEAR = 0.7, WIDEST = 1.05;  // cells
+  LETTER_SPANS letters;
+  for (const LETTER_SPAN& part : parts) {
+    if (!letters.empty() && part.middle() - letters.back().middle() < NEAR * pitch &&
+        part.right - letters.back().left < WIDEST * pitch)
+      letters.back().right = part.right;
+    else
+      letters.push_back(part);
+  }
+  return letters;
+}
+
 // Lines may be a little stretched, so each run of letters has a comb of its own.
 constexpr std::size_t LONGEST_RUN = 24;
 
@@ -129,7 +143,11 @@ void fixed_pitch_metric(POLY_REGN& region) {
   text.FP_metric = -1;
   text.chop_good = text.chop_good2 = text.fp_ev = text.fixed_good = 0;
   if (pitch <= 0) return;
-  const std::vector<LETTER_SPANS> lines = spans_of(region, region.lines.size() + 1);
+  std::vector<LETTER_SPANS> lines = spans_of(region, region.lines.size() + 1);
+  // In wider cells whole letters of small print would join.
+  constexpr f64 WIDEST = 1.5;  // letter heights
+  if (pitch < WIDEST * text.med_size)
+    for (LETTER_SPANS& line : lines) line = join_parts(line, pitch);
   i32 letters = 0, cut = 0;
   for_each_run(lines, [&](std::span<const LETTER_SPAN> run) {
     const COMB_SUM comb = lay_comb(run, pitch);
@@ -194,7 +212,7 @@ class CellCutter {
 
   void cut() {
     line_.cell_cuts.clear();
-    const LETTER_SPANS spans = join_parts(letter_spans(line_));
+    const LETTER_SPANS spans = join_parts(letter_spans(line_), pitch_);
     for (std::size_t i = 0; i < spans.size(); ++i) {
       if (i > 0) cut_between(spans[i - 1], spans[i]);
       cut_letters(spans[i]);
@@ -208,20 +226,6 @@ class CellCutter {
       line_.cell_cuts.push_back({position, kind});
   }
   f64 half_width(const LETTER_SPAN& span) const { return span.cells(pitch_) * pitch_ * 0.5; }
-
-  // Letters stand a cell apart. What is nearer, and fits into one cell together, is a broken letter.
-  LETTER_SPANS join_parts(const LETTER_SPANS& parts) const {
-    constexpr f64 NEAR = 0.7, WIDEST = 1.05;  // cells
-    LETTER_SPANS letters;
-    for (const LETTER_SPAN& part : parts) {
-      if (!letters.empty() && part.middle() - letters.back().middle() < NEAR * pitch_ &&
-          part.right - letters.back().left < WIDEST * pitch_)
-        letters.back().right = part.right;
-      else
-        letters.push_back(part);
-    }
-    return letters;
-  }
 
   // One cut, or one on both sides of each empty cell.
   void cut_between(const LETTER_SPAN& left, const LETTER_SPAN& right) {
