@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/word_lattice.h"
@@ -12,6 +13,13 @@ namespace zenk {
 
 namespace {
 
+// Whether the letter was read as something else. A full stop at the end of a line parts words that would make one with
+// a hyphen between them.
+bool is_unlikely(const WORD_ENTRY& entry) {
+  constexpr i32 UNLIKELY = -100000;
+  return entry.choice && entry.choice->is_combined() && entry.choice->CLP * 10 < UNLIKELY;
+}
+
 // What a reading says about its span. A dictionary that knows words with a space between them, as "New York", knows
 // them for certain.
 f64 span_score(const WORD_CHOICE& reading) {
@@ -19,9 +27,12 @@ f64 span_score(const WORD_CHOICE& reading) {
   f64 score = reading.total;
   if (reading.origin != WORD_CHOICE::SYS_DICT) return score;
   score += FOR_DICTIONARY;
-  for (const WORD_ENTRY& entry : reading.entries)
-    if (entry.letter && entry.letter->first_clump && clump_space_kind(*entry.letter->first_clump))
+  for (std::size_t i = 0; i < reading.entries.size(); ++i) {
+    const WORD_ENTRY& entry = reading.entries[i];
+    if (entry.letter && entry.letter->first_clump && clump_space_kind(*entry.letter->first_clump) &&
+        !(i > 0 && is_unlikely(reading.entries[i - 1])))
       score += FOR_EACH_SPACE;
+  }
   return score;
 }
 
