@@ -31,12 +31,13 @@ enum class SampleKind : u8 {
 
 struct LetterSample {
   SampleKind kind = SampleKind::letter;
-  i32 font = 0;                      // number in letter_fonts() of the order's use
-  std::u16string_view text;          // what its ink is, or was a piece of; ligatures by their letters
-  i32 width = 0, height = 0;         // pixels; the image ends where its ink ends, on all four sides
-  const u8* rows = nullptr;          // a bit a pixel, 1 for ink, the first in the highest bit; rows are whole bytes
-  f32 baseline = 0;                  // pixels from the top of the ink down to the baseline
-  f32 x_height = 0, cap_height = 0;  // all three as a search for lines finds them, with its errors; 0: not known
+  i32 font = 0;                        // number in letter_fonts() of the order's use
+  std::u16string_view text;            // what its ink is, or was a piece of; ligatures by their letters
+  i32 width = 0, height = 0;           // pixels; the image ends where its ink ends, on all four sides
+  const u8* rows = nullptr;            // a bit a pixel, 1 for ink, the first in the highest bit; rows are whole bytes
+  f32 baseline = 0;                    // pixels from the top of the ink down to the baseline
+  f32 x_height = 0, cap_height = 0;    // all three as a search for lines finds them, with its errors; 0: not known
+  const ScanDamage* damage = nullptr;  // what its strip went through; lives as long as the samples
 
   i32 stride() const { return (width + 7) / 8; }
 };
@@ -65,7 +66,8 @@ class LetterSamples {
   friend LetterSamples draw_letters(const LetterOrder& order);
   struct Batch {
     std::vector<u8> bytes;
-    std::vector<u32> places;  // where each sample starts
+    std::vector<u32> places;          // where each sample starts
+    std::vector<ScanDamage> damages;  // of each strip
   };
   std::vector<Batch> batches_;
   std::vector<LetterFont> fonts_;

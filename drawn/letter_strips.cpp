@@ -111,6 +111,29 @@ struct Hand {
   }
 };
 
+// How one type hit the paper. Those of typewriters hang loose and askew: one side prints harder than the other, and the
+// line is missed by a little.
+struct Strike {
+  i32 rise = 0;  // pixels above the line
+  f64 tilt = 0;  // radians to the left
+  // Shares of the ink: in the middle, and what it gains from the left to the right edge and from the top down.
+  f32 middle = 1, rightwards = 0, downwards = 0;
+
+  f32 force_at(f32 across, f32 down) const {  // both from 0 to 1
+    return std::clamp(middle + rightwards * (across - 0.5f) + downwards * (down - 0.5f), 0.f, 1.f);
+  }
+};
+
+Strike any_strike(Dice& dice, f64 em, f64 slope) {
+  Strike strike;
+  strike.rise = static_cast<i32>(std::lround(dice.normal(0, 0.02) * em));
+  strike.tilt = dice.normal(0, 0.015);
+  strike.middle = static_cast<f32>(dice.between(0.75, 1));
+  strike.rightwards = static_cast<f32>(dice.normal(0, slope));
+  strike.downwards = static_cast<f32>(dice.normal(0, slope));
+  return strike;
+}
+
 struct StripPen::Faces {
   FT_Library library = nullptr;
   std::vector<FT_Face> faces;
@@ -190,7 +213,7 @@ std::vector<std::u16string_view> StripPen::choose_text(Dice& dice, bool from_wor
 // --- Strips ---
 
 LetterStrip StripPen::draw(Dice& dice, Variety variety) {
-  const bool plain = variety == Variety::plain, wide_variety = variety == Variety::wide;
+  const bool plain = variety == Variety::plain, wide_variety = variety >= Variety::wide;
   LetterStrip strip;
   strip.font = choose_font(dice);
   strip.coarse = dice.chance(0.15);
@@ -240,6 +263,8 @@ LetterStrip StripPen::draw(Dice& dice, Variety variety) {
   }
   const f64 tracking = choose_tracking(dice, em, strip.from_words);
   const bool ligatures = dice.chance(0.5);
+  const bool typed = variety == Variety::worn && dice.chance(0.12);
+  const f64 slope = typed ? dice.between(0, 0.7) : 0;
 
   const i32 rows = 2 * static_cast<i32>(em * 0.95 + 6);
   const i32 columns = 2 * static_cast<i32>(static_cast<f64>(text.size()) * em * 0.65 + 20);
@@ -260,11 +285,15 @@ LetterStrip StripPen::draw(Dice& dice, Variety variety) {
       i += length - 1;
       break;
     }
-    const bool drawn = Faces::draw(face, matrix, character, x - std::floor(x), hand, glyph);
+    const Strike strike = typed ? any_strike(dice, em, slope) : Strike{};
+    FT_Matrix turned = matrix;
+    turned.xy -= fixed(strike.tilt), turned.yx += fixed(strike.tilt);
+    const bool drawn = Faces::draw(face, turned, character, x - std::floor(x), hand, glyph);
     strip.letters.push_back(letter);
     if (!drawn) continue;
     const i32 wide = static_cast<i32>(glyph.bitmap->width), high = static_cast<i32>(glyph.bitmap->rows);
-    const i32 left = static_cast<i32>(x) + glyph.left, top = strip.baseline - glyph.top - static_cast<i32>(rise);
+    const i32 left = static_cast<i32>(x) + glyph.left;
+    const i32 top = strip.baseline - glyph.top - static_cast<i32>(rise) - strike.rise;
     x += glyph.advance;
     if (x + em > columns) break;
     if (wide == 0 || high == 0 || left < 0 || top < 0 || left + wide > columns || top + high > rows) continue;
@@ -274,7 +303,8 @@ LetterStrip StripPen::draw(Dice& dice, Variety variety) {
       const size_t start = static_cast<size_t>(top + y) * static_cast<size_t>(columns) + static_cast<size_t>(left);
       for (i32 k = 0; k < wide; ++k) {
         const size_t at = start + static_cast<size_t>(k);
-        grey[at] = std::min(1.f, grey[at] + static_cast<f32>(from[k]) / 255);
+        const f32 force = strike.force_at(static_cast<f32>(k) / wide, static_cast<f32>(y) / high);
+        grey[at] = std::min(1.f, grey[at] + force * from[k] / 255);
         if (from[k] > std::max<u8>(most[at], 5)) owner[at] = number, most[at] = from[k];
       }
     }

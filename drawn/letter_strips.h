@@ -39,6 +39,7 @@ enum class Variety : u8 {
   plain,  // as the fonts have their letters
   usual,  // with heavier and finer print, and raised figures
   wide,   // some strips set in small capitals, or bent as old type is, and faces unlike any at hand
+  worn,   // and typewritten, faint, smeared and blurred ones
 };
 
 class StripPen {

@@ -72,15 +72,14 @@ void blur(GreyStrip& strip, f64 deviation) {
 
 // --- Steps ---
 
-// Spots of a few pixels with less ink.
-void wear(GreyStrip& strip, f64 depth, f64 spot_size, u32 seed) {
+void wear(GreyStrip& strip, const ScanDamage::Spots& wanted) {
   GreyStrip spots{strip.width / 2 + 1, strip.height / 2 + 1, {}};
   spots.ink.resize(static_cast<size_t>(spots.width) * static_cast<size_t>(spots.height));
-  fill_grain(seed, spots.ink.data(), static_cast<i32>(spots.ink.size()));
-  blur(spots, spot_size / 2);
+  fill_grain(wanted.seed, spots.ink.data(), static_cast<i32>(spots.ink.size()));
+  blur(spots, wanted.size / 2);
   f64 squares = 0;
   for (const f32 spot : spots.ink) squares += spot * spot;
-  const f32 scale = static_cast<f32>(depth / std::sqrt(squares / static_cast<f64>(spots.ink.size())));
+  const f32 scale = static_cast<f32>(wanted.depth / std::sqrt(squares / static_cast<f64>(spots.ink.size())));
   for (i32 y = 0; y < strip.height; ++y) {
     f32* ink = strip.row(y);
     const f32* spot = spots.row(y / 2);
@@ -96,11 +95,11 @@ ZENK_WIDE void add_grain(const f32* grain, f32 amount, f32* ink, i32 count) {
   }
 }
 
-void roughen(GreyStrip& strip, f64 amount, bool smooth, u32 seed) {
+void roughen(GreyStrip& strip, const ScanDamage::Grain& wanted) {
   GreyStrip grain{strip.width, strip.height, std::vector<f32>(strip.ink.size())};
-  fill_grain(seed, grain.ink.data(), static_cast<i32>(grain.ink.size()));
-  if (smooth) blur(grain, 0.7);
-  add_grain(grain.ink.data(), static_cast<f32>(smooth ? 2.4 * amount : amount), strip.ink.data(),
+  fill_grain(wanted.seed, grain.ink.data(), static_cast<i32>(grain.ink.size()));
+  if (wanted.smooth) blur(grain, 0.7);
+  add_grain(grain.ink.data(), static_cast<f32>(wanted.smooth ? 2.4 * wanted.amount : wanted.amount), strip.ink.data(),
             static_cast<i32>(strip.ink.size()));
 }
 
@@ -158,34 +157,131 @@ std::vector<u8> above(const GreyStrip& strip, f64 threshold) {
   return ink;
 }
 
+// As the engine's binariser does it: ink begins at a share of the darkest ink in the cells nearby. So a pale letter
+// is whole, and a hairline beside a bold stroke is lost.
+std::vector<u8> above_share(const GreyStrip& strip, f64 share, i32 cell) {
+  constexpr f32 LEAST = 0.18f;  // what is paler is paper
+  const i32 columns = (strip.width + cell - 1) / cell, rows = (strip.height + cell - 1) / cell;
+  GreyStrip darkest{columns, rows, std::vector<f32>(static_cast<size_t>(columns) * static_cast<size_t>(rows))};
+  for (i32 y = 0; y < strip.height; ++y)
+    for (i32 x = 0; x < strip.width; ++x) {
+      f32& most = darkest.row(y / cell)[x / cell];
+      most = std::max(most, strip.row(y)[x]);
+    }
+  std::vector<u8> ink(strip.ink.size());
+  for (i32 row = 0; row < rows; ++row)
+    for (i32 column = 0; column < columns; ++column) {
+      f32 most = 0, sum = 0, count = 0;
+      for (i32 y = std::max(0, row - 1); y < std::min(rows, row + 2); ++y)
+        for (i32 x = std::max(0, column - 1); x < std::min(columns, column + 2); ++x)
+          most = std::max(most, darkest.row(y)[x]), sum += darkest.row(y)[x], ++count;
+      const f32 limit = std::max(LEAST, static_cast<f32>(share) * (most + sum / count) / 2);
+      for (i32 y = row * cell; y < std::min(strip.height, (row + 1) * cell); ++y)
+        for (i32 x = column * cell; x < std::min(strip.width, (column + 1) * cell); ++x)
+          ink[static_cast<size_t>(y) * static_cast<size_t>(strip.width) + static_cast<size_t>(x)] =
+              strip.row(y)[x] > limit;
+    }
+  return ink;
+}
+
 GreyStrip grey_again(const GreyStrip& form, const std::vector<u8>& ink) {
   return {form.width, form.height, std::vector<f32>(ink.begin(), ink.end())};
 }
 
+// --- Choosing ---
+
+ScanDamage::Spots any_spots(Dice& dice, f64 least_depth, f64 most_depth, f64 least_size, f64 most_size) {
+  ScanDamage::Spots spots;
+  spots.seed = dice.next();
+  spots.size = dice.between(least_size, most_size);
+  spots.depth = dice.between(least_depth, most_depth);
+  return spots;
+}
+
+ScanDamage::Grain any_grain(Dice& dice, f64 amount, f64 smooth) {
+  constexpr f64 LEAST = 0.01;  // nobody would see less
+  ScanDamage::Grain grain;
+  if (amount <= LEAST) return grain;
+  grain.amount = amount;
+  grain.seed = dice.next();
+  grain.smooth = dice.chance(smooth);
+  return grain;
+}
+
+void choose_flips(Dice& dice, ScanDamage& damage) {
+  damage.flip_seed = dice.next();
+  damage.flipped = steady_exp(2.302585093 * dice.between(-3.7, -2.3));
+}
+
 }  // namespace
 
-std::vector<u8> scanned(GreyStrip strip, f64 em, bool coarse, Dice& dice, f64 worn) {
+ScanDamage any_damage(f64 em, bool coarse, Dice& dice, f64 worn) {
   constexpr f64 SMALL_PRINT = 22;  // pixels to the em; a blur of a whole pixel would leave nothing of it
-  if (coarse) strip = halved(strip), em /= 2;
-  if (dice.chance(worn)) swell(strip, em * dice.between(0.015, 0.035), dice.between(1.3, 1.9));
-  if (dice.chance(0.35)) wear(strip, dice.between(0.05, 0.28), dice.between(2, 6), dice.next());
-  if (dice.chance(worn)) wear(strip, dice.between(0.25, 0.5), em * dice.between(0.08, 0.2), dice.next());  // worn type
-  blur(strip, dice.between(0.25, 0.95) * (em > SMALL_PRINT ? 1 : 0.7));
-  const f64 grain = std::abs(dice.normal(0, 0.07));
-  if (grain > 0.01) roughen(strip, grain, dice.chance(0.5), dice.next());
-  f64 threshold = std::clamp(dice.normal(0.46, 0.11), 0.2, 0.72);
-  if (coarse) {
-    const bool black_and_white = dice.chance(0.5);
-    if (black_and_white) strip = grey_again(strip, above(strip, std::exchange(threshold, 0.5)));
+  ScanDamage damage;
+  damage.coarse = coarse;
+  if (coarse) em /= 2;
+  if (dice.chance(worn)) {
+    damage.flow = dice.between(1.3, 1.9);
+    damage.spread = em * dice.between(0.015, 0.035);
+  }
+  if (dice.chance(0.35)) damage.uneven = any_spots(dice, 0.05, 0.28, 2, 6);
+  if (dice.chance(worn)) damage.worn = any_spots(dice, 0.25, 0.5, em * 0.08, em * 0.2);
+  damage.blur = dice.between(0.25, 0.95) * (em > SMALL_PRINT ? 1 : 0.7);
+  damage.grain = any_grain(dice, std::abs(dice.normal(0, 0.07)), 0.5);
+  damage.threshold = std::clamp(dice.normal(0.46, 0.11), 0.2, 0.72);
+  damage.enlarged_as_bits = coarse && dice.chance(0.5);
+  if (dice.chance(0.12)) {
+    damage.copy_blur = dice.between(0.5, 0.9);
+    damage.copy_threshold = std::clamp(dice.normal(0.45, 0.08), 0.28, 0.62);
+  }
+  if (dice.chance(0.25)) choose_flips(dice, damage);
+  return damage;
+}
+
+ScanDamage any_grey_damage(f64 em, bool coarse, Dice& dice) {
+  constexpr f64 LEAST_BLUR = 0.3;
+  ScanDamage damage;
+  damage.coarse = coarse, damage.grey = true;
+  damage.cell = std::max(4, static_cast<i32>(em * dice.between(0.06, 0.14)));
+  if (coarse) em /= 2;
+  if (dice.chance(0.2)) damage.spread = em * dice.between(0.01, 0.04), damage.flow = dice.between(1.2, 2);
+  if (dice.chance(0.35)) damage.uneven = any_spots(dice, 0.05, 0.28, 2, 6);
+  if (dice.chance(0.2)) damage.worn = any_spots(dice, 0.2, 0.6, std::max(1.5, em * 0.05), em * 0.2);
+  if (dice.chance(0.2)) {
+    damage.fur = std::max(LEAST_BLUR, em * dice.between(0.01, 0.04));
+    damage.fibres = any_grain(dice, dice.between(0.1, 0.3), 0.7);
+  }
+  damage.blur = std::max(LEAST_BLUR, em * dice.between(0.01, 0.06));
+  damage.grain = any_grain(dice, std::abs(dice.normal(0, 0.06)), 0.6);
+  damage.threshold = std::clamp(dice.normal(0.54, 0.08), 0.3, 0.75);
+  if (dice.chance(0.15)) choose_flips(dice, damage);
+  return damage;
+}
+
+std::vector<u8> scanned(GreyStrip strip, const ScanDamage& damage) {
+  if (damage.coarse) strip = halved(strip);
+  if (damage.spread > 0) swell(strip, damage.spread, damage.flow);
+  if (damage.uneven.depth > 0) wear(strip, damage.uneven);
+  if (damage.worn.depth > 0) wear(strip, damage.worn);
+  if (damage.fur > 0) {
+    blur(strip, damage.fur);
+    roughen(strip, damage.fibres);
+    for (f32& ink : strip.ink) ink = std::clamp(ink, 0.f, 1.f);
+  }
+  blur(strip, damage.blur);
+  if (damage.grain.amount > 0) roughen(strip, damage.grain);
+  f64 threshold = damage.threshold;
+  if (damage.coarse) {
+    if (damage.enlarged_as_bits) strip = grey_again(strip, above(strip, std::exchange(threshold, 0.5)));
     strip = doubled(strip);
   }
-  std::vector<u8> ink = above(strip, threshold);
-  if (dice.chance(0.12)) {  // a copy of a copy
+  std::vector<u8> ink = damage.grey ? above_share(strip, threshold, damage.cell) : above(strip, threshold);
+  if (damage.copy_blur > 0) {
     strip = grey_again(strip, ink);
-    blur(strip, dice.between(0.5, 0.9));
-    ink = above(strip, std::clamp(dice.normal(0.45, 0.08), 0.28, 0.62));
+    blur(strip, damage.copy_blur);
+    ink = above(strip, damage.copy_threshold);
   }
-  if (dice.chance(0.25)) flip_pixels(ink, steady_exp(2.302585093 * dice.between(-3.7, -2.3)), dice.next());
+  if (damage.flipped > 0) flip_pixels(ink, damage.flipped, damage.flip_seed);
   return ink;
 }
 

@@ -17,9 +17,39 @@ struct GreyStrip {
 
 constexpr f64 USUALLY_WORN = 0.05;  // share of print from worn type, and of print with too much ink
 
-// Black pixels (1) of a strip of letters with so many pixels to the em. A coarse scan has half the resolution and is
-// enlarged again, as loading does; width and height must then be even.
-std::vector<u8> scanned(GreyStrip strip, f64 em, bool coarse, Dice& dice, f64 worn = USUALLY_WORN);
+// What happened to a strip, in this order. Lengths are pixels of the scan; what is 0 did not happen.
+struct ScanDamage {
+  struct Spots {  // with less ink
+    f64 depth = 0, size = 0;
+    u32 seed = 0;
+  };
+  struct Grain {
+    f64 amount = 0;
+    bool smooth = false;
+    u32 seed = 0;
+  };
+  bool coarse = false;       // scanned at half the resolution, and enlarged again as loading does
+  f64 spread = 0, flow = 1;  // how far too much ink ran, and how much too much it was
+  Spots uneven, worn;
+  f64 fur = 0;  // how far from its strokes a carbon copy has ink
+  Grain fibres;
+  f64 blur = 0;
+  Grain grain;
+  bool grey = false;    // a grey scan, which the engine's own binariser made black and white
+  i32 cell = 0;         // the size of its cells
+  f64 threshold = 0.5;  // of full ink; in a grey scan of the darkest ink nearby
+  bool enlarged_as_bits = false;
+  f64 copy_blur = 0, copy_threshold = 0.5;  // a copy of the copy
+  f64 flipped = 0;                          // share of the pixels
+  u32 flip_seed = 0;
+};
+// For a strip of letters with so many pixels to the em. `worn` is the share of print from worn type.
+ScanDamage any_damage(f64 em, bool coarse, Dice& dice, f64 worn = USUALLY_WORN);
+// As photographs and grey scans of typewriting and old print have it: carbon copies, ribbons, small blurred pictures.
+ScanDamage any_grey_damage(f64 em, bool coarse, Dice& dice);
+
+// Black pixels (1) of a strip of letters. In a coarse scan width and height must be even.
+std::vector<u8> scanned(GreyStrip strip, const ScanDamage& damage);
 // The same without damage.
 std::vector<u8> printed(const GreyStrip& strip);
 

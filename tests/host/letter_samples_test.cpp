@@ -8,7 +8,7 @@ namespace zenk::drawn {
 namespace {
 
 TEST(LetterSamples, AreTheSameWithAnyNumberOfThreads) {
-  const LetterOrder order{.count = 12'000, .family = "Liberation-Serif", .threads = 1};
+  const LetterOrder order{.count = 12'000, .family = "Liberation-Serif", .variety = Variety::worn, .threads = 1};
   LetterOrder shared = order;
   shared.threads = 3;
   const LetterSamples once = draw_letters(order), again = draw_letters(shared);

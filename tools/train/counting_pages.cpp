@@ -170,7 +170,7 @@ void damage(drawn::Drawing& drawing, f64 em, drawn::Dice& dice) {
                          std::vector<f32>(static_cast<std::size_t>(width) * static_cast<std::size_t>(height))};
   for (i32 y = 0; y < height; ++y)
     for (i32 x = 0; x < width; ++x) sheet.row(y)[x] = static_cast<f32>(255 - drawing.grey.row(y)[x]) / 255;
-  const std::vector<u8> ink = drawn::scanned(std::move(sheet), em, false, dice);
+  const std::vector<u8> ink = drawn::scanned(std::move(sheet), drawn::any_damage(em, false, dice));
   for (i32 y = 0; y < height; ++y) {
     u8* row = drawing.bw.row(y);
     std::fill(row, row + (width + 7) / 8, u8{0});

@@ -30,8 +30,9 @@ constexpr i32 LANGUAGES[] = {LANG_ENGLISH, LANG_GERMAN, LANG_FRENCH,  LANG_DUTCH
 
 struct Verdict {
   bool right = false, among = false, refused = false, certain = false, piece = false;
-  f32 share = 0;    // of the first answer
-  f32 letters = 0;  // share of the best single letter
+  bool alike = false;  // the best letter is right, or looks like the right one
+  f32 share = 0;       // of the first answer
+  f32 letters = 0;     // share of the best single letter
   i32 answer = 0;
 };
 
@@ -41,6 +42,15 @@ std::u16string plain(std::u16string_view text) {
   std::u16string result(text);
   for (char16_t& c : result)
     if (const size_t place = ALIKE.find(c); place != ALIKE.npos) c = PLAIN[place];
+  return result;
+}
+
+// The same for letters that only their size and the word tell apart.
+std::u16string shape(std::u16string_view text) {
+  constexpr std::u16string_view ALIKE = u"O0I1|CKPSUVWXZ", SHAPE = u"oolllckpsuvwxz";
+  std::u16string result = plain(text);
+  for (char16_t& c : result)
+    if (const size_t place = ALIKE.find(c); place != ALIKE.npos) c = SHAPE[place];
   return result;
 }
 
@@ -62,23 +72,26 @@ std::vector<Verdict> judge_all(const LetterReader& reader, const LetterSamples& 
       for (i32 k = 0; k < reading.count; ++k) {
         const LetterAnswer& answer = reading.answers[static_cast<size_t>(k)];
         verdict.among |= is_right(answer.letter);
-        if (reader.texts()[static_cast<size_t>(answer.letter)].size() == 1)
-          verdict.letters = std::max(verdict.letters, answer.share);
+        const std::u16string& text = reader.texts()[static_cast<size_t>(answer.letter)];
+        if (text.size() == 1 && verdict.letters == 0) verdict.alike = shape(text) == shape(wanted);
+        if (text.size() == 1) verdict.letters = std::max(verdict.letters, answer.share);
       }
+      verdict.alike |= verdict.right;
     }
   });
   return verdicts;
 }
 
 struct Tally {
-  i32 all = 0, right = 0, among = 0, refused = 0;
+  i32 all = 0, right = 0, alike = 0, among = 0, refused = 0;
   void add(const Verdict& verdict) {
-    ++all, right += verdict.right, among += verdict.among, refused += verdict.refused;
+    ++all, right += verdict.right, alike += verdict.alike, among += verdict.among, refused += verdict.refused;
   }
   void print(const char* name) const {
+    const auto percent = [&](i32 part) { return 100. * part / all; };
     if (all)
-      std::printf("  %-28s %7d %7.2f %% %7.2f %% %7.2f %%\n", name, all, 100. * right / all, 100. * among / all,
-                  100. * refused / all);
+      std::printf("  %-28s %7d %7.2f %% %7.2f %% %7.2f %% %7.2f %%\n", name, all, percent(right), percent(alike),
+                  percent(among), percent(refused));
   }
 };
 
@@ -93,6 +106,35 @@ bool whole(const LetterSample& sample) {
 
 // Not a letter of other languages.
 bool counts(const LetterSample& sample) { return sample.kind > SampleKind::cut || whole(sample); }
+
+// What makes letters hard to read: their size, and what happened to them.
+void print_by_hardship(const LetterSamples& samples, const std::vector<Verdict>& verdicts) {
+  using drawn::ScanDamage;
+  constexpr struct {
+    const char* name;
+    bool (*is_so)(const LetterSample& sample, const ScanDamage& damage);
+  } HARDSHIPS[] = {
+      {"lines not known", [](const LetterSample& s, const ScanDamage&) { return s.x_height == 0; }},
+      {"x-height below 8", [](const LetterSample& s, const ScanDamage&) { return s.x_height > 0 && s.x_height < 8; }},
+      {"8 to 11", [](const LetterSample& s, const ScanDamage&) { return s.x_height >= 8 && s.x_height < 11; }},
+      {"11 to 15", [](const LetterSample& s, const ScanDamage&) { return s.x_height >= 11 && s.x_height < 15; }},
+      {"15 and more", [](const LetterSample& s, const ScanDamage&) { return s.x_height >= 15; }},
+      {"worn type", [](const LetterSample&, const ScanDamage& d) { return d.worn.depth > 0; }},
+      {"too much ink", [](const LetterSample&, const ScanDamage& d) { return d.spread > 0; }},
+      {"a coarse scan", [](const LetterSample&, const ScanDamage& d) { return d.coarse; }},
+      {"a copy of a copy", [](const LetterSample&, const ScanDamage& d) { return d.copy_blur > 0; }},
+      {"scanned too dark", [](const LetterSample&, const ScanDamage& d) { return d.threshold < 0.35; }},
+      {"scanned too pale", [](const LetterSample&, const ScanDamage& d) { return d.threshold > 0.57; }},
+      {"loose pixels", [](const LetterSample&, const ScanDamage& d) { return d.flipped > 0; }},
+  };
+  for (const auto& [name, is_so] : HARDSHIPS) {
+    Tally tally;
+    for (size_t i = 0; i < samples.size(); ++i)
+      if (const LetterSample sample = samples[i]; whole(sample) && is_so(sample, *sample.damage))
+        tally.add(verdicts[i]);
+    tally.print(name);
+  }
+}
 
 void print_mistakes(const LetterReader& reader, const LetterSamples& samples, const std::vector<Verdict>& verdicts) {
   std::map<std::pair<std::u16string, i32>, i32> mistakes;
@@ -185,25 +227,26 @@ void judge(const TrainingJob& job) {
       "halves of letters", "letters without their dot", "specks"};
   std::array<Tally, std::size(KINDS)> kinds;
   std::map<std::string, Tally> families;
-  Tally all, tall, ascii;
+  Tally all, ascii;
   for (size_t i = 0; i < samples.size(); ++i) {
     const LetterSample sample = samples[i];
     if (counts(sample)) kinds[static_cast<size_t>(sample.kind)].add(verdicts[i]);
     if (!whole(sample)) continue;
     all.add(verdicts[i]);
     families[samples.fonts()[static_cast<size_t>(sample.font)].family].add(verdicts[i]);
-    if (sample.x_height >= 15) tall.add(verdicts[i]);
     if (sample.text[0] < 0x80) ascii.add(verdicts[i]);
   }
-  std::puts("                                number     right among three refused");
+  std::puts("                                number     right     alike among three refused");
   all.print("letters of unknown fonts");
   ascii.print("ASCII among them");
   whole_letters(reader, {.least_ink = 0.5, .threads = job.threads}).print("if half of the ink is left");
   whole_letters(reader, {.variety = drawn::Variety::plain, .worn = 0, .threads = job.threads})
       .print("from clean type, scanned");
-  tall.print("x-height of 15 and more");
+  whole_letters(reader, {.variety = drawn::Variety::worn, .threads = job.threads})
+      .print("some typed, faint or smeared");
   for (size_t k = 0; k < kinds.size(); ++k) kinds[k].print(KINDS[k]);
   for (const auto& [family, tally] : families) tally.print(family.c_str());
+  print_by_hardship(samples, verdicts);
 
   whole_letters(reader, {.damaged = false, .threads = job.threads}, 15).print("undamaged, x-height from 15");
 
