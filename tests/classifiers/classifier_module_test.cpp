@@ -22,15 +22,16 @@ std::string reading(int source, u16 code, const I2BOX& box) {
 TEST(ClassifierModule, CorrectsReadingsByTheirPlaceInTheLine) {
   const I2BOX small{10, 110, 30, 130}, capital{10, 100, 34, 130}, above{10, 100, 18, 108}, high_dot{10, 98, 14, 108},
       descending{10, 110, 28, 139}, low_dot{10, 126, 14, 134}, dash{10, 118, 24, 122}, low_dash{10, 128, 24, 131},
-      brick{10, 110, 30, 129}, worn{10, 110, 30, 127};
+      brick{10, 110, 30, 129}, worn{10, 110, 30, 127}, typed_stop{10, 121, 19, 130};
   const struct {
     u16 code;
     I2BOX box;
     const char* expected;
   } rows[] = {
-      {'C', small, "c"},   {'c', capital, "C"},  {'o', above, "°"},    {'P', descending, "p"}, {'p', capital, "P"},
-      {'p', worn, "p"},    {',', high_dot, "'"}, {'\'', low_dot, ","}, {'-', dash, "-"},       {'-', low_dash, "_"},
-      {'-', brick, "[R]"}, {'9', low_dot, ","},  {0xE9, small, "[R]"}, {0xA1, small, "i"},     {0x2022, dash, "•"},
+      {'C', small, "c"},    {'c', capital, "C"},  {'o', above, "°"},    {'P', descending, "p"},
+      {'p', capital, "P"},  {'p', worn, "p"},     {',', high_dot, "'"}, {'\'', low_dot, ","},
+      {'-', dash, "-"},     {'-', low_dash, "_"}, {'-', brick, "[R]"},  {'9', low_dot, ","},
+      {0xE9, small, "[R]"}, {0xA1, small, "i"},   {0x2022, dash, "•"},  {'-', typed_stop, "."},
   };
   for (const auto& [code, box, expected] : rows) EXPECT_EQ(reading(CHOICE::CSEL, code, box), expected) << code;
   // Only csel knows the characters of other languages.

@@ -90,7 +90,10 @@ u16 CANDIDATE_RULES::correct_by_place(CHOICE& choice, u16 code, u8 base, u8 acce
       choice_set_code(choice, 'J');
   } else if (code == '-' || code == '_') {
     choice_set_code(choice, baseline - x <= 3 * (baseline - top) ? '-' : '_');
-    if (2 * (bottom - top) > baseline - x) choice_set_code(choice, CODE_REJECT);
+    if (2 * (bottom - top) > baseline - x)
+      choice_set_code(choice, CODE_REJECT);
+    else if (8 * (baseline - bottom) <= baseline - x && 3 * box_.width() <= 4 * (bottom - top))
+      choice_set_code(choice, '.');  // as thick as long, and on the baseline: the large full stop of a typewriter
   } else if (code == ',') {
     if (bottom < middle_) choice_set_code(choice, '\'');
   } else if (code == '\'' || code == '`') {
