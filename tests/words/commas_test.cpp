@@ -63,3 +63,36 @@ TEST(Commas, AreTallerThanThePagesFullStops) {
   EXPECT_EQ(TEXT({{'a', 4}, {'b', 5}, {'c', 5}, {'d', 4}, {'e', 5}, {'f', 4}, {'g', 4}, {'h', 5}}).read(),
             "a.b.c.d.e.f.g.h.");
 }
+
+// No mark of the page is taller than another: the scan has lost the commas' tails.
+TEST(Commas, StandWhereASentenceGoesOn) {
+  const auto first_word = [](std::u16string_view before, std::u16string_view next, u32 gap) {
+    LATTICE line(std::u16string(before) + std::u16string(next));
+    WORD_ALT words[2];
+    WORD_REC end;
+    end.end_clump = &line.end();
+    clump_set_flags(line.end(), gap);
+    words[0].last_word = &end;
+    for (std::size_t i = 0, at = 0; i < 2; ++i) {
+      auto* reading = new WORD_CHOICE;
+      words[i].readings.push_front(reading);
+      std::vector<WORD_ENTRY> entries;
+      for (std::size_t left = i == 0 ? before.size() : next.size(); left > 0; --left, ++at) {
+        line.clumps[at]->baseline = BASELINE, line.clumps[at]->x_line = X_LINE;
+        entries.push_back({line.clumps[at]->letters.front(), line.clumps[at]->letters.front()->chosen});
+      }
+      word_choice_resize(*reading, entries);
+      reading->origin = WORD_CHOICE::SYS_DICT;
+      reading->dictionary_class = WORD_CHOICE::CLASS_SYS_DICT;
+      line.region.chosen_words.push_back({&words[i], reading});
+    }
+    POLY_REGN* const regions[] = {&line.region};
+    settle_commas(regions);
+    return utf8(line.region.chosen_words.front().reading->text);
+  };
+  EXPECT_EQ(first_word(u"house.", u"but", 0), "house,");
+  EXPECT_EQ(first_word(u"house.", u"But", 0), "house.");
+  EXPECT_EQ(first_word(u"Doc.", u"but", 0), "Doc.");
+  EXPECT_EQ(first_word(u"house...", u"but", 0), "house...");
+  EXPECT_EQ(first_word(u"house.", u"but", CLUMP::TAB), "house.");
+}

@@ -26,6 +26,7 @@ struct MARK {
   const REGION_WORD* word;
   std::size_t entry;
   NEXT next;
+  bool inside_sentence;  // between two words in a line, of which the second one begins small
   i32 x_height;
   f32 height;  // of the x-height
   f32 shape;   // its height by its width
@@ -39,6 +40,23 @@ NEXT next_of(const POLY_REGN& region, std::size_t word) {
   const bool is_I = *letter == u'I' && (letter + 1 == reading->text.end() || !ChrUIsAlNum(letter[1]));
   if (is_I) return NEXT::OTHER;
   return ChrUIsLower(*letter) ? NEXT::SMALL : ChrUIsUpper(*letter) ? NEXT::CAPITAL : NEXT::OTHER;
+}
+
+bool is_known(const WORD_CHOICE* reading) {
+  return reading && reading->origin == WORD_CHOICE::SYS_DICT &&
+         reading->dictionary_class == WORD_CHOICE::CLASS_SYS_DICT;
+}
+
+// Whether the sentence goes on behind a word that ends with one mark. Abbreviations are short, or in no dictionary.
+bool goes_on_behind(const POLY_REGN& region, std::size_t word) {
+  constexpr std::size_t LEAST_LETTERS = 4;
+  const REGION_WORD& before = region.chosen_words[word];
+  const WORD_CHOICE* const next =
+      word + 1 < region.chosen_words.size() ? region.chosen_words[word + 1].reading : nullptr;
+  const std::u16string& text = before.reading->text;
+  const CLUMP* const gap = before.alternative->last_word ? before.alternative->last_word->end_clump : nullptr;
+  return gap && !clump_test_flags(*gap, CLUMP::LINE_END | CLUMP::TAB) && is_known(before.reading) && is_known(next) &&
+         text.size() > LEAST_LETTERS && ChrUIsAlpha(text[text.size() - 2]) && ChrUIsLower(next->text.front());
 }
 
 // The marks of the page that end words, by the size of the letters around them.
@@ -57,7 +75,9 @@ std::vector<MARK> marks_by_size(std::span<POLY_REGN* const> regions) {
         const i32 x_height = clump.baseline - clump.x_line, width = letter->box.width(), height = letter->box.height();
         if (x_height <= 0 || width <= 0 || height <= 0) continue;
         const bool ends_word = std::none_of(entries.begin() + static_cast<std::ptrdiff_t>(i), entries.end(), is_letter);
-        marks.push_back({&word, i, ends_word ? next_of(*region, at) : NEXT::OTHER, x_height,
+        const bool is_last = i + 1 == entries.size();
+        marks.push_back({&word, i, ends_word ? next_of(*region, at) : NEXT::OTHER,
+                         is_last && goes_on_behind(*region, at), x_height,
                          static_cast<f32>(height) / static_cast<f32>(x_height),
                          static_cast<f32>(height) / static_cast<f32>(width)});
       }
@@ -98,8 +118,12 @@ u16 code_by_size(const MARK& mark, const HEIGHTS& heights, bool nouns_in_capital
   // Of the way from one height to the other. A tail that the scan has lost makes a stop of a comma, nothing a comma of
   // a stop; and a small letter behind it is proof enough.
   constexpr f32 LOW = 0.15f, TALL = 0.7f, TALL_INSIDE_SENTENCE = 0.5f;
-  constexpr f32 ROUND = 1.2f;  // bold full stops are as high as commas, but no taller than wide
+  constexpr f32 FAR_APART = 2;  // where no comma loses all that tells it from a stop
+  constexpr f32 ROUND = 1.2f;   // bold full stops are as high as commas, but no taller than wide
+  if (!heights) return mark.inside_sentence ? u16{','} : u16{0};
   const f32 place = (mark.height - heights.stop) / (heights.comma - heights.stop);
+  const bool is_surely_low = place <= LOW && heights.comma >= FAR_APART * heights.stop;
+  if (mark.inside_sentence && !is_surely_low) return ',';
   if (place <= LOW && mark.shape < ROUND && mark.next == NEXT::CAPITAL) return '.';
   if (mark.shape < ROUND) return 0;
   if (mark.next == NEXT::SMALL && place >= TALL_INSIDE_SENTENCE) return ',';
@@ -117,7 +141,6 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
     for (end = begin; end < marks.size() && marks[end].x_height <= SAME_SIZE * marks[begin].x_height;) ++end;
     const std::span<const MARK> alike(marks.data() + begin, end - begin);
     const HEIGHTS heights(alike);
-    if (!heights) continue;
     for (const MARK& mark : alike)
       if (const u16 code = code_by_size(mark, heights, german)) read_letter_as(*mark.word->reading, mark.entry, code);
   }
