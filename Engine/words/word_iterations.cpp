@@ -30,6 +30,7 @@
 #include "Engine/words/loop/word_loop.h"
 #include "Engine/words/page_languages.h"
 #include "Engine/words/repair/commas.h"
+#include "Engine/words/repair/figures.h"
 #include "Engine/words/repair/letter_case.h"
 #include "Engine/words/repair/scrawl.h"
 #include "Engine/words/repair/spacing_repair.h"
@@ -461,6 +462,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
   regions_dominant_font(text_blocks);
   settle_commas(text_blocks);
   settle_case(text_blocks);
+  settle_figures(text_blocks);
   mark_scrawl(text_blocks);
   return true;
 }

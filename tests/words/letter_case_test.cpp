@@ -53,6 +53,10 @@ TEST(LetterCase, ShowsInTheSmallLettersBeside) {
       // Raised letters and dirty ones are no measure.
       {{{'M', 31}, {'l', 30, 47}, {'l', 30, 47}, {'e', 34, 47}}, "Mlle"},
       {{{'M', 30}, {'a', 30}, {'r', 28}}, "Mar"},
+      // No word begins so small.
+      {{{'"', 30, 36}, {'l', 30}, {'n', 40}, {'d', 30}, {'e', 40}, {'m', 40}}, "\"Indem"},
+      {{{'l', 30}, {'l', 30}, {'a', 40}, {'m', 40}, {'a', 40}}, "llama"},
+      {{{'l', 30}, {'b', 30}, {'.', 58}}, "lb."},
   };
   for (const auto& [word, text] : words) EXPECT_EQ(settled(word), text);
 }

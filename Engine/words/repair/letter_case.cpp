@@ -52,12 +52,33 @@ bool is_small(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter) 
   return top && *top - letter.box.y0 <= std::max(1, x_height / PART);
 }
 
+// "lf" and "lndem" are no words: behind an "l" that begins one stands a vowel, or another "l". English counts "1st".
+u16 first_stroke(const std::u16string& word, bool is_english) {
+  constexpr std::u16string_view CANNOT_FOLLOW = u"bcdfgkmnprstvwxz";
+  if (word.size() < 2 || word[0] != u'l' || !is_one_of(word[1], CANNOT_FOLLOW) || word == u"lb" || word == u"lbs")
+    return 'l';
+  return is_english && word == u"lst" ? '1' : 'I';
+}
+
+void read_first_stroke(WORD_CHOICE& reading, bool is_english) {
+  std::u16string word;
+  std::size_t first = 0;
+  for (std::size_t i = 0; i < reading.entries.size(); ++i) {
+    const u16 code = code_of(reading.entries[i]);
+    if (!code) return;
+    if (word.empty()) first = i;
+    if (ChrUIsAlNum(code)) word += static_cast<char16_t>(code);
+  }
+  if (const u16 code = first_stroke(word, is_english); code != 'l') read_letter_as(reading, first, code);
+}
+
 }  // namespace
 
 void settle_case(std::span<POLY_REGN* const> regions) {
   for (const POLY_REGN* region : regions)
     for (const REGION_WORD& word : region->chosen_words) {
       if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
+      read_first_stroke(*word.reading, region->language == LANG_ENGLISH);
       for (std::size_t i = 0; i < word.reading->entries.size(); ++i) {
         const std::vector<WORD_ENTRY>& entries = word.reading->entries;
         const u16 code = code_of(entries[i]);

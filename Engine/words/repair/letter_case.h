@@ -1,4 +1,5 @@
-// Small letters that were read as capitals of the same shape, told by the small letters beside them.
+// Letters whose case the shape alone does not tell: small letters that were read as capitals are told by those beside them,
+// a capital "I" that was read as "l" by what follows.
 #pragma once
 
 #include <span>

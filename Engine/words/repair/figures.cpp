@@ -1,0 +1,99 @@
+#include "Engine/words/repair/figures.h"
+
+#include <algorithm>
+#include <string_view>
+#include <vector>
+
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/words/readings/letter_codes.h"
+#include "host/text/characters.h"
+
+namespace zenk {
+
+namespace {
+
+bool is_one_of(u16 code, std::u16string_view codes) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
+
+// What each entry says, one character for each; empty when one says more, or nothing.
+std::u16string codes_of(const WORD_CHOICE& reading) {
+  std::u16string codes;
+  for (const WORD_ENTRY& entry : reading.entries) {
+    if (!entry.letter || !entry.choice || entry.choice->count != 1) return {};
+    codes += static_cast<char16_t>(choice_code(*entry.choice, 0));
+  }
+  return codes;
+}
+
+// "l9O5" has digits enough to be a number. An "o" behind one may be raised, as in "2o".
+void read_digits(WORD_CHOICE& reading) {
+  const std::u16string codes = codes_of(reading);
+  const auto digits = std::ranges::count_if(codes, ChrUIsDigit);
+  const auto like_digits = std::ranges::count_if(codes, [](u16 code) { return is_one_of(code, u"lIO"); });
+  const bool is_number =
+      std::ranges::none_of(codes, [](u16 code) { return ChrUIsAlpha(code) && !is_one_of(code, u"lIO"); });
+  if (!is_number || digits == 0 || like_digits == 0) return;
+  for (std::size_t i = 0; i < codes.size(); ++i)
+    if (is_one_of(codes[i], u"lIO")) read_letter_as(reading, i, codes[i] == u'O' ? '0' : '1');
+}
+
+// --- Decimals ---
+
+// The mark before the last two digits of a number.
+struct MARK {
+  WORD_CHOICE* reading;
+  std::size_t entry;
+  u16 code;
+  f32 height;  // of the digit before it
+};
+
+std::vector<MARK> decimal_marks(std::span<POLY_REGN* const> regions) {
+  std::vector<MARK> marks;
+  for (const POLY_REGN* region : regions)
+    for (const REGION_WORD& word : region->chosen_words) {
+      if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
+      const std::u16string codes = codes_of(*word.reading);
+      const std::size_t end = codes.find_last_of(u"0123456789") + 1;
+      if (end < 4 || std::ranges::any_of(codes, ChrUIsAlpha)) continue;
+      const std::size_t at = end - 3;
+      const bool is_decimal = is_one_of(codes[at], u".,") && ChrUIsDigit(codes[at - 1]) && ChrUIsDigit(codes[at + 1]);
+      if (!is_decimal) continue;
+      const std::vector<WORD_ENTRY>& entries = word.reading->entries;
+      const i32 digit = entries[at - 1].letter->box.height();
+      if (digit > 0)
+        marks.push_back({word.reading, at, codes[at],
+                         static_cast<f32>(entries[at].letter->box.height()) / static_cast<f32>(digit)});
+    }
+  return marks;
+}
+
+// One page parts all decimals alike. A mark that is read otherwise, but looks like the others, is one of them.
+void settle_decimals(std::span<POLY_REGN* const> regions) {
+  constexpr f32 ALIKE = 1.4f;
+  constexpr std::ptrdiff_t MANY = 3;  // times as many
+  const std::vector<MARK> marks = decimal_marks(regions);
+  const std::ptrdiff_t stops = std::ranges::count(marks, u16{'.'}, &MARK::code), commas = std::ssize(marks) - stops;
+  if (std::min(stops, commas) == 0 || std::max(stops, commas) < MANY * std::min(stops, commas)) return;
+  const u16 usual = stops > commas ? '.' : ',';
+  std::vector<f32> heights;
+  for (const MARK& mark : marks)
+    if (mark.code == usual) heights.push_back(mark.height);
+  const auto middle = heights.begin() + std::ssize(heights) / 2;
+  std::ranges::nth_element(heights, middle);
+  for (const MARK& mark : marks)
+    if (mark.code != usual && mark.height <= ALIKE * *middle && *middle <= ALIKE * mark.height)
+      read_letter_as(*mark.reading, mark.entry, usual);
+}
+
+}  // namespace
+
+void settle_figures(std::span<POLY_REGN* const> regions) {
+  for (const POLY_REGN* region : regions)
+    for (const REGION_WORD& word : region->chosen_words)
+      if (word.reading && !word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) read_digits(*word.reading);
+  settle_decimals(regions);
+}
+
+}  // namespace zenk
