@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Core/ocrclass/outlines/image_outlines.h"
+#include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/noise/content_box.h"
 #include "Engine/blocking/noise/edge_noise.h"
 #include "Engine/blocking/noise/line_noise.h"
@@ -107,12 +108,22 @@ TEST(NoiseRegions, BeyondTheScan) {
   const POLY_REGN& gone = page.add_text({1000, 100, 1400, 250}, 50);
   const POLY_REGN& picture = page.add(PICTURE_REGN, {1500, 150, 1900, 400});
   const POLY_REGN& inside = page.add(PICTURE_REGN, {1500, 450, 1900, 700});
+  // The box of a line that slopes has corners beyond the scan, its letters have none.
+  POLY_REGN& sloping = page.add(TEXT_REGN, {2000, 190, 2400, 250});
+  sloping.lines.append_at_end(make_text_line(&sloping).release());
+  sloping.lines.front()->box = sloping.box;
+  for (i32 i = 0; i < 16; ++i) {
+    auto letter = std::make_unique<CLUMP>();
+    letter->box = I2BOX(2000 + 25 * i, 190 + 2 * i, 2020 + 25 * i, 220 + 2 * i);
+    bk_line_add_clump(blocking_of(*sloping.lines.front()), std::move(letter));
+  }
   EdgeNoise(image, page.texts, page.others);
+  EXPECT_EQ(sloping.type, TEXT_REGN);
   EXPECT_EQ(cut.lines.size(), 19);
   EXPECT_EQ(gone.type, NOISE_REGN);
   EXPECT_EQ(picture.type, NOISE_REGN);
   EXPECT_EQ(inside.type, PICTURE_REGN);
-  EXPECT_EQ(page.texts.size(), 1u);
+  EXPECT_EQ(page.texts.size(), 2u);
 }
 
 TEST(NoiseRegions, SpecksInRoundCorners) {

@@ -21,8 +21,8 @@ struct DIFFERENCES {
   i32 only_left = 0, only_right = 0;  // of their edges differ
   i32 across = 0, along = 0;          // their sizes differ
 
-  bool run_up() const { return only_left > 2 * only_right && 4 * only_left > pairs; }
-  bool run_down() const { return only_right > 2 * only_left && 4 * only_right > pairs; }
+  bool run_up() const { return only_left >= 2 * only_right && 4 * only_left > pairs; }
+  bool run_down() const { return only_right >= 2 * only_left && 4 * only_right > pairs; }
 };
 
 DIFFERENCES compare_letters(const POLY_REGN& region) {

@@ -59,11 +59,18 @@ struct LINE_RUN {
   i32 length = 0;
 };
 
+// The box of a line that slopes with its page has corners without letters.
+bool lies_in_scan(const LINE_REC& line, const ScanEdges& scan) {
+  const DLIST<CLUMP>& letters = blocking_of(line).clumps;
+  const auto held = std::ranges::count_if(letters, [&scan](const CLUMP* letter) { return scan.hold(letter->box); });
+  return scan.hold(line.box) || 2 * held > letters.size();
+}
+
 // The longest run of lines that lie in the scan.
 LINE_RUN lines_in_scan(const POLY_REGN& region, const ScanEdges& scan) {
   LINE_RUN longest, run;
   for (LINE_REC* line : region.lines) {
-    if (!scan.hold(line->box)) {
+    if (!lies_in_scan(*line, scan)) {
       run = {};
       continue;
     }
