@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <tuple>
+
 #include "Core/ocrclass/outlines/image_outlines.h"
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/clump.h"
@@ -32,12 +34,16 @@ TEST(TurnedText, LettersTellWhichWayItRuns) {
   }
 }
 
-TEST(TurnedText, CapitalsTellByTheirStems) {
+// Capitals tell by their stems.
+TEST(TurnedText, LabelsTell) {
   for (const auto& [direction, expected] : {std::pair(drawn::Direction::up, VERTICAL_DIRECTION::UP),
                                             std::pair(drawn::Direction::down, VERTICAL_DIRECTION::DOWN)})
-    for (const char* family : {"Liberation Serif", "Liberation Sans"}) {
+    for (const auto& [text, size, family] :
+         {std::tuple("HARBOUR OFFICE DEPARTMENT", 10, "Liberation Serif"),
+          std::tuple("HARBOUR OFFICE DEPARTMENT", 10, "Liberation Sans"), std::tuple("Hosted by Lowe", 8, "C059"),
+          std::tuple("Population (millions)", 8, "Liberation Serif"), std::tuple("Time (s)", 8, "Carlito")}) {
       drawn::Page page{.width = 100, .height = 300};
-      page.add(drawn::Text{.paragraphs = {{.text = "HARBOUR OFFICE DEPARTMENT", .font = {.family = family}}},
+      page.add(drawn::Text{.paragraphs = {{.text = text, .font = {.family = family, .size = static_cast<f64>(size)}}},
                            .columns = {{30, 30, 20, 250}},
                            .direction = direction});
       drawn::Drawing drawing = drawn::draw(page);
@@ -47,7 +53,7 @@ TEST(TurnedText, CapitalsTellByTheirStems) {
       load_outlines_into_tree(image, tree, false);
       for (POLY_BASE* node : region.children)
         region.clumps.append_at_end(clump_from_outline(*as_outline(node)).release());
-      EXPECT_EQ(vertical_text_direction(region), expected) << family;
+      EXPECT_EQ(vertical_text_direction(region), expected) << text << ' ' << family;
     }
 }
 

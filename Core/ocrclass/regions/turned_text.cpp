@@ -20,9 +20,16 @@ struct DIFFERENCES {
   i32 pairs = 0;
   i32 only_left = 0, only_right = 0;  // of their edges differ
   i32 across = 0, along = 0;          // their sizes differ
+  i32 left = 0, right = 0;            // by how much their edges differ, in all pairs
+  i32 widths = 0;                     // of the letters below
 
   bool run_up() const { return only_left >= 2 * only_right && 4 * only_left > pairs; }
   bool run_down() const { return only_right >= 2 * only_left && 4 * only_right > pairs; }
+
+  // Of short labels, whose few pairs hardly tell.
+  static constexpr f64 MUCH = 1.3, LEAST = 0.05;  // of what the other edges differ, and of the letters' sizes
+  bool left_differs_more() const { return left > MUCH * right && left > LEAST * widths; }
+  bool right_differs_more() const { return right > MUCH * left && right > LEAST * widths; }
 };
 
 DIFFERENCES compare_letters(const POLY_REGN& region) {
@@ -42,6 +49,9 @@ DIFFERENCES compare_letters(const POLY_REGN& region) {
       ++found.pairs;
       found.only_left += left && !right;
       found.only_right += right && !left;
+      found.widths += width;
+      found.left += std::min(std::abs(box.x0 - last->box.x0), width / 2);
+      found.right += std::min(std::abs(box.x1 - last->box.x1), width / 2);
       found.across += std::abs(width - last->box.width()) > slack;
       found.along += std::abs(box.height() - last->box.height()) > slack;
     }
@@ -82,6 +92,8 @@ VERTICAL_DIRECTION vertical_text_direction(const POLY_REGN& region) {
   const DIFFERENCES letters = compare_letters(region);
   if (letters.run_up()) return VERTICAL_DIRECTION::UP;
   if (letters.run_down()) return VERTICAL_DIRECTION::DOWN;
+  if (letters.left_differs_more()) return VERTICAL_DIRECTION::UP;
+  if (letters.right_differs_more()) return VERTICAL_DIRECTION::DOWN;
   if (letters.across > letters.along) return VERTICAL_DIRECTION::STACKED;
   return begins_above(region) ? VERTICAL_DIRECTION::DOWN : VERTICAL_DIRECTION::UP;
 }
