@@ -259,6 +259,18 @@ void cut_underline(UnderlineCutter& cutter, CLUMP& clump, BK_LINE& line, i32 siz
   }
 }
 
+// A worn underline is thicker in places. What reached beyond the edge that it was cut along is left as a flat sliver,
+// and would be read as a dash.
+bool is_rest_of_underline(const CLUMP& piece, const BK_LINE& line, i32 size) {
+  constexpr f64 FLAT = 0.2;  // of the letters' height
+  constexpr i32 LEAST_RATIO = 3;
+  const I2BOX& box = piece.box;
+  if (box.height() > FLAT * size || box.width() < LEAST_RATIO * box.height()) return false;
+  return std::ranges::any_of(line.underlines, [&box](const CLUMP* underline) {
+    return underline->box.width() > box.width() && I2BOX_distance(underline->box, box) <= 1;
+  });
+}
+
 void remove_from_line(UnderlineCutter& cutter, const BlockingJob& job, POLY_REGN& region, BK_LINE& line) {
   const i32 size = blocking_of(region)->med_size;
   const bool has_underlines = stands_on_underlines(line, size);
@@ -274,6 +286,10 @@ void remove_from_line(UnderlineCutter& cutter, const BlockingJob& job, POLY_REGN
     }
   }
   for (std::unique_ptr<CLUMP>& letter : letters) {
+    if (is_rest_of_underline(*letter, line, size)) {
+      line.underlines.append_at_end(letter.release());
+      continue;
+    }
     if (job.reader) job.reader(*letter->letters.front(), line.clumps, &region);
     bk_line_add_clump(line, std::move(letter));
   }
