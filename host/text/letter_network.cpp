@@ -153,20 +153,21 @@ ZENK_WIDE void look(const i16* cells, const f32* window, i16* seen) {
     }
 }
 
-constexpr i32 REGISTER = 64;                                  // bytes of the widest
-constexpr size_t VALUES_AT_ONCE = sizeof(u64) / sizeof(i16);  // inputs of a layer are a multiple of it
+constexpr i32 REGISTER = 64;  // bytes of the widest
 
-struct WeightedRow {
-  i32 value;
-  std::ptrdiff_t start;  // of the row, among all weights
-};
 constexpr size_t ROWS_AT_ONCE = 4;  // they share what is fetched and stored of the sums
 
+struct WeightedRow {
+  i32 value = 0;
+  const i8* weights = nullptr;
+};
+
 // Stands alone, since compilers merge its loop with the one around it into one that handles a value at a time.
-ZENK_WIDE void add_rows(const WeightedRow* rows, const i8* weights, i32 outputs, i32* __restrict sums) {
-  const i32 a = rows[0].value, b = rows[1].value, c = rows[2].value, d = rows[3].value;
-  const i8 *row_a = weights + rows[0].start, *row_b = weights + rows[1].start, *row_c = weights + rows[2].start,
-           *row_d = weights + rows[3].start;
+ZENK_WIDE void add_rows(const std::array<WeightedRow, ROWS_AT_ONCE>& rows, i32 outputs, i32* __restrict sums) {
+  const auto [a, row_a] = rows[0];
+  const auto [b, row_b] = rows[1];
+  const auto [c, row_c] = rows[2];
+  const auto [d, row_d] = rows[3];
   for (i32 j = 0; j < outputs; ++j) sums[j] += a * row_a[j] + b * row_b[j] + c * row_c[j] + d * row_d[j];
 }
 
@@ -174,19 +175,19 @@ ZENK_WIDE void add_rows(const WeightedRow* rows, const i8* weights, i32 outputs,
 // window does not find counts as nothing: their rows are never fetched. Sums stay below 2^31: biases keep below 2^29,
 // and both 1,600 values below 2^12 and 512 below 2^14, times weights below 2^7, below 2^30.
 void add_product(std::span<const i16> values, const i8* weights, i32 outputs, i32* sums) {
-  std::array<WeightedRow, LetterWindow::SEEN> rows;
+  std::array<u16, LetterWindow::SEEN + 1> used;
   size_t count = 0;
-  for (size_t i = 0; i < values.size(); i += VALUES_AT_ONCE) {
-    u64 some;
-    std::memcpy(&some, &values[i], sizeof some);
-    if (some == 0) continue;
-    for (size_t k = i; k < i + VALUES_AT_ONCE; ++k) {
-      rows[count] = {values[k], static_cast<std::ptrdiff_t>(k) * outputs};
-      count += values[k] != 0;
-    }
+  for (size_t i = 0; i < values.size(); ++i) {  // no branch: nobody can foresee which inputs are 0
+    used[count] = static_cast<u16>(i);
+    count += values[i] != 0;
   }
-  while (count % ROWS_AT_ONCE != 0) rows[count++] = {0, 0};
-  for (size_t i = 0; i < count; i += ROWS_AT_ONCE) add_rows(&rows[i], weights, outputs, sums);
+  for (size_t i = 0; i < count; i += ROWS_AT_ONCE) {
+    std::array<WeightedRow, ROWS_AT_ONCE> rows;
+    rows.fill({0, weights});
+    for (size_t k = 0; k < std::min(ROWS_AT_ONCE, count - i); ++k)
+      rows[k] = {values[used[i + k]], weights + static_cast<std::ptrdiff_t>(used[i + k]) * outputs};
+    add_rows(rows, outputs, sums);
+  }
 }
 
 // What the pictures that were seen last add to the first layer. The engine shows a letter again when it knows more of
@@ -389,7 +390,6 @@ void LetterNetwork::answer(const LetterInputs& inputs, std::span<f32> shares) co
   thread_local std::vector<i16> values;
   thread_local std::vector<i32> sums;
   values.assign(inputs.begin() + CELLS, inputs.begin() + LETTER_INPUTS);
-  static_assert((LETTER_INPUTS - CELLS) % VALUES_AT_ONCE == 0);
   const i8* weights = &layers_[0].weights[static_cast<size_t>(LetterWindow::SEEN * layers_[0].width)];
   const i32* biases = picture_sums(inputs.data());
   for (size_t k = 0;; ++k) {
@@ -397,7 +397,7 @@ void LetterNetwork::answer(const LetterInputs& inputs, std::span<f32> shares) co
     sums.assign(biases, biases + layer.width);
     add_product(values, weights, layer.width, sums.data());
     if (k + 1 == layers_.size()) break;
-    values.assign((layer.scales.size() + VALUES_AT_ONCE - 1) / VALUES_AT_ONCE * VALUES_AT_ONCE, 0);
+    values.resize(layer.scales.size());
     for (size_t j = 0; j < layer.scales.size(); ++j)
       values[j] = static_cast<i16>(
           std::clamp(static_cast<f32>(sums[j]) * layer.scales[j] * HIDDEN_UNIT + 0.5f, 0.f, LARGEST_HIDDEN));

@@ -1,12 +1,14 @@
 #include "host/text/pcc.h"
 
 #include <algorithm>
+#include <bit>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "host/base/log.h"
 #include "host/base/strings.h"
+#include "host/image/bit_rows.h"
 #include "host/text/letter_reader.h"
 
 namespace zenk {
@@ -107,25 +109,33 @@ i32 _pcc_set_bitmap(i32 top, i32 /*left*/, const u8* rows, i32 width, i32 height
   if (!classifier.reader || !rows || width < 1 || height < 1 || width > LARGEST_GLYPH || height > LARGEST_GLYPH ||
       bytes_per_line < (width + 7) / 8)
     return 0;
-  const auto ink = [&](i32 x, i32 y) {
-    return rows[static_cast<std::ptrdiff_t>(y) * bytes_per_line + x / 8] >> (7 - x % 8) & 1;
-  };
-  i32 x0 = width, x1 = 0, y0 = height, y1 = 0;
+  const auto row = [&](i32 y) { return rows + static_cast<std::ptrdiff_t>(y) * bytes_per_line; };
+  // The ink of all rows laid over each other tells its first and its last column.
+  thread_local std::vector<u64> words, columns;
+  const size_t count = static_cast<size_t>(words_for(width));
+  words.resize(count), columns.assign(count, 0);
+  i32 y0 = height, y1 = 0;
   for (i32 y = 0; y < height; ++y) {
-    i32 first = 0, last = width - 1;
-    while (first < width && !ink(first, y)) ++first;
-    if (first == width) continue;
-    while (!ink(last, y)) --last;
-    x0 = std::min(x0, first), x1 = std::max(x1, last + 1), y0 = std::min(y0, y), y1 = y + 1;
+    read_bits(row(y), 0, width, words.data());
+    u64 any = 0;
+    for (size_t i = 0; i < count; ++i) any |= words[i], columns[i] |= words[i];
+    if (any) y0 = std::min(y0, y), y1 = y + 1;
   }
-  if (x0 >= x1) return 0;
+  if (y0 >= y1) return 0;
+  size_t first = 0, last = count - 1;
+  while (!columns[first]) ++first;
+  while (!columns[last]) --last;
+  const i32 x0 = static_cast<i32>(64 * first) + std::countl_zero(columns[first]);
+  const i32 x1 = static_cast<i32>(64 * last) + 64 - std::countr_zero(columns[last]);
   glyph.top = top + y0, glyph.left_margin = x0, glyph.top_margin = y0;
   glyph.whole_width = width, glyph.whole_height = height;
   glyph.width = x1 - x0, glyph.height = y1 - y0, glyph.stride = (glyph.width + 7) / 8;
   glyph.rows.assign(static_cast<size_t>(glyph.stride) * static_cast<size_t>(glyph.height), 0);
-  for (i32 y = 0; y < glyph.height; ++y)
-    for (i32 x = 0; x < glyph.width; ++x)
-      if (ink(x0 + x, y0 + y)) glyph.set(x, y);
+  u8* to = glyph.rows.data();
+  for (i32 y = y0; y < y1; ++y, to += glyph.stride) {
+    read_bits(row(y), x0, glyph.width, words.data());
+    write_bits(to, 0, glyph.width, words.data());
+  }
   return 1;
 }
 

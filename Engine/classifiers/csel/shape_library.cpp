@@ -22,8 +22,7 @@ inline i16 part_of_distance(i16 value, i16 used, i16 mean, i16 weight) {
 }
 static_assert(AT_MOST * AT_MOST >> 12 == MOST);
 
-// Farther than any cluster can be by a first look, and within 16 bits with one.
-constexpr i16 NO_CLUSTER = 20000;
+constexpr i16 FAR = 32767;  // farther than any cluster
 
 // What the votes of pair tests cost: 160 * ln(1 + e^-z) for z from -8 to 8 in sixteenths. A tenth of a distance weighs
 // as much as a natural logarithm.
@@ -66,22 +65,16 @@ SHAPE_LIBRARY::SHAPE_LIBRARY(SHAPE_TABLES tables) : tables_(std::move(tables)) {
   std::iota(order_.begin(), order_.end(), u8{0});
   std::ranges::stable_sort(order_, [&](u8 a, u8 b) { return tells[a] > tells[b]; });
 
-  first_looks_.resize((clusters.size() + TILE - 1) / TILE);
-  second_looks_.resize(clusters.size());
+  tiles_.resize((clusters.size() + TILE - 1) / TILE);
   for (std::size_t k = 0; k < clusters.size(); ++k) {
-    FIRST_LOOK& first = first_looks_[k / TILE];
+    CLUSTERS& tile = tiles_[k / TILE];
     for (std::size_t i = 0; i < order_.size(); ++i) {
-      const i16 mean = clusters[k].mean[order_[i]], weight = clusters[k].weight[order_[i]];
-      if (i < FIRST)
-        first.mean[i][k % TILE] = mean, first.weight[i][k % TILE] = weight;
-      else
-        second_looks_[k].mean[i - FIRST] = mean, second_looks_[k].weight[i - FIRST] = weight;
+      tile.mean[i][k % TILE] = clusters[k].mean[order_[i]];
+      tile.weight[i][k % TILE] = clusters[k].weight[order_[i]];
     }
-    for (std::size_t holes = 0; holes < first.base.size(); ++holes)
-      first.base[holes][k % TILE] = static_cast<i16>(clusters[k].constant + 4 * clusters[k].holes[holes]);
+    for (std::size_t holes = 0; holes < tile.base.size(); ++holes)
+      tile.base[holes][k % TILE] = static_cast<i16>(clusters[k].constant + 4 * clusters[k].holes[holes]);
   }
-  for (std::size_t k = clusters.size(); k < first_looks_.size() * TILE; ++k)
-    for (LANES& base : first_looks_.back().base) base[k % TILE] = NO_CLUSTER;
 }
 
 SHAPE_LIBRARY::INPUT SHAPE_LIBRARY::in_order(const GLYPH_FEATURES& glyph) const {
@@ -90,30 +83,64 @@ SHAPE_LIBRARY::INPUT SHAPE_LIBRARY::in_order(const GLYPH_FEATURES& glyph) const 
     input.values[i] = glyph.values[order_[i]];
     input.used[i] = glyph.has_lines || order_[i] < GLYPH_FEATURES::TOP ? -1 : 0;
   }
+  input.holes = glyph.holes;
   return input;
 }
 
-ZENK_WIDE void SHAPE_LIBRARY::look_at_all(const INPUT& input, std::span<const FIRST_LOOK> clusters, u8 holes,
-                                          LOOK* looks) {
-  for (const FIRST_LOOK& look : clusters) {
-    LANES sums = look.base[holes];
-    for (std::size_t i = 0; i < FIRST; ++i)
-      for (std::size_t k = 0; k < TILE; ++k)
-        sums[k] = static_cast<i16>(
-            sums[k] + part_of_distance(input.values[i], input.used[i], look.mean[i][k], look.weight[i][k]));
-    i16 least = sums[0];
-    for (const i16 sum : sums) least = sum < least ? sum : least;
-    *looks++ = {sums, least};
+void SHAPE_LIBRARY::leave_out_others(const SHAPE_CLASS_MASK& mask, std::span<LOOK> looks) const {
+  for (LOOK& look : looks) look.left_out.fill(FAR);
+  for (std::size_t c = 0; c < tables_.classes.size(); ++c) {
+    if (!mask[c]) continue;
+    const std::size_t first = tables_.classes[c].first, end = first + tables_.classes[c].count;
+    for (std::size_t k = first; k < end; ++k) looks[k / TILE].left_out[k % TILE] = 0;
   }
 }
 
-ZENK_WIDE i32 SHAPE_LIBRARY::second_look(const INPUT& input, const SECOND_LOOK& cluster) {
-  std::array<i16, REST> parts;
-  for (std::size_t i = 0; i < REST; ++i)
-    parts[i] = part_of_distance(input.values[FIRST + i], input.used[FIRST + i], cluster.mean[i], cluster.weight[i]);
-  i16 sum = 0;
-  for (const i16 part : parts) sum = static_cast<i16>(sum + part);
-  return sum;
+ZENK_WIDE void SHAPE_LIBRARY::first_look(const INPUT& input, std::span<const CLUSTERS> tiles, LOOK* looks) {
+  for (const CLUSTERS& tile : tiles) {
+    LOOK& look = *looks++;
+    i16 nothing = FAR;
+    for (const i16 out : look.left_out) nothing = out < nothing ? out : nothing;
+    look.least = nothing;
+    if (nothing) continue;
+    LANES sums = tile.base[input.holes];
+    for (std::size_t i = 0; i < FIRST; ++i)
+      for (std::size_t k = 0; k < TILE; ++k)
+        sums[k] = static_cast<i16>(
+            sums[k] + part_of_distance(input.values[i], input.used[i], tile.mean[i][k], tile.weight[i][k]));
+    look.distances = sums;
+    i16 least = FAR;
+    for (std::size_t k = 0; k < TILE; ++k) {
+      const i16 distance = sums[k] > look.left_out[k] ? sums[k] : look.left_out[k];
+      least = distance < least ? distance : least;
+    }
+    look.least = least;
+  }
+}
+
+// Adds what the first look left out, for all tiles that may hold a cluster nearer than the limit. That shrinks when a
+// nearer one is found.
+ZENK_WIDE i32 SHAPE_LIBRARY::second_look(const INPUT& input, std::span<const CLUSTERS> tiles, i32 limit, LOOK* looks) {
+  for (const CLUSTERS& tile : tiles) {
+    LOOK& look = *looks++;
+    if (look.least >= limit) continue;
+    LANES sums = look.distances;
+    i16 least = 0;
+    for (std::size_t i = FIRST; i < GLYPH_FEATURES::VALUES && least < limit;) {
+      for (const std::size_t end = i + STEP; i < end; ++i)
+        for (std::size_t k = 0; k < TILE; ++k)
+          sums[k] = static_cast<i16>(
+              sums[k] + part_of_distance(input.values[i], input.used[i], tile.mean[i][k], tile.weight[i][k]));
+      least = FAR;
+      for (std::size_t k = 0; k < TILE; ++k) {
+        const i16 distance = sums[k] > look.left_out[k] ? sums[k] : look.left_out[k];
+        least = distance < least ? distance : least;
+      }
+    }
+    look.distances = sums, look.least = least;
+    limit = std::min(limit, least + WINDOW + 1);
+  }
+  return limit;
 }
 
 std::size_t SHAPE_LIBRARY::nearest(const GLYPH_FEATURES& glyph, const SHAPE_CLASS_MASK& mask,
@@ -121,45 +148,38 @@ std::size_t SHAPE_LIBRARY::nearest(const GLYPH_FEATURES& glyph, const SHAPE_CLAS
   constexpr i32 UNKNOWN = GLYPH_FEATURES::VALUES - GLYPH_FEATURES::TOP;  // each adds a squared spread
   const INPUT input = in_order(glyph);
   std::array<LOOK, MOST_SHAPE_CLUSTERS / TILE> all_looks;
-  const std::span<LOOK> looks(all_looks.data(), first_looks_.size());
-  look_at_all(input, first_looks_, glyph.holes, looks.data());
-  // Visits the clusters of the mask that look nearer than a limit, which may shrink on the way.
-  const auto visit_nearer = [&](const i32& limit, auto&& visit) {
-    for (std::size_t t = 0; t < looks.size(); ++t) {
-      if (looks[t].least >= limit) continue;
-      for (std::size_t k = 0; k < TILE; ++k) {
-        if (looks[t].distances[k] >= limit || looks[t].distances[k] >= NO_CLUSTER) continue;
-        const std::size_t cluster = t * TILE + k, shape_class = tables_.clusters[cluster].shape_class;
-        if (mask[shape_class]) visit(looks[t].distances[k], cluster, shape_class);
-      }
-    }
-  };
+  const std::span<LOOK> looks(all_looks.data(), tiles_.size());
+  leave_out_others(mask, looks);
+  first_look(input, tiles_, looks.data());
+  if (looks.empty()) return 0;
 
-  // The cluster that looks nearest sets the limit for all others.
-  constexpr i32 FAR = NO_CLUSTER;
-  i32 limit = FAR;
-  std::size_t likely = 0;
-  visit_nearer(limit, [&](i32 distance, std::size_t cluster, std::size_t) { limit = distance, likely = cluster; });
-  if (limit == FAR) return 0;
-  limit += second_look(input, second_looks_[likely]) + WINDOW + 1;
+  // The tile that looks nearest sets the limit for all others.
+  const auto likely = std::ranges::min_element(looks, {}, &LOOK::least);
+  if (likely->least == FAR) return 0;
+  const std::size_t t = static_cast<std::size_t>(likely - looks.begin());
+  const LOOK before = *likely;
+  i32 limit = second_look(input, std::span(tiles_).subspan(t, 1), FAR, &*likely);
+  *likely = before;
+  limit = second_look(input, tiles_, limit, looks.data());
+
   std::array<SHAPE_MATCH, MOST_SHAPE_CLASSES> found;
   std::size_t count = 0;
-  visit_nearer(limit, [&](i32 distance, std::size_t cluster, std::size_t c) {
-    distance += second_look(input, second_looks_[cluster]);
-    if (distance >= limit) return;
-    limit = std::min(limit, distance + WINDOW + 1);
-    const int shape_class = static_cast<int>(c);
-    if (count == 0 || found[count - 1].shape_class != shape_class) found[count++] = {distance, shape_class};
-    found[count - 1].distance = std::min(found[count - 1].distance, distance);
-  });
+  for (std::size_t tile = 0; tile < looks.size(); ++tile) {
+    if (looks[tile].least >= limit) continue;
+    for (std::size_t k = 0; k < TILE; ++k) {
+      const i32 distance = std::max(looks[tile].distances[k], looks[tile].left_out[k]);
+      if (distance >= limit) continue;
+      const int shape_class = tables_.clusters[tile * TILE + k].shape_class;
+      if (count == 0 || found[count - 1].shape_class != shape_class) found[count++] = {distance, shape_class};
+      found[count - 1].distance = std::min(found[count - 1].distance, distance);
+    }
+  }
   const auto nearer = [](const SHAPE_MATCH& a, const SHAPE_MATCH& b) {
     return a.distance != b.distance ? a.distance < b.distance : a.shape_class < b.shape_class;
   };
-  const std::size_t wanted = std::min(count, matches.size());
+  const std::size_t kept = std::min(count, matches.size());
   std::partial_sort_copy(found.begin(), found.begin() + static_cast<std::ptrdiff_t>(count), matches.begin(),
-                         matches.begin() + static_cast<std::ptrdiff_t>(wanted), nearer);
-  std::size_t kept = 0;
-  while (kept < wanted && matches[kept].distance < limit) ++kept;
+                         matches.begin() + static_cast<std::ptrdiff_t>(kept), nearer);
   if (!glyph.has_lines)
     for (SHAPE_MATCH& match : matches.first(kept)) match.distance += UNKNOWN * UNIT;
   return kept;

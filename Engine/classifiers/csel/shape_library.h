@@ -78,35 +78,35 @@ class SHAPE_LIBRARY {
   std::size_t nearest(const GLYPH_FEATURES& glyph, const SHAPE_CLASS_MASK& mask, std::span<SHAPE_MATCH> matches) const;
 
  private:
-  // A first look takes the features that tell most, of many clusters at once; few clusters need the others.
-  static constexpr int FIRST = 16, REST = 32, TILE = 16;
-  static_assert(FIRST + REST >= GLYPH_FEATURES::VALUES);  // what is too many has no weight
+  // Clusters stand in tiles whose distances grow side by side, a feature at a time, those that tell most in front. A
+  // tile is left as soon as all of it is too far.
+  static constexpr int TILE = 16, STEP = 7, FIRST = 16, STEPS = (GLYPH_FEATURES::VALUES - FIRST) / STEP;
+  static_assert(FIRST + STEP * STEPS == GLYPH_FEATURES::VALUES);
   using LANES = std::array<i16, TILE>;
-  struct alignas(32) FIRST_LOOK {
+  struct alignas(32) CLUSTERS {
     std::array<LANES, GLYPH_FEATURES::MOST_HOLES + 1> base{};  // constant and holes
-    std::array<LANES, FIRST> mean{}, weight{};
-  };
-  struct alignas(32) SECOND_LOOK {
-    std::array<i16, REST> mean{}, weight{};
+    std::array<LANES, GLYPH_FEATURES::VALUES> mean{}, weight{};
   };
   struct INPUT {
-    std::array<i16, FIRST + REST> values{};
-    std::array<i16, FIRST + REST> used{};  // all bits for a feature that is known
+    std::array<i16, GLYPH_FEATURES::VALUES> values{};
+    std::array<i16, GLYPH_FEATURES::VALUES> used{};  // all bits for a feature that is known
+    u8 holes = 0;
   };
-  struct LOOK {
-    LANES distances;
-    i16 least;
+  struct alignas(32) LOOK {
+    LANES distances;  // by the features seen so far
+    LANES left_out;   // FAR where a cluster is not asked for, else 0
+    i16 least = 0;    // of those that are
   };
 
   INPUT in_order(const GLYPH_FEATURES& glyph) const;
-  static void look_at_all(const INPUT& input, std::span<const FIRST_LOOK> clusters, u8 holes, LOOK* looks);
-  static i32 second_look(const INPUT& input, const SECOND_LOOK& cluster);
+  void leave_out_others(const SHAPE_CLASS_MASK& mask, std::span<LOOK> looks) const;
+  static void first_look(const INPUT& input, std::span<const CLUSTERS> tiles, LOOK* looks);
+  static i32 second_look(const INPUT& input, std::span<const CLUSTERS> tiles, i32 limit, LOOK* looks);
   void ask_pair_tests(const GLYPH_FEATURES& glyph, std::span<SHAPE_MATCH> matches) const;
 
   SHAPE_TABLES tables_;
   std::array<u8, GLYPH_FEATURES::VALUES> order_{};  // of the features, those that tell most in front
-  std::vector<FIRST_LOOK> first_looks_;
-  std::vector<SECOND_LOOK> second_looks_;
+  std::vector<CLUSTERS> tiles_;
 };
 
 }  // namespace zenk
