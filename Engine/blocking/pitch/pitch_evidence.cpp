@@ -1,6 +1,7 @@
 #include "Engine/blocking/pitch/pitch_evidence.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <span>
@@ -62,12 +63,29 @@ struct COMB_SUM {
 
   f64 length() const { return std::hypot(x, y); }
 };
+// Points of the circle. Some hundred pitches are tried on all letters, and letters are not placed more exactly than this.
+constexpr std::size_t POINTS = 4096;
+const std::array<COMB_SUM, POINTS>& circle() {
+  static const auto points = [] {
+    std::array<COMB_SUM, POINTS> all;
+    for (std::size_t i = 0; i < POINTS; ++i) {
+      const f64 angle = 2 * std::numbers::pi * static_cast<f64>(i) / POINTS;
+      all[i] = {std::cos(angle), std::sin(angle)};
+    }
+    return all;
+  }();
+  return points;
+}
+
 COMB_SUM lay_comb(std::span<const LETTER_SPAN> run, f64 pitch) {
+  const std::array<COMB_SUM, POINTS>& points = circle();
+  const f64 cells_a_pixel = 1 / pitch;
   COMB_SUM sum;
   for (const LETTER_SPAN& letter : run) {
     const f64 half_cell = letter.cells(pitch) % 2 == 0 ? 0.5 : 0;  // touching letters meet in the middle
-    const f64 angle = (letter.middle() / pitch + half_cell) * 2 * std::numbers::pi;
-    sum.x += std::cos(angle), sum.y += std::sin(angle);
+    const f64 place = (letter.middle() * cells_a_pixel + half_cell) * POINTS + 0.5;
+    const COMB_SUM& point = points[static_cast<std::size_t>(static_cast<i64>(place)) % POINTS];
+    sum.x += point.x, sum.y += point.y;
   }
   return sum;
 }

@@ -140,15 +140,30 @@ class JOIN_SEARCH {
       if (!may_be_one(begin, end)) return;
       if (std::max(last.box.x1, first.box.x1) - first.box.x0 > max_width_) return;
       joined = letter_free_standing(first, region_.clumps.get_next(&last), region_.clumps);
-      if (!joined) return;
+      if (!joined || !may_win(*joined, begin, end)) return;
       classset_classify_line_letter(classifier_set(), *joined, 0, region_);
       letter = joined.get();
     }
     const i32 own_score = joined ? shape_score(*joined) : scores_[begin];
     if (own_score <= UNREADABLE && is_headline_ && widest_gap(begin, end) > region_.x_height * GAP_IN_LETTER) return;
-    const i32 score = own_score + FOR_EACH_JOIN * static_cast<i32>(end - begin - 1);
-    const f64 value = best_[begin].value + static_cast<f64>(score) * letter->outline_length;
+    const f64 value = value_of(own_score, *letter, begin, end);
     if (value > best_[end].value) best_[end] = {value, begin, std::move(joined)};
+  }
+
+  f64 value_of(i32 own_score, const LETTER_REC& letter, std::size_t begin, std::size_t end) const {
+    const i32 score = own_score + FOR_EACH_JOIN * static_cast<i32>(end - begin - 1);
+    return best_[begin].value + static_cast<f64>(score) * letter.outline_length;
+  }
+
+  // Few joins are better than the parts. Most show it as soon as pcc has seen them, whatever the others would say.
+  bool may_win(LETTER_REC& joined, std::size_t begin, std::size_t end) const {
+    constexpr bool ALSO_UNREAD = true;
+    classset_classify_line_letter(classifier_set(), joined, 0, region_, ALSO_UNREAD, LINE_PASS::PCC);
+    const i32 most = shape_score(joined) + CSEL_DISAGREES;
+    joined.chosen = nullptr;
+    joined.candidates.delete_all();
+    letter_set_flags(joined, LETTER_REC::PCC_RESULT | LETTER_REC::PCC_CERTAIN, false);
+    return value_of(most, joined, begin, end) > best_[end].value;
   }
 
   POLY_REGN& region_;
