@@ -49,9 +49,13 @@ struct COLUMN {
     words = own >= 0 && own < stride ? bitmap.words.data() + own : nullptr;
     if (!words) rows = 0;
   }
+  // The rows that lie in the bitmap.
+  i32 first() const { return -offset; }
+  i32 last() const { return rows - offset; }
+  const u32* word(i32 row) const { return words + static_cast<std::ptrdiff_t>(row + offset) * stride; }
   bool reaches(i32 row) const { return static_cast<u32>(row + offset) < static_cast<u32>(rows); }
   u32 at(i32 row, u32 outside = ~0u) const {
-    return reaches(row) ? words[static_cast<std::ptrdiff_t>(row + offset) * stride] : outside;
+    return reaches(row) ? *word(row) : outside;
   }
 };
 
@@ -61,21 +65,26 @@ struct AREA {
   i32 columns;
 };
 
-// Each column of words goes down on its own: the row above it is one word then, and no memory is written.
+// Each column of words goes down on its own: the row above it is one word then, and no memory is written. Rows in which
+// both bitmaps lie, and these are nearly all, are read without a question.
 template <class COMBINE>
 [[gnu::always_inline]] inline i32 spend(const AMM_BITMAP& a, const AMM_BITMAP& b, i32 b_offset, const AREA& area,
                                         i32 budget, COMBINE combine) {
   for (i32 i = area.part.left; i < area.part.right; ++i) {
     const COLUMN in_a(a, i, area.columns, 0), in_b(b, i, area.columns, b_offset);
+    const i32 first = std::max(in_a.first(), in_b.first()), last = std::min(in_a.last(), in_b.last());
     u32 above = 0;
-    for (i32 row = area.part.top; row < area.part.bottom; ++row) {
-      const u32 differing = combine(in_a.at(row), in_b.at(row));
-      if (differing != 0) {
-        budget -= std::popcount(differing);
-        if (const u32 runs = differing & above) budget -= weight_of_runs(runs);
+    for (i32 row = area.part.top; row < area.part.bottom;) {
+      const bool in_both = row >= first && row < last;
+      const u32 *word_a = in_both ? in_a.word(row) : nullptr, *word_b = in_both ? in_b.word(row) : nullptr;
+      const i32 end = in_both ? std::min(last, area.part.bottom) : row + 1;
+      for (; row < end; ++row) {
+        const u32 differing = in_both ? combine(*word_a, *word_b) : combine(in_a.at(row), in_b.at(row));
+        budget -= std::popcount(differing) + weight_of_runs(differing & above);
         if (budget < 0) return budget;
+        above = differing;
+        if (in_both) word_a += in_a.stride, word_b += in_b.stride;
       }
-      above = differing;
     }
   }
   return budget;
