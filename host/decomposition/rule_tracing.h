@@ -9,7 +9,7 @@
 #include <optional>
 #include <utility>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 #include "host/image/image.h"
 
 namespace zenk {

@@ -11,8 +11,8 @@
 #include <optional>
 #include <utility>
 
+#include "host/base/bit_rows.h"
 #include "host/decomposition/rule_tracing.h"
-#include "host/image/bit_rows.h"
 
 namespace zenk {
 namespace {

@@ -14,7 +14,7 @@
 #include <new>
 #include <type_traits>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 #include "host/image/image_ops.h"
 
 namespace zenk {

@@ -6,7 +6,7 @@
 #include <new>
 #include <utility>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 
 namespace zenk {
 namespace {

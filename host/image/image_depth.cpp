@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <array>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 #include "host/image/image_ops.h"
 #include "host/image/leptonica_bridge.h"
 

@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 #include "host/image/image.h"
 
 namespace zenk {

@@ -5,7 +5,7 @@
 #include <array>
 #include <new>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 #include "host/image/image.h"
 
 namespace zenk {

@@ -3,8 +3,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "host/base/bit_rows.h"
 #include "host/base/strings.h"
-#include "host/image/bit_rows.h"
 
 namespace zenk {
 namespace {

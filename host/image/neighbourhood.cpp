@@ -6,7 +6,7 @@
 #include <array>
 #include <vector>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 #include "host/image/image_ops.h"
 
 namespace zenk {

@@ -1,7 +1,7 @@
 // Counting ink, finding its runs, and joining two images pixel by pixel. Everything works on words of 64 pixels.
 #include <algorithm>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 #include "host/image/image_ops.h"
 
 namespace zenk {

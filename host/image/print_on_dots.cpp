@@ -6,7 +6,7 @@
 #include <cstring>
 #include <new>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 #include "host/image/image_ops.h"
 #include "host/image/leptonica_bridge.h"
 

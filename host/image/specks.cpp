@@ -9,7 +9,7 @@
 #include <bit>
 #include <vector>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 #include "host/image/image_ops.h"
 
 namespace zenk {

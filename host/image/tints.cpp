@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/leptonica_bridge.h"

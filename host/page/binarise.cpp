@@ -9,7 +9,7 @@
 #include <numeric>
 #include <vector>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 #include "host/image/grey_closing.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"

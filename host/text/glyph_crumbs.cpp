@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 
 namespace zenk {
 namespace {

@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
+#include "host/base/bit_rows.h"
 #include "host/base/log.h"
 #include "host/base/strings.h"
-#include "host/image/bit_rows.h"
 #include "host/text/letter_reader.h"
 
 namespace zenk {

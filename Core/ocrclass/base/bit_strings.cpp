@@ -4,8 +4,8 @@
 #include <array>
 #include <bit>
 
+#include "host/base/bit_rows.h"
 #include "host/base/log.h"
-#include "host/image/bit_rows.h"
 
 namespace zenk {
 

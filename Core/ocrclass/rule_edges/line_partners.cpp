@@ -10,8 +10,8 @@
 
 #include "Core/ocrclass/rule_edges/line_clusters.h"
 #include "Core/ocrclass/rule_edges/line_tests.h"
+#include "host/base/count_ink.h"
 #include "host/base/statistics.h"
-#include "host/image/count_ink.h"
 
 namespace zenk {
 

@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "Core/ocrclass/base/bit_strings.h"
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 #include "host/image/image.h"
 
 namespace zenk {

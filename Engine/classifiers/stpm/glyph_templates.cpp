@@ -4,7 +4,7 @@
 #include <bit>
 #include <cstdlib>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 #include "host/image/image.h"
 #include "thresholds/startup.h"
 

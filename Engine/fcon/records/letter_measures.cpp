@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "host/image/bit_rows.h"
+#include "host/base/bit_rows.h"
 #include "host/image/image_ops.h"
 #include "host/page/letters.h"
 

@@ -6,8 +6,8 @@
 #include <span>
 
 #include "Engine/pparse/records/decomp_flags.h"
+#include "host/base/count_ink.h"
 #include "host/base/statistics.h"
-#include "host/image/count_ink.h"
 #include "thresholds/page_parse_thresholds.h"
 
 namespace zenk {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "host/image/count_ink.h"
+#include "host/base/count_ink.h"
 
 namespace zenk {
 

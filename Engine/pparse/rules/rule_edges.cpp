@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "host/image/count_ink.h"
+#include "host/base/count_ink.h"
 
 namespace zenk {
 

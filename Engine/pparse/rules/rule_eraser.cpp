@@ -10,7 +10,7 @@
 #include "Engine/pparse/rules/rule_edges.h"
 #include "Engine/pparse/rules/rule_lines.h"
 #include "Engine/pparse/rules/strip_outlines.h"
-#include "host/image/count_ink.h"
+#include "host/base/count_ink.h"
 
 namespace zenk {
 

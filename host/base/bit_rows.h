@@ -1,6 +1,6 @@
 // Rows of 1-bit images as 64-bit words, the leftmost pixel in the most significant bit.
 //
-// The image operations of this directory read a piece of a row into words, work on them, and write them back. Neither
+// Who works on a piece of a row reads it into words and writes these back. Neither
 // direction touches a byte outside the piece, so borrowed buffers need no room at their ends. Private to host/.
 #pragma once
 
@@ -8,8 +8,8 @@
 #include <bit>
 #include <cstring>
 
+#include "host/base/count_ink.h"
 #include "host/base/types.h"
-#include "host/image/count_ink.h"
 
 namespace zenk {
 
