@@ -230,6 +230,27 @@ class FONT_LEVELS {
   std::vector<FONT_MEASURE> tall_groups_;
 };
 
+// The lines that a clump's letter was read with.
+struct LINES_BEFORE {
+  i32 baseline, x_line, cap_line, descender_line;
+
+  explicit LINES_BEFORE(const CLUMP& clump)
+      : baseline(clump.baseline),
+        x_line(clump.x_line),
+        cap_line(clump.cap_line),
+        descender_line(clump.descender_line) {}
+
+  // Whether a letter that was beyond doubt would be read the same between its new lines. The descender line matters
+  // least: it only tells which line a letter's lower end is nearest to.
+  bool are_near(const CLUMP& clump) const {
+    constexpr i32 NEAR = 16, NEAR_DESCENDER = 4;  // parts of the x-height
+    const i32 x_height = clump.baseline - clump.x_line;
+    const auto is_near = [&](i32 before, i32 now) { return NEAR * std::abs(now - before) < x_height; };
+    return is_near(baseline, clump.baseline) && is_near(x_line, clump.x_line) && is_near(cap_line, clump.cap_line) &&
+           NEAR_DESCENDER * std::abs(clump.descender_line - descender_line) <= x_height;
+  }
+};
+
 void drop_candidates(LETTER_REC& letter) {
   letter.chosen = letter.second_choice = nullptr;
   letter.candidates.delete_all();
@@ -298,8 +319,11 @@ void fontmgr_set_ranges_from_fonts(REGIONS regions) {
         LETTER_REC* letter = clump->letters.front();
         const CHOICE* top = letter ? letter_top_choice(*letter) : nullptr;
         const f64 base = base_curve_y_at(word->line->base_curve, clump->box.x0);
+        const LINES_BEFORE before(*clump);
         const bool changed = levels->set(*clump, base, top ? choice_code(*top, 0) : u16{0});
-        if (changed && letter && !letter_test_flags(*letter, LETTER_REC::FORCED)) drop_candidates(*letter);
+        if (!changed || !letter || letter_test_flags(*letter, LETTER_REC::FORCED)) continue;
+        const bool is_certain = letter_test_flags(*letter, LETTER_REC::PCC_CERTAIN);
+        if (!is_certain || !before.are_near(*clump)) drop_candidates(*letter);
       }
     }
 }
