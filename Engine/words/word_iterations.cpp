@@ -35,6 +35,7 @@
 #include "Engine/words/repair/scrawl.h"
 #include "Engine/words/repair/spacing_repair.h"
 #include "Engine/words/repair/word_regrouping.h"
+#include "Engine/words/repair/worn_letters.h"
 #include "Engine/words/search/dictionaries.h"
 #include "Engine/words/search/letter_joins.h"
 #include "Engine/words/search/letter_repairs.h"
@@ -463,6 +464,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
   settle_commas(text_blocks);
   settle_case(text_blocks);
   settle_figures(text_blocks);
+  mend_worn_letters(text_blocks, word_machines());
   mark_scrawl(text_blocks);
   return true;
 }

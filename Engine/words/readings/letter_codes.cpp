@@ -1,5 +1,6 @@
 #include "Engine/words/readings/letter_codes.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "Core/ocrclass/records/candidate.h"
@@ -8,15 +9,27 @@
 namespace zenk {
 
 void read_letter_as(WORD_CHOICE& reading, std::size_t at, u16 code) {
+  const auto character = static_cast<char16_t>(code);
+  read_letter_as(reading, at, {&character, 1});
+}
+
+void read_letter_as(WORD_CHOICE& reading, std::size_t at, std::u16string_view text) {
+  const std::vector<u16> codes(text.begin(), text.end());
+  const auto says_so = [&codes](const CHOICE& choice) { return std::ranges::equal(choice_codes(choice), codes); };
   std::vector<WORD_ENTRY> entries = reading.entries;
   WORD_ENTRY& entry = entries[at];
-  if (choice_code(*entry.choice, 0) == code) return;
+  if (says_so(*entry.choice)) return;
   CHOICE_LIST& candidates = entry.letter->candidates;
   CHOICE* other = nullptr;
   for (CHOICE* choice : candidates)
-    if (!other && choice->is_combined() && choice->count == 1 && choice_code(*choice, 0) == code) other = choice;
-  const i32 confidence = entry.choice->is_combined() ? entry.choice->CLP * 10 : 0;
-  entry.choice = other ? other : &choice_list_add(candidates, choice_init_combined(code, CHOICE::AMBI, confidence));
+    if (!other && choice->is_combined() && says_so(*choice)) other = choice;
+  if (!other) {
+    const i32 confidence = entry.choice->is_combined() ? entry.choice->CLP * 10 : 0;
+    CHOICE choice = choice_init_combined(CODE_NULL, CHOICE::AMBI, confidence);
+    choice_set_codes(choice, codes);
+    other = &choice_list_add(candidates, choice);
+  }
+  entry.choice = other;
   word_choice_resize(reading, entries);
 }
 

@@ -1,5 +1,5 @@
-// Letters whose case the shape alone does not tell: small letters that were read as capitals are told by those beside them,
-// a capital "I" that was read as "l" by what follows.
+// Letters whose case their shape does not tell: small ones that were read as capitals are told by those beside them, a
+// capital "I" that was read as "l" by what follows.
 #pragma once
 
 #include <span>
