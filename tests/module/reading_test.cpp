@@ -131,6 +131,17 @@ TEST_F(Reading, DittoMarksStandInTheirRows) {
   EXPECT_EQ(read(*loaded), expected);
 }
 
+// They are no old-style figures, whose baseline runs above the feet of most letters.
+TEST_F(Reading, AsterisksHangAboveTheBaseline) {
+  drawn::Page page{.width = 300, .height = 120};
+  page.add(
+      drawn::Text{.paragraphs = {{.text = "PURPOSE **", .font = {.family = "DejaVu Sans", .size = 9, .bold = true}}},
+                  .columns = {{30, 40, 200, 40}}});
+  std::unique_ptr<CPage> loaded;
+  ASSERT_EQ(LoadPage(drawn::draw(page, {.dpi = 200}).bw, {}, loaded), ERR_OK);
+  EXPECT_EQ(read(*loaded).front(), u"PURPOSE");
+}
+
 // In fixed pitch a comma leaves as much room as a narrow space.
 TEST_F(Reading, MarksStayWithTheirWords) {
   constexpr const char* TEXT =

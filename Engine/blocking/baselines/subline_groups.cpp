@@ -119,6 +119,19 @@ void bridge_sublines(BASEBOXES letters, SUBLINES& sublines, f64 tolerance) {
     }
 }
 
+// Which sets have a letter no further than the gap from those of the main one, or between them. Figures stand among
+// each other; what hangs beside a word, with a space between, are asterisks.
+std::vector<bool> stand_among(BASEBOXES letters, const SUBLINES& sublines, i32 main, f64 gap) {
+  const auto set_of = [&sublines](const LineGapRecord& letter) { return sublines[at(letter.index)].root; };
+  I2BOX word;
+  for (const LineGapRecord* letter : letters)
+    if (set_of(*letter) == main) word |= letter->box;
+  std::vector<bool> are_among(sublines.size());
+  for (const LineGapRecord* letter : letters)
+    if (-letter->box.h_overlap(word) < gap) are_among[at(set_of(*letter))] = true;
+  return are_among;
+}
+
 // Where most letters descend, as in old-style figures, their feet outnumber those on the baseline. That baseline runs
 // above, and the tops of its letters do not: those of raised letters do.
 i32 baseline_above(BASEBOXES letters, const SUBLINES& sublines, std::span<const i32> scores, i32 main) {
@@ -143,11 +156,13 @@ i32 baseline_above(BASEBOXES letters, const SUBLINES& sublines, std::span<const 
 
   const LEVEL& below = levels[at(main)];
   const f64 height = below.foot - below.top;
+  const std::vector<bool> is_among = stand_among(letters, sublines, main, height / 3);
   i32 found = main;
   for (i32 i = 0; i < std::ssize(levels); ++i) {
     const LEVEL& level = levels[at(i)];
     const f64 depth = below.foot - level.foot;
-    if (scores[at(i)] < LEAST_SCORE * scores[at(main)] || depth <= SAME_TOPS * height || depth > DEEPEST * height)
+    if (!is_among[at(i)] || scores[at(i)] < LEAST_SCORE * scores[at(main)] || depth <= SAME_TOPS * height ||
+        depth > DEEPEST * height)
       continue;
     if (level.top >= below.top - SAME_TOPS * height && (found == main || scores[at(i)] > scores[at(found)])) found = i;
   }
