@@ -19,7 +19,7 @@
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/line_repair.h"
 #include "Engine/blocking/lines/upright_text.h"
-#include "Engine/blocking/noise/ditto_marks.h"
+#include "Engine/blocking/noise/row_marks.h"
 #include "Engine/blocking/noise/edge_noise.h"
 #include "Engine/blocking/noise/line_noise.h"
 #include "Engine/blocking/noise/lone_marks.h"
@@ -209,9 +209,9 @@ void make_text_lines(BlockingJob& job) {
   if (engine_state().cancelled()) return;
   if (!job.textual_pdf) repair_complex_clump_boxes(across);
   setup_blocking_regions(across, job.textual_pdf);
-  std::optional<DittoMarks> dittos;
-  if (may_change_regions(job))  // regions' clumps -> those without ditto marks
-    run_and_forget_removed(job, across, [&] { dittos.emplace(job, across); });
+  std::optional<RowMarks> marks;
+  if (may_change_regions(job))  // regions' clumps -> those without ditto marks and lone colons
+    run_and_forget_removed(job, across, [&] { marks.emplace(job, across); });
   find_columns(job, across);  // regions' clumps -> those without heaps, leaders and bars
   // regions' clumps -> lines with their clumps; the page's skew
   job.gradient = static_cast<f32>(MakeLines(across, job.image.x_resolution()));
@@ -227,7 +227,7 @@ void make_text_lines(BlockingJob& job) {
   repair_zero_xheights(across, page_sizes);  // text sizes -> those that are missing
   restore_underlines(job, across);           // what waited beside the lines -> clumps again
   if (line_repair(across, fit_changed_line) > 0) apply_line_positions(across);
-  if (dittos) dittos->return_to_lines(across);  // ditto marks -> clumps of the lines that they stand in
+  if (marks) marks->return_to_lines(across);  // both -> clumps of the lines that they stand in
   draw_outlines(job, across);                   // regions, lines -> the regions' outlines
   measure_lines(across);                        // lines' clumps -> their boxes
   if (!job.textual_pdf)                         // regions, boxes -> regions that are text

@@ -53,6 +53,9 @@ TEST(LetterCase, ShowsInTheSmallLettersBeside) {
       // Raised letters and dirty ones are no measure.
       {{{'M', 31}, {'l', 30, 47}, {'l', 30, 47}, {'e', 34, 47}}, "Mlle"},
       {{{'M', 30}, {'a', 30}, {'r', 28}}, "Mar"},
+      // In some faces capitals rise little above small letters, but all of them do.
+      {{{'o', 40}, {'(', 30}, {'R', 37}, {'M', 37}, {')', 30}}, "o(RM)"},
+      {{{'l', 30}, {'.', 58}, {'T', 30}}, "I.T"},
       // No word begins so small.
       {{{'"', 30, 36}, {'l', 30}, {'n', 40}, {'d', 30}, {'e', 40}, {'m', 40}}, "\"Indem"},
       {{{'l', 30}, {'l', 30}, {'a', 40}, {'m', 40}, {'a', 40}}, "llama"},

@@ -44,12 +44,21 @@ std::optional<i32> top_of_small_letters(const std::vector<WORD_ENTRY>& entries, 
   return top;
 }
 
+// A capital of no other shape, as the "R" of "Amount(RM)", rises as far as its like does.
+bool is_level_with_capital(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter, i32 small_top) {
+  constexpr std::u16string_view CAPITALS = u"ABDEFGHLNQRT";
+  return std::ranges::any_of(entries, [&](const WORD_ENTRY& entry) {
+    return is_one_of(code_of(entry), CAPITALS) && entry.letter->box.y0 < small_top &&
+           std::abs(entry.letter->box.y0 - letter.box.y0) < small_top - letter.box.y0;
+  });
+}
+
 // Whether the letter rises no further than the small ones.
 bool is_small(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter) {
   constexpr i32 PART = 6;  // of the x-height; capitals rise by more than twice that
   const i32 x_height = letter.first_clump->baseline - letter.first_clump->x_line;
   const std::optional<i32> top = top_of_small_letters(entries, letter, x_height);
-  return top && *top - letter.box.y0 <= std::max(1, x_height / PART);
+  return top && *top - letter.box.y0 <= std::max(1, x_height / PART) && !is_level_with_capital(entries, letter, *top);
 }
 
 // "lf" and "lndem" are no words: behind an "l" that begins one stands a vowel, or another "l". English counts "1st".
@@ -60,16 +69,23 @@ u16 first_stroke(const std::u16string& word, bool is_english) {
   return is_english && word == u"lst" ? '1' : 'I';
 }
 
-void read_first_stroke(WORD_CHOICE& reading, bool is_english) {
+void read_strokes(WORD_CHOICE& reading, bool is_english) {
   std::u16string word;
-  std::size_t first = 0;
+  std::vector<std::size_t> places;
   for (std::size_t i = 0; i < reading.entries.size(); ++i) {
     const u16 code = code_of(reading.entries[i]);
     if (!code) return;
-    if (word.empty()) first = i;
-    if (ChrUIsAlNum(code)) word += static_cast<char16_t>(code);
+    if (!ChrUIsAlNum(code)) continue;
+    word += static_cast<char16_t>(code);
+    places.push_back(i);
   }
-  if (const u16 code = first_stroke(word, is_english); code != 'l') read_letter_as(reading, first, code);
+  if (const u16 code = first_stroke(word, is_english); code != 'l') return read_letter_as(reading, places[0], code);
+  // "I.T" and "LAGI" have nothing small; "El" and "All" are known.
+  if (reading.origin <= WORD_CHOICE::SYS_DICT) return;
+  const auto strokes = std::ranges::count(word, u'l'), capitals = std::ranges::count_if(word, ChrUIsUpper);
+  if (strokes == 0 || capitals == 0 || strokes + capitals != std::ssize(word)) return;
+  for (std::size_t i = 0; i < word.size(); ++i)
+    if (word[i] == u'l') read_letter_as(reading, places[i], 'I');
 }
 
 }  // namespace
@@ -78,7 +94,7 @@ void settle_case(std::span<POLY_REGN* const> regions) {
   for (const POLY_REGN* region : regions)
     for (const REGION_WORD& word : region->chosen_words) {
       if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
-      read_first_stroke(*word.reading, region->language == LANG_ENGLISH);
+      read_strokes(*word.reading, region->language == LANG_ENGLISH);
       for (std::size_t i = 0; i < word.reading->entries.size(); ++i) {
         const std::vector<WORD_ENTRY>& entries = word.reading->entries;
         const u16 code = code_of(entries[i]);

@@ -1,4 +1,4 @@
-#include "Engine/blocking/noise/ditto_marks.h"
+#include "Engine/blocking/noise/row_marks.h"
 
 #include <algorithm>
 #include <array>
@@ -128,19 +128,40 @@ bool are_two_strokes(const Group& group) {
   return 5 * std::abs(bend) < box.width() || 5 * ink[0] >= 6 * ink[1];
 }
 
-class DittoSearch {
- public:
-  DittoSearch(const ClumpPlaces& places, i32 dpi) : places_(places), highest_(dpi / 12) {}
+// Two dots, one above the other.
+bool are_colon(const Group& group) {
+  constexpr f64 ALIKE = 1.6;
+  std::vector<const POLY_STEP*> dots;
+  for (const Member& part : group.parts)
+    for (const POLY_STEP* outline : part.clump->outlines) dots.push_back(outline);
+  if (dots.size() != 2) return false;
+  const I2BOX &a = dots.front()->box, &b = dots.back()->box;
+  const auto is_dot = [&group](const I2BOX& box) {
+    return 2 * box.height() < group.box.height() && approximately_equal_int(box.width(), box.height(), ALIKE);
+  };
+  return is_dot(a) && is_dot(b) && approximately_equal_int(a.height(), b.height(), ALIKE) &&
+         2 * a.h_overlap(b) >= std::max(a.width(), b.width());
+}
 
-  // The parts of each mark. A column of them hangs on the word at its top, so they are sought from there.
-  std::vector<std::vector<Member>> find() {
-    std::vector<std::vector<Member>> marks;
+class MarkSearch {
+ public:
+  MarkSearch(const ClumpPlaces& places, i32 dpi) : places_(places), highest_(dpi / 12) {}
+
+  struct Mark {
+    std::vector<Member> parts;
+    bool is_ditto = false;
+  };
+  // A column of ditto marks hangs on the word at its top, so all are sought from there.
+  std::vector<Mark> find() {
+    std::vector<Mark> marks;
     for (const Member& member : places_.members()) {
       if (found_.contains(member.clump)) continue;
       Group group = group_around(*member.clump);
-      if (!is_ditto(group)) continue;
+      const bool ditto = is_ditto(group);
+      if (!ditto) group = dots_below(*member.clump);
+      if (!ditto && !is_colon(group)) continue;
       for (const Member& part : group.parts) found_.insert(part.clump);
-      marks.push_back(std::move(group.parts));
+      marks.push_back({std::move(group.parts), ditto});
     }
     return marks;
   }
@@ -150,6 +171,30 @@ class DittoSearch {
     if (group.parts.empty() || !are_two_strokes(group)) return false;
     const Member* const row = places_.row_letter(group.box);
     return row && stands_alone(group.box, *row->clump) && repeats_above(group.box, *row->clump);
+  }
+
+  // Between what it parts, and in no text with either.
+  bool is_colon(const Group& group) const {
+    if (group.parts.empty() || !are_colon(group)) return false;
+    const POLY_REGN& region = *group.parts.front().region;
+    if (region.type == TEXT_REGN && std::ranges::any_of(region.clumps, [](const CLUMP* c) { return is_letter(*c); }))
+      return false;
+    const Member* const row = places_.row_letter(group.box);
+    bool any_before = false, any_behind = false;
+    places_.for_each_in_row(group.box, [&](const Member& letter) {
+      (letter.clump->box.x0 < group.box.x0 ? any_before : any_behind) = true;
+    });
+    return row && any_before && any_behind && stands_alone(group.box, *row->clump);
+  }
+  Group dots_below(const CLUMP& first) const {
+    Group group{{}, first.box};
+    if (first.box.height() > highest_) return {};
+    places_.for_each({first.box.x0, first.box.y0, first.box.x1, first.box.y0 + highest_}, [&group](const Member& part) {
+      group.parts.push_back(part);
+      group.box |= part.clump->box;
+      return group.parts.size() <= 2;
+    });
+    return group;
   }
 
   // Without parts when they make more than a small mark.
@@ -230,9 +275,9 @@ bool has_cell_for_itself(const POLY_REGN& region) {
 
 }  // namespace
 
-DittoMarks::DittoMarks(const BlockingJob& job, std::vector<POLY_REGN*>& texts) {
+RowMarks::RowMarks(const BlockingJob& job, std::vector<POLY_REGN*>& texts) {
   const ClumpPlaces places(clumps_of_page(job.tree));
-  for (const std::vector<Member>& parts : DittoSearch(places, job.image.x_resolution()).find()) {
+  for (const auto& [parts, is_ditto] : MarkSearch(places, job.image.x_resolution()).find()) {
     const Member& first = parts.front();
     for (const Member& part : std::span(parts).subspan(1)) {
       part.region->clumps.unlink(part.clump);
@@ -240,7 +285,7 @@ DittoMarks::DittoMarks(const BlockingJob& job, std::vector<POLY_REGN*>& texts) {
     }
     constexpr u32 OF_LEADERS = CLUMP::ROW_RUN | CLUMP::ROW_RUN_SURE | CLUMP::COLUMN_RUN | CLUMP::COLUMN_RUN_SURE;
     clump_set_flags(*first.clump, OF_LEADERS, false);
-    clump_set_flags(*first.clump, CLUMP::DITTO);
+    clump_set_flags(*first.clump, CLUMP::DITTO, is_ditto);
     if (has_cell_for_itself(*first.region)) continue;
     first.region->clumps.unlink(first.clump);
     marks_.emplace_back(first.clump);
@@ -252,7 +297,7 @@ DittoMarks::DittoMarks(const BlockingJob& job, std::vector<POLY_REGN*>& texts) {
   });
 }
 
-void DittoMarks::return_to_lines(const std::vector<POLY_REGN*>& texts) {
+void RowMarks::return_to_lines(const std::vector<POLY_REGN*>& texts) {
   if (marks_.empty()) return;
   std::vector<Member> letters;
   for (POLY_REGN* region : texts)
