@@ -32,6 +32,7 @@
 #include "Engine/words/repair/commas.h"
 #include "Engine/words/repair/figures.h"
 #include "Engine/words/repair/letter_case.h"
+#include "Engine/words/repair/list_numbers.h"
 #include "Engine/words/repair/scrawl.h"
 #include "Engine/words/repair/spacing_repair.h"
 #include "Engine/words/repair/word_regrouping.h"
@@ -464,6 +465,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
   settle_commas(text_blocks);
   settle_case(text_blocks);
   settle_figures(text_blocks);
+  settle_list_numbers(text_blocks);
   mend_worn_letters(text_blocks, word_machines());
   mark_scrawl(text_blocks);
   return true;

@@ -25,17 +25,13 @@ std::string settled(const std::vector<NUMBER>& numbers) {
   POLY_REGN region;
   for (std::size_t n = 0; n < numbers.size(); ++n) {
     LATTICE& line = *lines.emplace_back(std::make_unique<LATTICE>(numbers[n].read));
-    auto* reading = new WORD_CHOICE;
-    alternatives[n].readings.push_front(reading);
-    std::vector<WORD_ENTRY> entries;
     for (std::size_t i = 0; i < numbers[n].read.size(); ++i) {
-      LETTER_REC* const letter = line.clumps[i]->letters.front();
+      I2BOX& box = line.clumps[i]->letters.front()->box;
       const bool is_mark = numbers[n].read[i] == u'.' || numbers[n].read[i] == u',';
-      letter->box.y0 = static_cast<i16>(letter->box.y1 - (is_mark ? numbers[n].mark_height : 20));
-      entries.push_back({letter, letter->chosen});
+      box.y0 = static_cast<i16>(box.y1 - (is_mark ? numbers[n].mark_height : 20));
     }
-    word_choice_resize(*reading, entries);
-    region.chosen_words.push_back({&alternatives[n], reading});
+    alternatives[n].readings.push_front(line.reading().release());
+    region.chosen_words.push_back({&alternatives[n], alternatives[n].readings.front()});
   }
   POLY_REGN* const regions[] = {&region};
   settle_figures(regions);

@@ -1,6 +1,7 @@
 // A word laid out by hand: clumps in a row, and letters over them that say what a test wants.
 #pragma once
 
+#include <memory>
 #include <string_view>
 #include <vector>
 
@@ -8,6 +9,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/word_reading.h"
 
 namespace zenk {
 
@@ -34,6 +36,16 @@ struct LATTICE {
   explicit LATTICE(std::u16string_view text) : LATTICE(static_cast<int>(text.size())) {
     for (std::size_t i = 0; i < text.size(); ++i)
       letter(static_cast<int>(i), static_cast<int>(i) + 1, {{text.substr(i, 1)}});
+  }
+
+  // The first letter of each clump, as it is chosen.
+  std::unique_ptr<WORD_CHOICE> reading() const {
+    std::vector<WORD_ENTRY> entries;
+    for (const CLUMP* clump : clumps)
+      if (LETTER_REC* first = clump->letters.front()) entries.push_back({first, first->chosen});
+    auto made = std::make_unique<WORD_CHOICE>();
+    word_choice_resize(*made, entries);
+    return made;
   }
 
   CLUMP& start() { return *clumps.front(); }

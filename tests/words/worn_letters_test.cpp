@@ -22,14 +22,8 @@ std::string mended(i32 language, std::u16string_view text) {
   LATTICE line(text);
   line.region.language = language;
   WORD_ALT word;
-  auto* reading = new WORD_CHOICE;
+  WORD_CHOICE* const reading = line.reading().release();
   word.readings.push_front(reading);
-  std::vector<WORD_ENTRY> entries;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    LETTER_REC* const letter = line.clumps[i]->letters.front();
-    entries.push_back({letter, letter->chosen});
-  }
-  word_choice_resize(*reading, entries);
   line.region.chosen_words.push_back({&word, reading});
   POLY_REGN* const regions[] = {&line.region};
   mend_worn_letters(regions, machines);
