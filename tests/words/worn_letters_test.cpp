@@ -14,13 +14,18 @@ using namespace zenk;
 
 namespace {
 
-std::string mended(i32 language, std::u16string_view text) {
+// The shape of each letter says what it is read as, but for one.
+std::string mended(std::u16string_view text, std::size_t doubtful = std::u16string_view::npos) {
+  constexpr i32 language = LANG_ENGLISH;
   DICT_MGR dictionaries;
   dictionaries.set_langs(&language, 1);
   dictionaries.init_all();
   PFSM_FACTORY machines(dictionaries);
   LATTICE line(text);
   line.region.language = language;
+  for (std::size_t i = 0; i < text.size(); ++i)
+    choice_list_add(line.clumps[i]->letters.front()->candidates,
+                    choice_init(CHOICE::PCC, i == doubtful ? 90 : 10, text[i]));
   WORD_ALT word;
   WORD_CHOICE* const reading = line.reading().release();
   word.readings.push_front(reading);
@@ -33,11 +38,13 @@ std::string mended(i32 language, std::u16string_view text) {
 }  // namespace
 
 TEST(WornLetters, AreReadAsTheWordHasThem) {
-  EXPECT_EQ(mended(LANG_ENGLISH, u"(neeessary,"), "(necessary,");
-  EXPECT_EQ(mended(LANG_ENGLISH, u"Fanoy:"), "Fancy:");
-  EXPECT_EQ(mended(LANG_ENGLISH, u"fathor"), "father");
-  EXPECT_EQ(mended(LANG_ENGLISH, u"bousc"), "bousc");    // two letters
-  EXPECT_EQ(mended(LANG_ENGLISH, u"Gorden"), "Gorden");  // a name
-  EXPECT_EQ(mended(LANG_ENGLISH, u"ABOUE"), "ABOUE");
-  EXPECT_EQ(mended(LANG_ENGLISH, u"tbe"), "tbe");
+  EXPECT_EQ(mended(u"(neeessary,"), "(necessary,");
+  EXPECT_EQ(mended(u"Fanoy:"), "Fancy:");
+  EXPECT_EQ(mended(u"fathor"), "father");
+  EXPECT_EQ(mended(u"bousc"), "bousc");    // two letters
+  EXPECT_EQ(mended(u"Gorden"), "Gorden");  // a name
+  EXPECT_EQ(mended(u"ABOUE"), "ABOUE");
+  EXPECT_EQ(mended(u"tbe"), "tbe");
+  EXPECT_EQ(mended(u"panoplied"), "panoplied");  // a word that the dictionary lacks
+  EXPECT_EQ(mended(u"livfng", 3), "living");
 }

@@ -37,47 +37,56 @@ std::u16string_view letters_of(std::u16string_view text) {
   return text;
 }
 
-struct Exchange {
-  std::size_t at = 0;  // in the word
-  char16_t code = 0;   // 0: none makes a word, or several do
-};
-
-Exchange find_exchange(const std::u16string& word, i32 language, PFSM_FACTORY& dictionary) {
-  Exchange found;
-  std::u16string other = word;
-  for (std::size_t at = 0; at < word.size(); ++at)
-    for (const std::u16string_view alike : ALIKE) {
-      if (alike.find(word[at]) == alike.npos) continue;
-      for (const char16_t code : alike) {
-        other[at] = code;
-        if (code == word[at] || is_other_form(word[at], code, word, language) || !dictionary.has_word(other)) continue;
-        if (found.code) return {};
-        found = {at, code};
-      }
-      other[at] = word[at];
-    }
-  return found;
+// Whether the shape says something else, or hardly this.
+bool is_doubtful(const WORD_ENTRY& entry) {
+  constexpr i32 SURE = 50;  // score of pcc; small print and worn letters come near to it
+  for (const CHOICE* choice : entry.letter->candidates)
+    if (!choice->is_combined() && choice->source == CHOICE::PCC)
+      return choice->D >= SURE || !choice_same_codes(*choice, *entry.choice);
+  return true;
 }
 
+std::u16string others_of(char16_t code, bool may_be_any) {
+  if (may_be_any) return u"abcdefghijklmnopqrstuvwxyz";
+  for (const std::u16string_view alike : ALIKE)
+    if (alike.find(code) != alike.npos) return std::u16string(alike);
+  return {};
+}
+
+// Finds the one letter that must be another, and reads it so. None when that makes several words.
 void mend(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
   const std::u16string text = reading.text;
   const std::u16string_view letters = letters_of(text);
   if (!may_be_misspelt(letters)) return;
-  const std::u16string word(letters);
+  std::u16string word(letters);
   if (dictionary.has_word(word)) return;
-  const Exchange exchange = find_exchange(word, language, dictionary);
-  if (!exchange.code) return;
-  std::size_t place = exchange.at + static_cast<std::size_t>(letters.data() - text.data());
+  const std::size_t first = static_cast<std::size_t>(letters.data() - text.data()), end = first + word.size();
+  const bool is_name = !ChrUIsLower(word.front());
+
+  std::size_t place = 0, found_entry = 0;
+  std::u16string found;
   for (std::size_t i = 0; i < reading.entries.size(); ++i) {
-    const CHOICE* const choice = reading.entries[i].choice;
-    if (!choice) return;
-    if (place < choice->count) {
-      std::u16string codes = choice_codes_string(*choice);
-      codes[place] = exchange.code;
-      return read_letter_as(reading, i, codes);
+    const WORD_ENTRY& entry = reading.entries[i];
+    if (!entry.letter || !entry.choice) return;
+    const bool may_be_any = !is_name && is_doubtful(entry);
+    for (int c = 0; c < entry.choice->count; ++c, ++place) {
+      if (place < first || place >= end) continue;
+      char16_t& letter = word[place - first];
+      const char16_t read = letter;
+      for (const char16_t other : others_of(read, may_be_any)) {
+        if (other == read || is_other_form(read, other, word, language)) continue;
+        letter = other;
+        const bool is_word = dictionary.has_word(word);
+        letter = read;
+        if (!is_word) continue;
+        if (!found.empty()) return;
+        found = choice_codes_string(*entry.choice);
+        found[static_cast<std::size_t>(c)] = other;
+        found_entry = i;
+      }
     }
-    place -= choice->count;
   }
+  if (!found.empty()) read_letter_as(reading, found_entry, found);
 }
 
 }  // namespace

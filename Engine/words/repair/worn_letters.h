@@ -1,7 +1,7 @@
-// Words that no dictionary has, but for one letter that wear makes of another.
+// Words that no dictionary has, but for one letter that wear has made another of.
 //
-// An "e" without its bar is a "c", and no classifier can know better. Where the other letter makes a word, and only one
-// does, it was meant.
+// An "e" without its bar is a "c", and no classifier can know better; others are doubtful by their shape. Where another
+// letter makes a word, and only one does, it was meant.
 #pragma once
 
 #include <span>
