@@ -19,9 +19,10 @@ struct Ambiguity {
   std::u16string_view printed, meant;
 };
 constexpr Ambiguity AMBIGUITIES[] = {
-    {u"U", u"ll"}, {u"U", u"li"}, {u"U", u"il"},  {u"b", u"h"},  {u"c", u"e"},  {u"cl", u"d"}, {u"d", u"cl"},
-    {u"e", u"c"},  {u"f", u"t"},  {u"iii", u"m"}, {u"ii", u"n"}, {u"ii", u"u"}, {u"i", u"l"},  {u"li", u"h"},
-    {u"ll", u"n"}, {u"m", u"rn"}, {u"nn", u"rm"}, {u"rn", u"m"}, {u"r", u"T"},  {u"m", u"ra"}, {u"t", u"f"},
+    {u"H", u"ll"},  {u"H", u"li"}, {u"U", u"ll"}, {u"U", u"li"}, {u"U", u"il"}, {u"b", u"h"},
+    {u"c", u"e"},   {u"cl", u"d"}, {u"d", u"cl"}, {u"e", u"c"},  {u"f", u"t"},  {u"iii", u"m"},
+    {u"ii", u"n"},  {u"ii", u"u"}, {u"i", u"l"},  {u"li", u"h"}, {u"ll", u"n"}, {u"m", u"rn"},
+    {u"nn", u"rm"}, {u"rn", u"m"}, {u"r", u"T"},  {u"m", u"ra"}, {u"t", u"f"},
 };
 // Touching letters that were cut in the wrong places, and what is left of broken ones.
 constexpr Ambiguity WRONG_CUTS[] = {
