@@ -47,4 +47,5 @@ TEST(WornLetters, AreReadAsTheWordHasThem) {
   EXPECT_EQ(mended(u"tbe"), "tbe");
   EXPECT_EQ(mended(u"panoplied"), "panoplied");  // a word that the dictionary lacks
   EXPECT_EQ(mended(u"livfng", 3), "living");
+  EXPECT_EQ(mended(u"cornplete"), "complete");
 }

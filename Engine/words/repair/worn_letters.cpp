@@ -17,17 +17,19 @@ namespace {
 
 constexpr std::u16string_view ALIKE[] = {u"eco", u"nu", u"bh"};
 
+// Languages whose verbs have endings that look like each other: "pasarnos" and "pasamos".
+bool has_many_endings(i32 language) { return language != LANG_ENGLISH && language != LANG_GERMAN; }
+
 // Another vowel can make another form of the word, or another name: "limite" and "limito", "Gorden" and "Gordon".
 bool is_other_form(char16_t code, char16_t other, std::u16string_view word, i32 language) {
   const auto is_vowel = [](char16_t c) { return c == u'e' || c == u'o'; };
-  const bool has_such_forms = language != LANG_ENGLISH && language != LANG_GERMAN;
-  return is_vowel(code) && is_vowel(other) && (has_such_forms || !ChrUIsLower(word.front()));
+  return is_vowel(code) && is_vowel(other) && (has_many_endings(language) || !ChrUIsLower(word.front()));
 }
 
 // Short words turn into each other, and names have capitals.
+constexpr std::size_t LEAST_LETTERS = 5;
 bool may_be_misspelt(std::u16string_view word) {
-  constexpr std::size_t LEAST_LETTERS = 5;
-  return word.size() >= LEAST_LETTERS && ChrUIsAlpha(word.front()) && std::ranges::all_of(word.substr(1), ChrUIsLower);
+  return ChrUIsAlpha(word.front()) && std::ranges::all_of(word.substr(1), ChrUIsLower);
 }
 
 // The letters between the marks on both sides.
@@ -54,12 +56,10 @@ std::u16string others_of(char16_t code, bool may_be_any) {
 }
 
 // Finds the one letter that must be another, and reads it so. None when that makes several words.
-void mend(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
+bool exchange_letter(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
   const std::u16string text = reading.text;
   const std::u16string_view letters = letters_of(text);
-  if (!may_be_misspelt(letters)) return;
   std::u16string word(letters);
-  if (dictionary.has_word(word)) return;
   const std::size_t first = static_cast<std::size_t>(letters.data() - text.data()), end = first + word.size();
   const bool is_name = !ChrUIsLower(word.front());
 
@@ -67,7 +67,7 @@ void mend(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
   std::u16string found;
   for (std::size_t i = 0; i < reading.entries.size(); ++i) {
     const WORD_ENTRY& entry = reading.entries[i];
-    if (!entry.letter || !entry.choice) return;
+    if (!entry.letter || !entry.choice) return false;
     const bool may_be_any = !is_name && is_doubtful(entry);
     for (int c = 0; c < entry.choice->count; ++c, ++place) {
       if (place < first || place >= end) continue;
@@ -79,7 +79,7 @@ void mend(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
         const bool is_word = dictionary.has_word(word);
         letter = read;
         if (!is_word) continue;
-        if (!found.empty()) return;
+        if (!found.empty()) return false;
         found = choice_codes_string(*entry.choice);
         found[static_cast<std::size_t>(c)] = other;
         found_entry = i;
@@ -87,6 +87,42 @@ void mend(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
     }
   }
   if (!found.empty()) read_letter_as(reading, found_entry, found);
+  return !found.empty();
+}
+
+// A broken letter that was read as two. The second one is left out then.
+struct BROKEN {
+  std::u16string_view read;
+  char16_t meant;
+};
+constexpr BROKEN BROKEN_LETTERS[] = {{u"rn", u'm'}, {u"vv", u'w'}, {u"cl", u'd'}, {u"II", u'H'}, {u"ll", u'H'}};
+
+void join_letters(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
+  const auto code = [&reading](std::size_t i) {
+    const WORD_ENTRY& entry = reading.entries[i];
+    return entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
+  };
+  std::u16string text;
+  for (std::size_t i = 0; i < reading.entries.size(); ++i) {
+    if (!code(i)) return;
+    text += static_cast<char16_t>(code(i));
+  }
+  for (const auto& [read, meant] : BROKEN_LETTERS) {
+    const std::size_t at = text.find(read);
+    if (at == text.npos) continue;
+    std::u16string joined = text;
+    joined.replace(at, read.size(), 1, meant);
+    if (!dictionary.has_word(std::u16string(letters_of(joined)))) continue;
+    read_letter_as(reading, at, meant);
+    return read_letter_as(reading, at + 1, CODE_NULL);
+  }
+}
+
+void mend(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
+  const std::u16string_view word = letters_of(reading.text);
+  if (word.size() < LEAST_LETTERS || dictionary.has_word(std::u16string(word))) return;
+  if (may_be_misspelt(word) && exchange_letter(reading, language, dictionary)) return;
+  if (!has_many_endings(language)) join_letters(reading, dictionary);
 }
 
 }  // namespace
