@@ -30,6 +30,7 @@
 #include "Engine/words/loop/word_loop.h"
 #include "Engine/words/page_languages.h"
 #include "Engine/words/repair/commas.h"
+#include "Engine/words/repair/edge_marks.h"
 #include "Engine/words/repair/figures.h"
 #include "Engine/words/repair/letter_case.h"
 #include "Engine/words/repair/list_numbers.h"
@@ -462,6 +463,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
     }
   }
   regions_dominant_font(text_blocks);
+  drop_stray_edge_marks(text_blocks);
   settle_commas(text_blocks);
   settle_case(text_blocks);
   settle_figures(text_blocks);
