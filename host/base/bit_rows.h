@@ -20,8 +20,8 @@ inline u64 load_word(const u8* p) {
   std::memcpy(&word, p, 8);
   return __builtin_bswap64(word);
 }
-// The first 1 to 8 bytes of a word, the others 0; reads none of these. Loads that overlap are quicker than a copy, which
-// the processor cannot read back before it is written.
+// The first 1 to 8 bytes of a word, the others 0; reads none of these. Loads that overlap are quicker than a copy,
+// which the processor cannot read back before it is written.
 inline u64 load_part(const u8* p, i64 bytes) {
   const auto join = [&]<class HALF>(HALF first, HALF last) {
     std::memcpy(&first, p, sizeof first);

@@ -15,8 +15,8 @@ void keep_freed_memory() {
   mallopt(M_MMAP_THRESHOLD, KEPT);
   mallopt(M_TRIM_THRESHOLD, KEPT);
   // What a large page takes, and what the heap of a further thread can hold. The addresses stay with the heap when the
-  // block is released. Nothing is written there, so no memory is taken yet; when it is, the system hands it out in large
-  // pages: a few hundred faults instead of thirty thousand.
+  // block is released. Nothing is written there, so no memory is taken yet; when it is, the system hands it out in
+  // large pages: a few hundred faults instead of thirty thousand.
   for (const int size : {192 * MEGABYTE, 48 * MEGABYTE}) {
     void* volatile const block = std::malloc(static_cast<std::size_t>(size));
     if (!block) continue;

@@ -63,7 +63,8 @@ struct COMB_SUM {
 
   f64 length() const { return std::hypot(x, y); }
 };
-// Points of the circle. Some hundred pitches are tried on all letters, and letters are not placed more exactly than this.
+// Points of the circle. Some hundred pitches are tried on all letters, and letters are not placed more exactly than
+// this.
 constexpr std::size_t POINTS = 4096;
 const std::array<COMB_SUM, POINTS>& circle() {
   static const auto points = [] {

@@ -54,9 +54,7 @@ struct COLUMN {
   i32 last() const { return rows - offset; }
   const u32* word(i32 row) const { return words + static_cast<std::ptrdiff_t>(row + offset) * stride; }
   bool reaches(i32 row) const { return static_cast<u32>(row + offset) < static_cast<u32>(rows); }
-  u32 at(i32 row, u32 outside = ~0u) const {
-    return reaches(row) ? *word(row) : outside;
-  }
+  u32 at(i32 row, u32 outside = ~0u) const { return reaches(row) ? *word(row) : outside; }
 };
 
 // The part to look at, in rows of a, and in columns of words of the wider one, which has `columns`.
