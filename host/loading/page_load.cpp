@@ -9,6 +9,7 @@
 
 #include "host/base/log.h"
 #include "host/base/memory.h"
+#include "host/image/grey_smoothing.h"
 #include "host/image/grey_turn.h"
 #include "host/image/image_ops.h"
 #include "host/image/specks.h"
@@ -159,6 +160,7 @@ void scale_by(Work& work, f64 x_factor, f64 y_factor) {
 void smooth_noise(Work& work) {
   if (work.depth() == 1) return;
   constexpr f32 NOISE_GREY = 30;
+  if (work.depth() == 8) return work.take(smoothed_grey(work.pix.get(), NOISE_GREY).release());
   L_KERNEL* near = makeGaussianKernel(1, 1, 1, 1);
   L_KERNEL* alike = makeRangeKernel(NOISE_GREY);
   PIX* smooth = near && alike ? pixBilateralExact(work.pix.get(), near, alike) : nullptr;
