@@ -12,10 +12,10 @@ namespace zenk {
 namespace {
 
 void set_size(AMM_PROTO& proto, f32 width, f32 height) {
-  proto.width = width;
-  proto.height = height;
-  proto.width_slack = std::max<f32>(width * amm_width_tolerance, amm_size_slack);
-  proto.height_slack = std::max<f32>(height * amm_height_tolerance, amm_size_slack);
+  proto.size = {.width = width,
+                .height = height,
+                .width_slack = std::max<f32>(width * amm_width_tolerance, amm_size_slack),
+                .height_slack = std::max<f32>(height * amm_height_tolerance, amm_size_slack)};
 }
 
 f32 weight_of(const AMM_PROTO& proto, f32 samples) {
@@ -89,7 +89,7 @@ bool amm_sizes_differ(f32 least, f32 most, f32 size, f32 tolerance) {
 }
 
 bool amm_proto_size_gate(const AMM_PROTO& proto, const AMM_SAMPLE& sample) {
-  if (!amm_proto_has_size(proto, sample.width, sample.height)) return false;
+  if (!proto.size.holds(sample.width, sample.height)) return false;
   return proto.font == 0 || sample.font == 0 || proto.font == sample.font || !amm_tag_test;
 }
 
@@ -104,7 +104,7 @@ bool amm_proto_add_sample(AMM_PROTO& proto, AMM_SAMPLE sample, const AMM_GLYPH& 
     proto.ink_area = std::max(static_cast<i32>(static_cast<f32>(sample.ink) * amm_ink_area_factor), 1);
     proto.font = sample.font;
     proto.only_letter = sample.box;
-  } else if (!amm_proto_has_size(proto, sample.width, sample.height)) {
+  } else if (!proto.size.holds(sample.width, sample.height)) {
     return false;
   }
   if (proto.only_letter != sample.box) proto.only_letter = {};
@@ -126,8 +126,8 @@ bool amm_proto_add_sample(AMM_PROTO& proto, AMM_SAMPLE sample, const AMM_GLYPH& 
 
 bool amm_proto_merge(AMM_PROTO& target, const AMM_PROTO& other) {
   if (target.sample_count == 0) {
-    set_size(target, other.width, other.height);
-  } else if (!amm_proto_has_size(target, other.width, other.height)) {
+    set_size(target, other.size.width, other.size.height);
+  } else if (!target.size.holds(other.size.width, other.size.height)) {
     return false;
   }
   if (other.sample_count == 0) return true;

@@ -16,6 +16,16 @@ namespace zenk {
 struct AMM_PROTO_SET;
 struct AMM_TREE_NODE;
 
+// How large a prototype's samples are, and by how much others may differ.
+struct AMM_SIZE {
+  f32 width = 0, height = 0;  // as in AMM_SAMPLE
+  f32 width_slack = 0, height_slack = 0;
+
+  bool holds(f32 other_width, f32 other_height) const {
+    return std::abs(height - other_height) <= height_slack && std::abs(width - other_width) <= width_slack;
+  }
+};
+
 struct AMM_PROTO {
   enum STATE : u8 {
     OFF,     // goes on learning, but matches nothing
@@ -35,10 +45,9 @@ struct AMM_PROTO {
   AMM_TREE_NODE* tree_node = nullptr;  // that it is a member of
   u16 id = 0;                          // from 1 on; candidates carry it as `t`
   STATE state = OFF;
-  u8 marks = 0;                           // MARK
-  u32 font = 0;                           // this and the sizes are those of the first sample
-  f32 width = 0, height = 0;              // as in AMM_SAMPLE
-  f32 width_slack = 0, height_slack = 0;  // by which the sizes of others may differ
+  u8 marks = 0;  // MARK
+  u32 font = 0;  // this and the size are those of the first sample
+  AMM_SIZE size;
   i32 ink_area = 1;
   i32 sample_count = 0;
   i32 tall_count = 0;  // samples that were one tall stroke
@@ -67,10 +76,6 @@ inline void amm_proto_set_flags(AMM_PROTO& proto, u32 marks, bool on) {
 bool amm_sizes_differ(f32 least, f32 most, f32 size, f32 tolerance);
 // Whether the sizes and fonts let the sample be one of the prototype's, or the other one's first sample.
 bool amm_proto_size_gate(const AMM_PROTO& proto, const AMM_SAMPLE& sample);
-// The sizes alone: most prototypes of a page end here, before anything else is looked at.
-inline bool amm_proto_has_size(const AMM_PROTO& proto, f32 width, f32 height) {
-  return std::abs(proto.height - height) <= proto.height_slack && std::abs(proto.width - width) <= proto.width_slack;
-}
 bool amm_proto_pair_gate(const AMM_PROTO& proto, const AMM_PROTO& other);
 // Takes the sample in. False, and nothing changes, when its size does not fit.
 bool amm_proto_add_sample(AMM_PROTO& proto, AMM_SAMPLE sample, const AMM_GLYPH& glyph);

@@ -22,11 +22,13 @@ bool may_learn(const AMM_PROTO& proto, f32 distance) {
 AMM_PROTO* nearest_to_learn(const AMM_PROTO_SET& set, const AMM_SAMPLE& sample) {
   AMM_PROTO* best = nullptr;
   f32 least = amm_learn_limit;
-  for (const auto& proto : set.protos) {
-    const f32 distance = amm_proto_distance_unbounded(*proto, sample, least);
-    if (distance >= least || !may_learn(*proto, distance)) continue;
+  for (std::size_t i = 0; i < set.protos.size(); ++i) {
+    if (!set.sizes[i].holds(sample.width, sample.height)) continue;
+    AMM_PROTO& proto = *set.protos[i];
+    const f32 distance = amm_proto_distance_unbounded(proto, sample, least);
+    if (distance >= least || !may_learn(proto, distance)) continue;
     least = distance;
-    best = proto.get();
+    best = &proto;
   }
   return best;
 }
@@ -108,6 +110,7 @@ AMM_PROTO& amm_set_add_sample(AMM_MODEL& model, AMM_PROTO_SET& set, AMM_SAMPLE s
   AMM_PROTO& proto = nearest ? *nearest : add_proto(model, set);
   const bool was_known = is_known(proto);
   amm_proto_add_sample(proto, std::move(sample), glyph);
+  if (!nearest) set.sizes.push_back(proto.size);
   if (!was_known && is_known(proto)) proto.state = AMM_PROTO::ACTIVE;
   if (proto.tree_node) amm_tree_refresh_best(*proto.tree_node, proto);
   if (amm_trace_proto == proto.id) amm_log_proto(proto);
@@ -117,17 +120,22 @@ AMM_PROTO& amm_set_add_sample(AMM_MODEL& model, AMM_PROTO_SET& set, AMM_SAMPLE s
 
 AMM_MATCH amm_set_best_proto_within(AMM_PROTO_SET& set, const AMM_SAMPLE& sample, f32 limit) {
   AMM_MATCH best;
-  auto best_at = set.protos.begin();
-  for (auto at = set.protos.begin(); at != set.protos.end() && best.distance != 0; ++at) {
-    if (!amm_proto_has_size(**at, sample.width, sample.height)) continue;
-    if ((*at)->state == AMM_PROTO::OFF || amm_proto_is_own(**at, sample)) continue;
-    const f32 distance = amm_proto_distance_within(**at, sample, limit);
+  std::size_t best_at = 0;
+  for (std::size_t i = 0; i < set.protos.size() && best.distance != 0; ++i) {
+    if (!set.sizes[i].holds(sample.width, sample.height)) continue;
+    AMM_PROTO& proto = *set.protos[i];
+    if (proto.state == AMM_PROTO::OFF || amm_proto_is_own(proto, sample)) continue;
+    const f32 distance = amm_proto_distance_within(proto, sample, limit);
     if (distance >= limit) continue;
     limit = distance;
-    best = {distance, at->get(), &set};
-    best_at = at;
+    best = {distance, &proto, &set};
+    best_at = i;
   }
-  if (best.proto) std::rotate(set.protos.begin(), best_at, best_at + 1);
+  const auto to_front = [best_at](auto& list) {
+    const auto at = list.begin() + static_cast<std::ptrdiff_t>(best_at);
+    std::rotate(list.begin(), at, at + 1);
+  };
+  if (best.proto) to_front(set.protos), to_front(set.sizes);
   if (amm_trace_match_class) amm_show_search(amm_model(), set, sample, best.proto);
   return best;
 }

@@ -24,6 +24,8 @@ struct AMM_PROTO_SET {
   AMM_ANCHOR anchor = BY_LINE;
   i32 sample_count = 0;                            // given to the set
   std::vector<std::unique_ptr<AMM_PROTO>> protos;  // the last match first
+  // Of each prototype, at its place: most of a page's end here, before anything else of them is fetched.
+  std::vector<AMM_SIZE> sizes;
 };
 using AMM_SETS = std::vector<std::unique_ptr<AMM_PROTO_SET>>;
 

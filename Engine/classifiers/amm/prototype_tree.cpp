@@ -12,10 +12,10 @@ namespace {
 
 AMM_TREE_NODE::SUMMARY summary_of(const AMM_PROTO& proto) {
   return {proto.sample_count,
-          proto.width,
-          proto.width,
-          proto.height,
-          proto.height,
+          proto.size.width,
+          proto.size.width,
+          proto.size.height,
+          proto.size.height,
           {proto.phase.x, proto.phase.y_fraction},
           proto.core,
           proto.background,
