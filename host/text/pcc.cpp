@@ -32,6 +32,10 @@ struct Glyph {
   }
   void set(i32 x, i32 y) { rows[static_cast<size_t>(y * stride + x / 8)] |= static_cast<u8>(0x80 >> x % 8); }
   LetterImage image() const { return {width, height, stride, rows.data(), baseline, x_height, cap_height}; }
+  bool looks_like(const Glyph& other) const {
+    return width == other.width && height == other.height && baseline == other.baseline && x_height == other.x_height &&
+           cap_height == other.cap_height && rows == other.rows;
+  }
 };
 
 struct Classifier {
@@ -41,6 +45,9 @@ struct Classifier {
   std::unique_ptr<LetterReader> reader;
   Glyph glyph;
   PCC_RESULT result;
+  // The engine asks once alone and again with the other classifiers where a letter is worth it.
+  Glyph last_read;
+  PCC_RESULT last_result;
 } classifier;
 
 // Codes are the reader's numbers, one up: 0 is no code.
@@ -94,11 +101,12 @@ i32 _pcc_error_family() { return 0; }
 
 void _pcc_set_langs(const i32* languages, i32 count) {
   classifier.languages.assign(languages, languages + (languages ? std::max(count, 0) : 0));
+  classifier.last_read = {};
   if (classifier.reader) classifier.reader->set_languages(classifier.languages);
 }
 
-void _pcc_page_init() { classifier.glyph = {}; }
-void _pcc_page_end() { classifier.glyph = {}; }
+void _pcc_page_init() { classifier.glyph = classifier.last_read = {}; }
+void _pcc_page_end() { _pcc_page_init(); }
 void _pcc_end() { classifier = {}; }
 
 // --- One glyph ---
@@ -148,11 +156,13 @@ void _pcc_set_sublines(i32 cap_height, i32 x_height, i32 baseline) {
 
 const PCC_RESULT* _pcc_classify_bitmap1(i32 /*options*/) {
   if (!classifier.reader || classifier.glyph.empty()) return nullptr;
+  if (classifier.glyph.looks_like(classifier.last_read)) return &(classifier.result = classifier.last_result);
   const LetterReading reading = classifier.reader->read(classifier.glyph.image());
   PCC_RESULT& result = classifier.result = {};
   result.piece = reading.piece, result.certain = reading.certain, result.count = static_cast<u8>(reading.count);
   for (size_t i = 0; i < result.count; ++i)
     result.answers[i] = {static_cast<i16>(reading.answers[i].letter + 1), static_cast<i16>(reading.answers[i].score)};
+  classifier.last_read = classifier.glyph, classifier.last_result = result;
   return &result;
 }
 
