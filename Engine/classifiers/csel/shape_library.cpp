@@ -87,44 +87,49 @@ SHAPE_LIBRARY::INPUT SHAPE_LIBRARY::in_order(const GLYPH_FEATURES& glyph) const 
   return input;
 }
 
-void SHAPE_LIBRARY::leave_out_others(const SHAPE_CLASS_MASK& mask, std::span<LOOK> looks) const {
-  for (LOOK& look : looks) look.left_out.fill(FAR);
+void SHAPE_LIBRARY::leave_out_others(const SHAPE_CLASS_MASK& mask, LOOKS& looks) const {
+  i16* const left_out = looks.left_out.front().data();
+  std::size_t cluster = 0;
   for (std::size_t c = 0; c < tables_.classes.size(); ++c) {
-    if (!mask[c]) continue;
-    const std::size_t first = tables_.classes[c].first, end = first + tables_.classes[c].count;
-    for (std::size_t k = first; k < end; ++k) looks[k / TILE].left_out[k % TILE] = 0;
+    const std::size_t end = cluster + tables_.classes[c].count;
+    std::fill(left_out + cluster, left_out + end, mask[c] ? i16{0} : FAR);
+    cluster = end;
   }
+  std::fill(left_out + cluster, left_out + tiles_.size() * TILE, FAR);
 }
 
-ZENK_WIDE void SHAPE_LIBRARY::first_look(const INPUT& input, std::span<const CLUSTERS> tiles, LOOK* looks) {
-  for (const CLUSTERS& tile : tiles) {
-    LOOK& look = *looks++;
+ZENK_WIDE void SHAPE_LIBRARY::first_look(const INPUT& input, std::span<const CLUSTERS> tiles, LOOKS& looks) {
+  for (std::size_t t = 0; t < tiles.size(); ++t) {
+    const LANES left_out = looks.left_out[t];
     i16 nothing = FAR;
-    for (const i16 out : look.left_out) nothing = out < nothing ? out : nothing;
-    look.least = nothing;
+    for (const i16 out : left_out) nothing = out < nothing ? out : nothing;
+    looks.least[t] = nothing;
     if (nothing) continue;
+    const CLUSTERS& tile = tiles[t];
     LANES sums = tile.base[input.holes];
     for (std::size_t i = 0; i < FIRST; ++i)
       for (std::size_t k = 0; k < TILE; ++k)
         sums[k] = static_cast<i16>(
             sums[k] + part_of_distance(input.values[i], input.used[i], tile.mean[i][k], tile.weight[i][k]));
-    look.distances = sums;
+    looks.distances[t] = sums;
     i16 least = FAR;
     for (std::size_t k = 0; k < TILE; ++k) {
-      const i16 distance = sums[k] > look.left_out[k] ? sums[k] : look.left_out[k];
+      const i16 distance = sums[k] > left_out[k] ? sums[k] : left_out[k];
       least = distance < least ? distance : least;
     }
-    look.least = least;
+    looks.least[t] = least;
   }
 }
 
 // Adds what the first look left out, for all tiles that may hold a cluster nearer than the limit. That shrinks when a
 // nearer one is found.
-ZENK_WIDE i32 SHAPE_LIBRARY::second_look(const INPUT& input, std::span<const CLUSTERS> tiles, i32 limit, LOOK* looks) {
-  for (const CLUSTERS& tile : tiles) {
-    LOOK& look = *looks++;
-    if (look.least >= limit) continue;
-    LANES sums = look.distances;
+ZENK_WIDE i32 SHAPE_LIBRARY::second_look(const INPUT& input, std::span<const CLUSTERS> tiles, std::size_t from,
+                                         std::size_t to, i32 limit, LOOKS& looks) {
+  for (std::size_t t = from; t < to; ++t) {
+    if (looks.least[t] >= limit) continue;
+    const CLUSTERS& tile = tiles[t];
+    const LANES left_out = looks.left_out[t];
+    LANES sums = looks.distances[t];
     i16 least = 0;
     for (std::size_t i = FIRST; i < GLYPH_FEATURES::VALUES && least < limit;) {
       for (const std::size_t end = i + STEP; i < end; ++i)
@@ -133,11 +138,11 @@ ZENK_WIDE i32 SHAPE_LIBRARY::second_look(const INPUT& input, std::span<const CLU
               sums[k] + part_of_distance(input.values[i], input.used[i], tile.mean[i][k], tile.weight[i][k]));
       least = FAR;
       for (std::size_t k = 0; k < TILE; ++k) {
-        const i16 distance = sums[k] > look.left_out[k] ? sums[k] : look.left_out[k];
+        const i16 distance = sums[k] > left_out[k] ? sums[k] : left_out[k];
         least = distance < least ? distance : least;
       }
     }
-    look.distances = sums, look.least = least;
+    looks.distances[t] = sums, looks.least[t] = least;
     limit = std::min(limit, least + WINDOW + 1);
   }
   return limit;
@@ -146,28 +151,26 @@ ZENK_WIDE i32 SHAPE_LIBRARY::second_look(const INPUT& input, std::span<const CLU
 std::size_t SHAPE_LIBRARY::nearest(const GLYPH_FEATURES& glyph, const SHAPE_CLASS_MASK& mask,
                                    std::span<SHAPE_MATCH> matches) const {
   constexpr i32 UNKNOWN = GLYPH_FEATURES::VALUES - GLYPH_FEATURES::TOP;  // each adds a squared spread
+  if (tiles_.empty()) return 0;
   const INPUT input = in_order(glyph);
-  std::array<LOOK, MOST_SHAPE_CLUSTERS / TILE> all_looks;
-  const std::span<LOOK> looks(all_looks.data(), tiles_.size());
+  LOOKS looks;
   leave_out_others(mask, looks);
-  first_look(input, tiles_, looks.data());
-  if (looks.empty()) return 0;
+  first_look(input, tiles_, looks);
 
   // The tile that looks nearest sets the limit for all others.
-  const auto likely = std::ranges::min_element(looks, {}, &LOOK::least);
-  if (likely->least == FAR) return 0;
-  const std::size_t t = static_cast<std::size_t>(likely - looks.begin());
-  const LOOK before = *likely;
-  i32 limit = second_look(input, std::span(tiles_).subspan(t, 1), FAR, &*likely);
-  *likely = before;
-  limit = second_look(input, tiles_, limit, looks.data());
+  const auto leasts = std::span(looks.least).first(tiles_.size());
+  const std::size_t likely = static_cast<std::size_t>(std::ranges::min_element(leasts) - leasts.begin());
+  if (leasts[likely] == FAR) return 0;
+  i32 limit = second_look(input, tiles_, likely, likely + 1, FAR, looks);
+  limit = second_look(input, tiles_, 0, likely, limit, looks);
+  limit = second_look(input, tiles_, likely + 1, tiles_.size(), limit, looks);
 
   std::array<SHAPE_MATCH, MOST_SHAPE_CLASSES> found;
   std::size_t count = 0;
-  for (std::size_t tile = 0; tile < looks.size(); ++tile) {
-    if (looks[tile].least >= limit) continue;
+  for (std::size_t tile = 0; tile < tiles_.size(); ++tile) {
+    if (looks.least[tile] >= limit) continue;
     for (std::size_t k = 0; k < TILE; ++k) {
-      const i32 distance = std::max(looks[tile].distances[k], looks[tile].left_out[k]);
+      const i32 distance = std::max(looks.distances[tile][k], looks.left_out[tile][k]);
       if (distance >= limit) continue;
       const int shape_class = tables_.clusters[tile * TILE + k].shape_class;
       if (count == 0 || found[count - 1].shape_class != shape_class) found[count++] = {distance, shape_class};

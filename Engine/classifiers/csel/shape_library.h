@@ -80,10 +80,10 @@ class SHAPE_LIBRARY {
  private:
   // Clusters stand in tiles whose distances grow side by side, a feature at a time, those that tell most in front. A
   // tile is left as soon as all of it is too far.
-  static constexpr int TILE = 16, STEP = 7, FIRST = 16, STEPS = (GLYPH_FEATURES::VALUES - FIRST) / STEP;
+  static constexpr int TILE = 32, STEP = 7, FIRST = 16, STEPS = (GLYPH_FEATURES::VALUES - FIRST) / STEP;
   static_assert(FIRST + STEP * STEPS == GLYPH_FEATURES::VALUES);
   using LANES = std::array<i16, TILE>;
-  struct alignas(32) CLUSTERS {
+  struct alignas(64) CLUSTERS {
     std::array<LANES, GLYPH_FEATURES::MOST_HOLES + 1> base{};  // constant and holes
     std::array<LANES, GLYPH_FEATURES::VALUES> mean{}, weight{};
   };
@@ -92,16 +92,18 @@ class SHAPE_LIBRARY {
     std::array<i16, GLYPH_FEATURES::VALUES> used{};  // all bits for a feature that is known
     u8 holes = 0;
   };
-  struct alignas(32) LOOK {
-    LANES distances;  // by the features seen so far
-    LANES left_out;   // FAR where a cluster is not asked for, else 0
-    i16 least = 0;    // of those that are
+  struct alignas(64) LOOKS {
+    static constexpr std::size_t MOST = MOST_SHAPE_CLUSTERS / TILE;
+    std::array<LANES, MOST> left_out;   // FAR where a cluster is not asked for, else 0
+    std::array<LANES, MOST> distances;  // by the features seen so far
+    std::array<i16, MOST> least;        // of those that are asked for
   };
 
   INPUT in_order(const GLYPH_FEATURES& glyph) const;
-  void leave_out_others(const SHAPE_CLASS_MASK& mask, std::span<LOOK> looks) const;
-  static void first_look(const INPUT& input, std::span<const CLUSTERS> tiles, LOOK* looks);
-  static i32 second_look(const INPUT& input, std::span<const CLUSTERS> tiles, i32 limit, LOOK* looks);
+  void leave_out_others(const SHAPE_CLASS_MASK& mask, LOOKS& looks) const;
+  static void first_look(const INPUT& input, std::span<const CLUSTERS> tiles, LOOKS& looks);
+  static i32 second_look(const INPUT& input, std::span<const CLUSTERS> tiles, std::size_t from, std::size_t to,
+                         i32 limit, LOOKS& looks);
   void ask_pair_tests(const GLYPH_FEATURES& glyph, std::span<SHAPE_MATCH> matches) const;
 
   SHAPE_TABLES tables_;
