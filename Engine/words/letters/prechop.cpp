@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <memory>
+#include <string_view>
 #include <vector>
 
 #include "Core/debug/debug_hooks.h"
@@ -35,9 +36,15 @@ bool is_joinable(const CLUMP* clump) {
          !letter_test_flags(*clump->letters.front(), SETTLED);
 }
 
-constexpr i32 UNREADABLE = -40000, CSEL_DISAGREES = 4000, FOR_EACH_JOIN = 3000;
+constexpr i32 SURE = -100, UNREADABLE = -40000, CSEL_DISAGREES = 4000, FOR_EACH_JOIN = 3000;
 
-// How well a letter reads as a whole: what pcc makes of its shape, a little less where csel sees another.
+bool is_stroke(const CHOICE& choice) {
+  constexpr std::u16string_view STROKES = u"lI1i|!";
+  return choice.count == 1 && STROKES.find(static_cast<char16_t>(choice_code(choice, 0))) != STROKES.npos;
+}
+
+// How well a letter reads as a whole: what pcc makes of its shape, a little less where csel sees another. Of a plain
+// stroke pcc is never sure, since its look-alikes share what it believes.
 i32 shape_score(const LETTER_REC& letter) {
   const CHOICE *pcc = nullptr, *csel = nullptr;
   for (const CHOICE* choice : letter.candidates) {
@@ -48,6 +55,8 @@ i32 shape_score(const LETTER_REC& letter) {
   if (!pcc || choice_code(*pcc, 0) == CODE_REJECT || choice_code(*pcc, 0) == CODE_SPLIT ||
       choice_code(*pcc, 0) == CODE_JOIN)
     return UNREADABLE;
+  constexpr i32 SHARED_BY_STROKES = 12000;
+  if (is_stroke(*pcc) && (!csel || is_stroke(*csel))) return std::min(lp_source_confidence(*pcc) + SHARED_BY_STROKES, 0);
   const bool agrees = csel && choice_same_codes(*csel, *pcc);
   return std::max(lp_source_confidence(*pcc), UNREADABLE) - (agrees ? 0 : CSEL_DISAGREES);
 }
@@ -113,7 +122,7 @@ class JOIN_SEARCH {
   // Reading a letter costs much more than this. What reads well by itself and stands apart is no part of another one,
   // and where all read well, none is.
   bool may_be_one(std::size_t begin, std::size_t end) const {
-    constexpr i32 SURE = -100, GOOD = -2000;
+    constexpr i32 GOOD = -2000;
     constexpr f32 APART = 0.15f;  // x-heights
     for (std::size_t i = begin + 1; i < end; ++i) {
       const i32 gap = clumps_[i]->box.x0 - clumps_[i - 1]->box.x1;
@@ -130,6 +139,15 @@ class JOIN_SEARCH {
     for (std::size_t i = begin + 1; i < end; ++i)
       widest = std::max(widest, clumps_[i]->box.x0 - clumps_[i - 1]->box.x1);
     return widest;
+  }
+
+  // Parts of a letter lie close together.
+  i32 cost_of_gaps(std::size_t begin, std::size_t end) const {
+    constexpr f32 NEAR = 0.1f, FOR_AN_X_HEIGHT = 80000;
+    f32 wide = 0;  // x-heights
+    for (std::size_t i = begin + 1; i < end; ++i)
+      wide += std::max(0.f, static_cast<f32>(clumps_[i]->box.x0 - clumps_[i - 1]->box.x1) / region_.x_height - NEAR);
+    return static_cast<i32>(FOR_AN_X_HEIGHT * wide);
   }
 
   void try_letter(std::size_t begin, std::size_t end) {
@@ -151,7 +169,7 @@ class JOIN_SEARCH {
   }
 
   f64 value_of(i32 own_score, const LETTER_REC& letter, std::size_t begin, std::size_t end) const {
-    const i32 score = own_score + FOR_EACH_JOIN * static_cast<i32>(end - begin - 1);
+    const i32 score = own_score + FOR_EACH_JOIN * static_cast<i32>(end - begin - 1) - cost_of_gaps(begin, end);
     return best_[begin].value + static_cast<f64>(score) * letter.outline_length;
   }
 
@@ -201,7 +219,7 @@ CLUMP* prechop_uncovered_run(CLUMP& first, POLY_REGN& region, PRECHOP_COUNTS& co
       count_marked_clump(*clump, region.clumps.get_next(clump), counts);
       continue;
     }
-    if (letter.own_confidence < DOUBTFUL_LETTER) {
+    if (letter.own_confidence < DOUBTFUL_LETTER && shape_score(letter) < SURE) {
       if (CLUMP* piece = try_chop(*clump, region)) {
         clump = piece;
         ++counts.join;

@@ -48,6 +48,16 @@ int join_weak_neighbours(LETTER_REC& letter, i32 stamp, const PIECE_READERS& rea
   return made;
 }
 
+// Whether any classifier sees a character there, and not just names what comes nearest.
+bool is_readable(const LETTER_REC& letter) {
+  constexpr i32 FAR_OFF = 50;  // score of csel
+  for (const CHOICE* choice : letter.candidates) {
+    if (choice->is_combined() || choice->R != 0 || choice_code(*choice, 0) == CODE_REJECT) continue;
+    if (choice->source != CHOICE::CSEL || choice->D < FAR_OFF) return true;
+  }
+  return false;
+}
+
 // Calls `visit` for each clump of the word that is no space. It may cut the clump: what stands there then is visited.
 template <class F>
 void for_each_clump(const WORD_ALT& word, const DLIST<CLUMP>& clumps, F visit) {
@@ -72,7 +82,8 @@ LETTER_REC* join_letters(LETTER_REC& left, LETTER_REC& right, i32 stamp, const P
   letter_set_seg_pass(*joined, stamp);
   lp_classify_letter(readers.pack, *joined, nullptr, readers.font, readers.classifiers, readers.region);
   const bool all_read = joined->chosen && left.chosen && right.chosen;
-  if (all_read && joined->confidence < MUCH_LESS_SURE * std::min(left.confidence, right.confidence)) {
+  const bool is_worse = all_read && joined->confidence < MUCH_LESS_SURE * std::min(left.confidence, right.confidence);
+  if (is_worse || !is_readable(*joined)) {
     SLIST_ITERATOR<LETTER_REC> at(left.first_clump->letters);
     while (*at != joined) ++at;
     delete at.remove();
