@@ -43,18 +43,23 @@ bool hangs_below(const CLUMP& clump, const BK_LINE& line, f64 depth, i32 size) {
 // --- Underlines that touch ---
 
 // Where most letters stand, at x = 0, without the clump: an underlined word is wide, and pulls the line's bottom down,
-// and so do descenders.
-f64 bottom_offset_without(const CLUMP& clump, const BK_LINE& line) {
+// and so do descenders. Of the whole line, or of so many letters to either side.
+f64 bottom_offset_without(const CLUMP& clump, const BK_LINE& line, int beside = MAX_IMAGE_SIDE) {
   std::vector<f64> bottoms;
-  for (const CLUMP* other : line.clumps)
-    if (other != &clump) bottoms.push_back(other->box.y1 - line.slope * other->box.x0);
+  const auto add = [&](const CLUMP& other) { bottoms.push_back(other.box.y1 - line.slope * other.box.x0); };
+  const CLUMP *before = line.clumps.get_prev(&clump), *behind = line.clumps.get_next(&clump);
+  for (int i = 0; i < beside && (before || behind); ++i) {
+    if (before) add(*before), before = line.clumps.get_prev(before);
+    if (behind) add(*behind), behind = line.clumps.get_next(behind);
+  }
   if (bottoms.empty()) return line.bottom_offset;
   const auto middle = bottoms.begin() + std::ssize(bottoms) / 2;
   std::ranges::nth_element(bottoms, middle);
   return *middle;
 }
 
-constexpr f64 LEAST_WIDTH = 2;  // of a word that touches its underline, in letter heights
+constexpr f64 LEAST_WIDTH = 2;          // of a word that touches its underline, in letter heights
+constexpr f64 LEAST_SHORT_WIDTH = 1.2;  // of one like "so"
 
 // Where the underline begins on which a word stands: it goes on between or beside the letters. The feet of heavy
 // letters make such a row, too, but then there are letters above all of it. NOT_SET without any.
@@ -87,7 +92,8 @@ i32 underline_top(const CLUMP& clump) {
 bool is_underlined(const CLUMP& clump) { return underline_top(clump) != NOT_SET; }
 
 // Where the rows begin that run below all letters of a clump, not above y; NOT_SET without any. Nothing of an underline
-// is free where small letters all stand on it, but they leave a gap between them. The foot of an "E" has none above it.
+// is free where small letters all stand on it, but they leave a gap between them. The foot of an "E" has none above it,
+// and that of an "L" ends low.
 i32 row_below_letters(const CLUMP& clump, i32 y) {
   constexpr f64 FULL = 0.95;  // of the clump's width
   const I2BOX& box = clump.box;
@@ -102,9 +108,10 @@ i32 row_below_letters(const CLUMP& clump, i32 y) {
   const std::size_t width = static_cast<std::size_t>(box.width());
   std::vector<i32> upper(width), lower(width), above(width), below(width);
   outline_column_edges(*clump.outlines.front(), box, upper, lower, above, below);
-  const auto is_letter = [top](i32 edge) { return edge < top; };
+  const i32 least = box.height() / 2;
+  const auto is_letter = [&](i32 edge) { return edge < top - least; };
   const auto first = std::ranges::find_if(upper, is_letter);
-  const auto gap = std::find_if_not(first, upper.end(), is_letter);
+  const auto gap = std::find_if(first, upper.end(), [top](i32 edge) { return edge >= top; });
   return std::find_if(gap, upper.end(), is_letter) != upper.end() ? top : NOT_SET;
 }
 
@@ -247,15 +254,22 @@ void cut_underline(UnderlineCutter& cutter, CLUMP& clump, BK_LINE& line, i32 siz
                    CLUMPS& letters) {
   constexpr f64 LEAST_DEPTH = 0.1;  // of an underline that touches, in letter heights
   constexpr f64 LOWEST_PART = 0.3;  // of a clump's height: there an underline may run
-  const f64 offset = bottom_offset_without(clump, line), bottom = line.slope * clump.box.x0 + offset;
+  constexpr int BESIDE = 3;         // letters; a bent line, or capitals that were typed low, hang there as well
+  const bool is_short = clump.box.width() <= LEAST_WIDTH * std::min<f64>(size, line.mean_height);
+  const f64 offset = is_short ? bottom_offset_without(clump, line, BESIDE) : bottom_offset_without(clump, line);
+  const f64 bottom = line.slope * clump.box.x0 + offset;
   const bool hangs = clump.box.y1 - bottom > LEAST_DEPTH * size;
+  const auto row = [&] { return row_below_letters(clump, static_cast<i32>(std::lround(bottom))); };
+  if (is_short) {
+    if (hangs) cut_straight(clump, row(), line, letters);
+    return;
+  }
   if (!hangs && !(has_underlines && is_underlined(clump))) return;
   const f64 highest = hangs ? offset : clump.box.y1 - LOWEST_PART * clump.box.height() - line.slope * clump.box.x0;
   if (const ZONE_PART* underline = cutter.split_touching_underline(clump, line, highest, letters)) {
     for (POLY_STEP* piece : underline->outlines) line.underlines.append_at_end(clump_from_outline(*piece).release());
   } else {
-    cut_straight(clump, hangs ? row_below_letters(clump, static_cast<i32>(std::lround(bottom))) : underline_top(clump),
-                 line, letters);
+    cut_straight(clump, hangs ? row() : underline_top(clump), line, letters);
   }
 }
 
@@ -281,7 +295,7 @@ void remove_from_line(UnderlineCutter& cutter, const BlockingJob& job, POLY_REGN
     if (hangs_below(*clump, line, depth, size)) {
       count_removed(region.removed_underlines, *clump);
       line.underlines.append_at_end(bk_line_remove_clump(line, *clump).release());
-    } else if (clump->box.width() > LEAST_WIDTH * std::min<f64>(size, line.mean_height)) {
+    } else if (clump->box.width() > LEAST_SHORT_WIDTH * size) {
       cut_underline(cutter, *clump, line, size, has_underlines, letters);
     }
   }
