@@ -6,6 +6,7 @@
 #include "Core/ocrclass/letters/clump_cutting.h"
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/zone_part.h"
 #include "Engine/blocking/lines/clump_joining.h"
 #include "Engine/blocking/lines/line_band_search.h"
 #include "Engine/blocking/lines/line_baseboxes.h"
@@ -63,6 +64,21 @@ bool is_mark(const CLUMP& piece, const BK_LINE& line) {
   const I2BOX& box = piece.box;
   return letter && !piece.letters.empty() && box.width() <= LONG * (letter->baseline - letter->x_line) &&
          letter->box.h_overlap(box) < FLAT * box.width() && box.width() <= LONGEST * box.height();
+}
+
+// A piece of an underline that leaves gaps around the tails of letters: others go on at its level.
+bool is_of_underline(const CLUMP& piece, const BK_LINE& line, const POLY_REGN& region) {
+  constexpr i32 LEAST_RATIO = 3, REACH = 2;  // width in heights; x-heights to the next piece
+  const CLUMP* const letter = letter_at(line, piece);
+  const I2BOX& box = piece.box;
+  if (!letter || box.width() < LEAST_RATIO * box.height() || box.y0 < letter->baseline) return false;
+  const i32 reach = REACH * (letter->baseline - letter->x_line);
+  const auto goes_on = [&](const I2BOX& other) {
+    const i32 gap = -other.h_overlap(box);
+    return gap > 0 && gap <= reach && 2 * other.v_overlap(box) >= box.height();
+  };
+  return std::ranges::any_of(line.underlines, [&](const CLUMP* other) { return goes_on(other->box); }) ||
+         std::ranges::any_of(region.rule_parts, [&](const ZONE_PART* rule) { return goes_on(rule->box); });
 }
 
 void take_levels(CLUMP& clump, const CLUMP& letter) {
@@ -178,7 +194,7 @@ class LineRestoration {
   void restore() {
     while (CLUMP* clump = line_.set_apart.pop_front()) settle(std::unique_ptr<CLUMP>(clump));
     for (DLIST_ITERATOR piece(line_.underlines); *piece;) {
-      if (is_mark(**piece, line_))
+      if (is_mark(**piece, line_) && !is_of_underline(**piece, line_, region_))
         returning_.emplace_back(piece.remove());
       else
         ++piece;
