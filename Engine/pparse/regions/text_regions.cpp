@@ -1,5 +1,6 @@
 #include "Engine/pparse/regions/text_regions.h"
 
+#include <algorithm>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -122,8 +123,9 @@ void cut_columns(StageContext& stage, POLY_LIST& regions) {
   if (pparse_display_colcuts) show_colcuts(cuts, maps.cells.origin());
   if (zenk_show_page) show_map_cells("Columns cut", maps.cells);
 
+  const bool has_vertical_text = std::ranges::any_of(maps.cells.cells(), [](u8 cell) { return cell & CELL_VTEXT; });
   std::vector<CUT_RUN> runs;
-  cleanup_u_shapes(maps, cuts, job.vertical_text(), runs);
+  cleanup_u_shapes(maps, cuts, has_vertical_text, runs);
   if (pparse_display_cuts) show_cuts(runs, maps.cells.origin());
 
   for (ZONE_PART* cut : cuts) scale_cut(*cut, maps.cells.origin());
