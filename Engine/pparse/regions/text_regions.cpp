@@ -118,12 +118,12 @@ void cut_columns(StageContext& stage, POLY_LIST& regions) {
   const CUT_OPTIONS options{.vertical_cuts = !is_one_column, .flags = job.flags};
 
   OWNED_DLIST<ZONE_PART> cuts;
+  const bool has_vertical_text = std::ranges::any_of(maps.cells.cells(), [](u8 cell) { return cell & CELL_VTEXT; });
   cut_region_columns(maps.cells, maps.levels, regions, cuts, options);
-  if (job.vertical_text()) cut_vertical_text_columns(maps.cells, maps.levels, regions, cuts, options);
+  if (has_vertical_text) cut_vertical_text_columns(maps.cells, maps.levels, regions, cuts, options);
   if (pparse_display_colcuts) show_colcuts(cuts, maps.cells.origin());
   if (zenk_show_page) show_map_cells("Columns cut", maps.cells);
 
-  const bool has_vertical_text = std::ranges::any_of(maps.cells.cells(), [](u8 cell) { return cell & CELL_VTEXT; });
   std::vector<CUT_RUN> runs;
   cleanup_u_shapes(maps, cuts, has_vertical_text, runs);
   if (pparse_display_cuts) show_cuts(runs, maps.cells.origin());
