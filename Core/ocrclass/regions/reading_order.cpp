@@ -9,7 +9,7 @@
 // the story in the columns has been read. So does a quotation in the middle of a page that two columns give way to. A
 // frame of rule lines is a box, too, and what stands in it is read on its own.
 //
-// Text whose lines run downwards, the next one on the left, is read in the same way on a page turned by a quarter.
+// Text whose lines run down or up the page is read in the same way on a page turned by a quarter.
 #include "Core/ocrclass/regions/reading_order.h"
 
 #include <algorithm>
@@ -160,11 +160,13 @@ void merge_sharing(const BLOCKS& blocks, MERGING_SETS& sets, i16 I2BOX::*start, 
 
 // --- Reading ---
 
+// How the boxes lie that are read: text that runs down the page is turned to the left, text that runs up to the right.
+enum class TURN : u8 { NONE, LEFT, RIGHT };
+
 class READER {
  public:
-  // A turned one reads pages that have been turned to the left.
-  READER(const I2BOX& level, std::vector<POLY_REGN*>& regions, bool turned = false)
-      : level_(level), places_(level), regions_(regions), turned_(turned) {}
+  READER(const I2BOX& level, std::vector<POLY_REGN*>& regions, TURN turn = TURN::NONE)
+      : level_(level), places_(level), regions_(regions), turn_(turn) {}
 
   // Puts the blocks into order; the inserts are those that text flows past.
   void read(BLOCKS text, BLOCKS inserts, int divisions_left = MOST_DIVISIONS);
@@ -176,7 +178,8 @@ class READER {
 
  private:
   void drop_idle_rules(BLOCKS& text) const;
-  bool needs_turn(const BLOCKS& text) const;
+  TURN best_turn(const BLOCKS& text) const;
+  bool needs_turn(const BLOCKS& text) const { return best_turn(text) != turn_; }
   void turn_and_read(BLOCKS text, BLOCKS inserts, int divisions_left);
   std::vector<BLOCKS> join_turned_text(std::vector<BLOCKS> parts) const;
   std::vector<NEIGHBOURS> neighbours(const BLOCKS& text) const;
@@ -200,36 +203,40 @@ class READER {
   I2BOX level_;
   PLACES places_;
   std::vector<POLY_REGN*>& regions_;
-  bool turned_;
+  TURN turn_;
 };
 
-// Whether most of the text runs down a page that is not turned, or across one that is. What runs up is never read by
-// turning the page to the left, and is of a script whose columns start on the left: it counts double.
-bool READER::needs_turn(const BLOCKS& text) const {
-  i64 down = 0, across = 0;
+// By what most of the text does. Text that runs the other way counts double, as it would stand on its head. A turned
+// reader turns back before it turns to the other side.
+TURN READER::best_turn(const BLOCKS& text) const {
+  i64 down = 0, up = 0, across = 0;
   for (const BLOCK& block : text) {
     if (!block.region || block.is_picture) continue;
-    const i64 area = i64{block.box.width()} * block.box.height();
-    (block.runs_down ? down : across) += block.runs_up ? 2 * area : area;
+    (block.runs_down ? down : block.runs_up ? up : across) += i64{block.box.width()} * block.box.height();
   }
-  return turned_ ? across > down : down > across;
+  if (turn_ == TURN::LEFT) return across + 2 * up > down ? TURN::NONE : turn_;
+  if (turn_ == TURN::RIGHT) return across + 2 * down > up ? TURN::NONE : turn_;
+  if (down > across + 2 * up) return TURN::LEFT;
+  return up > across + 2 * down ? TURN::RIGHT : TURN::NONE;
 }
 
-// Ordinary lines above and below all text that runs down keep their places.
+// Ordinary lines above and below all text that is turned keep their places.
 void READER::turn_and_read(BLOCKS text, BLOCKS inserts, int divisions_left) {
   std::vector<BLOCKS> rows;
-  if (!turned_) rows = rows_of(text).split(text);
-  const auto runs_down = [this](const BLOCKS& row) { return needs_turn(row); };
-  const auto first = std::ranges::find_if(rows, runs_down);
-  const auto end = std::find_if(rows.rbegin(), std::make_reverse_iterator(first), runs_down).base();
+  const TURN turn = best_turn(text);
+  if (turn_ == TURN::NONE) rows = rows_of(text).split(text);
+  const auto is_turned = [this](const BLOCKS& row) { return needs_turn(row); };
+  const auto first = std::ranges::find_if(rows, is_turned);
+  const auto end = std::find_if(rows.rbegin(), std::make_reverse_iterator(first), is_turned).base();
   if (!rows.empty()) text.clear();
   for (auto row = rows.begin(); row != first; ++row) read(std::move(*row), {}, divisions_left);
   for (auto row = first; row != end; ++row) text.insert(text.end(), row->begin(), row->end());
 
-  const auto turned = turned_ ? turned_right : turned_left;
+  const bool to_left = turn == TURN::LEFT || turn_ == TURN::RIGHT;
+  const auto turned = to_left ? turned_left : turned_right;
   for (BLOCKS* blocks : {&text, &inserts})
     for (BLOCK& block : *blocks) block.box = turned(block.box);
-  READER(turned(level_), regions_, !turned_).read(std::move(text), std::move(inserts), divisions_left);
+  READER(turned(level_), regions_, turn).read(std::move(text), std::move(inserts), divisions_left);
   for (auto row = end; row != rows.end(); ++row) read(std::move(*row), {}, divisions_left);
 }
 
