@@ -25,7 +25,17 @@ struct LAYOUT {
   std::string large = "";  // who has letters twice as high as the others
   std::string down = "";   // whose lines run downwards
   std::string frame = "";  // who stands in a frame of rule lines
+  std::string up = "";     // whose lines run upwards
 };
+
+// Letters that share their right edge.
+void add_text_that_runs_up(POLY_REGN& region) {
+  region_set_flags(region, POLY_REGN::VERTICAL_TEXT, true);
+  for (i32 i = 0; i < 6; ++i) {
+    region.clumps.append_at_end(new CLUMP);
+    region.clumps.back()->box = I2BOX(i % 2 ? 0 : 8, 25 * i, 20, 25 * i + 20);
+  }
+}
 
 std::map<char, std::unique_ptr<POLY_REGN>> regions_of(const LAYOUT& layout) {
   std::map<char, std::unique_ptr<POLY_REGN>> regions;
@@ -39,9 +49,10 @@ std::map<char, std::unique_ptr<POLY_REGN>> regions_of(const LAYOUT& layout) {
       auto& region = regions[letter];
       if (!region) region = std::make_unique<POLY_REGN>();
       region->type = letter >= 'a' ? PICTURE_REGN : TEXT_REGN;
+      if (region->clumps.empty() && layout.up.find(letter) != std::string::npos) add_text_that_runs_up(*region);
       region->clumps.append_at_end(new CLUMP);
       region->clumps.back()->box = {0, 0, 20, layout.large.find(letter) == std::string::npos ? 20 : 40};
-      region_set_flags(*region, POLY_REGN::VERTICAL_TEXT, layout.down.find(letter) != std::string::npos);
+      if (layout.down.find(letter) != std::string::npos) region_set_flags(*region, POLY_REGN::VERTICAL_TEXT, true);
       region->box |= I2BOX(x * 2480 / columns, y, (x + 1) * 2480 / columns, y + height);
     }
     y += height;
@@ -151,6 +162,12 @@ TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
        "",
        "ABDE"},
       {"set into ordinary text", {"|AAA DCB EEE", "|AAA DCB EEE", "|AAA DCB EEE", "|AAA     EEE"}, "", "BCD"},
+      {"a page that lies on its left side",
+       {"|CCCC DDDD", "|CCCC DDDD", "-         ", "|AAAA BBBB", "|AAAA BBBB"},
+       "",
+       "",
+       "",
+       "ABCD"},
       {"with ordinary columns among it", {"|EEEEE CCC DDD BBBBB AAAAA", "|EEEEE CCC DDD BBBBB AAAAA"}, "", "ABE"},
   };
   std::mt19937 random(1);
@@ -188,7 +205,9 @@ TEST(ReadingOrder, AnyBoxes) {
       region = std::make_unique<POLY_REGN>();
       const auto x = static_cast<i32>(random() % 2480), y = static_cast<i32>(random() % 3508);
       region->box = {x, y, x + 1 + static_cast<i32>(random() % largest), y + 1 + static_cast<i32>(random() % largest)};
-      region->type = random() % 4 ? TEXT_REGN : random() % 2 ? PICTURE_REGN : NOISE_REGN;
+      region->type = random() % 4 ? TEXT_REGN : random() % 2 ? PICTURE_REGN : random() % 2 ? BOX_REGN : NOISE_REGN;
+      if (round % 2 && random() % 2) region_set_flags(*region, POLY_REGN::VERTICAL_TEXT, true);
+      if (round % 2 && random() % 3) add_text_that_runs_up(*region);
     }
     std::vector<POLY_REGN*> first, second;
     for (const auto& region : regions) first.push_back(region.get());

@@ -513,20 +513,21 @@ bool READER::begin_story(const BLOCKS& row, const BLOCKS& above) const {
 // Parts that follow each other and hold such text become one, which has an order of its own.
 std::vector<BLOCKS> READER::join_turned_text(std::vector<BLOCKS> parts) const {
   std::vector<BLOCKS> joined;
-  bool last_is_turned = false;
+  TURN last = turn_;
   for (BLOCKS& part : parts) {
-    const bool is_turned = needs_turn(part);
-    if (is_turned && last_is_turned)
+    const TURN turn = best_turn(part);
+    if (turn != turn_ && turn == last)
       joined.back().insert(joined.back().end(), part.begin(), part.end());
     else
       joined.push_back(std::move(part));
-    last_is_turned = is_turned;
+    last = turn;
   }
   return joined;
 }
 
 void READER::read_columns(std::vector<BLOCKS> columns, BLOCKS inserts, int divisions_left) {
   columns = join_turned_text(std::move(columns));
+  if (columns.size() == 1) return read(std::move(columns[0]), std::move(inserts), divisions_left);
   if (are_notes(columns[0], columns[1])) std::rotate(columns.begin(), columns.begin() + 1, columns.end());
   std::vector<BLOCKS> inserts_of(columns.size()), after(columns.size());
   BLOCKS before;
