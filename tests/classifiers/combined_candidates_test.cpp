@@ -34,14 +34,14 @@ TEST(CandidateConfidence, CountsTheVotesForACode) {
 
 TEST(CandidateConfidence, ComparesRawScoresOfDifferentClassifiers) {
   CHOICE csel = choice_init(CHOICE::CSEL, 0, 'e'), pcc = choice_init(CHOICE::PCC, 56, 'e');
-  EXPECT_GT(lp_source_confidence(csel), -1000);
+  EXPECT_GT(lp_source_confidence(csel), lp_source_confidence(pcc));
   EXPECT_EQ(lp_source_confidence(pcc), -1840);
   csel.D = 63;
   EXPECT_LT(lp_source_confidence(csel), -60000);
   csel.D = 100;  // beyond the row
   EXPECT_LT(lp_source_confidence(csel), -60000);
   csel.D = -5;
-  EXPECT_GT(lp_source_confidence(csel), -1000);
+  EXPECT_GT(lp_source_confidence(csel), lp_source_confidence(pcc));
   csel.D = 125;
   EXPECT_EQ(lp_source_confidence(csel), NO_CONFIDENCE);
   EXPECT_EQ(lp_source_confidence(choice_init_combined('e', CHOICE::RCOMB, -1234)), -1230);

@@ -215,7 +215,7 @@ TEST_F(Reading, APageReadsTheSameWhateverWasReadBefore) {
 
 // Print that has run together: what the caller knows of its letters parts them.
 TEST_F(Reading, KnownLettersHelp) {
-  const drawn::Drawing drawing = text_page({.size = 8}, {.dpi = 200, .darkness = 0.9});
+  const drawn::Drawing drawing = text_page({.size = 7}, {.dpi = 200, .darkness = 0.95});
   std::vector<LETTER> letters;
   for (std::size_t i = 0; i < drawing.letters.size(); ++i) {
     const drawn::Letter& letter = drawing.letters[i];

@@ -42,33 +42,64 @@ void write_file(const TrainingJob& job, CSEL_KIND kind, const std::vector<std::v
   job.write(csel_file_name(kind, 0), csel_file_of_sections(sections, kind, 0));
 }
 
-void make_shapes(const TrainingJob& job) {
-  constexpr size_t SAMPLES = 2'000'000, QUICK_SAMPLES = 600'000, FEWEST = 60;
-  constexpr f32 LEAST_X_HEIGHT = 10, MOST_X_HEIGHT = 40;
-  // The limits are measured in fonts that were not fitted: in its own ones csel is far too sure.
-  const std::vector<std::string_view> COUNTED = {"Bookman", "Old-Standard", "Libris", "Nimbus-Mono", "Caladea"};
-  drawn::Crew crew(job.threads);
-  const LetterSamples letters =
-      drawn::draw_letters({.count = job.quick ? QUICK_SAMPLES : SAMPLES, .threads = job.threads});
-  show_progress("%zu letters drawn", letters.size());
-  const std::vector<GLYPH_FEATURES> features = measure_all(letters, crew);
-  show_progress("measured");
-  std::map<std::u16string_view, u16> codes;
+struct Lesson {
   ShapeSamples all, fitted;
-  std::vector<GLYPH_FEATURES> counted;
-  for (size_t i = 0; i < letters.size(); ++i) {
+  std::vector<GLYPH_FEATURES> counted;  // of families that are not in `fitted`
+};
+
+// In its own fonts csel is far too sure, so its limits are counted in some that it was not fitted to.
+bool is_counted(const std::string& family) {
+  constexpr std::string_view COUNTED[] = {"Bookman", "Old-Standard", "Libris", "Nimbus-Mono", "Caladea"};
+  return std::ranges::find(COUNTED, family) != std::end(COUNTED);
+}
+
+// Damaged letters, and some as they were printed: of damage alone csel would learn to see an 'e' that has lost its bar
+// in every 'c'.
+Lesson draw_lesson(const TrainingJob& job, drawn::Crew& crew) {
+  constexpr size_t SAMPLES = 1'600'000, QUICK_SAMPLES = 500'000, A_CLEAN_ONE = 3;
+  constexpr f32 LEAST_X_HEIGHT = 10, MOST_X_HEIGHT = 40;
+  const size_t count = job.quick ? QUICK_SAMPLES : SAMPLES;
+  const LetterSamples damaged = drawn::draw_letters({.count = count, .threads = job.threads}),
+                      clean = drawn::draw_letters(
+                          {.count = count / A_CLEAN_ONE, .damaged = false, .seed = 2, .threads = job.threads});
+  show_progress("%zu letters drawn", damaged.size() + clean.size());
+  const std::vector<GLYPH_FEATURES> of_damaged = measure_all(damaged, crew), of_clean = measure_all(clean, crew);
+  show_progress("measured");
+
+  Lesson lesson;
+  std::map<std::u16string, u16> codes;
+  const auto add = [&](const LetterSamples& letters, const std::vector<GLYPH_FEATURES>& features, size_t i) {
     const LetterSample letter = letters[i];
-    if (letter.kind != SampleKind::letter || !has_usual_size(letter, LEAST_X_HEIGHT, MOST_X_HEIGHT)) continue;
-    const auto [known, is_new] = codes.try_emplace(letter.text, u16{0});
+    const GLYPH_FEATURES& glyph = features[i];
+    if (!has_usual_size(letter, LEAST_X_HEIGHT, MOST_X_HEIGHT) || glyph.width == 0) return;
+    const bool counted = is_counted(letters.fonts()[static_cast<size_t>(letter.font)].family);
+    if (letter.kind == SampleKind::touching) {
+      lesson.all.touching.push_back(glyph);
+      if (!counted) lesson.fitted.touching.push_back(glyph);
+    }
+    if (letter.kind != SampleKind::letter && letter.kind != SampleKind::cut) return;
+    const auto [known, is_new] = codes.try_emplace(std::u16string(letter.text), u16{0});
     if (is_new) known->second = csel_shape_code(letter.text);
-    if (known->second == 0 || features[i].width == 0) continue;
-    all.add(known->second, features[i]);
-    const std::string& family = letters.fonts()[static_cast<size_t>(letter.font)].family;
-    if (std::ranges::find(COUNTED, family) == COUNTED.end())
-      fitted.add(known->second, features[i]);
-    else if (known->second < 127)
-      counted.push_back(features[i]);
+    const u16 code = known->second;
+    if (code == 0) return;
+    lesson.all.add(code, glyph);
+    if (!counted)
+      lesson.fitted.add(code, glyph);
+    else if (code < 127 && letter.kind == SampleKind::letter)
+      lesson.counted.push_back(glyph);
+  };
+  // In turns, since a class that has enough takes no more.
+  for (size_t i = 0; i < damaged.size(); ++i) {
+    add(damaged, of_damaged, i);
+    if (i % A_CLEAN_ONE == 0 && i / A_CLEAN_ONE < clean.size()) add(clean, of_clean, i / A_CLEAN_ONE);
   }
+  return lesson;
+}
+
+void make_shapes(const TrainingJob& job) {
+  constexpr size_t FEWEST = 60;
+  drawn::Crew crew(job.threads);
+  auto [all, fitted, counted] = draw_lesson(job, crew);
   // Too few to tell a shape by, such as 'ffl', which few fonts have as one character.
   const auto is_rare = [](const ShapeSamples::Class& one) { return one.glyphs.size() < FEWEST; };
   for (const ShapeSamples::Class& one : all.classes)

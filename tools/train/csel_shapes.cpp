@@ -11,12 +11,15 @@
 #include "Core/ocrclass/characters/character_codes.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "host/base/steady_math.h"
+#include "tools/train/csel_pair_tests.h"
+#include "tools/train/csel_sharpen.h"
 
 namespace zenk::train {
 namespace {
 
 constexpr std::size_t VALUES = GLYPH_FEATURES::VALUES;
-constexpr std::size_t MOST_SAMPLES = 4000;  // of a class
+constexpr std::size_t MOST_SAMPLES = 16000;  // of a class
+constexpr std::size_t CLUSTERED = 4000;      // of these, the first
 
 bool is_ordinary(u16 code) {
   constexpr std::string_view MARKS = ".,-'\"";
@@ -117,7 +120,8 @@ std::vector<SHAPE_CLUSTER> find_clusters(const ShapeSamples::Class& samples, std
   // Few samples of a rare sign are broken ones, which would speak for any stroke.
   const std::size_t count = cluster_count(samples.code), one_of = is_ordinary(samples.code) ? 800 : 25;
   std::vector<Point> points;
-  for (const GLYPH_FEATURES& glyph : samples.glyphs) points.push_back(point_of(glyph));
+  for (std::size_t i = 0; i < std::min(CLUSTERED, samples.glyphs.size()); ++i)
+    points.push_back(point_of(samples.glyphs[i]));
   const std::vector<std::size_t> cluster = divide(points, count, samples.code);
   std::vector<SHAPE_CLUSTER> clusters;
   for (std::size_t k = 0; k < count; ++k) {
@@ -129,96 +133,6 @@ std::vector<SHAPE_CLUSTER> find_clusters(const ShapeSamples::Class& samples, std
           describe(members, shape_class, static_cast<f64>(members.size()) / static_cast<f64>(points.size())));
   }
   return clusters;
-}
-
-// --- Pair tests ---
-
-constexpr std::size_t INPUTS = SHAPE_PAIR_TEST::INPUTS;
-using Inputs = std::array<f32, INPUTS + 1>;  // the last one is 1, for the bias
-
-constexpr f32 MIDDLE = 25;
-Inputs inputs_of(const GLYPH_FEATURES& glyph) {
-  Inputs inputs;
-  for (std::size_t i = 0; i < VALUES; ++i) inputs[i] = glyph.values[i] / MIDDLE - 1;
-  inputs[VALUES] = 50.f * glyph.holes / MIDDLE - 1;
-  inputs[INPUTS] = 1;
-  return inputs;
-}
-
-// Logistic regression, by steps with momentum.
-Inputs find_weights(const ShapeSamples::Class& a, const ShapeSamples::Class& b) {
-  constexpr std::size_t MOST = 1500;
-  constexpr int STEPS = 150;
-  constexpr f32 RATE = 0.5f, MOMENTUM = 0.9f, DECAY = 0.0005f, FARTHEST = 30;
-  std::vector<Inputs> inputs;
-  for (const auto* side : {&a, &b})
-    for (std::size_t i = 0; i < std::min(MOST, side->glyphs.size()); ++i) inputs.push_back(inputs_of(side->glyphs[i]));
-  const std::size_t of_a = std::min(MOST, a.glyphs.size());
-  Inputs weights{}, speed{};
-  for (int step = 0; step < STEPS; ++step) {
-    Inputs slope{};
-    for (std::size_t k = 0; k < inputs.size(); ++k) {
-      f32 sum = 0;
-      for (std::size_t i = 0; i <= INPUTS; ++i) sum += weights[i] * inputs[k][i];
-      const f32 sign = k < of_a ? 1.f : -1.f;
-      const f32 error = sign / (1 + steady_expf(std::clamp(sign * sum, -FARTHEST, FARTHEST)));
-      for (std::size_t i = 0; i <= INPUTS; ++i) slope[i] += error * inputs[k][i];
-    }
-    for (std::size_t i = 0; i <= INPUTS; ++i) {
-      const f32 decay = i < INPUTS ? DECAY * weights[i] : 0;
-      speed[i] = MOMENTUM * speed[i] + RATE * (slope[i] / static_cast<f32>(inputs.size()) - decay);
-      weights[i] += speed[i];
-    }
-  }
-  return weights;
-}
-
-SHAPE_PAIR_TEST find_test(const ShapeSamples& samples, std::size_t a, std::size_t b) {
-  constexpr int MOST_SHIFT = 20;
-  constexpr f32 MOST_WEIGHT = 127;
-  const Inputs weights = find_weights(samples.classes[a], samples.classes[b]);
-  SHAPE_PAIR_TEST test{.a = static_cast<u8>(a), .b = static_cast<u8>(b)};
-  f32 largest = 0;
-  // Both sides have as many samples, and print has not: a bare stroke is an 'l' and no bracket.
-  const f64 odds = static_cast<f64>(samples.classes[a].seen) / static_cast<f64>(samples.classes[b].seen);
-  f32 bias = weights[INPUTS] + static_cast<f32>(steady_log(odds));
-  for (std::size_t i = 0; i < INPUTS; ++i)
-    largest = std::max(largest, std::abs(weights[i]) / MIDDLE), bias -= weights[i];
-  while (test.shift < MOST_SHIFT && largest * 2 < MOST_WEIGHT) largest *= 2, ++test.shift;
-  const f32 scale = static_cast<f32>(1 << test.shift);
-  for (std::size_t i = 0; i < INPUTS; ++i)
-    test.weights[i] = static_cast<i8>(std::lround(std::clamp(weights[i] / MIDDLE * scale, -MOST_WEIGHT, MOST_WEIGHT)));
-  test.bias = static_cast<i32>(std::lround(bias * scale));
-  return test;
-}
-
-// The pairs of classes that stand together among the first three, most frequent first.
-std::vector<std::pair<std::size_t, std::size_t>> find_rivals(const ShapeSamples& samples, const SHAPE_LIBRARY& library,
-                                                             drawn::Crew& crew) {
-  constexpr std::size_t LOOKED_AT = 600, NEAREST = 3, MOST_TESTS = 620;  // a section of the file holds 630
-  constexpr i32 CLOSE = 60 * SHAPE_LIBRARY::UNIT, OFTEN = 3;
-  const std::size_t count = samples.classes.size();
-  std::vector<std::vector<i32>> met(count, std::vector<i32>(count));
-  crew.run(static_cast<i32>(count), [&](i32 item) {
-    const auto c = static_cast<std::size_t>(item);
-    const auto& glyphs = samples.classes[c].glyphs;
-    for (std::size_t i = 0; i < std::min(LOOKED_AT, glyphs.size()); ++i) {
-      std::array<SHAPE_MATCH, NEAREST> near;
-      const std::size_t found = library.nearest(glyphs[i], SHAPE_CLASS_MASK().set(), near);
-      for (std::size_t k = 0; k < found; ++k)
-        if (near[k].distance < near[0].distance + CLOSE) ++met[c][near[k].shape_class];
-    }
-  });
-  std::vector<std::pair<i32, std::pair<std::size_t, std::size_t>>> rivals;
-  for (std::size_t a = 0; a < count; ++a)
-    for (std::size_t b = a + 1; b < count; ++b)
-      if (const i32 times = met[a][b] + met[b][a]; times >= OFTEN) rivals.push_back({-times, {a, b}});
-  std::ranges::sort(rivals);
-  if (rivals.size() > MOST_TESTS) rivals.resize(MOST_TESTS);
-  std::vector<std::pair<std::size_t, std::size_t>> pairs;
-  for (const auto& [times, pair] : rivals) pairs.push_back(pair);
-  std::ranges::sort(pairs);
-  return pairs;
 }
 
 // The lines between which a class occurs, and its heights against its widths.
@@ -305,12 +219,8 @@ SHAPE_TABLES fit_csel_shapes(const ShapeSamples& samples, drawn::Crew& crew) {
     tables.classes.push_back(shape_class);
     tables.clusters.insert(tables.clusters.end(), clusters[c].begin(), clusters[c].end());
   }
-  const auto pairs = find_rivals(samples, SHAPE_LIBRARY(tables), crew);
-  tables.tests.resize(pairs.size());
-  crew.run(static_cast<i32>(pairs.size()), [&](i32 item) {
-    const auto i = static_cast<std::size_t>(item);
-    tables.tests[i] = find_test(samples, pairs[i].first, pairs[i].second);
-  });
+  sharpen_shapes(samples, tables, crew);
+  tables.tests = fit_pair_tests(samples, SHAPE_LIBRARY(tables), crew);
   return tables;
 }
 
@@ -325,7 +235,9 @@ void set_csel_limits(const std::vector<GLYPH_FEATURES>& letters, SHAPE_TABLES& s
   const auto kept_by = [&](f64 share) {
     return static_cast<u16>(distances[share * static_cast<f64>(distances.size() - 1)]);
   };
-  shapes.surest = kept_by(0.05), shapes.last = kept_by(0.99), shapes.limit = kept_by(0.999);
+  // The surer the first answer, the fewer others are listed beside it. Most letters are clear: if only the clearest had
+  // the score 0, an 'I' would often come with an 'i', which the words may prefer.
+  shapes.surest = kept_by(0.6), shapes.last = kept_by(0.99), shapes.limit = kept_by(0.999);
 }
 
 }  // namespace zenk::train

@@ -1,7 +1,8 @@
 // Fits the shapes that csel knows to drawn letters.
 //
-// Each class gets some clusters, each with mean and spread of every feature. Classes that are often close to each other
-// get a linear test between them. The same samples give the same shapes, whatever the number of threads and machine.
+// Each class gets some clusters, each with mean and spread of every feature (csel_sharpen moves them until they tell
+// the classes apart). Classes that are often close to each other get a linear test between them (csel_pair_tests). The
+// same samples give the same shapes, whatever the number of threads and machine.
 #pragma once
 
 #include <string_view>
@@ -21,8 +22,12 @@ struct ShapeSamples {
     u16 code = 0;
     std::size_t seen = 0;  // how often letters of it were offered
     std::vector<GLYPH_FEATURES> glyphs;
+
+    // By which the glyphs count as often as letters of the class were offered.
+    f32 weight() const { return static_cast<f32>(seen) / static_cast<f32>(glyphs.size()); }
   };
-  std::vector<Class> classes;  // by rising code
+  std::vector<Class> classes;            // by rising code
+  std::vector<GLYPH_FEATURES> touching;  // letters, which should be far from all classes
 
   // False when the class has enough already.
   bool add(u16 code, const GLYPH_FEATURES& glyph);
