@@ -156,6 +156,20 @@ TEST_F(Reading, MarksStayWithTheirWords) {
   EXPECT_EQ(read(page), words_of(drawing));
 }
 
+// Old books set quotes off by less than a space.
+TEST_F(Reading, QuotesStandBesideTheirNearerNeighbour) {
+  drawn::Page description{.width = 420, .height = 120};
+  description.add(drawn::Text{.paragraphs = {{.text = "The old baker called it \"\u2006the smallest house of the town "
+                                                      "and the finest\u2006\" as often as he could speak of it.",
+                                              .font = {.family = "Liberation Serif", .size = 12}}},
+                              .columns = {{40, 40, 340, 60}}});
+  std::unique_ptr<CPage> loaded;
+  ASSERT_EQ(LoadPage(drawn::draw(description).bw, {}, loaded), ERR_OK);
+  const WORDS words = read(*loaded);
+  EXPECT_TRUE(std::ranges::count(words, u"\"the") == 1 && std::ranges::count(words, u"finest\"") == 1)
+      << testing::PrintToString(words);
+}
+
 // The labels of figures and tables. Their letters keep their places on the page, and tell which way they lie.
 TEST_F(Reading, TextOnItsSideIsReadWhereItStands) {
   constexpr i32 SLACK = 3;  // pixels

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <string_view>
 
 #include "Core/ocrclass/characters/font_statistics.h"
@@ -191,7 +192,22 @@ bool GAP_JUDGE::is_set_off(std::size_t i) const {
   const u16 l = text_[i - 1].code(), r = text_[i].code();
   const bool ends_word = i + 1 == text_.size() || text_[i + 1].space || text_[i + 1].starts_line;
   return (is_one_of(OPENING, l) && ChrUIsAlNum(r)) || (is_one_of(CLOSING, r) && ChrUIsAlNum(l)) ||
-         (is_one_of(STOPS, l) && is_one_of(QUOTES, r) && ends_word);
+         (is_one_of(STOPS, l) && is_one_of(QUOTES, r) && ends_word) || is_at_quote(i);
+}
+
+// Whether a quote that stands between spaces belongs to the other side of that gap: to the nearer of its neighbours.
+bool GAP_JUDGE::is_at_quote(std::size_t i) const {
+  const auto is_quote = [&](std::size_t k) { return text_[k].code() == '"'; };
+  if (is_quote(i - 1) == is_quote(i)) return false;
+  const std::size_t before = is_quote(i) ? i : i - 1, after = before + 1;  // the gaps beside it
+  const auto width = [&](std::size_t gap) {
+    const bool is_edge = gap == 0 || gap == text_.size() || text_[gap].starts_line;
+    const std::optional<GAP> measured = is_edge ? std::nullopt : measure(gap);
+    return measured ? measured->width : std::numeric_limits<f64>::max();
+  };
+  const bool is_free = (before == 0 || text_[before].starts_line || text_[before].space) &&
+                       (after == text_.size() || text_[after].starts_line || text_[after].space);
+  return is_free && width(i) < width(i == before ? after : before);
 }
 
 // Letters that leave room inside their boxes, as "r" and "j", count with the width of their class.
