@@ -156,6 +156,22 @@ TEST_F(Reading, MarksStayWithTheirWords) {
   EXPECT_EQ(read(page), words_of(drawing));
 }
 
+// On a coarse scan the dots of a colon are as small as specks, and figures alone have no text above and below them.
+TEST_F(Reading, TimesKeepTheirColons) {
+  drawn::Page page{.width = 420, .height = 200};
+  WORDS expected;
+  for (f64 y = 40; y < 170; y += 40)
+    for (f64 x = 40; x < 380; x += 80) {
+      page.add(drawn::Text{.paragraphs = {{.text = "18:25", .font = {.family = "Liberation Sans", .size = 9}}},
+                           .columns = {{x, y, 60, 12}},
+                           .clearance = 0});
+      expected.push_back(u"18:25");
+    }
+  std::unique_ptr<CPage> loaded;
+  ASSERT_EQ(LoadPage(drawn::draw(page, {.dpi = 200}).bw, {}, loaded), ERR_OK);
+  EXPECT_EQ(read(*loaded), expected);
+}
+
 // Old books set quotes off by less than a space.
 TEST_F(Reading, QuotesStandBesideTheirNearerNeighbour) {
   drawn::Page description{.width = 420, .height = 120};

@@ -141,14 +141,17 @@ int recheck_clump_kind(const CLUMP& clump, const CellMap& map, bool lenient, boo
   if (above_below.text > above_below.non_text || (relaxed && more_text)) return CELL_TEXT;
   const int kind = more_text ? CELL_TEXT : CELL_MAYBE;
   if (above_below.text > 0 || (beside.non_text == 0 && (box.width() > 3 || box.height() > 3))) return kind;
-  // With text well to the left and to the right, and none above and below, it lies between two columns.
+  // With text well to the left and to the right, and none above and below, it lies between two columns. The dots of a
+  // colon have their letters close beside them.
   const i32 lo = box_lo(box, line), hi = box_hi(box, line);
   const i32 top = box_lo(box, side) - ABOVE * height, bottom = box_hi(box, side) + ABOVE * height;
   const I2BOX stripe = axis_box(line, lo, hi, top, bottom);
   const auto has_text = [&](i32 from, i32 to) {
     return count_cells_in_box(map, axis_box(line, from, to, top, bottom - 1), &stripe).text > 0;
   };
-  const bool between_columns = has_text(lo - ASIDE * size, hi - 1) && has_text(lo, hi + ASIDE * size - 1);
+  const bool between_columns =
+      has_text(lo - ASIDE * size, hi - 1) && has_text(lo, hi + ASIDE * size - 1) &&
+      !(above_below.maybe > 0 && has_text(lo - CELL_SIZE, hi - 1) && has_text(lo, hi + CELL_SIZE - 1));
   return between_columns ? CELL_NOISE : kind;
 }
 
