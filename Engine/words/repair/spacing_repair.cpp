@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string>
 #include <vector>
 
 #include "Core/ocrclass/characters/font_statistics.h"
@@ -57,7 +58,23 @@ class SPACING {
   CHANGE judge(std::size_t i, REPAIR kind) const {
     if (kind == REPAIR::COMPOUNDS) return text_[i].after_joint ? judge_.compound_test(i) : CHANGE::NONE;
     if (kind == REPAIR::BY_GAP) return judge_.by_gap(i);
-    return one_joins_run(i) ? CHANGE::JOIN : judge_.by_font(i);
+    if (one_joins_run(i)) return CHANGE::JOIN;
+    const CHANGE change = judge_.by_font(i);
+    return change == CHANGE::JOIN && are_two_words(i) ? CHANGE::NONE : change;
+  }
+
+  // Between an "f" and a "y" a space may look no wider than others between letters.
+  bool are_two_words(std::size_t i) const {
+    constexpr std::size_t SHORTEST = 2;
+    const TEXT_LETTER &last = text_[i - 1], &first = text_[i];
+    if (!dictionary_ || last.word == first.word || !ChrUIsAlpha(last.code()) || !ChrUIsAlpha(first.code())) return false;
+    const std::u16string &before = word_choice_text(*last.word->readings.front()),
+                         &after = word_choice_text(*first.word->readings.front());
+    const auto left = std::ranges::find_if(before, ChrUIsAlpha);
+    const auto right = std::find_if_not(after.begin(), after.end(), ChrUIsAlpha);
+    const std::u16string a(left, before.end()), b(after.begin(), right);
+    return a.size() >= SHORTEST && b.size() >= SHORTEST && dictionary_->has_word(a) && dictionary_->has_word(b) &&
+           !dictionary_->has_word(a + b);
   }
 
   // --- A "1" that leaves more room than other figures ---
