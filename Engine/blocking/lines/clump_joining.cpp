@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "Core/ocrclass/outlines/outline_profiles.h"
 #include "Core/ocrclass/records/chain_outline.h"
@@ -174,7 +175,11 @@ void join_end_pieces(BK_LINE& line, i32 size, const BlockingJob& job) { EndPiece
 class OverlappingClumps {
  public:
   OverlappingClumps(BK_LINE& line, i32 size, const BlockingJob& job)
-      : line_(line), job_(job), least_gap_(dblmuldbl(0.4, size)), most_height_(dblmuldbl(1.5, size)) {}
+      : line_(line),
+        job_(job),
+        size_(static_cast<f32>(size)),
+        least_gap_(dblmuldbl(0.4, size)),
+        most_height_(dblmuldbl(1.5, size)) {}
 
   void join() {
     for (CLUMP* clump = line_.clumps.front(); clump; clump = line_.clumps.get_next(clump))
@@ -219,6 +224,7 @@ class OverlappingClumps {
       return static_cast<f32>(lower.y0 - upper.y1) > least_gap_ && static_cast<f32>(lower.y1 - upper.y0) > most_height_;
     };
     if (stands_off(a.box, b.box) || stands_off(b.box, a.box)) return false;
+    if (is_stop_below(a, b) || is_stop_below(b, a)) return false;
     // Of a clump that took another one in, one of its pieces alone must stand over the other clump.
     const auto stands_over = [](const CLUMP& joined, const CLUMP& other) {
       return !clump_test_flags(joined, CLUMP::JOINED) ||
@@ -229,9 +235,31 @@ class OverlappingClumps {
     return stands_over(a, b) && stands_over(b, a);
   }
 
+  // A full stop or comma that stands under the arm of an "r", an "f" or a "T".
+  bool is_stop_below(const CLUMP& letter, const CLUMP& mark) const {
+    constexpr f32 SMALL = 0.4f, LEAST_GAP = 0.38f, TOP_PIECE = 0.8f, WORD_GAP = 0.35f, ON_LINE = 0.2f;
+    const I2BOX &box = letter.box, &small = mark.box;
+    const auto is_small = [&](const I2BOX& b) {
+      return static_cast<f32>(std::max(b.width(), b.height())) <= SMALL * size_;
+    };
+    const f64 baseline = line_.bottom_at(small.x0);
+    if (!is_small(small) || small.y1 < baseline - ON_LINE * size_ || small.x0 + small.x1 <= box.x0 + box.x1)
+      return false;
+    // The two dots of a colon belong together.
+    if (is_small(box) && box.y1 > baseline - TOP_PIECE * size_) return false;
+    I2BOX above{small.x0, std::numeric_limits<i16>::max(), small.x1, std::numeric_limits<i16>::min()};
+    for (const POLY_STEP* outline : letter.outlines) outline_y_extent_in_xrange(*outline, small.x0, small.x1, above);
+    if (static_cast<f32>(small.y0 - above.y1) < LEAST_GAP * size_) return false;
+    // It ends a word; a foot that has broken off does not.
+    return std::ranges::none_of(line_.clumps, [&](const CLUMP* other) {
+      return other != &letter && other != &mark && other->box.x1 > small.x1 &&
+             static_cast<f32>(other->box.x0 - small.x1) < WORD_GAP * size_;
+    });
+  }
+
   BK_LINE& line_;
   const BlockingJob& job_;
-  const f32 least_gap_, most_height_;
+  const f32 size_, least_gap_, most_height_;
 };
 
 }  // namespace
