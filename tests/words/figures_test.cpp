@@ -6,8 +6,6 @@
 #include <string>
 #include <vector>
 
-#include "Core/ocrclass/records/word_lattice.h"
-#include "host/base/strings.h"
 #include "tests/words/lattice.h"
 
 using namespace zenk;
@@ -20,24 +18,16 @@ struct NUMBER {
 };
 
 std::string settled(const std::vector<NUMBER>& numbers) {
-  std::vector<std::unique_ptr<LATTICE>> lines;
-  std::vector<WORD_ALT> alternatives(numbers.size());
-  POLY_REGN region;
-  for (std::size_t n = 0; n < numbers.size(); ++n) {
-    LATTICE& line = *lines.emplace_back(std::make_unique<LATTICE>(numbers[n].read));
-    for (std::size_t i = 0; i < numbers[n].read.size(); ++i) {
-      I2BOX& box = line.clumps[i]->letters.front()->box;
-      const bool is_mark = numbers[n].read[i] == u'.' || numbers[n].read[i] == u',';
-      box.y0 = static_cast<i16>(box.y1 - (is_mark ? numbers[n].mark_height : 20));
-    }
-    alternatives[n].readings.push_front(line.reading().release());
-    region.chosen_words.push_back({&alternatives[n], alternatives[n].readings.front()});
-  }
-  POLY_REGN* const regions[] = {&region};
-  settle_figures(regions);
-  std::string text;
-  for (const REGION_WORD& word : region.chosen_words) text += utf8(word.reading->text) + ' ';
-  return text;
+  CHOSEN_WORDS text;
+  for (const NUMBER& number : numbers)
+    text.add(number.read, [&number](LATTICE& line) {
+      for (std::size_t i = 0; i < number.read.size(); ++i) {
+        I2BOX& box = line.clumps[i]->letters.front()->box;
+        const bool is_mark = number.read[i] == u'.' || number.read[i] == u',';
+        box.y0 = static_cast<i16>(box.y1 - (is_mark ? number.mark_height : 20));
+      }
+    });
+  return text.text_after(settle_figures);
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <memory>
+#include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -9,7 +11,8 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
-#include "Core/ocrclass/records/word_reading.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "host/base/strings.h"
 
 namespace zenk {
 
@@ -67,6 +70,37 @@ struct LATTICE {
     LETTER_REC& entered = *letter;
     letter_enter(std::move(letter));
     return entered;
+  }
+};
+
+// A region whose words are chosen, each laid out by itself.
+struct CHOSEN_WORDS {
+  struct WORD {
+    LATTICE letters;
+    WORD_ALT alternative;
+
+    explicit WORD(std::u16string_view text) : letters(text) {}
+  };
+  POLY_REGN region;
+  std::vector<std::unique_ptr<WORD>> words;
+
+  // `prepare`(letters) may change them before they are read.
+  template <class PREPARE>
+  WORD& add(std::u16string_view text, PREPARE prepare) {
+    WORD& word = *words.emplace_back(std::make_unique<WORD>(text));
+    prepare(word.letters);
+    word.alternative.readings.push_front(word.letters.reading().release());
+    region.chosen_words.push_back({&word.alternative, word.alternative.readings.front()});
+    return word;
+  }
+  // After a step over the region.
+  template <class STEP>
+  std::string text_after(STEP step) {
+    POLY_REGN* const regions[] = {&region};
+    step(std::span<POLY_REGN* const>(regions));
+    std::string text;
+    for (const REGION_WORD& word : region.chosen_words) text += utf8(word.reading->text) + ' ';
+    return text;
   }
 };
 

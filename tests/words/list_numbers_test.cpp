@@ -7,8 +7,6 @@
 #include <vector>
 
 #include "Core/ocrclass/records/text_line.h"
-#include "Core/ocrclass/records/word_lattice.h"
-#include "host/base/strings.h"
 #include "tests/words/lattice.h"
 
 using namespace zenk;
@@ -18,28 +16,18 @@ namespace {
 // Each word begins a line.
 std::string settled(const std::vector<std::u16string>& words) {
   struct LINE {
-    LATTICE letters;
     LINE_REC line;
     WORD_REC word;
-    WORD_ALT alternative;
-
-    explicit LINE(std::u16string_view text) : letters(text) {}
   };
   std::vector<std::unique_ptr<LINE>> lines;
-  POLY_REGN region;
-  for (const std::u16string& text : words) {
-    LINE& line = *lines.emplace_back(std::make_unique<LINE>(text));
+  CHOSEN_WORDS text;
+  for (const std::u16string& word : words) {
+    LINE& line = *lines.emplace_back(std::make_unique<LINE>());
     line.line.first_word = &line.word;
     line.word.line = &line.line;
-    line.alternative.first_word = &line.word;
-    line.alternative.readings.push_front(line.letters.reading().release());
-    region.chosen_words.push_back({&line.alternative, line.alternative.readings.front()});
+    text.add(word, [](LATTICE&) {}).alternative.first_word = &line.word;
   }
-  POLY_REGN* const regions[] = {&region};
-  settle_list_numbers(regions);
-  std::string text;
-  for (const REGION_WORD& word : region.chosen_words) text += utf8(word.reading->text) + ' ';
-  return text;
+  return text.text_after(settle_list_numbers);
 }
 
 }  // namespace
