@@ -35,5 +35,6 @@ std::string cleaned(const std::vector<std::u16string>& words) {
 TEST(EdgeMarks, AreDirtWhenTheyAreSmallerThanThePagesApostrophes) {
   EXPECT_EQ(cleaned({u"l'on", u"d'un", u"qu'il", u"la*", u"*du", u"boys'", u",et", u",U13"}),
             "l'on d'un qu'il la du boys' et ,U13 ");
+  EXPECT_EQ(cleaned({u"house,:", u"St.,"}), "house, St., ");
   EXPECT_EQ(cleaned({u"l'on", u"la*"}), "l'on la' ");  // too few to tell
 }

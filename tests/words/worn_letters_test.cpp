@@ -48,4 +48,6 @@ TEST(WornLetters, AreReadAsTheWordHasThem) {
   EXPECT_EQ(mended(u"panoplied"), "panoplied");  // a word that the dictionary lacks
   EXPECT_EQ(mended(u"livfng", 3), "living");
   EXPECT_EQ(mended(u"cornplete"), "complete");
+  EXPECT_EQ(mended(u"adMit"), "admit");
+  EXPECT_EQ(mended(u"McKune"), "McKune");
 }

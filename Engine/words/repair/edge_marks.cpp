@@ -24,6 +24,8 @@ bool is_apostrophe(const WORD_ENTRY& entry) {
 }
 bool is_letter(const WORD_ENTRY& entry) { return ChrUIsAlpha(code_of(entry)); }
 
+bool parts_sentence(u16 code) { return code == ',' || code == ':' || code == ';'; }
+
 // Of its box, in squares of the x-height; 0 unknown.
 f32 size_of(const WORD_ENTRY& entry) {
   const CLUMP& clump = *entry.letter->first_clump;
@@ -71,7 +73,11 @@ void drop_stray_edge_marks(std::span<POLY_REGN* const> regions) {
     // No small word begins with a comma; before others one may stand for its own.
     if (is_stray(0, 1) || (code_of(reading.entries[0]) == ',' && ChrUIsLower(code_of(reading.entries[1]))))
       read_letter_as(reading, 0, CODE_NULL);
-    if (has_stray_end) read_letter_as(reading, last, CODE_NULL);
+    // Nor does one end with two such marks.
+    const bool has_two_ends = parts_sentence(code_of(reading.entries[last])) &&
+                              parts_sentence(code_of(reading.entries[last - 1])) &&
+                              is_letter(reading.entries[last - 2]);
+    if (has_stray_end || has_two_ends) read_letter_as(reading, last, CODE_NULL);
   });
 }
 

@@ -1,8 +1,10 @@
 #include "Engine/words/repair/worn_letters.h"
 
 #include <algorithm>
+#include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/letter.h"
@@ -118,9 +120,27 @@ void join_letters(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
   }
 }
 
+// "imMer": capitals have no place among small letters, unless the word is a name like "McKune".
+bool lower_inner_capitals(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
+  std::u16string word(letters_of(reading.text));
+  const auto capitals = std::count_if(word.begin() + 1, word.end(), ChrUIsUpper);
+  if (capitals == 0 || 2 * capitals >= std::ssize(word)) return false;
+  for (char16_t& letter : std::span(word).subspan(1)) letter = static_cast<char16_t>(ChrUConv2Lower(letter));
+  if (!dictionary.has_word(word)) return false;
+  bool is_first = true;
+  for (std::size_t i = 0; i < reading.entries.size(); ++i) {
+    const WORD_ENTRY& entry = reading.entries[i];
+    const u16 code = entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
+    if (!std::exchange(is_first, is_first && !ChrUIsAlNum(code)) && ChrUIsUpper(code))
+      read_letter_as(reading, i, ChrUConv2Lower(code));
+  }
+  return true;
+}
+
 void mend(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
   const std::u16string_view word = letters_of(reading.text);
-  if (word.size() < LEAST_LETTERS || dictionary.has_word(std::u16string(word))) return;
+  if (word.size() < LEAST_LETTERS) return;
+  if (lower_inner_capitals(reading, dictionary) || dictionary.has_word(std::u16string(word))) return;
   if (may_be_misspelt(word) && exchange_letter(reading, language, dictionary)) return;
   if (!has_many_endings(language)) join_letters(reading, dictionary);
 }
