@@ -23,7 +23,7 @@ std::string settled(const std::vector<NUMBER>& numbers) {
     text.add(number.read, [&number](LATTICE& line) {
       for (std::size_t i = 0; i < number.read.size(); ++i) {
         I2BOX& box = line.clumps[i]->letters.front()->box;
-        const bool is_mark = number.read[i] == u'.' || number.read[i] == u',';
+        const bool is_mark = std::u16string_view(u".,°").find(number.read[i]) != std::u16string_view::npos;
         box.y0 = static_cast<i16>(box.y1 - (is_mark ? number.mark_height : 20));
       }
     });
@@ -35,6 +35,7 @@ std::string settled(const std::vector<NUMBER>& numbers) {
 TEST(Figures, HaveNoLettersThatLookLikeDigits) {
   EXPECT_EQ(settled({{u"l9O5."}, {u"$1.OO"}, {u"(I987),"}, {u"II."}, {u"OIl"}, {u"2o"}, {u"B2O"}}),
             "1905. $1.00 (1987), II. OIl 2o B2O ");
+  EXPECT_EQ(settled({{u"note;6°", 20}, {u"6°", 8}}), "note;60 6° ");
 }
 
 TEST(Figures, PartTheirDecimalsAlike) {

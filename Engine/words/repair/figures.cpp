@@ -1,6 +1,7 @@
 #include "Engine/words/repair/figures.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <string_view>
 #include <vector>
 
@@ -37,6 +38,25 @@ void read_digits(WORD_CHOICE& reading) {
   if (!is_number || digits == 0 || like_digits == 0) return;
   for (std::size_t i = 0; i < codes.size(); ++i)
     if (is_one_of(codes[i], u"lIO")) read_letter_as(reading, i, codes[i] == u'O' ? '0' : '1');
+}
+
+// The "0" of a raised "60" looks like a degree. That one is smaller than the digit before it.
+void read_raised_zeros(WORD_CHOICE& reading) {
+  constexpr u16 DEGREE = 0xb0;
+  const auto code = [&reading](std::size_t i) {
+    const WORD_ENTRY* const entry = i < reading.entries.size() ? &reading.entries[i] : nullptr;
+    return entry && entry->letter && entry->choice && entry->choice->count == 1 ? choice_code(*entry->choice, 0)
+                                                                                : u16{0};
+  };
+  const auto are_alike = [&reading](std::size_t i, std::size_t j) {
+    const I2BOX &a = reading.entries[i].letter->box, &b = reading.entries[j].letter->box;
+    return 5 * std::min(a.height(), b.height()) >= 4 * std::max(a.height(), b.height()) &&
+           4 * std::abs(a.y0 - b.y0) <= a.height();
+  };
+  for (std::size_t i = 0; i < reading.entries.size(); ++i)
+    if (code(i) == DEGREE && ((ChrUIsDigit(code(i + 1)) && are_alike(i, i + 1)) ||
+                              (i > 0 && ChrUIsDigit(code(i - 1)) && are_alike(i, i - 1))))
+      read_letter_as(reading, i, '0');
 }
 
 // --- Decimals ---
@@ -92,7 +112,10 @@ void settle_decimals(std::span<POLY_REGN* const> regions) {
 void settle_figures(std::span<POLY_REGN* const> regions) {
   for (const POLY_REGN* region : regions)
     for (const REGION_WORD& word : region->chosen_words)
-      if (word.reading && !word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) read_digits(*word.reading);
+      if (word.reading && !word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) {
+        read_digits(*word.reading);
+        read_raised_zeros(*word.reading);
+      }
   settle_decimals(regions);
 }
 

@@ -24,7 +24,7 @@ bool has_many_endings(i32 language) { return language != LANG_ENGLISH && languag
 
 // Another vowel can make another form of the word, or another name: "limite" and "limito", "Gorden" and "Gordon".
 bool is_other_form(char16_t code, char16_t other, std::u16string_view word, i32 language) {
-  const auto is_vowel = [](char16_t c) { return c == u'e' || c == u'o'; };
+  const auto is_vowel = [](char16_t c) { return c == u'a' || c == u'e' || c == u'o'; };
   return is_vowel(code) && is_vowel(other) && (has_many_endings(language) || !ChrUIsLower(word.front()));
 }
 
