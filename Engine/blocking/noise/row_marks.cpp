@@ -100,15 +100,18 @@ struct Group {
   I2BOX box;
 };
 
-// Two strokes side by side, whole or broken, which may touch somewhere.
-bool are_two_strokes(const Group& group) {
+enum class Strokes { none, straight, bent };
+
+// Two side by side, whole or broken, which may touch somewhere. Those of a guillemet bend, and are as heavy below as
+// above.
+Strokes two_strokes(const Group& group) {
   constexpr std::size_t TWO_RUNS = 4;  // edges
   const I2BOX& box = group.box;
-  if (3 * box.width() < box.height() || 2 * box.width() > 5 * box.height()) return false;
+  if (3 * box.width() < box.height() || 2 * box.width() > 5 * box.height()) return Strokes::none;
   std::vector<POLY_STEP*> outlines;
   for (const Member& part : group.parts)
     for (POLY_STEP* outline : part.clump->outlines) {
-      if (!outline->children.empty()) return false;  // a letter with a bowl
+      if (!outline->children.empty()) return Strokes::none;  // a letter with a bowl
       outlines.push_back(outline);
     }
   ROW_CROSSINGS rows;
@@ -122,10 +125,9 @@ bool are_two_strokes(const Group& group) {
     for (std::size_t i = 0; i + 1 < edges.size(); i += 2)
       ink[2 * (y - box.y0) >= box.height()] += edges[i + 1] - edges[i];
   }
-  if (3 * std::ssize(lefts) < 2 * box.height()) return false;
-  // Those of a guillemet bend, and are as heavy below as above. It is read as what it is.
+  if (3 * std::ssize(lefts) < 2 * box.height()) return Strokes::none;
   const i32 bend = 2 * lefts[lefts.size() / 2] - lefts.front() - lefts.back();
-  return 5 * std::abs(bend) < box.width() || 5 * ink[0] >= 6 * ink[1];
+  return 5 * std::abs(bend) < box.width() || 5 * ink[0] >= 6 * ink[1] ? Strokes::straight : Strokes::bent;
 }
 
 // Two dots, one above the other.
@@ -151,31 +153,45 @@ class MarkSearch {
     std::vector<Member> parts;
     bool is_ditto = false;
   };
-  // A column of ditto marks hangs on the word at its top, so all are sought from there.
+  // A column of ditto marks hangs on the word at its top, so all are sought from there. Where most are guillemets, all
+  // are, and they are read as what they are.
   std::vector<Mark> find() {
     std::vector<Mark> marks;
+    std::ptrdiff_t guillemets = 0;
     for (const Member& member : places_.members()) {
       if (found_.contains(member.clump)) continue;
       Group group = group_around(*member.clump);
-      const bool ditto = is_ditto(group);
-      if (!ditto) group = dots_below(*member.clump);
-      if (!ditto && !is_colon(group)) continue;
+      const Strokes strokes = is_free(group) ? two_strokes(group) : Strokes::none;
+      const bool repeats = strokes != Strokes::none && is_ditto(group);
+      if (!repeats) {
+        group = dots_below(*member.clump);
+        if (!is_free(group) || !is_colon(group)) continue;
+      }
       for (const Member& part : group.parts) found_.insert(part.clump);
-      marks.push_back({std::move(group.parts), ditto});
+      if (repeats && strokes == Strokes::bent)
+        ++guillemets;
+      else
+        marks.push_back({std::move(group.parts), repeats});
     }
+    if (guillemets > std::ranges::count(marks, true, &Mark::is_ditto)) std::erase_if(marks, &Mark::is_ditto);
     return marks;
   }
 
  private:
+  // Whether it has parts, and none is of another mark.
+  bool is_free(const Group& group) const {
+    return !group.parts.empty() &&
+           std::ranges::none_of(group.parts, [this](const Member& part) { return found_.contains(part.clump); });
+  }
+
   bool is_ditto(const Group& group) const {
-    if (group.parts.empty() || !are_two_strokes(group)) return false;
     const Member* const row = places_.row_letter(group.box);
     return row && stands_alone(group.box, *row->clump) && repeats_above(group.box, *row->clump);
   }
 
   // Between what it parts, and in no text with either.
   bool is_colon(const Group& group) const {
-    if (group.parts.empty() || !are_colon(group)) return false;
+    if (!are_colon(group)) return false;
     const POLY_REGN& region = *group.parts.front().region;
     if (region.type == TEXT_REGN && std::ranges::any_of(region.clumps, [](const CLUMP* c) { return is_letter(*c); }))
       return false;
