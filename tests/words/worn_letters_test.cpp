@@ -49,5 +49,5 @@ TEST(WornLetters, AreReadAsTheWordHasThem) {
   EXPECT_EQ(mended(u"livfng", 3), "living");
   EXPECT_EQ(mended(u"cornplete"), "complete");
   EXPECT_EQ(mended(u"adMit"), "admit");
-  EXPECT_EQ(mended(u"McKune"), "McKune");
+  EXPECT_EQ(mended(u"HandBook"), "HandBook");
 }

@@ -120,18 +120,20 @@ void join_letters(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
   }
 }
 
-// "imMer": capitals have no place among small letters, unless the word is a name like "McKune".
+// "imMer": the wide letters are taken for capitals most. Others inside a word may be meant, as in names.
 bool lower_inner_capitals(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
+  const auto is_wide = [](u16 code) { return code == 'M' || code == 'W'; };
   std::u16string word(letters_of(reading.text));
   const auto capitals = std::count_if(word.begin() + 1, word.end(), ChrUIsUpper);
   if (capitals == 0 || 2 * capitals >= std::ssize(word)) return false;
-  for (char16_t& letter : std::span(word).subspan(1)) letter = static_cast<char16_t>(ChrUConv2Lower(letter));
-  if (!dictionary.has_word(word)) return false;
+  for (char16_t& letter : std::span(word).subspan(1))
+    if (is_wide(letter)) letter = static_cast<char16_t>(ChrUConv2Lower(letter));
+  if (std::any_of(word.begin() + 1, word.end(), ChrUIsUpper) || !dictionary.has_word(word)) return false;
   bool is_first = true;
   for (std::size_t i = 0; i < reading.entries.size(); ++i) {
     const WORD_ENTRY& entry = reading.entries[i];
     const u16 code = entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
-    if (!std::exchange(is_first, is_first && !ChrUIsAlNum(code)) && ChrUIsUpper(code))
+    if (!std::exchange(is_first, is_first && !ChrUIsAlNum(code)) && is_wide(code))
       read_letter_as(reading, i, ChrUConv2Lower(code));
   }
   return true;
