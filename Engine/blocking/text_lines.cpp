@@ -19,10 +19,11 @@
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/line_repair.h"
 #include "Engine/blocking/lines/upright_text.h"
-#include "Engine/blocking/noise/row_marks.h"
 #include "Engine/blocking/noise/edge_noise.h"
 #include "Engine/blocking/noise/line_noise.h"
 #include "Engine/blocking/noise/lone_marks.h"
+#include "Engine/blocking/noise/margin_notes.h"
+#include "Engine/blocking/noise/row_marks.h"
 #include "Engine/blocking/noise/underline_restore.h"
 #include "Engine/blocking/noise/underlines.h"
 #include "Engine/blocking/pitch/cell_slicing.h"
@@ -227,10 +228,11 @@ void make_text_lines(BlockingJob& job) {
   repair_zero_xheights(across, page_sizes);  // text sizes -> those that are missing
   restore_underlines(job, across);           // what waited beside the lines -> clumps again
   if (line_repair(across, fit_changed_line) > 0) apply_line_positions(across);
-  if (marks) marks->return_to_lines(across);  // both -> clumps of the lines that they stand in
-  draw_outlines(job, across);                   // regions, lines -> the regions' outlines
-  measure_lines(across);                        // lines' clumps -> their boxes
-  if (!job.textual_pdf)                         // regions, boxes -> regions that are text
+  if (has_noise) remove_margin_notes(across);  // lines -> lines without what a pen has put before them
+  if (marks) marks->return_to_lines(across);   // both -> clumps of the lines that they stand in
+  draw_outlines(job, across);                  // regions, lines -> the regions' outlines
+  measure_lines(across);                       // lines' clumps -> their boxes
+  if (!job.textual_pdf)                        // regions, boxes -> regions that are text
     run_and_forget_removed(job, across, [&] { clean_up_regions(job, across); });
   for (POLY_REGN* region : across) region_takes_clumps(*region);  // lines' clumps -> the regions' clumps, line by line
   sort_regions(job);
