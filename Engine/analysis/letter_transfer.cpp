@@ -240,17 +240,10 @@ class TRANSFER {
       line_end_pending_ = true;
       return;
     }
-    if (!may_be_space(space))
+    if (!shows_space(space))
       spaces_ = 0;
     else if (clump_test_flags(space, CLUMP::TAB))
       spaces_ = spaces_of_tab(space, word);
-  }
-
-  static bool may_be_space(const CLUMP& space) {
-    if (const LETTER_REC* letter = space.letters.front())
-      for (const CHOICE* choice : letter->candidates)
-        if (choice_code(*choice, 0) == CODE_SPACE) return true;
-    return false;
   }
 
   u16 spaces_of_tab(const CLUMP& tab, const WORD_ALT& word) const {
@@ -277,6 +270,13 @@ class TRANSFER {
 };
 
 }  // namespace
+
+bool shows_space(const CLUMP& space) {
+  if (const LETTER_REC* letter = space.letters.front())
+    for (const CHOICE* choice : letter->candidates)
+      if (choice_code(*choice, 0) == CODE_SPACE) return true;
+  return false;
+}
 
 LETTER result_host_letter(const CHOICE* choice, int code, const CLUMP& clump, const LETTER_REC* letter,
                           const WORD_STYLE& style) {

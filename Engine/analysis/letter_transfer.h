@@ -34,6 +34,9 @@ void result_to_letter_container(const RECOGNISED_TEXT& text, const CPage& page, 
 // The same into a letter file. 0 on success.
 int result_write_lcs(const char* path, const RECOGNISED_TEXT& text, const CPage& page);
 
+// Whether text has a space there. Words also end where none shows, as behind a hyphen.
+bool shows_space(const CLUMP& space);
+
 // What a word's letters have in common.
 struct WORD_STYLE {
   const FONTSTAT* font = nullptr;  // may be null

@@ -54,6 +54,7 @@ class RESULT_LETTERS {
 
  private:
   void end_word(GT_LETTER separator, const LETTER_REC& last) {
+    if (!ends_line(last.end_clump) && clump_space_kind(*last.end_clump) && !shows_space(*last.end_clump)) return;
     separator.code = ends_line(last.end_clump) ? LINE_BREAK : WORD_SPACE;
     if (last.end_clump && last.end_clump->letters.front()) {
       separator.letter = last.end_clump->letters.front();

@@ -11,6 +11,7 @@
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/blocking/lines/line_clump_links.h"
+#include "Engine/blocking/records/region_blocking.h"
 #include "Engine/words/breaks/word_breaks.h"
 #include "tests/blocking/read_page.h"
 #include "tests/core/boxed_clumps.h"
@@ -55,14 +56,17 @@ TEST(WordBreaks, FollowTheReferenceBoxes) {
 std::string typed_words(std::string_view text, const std::vector<f64>& steps) {
   constexpr i32 PITCH = 20;
   BOXED_CLUMPS boxed({});
+  make_blocking_record(boxed.region).med_size = 20;
   LINE_REC& line = *make_text_line(&boxed.region).release();
   boxed.region.lines.append_at_end(&line);
   line_set_flags(line, LINE_REC::FIXED_PITCH);
   line.pitch = PITCH;
   f64 middle = 100;
   for (std::size_t i = 0; i < text.size(); ++i) {
-    const i32 half = text[i] == ',' ? 4 : 8, x = static_cast<i32>(middle);
-    CLUMP& clump = boxed.add({x - half, 100, x + half, 120});
+    const bool is_comma = text[i] == ',' || text[i] == '_';
+    const i32 half = is_comma ? 4 : 8, x = static_cast<i32>(middle);
+    CLUMP& clump = boxed.add({x - half, is_comma ? 114 : 100, x + half, is_comma ? 128 : 120});
+    clump_set_ranges(clump, 120, 100, 92, 128);
     choice_list_add(letter_for_clump(clump, nullptr)->candidates, choice_init(CHOICE::CSEL, 0, text[i]));
     boxed.region.clumps.unlink(&clump);
     blocking_of(line).clumps.append_at_end(&clump);
@@ -82,6 +86,7 @@ TEST(WordBreaks, InTypewriting) {
   EXPECT_EQ(typed_words("asno", {1, 1.5, 1}), "as|no|");  // typed again, between the cells
   EXPECT_EQ(typed_words("asno", {1, 1.2, 1}), "asno|");
   EXPECT_EQ(typed_words("ed,as", {1, 1, 1, 1}), "ed,|as|");  // a pen's comma
+  EXPECT_EQ(typed_words("ed_as", {1, 1, 1, 1}), "ed_|as|");  // the same, read as something else
   EXPECT_EQ(typed_words("4,000", {1, 1, 1, 1}), "4,000|");
 }
 

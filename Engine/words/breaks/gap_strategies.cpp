@@ -52,16 +52,19 @@ class FIXED_PITCH_STRATEGY final : public LIMIT_STRATEGY {
  public:
   explicit FIXED_PITCH_STRATEGY(const LINE_GAP_STATS& stats)
       : LIMIT_STRATEGY(stats), codes_(line_code_array_build(stats.bk_line.clumps, stats.xh)) {
-    set_limits(stats.pitch, LEAST_GAP, 0.72, 0.78);
+    set_limits(stats.pitch, LEAST_GAP, 0.72, SURE_GAP);
     cell_ = stats.bk_line.cell_cuts.begin();
   }
   GAP_CLASS classify_gap(i32 i, const CLUMP& left, i32 j, const CLUMP& right) override {
     const GAP_CLASS gap_class = by_cells(left, right);
-    return gap_class == GAP_NONE && (is_half_blank(left, right) || is_inserted_comma(i, j)) ? GAP_WEAK : gap_class;
+    if (gap_class != GAP_NONE) return is_blank(left, right, SURE_GAP, 1.6) ? GAP_SURE : gap_class;
+    // A word that was typed again, or after the paper was moved, stands between the cells.
+    const bool is_half_blank = is_blank(left, right, LEAST_GAP, 1.4);
+    return is_half_blank || is_inserted_comma(i, left, j) ? GAP_WEAK : GAP_NONE;
   }
 
  private:
-  static constexpr f64 LEAST_GAP = 0.61;  // cells
+  static constexpr f64 LEAST_GAP = 0.61, SURE_GAP = 0.78;  // cells
 
   GAP_CLASS by_cells(const CLUMP& left, const CLUMP& right) {
     f64 gap = gap_between(left, right);
@@ -72,15 +75,17 @@ class FIXED_PITCH_STRATEGY final : public LIMIT_STRATEGY {
       gap = std::min<f64>(gap, std::max(right.box.x0 - cell_->position, cell_->position - left.box.x1));
     return classify(gap);
   }
-  // A word that was typed again, or after the paper was moved, stands between the cells.
-  bool is_half_blank(const CLUMP& left, const CLUMP& right) const {
-    constexpr f64 STEP = 1.4;  // cells, from the middle of a letter to the next
+  // `gap`, and `step` from the middle of a letter to that of the next, in cells.
+  bool is_blank(const CLUMP& left, const CLUMP& right, f64 gap, f64 step) const {
     const i32 twice_step = right.box.x0 + right.box.x1 - left.box.x0 - left.box.x1;
-    return gap_between(left, right) >= LEAST_GAP * stats_.pitch && twice_step >= 2 * STEP * stats_.pitch;
+    return gap_between(left, right) >= gap * stats_.pitch && twice_step >= 2 * step * stats_.pitch;
   }
-  // A pen puts forgotten commas into the blank between two words.
-  bool is_inserted_comma(i32 i, i32 j) const {
-    return codes_.code_at(i) == ',' && is_small_letter(codes_.code_at(i - 1)) && is_small_letter(codes_.code_at(j));
+  // A pen puts forgotten commas into the blank between two words, of any shape, but always below the line.
+  bool is_inserted_comma(i32 i, const CLUMP& left, i32 j) const {
+    const f64 top = (left.baseline - left.box.y0) / stats_.xh, bottom = (left.baseline - left.box.y1) / stats_.xh;
+    const bool hangs = left.baseline != NOT_SET && top < 0.5 && bottom < -0.25 && 2 * left.box.width() < stats_.pitch;
+    return (codes_.code_at(i) == ',' || hangs) && is_small_letter(codes_.code_at(i - 1)) &&
+           is_small_letter(codes_.code_at(j));
   }
   static bool is_small_letter(u32 code) { return ChrUIsLower(static_cast<u16>(code)); }
 
