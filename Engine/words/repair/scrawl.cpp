@@ -10,6 +10,7 @@
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/classifiers/pack/word_alternatives.h"
+#include "host/text/characters.h"
 
 namespace zenk {
 
@@ -23,6 +24,13 @@ constexpr i32 SURE = -358;  // of a word and of a letter
 
 i32 letter_count(const WORD_CHOICE& reading) { return static_cast<i32>(reading.entries.size()); }
 bool is_known(const WORD_CHOICE& reading) { return reading.cls >= KNOWN; }
+// The letters of a title may be like no others, and make words all the same.
+bool is_word(const WORD_CHOICE& reading) {
+  constexpr std::size_t SHORTEST = 3;
+  return reading.origin <= WORD_CHOICE::SYS_DICT && reading.text.size() >= SHORTEST &&
+         std::ranges::all_of(reading.text, [](char16_t code) { return ChrUIsAlpha(code); });
+}
+bool is_unknown(const WORD_CHOICE& reading) { return reading.cls < UNKNOWN && reading.w < SURE && !is_word(reading); }
 
 bool is_readable(REGIONS regions) {
   i32 known = 0, all = 0;
@@ -52,24 +60,39 @@ bool is_beside(const WORD_ALT& left, const WORD_ALT& right, f32 x_height) {
 bool is_scrawl(const POLY_REGN& region, std::size_t i) {
   const std::vector<REGION_WORD>& words = region.chosen_words;
   const WORD_CHOICE& reading = *words[i].reading;
-  if (reading.cls >= UNKNOWN || reading.w >= SURE || worst_letter(reading) >= SURE) return false;
+  if (!is_unknown(reading) || worst_letter(reading) >= SURE) return false;
   const auto is_text = [&](std::size_t left, std::size_t right, std::size_t other) {
-    return right < words.size() && words[other].reading && is_known(*words[other].reading) &&
+    return right < words.size() && words[other].reading &&
+           (is_known(*words[other].reading) || is_word(*words[other].reading)) &&
            is_beside(*words[left].alternative, *words[right].alternative, region.x_height);
   };
   return !is_text(i, i + 1, i + 1) && (i == 0 || !is_text(i - 1, i, i - 1));
+}
+
+// A drawing, of which some pieces look like letters.
+bool is_drawing(const POLY_REGN& region) {
+  i32 unknown = 0, all = 0;
+  for (const auto& [word, reading] : region.chosen_words) {
+    if (!reading) continue;
+    if (is_word(*reading)) return false;
+    all += letter_count(*reading);
+    unknown += is_unknown(*reading) ? letter_count(*reading) : 0;
+  }
+  return all > 0 && 2 * unknown >= all;
 }
 
 }  // namespace
 
 void mark_scrawl(REGIONS text_blocks) {
   if (!is_readable(text_blocks)) return;
-  for (const POLY_REGN* region : text_blocks)
+  for (const POLY_REGN* region : text_blocks) {
+    const bool drawing = is_drawing(*region);
     for (std::size_t i = 0; i < region->chosen_words.size(); ++i) {
       const auto& [word, reading] = region->chosen_words[i];
-      if (reading && lp_may_discard(*region, *word) && is_scrawl(*region, i))
+      if (reading && lp_may_discard(*region, *word) && (drawing || is_scrawl(*region, i)))
         word_alt_set_flag(*word, WORD_ALT::JUNK, true);
     }
+  }
 }
 
 }  // namespace zenk
