@@ -111,6 +111,17 @@ TEST(SpeckRemoval, DropsDirtBetweenTypedWords) {
   }
 }
 
+TEST(SpeckRemoval, KeepsBrokenLettersOfTypewriting) {
+  ReadText text;
+  text.type_with_pitch(20);
+  text.add({102, 100, 118, 120}, 'n');
+  text.add({126, 112, 134, 120}, '.');
+  text.add({182, 100, 198, 120}, 'S');
+  for (i16 x = 203; x < 218; x += 6) text.add({x, 108, static_cast<i16>(x + 2), 120}, 'l');  // an "m"
+  text.add({222, 100, 238, 120}, 'i');
+  EXPECT_EQ(text.remove_specks(), "n.Sllli");
+}
+
 TEST(SpeckRemoval, ByTheSizeOfDots) {
   ReadText text;
   for (i32 x = 100; x < 500; x += 40) text.add({x, 100, x + 20, 120}, 'n');

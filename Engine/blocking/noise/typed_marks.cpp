@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Core/ocrclass/letters/clump_measures.h"
+#include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Engine/blocking/records/line_blocking.h"
@@ -16,9 +17,11 @@ namespace {
 
 f32 x_height_of(const CLUMP& clump) { return static_cast<f32>(std::max(clump.baseline - clump.x_line, 1)); }
 
-// In squared x-heights.
+// In squared x-heights. Cuts can leave an outline that crosses itself, and seems to hold less than nothing.
 f32 ink_of(const CLUMP& clump) {
-  return static_cast<f32>(clump_area(clump)) / (x_height_of(clump) * x_height_of(clump));
+  i32 area = 0;
+  for (const POLY_STEP* outline : clump.outlines) area += std::abs(poly_area_of_text(*outline));
+  return static_cast<f32>(area) / (x_height_of(clump) * x_height_of(clump));
 }
 
 // The pitch of the clump's line; 0 where it is not fixed.
@@ -67,6 +70,12 @@ bool TYPED_MARKS::is_dirt(const CLUMP& clump) const {
     return false;
   const CLUMP *before = neighbour(clump, false), *after = neighbour(clump, true);
   if (!before || !after) return false;
+  // The strokes of a broken letter are small, too, but fill a cell.
+  f32 ink = 0;
+  for (const CLUMP* in_cell = region_.clumps.get_next(before); in_cell != after;
+       in_cell = region_.clumps.get_next(in_cell))
+    ink += ink_of(*in_cell);
+  if (ink >= least_ink_) return false;
   // Better a speck too many than a number without its point.
   if (may_be_figure(*before) && may_be_figure(*after)) return false;
   // Behind a word that ends with a mark two cells are free; that one may be worn.
