@@ -114,6 +114,24 @@ TEST_F(Pcc, CodesOfSeveralLettersComeApartAndTogether) {
   for (const i32 code : {-1, 0, 32767}) EXPECT_EQ(_pcc_length(code), 0);
 }
 
+TEST_F(Pcc, GivesBackWhatCameInWhereverItsInkLies) {
+  constexpr i32 HEIGHT = 5;
+  for (const i32 width : {1, 7, 8, 63, 64, 65, 130})
+    for (const i32 left : {0, 3, width / 2}) {
+      if (left >= width) continue;
+      const i32 stride = (width + 7) / 8;
+      std::vector<u8> rows(static_cast<size_t>(stride * HEIGHT)), back(rows.size());
+      for (const i32 y : {1, 3})  // paper above, between and below
+        for (i32 x = left; x < width; x += 2)
+          rows[static_cast<size_t>(y * stride + x / 8)] |= static_cast<u8>(0x80 >> x % 8);
+      std::vector<u8> given = rows;
+      if (width % 8) given.back() |= 1;  // behind the last pixel: no ink
+      ASSERT_EQ(_pcc_set_bitmap(0, 0, given.data(), width, HEIGHT, stride), 1) << width << ' ' << left;
+      ASSERT_TRUE(_pcc_get_bitmap(back.data(), width, HEIGHT, stride));
+      EXPECT_EQ(back, rows) << width << ' ' << left;
+    }
+}
+
 TEST_F(Pcc, JoinsBrokenStrokes) {
   const u8 broken[] = {0b11001100, 0b11001100};
   ASSERT_EQ(_pcc_set_bitmap(0, 0, broken, 8, 2, 1), 1);
