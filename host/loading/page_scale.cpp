@@ -4,6 +4,8 @@
 #include <array>
 #include <vector>
 
+#include "host/base/wide_code.h"
+
 namespace zenk {
 namespace {
 
@@ -99,8 +101,12 @@ class Enlarger {
   }
 
   void mix(const i16* far, const i16* self, const i16* near, const i16* beyond, u8* out) const {
+    mix_samples(far, self, near, beyond, 2 * width_ * SAMPLES, out);
+  }
+  ZENK_WIDE static void mix_samples(const i16* far, const i16* self, const i16* near, const i16* beyond, i32 count,
+                                    u8* __restrict out) {
     constexpr i32 SHIFT = WEIGHT_BITS + FRACTION_BITS, HALF = 1 << (SHIFT - 1);
-    for (i32 i = 0; i < 2 * width_ * SAMPLES; ++i)
+    for (i32 i = 0; i < count; ++i)
       out[i] = static_cast<u8>(std::clamp((weighted(far[i], self[i], near[i], beyond[i]) + HALF) >> SHIFT, 0, 255));
   }
 
