@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "host/base/bit_rows.h"
+#include "host/base/wide_code.h"
 #include "host/image/grey_closing.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
@@ -50,6 +51,12 @@ struct Cells {
   CImage mean, darkest;
 };
 
+// Takes a row of the image into the sums and the darkest pixels of its columns.
+ZENK_WIDE void add_row(const u8* __restrict row, i32 width, u16* __restrict sums, u8* __restrict darkest) {
+  for (i32 x = 0; x < width; ++x) sums[x] = static_cast<u16>(sums[x] + row[x]);
+  for (i32 x = 0; x < width; ++x) darkest[x] = row[x] < darkest[x] ? row[x] : darkest[x];
+}
+
 bool divide(const CImage& grey, i32 resolution, Cells& cells) {
   cells.size = std::clamp(resolution / 75, 4, 16);  // so that some cells between lines of small print are free of ink
   const i32 width = (grey.width + cells.size - 1) / cells.size, height = (grey.height + cells.size - 1) / cells.size;
@@ -61,8 +68,7 @@ bool divide(const CImage& grey, i32 resolution, Cells& cells) {
     std::fill(lowest.begin(), lowest.end(), 255);
     const i32 top = row * cells.size, bottom = std::min(top + cells.size, grey.height);
     for (i32 y = top; y < bottom; ++y) {
-      const u8* from = grey.row(y);
-      for (i32 x = 0; x < grey.width; ++x) sums[x] += from[x], lowest[x] = std::min(lowest[x], from[x]);
+      add_row(grey.row(y), grey.width, sums.data(), lowest.data());
     }
     for (i32 column = 0; column < width; ++column) {
       const i32 left = column * cells.size, right = std::min(left + cells.size, grey.width);
