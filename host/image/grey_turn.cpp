@@ -1,5 +1,6 @@
 #include "host/image/grey_turn.h"
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -7,6 +8,8 @@
 
 namespace zenk {
 namespace {
+
+constexpr i32 PART_BITS = 4, PARTS = 1 << PART_BITS;  // of a pixel
 
 // Where the pixels of a row come from.
 struct SOURCES {
@@ -25,36 +28,46 @@ ZENK_WIDE void find_sources(i32 middle, f32 down, f32 sine, f32 cosine, SOURCES&
   }
 }
 
+// Mixes pixels that lie between neighbours in two rows; `x` and `y` tell where between them.
+ZENK_WIDE void mix_stretch(const u8* upper, const u8* lower, const i32* x, const i32* y, i32 count,
+                           u8* __restrict out) {
+  for (i32 i = 0; i < count; ++i) {
+    const i32 right = x[i] & (PARTS - 1), below = y[i] & (PARTS - 1);
+    const i32 top = (PARTS - right) * upper[i] + right * upper[i + 1];
+    const i32 bottom = (PARTS - right) * lower[i] + right * lower[i + 1];
+    out[i] = static_cast<u8>(((PARTS - below) * top + below * bottom + 128) >> 8);
+  }
+}
+
 }  // namespace
 
 PixPtr turned_grey(PIX* source, f32 radians, u8 outside) {
-  constexpr i32 PARTS = 16;
   const i32 width = pixGetWidth(source), height = pixGetHeight(source);
   const f32 sine = static_cast<f32>(PARTS * std::sin(radians)), cosine = static_cast<f32>(PARTS * std::cos(radians));
-  PixPtr result(pixCreateTemplate(source));
+  PixPtr result(pixCreateTemplateNoInit(source));
   if (!result) return result;
+  pixEndianByteSwap(source);  // rows of bytes from left to right
   const i32 middle_x = width / 2, middle_y = height / 2, stride = 4 * pixGetWpl(source);
   const u8* const from = reinterpret_cast<const u8*>(pixGetData(source));
-  u8* const to = reinterpret_cast<u8*>(pixGetData(result.get()));
-  constexpr i32 IN_WORD = 3;  // the first of four pixels is the highest byte of its word
+  u8* out = reinterpret_cast<u8*>(pixGetData(result.get()));
   SOURCES sources(width);
-  for (i32 row = 0; row < height; ++row) {
+  const i32 *const x = sources.x.data(), *const y = sources.y.data();
+  for (i32 row = 0; row < height; ++row, out += stride) {
     find_sources(middle_x, static_cast<f32>(middle_y - row), sine, cosine, sources);
-    u8* const out = to + std::ptrdiff_t{row} * stride;
-    for (i32 i = 0; i < width; ++i) {
-      const i32 x = middle_x + (sources.x[i] >> 4), y = middle_y + (sources.y[i] >> 4);
-      if (static_cast<u32>(x) >= static_cast<u32>(width - 1) || static_cast<u32>(y) >= static_cast<u32>(height - 1)) {
-        out[i ^ IN_WORD] = outside;
-        continue;
-      }
-      const i32 right = sources.x[i] & 15, below = sources.y[i] & 15;
-      const u8 *const upper = from + std::ptrdiff_t{y} * stride, *const lower = upper + stride;
-      const i32 left_at = x ^ IN_WORD, right_at = (x + 1) ^ IN_WORD;
-      const i32 top = (PARTS - right) * upper[left_at] + right * upper[right_at];
-      const i32 bottom = (PARTS - right) * lower[left_at] + right * lower[right_at];
-      out[i ^ IN_WORD] = static_cast<u8>(((PARTS - below) * top + below * bottom + 128) / 256);
+    std::fill(std::fill_n(out, width, outside), out + stride, u8{0});
+    // Angles are small: long stretches come from neighbouring pixels of one row.
+    for (i32 i = 0, end = 0; i < width; i = end) {
+      const i32 shift = (x[i] >> PART_BITS) - i, down = y[i] >> PART_BITS;
+      while (end < width && (x[end] >> PART_BITS) - end == shift && y[end] >> PART_BITS == down) ++end;
+      const i32 first_x = middle_x + shift, source_y = middle_y + down;  // where the row's first pixel would come from
+      const i32 first = std::max(i, -first_x), last = std::min(end, width - 1 - first_x);
+      if (source_y < 0 || source_y >= height - 1 || first >= last) continue;
+      const u8* const upper = from + std::ptrdiff_t{source_y} * stride + first_x + first;
+      mix_stretch(upper, upper + stride, x + first, y + first, last - first, out + first);
     }
   }
+  pixEndianByteSwap(source);
+  pixEndianByteSwap(result.get());
   return result;
 }
 
