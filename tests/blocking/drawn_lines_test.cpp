@@ -61,6 +61,30 @@ TEST(DrawnLines, AreWholeAndApart) {
   EXPECT_LT(scores.baselines[scores.baselines.size() / 2], 2);
 }
 
+// Pages that lie on their side: two columns, with paragraphs that end in short lines.
+TEST(DrawnLines, OfUprightTextAreWhole) {
+  for (const drawn::Direction direction : {drawn::Direction::up, drawn::Direction::down}) {
+    drawn::Writer writer(3);
+    drawn::Text text{.columns = {{60, 50, 460, 330}, {60, 410, 460, 330}}, .direction = direction};
+    for (int i = 0; i < 16; ++i) text.paragraphs.push_back({.text = writer.paragraph(2 + i % 3), .font = {.size = 10}});
+    drawn::Page drawn_page;
+    drawn_page.add(text);
+    const drawn::Drawing drawing = drawn::draw(drawn_page);
+    const ReadPage page(drawing.bw);
+    std::vector<std::set<const BK_LINE*>> found(drawing.lines.size());
+    std::map<const BK_LINE*, std::set<i32>> drawn_lines;
+    for (const drawn::Letter& letter : drawing.letters)
+      if (const CLUMP* const clump = page.letter_at(letter.box)) {
+        found[letter.line].insert(clump->line_link);
+        drawn_lines[clump->line_link].insert(letter.line);
+      }
+    const auto broken = std::ranges::count_if(found, [](const auto& lines) { return lines.size() != 1; });
+    const auto mixed = std::ranges::count_if(drawn_lines, [](const auto& line) { return line.second.size() > 1; });
+    EXPECT_GT(drawing.lines.size(), 50u);
+    EXPECT_LE(broken + mixed, 1);
+  }
+}
+
 // Share of the letters that stand in text of fixed pitch.
 f64 share_of_fixed_pitch(std::span<POLY_REGN* const> texts) {
   for (POLY_REGN* region : texts) lines_take_clumps(*region);
