@@ -98,6 +98,9 @@ VERTICAL_DIRECTION vertical_text_direction(const POLY_REGN& region) {
   return begins_above(region) ? VERTICAL_DIRECTION::DOWN : VERTICAL_DIRECTION::UP;
 }
 
-bool vertical_text_runs_up(const POLY_REGN& region) { return compare_letters(region).run_up(); }
+bool vertical_text_runs_up(const POLY_REGN& region) {
+  const DIFFERENCES letters = compare_letters(region);
+  return letters.run_up() || (!letters.run_down() && letters.left_differs_more());
+}
 
 }  // namespace zenk
