@@ -51,12 +51,15 @@ std::unique_ptr<POLY_REGN> region_from_cells(const CellMap& map, const POLY_STEP
 }
 
 void regions_from_map(const CellMap& map, bool with_holes, POLY_LIST& regions) {
+  // Letters of upright typewriting may stand closer to those of the next line, so that much of it seems to run across.
+  // Ordinary text hardly ever seems to run down.
+  constexpr i32 MISTAKEN = 10;
   poly_delete_children(regions);
   const POLY_LIST outlines = cell_outlines(map, CELL_MAYBE | CELL_SPREAD, CELL_SEPARATOR);
   for (const POLY_BASE* outline : outlines) {
     auto region = region_from_cells(map, static_cast<const POLY_STEP&>(*outline), TEXT_REGN);
     const DIRECTION_COUNTS counts = count_region_text_cells(*region, map);
-    region_set_flags(*region, POLY_REGN::VERTICAL_TEXT, counts.vertical > counts.horizontal);
+    region_set_flags(*region, POLY_REGN::VERTICAL_TEXT, counts.vertical > counts.horizontal / MISTAKEN);
     if (with_holes)
       for (const POLY_BASE* hole : outline->children)
         poly_add_child(*region, region_from_cells(map, static_cast<const POLY_STEP&>(*hole), NOISE_REGN).release());
