@@ -108,37 +108,20 @@ struct InkParts {
   }
 };
 
-// --- Cutting ---
-
 ScanDamage any_damage_of(const LetterOrder& order, const LetterStrip& strip, Dice& dice) {
   if (order.variety == Variety::worn && dice.chance(0.25)) return any_grey_damage(strip.em, strip.coarse, dice);
   return any_damage(strip.em, strip.coarse, dice, order.worn);
 }
 
-// How often what is cut has something that belongs to no letter, or lacks something.
-struct CutShares {
-  bool exact = false;  // with the true lines, and no dirt
-  f64 dirt = 0;        // letters with a speck on or beside them
-  f64 crumbs = 0;      // with the crumbs around them, of their neighbours' ink or their own
-  f64 halves = 0;      // letters of which a half is cut, too
-  f64 least_ink = 0;   // of a letter that is cut
-};
-
-CutShares cut_shares(const LetterOrder& order) {
-  CutShares shares{.exact = !order.damaged, .dirt = 0.03, .halves = 0.06, .least_ink = order.least_ink};
-  if (order.variety == Variety::plain) shares.dirt = 0;
-  if (order.variety >= Variety::wide) shares.dirt = 0.08;
-  // Letters that lost a part teach to take halves for letters.
-  if (order.variety == Variety::worn) shares.crumbs = 0.2, shares.halves = 0.08;
-  return shares;
-}
+// --- Cutting ---
 
 class Cutter {
  public:
-  Cutter(const LetterStrip& strip, const std::vector<u8>& ink, const CutShares& shares, Dice& dice,
+  Cutter(const LetterStrip& strip, const std::vector<u8>& ink, bool exact, f64 dirt_share, f64 least_ink, Dice& dice,
          const std::function<void(Head&, const u8* rows)>& keep)
       : strip_(strip),
-        cut_shares_(shares),
+        exact_(exact),
+        dirt_share_(dirt_share),
         dice_(dice),
         keep_(keep),
         parts_(ink, strip.grey.width, strip.grey.height),
@@ -156,7 +139,7 @@ class Cutter {
         drawn_[part] += share(part, letter);
         ink_of_[letter] += share(part, letter);
       }
-    if (shares.least_ink > 0) find_legible(shares.least_ink);
+    if (least_ink > 0) find_legible(least_ink);
   }
 
   void cut_all() {
@@ -191,14 +174,9 @@ class Cutter {
     i32 parts = 0;
     size_t largest = 0;
     std::fill(wanted_.begin(), wanted_.end(), 0);
-    const bool crumbs = cut_shares_.crumbs > 0 && dice_.chance(cut_shares_.crumbs);
     for (size_t part = 1; part < parts_.count; ++part) {
       const i32 mine = share(part, i + 1);
-      if (mine < 2 || mine * 50 < ink) {
-        constexpr i32 LARGEST_CRUMB = 12;  // of so many the letter could be made
-        wanted_[part] = crumbs && drawn_[part] * LARGEST_CRUMB < ink;
-        continue;
-      }
+      if (mine < 2 || mine * 50 < ink) continue;
       const i32 foreign = drawn_[part] - mine;
       joined |= foreign > 2 && foreign * 100 > ink * 6;
       wanted_[part] = 1;
@@ -216,8 +194,7 @@ class Cutter {
     if (!strip_.from_words || dice_.chance(0.25)) keep(SampleKind::letter, letter.text, span);
     constexpr std::u16string_view OF_TWO_PIECES = u"\"=:;%“”„«»", DOTTED = u"ij!?";
     const char16_t first = letter.text[0];
-    if (letter.right - letter.left >= 8 && OF_TWO_PIECES.find(first) == OF_TWO_PIECES.npos &&
-        dice_.chance(cut_shares_.halves)) {
+    if (letter.right - letter.left >= 8 && OF_TWO_PIECES.find(first) == OF_TWO_PIECES.npos && dice_.chance(0.06)) {
       const i32 place = letter.left + static_cast<i32>((letter.right - letter.left) * dice_.between(0.3, 0.7));
       const Span half = dice_.chance(0.5) ? Span{span.left, place} : Span{place, span.right};
       keep(SampleKind::half, letter.text, half);
@@ -295,8 +272,7 @@ class Cutter {
       if (wanted_[part]) top = std::min(top, parts_.rows[part].from), bottom = std::max(bottom, parts_.rows[part].to);
     if (top >= bottom) return;
     tagRECT dirt{};
-    if (kind == SampleKind::letter && !cut_shares_.exact && dice_.chance(cut_shares_.dirt))
-      dirt = dirt_beside(span, top, bottom);
+    if (kind == SampleKind::letter && !exact_ && dice_.chance(dirt_share_)) dirt = dirt_beside(span, top, bottom);
     pack(kind, text, span, top, bottom, [&](i32 x, i32 y) {
       return wanted_[parts_.part_of[static_cast<size_t>(y) * width + static_cast<size_t>(x)]] != 0 ||
              (x >= dirt.left && x < dirt.right && y >= dirt.top && y < dirt.bottom);
@@ -337,9 +313,8 @@ class Cutter {
         if (pixels_[static_cast<size_t>(y0 - top + y) * static_cast<size_t>(columns) + static_cast<size_t>(x0 + x)])
           rows_[static_cast<size_t>(y * stride + x / 8)] |= static_cast<u8>(0x80 >> x % 8);
 
-    const FoundLines lines = cut_shares_.exact
-                                 ? FoundLines{static_cast<f64>(strip_.baseline), strip_.x_height, strip_.cap_height}
-                                 : found_lines(strip_, dice_);
+    const FoundLines lines = exact_ ? FoundLines{static_cast<f64>(strip_.baseline), strip_.x_height, strip_.cap_height}
+                                    : found_lines(strip_, dice_);
     Head head{.kind = kind,
               .text_length = static_cast<u8>(std::min(text.size(), LONGEST_TEXT)),
               .font = static_cast<u16>(strip_.font),
@@ -354,7 +329,8 @@ class Cutter {
   }
 
   const LetterStrip& strip_;
-  const CutShares& cut_shares_;
+  const bool exact_;
+  const f64 dirt_share_;  // of the letters
   Dice& dice_;
   const std::function<void(Head&, const u8* rows)>& keep_;
   InkParts parts_;
@@ -392,7 +368,7 @@ LetterSamples draw_letters(const LetterOrder& order) {
   samples.size_ = order.count;
   samples.batches_.resize((order.count + BATCH - 1) / BATCH);
   const WordBag words;
-  const CutShares shares = cut_shares(order);
+  const f64 dirt_share = order.variety == Variety::plain ? 0 : order.variety == Variety::usual ? 0.03 : 0.08;
 
   const i32 threads = order.threads > 0 ? order.threads : static_cast<i32>(std::thread::hardware_concurrency());
   std::mutex waiting;
@@ -418,11 +394,9 @@ LetterSamples draw_letters(const LetterOrder& order) {
     };
     while (batch.places.size() < wanted) {
       LetterStrip strip = pen->draw(dice, order.variety);
-      ScanDamage damage;
-      if (order.damaged) damage = any_damage_of(order, strip, dice);
-      batch.damages.push_back(damage);
-      const std::vector<u8> ink = order.damaged ? scanned(strip.grey, damage) : printed(strip.grey);
-      Cutter(strip, ink, shares, dice, keep).cut_all();
+      batch.damages.push_back(order.damaged ? any_damage_of(order, strip, dice) : ScanDamage{});
+      const std::vector<u8> ink = order.damaged ? scanned(strip.grey, batch.damages.back()) : printed(strip.grey);
+      Cutter(strip, ink, !order.damaged, dirt_share, order.least_ink, dice, keep).cut_all();
     }
     batch.bytes.shrink_to_fit();
     const std::lock_guard lock(waiting);
