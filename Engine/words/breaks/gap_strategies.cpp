@@ -83,7 +83,8 @@ class FIXED_PITCH_STRATEGY final : public LIMIT_STRATEGY {
   // A pen puts forgotten commas into the blank between two words, of any shape, but always below the line.
   bool is_inserted_comma(i32 i, const CLUMP& left, i32 j) const {
     const f64 top = (left.baseline - left.box.y0) / stats_.xh, bottom = (left.baseline - left.box.y1) / stats_.xh;
-    const bool hangs = left.baseline != NOT_SET && top < 0.5 && bottom < -0.25 && 2 * left.box.width() < stats_.pitch;
+    const bool hangs =
+        left.baseline != NOT_SET && top < 0.5 && bottom < -0.25 && 3 * left.box.width() < 2 * stats_.pitch;
     return (codes_.code_at(i) == ',' || hangs) && is_small_letter(codes_.code_at(i - 1)) &&
            is_small_letter(codes_.code_at(j));
   }
