@@ -39,7 +39,7 @@ bool is_joinable(const CLUMP* clump) {
 constexpr i32 SURE = -100, UNREADABLE = -40000, CSEL_DISAGREES = 4000, FOR_EACH_JOIN = 3000;
 
 bool is_stroke(const CHOICE& choice) {
-  constexpr std::u16string_view STROKES = u"lI1i|!";
+  constexpr std::u16string_view STROKES = u"lI1|!";
   return choice.count == 1 && STROKES.find(static_cast<char16_t>(choice_code(choice, 0))) != STROKES.npos;
 }
 
