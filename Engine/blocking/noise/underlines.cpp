@@ -241,6 +241,7 @@ bool cut_straight(CLUMP& clump, i32 top, BK_LINE& line, CLUMPS& letters) {
   CLUMP* const underline = clump_split(clump, {box.x0, clamp_i16(top)}, {clamp_i16(box.width()), rise}, line.clumps);
   if (!underline) return false;
   line.clumps.unlink(underline);
+  underline->letters.delete_all();  // the cut has let them end at the next clump of the line
   line.underlines.append_at_end(underline);
   const std::vector<POLY_STEP*> outlines = clump.outlines;
   const i16 band_top = clump.band_top;
