@@ -55,7 +55,7 @@ bool is_level_with_capital(const std::vector<WORD_ENTRY>& entries, const LETTER_
 
 // Whether the letter rises no further than the small ones.
 bool is_small(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter) {
-  constexpr i32 PART = 6;  // of the x-height; capitals rise by more than twice that
+  constexpr i32 PART = 12;  // of the x-height; in narrow faces capitals rise by no more than twice that
   const i32 x_height = letter.first_clump->baseline - letter.first_clump->x_line;
   const std::optional<i32> top = top_of_small_letters(entries, letter, x_height);
   return top && *top - letter.box.y0 <= std::max(1, x_height / PART) && !is_level_with_capital(entries, letter, *top);
