@@ -115,11 +115,11 @@ class Text {
     if (kind < 7) return any_word(dice_) + u"-" + any_word(dice_);
     if (kind < 8) return any_word(dice_) + u"\u2014" + any_word(dice_);
     if (kind < 9) return code();
-    if (kind < 12) return name();
+    if (kind < 15) return unknown();
     std::u16string word = any_word(dice_);
-    if (kind < 15) {
+    if (kind < 18) {
       for (char16_t& c : word) c = capital(c);
-    } else if (kind < 21) {
+    } else if (kind < 24) {
       word[0] = capital(word[0]);
     }
     if (percent() < 2) word += percent() < 50 ? u"'s" : u"\u2019s";
@@ -151,16 +151,36 @@ class Text {
         return u"$" + digits(1 + dice_.below(3)) + u"." + digits(2);
     }
   }
-  // The beginning of one word and the end of another: spelled like one, and in no dictionary.
-  std::u16string name() {
-    const std::u16string first = any_word(dice_), last = any_word(dice_);
-    std::u16string text = first.substr(0, (first.size() + 1) / 2 + 1) + last.substr(last.size() / 2);
-    text[0] = capital(text[0]);
+  // Names, foreign words and old spellings: many words of real pages are in no dictionary. Halves of words would be
+  // near to these far more often.
+  std::u16string unknown() {
+    constexpr std::u16string_view CONSONANTS = u"bcdfghjklmnprstvwz", VOWELS = u"aeiou";
+    std::u16string text;
+    for (u32 syllables = 2 + dice_.below(2); syllables > 0; --syllables) {
+      text += CONSONANTS[dice_.below(static_cast<u32>(CONSONANTS.size()))];
+      text += VOWELS[dice_.below(static_cast<u32>(VOWELS.size()))];
+      if (percent() < 40) text += CONSONANTS[dice_.below(static_cast<u32>(CONSONANTS.size()))];
+    }
+    if (percent() < 70) text[0] = capital(text[0]);
     return text;
   }
 
   drawn::Dice& dice_;
 };
+
+// No two letters of type print alike: keys strike lightly or hard, and more on one side than on the other.
+void strike(drawn::GreyStrip& sheet, const drawn::Drawing& drawing, f64 unevenness, drawn::Dice& dice) {
+  for (const drawn::Letter& letter : drawing.letters) {
+    const f64 ink = dice.normal(1, unevenness), across = dice.normal(0, unevenness), down = dice.normal(0, unevenness);
+    const tagRECT& box = letter.box;
+    for (i32 y = std::max(box.top, 0); y < std::min(box.bottom, sheet.height); ++y)
+      for (i32 x = std::max(box.left, 0); x < std::min(box.right, sheet.width); ++x) {
+        const f64 share =
+            ink + across * ((x - box.left) / f64(box.width()) - 0.5) + down * ((y - box.top) / f64(box.height()) - 0.5);
+        sheet.row(y)[x] *= static_cast<f32>(std::clamp(share, 0.2, 1.6));
+      }
+  }
+}
 
 // Prints the page, copies it and scans it, as the letters that classifiers learn from. The answers stay true but for a
 // pixel at the edges.
@@ -170,7 +190,11 @@ void damage(drawn::Drawing& drawing, f64 em, drawn::Dice& dice) {
                          std::vector<f32>(static_cast<std::size_t>(width) * static_cast<std::size_t>(height))};
   for (i32 y = 0; y < height; ++y)
     for (i32 x = 0; x < width; ++x) sheet.row(y)[x] = static_cast<f32>(255 - drawing.grey.row(y)[x]) / 255;
-  const std::vector<u8> ink = drawn::scanned(std::move(sheet), drawn::any_damage(em, false, dice));
+  if (dice.chance(0.4)) strike(sheet, drawing, dice.between(0.05, 0.25), dice);
+  constexpr f64 GREY = 0.2, WORN = 0.15;  // shares of the pages
+  const std::vector<u8> ink =
+      drawn::scanned(std::move(sheet), dice.chance(GREY) ? drawn::any_grey_damage(em, false, dice)
+                                                         : drawn::any_damage(em, false, dice, WORN));
   for (i32 y = 0; y < height; ++y) {
     u8* row = drawing.bw.row(y);
     std::fill(row, row + (width + 7) / 8, u8{0});

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <stdexcept>
+#include <utility>
 
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/chain_outline.h"
@@ -27,6 +28,14 @@ I2COORD inked_pixel(i32 x, i32 y, int code) {
 }
 
 }  // namespace
+
+std::u16string with_plain_quotes(std::u16string text) {
+  for (char16_t& c : text) {
+    if (c == u'\u201c' || c == u'\u201d') c = u'"';
+    if (c == u'\u2018' || c == u'\u2019') c = u'\'';
+  }
+  return text;
+}
 
 PageTruth::PageTruth(const drawn::Drawing& drawing)
     : drawing_(drawing),
@@ -105,7 +114,7 @@ std::u16string PageTruth::text_of(const Ink& ink) const {
   std::u16string text;
   if (ink.is_whole)
     for (const i32 number : ink.letters) text += static_cast<char16_t>(drawing_.letters[number].character);
-  return text;
+  return with_plain_quotes(std::move(text));
 }
 
 }  // namespace zenk::train

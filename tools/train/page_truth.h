@@ -14,6 +14,9 @@
 
 namespace zenk::train {
 
+// Typographic quotation marks as plain ones: the engine may read either, and which one stood there is told by the text.
+std::u16string with_plain_quotes(std::u16string text);
+
 class PageTruth {
  public:
   explicit PageTruth(const drawn::Drawing& drawing);
@@ -24,7 +27,7 @@ class PageTruth {
   };
   Ink ink_of(const LETTER_REC& letter) const;
   Ink ink_of(const WORD_CHOICE& reading) const;
-  std::u16string text_of(const Ink& ink) const;  // empty for dirt, and for parts of letters
+  std::u16string text_of(const Ink& ink) const;  // with plain quotes; empty for dirt and parts of letters
 
  private:
   const drawn::Drawing& drawing_;

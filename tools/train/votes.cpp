@@ -1,4 +1,5 @@
-// Makes the language pack: how sure letters, cuts and words are, by what the classifiers say of them.
+// Makes the language pack: how sure letters are by what the classifiers say of them, and in a step of its own how sure
+// cuts and words are.
 //
 // Drawn pages go through the whole recognition, and every question that it puts to the pack is a case: counted are just
 // the letters, halves of letters and readings on which the engine will ask again. What it asks hangs on the answers, so
@@ -27,7 +28,9 @@
 namespace zenk::train {
 namespace {
 
-std::u16string text_of(const CHOICE& choice) { return choice_codes_string(choice); }
+constexpr i32 FIRST_LETTER = 3;  // classes before it ask for other cuts
+
+std::u16string text_of(const CHOICE& choice) { return with_plain_quotes(choice_codes_string(choice)); }
 
 // Whether "sure" would have been the right answer.
 class Judge {
@@ -49,14 +52,23 @@ class Judge {
     }
     const PageTruth::Ink ink = truth_.ink_of(*question.reading);
     constexpr i32 GROUPS = 4, JUNK = 3;
-    return question.table % GROUPS == JUNK ? !ink.letters.empty() : truth_.text_of(ink) == question.reading->text;
+    return question.table % GROUPS == JUNK ? !ink.letters.empty()
+                                           : truth_.text_of(ink) == with_plain_quotes(question.reading->text);
   }
 
  private:
   std::optional<bool> says_the_truth(const LP_QUESTION& question) {
     const std::u16string text = truth_.text_of(ink_of(*question.letter));
     if (text.empty()) return std::nullopt;
-    return text == text_of(*question.choice);
+    if (text == text_of(*question.choice)) return true;
+    return as_sure_as_truth(question, text) ? std::nullopt : std::optional(false);
+  }
+  // Whether the same classifiers have named the true character just as loudly: which of the two it is, words decide.
+  static bool as_sure_as_truth(const LP_QUESTION& question, const std::u16string& truth) {
+    const int votes = lp_agreement_code(*question.choice, *question.letter);
+    for (const CHOICE* choice : question.letter->candidates)
+      if (text_of(*choice) == truth && lp_agreement_code(*choice, *question.letter) == votes) return true;
+    return false;
   }
   // A pair of letters may stay one when pcc reads both.
   bool is_one_piece(const LETTER_REC& letter) {
@@ -141,46 +153,6 @@ void show_calibration(const LP_COUNTS& counts, const LP_TABLES& tables) {
                   static_cast<f64>(bucket.cases.right) / bucket.cases.cases, bucket.cases.cases);
 }
 
-// Where classifiers cannot tell O from 0, the drawn text would decide by how many figures it happens to have. Both are
-// equally sure instead, and what stands around them decides.
-void take_zero_and_O_for_equals(LP_TABLES& pack) {
-  const i32 zero = pack.classes.find(std::array<u16, 1>{'0'}), capital = pack.classes.find(std::array<u16, 1>{'O'});
-  for (DTABLE& table : pack.confidence_tables) {
-    const auto has_root = [&](i32 number) { return number >= 0 && number < table.default_tree; };
-    const std::size_t common = static_cast<std::size_t>(has_root(capital) ? capital : table.default_tree);
-    const u32 root = has_root(zero) ? table.roots[common] : table.roots.back();
-    for (const i32 number : {zero, capital})
-      if (has_root(number)) table.roots[number] = root;
-  }
-}
-
-void make_language_pack(const TrainingJob& job) {
-  constexpr i32 PAGES = 48, ROUNDS = 2;
-  LangPack pack;
-  lp_read(pack, "");
-  for (i32 round = 0; round < ROUNDS; ++round) {
-    const LP_TABLES before = pack;
-    const LP_COUNTS counts = joined(
-        in_processes(job.threads, job.quick ? PAGES / 4 : PAGES, [&](i32 page) { return count_page(page, before); }));
-    show_calibration(counts, before);
-    counts.build_tables(pack);
-    take_zero_and_O_for_equals(pack);
-  }
-  // Letters of old print and worn type are misread far more often than drawn ones. Real pages read best with the
-  // confidences that the first pack gives letters; what was counted for cuts and words holds there, too.
-  LangPack first;
-  lp_read(first, "");
-  pack.confidence_tables = first.confidence_tables;
-  pack.i1_tables = first.i1_tables;
-  // Nor can drawn type tell how a cut is judged by amm's vote alone: its letters are all alike, and what amm confirms
-  // is a whole letter. In worn typewriting it confirms pieces as well.
-  constexpr std::size_t BY_AMM_ALONE = 4;
-  std::copy_n(first.segmentation_tables.begin(), BY_AMM_ALONE, pack.segmentation_tables.begin());
-  if (lp_write_file(pack, job.knowledge + "lpdata.bin") < 0)
-    throw std::runtime_error("cannot write " + job.knowledge + "lpdata.bin");
-  note_counted_answers(job, "votes");
-}
-
 // --- The votes of zlv ---
 
 // zlv mostly errs where csel and pcc err: its vote says less than its share of right answers would. So it is weighed by
@@ -188,10 +160,15 @@ void make_language_pack(const TrainingJob& job) {
 class ZlvWeights {
  public:
   ZlvWeights() = default;  // it has none
+  // Until they are counted, its votes weigh the same whatever pcc says.
+  static ZlvWeights uncounted() {
+    ZlvWeights result;
+    result.weights_.fill({0, 2, -1, -1.5});
+    return result;
+  }
   explicit ZlvWeights(const LP_COUNTS& counts, const DTABLE& space) {
     std::map<std::array<u32, 3>, std::array<LP_CASES, VOTES>> letters;  // by pcc, csel and amm, then by zlv
     for (const LP_COUNT& part : counts.all()) {
-      constexpr i32 FIRST_LETTER = 3;  // classes before it ask for other cuts
       if (part.kind != LP_QUESTION::CONFIDENCE || part.table < FIXED_FP || part.tree < FIRST_LETTER) continue;
       letters[{digit(space, part.key, PCC), digit(space, part.key, CSEL), digit(space, part.key, AMM)}]
              [digit(space, part.key, ZLV)]
@@ -217,6 +194,27 @@ class ZlvWeights {
         if (surplus(LARGEST) == surplus(-LARGEST)) weight = 0;  // never counted
         std::printf("  pcc %u, zlv %u: %+.1f\n", pcc, zlv, weight);
       }
+  }
+
+  // Lets each tree ask for the vote of zlv first: where it was silent while pages were counted, none has.
+  static DTABLE with_its_vote(const DTABLE& table) {
+    DTABLE result;
+    dtable_init(result, table.sizes, table.parameter);
+    std::map<u32, u32> moved;  // roots
+    for (const u32 root : table.roots) {
+      if (moved.contains(root)) continue;
+      std::vector<u32> words(1 + VOTES);
+      words[0] = ZLV;
+      for (u32 vote = 0; vote < VOTES; ++vote) {
+        const u32 link = copy_node(table, root, root, words);
+        words[1 + vote] = link;
+      }
+      moved[root] = result.roots[dtable_add_tree(result, words)];
+    }
+    result.roots = table.roots;
+    for (u32& root : result.roots) root = moved[root];
+    result.tree_count = table.tree_count, result.default_tree = table.default_tree;
+    return result;
   }
 
   // Makes each answer with a vote of zlv from the one without.
@@ -245,6 +243,19 @@ class ZlvWeights {
   enum DIMENSION : u32 { CSEL, ZLV, PCC, SISITS, AMM };  // of the tables of letters that all have read
   static constexpr u32 VOTES = 4;
 
+  // Adds the node and all below it to the words of another tree. Where it begins there.
+  static u32 copy_node(const DTABLE& table, u32 root, u32 from, std::vector<u32>& words) {
+    const std::size_t node = words.size(), size = table.sizes[table.nodes[from]];
+    const auto begin = table.nodes.begin() + from;
+    words.insert(words.end(), begin, begin + 1 + static_cast<std::ptrdiff_t>(size));
+    for (std::size_t i = 1; i <= size; ++i)
+      if (!(words[node + i] & DTABLE_LEAF)) {
+        const u32 link = copy_node(table, root, root + words[node + i], words);
+        words[node + i] = link;
+      }
+    return static_cast<u32>(node);
+  }
+
   static u32 digit(const DTABLE& space, u32 key, u32 dimension) {
     return key / space.strides[dimension] % space.sizes[dimension];
   }
@@ -258,6 +269,72 @@ class ZlvWeights {
 
   std::array<std::array<f64, VOTES>, 5> weights_{};  // by pcc's vote; added to the logarithm of the odds
 };
+
+// --- Steps ---
+
+LangPack pack_so_far(const TrainingJob& job) {
+  LangPack pack;
+  if (lp_read(pack, job.knowledge + "lpdata.bin") < 0) lp_read(pack, "");
+  return pack;
+}
+
+void write_pack(const LangPack& pack, const TrainingJob& job) {
+  if (lp_write_file(pack, job.knowledge + "lpdata.bin") < 0)
+    throw std::runtime_error("cannot write " + job.knowledge + "lpdata.bin");
+}
+
+// The questions of these kinds. Characters count as one: the share of each would say how often it is written, and that
+// the words know better.
+LP_COUNTS counts_of(std::initializer_list<LP_QUESTION::KIND> kinds, std::span<const u32> words) {
+  constexpr i32 ANY_CLASS = -1;
+  LP_COUNTS chosen;
+  for (LP_COUNT part : joined(words).all()) {
+    if (std::ranges::find(kinds, part.kind) == kinds.end()) continue;
+    if (part.kind == LP_QUESTION::CONFIDENCE && part.tree >= FIRST_LETTER) part.tree = ANY_CLASS;
+    chosen.add(part);
+  }
+  return chosen;
+}
+
+// Replaces the tables of these kinds.
+void count_tables(const TrainingJob& job, LP_TABLES& pack, std::initializer_list<LP_QUESTION::KIND> kinds) {
+  constexpr std::array<i32, 2> PAGES = {32, 100};  // the first round only tells what will be asked
+  for (const i32 pages : PAGES) {
+    const LP_TABLES before = pack;
+    const LP_COUNTS counts = counts_of(kinds, in_processes(job.threads, job.quick ? pages / 4 : pages,
+                                                           [&](i32 page) { return count_page(page, before); }));
+    show_calibration(counts, before);
+    counts.build_tables(pack);
+  }
+}
+
+void count_letters(const TrainingJob& job) {
+  LangPack pack = pack_so_far(job), first;
+  lp_read(first, "");
+  pack.confidence_tables = first.confidence_tables;
+  count_tables(job, pack, {LP_QUESTION::CONFIDENCE});
+  for (std::size_t i = FIXED_FP; i < pack.confidence_tables.size(); ++i) {
+    pack.confidence_tables[i] = ZlvWeights::with_its_vote(pack.confidence_tables[i]);
+    ZlvWeights::uncounted().put_into(pack.confidence_tables[i]);
+  }
+  write_pack(pack, job);
+  note_counted_answers(job, "votes");
+}
+
+// Counts are not always an improvement here: real pages have other words, and other places to cut, than drawn ones. So
+// this runs only when it is asked for, and wants a look at how they read afterwards.
+void count_readings(const TrainingJob& job) {
+  LangPack pack = pack_so_far(job), first;
+  lp_read(first, "");
+  pack.segmentation_tables = first.segmentation_tables;
+  pack.word_tables = first.word_tables;
+  count_tables(job, pack, {LP_QUESTION::SEGMENTATION, LP_QUESTION::WORD});
+  // Drawn type cannot tell how a cut is judged by amm's vote alone: its letters are all alike, and what amm confirms is
+  // a whole letter. In worn typewriting it confirms pieces as well.
+  constexpr std::size_t BY_AMM_ALONE = 4;
+  std::copy_n(first.segmentation_tables.begin(), BY_AMM_ALONE, pack.segmentation_tables.begin());
+  write_pack(pack, job);
+}
 
 // Four words for each answer of zlv behind its first one: the classes of both, how far it trails, and whether it is
 // right.
@@ -316,11 +393,11 @@ void weigh_zlv(const TrainingJob& job) {
   LP_TABLES pruned = pack;
   lp_build_prune_tables(pruned, counts);
   pack.prune_tables[CHOICE::ZLV] = std::move(pruned.prune_tables[CHOICE::ZLV]);
-  if (lp_write_file(pack, job.knowledge + "lpdata.bin") < 0)
-    throw std::runtime_error("cannot write " + job.knowledge + "lpdata.bin");
+  write_pack(pack, job);
 }
 
-const Step step{"votes", 70, "how far votes can be trusted", make_language_pack};
+const Step step{"votes", 70, "how far votes on letters can be trusted", count_letters};
+const Step readings_step{"readings", 69, "how far cuts and words can be", count_readings, true};
 const Step zlv_step{"zlv-votes", 71, "how far those of zlv can be", weigh_zlv, true};
 
 }  // namespace

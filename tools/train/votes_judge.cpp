@@ -33,7 +33,7 @@ std::vector<u32> judge_page(i32 number) {
     for (const CHOICE* choice : letter.candidates) {
       if (!choice->is_combined() || is_request(*choice)) continue;
       answers.push_back(static_cast<u32>(-choice->CLP));
-      answers.push_back(choice_codes_string(*choice) == text);
+      answers.push_back(with_plain_quotes(choice_codes_string(*choice)) == text);
       return;  // the best one stands first
     }
   };

@@ -14,7 +14,7 @@ namespace {
 constexpr f64 MOST = 0.9995;  // however many cases were right
 // However many were wrong, where a classifier has named the letter: old print has letters that no drawn page has, and
 // what is impossible cannot be mended by a dictionary.
-constexpr f64 LEAST_NAMED = 0.01;
+constexpr f64 LEAST_NAMED = 0.002;
 constexpr f64 PRIOR_CASES = 4;  // what the tree before counts for
 constexpr u32 LEAST_LEAF = 20;  // cases
 constexpr f64 NODE_BITS = 8, BRANCH_BITS = 2;
