@@ -1,7 +1,7 @@
 // Rows of 1-bit images as 64-bit words, the leftmost pixel in the most significant bit.
 //
-// Who works on a piece of a row reads it into words and writes these back. Neither
-// direction touches a byte outside the piece, so borrowed buffers need no room at their ends. Private to host/.
+// Who works on a piece of a row reads it into words and writes these back. Neither direction touches a byte outside the
+// piece, so borrowed buffers need no room at their ends. Private to host/.
 #pragma once
 
 #include <algorithm>

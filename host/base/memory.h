@@ -25,7 +25,7 @@ inline void D_RmFreeA(void* block) { D_RmFree(block); }
 inline void* ocr_malloc(std::size_t size) { return std::malloc(size); }
 inline void ocr_free(void* block) { std::free(block); }
 
-// Has the process keep up to 192 MB that it has released, for its next blocks, and take them from the system in large
+// Has the process keep up to 256 MB that it has released, for its next blocks, and take them from the system in large
 // pages. Images come and go by the megabyte: fetching their memory anew, 4 KB at a time, costs more than what is done
 // with them, up to a third of the time that a page takes. Blocks that were handed out before stay where they are.
 void keep_freed_memory();
