@@ -123,6 +123,7 @@ class LineBorders {
     if (std::unique_ptr<CLUMP> piece = cut_at(record, clump, y)) {
       take_levels(*piece, *letter);
       clump_adjust_baseline(*piece, *below);
+      read_anew(*piece, *below);
       blocking_of(*below).set_apart.append_at_end(piece.release());
     }
   }
