@@ -6,6 +6,7 @@
 #include "Core/ocrclass/outlines/image_outlines.h"
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Engine/blocking/grid/make_lines.h"
 #include "Engine/blocking/lines/line_clump_links.h"
@@ -60,6 +61,43 @@ TEST(Underlines, LeaveTheLettersThatTheyTouch) {
   const auto marked =
       std::ranges::count_if(region.clumps, [](const CLUMP* clump) { return clump->underline_size > 0; });
   EXPECT_EQ(marked, 10);
+}
+
+// Nothing of the rule is free below such words, and what is cut off them goes to another list than the letters.
+TEST(Underlines, LeaveShortWordsThatStandOnThem) {
+  drawn::Page text;
+  text.add(drawn::Text{.paragraphs = {{.text = "She said so once or twice", .font = {.size = 16}}},
+                       .columns = {{20, 20, 300, 30}}});
+  const drawn::Drawing plain = drawn::draw(text, {.dpi = 300});
+  constexpr f64 POINT = 300 / 72.0;
+  const tagRECT& word = plain.words[2].box;
+  const f64 y = word.bottom / POINT + 0.4;
+  text.add(drawn::Rule{{word.left / POINT, y}, {word.right / POINT, y}, {.width = 1}});
+  drawn::Drawing drawing = drawn::draw(text, {.dpi = 300});
+  const PIXELS image(drawing.bw);
+  engine_state().allow();
+  POLY_LIST tree, columns;
+  POLY_REGN& region = region_from_box(image.x_size(), image.y_size(), tree);
+  region.type = TEXT_REGN;
+  load_outlines_into_tree(image, tree, false);
+  for (POLY_BASE* node : region.children) {
+    CLUMP* const clump = clump_from_outline(*as_outline(node)).release();
+    clump->band_top = clump->box.y0, clump->band_bottom = clump->box.y1;
+    letter_for_clump(*clump, nullptr);
+    region.clumps.append_at_end(clump);
+  }
+  std::vector<POLY_REGN*> texts{&region}, others;
+  BlockingJob job{.image = image, .tree = tree, .text_regions = texts, .nontext_regions = others, .columns = columns};
+  MakeLines(texts, 300);
+  ASSERT_EQ(region.lines.size(), 1);
+  remove_underlines(job, texts);
+  const BK_LINE& line = blocking_of(*region.lines.front());
+  EXPECT_EQ(line.underlines.size(), 1);
+  for (const CLUMP* clump : line.clumps) {
+    EXPECT_LT(clump->box.width(), word.right - word.left);
+    for (const LETTER_REC* letter : clump->ending_letters) EXPECT_EQ(letter->first_clump->line_link, &line);
+  }
+  for (const CLUMP* underline : line.underlines) EXPECT_TRUE(underline->letters.empty());
 }
 
 }  // namespace
