@@ -16,27 +16,39 @@
 namespace zenk {
 namespace {
 
+// The one line of a drawn page, as line making leaves it.
+struct UNDERLINED_LINE {
+  explicit UNDERLINED_LINE(drawn::Drawing& drawing) : image(drawing.bw) {
+    engine_state().allow();
+    region = &region_from_box(image.x_size(), image.y_size(), tree);
+    region->type = TEXT_REGN;
+    load_outlines_into_tree(image, tree, false);
+    for (POLY_BASE* node : region->children) {
+      CLUMP* const clump = clump_from_outline(*as_outline(node)).release();
+      clump->band_top = clump->box.y0, clump->band_bottom = clump->box.y1;
+      letter_for_clump(*clump, nullptr);
+      region->clumps.append_at_end(clump);
+    }
+    texts = {region};
+    MakeLines(texts, 300);
+    EXPECT_EQ(region->lines.size(), 1);
+    BlockingJob job{.image = image, .tree = tree, .text_regions = texts, .nontext_regions = others, .columns = columns};
+    remove_underlines(job, texts);
+  }
+
+  PIXELS image;
+  POLY_LIST tree, columns;
+  POLY_REGN* region = nullptr;
+  std::vector<POLY_REGN*> texts, others;
+};
+
 TEST(Underlines, LeaveTheLettersThatTheyTouch) {
   drawn::Page text;
   text.add(drawn::Text{.paragraphs = {{.text = "Old <u>happy gypsy</u> farm", .font = {.size = 16}}},
                        .columns = {{20, 20, 300, 30}}});
   drawn::Drawing drawing = drawn::draw(text);
-  const PIXELS image(drawing.bw);
-  engine_state().allow();
-  POLY_LIST tree, columns;
-  POLY_REGN& region = region_from_box(image.x_size(), image.y_size(), tree);
-  region.type = TEXT_REGN;
-  load_outlines_into_tree(image, tree, false);
-  for (POLY_BASE* node : region.children) {
-    CLUMP* const clump = clump_from_outline(*as_outline(node)).release();
-    clump->band_top = clump->box.y0, clump->band_bottom = clump->box.y1;
-    region.clumps.append_at_end(clump);
-  }
-  std::vector<POLY_REGN*> texts{&region}, others;
-  BlockingJob job{.image = image, .tree = tree, .text_regions = texts, .nontext_regions = others, .columns = columns};
-  MakeLines(texts, 300);
-  ASSERT_EQ(region.lines.size(), 1);
-  remove_underlines(job, texts);
+  UNDERLINED_LINE page(drawing);
+  POLY_REGN& region = *page.region;
 
   const BK_LINE& line = blocking_of(*region.lines.front());
   for (const drawn::Letter& letter : drawing.letters) {
@@ -52,12 +64,12 @@ TEST(Underlines, LeaveTheLettersThatTheyTouch) {
   EXPECT_NEAR(underline.p2.x, drawing.rule_lines[0].to.x, 3);
 
   // Recognition learns of it.
-  attach_clumps_to_lines(texts);
+  attach_clumps_to_lines(page.texts);
   LINE_REC& record = *region.lines.front();
   base_curve_set_single(record.base_curve, 1000, 0, underline.p1.y);
   for (CLUMP* clump : region.clumps)
     clump_set_ranges(*clump, static_cast<i32>(underline.p1.y) - 3, 80, 70, static_cast<i32>(underline.p1.y) + 5);
-  assign_underlines_to_lines(texts);
+  assign_underlines_to_lines(page.texts);
   const auto marked =
       std::ranges::count_if(region.clumps, [](const CLUMP* clump) { return clump->underline_size > 0; });
   EXPECT_EQ(marked, 10);
@@ -74,24 +86,8 @@ TEST(Underlines, LeaveShortWordsThatStandOnThem) {
   const f64 y = word.bottom / POINT + 0.4;
   text.add(drawn::Rule{{word.left / POINT, y}, {word.right / POINT, y}, {.width = 1}});
   drawn::Drawing drawing = drawn::draw(text, {.dpi = 300});
-  const PIXELS image(drawing.bw);
-  engine_state().allow();
-  POLY_LIST tree, columns;
-  POLY_REGN& region = region_from_box(image.x_size(), image.y_size(), tree);
-  region.type = TEXT_REGN;
-  load_outlines_into_tree(image, tree, false);
-  for (POLY_BASE* node : region.children) {
-    CLUMP* const clump = clump_from_outline(*as_outline(node)).release();
-    clump->band_top = clump->box.y0, clump->band_bottom = clump->box.y1;
-    letter_for_clump(*clump, nullptr);
-    region.clumps.append_at_end(clump);
-  }
-  std::vector<POLY_REGN*> texts{&region}, others;
-  BlockingJob job{.image = image, .tree = tree, .text_regions = texts, .nontext_regions = others, .columns = columns};
-  MakeLines(texts, 300);
-  ASSERT_EQ(region.lines.size(), 1);
-  remove_underlines(job, texts);
-  const BK_LINE& line = blocking_of(*region.lines.front());
+  const UNDERLINED_LINE page(drawing);
+  const BK_LINE& line = blocking_of(*page.region->lines.front());
   EXPECT_EQ(line.underlines.size(), 1);
   for (const CLUMP* clump : line.clumps) {
     EXPECT_LT(clump->box.width(), word.right - word.left);
