@@ -69,11 +69,18 @@ std::optional<CHOP_CUT> sepchop_find(LETTER_REC& letter, const DLIST<CLUMP>& clu
   std::optional<CHOP_CUT> cut = divide(letter, clumps, ITALIC);
   if (!cut) cut = divide(letter, clumps, UPRIGHT);
   letter_set_flags(letter, LETTER_REC::SEPARATED, cut.has_value());
+  if (letter.clump_count <= 1) letter.first_clump->division = cut ? CLUMP::DIVIDED : CLUMP::WHOLE;
   return cut;
 }
 
+// Asked whenever a letter is scored, so the clump keeps the answer.
 bool try_sepchop(LETTER_REC& letter, const DLIST<CLUMP>& clumps) {
-  if (letter.chopper_index == STAGE_PCHOP) sepchop_find(letter, clumps);
+  if (letter.chopper_index == STAGE_PCHOP) {
+    if (letter.clump_count <= 1 && letter.first_clump && letter.first_clump->division != CLUMP::NOT_TRIED)
+      letter_set_flags(letter, LETTER_REC::SEPARATED, letter.first_clump->division == CLUMP::DIVIDED);
+    else
+      sepchop_find(letter, clumps);
+  }
   return letter_test_flags(letter, LETTER_REC::SEPARATED);
 }
 

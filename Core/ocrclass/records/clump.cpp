@@ -68,6 +68,7 @@ std::unique_ptr<CLUMP> clump_copy(const CLUMP& clump) {
 void clump_reset_caches(CLUMP& clump) {
   clump.gap_cache = clump.robust_top = clump.robust_bottom = NOT_SET;
   clump.slant = SLANT_NOT_MADE;
+  clump.division = CLUMP::NOT_TRIED;
 }
 
 i16 clump_robust_top(CLUMP& clump) {

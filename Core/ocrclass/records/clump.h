@@ -101,6 +101,7 @@ struct CLUMP : DLIST_PTR {
   i16 gap_cache = NOT_SET;  // gap to the next clump of the list, in whatever direction it was asked for first
   i16 robust_top = NOT_SET, robust_bottom = NOT_SET;
   u8 slant = SLANT_NOT_MADE;  // 0 upright, else how steep: 4 rises 4 for 1 to the right
+  enum : u8 { NOT_TRIED, WHOLE, DIVIDED } division = NOT_TRIED;  // whether its outlines stand in two groups: sepchop
 
   u8 underline_size = 0;           // thickness of its underline; 0 none (mark_a)
   i8 underline_gap = 0;            // from the baseline to the underline (mark_b)
