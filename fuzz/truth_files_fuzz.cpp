@@ -1,7 +1,7 @@
 // All forms of true text: the first byte of the input chooses one, the rest is the file.
 #include <cstdlib>
 
-#include "Engine/truth/truth_files.h"
+#include "Engine/truth/texts/truth_files.h"
 #include "fuzz/input_file.h"
 
 using namespace zenk;

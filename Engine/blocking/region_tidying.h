@@ -6,7 +6,7 @@
 
 #include "Engine/blocking/records/blocking_job.h"
 #include "Engine/blocking/records/text_size.h"
-#include "Engine/blocking/tidy/boxup.h"
+#include "Engine/blocking/tidy/regions/boxup.h"
 
 namespace zenk {
 

@@ -4,11 +4,11 @@
 
 #include "Core/ocrclass/characters/font_statistics.h"
 #include "Engine/analysis/page_tree_file.h"
-#include "Engine/truth/diff_all.h"
 #include "Engine/truth/difference_report.h"
+#include "Engine/truth/differences/diff_all.h"
 #include "Engine/truth/error_pictures.h"
 #include "Engine/truth/page_refinement.h"
-#include "Engine/truth/truth_files.h"
+#include "Engine/truth/texts/truth_files.h"
 #include "host/base/log.h"
 #include "host/base/strings.h"
 #include "thresholds/comparison_thresholds.h"

@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "Engine/truth/gt_page.h"
+#include "Engine/truth/texts/gt_page.h"
 
 namespace zenk {
 

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <map>
 
-#include "Engine/truth/diff_all.h"
+#include "Engine/truth/differences/diff_all.h"
 #include "host/base/strings.h"
 
 namespace zenk {

@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "Engine/truth/diff_all.h"
+#include "Engine/truth/differences/diff_all.h"
 #include "host/base/strings.h"
 #include "host/base/threshold.h"
 #include "host/image/debug_window.h"

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "Engine/blocking/lines/line_clump_links.h"
-#include "Engine/blocking/tidy/column_estimate.h"
-#include "Engine/blocking/tidy/region_merge.h"
+#include "Engine/blocking/tidy/columns/column_estimate.h"
+#include "Engine/blocking/tidy/regions/region_merge.h"
 #include "Engine/blocking/tidy/split_by_column.h"
 #include "tests/blocking/read_page.h"
 

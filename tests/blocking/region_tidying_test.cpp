@@ -7,8 +7,8 @@
 #include "Core/ocrclass/records/text_line.h"
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/tidy/line_spacing_join.h"
-#include "Engine/blocking/tidy/region_merge.h"
-#include "Engine/blocking/tidy/region_split.h"
+#include "Engine/blocking/tidy/regions/region_merge.h"
+#include "Engine/blocking/tidy/regions/region_split.h"
 #include "tests/blocking/read_page.h"
 
 namespace zenk {

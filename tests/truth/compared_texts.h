@@ -7,8 +7,8 @@
 #include <string>
 #include <string_view>
 
-#include "Engine/truth/diff_all.h"
-#include "Engine/truth/truth_files.h"
+#include "Engine/truth/differences/diff_all.h"
+#include "Engine/truth/texts/truth_files.h"
 #include "host/base/strings.h"
 #include "tests/temporary_folder.h"
 

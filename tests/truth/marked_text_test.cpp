@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "Engine/truth/gtxt_parser.h"
+#include "Engine/truth/texts/gtxt_parser.h"
 #include "host/page/letters.h"
 
 namespace zenk {

@@ -10,7 +10,7 @@
 
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
-#include "Engine/blocking/tidy/boxup.h"
+#include "Engine/blocking/tidy/regions/boxup.h"
 #include "host/base/geometry.h"
 #include "host/base/types.h"
 

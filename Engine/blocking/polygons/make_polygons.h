@@ -5,7 +5,7 @@
 #pragma once
 
 #include "Engine/blocking/records/blocking_job.h"
-#include "Engine/blocking/tidy/boxup.h"
+#include "Engine/blocking/tidy/regions/boxup.h"
 
 namespace zenk {
 

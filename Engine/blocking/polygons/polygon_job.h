@@ -4,7 +4,7 @@
 #include <initializer_list>
 
 #include "Engine/blocking/polygons/block_boxes.h"
-#include "Engine/blocking/tidy/boxup.h"
+#include "Engine/blocking/tidy/regions/boxup.h"
 #include "host/base/types.h"
 
 namespace zenk {

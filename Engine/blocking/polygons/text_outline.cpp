@@ -4,7 +4,7 @@
 
 #include "Engine/blocking/polygons/block_boxes.h"
 #include "Engine/blocking/records/region_blocking.h"
-#include "Engine/blocking/tidy/region_split.h"
+#include "Engine/blocking/tidy/regions/region_split.h"
 
 namespace zenk {
 

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "Engine/blocking/polygons/staircase.h"
-#include "Engine/blocking/tidy/boxup.h"
+#include "Engine/blocking/tidy/regions/boxup.h"
 #include "host/base/types.h"
 
 namespace zenk {

@@ -5,7 +5,7 @@
 // text flows around keeps its own.
 #pragma once
 
-#include "Engine/blocking/tidy/boxup.h"
+#include "Engine/blocking/tidy/regions/boxup.h"
 #include "Engine/blocking/tidy/text_blocks.h"
 
 namespace zenk {

@@ -6,7 +6,7 @@
 
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Engine/blocking/records/region_blocking.h"
-#include "Engine/blocking/tidy/region_merge.h"
+#include "Engine/blocking/tidy/regions/region_merge.h"
 
 namespace zenk {
 

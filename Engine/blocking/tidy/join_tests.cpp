@@ -6,7 +6,7 @@
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Core/ocrclass/regions/region_tree.h"
-#include "Engine/blocking/tidy/region_split.h"
+#include "Engine/blocking/tidy/regions/region_split.h"
 #include "host/base/statistics.h"
 
 namespace zenk {

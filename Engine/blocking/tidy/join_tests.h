@@ -2,7 +2,7 @@
 // rule parts them, and what stands beside them.
 #pragma once
 
-#include "Engine/blocking/tidy/region_merge.h"
+#include "Engine/blocking/tidy/regions/region_merge.h"
 #include "host/base/types.h"
 
 namespace zenk {

@@ -9,7 +9,7 @@
 #include "Core/ocrclass/records/zone_part.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/tidy/join_tests.h"
-#include "Engine/blocking/tidy/region_split.h"
+#include "Engine/blocking/tidy/regions/region_split.h"
 #include "host/base/statistics.h"
 
 namespace zenk {

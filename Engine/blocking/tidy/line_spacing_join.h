@@ -2,7 +2,7 @@
 // has cut, and lines that stand too far apart for it.
 #pragma once
 
-#include "Engine/blocking/tidy/region_merge.h"
+#include "Engine/blocking/tidy/regions/region_merge.h"
 #include "host/base/types.h"
 
 namespace zenk {

@@ -7,7 +7,7 @@
 
 #include "Core/ocrclass/records/zone_part.h"
 #include "Engine/blocking/records/region_blocking.h"
-#include "Engine/blocking/tidy/region_merge.h"
+#include "Engine/blocking/tidy/regions/region_merge.h"
 #include "Engine/pparse/records/decomp_flags.h"
 
 namespace zenk {

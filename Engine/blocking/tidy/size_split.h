@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Engine/blocking/records/region_blocking.h"
-#include "Engine/blocking/tidy/boxup.h"
+#include "Engine/blocking/tidy/regions/boxup.h"
 #include "host/base/types.h"
 
 namespace zenk {

@@ -12,7 +12,7 @@
 
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/blocking/grid/make_lines.h"
-#include "Engine/blocking/tidy/column_estimate.h"
+#include "Engine/blocking/tidy/columns/column_estimate.h"
 #include "host/base/statistics.h"
 
 namespace zenk {

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "Core/ocrclass/records/outline_node.h"
-#include "Engine/blocking/tidy/boxup.h"
-#include "Engine/blocking/tidy/region_split.h"
+#include "Engine/blocking/tidy/regions/boxup.h"
+#include "Engine/blocking/tidy/regions/region_split.h"
 #include "host/base/geometry.h"
 #include "host/base/types.h"
 

@@ -2,7 +2,7 @@
 // edge of the scan cuts off.
 #pragma once
 
-#include "Engine/blocking/tidy/boxup.h"
+#include "Engine/blocking/tidy/regions/boxup.h"
 #include "Engine/blocking/tidy/text_blocks.h"
 
 namespace zenk {

@@ -9,7 +9,7 @@
 #include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/line_split_merge.h"
-#include "Engine/blocking/tidy/region_merge.h"
+#include "Engine/blocking/tidy/regions/region_merge.h"
 
 namespace zenk {
 

@@ -12,7 +12,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Engine/blocking/records/text_rows.h"
 #include "Engine/blocking/tidy/margin_column_join.h"
-#include "Engine/blocking/tidy/region_places.h"
+#include "Engine/blocking/tidy/regions/region_places.h"
 #include "host/base/geometry.h"
 #include "host/base/types.h"
 

@@ -1,0 +1,223 @@
+// Step `zlv`: the letters that zlv knows, as templates and networks, and the characters of each language. Step
+// `judge-zlv` tells how well it reads.
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <map>
+
+#include "Engine/classifiers/zlv/engine_lifecycle.h"
+#include "Engine/classifiers/zlv/knowledge_files.h"
+#include "Engine/classifiers/zlv/recognize_glyph.h"
+#include "Engine/classifiers/zlv/records/charset_table.h"
+#include "Engine/classifiers/zlv/records/language_charsets.h"
+#include "drawn/letter_samples.h"
+#include "host/base/strings.h"
+#include "host/text/characters.h"
+#include "tools/train/step.h"
+#include "tools/train/zlv/zlv_groups.h"
+#include "tools/train/zlv/zlv_marks.h"
+#include "tools/train/zlv/zlv_networks.h"
+#include "tools/train/zlv/zlv_samples.h"
+#include "tools/train/zlv/zlv_templates.h"
+
+namespace zenk::train {
+namespace {
+
+using drawn::LetterSample;
+using drawn::SampleKind;
+
+struct LanguageFile {
+  i32 host;    // language of the host
+  u16 engine;  // the engine's number
+  const char* name;
+};
+constexpr LanguageFile WESTERN_FILES[] = {
+    {LANG_ENGLISH, 1, "english"}, {LANG_GERMAN, 2, "german"},   {LANG_FRENCH, 3, "french"},
+    {LANG_SPANISH, 4, "spanish"}, {LANG_ITALIAN, 5, "italian"}, {LANG_DUTCH, 6, "dutch"},
+    {LANG_SWEDISH, 7, "swedish"}, {LANG_NORWEGIAN, 8, "norsk"}, {LANG_FINNISH, 9, "finnish"},
+    {LANG_DANISH, 10, "danish"},  {LANG_PORTUGUESE, 11, "port"}};
+constexpr LanguageFile CENTRAL_FILES[] = {{LANG_ENGLISH, 1, "asciieng"},
+                                          {LANG_POLISH, 32, "polish"},
+                                          {LANG_CZECH, 33, "czech"},
+                                          {LANG_HUNGARIAN, 34, "hungar"}};
+
+void write_languages(const TrainingJob& job, CodePage page, std::span<const LanguageFile> languages) {
+  for (const auto& [host, engine, name] : languages) {
+    const ZlvCharacters characters = zlv_characters(page, host);
+    job.write(std::string(name) + ".lng",
+              zlv_language_file(engine, name, {characters.strings, characters.groups, characters.infos}));
+  }
+}
+
+// Of all languages only Vietnamese needs more than its own file says: its letters stand in no shape file.
+void write_charset_table(const TrainingJob& job) {
+  constexpr i32 VIETNAMESE = 31;  // the engine's number
+  ZLV_CHARSET letters;
+  zlv_add_vietnamese_letters(letters);
+  ZLV_CHARSET_ENTRY vietnamese{.name = "vietnam"};
+  for (u16 code = 0; code < 256; ++code)
+    if (letters.enabled[code]) vietnamese.included.push_back(static_cast<u8>(code));
+  const std::string table = zlv_charset_table_text({{VIETNAMESE, vietnamese}});
+  job.write("charsettable.chr", {reinterpret_cast<const u8*>(table.data()), table.size()});
+}
+
+struct ShapePlan {
+  CodePage page;
+  const char* file;
+  size_t groups;  // of templates, each with a network
+  i32 hidden;     // values of these
+};
+
+void make_shapes(const TrainingJob& job, const drawn::LetterSamples& letters, const ShapePlan& plan) {
+  constexpr size_t UNDAMAGED = 80'000;  // of which templates are made
+  constexpr i32 HIDDEN_OF_SMALL = 60, HIDDEN_OF_DIGITS = 30;
+  drawn::Crew crew(job.threads);
+  const std::vector<ZlvSample> samples = measure_zlv_samples(letters, plan.page, crew);
+  show_progress("%s: %zu letters measured", plan.file, samples.size());
+  std::vector<const ZlvSample*> low, digits;
+  for (const ZlvSample& sample : samples) {
+    if (sample.is_low)
+      low.push_back(&sample);
+    else if (sample.code >= '0' && sample.code <= '9')
+      digits.push_back(&sample);
+  }
+  const std::array<ZLV_TEMPLATE_SET, 2> templates = choose_zlv_templates(measure_zlv_samples(
+      drawn::draw_letters({.count = UNDAMAGED, .damaged = false, .threads = job.threads}), plan.page, crew));
+  const ZlvCharacters all = zlv_characters(plan.page, -1);
+  const ZLV_CHARACTERS characters{all.strings, all.groups, all.infos};
+  ZLV_NETWORKS networks;
+  const std::vector<u16> matched =
+      match_templates(samples, letters, zlv_shape_file(plan.page.windows, characters, templates, networks), crew);
+  networks.group_of = group_templates(samples, matched, plan.groups);
+  show_progress("%zu and %zu templates", templates[0].templates.size(), templates[1].templates.size());
+
+  networks.digits = fit_zlv_network({.samples = digits, .hidden = HIDDEN_OF_DIGITS, .threads = job.threads});
+  networks.marks = fit_mark_network(letters, job.threads, crew);
+  networks.small_glyphs = fit_zlv_network({.samples = low, .hidden = HIDDEN_OF_SMALL, .threads = job.threads});
+  networks.by_group.resize(plan.groups + 1);
+  for (size_t group = 1; group <= plan.groups; ++group) {
+    std::vector<const ZlvSample*> taken;
+    for (size_t i = 0; i < samples.size(); ++i)
+      if (!samples[i].is_low && networks.group_of[matched[i]] == group) taken.push_back(&samples[i]);
+    std::vector<u16> own;
+    for (u16 code = 0; code < ZLV_CODES; ++code)
+      if (networks.group_of[code] == group) own.push_back(code);
+    networks.by_group[group] =
+        fit_zlv_network({.samples = taken, .codes = own, .hidden = plan.hidden, .threads = job.threads});
+    show_progress("group %zu: %zu letters, %d outputs", group, taken.size(), networks.by_group[group].outputs());
+  }
+  job.write(plan.file, zlv_shape_file(plan.page.windows, characters, templates, networks));
+}
+
+void make_files(const TrainingJob& job) {
+  constexpr size_t SAMPLES = 2'200'000, QUICK_SAMPLES = 400'000;
+  constexpr f64 WORN = 0.15;  // zlv is asked where print is bad
+  write_charset_table(job);
+  write_languages(job, WESTERN, WESTERN_FILES);
+  write_languages(job, CENTRAL, CENTRAL_FILES);
+  const drawn::LetterSamples letters =
+      drawn::draw_letters({.count = job.quick ? QUICK_SAMPLES : SAMPLES, .worn = WORN, .threads = job.threads});
+  make_shapes(job, letters, {.page = WESTERN, .file = "latin1.shp", .groups = 5, .hidden = 200});
+  make_shapes(job, letters, {.page = CENTRAL, .file = "latin2.shp", .groups = 4, .hidden = 120});
+}
+
+// --- Judging ---
+
+struct Judged {
+  i32 all = 0, right = 0, among = 0, silent = 0;
+};
+
+bool load(ZLV_ENGINE& engine, const TrainingJob& job, const char* shapes, const char* language) {
+  constexpr ZLV_OPTION PAGE[] = {{26, 3}, {ZLV_USES_NETWORKS, 1}, {ZLV_RESOLUTION_MODE, 1}};
+  CIoFileObj shape_file, language_file;
+  zlv_engine_init(engine, {});
+  zlv_set_options(engine, PAGE);
+  const bool is_open = shape_file.Open(job.knowledge + shapes) && language_file.Open(job.knowledge + language);
+  if (!is_open || zlv_load_shape_file(engine, shape_file) < 1) return false;
+  const i32 number = zlv_load_language_file(engine, language_file);
+  zlv_activate_languages(engine, zlv_select_languages(engine, {&number, 1}));
+  zlv_apply_resolution_options(engine);
+  return number > 0;
+}
+
+void judge_letters(ZLV_ENGINE& engine, const TrainingJob& job, CodePage page, bool damaged) {
+  constexpr size_t JUDGED = 120'000;
+  constexpr f32 LEAST_X_HEIGHT = 14, MOST_X_HEIGHT = 30;
+  const drawn::LetterSamples samples =
+      drawn::draw_letters({.count = JUDGED, .use = drawn::FontUse::judge, .damaged = damaged, .threads = job.threads});
+  Judged letters, accented, marks, pairs;
+  std::map<std::pair<char16_t, u16>, i32> mistakes;
+  std::chrono::duration<f64, std::micro> spent{};
+  for (size_t i = 0; i < samples.size(); ++i) {
+    const LetterSample sample = samples[i];
+    if (sample.x_height < LEAST_X_HEIGHT || sample.x_height > MOST_X_HEIGHT) continue;
+    const bool is_letter = sample.kind == SampleKind::letter && sample.text.size() == 1;
+    if (!is_letter && sample.kind != SampleKind::touching) continue;
+    const u16 wanted = is_letter ? zlv_shape_code(page, sample.text[0], false) : u16{ZLV_SPLIT};
+    if (wanted == 0) continue;
+    if (is_letter && !engine.charset->has(zlv_shape_code(page, sample.text[0]))) continue;
+    ZLV_GLYPH_CONTEXT glyph = zlv_glyph_of(sample);
+    const auto row = [&](f32 height) { return static_cast<i32>(std::lround(sample.baseline - height)); };
+    const ZLV_LINES lines{row(sample.cap_height), row(sample.x_height), row(0), row(-sample.x_height / 2)};
+    const auto start = std::chrono::steady_clock::now();
+    const bool is_more = zlv_recognize_glyph(engine, glyph, 2, true, lines);
+    spent += std::chrono::steady_clock::now() - start;
+    const auto shape_of = [&](const ZLV_CANDIDATE& candidate) -> u16 {
+      const ZLV_CHAR_INFO* info = engine.charset->info(candidate.codes[0]);
+      return candidate.codes.size() == 1 && info ? zlv_shape_code(page, info->unicode, false) : u16{0};
+    };
+    Judged& judged = !is_letter                     ? pairs
+                     : !ChrUIsAlNum(sample.text[0]) ? marks
+                     : sample.text[0] < 0x80        ? letters
+                                                    : accented;
+    ++judged.all;
+    judged.silent += glyph.candidates.empty();
+    const u16 first = glyph.candidates.empty() ? u16{0} : shape_of(glyph.candidates[0]);
+    judged.right += is_letter ? first == wanted : is_more;
+    judged.among += std::ranges::find(glyph.candidates, wanted, shape_of) != glyph.candidates.end();
+    if (is_letter && first != wanted) ++mistakes[{sample.text[0], first}];
+  }
+  std::printf("%s letters in unknown fonts, %.1f us each\n", damaged ? "Damaged" : "Clean",
+              spent.count() / std::max(1, letters.all + accented.all + marks.all + pairs.all));
+  const auto print = [](const char* name, const Judged& j) {
+    if (j.all)
+      std::printf("  %-16s %7d, right %6.2f %%, among %6.2f %%, silent %5.2f %%\n", name, j.all, 100. * j.right / j.all,
+                  100. * j.among / j.all, 100. * j.silent / j.all);
+  };
+  print("letters, digits", letters), print("accented", accented), print("marks", marks), print("touching pairs", pairs);
+  std::vector<std::pair<i32, std::string>> sorted;
+  for (const auto& [mistake, count] : mistakes) {
+    const ZLV_CHAR_INFO* info = engine.charset->info(mistake.second);
+    const char16_t read = info ? info->unicode : u'?';
+    sorted.emplace_back(-count, utf8({&mistake.first, 1}) + " as " + utf8({&read, 1}));
+  }
+  std::ranges::sort(sorted);
+  for (size_t i = 0; i < std::min<size_t>(sorted.size(), 30); ++i)
+    std::printf("%s%s %d", i ? ", " : "  ", sorted[i].second.c_str(), -sorted[i].first);
+  std::puts("");
+}
+
+void judge_files(const TrainingJob& job) {
+  struct Judged {
+    CodePage page;
+    const char *shapes, *language;
+  };
+  constexpr Judged FILES[] = {{WESTERN, "latin1.shp", "english.lng"}, {WESTERN, "latin1.shp", "french.lng"},
+                              {WESTERN, "latin1.shp", "german.lng"},  {WESTERN, "latin1.shp", "spanish.lng"},
+                              {WESTERN, "latin1.shp", "italian.lng"}, {CENTRAL, "latin2.shp", "polish.lng"}};
+  for (const auto& [page, shapes, language] : FILES) {
+    ZLV_ENGINE engine;
+    std::printf("%s: ", language);
+    if (load(engine, job, shapes, language))
+      for (const bool damaged : {false, true}) judge_letters(engine, job, page, damaged);
+    else
+      std::puts("its files are missing or damaged");
+  }
+}
+
+const Step fit_step{"zlv", 17, "templates, networks and characters of zlv", make_files};
+const Step judge_step{"judge-zlv", 18, "how well zlv reads fonts that it does not know", judge_files, true};
+
+}  // namespace
+}  // namespace zenk::train
