@@ -289,6 +289,13 @@ bool has_cell_for_itself(const POLY_REGN& region) {
   return around && around->type == CELL_REGN;
 }
 
+void hang_outlines(const CLUMP& clump, POLY_REGN& region) {
+  for (POLY_STEP* outline : clump.outlines) {
+    outline->parent->children.unlink(outline);
+    poly_add_child(region, outline);
+  }
+}
+
 }  // namespace
 
 RowMarks::RowMarks(const BlockingJob& job, std::vector<POLY_REGN*>& texts) {
@@ -304,6 +311,7 @@ RowMarks::RowMarks(const BlockingJob& job, std::vector<POLY_REGN*>& texts) {
     clump_set_flags(*first.clump, CLUMP::DITTO, is_ditto);
     if (has_cell_for_itself(*first.region)) continue;
     first.region->clumps.unlink(first.clump);
+    hang_outlines(*first.clump, waiting_);
     marks_.emplace_back(first.clump);
   }
   std::erase_if(texts, [](POLY_REGN* region) {
@@ -324,14 +332,13 @@ void RowMarks::return_to_lines(const std::vector<POLY_REGN*>& texts) {
   for (std::unique_ptr<CLUMP>& mark : marks_) {
     const Member* const found = places.row_letter(mark->box);
     if (!found) {
-      if (!texts.empty()) texts.front()->reference_clumps.append_at_end(mark.release());
+      if (texts.empty()) continue;
+      hang_outlines(*mark, *texts.front());
+      texts.front()->reference_clumps.append_at_end(mark.release());
       continue;
     }
     const CLUMP& letter = *found->clump;
-    for (POLY_STEP* outline : mark->outlines) {
-      outline->parent->children.unlink(outline);
-      poly_add_child(*found->region, outline);
-    }
+    hang_outlines(*mark, *found->region);
     clump_set_ranges(*mark, letter.baseline, letter.x_line, letter.cap_line, letter.descender_line);
     clump_adjust_baseline(*mark, *found->line);
     mark->band_top = letter.band_top, mark->band_bottom = letter.band_bottom;

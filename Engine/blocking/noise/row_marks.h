@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/region.h"
 #include "Engine/blocking/records/blocking_job.h"
 
 namespace zenk {
@@ -22,6 +23,7 @@ class RowMarks {
   void return_to_lines(const std::vector<POLY_REGN*>& texts);
 
  private:
+  POLY_REGN waiting_;  // has their outlines: the regions that these came from may be removed meanwhile
   std::vector<std::unique_ptr<CLUMP>> marks_;
 };
 
