@@ -1,0 +1,49 @@
+// Marks that stand alone in their rows wait beside the page until the rows are settled.
+#include "Engine/blocking/noise/row_marks.h"
+
+#include <gtest/gtest.h>
+
+#include "Core/ocrclass/records/chain_outline.h"
+#include "tests/blocking/read_page.h"
+
+namespace zenk {
+namespace {
+
+// Specks and marks may be all that a region has: it is removed while they wait.
+TEST(RowMarks, OutliveTheirRegions) {
+  drawn::Page page{.width = 400, .height = 200};
+  const auto add = [&page](f64 x, f64 y, const char* text) {
+    page.add(drawn::Text{
+        .paragraphs = {{.text = text, .align = drawn::Align::left}}, .columns = {{x, y, 200, 14}}, .clearance = 0});
+  };
+  add(30, 40, "14. Garden rake, large size.");
+  for (const f64 y : {54, 68}) {
+    add(30, y, "15.");
+    for (const f64 x : {60, 85, 112, 135}) add(x, y, "\"");
+  }
+  std::unique_ptr<CPage> loaded;
+  ASSERT_EQ(LoadPage(drawn::draw(page).bw, {}, loaded), ERR_OK);
+  const PIXELS image(*loaded->GetImage(IMAGE_PAGE_PARSE));
+  POLY_LIST tree, columns;
+  engine_state().allow();
+  ParseJob parse{.image = image, .tree = tree};
+  ASSERT_EQ(text_decomp_image(parse), ERR_OK);
+  const BlockingJob job{.image = image,
+                        .tree = tree,
+                        .text_regions = parse.text_regions,
+                        .nontext_regions = parse.nontext_regions,
+                        .columns = columns};
+  ASSERT_FALSE(job.text_regions.empty());
+
+  RowMarks marks(job, job.text_regions);
+  std::vector<POLY_REGN*> kept{new POLY_REGN};
+  poly_delete_children(tree);
+  tree.append_at_end(kept[0]);
+  marks.return_to_lines(kept);
+  ASSERT_FALSE(kept[0]->reference_clumps.empty());
+  for (const CLUMP* mark : kept[0]->reference_clumps)
+    for (const POLY_STEP* outline : mark->outlines) EXPECT_EQ(outline->parent, kept[0]);
+}
+
+}  // namespace
+}  // namespace zenk
