@@ -60,14 +60,37 @@ class SPACING {
     if (kind == REPAIR::BY_GAP) return judge_.by_gap(i);
     if (one_joins_run(i)) return CHANGE::JOIN;
     const CHANGE change = judge_.by_font(i);
-    return change == CHANGE::JOIN && are_two_words(i) ? CHANGE::NONE : change;
+    if (change == CHANGE::JOIN && are_two_words(i)) return CHANGE::NONE;
+    return change != CHANGE::JOIN && !text_[i].space && ran_together(i) ? CHANGE::SPLIT : change;
+  }
+
+  // "KEEPTHIS": no word, but two of them with the widest gap in between.
+  bool ran_together(std::size_t i) const {
+    constexpr std::size_t SHORTEST = 3;
+    const TEXT_LETTER &last = text_[i - 1], &first = text_[i];
+    if (!dictionary_ || last.word != first.word || first.starts_line) return false;
+    const WORD_CHOICE& reading = *last.word->readings.front();
+    const std::u16string& text = word_choice_text(reading);
+    const std::size_t at = static_cast<std::size_t>(first.letter_index);
+    if (reading.origin <= WORD_CHOICE::SYS_DICT || reading.origin == WORD_CHOICE::COMPOUND ||
+        text.size() != reading.entries.size() || at < SHORTEST || text.size() < at + SHORTEST ||
+        !std::ranges::all_of(text, ChrUIsAlpha))
+      return false;
+    const auto gap_before = [&](std::size_t k) { return text_[k].letter->box.x0 - text_[k - 1].letter->box.x1; };
+    std::vector<i32> gaps;
+    for (std::size_t k = i - at + 1; k < i - at + text.size() && k < text_.size(); ++k) gaps.push_back(gap_before(k));
+    if (std::ranges::count(gaps, std::ranges::max(gaps)) > 1 || std::ranges::max(gaps) > gap_before(i)) return false;
+    std::ranges::nth_element(gaps, gaps.begin() + std::ssize(gaps) / 2);
+    return 2 * gap_before(i) >= 3 * std::max(gaps[gaps.size() / 2], 1) && dictionary_->has_word(text.substr(0, at)) &&
+           dictionary_->has_word(text.substr(at)) && !dictionary_->has_word(text);
   }
 
   // Between an "f" and a "y" a space may look no wider than others between letters.
   bool are_two_words(std::size_t i) const {
     constexpr std::size_t SHORTEST = 2;
     const TEXT_LETTER &last = text_[i - 1], &first = text_[i];
-    if (!dictionary_ || last.word == first.word || !ChrUIsAlpha(last.code()) || !ChrUIsAlpha(first.code())) return false;
+    if (!dictionary_ || last.word == first.word || !ChrUIsAlpha(last.code()) || !ChrUIsAlpha(first.code()))
+      return false;
     const std::u16string &before = word_choice_text(*last.word->readings.front()),
                          &after = word_choice_text(*first.word->readings.front());
     const auto left = std::ranges::find_if(before, ChrUIsAlpha);
