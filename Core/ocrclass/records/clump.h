@@ -61,7 +61,7 @@ struct CLUMP : DLIST_PTR {
     FULL_CAPITAL = 0x10000,
     VERTICAL = 0x20000,      // of vertical text
     NO_DIRECTION = 0x40000,  // could not be told
-    DITTO = 0x80000,  // two strokes that stand for the word above
+    DITTO = 0x80000,         // two strokes that stand for the word above
     SIGNATURE = 0x200000,
     DOT_MATRIX = 0x400000,
     LIKE_LINE_ABOVE = 0x800000,  // neighbourhood: a line of like clumps above, and one well above
