@@ -18,6 +18,7 @@
 #include "Engine/blocking/text_lines.h"
 #include "Engine/classifiers/amm/page_passes.h"
 #include "Engine/classifiers/classifier_set.h"
+#include "Engine/classifiers/pack/combined_candidates.h"
 #include "Engine/pcon/letter_conversion.h"
 #include "Engine/truth/diffall.h"
 #include "Engine/truth/postcore.h"
@@ -92,6 +93,7 @@ void paws_stage(TEXT_BLOCKS text_blocks) {
   clear_reading_marks(text_blocks);
   mark_reading(text_blocks);
   if (runSetSmallcaps) setup_char_sizes(text_blocks);
+  for (const POLY_REGN* region : text_blocks) lp_settle_confidences(*region);
   engine_state().progress = 100;
   report_progress(100);
   if (is_stopped()) return;

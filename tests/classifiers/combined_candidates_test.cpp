@@ -93,6 +93,17 @@ TEST(CombinedCandidates, LaterAnswersThatTrailTooFarAreSetAside) {
   EXPECT_EQ(combined_text(letter), u"ec");
 }
 
+TEST(CombinedCandidates, TheBestOneIsSurerThanItsVotesOnceAllIsRead) {
+  READ_LETTERS line(1);
+  LETTER_REC& letter = line.answer(0, {});
+  choice_list_add(letter.candidates, choice_init_combined('e', CHOICE::RCOMB, -24660));  // half of them
+  choice_list_add(letter.candidates, choice_init_combined('c', CHOICE::RCOMB, -30000));
+  lp_settle_confidences(line.region);
+  std::vector<i32> scores;
+  for (const CHOICE* choice : letter.candidates) scores.push_back(choice->CLP);
+  EXPECT_EQ(scores, (std::vector<i32>{-1817, -3000}));  // 0.6
+}
+
 TEST(SegmentationScores, LettersThatAreReadNeedNoCut) {
   READ_LETTERS line(3);
   for (const std::size_t i : {0u, 2u}) line.answer(i, {{CHOICE::CSEL, u"e"}, {CHOICE::PCC, u"e"}});

@@ -7,6 +7,7 @@
 #include "Core/ocrclass/letters/word_clumps.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
+#include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/pack/candidate_confidence.h"
 #include "Engine/classifiers/pack/segmentation_scores.h"
 
@@ -108,6 +109,17 @@ CHOICE& lp_make_code_candidate(const LangPack& pack, const CHOICE& code, LETTER_
   const CONFIDENCE confidence = lp_candidate_confidence(pack, letter, code, context_of(letter, region), region);
   return choice_list_add(letter.candidates, choice_init_combined_copy(code, confirmed ? CHOICE::RCOMBA : CHOICE::RCOMB,
                                                                       confidence.value, amm_class(confidence)));
+}
+
+void lp_settle_confidences(const POLY_REGN& region) {
+  constexpr f64 ODDS = 1.5;  // counted in faces that the votes were not counted on
+  for (const CLUMP* clump : region.clumps)
+    for (const LETTER_REC* letter : clump->letters) {
+      CHOICE* const best = letter->candidates.front();
+      if (clump_space_kind(*clump) || !best || !is_ours(*best)) continue;
+      const f64 share = share_of_confidence(best->CLP * 10);
+      best->CLP = static_cast<i16>(confidence_of_share(ODDS * share / (1 + (ODDS - 1) * share)) / 10);
+    }
 }
 
 // --- Candidates that no classifier may have named ---

@@ -24,6 +24,9 @@ void lp_tidy_combined(const LangPack& pack, LETTER_REC& letter, const WORD_ALT* 
                       const DLIST<CLUMP>& clumps);
 // Adds a combined candidate with those codes, as sure as the votes make it.
 CHOICE& lp_make_code_candidate(const LangPack& pack, const CHOICE& code, LETTER_REC& letter, const POLY_REGN& region);
+// The best of a letter's candidates is right more often than its votes alone say, as they do not know the others. To be
+// said once the text stands: while it is sought, cuts would make two such letters out of one.
+void lp_settle_confidences(const POLY_REGN& region);
 // Adds candidates that no classifier may have named: g beside q, y beside v, p beside a D out of place. Whether any.
 bool letter_add_shape_variants(const LangPack& pack, LETTER_REC& letter, i32 font, const POLY_REGN& region);
 bool letter_add_variant_code(const LangPack& pack, u16 code, LETTER_REC& letter, i32 font, const POLY_REGN& region);
