@@ -8,9 +8,11 @@
 #include <memory>
 #include <utility>
 
+#include "host/base/bit_rows.h"
 #include "host/base/log.h"
 #include "host/base/steady_math.h"
 #include "host/base/wide_code.h"
+#include "host/text/weighted_rows.h"
 
 namespace zenk {
 namespace {
@@ -34,23 +36,6 @@ void cover(f32 from, f32 to, f32* cells) {
   cells[last] += to - static_cast<f32>(last);
 }
 
-// Calls `run` with each stretch of ink of a row.
-template <class Run>
-void visit_runs(const u8* row, i32 width, const Run& run) {
-  i32 start = -1;
-  for (i32 x = 0; x < width; x += 8) {
-    const u32 byte = row[x / 8];
-    if (byte == (start < 0 ? 0u : 0xffu)) continue;
-    for (i32 bit = 0; bit < 8; ++bit) {
-      const bool ink = byte >> (7 - bit) & 1;
-      if (ink == (start >= 0)) continue;
-      if (!ink) run(start, x + bit);
-      start = ink ? x + bit : -1;
-    }
-  }
-  if (start >= 0) run(start, width);
-}
-
 // The glyph drawn out to the cells, half-way between its own shape and a square: the shorter side gets the square root
 // of its share and is centred.
 void fill_cells(const LetterImage& image, i16* out) {
@@ -59,11 +44,20 @@ void fill_cells(const LetterImage& image, i16* out) {
   const f32 height = std::max(1.f, SIDE * std::min(1.f, 1 / ratio)), top = (SIDE - height) / 2;
   const f32 column_width = width / static_cast<f32>(image.width), row_height = height / static_cast<f32>(image.height);
   std::array<f32, CELLS> cells{};
+  std::array<f32, SIDE> across;  // of the last row
+  u64 words[MAX_ROW_WORDS];
   for (i32 y = 0; y < image.height; ++y) {
-    std::array<f32, SIDE> across{}, down{};
-    visit_runs(image.rows + static_cast<std::ptrdiff_t>(y) * image.stride, image.width, [&](i32 from, i32 to) {
-      cover(left + static_cast<f32>(from) * column_width, left + static_cast<f32>(to) * column_width, across.data());
-    });
+    const u8* const row_bits = image.rows + static_cast<std::ptrdiff_t>(y) * image.stride;
+    const bool is_new = y == 0 || !std::equal(row_bits, row_bits + (image.width + 7) / 8, row_bits - image.stride);
+    if (is_new) {  // rows of a stem are alike
+      across.fill(0);
+      read_bits(row_bits, 0, image.width, words);
+      for_each_run(words, words_for(image.width), [&](i32 from, i32 to) {
+        cover(left + static_cast<f32>(from) * column_width, left + static_cast<f32>(to) * column_width, across.data());
+        return true;
+      });
+    }
+    std::array<f32, SIDE> down{};
     const f32 upper = top + static_cast<f32>(y) * row_height;
     cover(upper, upper + row_height, down.data());
     const i32 last = std::min(SIDE - 1, static_cast<i32>(upper + row_height));
@@ -129,13 +123,16 @@ constexpr f32 LARGEST_HIDDEN = 16383, LARGEST_SEEN = 4095;
 ZENK_WIDE void look(const i16* cells, const f32* window, i16* seen) {
   using W = LetterWindow;
   constexpr i32 FRAMED = SIDE + 2 * W::MARGIN;
-  f32 framed[FRAMED * FRAMED] = {};
+  f32 framed[FRAMED * FRAMED];
+  std::fill(framed, framed + FRAMED * FRAMED, 0.f);
   for (i32 y = 0; y < SIDE; ++y)
     for (i32 x = 0; x < SIDE; ++x) framed[(y + W::MARGIN) * FRAMED + x + W::MARGIN] = cells[y * SIDE + x];
   // Five places at once share what is fetched of the weights.
   constexpr i32 TOGETHER = 5;
   static_assert(W::PLACES % TOGETHER == 0);
   using Kinds = f32 __attribute__((vector_size(W::KINDS * sizeof(f32)), aligned(4)));
+  using Whole = i32 __attribute__((vector_size(W::KINDS * sizeof(i32))));
+  using Answers = i16 __attribute__((vector_size(W::KINDS * sizeof(i16)), aligned(2)));
   const auto weights = [&](i32 cell) { return reinterpret_cast<const Kinds*>(window + cell * W::KINDS); };
   for (i32 v = 0; v < W::PLACES; ++v)
     for (i32 u = 0; u < W::PLACES; u += TOGETHER) {
@@ -147,89 +144,82 @@ ZENK_WIDE void look(const i16* cells, const f32* window, i16* seen) {
           a += cell[x] * weight, b += cell[x + W::STEP] * weight, c += cell[x + 2 * W::STEP] * weight;
           d += cell[x + 3 * W::STEP] * weight, e += cell[x + 4 * W::STEP] * weight;
         }
-      for (const Kinds& sums : {a, b, c, d, e})
-        for (i32 kind = 0; kind < W::KINDS; ++kind)
-          *seen++ = static_cast<i16>(std::clamp(sums[kind], 0.f, LARGEST_SEEN));
+      const auto put = [&](Kinds sums) {
+        sums = sums > 0 ? sums : Kinds{};
+        sums = sums < LARGEST_SEEN ? sums : Kinds{} + LARGEST_SEEN;
+        *reinterpret_cast<Answers*>(seen) = __builtin_convertvector(__builtin_convertvector(sums, Whole), Answers);
+        seen += W::KINDS;
+      };
+      put(a), put(b), put(c), put(d), put(e);
     }
-}
-
-constexpr i32 REGISTER = 64;  // bytes of the widest
-
-constexpr size_t ROWS_AT_ONCE = 4;  // they share what is fetched and stored of the sums
-
-struct WeightedRow {
-  i32 value = 0;
-  const i8* weights = nullptr;
-};
-
-// Stands alone, since compilers merge its loop with the one around it into one that handles a value at a time.
-ZENK_WIDE void add_rows(const std::array<WeightedRow, ROWS_AT_ONCE>& rows, i32 outputs, i32* __restrict sums) {
-  const auto [a, row_a] = rows[0];
-  const auto [b, row_b] = rows[1];
-  const auto [c, row_c] = rows[2];
-  const auto [d, row_d] = rows[3];
-  for (i32 j = 0; j < outputs; ++j) sums[j] += a * row_a[j] + b * row_b[j] + c * row_c[j] + d * row_d[j];
-}
-
-// Adds the product of the inputs and column j of the weights to sums[j]. Three in four inputs are 0, since what a
-// window does not find counts as nothing: their rows are never fetched. Sums stay below 2^31: biases keep below 2^29,
-// and both 1,600 values below 2^12 and 512 below 2^14, times weights below 2^7, below 2^30.
-void add_product(std::span<const i16> values, const i8* weights, i32 outputs, i32* sums) {
-  std::array<u16, LetterWindow::SEEN + 1> used;
-  size_t count = 0;
-  for (size_t i = 0; i < values.size(); ++i) {  // no branch: nobody can foresee which inputs are 0
-    used[count] = static_cast<u16>(i);
-    count += values[i] != 0;
-  }
-  for (size_t i = 0; i < count; i += ROWS_AT_ONCE) {
-    std::array<WeightedRow, ROWS_AT_ONCE> rows;
-    rows.fill({0, weights});
-    for (size_t k = 0; k < std::min(ROWS_AT_ONCE, count - i); ++k)
-      rows[k] = {values[used[i + k]], weights + static_cast<std::ptrdiff_t>(used[i + k]) * outputs};
-    add_rows(rows, outputs, sums);
-  }
 }
 
 // What the pictures that were seen last add to the first layer. The engine shows a letter again when it knows more of
 // its text line: the picture is the same then, only the measures are new.
 class PICTURE_SUMS {
  public:
-  struct PICTURE {
-    std::array<u8, CELLS> cells;
-    std::array<i32, MOST_HIDDEN> sums;
-  };
-  static_assert(LETTER_INPUT_UNIT < 256);
+  PICTURE_SUMS() = default;
 
-  // The place of a picture, and whether its sums are there already.
-  std::pair<PICTURE&, bool> find(u32 network, const i16* cells) {
-    std::array<u8, CELLS> wanted;
+  // Room for the sums of a picture, and whether they are there already.
+  std::pair<i32*, bool> find(u32 network, i32 width, const i16* cells) {
+    if (network != network_) *this = PICTURE_SUMS(network, width);  // as a rule there is one in a process
+    Picture wanted;
     std::transform(cells, cells + CELLS, wanted.begin(), [](i16 cell) { return static_cast<u8>(cell); });
-    u64 hash = network;
+    u64 hash = 0;
     for (size_t i = 0; i < wanted.size(); i += sizeof hash) {
       u64 word;
       std::memcpy(&word, &wanted[i], sizeof word);
       hash = std::rotl((hash ^ word) * 0x9e3779b97f4a7c15, 29);
     }
-    const size_t place = hash % PLACES;
-    PICTURE& picture = pictures_[place];
-    const bool is_known = owners_[place] == network && picture.cells == wanted;
-    owners_[place] = network;
-    picture.cells = wanted;
-    return {picture, is_known};
+    Entry& entry = index_[hash % PLACES];
+    const bool is_known = entry.place != NONE && entry.hash == hash && pictures_[entry.place] == wanted;
+    if (!is_known) {
+      if (entry.place == NONE) entry.place = count_++;
+      entry.hash = hash, pictures_[entry.place] = wanted;
+    }
+    return {&sums_[entry.place * width_], is_known};
   }
 
  private:
-  static constexpr size_t PLACES = 8192;  // more than the letters of most pages
-  static_assert(CELLS % sizeof(u64) == 0);
-  // Fresh memory costs nothing until a picture is written there.
-  std::unique_ptr<PICTURE[]> pictures_ = std::make_unique_for_overwrite<PICTURE[]>(PLACES);
-  std::vector<u32> owners_ = std::vector<u32>(PLACES);
+  static constexpr size_t PLACES = 8192, NONE = PLACES;  // more than the letters of most pages
+  static_assert(CELLS % sizeof(u64) == 0 && LETTER_INPUT_UNIT < 256);
+  using Picture = std::array<u8, CELLS>;
+  struct Entry {
+    u64 hash = 0;
+    size_t place = NONE;
+  };
+
+  PICTURE_SUMS(u32 network, i32 width)
+      : network_(network),
+        width_(static_cast<size_t>(width)),
+        index_(PLACES),
+        pictures_(std::make_unique_for_overwrite<Picture[]>(PLACES)),
+        sums_(std::make_unique_for_overwrite<i32[]>(PLACES * width_)) {}
+
+  u32 network_ = 0;
+  size_t width_ = 0;
+  std::vector<Entry> index_;
+  // Filled from the front on: fresh memory costs time when it is first written.
+  std::unique_ptr<Picture[]> pictures_;
+  std::unique_ptr<i32[]> sums_;
+  size_t count_ = 0;
 };
 
+// What a layer's sums are worth to the next one.
+ZENK_WIDE void bend(const i32* sums, const f32* scales, i32 count, i16* values) {
+  for (i32 j = 0; j < count; ++j) {
+    f32 value = static_cast<f32>(sums[j]) * scales[j] * HIDDEN_UNIT + 0.5f;
+    value = value > 0 ? value : 0;
+    value = value < LARGEST_HIDDEN ? value : LARGEST_HIDDEN;
+    values[j] = static_cast<i16>(static_cast<i32>(value));
+  }
+}
+
 // Outputs to probabilities. Sixteen sums and maxima run side by side, in one order on every machine.
-ZENK_WIDE void share_out(f32* values, i32 count) {
+ZENK_WIDE void share_out(const i32* outputs, const f32* scales, i32 count, f32* values) {
   constexpr f32 MODESTY = 1 / 1.1f;  // with it, shares agree with how often such answers are right
   constexpr i32 LANES = 16;
+  for (i32 i = 0; i < count; ++i) values[i] = static_cast<f32>(outputs[i]) * scales[i];
   f32 largest[LANES], sums[LANES] = {};
   std::fill_n(largest, LANES, values[0]);
   const i32 even = count / LANES * LANES;
@@ -357,7 +347,7 @@ LetterNetwork::LetterNetwork(const LetterModel& model) : window_(model.window) {
   for (size_t k = 0; k < layers_.size(); ++k) {
     const LetterModel::Layer& from = model.layers[k];
     Layer& layer = layers_[k];
-    layer.width = (from.outputs + REGISTER - 1) / REGISTER * REGISTER;
+    layer.width = (from.outputs + WEIGHTS_AT_ONCE - 1) / WEIGHTS_AT_ONCE * WEIGHTS_AT_ONCE;
     layer.weights.resize(static_cast<size_t>(from.inputs) * static_cast<size_t>(layer.width));
     for (i32 j = 0; j < from.outputs; ++j)
       for (i32 i = 0; i < from.inputs; ++i)
@@ -376,14 +366,14 @@ LetterNetwork::LetterNetwork(const LetterModel& model) : window_(model.window) {
 const i32* LetterNetwork::picture_sums(const i16* cells) const {
   thread_local PICTURE_SUMS known;
   thread_local std::array<i16, LetterWindow::SEEN> seen;
-  const auto [picture, is_known] = known.find(id_, cells);
+  const Layer& first = layers_[0];
+  const auto [sums, is_known] = known.find(id_, first.width, cells);
   if (!is_known) {
     look(cells, window_.data(), seen.data());
-    const Layer& first = layers_[0];
-    std::copy(first.biases.begin(), first.biases.end(), picture.sums.begin());
-    add_product(seen, first.weights.data(), first.width, picture.sums.data());
+    std::copy(first.biases.begin(), first.biases.end(), sums);
+    add_weighted_rows(seen, first.weights.data(), first.width, sums);
   }
-  return picture.sums.data();
+  return sums;
 }
 
 void LetterNetwork::answer(const LetterInputs& inputs, std::span<f32> shares) const {
@@ -392,19 +382,18 @@ void LetterNetwork::answer(const LetterInputs& inputs, std::span<f32> shares) co
   values.assign(inputs.begin() + CELLS, inputs.begin() + LETTER_INPUTS);
   const i8* weights = &layers_[0].weights[static_cast<size_t>(LetterWindow::SEEN * layers_[0].width)];
   const i32* biases = picture_sums(inputs.data());
+  // Sums stay below 2^31: biases keep below 2^29, and both 1,600 values below 2^12 and 512 below 2^14, times weights
+  // below 2^7, below 2^30. Three in four inputs are 0, since what a window does not find counts as nothing.
   for (size_t k = 0;; ++k) {
     const Layer& layer = layers_[k];
     sums.assign(biases, biases + layer.width);
-    add_product(values, weights, layer.width, sums.data());
+    add_weighted_rows(values, weights, layer.width, sums.data());
     if (k + 1 == layers_.size()) break;
     values.resize(layer.scales.size());
-    for (size_t j = 0; j < layer.scales.size(); ++j)
-      values[j] = static_cast<i16>(
-          std::clamp(static_cast<f32>(sums[j]) * layer.scales[j] * HIDDEN_UNIT + 0.5f, 0.f, LARGEST_HIDDEN));
+    bend(sums.data(), layer.scales.data(), static_cast<i32>(values.size()), values.data());
     weights = layers_[k + 1].weights.data(), biases = layers_[k + 1].biases.data();
   }
-  for (size_t j = 0; j < shares.size(); ++j) shares[j] = static_cast<f32>(sums[j]) * layers_.back().scales[j];
-  share_out(shares.data(), static_cast<i32>(shares.size()));
+  share_out(sums.data(), layers_.back().scales.data(), static_cast<i32>(shares.size()), shares.data());
 }
 
 }  // namespace zenk

@@ -1,7 +1,6 @@
 #include "host/text/letter_reader.h"
 
 #include <algorithm>
-#include <numeric>
 #include <utility>
 
 #include "host/base/steady_math.h"
@@ -12,7 +11,6 @@ namespace zenk {
 namespace {
 
 constexpr char16_t DOTLESS_I = u'ı';
-constexpr i32 NO_HEIR = -1;
 
 // The letter without its accent, or 0.
 char16_t base_letter(char16_t letter) {
@@ -34,9 +32,7 @@ i32 letter_score(f32 share) {
   return static_cast<i32>(std::min(score, 126.) + 0.5);
 }
 
-LetterReader::LetterReader(const LetterModel& model) : network_(model), texts_(model.classes), heirs_(texts_.size()) {
-  std::iota(heirs_.begin(), heirs_.end(), 0);
-}
+LetterReader::LetterReader(const LetterModel& model) : network_(model), texts_(model.classes) {}
 
 i32 LetterReader::find(std::u16string_view text) const {
   const auto found = std::find(texts_.begin() + LetterModel::FIRST_TEXT, texts_.end(), text);
@@ -44,7 +40,7 @@ i32 LetterReader::find(std::u16string_view text) const {
 }
 
 void LetterReader::set_languages(std::span<const i32> languages) {
-  std::iota(heirs_.begin(), heirs_.end(), 0);
+  unused_.clear();
   if (languages.empty()) return;
   const auto is_used = [&](char16_t c) {
     return c < 0x80 || !ChrUIsAlpha(c) ||
@@ -56,8 +52,8 @@ void LetterReader::set_languages(std::span<const i32> languages) {
     std::u16string plain = text;
     for (char16_t& c : plain)
       if (!is_used(c)) c = base_letter(c);
-    heirs_[i] = text == std::u16string(1, DOTLESS_I) ? LetterModel::PIECE_OF_A_LETTER : find(plain);
-    if (heirs_[i] == 0 && text.size() == 1) heirs_[i] = NO_HEIR;
+    const i32 heir = text == std::u16string(1, DOTLESS_I) ? LetterModel::PIECE_OF_A_LETTER : find(plain);
+    unused_.push_back({i, heir == 0 && text.size() == 1 ? Unused::NO_HEIR : static_cast<size_t>(heir)});
   }
 }
 
@@ -74,10 +70,9 @@ std::span<f32> LetterReader::shares(const LetterImage& image) const {
       network_.answer(letter_inputs(clean.image()), second);
       for (size_t i = 0; i < shares.size(); ++i) shares[i] = (shares[i] + second[i]) / 2;
     }
-  for (size_t i = 0; i < heirs_.size(); ++i) {
-    if (heirs_[i] == static_cast<i32>(i)) continue;
-    const f32 share = std::exchange(shares[i], 0.f);
-    if (heirs_[i] != NO_HEIR) shares[static_cast<size_t>(heirs_[i])] += share;
+  for (const auto [letter, heir] : unused_) {
+    const f32 share = std::exchange(shares[letter], 0.f);
+    if (heir != Unused::NO_HEIR) shares[heir] += share;
   }
   return shares;
 }
@@ -93,12 +88,23 @@ LetterReading LetterReader::read(const LetterImage& image) const {
   reading.piece = piece > more;
   more += std::exchange(piece, 0.f);  // one answer for both
   auto& answers = reading.answers;
-  for (size_t i = 0; i < all.size(); ++i) {
-    if (all[i] <= answers.back().share) continue;
-    size_t place = answers.size() - 1;
-    for (; place > 0 && answers[place - 1].share < all[i]; --place) answers[place] = answers[place - 1];
-    answers[place] = {static_cast<i32>(i), all[i]};
-  }
+  // Most shares are next to nothing: whole blocks are passed over.
+  const auto take = [&](f32 least) {
+    constexpr size_t BLOCK = 16;
+    for (size_t from = 0; from < all.size(); from += BLOCK) {
+      const std::span<f32> block = all.subspan(from, std::min(BLOCK, all.size() - from));
+      i32 count = 0;
+      for (const f32 share : block) count += share >= least;
+      for (size_t i = 0; count > 0 && i < block.size(); ++i) {
+        if (block[i] < least || block[i] <= answers.back().share) continue;
+        size_t place = answers.size() - 1;
+        for (; place > 0 && answers[place - 1].share < block[i]; --place) answers[place] = answers[place - 1];
+        answers[place] = {static_cast<i32>(from + i), block[i]};
+      }
+    }
+  };
+  take(LEAST_SHARE);
+  if (answers[0].share == 0) take(0);
   for (LetterAnswer& answer : answers) {
     const bool first = reading.count == 0;
     if (!first && answer.share < LEAST_SHARE) break;

@@ -50,7 +50,12 @@ class LetterReader {
 
   LetterNetwork network_;
   std::vector<std::u16string> texts_;
-  std::vector<i32> heirs_;  // for each class the one that takes its share: itself, as a rule
+  // A class that the languages do not use, and the one that takes its share.
+  struct Unused {
+    static constexpr size_t NO_HEIR = ~size_t{0};
+    size_t letter, heir;
+  };
+  std::vector<Unused> unused_;
 };
 
 }  // namespace zenk
