@@ -237,10 +237,12 @@ class OverlappingClumps {
 
   // A full stop or comma that stands under the arm of an "r", an "f" or a "T".
   bool is_stop_below(const CLUMP& letter, const CLUMP& mark) const {
-    constexpr f32 SMALL = 0.4f, LEAST_GAP = 0.38f, TOP_PIECE = 0.8f, WORD_GAP = 0.35f, ON_LINE = 0.2f;
+    constexpr f32 SMALL = 0.4f, TAIL = 0.3f, LEAST_GAP = 0.28f, TOP_PIECE = 0.8f, WORD_GAP = 0.35f, ON_LINE = 0.2f;
     const I2BOX &box = letter.box, &small = mark.box;
+    // The tail of a comma hangs below the line.
     const auto is_small = [&](const I2BOX& b) {
-      return static_cast<f32>(std::max(b.width(), b.height())) <= SMALL * size_;
+      const f64 above_line = std::min<f64>(b.y1, line_.bottom_at(b.x0)) - b.y0;
+      return std::max<f64>(b.width(), above_line) <= SMALL * size_ && b.height() <= (SMALL + TAIL) * size_;
     };
     const f64 baseline = line_.bottom_at(small.x0);
     if (!is_small(small) || small.y1 < baseline - ON_LINE * size_ || small.x0 + small.x1 <= box.x0 + box.x1)
@@ -250,9 +252,9 @@ class OverlappingClumps {
     I2BOX above{small.x0, std::numeric_limits<i16>::max(), small.x1, std::numeric_limits<i16>::min()};
     for (const POLY_STEP* outline : letter.outlines) outline_y_extent_in_xrange(*outline, small.x0, small.x1, above);
     if (static_cast<f32>(small.y0 - above.y1) < LEAST_GAP * size_) return false;
-    // It ends a word; a foot that has broken off does not.
+    // It ends a word, but for closing quotes; a foot that has broken off does not.
     return std::ranges::none_of(line_.clumps, [&](const CLUMP* other) {
-      return other != &letter && other != &mark && other->box.x1 > small.x1 &&
+      return other != &letter && other != &mark && other->box.x1 > small.x1 && other->box.y1 > small.y0 &&
              static_cast<f32>(other->box.x0 - small.x1) < WORD_GAP * size_;
     });
   }

@@ -142,6 +142,15 @@ class JOIN_SEARCH {
     return widest;
   }
 
+  // What nobody can read as one letter swallows none that reads by itself: a full stop below the arm of a "y" that
+  // touches the letter before it. Nor does it swallow the thin stems of a headline.
+  bool may_not_be_lost(std::size_t begin, std::size_t end) const {
+    constexpr i32 READS = -8000;
+    const i32 best = *std::max_element(scores_.begin() + static_cast<std::ptrdiff_t>(begin),
+                                       scores_.begin() + static_cast<std::ptrdiff_t>(end));
+    return best > READS || (is_headline_ && widest_gap(begin, end) > region_.x_height * GAP_IN_LETTER);
+  }
+
   // Parts of a letter lie close together.
   i32 cost_of_gaps(std::size_t begin, std::size_t end) const {
     constexpr f32 NEAR = 0.1f, FOR_AN_X_HEIGHT = 80000;
@@ -164,7 +173,7 @@ class JOIN_SEARCH {
       letter = joined.get();
     }
     const i32 own_score = joined ? shape_score(*joined) : scores_[begin];
-    if (own_score <= UNREADABLE && is_headline_ && widest_gap(begin, end) > region_.x_height * GAP_IN_LETTER) return;
+    if (joined && own_score <= UNREADABLE && may_not_be_lost(begin, end)) return;
     const f64 value = value_of(own_score, *letter, begin, end);
     if (value > best_[end].value) best_[end] = {value, begin, std::move(joined)};
   }
