@@ -182,6 +182,26 @@ f32 mean_of(const CImage& map) {
   return static_cast<f32>(sum) / static_cast<f32>(i64{map.width} * map.height);
 }
 
+// How much less of the paper's grey ink is darker on this page than on others: up to 1. Carbon copies and worn ribbons
+// leave pale letters, of which some are paler still. They stand out nevertheless where the paper is even.
+f32 paleness(const Cells& cells, const CImage& paper) {
+  constexpr f32 PRINTED = 0.2f, USUAL = 0.6f, PALEST = 0.6f, ROUGH = 4;
+  constexpr f64 DARK_CELLS = 0.9;
+  std::vector<f32> depths, printed;
+  for (i32 y = 0; y < paper.height; ++y)
+    for (i32 x = 0; x < paper.width; ++x)
+      depths.push_back(1 - cells.darkest.row(y)[x] / std::max<f32>(paper.row(y)[x], 1));
+  std::ranges::copy_if(depths, std::back_inserter(printed), [](f32 depth) { return depth > PRINTED; });
+  const auto at = [](std::vector<f32>& values, f64 share) {
+    const auto place = values.begin() + static_cast<std::ptrdiff_t>(share * static_cast<f64>(values.size() - 1));
+    std::ranges::nth_element(values, place);
+    return *place;
+  };
+  if (printed.empty()) return 1;
+  const f32 least = std::clamp(ROUGH * at(depths, 0.5) / LEAST_CONTRAST, PALEST, 1.0f);  // above the paper's grain
+  return std::clamp(at(printed, DARK_CELLS) / USUAL, least, 1.0f);
+}
+
 bool binarise(const CImage& grey, f32 darker, CImage& out) {
   const i32 resolution = grey.x_res > 0 ? grey.x_res : 300;
   Cells cells;
@@ -193,9 +213,10 @@ bool binarise(const CImage& grey, f32 darker, CImage& out) {
   CImage surroundings = paper;
   look_around(surroundings);
 
+  const f32 pale = paleness(cells, paper);
   const f32 dark_on_page = (DARK_ON_PAGE + darker) * mean_of(paper);
-  const f32 least_contrast = std::max(LEAST_CONTRAST - darker, LEAST_ANYWAY);
-  const f32 least_depth = std::max(LEAST_DEPTH - darker, LEAST_ANYWAY);
+  const f32 least_contrast = std::max(pale * LEAST_CONTRAST - darker, LEAST_ANYWAY);
+  const f32 least_depth = std::max(pale * LEAST_DEPTH - darker, LEAST_ANYWAY);
   std::vector<u8> limits(static_cast<std::size_t>(paper.width) * cells.size);
   for (i32 row = 0; row < paper.height; ++row) {
     for (i32 column = 0; column < paper.width; ++column) {

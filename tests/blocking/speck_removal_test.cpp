@@ -97,7 +97,8 @@ TEST(SpeckRemoval, DropsDirtBetweenTypedWords) {
       {8, 'u', {207, 92, 213, 106}, '\'', 'e', "n.u'e"},  // in the middle of its cell
       {8, 'l', {207, 115, 211, 120}, '.', '5', "n.l.5"},  // a worn decimal point
       {8, 'n', {204, 109, 216, 111}, '-', 'n', "n.n-n"},
-      {4, 'u', {208, 92, 211, 99}, '\'', 'e', "n.u'e"},  // of a thin face
+      {4, 'u', {208, 92, 211, 99}, '\'', 'e', "n.u'e"},   // of a thin face
+      {9, 't', {204, 93, 207, 101}, '\'', 's', "n.t's"},  // worn, in a face whose full stops are heavy
   };
   for (const auto& one : CASES) {
     ReadText text;

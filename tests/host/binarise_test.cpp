@@ -45,6 +45,29 @@ TEST(BinariseTest, PrintOfAnyDarknessComesOutOfUnevenPaper) {
   for (const int count : wrong) EXPECT_LT(count, 900 * 175 / 1000);
 }
 
+// A carbon copy: its letters are pale, and those of every third line are paler still. On a page of black print such
+// grey marks shine through from the back.
+TEST(BinariseTest, ThePalestLettersOfPalePagesAreInk) {
+  const auto share_of_pale_ink = [](int usual) {
+    CImage grey, bw;
+    EXPECT_TRUE(grey.Create(900, 600, 300, 300, 8));
+    std::mt19937 random(9);
+    const auto is_stroke = [](i32 x, i32 y) { return y % 60 < 24 && x % 16 < 5; };
+    const auto is_pale = [](i32 y) { return y / 60 % 3 == 0; };
+    for (i32 y = 0; y < grey.height; ++y)
+      for (i32 x = 0; x < grey.width; ++x)
+        grey.row(y)[x] = static_cast<u8>((!is_stroke(x, y) ? 200 : is_pale(y) ? 155 : usual) + random() % 7);
+    EXPECT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+    i32 strokes = 0, ink = 0;
+    for (i32 y = 0; y < grey.height; ++y)
+      for (i32 x = 0; x < grey.width; ++x)
+        if (is_stroke(x, y) && is_pale(y)) ++strokes, ink += bw.GetPixel(x, y);
+    return static_cast<f64>(ink) / strokes;
+  };
+  EXPECT_GT(share_of_pale_ink(125), 0.95);
+  EXPECT_LT(share_of_pale_ink(30), 0.05);
+}
+
 // The shadow of a fold runs down the sheet, rough and grey, across lines of black strokes. Beside it stands a grey stem
 // of a headline, as wide as the fold.
 TEST(BinariseTest, FoldsArePaperAndGreyStemsAreInk) {

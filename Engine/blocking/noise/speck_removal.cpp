@@ -335,7 +335,8 @@ class SpeckRemover {
 
   // False when nothing is left of the clump.
   bool clean(CLUMP& clump, CLUMP* before) {
-    if (clump.outlines.empty() || clump_test_flags(clump, CLUMP::DITTO)) return true;
+    if (clump.outlines.empty() || clump_test_flags(clump, CLUMP::DITTO) || typed_marks_.is_apostrophe(clump))
+      return true;
     if (is_lone_speck(clump) || typed_marks_.is_dirt(clump)) {
       for (POLY_STEP* outline : clump.outlines) set_aside(clump, *outline);
       clump.outlines.clear();

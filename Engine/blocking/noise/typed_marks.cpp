@@ -38,6 +38,12 @@ bool is_full_stop(const CLUMP& clump) {
          3 * std::max(clump.box.width(), clump.box.height()) < 2 * body;
 }
 
+bool is_one_cell_apart(const CLUMP& before, const CLUMP& after, i32 pitch) {
+  constexpr f64 LEAST = 1.7, MOST = 2.4;  // cells from the letter before a blank to the one behind it
+  const f64 cells = 0.5 * (after.box.x0 + after.box.x1 - before.box.x0 - before.box.x1) / pitch;
+  return cells >= LEAST && cells <= MOST;
+}
+
 // Typewriters have no "1" of their own, and letters look like other figures, too.
 bool may_be_figure(const CLUMP& clump) {
   const u16 code = clump_reading(clump);
@@ -59,7 +65,6 @@ TYPED_MARKS::TYPED_MARKS(const POLY_REGN& region) : region_(region), least_ink_(
 }
 
 bool TYPED_MARKS::is_dirt(const CLUMP& clump) const {
-  constexpr f64 LEAST = 1.7, MOST = 2.4;  // cells from the letter before a blank to the one behind it
   const i32 pitch = pitch_of(clump);
   if (pitch <= 0 || clump.baseline <= clump.x_line || clump_test_flags(clump, CLUMP::ROW_RUN) ||
       ink_of(clump) >= least_ink_)
@@ -79,8 +84,19 @@ bool TYPED_MARKS::is_dirt(const CLUMP& clump) const {
   // Better a speck too many than a number without its point.
   if (may_be_figure(*before) && may_be_figure(*after)) return false;
   // Behind a word that ends with a mark two cells are free; that one may be worn.
-  const f64 cells = 0.5 * (after->box.x0 + after->box.x1 - before->box.x0 - before->box.x1) / pitch;
-  return cells >= LEAST && cells <= MOST;
+  return is_one_cell_apart(*before, *after, pitch);
+}
+
+bool TYPED_MARKS::is_apostrophe(const CLUMP& clump) const {
+  const i32 pitch = pitch_of(clump), body = clump.baseline - clump.x_line;
+  const I2BOX& box = clump.box;
+  const bool is_upright = 2 * box.height() >= 3 * box.width() && 3 * box.height() >= body;
+  const bool is_high = 6 * (clump.x_line - box.y0) >= body && 2 * (box.y1 - clump.x_line) <= body;
+  if (pitch <= 0 || body <= 0 || !is_upright || !is_high || box.height() > 3 * body / 2) return false;
+  const CLUMP *before = neighbour(clump, false), *after = neighbour(clump, true);
+  if (!before || !after || !is_one_cell_apart(*before, *after, pitch)) return false;
+  const i32 middle = (before->box.x0 + before->box.x1 + after->box.x0 + after->box.x1) / 4;
+  return 5 * std::abs((box.x0 + box.x1) / 2 - middle) <= 2 * pitch;
 }
 
 // The next clump of the line that has the ink of a mark.

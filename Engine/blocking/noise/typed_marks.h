@@ -17,6 +17,9 @@ class TYPED_MARKS {
   explicit TYPED_MARKS(const POLY_REGN& region);
   // Whether the clump, of a line of fixed pitch, is dirt in a blank cell.
   bool is_dirt(const CLUMP& clump) const;
+  // Whether it is an apostrophe there. These have less ink than any other mark, but are what dirt seldom is: upright
+  // strokes at the height of the capitals.
+  bool is_apostrophe(const CLUMP& clump) const;
 
  private:
   const CLUMP* neighbour(const CLUMP& clump, bool after) const;
