@@ -18,6 +18,9 @@ namespace zenk {
 namespace {
 
 constexpr f32 LEAST_ODDS = -3.5f;  // logarithm; three of a hundred such places are cuts
+// Rows of ink. Letters of print grow together over a pixel or two of paper, but never along the stems of a headline:
+// there a long way through the ink cuts a heavy stem in two.
+constexpr i32 LONGEST_JOINT = 44;
 
 // Two strokes side by side make a run of ink twice as long as others, and leave no corner where they meet. Tells the
 // edges between pixels in the middle of such runs.
@@ -367,7 +370,7 @@ void CUT_PLACES::add_seams(const CHOP_JOB& job) const {
       sum += ink_.column_of(end.position.x, end.position.y);
     });
     const f32 odds = odds_near(sum / static_cast<i32>(line.size()));
-    if (odds < LEAST_ODDS) {
+    if (odds < LEAST_ODDS || ink_rows(line) > LONGEST_JOINT) {
       discard_chain(*chop);
     } else {
       rank(*chop, odds);
@@ -380,7 +383,7 @@ void CUT_PLACES::add_seams(const CHOP_JOB& job) const {
   const DOUBLE_STROKES doubles(ink_, unit);
   const auto add = [&](const std::vector<i32>& seam, f32 odds) {
     CUT_LINE line = SEAM_WALK(seam, ink_).line;
-    if (line.empty() ||
+    if (line.empty() || ink_rows(line) > LONGEST_JOINT ||
         std::ranges::any_of(known, [&](const CUT_LINE& other) { return run_together(line, other, unit); }))
       return;
     const auto ends = ends_of(line, rims, job.outline);

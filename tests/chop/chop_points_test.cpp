@@ -68,6 +68,19 @@ TEST(ChopPoints, PassBetweenLettersThatTouch) {
   }
 }
 
+TEST(ChopPoints, LeaveTheStemsOfHeadlinesWhole) {
+  constexpr I2BOX STEM{10, 10, 60, 180};
+  PIXELS bitmap = empty_bitmap(80, 200);
+  for (i32 y = STEM.y0; y < STEM.y1; ++y)
+    for (i32 x = STEM.x0; x < STEM.x1; ++x) toggle_pixel(bitmap, x, y);
+  const TRACED traced(std::move(bitmap));
+  POLY_STEP& outline = *as_outline(traced.root.children.front());
+  const std::unique_ptr<CLUMP> clump = clump_from_outline(outline);
+  clump_set_ranges(*clump, STEM.y1, 70, STEM.y0, 220);
+  vectchop_blob(*clump);
+  EXPECT_TRUE(outline.chops.empty());
+}
+
 TEST(ChopScoring, PrefersTheSlantAndRefusesWhatLeansTooMuch) {
   const CUT_SCALE scale{20, {0, -1}};
   EXPECT_EQ(chop_dir_cost({0, -6}, -1, scale), 36);
