@@ -26,6 +26,8 @@ struct LAYOUT {
   std::string down = "";   // whose lines run downwards
   std::string frame = "";  // who stands in a frame of rule lines
   std::string up = "";     // whose lines run upwards
+  std::string band = "";   // who is a dark band with light letters
+  bool is_ruled = false;   // all are cells
 };
 
 // Letters that share their right edge.
@@ -56,6 +58,16 @@ std::map<char, std::unique_ptr<POLY_REGN>> regions_of(const LAYOUT& layout) {
       region->box |= I2BOX(x * 2480 / columns, y, (x + 1) * 2480 / columns, y + height);
     }
     y += height;
+  }
+  for (auto& [letter, region] : regions) {
+    if (layout.is_ruled) region->type = CELL_REGN;
+    if (layout.band.find(letter) == std::string::npos) continue;
+    auto* text = new POLY_REGN;
+    text->type = TEXT_REGN;
+    text->box = region->box;
+    text->clumps.append_list(region->clumps);
+    region->type = NOISE_REGN;
+    poly_add_child(*region, text);
   }
   return regions;
 }
@@ -168,6 +180,10 @@ TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
        "",
        "",
        "ABCD"},
+      {.what = "headings on dark bands", .rows = {"-AAA DDD", "|BBB DDD", "-CCC EEE", "|CCC FFF"}, .band = "AE"},
+      {.what = "a ruled table",
+       .rows = {"-AAA BBB CCC", "-DDD EEE FFF", "-GGGGGGG HHH", "-III JJJ KKK", "-III LLL MMM"},
+       .is_ruled = true},
       {"with ordinary columns among it", {"|EEEEE CCC DDD BBBBB AAAAA", "|EEEEE CCC DDD BBBBB AAAAA"}, "", "ABE"},
   };
   std::mt19937 random(1);

@@ -108,6 +108,16 @@ TEST(ColumnCuts, PartColumnsBelowAHeading) {
   }
 }
 
+ZONE_PART* cut_between(F4COORD from, F4COORD to, f32 thickness) {
+  auto* part = new ZONE_PART;
+  part->p1 = from, part->p2 = to;
+  part->thickness = thickness;
+  part->kind = from.x == to.x ? PART_VERTICAL : PART_HORIZONTAL;
+  part->length = to.x - from.x + to.y - from.y;
+  part->first_length = 113, part->min_size = 6, part->level = 1, part->ink_ratio = 1;
+  return part;
+}
+
 TEST(ColumnCuts, HoldWhenACrossingOnePartsThem) {
   // The lower part of a gap between columns, which begins below a picture and ends above a line across.
   Sheet sheet(164, 150);
@@ -116,22 +126,31 @@ TEST(ColumnCuts, HoldWhenACrossingOnePartsThem) {
   sheet.print({0, 143, 164, 148}, 3, 6, 6);
   const CUT_OPTIONS options;
   const CUT_AREA area(sheet.levels, options);
-  const auto cut = [](F4COORD from, F4COORD to, f32 thickness) {
-    auto* part = new ZONE_PART;
-    part->p1 = from, part->p2 = to;
-    part->thickness = thickness;
-    part->kind = from.x == to.x ? PART_VERTICAL : PART_HORIZONTAL;
-    part->length = to.x - from.x + to.y - from.y;
-    part->first_length = 113, part->min_size = 6, part->level = 1, part->ink_ratio = 1;
-    return part;
-  };
   CUT_NETWORK cuts;
-  cuts.horizontal.append_at_end(cut({60, 89}, {81, 89}, 30));
-  cuts.vertical.append_at_end(cut({81, 32}, {81, 89}, 60));
-  cuts.vertical.append_at_end(cut({81, 89}, {81, 142}, 2));
+  cuts.horizontal.append_at_end(cut_between({60, 89}, {81, 89}, 30));
+  cuts.vertical.append_at_end(cut_between({81, 32}, {81, 89}, 60));
+  cuts.vertical.append_at_end(cut_between({81, 89}, {81, 142}, 2));
   settle_cut_network(cuts, area, false);
   ASSERT_EQ(cuts.vertical.size(), 2);
   EXPECT_EQ(cuts.vertical.back()->p2.y, 142);
+}
+
+// Beside the short last line of a quotation a lane begins, and runs on between two words of the paragraph below.
+TEST(ColumnCuts, EndAboveALineOfWideSpaces) {
+  Sheet sheet(100, 60);
+  sheet.print({40, 2, 100, 18}, 1, 6, 6);
+  for (i32 x = 0; x < 100; x += 20) sheet.print({x, 24, x + 14, 28}, 2, 6, 6);
+  sheet.print({0, 31, 100, 60}, 2, 6, 6);
+  const CUT_OPTIONS options;
+  const CUT_AREA area(sheet.levels, options);
+  CUT_NETWORK cuts;
+  cuts.horizontal.append_at_end(cut_between({0, 21}, {100, 21}, 5));
+  cuts.vertical.append_at_end(cut_between({37, 0}, {37, 21}, 6));
+  cuts.vertical.append_at_end(cut_between({37, 21}, {37, 29.5f}, 6));
+  cuts.horizontal.append_at_end(cut_between({37, 29.5f}, {100, 29.5f}, 3));
+  cuts.horizontal.back()->level = 2;
+  settle_cut_network(cuts, area, false);
+  for (const ZONE_PART* cut : cuts.vertical) EXPECT_LE(cut->p2.y, 21);
 }
 
 TEST(ColumnCuts, LeaveOneColumnWhole) {

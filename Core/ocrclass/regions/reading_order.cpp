@@ -171,6 +171,9 @@ class READER {
   // Puts the blocks into order; the inserts are those that text flows past.
   void read(BLOCKS text, BLOCKS inserts, int divisions_left = MOST_DIVISIONS);
 
+  // Cells of a ruled table or form, row by row.
+  void read_cells(BLOCKS cells, int divisions_left = MOST_DIVISIONS);
+
   // Takes the first or last row away when it is a running line: one line high, and off a taller row.
   BLOCKS take_running_line(BLOCKS& text, bool last) const;
   // Inserts without text beside them become blocks like others; captions and quotations become inserts.
@@ -316,6 +319,20 @@ void READER::drop_idle_rules(BLOCKS& text) const {
         (middle_row(b.box) < middle_row(rule.box) ? has_above : has_below) = true;
     return !has_above || !has_below;
   });
+}
+
+void READER::read_cells(BLOCKS cells, int divisions_left) {
+  PARTS parts = rows_of(cells);
+  if (parts.count == 1) {  // a cell that is as high as several others: these have rows of their own
+    parts = columns_of(cells, {});
+    for (i32& number : parts.numbers) number = std::min(number, 1);
+    parts.count = std::min(parts.count, 2);
+  }
+  if (parts.count == 1 || divisions_left == 0) {
+    put(std::move(cells));
+    return;
+  }
+  for (BLOCKS& part : parts.split(cells)) read_cells(std::move(part), divisions_left - 1);
 }
 
 void READER::put(BLOCKS blocks) {
@@ -724,15 +741,35 @@ void measure_letters(const POLY_REGN& region, BLOCK& block) {
   block.letters = heights.size();
 }
 
-BLOCK text_block(POLY_REGN& region) {
-  BLOCK block{.box = column_of(region), .region = &region};
-  measure_letters(region, block);
+// `text` is what its letters stand in: the region itself, or one inside it.
+BLOCK text_block(POLY_REGN& region, const POLY_REGN& text) {
+  BLOCK block{.box = column_of(text), .region = &region};
+  measure_letters(text, block);
   // A single line, such as the label of an axis, has no next one on either side.
-  if (region_test_flags(region, POLY_REGN::VERTICAL_TEXT) && region.box.width() > 2 * block.letter_height) {
-    block.runs_up = vertical_text_runs_up(region);
+  if (region_test_flags(text, POLY_REGN::VERTICAL_TEXT) && text.box.width() > 2 * block.letter_height) {
+    block.runs_up = vertical_text_runs_up(text);
     block.runs_down = !block.runs_up;
   }
   return block;
+}
+
+// A dark band with light letters is noise that holds text. Its edges may look like some more, so the largest text
+// counts.
+const POLY_REGN* text_in_noise(const POLY_REGN& noise) {
+  constexpr int MOST_LEVELS = 3;  // of regions one inside the other
+  const POLY_REGN* largest = nullptr;
+  const auto area = [](const POLY_REGN& region) { return i64{region.box.width()} * region.box.height(); };
+  std::vector<const POLY_REGN*> level{&noise};
+  for (int depth = 0; depth < MOST_LEVELS && !level.empty(); ++depth) {
+    std::vector<const POLY_REGN*> inner;
+    for (const POLY_REGN* around : level)
+      for (const POLY_BASE* node : around->children)
+        if (const POLY_REGN* region = as_region(node)) inner.push_back(region);
+    for (const POLY_REGN* region : inner)
+      if (region->type == TEXT_REGN && (!largest || area(*region) > area(*largest))) largest = region;
+    level.swap(inner);
+  }
+  return largest;
 }
 
 enum ROLE { TEXT, INSERT, NOISE };
@@ -766,10 +803,11 @@ class LEVEL {
   LEVEL(const std::vector<POLY_REGN*>& regions, std::vector<RULE_LINE> rules) : rules_(std::move(rules)) {
     for (POLY_REGN* region : regions) {
       const ROLE role = role_of(*region);
-      if (role == NOISE)
+      const POLY_REGN* text = role == TEXT ? region : role == NOISE ? text_in_noise(*region) : nullptr;
+      if (text)
+        text_.push_back(text_block(*region, *text));
+      else if (role == NOISE)
         noise_.push_back(region);
-      else if (role == TEXT)
-        text_.push_back(text_block(*region));
       else
         inserts_.push_back({region->box, region, region->type != BOX_REGN});
     }
@@ -783,6 +821,12 @@ class LEVEL {
     const bool is_small = text_.size() + inserts_.size() + noise_.size() <= TOO_MANY;
     if (is_small && frames_left > 0) close_frames(frames_left - 1);
     READER reader(box_, ordered);
+    const auto is_cell = [](const BLOCK& b) { return b.region && b.region->type == CELL_REGN; };
+    if (is_small && inserts_.empty() && std::ranges::all_of(text_, is_cell)) {
+      reader.read_cells(std::move(text_));
+      ordered.insert(ordered.end(), noise_.begin(), noise_.end());
+      return ordered;
+    }
     BLOCKS head, foot;
     if (is_small) {
       head = reader.take_running_line(text_, false);

@@ -275,18 +275,17 @@ bool is_empty_enough(const ZONE_PART& cut) {
          dblmuldbl(cut.length, INK) * cut.thickness * static_cast<f32>(cut.level) * cut.ink_ratio;
 }
 
-// Whether a narrow lane is hardly wider than the gaps between the words beside it. In typewriting, those of three or
-// four lines often lie one below the other.
-bool parts_words(const CUT_AREA& area, const ZONE_PART& cut) {
-  constexpr f32 HARDLY_WIDER = 1.5;
+// The gaps between the words next to a vertical cut, in the rows that have text on both sides of it, not farther apart
+// than `widest` cells.
+struct WordGaps {
+  i32 rows = 0;
+  std::vector<i32> widths = {};  // cells
+};
+WordGaps gaps_beside(const CUT_AREA& area, const ZONE_PART& cut, i32 widest) {
   constexpr i32 LETTER_GAP = 1;  // cells
   constexpr i32 WORDS_EACH_SIDE = 3;
-  constexpr f32 MOST_LINES = 6;
-  // A lane twice as wide as the letters are high is no such gap.
-  if (cut.thickness >= cut.min_size || cut.length > MOST_LINES * cut.min_size) return false;
   const i32 place = static_cast<i32>(cut_place(cut, Axis::Y)), columns = area.sizes.width();
-  i32 rows = 0;
-  std::vector<i32> gaps;
+  WordGaps gaps;
   for (i32 y = static_cast<i32>(cut_start(cut, Axis::Y)); y < static_cast<i32>(cut_end(cut, Axis::Y)); ++y) {
     const u8* row = area.sizes.row(y);
     const auto next = [&](i32 x, i32 step, bool text) {
@@ -294,8 +293,8 @@ bool parts_words(const CUT_AREA& area, const ZONE_PART& cut) {
       return x;
     };
     const i32 left = next(place, -1, true), right = next(place, 1, true);
-    if (left < 0 || right >= columns) continue;
-    ++rows;
+    if (left < 0 || right >= columns || right - left > widest) continue;
+    ++gaps.rows;
     for (const i32 step : {-1, 1}) {
       i32 words = 0;
       for (i32 x = step < 0 ? left : right; words < WORDS_EACH_SIDE;) {
@@ -303,15 +302,20 @@ bool parts_words(const CUT_AREA& area, const ZONE_PART& cut) {
         x = next(end, step, true);
         if (x < 0 || x >= columns) break;
         if (std::abs(x - end) <= LETTER_GAP) continue;
-        gaps.push_back(std::abs(x - end));
+        gaps.widths.push_back(std::abs(x - end));
         ++words;
       }
     }
   }
-  if (gaps.empty() || static_cast<i32>(gaps.size()) < rows) return false;
+  return gaps;
+}
+
+bool is_word_gap(const ZONE_PART& cut, WordGaps gaps) {
+  constexpr f32 HARDLY_WIDER = 1.5;
+  if (gaps.widths.empty() || static_cast<i32>(gaps.widths.size()) < gaps.rows) return false;
   // The narrower ones: between ascenders, gaps span several words.
-  const auto usual = gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 4);
-  std::ranges::nth_element(gaps, usual);
+  const auto usual = gaps.widths.begin() + static_cast<std::ptrdiff_t>(gaps.widths.size() / 4);
+  std::ranges::nth_element(gaps.widths, usual);
   return cut.thickness < HARDLY_WIDER * static_cast<f32>(*usual);
 }
 
@@ -351,7 +355,7 @@ void make_cuts(const CUT_AREA& area, const CUT_SEARCH& search, Band lane, i32 le
     cut.min_size = -1, cut.ink = -1;
     measure_cut<AXIS>(area, search.box, cut);
     const auto strength = AXIS == Axis::X ? horizontal_cut_strength : vertical_cut_strength;
-    if (strength(area, search.box, cut) == 0 || (AXIS == Axis::Y && parts_words(area, cut))) continue;
+    if (strength(area, search.box, cut) == 0 || (AXIS == Axis::Y && vertical_cut_parts_words(area, cut))) continue;
     cuts.append_at_end(zone_part_from(cut));
   }
 }
@@ -489,6 +493,19 @@ i32 vertical_cut_strength(const CUT_AREA& area, const I2BOX& box, const ZONE_PAR
   if (static_cast<f32>(static_cast<i32>(width)) > cut.thickness) return 0;
   const i32 lines = std::max(static_cast<i32>(cut.length / cut.min_size), 1);
   return std::max(static_cast<i32>(static_cast<f32>(lines) * cut.thickness / width), 1);
+}
+
+bool vertical_cut_parts_words(const CUT_AREA& area, const ZONE_PART& cut) {
+  constexpr f32 MOST_LINES = 6;
+  // A lane twice as wide as the letters are high is no such gap.
+  if (cut.thickness >= cut.min_size || cut.length > MOST_LINES * cut.min_size) return false;
+  return is_word_gap(cut, gaps_beside(area, cut, area.sizes.width()));
+}
+bool vertical_cut_parts_one_line(const CUT_AREA& area, const ZONE_PART& cut) {
+  constexpr f32 LINE = 2;  // with the space above it, in text sizes
+  if (cut.length > LINE * cut.min_size) return false;
+  const WordGaps gaps = gaps_beside(area, cut, static_cast<i32>(2 * cut.thickness));
+  return static_cast<f32>(gaps.rows) <= cut.min_size && is_word_gap(cut, gaps);
 }
 
 }  // namespace zenk

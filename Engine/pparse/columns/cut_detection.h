@@ -43,6 +43,11 @@ void measure_vertical_cut(const CUT_AREA& area, const I2BOX& box, ZONE_PART& cut
 // How well it parts the text beside it; 0: not at all.
 i32 horizontal_cut_strength(const CUT_AREA& area, const I2BOX& box, const ZONE_PART& cut);
 i32 vertical_cut_strength(const CUT_AREA& area, const I2BOX& box, const ZONE_PART& cut);
+// Whether a short and narrow vertical cut is hardly wider than the gaps between the words beside it. In typewriting,
+// those of three or four lines often lie one below the other.
+bool vertical_cut_parts_words(const CUT_AREA& area, const ZONE_PART& cut);
+// The same for one of any width that has a single line beside it.
+bool vertical_cut_parts_one_line(const CUT_AREA& area, const ZONE_PART& cut);
 
 // A cut's line: where it lies across its direction, and its ends along it.
 inline f32 cut_place(const ZONE_PART& cut, Axis axis) { return coordinate(cut.p1, across(axis)); }

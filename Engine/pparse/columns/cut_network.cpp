@@ -94,11 +94,12 @@ struct Found {
   CutPtr first, second;
 };
 
-// Of the cuts along AXIS that meet another one's end, the nearest. Those that would hold in a whole region go first:
-// the others may be gaps between lines or words.
+// Of the cuts along AXIS that meet another one's end, the nearest. Those that would hold in a whole region, and reach
+// from one cut to the next, go first: the others may be gaps between lines or words.
 template <Axis AXIS>
 CutPtr nearest_cut(const CUT_AREA& area, const I2BOX& box, const I2BOX& profile, const ZONE_PART& from, End end) {
   constexpr Axis FROM = across(AXIS);
+  constexpr i32 MARGIN = 2;  // cells that may be missing at its ends
   OWNED_DLIST<ZONE_PART> cuts;
   find_cuts<AXIS>(area, {.box = box, .profile = profile, .level = SEARCH_LEVEL, .meets = cut_place(from, FROM)}, cuts);
   ZONE_PART* nearest = nullptr;
@@ -108,7 +109,9 @@ CutPtr nearest_cut(const CUT_AREA& area, const I2BOX& box, const I2BOX& profile,
     if (distance < 0 || distance >= from.length / 2) continue;
     ZONE_PART strict = *cut;
     strict.level = 1;
-    const std::pair rank(cut_strength<AXIS>(area, box, strict) == 0, distance);
+    const bool spans = cut_start(*cut, AXIS) <= static_cast<f32>(box_lo(profile, AXIS) + MARGIN) &&
+                       cut_end(*cut, AXIS) >= static_cast<f32>(box_hi(profile, AXIS) - MARGIN);
+    const std::pair rank(!spans || cut_strength<AXIS>(area, box, strict) == 0, distance);
     if (!nearest || rank < best) nearest = cut, best = rank;
   }
   if (nearest) cuts.unlink(nearest);
@@ -201,6 +204,11 @@ Settled settle_cut(CUT_NETWORK& cuts, const CUT_AREA& area, ZONE_PART& cut, bool
   }
   i32 strength = AXIS == Axis::Y ? cut_strength<AXIS>(area, area.box, cut) : 1;
   if (strength == 0) return Settled::dropped;
+  // Beside the end of a paragraph a lane may run on into a gap between the words of the next line.
+  const auto is_last_piece = [&] {
+    return is_continued<AXIS>(cuts.along(AXIS), cut, START) != is_continued<AXIS>(cuts.along(AXIS), cut, END);
+  };
+  if (AXIS == Axis::Y && is_last_piece() && vertical_cut_parts_one_line(area, cut)) return Settled::dropped;
   // What a crossing cut has parted is still strong, unless it may be a gap between words in a few lines.
   if (AXIS == Axis::Y && strength < STRONG && cut.length > FEW_LINES * cut.min_size)
     strength = static_cast<i32>(static_cast<f32>(strength) * length_in_all<AXIS>(cuts.vertical, cut) / cut.length);
