@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "host/base/strings.h"
 #include "tests/words/lattice.h"
@@ -63,4 +64,33 @@ TEST(LetterCase, ShowsInTheSmallLettersBeside) {
       {{{'l', 30}, {'b', 30}, {'.', 58}}, "lb."},
   };
   for (const auto& [word, text] : words) EXPECT_EQ(settled(word), text);
+}
+
+// Typed letters stand above and below their line, but keep their height.
+TEST(LetterCase, ShowsInTheHeightOfTypedLetters) {
+  constexpr i16 SMALL = 22, TALL = 30, TAIL = 8, RAISED = 3;
+  LINE_REC line;
+  line_set_flags(line, LINE_REC::FIXED_PITCH);
+  WORD_REC place;
+  place.line = &line;
+  CHOSEN_WORDS page;
+  // Heights as "x" for small, "X" for tall, "p" for letters with a tail.
+  const auto type = [&](std::u16string_view text, std::string_view heights) {
+    const auto lay = [&](LATTICE& word) {
+      for (std::size_t i = 0; i < text.size(); ++i) {
+        LETTER_REC& letter = *word.clumps[i]->letters.front();
+        word.clumps[i]->baseline = BASELINE;
+        letter.box.y1 = static_cast<i16>(BASELINE + (heights[i] == 'p' ? TAIL : -RAISED));
+        letter.box.y0 = static_cast<i16>(letter.box.y1 - (heights[i] == 'x' ? SMALL : TALL));
+      }
+    };
+    page.add(text, lay).alternative.first_word = &place;
+  };
+  for (int i = 0; i < 2; ++i) type(u"near", "xxxx"), type(u"HEAD", "XXXX"), type(u"gggg", "pppp");
+  type(u"yOU", "pxx");
+  type(u"sO", "Xx");
+  type(u"RECEIvED", "XXXXXXXX");
+  type(u"Pace", "pxxx");
+  type(u"born", "XXxx");  // dirt above the "o"
+  EXPECT_EQ(page.text_after(settle_case), "near HEAD gggg near HEAD gggg you So RECEIVED pace born ");
 }

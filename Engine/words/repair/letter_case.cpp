@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/words/readings/letter_codes.h"
+#include "Engine/words/repair/typed_case.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -91,7 +92,8 @@ void read_strokes(WORD_CHOICE& reading, bool is_english) {
 }  // namespace
 
 void settle_case(std::span<POLY_REGN* const> regions) {
-  for (const POLY_REGN* region : regions)
+  for (const POLY_REGN* region : regions) {
+    const TYPED_CASE typed(*region);
     for (const REGION_WORD& word : region->chosen_words) {
       if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
       read_strokes(*word.reading, region->language == LANG_ENGLISH);
@@ -100,8 +102,10 @@ void settle_case(std::span<POLY_REGN* const> regions) {
         const u16 code = code_of(entries[i]);
         if (is_one_of(code, ALIKE_BUT_FOR_SIZE) && is_small(entries, *entries[i].letter))
           read_letter_as(*word.reading, i, ChrUConv2Lower(code));
+        if (code) read_letter_as(*word.reading, i, typed.settle(word, i));
       }
     }
+  }
 }
 
 }  // namespace zenk

@@ -1,0 +1,92 @@
+#include "Engine/words/repair/typed_case.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string_view>
+#include <vector>
+
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/records/word_lattice.h"
+#include "host/text/characters.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr std::u16string_view SMALL = u"aemnru", TALL = u"bdhkABDEFGHKLNRT", DESCENDING = u"gqp";
+constexpr std::u16string_view ALIKE_ON_LINE = u"cmosuvwxz", ALIKE_BELOW = u"py";
+
+bool is_one_of(u16 code, std::u16string_view codes) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
+
+bool is_typed(const WORD_ALT& word) {
+  const LINE_REC* line = word.first_word ? word.first_word->line : nullptr;
+  return line && line_test_flags(*line, LINE_REC::FIXED_PITCH);
+}
+
+u16 code_of(const WORD_ENTRY& entry) {
+  return entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
+}
+
+f64 middle_of(std::vector<i32>& values) {
+  constexpr std::size_t ENOUGH = 8;
+  if (values.size() < ENOUGH) return 0;
+  const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+  std::ranges::nth_element(values, middle);
+  return *middle;
+}
+
+}  // namespace
+
+TYPED_CASE::TYPED_CASE(const POLY_REGN& region) {
+  std::vector<i32> small, tall, below;
+  for (const REGION_WORD& word : region.chosen_words) {
+    if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED) || !is_typed(*word.alternative))
+      continue;
+    for (const WORD_ENTRY& entry : word.reading->entries) {
+      const u16 code = code_of(entry);
+      if (!code) continue;
+      const I2BOX& box = entry.letter->box;
+      if (is_one_of(code, SMALL)) small.push_back(box.height());
+      if (is_one_of(code, TALL)) tall.push_back(box.height());
+      if (is_one_of(code, DESCENDING)) below.push_back(box.y1 - entry.letter->first_clump->baseline);
+    }
+  }
+  constexpr f64 OF_A_CAPITAL = 0.75;
+  small_ = middle_of(small), tall_ = middle_of(tall), descent_ = middle_of(below);
+  if (small_ <= 0) small_ = OF_A_CAPITAL * tall_;
+}
+
+u16 TYPED_CASE::settle(const REGION_WORD& word, std::size_t at) const {
+  constexpr f64 SURE = 0.15;
+  const std::vector<WORD_ENTRY>& entries = word.reading->entries;
+  const u16 code = code_of(entries[at]), lower = ChrUConv2Lower(code);
+  if (!code || !is_typed(*word.alternative)) return code;
+  const f64 size = size_of(*entries[at].letter, lower);
+  if (std::abs(size - 0.5) < SURE) return code;
+  if (size < 0.5) return lower;
+  // Dirt makes small letters taller, too, so that the others must bear it out.
+  std::size_t letters = 0, capitals = 0, before = 0;
+  for (std::size_t i = 0; i < entries.size(); ++i)
+    if (i != at && ChrUIsAlpha(code_of(entries[i])))
+      ++letters, capitals += ChrUIsUpper(code_of(entries[i])), before += i < at;
+  const bool may_begin = before == 0 && is_one_of(lower, ALIKE_ON_LINE);
+  return may_begin || 2 * capitals > letters ? ChrUConv2Upper(code) : code;
+}
+
+// From 0, a small letter, to 1, a capital; between them when that cannot be told.
+f64 TYPED_CASE::size_of(const LETTER_REC& letter, u16 lower) const {
+  constexpr f64 UNKNOWN = 0.5, LEAST_DIFFERENCE = 3;  // pixels
+  const f64 difference = tall_ - small_, above_small = letter.box.height() - small_;
+  if (small_ <= 0 || difference < LEAST_DIFFERENCE || above_small > 1.5 * difference) return UNKNOWN;
+  if (is_one_of(lower, ALIKE_ON_LINE)) return above_small / difference;
+  // What lacks its tail, or its top, has no place.
+  if (!is_one_of(lower, ALIKE_BELOW) || descent_ <= 0 || above_small < difference / 2) return UNKNOWN;
+  const f64 of_small = descent_ - small_, of_capital = -tall_;
+  return (letter.box.y0 + letter.box.y1 - 2 * letter.first_clump->baseline - of_small) / (of_capital - of_small);
+}
+
+}  // namespace zenk
