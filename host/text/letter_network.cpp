@@ -1,12 +1,9 @@
 #include "host/text/letter_network.h"
 
 #include <algorithm>
-#include <atomic>
 #include <bit>
 #include <cmath>
 #include <cstring>
-#include <memory>
-#include <utility>
 
 #include "host/base/bit_rows.h"
 #include "host/base/log.h"
@@ -23,17 +20,15 @@ constexpr i32 SIDE = LetterWindow::PICTURE, CELLS = SIDE * SIDE, MEASURES = 10, 
               WIDTH_BINS = 12;
 static_assert(CELLS + MEASURES + TOP_BINS + BOTTOM_BINS + WIDTH_BINS == LETTER_INPUTS);
 
-// Adds to each cell how much of it lies between `from` and `to`.
-void cover(f32 from, f32 to, f32* cells) {
+// Calls `use` with each cell that lies between `from` and `to`, and how much of it does.
+template <class USE>
+inline void visit_covered(f32 from, f32 to, USE use) {
   to = std::min<f32>(to, SIDE);
   const i32 first = static_cast<i32>(from), last = std::min(static_cast<i32>(to), SIDE - 1);
-  if (first >= last) {
-    cells[last] += to - from;
-    return;
-  }
-  cells[first] += static_cast<f32>(first + 1) - from;
-  for (i32 i = first + 1; i < last; ++i) cells[i] += 1;
-  cells[last] += to - static_cast<f32>(last);
+  if (first >= last) return use(last, to - from);
+  use(first, static_cast<f32>(first + 1) - from);
+  for (i32 i = first + 1; i < last; ++i) use(i, 1.f);
+  use(last, to - static_cast<f32>(last));
 }
 
 // The glyph drawn out to the cells, half-way between its own shape and a square: the shorter side gets the square root
@@ -44,26 +39,25 @@ void fill_cells(const LetterImage& image, i16* out) {
   const f32 height = std::max(1.f, SIDE * std::min(1.f, 1 / ratio)), top = (SIDE - height) / 2;
   const f32 column_width = width / static_cast<f32>(image.width), row_height = height / static_cast<f32>(image.height);
   std::array<f32, CELLS> cells{};
-  std::array<f32, SIDE> across;  // of the last row
+  std::array<f32, SIDE> across;
   u64 words[MAX_ROW_WORDS];
   for (i32 y = 0; y < image.height; ++y) {
-    const u8* const row_bits = image.rows + static_cast<std::ptrdiff_t>(y) * image.stride;
-    const bool is_new = y == 0 || !std::equal(row_bits, row_bits + (image.width + 7) / 8, row_bits - image.stride);
-    if (is_new) {  // rows of a stem are alike
+    const u8* const bits = image.rows + static_cast<std::ptrdiff_t>(y) * image.stride;
+    if (y == 0 || !std::equal(bits, bits + (image.width + 7) / 8, bits - image.stride)) {  // many rows are alike
       across.fill(0);
-      read_bits(row_bits, 0, image.width, words);
+      read_bits(bits, 0, image.width, words);
       for_each_run(words, words_for(image.width), [&](i32 from, i32 to) {
-        cover(left + static_cast<f32>(from) * column_width, left + static_cast<f32>(to) * column_width, across.data());
+        visit_covered(left + static_cast<f32>(from) * column_width, left + static_cast<f32>(to) * column_width,
+                      [&](i32 cell, f32 part) { across[static_cast<size_t>(cell)] += part; });
         return true;
       });
     }
-    std::array<f32, SIDE> down{};
     const f32 upper = top + static_cast<f32>(y) * row_height;
-    cover(upper, upper + row_height, down.data());
-    const i32 last = std::min(SIDE - 1, static_cast<i32>(upper + row_height));
-    for (i32 row = static_cast<i32>(upper); row <= last; ++row)
-      for (i32 i = 0; i < SIDE; ++i)
-        cells[static_cast<size_t>(row * SIDE + i)] += down[static_cast<size_t>(row)] * across[static_cast<size_t>(i)];
+    if (upper >= SIDE) break;  // by a rounded last bit
+    visit_covered(upper, upper + row_height, [&](i32 row, f32 part) {
+      f32* const sums = &cells[static_cast<size_t>(row * SIDE)];
+      for (i32 i = 0; i < SIDE; ++i) sums[i] += part * across[static_cast<size_t>(i)];
+    });
   }
   for (const f32 cell : cells) *out++ = static_cast<i16>(std::min(LETTER_INPUT_UNIT, cell * LETTER_INPUT_UNIT + 0.5f));
 }
@@ -153,57 +147,6 @@ ZENK_WIDE void look(const i16* cells, const f32* window, i16* seen) {
       put(a), put(b), put(c), put(d), put(e);
     }
 }
-
-// What the pictures that were seen last add to the first layer. The engine shows a letter again when it knows more of
-// its text line: the picture is the same then, only the measures are new.
-class PICTURE_SUMS {
- public:
-  PICTURE_SUMS() = default;
-
-  // Room for the sums of a picture, and whether they are there already.
-  std::pair<i32*, bool> find(u32 network, i32 width, const i16* cells) {
-    if (network != network_) *this = PICTURE_SUMS(network, width);  // as a rule there is one in a process
-    Picture wanted;
-    std::transform(cells, cells + CELLS, wanted.begin(), [](i16 cell) { return static_cast<u8>(cell); });
-    u64 hash = 0;
-    for (size_t i = 0; i < wanted.size(); i += sizeof hash) {
-      u64 word;
-      std::memcpy(&word, &wanted[i], sizeof word);
-      hash = std::rotl((hash ^ word) * 0x9e3779b97f4a7c15, 29);
-    }
-    Entry& entry = index_[hash % PLACES];
-    const bool is_known = entry.place != NONE && entry.hash == hash && pictures_[entry.place] == wanted;
-    if (!is_known) {
-      if (entry.place == NONE) entry.place = count_++;
-      entry.hash = hash, pictures_[entry.place] = wanted;
-    }
-    return {&sums_[entry.place * width_], is_known};
-  }
-
- private:
-  static constexpr size_t PLACES = 8192, NONE = PLACES;  // more than the letters of most pages
-  static_assert(CELLS % sizeof(u64) == 0 && LETTER_INPUT_UNIT < 256);
-  using Picture = std::array<u8, CELLS>;
-  struct Entry {
-    u64 hash = 0;
-    size_t place = NONE;
-  };
-
-  PICTURE_SUMS(u32 network, i32 width)
-      : network_(network),
-        width_(static_cast<size_t>(width)),
-        index_(PLACES),
-        pictures_(std::make_unique_for_overwrite<Picture[]>(PLACES)),
-        sums_(std::make_unique_for_overwrite<i32[]>(PLACES * width_)) {}
-
-  u32 network_ = 0;
-  size_t width_ = 0;
-  std::vector<Entry> index_;
-  // Filled from the front on: fresh memory costs time when it is first written.
-  std::unique_ptr<Picture[]> pictures_;
-  std::unique_ptr<i32[]> sums_;
-  size_t count_ = 0;
-};
 
 // What a layer's sums are worth to the next one.
 ZENK_WIDE void bend(const i32* sums, const f32* scales, i32 count, i16* values) {
@@ -341,8 +284,6 @@ LetterModel LetterModel::from_bytes(std::span<const u8> bytes) {
 }
 
 LetterNetwork::LetterNetwork(const LetterModel& model) : window_(model.window) {
-  static std::atomic<u32> networks = 0;
-  id_ = ++networks;
   f32 input_unit = LETTER_INPUT_UNIT;
   for (size_t k = 0; k < layers_.size(); ++k) {
     const LetterModel::Layer& from = model.layers[k];
@@ -363,35 +304,21 @@ LetterNetwork::LetterNetwork(const LetterModel& model) : window_(model.window) {
   }
 }
 
-const i32* LetterNetwork::picture_sums(const i16* cells) const {
-  thread_local PICTURE_SUMS known;
-  thread_local std::array<i16, LetterWindow::SEEN> seen;
-  const Layer& first = layers_[0];
-  const auto [sums, is_known] = known.find(id_, first.width, cells);
-  if (!is_known) {
-    look(cells, window_.data(), seen.data());
-    std::copy(first.biases.begin(), first.biases.end(), sums);
-    add_weighted_rows(seen, first.weights.data(), first.width, sums);
-  }
-  return sums;
-}
-
 void LetterNetwork::answer(const LetterInputs& inputs, std::span<f32> shares) const {
-  thread_local std::vector<i16> values;
+  constexpr size_t MOST = std::max<size_t>(SEEN, MOST_HIDDEN);
+  std::array<i16, MOST> values;  // of the layer below
+  look(inputs.data(), window_.data(), values.data());
+  std::copy_n(inputs.begin() + CELLS, LETTER_INPUTS - CELLS, values.begin() + LetterWindow::SEEN);
+  size_t count = SEEN;
   thread_local std::vector<i32> sums;
-  values.assign(inputs.begin() + CELLS, inputs.begin() + LETTER_INPUTS);
-  const i8* weights = &layers_[0].weights[static_cast<size_t>(LetterWindow::SEEN * layers_[0].width)];
-  const i32* biases = picture_sums(inputs.data());
   // Sums stay below 2^31: biases keep below 2^29, and both 1,600 values below 2^12 and 512 below 2^14, times weights
   // below 2^7, below 2^30. Three in four inputs are 0, since what a window does not find counts as nothing.
-  for (size_t k = 0;; ++k) {
-    const Layer& layer = layers_[k];
-    sums.assign(biases, biases + layer.width);
-    add_weighted_rows(values, weights, layer.width, sums.data());
-    if (k + 1 == layers_.size()) break;
-    values.resize(layer.scales.size());
-    bend(sums.data(), layer.scales.data(), static_cast<i32>(values.size()), values.data());
-    weights = layers_[k + 1].weights.data(), biases = layers_[k + 1].biases.data();
+  for (const Layer& layer : layers_) {
+    sums = layer.biases;
+    add_weighted_rows(std::span(values).first(count), layer.weights.data(), layer.width, sums.data());
+    if (&layer == &layers_.back()) break;
+    count = layer.scales.size();
+    bend(sums.data(), layer.scales.data(), static_cast<i32>(count), values.data());
   }
   share_out(sums.data(), layers_.back().scales.data(), static_cast<i32>(shares.size()), shares.data());
 }

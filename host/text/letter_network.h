@@ -72,9 +72,6 @@ class LetterNetwork {
     std::vector<i32> biases;  // in the unit of the sums
     std::vector<f32> scales;  // what 1 of a sum is worth, for each output
   };
-  const i32* picture_sums(const i16* cells) const;  // good until the thread's next call
-
-  u32 id_;  // tells the networks of a process apart
   std::vector<f32> window_;
   std::array<Layer, LetterModel::LAYERS> layers_;
 };
