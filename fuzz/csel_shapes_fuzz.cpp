@@ -23,7 +23,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* bytes, std::size_t size) {
   std::array<SHAPE_MATCH, 10> matches;
   for (const bool has_lines : {false, true}) {
     glyph.has_lines = has_lines;
-    const std::size_t found = library.find(glyph, SHAPE_CLASS_MASK().set(), matches);
+    const std::size_t found = library.find(glyph, library.select(SHAPE_CLASS_MASK().set()), matches);
     if (found > matches.size()) __builtin_trap();
     for (std::size_t i = 0; i < found; ++i)
       if (static_cast<std::size_t>(matches[i].shape_class) >= tables.classes.size()) __builtin_trap();

@@ -15,6 +15,8 @@ class MERGING_SETS {
  public:
   explicit MERGING_SETS(std::size_t count = 0) : up_(count) { std::iota(up_.begin(), up_.end(), 0); }
 
+  void reserve(std::size_t count) { up_.reserve(count); }
+
   // A new thing in a set of its own. Its number.
   i32 add() {
     up_.push_back(static_cast<i32>(up_.size()));

@@ -65,13 +65,14 @@ class TestFitter {
   static constexpr i16 NO_TEST = -1;
 
   void find_open_letters(const ShapeSamples& samples, const SHAPE_LIBRARY& library) {
+    const SHAPE_SELECTION all = library.select(SHAPE_CLASS_MASK().set());
     std::vector<std::vector<OpenLetter>> open(samples.classes.size());
     crew_.run(static_cast<i32>(open.size()), [&](i32 item) {
       const ShapeSamples::Class& own = samples.classes[item];
       for (const GLYPH_FEATURES& glyph : own.glyphs) {
         std::array<SHAPE_MATCH, OpenLetter::MOST> near;
         OpenLetter letter{.glyph = &glyph, .weight = own.weight()};
-        letter.count = static_cast<u8>(library.nearest(glyph, SHAPE_CLASS_MASK().set(), near));
+        letter.count = static_cast<u8>(library.nearest(glyph, all, near));
         letter.own = letter.count;
         for (u8 i = 0; i < letter.count; ++i) {
           letter.classes[i] = static_cast<u8>(near[i].shape_class);

@@ -226,10 +226,11 @@ SHAPE_TABLES fit_csel_shapes(const ShapeSamples& samples, drawn::Crew& crew) {
 
 void set_csel_limits(const std::vector<GLYPH_FEATURES>& letters, SHAPE_TABLES& shapes) {
   const SHAPE_LIBRARY library(shapes);
+  const SHAPE_SELECTION all = library.select(SHAPE_CLASS_MASK().set());
   std::vector<i32> distances;
   for (const GLYPH_FEATURES& glyph : letters) {
     SHAPE_MATCH nearest;
-    if (library.nearest(glyph, SHAPE_CLASS_MASK().set(), {&nearest, 1})) distances.push_back(nearest.distance);
+    if (library.nearest(glyph, all, {&nearest, 1})) distances.push_back(nearest.distance);
   }
   std::ranges::sort(distances);
   const auto kept_by = [&](f64 share) {

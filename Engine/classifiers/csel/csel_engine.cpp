@@ -85,7 +85,8 @@ i32 csel_classify_as_code(CSEL_ENGINE& engine, i32 code, const CSEL_GLYPH& glyph
   const i16 shape_class = state.class_of[code];
   if (shape_class < 0) return CSEL_NO_SCORE;
   SHAPE_MATCH match;
-  state.shapes.nearest(glyph.features, SHAPE_CLASS_MASK().set(static_cast<std::size_t>(shape_class)), {&match, 1});
+  const SHAPE_SELECTION asked = state.shapes.select(SHAPE_CLASS_MASK().set(static_cast<std::size_t>(shape_class)));
+  state.shapes.nearest(glyph.features, asked, {&match, 1});
   return RAW * std::min(csel_score(state.shapes.tables(), match.distance), MOST_SCORE);
 }
 

@@ -15,8 +15,9 @@ struct CSEL_STATE {
   CSEL_FILES files;
   i32 language = -1;  // of the page; -1 before the first one
   SHAPE_LIBRARY shapes;
-  SHAPE_CLASS_MASK in_language;             // classes with a character of the language
-  std::array<i16, CLASS_CODES> class_of{};  // the class that holds a class code; -1: none
+  SHAPE_SELECTION in_language;                                 // classes with a character of the language ...
+  std::array<SHAPE_SELECTION, GLYPH_FEATURES::ZONES> in_zone;  // ... and those of them that stand in each zone
+  std::array<i16, CLASS_CODES> class_of{};                     // the class that holds a class code; -1: none
   QUICK_LOOKUP read_before;
 };
 
@@ -26,7 +27,7 @@ void fxem_chlang(CSEL_STATE& state, i32 language);
 void csem_init(CSEL_STATE& state, i32 language);
 
 // The classes that stand between the lines where the glyph stands.
-SHAPE_CLASS_MASK choose_libset(const CSEL_STATE& state, const GLYPH_FEATURES& glyph);
+const SHAPE_SELECTION& choose_libset(const CSEL_STATE& state, const GLYPH_FEATURES& glyph);
 // 0 surest to 63, above it for shapes that are no answer.
 i32 csel_score(const SHAPE_TABLES& tables, i32 distance);
 

@@ -7,6 +7,7 @@
 
 #include "Core/ocrclass/letters/glyph_bits.h"
 #include "host/base/merging_sets.h"
+#include "host/base/wide_code.h"
 
 namespace zenk {
 namespace {
@@ -21,6 +22,11 @@ struct BIT_ROWS {
   explicit BIT_ROWS(const GLYPH_BITS& glyph)
       : words(glyph.rows.data()), stride((glyph.width + WORD_BITS - 1) / WORD_BITS) {}
   const u32* row(i32 y) const { return words + static_cast<std::size_t>(y) * stride; }
+  bool is_like_above(i32 y) const {  // as many rows of a letter are
+    for (i32 i = 0; i < stride; ++i)
+      if (row(y)[i] != row(y - 1)[i]) return false;
+    return true;
+  }
 };
 
 // The first pixel in [from, to) that is ink, or paper; else `to`.
@@ -35,7 +41,7 @@ i32 find_pixel(const u32* row, i32 from, i32 to) {
 
 bool is_ink(const u32* row, i32 x) { return row[x / WORD_BITS] << x % WORD_BITS >> (WORD_BITS - 1); }
 
-i32 count_ink(const u32* row, i32 from, i32 to) {
+inline i32 count_ink(const u32* row, i32 from, i32 to) {
   if (from >= to) return 0;
   const i32 first = from / WORD_BITS, last = (to - 1) / WORD_BITS;
   const u32 head = ~u32{0} >> from % WORD_BITS, tail = ~u32{0} << (WORD_BITS - 1 - (to - 1) % WORD_BITS);
@@ -62,32 +68,33 @@ void find_ink_box(const GLYPH_BITS& glyph, const BIT_ROWS& rows, GLYPH_FEATURES&
 }
 
 // Borders of cells run through pixels. With a pixel as 5 units wide and 8 high they lie on whole units.
-void measure_cells(const BIT_ROWS& rows, GLYPH_FEATURES& features) {
+ZENK_WIDE void measure_cells(const BIT_ROWS& rows, GLYPH_FEATURES& features) {
   constexpr i32 ROWS = GLYPH_FEATURES::ROWS, COLUMNS = GLYPH_FEATURES::COLUMNS, FULL = 50;
   const i32 width = features.width, height = features.height, left = features.left;
   std::array<i64, GLYPH_FEATURES::CELLS> ink{};  // in units
+  i64* of_cells = ink.data();
+  i32 units_left = height;  // of this row of cells
+  std::array<i32, COLUMNS> of_row{};
   for (i32 y = 0; y < height; ++y) {
     const u32* row = rows.row(features.top + y);
-    std::array<i32, COLUMNS> of_row;
-    i32 pixel = 0, whole = 0, before = 0;
-    for (i32 column = 0; column < COLUMNS; ++column) {
-      const i32 border = (column + 1) * width, next = border / COLUMNS, part = border % COLUMNS;
-      whole += count_ink(row, left + pixel, left + next);
-      pixel = next;
-      const i32 up_to = COLUMNS * whole + (part && is_ink(row, left + next) ? part : 0);
-      of_row[column] = up_to - before;
-      before = up_to;
-    }
-    for (i32 from = ROWS * y, end = from + ROWS; from < end;) {
-      const i32 cell_row = from / height, to = std::min(end, (cell_row + 1) * height);
-      for (i32 column = 0; column < COLUMNS; ++column)
-        ink[cell_row * COLUMNS + column] += i64{to - from} * of_row[column];
-      from = to;
+    if (y == 0 || !rows.is_like_above(features.top + y))
+      for (i32 column = 0, before = 0; column < COLUMNS; ++column) {
+        const i32 border = (column + 1) * width, pixel = left + border / COLUMNS, part = border % COLUMNS;
+        const i32 up_to = COLUMNS * count_ink(row, left, pixel) + (part && is_ink(row, pixel) ? part : 0);
+        of_row[column] = up_to - before;
+        before = up_to;
+      }
+    for (i32 units = ROWS; units > 0;) {
+      const i32 taken = std::min(units, units_left);
+      for (i32 column = 0; column < COLUMNS; ++column) of_cells[column] += i64{taken} * of_row[column];
+      units -= taken, units_left -= taken;
+      if (units_left == 0) of_cells += COLUMNS, units_left = height;
     }
   }
-  const i64 full = i64{width} * height;
+  // Quotients of whole numbers below 2^53 are never rounded up to the next one.
+  const f64 full = f64{1} * width * height;
   for (std::size_t i = 0; i < ink.size(); ++i)
-    features.values[i] = static_cast<u8>((2 * FULL * ink[i] + full) / (2 * full));
+    features.values[i] = static_cast<u8>(static_cast<i32>((2 * FULL * static_cast<f64>(ink[i]) + full) / (2 * full)));
 }
 
 // Patches of paper that ink encloses, as runs of rows that share a column. Those of 1 or 2 pixels are dirt.
@@ -96,13 +103,19 @@ u8 count_holes(const BIT_ROWS& rows, const GLYPH_FEATURES& features) {
   struct RUN {
     i32 from, to, patch;
   };
+  constexpr std::size_t USUAL_PATCHES = 64, USUAL_RUNS = 16;
   MERGING_SETS patches(1);
   std::vector<i32> sizes(1);
   std::vector<RUN> above, runs;
+  patches.reserve(USUAL_PATCHES), sizes.reserve(USUAL_PATCHES), above.reserve(USUAL_RUNS), runs.reserve(USUAL_RUNS);
   const i32 left = features.left, right = left + features.width;
   for (i32 y = 0; y < features.height; ++y) {
     const u32* row = rows.row(features.top + y);
     const bool at_edge = y == 0 || y == features.height - 1;
+    if (!at_edge && y > 1 && rows.is_like_above(features.top + y)) {
+      for (const RUN& run : above) sizes[run.patch] += run.to - run.from;
+      continue;
+    }
     runs.clear();
     std::size_t over = 0;
     for (i32 from = find_pixel<false>(row, left, right); from < right;) {

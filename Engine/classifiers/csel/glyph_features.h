@@ -16,7 +16,7 @@ struct GLYPH_FEATURES {
   static constexpr int ROWS = 8, COLUMNS = 5, CELLS = ROWS * COLUMNS;
   // Behind the cells: width against height, top and bottom against the baseline, width against the x-height.
   static constexpr int WIDE = CELLS, TOP = CELLS + 1, BOTTOM = CELLS + 2, WIDTH = CELLS + 3, VALUES = CELLS + 4;
-  static constexpr int MOST_HOLES = 2;
+  static constexpr int MOST_HOLES = 2, ZONES = 16;
 
   std::array<u8, VALUES> values{};  // cells row by row, 50 when full of ink
   u8 holes = 0;                     // patches of paper that ink encloses, MOST_HOLES at most

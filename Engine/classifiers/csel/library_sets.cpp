@@ -36,9 +36,16 @@ void index_codes(CSEL_STATE& state) {
 
 // Which classes the language's letters belong to.
 void initzone_content(CSEL_STATE& state, i32 language) {
-  state.in_language.reset();
   const auto& classes = state.shapes.tables().classes;
-  for (std::size_t c = 0; c < classes.size(); ++c) state.in_language[c] = is_in_language(classes[c].code, language);
+  SHAPE_CLASS_MASK in_language;
+  for (std::size_t c = 0; c < classes.size(); ++c) in_language[c] = is_in_language(classes[c].code, language);
+  state.in_language = state.shapes.select(in_language);
+  for (std::size_t zone = 0; zone < state.in_zone.size(); ++zone) {
+    SHAPE_CLASS_MASK in_zone = in_language;
+    for (std::size_t c = 0; c < classes.size(); ++c)
+      if (!(classes[c].zones >> zone & 1)) in_zone.reset(c);
+    state.in_zone[zone] = in_zone.any() ? state.shapes.select(in_zone) : state.in_language;
+  }
   index_codes(state);
 }
 
@@ -69,13 +76,8 @@ void csem_init(CSEL_STATE& state, i32 language) {
   initzone_content(state, language);
 }
 
-SHAPE_CLASS_MASK choose_libset(const CSEL_STATE& state, const GLYPH_FEATURES& glyph) {
-  if (!glyph.has_lines) return state.in_language;
-  SHAPE_CLASS_MASK mask = state.in_language;
-  const auto& classes = state.shapes.tables().classes;
-  for (std::size_t c = 0; c < classes.size(); ++c)
-    if (!(classes[c].zones >> glyph.zone & 1)) mask.reset(c);
-  return mask.any() ? mask : state.in_language;
+const SHAPE_SELECTION& choose_libset(const CSEL_STATE& state, const GLYPH_FEATURES& glyph) {
+  return glyph.has_lines ? state.in_zone[glyph.zone] : state.in_language;
 }
 
 i32 csel_score(const SHAPE_TABLES& tables, i32 distance) {

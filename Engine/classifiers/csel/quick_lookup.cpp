@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <numeric>
 #include <string_view>
 
 #include "Core/ocrclass/records/candidate.h"
@@ -102,15 +103,14 @@ void QUICK_LOOKUP::bquick_store(const GLYPH_FEATURES& glyph, const CSEL_RESULT& 
 
 std::optional<CSEL_CANDIDATE> QUICK_LOOKUP::recent_match(const GLYPH_FEATURES& glyph) {
   const u16 key = bquick_key(glyph);
-  u8 node = head_;
-  for (int i = 0; i < count_; ++i, node = ring_[node].next) {
-    const RECENT_LETTER& letter = ring_[node];
-    const u32 other_bits = letter.key ^ key;
+  for (std::size_t place = 0; place < count_; ++place) {
+    const u32 other_bits = keys_[place] ^ key;
     if (other_bits & (other_bits - 1)) continue;  // two or more
+    const RECENT_LETTER& letter = ring_[order_[place]];
     if (!same_size(glyph, letter.glyph.width, letter.glyph.height) ||
         !same_place(glyph, letter.glyph.zone, letter.glyph.holes) || !same_cells(glyph, letter.glyph))
       continue;
-    node_ring_to_front(node);
+    node_ring_to_front(place);
     return letter.answer;
   }
   return std::nullopt;
@@ -119,29 +119,22 @@ std::optional<CSEL_CANDIDATE> QUICK_LOOKUP::recent_match(const GLYPH_FEATURES& g
 void QUICK_LOOKUP::recent_push(const GLYPH_FEATURES& glyph, const CSEL_RESULT& result) {
   if (tolerance_ == 0 || result.size() != 1 || result[0].code == CODE_REJECT || bquick_ambiguous(result[0].code))
     return;
-  head_ = ring_[head_].previous;  // the oldest one
-  RECENT_LETTER& letter = ring_[head_];
-  letter.glyph = glyph, letter.answer = result[0], letter.key = bquick_key(glyph);
+  node_ring_to_front(RECENT - 1);  // the oldest one
+  ring_[order_[0]] = {glyph, result[0]};
+  keys_[0] = bquick_key(glyph);
   count_ = std::min(count_ + 1, RECENT);
 }
 
 void QUICK_LOOKUP::node_ring_init() {
-  for (int i = 0; i < RECENT; ++i) {
-    ring_[i].next = static_cast<u8>((i + 1) % RECENT);
-    ring_[i].previous = static_cast<u8>((i + RECENT - 1) % RECENT);
-  }
-  head_ = 0, count_ = 0;
+  std::iota(order_.begin(), order_.end(), u8{0});
+  count_ = 0;
 }
 
-void QUICK_LOOKUP::node_ring_to_front(u8 node) {
-  if (node == head_) return;
-  RECENT_LETTER& letter = ring_[node];
-  ring_[letter.previous].next = letter.next;
-  ring_[letter.next].previous = letter.previous;
-  letter.next = head_, letter.previous = ring_[head_].previous;
-  ring_[letter.previous].next = node;
-  ring_[head_].previous = node;
-  head_ = node;
+void QUICK_LOOKUP::node_ring_to_front(std::size_t place) {
+  std::rotate(order_.begin(), order_.begin() + static_cast<std::ptrdiff_t>(place),
+              order_.begin() + static_cast<std::ptrdiff_t>(place) + 1);
+  std::rotate(keys_.begin(), keys_.begin() + static_cast<std::ptrdiff_t>(place),
+              keys_.begin() + static_cast<std::ptrdiff_t>(place) + 1);
 }
 
 }  // namespace zenk

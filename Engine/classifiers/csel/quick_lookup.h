@@ -53,20 +53,20 @@ class QUICK_LOOKUP {
   struct RECENT_LETTER {
     GLYPH_FEATURES glyph;
     CSEL_CANDIDATE answer;
-    u16 key = 0;
-    u8 next = 0, previous = 0;
   };
-  static constexpr int RECENT = 90;
+  static constexpr std::size_t RECENT = 90;
 
   const ARS_ENTRY& ars_entry(u16 key) const { return ars_map_[key]; }
   bool same_size(const GLYPH_FEATURES& glyph, i32 width, i32 height) const;
   void node_ring_init();
-  void node_ring_to_front(u8 node);
+  void node_ring_to_front(std::size_t place);
 
   std::vector<ARS_ENTRY> ars_map_ = std::vector<ARS_ENTRY>(QUICK_KEYS);
   std::array<RECENT_LETTER, RECENT> ring_;
-  u8 head_ = 0;
-  int count_ = 0;
+  // The ring's letters, the last one first, and their keys: these alone rule out most.
+  std::array<u8, RECENT> order_{};
+  std::array<u16, RECENT> keys_{};
+  std::size_t count_ = 0;
   i32 tolerance_ = 0;  // pixels
 };
 

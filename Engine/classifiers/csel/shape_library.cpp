@@ -13,8 +13,9 @@ namespace {
 constexpr i32 MOST = 25 * SHAPE_LIBRARY::UNIT, AT_MOST = 1280;  // AT_MOST^2 / 2^12 = MOST
 
 // (off * weight)^2 / 2^12, at most MOST. Written in 16 bits, which the compiler turns into vectors of eight.
-inline i16 part_of_distance(i16 value, i16 used, i16 mean, i16 weight) {
-  i16 off = static_cast<i16>((value - mean) * (weight & used));
+inline i16 part_of_distance(i16 value, u16 mean_and_weight) {
+  const i16 mean = static_cast<i16>(mean_and_weight & 0xff), weight = static_cast<i16>(mean_and_weight >> 8);
+  i16 off = static_cast<i16>((value - mean) * weight);
   off = off < AT_MOST ? off : AT_MOST;
   off = off > -AT_MOST ? off : -AT_MOST;
   off = static_cast<i16>(off * 4);
@@ -51,128 +52,80 @@ i32 test_value(const SHAPE_PAIR_TEST& test, const GLYPH_FEATURES& glyph) {
 
 SHAPE_LIBRARY::SHAPE_LIBRARY(SHAPE_TABLES tables) : tables_(std::move(tables)) {
   const std::vector<SHAPE_CLUSTER>& clusters = tables_.clusters;
-  // A feature tells much when the means of clusters lie many spreads apart.
-  std::array<i64, GLYPH_FEATURES::VALUES> tells{};
-  for (std::size_t i = 0; i < tells.size(); ++i) {
-    i64 sum = 0;
-    for (const SHAPE_CLUSTER& cluster : clusters) sum += cluster.mean[i];
-    const i64 middle = clusters.empty() ? 0 : sum / static_cast<i64>(clusters.size());
-    for (const SHAPE_CLUSTER& cluster : clusters) {
-      const i64 off = std::min<i64>(std::abs(cluster.mean[i] - middle) * cluster.weight[i], AT_MOST);
-      tells[i] += off * off;
-    }
-  }
-  std::iota(order_.begin(), order_.end(), u8{0});
-  std::ranges::stable_sort(order_, [&](u8 a, u8 b) { return tells[a] > tells[b]; });
-
   tiles_.resize((clusters.size() + TILE - 1) / TILE);
   for (std::size_t k = 0; k < clusters.size(); ++k) {
     CLUSTERS& tile = tiles_[k / TILE];
-    for (std::size_t i = 0; i < order_.size(); ++i) {
-      tile.mean[i][k % TILE] = clusters[k].mean[order_[i]];
-      tile.weight[i][k % TILE] = clusters[k].weight[order_[i]];
-    }
+    for (std::size_t i = 0; i < GLYPH_FEATURES::VALUES; ++i)
+      tile.means_and_weights[i][k % TILE] = static_cast<u16>(clusters[k].mean[i] | clusters[k].weight[i] << 8);
     for (std::size_t holes = 0; holes < tile.base.size(); ++holes)
       tile.base[holes][k % TILE] = static_cast<i16>(clusters[k].constant + 4 * clusters[k].holes[holes]);
   }
 }
 
-SHAPE_LIBRARY::INPUT SHAPE_LIBRARY::in_order(const GLYPH_FEATURES& glyph) const {
-  INPUT input;
-  for (std::size_t i = 0; i < order_.size(); ++i) {
-    input.values[i] = glyph.values[order_[i]];
-    input.used[i] = glyph.has_lines || order_[i] < GLYPH_FEATURES::TOP ? -1 : 0;
+SHAPE_SELECTION SHAPE_LIBRARY::select(const SHAPE_CLASS_MASK& classes) const {
+  SHAPE_SELECTION asked;
+  for (std::size_t tile = 0; tile < tiles_.size(); ++tile) {
+    LANES left_out;
+    left_out.fill(FAR);
+    const std::size_t from = tile * TILE, to = std::min(from + TILE, tables_.clusters.size());
+    for (std::size_t k = from; k < to; ++k)
+      if (classes[tables_.clusters[k].shape_class]) left_out[k - from] = 0;
+    if (std::ranges::count(left_out, 0) == 0) continue;
+    asked.tiles.push_back(static_cast<u16>(tile));
+    asked.left_out.push_back(left_out);
   }
-  input.holes = glyph.holes;
-  return input;
+  return asked;
 }
 
-void SHAPE_LIBRARY::leave_out_others(const SHAPE_CLASS_MASK& mask, LOOKS& looks) const {
-  i16* const left_out = looks.left_out.front().data();
-  std::size_t cluster = 0;
-  for (std::size_t c = 0; c < tables_.classes.size(); ++c) {
-    const std::size_t end = cluster + tables_.classes[c].count;
-    std::fill(left_out + cluster, left_out + end, mask[c] ? i16{0} : FAR);
-    cluster = end;
+// All features stand side by side in one step, so that sums stay in registers.
+template <std::size_t... I>
+[[gnu::always_inline]] inline void SHAPE_LIBRARY::add_features(const GLYPH_FEATURES& glyph, const CLUSTERS& tile,
+                                                               LANES& sums, std::index_sequence<I...>) {
+  for (std::size_t k = 0; k < TILE; ++k) {
+    i16 sum = sums[k];
+    ((sum = static_cast<i16>(sum + part_of_distance(glyph.values[I], tile.means_and_weights[I][k]))), ...);
+    sums[k] = sum;
   }
-  std::fill(left_out + cluster, left_out + tiles_.size() * TILE, FAR);
 }
 
-ZENK_WIDE void SHAPE_LIBRARY::first_look(const INPUT& input, std::span<const CLUSTERS> tiles, LOOKS& looks) {
-  for (std::size_t t = 0; t < tiles.size(); ++t) {
-    const LANES left_out = looks.left_out[t];
-    i16 nothing = FAR;
-    for (const i16 out : left_out) nothing = out < nothing ? out : nothing;
-    looks.least[t] = nothing;
-    if (nothing) continue;
-    const CLUSTERS& tile = tiles[t];
-    LANES sums = tile.base[input.holes];
-    for (std::size_t i = 0; i < FIRST; ++i)
-      for (std::size_t k = 0; k < TILE; ++k)
-        sums[k] = static_cast<i16>(
-            sums[k] + part_of_distance(input.values[i], input.used[i], tile.mean[i][k], tile.weight[i][k]));
-    looks.distances[t] = sums;
+ZENK_WIDE void SHAPE_LIBRARY::measure(const GLYPH_FEATURES& glyph, const CLUSTERS* tiles, const SHAPE_SELECTION& asked,
+                                      DISTANCES& distances) {
+  for (std::size_t t = 0; t < asked.tiles.size(); ++t) {
+    const CLUSTERS& tile = tiles[asked.tiles[t]];
+    const LANES& left_out = asked.left_out[t];
+    LANES sums = tile.base[glyph.holes];
+    if (glyph.has_lines)
+      add_features(glyph, tile, sums, std::make_index_sequence<GLYPH_FEATURES::VALUES>());
+    else
+      add_features(glyph, tile, sums, std::make_index_sequence<GLYPH_FEATURES::TOP>());
     i16 least = FAR;
     for (std::size_t k = 0; k < TILE; ++k) {
-      const i16 distance = sums[k] > left_out[k] ? sums[k] : left_out[k];
-      least = distance < least ? distance : least;
+      sums[k] = sums[k] > left_out[k] ? sums[k] : left_out[k];
+      least = sums[k] < least ? sums[k] : least;
     }
-    looks.least[t] = least;
+    distances.of_clusters[t] = sums, distances.least[t] = least;
   }
 }
 
-// Adds what the first look left out, for all tiles that may hold a cluster nearer than the limit. That shrinks when a
-// nearer one is found.
-ZENK_WIDE i32 SHAPE_LIBRARY::second_look(const INPUT& input, std::span<const CLUSTERS> tiles, std::size_t from,
-                                         std::size_t to, i32 limit, LOOKS& looks) {
-  for (std::size_t t = from; t < to; ++t) {
-    if (looks.least[t] >= limit) continue;
-    const CLUSTERS& tile = tiles[t];
-    const LANES left_out = looks.left_out[t];
-    LANES sums = looks.distances[t];
-    i16 least = 0;
-    for (std::size_t i = FIRST; i < GLYPH_FEATURES::VALUES && least < limit;) {
-      for (const std::size_t end = i + STEP; i < end; ++i)
-        for (std::size_t k = 0; k < TILE; ++k)
-          sums[k] = static_cast<i16>(
-              sums[k] + part_of_distance(input.values[i], input.used[i], tile.mean[i][k], tile.weight[i][k]));
-      least = FAR;
-      for (std::size_t k = 0; k < TILE; ++k) {
-        const i16 distance = sums[k] > left_out[k] ? sums[k] : left_out[k];
-        least = distance < least ? distance : least;
-      }
-    }
-    looks.distances[t] = sums, looks.least[t] = least;
-    limit = std::min(limit, least + WINDOW + 1);
-  }
-  return limit;
-}
-
-std::size_t SHAPE_LIBRARY::nearest(const GLYPH_FEATURES& glyph, const SHAPE_CLASS_MASK& mask,
+std::size_t SHAPE_LIBRARY::nearest(const GLYPH_FEATURES& glyph, const SHAPE_SELECTION& asked,
                                    std::span<SHAPE_MATCH> matches) const {
   constexpr i32 UNKNOWN = GLYPH_FEATURES::VALUES - GLYPH_FEATURES::TOP;  // each adds a squared spread
-  if (tiles_.empty()) return 0;
-  const INPUT input = in_order(glyph);
-  LOOKS looks;
-  leave_out_others(mask, looks);
-  first_look(input, tiles_, looks);
-
-  // The tile that looks nearest sets the limit for all others.
-  const auto leasts = std::span(looks.least).first(tiles_.size());
-  const std::size_t likely = static_cast<std::size_t>(std::ranges::min_element(leasts) - leasts.begin());
-  if (leasts[likely] == FAR) return 0;
-  i32 limit = second_look(input, tiles_, likely, likely + 1, FAR, looks);
-  limit = second_look(input, tiles_, 0, likely, limit, looks);
-  limit = second_look(input, tiles_, likely + 1, tiles_.size(), limit, looks);
+  const std::size_t tile_count = asked.tiles.size();
+  if (tile_count == 0) return 0;
+  DISTANCES distances;
+  measure(glyph, tiles_.data(), asked, distances);
+  const i32 nearest = *std::min_element(distances.least.begin(), distances.least.begin() + tile_count);
+  const i32 limit = std::min(nearest + WINDOW, FAR - 1);
 
   std::array<SHAPE_MATCH, MOST_SHAPE_CLASSES> found;
   std::size_t count = 0;
-  for (std::size_t tile = 0; tile < tiles_.size(); ++tile) {
-    if (looks.least[tile] >= limit) continue;
+  for (std::size_t t = 0; t < tile_count; ++t) {
+    if (distances.least[t] > limit) continue;
+    const std::size_t first = std::size_t{asked.tiles[t]} * TILE;
     for (std::size_t k = 0; k < TILE; ++k) {
-      const i32 distance = std::max(looks.distances[tile][k], looks.left_out[tile][k]);
-      if (distance >= limit) continue;
-      const int shape_class = tables_.clusters[tile * TILE + k].shape_class;
+      const i32 distance = distances.of_clusters[t][k];
+      if (distance > limit) continue;
+      const int shape_class = tables_.clusters[first + k].shape_class;
       if (count == 0 || found[count - 1].shape_class != shape_class) found[count++] = {distance, shape_class};
       found[count - 1].distance = std::min(found[count - 1].distance, distance);
     }
@@ -212,9 +165,9 @@ void SHAPE_LIBRARY::ask_pair_tests(const GLYPH_FEATURES& glyph, std::span<SHAPE_
     std::swap(matches[i].shape_class, matches[i - 1].shape_class);
 }
 
-std::size_t SHAPE_LIBRARY::find(const GLYPH_FEATURES& glyph, const SHAPE_CLASS_MASK& mask,
+std::size_t SHAPE_LIBRARY::find(const GLYPH_FEATURES& glyph, const SHAPE_SELECTION& asked,
                                 std::span<SHAPE_MATCH> matches) const {
-  const std::size_t count = nearest(glyph, mask, matches);
+  const std::size_t count = nearest(glyph, asked, matches);
   if (count > 1) ask_pair_tests(glyph, matches.first(count));
   return count;
 }

@@ -61,6 +61,15 @@ struct SHAPE_MATCH {
   int shape_class = 0;
 };
 
+// Classes of a library that are asked for together, made ready once.
+struct SHAPE_SELECTION {
+  static constexpr int TILE = 32;
+  using LANES = std::array<i16, TILE>;
+
+  std::vector<u16> tiles;       // that hold a cluster of these classes
+  std::vector<LANES> left_out;  // of each: 0 for their clusters, and more than any distance for the others
+};
+
 class SHAPE_LIBRARY {
  public:
   static constexpr i32 UNIT = 16;           // a squared spread
@@ -71,43 +80,35 @@ class SHAPE_LIBRARY {
 
   const SHAPE_TABLES& tables() const { return tables_; }
 
-  // The classes of the mask within WINDOW of the nearest, by rising distance, at most as many as `matches` holds; their
+  SHAPE_SELECTION select(const SHAPE_CLASS_MASK& classes) const;
+
+  // The selected classes within WINDOW of the nearest, by rising distance, at most as many as `matches` holds; their
   // number. Of the first four, the pair tests choose the one that comes first; the distances stay in order.
-  std::size_t find(const GLYPH_FEATURES& glyph, const SHAPE_CLASS_MASK& mask, std::span<SHAPE_MATCH> matches) const;
+  std::size_t find(const GLYPH_FEATURES& glyph, const SHAPE_SELECTION& asked, std::span<SHAPE_MATCH> matches) const;
   // The same without the pair tests.
-  std::size_t nearest(const GLYPH_FEATURES& glyph, const SHAPE_CLASS_MASK& mask, std::span<SHAPE_MATCH> matches) const;
+  std::size_t nearest(const GLYPH_FEATURES& glyph, const SHAPE_SELECTION& asked, std::span<SHAPE_MATCH> matches) const;
 
  private:
-  // Clusters stand in tiles whose distances grow side by side, a feature at a time, those that tell most in front. A
-  // tile is left as soon as all of it is too far.
-  static constexpr int TILE = 32, STEP = 7, FIRST = 16, STEPS = (GLYPH_FEATURES::VALUES - FIRST) / STEP;
-  static_assert(FIRST + STEP * STEPS == GLYPH_FEATURES::VALUES);
-  using LANES = std::array<i16, TILE>;
+  // Clusters stand in tiles whose distances grow side by side, a feature at a time.
+  static constexpr int TILE = SHAPE_SELECTION::TILE;
+  using LANES = SHAPE_SELECTION::LANES;
   struct alignas(64) CLUSTERS {
-    std::array<LANES, GLYPH_FEATURES::MOST_HOLES + 1> base{};  // constant and holes
-    std::array<LANES, GLYPH_FEATURES::VALUES> mean{}, weight{};
+    std::array<LANES, GLYPH_FEATURES::MOST_HOLES + 1> base{};                       // constant and holes
+    std::array<std::array<u16, TILE>, GLYPH_FEATURES::VALUES> means_and_weights{};  // the weight in the upper byte
   };
-  struct INPUT {
-    std::array<i16, GLYPH_FEATURES::VALUES> values{};
-    std::array<i16, GLYPH_FEATURES::VALUES> used{};  // all bits for a feature that is known
-    u8 holes = 0;
-  };
-  struct alignas(64) LOOKS {
+  struct alignas(64) DISTANCES {  // at each selected tile
     static constexpr std::size_t MOST = MOST_SHAPE_CLUSTERS / TILE;
-    std::array<LANES, MOST> left_out;   // FAR where a cluster is not asked for, else 0
-    std::array<LANES, MOST> distances;  // by the features seen so far
-    std::array<i16, MOST> least;        // of those that are asked for
+    std::array<LANES, MOST> of_clusters;
+    std::array<i16, MOST> least;
   };
 
-  INPUT in_order(const GLYPH_FEATURES& glyph) const;
-  void leave_out_others(const SHAPE_CLASS_MASK& mask, LOOKS& looks) const;
-  static void first_look(const INPUT& input, std::span<const CLUSTERS> tiles, LOOKS& looks);
-  static i32 second_look(const INPUT& input, std::span<const CLUSTERS> tiles, std::size_t from, std::size_t to,
-                         i32 limit, LOOKS& looks);
+  template <std::size_t... I>
+  static void add_features(const GLYPH_FEATURES& glyph, const CLUSTERS& tile, LANES& sums, std::index_sequence<I...>);
+  static void measure(const GLYPH_FEATURES& glyph, const CLUSTERS* tiles, const SHAPE_SELECTION& asked,
+                      DISTANCES& distances);
   void ask_pair_tests(const GLYPH_FEATURES& glyph, std::span<SHAPE_MATCH> matches) const;
 
   SHAPE_TABLES tables_;
-  std::array<u8, GLYPH_FEATURES::VALUES> order_{};  // of the features, those that tell most in front
   std::vector<CLUSTERS> tiles_;
 };
 
