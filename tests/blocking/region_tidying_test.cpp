@@ -74,6 +74,24 @@ TEST(RegionTidying, JoinsWhatIsReadAcross) {
   }
 }
 
+// The amount of a receipt's entry stands below the name, and the price beside it.
+TEST(RegionTidying, JoinsTheFirstEntryOfARow) {
+  const struct {
+    const char* text;
+    f64 x, y;
+  } entries[] = {{"1. 7002-00143", 20, 40},     {"Thermal roll, white,", 50, 40}, {"57 mm by 60 mm, ten", 50, 44.5},
+                 {"in a packet, best", 50, 49}, {"1 x 36.00", 26, 53.5},          {"36.00 SR", 83, 53.5}};
+  drawn::Page drawn_page;
+  for (const auto& [text, x, y] : entries)
+    drawn_page.add(drawn::Text{.paragraphs = lines_of({text}, drawn::Align::left),
+                               .columns = {{x * mm, y * mm, 60 * mm, 6 * mm}}});
+  const drawn::Drawing drawing = drawn::draw(drawn_page, {.dpi = 200});
+  const ReadPage page(drawing.bw);
+  const std::vector<const POLY_REGN*> regions = regions_of_texts(drawing, page);
+  ASSERT_EQ(regions.size(), std::size(entries));
+  EXPECT_EQ(regions[4], regions[5]);
+}
+
 // A fold of the paper looks like a worn rule, and runs through words.
 TEST(RegionTidying, AFoldPartsNoLine) {
   drawn::Page page;

@@ -11,6 +11,7 @@
 
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "drawn/sample_pages.h"
 
@@ -27,6 +28,7 @@ struct LAYOUT {
   std::string frame = "";  // who stands in a frame of rule lines
   std::string up = "";     // whose lines run upwards
   std::string band = "";   // who is a dark band with light letters
+  std::string brief = "";  // who is a line or two, and no running text
   bool is_ruled = false;   // all are cells
 };
 
@@ -61,6 +63,7 @@ std::map<char, std::unique_ptr<POLY_REGN>> regions_of(const LAYOUT& layout) {
   }
   for (auto& [letter, region] : regions) {
     if (layout.is_ruled) region->type = CELL_REGN;
+    if (layout.brief.find(letter) != std::string::npos) region->lines.append_at_end(new LINE_REC);
     if (layout.band.find(letter) == std::string::npos) continue;
     auto* text = new POLY_REGN;
     text->type = TEXT_REGN;
@@ -180,6 +183,14 @@ TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
        "",
        "",
        "ABCD"},
+      {.what = "a letter with its sender above two addresses",
+       .rows = {"-       AAA", "|BBB    CCC", "-          ", "-DDD       ", "-          ", "-EEEEEEEEEE",
+                "|FFFFFFFFFF"},
+       .brief = "ABCDE"},
+      {"a note below an article", {"|AAAAA BBBBB", "|AAAAA BBBBB", "-           ", "-           ", "-CCCC       "}},
+      {"an open book with page numbers",
+       {"-A                 D", "-                   ", "|BBBBBBBBB EEEEEEEEE", "|BBBBBBBBB EEEEEEEEE",
+        "|BBBBBBBBB EEEEEEEEE", "|CCCCCCCCC EEEEEEEEE"}},
       {.what = "headings on dark bands", .rows = {"-AAA DDD", "|BBB DDD", "-CCC EEE", "|CCC FFF"}, .band = "AE"},
       {.what = "a ruled table",
        .rows = {"-AAA BBB CCC", "-DDD EEE FFF", "-GGGGGGG HHH", "-III JJJ KKK", "-III LLL MMM"},

@@ -21,6 +21,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Core/ocrclass/regions/ruled_frames.h"
 #include "Core/ocrclass/regions/turned_text.h"
@@ -42,6 +43,7 @@ struct BLOCK {
   bool runs_up = false;         // one on the right of the other
   i32 letter_height = 0;        // the typical one; 0 not known
   std::size_t letters = 0;
+  bool is_prose = true;                 // lines that fill their column; also when nothing is known of them
   std::vector<POLY_REGN*> framed = {};  // what stands in a frame, in its own order
 };
 using BLOCKS = std::vector<BLOCK>;
@@ -176,6 +178,7 @@ class READER {
 
   // Takes the first or last row away when it is a running line: one line high, and off a taller row.
   BLOCKS take_running_line(BLOCKS& text, bool last) const;
+  bool is_of_two_pages(const BLOCKS& line, const BLOCKS& pages) const;
   // Inserts without text beside them become blocks like others; captions and quotations become inserts.
   void sort_out_inserts(BLOCKS& text, BLOCKS& inserts) const;
 
@@ -191,6 +194,8 @@ class READER {
   PARTS columns_of(const BLOCKS& text, const std::vector<REACH>& over) const;
   PARTS above_and_below(const BLOCKS& text, const BLOCKS& inserts, const std::vector<REACH>& over) const;
   PARTS stories_of(const BLOCKS& text) const;
+  PARTS apart_from_columns(const BLOCKS& text) const;
+  bool break_off(const BLOCKS& side, i32 at) const;
   bool begin_story(const BLOCKS& row, const BLOCKS& above) const;
   bool stand_over_columns(const BLOCKS& row, const BLOCKS& below) const;
   bool are_notes(const BLOCKS& column, const BLOCKS& next) const;
@@ -268,6 +273,7 @@ void READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
   const std::vector<REACH> over = may_come_apart ? reaches(text, pairs) : std::vector<REACH>();
   PARTS parts = above_and_below(text, inserts, over);
   if (parts.count == 1) parts = stories_of(text);
+  if (parts.count == 1 && turn_ == TURN::NONE) parts = apart_from_columns(text);
   if (parts.count > 1) {
     std::vector<BLOCKS> texts = parts.split(text), inserts_of(texts.size());
     for (const BLOCK& insert : inserts) {
@@ -527,6 +533,52 @@ bool READER::begin_story(const BLOCKS& row, const BLOCKS& above) const {
   return true;
 }
 
+// What stands in one column above or below all the others, such as the sender of a letter above two addresses, or a
+// note below an article. The first such part, and the rest.
+PARTS READER::apart_from_columns(const BLOCKS& text) const {
+  constexpr std::size_t MOST_BLOCKS = 100;  // it looks at all of them for each row
+  PARTS rows = rows_of(text);
+  const PARTS columns = columns_of(text, {});
+  if (rows.count < 2 || columns.count < 2 || text.size() > MOST_BLOCKS) return {rows.numbers, 1};
+  for (i32 first_below = 1; first_below < rows.count; ++first_below) {
+    BLOCKS sides[2];
+    std::vector<bool> fills[2] = {std::vector<bool>(static_cast<std::size_t>(columns.count)),
+                                  std::vector<bool>(static_cast<std::size_t>(columns.count))};
+    for (std::size_t i = 0; i < text.size(); ++i) {
+      const int side = rows[i] >= first_below;
+      sides[side].push_back(text[i]);
+      fills[side][columns[i]] = true;
+    }
+    const auto above = std::ranges::count(fills[0], true), below = std::ranges::count(fills[1], true);
+    if (std::min(above, below) != 1 || std::max(above, below) < 2) continue;
+    const bool is_below = above > below;
+    const BLOCKS &many = sides[!is_below], &one = sides[is_below];
+    const i32 edge = is_below ? bounds_of(one).y0 : bounds_of(one).y1;
+    if (!break_off(many, edge)) continue;
+    for (i32& number : rows.numbers) number = number >= first_below;
+    rows.count = 2;
+    return rows;
+  }
+  return {rows.numbers, 1};
+}
+
+// Whether columns end, or begin, at one height near `at`; or are a few short lines each, and no running text.
+bool READER::break_off(const BLOCKS& side, i32 at) const {
+  constexpr i32 FEW_LINES = 20;  // in heights of letters
+  const I2BOX bounds = bounds_of(side);
+  const bool is_above = bounds.y1 <= at;
+  i32 height = 0;
+  for (const BLOCK& b : side) height = std::max(height, b.letter_height);
+  if (std::ranges::none_of(side, &BLOCK::is_prose) && bounds.height() <= FEW_LINES * height) return true;
+  const i32 gap = is_above ? at - bounds.y1 : bounds.y0 - at;
+  if (height == 0 || gap < 2 * height) return false;
+  const std::vector<BLOCKS> columns = columns_of(side, {}).split(side);
+  return std::ranges::all_of(columns, [&](const BLOCKS& column) {
+    const I2BOX box = bounds_of(column);
+    return (is_above ? bounds.y1 - box.y1 : box.y0 - bounds.y0) <= height;
+  });
+}
+
 // Parts that follow each other and hold such text become one, which has an order of its own.
 std::vector<BLOCKS> READER::join_turned_text(std::vector<BLOCKS> parts) const {
   std::vector<BLOCKS> joined;
@@ -651,6 +703,20 @@ std::size_t READER::first_of(const BLOCKS& blocks) const {
   return first;
 }
 
+// In a book that lies open each page has a line of its own: it stands off the gap between them.
+bool READER::is_of_two_pages(const BLOCKS& line, const BLOCKS& pages) const {
+  const bool is_open_book = 5 * level_.width() > 6 * level_.height();
+  if (!is_open_book || line.size() < 2) return false;
+  BLOCKS all = line;
+  all.insert(all.end(), pages.begin(), pages.end());
+  const i32 middle = (level_.x0 + level_.x1) / 2, reach = level_.width() / 8;
+  const auto is_left = [=](const BLOCK& b) { return b.box.x1 <= middle + reach && b.box.x0 < middle; };
+  const auto is_right = [=](const BLOCK& b) { return b.box.x0 >= middle - reach && b.box.x1 > middle; };
+  return std::ranges::any_of(line, is_left) && std::ranges::any_of(line, is_right) &&
+         std::ranges::all_of(all, [&](const BLOCK& b) { return is_left(b) != is_right(b); }) &&
+         columns_of(all, {}).count > 1;
+}
+
 BLOCKS READER::take_running_line(BLOCKS& text, bool last) const {
   const PARTS rows = rows_of(text);
   if (rows.count < 2) return {};
@@ -660,7 +726,9 @@ BLOCKS READER::take_running_line(BLOCKS& text, bool last) const {
   const auto is_line = [this](const BLOCK& b) { return places_.is_one_line(b.box); };
   const I2BOX line = bounds_of(parts[at]);
   const bool stands_off = -4 * line.v_overlap(bounds_of(next)) >= 3 * line.height();
-  if (!stands_off || !std::ranges::all_of(parts[at], is_line) || std::ranges::all_of(next, is_line)) return {};
+  if (!stands_off || is_of_two_pages(parts[at], next) || !std::ranges::all_of(parts[at], is_line) ||
+      std::ranges::all_of(next, is_line))
+    return {};
   text.clear();
   for (std::size_t i = 0; i < parts.size(); ++i)
     if (i != at) text.insert(text.end(), parts[i].begin(), parts[i].end());
@@ -741,10 +809,21 @@ void measure_letters(const POLY_REGN& region, BLOCK& block) {
   block.letters = heights.size();
 }
 
+// Whether most lines are long and end at one edge. Addresses and tables are no such text.
+bool fills_its_column(const POLY_REGN& region, std::size_t letters) {
+  constexpr std::size_t LEAST_LINES = 4, LEAST_LETTERS = 20;  // in a line
+  const std::size_t lines = region.lines.size();
+  if (lines == 0) return true;
+  const auto is_full = [&](const LINE_REC* line) { return 8 * (region.box.x1 - line->box.x1) <= region.box.width(); };
+  return lines >= LEAST_LINES && letters >= LEAST_LETTERS * lines &&
+         2 * std::ranges::count_if(region.lines, is_full) > static_cast<std::ptrdiff_t>(lines);
+}
+
 // `text` is what its letters stand in: the region itself, or one inside it.
 BLOCK text_block(POLY_REGN& region, const POLY_REGN& text) {
   BLOCK block{.box = column_of(text), .region = &region};
   measure_letters(text, block);
+  block.is_prose = fills_its_column(text, block.letters);
   // A single line, such as the label of an axis, has no next one on either side.
   if (region_test_flags(text, POLY_REGN::VERTICAL_TEXT) && text.box.width() > 2 * block.letter_height) {
     block.runs_up = vertical_text_runs_up(text);

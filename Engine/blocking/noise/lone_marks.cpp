@@ -70,6 +70,22 @@ bool is_row_of_letters(std::span<const CLUMP* const> clumps, i32 usual_height) {
   return is_word ? 4 * like_letters >= 3 * pairs : like_letters == pairs;
 }
 
+// Old-style figures stand no higher than an "x", but for those that hang below the line or rise above.
+bool may_be_number(std::span<const CLUMP* const> clumps, i32 usual_height) {
+  constexpr f64 LEAST_HEIGHT = 0.75, MOST_HEIGHT = 1.4;
+  for (std::size_t i = 0; i < clumps.size(); ++i) {
+    const I2BOX& box = clumps[i]->box;
+    if (!may_be_letter(*clumps[i], LEAST_HEIGHT * usual_height) || box.height() > MOST_HEIGHT * usual_height)
+      return false;
+    if (i == 0) continue;
+    const I2BOX& before = clumps[i - 1]->box;
+    const i32 lower = std::min(box.height(), before.height());
+    const bool is_level = 6 * std::min(std::abs(box.y0 - before.y0), std::abs(box.y1 - before.y1)) <= lower;
+    if (!is_level || 2 * (box.x0 - before.x1) > lower) return false;
+  }
+  return true;
+}
+
 // Two short strokes side by side say that what stands above is meant again.
 bool is_ditto_mark(std::span<const CLUMP* const> clumps, i32 usual_height) {
   constexpr f64 LEAST_HEIGHT = 0.4, ALIKE = 1.3;
@@ -98,7 +114,8 @@ bool holds_text(const POLY_REGN& region, i32 usual_height) {
   if (is_one_line && is_ditto_mark(clumps, usual_height)) return true;
   const bool is_title = count > 2 && blocking_of(region)->med_size >= LARGE * usual_height;
   if (region.textline < IN_LINE * count && !is_title)
-    return is_one_line && any_letter(letter_height) && is_row_of_letters(clumps, usual_height);
+    return is_one_line && ((any_letter(letter_height) && is_row_of_letters(clumps, usual_height)) ||
+                           may_be_number(clumps, usual_height));
   const auto height_of = [](const CLUMP* clump) { return clump->box.height(); };
   return any_letter(letter_height) || (region.textline >= SURELY_IN_LINE * count &&
                                        2 * std::ranges::max(clumps, {}, height_of)->box.height() >= usual_height);

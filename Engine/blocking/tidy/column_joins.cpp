@@ -122,6 +122,8 @@ class TableColumns {
       if (is_far && (begins_with_numbers || is_one_letter(place.text))) continue;  // that may be dirt in the margin
       const bool is_wide_apart = distance > REACH_OF_TEXT * row.capitals;
       if (is_wide_apart && !has_entries(place.text)) continue;  // an address beside another
+      const bool are_single_rows = blocks_.rows(left).size() == 1 && blocks_.rows(place.text).size() == 1;
+      if (is_wide_apart && are_single_rows && has_entries(left)) continue;  // the page numbers of an open book
       const bool may_be_table = may_be_column(left) && may_be_column(place.text);
       if (!may_be_table && !begins_with_numbers && !has_entries(place.text)) continue;
       if (blocks_.rules().any_upright({row.box.x1, row.box.y0, right.box.x0, row.box.y1})) continue;

@@ -148,6 +148,7 @@ class SideBySideJoin {
     if (!same_column_structure(left, right) || has_text(gap) || stand_in_two_columns(left, right, job_.columns))
       return false;
     const bool has_rule = has_upright_rule(gap);
+    if (!has_rule && is_end_of_row(fewer, &fewer == &left ? right : left, meeting)) return true;
     return is_cut_line(left, right, meeting, has_rule) ||
            (is_list(left, right, meeting) && !has_rule && !has_picture(gap));
   }
@@ -194,6 +195,14 @@ class SideBySideJoin {
     const i32 bridges = count_bridges(left, right);
     if (gap > SENTENCE_GAP) return !has_rule && (bridges == 2 || (bridges == 1 && has_blot({left, right})));
     return bridges > 0 || (!has_rule && !stands_in_column(left, right) && !stands_in_column(right, left));
+  }
+
+  // The first or last entry of a row of the text, whose other rows run on there. Several lines may be a cell of a
+  // table.
+  static bool is_end_of_row(const POLY_REGN& entry, const POLY_REGN& text, const MEETING& meeting) {
+    constexpr f64 WIDEST = 40;  // heights of an "x"
+    return entry.lines.size() == 1 && meeting.least_gap() <= WIDEST && has_short_entries(entry) && !is_prose(text) &&
+           runs_over(text, entry.box);
   }
 
   // Whether a line of the text covers most of the columns of what stands beside another one.
