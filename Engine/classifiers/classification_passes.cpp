@@ -105,6 +105,15 @@ bool is_of_page_shapes(const CHOICE& choice) {
   return !choice.is_combined() && (choice.source == CHOICE::STPM || choice.source == CHOICE::AMM);
 }
 
+void read_shape(CLASSIFIER_SET& set, const LETTER_TO_READ& read) {
+  LETTER_REC& letter = read.letter;
+  const CHOICE* first = letter.candidates.front();
+  if (first && first->source != CHOICE::WILDCARD && first->source != CHOICE::AMBI && letter.chosen) return;
+  run(set, CHOICE::CSEL, read);
+  choose(letter, best_of(letter, CHOICE::CSEL));
+  run(set, CHOICE::PCC, read);
+}
+
 void final_pass(CLASSIFIER_SET& set, const LETTER_TO_READ& letter, bool reclassify) {
   constexpr i32 HOPELESS = 125;  // score of amm from which on it says nothing
   LETTER_REC& record = letter.letter;
@@ -157,14 +166,13 @@ void classset_classify_line_letter(CLASSIFIER_SET& set, LETTER_REC& letter, i32 
   if ((pass == LINE_PASS::ALL || pass == LINE_PASS::ZLV) && needs_zlv(read, force)) run_zlv(set, read);
 }
 
+void classset_read_shape(CLASSIFIER_SET& set, LETTER_REC& letter, i32 font, POLY_REGN& region) {
+  read_shape(set, {letter, font, region});
+}
+
 void classset_classify_letter(CLASSIFIER_SET& set, LETTER_REC& letter, i32 font, POLY_REGN& region) {
   const LETTER_TO_READ read(letter, font, region);
-  const CHOICE* first = letter.candidates.front();
-  if (!first || first->source == CHOICE::WILDCARD || first->source == CHOICE::AMBI || !letter.chosen) {
-    run(set, CHOICE::CSEL, read);
-    choose(letter, best_of(letter, CHOICE::CSEL));
-    run(set, CHOICE::PCC, read);
-  }
+  read_shape(set, read);
   if (!letter_test_flags(letter, LETTER_REC::ZLV_DONE)) run_zlv(set, read);
   for (const int source : {CHOICE::GTRUTH, CHOICE::STPM, CHOICE::AMM}) run(set, source, read);
   letter_set_flags(letter, LETTER_REC::CLASSIFIED);

@@ -195,7 +195,8 @@ class ITERATIONS {
     const WORD_CHOICE* top = word.readings.front();
     const i32 before = top ? top->total : std::numeric_limits<i32>::max();
     constexpr u8 NOTHING_BAD = 1;
-    if (!is_excluded(word)) Recognize_word(word.watch.status == NOTHING_BAD, word, region, word_machines());
+    if (!is_excluded(word))
+      Recognize_word(word.watch.status == NOTHING_BAD, word, region, word_machines(), refused_joins_);
     top = word.readings.front();
     if (word_alt_test_flag(word, WORD_ALT::DONE))
       ++counts.done;
@@ -226,6 +227,7 @@ class ITERATIONS {
   REGIONS regions_;
   const i32 word_count_;
   i32 round_ = 0, base_ = 40;
+  REFUSED_JOINS refused_joins_;
 };
 
 // --- Quotes of two marks, in the text that was chosen ---

@@ -4,6 +4,8 @@
 // run of clumps say it.
 #pragma once
 
+#include <array>
+#include <set>
 #include <span>
 
 #include "Core/ocrclass/records/clump.h"
@@ -16,12 +18,17 @@ struct LangPack;
 struct CLASSIFIER_SET;
 struct POLY_REGN;
 
+// How letters looked that are no character when their parts are taken as one: box, length of the outlines, baseline and
+// x line.
+using REFUSED_JOINS = std::set<std::array<i16, 7>>;
+
 // Who reads the pieces, and as what.
 struct PIECE_READERS {
   CLASSIFIER_SET& classifiers;
   LangPack& pack;
-  POLY_REGN& region;  // whose letters these are
-  i32 font = 0;       // font index of the word; 0 none
+  POLY_REGN& region;                       // whose letters these are
+  i32 font = 0;                            // font index of the word; 0 none
+  REFUSED_JOINS* refused_joins = nullptr;  // of those who ask again and again; may be null
 };
 
 inline bool chop_stage_open(const LETTER_REC& letter) { return letter.chopper_index < LAST_CHOPPER; }

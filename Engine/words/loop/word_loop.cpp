@@ -78,8 +78,8 @@ bool realise_candidates(WORD_ALT& word, POLY_REGN& region, bool with_top = false
 // word is done.
 class WORD_WATCH {
  public:
-  WORD_WATCH(WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary)
-      : word_(word), watch_(word.watch), region_(region), dictionary_(dictionary) {}
+  WORD_WATCH(WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary, REFUSED_JOINS* refused_joins = nullptr)
+      : word_(word), watch_(word.watch), region_(region), dictionary_(dictionary), refused_joins_(refused_joins) {}
 
   void recognise(bool reclassify) {
     CLASSIFIER_SET& classifiers = classifier_set();
@@ -129,7 +129,7 @@ class WORD_WATCH {
     constexpr std::array<i32, 5> LIMITS{-178, -358, -719, -1825, -3748};
     return LIMITS[std::min<std::size_t>(watch_.pass, LIMITS.size() - 1)];
   }
-  REPAIR_SCOPE repairs() const { return {word_, region_, watch_.pass}; }
+  REPAIR_SCOPE repairs() const { return {word_, region_, watch_.pass, refused_joins_}; }
   PIECE_READERS readers() const { return {classifier_set(), language_pack(), region_, word_.first_word->word_value}; }
 
   i32 search_ambiguities() {
@@ -362,6 +362,7 @@ class WORD_WATCH {
   WORD_ALT::WATCH& watch_;
   POLY_REGN& region_;
   PFSM_FACTORY& dictionary_;
+  REFUSED_JOINS* const refused_joins_;
 };
 
 i32 build_alternatives(WORD_ALT& word, int score_mode, POLY_REGN& region, PFSM_FACTORY& dictionary) {
@@ -377,9 +378,10 @@ i32 build_alternatives(WORD_ALT& word, int score_mode, POLY_REGN& region, PFSM_F
 
 }  // namespace
 
-void Recognize_word(bool reclassify, WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary) {
+void Recognize_word(bool reclassify, WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary,
+                    REFUSED_JOINS& refused_joins) {
   const u32 start = RecGetTime();
-  WORD_WATCH(word, region, dictionary).recognise(reclassify);
+  WORD_WATCH(word, region, dictionary, &refused_joins).recognise(reclassify);
   word.ticks += RecGetTime() - start;
 }
 

@@ -8,14 +8,17 @@
 
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/chop/search/letter_chopping.h"
 #include "host/base/types.h"
 
 namespace zenk {
 
 class PFSM_FACTORY;
 
-// `reclassify`: its letters are read again by the classifiers that have learned from the page.
-void Recognize_word(bool reclassify, WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary);
+// `reclassify`: its letters are read again by the classifiers that have learned from the page. `refused_joins` goes
+// from round to round: most joins that are tried were tried before.
+void Recognize_word(bool reclassify, WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary,
+                    REFUSED_JOINS& refused_joins);
 
 // The first look-up: a word that the dictionary knows well enough is done at once. As watch_update_alternatives.
 i32 prerecognize_word(WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary);

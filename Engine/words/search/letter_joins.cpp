@@ -48,6 +48,13 @@ int join_weak_neighbours(LETTER_REC& letter, i32 stamp, const PIECE_READERS& rea
   return made;
 }
 
+// All that csel and pcc go by.
+REFUSED_JOINS::value_type look_of(const LETTER_REC& letter) {
+  const CLUMP& clump = *letter.first_clump;
+  return {letter.box.x0,         letter.box.y0,  letter.box.x1, letter.box.y1,
+          letter.outline_length, clump.baseline, clump.x_line};
+}
+
 // Whether any classifier sees a character there, and not just names what comes nearest.
 bool is_readable(const LETTER_REC& letter) {
   constexpr i32 FAR_OFF = 50;  // score of csel
@@ -56,6 +63,22 @@ bool is_readable(const LETTER_REC& letter) {
     if (choice->source != CHOICE::CSEL || choice->D < FAR_OFF) return true;
   }
   return false;
+}
+
+// Most joins are no character. csel and pcc see that by themselves, so that nobody else is asked, and it stays so,
+// however often the word is looked at.
+bool is_character(LETTER_REC& joined, const PIECE_READERS& readers) {
+  const REFUSED_JOINS::value_type look = look_of(joined);
+  if (readers.refused_joins && readers.refused_joins->contains(look)) return false;
+  classset_read_shape(readers.classifiers, joined, readers.font, readers.region);
+  if (is_readable(joined)) return true;
+  if (readers.refused_joins) readers.refused_joins->insert(look);
+  return false;
+}
+
+bool is_much_less_sure(const LETTER_REC& joined, const LETTER_REC& left, const LETTER_REC& right) {
+  const bool all_read = joined.chosen && left.chosen && right.chosen;
+  return all_read && joined.confidence < MUCH_LESS_SURE * std::min(left.confidence, right.confidence);
 }
 
 // Calls `visit` for each clump of the word that is no space. It may cut the clump: what stands there then is visited.
@@ -80,10 +103,12 @@ LETTER_REC* join_letters(LETTER_REC& left, LETTER_REC& right, i32 stamp, const P
   LETTER_REC* joined = letter_from_clump_range(*left.first_clump, right.end_clump, readers.region.clumps);
   if (!joined) return nullptr;
   letter_set_seg_pass(*joined, stamp);
-  lp_classify_letter(readers.pack, *joined, nullptr, readers.font, readers.classifiers, readers.region);
-  const bool all_read = joined->chosen && left.chosen && right.chosen;
-  const bool is_worse = all_read && joined->confidence < MUCH_LESS_SURE * std::min(left.confidence, right.confidence);
-  if (is_worse || !is_readable(*joined)) {
+  bool stands = is_character(*joined, readers);
+  if (stands) {
+    lp_classify_letter(readers.pack, *joined, nullptr, readers.font, readers.classifiers, readers.region);
+    stands = !is_much_less_sure(*joined, left, right);
+  }
+  if (!stands) {
     SLIST_ITERATOR<LETTER_REC> at(left.first_clump->letters);
     while (*at != joined) ++at;
     delete at.remove();

@@ -33,7 +33,7 @@ i32 width(const LETTER_REC& letter) { return letter.box.x1 - letter.box.x0; }
 bool starts_in_space(const LETTER_REC& letter) { return clump_space_kind(*letter.first_clump) != 0; }
 
 PIECE_READERS readers_of(const REPAIR_SCOPE& scope) {
-  return {classifier_set(), language_pack(), scope.region, scope.word.first_word->word_value};
+  return {classifier_set(), language_pack(), scope.region, scope.word.first_word->word_value, scope.refused_joins};
 }
 
 int result(int bad, bool doubtful) { return bad > 0 ? bad : doubtful ? 0 : -1; }

@@ -7,6 +7,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/chop/search/letter_chopping.h"
 #include "host/base/types.h"
 
 namespace zenk {
@@ -16,6 +17,7 @@ struct REPAIR_SCOPE {
   WORD_ALT& word;
   POLY_REGN& region;
   int pass = 0;
+  REFUSED_JOINS* refused_joins = nullptr;
 };
 
 // 0 sure, 1 nearly, 2 doubtful, 3 bad.
