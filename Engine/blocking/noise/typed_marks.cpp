@@ -66,6 +66,7 @@ TYPED_MARKS::TYPED_MARKS(const POLY_REGN& region) : region_(region), least_ink_(
 
 bool TYPED_MARKS::is_dirt(const CLUMP& clump) const {
   const i32 pitch = pitch_of(clump);
+  if (pitch > 0 && is_written_above(clump)) return true;
   if (pitch <= 0 || clump.baseline <= clump.x_line || clump_test_flags(clump, CLUMP::ROW_RUN) ||
       ink_of(clump) >= least_ink_)
     return false;
@@ -97,6 +98,18 @@ bool TYPED_MARKS::is_apostrophe(const CLUMP& clump) const {
   if (!before || !after || !is_one_cell_apart(*before, *after, pitch)) return false;
   const i32 middle = (before->box.x0 + before->box.x1 + after->box.x0 + after->box.x1) / 4;
   return 5 * std::abs((box.x0 + box.x1) / 2 - middle) <= 2 * pitch;
+}
+
+// A letter or stroke of a pen over the blank between two words: as large as a letter, and higher than capitals.
+bool TYPED_MARKS::is_written_above(const CLUMP& clump) const {
+  const i32 body = clump.baseline - clump.x_line;
+  const I2BOX& box = clump.box;
+  if (body <= 0 || 5 * box.height() < 4 * body || 5 * box.width() < 3 * body) return false;
+  const CLUMP *before = neighbour(clump, false), *after = neighbour(clump, true);
+  if (!before || !after || !is_one_cell_apart(*before, *after, pitch_of(clump))) return false;
+  // Letters stand off their line, and some have tails.
+  const i32 baseline = std::min<i32>({clump.baseline, before->box.y1, after->box.y1});
+  return 5 * (baseline - box.y0) >= 8 * body && 2 * (baseline - box.y1) >= body;
 }
 
 // The next clump of the line that has the ink of a mark.

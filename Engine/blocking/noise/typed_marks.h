@@ -22,6 +22,7 @@ class TYPED_MARKS {
   bool is_apostrophe(const CLUMP& clump) const;
 
  private:
+  bool is_written_above(const CLUMP& clump) const;
   const CLUMP* neighbour(const CLUMP& clump, bool after) const;
 
   const POLY_REGN& region_;

@@ -58,9 +58,15 @@ class FIXED_PITCH_STRATEGY final : public LIMIT_STRATEGY {
   GAP_CLASS classify_gap(i32 i, const CLUMP& left, i32 j, const CLUMP& right) override {
     const GAP_CLASS gap_class = by_cells(left, right);
     if (gap_class != GAP_NONE) return is_blank(left, right, SURE_GAP, 1.6) ? GAP_SURE : gap_class;
-    // A word that was typed again, or after the paper was moved, stands between the cells.
-    const bool is_half_blank = is_blank(left, right, LEAST_GAP, 1.4);
-    return is_half_blank || is_inserted_comma(i, left, j) ? GAP_WEAK : GAP_NONE;
+    switch (comma_of_pen(i, left, j)) {
+      case PEN::CERTAIN:
+        return GAP_SURE;
+      case PEN::POSSIBLE:
+        return GAP_WEAK;
+      default:
+        // A word that was typed again, or after the paper was moved, stands between the cells.
+        return is_blank(left, right, 0.5, 1.35) ? GAP_WEAK : GAP_NONE;
+    }
   }
 
  private:
@@ -80,13 +86,16 @@ class FIXED_PITCH_STRATEGY final : public LIMIT_STRATEGY {
     const i32 twice_step = right.box.x0 + right.box.x1 - left.box.x0 - left.box.x1;
     return gap_between(left, right) >= gap * stats_.pitch && twice_step >= 2 * step * stats_.pitch;
   }
-  // A pen puts forgotten commas into the blank between two words, of any shape, but always below the line.
-  bool is_inserted_comma(i32 i, const CLUMP& left, i32 j) const {
+  // A pen puts forgotten commas into the blank between two words, of any shape, but always below the line. Those that
+  // reach further down than a typed one are certain.
+  enum class PEN { NO, POSSIBLE, CERTAIN };
+  PEN comma_of_pen(i32 i, const CLUMP& left, i32 j) const {
+    if (!is_small_letter(codes_.code_at(i - 1)) || !is_small_letter(codes_.code_at(j))) return PEN::NO;
     const f64 top = (left.baseline - left.box.y0) / stats_.xh, bottom = (left.baseline - left.box.y1) / stats_.xh;
     const bool hangs =
         left.baseline != NOT_SET && top < 0.5 && bottom < -0.25 && 3 * left.box.width() < 2 * stats_.pitch;
-    return (codes_.code_at(i) == ',' || hangs) && is_small_letter(codes_.code_at(i - 1)) &&
-           is_small_letter(codes_.code_at(j));
+    if (hangs && bottom < -0.5 && codes_.code_at(i) != ',') return PEN::CERTAIN;
+    return hangs || codes_.code_at(i) == ',' ? PEN::POSSIBLE : PEN::NO;
   }
   static bool is_small_letter(u32 code) { return ChrUIsLower(static_cast<u16>(code)); }
 
