@@ -95,6 +95,7 @@ TEST(SpeckRemoval, DropsDirtBetweenTypedWords) {
       {8, 'h', {215, 124, 220, 128}, ',', 'u', "n.hu"},   // touches the next letter's column
       {8, 'h', {203, 96, 207, 102}, '\'', 'h', "n.hh"},   // as high as an apostrophe, and much smaller
       {8, 'u', {207, 92, 213, 106}, '\'', 'e', "n.u'e"},  // in the middle of its cell
+      {8, 'f', {202, 84, 217, 104}, 'a', '2', "n.f2"},    // written above the blank by hand
       {8, 'l', {207, 115, 211, 120}, '.', '5', "n.l.5"},  // a worn decimal point
       {8, 'n', {204, 109, 216, 111}, '-', 'n', "n.n-n"},
       {4, 'u', {208, 92, 211, 99}, '\'', 'e', "n.u'e"},   // of a thin face

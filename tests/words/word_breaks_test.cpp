@@ -83,7 +83,7 @@ std::string typed_words(std::string_view text, const std::vector<f64>& steps) {
 
 TEST(WordBreaks, InTypewriting) {
   EXPECT_EQ(typed_words("asno", {1, 2, 1}), "as|no|");
-  EXPECT_EQ(typed_words("asno", {1, 1.5, 1}), "as|no|");  // typed again, between the cells
+  EXPECT_EQ(typed_words("asno", {1, 1.4, 1}), "as|no|");  // typed again, between the cells
   EXPECT_EQ(typed_words("asno", {1, 1.2, 1}), "asno|");
   EXPECT_EQ(typed_words("ed,as", {1, 1, 1, 1}), "ed,|as|");  // a pen's comma
   EXPECT_EQ(typed_words("ed_as", {1, 1, 1, 1}), "ed_|as|");  // the same, read as something else

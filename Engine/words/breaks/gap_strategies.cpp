@@ -64,8 +64,8 @@ class FIXED_PITCH_STRATEGY final : public LIMIT_STRATEGY {
       case PEN::POSSIBLE:
         return GAP_WEAK;
       default:
-        // A word that was typed again, or after the paper was moved, stands between the cells.
-        return is_blank(left, right, 0.5, 1.35) ? GAP_WEAK : GAP_NONE;
+        if (!is_blank(left, right, 0.5, 1.35)) return GAP_NONE;
+        return is_shifted(left, right) ? GAP_SURE : GAP_WEAK;
     }
   }
 
@@ -85,6 +85,17 @@ class FIXED_PITCH_STRATEGY final : public LIMIT_STRATEGY {
   bool is_blank(const CLUMP& left, const CLUMP& right, f64 gap, f64 step) const {
     const i32 twice_step = right.box.x0 + right.box.x1 - left.box.x0 - left.box.x1;
     return gap_between(left, right) >= gap * stats_.pitch && twice_step >= 2 * step * stats_.pitch;
+  }
+  // A word that was typed again, or after the paper was moved, stands between the cells of those before, as a whole. A
+  // single letter may do so by itself.
+  bool is_shifted(const CLUMP& left, const CLUMP& right) const {
+    const auto is_between_cells = [&](const CLUMP* a, const CLUMP* b) {
+      if (!a || !b) return true;
+      const f64 cells = (b->box.x0 + b->box.x1 - a->box.x0 - a->box.x1) / (2.0 * stats_.pitch);
+      return std::abs(cells - std::floor(cells) - 0.5) <= 0.25;
+    };
+    const DLIST<CLUMP>& clumps = stats_.bk_line.clumps;
+    return is_between_cells(clumps.get_prev(&left), &right) && is_between_cells(&left, clumps.get_next(&right));
   }
   // A pen puts forgotten commas into the blank between two words, of any shape, but always below the line. Those that
   // reach further down than a typed one are certain.
