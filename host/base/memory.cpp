@@ -7,9 +7,26 @@
 #include <initializer_list>
 
 namespace zenk {
+namespace {
+
+constexpr int MEGABYTE = 1024 * 1024, LARGE_PAGE = 2 * MEGABYTE;
+
+constexpr std::uintptr_t next_large_page(std::uintptr_t address) {
+  return (address + LARGE_PAGE - 1) / LARGE_PAGE * LARGE_PAGE;
+}
+
+// The heap begins somewhere within a large page, and what lies before the next one comes in small pages: hundreds of
+// faults in the first images. A block that is never written keeps these addresses from being used.
+void begin_at_large_page(std::uintptr_t heap_end) {
+  constexpr std::uintptr_t HEADER = 64, LEAST = 65536;
+  const std::uintptr_t gap = next_large_page(heap_end) - heap_end;
+  if (gap < LEAST) return;
+  [[maybe_unused]] static void* volatile const unused = std::malloc(gap - HEADER);
+}
+
+}  // namespace
 
 void keep_freed_memory() {
-  constexpr int MEGABYTE = 1024 * 1024, LARGE_PAGE = 2 * MEGABYTE;
   // Images are blocks of the heap as well, and its free end stays when it is no longer than this.
   constexpr int KEPT = 256 * MEGABYTE;
   mallopt(M_MMAP_THRESHOLD, KEPT);
@@ -20,9 +37,11 @@ void keep_freed_memory() {
   for (const int size : {192 * MEGABYTE, 48 * MEGABYTE}) {
     void* volatile const block = std::malloc(static_cast<std::size_t>(size));
     if (!block) continue;
-    const std::uintptr_t begin = (reinterpret_cast<std::uintptr_t>(block) + LARGE_PAGE - 1) / LARGE_PAGE * LARGE_PAGE;
-    madvise(reinterpret_cast<void*>(begin), static_cast<std::size_t>(size - LARGE_PAGE), MADV_HUGEPAGE);
+    const std::uintptr_t begin = reinterpret_cast<std::uintptr_t>(block);
+    madvise(reinterpret_cast<void*>(next_large_page(begin)), static_cast<std::size_t>(size - LARGE_PAGE),
+            MADV_HUGEPAGE);
     std::free(block);
+    begin_at_large_page(begin);
   }
 }
 
