@@ -39,36 +39,60 @@ ZENK_WIDE void mix_stretch(const u8* upper, const u8* lower, const i32* x, const
   }
 }
 
+// Where a stretch that begins at `from` ends: its pixels come from neighbouring ones of one row.
+ZENK_WIDE i32 stretch_end(const i32* x, const i32* y, i32 from, i32 width) {
+  constexpr i32 AT_ONCE = 16;
+  const i32 shift = (x[from] >> PART_BITS) - from, down = y[from] >> PART_BITS;
+  i32 end = from;
+  for (i32 others = 0; end + AT_ONCE <= width; end += AT_ONCE) {
+    for (i32 i = end; i < end + AT_ONCE; ++i)
+      others |= (((x[i] >> PART_BITS) - i) ^ shift) | ((y[i] >> PART_BITS) ^ down);
+    if (others) break;
+  }
+  while (end < width && (x[end] >> PART_BITS) - end == shift && y[end] >> PART_BITS == down) ++end;
+  return end;
+}
+
+bool add_margin(const CImage& image, tagSIZE margin, u8 grey, CImage& out) {
+  if (!out.Create(image.width + 2 * margin.cx, image.height + 2 * margin.cy, image.x_res, image.y_res, 8)) return false;
+  for (i32 y = 0; y < out.height; ++y) {
+    u8* const row = out.row(y);
+    std::fill_n(row, out.width, grey);
+    const i32 from = y - margin.cy;
+    if (from >= 0 && from < image.height) std::copy_n(image.row(from), image.width, row + margin.cx);
+  }
+  return true;
+}
+
 }  // namespace
 
-PixPtr turned_grey(PIX* source, f32 radians, u8 outside) {
-  const i32 width = pixGetWidth(source), height = pixGetHeight(source);
+bool turn_grey(CImage image, tagSIZE margin, f32 radians, u8 outside, CImage& out) {
+  CImage source, result;
+  if (!add_margin(image, margin, outside, source)) return false;
+  image = {};
+  const i32 width = source.width, height = source.height;
+  if (!result.Create(width, height, source.x_res, source.y_res, 8)) return false;
   const f32 sine = static_cast<f32>(PARTS * std::sin(radians)), cosine = static_cast<f32>(PARTS * std::cos(radians));
-  PixPtr result(pixCreateTemplateNoInit(source));
-  if (!result) return result;
-  pixEndianByteSwap(source);  // rows of bytes from left to right
-  const i32 middle_x = width / 2, middle_y = height / 2, stride = 4 * pixGetWpl(source);
-  const u8* const from = reinterpret_cast<const u8*>(pixGetData(source));
-  u8* out = reinterpret_cast<u8*>(pixGetData(result.get()));
+  const i32 middle_x = width / 2, middle_y = height / 2;
   SOURCES sources(width);
   const i32 *const x = sources.x.data(), *const y = sources.y.data();
-  for (i32 row = 0; row < height; ++row, out += stride) {
+  for (i32 row = 0; row < height; ++row) {
+    u8* const to = result.row(row);
     find_sources(middle_x, static_cast<f32>(middle_y - row), sine, cosine, sources);
-    std::fill(std::fill_n(out, width, outside), out + stride, u8{0});
-    // Angles are small: long stretches come from neighbouring pixels of one row.
+    std::fill_n(to, width, outside);
+    // Angles are small: stretches are long.
     for (i32 i = 0, end = 0; i < width; i = end) {
-      const i32 shift = (x[i] >> PART_BITS) - i, down = y[i] >> PART_BITS;
-      while (end < width && (x[end] >> PART_BITS) - end == shift && y[end] >> PART_BITS == down) ++end;
-      const i32 first_x = middle_x + shift, source_y = middle_y + down;  // where the row's first pixel would come from
+      end = stretch_end(x, y, i, width);
+      // Where the row's first pixel would come from.
+      const i32 first_x = middle_x + (x[i] >> PART_BITS) - i, source_y = middle_y + (y[i] >> PART_BITS);
       const i32 first = std::max(i, -first_x), last = std::min(end, width - 1 - first_x);
       if (source_y < 0 || source_y >= height - 1 || first >= last) continue;
-      const u8* const upper = from + std::ptrdiff_t{source_y} * stride + first_x + first;
-      mix_stretch(upper, upper + stride, x + first, y + first, last - first, out + first);
+      const u8* const upper = source.row(source_y) + first_x + first;
+      mix_stretch(upper, upper + source.stride, x + first, y + first, last - first, to + first);
     }
   }
-  pixEndianByteSwap(source);
-  pixEndianByteSwap(result.get());
-  return result;
+  out = std::move(result);
+  return true;
 }
 
 }  // namespace zenk

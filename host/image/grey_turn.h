@@ -1,12 +1,13 @@
 // Turns grey images by small angles. Private to host/.
 #pragma once
 
-#include "host/image/leptonica_bridge.h"
+#include "host/image/image.h"
 
 namespace zenk {
 
-// The 8-bit image turned clockwise about its middle; what comes in from outside gets that grey. Each pixel is mixed of
-// the four that it lies on, to sixteenths of a pixel. Null without memory.
-PixPtr turned_grey(PIX* source, f32 radians, u8 outside);
+// Puts a margin around an 8-bit image, on either side of it, and turns it clockwise about its middle. The margin and
+// what comes in from outside get that grey. Each pixel is mixed of the four that it lies on, to sixteenths of a pixel.
+// False without memory.
+bool turn_grey(CImage image, tagSIZE margin, f32 radians, u8 outside, CImage& out);
 
 }  // namespace zenk

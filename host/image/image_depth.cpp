@@ -72,6 +72,11 @@ bool make_grey(const CImage& in, CImage& out) {
   return true;
 }
 
+const CImage* grey_pixels(const CImage& in, CImage& made) {
+  const bool is_grey = !in.empty() && in.bpp == 8 && !in.GetPaletteAddress();
+  return is_grey ? &in : make_grey(in, made) ? &made : nullptr;
+}
+
 void write_ink(const u8* grey, const u8* limits, i32 count, u8* to) {
   using Bytes [[gnu::vector_size(8)]] = u8;
   i32 x = 0;

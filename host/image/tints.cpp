@@ -593,12 +593,13 @@ RECERR RemoveTints(CImage& image, const CImage* scanned, bool (*stopped)()) {
   constexpr i32 UNKNOWN_DPI = 300, LOWEST_DPI = 72, HIGHEST_DPI = 2400;
   if (image.empty() || image.bpp != 1) return SetImgErrorCode(ERR_NO_IMAGE);
   try {
-    CImage grey;
+    CImage made;
     const bool has_grey =
         scanned && scanned->bpp > 1 && scanned->width == image.width && scanned->height == image.height;
-    if (has_grey && !make_grey(*scanned, grey)) return GetImgErrorCode();
+    const CImage* const grey = has_grey ? grey_pixels(*scanned, made) : nullptr;
+    if (has_grey && !grey) return GetImgErrorCode();
     clean_scan({.bw = image,
-                .grey = has_grey ? &grey : nullptr,
+                .grey = grey,
                 .resolution = image.x_res > 0 ? std::clamp(image.x_res, LOWEST_DPI, HIGHEST_DPI) : UNKNOWN_DPI,
                 .stopped = stopped});
     return ERR_OK;

@@ -231,6 +231,10 @@ void start_jpeg(JpegState& state, std::FILE* file) {
 // inks; most programs store how much light they leave.
 void put_row(const u8* from, u32* row, i32 width, int components, bool inks_as_light) {
   if (components == 1) {
+    for (; width >= 4; width -= 4, from += 4, ++row) {
+      std::memcpy(row, from, 4);
+      *row = __builtin_bswap32(*row);
+    }
     for (i32 x = 0; x < width; ++x) SET_DATA_BYTE(row, x, from[x]);
     return;
   }

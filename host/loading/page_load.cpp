@@ -36,17 +36,39 @@ constexpr int DESPECKLE_INK = 1;
 struct Cancelled {};
 
 // A page on its way: its pixels, and how points of the source get to them.
-struct Work {
+class Work {
+ public:
   bool (*const stopped)();  // the host's question, or null
-  PixPtr pix;               // depth 1, 8 or 32
   f64 x_dpi = 0, y_dpi = 0;
   i32 enlarged = 1;  // the side of a source pixel, in pixels, when that is more than one
   std::array<f64, 9> transform{1, 0, 0, 0, 1, 0, 0, 0, 1};
   std::unique_ptr<CImage> bw;  // the pixels as ink and paper, once they were asked for
 
-  i32 width() const { return pixGetWidth(pix.get()); }
-  i32 height() const { return pixGetHeight(pix.get()); }
-  i32 depth() const { return pixGetDepth(pix.get()); }
+  Work(bool (*stopped_by)(), PixPtr source) : stopped(stopped_by) { take(source.release()); }
+
+  i32 width() const { return width_; }
+  i32 height() const { return height_; }
+  i32 depth() const { return depth_; }  // 1, 8 or 32
+
+  // The pixels in the form that a step needs. Grey pages are large: they have only the one that was asked for last.
+  PIX* pix() {
+    if (!pix_) pix_ = to_pix(*image_);
+    if (!pix_) throw std::bad_alloc();
+    if (depth_ == 8) image_.reset();
+    return pix_.get();
+  }
+  CImage& image() {
+    if (!image_) {
+      auto image = std::make_unique<CImage>();
+      if (!from_pix(pix_.get(), *image)) throw std::bad_alloc();
+      image_ = std::move(image);
+    }
+    if (depth_ == 8) pix_.reset();
+    image_->x_res = static_cast<i32>(x_dpi + 0.5);
+    image_->y_res = static_cast<i32>(y_dpi + 0.5);
+    return *image_;
+  }
+  CImage* release_image() { return image(), image_.release(); }
 
   // Stands between the steps, and behind those that ask themselves and end early.
   void end_if_stopped() const {
@@ -55,9 +77,19 @@ struct Work {
   // Replaces the pixels; without new ones there is no memory.
   void take(PIX* next) {
     const bool has_memory = next != nullptr;
-    if (has_memory) pix.reset(next), bw.reset();
+    if (has_memory) {
+      pix_.reset(next), image_.reset(), bw.reset();
+      width_ = pixGetWidth(next), height_ = pixGetHeight(next), depth_ = pixGetDepth(next);
+    }
     end_if_stopped();
     if (!has_memory) throw std::bad_alloc();
+  }
+  // The same for a grey page.
+  void take(CImage next) {
+    width_ = next.width, height_ = next.height;
+    image_ = std::make_unique<CImage>(std::move(next));
+    bw.reset();
+    end_if_stopped();
   }
   // Adds a step: x' = a * x + c * y + dx, y' = b * x + d * y + dy.
   void then(f64 a, f64 b, f64 c, f64 d, f64 dx, f64 dy) {
@@ -68,6 +100,11 @@ struct Work {
     }
     transform[6] += dx, transform[7] += dy;
   }
+
+ private:
+  PixPtr pix_;  // of these two there is at least one
+  std::unique_ptr<CImage> image_;
+  i32 width_ = 0, height_ = 0, depth_ = 1;
 };
 
 // --- Resolution ---
@@ -112,7 +149,7 @@ i32 dpi_of_letters(Work& work, i32 dpi) {
 }
 
 void find_resolution(Work& work, const LoadOptions& options, LoadReport& report) {
-  const i32 x_dpi = pixGetXRes(work.pix.get()), y_dpi = pixGetYRes(work.pix.get());
+  const i32 x_dpi = pixGetXRes(work.pix()), y_dpi = pixGetYRes(work.pix());
   const i32 long_side = std::max(work.width(), work.height());
   const bool only_a_habit = x_dpi <= SCREEN_DPI && long_side > MAX_SCREEN_INCHES * x_dpi;
   const bool is_possible = x_dpi >= MIN_FILE_DPI && x_dpi <= MAX_FILE_DPI && !only_a_habit;
@@ -132,7 +169,7 @@ void find_resolution(Work& work, const LoadOptions& options, LoadReport& report)
 
 void scale_by(Work& work, f64 x_factor, f64 y_factor) {
   const f64 old_width = work.width(), old_height = work.height();
-  PIX* const pix = work.pix.get();
+  PIX* const pix = work.pix();
   const bool twice = x_factor == 2 && y_factor == 2, half = x_factor == 0.5 && y_factor == 0.5;
   if (twice) {
     work.take(enlarged_twice(pix).release());
@@ -160,10 +197,10 @@ void scale_by(Work& work, f64 x_factor, f64 y_factor) {
 void smooth_noise(Work& work) {
   if (work.depth() == 1) return;
   constexpr f32 NOISE_GREY = 30;
-  if (work.depth() == 8) return work.take(smoothed_grey(work.pix.get(), NOISE_GREY).release());
+  if (work.depth() == 8) return work.take(smoothed_grey(work.pix(), NOISE_GREY).release());
   L_KERNEL* near = makeGaussianKernel(1, 1, 1, 1);
   L_KERNEL* alike = makeRangeKernel(NOISE_GREY);
-  PIX* smooth = near && alike ? pixBilateralExact(work.pix.get(), near, alike) : nullptr;
+  PIX* smooth = near && alike ? pixBilateralExact(work.pix(), near, alike) : nullptr;
   kernelDestroy(&near);
   kernelDestroy(&alike);
   work.take(smooth);
@@ -186,29 +223,21 @@ void scale_for_reading(Work& work) {
 
 // --- Ink ---
 
-std::unique_ptr<CImage> image_of(const Work& work) {
-  auto image = std::make_unique<CImage>();
-  if (!from_pix(work.pix.get(), *image)) throw std::bad_alloc();
-  image->x_res = static_cast<i32>(work.x_dpi + 0.5);
-  image->y_res = static_cast<i32>(work.y_dpi + 0.5);
-  return image;
-}
-
 void binarise(Work& work) {
   if (work.bw) return;
-  std::unique_ptr<CImage> image = image_of(work);
+  const CImage& image = work.image();
   constexpr int NEUTRAL_BRIGHTNESS = 50;
   auto bw = std::make_unique<CImage>();
-  if (image->bpp == 1)
-    bw = std::move(image);
-  else if (ImgConvert2BW_1(*image, 0, NEUTRAL_BRIGHTNESS, 0, 0, *bw) || RemoveTints(*bw, image.get(), work.stopped))
+  if (image.bpp == 1)
+    *bw = image;
+  else if (ImgConvert2BW_1(image, 0, NEUTRAL_BRIGHTNESS, 0, 0, *bw) || RemoveTints(*bw, &image, work.stopped))
     throw std::bad_alloc();
   work.end_if_stopped();
   work.bw = std::move(bw);
 }
 
 PixPtr ink_of(Work& work) {
-  if (work.depth() == 1) return PixPtr(pixClone(work.pix.get()));
+  if (work.depth() == 1) return PixPtr(pixClone(work.pix()));
   binarise(work);
   PixPtr bw = to_pix(*work.bw);
   if (!bw) throw std::bad_alloc();
@@ -230,14 +259,14 @@ i64 count_letters(PIX* bw, f64 dpi) {
 }
 
 // The dark half of a page that is mostly dark; null for one that is not.
-PixPtr dark_side(const Work& work) {
+PixPtr dark_side(Work& work) {
   if (work.depth() == 1) {
     l_float32 ink = 0;
-    pixForegroundFraction(work.pix.get(), &ink);
-    return ink > 0.5f ? PixPtr(pixClone(work.pix.get())) : nullptr;
+    pixForegroundFraction(work.pix(), &ink);
+    return ink > 0.5f ? PixPtr(pixClone(work.pix())) : nullptr;
   }
   constexpr i32 SAMPLING = 4;
-  const PixPtr grey(pixConvertTo8(work.pix.get(), 0));
+  const PixPtr grey(work.depth() == 8 ? pixClone(work.pix()) : pixConvertTo8(work.pix(), 0));
   NUMA* histogram = grey ? pixGetGrayHistogram(grey.get(), SAMPLING) : nullptr;
   l_float32 median = WHITE_GREY;
   if (histogram) numaHistogramGetValFromRank(histogram, 0.5f, &median);
@@ -250,7 +279,7 @@ PixPtr dark_side(const Work& work) {
 
 // Light letters on a dark page. Darkness alone proves nothing: a small sheet on a black scanner lid is dark as well,
 // but its letters are darker.
-bool is_light_on_dark(const Work& work) {
+bool is_light_on_dark(Work& work) {
   const PixPtr dark = dark_side(work);
   const PixPtr light(dark ? pixInvert(nullptr, dark.get()) : nullptr);
   return light && count_letters(light.get(), work.x_dpi) > count_letters(dark.get(), work.x_dpi);
@@ -260,19 +289,17 @@ bool is_light_on_dark(const Work& work) {
 
 // The grey of the paper along the edges of a grey or colour image. New corners get it: pure white beside dim paper
 // would make that look printed.
-u32 edge_grey(PIX* pix) {
+u32 edge_grey(const CImage& image) {
   constexpr i32 STEP = 4, RANK_PERCENT = 75;  // edges may show print or the scanner's lid
-  const i32 width = pixGetWidth(pix), height = pixGetHeight(pix);
   std::vector<u8> samples;
   const auto sample = [&](i32 x, i32 y) {
-    l_uint32 value = 0;
-    pixGetPixel(pix, x, y, &value);
-    if (pixGetDepth(pix) == 32)
-      value = (77 * (value >> 24) + 150 * (value >> 16 & 255) + 29 * (value >> 8 & 255)) / 256;
-    samples.push_back(static_cast<u8>(value));
+    const u32 value = image.GetPixel(x, y);
+    const bool is_grey = image.bpp == 8;
+    samples.push_back(static_cast<u8>(
+        is_grey ? value : (77 * (value & 255) + 150 * (value >> 8 & 255) + 29 * (value >> 16 & 255)) / 256));
   };
-  for (i32 x = 0; x < width; x += STEP) sample(x, 0), sample(x, height - 1);
-  for (i32 y = 0; y < height; y += STEP) sample(0, y), sample(width - 1, y);
+  for (i32 x = 0; x < image.width; x += STEP) sample(x, 0), sample(x, image.height - 1);
+  for (i32 y = 0; y < image.height; y += STEP) sample(0, y), sample(image.width - 1, y);
   const auto ranked = samples.begin() + static_cast<std::ptrdiff_t>(samples.size() * RANK_PERCENT / 100);
   std::nth_element(samples.begin(), ranked, samples.end());
   return *ranked;
@@ -287,18 +314,21 @@ void turn(Work& work, f64 degrees) {
   };
   const i32 side = margin(width * cosine + height * std::abs(sine), width);
   const i32 top = margin(height * cosine + width * std::abs(sine), height);
-  const u32 grey = work.depth() == 1 ? 0 : edge_grey(work.pix.get());
-  const u32 paper = work.depth() == 32 ? grey << 24 | grey << 16 | grey << 8 : grey;
-  work.take(pixAddBorderGeneral(work.pix.get(), side, side, top, top, paper));
-  work.then(1, 0, 0, 1, side, top);
-
-  const i32 middle_x = work.width() / 2, middle_y = work.height() / 2;
+  const u32 grey = work.depth() == 1 ? 0 : edge_grey(work.image());
   const f32 radians = static_cast<f32>(angle);
-  PIX* const pix = work.pix.get();
-  // Three shears move whole runs of a 1-bit page, so letters keep their edges.
-  if (work.depth() == 1) work.take(pixRotate3Shear(pix, middle_x, middle_y, radians, L_BRING_IN_WHITE));
-  if (work.depth() == 8) work.take(turned_grey(pix, radians, static_cast<u8>(paper)).release());
-  if (work.depth() == 32) work.take(pixRotateAMColor(pix, radians, paper));
+  work.then(1, 0, 0, 1, side, top);
+  const i32 middle_x = work.width() / 2 + side, middle_y = work.height() / 2 + top;
+  if (work.depth() == 8) {
+    CImage turned;
+    if (!turn_grey(std::move(work.image()), {side, top}, radians, static_cast<u8>(grey), turned))
+      throw std::bad_alloc();
+    work.take(std::move(turned));
+  } else {
+    work.take(pixAddBorderGeneral(work.pix(), side, side, top, top, grey << 24 | grey << 16 | grey << 8));
+    // Three shears move whole runs of a 1-bit page, so letters keep their edges.
+    work.take(work.depth() == 1 ? pixRotate3Shear(work.pix(), middle_x, middle_y, radians, L_BRING_IN_WHITE)
+                                : pixRotateAMColor(work.pix(), radians, grey << 24 | grey << 16 | grey << 8));
+  }
   const f64 x = middle_x + 0.5, y = middle_y + 0.5;
   work.then(cosine, sine, -sine, cosine, x - x * cosine + y * sine, y - x * sine - y * cosine);
 }
@@ -306,7 +336,7 @@ void turn(Work& work, f64 degrees) {
 void turn_quarters(Work& work, int quarters) {
   const f64 width = work.width(), height = work.height();
   if (quarters == 0) return;
-  work.take(pixRotateOrth(work.pix.get(), quarters));
+  work.take(pixRotateOrth(work.pix(), quarters));
   if (quarters == 1) work.then(0, 1, -1, 0, height, 0);
   if (quarters == 2) work.then(-1, 0, 0, -1, width, height);
   if (quarters == 3) work.then(0, -1, 1, 0, 0, width);
@@ -394,9 +424,8 @@ PixPtr matching(PIX* bw, const char* pattern) {
 
 // Halftone dots are whole only in the pixels of the scan: enlarged, reduced or turned, they run into the letters.
 void remove_tints(Work& work) {
-  CImage scan;
-  if (!from_pix(work.pix.get(), scan)) throw std::bad_alloc();
-  scan.x_res = scan.y_res = static_cast<i32>(work.x_dpi + 0.5);
+  CImage scan = work.image();
+  scan.y_res = scan.x_res;
   if (RemoveTints(scan, nullptr, work.stopped) != ERR_OK) throw std::bad_alloc();
   work.take(to_pix(scan).release());
 }
@@ -447,14 +476,13 @@ void remove_dust(CImage& bw) {
 
 std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadReport& report) {
   auto page = std::make_unique<CPage>();
-  Work work{.stopped = options.stopped, .pix = std::move(source)};
-  work.end_if_stopped();
+  Work work(options.stopped, std::move(source));
   page->original_size = {work.width(), work.height()};
   find_resolution(work, options, report);
   if (work.depth() == 1) remove_tints(work);
   scale_for_reading(work);
   if (is_light_on_dark(work)) {
-    work.take(pixInvert(nullptr, work.pix.get()));
+    work.take(pixInvert(nullptr, work.pix()));
     page->SetInversion(1);
   }
   page->SetRotation(1 + make_upright(work, options));
@@ -468,7 +496,7 @@ std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadRepor
   work.end_if_stopped();
   remove_dust(*bw);
   if (work.depth() == 8) page->SetPreprocFlags(PREPROC_GREY, PREPROC_GREY);
-  page->Attach(IMAGE_PREPROCESSED, work.depth() == 1 ? bw->Clone() : image_of(work).release());
+  page->Attach(IMAGE_PREPROCESSED, work.depth() == 1 ? bw->Clone() : work.release_image());
   page->Attach(IMAGE_OCR, bw->Clone());
   page->Attach(IMAGE_PAGE_PARSE, bw.release());
   page->transform = work.transform;

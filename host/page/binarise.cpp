@@ -15,6 +15,7 @@
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/leptonica_bridge.h"
+#include "host/page/cell_maps.h"
 #include "host/page/hairlines.h"
 #include "host/page/page.h"
 #include "host/page/stains.h"
@@ -41,7 +42,6 @@ constexpr f32 DARK_AREA = 0.5f;        // below this share of the paper in the w
 constexpr f32 DARK_ON_PAGE = 0.3f;     // the same for the mean paper of the page
 constexpr f32 LEAST_ON_FOLD = 0.35f;   // the least depth in the shadow of a fold, which is rough
 constexpr f32 DARKEST_FOLD = 0.4f;     // such a shadow; what is darker is a bar
-constexpr i32 DECLINE = 200;           // with each cell further away, surroundings count for one 200th less
 
 bool has_bit(const CImage& bits, i32 x, i32 y) { return bits.row(y)[x / 8] << x % 8 & 0x80; }
 
@@ -83,20 +83,31 @@ bool divide(const CImage& grey, i32 resolution, Cells& cells) {
 }
 
 // What is dark in long windows of both shapes: bands, but not letters.
-bool find_bands(const CImage& grey, tagSIZE one, tagSIZE other, CImage& bands) {
+CImage find_bands(const CImage& grey, tagSIZE one, tagSIZE other) {
   CImage a = grey, b = grey;
   close_grey(a, one.cx, one.cy);
   close_grey(b, other.cx, other.cy);
-  const PixPtr in_a = to_pix(a), in_b = to_pix(b);
-  if (!in_a || !in_b || !pixMinOrMax(in_a.get(), in_a.get(), in_b.get(), L_CHOOSE_MIN)) return false;
-  const PixPtr whole(pixErodeGray(in_a.get(), 3, 3));  // up to the edges
-  return from_pix(whole.get(), bands);
+  take_darker(a, b);
+  take_darkest_around(a);  // up to the edges
+  return a;
+}
+
+// Gives each cell the mean of those around it.
+bool smooth(CImage& map) {
+  const PixPtr sharp = to_pix(map), mean(sharp ? pixBlockconvGray(sharp.get(), nullptr, 1, 1) : nullptr);
+  return from_pix(mean.get(), map);
+}
+
+// Where a tint of half as many cells is darker than the paper, the paper of a row is tinted.
+void take_tint(const u8* tint, i32 tint_width, u8* paper) {
+  constexpr f32 DARKEST = 0.85f;  // of the paper around it
+  for (i32 x = 0; x < 2 * tint_width; ++x)
+    if (const u8 grey = tint[x / 2]; grey < DARKEST * paper[x]) paper[x] = grey;
 }
 
 // The paper at each cell: what is left when everything narrower than a stroke is filled with its surroundings, unless
 // it is a long tinted band.
 bool find_paper(const Cells& cells, i32 resolution, CImage& paper) {
-  constexpr f32 TINT = 0.85f;  // of the paper around it, at most
   const auto in_cells = [&](f32 inches, i32 size) {
     return std::clamp(static_cast<i32>(inches * resolution / size) | 1, 3, 201);  // odd
   };
@@ -107,15 +118,30 @@ bool find_paper(const Cells& cells, i32 resolution, CImage& paper) {
   const i32 narrow = in_cells(BAND_INCHES, 2 * cells.size);
   const i32 row = in_cells(ROW_INCHES, 2 * cells.size), column = in_cells(COLUMN_INCHES, 2 * cells.size);
   if (paper.width >= 2 * row && paper.height >= 2 * column) {
-    const PixPtr mean = to_pix(cells.mean), half(mean ? pixScaleGrayMinMax(mean.get(), 2, 2, L_CHOOSE_MAX) : nullptr);
-    CImage bright, tint;
-    if (!from_pix(half.get(), bright) || !find_bands(bright, {row, narrow}, {narrow, column}, tint)) return false;
-    for (i32 y = 0; y < std::min(paper.height, 2 * tint.height); ++y)
-      for (i32 x = 0; x < std::min(paper.width, 2 * tint.width); ++x)
-        if (const u8 grey = tint.row(y / 2)[x / 2]; grey < TINT * paper.row(y)[x]) paper.row(y)[x] = grey;
+    CImage bright;
+    if (!halve_to_brightest(cells.mean, bright)) return false;
+    const CImage tint = find_bands(bright, {row, narrow}, {narrow, column});
+    for (i32 y = 0; y < 2 * tint.height; ++y) take_tint(tint.row(y / 2), tint.width, paper.row(y));
   }
-  const PixPtr sharp = to_pix(paper), smooth(sharp ? pixBlockconvGray(sharp.get(), nullptr, 1, 1) : nullptr);
-  return from_pix(smooth.get(), paper);
+  return smooth(paper);
+}
+
+// Ink is 0 and all else 255.
+ZENK_WIDE void mark_shadows(const u8* shadow, const u8* paper, i32 width, u8* __restrict marks) {
+  constexpr f32 LIGHTEST = 0.93f;  // of the paper around it
+  for (i32 x = 0; x < width; ++x) {
+    const f32 grey = shadow[x], white = paper[x];
+    marks[x] = (grey > DARKEST_FOLD * white) & (grey < LIGHTEST * white) ? 0 : 255;
+  }
+}
+
+// Takes the cells that have a bit from another map.
+void take_cells(const CImage& from, const CImage& bits, CImage& map) {
+  for (i32 y = 0; y < map.height; ++y)
+    for (i32 left = 0; left < map.width; left += 8)
+      if (bits.row(y)[left / 8])  // few have one
+        for (i32 x = left; x < std::min(left + 8, map.width); ++x)
+          if (has_bit(bits, x, y)) map.row(y)[x] = from.row(y)[x];
 }
 
 // Finds the shadows that folds of the sheet throw, and takes what they leave of the paper for paper there. They are
@@ -124,56 +150,38 @@ bool find_paper(const Cells& cells, i32 resolution, CImage& paper) {
 bool find_folds(const Cells& cells, i32 resolution, CImage& paper, CImage& folds) {
   constexpr i32 WIDTH = 3;                             // cells
   constexpr f32 EVEN_INCHES = 0.5f, LEAST_INCHES = 2;  // along it
-  constexpr f32 LIGHTEST = 0.93f;                      // of the paper around it
   constexpr i32 BREAK = 9;                             // cells; letters lie across
-  constexpr i32 OTHER = 255, HALF = 128;
+  constexpr i32 HALF = 128;
   const auto in_cells = [&](f32 inches) { return static_cast<i32>(inches * resolution / cells.size) | 1; };
   const i32 even = in_cells(EVEN_INCHES), least = in_cells(LEAST_INCHES);
-  CImage shadow, candidates;
-  if (!find_bands(cells.mean, {WIDTH, even}, {even, WIDTH}, shadow) || !candidates.Create(paper.width, paper.height, 8))
-    return false;
-  for (i32 y = 0; y < paper.height; ++y)
-    for (i32 x = 0; x < paper.width; ++x) {
-      const f32 grey = shadow.row(y)[x], white = paper.row(y)[x];
-      candidates.row(y)[x] = grey > DARKEST_FOLD * white && grey < LIGHTEST * white ? 0 : OTHER;
-    }
-  const PixPtr grey = to_pix(candidates), dark(grey ? pixThresholdToBinary(grey.get(), HALF) : nullptr);
-  const PixPtr joined(dark ? pixDilateBrick(nullptr, dark.get(), BREAK, BREAK) : nullptr);
+  const CImage shadow = find_bands(cells.mean, {WIDTH, even}, {even, WIDTH});
+  CImage marks;
+  if (!marks.Create(paper.width, paper.height, 8)) return false;
+  for (i32 y = 0; y < paper.height; ++y) mark_shadows(shadow.row(y), paper.row(y), paper.width, marks.row(y));
+  if (!cut_grey(marks, HALF, marks)) return false;
+  const PixPtr dark = to_pix(marks), joined(dark ? pixDilateBrick(nullptr, dark.get(), BREAK, BREAK) : nullptr);
   const PixPtr lines(
       joined ? pixSelectBySize(joined.get(), least, least, 8, L_SELECT_IF_EITHER, L_SELECT_IF_GTE, nullptr) : nullptr);
   const PixPtr found(lines ? pixAnd(nullptr, lines.get(), dark.get()) : nullptr);
   if (!from_pix(found.get(), folds)) return false;
-  for (i32 y = 0; y < paper.height; ++y)
-    for (i32 x = 0; x < paper.width; ++x)
-      if (has_bit(folds, x, y)) paper.row(y)[x] = shadow.row(y)[x];
+  take_cells(shadow, folds, paper);
   const PixPtr around(pixDilateBrick(nullptr, found.get(), 3, 3));
   return from_pix(around.get(), folds);
+}
+
+ZENK_WIDE void mix_rows(const u8* __restrict other, i32 width, u8* __restrict row) {
+  for (i32 x = 0; x < width; ++x) row[x] = static_cast<u8>((row[x] + other[x]) / 2);
 }
 
 // The ink around each cell: between the darkest pixel nearby, which a thin stroke beside a bold one never reaches, and
 // the usual darkest one.
 bool find_ink(const Cells& cells, CImage& ink) {
-  const PixPtr darkest = to_pix(cells.darkest);
-  const PixPtr lowest(darkest ? pixErodeGray(darkest.get(), 3, 3) : nullptr);
-  const PixPtr usual(darkest ? pixBlockconvGray(darkest.get(), nullptr, 1, 1) : nullptr);
-  CImage other;
-  if (!from_pix(lowest.get(), ink) || !from_pix(usual.get(), other)) return false;
-  for (i32 y = 0; y < ink.height; ++y)
-    for (i32 x = 0; x < ink.width; ++x) ink.row(y)[x] = static_cast<u8>((ink.row(y)[x] + other.row(y)[x]) / 2);
+  CImage usual = cells.darkest;
+  if (!smooth(usual)) return false;
+  ink = cells.darkest;
+  take_darkest_around(ink);
+  for (i32 y = 0; y < ink.height; ++y) mix_rows(usual.row(y), ink.width, ink.row(y));
   return true;
-}
-
-// The brightest paper around each cell, counting for less with its distance.
-void look_around(CImage& paper) {
-  const auto spread = [&](i32 x, i32 y, i32 from_x, i32 from_y) {
-    if (from_x < 0 || from_y < 0 || from_x >= paper.width || from_y >= paper.height) return;
-    const i32 other = paper.row(from_y)[from_x];
-    paper.row(y)[x] = std::max(paper.row(y)[x], static_cast<u8>(other - (other + DECLINE - 1) / DECLINE));
-  };
-  for (i32 y = 0; y < paper.height; ++y)
-    for (i32 x = 0; x < paper.width; ++x) spread(x, y, x - 1, y), spread(x, y, x, y - 1);
-  for (i32 y = paper.height - 1; y >= 0; --y)
-    for (i32 x = paper.width - 1; x >= 0; --x) spread(x, y, x + 1, y), spread(x, y, x, y + 1);
 }
 
 f32 mean_of(const CImage& map) {
@@ -182,56 +190,100 @@ f32 mean_of(const CImage& map) {
   return static_cast<f32>(sum) / static_cast<f32>(i64{map.width} * map.height);
 }
 
+// Values with how often each occurs.
+class RANKED {
+ public:
+  void add(f32 value, i64 count) { values_.push_back({value, count}), total_ += count; }
+  bool empty() const { return values_.empty(); }
+  // The value that has this share of the others below it.
+  f32 at(f64 share) {
+    std::ranges::sort(values_, {}, &VALUE::value);
+    i64 left = static_cast<i64>(share * static_cast<f64>(total_ - 1));
+    return std::ranges::find_if(values_, [&left](const VALUE& v) { return (left -= v.count) < 0; })->value;
+  }
+
+ private:
+  struct VALUE {
+    f32 value;
+    i64 count;
+  };
+  std::vector<VALUE> values_;
+  i64 total_ = 0;
+};
+
 // How much less of the paper's grey ink is darker on this page than on others: up to 1. Carbon copies and worn ribbons
 // leave pale letters, of which some are paler still. They stand out nevertheless where the paper is even.
 f32 paleness(const Cells& cells, const CImage& paper) {
   constexpr f32 PRINTED = 0.2f, USUAL = 0.6f, PALEST = 0.6f, ROUGH = 4;
   constexpr f64 DARK_CELLS = 0.9;
-  std::vector<f32> depths, printed;
+  // Cells by their two greys: a page has a million cells, and of these pairs some thousands.
+  std::vector<i64> counts(256 * 256);
   for (i32 y = 0; y < paper.height; ++y)
-    for (i32 x = 0; x < paper.width; ++x)
-      depths.push_back(1 - cells.darkest.row(y)[x] / std::max<f32>(paper.row(y)[x], 1));
-  std::ranges::copy_if(depths, std::back_inserter(printed), [](f32 depth) { return depth > PRINTED; });
-  const auto at = [](std::vector<f32>& values, f64 share) {
-    const auto place = values.begin() + static_cast<std::ptrdiff_t>(share * static_cast<f64>(values.size() - 1));
-    std::ranges::nth_element(values, place);
-    return *place;
-  };
+    for (i32 x = 0; x < paper.width; ++x) ++counts[paper.row(y)[x] * 256u + cells.darkest.row(y)[x]];
+  RANKED all, printed;
+  for (std::size_t pair = 0; pair < counts.size(); ++pair) {
+    if (counts[pair] == 0) continue;
+    const f32 depth = 1 - static_cast<f32>(pair % 256) / std::max(static_cast<f32>(pair / 256), 1.0f);
+    all.add(depth, counts[pair]);
+    if (depth > PRINTED) printed.add(depth, counts[pair]);
+  }
   if (printed.empty()) return 1;
-  const f32 least = std::clamp(ROUGH * at(depths, 0.5) / LEAST_CONTRAST, PALEST, 1.0f);  // above the paper's grain
-  return std::clamp(at(printed, DARK_CELLS) / USUAL, least, 1.0f);
+  const f32 least = std::clamp(ROUGH * all.at(0.5) / LEAST_CONTRAST, PALEST, 1.0f);  // above the paper's grain
+  return std::clamp(printed.at(DARK_CELLS) / USUAL, least, 1.0f);
+}
+
+// What is darker than the limit of its cell is ink.
+struct INK_RULE {
+  f32 dark_on_page;    // grey below which all is ink, in the whole page
+  f32 dark_area;       // the same as a share of the paper in the wider surroundings
+  f32 least_contrast;  // as a share of the paper, where something is printed
+  f32 share, depth;    // there: of the contrast, and of the paper
+};
+
+// For a row of cells.
+ZENK_WIDE void find_limits(const u8* paper, const u8* ink, const u8* surroundings, i32 width, INK_RULE rule,
+                           u8* __restrict limits) {
+  for (i32 x = 0; x < width; ++x) {
+    const f32 white = paper[x], contrast = white - ink[x];
+    const f32 dark = std::max(rule.dark_area * surroundings[x], rule.dark_on_page);
+    const f32 printed = std::max(dark, white - std::max(rule.share * contrast, rule.depth * white));
+    limits[x] = static_cast<u8>(std::clamp(contrast > rule.least_contrast * white ? printed : dark, 0.0f, 255.0f));
+  }
 }
 
 bool binarise(const CImage& grey, f32 darker, CImage& out) {
   const i32 resolution = grey.x_res > 0 ? grey.x_res : 300;
   Cells cells;
-  CImage paper, ink, folds, result;
+  CImage paper, ink, folds, limits, limits_on_folds, result;
   if (!divide(grey, resolution, cells) || !find_paper(cells, resolution, paper) || !find_ink(cells, ink) ||
-      !find_folds(cells, resolution, paper, folds))
+      !find_folds(cells, resolution, paper, folds) || !limits.Create(paper.width, paper.height, 8) ||
+      !limits_on_folds.Create(paper.width, paper.height, 8) ||
+      !result.Create(grey.width, grey.height, grey.x_res, grey.y_res, 1))
     return false;
-  if (!result.Create(grey.width, grey.height, grey.x_res, grey.y_res, 1)) return false;
   CImage surroundings = paper;
-  look_around(surroundings);
+  take_brightest_around(surroundings);
 
   const f32 pale = paleness(cells, paper);
-  const f32 dark_on_page = (DARK_ON_PAGE + darker) * mean_of(paper);
-  const f32 least_contrast = std::max(pale * LEAST_CONTRAST - darker, LEAST_ANYWAY);
-  const f32 least_depth = std::max(pale * LEAST_DEPTH - darker, LEAST_ANYWAY);
-  std::vector<u8> limits(static_cast<std::size_t>(paper.width) * cells.size);
-  for (i32 row = 0; row < paper.height; ++row) {
-    for (i32 column = 0; column < paper.width; ++column) {
-      const f32 white = paper.row(row)[column], contrast = white - ink.row(row)[column];
-      const bool on_fold = has_bit(folds, column, row);
-      const f32 depth = on_fold ? std::max(LEAST_ON_FOLD, least_depth) : least_depth;
-      const f32 dark_area = on_fold ? DARKEST_FOLD : DARK_AREA;
-      f32 limit = std::max((dark_area + darker) * surroundings.row(row)[column], dark_on_page);
-      if (contrast > least_contrast * white)
-        limit = std::max(limit, white - std::max((INK_SHARE - darker) * contrast, depth * white));
-      limit = std::clamp(limit, 0.0f, 255.0f);
-      std::fill_n(limits.data() + column * cells.size, cells.size, static_cast<u8>(limit));
-    }
-    const i32 bottom = std::min((row + 1) * cells.size, grey.height);
-    for (i32 y = row * cells.size; y < bottom; ++y) write_ink(grey.row(y), limits.data(), grey.width, result.row(y));
+  const INK_RULE rule{.dark_on_page = (DARK_ON_PAGE + darker) * mean_of(paper),
+                      .dark_area = DARK_AREA + darker,
+                      .least_contrast = std::max(pale * LEAST_CONTRAST - darker, LEAST_ANYWAY),
+                      .share = INK_SHARE - darker,
+                      .depth = std::max(pale * LEAST_DEPTH - darker, LEAST_ANYWAY)};
+  INK_RULE on_fold = rule;
+  on_fold.dark_area = DARKEST_FOLD + darker;
+  on_fold.depth = std::max(LEAST_ON_FOLD, rule.depth);
+  for (i32 y = 0; y < paper.height; ++y) {
+    find_limits(paper.row(y), ink.row(y), surroundings.row(y), paper.width, rule, limits.row(y));
+    find_limits(paper.row(y), ink.row(y), surroundings.row(y), paper.width, on_fold, limits_on_folds.row(y));
+  }
+  take_cells(limits_on_folds, folds, limits);
+
+  std::vector<u8> row(static_cast<std::size_t>(paper.width) * cells.size);
+  for (i32 y = 0; y < grey.height; ++y) {
+    if (y % cells.size == 0)
+      for (i32 x = 0; x < paper.width; ++x)
+        std::fill_n(row.data() + x * cells.size, cells.size, limits.row(y / cells.size)[x]);
+    write_ink(grey.row(y), row.data(), grey.width, result.row(y));
   }
   const GREY_CELLS view{cells.size, paper, ink, cells.darkest};
   if (!restore_hairlines(grey, view, resolution, result) || !remove_stains(grey, view, resolution, result))
@@ -245,17 +297,19 @@ bool binarise(const CImage& grey, f32 darker, CImage& out) {
 RECERR ImgConvert2BW_1(const CImage& in, int, int brightness, int threshold, int enhancement, CImage& out) {
   if (in.empty()) return SetImgErrorCode(ERR_NO_IMAGE);
   if (in.bpp == 1) return in.GetImageArea(out, nullptr, nullptr, 0) ? ERR_OK : GetImgErrorCode();
-  CImage grey;
-  if (!make_grey(in, grey)) return GetImgErrorCode();
+  CImage made;
+  const CImage* grey = grey_pixels(in, made);
+  if (!grey) return GetImgErrorCode();
   const tagSIZE size{in.width, in.height}, twice{2 * in.width, 2 * in.height};
   const bool doubles = enhancement == DOUBLE_RESOLUTION && std::max(twice.cx, twice.cy) <= MAX_IMAGE_SIDE;
   if (doubles) {
-    if (!grey.GetImageArea(grey, nullptr, &twice, 3)) return GetImgErrorCode();
-    grey.x_res *= 2, grey.y_res *= 2;
+    if (!grey->GetImageArea(made, nullptr, &twice, 3)) return GetImgErrorCode();
+    made.x_res *= 2, made.y_res *= 2;
+    grey = &made;
   }
   const f32 darker = static_cast<f32>(NEUTRAL_BRIGHTNESS - brightness) * BRIGHTNESS_UNIT;
   CImage result;
-  if (threshold ? !cut_grey(grey, threshold, result) : !binarise(grey, darker, result)) return GetImgErrorCode();
+  if (threshold ? !cut_grey(*grey, threshold, result) : !binarise(*grey, darker, result)) return GetImgErrorCode();
   if (doubles) {
     // Half of the four pixels are enough for ink: thin strokes live on them.
     constexpr int HALF_INK = 129;

@@ -5,7 +5,8 @@
 #include <vector>
 
 #include "host/image/image_depth.h"
-#include "host/image/leptonica_bridge.h"
+#include "host/image/image_ops.h"
+#include "host/image/ink_labels.h"
 
 namespace zenk {
 namespace {
@@ -98,7 +99,10 @@ class LETTER_COUNT {
         before_(static_cast<std::size_t>(columns_) * rows_),
         after_(before_.size()) {}
 
-  bool count(PIX* before, PIX* after) { return count(before, before_) && count(after, after_); }
+  void count(const std::vector<tagRECT>& before, const std::vector<tagRECT>& after) {
+    count(before, before_);
+    count(after, after_);
+  }
 
   // Calls use(area) for each one where the hairlines have made so many letters out of pieces.
   template <class F>
@@ -113,17 +117,12 @@ class LETTER_COUNT {
   }
 
  private:
-  bool count(PIX* bits, std::vector<i32>& letters) const {
-    BOXA* boxes = pixConnCompBB(bits, 8);
-    if (!boxes) return false;
-    for (i32 i = 0; i < boxaGetCount(boxes); ++i) {
-      i32 x = 0, y = 0, width = 0, height = 0;
-      boxaGetBoxGeometry(boxes, i, &x, &y, &width, &height);
+  void count(const std::vector<tagRECT>& pieces, std::vector<i32>& letters) const {
+    for (const tagRECT& box : pieces) {
+      const i32 width = box.width(), height = box.height();
       const bool is_letter = height >= least_ && height <= most_ && 2 * width >= height && 4 * width <= 5 * height;
-      if (is_letter) ++letters[static_cast<std::size_t>(y / area_ * columns_ + x / area_)];
+      if (is_letter) ++letters[static_cast<std::size_t>(box.top / area_ * columns_ + box.left / area_)];
     }
-    boxaDestroy(&boxes);
-    return true;
   }
   // In the area and those beside it: one alone may hold a few words.
   i32 around(const std::vector<i32>& letters, i32 x, i32 y) const {
@@ -141,23 +140,18 @@ class LETTER_COUNT {
 }  // namespace
 
 bool restore_hairlines(const CImage& grey, const GREY_CELLS& cells, i32 resolution, CImage& bits) {
-  CImage ridges;
-  if (!find_ridges(grey, cells, resolution, ridges)) return false;
-  const PixPtr ink = to_pix(bits), thin = to_pix(ridges);
-  if (!ink || !thin || !pixOr(thin.get(), thin.get(), ink.get())) return false;
-  // What hangs together with no ink is dirt.
-  const PixPtr whole(pixSeedfillBinary(nullptr, ink.get(), thin.get(), 8));
+  CImage thin;
+  if (!find_ridges(grey, cells, resolution, thin) || OrImgs(thin, bits)) return false;
+  const INK_LABELS whole(thin, &bits);  // what hangs together with no ink is dirt
   LETTER_COUNT letters(bits, resolution);
-  if (!whole || !letters.count(ink.get(), whole.get())) return false;
-  bool any = false;
-  letters.for_each_broken([&](const tagRECT& area) {
-    pixRasterop(ink.get(), area.left, area.top, area.width(), area.height(), PIX_SRC, whole.get(), area.left, area.top);
-    any = true;
-  });
-  if (!any) return true;
-  const i32 x_res = bits.x_res, y_res = bits.y_res;
-  if (!from_pix(ink.get(), bits)) return false;
-  bits.x_res = x_res, bits.y_res = y_res;
+  letters.count(INK_LABELS(bits).boxes(), whole.boxes());
+  std::vector<tagRECT> broken;
+  letters.for_each_broken([&broken](const tagRECT& area) { broken.push_back(area); });
+  CImage mended;
+  if (broken.empty()) return true;
+  if (!whole.draw(mended)) return false;
+  for (const tagRECT& area : broken)
+    bits.CopyRect(mended, &area, {static_cast<i16>(area.left), static_cast<i16>(area.top)});
   return true;
 }
 

@@ -1,0 +1,35 @@
+// The pieces of ink of a 1-bit image: what hangs together over edges and corners. Private to host/.
+//
+// A row is read as runs of ink. A run takes the number of the piece that it touches in the row above; where it touches
+// several, these become one. Nothing is traced or erased, so a page takes a few milliseconds.
+#pragma once
+
+#include <vector>
+
+#include "host/image/image.h"
+
+namespace zenk {
+
+class INK_LABELS {
+ public:
+  // With `seeds`, an image of the same size whose ink is a part of this one's, only pieces count that hold some of it.
+  // Both images must stay.
+  explicit INK_LABELS(const CImage& ink, const CImage* seeds = nullptr);
+
+  // The box of each piece, in no order that tells anything.
+  std::vector<tagRECT> boxes() const;
+  // The pieces as an image of their own; false without memory.
+  bool draw(CImage& out) const;
+
+ private:
+  struct PIECE {
+    tagRECT box;
+    bool counts;
+  };
+
+  const CImage& ink_;
+  std::vector<u32> joined_;    // for each number that a piece was given on the way, the one that it has in the end
+  std::vector<PIECE> pieces_;  // by these; others are empty
+};
+
+}  // namespace zenk
