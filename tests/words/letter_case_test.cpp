@@ -58,6 +58,10 @@ TEST(LetterCase, ShowsInTheSmallLettersBeside) {
       // In some faces capitals rise little above small letters, but all of them do.
       {{{'o', 40}, {'(', 30}, {'R', 37}, {'M', 37}, {')', 30}}, "o(RM)"},
       {{{'l', 30}, {'.', 58}, {'T', 30}}, "I.T"},
+      // Small capitals.
+      {{{'I', 40}, {'B', 40}, {'m', 40}, {'\'', 30, 40}, {'s', 40}}, "IBM's"},
+      {{{'D', 30}, {'o', 40}}, "Do"},
+      {{{'R', 30}, {'o', 40}, {'c', 40}, {'k', 30}}, "Rock"},
       // No word begins so small.
       {{{'"', 30, 36}, {'l', 30}, {'n', 40}, {'d', 30}, {'e', 40}, {'m', 40}}, "\"Indem"},
       {{{'l', 30}, {'l', 30}, {'a', 40}, {'m', 40}, {'a', 40}}, "llama"},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <limits>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -20,6 +21,7 @@ namespace zenk {
 namespace {
 
 constexpr std::u16string_view ALIKE_BUT_FOR_SIZE = u"CKMOPSUVWXYZ", REACH_X_LINE = u"acemnorsuvwxz";
+constexpr std::u16string_view CAPITALS = u"ABDEFGHLNQRT";  // of shapes that no small letter has
 
 bool is_one_of(u16 code, std::u16string_view codes) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
 
@@ -47,7 +49,6 @@ std::optional<i32> top_of_small_letters(const std::vector<WORD_ENTRY>& entries, 
 
 // A capital of no other shape, as the "R" of "Amount(RM)", rises as far as its like does.
 bool is_level_with_capital(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter, i32 small_top) {
-  constexpr std::u16string_view CAPITALS = u"ABDEFGHLNQRT";
   return std::ranges::any_of(entries, [&](const WORD_ENTRY& entry) {
     return is_one_of(code_of(entry), CAPITALS) && entry.letter->box.y0 < small_top &&
            std::abs(entry.letter->box.y0 - letter.box.y0) < small_top - letter.box.y0;
@@ -60,6 +61,37 @@ bool is_small(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter) 
   const i32 x_height = letter.first_clump->baseline - letter.first_clump->x_line;
   const std::optional<i32> top = top_of_small_letters(entries, letter, x_height);
   return top && *top - letter.box.y0 <= std::max(1, x_height / PART) && !is_level_with_capital(entries, letter, *top);
+}
+
+// The letters from `begin` on that nothing parts: in "IBM's" the first three.
+std::size_t end_of_letters(const std::vector<WORD_ENTRY>& entries, std::size_t begin) {
+  while (begin < entries.size() && ChrUIsAlpha(code_of(entries[begin]))) ++begin;
+  return begin;
+}
+
+// Small capitals are no taller than small letters, and those of the same shape were taken for such: "IBm's". A capital
+// of its own shape that is no taller gives them away.
+void read_small_capitals(WORD_CHOICE& reading) {
+  constexpr std::u16string_view ALIKE_AND_SHORT = u"cmosuvwxz";
+  const std::vector<WORD_ENTRY>& entries = reading.entries;
+  for (std::size_t begin = 0, end; begin < entries.size(); begin = std::max(end, begin + 1)) {
+    end = end_of_letters(entries, begin);
+    i32 capital_top = std::numeric_limits<i32>::max(), small_top = capital_top;
+    bool others = false;
+    for (std::size_t i = begin; i < end; ++i) {
+      const u16 code = code_of(entries[i]);
+      const i32 top = entries[i].letter->box.y0;
+      if (is_one_of(code, CAPITALS))
+        capital_top = std::min(capital_top, top);
+      else if (is_one_of(code, ALIKE_AND_SHORT))
+        small_top = std::min(small_top, top);
+      else if (code != 'I' && !is_one_of(code, ALIKE_BUT_FOR_SIZE))
+        others = true;
+    }
+    if (others || capital_top == std::numeric_limits<i32>::max() || small_top - capital_top > 1) continue;
+    for (std::size_t i = begin; i < end; ++i)
+      if (const u16 code = code_of(entries[i]); ChrUIsLower(code)) read_letter_as(reading, i, ChrUConv2Upper(code));
+  }
 }
 
 // "lf" and "lndem" are no words: behind an "l" that begins one stands a vowel, or another "l". English counts "1st".
@@ -104,6 +136,7 @@ void settle_case(std::span<POLY_REGN* const> regions) {
           read_letter_as(*word.reading, i, ChrUConv2Lower(code));
         if (code) read_letter_as(*word.reading, i, typed.settle(word, i));
       }
+      read_small_capitals(*word.reading);
     }
   }
 }
