@@ -222,6 +222,21 @@ TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
     }
 }
 
+// A dark band at the head of the page has grown together with a picture below it, on the right.
+TEST(ReadingOrder, TitlesOfDarkBandsComeWhereTheyStand) {
+  POLY_REGN band, left, right;
+  auto* title = new POLY_REGN;
+  band.type = PICTURE_REGN, band.box = {0, 0, 1000, 700};
+  title->type = left.type = right.type = TEXT_REGN;
+  title->box = {20, 10, 300, 60};
+  region_set_flags(*title, POLY_REGN::INVERSE);
+  poly_add_child(band, title);
+  left.box = {0, 100, 450, 900}, right.box = {550, 720, 1000, 900};
+  std::vector<POLY_REGN*> regions{&right, &left, &band};
+  regions_sort_reading_order(regions);
+  EXPECT_EQ(regions, (std::vector<POLY_REGN*>{&band, &left, &right}));
+}
+
 // Boxes that lie over each other in any way still have one order, whatever was there first.
 TEST(ReadingOrder, AnyBoxes) {
   std::mt19937 random(2);

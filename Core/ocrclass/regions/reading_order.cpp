@@ -851,6 +851,22 @@ const POLY_REGN* text_in_noise(const POLY_REGN& noise) {
   return largest;
 }
 
+// Where a picture is read. A dark band with a title may have grown together with a picture further on: what is read
+// there is the title.
+I2BOX place_of(const POLY_REGN& region) {
+  constexpr i32 LOW = 8;  // times lower than both together
+  I2BOX title;
+  poly_tree_visit(region, [&title](const POLY_BASE& node) {
+    const POLY_REGN* inner = as_region(&node);
+    if (inner && inner->type == TEXT_REGN && region_test_flags(*inner, POLY_REGN::INVERSE)) title |= inner->box;
+    return inner != nullptr;
+  });
+  const I2BOX& box = region.box;
+  const bool is_band = !title.is_empty() && LOW * title.height() <= box.height() &&
+                       std::min(title.y0 - box.y0, box.y1 - title.y1) <= title.height();
+  return is_band ? title : box;
+}
+
 enum ROLE { TEXT, INSERT, NOISE };
 ROLE role_of(const POLY_REGN& region) {
   switch (region.type) {
@@ -888,7 +904,7 @@ class LEVEL {
       else if (role == NOISE)
         noise_.push_back(region);
       else
-        inserts_.push_back({region->box, region, region->type != BOX_REGN});
+        inserts_.push_back({place_of(*region), region, region->type != BOX_REGN});
     }
     if (text_.empty()) text_.swap(inserts_);
     box_ = bounds_of(text_);
