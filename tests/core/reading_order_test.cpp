@@ -237,6 +237,22 @@ TEST(ReadingOrder, TitlesOfDarkBandsComeWhereTheyStand) {
   EXPECT_EQ(regions, (std::vector<POLY_REGN*>{&band, &left, &right}));
 }
 
+// Also when it was taken for part of a grid that is none.
+TEST(ReadingOrder, RulesPartWhatStandsAboveThem) {
+  for (const u32 kind : {PART_HORIZONTAL, PART_GRID_HORIZONTAL}) {
+    POLY_REGN around, first, second, left, right;
+    auto* rule = new ZONE_PART;
+    rule->box = {0, 200, 1000, 203}, rule->kind = kind;
+    around.rule_parts.append_at_end(rule);
+    first.box = {0, 100, 400, 190}, second.box = {550, 100, 1000, 190};
+    left.box = {0, 220, 450, 900}, right.box = {550, 220, 1000, 900};
+    std::vector<POLY_REGN*> regions{&left, &right, &first, &second};
+    for (POLY_REGN* region : regions) region->type = TEXT_REGN;
+    regions_sort_reading_order(regions, &around);
+    EXPECT_EQ(regions, (std::vector<POLY_REGN*>{&first, &second, &left, &right})) << kind;
+  }
+}
+
 // Boxes that lie over each other in any way still have one order, whatever was there first.
 TEST(ReadingOrder, AnyBoxes) {
   std::mt19937 random(2);

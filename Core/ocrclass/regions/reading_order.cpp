@@ -985,7 +985,8 @@ void regions_sort_reading_order(std::vector<POLY_REGN*>& regions, const POLY_REG
   std::vector<RULE_LINE> rules;
   if (around && regions.size() <= TOO_MANY)
     for (const ZONE_PART* part : around->rule_parts)
-      if (!part->box.is_empty()) rules.push_back({part->box, part->kind == PART_HORIZONTAL});
+      if (!part->box.is_empty())
+        rules.push_back({part->box, part->kind == PART_HORIZONTAL || part->kind == PART_GRID_HORIZONTAL});
   regions = LEVEL(regions, std::move(rules)).in_order();
 }
 
