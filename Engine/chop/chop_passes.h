@@ -105,14 +105,17 @@ class CUT_PLACES {
 
  private:
   struct PLACE {
-    i32 u;     // column of the upright ink
-    f32 odds;  // logarithm
+    i32 u;         // column of the upright ink
+    f32 odds = 0;  // logarithm
   };
-  f32 odds_at(i32 u) const;
+  void judge(std::span<PLACE> places) const;  // by rising column
   f32 odds_near(i32 u) const;
 
   UPRIGHT_INK ink_;
   CUT_VIEW view_;
+  // What was looked at last, and its first column.
+  mutable CUT_VIEW::STRIP strip_;
+  mutable i32 strip_at_ = -CUT_VIEW::STRIP_WIDTH;
   std::vector<PLACE> places_;  // the likeliest first
 };
 // Nothing when the network cannot tell: without its file, and where the line has no levels.

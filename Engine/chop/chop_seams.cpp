@@ -321,7 +321,7 @@ std::optional<CUT_PLACES> find_cut_places(const CHOP_JOB& job) {
       static_cast<i64>(box.width()) * box.height() > MOST_PIXELS || job.clump.baseline == NOT_SET ||
       job.clump.x_line == NOT_SET)
     return {};
-  return CUT_PLACES(job);
+  return std::optional<CUT_PLACES>(std::in_place, job);
 }
 
 CUT_PLACES::CUT_PLACES(const CHOP_JOB& job)
@@ -329,15 +329,18 @@ CUT_PLACES::CUT_PLACES(const CHOP_JOB& job)
   constexpr i32 STEP = 10, APART = 12;  // parts of an x-height
   const i32 unit = job.scale.unit, step = std::max(1, (unit + STEP / 2) / STEP);
   std::vector<PLACE> all, best;
-  for (i32 u = step; u < ink_.width; u += step) all.push_back({u, odds_at(u)});
+  for (i32 u = step; u < ink_.width; u += step) all.push_back({u});
+  judge(all);
   for (std::size_t i = 0; i < all.size(); ++i) {
     if (all[i].odds < LEAST_ODDS || (i > 0 && all[i - 1].odds >= all[i].odds) ||
         (i + 1 < all.size() && all[i + 1].odds > all[i].odds))
       continue;
-    PLACE& place = best.emplace_back(all[i]);
+    std::vector<PLACE> near;
     for (i32 u = all[i].u - step + 1; u < std::min(all[i].u + step, ink_.width); ++u)
-      if (u != all[i].u)
-        if (const f32 odds = odds_at(u); odds > place.odds) place = {u, odds};
+      if (u != all[i].u) near.push_back({u});
+    judge(near);
+    near.insert(near.begin(), all[i]);
+    best.push_back(*std::ranges::max_element(near, {}, &PLACE::odds));
   }
   std::ranges::stable_sort(best, std::greater(), &PLACE::odds);
   for (const PLACE& place : best)
@@ -345,17 +348,30 @@ CUT_PLACES::CUT_PLACES(const CHOP_JOB& job)
       places_.push_back(place);
 }
 
-f32 CUT_PLACES::odds_at(i32 u) const {
-  f32 inputs[CUT_VIEW::INPUTS];
-  view_.look(u, inputs);
-  return cut_network().judge(inputs);
+void CUT_PLACES::judge(std::span<PLACE> places) const {
+  constexpr i32 WIDTH = CUT_VIEW::STRIP_WIDTH;
+  while (!places.empty()) {
+    const auto is_seen = [this](const PLACE& place) { return place.u >= strip_at_ && place.u < strip_at_ + WIDTH; };
+    if (!is_seen(places[0])) {
+      strip_at_ = places[0].u / (WIDTH / 2) * (WIDTH / 2);  // most letters fit into the first one
+      view_.look(strip_at_, strip_);
+    }
+    CUT_NETWORK::PLACES columns{};
+    std::size_t count = 0;
+    for (; count < std::min(places.size(), columns.size()) && is_seen(places[count]); ++count)
+      columns[count] = places[count].u - strip_at_;
+    const auto odds = cut_network().judge(strip_, columns);
+    for (std::size_t i = 0; i < count; ++i) places[i].odds = odds[i];
+    places = places.subspan(count);
+  }
 }
 
 f32 CUT_PLACES::odds_near(i32 u) const {
-  f32 odds = odds_at(std::clamp(u, 1, std::max(1, ink_.width - 1)));
-  for (const i32 beside : {u - 1, u + 1})
-    if (beside > 0 && beside < ink_.width) odds = std::max(odds, odds_at(beside));
-  return odds;
+  std::vector<PLACE> near;
+  for (i32 place = std::max(u - 1, 1); place <= std::min(u + 1, ink_.width - 1); ++place) near.push_back({place});
+  if (near.empty()) near.push_back({std::clamp(u, 1, std::max(1, ink_.width - 1))});
+  judge(near);
+  return std::ranges::max(near, {}, &PLACE::odds).odds;
 }
 
 void CUT_PLACES::add_seams(const CHOP_JOB& job) const {

@@ -40,14 +40,31 @@ void visit_numbers(NETWORK& network, VISIT&& visit) {
   visit(network.last_bias);
 }
 
-ZENK_WIDE void add_weighted(const f32* inputs, const f32* weights, f32* hidden) {
-  f32 sums[CUT_NETWORK::HIDDEN];
-  for (i32 j = 0; j < CUT_NETWORK::HIDDEN; ++j) sums[j] = hidden[j];
-  for (i32 i = 0; i < CUT_VIEW::INPUTS; ++i, weights += CUT_NETWORK::HIDDEN) {
-    if (inputs[i] == 0) continue;  // most is paper
-    for (i32 j = 0; j < CUT_NETWORK::HIDDEN; ++j) sums[j] += inputs[i] * weights[j];
-  }
-  for (i32 j = 0; j < CUT_NETWORK::HIDDEN; ++j) hidden[j] = sums[j];
+// Places that are judged together share what is fetched of the weights, and none waits for the sums of another.
+ZENK_WIDE void add_weighted(const CUT_VIEW::STRIP& strip, const CUT_NETWORK::PLACES& places, const f32* weights,
+                            CUT_NETWORK::LAYER* hidden) {
+  constexpr i32 LANES = 8, PARTS = CUT_NETWORK::HIDDEN / LANES, COUNT = CUT_NETWORK::AT_ONCE;
+  using Lanes = f32 __attribute__((vector_size(LANES * sizeof(f32)), aligned(sizeof(f32))));
+  Lanes sums[COUNT][PARTS];  // in registers
+#pragma GCC unroll 4
+  for (i32 k = 0; k < COUNT; ++k)
+#pragma GCC unroll 4
+    for (i32 part = 0; part < PARTS; ++part) sums[k][part] = *reinterpret_cast<const Lanes*>(&hidden[k][part * LANES]);
+  for (i32 i = 0; i < CUT_VIEW::INPUTS; ++i, weights += CUT_NETWORK::HIDDEN)
+#pragma GCC unroll 4
+    for (i32 part = 0; part < PARTS; ++part) {
+      const Lanes weight = *reinterpret_cast<const Lanes*>(weights + part * LANES);
+#pragma GCC unroll 4
+      for (i32 k = 0; k < COUNT; ++k) sums[k][part] += strip[i][places[k]] * weight;
+    }
+#pragma GCC unroll 4
+  for (i32 k = 0; k < COUNT; ++k)
+#pragma GCC unroll 4
+    for (i32 part = 0; part < PARTS; ++part) *reinterpret_cast<Lanes*>(&hidden[k][part * LANES]) = sums[k][part];
+}
+
+ZENK_WIDE void add_row(std::span<const u8> ink, i32* sums) {
+  for (std::size_t i = 0; i < ink.size(); ++i) sums[i] += ink[i];
 }
 
 }  // namespace
@@ -60,35 +77,37 @@ CUT_VIEW::CUT_VIEW(const UPRIGHT_INK& ink, i32 baseline, i32 unit) {
   for (i32 i = COLUMNS / 2; i > 0; --i) edges_[i - 1] = std::min(edges_[i - 1], edges_[i] - 1);
   margin_ = edges_[COLUMNS];
   length_ = ink.width + 2 * margin_ + 1;
-  sums_.assign(static_cast<std::size_t>(ROWS * length_), 0);
+  sums_.assign(static_cast<std::size_t>(ROWS * length_ + STRIP_WIDTH), 0);  // a strip may reach beyond the ink
   i32 bottom = baseline + static_cast<i32>(std::lround(height * BELOW));
   for (i32 row = 0; row < ROWS; ++row) {
     const i32 top =
         std::min(bottom - 1,
                  baseline + static_cast<i32>(std::lround(height * (BELOW - CELL_HEIGHT * static_cast<f32>(row + 1)))));
     i32* sums = &sums_[static_cast<std::size_t>(row * length_)];
-    for (i32 y = std::max(0, top); y < std::min(bottom, ink.height); ++y)
-      for (i32 u = 0; u < ink.width; ++u) sums[margin_ + u + 1] += ink.is_ink(u, y);
-    for (i32 i = 1; i < length_; ++i) sums[i] += sums[i - 1];
+    for (i32 y = std::max(0, top); y < std::min(bottom, ink.height); ++y) add_row(ink.row(y), sums + margin_ + 1);
+    for (i32 i = margin_ + 1, sum = 0; i < length_; ++i) sums[i] = sum += sums[i];
     for (i32 i = 0; i < COLUMNS; ++i)
       shares_[row * COLUMNS + i] = 1.f / static_cast<f32>((bottom - top) * (edges_[i + 1] - edges_[i]));
     bottom = top;
   }
 }
 
-void CUT_VIEW::look(i32 u, f32* inputs) const {
-  for (i32 row = 0; row < ROWS; ++row) {
-    const i32* sums = &sums_[static_cast<std::size_t>(row * length_ + margin_ + u)];
-    for (i32 i = 0; i < COLUMNS; ++i, ++inputs)
-      *inputs = static_cast<f32>(sums[edges_[i + 1]] - sums[edges_[i]]) * shares_[row * COLUMNS + i];
-  }
+ZENK_WIDE void CUT_VIEW::look(i32 u, STRIP& strip) const {
+  const i32* sums = &sums_[static_cast<std::size_t>(margin_ + u)];
+  for (i32 row = 0, cell = 0; row < ROWS; ++row, sums += length_)
+    for (i32 i = 0; i < COLUMNS; ++i, ++cell) {
+      const i32 *from = sums + edges_[i], *to = sums + edges_[i + 1];
+      for (i32 k = 0; k < STRIP_WIDTH; ++k) strip[cell][k] = static_cast<f32>(to[k] - from[k]) * shares_[cell];
+    }
 }
 
-f32 CUT_NETWORK::judge(const f32* inputs) const {
-  std::array<f32, HIDDEN> hidden = biases;
-  add_weighted(inputs, weights.data(), hidden.data());
-  f32 odds = last_bias;
-  for (i32 j = 0; j < HIDDEN; ++j) odds += std::max(0.f, hidden[j]) * last_weights[j];
+std::array<f32, CUT_NETWORK::AT_ONCE> CUT_NETWORK::judge(const CUT_VIEW::STRIP& strip, const PLACES& places) const {
+  LAYER hidden[AT_ONCE] = {biases, biases, biases, biases};
+  add_weighted(strip, places, weights.data(), hidden);
+  std::array<f32, AT_ONCE> odds;
+  odds.fill(last_bias);
+  for (i32 j = 0; j < HIDDEN; ++j)
+    for (i32 k = 0; k < AT_ONCE; ++k) odds[k] += std::max(0.f, hidden[k][j]) * last_weights[j];
   return odds;
 }
 

@@ -19,8 +19,10 @@ class CUT_VIEW {
 
   // `baseline`: its row in the ink. `unit`: the height of the small letters.
   CUT_VIEW(const UPRIGHT_INK& ink, i32 baseline, i32 unit);
-  // What the network sees around the left edge of the column.
-  void look(i32 u, f32* inputs) const;
+  // What the network sees around the left edges of some columns, from u on: an input after the other.
+  static constexpr i32 STRIP_WIDTH = 32;
+  using STRIP = std::array<std::array<f32, STRIP_WIDTH>, INPUTS>;
+  void look(i32 u, STRIP& strip) const;
 
  private:
   std::array<i32, COLUMNS + 1> edges_;  // columns from the place
@@ -30,17 +32,20 @@ class CUT_VIEW {
 };
 
 struct CUT_NETWORK {
-  static constexpr i32 HIDDEN = 24;
+  static constexpr i32 HIDDEN = 24, AT_ONCE = 4;
+  using LAYER = std::array<f32, HIDDEN>;
+  using PLACES = std::array<i32, AT_ONCE>;  // columns of a strip
+
   bool loaded = false;
   std::array<f32, CUT_VIEW::INPUTS * HIDDEN> weights{};  // those of the first input first
-  std::array<f32, HIDDEN> biases{}, last_weights{};
+  LAYER biases{}, last_weights{};
   f32 last_bias = 0;
 
   // False when the bytes are no such network.
   bool read(std::span<const u8> bytes);
   std::vector<u8> write() const;
-  // The logarithm of the odds that letters meet there.
-  f32 judge(const f32* inputs) const;
+  // The logarithms of the odds that letters meet at the places.
+  std::array<f32, AT_ONCE> judge(const CUT_VIEW::STRIP& strip, const PLACES& places) const;
 };
 // That of the data folder; not loaded when there is none.
 const CUT_NETWORK& cut_network();

@@ -20,6 +20,7 @@ class UPRIGHT_INK {
   i32 width = 0, height = 0;
   // Also for the columns next to the first and the last one, which are paper.
   bool is_ink(i32 u, i32 y) const { return ink_[place(u, y)]; }
+  std::span<const u8> row(i32 y) const { return {&ink_[place(0, y)], static_cast<std::size_t>(width)}; }  // 1 for ink
   // Places on the page, and whether there is ink of the outline.
   i32 x_of(i32 u, i32 y) const { return u + left_ + lean(y); }
   i32 y_of(i32 y) const { return y + top_; }

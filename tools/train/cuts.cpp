@@ -91,17 +91,17 @@ void add_samples(const drawn::TouchingText& text, POLY_STEP& outline, I2COORD sl
     if (weight > 0) places.push_back(sum / weight);
   }
   const CUT_VIEW view(ink, ink.row_of(rows.baseline), unit);
-  f32 inputs[CUT_VIEW::INPUTS];
+  CUT_VIEW::STRIP strip;
   for (i32 u = 1; u < ink.width; ++u) {
     f64 distance = 1e9;
     for (const f64 place : places) distance = std::min(distance, std::abs(u - place));
     const bool is_cut = distance <= std::max(0.6, AT * unit);
     if (!is_cut && (distance < std::max(1.6, BESIDE * unit) || !dice.chance(KEPT))) continue;
-    view.look(u, inputs);
+    view.look(u, strip);
     CutSample& sample = samples.emplace_back();
     sample.is_cut = is_cut;
-    std::ranges::transform(inputs, sample.inputs.begin(),
-                           [](f32 share) { return static_cast<u8>(share * 255 + 0.5f); });
+    std::ranges::transform(strip, sample.inputs.begin(),
+                           [](const auto& shares) { return static_cast<u8>(shares[0] * 255 + 0.5f); });
   }
 }
 
