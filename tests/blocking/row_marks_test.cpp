@@ -45,5 +45,25 @@ TEST(RowMarks, OutliveTheirRegions) {
     for (const POLY_STEP* outline : mark->outlines) EXPECT_EQ(outline->parent, kept[0]);
 }
 
+// An empty cell may hold a dash.
+TEST(RowMarks, DashesOfEmptyCellsAreText) {
+  drawn::Page page{.width = 400, .height = 200};
+  const char* const rows[][3] = {{"Hamburg", "412", "18.50"}, {"Bremen", "\u2014", "7.25"}, {"Lubeck", "96", "\u2013"}};
+  f64 y = 40;
+  for (const auto& row : rows) {
+    f64 x = 30;
+    for (const char* text : row) {
+      page.add(drawn::Text{
+          .paragraphs = {{.text = text, .align = drawn::Align::left}}, .columns = {{x, y, 80, 14}}, .clearance = 0});
+      x += 110;
+    }
+    y += 14;
+  }
+  const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
+  const ReadPage read(drawing.bw);
+  for (const drawn::Letter& letter : drawing.letters)
+    EXPECT_TRUE(read.letter_at(letter.box)) << static_cast<u32>(letter.character);
+}
+
 }  // namespace
 }  // namespace zenk

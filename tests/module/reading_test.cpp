@@ -173,6 +173,19 @@ TEST_F(Reading, TimesKeepTheirColons) {
 }
 
 // Old books set quotes off by less than a space.
+// A dash between two figures fills a cell as wide as theirs, a comma with its space does not.
+TEST_F(Reading, PagesInAnIndexStayApart) {
+  const std::string entries =
+      "Barley, 223, 369, 412 Barrels, 60\u201364, 81 Bells, 108\u2013112, 130, 247 Bridges, 34, 79, 162, 204 ";
+  drawn::Page page{.width = 300, .height = 150};
+  page.add(drawn::Text{.paragraphs = {{.text = entries + entries + entries, .font = {"Liberation Sans", 8}}},
+                       .columns = {{30, 30, 240, 100}}});
+  const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
+  std::unique_ptr<CPage> loaded;
+  ASSERT_EQ(LoadPage(drawing.bw, {}, loaded), ERR_OK);
+  EXPECT_EQ(read(*loaded).size(), words_of(drawing).size());
+}
+
 TEST_F(Reading, QuotesStandBesideTheirNearerNeighbour) {
   drawn::Page description{.width = 420, .height = 120};
   description.add(drawn::Text{.paragraphs = {{.text = "The old baker called it \"\u2006the smallest house of the town "

@@ -163,7 +163,9 @@ class MarkSearch {
       Group group = group_around(*member.clump);
       const Strokes strokes = is_free(group) ? two_strokes(group) : Strokes::none;
       const bool repeats = strokes != Strokes::none && is_ditto(group);
-      if (!repeats) {
+      if (!repeats && is_dash(member)) {
+        group = {{member}, member.clump->box};
+      } else if (!repeats) {
         group = dots_below(*member.clump);
         if (!is_free(group) || !is_colon(group)) continue;
       }
@@ -187,6 +189,24 @@ class MarkSearch {
   bool is_ditto(const Group& group) const {
     const Member* const row = places_.row_letter(group.box);
     return row && stands_alone(group.box, *row->clump) && repeats_above(group.box, *row->clump);
+  }
+
+  // A dash says that a cell of a table is empty. It stands at the middle of the row, far from other words, and has the
+  // column above it or below.
+  bool is_dash(const Member& member) const {
+    const I2BOX& box = member.clump->box;
+    if (box.width() < 2 * box.height() || member.clump->outlines.size() != 1) return false;
+    const Member* const row = places_.row_letter(box);
+    if (!row) return false;
+    const CLUMP& letter = *row->clump;
+    const i32 height = height_of_row(box), middle = middle_row(box);
+    const bool has_size = 4 * box.width() >= height && box.width() <= 2 * height && 10 * box.height() <= 3 * height;
+    if (!has_size || middle <= letter.band_top || middle >= letter.band_bottom) return false;
+    const auto is_other = [&](const Member& other) { return other.clump != member.clump; };
+    const i32 gap = height;
+    if (places_.any({box.x0 - gap, letter.band_top, box.x1 + gap, letter.band_bottom}, is_other)) return false;
+    const i32 reach = 4 * height;
+    return places_.any({box.x0, box.y0 - reach, box.x1, box.y1 + reach}, is_other);
   }
 
   // Between what it parts, and in no text with either.

@@ -150,7 +150,8 @@ void fontmgr_digit_pitch_votes(FONTSTAT& font, const GAP_WORD& word) {
   for (const WORD_LETTER& one : word.letters) {
     if (!cell_digit(one.clump, pitch)) continue;
     const std::optional<WORD_LETTER> mark = separator_after(*one.clump, *word.region);
-    if (!mark) continue;
+    // A dash is as wide as a figure in many faces, and says nothing of the space behind a comma.
+    if (!mark || mark->code == '-') continue;
     if (const auto next = cell_digit(word.region->clumps.get_next(mark->clump), pitch))
       font.digit_punct_vote += separator_vote(font, one, *mark, *next, *word.region);
   }
