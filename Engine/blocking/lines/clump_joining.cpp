@@ -237,7 +237,8 @@ class OverlappingClumps {
 
   // A full stop or comma that stands under the arm of an "r", an "f" or a "T".
   bool is_stop_below(const CLUMP& letter, const CLUMP& mark) const {
-    constexpr f32 SMALL = 0.4f, TAIL = 0.3f, LEAST_GAP = 0.28f, TOP_PIECE = 0.8f, WORD_GAP = 0.35f, ON_LINE = 0.2f;
+    constexpr f32 SMALL = 0.4f, TAIL = 0.3f, LEAST_GAP = 0.28f, TOP_PIECE = 0.8f, WORD_GAP = 0.35f, ON_LINE = 0.2f,
+                  QUOTE_GAP = 0.1f;
     const I2BOX &box = letter.box, &small = mark.box;
     // The tail of a comma hangs below the line.
     const auto is_small = [&](const I2BOX& b) {
@@ -254,7 +255,8 @@ class OverlappingClumps {
     if (static_cast<f32>(small.y0 - above.y1) < LEAST_GAP * size_) return false;
     // It ends a word, but for closing quotes; a foot that has broken off does not.
     return std::ranges::none_of(line_.clumps, [&](const CLUMP* other) {
-      return other != &letter && other != &mark && other->box.x1 > small.x1 && other->box.y1 > small.y0 &&
+      const bool is_quote = static_cast<f32>(small.y0 - other->box.y1) > QUOTE_GAP * size_;
+      return other != &letter && other != &mark && other->box.x1 > small.x1 && !is_quote &&
              static_cast<f32>(other->box.x0 - small.x1) < WORD_GAP * size_;
     });
   }
