@@ -94,12 +94,14 @@ struct Found {
   CutPtr first, second;
 };
 
-// Of the cuts along AXIS that meet another one's end, the nearest. Those that would hold in a whole region, and reach
-// from one cut to the next, go first: the others may be gaps between lines or words.
+// Of the cuts along AXIS that meet another one's end, the nearest. Those that would hold in a whole region go first:
+// the others may be gaps between lines or words. So may those far from the end that do not reach from one cut to the
+// next.
 template <Axis AXIS>
 CutPtr nearest_cut(const CUT_AREA& area, const I2BOX& box, const I2BOX& profile, const ZONE_PART& from, End end) {
   constexpr Axis FROM = across(AXIS);
   constexpr i32 MARGIN = 2;  // cells that may be missing at its ends
+  constexpr f32 FAR = 8;     // text sizes
   OWNED_DLIST<ZONE_PART> cuts;
   find_cuts<AXIS>(area, {.box = box, .profile = profile, .level = SEARCH_LEVEL, .meets = cut_place(from, FROM)}, cuts);
   ZONE_PART* nearest = nullptr;
@@ -111,7 +113,8 @@ CutPtr nearest_cut(const CUT_AREA& area, const I2BOX& box, const I2BOX& profile,
     strict.level = 1;
     const bool spans = cut_start(*cut, AXIS) <= static_cast<f32>(box_lo(profile, AXIS) + MARGIN) &&
                        cut_end(*cut, AXIS) >= static_cast<f32>(box_hi(profile, AXIS) - MARGIN);
-    const std::pair rank(!spans || cut_strength<AXIS>(area, box, strict) == 0, distance);
+    const std::pair rank((!spans && distance > FAR * cut->min_size) || cut_strength<AXIS>(area, box, strict) == 0,
+                         distance);
     if (!nearest || rank < best) nearest = cut, best = rank;
   }
   if (nearest) cuts.unlink(nearest);
