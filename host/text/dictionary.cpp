@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 #include <iterator>
 #include <string>
 #include <string_view>
 
 #include "host/base/log.h"
 #include "host/base/strings.h"
+#include "host/text/unicode_text.h"
 #include "host/text/word_list.h"
 
 namespace zenk {
@@ -50,14 +50,9 @@ constexpr SystemList SYSTEM_LISTS[] = {
     {LANG_BRAZILIAN, "brazilian", u"aàeéo"},
 };
 
-std::string read_file(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
-
 // Adds the words of a list that names them behind their counts, a word a line.
 void add_frequent(const std::string& path, std::string& lines) {
-  const std::string counts = read_file(path);
+  const std::string counts = read_text_file(path).value_or("");
   constexpr unsigned long long FREQUENT = 3000;  // of some hundred million
   constexpr std::string_view BEGIN = "\\1-grams:\n";
   std::size_t at = counts.find(BEGIN);
@@ -75,7 +70,7 @@ void add_frequent(const std::string& path, std::string& lines) {
 }
 
 std::shared_ptr<const WORD_LIST> load_system_list(const SystemList& list) {
-  std::string lines = read_file(std::string(SYSTEM_FOLDER) + list.name);
+  std::string lines = read_text_file(std::string(SYSTEM_FOLDER) + list.name).value_or("");
   if (lines.empty()) return nullptr;
   if (lines.back() != '\n') lines += '\n';
   if (list.frequent) add_frequent(std::string(FREQUENT_FOLDER) + list.frequent + ".lm", lines);

@@ -1,5 +1,9 @@
 #include "host/text/unicode_text.h"
 
+#include <filesystem>
+#include <fstream>
+#include <system_error>
+
 #include "host/base/types.h"
 
 namespace zenk {
@@ -24,6 +28,18 @@ bool append_utf8(std::string_view bytes, std::u16string& text) {
     text.push_back(static_cast<char16_t>(code));
   }
   return true;
+}
+
+std::optional<std::string> read_text_file(const std::string& path) {
+  std::error_code error;
+  const auto size = std::filesystem::file_size(path, error);  // an error for all but plain files
+  std::ifstream file(path, std::ios::binary);
+  if (error || !file) return {};
+  std::string bytes(size, '\0');
+  file.read(bytes.data(), static_cast<std::streamsize>(size));
+  if (file.bad()) return {};
+  bytes.resize(static_cast<std::size_t>(file.gcount()));
+  return bytes;
 }
 
 }  // namespace zenk

@@ -1,8 +1,8 @@
 #include "host/text/word_list.h"
 
 #include <algorithm>
-#include <fstream>
-#include <iterator>
+#include <cstring>
+#include <optional>
 
 #include "host/text/unicode_text.h"
 
@@ -10,11 +10,41 @@ namespace zenk {
 
 namespace {
 constexpr u8 NOT_TOLD = 255;
+
+// Widens the ASCII characters that the line begins with; how many there are. Most lines have no others, and a list is
+// long: they go by eights. `to` has room for the whole line.
+std::size_t widen_ascii(std::string_view line, char16_t* to) {
+  constexpr std::size_t STEP = 8;
+  constexpr u64 BEYOND_ASCII = 0x8080808080808080;
+  std::size_t count = 0;
+  for (u64 bytes; line.size() - count >= STEP; count += STEP) {
+    std::memcpy(&bytes, line.data() + count, STEP);
+    if (bytes & BEYOND_ASCII) break;
+    for (std::size_t i = 0; i < STEP; ++i) to[count + i] = static_cast<u8>(line[count + i]);
+  }
+  for (; count < line.size() && static_cast<u8>(line[count]) < 0x80; ++count) to[count] = static_cast<u8>(line[count]);
+  return count;
 }
 
+}  // namespace
+
 WORD_LIST::WORD_LIST(std::string_view lines, const char16_t* letters) {
-  text_.reserve(lines.size());
+  const bool sorted = read(lines, letters);
+  const bool none_told = std::ranges::count(rarities_, NOT_TOLD) == std::ssize(rarities_);
+  std::ranges::replace(rarities_, NOT_TOLD, none_told ? u8{0} : RAREST);
+  if (!sorted) sort();
+}
+
+// True when the words stand in order.
+bool WORD_LIST::read(std::string_view lines, const char16_t* letters) {
+  constexpr std::size_t SHORT = 8;  // most lists have longer lines
+  text_.resize(lines.size());       // a character takes a byte or more
+  starts_.reserve(lines.size() / SHORT);
+  rarities_.reserve(lines.size() / SHORT);
   starts_.push_back(0);
+  std::size_t start = 0;
+  bool sorted = true;
+  std::string_view last;  // while it is ASCII: bytes are quicker to compare
   while (!lines.empty()) {
     const std::size_t end = std::min(lines.find('\n'), lines.size());
     std::string_view line = lines.substr(0, end);
@@ -26,26 +56,31 @@ WORD_LIST::WORD_LIST(std::string_view lines, const char16_t* letters) {
       line.remove_suffix(2);
     }
     if (line.empty() || line.size() > MAX_LENGTH) continue;
-    const std::size_t start = text_.size();
-    if (!append_utf8(line, text_)) {
-      text_.resize(start);
-      for (const char c : line) text_.push_back(static_cast<u8>(c));
+    std::size_t length = widen_ascii(line, &text_[start]);
+    const bool ascii = length == line.size();
+    if (!ascii) {
+      std::u16string others;
+      if (!append_utf8(line.substr(length), others)) {
+        others.clear();
+        for (const char c : line.substr(length)) others.push_back(static_cast<u8>(c));
+      }
+      std::ranges::copy(others, &text_[start + length]);
+      length += others.size();
     }
-    const bool no_word = letters && text_.size() == start + 1 &&
-                         std::u16string_view(letters).find(text_.back()) == std::u16string_view::npos;
-    if (no_word) {
-      text_.pop_back();
-      continue;
-    }
-    starts_.push_back(static_cast<u32>(text_.size()));
+    const bool no_word =
+        letters && length == 1 && std::u16string_view(letters).find(text_[start]) == std::u16string_view::npos;
+    if (no_word) continue;
+    start += length;
+    starts_.push_back(static_cast<u32>(start));
     rarities_.push_back(rarity);
+    if (sorted && size() > 1) sorted = ascii && !last.empty() ? last < line : word(size() - 2) < word(size() - 1);
+    last = ascii ? line : "";
   }
-  const bool none_told = std::ranges::count(rarities_, NOT_TOLD) == std::ssize(rarities_);
-  std::ranges::replace(rarities_, NOT_TOLD, none_told ? u8{0} : RAREST);
+  text_.resize(start);
+  return sorted;
+}
 
-  bool sorted = true;
-  for (u32 i = 1; sorted && i < size(); ++i) sorted = word(i - 1) < word(i);
-  if (sorted) return;
+void WORD_LIST::sort() {
   // Our own lists are in order; those of a system are in that of its language, and may name a word twice. Most words
   // differ in their first eight letters, which fit into one number: a list has few characters, and these have ranks.
   struct KEY {
@@ -91,10 +126,8 @@ WORD_LIST::WORD_LIST(std::string_view lines, const char16_t* letters) {
 }
 
 std::shared_ptr<const WORD_LIST> WORD_LIST::load(const std::string& path, const char16_t* letters) {
-  std::ifstream file(path, std::ios::binary);
-  if (!file) return nullptr;
-  const std::string lines{std::istreambuf_iterator<char>(file), {}};
-  return file.bad() ? nullptr : std::make_shared<const WORD_LIST>(lines, letters);
+  const std::optional<std::string> lines = read_text_file(path);
+  return lines ? std::make_shared<const WORD_LIST>(*lines, letters) : nullptr;
 }
 
 WORD_LIST::RANGE WORD_LIST::next(RANGE range, u32 depth, u16 code) const {

@@ -56,6 +56,8 @@ class WORD_LIST {
   u32 find(std::u16string_view word) const;
 
  private:
+  bool read(std::string_view lines, const char16_t* letters);
+  void sort();                                         // and leaves out what was named before
   u32 end_of(RANGE range, u32 depth, u16 code) const;  // the first word that goes on with a higher code
 
   std::u16string text_;
