@@ -4,6 +4,7 @@
 // reading of the word; `end_of` and `start_of` tell them.
 #pragma once
 
+#include <array>
 #include <vector>
 
 #include "Core/ocrclass/records/clump.h"
@@ -17,14 +18,16 @@ class WORD_SPAN {
   // Empty when `end` does not follow `start`.
   WORD_SPAN(CLUMP& start, const CLUMP& end, const DLIST<CLUMP>& clumps) {
     CLUMP* clump = &start;
-    for (; clump && clump != &end; clump = clumps.get_next(clump)) clumps_.push_back(clump);
+    for (; clump && clump != &end; clump = clumps.get_next(clump)) add(clump);
     if (clump)
-      clumps_.push_back(clump);
+      add(clump);
     else
-      clumps_.clear();
+      count_ = 0;
   }
+  WORD_SPAN(const WORD_SPAN&) = delete;
+  WORD_SPAN& operator=(const WORD_SPAN&) = delete;
 
-  int length() const { return static_cast<int>(clumps_.size()) - 1; }  // without the end clump
+  int length() const { return count_ - 1; }  // without the end clump
   CLUMP& operator[](int place) const { return *clumps_[place]; }
 
   // The place behind a letter that starts at `start`, and the place of one that ends at `end`; -1 outside the word.
@@ -44,7 +47,23 @@ class WORD_SPAN {
   }
 
  private:
-  std::vector<CLUMP*> clumps_;
+  static constexpr int FEW = 32;  // which most words have; they need no memory of their own
+
+  void add(CLUMP* clump) {
+    if (count_ < FEW) {
+      few_[count_++] = clump;
+      return;
+    }
+    if (count_ == FEW) many_.assign(few_.begin(), few_.end());
+    many_.push_back(clump);
+    clumps_ = many_.data();
+    ++count_;
+  }
+
+  std::array<CLUMP*, FEW> few_;
+  std::vector<CLUMP*> many_;
+  CLUMP** clumps_ = few_.data();
+  int count_ = 0;
 };
 
 }  // namespace zenk

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "Core/ocrclass/records/candidate.h"
@@ -20,22 +21,16 @@ constexpr int MAX_READINGS = 50, MAX_WIDTH = 100;
 constexpr std::size_t MAX_LETTERS = 1024;
 constexpr f64 REJECTED = -524288, IMPOSSIBLE = 300000, BROKEN_WORD = 3000000;
 
-// The last codes of a way through the word.
-struct WINDOW {
-  std::array<TRIGRAM_CODE, 3> codes{};
-  int count = 0;
+// The last two codes of a way through the word: all of it that later codes can see.
+struct TAIL {
+  u16 before = CODE_NULL, last = CODE_SPACE;
 
-  void push(const TRIGRAM_CODE& code) {
-    if (count == 3) {
-      codes[0] = codes[1];
-      codes[1] = codes[2];
-      --count;
-    }
-    codes[count++] = code;
+  bool is_full() const { return before != CODE_NULL; }
+  void push(u16 code) {
+    before = last;
+    last = code;
   }
-  // All that later codes can see.
-  WINDOW tail() const { return count < 3 ? *this : WINDOW{{codes[1], codes[2]}, 2}; }
-  bool operator==(const WINDOW&) const = default;
+  bool operator==(const TAIL&) const = default;
 };
 
 // A way through the word's first letters: the one before it, and one letter more.
@@ -44,10 +39,18 @@ struct WAY {
 
   int from = NONE;
   u32 steps = 0;
-  f32 score = 0, mean = 0;
-  WINDOW window;
+  f32 score = 0;
+  TAIL tail;
   LETTER_REC* letter = nullptr;
   CHOICE* choice = nullptr;
+};
+
+// A way that is being made with the candidate at hand.
+struct NEXT_WAY {
+  f32 score = 0, mean = 0;
+  int from = WAY::NONE;
+  u32 steps = 0;
+  TAIL tail;  // before the candidate
 
   void set_score(f64 sum) {
     score = static_cast<f32>(sum);
@@ -55,9 +58,22 @@ struct WAY {
   }
 };
 
-struct BEST {
-  f32 score;
-  int way;
+// The best of a row that holds so many, best first.
+template <class T>
+struct BEST_ROW {
+  std::span<T> places;
+  u32 count = 0;
+
+  bool is_full() const { return count > 0 && count == places.size(); }
+  const T& last() const { return places[count - 1]; }
+  std::span<const T> items() const { return places.first(count); }
+  // Before all that it is `better` than; of a full row the last one falls out.
+  template <class F>
+  void put(const T& item, F better) {
+    u32 at = is_full() ? count - 1 : count++;
+    for (; at > 0 && better(item, places[at - 1]); --at) places[at] = places[at - 1];
+    places[at] = item;
+  }
 };
 
 class BEAM {
@@ -67,20 +83,26 @@ class BEAM {
       : span_(start, end, region.clumps),
         table_(trigram_table()),
         weights_(weights),
+        by_letter_(weights.letters > 0),
+        trigram_weight_(by_letter_ ? weights.letters : weights.kinds),
         language_(language),
-        kept_(2 * static_cast<std::size_t>(wanted)),
-        width_(static_cast<std::size_t>(width)),
-        ending_(static_cast<std::size_t>(span_.length() + 1)) {
-    ways_.reserve(width_ * ending_.size());
-    extended_.reserve(kept_ + 1);
+        best_(static_cast<std::size_t>(width * (span_.length() + 1))),
+        ending_(static_cast<std::size_t>(span_.length() + 1)),
+        made_(2 * static_cast<std::size_t>(wanted)),
+        extended_{made_} {
+    const std::size_t places = static_cast<std::size_t>(width);
+    for (std::size_t i = 0; i < ending_.size(); ++i) ending_[i].places = std::span(best_).subspan(i * places, places);
+    ways_.reserve(best_.size());
+    tails_.reserve(places);
+    tail_of_.reserve(places);
+    terms_.reserve(places);
   }
 
-  // The best ways to read the whole word, best first. The last letter of each is that of the way before it.
-  std::vector<WAY> run() {
+  // The best ways to read the whole word, best first.
+  std::vector<int> run() {
     if (span_.length() < 1) return {};
     for (int place = 0; place < span_.length(); ++place) {
-      take_best(place);
-      if (place > 0 && best_.empty()) continue;
+      if (!go_to(place)) continue;
       for (LETTER_REC* letter : span_[place].letters) {
         const int end = span_.end_of(*letter, place);
         if (end < 0) continue;
@@ -90,21 +112,21 @@ class BEAM {
         }
       }
     }
-    take_best(span_.length());
-    std::vector<WAY> closed;
-    for (const BEST& best : best_) {
-      WAY way = ways_[static_cast<std::size_t>(best.way)];
-      const TRIGRAM_CODE space = CODE_SPACE;
+    extended_.count = 0;
+    for (const BEST& best : ending_.back().items()) {
+      const WAY& way = ways_[best.way];
       const i32 language = way.from == WAY::NONE ? language_ : LANG_ALL;
-      way.set_score(way.score + static_cast<f32>(trigram_term({&space, 1}, way.window, language)));
-      way.from = best.way;
-      keep(closed, way);
+      NEXT_WAY closed{.from = static_cast<int>(best.way), .steps = way.steps};
+      closed.set_score(way.score + static_cast<f32>(end_term(way.tail, language)));
+      keep(closed);
     }
-    return closed;
+    std::vector<int> found;
+    for (const NEXT_WAY& closed : extended_.items()) found.push_back(closed.from);
+    return found;
   }
-  std::vector<WORD_ENTRY> entries(const WAY& closed) const {
+  std::vector<WORD_ENTRY> entries(int last) const {
     std::vector<WORD_ENTRY> entries;
-    for (int i = closed.from; i != WAY::NONE && entries.size() < MAX_LETTERS;) {
+    for (int i = last; i != WAY::NONE && entries.size() < MAX_LETTERS;) {
       const WAY& way = ways_[static_cast<std::size_t>(i)];
       entries.push_back({way.letter, way.choice});
       i = way.from;
@@ -114,37 +136,39 @@ class BEAM {
   }
 
  private:
+  struct BEST {
+    f32 score;
+    u32 way;
+  };
+  struct ENDING {
+    TAIL tail;
+    TRIGRAM_ROW row;  // of what follows it, once it is full
+  };
+
   static bool is_skipped(const CHOICE& choice, const CLUMP& first) {
     const bool weak_space = clump_space_kind(first) == 1 || clump_space_kind(first) == 2;
     return choice.test(CHOICE::Dup | CHOICE::DA) || (weak_space && choice_code(choice, 0) == CODE_SPACE);
   }
 
-  // The best ways that end here, and how they end: few differ in that.
-  void take_best(int place) {
-    best_.swap(ending_[static_cast<std::size_t>(place)]);
-    most_steps_ = 0;
+  // Looks at the ways that end here, and how they end: few differ in that. False when there are none.
+  bool go_to(int place) {
     tails_.clear();
     tail_of_.clear();
-    for (const BEST& best : best_) {
-      const WINDOW& window = ways_[static_cast<std::size_t>(best.way)].window;
-      most_steps_ = std::max(most_steps_, ways_[static_cast<std::size_t>(best.way)].steps + 1);
-      const auto known = std::find(tails_.begin(), tails_.end(), window);
-      tail_of_.push_back(static_cast<std::size_t>(known - tails_.begin()));
-      if (known == tails_.end()) tails_.push_back(window);
+    before_ = ending_[static_cast<std::size_t>(place)].items();
+    if (place == 0) {
+      tails_.emplace_back();
+      return true;
     }
-  }
-
-  // Keeps a way when it is among the best that end there; of equal ones the latest.
-  void add_ending(std::vector<BEST>& ending, const WAY& way) {
-    if (!can_end(ending, way.score)) return;
-    if (ending.size() == width_) ending.pop_back();
-    const auto better = [](const BEST& one, f32 score) { return one.score > score; };
-    const BEST one{way.score, static_cast<int>(ways_.size())};
-    ending.insert(std::lower_bound(ending.begin(), ending.end(), way.score, better), one);
-    ways_.push_back(way);
-  }
-  bool can_end(const std::vector<BEST>& ending, f32 score) const {
-    return ending.size() < width_ || score >= ending.back().score;
+    most_steps_ = 0;
+    for (const BEST& best : before_) {
+      const WAY& way = ways_[best.way];
+      most_steps_ = std::max(most_steps_, way.steps + 1);
+      const auto known = std::ranges::find(tails_, way.tail, &ENDING::tail);
+      tail_of_.push_back(static_cast<u32>(known - tails_.begin()));
+      if (known == tails_.end())
+        tails_.push_back({way.tail, trigram_row(table_, way.tail.before, way.tail.last, mode())});
+    }
+    return !before_.empty();
   }
 
   void extend(LETTER_REC& letter, CHOICE& choice, int place, int end) {
@@ -155,102 +179,111 @@ class BEAM {
     if (first == CODE_SPLIT || first == CODE_JOIN || first == CODE_REJECT) own -= IMPOSSIBLE;
 
     // What follows a word's letters can only lower the score.
-    std::vector<BEST>& ending = ending_[static_cast<std::size_t>(end)];
-    if (place > 0 && !can_end(ending, static_cast<f32>(best_.front().score + own))) return;
+    BEST_ROW<BEST>& ending = ending_[static_cast<std::size_t>(end)];
+    if (place > 0 && !can_end(ending, static_cast<f32>(before_.front().score + own))) return;
 
-    codes_.assign(choice_codes(choice).begin(), choice_codes(choice).end());
-    WAY way;
-    way.letter = &letter;
-    way.choice = &choice;
-    extended_.clear();
+    const std::span<const u16> codes = codes_read(choice);
+    const f64 best_term = follow(choice, codes);
+    const auto is_step = [&](const TAIL& tail) { return !is_space && codes.size() + tail.is_full() >= 2; };
+    extended_.count = 0;
     if (place == 0) {
-      way.window.push(CODE_SPACE);
-      const f64 term = trigram_term(codes_, way.window, LANG_ALL);
-      way.steps = way.window.count > 1 && !is_space;
-      way.set_score(term + own);
-      extended_.push_back(way);
+      NEXT_WAY way{.steps = !is_space && !codes.empty()};
+      way.set_score(terms_.front() + own);
+      keep(way);
     }
-    following_.clear();
-    f64 best_term = 0;
-    for (const WINDOW& tail : tails_) {
-      FOLLOWING& next = following_.emplace_back();
-      next.window = tail;
-      next.term = trigram_term(codes_, next.window, LANG_ALL);
-      best_term = &next == &following_.front() ? next.term : std::max(best_term, next.term);
-    }
-    for (std::size_t i = 0; i < best_.size(); ++i) {
-      const bool is_full = extended_.size() == kept_;
-      if (is_full && !may_be_kept(best_[i].score + own + best_term)) break;
-      const WAY& from = ways_[static_cast<std::size_t>(best_[i].way)];
-      const FOLLOWING& next = following_[tail_of_[i]];
+    for (std::size_t i = 0; i < before_.size(); ++i) {
+      if (extended_.is_full() && !may_be_kept(before_[i].score + own + best_term)) break;
+      const WAY& from = ways_[before_[i].way];
       f64 score = from.score + own;
-      if (is_line_end && from.window.codes[from.window.count - 1].code != u'-') score -= BROKEN_WORD;
-      way.steps = from.steps + (next.window.count == 3 && !is_space);
-      way.set_score(score + next.term);
-      if (is_full && !(way.mean > extended_.back().mean)) continue;
-      way.from = best_[i].way;
-      way.window = next.window;
-      keep(extended_, way);
+      if (is_line_end && from.tail.last != u'-') score -= BROKEN_WORD;
+      NEXT_WAY way{
+          .from = static_cast<int>(before_[i].way), .steps = from.steps + is_step(from.tail), .tail = from.tail};
+      way.set_score(score + terms_[tail_of_[i]]);
+      keep(way);
     }
-    for (WAY& one : extended_) {
-      one.window = one.window.tail();
-      add_ending(ending, one);
+    for (const NEXT_WAY& way : extended_.items()) {
+      if (!can_end(ending, way.score)) continue;
+      ending.put({way.score, static_cast<u32>(ways_.size())},  // of equal ones the latest stands first
+                 [](const BEST& a, const BEST& b) { return a.score >= b.score; });
+      TAIL tail = way.tail;
+      for (const u16 code : codes) tail.push(code);
+      ways_.push_back({way.from, way.steps, way.score, tail, &letter, &choice});
     }
   }
 
+  static bool can_end(const BEST_ROW<BEST>& ending, f32 score) {
+    return !ending.is_full() || score >= ending.last().score;
+  }
   // Whether a way of at most this score can still be among the best. The ways before it come by falling score.
   bool may_be_kept(f64 most) const {
     const f32 score = static_cast<f32>(most);
-    return (score < 0 ? score / static_cast<f32>(most_steps_) : score) > extended_.back().mean;
+    return (score < 0 ? score / static_cast<f32>(most_steps_) : score) > extended_.last().mean;
   }
-
   // Puts the way into its place by mean score, or drops it when enough better ones are there.
-  void keep(std::vector<WAY>& kept, const WAY& way) const {
-    if (kept.size() == kept_) {
-      if (!(way.mean > kept.back().mean)) return;
-      kept.pop_back();
-    }
-    const auto better = [](const WAY& a, const WAY& b) { return a.mean > b.mean; };
-    kept.insert(std::upper_bound(kept.begin(), kept.end(), way, better), way);
+  void keep(const NEXT_WAY& way) {
+    if (extended_.is_full() && !(way.mean > extended_.last().mean)) return;
+    extended_.put(way, [](const NEXT_WAY& a, const NEXT_WAY& b) { return a.mean > b.mean; });
   }
 
-  // How well the codes follow those of the window, which takes them in.
-  f64 trigram_term(std::span<const TRIGRAM_CODE> codes, WINDOW& window, i32 language) const {
-    const bool by_letter = weights_.letters > 0;
-    f64 sum = 0;
-    for (const TRIGRAM_CODE& code : codes) {
-      if (code.code == CODE_NULL || code.code == CODE_BREAK) return 0;
-      if (code.code == CODE_REJECT) return REJECTED * (by_letter ? weights_.letters : weights_.kinds);
-      window.push(code);
-      if (window.count == 3)
-        sum += trigram_score(table_, window.codes[0], window.codes[1], window.codes[2], language, by_letter ? 2 : 1);
-    }
-    return codes.empty() ? 0 : sum / static_cast<f64>(codes.size()) * (by_letter ? weights_.letters : weights_.kinds);
+  // The candidate's codes up to one that says what to do with the letter.
+  static std::span<const u16> codes_read(const CHOICE& choice) {
+    const std::span<const u16> codes = choice_codes(choice);
+    const auto end = std::ranges::find_if(
+        codes, [](u16 code) { return code == CODE_NULL || code == CODE_BREAK || code == CODE_REJECT; });
+    return {codes.begin(), end};
   }
 
-  struct FOLLOWING {
-    WINDOW window;
-    f64 term = 0;
-  };
+  // How well the candidate follows each of the endings. The best term.
+  f64 follow(const CHOICE& choice, std::span<const u16> codes) {
+    terms_.clear();
+    if (codes.size() < choice.count || codes.empty()) {
+      const bool is_reject = choice_code(choice, static_cast<int>(codes.size())) == CODE_REJECT;
+      terms_.assign(tails_.size(), is_reject ? REJECTED * trigram_weight_ : 0);
+      return terms_.front();
+    }
+    const CHAR_METRIC first = char_metric_class(codes.front());
+    if (codes.size() == 1) {
+      for (const ENDING& ending : tails_)
+        terms_.push_back(ending.tail.is_full() ? ending.row.score(first) * f64{trigram_weight_} : 0);
+      return std::ranges::max(terms_);
+    }
+    for (const ENDING& ending : tails_) {
+      f64 sum = ending.tail.is_full() ? ending.row.score(first) : 0;
+      TAIL tail = ending.tail;
+      for (std::size_t i = 1; i < codes.size(); ++i) {
+        tail.push(codes[i - 1]);
+        if (tail.is_full()) sum += trigram_score(table_, tail.before, tail.last, codes[i], LANG_ALL, mode());
+      }
+      terms_.push_back(sum / static_cast<f64>(codes.size()) * trigram_weight_);
+    }
+    return std::ranges::max(terms_);
+  }
+  // How well the word ends there.
+  f64 end_term(const TAIL& tail, i32 language) const {
+    const f64 score = tail.is_full() ? trigram_score(table_, tail.before, tail.last, CODE_SPACE, language, mode()) : 0;
+    return score * trigram_weight_;
+  }
+  int mode() const { return by_letter_ ? 2 : 1; }
 
   WORD_SPAN span_;
   const TRIGRAM_SCORES& table_;
   BEAM_WEIGHTS weights_;
+  bool by_letter_;
+  f32 trigram_weight_;
   i32 language_;
-  std::size_t kept_;  // ways on with one candidate
-  std::size_t width_;
   std::vector<WAY> ways_;
-  std::vector<std::vector<BEST>> ending_;  // the best of these by the place where they end, best first
+  std::vector<BEST> best_;              // room for the best ways to each place
+  std::vector<BEST_ROW<BEST>> ending_;  // by place
 
-  // Of the place that is being read: the best ways to it, best first, and their different ends.
-  std::vector<BEST> best_;
+  // Of the place that is being read: the best ways to it, and their different endings.
+  std::span<const BEST> before_;
   u32 most_steps_ = 0;  // behind one more letter
-  std::vector<WINDOW> tails_;
-  std::vector<std::size_t> tail_of_;
+  std::vector<ENDING> tails_;
+  std::vector<u32> tail_of_;
   // Scratch of one candidate.
-  std::vector<TRIGRAM_CODE> codes_;
-  std::vector<FOLLOWING> following_;
-  std::vector<WAY> extended_;
+  std::vector<f64> terms_;  // by ending
+  std::vector<NEXT_WAY> made_;
+  BEST_ROW<NEXT_WAY> extended_;  // the best ways on with it
 };
 
 }  // namespace
@@ -260,7 +293,7 @@ int trigram_beam(const LangPack& pack, i32 language, const BEAM_WEIGHTS& weights
   wanted = std::clamp(wanted, 1, MAX_READINGS);
   BEAM beam(weights, language, start, end, region, wanted, std::clamp(width, 1, MAX_WIDTH));
   int made = 0;
-  for (const WAY& way : beam.run()) {
+  for (const int way : beam.run()) {
     if (made == wanted) break;
     auto reading = std::make_unique<WORD_CHOICE>();
     reading->origin = WORD_CHOICE::VITERBI;

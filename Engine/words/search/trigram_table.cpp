@@ -240,15 +240,25 @@ i32 trigram_score(const TRIGRAM_SCORES& scores, const TRIGRAM_CODE& c1, const TR
                              : ending(SCORES::FINE, a.fine, b.fine) + ending(SCORES::LETTER, a.letter, b.letter) -
                                    ending(SCORES::PART, a.part, b.part));
   }
-  // A word's first character counts as well: nothing else speaks of it.
-  const auto score = [&](SCORES::ALPHABET alphabet, int first, int second, int third) -> i32 {
+  return trigram_row(scores, c1, c2, mode).score(c);
+}
+
+TRIGRAM_ROW trigram_row(const TRIGRAM_SCORES& scores, const TRIGRAM_CODE& c1, const TRIGRAM_CODE& c2, int mode) {
+  TRIGRAM_ROW row;
+  const auto find = [&](SCORES::ALPHABET alphabet, int first, int second) {
     const TRIGRAM_TREE& tree = scores.trees[alphabet];
-    return tree.triple[cell(alphabet, first, second, third)] +
-           (c1.code == CODE_SPACE ? tree.pair[cell(alphabet, first, second)] : 0);
+    // A word's first character counts as well: nothing else speaks of it.
+    if (c1.code == CODE_SPACE) row.start += tree.pair[cell(alphabet, first, second)];
+    return &tree.triple[cell(alphabet, first, second, 0)];
   };
-  return 10 * (mode == 1
-                   ? score(SCORES::COARSE, a.coarse, b.coarse, c.coarse)
-                   : score(SCORES::LETTER, a.letter, b.letter, c.letter) + score(SCORES::FINE, a.fine, b.fine, c.fine));
+  const CHAR_METRIC &a = c1.metric, &b = c2.metric;
+  if (mode == 1) {
+    row.coarse = find(SCORES::COARSE, a.coarse, b.coarse);
+  } else {
+    row.letter = find(SCORES::LETTER, a.letter, b.letter);
+    row.fine = find(SCORES::FINE, a.fine, b.fine);
+  }
+  return row;
 }
 
 }  // namespace zenk

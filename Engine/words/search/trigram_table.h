@@ -61,4 +61,16 @@ struct TRIGRAM_CODE {
 i32 trigram_score(const TRIGRAM_SCORES& scores, const TRIGRAM_CODE& c1, const TRIGRAM_CODE& c2, const TRIGRAM_CODE& c3,
                   i32 language, int mode);
 
+// The same for any third character, by its classes, as long as the word goes on.
+struct TRIGRAM_ROW {
+  const i16 *letter = nullptr, *fine = nullptr;  // mode 1 has a coarse row alone
+  const i16* coarse = nullptr;
+  i32 start = 0;  // of the word's first character
+
+  i32 score(const CHAR_METRIC& c) const {
+    return 10 * (start + (coarse ? coarse[c.coarse] : letter[c.letter] + fine[c.fine]));
+  }
+};
+TRIGRAM_ROW trigram_row(const TRIGRAM_SCORES& scores, const TRIGRAM_CODE& c1, const TRIGRAM_CODE& c2, int mode);
+
 }  // namespace zenk
