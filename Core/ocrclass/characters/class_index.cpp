@@ -17,6 +17,7 @@ void CLASSIND::reserve(i32 n) {
   clear();
   capacity_ = std::clamp(n, LEAST_CAPACITY, MAX_CLASSES);
   first_.assign(std::bit_ceil(static_cast<u32>(capacity_)), -1);
+  latin_.assign(LATIN_END, -1);
 }
 
 i32 CLASSIND::index_of(std::span<const u16> codes) {
@@ -24,7 +25,7 @@ i32 CLASSIND::index_of(std::span<const u16> codes) {
   return known >= 0 ? known : set_at(count(), codes);
 }
 
-i32 CLASSIND::find(std::span<const u16> codes) const {
+i32 CLASSIND::find_in_chain(std::span<const u16> codes) const {
   if (first_.empty()) return -1;
   i32 i = first_[chain_of(codes)];
   while (i >= 0 && !std::ranges::equal(choice_codes(entries_[i]), codes)) i = next_[i];
@@ -56,12 +57,20 @@ void CLASSIND::link(i32 i) {
   i32* at = &first_[chain_of(choice_codes(entries_[i]))];
   while (*at >= 0 && *at < i) at = &next_[*at];
   next_[i] = std::exchange(*at, i);
+  note_latin(i);
 }
 
 void CLASSIND::unlink(i32 i) {
   i32* at = &first_[chain_of(choice_codes(entries_[i]))];
   while (*at != i) at = &next_[*at];
   *at = next_[i];
+  note_latin(i);
+}
+
+// After the chains of that class's codes have changed.
+void CLASSIND::note_latin(i32 i) {
+  const std::span<const u16> codes = choice_codes(entries_[i]);
+  if (codes.size() == 1 && codes[0] < latin_.size()) latin_[codes[0]] = find_in_chain(codes);
 }
 
 }  // namespace zenk

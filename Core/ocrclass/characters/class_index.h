@@ -28,12 +28,18 @@ class CLASSIND {
 
   // The class of the codes, added when it is new; -1 when there is no room for it.
   i32 index_of(std::span<const u16> codes);
-  i32 find(std::span<const u16> codes) const;  // adds nothing; -1 when it is new
+  i32 find(std::span<const u16> codes) const {  // adds nothing; -1 when it is new
+    return codes.size() == 1 && codes[0] < latin_.size() ? latin_[codes[0]] : find_in_chain(codes);
+  }
   // Gives class i the codes. i, or -1 when the index is full or i lies beyond its capacity. Of several classes with the
   // same codes the look-ups find the lowest.
   i32 set_at(i32 i, std::span<const u16> codes);
 
  private:
+  static constexpr std::size_t LATIN_END = 0x180;
+
+  i32 find_in_chain(std::span<const u16> codes) const;
+  void note_latin(i32 i);
   std::size_t chain_of(std::span<const u16> codes) const;
   void link(i32 i);
   void unlink(i32 i);
@@ -41,6 +47,7 @@ class CLASSIND {
   std::deque<CHOICE> entries_;
   // Hash chains of rising class numbers, -1 at their ends: the first class of each, and the one after each class.
   std::vector<i32> first_, next_;
+  std::vector<i32> latin_;  // the classes of single Latin codes, which nearly all look-ups are for
   i32 capacity_ = 0;
 };
 

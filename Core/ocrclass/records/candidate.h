@@ -97,8 +97,9 @@ inline std::span<const u16> choice_codes(const CHOICE& choice) { return {choice.
 // The candidate's number of codes when `codes` begins with them, else 0.
 int choice_codes_equal(const CHOICE& choice, std::span<const u16> codes);
 inline bool choice_same_codes(const CHOICE& a, const CHOICE& b) {
-  // Most differ in the first one.
-  return a.count == b.count && a.codes[0] == b.codes[0] && std::ranges::equal(choice_codes(a), choice_codes(b));
+  // Most differ in the first one, and have no other.
+  return a.count == b.count && a.codes[0] == b.codes[0] &&
+         (a.count < 2 || std::ranges::equal(choice_codes(a), choice_codes(b)));
 }
 void choice_set_codes(CHOICE& choice, std::span<const u16> codes);
 inline void choice_set_code(CHOICE& choice, u16 code) { choice_set_codes(choice, {&code, 1}); }

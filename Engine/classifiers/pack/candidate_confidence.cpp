@@ -53,6 +53,18 @@ bool amm_rejects(const CHOICE& code, const LETTER_REC& letter, i32 least_distanc
   return static_cast<f32>(least_distance) > static_cast<f32>(best->D) * FAR_OFF;
 }
 
+// Another code counts only until the classifier has named this one.
+void vote(const CHOICE& choice, bool agrees, int& digit, int most, int disagrees) {
+  if (agrees)
+    digit = rank_digit(choice, most);
+  else if (digit == 0)
+    digit = disagrees;
+}
+void vote_on_shape(const CHOICE& choice, bool agrees, AGREEMENT& result) {
+  if (choice.source == CHOICE::CSEL) vote(choice, agrees, result.csel, 2, is_reject(choice) ? 0 : 3);
+  if (choice.source == CHOICE::ZLV) vote(choice, agrees, result.zlv, 3, 3);
+}
+
 u32 confidence_key(const AGREEMENT& votes, int context) {
   if (context < FIXED_FP) return key_of(key::PRE_CONFIDENCE, {votes.csel, votes.pcc != 0 ? 3 + votes.pcc : votes.zlv});
   return key_of(key::CONFIDENCE, {votes.csel, votes.zlv, votes.pcc, votes.sisits, votes.amm});
@@ -187,35 +199,30 @@ AGREEMENT lp_agreement(const CHOICE& code, const LETTER_REC& letter) {
     if (!votes(*choice)) continue;
     const bool agrees = choice_same_codes(*choice, code);
     if (agrees) least_distance = std::min<i32>(least_distance, choice->AMA);
-    // Another code counts only until the classifier has named this one.
-    const auto vote = [&](int& digit, int most, int disagrees) {
-      if (agrees)
-        digit = rank_digit(*choice, most);
-      else if (digit == 0)
-        digit = disagrees;
-    };
     switch (choice->source) {
-      case CHOICE::CSEL:
-        vote(result.csel, 2, is_reject(*choice) ? 0 : 3);
-        break;
       case CHOICE::PCC:
-        vote(result.pcc, 2, is_reject(*choice) ? 3 : 4);
+        vote(*choice, agrees, result.pcc, 2, is_reject(*choice) ? 3 : 4);
         break;
       case CHOICE::SISITS:
-        vote(result.sisits, 1, 2);
-        break;
-      case CHOICE::ZLV:
-        vote(result.zlv, 3, 3);
+        vote(*choice, agrees, result.sisits, 1, 2);
         break;
       case CHOICE::AMM:
-        vote(result.amm, 2, is_reject(*choice) ? 0 : 3);  // the page has not taught it such a letter
+        vote(*choice, agrees, result.amm, 2, is_reject(*choice) ? 0 : 3);  // the page has not taught it such a letter
         if (agrees) result.amm_choice = choice;
         break;
       default:
-        break;
+        vote_on_shape(*choice, agrees, result);
     }
   }
   if (result.amm == 3 && amm_rejects(code, letter, least_distance)) result.amm = 4;
+  return result;
+}
+
+AGREEMENT lp_shape_agreement(const CHOICE& code, const LETTER_REC& letter) {
+  AGREEMENT result;
+  for (const CHOICE* choice : letter.candidates)
+    if ((choice->source == CHOICE::CSEL || choice->source == CHOICE::ZLV) && votes(*choice))
+      vote_on_shape(*choice, choice_same_codes(*choice, code), result);
   return result;
 }
 

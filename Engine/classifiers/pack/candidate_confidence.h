@@ -42,6 +42,8 @@ struct AGREEMENT {
   int code() const { return ((cz() * 5 + pcc) * 3 + sisits) * 5 + amm; }  // 0 to 1199
 };
 AGREEMENT lp_agreement(const CHOICE& code, const LETTER_REC& letter);
+// The same of csel and zlv alone.
+AGREEMENT lp_shape_agreement(const CHOICE& code, const LETTER_REC& letter);
 inline int lp_agreement_code(const CHOICE& code, const LETTER_REC& letter) { return lp_agreement(code, letter).code(); }
 
 struct CONFIDENCE {

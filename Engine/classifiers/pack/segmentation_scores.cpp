@@ -132,15 +132,47 @@ i32 score_by_amm(const LangPack& pack, const LETTER_REC& letter, int table) {
   return ask(pack, table, chosen, 0, key_of(key::CONFIRMED, {vote}), &letter);
 }
 
-i32 first_before_cuts(const LangPack& pack, LETTER_REC& letter, const POLY_REGN& region) {
-  const CHOICE& reference = letter_pcc_or_zlv_choice(letter);
-  const AGREEMENT votes = lp_agreement(reference, letter);
-  const i32 width = too_wide_digit(pack, letter, LangPackClassOf(pack, reference), region);
+// What a letter is taken for before it is cut.
+struct REFERENCE {
+  const CHOICE& choice;
+  i32 its_class;
+  AGREEMENT votes;  // of csel and zlv
+
+  REFERENCE(const LangPack& pack, const LETTER_REC& letter)
+      : choice(letter_pcc_or_zlv_choice(letter)),
+        its_class(LangPackClassOf(pack, choice)),
+        votes(lp_shape_agreement(choice, letter)) {}
+};
+
+i32 first_before_cuts(const LangPack& pack, LETTER_REC& letter, const REFERENCE& reference, const POLY_REGN& region) {
+  const AGREEMENT& votes = reference.votes;
+  const i32 width = too_wide_digit(pack, letter, reference.its_class, region);
   const u32 number =
       key_of(key::FIRST_BEFORE_CUTS, {votes.csel, votes.zlv, gap_digit(letter, region), split_digit(letter, region),
                                       width, flag(letter, LETTER_REC::JOIN_WANTED), flag(letter, LETTER_REC::MISPLACED),
                                       try_sepchop(letter, region.clumps)});
-  return ask(pack, BEFORE_CUTS, reference, LangPackClassOf(pack, chosen_of(letter)), number, &letter);
+  return ask(pack, BEFORE_CUTS, reference.choice, LangPackClassOf(pack, chosen_of(letter)), number, &letter);
+}
+
+i32 next_before_cuts(const LangPack& pack, LETTER_REC& letter, const REFERENCE& reference, LETTER_REC* next,
+                     const POLY_REGN& region) {
+  if (next && is_space(*next)) next = nullptr;
+  const AGREEMENT& votes = reference.votes;
+  AGREEMENT next_votes{.csel = 1, .zlv = 1};  // where the word ends nothing speaks for a join
+  i32 next_class = -1, gap = static_cast<i32>(region.x_height);
+  if (next) {
+    const REFERENCE next_reference(pack, *next);
+    next_votes = next_reference.votes;
+    next_class = next_reference.its_class;
+    gap = std::max((letter.end_clump ? letter.end_clump->box.x0 : next->box.x0) - letter.box.x1, 0);
+  }
+  const auto both = [&](u32 mask, const LETTER_REC* of) { return of && flag(*of, mask); };
+  const u32 number =
+      key_of(key::NEXT_BEFORE_CUTS,
+             {votes.csel, votes.zlv, next_votes.csel, next_votes.zlv, gap_bucket(gap, region.median_measure),
+              both(LETTER_REC::PCC_RESULT, &letter), both(LETTER_REC::PCC_RESULT, next),
+              both(LETTER_REC::MISPLACED, &letter), both(LETTER_REC::MISPLACED, next)});
+  return ask(pack, BEFORE_CUTS + NEXT, reference.choice, next_class, number, &letter);
 }
 
 i32 first_by_pcc(const LangPack& pack, LETTER_REC& letter, const POLY_REGN& region) {
@@ -161,7 +193,7 @@ i32 next_by_pcc(const LangPack& pack, const LETTER_REC& letter, const POLY_REGN&
 }
 
 i32 first_score(const LangPack& pack, LETTER_REC& letter, const POLY_REGN& region, int table) {
-  if (table == BEFORE_CUTS) return first_before_cuts(pack, letter, region);
+  if (table == BEFORE_CUTS) return first_before_cuts(pack, letter, REFERENCE(pack, letter), region);
   if (table < BEFORE_CUTS) return score_by_amm(pack, letter, table);
   const AGREEMENT votes = lp_agreement(chosen_of(letter), letter);
   const i32 split = split_digit(letter, region);
@@ -218,6 +250,11 @@ int lp_seg_kind(const LETTER_REC& letter) {
 
 void lp_letter_seg_scores_at(const LangPack& pack, LETTER_REC& letter, const POLY_REGN& region, int kind) {
   if (kind >= OWN_SEG_KIND) kind = lp_seg_kind(letter);
+  if ((kind & ~1) == BEFORE_CUTS) {
+    const REFERENCE reference(pack, letter);
+    const i32 first = first_before_cuts(pack, letter, reference, region);
+    return set_scores(letter, first, next_before_cuts(pack, letter, reference, right_neighbour(letter), region));
+  }
   const i32 first = first_score(pack, letter, region, kind & ~1);
   set_scores(letter, first, next_score(pack, letter, region, kind | 1));
 }
@@ -236,24 +273,7 @@ i32 lp_letter_seg_score(const LangPack& pack, LETTER_REC& letter, const POLY_REG
 }
 
 i32 lp_neighbour_score(const LangPack& pack, LETTER_REC& letter, LETTER_REC* next, const POLY_REGN& region) {
-  if (next && is_space(*next)) next = nullptr;
-  const CHOICE& reference = letter_pcc_or_zlv_choice(letter);
-  const AGREEMENT votes = lp_agreement(reference, letter);
-  AGREEMENT next_votes{.csel = 1, .zlv = 1};  // where the word ends nothing speaks for a join
-  i32 next_class = -1, gap = static_cast<i32>(region.x_height);
-  if (next) {
-    const CHOICE& next_reference = letter_pcc_or_zlv_choice(*next);
-    next_votes = lp_agreement(next_reference, *next);
-    next_class = LangPackClassOf(pack, next_reference);
-    gap = std::max((letter.end_clump ? letter.end_clump->box.x0 : next->box.x0) - letter.box.x1, 0);
-  }
-  const auto both = [&](u32 mask, const LETTER_REC* of) { return of && flag(*of, mask); };
-  const u32 number =
-      key_of(key::NEXT_BEFORE_CUTS,
-             {votes.csel, votes.zlv, next_votes.csel, next_votes.zlv, gap_bucket(gap, region.median_measure),
-              both(LETTER_REC::PCC_RESULT, &letter), both(LETTER_REC::PCC_RESULT, next),
-              both(LETTER_REC::MISPLACED, &letter), both(LETTER_REC::MISPLACED, next)});
-  return ask(pack, BEFORE_CUTS + NEXT, reference, next_class, number, &letter);
+  return next_before_cuts(pack, letter, REFERENCE(pack, letter), next, region);
 }
 
 i32 lp_second_score(const LangPack& pack, const LETTER_REC& letter, const CHOICE& choice, i32 font,

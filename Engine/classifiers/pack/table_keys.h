@@ -3,8 +3,9 @@
 // Keys are made, answered by the first pack, and counted for later ones, by these lists alone.
 #pragma once
 
-#include <initializer_list>
+#include <cstddef>
 #include <span>
+#include <utility>
 
 #include "Engine/classifiers/pack/language_pack.h"
 #include "host/base/types.h"
@@ -49,11 +50,14 @@ inline constexpr u32 JUNK[] = {6, 6, 5, 7, 6, 2, 2, 2, 2, 2};
 std::span<const u32> lp_key_space(LP_QUESTION::KIND kind, i32 table);
 
 // The digits as one number, the last one counting fastest.
-inline u32 key_of(std::span<const u32> space, std::initializer_list<i32> digits) {
-  u32 number = 0;
-  const u32* size = space.data();
-  for (const i32 digit : digits) number = number * *size++ + static_cast<u32>(digit);
-  return number;
+template <std::size_t N>
+u32 key_of(const u32 (&space)[N], const i32 (&digits)[N]) {
+  return [&]<std::size_t... I>(std::index_sequence<I...>) {
+    u32 number = 0;
+    ((number = number * space[I] + static_cast<u32>(digits[I])), ...);
+    return number;
+  }
+  (std::make_index_sequence<N>());
 }
 
 }  // namespace zenk
