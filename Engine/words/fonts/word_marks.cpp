@@ -1,6 +1,7 @@
 #include "Engine/words/fonts/word_marks.h"
 
 #include <algorithm>
+#include <array>
 #include <string_view>
 
 #include "Core/ocrclass/letters/clump_measures.h"
@@ -15,6 +16,20 @@ namespace zenk {
 namespace {
 
 bool one_of(std::u16string_view set, u16 code) { return set.find(static_cast<char16_t>(code)) != set.npos; }
+
+// What is asked about each letter of a page, again and again.
+class CODE_SET {
+ public:
+  consteval explicit CODE_SET(std::u16string_view codes) {
+    for (const char16_t code : codes) bits_[code >> 6] |= u64{1} << (code & 63);  // beyond Latin-1 this is no constant
+  }
+  bool has(u16 code) const { return code < 256 && (bits_[code >> 6] >> (code & 63) & 1); }
+
+ private:
+  std::array<u64, 4> bits_{};
+};
+constexpr CODE_SET STROKES(u"il1IjJ"), SELDOM_LEAN(u"cetimafjM4"), SLOPING(u"7v"), SLOPING_SIDES(u"7WwYy"),
+    THIN(u"il1"), WITH_FEET(u"apnmt"), LIKE_DIGITS(u"1Il0Oo.,:;-/+");
 
 // Calls `visit(clump, letter, code)` for each clump of the word that is no space, with the letter of that clump alone
 // and what its first candidate reads.
@@ -42,24 +57,24 @@ EVIDENCE italic_evidence(const WORD_ALT& word, const POLY_REGN& region) {
   EVIDENCE found;
   for_each_letter(word, region, [&](CLUMP& clump, const LETTER_REC& letter, u16 code) {
     bool is_light = false;
-    if (ChrUIsAlNum(code) && !one_of(u"il1IjJ", code)) {
+    if (ChrUIsAlNum(code) && !STROKES.has(code)) {
       const f64 box = static_cast<f64>(clump.box.width()) * clump.box.height();
       const f64 density = box > 0 ? clump_area(clump) / box : 1;
       is_light = density > LIGHT && density < DENSE;
       found.checked += density < DENSE;
       found.light += is_light;
     }
-    found.open += one_of(u"cetimafjM4", code);
-    if (!one_of(u"7v", code)) {
+    found.open += SELDOM_LEAN.has(code);
+    if (!SLOPING.has(code)) {
       const bool serif = letter_test_flags(letter, LETTER_REC::WITH_SERIF);
       const bool italic = letter_test_flags(letter, LETTER_REC::ALT_ABOVE);
       const bool upright = letter_test_flags(letter, LETTER_REC::ALT_BELOW);
-      if (serif && one_of(u"il1", code))
+      if (serif && THIN.has(code))
         found.italic += italic;
-      else if (!(serif && is_light && one_of(u"apnmt", code)))
+      else if (!(serif && is_light && WITH_FEET.has(code)))
         italic ? ++found.italic : found.upright += upright;
     }
-    if (ChrUIsAlNum(code) && !one_of(u"7WwYy", code)) {
+    if (ChrUIsAlNum(code) && !SLOPING_SIDES.has(code)) {
       const i32 slant = clump_slant(clump).x;
       found.slanted += slant > 0;
       found.straight += slant == 0;
@@ -128,7 +143,7 @@ void mark_numeric_words(std::span<POLY_REGN* const> regions) {
           const CHOICE* top = letter ? letter_top_choice(*letter) : nullptr;
           const u16 code = top ? choice_code(*top, 0) : u16{CODE_REJECT};
           digits += code == CODE_REJECT || (code >= u'2' && code <= u'9') || one_of(u"$¢£¤¥º€", code);
-          others += code != CODE_REJECT && !one_of(u"1Il0Oo.,:;-/+", code);
+          others += code != CODE_REJECT && !LIKE_DIGITS.has(code);
         }
         word_alt_set_flag(*word, WORD_ALT::NUMERIC, 2 * digits > others);
       }

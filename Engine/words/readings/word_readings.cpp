@@ -128,11 +128,12 @@ class PRINT {
   void add(i32 a, i32 b) { add(u64{static_cast<u32>(a)} << 32 | static_cast<u32>(b)); }
 
   void add(const CHOICE& choice) {
+    const auto part = [](auto number, int place) { return u64{static_cast<u16>(number)} << place; };
     add(&choice);
-    add(choice.CLP, choice.SLP);
-    add(choice.D, choice.t);
-    add(choice.source, choice.flags & ~CHOICE::WUsed);  // which the searches set
-    for (const u16 code : choice_codes(choice)) add(u64{code});
+    add(part(choice.CLP, 0) | part(choice.SLP, 16) | part(choice.t, 32) | part(choice.D, 48));
+    const int kind = choice.source << 8 | (choice.flags & ~CHOICE::WUsed);  // which the searches set
+    add(part(choice_code(choice, 0), 0) | part(kind, 16) | part(choice.count, 32));
+    for (std::size_t i = 1; i < choice.count; ++i) add(u64{choice.codes[i]});
   }
   void add(const LETTER_REC& letter) {
     add(&letter);
@@ -160,6 +161,9 @@ u64 print_of(const LangPack& pack, const WORD_ALT& word, const POLY_REGN& region
 
 void remember(const READING_SLOTS& slots, int known, u64 print, WORD_ALT& word) {
   word.searched = {.print = print, .known = known};
+  const std::size_t count = static_cast<std::size_t>(word.readings.size());
+  word.searched.readings.reserve(count);
+  word.searched.slots.reserve(count);
   for (const WORD_CHOICE* reading : word.readings) {
     word.searched.readings.push_back(*reading);
     const auto slot = std::ranges::find(slots.readings, reading);

@@ -44,6 +44,8 @@ class WORD_SEARCH_QUEUE {
  public:
   static constexpr int NONE = WORD_SEARCH_STATE::NONE;
 
+  WORD_SEARCH_QUEUE() { states_.reserve(USUAL); }
+
   WORD_SEARCH_STATE& operator[](int state) { return states_[state]; }
   int made() const { return static_cast<int>(states_.size()); }
   // Before all others of the present level.
@@ -81,6 +83,7 @@ class WORD_SEARCH_QUEUE {
 
  private:
   static constexpr u32 BUCKETS = 32;
+  static constexpr std::size_t USUAL = 24;  // most words are found with fewer states
   struct BUCKET {
     int first = NONE, last = NONE;
   };

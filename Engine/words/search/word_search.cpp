@@ -186,16 +186,19 @@ void WORD_SEARCH::expand(int number) {
 
 // Makes the state behind a candidate; false when no word goes on with it.
 bool WORD_SEARCH::read(int number, LETTER_REC& letter, int end, CHOICE& choice) {
-  STATE next = queue_[number];
-  const CLUMP& clump = span_[next.place];
+  const STATE& state = queue_[number];
+  const CLUMP& clump = span_[state.place];
   const bool line_break = clump_test_flags(clump, CLUMP::LINE_END) && clump_space_kind(clump) == 1;
   int marks = 0;
+  PFSM_HANDLE machine = state.machine;
   for (const u16 code : choice_codes(choice)) {
     if (code == CODE_NULL || (code == CODE_BREAK && !line_break)) continue;
-    next.machine = PFSM_HANDLE(next.machine.advance(code == CODE_BREAK ? u16{10} : code));
-    if (!next.machine.is_set()) return false;
+    machine = PFSM_HANDLE(machine.advance(code == CODE_BREAK ? u16{10} : code));
+    if (!machine.is_set()) return false;
     marks += code != CODE_BREAK && is_mark(code);
   }
+  STATE next = state;
+  next.machine = machine;
   next.previous = number;
   next.place = end;
   next.cost += cost_of_score(lp_alternative_letter_score(choice, letter)) + marks * MARK;
