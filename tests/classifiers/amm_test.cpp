@@ -1,9 +1,11 @@
 // The classifier that learns from the page, on letters drawn by hand and on a typed page with damaged letters.
 #include <gtest/gtest.h>
 
+#include <random>
 #include <string>
 #include <vector>
 
+#include "Engine/classifiers/amm/differing_rows.h"
 #include "Engine/classifiers/amm/glyph_matching.h"
 #include "Engine/classifiers/amm/page_passes.h"
 #include "tests/classifiers/page_learner.h"
@@ -45,6 +47,31 @@ TEST(AmmMismatch, BitmapsMeetAtTheirReferencePixel) {
     EXPECT_EQ(amm_count_xor(other, 0, middle), 0);
     EXPECT_EQ(amm_count_xor(middle, 1, other), 2);
   }
+}
+
+// What a letter is read as must not hang on the processor.
+TEST(AmmMismatch, IsTheSameOnAllWays) {
+  constexpr i32 ENOUGH = 1 << 20;
+  std::mt19937 random(3);
+  std::vector<u32> a(40), b(23);
+  for (u32& word : a) word = random() | random();
+  for (u32& word : b) word = random() | random();
+  const AMM_COLUMN none, long_one{a.data(), 0, 40};
+  const std::vector<AMM_SPEND> ways = ways_to_spend_on_column();
+  for (const auto kind : {AMM_DIFFERENCE::BOTH, AMM_DIFFERENCE::ONLY_FIRST, AMM_DIFFERENCE::ONE})
+    for (const i32 top : {-30, -3, 0, 7, 16, 25, 45})
+      for (const auto& [first, last] : {std::pair{0, 40}, {-5, 44}, {3, 4}, {8, 24}, {9, 9}}) {
+        const AMM_COLUMN short_one{b.data(), top, top + 23};
+        const i32 left = ways.back()(kind, long_one, short_one, first, last, ENOUGH);
+        const i32 beside = ways.back()(kind, none, short_one, first, last, ENOUGH);
+        for (const AMM_SPEND spend : ways) {
+          EXPECT_EQ(spend(kind, long_one, short_one, first, last, ENOUGH), left) << top << ' ' << first;
+          EXPECT_EQ(spend(kind, none, short_one, first, last, ENOUGH), beside) << top << ' ' << first;
+          EXPECT_EQ(spend(kind, long_one, short_one, first, last, ENOUGH - left), 0);
+          if (left == ENOUGH) continue;
+          EXPECT_LT(spend(kind, long_one, short_one, first, last, ENOUGH - left - 1), 0);
+        }
+      }
 }
 
 class Amm : public PageLearner {

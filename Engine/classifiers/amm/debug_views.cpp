@@ -29,7 +29,7 @@ struct PLACED {
   bool at(i32 x, i32 y, bool outside) const {
     if (!reaches(x, y)) return outside;
     const i32 bit = x + half_width(), row = y + t + half_height();
-    return bitmap.words[row * bitmap.row_words() + bit / 32] >> (31 - bit % 32) & 1;
+    return bitmap.word(bit / 32, row) >> (31 - bit % 32) & 1;
   }
 };
 
@@ -183,8 +183,7 @@ PIXELS amm_bitmap_to_pixels(const AMM_BITMAP& bitmap) {
   image.allocate(bitmap.row_words() * 32, bitmap.rows(), 1, DPI, DPI);
   for (i32 y = 0; y < bitmap.rows(); ++y)
     for (i32 i = 0; i < bitmap.row_words() * 4; ++i)
-      *image.image_data(i * 8, y) =
-          static_cast<u8>(bitmap.words[y * bitmap.row_words() + i / 4] >> (24 - i % 4 * 8) & 0xff);
+      *image.image_data(i * 8, y) = static_cast<u8>(bitmap.word(i / 4, y) >> (24 - i % 4 * 8) & 0xff);
   return image;
 }
 

@@ -30,12 +30,13 @@ f32 deviation(i64 count, i64 sum, i64 squares) {
 }
 
 // Takes out what is ink in a row of the image, which begins at bit `at` of the bitmap's row.
-void put_ink(const u8* row, i32 bytes, i32 at, u32* words) {
-  for (i32 i = 0; i < bytes; ++i, at += 8) {
-    if (row[i] == 0) continue;
-    const u64 ink = u64{row[i]} << (56 - at % 32);
-    words[at / 32] &= ~static_cast<u32>(ink >> 32);
-    if (const u32 rest = static_cast<u32>(ink)) words[at / 32 + 1] &= ~rest;
+void put_ink(const u8* bytes, i32 count, i32 at, i32 row, AMM_BITMAP& bitmap) {
+  for (i32 i = 0; i < count; ++i, at += 8) {
+    if (bytes[i] == 0) continue;
+    const u64 ink = u64{bytes[i]} << (56 - at % 32);
+    u32* const word = &bitmap.words[static_cast<std::size_t>(at / 32 * bitmap.height + row)];
+    *word &= ~static_cast<u32>(ink >> 32);
+    if (const u32 rest = static_cast<u32>(ink)) word[bitmap.height] &= ~rest;
   }
 }
 
@@ -90,8 +91,7 @@ AMM_BITMAP amm_bitmap_from_pixels(const PIXELS& image, i32 x, i32 y) {
   const i32 left = (words * 32 - bitmap.width) / 2 + (more_on_right ? bitmap.width - w : 0);
   const i32 top = more_above ? 0 : bitmap.height - h;
   bitmap.ink = {top, top + h, left / 32, (left + w - 1) / 32 + 1};
-  for (i32 row = 0; row < h; ++row)
-    put_ink(image.image_data(0, row), (w + 7) / 8, left, &bitmap.words[(top + row) * words]);
+  for (i32 row = 0; row < h; ++row) put_ink(image.image_data(0, row), (w + 7) / 8, left, top + row, bitmap);
   return bitmap;
 }
 

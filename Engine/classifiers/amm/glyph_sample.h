@@ -15,7 +15,7 @@ namespace zenk {
 
 struct AMM_BITMAP {
   i32 width = 0, height = 0;  // pixels, even
-  std::vector<u32> words;     // row after row; the leftmost pixel is the highest bit
+  std::vector<u32> words;     // a column of 32 pixels after the other, row by row; the leftmost is the highest bit
   // Rows, and words of them, that hold all its ink: bitmaps are mostly margin. All of a plane that holds paper.
   struct EXTENT {
     i32 top = 0, bottom = 0, left = 0, right = 0;
@@ -25,6 +25,7 @@ struct AMM_BITMAP {
   static i32 row_words(i32 width) { return 2 * ((width + 31) / 64) + 1; }
   i32 row_words() const { return empty() ? 0 : row_words(width); }
   i32 rows() const { return empty() ? 0 : height; }
+  u32 word(i32 column, i32 row) const { return words[static_cast<std::size_t>(column * height + row)]; }
 };
 
 // A letter that is to be learned or found.

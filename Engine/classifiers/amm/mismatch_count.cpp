@@ -7,6 +7,7 @@
 #include <limits>
 #include <utility>
 
+#include "Engine/classifiers/amm/differing_rows.h"
 #include "host/base/wide_code.h"
 #include "thresholds/amm_thresholds.h"
 
@@ -16,75 +17,19 @@ namespace {
 
 constexpr i32 ALL = 1 << 30;  // more than any two letters differ
 
-// For each byte the weights of its runs of set bits.
-constexpr auto RUN_WEIGHTS = [] {
-  constexpr std::array<i32, 9> BY_LENGTH{0, 0, 4, 9, 16, 32, 64, 128, 255};
-  std::array<u8, 256> weights{};
-  for (std::size_t byte = 0; byte < weights.size(); ++byte) {
-    i32 sum = 0;
-    std::size_t run = 0;
-    for (u32 bit = 0x100; bit != 0; bit >>= 1) {
-      const bool is_set = byte & (bit >> 1);
-      if (!is_set) sum += BY_LENGTH[run];
-      run = is_set ? run + 1 : 0;
-    }
-    weights[byte] = static_cast<u8>(sum);
-  }
-  return weights;
-}();
-
-i32 weight_of_runs(u32 word) {
-  return RUN_WEIGHTS[word & 0xff] + RUN_WEIGHTS[word >> 8 & 0xff] + RUN_WEIGHTS[word >> 16 & 0xff] +
-         RUN_WEIGHTS[word >> 24];
+// The column of a bitmap that lies on column i of `columns`. Its row 0 lies on `row` of the others.
+AMM_COLUMN column_of(const AMM_BITMAP& bitmap, i32 i, i32 columns, i32 row) {
+  const i32 own = i - (columns - bitmap.row_words()) / 2;
+  if (own < 0 || own >= bitmap.row_words()) return {};
+  return {bitmap.words.data() + static_cast<std::ptrdiff_t>(own) * bitmap.height, row, row + bitmap.height};
 }
 
-// A column of words of a bitmap, by the rows of the area that is looked at.
-struct COLUMN {
-  const u32* words;  // null: the bitmap does not reach this far to the side
-  i32 stride, offset, rows;
-
-  COLUMN(const AMM_BITMAP& bitmap, i32 column, i32 columns, i32 first_row)
-      : stride(bitmap.row_words()), offset(first_row), rows(bitmap.rows()) {
-    const i32 own = column - (columns - stride) / 2;
-    words = own >= 0 && own < stride ? bitmap.words.data() + own : nullptr;
-    if (!words) rows = 0;
-  }
-  // The rows that lie in the bitmap.
-  i32 first() const { return -offset; }
-  i32 last() const { return rows - offset; }
-  const u32* word(i32 row) const { return words + static_cast<std::ptrdiff_t>(row + offset) * stride; }
-  bool reaches(i32 row) const { return static_cast<u32>(row + offset) < static_cast<u32>(rows); }
-  u32 at(i32 row, u32 outside = ~0u) const { return reaches(row) ? *word(row) : outside; }
-};
-
-// The part to look at, in rows of a, and in columns of words of the wider one, which has `columns`.
-struct AREA {
-  AMM_BITMAP::EXTENT part;
-  i32 columns;
-};
-
-// Each column of words goes down on its own: the row above it is one word then, and no memory is written. Rows in which
-// both bitmaps lie, and these are nearly all, are read without a question.
-template <class COMBINE>
-[[gnu::always_inline]] inline i32 spend(const AMM_BITMAP& a, const AMM_BITMAP& b, i32 b_offset, const AREA& area,
-                                        i32 budget, COMBINE combine) {
-  for (i32 i = area.part.left; i < area.part.right; ++i) {
-    const COLUMN in_a(a, i, area.columns, 0), in_b(b, i, area.columns, b_offset);
-    const i32 first = std::max(in_a.first(), in_b.first()), last = std::min(in_a.last(), in_b.last());
-    u32 above = 0;
-    for (i32 row = area.part.top; row < area.part.bottom;) {
-      const bool in_both = row >= first && row < last;
-      const u32 *word_a = in_both ? in_a.word(row) : nullptr, *word_b = in_both ? in_b.word(row) : nullptr;
-      const i32 end = in_both ? std::min(last, area.part.bottom) : row + 1;
-      for (; row < end; ++row) {
-        const u32 differing = in_both ? combine(*word_a, *word_b) : combine(in_a.at(row), in_b.at(row));
-        budget -= std::popcount(differing) + weight_of_runs(differing & above);
-        if (budget < 0) return budget;
-        above = differing;
-        if (in_both) word_a += in_a.stride, word_b += in_b.stride;
-      }
-    }
-  }
+// Looks at a part that is given in rows of a, and in columns of the wider one, which has `columns`.
+i32 spend(AMM_DIFFERENCE kind, const AMM_BITMAP& a, const AMM_BITMAP& b, i32 b_row, const AMM_BITMAP::EXTENT& part,
+          i32 columns, i32 budget) {
+  for (i32 i = part.left; i < part.right && budget >= 0; ++i)
+    budget = amm_spend_on_column(kind, column_of(a, i, columns, 0), column_of(b, i, columns, b_row), part.top,
+                                 part.bottom, budget);
   return budget;
 }
 
@@ -92,8 +37,8 @@ AMM_BITMAP::EXTENT moved(const AMM_BITMAP::EXTENT& extent, i32 rows, i32 words) 
   return {extent.top + rows, extent.bottom + rows, extent.left + words, extent.right + words};
 }
 
-// The row of b that lies on a's row 0.
-i32 offset_of(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return b.rows() / 2 - a.rows() / 2 + t; }
+// The row of a that b's row 0 lies on.
+i32 row_of(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return a.rows() / 2 - b.rows() / 2 - t; }
 
 // Combines the planes word by word; the new one has room for both.
 template <class COMBINE>
@@ -104,11 +49,12 @@ void update(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample, u32 outside_plan
   result.height = std::max(plane.rows(), sample.rows() + 2 * std::abs(t));
   const i32 columns = AMM_BITMAP::row_words(result.width);
   result.words.resize(static_cast<std::size_t>(columns) * static_cast<std::size_t>(result.height));
-  const i32 plane_offset = offset_of(result, 0, plane), sample_offset = offset_of(result, t, sample);
+  const i32 plane_row = row_of(result, 0, plane), sample_row = row_of(result, t, sample);
+  u32* to = result.words.data();
   for (i32 i = 0; i < columns; ++i) {
-    const COLUMN own(plane, i, columns, plane_offset), other(sample, i, columns, sample_offset);
+    const AMM_COLUMN own = column_of(plane, i, columns, plane_row), other = column_of(sample, i, columns, sample_row);
     for (i32 row = 0; row < result.height; ++row)
-      result.words[row * columns + i] = combine(own.at(row, outside_plane), other.at(row, outside_sample));
+      *to++ = combine(own.at(row, outside_plane), other.at(row, outside_sample));
   }
   plane = std::move(result);
 }
@@ -117,10 +63,10 @@ void update(AMM_BITMAP& plane, i32 t, const AMM_BITMAP& sample, u32 outside_plan
 AMM_BITMAP::EXTENT extent_of_ink(const AMM_BITMAP& plane) {
   const i32 columns = plane.row_words();
   AMM_BITMAP::EXTENT ink{plane.rows(), 0, columns, 0};
-  for (i32 row = 0; row < plane.rows(); ++row)
-    for (i32 i = 0; i < columns; ++i)
-      if (plane.words[row * columns + i] != 0)
-        ink = {std::min(ink.top, row), row + 1, std::min(ink.left, i), std::max(ink.right, i + 1)};
+  for (i32 i = 0; i < columns; ++i)
+    for (i32 row = 0; row < plane.rows(); ++row)
+      if (plane.word(i, row) != 0)
+        ink = {std::min(ink.top, row), std::max(ink.bottom, row + 1), std::min(ink.left, i), i + 1};
   return ink;
 }
 
@@ -139,22 +85,22 @@ f32 row_offset(f32 centroids, f32 fractions) {
 
 }  // namespace
 
-ZENK_WIDE i32 amm_budget_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
-  return spend(a, b, offset_of(a, t, b), {a.ink, a.row_words()}, budget, [](u32 x, u32 y) { return x & y; });
+i32 amm_budget_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
+  return spend(AMM_DIFFERENCE::BOTH, a, b, row_of(a, t, b), a.ink, a.row_words(), budget);
 }
 
-ZENK_WIDE i32 amm_budget_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
-  const i32 offset = offset_of(a, t, b);
-  return spend(a, b, offset, {moved(b.ink, -offset, 0), b.row_words()}, budget, [](u32 x, u32 y) { return x & ~y; });
+i32 amm_budget_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
+  const i32 b_row = row_of(a, t, b);
+  return spend(AMM_DIFFERENCE::ONLY_FIRST, a, b, b_row, moved(b.ink, b_row, 0), b.row_words(), budget);
 }
 
-ZENK_WIDE i32 amm_budget_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
-  const i32 offset = offset_of(a, t, b), columns = std::max(a.row_words(), b.row_words());
+i32 amm_budget_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
+  const i32 b_row = row_of(a, t, b), columns = std::max(a.row_words(), b.row_words());
   const AMM_BITMAP::EXTENT in_a = moved(a.ink, 0, (columns - a.row_words()) / 2),
-                           in_b = moved(b.ink, -offset, (columns - b.row_words()) / 2);
+                           in_b = moved(b.ink, b_row, (columns - b.row_words()) / 2);
   const AMM_BITMAP::EXTENT both{std::min(in_a.top, in_b.top), std::max(in_a.bottom, in_b.bottom),
                                 std::min(in_a.left, in_b.left), std::max(in_a.right, in_b.right)};
-  return spend(a, b, offset, {both, columns}, budget, [](u32 x, u32 y) { return x ^ y; });
+  return spend(AMM_DIFFERENCE::ONE, a, b, b_row, both, columns, budget);
 }
 
 i32 amm_count_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return ALL - amm_budget_and(a, t, b, ALL); }

@@ -1,9 +1,12 @@
 #include "Engine/classifiers/amm/prototype_set.h"
 
 #include <algorithm>
+#include <bit>
+#include <cmath>
 #include <string_view>
 
 #include "Engine/classifiers/amm/debug_views.h"
+#include "host/base/wide_code.h"
 #include "thresholds/amm_thresholds.h"
 #include "thresholds/startup.h"
 
@@ -19,17 +22,23 @@ bool may_learn(const AMM_PROTO& proto, f32 distance) {
   return distance == 0 || uncertain < (uncertain + core) * amm_uncertain_ratio;
 }
 
+// Calls `use` with the place of each prototype that has the sample's size, until it answers false.
+template <class USE>
+void visit_fitting(const AMM_PROTO_SET& set, const AMM_SAMPLE& sample, USE use) {
+  for (std::size_t first = 0; first < set.protos.size(); first += AMM_SIZES::AT_ONCE)
+    for (u32 left = set.sizes.that_hold(first, sample.width, sample.height); left; left &= left - 1)
+      if (!use(first + static_cast<std::size_t>(std::countr_zero(left)))) return;
+}
+
 AMM_PROTO* nearest_to_learn(const AMM_PROTO_SET& set, const AMM_SAMPLE& sample) {
   AMM_PROTO* best = nullptr;
   f32 least = amm_learn_limit;
-  for (std::size_t i = 0; i < set.protos.size(); ++i) {
-    if (!set.sizes[i].holds(sample.width, sample.height)) continue;
+  visit_fitting(set, sample, [&](std::size_t i) {
     AMM_PROTO& proto = *set.protos[i];
     const f32 distance = amm_proto_distance_unbounded(proto, sample, least);
-    if (distance >= least || !may_learn(proto, distance)) continue;
-    least = distance;
-    best = &proto;
-  }
+    if (distance < least && may_learn(proto, distance)) least = distance, best = &proto;
+    return true;
+  });
   return best;
 }
 
@@ -58,6 +67,44 @@ bool has_centroid_sets(const CHOICE& character) {
 bool is_known(const AMM_PROTO& proto) { return proto.sample_count >= amm_active_count; }
 
 }  // namespace
+
+void AMM_SIZES::push_back(const AMM_SIZE& size) {
+  if (count_ % AT_ONCE == 0) groups_.emplace_back();
+  put(count_++, size);
+}
+
+void AMM_SIZES::to_front(std::size_t place) {
+  const AMM_SIZE size = at(place);
+  for (; place > 0; --place) put(place, at(place - 1));
+  put(0, size);
+}
+
+u32 AMM_SIZES::that_hold(std::size_t first, f32 width, f32 height) const {
+  return find_holding(groups_[first / AT_ONCE], width, height);
+}
+
+ZENK_WIDE u32 AMM_SIZES::find_holding(const GROUP& group, f32 width, f32 height) {
+  u32 bits = 0;
+  for (u32 i = 0; i < AT_ONCE; ++i) {
+    const bool holds = (std::abs(group.widths[i] - width) <= group.width_slacks[i]) &
+                       (std::abs(group.heights[i] - height) <= group.height_slacks[i]);
+    bits |= holds ? 1u << i : 0u;
+  }
+  return bits;
+}
+
+void AMM_SIZES::put(std::size_t place, const AMM_SIZE& size) {
+  GROUP& group = groups_[place / AT_ONCE];
+  const std::size_t i = place % AT_ONCE;
+  group.widths[i] = size.width, group.heights[i] = size.height;
+  group.width_slacks[i] = size.width_slack, group.height_slacks[i] = size.height_slack;
+}
+
+AMM_SIZE AMM_SIZES::at(std::size_t place) const {
+  const GROUP& group = groups_[place / AT_ONCE];
+  const std::size_t i = place % AT_ONCE;
+  return {group.widths[i], group.heights[i], group.width_slacks[i], group.height_slacks[i]};
+}
 
 AMM_MODEL& amm_model() { return the_model.get(); }
 
@@ -121,21 +168,22 @@ AMM_PROTO& amm_set_add_sample(AMM_MODEL& model, AMM_PROTO_SET& set, AMM_SAMPLE s
 AMM_MATCH amm_set_best_proto_within(AMM_PROTO_SET& set, const AMM_SAMPLE& sample, f32 limit) {
   AMM_MATCH best;
   std::size_t best_at = 0;
-  for (std::size_t i = 0; i < set.protos.size() && best.distance != 0; ++i) {
-    if (!set.sizes[i].holds(sample.width, sample.height)) continue;
+  visit_fitting(set, sample, [&](std::size_t i) {
     AMM_PROTO& proto = *set.protos[i];
-    if (proto.state == AMM_PROTO::OFF || amm_proto_is_own(proto, sample)) continue;
+    if (proto.state == AMM_PROTO::OFF || amm_proto_is_own(proto, sample)) return true;
     const f32 distance = amm_proto_distance_within(proto, sample, limit);
-    if (distance >= limit) continue;
-    limit = distance;
-    best = {distance, &proto, &set};
-    best_at = i;
+    if (distance < limit) {
+      limit = distance;
+      best = {distance, &proto, &set};
+      best_at = i;
+    }
+    return best.distance != 0;
+  });
+  if (best.proto) {
+    const auto at = set.protos.begin() + static_cast<std::ptrdiff_t>(best_at);
+    std::rotate(set.protos.begin(), at, at + 1);
+    set.sizes.to_front(best_at);
   }
-  const auto to_front = [best_at](auto& list) {
-    const auto at = list.begin() + static_cast<std::ptrdiff_t>(best_at);
-    std::rotate(list.begin(), at, at + 1);
-  };
-  if (best.proto) to_front(set.protos), to_front(set.sizes);
   if (amm_trace_match_class) amm_show_search(amm_model(), set, sample, best.proto);
   return best;
 }

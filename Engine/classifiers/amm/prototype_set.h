@@ -19,13 +19,36 @@ namespace zenk {
 // How the samples of a set were anchored.
 enum AMM_ANCHOR { BY_LINE, BY_CENTROID };
 
+// The sizes of some prototypes, sixteen side by side. Most of a page's are told from a letter by them, before anything
+// else is fetched.
+class AMM_SIZES {
+ public:
+  static constexpr std::size_t AT_ONCE = 16;
+
+  void push_back(const AMM_SIZE& size);
+  void to_front(std::size_t place);
+  // Those at AT_ONCE places from `first` on, a multiple of it, that hold a letter's size: a bit for each.
+  u32 that_hold(std::size_t first, f32 width, f32 height) const;
+
+ private:
+  struct GROUP {
+    std::array<f32, AT_ONCE> widths{}, heights{}, width_slacks, height_slacks;
+    GROUP() { width_slacks.fill(-1), height_slacks.fill(-1); }  // holds nothing
+  };
+  static u32 find_holding(const GROUP& group, f32 width, f32 height);
+  void put(std::size_t place, const AMM_SIZE& size);
+  AMM_SIZE at(std::size_t place) const;
+
+  std::size_t count_ = 0;
+  std::vector<GROUP> groups_;
+};
+
 struct AMM_PROTO_SET {
   CHOICE character;  // its codes
   AMM_ANCHOR anchor = BY_LINE;
   i32 sample_count = 0;                            // given to the set
   std::vector<std::unique_ptr<AMM_PROTO>> protos;  // the last match first
-  // Of each prototype, at its place: most of a page's end here, before anything else of them is fetched.
-  std::vector<AMM_SIZE> sizes;
+  AMM_SIZES sizes;                                 // at the same places
 };
 using AMM_SETS = std::vector<std::unique_ptr<AMM_PROTO_SET>>;
 
