@@ -85,6 +85,23 @@ TEST(DrawnLines, OfUprightTextAreWhole) {
   }
 }
 
+// An initial of two lines reaches from the top of the first to the foot of the second, as two letters that touch do.
+TEST(DrawnLines, InitialsStayWhole) {
+  drawn::Page drawn_page;
+  drawn_page.add(
+      drawn::Text{.paragraphs = {{.text = "I", .font = {.size = 28}, .align = drawn::Align::left, .leading = 0.75}},
+                  .columns = {{60, 57.8, 10, 22}},
+                  .clearance = 0});
+  drawn_page.add(drawn::Text{.paragraphs = {{.text = PROSE}}, .columns = {{60, 56, 200, 300}}});
+  const drawn::Drawing drawing = drawn::draw(drawn_page);
+  const ReadPage page(drawing.bw);
+  const auto initial = std::ranges::find(drawing.letters, U'I', &drawn::Letter::character);
+  ASSERT_NE(initial, drawing.letters.end());
+  const CLUMP* const clump = page.letter_at(initial->box);
+  ASSERT_TRUE(clump);
+  EXPECT_EQ(clump->box.height(), initial->box.bottom - initial->box.top);
+}
+
 // Share of the letters that stand in text of fixed pitch.
 f64 share_of_fixed_pitch(std::span<POLY_REGN* const> texts) {
   for (POLY_REGN* region : texts) lines_take_clumps(*region);

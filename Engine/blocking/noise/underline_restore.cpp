@@ -119,7 +119,8 @@ class LineBorders {
     const i32 end = clump.box.y1;
     if (!letter || end <= letter->cap_line || end >= 2 * letter->descender_line - letter->baseline) return;
     const i32 y = (letter->x_line + clump.descender_line) / 2;
-    if (!are_letters(clump.box, y, clump, *letter)) return;
+    if (!are_letters(clump.box, y, clump, *letter) || is_initial(clump, blocking_of(record), blocking_of(*below)))
+      return;
     if (std::unique_ptr<CLUMP> piece = cut_at(record, clump, y)) {
       take_levels(*piece, *letter);
       clump_adjust_baseline(*piece, *below);
@@ -147,6 +148,13 @@ class LineBorders {
       read_anew(*piece, *above);
       bk_line_add_clump(blocking_of(*above), std::move(piece));
     }
+  }
+
+  // Both lines give way to it.
+  static bool is_initial(const CLUMP& clump, const BK_LINE& line, const BK_LINE& below) {
+    constexpr i32 PART = 8;  // of its width may lie over the text
+    const CLUMP* const first = below.clumps.front();
+    return line.clumps.front() == &clump && first && first->box.x0 >= clump.box.x1 - clump.box.width() / PART;
   }
 
   // What only stands a little off its line would lose an edge.
