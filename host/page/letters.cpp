@@ -4,12 +4,14 @@
 #include <utility>
 
 #include "host/base/strings.h"
+#include "host/page/table_text.h"
 
 namespace zenk {
 namespace {
 
 constexpr u16 SPACE = 32;
 constexpr int MOST_ALTERNATIVES = 255;
+constexpr std::size_t COLUMN_GAP = 4;  // spaces
 
 // What a space or a leader looks like in plain text.
 char16_t leader_character(u8 kind) {
@@ -23,6 +25,20 @@ char16_t leader_character(u8 kind) {
     default:
       return u' ';
   }
+}
+
+void append_letter(std::u16string& text, const LETTER& letter) {
+  if (letter.code == SPACE)
+    text.append(std::max<std::size_t>(letter.spaces, 1), leader_character(letter.leader_kind));
+  else if (letter.code != 0)
+    text += static_cast<char16_t>(letter.code);
+}
+
+// The first letters up to the end of a table's row, or of a zone.
+std::span<const LETTER> table_row(std::span<const LETTER> letters) {
+  const auto end = std::ranges::find_if(
+      letters, [](const LETTER& letter) { return (letter.marks & (MARK_ROW_END | MARK_ZONE_END)) != 0; });
+  return letters.first(static_cast<std::size_t>(end - letters.begin()) + (end != letters.end()));
 }
 
 // One past the last of `count` zero-ended strings that begin at `offset`; 0 when the buffer does not hold them.
@@ -123,13 +139,26 @@ void CLetterCont::Clear() { *this = {}; }
 
 std::string CLetterCont::Text() const {
   std::u16string text;
-  for (const LETTER& letter : letters_) {
-    if (letter.code == SPACE)
-      text.append(std::max<std::size_t>(letter.spaces, 1), leader_character(letter.leader_kind));
-    else if (letter.code != 0)
-      text += static_cast<char16_t>(letter.code);
-    if (letter.marks & (MARK_LINE_END | MARK_ZONE_END)) text += u'\n';
-    if (letter.marks & MARK_ZONE_END) text += u'\n';
+  for (std::size_t i = 0; i < letters_.size();) {
+    const std::span<const LETTER> row = table_row(std::span(letters_).subspan(i));
+    const auto entries = rows_of_entries(row);
+    for (const auto& beside : entries) {
+      for (const std::span<const LETTER> entry : beside) {
+        if (entry.data() != beside.front().data()) text.append(COLUMN_GAP, u' ');
+        for (const LETTER& letter : entry) append_letter(text, letter);
+      }
+      text += u'\n';
+    }
+    i += row.size();
+    if (!entries.empty()) {
+      if (row.back().marks & MARK_ZONE_END) text += u'\n';
+      continue;
+    }
+    for (const LETTER& letter : row) {
+      append_letter(text, letter);
+      if (letter.marks & (MARK_LINE_END | MARK_ZONE_END)) text += u'\n';
+      if (letter.marks & MARK_ZONE_END) text += u'\n';
+    }
   }
   return utf8(text);
 }

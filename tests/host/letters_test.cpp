@@ -111,5 +111,32 @@ TEST(LettersTest, DeletingIsCutToTheLetters) {
   EXPECT_EQ(letters.Text(), "aede");
 }
 
+// Each text is a cell of one row, from its first line to its last.
+std::string printed(const std::vector<std::vector<std::u16string_view>>& cells) {
+  constexpr i32 SPACING = 40, SIZE = 20;
+  CLetterCont letters;
+  for (const auto& cell : cells) {
+    for (std::size_t line = 0; line < cell.size(); ++line) {
+      add(letters, cell[line]);
+      const auto first = letters.letters().end() - static_cast<std::ptrdiff_t>(cell[line].size());
+      for (auto l = first; l != letters.letters().end(); ++l)
+        l->baseline = static_cast<i16>(SPACING * static_cast<i32>(line + 1)), l->size = SIZE;
+      letters.AddLineEnd();
+    }
+    letters.Last()->marks |= MARK_CELL_END;
+  }
+  letters.Last()->marks |= MARK_ROW_END;
+  return letters.Text();
+}
+
+TEST(LettersTest, EntriesOfATableWithoutRulesBetweenThemStandSideBySide) {
+  EXPECT_EQ(printed({{u"Year", u"Sum"}, {u"Mean"}}), "Year\nSum\nMean\n");
+  EXPECT_EQ(printed({{u"Year"}, {u"Mean"}}), "Year    Mean\n");
+  EXPECT_EQ(printed({{u"Ohio", u"Iowa", u"Utah"}, {u"12", u"7", u"31"}, {u"a"}}),
+            "Ohio    12    a\nIowa    7\nUtah    31\n");
+  EXPECT_EQ(printed({{u"a sen-", u"tence of", u"three lines"}, {u"and an-", u"other"}}),
+            "a sen-\ntence of\nthree lines\nand an-\nother\n");
+}
+
 }  // namespace
 }  // namespace zenk
