@@ -126,7 +126,7 @@ TEST(ColumnCuts, HoldWhenACrossingOnePartsThem) {
   sheet.print({0, 143, 164, 148}, 3, 6, 6);
   const CUT_OPTIONS options;
   const CUT_AREA area(sheet.levels, options);
-  CUT_NETWORK cuts;
+  COLUMN_CUTS cuts;
   cuts.horizontal.append_at_end(cut_between({60, 89}, {81, 89}, 30));
   cuts.vertical.append_at_end(cut_between({81, 32}, {81, 89}, 60));
   cuts.vertical.append_at_end(cut_between({81, 89}, {81, 142}, 2));
@@ -143,7 +143,7 @@ TEST(ColumnCuts, EndAboveALineOfWideSpaces) {
   sheet.print({0, 31, 100, 60}, 2, 6, 6);
   const CUT_OPTIONS options;
   const CUT_AREA area(sheet.levels, options);
-  CUT_NETWORK cuts;
+  COLUMN_CUTS cuts;
   cuts.horizontal.append_at_end(cut_between({0, 21}, {100, 21}, 5));
   cuts.vertical.append_at_end(cut_between({37, 0}, {37, 21}, 6));
   cuts.vertical.append_at_end(cut_between({37, 21}, {37, 29.5f}, 6));

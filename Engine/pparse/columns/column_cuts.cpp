@@ -110,8 +110,8 @@ void remove_usual_gaps(const CellMap& text, Axis axis, DLIST<ZONE_PART>& cuts) {
   }
 }
 
-CUT_NETWORK find_cuts(const CellMap& text, const CUT_OPTIONS& options, bool vertical_text) {
-  CUT_NETWORK cuts;
+COLUMN_CUTS find_cuts(const CellMap& text, const CUT_OPTIONS& options, bool vertical_text) {
+  COLUMN_CUTS cuts;
   const CUT_AREA area(text, options);
   const CUT_SEARCH everywhere{.box = area.box, .profile = area.box};
   find_horizontal_cuts(area, everywhere, cuts.horizontal);
@@ -210,7 +210,7 @@ POLY_LIST cut_region(const POLY_REGN& region, CellMap& map, const CellMap& sizes
 
   const Straightening straight(cells, slant);
   const CellMap text = straight.straighten(own_sizes);
-  CUT_NETWORK found = find_cuts(vertical_text ? rotate_map_left(text) : text, options, vertical_text);
+  COLUMN_CUTS found = find_cuts(vertical_text ? rotate_map_left(text) : text, options, vertical_text);
   OWNED_DLIST<ZONE_PART> all;
   all.append_list(found.horizontal);
   all.append_list(found.vertical);

@@ -124,7 +124,7 @@ CutPtr nearest_cut(const CUT_AREA& area, const I2BOX& box, const I2BOX& profile,
 // Seeks a cut across, at which a loose end could stop, on both sides as far as the region goes. The profile goes no
 // farther than to the next cut that runs alongside.
 template <Axis AXIS>
-Found find_cut_at_end(const CUT_NETWORK& cuts, const CUT_AREA& area, const ZONE_PART& cut, End end) {
+Found find_cut_at_end(const COLUMN_CUTS& cuts, const CUT_AREA& area, const ZONE_PART& cut, End end) {
   constexpr Axis ACROSS = across(AXIS);
   const f32 from = cut_start(cut, AXIS), to = cut_end(cut, AXIS), place = cut_place(cut, AXIS);
   const bool too_short = end == START ? static_cast<i32>(to) <= static_cast<i32>(from + cut.thickness)
@@ -180,7 +180,7 @@ enum class Settled { unchanged, changed, dropped };
 // Attaches both ends of a cut to the region's edge, to the cut that continues it or to one that crosses it. `trim`: it
 // ends there, too. Loose ends may seek a crossing cut once.
 template <Axis AXIS>
-Settled settle_cut(CUT_NETWORK& cuts, const CUT_AREA& area, ZONE_PART& cut, bool trim, bool early) {
+Settled settle_cut(COLUMN_CUTS& cuts, const CUT_AREA& area, ZONE_PART& cut, bool trim, bool early) {
   constexpr Axis ACROSS = across(AXIS);
   constexpr auto find_crossing_at_end = AXIS == Axis::X ? find_vertical_cut_at_end : find_horizontal_cut_at_end;
   DLIST<ZONE_PART>& crossing = cuts.along(ACROSS);
@@ -296,7 +296,7 @@ void split_cut(DLIST<ZONE_PART>& cuts, const CUT_AREA& area, ZONE_PART& cut, f32
 
 }  // namespace
 
-void settle_cut_network(CUT_NETWORK& cuts, const CUT_AREA& area, bool early) {
+void settle_cut_network(COLUMN_CUTS& cuts, const CUT_AREA& area, bool early) {
   const i32 first_pass = early ? 0 : 1;
   bool changed = true;
   for (i32 passes = 0; changed && passes <= MOST_PASSES && !engine_state().cancelled(); passes += 2 - first_pass) {
@@ -311,7 +311,7 @@ void settle_cut_network(CUT_NETWORK& cuts, const CUT_AREA& area, bool early) {
   }
 }
 
-bool split_crossing_cuts(CUT_NETWORK& cuts, const CUT_AREA& area) {
+bool split_crossing_cuts(COLUMN_CUTS& cuts, const CUT_AREA& area) {
   bool any = false;
   for (ZONE_PART* h : cuts.horizontal)
     for (ZONE_PART* v : cuts.vertical) {

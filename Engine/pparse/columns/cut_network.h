@@ -8,7 +8,7 @@
 
 namespace zenk {
 
-struct CUT_NETWORK {
+struct COLUMN_CUTS {
   OWNED_DLIST<ZONE_PART> horizontal;  // by y, then x
   OWNED_DLIST<ZONE_PART> vertical;    // by x, then y
 
@@ -17,8 +17,8 @@ struct CUT_NETWORK {
 };
 
 // Attaches loose ends, `early` by seeking further cuts beside them, and drops the cuts that stay loose.
-void settle_cut_network(CUT_NETWORK& cuts, const CUT_AREA& area, bool early);
+void settle_cut_network(COLUMN_CUTS& cuts, const CUT_AREA& area, bool early);
 // Parts the cuts that cross each other; whether there were any.
-bool split_crossing_cuts(CUT_NETWORK& cuts, const CUT_AREA& area);
+bool split_crossing_cuts(COLUMN_CUTS& cuts, const CUT_AREA& area);
 
 }  // namespace zenk

@@ -23,7 +23,7 @@ bool is_region_of(const POLY_BASE* node, REGION_TYPE type) {
 }
 
 // Text and pictures side by side, or text in a narrow strip: labels of a picture, unless there is a lot of it.
-bool text_is_beside_picture(const REGION_STATISTICS& sums) {
+bool text_is_beside_picture(const CONTENT_SUMS& sums) {
   constexpr i32 NARROW = 150;  // pixels
   const I2BOX &text = sums.text_box, &rest = sums.nontext_box;
   if (text.is_empty() || rest.is_empty()) return false;
@@ -35,7 +35,7 @@ void retype_box_region(POLY_REGN& box, bool textual_pdf) {
   constexpr i64 PDF_TEXT = 300;
   constexpr i64 MUCH_TEXT = 5000;
   constexpr i32 MANY_CLUMPS = 80;
-  REGION_STATISTICS sums;
+  CONTENT_SUMS sums;
   i64 text_limit = 0;
   i32 clump_limit = pparse_minclumps_threshold;
   if (box.text_state != STATE_NO) {
@@ -60,7 +60,7 @@ void retype_box_region(POLY_REGN& box, bool textual_pdf) {
 
 // Gives a container of graphics its type; what it holds moves into a container below it.
 void split_graphic_region(POLY_REGN& region, i32 y_res, bool lenient) {
-  REGION_STATISTICS sums;
+  CONTENT_SUMS sums;
   region_statistics(region, sums);
   type_nontext_region(region, sums, y_res, lenient);
   auto content = std::make_unique<POLY_REGN>();

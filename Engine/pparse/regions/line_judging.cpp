@@ -266,7 +266,7 @@ void retype_pdf_tables(StageContext& stage) {
   for (POLY_BASE* node : region.children) {
     POLY_REGN* child = as_region(node);
     if (!child || (child->type != TABLE_REGN && child->type != BOX_REGN)) continue;
-    REGION_STATISTICS sums;
+    CONTENT_SUMS sums;
     region_statistics(*child, sums);
     const i64 width = child->box.width(), height = child->box.height(), area = width * height;
     const i64 drawn = sums.graphic_area + sums.picture_area;

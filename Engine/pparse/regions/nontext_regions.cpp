@@ -289,7 +289,7 @@ bool judge_nontext_region(POLY_REGN& region, PICKING_GRID<POLY_BASE>& nodes, con
   outline_tree_nest(region, near, inside, nullptr);
   nodes.give_back(near);
 
-  REGION_STATISTICS sums;
+  CONTENT_SUMS sums;
   for (const POLY_BASE* node : region.children) region_statistics(*node, sums);
   for (const POLY_BASE* node : inside) region_statistics(*node, sums);
   const f32 lines = dblmuldbl(static_cast<f64>(sums.line_area), line_weight);

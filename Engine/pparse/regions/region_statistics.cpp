@@ -17,7 +17,7 @@ struct OWN_AREA {
   i64 graphic = 0, picture = 0;
 };
 
-void add_text(const POLY_REGN& text, REGION_STATISTICS& sums) {
+void add_text(const POLY_REGN& text, CONTENT_SUMS& sums) {
   i64 heights = 0;
   for (const POLY_BASE* letter : text.children) {
     sums.text_area += std::abs(letter->area);
@@ -41,7 +41,7 @@ bool is_frame_line(const POLY_BASE& node) {
 }
 
 // Counts the node, but for what it holds; whether that counts, too.
-bool count_node(const POLY_BASE& node, OWN_AREA& own, REGION_STATISTICS& sums) {
+bool count_node(const POLY_BASE& node, OWN_AREA& own, CONTENT_SUMS& sums) {
   const i64 area = std::abs(node.area);
   if (const POLY_REGN* region = as_region(&node)) {
     for (const ZONE_PART* part : region->rule_parts) sums.part_length += static_cast<i64>(part->length);
@@ -68,7 +68,7 @@ bool count_node(const POLY_BASE& node, OWN_AREA& own, REGION_STATISTICS& sums) {
 }
 
 // `text`: the area of the texts that the node holds.
-void settle_node(const POLY_BASE& node, OWN_AREA own, i64 text, REGION_STATISTICS& sums) {
+void settle_node(const POLY_BASE& node, OWN_AREA own, i64 text, CONTENT_SUMS& sums) {
   if (poly_test_flag(node, POLY_LINE_GRAPHIC) && !poly_test_flag(node, POLY_PART_OF_LINE)) {
     own = {.graphic = own.graphic + own.picture};
     if (text <= own.graphic) own.graphic = std::abs(poly_area_of_text(node));  // its ink
@@ -80,7 +80,7 @@ void settle_node(const POLY_BASE& node, OWN_AREA own, i64 text, REGION_STATISTIC
 
 }  // namespace
 
-void region_statistics(const POLY_BASE& root, REGION_STATISTICS& sums) {
+void region_statistics(const POLY_BASE& root, CONTENT_SUMS& sums) {
   struct OPEN {
     const POLY_BASE* node;
     const POLY_BASE* child;  // the next one
@@ -110,7 +110,7 @@ void region_statistics(const POLY_BASE& root, REGION_STATISTICS& sums) {
   }
 }
 
-void type_nontext_region(POLY_REGN& region, const REGION_STATISTICS& sums, i32 y_res, bool lenient) {
+void type_nontext_region(POLY_REGN& region, const CONTENT_SUMS& sums, i32 y_res, bool lenient) {
   constexpr f64 LEAST_DRAWN_SHARE = 0.2;  // of the region's area
   constexpr i64 MUCH_TEXT = 350;          // evidence; small letters need more of it
   constexpr i64 WEAK_TEXT = 800;

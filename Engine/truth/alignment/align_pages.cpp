@@ -29,7 +29,7 @@ void diffall_align(DIFF_PAGE& gt_page, DIFF_PAGE& engine_page, DIFF_ITEMS& gt_it
   bool dense = false;
   for (bool is_first_pass = true;; is_first_pass = false) {
     const std::size_t before = aligned_letters(gt_page);
-    LINE_PASS pass{gt_page, engine_page, {}, {}, {}, {}};
+    PAIRING_PASS pass{gt_page, engine_page, {}, {}, {}, {}};
     page_words_and_lines(gt_page, pass.gt_lines, pass.gt_words);
     page_words_and_lines(engine_page, pass.engine_lines, pass.engine_words);
     align_line_candidates(pass, is_first_pass, dense);

@@ -29,7 +29,7 @@ i32 beam_push_candidate(CANDIDATE candidate, std::size_t beam, CANDIDATE_LIST& l
 
 class BEAM_SEARCH {
  public:
-  explicit BEAM_SEARCH(LINE_PASS& pass)
+  explicit BEAM_SEARCH(PAIRING_PASS& pass)
       : pass_(pass),
         beam_(static_cast<std::size_t>(std::max(1, diffstr_beamsize.value))),
         held_(pass.engine_lines.size()),
@@ -178,7 +178,7 @@ class BEAM_SEARCH {
     return score;
   }
 
-  LINE_PASS& pass_;
+  PAIRING_PASS& pass_;
   const std::size_t beam_;
   std::vector<std::vector<i32>> held_;    // by engine line: chains that end there, the best one first
   std::vector<std::vector<i32>> firsts_;  // by true line and link: the first chain made of it
@@ -191,6 +191,6 @@ class BEAM_SEARCH {
 
 }  // namespace
 
-i32 align_beam_search(LINE_PASS& pass, std::vector<DIFF_LINK>& accepted) { return BEAM_SEARCH(pass).run(accepted); }
+i32 align_beam_search(PAIRING_PASS& pass, std::vector<DIFF_LINK>& accepted) { return BEAM_SEARCH(pass).run(accepted); }
 
 }  // namespace zenk

@@ -21,7 +21,7 @@ void add_line(LINES& lines, i32 line) {
 // For one true line: how many letters, or runs of letters, each engine line shares with it.
 class LINE_SUMS {
  public:
-  LINE_SUMS(const LINE_PASS& pass, bool is_first_pass)
+  LINE_SUMS(const PAIRING_PASS& pass, bool is_first_pass)
       : pass_(pass), is_first_pass_(is_first_pass), sums_(pass.engine_lines.size()) {}
 
   void add(const LINES& lines, i32 amount) {
@@ -58,7 +58,7 @@ class LINE_SUMS {
     return is_first_pass_ ? sum + (sum - pass_.engine_lines[line]->range.length()) / 8 : sum;
   }
 
-  const LINE_PASS& pass_;
+  const PAIRING_PASS& pass_;
   const bool is_first_pass_;
   std::vector<i32> sums_;
   std::vector<i32> touched_;
@@ -68,7 +68,7 @@ struct CANDIDATES {
   i32 links = 0, unmatched_lines = 0;
 };
 
-CANDIDATES line_candidates_by_words(LINE_PASS& pass, bool is_first_pass) {
+CANDIDATES line_candidates_by_words(PAIRING_PASS& pass, bool is_first_pass) {
   std::unordered_map<std::u16string, LINES> words;
   for (const auto& word : pass.engine_words)
     add_line(words[letter_range_text(pass.engine_page, word->range.first, word->range.end)], word->number);
@@ -92,7 +92,7 @@ CANDIDATES line_candidates_by_words(LINE_PASS& pass, bool is_first_pass) {
   return found;
 }
 
-i32 line_candidates_by_trigrams(LINE_PASS& pass, bool is_first_pass) {
+i32 line_candidates_by_trigrams(PAIRING_PASS& pass, bool is_first_pass) {
   const auto trigram = [](const DIFF_PAGE& page, i32 i) {
     const GT_LETTER* letter = &page.letters[i];
     return static_cast<u64>(letter[0].code) << 32 | static_cast<u64>(letter[1].code) << 16 | letter[2].code;
@@ -122,7 +122,7 @@ bool is_too_many(i32 links, std::size_t lines) {
 
 }  // namespace
 
-void align_line_candidates(LINE_PASS& pass, bool is_first_pass, bool& dense) {
+void align_line_candidates(PAIRING_PASS& pass, bool is_first_pass, bool& dense) {
   const std::size_t lines = pass.gt_lines.size();
   const CANDIDATES by_words = line_candidates_by_words(pass, is_first_pass);
   if (lines == 0 || (by_words.links == 0 && by_words.unmatched_lines == 0)) return;
@@ -140,7 +140,7 @@ void align_line_candidates(LINE_PASS& pass, bool is_first_pass, bool& dense) {
     gt_letter_set_flags(pass.engine_page.letters[word->range.first], GT_LETTER::ALIGNED, false);
 }
 
-void filter_line_links(LINE_PASS& pass) {
+void filter_line_links(PAIRING_PASS& pass) {
   std::vector<std::vector<DIFF_LINK*>> of_engine_line(pass.engine_lines.size());
   for (const auto& line : pass.gt_lines)
     for (DIFF_LINK& link : line->links) of_engine_line[link.partner->place].push_back(&link);

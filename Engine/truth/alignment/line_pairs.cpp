@@ -33,10 +33,10 @@ LETTER_RANGE narrowed(const DIFF_PAGE& page, LETTER_RANGE range, const LETTER_RA
   return range;
 }
 
-bool is_taken(const LINE_PASS& pass, const DIFF_ITEM& line) {
+bool is_taken(const PAIRING_PASS& pass, const DIFF_ITEM& line) {
   return gt_letter_test_flags(letter_at(pass.engine_page, line.range.first), GT_LETTER::ALIGNED);
 }
-void take(LINE_PASS& pass, const DIFF_ITEM& line) {
+void take(PAIRING_PASS& pass, const DIFF_ITEM& line) {
   gt_letter_set_flags(letter_at(pass.engine_page, line.range.first), GT_LETTER::ALIGNED, true);
 }
 
@@ -93,7 +93,7 @@ void fit_line_ranges(const DIFF_PAGE& page, const DIFF_ITEMS& lines, std::vector
 
 }  // namespace
 
-void resolve_lines_sparse(LINE_PASS& pass, bool dense) {
+void resolve_lines_sparse(PAIRING_PASS& pass, bool dense) {
   constexpr i32 GOOD = 7;  // points for each letter of the line
   for (const auto& line : pass.gt_lines) {
     const CHAIN_LETTERS letters(pass.gt_page, line->range);
@@ -115,7 +115,7 @@ void resolve_lines_sparse(LINE_PASS& pass, bool dense) {
   }
 }
 
-void resolve_lines_dense(LINE_PASS& pass) {
+void resolve_lines_dense(PAIRING_PASS& pass) {
   for (const auto& line : pass.gt_lines) {
     const CHAIN_LETTERS letters(pass.gt_page, line->range);
     for (DIFF_LINK link : std::exchange(line->links, {})) {

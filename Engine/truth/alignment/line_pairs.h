@@ -12,14 +12,14 @@ namespace zenk {
 struct DIFF_PAGE;
 
 // The two pages and the lines and words of one pass. `dense`: too many lines look alike.
-struct LINE_PASS {
+struct PAIRING_PASS {
   DIFF_PAGE& gt_page;
   DIFF_PAGE& engine_page;
   DIFF_ITEMS gt_lines, engine_lines, gt_words, engine_words;
 };
 
-void resolve_lines_sparse(LINE_PASS& pass, bool dense);
-void resolve_lines_dense(LINE_PASS& pass);
+void resolve_lines_sparse(PAIRING_PASS& pass, bool dense);
+void resolve_lines_dense(PAIRING_PASS& pass);
 
 // The links are those of all pairs; they come back in the order of their side.
 void fit_engine_line_ranges(const DIFF_PAGE& page, const DIFF_ITEMS& lines, std::vector<DIFF_LINK>& pairs);
