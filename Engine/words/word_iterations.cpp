@@ -36,6 +36,7 @@
 #include "Engine/words/repair/list_numbers.h"
 #include "Engine/words/repair/scrawl.h"
 #include "Engine/words/repair/spacing_repair.h"
+#include "Engine/words/repair/typed_cells.h"
 #include "Engine/words/repair/word_regrouping.h"
 #include "Engine/words/repair/worn_letters.h"
 #include "Engine/words/search/dictionaries.h"
@@ -467,6 +468,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
   regions_dominant_font(text_blocks);
   drop_stray_edge_marks(text_blocks);
   settle_commas(text_blocks);
+  join_typed_letters(text_blocks, word_machines());
   settle_case(text_blocks);
   settle_figures(text_blocks);
   settle_list_numbers(text_blocks);
