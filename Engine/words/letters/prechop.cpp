@@ -183,9 +183,12 @@ class JOIN_SEARCH {
     return best_[begin].value + static_cast<f64>(score) * letter.outline_length;
   }
 
-  // Few joins are better than the parts. Most show it as soon as pcc has seen them, whatever the others would say.
+  // Few joins are better than the parts. Many could not be however well they read, since their parts stand apart. Most
+  // others show it as soon as pcc has seen them, whatever csel would say.
   bool may_win(LETTER_REC& joined, std::size_t begin, std::size_t end) const {
     constexpr bool ALSO_UNREAD = true;
+    constexpr i32 CERTAIN = 0;
+    if (value_of(CERTAIN, joined, begin, end) <= best_[end].value) return false;
     classset_classify_line_letter(classifier_set(), joined, 0, region_, ALSO_UNREAD, LINE_PASS::PCC);
     const i32 most = shape_score(joined) + CSEL_DISAGREES;
     joined.chosen = nullptr;
