@@ -50,12 +50,13 @@ ZENK_WIDE void add_weighted(const CUT_VIEW::STRIP& strip, const CUT_NETWORK::PLA
   for (i32 k = 0; k < COUNT; ++k)
 #pragma GCC unroll 4
     for (i32 part = 0; part < PARTS; ++part) sums[k][part] = *reinterpret_cast<const Lanes*>(&hidden[k][part * LANES]);
-  for (i32 i = 0; i < CUT_VIEW::INPUTS; ++i, weights += CUT_NETWORK::HIDDEN)
+  weights += strip.first * CUT_NETWORK::HIDDEN;
+  for (i32 i = strip.first; i < strip.end; ++i, weights += CUT_NETWORK::HIDDEN)
 #pragma GCC unroll 4
     for (i32 part = 0; part < PARTS; ++part) {
       const Lanes weight = *reinterpret_cast<const Lanes*>(weights + part * LANES);
 #pragma GCC unroll 4
-      for (i32 k = 0; k < COUNT; ++k) sums[k][part] += strip[i][places[k]] * weight;
+      for (i32 k = 0; k < COUNT; ++k) sums[k][part] += strip.shares[i][places[k]] * weight;
     }
 #pragma GCC unroll 4
   for (i32 k = 0; k < COUNT; ++k)
@@ -83,22 +84,26 @@ CUT_VIEW::CUT_VIEW(const UPRIGHT_INK& ink, i32 baseline, i32 unit) {
     const i32 top =
         std::min(bottom - 1,
                  baseline + static_cast<i32>(std::lround(height * (BELOW - CELL_HEIGHT * static_cast<f32>(row + 1)))));
-    i32* sums = &sums_[static_cast<std::size_t>(row * length_)];
-    for (i32 y = std::max(0, top); y < std::min(bottom, ink.height); ++y) add_row(ink.row(y), sums + margin_ + 1);
-    for (i32 i = margin_ + 1, sum = 0; i < length_; ++i) sums[i] = sum += sums[i];
-    for (i32 i = 0; i < COLUMNS; ++i)
-      shares_[row * COLUMNS + i] = 1.f / static_cast<f32>((bottom - top) * (edges_[i + 1] - edges_[i]));
+    const i32 upper = std::max(0, top), lower = std::min(bottom, ink.height);
+    if (upper < lower) {
+      first_row_ = std::min(first_row_, row), end_row_ = row + 1;
+      i32* sums = &sums_[static_cast<std::size_t>(row * length_)];
+      for (i32 y = upper; y < lower; ++y) add_row(ink.row(y), sums + margin_ + 1);
+      for (i32 i = margin_ + 1, sum = 0; i < length_; ++i) sums[i] = sum += sums[i];
+      for (i32 i = 0; i < COLUMNS; ++i)
+        shares_[row * COLUMNS + i] = 1.f / static_cast<f32>((bottom - top) * (edges_[i + 1] - edges_[i]));
+    }
     bottom = top;
   }
 }
 
 ZENK_WIDE void CUT_VIEW::look(i32 u, STRIP& strip) const {
-  const i32* sums = &sums_[static_cast<std::size_t>(margin_ + u)];
-  for (i32 row = 0, cell = 0; row < ROWS; ++row, sums += length_)
-    for (i32 i = 0; i < COLUMNS; ++i, ++cell) {
-      const i32 *from = sums + edges_[i], *to = sums + edges_[i + 1];
-      for (i32 k = 0; k < STRIP_WIDTH; ++k) strip[cell][k] = static_cast<f32>(to[k] - from[k]) * shares_[cell];
-    }
+  strip.first = first_row_ * COLUMNS, strip.end = std::max(first_row_, end_row_) * COLUMNS;
+  for (i32 cell = strip.first; cell < strip.end; ++cell) {
+    const i32* sums = &sums_[static_cast<std::size_t>(cell / COLUMNS * length_ + margin_ + u)];
+    const i32 *from = sums + edges_[cell % COLUMNS], *to = sums + edges_[cell % COLUMNS + 1];
+    for (i32 k = 0; k < STRIP_WIDTH; ++k) strip.shares[cell][k] = static_cast<f32>(to[k] - from[k]) * shares_[cell];
+  }
 }
 
 std::array<f32, CUT_NETWORK::AT_ONCE> CUT_NETWORK::judge(const CUT_VIEW::STRIP& strip, const PLACES& places) const {

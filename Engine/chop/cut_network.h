@@ -21,14 +21,20 @@ class CUT_VIEW {
   CUT_VIEW(const UPRIGHT_INK& ink, i32 baseline, i32 unit);
   // What the network sees around the left edges of some columns, from u on: an input after the other.
   static constexpr i32 STRIP_WIDTH = 32;
-  using STRIP = std::array<std::array<f32, STRIP_WIDTH>, INPUTS>;
+  struct STRIP {
+    i32 first = 0, end = 0;  // inputs that see ink; all others are 0, and not written
+    std::array<std::array<f32, STRIP_WIDTH>, INPUTS> shares;
+
+    f32 at(i32 input, i32 column) const { return input >= first && input < end ? shares[input][column] : 0; }
+  };
   void look(i32 u, STRIP& strip) const;
 
  private:
   std::array<i32, COLUMNS + 1> edges_;  // columns from the place
   std::array<f32, INPUTS> shares_;      // of a cell, for a pixel
   i32 margin_, length_;
-  std::vector<i32> sums_;  // for each row of cells the ink left of a column
+  i32 first_row_ = ROWS, end_row_ = 0;  // of cells, from the lowest one up: those that the ink reaches
+  std::vector<i32> sums_;               // for each row of cells the ink left of a column
 };
 
 struct CUT_NETWORK {

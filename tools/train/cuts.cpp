@@ -100,8 +100,7 @@ void add_samples(const drawn::TouchingText& text, POLY_STEP& outline, I2COORD sl
     view.look(u, strip);
     CutSample& sample = samples.emplace_back();
     sample.is_cut = is_cut;
-    std::ranges::transform(strip, sample.inputs.begin(),
-                           [](const auto& shares) { return static_cast<u8>(shares[0] * 255 + 0.5f); });
+    for (i32 i = 0; i < CUT_VIEW::INPUTS; ++i) sample.inputs[i] = static_cast<u8>(strip.at(i, 0) * 255 + 0.5f);
   }
 }
 
