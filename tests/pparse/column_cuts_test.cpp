@@ -153,6 +153,21 @@ TEST(ColumnCuts, EndAboveALineOfWideSpaces) {
   for (const ZONE_PART* cut : cuts.vertical) EXPECT_LE(cut->p2.y, 21);
 }
 
+// The initial itself is too large to be text yet: it leaves a notch, which parts nothing.
+TEST(ColumnCuts, LeaveLinesBesideAnInitial) {
+  Sheet sheet(68, 100);
+  sheet.print({2, 2, 66, 6}, 1, 6, 4);
+  sheet.print({16, 14, 66, 34}, 1, 7, 4);
+  sheet.print({2, 35, 66, 98}, 1, 7, 4);
+  const CUT_OPTIONS options;
+  const CUT_AREA area(sheet.levels, options);
+  CUT_NETWORK cuts;
+  cuts.horizontal.append_at_end(cut_between({0, 10}, {68, 10}, 7));
+  cuts.vertical.append_at_end(cut_between({8.5f, 10}, {8.5f, 34}, 13));
+  settle_cut_network(cuts, area, true);
+  EXPECT_EQ(cuts.horizontal.size(), 1);
+}
+
 TEST(ColumnCuts, LeaveOneColumnWhole) {
   Sheet sheet(128, 202);
   sheet.print({2, 2, 40, 198}, 1);

@@ -571,11 +571,11 @@ bool READER::break_off(const BLOCKS& side, i32 at) const {
   for (const BLOCK& b : side) height = std::max(height, b.letter_height);
   if (std::ranges::none_of(side, &BLOCK::is_prose) && bounds.height() <= FEW_LINES * height) return true;
   const i32 gap = is_above ? at - bounds.y1 : bounds.y0 - at;
-  if (height == 0 || gap < 2 * height) return false;
+  if (height == 0 || gap < 3 * height) return false;
   const std::vector<BLOCKS> columns = columns_of(side, {}).split(side);
   return std::ranges::all_of(columns, [&](const BLOCKS& column) {
     const I2BOX box = bounds_of(column);
-    return (is_above ? bounds.y1 - box.y1 : box.y0 - bounds.y0) <= height;
+    return 2 * (is_above ? bounds.y1 - box.y1 : box.y0 - bounds.y0) <= 5 * height;  // a line
   });
 }
 

@@ -118,7 +118,26 @@ CutPtr nearest_cut(const CUT_AREA& area, const I2BOX& box, const I2BOX& profile,
     if (!nearest || rank < best) nearest = cut, best = rank;
   }
   if (nearest) cuts.unlink(nearest);
+  if (nearest && best.first && AXIS == Axis::X) {
+    move_end<AXIS>(*nearest, START, std::max(cut_start(*nearest, AXIS), static_cast<f32>(box_lo(profile, AXIS))));
+    move_end<AXIS>(*nearest, END, std::min(cut_end(*nearest, AXIS), static_cast<f32>(box_hi(profile, AXIS))));
+    measure_cut<AXIS>(area, box, *nearest);
+  }
   return CutPtr(nearest);
+}
+
+// Whether there is text on both sides of a cut, anywhere in the region. A notch, as an initial leaves in its lines, has
+// none on one side, and parts nothing.
+template <Axis AXIS>
+bool parts_text(const CUT_AREA& area, const ZONE_PART& cut) {
+  const i32 place = static_cast<i32>(cut_place(cut, AXIS));
+  const i32 from = static_cast<i32>(cut_start(cut, AXIS)), to = static_cast<i32>(cut_end(cut, AXIS));
+  const auto has_text = [&](i32 first, i32 end) {
+    for (i32 line = first; line < end; ++line)
+      if (area.lines(AXIS).count(line, from, to) > 0) return true;
+    return false;
+  };
+  return has_text(box_lo(area.box, across(AXIS)), place) && has_text(place, box_hi(area.box, across(AXIS)));
 }
 
 // Seeks a cut across, at which a loose end could stop, on both sides as far as the region goes. The profile goes no
@@ -219,7 +238,7 @@ Settled settle_cut(COLUMN_CUTS& cuts, const CUT_AREA& area, ZONE_PART& cut, bool
   for (const End end : {START, END}) {
     auto& [attached, next, found] = ends[end];
     u8& done = end == START ? cut.start_done : cut.end_done;
-    if (attached || done || !early) continue;
+    if (attached || done || !early || (AXIS == Axis::Y && !parts_text<AXIS>(area, cut))) continue;
     done = 1;
     found = find_crossing_at_end(cuts, area, cut, end);
     if (found.first) attached = true, next = nullptr;
