@@ -144,5 +144,35 @@ TEST(DrawnLines, TypewritingIsToldFromPrint) {
     EXPECT_LT(share_of_fixed_pitch(ReadPage(drawn::draw(page).bw).texts), 0.01);
 }
 
+// A machine has filled in the form, but its labels are print.
+TEST(DrawnLines, LabelsOfAFormAreNoTypewriting) {
+  drawn::Page page{.width = 560, .height = 200};
+  const char* const fields[][5] = {
+      {"1a. EXPORTER (Name and address)", "CALDWELL PUMP CO.", "77 FOUNDRY ST.", "TOLEDO, OHIO", "U.S.A."},
+      {"2. DATE OF EXPORTATION", "3-18-79"},
+      {"3. BILL OF LADING NO.", "L-40882"}};
+  f64 x = 30, typed = 0, all = 0;
+  for (const auto& field : fields) {
+    f64 y = 30;
+    for (const char* text : field) {
+      if (!text) continue;
+      const bool is_label = y == 30;
+      page.add(
+          drawn::Text{.paragraphs = {{.text = text,
+                                      .font = {is_label ? "Liberation Sans" : "Liberation Mono", is_label ? 7 : 10.0},
+                                      .align = drawn::Align::left}},
+                      .columns = {{x, y, 160, 16}},
+                      .clearance = 0});
+      y += is_label ? 10 : 15;
+      const auto letters = static_cast<f64>(std::ranges::count_if(std::string(text), [](char c) { return c != ' '; }));
+      all += letters;
+      if (!is_label) typed += letters;
+    }
+    x += 170;
+  }
+  const ReadPage read(drawn::draw(page, {.dpi = 300}).bw);
+  EXPECT_NEAR(share_of_fixed_pitch(read.texts), typed / all, 0.03);
+}
+
 }  // namespace
 }  // namespace zenk

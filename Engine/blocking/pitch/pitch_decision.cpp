@@ -81,6 +81,7 @@ class PagePitch {
     fixed.set_min_max(0, widest + 1);
     pitch_votes_.set_min_max(0, widest + 1);
     size_votes_.set_min_max(0, largest + 1);
+    fixed_sizes_.set_min_max(0, largest + 1);
     for (POLY_REGN* region : regions_) {
       BK_REGN& text = *blocking_of(*region);
       text.pitch_class = pitch_class(text);
@@ -92,7 +93,10 @@ class PagePitch {
     for (const POLY_REGN* region : regions_) {
       const BK_REGN& text = *blocking_of(*region);
       const i32 votes = text.char_count * (text.pitch_class >= 3 ? STRONG : 1);
-      if (is_fixed(text.pitch_class)) pitch_votes_.add(region->Pitch, votes);
+      if (is_fixed(text.pitch_class)) {
+        pitch_votes_.add(region->Pitch, votes);
+        fixed_sizes_.add(text_size_in(*region), votes);
+      }
       if (is_proportional(text.pitch_class)) size_votes_.add(text_size_in(*region), votes);
     }
   }
@@ -119,8 +123,11 @@ class PagePitch {
       BK_REGN& text = *blocking_of(*region);
       const i32 size = text_size_in(*region), pitch = region->Pitch;
       text.pitch_kind = text.pitch_class;
-      if (text.pitch_class <= 2)
-        text.pitch_kind = size_votes_.count(size - 1, size + 1) >= pitch_votes_.count(pitch - 1, pitch + 1) ? 2 : 1;
+      // The printed labels of a form are smaller than what a machine has filled in.
+      const bool is_print =
+          is_proportional(text.pitch_class) && fixed_sizes_.count(size - size / 8, size + size / 8) == 0;
+      const bool is_outvoted = size_votes_.count(size - 1, size + 1) < pitch_votes_.count(pitch - 1, pitch + 1);
+      if (text.pitch_class <= 2) text.pitch_kind = is_outvoted && !is_print ? 1 : 2;
       mark(*region, text, size);
     }
   }
@@ -141,7 +148,8 @@ class PagePitch {
   }
 
   const std::vector<POLY_REGN*> regions_;
-  HISTOGRAM pitch_votes_, size_votes_;  // by pitch, of fixed text; by text size, of proportional text
+  HISTOGRAM pitch_votes_, fixed_sizes_;  // of fixed text, by pitch and by text size
+  HISTOGRAM size_votes_;                 // of proportional text, by text size
 };
 
 }  // namespace
