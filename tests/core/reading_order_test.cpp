@@ -253,6 +253,30 @@ TEST(ReadingOrder, RulesPartWhatStandsAboveThem) {
   }
 }
 
+// Two advertisements that end at one height have one line below them, but the rule between their columns runs on.
+TEST(ReadingOrder, ColumnsOfAdvertisements) {
+  const I2BOX boxes[] = {{0, 0, 1000, 300},    {0, 340, 1000, 700},    {0, 740, 1000, 1400},
+                         {1060, 0, 2060, 300}, {1060, 340, 2060, 900}, {1060, 940, 2060, 1400}};
+  std::vector<std::unique_ptr<POLY_REGN>> drawn;
+  std::vector<POLY_REGN*> regions;
+  for (const I2BOX& box : boxes) {
+    regions.push_back(drawn.emplace_back(std::make_unique<POLY_REGN>()).get());
+    regions.back()->type = TEXT_REGN;
+    regions.back()->box = box;
+  }
+  const std::vector<POLY_REGN*> expected = regions;
+  POLY_REGN around;
+  for (const I2BOX& line :
+       {I2BOX(0, 319, 2060, 321), I2BOX(0, 719, 1000, 721), I2BOX(1060, 919, 2060, 921), I2BOX(1029, 0, 1031, 1400)}) {
+    auto* part = new ZONE_PART;
+    part->box = line;
+    part->kind = line.width() > line.height() ? PART_HORIZONTAL : PART_VERTICAL;
+    around.rule_parts.append_at_end(part);
+  }
+  regions_sort_reading_order(regions, &around);
+  EXPECT_EQ(regions, expected);
+}
+
 // Boxes that lie over each other in any way still have one order, whatever was there first.
 TEST(ReadingOrder, AnyBoxes) {
   std::mt19937 random(2);

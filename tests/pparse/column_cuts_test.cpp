@@ -161,7 +161,7 @@ TEST(ColumnCuts, LeaveLinesBesideAnInitial) {
   sheet.print({2, 35, 66, 98}, 1, 7, 4);
   const CUT_OPTIONS options;
   const CUT_AREA area(sheet.levels, options);
-  CUT_NETWORK cuts;
+  COLUMN_CUTS cuts;
   cuts.horizontal.append_at_end(cut_between({0, 10}, {68, 10}, 7));
   cuts.vertical.append_at_end(cut_between({8.5f, 10}, {8.5f, 34}, 13));
   settle_cut_network(cuts, area, true);

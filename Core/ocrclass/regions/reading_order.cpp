@@ -977,6 +977,28 @@ class LEVEL {
   I2BOX box_;
 };
 
+// The rules below two items side by side may lie in one line, and be taken for one. The rule between the columns runs
+// on through it.
+void part_at_column_rules(std::vector<RULE_LINE>& rules) {
+  constexpr i32 RUNS_ON = 40, MARGIN = 8;   // pixels
+  constexpr std::size_t MOST_RULES = 2000;  // a drawing has more
+  if (rules.size() > MOST_RULES) return;
+  for (std::size_t i = 0; i < rules.size(); ++i) {
+    const I2BOX line = rules[i].box;
+    if (!rules[i].divides) continue;
+    const auto parts = [&line](const RULE_LINE& rule) {
+      const I2BOX& box = rule.box;
+      return !rule.divides && box.x0 > line.x0 + MARGIN && box.x1 < line.x1 - MARGIN && box.y0 < line.y0 - RUNS_ON &&
+             box.y1 > line.y1 + RUNS_ON;
+    };
+    const auto column_rule = std::ranges::find_if(rules, parts);
+    if (column_rule == rules.end()) continue;
+    const I2BOX between = column_rule->box;
+    rules[i].box.x1 = static_cast<i16>(between.x0 - MARGIN);
+    rules.push_back({I2BOX(between.x1 + MARGIN, line.y0, line.x1, line.y1), true});  // may cross another one
+  }
+}
+
 }  // namespace
 
 void regions_sort_reading_order(std::vector<POLY_REGN*>& regions, const POLY_REGN* around) {
@@ -987,6 +1009,7 @@ void regions_sort_reading_order(std::vector<POLY_REGN*>& regions, const POLY_REG
     for (const ZONE_PART* part : around->rule_parts)
       if (!part->box.is_empty())
         rules.push_back({part->box, part->kind == PART_HORIZONTAL || part->kind == PART_GRID_HORIZONTAL});
+  part_at_column_rules(rules);
   regions = LEVEL(regions, std::move(rules)).in_order();
 }
 

@@ -117,6 +117,7 @@ class TableColumns {
       if (!place.found() || !blocks_.have_one_parent(left, place.text)) continue;
       const TEXT_ROW& right = blocks_.row(place);
       const bool begins_with_numbers = has_entries(left) && !has_entries(place.text);
+      if (begins_with_numbers && has_leader(row)) continue;  // the number of a name in the column before
       const i32 distance = right.box.x0 - row.box.x1;
       const bool is_far = distance > REACH_OF_NUMBERS * row.capitals;
       if (is_far && (begins_with_numbers || is_one_letter(place.text))) continue;  // that may be dirt in the margin
@@ -252,6 +253,12 @@ class TableColumns {
       ++i;
     }
     return rows;
+  }
+
+  // Whether a line of dots ends at the row, close enough together to pass for a rule.
+  bool has_leader(const TEXT_ROW& row) const {
+    const I2BOX before(row.box.x0 - 4 * row.capitals, row.box.y0, row.box.x0, row.box.y1 + row.capitals / 2);
+    return blocks_.rules().any_across(before, 2 * row.capitals);
   }
 
   // Whether all rows of a text stand beside others, and half of them in one row with these: small figures may be raised

@@ -148,7 +148,8 @@ class SideBySideJoin {
     if (!same_column_structure(left, right) || has_text(gap) || stand_in_two_columns(left, right, job_.columns))
       return false;
     const bool has_rule = has_upright_rule(gap);
-    if (!has_rule && is_end_of_row(fewer, &fewer == &left ? right : left, meeting)) return true;
+    const POLY_REGN& more = &fewer == &left ? right : left;
+    if (!has_rule && (is_end_of_row(fewer, more, meeting) || is_torn_off(fewer, more))) return true;
     return is_cut_line(left, right, meeting, has_rule) ||
            (is_list(left, right, meeting) && !has_rule && !has_picture(gap));
   }
@@ -203,6 +204,20 @@ class SideBySideJoin {
     constexpr f64 WIDEST = 40;  // heights of an "x"
     return entry.lines.size() == 1 && meeting.least_gap() <= WIDEST && has_short_entries(entry) && !is_prose(text) &&
            runs_over(text, entry.box);
+  }
+
+  // A part of a line, when the lines right above and below it run on over its columns.
+  static bool is_torn_off(const POLY_REGN& part, const POLY_REGN& text) {
+    if (part.lines.size() != 1) return false;
+    const f64 reach = 1.5 * blocking_of(text)->spacing;
+    const i32 height = part.box.y0 + part.box.y1;  // twice
+    bool above = false, below = false;
+    for (const LINE_REC* line : text.lines) {
+      const f64 distance = (line->box.y0 + line->box.y1 - height) / 2.0;
+      if (std::abs(distance) > reach || 2 * line->box.h_overlap(part.box) < part.box.width()) continue;
+      (distance < 0 ? above : below) = true;
+    }
+    return above && below;
   }
 
   // Whether a line of the text covers most of the columns of what stands beside another one.

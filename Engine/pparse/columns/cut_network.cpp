@@ -118,11 +118,6 @@ CutPtr nearest_cut(const CUT_AREA& area, const I2BOX& box, const I2BOX& profile,
     if (!nearest || rank < best) nearest = cut, best = rank;
   }
   if (nearest) cuts.unlink(nearest);
-  if (nearest && best.first && AXIS == Axis::X) {
-    move_end<AXIS>(*nearest, START, std::max(cut_start(*nearest, AXIS), static_cast<f32>(box_lo(profile, AXIS))));
-    move_end<AXIS>(*nearest, END, std::min(cut_end(*nearest, AXIS), static_cast<f32>(box_hi(profile, AXIS))));
-    measure_cut<AXIS>(area, box, *nearest);
-  }
   return CutPtr(nearest);
 }
 
