@@ -95,6 +95,7 @@ TEST(LetterCase, ShowsInTheHeightOfTypedLetters) {
   type(u"sO", "Xx");
   type(u"RECEIvED", "XXXXXXXX");
   type(u"Pace", "pxxx");
-  type(u"born", "XXxx");  // dirt above the "o"
-  EXPECT_EQ(page.text_after(settle_case), "near HEAD gggg near HEAD gggg you So RECEIVED pace born ");
+  type(u"born", "XXxx");      // dirt above the "o"
+  type(u"rePaid", "xxXxXX");  // a tail that the baseline has swallowed
+  EXPECT_EQ(page.text_after(settle_case), "near HEAD gggg near HEAD gggg you So RECEIVED pace born repaid ");
 }

@@ -92,7 +92,7 @@ bool TYPED_MARKS::is_apostrophe(const CLUMP& clump) const {
   const i32 pitch = pitch_of(clump), body = clump.baseline - clump.x_line;
   const I2BOX& box = clump.box;
   const bool is_upright = 2 * box.height() >= 3 * box.width() && 3 * box.height() >= body;
-  const bool is_high = 6 * (clump.x_line - box.y0) >= body && 2 * (box.y1 - clump.x_line) <= body;
+  const bool is_high = box.y0 < clump.x_line && 2 * (box.y1 - clump.x_line) <= body;
   if (pitch <= 0 || body <= 0 || !is_upright || !is_high || box.height() > 3 * body / 2) return false;
   const CLUMP *before = neighbour(clump, false), *after = neighbour(clump, true);
   if (!before || !after || !is_one_cell_apart(*before, *after, pitch)) return false;

@@ -43,6 +43,7 @@ f64 middle_of(std::vector<i32>& values) {
 
 TYPED_CASE::TYPED_CASE(const POLY_REGN& region) {
   std::vector<i32> small, tall, below;
+  std::size_t capitals = 0;
   for (const REGION_WORD& word : region.chosen_words) {
     if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED) || !is_typed(*word.alternative))
       continue;
@@ -52,29 +53,37 @@ TYPED_CASE::TYPED_CASE(const POLY_REGN& region) {
       const I2BOX& box = entry.letter->box;
       if (is_one_of(code, SMALL)) small.push_back(box.height());
       if (is_one_of(code, TALL)) tall.push_back(box.height());
+      capitals += is_one_of(code, TALL) && ChrUIsUpper(code);
       if (is_one_of(code, DESCENDING)) below.push_back(box.y1 - entry.letter->first_clump->baseline);
     }
   }
   constexpr f64 OF_A_CAPITAL = 0.75;
+  constexpr std::size_t FEW_SMALL = 8;
   small_ = middle_of(small), tall_ = middle_of(tall), descent_ = middle_of(below);
+  has_only_capitals_ = capitals > FEW_SMALL * small.size();
   if (small_ <= 0) small_ = OF_A_CAPITAL * tall_;
 }
 
 u16 TYPED_CASE::settle(const REGION_WORD& word, std::size_t at) const {
   constexpr f64 SURE = 0.15;
   const std::vector<WORD_ENTRY>& entries = word.reading->entries;
-  const u16 code = code_of(entries[at]), lower = ChrUConv2Lower(code);
-  if (!code || !is_typed(*word.alternative)) return code;
+  const u16 code = code_of(entries[at]), lower = ChrUConv2Lower(code), upper = ChrUConv2Upper(code);
+  const bool is_alike = is_one_of(lower, ALIKE_ON_LINE) || is_one_of(lower, ALIKE_BELOW);
+  if (!is_alike || tall_ <= 0 || !is_typed(*word.alternative)) return code;
   const f64 size = size_of(*entries[at].letter, lower);
+  std::size_t letters = 0, capitals = 0, before = 0;  // before it up to a hyphen
+  for (std::size_t i = 0; i < entries.size(); ++i) {
+    const u16 other = i == at ? u16{0} : code_of(entries[i]);
+    if (i < at) before = ChrUIsAlpha(other) ? before + 1 : 0;
+    letters += ChrUIsAlpha(other), capitals += ChrUIsUpper(other);
+  }
+  // Dirt makes small letters taller, and letters with a tail are hard to place, so that the others count, too.
+  if (letters > 1 && 2 * capitals > letters) return size > SURE ? upper : lower;
+  if (has_only_capitals_ && size > 0.5 - SURE) return upper;
+  if (before > 1) return size < 1 - SURE ? lower : code;
   if (std::abs(size - 0.5) < SURE) return code;
   if (size < 0.5) return lower;
-  // Dirt makes small letters taller, too, so that the others must bear it out.
-  std::size_t letters = 0, capitals = 0, before = 0;
-  for (std::size_t i = 0; i < entries.size(); ++i)
-    if (i != at && ChrUIsAlpha(code_of(entries[i])))
-      ++letters, capitals += ChrUIsUpper(code_of(entries[i])), before += i < at;
-  const bool may_begin = before == 0 && is_one_of(lower, ALIKE_ON_LINE);
-  return may_begin || 2 * capitals > letters ? ChrUConv2Upper(code) : code;
+  return before == 0 && is_one_of(lower, ALIKE_ON_LINE) ? upper : code;
 }
 
 // From 0, a small letter, to 1, a capital; between them when that cannot be told.

@@ -25,6 +25,7 @@ class TYPED_CASE {
 
   f64 small_ = 0, tall_ = 0;  // the usual heights, in pixels; 0 without enough letters
   f64 descent_ = 0;           // below the baseline
+  bool has_only_capitals_ = false;
 };
 
 }  // namespace zenk
