@@ -131,7 +131,11 @@ void dtable_child_deserialize(DTABLE_CHILD& child, BIT_SERIAL& stream, i32 nesti
 
 }  // namespace
 
-u32 dtable_walk(const DTABLE& table, i32 tree, u32 point, MANWIN* window) {
+namespace {
+
+// `show` is told each step.
+template <class SHOW>
+u32 walk(const DTABLE& table, i32 tree, u32 point, SHOW show) {
   if (tree < 0 || tree >= table.tree_count) tree = table.default_tree;
   if (static_cast<std::size_t>(tree) >= table.roots.size()) return 0;
   point = std::min(point, std::max(table.cells, 1u) - 1);
@@ -142,13 +146,20 @@ u32 dtable_walk(const DTABLE& table, i32 tree, u32 point, MANWIN* window) {
     const u32 dimension = *node;
     const u32 value = point / table.strides[dimension] % table.sizes[dimension];
     word = node[value + 1];
-    if (window) {
-      window->textf("with Dim %d=%d tree=%d+%d\n", static_cast<i32>(dimension), static_cast<i32>(value),
-                    static_cast<i32>(word >> 31), static_cast<i32>(word & DTABLE_VALUE));
-      window->update();
-    }
+    show(dimension, value, word);
   } while (!(word & DTABLE_LEAF));
   return word;
+}
+
+}  // namespace
+
+u32 dtable_walk(const DTABLE& table, i32 tree, u32 point, MANWIN* window) {
+  if (!window) return walk(table, tree, point, [](u32, u32, u32) {});
+  return walk(table, tree, point, [&](u32 dimension, u32 value, u32 word) {
+    window->textf("with Dim %d=%d tree=%d+%d\n", static_cast<i32>(dimension), static_cast<i32>(value),
+                  static_cast<i32>(word >> 31), static_cast<i32>(word & DTABLE_VALUE));
+    window->update();
+  });
 }
 
 i32 dtable_lookup(const DTABLE& table, i32 tree, u32 point, i32 first_nested) {

@@ -555,9 +555,7 @@ ADVANCE_HINT PFSM_FACTORY::Machines::hint(const PFSM& machine) {
 
 // --- Interfaces ---
 
-const PFSM* PFSM_HANDLE::advance(u16 code) const {
-  return machine_ ? machine_->factory_->machines_->step(*machine_, code) : nullptr;
-}
+const PFSM* PFSM_HANDLE::step(u16 code) const { return machine_->factory_->machines_->step(*machine_, code); }
 ADVANCE_HINT PFSM_HANDLE::hint() const {
   return machine_ ? machine_->factory_->machines_->hint(*machine_) : ADVANCE_HINT{};
 }

@@ -80,7 +80,8 @@ class PFSM_HANDLE {
  public:
   explicit PFSM_HANDLE(const PFSM* machine = nullptr) : machine_(machine) {}
 
-  const PFSM* advance(u16 code) const;  // the machine after the code, null when no word goes on with it
+  // The machine after the code, null when no word goes on with it.
+  const PFSM* advance(u16 code) const { return machine_ && !machine_->rejects(code) ? step(code) : nullptr; }
   bool is_set() const { return machine_ != nullptr; }
   bool at_end() const { return machine_ && machine_->at_end(); }
   const PFSM* get_machine() const { return machine_; }
@@ -88,6 +89,8 @@ class PFSM_HANDLE {
   ADVANCE_HINT hint() const;  // in rising order of codes
 
  private:
+  const PFSM* step(u16 code) const;
+
   const PFSM* machine_;
 };
 

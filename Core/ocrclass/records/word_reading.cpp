@@ -51,12 +51,16 @@ bool word_choice_resize(WORD_CHOICE& reading, std::span<const WORD_ENTRY> entrie
 bool word_choice_rebuild_texts(WORD_CHOICE& reading) {
   reading.text.clear();
   reading.display.clear();
-  bool acceptable = true;
+  reading.text.reserve(reading.entries.size());
+  bool acceptable = true, inserted = false;
   for (const WORD_ENTRY& entry : reading.entries) {
-    const std::span<const u16> codes = spelled_codes(entry);
-    reading.display.append(codes.begin(), codes.end());
+    if (!entry.letter && !inserted) reading.display = reading.text;  // so far they are the same
+    inserted |= !entry.letter;
+    for (const u16 code : spelled_codes(entry)) {
+      if (inserted) reading.display.push_back(code);
+      if (entry.letter) reading.text.push_back(code);
+    }
     if (!entry.letter) continue;
-    reading.text.append(codes.begin(), codes.end());
     const CLUMP* clump = entry.letter->first_clump;
     const bool ends_line = clump && clump_test_flags(*clump, CLUMP::LINE_END);
     if (ends_line && !reading.text.ends_with(u'-')) acceptable = false;
@@ -64,7 +68,7 @@ bool word_choice_rebuild_texts(WORD_CHOICE& reading) {
   if (reading.display.size() == reading.text.size()) reading.display.clear();
   reading.rebuilt_length = word_choice_text_length(reading);
 
-  std::erase_if(reading.entries, [](const WORD_ENTRY& entry) { return !entry.letter; });
+  if (inserted) std::erase_if(reading.entries, [](const WORD_ENTRY& entry) { return !entry.letter; });
   if (acceptable)
     for (const WORD_ENTRY& entry : reading.entries)
       if (entry.choice) entry.choice->set(CHOICE::WUsed);

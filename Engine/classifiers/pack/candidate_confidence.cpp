@@ -33,7 +33,7 @@ bool is_single(const CHOICE& choice, u16 code) { return choice.count == 1 && cho
 bool is_reject(const CHOICE& choice) { return is_single(choice, CODE_REJECT); }
 // What a classifier says of the letter, as the agreement counts it. NNRej: zlv sees more than a letter in it, and only
 // names what comes nearest.
-bool votes(const CHOICE& choice) {
+inline bool votes(const CHOICE& choice) {
   return !choice.is_combined() && !choice.test(CHOICE::Rej) && !choice.test(CHOICE::NNRej);
 }
 int rank_digit(const CHOICE& choice, int most) { return std::clamp(choice.R + 1, 1, most); }
@@ -54,13 +54,13 @@ bool amm_rejects(const CHOICE& code, const LETTER_REC& letter, i32 least_distanc
 }
 
 // Another code counts only until the classifier has named this one.
-void vote(const CHOICE& choice, bool agrees, int& digit, int most, int disagrees) {
+inline void vote(const CHOICE& choice, bool agrees, int& digit, int most, int disagrees) {
   if (agrees)
     digit = rank_digit(choice, most);
   else if (digit == 0)
     digit = disagrees;
 }
-void vote_on_shape(const CHOICE& choice, bool agrees, AGREEMENT& result) {
+inline void vote_on_shape(const CHOICE& choice, bool agrees, AGREEMENT& result) {
   if (choice.source == CHOICE::CSEL) vote(choice, agrees, result.csel, 2, is_reject(choice) ? 0 : 3);
   if (choice.source == CHOICE::ZLV) vote(choice, agrees, result.zlv, 3, 3);
 }

@@ -20,10 +20,6 @@ i32 lp_class_of_codes(const LangPack& pack, std::span<const u16> codes) {
   return pack.classes.find({&UNKNOWN_CLASS_CODE, 1});
 }
 
-i32 LangPackClassOf(const LangPack& pack, const CHOICE& choice) {
-  return lp_class_of_codes(pack, choice_codes(choice));
-}
-
 DTABLE& lp_table(LP_TABLES& pack, LP_QUESTION::KIND kind, i32 table) {
   const std::size_t at = static_cast<std::size_t>(table);
   switch (kind) {

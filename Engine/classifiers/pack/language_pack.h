@@ -120,8 +120,10 @@ inline bool IsLangPackLoaded(const LangPack& pack) { return pack.loaded; }
 
 // The dense class of a candidate. One that the pack does not know has the class of code 337, which stands for all of
 // these; -1 when there is none either. Adds nothing.
-i32 LangPackClassOf(const LangPack& pack, const CHOICE& choice);
 i32 lp_class_of_codes(const LangPack& pack, std::span<const u16> codes);
+inline i32 LangPackClassOf(const LangPack& pack, const CHOICE& choice) {
+  return lp_class_of_codes(pack, choice_codes(choice));
+}
 
 DTABLE& lp_table(LP_TABLES& pack, LP_QUESTION::KIND kind, i32 table);
 inline const DTABLE& lp_table(const LP_TABLES& pack, LP_QUESTION::KIND kind, i32 table) {

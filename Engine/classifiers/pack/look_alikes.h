@@ -1,8 +1,8 @@
 // Settles 'O' and '0', 'I', 'l' and '1' by what stands beside them, where the letters themselves cannot tell.
 //
-// Numbers and words of no dictionary meet this: codes, sums, names in capitals. Between letters stands a letter, between
-// digits a digit; where one kind follows the other, a doubtful character goes with the digits, since numbers are full of
-// zeros and few codes end in an 'O'.
+// Numbers and words of no dictionary meet this: codes, sums, names in capitals. Between letters stands a letter,
+// between digits a digit; where one kind follows the other, a doubtful character goes with the digits, since numbers
+// are full of zeros and few codes end in an 'O'.
 #pragma once
 
 #include "Core/ocrclass/records/word_reading.h"

@@ -292,12 +292,6 @@ i32 lp_second_score(const LangPack& pack, const LETTER_REC& letter, const CHOICE
   return ask(pack, usual.sd != 0 ? WIDTH_IN_FONT : WIDTH_WITHOUT_FONT, choice, 0, number, &letter);
 }
 
-i32 lp_alternative_letter_score(const CHOICE& choice, const LETTER_REC& letter) {
-  if (!letter.first_clump || is_space(letter)) return 0;
-  if (choice.is_combined()) return letter.confidence + choice.CLP * 10;
-  return lp_source_confidence(choice) + letter.own_confidence + letter.next_confidence;
-}
-
 void lp_group_letter_scores(const LangPack& pack, CLUMP& clump, const POLY_REGN& region) {
   if (clump_space_kind(clump) != 0) return;
   for (LETTER_REC* letter : clump.letters) lp_letter_seg_scores_at(pack, *letter, region);

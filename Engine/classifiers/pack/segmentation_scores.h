@@ -4,13 +4,14 @@
 // are looked up are made of the classifiers' votes, the gaps beside the letter, and how the text touches and breaks.
 #pragma once
 
+#include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/classifiers/pack/candidate_confidence.h"
 #include "Engine/classifiers/pack/language_pack.h"
 #include "host/base/types.h"
 
 namespace zenk {
 
-struct CLUMP;
 struct POLY_REGN;
 struct WORD_ALT;
 
@@ -34,7 +35,11 @@ i32 lp_second_score(const LangPack& pack, const LETTER_REC& letter, const CHOICE
                     const POLY_REGN& region);
 
 // A candidate's score inside a word: its confidence and that of its letter's cuts.
-i32 lp_alternative_letter_score(const CHOICE& choice, const LETTER_REC& letter);
+inline i32 lp_alternative_letter_score(const CHOICE& choice, const LETTER_REC& letter) {
+  if (!letter.first_clump || clump_space_kind(*letter.first_clump) != 0) return 0;
+  if (choice.is_combined()) return letter.confidence + choice.CLP * 10;
+  return lp_source_confidence(choice) + letter.own_confidence + letter.next_confidence;
+}
 
 // lp_letter_seg_scores_at for all letters of a clump, and for all of a word's clumps.
 void lp_group_letter_scores(const LangPack& pack, CLUMP& clump, const POLY_REGN& region);

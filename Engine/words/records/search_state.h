@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cstddef>
+#include <memory_resource>
 #include <vector>
 
 #include "Core/ocrclass/records/candidate.h"
@@ -83,7 +85,7 @@ class WORD_SEARCH_QUEUE {
 
  private:
   static constexpr u32 BUCKETS = 32;
-  static constexpr std::size_t USUAL = 24;  // most words are found with fewer states
+  static constexpr std::size_t USUAL = 24;  // most words are found with fewer states, which need no memory of the heap
   struct BUCKET {
     int first = NONE, last = NONE;
   };
@@ -97,7 +99,9 @@ class WORD_SEARCH_QUEUE {
     bucket.last = number;
   }
 
-  std::vector<WORD_SEARCH_STATE> states_;
+  alignas(WORD_SEARCH_STATE) std::array<std::byte, USUAL * sizeof(WORD_SEARCH_STATE)> room_;
+  std::pmr::monotonic_buffer_resource memory_{room_.data(), room_.size()};
+  std::pmr::vector<WORD_SEARCH_STATE> states_{&memory_};
   std::array<BUCKET, BUCKETS> buckets_;
   u32 at_ = 0;  // the bucket of `level_`
   i32 level_ = 0, cap_ = 2147483647;

@@ -167,6 +167,32 @@ class LETTERS_ONLY_SEARCH {
   bool (*is_letter_)(u16);
 };
 
+// Whether any way through the word has nothing but such letters and marks. Most words have no reading in capitals, and
+// this costs less than a search.
+bool may_be_read(CLUMP& start, const CLUMP& end, const POLY_REGN& region, bool (*is_letter)(u16)) {
+  constexpr int PLACES = 64;
+  const WORD_SPAN span(start, end, region.clumps);
+  if (span.length() >= PLACES) return true;
+  u64 reached = 1, with_letter = 0;  // a bit for each place
+  for (int place = 0; place < span.length(); ++place) {
+    if (!(reached >> place & 1)) continue;
+    for (const LETTER_REC* letter : span[place].letters) {
+      const int last = span.end_of(*letter, place);
+      if (last < 0 || (with_letter >> last & 1)) continue;
+      for (const CHOICE* choice : letter->candidates) {
+        if (!choice->is_combined()) break;
+        if (choice->test(CHOICE::Dup | CHOICE::DA)) continue;
+        const u16 code = choice_code(*choice, 0);
+        const bool letter_read = is_letter(code);
+        if (!letter_read && code != CODE_BREAK && code != CODE_NULL && !ChrUIsPunct(code)) continue;
+        reached |= u64{1} << last;
+        with_letter |= u64{letter_read || (with_letter >> place & 1)} << last;
+      }
+    }
+  }
+  return with_letter >> std::max(span.length(), 0) & 1;
+}
+
 std::unique_ptr<WORD_CHOICE> letters_only(const LangPack& pack, CLUMP& start, CLUMP& end, const POLY_REGN& region,
                                           int marks, i32 origin) {
   std::vector<WORD_ENTRY> entries =
@@ -259,6 +285,7 @@ std::unique_ptr<WORD_CHOICE> word_alternatives_try3(const LangPack& pack, CLUMP&
 }
 std::unique_ptr<WORD_CHOICE> word_alternatives_try3b(const LangPack& pack, CLUMP& start, CLUMP& end,
                                                      POLY_REGN& region) {
+  if (!may_be_read(start, end, region, ChrUIsUpper)) return nullptr;
   for (int marks = 0; marks <= 2; ++marks)
     if (auto reading = word_caps_reading(marks, pack, start, end, region)) return reading;
   return nullptr;

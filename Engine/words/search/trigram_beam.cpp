@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <cstddef>
 #include <memory>
+#include <memory_resource>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "Core/ocrclass/records/candidate.h"
@@ -47,15 +50,16 @@ struct WAY {
 
 // A way that is being made with the candidate at hand.
 struct NEXT_WAY {
-  f32 score = 0, mean = 0;
-  int from = WAY::NONE;
-  u32 steps = 0;
-  TAIL tail;  // before the candidate
+  f32 score, mean;
+  u32 steps;
+  u32 before;  // which of the ways to its place it goes on from
 
-  void set_score(f64 sum) {
-    score = static_cast<f32>(sum);
-    mean = steps ? score / static_cast<f32>(steps) : score;
-  }
+  NEXT_WAY() = default;
+  NEXT_WAY(f64 sum, u32 all_steps, u32 way_before)
+      : score(static_cast<f32>(sum)),
+        mean(all_steps ? score / static_cast<f32>(all_steps) : score),
+        steps(all_steps),
+        before(way_before) {}
 };
 
 // The best of a row that holds so many, best first.
@@ -86,15 +90,15 @@ class BEAM {
         by_letter_(weights.letters > 0),
         trigram_weight_(by_letter_ ? weights.letters : weights.kinds),
         language_(language),
-        best_(static_cast<std::size_t>(width * (span_.length() + 1))),
-        ending_(static_cast<std::size_t>(span_.length() + 1)),
-        made_(2 * static_cast<std::size_t>(wanted)),
+        ending_(static_cast<std::size_t>(span_.length() + 1), &memory_),
+        made_(2 * static_cast<std::size_t>(wanted), &memory_),
         extended_{made_} {
-    const std::size_t places = static_cast<std::size_t>(width);
-    for (std::size_t i = 0; i < ending_.size(); ++i) ending_[i].places = std::span(best_).subspan(i * places, places);
-    ways_.reserve(best_.size());
+    const std::size_t places = static_cast<std::size_t>(width), all = places * ending_.size();
+    BEST* best = std::pmr::polymorphic_allocator<BEST>(&memory_).allocate(all);
+    for (BEST_ROW<BEST>& row : ending_) row.places = {std::exchange(best, best + places), places};
+    ways_.reserve(all);
     tails_.reserve(places);
-    tail_of_.reserve(places);
+    before_.reserve(places);
     terms_.reserve(places);
   }
 
@@ -113,15 +117,14 @@ class BEAM {
       }
     }
     extended_.count = 0;
-    for (const BEST& best : ending_.back().items()) {
-      const WAY& way = ways_[best.way];
+    const std::span<const BEST> whole = ending_.back().items();
+    for (std::size_t i = 0; i < whole.size(); ++i) {
+      const WAY& way = ways_[whole[i].way];
       const i32 language = way.from == WAY::NONE ? language_ : LANG_ALL;
-      NEXT_WAY closed{.from = static_cast<int>(best.way), .steps = way.steps};
-      closed.set_score(way.score + static_cast<f32>(end_term(way.tail, language)));
-      keep(closed);
+      keep({way.score + static_cast<f32>(end_term(way.tail, language)), way.steps, static_cast<u32>(i)});
     }
     std::vector<int> found;
-    for (const NEXT_WAY& closed : extended_.items()) found.push_back(closed.from);
+    for (const NEXT_WAY& closed : extended_.items()) found.push_back(static_cast<int>(whole[closed.before].way));
     return found;
   }
   std::vector<WORD_ENTRY> entries(int last) const {
@@ -140,6 +143,11 @@ class BEAM {
     f32 score;
     u32 way;
   };
+  // A way to the place that is being read.
+  struct BEFORE {
+    f32 score;
+    u32 steps, way, tail;
+  };
   struct ENDING {
     TAIL tail;
     TRIGRAM_ROW row;  // of what follows it, once it is full
@@ -153,18 +161,17 @@ class BEAM {
   // Looks at the ways that end here, and how they end: few differ in that. False when there are none.
   bool go_to(int place) {
     tails_.clear();
-    tail_of_.clear();
-    before_ = ending_[static_cast<std::size_t>(place)].items();
+    before_.clear();
     if (place == 0) {
       tails_.emplace_back();
       return true;
     }
     most_steps_ = 0;
-    for (const BEST& best : before_) {
+    for (const BEST& best : ending_[static_cast<std::size_t>(place)].items()) {
       const WAY& way = ways_[best.way];
       most_steps_ = std::max(most_steps_, way.steps + 1);
       const auto known = std::ranges::find(tails_, way.tail, &ENDING::tail);
-      tail_of_.push_back(static_cast<u32>(known - tails_.begin()));
+      before_.push_back({way.score, way.steps, best.way, static_cast<u32>(known - tails_.begin())});
       if (known == tails_.end())
         tails_.push_back({way.tail, trigram_row(table_, way.tail.before, way.tail.last, mode())});
     }
@@ -186,28 +193,24 @@ class BEAM {
     const f64 best_term = follow(choice, codes);
     const auto is_step = [&](const TAIL& tail) { return !is_space && codes.size() + tail.is_full() >= 2; };
     extended_.count = 0;
-    if (place == 0) {
-      NEXT_WAY way{.steps = !is_space && !codes.empty()};
-      way.set_score(terms_.front() + own);
-      keep(way);
-    }
+    if (place == 0) keep({terms_.front() + own, !is_space && !codes.empty(), 0});
     for (std::size_t i = 0; i < before_.size(); ++i) {
-      if (extended_.is_full() && !may_be_kept(before_[i].score + own + best_term)) break;
-      const WAY& from = ways_[before_[i].way];
+      const BEFORE& from = before_[i];
       f64 score = from.score + own;
-      if (is_line_end && from.tail.last != u'-') score -= BROKEN_WORD;
-      NEXT_WAY way{
-          .from = static_cast<int>(before_[i].way), .steps = from.steps + is_step(from.tail), .tail = from.tail};
-      way.set_score(score + terms_[tail_of_[i]]);
-      keep(way);
+      if (extended_.is_full() && !may_be_kept(score + best_term)) break;
+      const TAIL& tail = tails_[from.tail].tail;
+      if (is_line_end && tail.last != u'-') score -= BROKEN_WORD;
+      keep({score + terms_[from.tail], from.steps + is_step(tail), static_cast<u32>(i)});
     }
     for (const NEXT_WAY& way : extended_.items()) {
       if (!can_end(ending, way.score)) continue;
       ending.put({way.score, static_cast<u32>(ways_.size())},  // of equal ones the latest stands first
                  [](const BEST& a, const BEST& b) { return a.score >= b.score; });
-      TAIL tail = way.tail;
+      const bool is_first = place == 0;
+      TAIL tail = tails_[is_first ? 0 : before_[way.before].tail].tail;
       for (const u16 code : codes) tail.push(code);
-      ways_.push_back({way.from, way.steps, way.score, tail, &letter, &choice});
+      const int from = is_first ? WAY::NONE : static_cast<int>(before_[way.before].way);
+      ways_.push_back({from, way.steps, way.score, tail, &letter, &choice});
     }
   }
 
@@ -271,18 +274,19 @@ class BEAM {
   bool by_letter_;
   f32 trigram_weight_;
   i32 language_;
-  std::vector<WAY> ways_;
-  std::vector<BEST> best_;              // room for the best ways to each place
-  std::vector<BEST_ROW<BEST>> ending_;  // by place
+  // A word is soon read, and most are short: what the search keeps has room beside it.
+  std::array<std::byte, 12 * 1024> room_;
+  std::pmr::monotonic_buffer_resource memory_{room_.data(), room_.size()};
+  std::pmr::vector<WAY> ways_{&memory_};
+  std::pmr::vector<BEST_ROW<BEST>> ending_;  // the best ways to each place
 
   // Of the place that is being read: the best ways to it, and their different endings.
-  std::span<const BEST> before_;
+  std::pmr::vector<BEFORE> before_{&memory_};
   u32 most_steps_ = 0;  // behind one more letter
-  std::vector<ENDING> tails_;
-  std::vector<u32> tail_of_;
+  std::pmr::vector<ENDING> tails_{&memory_};
   // Scratch of one candidate.
-  std::vector<f64> terms_;  // by ending
-  std::vector<NEXT_WAY> made_;
+  std::pmr::vector<f64> terms_{&memory_};  // by ending
+  std::pmr::vector<NEXT_WAY> made_;
   BEST_ROW<NEXT_WAY> extended_;  // the best ways on with it
 };
 

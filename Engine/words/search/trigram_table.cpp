@@ -1,7 +1,9 @@
 #include "Engine/words/search/trigram_table.h"
 
 #include <algorithm>
+#include <memory>
 #include <string>
+#include <utility>
 
 #include "Core/ocrclass/characters/character_metrics.h"
 #include "Core/ocrclass/records/candidate.h"
@@ -148,10 +150,29 @@ class READER {
   FILE_COUNTS left_;
 };
 
+// Null when the file is damaged.
+std::unique_ptr<TRIGRAM_SCORES> read_scores(BIT_SERIAL& stream) {
+  FILE_COUNTS declared;
+  for (i32* count : {&declared.records, &declared.listed, &declared.full})
+    *count = static_cast<i32>(stream.read_bits(32));
+  const u32 languages = stream.read_bits(32);
+  auto read = std::make_unique<TRIGRAM_SCORES>();
+  READER reader(stream, declared);
+  for (int alphabet = SCORES::COARSE; alphabet < SCORES::PART && !stream.failed(); ++alphabet)
+    reader.tree(read->trees[alphabet], alphabet);
+  for (u32 i = 0; i < languages && !stream.failed(); ++i) {
+    const u32 language = stream.read_bits(32);
+    if (language >= SCORES::LANGUAGES) stream.fail("it speaks of an unknown language");
+    for (int alphabet = SCORES::COARSE; alphabet <= SCORES::PART && !stream.failed(); ++alphabet)
+      reader.endings(read->endings[language][alphabet], alphabet);
+  }
+  return stream.failed() ? nullptr : std::move(read);
+}
+
 // --- Scores ---
 
 struct LoadedScores {
-  TRIGRAM_SCORES scores;
+  std::unique_ptr<const TRIGRAM_SCORES> scores;  // null until somebody asks
   bool loaded = false;
 };
 ProcessObject<LoadedScores> loaded_table;
@@ -189,23 +210,9 @@ int trigram_write(const TRIGRAM_SCORES& scores, BIT_SERIAL& stream) {
 }
 
 int trigram_read(TRIGRAM_SCORES& scores, BIT_SERIAL& stream) {
-  FILE_COUNTS declared;
-  for (i32* count : {&declared.records, &declared.listed, &declared.full})
-    *count = static_cast<i32>(stream.read_bits(32));
-  const u32 languages = stream.read_bits(32);
-  TRIGRAM_SCORES read;
-  READER reader(stream, declared);
-  for (int alphabet = SCORES::COARSE; alphabet < SCORES::PART && !stream.failed(); ++alphabet)
-    reader.tree(read.trees[alphabet], alphabet);
-  for (u32 i = 0; i < languages && !stream.failed(); ++i) {
-    const u32 language = stream.read_bits(32);
-    if (language >= SCORES::LANGUAGES) stream.fail("it speaks of an unknown language");
-    for (int alphabet = SCORES::COARSE; alphabet <= SCORES::PART && !stream.failed(); ++alphabet)
-      reader.endings(read.endings[language][alphabet], alphabet);
-  }
-  if (stream.failed()) return -1;
-  scores = std::move(read);
-  return 0;
+  const auto read = read_scores(stream);
+  if (read) scores = std::move(*read);
+  return read ? 0 : -1;
 }
 
 int trigram_table_load() {
@@ -217,15 +224,21 @@ int trigram_table_load() {
     ZENK_LOG(LOG_GENERAL, 1, "%s cannot be read", path.c_str());
     return -1;
   }
-  if (trigram_read(table.scores, stream) < 0) {
+  auto scores = read_scores(stream);
+  if (!scores) {
     ZENK_LOG(LOG_GENERAL, 1, "%s is damaged: %s", path.c_str(), stream.reason());
     return -1;
   }
+  table.scores = std::move(scores);
   table.loaded = true;
   return 0;
 }
 
-const TRIGRAM_SCORES& trigram_table() { return loaded_table.get().scores; }
+const TRIGRAM_SCORES& trigram_table() {
+  LoadedScores& table = loaded_table.get();
+  if (!table.scores) table.scores = std::make_unique<const TRIGRAM_SCORES>();
+  return *table.scores;
+}
 
 i32 trigram_score(const TRIGRAM_SCORES& scores, const TRIGRAM_CODE& c1, const TRIGRAM_CODE& c2, const TRIGRAM_CODE& c3,
                   i32 language, int mode) {
