@@ -84,6 +84,22 @@ std::vector<u8> copy_rows(const PIXELS& image, i32 x, i32 y, i32 width, i32 heig
   return rows;
 }
 
+// `a` and `b` are templates, or what the store keeps beside them.
+template <class A, class B>
+bool sizes_match(const A& a, const B& b) {
+  return std::abs(a.height - b.height) <= 1 && std::abs(a.width - b.width) <= 1 && a.class_byte == b.class_byte;
+}
+template <class STORED>
+bool may_match(const STORED& stored, const GLYPH_TEMPLATE& found) {
+  constexpr i32 LEAST_INK = 87, MOST_INK = 115;  // percent of the stored one's
+  if (!sizes_match(stored, found) || stored.ink_count == 0) return false;
+  const i32 share = found.ink_count * 100 / stored.ink_count;
+  return share >= LEAST_INK && share <= MOST_INK;
+}
+bool masks_match(const GLYPH_TEMPLATE& stored, const GLYPH_TEMPLATE& found) {
+  return tm_masks_compatible(found, stored) && tm_masks_compatible(stored, found);
+}
+
 }  // namespace
 
 std::optional<GLYPH_TEMPLATE> make_glyph_template(const PIXELS& image, i32 x, i32 y, i32 width, i32 height) {
@@ -112,34 +128,30 @@ bool tm_masks_compatible(const GLYPH_TEMPLATE& a, const GLYPH_TEMPLATE& b) {
   return true;
 }
 
-bool glyph_sizes_match(const GLYPH_TEMPLATE& a, const GLYPH_TEMPLATE& b) {
-  return std::abs(a.height - b.height) <= 1 && std::abs(a.width - b.width) <= 1 && a.class_byte == b.class_byte;
-}
-
+bool glyph_sizes_match(const GLYPH_TEMPLATE& a, const GLYPH_TEMPLATE& b) { return sizes_match(a, b); }
 bool glyph_templates_match(const GLYPH_TEMPLATE& stored, const GLYPH_TEMPLATE& found) {
-  constexpr i32 LEAST_INK = 87, MOST_INK = 115;  // percent of the stored one's
-  if (!glyph_sizes_match(stored, found) || stored.ink_count == 0) return false;
-  const i32 share = found.ink_count * 100 / stored.ink_count;
-  return share >= LEAST_INK && share <= MOST_INK && tm_masks_compatible(found, stored) &&
-         tm_masks_compatible(stored, found);
+  return may_match(stored, found) && masks_match(stored, found);
 }
 
 const GLYPH_TEMPLATE* TEMPLATE_STORE::find(const GLYPH_TEMPLATE& glyph, u8 flag_mask) {
-  const auto match = std::ranges::find_if(templates_, [&](const GLYPH_TEMPLATE& stored) {
-    return (stored.flags & flag_mask) && glyph_templates_match(stored, glyph);
+  const auto match = std::find_if(templates_.rbegin(), templates_.rend(), [&](const STORED& stored) {
+    return (stored.flags & flag_mask) && may_match(stored, glyph) && masks_match(*stored.glyph, glyph);
   });
-  if (match == templates_.end()) return nullptr;
-  if (match->hits < 0xffff) ++match->hits;
-  templates_.splice(templates_.begin(), templates_, match);
-  return &templates_.front();
+  if (match == templates_.rend()) return nullptr;
+  std::rotate(templates_.rbegin(), match, match + 1);
+  GLYPH_TEMPLATE& found = *templates_.back().glyph;
+  if (found.hits < 0xffff) ++found.hits;
+  return &found;
 }
 
 void TEMPLATE_STORE::make_room(std::size_t size) {
-  for (auto last = templates_.end(); used_ + size > budget_ && last != templates_.begin();) {
-    --last;
-    if (last->flags == GLYPH_TEMPLATE::KEPT) continue;
-    used_ -= last->size();
-    last = templates_.erase(last);
+  for (auto oldest = templates_.begin(); used_ + size > budget_ && oldest != templates_.end();) {
+    if (oldest->flags == GLYPH_TEMPLATE::KEPT) {
+      ++oldest;
+      continue;
+    }
+    used_ -= oldest->glyph->size();
+    oldest = templates_.erase(oldest);
   }
 }
 
@@ -152,20 +164,22 @@ const GLYPH_TEMPLATE& TEMPLATE_STORE::store(GLYPH_TEMPLATE glyph) {
   make_room(glyph.size());
   glyph.index = next_index();
   used_ += glyph.size();
-  return templates_.emplace_front(std::move(glyph));
+  templates_.push_back({glyph.width, glyph.height, glyph.ink_count, glyph.class_byte, glyph.flags,
+                        std::make_unique<GLYPH_TEMPLATE>(std::move(glyph))});
+  return *templates_.back().glyph;
 }
 
 void TEMPLATE_STORE::remove_if(const std::function<bool(const GLYPH_TEMPLATE&)>& is_removed) {
-  templates_.remove_if([&](const GLYPH_TEMPLATE& stored) {
-    if (!is_removed(stored)) return false;
-    used_ -= stored.size();
+  std::erase_if(templates_, [&](const STORED& stored) {
+    if (!is_removed(*stored.glyph)) return false;
+    used_ -= stored.glyph->size();
     return true;
   });
 }
 
 void TEMPLATE_STORE::renumber() {
   last_index_ = 0;
-  for (GLYPH_TEMPLATE& stored : templates_) stored.index = next_index();
+  for (const STORED& stored : templates_ | std::views::reverse) stored.glyph->index = next_index();
 }
 
 void TEMPLATE_STORE::clear() {

@@ -5,9 +5,11 @@
 // pixel more or less at the edge does not matter.
 #pragma once
 
+#include <deque>
 #include <functional>
-#include <list>
+#include <memory>
 #include <optional>
+#include <ranges>
 #include <vector>
 
 #include "host/base/types.h"
@@ -64,13 +66,21 @@ class TEMPLATE_STORE {
   void renumber();  // 1, 2, ... from the front
 
   u16 last_index() const { return last_index_; }  // the last one given; 0 none
-  const std::list<GLYPH_TEMPLATE>& templates() const { return templates_; }
+  auto templates() const { return templates_ | std::views::reverse | std::views::transform(glyph_of); }
 
  private:
+  // A letter is compared with all of them, and most differ in what stands here.
+  struct STORED {
+    i16 width, height;
+    i32 ink_count;
+    u8 class_byte, flags;
+    std::unique_ptr<GLYPH_TEMPLATE> glyph;
+  };
+  static const GLYPH_TEMPLATE& glyph_of(const STORED& stored) { return *stored.glyph; }
   void make_room(std::size_t size);
   u16 next_index();
 
-  std::list<GLYPH_TEMPLATE> templates_;
+  std::deque<STORED> templates_;  // the latest used last
   std::size_t budget_, used_ = 0;
   u16 last_index_ = 0;
 };
