@@ -158,7 +158,7 @@ RECERR search_whole_rules(const CImage& bw, const tagRECT* area, std::vector<RLI
   if (searched.empty() || searched.bpp != 1) return SetImgErrorCode(ERR_NO_IMAGE);
   const tagRECT cut = area ? intersection(*area, bw.bounds()) : bw.bounds();
   const I2COORD origin{static_cast<i16>(cut.left), static_cast<i16>(cut.top)};
-  for (const WholeRule& rule : FindWholeRules(searched, stopped)) lines.push_back(line_of(rule, origin));
+  for (const WholeRule& rule : WholeRulesOf(searched, stopped)) lines.push_back(line_of(rule, origin));
   return ERR_OK;
 }
 

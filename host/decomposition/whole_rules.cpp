@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <functional>
 #include <optional>
@@ -377,11 +378,37 @@ class Search {
   std::vector<Stroke> found_rows_, found_columns_;
 };
 
+// What an image looks like, as a number that no other is likely to have.
+u64 print_of(const CImage& bw) {
+  std::vector<u64> row(static_cast<std::size_t>(words_for(bw.width)));
+  u64 print = 0;
+  for (const i32 size : {bw.width, bw.height, bw.x_res, bw.y_res}) print = print << 16 ^ static_cast<u64>(size);
+  for (i32 y = 0; y < bw.height; ++y) {
+    read_bits(bw.row(y), 0, bw.width, row.data());
+    for (const u64 word : row) print = std::rotl((print ^ word) * 0x9e3779b97f4a7c15, 29);
+  }
+  return print;
+}
+
 }  // namespace
 
 std::vector<WholeRule> FindWholeRules(const CImage& bw, bool (*stopped)()) {
   if (bw.empty() || bw.bpp != 1) return {};
   return Search(bw).run(stopped);
+}
+
+std::vector<WholeRule> WholeRulesOf(const CImage& bw, bool (*stopped)()) {
+  struct Answer {
+    u64 print = 0;
+    std::vector<WholeRule> rules;
+  };
+  thread_local Answer last;
+  if (bw.empty() || bw.bpp != 1) return {};
+  const u64 print = print_of(bw);
+  if (print == last.print) return last.rules;
+  std::vector<WholeRule> rules = FindWholeRules(bw, stopped);
+  if (!stopped || !stopped()) last = {print, rules};
+  return rules;
 }
 
 }  // namespace zenk

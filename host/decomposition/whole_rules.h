@@ -18,5 +18,7 @@ struct WholeRule {
 // ink is broken. Rows of letters, stems and pictures are none. `stopped` is asked on the way; after a yes some are
 // missing.
 std::vector<WholeRule> FindWholeRules(const CImage& bw, bool (*stopped)() = nullptr);
+// The same, but an image that comes again is not searched again: line detection and page parse ask for the same one.
+std::vector<WholeRule> WholeRulesOf(const CImage& bw, bool (*stopped)() = nullptr);
 
 }  // namespace zenk

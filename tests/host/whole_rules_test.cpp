@@ -139,6 +139,21 @@ TEST(WholeRulesTest, ARuleEndsBeforeTheLetterBelowIt) {
   }
 }
 
+TEST(WholeRulesTest, AnImageThatChangedIsSearchedAgain) {
+  CImage image;
+  ASSERT_TRUE(image.Create(600, 400, 1));
+  const auto count_with = [&](const tagRECT& ink) {
+    image.ClearRect(nullptr);
+    image.SetRect(&ink);
+    return WholeRulesOf(image).size();
+  };
+  const tagRECT rule{50, 100, 550, 103}, dot{50, 100, 53, 103};
+  EXPECT_EQ(count_with(rule), 1u);
+  EXPECT_EQ(count_with(rule), 1u);
+  EXPECT_EQ(count_with(dot), 0u);
+  EXPECT_EQ(count_with(rule), 1u);
+}
+
 // Of any size and resolution, in a buffer that ends with the last pixel.
 TEST(WholeRulesTest, AnyImageIsSearched) {
   drawn::Dice dice(1);

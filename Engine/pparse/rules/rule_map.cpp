@@ -239,7 +239,7 @@ void find_whole_rules(const PIXELS& image, OWNED_DLIST<ZONE_PART>& rules) {
     rules.append_at_end(rule.release());
   };
   if (const CImage* bitmap = image.get_cimage())
-    for (const WholeRule& found : FindWholeRules(*bitmap, [] { return engine_state().cancelled(); }))
+    for (const WholeRule& found : WholeRulesOf(*bitmap, [] { return engine_state().cancelled(); }))
       add(rule_from(found.from, found.to, found.thickness, found.is_row));
   const CPage* page = image.get_cpage();
   for (int i = 0; page && i < page->LineCount(); ++i)
