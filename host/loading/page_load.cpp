@@ -22,6 +22,8 @@ namespace {
 constexpr i32 MIN_FILE_DPI = 70, MAX_FILE_DPI = 1200;
 // The engine reads best between these: letters of ordinary size are then 20 to 40 pixels high.
 constexpr f64 ENLARGE_BELOW_DPI = 180, REDUCE_FROM_DPI = 500;
+// Of a coarse scan, thin strokes are only grey: twice as many pixels again keep more of them apart.
+constexpr f64 ENLARGE_AGAIN_BELOW_DPI = 220;
 constexpr i32 MAX_ENLARGEMENT = 4;
 // Programs and cameras write these for pictures of any size.
 constexpr i32 SCREEN_DPI = 96;
@@ -212,8 +214,10 @@ void scale_for_reading(Work& work) {
   if (work.y_dpi > 0 && work.x_dpi > SQUARE_ENOUGH * work.y_dpi) scale_by(work, 1, work.x_dpi / work.y_dpi);
   if (work.y_dpi > SQUARE_ENOUGH * work.x_dpi) scale_by(work, work.y_dpi / work.x_dpi, 1);
   constexpr i32 MAX_SIDE = MAX_IMAGE_SIDE * 7 / 8;  // leaves room for the turn that follows
-  while (work.x_dpi < ENLARGE_BELOW_DPI && work.enlarged < MAX_ENLARGEMENT &&
-         2 * std::max(work.width(), work.height()) <= MAX_SIDE) {
+  const auto is_coarse = [&work] {
+    return work.x_dpi < (work.enlarged == 1 ? ENLARGE_BELOW_DPI : ENLARGE_AGAIN_BELOW_DPI);
+  };
+  while (is_coarse() && work.enlarged < MAX_ENLARGEMENT && 2 * std::max(work.width(), work.height()) <= MAX_SIDE) {
     if (work.enlarged == 1) smooth_noise(work);
     scale_by(work, 2, 2);
     work.enlarged *= 2;

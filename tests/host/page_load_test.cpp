@@ -119,6 +119,7 @@ TEST(PageLoadTest, PagesComeUprightAndDarkOnLight) {
       {"lid.tif", IFF_TIFF_G4, 300, false, false,
        [](Pix pix) { return Pix(pixAddBorder(pix.get(), 500, 1)); }},  // a sheet on the scanner's black lid
       {"small.png", IFF_PNG, 150, false, false, uneven},
+      {"tiny.png", IFF_PNG, 100, false, false, uneven},
       {"coarse.tif", IFF_TIFF_G4, 150, false, false, [](Pix pix) { return turned(pix, 2); }},
       {"fine.tif", IFF_TIFF_G4, 600, false, false, [](Pix pix) { return turned(pix, 1); }},
       {"colour.jpg", IFF_JFIF_JPEG, 300, false, true,
@@ -147,7 +148,7 @@ TEST(PageLoadTest, PagesComeUprightAndDarkOnLight) {
     EXPECT_EQ(page->GetImage(IMAGE_PDF_INPUT), nullptr);
     const CImage* bw = page->GetImage(IMAGE_OCR);
     ASSERT_NE(bw, nullptr);
-    EXPECT_NEAR(bw->x_res, 300, 2);
+    EXPECT_NEAR(bw->x_res, row.dpi == 100 ? 400 : 300, 2);
     EXPECT_EQ(page->GetImgSize(IMAGE_PAGE_PARSE), page->GetImgSize(IMAGE_OCR));
     EXPECT_EQ(page->GetImgSize(IMAGE_PREPROCESSED), page->GetImgSize(IMAGE_OCR));
     EXPECT_EQ(page->GetImage(IMAGE_PREPROCESSED)->bpp, pixGetDepth(source.get()) == 1 ? 1 : row.colour ? 24 : 8);
