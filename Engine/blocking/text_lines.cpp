@@ -20,6 +20,7 @@
 #include "Engine/blocking/lines/line_repair.h"
 #include "Engine/blocking/lines/upright_text.h"
 #include "Engine/blocking/noise/edge_noise.h"
+#include "Engine/blocking/noise/frame_corners.h"
 #include "Engine/blocking/noise/line_noise.h"
 #include "Engine/blocking/noise/lone_marks.h"
 #include "Engine/blocking/noise/margin_notes.h"
@@ -210,6 +211,7 @@ void make_text_lines(BlockingJob& job) {
   if (engine_state().cancelled()) return;
   if (!job.textual_pdf) repair_complex_clump_boxes(across);
   setup_blocking_regions(across, job.textual_pdf);
+  if (!job.textual_pdf) remove_frame_corners(across);  // regions' clumps -> those that are no corners of frames
   std::optional<RowMarks> marks;
   if (may_change_regions(job))  // regions' clumps -> those without ditto marks and lone colons
     run_and_forget_removed(job, across, [&] { marks.emplace(job, across); });
