@@ -22,6 +22,19 @@ TEST(CellCuts, KeepTheRestsOfABrokenLetterTogether) {
   EXPECT_EQ(cuts, (std::vector<i32>{30, 54, 78, 100}));
 }
 
+// "who": the arm of the "w" reaches over the "h".
+TEST(CellCuts, LieBetweenLettersThatReachOverEachOther) {
+  BOXED_CLUMPS text({{888, 10, 920, 34}, {918, 2, 945, 34}, {950, 10, 973, 34}});
+  LINE_REC record;
+  BK_LINE line(record);
+  line.mean_height = 28;
+  line.clumps.append_list(text.region.clumps);
+  make_cell_cuts(line, 31);
+  ASSERT_EQ(line.cell_cuts.size(), 2u);
+  EXPECT_EQ(line.cell_cuts[0].position, 920);
+  EXPECT_EQ(line.cell_cuts[0].kind, CUT_AT_CLUMP_END);
+}
+
 TEST(ReferencePitch, CountsTheBoxesInsideTheRegion) {
   constexpr u16 FIXED = 0x400;
   const BOXED_CLUMPS text({}, 400, 100);

@@ -41,7 +41,7 @@ std::string mended(std::u16string_view text, std::size_t halves, std::u16string_
   word.region.chosen_words.push_back({&alternative, reading});
   word.letter(static_cast<int>(halves), static_cast<int>(halves) + 2, {{meant}});
   POLY_REGN* const regions[] = {&word.region};
-  join_typed_letters(regions, machines);
+  mend_typed_words(regions, machines);
   return utf8(reading->text);
 }
 
@@ -51,6 +51,7 @@ TEST(TypedCells, HoldOneLetterEach) {
   EXPECT_EQ(mended(u"tlre", 1, u"h"), "the");
   EXPECT_EQ(mended(u"leadershilo.", 9, u"P"), "leadership.");
   EXPECT_EQ(mended(u"19/41", 2, u"4"), "1941");
+  EXPECT_EQ(mended(u"non\u2013Jelvish", 6, u"w"), "non-Jewish");
   EXPECT_EQ(mended(u"Melrzer", 2, u"h"), "Melrzer");  // no word
   EXPECT_EQ(mended(u"tlre", 1, u"h", false), "tlre");
 }

@@ -68,18 +68,29 @@ class CellSlicer {
   }
 
  private:
-  // Takes what begins ahead of the cut into one cell. The first clump behind it.
+  // Takes what lies ahead of the cut into one cell. The first clump behind it.
   CLUMP* slice_cell(CLUMP* first, const PITCH_CUT& cut, bool ends_at_blank) {
     constexpr i32 SLACK = 1, SLACK_AT_BLANK = 3;
-    const i32 x = cut.position, slack = ends_at_blank ? SLACK_AT_BLANK : SLACK;
-    CLUMP* clump = first;
-    while (clump && clump->box.x0 + SLACK_AT_BLANK < x) {
+    const i32 x = cut.position;
+    CLUMP* const behind = cut.kind == CUT_AT_CLUMP_END
+                              ? first_behind(first, x)
+                              : cut_at(first, x, ends_at_blank ? SLACK_AT_BLANK : SLACK, SLACK_AT_BLANK);
+    if (behind != first && cut.kind != CUT_BEHIND_BLANK) merge_cell(*first, behind);
+    return behind;
+  }
+
+  // Letters that only reach over each other stay whole.
+  CLUMP* first_behind(CLUMP* clump, i32 x) const {
+    while (clump && clump->box.x0 + clump->box.x1 < 2 * x) clump = line_.clumps.get_next(clump);
+    return clump;
+  }
+  CLUMP* cut_at(CLUMP* clump, i32 x, i32 slack_at_end, i32 slack_at_begin) {
+    while (clump && clump->box.x0 + slack_at_begin < x) {
       CLUMP* next = line_.clumps.get_next(clump);
-      if (clump->box.x1 - slack > x)
+      if (clump->box.x1 - slack_at_end > x)
         if (CLUMP* right = cut_clump(*clump, x)) next = right;
       clump = next;
     }
-    if (clump != first && cut.kind != CUT_BEHIND_BLANK) merge_cell(*first, clump);
     return clump;
   }
 

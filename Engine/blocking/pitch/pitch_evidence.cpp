@@ -262,11 +262,29 @@ class CellCutter {
     const i32 cells = span.cells(pitch_), reach = static_cast<i32>(REACH * pitch_);
     for (i32 i = 1; i < cells; ++i) {
       const i32 place = static_cast<i32>(span.left + static_cast<f64>(span.width()) * i / cells + 0.5);
+      if (const CLUMP* letter = clump_that_ends_near(place)) {
+        add(letter->box.x1, CUT_AT_CLUMP_END);
+        continue;
+      }
       i32 best = place;
       for (i32 x = place - reach; x <= place + reach; ++x)
         if (is_better(x, best, place)) best = x;
       add(best, column(best).cut > 0 ? CUT_AT_CHOP_POINT : CUT_IN_INK);
     }
+  }
+  // Letters may reach over each other without touching, as a "w" and an "h" do: then no ink is to be cut. Null when it
+  // is.
+  const CLUMP* clump_that_ends_near(i32 place) const {
+    constexpr f64 REACH = 0.2, DEEPEST = 0.25;
+    const CLUMP* nearest = nullptr;
+    for (const CLUMP* clump : line_.clumps) {
+      const CLUMP* const next = line_.clumps.get_next(clump);
+      const i32 overlap = next ? clump->box.x1 - next->box.x0 : -1;
+      if (overlap < 0 || overlap > DEEPEST * pitch_ || next->box.x1 <= clump->box.x1) continue;
+      const i32 distance = std::abs(clump->box.x1 - place);
+      if (distance <= REACH * pitch_ && (!nearest || distance < std::abs(nearest->box.x1 - place))) nearest = clump;
+    }
+    return nearest;
   }
   bool is_better(i32 x, i32 best, i32 place) const {
     const auto &a = column(x), &b = column(best);

@@ -133,14 +133,28 @@ class TYPED_WORD {
   int tries_left_ = 1000;
 };
 
+// A typewriter has one dash for all purposes. Behind a letter it is a hyphen, however wide it looks.
+void read_hyphens(WORD_CHOICE& reading) {
+  constexpr u16 EN_DASH = 0x2013, EM_DASH = 0x2014;
+  const auto code_at = [&reading](std::size_t i) {
+    const WORD_ENTRY& entry = reading.entries[i];
+    return entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
+  };
+  for (std::size_t i = 1; i < reading.entries.size(); ++i)
+    if (const u16 code = code_at(i); (code == EN_DASH || code == EM_DASH) && ChrUIsAlpha(code_at(i - 1)))
+      read_letter_as(reading, i, '-');
+}
+
 }  // namespace
 
-void join_typed_letters(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
+void mend_typed_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
   for (POLY_REGN* region : regions)
     for (const REGION_WORD& word : region->chosen_words) {
       if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
-      if (const i32 pitch = pitch_of(*word.alternative); pitch > 0)
-        TYPED_WORD(*word.reading, pitch, *region, dictionary).mend();
+      const i32 pitch = pitch_of(*word.alternative);
+      if (pitch <= 0) continue;
+      TYPED_WORD(*word.reading, pitch, *region, dictionary).mend();
+      read_hyphens(*word.reading);
     }
 }
 

@@ -1,7 +1,7 @@
 // Typed words with more letters than cells.
 //
 // A typewriter prints one letter in each cell. Where two were read in one, worn strokes of a single letter have been
-// taken apart: what stands there is read again as a whole, if that makes a word.
+// taken apart: what stands there is read again as a whole, if that makes a word. It has one dash, too.
 #pragma once
 
 #include <span>
@@ -12,6 +12,6 @@ namespace zenk {
 
 struct POLY_REGN;
 
-void join_typed_letters(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary);
+void mend_typed_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary);
 
 }  // namespace zenk
