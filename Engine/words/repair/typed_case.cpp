@@ -31,6 +31,17 @@ u16 code_of(const WORD_ENTRY& entry) {
   return entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
 }
 
+// Where the letters next to this one stand, or the line's own without any.
+f64 baseline_beside(const std::vector<WORD_ENTRY>& entries, std::size_t at) {
+  constexpr std::size_t NEAR = 3;
+  f64 sum = 0;
+  int count = 0;
+  for (std::size_t i = at > NEAR ? at - NEAR : 0; i < std::min(entries.size(), at + NEAR + 1); ++i)
+    if (const u16 code = code_of(entries[i]); i != at && (is_one_of(code, SMALL) || is_one_of(code, TALL)))
+      sum += entries[i].letter->box.y1, ++count;
+  return count > 0 ? sum / count : entries[at].letter->first_clump->baseline;
+}
+
 f64 middle_of(std::vector<i32>& values) {
   constexpr std::size_t ENOUGH = 8;
   if (values.size() < ENOUGH) return 0;
@@ -70,7 +81,7 @@ u16 TYPED_CASE::settle(const REGION_WORD& word, std::size_t at) const {
   const u16 code = code_of(entries[at]), lower = ChrUConv2Lower(code), upper = ChrUConv2Upper(code);
   const bool is_alike = is_one_of(lower, ALIKE_ON_LINE) || is_one_of(lower, ALIKE_BELOW);
   if (!is_alike || tall_ <= 0 || !is_typed(*word.alternative)) return code;
-  const f64 size = size_of(*entries[at].letter, lower);
+  const f64 size = size_of(*entries[at].letter, lower, baseline_beside(entries, at));
   std::size_t letters = 0, capitals = 0, before = 0;  // before it up to a hyphen
   for (std::size_t i = 0; i < entries.size(); ++i) {
     const u16 other = i == at ? u16{0} : code_of(entries[i]);
@@ -87,7 +98,7 @@ u16 TYPED_CASE::settle(const REGION_WORD& word, std::size_t at) const {
 }
 
 // From 0, a small letter, to 1, a capital; between them when that cannot be told.
-f64 TYPED_CASE::size_of(const LETTER_REC& letter, u16 lower) const {
+f64 TYPED_CASE::size_of(const LETTER_REC& letter, u16 lower, f64 baseline) const {
   constexpr f64 UNKNOWN = 0.5, LEAST_DIFFERENCE = 3;  // pixels
   const f64 difference = tall_ - small_, above_small = letter.box.height() - small_;
   if (small_ <= 0 || difference < LEAST_DIFFERENCE || above_small > 1.5 * difference) return UNKNOWN;
@@ -95,7 +106,7 @@ f64 TYPED_CASE::size_of(const LETTER_REC& letter, u16 lower) const {
   // What lacks its tail, or its top, has no place.
   if (!is_one_of(lower, ALIKE_BELOW) || descent_ <= 0 || above_small < difference / 2) return UNKNOWN;
   const f64 of_small = descent_ - small_, of_capital = -tall_;
-  return (letter.box.y0 + letter.box.y1 - 2 * letter.first_clump->baseline - of_small) / (of_capital - of_small);
+  return (letter.box.y0 + letter.box.y1 - 2 * baseline - of_small) / (of_capital - of_small);
 }
 
 }  // namespace zenk

@@ -21,7 +21,7 @@ class TYPED_CASE {
   u16 settle(const REGION_WORD& word, std::size_t at) const;
 
  private:
-  f64 size_of(const LETTER_REC& letter, u16 lower) const;
+  f64 size_of(const LETTER_REC& letter, u16 lower, f64 baseline) const;
 
   f64 small_ = 0, tall_ = 0;  // the usual heights, in pixels; 0 without enough letters
   f64 descent_ = 0;           // below the baseline
