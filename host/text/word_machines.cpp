@@ -111,6 +111,9 @@ struct PFSM_FACTORY::Machines {
   ADVANCE_HINT hint(const PFSM& machine);
   void forget();
   bool too_many() const { return machines_.size() > MAX_MACHINES; }
+  bool has_language(i32 language) const {
+    return std::ranges::any_of(lists_, [language](const LIST& list) { return list.language == language; });
+  }
 
  private:
   struct STEP {
@@ -572,10 +575,35 @@ void PFSM_FACTORY::trim() {
 }
 void PFSM_FACTORY::clear() { machines_->forget(); }
 
+namespace {
+
+struct SPELLED_OUT {
+  std::u16string_view two;
+  char16_t one;
+};
+// What German writes where a machine lacks the letters.
+constexpr SPELLED_OUT UMLAUTS[] = {{u"ae", u'ä'}, {u"oe", u'ö'}, {u"ue", u'ü'},
+                                   {u"Ae", u'Ä'}, {u"Oe", u'Ö'}, {u"Ue", u'Ü'}};
+constexpr SPELLED_OUT SHARP_S[] = {{u"ss", u'ß'}};
+
+std::u16string contracted(std::u16string text, std::span<const SPELLED_OUT> letters) {
+  for (const auto& [two, one] : letters)
+    for (std::size_t at = text.find(two); at != text.npos; at = text.find(two, at + 1)) text.replace(at, 2, 1, one);
+  return text;
+}
+
+}  // namespace
+
 bool PFSM_FACTORY::has_word(std::u16string_view text) {
-  PFSM_HANDLE handle(get_dict_machine());
-  for (const char16_t code : text) handle = PFSM_HANDLE(handle.advance(code));
-  return !text.empty() && handle.at_end();
+  const auto accepts = [this](std::u16string_view word) {
+    PFSM_HANDLE handle(get_dict_machine());
+    for (const char16_t code : word) handle = PFSM_HANDLE(handle.advance(code));
+    return !word.empty() && handle.at_end();
+  };
+  if (accepts(text)) return true;
+  if (!machines_->has_language(LANG_GERMAN)) return false;
+  const std::u16string whole(text), umlauts = contracted(whole, UMLAUTS), both = contracted(umlauts, SHARP_S);
+  return (umlauts != whole && accepts(umlauts)) || (both != umlauts && accepts(both));
 }
 
 }  // namespace zenk

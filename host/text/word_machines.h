@@ -110,7 +110,7 @@ class PFSM_FACTORY {
 
   void trim();   // forgets all machines when there are too many
   void clear();  // forgets all machines
-  // Whether the dictionaries have the word, in any of its forms.
+  // Whether the dictionaries have the word, in any of its forms; German also without umlauts, as "muessen".
   bool has_word(std::u16string_view text);
 
  private:

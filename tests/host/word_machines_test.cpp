@@ -24,7 +24,7 @@ class WordMachines : public testing::Test {
     std::filesystem::create_directory(folder_.path() / "words");
     write("en", "I\nO'Neill\nPolish\nUSA\nam\ncan\ncan't\nend\nhouse\nknown\npolish\nrecognition\nwell\n");
     write("after-i", "am\ncan\n");
-    write("de", "Arbeit\nZimmer\nalt\n");
+    write("de", "Arbeit\nZimmer\nalt\ngrößer\nmüssen\n");
     write("fr", "eau\nhomme\n");
     setenv("ZENK_DATA", folder_.path().c_str(), 1);
     const i32 languages[] = {LANG_ENGLISH, LANG_GERMAN, LANG_FRENCH};
@@ -111,6 +111,7 @@ TEST_F(WordMachines, FollowTheLanguageAndDoWithoutWords) {
   dictionaries_.init_lang(LANG_GERMAN);
   EXPECT_FALSE(factory_.has_word(u"house"));
   EXPECT_TRUE(factory_.has_word(u"alt"));
+  for (const char16_t* typed : {u"muessen", u"groesser", u"größer"}) EXPECT_TRUE(factory_.has_word(typed));
   dictionaries_.clear();
   EXPECT_FALSE(dictionaries_);
   EXPECT_FALSE(factory_.has_word(u"alt"));
