@@ -39,6 +39,7 @@
 #include "Engine/words/repair/typed_cells.h"
 #include "Engine/words/repair/word_regrouping.h"
 #include "Engine/words/repair/worn_letters.h"
+#include "Engine/words/repair/worn_types.h"
 #include "Engine/words/search/dictionaries.h"
 #include "Engine/words/search/letter_joins.h"
 #include "Engine/words/search/letter_repairs.h"
@@ -472,6 +473,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
   settle_case(text_blocks);
   settle_figures(text_blocks);
   settle_list_numbers(text_blocks);
+  mend_worn_types(text_blocks, word_machines());
   mend_worn_letters(text_blocks, word_machines());
   mark_scrawl(text_blocks);
   return true;
