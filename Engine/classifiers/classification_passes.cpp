@@ -105,6 +105,13 @@ bool is_of_page_shapes(const CHOICE& choice) {
   return !choice.is_combined() && (choice.source == CHOICE::STPM || choice.source == CHOICE::AMM);
 }
 
+// Whether any classifier sees a character. amm, which costs most, hardly ever finds one that the others do not.
+bool is_named(const LETTER_REC& letter) {
+  for (const CHOICE* choice : letter.candidates)
+    if (!choice->is_combined() && choice->D < REJECTED && choice_code(*choice, 0) != CODE_REJECT) return true;
+  return false;
+}
+
 void read_shape(CLASSIFIER_SET& set, const LETTER_TO_READ& read) {
   LETTER_REC& letter = read.letter;
   const CHOICE* first = letter.candidates.front();
@@ -174,7 +181,8 @@ void classset_classify_letter(CLASSIFIER_SET& set, LETTER_REC& letter, i32 font,
   const LETTER_TO_READ read(letter, font, region);
   read_shape(set, read);
   if (!letter_test_flags(letter, LETTER_REC::ZLV_DONE)) run_zlv(set, read);
-  for (const int source : {CHOICE::GTRUTH, CHOICE::STPM, CHOICE::AMM}) run(set, source, read);
+  for (const int source : {CHOICE::GTRUTH, CHOICE::STPM}) run(set, source, read);
+  if (is_named(letter)) run(set, CHOICE::AMM, read);
   letter_set_flags(letter, LETTER_REC::CLASSIFIED);
   final_pass(set, read, false);
 }

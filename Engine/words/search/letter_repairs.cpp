@@ -36,6 +36,19 @@ PIECE_READERS readers_of(const REPAIR_SCOPE& scope) {
   return {classifier_set(), language_pack(), scope.region, scope.word.first_word->word_value, scope.refused_joins};
 }
 
+// csel and pcc name the same character: whatever else makes the letter doubtful, a cut would not give better ones.
+bool is_seen_as_one(const LETTER_REC& letter) {
+  constexpr i32 FAR_OFF_CSEL = 50, FAR_OFF_PCC = 90;  // scores
+  const auto first_answer = [&](int source, i32 far_off) -> const CHOICE* {
+    for (const CHOICE* choice : letter.candidates)
+      if (!choice->is_combined() && choice->source == source && choice->R == 0)
+        return choice->D < far_off && !is_unread(first_code(choice)) ? choice : nullptr;
+    return nullptr;
+  };
+  const CHOICE *csel = first_answer(CHOICE::CSEL, FAR_OFF_CSEL), *pcc = first_answer(CHOICE::PCC, FAR_OFF_PCC);
+  return csel && pcc && choice_same_codes(*csel, *pcc);
+}
+
 int result(int bad, bool doubtful) { return bad > 0 ? bad : doubtful ? 0 : -1; }
 
 // The letters of a reading while they are joined and cut. A cut ends the letters that start at its clump, so all that
@@ -97,6 +110,7 @@ class LETTERS_AT_WORK {
 
   bool is_choppable(const LETTER_REC& letter) const { return static_cast<f32>(width(letter)) > unit_ * CHOPPABLE; }
   int chop(LETTER_REC& letter) {
+    if (is_seen_as_one(letter)) return 0;
     const int made = chop_letter(letter, stamp_, readers_.region.clumps, static_cast<i32>(unit_ * CHOPPABLE), readers_);
     if (made > 0) forget_ended();
     return made;
@@ -303,7 +317,7 @@ int reading_mark_rejects(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
 
 int reading_rechop_suspicious(const REPAIR_SCOPE& scope, WORD_CHOICE& reading, i32 stamp) {
   const int changes = LETTERS_AT_WORK(scope, reading, stamp).run();
-  lp_rescore_letter(language_pack(), scope.word, scope.region);
+  if (changes > 0) lp_rescore_letter(language_pack(), scope.word, scope.region);
   return changes;
 }
 
@@ -335,8 +349,9 @@ int reading_join_thin_pairs(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
     if (!letter_between(*left.first_clump, third.end_clump))
       joins += join_letters(*joined, third, stamp, readers) != nullptr;
   }
+  if (joins == 0) return 0;
   lp_rescore_letter(language_pack(), scope.word, scope.region);
-  if (joins > 0) word_letters_set_mark(scope.word, static_cast<u16>(stamp), words);
+  word_letters_set_mark(scope.word, static_cast<u16>(stamp), words);
   return joins;
 }
 
