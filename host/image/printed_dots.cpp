@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "host/image/ink_labels.h"
 #include "host/image/leptonica_bridge.h"
 
 namespace zenk {
@@ -21,12 +22,10 @@ struct PieceSize {
 };
 
 std::vector<PieceSize> pieces_of(PIX* pix) {
-  BOXA* boxes = pixConnCompBB(pix, 8);
-  if (!boxes) throw std::bad_alloc();
-  std::vector<PieceSize> pieces(static_cast<std::size_t>(boxaGetCount(boxes)));
-  for (std::size_t i = 0; i < pieces.size(); ++i)
-    boxaGetBoxGeometry(boxes, static_cast<l_int32>(i), nullptr, nullptr, &pieces[i].width, &pieces[i].height);
-  boxaDestroy(&boxes);
+  CImage bits;
+  if (!from_pix(pix, bits)) throw std::bad_alloc();
+  std::vector<PieceSize> pieces;
+  for (const tagRECT& box : INK_LABELS(bits).boxes()) pieces.push_back({box.width(), box.height()});
   return pieces;
 }
 

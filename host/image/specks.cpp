@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "host/base/bit_rows.h"
+#include "host/base/wide_code.h"
 #include "host/image/image_ops.h"
 
 namespace zenk {
@@ -155,6 +156,31 @@ i64 CountLonePixels(const PIXELS& image) {
   return count;
 }
 
+namespace {
+
+struct PIXEL_COUNTS {
+  i64 single = 0;
+  i64 euler = 0;  // of the corners, edges and pixels that a row adds
+};
+// The rows as words, with a free pixel at their ends.
+ZENK_WIDE PIXEL_COUNTS count_row(const u64* above, const u64* row, const u64* below, i32 words) {
+  PIXEL_COUNTS counts;
+  u64 reach_before = 0;  // of the word on the left, in all three rows
+  for (i32 i = 0; i < words; ++i) {
+    const u64 ink = row[i], touched = ink | above[i], others = above[i] | below[i];
+    const u64 left = left_of(row, i), corners = touched | left | left_of(above, i);
+    counts.euler += std::popcount(corners) - std::popcount(touched) - std::popcount(ink | left) + std::popcount(ink);
+    const u64 column = ink | others;
+    const u64 next = i + 1 < words ? (row[i + 1] | above[i + 1] | below[i + 1]) >> 63 : 0;
+    const u64 beside = column >> 1 | reach_before << 63 | column << 1 | next;
+    counts.single += std::popcount(ink & ~(others | beside));
+    reach_before = column;
+  }
+  return counts;
+}
+
+}  // namespace
+
 // The Euler number of an area, its corners less its edges plus its pixels, is the number of its pieces less that of
 // their holes.
 INK_PIECES count_ink_pieces(const CImage& bw) {
@@ -162,27 +188,18 @@ INK_PIECES count_ink_pieces(const CImage& bw) {
   const i32 words = words_for(bw.width + 1);  // a column more: the last pixels have corners on their right
   std::vector<u64> above(static_cast<std::size_t>(words)), row = above, below = above;
   read_bits(bw.row(0), 0, bw.width, row.data());
-  i64 single = 0, euler = 0;
+  PIXEL_COUNTS all;
   for (i32 y = 0; y <= bw.height; ++y) {
     if (y + 1 < bw.height)
       read_bits(bw.row(y + 1), 0, bw.width, below.data());
     else
       std::ranges::fill(below, 0);
-    u64 reach_before = 0;  // of the word on the left, in all three rows
-    for (i32 i = 0; i < words; ++i) {
-      const u64 ink = row[i], touched = ink | above[i], others = above[i] | below[i];
-      const u64 left = left_of(row.data(), i), corners = touched | left | left_of(above.data(), i);
-      euler += std::popcount(corners) - std::popcount(touched) - std::popcount(ink | left) + std::popcount(ink);
-      const u64 column = ink | others;
-      const u64 next = i + 1 < words ? (row[i + 1] | above[i + 1] | below[i + 1]) >> 63 : 0;
-      const u64 beside = column >> 1 | reach_before << 63 | column << 1 | next;
-      single += std::popcount(ink & ~(others | beside));
-      reach_before = column;
-    }
+    const PIXEL_COUNTS counts = count_row(above.data(), row.data(), below.data(), words);
+    all.single += counts.single, all.euler += counts.euler;
     std::swap(above, row);
     std::swap(row, below);
   }
-  return {single, euler - single};
+  return {all.single, all.euler - all.single};
 }
 
 }  // namespace zenk

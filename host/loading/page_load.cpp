@@ -12,6 +12,7 @@
 #include "host/image/grey_smoothing.h"
 #include "host/image/grey_turn.h"
 #include "host/image/image_ops.h"
+#include "host/image/ink_labels.h"
 #include "host/image/specks.h"
 #include "host/loading/image_files.h"
 #include "host/loading/page_scale.h"
@@ -448,16 +449,14 @@ i64 runs_in_row(const CImage& bw, i32 y) {
 
 // Whether the page has so many components. A strip of it shows its own, but for those that its edges cut; on most pages
 // a few strips are enough.
-bool has_components(const CImage& bw, PIX* pix, i64 count) {
+bool has_components(CImage& bw, PIX* pix, i64 count) {
   constexpr i32 STRIP_ROWS = 256;
   i64 found = 0;
   for (i32 top = 0; top < bw.height && found < count; top += STRIP_ROWS) {
     const i32 rows = std::min(STRIP_ROWS, bw.height - top);
-    BOX* area = boxCreate(0, top, bw.width, rows);
-    const PixPtr strip(area ? pixClipRectangle(pix, area, nullptr) : nullptr);
-    boxDestroy(&area);
-    l_int32 in_strip = 0;
-    if (!strip || pixCountConnComp(strip.get(), 8, &in_strip)) return true;
+    CImage strip;
+    strip.Attach(bw.row(top), bw.width, rows, bw.stride, 1, bw.x_res, bw.y_res);
+    const i64 in_strip = std::ssize(INK_LABELS(strip).boxes());
     found += std::max<i64>(in_strip - runs_in_row(bw, top) - runs_in_row(bw, top + rows - 1), 0);
   }
   l_int32 all = 0;

@@ -70,13 +70,15 @@ bool divide(const CImage& grey, i32 resolution, Cells& cells) {
     for (i32 y = top; y < bottom; ++y) {
       add_row(grey.row(y), grey.width, sums.data(), lowest.data());
     }
-    for (i32 column = 0; column < width; ++column) {
-      const i32 left = column * cells.size, right = std::min(left + cells.size, grey.width);
+    u8 *const mean = cells.mean.row(row), *const darkest = cells.darkest.row(row);
+    for (i32 column = 0, left = 0; column < width; ++column, left += cells.size) {
+      const i32 right = std::min(left + cells.size, grey.width);
       i32 sum = 0;
-      u8 darkest = 255;
-      for (i32 x = left; x < right; ++x) sum += sums[x], darkest = std::min(darkest, lowest[x]);
-      cells.mean.row(row)[column] = static_cast<u8>(sum / ((right - left) * (bottom - top)));
-      cells.darkest.row(row)[column] = darkest;
+      u8 low = 255;
+      for (i32 x = left; x < right; ++x) sum += sums[x], low = std::min(low, lowest[x]);
+      // A cell is so small that the quotient never rounds up to the next number.
+      mean[column] = static_cast<u8>(static_cast<f32>(sum) / static_cast<f32>((right - left) * (bottom - top)));
+      darkest[column] = low;
     }
   }
   return true;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <vector>
 
+#include "host/base/wide_code.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/ink_labels.h"
@@ -32,22 +33,30 @@ PIXELS load(const u8* from) {
 PIXELS lower(PIXELS a, PIXELS b) { return a < b ? a : b; }
 PIXELS higher(PIXELS a, PIXELS b) { return a > b ? a : b; }
 
+ZENK_WIDE void find_limits(const u8* paper, const u8* ink, i32 width, u8* __restrict depth, u8* __restrict ridge) {
+  for (i32 x = 0; x < width; ++x) {
+    const f32 white = paper[x], contrast = white - ink[x], rough = ROUGHNESS * white;
+    const bool is_printed = contrast > PRINTED * white;
+    depth[x] = static_cast<u8>(is_printed ? white - std::max(LEAST_DEPTH * contrast, rough) : 0);
+    ridge[x] = static_cast<u8>(is_printed ? std::max(LEAST_RIDGE * contrast, rough) : 0);
+  }
+}
+
 // What a hairline must be like in each column of a row of cells. A depth of 0 lets none through.
 struct ROW_LIMITS {
   std::vector<u8> depth, ridge;
   bool is_printed = false;
 
-  ROW_LIMITS(const GREY_CELLS& cells, i32 row, i32 width)
-      : depth(static_cast<std::size_t>(width + cells.size)), ridge(depth.size()) {
-    for (i32 column = 0; column < cells.paper.width; ++column) {
-      const f32 white = cells.paper.row(row)[column], contrast = white - cells.ink.row(row)[column];
-      if (contrast <= PRINTED * white) continue;
-      is_printed = true;
-      const f32 rough = ROUGHNESS * white;
-      std::fill_n(depth.data() + column * cells.size, cells.size,
-                  static_cast<u8>(white - std::max(LEAST_DEPTH * contrast, rough)));
-      std::fill_n(ridge.data() + column * cells.size, cells.size,
-                  static_cast<u8>(std::max(LEAST_RIDGE * contrast, rough)));
+  ROW_LIMITS(const GREY_CELLS& cells, i32 row, i32 width) {
+    const i32 columns = cells.paper.width;
+    std::vector<u8> depths(static_cast<std::size_t>(columns)), ridges(depths.size());
+    find_limits(cells.paper.row(row), cells.ink.row(row), columns, depths.data(), ridges.data());
+    is_printed = std::ranges::any_of(depths, [](u8 limit) { return limit > 0; });
+    if (!is_printed) return;
+    depth.resize(static_cast<std::size_t>(width + cells.size)), ridge.resize(depth.size());
+    for (i32 x = 0; x < columns; ++x) {
+      std::fill_n(depth.data() + x * cells.size, cells.size, depths[x]);
+      std::fill_n(ridge.data() + x * cells.size, cells.size, ridges[x]);
     }
   }
 };

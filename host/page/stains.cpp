@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "host/base/wide_code.h"
 #include "host/image/leptonica_bridge.h"
 
 namespace zenk {
@@ -15,16 +16,20 @@ i32 in_cells(f32 inches, i32 resolution, const GREY_CELLS& cells) {
   return std::max(static_cast<i32>(inches * static_cast<f32>(resolution / cells.size)) | 1, 3);
 }
 
+// Dark cells are 0, clean ones 255.
+ZENK_WIDE void mark_clean(const u8* darkest, const u8* paper, i32 width, u8* __restrict clean) {
+  constexpr f32 DARKER = 0.15f;  // than the paper, as a share of it
+  for (i32 x = 0; x < width; ++x) clean[x] = darkest[x] < (1 - DARKER) * paper[x] ? 0 : 255;
+}
+
 // Areas without any clean cell, in cells: there are such between letters and between lines. Stains are some of them,
 // like large letters and small drawings.
 std::optional<std::vector<tagRECT>> find_dark_areas(i32 resolution, const GREY_CELLS& cells) {
   constexpr f32 LARGEST_INCHES = 1.5f;  // what is larger is a picture
-  constexpr f32 DARKER = 0.15f;         // than the paper, as a share of it
   CImage clean;
   if (!clean.Create(cells.paper.width, cells.paper.height, 8)) return std::nullopt;
   for (i32 y = 0; y < clean.height; ++y)
-    for (i32 x = 0; x < clean.width; ++x)
-      clean.row(y)[x] = cells.darkest.row(y)[x] < (1 - DARKER) * cells.paper.row(y)[x] ? 0 : 255;
+    mark_clean(cells.darkest.row(y), cells.paper.row(y), clean.width, clean.row(y));
   const i32 size = in_cells(HEIGHT_INCHES, resolution, cells), largest = in_cells(LARGEST_INCHES, resolution, cells);
   const PixPtr grey = to_pix(clean), dark(grey ? pixThresholdToBinary(grey.get(), 128) : nullptr);
   const PixPtr cores(dark ? pixOpenBrick(nullptr, dark.get(), size, size) : nullptr);
