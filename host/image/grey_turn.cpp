@@ -13,19 +13,23 @@ constexpr i32 PART_BITS = 4, PARTS = 1 << PART_BITS;  // of a pixel
 
 // Where the pixels of a row come from.
 struct SOURCES {
-  std::vector<i32> x, y;  // in sixteenths, from the middle
-  explicit SOURCES(i32 width) : x(static_cast<std::size_t>(width)), y(x.size()) {}
+  std::vector<i32> x, y;    // in sixteenths, from the middle
+  std::vector<i32> places;  // bytes from the pixel itself, in rows of `stride`
+  i32 stride;
+  SOURCES(i32 width, i32 bytes_a_row)
+      : x(static_cast<std::size_t>(width)), y(x.size()), places(x.size()), stride(bytes_a_row) {}
 };
 
 ZENK_WIDE void find_sources(i32 middle, f32 down, f32 sine, f32 cosine, SOURCES& sources) {
   const i32 width = static_cast<i32>(sources.x.size());
-  i32 *x = sources.x.data(), *y = sources.y.data();
+  i32 *x = sources.x.data(), *y = sources.y.data(), *places = sources.places.data();
   const f32 down_cosine = down * cosine, down_sine = down * sine;
   for (i32 i = 0; i < width; ++i) {
     const f32 across = static_cast<f32>(middle - i);
     x[i] = static_cast<i32>(-across * cosine - down_sine);
     y[i] = static_cast<i32>(-down_cosine + across * sine);
   }
+  for (i32 i = 0; i < width; ++i) places[i] = (y[i] >> PART_BITS) * sources.stride + (x[i] >> PART_BITS) - i;
 }
 
 // Mixes pixels that lie between neighbours in two rows; `x` and `y` tell where between them.
@@ -39,17 +43,16 @@ ZENK_WIDE void mix_stretch(const u8* upper, const u8* lower, const i32* x, const
   }
 }
 
-// Where a stretch that begins at `from` ends: its pixels come from neighbouring ones of one row.
-ZENK_WIDE i32 stretch_end(const i32* x, const i32* y, i32 from, i32 width) {
+// Where the pixels end that come from the same place as the first one.
+ZENK_WIDE i32 stretch_end(const i32* places, i32 from, i32 width) {
   constexpr i32 AT_ONCE = 16;
-  const i32 shift = (x[from] >> PART_BITS) - from, down = y[from] >> PART_BITS;
   i32 end = from;
-  for (i32 others = 0; end + AT_ONCE <= width; end += AT_ONCE) {
-    for (i32 i = end; i < end + AT_ONCE; ++i)
-      others |= (((x[i] >> PART_BITS) - i) ^ shift) | ((y[i] >> PART_BITS) ^ down);
+  for (; end + AT_ONCE <= width; end += AT_ONCE) {
+    i32 others = 0;
+    for (i32 i = end; i < end + AT_ONCE; ++i) others |= places[i] ^ places[from];
     if (others) break;
   }
-  while (end < width && (x[end] >> PART_BITS) - end == shift && y[end] >> PART_BITS == down) ++end;
+  while (end < width && places[end] == places[from]) ++end;
   return end;
 }
 
@@ -74,7 +77,7 @@ bool turn_grey(CImage image, tagSIZE margin, f32 radians, u8 outside, CImage& ou
   if (!result.Create(width, height, source.x_res, source.y_res, 8)) return false;
   const f32 sine = static_cast<f32>(PARTS * std::sin(radians)), cosine = static_cast<f32>(PARTS * std::cos(radians));
   const i32 middle_x = width / 2, middle_y = height / 2;
-  SOURCES sources(width);
+  SOURCES sources(width, source.stride);
   const i32 *const x = sources.x.data(), *const y = sources.y.data();
   for (i32 row = 0; row < height; ++row) {
     u8* const to = result.row(row);
@@ -82,7 +85,7 @@ bool turn_grey(CImage image, tagSIZE margin, f32 radians, u8 outside, CImage& ou
     std::fill_n(to, width, outside);
     // Angles are small: stretches are long.
     for (i32 i = 0, end = 0; i < width; i = end) {
-      end = stretch_end(x, y, i, width);
+      end = stretch_end(sources.places.data(), i, width);
       // Where the row's first pixel would come from.
       const i32 first_x = middle_x + (x[i] >> PART_BITS) - i, source_y = middle_y + (y[i] >> PART_BITS);
       const i32 first = std::max(i, -first_x), last = std::min(end, width - 1 - first_x);
