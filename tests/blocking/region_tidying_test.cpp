@@ -74,6 +74,27 @@ TEST(RegionTidying, JoinsWhatIsReadAcross) {
   }
 }
 
+// Two columns below one heading, whose first lines are followed by a larger one: these are the ends of paragraphs, and
+// neither goes on in the other.
+TEST(RegionTidying, KeepsTheTopsOfColumnsApart) {
+  const std::string end =
+      "The committee met twice in the spring and once more before the summer came, and then no more.";
+  const std::vector<drawn::Paragraph> column{
+      {.text = end},
+      {.text = "The old bridge", .font = {"Liberation Serif", 16}, .space_above = 8},
+      {.text = std::string(PROSE) + PROSE, .space_above = 8}};
+  drawn::Page page = two_columns(column, column, 60 * mm);
+  page.add(drawn::Text{.paragraphs = {{.text = "What came of the bridge over the river, and of its two engineers",
+                                       .font = {"Liberation Serif", 12}}},
+                       .columns = {{20 * mm, 33 * mm, 126 * mm, 6 * mm}},
+                       .clearance = 0});
+  const drawn::Drawing drawing = drawn::draw(page, {.dpi = 200});
+  const ReadPage read(drawing.bw);
+  const std::vector<const POLY_REGN*> regions = regions_of_texts(drawing, read);
+  ASSERT_EQ(regions.size(), 3u);
+  EXPECT_NE(regions[0], regions[1]);
+}
+
 // The amount of a receipt's entry stands below the name, and the price beside it.
 TEST(RegionTidying, JoinsTheFirstEntryOfARow) {
   const struct {

@@ -188,6 +188,8 @@ TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
                 "|FFFFFFFFFF"},
        .brief = "ABCDE"},
       {"a note below an article", {"|AAAAA BBBBB", "|AAAAA BBBBB", "-           ", "-           ", "-CCCC       "}},
+      {"a note below an article whose last column is short",
+       {"|AAA BBB CCC", "|AAA BBB CCC", "|AAA BBB    ", "-           ", "-           ", "-DDDD       "}},
       {"an open book with page numbers",
        {"-A                 D", "-                   ", "|BBBBBBBBB EEEEEEEEE", "|BBBBBBBBB EEEEEEEEE",
         "|BBBBBBBBB EEEEEEEEE", "|CCCCCCCCC EEEEEEEEE"}},

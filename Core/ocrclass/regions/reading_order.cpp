@@ -530,7 +530,8 @@ bool READER::begin_story(const BLOCKS& row, const BLOCKS& above) const {
         last = &other;
     if (!last || has_larger_letters(*b, *last) != (b == first.front())) return false;
   }
-  return true;
+  constexpr i32 HIGHEST_HEADING = 5;  // in heights of letters; short texts differ in their capitals and figures
+  return first.front()->box.height() <= HIGHEST_HEADING * first.front()->letter_height;
 }
 
 // What stands in one column above or below all the others, such as the sender of a letter above two addresses, or a
@@ -564,18 +565,18 @@ PARTS READER::apart_from_columns(const BLOCKS& text) const {
 
 // Whether columns end, or begin, at one height near `at`; or are a few short lines each, and no running text.
 bool READER::break_off(const BLOCKS& side, i32 at) const {
-  constexpr i32 FEW_LINES = 20;  // in heights of letters
+  constexpr i32 FEW_LINES = 15;  // in heights of letters
   const I2BOX bounds = bounds_of(side);
   const bool is_above = bounds.y1 <= at;
-  i32 height = 0;
-  for (const BLOCK& b : side) height = std::max(height, b.letter_height);
+  const i32 height = std::ranges::max(side, {}, &BLOCK::letters).letter_height;  // headings are larger
   if (std::ranges::none_of(side, &BLOCK::is_prose) && bounds.height() <= FEW_LINES * height) return true;
   const i32 gap = is_above ? at - bounds.y1 : bounds.y0 - at;
-  if (height == 0 || gap < 3 * height) return false;
-  const std::vector<BLOCKS> columns = columns_of(side, {}).split(side);
+  if (height == 0 || gap < 2 * height) return false;
+  std::vector<BLOCKS> columns = columns_of(side, {}).split(side);
+  if (is_above && columns.size() > 2) columns.pop_back();  // where the story ends
   return std::ranges::all_of(columns, [&](const BLOCKS& column) {
     const I2BOX box = bounds_of(column);
-    return 2 * (is_above ? bounds.y1 - box.y1 : box.y0 - bounds.y0) <= 5 * height;  // a line
+    return 2 * (is_above ? bounds.y1 - box.y1 : box.y0 - bounds.y0) <= 5 * height;  // a line, and some slope
   });
 }
 
@@ -803,9 +804,10 @@ void measure_letters(const POLY_REGN& region, BLOCK& block) {
   for (const CLUMP* clump : region.clumps)
     if (clump_space_kind(*clump) == 0) heights.push_back(runs_down ? clump->box.width() : clump->box.height());
   if (heights.empty()) return;
-  const auto median = heights.begin() + static_cast<std::ptrdiff_t>(heights.size() / 2);
-  std::ranges::nth_element(heights, median);
-  block.letter_height = *median;
+  // That of capitals and tall letters: in a short text, half of the letters may be either.
+  const auto tall = heights.begin() + static_cast<std::ptrdiff_t>(4 * heights.size() / 5);
+  std::ranges::nth_element(heights, tall);
+  block.letter_height = *tall;
   block.letters = heights.size();
 }
 

@@ -195,7 +195,9 @@ class SideBySideJoin {
     if (gap > WIDEST || is_prose(left) || is_prose(right)) return false;
     const i32 bridges = count_bridges(left, right);
     if (gap > SENTENCE_GAP) return !has_rule && (bridges == 2 || (bridges == 1 && has_blot({left, right})));
-    return bridges > 0 || (!has_rule && !stands_in_column(left, right) && !stands_in_column(right, left));
+    // A heading may reach over two columns.
+    const bool are_tops = stands_in_column(left, right) || stands_in_column(right, left);
+    return bridges == 2 || (!are_tops && (bridges == 1 || !has_rule));
   }
 
   // The first or last entry of a row of the text, whose other rows run on there. Several lines may be a cell of a
