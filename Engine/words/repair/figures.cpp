@@ -28,14 +28,21 @@ std::u16string codes_of(const WORD_CHOICE& reading) {
   return codes;
 }
 
+// The "h" of "17h30", between one or two figures and two.
+bool is_hour_mark(std::u16string_view codes, std::size_t i) {
+  const auto is_digit = [codes](std::size_t k) { return ChrUIsDigit(codes[k]) || is_one_of(codes[k], u"lIO"); };
+  const bool ends = i + 3 == codes.size() || (i + 3 < codes.size() && !ChrUIsAlNum(codes[i + 3]));
+  return codes[i] == 'h' && (i == 1 || i == 2) && is_digit(i - 1) && ends && is_digit(i + 1) && is_digit(i + 2);
+}
+
 // "l9O5" has digits enough to be a number. An "o" behind one may be raised, as in "2o".
 void read_digits(WORD_CHOICE& reading) {
   const std::u16string codes = codes_of(reading);
   const auto digits = std::ranges::count_if(codes, ChrUIsDigit);
   const auto like_digits = std::ranges::count_if(codes, [](u16 code) { return is_one_of(code, u"lIO"); });
-  const bool is_number =
-      std::ranges::none_of(codes, [](u16 code) { return ChrUIsAlpha(code) && !is_one_of(code, u"lIO"); });
-  if (!is_number || digits == 0 || like_digits == 0) return;
+  if (digits == 0 || like_digits == 0) return;
+  for (std::size_t i = 0; i < codes.size(); ++i)
+    if (ChrUIsAlpha(codes[i]) && !is_one_of(codes[i], u"lIO") && !is_hour_mark(codes, i)) return;
   for (std::size_t i = 0; i < codes.size(); ++i)
     if (is_one_of(codes[i], u"lIO")) read_letter_as(reading, i, codes[i] == u'O' ? '0' : '1');
 }
