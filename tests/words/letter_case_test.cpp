@@ -78,13 +78,13 @@ TEST(LetterCase, ShowsInTheHeightOfTypedLetters) {
   WORD_REC place;
   place.line = &line;
   CHOSEN_WORDS page;
-  // Heights as "x" for small, "X" for tall, "p" for letters with a tail.
+  // Heights as "x" for small, "X" for tall, "p" for letters with a tail, "q" for those that stand too high.
   const auto type = [&](std::u16string_view text, std::string_view heights) {
     const auto lay = [&](LATTICE& word) {
       for (std::size_t i = 0; i < text.size(); ++i) {
         LETTER_REC& letter = *word.clumps[i]->letters.front();
         word.clumps[i]->baseline = BASELINE;
-        letter.box.y1 = static_cast<i16>(BASELINE + (heights[i] == 'p' ? TAIL : -RAISED));
+        letter.box.y1 = static_cast<i16>(BASELINE + (heights[i] == 'p' ? TAIL : heights[i] == 'q' ? 0 : -RAISED));
         letter.box.y0 = static_cast<i16>(letter.box.y1 - (heights[i] == 'x' ? SMALL : TALL));
       }
     };
@@ -98,4 +98,9 @@ TEST(LetterCase, ShowsInTheHeightOfTypedLetters) {
   type(u"born", "XXxx");      // dirt above the "o"
   type(u"rePaid", "xxXxXX");  // a tail that the baseline has swallowed
   EXPECT_EQ(page.text_after(settle_case), "near HEAD gggg near HEAD gggg you So RECEIVED pace born repaid ");
+
+  // This machine's "p" stands too high, as it shows inside words.
+  for (int i = 0; i < 3; ++i) type(u"upper", "xqqxx");
+  type(u"Pan", "qxx");
+  EXPECT_TRUE(page.text_after(settle_case).ends_with(" upper pan "));
 }

@@ -42,9 +42,8 @@ f64 baseline_beside(const std::vector<WORD_ENTRY>& entries, std::size_t at) {
   return count > 0 ? sum / count : entries[at].letter->first_clump->baseline;
 }
 
-f64 middle_of(std::vector<i32>& values) {
-  constexpr std::size_t ENOUGH = 8;
-  if (values.size() < ENOUGH) return 0;
+f64 middle_of(std::vector<i32> values, std::size_t enough = 8) {
+  if (values.size() < enough) return 0;
   const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
   std::ranges::nth_element(values, middle);
   return *middle;
@@ -67,12 +66,25 @@ TYPED_CASE::TYPED_CASE(const POLY_REGN& region) {
       capitals += is_one_of(code, TALL) && ChrUIsUpper(code);
       if (is_one_of(code, DESCENDING)) below.push_back(box.y1 - entry.letter->first_clump->baseline);
     }
+    note_inner_tails(*word.reading);
   }
   constexpr f64 OF_A_CAPITAL = 0.75;
   constexpr std::size_t FEW_SMALL = 8;
   small_ = middle_of(small), tall_ = middle_of(tall), descent_ = middle_of(below);
   has_only_capitals_ = capitals > FEW_SMALL * small.size();
   if (small_ <= 0) small_ = OF_A_CAPITAL * tall_;
+}
+
+// Inside a word no capital is to be expected, so that its letters show where their type stands.
+void TYPED_CASE::note_inner_tails(const WORD_CHOICE& reading) {
+  const std::vector<WORD_ENTRY>& entries = reading.entries;
+  for (std::size_t i = 2; i < entries.size(); ++i) {
+    const std::size_t type = ALIKE_BELOW.find(static_cast<char16_t>(ChrUConv2Lower(code_of(entries[i]))));
+    if (type == ALIKE_BELOW.npos || !ChrUIsLower(code_of(entries[i - 1])) || !ChrUIsLower(code_of(entries[i - 2])))
+      continue;
+    const I2BOX& box = entries[i].letter->box;
+    tails_[type].push_back(static_cast<i32>(box.y0 + box.y1 - 2 * baseline_beside(entries, i)));
+  }
 }
 
 u16 TYPED_CASE::settle(const REGION_WORD& word, std::size_t at) const {
@@ -105,8 +117,11 @@ f64 TYPED_CASE::size_of(const LETTER_REC& letter, u16 lower, f64 baseline) const
   if (is_one_of(lower, ALIKE_ON_LINE)) return above_small / difference;
   // What lacks its tail, or its top, has no place.
   if (!is_one_of(lower, ALIKE_BELOW) || descent_ <= 0 || above_small < difference / 2) return UNKNOWN;
-  const f64 of_small = descent_ - small_, of_capital = -tall_;
-  return (letter.box.y0 + letter.box.y1 - 2 * baseline - of_small) / (of_capital - of_small);
+  // A type stands off its line with both of its letters.
+  constexpr std::size_t FEW = 3;
+  const std::vector<i32>& tails = tails_[ALIKE_BELOW.find(static_cast<char16_t>(lower))];
+  const f64 usual = descent_ - small_, own = middle_of(tails, FEW);
+  return (letter.box.y0 + letter.box.y1 - 2 * baseline - (own != 0 ? own : usual)) / (-tall_ - usual);
 }
 
 }  // namespace zenk

@@ -2,7 +2,9 @@
 // lie.
 #pragma once
 
+#include <array>
 #include <cstddef>
+#include <vector>
 
 #include "host/base/types.h"
 
@@ -11,6 +13,7 @@ namespace zenk {
 struct LETTER_REC;
 struct POLY_REGN;
 struct REGION_WORD;
+struct WORD_CHOICE;
 
 class TYPED_CASE {
  public:
@@ -21,11 +24,13 @@ class TYPED_CASE {
   u16 settle(const REGION_WORD& word, std::size_t at) const;
 
  private:
+  void note_inner_tails(const WORD_CHOICE& reading);
   f64 size_of(const LETTER_REC& letter, u16 lower, f64 baseline) const;
 
   f64 small_ = 0, tall_ = 0;  // the usual heights, in pixels; 0 without enough letters
   f64 descent_ = 0;           // below the baseline
   bool has_only_capitals_ = false;
+  std::array<std::vector<i32>, 2> tails_;  // of "p" and "y": top and bottom from the baseline, added
 };
 
 }  // namespace zenk
