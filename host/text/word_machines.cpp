@@ -107,7 +107,10 @@ struct PFSM_FACTORY::Machines {
   explicit Machines(PFSM_FACTORY& factory, DICT_MGR& dictionaries) : factory_(factory), dictionaries_(dictionaries) {}
 
   const PFSM* root(PLACE::ROOT kind);
-  const PFSM* step(const PFSM& machine, u16 code);
+  const PFSM* step(const PFSM& machine, u16 code) {
+    const u32 known = find_step(machine, code);
+    return known ? steps_[known].machine : make_step(machine, code);
+  }
   ADVANCE_HINT hint(const PFSM& machine);
   void forget();
   bool too_many() const { return machines_.size() > MAX_MACHINES; }
@@ -123,6 +126,8 @@ struct PFSM_FACTORY::Machines {
   };
 
   void use_dictionaries();
+  u32 find_step(const PFSM& machine, u16 code);  // 0: nobody has asked for it
+  const PFSM* make_step(const PFSM& machine, u16 code);
   const PFSM* add(std::span<const PLACE> places);
   bool complete(const PLACE& place) const;
   i32 type_of(const PLACE& place) const;
@@ -200,8 +205,8 @@ const PFSM* PFSM_FACTORY::Machines::root(PLACE::ROOT kind) {
   return machine;
 }
 
-const PFSM* PFSM_FACTORY::Machines::step(const PFSM& machine, u16 code) {
-  if (machine.rejects(code)) return nullptr;
+// `machine` has not rejected the code.
+u32 PFSM_FACTORY::Machines::find_step(const PFSM& machine, u16 code) {
   // Few codes go on from most places. From the first letters many do, and the frequent ones come to stand in front.
   for (u32 last = 0, i = machine.first_step_; i; last = std::exchange(i, steps_[i].next)) {
     if (steps_[i].code != code) continue;
@@ -209,9 +214,12 @@ const PFSM* PFSM_FACTORY::Machines::step(const PFSM& machine, u16 code) {
       steps_[last].next = steps_[i].next;
       steps_[i].next = std::exchange(machine.first_step_, i);
     }
-    return steps_[i].machine;
+    return i;
   }
+  return 0;
+}
 
+const PFSM* PFSM_FACTORY::Machines::make_step(const PFSM& machine, u16 code) {
   next_.clear();
   const u16 plain = plain_form(code);
   for (u32 i = 0; i < machine.place_count_; ++i) {
@@ -552,7 +560,7 @@ ADVANCE_HINT PFSM_FACTORY::Machines::hint(const PFSM& machine) {
   codes.erase(std::unique(codes.begin(), codes.end()), codes.end());
   ADVANCE_HINT hint;
   for (const u16 code : codes)
-    if (step(machine, code)) hint.add_choice(code);
+    if (!machine.rejects(code) && step(machine, code)) hint.add_choice(code);
   return hint;
 }
 

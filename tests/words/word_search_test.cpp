@@ -183,6 +183,18 @@ TEST_F(WordSearch, PlainReadingsTakeTheBestPath) {
   EXPECT_EQ(text(word_best_path_reading(pack_, unread.start(), unread.end(), unread.region)), u"a");
 }
 
+// Searches keep room for usual words, and must not end there.
+TEST_F(WordSearch, ReadsTheLongestWordsWhole) {
+  const std::u16string longest = u"Donaudampfschifffahrtsgesellschaftskapitän";
+  LATTICE word(longest);
+  const auto plain = word_best_path_reading(pack_, word.start(), word.end(), word.region);
+  ASSERT_TRUE(plain);
+  EXPECT_EQ(plain->text, longest);
+  EXPECT_EQ(trigram_beam(pack_, LANG_GERMAN, {.kinds = 0.2f}, word.start(), word.end(), word.region, 2, 20, readings_),
+            1);
+  EXPECT_EQ(readings_.front()->text, longest);
+}
+
 TEST_F(WordSearch, TrigramsGiveDifferentTexts) {
   LATTICE word(2);
   word.letter(0, 1, {{u"a"}, {u"o", -50}});

@@ -52,7 +52,13 @@ class WORD_SEARCH_QUEUE {
   int made() const { return static_cast<int>(states_.size()); }
   // Before all others of the present level.
   void push(const WORD_SEARCH_STATE& state) {
+    push_like(state, [](WORD_SEARCH_STATE&) {});
+  }
+  // The same for a copy that `change` makes another state of.
+  template <class F>
+  void push_like(const WORD_SEARCH_STATE& state, F change) {
     states_.push_back(state);
+    change(states_.back());
     BUCKET& bucket = buckets_[at_];
     const int number = made() - 1;
     states_.back().next = bucket.first;

@@ -197,19 +197,20 @@ bool WORD_SEARCH::read(int number, LETTER_REC& letter, int end, CHOICE& choice) 
     if (!machine.is_set()) return false;
     marks += code != CODE_BREAK && is_mark(code);
   }
-  STATE next = state;
-  next.machine = machine;
-  next.previous = number;
-  next.place = end;
-  next.cost += cost_of_score(lp_alternative_letter_score(choice, letter)) + marks * MARK;
-  ++next.steps;
-  next.hyphens += choice.count == 1 && choice_code(choice, 0) == u'-';
-  next.type = next.machine.get_machine()->get_type();
-  next.letter = &letter;
-  next.choice = &choice;
-  next.last = nullptr;
-  next.changed = false;
-  push(next);
+  if (state.deferrals == 0) farthest_ = std::max(farthest_, end);
+  queue_.push_like(state, [&](STATE& next) {
+    next.machine = machine;
+    next.previous = number;
+    next.place = end;
+    next.cost += cost_of_score(lp_alternative_letter_score(choice, letter)) + marks * MARK;
+    ++next.steps;
+    next.hyphens += choice.count == 1 && choice_code(choice, 0) == u'-';
+    next.type = machine.get_machine()->get_type();
+    next.letter = &letter;
+    next.choice = &choice;
+    next.last = nullptr;
+    next.changed = false;
+  });
   return true;
 }
 
