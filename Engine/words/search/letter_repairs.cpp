@@ -110,7 +110,8 @@ class LETTERS_AT_WORK {
 
   bool is_choppable(const LETTER_REC& letter) const { return static_cast<f32>(width(letter)) > unit_ * CHOPPABLE; }
   int chop(LETTER_REC& letter) {
-    if (is_seen_as_one(letter)) return 0;
+    // Wider ones may be two that touch, which look like an "m" to both.
+    if (static_cast<f32>(width(letter)) < unit_ * NARROW && is_seen_as_one(letter)) return 0;
     const int made = chop_letter(letter, stamp_, readers_.region.clumps, static_cast<i32>(unit_ * CHOPPABLE), readers_);
     if (made > 0) forget_ended();
     return made;
@@ -316,9 +317,7 @@ int reading_mark_rejects(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
 }
 
 int reading_rechop_suspicious(const REPAIR_SCOPE& scope, WORD_CHOICE& reading, i32 stamp) {
-  const int changes = LETTERS_AT_WORK(scope, reading, stamp).run();
-  if (changes > 0) lp_rescore_letter(language_pack(), scope.word, scope.region);
-  return changes;
+  return LETTERS_AT_WORK(scope, reading, stamp).run();
 }
 
 int reading_join_thin_pairs(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {

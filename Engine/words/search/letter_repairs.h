@@ -32,8 +32,8 @@ int reading_recheck_letters(const REPAIR_SCOPE& scope, WORD_CHOICE& reading);
 // Marks the letters that were not read, or as a thin character only. How many marks.
 int reading_mark_rejects(const REPAIR_SCOPE& scope, WORD_CHOICE& reading);
 
-// Joins what is DOUBTFUL and cuts what is BAD. How many letters were made or cut; the reading must then be made anew,
-// since letters of it may be gone.
+// Joins what is DOUBTFUL and cuts what is BAD. How many letters were made or cut; the word's letters must then be
+// scored and its reading made anew, since letters of it may be gone.
 int reading_rechop_suspicious(const REPAIR_SCOPE& scope, WORD_CHOICE& reading, i32 stamp);
 // To be called when letters of the word were cut: other alternatives over the same clumps lose the readings that named
 // letters which are gone, and are marked as stale.
