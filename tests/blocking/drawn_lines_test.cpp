@@ -102,6 +102,23 @@ TEST(DrawnLines, InitialsStayWhole) {
   EXPECT_EQ(clump->box.height(), initial->box.bottom - initial->box.top);
 }
 
+// They are as long and as thick as rules.
+TEST(DrawnLines, KeepTheDashesOfHeadlines) {
+  const drawn::Font font{.family = "Liberation Sans", .size = 24, .bold = true};
+  drawn::Page drawn_page;
+  drawn_page.add(
+      drawn::Text{.paragraphs = {{.text = "On the third day\u2014", .font = font, .align = drawn::Align::left},
+                                 {.text = "the fourth of July\u2014", .font = font, .align = drawn::Align::left},
+                                 {.text = PROSE}},
+                  .columns = {{60, 56, 300, 300}}});
+  const drawn::Drawing drawing = drawn::draw(drawn_page);
+  const ReadPage page(drawing.bw);
+  for (const drawn::Letter& letter : drawing.letters) {
+    if (letter.character != U'\u2014') continue;
+    EXPECT_TRUE(page.letter_at(letter.box)) << letter.box.top;
+  }
+}
+
 // Share of the letters that stand in text of fixed pitch.
 f64 share_of_fixed_pitch(std::span<POLY_REGN* const> texts) {
   for (POLY_REGN* region : texts) lines_take_clumps(*region);

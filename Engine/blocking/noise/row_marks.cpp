@@ -12,6 +12,7 @@
 #include "Core/ocrclass/places/box_index.h"
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/zone_part.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/records/line_blocking.h"
 #include "host/base/statistics.h"
@@ -309,6 +310,42 @@ bool has_cell_for_itself(const POLY_REGN& region) {
   return around && around->type == CELL_REGN;
 }
 
+// A long dash of a headline, which page parse has taken for a rule: it follows a letter as closely as others do, and is
+// hardly longer than that one is high.
+bool is_dash_of_headline(const ZONE_PART& rule, const ClumpPlaces& places) {
+  if (rule.kind == PART_FRAME_HORIZONTAL || rule.outlines.size() != 1) return false;
+  const I2BOX& dash = rule.outlines.front()->box;
+  const i32 reach = dash.width();
+  return places.any({dash.x0 - reach, dash.y0, dash.x0 + 1, dash.y1}, [&dash](const Member& member) {
+    const I2BOX& letter = member.clump->box;
+    const i32 height = letter.height(), middle = middle_row(dash);
+    return 2 * dash.width() <= 3 * height && 16 * dash.height() >= height && 4 * dash.height() <= height &&
+           4 * (dash.x0 - letter.x1) <= height && 5 * (middle - letter.y0) >= height &&
+           4 * (letter.y1 - middle) >= height;
+  }) != nullptr;
+}
+
+std::vector<std::unique_ptr<CLUMP>> take_dashes_of_headlines(POLY_LIST& tree, const ClumpPlaces& places) {
+  std::vector<std::unique_ptr<CLUMP>> dashes;
+  for (POLY_BASE* top : tree)
+    poly_tree_visit(*top, [&](POLY_BASE& node) {
+      POLY_REGN* const region = as_region(&node);
+      if (!region) return false;
+      for (DLIST_ITERATOR<ZONE_PART> rule(region->rule_parts); *rule;) {
+        if (!is_dash_of_headline(**rule, places)) {
+          ++rule;
+          continue;
+        }
+        POLY_STEP& outline = *rule->outlines.front();
+        poly_set_flag(outline, POLY_PART_OF_LINE, false);
+        dashes.push_back(clump_from_outline(outline));
+        delete rule.remove();
+      }
+      return true;
+    });
+  return dashes;
+}
+
 void hang_outlines(const CLUMP& clump, POLY_REGN& region) {
   for (POLY_STEP* outline : clump.outlines) {
     outline->parent->children.unlink(outline);
@@ -333,6 +370,10 @@ RowMarks::RowMarks(const BlockingJob& job, std::vector<POLY_REGN*>& texts) {
     first.region->clumps.unlink(first.clump);
     hang_outlines(*first.clump, waiting_);
     marks_.emplace_back(first.clump);
+  }
+  for (std::unique_ptr<CLUMP>& dash : take_dashes_of_headlines(job.tree, places)) {
+    hang_outlines(*dash, waiting_);
+    marks_.push_back(std::move(dash));
   }
   std::erase_if(texts, [](POLY_REGN* region) {
     if (!region->clumps.empty()) return false;
