@@ -47,6 +47,17 @@ void read_digits(WORD_CHOICE& reading) {
     if (is_one_of(codes[i], u"lIO")) read_letter_as(reading, i, codes[i] == u'O' ? '0' : '1');
 }
 
+// "(lo)" and "(ll)" are numbers of sections. "(II)" may be Roman, and one letter alone a letter.
+void read_numbers_in_brackets(WORD_CHOICE& reading) {
+  constexpr std::size_t TWO_DIGITS = 4;
+  const std::u16string codes = codes_of(reading);
+  if (codes.size() < TWO_DIGITS || codes[0] != u'(' || codes[1] != u'l' || codes[3] != u')' ||
+      !is_one_of(codes[2], u"loO"))
+    return;
+  read_letter_as(reading, 1, '1');
+  read_letter_as(reading, 2, codes[2] == u'l' ? '1' : '0');
+}
+
 // The "0" of a raised "60" looks like a degree. That one is smaller than the digit before it.
 void read_raised_zeros(WORD_CHOICE& reading) {
   constexpr u16 DEGREE = 0xb0;
@@ -121,6 +132,7 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
     for (const REGION_WORD& word : region->chosen_words)
       if (word.reading && !word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) {
         read_digits(*word.reading);
+        read_numbers_in_brackets(*word.reading);
         read_raised_zeros(*word.reading);
       }
   settle_decimals(regions);
