@@ -45,8 +45,9 @@ struct SCORED_LINE {
 };
 
 // Which words of the line are junk, on a page with that many others that are read well.
-std::string junk_of(const std::vector<i32>& scores, std::size_t text_words = 60) {
+std::string junk_of(const std::vector<i32>& scores, std::size_t text_words = 60, POLY_REGN* around = nullptr) {
   SCORED_LINE line(scores), text(std::vector<i32>(text_words, -1000));
+  line.lattice.region.parent = around;
   POLY_REGN* const regions[] = {&line.lattice.region, &text.lattice.region};
   mark_scrawl(regions);
   std::string junk;
@@ -60,6 +61,14 @@ TEST(Scrawl, StandsAmongItsLike) {
   EXPECT_EQ(junk_of({-2000, -150000, -2000}), "...");              // a word of worn print
   EXPECT_EQ(junk_of({-150000, -2000, -150000, -120000}), "jjjj");  // a drawing, a piece of which is like a word
   EXPECT_EQ(junk_of({-150000, -120000}, 2), "..");                 // all of the page is like that
+}
+
+// Also on a page that is hard to read.
+TEST(Scrawl, IsTheTextureOfPictures) {
+  POLY_REGN picture;
+  picture.type = PICTURE_REGN;
+  EXPECT_EQ(junk_of({-150000, -60000, -2000}, 2, &picture), "jjj");
+  EXPECT_EQ(junk_of({-2000, -60000}, 2, &picture), "..");  // a label
 }
 
 }  // namespace

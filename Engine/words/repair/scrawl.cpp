@@ -32,14 +32,30 @@ bool is_word(const WORD_CHOICE& reading) {
 }
 bool is_unknown(const WORD_CHOICE& reading) { return reading.cls < UNKNOWN && reading.w < SURE && !is_word(reading); }
 
+// Letters of a region.
+struct LETTER_COUNTS {
+  i32 known = 0, unknown = 0, all = 0;
+  bool make_word = false;
+};
+LETTER_COUNTS count_letters(const POLY_REGN& region) {
+  LETTER_COUNTS counts;
+  for (const auto& [word, reading] : region.chosen_words) {
+    if (!reading) continue;
+    const i32 count = letter_count(*reading);
+    counts.all += count;
+    counts.known += is_known(*reading) ? count : 0;
+    counts.unknown += is_unknown(*reading) ? count : 0;
+    counts.make_word |= is_word(*reading);
+  }
+  return counts;
+}
+
 bool is_readable(REGIONS regions) {
   i32 known = 0, all = 0;
-  for (const POLY_REGN* region : regions)
-    for (const auto& [word, reading] : region->chosen_words) {
-      if (!reading) continue;
-      all += letter_count(*reading);
-      known += is_known(*reading) ? letter_count(*reading) : 0;
-    }
+  for (const POLY_REGN* region : regions) {
+    const LETTER_COUNTS letters = count_letters(*region);
+    known += letters.known, all += letters.all;
+  }
   return 10 * known >= 9 * all;
 }
 
@@ -70,23 +86,28 @@ bool is_scrawl(const POLY_REGN& region, std::size_t i) {
 }
 
 // A drawing, of which some pieces look like letters.
-bool is_drawing(const POLY_REGN& region) {
-  i32 unknown = 0, all = 0;
-  for (const auto& [word, reading] : region.chosen_words) {
-    if (!reading) continue;
-    if (is_word(*reading)) return false;
-    all += letter_count(*reading);
-    unknown += is_unknown(*reading) ? letter_count(*reading) : 0;
-  }
-  return all > 0 && 2 * unknown >= all;
+bool is_drawing(const LETTER_COUNTS& letters) {
+  return !letters.make_word && letters.all > 0 && 2 * letters.unknown >= letters.all;
+}
+
+// The dots and strokes of a picture that seem to stand in lines. Labels and titles have letters that are known.
+bool is_texture(const POLY_REGN& region, const LETTER_COUNTS& letters) {
+  if (letters.make_word || 2 * letters.known >= letters.all) return false;
+  for (const POLY_BASE* node = region.parent; node; node = node->parent)
+    if (const POLY_REGN* around = as_region(node);
+        around && (around->type == PICTURE_REGN || around->type == GRAPHIC_REGN))
+      return true;
+  return false;
 }
 
 }  // namespace
 
 void mark_scrawl(REGIONS text_blocks) {
-  if (!is_readable(text_blocks)) return;
+  const bool readable = is_readable(text_blocks);
   for (const POLY_REGN* region : text_blocks) {
-    const bool drawing = is_drawing(*region);
+    const LETTER_COUNTS letters = count_letters(*region);
+    const bool drawing = is_texture(*region, letters) || (readable && is_drawing(letters));
+    if (!readable && !drawing) continue;
     for (std::size_t i = 0; i < region->chosen_words.size(); ++i) {
       const auto& [word, reading] = region->chosen_words[i];
       if (reading && lp_may_discard(*region, *word) && (drawing || is_scrawl(*region, i)))
