@@ -94,6 +94,9 @@ void check_chain_discards(const CHOP_JOB& job);  // a chain without one of its l
 
 // --- chop_seams.cpp ---
 
+// The way of a cut from below to above: start and end of each part that goes through ink.
+using CUT_LINE = std::vector<I2COORD>;
+
 // Where the network sees letters meet.
 class CUT_PLACES {
  public:
@@ -108,8 +111,16 @@ class CUT_PLACES {
     i32 u;         // column of the upright ink
     f32 odds = 0;  // logarithm
   };
+  struct CUT {
+    CUT_LINE line;
+    f32 odds = 0;
+    CHOP_PT* start = nullptr;
+  };
   void judge(std::span<PLACE> places) const;  // by rising column
   f32 odds_near(i32 u) const;
+  f32 odds_along(std::span<const i32> seam) const;  // a column for each row of the ink
+  std::vector<PLACE> places_beside(i32 unit) const;
+  std::vector<CUT> judge_cuts(const CHOP_JOB& job) const;
 
   UPRIGHT_INK ink_;
   CUT_VIEW view_;

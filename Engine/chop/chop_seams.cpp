@@ -17,7 +17,7 @@ namespace zenk {
 
 namespace {
 
-constexpr f32 LEAST_ODDS = -3.5f;  // logarithm; three of a hundred such places are cuts
+constexpr f32 LEAST_ODDS = -3.7f;  // logarithm; of a hundred such places two or three are cuts
 // Rows of ink. Letters of print grow together over a pixel or two of paper, but never along the stems of a headline:
 // there a long way through the ink cuts a heavy stem in two.
 constexpr i32 LONGEST_JOINT = 44;
@@ -137,10 +137,8 @@ bool lead_around_feet(const UPRIGHT_INK& ink, i32 reach, std::vector<i32>& seam)
   return any;
 }
 
-// The way of a cut from below to above: start and end of each part that goes through ink. Pixels that only meet at a
-// corner hang together, too: there a part starts and ends at one place.
-using CUT_LINE = std::vector<I2COORD>;
-
+// Follows a seam from below to above. Pixels that only meet at a corner hang together, too: there a part of the cut
+// starts and ends at one place.
 class SEAM_WALK {
  public:
   SEAM_WALK(const std::vector<i32>& seam, const UPRIGHT_INK& ink)
@@ -326,7 +324,7 @@ std::optional<CUT_PLACES> find_cut_places(const CHOP_JOB& job) {
 
 CUT_PLACES::CUT_PLACES(const CHOP_JOB& job)
     : ink_(job.rims, job.scale.slant), view_(ink_, ink_.row_of(job.clump.baseline), job.scale.unit) {
-  constexpr i32 STEP = 10, APART = 12;  // parts of an x-height
+  constexpr i32 STEP = 8, APART = 12;  // parts of an x-height
   const i32 unit = job.scale.unit, step = std::max(1, (unit + STEP / 2) / STEP);
   std::vector<PLACE> all, best;
   for (i32 u = step; u < ink_.width; u += step) all.push_back({u});
@@ -366,6 +364,32 @@ void CUT_PLACES::judge(std::span<PLACE> places) const {
   }
 }
 
+f32 CUT_PLACES::odds_along(std::span<const i32> seam) const {
+  view_.look_along(seam, 0, strip_);
+  strip_at_ = -CUT_VIEW::STRIP_WIDTH;  // its first column is of the seam now
+  return cut_network().judge(strip_, {})[0];
+}
+
+// Where letters run into each other no column is much likelier than those beside it, and the true one may be among
+// these: further places beside the likeliest, as far apart as makes a difference to a letter.
+std::vector<CUT_PLACES::PLACE> CUT_PLACES::places_beside(i32 unit) const {
+  constexpr f32 LIKELY = -2, APART = 0.11f, REACH = 0.35f;  // logarithm; x-heights
+  const f32 apart = std::max(1.5f, APART * static_cast<f32>(unit));
+  const i32 reach = static_cast<i32>(REACH * static_cast<f32>(unit));
+  std::vector<PLACE> near, found;
+  for (i32 u = 1; u < ink_.width; ++u)
+    if (std::ranges::any_of(places_, [&](const PLACE& place) { return std::abs(place.u - u) <= reach; }))
+      near.push_back({u});
+  judge(near);
+  std::ranges::stable_sort(near, std::greater(), &PLACE::odds);
+  for (const PLACE& place : near) {
+    if (place.odds < LIKELY) break;
+    const auto is_close = [&](const PLACE& other) { return static_cast<f32>(std::abs(other.u - place.u)) < apart; };
+    if (std::ranges::none_of(places_, is_close) && std::ranges::none_of(found, is_close)) found.push_back(place);
+  }
+  return found;
+}
+
 f32 CUT_PLACES::odds_near(i32 u) const {
   std::vector<PLACE> near;
   for (i32 place = std::max(u - 1, 1); place <= std::min(u + 1, ink_.width - 1); ++place) near.push_back({place});
@@ -374,47 +398,74 @@ f32 CUT_PLACES::odds_near(i32 u) const {
   return std::ranges::max(near, {}, &PLACE::odds).odds;
 }
 
-void CUT_PLACES::add_seams(const CHOP_JOB& job) const {
-  const i32 unit = job.scale.unit;
-  std::vector<CUT_LINE> known;
+// Ranks the cuts between corners and drops those that lead through a letter. A cut is as likely as its own way, or as
+// the column that it stands in: it may go around a part of a letter that hangs over the next one.
+std::vector<CUT_PLACES::CUT> CUT_PLACES::judge_cuts(const CHOP_JOB& job) const {
+  constexpr f32 LEAST = -1;  // corners are frequent, and few are cuts
+  std::vector<CUT> cuts;
   for (CHOP_PT* chop : job.outline.chops) {
     if (chop->direction != -1 || chop->next_chop || !chop->partner) continue;
-    CUT_LINE line;
+    CUT cut{.start = chop};
     i32 sum = 0;
     visit_chain(*chop, [&](const CHOP_PT& end) {
-      line.push_back(end.position);
+      cut.line.push_back(end.position);
       sum += ink_.column_of(end.position.x, end.position.y);
     });
-    const f32 odds = odds_near(sum / static_cast<i32>(line.size()));
-    if (odds < LEAST_ODDS || ink_rows(line) > LONGEST_JOINT) {
+    std::vector<i32> seam;
+    for (i32 row = 0; row < ink_.height; ++row) {
+      const i32 y = ink_.y_of(row), x = static_cast<i32>(std::lround(place_at(cut.line, y)));
+      seam.push_back(std::clamp(ink_.column_of(x, y), 1, std::max(1, ink_.width - 1)));
+    }
+    cut.odds = std::max(odds_along(seam), odds_near(sum / static_cast<i32>(cut.line.size())));
+    if (cut.odds < LEAST || ink_rows(cut.line) > LONGEST_JOINT) {
       discard_chain(*chop);
     } else {
-      rank(*chop, odds);
-      known.push_back(std::move(line));
+      rank(*chop, cut.odds);
+      cuts.push_back(std::move(cut));
     }
   }
+  return cuts;
+}
+
+void CUT_PLACES::add_seams(const CHOP_JOB& job) const {
+  const i32 unit = job.scale.unit;
+  std::vector<CUT> cuts = judge_cuts(job);
   drop_dead_chops(job);
 
   const RIM_PLACES rims(job);
   const DOUBLE_STROKES doubles(ink_, unit);
+  // Of cuts that run together the likeliest stays.
   const auto add = [&](const std::vector<i32>& seam, f32 odds) {
-    CUT_LINE line = SEAM_WALK(seam, ink_).line;
-    if (line.empty() || ink_rows(line) > LONGEST_JOINT ||
-        std::ranges::any_of(known, [&](const CUT_LINE& other) { return run_together(line, other, unit); }))
-      return;
-    const auto ends = ends_of(line, rims, job.outline);
+    CUT cut{SEAM_WALK(seam, ink_).line, odds};
+    if (cut.line.empty() || ink_rows(cut.line) > LONGEST_JOINT) return;
+    const auto is_same = [&](const CUT& other) { return run_together(cut.line, other.line, unit); };
+    if (std::ranges::any_of(cuts, [&](const CUT& other) { return other.odds >= odds && is_same(other); })) return;
+    const auto ends = ends_of(cut.line, rims, job.outline);
     if (ends.empty()) return;
-    rank(enter_chain(ends), odds);
-    known.push_back(std::move(line));
+    std::erase_if(cuts, [&](const CUT& other) {
+      if (!is_same(other)) return false;
+      discard_chain(*other.start);
+      return true;
+    });
+    cut.start = &enter_chain(ends);
+    rank(*cut.start, odds);
+    cuts.push_back(std::move(cut));
   };
+  const auto column = [this](i32 u) { return std::vector<i32>(static_cast<std::size_t>(ink_.height), u); };
+  for (const PLACE& place : places_beside(unit)) add(column(place.u), place.odds);
+  constexpr f32 MUCH_LESS = 8;  // a way that leaves the true one
   const SEAM_WAY steps{unit / 8}, corners{.reach = unit / 5, .aside = 1, .flat = 24};
   for (const PLACE& place : places_) {
-    std::vector<i32> straight(static_cast<std::size_t>(ink_.height), place.u);
+    const auto add_bent = [&](const std::vector<i32>& seam) {
+      if (odds_along(seam) > place.odds - MUCH_LESS) add(seam, place.odds);
+    };
+    std::vector<i32> straight = column(place.u);
     add(straight, place.odds);
     add(find_seam(ink_, doubles, place.u, steps), place.odds);
-    add(find_seam(ink_, doubles, place.u, corners), place.odds);
-    if (lead_around_feet(ink_, unit / 3, straight)) add(straight, place.odds);
+    add_bent(find_seam(ink_, doubles, place.u, corners));
+    if (lead_around_feet(ink_, unit / 3, straight)) add_bent(straight);
   }
+  drop_dead_chops(job);
 }
 
 }  // namespace zenk

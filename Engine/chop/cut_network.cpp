@@ -12,7 +12,11 @@ namespace zenk {
 
 namespace {
 
-constexpr f32 CELL_WIDTH = 0.1f, CELL_HEIGHT = 0.175f, BELOW = 0.45f;  // heights of small letters
+// Cells, in heights of small letters. They are narrow where letters meet: a pixel aside, a cut takes the tip of a foot
+// along.
+constexpr f32 CELL_HEIGHT = 0.1f, BELOW = 0.45f;
+constexpr std::array<f32, CUT_VIEW::COLUMNS / 2 + 1> CELL_EDGES{0,    0.05f, 0.1f,  0.15f, 0.2f, 0.3f,
+                                                                0.4f, 0.5f,  0.65f, 0.8f,  1};
 
 constexpr std::string_view TAG = "cuts 1\n";
 constexpr f32 WEIGHT_STEPS = 1024;  // to 1
@@ -43,7 +47,7 @@ void visit_numbers(NETWORK& network, VISIT&& visit) {
 // Places that are judged together share what is fetched of the weights, and none waits for the sums of another.
 ZENK_WIDE void add_weighted(const CUT_VIEW::STRIP& strip, const CUT_NETWORK::PLACES& places, const f32* weights,
                             CUT_NETWORK::LAYER* hidden) {
-  constexpr i32 LANES = 8, PARTS = CUT_NETWORK::HIDDEN / LANES, COUNT = CUT_NETWORK::AT_ONCE;
+  constexpr i32 LANES = 16, PARTS = CUT_NETWORK::HIDDEN / LANES, COUNT = CUT_NETWORK::AT_ONCE;
   using Lanes = f32 __attribute__((vector_size(LANES * sizeof(f32)), aligned(sizeof(f32))));
   Lanes sums[COUNT][PARTS];  // in registers
 #pragma GCC unroll 4
@@ -72,18 +76,20 @@ ZENK_WIDE void add_row(std::span<const u8> ink, i32* sums) {
 
 CUT_VIEW::CUT_VIEW(const UPRIGHT_INK& ink, i32 baseline, i32 unit) {
   const auto height = static_cast<f32>(unit);
-  for (i32 i = 0; i <= COLUMNS; ++i)
-    edges_[i] = static_cast<i32>(std::lround(height * CELL_WIDTH * static_cast<f32>(i - COLUMNS / 2)));
-  for (i32 i = COLUMNS / 2; i < COLUMNS; ++i) edges_[i + 1] = std::max(edges_[i + 1], edges_[i] + 1);
-  for (i32 i = COLUMNS / 2; i > 0; --i) edges_[i - 1] = std::min(edges_[i - 1], edges_[i] - 1);
+  constexpr i32 MIDDLE = COLUMNS / 2;
+  edges_[MIDDLE] = 0;
+  for (i32 i = 1; i <= MIDDLE; ++i) {
+    const i32 edge = static_cast<i32>(std::lround(height * CELL_EDGES[i]));
+    edges_[MIDDLE + i] = std::max(edge, edges_[MIDDLE + i - 1] + 1);
+    edges_[MIDDLE - i] = -edges_[MIDDLE + i];
+  }
   margin_ = edges_[COLUMNS];
   length_ = ink.width + 2 * margin_ + 1;
   sums_.assign(static_cast<std::size_t>(ROWS * length_ + STRIP_WIDTH), 0);  // a strip may reach beyond the ink
-  i32 bottom = baseline + static_cast<i32>(std::lround(height * BELOW));
+  i32 bottom = bounds_[0] = baseline + static_cast<i32>(std::lround(height * BELOW));
   for (i32 row = 0; row < ROWS; ++row) {
-    const i32 top =
-        std::min(bottom - 1,
-                 baseline + static_cast<i32>(std::lround(height * (BELOW - CELL_HEIGHT * static_cast<f32>(row + 1)))));
+    const f32 above = BELOW - CELL_HEIGHT * static_cast<f32>(row + 1);
+    const i32 top = std::min(bottom - 1, baseline + static_cast<i32>(std::lround(height * above)));
     const i32 upper = std::max(0, top), lower = std::min(bottom, ink.height);
     if (upper < lower) {
       first_row_ = std::min(first_row_, row), end_row_ = row + 1;
@@ -93,7 +99,7 @@ CUT_VIEW::CUT_VIEW(const UPRIGHT_INK& ink, i32 baseline, i32 unit) {
       for (i32 i = 0; i < COLUMNS; ++i)
         shares_[row * COLUMNS + i] = 1.f / static_cast<f32>((bottom - top) * (edges_[i + 1] - edges_[i]));
     }
-    bottom = top;
+    bottom = bounds_[row + 1] = top;
   }
 }
 
@@ -103,6 +109,16 @@ ZENK_WIDE void CUT_VIEW::look(i32 u, STRIP& strip) const {
     const i32* sums = &sums_[static_cast<std::size_t>(cell / COLUMNS * length_ + margin_ + u)];
     const i32 *from = sums + edges_[cell % COLUMNS], *to = sums + edges_[cell % COLUMNS + 1];
     for (i32 k = 0; k < STRIP_WIDTH; ++k) strip.shares[cell][k] = static_cast<f32>(to[k] - from[k]) * shares_[cell];
+  }
+}
+
+void CUT_VIEW::look_along(std::span<const i32> seam, i32 column, STRIP& strip) const {
+  strip.first = first_row_ * COLUMNS, strip.end = std::max(first_row_, end_row_) * COLUMNS;
+  for (i32 row = first_row_; row < end_row_; ++row) {
+    const i32 middle = std::clamp((bounds_[row] + bounds_[row + 1]) / 2, 0, static_cast<i32>(seam.size()) - 1);
+    const i32* sums = &sums_[static_cast<std::size_t>(row * length_ + margin_ + seam[middle])];
+    for (i32 i = 0, cell = row * COLUMNS; i < COLUMNS; ++i, ++cell)
+      strip.shares[cell][column] = static_cast<f32>(sums[edges_[i + 1]] - sums[edges_[i]]) * shares_[cell];
   }
 }
 

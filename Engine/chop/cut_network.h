@@ -15,7 +15,7 @@ namespace zenk {
 
 class CUT_VIEW {
  public:
-  static constexpr i32 ROWS = 12, COLUMNS = 16, INPUTS = ROWS * COLUMNS;
+  static constexpr i32 ROWS = 21, COLUMNS = 20, INPUTS = ROWS * COLUMNS;
 
   // `baseline`: its row in the ink. `unit`: the height of the small letters.
   CUT_VIEW(const UPRIGHT_INK& ink, i32 baseline, i32 unit);
@@ -28,17 +28,20 @@ class CUT_VIEW {
     f32 at(i32 input, i32 column) const { return input >= first && input < end ? shares[input][column] : 0; }
   };
   void look(i32 u, STRIP& strip) const;
+  // The same along a seam, which has a column for each row of the ink: becomes one column of the strip.
+  void look_along(std::span<const i32> seam, i32 column, STRIP& strip) const;
 
  private:
   std::array<i32, COLUMNS + 1> edges_;  // columns from the place
   std::array<f32, INPUTS> shares_;      // of a cell, for a pixel
+  std::array<i32, ROWS + 1> bounds_;    // rows of the ink between rows of cells, from the bottom up
   i32 margin_, length_;
   i32 first_row_ = ROWS, end_row_ = 0;  // of cells, from the lowest one up: those that the ink reaches
   std::vector<i32> sums_;               // for each row of cells the ink left of a column
 };
 
 struct CUT_NETWORK {
-  static constexpr i32 HIDDEN = 24, AT_ONCE = 4;
+  static constexpr i32 HIDDEN = 48, AT_ONCE = 4;
   using LAYER = std::array<f32, HIDDEN>;
   using PLACES = std::array<i32, AT_ONCE>;  // columns of a strip
 

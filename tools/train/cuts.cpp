@@ -3,12 +3,14 @@
 #include <cmath>
 #include <stdexcept>
 #include <string>
+#include <utility>
 
 #include "Core/ocrclass/outlines/image_outlines.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/chop/cut_network.h"
 #include "drawn/crew.h"
 #include "drawn/drawn_page.h"
+#include "drawn/scan_damage.h"
 #include "drawn/touching_text.h"
 #include "drawn/word_counts.h"
 #include "host/text/characters.h"
@@ -22,7 +24,7 @@ namespace {
 constexpr const char* FAMILIES[] = {"C059",       "URW Bookman", "Caladea",       "FreeSerif", "Linux Libertine O",
                                     "Charis SIL", "Nimbus Sans", "Lato",          "Roboto",    "Baskervald ADF Std",
                                     "Clear Sans", "FreeMono",    "Nimbus Mono PS"};
-constexpr i32 PAGES = 900;
+constexpr i32 PAGES = 800;
 
 struct CutSample {
   std::array<u8, CUT_VIEW::INPUTS> inputs;  // shares of 255
@@ -46,6 +48,26 @@ std::string text_of(drawn::Dice& dice, const std::vector<drawn::CountedWord>& wo
   return text;
 }
 
+// Worn type, copies and grey scans.
+void damage(CImage& image, f64 em, drawn::Dice& dice) {
+  constexpr f64 GREY = 0.25, WORN = 0.2;  // shares of the pages
+  const i32 width = image.width, height = image.height;
+  drawn::GreyStrip sheet{width, height, {}};
+  sheet.ink.reserve(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
+  for (i32 y = 0; y < height; ++y)
+    for (i32 x = 0; x < width; ++x) sheet.ink.push_back(image.row(y)[x / 8] << x % 8 & 0x80 ? 1 : 0);
+  const std::vector<u8> ink =
+      drawn::scanned(std::move(sheet), dice.chance(GREY) ? drawn::any_grey_damage(em, false, dice)
+                                                         : drawn::any_damage(em, false, dice, WORN));
+  auto pixel = ink.begin();
+  for (i32 y = 0; y < height; ++y) {
+    u8* row = image.row(y);
+    std::fill(row, row + (width + 7) / 8, u8{0});
+    for (i32 x = 0; x < width; ++x)
+      if (*pixel++) row[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+  }
+}
+
 // Edges of real print are never so smooth.
 void roughen(CImage& image, drawn::Dice& dice) {
   const f64 share = dice.below(3) == 0 ? 0 : dice.between(0, 0.12);
@@ -59,6 +81,40 @@ void roughen(CImage& image, drawn::Dice& dice) {
       const i32 around = !!is_ink(x - 1, y) + !!is_ink(x + 1, y) + !!is_ink(x, y - 1) + !!is_ink(x, y + 1);
       if (around > 0 && around < 4 && dice.chance(share)) *pixels.image_data(x, y) ^= static_cast<u8>(0x80 >> x % 8);
     }
+}
+
+// Whether the outline holds both letters; a scan may have parted them.
+bool holds(const I2BOX& outline, const tagRECT& left, const tagRECT& right) {
+  return 2 * outline.x0 < left.left + left.right && 2 * outline.x1 > right.left + right.right;
+}
+
+// Columns of the upright ink where letters of that line meet.
+std::vector<f64> true_places(const drawn::TouchingText& text, i32 line, const I2BOX& outline, i32 unit,
+                             const UPRIGHT_INK& ink) {
+  std::vector<f64> places;
+  std::vector<bool> touches(text.letters.size());  // the letter before it
+  for (const drawn::Joint& joint : text.joints) {
+    touches[joint.right] = true;
+    const drawn::Letter &left = text.letters[joint.left], &right = text.letters[joint.right];
+    if (left.line != line || !holds(outline, left.box, right.box)) continue;
+    f64 sum = 0, weight = 0;
+    for (const drawn::Contact& c : joint.contacts) {
+      const i32 y = (c.top + c.bottom) / 2, x = static_cast<i32>(c.x);
+      if (!outline.contains(I2COORD{static_cast<i16>(x), static_cast<i16>(y)})) continue;
+      sum += (c.x - x + ink.column_of(x, y)) * (c.bottom - c.top), weight += c.bottom - c.top;
+    }
+    if (weight > 0) places.push_back(sum / weight);
+  }
+  // Others stood close, and a worn scan has run them together.
+  for (std::size_t i = 1; i < text.letters.size(); ++i) {
+    const drawn::Letter &left = text.letters[i - 1], &right = text.letters[i];
+    if (touches[i] || left.line != line || right.line != line || 3 * (right.box.left - left.box.right) > unit ||
+        !holds(outline, left.box, right.box))
+      continue;
+    const i32 middle = (std::max(left.box.top, right.box.top) + std::min(left.box.bottom, right.box.bottom)) / 2;
+    places.push_back(ink.column_of((left.box.right + right.box.left) / 2, middle));
+  }
+  return places;
 }
 
 void add_samples(const drawn::TouchingText& text, POLY_STEP& outline, I2COORD slant, drawn::Dice& dice,
@@ -78,29 +134,18 @@ void add_samples(const drawn::TouchingText& text, POLY_STEP& outline, I2COORD sl
   const i32 unit = rows.baseline - rows.x_line;
   if (unit < 6 || box.height() < unit / 2 || box.width() > 20 * unit) return;
   const UPRIGHT_INK ink(rims, slant);
-  std::vector<f64> places;
-  for (const drawn::Joint& joint : text.joints) {
-    f64 sum = 0, weight = 0;
-    for (const drawn::Contact& c : joint.contacts) {
-      const i32 y = (c.top + c.bottom) / 2, x = static_cast<i32>(c.x);
-      if (!box.contains(I2COORD{static_cast<i16>(x), static_cast<i16>(y)})) continue;
-      const i32 u = ink.column_of(x, y);
-      if (u < 1 || u >= ink.width || !(ink.is_ink_at(x, y) || ink.is_ink_at(x - 1, y))) continue;
-      sum += (c.x - x + u) * (c.bottom - c.top), weight += c.bottom - c.top;
-    }
-    if (weight > 0) places.push_back(sum / weight);
-  }
+  const std::vector<f64> places = true_places(text, letter->line, box, unit, ink);
   const CUT_VIEW view(ink, ink.row_of(rows.baseline), unit);
   CUT_VIEW::STRIP strip;
-  for (i32 u = 1; u < ink.width; ++u) {
+  for (i32 u = 1, from = -CUT_VIEW::STRIP_WIDTH; u < ink.width; ++u) {
     f64 distance = 1e9;
     for (const f64 place : places) distance = std::min(distance, std::abs(u - place));
     const bool is_cut = distance <= std::max(0.6, AT * unit);
     if (!is_cut && (distance < std::max(1.6, BESIDE * unit) || !dice.chance(KEPT))) continue;
-    view.look(u, strip);
+    if (u >= from + CUT_VIEW::STRIP_WIDTH) view.look(from = u, strip);
     CutSample& sample = samples.emplace_back();
     sample.is_cut = is_cut;
-    for (i32 i = 0; i < CUT_VIEW::INPUTS; ++i) sample.inputs[i] = static_cast<u8>(strip.at(i, 0) * 255 + 0.5f);
+    for (i32 i = 0; i < CUT_VIEW::INPUTS; ++i) sample.inputs[i] = static_cast<u8>(strip.at(i, u - from) * 255 + 0.5f);
   }
 }
 
@@ -110,13 +155,17 @@ std::vector<CutSample> draw_samples(i32 number, const std::vector<drawn::Counted
                          .size = dice.between(7, 14),
                          .bold = dice.chance(0.3),
                          .italic = dice.chance(0.25)};
-  constexpr i32 RESOLUTIONS[] = {150, 200, 240, 300, 300, 300, 400, 400};
+  constexpr i32 RESOLUTIONS[] = {150, 150, 200, 200, 240, 300, 300, 300, 400, 400};
+  constexpr f64 DAMAGED = 0.4;
+  const i32 dpi = RESOLUTIONS[dice.below(std::size(RESOLUTIONS))];
   drawn::Page page{.width = 420, .height = 300};
   page.add(drawn::Text{.paragraphs = {{.text = text_of(dice, words), .font = font}}, .columns = {{10, 10, 400, 280}}});
-  const drawn::Drawing drawing =
-      drawn::draw(page, {.dpi = RESOLUTIONS[dice.below(std::size(RESOLUTIONS))], .darkness = dice.between(0.3, 0.8)});
+  const drawn::Drawing drawing = drawn::draw(page, {.dpi = dpi, .darkness = dice.between(0.3, 0.8)});
   drawn::TouchingText text = drawn::push_together(drawing, dice.chance(0.15) ? -1 : 3, dice.next());
-  roughen(text.image, dice);
+  if (dice.chance(DAMAGED))
+    damage(text.image, font.size * dpi / 72, dice);
+  else
+    roughen(text.image, dice);
   POLY_LIST tree;
   const POLY_REGN& region = region_from_box(text.image.width, text.image.height, tree);
   load_outlines_into_tree(PIXELS(text.image), tree, false);
@@ -153,7 +202,7 @@ void make_cuts(const TrainingJob& job) {
                                                            },
                                                        .passes = 12,
                                                        .threads = job.threads,
-                                                       .seed = 4});  // a start that ends well; some do not
+                                                       .seed = 1});  // a start that ends well; some do not
   CUT_NETWORK network;
   std::ranges::copy(layers[0].weights, network.weights.begin());
   std::ranges::copy(layers[0].biases, network.biases.begin());
