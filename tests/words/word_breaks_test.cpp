@@ -85,8 +85,9 @@ TEST(WordBreaks, InTypewriting) {
   EXPECT_EQ(typed_words("asno", {1, 2, 1}), "as|no|");
   EXPECT_EQ(typed_words("asno", {1, 1.4, 1}), "as|no|");  // typed again, between the cells
   EXPECT_EQ(typed_words("asno", {1, 1.2, 1}), "asno|");
-  EXPECT_EQ(typed_words("ed,as", {1, 1, 1, 1}), "ed,|as|");  // a pen's comma
-  EXPECT_EQ(typed_words("ed_as", {1, 1, 1, 1}), "ed_|as|");  // the same, read as something else
+  EXPECT_EQ(typed_words("ed,as", {1, 1, 1, 1}), "ed,|as|");      // a pen's comma
+  EXPECT_EQ(typed_words("ed_as", {1, 1, 1, 1}), "ed_|as|");      // the same, read as something else
+  EXPECT_EQ(typed_words("as,no", {1, 1.8, 1.2, 1}), "as,|no|");  // over a letter that was rubbed out
   EXPECT_EQ(typed_words("4,000", {1, 1, 1, 1}), "4,000|");
 }
 

@@ -125,7 +125,7 @@ class PagePitch {
       text.pitch_kind = text.pitch_class;
       // The printed labels of a form are smaller than what a machine has filled in.
       const bool is_print =
-          is_proportional(text.pitch_class) && fixed_sizes_.count(size - size / 8, size + size / 8) == 0;
+          is_proportional(text.pitch_class) && fixed_sizes_.count(size - size / 6, size + size / 6) == 0;
       const bool is_outvoted = size_votes_.count(size - 1, size + 1) < pitch_votes_.count(pitch - 1, pitch + 1);
       if (text.pitch_class <= 2) text.pitch_kind = is_outvoted && !is_print ? 1 : 2;
       mark(*region, text, size);

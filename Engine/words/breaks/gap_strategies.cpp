@@ -56,6 +56,7 @@ class FIXED_PITCH_STRATEGY final : public LIMIT_STRATEGY {
     cell_ = stats.bk_line.cell_cuts.begin();
   }
   GAP_CLASS classify_gap(i32 i, const CLUMP& left, i32 j, const CLUMP& right) override {
+    if (hangs_low(right) && !is_blank(left, right, SURE_GAP, 1.85)) return GAP_NONE;
     const GAP_CLASS gap_class = by_cells(left, right);
     if (gap_class != GAP_NONE) return is_blank(left, right, SURE_GAP, 1.6) ? GAP_SURE : gap_class;
     switch (comma_of_pen(i, left, j)) {
@@ -85,6 +86,11 @@ class FIXED_PITCH_STRATEGY final : public LIMIT_STRATEGY {
   bool is_blank(const CLUMP& left, const CLUMP& right, f64 gap, f64 step) const {
     const i32 twice_step = right.box.x0 + right.box.x1 - left.box.x0 - left.box.x1;
     return gap_between(left, right) >= gap * stats_.pitch && twice_step >= 2 * step * stats_.pitch;
+  }
+  // Commas stand anywhere in their cell, and where one was typed over, further from the word than others.
+  bool hangs_low(const CLUMP& mark) const {
+    return mark.baseline != NOT_SET && mark.baseline - mark.box.y0 < 0.7 * stats_.xh &&
+           mark.box.y1 - mark.baseline > 0.2 * stats_.xh;
   }
   // A word that was typed again, or after the paper was moved, stands between the cells of those before, as a whole. A
   // single letter may do so by itself.
