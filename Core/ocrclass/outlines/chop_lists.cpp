@@ -58,9 +58,9 @@ void drop_cut(CHOP_PT* chop) {
 void outline_sort_chops(POLY_STEP& outline, DLIST<CHOP_PT>& points, i32 removed) {
   if (points.empty()) return;
   if (outline.count > 0) {
-    std::vector<I2COORD> places;
-    places.reserve(static_cast<std::size_t>(outline.count));
-    for_each_step(outline, [&](i32 x, i32 y, int) { places.push_back({static_cast<i16>(x), static_cast<i16>(y)}); });
+    std::vector<I2COORD> places(static_cast<std::size_t>(outline.count));
+    I2COORD* place = places.data();
+    for_each_step(outline, [&](i32 x, i32 y, int) { *place++ = {static_cast<i16>(x), static_cast<i16>(y)}; });
 
     points.sort(compare_chop_index);
     i32 reached = 0;  // the points keep their order

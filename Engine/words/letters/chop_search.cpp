@@ -100,13 +100,12 @@ class CHOP_SEARCH {
 
   void expand(CHOP_NODE& node) {
     CLUMP& rest = *node.position;
+    if (node.parent) read_piece(rest);
+    const i32 cost = node.cost + cost_as_letter(rest);
     const i32 lo = std::max(rest.box.x0 + NARROWEST_PIECE, rest.box.x1 - max_width_);
     const i32 hi = rest.box.x1 - NARROWEST_PIECE;
-    if (lo <= hi) cut_rest(node, rest, lo, hi);
-
-    const LETTER_REC* letter = rest.letters.front();
-    const i32 cost =
-        node.cost + (letter ? chop_cost_of_score(letter->own_confidence + letter->next_confidence) : IMPOSSIBLE);
+    // A rest that reads well is not cut: no way through it would cost less.
+    if (lo <= hi && cost > node.cost) cut_rest(node, rest, lo, hi);
     if (cost > best_complete_) return;
     best_complete_ = cost;
     CHOP_NODE& whole = nodes_.emplace_back();
@@ -165,35 +164,58 @@ class CHOP_SEARCH {
 
   // --- Reading ---
 
+  // The right piece tells what the cut costs. The rest is read when its turn comes, which is seldom.
   bool read_pieces(CHOP_NODE& node, const PIECE_PAIR& cut) {
     bool all_known = true;
     for (CLUMP* piece : {cut.left, cut.right}) {
       if (piece->line_link) clump_adjust_baseline(*piece, *piece->line_link->owner);
-      if (LETTER_REC* letter = piece->letters.front()) all_known &= read(*letter);
+      if (LETTER_REC* letter = piece->letters.front()) all_known &= remember(*letter);
     }
-    for (CLUMP* piece : {cut.left, cut.right})
-      if (LETTER_REC* letter = piece->letters.front()) lp_letter_seg_scores(language_pack(), *letter, region_);
-    const LETTER_REC* right = cut.right->letters.front();
-    node.cost =
-        node.parent->cost + (right ? chop_cost_of_score(right->own_confidence + right->next_confidence) : IMPOSSIBLE);
+    read_piece(*cut.right);
+    node.cost = node.parent->cost + cost_as_letter(*cut.right);
     node.position = cut.left;
     return !(all_known && node.cost > best_complete_);
   }
 
-  // Whether the same piece was read before. Pieces are known by their boxes.
-  bool read(LETTER_REC& letter) {
-    const I2BOX& box = letter.box;
-    const u64 key = static_cast<u64>(static_cast<u16>(box.x0)) << 48 |
-                    static_cast<u64>(static_cast<u16>(box.y0)) << 32 |
-                    static_cast<u64>(static_cast<u16>(box.x1)) << 16 | static_cast<u16>(box.y1);
-    const auto [known, is_new] = letter_cache_.try_emplace(key);
-    if (is_new) {
-      classset_classify_line_letter(classifier_set(), letter, 0, region_);
-      known->second = letter_copy(letter);
-    } else {
-      letter_copy_choices(*known->second, letter);
+  void read_piece(CLUMP& piece) {
+    LETTER_REC* letter = piece.letters.front();
+    if (!letter) return;
+    read(*letter);
+    lp_letter_seg_scores(language_pack(), *letter, region_);
+  }
+
+  static i32 cost_as_letter(const CLUMP& clump) {
+    const LETTER_REC* letter = clump.letters.front();
+    return letter ? chop_cost_of_score(letter->own_confidence + letter->next_confidence) : IMPOSSIBLE;
+  }
+
+  // Pieces are known by their boxes: of those that share one only the first is read.
+  static u64 key_of(const I2BOX& box) {
+    return static_cast<u64>(static_cast<u16>(box.x0)) << 48 | static_cast<u64>(static_cast<u16>(box.y0)) << 32 |
+           static_cast<u64>(static_cast<u16>(box.x1)) << 16 | static_cast<u16>(box.y1);
+  }
+
+  // Whether the same piece came before.
+  bool remember(LETTER_REC& letter) {
+    // Room beside a letter is measured only to neighbours with a candidate.
+    letter.chosen = &choice_list_add(letter.candidates, choice_fallback_reject());
+    return !first_of_box_.try_emplace(key_of(letter.box), FIRST_OF_BOX{&letter}).second;
+  }
+
+  void read(LETTER_REC& letter) {
+    FIRST_OF_BOX& first = first_of_box_.at(key_of(letter.box));
+    if (!first.is_read) {
+      forget_candidates(*first.letter);
+      classset_classify_line_letter(classifier_set(), *first.letter, 0, region_);
+      first.is_read = true;
     }
-    return !is_new;
+    if (first.letter == &letter) return;
+    forget_candidates(letter);
+    letter_copy_choices(*first.letter, letter);
+  }
+  static void forget_candidates(LETTER_REC& letter) {
+    letter.chosen = nullptr;
+    letter.candidates.delete_all();
   }
 
   // --- The end ---
@@ -227,7 +249,12 @@ class CHOP_SEARCH {
   std::array<std::deque<CHOP_NODE*>, RING> buckets_;
   i32 queued_ = 0, level_ = 0;
   i32 best_complete_ = std::numeric_limits<i32>::max();
-  std::unordered_map<u64, std::unique_ptr<LETTER_REC>> letter_cache_;  // looked up only
+
+  struct FIRST_OF_BOX {
+    LETTER_REC* letter;  // of a piece of some node
+    bool is_read = false;
+  };
+  std::unordered_map<u64, FIRST_OF_BOX> first_of_box_;  // looked up only
 };
 
 }  // namespace
