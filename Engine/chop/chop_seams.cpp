@@ -373,7 +373,7 @@ f32 CUT_PLACES::odds_along(std::span<const i32> seam) const {
 // Where letters run into each other no column is much likelier than those beside it, and the true one may be among
 // these: further places beside the likeliest, as far apart as makes a difference to a letter.
 std::vector<CUT_PLACES::PLACE> CUT_PLACES::places_beside(i32 unit) const {
-  constexpr f32 LIKELY = -2, APART = 0.11f, REACH = 0.35f;  // logarithm; x-heights
+  constexpr f32 LIKELY = -2.3f, APART = 0.1f, REACH = 0.35f;  // logarithm; x-heights
   const f32 apart = std::max(1.5f, APART * static_cast<f32>(unit));
   const i32 reach = static_cast<i32>(REACH * static_cast<f32>(unit));
   std::vector<PLACE> near, found;
@@ -455,12 +455,15 @@ void CUT_PLACES::add_seams(const CHOP_JOB& job) const {
   for (const PLACE& place : places_beside(unit)) add(column(place.u), place.odds);
   constexpr f32 MUCH_LESS = 8;  // a way that leaves the true one
   const SEAM_WAY steps{unit / 8}, corners{.reach = unit / 5, .aside = 1, .flat = 24};
+  // Where a place is unlikely, room for a bent way is better spent on the places beside the likely ones.
+  constexpr f32 LIKELY = -1;
   for (const PLACE& place : places_) {
     const auto add_bent = [&](const std::vector<i32>& seam) {
       if (odds_along(seam) > place.odds - MUCH_LESS) add(seam, place.odds);
     };
     std::vector<i32> straight = column(place.u);
     add(straight, place.odds);
+    if (place.odds < LIKELY) continue;
     add(find_seam(ink_, doubles, place.u, steps), place.odds);
     add_bent(find_seam(ink_, doubles, place.u, corners));
     if (lead_around_feet(ink_, unit / 3, straight)) add_bent(straight);
