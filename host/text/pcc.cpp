@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <bit>
+#include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "host/base/bit_rows.h"
@@ -38,6 +40,31 @@ struct Glyph {
   }
 };
 
+// What was read on this page. The engine asks again for a letter that is worth it, and for the same piece after another
+// cut; clean print repeats its letters to the pixel.
+class GlyphsRead {
+ public:
+  struct Entry {
+    Glyph glyph;
+    PCC_RESULT result;
+  };
+  // Larger glyphs are few, and would fill the memory.
+  static constexpr size_t LARGEST_KEPT = 1 << 13;  // bytes
+
+  // Where the glyph stands, or will: one of another look may stand there.
+  Entry& place_of(const Glyph& glyph) {
+    const std::string_view ink(reinterpret_cast<const char*>(glyph.rows.data()), glyph.rows.size());
+    return entries_[std::hash<std::string_view>()(ink) % entries_.size()];
+  }
+  void forget() {
+    for (Entry& entry : entries_) entry.glyph = {};
+  }
+
+ private:
+  static constexpr size_t PLACES = 1024;
+  std::vector<Entry> entries_ = std::vector<Entry>(PLACES);
+};
+
 struct Classifier {
   std::string folder;
   std::string error;
@@ -45,9 +72,7 @@ struct Classifier {
   std::unique_ptr<LetterReader> reader;
   Glyph glyph;
   PCC_RESULT result;
-  // The engine asks once alone and again with the other classifiers where a letter is worth it.
-  Glyph last_read;
-  PCC_RESULT last_result;
+  GlyphsRead read_before;
 } classifier;
 
 // Codes are the reader's numbers, one up: 0 is no code.
@@ -101,11 +126,14 @@ i32 _pcc_error_family() { return 0; }
 
 void _pcc_set_langs(const i32* languages, i32 count) {
   classifier.languages.assign(languages, languages + (languages ? std::max(count, 0) : 0));
-  classifier.last_read = {};
+  classifier.read_before.forget();
   if (classifier.reader) classifier.reader->set_languages(classifier.languages);
 }
 
-void _pcc_page_init() { classifier.glyph = classifier.last_read = {}; }
+void _pcc_page_init() {
+  classifier.glyph = {};
+  classifier.read_before.forget();
+}
 void _pcc_page_end() { _pcc_page_init(); }
 void _pcc_end() { classifier = {}; }
 
@@ -156,13 +184,14 @@ void _pcc_set_sublines(i32 cap_height, i32 x_height, i32 baseline) {
 
 const PCC_RESULT* _pcc_classify_bitmap1(i32 /*options*/) {
   if (!classifier.reader || classifier.glyph.empty()) return nullptr;
-  if (classifier.glyph.looks_like(classifier.last_read)) return &(classifier.result = classifier.last_result);
+  GlyphsRead::Entry& known = classifier.read_before.place_of(classifier.glyph);
+  if (classifier.glyph.looks_like(known.glyph)) return &(classifier.result = known.result);
   const LetterReading reading = classifier.reader->read(classifier.glyph.image());
   PCC_RESULT& result = classifier.result = {};
   result.piece = reading.piece, result.certain = reading.certain, result.count = static_cast<u8>(reading.count);
   for (size_t i = 0; i < result.count; ++i)
     result.answers[i] = {static_cast<i16>(reading.answers[i].letter + 1), static_cast<i16>(reading.answers[i].score)};
-  classifier.last_read = classifier.glyph, classifier.last_result = result;
+  if (classifier.glyph.rows.size() <= GlyphsRead::LARGEST_KEPT) known = {classifier.glyph, result};
   return &result;
 }
 
