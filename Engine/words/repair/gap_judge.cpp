@@ -136,7 +136,8 @@ struct GAP_JUDGE::GAP {
   Z_SCORES a{}, b{};  // of these two
 
   bool is_wide() const { return width > score.threshold && expected > score.threshold; }
-  bool is_far() const { return a.above_letters > FAR_OUT && b.above_letters > FAR_OUT && is_wide(); }
+  bool parts_letters() const { return a.above_letters > FAR_OUT && b.above_letters > FAR_OUT; }
+  bool is_far() const { return parts_letters() && is_wide(); }
   // The weaker of two that agree.
   f64 evidence() const {
     const f64 x = a.evidence(), y = b.evidence();
@@ -169,7 +170,8 @@ CHANGE GAP_JUDGE::gap_test(std::size_t i, f32 letter_gap) const {
   if (gap->width < THIN_SPACE * gap->score.space_mean && is_set_off(i)) return keep_whole(right);
   if (right.space) {
     if (gap->a.is_word_gap() || gap->b.is_word_gap()) return part(right);
-    if (gap->a.is_letter_gap() && gap->b.is_letter_gap()) return CHANGE::JOIN;
+    // In lines set tight, words stand closer than elsewhere on the page, but still apart.
+    if (gap->a.is_letter_gap() && gap->b.is_letter_gap() && !gap->parts_letters()) return CHANGE::JOIN;
     if (gap->is_far()) return grade(right) == 2 ? CHANGE::NONE : CHANGE::GRADE_PROBABLE;
     return grade(right) == 1 ? CHANGE::NONE : CHANGE::GRADE_WEAK;
   }
