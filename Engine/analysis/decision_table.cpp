@@ -15,13 +15,26 @@ constexpr int COUNT_BITS = 15, POOL_BITS = 24;
 constexpr i32 MOST_NESTING = 16;
 constexpr u64 LEAST_TABLE = 64 + 32 + 15 + 15 + 24 + 15 + 15;  // bits
 
+constexpr u64 MOST_CELLS = 0xffffffff;
+
+// divided(n, inverse_of(d)) is n / d for all numbers of 32 bits: the inverse is too small by less than a part in 2^32,
+// and one more than `n` makes up for it. No point lies beyond MOST_CELLS.
+u64 inverse_of(u64 divisor) { return divisor > 0 && divisor < MOST_CELLS ? ~u64{0} / divisor : 0; }
+u32 divided(u32 n, u64 inverse) {
+  __extension__ using u128 = unsigned __int128;
+  return static_cast<u32>(u128{u64{n} + 1} * inverse >> 64);
+}
+
 // The steps of each dimension. False when the dimensions have fewer points than `cells`.
 bool set_strides(DTABLE& table) {
   u64 stride = 1;
   table.strides.assign(table.sizes.size(), 0);
+  table.inverses.resize(table.sizes.size());
   for (std::size_t i = table.sizes.size(); i-- > 0;) {
     table.strides[i] = static_cast<u32>(stride);
-    stride = std::min<u64>(stride * table.sizes[i], 0xffffffff);
+    table.inverses[i].own = inverse_of(stride);
+    stride = std::min<u64>(stride * table.sizes[i], MOST_CELLS);
+    table.inverses[i].before = inverse_of(stride);
   }
   return table.cells <= stride && stride > 0;
 }
@@ -144,7 +157,8 @@ u32 walk(const DTABLE& table, i32 tree, u32 point, SHOW show) {
   do {
     const u32* node = words + (word & DTABLE_VALUE);
     const u32 dimension = *node;
-    const u32 value = point / table.strides[dimension] % table.sizes[dimension];
+    const DTABLE::INVERSES& by = table.inverses[dimension];
+    const u32 value = divided(point, by.own) - divided(point, by.before) * table.sizes[dimension];
     word = node[value + 1];
     show(dimension, value, word);
   } while (!(word & DTABLE_LEAF));

@@ -28,7 +28,13 @@ struct DTABLE {
   u32 cells = 0;             // points of the space
   std::vector<u32> sizes;    // values of each dimension
   std::vector<u32> strides;  // what one step in each dimension adds to a point
-  std::vector<u32> roots;    // where each tree begins in `nodes`
+  // What divides a point by the stride of each dimension, and by that of the one before it. Look-ups are many, and a
+  // division costs as much as the rest of a step.
+  struct INVERSES {
+    u64 own, before;
+  };
+  std::vector<INVERSES> inverses;
+  std::vector<u32> roots;  // where each tree begins in `nodes`
   std::vector<u32> nodes;
   i32 tree_count = 0;    // trees that can be asked for; any other number means the default tree
   i32 default_tree = 0;  // may be one beyond that count

@@ -64,6 +64,26 @@ TEST(DecisionTable, FindsTheLeafOfAPoint) {
   EXPECT_EQ(dtable_lookup(DTABLE{}, 3, 3), 0);
 }
 
+TEST(DecisionTable, FindsTheValuesOfPointsInTheLargestSpaces) {
+  const std::vector<u32> sizes{3999, 1073, 1, 997};  // nearly 2^32 points
+  DTABLE table;
+  dtable_init(table, sizes, 0);
+  for (u32 dimension = 0; dimension < sizes.size(); ++dimension) {  // tree by tree the value in one dimension
+    std::vector<u32> words{dimension};
+    for (u32 value = 0; value < sizes[dimension]; ++value) words.push_back(score(value));
+    ASSERT_EQ(dtable_add_tree(table, words), static_cast<i32>(dimension));
+  }
+  for (const u32 multiple : {0u, 1u, 996u, 1072u, 1073u, 3998u})
+    for (const u32 stride : table.strides)
+      for (const u32 point : {multiple * stride, multiple * stride - 1, table.cells - 1 - multiple * stride}) {
+        if (point >= table.cells) continue;
+        for (u32 i = 0; i < sizes.size(); ++i)
+          EXPECT_EQ(dtable_lookup(table, static_cast<i32>(i), point),
+                    -static_cast<i32>(point / table.strides[i] % sizes[i]))
+              << i << ' ' << point;
+      }
+}
+
 TEST(DecisionTable, TablesThatLeadNowhereAreRefused) {
   const struct {
     const char* what;
