@@ -103,6 +103,8 @@ class CUT_PLACES {
   explicit CUT_PLACES(const CHOP_JOB& job);
 
   bool empty() const { return places_.empty(); }
+  // Whether a cut between corners could stay. It is hardly ever much likelier than the best column.
+  bool may_lead_by_corners() const;
   // Drops cuts elsewhere, ranks the others, and adds cuts through the places that have none.
   void add_seams(const CHOP_JOB& job) const;
 
@@ -117,8 +119,10 @@ class CUT_PLACES {
     CHOP_PT* start = nullptr;
   };
   void judge(std::span<PLACE> places) const;  // by rising column
+  void judge_columns(std::span<const i32> columns) const;
   f32 odds_near(i32 u) const;
-  f32 odds_along(std::span<const i32> seam) const;  // a column for each row of the ink
+  // Of seams, which have a column for each row of the ink.
+  std::vector<f32> odds_along(std::span<const std::vector<i32>> seams) const;
   std::vector<PLACE> places_beside(i32 unit) const;
   std::vector<CUT> judge_cuts(const CHOP_JOB& job) const;
 
@@ -127,7 +131,8 @@ class CUT_PLACES {
   // What was looked at last, and its first column.
   mutable CUT_VIEW::STRIP strip_;
   mutable i32 strip_at_ = -CUT_VIEW::STRIP_WIDTH;
-  std::vector<PLACE> places_;  // the likeliest first
+  mutable std::vector<f32> odds_;  // of each column; NOT_JUDGED
+  std::vector<PLACE> places_;      // the likeliest first
 };
 // Nothing when the network cannot tell: without its file, and where the line has no levels.
 std::optional<CUT_PLACES> find_cut_places(const CHOP_JOB& job);

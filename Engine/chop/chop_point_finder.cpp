@@ -166,20 +166,14 @@ void measure_overhangs(const CHOP_JOB& job) {
   for (CHOP_PT* chop : job.outline.chops) chop->next_cost = chain_overhang(*chop, chop_chain_end(*chop));
 }
 
-void vectchop_outline(POLY_STEP& outline, I2COORD slant, const CLUMP& clump) {
-  if (!outline.chops.empty()) return;
-  CHOP_JOB job{clump, outline, {small_letter_height(clump), slant}, {&outline}};
-  for (POLY_BASE* child : outline.children)
-    if (POLY_STEP* hole = as_outline(child)) job.rims.push_back(hole);
+namespace {
 
-  // Most letters stand alone, and nothing else need be done for them.
-  const std::optional<CUT_PLACES> places = find_cut_places(job);
-  if (places && places->empty()) return;
-
+// Finds cuts between corners of the outline. False when it has too many of these to be a letter.
+bool find_corner_cuts(const CHOP_JOB& job) {
   constexpr f32 LEAST_LEDGE = 0.125f;
   OWNED_DLIST<CHOP_PT> found;
   find_run_chops(job, static_cast<i32>(static_cast<f32>(job.scale.unit) * LEAST_LEDGE), found);
-  if (found.size() > MOST_POINTS) return;
+  if (found.size() > MOST_POINTS) return false;
   for (CHOP_PT* chop : found) chop_pt_tangents(*chop, job.scale.unit);
   POINT_LISTS lists;
   pair_points(job, found, lists);
@@ -205,6 +199,22 @@ void vectchop_outline(POLY_STEP& outline, I2COORD slant, const CLUMP& clump) {
   measure_overhangs(job);
   mark_accepted_cuts(job);
   keep_accepted_cuts(job);
+  return true;
+}
+
+}  // namespace
+
+void vectchop_outline(POLY_STEP& outline, I2COORD slant, const CLUMP& clump) {
+  if (!outline.chops.empty()) return;
+  CHOP_JOB job{clump, outline, {small_letter_height(clump), slant}, {&outline}};
+  for (POLY_BASE* child : outline.children)
+    if (POLY_STEP* hole = as_outline(child)) job.rims.push_back(hole);
+
+  // Most letters stand alone, and nothing else need be done for them.
+  const std::optional<CUT_PLACES> places = find_cut_places(job);
+  if (places && places->empty()) return;
+
+  if ((!places || places->may_lead_by_corners()) && !find_corner_cuts(job)) return;
   if (places) places->add_seams(job);
   for (POLY_STEP* rim : job.rims) rim->chops.sort(compare_chop_index);
   check_outline_chops(outline);

@@ -17,7 +17,9 @@ namespace zenk {
 
 namespace {
 
-constexpr f32 LEAST_ODDS = -3.7f;  // logarithm; of a hundred such places two or three are cuts
+constexpr f32 LEAST_ODDS = -3.7f;     // logarithm; of a hundred such places two or three are cuts
+constexpr f32 LEAST_OF_CORNERS = -1;  // corners are frequent, and few of the cuts between them are right
+constexpr f32 NOT_JUDGED = 1e9f;
 // Rows of ink. Letters of print grow together over a pixel or two of paper, but never along the stems of a headline:
 // there a long way through the ink cuts a heavy stem in two.
 constexpr i32 LONGEST_JOINT = 44;
@@ -323,7 +325,9 @@ std::optional<CUT_PLACES> find_cut_places(const CHOP_JOB& job) {
 }
 
 CUT_PLACES::CUT_PLACES(const CHOP_JOB& job)
-    : ink_(job.rims, job.scale.slant), view_(ink_, ink_.row_of(job.clump.baseline), job.scale.unit) {
+    : ink_(job.rims, job.scale.slant),
+      view_(ink_, ink_.row_of(job.clump.baseline), job.scale.unit),
+      odds_(static_cast<std::size_t>(ink_.width) + 2, NOT_JUDGED) {
   constexpr i32 STEP = 8, APART = 12;  // parts of an x-height
   const i32 unit = job.scale.unit, step = std::max(1, (unit + STEP / 2) / STEP);
   std::vector<PLACE> all, best;
@@ -346,28 +350,52 @@ CUT_PLACES::CUT_PLACES(const CHOP_JOB& job)
       places_.push_back(place);
 }
 
+bool CUT_PLACES::may_lead_by_corners() const {
+  constexpr f32 LEAST = LEAST_OF_CORNERS - 1;
+  return !places_.empty() && places_[0].odds >= LEAST;
+}
+
+// Most columns are asked about more than once.
 void CUT_PLACES::judge(std::span<PLACE> places) const {
+  std::vector<i32> columns;
+  for (const PLACE& place : places)
+    if (odds_[place.u] == NOT_JUDGED) columns.push_back(place.u);
+  judge_columns(columns);
+  for (PLACE& place : places) place.odds = odds_[place.u];
+}
+
+void CUT_PLACES::judge_columns(std::span<const i32> columns) const {
   constexpr i32 WIDTH = CUT_VIEW::STRIP_WIDTH;
-  while (!places.empty()) {
-    const auto is_seen = [this](const PLACE& place) { return place.u >= strip_at_ && place.u < strip_at_ + WIDTH; };
-    if (!is_seen(places[0])) {
-      strip_at_ = places[0].u / (WIDTH / 2) * (WIDTH / 2);  // most letters fit into the first one
+  while (!columns.empty()) {
+    const auto is_seen = [this](i32 u) { return u >= strip_at_ && u < strip_at_ + WIDTH; };
+    if (!is_seen(columns[0])) {
+      strip_at_ = columns[0] / (WIDTH / 2) * (WIDTH / 2);  // most letters fit into the first one
       view_.look(strip_at_, strip_);
     }
-    CUT_NETWORK::PLACES columns{};
+    CUT_NETWORK::PLACES places{};
     std::size_t count = 0;
-    for (; count < std::min(places.size(), columns.size()) && is_seen(places[count]); ++count)
-      columns[count] = places[count].u - strip_at_;
-    const auto odds = cut_network().judge(strip_, columns);
-    for (std::size_t i = 0; i < count; ++i) places[i].odds = odds[i];
-    places = places.subspan(count);
+    for (; count < std::min(columns.size(), places.size()) && is_seen(columns[count]); ++count)
+      places[count] = columns[count] - strip_at_;
+    const auto odds = cut_network().judge(strip_, places);
+    for (std::size_t i = 0; i < count; ++i) odds_[columns[i]] = odds[i];
+    columns = columns.subspan(count);
   }
 }
 
-f32 CUT_PLACES::odds_along(std::span<const i32> seam) const {
-  view_.look_along(seam, 0, strip_);
-  strip_at_ = -CUT_VIEW::STRIP_WIDTH;  // its first column is of the seam now
-  return cut_network().judge(strip_, {})[0];
+std::vector<f32> CUT_PLACES::odds_along(std::span<const std::vector<i32>> seams) const {
+  std::vector<f32> found;
+  while (found.size() < seams.size()) {
+    CUT_NETWORK::PLACES places{};
+    const std::size_t count = std::min(places.size(), seams.size() - found.size());
+    for (std::size_t i = 0; i < count; ++i) {
+      places[i] = static_cast<i32>(i);
+      view_.look_along(seams[found.size() + i], places[i], strip_);
+    }
+    const auto odds = cut_network().judge(strip_, places);
+    found.insert(found.end(), odds.begin(), odds.begin() + static_cast<std::ptrdiff_t>(count));
+    strip_at_ = -CUT_VIEW::STRIP_WIDTH;  // its first columns are of seams now
+  }
+  return found;
 }
 
 // Where letters run into each other no column is much likelier than those beside it, and the true one may be among
@@ -401,29 +429,32 @@ f32 CUT_PLACES::odds_near(i32 u) const {
 // Ranks the cuts between corners and drops those that lead through a letter. A cut is as likely as its own way, or as
 // the column that it stands in: it may go around a part of a letter that hangs over the next one.
 std::vector<CUT_PLACES::CUT> CUT_PLACES::judge_cuts(const CHOP_JOB& job) const {
-  constexpr f32 LEAST = -1;  // corners are frequent, and few are cuts
   std::vector<CUT> cuts;
+  std::vector<std::vector<i32>> seams;
+  std::vector<i32> columns;
   for (CHOP_PT* chop : job.outline.chops) {
     if (chop->direction != -1 || chop->next_chop || !chop->partner) continue;
-    CUT cut{.start = chop};
+    CUT& cut = cuts.emplace_back(CUT{.start = chop});
     i32 sum = 0;
     visit_chain(*chop, [&](const CHOP_PT& end) {
       cut.line.push_back(end.position);
       sum += ink_.column_of(end.position.x, end.position.y);
     });
-    std::vector<i32> seam;
+    columns.push_back(sum / static_cast<i32>(cut.line.size()));
+    std::vector<i32>& seam = seams.emplace_back();
     for (i32 row = 0; row < ink_.height; ++row) {
       const i32 y = ink_.y_of(row), x = static_cast<i32>(std::lround(place_at(cut.line, y)));
       seam.push_back(std::clamp(ink_.column_of(x, y), 1, std::max(1, ink_.width - 1)));
     }
-    cut.odds = std::max(odds_along(seam), odds_near(sum / static_cast<i32>(cut.line.size())));
-    if (cut.odds < LEAST || ink_rows(cut.line) > LONGEST_JOINT) {
-      discard_chain(*chop);
-    } else {
-      rank(*chop, cut.odds);
-      cuts.push_back(std::move(cut));
-    }
   }
+  const std::vector<f32> along = odds_along(seams);
+  for (std::size_t i = 0; i < cuts.size(); ++i) cuts[i].odds = std::max(along[i], odds_near(columns[i]));
+  std::erase_if(cuts, [](const CUT& cut) {
+    const bool is_none = cut.odds < LEAST_OF_CORNERS || ink_rows(cut.line) > LONGEST_JOINT;
+    if (is_none) discard_chain(*cut.start);
+    return is_none;
+  });
+  for (const CUT& cut : cuts) rank(*cut.start, cut.odds);
   return cuts;
 }
 
@@ -459,7 +490,7 @@ void CUT_PLACES::add_seams(const CHOP_JOB& job) const {
   constexpr f32 LIKELY = -1;
   for (const PLACE& place : places_) {
     const auto add_bent = [&](const std::vector<i32>& seam) {
-      if (odds_along(seam) > place.odds - MUCH_LESS) add(seam, place.odds);
+      if (odds_along({&seam, 1})[0] > place.odds - MUCH_LESS) add(seam, place.odds);
     };
     std::vector<i32> straight = column(place.u);
     add(straight, place.odds);
