@@ -141,6 +141,10 @@ class LANGUAGE_COUNTS {
 
 // --- The iterations ---
 
+// A page has few words that make no sense at all, and most of the time goes into them. Where print is too small to be
+// read, it has thousands: these are not mended by looking at them again and again.
+constexpr i32 SENSELESS = -40000, MOST_SENSELESS = 600;
+
 struct ROUND_COUNTS {
   i32 done = 0;
   i32 lowered = 0;  // readings that lost score
@@ -196,6 +200,9 @@ class ITERATIONS {
     if (word_alt_test_flag(word, WORD_ALT::DONE)) return;
     const WORD_CHOICE* top = word.readings.front();
     const i32 before = top ? top->total : std::numeric_limits<i32>::max();
+    const bool is_senseless = top && top->w < SENSELESS;
+    if (round_ == 0) senseless_ += is_senseless;
+    if (round_ > 0 && is_senseless && senseless_ > MOST_SENSELESS) return;
     constexpr u8 NOTHING_BAD = 1;
     if (!is_excluded(word))
       Recognize_word(word.watch.status == NOTHING_BAD, word, region, word_machines(), refused_joins_);
@@ -230,6 +237,7 @@ class ITERATIONS {
   const i32 word_count_;
   i32 round_ = 0, base_ = 40;
   REFUSED_JOINS refused_joins_;
+  i32 senseless_ = 0;  // words of the first round
 };
 
 // --- Quotes of two marks, in the text that was chosen ---
