@@ -18,6 +18,7 @@ namespace {
 
 constexpr u16 LINE_BREAK = 10;  // how a search tells that a word goes on in the next line
 constexpr u16 COMPOUND_JOINT = u'|';
+constexpr u16 EM_DASH = 0x2014;
 constexpr int MAX_MARKS = 4;  // in a row, on either side of a word
 constexpr u32 MIN_COMPOUND_PART = 4;
 constexpr std::size_t MAX_PLACES = 48;
@@ -352,6 +353,7 @@ void PFSM_FACTORY::Machines::go(const PLACE& place, u16 code) {
       else
         begin(place.form, code);
       if (place.form == PLACE::DICTIONARY) begin_number(code);
+      if (plain_form(code) == u'\'') put({.phase = PLACE::SEPARATOR});  // "1690-'91"
       break;
     case PLACE::ELIDED:
       begin_word(code);
@@ -369,6 +371,7 @@ void PFSM_FACTORY::Machines::go(const PLACE& place, u16 code) {
     case PLACE::CLOSING:
       ++same.depth;
       if (place.depth < MAX_MARKS && one_of(CLOSING_MARKS, code)) put(same);
+      if (code == EM_DASH) put({.phase = PLACE::PART, .form = place.form});  // "Second Generation.—Joseph"
       break;
     case PLACE::LETTER:
       if (code == u'.') put({.phase = PLACE::INITIALS, .form = place.form});
@@ -478,7 +481,7 @@ void PFSM_FACTORY::Machines::in_word(const PLACE& place, u16 code) {
 }
 
 void PFSM_FACTORY::Machines::after_word(u16 code, u8 root, u8 rarity) {
-  if (one_of(CLOSING_MARKS, code)) put({.phase = PLACE::CLOSING, .depth = 1, .rarity = rarity});
+  if (one_of(CLOSING_MARKS, code)) put({.phase = PLACE::CLOSING, .depth = 1, .form = root, .rarity = rarity});
   if (one_of(DASHES, code)) put({.phase = PLACE::PART, .form = root});
 }
 

@@ -84,6 +84,17 @@ TEST(SpeckRemoval, DropsDotsBetweenWords) {
   EXPECT_EQ(text.remove_specks(), "nnnnnnnnnnnnn.");
 }
 
+TEST(SpeckRemoval, KeepsWhatWearHasLeftOfAnApostrophe) {
+  ReadText text;
+  text.add({100, 100, 120, 120}, 'n');
+  text.add({128, 92, 134, 98}, '\'');
+  text.add({142, 94, 152, 120}, 't');
+  text.add({155, 100, 175, 120}, 'n');
+  text.add({190, 92, 196, 98}, '\'');  // between two words
+  text.add({211, 100, 231, 120}, 'n');
+  EXPECT_EQ(text.remove_specks(), "n'tnn");
+}
+
 TEST(SpeckRemoval, DropsDirtBetweenTypedWords) {
   constexpr struct {
     i16 full_stop;  // its size in this face

@@ -54,7 +54,7 @@ TEST_F(WordMachines, DictionaryTakesWordsAsTheyArePrinted) {
        {u"house",          u"House",        u"HOUSE",         u"USA",     u"Polish",   u"polish",     u"O'NEILL",
         u"O’Neill",        u"“House,”",     u"(house).",      u"house’s", u"can’t",    u"well-known", u"Well-Known",
         u"recog-\nnition", u"well-\nknown", u"house/end",     u"J.",      u"U.S.",     u"e.g.",       u"a)",
-        u"l’eau",          u"L'Homme",      u"Arbeit|zimmer", u"–",       u"house-24", u"can'"})
+        u"l’eau",          u"L'Homme",      u"Arbeit|zimmer", u"–",       u"house-24", u"can'",       u"end.—House"})
     EXPECT_TRUE(run(factory_.get_dict_machine(), word).at_end()) << utf8(word);
   for (const std::u16string_view word :
        {u"", u"hou", u"hOUSE", u"HoUSE", u"HOUsE", u"usa", u"arbeit", u"zimmer", u"ho|use", u"house-", u"recog-nition",
@@ -64,7 +64,7 @@ TEST_F(WordMachines, DictionaryTakesWordsAsTheyArePrinted) {
 
 TEST_F(WordMachines, NumbersAndAnyWords) {
   for (const std::u16string_view text : {u"7", u"1,234.50", u"$5", u"(12%)", u"1990s", u"21st", u"3rd", u"12:30",
-                                         u"5/6/98", u"1914-18", u"24-hour", u"€20.", u"20€", u"-3", u".5"})
+                                         u"5/6/98", u"1914-18", u"1914-’18", u"24-hour", u"€20.", u"20€", u"-3", u".5"})
     EXPECT_EQ(run(factory_.get_number_machine(), text).at_end(), text != u"24-hour") << utf8(text);
   for (const std::u16string_view text : {u"1s", u"1,", u"12x4", u"5,,6", u"$", u"house", u"1th1", u"22rd"})
     EXPECT_EQ(run(factory_.get_number_machine(), text).at_end(), text == u"1,") << utf8(text);

@@ -13,16 +13,18 @@ using namespace zenk;
 
 namespace {
 
-// An asterisk stands for an apostrophe that is small.
+// An asterisk stands for an apostrophe that is small, a grave accent for one that hangs too low.
 std::string cleaned(const std::vector<std::u16string>& words) {
   CHOSEN_WORDS page;
   for (const std::u16string& word : words) {
     std::u16string text = word;
     std::ranges::replace(text, u'*', u'\'');
+    std::ranges::replace(text, u'`', u'\'');
     page.add(text, [&word](LATTICE& line) {
       for (std::size_t i = 0; i < word.size(); ++i) {
         line.clumps[i]->baseline = 40, line.clumps[i]->x_line = 20;
         if (word[i] == u'*') line.clumps[i]->letters.front()->box = {0, 10, 4, 14};
+        if (word[i] == u'`') line.clumps[i]->letters.front()->box = {0, 22, 6, 32};
         if (word[i] == u'\'') line.clumps[i]->letters.front()->box = {0, 10, 6, 20};
       }
     });
@@ -35,6 +37,7 @@ std::string cleaned(const std::vector<std::u16string>& words) {
 TEST(EdgeMarks, AreDirtWhenTheyAreSmallerThanThePagesApostrophes) {
   EXPECT_EQ(cleaned({u"l'on", u"d'un", u"qu'il", u"la*", u"*du", u"boys'", u",et", u",U13"}),
             "l'on d'un qu'il la du boys' et ,U13 ");
+  EXPECT_EQ(cleaned({u"`He", u"'He"}), "He 'He ");
   EXPECT_EQ(cleaned({u"house,:", u"St.,"}), "house, St., ");
   EXPECT_EQ(cleaned({u"l'on", u"la*"}), "l'on la' ");  // too few to tell
 }

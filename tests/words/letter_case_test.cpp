@@ -97,7 +97,8 @@ TEST(LetterCase, ShowsInTheHeightOfTypedLetters) {
   type(u"Pace", "pxxx");
   type(u"born", "XXxx");      // dirt above the "o"
   type(u"rePaid", "xxXxXX");  // a tail that the baseline has swallowed
-  EXPECT_EQ(page.text_after(settle_case), "near HEAD gggg near HEAD gggg you So RECEIVED pace born repaid ");
+  type(u"RWM/mc", "XXX/xx");
+  EXPECT_EQ(page.text_after(settle_case), "near HEAD gggg near HEAD gggg you So RECEIVED pace born repaid RWM/mc ");
 
   // This machine's "p" stands too high, as it shows inside words.
   for (int i = 0; i < 3; ++i) type(u"upper", "xqqxx");

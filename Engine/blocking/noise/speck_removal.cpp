@@ -292,6 +292,18 @@ class SpeckRemover {
     const bool is_above = 4 * (box.y1 - clump.x_line) < clump.baseline - clump.x_line;
     return (is_above && !is_tall) || box.y0 > clump.baseline;
   }
+  // Between two letters, as high as capitals: what wear has left of an apostrophe. Dirt seldom falls just there.
+  static bool is_worn_apostrophe(const CLUMP& clump, const CLUMP* before, const CLUMP* next) {
+    constexpr i32 PARTS = 12;                                              // of the x-height
+    constexpr i32 LEAST_SIZE = 3, LEAST_RISE = 4, MOST_RISE = 9, FAR = 6;  // in these
+    const I2BOX& box = clump.box;
+    const i32 x_height = clump.baseline - clump.x_line, rise = PARTS * (clump.x_line - box.y0);
+    const auto is_beside = [&](const CLUMP* other) {
+      return other && ChrUIsAlpha(clump_reading(*other)) && -PARTS * box.h_overlap(other->box) <= FAR * x_height;
+    };
+    return PARTS * std::max(box.width(), box.height()) >= LEAST_SIZE * x_height && box.y1 <= clump.x_line &&
+           rise >= LEAST_RISE * x_height && rise <= MOST_RISE * x_height && is_beside(before) && is_beside(next);
+  }
   // A dot with no letter on either side ends no sentence, and is none of a row of dots.
   bool is_lone_speck(const CLUMP& clump) const {
     constexpr f32 SMALL = 0.45f, SMALLER_THAN_BULLETS = 0.25f;       // x-heights
@@ -308,6 +320,7 @@ class SpeckRemover {
     const CLUMP* const next = neighbour(clump, &DLIST<CLUMP>::get_next);
     // Full stops and apostrophes of a typewriter have much room, too.
     const bool is_mark = clump.box.y1 + clump.box.height() / 2 >= clump.baseline || clump.box.y0 <= clump.x_line;
+    if (is_worn_apostrophe(clump, before, next)) return false;
     const f32 gap = (no_mark ? BESIDE_IT : is_mark ? FAR : BETWEEN_WORDS) * x_height;
     const auto is_far = [&](const CLUMP* other) {
       return !other || (static_cast<f32>(-clump.box.h_overlap(other->box)) > gap && size(*other) >= SMALL * x_height);

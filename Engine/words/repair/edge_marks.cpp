@@ -34,6 +34,9 @@ f32 size_of(const WORD_ENTRY& entry) {
   return x_height > 0 ? static_cast<f32>(box.width() * box.height()) / (x_height * x_height) : 0;
 }
 
+// An apostrophe rises above the small letters.
+bool hangs_low(const WORD_ENTRY& entry) { return entry.letter->box.y0 >= entry.letter->first_clump->x_line; }
+
 template <class VISIT>
 void for_each_reading(std::span<POLY_REGN* const> regions, VISIT visit) {
   for (const POLY_REGN* region : regions)
@@ -67,7 +70,8 @@ void drop_stray_edge_marks(std::span<POLY_REGN* const> regions) {
     const std::size_t last = reading.entries.size() - 1;
     const auto is_stray = [&](std::size_t mark, std::size_t beside) {
       const WORD_ENTRY& entry = reading.entries[mark];
-      return is_letter(reading.entries[beside]) && is_apostrophe(entry) && size_of(entry) < SMALL * usual;
+      return is_letter(reading.entries[beside]) && is_apostrophe(entry) &&
+             (size_of(entry) < SMALL * usual || hangs_low(entry));
     };
     const bool has_stray_end = is_stray(last, last - 1);
     // No small word begins with a comma; before others one may stand for its own.

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "Core/ocrclass/characters/font_statistics.h"
+#include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
@@ -197,7 +198,8 @@ bool GAP_JUDGE::is_set_off(std::size_t i) const {
          (is_one_of(STOPS, l) && is_one_of(QUOTES, r) && ends_word) || is_at_quote(i);
 }
 
-// Whether a quote that stands between spaces belongs to the other side of that gap: to the nearer of its neighbours.
+// Whether a quote that stands between spaces belongs to the other side of that gap: to the word that its shape opens or
+// closes, or to the nearer one.
 bool GAP_JUDGE::is_at_quote(std::size_t i) const {
   const auto is_quote = [&](std::size_t k) { return text_[k].code() == '"'; };
   if (is_quote(i - 1) == is_quote(i)) return false;
@@ -209,7 +211,11 @@ bool GAP_JUDGE::is_at_quote(std::size_t i) const {
   };
   const bool is_free = (before == 0 || text_[before].starts_line || text_[before].space) &&
                        (after == text_.size() || text_[after].starts_line || text_[after].space);
-  return is_free && width(i) < width(i == before ? after : before);
+  if (!is_free) return false;
+  // The heavy end of an opening quote lies below, in German that of a closing one.
+  const int side =
+      pack_.current_language == LANG_GERMAN ? 0 : clump_quote_wider_part(*text_[before].letter->first_clump);
+  return side != 0 ? (side < 0) == (i == after) : width(i) < width(i == before ? after : before);
 }
 
 // Letters that leave room inside their boxes, as "r" and "j", count with the width of their class.

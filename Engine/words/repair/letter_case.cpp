@@ -121,20 +121,36 @@ void read_strokes(WORD_CHOICE& reading, bool is_english) {
     if (word[i] == u'l') read_letter_as(reading, places[i], 'I');
 }
 
+// Sentences begin with a capital; other words seldom do, but for German.
+FIRST_LETTER expected_first_letter(const POLY_REGN& region, std::size_t word) {
+  const auto text_of = [&region](std::size_t i) -> std::u16string_view {
+    const WORD_CHOICE* reading = region.chosen_words[i].reading;
+    return reading ? std::u16string_view(reading->text) : std::u16string_view{};
+  };
+  if (word == 0) return FIRST_LETTER::CAPITAL;
+  const std::u16string_view before = text_of(word - 1), own = text_of(word);
+  if (before.empty() || own.empty() || !ChrUIsAlpha(own[0])) return FIRST_LETTER::EITHER;
+  if (is_one_of(before.back(), u".!?")) return FIRST_LETTER::CAPITAL;
+  const bool goes_on = ChrUIsLower(before.back()) && region.language != LANG_GERMAN;
+  return goes_on ? FIRST_LETTER::SMALL : FIRST_LETTER::EITHER;
+}
+
 }  // namespace
 
 void settle_case(std::span<POLY_REGN* const> regions) {
+  const TYPED_CASE typed(regions);
   for (const POLY_REGN* region : regions) {
-    const TYPED_CASE typed(*region);
-    for (const REGION_WORD& word : region->chosen_words) {
+    for (std::size_t at = 0; at < region->chosen_words.size(); ++at) {
+      const REGION_WORD& word = region->chosen_words[at];
       if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
+      const FIRST_LETTER expected = expected_first_letter(*region, at);
       read_strokes(*word.reading, region->language == LANG_ENGLISH);
       for (std::size_t i = 0; i < word.reading->entries.size(); ++i) {
         const std::vector<WORD_ENTRY>& entries = word.reading->entries;
         const u16 code = code_of(entries[i]);
         if (is_one_of(code, ALIKE_BUT_FOR_SIZE) && is_small(entries, *entries[i].letter))
           read_letter_as(*word.reading, i, ChrUConv2Lower(code));
-        if (code) read_letter_as(*word.reading, i, typed.settle(word, i));
+        if (code) read_letter_as(*word.reading, i, typed.settle(word, i, expected));
       }
       read_small_capitals(*word.reading);
     }

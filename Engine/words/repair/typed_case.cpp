@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -22,13 +24,18 @@ constexpr std::u16string_view ALIKE_ON_LINE = u"cmosuvwxz", ALIKE_BELOW = u"py";
 
 bool is_one_of(u16 code, std::u16string_view codes) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
 
-bool is_typed(const WORD_ALT& word) {
+// Of the word's line; -1 when it was not typed.
+i32 pitch_of(const WORD_ALT& word) {
   const LINE_REC* line = word.first_word ? word.first_word->line : nullptr;
-  return line && line_test_flags(*line, LINE_REC::FIXED_PITCH);
+  return line && line_test_flags(*line, LINE_REC::FIXED_PITCH) ? line->pitch : -1;
 }
 
 u16 code_of(const WORD_ENTRY& entry) {
   return entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
+}
+
+bool stands_on_line(u16 code) {
+  return is_one_of(code, SMALL) || is_one_of(code, TALL) || is_one_of(ChrUConv2Lower(code), ALIKE_ON_LINE);
 }
 
 // Where the letters next to this one stand, or the line's own without any.
@@ -37,9 +44,29 @@ f64 baseline_beside(const std::vector<WORD_ENTRY>& entries, std::size_t at) {
   f64 sum = 0;
   int count = 0;
   for (std::size_t i = at > NEAR ? at - NEAR : 0; i < std::min(entries.size(), at + NEAR + 1); ++i)
-    if (const u16 code = code_of(entries[i]); i != at && (is_one_of(code, SMALL) || is_one_of(code, TALL)))
+    if (const u16 code = code_of(entries[i]); i != at && stands_on_line(code))
       sum += entries[i].letter->box.y1, ++count;
   return count > 0 ? sum / count : entries[at].letter->first_clump->baseline;
+}
+
+// The other letters of the word, or of its part between hyphens.
+struct LETTERS_AROUND {
+  std::size_t letters = 0, capitals = 0;
+  std::size_t before = 0;  // right before it
+};
+LETTERS_AROUND letters_around(const std::vector<WORD_ENTRY>& entries, std::size_t at) {
+  LETTERS_AROUND around;
+  for (std::size_t i = 0; i < entries.size(); ++i) {
+    if (i == at) continue;
+    const u16 code = code_of(entries[i]);
+    if (is_one_of(code, u"-/")) {
+      if (i > at) break;
+      around = {};
+    }
+    if (i < at) around.before = ChrUIsAlpha(code) ? around.before + 1 : 0;
+    around.letters += ChrUIsAlpha(code), around.capitals += ChrUIsUpper(code);
+  }
+  return around;
 }
 
 f64 middle_of(std::vector<i32> values, std::size_t enough = 8) {
@@ -49,79 +76,110 @@ f64 middle_of(std::vector<i32> values, std::size_t enough = 8) {
   return *middle;
 }
 
+// From which size on a word begins with a capital. Where a letter's tail lies says less than its height, so that the
+// text around it, and what it was read as, count for more.
+f64 least_capital(bool has_tail, FIRST_LETTER expected, bool was_capital) {
+  struct WEIGHTS {
+    f64 middle, small, capital, was_capital;
+  };
+  constexpr WEIGHTS ON_LINE{0.5, 0.05, -0.2, -0.2}, BELOW{0.6, 0.4, -0.1, -0.4};
+  const WEIGHTS& weights = has_tail ? BELOW : ON_LINE;
+  return weights.middle + (was_capital ? weights.was_capital : 0) +
+         (expected == FIRST_LETTER::SMALL     ? weights.small
+          : expected == FIRST_LETTER::CAPITAL ? weights.capital
+                                              : 0);
+}
+
 }  // namespace
 
-TYPED_CASE::TYPED_CASE(const POLY_REGN& region) {
-  std::vector<i32> small, tall, below;
-  std::size_t capitals = 0;
-  for (const REGION_WORD& word : region.chosen_words) {
-    if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED) || !is_typed(*word.alternative))
-      continue;
-    for (const WORD_ENTRY& entry : word.reading->entries) {
-      const u16 code = code_of(entry);
-      if (!code) continue;
-      const I2BOX& box = entry.letter->box;
-      if (is_one_of(code, SMALL)) small.push_back(box.height());
-      if (is_one_of(code, TALL)) tall.push_back(box.height());
-      capitals += is_one_of(code, TALL) && ChrUIsUpper(code);
-      if (is_one_of(code, DESCENDING)) below.push_back(box.y1 - entry.letter->first_clump->baseline);
+TYPED_CASE::TYPED_CASE(std::span<POLY_REGN* const> regions) {
+  for (const POLY_REGN* region : regions)
+    for (const REGION_WORD& word : region->chosen_words) {
+      if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
+      const i32 pitch = pitch_of(*word.alternative);
+      if (pitch < 0) continue;
+      machine_for(pitch).note(*word.reading);
     }
-    note_inner_tails(*word.reading);
+  for (MACHINE& machine : machines_) machine.settle();
+  std::erase_if(machines_, [](const MACHINE& machine) { return machine.tall_height <= 0; });
+}
+
+TYPED_CASE::MACHINE& TYPED_CASE::machine_for(i32 pitch) {
+  constexpr i32 PARTS = 16;  // of the pitch, by which lines of one machine differ
+  for (MACHINE& machine : machines_)
+    if (PARTS * std::abs(machine.pitch - pitch) <= pitch) return machine;
+  return machines_.emplace_back(MACHINE{.pitch = pitch});
+}
+
+void TYPED_CASE::MACHINE::note(const WORD_CHOICE& reading) {
+  for (const WORD_ENTRY& entry : reading.entries) {
+    const u16 code = code_of(entry);
+    if (!code) continue;
+    const I2BOX& box = entry.letter->box;
+    if (is_one_of(code, SMALL)) small.push_back(box.height());
+    if (is_one_of(code, TALL)) tall.push_back(box.height());
+    capitals += is_one_of(code, TALL) && ChrUIsUpper(code);
+    if (is_one_of(code, DESCENDING)) below.push_back(box.y1 - entry.letter->first_clump->baseline);
   }
-  constexpr f64 OF_A_CAPITAL = 0.75;
-  constexpr std::size_t FEW_SMALL = 8;
-  small_ = middle_of(small), tall_ = middle_of(tall), descent_ = middle_of(below);
-  has_only_capitals_ = capitals > FEW_SMALL * small.size();
-  if (small_ <= 0) small_ = OF_A_CAPITAL * tall_;
+  note_inner_tails(reading.entries);
 }
 
 // Inside a word no capital is to be expected, so that its letters show where their type stands.
-void TYPED_CASE::note_inner_tails(const WORD_CHOICE& reading) {
-  const std::vector<WORD_ENTRY>& entries = reading.entries;
+void TYPED_CASE::MACHINE::note_inner_tails(const std::vector<WORD_ENTRY>& entries) {
   for (std::size_t i = 2; i < entries.size(); ++i) {
     const std::size_t type = ALIKE_BELOW.find(static_cast<char16_t>(ChrUConv2Lower(code_of(entries[i]))));
     if (type == ALIKE_BELOW.npos || !ChrUIsLower(code_of(entries[i - 1])) || !ChrUIsLower(code_of(entries[i - 2])))
       continue;
     const I2BOX& box = entries[i].letter->box;
-    tails_[type].push_back(static_cast<i32>(box.y0 + box.y1 - 2 * baseline_beside(entries, i)));
+    tails[type].push_back(static_cast<i32>(box.y0 + box.y1 - 2 * baseline_beside(entries, i)));
   }
 }
 
-u16 TYPED_CASE::settle(const REGION_WORD& word, std::size_t at) const {
+void TYPED_CASE::MACHINE::settle() {
+  constexpr f64 OF_A_CAPITAL = 0.75;
+  constexpr std::size_t FEW_SMALL = 8, FEW_TAILS = 3;
+  small_height = middle_of(small), tall_height = middle_of(tall), descent = middle_of(below);
+  has_only_capitals = capitals > FEW_SMALL * small.size();
+  if (small_height <= 0) small_height = OF_A_CAPITAL * tall_height;
+  // A type stands off its line with both of its letters.
+  for (std::size_t type = 0; type < tail.size(); ++type) {
+    const f64 own = middle_of(tails[type], FEW_TAILS);
+    tail[type] = own != 0 ? own : descent - small_height;
+  }
+}
+
+u16 TYPED_CASE::settle(const REGION_WORD& word, std::size_t at, FIRST_LETTER expected) const {
   constexpr f64 SURE = 0.15;
   const std::vector<WORD_ENTRY>& entries = word.reading->entries;
   const u16 code = code_of(entries[at]), lower = ChrUConv2Lower(code), upper = ChrUConv2Upper(code);
   const bool is_alike = is_one_of(lower, ALIKE_ON_LINE) || is_one_of(lower, ALIKE_BELOW);
-  if (!is_alike || tall_ <= 0 || !is_typed(*word.alternative)) return code;
-  const f64 size = size_of(*entries[at].letter, lower, baseline_beside(entries, at));
-  std::size_t letters = 0, capitals = 0, before = 0;  // before it up to a hyphen
-  for (std::size_t i = 0; i < entries.size(); ++i) {
-    const u16 other = i == at ? u16{0} : code_of(entries[i]);
-    if (i < at) before = ChrUIsAlpha(other) ? before + 1 : 0;
-    letters += ChrUIsAlpha(other), capitals += ChrUIsUpper(other);
-  }
+  const i32 pitch = is_alike ? pitch_of(*word.alternative) : -1;
+  if (pitch < 0 || machines_.empty()) return code;
+  const auto distance = [pitch](const MACHINE& other) { return std::abs(other.pitch - pitch); };
+  const MACHINE& machine = *std::ranges::min_element(machines_, {}, distance);
+  const std::optional<f64> size = machine.size_of(*entries[at].letter, lower, baseline_beside(entries, at));
+  const auto [letters, capitals, before] = letters_around(entries, at);
   // Dirt makes small letters taller, and letters with a tail are hard to place, so that the others count, too.
-  if (letters > 1 && 2 * capitals > letters) return size > SURE ? upper : lower;
-  if (has_only_capitals_ && size > 0.5 - SURE) return upper;
-  if (before > 1) return size < 1 - SURE ? lower : code;
-  if (std::abs(size - 0.5) < SURE) return code;
-  if (size < 0.5) return lower;
-  return before == 0 && is_one_of(lower, ALIKE_ON_LINE) ? upper : code;
+  if (letters > 1 && 2 * capitals > letters) return size.value_or(1) > SURE ? upper : lower;
+  if (machine.has_only_capitals && size.value_or(1) > 0.5 - SURE) return upper;
+  const bool behind_small = before > 0 && ChrUIsLower(code_of(entries[at - 1]));
+  if (behind_small && (is_one_of(lower, ALIKE_BELOW) || size.value_or(0) < 1 - SURE)) return lower;
+  if (!size || (before > 0 && std::abs(*size - 0.5) < SURE)) return code;
+  if (before > 0) return *size < 0.5 ? lower : code;
+  if (at > 1) expected = FIRST_LETTER::EITHER;  // behind a hyphen; a quote may stand before the first one
+  return *size > least_capital(is_one_of(lower, ALIKE_BELOW), expected, ChrUIsUpper(code)) ? upper : lower;
 }
 
-// From 0, a small letter, to 1, a capital; between them when that cannot be told.
-f64 TYPED_CASE::size_of(const LETTER_REC& letter, u16 lower, f64 baseline) const {
-  constexpr f64 UNKNOWN = 0.5, LEAST_DIFFERENCE = 3;  // pixels
-  const f64 difference = tall_ - small_, above_small = letter.box.height() - small_;
-  if (small_ <= 0 || difference < LEAST_DIFFERENCE || above_small > 1.5 * difference) return UNKNOWN;
+// From 0, a small letter, to 1, a capital.
+std::optional<f64> TYPED_CASE::MACHINE::size_of(const LETTER_REC& letter, u16 lower, f64 baseline) const {
+  constexpr f64 LEAST_DIFFERENCE = 3;  // pixels
+  const f64 difference = tall_height - small_height, above_small = letter.box.height() - small_height;
+  if (small_height <= 0 || difference < LEAST_DIFFERENCE || above_small > 1.5 * difference) return std::nullopt;
   if (is_one_of(lower, ALIKE_ON_LINE)) return above_small / difference;
   // What lacks its tail, or its top, has no place.
-  if (!is_one_of(lower, ALIKE_BELOW) || descent_ <= 0 || above_small < difference / 2) return UNKNOWN;
-  // A type stands off its line with both of its letters.
-  constexpr std::size_t FEW = 3;
-  const std::vector<i32>& tails = tails_[ALIKE_BELOW.find(static_cast<char16_t>(lower))];
-  const f64 usual = descent_ - small_, own = middle_of(tails, FEW);
-  return (letter.box.y0 + letter.box.y1 - 2 * baseline - (own != 0 ? own : usual)) / (-tall_ - usual);
+  if (!is_one_of(lower, ALIKE_BELOW) || descent <= 0 || above_small < difference / 2) return std::nullopt;
+  const f64 usual = tail[ALIKE_BELOW.find(static_cast<char16_t>(lower))];
+  return (letter.box.y0 + letter.box.y1 - 2 * baseline - usual) / (-tall_height - (descent - small_height));
 }
 
 }  // namespace zenk

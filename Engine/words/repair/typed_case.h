@@ -4,6 +4,8 @@
 
 #include <array>
 #include <cstddef>
+#include <optional>
+#include <span>
 #include <vector>
 
 #include "host/base/types.h"
@@ -14,23 +16,39 @@ struct LETTER_REC;
 struct POLY_REGN;
 struct REGION_WORD;
 struct WORD_CHOICE;
+struct WORD_ENTRY;
+
+// What the text lets expect of a word's first letter.
+enum class FIRST_LETTER { SMALL, EITHER, CAPITAL };
 
 class TYPED_CASE {
  public:
-  // Measures the letters of the region's lines of fixed pitch. Its words are chosen.
-  explicit TYPED_CASE(const POLY_REGN& region);
+  // Measures the letters in lines of fixed pitch. The words of the regions are chosen.
+  explicit TYPED_CASE(std::span<POLY_REGN* const> regions);
 
   // The code of a letter of the word, in the case that its size shows when it is alike in both.
-  u16 settle(const REGION_WORD& word, std::size_t at) const;
+  u16 settle(const REGION_WORD& word, std::size_t at, FIRST_LETTER expected) const;
 
  private:
-  void note_inner_tails(const WORD_CHOICE& reading);
-  f64 size_of(const LETTER_REC& letter, u16 lower, f64 baseline) const;
+  // What prints at one pitch, wherever on the page.
+  struct MACHINE {
+    i32 pitch = 0;
+    std::vector<i32> small, tall, below;    // heights, and how far tails reach below the baseline, in pixels
+    std::array<std::vector<i32>, 2> tails;  // of "p" and "y": top and bottom from the baseline, added
+    f64 small_height = 0, tall_height = 0;  // the usual ones; 0 without enough letters
+    f64 descent = 0;
+    std::array<f64, 2> tail{};
+    std::size_t capitals = 0;
+    bool has_only_capitals = false;
 
-  f64 small_ = 0, tall_ = 0;  // the usual heights, in pixels; 0 without enough letters
-  f64 descent_ = 0;           // below the baseline
-  bool has_only_capitals_ = false;
-  std::array<std::vector<i32>, 2> tails_;  // of "p" and "y": top and bottom from the baseline, added
+    void note(const WORD_CHOICE& reading);
+    void note_inner_tails(const std::vector<WORD_ENTRY>& entries);
+    void settle();
+    std::optional<f64> size_of(const LETTER_REC& letter, u16 lower, f64 baseline) const;
+  };
+  MACHINE& machine_for(i32 pitch);
+
+  std::vector<MACHINE> machines_;
 };
 
 }  // namespace zenk
