@@ -240,10 +240,10 @@ struct LINES_BEFORE {
         cap_line(clump.cap_line),
         descender_line(clump.descender_line) {}
 
-  // Whether a letter that was beyond doubt would be read the same between its new lines. The descender line matters
-  // least: it only tells which line a letter's lower end is nearest to.
+  // Whether a letter would be read the same between its new lines. The descender line matters least: it only tells which
+  // line a letter's lower end is nearest to.
   bool are_near(const CLUMP& clump) const {
-    constexpr i32 NEAR = 16, NEAR_DESCENDER = 4;  // parts of the x-height
+    constexpr i32 NEAR = 8, NEAR_DESCENDER = 4;  // parts of the x-height
     const i32 x_height = clump.baseline - clump.x_line;
     const auto is_near = [&](i32 before, i32 now) { return NEAR * std::abs(now - before) < x_height; };
     return is_near(baseline, clump.baseline) && is_near(x_line, clump.x_line) && is_near(cap_line, clump.cap_line) &&
@@ -322,8 +322,7 @@ void fontmgr_set_ranges_from_fonts(REGIONS regions) {
         const LINES_BEFORE before(*clump);
         const bool changed = levels->set(*clump, base, top ? choice_code(*top, 0) : u16{0});
         if (!changed || !letter || letter_test_flags(*letter, LETTER_REC::FORCED)) continue;
-        const bool is_certain = letter_test_flags(*letter, LETTER_REC::PCC_CERTAIN);
-        if (!is_certain || !before.are_near(*clump)) drop_candidates(*letter);
+        if (!before.are_near(*clump)) drop_candidates(*letter);
       }
     }
 }
