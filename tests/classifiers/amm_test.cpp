@@ -57,19 +57,27 @@ TEST(AmmMismatch, IsTheSameOnAllWays) {
   for (u32& word : a) word = random() | random();
   for (u32& word : b) word = random() | random();
   const AMM_COLUMN none, long_one{a.data(), 0, 40};
-  const std::vector<AMM_SPEND> ways = ways_to_spend_on_column();
+  const std::vector<AMM_SPEND> ways = ways_to_spend_on_columns();
   for (const auto kind : {AMM_DIFFERENCE::BOTH, AMM_DIFFERENCE::ONLY_FIRST, AMM_DIFFERENCE::ONE})
     for (const i32 top : {-30, -3, 0, 7, 16, 25, 45})
       for (const auto& [first, last] : {std::pair{0, 40}, {-5, 44}, {3, 4}, {8, 24}, {9, 9}}) {
-        const AMM_COLUMN short_one{b.data(), top, top + 23};
-        const i32 left = ways.back()(kind, long_one, short_one, first, last, ENOUGH);
-        const i32 beside = ways.back()(kind, none, short_one, first, last, ENOUGH);
-        for (const AMM_SPEND spend : ways) {
-          EXPECT_EQ(spend(kind, long_one, short_one, first, last, ENOUGH), left) << top << ' ' << first;
-          EXPECT_EQ(spend(kind, none, short_one, first, last, ENOUGH), beside) << top << ' ' << first;
-          EXPECT_EQ(spend(kind, long_one, short_one, first, last, ENOUGH - left), 0);
-          if (left == ENOUGH) continue;
-          EXPECT_LT(spend(kind, long_one, short_one, first, last, ENOUGH - left - 1), 0);
+        const AMM_COLUMNS columns{AMM_COLUMN{b.data(), top, top + 23}, none, {b.data(), top + 1, top + 9}, long_one};
+        for (const AMM_COLUMN& one : {long_one, none}) {
+          AMM_BUDGETS left{ENOUGH, ENOUGH, ENOUGH, ENOUGH};
+          ways.back()(kind, one, columns, first, last, left);
+          for (const AMM_SPEND spend : ways)
+            for (std::size_t k = 0; k < left.size(); ++k) {
+              const i32 cost = ENOUGH - left[k];
+              AMM_BUDGETS budgets{ENOUGH, ENOUGH, ENOUGH, ENOUGH};
+              budgets[k] = cost;
+              spend(kind, one, columns, first, last, budgets);
+              EXPECT_EQ(budgets[k], 0) << top << ' ' << first;
+              EXPECT_EQ(budgets[(k + 1) % 4], left[(k + 1) % 4]) << top << ' ' << first;
+              budgets = {-1, -1, -1, -1};
+              budgets[k] = cost - 1;
+              spend(kind, one, columns, first, last, budgets);
+              EXPECT_TRUE(amm_all_spent(budgets));
+            }
         }
       }
 }

@@ -24,21 +24,53 @@ AMM_COLUMN column_of(const AMM_BITMAP& bitmap, i32 i, i32 columns, i32 row) {
   return {bitmap.words.data() + static_cast<std::ptrdiff_t>(own) * bitmap.height, row, row + bitmap.height};
 }
 
-// Looks at a part that is given in rows of a, and in columns of the wider one, which has `columns`.
-i32 spend(AMM_DIFFERENCE kind, const AMM_BITMAP& a, const AMM_BITMAP& b, i32 b_row, const AMM_BITMAP::EXTENT& part,
-          i32 columns, i32 budget) {
-  for (i32 i = part.left; i < part.right && budget >= 0; ++i)
-    budget = amm_spend_on_column(kind, column_of(a, i, columns, 0), column_of(b, i, columns, b_row), part.top,
-                                 part.bottom, budget);
-  return budget;
-}
-
 AMM_BITMAP::EXTENT moved(const AMM_BITMAP::EXTENT& extent, i32 rows, i32 words) {
   return {extent.top + rows, extent.bottom + rows, extent.left + words, extent.right + words};
+}
+AMM_BITMAP::EXTENT around(const AMM_BITMAP::EXTENT& a, const AMM_BITMAP::EXTENT& b) {
+  return {std::min(a.top, b.top), std::max(a.bottom, b.bottom), std::min(a.left, b.left), std::max(a.right, b.right)};
 }
 
 // The row of a that b's row 0 lies on.
 i32 row_of(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return a.rows() / 2 - b.rows() / 2 - t; }
+
+AMM_BUDGETS spend(AMM_DIFFERENCE kind, const AMM_BITMAP& a, const AMM_POSITIONS& b, AMM_BUDGETS budgets) {
+  i32 columns = a.row_words();
+  for (const AMM_RAISED& one : b) columns = std::max(columns, one.bitmap->row_words());
+  const auto place = [&](const AMM_BITMAP& bitmap, i32 row) {
+    return moved(bitmap.ink, row, (columns - bitmap.row_words()) / 2);
+  };
+  std::array<i32, 4> rows;
+  for (std::size_t k = 0; k < b.size(); ++k) rows[k] = row_of(a, b[k].t, *b[k].bitmap);
+  // Where there may be ink: elsewhere nothing differs.
+  AMM_BITMAP::EXTENT part = kind == AMM_DIFFERENCE::ONLY_FIRST ? place(*b[0].bitmap, rows[0]) : place(a, 0);
+  if (kind != AMM_DIFFERENCE::BOTH)
+    for (std::size_t k = 0; k < b.size(); ++k) part = around(part, place(*b[k].bitmap, rows[k]));
+  for (i32 i = part.left; i < part.right && !amm_all_spent(budgets); ++i) {
+    AMM_COLUMNS of_b;
+    for (std::size_t k = 0; k < b.size(); ++k) of_b[k] = column_of(*b[k].bitmap, i, columns, rows[k]);
+    amm_spend_on_columns(kind, column_of(a, i, columns, 0), of_b, part.top, part.bottom, budgets);
+  }
+  return budgets;
+}
+
+i32 count(AMM_DIFFERENCE kind, const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) {
+  constexpr i32 UNUSED = -1;
+  const AMM_RAISED raised{&b, t};
+  return ALL - spend(kind, a, {raised, raised, raised, raised}, {ALL, UNUSED, UNUSED, UNUSED})[0];
+}
+
+AMM_POSITIONS positions_of(const AMM_SAMPLE& sample, const std::array<AMM_ALIGNMENT, 4>& alignments) {
+  AMM_POSITIONS positions;
+  for (std::size_t k = 0; k < positions.size(); ++k) positions[k] = {&alignments[k].bitmap(sample), alignments[k].t};
+  return positions;
+}
+
+// For the positions that are tried.
+AMM_BUDGETS budgets_of(i32 budget) {
+  const i32 others = amm_four_alignments ? budget : -1;
+  return {budget, others, others, others};
+}
 
 // Combines the planes word by word; the new one has room for both.
 template <class COMBINE>
@@ -85,29 +117,21 @@ f32 row_offset(f32 centroids, f32 fractions) {
 
 }  // namespace
 
-i32 amm_budget_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
-  return spend(AMM_DIFFERENCE::BOTH, a, b, row_of(a, t, b), a.ink, a.row_words(), budget);
+AMM_BUDGETS amm_budget_and(const AMM_BITMAP& a, const AMM_POSITIONS& b, const AMM_BUDGETS& budgets) {
+  return spend(AMM_DIFFERENCE::BOTH, a, b, budgets);
+}
+AMM_BUDGETS amm_budget_and_not(const AMM_BITMAP& a, const AMM_POSITIONS& b, const AMM_BUDGETS& budgets) {
+  return spend(AMM_DIFFERENCE::ONLY_FIRST, a, b, budgets);
+}
+AMM_BUDGETS amm_budget_xor(const AMM_BITMAP& a, const AMM_POSITIONS& b, const AMM_BUDGETS& budgets) {
+  return spend(AMM_DIFFERENCE::ONE, a, b, budgets);
 }
 
-i32 amm_budget_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
-  const i32 b_row = row_of(a, t, b);
-  return spend(AMM_DIFFERENCE::ONLY_FIRST, a, b, b_row, moved(b.ink, b_row, 0), b.row_words(), budget);
-}
-
-i32 amm_budget_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget) {
-  const i32 b_row = row_of(a, t, b), columns = std::max(a.row_words(), b.row_words());
-  const AMM_BITMAP::EXTENT in_a = moved(a.ink, 0, (columns - a.row_words()) / 2),
-                           in_b = moved(b.ink, b_row, (columns - b.row_words()) / 2);
-  const AMM_BITMAP::EXTENT both{std::min(in_a.top, in_b.top), std::max(in_a.bottom, in_b.bottom),
-                                std::min(in_a.left, in_b.left), std::max(in_a.right, in_b.right)};
-  return spend(AMM_DIFFERENCE::ONE, a, b, b_row, both, columns, budget);
-}
-
-i32 amm_count_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return ALL - amm_budget_and(a, t, b, ALL); }
+i32 amm_count_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return count(AMM_DIFFERENCE::BOTH, a, t, b); }
 i32 amm_count_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) {
-  return ALL - amm_budget_and_not(a, t, b, ALL);
+  return count(AMM_DIFFERENCE::ONLY_FIRST, a, t, b);
 }
-i32 amm_count_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return ALL - amm_budget_xor(a, t, b, ALL); }
+i32 amm_count_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b) { return count(AMM_DIFFERENCE::ONE, a, t, b); }
 
 ZENK_WIDE i32 amm_bitmap_popcount(const AMM_BITMAP& bitmap) {
   i32 count = 0;
@@ -137,16 +161,10 @@ std::array<AMM_ALIGNMENT, 4> amm_alignments(const AMM_SAMPLE& sample, const AMM_
 
 i32 amm_mismatch_count(const AMM_SAMPLE& sample, const AMM_BITMAP& core, const AMM_BITMAP& background,
                        const AMM_PHASE& phase, i32 limit) {
-  i32 least = std::numeric_limits<i32>::max();
-  for (const AMM_ALIGNMENT& alignment : amm_alignments(sample, phase)) {
-    const i32 budget = std::min(limit, least);  // each need only beat the ones before it
-    const AMM_BITMAP& bitmap = alignment.bitmap(sample);
-    i32 left = amm_budget_and(core, alignment.t, bitmap, budget);
-    if (left >= 0) left = amm_budget_and_not(background, alignment.t, bitmap, left);
-    least = std::min(least, budget - left);
-    if (!amm_four_alignments) break;
-  }
-  return least;
+  const AMM_POSITIONS positions = positions_of(sample, amm_alignments(sample, phase));
+  AMM_BUDGETS left = amm_budget_and(core, positions, budgets_of(limit));
+  if (!amm_all_spent(left)) left = amm_budget_and_not(background, positions, left);
+  return limit - std::ranges::max(left);
 }
 
 i32 amm_sample_mismatch(const AMM_SAMPLE& a, const AMM_SAMPLE& b, i32 limit) {
@@ -158,11 +176,8 @@ i32 amm_sample_mismatch(const AMM_SAMPLE& a, const AMM_SAMPLE& b, i32 limit) {
   const bool still_second = still.x_phase > 0.5f;
   const AMM_BITMAP& bitmap = still_second ? still.second : still.first;
   const AMM_PHASE phase{still.x_phase - (still_second ? 1.0f : 0.0f), still.y_fraction, still.centroid_y};
-  for (const AMM_ALIGNMENT& alignment : amm_alignments(moved, phase)) {
-    limit = std::min(limit, limit - amm_budget_xor(bitmap, alignment.t, alignment.bitmap(moved), limit));
-    if (!amm_four_alignments) break;
-  }
-  return limit;
+  const AMM_POSITIONS positions = positions_of(moved, amm_alignments(moved, phase));
+  return limit - std::max(std::ranges::max(amm_budget_xor(bitmap, positions, budgets_of(limit))), 0);
 }
 
 }  // namespace zenk

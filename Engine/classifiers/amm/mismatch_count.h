@@ -9,6 +9,7 @@
 
 #include <array>
 
+#include "Engine/classifiers/amm/differing_rows.h"
 #include "Engine/classifiers/amm/glyph_sample.h"
 #include "host/base/types.h"
 
@@ -21,15 +22,22 @@ struct AMM_PHASE {
   f32 x = 0, y_fraction = 0, centroid_y = 0;
 };
 
-// What is left of `budget` after the weighted count of pixels set in both a and b, or in a and not in b; below 0 when
-// it did not suffice. b lies `t` rows higher. What lies outside a bitmap counts as set: the first looks at a's area,
-// the second at b's.
-i32 amm_budget_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget);
-i32 amm_budget_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget);
-i32 amm_budget_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b, i32 budget);  // looks at the areas of both
+// A bitmap, and how many rows it is raised to lie on another one.
+struct AMM_RAISED {
+  const AMM_BITMAP* bitmap = nullptr;
+  i32 t = 0;
+};
+using AMM_POSITIONS = std::array<AMM_RAISED, 4>;
+
+// What is left of each budget after the weighted count of pixels set in both a and b, or in a and not in b; below 0
+// when it did not suffice. What lies outside a bitmap counts as set: the first looks at a's area, the second at those
+// of b.
+AMM_BUDGETS amm_budget_and(const AMM_BITMAP& a, const AMM_POSITIONS& b, const AMM_BUDGETS& budgets);
+AMM_BUDGETS amm_budget_and_not(const AMM_BITMAP& a, const AMM_POSITIONS& b, const AMM_BUDGETS& budgets);
+AMM_BUDGETS amm_budget_xor(const AMM_BITMAP& a, const AMM_POSITIONS& b, const AMM_BUDGETS& budgets);  // at all areas
 i32 amm_bitmap_popcount(const AMM_BITMAP& bitmap);
 
-// The whole counts.
+// The whole counts, with b raised by t rows.
 i32 amm_count_and(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b);
 i32 amm_count_and_not(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b);
 i32 amm_count_xor(const AMM_BITMAP& a, i32 t, const AMM_BITMAP& b);
