@@ -9,6 +9,7 @@
 
 #include "host/base/log.h"
 #include "host/base/memory.h"
+#include "host/image/grain.h"
 #include "host/image/grey_smoothing.h"
 #include "host/image/grey_turn.h"
 #include "host/image/image_ops.h"
@@ -209,6 +210,12 @@ void smooth_noise(Work& work) {
   work.take(smooth);
 }
 
+// Before the page is enlarged: then its grain is as fine as its pixels.
+void remove_grain(Work& work) {
+  if (work.depth() == 1) return;
+  if (PixPtr even = without_grain(work.pix())) work.take(even.release());
+}
+
 // Square pixels at a resolution that suits the engine.
 void scale_for_reading(Work& work) {
   constexpr f64 SQUARE_ENOUGH = 1.05;
@@ -218,12 +225,13 @@ void scale_for_reading(Work& work) {
   const auto is_coarse = [&work] {
     return work.x_dpi < (work.enlarged == 1 ? ENLARGE_BELOW_DPI : ENLARGE_AGAIN_BELOW_DPI);
   };
+  while (work.x_dpi >= REDUCE_FROM_DPI && std::min(work.width(), work.height()) >= 2) scale_by(work, 0.5, 0.5);
+  remove_grain(work);
   while (is_coarse() && work.enlarged < MAX_ENLARGEMENT && 2 * std::max(work.width(), work.height()) <= MAX_SIDE) {
     if (work.enlarged == 1) smooth_noise(work);
     scale_by(work, 2, 2);
     work.enlarged *= 2;
   }
-  while (work.x_dpi >= REDUCE_FROM_DPI && std::min(work.width(), work.height()) >= 2) scale_by(work, 0.5, 0.5);
 }
 
 // --- Ink ---

@@ -213,26 +213,35 @@ class RANKED {
   i64 total_ = 0;
 };
 
-// How much less of the paper's grey ink is darker on this page than on others: up to 1. Carbon copies and worn ribbons
-// leave pale letters, of which some are paler still. They stand out nevertheless where the paper is even.
-f32 paleness(const Cells& cells, const CImage& paper) {
-  constexpr f32 PRINTED = 0.2f, USUAL = 0.6f, PALEST = 0.6f, ROUGH = 4;
-  constexpr f64 DARK_CELLS = 0.9;
-  // Cells by their two greys: a page has a million cells, and of these pairs some thousands.
-  std::vector<i64> counts(256 * 256);
-  for (i32 y = 0; y < paper.height; ++y)
-    for (i32 x = 0; x < paper.width; ++x) ++counts[paper.row(y)[x] * 256u + cells.darkest.row(y)[x]];
-  RANKED all, printed;
-  for (std::size_t pair = 0; pair < counts.size(); ++pair) {
-    if (counts[pair] == 0) continue;
-    const f32 depth = 1 - static_cast<f32>(pair % 256) / std::max(static_cast<f32>(pair / 256), 1.0f);
-    all.add(depth, counts[pair]);
-    if (depth > PRINTED) printed.add(depth, counts[pair]);
+// How the sheet is, by the depth of its cells: the share of the paper's grey by which their darkest pixels are darker.
+struct SHEET {
+  // Where nothing is printed. Rough paper has it, and a scan that raises its contrast.
+  f32 roughness = 0;
+  // How much less than on others ink is darker: up to 1. Carbon copies and worn ribbons leave pale letters, of which
+  // some are paler still. They stand out nevertheless where the paper is even.
+  f32 paleness = 1;
+
+  SHEET(const Cells& cells, const CImage& paper) {
+    constexpr f32 PRINTED = 0.2f, USUAL = 0.6f, PALEST = 0.6f, ROUGH = 4;
+    constexpr f32 ROUGHEST = 0.12f;  // what seems rougher is a piece of a page, full of letters
+    constexpr f64 EMPTY_CELLS = 0.25, DARK_CELLS = 0.9;
+    // Cells by their two greys: a page has a million cells, and of these pairs some thousands.
+    std::vector<i64> counts(256 * 256);
+    for (i32 y = 0; y < paper.height; ++y)
+      for (i32 x = 0; x < paper.width; ++x) ++counts[paper.row(y)[x] * 256u + cells.darkest.row(y)[x]];
+    RANKED all, printed;
+    for (std::size_t pair = 0; pair < counts.size(); ++pair) {
+      if (counts[pair] == 0) continue;
+      const f32 depth = 1 - static_cast<f32>(pair % 256) / std::max(static_cast<f32>(pair / 256), 1.0f);
+      all.add(depth, counts[pair]);
+      if (depth > PRINTED) printed.add(depth, counts[pair]);
+    }
+    roughness = std::clamp(all.at(EMPTY_CELLS), 0.0f, ROUGHEST);
+    if (printed.empty()) return;
+    const f32 least = std::clamp(ROUGH * all.at(0.5) / LEAST_CONTRAST, PALEST, 1.0f);  // above the paper's grain
+    paleness = std::clamp(printed.at(DARK_CELLS) / USUAL, least, 1.0f);
   }
-  if (printed.empty()) return 1;
-  const f32 least = std::clamp(ROUGH * all.at(0.5) / LEAST_CONTRAST, PALEST, 1.0f);  // above the paper's grain
-  return std::clamp(printed.at(DARK_CELLS) / USUAL, least, 1.0f);
-}
+};
 
 // What is darker than the limit of its cell is ink.
 struct INK_RULE {
@@ -265,12 +274,14 @@ bool binarise(const CImage& grey, f32 darker, CImage& out) {
   CImage surroundings = paper;
   take_brightest_around(surroundings);
 
-  const f32 pale = paleness(cells, paper);
-  const INK_RULE rule{.dark_on_page = (DARK_ON_PAGE + darker) * mean_of(paper),
-                      .dark_area = DARK_AREA + darker,
-                      .least_contrast = std::max(pale * LEAST_CONTRAST - darker, LEAST_ANYWAY),
-                      .share = INK_SHARE - darker,
-                      .depth = std::max(pale * LEAST_DEPTH - darker, LEAST_ANYWAY)};
+  constexpr f32 TO_ROUGHNESS = 3;  // least depth of ink
+  const SHEET sheet(cells, paper);
+  const INK_RULE rule{
+      .dark_on_page = (DARK_ON_PAGE + darker) * mean_of(paper),
+      .dark_area = DARK_AREA + darker,
+      .least_contrast = std::max(sheet.paleness * LEAST_CONTRAST - darker, LEAST_ANYWAY),
+      .share = INK_SHARE - darker,
+      .depth = std::max({sheet.paleness * LEAST_DEPTH - darker, TO_ROUGHNESS * sheet.roughness, LEAST_ANYWAY})};
   INK_RULE on_fold = rule;
   on_fold.dark_area = DARKEST_FOLD + darker;
   on_fold.depth = std::max(LEAST_ON_FOLD, rule.depth);
@@ -287,7 +298,7 @@ bool binarise(const CImage& grey, f32 darker, CImage& out) {
         std::fill_n(row.data() + x * cells.size, cells.size, limits.row(y / cells.size)[x]);
     write_ink(grey.row(y), row.data(), grey.width, result.row(y));
   }
-  const GREY_CELLS view{cells.size, paper, ink, cells.darkest};
+  const GREY_CELLS view{cells.size, paper, ink, cells.darkest, sheet.roughness};
   if (!restore_hairlines(grey, view, resolution, result) || !remove_stains(grey, view, resolution, result))
     return false;
   out = std::move(result);

@@ -9,6 +9,7 @@ namespace zenk {
 struct GREY_CELLS {
   i32 size;
   const CImage &paper, &ink, &darkest;
+  f32 roughness;  // how much darker than the paper pixels are where nothing is printed, as a share of its grey
 };
 
 }  // namespace zenk

@@ -14,10 +14,11 @@ namespace {
 
 constexpr i32 REACH = 100;  // paper shows on both sides of a hairline within a 100th of an inch
 
-// Shares of the contrast between paper and ink, and of the paper's grey, which is never quite even.
+// Shares of the contrast between paper and ink, and of the paper's grey, which is never quite even: the least, and how
+// much more where the sheet is rough.
 constexpr f32 LEAST_DEPTH = 0.2f;   // by which a hairline is darker than the paper
 constexpr f32 LEAST_RIDGE = 0.12f;  // and than what is on both sides of it
-constexpr f32 ROUGHNESS = 0.04f;
+constexpr f32 LEAST_ROUGHNESS = 0.04f, TO_ROUGHNESS = 2;
 constexpr f32 PRINTED = 0.12f;  // the least contrast where something is printed, as a share of the paper's grey
 
 // --- Where hairlines are ---
@@ -33,9 +34,10 @@ PIXELS load(const u8* from) {
 PIXELS lower(PIXELS a, PIXELS b) { return a < b ? a : b; }
 PIXELS higher(PIXELS a, PIXELS b) { return a > b ? a : b; }
 
-ZENK_WIDE void find_limits(const u8* paper, const u8* ink, i32 width, u8* __restrict depth, u8* __restrict ridge) {
+ZENK_WIDE void find_limits(const u8* paper, const u8* ink, i32 width, f32 roughness, u8* __restrict depth,
+                           u8* __restrict ridge) {
   for (i32 x = 0; x < width; ++x) {
-    const f32 white = paper[x], contrast = white - ink[x], rough = ROUGHNESS * white;
+    const f32 white = paper[x], contrast = white - ink[x], rough = roughness * white;
     const bool is_printed = contrast > PRINTED * white;
     depth[x] = static_cast<u8>(is_printed ? white - std::max(LEAST_DEPTH * contrast, rough) : 0);
     ridge[x] = static_cast<u8>(is_printed ? std::max(LEAST_RIDGE * contrast, rough) : 0);
@@ -50,7 +52,8 @@ struct ROW_LIMITS {
   ROW_LIMITS(const GREY_CELLS& cells, i32 row, i32 width) {
     const i32 columns = cells.paper.width;
     std::vector<u8> depths(static_cast<std::size_t>(columns)), ridges(depths.size());
-    find_limits(cells.paper.row(row), cells.ink.row(row), columns, depths.data(), ridges.data());
+    const f32 roughness = std::max(LEAST_ROUGHNESS, TO_ROUGHNESS * cells.roughness);
+    find_limits(cells.paper.row(row), cells.ink.row(row), columns, roughness, depths.data(), ridges.data());
     is_printed = std::ranges::any_of(depths, [](u8 limit) { return limit > 0; });
     if (!is_printed) return;
     depth.resize(static_cast<std::size_t>(width + cells.size)), ridge.resize(depth.size());

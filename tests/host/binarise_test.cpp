@@ -123,6 +123,30 @@ TEST(BinariseTest, HairlinesAreKeptWhereLettersFallToPieces) {
   EXPECT_EQ(count_pieces(40), 40);
 }
 
+// Black strokes on the rough paper of a scan whose contrast was raised.
+TEST(BinariseTest, RoughPaperStaysPaper) {
+  CImage grey, bw;
+  ASSERT_TRUE(grey.Create(900, 600, 300, 300, 8));
+  std::mt19937 random(9);
+  std::normal_distribution<f32> normal;
+  const auto is_stroke = [](i32 x, i32 y) { return y % 60 < 24 && x % 16 < 5 && x % 160 > 30; };
+  for (i32 y = 0; y < grey.height; y += 3)
+    for (i32 x = 0; x < grey.width; x += 3) {
+      const i32 fibre = static_cast<i32>(200 + 16 * normal(random));
+      for (i32 i = 0; i < 9; ++i)
+        grey.row(y + i / 3)[x + i % 3] = static_cast<u8>(is_stroke(x + i % 3, y + i / 3) ? 20 : std::min(fibre, 255));
+    }
+  ASSERT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+  i32 strokes = 0, lost = 0, dirt = 0;
+  for (i32 y = 0; y < grey.height; ++y)
+    for (i32 x = 0; x < grey.width; ++x) {
+      const bool ink = bw.GetPixel(x, y);
+      strokes += is_stroke(x, y), lost += is_stroke(x, y) && !ink, dirt += !is_stroke(x, y) && ink;
+    }
+  EXPECT_LT(lost, strokes / 100);
+  EXPECT_LT(dirt, strokes / 100);
+}
+
 // A round smear of specks, dark ones and light ones, over lines of black strokes.
 TEST(BinariseTest, OfStainsOnlyTheLettersAreInk) {
   CImage grey, bw;
