@@ -16,6 +16,7 @@
 #include "Engine/blocking/pitch/cell_slicing.h"
 #include "Engine/blocking/pitch/pitch_decision.h"
 #include "Engine/blocking/text_lines.h"
+#include "Engine/chop/chop_point_finder.h"
 #include "Engine/classifiers/amm/page_passes.h"
 #include "Engine/classifiers/classifier_set.h"
 #include "Engine/classifiers/pack/combined_candidates.h"
@@ -103,6 +104,13 @@ void paws_stage(TEXT_BLOCKS text_blocks) {
   if (runCheckLegalParentheses) CheckLegalParentheses(text_blocks);
 }
 
+// Test runs look at all cuts, also at those that reading had no use for.
+void find_remaining_cuts(TEXT_BLOCKS text_blocks) {
+  if (!arg_o.is_set() && !arg_t.is_set()) return;
+  for (POLY_REGN* region : text_blocks)
+    for (CLUMP* clump : region->clumps) find_postponed_cuts(*clump);
+}
+
 void save_test_dump(const LocateOrvelCtx& context) {
   if (arg_o.is_set() && teeout_co)
     save_outline_tree((std::string(arg_o.value) + ".co.cg").c_str(), context.outline_tree, page_fonts());
@@ -140,6 +148,7 @@ RECERR OrvelCore(LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
     if (const RECERR code = run_word_pipeline(context.text_blocks, known_letters)) return code;
     for (const auto stage : {postblk_stage, paws_stage})
       if (!is_stopped()) stage(context.text_blocks);
+    find_remaining_cuts(context.text_blocks);
     if (is_stopped()) return engine_state().error_code();
   }
   Info_co_time = static_cast<f32>(RecGetTime() - start) * 0.001f;

@@ -22,7 +22,8 @@ namespace {
 // --- Cutting ---
 
 // The sure chain nearest to the clump's middle, or null.
-CHOP_PT* middle_chain(const CLUMP& clump) {
+CHOP_PT* middle_chain(CLUMP& clump) {
+  find_postponed_cuts(clump);
   const i32 middle = (clump.box.x0 + clump.box.x1) / 2;
   CHOP_PT* nearest = nullptr;
   i32 least = 0;
@@ -60,9 +61,12 @@ void vectchop_cut_clump(CLUMP& clump, LINE_REC& line) {
 
 // Wider than a letter, and in a line that has levels.
 bool may_hold_several(const CLUMP& clump) {
-  constexpr f64 LEAST_SHAPE = 32;  // squared length by area
+  constexpr f64 LEAST_SHAPE = 32;   // squared length by area
+  constexpr f64 LEAST_WIDTH = 1.3;  // heights of small letters
   const f64 length = clump_length(clump);
-  return clump.baseline != clump.x_line && length * length > LEAST_SHAPE * std::abs(clump_area(clump));
+  const i32 unit = clump.baseline - clump.x_line;
+  return unit != 0 && clump.box.width() >= LEAST_WIDTH * unit &&
+         length * length > LEAST_SHAPE * std::abs(clump_area(clump));
 }
 
 void chop_line(LINE_REC& record) {
@@ -72,8 +76,9 @@ void chop_line(LINE_REC& record) {
   line.clumps.append_at_end(end);
   for (CLUMP *clump = line.clumps.front(), *next = nullptr; clump != end; clump = next) {
     next = line.clumps.get_next(clump);
-    vectchop_blob(*clump);
-    if (blocking_run_preprechop && may_hold_several(*clump)) vectchop_cut_clump(*clump, record);
+    postpone_cuts(*clump);
+    if (blocking_run_preprechop && may_hold_several(*clump) && letters_surely_meet(*clump))
+      vectchop_cut_clump(*clump, record);
   }
   line.clumps.unlink(end);
   delete end;

@@ -7,8 +7,8 @@ namespace zenk {
 
 struct POLY_REGN;
 
-// Finds the places where the letters of all lines may be cut, and cuts there at once where it is sure that two letters
-// touch. The lines hold their letters meanwhile (lines_take_clumps). Reports 10 to 50 percent.
+// Cuts clumps of all lines where it is sure that two letters touch. Where others may be cut is found when somebody
+// asks. The lines hold their letters meanwhile (lines_take_clumps). Reports 10 to 50 percent.
 void vectchop_regions(std::span<POLY_REGN* const> text_blocks);
 
 }  // namespace zenk

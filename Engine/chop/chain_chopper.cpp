@@ -6,6 +6,7 @@
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/chop/chop_point_finder.h"
 
 namespace zenk {
 
@@ -24,7 +25,8 @@ std::vector<CHOP_PT*> chain_points(CHOP_PT& start) {
   return points;
 }
 
-std::vector<CHOP_PT*> chain_starts(const CLUMP& clump) {
+std::vector<CHOP_PT*> chain_starts(CLUMP& clump) {
+  find_postponed_cuts(clump);
   std::vector<CHOP_PT*> starts;
   for (const POLY_STEP* outline : clump.outlines)
     for (CHOP_PT* chop : outline->chops)
@@ -57,7 +59,7 @@ std::optional<CHOP_CUT> vecchop_find(LETTER_REC& letter, const DLIST<CLUMP>& clu
   return take_chain(*best, *holder);
 }
 
-i32 vecchop_count(const CLUMP& clump) { return static_cast<i32>(chain_starts(clump).size()); }
+i32 vecchop_count(CLUMP& clump) { return static_cast<i32>(chain_starts(clump).size()); }
 
 std::optional<CHOP_CUT> vecchop_take(CLUMP& clump, i32 better) {
   std::vector<CHOP_PT*> starts = chain_starts(clump);

@@ -22,7 +22,7 @@ bool chain_lies_between(const CHOP_PT& start, i32 lo, i32 hi);
 // The letter's best chain, taken off its outlines: the next call finds the next best one.
 std::optional<CHOP_CUT> vecchop_find(LETTER_REC& letter, const DLIST<CLUMP>& clumps);
 // The same of one clump, one by one: how many chains it has, and the one that only `better` others are better than.
-i32 vecchop_count(const CLUMP& clump);
+i32 vecchop_count(CLUMP& clump);
 std::optional<CHOP_CUT> vecchop_take(CLUMP& clump, i32 better);
 // Cuts the clump, which keeps the left side, along the chain. The new clump behind it, or null when it stays whole.
 CLUMP* vecchop_apply(CLUMP& clump, CHOP_CUT cut, DLIST<CLUMP>& clumps);

@@ -105,6 +105,8 @@ class CUT_PLACES {
   bool empty() const { return places_.empty(); }
   // Whether a cut between corners could stay. It is hardly ever much likelier than the best column.
   bool may_lead_by_corners() const;
+  // Whether one of its cuts may become CHOP_PT::SURE.
+  bool is_sure() const;
   // Drops cuts elsewhere, ranks the others, and adds cuts through the places that have none.
   void add_seams(const CHOP_JOB& job) const;
 

@@ -1,6 +1,7 @@
 #include "Engine/chop/chop_point_finder.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Core/debug/debug_windows.h"
 #include "Core/ocrclass/letters/clump_slant.h"
@@ -168,6 +169,13 @@ void measure_overhangs(const CHOP_JOB& job) {
 
 namespace {
 
+CHOP_JOB job_for(POLY_STEP& outline, I2COORD slant, const CLUMP& clump) {
+  CHOP_JOB job{clump, outline, {small_letter_height(clump), slant}, {&outline}};
+  for (POLY_BASE* child : outline.children)
+    if (POLY_STEP* hole = as_outline(child)) job.rims.push_back(hole);
+  return job;
+}
+
 // Finds cuts between corners of the outline. False when it has too many of these to be a letter.
 bool find_corner_cuts(const CHOP_JOB& job) {
   constexpr f32 LEAST_LEDGE = 0.125f;
@@ -206,9 +214,7 @@ bool find_corner_cuts(const CHOP_JOB& job) {
 
 void vectchop_outline(POLY_STEP& outline, I2COORD slant, const CLUMP& clump) {
   if (!outline.chops.empty()) return;
-  CHOP_JOB job{clump, outline, {small_letter_height(clump), slant}, {&outline}};
-  for (POLY_BASE* child : outline.children)
-    if (POLY_STEP* hole = as_outline(child)) job.rims.push_back(hole);
+  const CHOP_JOB job = job_for(outline, slant, clump);
 
   // Most letters stand alone, and nothing else need be done for them.
   const std::optional<CUT_PLACES> places = find_cut_places(job);
@@ -225,6 +231,31 @@ void vectchop_blob(CLUMP& clump) {
   const I2COORD slant = clump_slant(clump);
   for (POLY_STEP* outline : clump.outlines) vectchop_outline(*outline, slant, clump);
   if (LETTER_REC* letter = clump.letters.front()) letter_chop_stats(*letter);
+}
+
+void postpone_cuts(const CLUMP& clump) {
+  if (clump_test_flags(clump, CLUMP::ROW_RUN)) return;
+  for (POLY_STEP* outline : clump.outlines) outline->chops_postponed = outline->chops.empty();
+}
+
+void find_postponed_cuts(CLUMP& clump) {
+  bool any = false;
+  for (POLY_STEP* outline : clump.outlines) {
+    if (!std::exchange(outline->chops_postponed, false)) continue;
+    vectchop_outline(*outline, clump_slant(clump), clump);
+    any = true;
+  }
+  LETTER_REC* letter = any ? clump.letters.front() : nullptr;
+  if (letter) letter_chop_stats(*letter);
+}
+
+bool letters_surely_meet(CLUMP& clump) {
+  if (clump_test_flags(clump, CLUMP::ROW_RUN)) return false;
+  const I2COORD slant = clump_slant(clump);
+  return std::ranges::any_of(clump.outlines, [&](POLY_STEP* outline) {
+    const std::optional<CUT_PLACES> places = find_cut_places(job_for(*outline, slant, clump));
+    return places && places->is_sure();
+  });
 }
 
 }  // namespace zenk

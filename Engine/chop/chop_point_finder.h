@@ -17,6 +17,13 @@ struct POLY_STEP;
 // length of the outlines. Clumps of a row of equal shapes, CLUMP::ROW_RUN, get none; outlines that have some keep
 // theirs.
 void vectchop_blob(CLUMP& clump);
+// Few letters are ever cut, so the points of a clump may wait until somebody asks for them. Whoever reads the chops of
+// outlines asks first; copies and pieces of outlines that wait do so, too.
+void postpone_cuts(const CLUMP& clump);
+void find_postponed_cuts(CLUMP& clump);
+// Whether the network is sure that letters meet somewhere in the clump. Otherwise none of its cuts is CHOP_PT::SURE.
+// Costs much less than finding them.
+bool letters_surely_meet(CLUMP& clump);
 // One outline of the clump, with its holes. `slant` is the way cuts should run: clump_slant.
 void vectchop_outline(POLY_STEP& outline, I2COORD slant, const CLUMP& clump);
 

@@ -20,6 +20,7 @@ namespace {
 constexpr f32 LEAST_ODDS = -3.7f;     // logarithm; of a hundred such places two or three are cuts
 constexpr f32 LEAST_OF_CORNERS = -1;  // corners are frequent, and few of the cuts between them are right
 constexpr f32 NOT_JUDGED = 1e9f;
+constexpr f32 RARER = 6;  // logarithm; where the network learned, touching letters are far more frequent than on pages
 // Rows of ink. Letters of print grow together over a pixel or two of paper, but never along the stems of a headline:
 // there a long way through the ink cuts a heavy stem in two.
 constexpr i32 LONGEST_JOINT = 44;
@@ -300,7 +301,6 @@ bool run_together(const CUT_LINE& a, const CUT_LINE& b, i32 unit) {
 
 void rank(CHOP_PT& start, f32 odds) {
   constexpr f64 BEST = 160;       // on the scale of cuts between corners
-  constexpr f64 RARER = 6;        // where the network learned, touching letters are far more frequent than on pages
   constexpr i32 LIKELY = -12689;  // 70 of 100 such cuts are right
   const f64 share = 1 / (1 + steady_exp(-odds));
   const i32 score = confidence_of_share(1 / (1 + steady_exp(RARER - odds)));
@@ -354,6 +354,8 @@ bool CUT_PLACES::may_lead_by_corners() const {
   constexpr f32 LEAST = LEAST_OF_CORNERS - 1;
   return !places_.empty() && places_[0].odds >= LEAST;
 }
+
+bool CUT_PLACES::is_sure() const { return !places_.empty() && places_[0].odds >= RARER; }
 
 // Most columns are asked about more than once.
 void CUT_PLACES::judge(std::span<PLACE> places) const {

@@ -169,6 +169,7 @@ bool segments_close_into_outlines(POLY_STEP& outline, std::span<POLY_STEP* const
     piece->parent = outline.parent;
     piece->flags = static_cast<u16>(piece->flags | (outline.flags & OF_THE_INK) | poly_mask(POLY_CHOP));
     piece->colour = outline.colour;
+    piece->chops_postponed = outline.chops_postponed;
     DLIST<POLY_BASE> found;
     if (piece == made.back())
       found.append_list(inside);

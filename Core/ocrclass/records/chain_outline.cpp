@@ -183,6 +183,7 @@ void set_shape(POLY_STEP& outline, i32 long_run) {
 }
 
 void copy_chops(POLY_STEP& copy, POLY_STEP& source) {
+  copy.chops_postponed = source.chops_postponed;
   chop_list_copy(source.chops, copy.chops);
   for (CHOP_PT* chop : copy.chops) chop->outline = &copy;
 }

@@ -51,6 +51,7 @@ class STEP_CODES {
 struct POLY_STEP final : POLY_BASE {
   STEP_CODES steps;
   OWNED_DLIST<CHOP_PT> chops;
+  bool chops_postponed = false;  // they are found when somebody asks for them
 
   POLY_STEP() : POLY_BASE(POLYT_STEP) {}
   ~POLY_STEP() override;

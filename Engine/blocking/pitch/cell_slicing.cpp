@@ -11,6 +11,7 @@
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/pitch/pitch_evidence.h"
 #include "Engine/chop/chain_chopper.h"
+#include "Engine/chop/chop_point_finder.h"
 
 namespace zenk {
 
@@ -96,6 +97,7 @@ class CellSlicer {
 
   CLUMP* cut_clump(CLUMP& clump, i32 x) {
     if (std::ranges::any_of(clump.outlines, [](const POLY_STEP* outline) { return !outline->parent; })) return nullptr;
+    find_postponed_cuts(clump);
     u8 strength = 0;
     const auto cut = [&](std::unique_ptr<POLY_STEP> outline, POLY_LIST& left, POLY_LIST& right) {
       strength = std::max(strength, eggslice_cut_outline(std::move(outline), x, left, right));

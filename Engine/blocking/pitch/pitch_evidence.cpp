@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/blocking/pitch/pitch_profile.h"
+#include "Engine/chop/chop_point_finder.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -232,6 +234,7 @@ class CellCutter {
   void cut() {
     line_.cell_cuts.clear();
     const LETTER_SPANS spans = join_parts(letter_spans(line_), pitch_);
+    mark_cuts();
     for (std::size_t i = 0; i < spans.size(); ++i) {
       if (i > 0) cut_between(spans[i - 1], spans[i]);
       cut_letters(spans[i]);
@@ -245,6 +248,17 @@ class CellCutter {
       line_.cell_cuts.push_back({position, kind});
   }
   f64 half_width(const LETTER_SPAN& span) const { return span.cells(pitch_) * pitch_ * 0.5; }
+
+  // Few clumps are wider than a cell, and only these are cut.
+  void mark_cuts() const {
+    bool any = false;
+    for (CLUMP* clump : line_.clumps) {
+      if (LETTER_SPAN{clump->box.x0, clump->box.x1}.cells(pitch_) == 1) continue;
+      find_postponed_cuts(*clump);
+      any = true;
+    }
+    if (any) bk_line_mark_chop_columns(line_);
+  }
 
   // One cut, or one on both sides of each empty cell.
   void cut_between(const LETTER_SPAN& left, const LETTER_SPAN& right) {

@@ -61,7 +61,6 @@ void bk_line_column_profile(BK_LINE& line, i32 x_resolution) {
       column(box.x0 + 1).edges = column(box.x1 - 1).edges = column(box.x0).edges + 2 * height;
   }
   mark_gaps(line.profile);
-  bk_line_mark_chop_columns(line);
 }
 
 void bk_line_mark_chop_columns(BK_LINE& line) {

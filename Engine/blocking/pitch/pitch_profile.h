@@ -11,7 +11,7 @@
 namespace zenk {
 
 void bk_line_column_profile(BK_LINE& line, i32 x_resolution);
-// Marks the columns of the strong chop points of the line's letters.
+// Marks the columns of the chop points that the line's letters have by now.
 void bk_line_mark_chop_columns(BK_LINE& line);
 
 // Bounds for the pitch of a region: by the widths of letters that are read, else by its gaps. Builds the profiles.

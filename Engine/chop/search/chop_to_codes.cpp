@@ -100,7 +100,7 @@ class CODE_SEARCH {
     if (codes.empty() || !tried_.emplace(look_of(first.box, clump_length(first)), codes.size()).second) return false;
     if (codes.size() > 1) {
       i32 count = 1;  // clumps up to the one that is cut
-      for (const CLUMP* clump = &first; clump != &line.end(); clump = line.clumps.get_next(clump), ++count)
+      for (CLUMP* clump = &first; clump != &line.end(); clump = line.clumps.get_next(clump), ++count)
         for (i32 which = DIVISION, chains = vecchop_count(*clump); which < chains; ++which)
           if (chop_search_try_cut(codes, line, first, place, count, which)) return true;
     }

@@ -18,6 +18,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Engine/blocking/records/line_blocking.h"
 #include "Engine/chop/chain_chopper.h"
+#include "Engine/chop/chop_point_finder.h"
 #include "Engine/chop/separation_chopper.h"
 #include "Engine/classifiers/classification_passes.h"
 #include "Engine/classifiers/classifier_set.h"
@@ -67,6 +68,10 @@ class CHOP_SEARCH {
 
   // --- The queue: a ring of costs ---
 
+  // What costs as much as a complete way from the start could only end behind it.
+  void queue_if_cheaper(CHOP_NODE& node) {
+    if (node.cost < best_complete_) queue(node);
+  }
   void queue(CHOP_NODE& node) {
     buckets_[static_cast<std::size_t>(std::clamp(node.cost - level_, 0, 7) + level_) % RING].push_back(&node);
     ++queued_;
@@ -85,8 +90,10 @@ class CHOP_SEARCH {
       CHOP_NODE& node = *take();
       if (node.cost > level_) {
         queue(node);
+      } else if (!node.is_complete() && node.cost >= best_complete_) {
+        continue;
       } else if (node.pending_cut) {
-        if (apply_cut(node)) queue(node);
+        if (apply_cut(node)) queue_if_cheaper(node);
       } else if (node.is_complete()) {
         return &node;
       } else if (nodes_.size() < MOST_NODES) {
@@ -104,10 +111,11 @@ class CHOP_SEARCH {
     const i32 cost = node.cost + cost_as_letter(rest);
     const i32 lo = std::max(rest.box.x0 + NARROWEST_PIECE, rest.box.x1 - max_width_);
     const i32 hi = rest.box.x1 - NARROWEST_PIECE;
+    const bool is_best = cost <= best_complete_;
+    if (is_best) best_complete_ = cost;
     // A rest that reads well is not cut: no way through it would cost less.
     if (lo <= hi && cost > node.cost) cut_rest(node, rest, lo, hi);
-    if (cost > best_complete_) return;
-    best_complete_ = cost;
+    if (!is_best) return;
     CHOP_NODE& whole = nodes_.emplace_back();
     whole.parent = &node;
     whole.cost = cost;
@@ -118,8 +126,9 @@ class CHOP_SEARCH {
     i32 best = std::numeric_limits<i32>::max(), best_value = 0;
     if (CHOP_NODE* child = separate(node, rest)) {
       best = child->cost;
-      queue(*child);
+      queue_if_cheaper(*child);
     }
+    find_postponed_cuts(rest);
     for (POLY_STEP* outline : rest.outlines) {
       outline_chop_list(*outline).sort(compare_chop_pts);
       for (CHOP_PT* chop : outline_chop_list(*outline)) {
@@ -134,7 +143,7 @@ class CHOP_SEARCH {
           if (!apply_cut(child)) continue;
           if (child.cost < best) best = child.cost, best_value = chop->value;
         }
-        queue(child);
+        queue_if_cheaper(child);
         if (nodes_.size() >= MOST_NODES) return;
       }
     }

@@ -19,6 +19,7 @@
 #include "Core/ocrclass/records/word_reading.h"
 #include "Engine/blocking/records/line_blocking.h"
 #include "Engine/chop/chain_chopper.h"
+#include "Engine/chop/chop_point_finder.h"
 #include "Engine/chop/search/letter_chopping.h"
 #include "Engine/chop/separation_chopper.h"
 #include "Engine/classifiers/classification_passes.h"
@@ -241,6 +242,7 @@ class KNOWN_LETTERS_OF_REGION {
 
   std::optional<PIECE_PAIR> cut(CLUMP& clump, i32 lo, i32 hi, const TARGET& target) {
     BEST_CUT best;
+    find_postponed_cuts(clump);
     for (POLY_STEP* outline : clump.outlines) {
       outline_chop_list(*outline).sort(compare_chop_pts);
       for (CHOP_PT* chop : outline_chop_list(*outline)) {
