@@ -11,6 +11,7 @@
 #include "Engine/classifiers/pack/language_pack.h"
 #include "Engine/words/repair/gap_judge.h"
 #include "Engine/words/repair/word_surgery.h"
+#include "Engine/words/repair/words_run_together.h"
 #include "Engine/words/search/word_search.h"
 #include "host/base/statistics.h"
 #include "host/text/characters.h"
@@ -39,6 +40,7 @@ class SPACING {
                     : kind != REPAIR::COMPOUNDS && spacing_leader_fix ? judge_.leader_test(i)
                                                                       : CHANGE::NONE;
     }
+    if (kind == REPAIR::BY_FONT && dictionary_) part_words_run_together();
     if (kind != REPAIR::COMPOUNDS && region_.alignment != POLY_REGN::SIDE_BY_SIDE) judge_spaced_runs();
 
     // From the end, so that what stands before stays as it was when it was judged. Where the letter before a gap stands
@@ -61,28 +63,25 @@ class SPACING {
     if (one_joins_run(i)) return CHANGE::JOIN;
     const CHANGE change = judge_.by_font(i);
     if (change == CHANGE::JOIN && are_two_words(i)) return CHANGE::NONE;
-    return change != CHANGE::JOIN && !text_[i].space && ran_together(i) ? CHANGE::SPLIT : change;
+    return change;
   }
 
-  // "KEEPTHIS": no word, but two of them with the widest gap in between.
-  bool ran_together(std::size_t i) const {
-    constexpr std::size_t SHORTEST = 3;
-    const TEXT_LETTER &last = text_[i - 1], &first = text_[i];
-    if (!dictionary_ || last.word != first.word || first.starts_line) return false;
-    const WORD_CHOICE& reading = *last.word->readings.front();
-    const std::u16string& text = word_choice_text(reading);
-    const std::size_t at = static_cast<std::size_t>(first.letter_index);
-    if (reading.origin <= WORD_CHOICE::SYS_DICT || reading.origin == WORD_CHOICE::COMPOUND ||
-        text.size() != reading.entries.size() || at < SHORTEST || text.size() < at + SHORTEST ||
-        !std::ranges::all_of(text, ChrUIsAlpha))
-      return false;
-    const auto gap_before = [&](std::size_t k) { return text_[k].letter->box.x0 - text_[k - 1].letter->box.x1; };
-    std::vector<i32> gaps;
-    for (std::size_t k = i - at + 1; k < i - at + text.size() && k < text_.size(); ++k) gaps.push_back(gap_before(k));
-    if (std::ranges::count(gaps, std::ranges::max(gaps)) > 1 || std::ranges::max(gaps) > gap_before(i)) return false;
-    std::ranges::nth_element(gaps, gaps.begin() + std::ssize(gaps) / 2);
-    return 2 * gap_before(i) >= 3 * std::max(gaps[gaps.size() / 2], 1) && dictionary_->has_word(text.substr(0, at)) &&
-           dictionary_->has_word(text.substr(at)) && !dictionary_->has_word(text);
+  // "KEEPTHIS": each run of letters in a word that no dictionary has is looked through for several.
+  void part_words_run_together() {
+    for (std::size_t begin = 0, end; begin < text_.size(); begin = end) {
+      LETTER_RUN run;
+      for (end = begin; end < text_.size() && text_[end].word == text_[begin].word &&
+                        (end == begin || (!text_[end].space && !text_[end].starts_line));
+           ++end)
+        if (!run.add(*text_[end].choice, end > begin ? text_[end].letter->box.x0 - text_[end - 1].letter->box.x1 : 0))
+          break;
+      const i32 origin = text_[begin].word->readings.front()->origin;
+      if (origin > WORD_CHOICE::SYS_DICT && origin != WORD_CHOICE::COMPOUND)
+        for (const std::size_t at : run.word_starts(*dictionary_))
+          if (judge_.may_change(begin + at) && changes_[begin + at] == CHANGE::NONE)
+            changes_[begin + at] = CHANGE::SPLIT;
+      end = std::max(end, begin + 1);
+    }
   }
 
   // Between an "f" and a "y" a space may look no wider than others between letters.

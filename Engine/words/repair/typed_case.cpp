@@ -59,7 +59,7 @@ LETTERS_AROUND letters_around(const std::vector<WORD_ENTRY>& entries, std::size_
   for (std::size_t i = 0; i < entries.size(); ++i) {
     if (i == at) continue;
     const u16 code = code_of(entries[i]);
-    if (is_one_of(code, u"-/")) {
+    if (is_one_of(code, u"-/(")) {
       if (i > at) break;
       around = {};
     }
