@@ -151,6 +151,15 @@ class JOIN_SEARCH {
     return best > READS || (is_headline_ && widest_gap(begin, end) > region_.x_height * GAP_IN_LETTER);
   }
 
+  // An "m" may fall into "r" and "n"; but then it reads as well as these.
+  bool holds_two_letters(std::size_t begin, std::size_t end) const {
+    constexpr f32 LEAST = 0.5f;  // x-heights
+    int sure = 0;
+    for (std::size_t i = begin; i < end; ++i)
+      sure += scores_[i] >= SURE && static_cast<f32>(clumps_[i]->box.height()) > region_.x_height * LEAST;
+    return sure > 1;
+  }
+
   // Parts of a letter lie close together.
   i32 cost_of_gaps(std::size_t begin, std::size_t end) const {
     constexpr f32 NEAR = 0.1f, FOR_AN_X_HEIGHT = 80000;
@@ -174,6 +183,7 @@ class JOIN_SEARCH {
     }
     const i32 own_score = joined ? shape_score(*joined) : scores_[begin];
     if (joined && own_score <= UNREADABLE && may_not_be_lost(begin, end)) return;
+    if (joined && own_score < SURE && holds_two_letters(begin, end)) return;
     const f64 value = value_of(own_score, *letter, begin, end);
     if (value > best_[end].value) best_[end] = {value, begin, std::move(joined)};
   }
