@@ -5,6 +5,7 @@
 #include <memory>
 #include <span>
 #include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -92,6 +93,11 @@ struct PLACE {
   u8 phase = OPENING, depth = 0, form = 0;
   u8 list = 0;
   u8 rarity = 0;  // of the word before the marks
+
+  bool operator==(const PLACE&) const = default;
+  u64 hash() const {  // of a place that is in no word
+    return u64{phase} | u64{depth} << 8 | u64{form} << 16 | u64{list} << 24 | u64{rarity} << 32;
+  }
 };
 
 struct LIST {
@@ -130,6 +136,7 @@ struct PFSM_FACTORY::Machines {
   u32 find_step(const PFSM& machine, u16 code);  // 0: nobody has asked for it
   const PFSM* make_step(const PFSM& machine, u16 code);
   const PFSM* add(std::span<const PLACE> places);
+  const PFSM* make_machine(std::span<const PLACE> places);
   bool complete(const PLACE& place) const;
   i32 type_of(const PLACE& place) const;
   u8 rarity_of(const PLACE& place) const {
@@ -157,8 +164,9 @@ struct PFSM_FACTORY::Machines {
   u32 revision_ = ~0u;
   std::vector<LIST> lists_;
   std::deque<PFSM> machines_;
-  std::vector<PLACE> places_;  // of all machines
-  std::vector<STEP> steps_;    // of all machines; number 0 stands for none
+  std::vector<PLACE> places_;                             // of all machines
+  std::vector<STEP> steps_;                               // of all machines; number 0 stands for none
+  std::unordered_multimap<u64, const PFSM*> of_no_word_;  // by PLACE::hash
   std::array<const PFSM*, 3> roots_{};
   std::vector<PLACE> next_;  // scratch of a step
 };
@@ -169,6 +177,7 @@ void PFSM_FACTORY::Machines::forget() {
   machines_.clear();
   places_.clear();
   steps_.assign(1, {});
+  of_no_word_.clear();
   roots_ = {};
 }
 
@@ -239,7 +248,22 @@ const PFSM* PFSM_FACTORY::Machines::make_step(const PFSM& machine, u16 code) {
   return next;
 }
 
+// Places outside the words of a list are few, so that searches come to the same ones by many ways: there is one machine
+// for each set of them.
 const PFSM* PFSM_FACTORY::Machines::add(std::span<const PLACE> places) {
+  if (!std::ranges::all_of(places, [](const PLACE& place) { return place.range.empty(); })) return make_machine(places);
+  u64 hash = 0;
+  for (const PLACE& place : places) hash = hash * 0x9e3779b97f4a7c15 + place.hash();
+  const auto [first, last] = of_no_word_.equal_range(hash);
+  for (auto known = first; known != last; ++known) {
+    const PFSM& machine = *known->second;
+    if (std::ranges::equal(std::span(places_).subspan(machine.first_place_, machine.place_count_), places))
+      return &machine;
+  }
+  return of_no_word_.emplace(hash, make_machine(places))->second;
+}
+
+const PFSM* PFSM_FACTORY::Machines::make_machine(std::span<const PLACE> places) {
   PFSM& machine = machines_.emplace_back();
   machine.factory_ = &factory_;
   machine.first_place_ = static_cast<u32>(places_.size());

@@ -116,7 +116,7 @@ TEST_F(WordSearch, RestrictedTakesTheFirstThatFits) {
   word.letter(1, 2, {{u"1"}, {u"l", -100}, {u"y", -200}});
   EXPECT_EQ(search(word, {.alphabetic = true, .restricted = true}), TEXTS{u"xl"});
   const TEXTS all = search(word, {.alphabetic = true});
-  EXPECT_GT(all.size(), 2u);
+  EXPECT_GT(all.size(), 1u);
   EXPECT_EQ(all.front(), u"xl");
 }
 
@@ -143,6 +143,21 @@ TEST_F(WordSearch, LeavesOutWordsThatTheLettersSpeakAgainst) {
   choice_list_add(word.clumps[2]->letters.front()->candidates, choice_init_combined(u'x', CHOICE::RCOMB, -10));
   choice_list_add(word.clumps[2]->letters.front()->candidates, choice_init_combined(u'r', CHOICE::RCOMB, -130000));
   EXPECT_TRUE(search(word).empty());
+}
+
+// Each may turn out to be there once the letter is cut anew; that all do is as unlikely as a misread word.
+TEST_F(WordSearch, BelievesFewLookAlikes) {
+  for (const int proposed : {1, 2, 4}) {
+    LATTICE word(4);
+    for (int i = 0; i < 4; ++i) {
+      const std::u16string_view letter = std::u16string_view(u"cart").substr(static_cast<std::size_t>(i), 1);
+      if (i < proposed)
+        word.letter(i, i + 1, {{u"x"}, {letter, -300000, CHOICE::AMBI}});
+      else
+        word.letter(i, i + 1, {{letter}});
+    }
+    EXPECT_EQ(search(word).size(), proposed < 4 ? 1u : 0u) << proposed;
+  }
 }
 
 TEST_F(WordSearch, ReadsLettersAsOthersOnlyWhereNothingElseIsFound) {

@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
+#include "Engine/words/records/word_steps.h"
 #include "Engine/words/search/letter_readings.h"
 #include "Engine/words/search/trigram_beam.h"
 #include "Engine/words/search/word_search.h"
@@ -30,7 +31,8 @@ class GATHERING {
         region_(region),
         slots_(slots),
         start_(*word.first_word->first_clump),
-        end_(*word.last_word->end_clump) {}
+        end_(*word.last_word->end_clump),
+        steps_(start_, end_, region.clumps) {}
 
   // The best reading that is spelled like a word. Strokes alone are spelled so, too, and say nothing: then all
   // candidates of each letter are tried.
@@ -87,13 +89,12 @@ class GATHERING {
  private:
   READING_LIST search(const WORD_SEARCH_MODE& mode, PFSM_FACTORY& dictionary) {
     READING_LIST found;
-    word_search_run(pack_, start_, end_, mode, region_, dictionary, found);
+    word_search_run(pack_, steps_, mode, region_, dictionary, found);
     return found;
   }
   READING_LIST beam(const BEAM_WEIGHTS& weights) {
     READING_LIST found;
-    trigram_beam(pack_, static_cast<i32>(pack_.language_code), weights, start_, end_, region_, WANTED, BEAM_WIDTH,
-                 found);
+    trigram_beam(pack_, static_cast<i32>(pack_.language_code), weights, steps_, WANTED, BEAM_WIDTH, found);
     return found;
   }
   static std::unique_ptr<WORD_CHOICE> take_first(READING_LIST& found) {
@@ -110,6 +111,7 @@ class GATHERING {
   POLY_REGN& region_;
   READING_SLOTS& slots_;
   CLUMP &start_, &end_;
+  const WORD_STEPS steps_;
 };
 
 // --- Words that have not changed ---

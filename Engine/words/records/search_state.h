@@ -13,6 +13,7 @@
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/words/records/search_records.h"
+#include "Engine/words/records/word_steps.h"
 #include "host/base/types.h"
 #include "host/text/word_machines.h"
 
@@ -21,6 +22,7 @@ namespace zenk {
 struct WORD_SEARCH_STATE {
   static constexpr int NONE = -1;
 
+  f64 gain = 0;         // of all its letters, as WORD_STEPS counts it
   i32 cost = 0;         // lower is better
   int previous = NONE;  // the state that it extends; none for a root
   int next = NONE;      // in the queue
@@ -28,16 +30,16 @@ struct WORD_SEARCH_STATE {
   i32 steps = 0;        // states on the way, without the root
   i32 hyphens = 0;      // letters that read as nothing but a hyphen
   PFSM_HANDLE machine;
-  i32 type = 0;                    // PFSM_BASE_TYPE behind its last code
-  LETTER_REC* letter = nullptr;    // null for a root, and for the joint of a compound
-  CHOICE* choice = nullptr;        // null where letters were read as other characters, or dropped
-  LETTER_REC* last = nullptr;      // of letters that were read as other characters: the last one,
-  CODE_STRING characters;          // and these characters
-  i32 deferrals = 0;               // letters read as others on the way, or to be
-  i32 budget = 0;                  // and how many more there may be
-  LETTER_REC* deferred = nullptr;  // still to be read as others, from here on:
-  int from = 0, to = 0;            // so many letters, as so many characters
-  bool changed = false;            // this very step has read letters as others
+  i32 type = 0;                                  // PFSM_BASE_TYPE behind its last code
+  LETTER_REC* letter = nullptr;                  // null for a root, and for the joint of a compound
+  CHOICE* choice = nullptr;                      // null where letters were read as other characters, or dropped
+  LETTER_REC* last = nullptr;                    // of letters that were read as other characters: the last one,
+  CODE_STRING characters;                        // and these characters
+  i32 deferrals = 0;                             // letters read as others on the way, or to be
+  i32 budget = 0;                                // and how many more there may be
+  const WORD_STEPS::LETTER* deferred = nullptr;  // still to be read as others, from here on:
+  int from = 0, to = 0;                          // so many letters, as so many characters
+  bool changed = false;                          // this very step has read letters as others
 };
 
 // States by cost. Each is filed by its cost only when its turn seems to have come, so most that are made are never

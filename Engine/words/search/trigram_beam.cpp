@@ -11,9 +11,8 @@
 
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/letter.h"
-#include "Engine/classifiers/pack/segmentation_scores.h"
 #include "Engine/classifiers/pack/word_alternatives.h"
-#include "Engine/words/records/word_span.h"
+#include "Engine/words/records/word_steps.h"
 #include "Engine/words/search/trigram_table.h"
 #include "host/text/characters.h"
 
@@ -82,15 +81,14 @@ struct BEST_ROW {
 
 class BEAM {
  public:
-  BEAM(const BEAM_WEIGHTS& weights, i32 language, CLUMP& start, CLUMP& end, const POLY_REGN& region, int wanted,
-       int width)
-      : span_(start, end, region.clumps),
+  BEAM(const BEAM_WEIGHTS& weights, i32 language, const WORD_STEPS& word, int wanted, int width)
+      : word_(word),
         table_(trigram_table()),
         weights_(weights),
         by_letter_(weights.letters > 0),
         trigram_weight_(by_letter_ ? weights.letters : weights.kinds),
         language_(language),
-        ending_(static_cast<std::size_t>(span_.length() + 1), &memory_),
+        ending_(static_cast<std::size_t>(word_.length() + 1), &memory_),
         made_(2 * static_cast<std::size_t>(wanted), &memory_),
         extended_{made_} {
     const std::size_t places = static_cast<std::size_t>(width), all = places * ending_.size();
@@ -104,17 +102,12 @@ class BEAM {
 
   // The best ways to read the whole word, best first.
   std::vector<int> run() {
-    if (span_.length() < 1) return {};
-    for (int place = 0; place < span_.length(); ++place) {
+    if (word_.length() < 1) return {};
+    for (int place = 0; place < word_.length(); ++place) {
       if (!go_to(place)) continue;
-      for (LETTER_REC* letter : span_[place].letters) {
-        const int end = span_.end_of(*letter, place);
-        if (end < 0) continue;
-        for (CHOICE* choice : letter->candidates) {
-          if (!choice->is_combined()) break;
-          if (!is_skipped(*choice, span_[place])) extend(*letter, *choice, place, end);
-        }
-      }
+      for (const WORD_STEPS::LETTER& letter : word_.letters_from(place))
+        for (const WORD_STEP& step : word_.steps_of(letter))
+          if (!is_skipped(*step.choice, word_.clump(place))) extend(letter, step, place);
     }
     extended_.count = 0;
     const std::span<const BEST> whole = ending_.back().items();
@@ -155,7 +148,7 @@ class BEAM {
 
   static bool is_skipped(const CHOICE& choice, const CLUMP& first) {
     const bool weak_space = clump_space_kind(first) == 1 || clump_space_kind(first) == 2;
-    return choice.test(CHOICE::Dup | CHOICE::DA) || (weak_space && choice_code(choice, 0) == CODE_SPACE);
+    return choice.test(CHOICE::DA) || (weak_space && choice_code(choice, 0) == CODE_SPACE);
   }
 
   // Looks at the ways that end here, and how they end: few differ in that. False when there are none.
@@ -178,15 +171,16 @@ class BEAM {
     return !before_.empty();
   }
 
-  void extend(LETTER_REC& letter, CHOICE& choice, int place, int end) {
-    const CLUMP& clump = span_[place];
+  void extend(const WORD_STEPS::LETTER& letter, const WORD_STEP& step, int place) {
+    const CLUMP& clump = word_.clump(place);
+    const CHOICE& choice = *step.choice;
     const bool is_space = clump_space_kind(clump) != 0, is_line_end = clump_test_flags(clump, CLUMP::LINE_END);
-    f64 own = weights_.confidence > 0 ? weights_.confidence * lp_alternative_letter_score(choice, letter) : 0.0;
+    f64 own = weights_.confidence > 0 ? weights_.confidence * step.score : 0.0;
     const u16 first = choice_code(choice, 0);
     if (first == CODE_SPLIT || first == CODE_JOIN || first == CODE_REJECT) own -= IMPOSSIBLE;
 
     // What follows a word's letters can only lower the score.
-    BEST_ROW<BEST>& ending = ending_[static_cast<std::size_t>(end)];
+    BEST_ROW<BEST>& ending = ending_[static_cast<std::size_t>(letter.end)];
     if (place > 0 && !can_end(ending, static_cast<f32>(before_.front().score + own))) return;
 
     const std::span<const u16> codes = codes_read(choice);
@@ -210,7 +204,7 @@ class BEAM {
       TAIL tail = tails_[is_first ? 0 : before_[way.before].tail].tail;
       for (const u16 code : codes) tail.push(code);
       const int from = is_first ? WAY::NONE : static_cast<int>(before_[way.before].way);
-      ways_.push_back({from, way.steps, way.score, tail, &letter, &choice});
+      ways_.push_back({from, way.steps, way.score, tail, letter.letter, step.choice});
     }
   }
 
@@ -268,7 +262,7 @@ class BEAM {
   }
   int mode() const { return by_letter_ ? 2 : 1; }
 
-  WORD_SPAN span_;
+  const WORD_STEPS& word_;
   const TRIGRAM_SCORES& table_;
   BEAM_WEIGHTS weights_;
   bool by_letter_;
@@ -294,8 +288,13 @@ class BEAM {
 
 int trigram_beam(const LangPack& pack, i32 language, const BEAM_WEIGHTS& weights, CLUMP& start, CLUMP& end,
                  POLY_REGN& region, int wanted, int width, READING_LIST& readings) {
+  return trigram_beam(pack, language, weights, WORD_STEPS(start, end, region.clumps), wanted, width, readings);
+}
+
+int trigram_beam(const LangPack& pack, i32 language, const BEAM_WEIGHTS& weights, const WORD_STEPS& word, int wanted,
+                 int width, READING_LIST& readings) {
   wanted = std::clamp(wanted, 1, MAX_READINGS);
-  BEAM beam(weights, language, start, end, region, wanted, std::clamp(width, 1, MAX_WIDTH));
+  BEAM beam(weights, language, word, wanted, std::clamp(width, 1, MAX_WIDTH));
   int made = 0;
   for (const int way : beam.run()) {
     if (made == wanted) break;

@@ -9,6 +9,7 @@
 namespace zenk {
 
 struct LangPack;
+class WORD_STEPS;
 
 // What the parts of a step count. With `letters` above 0 the trigrams of letters are used, else those of kinds.
 struct BEAM_WEIGHTS {
@@ -20,5 +21,8 @@ struct BEAM_WEIGHTS {
 // VITERBI. Of each clump the best `width` ways to reach it are followed. The number of readings.
 int trigram_beam(const LangPack& pack, i32 language, const BEAM_WEIGHTS& weights, CLUMP& start, CLUMP& end,
                  POLY_REGN& region, int wanted, int width, READING_LIST& readings);
+// The same for who searches a word more than once.
+int trigram_beam(const LangPack& pack, i32 language, const BEAM_WEIGHTS& weights, const WORD_STEPS& word, int wanted,
+                 int width, READING_LIST& readings);
 
 }  // namespace zenk

@@ -8,8 +8,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/classifiers/pack/segmentation_scores.h"
 #include "Engine/words/records/search_state.h"
-#include "Engine/words/records/word_span.h"
-#include "Engine/words/search/letter_readings.h"
+#include "Engine/words/records/word_steps.h"
 #include "Engine/words/search/searched_readings.h"
 #include "host/text/characters.h"
 
@@ -43,19 +42,21 @@ i32 cost_of_score(i32 score) {
     if (score >= least) return cost;
   return IMPOSSIBLE;
 }
-// Candidates that the search may read; they stand ahead of the others.
-template <class F>
-void for_each_candidate(const LETTER_REC& letter, F use) {
-  for (CHOICE* choice : letter.candidates) {
-    if (!choice->is_combined()) return;
-    if (!choice->test(CHOICE::Dup) && choice->source != CHOICE::WILDCARD && !use(*choice)) return;
-  }
-}
+// What an earlier search has put among a letter's candidates is none.
+bool is_readable(const WORD_STEP& step) { return step.choice->source != CHOICE::WILDCARD; }
+
+// The best way so far to read up to a place and go on from there like this.
+struct FOLLOWED {
+  int place;
+  const PFSM* machine;
+  f64 gain;
+};
 
 class WORD_SEARCH {
  public:
-  WORD_SEARCH(CLUMP& start, CLUMP& end, const WORD_SEARCH_MODE& mode, const POLY_REGN& region, PFSM_FACTORY& dictionary)
-      : span_(start, end, region.clumps),
+  WORD_SEARCH(const WORD_STEPS& word, const WORD_SEARCH_MODE& mode, const POLY_REGN& region, PFSM_FACTORY& dictionary)
+      : word_(word),
+        alphabetic_(mode.alphabetic),
         restricted_(mode.restricted),
         transitions_(transition_spec_parse(mode.transitions)),
         deferring_(transitions_.count > 0),
@@ -81,7 +82,6 @@ class WORD_SEARCH {
   // The ends of the accepted ways. One without letters read as others drives out all that have some.
   std::vector<int> run() {
     std::vector<int> found;
-    if (span_.length() < 1 || span_.length() >= MAX_CLUMPS) return found;
     for (int i = 0; i < MAX_RESULTS; ++i) {
       if (static_cast<int>(found.size()) >= ENOUGH_RESULTS && !deferring_) queue_.stop_after_this_level();
       const int state = next_final();
@@ -101,22 +101,25 @@ class WORD_SEARCH {
   int next_final();
   bool is_final(int number);
   void expand(int number);
-  bool read(int number, LETTER_REC& letter, int end, CHOICE& choice);
+  bool is_outdone(const STATE& state);
+  bool read(int number, const WORD_STEPS::LETTER& letter, const WORD_STEP& step);
   void push(const STATE& state) {
     queue_.push(state);
     if (state.deferrals == 0) farthest_ = std::max(farthest_, state.place);
   }
 
-  void defer(int number, LETTER_REC& letter, int successors);
+  void defer(int number, const WORD_STEPS::LETTER& letter, int successors);
   bool allows(int from, int to) const;
   void read_as_others(int number);
   void choose_characters(int number, const STATE& state, const ADVANCE_HINT& following, bool may_end);
-  void collect_following(const LETTER_REC& letter, int place, int levels, int& limit, ADVANCE_HINT& codes,
+  void collect_following(const WORD_STEPS::LETTER& letter, int levels, int& limit, ADVANCE_HINT& codes,
                          bool& may_end) const;
-  void exchange(int number, const STATE& state, LETTER_REC& letter, int place, int left);
+  void exchange(int number, const STATE& state, const WORD_STEPS::LETTER& letter, int left);
 
-  WORD_SPAN span_;
+  const WORD_STEPS& word_;
   WORD_SEARCH_QUEUE queue_;
+  std::vector<FOLLOWED> followed_;
+  bool alphabetic_;
   bool restricted_;
   TRANSITION_SPEC transitions_;
   bool deferring_;          // letters may still be read as others
@@ -136,7 +139,7 @@ int WORD_SEARCH::next_final() {
 
 bool WORD_SEARCH::is_final(int number) {
   STATE& state = queue_[number];
-  if (state.deferred || state.place != span_.length() || !state.machine.at_end()) return false;
+  if (state.deferred || state.place != word_.length() || !state.machine.at_end()) return false;
   if ((state.deferrals > 0 && !deferring_) || 2 * state.deferrals >= state.steps) return false;
   state.type = state.machine.get_machine()->get_end_type();
   bool sign_before = false, sign_after = false;
@@ -150,24 +153,22 @@ bool WORD_SEARCH::is_final(int number) {
 void WORD_SEARCH::expand(int number) {
   if (queue_[number].deferred) return read_as_others(number);
   const int place = queue_[number].place;
-  if (place == span_.length() || queue_[number].machine.get_machine()->is_dead_end()) return;
+  if (place == word_.length() || queue_[number].machine.get_machine()->is_dead_end()) return;
+  if (alphabetic_ && is_outdone(queue_[number])) return;
   const int made_before = queue_.made();
   bool ones_only = false, zeros_only = false;
-  for (LETTER_REC* letter : span_[place].letters) {
-    const int end = span_.end_of(*letter, place);
-    if (end < 0) continue;
-    for_each_candidate(*letter, [&](CHOICE& choice) {
-      const u16 first = choice_code(choice, 0);
-      if (first == CODE_JOIN || first == CODE_REJECT) return true;
-      if ((ones_only && !is_one_like(first)) || (zeros_only && !is_zero_like(first))) return true;
-      if (!read(number, *letter, end, choice)) return true;
-      if (!restricted_) return true;
+  for (const WORD_STEPS::LETTER& letter : word_.letters_from(place)) {
+    for (const WORD_STEP& step : word_.steps_of(letter)) {
+      const u16 first = choice_code(*step.choice, 0);
+      if (first == CODE_JOIN || first == CODE_REJECT || !is_readable(step)) continue;
+      if ((ones_only && !is_one_like(first)) || (zeros_only && !is_zero_like(first))) continue;
+      if (!read(number, letter, step) || !restricted_) continue;
       ones_only |= is_one_like(first);
       zeros_only |= !is_one_like(first) && is_zero_like(first);
-      return is_one_like(first) || is_zero_like(first);
-    });
+      if (!is_one_like(first) && !is_zero_like(first)) break;
+    }
     const STATE& state = queue_[number];
-    if (deferring_ && state.budget >= 1 && !state.changed) defer(number, *letter, queue_.made() - made_before);
+    if (deferring_ && state.budget >= 1 && !state.changed) defer(number, letter, queue_.made() - made_before);
   }
   if (compounds_ && queue_[number].machine.at_end()) {
     STATE next = queue_[number];
@@ -184,30 +185,47 @@ void WORD_SEARCH::expand(int number) {
   }
 }
 
-// Makes the state behind a candidate; false when no word goes on with it.
-bool WORD_SEARCH::read(int number, LETTER_REC& letter, int end, CHOICE& choice) {
+// Of anything that is spelled like a word only the surest is wanted.
+bool WORD_SEARCH::is_outdone(const STATE& state) {
+  const PFSM* const machine = state.machine.get_machine();
+  const auto known = std::ranges::find_if(
+      followed_, [&](const FOLLOWED& way) { return way.place == state.place && way.machine == machine; });
+  if (known == followed_.end()) {
+    followed_.push_back({state.place, machine, state.gain});
+    return false;
+  }
+  if (state.gain < known->gain) return true;
+  known->gain = state.gain;
+  return false;
+}
+
+// Makes the state behind a candidate; false when no word goes on with it, or the letters speak against all that do.
+bool WORD_SEARCH::read(int number, const WORD_STEPS::LETTER& letter, const WORD_STEP& step) {
   const STATE& state = queue_[number];
-  const CLUMP& clump = span_[state.place];
+  const f64 gain = state.gain + step.gain;
+  if (!alphabetic_ && gain + word_.best_from(letter.end) < 0) return false;
+  const CLUMP& clump = word_.clump(state.place);
   const bool line_break = clump_test_flags(clump, CLUMP::LINE_END) && clump_space_kind(clump) == 1;
   int marks = 0;
   PFSM_HANDLE machine = state.machine;
-  for (const u16 code : choice_codes(choice)) {
+  for (const u16 code : choice_codes(*step.choice)) {
     if (code == CODE_NULL || (code == CODE_BREAK && !line_break)) continue;
     machine = PFSM_HANDLE(machine.advance(code == CODE_BREAK ? u16{10} : code));
     if (!machine.is_set()) return false;
     marks += code != CODE_BREAK && is_mark(code);
   }
-  if (state.deferrals == 0) farthest_ = std::max(farthest_, end);
+  if (state.deferrals == 0) farthest_ = std::max(farthest_, letter.end);
   queue_.push_like(state, [&](STATE& next) {
+    next.gain = gain;
     next.machine = machine;
     next.previous = number;
-    next.place = end;
-    next.cost += cost_of_score(lp_alternative_letter_score(choice, letter)) + marks * MARK;
+    next.place = letter.end;
+    next.cost += cost_of_score(step.score) + marks * MARK;
     ++next.steps;
-    next.hyphens += choice.count == 1 && choice_code(choice, 0) == u'-';
+    next.hyphens += step.choice->count == 1 && choice_code(*step.choice, 0) == u'-';
     next.type = machine.get_machine()->get_type();
-    next.letter = &letter;
-    next.choice = &choice;
+    next.letter = letter.letter;
+    next.choice = step.choice;
     next.last = nullptr;
     next.changed = false;
   });
@@ -224,15 +242,16 @@ bool WORD_SEARCH::allows(int from, int to) const {
 }
 
 // Queues the change for later: it is tried only when no way is found that reads the letters as they are.
-void WORD_SEARCH::defer(int number, LETTER_REC& letter, int successors) {
-  const i32 extra = CLUMP_TO_GO * (span_.length() - queue_[number].place) + SUCCESSOR_MADE * successors;
+void WORD_SEARCH::defer(int number, const WORD_STEPS::LETTER& letter, int successors) {
+  const i32 outline_length = letter.letter->outline_length;
+  const i32 extra = CLUMP_TO_GO * (word_.length() - queue_[number].place) + SUCCESSOR_MADE * successors;
   for (int i = 0; i < transitions_.count; ++i) {
     const int from = transitions_.from[i], to = transitions_.to[i];
-    if (!allows(from, to) || (to == 0 && letter.outline_length > 4 * SMALL_LETTER)) continue;
+    if (!allows(from, to) || (to == 0 && outline_length > 4 * SMALL_LETTER)) continue;
     STATE twin = queue_[number];
     twin.cost += extra + TRANSITION + from * LETTER_READ + to * CHARACTER_MADE;
     if (from == 1 && to == 1) twin.cost += LETTER_EXCHANGED;
-    if (to == 0) twin.cost += std::max(0, letter.outline_length - SMALL_LETTER);
+    if (to == 0) twin.cost += std::max(0, outline_length - SMALL_LETTER);
     ++twin.deferrals;
     --twin.budget;
     twin.deferred = &letter;
@@ -244,14 +263,14 @@ void WORD_SEARCH::defer(int number, LETTER_REC& letter, int successors) {
 
 void WORD_SEARCH::read_as_others(int number) {
   STATE state = queue_[number];
-  LETTER_REC& letter = *std::exchange(state.deferred, nullptr);
+  const WORD_STEPS::LETTER& letter = *state.deferred;
+  state.letter = letter.letter;
   if (state.from == 1 && state.to == 0) {
-    const int end = span_.end_of(letter, state.place);
-    if (end < 0 || clump_test_flags(*letter.first_clump, CLUMP::LINE_END)) return;
+    state.deferred = nullptr;
+    if (clump_test_flags(*state.letter->first_clump, CLUMP::LINE_END)) return;
     state.previous = number;
-    state.place = end;
+    state.place = letter.end;
     ++state.steps;
-    state.letter = &letter;
     state.choice = nullptr;
     state.last = nullptr;
     state.changed = true;
@@ -261,32 +280,27 @@ void WORD_SEARCH::read_as_others(int number) {
   ADVANCE_HINT following;
   bool may_end = false;
   int limit = LOOK_AHEAD;
-  collect_following(letter, state.place, state.from, limit, following, may_end);
-  state.letter = &letter;
+  collect_following(letter, state.from, limit, following, may_end);
   state.characters = {};
   choose_characters(number, state, following, may_end);
 }
 
 // What the letters say that begin `levels` letters further on.
-void WORD_SEARCH::collect_following(const LETTER_REC& letter, int place, int levels, int& limit, ADVANCE_HINT& codes,
+void WORD_SEARCH::collect_following(const WORD_STEPS::LETTER& letter, int levels, int& limit, ADVANCE_HINT& codes,
                                     bool& may_end) const {
   if (levels == 0) {
-    for_each_candidate(letter, [&](const CHOICE& choice) {
-      codes.add_choice(choice_code(choice, 0));
-      return true;
-    });
+    for (const WORD_STEP& step : word_.steps_of(letter))
+      if (is_readable(step)) codes.add_choice(choice_code(*step.choice, 0));
     return;
   }
-  const int end = span_.end_of(letter, place);
-  if (end < 0) return;
-  if (end == span_.length()) {
+  if (letter.end == word_.length()) {
     may_end |= levels == 1;
     return;
   }
-  for (const LETTER_REC* next : span_[end].letters) {
+  for (const WORD_STEPS::LETTER& next : word_.letters_from(letter.end)) {
     if (limit < 1) return;
     --limit;
-    collect_following(*next, end, levels - 1, limit, codes, may_end);
+    collect_following(next, levels - 1, limit, codes, may_end);
   }
 }
 
@@ -295,7 +309,7 @@ void WORD_SEARCH::choose_characters(int number, const STATE& state, const ADVANC
     bool goes_on = may_end && state.machine.at_end();
     for (int i = 0; i < following.get_count() && !goes_on; ++i)
       goes_on = state.machine.would_accept(following.get_choice(i));
-    if (goes_on) exchange(number, state, *state.letter, state.place, state.from);
+    if (goes_on) exchange(number, state, *state.deferred, state.from);
     return;
   }
   const ADVANCE_HINT hint = state.machine.hint();
@@ -308,62 +322,36 @@ void WORD_SEARCH::choose_characters(int number, const STATE& state, const ADVANC
 }
 
 // Spans `left` letters from this one on; none when one of them says so already.
-void WORD_SEARCH::exchange(int number, const STATE& state, LETTER_REC& letter, int place, int left) {
-  if (queue_.made() >= MAX_STATES || clump_test_flags(*letter.first_clump, CLUMP::LINE_END)) return;
+void WORD_SEARCH::exchange(int number, const STATE& state, const WORD_STEPS::LETTER& letter, int left) {
+  if (queue_.made() >= MAX_STATES || clump_test_flags(*letter.letter->first_clump, CLUMP::LINE_END)) return;
   const CODE_STRING& characters = state.characters;
-  bool says_so = false;
-  const auto reads = [&](const CHOICE& choice, u16 code) {
-    return choice.count == 1 && choice_code(choice, 0) == code;
+  const auto says_so = [&](const WORD_STEP& step) {
+    const CHOICE& choice = *step.choice;
+    const auto reads = [&](u16 code) { return choice.count == 1 && choice_code(choice, 0) == code; };
+    const bool is_first = left == state.from, is_last = left == 1;
+    return is_readable(step) && ((is_first && reads(characters.first())) || (is_last && reads(characters.last())) ||
+                                 ((is_first || is_last) && characters.equals(choice)));
   };
-  for_each_candidate(letter, [&](const CHOICE& choice) {
-    says_so |= left == state.from && reads(choice, characters.first());
-    says_so |= left == 1 && reads(choice, characters.last());
-    says_so |= (left == state.from || left == 1) && characters.equals(choice);
-    return !says_so;
-  });
-  const int end = span_.end_of(letter, place);
-  if (says_so || end < 0) return;
+  if (std::ranges::any_of(word_.steps_of(letter), says_so)) return;
   if (left > 1) {
-    if (end == span_.length()) return;
-    for (LETTER_REC* next : span_[end].letters) exchange(number, state, *next, end, left - 1);
+    if (letter.end == word_.length()) return;
+    for (const WORD_STEPS::LETTER& next : word_.letters_from(letter.end)) exchange(number, state, next, left - 1);
     return;
   }
   const CLUMP& first = *state.letter->first_clump;
   const f32 height = static_cast<f32>(first.box.y1 - first.box.y0);
   const f32 widest = static_cast<f32>(state.to) * CHARACTER_WIDTH * height + static_cast<f32>(state.to - 1) * GAP_WIDTH;
-  if (static_cast<f32>(letter.box.x1 - state.letter->box.x0) > widest) return;
+  if (static_cast<f32>(letter.letter->box.x1 - state.letter->box.x0) > widest) return;
   STATE next = state;
+  next.deferred = nullptr;
   next.previous = number;
-  next.place = end;
+  next.place = letter.end;
   ++next.steps;
   next.type = next.machine.get_machine()->get_type();
-  next.last = &letter;
+  next.last = letter.letter;
   next.choice = nullptr;
   next.changed = true;
   push(next);
-}
-
-// Whether a candidate in it was only proposed, and must still be looked for in the print.
-bool has_proposal(const WORD_CHOICE& reading) {
-  return std::any_of(reading.entries.begin(), reading.entries.end(), [](const WORD_ENTRY& entry) {
-    return entry.choice && (entry.choice->source == CHOICE::AMBI || entry.choice->source == CHOICE::WILDCARD) &&
-           !entry.choice->test(CHOICE::DA);
-  });
-}
-
-// A dictionary has some word for nearly any strokes. One that the letters speak against is none: what they say by
-// themselves is then a name, a part of a word, or a word that no list has.
-void drop_hopeless(const LangPack& pack, CLUMP& start, CLUMP& end, POLY_REGN& region, READING_LIST& readings) {
-  constexpr f64 A_THOUSANDTH = 3 * 81920;  // as likely, by all letters together
-  if (readings.empty()) return;
-  const auto plain = word_best_path_reading(pack, start, end, region);
-  if (!plain) return;
-  const f64 letters = static_cast<f64>(plain->entries.size());
-  for (SLIST_ITERATOR<WORD_CHOICE> at(readings); *at;)
-    if (!has_proposal(**at) && (static_cast<f64>(plain->cls) - at->cls) * letters > A_THOUSANDTH)
-      delete at.remove();
-    else
-      ++at;
 }
 
 }  // namespace
@@ -390,10 +378,15 @@ TRANSITION_SPEC transition_spec_parse(const char* text) {
 
 SEARCH_SUMMARY word_search_run(const LangPack& pack, CLUMP& start, CLUMP& end, const WORD_SEARCH_MODE& mode,
                                POLY_REGN& region, PFSM_FACTORY& dictionary, READING_LIST& readings) {
-  WORD_SEARCH search(start, end, mode, region, dictionary);
+  return word_search_run(pack, WORD_STEPS(start, end, region.clumps), mode, region, dictionary, readings);
+}
+
+SEARCH_SUMMARY word_search_run(const LangPack& pack, const WORD_STEPS& word, const WORD_SEARCH_MODE& mode,
+                               const POLY_REGN& region, PFSM_FACTORY& dictionary, READING_LIST& readings) {
+  if (word.length() < 1 || word.length() >= MAX_CLUMPS) return {};
+  WORD_SEARCH search(word, mode, region, dictionary);
   const std::vector<int> found = search.run();
   for (const int state : found) add_searched_reading(pack, search.states(), state, mode.readers, readings);
-  if (!mode.alphabetic) drop_hopeless(pack, start, end, region, readings);
   return {static_cast<int>(found.size()), search.farthest()};
 }
 

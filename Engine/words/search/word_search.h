@@ -15,11 +15,12 @@
 namespace zenk {
 
 struct LangPack;
-
 struct PIECE_READERS;
+class WORD_STEPS;
 
 struct WORD_SEARCH_MODE {
-  bool alphabetic = false;  // anything spelled like a word, instead of the words of the dictionaries
+  // Anything spelled like a word, instead of the words of the dictionaries. The surest is found, not all others.
+  bool alphabetic = false;
   bool restricted = false;  // of each letter only the first candidate that fits, and the look-alikes of 1 and 0
   // Letters that may be read as another number of characters, as "1>0 2>1": one dropped, two read as one. Empty: none.
   const char* transitions = "";
@@ -29,5 +30,8 @@ struct WORD_SEARCH_MODE {
 // Searches the clumps from `start` up to `end` and puts the readings into their places in the list: by falling score.
 SEARCH_SUMMARY word_search_run(const LangPack& pack, CLUMP& start, CLUMP& end, const WORD_SEARCH_MODE& mode,
                                POLY_REGN& region, PFSM_FACTORY& dictionary, READING_LIST& readings);
+// The same for who searches a word more than once.
+SEARCH_SUMMARY word_search_run(const LangPack& pack, const WORD_STEPS& word, const WORD_SEARCH_MODE& mode,
+                               const POLY_REGN& region, PFSM_FACTORY& dictionary, READING_LIST& readings);
 
 }  // namespace zenk
