@@ -39,6 +39,18 @@ TEST(ClassifierModule, CorrectsReadingsByTheirPlaceInTheLine) {
   EXPECT_EQ(reading(CHOICE::PCC, 'l', low_dot), "[R]");
 }
 
+// The "o" of "Schrödinger" in an English text, where no "ö" is read, is as tall as an "O".
+TEST(ClassifierModule, TellsCaseWithoutTheMarksAboveALetter) {
+  LINE_OF_LETTERS line({{12, 100, 16, 105}, {10, 110, 30, 130}});
+  LETTER_REC* marked = letter_from_clump_range(*line.clumps[0], nullptr, line.region.clumps);
+  ASSERT_TRUE(marked);
+  STAND_IN classifier{{{'o'}}};
+  CLASSIFIER_MODULE slot;
+  classifier_module_register(slot, "test", nullptr, {}, classifier.entries(CHOICE::PCC));
+  classifier_module_classify(slot, {*marked, 0, line.region}, marked->candidates);
+  EXPECT_EQ(candidates_of(*marked), "o10/0");
+}
+
 TEST(ClassifierModule, RanksItsReadingsAndReplacesItsEarlierOnes) {
   LINE_OF_LETTERS line({{10, 110, 30, 130}, {40, 100, 60, 130}});
   STAND_IN csel{{{'n', 10}, {'a', 10}, {'e', 20}}}, pcc{{{'a', 5}}};

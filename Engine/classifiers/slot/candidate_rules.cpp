@@ -58,9 +58,10 @@ bool CANDIDATE_RULES::apply(CHOICE& choice) {
 }
 
 std::optional<int> CANDIDATE_RULES::body_top(u8 accent) const {
-  if (accent == ' ') return box_.y0;
-  const bool has_two_parts = accent == ':' || accent == '"';
   const PARTS_ABOVE parts = letter_parts_above(letter_.letter, letter_.clumps);
+  // Accents that the page's languages don't know are not read, but stand there all the same.
+  if (accent == ' ') return parts.count > 0 && parts.body_top < box_.y1 ? parts.body_top : box_.y0;
+  const bool has_two_parts = accent == ':' || accent == '"';
   if (parts.count == 0 || (parts.count == 1 && has_two_parts)) return std::nullopt;
   return parts.body_top;
 }
