@@ -1,5 +1,7 @@
 #include "Core/ocrclass/outlines/outline_drawing.h"
 
+#include <algorithm>
+#include <array>
 #include <cstring>
 #include <vector>
 
@@ -45,7 +47,26 @@ void mark_outline(const POLY_STEP& outline, const PLACE& place, const PAPER& pap
   });
 }
 
-void mark_tree(const POLY_BASE& node, const PLACE& place, const PAPER& paper) {
+// A word for each row of a letter, the first pixel in the highest bit. All outlines lie inside; level steps write
+// nothing, but to the row below their point, which may be the one before the first or behind the last.
+struct SMALL_PAPER {
+  static constexpr i32 WIDTH = 63, HEIGHT = 126;  // most that fits
+  std::array<u64, HEIGHT + 2> words;
+
+  explicit SMALL_PAPER(i32 height) { std::fill_n(words.begin(), height + 2, u64{0}); }
+  u64& row(i32 y) { return words[static_cast<std::size_t>(y + 1)]; }
+};
+template <bool TURNED>
+void mark_outline(const POLY_STEP& outline, const PLACE& place, SMALL_PAPER& paper) {
+  for_each_step(outline, [&](i32 x, i32 y, int code) {
+    const i32 point_row = y - (code == 1);
+    const i32 column = TURNED ? place.x - x : place.x + x;
+    paper.row(TURNED ? place.y - 1 - point_row : place.y + point_row) ^= static_cast<u64>(code & 1) << (63 - column);
+  });
+}
+
+template <class ON>
+void mark_tree(const POLY_BASE& node, const PLACE& place, ON&& paper) {
   poly_tree_visit(node, [&](const POLY_BASE& n) {
     const POLY_STEP* outline = as_outline(&n);
     if (!outline) return;
@@ -53,11 +74,16 @@ void mark_tree(const POLY_BASE& node, const PLACE& place, const PAPER& paper) {
   });
 }
 
+// Each pixel that has an odd number of marks up to its own.
+u64 fill_word(u64 marks) {
+  for (int shift = 1; shift < 64; shift *= 2) marks ^= marks >> shift;
+  return marks;
+}
+
 // Fills the next `count` (1 to 64) pixels of a row, given and returned in the order of the bitmap's bytes. `inside` is
 // all ones when the pixel before them lies inside, else 0.
 u64 fill_pixels(u64 marks, i32 count, u64& inside) {
-  u64 ink = __builtin_bswap64(marks);
-  for (int shift = 1; shift < 64; shift *= 2) ink ^= ink >> shift;
+  u64 ink = fill_word(__builtin_bswap64(marks));
   ink ^= inside;
   inside = 0 - (ink & 1);
   return __builtin_bswap64(ink & ~u64{0} << (64 - count));
@@ -69,10 +95,21 @@ void toggle_ink(const POLY_STEP& outline, i32 x, i32 y, bool turned, PIXELS& bit
   const i32 width = std::min(box.width(), bitmap.x_size() - x), height = std::min(box.height(), bitmap.y_size() - y);
   if (x < 0 || y < 0 || width <= 0 || height <= 0) return;
   const i32 margin = x & 7;  // both have their bytes at the same columns
+  const PLACE place = turned ? PLACE{margin + box.x1, box.y1, true} : PLACE{margin - box.x0, -box.y0};
+  const bool is_whole = width == box.width() && height == box.height();
+  if (is_whole && margin + width <= SMALL_PAPER::WIDTH && height <= SMALL_PAPER::HEIGHT) {
+    SMALL_PAPER paper(height);
+    mark_tree(outline, place, paper);
+    for (i32 row = 0; row < height; ++row) {
+      u8* to = bitmap.image_data(x, y + row);
+      u64 ink = fill_word(paper.row(row));
+      for (i32 left = margin + width; left > 0; left -= 8, ink <<= 8) *to++ ^= static_cast<u8>(ink >> 56);
+    }
+    return;
+  }
   const i32 words_a_row = (margin + width + 63) / 64;
   std::vector<u64> words(static_cast<std::size_t>(words_a_row) * static_cast<std::size_t>(height));
-  mark_tree(outline, turned ? PLACE{margin + box.x1, box.y1, true} : PLACE{margin - box.x0, -box.y0},
-            PAPER(words, words_a_row));
+  mark_tree(outline, place, PAPER(words, words_a_row));
   const u64* marks = words.data();
   for (i32 row = 0; row < height; ++row) {
     u8* to = bitmap.image_data(x, y + row);
