@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <memory_resource>
 #include <numeric>
 #include <vector>
 
@@ -13,7 +14,10 @@ namespace zenk {
 
 class MERGING_SETS {
  public:
-  explicit MERGING_SETS(std::size_t count = 0) : up_(count) { std::iota(up_.begin(), up_.end(), 0); }
+  explicit MERGING_SETS(std::size_t count = 0, std::pmr::memory_resource* memory = std::pmr::get_default_resource())
+      : up_(count, memory) {
+    std::iota(up_.begin(), up_.end(), 0);
+  }
 
   void reserve(std::size_t count) { up_.reserve(count); }
 
@@ -34,7 +38,7 @@ class MERGING_SETS {
 
  private:
   i32& up(i32 i) { return up_[i]; }
-  std::vector<i32> up_;
+  std::pmr::vector<i32> up_;
 };
 
 }  // namespace zenk

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "host/base/bit_rows.h"
+#include "host/base/scratch.h"
 
 namespace zenk {
 namespace {
@@ -15,9 +16,13 @@ struct Run {
 
 // The glyph's ink row by row, each run with the piece that it belongs to. Pixels that meet at a corner hang together.
 class Pieces {
+  static constexpr size_t USUAL_RUNS = 160;
+  SCRATCH<USUAL_RUNS*(sizeof(Run) + sizeof(i32))> scratch_;
+
  public:
   explicit Pieces(const LetterImage& glyph) {
     u64 words[MAX_ROW_WORDS];
+    runs.reserve(USUAL_RUNS);
     size_t above = 0;  // the first run of the row before that reaches so far to the right
     for (i32 y = 0; y < glyph.height; ++y) {
       const size_t row = runs.size();
@@ -38,8 +43,8 @@ class Pieces {
     }
   }
 
-  std::vector<Run> runs;
-  std::vector<i32> sizes;  // pixels of each piece, at the place of its first run; 0 at the others
+  std::pmr::vector<Run> runs{scratch_.memory()};
+  std::pmr::vector<i32> sizes{scratch_.memory()};  // pixels of each piece, at the place of its first run; else 0
 
  private:
   i32 first_of(i32 run) {

@@ -191,7 +191,7 @@ const PCC_RESULT* _pcc_classify_bitmap1(i32 /*options*/) {
   result.piece = reading.piece, result.certain = reading.certain, result.count = static_cast<u8>(reading.count);
   for (size_t i = 0; i < result.count; ++i)
     result.answers[i] = {static_cast<i16>(reading.answers[i].letter + 1), static_cast<i16>(reading.answers[i].score)};
-  if (classifier.glyph.rows.size() <= GlyphsRead::LARGEST_KEPT) known = {classifier.glyph, result};
+  if (classifier.glyph.rows.size() <= GlyphsRead::LARGEST_KEPT) known.glyph = classifier.glyph, known.result = result;
   return &result;
 }
 

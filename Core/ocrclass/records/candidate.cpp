@@ -109,7 +109,9 @@ int choice_codes_equal(const CHOICE& choice, std::span<const u16> codes) {
 
 void choice_set_codes(CHOICE& choice, std::span<const u16> codes) {
   const auto kept = codes.first(std::min<std::size_t>(codes.size(), CHOICE::MAX_CODES));
-  std::fill(std::copy(kept.begin(), kept.end(), choice.codes.begin()), choice.codes.end(), u16{0});
+  decltype(choice.codes) own{};  // `codes` may be the candidate's
+  std::copy(kept.begin(), kept.end(), own.begin());
+  choice.codes = own;
   choice.count = static_cast<u8>(kept.size());
 }
 
@@ -171,7 +173,11 @@ CHOICE& choice_list_add(CHOICE_LIST& list, std::unique_ptr<CHOICE> choice) {
 }
 
 CHOICE& choice_list_insert(CHOICE_LIST& list, const CHOICE& choice) {
-  return enter(list, std::make_unique<CHOICE>(choice), [](const CHOICE& a, const CHOICE& b) {
+  return choice_list_insert(list, std::make_unique<CHOICE>(choice));
+}
+
+CHOICE& choice_list_insert(CHOICE_LIST& list, std::unique_ptr<CHOICE> choice) {
+  return enter(list, std::move(choice), [](const CHOICE& a, const CHOICE& b) {
     if (a.is_combined()) return a.CLP >= b.CLP;
     const bool misplaced = a.test(CHOICE::BadSL);
     return misplaced != b.test(CHOICE::BadSL) ? !misplaced : stands_by_score(a, b);

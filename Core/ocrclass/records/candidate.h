@@ -116,6 +116,7 @@ CHOICE& choice_list_add(CHOICE_LIST& list, const CHOICE& choice);
 CHOICE& choice_list_add(CHOICE_LIST& list, std::unique_ptr<CHOICE> choice);  // the very record
 // The same with BadSL in place of the rank: misplaced candidates go last.
 CHOICE& choice_list_insert(CHOICE_LIST& list, const CHOICE& choice);
+CHOICE& choice_list_insert(CHOICE_LIST& list, std::unique_ptr<CHOICE> choice);
 // Restores the order of the combined candidates after their scores changed.
 void choice_list_resort_combined(CHOICE_LIST& list);
 void choice_list_mark_duplicates(CHOICE_LIST& list);

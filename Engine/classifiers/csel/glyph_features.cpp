@@ -1,12 +1,14 @@
 #include "Engine/classifiers/csel/glyph_features.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <vector>
 
 #include "Core/ocrclass/letters/glyph_bits.h"
 #include "host/base/merging_sets.h"
+#include "host/base/scratch.h"
 #include "host/base/wide_code.h"
 
 namespace zenk {
@@ -53,7 +55,8 @@ inline i32 count_ink(const u32* row, i32 from, i32 to) {
 
 void find_ink_box(const GLYPH_BITS& glyph, const BIT_ROWS& rows, GLYPH_FEATURES& features) {
   i32 left = glyph.width, right = 0, top = glyph.height, bottom = 0;
-  std::vector<u32> columns(static_cast<std::size_t>(rows.stride));  // the ink of all rows
+  SCRATCH<512> scratch;
+  std::pmr::vector<u32> columns(static_cast<std::size_t>(rows.stride), scratch.memory());  // the ink of all rows
   for (i32 y = 0; y < glyph.height; ++y) {
     u32 any = 0;
     for (i32 i = 0; i < rows.stride; ++i) any |= rows.row(y)[i], columns[i] |= rows.row(y)[i];
@@ -104,9 +107,10 @@ u8 count_holes(const BIT_ROWS& rows, const GLYPH_FEATURES& features) {
     i32 from, to, patch;
   };
   constexpr std::size_t USUAL_PATCHES = 64, USUAL_RUNS = 16;
-  MERGING_SETS patches(1);
-  std::vector<i32> sizes(1);
-  std::vector<RUN> above, runs;
+  SCRATCH<2048> scratch;
+  MERGING_SETS patches(1, scratch.memory());
+  std::pmr::vector<i32> sizes(1, scratch.memory());
+  std::pmr::vector<RUN> above(scratch.memory()), runs(scratch.memory());
   patches.reserve(USUAL_PATCHES), sizes.reserve(USUAL_PATCHES), above.reserve(USUAL_RUNS), runs.reserve(USUAL_RUNS);
   const i32 left = features.left, right = left + features.width;
   for (i32 y = 0; y < features.height; ++y) {

@@ -188,10 +188,8 @@ class CandidateMerge {
   }
 
   CHOICE& enter(std::unique_ptr<CHOICE> choice) {
-    if (!misplaced_rank_lower(source_)) return choice_list_add(work_, std::move(choice));
-    CHOICE& entered = choice_list_insert(work_, *choice);
-    forget(std::move(choice), &entered);
-    return entered;
+    return misplaced_rank_lower(source_) ? choice_list_insert(work_, std::move(choice))
+                                         : choice_list_add(work_, std::move(choice));
   }
 
   void forget(std::unique_ptr<CHOICE> choice, CHOICE* instead) {
