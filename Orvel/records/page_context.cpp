@@ -14,8 +14,8 @@ namespace zenk {
 
 namespace {
 
-constexpr i32 ZONE_LOCATION = 3;  // stage of the progress record
-constexpr u32 PREPROC_GREY = 2;   // preprocessing flag
+constexpr i32 ZONE_LOCATION = 3;                            // stage of the progress record
+constexpr u32 PREPROC_GREY = 2, PREPROC_WITHOUT_TINTS = 4;  // preprocessing flags
 constexpr i32 PALETTE_IMAGE_BITS = 8;
 
 // All pages that have a context. Pages may die on any thread, and they may outlive the module.
@@ -66,7 +66,10 @@ RECERR LocateOrvelCtx::load_view() {
   if (std::max(image->width, image->height) > MAX_IMAGE_SIDE) return ERR_IMAGE_SIZE;
   if (!image->GetImageArea(view_image, nullptr, nullptr, 0)) return GetImgErrorCode();
   if (view_image.bpp == 1) {
-    if (const RECERR code = RemoveTints(view_image, nullptr, [] { return engine_state().cancelled(); })) return code;
+    const bool may_have_tints =
+        image != page.GetImage(IMAGE_PAGE_PARSE) || !page.GetPreprocFlags(PREPROC_WITHOUT_TINTS);
+    const auto stopped = [] { return engine_state().cancelled(); };
+    if (const RECERR code = may_have_tints ? RemoveTints(view_image, nullptr, stopped) : ERR_OK) return code;
     if (const RECERR code = CloseDarkBands(view_image)) return code;
   }
   if (const RECERR code = engine_state().error_code()) return code;

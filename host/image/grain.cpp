@@ -63,6 +63,11 @@ f32 grain_of(PIX* source) {
   return static_cast<f32>(depths.at(EMPTY_CELLS)) / static_cast<f32>(std::max(means.at(0.5), 1));
 }
 
+PixPtr smoothed(PIX* source, f32 noise) {
+  CImage grey;
+  return from_pix(source, grey) && smooth_grey(grey, noise, grey) ? to_pix(grey) : nullptr;
+}
+
 // Gives each pixel a quarter of its neighbours on both sides, across and down.
 PixPtr softened(PIX* source) {
   const i32 step = pixGetDepth(source) / 8, bytes = pixGetWidth(source) * step, height = pixGetHeight(source);
@@ -94,7 +99,7 @@ PixPtr without_grain(PIX* source) {
   for (int pass = 0; pass < MOST_PASSES && grain >= STRONG; ++pass) {
     PIX* const from = even ? even.get() : source;
     const bool keeps_edges = grain < DOTS && pixGetDepth(from) == 8;
-    PixPtr next = keeps_edges ? smoothed_grey(from, GREYS * grain) : softened(from);
+    PixPtr next = keeps_edges ? smoothed(from, GREYS * grain) : softened(from);
     if (!next) throw std::bad_alloc();
     const f32 left = grain_of(next.get());
     if (pass == 0 && left > LEFT * grain) return nullptr;

@@ -3,6 +3,10 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
 
 #include "host/base/bit_rows.h"
 #include "host/image/image_ops.h"
@@ -26,6 +30,23 @@ bool make_colour(const CImage& in, CImage& out) {
   out = std::move(result);
   return true;
 }
+
+#ifdef __SSE2__
+// 64 pixels as they stand in memory, ink where the grey value is below its limit.
+u64 ink_in_word(const u8* grey, const u8* limits) {
+  const auto load = [](const u8* from) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)); };
+  u64 paper = 0;
+  for (i32 i = 0; i < 64; i += 16) {
+    const __m128i depth = _mm_subs_epu8(load(limits + i), load(grey + i));
+    paper |= static_cast<u64>(_mm_movemask_epi8(_mm_cmpeq_epi8(depth, _mm_setzero_si128()))) << i;
+  }
+  // Each byte the other way round: its leftmost pixel is the highest bit.
+  u64 ink = ~paper;
+  ink = (ink >> 4 & 0x0f0f0f0f0f0f0f0f) | (ink & 0x0f0f0f0f0f0f0f0f) << 4;
+  ink = (ink >> 2 & 0x3333333333333333) | (ink & 0x3333333333333333) << 2;
+  return (ink >> 1 & 0x5555555555555555) | (ink & 0x5555555555555555) << 1;
+}
+#endif
 
 using Palette = std::array<u8, 768>;
 
@@ -78,22 +99,18 @@ const CImage* grey_pixels(const CImage& in, CImage& made) {
 }
 
 void write_ink(const u8* grey, const u8* limits, i32 count, u8* to) {
-  using Bytes [[gnu::vector_size(8)]] = u8;
   i32 x = 0;
-  for (; x + 8 <= count; x += 8) {
-    Bytes values, below;
-    std::memcpy(&values, grey + x, 8);
-    std::memcpy(&below, limits + x, 8);
-    const auto ink = values < below;  // all bits of a byte
-    u64 word;
-    std::memcpy(&word, &ink, 8);
-    // Each byte keeps a bit of its own, the leftmost pixel the highest; the product adds them up in its highest byte.
-    *to++ = static_cast<u8>((word & 0x0102040810204080) * 0x0101010101010101 >> 56);
+#ifdef __SSE2__
+  for (; x + 64 <= count; x += 64, to += 8) {
+    const u64 word = ink_in_word(grey + x, limits + x);
+    std::memcpy(to, &word, 8);
   }
-  if (x == count) return;
-  u8 last = 0;
-  for (int bit = 7; x < count; ++x, --bit) last |= static_cast<u8>((grey[x] < limits[x]) << bit);
-  *to = last;
+#endif
+  for (; x < count; x += 8) {
+    u32 byte = 0;
+    for (i32 i = x; i < std::min(x + 8, count); ++i) byte |= static_cast<u32>(grey[i] < limits[i]) << (7 - i % 8);
+    *to++ = static_cast<u8>(byte);
+  }
 }
 
 bool cut_grey(const CImage& grey, int limit, CImage& out) {

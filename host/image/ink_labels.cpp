@@ -8,65 +8,28 @@
 namespace zenk {
 namespace {
 
-struct RUN {
-  i32 from, to;
-  u32 piece;
-};
-
-// Calls use(y, run) for each run of ink, row by row. A piece that begins takes the next free number, and join(a, b)
-// tells the one with which two pieces that meet go on. Which numbers are given depends on the image alone.
-template <class JOIN, class USE>
-void label_runs(const CImage& ink, JOIN join, USE use) {
-  const i32 words = words_for(ink.width);
-  std::vector<u64> row(static_cast<std::size_t>(words));
-  std::vector<RUN> above, runs;
-  u32 next_number = 0;
-  for (i32 y = 0; y < ink.height; ++y) {
-    read_bits(ink.row(y), 0, ink.width, row.data());
-    runs.clear();
-    auto near = above.begin();  // those before it end too far left
-    for_each_run(row.data(), words, [&](i32 from, i32 to) {
-      while (near != above.end() && near->to < from) ++near;
-      const auto touches = [&](auto run) { return run != above.end() && run->from <= to; };
-      u32 piece = touches(near) ? near->piece : next_number++;
-      if (touches(near))
-        for (auto other = near + 1; touches(other); ++other)
-          if (other->piece != piece) piece = join(piece, other->piece);
-      runs.push_back({from, to, piece});
-      use(y, runs.back());
-      return true;
-    });
-    std::swap(above, runs);
-  }
-}
-
-// The bytes of a run, and its bits in the first and the last one.
-struct RUN_BYTES {
+// The first and the last word of a run of pixels, and its bits there.
+struct RUN_WORDS {
   i32 first, last;
-  u8 head, tail;
+  u64 head, tail;
 
-  explicit RUN_BYTES(const RUN& run)
-      : first(run.from / 8),
-        last((run.to - 1) / 8),
-        head(static_cast<u8>(0xff >> run.from % 8)),
-        tail(static_cast<u8>(0xff80 >> (run.to - 1) % 8)) {}
+  RUN_WORDS(i32 from, i32 to)
+      : first(from / 64), last((to - 1) / 64), head(~u64{0} >> from % 64), tail(~u64{0} << (63 - (to - 1) % 64)) {}
 };
 
-bool has_ink(const u8* row, const RUN& run) {
-  const RUN_BYTES at(run);
+bool has_ink(const u64* row, const RUN_WORDS& at) {
   if (at.first == at.last) return row[at.first] & at.head & at.tail;
-  const auto is_set = [](u8 byte) { return byte != 0; };
+  const auto is_set = [](u64 word) { return word != 0; };
   return row[at.first] & at.head || row[at.last] & at.tail || std::any_of(row + at.first + 1, row + at.last, is_set);
 }
 
-void draw_run(const RUN& run, u8* row) {
-  const RUN_BYTES at(run);
+void draw_run(const RUN_WORDS& at, u64* row) {
   if (at.first == at.last) {
     row[at.first] |= at.head & at.tail;
     return;
   }
   row[at.first] |= at.head, row[at.last] |= at.tail;
-  std::fill(row + at.first + 1, row + at.last, u8{0xff});
+  std::fill(row + at.first + 1, row + at.last, ~u64{0});
 }
 
 tagRECT around_both(const tagRECT& a, const tagRECT& b) {
@@ -75,31 +38,59 @@ tagRECT around_both(const tagRECT& a, const tagRECT& b) {
 
 }  // namespace
 
-INK_LABELS::INK_LABELS(const CImage& ink, const CImage* seeds) : ink_(ink) {
-  constexpr tagRECT NOTHING{MAX_IMAGE_SIDE, MAX_IMAGE_SIDE, 0, 0};
+// The number that a piece goes on with when it meets another: the lower one.
+u32 INK_LABELS::join(u32 a, u32 b) {
   const auto find = [this](u32 piece) {
     while (joined_[piece] != piece) piece = joined_[piece] = joined_[joined_[piece]];
     return piece;
   };
-  const auto join = [&](u32 a, u32 b) {
-    a = find(a), b = find(b);
-    return joined_[std::max(a, b)] = std::min(a, b);
-  };
-  label_runs(ink, join, [&](i32 y, const RUN& run) {
-    if (run.piece == joined_.size()) {
-      joined_.push_back(run.piece);
-      pieces_.push_back({NOTHING, !seeds});
+  a = find(a), b = find(b);
+  return joined_[std::max(a, b)] = std::min(a, b);
+}
+
+// Numbers the runs of a row. A run takes the number of the piece that it touches in the row above; one that touches
+// none begins a piece.
+void INK_LABELS::label_row(i32 y, const u64* row, const u64* seeds) {
+  const std::size_t above_end = runs_.size();
+  std::size_t near =
+      y > 0 ? row_begins_[static_cast<std::size_t>(y - 1)] : above_end;  // those before it end too far left
+  row_begins_.push_back(above_end);
+  for_each_run(row, words_for(ink_.width), [&](i32 from, i32 to) {
+    while (near != above_end && runs_[near].to < from) ++near;
+    const auto touches = [&](std::size_t run) { return run != above_end && runs_[run].from <= to; };
+    const bool begins = !touches(near);
+    u32 piece = begins ? static_cast<u32>(joined_.size()) : runs_[near].piece;
+    if (begins) {
+      joined_.push_back(piece);
+      pieces_.push_back({{from, y, to, y}, !seeds});
+    } else {
+      for (std::size_t other = near + 1; touches(other); ++other)
+        if (runs_[other].piece != piece) piece = join(piece, runs_[other].piece);
     }
-    PIECE& piece = pieces_[run.piece];
-    piece.box = around_both(piece.box, {run.from, y, run.to, y + 1});
-    piece.counts = piece.counts || has_ink(seeds->row(y), run);
+    runs_.push_back({static_cast<u16>(from), static_cast<u16>(to), piece});
+    PIECE& whole = pieces_[piece];
+    whole.box.left = std::min(whole.box.left, from), whole.box.right = std::max(whole.box.right, to);
+    whole.box.bottom = y + 1;
+    whole.counts = whole.counts || has_ink(seeds, {from, to});
+    return true;
   });
+}
+
+INK_LABELS::INK_LABELS(const CImage& ink, const CImage* seeds) : ink_(ink) {
+  std::vector<u64> row(static_cast<std::size_t>(words_for(ink.width))), seed_row(row.size());
+  row_begins_.reserve(static_cast<std::size_t>(ink.height) + 1);
+  for (i32 y = 0; y < ink.height; ++y) {
+    read_bits(ink.row(y), 0, ink.width, row.data());
+    if (seeds) read_bits(seeds->row(y), 0, ink.width, seed_row.data());
+    label_row(y, row.data(), seeds ? seed_row.data() : nullptr);
+  }
+  row_begins_.push_back(runs_.size());
   for (u32 number = 0; number < joined_.size(); ++number) {
     const u32 piece = joined_[number] = joined_[joined_[number]];  // always a lower number, which is settled
     if (piece == number) continue;
     PIECE &whole = pieces_[piece], &part = pieces_[number];
     whole = {around_both(whole.box, part.box), whole.counts || part.counts};
-    part = {NOTHING, false};
+    part.box = {MAX_IMAGE_SIDE, MAX_IMAGE_SIDE, 0, 0}, part.counts = false;
   }
 }
 
@@ -113,10 +104,14 @@ std::vector<tagRECT> INK_LABELS::boxes() const {
 bool INK_LABELS::draw(CImage& out) const {
   CImage drawn;
   if (!drawn.Create(ink_.width, ink_.height, ink_.x_res, ink_.y_res, 1)) return false;
-  const auto first = [](u32 a, u32) { return a; };  // all numbers of a piece lead to it by now
-  label_runs(ink_, first, [&](i32 y, const RUN& run) {
-    if (pieces_[joined_[run.piece]].counts) draw_run(run, drawn.row(y));
-  });
+  std::vector<u64> row(static_cast<std::size_t>(words_for(ink_.width)));
+  for (i32 y = 0; y < ink_.height; ++y) {
+    std::ranges::fill(row, 0);
+    for (std::size_t run = row_begins_[static_cast<std::size_t>(y)]; run < row_begins_[static_cast<std::size_t>(y) + 1];
+         ++run)
+      if (pieces_[joined_[runs_[run].piece]].counts) draw_run({runs_[run].from, runs_[run].to}, row.data());
+    write_bits(drawn.row(y), 0, ink_.width, row.data());
+  }
   out = std::move(drawn);
   return true;
 }

@@ -1,7 +1,7 @@
 // The pieces of ink of a 1-bit image: what hangs together over edges and corners. Private to host/.
 //
 // A row is read as runs of ink. A run takes the number of the piece that it touches in the row above; where it touches
-// several, these become one. Nothing is traced or erased, so a page takes a few milliseconds.
+// several, these become one. Nothing is traced or erased, so a page takes a few milliseconds; it has some 100,000 runs.
 #pragma once
 
 #include <vector>
@@ -13,7 +13,7 @@ namespace zenk {
 class INK_LABELS {
  public:
   // With `seeds`, an image of the same size whose ink is a part of this one's, only pieces count that hold some of it.
-  // Both images must stay.
+  // `ink` must stay.
   explicit INK_LABELS(const CImage& ink, const CImage* seeds = nullptr);
 
   // The box of each piece, in no order that tells anything.
@@ -22,12 +22,21 @@ class INK_LABELS {
   bool draw(CImage& out) const;
 
  private:
+  struct RUN {
+    u16 from, to;
+    u32 piece;
+  };
   struct PIECE {
     tagRECT box;
     bool counts;
   };
 
+  void label_row(i32 y, const u64* row, const u64* seeds);
+  u32 join(u32 a, u32 b);
+
   const CImage& ink_;
+  std::vector<RUN> runs_;                // row by row
+  std::vector<std::size_t> row_begins_;  // and where they end
   std::vector<u32> joined_;    // for each number that a piece was given on the way, the one that it has in the end
   std::vector<PIECE> pieces_;  // by these; others are empty
 };

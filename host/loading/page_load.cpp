@@ -14,6 +14,7 @@
 #include "host/image/grey_turn.h"
 #include "host/image/image_ops.h"
 #include "host/image/ink_labels.h"
+#include "host/image/line_lean.h"
 #include "host/image/specks.h"
 #include "host/loading/image_files.h"
 #include "host/loading/page_scale.h"
@@ -34,7 +35,7 @@ constexpr f64 MAX_SCREEN_INCHES = 24;
 constexpr f32 MIN_SKEW_DEGREES = 0.1f, MAX_SKEW_DEGREES = 7, MIN_SKEW_CONFIDENCE = 1.5f, SURE_SKEW_CONFIDENCE = 3;
 constexpr i32 WHITE_GREY = 255;
 constexpr i32 MIDDLE_GREY = 128, DARK_PAGE_GREY = 90;
-constexpr u32 PREPROC_GREY = 2;
+constexpr u32 PREPROC_GREY = 2, PREPROC_WITHOUT_TINTS = 4;
 constexpr int DESPECKLE_INK = 1;
 
 struct Cancelled {};
@@ -46,7 +47,7 @@ class Work {
   f64 x_dpi = 0, y_dpi = 0;
   i32 enlarged = 1;  // the side of a source pixel, in pixels, when that is more than one
   std::array<f64, 9> transform{1, 0, 0, 0, 1, 0, 0, 0, 1};
-  std::unique_ptr<CImage> bw;  // the pixels as ink and paper, once they were asked for
+  std::unique_ptr<CImage> bw;  // grey or colour pixels as ink and paper, once they were asked for
 
   Work(bool (*stopped_by)(), PixPtr source) : stopped(stopped_by) { take(source.release()); }
 
@@ -173,9 +174,13 @@ void find_resolution(Work& work, const LoadOptions& options, LoadReport& report)
 
 void scale_by(Work& work, f64 x_factor, f64 y_factor) {
   const f64 old_width = work.width(), old_height = work.height();
-  PIX* const pix = work.pix();
   const bool twice = x_factor == 2 && y_factor == 2, half = x_factor == 0.5 && y_factor == 0.5;
-  if (twice) {
+  PIX* const pix = twice && work.depth() == 8 ? nullptr : work.pix();
+  if (!pix) {
+    CImage enlarged;
+    if (!enlarge_grey(work.image(), enlarged)) throw std::bad_alloc();
+    work.take(std::move(enlarged));
+  } else if (twice) {
     work.take(enlarged_twice(pix).release());
   } else if (work.depth() == 1 && half) {
     work.take(reduced_bits(pix).release());
@@ -201,7 +206,11 @@ void scale_by(Work& work, f64 x_factor, f64 y_factor) {
 void smooth_noise(Work& work) {
   if (work.depth() == 1) return;
   constexpr f32 NOISE_GREY = 30;
-  if (work.depth() == 8) return work.take(smoothed_grey(work.pix(), NOISE_GREY).release());
+  if (work.depth() == 8) {
+    CImage smooth;
+    if (!smooth_grey(work.image(), NOISE_GREY, smooth)) throw std::bad_alloc();
+    return work.take(std::move(smooth));
+  }
   L_KERNEL* near = makeGaussianKernel(1, 1, 1, 1);
   L_KERNEL* alike = makeRangeKernel(NOISE_GREY);
   PIX* smooth = near && alike ? pixBilateralExact(work.pix(), near, alike) : nullptr;
@@ -236,23 +245,22 @@ void scale_for_reading(Work& work) {
 
 // --- Ink ---
 
-void binarise(Work& work) {
-  if (work.bw) return;
+// The page as ink and paper.
+const CImage& ink_image(Work& work) {
   const CImage& image = work.image();
+  if (image.bpp == 1 || work.bw) return image.bpp == 1 ? image : *work.bw;
   constexpr int NEUTRAL_BRIGHTNESS = 50;
   auto bw = std::make_unique<CImage>();
-  if (image.bpp == 1)
-    *bw = image;
-  else if (ImgConvert2BW_1(image, 0, NEUTRAL_BRIGHTNESS, 0, 0, *bw) || RemoveTints(*bw, &image, work.stopped))
+  if (ImgConvert2BW_1(image, 0, NEUTRAL_BRIGHTNESS, 0, 0, *bw) || RemoveTints(*bw, &image, work.stopped))
     throw std::bad_alloc();
   work.end_if_stopped();
   work.bw = std::move(bw);
+  return *work.bw;
 }
 
 PixPtr ink_of(Work& work) {
   if (work.depth() == 1) return PixPtr(pixClone(work.pix()));
-  binarise(work);
-  PixPtr bw = to_pix(*work.bw);
+  PixPtr bw = to_pix(ink_image(work));
   if (!bw) throw std::bad_alloc();
   return bw;
 }
@@ -271,6 +279,15 @@ i64 count_letters(PIX* bw, f64 dpi) {
   return letters;
 }
 
+constexpr i32 SAMPLING = 4;  // rows and columns of pixels, of which one tells enough
+
+bool is_mostly_dark(const CImage& grey) {
+  i64 dark = 0, all = 0;
+  for (i32 y = 0; y < grey.height; y += SAMPLING)
+    for (i32 x = 0; x < grey.width; x += SAMPLING, ++all) dark += grey.row(y)[x] < DARK_PAGE_GREY;
+  return 2 * dark > all;
+}
+
 // The dark half of a page that is mostly dark; null for one that is not.
 PixPtr dark_side(Work& work) {
   if (work.depth() == 1) {
@@ -278,7 +295,7 @@ PixPtr dark_side(Work& work) {
     pixForegroundFraction(work.pix(), &ink);
     return ink > 0.5f ? PixPtr(pixClone(work.pix())) : nullptr;
   }
-  constexpr i32 SAMPLING = 4;
+  if (work.depth() == 8 && !is_mostly_dark(work.image())) return nullptr;
   const PixPtr grey(work.depth() == 8 ? pixClone(work.pix()) : pixConvertTo8(work.pix(), 0));
   NUMA* histogram = grey ? pixGetGrayHistogram(grey.get(), SAMPLING) : nullptr;
   l_float32 median = WHITE_GREY;
@@ -356,31 +373,18 @@ void turn_quarters(Work& work, int quarters) {
   if (quarters % 2) std::swap(work.x_dpi, work.y_dpi);
 }
 
-// How far the lines of text lean: clockwise degrees that set them straight, and how sure that is.
-struct Skew {
-  f32 degrees = 0, confidence = 0;
-
-  explicit Skew(PIX* bw) {
-    if (pixFindSkew(bw, &degrees, &confidence)) degrees = confidence = 0;
-  }
-  bool to_be_mended(PIX* bw) const {
-    const f32 size = std::abs(degrees);
-    if (size < MIN_SKEW_DEGREES || size > MAX_SKEW_DEGREES || confidence < MIN_SKEW_CONFIDENCE) return false;
-    return confidence >= SURE_SKEW_CONFIDENCE || (half_agrees(bw, 0) && half_agrees(bw, 1));
-  }
-
- private:
+// Whether the lines surely lean, and far enough to matter.
+bool is_skewed(const CImage& bits, const LINE_LEAN& lean) {
+  const f32 size = std::abs(lean.degrees);
+  if (size < MIN_SKEW_DEGREES || size > MAX_SKEW_DEGREES || lean.confidence < MIN_SKEW_CONFIDENCE) return false;
+  if (lean.confidence >= SURE_SKEW_CONFIDENCE) return true;
   // A page with little text gives a weak answer, a picture gives a random one: only text leans alike in both halves.
-  bool half_agrees(PIX* bw, i32 half) const {
-    const i32 width = pixGetWidth(bw), height = pixGetHeight(bw) / 2;
-    BOX* area = boxCreate(0, half * height, width, height);
-    const PixPtr part(area ? pixClipRectangle(bw, area, nullptr) : nullptr);
-    boxDestroy(&area);
-    f32 part_degrees = 0, part_confidence = 0;
-    return part && !pixFindSkew(part.get(), &part_degrees, &part_confidence) && part_degrees * degrees > 0 &&
-           std::abs(part_degrees) >= std::abs(degrees) / 2;
-  }
-};
+  const i32 middle = bits.height / 2;
+  const auto agrees = [&lean](const LINE_LEAN& half) {
+    return half.degrees * lean.degrees > 0 && std::abs(half.degrees) >= std::abs(lean.degrees) / 2;
+  };
+  return agrees(find_line_lean(bits, 0, middle)) && agrees(find_line_lean(bits, middle, 2 * middle));
+}
 
 // Letters stand closer to their neighbours in the line than to the next line: closing the gaps of a letter's width
 // joins more of them along the lines than across.
@@ -403,21 +407,18 @@ bool lines_run_down(PIX* bw, f64 dpi) {
 int make_upright(Work& work, const LoadOptions& options) {
   if (!options.deskew && !options.auto_turn) return 0;
   int quarters = 0;
-  PixPtr bw = ink_of(work);
-  if (options.auto_turn && lines_run_down(bw.get(), work.x_dpi)) {
+  if (options.auto_turn && lines_run_down(ink_of(work).get(), work.x_dpi)) {
     quarters = 1;
     turn_quarters(work, quarters);
-    bw.reset(pixRotateOrth(bw.get(), quarters));
-    if (!bw) throw std::bad_alloc();
   }
-  const Skew skew(bw.get());
-  if (options.deskew && skew.to_be_mended(bw.get())) {
-    turn(work, skew.degrees);
-    if (options.auto_turn) bw = ink_of(work);
+  if (options.deskew) {
+    const CImage& bits = ink_image(work);
+    const LINE_LEAN lean = find_line_lean(bits);
+    if (is_skewed(bits, lean)) turn(work, lean.degrees);
   }
   l_float32 up = 0, left = 0;
   l_int32 orientation = L_TEXT_ORIENT_UNKNOWN;
-  if (options.auto_turn && !pixOrientDetect(bw.get(), &up, &left, 0, 0) &&
+  if (options.auto_turn && !pixOrientDetect(ink_of(work).get(), &up, &left, 0, 0) &&
       !makeOrientDecision(up, left, 0, 0, &orientation, 0) && orientation == L_TEXT_ORIENT_DOWN) {
     turn_quarters(work, 2);
     quarters += 2;
@@ -499,8 +500,8 @@ std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadRepor
   page->SetRotation(1 + make_upright(work, options));
   if (options.deskew) page->SetSlope(0);
 
-  binarise(work);
-  std::unique_ptr<CImage> bw = std::move(work.bw);
+  std::unique_ptr<CImage> bw(work.depth() == 1 ? work.release_image() : nullptr);
+  if (!bw) ink_image(work), bw = std::move(work.bw);
   // No dot on paper is smaller than a pixel of the scan.
   if (work.depth() > 1 && work.enlarged > 1)
     DespecklePepperSalt(*bw, nullptr, DESPECKLE_INK, work.enlarged - 1, work.stopped);
@@ -510,6 +511,7 @@ std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadRepor
   page->Attach(IMAGE_PREPROCESSED, work.depth() == 1 ? bw->Clone() : work.release_image());
   page->Attach(IMAGE_OCR, bw->Clone());
   page->Attach(IMAGE_PAGE_PARSE, bw.release());
+  page->SetPreprocFlags(PREPROC_WITHOUT_TINTS, PREPROC_WITHOUT_TINTS);
   page->transform = work.transform;
   page->SetEnabledLanguages(options.languages);
   return page;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 #include <vector>
 
 #include "host/base/wide_code.h"
@@ -116,18 +117,15 @@ class Enlarger {
   std::vector<u8> padded_;
 };
 
-template <int SAMPLES>
-PIX* enlarged_grey(PIX* source) {
+// The four bytes of a colour pixel keep to themselves, in any order.
+PIX* enlarged_colour(PIX* source) {
   const i32 width = pixGetWidth(source), height = pixGetHeight(source);
-  PIX* const result = pixCreateNoInit(2 * width, 2 * height, 8 * SAMPLES);
+  PIX* const result = pixCreateNoInit(2 * width, 2 * height, 32);
   if (!result) return nullptr;
   const i32 stride = 4 * pixGetWpl(result);
   u8* out = reinterpret_cast<u8*>(pixGetData(result));
-  // Grey bytes stand in the order of big-endian words; the four of a colour pixel keep to themselves in any order.
-  if (SAMPLES == 1) pixEndianByteSwap(source);
-  Enlarger<SAMPLES> enlarger(reinterpret_cast<const u8*>(pixGetData(source)), 4 * pixGetWpl(source), width, height);
+  Enlarger<4> enlarger(reinterpret_cast<const u8*>(pixGetData(source)), 4 * pixGetWpl(source), width, height);
   for (i32 y = 0; y < height; ++y, out += 2 * stride) enlarger.make_rows(y, out, out + stride);
-  if (SAMPLES == 1) pixEndianByteSwap(source), pixEndianByteSwap(result);
   return result;
 }
 
@@ -137,12 +135,19 @@ PixPtr enlarged_twice(PIX* source) {
   switch (pixGetDepth(source)) {
     case 1:
       return PixPtr(enlarged_bits(source));
-    case 8:
-      return PixPtr(enlarged_grey<1>(source));
     case 32:
-      return PixPtr(enlarged_grey<4>(source));
+      return PixPtr(enlarged_colour(source));
   }
   return nullptr;
+}
+
+bool enlarge_grey(const CImage& source, CImage& out) {
+  CImage result;
+  if (!result.Create(2 * source.width, 2 * source.height, source.x_res, source.y_res, 8)) return false;
+  Enlarger<1> enlarger(source.data, source.stride, source.width, source.height);
+  for (i32 y = 0; y < source.height; ++y) enlarger.make_rows(y, result.row(2 * y), result.row(2 * y + 1));
+  out = std::move(result);
+  return true;
 }
 
 // A 1-bit image half as large: ink where more than half of the four pixels are. Of two and two the upper left one

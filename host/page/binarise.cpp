@@ -7,6 +7,7 @@
 // cleaned last.
 #include <algorithm>
 #include <numeric>
+#include <span>
 #include <vector>
 
 #include "host/base/bit_rows.h"
@@ -43,8 +44,6 @@ constexpr f32 DARK_ON_PAGE = 0.3f;     // the same for the mean paper of the pag
 constexpr f32 LEAST_ON_FOLD = 0.35f;   // the least depth in the shadow of a fold, which is rough
 constexpr f32 DARKEST_FOLD = 0.4f;     // such a shadow; what is darker is a bar
 
-bool has_bit(const CImage& bits, i32 x, i32 y) { return bits.row(y)[x / 8] << x % 8 & 0x80; }
-
 // What each cell of the image is like, as 8-bit images of one pixel a cell.
 struct Cells {
   i32 size = 0;  // pixels
@@ -57,6 +56,21 @@ ZENK_WIDE void add_row(const u8* __restrict row, i32 width, u16* __restrict sums
   for (i32 x = 0; x < width; ++x) darkest[x] = row[x] < darkest[x] ? row[x] : darkest[x];
 }
 
+// What `rows` rows hold in cells of four columns, which most pages have.
+ZENK_WIDE void join_fours(const u16* sums, const u8* lowest, i32 cells, i32 rows, u8* __restrict mean,
+                          u8* __restrict darkest) {
+  const f32 pixels = static_cast<f32>(4 * rows);
+  for (i32 i = 0; i < cells; ++i) {
+    const i32 sum = sums[4 * i] + sums[4 * i + 1] + sums[4 * i + 2] + sums[4 * i + 3];
+    mean[i] = static_cast<u8>(static_cast<i32>(static_cast<f32>(sum) / pixels));
+  }
+  for (i32 i = 0; i < cells; ++i) {
+    const u8 left = lowest[4 * i] < lowest[4 * i + 1] ? lowest[4 * i] : lowest[4 * i + 1];
+    const u8 right = lowest[4 * i + 2] < lowest[4 * i + 3] ? lowest[4 * i + 2] : lowest[4 * i + 3];
+    darkest[i] = left < right ? left : right;
+  }
+}
+
 bool divide(const CImage& grey, i32 resolution, Cells& cells) {
   cells.size = std::clamp(resolution / 75, 4, 16);  // so that some cells between lines of small print are free of ink
   const i32 width = (grey.width + cells.size - 1) / cells.size, height = (grey.height + cells.size - 1) / cells.size;
@@ -67,11 +81,11 @@ bool divide(const CImage& grey, i32 resolution, Cells& cells) {
     std::fill(sums.begin(), sums.end(), 0);
     std::fill(lowest.begin(), lowest.end(), 255);
     const i32 top = row * cells.size, bottom = std::min(top + cells.size, grey.height);
-    for (i32 y = top; y < bottom; ++y) {
-      add_row(grey.row(y), grey.width, sums.data(), lowest.data());
-    }
+    for (i32 y = top; y < bottom; ++y) add_row(grey.row(y), grey.width, sums.data(), lowest.data());
     u8 *const mean = cells.mean.row(row), *const darkest = cells.darkest.row(row);
-    for (i32 column = 0, left = 0; column < width; ++column, left += cells.size) {
+    const i32 joined = cells.size == 4 ? grey.width / 4 : 0;
+    join_fours(sums.data(), lowest.data(), joined, bottom - top, mean, darkest);
+    for (i32 column = joined, left = joined * cells.size; column < width; ++column, left += cells.size) {
       const i32 right = std::min(left + cells.size, grey.width);
       i32 sum = 0;
       u8 low = 255;
@@ -92,12 +106,6 @@ CImage find_bands(const CImage& grey, tagSIZE one, tagSIZE other) {
   take_darker(a, b);
   take_darkest_around(a);  // up to the edges
   return a;
-}
-
-// Gives each cell the mean of those around it.
-bool smooth(CImage& map) {
-  const PixPtr sharp = to_pix(map), mean(sharp ? pixBlockconvGray(sharp.get(), nullptr, 1, 1) : nullptr);
-  return from_pix(mean.get(), map);
 }
 
 // Where a tint of half as many cells is darker than the paper, the paper of a row is tinted.
@@ -125,7 +133,8 @@ bool find_paper(const Cells& cells, i32 resolution, CImage& paper) {
     const CImage tint = find_bands(bright, {row, narrow}, {narrow, column});
     for (i32 y = 0; y < 2 * tint.height; ++y) take_tint(tint.row(y / 2), tint.width, paper.row(y));
   }
-  return smooth(paper);
+  take_mean_around(paper);
+  return true;
 }
 
 // Ink is 0 and all else 255.
@@ -137,13 +146,12 @@ ZENK_WIDE void mark_shadows(const u8* shadow, const u8* paper, i32 width, u8* __
   }
 }
 
-// Takes the cells that have a bit from another map.
-void take_cells(const CImage& from, const CImage& bits, CImage& map) {
-  for (i32 y = 0; y < map.height; ++y)
-    for (i32 left = 0; left < map.width; left += 8)
-      if (bits.row(y)[left / 8])  // few have one
-        for (i32 x = left; x < std::min(left + 8, map.width); ++x)
-          if (has_bit(bits, x, y)) map.row(y)[x] = from.row(y)[x];
+// Takes the cells that have a bit from another row.
+void take_cells(const u8* from, const u8* bits, i32 width, u8* row) {
+  for (i32 left = 0; left < width; left += 8)
+    if (bits[left / 8])  // few have one
+      for (i32 x = left; x < std::min(left + 8, width); ++x)
+        if (bits[x / 8] << x % 8 & 0x80) row[x] = from[x];
 }
 
 // Finds the shadows that folds of the sheet throw, and takes what they leave of the paper for paper there. They are
@@ -166,7 +174,7 @@ bool find_folds(const Cells& cells, i32 resolution, CImage& paper, CImage& folds
       joined ? pixSelectBySize(joined.get(), least, least, 8, L_SELECT_IF_EITHER, L_SELECT_IF_GTE, nullptr) : nullptr);
   const PixPtr found(lines ? pixAnd(nullptr, lines.get(), dark.get()) : nullptr);
   if (!from_pix(found.get(), folds)) return false;
-  take_cells(shadow, folds, paper);
+  for (i32 y = 0; y < paper.height; ++y) take_cells(shadow.row(y), folds.row(y), paper.width, paper.row(y));
   const PixPtr around(pixDilateBrick(nullptr, found.get(), 3, 3));
   return from_pix(around.get(), folds);
 }
@@ -177,43 +185,35 @@ ZENK_WIDE void mix_rows(const u8* __restrict other, i32 width, u8* __restrict ro
 
 // The ink around each cell: between the darkest pixel nearby, which a thin stroke beside a bold one never reaches, and
 // the usual darkest one.
-bool find_ink(const Cells& cells, CImage& ink) {
-  CImage usual = cells.darkest;
-  if (!smooth(usual)) return false;
-  ink = cells.darkest;
+CImage find_ink(const Cells& cells) {
+  CImage usual = cells.darkest, ink = cells.darkest;
+  take_mean_around(usual);
   take_darkest_around(ink);
   for (i32 y = 0; y < ink.height; ++y) mix_rows(usual.row(y), ink.width, ink.row(y));
-  return true;
+  return ink;
 }
 
 f32 mean_of(const CImage& map) {
   i64 sum = 0;
-  for (i32 y = 0; y < map.height; ++y) sum = std::accumulate(map.row(y), map.row(y) + map.width, sum);
+  for (i32 y = 0; y < map.height; ++y) sum += std::accumulate(map.row(y), map.row(y) + map.width, u32{0});
   return static_cast<f32>(sum) / static_cast<f32>(i64{map.width} * map.height);
 }
 
-// Values with how often each occurs.
-class RANKED {
- public:
-  void add(f32 value, i64 count) { values_.push_back({value, count}), total_ += count; }
-  bool empty() const { return values_.empty(); }
-  // The value that has this share of the others below it.
-  f32 at(f64 share) {
-    std::ranges::sort(values_, {}, &VALUE::value);
-    i64 left = static_cast<i64>(share * static_cast<f64>(total_ - 1));
-    return std::ranges::find_if(values_, [&left](const VALUE& v) { return (left -= v.count) < 0; })->value;
-  }
-
- private:
-  struct VALUE {
-    f32 value;
-    i64 count;
-  };
-  std::vector<VALUE> values_;
-  i64 total_ = 0;
+// By how much of the paper's grey the darkest pixel of some cells is darker.
+struct DEPTH {
+  f32 value;
+  u32 cells;
 };
 
-// How the sheet is, by the depth of its cells: the share of the paper's grey by which their darkest pixels are darker.
+// The depth of the cell that has this share of the others below it. `depths` are in order.
+f32 depth_at(std::span<const DEPTH> depths, f64 share) {
+  i64 cells = 0;
+  for (const DEPTH& depth : depths) cells += depth.cells;
+  i64 left = static_cast<i64>(share * static_cast<f64>(cells - 1));
+  return std::ranges::find_if(depths, [&left](const DEPTH& depth) { return (left -= depth.cells) < 0; })->value;
+}
+
+// How the sheet is, by the depth of its cells.
 struct SHEET {
   // Where nothing is printed. Rough paper has it, and a scan that raises its contrast.
   f32 roughness = 0;
@@ -226,20 +226,21 @@ struct SHEET {
     constexpr f32 ROUGHEST = 0.12f;  // what seems rougher is a piece of a page, full of letters
     constexpr f64 EMPTY_CELLS = 0.25, DARK_CELLS = 0.9;
     // Cells by their two greys: a page has a million cells, and of these pairs some thousands.
-    std::vector<i64> counts(256 * 256);
+    std::vector<u32> counts(256 * 256);
     for (i32 y = 0; y < paper.height; ++y)
       for (i32 x = 0; x < paper.width; ++x) ++counts[paper.row(y)[x] * 256u + cells.darkest.row(y)[x]];
-    RANKED all, printed;
-    for (std::size_t pair = 0; pair < counts.size(); ++pair) {
-      if (counts[pair] == 0) continue;
-      const f32 depth = 1 - static_cast<f32>(pair % 256) / std::max(static_cast<f32>(pair / 256), 1.0f);
-      all.add(depth, counts[pair]);
-      if (depth > PRINTED) printed.add(depth, counts[pair]);
-    }
-    roughness = std::clamp(all.at(EMPTY_CELLS), 0.0f, ROUGHEST);
+    std::vector<DEPTH> depths;
+    for (std::size_t pair = 0; pair < counts.size(); ++pair)
+      if (counts[pair] > 0)
+        depths.push_back(
+            {1 - static_cast<f32>(pair % 256) / std::max(static_cast<f32>(pair / 256), 1.0f), counts[pair]});
+    std::ranges::sort(depths, {}, &DEPTH::value);
+    roughness = std::clamp(depth_at(depths, EMPTY_CELLS), 0.0f, ROUGHEST);
+    const std::span printed(std::ranges::upper_bound(depths, PRINTED, {}, &DEPTH::value), depths.end());
     if (printed.empty()) return;
-    const f32 least = std::clamp(ROUGH * all.at(0.5) / LEAST_CONTRAST, PALEST, 1.0f);  // above the paper's grain
-    paleness = std::clamp(printed.at(DARK_CELLS) / USUAL, least, 1.0f);
+    const f32 least =
+        std::clamp(ROUGH * depth_at(depths, 0.5) / LEAST_CONTRAST, PALEST, 1.0f);  // above the paper's grain
+    paleness = std::clamp(depth_at(printed, DARK_CELLS) / USUAL, least, 1.0f);
   }
 };
 
@@ -251,8 +252,8 @@ struct INK_RULE {
   f32 share, depth;    // there: of the contrast, and of the paper
 };
 
-// For a row of cells.
-ZENK_WIDE void find_limits(const u8* paper, const u8* ink, const u8* surroundings, i32 width, INK_RULE rule,
+// The limits of a row of cells.
+ZENK_WIDE void limit_cells(const u8* paper, const u8* ink, const u8* surroundings, i32 width, INK_RULE rule,
                            u8* __restrict limits) {
   for (i32 x = 0; x < width; ++x) {
     const f32 white = paper[x], contrast = white - ink[x];
@@ -262,20 +263,13 @@ ZENK_WIDE void find_limits(const u8* paper, const u8* ink, const u8* surrounding
   }
 }
 
-bool binarise(const CImage& grey, f32 darker, CImage& out) {
-  const i32 resolution = grey.x_res > 0 ? grey.x_res : 300;
-  Cells cells;
-  CImage paper, ink, folds, limits, limits_on_folds, result;
-  if (!divide(grey, resolution, cells) || !find_paper(cells, resolution, paper) || !find_ink(cells, ink) ||
-      !find_folds(cells, resolution, paper, folds) || !limits.Create(paper.width, paper.height, 8) ||
-      !limits_on_folds.Create(paper.width, paper.height, 8) ||
-      !result.Create(grey.width, grey.height, grey.x_res, grey.y_res, 1))
-    return false;
+// The limit of each cell. `folds` has a bit for those in the shadow of a fold.
+bool find_limits(const SHEET& sheet, const CImage& paper, const CImage& ink, const CImage& folds, f32 darker,
+                 CImage& limits) {
+  if (!limits.Create(paper.width, paper.height, 8)) return false;
   CImage surroundings = paper;
   take_brightest_around(surroundings);
-
   constexpr f32 TO_ROUGHNESS = 3;  // least depth of ink
-  const SHEET sheet(cells, paper);
   const INK_RULE rule{
       .dark_on_page = (DARK_ON_PAGE + darker) * mean_of(paper),
       .dark_area = DARK_AREA + darker,
@@ -285,17 +279,34 @@ bool binarise(const CImage& grey, f32 darker, CImage& out) {
   INK_RULE on_fold = rule;
   on_fold.dark_area = DARKEST_FOLD + darker;
   on_fold.depth = std::max(LEAST_ON_FOLD, rule.depth);
+  std::vector<u8> limits_on_fold(static_cast<std::size_t>(paper.width));
   for (i32 y = 0; y < paper.height; ++y) {
-    find_limits(paper.row(y), ink.row(y), surroundings.row(y), paper.width, rule, limits.row(y));
-    find_limits(paper.row(y), ink.row(y), surroundings.row(y), paper.width, on_fold, limits_on_folds.row(y));
+    const auto limit_row = [&](const INK_RULE& by, u8* out) {
+      limit_cells(paper.row(y), ink.row(y), surroundings.row(y), paper.width, by, out);
+    };
+    limit_row(rule, limits.row(y));
+    if (std::all_of(folds.row(y), folds.row(y) + folds.stride, [](u8 bits) { return bits == 0; })) continue;
+    limit_row(on_fold, limits_on_fold.data());
+    take_cells(limits_on_fold.data(), folds.row(y), paper.width, limits.row(y));
   }
-  take_cells(limits_on_folds, folds, limits);
+  return true;
+}
 
-  std::vector<u8> row(static_cast<std::size_t>(paper.width) * cells.size);
+bool binarise(const CImage& grey, f32 darker, CImage& out) {
+  const i32 resolution = grey.x_res > 0 ? grey.x_res : 300;
+  Cells cells;
+  CImage paper, folds, limits, result;
+  if (!divide(grey, resolution, cells) || !find_paper(cells, resolution, paper) ||
+      !find_folds(cells, resolution, paper, folds))
+    return false;
+  const CImage ink = find_ink(cells);
+  const SHEET sheet(cells, paper);
+  if (!find_limits(sheet, paper, ink, folds, darker, limits) ||
+      !result.Create(grey.width, grey.height, grey.x_res, grey.y_res, 1))
+    return false;
+  std::vector<u8> row(room_for_cells(paper.width, cells.size));
   for (i32 y = 0; y < grey.height; ++y) {
-    if (y % cells.size == 0)
-      for (i32 x = 0; x < paper.width; ++x)
-        std::fill_n(row.data() + x * cells.size, cells.size, limits.row(y / cells.size)[x]);
+    if (y % cells.size == 0) spread_cells(limits.row(y / cells.size), paper.width, cells.size, row.data());
     write_ink(grey.row(y), row.data(), grey.width, result.row(y));
   }
   const GREY_CELLS view{cells.size, paper, ink, cells.darkest, sheet.roughness};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <utility>
 #include <vector>
 
@@ -27,6 +28,33 @@ ZENK_WIDE void find_darkest(const THREE_ROWS& rows, i32 width, u8* __restrict co
     const u8 outer = columns[x] < columns[x + 2] ? columns[x] : columns[x + 2];
     out[x] = outer < columns[x + 1] ? outer : columns[x + 1];
   }
+}
+
+ZENK_WIDE void find_mean(const THREE_ROWS& rows, i32 width, u16* __restrict columns, u8* __restrict out) {
+  constexpr u32 CELLS = 9;
+  const u8 *above = rows.above, *row = rows.row, *below = rows.below;
+  for (i32 x = 0; x < width; ++x) columns[x + 1] = static_cast<u16>(above[x] + row[x] + below[x]);
+  columns[0] = columns[1], columns[width + 1] = columns[width];
+  for (i32 x = 0; x < width; ++x)
+    out[x] = static_cast<u8>((static_cast<u32>(columns[x] + columns[x + 1] + columns[x + 2]) + CELLS / 2) / CELLS);
+}
+
+// Calls find(rows, out) for each row of the map, which gets what is written there. Beyond its edges cells repeat.
+template <class FIND>
+void replace_rows(CImage& map, FIND find) {
+  const std::size_t width = static_cast<std::size_t>(map.width);
+  std::vector<u8> above(map.row(0), map.row(0) + width), row = above;
+  for (i32 y = 0; y < map.height; ++y) {
+    std::copy_n(map.row(y), width, row.data());
+    const u8* const below = y + 1 < map.height ? map.row(y + 1) : row.data();
+    find(THREE_ROWS{above.data(), row.data(), below}, map.row(y));
+    std::swap(above, row);
+  }
+}
+
+ZENK_WIDE void spread_fours(const u8* __restrict cells, i32 count, u8* __restrict pixels) {
+  for (i32 i = 0; i < count; ++i)
+    for (i32 k = 0; k < 4; ++k) pixels[4 * i + k] = cells[i];
 }
 
 // What counts of a grey a step further away.
@@ -61,14 +89,13 @@ ZENK_WIDE void pick_darker(const u8* __restrict from, i32 width, u8* __restrict 
 }  // namespace
 
 void take_darkest_around(CImage& map) {
-  const std::size_t width = static_cast<std::size_t>(map.width);
-  std::vector<u8> columns(width + 2), above(map.row(0), map.row(0) + width), row = above;
-  for (i32 y = 0; y < map.height; ++y) {
-    std::copy_n(map.row(y), width, row.data());
-    const u8* const below = y + 1 < map.height ? map.row(y + 1) : row.data();
-    find_darkest({above.data(), row.data(), below}, map.width, columns.data(), map.row(y));
-    std::swap(above, row);
-  }
+  std::vector<u8> columns(static_cast<std::size_t>(map.width) + 2);
+  replace_rows(map, [&](const THREE_ROWS& rows, u8* out) { find_darkest(rows, map.width, columns.data(), out); });
+}
+
+void take_mean_around(CImage& map) {
+  std::vector<u16> columns(static_cast<std::size_t>(map.width) + 2);
+  replace_rows(map, [&](const THREE_ROWS& rows, u8* out) { find_mean(rows, map.width, columns.data(), out); });
 }
 
 void take_brightest_around(CImage& map) {
@@ -83,6 +110,12 @@ void take_brightest_around(CImage& map) {
 
 void take_darker(CImage& map, const CImage& other) {
   for (i32 y = 0; y < map.height; ++y) pick_darker(other.row(y), map.width, map.row(y));
+}
+
+void spread_cells(const u8* cells, i32 count, i32 size, u8* pixels) {
+  if (size == 4) return spread_fours(cells, count, pixels);  // as most pages have
+  // Each cell writes as much as the largest one has; the next ones set right what is too much.
+  for (i32 i = 0; i < count; ++i, pixels += size) std::memset(pixels, cells[i], LARGEST_CELL);
 }
 
 bool halve_to_brightest(const CImage& map, CImage& out) {

@@ -1,13 +1,13 @@
 #include "host/page/hairlines.h"
 
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
 #include "host/base/wide_code.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/ink_labels.h"
+#include "host/page/cell_maps.h"
 
 namespace zenk {
 namespace {
@@ -23,17 +23,6 @@ constexpr f32 PRINTED = 0.12f;  // the least contrast where something is printed
 
 // --- Where hairlines are ---
 
-constexpr i32 BLOCK = 16;
-using PIXELS [[gnu::vector_size(BLOCK)]] = u8;
-
-PIXELS load(const u8* from) {
-  PIXELS pixels;
-  std::memcpy(&pixels, from, BLOCK);
-  return pixels;
-}
-PIXELS lower(PIXELS a, PIXELS b) { return a < b ? a : b; }
-PIXELS higher(PIXELS a, PIXELS b) { return a > b ? a : b; }
-
 ZENK_WIDE void find_limits(const u8* paper, const u8* ink, i32 width, f32 roughness, u8* __restrict depth,
                            u8* __restrict ridge) {
   for (i32 x = 0; x < width; ++x) {
@@ -45,52 +34,79 @@ ZENK_WIDE void find_limits(const u8* paper, const u8* ink, i32 width, f32 roughn
 }
 
 // What a hairline must be like in each column of a row of cells. A depth of 0 lets none through.
-struct ROW_LIMITS {
+class ROW_LIMITS {
+ public:
   std::vector<u8> depth, ridge;
-  bool is_printed = false;
 
-  ROW_LIMITS(const GREY_CELLS& cells, i32 row, i32 width) {
-    const i32 columns = cells.paper.width;
-    std::vector<u8> depths(static_cast<std::size_t>(columns)), ridges(depths.size());
-    const f32 roughness = std::max(LEAST_ROUGHNESS, TO_ROUGHNESS * cells.roughness);
-    find_limits(cells.paper.row(row), cells.ink.row(row), columns, roughness, depths.data(), ridges.data());
-    is_printed = std::ranges::any_of(depths, [](u8 limit) { return limit > 0; });
-    if (!is_printed) return;
-    depth.resize(static_cast<std::size_t>(width + cells.size)), ridge.resize(depth.size());
-    for (i32 x = 0; x < columns; ++x) {
-      std::fill_n(depth.data() + x * cells.size, cells.size, depths[x]);
-      std::fill_n(ridge.data() + x * cells.size, cells.size, ridges[x]);
-    }
+  explicit ROW_LIMITS(const GREY_CELLS& cells)
+      : depth(room_for_cells(cells.paper.width, cells.size)),
+        ridge(depth.size()),
+        cells_(cells),
+        depths_(static_cast<std::size_t>(cells.paper.width)),
+        ridges_(depths_.size()) {}
+
+  // False when nothing is printed there.
+  bool take_row(i32 row) {
+    const i32 columns = cells_.paper.width;
+    const f32 roughness = std::max(LEAST_ROUGHNESS, TO_ROUGHNESS * cells_.roughness);
+    find_limits(cells_.paper.row(row), cells_.ink.row(row), columns, roughness, depths_.data(), ridges_.data());
+    if (std::ranges::none_of(depths_, [](u8 limit) { return limit > 0; })) return false;
+    spread_cells(depths_.data(), columns, cells_.size, depth.data());
+    spread_cells(ridges_.data(), columns, cells_.size, ridge.data());
+    return true;
   }
+
+ private:
+  const GREY_CELLS& cells_;
+  std::vector<u8> depths_, ridges_;  // of the cells
 };
+
+// A row of pixels with those that lie `reach` and, aslant, `near` rows above and below it.
+struct ROWS_AROUND {
+  const u8 *here, *above, *below, *near_above, *near_below;
+  i32 reach, near;
+
+  ROWS_AROUND(const CImage& grey, i32 y, i32 far_off, i32 aslant)
+      : here(grey.row(y)),
+        above(grey.row(y - far_off)),
+        below(grey.row(y + far_off)),
+        near_above(grey.row(y - aslant)),
+        near_below(grey.row(y + aslant)),
+        reach(far_off),
+        near(aslant) {}
+};
+
+// The grey below which each pixel is a part of a hairline.
+ZENK_WIDE void limit_row(const ROWS_AROUND rows, const u8* depth, const u8* ridge, i32 from, i32 to,
+                         u8* __restrict limits) {
+  const auto lower = [](u8 a, u8 b) { return a < b ? a : b; };
+  const auto higher = [](u8 a, u8 b) { return a > b ? a : b; };
+  for (i32 x = from; x < to; ++x) {
+    const u8 level = lower(rows.here[x - rows.reach], rows.here[x + rows.reach]);
+    const u8 upright = lower(rows.above[x], rows.below[x]);
+    const u8 falling = lower(rows.near_above[x - rows.near], rows.near_below[x + rows.near]);
+    const u8 rising = lower(rows.near_above[x + rows.near], rows.near_below[x - rows.near]);
+    const u8 beside = higher(higher(level, upright), higher(falling, rising));
+    limits[x] = lower(depth[x], static_cast<u8>(higher(beside, ridge[x]) - ridge[x]));
+  }
+}
 
 // Pixels that are darker than those on both sides, in one of four directions. The eyes of letters never are.
 bool find_ridges(const CImage& grey, const GREY_CELLS& cells, i32 resolution, CImage& ridges) {
-  const i32 reach = std::clamp((resolution + REACH / 2) / REACH, 1, BLOCK);
+  constexpr i32 MARGIN = 16;  // columns; a multiple of 8
+  const i32 reach = std::clamp((resolution + REACH / 2) / REACH, 1, MARGIN);
   const i32 aslant = std::max((reach * 7 + 5) / 10, 1);
   if (!ridges.Create(grey.width, grey.height, 1)) return false;
+  const i32 end = (grey.width - reach) / MARGIN * MARGIN;
+  if (end <= MARGIN) return true;
+  ROW_LIMITS row_limits(cells);
+  std::vector<u8> limits(static_cast<std::size_t>(grey.width));
   for (i32 row = 0; row < cells.paper.height; ++row) {
-    const ROW_LIMITS limits(cells, row, grey.width);
-    if (!limits.is_printed) continue;
+    if (!row_limits.take_row(row)) continue;
     const i32 bottom = std::min((row + 1) * cells.size, grey.height - reach);
     for (i32 y = std::max(row * cells.size, reach); y < bottom; ++y) {
-      const u8 *here = grey.row(y), *above = grey.row(y - reach), *below = grey.row(y + reach);
-      const u8 *near_above = grey.row(y - aslant), *near_below = grey.row(y + aslant);
-      for (i32 x = BLOCK; x + BLOCK + reach <= grey.width; x += BLOCK) {
-        u64 depths[2];
-        std::memcpy(depths, &limits.depth[x], BLOCK);
-        if (!(depths[0] | depths[1])) continue;
-        const PIXELS level = lower(load(here + x - reach), load(here + x + reach));
-        const PIXELS upright = lower(load(above + x), load(below + x));
-        const PIXELS falling = lower(load(near_above + x - aslant), load(near_below + x + aslant));
-        const PIXELS rising = lower(load(near_above + x + aslant), load(near_below + x - aslant));
-        const PIXELS beside = higher(higher(level, upright), higher(falling, rising));
-        const PIXELS ridge = load(&limits.ridge[x]);
-        const PIXELS limit = lower(load(&limits.depth[x]), higher(beside, ridge) - ridge);
-        u8 pixels[BLOCK];
-        std::memcpy(pixels, &limit, BLOCK);
-        write_ink(here + x, pixels, BLOCK, ridges.row(y) + x / 8);
-      }
+      limit_row({grey, y, reach, aslant}, row_limits.depth.data(), row_limits.ridge.data(), MARGIN, end, limits.data());
+      write_ink(grey.row(y) + MARGIN, limits.data() + MARGIN, end - MARGIN, ridges.row(y) + MARGIN / 8);
     }
   }
   return true;

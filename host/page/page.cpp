@@ -22,7 +22,7 @@ LivingPages& living_pages() {
   return *the_pages;
 }
 
-constexpr u32 PREPROC_IMAGE_INVERTED = 2048;
+constexpr u32 PREPROC_WITHOUT_TINTS = 4, PREPROC_IMAGE_INVERTED = 2048;
 
 // The 1-bit image of a page, out of its image 2. Null when that fails.
 std::unique_ptr<CImage> binarised(const CPage& page, const CImage& source) {
@@ -132,6 +132,7 @@ void CPage::Attach(int index, CImage* image) {
       break;
     }
   if (owned) owned->SetParentPage(this);
+  if (index == IMAGE_PAGE_PARSE) SetPreprocFlags(PREPROC_WITHOUT_TINTS, 0);
   images_[index] = std::move(owned);
 }
 

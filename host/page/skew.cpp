@@ -4,6 +4,7 @@
 
 #include "host/image/image_ops.h"
 #include "host/image/leptonica_bridge.h"
+#include "host/image/line_lean.h"
 #include "host/page/page.h"
 
 namespace zenk {
@@ -23,11 +24,9 @@ i32 ImgAskSlope(const CPage& page) {
   const bool is_straightened = page.transform[0] != 0 && page.transform[1] != 0;
   const CImage* image = page.GetImage(IMAGE_PAGE_PARSE);
   if (!image || image->bpp != 1 || is_straightened) return 0;
-  const PixPtr pix = to_pix(*image);
-  f32 degrees = 0, confidence = 0;  // clockwise, to set the lines straight
-  if (!pix || pixFindSkew(pix.get(), &degrees, &confidence)) return 0;
-  if (confidence < SURE_SKEW || std::abs(degrees) > MAX_SKEW_DEGREES) return 0;
-  return static_cast<i32>(std::lround(-1000 * std::tan(degrees * std::numbers::pi / 180)));
+  const LINE_LEAN lean = find_line_lean(*image);
+  if (lean.confidence < SURE_SKEW || std::abs(lean.degrees) > MAX_SKEW_DEGREES) return 0;
+  return static_cast<i32>(std::lround(-1000 * std::tan(lean.degrees * std::numbers::pi / 180)));
 }
 
 RECERR ImageOrientDetect(const CPage*, const CImage& bw, int, i32& rotation, int) {

@@ -5,6 +5,8 @@
 #include <vector>
 
 #include "host/base/wide_code.h"
+#include "host/image/image_depth.h"
+#include "host/image/ink_labels.h"
 #include "host/image/leptonica_bridge.h"
 
 namespace zenk {
@@ -31,8 +33,10 @@ std::optional<std::vector<tagRECT>> find_dark_areas(i32 resolution, const GREY_C
   for (i32 y = 0; y < clean.height; ++y)
     mark_clean(cells.darkest.row(y), cells.paper.row(y), clean.width, clean.row(y));
   const i32 size = in_cells(HEIGHT_INCHES, resolution, cells), largest = in_cells(LARGEST_INCHES, resolution, cells);
-  const PixPtr grey = to_pix(clean), dark(grey ? pixThresholdToBinary(grey.get(), 128) : nullptr);
-  const PixPtr cores(dark ? pixOpenBrick(nullptr, dark.get(), size, size) : nullptr);
+  if (!cut_grey(clean, 128, clean)) return std::nullopt;
+  const PixPtr dark = to_pix(clean), cores(dark ? pixOpenBrick(nullptr, dark.get(), size, size) : nullptr);
+  l_int32 is_clean = 0;
+  if (cores && !pixZero(cores.get(), &is_clean) && is_clean) return std::vector<tagRECT>();
   const PixPtr soft(dark ? pixOpenBrick(nullptr, dark.get(), size / 2, size / 2) : nullptr);
   const PixPtr whole(cores && soft ? pixSeedfillBinary(nullptr, cores.get(), soft.get(), 8) : nullptr);
   BOXA* boxes = whole ? pixConnCompBB(whole.get(), 8) : nullptr;
@@ -57,17 +61,12 @@ constexpr f32 SPECK_INCHES = 0.02f;
 // Whether the area is full of specks, as neither letters nor drawings are.
 std::optional<bool> is_speckled(const CImage& bw, const tagRECT& area, i32 resolution) {
   constexpr i32 TO_SQUARE_INCH = 150;
-  const PixPtr part = to_pix(bw, &area);
-  BOXA* boxes = part ? pixConnCompBB(part.get(), 8) : nullptr;
-  if (!boxes) return std::nullopt;
+  CImage part;
+  if (!bw.GetImageArea(part, &area, nullptr, 0)) return std::nullopt;
   const f32 largest = SPECK_INCHES * static_cast<f32>(resolution);
-  i64 specks = 0;
-  for (i32 i = 0; i < boxaGetCount(boxes); ++i) {
-    i32 width = 0, height = 0;
-    boxaGetBoxGeometry(boxes, i, nullptr, nullptr, &width, &height);
-    specks += static_cast<f32>(std::max(width, height)) <= largest;
-  }
-  boxaDestroy(&boxes);
+  const i64 specks = std::ranges::count_if(INK_LABELS(part).boxes(), [largest](const tagRECT& box) {
+    return static_cast<f32>(std::max(box.width(), box.height())) <= largest;
+  });
   return specks * resolution * resolution >= i64{TO_SQUARE_INCH} * area.width() * area.height();
 }
 

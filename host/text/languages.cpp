@@ -1,5 +1,5 @@
 // Languages: their names, locales and letters, and the look-alikes between the Latin, Greek and Cyrillic alphabets.
-#include <unicode/ulocdata.h>
+#include <unicode/ures.h>
 #include <unicode/uset.h>
 
 #include <algorithm>
@@ -73,11 +73,14 @@ class Alphabet {
   }
 
  private:
+  // ICU's function for this stands in a library of 3 MB that nothing else here needs: starting it takes longer.
   void read(const char* locale) {
     UErrorCode error = U_ZERO_ERROR;
-    ULocaleData* data = ulocdata_open(locale, &error);
-    letters_ = ulocdata_getExemplarSet(data, nullptr, USET_ADD_CASE_MAPPINGS, ULOCDATA_ES_STANDARD, &error);
-    ulocdata_close(data);
+    UResourceBundle* data = ures_open(nullptr, locale, &error);
+    i32 length = 0;
+    const char16_t* pattern = ures_getStringByKey(data, "ExemplarCharacters", &length, &error);
+    letters_ = uset_openPatternOptions(pattern, length, USET_IGNORE_SPACE | USET_ADD_CASE_MAPPINGS, &error);
+    ures_close(data);
     if (letters_) uset_freeze(letters_);
   }
 

@@ -32,6 +32,11 @@ TEST(CellMaps, TakeWhatLiesAround) {
     for (i32 i = 0; i < 9; ++i) found = std::min(found, near_cell(map, x + i % 3 - 1, y + i / 3 - 1));
     return found;
   };
+  const CELL mean = [](const CImage& map, i32 x, i32 y) {
+    i32 sum = 0;
+    for (i32 i = 0; i < 9; ++i) sum += near_cell(map, x + i % 3 - 1, y + i / 3 - 1);
+    return (sum + 4) / 9;
+  };
   const CELL brightest = [](const CImage& map, i32 x, i32 y) {
     i32 found = 0;
     for (i32 from_y = 0; from_y < map.height; ++from_y)
@@ -46,7 +51,9 @@ TEST(CellMaps, TakeWhatLiesAround) {
     const char* name;
     void (*take)(CImage&);
     CELL expected;
-  } OPERATIONS[] = {{"darkest", take_darkest_around, darkest}, {"brightest", take_brightest_around, brightest}};
+  } OPERATIONS[] = {{"darkest", take_darkest_around, darkest},
+                    {"mean", take_mean_around, mean},
+                    {"brightest", take_brightest_around, brightest}};
   for (const tagSIZE size : {tagSIZE{37, 22}, tagSIZE{1, 3}, tagSIZE{40, 1}})
     for (const auto& operation : OPERATIONS) {
       const CImage map = random_map(size.cx, size.cy);

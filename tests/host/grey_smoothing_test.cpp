@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 
@@ -9,11 +10,10 @@ namespace zenk {
 namespace {
 
 // The filter as it is defined, pixel by pixel.
-f64 mixed(PIX* pix, i32 x, i32 y, f64 noise) {
+f64 mixed(const CImage& image, i32 x, i32 y, f64 noise) {
   const auto grey = [&](i32 at_x, i32 at_y) {
-    l_uint32 value = 0;
-    pixGetPixel(pix, std::clamp(at_x, 0, pixGetWidth(pix) - 1), std::clamp(at_y, 0, pixGetHeight(pix) - 1), &value);
-    return static_cast<f64>(value);
+    return static_cast<f64>(
+        image.GetPixel(std::clamp(at_x, 0, image.width - 1), std::clamp(at_y, 0, image.height - 1)));
   };
   f64 sum = 0, weights = 0;
   for (i32 dy = -1; dy <= 1; ++dy)
@@ -29,17 +29,14 @@ TEST(SmoothedGrey, MixesEachPixelWithWhatIsLikeIt) {
   constexpr f32 NOISE = 30;
   std::mt19937 random(7);
   for (const auto& [width, height] : {std::pair{1, 1}, {1, 9}, {37, 2}, {131, 23}}) {
-    const PixPtr source(pixCreate(width, height, 8));
+    CImage source, smooth;
+    source.Create(width, height, 8);
     for (i32 y = 0; y < height; ++y)
-      for (i32 x = 0; x < width; ++x) pixSetPixel(source.get(), x, y, random() % 256);
-    const PixPtr smooth = smoothed_grey(source.get(), NOISE);
-    ASSERT_TRUE(smooth);
+      for (i32 x = 0; x < width; ++x) source.row(y)[x] = static_cast<u8>(random());
+    ASSERT_TRUE(smooth_grey(source, NOISE, smooth));
     for (i32 y = 0; y < height; ++y)
-      for (i32 x = 0; x < width; ++x) {
-        l_uint32 value = 0;
-        pixGetPixel(smooth.get(), x, y, &value);
-        ASSERT_NEAR(value, mixed(source.get(), x, y, NOISE), 0.501) << x << ' ' << y << " of " << width;
-      }
+      for (i32 x = 0; x < width; ++x)
+        ASSERT_NEAR(smooth.GetPixel(x, y), mixed(source, x, y, NOISE), 0.501) << x << ' ' << y << " of " << width;
   }
 }
 

@@ -5,6 +5,8 @@
 
 #include "drawn/sample_pages.h"
 #include "host/image/image_ops.h"
+#include "host/image/leptonica_bridge.h"
+#include "host/image/line_lean.h"
 #include "host/page/page.h"
 
 namespace zenk {
@@ -22,6 +24,21 @@ TEST(SkewTest, SlopeIsThatOfTheTextLines) {
     EXPECT_EQ(ImgAskSlope(page), 7);
   }
   EXPECT_EQ(ImgAskSlope(CPage()), 0);
+}
+
+// Leptonica moves all pixels for each angle; counting them where they stand must tell the same.
+TEST(SkewTest, LinesLeanAsIfThePageWereSheared) {
+  for (const f64 degrees : {0., 0.3, -2.4, 6.6}) {
+    const CImage bw = drawn::draw(drawn::columns_page(2), {.dpi = 150, .skew = degrees}).bw;
+    const tagRECT upper{0, 0, bw.width, bw.height / 2};
+    for (const tagRECT& area : {bw.bounds(), upper}) {
+      const LINE_LEAN lean = find_line_lean(bw, area.top, area.bottom);
+      f32 angle = 0, confidence = 0;
+      ASSERT_EQ(pixFindSkew(to_pix(bw, &area).get(), &angle, &confidence), 0);
+      EXPECT_EQ(lean.degrees, angle);
+      EXPECT_NEAR(lean.confidence, confidence, 1e-3 * confidence);
+    }
+  }
 }
 
 TEST(SkewTest, OrientationIsKnownForAFewLines) {

@@ -22,7 +22,8 @@ struct LETTER_SPAN {
 
   f64 middle() const { return (left + right) * 0.5; }
   i32 width() const { return right - left; }
-  i32 cells(f64 pitch) const { return std::max(1, static_cast<i32>(width() / pitch + 0.45)); }
+  i32 cells(f64 pitch) const { return cells_in(width() / pitch); }
+  static i32 cells_in(f64 length) { return std::max(1, static_cast<i32>(length + 0.45)); }
 };
 using LETTER_SPANS = std::vector<LETTER_SPAN>;
 
@@ -63,7 +64,7 @@ constexpr std::size_t LONGEST_RUN = 24;
 struct COMB_SUM {
   f64 x = 0, y = 0;
 
-  f64 length() const { return std::hypot(x, y); }
+  f64 length() const { return std::sqrt(x * x + y * y); }
 };
 // Points of the circle. Some hundred pitches are tried on all letters, and letters are not placed more exactly than
 // this.
@@ -85,7 +86,8 @@ COMB_SUM lay_comb(std::span<const LETTER_SPAN> run, f64 pitch) {
   const f64 cells_a_pixel = 1 / pitch;
   COMB_SUM sum;
   for (const LETTER_SPAN& letter : run) {
-    const f64 half_cell = letter.cells(pitch) % 2 == 0 ? 0.5 : 0;  // touching letters meet in the middle
+    const i32 cells = LETTER_SPAN::cells_in(letter.width() * cells_a_pixel);
+    const f64 half_cell = cells % 2 == 0 ? 0.5 : 0;  // touching letters meet in the middle
     const f64 place = (letter.middle() * cells_a_pixel + half_cell) * POINTS + 0.5;
     const COMB_SUM& point = points[static_cast<std::size_t>(static_cast<i64>(place)) % POINTS];
     sum.x += point.x, sum.y += point.y;

@@ -84,17 +84,10 @@ std::vector<u8> copy_rows(const PIXELS& image, i32 x, i32 y, i32 width, i32 heig
   return rows;
 }
 
-// `a` and `b` are templates, or what the store keeps beside them.
-template <class A, class B>
-bool sizes_match(const A& a, const B& b) {
-  return std::abs(a.height - b.height) <= 1 && std::abs(a.width - b.width) <= 1 && a.class_byte == b.class_byte;
-}
-template <class STORED>
-bool may_match(const STORED& stored, const GLYPH_TEMPLATE& found) {
-  constexpr i32 LEAST_INK = 87, MOST_INK = 115;  // percent of the stored one's
-  if (!sizes_match(stored, found) || stored.ink_count == 0) return false;
-  const i32 share = found.ink_count * 100 / stored.ink_count;
-  return share >= LEAST_INK && share <= MOST_INK;
+// Nearly as much ink, in percent of the stored one's. False when that has none.
+constexpr bool ink_matches(i32 stored, i32 found) {
+  constexpr i32 LEAST = 87, MOST = 115;
+  return (100 * found >= LEAST * stored) & (100 * found < (MOST + 1) * stored);
 }
 bool masks_match(const GLYPH_TEMPLATE& stored, const GLYPH_TEMPLATE& found) {
   return tm_masks_compatible(found, stored) && tm_masks_compatible(stored, found);
@@ -128,30 +121,44 @@ bool tm_masks_compatible(const GLYPH_TEMPLATE& a, const GLYPH_TEMPLATE& b) {
   return true;
 }
 
-bool glyph_sizes_match(const GLYPH_TEMPLATE& a, const GLYPH_TEMPLATE& b) { return sizes_match(a, b); }
+bool glyph_sizes_match(const GLYPH_TEMPLATE& a, const GLYPH_TEMPLATE& b) {
+  return std::abs(a.height - b.height) <= 1 && std::abs(a.width - b.width) <= 1 && a.class_byte == b.class_byte;
+}
 bool glyph_templates_match(const GLYPH_TEMPLATE& stored, const GLYPH_TEMPLATE& found) {
-  return may_match(stored, found) && masks_match(stored, found);
+  return glyph_sizes_match(stored, found) && ink_matches(stored.ink_count, found.ink_count) &&
+         masks_match(stored, found);
 }
 
 const GLYPH_TEMPLATE* TEMPLATE_STORE::find(const GLYPH_TEMPLATE& glyph, u8 flag_mask) {
-  const auto match = std::find_if(templates_.rbegin(), templates_.rend(), [&](const STORED& stored) {
-    return (stored.flags & flag_mask) && may_match(stored, glyph) && masks_match(*stored.glyph, glyph);
-  });
-  if (match == templates_.rend()) return nullptr;
-  std::rotate(templates_.rbegin(), match, match + 1);
-  GLYPH_TEMPLATE& found = *templates_.back().glyph;
+  // Most fail here, and none can foretell at which test: one branch for all of them.
+  const auto may_match = [&](const KEY& key) {
+    return (std::abs(key.height - glyph.height) <= 1) & (std::abs(key.width - glyph.width) <= 1) &
+           (key.class_byte == glyph.class_byte) & ((key.flags & flag_mask) != 0) &
+           ink_matches(key.ink_count, glyph.ink_count);
+  };
+  std::size_t at = keys_.size();
+  while (at > 0 && !(may_match(keys_[at - 1]) && masks_match(*glyphs_[at - 1], glyph))) --at;
+  if (at == 0) return nullptr;
+  const auto move_to_front = [at](auto& list) {
+    const auto match = list.begin() + static_cast<std::ptrdiff_t>(at - 1);
+    std::rotate(match, match + 1, list.end());
+  };
+  move_to_front(keys_);
+  move_to_front(glyphs_);
+  GLYPH_TEMPLATE& found = *glyphs_.back();
   if (found.hits < 0xffff) ++found.hits;
   return &found;
 }
 
 void TEMPLATE_STORE::make_room(std::size_t size) {
-  for (auto oldest = templates_.begin(); used_ + size > budget_ && oldest != templates_.end();) {
-    if (oldest->flags == GLYPH_TEMPLATE::KEPT) {
+  for (std::size_t oldest = 0; used_ + size > budget_ && oldest < keys_.size();) {
+    if (keys_[oldest].flags == GLYPH_TEMPLATE::KEPT) {
       ++oldest;
       continue;
     }
-    used_ -= oldest->glyph->size();
-    oldest = templates_.erase(oldest);
+    used_ -= glyphs_[oldest]->size();
+    keys_.erase(keys_.begin() + static_cast<std::ptrdiff_t>(oldest));
+    glyphs_.erase(glyphs_.begin() + static_cast<std::ptrdiff_t>(oldest));
   }
 }
 
@@ -164,26 +171,33 @@ const GLYPH_TEMPLATE& TEMPLATE_STORE::store(GLYPH_TEMPLATE glyph) {
   make_room(glyph.size());
   glyph.index = next_index();
   used_ += glyph.size();
-  templates_.push_back({glyph.width, glyph.height, glyph.ink_count, glyph.class_byte, glyph.flags,
-                        std::make_unique<GLYPH_TEMPLATE>(std::move(glyph))});
-  return *templates_.back().glyph;
+  keys_.push_back({glyph.width, glyph.height, glyph.class_byte, glyph.flags, glyph.ink_count});
+  glyphs_.push_back(std::make_unique<GLYPH_TEMPLATE>(std::move(glyph)));
+  return *glyphs_.back();
 }
 
 void TEMPLATE_STORE::remove_if(const std::function<bool(const GLYPH_TEMPLATE&)>& is_removed) {
-  std::erase_if(templates_, [&](const STORED& stored) {
-    if (!is_removed(*stored.glyph)) return false;
-    used_ -= stored.glyph->size();
-    return true;
-  });
+  std::size_t kept = 0;
+  for (std::size_t i = 0; i < keys_.size(); ++i) {
+    if (is_removed(*glyphs_[i])) {
+      used_ -= glyphs_[i]->size();
+      continue;
+    }
+    keys_[kept] = keys_[i];
+    std::swap(glyphs_[kept++], glyphs_[i]);
+  }
+  keys_.resize(kept);
+  glyphs_.resize(kept);
 }
 
 void TEMPLATE_STORE::renumber() {
   last_index_ = 0;
-  for (const STORED& stored : templates_ | std::views::reverse) stored.glyph->index = next_index();
+  for (const auto& glyph : glyphs_ | std::views::reverse) glyph->index = next_index();
 }
 
 void TEMPLATE_STORE::clear() {
-  templates_.clear();
+  keys_.clear();
+  glyphs_.clear();
   used_ = 0, last_index_ = 0;
 }
 

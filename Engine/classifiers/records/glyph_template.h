@@ -66,21 +66,21 @@ class TEMPLATE_STORE {
   void renumber();  // 1, 2, ... from the front
 
   u16 last_index() const { return last_index_; }  // the last one given; 0 none
-  auto templates() const { return templates_ | std::views::reverse | std::views::transform(glyph_of); }
+  auto templates() const { return glyphs_ | std::views::reverse | std::views::transform(glyph_of); }
 
  private:
   // A letter is compared with all of them, and most differ in what stands here.
-  struct STORED {
+  struct KEY {
     i16 width, height;
-    i32 ink_count;
     u8 class_byte, flags;
-    std::unique_ptr<GLYPH_TEMPLATE> glyph;
+    i32 ink_count;
   };
-  static const GLYPH_TEMPLATE& glyph_of(const STORED& stored) { return *stored.glyph; }
+  static const GLYPH_TEMPLATE& glyph_of(const std::unique_ptr<GLYPH_TEMPLATE>& stored) { return *stored; }
   void make_room(std::size_t size);
   u16 next_index();
 
-  std::deque<STORED> templates_;  // the latest used last
+  std::vector<KEY> keys_;                               // the latest used last
+  std::deque<std::unique_ptr<GLYPH_TEMPLATE>> glyphs_;  // in the same order
   std::size_t budget_, used_ = 0;
   u16 last_index_ = 0;
 };
