@@ -24,8 +24,8 @@ constexpr u32 NONE = ~u32{0};
 constexpr u32 VISITED = 1u << 31;
 constexpr i32 ROWS_AT_ONCE = 64;  // between two questions whether to stop
 constexpr u32 RINGS_AT_ONCE = 4096;
-constexpr u32 SIDES_AT_ONCE = 1 << 20;              // of a ring as large as the page
-constexpr std::size_t MOST_SIDES_KEPT = 1'000'000;  // 12 MB; a newspaper page has a third of that
+constexpr u32 SIDES_AT_ONCE = 1 << 20;           // of a ring as large as the page
+constexpr std::size_t MOST_SIDES_KEPT = 50'000;  // a page has more, and what is made of it next takes their memory
 
 // A vertical piece of a contour. Contours keep the ink on their left hand: they run down its left edges and up its
 // right ones. Sides are numbered in raster order of their upper ends.
@@ -325,8 +325,7 @@ ContourTree ImageSegmentContour(const PIXELS& image, const I2BOX* area, bool (*s
   const tagRECT cut = area ? intersection(to_rect(*area), whole) : whole;
   if (image.empty() || image.bits_per_pixel() != 1 || cut.is_empty()) return tree;
 
-  // The thread keeps this memory for its next image: there are many small ones, and for a page the system can take
-  // longer to hand it out than the tracing takes.
+  // The thread keeps this memory for its next image: there are many small ones.
   static thread_local Rings rings;
   if (!SideLinker(image, cut, rings).run(stopped)) rings.beginning_count = 0;
   List<Side>& sides = rings.sides;

@@ -6,6 +6,7 @@
 
 #include "Core/ocrclass/base/bit_strings.h"
 #include "host/base/bit_rows.h"
+#include "host/base/wide_code.h"
 #include "host/image/image.h"
 
 namespace zenk {
@@ -84,10 +85,18 @@ std::vector<u8> copy_rows(const PIXELS& image, i32 x, i32 y, i32 width, i32 heig
   return rows;
 }
 
+// Marks those whose sides differ from the given ones by a pixel at most. No template has a side of more than a byte.
+ZENK_WIDE void mark_size(const u8* widths, i32 width, const u8* heights, i32 height, std::size_t count,
+                         u8* __restrict fits) {
+  const u8 narrowest = static_cast<u8>(width - 1), lowest = static_cast<u8>(height - 1);
+  for (std::size_t i = 0; i < count; ++i)
+    fits[i] = (static_cast<u8>(widths[i] - narrowest) <= 2) & (static_cast<u8>(heights[i] - lowest) <= 2);
+}
+
 // Nearly as much ink, in percent of the stored one's. False when that has none.
 constexpr bool ink_matches(i32 stored, i32 found) {
   constexpr i32 LEAST = 87, MOST = 115;
-  return (100 * found >= LEAST * stored) & (100 * found < (MOST + 1) * stored);
+  return 100 * found >= LEAST * stored && 100 * found < (MOST + 1) * stored;
 }
 bool masks_match(const GLYPH_TEMPLATE& stored, const GLYPH_TEMPLATE& found) {
   return tm_masks_compatible(found, stored) && tm_masks_compatible(stored, found);
@@ -130,36 +139,34 @@ bool glyph_templates_match(const GLYPH_TEMPLATE& stored, const GLYPH_TEMPLATE& f
 }
 
 const GLYPH_TEMPLATE* TEMPLATE_STORE::find(const GLYPH_TEMPLATE& glyph, u8 flag_mask) {
-  // Most fail here, and none can foretell at which test: one branch for all of them.
-  const auto may_match = [&](const KEY& key) {
-    return (std::abs(key.height - glyph.height) <= 1) & (std::abs(key.width - glyph.width) <= 1) &
-           (key.class_byte == glyph.class_byte) & ((key.flags & flag_mask) != 0) &
-           ink_matches(key.ink_count, glyph.ink_count);
-  };
-  std::size_t at = keys_.size();
-  while (at > 0 && !(may_match(keys_[at - 1]) && masks_match(*glyphs_[at - 1], glyph))) --at;
-  if (at == 0) return nullptr;
-  const auto move_to_front = [at](auto& list) {
-    const auto match = list.begin() + static_cast<std::ptrdiff_t>(at - 1);
-    std::rotate(match, match + 1, list.end());
-  };
-  move_to_front(keys_);
-  move_to_front(glyphs_);
+  fits_.resize(keys_.size());
+  mark_size(widths_.data(), glyph.width, heights_.data(), glyph.height, fits_.size(), fits_.data());
+  const auto match = std::find_if(fits_.rbegin(), fits_.rend(), [&](const u8& fits) {
+    if (!fits) return false;
+    const std::size_t place = static_cast<std::size_t>(&fits - fits_.data());
+    const KEY& key = keys_[place];
+    return key.class_byte == glyph.class_byte && (key.flags & flag_mask) &&
+           ink_matches(key.ink_count, glyph.ink_count) && masks_match(*glyphs_[place], glyph);
+  });
+  if (match == fits_.rend()) return nullptr;
+  const std::ptrdiff_t place = fits_.rend() - match - 1;
+  change_lists([place](auto& list) { std::rotate(list.begin() + place, list.begin() + place + 1, list.end()); });
   GLYPH_TEMPLATE& found = *glyphs_.back();
   if (found.hits < 0xffff) ++found.hits;
   return &found;
 }
 
+void TEMPLATE_STORE::remove(std::size_t place) {
+  used_ -= glyphs_[place]->size();
+  change_lists([place](auto& list) { list.erase(list.begin() + static_cast<std::ptrdiff_t>(place)); });
+}
+
 void TEMPLATE_STORE::make_room(std::size_t size) {
-  for (std::size_t oldest = 0; used_ + size > budget_ && oldest < keys_.size();) {
-    if (keys_[oldest].flags == GLYPH_TEMPLATE::KEPT) {
+  for (std::size_t oldest = 0; used_ + size > budget_ && oldest < keys_.size();)
+    if (keys_[oldest].flags == GLYPH_TEMPLATE::KEPT)
       ++oldest;
-      continue;
-    }
-    used_ -= glyphs_[oldest]->size();
-    keys_.erase(keys_.begin() + static_cast<std::ptrdiff_t>(oldest));
-    glyphs_.erase(glyphs_.begin() + static_cast<std::ptrdiff_t>(oldest));
-  }
+    else
+      remove(oldest);
 }
 
 u16 TEMPLATE_STORE::next_index() {
@@ -171,23 +178,16 @@ const GLYPH_TEMPLATE& TEMPLATE_STORE::store(GLYPH_TEMPLATE glyph) {
   make_room(glyph.size());
   glyph.index = next_index();
   used_ += glyph.size();
-  keys_.push_back({glyph.width, glyph.height, glyph.class_byte, glyph.flags, glyph.ink_count});
+  widths_.push_back(static_cast<u8>(glyph.width));
+  heights_.push_back(static_cast<u8>(glyph.height));
+  keys_.push_back({glyph.class_byte, glyph.flags, glyph.ink_count});
   glyphs_.push_back(std::make_unique<GLYPH_TEMPLATE>(std::move(glyph)));
   return *glyphs_.back();
 }
 
 void TEMPLATE_STORE::remove_if(const std::function<bool(const GLYPH_TEMPLATE&)>& is_removed) {
-  std::size_t kept = 0;
-  for (std::size_t i = 0; i < keys_.size(); ++i) {
-    if (is_removed(*glyphs_[i])) {
-      used_ -= glyphs_[i]->size();
-      continue;
-    }
-    keys_[kept] = keys_[i];
-    std::swap(glyphs_[kept++], glyphs_[i]);
-  }
-  keys_.resize(kept);
-  glyphs_.resize(kept);
+  for (std::size_t i = keys_.size(); i-- > 0;)
+    if (is_removed(*glyphs_[i])) remove(i);
 }
 
 void TEMPLATE_STORE::renumber() {
@@ -196,8 +196,7 @@ void TEMPLATE_STORE::renumber() {
 }
 
 void TEMPLATE_STORE::clear() {
-  keys_.clear();
-  glyphs_.clear();
+  change_lists([](auto& list) { list.clear(); });
   used_ = 0, last_index_ = 0;
 }
 

@@ -69,18 +69,26 @@ class TEMPLATE_STORE {
   auto templates() const { return glyphs_ | std::views::reverse | std::views::transform(glyph_of); }
 
  private:
-  // A letter is compared with all of them, and most differ in what stands here.
+  // What two templates rarely have in common.
   struct KEY {
-    i16 width, height;
     u8 class_byte, flags;
     i32 ink_count;
   };
   static const GLYPH_TEMPLATE& glyph_of(const std::unique_ptr<GLYPH_TEMPLATE>& stored) { return *stored; }
+  // Does the same to all lists.
+  template <class CHANGE>
+  void change_lists(CHANGE change) {
+    change(widths_), change(heights_), change(keys_), change(glyphs_);
+  }
+  void remove(std::size_t place);
   void make_room(std::size_t size);
   u16 next_index();
 
-  std::vector<KEY> keys_;                               // the latest used last
-  std::deque<std::unique_ptr<GLYPH_TEMPLATE>> glyphs_;  // in the same order
+  // The latest used last. A letter is compared with all of them: their sizes stand apart, so that it sees many at once.
+  std::vector<u8> widths_, heights_;
+  std::vector<KEY> keys_;
+  std::deque<std::unique_ptr<GLYPH_TEMPLATE>> glyphs_;
+  std::vector<u8> fits_;  // which of them have the size of the letter that is looked for
   std::size_t budget_, used_ = 0;
   u16 last_index_ = 0;
 };

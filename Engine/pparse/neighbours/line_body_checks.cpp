@@ -1,6 +1,7 @@
 #include "Engine/pparse/neighbours/line_body_checks.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 #include "Core/ocrclass/records/chain_outline.h"
@@ -33,10 +34,12 @@ bool lies_in(const NHOOD_WINDOW& window, i32 x) { return window.left <= x && x <
 
 // Heights that differ from a body's by at most the ratio.
 struct Heights {
-  f32 least, most;
+  i32 least, most;
 
-  Heights(i32 body, f64 ratio) : least(static_cast<f32>(body / ratio)), most(dblmuldbl(body, ratio)) {}
-  bool has(i32 height) const { return least <= static_cast<f32>(height) && static_cast<f32>(height) <= most; }
+  Heights(i32 body, f64 ratio)
+      : least(static_cast<i32>(std::ceil(static_cast<f32>(body / ratio)))),
+        most(static_cast<i32>(std::floor(dblmuldbl(body, ratio)))) {}
+  bool has(i32 height) const { return least <= height && height <= most; }
 };
 
 // The mean body height of all that agree, by four; unknown for one alone.
@@ -83,7 +86,7 @@ class Candidate {
     }
     const bool all_differs = top_differs && bottom_differs && far(box.y1 - clump_.band_bottom);
     if (height > body_) {
-      if (static_cast<f32>(height) > capital_.most) return {Kind::much_taller, -1};
+      if (height > capital_.most) return {Kind::much_taller, -1};
       return {Kind::taller, all_differs ? -2 : 2};
     }
     const bool half_size = 2 * height >= body_;
@@ -385,7 +388,7 @@ void line_greenbelt_check(const NHOOD_GRAPH& graph, CLUMP& clump, ParseView* vie
         line.far |= like && static_cast<f32>(distance) > well_apart;
       }
     }
-    if (static_cast<f32>(box.height()) > near_heights.most) {
+    if (box.height() > near_heights.most) {
       --score;
       line.blocked |= distance > 0;
       colour = ViewColour::violet;

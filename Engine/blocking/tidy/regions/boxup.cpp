@@ -24,11 +24,31 @@ bool is_table(const POLY_REGN& region) { return region.type == TABLE_REGN || reg
 
 LINE_EXTENT extent_between(i16 left, i16 right) { return {left, left, right, right}; }
 
+bool keeps_box(const POLY_BASE* node) {
+  const POLY_REGN* region = as_region(node);
+  return region && region_test_flags(*region, POLY_REGN::KEEPS_BOX);
+}
+
+// Whether some region right below a frame keeps its box. That of a page holds all outlines besides, so it is asked once
+// for all of its texts.
+class FRAME_CONTENT {
+ public:
+  bool keeps_any_box(const POLY_BASE& frame) {
+    if (&frame != frame_) frame_ = &frame, keeps_any_ = std::ranges::any_of(frame.children, keeps_box);
+    return keeps_any_;
+  }
+
+ private:
+  const POLY_BASE* frame_ = nullptr;
+  bool keeps_any_ = false;
+};
+
 // --- One text ---
 
 class TextBoxes {
  public:
-  TextBoxes(std::span<POLY_REGN* const> texts, POLY_REGN& region) : texts_(texts), region_(region) {}
+  TextBoxes(std::span<POLY_REGN* const> texts, POLY_REGN& region, FRAME_CONTENT& content)
+      : texts_(texts), region_(region), content_(content) {}
 
   bool box_up() {
     if (region_.lines.empty()) return false;
@@ -60,16 +80,9 @@ class TextBoxes {
 
   void box_letters() {
     const POLY_BASE* frame = region_.parent;
-    const auto keeps_box = [](const POLY_BASE* node) {
-      const POLY_REGN* region = as_region(node);
-      return region && region_test_flags(*region, POLY_REGN::KEEPS_BOX);
-    };
     while (frame && frame->parent && !keeps_box(frame)) frame = frame->parent;
     const bool has_room = !is_fixed(region_) && frame;
-    const bool avoids_siblings =
-        has_room && !keeps_box(frame) && std::ranges::any_of(frame->children, [&](const POLY_BASE* node) {
-          return node != &region_ && keeps_box(node);
-        });
+    const bool avoids_siblings = has_room && !keeps_box(frame) && content_.keeps_any_box(*frame);
     i32 score = 0;
     for (LINE_REC* record : region_.lines) {
       const BK_LINE& line = blocking_of(*record);
@@ -210,6 +223,7 @@ class TextBoxes {
 
   std::span<POLY_REGN* const> texts_;
   POLY_REGN& region_;
+  FRAME_CONTENT& content_;
   I2BOX box_;  // of all lines
 };
 
@@ -223,7 +237,10 @@ bool line_touches_flagged_sibling(const I2BOX& line, const POLY_REGN& region, co
   });
 }
 
-bool box_up_region(std::span<POLY_REGN* const> texts, POLY_REGN& region) { return TextBoxes(texts, region).box_up(); }
+bool box_up_region(std::span<POLY_REGN* const> texts, POLY_REGN& region) {
+  FRAME_CONTENT content;
+  return TextBoxes(texts, region, content).box_up();
+}
 
 // --- Everything else ---
 
@@ -287,8 +304,10 @@ bool is_in_picture(const POLY_REGN& region) {
 DISSOLVED Boxup(REGION_LIST& texts, REGION_LIST* others, bool one_line_regions, u32 flags) {
   DISSOLVED dissolved;
   REGION_LIST without_text;
+  FRAME_CONTENT content;
   for (POLY_REGN* region : texts)
-    if (!box_up_region(texts, *region) && !region_test_flags(*region, POLY_REGN::FROM_ZONE) && !is_fixed(*region))
+    if (!TextBoxes(texts, *region, content).box_up() && !region_test_flags(*region, POLY_REGN::FROM_ZONE) &&
+        !is_fixed(*region))
       without_text.push_back(region);
   for (POLY_REGN* region : without_text) {
     std::erase(texts, region);
