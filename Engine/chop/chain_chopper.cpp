@@ -55,7 +55,7 @@ std::optional<CHOP_CUT> vecchop_find(LETTER_REC& letter, const DLIST<CLUMP>& clu
   for (CLUMP* clump : LETTER_CLUMPS(letter, clumps))
     for (CHOP_PT* chop : chain_starts(*clump))
       if (!best || chop->value > best->value) best = chop, holder = clump;
-  if (!best) return {};
+  if (!best || best->value < LEAST_CHOP_VALUE) return {};
   return take_chain(*best, *holder);
 }
 

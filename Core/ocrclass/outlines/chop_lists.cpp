@@ -53,27 +53,47 @@ void drop_cut(CHOP_PT* chop) {
   }
 }
 
+// Each point stands where its number says, or nowhere.
+void check_places(POLY_STEP& outline, DLIST<CHOP_PT>& points) {
+  CHOP_PT* chop = points.front();
+  i32 i = 0;
+  for_each_step(outline, [&](i32 x, i32 y, int) {
+    for (; chop && chop->index == i; chop = points.get_next(chop))
+      if (chop->position.x != x || chop->position.y != y) chop_pt_set_flag(*chop, CHOP_PT::DROPPED);
+    ++i;
+  });
+  for (; chop; chop = points.get_next(chop)) chop_pt_set_flag(*chop, CHOP_PT::DROPPED);
+}
+
+// So many steps went, no matter where.
+void find_places(POLY_STEP& outline, DLIST<CHOP_PT>& points, i32 removed) {
+  std::vector<I2COORD> places(static_cast<std::size_t>(outline.count));
+  I2COORD* place = places.data();
+  for_each_step(outline, [&](i32 x, i32 y, int) { *place++ = {static_cast<i16>(x), static_cast<i16>(y)}; });
+
+  i32 reached = 0;  // the points keep their order
+  for (CHOP_PT* chop : points) {
+    const i32 last = std::min(chop->index, outline.count - 1);
+    i32 i = std::max(reached, chop->index - removed);
+    while (i <= last && places[i] != chop->position) ++i;
+    if (i <= last)
+      chop->index = reached = i;
+    else
+      chop_pt_set_flag(*chop, CHOP_PT::DROPPED);
+  }
+}
+
 }  // namespace
 
 void outline_sort_chops(POLY_STEP& outline, DLIST<CHOP_PT>& points, i32 removed) {
   if (points.empty()) return;
   if (outline.count > 0) {
-    std::vector<I2COORD> places(static_cast<std::size_t>(outline.count));
-    I2COORD* place = places.data();
-    for_each_step(outline, [&](i32 x, i32 y, int) { *place++ = {static_cast<i16>(x), static_cast<i16>(y)}; });
-
     points.sort(compare_chop_index);
-    i32 reached = 0;  // the points keep their order
-    for (CHOP_PT* chop : points) {
-      const i32 last = std::min(chop->index, outline.count - 1);
-      i32 i = std::max(reached, chop->index - removed);
-      while (i <= last && places[i] != chop->position) ++i;
-      chop->outline = &outline;
-      if (i <= last)
-        chop->index = reached = i;
-      else
-        chop_pt_set_flag(*chop, CHOP_PT::DROPPED);
-    }
+    if (removed == 0)
+      check_places(outline, points);
+    else
+      find_places(outline, points, removed);
+    for (CHOP_PT* chop : points) chop->outline = &outline;
   }
   outline.chops.append_list(points);
   outline.chops.sort(compare_chop_pts);

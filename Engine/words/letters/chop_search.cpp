@@ -57,7 +57,11 @@ class CHOP_SEARCH {
     first.position = &start_;
     queue(first);
     CHOP_NODE* best = find_complete();
-    return best ? commit(*best) : nullptr;
+    if (!best) return nullptr;
+    const CLUMP* const end = region_.clumps.get_next(&start_);
+    CLUMP* const piece = commit(*best);
+    if (piece) finish_readings(*piece, end);
+    return piece;
   }
 
  private:
@@ -132,14 +136,15 @@ class CHOP_SEARCH {
     for (POLY_STEP* outline : rest.outlines) {
       outline_chop_list(*outline).sort(compare_chop_pts);
       for (CHOP_PT* chop : outline_chop_list(*outline)) {
+        if (chop->value < LEAST_CHOP_VALUE) break;  // they come by value
         if (!is_chain_start(*chop) || !chain_lies_between(*chop, lo, hi)) continue;
-        // A cut that is much worse than the best one is made only when nothing cheaper is left.
+        // A cut that is worse than the best one is made only when nothing cheaper is left.
         const i32 estimate = node.cost + (best_value - chop->value) / VALUE_PER_COST;
         CHOP_NODE& child = nodes_.emplace_back();
         child.parent = &node;
         child.cost = std::max(estimate, node.cost);
         child.pending_cut = chop;
-        if (best >= child.cost - 1) {
+        if (best > child.cost) {
           if (!apply_cut(child)) continue;
           if (child.cost < best) best = child.cost, best_value = chop->value;
         }
@@ -189,8 +194,10 @@ class CHOP_SEARCH {
   void read_piece(CLUMP& piece) {
     LETTER_REC* letter = piece.letters.front();
     if (!letter) return;
-    read(*letter);
-    lp_letter_seg_scores(language_pack(), *letter, region_);
+    if (read(*letter))
+      lp_letter_seg_scores(language_pack(), *letter, region_);
+    else
+      letter->own_confidence = letter->confidence = NO_LETTER;
   }
 
   static i32 cost_as_letter(const CLUMP& clump) {
@@ -211,20 +218,36 @@ class CHOP_SEARCH {
     return !first_of_box_.try_emplace(key_of(letter.box), FIRST_OF_BOX{&letter}).second;
   }
 
-  void read(LETTER_REC& letter) {
+  // False when it can be none.
+  bool read(LETTER_REC& letter) {
     FIRST_OF_BOX& first = first_of_box_.at(key_of(letter.box));
     if (!first.is_read) {
-      forget_candidates(*first.letter);
-      classset_classify_line_letter(classifier_set(), *first.letter, 0, region_);
       first.is_read = true;
+      first.may_be_letter = may_be_letter(*first.letter);
+      if (first.may_be_letter) read_in_full(*first.letter);
     }
-    if (first.letter == &letter) return;
+    if (first.letter != &letter) {
+      forget_candidates(letter);
+      letter_copy_choices(*first.letter, letter);
+    }
+    return first.may_be_letter;
+  }
+  // Most pieces are no letter, and pcc alone tells it.
+  bool may_be_letter(LETTER_REC& letter) {
+    constexpr bool ALSO_UNREAD = true;
     forget_candidates(letter);
-    letter_copy_choices(*first.letter, letter);
+    classset_classify_line_letter(classifier_set(), letter, 0, region_, ALSO_UNREAD, LINE_PASS::PCC);
+    const CHOICE* first = letter.candidates.front();
+    return !first || choice_code(*first, 0) != CODE_REJECT;
+  }
+  void read_in_full(LETTER_REC& letter) {
+    forget_candidates(letter);
+    classset_classify_line_letter(classifier_set(), letter, 0, region_);
   }
   static void forget_candidates(LETTER_REC& letter) {
     letter.chosen = nullptr;
     letter.candidates.delete_all();
+    letter_set_flags(letter, LETTER_REC::PCC_RESULT | LETTER_REC::PCC_CERTAIN, false);
   }
 
   // --- The end ---
@@ -249,7 +272,18 @@ class CHOP_SEARCH {
     return first;
   }
 
+  // Where nothing could be read, pieces that are no letter may stay, too.
+  void finish_readings(CLUMP& first, const CLUMP* end) {
+    for (CLUMP* clump = &first; clump != end; clump = region_.clumps.get_next(clump)) {
+      LETTER_REC* letter = clump->letters.front();
+      if (!letter || letter->own_confidence != NO_LETTER) continue;
+      read_in_full(*letter);
+      lp_letter_seg_scores(language_pack(), *letter, region_);
+    }
+  }
+
   static constexpr i32 VALUE_PER_COST = 40, IMPOSSIBLE = 32;
+  static constexpr i32 NO_LETTER = -185000;  // about what the language pack thinks of one that pcc refuses
 
   POLY_REGN& region_;
   CLUMP& start_;
@@ -261,7 +295,7 @@ class CHOP_SEARCH {
 
   struct FIRST_OF_BOX {
     LETTER_REC* letter;  // of a piece of some node
-    bool is_read = false;
+    bool is_read = false, may_be_letter = true;
   };
   std::unordered_map<u64, FIRST_OF_BOX> first_of_box_;  // looked up only
 };
