@@ -3,8 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 
+#include "Core/ocrclass/letters/clump_cutting.h"
 #include "Engine/chop/chain_chopper.h"
 #include "Engine/chop/chop_scoring.h"
 #include "Engine/chop/cut_network.h"
@@ -66,6 +68,22 @@ TEST(ChopPoints, PassBetweenLettersThatTouch) {
     }
     EXPECT_TRUE(passed) << word;
   }
+}
+
+TEST(ChopPoints, WaitUntilSomebodyAsksAlsoInPieces) {
+  drawn::TouchingText text = drawn::touching_word("nmh");
+  TOUCHING_CLUMPS clumps(text);
+  CLUMP& whole = *clumps.region.clumps.front();
+  postpone_cuts(whole);
+  EXPECT_TRUE(whole.outlines.front()->chops.empty());
+
+  const I2BOX box = whole.box;
+  const i32 first = text.joints[0].contacts.front().x, second = text.joints[1].contacts.front().x;
+  CLUMP* rest = clump_split(whole, {clamp_i16(first), box.y1}, {0, clamp_i16(-box.height())}, clumps.region.clumps);
+  ASSERT_TRUE(rest);
+  find_postponed_cuts(*rest);
+  EXPECT_TRUE(std::ranges::any_of(rest->outlines.front()->chops,
+                                  [&](const CHOP_PT* chop) { return std::abs(chop->position.x - second) <= 3; }));
 }
 
 TEST(ChopPoints, LeaveTheStemsOfHeadlinesWhole) {

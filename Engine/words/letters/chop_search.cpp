@@ -53,6 +53,7 @@ class CHOP_SEARCH {
   CHOP_SEARCH& operator=(const CHOP_SEARCH&) = delete;
 
   CLUMP* chop_search_run() {
+    if (static_cast<f32>(start_.box.width()) < region_.x_height * NARROWEST_PAIR) return nullptr;
     CHOP_NODE& first = nodes_.emplace_back();
     first.position = &start_;
     queue(first);
@@ -65,7 +66,7 @@ class CHOP_SEARCH {
   }
 
  private:
-  static constexpr f32 WIDEST_PIECE = 1.85f;  // x-heights
+  static constexpr f32 WIDEST_PIECE = 1.85f, NARROWEST_PAIR = 0.5f;  // x-heights
   static constexpr std::size_t MOST_NODES = 500, RING = 8;
 
   DLIST<CLUMP>& clumps_of(CHOP_NODE& node) { return node.parent ? node.pieces.clumps : region_.clumps; }
