@@ -476,9 +476,9 @@ bool SetupFonts(REGIONS text_blocks, i32) {
   }
   regions_dominant_font(text_blocks);
   drop_stray_edge_marks(text_blocks);
-  settle_commas(text_blocks);
   mend_typed_words(text_blocks, word_machines());
   settle_case(text_blocks);
+  settle_commas(text_blocks);
   settle_figures(text_blocks);
   settle_list_numbers(text_blocks);
   mend_worn_types(text_blocks, word_machines());

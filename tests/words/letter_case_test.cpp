@@ -66,6 +66,9 @@ TEST(LetterCase, ShowsInTheSmallLettersBeside) {
       {{{'"', 30, 36}, {'l', 30}, {'n', 40}, {'d', 30}, {'e', 40}, {'m', 40}}, "\"Indem"},
       {{{'l', 30}, {'l', 30}, {'a', 40}, {'m', 40}, {'a', 40}}, "llama"},
       {{{'l', 30}, {'b', 30}, {'.', 58}}, "lb."},
+      // The first word of a text. An "i" has a dot, a second outline.
+      {{{'i', 30}, {'f', 30}}, "If"},
+      {{{'i', 40}, {'f', 30}}, "if"},
   };
   for (const auto& [word, text] : words) EXPECT_EQ(settled(word), text);
 }

@@ -118,12 +118,10 @@ u16 code_by_size(const MARK& mark, const HEIGHTS& heights, bool nouns_in_capital
   // Of the way from one height to the other. A tail that the scan has lost makes a stop of a comma, nothing a comma of
   // a stop; and a small letter behind it is proof enough.
   constexpr f32 LOW = 0.15f, TALL = 0.7f, TALL_INSIDE_SENTENCE = 0.5f;
-  constexpr f32 FAR_APART = 2;  // where no comma loses all that tells it from a stop
-  constexpr f32 ROUND = 1.2f;   // bold full stops are as high as commas, but no taller than wide
+  constexpr f32 ROUND = 1.2f;  // bold full stops are as high as commas, but no taller than wide
   if (!heights) return mark.inside_sentence ? u16{','} : u16{0};
   const f32 place = (mark.height - heights.stop) / (heights.comma - heights.stop);
-  const bool is_surely_low = place <= LOW && heights.comma >= FAR_APART * heights.stop;
-  if (mark.inside_sentence && !is_surely_low) return ',';
+  if (mark.inside_sentence) return ',';
   if (place <= LOW && mark.shape < ROUND && mark.next == NEXT::CAPITAL) return '.';
   if (mark.shape < ROUND) return 0;
   if (mark.next == NEXT::SMALL && place >= TALL_INSIDE_SENTENCE) return ',';

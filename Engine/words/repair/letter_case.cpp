@@ -102,6 +102,22 @@ u16 first_stroke(const std::u16string& word, bool is_english) {
   return is_english && word == u"lst" ? '1' : 'I';
 }
 
+// A stroke as tall as capitals and without a dot.
+bool is_tall_stroke(const WORD_ENTRY& entry) {
+  const CLUMP& clump = *entry.letter->first_clump;
+  return entry.letter->clump_count == 1 && clump.outlines.size() < 2 &&
+         5 * clump.box.height() > 6 * (clump.baseline - clump.x_line);
+}
+
+// "if" begins no sentence, and English has no word "i" or "l".
+void read_first_stroke(WORD_CHOICE& reading, FIRST_LETTER expected, bool is_english) {
+  const u16 code = reading.entries.empty() ? u16{0} : code_of(reading.entries[0]);
+  const bool is_alone = is_english && reading.entries.size() == 1;
+  if ((code == 'i' && (is_alone || expected == FIRST_LETTER::CAPITAL) && is_tall_stroke(reading.entries[0])) ||
+      (code == 'l' && is_alone))
+    read_letter_as(reading, 0, 'I');
+}
+
 void read_strokes(WORD_CHOICE& reading, bool is_english) {
   std::u16string word;
   std::vector<std::size_t> places;
@@ -144,6 +160,7 @@ void settle_case(std::span<POLY_REGN* const> regions) {
       const REGION_WORD& word = region->chosen_words[at];
       if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
       const FIRST_LETTER expected = expected_first_letter(*region, at);
+      read_first_stroke(*word.reading, expected, region->language == LANG_ENGLISH);
       read_strokes(*word.reading, region->language == LANG_ENGLISH);
       for (std::size_t i = 0; i < word.reading->entries.size(); ++i) {
         const std::vector<WORD_ENTRY>& entries = word.reading->entries;
