@@ -135,6 +135,22 @@ TEST(MapCleaning, TextAmongSpecksAndSpecksAmongText) {
   for (std::size_t i = 2; i < specks; ++i) EXPECT_EQ(clump_aux(*page.clumps[i]), CELL_TEXT);
 }
 
+TEST(MapCleaning, CaptionsRunOnBelowTheirDrawing) {
+  CleanedPage page({{300, 400, 320, 420},
+                    {330, 400, 350, 420},
+                    {390, 400, 410, 420},
+                    {360, 400, 380, 420},
+                    {420, 406, 440, 434},
+                    {352, 340, 480, 398},
+                    {412, 398, 480, 460}});
+  for (std::size_t i = 0; i < 7; ++i)
+    page.paint(*page.clumps[i], i < 2 ? CELL_TEXT : i < 5 ? CELL_MAYBE : CELL_GRAPHIC);
+  resolve_maybes(page.stage);
+  EXPECT_EQ(clump_aux(*page.clumps[2]), CELL_TEXT);
+  EXPECT_EQ(clump_aux(*page.clumps[3]), CELL_TEXT);
+  EXPECT_EQ(clump_aux(*page.clumps[4]), CELL_NOISE);  // a stroke of other height
+}
+
 TEST(MapCleaning, MaybesAreAskedUntilNothingChanges) {
   std::mt19937 random(7);
   const auto dice = [&random](i32 lo, i32 hi) { return std::uniform_int_distribution<i32>(lo, hi)(random); };

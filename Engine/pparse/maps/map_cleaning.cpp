@@ -1,6 +1,9 @@
 #include "Engine/pparse/maps/map_cleaning.h"
 
+#include <algorithm>
 #include <array>
+#include <cstdlib>
+#include <utility>
 #include <vector>
 
 #include "Core/ocrclass/records/chain_outline.h"
@@ -241,6 +244,55 @@ struct OPEN_CLUMP {
   u32 judged;  // PaintTimes
 };
 
+// The letters of the lines across a region, ordered by their bottoms.
+class LINE_LETTERS {
+ public:
+  explicit LINE_LETTERS(const DLIST<CLUMP>& clumps) {
+    for (const CLUMP* clump : clumps)
+      if (clump_aux(*clump) == CELL_TEXT && line_axis(*clump) == Axis::X) boxes_.push_back(clump->box);
+    std::ranges::sort(boxes_, {}, &I2BOX::y1);
+  }
+  void add(const I2BOX& box) { boxes_.insert(std::ranges::upper_bound(boxes_, box.y1, {}, &I2BOX::y1), box); }
+  // Whether two letters or more as high as the box lead to it from one side.
+  bool lead_to(const I2BOX& box) const {
+    const I2BOX* const left = beside(box, true);
+    const I2BOX* const right = beside(box, false);
+    return (left && beside(*left, true)) || (right && beside(*right, false));
+  }
+
+ private:
+  const I2BOX* beside(const I2BOX& box, bool left) const {
+    const i32 height = box.height(), tolerance = std::max(1, height / 8), reach = 3 * height / 2;
+    for (auto at = std::ranges::lower_bound(boxes_, box.y1 - tolerance, {}, &I2BOX::y1);
+         at != boxes_.end() && at->y1 <= box.y1 + tolerance; ++at) {
+      const i32 gap = left ? box.x0 - at->x1 : at->x0 - box.x1;
+      if (gap >= 0 && gap <= reach && std::abs(at->y0 - box.y0) <= tolerance) return &*at;
+    }
+    return nullptr;
+  }
+  std::vector<I2BOX> boxes_;
+};
+
+// A caption may run on right below the strokes of its drawing.
+void take_back_line_ends(std::vector<CLUMP*> noise, StageContext& stage) {
+  constexpr i32 LEAST = 12, MOST = 60;  // pixels
+  std::erase_if(noise, [](const CLUMP* clump) {
+    const I2BOX& box = clump->box;
+    return box.height() < LEAST || box.height() > MOST || box.width() > 2 * box.height();
+  });
+  if (noise.empty()) return;
+  LINE_LETTERS letters(stage.region.clumps);
+  for (std::size_t before = noise.size() + 1; noise.size() < before;) {
+    before = noise.size();
+    std::erase_if(noise, [&](CLUMP* clump) {
+      if (!letters.lead_to(clump->box)) return false;
+      repaint(*clump, CELL_TEXT, true, stage.maps);
+      letters.add(clump->box);
+      return true;
+    });
+  }
+}
+
 }  // namespace
 
 void resolve_maybes(StageContext& stage) {
@@ -253,6 +305,7 @@ void resolve_maybes(StageContext& stage) {
   // Each answer may change those of its neighbours, so all that stay open are asked again until none changes. An answer
   // stands as long as nothing has been painted around: text or noise may creep over a page clump by clump.
   PaintTimes times(map);
+  std::vector<CLUMP*> noise;
   for (std::size_t before = open.size() + 1; open.size() < before;) {
     before = open.size();
     const bool first_pass = times.now() == 0;
@@ -267,9 +320,11 @@ void resolve_maybes(StageContext& stage) {
       if (kind == CELL_MAYBE) return false;
       repaint(clump, static_cast<u8>(kind), kind == CELL_TEXT, stage.maps);
       times.paint(clump.box);
+      if (kind == CELL_NOISE) noise.push_back(&clump);
       return true;
     });
   }
+  take_back_line_ends(std::move(noise), stage);
 
   if (judged.empty()) return;
   if (ParseView* view = show_parse_image_window("maybes"))
