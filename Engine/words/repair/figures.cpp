@@ -35,16 +35,54 @@ bool is_hour_mark(std::u16string_view codes, std::size_t i) {
   return codes[i] == 'h' && (i == 1 || i == 2) && is_digit(i - 1) && ends && is_digit(i + 1) && is_digit(i + 2);
 }
 
+// What letters say that stand for figures: in old-style figures two ones look like an "n", and a zero like an "o".
+std::u16string_view digits_like(u16 code) {
+  switch (code) {
+    case 'l':
+    case 'I':
+      return u"1";
+    case 'o':
+    case 'O':
+      return u"0";
+    case 'n':
+      return u"11";
+    default:
+      return {};
+  }
+}
+void read_all_as_digits(WORD_CHOICE& reading, std::u16string_view codes) {
+  for (std::size_t i = 0; i < codes.size(); ++i)
+    if (const std::u16string_view digits = digits_like(codes[i]); !digits.empty()) read_letter_as(reading, i, digits);
+}
+
 // "l9O5" has digits enough to be a number. An "o" behind one may be raised, as in "2o".
 void read_digits(WORD_CHOICE& reading) {
+  constexpr std::u16string_view LIKE_DIGITS = u"lIOn";
   const std::u16string codes = codes_of(reading);
   const auto digits = std::ranges::count_if(codes, ChrUIsDigit);
-  const auto like_digits = std::ranges::count_if(codes, [](u16 code) { return is_one_of(code, u"lIO"); });
+  const auto like_digits = std::ranges::count_if(codes, [&](u16 code) { return is_one_of(code, LIKE_DIGITS); });
   if (digits == 0 || like_digits == 0) return;
   for (std::size_t i = 0; i < codes.size(); ++i)
-    if (ChrUIsAlpha(codes[i]) && !is_one_of(codes[i], u"lIO") && !is_hour_mark(codes, i)) return;
-  for (std::size_t i = 0; i < codes.size(); ++i)
-    if (is_one_of(codes[i], u"lIO")) read_letter_as(reading, i, codes[i] == u'O' ? '0' : '1');
+    if (ChrUIsAlpha(codes[i]) && !is_one_of(codes[i], LIKE_DIGITS) && !is_hour_mark(codes, i)) return;
+  read_all_as_digits(reading, codes);
+}
+
+// Whether the word ends with figures and nothing but marks.
+bool is_number(const WORD_CHOICE* reading) {
+  const std::u16string codes = reading ? codes_of(*reading) : std::u16string{};
+  return std::ranges::any_of(codes, ChrUIsDigit) && std::ranges::none_of(codes, ChrUIsAlpha);
+}
+
+// "98, no, 124": a word between two numbers of an index.
+void read_between_numbers(const POLY_REGN& region, std::size_t word) {
+  if (word == 0 || word + 1 >= region.chosen_words.size()) return;
+  WORD_CHOICE& reading = *region.chosen_words[word].reading;
+  const std::u16string codes = codes_of(reading);
+  const auto is_like_digit = [](u16 code) { return !ChrUIsAlpha(code) || !digits_like(code).empty(); };
+  if (codes.size() < 3 || codes.back() != u',' || !std::ranges::all_of(codes, is_like_digit) || is_number(&reading) ||
+      !is_number(region.chosen_words[word - 1].reading) || !is_number(region.chosen_words[word + 1].reading))
+    return;
+  read_all_as_digits(reading, codes);
 }
 
 // "(lo)" and "(ll)" are numbers of sections. "(II)" may be Roman, and one letter alone a letter.
@@ -129,9 +167,11 @@ void settle_decimals(std::span<POLY_REGN* const> regions) {
 
 void settle_figures(std::span<POLY_REGN* const> regions) {
   for (const POLY_REGN* region : regions)
-    for (const REGION_WORD& word : region->chosen_words)
-      if (word.reading && !word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) {
+    for (std::size_t at = 0; at < region->chosen_words.size(); ++at)
+      if (const REGION_WORD& word = region->chosen_words[at];
+          word.reading && !word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) {
         read_digits(*word.reading);
+        read_between_numbers(*region, at);
         read_numbers_in_brackets(*word.reading);
         read_raised_zeros(*word.reading);
       }
