@@ -22,11 +22,11 @@ bool may_learn(const AMM_PROTO& proto, f32 distance) {
   return distance == 0 || uncertain < (uncertain + core) * amm_uncertain_ratio;
 }
 
-// Calls `use` with the place of each prototype that has the sample's size, until it answers false.
+// Calls `use` with the place of each prototype that has the sample's size and font, until it answers false.
 template <class USE>
 void visit_fitting(const AMM_PROTO_SET& set, const AMM_SAMPLE& sample, USE use) {
   for (std::size_t first = 0; first < set.protos.size(); first += AMM_SIZES::AT_ONCE)
-    for (u32 left = set.sizes.that_hold(first, sample.width, sample.height); left; left &= left - 1)
+    for (u32 left = set.sizes.that_hold(first, sample); left; left &= left - 1)
       if (!use(first + static_cast<std::size_t>(std::countr_zero(left)))) return;
 }
 
@@ -68,42 +68,44 @@ bool is_known(const AMM_PROTO& proto) { return proto.sample_count >= amm_active_
 
 }  // namespace
 
-void AMM_SIZES::push_back(const AMM_SIZE& size) {
+void AMM_SIZES::push_back(const AMM_SIZE& size, u32 font) {
   if (count_ % AT_ONCE == 0) groups_.emplace_back();
-  put(count_++, size);
+  put(count_++, {size, font});
 }
 
 void AMM_SIZES::to_front(std::size_t place) {
-  const AMM_SIZE size = at(place);
+  const ENTRY entry = at(place);
   for (; place > 0; --place) put(place, at(place - 1));
-  put(0, size);
+  put(0, entry);
 }
 
-u32 AMM_SIZES::that_hold(std::size_t first, f32 width, f32 height) const {
-  return find_holding(groups_[first / AT_ONCE], width, height);
+u32 AMM_SIZES::that_hold(std::size_t first, const AMM_SAMPLE& sample) const {
+  return find_holding(groups_[first / AT_ONCE], sample.width, sample.height, amm_tag_test ? sample.font : 0);
 }
 
-ZENK_WIDE u32 AMM_SIZES::find_holding(const GROUP& group, f32 width, f32 height) {
+ZENK_WIDE u32 AMM_SIZES::find_holding(const GROUP& group, f32 width, f32 height, u32 font) {
   u32 bits = 0;
   for (u32 i = 0; i < AT_ONCE; ++i) {
+    const bool may_be_font = (font == 0) | (group.fonts[i] == 0) | (group.fonts[i] == font);
     const bool holds = (std::abs(group.widths[i] - width) <= group.width_slacks[i]) &
-                       (std::abs(group.heights[i] - height) <= group.height_slacks[i]);
+                       (std::abs(group.heights[i] - height) <= group.height_slacks[i]) & may_be_font;
     bits |= holds ? 1u << i : 0u;
   }
   return bits;
 }
 
-void AMM_SIZES::put(std::size_t place, const AMM_SIZE& size) {
+void AMM_SIZES::put(std::size_t place, const ENTRY& entry) {
   GROUP& group = groups_[place / AT_ONCE];
   const std::size_t i = place % AT_ONCE;
-  group.widths[i] = size.width, group.heights[i] = size.height;
-  group.width_slacks[i] = size.width_slack, group.height_slacks[i] = size.height_slack;
+  group.widths[i] = entry.size.width, group.heights[i] = entry.size.height;
+  group.width_slacks[i] = entry.size.width_slack, group.height_slacks[i] = entry.size.height_slack;
+  group.fonts[i] = entry.font;
 }
 
-AMM_SIZE AMM_SIZES::at(std::size_t place) const {
+AMM_SIZES::ENTRY AMM_SIZES::at(std::size_t place) const {
   const GROUP& group = groups_[place / AT_ONCE];
   const std::size_t i = place % AT_ONCE;
-  return {group.widths[i], group.heights[i], group.width_slacks[i], group.height_slacks[i]};
+  return {{group.widths[i], group.heights[i], group.width_slacks[i], group.height_slacks[i]}, group.fonts[i]};
 }
 
 AMM_MODEL& amm_model() { return the_model.get(); }
@@ -157,7 +159,7 @@ AMM_PROTO& amm_set_add_sample(AMM_MODEL& model, AMM_PROTO_SET& set, AMM_SAMPLE s
   AMM_PROTO& proto = nearest ? *nearest : add_proto(model, set);
   const bool was_known = is_known(proto);
   amm_proto_add_sample(proto, std::move(sample), glyph);
-  if (!nearest) set.sizes.push_back(proto.size);
+  if (!nearest) set.sizes.push_back(proto.size, proto.font);
   if (!was_known && is_known(proto)) proto.state = AMM_PROTO::ACTIVE;
   if (proto.tree_node) amm_tree_refresh_best(*proto.tree_node, proto);
   if (amm_trace_proto == proto.id) amm_log_proto(proto);

@@ -19,25 +19,31 @@ namespace zenk {
 // How the samples of a set were anchored.
 enum AMM_ANCHOR { BY_LINE, BY_CENTROID };
 
-// The sizes of some prototypes, sixteen side by side. Most of a page's are told from a letter by them, before anything
-// else is fetched.
+// The sizes and fonts of some prototypes, sixteen side by side. Most of a page's are told from a letter by them, before
+// anything else is fetched.
 class AMM_SIZES {
  public:
   static constexpr std::size_t AT_ONCE = 16;
 
-  void push_back(const AMM_SIZE& size);
+  void push_back(const AMM_SIZE& size, u32 font);
   void to_front(std::size_t place);
-  // Those at AT_ONCE places from `first` on, a multiple of it, that hold a letter's size: a bit for each.
-  u32 that_hold(std::size_t first, f32 width, f32 height) const;
+  // Those at AT_ONCE places from `first` on, a multiple of it, that may be like a letter (amm_proto_size_gate): a bit
+  // for each.
+  u32 that_hold(std::size_t first, const AMM_SAMPLE& sample) const;
 
  private:
   struct GROUP {
     std::array<f32, AT_ONCE> widths{}, heights{}, width_slacks, height_slacks;
+    std::array<u32, AT_ONCE> fonts{};
     GROUP() { width_slacks.fill(-1), height_slacks.fill(-1); }  // holds nothing
   };
-  static u32 find_holding(const GROUP& group, f32 width, f32 height);
-  void put(std::size_t place, const AMM_SIZE& size);
-  AMM_SIZE at(std::size_t place) const;
+  struct ENTRY {
+    AMM_SIZE size;
+    u32 font;
+  };
+  static u32 find_holding(const GROUP& group, f32 width, f32 height, u32 font);
+  void put(std::size_t place, const ENTRY& entry);
+  ENTRY at(std::size_t place) const;
 
   std::size_t count_ = 0;
   std::vector<GROUP> groups_;
