@@ -17,6 +17,21 @@ namespace {
 constexpr i64 MUCH_LESS_SURE = 700;
 constexpr i32 CHOP_BELOW = -1824, JOIN_BELOW = -7938, NEIGHBOUR_BELOW = -1824;
 
+// Whether two neighbours may be one letter by their place and what they read as alone. Reading the letter over both
+// costs much more than to ask this.
+bool may_be_one(const LETTER_REC& left, const LETTER_REC& right) {
+  constexpr f32 WIDEST = 2.3f, APART = 0.15f;  // x-heights
+  constexpr i32 CERTAIN = -200, SURE = -1000;  // 0.994 and 0.972
+  const i32 x_height = left.first_clump->baseline - left.first_clump->x_line;
+  if (x_height <= 0) return true;
+  const auto exceeds = [x_height](i32 length, f32 limit) {
+    return static_cast<f32>(length) > static_cast<f32>(x_height) * limit;
+  };
+  if (exceeds(std::max(left.box.x1, right.box.x1) - left.box.x0, WIDEST)) return false;
+  const auto [less, more] = std::minmax(left.own_confidence, right.own_confidence);
+  return less <= SURE && (more <= CERTAIN || !exceeds(right.box.x0 - left.box.x1, APART));
+}
+
 LETTER_REC* letter_between(CLUMP& first, const CLUMP* end) {
   for (LETTER_REC* letter : first.letters)
     if (letter->end_clump == end) return letter;
@@ -99,7 +114,7 @@ void for_each_clump(const WORD_ALT& word, const DLIST<CLUMP>& clumps, F visit) {
 }  // namespace
 
 LETTER_REC* join_letters(LETTER_REC& left, LETTER_REC& right, i32 stamp, const PIECE_READERS& readers) {
-  if (vp_join_debug_level < 1) return nullptr;
+  if (vp_join_debug_level < 1 || !may_be_one(left, right)) return nullptr;
   LETTER_REC* joined = letter_from_clump_range(*left.first_clump, right.end_clump, readers.region.clumps);
   if (!joined) return nullptr;
   letter_set_seg_pass(*joined, stamp);
