@@ -108,16 +108,15 @@ void amm_mark_choices(const CHOICE& character, f32 distance, CHOICE_LIST& existi
 
 // What comes close bounds the rest. With a good match only characters are tried that another classifier named, but
 // these with the whole limit: how far away they are is wanted, too.
-void amm_search_sets(AMM_MODEL& model, const AMM_SETS& sets, const AMM_SAMPLE& sample, f32 limit, CHOICE_LIST& existing,
+void amm_search_sets(AMM_MODEL& model, AMM_ANCHOR anchor, const AMM_SAMPLE& sample, f32 limit, CHOICE_LIST& existing,
                      AMM_MATCHES& matches) {
   f32 narrow = limit;
-  for (std::size_t i = 0; i < sets.size(); ++i) {  // matches may add sets
-    AMM_PROTO_SET& set = *sets[i];
-    const bool is_wanted = narrow < limit && is_named(set.character, existing);
+  for (AMM_PROTO_SET* set : amm_fitting_sets(model, anchor, sample)) {
+    const bool is_wanted = narrow < limit && is_named(set->character, existing);
     if (narrow - amm_match_margin <= amm_match_narrow_limit && !is_wanted) continue;
-    const AMM_MATCH match = amm_set_best_proto_within(set, sample, is_wanted ? limit : narrow);
+    const AMM_MATCH match = amm_set_best_proto_within(*set, sample, is_wanted ? limit : narrow);
     if (!match.proto) continue;
-    amm_mark_choices(set.character, match.distance, existing);
+    amm_mark_choices(set->character, match.distance, existing);
     amm_result_insert(model, match, matches);
     narrow = std::min(narrow, match.distance + amm_match_margin);
   }
@@ -143,12 +142,12 @@ AMM_MATCHES amm_match_sample(AMM_MODEL& model, const AMM_SAMPLE* by_centroid, co
                              CHOICE_LIST& existing) {
   const f32 limit = amm_match_limit * amm_score_scale;
   AMM_MATCHES matches, line_matches;
-  if (by_centroid) amm_search_sets(model, model.amm_cog_sets, *by_centroid, limit, existing, matches);
+  if (by_centroid) amm_search_sets(model, BY_CENTROID, *by_centroid, limit, existing, matches);
   if (!by_line) return matches;
   if (!matches.list().empty() && model.tree_root)
     amm_tree_search(model, *model.tree_root, *by_line, limit, existing, line_matches);
   else
-    amm_search_sets(model, model.amm_bl_sets, *by_line, limit, existing, line_matches);
+    amm_search_sets(model, BY_LINE, *by_line, limit, existing, line_matches);
   merge(line_matches, matches);
   return matches;
 }

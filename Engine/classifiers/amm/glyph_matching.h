@@ -40,7 +40,7 @@ void amm_result_insert(AMM_MODEL& model, const AMM_MATCH& match, AMM_MATCHES& ma
 void amm_mark_choices(const CHOICE& character, f32 distance, CHOICE_LIST& existing);
 
 // Both add the characters of which a prototype comes within the limit.
-void amm_search_sets(AMM_MODEL& model, const AMM_SETS& sets, const AMM_SAMPLE& sample, f32 limit, CHOICE_LIST& existing,
+void amm_search_sets(AMM_MODEL& model, AMM_ANCHOR anchor, const AMM_SAMPLE& sample, f32 limit, CHOICE_LIST& existing,
                      AMM_MATCHES& matches);
 void amm_tree_search(AMM_MODEL& model, const AMM_TREE_NODE& node, const AMM_SAMPLE& sample, f32 limit,
                      CHOICE_LIST& existing, AMM_MATCHES& matches);

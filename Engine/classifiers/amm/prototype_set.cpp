@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <bitset>
 #include <cmath>
 #include <string_view>
 
@@ -24,16 +25,16 @@ bool may_learn(const AMM_PROTO& proto, f32 distance) {
 
 // Calls `use` with the place of each prototype that has the sample's size and font, until it answers false.
 template <class USE>
-void visit_fitting(const AMM_PROTO_SET& set, const AMM_SAMPLE& sample, USE use) {
-  for (std::size_t first = 0; first < set.protos.size(); first += AMM_SIZES::AT_ONCE)
-    for (u32 left = set.sizes.that_hold(first, sample); left; left &= left - 1)
+void visit_fitting(const AMM_SIZES& sizes, const AMM_SAMPLE& sample, USE use) {
+  for (std::size_t first = 0; first < sizes.size(); first += AMM_SIZES::AT_ONCE)
+    for (u32 left = sizes.that_hold(first, sample); left; left &= left - 1)
       if (!use(first + static_cast<std::size_t>(std::countr_zero(left)))) return;
 }
 
 AMM_PROTO* nearest_to_learn(const AMM_PROTO_SET& set, const AMM_SAMPLE& sample) {
   AMM_PROTO* best = nullptr;
   f32 least = amm_learn_limit;
-  visit_fitting(set, sample, [&](std::size_t i) {
+  visit_fitting(set.sizes, sample, [&](std::size_t i) {
     AMM_PROTO& proto = *set.protos[i];
     const f32 distance = amm_proto_distance_unbounded(proto, sample, least);
     if (distance < least && may_learn(proto, distance)) least = distance, best = &proto;
@@ -52,10 +53,11 @@ AMM_PROTO& add_proto(AMM_MODEL& model, AMM_PROTO_SET& set) {
 
 // The sets before it that have learned less go behind it.
 void move_by_count(AMM_SETS& sets, const AMM_PROTO_SET& set) {
-  const auto at = std::ranges::find(sets, &set, &std::unique_ptr<AMM_PROTO_SET>::get);
+  const auto at = sets.begin() + static_cast<std::ptrdiff_t>(set.place);
   auto to = at;
   while (to != sets.begin() && (*std::prev(to))->sample_count < set.sample_count) --to;
   std::rotate(to, at, at + 1);
+  for (auto moved = to; moved <= at; ++moved) (*moved)->place = static_cast<std::size_t>(moved - sets.begin());
 }
 
 // Small marks are told apart by their place on the line alone.
@@ -131,9 +133,21 @@ AMM_PROTO_SET* amm_make_set(AMM_MODEL& model, const CHOICE& character, AMM_ANCHO
     AMM_SETS& sets = anchor == BY_LINE ? model.amm_bl_sets : model.amm_cog_sets;
     slot = sets.emplace_back(std::make_unique<AMM_PROTO_SET>()).get();
     slot->anchor = anchor;
+    slot->place = sets.size() - 1;
     choice_set_codes(slot->character, choice_codes(character));
   }
   return slot;
+}
+
+std::vector<AMM_PROTO_SET*> amm_fitting_sets(const AMM_MODEL& model, AMM_ANCHOR anchor, const AMM_SAMPLE& sample) {
+  const AMM_DIRECTORY& all = model.directories[anchor];
+  std::bitset<AMM_MODEL::MOST_CLASSES> places;
+  visit_fitting(all.sizes, sample, [&](std::size_t i) { return places.set(all.sets[i]->place), true; });
+  std::vector<AMM_PROTO_SET*> fitting;
+  const AMM_SETS& sets = anchor == BY_LINE ? model.amm_bl_sets : model.amm_cog_sets;
+  for (std::size_t i = 0; i < sets.size(); ++i)
+    if (places[i]) fitting.push_back(sets[i].get());
+  return fitting;
 }
 
 bool amm_learn_glyph(AMM_MODEL& model, const CHOICE& character, const AMM_GLYPH& glyph) {
@@ -159,7 +173,11 @@ AMM_PROTO& amm_set_add_sample(AMM_MODEL& model, AMM_PROTO_SET& set, AMM_SAMPLE s
   AMM_PROTO& proto = nearest ? *nearest : add_proto(model, set);
   const bool was_known = is_known(proto);
   amm_proto_add_sample(proto, std::move(sample), glyph);
-  if (!nearest) set.sizes.push_back(proto.size, proto.font);
+  if (!nearest) {
+    AMM_DIRECTORY& all = model.directories[set.anchor];
+    for (AMM_SIZES* sizes : {&set.sizes, &all.sizes}) sizes->push_back(proto.size, proto.font);
+    all.sets.push_back(&set);
+  }
   if (!was_known && is_known(proto)) proto.state = AMM_PROTO::ACTIVE;
   if (proto.tree_node) amm_tree_refresh_best(*proto.tree_node, proto);
   if (amm_trace_proto == proto.id) amm_log_proto(proto);
@@ -170,7 +188,7 @@ AMM_PROTO& amm_set_add_sample(AMM_MODEL& model, AMM_PROTO_SET& set, AMM_SAMPLE s
 AMM_MATCH amm_set_best_proto_within(AMM_PROTO_SET& set, const AMM_SAMPLE& sample, f32 limit) {
   AMM_MATCH best;
   std::size_t best_at = 0;
-  visit_fitting(set, sample, [&](std::size_t i) {
+  visit_fitting(set.sizes, sample, [&](std::size_t i) {
     AMM_PROTO& proto = *set.protos[i];
     if (proto.state == AMM_PROTO::OFF || amm_proto_is_own(proto, sample)) return true;
     const f32 distance = amm_proto_distance_within(proto, sample, limit);

@@ -25,6 +25,7 @@ class AMM_SIZES {
  public:
   static constexpr std::size_t AT_ONCE = 16;
 
+  std::size_t size() const { return count_; }
   void push_back(const AMM_SIZE& size, u32 font);
   void to_front(std::size_t place);
   // Those at AT_ONCE places from `first` on, a multiple of it, that may be like a letter (amm_proto_size_gate): a bit
@@ -52,11 +53,18 @@ class AMM_SIZES {
 struct AMM_PROTO_SET {
   CHOICE character;  // its codes
   AMM_ANCHOR anchor = BY_LINE;
+  std::size_t place = 0;                           // among the sets of its anchor
   i32 sample_count = 0;                            // given to the set
   std::vector<std::unique_ptr<AMM_PROTO>> protos;  // the last match first
   AMM_SIZES sizes;                                 // at the same places
 };
 using AMM_SETS = std::vector<std::unique_ptr<AMM_PROTO_SET>>;
+
+// All prototypes of one anchor, in the order in which they were made.
+struct AMM_DIRECTORY {
+  AMM_SIZES sizes;
+  std::vector<const AMM_PROTO_SET*> sets;  // that they belong to
+};
 
 struct AMM_MODEL {
   static constexpr i32 MOST_CLASSES = 512;
@@ -71,6 +79,7 @@ struct AMM_MODEL {
 
   AMM_SETS amm_bl_sets;                                                       // BY_LINE, by falling sample count
   AMM_SETS amm_cog_sets;                                                      // BY_CENTROID
+  std::array<AMM_DIRECTORY, 2> directories;                                   // by AMM_ANCHOR
   std::array<std::array<AMM_PROTO_SET*, 2>, MOST_CLASSES> amm_class_slots{};  // by class and AMM_ANCHOR; null: none
   CLASSIND amm_classind;
   u16 last_id = 0;                           // of a prototype
@@ -86,6 +95,8 @@ void amm_forget_page();  // empties it
 AMM_PROTO_SET* amm_find_set(const AMM_MODEL& model, const CHOICE& character, AMM_ANCHOR anchor = BY_LINE);
 // The same, made when there is none. Null when there is no room for another character.
 AMM_PROTO_SET* amm_make_set(AMM_MODEL& model, const CHOICE& character, AMM_ANCHOR anchor = BY_LINE);
+// The sets with a prototype of the sample's size and font, in their order. Most have none.
+std::vector<AMM_PROTO_SET*> amm_fitting_sets(const AMM_MODEL& model, AMM_ANCHOR anchor, const AMM_SAMPLE& sample);
 // Learns the letter as that character. False when there is no room for it.
 bool amm_learn_glyph(AMM_MODEL& model, const CHOICE& character, const AMM_GLYPH& glyph);
 // Has the nearest prototype take the sample, or a new one; which.
