@@ -63,32 +63,24 @@ int join_weak_neighbours(LETTER_REC& letter, i32 stamp, const PIECE_READERS& rea
   return made;
 }
 
-// All that csel and pcc go by.
+// All that pcc goes by.
 REFUSED_JOINS::value_type look_of(const LETTER_REC& letter) {
   const CLUMP& clump = *letter.first_clump;
   return {letter.box.x0,         letter.box.y0,  letter.box.x1, letter.box.y1,
           letter.outline_length, clump.baseline, clump.x_line};
 }
 
-// Whether any classifier sees a character there, and not just names what comes nearest.
-bool is_readable(const LETTER_REC& letter) {
-  constexpr i32 FAR_OFF = 50;  // score of csel
-  for (const CHOICE* choice : letter.candidates) {
-    if (choice->is_combined() || choice->R != 0 || choice_code(*choice, 0) == CODE_REJECT) continue;
-    if (choice->source != CHOICE::CSEL || choice->D < FAR_OFF) return true;
-  }
-  return false;
-}
-
-// Most joins are no character. csel and pcc see that by themselves, so that nobody else is asked, and it stays so,
-// however often the word is looked at.
+// Most joins are no character. pcc knows pieces and several letters when it sees them, so that nobody else is asked, and
+// it stays so, however often the word is looked at.
 bool is_character(LETTER_REC& joined, const PIECE_READERS& readers) {
   const REFUSED_JOINS::value_type look = look_of(joined);
   if (readers.refused_joins && readers.refused_joins->contains(look)) return false;
-  classset_read_shape(readers.classifiers, joined, readers.font, readers.region);
-  if (is_readable(joined)) return true;
-  if (readers.refused_joins) readers.refused_joins->insert(look);
-  return false;
+  classset_run_pcc_sisits(readers.classifiers, joined, readers.region.clumps, readers.region);
+  const auto names_one = [](const CHOICE& choice) { return choice.R == 0 && choice_code(choice, 0) != CODE_REJECT; };
+  bool is_one = joined.candidates.empty();  // without pcc the others tell
+  for (const CHOICE* choice : joined.candidates) is_one |= names_one(*choice);
+  if (!is_one && readers.refused_joins) readers.refused_joins->insert(look);
+  return is_one;
 }
 
 bool is_much_less_sure(const LETTER_REC& joined, const LETTER_REC& left, const LETTER_REC& right) {
