@@ -115,8 +115,18 @@ struct PFSM_FACTORY::Machines {
 
   const PFSM* root(PLACE::ROOT kind);
   const PFSM* step(const PFSM& machine, u16 code) {
-    const u32 known = find_step(machine, code);
-    return known ? steps_[known].machine : make_step(machine, code);
+    if (machine.ascii_steps_ && code < 128) {
+      const PFSM* next = ascii_steps_[machine.ascii_steps_][code];
+      if (!next) next = make_step(machine, code);
+      return ascii_steps_[machine.ascii_steps_][code] = next;
+    }
+    if (const u32 known = find_step(machine, code)) return steps_[known].machine;
+    const PFSM* const next = make_step(machine, code);
+    if (next || code >= 128) {
+      steps_.push_back({next, machine.first_step_, code});
+      machine.first_step_ = static_cast<u32>(steps_.size() - 1);
+    }
+    return next;
   }
   ADVANCE_HINT hint(const PFSM& machine);
   void forget();
@@ -136,7 +146,7 @@ struct PFSM_FACTORY::Machines {
   u32 find_step(const PFSM& machine, u16 code);  // 0: nobody has asked for it
   const PFSM* make_step(const PFSM& machine, u16 code);
   const PFSM* add(std::span<const PLACE> places);
-  const PFSM* make_machine(std::span<const PLACE> places);
+  PFSM& make_machine(std::span<const PLACE> places);
   bool complete(const PLACE& place) const;
   i32 type_of(const PLACE& place) const;
   u8 rarity_of(const PLACE& place) const {
@@ -164,9 +174,10 @@ struct PFSM_FACTORY::Machines {
   u32 revision_ = ~0u;
   std::vector<LIST> lists_;
   std::deque<PFSM> machines_;
-  std::vector<PLACE> places_;                             // of all machines
-  std::vector<STEP> steps_;                               // of all machines; number 0 stands for none
-  std::unordered_multimap<u64, const PFSM*> of_no_word_;  // by PLACE::hash
+  std::vector<PLACE> places_;                              // of all machines
+  std::vector<STEP> steps_;                                // of all machines; number 0 stands for none
+  std::unordered_multimap<u64, const PFSM*> of_no_word_;   // by PLACE::hash
+  std::vector<std::array<const PFSM*, 128>> ascii_steps_;  // of these; number 0 stands for none
   std::array<const PFSM*, 3> roots_{};
   std::vector<PLACE> next_;  // scratch of a step
 };
@@ -178,6 +189,7 @@ void PFSM_FACTORY::Machines::forget() {
   places_.clear();
   steps_.assign(1, {});
   of_no_word_.clear();
+  ascii_steps_.assign(1, {});
   roots_ = {};
 }
 
@@ -238,20 +250,16 @@ const PFSM* PFSM_FACTORY::Machines::make_step(const PFSM& machine, u16 code) {
     // As an apostrophe the quotation mark belongs to words; as a quotation mark it has been looked at.
     if (plain != code && (place.phase == PLACE::WORD || place.phase == PLACE::ANY)) go(place, plain);
   }
-  if (next_.empty() && code < 128) {
-    machine.rejected_[code >> 6] |= u64{1} << (code & 63);
-    return nullptr;
-  }
-  const PFSM* const next = next_.empty() ? nullptr : add(next_);
-  steps_.push_back({next, machine.first_step_, code});
-  machine.first_step_ = static_cast<u32>(steps_.size() - 1);
-  return next;
+  if (!next_.empty()) return add(next_);
+  if (code < 128) machine.rejected_[code >> 6] |= u64{1} << (code & 63);
+  return nullptr;
 }
 
 // Places outside the words of a list are few, so that searches come to the same ones by many ways: there is one machine
 // for each set of them.
 const PFSM* PFSM_FACTORY::Machines::add(std::span<const PLACE> places) {
-  if (!std::ranges::all_of(places, [](const PLACE& place) { return place.range.empty(); })) return make_machine(places);
+  if (!std::ranges::all_of(places, [](const PLACE& place) { return place.range.empty(); }))
+    return &make_machine(places);
   u64 hash = 0;
   for (const PLACE& place : places) hash = hash * 0x9e3779b97f4a7c15 + place.hash();
   const auto [first, last] = of_no_word_.equal_range(hash);
@@ -260,10 +268,14 @@ const PFSM* PFSM_FACTORY::Machines::add(std::span<const PLACE> places) {
     if (std::ranges::equal(std::span(places_).subspan(machine.first_place_, machine.place_count_), places))
       return &machine;
   }
-  return of_no_word_.emplace(hash, make_machine(places))->second;
+  PFSM& made = make_machine(places);
+  made.ascii_steps_ = static_cast<u32>(ascii_steps_.size());
+  ascii_steps_.emplace_back();
+  of_no_word_.emplace(hash, &made);
+  return &made;
 }
 
-const PFSM* PFSM_FACTORY::Machines::make_machine(std::span<const PLACE> places) {
+PFSM& PFSM_FACTORY::Machines::make_machine(std::span<const PLACE> places) {
   PFSM& machine = machines_.emplace_back();
   machine.factory_ = &factory_;
   machine.first_place_ = static_cast<u32>(places_.size());
@@ -299,7 +311,7 @@ const PFSM* PFSM_FACTORY::Machines::make_machine(std::span<const PLACE> places) 
     }
     machine.dead_end_ &= place.phase == PLACE::CLOSING && place.depth >= MAX_MARKS;
   }
-  return &machine;
+  return machine;
 }
 
 bool PFSM_FACTORY::Machines::complete(const PLACE& place) const {

@@ -44,18 +44,18 @@ const CHOICE* answer_to_combine(const CHOICE& choice) {
   return answer;
 }
 
-void set_scores(const LangPack& pack, CHOICE& combined, const LETTER_REC& letter, i32 font, const POLY_REGN& region) {
-  combined.SLP = static_cast<i16>(lp_second_score(pack, letter, combined, font, region) / 10);
+void set_second_score(const LangPack& pack, const LETTER_PLACE& place, CHOICE& combined) {
+  combined.SLP = static_cast<i16>(lp_second_score(pack, place, combined) / 10);
 }
 
 u32 amm_class(const CONFIDENCE& confidence) { return confidence.amm_choice ? confidence.amm_choice->t : 0; }
 
-void add_combined(const LangPack& pack, const CHOICE& answer, int source, LETTER_REC& letter, i32 font, int context,
-                  const POLY_REGN& region) {
+void add_combined(const LangPack& pack, const CHOICE& answer, int source, LETTER_REC& letter, const LETTER_PLACE& place,
+                  int context, const POLY_REGN& region) {
   const CONFIDENCE confidence = lp_candidate_confidence(pack, letter, answer, context, region);
   CHOICE combined =
       choice_init_combined_copy(answer, source, confidence.value, source == CHOICE::RCOMBA ? amm_class(confidence) : 0);
-  set_scores(pack, combined, letter, font, region);
+  set_second_score(pack, place, combined);
   choice_list_add(letter.candidates, combined);
 }
 
@@ -69,10 +69,11 @@ void lp_make_combined(const LangPack& pack, LETTER_REC& letter, i32 font, int co
   if (letter_has_flagged_clump(letter, region.clumps)) return lp_make_combined_amm(pack, letter, font, context, region);
   prune_cls_chs(pack, letter, region.clumps);
   remove_combined(letter);
+  const LETTER_PLACE place(letter, font, region);
   // New candidates go in front of those of the classifiers.
   for (const CHOICE* choice : letter.candidates)
     if (const CHOICE* answer = answer_to_combine(*choice))
-      add_combined(pack, *answer, CHOICE::RCOMB, letter, font, context, region);
+      add_combined(pack, *answer, CHOICE::RCOMB, letter, place, context, region);
 }
 
 void lp_make_combined_amm(const LangPack& pack, LETTER_REC& letter, i32 font, int context, const POLY_REGN& region) {
@@ -81,6 +82,7 @@ void lp_make_combined_amm(const LangPack& pack, LETTER_REC& letter, i32 font, in
   if (is_done && !letter_test_flags(letter, LETTER_REC::AMM_CONFIRMED)) return;
   prune_cls_chs(pack, letter, region.clumps);
   letter_set_flags(letter, LETTER_REC::AMM_CONFIRMED, false);
+  const LETTER_PLACE place(letter, font, region);
   for (CHOICE* choice : letter.candidates) {
     if (!choice->is_combined()) break;
     if (is_ours(*choice)) {
@@ -89,7 +91,7 @@ void lp_make_combined_amm(const LangPack& pack, LETTER_REC& letter, i32 font, in
       choice->CLP = static_cast<i16>(confidence.value / 10);
       choice->t = static_cast<u16>(amm_class(confidence));
     }
-    set_scores(pack, *choice, letter, font, region);
+    set_second_score(pack, place, *choice);
   }
   const auto is_there = [&](const CHOICE& answer) {
     for (const CHOICE* choice : letter.candidates) {
@@ -100,7 +102,7 @@ void lp_make_combined_amm(const LangPack& pack, LETTER_REC& letter, i32 font, in
   };
   for (const CHOICE* choice : letter.candidates)
     if (const CHOICE* answer = answer_to_combine(*choice); answer && !is_there(*answer))
-      add_combined(pack, *answer, CHOICE::RCOMBA, letter, font, context, region);
+      add_combined(pack, *answer, CHOICE::RCOMBA, letter, place, context, region);
   choice_list_resort_combined(letter.candidates);
 }
 
@@ -140,7 +142,7 @@ bool letter_add_variant_code(const LangPack& pack, u16 code, LETTER_REC& letter,
   }
   const CHOICE& added = choice_list_add(letter.candidates, variant);
   const int source = letter_has_flagged_clump(letter, region.clumps) ? CHOICE::RCOMBA : CHOICE::RCOMB;
-  add_combined(pack, added, source, letter, font, context_of(letter, region), region);
+  add_combined(pack, added, source, letter, {letter, font, region}, context_of(letter, region), region);
   return true;
 }
 
@@ -221,7 +223,6 @@ void lp_rescore_letter(const LangPack& pack, const WORD_ALT& word, const POLY_RE
       lp_tidy_combined(pack, *letter, &word, word.font_index, region.clumps);
     }
   }
-  lp_word_letter_scores(pack, word, region);
 }
 
 // --- Looking through a list ---

@@ -56,7 +56,8 @@ bool lp_amm_confirms(const LETTER_REC& letter);
 // segmentation. `tidy`: settle look-alikes too; `mark`: letters of the amm pass are built anew.
 void lp_rescore_word(const LangPack& pack, const WORD_ALT& word, int pass, const POLY_REGN& region, bool tidy,
                      bool mark);
-void lp_rescore_letter(const LangPack& pack, const WORD_ALT& word, const POLY_REGN& region);  // the amm pass
+// The amm pass: combines them alone. Who reads the word next scores its letters (lp_word_letter_scores).
+void lp_rescore_letter(const LangPack& pack, const WORD_ALT& word, const POLY_REGN& region);
 
 // --- Looking through a list; null when there is none ---
 

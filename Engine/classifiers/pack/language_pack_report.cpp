@@ -37,7 +37,7 @@ void report_segmentation(MANWIN& window, const LangPack& pack, const CHOICE& cho
   const i32 first_before = letter.own_confidence, next_before = letter.next_confidence;
   letter.own_confidence = stored_first, letter.next_confidence = stored_next, letter.confidence = stored;
   window.textf("    Seg: ws=%d, p1j=%d, p1b=%d, prej=%d preb=%d, auto(%d,%d)=%d recalc[%d]=%d w=%d\n",
-               lp_second_score(pack, letter, choice, font, region), first_by_pcc, next_by_pcc, first_before,
+               lp_second_score(pack, {letter, font, region}, choice), first_by_pcc, next_by_pcc, first_before,
                next_before, stored_first, stored_next, stored, lp_seg_kind(letter),
                lp_letter_seg_score(pack, letter, region), letter.outline_length);
 }

@@ -276,18 +276,25 @@ i32 lp_neighbour_score(const LangPack& pack, LETTER_REC& letter, LETTER_REC* nex
   return next_before_cuts(pack, letter, REFERENCE(pack, letter), next, region);
 }
 
-i32 lp_second_score(const LangPack& pack, const LETTER_REC& letter, const CHOICE& choice, i32 font,
-                    const POLY_REGN& region) {
+LETTER_PLACE::LETTER_PLACE(const LETTER_REC& of, i32 in_font, const POLY_REGN& region)
+    : letter(of),
+      font(in_font),
+      gap([&] {
+        const i32 nearest = nearest_gap(of, region, [&](const LETTER_REC& left, const LETTER_REC& right) {
+          return gap_with_slant(left, in_font, right, in_font, region.clumps);
+        });
+        const f32 letter_gap = fontstat_gap_estimate_b(page_fonts(), in_font);
+        return gap_bucket(nearest, letter_gap != 0 ? letter_gap : region.median_measure);
+      }()),
+      split(split_digit(of, region)) {}
+
+i32 lp_second_score(const LangPack& pack, const LETTER_PLACE& place, const CHOICE& choice) {
+  const LETTER_REC& letter = place.letter;
   const FONTSTAT_TABLE& fonts = page_fonts();
   const FONT_MEASURE usual =
-      font ? fontstat_class_width(fonts, fonts.classes.find(choice_codes(choice)), font) : FONT_MEASURE{};
-  const i32 gap = nearest_gap(letter, region, [&](const LETTER_REC& left, const LETTER_REC& right) {
-    return gap_with_slant(left, font, right, font, region.clumps);
-  });
-  const f32 letter_gap = fontstat_gap_estimate_b(fonts, font);
+      place.font ? fontstat_class_width(fonts, fonts.classes.find(choice_codes(choice)), place.font) : FONT_MEASURE{};
   const u32 number = key_of(
-      key::WIDTH, {width_digit(static_cast<f32>(letter.box.width()) - usual.mean, usual.sd),
-                   gap_bucket(gap, letter_gap != 0 ? letter_gap : region.median_measure), split_digit(letter, region),
+      key::WIDTH, {width_digit(static_cast<f32>(letter.box.width()) - usual.mean, usual.sd), place.gap, place.split,
                    flag(letter, LETTER_REC::JOIN_WANTED), choice.test(CHOICE::BadSL), flag(letter, LETTER_REC::FIRST)});
   return ask(pack, usual.sd != 0 ? WIDTH_IN_FONT : WIDTH_WITHOUT_FONT, choice, 0, number, &letter);
 }

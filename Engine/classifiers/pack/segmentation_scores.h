@@ -30,9 +30,15 @@ i32 lp_letter_seg_score(const LangPack& pack, LETTER_REC& letter, const POLY_REG
 // How sure it is that two letters are different characters. `next` may be null.
 i32 lp_neighbour_score(const LangPack& pack, LETTER_REC& letter, LETTER_REC* next, const POLY_REGN& region);
 
-// How well width and place suit a candidate, in a font or without one (0).
-i32 lp_second_score(const LangPack& pack, const LETTER_REC& letter, const CHOICE& choice, i32 font,
-                    const POLY_REGN& region);
+// How a letter stands among its neighbours, in a font or without one (0): the same for all its candidates.
+struct LETTER_PLACE {
+  const LETTER_REC& letter;
+  const i32 font, gap, split;
+
+  LETTER_PLACE(const LETTER_REC& of, i32 in_font, const POLY_REGN& region);
+};
+// How well width and place suit a candidate.
+i32 lp_second_score(const LangPack& pack, const LETTER_PLACE& place, const CHOICE& choice);
 
 // A candidate's score inside a word: its confidence and that of its letter's cuts.
 inline i32 lp_alternative_letter_score(const CHOICE& choice, const LETTER_REC& letter) {
