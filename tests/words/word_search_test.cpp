@@ -145,9 +145,9 @@ TEST_F(WordSearch, LeavesOutWordsThatTheLettersSpeakAgainst) {
   EXPECT_TRUE(search(word).empty());
 }
 
-// Each may turn out to be there once the letter is cut anew; that all do is as unlikely as a misread word.
+// One may turn out to be there once its letter is cut anew; that several do is as unlikely as any other word.
 TEST_F(WordSearch, BelievesFewLookAlikes) {
-  for (const int proposed : {1, 2, 4}) {
+  for (const int proposed : {1, 2}) {
     LATTICE word(4);
     for (int i = 0; i < 4; ++i) {
       const std::u16string_view letter = std::u16string_view(u"cart").substr(static_cast<std::size_t>(i), 1);
@@ -156,7 +156,7 @@ TEST_F(WordSearch, BelievesFewLookAlikes) {
       else
         word.letter(i, i + 1, {{letter}});
     }
-    EXPECT_EQ(search(word).size(), proposed < 4 ? 1u : 0u) << proposed;
+    EXPECT_EQ(search(word).size(), proposed == 1 ? 1u : 0u) << proposed;
   }
 }
 

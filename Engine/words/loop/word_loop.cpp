@@ -87,7 +87,7 @@ class WORD_WATCH {
       const NEXT next = watch_analyse_word();
       if (first && reclassify)
         classset_reclassify_word(classifiers, word_, region_);
-      else
+      else if (!lp_word_is_unchanged(language_pack(), word_, region_))  // most stages only look at it
         classset_rescore_word(classifiers, word_, region_);
       update(1);
       if (next != NEXT::GO_ON) break;

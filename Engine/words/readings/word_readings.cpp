@@ -184,6 +184,12 @@ int recall(WORD_ALT& word, READING_SLOTS& slots) {
 
 }  // namespace
 
+bool lp_word_is_unchanged(const LangPack& pack, const WORD_ALT& word, const POLY_REGN& region) {
+  constexpr bool HAS_DICTIONARY = true;
+  return word.first_word && word.first_word->first_clump &&
+         print_of(pack, word, region, HAS_DICTIONARY) == word.searched.print;
+}
+
 int lp_word_alternatives(const LangPack& pack, WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY* dictionary,
                          READING_SLOTS& slots) {
   word.readings = READING_LIST();

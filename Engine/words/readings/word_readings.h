@@ -14,5 +14,7 @@ class PFSM_FACTORY;
 // knows. Without a `dictionary` (null) none is looked up.
 int lp_word_alternatives(const LangPack& pack, WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY* dictionary,
                          READING_SLOTS& slots);
+// Whether its letters and their candidates are as they were when it was last read, with a dictionary.
+bool lp_word_is_unchanged(const LangPack& pack, const WORD_ALT& word, const POLY_REGN& region);
 
 }  // namespace zenk

@@ -8,9 +8,10 @@
 namespace zenk {
 namespace {
 
-constexpr f64 TEN_TIMES = 81920;         // less likely
-constexpr f64 HOPELESS = 3 * TEN_TIMES;  // than what the letters say, by all of them together
-constexpr f64 ANYTHING = -1e9;           // no score lies below
+constexpr f64 TEN_TIMES = 81920;          // less likely
+constexpr f64 HOPELESS = 3 * TEN_TIMES;   // than what the letters say, by all of them together
+constexpr f64 UNPROVEN = -2 * TEN_TIMES;  // score of a look-alike
+constexpr f64 ANYTHING = -1e9;            // no score lies below
 constexpr f64 UNREACHED = -std::numeric_limits<f64>::infinity();
 
 // Gaps have no outlines that could speak for them.
@@ -80,7 +81,7 @@ void WORD_STEPS::weigh() {
       for (WORD_STEP& step : std::span(steps_).subspan(letter.first_step, letter.step_count)) {
         // Look-alikes are cut anew to prove them, and may turn out surer than they are now. Few do.
         const bool is_unproven = step.choice->source == CHOICE::AMBI && !step.choice->test(CHOICE::DA);
-        const f64 score = is_unproven ? -TEN_TIMES : step.score;
+        const f64 score = is_unproven ? UNPROVEN : step.score;
         if (!is_gap(*step.choice)) step.gain = static_cast<f32>(letter.letter->outline_length * (score - least));
         f64& best = best_[static_cast<std::size_t>(place)];
         best = std::max(best, step.gain + best_from(letter.end));
