@@ -22,6 +22,7 @@ namespace {
 constexpr int MAX_READINGS = 50, MAX_WIDTH = 100;
 constexpr std::size_t MAX_LETTERS = 1024;
 constexpr f64 REJECTED = -524288, IMPOSSIBLE = 300000, BROKEN_WORD = 3000000;
+constexpr f32 FAR_BEHIND = 5 * 81920;  // 100,000 times less likely than another way to the same place
 
 // The last two codes of a way through the word: all of it that later codes can see.
 struct TAIL {
@@ -209,6 +210,7 @@ class BEAM {
   }
 
   static bool can_end(const BEST_ROW<BEST>& ending, f32 score) {
+    if (ending.count > 0 && score < ending.places.front().score - FAR_BEHIND) return false;
     return !ending.is_full() || score >= ending.last().score;
   }
   // Whether a way of at most this score can still be among the best. The ways before it come by falling score.
