@@ -8,6 +8,8 @@
 #include "Core/ocrclass/characters/font_statistics.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/outline_measures.h"
 #include "Engine/classifiers/pack/language_pack.h"
 #include "Engine/words/repair/gap_judge.h"
 #include "Engine/words/repair/word_surgery.h"
@@ -66,6 +68,27 @@ class SPACING {
     return change;
   }
 
+  // In pixels. The arm of an "f" reaches over the next letter, as if no space were there: the gap below it counts.
+  i32 gap_before(std::size_t i) const {
+    const LETTER_REC &left = *text_[i - 1].letter, &right = *text_[i].letter;
+    const i32 gap = right.box.x0 - left.box.x1;
+    if (text_[i - 1].code() != 'f') return gap;
+    const EXTENT f = extent_of_foot(left), next = extent_of_foot(right);
+    return f.lo <= f.hi && next.lo <= next.hi ? next.lo - f.hi : gap;
+  }
+  // From left to right, of the lower half of a small letter.
+  static EXTENT extent_of_foot(const LETTER_REC& letter) {
+    constexpr I2COORD UPRIGHT{0, 1};
+    const CLUMP& clump = *letter.first_clump;
+    EXTENT foot;
+    for (const POLY_STEP* outline : clump.outlines) {
+      const EXTENT part =
+          outline_project_extent_rows(*outline, UPRIGHT, (clump.x_line + clump.baseline) / 2, clump.baseline);
+      foot.lo = std::min(foot.lo, part.lo), foot.hi = std::max(foot.hi, part.hi);
+    }
+    return foot;
+  }
+
   // "KEEPTHIS": each run of letters in a word that no dictionary has is looked through for several.
   void part_words_run_together() {
     for (std::size_t begin = 0, end; begin < text_.size(); begin = end) {
@@ -73,8 +96,7 @@ class SPACING {
       for (end = begin; end < text_.size() && text_[end].word == text_[begin].word &&
                         (end == begin || (!text_[end].space && !text_[end].starts_line));
            ++end)
-        if (!run.add(*text_[end].choice, end > begin ? text_[end].letter->box.x0 - text_[end - 1].letter->box.x1 : 0))
-          break;
+        if (!run.add(*text_[end].choice, end > begin ? gap_before(end) : 0)) break;
       const i32 origin = text_[begin].word->readings.front()->origin;
       if (origin > WORD_CHOICE::SYS_DICT && origin != WORD_CHOICE::COMPOUND)
         for (const std::size_t at : run.word_starts(*dictionary_))
