@@ -1,6 +1,7 @@
 #include "Engine/classifiers/csel/shape_library.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <numeric>
 
@@ -53,13 +54,18 @@ i32 test_value(const SHAPE_PAIR_TEST& test, const GLYPH_FEATURES& glyph) {
 SHAPE_LIBRARY::SHAPE_LIBRARY(SHAPE_TABLES tables) : tables_(std::move(tables)) {
   const std::vector<SHAPE_CLUSTER>& clusters = tables_.clusters;
   tiles_.resize((clusters.size() + TILE - 1) / TILE);
+  classes_.resize(tiles_.size() * TILE);
   for (std::size_t k = 0; k < clusters.size(); ++k) {
     CLUSTERS& tile = tiles_[k / TILE];
+    classes_[k] = clusters[k].shape_class;
     for (std::size_t i = 0; i < GLYPH_FEATURES::VALUES; ++i)
       tile.means_and_weights[i][k % TILE] = static_cast<u16>(clusters[k].mean[i] | clusters[k].weight[i] << 8);
     for (std::size_t holes = 0; holes < tile.base.size(); ++holes)
       tile.base[holes][k % TILE] = static_cast<i16>(clusters[k].constant + 4 * clusters[k].holes[holes]);
   }
+  tests_of_pairs_.resize(tables_.tests.empty() ? 0 : MOST_SHAPE_CLASSES * MOST_SHAPE_CLASSES);
+  for (std::size_t i = 0; i < tables_.tests.size(); ++i)
+    tests_of_pairs_[pair_index(tables_.tests[i].a, tables_.tests[i].b)] = static_cast<u16>(i + 1);
 }
 
 SHAPE_SELECTION SHAPE_LIBRARY::select(const SHAPE_CLASS_MASK& classes) const {
@@ -107,6 +113,13 @@ ZENK_WIDE void SHAPE_LIBRARY::measure(const GLYPH_FEATURES& glyph, const CLUSTER
   }
 }
 
+// The distances up to the limit: a bit for each.
+ZENK_WIDE u32 SHAPE_LIBRARY::that_are_near(const LANES& distances, i16 limit) {
+  u32 bits = 0;
+  for (u32 k = 0; k < TILE; ++k) bits |= distances[k] <= limit ? 1u << k : 0u;
+  return bits;
+}
+
 std::size_t SHAPE_LIBRARY::nearest(const GLYPH_FEATURES& glyph, const SHAPE_SELECTION& asked,
                                    std::span<SHAPE_MATCH> matches) const {
   constexpr i32 UNKNOWN = GLYPH_FEATURES::VALUES - GLYPH_FEATURES::TOP;  // each adds a squared spread
@@ -115,17 +128,17 @@ std::size_t SHAPE_LIBRARY::nearest(const GLYPH_FEATURES& glyph, const SHAPE_SELE
   DISTANCES distances;
   measure(glyph, tiles_.data(), asked, distances);
   const i32 nearest = *std::min_element(distances.least.begin(), distances.least.begin() + tile_count);
-  const i32 limit = std::min(nearest + WINDOW, FAR - 1);
+  const i16 limit = static_cast<i16>(std::min(nearest + WINDOW, FAR - 1));
 
   std::array<SHAPE_MATCH, MOST_SHAPE_CLASSES> found;
   std::size_t count = 0;
   for (std::size_t t = 0; t < tile_count; ++t) {
     if (distances.least[t] > limit) continue;
     const std::size_t first = std::size_t{asked.tiles[t]} * TILE;
-    for (std::size_t k = 0; k < TILE; ++k) {
+    for (u32 near = that_are_near(distances.of_clusters[t], limit); near != 0; near &= near - 1) {
+      const std::size_t k = static_cast<std::size_t>(std::countr_zero(near));
       const i32 distance = distances.of_clusters[t][k];
-      if (distance > limit) continue;
-      const int shape_class = tables_.clusters[first + k].shape_class;
+      const int shape_class = classes_[first + k];
       if (count == 0 || found[count - 1].shape_class != shape_class) found[count++] = {distance, shape_class};
       found[count - 1].distance = std::min(found[count - 1].distance, distance);
     }
@@ -147,16 +160,13 @@ void SHAPE_LIBRARY::ask_pair_tests(const GLYPH_FEATURES& glyph, std::span<SHAPE_
   std::size_t count = 0;
   while (count < std::min(matches.size(), ASKED) && matches[count].distance <= matches[0].distance + WINDOW)
     costs[count] = matches[count].distance, ++count;
-  const auto by_pair = [](const SHAPE_PAIR_TEST& test) { return std::pair(test.a, test.b); };
   for (std::size_t i = 0; i < count; ++i)
     for (std::size_t j = i + 1; j < count; ++j) {
       const auto [a, b] = std::minmax(matches[i].shape_class, matches[j].shape_class);
-      const std::pair<u8, u8> pair(static_cast<u8>(a), static_cast<u8>(b));
-      const auto test = std::ranges::lower_bound(tables_.tests, pair, {}, by_pair);
+      const u16 test = tests_of_pairs_.empty() ? u16{0} : tests_of_pairs_[pair_index(a, b)];
       // Without a test the distances speak once more: a class must not win because nothing was asked about it.
       i32 for_i = (matches[j].distance - matches[i].distance) * Z_UNIT / VOTE;
-      if (test != tables_.tests.end() && by_pair(*test) == pair)
-        for_i = test_value(*test, glyph) * (matches[i].shape_class == a ? 1 : -1);
+      if (test > 0) for_i = test_value(tables_.tests[test - 1u], glyph) * (matches[i].shape_class == a ? 1 : -1);
       costs[i] += cost_of_vote(for_i);
       costs[j] += cost_of_vote(-for_i);
     }

@@ -106,10 +106,16 @@ class SHAPE_LIBRARY {
   static void add_features(const GLYPH_FEATURES& glyph, const CLUSTERS& tile, LANES& sums, std::index_sequence<I...>);
   static void measure(const GLYPH_FEATURES& glyph, const CLUSTERS* tiles, const SHAPE_SELECTION& asked,
                       DISTANCES& distances);
+  static u32 that_are_near(const LANES& distances, i16 limit);
   void ask_pair_tests(const GLYPH_FEATURES& glyph, std::span<SHAPE_MATCH> matches) const;
 
+  static std::size_t pair_index(int a, int b) { return static_cast<std::size_t>(a * MOST_SHAPE_CLASSES + b); }
+
   SHAPE_TABLES tables_;
+  // Of the tables, what each letter looks up, close together.
   std::vector<CLUSTERS> tiles_;
+  std::vector<u8> classes_;          // of each cluster
+  std::vector<u16> tests_of_pairs_;  // by pair_index, one up; 0: none
 };
 
 }  // namespace zenk
