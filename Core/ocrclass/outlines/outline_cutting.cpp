@@ -77,7 +77,9 @@ void CUT_LINE::add(I2COORD from, I2COORD vector) {
   append_straight_steps(vector, codes_);
   const std::span<const u8> steps = std::span(codes_).subspan(static_cast<std::size_t>(place));
 
-  std::vector<ROW> rows{{from.x, from.x, place}};
+  std::vector<ROW> rows;
+  rows.reserve(static_cast<std::size_t>(std::abs(vector.y) + 1));
+  rows.push_back({from.x, from.x, place});
   i32 x = from.x, y = from.y;
   for (const u8 code : steps) {
     x += STEP_VECTORS[code].x;

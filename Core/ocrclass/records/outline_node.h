@@ -13,6 +13,7 @@
 
 #include "host/base/geometry.h"
 #include "host/base/lists.h"
+#include "host/base/scratch.h"
 #include "host/base/types.h"
 
 namespace zenk {
@@ -165,7 +166,11 @@ void poly_tree_visit(ROOT& root, VISIT&& visit) {
     }
   };
   if (!enter(root) || root.children.empty()) return;
-  std::vector<NODE*> path{&root};  // the ancestors of `node`
+  constexpr std::size_t USUAL_DEPTH = 8;
+  SCRATCH<USUAL_DEPTH * sizeof(NODE*)> scratch;
+  std::pmr::vector<NODE*> path(scratch.memory());  // the ancestors of `node`
+  path.reserve(USUAL_DEPTH);
+  path.push_back(&root);
   NODE* node = root.children.front();
   while (true) {
     if (enter(*node) && !node->children.empty()) {

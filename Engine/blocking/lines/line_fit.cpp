@@ -136,6 +136,7 @@ struct FIT_ITEM {
 
 std::vector<FIT_ITEM> fit_items(const BK_LINE& line, i32 subline) {
   std::vector<FIT_ITEM> items;
+  items.reserve(static_cast<std::size_t>(line.baseboxes.empty() ? line.clumps.size() : line.baseboxes.size()));
   const auto add = [&items](const I2BOX& box, i32 top, i32 bottom) {
     items.push_back({(box.x0 + box.x1) * 0.5, top, bottom, box.height(), box.width()});
   };

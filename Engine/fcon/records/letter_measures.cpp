@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/base/bit_rows.h"
+#include "host/base/scratch.h"
 #include "host/image/image_ops.h"
 #include "host/page/letters.h"
 
@@ -153,7 +154,9 @@ PIXEL_COUNTS box_pixel_counts(const GALLEY_LETTER& letter, const PIXELS& image) 
   PIXEL_COUNTS counts;
   if (width <= 0 || top >= bottom) return counts;
   const i32 words = words_for(width);
-  std::vector<u64> above(static_cast<std::size_t>(words)), row(above), below(above);
+  SCRATCH<256> scratch;
+  const auto paper = [&] { return std::pmr::vector<u64>(static_cast<std::size_t>(words), scratch.memory()); };
+  std::pmr::vector<u64> above = paper(), row = paper(), below = paper();
   read_bits(image.image_data(0, top), left, width, row.data());
   for (i32 y = top; y < bottom; ++y) {
     if (y + 1 < bottom)
