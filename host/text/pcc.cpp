@@ -53,6 +53,7 @@ class GlyphsRead {
 
   // Where the glyph stands, or will: one of another look may stand there.
   Entry& place_of(const Glyph& glyph) {
+    if (entries_.empty()) entries_.resize(PLACES);
     const std::string_view ink(reinterpret_cast<const char*>(glyph.rows.data()), glyph.rows.size());
     return entries_[std::hash<std::string_view>()(ink) % entries_.size()];
   }
@@ -62,7 +63,7 @@ class GlyphsRead {
 
  private:
   static constexpr size_t PLACES = 1024;
-  std::vector<Entry> entries_ = std::vector<Entry>(PLACES);
+  std::vector<Entry> entries_;  // made for the first glyph
 };
 
 struct Classifier {
@@ -149,12 +150,13 @@ i32 _pcc_set_bitmap(i32 top, i32 /*left*/, const u8* rows, i32 width, i32 height
   // The ink of all rows laid over each other tells its first and its last column.
   thread_local std::vector<u64> words, columns;
   const size_t count = static_cast<size_t>(words_for(width));
-  words.resize(count), columns.assign(count, 0);
+  words.resize(count * static_cast<size_t>(height)), columns.assign(count, 0);
   i32 y0 = height, y1 = 0;
   for (i32 y = 0; y < height; ++y) {
-    read_bits(row(y), 0, width, words.data());
+    u64* const own = &words[count * static_cast<size_t>(y)];
+    read_bits(row(y), 0, width, own);
     u64 any = 0;
-    for (size_t i = 0; i < count; ++i) any |= words[i], columns[i] |= words[i];
+    for (size_t i = 0; i < count; ++i) any |= own[i], columns[i] |= own[i];
     if (any) y0 = std::min(y0, y), y1 = y + 1;
   }
   if (y0 >= y1) return 0;
@@ -169,8 +171,13 @@ i32 _pcc_set_bitmap(i32 top, i32 /*left*/, const u8* rows, i32 width, i32 height
   glyph.rows.assign(static_cast<size_t>(glyph.stride) * static_cast<size_t>(glyph.height), 0);
   u8* to = glyph.rows.data();
   for (i32 y = y0; y < y1; ++y, to += glyph.stride) {
-    read_bits(row(y), x0, glyph.width, words.data());
-    write_bits(to, 0, glyph.width, words.data());
+    if (count == 1) {  // as most letters
+      u64 ink = words[static_cast<size_t>(y)] << x0;
+      for (i32 i = 0; i < glyph.stride; ++i, ink <<= 8) to[i] = static_cast<u8>(ink >> 56);
+    } else {
+      read_bits(row(y), x0, glyph.width, words.data());
+      write_bits(to, 0, glyph.width, words.data());
+    }
   }
   return 1;
 }
