@@ -54,14 +54,15 @@ struct SMALL_PAPER {
   std::array<u64, HEIGHT + 2> words;
 
   explicit SMALL_PAPER(i32 height) { std::fill_n(words.begin(), height + 2, u64{0}); }
-  u64& row(i32 y) { return words[static_cast<std::size_t>(y + 1)]; }
+  // An outline that reaches out after all is drawn wrongly, but never beside the paper.
+  u64& row(i32 y) { return words[static_cast<u32>(y + 1) % (HEIGHT + 2)]; }
 };
 template <bool TURNED>
 void mark_outline(const POLY_STEP& outline, const PLACE& place, SMALL_PAPER& paper) {
   for_each_step(outline, [&](i32 x, i32 y, int code) {
     const i32 point_row = y - (code == 1);
     const i32 column = TURNED ? place.x - x : place.x + x;
-    paper.row(TURNED ? place.y - 1 - point_row : place.y + point_row) ^= static_cast<u64>(code & 1) << (63 - column);
+    paper.row(TURNED ? place.y - 1 - point_row : place.y + point_row) ^= static_cast<u64>(code & 1) << (~column & 63);
   });
 }
 
