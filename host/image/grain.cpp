@@ -60,7 +60,8 @@ f32 grain_of(PIX* source) {
       means.add(mean), depths.add(mean - darkest);
     }
   }
-  return static_cast<f32>(depths.at(EMPTY_CELLS)) / static_cast<f32>(std::max(means.at(0.5), 1));
+  const i32 paper = means.at(0.5), negative = 255 - paper;  // which is the paper of light print on dark
+  return static_cast<f32>(depths.at(EMPTY_CELLS)) / static_cast<f32>(std::max(paper, negative));
 }
 
 PixPtr smoothed(PIX* source, f32 noise) {

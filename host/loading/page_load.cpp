@@ -34,7 +34,8 @@ constexpr f64 MAX_SCREEN_INCHES = 24;
 
 constexpr f32 MIN_SKEW_DEGREES = 0.1f, MAX_SKEW_DEGREES = 7, MIN_SKEW_CONFIDENCE = 1.5f, SURE_SKEW_CONFIDENCE = 3;
 constexpr i32 WHITE_GREY = 255;
-constexpr i32 MIDDLE_GREY = 128, DARK_PAGE_GREY = 90;
+constexpr i32 MIDDLE_GREY = 128, DARK_PAGE_GREY = 90, LIGHT_PAGE_GREY = 170;
+constexpr int NEUTRAL_BRIGHTNESS = 50;
 constexpr u32 PREPROC_GREY = 2, PREPROC_WITHOUT_TINTS = 4;
 constexpr int DESPECKLE_INK = 1;
 
@@ -249,7 +250,6 @@ void scale_for_reading(Work& work) {
 const CImage& ink_image(Work& work) {
   const CImage& image = work.image();
   if (image.bpp == 1 || work.bw) return image.bpp == 1 ? image : *work.bw;
-  constexpr int NEUTRAL_BRIGHTNESS = 50;
   auto bw = std::make_unique<CImage>();
   if (ImgConvert2BW_1(image, 0, NEUTRAL_BRIGHTNESS, 0, 0, *bw) || RemoveTints(*bw, &image, work.stopped))
     throw std::bad_alloc();
@@ -263,6 +263,15 @@ PixPtr ink_of(Work& work) {
   PixPtr bw = to_pix(ink_image(work));
   if (!bw) throw std::bad_alloc();
   return bw;
+}
+
+// The ink of a grey image.
+PixPtr binarised(PIX* grey, f64 dpi) {
+  CImage image, bw;
+  if (!from_pix(grey, image)) throw std::bad_alloc();
+  image.x_res = image.y_res = static_cast<i32>(dpi + 0.5);
+  if (ImgConvert2BW_1(image, 0, NEUTRAL_BRIGHTNESS, 0, 0, bw)) throw std::bad_alloc();
+  return to_pix(bw);
 }
 
 // How many components have the size of letters.
@@ -281,38 +290,58 @@ i64 count_letters(PIX* bw, f64 dpi) {
 
 constexpr i32 SAMPLING = 4;  // rows and columns of pixels, of which one tells enough
 
-bool is_mostly_dark(const CImage& grey) {
+bool is_mostly_darker(const CImage& grey, i32 limit) {
   i64 dark = 0, all = 0;
   for (i32 y = 0; y < grey.height; y += SAMPLING)
-    for (i32 x = 0; x < grey.width; x += SAMPLING, ++all) dark += grey.row(y)[x] < DARK_PAGE_GREY;
+    for (i32 x = 0; x < grey.width; x += SAMPLING, ++all) dark += grey.row(y)[x] < limit;
   return 2 * dark > all;
 }
 
-// The dark half of a page that is mostly dark; null for one that is not.
-PixPtr dark_side(Work& work) {
+// The greys that a 100th of the pixels is darker than, half of them, and all but a 100th.
+struct Tones {
+  l_float32 darkest = WHITE_GREY, median = WHITE_GREY, lightest = WHITE_GREY;
+
+  explicit Tones(PIX* grey) {
+    NUMA* histogram = pixGetGrayHistogram(grey, SAMPLING);
+    if (!histogram) return;
+    numaHistogramGetValFromRank(histogram, 0.01f, &darkest);
+    numaHistogramGetValFromRank(histogram, 0.5f, &median);
+    numaHistogramGetValFromRank(histogram, 0.99f, &lightest);
+    numaDestroy(&histogram);
+  }
+};
+
+// What the page would have as ink, and what as its negative. Both are null when it cannot be light on dark.
+std::pair<PixPtr, PixPtr> ink_of_both_signs(Work& work) {
+  const auto with_negative = [](PixPtr ink) {
+    PixPtr paper(ink ? pixInvert(nullptr, ink.get()) : nullptr);
+    return std::pair(std::move(ink), std::move(paper));
+  };
   if (work.depth() == 1) {
     l_float32 ink = 0;
     pixForegroundFraction(work.pix(), &ink);
-    return ink > 0.5f ? PixPtr(pixClone(work.pix())) : nullptr;
+    return with_negative(ink > 0.5f ? PixPtr(pixClone(work.pix())) : nullptr);
   }
-  if (work.depth() == 8 && !is_mostly_dark(work.image())) return nullptr;
+  if (work.depth() == 8 && !is_mostly_darker(work.image(), LIGHT_PAGE_GREY)) return {};
   const PixPtr grey(work.depth() == 8 ? pixClone(work.pix()) : pixConvertTo8(work.pix(), 0));
-  NUMA* histogram = grey ? pixGetGrayHistogram(grey.get(), SAMPLING) : nullptr;
-  l_float32 median = WHITE_GREY;
-  if (histogram) numaHistogramGetValFromRank(histogram, 0.5f, &median);
-  numaDestroy(&histogram);
+  if (!grey) return {};
+  const Tones tones(grey.get());
   l_int32 threshold = 0;
-  if (median >= DARK_PAGE_GREY || pixSplitDistributionFgBg(grey.get(), 0.1f, SAMPLING, &threshold, nullptr, nullptr, 0))
-    return nullptr;
-  return PixPtr(pixThresholdToBinary(grey.get(), threshold));
+  if (tones.median < DARK_PAGE_GREY)
+    return with_negative(pixSplitDistributionFgBg(grey.get(), 0.1f, SAMPLING, &threshold, nullptr, nullptr, 0)
+                             ? nullptr
+                             : PixPtr(pixThresholdToBinary(grey.get(), threshold)));
+  // Grey paper has ink that differs more from it than anything lighter.
+  if (tones.median > LIGHT_PAGE_GREY || tones.lightest - tones.median <= tones.median - tones.darkest) return {};
+  const PixPtr negative(pixInvert(nullptr, grey.get()));
+  return {binarised(grey.get(), work.x_dpi), negative ? binarised(negative.get(), work.x_dpi) : nullptr};
 }
 
 // Light letters on a dark page. Darkness alone proves nothing: a small sheet on a black scanner lid is dark as well,
 // but its letters are darker.
 bool is_light_on_dark(Work& work) {
-  const PixPtr dark = dark_side(work);
-  const PixPtr light(dark ? pixInvert(nullptr, dark.get()) : nullptr);
-  return light && count_letters(light.get(), work.x_dpi) > count_letters(dark.get(), work.x_dpi);
+  const auto [positive, negative] = ink_of_both_signs(work);
+  return positive && negative && count_letters(negative.get(), work.x_dpi) > count_letters(positive.get(), work.x_dpi);
 }
 
 // --- Turning ---

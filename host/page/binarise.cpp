@@ -16,6 +16,7 @@
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/leptonica_bridge.h"
+#include "host/page/back_print.h"
 #include "host/page/cell_maps.h"
 #include "host/page/hairlines.h"
 #include "host/page/page.h"
@@ -217,6 +218,7 @@ f32 depth_at(std::span<const DEPTH> depths, f64 share) {
 struct SHEET {
   // Where nothing is printed. Rough paper has it, and a scan that raises its contrast.
   f32 roughness = 0;
+  f32 print = 0;  // where there are letters, but for the darkest
   // How much less than on others ink is darker: up to 1. Carbon copies and worn ribbons leave pale letters, of which
   // some are paler still. They stand out nevertheless where the paper is even.
   f32 paleness = 1;
@@ -240,7 +242,8 @@ struct SHEET {
     if (printed.empty()) return;
     const f32 least =
         std::clamp(ROUGH * depth_at(depths, 0.5) / LEAST_CONTRAST, PALEST, 1.0f);  // above the paper's grain
-    paleness = std::clamp(depth_at(printed, DARK_CELLS) / USUAL, least, 1.0f);
+    print = depth_at(printed, DARK_CELLS);
+    paleness = std::clamp(print / USUAL, least, 1.0f);
   }
 };
 
@@ -304,12 +307,13 @@ bool binarise(const CImage& grey, f32 darker, CImage& out) {
   if (!find_limits(sheet, paper, ink, folds, darker, limits) ||
       !result.Create(grey.width, grey.height, grey.x_res, grey.y_res, 1))
     return false;
+  const GREY_CELLS view{cells.size, paper, ink, cells.darkest, sheet.roughness, sheet.print};
+  leave_out_back_print(grey, view, resolution, limits);
   std::vector<u8> row(room_for_cells(paper.width, cells.size));
   for (i32 y = 0; y < grey.height; ++y) {
     if (y % cells.size == 0) spread_cells(limits.row(y / cells.size), paper.width, cells.size, row.data());
     write_ink(grey.row(y), row.data(), grey.width, result.row(y));
   }
-  const GREY_CELLS view{cells.size, paper, ink, cells.darkest, sheet.roughness};
   if (!restore_hairlines(grey, view, resolution, result) || !remove_stains(grey, view, resolution, result))
     return false;
   out = std::move(result);

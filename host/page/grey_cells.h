@@ -10,6 +10,7 @@ struct GREY_CELLS {
   i32 size;
   const CImage &paper, &ink, &darkest;
   f32 roughness;  // how much darker than the paper pixels are where nothing is printed, as a share of its grey
+  f32 print;      // the same for most letters
 };
 
 }  // namespace zenk

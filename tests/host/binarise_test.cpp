@@ -147,6 +147,29 @@ TEST(BinariseTest, RoughPaperStaysPaper) {
   EXPECT_LT(dirt, strokes / 100);
 }
 
+// Between lines of black strokes there are grey ones: blurred, as what shines through from the back, or worn letters
+// with sharp edges.
+TEST(BinariseTest, SoftGreyMarksAreOfTheBack) {
+  const auto share_of_marks = [](bool soft) {
+    constexpr i32 WIDTH = 16, HEIGHT = 60, MARK_Y = 40;
+    CImage grey, bw;
+    EXPECT_TRUE(grey.Create(900, 600, 300, 300, 8));
+    for (i32 y = 0; y < grey.height; ++y)
+      for (i32 x = 0; x < grey.width; ++x) {
+        const i32 dx = std::abs(x % WIDTH - WIDTH / 2), dy = std::abs(y % HEIGHT - MARK_Y);
+        const f64 mark = soft ? std::exp(-dx * dx / 18.0 - dy * dy / 60.0) : dx < 3 && dy < 10;
+        grey.row(y)[x] = static_cast<u8>(225 - (y % HEIGHT < 20 && dx < 3 ? 200 : 70 * mark));
+      }
+    EXPECT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+    i32 ink = 0, all = 0;
+    for (i32 y = MARK_Y; y < grey.height; y += HEIGHT)
+      for (i32 x = WIDTH / 2; x < grey.width; x += WIDTH) ++all, ink += bw.GetPixel(x, y);
+    return static_cast<f64>(ink) / all;
+  };
+  EXPECT_LT(share_of_marks(true), 0.05);
+  EXPECT_GT(share_of_marks(false), 0.95);
+}
+
 // A round smear of specks, dark ones and light ones, over lines of black strokes.
 TEST(BinariseTest, OfStainsOnlyTheLettersAreInk) {
   CImage grey, bw;

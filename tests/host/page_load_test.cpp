@@ -116,6 +116,8 @@ TEST(PageLoadTest, PagesComeUprightAndDarkOnLight) {
       {"dark.tif", IFF_TIFF_LZW, 300, true, false,
        [](Pix pix) { return Pix(pixInvert(nullptr, turned(on_uneven_paper(pix), 1.5).get())); }},
       {"inverted.png", IFF_PNG, 300, true, false, [](Pix pix) { return Pix(pixInvert(nullptr, pix.get())); }},
+      {"negative.png", IFF_PNG, 300, true, false,  // of a sheet of grey paper
+       [](Pix pix) { return Pix(pixConvert1To8(nullptr, pix.get(), 130, 235)); }},
       {"lid.tif", IFF_TIFF_G4, 300, false, false,
        [](Pix pix) { return Pix(pixAddBorder(pix.get(), 500, 1)); }},  // a sheet on the scanner's black lid
       {"small.png", IFF_PNG, 150, false, false, uneven},
