@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <new>
+#include <span>
 #include <vector>
 
 #include "host/base/wide_code.h"
@@ -87,7 +89,93 @@ PixPtr softened(PIX* source) {
   return result;
 }
 
+// Brings each pixel of a row into the range of the eight around it. The rows begin a pixel before the first one.
+ZENK_WIDE void limit_row(const u8* above, const u8* own, const u8* below, i32 width, u8* __restrict out) {
+  const auto lower = [](u8 a, u8 b) { return a < b ? a : b; };
+  const auto higher = [](u8 a, u8 b) { return a < b ? b : a; };
+  for (i32 i = 0; i < width; ++i) {
+    u8 low = lower(own[i], own[i + 2]), high = higher(own[i], own[i + 2]);
+    for (i32 x = i; x < i + 3; ++x) {
+      low = lower(low, lower(above[x], below[x]));
+      high = higher(high, higher(above[x], below[x]));
+    }
+    out[i] = lower(higher(own[i + 1], low), high);
+  }
+}
+
+// A row of a grey image, and what it would be without its lone pixels.
+class LIMITED_ROW {
+ public:
+  explicit LIMITED_ROW(PIX* grey) : grey_(grey), limited_(static_cast<std::size_t>(pixGetWidth(grey))) {
+    for (std::vector<u8>& row : rows_) row.resize(limited_.size() + 2);
+  }
+  void go_to(i32 y) {
+    for (i32 i = 0; i < 3; ++i) fetch(std::clamp(y + i - 1, 0, pixGetHeight(grey_) - 1), rows_[i]);
+    limit_row(rows_[0].data(), rows_[1].data(), rows_[2].data(), pixGetWidth(grey_), limited_.data());
+  }
+  std::span<const u8> own() const { return std::span(rows_[1]).subspan(1, limited_.size()); }
+  std::span<const u8> limited() const { return limited_; }
+
+ private:
+  void fetch(i32 y, std::vector<u8>& row) const {
+    constexpr std::size_t IN_WORD = 3;  // the first of four pixels is the highest byte of its word
+    const u8* const from = reinterpret_cast<const u8*>(pixGetData(grey_) + std::ptrdiff_t{y} * pixGetWpl(grey_));
+    for (std::size_t i = 0; i < limited_.size(); ++i) row[i + 1] = from[i ^ IN_WORD];
+    row.front() = row[1], row.back() = row[limited_.size()];  // the last pixel once more
+  }
+
+  PIX* grey_;
+  std::array<std::vector<u8>, 3> rows_;
+  std::vector<u8> limited_;
+};
+
 }  // namespace
+
+bool is_peppered(PIX* grey) {
+  constexpr i32 ROWS = 64;        // spread over the page
+  constexpr i32 STANDS_OUT = 40;  // greys
+  constexpr f64 MANY = 0.003;     // of the pixels; small print of coarse scans has a third of that
+  const i32 height = pixGetHeight(grey), step = std::max(height / ROWS, 1);
+  LIMITED_ROW row(grey);
+  i64 lone = 0, all = 0;
+  for (i32 y = 0; y < height; y += step) {
+    row.go_to(y);
+    for (std::size_t x = 0; x < row.own().size(); ++x, ++all)
+      lone += std::abs(row.own()[x] - row.limited()[x]) > STANDS_OUT;
+  }
+  return static_cast<f64>(lone) > MANY * static_cast<f64>(all);
+}
+
+PixPtr without_pepper(PIX* grey) {
+  PixPtr result(pixCreateTemplate(grey));
+  if (!result) return result;
+  LIMITED_ROW row(grey);
+  for (i32 y = 0; y < pixGetHeight(grey); ++y) {
+    row.go_to(y);
+    std::ranges::copy(row.limited(),
+                      reinterpret_cast<u8*>(pixGetData(result.get()) + std::ptrdiff_t{y} * pixGetWpl(result.get())));
+  }
+  pixEndianByteSwap(result.get());
+  return result;
+}
+
+f32 share_of_plain_cells(PIX* bits) {
+  constexpr i32 ROWS = 64;           // of cells, spread over the page
+  constexpr u32 CELLS = 0x11111111;  // the last pixel of each in a word
+  const i32 height = pixGetHeight(bits), words = pixGetWidth(bits) / 32, step = std::max(height / ROWS, CELL);
+  i64 plain = 0, all = 0;
+  for (i32 top = 0; top + CELL <= height; top += step)
+    for (i32 i = 0; i < words; ++i) {
+      u32 ink = 0, paper = 0;
+      for (i32 y = top; y < top + CELL; ++y) {
+        const u32 row = pixGetData(bits)[std::ptrdiff_t{y} * pixGetWpl(bits) + i];
+        ink |= row, paper |= ~row;
+      }
+      const auto has_any = [](u32 pixels) { return (pixels | pixels >> 1 | pixels >> 2 | pixels >> 3) & CELLS; };
+      plain += std::popcount(CELLS & ~(has_any(ink) & has_any(paper))), all += std::popcount(CELLS);
+    }
+  return static_cast<f32>(plain) / static_cast<f32>(std::max<i64>(all, 1));
+}
 
 PixPtr without_grain(PIX* source) {
   constexpr f32 STRONG = 0.065f;  // what is finer, the thresholds for ink leave out

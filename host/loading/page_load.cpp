@@ -2,10 +2,8 @@
 #include "host/loading/page_load.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <new>
-#include <span>
 
 #include "host/base/log.h"
 #include "host/base/memory.h"
@@ -13,9 +11,8 @@
 #include "host/image/grey_smoothing.h"
 #include "host/image/grey_turn.h"
 #include "host/image/image_ops.h"
-#include "host/image/ink_labels.h"
 #include "host/image/line_lean.h"
-#include "host/image/specks.h"
+#include "host/loading/dust.h"
 #include "host/loading/image_files.h"
 #include "host/loading/page_scale.h"
 
@@ -35,6 +32,7 @@ constexpr f64 MAX_SCREEN_INCHES = 24;
 constexpr f32 MIN_SKEW_DEGREES = 0.1f, MAX_SKEW_DEGREES = 7, MIN_SKEW_CONFIDENCE = 1.5f, SURE_SKEW_CONFIDENCE = 3;
 constexpr i32 WHITE_GREY = 255;
 constexpr i32 MIDDLE_GREY = 128, DARK_PAGE_GREY = 90, LIGHT_PAGE_GREY = 170;
+constexpr i32 SAMPLING = 4;  // rows and columns of pixels, of which one tells enough about greys
 constexpr int NEUTRAL_BRIGHTNESS = 50;
 constexpr u32 PREPROC_GREY = 2, PREPROC_WITHOUT_TINTS = 4;
 constexpr int DESPECKLE_INK = 1;
@@ -47,6 +45,7 @@ class Work {
   bool (*const stopped)();  // the host's question, or null
   f64 x_dpi = 0, y_dpi = 0;
   i32 enlarged = 1;  // the side of a source pixel, in pixels, when that is more than one
+  bool was_peppered = false;
   std::array<f64, 9> transform{1, 0, 0, 0, 1, 0, 0, 0, 1};
   std::unique_ptr<CImage> bw;  // grey or colour pixels as ink and paper, once they were asked for
 
@@ -202,14 +201,32 @@ void scale_by(Work& work, f64 x_factor, f64 y_factor) {
   work.x_dpi *= x_scale, work.y_dpi *= y_scale;
 }
 
+// The greys that a 100th of the pixels is darker than, half of them, and all but a 100th.
+struct Tones {
+  l_float32 darkest = WHITE_GREY, median = WHITE_GREY, lightest = WHITE_GREY;
+
+  explicit Tones(PIX* grey) {
+    NUMA* histogram = pixGetGrayHistogram(grey, SAMPLING);
+    if (!histogram) return;
+    numaHistogramGetValFromRank(histogram, 0.01f, &darkest);
+    numaHistogramGetValFromRank(histogram, 0.5f, &median);
+    numaHistogramGetValFromRank(histogram, 0.99f, &lightest);
+    numaDestroy(&histogram);
+  }
+};
+
 // Evens out what differs little from its neighbours: enlarged, the noise of a packed photograph would come out as
 // specks around the letters.
 void smooth_noise(Work& work) {
   if (work.depth() == 1) return;
   constexpr f32 NOISE_GREY = 30;
   if (work.depth() == 8) {
+    constexpr f32 FULL_CONTRAST =
+        150;  // greys between paper and ink; on paler pages letters would be evened out as well
+    const Tones tones(work.pix());
+    const f32 contrast = std::clamp((tones.median - tones.darkest) / FULL_CONTRAST, 0.1f, 1.0f);
     CImage smooth;
-    if (!smooth_grey(work.image(), NOISE_GREY, smooth)) throw std::bad_alloc();
+    if (!smooth_grey(work.image(), contrast * NOISE_GREY, smooth)) throw std::bad_alloc();
     return work.take(std::move(smooth));
   }
   L_KERNEL* near = makeGaussianKernel(1, 1, 1, 1);
@@ -223,6 +240,8 @@ void smooth_noise(Work& work) {
 // Before the page is enlarged: then its grain is as fine as its pixels.
 void remove_grain(Work& work) {
   if (work.depth() == 1) return;
+  work.was_peppered = work.depth() == 8 && is_peppered(work.pix());
+  if (work.was_peppered) work.take(without_pepper(work.pix()).release());
   if (PixPtr even = without_grain(work.pix())) work.take(even.release());
 }
 
@@ -288,28 +307,12 @@ i64 count_letters(PIX* bw, f64 dpi) {
   return letters;
 }
 
-constexpr i32 SAMPLING = 4;  // rows and columns of pixels, of which one tells enough
-
 bool is_mostly_darker(const CImage& grey, i32 limit) {
   i64 dark = 0, all = 0;
   for (i32 y = 0; y < grey.height; y += SAMPLING)
     for (i32 x = 0; x < grey.width; x += SAMPLING, ++all) dark += grey.row(y)[x] < limit;
   return 2 * dark > all;
 }
-
-// The greys that a 100th of the pixels is darker than, half of them, and all but a 100th.
-struct Tones {
-  l_float32 darkest = WHITE_GREY, median = WHITE_GREY, lightest = WHITE_GREY;
-
-  explicit Tones(PIX* grey) {
-    NUMA* histogram = pixGetGrayHistogram(grey, SAMPLING);
-    if (!histogram) return;
-    numaHistogramGetValFromRank(histogram, 0.01f, &darkest);
-    numaHistogramGetValFromRank(histogram, 0.5f, &median);
-    numaHistogramGetValFromRank(histogram, 0.99f, &lightest);
-    numaDestroy(&histogram);
-  }
-};
 
 // What the page would have as ink, and what as its negative. Both are null when it cannot be light on dark.
 std::pair<PixPtr, PixPtr> ink_of_both_signs(Work& work) {
@@ -457,62 +460,23 @@ int make_upright(Work& work, const LoadOptions& options) {
 
 // --- The page ---
 
-// The pixels whose 3 x 3 neighbourhood looks like the pattern: "x" ink, "o" paper, in capitals at the pixel itself.
-PixPtr matching(PIX* bw, const char* pattern) {
-  SEL* sel = selCreateFromString(pattern, 3, 3, nullptr);
-  PixPtr found(sel ? pixHMT(nullptr, bw, sel) : nullptr);
-  selDestroy(&sel);
-  return found;
+void remove_dust(const Work& work, CImage& bw) {
+  constexpr i32 DOT = 100;  // a full stop is wider than a 100th of an inch
+  const i32 largest = (static_cast<i32>(work.x_dpi / work.enlarged) + DOT / 2) / DOT * work.enlarged;
+  if (!remove_dust(bw, largest, work.was_peppered, work.stopped)) throw std::bad_alloc();
+  work.end_if_stopped();
 }
 
-// Halftone dots are whole only in the pixels of the scan: enlarged, reduced or turned, they run into the letters.
-void remove_tints(Work& work) {
+// A page full of dots is taken as the grey that they stand for. Else they are taken off, and specks with them: both are
+// whole only in the pixels of the scan, while enlarged, reduced or turned they run into the letters.
+void clean_bits(Work& work) {
+  constexpr f32 DOTTED = 0.25f;
+  if (share_of_plain_cells(work.pix()) < DOTTED) return work.take(pixConvert1To8(nullptr, work.pix(), WHITE_GREY, 0));
   CImage scan = work.image();
   scan.y_res = scan.x_res;
   if (RemoveTints(scan, nullptr, work.stopped) != ERR_OK) throw std::bad_alloc();
+  remove_dust(work, scan);
   work.take(to_pix(scan).release());
-}
-
-// Pieces of ink that hang together in a row of pixels.
-i64 runs_in_row(const CImage& bw, i32 y) {
-  i64 runs = 0;
-  u32 before = 0;
-  for (const u8 byte : std::span(bw.row(y), static_cast<std::size_t>(bw.width + 7) / 8)) {
-    const u32 bits = before << 8 | byte;
-    runs += std::popcount(bits & ~(bits >> 1) & 0xff);
-    before = byte;
-  }
-  return runs;
-}
-
-// Whether the page has so many components. A strip of it shows its own, but for those that its edges cut; on most pages
-// a few strips are enough.
-bool has_components(CImage& bw, PIX* pix, i64 count) {
-  constexpr i32 STRIP_ROWS = 256;
-  i64 found = 0;
-  for (i32 top = 0; top < bw.height && found < count; top += STRIP_ROWS) {
-    const i32 rows = std::min(STRIP_ROWS, bw.height - top);
-    CImage strip;
-    strip.Attach(bw.row(top), bw.width, rows, bw.stride, 1, bw.x_res, bw.y_res);
-    const i64 in_strip = std::ssize(INK_LABELS(strip).boxes());
-    found += std::max<i64>(in_strip - runs_in_row(bw, top) - runs_in_row(bw, top + rows - 1), 0);
-  }
-  l_int32 all = 0;
-  return found >= count || pixCountConnComp(pix, 8, &all) || all >= count;
-}
-
-// Removes single pixels of ink and of paper where those of ink outnumber everything else on the page. All at once:
-// there can be millions.
-void remove_dust(CImage& bw) {
-  const INK_PIECES pieces = count_ink_pieces(bw);
-  if (pieces.larger >= pieces.single) return;
-  const PixPtr pix = to_pix(bw);
-  if (!pix || has_components(bw, pix.get(), 2 * pieces.single)) return;
-  const PixPtr specks = matching(pix.get(), "ooooXoooo");
-  const PixPtr rest(specks ? pixXor(nullptr, pix.get(), specks.get()) : nullptr);
-  if (!rest) return;
-  if (const PixPtr holes = matching(rest.get(), " x xOx x ")) pixOr(rest.get(), rest.get(), holes.get());
-  from_pix(rest.get(), bw);
 }
 
 std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadReport& report) {
@@ -520,7 +484,7 @@ std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadRepor
   Work work(options.stopped, std::move(source));
   page->original_size = {work.width(), work.height()};
   find_resolution(work, options, report);
-  if (work.depth() == 1) remove_tints(work);
+  if (work.depth() == 1) clean_bits(work);
   scale_for_reading(work);
   if (is_light_on_dark(work)) {
     work.take(pixInvert(nullptr, work.pix()));
@@ -535,7 +499,7 @@ std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadRepor
   if (work.depth() > 1 && work.enlarged > 1)
     DespecklePepperSalt(*bw, nullptr, DESPECKLE_INK, work.enlarged - 1, work.stopped);
   work.end_if_stopped();
-  remove_dust(*bw);
+  if (work.depth() > 1) remove_dust(work, *bw);
   if (work.depth() == 8) page->SetPreprocFlags(PREPROC_GREY, PREPROC_GREY);
   page->Attach(IMAGE_PREPROCESSED, work.depth() == 1 ? bw->Clone() : work.release_image());
   page->Attach(IMAGE_OCR, bw->Clone());

@@ -50,6 +50,24 @@ TEST(Grain, StrongNoiseAndPrintedDotsBecomePaper) {
   EXPECT_FALSE(without_grain(page(noise(5)).get()));
 }
 
+TEST(Grain, LonePixelsAreTakenOut) {
+  const PixPtr clean = page([](i32, i32) { return PAPER; }), peppered(pixCopy(nullptr, clean.get()));
+  std::mt19937 random(7);
+  for (i32 i = 0; i < 2400; ++i)  // a hundredth of the page
+    pixSetPixel(peppered.get(), static_cast<i32>(random() % 600), static_cast<i32>(random() % 400), i % 2 ? 0 : 255);
+  EXPECT_FALSE(is_peppered(clean.get()));
+  EXPECT_TRUE(is_peppered(peppered.get()));
+  const PixPtr mended = without_pepper(peppered.get());
+  i32 different = 0;
+  for (i32 y = 0; y < 400; ++y)
+    for (i32 x = 0; x < 600; ++x) {
+      l_uint32 a = 0, b = 0;
+      pixGetPixel(clean.get(), x, y, &a), pixGetPixel(mended.get(), x, y, &b);
+      different += a != b;
+    }
+  EXPECT_LT(different, 2400 / 5);
+}
+
 // A strip cut out of a page has ink almost everywhere.
 TEST(Grain, TightPrintIsNone) {
   EXPECT_FALSE(without_grain(page([](i32, i32) { return PAPER; }, 21).get()));

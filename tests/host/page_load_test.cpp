@@ -174,6 +174,23 @@ TEST(PageLoadTest, PagesComeUprightAndDarkOnLight) {
   }
 }
 
+// Programs that make a grey scan black and white leave its paper full of dots.
+TEST(PageLoadTest, DotsBecomeTheGreyThatTheyStandFor) {
+  const Pix drawn = drawn_page(300), grey(pixConvert1To8(nullptr, drawn.get(), 150, 80));
+  const Pix dotted(pixDitherToBinary(grey.get()));
+  pixSetResolution(dotted.get(), 300, 300);
+  const std::string path = temporary("dotted.tif");
+  ASSERT_EQ(pixWrite(path.c_str(), dotted.get(), IFF_TIFF_G4), 0);
+  std::unique_ptr<CPage> page;
+  ASSERT_EQ(LoadPage(path.c_str(), 0, {}, page), ERR_OK);
+  std::filesystem::remove(path);
+  const auto count_letters = [](const auto& boxes) {
+    return static_cast<f64>(std::ranges::count_if(boxes, [](const tagRECT& box) { return box.height() >= 15; }));
+  };
+  const f64 letters = count_letters(component_boxes(drawn.get()));
+  EXPECT_NEAR(count_letters(ImageSegmentation(*page->GetImage(IMAGE_OCR), nullptr)), letters, 0.05 * letters);
+}
+
 // Some programs write any resolution into a file. At this one the letters would be those of a microfilm.
 TEST(PageLoadTest, LettersCorrectAResolutionThatCannotBeTrue) {
   const Pix source = drawn_page(300);
