@@ -48,7 +48,8 @@ std::string parted(std::string_view row, i32 usual) {
 TEST(WordsRunTogether, PartWhereAllAreKnown) {
   EXPECT_EQ(parted("KEEP5THIS", 3), "KEEP THIS");
   EXPECT_EQ(parted("a&nd2other3excellen1t1fiddling", 0), "and other excellent fiddling");
-  EXPECT_EQ(parted("pa4no3plied", 2), "panoplied");  // letters that do not touch
+  EXPECT_EQ(parted("and2other3excellem2fiddling", 0), "and other excellem fiddling");  // one is misread
+  EXPECT_EQ(parted("pa4no3plied", 2), "panoplied");                                    // letters that do not touch
   EXPECT_EQ(parted("together", 0), "together");
   EXPECT_EQ(parted("South3old", 3), "Southold");
   EXPECT_EQ(parted("xqz3vwk3there", 0), "xqzvwkthere");

@@ -15,6 +15,7 @@ constexpr i32 NO_GAP = std::numeric_limits<i32>::min();
 struct PREFIX {
   f64 cost = std::numeric_limits<f64>::max();
   std::size_t last_word = 0;  // where it begins
+  std::size_t unknown = 0;    // characters of words that no dictionary has
 
   bool is_possible() const { return cost < std::numeric_limits<f64>::max(); }
 };
@@ -23,6 +24,12 @@ struct PREFIX {
 f64 cost_of_word(std::size_t length, i32 rarity) {
   constexpr f64 EACH = 1, OF_RARITY = 0.5, OF_SHORTNESS[]{0, 2, 0.5};
   return EACH + OF_RARITY * rarity + (length < std::size(OF_SHORTNESS) ? OF_SHORTNESS[length] : 0);
+}
+
+// A misread word among known ones.
+f64 cost_of_unknown(std::size_t length) {
+  constexpr f64 EACH = 3, OF_LETTER = 0.5;
+  return EACH + OF_LETTER * static_cast<f64>(length);
 }
 
 }  // namespace
@@ -54,23 +61,30 @@ std::vector<std::size_t> LETTER_RUN::word_starts(PFSM_FACTORY& dictionary) const
 // The characters that begin the second word and those behind it.
 std::vector<std::size_t> LETTER_RUN::best_starts(PFSM_FACTORY& dictionary) const {
   const std::size_t size = text_.size();
+  constexpr std::size_t MOST_UNKNOWN = 3;  // a third
   const i32 usual = usual_gap();
+  const bool letters_touch = this->letters_touch();
   const PFSM_HANDLE start(dictionary.get_dict_machine());
   std::vector<PREFIX> best(size + 1);
   best[0].cost = 0;
+  const auto may_end = [&](std::size_t at) { return at == size || gaps_[at] > usual; };
+  const auto try_word = [&](std::size_t from, std::size_t to, f64 cost_of_this, bool is_known) {
+    const f64 narrowness = to < size ? 1.0 / (1 + gaps_[to] - usual) : 0;
+    const f64 cost = best[from].cost + cost_of_this + narrowness;
+    if (cost < best[to].cost) best[to] = {cost, from, best[from].unknown + (is_known ? 0 : to - from)};
+  };
   for (std::size_t from = 0; from < size; ++from) {
     if (!best[from].is_possible()) continue;
     PFSM_HANDLE word = start;
-    for (std::size_t to = from; to < size && word.is_set();) {
-      word = PFSM_HANDLE(word.advance(text_[to++]));
-      if (!word.at_end() || (to < size && gaps_[to] <= usual)) continue;
-      const f64 narrowness = to < size ? 1.0 / (1 + gaps_[to] - usual) : 0;
-      const f64 cost = best[from].cost + cost_of_word(to - from, word.get_machine()->rarity()) + narrowness;
-      if (cost < best[to].cost) best[to] = {cost, from};
+    for (std::size_t to = from + 1; to <= size; ++to) {
+      if (word.is_set()) word = PFSM_HANDLE(word.advance(text_[to - 1]));
+      if (!may_end(to)) continue;
+      if (word.at_end()) try_word(from, to, cost_of_word(to - from, word.get_machine()->rarity()), true);
+      if (letters_touch) try_word(from, to, cost_of_unknown(to - from), false);
     }
   }
   std::vector<std::size_t> starts;
-  if (!best[size].is_possible()) return starts;
+  if (!best[size].is_possible() || MOST_UNKNOWN * best[size].unknown > size) return starts;
   for (std::size_t at = best[size].last_word; at > 0; at = best[at].last_word) starts.insert(starts.begin(), at);
   return starts;
 }
