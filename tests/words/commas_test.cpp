@@ -96,3 +96,10 @@ TEST(Commas, StandWhereASentenceGoesOn) {
   EXPECT_EQ(first_word(u"house...", u"but", 0), "house...");
   EXPECT_EQ(first_word(u"house.", u"but", CLUMP::TAB), "house.");
 }
+
+TEST(Commas, AreNoLowQuotes) {
+  CHOSEN_WORDS text;
+  for (const std::u16string_view word : {u"Befehl„", u"„Nein", u"sing..„in", u"„„famous"})
+    text.add(word, [](LATTICE&) {});
+  EXPECT_EQ(text.text_after(settle_commas), "Befehl, „Nein sing....in ....famous ");
+}

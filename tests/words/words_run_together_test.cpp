@@ -49,6 +49,7 @@ TEST(WordsRunTogether, PartWhereAllAreKnown) {
   EXPECT_EQ(parted("KEEP5THIS", 3), "KEEP THIS");
   EXPECT_EQ(parted("a&nd2other3excellen1t1fiddling", 0), "and other excellent fiddling");
   EXPECT_EQ(parted("and2other3excellem2fiddling", 0), "and other excellem fiddling");  // one is misread
+  EXPECT_EQ(parted("ofWoolvershire", 3), "of Woolvershire");                           // whatever the name
   EXPECT_EQ(parted("pa4no3plied", 2), "panoplied");                                    // letters that do not touch
   EXPECT_EQ(parted("together", 0), "together");
   EXPECT_EQ(parted("South3old", 3), "Southold");

@@ -129,11 +129,31 @@ u16 code_by_size(const MARK& mark, const HEIGHTS& heights, bool nouns_in_capital
   return 0;
 }
 
+// A low quote opens a word. Behind one it is a comma, and beside a full stop two more of them that touch.
+void read_low_quotes(WORD_CHOICE& reading) {
+  constexpr u16 LOW_QUOTE = 0x201e;
+  const auto code = [&reading](std::size_t i) -> u16 {
+    if (i >= reading.entries.size() || !reading.entries[i].choice) return 0;
+    return choice_code(*reading.entries[i].choice, 0);
+  };
+  for (std::size_t i = 0; i < reading.entries.size(); ++i) {
+    if (code(i) != LOW_QUOTE) continue;
+    const u16 before = i > 0 ? code(i - 1) : u16{0}, next = code(i + 1);
+    if (before == '.' || next == '.' || next == LOW_QUOTE)
+      read_letter_as(reading, i, u"..");
+    else if (ChrUIsAlNum(before) && i + 1 == reading.entries.size())
+      read_letter_as(reading, i, u',');
+  }
+}
+
 }  // namespace
 
 void settle_commas(std::span<POLY_REGN* const> regions) {
   constexpr f64 SAME_SIZE = 1.15;
   const bool german = std::ranges::any_of(regions, [](const POLY_REGN* r) { return r->language == LANG_GERMAN; });
+  for (const POLY_REGN* region : regions)
+    for (const REGION_WORD& word : region->chosen_words)
+      if (word.reading) read_low_quotes(*word.reading);
   const std::vector<MARK> marks = marks_by_size(regions);
   for (std::size_t begin = 0, end; begin < marks.size(); begin = end) {
     for (end = begin; end < marks.size() && marks[end].x_height <= SAME_SIZE * marks[begin].x_height;) ++end;

@@ -49,13 +49,24 @@ bool LETTER_RUN::add(const CHOICE& letter, i32 gap) {
 
 std::vector<std::size_t> LETTER_RUN::word_starts(PFSM_FACTORY& dictionary) const {
   constexpr std::size_t SHORTEST = 6, MEAN_LENGTH = 3;
-  if (text_.size() < SHORTEST || dictionary.has_word(text_)) return {};
+  if (text_.size() < 2 || dictionary.has_word(text_)) return {};
+  if (const std::size_t name = start_of_name(dictionary)) return {letters_[name]};
+  if (text_.size() < SHORTEST) return {};
   std::vector<std::size_t> starts = best_starts(dictionary);
   const bool are_words =
       starts.size() == 1 ? stands_out(starts[0]) : letters_touch() && text_.size() >= MEAN_LENGTH * (starts.size() + 1);
   if (!are_words) return {};
   for (std::size_t& start : starts) start = letters_[start];
   return starts;
+}
+
+// "ofHempstead": a capital behind a small word, whatever name it begins; 0 without one.
+std::size_t LETTER_RUN::start_of_name(PFSM_FACTORY& dictionary) const {
+  constexpr std::size_t SHORTEST_WORD = 2, SHORTEST_NAME = 3;
+  const auto capital = std::ranges::find_if(text_, ChrUIsUpper);
+  const auto at = static_cast<std::size_t>(capital - text_.begin());
+  const bool is_name = text_.size() >= at + SHORTEST_NAME && std::all_of(capital + 1, text_.end(), ChrUIsLower);
+  return at >= SHORTEST_WORD && is_name && dictionary.has_word(text_.substr(0, at)) ? at : 0;
 }
 
 // The characters that begin the second word and those behind it.

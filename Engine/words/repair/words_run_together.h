@@ -20,6 +20,7 @@ class LETTER_RUN {
   std::vector<std::size_t> word_starts(PFSM_FACTORY& dictionary) const;
 
  private:
+  std::size_t start_of_name(PFSM_FACTORY& dictionary) const;
   std::vector<std::size_t> best_starts(PFSM_FACTORY& dictionary) const;
   bool stands_out(std::size_t at) const;
   bool letters_touch() const;
