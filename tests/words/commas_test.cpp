@@ -97,6 +97,22 @@ TEST(Commas, StandWhereASentenceGoesOn) {
   EXPECT_EQ(first_word(u"house.", u"but", CLUMP::TAB), "house.");
 }
 
+TEST(Commas, AndFullStopsAreNoBulletsOrHyphens) {
+  const auto read = [](std::u16string_view word, const I2BOX& last) {
+    CHOSEN_WORDS text;
+    text.add(word, [&](LATTICE& line) {
+      CLUMP& clump = *line.clumps[word.size() - 1];
+      clump.baseline = BASELINE, clump.x_line = X_LINE;
+      clump.letters.front()->box = last;
+    });
+    return text.text_after(settle_commas);
+  };
+  EXPECT_EQ(read(u"day•", {60, 34, 66, 40}), "day. ");
+  EXPECT_EQ(read(u"day-", {60, 34, 66, 40}), "day. ");
+  EXPECT_EQ(read(u"day-", {60, 29, 66, 33}), "day- ");
+  EXPECT_EQ(read(u"day-", {60, 37, 72, 40}), "day- ");
+}
+
 TEST(Commas, AreNoLowQuotes) {
   CHOSEN_WORDS text;
   for (const std::u16string_view word : {u"Befehl„", u"„Nein", u"sing..„in", u"„„famous"})

@@ -129,6 +129,19 @@ u16 code_by_size(const MARK& mark, const HEIGHTS& heights, bool nouns_in_capital
   return 0;
 }
 
+// A bullet behind a word is a heavy full stop, and so is a short hyphen on the baseline.
+void read_heavy_stop(WORD_CHOICE& reading) {
+  constexpr u16 BULLET = 0x2022;
+  const std::vector<WORD_ENTRY>& entries = reading.entries;
+  if (entries.size() < 2 || !entries.back().letter || !is_letter(entries[entries.size() - 2])) return;
+  const u16 code = entries.back().choice ? choice_code(*entries.back().choice, 0) : u16{0};
+  const I2BOX& box = entries.back().letter->box;
+  const CLUMP& clump = *entries.back().letter->first_clump;
+  const bool is_stop =
+      2 * box.width() <= 3 * box.height() && 5 * (clump.baseline - box.y1) <= clump.baseline - clump.x_line;
+  if (code == BULLET || (code == '-' && is_stop)) read_letter_as(reading, entries.size() - 1, '.');
+}
+
 // A low quote opens a word. Behind one it is a comma, and beside a full stop two more of them that touch.
 void read_low_quotes(WORD_CHOICE& reading) {
   constexpr u16 LOW_QUOTE = 0x201e;
@@ -153,7 +166,10 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
   const bool german = std::ranges::any_of(regions, [](const POLY_REGN* r) { return r->language == LANG_GERMAN; });
   for (const POLY_REGN* region : regions)
     for (const REGION_WORD& word : region->chosen_words)
-      if (word.reading) read_low_quotes(*word.reading);
+      if (word.reading) {
+        read_heavy_stop(*word.reading);
+        read_low_quotes(*word.reading);
+      }
   const std::vector<MARK> marks = marks_by_size(regions);
   for (std::size_t begin = 0, end; begin < marks.size(); begin = end) {
     for (end = begin; end < marks.size() && marks[end].x_height <= SAME_SIZE * marks[begin].x_height;) ++end;
