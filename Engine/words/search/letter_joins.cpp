@@ -20,7 +20,7 @@ constexpr i32 CHOP_BELOW = -1824, JOIN_BELOW = -7938, NEIGHBOUR_BELOW = -1824;
 // Whether two neighbours may be one letter by their place and what they read as alone. Reading the letter over both
 // costs much more than to ask this.
 bool may_be_one(const LETTER_REC& left, const LETTER_REC& right) {
-  constexpr f32 WIDEST = 2.3f, APART = 0.15f;  // x-heights
+  constexpr f32 WIDEST = 2.7f, APART = 0.15f;  // x-heights; an italic "M" has 2.5
   constexpr i32 CERTAIN = -200, SURE = -1000;  // 0.994 and 0.972
   const i32 x_height = left.first_clump->baseline - left.first_clump->x_line;
   if (x_height <= 0) return true;
@@ -70,8 +70,8 @@ REFUSED_JOINS::value_type look_of(const LETTER_REC& letter) {
           letter.outline_length, clump.baseline, clump.x_line};
 }
 
-// Most joins are no character. pcc knows pieces and several letters when it sees them, so that nobody else is asked, and
-// it stays so, however often the word is looked at.
+// Most joins are no character. pcc knows pieces and several letters when it sees them, so that nobody else is asked,
+// and it stays so, however often the word is looked at.
 bool is_character(LETTER_REC& joined, const PIECE_READERS& readers) {
   const REFUSED_JOINS::value_type look = look_of(joined);
   if (readers.refused_joins && readers.refused_joins->contains(look)) return false;
