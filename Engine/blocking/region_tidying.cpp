@@ -103,6 +103,7 @@ class Tidying {
     TextBlocks blocks(job);
     join_labels(blocks);  // first: they follow each other as lines do, and stand as close to their texts as words
     join_cut_lines(blocks);
+    join_entries_at_tab(blocks);
     join_spaced_lines(blocks);
     join_table_columns(blocks);
     return std::move(blocks).take_rows();

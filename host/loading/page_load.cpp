@@ -15,6 +15,7 @@
 #include "host/loading/dust.h"
 #include "host/loading/image_files.h"
 #include "host/loading/page_scale.h"
+#include "host/loading/text_lay.h"
 
 namespace zenk {
 namespace {
@@ -418,42 +419,14 @@ bool is_skewed(const CImage& bits, const LINE_LEAN& lean) {
   return agrees(find_line_lean(bits, 0, middle)) && agrees(find_line_lean(bits, middle, 2 * middle));
 }
 
-// Letters stand closer to their neighbours in the line than to the next line: closing the gaps of a letter's width
-// joins more of them along the lines than across.
-bool lines_run_down(PIX* bw, f64 dpi) {
-  const i32 largest = static_cast<i32>(dpi / 4), smallest = static_cast<i32>(dpi / 40),
-            gap = static_cast<i32>(dpi / 30);
-  const PixPtr small(pixSelectBySize(bw, largest, largest, 8, L_SELECT_IF_BOTH, L_SELECT_IF_LT, nullptr));
-  const PixPtr letters(
-      small ? pixSelectBySize(small.get(), smallest, smallest, 8, L_SELECT_IF_BOTH, L_SELECT_IF_GT, nullptr) : nullptr);
-  const auto pieces = [&](i32 width, i32 height) {
-    const PixPtr closed(letters ? pixCloseBrick(nullptr, letters.get(), width, height) : nullptr);
-    i32 count = 0;
-    if (closed) pixCountConnComp(closed.get(), 8, &count);
-    return count;
-  };
-  return pieces(1, gap) < pieces(gap, 1);
-}
-
 // Turns the page so that its text stands straight; answers the quarter turns that took.
 int make_upright(Work& work, const LoadOptions& options) {
-  if (!options.deskew && !options.auto_turn) return 0;
-  int quarters = 0;
-  if (options.auto_turn && lines_run_down(ink_of(work).get(), work.x_dpi)) {
-    quarters = 1;
-    turn_quarters(work, quarters);
-  }
+  const int quarters = options.auto_turn ? TEXT_LAY(ink_image(work), work.x_dpi).quarters_to_upright() : 0;
+  turn_quarters(work, quarters);
   if (options.deskew) {
     const CImage& bits = ink_image(work);
     const LINE_LEAN lean = find_line_lean(bits);
     if (is_skewed(bits, lean)) turn(work, lean.degrees);
-  }
-  l_float32 up = 0, left = 0;
-  l_int32 orientation = L_TEXT_ORIENT_UNKNOWN;
-  if (options.auto_turn && !pixOrientDetect(ink_of(work).get(), &up, &left, 0, 0) &&
-      !makeOrientDecision(up, left, 0, 0, &orientation, 0) && orientation == L_TEXT_ORIENT_DOWN) {
-    turn_quarters(work, 2);
-    quarters += 2;
   }
   return quarters;
 }

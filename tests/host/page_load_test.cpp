@@ -239,6 +239,24 @@ TEST(PageLoadTest, PagesOnTheirSideAreTurned) {
   }
 }
 
+TEST(PageLoadTest, PagesAreTurnedFromEachSide) {
+  const Pix upright = turned(drawn_page(300), 1);
+  for (const i32 quarters : {0, 1, 2, 3}) {
+    const Pix source(quarters == 0 ? pixClone(upright.get()) : pixRotateOrth(upright.get(), quarters));
+    CImage image;
+    ASSERT_TRUE(image.Create(pixGetWidth(source.get()), pixGetHeight(source.get()), 300, 300, 1));
+    for (i32 y = 0; y < image.height; ++y)
+      for (i32 x = 0; x < image.width; ++x) {
+        l_uint32 ink = 0;
+        pixGetPixel(source.get(), x, y, &ink);
+        if (ink) image.row(y)[x / 8] |= static_cast<u8>(128 >> x % 8);
+      }
+    std::unique_ptr<CPage> page;
+    ASSERT_EQ(LoadPage(image, {.auto_turn = true}, page), ERR_OK);
+    EXPECT_EQ(page->GetRotation(), 1 + (4 - quarters) % 4);
+  }
+}
+
 using Bytes = std::vector<u8>;
 
 Bytes file_bytes(const std::string& path) {

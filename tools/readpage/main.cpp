@@ -74,6 +74,12 @@ std::string numbered(const std::string& path, int page) {
   return name.string();
 }
 
+// Whether the text may have lines that run down the page: it is then no sign of a page on its side.
+bool may_run_down(unsigned flags) {
+  constexpr unsigned RUNS_DOWN = 0x2, EAST_ASIAN = 0x4;
+  return flags & (RUNS_DOWN | EAST_ASIAN);
+}
+
 class Reader {
  public:
   explicit Reader(const Options& options) : options_(options) {}
@@ -110,6 +116,7 @@ class Reader {
     LoadOptions load;
     load.dpi = options_.dpi;
     load.stopped = interrupted;
+    load.auto_turn = !may_run_down(options_.flags);
     LoadReport report;
     std::unique_ptr<CPage> page;
     const RECERR loaded = LoadPage(path.c_str(), index, load, page, &report);

@@ -658,15 +658,18 @@ bool READER::begins_story(const BLOCKS& column, const BLOCKS& before) const {
   return first && last && first->letters >= LEAST_LETTERS && has_larger_letters(*first, *last);
 }
 
-// A few short texts in a narrow column.
+// A few short texts in a narrow column. What they are said of is the longest text beside them: a heading may join that
+// to further columns.
 bool READER::are_notes(const BLOCKS& column, const BLOCKS& next) const {
+  const BLOCK& longest = std::ranges::max(next, {}, &BLOCK::letters);
   const I2BOX text = bounds_of(next);
+  const i32 width = longest.letters > 0 ? longest.box.width() : text.width();
   i32 height = 0, lines = 0;
   for (const BLOCK& block : column) {
     height += block.box.height();
     lines += places_.is_one_line(block.box);
   }
-  return lines == 0 && 5 * bounds_of(column).width() <= 3 * text.width() && 2 * height <= text.height();
+  return lines == 0 && 5 * bounds_of(column).width() <= 3 * width && 2 * height <= text.height();
 }
 
 // Blocks that stand among two columns and in both of them. None when the columns hang together without them.

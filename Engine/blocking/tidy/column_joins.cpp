@@ -15,6 +15,8 @@ namespace zenk {
 
 namespace {
 
+constexpr i32 ANYWHERE = 32767;  // pixels, as far as a page goes: the columns between may be empty
+
 // Whether two rows lie at one height, and their letters are of one size. Where a page is bent they go on as they slope;
 // but a few letters that reach below the line make up a slope, too, and that leads far off in a wide space.
 bool are_level(const TEXT_ROW& left, const TEXT_ROW& right) {
@@ -219,7 +221,6 @@ class TableColumns {
 
  private:
   static constexpr i32 LONGEST_ENTRY = 9;  // letters
-  static constexpr i32 ANYWHERE = 32767;   // pixels, as far as a page goes: the columns between may be empty
 
   static bool goes_on_with(const std::vector<TEXT_ROW>& table, const TEXT_ROW& label, const TEXT_ROW& sum) {
     constexpr std::size_t LEAST_ROWS = 3;
@@ -318,6 +319,45 @@ void join_cut_lines(TextBlocks& blocks) {
     }
     for (const auto& [right, rows] : beside)
       if (rows.others == 0 && rows.agreeing == std::ssize(blocks.rows(right))) sets.merge(left, right);
+  }
+  join_sets(blocks, sets, [](const std::vector<i32>&) { return true; });
+}
+
+void join_entries_at_tab(TextBlocks& blocks) {
+  constexpr i32 REACH = 8, WIDEST_GAP = 2;  // heights of capitals
+  constexpr i32 LONGEST = 14;               // letters
+  struct PAIRS {
+    i32 agreeing = 0, others = 0;
+    i32 left_letters = 0, right_letters = 0;  // in the longest row
+    bool is_close = false;
+  };
+  std::map<std::pair<i32, i32>, PAIRS> beside;  // by the texts on the left and on the right
+  std::vector<bool> has_text_before(static_cast<std::size_t>(blocks.size()));
+  for (const i32 left : blocks.from_top()) {
+    if (engine_state().cancelled()) return;
+    for (const TEXT_ROW& row : blocks.rows(left)) {
+      const TextBlocks::Place place = blocks.right_of(left, row, ANYWHERE);
+      if (!place.found() || !blocks.have_one_parent(left, place.text)) continue;
+      has_text_before[place.text] = true;
+      const TEXT_ROW& right = blocks.row(place);
+      const i32 gap = right.box.x0 - row.box.x1;
+      const bool goes_on = gap <= REACH * row.capitals && are_level(row, right) &&
+                           !blocks.rules().any_upright({row.box.x1, row.box.y0, right.box.x0, row.box.y1});
+      PAIRS& pairs = beside[{left, place.text}];
+      ++(goes_on ? pairs.agreeing : pairs.others);
+      pairs.left_letters = std::max(pairs.left_letters, row.letters);
+      pairs.right_letters = std::max(pairs.right_letters, right.letters);
+      pairs.is_close |= gap <= WIDEST_GAP * row.capitals;
+    }
+  }
+  MERGING_SETS sets(blocks.size());
+  for (const auto& [texts, rows] : beside) {
+    const auto [left, right] = texts;
+    // Short entries with text before them are the last ones of its rows.
+    const bool has_entries = rows.right_letters <= LONGEST || (rows.left_letters <= LONGEST && !has_text_before[left]);
+    if (has_entries && rows.is_close && rows.others == 0 && rows.agreeing > 1 &&
+        rows.agreeing == std::ssize(blocks.rows(right)))
+      sets.merge(left, right);
   }
   join_sets(blocks, sets, [](const std::vector<i32>&) { return true; });
 }

@@ -10,6 +10,8 @@ class TextBlocks;
 
 void join_labels(TextBlocks& blocks);
 void join_cut_lines(TextBlocks& blocks);
+// Names before what is said of them, or numbers behind it: no column of prose is so narrow and stands so close.
+void join_entries_at_tab(TextBlocks& blocks);
 void join_spaced_lines(TextBlocks& blocks);
 void join_table_columns(TextBlocks& blocks);
 
