@@ -32,6 +32,21 @@ ZENK_WIDE void find_sources(i32 middle, f32 down, f32 sine, f32 cosine, SOURCES&
   for (i32 i = 0; i < width; ++i) places[i] = (y[i] >> PART_BITS) * sources.stride + (x[i] >> PART_BITS) - i;
 }
 
+// Moves them to where the lines of text lie in a row of the bent image. `first` is the column of the source's first
+// one.
+ZENK_WIDE void add_bend(const TEXT_BEND& bend, i32 first, i32 row, SOURCES& sources) {
+  const i32 width = static_cast<i32>(sources.x.size()), last = static_cast<i32>(bend.sinks.size()) - 1;
+  i32 *y = sources.y.data(), *places = sources.places.data();
+  const i32* const x = sources.x.data();
+  const f32 *const sinks = bend.sinks.data(), *const growth = bend.growth.data();
+  const f32 rows = bend.rows_from_middle(row);
+  for (i32 i = 0; i < width; ++i) {
+    const i32 column = std::clamp((x[i] >> PART_BITS) - first, 0, last);
+    y[i] += static_cast<i32>(PARTS * (sinks[column] + growth[column] * rows));
+  }
+  for (i32 i = 0; i < width; ++i) places[i] = (y[i] >> PART_BITS) * sources.stride + (x[i] >> PART_BITS) - i;
+}
+
 // Mixes pixels that lie between neighbours in two rows; `x` and `y` tell where between them.
 ZENK_WIDE void mix_stretch(const u8* upper, const u8* lower, const i32* x, const i32* y, i32 count,
                            u8* __restrict out) {
@@ -69,7 +84,7 @@ bool add_margin(const CImage& image, tagSIZE margin, u8 grey, CImage& out) {
 
 }  // namespace
 
-bool turn_grey(CImage image, tagSIZE margin, f32 radians, u8 outside, CImage& out) {
+bool turn_grey(CImage image, tagSIZE margin, f32 radians, const TEXT_BEND& bend, u8 outside, CImage& out) {
   CImage source, result;
   if (!add_margin(image, margin, outside, source)) return false;
   image = {};
@@ -82,6 +97,7 @@ bool turn_grey(CImage image, tagSIZE margin, f32 radians, u8 outside, CImage& ou
   for (i32 row = 0; row < height; ++row) {
     u8* const to = result.row(row);
     find_sources(middle_x, static_cast<f32>(middle_y - row), sine, cosine, sources);
+    if (!bend.empty()) add_bend(bend, margin.cx - middle_x, row - margin.cy, sources);
     std::fill_n(to, width, outside);
     // Angles are small: stretches are long.
     for (i32 i = 0, end = 0; i < width; i = end) {

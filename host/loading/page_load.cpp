@@ -48,7 +48,8 @@ class Work {
   i32 enlarged = 1;  // the side of a source pixel, in pixels, when that is more than one
   bool was_peppered = false;
   std::array<f64, 9> transform{1, 0, 0, 0, 1, 0, 0, 0, 1};
-  std::unique_ptr<CImage> bw;  // grey or colour pixels as ink and paper, once they were asked for
+  std::unique_ptr<const PAGE_BEND> bend;  // that was taken out on the way
+  std::unique_ptr<CImage> bw;             // grey or colour pixels as ink and paper, once they were asked for
 
   Work(bool (*stopped_by)(), PixPtr source) : stopped(stopped_by) { take(source.release()); }
 
@@ -368,29 +369,32 @@ u32 edge_grey(const CImage& image) {
   return *ranked;
 }
 
-// Turns clockwise about the middle, on a page that grows so that no corner is lost.
-void turn(Work& work, f64 degrees) {
+// Turns clockwise about the middle, on a page that grows so that no corner is lost, and sets bent lines straight.
+void straighten(Work& work, f64 degrees, const TEXT_BEND& bend) {
   const f64 angle = degrees * M_PI / 180, sine = std::sin(angle), cosine = std::cos(angle);
-  const i32 width = work.width(), height = work.height();
+  const i32 width = work.width(), height = work.height(), sink = static_cast<i32>(std::ceil(bend.largest_sink()));
   const auto margin = [](f64 needed, i32 size) {
     return std::clamp(static_cast<i32>(std::ceil((needed - size) / 2)), 0, (MAX_IMAGE_SIDE - size) / 2);
   };
   const i32 side = margin(width * cosine + height * std::abs(sine), width);
-  const i32 top = margin(height * cosine + width * std::abs(sine), height);
+  const i32 top = margin(height * cosine + width * std::abs(sine) + 2 * sink, height);
   const u32 grey = work.depth() == 1 ? 0 : edge_grey(work.image());
   const f32 radians = static_cast<f32>(angle);
+  if (!bend.empty()) work.bend = std::make_unique<PAGE_BEND>(PAGE_BEND{bend, work.transform});
   work.then(1, 0, 0, 1, side, top);
   const i32 middle_x = work.width() / 2 + side, middle_y = work.height() / 2 + top;
   if (work.depth() == 8) {
     CImage turned;
-    if (!turn_grey(std::move(work.image()), {side, top}, radians, static_cast<u8>(grey), turned))
+    if (!turn_grey(std::move(work.image()), {side, top}, radians, bend, static_cast<u8>(grey), turned))
       throw std::bad_alloc();
     work.take(std::move(turned));
   } else {
     work.take(pixAddBorderGeneral(work.pix(), side, side, top, top, grey << 24 | grey << 16 | grey << 8));
+    if (!bend.empty()) work.take(straightened_lines(work.pix(), {clamp_i16(side), clamp_i16(top)}, bend));
     // Three shears move whole runs of a 1-bit page, so letters keep their edges.
-    work.take(work.depth() == 1 ? pixRotate3Shear(work.pix(), middle_x, middle_y, radians, L_BRING_IN_WHITE)
-                                : pixRotateAMColor(work.pix(), radians, grey << 24 | grey << 16 | grey << 8));
+    if (degrees != 0)
+      work.take(work.depth() == 1 ? pixRotate3Shear(work.pix(), middle_x, middle_y, radians, L_BRING_IN_WHITE)
+                                  : pixRotateAMColor(work.pix(), radians, grey << 24 | grey << 16 | grey << 8));
   }
   const f64 x = middle_x + 0.5, y = middle_y + 0.5;
   work.then(cosine, sine, -sine, cosine, x - x * cosine + y * sine, y - x * sine - y * cosine);
@@ -421,12 +425,19 @@ bool is_skewed(const CImage& bits, const LINE_LEAN& lean) {
 
 // Turns the page so that its text stands straight; answers the quarter turns that took.
 int make_upright(Work& work, const LoadOptions& options) {
-  const int quarters = options.auto_turn ? TEXT_LAY(ink_image(work), work.x_dpi).quarters_to_upright() : 0;
-  turn_quarters(work, quarters);
+  if (!options.deskew && !options.auto_turn) return 0;
+  TEXT_LAY lay(ink_image(work), work.x_dpi);
+  const int quarters = options.auto_turn ? lay.quarters_to_upright() : 0;
+  if (quarters > 0) {
+    turn_quarters(work, quarters);
+    lay = TEXT_LAY(ink_image(work), work.x_dpi);
+  }
   if (options.deskew) {
     const CImage& bits = ink_image(work);
     const LINE_LEAN lean = find_line_lean(bits);
-    if (is_skewed(bits, lean)) turn(work, lean.degrees);
+    const f32 degrees = is_skewed(bits, lean) ? lean.degrees : 0;
+    const TEXT_BEND bend = lay.bend(degrees);
+    if (degrees != 0 || !bend.empty()) straighten(work, degrees, bend);
   }
   return quarters;
 }
@@ -479,6 +490,7 @@ std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadRepor
   page->Attach(IMAGE_PAGE_PARSE, bw.release());
   page->SetPreprocFlags(PREPROC_WITHOUT_TINTS, PREPROC_WITHOUT_TINTS);
   page->transform = work.transform;
+  page->bend = std::move(work.bend);
   page->SetEnabledLanguages(options.languages);
   return page;
 }

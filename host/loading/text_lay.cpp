@@ -1,8 +1,10 @@
 #include "host/loading/text_lay.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
+#include <optional>
 #include <span>
 
 #include "host/image/ink_labels.h"
@@ -82,14 +84,97 @@ f64 stand_on_far_side(const LINES& lines) {
   return surplus(rise, hang) + std::clamp(surplus(low_dots, high_dots), -MOST_FOR_DOTS, MOST_FOR_DOTS);
 }
 
+// --- Bends ---
+
+constexpr i32 SMALLEST_LETTER = 50;  // so many in an inch
+
+// Two letters of one height in a line: how the line leans between them.
+struct LEAN {
+  f64 x = 0, y = 0;
+  f64 slope = 0;   // dy / dx
+  f64 weight = 0;  // far apart they tell more
+};
+
+// From a letter to the farthest one before it that tells: over a few words, if it can be. Its place is in pixels.
+LEAN lean_before(std::span<const tagRECT> letters, std::span<const i32> before, i32 letter) {
+  constexpr i32 REACH = 10;  // letters
+  constexpr f64 STEEPEST = 0.12;
+  const tagRECT& a = letters[letter];
+  const i32 height = DOWN.length(a);
+  LEAN lean;
+  for (i32 step = 0, at = letter; step < REACH; ++step) {
+    const i32 next = before[at];
+    if (next < 0 || letters[at].left - letters[next].right > 2 * height) break;
+    at = next;
+    const tagRECT& b = letters[at];
+    const f64 distance = (a.left + a.right - b.left - b.right) / 2.0;
+    const f64 sink = (a.top + a.bottom - b.top - b.bottom) / 2.0;
+    const bool are_alike = 12 * std::abs(height - DOWN.length(b)) <= height + 12;
+    if (!are_alike || 2 * distance < height || std::abs(sink) > STEEPEST * distance + height / 6.0) continue;
+    lean = {(a.left + b.right) / 2.0, (a.top + b.bottom) / 2.0, sink / distance, distance * distance};
+  }
+  return lean;
+}
+
+// The leans of a page as a smooth function of the place, which runs from -1 to 1 over the text.
+class LEAN_FIT {
+ public:
+  explicit LEAN_FIT(std::span<const LEAN> leans) : all_(leans.size()) {
+    constexpr i32 ROUNDS = 5;
+    constexpr f64 FIRST_LIMIT = 0.2, LEAST_LIMIT = 0.01, DEVIATIONS = 2.5;
+    f64 limit = FIRST_LIMIT;
+    for (i32 round = 0; round < ROUNDS; ++round) limit = std::max(DEVIATIONS * improve(leans, limit), LEAST_LIMIT);
+  }
+  // Whether most leans go with the others. Where they do not, the letters are none, or stand in no lines.
+  bool holds() const { return agreeing_ >= FEWEST_AGREEING && 4 * agreeing_ >= 3 * all_; }
+  // Of a line in the middle of the text, and what that grows by from there to the text's lower edge.
+  f64 middle_slope(f64 x) const { return terms_[0] + x * (terms_[1] + x * (terms_[2] + x * terms_[3])); }
+  f64 slope_growth(f64 x) const { return terms_[4] + x * (terms_[5] + x * terms_[6]); }
+
+ private:
+  static constexpr std::size_t TERMS = 7;
+
+  // Fits the terms to the leans that come within the limit of the fit before; returns how far these are off on average.
+  f64 improve(std::span<const LEAN> leans, f64 limit) {
+    constexpr f64 STIFFNESS = 1e-4;  // keeps terms small that nothing tells about
+    std::array<std::array<f64, TERMS + 1>, TERMS> rows{};
+    f64 squares = 0, weights = 0;
+    agreeing_ = 0;
+    for (const LEAN& lean : leans) {
+      const f64 off = lean.slope - middle_slope(lean.x) - lean.y * slope_growth(lean.x);
+      if (std::abs(off) > limit) continue;
+      ++agreeing_;
+      squares += off * off * lean.weight, weights += lean.weight;
+      const f64 x = lean.x, y = lean.y;
+      const std::array<f64, TERMS + 1> values{1, x, x * x, x * x * x, y, y * x, y * x * x, lean.slope};
+      for (std::size_t i = 0; i < TERMS; ++i)
+        for (std::size_t k = 0; k <= TERMS; ++k) rows[i][k] += lean.weight * values[i] * values[k];
+    }
+    if (weights == 0) return limit;
+    for (std::size_t i = 0; i < TERMS; ++i) rows[i][i] += STIFFNESS * weights;
+    for (std::size_t i = 0; i < TERMS; ++i)
+      for (std::size_t other = 0; other < TERMS; ++other) {
+        if (other == i) continue;
+        const f64 share = rows[other][i] / rows[i][i];
+        for (std::size_t k = i; k <= TERMS; ++k) rows[other][k] -= share * rows[i][k];
+      }
+    for (std::size_t i = 0; i < TERMS; ++i) terms_[i] = rows[i][TERMS] / rows[i][i];
+    return std::sqrt(squares / weights);
+  }
+
+  static constexpr std::size_t FEWEST_AGREEING = 150;
+  std::array<f64, TERMS> terms_{};
+  std::size_t all_, agreeing_ = 0;
+};
+
 }  // namespace
 
-TEXT_LAY::TEXT_LAY(const CImage& bw, f64 dpi) {
+TEXT_LAY::TEXT_LAY(const CImage& bw, f64 dpi) : width_(bw.width), height_(bw.height), dpi_(dpi) {
   const f64 smallest = dpi / 120, largest = dpi / 3;
   for (const tagRECT& box : INK_LABELS(bw).boxes())
     if (larger_side(box) > smallest && larger_side(box) < largest) letters_.push_back(box);
-  before_ = boxes_before(letters_, ACROSS, DOWN, bw.height, NONE);
-  above_ = boxes_before(letters_, DOWN, ACROSS, bw.width, NONE);
+  before_ = boxes_before(letters_, ACROSS, DOWN, height_, NONE);
+  above_ = boxes_before(letters_, DOWN, ACROSS, width_, NONE);
 }
 
 i32 TEXT_LAY::quarters_to_upright() const {
@@ -106,6 +191,44 @@ i32 TEXT_LAY::quarters_to_upright() const {
                                    : stand_on_far_side({letters_, before_, above_, ACROSS, DOWN});
   if (run_down) return on_far_side < 0 ? 3 : 1;
   return on_far_side < -SURE ? 2 : 0;
+}
+
+TEXT_BEND TEXT_LAY::bend(f32 degrees) const {
+  I2BOX text;
+  std::vector<LEAN> leans;
+  for (std::size_t i = 0; i < letters_.size(); ++i) {
+    const LEAN lean = lean_before(letters_, before_, static_cast<i32>(i));
+    if (lean.weight == 0 || SMALLEST_LETTER * larger_side(letters_[i]) < dpi_) continue;
+    leans.push_back(lean);
+    text |= I2COORD{clamp_i16(static_cast<i32>(lean.x)), clamp_i16(static_cast<i32>(lean.y))};
+  }
+  if (leans.empty()) return {};
+
+  const f64 middle_x = (text.x0 + text.x1) / 2.0, middle_y = (text.y0 + text.y1) / 2.0;
+  const f64 half_width = text.width() / 2.0 + 1, half_height = text.height() / 2.0 + 1;
+  for (LEAN& lean : leans) lean.x = (lean.x - middle_x) / half_width, lean.y = (lean.y - middle_y) / half_height;
+  const LEAN_FIT fit(leans);
+  if (!fit.holds()) return {};
+
+  TEXT_BEND bend;
+  bend.top = text.y0, bend.bottom = text.y1;
+  const f64 turned = std::tan(degrees * M_PI / 180);
+  f64 sink = 0, growth = 0;
+  for (i32 x = 0; x < width_; ++x) {
+    const f64 place = (x - middle_x) / half_width;
+    bend.sinks.push_back(static_cast<f32>(sink));
+    bend.growth.push_back(static_cast<f32>(growth));
+    if (std::abs(place) > 1) continue;  // beside the text
+    sink += fit.middle_slope(place) + turned;
+    growth += fit.slope_growth(place) / half_height;
+  }
+  const std::size_t middle = static_cast<std::size_t>(middle_x);
+  const f32 middle_sink = bend.sinks[middle], middle_growth = bend.growth[middle];
+  for (f32& value : bend.sinks) value -= middle_sink;
+  for (f32& value : bend.growth) value -= middle_growth;
+  // Moved by parts of a pixel, letters lose their edges: a slight bend does less harm.
+  const f64 least_sink = dpi_ / 20;
+  return bend.largest_sink() < least_sink ? TEXT_BEND() : bend;
 }
 
 }  // namespace zenk

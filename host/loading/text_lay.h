@@ -1,4 +1,4 @@
-// How the text of a scan lies, told from the boxes of its letters: which way is up.
+// How the text of a scan lies, told from the boxes of its letters: which way is up, and how the lines bend.
 //
 // A letter is compared with the one before it in its line, and with the one above it. Nothing here needs straight lines
 // or sharp letters, and a page takes one or two milliseconds.
@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/image/image.h"
+#include "host/image/text_bend.h"
 
 namespace zenk {
 
@@ -16,12 +17,17 @@ class TEXT_LAY {
 
   // Quarter turns, clockwise, that set the letters upright. 0 also when there are too few to tell.
   i32 quarters_to_upright() const;
+  // What a turn by so many degrees, clockwise, leaves of the lines' bend. Empty when that is hardly anything, or when
+  // there are too few letters to tell.
+  TEXT_BEND bend(f32 degrees) const;
 
  private:
   static constexpr i32 NONE = -1;
 
   std::vector<tagRECT> letters_;     // and dots
   std::vector<i32> before_, above_;  // for each of them, which one lies next to its left and above it, or NONE
+  i32 width_, height_;
+  f64 dpi_;
 };
 
 }  // namespace zenk

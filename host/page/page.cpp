@@ -7,6 +7,7 @@
 
 #include "host/base/log.h"
 #include "host/image/image_ops.h"
+#include "host/image/text_bend.h"
 
 namespace zenk {
 namespace {
@@ -210,6 +211,14 @@ void CPage::TransPre2Or(f64& x, f64& y) const {
   const f64 page_x = x, page_y = y;
   x = page_x * (*back)[0] + page_y * (*back)[3] + (*back)[6];
   y = page_x * (*back)[1] + page_y * (*back)[4] + (*back)[7];
+  if (!bend) return;
+  const Matrix& there = bend->transform;
+  const std::optional<Matrix> from_there = inverse(there);
+  if (!from_there) return;
+  const f64 bent_x = x * there[0] + y * there[3] + there[6], bent_y = x * there[1] + y * there[4] + there[7];
+  const f64 sink = bend->lines.sink_at(static_cast<i32>(bent_x), static_cast<i32>(bent_y));
+  x += sink * (*from_there)[3];
+  y += sink * (*from_there)[4];
 }
 
 void CPage::TransPre2Or(std::span<I2COORD> points) const {

@@ -120,6 +120,8 @@ struct IMG_INFO {
   i32 width = 0, height = 0, x_res = 0, y_res = 0, bpp = 0;
 };
 
+struct PAGE_BEND;
+
 using LANG_ENA = u32;  // 1 = enabled
 inline constexpr int LANGUAGE_NUMBERS = 127;
 
@@ -191,6 +193,7 @@ class CPage {
 
   // Row vectors (x y 1) * M from the source scan to images 3 and 4; the translation stands in elements 6 and 7.
   std::array<f64, 9> transform{1, 0, 0, 0, 1, 0, 0, 0, 1};
+  std::unique_ptr<const PAGE_BEND> bend;  // what the transform leaves out; null: the lines ran straight
   tagSIZE original_size;
   // Rectangles of the OCR image into those of image 2.
   bool TransOcr2Pre(tagRECT& rect) const;

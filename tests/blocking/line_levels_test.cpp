@@ -148,8 +148,9 @@ TEST(LineLevels, TellSmallCapitalsFromSmallLetters) {
   EXPECT_LE(scores.misplaced, scores.letters / 50);
 }
 
+// By a little less than loading would take out.
 TEST(LineLevels, FollowLinesThatBend) {
-  const auto margin = [](f64 x) { return x < 900 ? 25 * std::pow((900 - x) / 650, 2) : 0; };
+  const auto margin = [](f64 x) { return x < 900 ? 12 * std::pow((900 - x) / 650, 2) : 0; };
   LEVEL_SCORES scores;
   add_scores(mixed_page("Liberation Serif", 9), scores, margin);
   expect_good(scores);

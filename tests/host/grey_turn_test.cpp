@@ -30,7 +30,7 @@ TEST(TurnGrey, MixesEachPixelOfThoseItLiesOn) {
   framed.CopyRect(source, nullptr, {MARGIN.cx, MARGIN.cy});
   for (const f32 angle : {0.f, 0.004f, -0.02f, 0.12f, -0.7f}) {
     CImage turned;
-    ASSERT_TRUE(turn_grey(source, MARGIN, angle, OUTSIDE, turned));
+    ASSERT_TRUE(turn_grey(source, MARGIN, angle, {}, OUTSIDE, turned));
     ASSERT_EQ(turned.bounds(), framed.bounds());
     i32 wrong = 0;
     for (i32 y = 0; y < HEIGHT; ++y)

@@ -257,6 +257,40 @@ TEST(PageLoadTest, PagesAreTurnedFromEachSide) {
   }
 }
 
+// A sheet that curls: its lines come out straight, and places still lead back to the scan.
+TEST(PageLoadTest, BentLinesAreSetStraight) {
+  constexpr i32 DPI = 300, MOST = 40;  // pixels, at the sides
+  const Pix flat = drawn_page(DPI);
+  const i32 width = pixGetWidth(flat.get()), height = pixGetHeight(flat.get());
+  const Pix bent(pixCreateTemplate(flat.get()));
+  for (i32 x = 0; x < width; ++x) {
+    const f64 place = 2.0 * x / width - 1;
+    pixRasterop(bent.get(), x, static_cast<i32>(std::lround(MOST * place * place)), 1, height, PIX_SRC, flat.get(), x,
+                0);
+  }
+  for (const bool grey : {false, true}) {
+    const Pix source = grey ? on_uneven_paper(bent) : Pix(pixClone(bent.get()));
+    const std::string path = temporary("bent.tif");
+    ASSERT_EQ(pixWrite(path.c_str(), source.get(), IFF_TIFF_LZW), 0);
+    std::unique_ptr<CPage> page;
+    ASSERT_EQ(LoadPage(path.c_str(), 0, {}, page), ERR_OK);
+    std::filesystem::remove(path);
+    const CImage& bw = *page->GetImage(IMAGE_OCR);
+    i32 blank_rows = 0;  // between the lines
+    for (i32 y = bw.height / 4; y < 3 * bw.height / 4; ++y)
+      blank_rows += std::all_of(bw.row(y), bw.row(y) + bw.stride, [](u8 byte) { return byte == 0; });
+    EXPECT_GT(blank_rows, bw.height / 8);
+    std::vector<Point> back = marks(ImageSegmentation(bw, nullptr), DPI);
+    const std::vector<Point> in_scan = marks(component_boxes(bent.get()), DPI);
+    ASSERT_EQ(back.size(), 4u);
+    ASSERT_EQ(in_scan.size(), 4u);
+    for (std::size_t i = 0; i < back.size(); ++i) {
+      page->TransPre2Or(back[i].x, back[i].y);
+      EXPECT_LT(std::hypot(back[i].x - in_scan[i].x, back[i].y - in_scan[i].y), 4);
+    }
+  }
+}
+
 using Bytes = std::vector<u8>;
 
 Bytes file_bytes(const std::string& path) {
