@@ -16,7 +16,12 @@ class StrayMarks {
  public:
   StrayMarks(const BlockingJob& job, const REGION_LIST& texts, const ROWS_OF_TEXTS& rows)
       : rows_(rows), width_(job.image.x_size()), height_(job.image.y_size()), dpi_(job.image.x_resolution()) {
-    for (const POLY_REGN* region : texts) all_letters_ += count_letters(rows_.at(region));
+    for (const POLY_REGN* region : texts) {
+      const std::vector<TEXT_ROW>& text_rows = rows_.at(region);
+      const i32 letters = count_letters(text_rows);
+      all_letters_ += letters;
+      if (letters > MOST_IN_LINE * std::ssize(text_rows)) whole_lines_ |= region->box;
+    }
   }
 
   bool are_all(const POLY_REGN& region) const {
@@ -38,6 +43,7 @@ class StrayMarks {
 
  private:
   static constexpr i32 FEW_LETTERS = 4, DOTS_PER_LETTER = 12;
+  static constexpr i32 MOST_IN_LINE = 3;  // letters, of a line that the scan has cut off
 
   static bool stands_in_cell(const POLY_REGN& region) {
     const POLY_REGN* const around = as_region(region.parent);
@@ -58,7 +64,7 @@ class StrayMarks {
   }
   // What is left of the lines of another page. Where there is little else, it is the text that was scanned.
   bool is_cut_off(i32 letters, std::ptrdiff_t rows) const {
-    constexpr i32 MOST_IN_LINE = 3, LEAST_OTHERS = 10;  // letters; times as many on the page
+    constexpr i32 LEAST_OTHERS = 10;  // times as many letters on the page
     return letters <= MOST_IN_LINE * rows && LEAST_OTHERS * letters < all_letters_;
   }
   // Or lower than any print.
@@ -73,14 +79,17 @@ class StrayMarks {
     const i32 width = box.width(), height = box.height();
     return 25 * height >= dpi_ && width <= WIDEST * height && height <= NARROWEST * width;
   }
+  // Beside the text: on a sheet that was cropped close, the text itself lies there, and so does its page number.
   bool lies_at_edge(const I2BOX& box) const {
-    const i32 margin = dpi_ / 15;
-    return box.x0 < margin || box.x1 > width_ - margin || box.y0 < margin || box.y1 > height_ - margin;
+    const i32 margin = dpi_ / 15, cut = dpi_ / 60;
+    return (box.x0 < margin && box.x1 <= whole_lines_.x0) || (box.x1 > width_ - margin && box.x0 >= whole_lines_.x1) ||
+           box.y0 < cut || box.y1 > height_ - cut;
   }
 
   const ROWS_OF_TEXTS& rows_;
   i32 width_, height_, dpi_;
   i32 all_letters_ = 0;
+  I2BOX whole_lines_;
 };
 
 }  // namespace
