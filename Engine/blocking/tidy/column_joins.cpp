@@ -326,38 +326,39 @@ void join_cut_lines(TextBlocks& blocks) {
 void join_entries_at_tab(TextBlocks& blocks) {
   constexpr i32 REACH = 8, WIDEST_GAP = 2;  // heights of capitals
   constexpr i32 LONGEST = 14;               // letters
-  struct PAIRS {
-    i32 agreeing = 0, others = 0;
+  struct MEETINGS {
+    std::vector<i32> lefts = {};  // the texts on the left
+    std::ptrdiff_t agreeing = 0;  // rows
+    bool all_agree = true, is_close = false;
     i32 left_letters = 0, right_letters = 0;  // in the longest row
-    bool is_close = false;
   };
-  std::map<std::pair<i32, i32>, PAIRS> beside;  // by the texts on the left and on the right
-  std::vector<bool> has_text_before(static_cast<std::size_t>(blocks.size()));
+  std::map<i32, MEETINGS> beside;  // by the text on the right
   for (const i32 left : blocks.from_top()) {
     if (engine_state().cancelled()) return;
     for (const TEXT_ROW& row : blocks.rows(left)) {
       const TextBlocks::Place place = blocks.right_of(left, row, ANYWHERE);
       if (!place.found() || !blocks.have_one_parent(left, place.text)) continue;
-      has_text_before[place.text] = true;
       const TEXT_ROW& right = blocks.row(place);
       const i32 gap = right.box.x0 - row.box.x1;
-      const bool goes_on = gap <= REACH * row.capitals && are_level(row, right) &&
-                           !blocks.rules().any_upright({row.box.x1, row.box.y0, right.box.x0, row.box.y1});
-      PAIRS& pairs = beside[{left, place.text}];
-      ++(goes_on ? pairs.agreeing : pairs.others);
-      pairs.left_letters = std::max(pairs.left_letters, row.letters);
-      pairs.right_letters = std::max(pairs.right_letters, right.letters);
-      pairs.is_close |= gap <= WIDEST_GAP * row.capitals;
+      MEETINGS& meetings = beside[place.text];
+      if (meetings.lefts.empty() || meetings.lefts.back() != left) meetings.lefts.push_back(left);
+      ++meetings.agreeing;
+      meetings.all_agree &= gap <= REACH * row.capitals && are_level(row, right) &&
+                            !blocks.rules().any_upright({row.box.x1, row.box.y0, right.box.x0, row.box.y1});
+      meetings.is_close |= gap <= WIDEST_GAP * row.capitals;
+      meetings.left_letters = std::max(meetings.left_letters, row.letters);
+      meetings.right_letters = std::max(meetings.right_letters, right.letters);
     }
   }
   MERGING_SETS sets(blocks.size());
-  for (const auto& [texts, rows] : beside) {
-    const auto [left, right] = texts;
+  for (const auto& [right, rows] : beside) {
     // Short entries with text before them are the last ones of its rows.
-    const bool has_entries = rows.right_letters <= LONGEST || (rows.left_letters <= LONGEST && !has_text_before[left]);
-    if (has_entries && rows.is_close && rows.others == 0 && rows.agreeing > 1 &&
+    const auto is_first = [&beside](i32 left) { return !beside.contains(left); };
+    const bool has_entries =
+        rows.right_letters <= LONGEST || (rows.left_letters <= LONGEST && std::ranges::all_of(rows.lefts, is_first));
+    if (has_entries && rows.all_agree && rows.is_close && rows.agreeing > 1 &&
         rows.agreeing == std::ssize(blocks.rows(right)))
-      sets.merge(left, right);
+      for (const i32 left : rows.lefts) sets.merge(left, right);
   }
   join_sets(blocks, sets, [](const std::vector<i32>&) { return true; });
 }
