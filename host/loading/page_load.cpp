@@ -132,13 +132,9 @@ i32 guessed_dpi(i32 width, i32 height) {
 
 PixPtr ink_of(Work& work);
 
-// The resolution at which the letters would be of ordinary size, when at the one that the file gives nobody could read
-// them; 0 when they can be read, or when there are too few to tell. Only a tiny sheet raises the question.
-i32 dpi_of_letters(Work& work, i32 dpi) {
-  constexpr f64 TINY_SHEET_INCHES = 5;
-  constexpr i32 LEAST_LETTERS = 100, SMALLEST_LETTER = 6;                   // pixels
-  constexpr f64 LEAST_READABLE_INCHES = 1 / 36.0, USUAL_INCHES = 1 / 15.0;  // the height of most letters
-  if (std::max(work.width(), work.height()) >= TINY_SHEET_INCHES * dpi) return 0;
+// The height of most letters in pixels, as they show at a resolution; 0 when there are too few to tell.
+i32 letter_height(Work& work, i32 dpi) {
+  constexpr i32 LEAST_LETTERS = 100, SMALLEST_LETTER = 6;  // pixels
   work.x_dpi = work.y_dpi = dpi;
   BOXA* boxes = pixConnCompBB(ink_of(work).get(), 8);
   work.bw.reset();  // it was made for this resolution
@@ -152,7 +148,28 @@ i32 dpi_of_letters(Work& work, i32 dpi) {
   if (heights.size() < LEAST_LETTERS) return 0;
   const auto middle = heights.begin() + static_cast<std::ptrdiff_t>(heights.size() / 2);
   std::nth_element(heights.begin(), middle, heights.end());
-  return *middle < LEAST_READABLE_INCHES * dpi ? nearest_usual_dpi(*middle / USUAL_INCHES) : 0;
+  return *middle;
+}
+
+constexpr f64 USUAL_LETTER_INCHES = 1 / 14.0;
+
+// The resolution at which the letters would be of ordinary size, when at the one that the file gives nobody could read
+// them; 0 when they can be read, or when there are too few to tell. Only a tiny sheet raises the question.
+i32 dpi_of_letters(Work& work, i32 dpi) {
+  constexpr f64 TINY_SHEET_INCHES = 5, LEAST_READABLE_INCHES = 1 / 36.0;
+  if (std::max(work.width(), work.height()) >= TINY_SHEET_INCHES * dpi) return 0;
+  const i32 height = letter_height(work, dpi);
+  return height > 0 && height < LEAST_READABLE_INCHES * dpi ? nearest_usual_dpi(height / USUAL_LETTER_INCHES) : 0;
+}
+
+// For a file that gives none. Receipts and the pages of books are smaller than ordinary paper: their letters would pass
+// for large ones. Low letters may: they read better enlarged.
+i32 assumed_dpi(Work& work) {
+  constexpr f64 TOO_LARGE = 1.4;
+  constexpr i32 LOW_LETTER = 20;  // pixels
+  const i32 of_paper = guessed_dpi(work.width(), work.height()), height = letter_height(work, of_paper);
+  const f64 of_letters = height / USUAL_LETTER_INCHES;
+  return height >= LOW_LETTER && of_letters > TOO_LARGE * of_paper ? nearest_usual_dpi(of_letters) : of_paper;
 }
 
 void find_resolution(Work& work, const LoadOptions& options, LoadReport& report) {
@@ -166,7 +183,7 @@ void find_resolution(Work& work, const LoadOptions& options, LoadReport& report)
   report.dpi = options.dpi > 0   ? options.dpi
                : file_is_right   ? x_dpi
                : told_by_letters ? told_by_letters
-                                 : guessed_dpi(work.width(), work.height());
+                                 : assumed_dpi(work);
   work.x_dpi = work.y_dpi = report.dpi;
   // Fax machines scan half as many rows as columns.
   if (options.dpi <= 0 && file_is_right && y_dpi >= MIN_FILE_DPI / 2 && y_dpi <= MAX_FILE_DPI) work.y_dpi = y_dpi;
