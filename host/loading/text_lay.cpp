@@ -213,22 +213,25 @@ TEXT_BEND TEXT_LAY::bend(f32 degrees) const {
   TEXT_BEND bend;
   bend.top = text.y0, bend.bottom = text.y1;
   const f64 turned = std::tan(degrees * M_PI / 180);
-  f64 sink = 0, growth = 0;
+  f64 sink = 0, growth = 0, lean_left = 0;
   for (i32 x = 0; x < width_; ++x) {
     const f64 place = (x - middle_x) / half_width;
     bend.sinks.push_back(static_cast<f32>(sink));
     bend.growth.push_back(static_cast<f32>(growth));
     if (std::abs(place) > 1) continue;  // beside the text
-    sink += fit.middle_slope(place) + turned;
-    growth += fit.slope_growth(place) / half_height;
+    const f64 slope = fit.middle_slope(place) + turned, slope_growth = fit.slope_growth(place);
+    sink += slope;
+    growth += slope_growth / half_height;
+    lean_left += (std::abs(slope - slope_growth) + std::abs(slope) + std::abs(slope + slope_growth)) / 3;
   }
+  // Moved by parts of a pixel, letters lose their edges: a slight bend does less harm.
+  constexpr f64 LEAST_LEAN = 0.012;  // dy / dx, on average
+  if (lean_left < LEAST_LEAN * text.width()) return {};
   const std::size_t middle = static_cast<std::size_t>(middle_x);
   const f32 middle_sink = bend.sinks[middle], middle_growth = bend.growth[middle];
   for (f32& value : bend.sinks) value -= middle_sink;
   for (f32& value : bend.growth) value -= middle_growth;
-  // Moved by parts of a pixel, letters lose their edges: a slight bend does less harm.
-  const f64 least_sink = dpi_ / 20;
-  return bend.largest_sink() < least_sink ? TEXT_BEND() : bend;
+  return bend;
 }
 
 }  // namespace zenk
