@@ -40,6 +40,8 @@ JobResult read_page(CPage& page, u32 location_flags, ProgressLine& line, StageTi
   const char* stage = start("zone location");
   RECERR code = LocateOrvelZones(&page, page.GetPageDescriptor(), location_flags, ProgressLine::report, &line);
   if (!code) {
+    // Letters are read from the 1-bit images. The scan is the largest block of a page, and reading takes its memory.
+    page.DropImage(IMAGE_PREPROCESSED);
     stage = start("recognition");
     code = OrvelRecognize(&page, ProgressLine::report, &line, nullptr, &page.GetLetters(), 0);
   }
