@@ -45,6 +45,7 @@ bool WORD_LIST::read(std::string_view lines, const char16_t* letters) {
   std::size_t start = 0;
   bool sorted = true;
   std::string_view last;  // while it is ASCII: bytes are quicker to compare
+  std::u16string others;  // the characters of a line from the first one on that is not ASCII
   while (!lines.empty()) {
     const std::size_t end = std::min(lines.find('\n'), lines.size());
     std::string_view line = lines.substr(0, end);
@@ -59,7 +60,7 @@ bool WORD_LIST::read(std::string_view lines, const char16_t* letters) {
     std::size_t length = widen_ascii(line, &text_[start]);
     const bool ascii = length == line.size();
     if (!ascii) {
-      std::u16string others;
+      others.clear();
       if (!append_utf8(line.substr(length), others)) {
         others.clear();
         for (const char c : line.substr(length)) others.push_back(static_cast<u8>(c));
@@ -83,43 +84,52 @@ bool WORD_LIST::read(std::string_view lines, const char16_t* letters) {
 void WORD_LIST::sort() {
   // Our own lists are in order; those of a system are in that of its language, and may name a word twice. Most words
   // differ in their first eight letters, which fit into one number: a list has few characters, and these have ranks.
-  struct KEY {
-    u64 head;
-    u32 word;
-  };
   std::vector<u8> ranks(0x10000);
   for (const char16_t c : text_) ranks[c] = 1;
   u8 rank = 0;
   for (u8& r : ranks)
     if (r) r = rank = static_cast<u8>(std::min(rank + 1, 255));
-  std::vector<KEY> keys;
-  keys.reserve(size());
+  std::vector<u64> heads;
+  heads.reserve(size());
   for (u32 i = 0; i < size(); ++i) {
     const std::u16string_view w = word(i);
     u64 head = 0;
     for (std::size_t k = 0; k < 8; ++k) head = head << 8 | (k < w.size() ? ranks[w[k]] : 0u);
-    keys.push_back({rank < 255 ? head : 0, i});  // with more characters than ranks the whole words must tell
+    heads.push_back(rank < 255 ? head : 0);  // with more characters than ranks the whole words must tell
   }
-  std::sort(keys.begin(), keys.end(), [&](const KEY& a, const KEY& b) {
-    return a.head != b.head ? a.head < b.head : word(a.word) < word(b.word);
-  });
-  std::u16string text;
+  const auto comes_before = [&](u32 a, u32 b) {
+    return heads[a] != heads[b] ? heads[a] < heads[b] : word(a) < word(b);
+  };
+  // But for words with accents and capitals, such a list is in order. What should come behind a later word is taken out
+  // and sorted apart, by merging: much of it is in order, too.
+  std::vector<u32> placed, misplaced;
+  placed.reserve(size());
+  for (u32 i = size(); i-- > 0;) (placed.empty() || !comes_before(placed.back(), i) ? placed : misplaced).push_back(i);
+  std::ranges::reverse(misplaced);
+  std::ranges::stable_sort(misplaced, comes_before);
+
+  std::u16string text(text_.size(), u'\0');
   std::vector<u32> starts{0};
   std::vector<u8> rarities;
-  text.reserve(text_.size());
-  starts.reserve(keys.size() + 1);
+  starts.reserve(heads.size() + 1);
+  rarities.reserve(heads.size());
   std::u16string_view last;
-  for (const KEY& key : keys) {
-    const std::u16string_view w = word(key.word);
+  char16_t* end = text.data();
+  for (auto other = misplaced.begin(); !placed.empty() || other != misplaced.end();) {
+    const bool is_other = placed.empty() || (other != misplaced.end() && comes_before(*other, placed.back()));
+    const u32 next = is_other ? *other++ : placed.back();
+    if (!is_other) placed.pop_back();
+    const std::u16string_view w = word(next);
     if (w == last && !rarities.empty()) {
-      rarities.back() = std::min(rarities.back(), rarities_[key.word]);
+      rarities.back() = std::min(rarities.back(), rarities_[next]);
       continue;
     }
     last = w;
-    rarities.push_back(rarities_[key.word]);
-    text += w;
-    starts.push_back(static_cast<u32>(text.size()));
+    rarities.push_back(rarities_[next]);
+    end = std::copy(w.begin(), w.end(), end);
+    starts.push_back(static_cast<u32>(end - text.data()));
   }
+  text.resize(starts.back());
   text_ = std::move(text);
   starts_ = std::move(starts);
   rarities_ = std::move(rarities);
