@@ -91,13 +91,17 @@ class Enlarger {
       row[i - 2 * SAMPLES] = from[i % SAMPLES];
       row[width_ * SAMPLES + i] = from[(width_ - 1) * SAMPLES + i % SAMPLES];
     }
-    i16* out = wide_[y % ROWS].data();
+    widen_samples(row, width_, wide_[y % ROWS].data());
+  }
+  ZENK_WIDE static void widen_samples(const u8* row, i32 width, i16* __restrict out) {
     constexpr i32 SHIFT = WEIGHT_BITS - FRACTION_BITS;
-    for (i32 x = 0; x < width_; ++x, row += SAMPLES, out += 2 * SAMPLES)
+    for (i32 x = 0; x < width; ++x)
       for (i32 i = 0; i < SAMPLES; ++i) {
-        const i32 left = row[i - SAMPLES], self = row[i], right = row[i + SAMPLES];
-        out[i] = static_cast<i16>(weighted(right, self, left, row[i - 2 * SAMPLES]) >> SHIFT);
-        out[i + SAMPLES] = static_cast<i16>(weighted(left, self, right, row[i + 2 * SAMPLES]) >> SHIFT);
+        const u8* const at = row + x * SAMPLES + i;
+        const i32 left = at[-SAMPLES], self = at[0], right = at[SAMPLES];
+        i16* const to = out + 2 * x * SAMPLES + i;
+        to[0] = static_cast<i16>(weighted(right, self, left, at[-2 * SAMPLES]) >> SHIFT);
+        to[SAMPLES] = static_cast<i16>(weighted(left, self, right, at[2 * SAMPLES]) >> SHIFT);
       }
   }
 

@@ -57,20 +57,25 @@ ZENK_WIDE void add_row(const u8* __restrict row, i32 width, u16* __restrict sums
   for (i32 x = 0; x < width; ++x) darkest[x] = row[x] < darkest[x] ? row[x] : darkest[x];
 }
 
-// What `rows` rows hold in cells of four columns, which most pages have.
-ZENK_WIDE void join_fours(const u16* sums, const u8* lowest, i32 cells, i32 rows, u8* __restrict mean,
-                          u8* __restrict darkest) {
-  const f32 pixels = static_cast<f32>(4 * rows);
-  for (i32 i = 0; i < cells; ++i) {
-    const i32 sum = sums[4 * i] + sums[4 * i + 1] + sums[4 * i + 2] + sums[4 * i + 3];
-    mean[i] = static_cast<u8>(static_cast<i32>(static_cast<f32>(sum) / pixels));
+// What `rows` rows hold in cells of SIZE columns.
+template <i32 SIZE>
+struct CELL_ROW {
+  ZENK_WIDE static void join(const u16* sums, const u8* lowest, i32 cells, i32 rows, u8* __restrict mean,
+                             u8* __restrict darkest) {
+    const f32 pixels = static_cast<f32>(SIZE * rows);
+    for (i32 i = 0; i < cells; ++i) {
+      i32 sum = 0;
+      for (i32 k = 0; k < SIZE; ++k) sum += sums[SIZE * i + k];
+      // A cell is so small that the quotient never rounds up to the next number.
+      mean[i] = static_cast<u8>(static_cast<i32>(static_cast<f32>(sum) / pixels));
+    }
+    for (i32 i = 0; i < cells; ++i) {
+      u8 low = lowest[SIZE * i];
+      for (i32 k = 1; k < SIZE; ++k) low = lowest[SIZE * i + k] < low ? lowest[SIZE * i + k] : low;
+      darkest[i] = low;
+    }
   }
-  for (i32 i = 0; i < cells; ++i) {
-    const u8 left = lowest[4 * i] < lowest[4 * i + 1] ? lowest[4 * i] : lowest[4 * i + 1];
-    const u8 right = lowest[4 * i + 2] < lowest[4 * i + 3] ? lowest[4 * i + 2] : lowest[4 * i + 3];
-    darkest[i] = left < right ? left : right;
-  }
-}
+};
 
 bool divide(const CImage& grey, i32 resolution, Cells& cells) {
   cells.size = std::clamp(resolution / 75, 4, 16);  // so that some cells between lines of small print are free of ink
@@ -84,14 +89,16 @@ bool divide(const CImage& grey, i32 resolution, Cells& cells) {
     const i32 top = row * cells.size, bottom = std::min(top + cells.size, grey.height);
     for (i32 y = top; y < bottom; ++y) add_row(grey.row(y), grey.width, sums.data(), lowest.data());
     u8 *const mean = cells.mean.row(row), *const darkest = cells.darkest.row(row);
-    const i32 joined = cells.size == 4 ? grey.width / 4 : 0;
-    join_fours(sums.data(), lowest.data(), joined, bottom - top, mean, darkest);
+    // Pages of 300 and 400 dpi have cells of four and five pixels.
+    const i32 joined = cells.size <= 5 ? grey.width / cells.size : 0;
+    if (joined > 0)
+      (cells.size == 4 ? CELL_ROW<4>::join : CELL_ROW<5>::join)(sums.data(), lowest.data(), joined, bottom - top, mean,
+                                                                darkest);
     for (i32 column = joined, left = joined * cells.size; column < width; ++column, left += cells.size) {
       const i32 right = std::min(left + cells.size, grey.width);
       i32 sum = 0;
       u8 low = 255;
       for (i32 x = left; x < right; ++x) sum += sums[x], low = std::min(low, lowest[x]);
-      // A cell is so small that the quotient never rounds up to the next number.
       mean[column] = static_cast<u8>(static_cast<f32>(sum) / static_cast<f32>((right - left) * (bottom - top)));
       darkest[column] = low;
     }
@@ -110,10 +117,10 @@ CImage find_bands(const CImage& grey, tagSIZE one, tagSIZE other) {
 }
 
 // Where a tint of half as many cells is darker than the paper, the paper of a row is tinted.
-void take_tint(const u8* tint, i32 tint_width, u8* paper) {
+ZENK_WIDE void take_tint(const u8* __restrict tint, i32 tint_width, u8* __restrict paper) {
   constexpr f32 DARKEST = 0.85f;  // of the paper around it
-  for (i32 x = 0; x < 2 * tint_width; ++x)
-    if (const u8 grey = tint[x / 2]; grey < DARKEST * paper[x]) paper[x] = grey;
+  for (i32 x = 0; x < tint_width; ++x)
+    for (i32 k = 2 * x; k < 2 * x + 2; ++k) paper[k] = tint[x] < DARKEST * paper[k] ? tint[x] : paper[k];
 }
 
 // The paper at each cell: what is left when everything narrower than a stroke is filled with its surroundings, unless
