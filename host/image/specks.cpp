@@ -148,7 +148,7 @@ i64 CountLonePixels(const PIXELS& image) {
       const u64 corners = left_of(above, i) | right_of(above, i, words) | left_of(below, i) | right_of(below, i, words);
       const u64 ink = row[i] & ~(left | right | above[i] | below[i] | corners);
       const u64 hole = ~row[i] & left & right & above[i] & below[i];
-      count += std::popcount(ink | hole);
+      count += count_ink(ink | hole);
     }
     u64* const free = above;
     above = row, row = below, below = free;

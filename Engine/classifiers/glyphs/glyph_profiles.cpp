@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "Engine/classifiers/glyphs/chain_measures.h"
+#include "host/base/count_ink.h"
 
 namespace zenk {
 namespace {
@@ -34,7 +35,7 @@ void finish_edge(GLYPH_PROFILES& glyph, EDGE_PROFILE& profile) {
 // Strokes of a row, where a gap of one pixel does not part them.
 i32 runs_in(u64 row) {
   const u64 closed = row | (row << 1 & row >> 1);
-  return std::popcount(closed & ~(closed >> 1));
+  return count_ink(closed & ~(closed >> 1));
 }
 
 // A value that neither neighbour shares becomes the smaller one that is not 0.
@@ -83,18 +84,18 @@ void run_profile_build(GLYPH_PROFILES& glyph) {
 void ink_profile_build(GLYPH_PROFILES& glyph) {
   INK_PROFILE& ink = glyph.ink;
   ink.count = glyph.height, ink.range = glyph.width;
-  for (i32 row = 0; row < glyph.height; ++row) ink.sample[row] = std::popcount(glyph.bits[row]);
+  for (i32 row = 0; row < glyph.height; ++row) ink.sample[row] = count_ink(glyph.bits[row]);
   profile_fit(std::span(ink.sample).first(ink.count), ink.range, ink.fit);
 }
 
 void glyph_ink_stats(GLYPH_PROFILES& glyph) {
   i32 ink = 0;
-  for (i32 row = 0; row < glyph.height; ++row) ink += std::popcount(glyph.bits[row]);
+  for (i32 row = 0; row < glyph.height; ++row) ink += count_ink(glyph.bits[row]);
   glyph.ink_percent = percent_of(ink, glyph.width * glyph.height);
   i32 above = 0;
   glyph.ink_median_row = 0;
   while (glyph.ink_median_row < glyph.height && above <= (ink + 1) / 2)
-    above += std::popcount(glyph.bits[glyph.ink_median_row++]);
+    above += count_ink(glyph.bits[glyph.ink_median_row++]);
 }
 
 void glyph_profiles_build(GLYPH_PROFILES& glyph) {

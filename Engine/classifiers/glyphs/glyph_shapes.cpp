@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "Engine/classifiers/glyphs/chain_measures.h"
+#include "host/base/bit_rows.h"
 #include "host/base/log.h"
 
 namespace zenk {
@@ -56,13 +57,10 @@ bool glyph_crop_to_ink(GLYPH_PROFILES& glyph) {
 
 GLYPH_PROFILES glyph_transpose(const GLYPH_PROFILES& glyph) {
   GLYPH_PROFILES turned = blank_of(glyph.width, glyph.height, glyph.level);
-  std::fill_n(turned.bits.begin(), turned.height, 0);
-  for (i32 row = 0; row < glyph.height; ++row)
-    for (u64 bits = glyph.bits[row]; bits;) {
-      const i32 column = std::countl_zero(bits);
-      turned.bits[column] |= GLYPH_PROFILES::column_bit(row);
-      bits &= ~GLYPH_PROFILES::column_bit(column);
-    }
+  u64 block[GLYPH_SIDE] = {};
+  std::copy_n(glyph.bits.begin(), glyph.height, block);
+  transpose(block);
+  std::copy_n(block, turned.height, turned.bits.begin());
   return turned;
 }
 

@@ -166,8 +166,8 @@ PIXEL_COUNTS box_pixel_counts(const GALLEY_LETTER& letter, const PIXELS& image) 
     for (i32 i = 0; i < words; ++i) {
       const u64 before = row[i] >> 1 | (i > 0 ? row[i - 1] << 63 : 0);
       const u64 behind = row[i] << 1 | (i + 1 < words ? row[i + 1] >> 63 : 0);
-      counts.area += std::popcount(row[i]);
-      counts.edge += std::popcount(row[i] & ~(before & behind & above[i] & below[i]));
+      counts.area += count_ink(row[i]);
+      counts.edge += count_ink(row[i] & ~(before & behind & above[i] & below[i]));
     }
     above.swap(row), row.swap(below);
   }

@@ -1,7 +1,6 @@
 #include "Engine/pparse/clumps/clump_finder.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstdlib>
 #include <limits>
 #include <optional>
@@ -17,6 +16,7 @@
 #include "Engine/pparse/clumps/strike_lines.h"
 #include "Engine/pparse/records/decomp_flags.h"
 #include "Engine/pparse/records/parse_views.h"
+#include "host/base/count_ink.h"
 #include "host/base/settings.h"
 #include "host/base/statistics.h"
 #include "thresholds/page_parse_thresholds.h"
@@ -108,11 +108,11 @@ class SURROUNDINGS {
       const u8 *row = ink_.image_data(0, y), *above = ink_.image_data(0, y - 1);
       for (i32 i = left / 8; i <= right / 8; ++i) {
         const u32 columns = pixels_from(left, i) & ~pixels_from(right, i);
-        edges += std::popcount((row[i] ^ above[i]) & columns);
+        edges += count_ink((row[i] ^ above[i]) & columns);
         if (y == bottom) continue;
         const u32 edges_on_left = row[i] ^ (row[i] >> 1 | row[i - 1] << 7);
-        edges += std::popcount(edges_on_left & pixels_from(left, i) & ~pixels_from(right + 1, i));
-        area += std::popcount(row[i] & columns);
+        edges += count_ink(edges_on_left & pixels_from(left, i) & ~pixels_from(right + 1, i));
+        area += count_ink(row[i] & columns);
       }
     }
     return edges == 0 ? std::numeric_limits<f64>::max() : 2.0 * static_cast<f64>(area) / static_cast<f64>(edges);
