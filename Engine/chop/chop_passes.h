@@ -105,6 +105,8 @@ class CUT_PLACES {
   bool empty() const { return places_.empty(); }
   // Whether a cut between corners could stay. It is hardly ever much likelier than the best column.
   bool may_lead_by_corners() const;
+  // Deletes the points that stand too far from all places for such a cut.
+  void keep_near(DLIST<CHOP_PT>& points, i32 unit) const;
   // Whether one of its cuts may become CHOP_PT::SURE.
   bool is_sure() const;
   // Drops cuts elsewhere, ranks the others, and adds cuts through the places that have none.

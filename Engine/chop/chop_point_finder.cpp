@@ -176,12 +176,14 @@ CHOP_JOB job_for(POLY_STEP& outline, I2COORD slant, const CLUMP& clump) {
   return job;
 }
 
-// Finds cuts between corners of the outline. False when it has too many of these to be a letter.
-bool find_corner_cuts(const CHOP_JOB& job) {
+// Finds cuts between corners of the outline, near the places if there are any. False when it has too many of these to
+// be a letter.
+bool find_corner_cuts(const CHOP_JOB& job, const std::optional<CUT_PLACES>& places) {
   constexpr f32 LEAST_LEDGE = 0.125f;
   OWNED_DLIST<CHOP_PT> found;
   find_run_chops(job, static_cast<i32>(static_cast<f32>(job.scale.unit) * LEAST_LEDGE), found);
   if (found.size() > MOST_POINTS) return false;
+  if (places) places->keep_near(found, job.scale.unit);
   for (CHOP_PT* chop : found) chop_pt_tangents(*chop, job.scale.unit);
   POINT_LISTS lists;
   pair_points(job, found, lists);
@@ -220,7 +222,7 @@ void vectchop_outline(POLY_STEP& outline, I2COORD slant, const CLUMP& clump) {
   const std::optional<CUT_PLACES> places = find_cut_places(job);
   if (places && places->empty()) return;
 
-  if ((!places || places->may_lead_by_corners()) && !find_corner_cuts(job)) return;
+  if ((!places || places->may_lead_by_corners()) && !find_corner_cuts(job, places)) return;
   if (places) places->add_seams(job);
   for (POLY_STEP* rim : job.rims) rim->chops.sort(compare_chop_index);
   check_outline_chops(outline);

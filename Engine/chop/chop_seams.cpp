@@ -19,6 +19,7 @@ namespace {
 
 constexpr f32 LEAST_ODDS = -3.7f;     // logarithm; of a hundred such places two or three are cuts
 constexpr f32 LEAST_OF_CORNERS = -1;  // corners are frequent, and few of the cuts between them are right
+constexpr f32 LEAST_FOR_CORNERS = LEAST_OF_CORNERS - 1;
 constexpr f32 NOT_JUDGED = 1e9f;
 constexpr f32 RARER = 6;  // logarithm; where the network learned, touching letters are far more frequent than on pages
 // Rows of ink. Letters of print grow together over a pixel or two of paper, but never along the stems of a headline:
@@ -350,9 +351,23 @@ CUT_PLACES::CUT_PLACES(const CHOP_JOB& job)
       places_.push_back(place);
 }
 
-bool CUT_PLACES::may_lead_by_corners() const {
-  constexpr f32 LEAST = LEAST_OF_CORNERS - 1;
-  return !places_.empty() && places_[0].odds >= LEAST;
+bool CUT_PLACES::may_lead_by_corners() const { return !places_.empty() && places_[0].odds >= LEAST_FOR_CORNERS; }
+
+void CUT_PLACES::keep_near(DLIST<CHOP_PT>& points, i32 unit) const {
+  constexpr f32 REACH = 0.5f;  // x-heights
+  const i32 reach = static_cast<i32>(REACH * static_cast<f32>(unit));
+  std::vector<u8> is_near(static_cast<std::size_t>(ink_.width) + 1);
+  for (const PLACE& place : places_) {
+    if (place.odds < LEAST_FOR_CORNERS) break;  // the likeliest come first
+    const auto from = is_near.begin() + std::max(0, place.u - reach);
+    std::fill(from, is_near.begin() + std::min(ink_.width, place.u + reach) + 1, u8{1});
+  }
+  for (DLIST_ITERATOR<CHOP_PT> at(points); *at;) {
+    if (is_near[std::clamp(ink_.column_of(at->position.x, at->position.y), 0, ink_.width)])
+      ++at;
+    else
+      delete at.remove();
+  }
 }
 
 bool CUT_PLACES::is_sure() const { return !places_.empty() && places_[0].odds >= RARER; }
