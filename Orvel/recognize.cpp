@@ -106,7 +106,7 @@ void paws_stage(TEXT_BLOCKS text_blocks) {
 
 // Test runs look at all cuts, also at those that reading had no use for.
 void find_remaining_cuts(TEXT_BLOCKS text_blocks) {
-  if (!arg_o.is_set() && !arg_t.is_set()) return;
+  if (!arg_o.is_set() && !arg_t.is_set() && !_arg_gt.is_set()) return;
   for (POLY_REGN* region : text_blocks)
     for (CLUMP* clump : region->clumps) find_postponed_cuts(*clump);
 }
