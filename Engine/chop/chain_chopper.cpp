@@ -50,12 +50,13 @@ CHOP_CUT take_chain(CHOP_PT& start, CLUMP& holder) {
 }  // namespace
 
 std::optional<CHOP_CUT> vecchop_find(LETTER_REC& letter, const DLIST<CLUMP>& clumps) {
+  constexpr i32 LEAST_VALUE = 10;
   CHOP_PT* best = nullptr;
   CLUMP* holder = nullptr;
   for (CLUMP* clump : LETTER_CLUMPS(letter, clumps))
     for (CHOP_PT* chop : chain_starts(*clump))
       if (!best || chop->value > best->value) best = chop, holder = clump;
-  if (!best || best->value < LEAST_CHOP_VALUE) return {};
+  if (!best || best->value < LEAST_VALUE) return {};
   return take_chain(*best, *holder);
 }
 

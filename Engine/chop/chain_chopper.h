@@ -16,13 +16,11 @@ struct LINE_REC;
 
 inline bool is_chain_start(const CHOP_PT& chop) { return chop.direction == -1 && !chop.next_chop && chop.partner; }
 
-// Cuts below it hardly ever part two letters. They are for those who know what the pieces should read.
-inline constexpr i32 LEAST_CHOP_VALUE = 25;
-
 // Whether the whole chain lies between the two x.
 bool chain_lies_between(const CHOP_PT& start, i32 lo, i32 hi);
 
-// The letter's best chain of LEAST_CHOP_VALUE or more, taken off its outlines: the next call finds the next best one.
+// The letter's best chain, taken off its outlines: the next call finds the next best one. Those that hardly ever part
+// two letters are left out.
 std::optional<CHOP_CUT> vecchop_find(LETTER_REC& letter, const DLIST<CLUMP>& clumps);
 // The same of one clump, one by one: how many chains it has, and the one that only `better` others are better than.
 i32 vecchop_count(CLUMP& clump);

@@ -137,7 +137,6 @@ class CHOP_SEARCH {
     for (POLY_STEP* outline : rest.outlines) {
       outline_chop_list(*outline).sort(compare_chop_pts);
       for (CHOP_PT* chop : outline_chop_list(*outline)) {
-        if (chop->value < LEAST_CHOP_VALUE) break;  // they come by value
         if (!is_chain_start(*chop) || !chain_lies_between(*chop, lo, hi)) continue;
         // A cut that is worse than the best one is made only when nothing cheaper is left.
         const i32 estimate = node.cost + (best_value - chop->value) / VALUE_PER_COST;
