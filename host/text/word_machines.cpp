@@ -145,6 +145,7 @@ struct PFSM_FACTORY::Machines {
   void use_dictionaries();
   u32 find_step(const PFSM& machine, u16 code);  // 0: nobody has asked for it
   const PFSM* make_step(const PFSM& machine, u16 code);
+  void reject_letters(const PFSM& machine);
   const PFSM* add(std::span<const PLACE> places);
   PFSM& make_machine(std::span<const PLACE> places);
   bool complete(const PLACE& place) const;
@@ -241,7 +242,31 @@ u32 PFSM_FACTORY::Machines::find_step(const PFSM& machine, u16 code) {
   return 0;
 }
 
+// Few words are left behind most beginnings, and most letters that are asked for are in none of them. One look at these
+// words tells all such letters.
+void PFSM_FACTORY::Machines::reject_letters(const PFSM& machine) {
+  constexpr u32 FEW = 32;
+  constexpr u64 CAPITALS = 0x07fffffe, SMALL_LETTERS = CAPITALS << 32;  // of the codes from 64 on
+  machine.letters_known_ = true;
+  u64 next = 0;
+  for (const PLACE& place : std::span(places_).subspan(machine.first_place_, machine.place_count_)) {
+    if (place.phase != PLACE::WORD || place.range.last - place.range.first > FEW) return;
+    const WORD_LIST& words = *lists_[place.list].words;
+    for (u32 i = place.range.first; i < place.range.last; ++i) {
+      const std::u16string_view word = words.word(i);
+      const u16 letter = word.size() > place.depth ? word[place.depth] : u16{0};
+      if (letter >= 64 && letter < 128) next |= u64{1} << (letter & 63);
+    }
+    if (place.form == PLACE::UPPER) next |= next >> 32 & CAPITALS;
+  }
+  machine.rejected_[1] |= (CAPITALS | SMALL_LETTERS) & ~next;
+}
+
 const PFSM* PFSM_FACTORY::Machines::make_step(const PFSM& machine, u16 code) {
+  if (!machine.letters_known_) {
+    reject_letters(machine);
+    if (machine.rejects(code)) return nullptr;
+  }
   next_.clear();
   const u16 plain = plain_form(code);
   for (u32 i = 0; i < machine.place_count_; ++i) {

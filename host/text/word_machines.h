@@ -68,8 +68,9 @@ class PFSM {
   // What its factory has found out about the codes behind it so far.
   mutable std::array<u64, 2> rejected_{};
   mutable u32 first_step_ = 0;
-  u32 ascii_steps_ = 0;  // of a place outside the words of a list: its table of steps
-  u32 first_place_ = 0;  // in the word lists
+  mutable bool letters_known_ = false;  // those that go on with few words: all others are rejected
+  u32 ascii_steps_ = 0;                 // of a place outside the words of a list: its table of steps
+  u32 first_place_ = 0;                 // in the word lists
   u16 place_count_ = 0;
   i16 type_ = 0, end_type_ = 0;
   u8 rarity_ = 0;
