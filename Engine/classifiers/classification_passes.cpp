@@ -105,11 +105,17 @@ bool is_of_page_shapes(const CHOICE& choice) {
   return !choice.is_combined() && (choice.source == CHOICE::STPM || choice.source == CHOICE::AMM);
 }
 
-// Whether any classifier sees a character. amm, which costs most, hardly ever finds one that the others do not.
+// Whether any classifier sees a character. amm hardly ever finds one that the others do not.
 bool is_named(const LETTER_REC& letter) {
   for (const CHOICE* choice : letter.candidates)
     if (!choice->is_combined() && choice->D < REJECTED && choice_code(*choice, 0) != CODE_REJECT) return true;
   return false;
+}
+
+// Whether csel and pcc leave no doubt. What the page's own letters could add to that is not worth the search for them.
+bool is_certain(const LETTER_REC& letter) {
+  const CHOICE *csel = first_of(letter, CHOICE::CSEL), *pcc = first_of(letter, CHOICE::PCC);
+  return csel && pcc && letter_test_flags(letter, LETTER_REC::PCC_CERTAIN) && choice_same_codes(*csel, *pcc);
 }
 
 void read_shape(CLASSIFIER_SET& set, const LETTER_TO_READ& read) {
@@ -178,7 +184,7 @@ void classset_classify_letter(CLASSIFIER_SET& set, LETTER_REC& letter, i32 font,
   read_shape(set, read);
   if (!letter_test_flags(letter, LETTER_REC::ZLV_DONE)) run_zlv(set, read);
   for (const int source : {CHOICE::GTRUTH, CHOICE::STPM}) run(set, source, read);
-  if (is_named(letter)) run(set, CHOICE::AMM, read);
+  if (is_named(letter) && !is_certain(letter)) run(set, CHOICE::AMM, read);
   letter_set_flags(letter, LETTER_REC::CLASSIFIED);
   final_pass(set, read, false);
 }
@@ -228,10 +234,13 @@ void classset_run_pcc_sisits(CLASSIFIER_SET& set, LETTER_REC& letter, const DLIS
 }
 
 void classset_reclassify_letter(CLASSIFIER_SET& set, LETTER_REC& letter, i32 font, POLY_REGN& region) {
-  remove_candidates(letter, [](const CHOICE& choice) { return choice.is_combined() || is_of_page_shapes(choice); });
+  const bool was_certain = is_certain(letter);  // then what amm may have said stands
+  remove_candidates(letter, [](const CHOICE& choice) { return choice.is_combined(); });
+  if (!was_certain) remove_candidates(letter, is_of_page_shapes);
   choice_list_mark_duplicates(letter.candidates);
   const LETTER_TO_READ read(letter, font, region);
-  for (const int source : {CHOICE::STPM, CHOICE::AMM}) run(set, source, read);
+  run(set, CHOICE::STPM, read);
+  if (!was_certain) run(set, CHOICE::AMM, read);
   if (letter.candidates.empty()) choice_list_add(letter.candidates, choice_init(CHOICE::CSEL, REJECTED, CODE_REJECT));
   final_pass(set, read, false);
 }
