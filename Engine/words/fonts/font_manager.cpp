@@ -243,7 +243,7 @@ struct LINES_BEFORE {
   // Whether a letter would be read the same between its new lines. The descender line matters least: it only tells which
   // line a letter's lower end is nearest to.
   bool are_near(const CLUMP& clump) const {
-    constexpr i32 NEAR = 8, NEAR_DESCENDER = 4;  // parts of the x-height
+    constexpr i32 NEAR = 8, NEAR_DESCENDER = 2;  // parts of the x-height
     const i32 x_height = clump.baseline - clump.x_line;
     const auto is_near = [&](i32 before, i32 now) { return NEAR * std::abs(now - before) < x_height; };
     return is_near(baseline, clump.baseline) && is_near(x_line, clump.x_line) && is_near(cap_line, clump.cap_line) &&
