@@ -179,6 +179,10 @@ void classset_classify_line_letter(CLASSIFIER_SET& set, LETTER_REC& letter, i32 
   if ((pass == LINE_PASS::ALL || pass == LINE_PASS::ZLV) && needs_zlv(read, force)) run_zlv(set, read);
 }
 
+void classset_read_shape(CLASSIFIER_SET& set, LETTER_REC& letter, i32 font, POLY_REGN& region) {
+  read_shape(set, {letter, font, region});
+}
+
 void classset_classify_letter(CLASSIFIER_SET& set, LETTER_REC& letter, i32 font, POLY_REGN& region) {
   const LETTER_TO_READ read(letter, font, region);
   read_shape(set, read);

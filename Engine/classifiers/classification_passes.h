@@ -31,6 +31,8 @@ enum class LINE_PASS {
 // While lines are built. A letter that csel rejects is left at that, unless `force`.
 void classset_classify_line_letter(CLASSIFIER_SET& set, LETTER_REC& letter, i32 font, POLY_REGN& region,
                                    bool force = false, LINE_PASS pass = LINE_PASS::ALL);
+// The first part of the primary pass: csel and pcc, unless they have read the letter.
+void classset_read_shape(CLASSIFIER_SET& set, LETTER_REC& letter, i32 font, POLY_REGN& region);
 // The primary pass: every classifier reads the letter; csel and pcc only when they have not yet.
 void classset_classify_letter(CLASSIFIER_SET& set, LETTER_REC& letter, i32 font, POLY_REGN& region);
 // The same from scratch with no debug output, up to tidied combined candidates.

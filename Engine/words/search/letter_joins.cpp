@@ -1,6 +1,7 @@
 #include "Engine/words/search/letter_joins.h"
 
 #include <algorithm>
+#include <string_view>
 #include <vector>
 
 #include "Core/ocrclass/letters/letter_image.h"
@@ -63,24 +64,43 @@ int join_weak_neighbours(LETTER_REC& letter, i32 stamp, const PIECE_READERS& rea
   return made;
 }
 
-// All that pcc goes by.
+// All that csel and pcc go by.
 REFUSED_JOINS::value_type look_of(const LETTER_REC& letter) {
   const CLUMP& clump = *letter.first_clump;
   return {letter.box.x0,         letter.box.y0,  letter.box.x1, letter.box.y1,
           letter.outline_length, clump.baseline, clump.x_line};
 }
 
+// Whether a classifier sees a character there, and does not just name what comes nearest.
+bool is_named(const LETTER_REC& joined) {
+  constexpr i32 FAR_OFF = 50;  // score of csel
+  for (const CHOICE* choice : joined.candidates)
+    if (choice->R == 0 && choice_code(*choice, 0) != CODE_REJECT &&
+        (choice->source != CHOICE::CSEL || choice->D < FAR_OFF))
+      return true;
+  return false;
+}
+
+bool is_stroke(const LETTER_REC& letter) {
+  constexpr std::u16string_view STROKES = u"Il1|!/";
+  const CHOICE* top = letter_top_choice(letter);
+  return top && STROKES.find(static_cast<char16_t>(choice_code(*top, 0))) != STROKES.npos;
+}
+
 // Most joins are no character. pcc knows pieces and several letters when it sees them, so that nobody else is asked,
-// and it stays so, however often the word is looked at.
-bool is_character(LETTER_REC& joined, const PIECE_READERS& readers) {
+// and it stays so, however often the word is looked at. Only stems that have lost their bar look like several letters
+// to it, though csel still knows the "H".
+bool is_character(LETTER_REC& joined, const LETTER_REC& left, const LETTER_REC& right, const PIECE_READERS& readers) {
   const REFUSED_JOINS::value_type look = look_of(joined);
   if (readers.refused_joins && readers.refused_joins->contains(look)) return false;
   classset_run_pcc_sisits(readers.classifiers, joined, readers.region.clumps, readers.region);
-  const auto names_one = [](const CHOICE& choice) { return choice.R == 0 && choice_code(choice, 0) != CODE_REJECT; };
-  bool is_one = joined.candidates.empty();  // without pcc the others tell
-  for (const CHOICE* choice : joined.candidates) is_one |= names_one(*choice);
-  if (!is_one && readers.refused_joins) readers.refused_joins->insert(look);
-  return is_one;
+  if (joined.candidates.empty() || is_named(joined)) return true;  // without pcc the others tell
+  if (is_stroke(left) || is_stroke(right)) {
+    classset_read_shape(readers.classifiers, joined, readers.font, readers.region);
+    if (is_named(joined)) return true;
+  }
+  if (readers.refused_joins) readers.refused_joins->insert(look);
+  return false;
 }
 
 bool is_much_less_sure(const LETTER_REC& joined, const LETTER_REC& left, const LETTER_REC& right) {
@@ -110,7 +130,7 @@ LETTER_REC* join_letters(LETTER_REC& left, LETTER_REC& right, i32 stamp, const P
   LETTER_REC* joined = letter_from_clump_range(*left.first_clump, right.end_clump, readers.region.clumps);
   if (!joined) return nullptr;
   letter_set_seg_pass(*joined, stamp);
-  bool stands = is_character(*joined, readers);
+  bool stands = is_character(*joined, left, right, readers);
   if (stands) {
     lp_classify_letter(readers.pack, *joined, nullptr, readers.font, readers.classifiers, readers.region);
     stands = !is_much_less_sure(*joined, left, right);
