@@ -363,7 +363,9 @@ std::pair<PixPtr, PixPtr> ink_of_both_signs(Work& work) {
 // but its letters are darker.
 bool is_light_on_dark(Work& work) {
   const auto [positive, negative] = ink_of_both_signs(work);
-  return positive && negative && count_letters(negative.get(), work.x_dpi) > count_letters(positive.get(), work.x_dpi);
+  if (!positive || !negative) return false;
+  // In worn print the paper between strokes makes as many pieces as the letters do.
+  return 4 * count_letters(negative.get(), work.x_dpi) > 5 * count_letters(positive.get(), work.x_dpi);
 }
 
 // --- Turning ---
