@@ -15,6 +15,7 @@
 #include "host/loading/dust.h"
 #include "host/loading/image_files.h"
 #include "host/loading/page_scale.h"
+#include "host/loading/scratches.h"
 #include "host/loading/text_lay.h"
 
 namespace zenk {
@@ -503,6 +504,7 @@ std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadRepor
     DespecklePepperSalt(*bw, nullptr, DESPECKLE_INK, work.enlarged - 1, work.stopped);
   work.end_if_stopped();
   if (work.depth() > 1) remove_dust(work, *bw);
+  if (!remove_scratches(*bw, static_cast<i32>(work.x_dpi))) throw std::bad_alloc();
   if (work.depth() == 8) page->SetPreprocFlags(PREPROC_GREY, PREPROC_GREY);
   page->Attach(IMAGE_PREPROCESSED, work.depth() == 1 ? bw->Clone() : work.release_image());
   page->Attach(IMAGE_OCR, bw->Clone());
