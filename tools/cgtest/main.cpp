@@ -136,7 +136,7 @@ int run(const Options& options) {
   std::unique_ptr<CPage> page;
   if (LoadPage(options.image.c_str(), 0, load, page, &loaded)) throw std::runtime_error(options.image + " is no image");
   page->SetEnabledLanguages(options.languages);
-  const readpage::JobResult result = readpage::read_page(*page, 0, line, times);
+  const readpage::JobResult result = readpage::read_page(*page, {}, line, times);
   line.clear();
   if (result.code) throw std::runtime_error(options.image + ": " + result.failed_stage + " failed");
   if (options.times) std::fputs(times.text().c_str(), stderr);

@@ -130,7 +130,7 @@ class Reader {
     }
 
     page->SetEnabledLanguages(options_.languages);
-    const JobResult result = read_page(*page, options_.flags, line, times);
+    const JobResult result = read_page(*page, {options_.flags, !options_.fonts.empty()}, line, times);
     line.clear();
     if (result.code) fail(name, std::string(result.failed_stage) + ": " + code_text(result.code));
     times.next("writing");

@@ -31,14 +31,14 @@ std::string StageTimes::text() const {
   return lines;
 }
 
-JobResult read_page(CPage& page, u32 location_flags, ProgressLine& line, StageTimes& times) {
+JobResult read_page(CPage& page, const JobRequest& request, ProgressLine& line, StageTimes& times) {
   const auto start = [&](const char* stage) {
     times.next(stage);
     line.stage(stage);
     return stage;
   };
   const char* stage = start("zone location");
-  RECERR code = LocateOrvelZones(&page, page.GetPageDescriptor(), location_flags, ProgressLine::report, &line);
+  RECERR code = LocateOrvelZones(&page, page.GetPageDescriptor(), request.location_flags, ProgressLine::report, &line);
   if (!code) {
     // Letters are read from the 1-bit images. The scan is the largest block of a page, and reading takes its memory.
     page.DropImage(IMAGE_PREPROCESSED);
@@ -46,7 +46,7 @@ JobResult read_page(CPage& page, u32 location_flags, ProgressLine& line, StageTi
     code = OrvelRecognize(&page, ProgressLine::report, &line, nullptr, &page.GetLetters(), 0);
   }
   const u32 session = static_cast<u32>(kGetSID());
-  if (!code) {
+  if (!code && request.fonts) {
     stage = start("font attributes");
     code = OrvelPCON1(session, &page);
   }

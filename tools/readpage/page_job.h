@@ -33,7 +33,12 @@ struct JobResult {
   const char* failed_stage = "";  // of a code that is not 0
 };
 
+struct JobRequest {
+  zenk::u32 location_flags = 0;
+  bool fonts = false;  // how letters are set takes a twentieth of the time, and the text does without it
+};
+
 // The engine's data of the page is released on every way out; zones and letters stay on the page.
-JobResult read_page(zenk::CPage& page, zenk::u32 location_flags, ProgressLine& line, StageTimes& times);
+JobResult read_page(zenk::CPage& page, const JobRequest& request, ProgressLine& line, StageTimes& times);
 
 }  // namespace readpage
