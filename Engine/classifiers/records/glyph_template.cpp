@@ -81,7 +81,7 @@ std::vector<u8> copy_rows(const PIXELS& image, i32 x, i32 y, i32 width, i32 heig
     else
       bits_copy_clear_rest(to, image.image_data(0, y + row), x, width, row_bytes);
   }
-  rows.resize(rows.size() - 8);
+  rows.erase(rows.end() - 8, rows.end());
   return rows;
 }
 
