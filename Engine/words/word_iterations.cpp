@@ -141,9 +141,9 @@ class LANGUAGE_COUNTS {
 
 // --- The iterations ---
 
-// A page has few words that make no sense at all, and most of the time goes into them. Where print is too small to be
-// read, it has thousands: these are not mended by looking at them again and again.
-constexpr i32 SENSELESS = -40000, MOST_SENSELESS = 600;
+// Words that make no sense at all take most of the time, and few are mended. A page with many gives up those that a
+// round has not bettered. Where print is too small to be read, it has thousands: these are looked at only once.
+constexpr i32 SENSELESS = -40000, MANY_SENSELESS = 150, MOST_SENSELESS = 600;
 
 struct ROUND_COUNTS {
   i32 done = 0;
@@ -200,13 +200,16 @@ class ITERATIONS {
     if (word_alt_test_flag(word, WORD_ALT::DONE)) return;
     const WORD_CHOICE* top = word.readings.front();
     const i32 before = top ? top->total : std::numeric_limits<i32>::max();
-    const bool is_senseless = top && top->w < SENSELESS;
+    const i32 sense = top ? top->w : 0;
+    const bool is_senseless = sense < SENSELESS;
     if (round_ == 0) senseless_ += is_senseless;
     if (round_ > 0 && is_senseless && senseless_ > MOST_SENSELESS) return;
     constexpr u8 NOTHING_BAD = 1;
     if (!is_excluded(word))
       Recognize_word(word.watch.status == NOTHING_BAD, word, region, word_machines(), refused_joins_);
     top = word.readings.front();
+    const bool is_bettered = top && top->w > sense;
+    if (round_ > 0 && is_senseless && !is_bettered && senseless_ > MANY_SENSELESS) give_up_word(word);
     if (word_alt_test_flag(word, WORD_ALT::DONE))
       ++counts.done;
     else if (top && top->total < before)

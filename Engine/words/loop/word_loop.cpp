@@ -385,6 +385,8 @@ void Recognize_word(bool reclassify, WORD_ALT& word, POLY_REGN& region, PFSM_FAC
   word.ticks += RecGetTime() - start;
 }
 
+void give_up_word(WORD_ALT& word) { word.watch.status = GIVEN_UP; }
+
 i32 prerecognize_word(WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary) {
   constexpr i32 SETTLED = -1824;  // 0.95
   const i32 known = watch_update_alternatives(word, 0, region, dictionary);

@@ -20,6 +20,9 @@ class PFSM_FACTORY;
 void Recognize_word(bool reclassify, WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary,
                     REFUSED_JOINS& refused_joins);
 
+// Leaves the word as it is, though it has not been settled: Recognize_word does nothing more for it.
+void give_up_word(WORD_ALT& word);
+
 // The first look-up: a word that the dictionary knows well enough is done at once. As watch_update_alternatives.
 i32 prerecognize_word(WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary);
 // Leaves the word as it is read from now on. `known`: how many of its readings a dictionary knows; with few,
