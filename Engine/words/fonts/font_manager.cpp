@@ -240,8 +240,8 @@ struct LINES_BEFORE {
         cap_line(clump.cap_line),
         descender_line(clump.descender_line) {}
 
-  // Whether a letter would be read the same between its new lines. The descender line matters least: it only tells which
-  // line a letter's lower end is nearest to.
+  // Whether a letter would be read the same between its new lines. The descender line matters least: it only tells
+  // which line a letter's lower end is nearest to.
   bool are_near(const CLUMP& clump) const {
     constexpr i32 NEAR = 8, NEAR_DESCENDER = 2;  // parts of the x-height
     const i32 x_height = clump.baseline - clump.x_line;
