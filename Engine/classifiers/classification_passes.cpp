@@ -14,6 +14,7 @@
 #include "Engine/classifiers/pack/candidate_confidence.h"
 #include "Engine/classifiers/pack/combined_candidates.h"
 #include "Engine/classifiers/pack/segmentation_scores.h"
+#include "host/text/characters.h"
 #include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
@@ -113,9 +114,11 @@ bool is_named(const LETTER_REC& letter) {
 }
 
 // Whether csel and pcc leave no doubt. What the page's own letters could add to that is not worth the search for them.
+// Marks are small, and dirt looks like them: there the page's own ones count.
 bool is_certain(const LETTER_REC& letter) {
   const CHOICE *csel = first_of(letter, CHOICE::CSEL), *pcc = first_of(letter, CHOICE::PCC);
-  return csel && pcc && letter_test_flags(letter, LETTER_REC::PCC_CERTAIN) && choice_same_codes(*csel, *pcc);
+  return csel && pcc && letter_test_flags(letter, LETTER_REC::PCC_CERTAIN) && choice_same_codes(*csel, *pcc) &&
+         ChrUIsAlNum(choice_code(*pcc, 0));
 }
 
 void read_shape(CLASSIFIER_SET& set, const LETTER_TO_READ& read) {
