@@ -6,8 +6,14 @@
 namespace zenk {
 namespace {
 
+struct RANGE {
+  i32 first = 0, last = 0;
+  RANGE(VALUES a, i32 i, i32 j) : first(std::max(i, 0)), last(std::min(j, static_cast<i32>(a.size()) - 1)) {}
+};
+
 template <class BETTER>
-i32 search(VALUES a, i32 i, i32 j, BETTER is_better) {
+i32 search(VALUES a, i32 from, i32 to, BETTER is_better) {
+  const auto [i, j] = RANGE(a, from, to);
   if (i > j) return -1;
   i32 best = i;
   for (i32 k = i + 1; k <= j; ++k)
@@ -22,9 +28,14 @@ i32 find_up(i32 i, i32 j, FITS fits) {
   return -1;
 }
 template <class FITS>
-i32 find_down(i32 i, i32 j, FITS fits) {
-  for (; i <= j; --j)
-    if (fits(j)) return j;
+i32 first_of(VALUES a, i32 from, i32 to, FITS fits) {
+  const auto [i, j] = RANGE(a, from, to);
+  return find_up(i, j, [&](i32 k) { return fits(a[k]); });
+}
+template <class FITS>
+i32 last_of(VALUES a, i32 from, i32 to, FITS fits) {
+  for (auto [i, j] = RANGE(a, from, to); i <= j; --j)
+    if (fits(a[j])) return j;
   return -1;
 }
 
@@ -36,8 +47,15 @@ i32 area2(const POINT_CHAIN& c, i32 i, i32 j) {
   return sum;
 }
 
+// False: there are no pieces between the points.
+bool cut_to_points(const POINT_CHAIN& c, i32& i, i32& j) {
+  j = std::min(j, c.segs());
+  return i >= 0 && i < j;
+}
+
 template <class MEASURE>
 i32 mean_over(const POINT_CHAIN& c, i32 i, i32 j, MEASURE measure) {
+  if (!cut_to_points(c, i, j)) return 0;
   i32 sum = 0;
   for (i32 k = i; k < j; ++k) sum += measure(c.angle[k]) * c.dx[k];
   return sum == 0 ? 0 : sum / (c.x[j] - c.x[i]);
@@ -78,27 +96,42 @@ i32 range_argmax_last(VALUES a, i32 i, i32 j) {
 i32 range_argmin_last(VALUES a, i32 i, i32 j) {
   return search(a, i, j, [](i32 x, i32 best) { return x <= best; });
 }
-i32 range_max(VALUES a, i32 i, i32 j) { return i > j ? -1 : a[range_argmax(a, i, j)]; }
-i32 range_min(VALUES a, i32 i, i32 j) { return i > j ? -1 : a[range_argmin(a, i, j)]; }
+i32 range_max(VALUES a, i32 i, i32 j) {
+  const i32 at = range_argmax(a, i, j);
+  return at < 0 ? -1 : a[at];
+}
+i32 range_min(VALUES a, i32 i, i32 j) {
+  const i32 at = range_argmin(a, i, j);
+  return at < 0 ? -1 : a[at];
+}
 i32 first_index_at_least(VALUES a, i32 i, i32 j, i32 value) {
-  return find_up(i, j, [&](i32 k) { return a[k] >= value; });
+  return first_of(a, i, j, [&](i32 x) { return x >= value; });
 }
 i32 last_index_at_least(VALUES a, i32 i, i32 j, i32 value) {
-  return find_down(i, j, [&](i32 k) { return a[k] >= value; });
+  return last_of(a, i, j, [&](i32 x) { return x >= value; });
 }
 i32 first_index_at_most(VALUES a, i32 i, i32 j, i32 value) {
-  return find_up(i, j, [&](i32 k) { return a[k] <= value; });
+  return first_of(a, i, j, [&](i32 x) { return x <= value; });
 }
 i32 last_index_at_most(VALUES a, i32 i, i32 j, i32 value) {
-  return find_down(i, j, [&](i32 k) { return a[k] <= value; });
+  return last_of(a, i, j, [&](i32 x) { return x <= value; });
+}
+i32 range_sum(VALUES a, i32 from, i32 to) {
+  i32 sum = 0;
+  for (auto [i, j] = RANGE(a, from, to); i <= j; ++i) sum += a[i];
+  return sum;
 }
 
-i32 chain_angle(const POINT_CHAIN& c, i32 i, i32 j) { return int_atan_deg(c.x[j] - c.x[i], c.y[j] - c.y[i]); }
+i32 chain_angle(const POINT_CHAIN& c, i32 i, i32 j) {
+  return c.has(i) && c.has(j) ? int_atan_deg(c.x[j] - c.x[i], c.y[j] - c.y[i]) : 0;
+}
 i32 chain_peak_point(const POINT_CHAIN& c) { return range_argmax(c.y, 0, c.segs()); }
 i32 chain_low_point(const POINT_CHAIN& c) { return range_argmin(c.y, 0, c.segs()); }
 i32 chain_longest_step(const POINT_CHAIN& c) { return std::max(range_argmax(c.dx, 0, c.count - 2), 0); }
 i32 chain_first_x_at_least(const POINT_CHAIN& c, i32 x) { return first_index_at_least(c.x, 0, c.segs(), x); }
 i32 chain_last_x_at_most(const POINT_CHAIN& c, i32 x) { return last_index_at_most(c.x, 0, c.segs(), x); }
+i32 chain_first_y_at_most(const POINT_CHAIN& c, i32 y) { return first_index_at_most(c.y, 0, c.segs(), y); }
+i32 chain_last_y_at_most(const POINT_CHAIN& c, i32 y) { return last_index_at_most(c.y, 0, c.segs(), y); }
 
 i32 chain_mean_angle(const POINT_CHAIN& c, i32 i, i32 j) {
   return mean_over(c, i, j, [](i32 angle) { return angle; });
@@ -110,7 +143,7 @@ i32 chain_mean_angle_dev(const POINT_CHAIN& c, i32 i, i32 j, i32 reference) {
   return mean_over(c, i, j, [&](i32 angle) { return std::abs(angle - reference); });
 }
 i32 chain_mean_angle_capped(const POINT_CHAIN& c, i32 i, i32 j) {
-  if (i >= j) return 0;
+  if (!cut_to_points(c, i, j)) return 0;
   const i32 length = 2 * (c.x[j] - c.x[i]);
   i32 angle = chain_mean_angle(c, i, j);
   if (i == 0) angle += int_atan_deg(1, c.y[0]) / length;
@@ -118,23 +151,38 @@ i32 chain_mean_angle_capped(const POINT_CHAIN& c, i32 i, i32 j) {
   return angle;
 }
 i32 chain_mean_y(const POINT_CHAIN& c, i32 i, i32 j) {
-  return i == j ? c.y[i] : area2(c, i, j) / (2 * (c.x[j] - c.x[i]));
+  if (cut_to_points(c, i, j)) return area2(c, i, j) / (2 * (c.x[j] - c.x[i]));
+  return i >= 0 && i == j ? c.y[i] : 0;
 }
-i32 chain_area(const POINT_CHAIN& c, i32 i, i32 j) { return area2(c, i, j) >> 1; }
+i32 chain_area(const POINT_CHAIN& c, i32 i, i32 j) { return cut_to_points(c, i, j) ? area2(c, i, j) >> 1 : 0; }
 i32 chain_area_all(const POINT_CHAIN& c) { return chain_area(c, 0, c.segs()); }
 i32 chain_area_median_x(const POINT_CHAIN& c, i32 i, i32 j) {
-  if (i == j) return c.x[i];
+  if (!cut_to_points(c, i, j)) return i >= 0 && i == j ? c.x[i] : 0;
   i32 half = area2(c, i, j) >> 1, k = i;
   if (half == 0) return (c.x[i] + c.x[j]) >> 1;
   for (; k + 1 < j && area2(c, k) < half; ++k) half -= area2(c, k);
   return c.x[k] + div_round(c.dx[k] * half, area2(c, k));
 }
 
+i32 steep_step_max(const POINT_CHAIN& c, i32 x) {
+  constexpr i32 STEEP = 75;
+  i32 most = 0;
+  for (i32 k = 0; k < c.segs() && c.x[k + 1] <= x; ++k)
+    if (std::abs(c.angle[k]) > STEEP) most = std::max(most, c.dy[k]);
+  return most;
+}
+
+i32 chain_segment_zero_x8(const POINT_CHAIN& c, i32 k) {
+  if (!c.has(k) || c.dy[k] == 0) return 0;
+  const i32 from = c.dy[k] > 0 ? k : k + 1;
+  return 8 * c.x[from] - 8 * c.y[from] * c.dx[k] / c.dy[k];
+}
+
 bool chain_turns_nonneg(const POINT_CHAIN& c, i32 i, i32 j) {
-  return find_up(i + 1, j - 1, [&](i32 k) { return c.turn[k] < 0; }) < 0;
+  return find_up(std::max(i + 1, 0), std::min(j, c.segs()) - 1, [&](i32 k) { return c.turn[k] < 0; }) < 0;
 }
 bool chain_turns_nonpos(const POINT_CHAIN& c, i32 i, i32 j) {
-  return find_up(i + 1, j - 1, [&](i32 k) { return c.turn[k] > 0; }) < 0;
+  return find_up(std::max(i + 1, 0), std::min(j, c.segs()) - 1, [&](i32 k) { return c.turn[k] > 0; }) < 0;
 }
 
 PEAKS chain_peaks(const POINT_CHAIN& c) {
@@ -165,9 +213,11 @@ PEAKS chain_peaks_hyst(const POINT_CHAIN& c) {
   return peaks;
 }
 
-FEET chain_peak_feet(const POINT_CHAIN& c, i32 peak) { return {foot(c, peak, -1, false), foot(c, peak, 1, false)}; }
+FEET chain_peak_feet(const POINT_CHAIN& c, i32 peak) {
+  return c.has(peak) ? FEET{foot(c, peak, -1, false), foot(c, peak, 1, false)} : FEET{};
+}
 FEET chain_peak_feet_strict(const POINT_CHAIN& c, i32 peak) {
-  return {foot(c, peak, -1, true), foot(c, peak, 1, true)};
+  return c.has(peak) ? FEET{foot(c, peak, -1, true), foot(c, peak, 1, true)} : FEET{};
 }
 
 BROAD_PEAKS chain_count_peaks(const POINT_CHAIN& c, i32 depth) {
@@ -256,6 +306,7 @@ i32 chain_diagonal_cross_end(const POINT_CHAIN& c, i32 x, i32 y) {
 
 i32 fit_span_if_straight(const EDGE_PROFILE& profile, i32 i, i32 j) {
   const POINT_CHAIN& c = profile.fit;
+  if (!c.has(i) || !c.has(j)) return 0;
   const i32 length = c.x[j] - c.x[i];
   if (j - i < 2) return length;
   const i32 slope = div_round(256 * (c.y[j] - c.y[i]), length);

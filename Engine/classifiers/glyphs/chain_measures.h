@@ -1,7 +1,8 @@
 // Measures of profiles and their straight pieces, which rules for single characters are made of.
 //
 // Ranges are closed: [i, j] holds both ends, and pieces i to j lead from point i to point j. Searches answer -1 when
-// nothing is found or the range is empty.
+// nothing is found or the range is empty. Any range may be asked for: what lies beyond the last value counts as not
+// there, and a measure between points of which one was not found is 0.
 #pragma once
 
 #include <array>
@@ -27,6 +28,7 @@ i32 first_index_at_least(VALUES a, i32 i, i32 j, i32 value);
 i32 last_index_at_least(VALUES a, i32 i, i32 j, i32 value);
 i32 first_index_at_most(VALUES a, i32 i, i32 j, i32 value);
 i32 last_index_at_most(VALUES a, i32 i, i32 j, i32 value);
+i32 range_sum(VALUES a, i32 i, i32 j);
 
 // --- Points and pieces of a chain ---
 
@@ -36,6 +38,8 @@ i32 chain_low_point(const POINT_CHAIN& c);
 i32 chain_longest_step(const POINT_CHAIN& c);  // the piece of most rows
 i32 chain_first_x_at_least(const POINT_CHAIN& c, i32 x);
 i32 chain_last_x_at_most(const POINT_CHAIN& c, i32 x);
+i32 chain_first_y_at_most(const POINT_CHAIN& c, i32 y);
+i32 chain_last_y_at_most(const POINT_CHAIN& c, i32 y);
 
 // Means over pieces, by their rows.
 i32 chain_mean_angle(const POINT_CHAIN& c, i32 i, i32 j);
@@ -44,10 +48,19 @@ i32 chain_mean_angle_dev(const POINT_CHAIN& c, i32 i, i32 j, i32 angle);
 // The profile counts as coming from 0 in front of its first point, and as going there behind its last.
 i32 chain_mean_angle_capped(const POINT_CHAIN& c, i32 i, i32 j);
 i32 chain_mean_y(const POINT_CHAIN& c, i32 i, i32 j);
+// Over all pieces.
+inline i32 chain_mean_angle(const POINT_CHAIN& c) { return chain_mean_angle(c, 0, c.segs()); }
+inline i32 chain_mean_abs_angle(const POINT_CHAIN& c) { return chain_mean_abs_angle(c, 0, c.segs()); }
+inline i32 chain_mean_angle_dev(const POINT_CHAIN& c, i32 angle) { return chain_mean_angle_dev(c, 0, c.segs(), angle); }
 
 i32 chain_area(const POINT_CHAIN& c, i32 i, i32 j);
 i32 chain_area_all(const POINT_CHAIN& c);
 i32 chain_area_median_x(const POINT_CHAIN& c, i32 i, i32 j);  // where half of the area lies on each side
+
+// The largest rise of the pieces steeper than 75 degrees that end at row x or before; 0: none.
+i32 steep_step_max(const POINT_CHAIN& c, i32 x);
+// Where piece k would reach 0, in eighths of a row; 0 when it is level.
+i32 chain_segment_zero_x8(const POINT_CHAIN& c, i32 k);
 
 // Whether the chain turns one way only, strictly between two points.
 bool chain_turns_nonneg(const POINT_CHAIN& c, i32 i, i32 j);

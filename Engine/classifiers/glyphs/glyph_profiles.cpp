@@ -119,6 +119,14 @@ RUN_PROFILE run_profile_of_area(const GLYPH_PROFILES& glyph, i32 y0, i32 x0, i32
   return area;
 }
 
+RUN_PROFILE run_profile_of_glyph(const GLYPH_PROFILES& glyph) {
+  RUN_PROFILE plain;
+  plain.count = glyph.height;
+  for (i32 row = 0; row < glyph.height; ++row) plain.runs[row] = count_ink(glyph.bits[row] & ~(glyph.bits[row] >> 1));
+  static_cast<RUN_SHARES&>(plain) = run_class_stats(std::span(plain.runs).first(plain.count));
+  return plain;
+}
+
 RUN_SHARES run_class_stats(std::span<const i32> runs) {
   std::array<i32, RUN_SHARES::CLASSES> rows{}, places{};
   const i32 count = static_cast<i32>(runs.size());

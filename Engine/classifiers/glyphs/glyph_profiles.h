@@ -27,6 +27,7 @@ struct POINT_CHAIN {
   std::array<i32, MOST_POINTS> angle;     // of the pieces; 0 at the last point
   std::array<i32, MOST_POINTS> turn;      // from the piece before, and from or to 0 at the ends
   i32 segs() const { return count - 1; }  // pieces, and the last point
+  bool has(i32 point) const { return point >= 0 && point < count; }
 };
 
 struct EDGE_PROFILE {
@@ -80,6 +81,7 @@ void glyph_profiles_build(GLYPH_PROFILES& glyph);  // all of them
 
 // Strokes in some rows and columns of a glyph, both ends included. White gaps of one pixel do not part strokes.
 RUN_PROFILE run_profile_of_area(const GLYPH_PROFILES& glyph, i32 y0, i32 x0, i32 y1, i32 x1);
+RUN_PROFILE run_profile_of_glyph(const GLYPH_PROFILES& glyph);  // here they do
 RUN_SHARES run_class_stats(std::span<const i32> runs);
 
 // --- Straight pieces ---

@@ -31,9 +31,25 @@ u64 halved(u64 row) {
 
 u64 moved(u64 row, i32 columns) { return columns >= 0 ? row >> columns : row << -columns; }
 
+GLYPH_PLACE inside(const GLYPH_PROFILES& glyph, GLYPH_PLACE at) {
+  return {std::clamp(at.row, 0, glyph.height - 1), std::clamp(at.column, 0, glyph.width - 1)};
+}
+
 }  // namespace
 
+bool glyph_set_size(GLYPH_PROFILES& glyph, i32 height, i32 width) {
+  if (height <= 0 || width <= 0) return false;
+  for (glyph.level = 0; height >= GLYPH_SIDE || width >= GLYPH_SIDE; ++glyph.level) {
+    if (height == 1 || width == 1) return false;
+    height = (height + 1) / 2, width = (width + 1) / 2;
+  }
+  glyph.height = height, glyph.width = width;
+  return true;
+}
+
 GLYPH_PROFILES glyph_crop(const GLYPH_PROFILES& glyph, i32 y0, i32 x0, i32 y1, i32 x1) {
+  y0 = std::clamp(y0, 0, glyph.height - 1), y1 = std::clamp(y1, y0, glyph.height - 1);
+  x0 = std::clamp(x0, 0, glyph.width - 1), x1 = std::clamp(x1, x0, glyph.width - 1);
   GLYPH_PROFILES part = blank_of(y1 - y0 + 1, x1 - x0 + 1, glyph.level);
   const u64 columns = ~u64{0} << (GLYPH_SIDE - part.width);
   for (i32 row = 0; row < part.height; ++row) part.bits[row] = glyph.bits[y0 + row] << x0 & columns;
@@ -125,7 +141,8 @@ bool glyph_close_gaps(GLYPH_PROFILES& glyph, GLYPH_SIDE_OF side, bool again) {
   return is_closed;
 }
 
-GLYPH_PLACE bitmap_diagonal_probe(const GLYPH_PROFILES& glyph, GLYPH_PLACE at, WAY_UP up, WAY_SIDE side) {
+GLYPH_PLACE bitmap_diagonal_probe(const GLYPH_PROFILES& glyph, GLYPH_PLACE from, WAY_UP up, WAY_SIDE side) {
+  GLYPH_PLACE at = inside(glyph, from);
   const i32 down = up == WAY_UP::down ? 1 : -1, aside = side == WAY_SIDE::right ? 1 : -1;
   const auto is_ink = [&](i32 row, i32 column) {
     return row < 0 || row >= glyph.height || column < 0 || column >= glyph.width || glyph.has_ink(row, column);
@@ -142,7 +159,8 @@ GLYPH_PLACE bitmap_diagonal_probe(const GLYPH_PROFILES& glyph, GLYPH_PLACE at, W
   }
 }
 
-GLYPH_PLACE bitmap_edge_trace(const GLYPH_PROFILES& glyph, GLYPH_PLACE at, WAY_UP up, std::vector<i32>* track) {
+GLYPH_PLACE bitmap_edge_trace(const GLYPH_PROFILES& glyph, GLYPH_PLACE from, WAY_UP up, std::vector<i32>* track) {
+  GLYPH_PLACE at = inside(glyph, from);
   const i32 step = up == WAY_UP::down ? 1 : -1, middle = (glyph.width - 1) / 2;
   for (i32 next = at.row + step; next >= 0 && next < glyph.height; next += step) {
     if (glyph.has_ink(next, at.column)) {
@@ -160,13 +178,13 @@ GLYPH_PLACE bitmap_edge_trace(const GLYPH_PROFILES& glyph, GLYPH_PLACE at, WAY_U
   return at;
 }
 
-bool ink_band_is_thin(const INK_PROFILE& ink, i32 y0, i32 y1, INK_BESIDE beside, i32 kind) {
+bool ink_band_is_thin(const INK_PROFILE& ink, i32 y0, i32 y1, INK_BESIDE beside, i32 kind, bool knows_even) {
   constexpr i32 SHARP = -80;
   y0 = std::clamp(y0, 0, ink.count - 1), y1 = std::clamp(y1, y0, ink.count - 1);
   i32 sum = 0;
   for (i32 row = y0; row <= y1; ++row) sum += ink.sample[row];
   const i32 mean = div_round(sum, y1 - y0 + 1);
-  const bool is_flat = range_min(ink.sample, y0, y1) == range_max(ink.sample, y0, y1);
+  const bool is_flat = knows_even && range_min(ink.sample, y0, y1) == range_max(ink.sample, y0, y1);
 
   const POINT_CHAIN& c = ink.fit;
   const i32 first = beside.from ? chain_first_x_at_least(c, beside.from) : 0;

@@ -9,7 +9,10 @@
 
 namespace zenk {
 
-// Rows and columns, both ends included.
+// Sets the size and level that a letter of so many pixels has as a glyph: it is halved until it fits. False for one
+// that is too long for that.
+bool glyph_set_size(GLYPH_PROFILES& glyph, i32 height, i32 width);
+// Rows and columns, both ends included; what lies outside the glyph is left out, but for one row and column.
 GLYPH_PROFILES glyph_crop(const GLYPH_PROFILES& glyph, i32 y0, i32 x0, i32 y1, i32 x1);
 bool glyph_crop_to_ink(GLYPH_PROFILES& glyph);  // false: there is none
 GLYPH_PROFILES glyph_transpose(const GLYPH_PROFILES& glyph);
@@ -29,7 +32,8 @@ struct GLYPH_PLACE {
 };
 enum class WAY_UP { up, down };
 enum class WAY_SIDE { left, right };
-// A diagonal walk through paper, which follows ink that is in its way until it is in a corner.
+// A diagonal walk through paper, which follows ink that is in its way until it is in a corner. Both walks begin inside
+// the glyph, whatever place they are given.
 GLYPH_PLACE bitmap_diagonal_probe(const GLYPH_PROFILES& glyph, GLYPH_PLACE from, WAY_UP up, WAY_SIDE side);
 // A walk row by row, which goes around ink to the side that is free, or to the middle, and ends between strokes or at
 // the edge. `track` gets the column of each row.
@@ -37,10 +41,10 @@ GLYPH_PLACE bitmap_edge_trace(const GLYPH_PROFILES& glyph, GLYPH_PLACE from, WAY
                               std::vector<i32>* track = nullptr);
 
 // Whether rows y0 to y1 have clearly less ink than the fullest row behind row `from`, or in front of row `to`: a stem
-// above its serifs. `kind` from 1 to 3 is how strict the answer is.
+// above its serifs. `kind` from 1 to 3 is how strict the answer is. `knows_even`: rows of equal length need less.
 struct INK_BESIDE {
   i32 from = 0, to = 0;  // one of them
 };
-bool ink_band_is_thin(const INK_PROFILE& ink, i32 y0, i32 y1, INK_BESIDE beside, i32 kind);
+bool ink_band_is_thin(const INK_PROFILE& ink, i32 y0, i32 y1, INK_BESIDE beside, i32 kind, bool knows_even = true);
 
 }  // namespace zenk

@@ -22,29 +22,10 @@ u64 bits_rows_halve_copy(const PIXELS& image, const GALLEY_LETTER& letter, i32 y
 
 bool stroke_glyph_build(GLYPH_VIEWS& views, const GALLEY_LETTER& letter, const PIXELS& image) {
   GLYPH_PROFILES& glyph = views.upright;
-  glyph.height = letter.height, glyph.width = letter.width, glyph.level = 0;
-  if (glyph.height <= 0 || glyph.width <= 0) return false;
-  for (; glyph.height >= GLYPH_SIDE || glyph.width >= GLYPH_SIDE; ++glyph.level) {
-    if (glyph.height == 1 || glyph.width == 1) return false;
-    glyph.height = (glyph.height + 1) / 2, glyph.width = (glyph.width + 1) / 2;
-  }
+  if (!glyph_set_size(glyph, letter.height, letter.width)) return false;
   for (i32 row = 0; row < glyph.height; ++row)
     glyph.bits[row] = bits_rows_halve_copy(image, letter, letter.top + (row << glyph.level), glyph.level);
   return glyph_views_build(views);
-}
-
-bool glyph_views_build(GLYPH_VIEWS& views) {
-  if (!glyph_crop_to_ink(views.upright)) return false;
-  views.across = glyph_transpose(views.upright);
-  glyph_profiles_build(views.upright);
-  glyph_profiles_build(views.across);
-  return true;
-}
-
-GLYPH_VIEWS straightened(const GLYPH_VIEWS& views, i32 slant) {
-  GLYPH_VIEWS upright{.upright = glyph_shear(views.upright, slant), .across = {}};
-  glyph_views_build(upright);
-  return upright;
 }
 
 }  // namespace zenk
