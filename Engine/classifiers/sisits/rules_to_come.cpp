@@ -1,0 +1,185 @@
+// Characters whose rules are not written yet: they refuse every letter.
+//
+// Who writes one removes its line here, and leaves the lines between.
+#include "Engine/classifiers/sisits/letters/letter_verifiers.h"
+#include "Engine/classifiers/sisits/signs/sign_verifiers.h"
+
+namespace zenk {
+//
+VERDICT verify_t(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_a(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_9b(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_o(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_n(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_ij(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_r(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_s(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_h(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_l(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_d(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_c(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_u(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_m(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_p(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_f(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_y(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_b(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_w(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_g(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_9c(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_v(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_k(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_x(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_q(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_z(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_86(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_88(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_89(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_87(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_2(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_3(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_4(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_5(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_6(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_7(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_8(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_9(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_t(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_a(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_e(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_n(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_r(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_h(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_l(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_d(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_m(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_f(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_b(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_g(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_k(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_q(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_cap_j(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_exclam(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_dollar(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_paren_open(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_paren_close(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_slash(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_colon(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_question(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_hash(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_equals(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_percent(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_star(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_angle(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_at(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_plus(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_brace_open(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_brace_close(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_bracket_open(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_bracket_close(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_ampersand(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_8c(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_8d(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_8e(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_8f(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_91(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_94(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_95(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_96(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_98(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_9a(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_9d(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_af(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_f2(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_f8(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_code_c7(const GLYPH_VIEWS&) { return refuse(); }
+//
+VERDICT verify_small_marks(const GLYPH_VIEWS&) { return refuse(); }
+//
+}  // namespace zenk

@@ -1,0 +1,15 @@
+// The classifier by shape rules: each character has rules of its own, made of measures of the letter's profiles.
+#pragma once
+
+#include "Engine/classifiers/glyphs/glyph_views.h"
+
+namespace zenk {
+
+struct LETTER_PICTURE {
+  i32 width = 0, height = 0, stride = 0;
+  const u8* rows = nullptr;  // a bit a pixel, 1 for ink, the first in the highest bit
+};
+// False for a picture without ink, or one that is too long to be a letter.
+bool glyph_from_bitmap(GLYPH_VIEWS& views, const LETTER_PICTURE& picture);
+
+}  // namespace zenk

@@ -1,0 +1,174 @@
+// Step `judge-sisits`: how well each rule set of the classifier by shape rules knows its characters, in faces that
+// nothing was fitted on.
+//
+// A rule set may be wrong in two ways: it refuses its own letters, and then the tests that do it most are listed, or it
+// takes others. Each is judged alone, whatever the order in which a page asks them.
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <map>
+
+#include "Core/ocrclass/characters/character_codes.h"
+#include "Engine/classifiers/sisits/class_tables.h"
+#include "Engine/classifiers/sisits/sisits_classifier.h"
+#include "drawn/crew.h"
+#include "drawn/letter_samples.h"
+#include "host/base/strings.h"
+#include "tools/train/step.h"
+
+namespace zenk::train {
+namespace {
+
+using drawn::LetterSample;
+using drawn::LetterSamples;
+using drawn::SampleKind;
+
+// What a code stands for; quotes and dashes by their plainest form, as `plain` writes them, too.
+std::vector<std::u16string> texts_of(char label) {
+  CHOICE_LIST list;
+  sisits_code_to_choices(list, static_cast<u8>(label), 0, CHOICE::SISITS);
+  std::vector<std::u16string> texts;
+  for (const CHOICE* choice : list) {
+    const std::span<const u16> codes = choice_codes(*choice);
+    texts.emplace_back(codes.begin(), codes.end());
+  }
+  return texts;
+}
+std::u16string plain(std::u16string_view text) {
+  constexpr std::u16string_view ALIKE = u"’‘–—", PLAIN = u"''--";
+  std::u16string result(text);
+  for (char16_t& c : result)
+    if (const size_t place = ALIKE.find(c); place != ALIKE.npos) c = PLAIN[place];
+  return result;
+}
+
+bool is_italic(const drawn::LetterFont& font) {
+  constexpr const char* MARKS[] = {"Italic", "56F", "76F", "I.ttf"};
+  return std::ranges::any_of(MARKS, [&](const char* mark) { return font.file.find(mark) != font.file.npos; });
+}
+
+// The classes of each text. An "a" and a "g" of one storey are classes of their own: those of italic faces, by and
+// large.
+class OwnTexts {
+ public:
+  OwnTexts() {
+    for (size_t k = 0; k < CHARACTER_CLASSES; ++k)
+      for (const char code : character_classes[k].label)
+        for (const std::u16string& text : texts_of(code)) classes_[plain(text)].push_back(k);
+  }
+  // Empty: a letter that no class knows.
+  std::vector<size_t> of(std::u16string_view text, bool italic) const {
+    const auto found = classes_.find(plain(text));
+    if (found == classes_.end()) return {};
+    std::vector<size_t> own = found->second;
+    if (text == u"a" || text == u"g")
+      std::erase_if(own, [&](size_t k) { return (static_cast<u8>(character_classes[k].label[0]) < 0x80) == italic; });
+    return own;
+  }
+
+ private:
+  std::map<std::u16string, std::vector<size_t>> classes_;
+};
+
+struct Tally {
+  i32 own = 0, own_taken = 0, others = 0, others_taken = 0, pairs = 0, pairs_taken = 0;
+  std::map<std::pair<std::string, u32>, i32> refusals;  // of own letters, by file and line
+  std::map<std::u16string, i32> mistakes;
+  bool is_written = true;
+
+  void add(const Tally& more) {
+    own += more.own, own_taken += more.own_taken, others += more.others, others_taken += more.others_taken;
+    pairs += more.pairs, pairs_taken += more.pairs_taken;
+    for (const auto& [test, count] : more.refusals) refusals[test] += count;
+    for (const auto& [text, count] : more.mistakes) mistakes[text] += count;
+    is_written &= more.is_written;
+  }
+};
+using Tallies = std::array<Tally, CHARACTER_CLASSES>;
+
+void judge_letter(const LetterSample& sample, const std::vector<size_t>& own, Tallies& tallies) {
+  GLYPH_VIEWS glyph;
+  if (!glyph_from_bitmap(glyph, {sample.width, sample.height, sample.stride(), sample.rows})) return;
+  for (size_t k = 0; k < CHARACTER_CLASSES; ++k) {
+    Tally& tally = tallies[k];
+    const VERDICT verdict = character_classes[k].verify(glyph);
+    const bool is_taken = verdict.answer != 0;
+    if (sample.kind != SampleKind::letter) {
+      ++tally.pairs, tally.pairs_taken += is_taken;
+    } else if (std::ranges::find(own, k) == own.end()) {
+      ++tally.others, tally.others_taken += is_taken;
+      if (is_taken) ++tally.mistakes[std::u16string(sample.text)];
+    } else {
+      ++tally.own, tally.own_taken += is_taken;
+      if (!is_taken) ++tally.refusals[{verdict.refused_at.file_name(), verdict.refused_at.line()}];
+    }
+    tally.is_written &= is_taken || !std::strstr(verdict.refused_at.file_name(), "rules_to_come");
+  }
+}
+
+template <class COUNTS, class NAME>
+void print_most(const char* title, const COUNTS& counts, i32 all, NAME name) {
+  std::vector<std::pair<i32, std::string>> sorted;
+  for (const auto& [key, count] : counts) sorted.emplace_back(-count, name(key));
+  std::ranges::sort(sorted);
+  std::printf("%s", title);
+  for (size_t i = 0; i < std::min<size_t>(8, sorted.size()); ++i)
+    std::printf(" %s %.1f%%", sorted[i].second.c_str(), -100. * sorted[i].first / std::max(all, 1));
+  std::puts("");
+}
+
+void print(const Tallies& tallies) {
+  const auto percent = [](i32 part, i32 all) { return 100. * part / std::max(all, 1); };
+  std::puts("               own    taken   others taken   pairs taken");
+  for (size_t k = 0; k < CHARACTER_CLASSES; ++k) {
+    const Tally& tally = tallies[k];
+    if (!tally.is_written) continue;
+    std::u16string name;
+    for (const char code : character_classes[k].label)
+      for (const std::u16string& text : texts_of(code)) name += text;
+    std::printf("  %-8s %7d %7.1f%% %13.2f%% %12.1f%%\n", utf8(name).c_str(), tally.own,
+                percent(tally.own_taken, tally.own), percent(tally.others_taken, tally.others),
+                percent(tally.pairs_taken, tally.pairs));
+    print_most("      refused at", tally.refusals, tally.own, [](const auto& test) {
+      return test.first.substr(test.first.rfind('/') + 1) + ":" + std::to_string(test.second);
+    });
+    print_most("      of all that it took, others:", tally.mistakes, tally.own_taken + tally.others_taken,
+               [](const std::u16string& text) { return utf8(text); });
+  }
+}
+
+void judge_order(const char* title, drawn::LetterOrder order, f32 least_x_height) {
+  constexpr size_t TOGETHER = 1000;
+  order.use = drawn::FontUse::judge;
+  const LetterSamples samples = drawn::draw_letters(order);
+  const OwnTexts texts;
+  std::vector<Tallies> parts((samples.size() + TOGETHER - 1) / TOGETHER);
+  drawn::Crew(order.threads).run(static_cast<i32>(parts.size()), [&](i32 item) {
+    const size_t first = static_cast<size_t>(item) * TOGETHER;
+    for (size_t i = first; i < std::min(first + TOGETHER, samples.size()); ++i) {
+      const LetterSample sample = samples[i];
+      const bool is_pair = sample.kind == SampleKind::touching || sample.kind == SampleKind::apart;
+      if (sample.x_height < least_x_height || (!is_pair && sample.kind != SampleKind::letter)) continue;
+      const std::vector<size_t> own =
+          texts.of(sample.text, is_italic(samples.fonts()[static_cast<size_t>(sample.font)]));
+      if (is_pair || !own.empty()) judge_letter(sample, own, parts[static_cast<size_t>(item)]);
+    }
+  });
+  Tallies all;
+  for (const Tallies& part : parts)
+    for (size_t k = 0; k < CHARACTER_CLASSES; ++k) all[k].add(part[k]);
+  std::puts(title);
+  print(all);
+}
+
+void judge(const TrainingJob& job) {
+  const size_t count = job.quick ? 60'000 : 300'000;
+  judge_order("undamaged, x-height from 15", {.count = count, .damaged = false, .threads = job.threads}, 15);
+  judge_order("clean type, scanned",
+              {.count = count, .variety = drawn::Variety::plain, .worn = 0, .threads = job.threads}, 0);
+}
+
+const Step step{"judge-sisits", 22, "how well the shape rules know their characters", judge, true};
+
+}  // namespace
+}  // namespace zenk::train
