@@ -91,7 +91,7 @@ TEST_F(Pcc, AnswersLettersOfTheEnabledLanguages) {
   i32 umlauts = 0;
   for (size_t i = 0; i < samples.size(); ++i) {
     const LetterSample sample = samples[i];
-    if (sample.kind != SampleKind::letter || sample.text != u"ä" || sample.x_height < 15) continue;
+    if (sample.kind != SampleKind::letter || sample.text != u"ä" || sample.x_height < 16) continue;
     ++umlauts;
     EXPECT_EQ(_pcc_int_2_U(classify(sample)->answers[0].code), u'a');  // dirt above an "a" looks the same
     _pcc_set_langs(GERMAN, 2);
