@@ -43,6 +43,7 @@
 #include "Engine/words/search/dictionaries.h"
 #include "Engine/words/search/letter_joins.h"
 #include "Engine/words/search/letter_repairs.h"
+#include "Engine/words/search/text_language.h"
 #include "Engine/words/word_stages.h"
 #include "host/base/settings.h"
 #include "thresholds/amm_thresholds.h"
@@ -99,46 +100,6 @@ void decide_junk(POLY_REGN& region, f32 noisiness) {
     lp_junk_decision(language_pack(), region, i, noisiness);
 }
 
-// --- Languages ---
-
-class LANGUAGE_COUNTS {
- public:
-  void add(i32 language, i32 count = 1) {
-    const auto known =
-        std::find_if(counts_.begin(), counts_.end(), [&](const ENTRY& e) { return e.language == language; });
-    if (known == counts_.end())
-      counts_.push_back({language, count});
-    else
-      known->count += count;
-  }
-  void clear() { counts_.clear(); }
-  bool empty() const { return counts_.empty(); }
-  // The most frequent one; NO_LANGUAGE unless it is more than ten times as frequent as any other.
-  i32 clear_winner() const {
-    constexpr i32 ENOUGH = 10;
-    const ENTRY best = most();
-    if (best.count <= ENOUGH) return NO_LANGUAGE;
-    for (const ENTRY& other : counts_)
-      if (other.language != best.language && static_cast<f32>(best.count) <= static_cast<f32>(other.count) * 10.0f)
-        return NO_LANGUAGE;
-    return best.language;
-  }
-  i32 winner() const { return most().language; }
-
- private:
-  struct ENTRY {
-    i32 language = NO_LANGUAGE;
-    i32 count = 0;
-  };
-  ENTRY most() const {
-    ENTRY best;
-    for (const ENTRY& entry : counts_)
-      if (entry.count > best.count) best = entry;
-    return best;
-  }
-  std::vector<ENTRY> counts_;
-};
-
 // --- The iterations ---
 
 // Words that make no sense at all take most of the time, and few are mended. A page with many gives up those that a
@@ -150,7 +111,6 @@ struct ROUND_COUNTS {
   i32 lowered = 0;  // readings that lost score
   i32 clean = 0;    // no bad letter found
   i32 open = 0;
-  i32 undecided_regions = 0;
 };
 
 class ITERATIONS {
@@ -166,34 +126,22 @@ class ITERATIONS {
   // Whether another round is wanted.
   bool paws_iteration() {
     ROUND_COUNTS counts;
-    LANGUAGE_COUNTS page_languages;
     i32 seen = 0;
     for (POLY_REGN* region : regions_) {
       SetCurrentLanguage(region->language);
-      LANGUAGE_COUNTS languages;
       for_alternatives(*region, [&](WORD_ALT& word) {
         recognise(word, *region, counts);
-        const WORD_CHOICE* top = word.readings.front();
-        if (top && top->language != NO_LANGUAGE && word_alt_test_flag(word, WORD_ALT::DONE))
-          languages.add(top->language);
         report(base_ + share_done(weight(), ++seen, word_count_));
       });
       if (is_stopped()) return false;
-      if (region->language == NO_LANGUAGE) region->language = languages.clear_winner();
-      if (region->language == NO_LANGUAGE)
-        ++counts.undecided_regions;
-      else
-        page_languages.add(region->language, region->words.size());
     }
     classset_flush_adaptive(classifier_set());
     base_ += weight();
     ++round_;
-    if (counts.undecided_regions > 0 && round_ >= LANGUAGE_ROUND) settle_languages(page_languages);
 
     if (round_ >= paws_max_iterations) return false;
     const i32 left = counts.lowered + counts.clean + counts.open;
-    if (left > 0 && counts.lowered + counts.clean + counts.done > 0) return true;
-    return counts.undecided_regions > 0 && !page_languages.empty();
+    return left > 0 && counts.lowered + counts.clean + counts.done > 0;
   }
 
   void recognise(WORD_ALT& word, POLY_REGN& region, ROUND_COUNTS& counts) {
@@ -220,21 +168,10 @@ class ITERATIONS {
       ++counts.open;
   }
 
-  void settle_languages(const LANGUAGE_COUNTS& page_languages) {
-    const std::vector<u32>& enabled = engine_state().lang_list;
-    const i32 language = !page_languages.empty() ? page_languages.winner()
-                         : enabled.empty()       ? NO_LANGUAGE
-                                                 : static_cast<i32>(enabled[0]);
-    for (POLY_REGN* region : regions_)
-      if (region->language == NO_LANGUAGE) region->language = language;
-  }
-
   i32 weight() const {
     constexpr i32 WEIGHTS[]{10, 6, 3, 2, 1, 1, 1, 1};  // percent
     return round_ < 8 ? WEIGHTS[round_] : 0;
   }
-
-  static constexpr i32 LANGUAGE_ROUND = 4;
 
   REGIONS regions_;
   const i32 word_count_;
@@ -406,6 +343,10 @@ void paws_prerecognize(REGIONS text_blocks, i32 word_count) {
     });
     if (is_stopped()) return;
     regroup_words(language_pack(), *region);
+  }
+  if (engine_state().lang_count() > 1) {
+    SetCurrentLanguage(LANG_ALL);
+    settle_text_languages(text_blocks, dict_mgr());
   }
 }
 

@@ -65,6 +65,7 @@ class DICT_MGR {
   void init_lang(i32 language);                     // or of one. LANG_ALL: of all, LANG_NONE: of none
   void clear();                                     // looks words up in none
   explicit operator bool() const { return !in_use_.empty(); }
+  const std::vector<i32>& languages() const { return languages_; }  // the page's, with a list or not
 
   const std::vector<DICTIONARY>& in_use() const { return in_use_; }
   u32 revision() const { return revision_; }  // another one after each change of `in_use`
