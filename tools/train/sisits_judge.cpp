@@ -2,13 +2,15 @@
 // nothing was fitted on.
 //
 // A rule set may be wrong in two ways: it refuses its own letters, and then the tests that do it most are listed, or it
-// takes others. Each is judged alone, whatever the order in which a page asks them.
+// takes others. Each is judged alone, whatever the order in which a page asks them, on the letter as it is and then on
+// its altered forms.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <map>
 
 #include "Core/ocrclass/characters/character_codes.h"
+#include "Engine/classifiers/sisits/altered_glyphs.h"
 #include "Engine/classifiers/sisits/class_tables.h"
 #include "Engine/classifiers/sisits/sisits_classifier.h"
 #include "drawn/crew.h"
@@ -71,14 +73,14 @@ class OwnTexts {
 };
 
 struct Tally {
-  i32 own = 0, own_taken = 0, others = 0, others_taken = 0, pairs = 0, pairs_taken = 0;
+  i32 own = 0, taken_at_once = 0, own_taken = 0, others = 0, others_taken = 0, pairs = 0, pairs_taken = 0;
   std::map<std::pair<std::string, u32>, i32> refusals;  // of own letters, by file and line
   std::map<std::u16string, i32> mistakes;
   bool is_written = true;
 
   void add(const Tally& more) {
-    own += more.own, own_taken += more.own_taken, others += more.others, others_taken += more.others_taken;
-    pairs += more.pairs, pairs_taken += more.pairs_taken;
+    own += more.own, taken_at_once += more.taken_at_once, own_taken += more.own_taken;
+    others += more.others, others_taken += more.others_taken, pairs += more.pairs, pairs_taken += more.pairs_taken;
     for (const auto& [test, count] : more.refusals) refusals[test] += count;
     for (const auto& [text, count] : more.mistakes) mistakes[text] += count;
     is_written &= more.is_written;
@@ -89,17 +91,23 @@ using Tallies = std::array<Tally, CHARACTER_CLASSES>;
 void judge_letter(const LetterSample& sample, const std::vector<size_t>& own, Tallies& tallies) {
   GLYPH_VIEWS glyph;
   if (!glyph_from_bitmap(glyph, {sample.width, sample.height, sample.stride(), sample.rows})) return;
+  std::vector<GLYPH_VIEWS> altered;
+  const auto keep = [&](const GLYPH_VIEWS& form) { return altered.push_back(form), false; };
+  try_altered_glyphs(glyph, {}, keep);
   for (size_t k = 0; k < CHARACTER_CLASSES; ++k) {
     Tally& tally = tallies[k];
-    const VERDICT verdict = character_classes[k].verify(glyph);
-    const bool is_taken = verdict.answer != 0;
+    const VERIFIER verify = character_classes[k].verify;
+    const VERDICT verdict = verify(glyph);
+    const bool is_taken = verdict.answer != 0 || std::ranges::any_of(altered, [&](const GLYPH_VIEWS& form) {
+                            return verify(form).answer != 0;
+                          });
     if (sample.kind != SampleKind::letter) {
       ++tally.pairs, tally.pairs_taken += is_taken;
     } else if (std::ranges::find(own, k) == own.end()) {
       ++tally.others, tally.others_taken += is_taken;
       if (is_taken) ++tally.mistakes[std::u16string(sample.text)];
     } else {
-      ++tally.own, tally.own_taken += is_taken;
+      ++tally.own, tally.taken_at_once += verdict.answer != 0, tally.own_taken += is_taken;
       if (!is_taken) ++tally.refusals[{verdict.refused_at.file_name(), verdict.refused_at.line()}];
     }
     tally.is_written &= is_taken || !std::strstr(verdict.refused_at.file_name(), "rules_to_come");
@@ -119,16 +127,16 @@ void print_most(const char* title, const COUNTS& counts, i32 all, NAME name) {
 
 void print(const Tallies& tallies) {
   const auto percent = [](i32 part, i32 all) { return 100. * part / std::max(all, 1); };
-  std::puts("               own    taken   others taken   pairs taken");
+  std::puts("               own  at once    taken   others taken   pairs taken");
   for (size_t k = 0; k < CHARACTER_CLASSES; ++k) {
     const Tally& tally = tallies[k];
     if (!tally.is_written) continue;
     std::u16string name;
     for (const char code : character_classes[k].label)
       for (const std::u16string& text : texts_of(code)) name += text;
-    std::printf("  %-8s %7d %7.1f%% %13.2f%% %12.1f%%\n", utf8(name).c_str(), tally.own,
-                percent(tally.own_taken, tally.own), percent(tally.others_taken, tally.others),
-                percent(tally.pairs_taken, tally.pairs));
+    std::printf("  %-8s %7d %7.1f%% %7.1f%% %13.2f%% %12.1f%%\n", utf8(name).c_str(), tally.own,
+                percent(tally.taken_at_once, tally.own), percent(tally.own_taken, tally.own),
+                percent(tally.others_taken, tally.others), percent(tally.pairs_taken, tally.pairs));
     print_most("      refused at", tally.refusals, tally.own, [](const auto& test) {
       return test.first.substr(test.first.rfind('/') + 1) + ":" + std::to_string(test.second);
     });

@@ -14,7 +14,8 @@ GLYPH_VIEWS straightened(const GLYPH_VIEWS& views, i32 slant) {
   GLYPH_VIEWS upright{.upright = glyph_shear(views.upright, slant),
                       .across = {},
                       .before_erosion = views.before_erosion,
-                      .left_gap_closed = views.left_gap_closed,
+                      .top_gap_closed = views.top_gap_closed,
+                      .bottom_gap_closed = views.bottom_gap_closed,
                       .right_gap_closed = views.right_gap_closed};
   glyph_views_build(upright);
   return upright;

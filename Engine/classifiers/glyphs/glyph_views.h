@@ -13,7 +13,7 @@ struct GLYPH_VIEWS {
 
   // What was done to the letter before it came here.
   const GLYPH_PROFILES* before_erosion = nullptr;  // null: it was not eroded
-  bool left_gap_closed = false, right_gap_closed = false;
+  bool top_gap_closed = false, bottom_gap_closed = false, right_gap_closed = false;
 
   i32 height() const { return upright.height; }
   i32 width() const { return upright.width; }
