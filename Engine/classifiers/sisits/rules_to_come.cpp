@@ -8,11 +8,8 @@ namespace zenk {
 //
 VERDICT verify_t(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_a(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_9b(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_o(const GLYPH_VIEWS&) { return refuse(); }
 //
 VERDICT verify_n(const GLYPH_VIEWS&) { return refuse(); }
 //
@@ -28,7 +25,6 @@ VERDICT verify_l(const GLYPH_VIEWS&) { return refuse(); }
 //
 VERDICT verify_d(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_c(const GLYPH_VIEWS&) { return refuse(); }
 //
 VERDICT verify_u(const GLYPH_VIEWS&) { return refuse(); }
 //

@@ -148,6 +148,152 @@ VERDICT verify_open_e(const GLYPH_VIEWS& glyph, i32 bay) {
   return accept('e', shape, measure_opening(glyph, shows_eye));
 }
 
+// --- c ---
+
+// An end of the arc, above or below, does not curl in. At the top a curl is a serif.
+bool c_end_test(const GLYPH_VIEWS& glyph, const EDGE_PROFILE& end, SHAPE_TEST_OUT& shape) {
+  const POINT_CHAIN& fit = end.fit;
+  const PEAKS bays = chain_peaks(end.notch);
+  const i32 half = end.range / 2;
+  if (bays.count == 0) {
+    const RUN fall = chain_straight_run(fit, -35, 15, true);
+    return fall.length == 0 || percent_of(fit.x[fall.end] - fit.x[fall.start], glyph.width()) < 66;
+  }
+  if (fit.y[bays[0]] > half || bays.count >= 2) {
+    if (range_min(fit.y, bays[bays.count >= 2], fit.segs()) < half) return false;
+    if (bays.count == 1) return true;
+  }
+  if (percent_of(fit.x[bays[0]], glyph.width()) < 58 || percent_of(fit.y[bays[0]], glyph.height()) > 15) return false;
+  if (&end == &glyph.top()) shape.style = SHAPE_TEST_OUT::SERIF;
+  return true;
+}
+
+// The back is round: no bay, no cusp, and its farthest point near the middle.
+VERDICT test_back_of_c(const GLYPH_VIEWS& glyph) {
+  const POINT_CHAIN &left = glyph.left().fit, &bays = glyph.left().notch;
+  const i32 last_row = glyph.height() - 1;
+  if (!chain_turns_nonneg_all(glyph.left().coarse) || bays.y[chain_peak_point(bays)]) return refuse();
+  const i32 first = chain_low_point(left), last = range_argmin_last(left.y, 0, left.segs());
+  if (percent_of(left.x[first], last_row) > 92 || percent_of(left.x[last], last_row) < 15) return refuse();
+  const bool is_cusp = left.turn[first] >= 61 && left.dy[first] >= 3 && point_of(left, first - 1).dy <= -3;
+  if (is_cusp && point_of(left, first + 1).turn < 0 && point_of(left, first - 1).turn < 0) return refuse();
+  return accept('c');
+}
+
+struct MOUTH {
+  i32 row = 0, depth = 0;
+  i32 upper = 0, lower = 0;  // rows where it begins and ends
+  bool has_blunt_lips = false;
+};
+
+VERDICT test_mouth_of_c(const GLYPH_VIEWS& glyph, MOUTH& mouth) {
+  const POINT_CHAIN &right = glyph.right().fit, &bays = glyph.right().notch, &ink = glyph.row_ink();
+  const INK_PROFILE& rows = glyph.upright.ink;
+  const i32 width = glyph.width(), height = glyph.height();
+  const PEAKS found = chain_peaks(bays);
+  if (found.count != 1) return refuse();
+  const FEET feet = chain_peak_feet(right, found[0]);
+  mouth = {
+      .row = right.x[found[0]], .depth = bays.y[found[0]], .upper = right.x[feet.left], .lower = right.x[feet.right]};
+  if (percent_of(mouth.depth, width) < 43) return refuse();
+  if (glyph.upright.runs.runs[mouth.row] > 1) return refuse();
+  if (!chain_turns_nonneg(right, feet.right, right.segs()) || !chain_turns_nonneg(right, 0, feet.left)) return refuse();
+  if (is_outside(percent_of((mouth.upper + mouth.lower) / 2, height), 25, 60)) return refuse();
+
+  // What lies above is an arm, not a bowl.
+  const i32 above = range_sum(rows.sample, 0, mouth.upper), share = percent_of(above, (mouth.upper + 1) * width);
+  const i32 below = percent_of(range_sum(rows.sample, mouth.upper + 2, height - 1), above);
+  if (share > 65 && below < (share >= 71 ? 110 : 100)) return refuse();
+  if (mouth.row > glyph.rows(45)) {
+    const i32 fall = last_index_at_most(ink.angle, 0, chain_last_x_at_most(ink, mouth.row), -70);
+    if (fall > 0 && percent_of(ink_of(rows, mouth.row - 1), width) > 82) return refuse();
+  }
+  mouth.has_blunt_lips = right.angle[feet.left] < 65 && point_of(right, feet.right - 1).angle > -70;
+  return accept('c');
+}
+
+// The upper arm alone has one stroke, and its underside no bar.
+VERDICT test_arm_of_c(const GLYPH_VIEWS& glyph, const MOUTH& mouth) {
+  const GLYPH_PROFILES arm = part_above(glyph, mouth.row);
+  const POINT_CHAIN &below = arm.right.fit, &coarse = arm.right.coarse;
+  const i32 width = glyph.width(), row = mouth.row, near = 9 * row / 10;
+  const RUN_SHARES& strokes = arm.runs;
+  if (strokes.share[2] > 15 || strokes.share[3] || strokes.share[4]) return refuse();
+  if (strokes.share[2] && strokes.pos[2] < 60) return refuse();
+  const PEAKS bays = chain_peaks(arm.right.notch);
+  if (bays.count < 2) {
+    const i32 fullest = range_max(glyph.upright.ink.sample, near, std::max(near, row - 1));
+    if (percent_of(fullest, width) > (bays.count ? 94 : 82)) return refuse();
+  } else if (percent_of(below.y[bays[0]], row) > 45 && percent_of(below.y[bays[1]], row) > 45) {
+    const i32 between = range_argmin(below.y, bays[0], bays[1]);
+    const i32 apart = std::abs(below.y[between] - row + mouth.upper + 1);
+    if (apart < 3 && std::abs(percent_of(below.x[between], width) - 50) < 20) return refuse();
+  }
+  if (chain_turns_nonneg_all(coarse)) {
+    const i32 lowest = chain_low_point(coarse);
+    if (percent_of(coarse.x[lowest], width) > 10 || chain_mean_angle(coarse, lowest, coarse.segs()) < 0)
+      return refuse();
+  }
+  return accept('c');
+}
+
+// The inside of the arc, seen from the mouth, is one hollow.
+VERDICT test_inside_of_c(const GLYPH_VIEWS& glyph, const MOUTH& mouth) {
+  const i32 width = glyph.width(), height = glyph.height();
+  const i32 start = width - GLYPH_VIEWS::part_of(mouth.depth, 96);
+  const GLYPH_PLACE end = bitmap_edge_trace(glyph.upright, {mouth.row, start}, WAY_UP::up);
+  const bool leaves = glyph.upright.runs.runs[end.row] == 1 || end.column == width - 1;
+  const i32 from = leaves ? start : end.column;
+
+  const RUN_PROFILE columns = run_profile_of_glyph(glyph.across);
+  if (columns.share[3] > 12 && columns.pos[3] < 60) {
+    const i32 column = (width - 1) * columns.pos[3] / 100;
+    if (runs_of(columns, column) == 3 && (runs_of(columns, column - 1) == 3 || runs_of(columns, column + 1) == 3))
+      return refuse();
+  }
+
+  GLYPH_PROFILES inside = glyph_crop(glyph.upright, 0, from, height - 1, width - 1);
+  edge_profile_left(inside), run_profile_build(inside);
+  const POINT_CHAIN &fit = inside.left.fit, &bays = inside.left.notch;
+  PEAKS found = chain_peaks(bays);
+  const auto has_ink = [&](i32 point) { return inside.runs.runs[fit.x[point]] != 0; };
+  if (found.count > 1) {
+    if (has_ink(found[0])) {
+      if (has_ink(found[1]) || found.count > 2) return refuse();
+    } else {
+      if (percent_of(fit.y[found[1]] - range_min(fit.y, found[0], found[1]), width) > 5) return refuse();
+      found.count = 1;
+    }
+    for (i32 k = found[0]; k <= fit.segs() && has_ink(k); ++k)
+      if (fit.y[k] == 0) return refuse();
+  }
+  if (found.count != 1) return accept('c');
+
+  // From the hollow's ground both ways, as far as it reaches through the whole part, and on until the letter is full.
+  const i32 ground = inside.width - 2;
+  i32 first = found[0], last = found[0];
+  while (first > 0 && fit.y[first - 1] >= ground) --first;
+  while (last < fit.segs() && fit.y[last + 1] >= ground) ++last;
+  i32 steepest = -ANY_ANGLE, behind = last;
+  for (; behind < fit.segs() && bays.y[behind] >= 2; ++behind) steepest = std::max(steepest, bays.angle[behind]);
+  i32 before = first;
+  while (before > 0 && bays.y[before] >= 2) --before;
+  if (steepest >= -25 && chain_mean_angle(fit, before, first + 1) + chain_mean_angle(fit, last, behind) > 30)
+    return refuse();
+  return accept('c');
+}
+
+// How much ink the arcs leave between them, along both ways: serifs at the ends add to the rows.
+bool has_serifs(const GLYPH_VIEWS& glyph) {
+  const auto least_between = [&](const POINT_CHAIN& ink) {
+    const i32 half = glyph.width() / 2;
+    const i32 from = range_argmax(ink.y, 0, chain_first_x_at_least(ink, half));
+    const i32 to = range_argmax_last(ink.y, chain_last_x_at_most(ink, half), ink.segs());
+    return range_min(ink.y, from, to);
+  };
+  return 100 * least_between(glyph.row_ink()) / std::max(least_between(glyph.column_ink()), 1) > 120;
+}
+
 }  // namespace
 
 VERDICT verify_e(const GLYPH_VIEWS& glyph) {
@@ -159,6 +305,46 @@ VERDICT verify_e(const GLYPH_VIEWS& glyph) {
   const PEAKS bays = chain_peaks(glyph.right().notch);
   if (bays.count > 1) return refuse();
   return bays.count ? verify_open_e(glyph, bays[0]) : verify_closed_e(glyph);
+}
+
+VERDICT verify_c(const GLYPH_VIEWS& glyph) {
+  const RUN_SHARES &rows = glyph.upright.runs, &columns = glyph.across.runs;
+  const POINT_CHAIN &top = glyph.top().fit, &bottom = glyph.bottom().fit, &ink = glyph.row_ink();
+  const i32 width = glyph.width(), height = glyph.height();
+  const i32 end = chain_last_y_at_most(bottom, height / 2);
+  if (end < 1) return refuse();
+  const i32 shape_percent = 100 * height / bottom.x[end];
+  if (shape_percent > (rows.share[2] ? 400 : 240)) return refuse();
+  if (rows.share[3] > 20 || rows.share[2] > 75) return refuse();
+  if (columns.share[3] > 20 || (columns.share[3] && columns.pos[3] < 60)) return refuse();
+  if (rows.share[2] < 5) {
+    const i32 below = percent_of(bottom.y[0], height);
+    if (below > 60 || (below > 45 && percent_of(top.y[0], height) < 15)) return refuse();
+  }
+  if (const VERDICT back = test_back_of_c(glyph); !back.answer) return back;
+  MOUTH mouth;
+  if (const VERDICT found = test_mouth_of_c(glyph, mouth); !found.answer) return found;
+  if (const VERDICT arm = test_arm_of_c(glyph, mouth); !arm.answer) return arm;
+  if (shape_percent > 180 && mouth.has_blunt_lips && chain_mean_angle(top) < -20 && chain_mean_angle(bottom) < -10)
+    return refuse();
+
+  const i32 bent = chain_mean_abs_angle(top);
+  if (bent > 45 || is_outside(bent - chain_mean_abs_angle(bottom, 0, end), -21, 22)) return refuse();
+  SHAPE_TEST_OUT shape;
+  if (!c_end_test(glyph, glyph.top(), shape) || !c_end_test(glyph, glyph.bottom(), shape)) return refuse();
+  // A bar across the mouth.
+  const PEAKS full = chain_peaks(ink);
+  for (i32 i = 1; i + 1 < full.count; ++i) {
+    const i32 k = full[i];
+    const bool is_bar = ink.y[k] > ink.y[full[0]] && ink.angle[k] < -60 && ink.angle[k - 1] >= 61;
+    if (is_bar && ink.x[k] <= mouth.row && percent_of(ink.y[k], width) > 60) return refuse();
+  }
+  if (const VERDICT inside = test_inside_of_c(glyph, mouth); !inside.answer) return inside;
+
+  const i32 slant = -chain_mean_angle(glyph.left().fit);
+  if (slant > (height < 18 ? 8 : 4) || percent_of(bottom.x[end], width) > 86) shape.slant = slant;
+  if (!shape.style && has_serifs(glyph)) shape.style = SHAPE_TEST_OUT::SERIF;
+  return accept(look_alikes("cC"), shape, measure_opening(glyph, false));
 }
 
 }  // namespace zenk
