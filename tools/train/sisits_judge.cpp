@@ -58,10 +58,10 @@ class OwnTexts {
       for (const char code : character_classes[k].label)
         for (const std::u16string& text : texts_of(code)) classes_[plain(text)].push_back(k);
   }
-  // Empty: a letter that no class knows.
+  // Empty: a letter that no class knows. A caret is none, either: the mark with its code is an accent.
   std::vector<size_t> of(std::u16string_view text, bool italic) const {
     const auto found = classes_.find(plain(text));
-    if (found == classes_.end()) return {};
+    if (found == classes_.end() || text == u"^") return {};
     std::vector<size_t> own = found->second;
     if (text == u"a" || text == u"g")
       std::erase_if(own, [&](size_t k) { return (static_cast<u8>(character_classes[k].label[0]) < 0x80) == italic; });

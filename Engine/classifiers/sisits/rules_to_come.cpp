@@ -176,6 +176,5 @@ VERDICT verify_code_f8(const GLYPH_VIEWS&) { return refuse(); }
 //
 VERDICT verify_code_c7(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_small_marks(const GLYPH_VIEWS&) { return refuse(); }
 //
 }  // namespace zenk
