@@ -14,6 +14,7 @@
 // Arrays handed out are released with D_RmFree, objects with delete.
 #pragma once
 
+#include "host/image/colour_item.h"
 #include "host/image/glyph_record.h"
 #include "host/page/known_letters.h"
 #include "host/page/recognition.h"
@@ -24,7 +25,6 @@ template <class>
 class DLIST;
 template <class>
 class ISLIST;
-struct COLOUR_ITEM;
 struct MrcLayerSet;
 struct MrcMemLayerSet;
 struct POLY_REGN;

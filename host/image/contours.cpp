@@ -1,82 +1,19 @@
-// Tracing the contours of ink and of the holes in it, with their nesting.
+// Contours of ink: the sides that stand between ink and paper, linked from row to row.
 //
-// A contour alternates between vertical sides (the straight left and right edges of ink, any number of rows long) and
-// horizontal steps from one side to another. Going down the image, a comparison of neighbouring rows gives the places
-// where they differ: those are the horizontal steps, and each links the sides at its two ends. What results is a set
-// of closed rings of sides, each of which is walked to measure it and to write its codes.
-//
-// Nesting needs no search: what stands directly left of a contour's first pixel is either the contour around it or a
-// neighbour that lies in the same one.
+// Going down the image, a comparison of neighbouring rows gives the places where they differ: those are the horizontal
+// steps, and each links the sides at its two ends.
 #include <algorithm>
 #include <bit>
-#include <cstdlib>
-#include <cstring>
-#include <new>
-#include <type_traits>
+#include <vector>
 
 #include "host/base/bit_rows.h"
+#include "host/image/contour_rings.h"
 #include "host/image/image_ops.h"
 
 namespace zenk {
 namespace {
 
-constexpr u32 NONE = ~u32{0};
-constexpr u32 VISITED = 1u << 31;
 constexpr i32 ROWS_AT_ONCE = 64;  // between two questions whether to stop
-constexpr u32 RINGS_AT_ONCE = 4096;
-constexpr u32 SIDES_AT_ONCE = 1 << 20;           // of a ring as large as the page
-constexpr std::size_t MOST_SIDES_KEPT = 50'000;  // a page has more, and what is made of it next takes their memory
-
-// A vertical piece of a contour. Contours keep the ink on their left hand: they run down its left edges and up its
-// right ones. Sides are numbered in raster order of their upper ends.
-struct Side {
-  u32 next;  // the side that follows on the contour; once walked, VISITED and the number of the contour
-  u16 x, top, bottom;
-  u16 upwards;
-};
-
-// The left side of a place where ink or a hole has nothing of its kind above it. The first side of a contour is one.
-struct Beginning {
-  u32 side;
-  u32 neighbour;  // the next side to the left in the same row, or NONE
-};
-
-// A list that grows in place where the system can do that: fresh memory costs more than all that is done with it here.
-template <class T>
-class List {
- public:
-  List() = default;
-  List(const List&) = delete;
-  List& operator=(const List&) = delete;
-  ~List() { std::free(items_); }
-
-  T* data() { return items_; }
-  T& operator[](std::size_t i) { return items_[i]; }
-  const T& operator[](std::size_t i) const { return items_[i]; }
-  std::size_t room() const { return room_; }
-  void make_room(std::size_t count) {
-    if (count <= room_) return;
-    static_assert(std::is_trivially_copyable_v<T>);
-    const std::size_t more = count + count / 2;
-    void* items = std::realloc(static_cast<void*>(items_), more * sizeof(T));
-    if (!items) throw std::bad_alloc();
-    items_ = static_cast<T*>(items), room_ = more;
-  }
-  void clear() {
-    std::free(items_);
-    items_ = nullptr, room_ = 0;
-  }
-
- private:
-  T* items_ = nullptr;
-  std::size_t room_ = 0;
-};
-
-struct Rings {
-  List<Side> sides;
-  List<Beginning> beginnings;  // in raster order
-  u32 side_count = 0, beginning_count = 0;
-};
 
 // Pixel columns of a row, in ascending order.
 class Columns {
@@ -198,13 +135,13 @@ class SideLinker {
 
   // The side that crosses a row next to the left of a pixel edge.
   u32 side_before(i32 column, const u64* row) const {
-    if (column == 0) return NONE;
+    if (column == 0) return NO_SIDE;
     const i32 last = column - 1;
     const u64 flip = pixel(row, last) ? ~u64{0} : 0;  // looks for the last pixel of the other kind
     i32 i = last / 64;
     u64 word = (row[i] ^ flip) & leading_ones(last % 64);
     while (!word && i >= 0) word = row[--i] ^ flip;
-    return word ? crossing_[i * 64 + 64 - std::countr_zero(word)] : NONE;
+    return word ? crossing_[i * 64 + 64 - std::countr_zero(word)] : NO_SIDE;
   }
 
   const PIXELS& image_;
@@ -216,147 +153,17 @@ class SideLinker {
   Rings& rings_;
 };
 
-// Asks whether to stop, once in many sides.
-class RingWalk {
- public:
-  explicit RingWalk(bool (*stopped)()) : stopped_(stopped) {}
-  bool goes_on() {
-    if (++sides_ % SIDES_AT_ONCE == 0 && stopped_) is_stopped_ = stopped_();
-    return !is_stopped_;
-  }
-  bool is_stopped() const { return is_stopped_; }
-
- private:
-  bool (*stopped_)();
-  bool is_stopped_ = false;
-  u32 sides_ = 0;
-};
-
-// Measures the ring that `first` belongs to; `start` becomes the side at which its codes start, the lowest and there
-// the leftmost one.
-Contour measure_ring(const List<Side>& sides, u32 first, u32& start, RingWalk& walk) {
-  Contour c;
-  c.hole = sides[first].upwards;
-  i32 x = sides[first].x, left = x, right = x;
-  u32 area = 0, lowest = 0, at = first;
-  do {
-    const Side& side = sides[at];
-    const i32 height = side.bottom - side.top;
-    c.steps += static_cast<u32>(height + std::abs(side.x - x));
-    x = side.x;
-    area += static_cast<u32>((side.upwards ? x : -x) * height);
-    left = std::min(left, x), right = std::max(right, x);
-    const u32 place = u32{side.bottom} << 16 | (0xffff - side.x);
-    start = place > lowest ? at : start;
-    lowest = std::max(lowest, place);
-    at = side.next;
-  } while (at != first && walk.goes_on());
-  c.steps += static_cast<u32>(std::abs(sides[first].x - x));
-  c.area = std::abs(static_cast<i32>(area));
-  c.start_x = static_cast<i16>(sides[start].x);
-  c.box = {left, sides[first].top, right, sides[start].bottom};
-  return c;
-}
-
-// Packs direction codes, four a byte.
-class CodeWriter {
- public:
-  explicit CodeWriter(u8* to) : to_(to) {}
-
-  // `count` times one code, then `count2` times another.
-  void put(u64 code, u32 count, u64 code2, u32 count2) {
-    if (count + count2 <= MOST) {
-      append(repeat(code, count) | repeat(code2, count2) << 2 * count, count + count2);
-    } else {
-      put(code, count);
-      put(code2, count2);
-    }
-  }
-  void put(u64 code, u32 count) {
-    for (; count > MOST; count -= MOST) append(repeat(code, MOST), MOST);
-    append(repeat(code, count), count);
-  }
-
- private:
-  static constexpr u32 MOST = 28;  // codes that fit into a word behind a byte that has begun
-
-  static u64 repeat(u64 code, u32 count) { return code * 0x5555555555555555 & ((u64{1} << 2 * count) - 1); }
-  void append(u64 codes, u32 count) {
-    begun_ |= codes << filled_;
-    std::memcpy(to_, &begun_, 8);
-    filled_ += 2 * count;
-    to_ += filled_ / 8;
-    begun_ >>= filled_ & ~7u;
-    filled_ &= 7;
-  }
-
-  u8* to_;
-  u64 begun_ = 0;   // the codes of the byte that has begun
-  u32 filled_ = 0;  // bits of it
-};
-constexpr std::size_t CODES_AHEAD = 4096;  // bytes
-constexpr std::size_t WRITER_SLACK = 8;    // the writer stores whole words
-
-// Writes the codes of a ring, and the number of its contour into its sides.
-void write_codes(List<Side>& sides, u32 start, u32 number, u8* to, RingWalk& walk) {
-  CodeWriter codes(to);
-  const bool hole = sides[start].upwards;
-  i32 x = sides[start].x;
-  // A hole begins with the side at its start, an outer contour ends with it.
-  if (hole) codes.put(1, sides[start].bottom - sides[start].top);
-  u32 at = start;
-  do {
-    const u32 next = sides[at].next;
-    sides[at].next = VISITED | number;
-    const Side& side = sides[next];
-    const i32 dx = side.x - x;
-    x = side.x;
-    codes.put(dx < 0 ? 2 : 0, static_cast<u32>(std::abs(dx)), side.upwards ? 1 : 3,
-              hole && next == start ? 0 : side.bottom - side.top);
-    at = next;
-  } while (at != start && walk.goes_on());
-}
-
 }  // namespace
 
 ContourTree ImageSegmentContour(const PIXELS& image, const I2BOX* area, bool (*stopped)()) {
-  ContourTree tree;
   const tagRECT whole{0, 0, image.x_size(), image.y_size()};
   const tagRECT cut = area ? intersection(to_rect(*area), whole) : whole;
-  if (image.empty() || image.bits_per_pixel() != 1 || cut.is_empty()) return tree;
+  if (image.empty() || image.bits_per_pixel() != 1 || cut.is_empty()) return {};
 
   // The thread keeps this memory for its next image: there are many small ones.
   static thread_local Rings rings;
   if (!SideLinker(image, cut, rings).run(stopped)) rings.beginning_count = 0;
-  List<Side>& sides = rings.sides;
-  // More than most pages need; what is never written takes no memory.
-  tree.contours.reserve(rings.beginning_count);
-  tree.codes.reserve(std::size_t{2} * rings.side_count);
-  std::size_t bytes = 0;
-  RingWalk walk(stopped);
-  for (u32 i = 0; i < rings.beginning_count; ++i) {
-    if (stopped && i % RINGS_AT_ONCE == 0 && stopped()) break;
-    const Beginning b = rings.beginnings[i];
-    if (sides[b.side].next & VISITED) continue;
-    u32 start = b.side;
-    Contour c = measure_ring(sides, b.side, start, walk);
-    if (walk.is_stopped()) break;
-    if (b.neighbour != NONE) {
-      const u32 number = sides[b.neighbour].next & ~VISITED;
-      const Contour& neighbour = tree.contours[number];
-      c.parent = neighbour.hole != c.hole ? static_cast<i32>(number) : neighbour.parent;
-    }
-    c.first_byte = static_cast<u32>(bytes);
-    const std::size_t end = bytes + (c.steps + 3) / 4;
-    if (tree.codes.size() < end + WRITER_SLACK) tree.codes.resize(end + WRITER_SLACK + CODES_AHEAD);
-    write_codes(sides, start, static_cast<u32>(tree.contours.size()), tree.codes.data() + bytes, walk);
-    if (walk.is_stopped()) break;
-    tree.contours.push_back(c);
-    bytes = end;
-  }
-  tree.codes.resize(bytes);
-  if (sides.room() > MOST_SIDES_KEPT) rings.sides.clear(), rings.beginnings.clear();
-  return tree;
+  return trace_rings(rings, stopped);
 }
 
 int ImageContur(const PIXELS& image, I2COORD start, u8* codes, int capacity, const I2BOX* clip) {

@@ -44,6 +44,14 @@ struct ContourTree {
 // the way; after a yes, what comes back is not whole.
 ContourTree ImageSegmentContour(const PIXELS& image, const I2BOX* area, bool (*stopped)() = nullptr);
 
+// The same for the areas of one colour in an 8-bit image, which cover all of it. The contour around an area hangs below
+// the hole that it lies in, or below nothing; a hole hangs below its area's contour. Areas are connected over edges,
+// and over a corner unless the two pixels there are another, darker area that is. Costs O(pixels / 8 + changes of
+// colour).
+ContourTree ImageSegmentColor(const PIXELS& image, const I2BOX* area, bool (*stopped)() = nullptr);
+// The index of the area within an outer contour of it.
+inline u8 colour_within(const PIXELS& image, const Contour& c) { return *image.image_data(c.start_x, c.box.y1 - 1); }
+
 // The codes of the contour that passes the pixel corner `start`, one a byte, from there on; the number of steps, or
 // minus the missing room. 0 when none passes. Pixels outside `clip` count as paper.
 int ImageContur(const PIXELS& image, I2COORD start, u8* codes, int capacity, const I2BOX* clip);

@@ -145,5 +145,58 @@ TEST(ContoursTest, NoiseIsDrawnAgainAndCountedLikeComponents) {
   }
 }
 
+// The contours of each colour, filled by parity, give its pixels back, and where there are only two colours the dark
+// one has the contours that ink has.
+TEST(ContoursTest, AreasOfOneColour) {
+  std::mt19937 random(7);
+  for (const int colours : {1, 2, 3, 9}) {
+    SCOPED_TRACE(colours);
+    CImage image;
+    ASSERT_TRUE(image.Create(90, 60, 8));
+    for (i32 y = 0; y < image.height; ++y)
+      for (i32 x = 0; x < image.width; ++x) {
+        const bool repeats = x > 0 && random() % 3 == 0;
+        image.row(y)[x] = repeats ? image.row(y)[x - 1] : static_cast<u8>(random() % colours);
+      }
+    const I2BOX area(3, 2, 88, 60);
+    const PIXELS pixels(image);
+    const ContourTree tree = ImageSegmentColor(pixels, &area);
+    using Filled = std::vector<std::vector<bool>>;
+    std::vector<Filled> filled(colours, Filled(image.height, std::vector<bool>(image.width)));
+    for (const Contour& c : tree.contours) {
+      const Contour* around = c.parent < 0 ? nullptr : &tree.contours[c.parent];
+      if (around) {
+        EXPECT_NE(around->hole, c.hole);
+        EXPECT_TRUE(around->box.contains(c.box));
+      }
+      follow(tree, c, filled[colour_within(pixels, c.hole ? *around : c)]);
+    }
+    int wrong = 0;
+    for (i32 y = 0; y < image.height; ++y)
+      for (i32 x = 0; x < image.width; ++x)
+        for (int colour = 0; colour < colours; ++colour)
+          wrong += filled[colour][y][x] != (x >= area.x0 && x < area.x1 && y >= area.y0 && image.row(y)[x] == colour);
+    EXPECT_EQ(wrong, 0);
+
+    if (colours != 2) continue;
+    CImage ink;
+    ASSERT_TRUE(ink.Create(image.width, image.height, 1));
+    for (i32 y = 0; y < image.height; ++y)
+      for (i32 x = 0; x < image.width; ++x)
+        if (image.row(y)[x] == 0) ink.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+    std::vector<const Contour*> dark;
+    for (const Contour& c : tree.contours)
+      if (colour_within(pixels, c.hole ? tree.contours[c.parent] : c) == 0) dark.push_back(&c);
+    const ContourTree expected = ImageSegmentContour(PIXELS(ink), &area);
+    ASSERT_EQ(dark.size(), expected.contours.size());
+    for (std::size_t i = 0; i < dark.size(); ++i) {
+      const Contour &c = *dark[i], &e = expected.contours[i];
+      EXPECT_EQ(c.box, e.box);
+      ASSERT_EQ(c.steps, e.steps);
+      for (u32 step = 0; step < c.steps; ++step) ASSERT_EQ(tree.code(c, step), expected.code(e, step));
+    }
+  }
+}
+
 }  // namespace
 }  // namespace zenk

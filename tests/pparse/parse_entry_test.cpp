@@ -19,9 +19,9 @@ class ParseEntry : public testing::Test {
 
 TEST_F(ParseEntry, RefusesWhatItCannotParse) {
   POLY_LIST tree;
-  PIXELS none, grey;
-  grey.allocate(10, 10, 8, 300, 300);
-  for (const PIXELS* image : {&none, &grey}) {
+  PIXELS none, colour;
+  colour.allocate(10, 10, 24, 300, 300);
+  for (const PIXELS* image : {&none, &colour}) {
     ParseJob job{.image = *image, .tree = tree};
     EXPECT_EQ(text_decomp_image(job), ERR_NO_IMAGE);
   }

@@ -51,8 +51,9 @@ void raise_parent(const POLY_BASE& node) {
 }
 
 // Makes an outline of each contour. Those with none around them go into `list`, ahead of `before` (null: to the end),
-// with `parent` as their parent; the others hang below what encloses them.
-void hang_contours(const ContourTree& tree, POLY_BASE* parent, DLIST<POLY_BASE>& list, POLY_BASE* before) {
+// with `parent` as their parent; the others hang below what encloses them. They come back in the order of the contours.
+std::vector<POLY_STEP*> hang_contours(const ContourTree& tree, POLY_BASE* parent, DLIST<POLY_BASE>& list,
+                                      POLY_BASE* before) {
   constexpr std::size_t OUTLINES_AT_ONCE = 4096;  // between two looks whether the job goes on
   std::vector<POLY_STEP*> outlines;
   outlines.reserve(tree.contours.size());
@@ -73,6 +74,7 @@ void hang_contours(const ContourTree& tree, POLY_BASE* parent, DLIST<POLY_BASE>&
   // What lies inside comes later, so that every height is known when it is asked for.
   for (std::size_t i = outlines.size(); i-- > 0;) raise_parent(*outlines[i]);
   for (const POLY_BASE* node = parent; node; node = node->parent) raise_parent(*node);
+  return outlines;
 }
 
 // --- What is traced for a region ---
@@ -214,6 +216,41 @@ void load_region(const PIXELS& bitmap, POLY_REGN& region, const CImage* mask, CU
   for (const POLY_REGN* inside : framed) remove_frame_outline(region, *inside);
 }
 
+// --- Grey and colour pages ---
+
+constexpr u8 MASKED_COLOUR = 254;  // stands for what the page's zones leave out
+
+// Ink and paper are areas alike: an outline for each, with its colour, and one for each hole.
+void load_colour_outlines(const PIXELS& bitmap, POLY_BASE& region, const CImage* mask) {
+  CImage masked;
+  const PIXELS* pixels = &bitmap;
+  PIXELS cut;
+  if (mask) {
+    if (!masked.Create(bitmap.x_size(), bitmap.y_size(), 8)) return;
+    if (const CImage* image = bitmap.get_cimage()) masked.SetPalette(image->GetPaletteAddress());
+    for (i32 y = 0; y < masked.height; ++y) {
+      const u8 *from = bitmap.image_data(0, y), *in = mask->row(y);
+      for (i32 x = 0; x < masked.width; ++x) masked.row(y)[x] = in[x / 8] >> (7 - x % 8) & 1 ? from[x] : MASKED_COLOUR;
+    }
+    cut.assign(masked);
+    pixels = &cut;
+  }
+  ContourTree contours = ImageSegmentColor(*pixels, &region.box, is_cancelled);
+  drop_smallest(contours);
+  const std::vector<POLY_STEP*> outlines = hang_contours(contours, &region, region.children, region.children.front());
+  for (std::size_t i = 0; i < outlines.size(); ++i) {
+    const Contour& contour = contours.contours[i];
+    POLY_STEP& outline = *outlines[i];
+    if (contour.hole)
+      poly_set_flag(outline, POLY_HOLE);
+    else if (const u8 colour = colour_within(*pixels, contour); colour == MASKED_COLOUR)
+      poly_set_flag(outline, POLY_MASKED);
+    else
+      poly_set_color(outline, colour);
+    poly_set_flag(outline, POLY_NOTRULE);
+  }
+}
+
 }  // namespace
 
 POLY_REGN& region_from_box(i32 width, i32 height, POLY_LIST& list) {
@@ -233,14 +270,18 @@ POLY_REGN& region_from_rect(const I2BOX& box, POLY_LIST& list) {
 
 void load_outlines_into_tree(const PIXELS& bitmap, DLIST<POLY_BASE>& list, bool zone_mask) {
   if (_save_image_file_in_cot.is_set()) bitmap.write_file(_save_image_file_in_cot.value);
-  if (bitmap.bits_per_pixel() != 1 || bitmap.empty()) return;
+  if (bitmap.empty() || bitmap.bits_per_pixel() > 8) return;
+  const std::optional<CImage> mask = zone_mask ? page_zone_mask(bitmap) : std::nullopt;
+  if (bitmap.bits_per_pixel() == 8) {
+    if (!list.empty()) load_colour_outlines(bitmap, *list.front(), mask ? &*mask : nullptr);
+    return;
+  }
 
   struct REGION_TO_LOAD {
     POLY_REGN* region;
     bool is_top;
   };
   std::vector<REGION_TO_LOAD> regions;
-  const std::optional<CImage> mask = zone_mask ? page_zone_mask(bitmap) : std::nullopt;
   for (POLY_BASE* node : list)
     poly_tree_visit(*node, [&](POLY_BASE& n) {
       if (POLY_REGN* region = as_region(&n)) regions.push_back({region, &n == node});

@@ -23,7 +23,8 @@ POLY_REGN& region_from_rect(const I2BOX& box, POLY_LIST& list);
 // there in reading order, ahead of what hangs there already: holes below their outline, islands below the hole. Regions
 // that may hold nothing are left out; a region that is no rectangle, or has regions inside, gets nothing from outside
 // its own area. With `zone_mask`, what the page's zones leave out does not count. Ends early when the job is cancelled;
-// of more than two million outlines in a region, the smallest are left out.
+// of more than two million outlines in a region, the smallest are left out. Of an 8-bit image, the first region gets
+// the outlines of all areas of one colour, paper as well; those have their colour, and holes have none.
 void load_outlines_into_tree(const PIXELS& bitmap, DLIST<POLY_BASE>& list, bool zone_mask);
 
 // One clump of everything in a 1-bit bitmap, whose pixel (0, 0) lies at `offset`; flags and levels come from the source

@@ -153,6 +153,39 @@ TEST(ImageOutlines, ZonesMaskThePage) {
   }
 }
 
+// On a page of colours paper is an area like any other, and what the zones leave out is one without a colour.
+TEST(ImageOutlines, AreasOfOneColourHaveIt) {
+  enum { WHITE = 7, RED = 30 };
+  CPage page;
+  auto* image = new CImage;
+  ASSERT_TRUE(image->Create(40, 20, 8));
+  for (i32 y = 0; y < 20; ++y)
+    for (i32 x = 0; x < 40; ++x)
+      image->row(y)[x] = y >= 5 && y < 15 && x >= 10 && x < 20 && !(x == 12 && y == 8) ? RED : WHITE;
+  page.Attach(IMAGE_PREPROCESSED, image);
+  CZone picture;
+  picture.type = WT_GRAPHIC;
+  picture.AddRect(30, 0, 40, 20);
+  page.InsertUserZone(0, picture);
+  image->SetParentPage(&page);
+  for (const bool masked : {false, true}) {
+    POLY_LIST list;
+    const POLY_REGN& root = region_from_box(40, 20, list);
+    load_outlines_into_tree(PIXELS(*image), list, masked);
+    ASSERT_EQ(root.children.size(), masked ? 2 : 1);
+    const POLY_BASE& paper = *root.children.front();
+    EXPECT_EQ(poly_color(paper), WHITE);
+    EXPECT_EQ(paper.area, masked ? 30 * 20 : 40 * 20);
+    EXPECT_EQ(poly_test_flag(*root.children.back(), POLY_MASKED), masked);
+    const POLY_BASE& hole = *paper.children.front();
+    EXPECT_TRUE(poly_test_flag(hole, POLY_HOLE));
+    EXPECT_EQ(hole.area, -100);
+    const POLY_BASE& box = *hole.children.front();
+    EXPECT_EQ(poly_color(box), RED);
+    EXPECT_EQ(poly_color(*box.children.front()->children.front()), WHITE);
+  }
+}
+
 TEST(ImageOutlines, ALettersBitmapBecomesOneClump) {
   const BITMAP letter({".#.", "...", "###", "#.#", "###"});
   CLUMP source;
