@@ -32,7 +32,7 @@ void merge_enclosing_map(StageContext& stage) {
   merge_page_map(stage.maps.cells, page);
 }
 
-void classify(StageContext& stage) { classify_clumps(stage.region.clumps, stage.job.reader, stage.job.flags); }
+void classify(StageContext& stage) { classify_clumps(stage.region.clumps, stage.job.reader); }
 
 void search(StageContext& stage) {
   search_neighbourhood(stage.region, stage.y_res(), {.flags = stage.job.flags, .force_vertical = stage.job.tree_ready});

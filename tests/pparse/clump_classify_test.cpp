@@ -28,23 +28,23 @@ class ClumpClassify : public testing::Test {
   POLY_LIST outlines_;
 };
 
-TEST_F(ClumpClassify, DummyCodesTellDots) {
+TEST_F(ClumpClassify, DotsAreKnownByTheirShape) {
   const struct {
     I2BOX box;
     std::size_t outlines;
     i32 length, holes;
-    char16_t code;
+    bool is_dot;
   } cases[] = {
-      {{0, 0, 20, 5}, 1, 50, 0, 'X'},   {{0, 0, 11, 11}, 2, 400, 0, '.'},  // by their size alone
-      {{0, 0, 15, 30}, 1, 90, 0, '.'},  {{0, 0, 15, 30}, 1, 200, 0, 'X'},  // compact, or not
-      {{0, 0, 15, 30}, 2, 90, 0, 'X'},  {{0, 0, 15, 30}, 1, 90, 2, 'X'},   // two parts, two holes
-      {{0, 0, 15, 50}, 1, 130, 0, 'X'},
+      {{0, 0, 20, 5}, 1, 50, 0, false},   {{0, 0, 11, 11}, 2, 400, 0, true},   // by their size alone
+      {{0, 0, 15, 30}, 1, 90, 0, true},   {{0, 0, 15, 30}, 1, 200, 0, false},  // compact, or not
+      {{0, 0, 15, 30}, 2, 90, 0, false},  {{0, 0, 15, 30}, 1, 90, 2, false},   // two parts, two holes
+      {{0, 0, 15, 50}, 1, 130, 0, false},
   };
   for (const auto& c : cases) {
     CLUMP clump;
     for (std::size_t i = 0; i < c.outlines; ++i) clump.outlines.push_back(&outline(c.box, c.length, c.holes));
     clump.box = c.box;
-    EXPECT_EQ(clump_dummy_code(clump), c.code) << c.box.width() << " x " << c.box.height() << ", " << c.length;
+    EXPECT_EQ(looks_like_dot(clump), c.is_dot) << c.box.width() << " x " << c.box.height() << ", " << c.length;
   }
 }
 
@@ -72,21 +72,19 @@ TEST_F(ClumpClassify, SureReadingsMarkTheirClumps) {
       choice_list_add(letter.candidates, choice_init(CHOICE::CSEL, score, code));
     ++next;
   };
-  classify_clumps(clumps, reader, 0);
+  classify_clumps(clumps, reader);
   for (std::size_t i = 0; i < std::size(readings); ++i) {
     EXPECT_EQ(clump_class(*owned[i]), readings[i].clump_class) << i;
     EXPECT_EQ(clump_test_flags(*owned[i], CLUMP::LETTER_LIKE), readings[i].hangs) << i;
     EXPECT_EQ(clump_first_code(*owned[i]), readings[i].candidates.empty() ? 0 : readings[i].candidates[0].first) << i;
   }
 
-  // What has a letter keeps it. Without a reader, new clumps get their dummy code only where that is wanted.
-  for (const u32 flags : {0u, 4u}) {
-    owned.push_back(clump_from_outline(outline({0, 0, 20, 30}, 100)));
-    clumps.append_at_end(owned.back().get());
-    classify_clumps(clumps, {}, flags);
-    EXPECT_FALSE(owned.back()->letters.empty());
-    EXPECT_EQ(clump_first_code(*owned.back()), flags == 0 ? 0 : 'X');
-  }
+  // What has a letter keeps it. Without a reader, new clumps get one that says nothing.
+  owned.push_back(clump_from_outline(outline({0, 0, 20, 30}, 100)));
+  clumps.append_at_end(owned.back().get());
+  classify_clumps(clumps, {});
+  ASSERT_FALSE(owned.back()->letters.empty());
+  EXPECT_TRUE(owned.back()->letters.front()->candidates.empty());
   EXPECT_EQ(clump_first_code(*owned.front()), 'o');
   clumps.clear();
 }

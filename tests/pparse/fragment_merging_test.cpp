@@ -4,6 +4,8 @@
 
 #include <string_view>
 
+#include "Core/ocrclass/records/letter.h"
+#include "Engine/pparse/clumps/clump_classify.h"
 #include "Engine/pparse/records/decomp_flags.h"
 #include "drawn/sample_pages.h"
 #include "tests/core/boxed_clumps.h"
@@ -53,6 +55,7 @@ TEST(FragmentMerging, PiecesOfALetterBecomeOneClump) {
   };
   for (const MergeCase& c : cases) {
     BOXED_CLUMPS page(c.boxes);
+    classify_clumps(page.region.clumps, {});
     merge_fragments(page.region.box, page.region.clumps, 300, c.flags);
     EXPECT_EQ(page.region.clumps.size(), static_cast<int>(c.left)) << c.name;
     std::size_t outlines = 0;
@@ -61,6 +64,7 @@ TEST(FragmentMerging, PiecesOfALetterBecomeOneClump) {
       I2BOX box;
       for (const POLY_STEP* outline : clump->outlines) box |= outline->box;
       EXPECT_EQ(clump->box, box) << c.name;
+      EXPECT_EQ(clump->letters.front()->box, box) << c.name;
     }
     EXPECT_EQ(outlines, c.boxes.size()) << c.name;
   }

@@ -40,30 +40,27 @@ void note_reading(CLUMP& clump, const LETTER_REC& letter) {
 
 }  // namespace
 
-void classify_clumps(DLIST<CLUMP>& clumps, const CLUMP_READER& reader, u32 flags) {
+void classify_clumps(DLIST<CLUMP>& clumps, const CLUMP_READER& reader) {
   for (CLUMP* clump : clumps) {
     if (engine_state().cancelled()) return;
     if (!clump->letters.empty()) continue;
     LETTER_REC& letter = *letter_for_clump(*clump, nullptr);
-    if (reader) {
-      POLY_REGN* text = clump->outlines.empty() ? nullptr : region_find_child_of_type(*clump->outlines[0], TEXT_REGN);
-      reader(letter, clumps, text);
-      note_reading(*clump, letter);
-    } else if (flags != 0) {
-      choice_list_add(letter.candidates, choice_init(CHOICE::CSEL, 0, clump_dummy_code(*clump)));
-    }
+    if (!reader) continue;
+    POLY_REGN* text = clump->outlines.empty() ? nullptr : region_find_child_of_type(*clump->outlines[0], TEXT_REGN);
+    reader(letter, clumps, text);
+    note_reading(*clump, letter);
   }
 }
 
-u16 clump_dummy_code(const CLUMP& clump) {
+bool looks_like_dot(const CLUMP& clump) {
   constexpr i32 SURE_WIDTH = 20, DOT_SIZE = 12, DOT_HEIGHT = 50;  // pixels
   constexpr f64 COMPACT = -14;
+  if (const u16 code = clump_first_code(clump)) return code == '.';
   const i32 width = clump.box.width(), height = clump.box.height();
-  if (width >= SURE_WIDTH) return 'X';
-  if (width < DOT_SIZE && height < DOT_SIZE) return '.';
-  const bool is_dot = height < DOT_HEIGHT && clump.outlines.size() == 1 && clump_mean_compactness(clump) < COMPACT &&
-                      clump_outline_hole_count(clump) < 2;
-  return is_dot ? '.' : 'X';
+  if (width >= SURE_WIDTH) return false;
+  if (width < DOT_SIZE && height < DOT_SIZE) return true;
+  return height < DOT_HEIGHT && clump.outlines.size() == 1 && clump_mean_compactness(clump) < COMPACT &&
+         clump_outline_hole_count(clump) < 2;
 }
 
 u16 clump_first_code(const CLUMP& clump) {

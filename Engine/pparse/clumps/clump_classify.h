@@ -1,4 +1,7 @@
-// First readings of clumps: a letter for each, with candidates from a classifier or from its size alone.
+// First readings of clumps: a letter for each, with candidates when there is a classifier.
+//
+// Without one the letters stay empty: later stages believe what they find there, and go by shapes where they find
+// nothing.
 #pragma once
 
 #include "Engine/pparse/records/parse_job.h"
@@ -6,10 +9,10 @@
 namespace zenk {
 
 // Gives every clump without letters one. A reader marks those that hang below the line (CLUMP::LETTER_LIKE) and those
-// that are surely letters (class 1). Without one, clumps get their dummy code unless `flags` is 0.
-void classify_clumps(DLIST<CLUMP>& clumps, const CLUMP_READER& reader, u32 flags);
+// that are surely letters (class 1).
+void classify_clumps(DLIST<CLUMP>& clumps, const CLUMP_READER& reader);
 
-u16 clump_dummy_code(const CLUMP& clump);  // '.' for a dot, else 'X'
 u16 clump_first_code(const CLUMP& clump);  // of the first candidate of its first letter; 0 without any
+bool looks_like_dot(const CLUMP& clump);   // by its reading; without one by its size and shape
 
 }  // namespace zenk

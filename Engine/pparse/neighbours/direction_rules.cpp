@@ -186,7 +186,7 @@ i32 aligned_gap(const NHOOD_LINK& link, const RUN_LINKS& run) {
     const I2BOX& box = neighbour->clump->box;
     if (in_line(box) || spans_own(box)) nearest = std::min(nearest, gap_to(box));
     const NHOOD_LINK* second = neighbour->*next;
-    if (!second || clump_first_code(*neighbour->clump) != '.' || !in_line(second->clump->box)) continue;
+    if (!second || !looks_like_dot(*neighbour->clump) || !in_line(second->clump->box)) continue;
     const i32 extents = box_extent(second->work_box, axis) + box_extent(own, axis);
     const i32 gap = (gap_to(second->clump->box) - extents / 2) / 2;
     if (gap > 0) nearest = is_before ? gap : std::min(nearest, gap);

@@ -7,10 +7,8 @@
 #include <utility>
 
 #include "Core/ocrclass/letters/clump_measures.h"
-#include "Core/ocrclass/letters/clump_shape.h"
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/letter.h"
-#include "Engine/pparse/clumps/clump_classify.h"
 #include "Engine/pparse/clumps/shape_measures.h"
 #include "Engine/pparse/neighbours/neighbour_grid.h"
 #include "Engine/pparse/records/decomp_flags.h"
@@ -112,13 +110,12 @@ class WORN_PLACES {
 
 // A region's clumps, and the letters around each of them.
 struct FRAGMENTS : NHOOD_GRAPH {
-  const u32 flags;
   std::vector<i32> small_letters;  // their height around each entry; 0 unknown, below that not looked for yet
   WORN_PLACES worn;
   bool has_many_strokes = false;  // East Asian characters stand in the region
 
   FRAGMENTS(const I2BOX& region, DLIST<CLUMP>& list, i32 resolution, u32 decomp_flags)
-      : NHOOD_GRAPH(region, resolution, false, decomp_flags), flags(decomp_flags), worn(region, resolution) {
+      : NHOOD_GRAPH(region, resolution, false, decomp_flags), worn(region, resolution) {
     nhood_reinsert_clumps(list, *this);
     constexpr i32 SHARE = 40;  // one of so many clumps
     STROKE_COUNT count;
@@ -152,22 +149,13 @@ struct FRAGMENTS : NHOOD_GRAPH {
 
 // --- Joining ---
 
-void clump_set_first_code(CLUMP& clump, u16 code) {
+// The letter spans the whole now, and what was read from a piece does not hold for it.
+void renew_letter(CLUMP& clump) {
   LETTER_REC* letter = clump.letters.front();
   if (!letter) return;
-  if (CHOICE* first = letter->candidates.pop_front()) {
-    if (letter->chosen == first) letter->chosen = nullptr;
-    if (letter->second_choice == first) letter->second_choice = nullptr;
-    delete first;
-  }
-  letter->candidates.push_front(new CHOICE(choice_init(CHOICE::CSEL, 0, code)));
-}
-
-// What was read from a piece does not hold for the whole.
-void clump_recode_after_merge(CLUMP& clump, u32 flags) {
-  if (flags & DECOMP_WHOLE_LETTERS) return clump_set_first_code(clump, clump_shape_code(clump));
-  if (clump_first_code(clump) != '.') return;
-  if (const u16 code = clump_dummy_code(clump); code != '.') clump_set_first_code(clump, code);
+  letter->box = clump.box;
+  letter->chosen = letter->second_choice = nullptr;
+  letter->candidates.delete_all();
 }
 
 // The walks hold references into `entries`, which never changes its size: an absorbed clump leaves an empty entry.
@@ -178,7 +166,7 @@ void absorb(FRAGMENTS& graph, NHOOD_ENTRY& own, NHOOD_ENTRY& piece) {
   clump.outlines.insert(clump.outlines.end(), second->outlines.begin(), second->outlines.end());
   own.box = clump.box |= second->box;
   clump_reset_caches(clump);
-  clump_recode_after_merge(clump, graph.flags);
+  renew_letter(clump);
 }
 
 // Takes in every other clump of the window for which test(entry) holds. How many there were.
