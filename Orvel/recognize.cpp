@@ -1,6 +1,5 @@
 #include "Orvel/recognize.h"
 
-#include <mutex>
 #include <string>
 
 #include "Core/debug/debug_hooks.h"
@@ -233,7 +232,6 @@ RECERR __OrvelRecognize(CPage& page, PROGRESS_CALLBACK callback, void* callback_
 
 RECERR convert_letters(u32 session, CPage& page) {
   const SessionScope scope(static_cast<i32>(session));
-  const std::lock_guard lock(engine_critical_section.m);
   ZENK_LOG(LOG_JOB, 6, "pcon...\n");
   const RECERR code = pcon1(page);
   if (code != ERR_OK) {

@@ -53,7 +53,8 @@ extern CBoolSetting sts_bFindCheckboxes;    // looks for check boxes after the v
 extern CBoolSetting sts_bEnableFCon;        // converts the letters; off, the page keeps them as they were read
 extern CBoolSetting sts_bPostProcessNoisy;  // deletes letters that turned out to be noise
 
-// One thread at a time converts letters.
+// Held by the thread that is in the engine, from the exported function on, and by one that deletes a page which has
+// records of the engine.
 extern CRITICAL_SECTION_T engine_critical_section;
 
 }  // namespace zenk

@@ -1,4 +1,5 @@
 // The module's door: checks what the host hands in, runs the body, and lets no exception out.
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -20,7 +21,9 @@
 #include "Orvel/services/page_services.h"
 #include "host/base/log.h"
 #include "host/base/threads.h"
+#include "thresholds/startup.h"
 #include "zenk/known_resolution.h"
+#include "zenk/static_objects.h"
 #include "zenk/zenk.h"
 
 #define ZENK_EXPORT __attribute__((visibility("default")))
@@ -28,10 +31,18 @@
 namespace zenk {
 namespace {
 
-// Every export runs its body in here.
+// One thread at a time is in the engine: what it keeps from one stage to the next belongs to one job. A callback is on
+// the thread that holds the lock, and passes.
+std::unique_lock<std::recursive_mutex> engine_lock() {
+  [[maybe_unused]] static const bool once = (keep_static_objects_at_exit(), true);
+  return std::unique_lock(engine_critical_section.m);
+}
+
+// Every export but CancelProcess runs its body in here.
 template <class BODY>
 RECERR guarded(BODY&& body) {
   try {
+    const std::unique_lock lock = engine_lock();
     return body();
   } catch (...) {
     return error_of_exception(__FILE__, __LINE__);

@@ -1,12 +1,15 @@
 // The exported functions of the module. A host includes this file and nothing else of the engine.
 //
 // For each page: LocateOrvelZones, OrvelRecognize, OrvelPCON1, OrvelPostProcess, then FreeOrvelData unless all went
-// well. One page at a time, all on the caller's thread; only CancelProcess may come from anywhere, a signal handler
-// included.
+// well.
+//
+// Threads may read pages side by side, each its own, and the process may end meanwhile. One call at a time is in the
+// engine, and the others wait: to read several pages at once takes several processes. Only CancelProcess never waits,
+// so that it may come from anywhere, a signal handler included.
 //
 // A callback may call CancelProcess, and what only tells of a page (GetMargins to CreateHorLineRects below). All else
 // that works on pages and images is refused there with ERR_NO_CONTEXT and changes nothing. Nor may a callback delete
-// the page.
+// the page, or wait for another thread that calls the engine.
 //
 // A RECERR is 0 or a code of host/types.h, also where a callback of the host throws. Functions that answer a number say
 // what they answer on failure. A page that is no living one gives ERR_BAD_HANDLE, a null result pointer ERR_NO_CONTEXT,
@@ -49,7 +52,7 @@ RECERR QuitOrvel();
 RECERR InitRecognition();
 // Drops what is kept between pages. The next page sets it up again.
 RECERR ShutdownRecognition();
-// Stops the running job at its next checkpoint; it then answers ERR_CANCELLED.
+// Stops the running job, whichever thread it is on, at its next checkpoint; it then answers ERR_CANCELLED.
 RECERR CancelProcess();
 
 // Finds the page's zones. `descriptor` is 0x40404 for an ordinary page. Run again, it replaces the zones that it has

@@ -150,11 +150,14 @@ const DEBUG_WINDOW* debug_window_find(const MANWIN* graphics) {
   return nullptr;
 }
 
+void close_debug_windows() {
+  if (show_debug_windows) open_windows.get().clear();
+}
+
 void layout_debug_windows(i32 width, i32 height) {
   engine_state().page_box = {0, 0, width, height};
-  if (!show_debug_windows) return;
-  open_windows.get().clear();
-  MANWIN::begin_page(current_file_stem());
+  close_debug_windows();
+  if (show_debug_windows) MANWIN::begin_page(current_file_stem());
 }
 
 }  // namespace zenk

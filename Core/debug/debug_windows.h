@@ -74,5 +74,7 @@ const DEBUG_WINDOW* debug_window_find(const MANWIN* graphics);  // whose pane th
 
 // Starts a page of that size: what the windows showed is put away.
 void layout_debug_windows(i32 width, i32 height);
+// Writes what they show. For the end of a page: at the end of the process it would be lost.
+void close_debug_windows();
 
 }  // namespace zenk

@@ -5,10 +5,12 @@
 #include <unordered_set>
 
 #include "Core/debug/debug_image.h"
+#include "Core/debug/debug_windows.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
 #include "host/image/image_ops.h"
 #include "thresholds/job_thresholds.h"
+#include "thresholds/startup.h"
 
 namespace zenk {
 
@@ -18,25 +20,25 @@ constexpr i32 ZONE_LOCATION = 3;                            // stage of the prog
 constexpr u32 PREPROC_GREY = 2, PREPROC_WITHOUT_TINTS = 4;  // preprocessing flags
 constexpr i32 PALETTE_IMAGE_BITS = 8;
 
-// All pages that have a context. Pages may die on any thread, and they may outlive the module.
+// A page may die on any thread, also while another is in the engine.
+void release_context_of_dying_page(CPage& page) {
+  if (!page.engine_ctx) return;
+  const std::lock_guard lock(engine_critical_section.m);
+  release_page_context(page);
+}
+
+// All pages that have a context; they may outlive the module.
 class PagesWithContext {
  public:
-  PagesWithContext() { CPage::on_delete = release_page_context; }
+  PagesWithContext() { CPage::on_delete = release_context_of_dying_page; }
   ~PagesWithContext() {
     CPage::on_delete = nullptr;
     while (!pages_.empty()) release_page_context(**pages_.begin());
   }
-  void add(CPage& page) {
-    const std::lock_guard lock(mutex_);
-    pages_.insert(&page);
-  }
-  void remove(CPage& page) {
-    const std::lock_guard lock(mutex_);
-    pages_.erase(&page);
-  }
+  void add(CPage& page) { pages_.insert(&page); }
+  void remove(CPage& page) { pages_.erase(&page); }
 
  private:
-  std::mutex mutex_;
   std::unordered_set<CPage*> pages_;
 };
 PagesWithContext pages_with_context;
@@ -101,6 +103,7 @@ void release_page_context(CPage& page) {
   pages_with_context.remove(page);
   for (int i = 0; i < page.OCRZoneCount(); ++i) page.SetOCRZoneRegion(i, nullptr);
   delete std::exchange(page.engine_ctx, nullptr);
+  close_debug_windows();
 }
 
 void ReleaseCtxImage(LocateOrvelCtx& context) {
