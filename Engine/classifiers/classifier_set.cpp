@@ -68,6 +68,7 @@ void classset_init_all(CLASSIFIER_SET& set, const std::string& data_path, u32 re
   else
     classifier_module_shutdown(set.slots[CHOICE::ZLV]);
   start(set.slots[CHOICE::AMM], "amm", amm_window, amm_module, settings);
+  start(set.slots[CHOICE::SISITS], "sisits", sisits_window, sisits_module, settings);
   start(set.slots[CHOICE::STPM], "stpm", stpm_window, stpm_module, settings);
   start(set.slots[CHOICE::GTRUTH], "pclass", pclass_window, pclass_module, settings);
   chopper_set()[STAGE_PCHOP].find_on_image = pchop_chop;

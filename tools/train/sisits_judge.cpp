@@ -5,17 +5,14 @@
 // takes others. Each is judged alone, whatever the order in which a page asks them, on the letter as it is and then on
 // its altered forms.
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <map>
 
-#include "Core/ocrclass/characters/character_codes.h"
-#include "Engine/classifiers/sisits/altered_glyphs.h"
-#include "Engine/classifiers/sisits/class_tables.h"
-#include "Engine/classifiers/sisits/sisits_classifier.h"
 #include "drawn/crew.h"
-#include "drawn/letter_samples.h"
 #include "host/base/strings.h"
+#include "tools/train/sisits_samples.h"
 #include "tools/train/step.h"
 
 namespace zenk::train {
@@ -24,53 +21,6 @@ namespace {
 using drawn::LetterSample;
 using drawn::LetterSamples;
 using drawn::SampleKind;
-
-// What a code stands for; quotes and dashes by their plainest form, as `plain` writes them, too.
-std::vector<std::u16string> texts_of(char label) {
-  CHOICE_LIST list;
-  sisits_code_to_choices(list, static_cast<u8>(label), 0, CHOICE::SISITS);
-  std::vector<std::u16string> texts;
-  for (const CHOICE* choice : list) {
-    const std::span<const u16> codes = choice_codes(*choice);
-    texts.emplace_back(codes.begin(), codes.end());
-  }
-  return texts;
-}
-std::u16string plain(std::u16string_view text) {
-  constexpr std::u16string_view ALIKE = u"’‘–—", PLAIN = u"''--";
-  std::u16string result(text);
-  for (char16_t& c : result)
-    if (const size_t place = ALIKE.find(c); place != ALIKE.npos) c = PLAIN[place];
-  return result;
-}
-
-bool is_italic(const drawn::LetterFont& font) {
-  constexpr const char* MARKS[] = {"Italic", "56F", "76F", "I.ttf"};
-  return std::ranges::any_of(MARKS, [&](const char* mark) { return font.file.find(mark) != font.file.npos; });
-}
-
-// The classes of each text. An "a" and a "g" of one storey are classes of their own: those of italic faces, by and
-// large.
-class OwnTexts {
- public:
-  OwnTexts() {
-    for (size_t k = 0; k < CHARACTER_CLASSES; ++k)
-      for (const char code : character_classes[k].label)
-        for (const std::u16string& text : texts_of(code)) classes_[plain(text)].push_back(k);
-  }
-  // Empty: a letter that no class knows. A caret is none, either: the mark with its code is an accent.
-  std::vector<size_t> of(std::u16string_view text, bool italic) const {
-    const auto found = classes_.find(plain(text));
-    if (found == classes_.end() || text == u"^") return {};
-    std::vector<size_t> own = found->second;
-    if (text == u"a" || text == u"g")
-      std::erase_if(own, [&](size_t k) { return (static_cast<u8>(character_classes[k].label[0]) < 0x80) == italic; });
-    return own;
-  }
-
- private:
-  std::map<std::u16string, std::vector<size_t>> classes_;
-};
 
 struct Tally {
   i32 own = 0, taken_at_once = 0, own_taken = 0, others = 0, others_taken = 0, pairs = 0, pairs_taken = 0;
@@ -90,7 +40,7 @@ using Tallies = std::array<Tally, CHARACTER_CLASSES>;
 
 void judge_letter(const LetterSample& sample, const std::vector<size_t>& own, Tallies& tallies) {
   GLYPH_VIEWS glyph;
-  if (!glyph_from_bitmap(glyph, {sample.width, sample.height, sample.stride(), sample.rows})) return;
+  if (!glyph_from_bitmap(glyph, picture_of(sample))) return;
   std::vector<GLYPH_VIEWS> altered;
   const auto keep = [&](const GLYPH_VIEWS& form) { return altered.push_back(form), false; };
   try_altered_glyphs(glyph, {}, keep);
@@ -133,7 +83,7 @@ void print(const Tallies& tallies) {
     if (!tally.is_written) continue;
     std::u16string name;
     for (const char code : character_classes[k].label)
-      for (const std::u16string& text : texts_of(code)) name += text;
+      for (const std::u16string& text : texts_of_sisits(static_cast<u8>(code))) name += text;
     std::printf("  %-8s %7d %7.1f%% %7.1f%% %13.2f%% %12.1f%%\n", utf8(name).c_str(), tally.own,
                 percent(tally.taken_at_once, tally.own), percent(tally.own_taken, tally.own),
                 percent(tally.others_taken, tally.others), percent(tally.pairs_taken, tally.pairs));
@@ -145,11 +95,41 @@ void print(const Tallies& tallies) {
   }
 }
 
+// All rule sets together, in their order. A group is right when the letter is one of its characters.
+void print_whole(const LetterSamples& samples, const OwnClasses& classes, f32 least_x_height, i32 threads) {
+  constexpr size_t TOGETHER = 1000;
+  struct Count {
+    i32 all = 0, right = 0, wrong = 0;
+    f64 microseconds = 0;
+  };
+  std::vector<Count> parts((samples.size() + TOGETHER - 1) / TOGETHER);
+  drawn::Crew(threads).run(static_cast<i32>(parts.size()), [&](i32 item) {
+    Count& count = parts[static_cast<size_t>(item)];
+    const size_t first = static_cast<size_t>(item) * TOGETHER;
+    const auto start = std::chrono::steady_clock::now();
+    for (size_t i = first; i < std::min(first + TOGETHER, samples.size()); ++i) {
+      const LetterSample sample = samples[i];
+      if (sample.kind != SampleKind::letter || sample.x_height < least_x_height) continue;
+      if (classes.of(sample.text, samples.fonts()[static_cast<size_t>(sample.font)]).empty()) continue;
+      const i32 code = sisits_classify(picture_of(sample)).code;
+      const bool is_right = std::ranges::count(texts_of_sisits(code), plain_text(sample.text)) > 0;
+      ++count.all, count.right += code && is_right, count.wrong += code && !is_right;
+    }
+    count.microseconds = std::chrono::duration<f64, std::micro>(std::chrono::steady_clock::now() - start).count();
+  });
+  Count sum;
+  for (const Count& part : parts)
+    sum.all += part.all, sum.right += part.right, sum.wrong += part.wrong, sum.microseconds += part.microseconds;
+  const f64 all = std::max(sum.all, 1);
+  std::printf("  together: %.1f%% right, %.1f%% wrong, %.1f microseconds a letter\n", 100 * sum.right / all,
+              100 * sum.wrong / all, sum.microseconds / all);
+}
+
 void judge_order(const char* title, drawn::LetterOrder order, f32 least_x_height) {
   constexpr size_t TOGETHER = 1000;
   order.use = drawn::FontUse::judge;
   const LetterSamples samples = drawn::draw_letters(order);
-  const OwnTexts texts;
+  const OwnClasses classes;
   std::vector<Tallies> parts((samples.size() + TOGETHER - 1) / TOGETHER);
   drawn::Crew(order.threads).run(static_cast<i32>(parts.size()), [&](i32 item) {
     const size_t first = static_cast<size_t>(item) * TOGETHER;
@@ -157,8 +137,7 @@ void judge_order(const char* title, drawn::LetterOrder order, f32 least_x_height
       const LetterSample sample = samples[i];
       const bool is_pair = sample.kind == SampleKind::touching || sample.kind == SampleKind::apart;
       if (sample.x_height < least_x_height || (!is_pair && sample.kind != SampleKind::letter)) continue;
-      const std::vector<size_t> own =
-          texts.of(sample.text, is_italic(samples.fonts()[static_cast<size_t>(sample.font)]));
+      const std::vector<size_t> own = classes.of(sample.text, samples.fonts()[static_cast<size_t>(sample.font)]);
       if (is_pair || !own.empty()) judge_letter(sample, own, parts[static_cast<size_t>(item)]);
     }
   });
@@ -167,6 +146,7 @@ void judge_order(const char* title, drawn::LetterOrder order, f32 least_x_height
     for (size_t k = 0; k < CHARACTER_CLASSES; ++k) all[k].add(part[k]);
   std::puts(title);
   print(all);
+  print_whole(samples, classes, least_x_height, order.threads);
 }
 
 void judge(const TrainingJob& job) {

@@ -21,12 +21,12 @@ inline constexpr i32 GLYPH_SIDE = 64;  // rows and columns at most
 struct POINT_CHAIN {
   static constexpr i32 MOST_POINTS = 16;
 
-  i32 count = 0;                          // points
-  std::array<i32, MOST_POINTS> x, y;      // row or column, and the value there
-  std::array<i32, MOST_POINTS> dx, dy;    // of the pieces; 0 at the last point
-  std::array<i32, MOST_POINTS> angle;     // of the pieces; 0 at the last point
-  std::array<i32, MOST_POINTS> turn;      // from the piece before, and from or to 0 at the ends
-  i32 segs() const { return count - 1; }  // pieces, and the last point
+  i32 count = 0;                            // points
+  std::array<i32, MOST_POINTS> x{}, y{};    // row or column, and the value there
+  std::array<i32, MOST_POINTS> dx{}, dy{};  // of the pieces; 0 at the last point
+  std::array<i32, MOST_POINTS> angle{};     // of the pieces; 0 at the last point
+  std::array<i32, MOST_POINTS> turn{};      // from the piece before, and from or to 0 at the ends
+  i32 segs() const { return count - 1; }    // pieces, and the last point
   bool has(i32 point) const { return point >= 0 && point < count; }
 };
 

@@ -12,6 +12,7 @@ namespace zenk {
 CLASSIFIER_ENTRIES csel_module();
 CLASSIFIER_ENTRIES pcc_module();
 CLASSIFIER_ENTRIES zlv_module();
+CLASSIFIER_ENTRIES sisits_module();
 CLASSIFIER_ENTRIES stpm_module();  // these two learn the letters of the page
 CLASSIFIER_ENTRIES amm_module();
 // Lets pcc close the gaps between the parts of a broken letter, whose image this is. False: nothing changed.

@@ -96,4 +96,62 @@ const std::array<CHARACTER_CLASS, CHARACTER_CLASSES> character_classes{
      {"\xC7", verify_code_c7},
      {"',.-_`\x80\x81\x82\x83\x84", verify_small_marks}}};
 
+i32 sisits_code_class(char code) {
+  static const auto BY_CODE = [] {
+    std::array<i8, 256> table;
+    table.fill(NO_CLASS);
+    for (std::size_t k = 0; k < CHARACTER_CLASSES; ++k)
+      for (const char character : character_classes[k].label) table[static_cast<u8>(character)] = static_cast<i8>(k);
+    return table;
+  }();
+  return BY_CODE[static_cast<u8>(code)];
+}
+
+CLASS_SET classes_of(std::string_view characters) {
+  CLASS_SET classes;
+  for (const char character : characters)
+    if (const i32 found = sisits_code_class(character); found != NO_CLASS) classes.set(static_cast<std::size_t>(found));
+  return classes;
+}
+
+GLYPH_FEATURES glyph_features(const GLYPH_VIEWS& glyph) {
+  constexpr i32 MOST = GLYPH_FEATURES::VALUES - 1, NONE = -1;
+  GLYPH_FEATURES features;
+  i32 count = 0;
+  const auto add = [&](i32 value) { features.value[static_cast<std::size_t>(count++)] = std::min(value, MOST); };
+  const RUN_SHARES &rows = glyph.upright.runs, &columns = glyph.across.runs;
+  for (const RUN_SHARES* runs : {&rows, &columns})
+    for (const i32 share : runs->share) add(share * GLYPH_FEATURES::VALUES / 101);
+  for (const RUN_SHARES* runs : {&rows, &columns})
+    for (std::size_t kind = 0; kind < RUN_SHARES::CLASSES; ++kind)
+      add(runs->share[kind] ? runs->pos[kind] * GLYPH_FEATURES::VALUES / 101 : NONE);
+  for (const EDGE_PROFILE* side : {&glyph.left(), &glyph.right(), &glyph.top(), &glyph.bottom()}) {
+    const i32 deepest = chain_peak_point(side->notch), depth = side->notch.y[deepest];
+    const bool goes_through = depth && side->fit.y[deepest] == side->range;
+    add(goes_through ? MOST : depth * GLYPH_FEATURES::VALUES / side->range);
+  }
+  const POINT_CHAIN& bays = glyph.right().notch;
+  const i32 deepest = chain_peak_point(bays);
+  const i32 middle = bays.y[deepest] ? (bays.x[deepest - 1] + bays.x[deepest + 1]) / 2 : 0;
+  add(bays.y[deepest] ? middle * GLYPH_FEATURES::VALUES / glyph.height() : NONE);
+  return features;
+}
+
+CLASS_SET classes_with(const GLYPH_FEATURES& features) {
+  using BY_VALUE = std::array<CLASS_SET, GLYPH_FEATURES::VALUES>;
+  static const auto SETS = [] {
+    std::array<BY_VALUE, GLYPH_FEATURES::COUNT> sets;
+    for (std::size_t k = 0; k < CHARACTER_CLASSES; ++k)
+      for (std::size_t f = 0; f < sets.size(); ++f)
+        for (std::size_t value = feature_rows[k][f].from; value <= feature_rows[k][f].to; ++value)
+          sets[f][value].set(k);
+    return sets;
+  }();
+  CLASS_SET classes;
+  classes.set();
+  for (std::size_t f = 0; f < SETS.size(); ++f)
+    if (features.value[f] >= 0) classes &= SETS[f][static_cast<std::size_t>(features.value[f])];
+  return classes;
+}
+
 }  // namespace zenk

@@ -25,4 +25,16 @@ bool glyph_from_bitmap(GLYPH_VIEWS& views, const LETTER_PICTURE& picture) {
   return glyph_views_build(views);
 }
 
+SISITS_RESULT sisits_classify(const LETTER_PICTURE& picture, LETTER_ORIGIN origin) {
+  GLYPH_VIEWS glyph;
+  SISITS_RESULT result;
+  if (!glyph_from_bitmap(glyph, picture)) return result;
+  const auto knows = [&](const GLYPH_VIEWS& form) {
+    result = sisits_dispatch(form);
+    return result.code != 0;
+  };
+  if (!knows(glyph)) try_altered_glyphs(glyph, origin, knows);
+  return result;
+}
+
 }  // namespace zenk

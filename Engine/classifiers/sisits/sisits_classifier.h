@@ -1,7 +1,10 @@
 // The classifier by shape rules: each character has rules of its own, made of measures of the letter's profiles.
+//
+// A letter that nobody knows is put to the rules again, mended in several ways (`altered_glyphs`).
 #pragma once
 
-#include "Engine/classifiers/glyphs/glyph_views.h"
+#include "Engine/classifiers/sisits/altered_glyphs.h"
+#include "Engine/classifiers/sisits/class_dispatcher.h"
 
 namespace zenk {
 
@@ -11,5 +14,7 @@ struct LETTER_PICTURE {
 };
 // False for a picture without ink, or one that is too long to be a letter.
 bool glyph_from_bitmap(GLYPH_VIEWS& views, const LETTER_PICTURE& picture);
+
+SISITS_RESULT sisits_classify(const LETTER_PICTURE& picture, LETTER_ORIGIN origin = {});
 
 }  // namespace zenk
