@@ -121,6 +121,9 @@ static_assert(sizeof(tagRECT) == 16);
 constexpr tagRECT intersection(const tagRECT& a, const tagRECT& b) {
   return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
 }
+constexpr tagRECT united(const tagRECT& a, const tagRECT& b) {
+  return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
+}
 constexpr tagRECT to_rect(const I2BOX& b) { return {b.x0, b.y0, b.x1, b.y1}; }
 constexpr I2BOX to_box(const tagRECT& r) { return {r.left, r.top, r.right, r.bottom}; }
 

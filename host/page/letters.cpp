@@ -16,11 +16,11 @@ constexpr std::size_t COLUMN_GAP = 4;  // spaces
 // What a space or a leader looks like in plain text.
 char16_t leader_character(u8 kind) {
   switch (kind) {
-    case 2:
+    case LEADER_DOTTED:
       return u'.';
-    case 3:
+    case LEADER_LINE:
       return u'_';
-    case 4:
+    case LEADER_DASHED:
       return u'-';
     default:
       return u' ';
@@ -52,6 +52,15 @@ std::size_t end_of_strings(const std::vector<u16>& buffer, std::size_t offset, i
   return offset;
 }
 
+LETTER gap_letter(i32 x, int count, bool underlined) {
+  LETTER gap;
+  gap.left = static_cast<u16>(x);
+  gap.code = SPACE;
+  gap.spaces = static_cast<u16>(std::clamp(count, 0, 0xFFFF));
+  if (underlined) gap.attributes = LETTER_UNDERLINED;
+  return gap;
+}
+
 template <class VALUE>
 void append_raw(std::string& bytes, const VALUE* values, std::size_t count) {
   bytes.append(reinterpret_cast<const char*>(values), count * sizeof(VALUE));
@@ -73,16 +82,12 @@ void CLetterCont::AddLetter(const LETTER* letter) {
 void CLetterCont::AddSpace(u16 x, u16 count, bool underlined) {
   if (letters_.empty()) return;
   const LETTER& last = letters_.back();
-  LETTER space;
-  space.left = x;
+  LETTER space = gap_letter(x, count, underlined);
   space.top = last.top;
   space.height = last.height;
   space.size = last.size;
   space.baseline = last.baseline;
   space.zone = last.zone;
-  space.code = SPACE;
-  space.spaces = count;
-  if (underlined) space.attributes = LETTER_UNDERLINED;
   letters_.push_back(space);
 }
 
@@ -129,6 +134,66 @@ void CLetterCont::InsertLetter(int index, const LETTER& letter) {
   check_alternatives(*letters_.insert(at, letter));
 }
 
+bool CLetterCont::InsertLeader(int index, int reference, const tagRECT& box, int count, u8 kind) {
+  const auto limited = [](i32 value) { return static_cast<u16>(std::clamp(value, 0, 0xFFFF)); };
+  LETTER leader = gap_letter(limited(box.left), count, false);
+  leader.top = limited(box.top), leader.width = limited(box.width()), leader.height = limited(box.height());
+  leader.leader_kind = kind;
+  return insert_gap(index, reference, leader);
+}
+
+bool CLetterCont::InsertSpace(int index, u16 x, int count, bool underlined) {
+  return insert_gap(index, index - 1, gap_letter(x, count, underlined));
+}
+
+bool CLetterCont::InsertBiDiSpace(int index, u16 x, int count, bool underlined) {
+  if (!InsertSpace(index, x, count, underlined)) return false;
+  LETTER& space = letters_[index];
+  space.marks = static_cast<u16>((space.marks & ~MARK_DIRECTION) | MARK_RIGHT_TO_LEFT);
+  return true;
+}
+
+bool CLetterCont::insert_gap(int index, int reference, LETTER gap) {
+  const bool is_behind = reference == index - 1;
+  if (reference < 0 || reference >= Count() || (!is_behind && reference != index)) return false;
+  LETTER& beside = letters_[reference];
+  gap.size = beside.size, gap.baseline = beside.baseline;
+  gap.zone = beside.zone, gap.cell = beside.cell;
+  gap.marks = beside.marks & MARK_DIRECTION;
+  if (gap.height == 0) gap.top = beside.top, gap.height = beside.height;
+  if (is_behind) {
+    // A word ends where it did; what holds the word ends with the gap now.
+    constexpr u16 OUTER_ENDS = MARK_ENDS & ~MARK_WORD_END;
+    if (beside.marks & OUTER_ENDS) gap.marks |= beside.marks & MARK_ENDS;
+    beside.marks &= static_cast<u16>(~OUTER_ENDS);
+  } else {
+    std::swap(gap.line_start, beside.line_start);
+  }
+  InsertLetter(index, gap);
+  return true;
+}
+
+u8 CLetterCont::colour_index(u32 colour) {
+  if (colour >= NO_COLOUR) return 0;
+  const auto known = std::find(colours_.begin() + 1, colours_.end(), colour);
+  if (known != colours_.end()) return static_cast<u8>(known - colours_.begin());
+  constexpr std::size_t MOST_COLOURS = 256;  // with the first, which is none
+  if (colours_.size() < MOST_COLOURS) {
+    colours_.push_back(colour);
+    return static_cast<u8>(colours_.size() - 1);
+  }
+  const auto distance = [colour](u32 other) {
+    i32 sum = 0;
+    for (int shift = 0; shift < 24; shift += 8) {
+      const i32 difference = static_cast<i32>(colour >> shift & 0xFF) - static_cast<i32>(other >> shift & 0xFF);
+      sum += difference * difference;
+    }
+    return sum;
+  };
+  return static_cast<u8>(std::ranges::min_element(colours_.begin() + 1, colours_.end(), {}, distance) -
+                         colours_.begin());
+}
+
 void CLetterCont::DeleteLetters(int first, int count) {
   const i64 begin = std::clamp<i64>(first, 0, Count());
   const i64 end = std::clamp<i64>(i64{first} + count, begin, Count());
@@ -166,6 +231,24 @@ std::string CLetterCont::Text() const {
 bool CLetterCont::WriteText(const char* file, bool, bool) const {
   const std::string text = Text();
   return replace_file(local_path(file), text.data(), text.size());
+}
+
+std::vector<tagRECT> word_rects(const CLetterCont& letters) {
+  std::vector<tagRECT> words;
+  const LETTER* before = nullptr;  // in the same word
+  for (const LETTER& letter : letters.letters()) {
+    if (letter.code == SPACE) {
+      before = nullptr;
+      continue;
+    }
+    const tagRECT box{letter.left, letter.top, letter.left + letter.width, letter.top + letter.height};
+    if (before && before->zone == letter.zone)
+      words.back() = united(words.back(), box);
+    else
+      words.push_back(box);
+    before = letter.marks & MARK_ENDS ? nullptr : &letter;
+  }
+  return words;
 }
 
 int OcrWriteLcs(const CLetterCont& letters, const char* path) {

@@ -9,6 +9,7 @@
 
 #include "host/base/geometry.h"
 #include "host/base/types.h"
+#include "host/page/table.h"
 
 namespace zenk {
 
@@ -16,7 +17,7 @@ namespace zenk {
 struct LETTER {
   u16 left = 0, top = 0, width = 0, height = 0;
   u8 fg_colour = 0, bg_colour = 0;  // places in the container's colour table, 0 none
-  u8 leader_kind = 0;               // of a space: 2 dotted, 3 line, 4 dashed
+  u8 leader_kind = 0;               // of a space: LEADER_KIND, or 0
   u8 reserved0 = 0;
   i16 size = 0;         // letter size of the line: baseline minus cap line
   i16 baseline = 0;     // y
@@ -44,6 +45,7 @@ struct LETTER {
 #pragma pack(pop)
 static_assert(sizeof(LETTER) == 56);
 
+enum LEADER_KIND : u8 { LEADER_DOTTED = 2, LEADER_LINE = 3, LEADER_DASHED = 4 };
 enum LETTER_ATTRIBUTE : u16 {
   LETTER_UPRIGHT = 0x1,
   LETTER_ITALIC = 0x2,
@@ -60,6 +62,7 @@ enum LETTER_ATTRIBUTE : u16 {
   LETTER_ZONE_MARK = 0x8000,
 };
 enum LETTER_STATUS : u32 {
+  STATUS_BULLET = 0x1,      // the sign before an item of a list
   STATUS_MODULE_SHIFT = 5,  // bits 5 to 9: the recognition module that read the letter
   STATUS_MODULE_MASK = 0x3E0,
   STATUS_SET = 0x400,
@@ -80,6 +83,7 @@ enum LETTER_MARK : u16 {
   MARK_LAYOUT_END = 0x80,
   MARK_ENDS = 0xFF,
   MARK_DIRECTION = 0x700,  // 0 horizontal, 0x100 vertical, 0x200 left, 0x300 right, 0x400 right to left
+  MARK_RIGHT_TO_LEFT = 0x400,
 };
 
 class CLetterCont {
@@ -107,10 +111,21 @@ class CLetterCont {
   void Attach(std::vector<LETTER>&& letters);
   std::vector<LETTER> Detach();
   void InsertLetter(int index, const LETTER& letter);
+  // Puts a leader before the letter `index`, on the line of the letter `reference`, which is the one before or behind
+  // it. What is put behind a line's last letter ends the line in its place. False when there is no such letter.
+  bool InsertLeader(int index, int reference, const tagRECT& box, int count, u8 kind);
+  // The same with a space on the line of the letter before it; `underlined` marks the gap.
+  bool InsertSpace(int index, u16 x, int count, bool underlined);
+  bool InsertBiDiSpace(int index, u16 x, int count, bool underlined);  // marked right to left
   void DeleteLetter(int index) { DeleteLetters(index, 1); }
   // The end marks of deleted letters are the caller's affair.
   void DeleteLetters(int first, int count);
   void Clear();
+
+  // The letter's colours, 0x00BBGGRR. The container knows 255; of further ones the nearest known one is taken.
+  void AddFGColour(LETTER& letter, u32 colour) { letter.fg_colour = colour_index(colour); }
+  void AddBGColour(LETTER& letter, u32 colour) { letter.bg_colour = colour_index(colour); }
+  u32 colour(u8 index) const { return index < colours_.size() ? colours_[index] : NO_COLOUR; }
 
   // UTF-8 text: a line feed after a line's end, an empty line after a zone's; leaders as the characters they stand for.
   std::string Text() const;
@@ -119,11 +134,16 @@ class CLetterCont {
  private:
   // Leaves no letter with alternatives that the buffer does not hold.
   void check_alternatives(LETTER& letter) const;
+  bool insert_gap(int index, int reference, LETTER gap);
+  u8 colour_index(u32 colour);
 
   std::vector<LETTER> letters_;
   std::vector<u16> alternatives_;
-  std::vector<u32> colours_{0x1000000};
+  std::vector<u32> colours_{NO_COLOUR};
 };
+
+// The box of each word: letters of one zone up to a space or an end mark.
+std::vector<tagRECT> word_rects(const CLetterCont& letters);
 
 // "LCS1", u32 letter count, the records, u32 length and the u16 data of the alternatives; little-endian. 0 on success.
 int OcrWriteLcs(const CLetterCont& letters, const char* path);

@@ -1,5 +1,6 @@
 #include "host/page/page.h"
 
+#include <algorithm>
 #include <cmath>
 #include <mutex>
 #include <optional>
@@ -249,10 +250,36 @@ bool CPage::AddOCRZoneRect(int index, const tagRECT& rect) {
   return true;
 }
 
+bool CPage::SetOCRZoneLayout(int index, std::span<const tagRECT> rects) {
+  if (index < 0 || index >= OCRZoneCount() || rects.empty()) return false;
+  if (!std::ranges::all_of(rects, [this](const tagRECT& rect) { return is_on_page(*this, rect); })) return false;
+  ocr_zones_[index].SetRects(rects);
+  return true;
+}
+
+void CPage::SubOCRZoneRect(int index, const tagRECT& rect) {
+  if (index < 0 || index >= OCRZoneCount()) return;
+  std::vector<tagRECT> rest;
+  for (const tagRECT& whole : ocr_zones_[index].rects) {
+    const std::vector<tagRECT> pieces = rect_without(whole, {&rect, 1});
+    rest.insert(rest.end(), pieces.begin(), pieces.end());
+  }
+  ocr_zones_[index].SetRects(rest);
+}
+
 bool CPage::InsertLine(int index, const RLINE& line) { return insert_at(lines_, index, line); }
 void CPage::DeleteLine(int index) { delete_at(lines_, index); }
 bool CPage::InsertFrame(int index, const CELL_INFO& frame) { return insert_at(frames_, index, frame); }
 void CPage::DeleteFrame(int index) { delete_at(frames_, index); }
+
+int CPage::GetOCRZoneParentFrameIndex(int index) const {
+  const tagRECT& zone = OCRZone(index).rect;
+  const auto area = [this](int i) { return i64{frames_[i].rect.width()} * frames_[i].rect.height(); };
+  int smallest = -1;
+  for (int i = 0; i < FrameCount(); ++i)
+    if (intersection(frames_[i].rect, zone) == zone && (smallest < 0 || area(i) < area(smallest))) smallest = i;
+  return smallest;
+}
 
 void CPage::AttachLines(CPage& from) {
   if (&from == this) return;

@@ -26,12 +26,12 @@ struct POLY_BASE;
 // A rule line of the page, left to right or top to bottom.
 struct RLINE {
   i32 x1 = 0, y1 = 0, x2 = 0, y2 = 0;
-  u16 width = 1;            // thickness
-  u32 style = 1;            // 0 none, 1 simple, 2 double, 3 dashed, 4 dotted, 5 side of a box
-  u32 colour = 0x80000000;  // 0x00BBGGRR; 0x80000000 default, 0x1000000 none
-  u32 kind = 0;             // 0 undefined, 1 rule, 2 underline, 3 leader, 4 splitter, 5 frame, 6 junk
-  u16 flags = 1;            // RLINE_* below
-  u32 extra = 0;            // copied
+  u16 width = 1;                // thickness
+  u32 style = 1;                // 0 none, 1 simple, 2 double, 3 dashed, 4 dotted, 5 side of a box
+  u32 colour = DEFAULT_COLOUR;  // 0x00BBGGRR, or NO_COLOUR
+  u32 kind = 0;                 // 0 undefined, 1 rule, 2 underline, 3 leader, 4 splitter, 5 frame, 6 junk
+  u16 flags = 1;                // RLINE_* below
+  u32 extra = 0;                // copied
 };
 #pragma pack(pop)
 static_assert(sizeof(RLINE) == 36);
@@ -47,6 +47,10 @@ enum RLINE_FLAG : u16 {
   RLINE_BOX_LEFT = 0x80,
   RLINE_BOX_RIGHT = 0x100,
 };
+const char* line_style_name(u32 style);  // "Simple", "Dash" ...
+const char* line_kind_name(u32 kind);    // "rule", "underline" ...
+// The prefix, and "red,green,blue", "UNDEF" or "DEFAULT".
+std::string line_colour_text(const char* prefix, u32 colour);
 
 enum ZONETYPE : i32 {
   WT_FLOW = 0,
@@ -76,13 +80,13 @@ enum ZONE_FLAG : u32 {
 struct CZone {
   tagRECT rect;  // bounding box
   i32 type = WT_FLOW;
-  i32 filling_method = 0;      // 0, 1 ordinary; 2, 7 dot matrix; 3, 10, 11 not read by this engine; 16 made zones
-  i32 module = 0;              // recognition module; 14, 17 another module's table; 15 this engine
-  i32 value_a = 0;             // 16 in the whole-page PDF zone
-  std::vector<tagRECT> rects;  // the exact area; a blank zone has none
-  std::shared_ptr<CTable> table;
-  i32 value_b = 0;         // the zone's attribute, carried to the engine's region and back
-  u32 colour = NO_COLOUR;  // from 0x1000000 on none; 0x2000000 mixed
+  i32 filling_method = 0;         // 0, 1 ordinary; 2, 7 dot matrix; 3, 10, 11 not read by this engine; 16 made zones
+  i32 module = 0;                 // recognition module; 14, 17 another module's table; 15 this engine
+  i32 value_a = 0;                // 16 in the whole-page PDF zone
+  std::vector<tagRECT> rects;     // the exact area; a blank zone has none
+  std::shared_ptr<CTable> table;  // copies of a zone share it: write through `set_cell_fill`
+  i32 value_b = 0;                // the zone's attribute, carried to the engine's region and back
+  u32 colour = NO_COLOUR;         // from 0x1000000 on none; 0x2000000 mixed
   i32 user_zone = -1, order = 0;
   u32 zflags = 0;   // ZONE_FLAG
   u16 flags16 = 0;  // bit 0 zone mark, 0x80 sure text
@@ -96,7 +100,8 @@ struct CZone {
   void AddRect(i32 left, i32 top, i32 right, i32 bottom);
   void SetRects(std::span<const tagRECT> list);  // the list and the box
   void SetSeq(u16 value) { seq = value; }
-  bool RectInZone(const tagRECT& r) const;  // wholly inside the union of the rectangles
+  void set_cell_fill(int cell, u32 colour);  // of this zone alone
+  bool RectInZone(const tagRECT& r) const;   // wholly inside the union of the rectangles
   bool RectInZone(const I2BOX& box) const { return RectInZone(to_rect(box)); }
   bool PntInZone(i32 x, i32 y) const;
 };
@@ -213,11 +218,15 @@ class CPage {
   // Copies the zone in before `index`; the count appends. Refused, with the last error set, for an index out of range
   // or a box that is empty or wholly outside image 4.
   bool InsertOCRZone(int index, const CZone& zone);
-  bool DeleteOCRZone(int index);  // letters keep their zone indices
+  // Letters keep their zone indices: once there are some, `delete_zone` is the way.
+  bool DeleteOCRZone(int index);
   void FreeOCRZoneBuffer() { ocr_zones_.clear(); }
   void SwapOCRZones(int i, int j) { std::swap(ocr_zones_.at(i), ocr_zones_.at(j)); }
   // Refused when empty or outside; cut free of the zone's other rectangles.
   bool AddOCRZoneRect(int index, const tagRECT& rect);
+  // Replaces the zone's rectangles and its box. Refused when there is none, or when one is empty or outside.
+  bool SetOCRZoneLayout(int index, std::span<const tagRECT> rects);
+  void SubOCRZoneRect(int index, const tagRECT& rect);  // cuts it out; the zone may end without a rectangle
   void SetOCRZoneRegion(int index, POLY_BASE* region) { OCRZone(index).region = region; }
   void SetOCRZoneUserZoneIndex(int index, i32 user_zone) { OCRZone(index).user_zone = user_zone; }
   void SetOCRZoneOrder(int index, i32 order) { OCRZone(index).order = order; }
@@ -245,10 +254,15 @@ class CPage {
   bool InsertFrame(int index, const CELL_INFO& frame);
   void SetFrame(int index, const CELL_INFO& frame) { frames_.at(index) = frame; }
   void DeleteFrame(int index);
+  int GetOCRZoneParentFrameIndex(int index) const;  // the smallest frame around the zone, or -1
+  // What the host knew before this engine ran; a scan has none.
+  std::vector<CELL_INFO> original_frames;
+  std::vector<RLINE> saved_lines;
 
   // --- Letters ---
   CLetterCont& GetLetters() { return letters_; }
   LETTER* GetText(i32& count) { return letters_.GetText(count); }
+  std::unique_ptr<CLetterCont> second_letters;  // of another recognition, to be merged with the page's own
 
   void Display(const char* /*title*/, int /*index*/ = 0) const {}
 
@@ -293,6 +307,12 @@ RECERR ImgGetImg(CPage* page, int index, CImage*& out);
 RECERR ImgGetInfo(const CPage& page, int index, IMG_INFO& out);
 RECERR GetImgDPI(const CPage& page, int index, tagSIZE& out);
 RECERR ImgAskInversion(const CPage& page, i32& answer);
+
+inline constexpr u16 NO_ZONE = 0xFFFF;  // of a letter
+enum class ZONE_LETTERS { DROP, KEEP };
+// Deletes an OCR zone, and renumbers the letters of later ones. Its own letters go, too, or stay without a zone until
+// the caller gives them another. False when there is no such zone.
+bool delete_zone(CPage& page, int index, ZONE_LETTERS letters_of_zone);
 
 // A line for each rectangle of each OCR zone: left, top, width, height, type, number of the zone in reading order; in
 // the pixels of the source scan when `in_source` is set.

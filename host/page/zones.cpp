@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <iterator>
 #include <string>
 
 #include "host/base/strings.h"
@@ -51,6 +52,27 @@ const char* zone_type_name(i32 type) {
   return "Unknown";
 }
 
+const char* line_style_name(u32 style) {
+  constexpr const char* NAMES[] = {"No", "Simple", "Double", "Dash", "Dotted"};
+  return style < std::size(NAMES) ? NAMES[style] : "????";
+}
+
+const char* line_kind_name(u32 kind) {
+  constexpr const char* NAMES[] = {"undefined", "rule", "underline", "leader", "splitter", "frame", "junk"};
+  return kind < std::size(NAMES) ? NAMES[kind] : "????";
+}
+
+std::string line_colour_text(const char* prefix, u32 colour) {
+  std::string text = prefix;
+  if (colour == NO_COLOUR) return text + "UNDEF";
+  if (colour == DEFAULT_COLOUR) return text + "DEFAULT";
+  for (int shift = 0; shift < 24; shift += 8) {
+    if (shift > 0) text += ',';
+    text += std::to_string(colour >> shift & 0xFF);
+  }
+  return text;
+}
+
 std::vector<tagRECT> rect_without(const tagRECT& rect, std::span<const tagRECT> cut) {
   std::vector<tagRECT> pieces, next;
   if (!rect.is_empty()) pieces.push_back(rect);
@@ -77,9 +99,7 @@ std::vector<tagRECT> rect_without(const tagRECT& rect, std::span<const tagRECT> 
 
 void CZone::AddRect(i32 left, i32 top, i32 right, i32 bottom) {
   const tagRECT added{left, top, right, bottom};
-  rect = rect.is_empty() ? added
-                         : tagRECT{std::min(rect.left, left), std::min(rect.top, top), std::max(rect.right, right),
-                                   std::max(rect.bottom, bottom)};
+  rect = rect.is_empty() ? added : united(rect, added);
   rects.push_back(added);
 }
 
@@ -90,6 +110,12 @@ void CZone::SetRects(std::span<const tagRECT> list) {
   for (const tagRECT& r : copy) AddRect(r.left, r.top, r.right, r.bottom);
 }
 
+void CZone::set_cell_fill(int cell, u32 colour) {
+  if (!table) return;
+  if (table.use_count() > 1) table = std::make_shared<CTable>(*table);
+  table->SetCellColor(cell, colour);
+}
+
 bool CZone::RectInZone(const tagRECT& r) const {
   if (r.is_empty() || intersection(r, rect) != r) return false;
   return rect_without(r, rects).empty();
@@ -98,6 +124,20 @@ bool CZone::RectInZone(const tagRECT& r) const {
 bool CZone::PntInZone(i32 x, i32 y) const {
   return std::any_of(rects.begin(), rects.end(),
                      [x, y](const tagRECT& r) { return r.left <= x && x < r.right && r.top <= y && y < r.bottom; });
+}
+
+bool delete_zone(CPage& page, int index, ZONE_LETTERS letters_of_zone) {
+  if (!page.DeleteOCRZone(index)) return false;
+  std::vector<LETTER>& letters = page.GetLetters().letters();
+  if (letters_of_zone == ZONE_LETTERS::DROP)
+    std::erase_if(letters, [index](const LETTER& letter) { return letter.zone == index; });
+  for (LETTER& letter : letters) {
+    if (letter.zone == index)
+      letter.zone = NO_ZONE;
+    else if (letter.zone > index && letter.zone != NO_ZONE)
+      --letter.zone;
+  }
+  return true;
 }
 
 std::string zone_lines(const CPage& page, bool in_source) {

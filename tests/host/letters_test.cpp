@@ -111,6 +111,53 @@ TEST(LettersTest, DeletingIsCutToTheLetters) {
   EXPECT_EQ(letters.Text(), "aede");
 }
 
+TEST(LettersTest, GapsTakeTheirPlaceInTheLine) {
+  CLetterCont letters;
+  add(letters, u"ab");
+  letters.letters()[0].marks = letters.letters()[1].marks = MARK_WORD_END | MARK_LINE_END;
+  letters.letters()[1].baseline = 70;
+  letters.letters()[1].line_start = 1;
+  ASSERT_TRUE(letters.InsertLeader(1, 1, {20, 60, 50, 70}, 3, LEADER_DOTTED));  // before "b"
+  ASSERT_TRUE(letters.InsertLeader(1, 0, {20, 10, 50, 20}, 2, LEADER_LINE));    // behind "a"
+  ASSERT_TRUE(letters.InsertSpace(1, 15, 1, true));
+  ASSERT_TRUE(letters.InsertBiDiSpace(5, 90, 1, false));
+  EXPECT_FALSE(letters.InsertLeader(0, 4, {}, 1, LEADER_LINE));
+  EXPECT_FALSE(letters.InsertSpace(0, 0, 1, false));
+  EXPECT_EQ(letters.Text(), "a __\n...b \n");
+  const std::vector<LETTER>& l = letters.letters();
+  EXPECT_EQ(l[0].marks, MARK_WORD_END);
+  EXPECT_EQ(l[1].attributes, LETTER_UNDERLINED);
+  EXPECT_EQ(l[2].width, 30);
+  EXPECT_EQ(l[3].baseline, 70);
+  EXPECT_EQ(l[3].line_start, 1);
+  EXPECT_EQ(l[4].line_start, 0);
+  EXPECT_EQ(l[5].marks, MARK_WORD_END | MARK_LINE_END | MARK_RIGHT_TO_LEFT);
+}
+
+TEST(LettersTest, ColoursBeyondTheTableBecomeTheNearest) {
+  CLetterCont letters;
+  LETTER l;
+  letters.AddFGColour(l, 0x0000FF);
+  letters.AddBGColour(l, NO_COLOUR);
+  EXPECT_EQ(letters.colour(l.fg_colour), 0x0000FFu);
+  EXPECT_EQ(letters.colour(l.bg_colour), NO_COLOUR);
+  for (u32 grey = 1; grey < 255; ++grey) letters.AddFGColour(l, grey * 0x010101);
+  EXPECT_EQ(l.fg_colour, 255);
+  letters.AddBGColour(l, 0x1000F0);
+  EXPECT_EQ(letters.colour(l.bg_colour), 0x0000FFu);
+}
+
+TEST(LettersTest, WordsEndAtSpacesEndsAndZones) {
+  CLetterCont letters;
+  add(letters, u"ab c");
+  add(letters, u"def", 1);
+  u16 x = 0;
+  for (LETTER& l : letters.letters()) l.left = x, l.width = 8, l.height = 10, x += 10;
+  letters.letters()[5].marks = MARK_LINE_END;
+  EXPECT_EQ(word_rects(letters),
+            (std::vector<tagRECT>{{0, 0, 18, 10}, {30, 0, 38, 10}, {40, 0, 58, 10}, {60, 0, 68, 10}}));
+}
+
 // Each text is a cell of one row, from its first line to its last.
 std::string printed(const std::vector<std::vector<std::u16string_view>>& cells) {
   constexpr i32 SPACING = 40, SIZE = 20;

@@ -90,6 +90,69 @@ TEST(PageTest, ZonesLieOnThePage) {
   EXPECT_FALSE(zone.PntInZone(50, 20));
 }
 
+TEST(PageTest, ZonesAreCutAndLaidOutAgain) {
+  CPage page;
+  page.Attach(IMAGE_OCR, blank_image(100, 100, 1));
+  ASSERT_TRUE(page.InsertOCRZone(0, text_zone({{10, 10, 50, 30}, {10, 30, 30, 50}})));
+  page.SubOCRZoneRect(0, {30, 0, 60, 40});
+  EXPECT_EQ(page.OCRZone(0).rect, (tagRECT{10, 10, 30, 50}));
+  const tagRECT good[] = {{20, 20, 40, 40}}, bad[] = {{20, 20, 40, 40}, {110, 0, 120, 10}};
+  EXPECT_FALSE(page.SetOCRZoneLayout(0, {}));
+  EXPECT_FALSE(page.SetOCRZoneLayout(0, bad));
+  EXPECT_TRUE(page.SetOCRZoneLayout(0, good));
+  EXPECT_EQ(page.OCRZone(0).rect, good[0]);
+
+  CELL_INFO frame;
+  EXPECT_EQ(page.GetOCRZoneParentFrameIndex(0), -1);
+  for (const tagRECT& rect : {tagRECT{0, 0, 90, 90}, {15, 15, 45, 45}, {25, 25, 90, 90}})
+    frame.rect = rect, page.InsertFrame(-1, frame);
+  EXPECT_EQ(page.GetOCRZoneParentFrameIndex(0), 1);
+
+  page.SubOCRZoneRect(0, {0, 0, 100, 100});
+  EXPECT_TRUE(page.OCRZone(0).rects.empty());
+}
+
+TEST(PageTest, LettersFollowTheirZones) {
+  CPage page;
+  for (u16 zone = 0; zone < 4; ++zone) {
+    page.InsertOCRZone(zone, text_zone({{0, 0, 10, 10}}));
+    LETTER letter;
+    letter.zone = zone, letter.code = static_cast<u16>('a' + zone);
+    page.GetLetters().AddLetter(&letter);
+  }
+  EXPECT_TRUE(delete_zone(page, 1, ZONE_LETTERS::DROP));
+  EXPECT_TRUE(delete_zone(page, 0, ZONE_LETTERS::KEEP));
+  EXPECT_FALSE(delete_zone(page, 2, ZONE_LETTERS::DROP));
+  const std::vector<LETTER>& letters = page.GetLetters().letters();
+  EXPECT_EQ(page.GetLetters().Text(), "acd");
+  EXPECT_EQ(letters[0].zone, NO_ZONE);
+  EXPECT_EQ(letters[1].zone, 0);
+  EXPECT_EQ(letters[2].zone, 1);
+}
+
+// Two rows; a rule runs between them, and one between the columns of the upper row.
+TEST(PageTest, TablesTellTheirInnerRules) {
+  std::vector<CELL_INFO> cells(4);
+  for (i32 i = 0; i < 4; ++i) {
+    cells[i].rect = {i % 2 * 100, i / 2 * 50, i % 2 * 100 + 100, i / 2 * 50 + 50};
+    cells[i].side_width[1] = cells[i].side_width[3] = 2;
+  }
+  cells[0].side_width[2] = 1;
+  CZone zone = text_zone({{0, 0, 200, 100}});
+  zone.table = std::make_shared<CTable>(cells, std::vector{0, 50, 100}, std::vector{0, 100, 200});
+  const std::vector<TABLE_SPLITTER> rows = zone.table->row_splitters(), columns = zone.table->column_splitters();
+  ASSERT_EQ(rows.size(), 1u);
+  EXPECT_EQ(rows[0].at, 50);
+  EXPECT_EQ(rows[0].to, 200);
+  ASSERT_EQ(columns.size(), 1u);
+  EXPECT_EQ(columns[0].to, 50);
+
+  CZone copy = zone;
+  copy.set_cell_fill(1, 0xFF);
+  EXPECT_EQ(copy.table->GetCellColor(1), 0xFFu);
+  EXPECT_EQ(zone.table->GetCellColor(1), NO_COLOUR);
+}
+
 // A page that was enlarged twice and turned by 10 degrees: the zone file has the pixels of the scan.
 TEST(PageTest, ZoneFileInPixelsOfTheScan) {
   CPage page;

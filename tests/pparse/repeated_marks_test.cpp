@@ -31,7 +31,7 @@ struct BandCase {
   const char* name;
   std::vector<I2BOX> boxes;
   u32 kind;  // 0: no band, and every clump stays
-  i32 pieces = 0, size = 0, band_class = 0;
+  i32 pieces = 0, size = 0, style = 0;
 };
 
 TEST(RepeatedMarks, EvenRunsBecomeLines) {
@@ -67,7 +67,7 @@ TEST(RepeatedMarks, EvenRunsBecomeLines) {
     EXPECT_EQ(band.outlines.size(), c.boxes.size()) << c.name;
     EXPECT_EQ(band.piece_count, c.pieces) << c.name;
     EXPECT_EQ(band.piece_size, c.size) << c.name;
-    EXPECT_EQ(band.band_class, c.band_class) << c.name;
+    EXPECT_EQ(band.style, c.style) << c.name;
     I2BOX all;
     for (const I2BOX& box : c.boxes) all |= box;
     EXPECT_EQ(band.box, all) << c.name;

@@ -49,7 +49,7 @@ struct ZONE_PART : DLIST_PTR {
 
   // Of a repeated row.
   i32 piece_size = 0, piece_count = 0;
-  i32 band_class = 0;
+  i32 style = 0;  // 0 solid, 1 dashed, 2 dotted
 };
 
 // A new record with everything but its place in a list and its outlines.

@@ -73,7 +73,7 @@ class BANDS {
     std::vector<const ZONE_PART*> parts;
     if (!region_) return parts;
     for (const ZONE_PART* part : region_->rule_parts)
-      if (part->kind == kind && part->band_class == SHORT_PIECES) parts.push_back(part);
+      if (part->kind == kind && part->style == SHORT_PIECES) parts.push_back(part);
     return parts;
   }
 

@@ -278,7 +278,7 @@ std::unique_ptr<ZONE_PART> Run::make_band() {
   band->kind = kind_.part_kind;
   band->piece_size = static_cast<i32>(length_ + 0.5);
   band->piece_count = count_;
-  band->band_class = length_ > 2 * thickness_ ? 1 : 2;
+  band->style = length_ > 2 * thickness_ ? 1 : 2;
   return band;
 }
 

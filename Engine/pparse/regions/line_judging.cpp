@@ -162,7 +162,7 @@ void repaint(const ZONE_PART& line, CellMap& map, u8 old_bits, u8 new_bits) {
 }
 
 bool is_judged(const ZONE_PART& line) {
-  const bool is_row_of_marks = line.band_class != 0;
+  const bool is_row_of_marks = line.style != 0;
   return !is_row_of_marks && line.kind != PART_FRAME_HORIZONTAL && line.kind != PART_FRAME_VERTICAL;
 }
 
