@@ -1,7 +1,7 @@
 // A file as it comes, and its sections without the check sum, which random bytes hardly ever pass.
 #include <algorithm>
 
-#include "Engine/classifiers/csel/knowledge_files.h"
+#include "Engine/classifiers/csel/csel_files.h"
 #include "Engine/classifiers/csel/shape_library.h"
 
 using namespace zenk;

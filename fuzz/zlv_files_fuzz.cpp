@@ -1,7 +1,7 @@
 // The first byte says which of zlv's files the others are. Where shapes were read, a glyph is looked at with them.
 #include "Engine/classifiers/zlv/engine_lifecycle.h"
-#include "Engine/classifiers/zlv/knowledge_files.h"
 #include "Engine/classifiers/zlv/recognize_glyph.h"
+#include "Engine/classifiers/zlv/zlv_files.h"
 
 using namespace zenk;
 

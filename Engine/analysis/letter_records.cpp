@@ -12,19 +12,20 @@ namespace {
 
 constexpr int CHOP_INDEX_BITS = 10;
 
-// The four bytes hold D, CSA, AMA and R, or the two scores of a combined candidate.
+// The four bytes hold the three scores and the rank, or the two confidences of a combined candidate.
 std::array<i8, 4> score_bytes(const CHOICE& choice) {
-  if (!choice.is_combined()) return {choice.D, choice.CSA, choice.AMA, choice.R};
+  if (!choice.is_combined()) return {choice.score, choice.csel_score, choice.amm_score, choice.rank};
   const auto high = [](i16 score) { return static_cast<i8>(score >> 8); };
-  return {static_cast<i8>(choice.CLP), high(choice.CLP), static_cast<i8>(choice.SLP), high(choice.SLP)};
+  return {static_cast<i8>(choice.confidence), high(choice.confidence), static_cast<i8>(choice.place_confidence),
+          high(choice.place_confidence)};
 }
 
 void set_scores(CHOICE& choice, const std::array<i8, 4>& bytes) {
   const auto score = [&](int i) { return static_cast<i16>(static_cast<u8>(bytes[i]) | bytes[i + 1] * 256); };
   if (choice.is_combined()) {
-    choice.CLP = score(0), choice.SLP = score(2);
+    choice.confidence = score(0), choice.place_confidence = score(2);
   } else {
-    choice.D = bytes[0], choice.CSA = bytes[1], choice.AMA = bytes[2], choice.R = bytes[3];
+    choice.score = bytes[0], choice.csel_score = bytes[1], choice.amm_score = bytes[2], choice.rank = bytes[3];
   }
 }
 
@@ -54,8 +55,9 @@ void chop_links(PAGE_PASS& pass, CHOP_PT& chop) {
 // The candidates that the letter's references point to are told by their scores.
 void choose_candidates(LETTER_REC& letter) {
   for (CHOICE* choice : letter.candidates) {
-    if (choice->source == CHOICE::CSEL && (!letter.chosen || choice->D < letter.chosen->D)) letter.chosen = choice;
-    if (!letter.second_choice || choice->AMA < letter.second_choice->AMA) letter.second_choice = choice;
+    if (choice->source == CHOICE::CSEL && (!letter.chosen || choice->score < letter.chosen->score))
+      letter.chosen = choice;
+    if (!letter.second_choice || choice->amm_score < letter.second_choice->amm_score) letter.second_choice = choice;
   }
 }
 
@@ -142,7 +144,7 @@ void fields(PAGE_PASS& pass, CHOICE& choice) {
   std::array<i8, 4> scores = score_bytes(choice);
   FIELDS f(pass, CHOICE_RECORD);
   f.retired(32);
-  f.number(16, choice.t);
+  f.number(16, choice.class_code);
   f.retired(1);
   f.flag(choice.flags, CHOICE::Opt);
   f.flag(choice.flags, CHOICE::Rej);

@@ -43,7 +43,7 @@ i32 font_index(const WORD_ALT& word) { return word.first_word ? word.first_word-
 // 0 for a sure candidate to 99.
 u8 confidence_of(const CHOICE& choice) {
   constexpr f64 SCORE_UNIT = 10 * 2.810804733395171e-05;  // of the combined score, in tenths
-  return static_cast<u8>(std::clamp((1 - std::exp(choice.CLP * SCORE_UNIT)) * 99, 0.0, 99.0));
+  return static_cast<u8>(std::clamp((1 - std::exp(choice.confidence * SCORE_UNIT)) * 99, 0.0, 99.0));
 }
 
 bool is_confident(const LETTER_REC& letter, const CHOICE& choice, u16 code) {

@@ -37,7 +37,7 @@ CHOICE* first_of(const LETTER_REC& letter, int source) {
 CHOICE* best_of(const LETTER_REC& letter, int source) {
   CHOICE* best = nullptr;
   for (CHOICE* choice : letter.candidates)
-    if (choice->source == source && (!best || choice->D < best->D)) best = choice;
+    if (choice->source == source && (!best || choice->score < best->score)) best = choice;
   return best;
 }
 
@@ -109,7 +109,7 @@ bool is_of_page_shapes(const CHOICE& choice) {
 // Whether any classifier sees a character. amm hardly ever finds one that the others do not.
 bool is_named(const LETTER_REC& letter) {
   for (const CHOICE* choice : letter.candidates)
-    if (!choice->is_combined() && choice->D < REJECTED && choice_code(*choice, 0) != CODE_REJECT) return true;
+    if (!choice->is_combined() && choice->score < REJECTED && choice_code(*choice, 0) != CODE_REJECT) return true;
   return false;
 }
 
@@ -139,13 +139,13 @@ void final_pass(CLASSIFIER_SET& set, const LETTER_TO_READ& letter, bool reclassi
     for (CHOICE* choice : candidates) {
       const u16 code = choice_code(*choice, 0);
       const bool is_letter = code != CODE_REJECT && code != CODE_JOIN;
-      if (is_letter && !choice->test(CHOICE::Combined | CHOICE::Dup) && choice->CSA == CHOICE::UNSET)
+      if (is_letter && !choice->test(CHOICE::Combined | CHOICE::Dup) && choice->csel_score == CHOICE::UNSET)
         run(set, CHOICE::CSEL, letter, choice);
     }
   }
 
   record.second_choice = best_of(record, CHOICE::AMM);
-  if (!record.second_choice || record.second_choice->D >= HOPELESS) return;
+  if (!record.second_choice || record.second_choice->score >= HOPELESS) return;
   const bool confirmed = lp_amm_confirms(record);
   if (confirmed) {
     for (CLUMP* clump : LETTER_CLUMPS(record, letter.clumps)) clump_set_flags(*clump, CLUMP::CONFIRMED);
@@ -223,8 +223,8 @@ void classset_force_codes(CLASSIFIER_SET& set, LETTER_REC& letter, std::span<con
   for (const int source : {CHOICE::CSEL, CHOICE::PCC, CHOICE::ZLV, CHOICE::AMM}) {
     if (source == CHOICE::PCC && !orvel_uses_pcc) continue;
     CHOICE choice = choice_init_codes(source, 0, codes);
-    choice.CSA = choice.R = 0;
-    if (source == CHOICE::CSEL) choice.AMA = 0;
+    choice.csel_score = choice.rank = 0;
+    if (source == CHOICE::CSEL) choice.amm_score = 0;
     CHOICE& entered = choice_list_add(letter.candidates, choice);
     if (source == CHOICE::CSEL) letter.chosen = &entered;
   }

@@ -156,7 +156,7 @@ bool classset_known_letter_candidate(CLASSIFIER_SET& set, LETTER_REC& letter) {
   const std::u16string_view text = spelt_out(found->code);
   const std::vector<u16> codes(text.begin(), text.end());
   CHOICE choice = choice_init_codes(CHOICE::ZLV, 0, codes);
-  choice.R = 0;
+  choice.rank = 0;
   if (letter.first_clump) choice_mark_position_misfit(choice, letter);
   choice_list_insert(letter.candidates, choice);
   return true;
@@ -169,7 +169,7 @@ bool classset_pclass_match(CLASSIFIER_SET& set, const LETTER_TO_READ& letter) {
   CHOICE_LIST& candidates = letter.letter.candidates;
   classifier_module_run(pclass, letter, candidates);
   for (const CHOICE* choice : candidates)
-    if (choice->source == CHOICE::GTRUTH && (choice_code(*choice, 0) != CODE_REJECT || choice->D < NO_MATCH))
+    if (choice->source == CHOICE::GTRUTH && (choice_code(*choice, 0) != CODE_REJECT || choice->score < NO_MATCH))
       return true;
   return false;
 }

@@ -50,7 +50,7 @@ i32 votes_for(const LETTER_REC& letter, const CHOICE& codes) {
                        : choice->source == CHOICE::PCC                                 ? 2
                        : choice->source == CHOICE::AMM                                 ? 1
                                                                                        : 0;
-    if (weight > 0) votes += weight - choice->R;
+    if (weight > 0) votes += weight - choice->rank;
   }
   return votes;
 }
@@ -58,7 +58,7 @@ i32 votes_for(const LETTER_REC& letter, const CHOICE& codes) {
 // How far the letter's width is from what is usual, in deviations; below 0 when nobody has measured it.
 f32 width_error(const LETTER_REC& letter, const CHOICE& choice, i32 font) {
   const FONTSTAT_TABLE& fonts = page_fonts();
-  if (choice.t == 0 || font == 0) return -1;
+  if (choice.class_code == 0 || font == 0) return -1;
   const FONT_MEASURE width = fontstat_class_width(fonts, fonts.classes.find(choice_codes(choice)), font);
   if (width.mean <= 0 || width.sd <= 0) return -1;
   return std::abs(static_cast<f32>(letter.box.width()) - width.mean) / width.sd;
@@ -81,7 +81,7 @@ const CHOICE* refbox_choose_segmentation(const LETTER_REC& letter, const CHOICE*
 
   const CHOICE* found = combined_candidate(changed, truth);
   if (!found || !old) return found;
-  const i32 gain = 10 * (found->CLP - old->CLP);
+  const i32 gain = 10 * (found->confidence - old->confidence);
   if (std::abs(gain) > CLEARLY) return gain > 0 ? found : nullptr;
   if (old->test(CHOICE::BadSL) && !found->test(CHOICE::BadSL)) return found;
   const f32 old_error = width_error(letter, *old, font), new_error = width_error(changed, *found, font);

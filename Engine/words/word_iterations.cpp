@@ -148,7 +148,7 @@ class ITERATIONS {
     if (word_alt_test_flag(word, WORD_ALT::DONE)) return;
     const WORD_CHOICE* top = word.readings.front();
     const i32 before = top ? top->total : std::numeric_limits<i32>::max();
-    const i32 sense = top ? top->w : 0;
+    const i32 sense = top ? top->word_score : 0;
     const bool is_senseless = sense < SENSELESS;
     if (round_ == 0) senseless_ += is_senseless;
     if (round_ > 0 && is_senseless && senseless_ > MOST_SENSELESS) return;
@@ -156,7 +156,7 @@ class ITERATIONS {
     if (!is_excluded(word))
       Recognize_word(word.watch.status == NOTHING_BAD, word, region, word_machines(), refused_joins_);
     top = word.readings.front();
-    const bool is_bettered = top && top->w > sense;
+    const bool is_bettered = top && top->word_score > sense;
     if (round_ > 0 && is_senseless && !is_bettered && senseless_ > MANY_SENSELESS) give_up_word(word);
     if (word_alt_test_flag(word, WORD_ALT::DONE))
       ++counts.done;
@@ -282,7 +282,7 @@ void reclassify_open_words(REGIONS regions, i32 word_count) {
         lp_score_alternatives(language_pack(), slots, 2, word);
         lp_sort_alternatives(language_pack(), word.readings, *region);
         const WORD_CHOICE* top = word.readings.front();
-        if (!top || word_alt_test_flag(word, WORD_ALT::JUNK) || top->w < SURE)
+        if (!top || word_alt_test_flag(word, WORD_ALT::JUNK) || top->word_score < SURE)
           word_alt_set_flag(word, WORD_ALT::DONE, false);
       }
       if (paws_reclassify || !word_alt_test_flag(word, WORD_ALT::DONE))

@@ -24,8 +24,8 @@
 #include "Engine/words/letters/known_letter_pass.h"
 #include "Engine/words/letters/prechop.h"
 #include "Engine/words/page_languages.h"
+#include "Engine/words/repair/fresh_words.h"
 #include "Engine/words/repair/known_text.h"
-#include "Engine/words/repair/word_steps.h"
 #include "Engine/words/word_stages.h"
 #include "thresholds/recognition_thresholds.h"
 

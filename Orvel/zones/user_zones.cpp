@@ -220,7 +220,7 @@ void insert_region_below(std::unique_ptr<POLY_REGN> region, POLY_BASE& node) {
 void insert_zone_region(std::unique_ptr<POLY_REGN> region, const ZONE_ORIGIN& zone, POLY_LIST& tree, bool below_root) {
   zone_type_to_region(zone.type, *region);
   region_set_flags(*region, POLY_REGN::KEEPS_BOX);
-  region->order = zone.user_zone;
+  region->user_zone = zone.user_zone;
   region->zone_attr = zone.value;
   const bool nests = zone.type == WT_TABLE || zone.type == WT_AUTO || zone.type == WT_IGNORE;
   if (tree.empty()) {

@@ -40,11 +40,11 @@ struct Conversion {
 // A region without a user zone belongs to that of the nearest one around it.
 void inherit_user_zone(POLY_REGN& region, u32 keeps_order) {
   const POLY_BASE* node = &region;
-  while (node && !(as_region(node) && as_region(node)->order >= 0)) node = node->parent;
+  while (node && !(as_region(node) && as_region(node)->user_zone >= 0)) node = node->parent;
   if (!node || node == &region) return;
   const POLY_REGN& around = *as_region(node);
-  region.order = around.order;
-  if (!region_test_flags(region, keeps_order)) region.zone_ref = around.zone_ref;
+  region.user_zone = around.user_zone;
+  if (!region_test_flags(region, keeps_order)) region.reading_order = around.reading_order;
 }
 
 // Equal ones stay as they are.
@@ -82,13 +82,13 @@ void set_colour(const Conversion& job, int index, const POLY_REGN& region) {
 
 // What zones of every kind take from their region.
 void set_origin(CPage& page, int index, const POLY_REGN& region) {
-  if (region.order >= 0 && region.order < page.UserZoneCount()) {
-    const CZone& user_zone = page.UserZone(region.order);
+  if (region.user_zone >= 0 && region.user_zone < page.UserZoneCount()) {
+    const CZone& user_zone = page.UserZone(region.user_zone);
     if (user_zone.type != WT_AUTO) page.SetOCRZoneZflags(index, ZONE_FROM_USER, true);
     if (!user_zone.field_name.empty()) page.OCRZone(index).field_name = user_zone.field_name;
   }
-  page.SetOCRZoneUserZoneIndex(index, region.order);
-  page.SetOCRZoneOrder(index, region.zone_ref >= 0 ? region.zone_ref : region.order);
+  page.SetOCRZoneUserZoneIndex(index, region.user_zone);
+  page.SetOCRZoneOrder(index, region.reading_order >= 0 ? region.reading_order : region.user_zone);
   if (region_test_flags(region, POLY_REGN::OWN_ZONE_REF)) page.SetOCRZoneZflags(index, ZONE_MARK_A, true);
 }
 
@@ -134,8 +134,8 @@ std::optional<i32> rotated_text_type(const Conversion& job, const tagRECT& rect)
 bool makes_text_zone(const Conversion& job, const POLY_REGN& region) {
   if (region.type != TEXT_REGN || region.box.is_empty()) return false;
   if (!job.source.keep_table_text && region_find_child_of_type(region, TABLE_REGN)) return false;
-  if (region.order < 0 || region.order >= job.page.UserZoneCount()) return true;
-  const i32 user_type = job.page.UserZone(region.order).type;
+  if (region.user_zone < 0 || region.user_zone >= job.page.UserZoneCount()) return true;
+  const i32 user_type = job.page.UserZone(region.user_zone).type;
   const bool is_made_already = user_type == WT_TABLE || user_type == WT_FORM;
   return !is_made_already || region_test_flags(region, POLY_REGN::OWN_ZONE_REF_B);
 }
@@ -146,8 +146,8 @@ void add_text_zone(const Conversion& job, POLY_REGN& region) {
   std::erase_if(rects, is_outside);
   if (rects.empty()) return;
   CZone zone = blank_zone();
-  if (region.order >= 0 && region.order < job.page.UserZoneCount()) {
-    zone = job.page.UserZone(region.order);
+  if (region.user_zone >= 0 && region.user_zone < job.page.UserZoneCount()) {
+    zone = job.page.UserZone(region.user_zone);
     zone.options = ZONE_MADE_FROM_USER;
     if (zone.type != WT_VERTTEXT) zone.type = WT_FLOW;
   }
@@ -157,7 +157,7 @@ void add_text_zone(const Conversion& job, POLY_REGN& region) {
   const bool is_vertical = region_test_flags(region, POLY_REGN::VERTICAL_TEXT);
   if (is_vertical && job.source.flags & DECOMP_VERTICAL) {
     zone.type = WT_VERTTEXT;
-  } else if (is_vertical && job.finds_rotated_text && region.order < 0) {
+  } else if (is_vertical && job.finds_rotated_text && region.user_zone < 0) {
     zone.type = rotated_text_type(job, zone.rect).value_or(zone.type);
   }
   zone.SetSeq(region.zone_seq);
@@ -232,8 +232,8 @@ void number_blocks(const POLY_LIST& tree, i32 first) {
   for (POLY_BASE* top : tree)
     poly_tree_visit(*top, [&first](POLY_BASE& node) {
       POLY_REGN* region = as_region(&node);
-      const bool is_found = region && region->order < 0;
-      if (is_found) region->zone_ref = first++;
+      const bool is_found = region && region->user_zone < 0;
+      if (is_found) region->reading_order = first++;
       return is_found;
     });
 }

@@ -170,7 +170,7 @@ TEST(LetterTransfer, WhatARecordSays) {
   letter_set_flags(letter, LETTER_REC::PCC_CERTAIN);
   choice_list_add(letter.candidates, choice_init(CHOICE::PCC, 0, 'a'));
   letter.box.x0 = -3;
-  reading.entries[0].choice->CLP = 500;
+  reading.entries[0].choice->confidence = 500;
   text.clumps[0]->underline_size = 1;
 
   CPage page;

@@ -200,8 +200,9 @@ void print_clumps(std::ostream& out, const DLIST<CLUMP>& clumps) {
           << letter->confidence << " from " << place_in(clumps, letter->first_clump) << " to "
           << place_in(clumps, letter->end_clump);
       for (const CHOICE* c : letter->candidates) {
-        out << "\n  " << int{c->source} << ' ' << int{c->flags} << ' ' << c->t << ' ' << int{c->D} << ' ' << int{c->CSA}
-            << ' ' << int{c->AMA} << ' ' << int{c->R} << ' ' << c->CLP << ' ' << c->SLP << ':';
+        out << "\n  " << int{c->source} << ' ' << int{c->flags} << ' ' << c->class_code << ' ' << int{c->score} << ' '
+            << int{c->csel_score} << ' ' << int{c->amm_score} << ' ' << int{c->rank} << ' ' << c->confidence << ' '
+            << c->place_confidence << ':';
         for (const u16 code : choice_codes(*c)) out << ' ' << code;
       }
     }
@@ -272,7 +273,7 @@ TEST_F(PageTreeFileTest, KeepsWhatAPageIsMadeOf) {
   EXPECT_EQ(both.first_clump, text.clumps.front());
   const LETTER_REC* chosen = text.clumps.front()->letters.get_next(text.clumps.front()->letters.front());
   EXPECT_EQ(choice_code(*chosen->chosen, 2), 0x2019);
-  EXPECT_EQ(chosen->chosen->D, -5);
+  EXPECT_EQ(chosen->chosen->score, -5);
   EXPECT_TRUE(region_of_type(tree, PICTURE_REGN).children.empty()) << "only text keeps its outlines";
   EXPECT_EQ(tree.front()->children.size(), 2) << "noise is left out";
 

@@ -138,9 +138,9 @@ TEST_F(Amm, ScoresTheOtherCandidatesByThePagesForms) {
                &wrong = choice_list_add(candidates, choice_init(CHOICE::CSEL, 1, 'o')),
                &unknown = choice_list_add(candidates, choice_init(CHOICE::CSEL, 2, 'c'));
   read(e, image(e));
-  EXPECT_LT(right.AMA, 3);
-  EXPECT_GT(wrong.AMA, right.AMA + 3);
-  EXPECT_EQ(unknown.AMA, AMM_NOT_COMPARED);
+  EXPECT_LT(right.amm_score, 3);
+  EXPECT_GT(wrong.amm_score, right.amm_score + 3);
+  EXPECT_EQ(unknown.amm_score, AMM_NOT_COMPARED);
 }
 
 // The word of a damaged letter was misread, and taught so.

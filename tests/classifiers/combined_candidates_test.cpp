@@ -36,13 +36,13 @@ TEST(CandidateConfidence, ComparesRawScoresOfDifferentClassifiers) {
   CHOICE csel = choice_init(CHOICE::CSEL, 0, 'e'), pcc = choice_init(CHOICE::PCC, 56, 'e');
   EXPECT_GT(lp_source_confidence(csel), lp_source_confidence(pcc));
   EXPECT_EQ(lp_source_confidence(pcc), -1840);
-  csel.D = 63;
+  csel.score = 63;
   EXPECT_LT(lp_source_confidence(csel), -60000);
-  csel.D = 100;  // beyond the row
+  csel.score = 100;  // beyond the row
   EXPECT_LT(lp_source_confidence(csel), -60000);
-  csel.D = -5;
+  csel.score = -5;
   EXPECT_GT(lp_source_confidence(csel), lp_source_confidence(pcc));
-  csel.D = 125;
+  csel.score = 125;
   EXPECT_EQ(lp_source_confidence(csel), NO_CONFIDENCE);
   EXPECT_EQ(lp_source_confidence(choice_init_combined('e', CHOICE::RCOMB, -1234)), -1230);
 }
@@ -100,7 +100,7 @@ TEST(CombinedCandidates, TheBestOneIsSurerThanItsVotesOnceAllIsRead) {
   choice_list_add(letter.candidates, choice_init_combined('c', CHOICE::RCOMB, -30000));
   lp_settle_confidences(line.region);
   std::vector<i32> scores;
-  for (const CHOICE* choice : letter.candidates) scores.push_back(choice->CLP);
+  for (const CHOICE* choice : letter.candidates) scores.push_back(choice->confidence);
   EXPECT_EQ(scores, (std::vector<i32>{-1817, -3000}));  // 0.6
 }
 

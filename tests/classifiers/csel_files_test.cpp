@@ -1,7 +1,7 @@
 // csel's files: what was written reads back, and nothing that is damaged does.
 #include <gtest/gtest.h>
 
-#include "Engine/classifiers/csel/knowledge_files.h"
+#include "Engine/classifiers/csel/csel_files.h"
 #include "Engine/classifiers/csel/shape_library.h"
 #include "host/base/strings.h"
 

@@ -13,7 +13,7 @@ namespace {
 
 std::unique_ptr<WORD_CHOICE> reading(std::u16string_view text, i32 origin, i32 w) {
   auto made = std::make_unique<WORD_CHOICE>();
-  made->text = text, made->origin = static_cast<decltype(made->origin)>(origin), made->w = w;
+  made->text = text, made->origin = static_cast<decltype(made->origin)>(origin), made->word_score = w;
   made->dictionary_class = origin == WORD_CHOICE::SYS_DICT ? WORD_CHOICE::CLASS_SYS_DICT : WORD_CHOICE::CLASS_MIXED;
   return made;
 }
@@ -33,6 +33,6 @@ TEST(LookAlikes, AreSettledByTheDictionary) {
     readings.push_front(reading(row.printed, WORD_CHOICE::TOPCHOICE, -10).release());
     settle_look_alikes({}, readings);
     EXPECT_EQ(readings.front()->text, row.taken ? row.known : row.printed);
-    EXPECT_TRUE(readings.front()->w >= -10);
+    EXPECT_TRUE(readings.front()->word_score >= -10);
   }
 }

@@ -37,7 +37,7 @@ struct READ_LETTERS : BOXED_CLUMPS {
       for (std::size_t rank = 0; rank < codes.size(); ++rank) {
         const u16 code = codes[rank] == '?' ? u16{CODE_REJECT} : codes[rank];
         CHOICE choice = choice_init(source, static_cast<i32>(rank) * step, code);
-        choice.R = static_cast<i8>(rank);
+        choice.rank = static_cast<i8>(rank);
         const CHOICE& added = choice_list_add(at.candidates, choice);
         if (source == CHOICE::CSEL && rank == 0) at.chosen = const_cast<CHOICE*>(&added);
       }
@@ -60,7 +60,7 @@ inline std::u16string combined_text(const LETTER_REC& letter) {
   bool hopeless = false;
   for (const CHOICE* choice : letter.candidates) {
     if (!choice->is_combined()) break;
-    if (!hopeless && choice->CLP <= NO_CONFIDENCE / 10) text += u'|', hopeless = true;
+    if (!hopeless && choice->confidence <= NO_CONFIDENCE / 10) text += u'|', hopeless = true;
     text += choice_codes_string(*choice);
   }
   return text;

@@ -54,8 +54,8 @@ struct LINE_OF_LETTERS : BOXED_CLUMPS {
 inline std::string candidates_of(const LETTER_REC& letter) {
   std::string text;
   for (const CHOICE* choice : letter.candidates)
-    text += (text.empty() ? "" : " ") + utf8(choice_code_label(*choice)) + std::to_string(choice->D) + "/" +
-            std::to_string(choice->R);
+    text += (text.empty() ? "" : " ") + utf8(choice_code_label(*choice)) + std::to_string(choice->score) + "/" +
+            std::to_string(choice->rank);
   return text;
 }
 

@@ -51,7 +51,7 @@ class WordAlternatives : public testing::Test {
 TEST_F(WordAlternatives, AWordOfTheDictionaryWinsUnlessItsLettersAreHopeless) {
   read(u"hcuse", WORD_CHOICE::TOPCHOICE, 1, -1000);
   WORD_CHOICE& known = read(u"house", WORD_CHOICE::SYS_DICT, 1, -9000);
-  EXPECT_EQ(known.cls, -9000);
+  EXPECT_EQ(known.letters_score, -9000);
   EXPECT_EQ(best(), u"house");
 }
 

@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 
 #include "Engine/classifiers/zlv/engine_lifecycle.h"
-#include "Engine/classifiers/zlv/knowledge_files.h"
 #include "Engine/classifiers/zlv/records/language_charsets.h"
-#include "Engine/classifiers/zlv/shapes/network.h"
+#include "Engine/classifiers/zlv/shapes/network_files.h"
+#include "Engine/classifiers/zlv/zlv_files.h"
 
 namespace zenk {
 namespace {

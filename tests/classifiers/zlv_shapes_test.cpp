@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <numeric>
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 #include "Engine/classifiers/zlv/shapes/contour_features.h"
 #include "Engine/classifiers/zlv/shapes/gap_features.h"
 #include "Engine/classifiers/zlv/shapes/image_scaling.h"
 #include "Engine/classifiers/zlv/shapes/match_sample.h"
-#include "Engine/classifiers/zlv/shapes/network.h"
+#include "Engine/classifiers/zlv/shapes/network_files.h"
 #include "Engine/classifiers/zlv/shapes/template_search.h"
 #include "tests/classifiers/zlv_pictures.h"
 

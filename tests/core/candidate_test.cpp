@@ -19,11 +19,11 @@ using Codes = std::vector<u16>;
 Codes codes_of(const CHOICE& choice) { return {choice_codes(choice).begin(), choice_codes(choice).end()}; }
 
 TEST(Candidate, KeepsScoresAndCodesWithinTheirWidth) {
-  EXPECT_EQ(choice_init(CHOICE::CSEL, 200, 'a').D, 127);
-  EXPECT_EQ(choice_init(CHOICE::CSEL, -300, 'a').D, -128);
-  EXPECT_EQ(choice_init_combined('a', CHOICE::RCOMB, -300000).CLP, -30000);
-  EXPECT_EQ(choice_init_combined('a', CHOICE::RCOMB, -1000000).CLP, -32768);
-  EXPECT_EQ(choice_init_combined('a', CHOICE::RCOMB, -7).CLP, 0);
+  EXPECT_EQ(choice_init(CHOICE::CSEL, 200, 'a').score, 127);
+  EXPECT_EQ(choice_init(CHOICE::CSEL, -300, 'a').score, -128);
+  EXPECT_EQ(choice_init_combined('a', CHOICE::RCOMB, -300000).confidence, -30000);
+  EXPECT_EQ(choice_init_combined('a', CHOICE::RCOMB, -1000000).confidence, -32768);
+  EXPECT_EQ(choice_init_combined('a', CHOICE::RCOMB, -7).confidence, 0);
 
   CHOICE choice = choice_init_codes(CHOICE::CSEL, 0, Codes(20, 'x'));
   EXPECT_EQ(codes_of(choice), Codes(15, 'x'));
@@ -52,8 +52,8 @@ void expect_order(CHOICE& (*put)(CHOICE_LIST&, const CHOICE&), KEY key) {
     for (u32 n = random() % 12; n > 0; --n) {
       CHOICE choice = random() % 3 ? choice_init(random() % 3, random() % 3, 'a' + random() % 3)
                                    : choice_init_combined('a' + random() % 3, CHOICE::RCOMB, random() % 3 * 10);
-      choice.t = static_cast<u16>(n);
-      choice.R = static_cast<i8>(random() % 3);
+      choice.class_code = static_cast<u16>(n);
+      choice.rank = static_cast<i8>(random() % 3);
       choice.set(CHOICE::BadSL, random() % 2);
       put(list, choice);
       expected.push_back(choice);
@@ -62,7 +62,7 @@ void expect_order(CHOICE& (*put)(CHOICE_LIST&, const CHOICE&), KEY key) {
                      [&](const CHOICE& a, const CHOICE& b) { return key(a) < key(b); });
     auto at = expected.begin();
     for (const CHOICE* choice : list) {
-      ASSERT_EQ(choice->t, at->t);
+      ASSERT_EQ(choice->class_code, at->class_code);
       const bool repeated = std::any_of(expected.begin(), at, [&](const CHOICE& earlier) {
         return earlier.is_combined() == at->is_combined() && choice_same_codes(earlier, *at);
       });
@@ -76,10 +76,10 @@ void expect_order(CHOICE& (*put)(CHOICE_LIST&, const CHOICE&), KEY key) {
 TEST(Candidate, ListsKeepTheirOrderAndMarkDuplicates) {
   using Key = std::array<int, 4>;
   expect_order(&choice_list_add, [](const CHOICE& c) {
-    return c.is_combined() ? Key{0, -c.CLP} : Key{1, c.R, c.D, c.source};
+    return c.is_combined() ? Key{0, -c.confidence} : Key{1, c.rank, c.score, c.source};
   });
   expect_order(&choice_list_insert, [](const CHOICE& c) {
-    return c.is_combined() ? Key{0, -c.CLP} : Key{1, c.test(CHOICE::BadSL), c.D, c.source};
+    return c.is_combined() ? Key{0, -c.confidence} : Key{1, c.test(CHOICE::BadSL), c.score, c.source};
   });
 }
 
@@ -94,7 +94,7 @@ TEST(Candidate, ResortingAndMarkingAnewAfterChanges) {
     return text;
   };
   EXPECT_EQ(state(), "a b a*c a a*");
-  list.get_next(list.get_next(list.front()))->CLP = 20;
+  list.get_next(list.get_next(list.front()))->confidence = 20;
   choice_list_resort_combined(list);
   EXPECT_EQ(state(), "a a*b c a a*");
   delete list.pop_front();
@@ -142,7 +142,7 @@ TEST(ClassIndex, NumbersClassesInTheOrderOfTheirFirstSight) {
   for (const auto& [codes, number] : numbers) {
     EXPECT_EQ(copy.find(codes), number);
     EXPECT_EQ(codes_of(*copy.entry(number)), codes);
-    EXPECT_EQ(copy.entry(number)->t, number);
+    EXPECT_EQ(copy.entry(number)->class_code, number);
   }
   EXPECT_EQ(copy.entry(256), nullptr);
 }

@@ -58,7 +58,7 @@ std::u16string sisits_readings(u32 code) {
   sisits_code_to_choices(list, code, 3, CHOICE::SISITS);
   std::u16string text;
   for (const CHOICE* choice : list) {
-    EXPECT_EQ(choice->t, code ? code : u32{CODE_REJECT});
+    EXPECT_EQ(choice->class_code, code ? code : u32{CODE_REJECT});
     text += choice_code_label(*choice) + u' ';
   }
   return text;

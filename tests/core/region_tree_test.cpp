@@ -151,7 +151,7 @@ TEST(RegionTree, CollectsBlocks) {
 
   // A level whose regions all have an order keeps it.
   for (POLY_BASE* node : page)
-    if (POLY_REGN* region = as_region(node)) region->order = 1, region->box = {0, 0, 10, 10 + region->box.y0 % 7};
+    if (POLY_REGN* region = as_region(node)) region->user_zone = 1, region->box = {0, 0, 10, 10 + region->box.y0 % 7};
   texts.clear();
   region_tree_regroup(page, texts, others, false);
   EXPECT_EQ(page.front(), text);

@@ -73,13 +73,13 @@ TEST(WordReadings, StandByScoreBehindTheLeadingGroup) {
     for (u32 n = random() % 10; n > 0; --n) {
       auto reading = std::make_unique<WORD_CHOICE>();
       reading->text = static_cast<char16_t>('a' + random() % 3);
-      reading->cls = static_cast<i32>(random() % 3);
+      reading->letters_score = static_cast<i32>(random() % 3);
       word_choice_set_flags(*reading, WORD_CHOICE::HEAD, random() % 2);
       expected.push_back(&word_choice_list_add(list, std::move(reading)));
     }
     const auto in_head = [](const WORD_CHOICE* r) { return word_choice_test_flags(*r, WORD_CHOICE::HEAD); };
     std::stable_sort(expected.begin(), expected.end(), [&](const WORD_CHOICE* a, const WORD_CHOICE* b) {
-      return std::pair(!in_head(a), -a->cls) < std::pair(!in_head(b), -b->cls);
+      return std::pair(!in_head(a), -a->letters_score) < std::pair(!in_head(b), -b->letters_score);
     });
     auto at = expected.begin();
     for (const WORD_CHOICE* reading : list) {

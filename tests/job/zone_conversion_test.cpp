@@ -68,7 +68,7 @@ TEST(ZoneConversion, UserZonesComeFirstInTheirOrder) {
   for (const i32 zone : {1, 0}) {
     POLY_REGN& area = *new_rect_region({zone ? 0 : 500, 0, zone ? 400 : 900, 1000}).release();
     poly_add_child(*p.tree.front(), &area);
-    area.order = zone;
+    area.user_zone = zone;
     p.add(TEXT_REGN, {area.box.x0, 0, area.box.x1, 100}, &area);
     p.add(PICTURE_REGN, {area.box.x0, 200, area.box.x1, 300}, &area);
   }

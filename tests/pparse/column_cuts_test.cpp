@@ -7,7 +7,7 @@
 #include <set>
 
 #include "Core/ocrclass/base/owned_list.h"
-#include "Engine/pparse/columns/cut_network.h"
+#include "Engine/pparse/columns/column_network.h"
 #include "Engine/pparse/columns/text_slant.h"
 #include "Engine/pparse/records/cell_areas.h"
 

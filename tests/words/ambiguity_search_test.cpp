@@ -59,7 +59,7 @@ TEST(AmbiguitySearch, MakesNoPieceOfALetterThatThePageKnows) {
   AMBISRCH search;
   LATTICE word(u"rn");
   CHOICE known = choice_init(CHOICE::AMM, 0, 'r');
-  known.R = 0;
+  known.rank = 0;
   choice_list_add(word.clumps[0]->letters.front()->candidates, known);
   search.search_reading(readers_of(word), reading_of(word));
   EXPECT_EQ(proposals(word, 0, 2), TEXTS{});

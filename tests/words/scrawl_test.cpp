@@ -36,8 +36,8 @@ struct SCORED_LINE {
       alternative.box |= entries.back().letter->box;
       auto* reading = new WORD_CHOICE;
       word_choice_resize(*reading, entries);
-      reading->cls = score;
-      reading->w = -50000;
+      reading->letters_score = score;
+      reading->word_score = -50000;
       alternative.readings.push_front(reading);
       lattice.region.chosen_words.push_back({&alternative, reading});
     }

@@ -8,7 +8,7 @@
 #include "Core/ocrclass/characters/character_codes.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Engine/classifiers/csel/csel_engine.h"
-#include "Engine/classifiers/csel/knowledge_files.h"
+#include "Engine/classifiers/csel/csel_files.h"
 #include "drawn/letter_samples.h"
 #include "host/base/strings.h"
 #include "tools/train/csel_shapes.h"

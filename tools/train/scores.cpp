@@ -13,7 +13,7 @@
 #include "Engine/analysis/confidence.h"
 #include "tools/train/counted_answers.h"
 #include "tools/train/counting_pages.h"
-#include "tools/train/page_truth.h"
+#include "tools/train/seen_truth.h"
 #include "tools/train/step.h"
 
 namespace zenk::train {
@@ -35,7 +35,7 @@ using Row = std::vector<Cases>;  // by raw score
 
 i32 class_of(const CHOICE& choice) {
   if (choice.source == CHOICE::CSEL) return choice_text_in_codepage(choice, 0, true).code;
-  return choice.source == CHOICE::ZLV ? choice.t : std::min<i32>(choice_code(choice, 0), 255);
+  return choice.source == CHOICE::ZLV ? choice.class_code : std::min<i32>(choice_code(choice, 0), 255);
 }
 
 // Four words for each answer on the page: source, class, raw score, right.
@@ -53,12 +53,12 @@ std::vector<u32> count_page(i32 number) {
               const std::u16string text = truth.text_of(truth.ink_of(*letter));
               for (const CHOICE* choice : letter->candidates) {
                 const u16 code = choice_code(*choice, 0);
-                const bool is_answer = !choice->is_combined() && choice->source <= CHOICE::AMM && choice->D >= 0 &&
-                                       choice->D <= 124 && code != CODE_REJECT && code != CODE_JOIN &&
+                const bool is_answer = !choice->is_combined() && choice->source <= CHOICE::AMM && choice->score >= 0 &&
+                                       choice->score <= 124 && code != CODE_REJECT && code != CODE_JOIN &&
                                        code != CODE_SPLIT;
                 if (!is_answer) continue;
                 const bool right = !text.empty() && choice_codes_string(*choice) == text;
-                for (const i32 word : {i32{choice->source}, class_of(*choice), i32{choice->D}, i32{right}})
+                for (const i32 word : {i32{choice->source}, class_of(*choice), i32{choice->score}, i32{right}})
                   answers.push_back(static_cast<u32>(word));
               }
             }

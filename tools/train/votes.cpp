@@ -22,7 +22,7 @@
 #include "thresholds/recognition_thresholds.h"
 #include "tools/train/counted_answers.h"
 #include "tools/train/counting_pages.h"
-#include "tools/train/page_truth.h"
+#include "tools/train/seen_truth.h"
 #include "tools/train/step.h"
 
 namespace zenk::train {
@@ -349,8 +349,8 @@ std::vector<u32> later_answers(i32 number, const LP_TABLES& tables) {
       if (text.empty() || choice->is_combined() || choice->source != CHOICE::ZLV) continue;
       if (!first) first = choice;
       const i32 own = LangPackClassOf(language_pack(), *first), later = LangPackClassOf(language_pack(), *choice);
-      if (choice->R == 0 || own < 0 || later < 0) continue;
-      for (const i32 word : {own, later, std::max(choice->D - first->D, 0), i32{text_of(*choice) == text}})
+      if (choice->rank == 0 || own < 0 || later < 0) continue;
+      for (const i32 word : {own, later, std::max(choice->score - first->score, 0), i32{text_of(*choice) == text}})
         words.push_back(static_cast<u32>(word));
     }
   };

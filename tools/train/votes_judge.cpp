@@ -10,7 +10,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Engine/analysis/confidence.h"
 #include "tools/train/counting_pages.h"
-#include "tools/train/page_truth.h"
+#include "tools/train/seen_truth.h"
 #include "tools/train/step.h"
 
 namespace zenk::train {
@@ -32,7 +32,7 @@ std::vector<u32> judge_page(i32 number) {
     if (text.empty()) return;
     for (const CHOICE* choice : letter.candidates) {
       if (!choice->is_combined() || is_request(*choice)) continue;
-      answers.push_back(static_cast<u32>(-choice->CLP));
+      answers.push_back(static_cast<u32>(-choice->confidence));
       answers.push_back(with_plain_quotes(choice_codes_string(*choice)) == text);
       return;  // the best one stands first
     }

@@ -57,7 +57,7 @@ LETTER_REC* letter_first_main_linked(std::span<LETTER_REC* const> letters) {
 
 void letter_choose_code(LETTER_REC& letter, u16 code) {
   for (CHOICE* choice : letter.candidates)
-    if (is_code(*choice, code) && choice->source == CHOICE::CSEL && choice->R == 0) {
+    if (is_code(*choice, code) && choice->source == CHOICE::CSEL && choice->rank == 0) {
       letter.chosen = choice;
       return;
     }

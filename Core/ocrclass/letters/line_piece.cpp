@@ -34,9 +34,9 @@ struct PieceReading {
 
 // Combined candidates have a confidence instead of a classifier's score.
 i32 score_of(const CHOICE& choice) {
-  constexpr i32 SURE = -182, USABLE = -1023;  // CHOICE::CLP: right in 95 and 75 of 100 cases
-  if (!choice.is_combined()) return choice.D;
-  return choice.CLP >= SURE ? SURE_SCORE : choice.CLP >= USABLE ? USABLE_SCORE : USABLE_SCORE + 1;
+  constexpr i32 SURE = -182, USABLE = -1023;  // CHOICE::confidence: right in 95 and 75 of 100 cases
+  if (!choice.is_combined()) return choice.score;
+  return choice.confidence >= SURE ? SURE_SCORE : choice.confidence >= USABLE ? USABLE_SCORE : USABLE_SCORE + 1;
 }
 
 // What the clump's first letter says, when that tells anything about the line.

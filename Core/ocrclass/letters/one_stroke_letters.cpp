@@ -59,10 +59,10 @@ void drop_readings(int source, bool (*is_dropped)(u16), LETTER_REC& letter, CHOI
       if (letter.second_choice == dropped.get()) letter.second_choice = nullptr;
       continue;
     }
-    const bool starts_rank = !previous || at->D != previous->D ||
+    const bool starts_rank = !previous || at->score != previous->score ||
                              (misplaced_rank_lower && at->test(CHOICE::BadSL) && !previous->test(CHOICE::BadSL));
     rank += starts_rank;
-    at->R = static_cast<i8>(rank);
+    at->rank = static_cast<i8>(rank);
     if (source == CHOICE::CSEL && !previous) letter.chosen = *at;
     previous = *at;
     ++at;
@@ -71,7 +71,7 @@ void drop_readings(int source, bool (*is_dropped)(u16), LETTER_REC& letter, CHOI
 
 void read_as_slash(const READINGS& readings) {
   const auto& [slash, stroke] = readings;
-  if (slash && stroke->D >= slash->D) return;
+  if (slash && stroke->score >= slash->score) return;
   choice_set_code(*stroke, '/');
   if (slash) choice_set_code(*slash, 'l');
 }
@@ -82,8 +82,8 @@ void read_as_strokes(CHOICE& slash, CHOICE_LIST& list) {
   SLIST_ITERATOR<CHOICE> at(list);
   while (*at != &slash) ++at;
   for (const u16 code : {u16{'I'}, u16{'1'}}) {
-    auto* stroke = new CHOICE(choice_init(slash.source, slash.D, code));
-    stroke->R = slash.R;
+    auto* stroke = new CHOICE(choice_init(slash.source, slash.score, code));
+    stroke->rank = slash.rank;
     at.append(stroke);
   }
 }

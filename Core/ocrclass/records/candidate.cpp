@@ -57,7 +57,9 @@ CHOICE& enter(CHOICE_LIST& list, std::unique_ptr<CHOICE> choice, ORDER stands_be
   return entered;
 }
 
-bool stands_by_score(const CHOICE& a, const CHOICE& b) { return std::pair(a.D, a.source) <= std::pair(b.D, b.source); }
+bool stands_by_score(const CHOICE& a, const CHOICE& b) {
+  return std::pair(a.score, a.source) <= std::pair(b.score, b.source);
+}
 
 void mark_duplicates_of_part(CHOICE_LIST& list, bool combined) {
   for (CHOICE* choice : list) {
@@ -75,8 +77,8 @@ CHOICE choice_init(int source, i32 score, u16 code, u32 t) { return choice_init_
 
 CHOICE choice_init_codes(int source, i32 score, std::span<const u16> codes, u32 t) {
   CHOICE choice;
-  choice.D = score_byte(score);
-  choice.t = static_cast<u16>(t);
+  choice.score = score_byte(score);
+  choice.class_code = static_cast<u16>(t);
   choice_source_set(choice, source);
   choice_set_codes(choice, codes);
   return choice;
@@ -91,14 +93,14 @@ CHOICE choice_init_from(int source, i32 score, const CHOICE& other, u32 t) {
 CHOICE choice_init_combined(u16 code, int source, i32 score, u32 t) {
   CHOICE choice = choice_init(source, CHOICE::UNSET, code, t);
   choice.flags = CHOICE::Combined;
-  choice.CLP = clamp_i16(score / COMBINED_UNIT);
+  choice.confidence = clamp_i16(score / COMBINED_UNIT);
   return choice;
 }
 
 CHOICE choice_init_combined_copy(const CHOICE& other, int source, i32 score, u32 t) {
   CHOICE choice = choice_init_from(source, CHOICE::UNSET, other, t);
   choice.set(CHOICE::Combined);
-  choice.CLP = clamp_i16(score / COMBINED_UNIT);
+  choice.confidence = clamp_i16(score / COMBINED_UNIT);
   return choice;
 }
 
@@ -139,15 +141,15 @@ std::string choice_text(const CHOICE& choice) {
 
   const auto add = [&](const char* name, i32 value) { text += name + std::to_string(value); };
   if (choice.is_combined()) {
-    add(" CLP=", choice.CLP * COMBINED_UNIT);
-    add(" SLP=", choice.SLP * COMBINED_UNIT);
+    add(" CLP=", choice.confidence * COMBINED_UNIT);
+    add(" SLP=", choice.place_confidence * COMBINED_UNIT);
   } else {
-    add(" D=", choice.D);
-    add(" R=", choice.R);
-    if (choice.CSA != CHOICE::UNSET) add(" CSA=", choice.CSA);
-    if (choice.AMA != CHOICE::UNSET) add(" AMA=", choice.AMA);
+    add(" D=", choice.score);
+    add(" R=", choice.rank);
+    if (choice.csel_score != CHOICE::UNSET) add(" CSA=", choice.csel_score);
+    if (choice.amm_score != CHOICE::UNSET) add(" AMA=", choice.amm_score);
   }
-  if (choice.t) add(" t=", choice.t);
+  if (choice.class_code) add(" t=", choice.class_code);
   text += std::string(" C=") + choice_source_name(choice.source);
 
   constexpr std::pair<u8, const char*> FLAG_NAMES[] = {
@@ -167,8 +169,8 @@ CHOICE& choice_list_add(CHOICE_LIST& list, const CHOICE& choice) {
 
 CHOICE& choice_list_add(CHOICE_LIST& list, std::unique_ptr<CHOICE> choice) {
   return enter(list, std::move(choice), [](const CHOICE& a, const CHOICE& b) {
-    if (a.is_combined()) return a.CLP >= b.CLP;
-    return a.R != b.R ? a.R < b.R : stands_by_score(a, b);
+    if (a.is_combined()) return a.confidence >= b.confidence;
+    return a.rank != b.rank ? a.rank < b.rank : stands_by_score(a, b);
   });
 }
 
@@ -178,7 +180,7 @@ CHOICE& choice_list_insert(CHOICE_LIST& list, const CHOICE& choice) {
 
 CHOICE& choice_list_insert(CHOICE_LIST& list, std::unique_ptr<CHOICE> choice) {
   return enter(list, std::move(choice), [](const CHOICE& a, const CHOICE& b) {
-    if (a.is_combined()) return a.CLP >= b.CLP;
+    if (a.is_combined()) return a.confidence >= b.confidence;
     const bool misplaced = a.test(CHOICE::BadSL);
     return misplaced != b.test(CHOICE::BadSL) ? !misplaced : stands_by_score(a, b);
   });
@@ -187,7 +189,7 @@ CHOICE& choice_list_insert(CHOICE_LIST& list, std::unique_ptr<CHOICE> choice) {
 void choice_list_resort_combined(CHOICE_LIST& list) {
   list.sort([](const CHOICE& a, const CHOICE& b) {
     if (!b.is_combined()) return 0;
-    return a.is_combined() ? b.CLP - a.CLP : 1;
+    return a.is_combined() ? b.confidence - a.confidence : 1;
   });
   mark_duplicates_of_part(list, true);
 }

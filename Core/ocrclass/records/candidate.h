@@ -1,7 +1,7 @@
 // Candidates: the readings that classifiers propose for a letter, in the order in which they are believed.
 //
-// A letter's list holds the combined candidates first, by falling CLP, then those of single classifiers by rank, score
-// and source; a new one goes behind its equals. Its first candidate is what the letter says.
+// A letter's list holds the combined candidates first, by falling confidence, then those of single classifiers by rank,
+// score and source; a new one goes behind its equals. Its first candidate is what the letter says.
 #pragma once
 
 #include <algorithm>
@@ -51,7 +51,7 @@ struct CHOICE : SLIST_PTR {
     ARABIC
   };
   enum FLAG : u8 {
-    Combined = 0x1,  // CLP and SLP hold its scores, not D to R
+    Combined = 0x1,  // its scores are the two confidences
     Opt = 0x2,
     Rej = 0x4,
     Dup = 0x8,     // the same codes stand further ahead
@@ -63,13 +63,13 @@ struct CHOICE : SLIST_PTR {
   static constexpr int MAX_CODES = 15;
   static constexpr i8 UNSET = 127;
 
-  i8 D = UNSET;  // score of the source, lower is better
-  i8 CSA = UNSET;
-  i8 AMA = UNSET;
-  i8 R = UNSET;  // rank among the source's candidates, 0 first
-  i16 CLP = 0;   // combined score in tenths, higher is better
-  i16 SLP = 0;   // second combined score, in tenths
-  u16 t = 0;     // the source's own class code; 0 none
+  i8 score = UNSET;          // of the source, lower is better (D)
+  i8 csel_score = UNSET;     // what csel makes of another's codes, lower is better (CSA)
+  i8 amm_score = UNSET;      // how far the page's own letters of these codes lie (AMA)
+  i8 rank = UNSET;           // among the source's candidates, 0 first (R)
+  i16 confidence = 0;        // of a combined candidate, in tenths: higher is better (CLP)
+  i16 place_confidence = 0;  // how well width and place of the letter suit it (SLP)
+  u16 class_code = 0;        // the source's own; 0 none (t)
   u8 source = CSEL;
   u8 count = 0;                        // codes in use
   u8 flags = 0;                        // FLAG
@@ -124,7 +124,7 @@ void choice_list_mark_duplicates(CHOICE_LIST& list);
 // Appends copies of a's candidates to b's, with a's chosen and second choice and the flags that speak of them. A letter
 // without a chosen candidate gets the shared reject.
 void letter_copy_choices(const LETTER_REC& a, LETTER_REC& b);
-// One reject (code 15, D 126) that any letter may point to.
+// One reject (code 15, score 126) that any letter may point to.
 CHOICE& choice_fallback_reject();
 std::string letter_print_candidates(const LETTER_REC& letter);  // debug text, a line for each
 

@@ -73,7 +73,7 @@ struct POLY_REGN final : POLY_VECT {
     OUTLINE_ONLY = 0x20,   // stands for its content: not to be looked into
     CHANGED = 0x40,        // its lines and polygon must be made anew
     FRAME = 0x80,          // a frame around its content
-    OWN_ZONE_REF = 0x100,  // keeps `zone_ref` when it inherits an enclosing region's `order`; so does _B
+    OWN_ZONE_REF = 0x100,  // keeps `reading_order` when it inherits an enclosing region's `user_zone`; so does _B
     ZONE_MARK = 0x200,     // handed to the OCR zone
     OWN_ZONE_REF_B = 0x400,
     VERTICAL_TEXT = 0x800,
@@ -140,9 +140,9 @@ struct POLY_REGN final : POLY_VECT {
   f32 compound_gate = 0;
 
   // Zones.
-  i32 order = -1;     // the user zone that it represents or came from; -1 none
-  i32 zone_ref = -1;  // reading order
-  i32 zone_attr = 1;  // the zone's attribute, handed back to it: thickness of its frame lines, at least 1
+  i32 user_zone = -1;      // that it represents or came from; -1 none (order)
+  i32 reading_order = -1;  // -1 none (zone_ref)
+  i32 zone_attr = 1;       // the zone's attribute, handed back to it: thickness of its frame lines, at least 1
   u16 zone_value_a = 0;
   u16 zone_value_b = 256;  // colour of its frame lines; 256 none
   u32 tidy_seq = 0;        // place in the order of region tidying

@@ -114,7 +114,7 @@ WORD_CHOICE& word_choice_list_add(READING_LIST& list, std::unique_ptr<WORD_CHOIC
   SLIST_ITERATOR<WORD_CHOICE> at(list);
   while (!head && in_head(*at)) ++at;
   bool repeated = false;
-  for (; *at && (!head || in_head(*at)) && at->cls >= reading->cls; ++at) {
+  for (; *at && (!head || in_head(*at)) && at->letters_score >= reading->letters_score; ++at) {
     if (!word_choice_same_text(**at, *reading)) continue;
     word_choice_set_flags(**at, WORD_CHOICE::DUPLICATE, repeated);
     repeated = true;
@@ -132,7 +132,7 @@ std::string word_choice_print(const WORD_CHOICE& reading) {
   char scores[160];
   std::snprintf(scores, sizeof scores, "%s[%s] rank %d cls=%d, pri=%d, w=%d, =%d, n=%d",
                 name_of(ORIGIN_NAMES, reading.origin), name_of(CLASS_NAMES, reading.dictionary_class), reading.rank,
-                reading.cls, reading.pri, reading.w, reading.total, reading.n);
+                reading.letters_score, reading.search_cost, reading.word_score, reading.total, reading.text_score);
   std::string text = scores;
   for (const WORD_ENTRY& entry : reading.entries) {
     if (!entry.choice || choice_code(*entry.choice, 0) == CODE_BREAK) continue;

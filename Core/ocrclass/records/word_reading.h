@@ -45,9 +45,12 @@ struct WORD_CHOICE : SLIST_PTR {
   i32 language = -2;       // -2 none
   i32 rebuilt_length = 0;  // text length at the last rebuild
   i32 rank = 1;
-  // Scores; lists stand by falling `cls`.
-  i32 cls = 0, pri = 0, w = 0, n = 0;
-  i32 total = 0;           // cls + w
+  // Scores, higher is better; lists stand by falling `letters_score`.
+  i32 letters_score = 0;   // how well the letters fit their candidates (cls)
+  i32 search_cost = 0;     // what the dictionary search paid for it, lower is better (pri)
+  i32 word_score = 0;      // confidence in the word among the other readings (w)
+  i32 text_score = 0;      // confidence that it is text at all, not junk (n)
+  i32 total = 0;           // letters_score + word_score
   u32 flags = 0;           // FLAG
   std::u16string text;     // of the entries that have a letter
   std::u16string display;  // with what was inserted; empty when it would be the same

@@ -160,7 +160,7 @@ std::vector<POLY_REGN*> take_level(DLIST<POLY_BASE>& nodes) {
     if (POLY_REGN* region = as_region(node)) regions.push_back(region);
   if (regions.empty()) return regions;
   for (POLY_REGN* region : regions) nodes.unlink(region);
-  if (std::ranges::any_of(regions, [](const POLY_REGN* r) { return r->order == -1; }))
+  if (std::ranges::any_of(regions, [](const POLY_REGN* r) { return r->user_zone == -1; }))
     regions_sort_reading_order(regions, as_region(regions.front()->parent));
   for (std::size_t i = regions.size(); i-- > 0;) nodes.push_front(regions[i]);
   return regions;

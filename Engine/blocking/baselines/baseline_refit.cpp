@@ -38,7 +38,7 @@ f64 vote_of_letter(const LETTER_REC& letter, const REFERENCE_LINES& lines) {
   f64 vote = 0;
   for (const CHOICE* choice : letter.candidates) {
     if (choice->test(CHOICE::Rej | CHOICE::Dup)) continue;
-    const i32 weight = std::max(2 - choice->R, 1);
+    const i32 weight = std::max(2 - choice->rank, 1);
     vote += choice_position_misfit(*choice, letter, true, lines) ? -weight : weight;
   }
   return vote;

@@ -227,7 +227,7 @@ void classify_sublines(BASEBOXES letters, SUBLINES& sublines, i32 med_size) {
     i32 standing = 0, descending = 0, standing_scores = 0, descending_scores = 0;
     for (const LineGapRecord* letter : letters.subspan(at(run.first), at(run.count))) {
       const CHOICE* choice = first_choice(*letter->clump);
-      const i32 reading_score = choice ? choice->D : 0;
+      const i32 reading_score = choice ? choice->score : 0;
       if (letter->bottom_sure == BOTTOM_BASE) {
         ++standing;
         standing_scores += reading_score;

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "Engine/blocking/lines/line_fit.h"
-#include "Engine/blocking/lines/line_merging.h"
+#include "Engine/blocking/lines/line_folding.h"
 #include "Engine/blocking/lines/skew_estimate.h"
 #include "thresholds/blocking_thresholds.h"
 

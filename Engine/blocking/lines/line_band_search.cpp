@@ -4,7 +4,7 @@
 
 #include "Core/ocrclass/records/engine_state.h"
 #include "Engine/blocking/lines/line_fit.h"
-#include "Engine/blocking/lines/line_merging.h"
+#include "Engine/blocking/lines/line_folding.h"
 #include "Engine/blocking/lines/line_split_merge.h"
 
 namespace zenk {

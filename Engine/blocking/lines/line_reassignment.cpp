@@ -5,7 +5,7 @@
 #include "Core/debug/debug_hooks.h"
 #include "Engine/blocking/lines/line_assignment.h"
 #include "Engine/blocking/lines/line_fit.h"
-#include "Engine/blocking/lines/line_merging.h"
+#include "Engine/blocking/lines/line_folding.h"
 #include "Engine/blocking/lines/line_split_merge.h"
 #include "Engine/blocking/lines/skew_estimate.h"
 

@@ -4,7 +4,7 @@
 
 #include <span>
 
-#include "Engine/blocking/lines/line_merging.h"
+#include "Engine/blocking/lines/line_folding.h"
 #include "Engine/blocking/records/region_blocking.h"
 #include "host/base/types.h"
 

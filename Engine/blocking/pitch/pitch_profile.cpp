@@ -109,7 +109,7 @@ void add_widths(const BK_LINE& line, WIDTH_SAMPLES& samples) {
     }
     ++samples.clumps;
     if (const u16 code = first_code(*clump);
-        is_of_plain_width(code) && clump->letters.front()->candidates.front()->D <= SURE)
+        is_of_plain_width(code) && clump->letters.front()->candidates.front()->score <= SURE)
       samples.widths.add(clump->box.width());
   }
 }

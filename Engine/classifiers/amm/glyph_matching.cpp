@@ -102,8 +102,8 @@ void amm_mark_choices(const CHOICE& character, f32 distance, CHOICE_LIST& existi
   const i8 score = static_cast<i8>(amm_score_of(distance));
   for (CHOICE* choice : existing)
     if (!choice->is_combined() && choice_same_codes(*choice, character) &&
-        (choice->AMA == AMM_NOT_COMPARED || score < choice->AMA))
-      choice->AMA = score;
+        (choice->amm_score == AMM_NOT_COMPARED || score < choice->amm_score))
+      choice->amm_score = score;
 }
 
 // What comes close bounds the rest. With a good match only characters are tried that another classifier named, but
@@ -154,7 +154,7 @@ AMM_MATCHES amm_match_sample(AMM_MODEL& model, const AMM_SAMPLE* by_centroid, co
 
 i32 amm_classify_glyph(AMM_MODEL& model, const AMM_GLYPH& glyph, CHOICE_LIST& existing, CHOICE_LIST& found) {
   for (CHOICE* choice : existing)
-    if (!choice->is_combined()) choice->AMA = AMM_NOT_COMPARED;
+    if (!choice->is_combined()) choice->amm_score = AMM_NOT_COMPARED;
   const std::optional<AMM_SAMPLE> by_line = line_sample(glyph), by_centroid = centroid_sample(glyph);
   const AMM_MATCHES matches =
       amm_match_sample(model, by_centroid ? &*by_centroid : nullptr, by_line ? &*by_line : nullptr, existing);
@@ -174,7 +174,7 @@ i32 amm_classify_glyph(AMM_MODEL& model, const AMM_GLYPH& glyph, CHOICE_LIST& ex
     if (count == 0) best = score;
     if (score > FAR_OFF * (best + 1) || (score > FAINT && may_be_several)) continue;
     CHOICE answer = choice_init_codes(CHOICE::AMM, score, choice_codes(match.set->character), match.proto->id);
-    answer.AMA = answer.D;
+    answer.amm_score = answer.score;
     choice_list_add(found, answer);
     ++count;
   }
@@ -191,7 +191,7 @@ void amm_score_candidate(AMM_MODEL& model, const AMM_GLYPH& glyph, CHOICE& candi
   };
   compare(BY_LINE, line_sample(glyph));
   compare(BY_CENTROID, centroid_sample(glyph));
-  candidate.AMA = distance == NO_MATCH ? AMM_NOT_COMPARED : static_cast<i8>(amm_score_of(distance));
+  candidate.amm_score = distance == NO_MATCH ? AMM_NOT_COMPARED : static_cast<i8>(amm_score_of(distance));
 }
 
 }  // namespace zenk

@@ -1,7 +1,7 @@
 // Finds the characters whose prototypes a letter looks like.
 //
 // On the way the letter's other candidates learn how far it is from the forms that their characters have on this page:
-// that goes into their AMA, in the same unit as amm's own scores.
+// that goes into their `amm_score`, in the same unit as amm's own scores.
 #pragma once
 
 #include <array>
@@ -14,7 +14,7 @@
 
 namespace zenk {
 
-inline constexpr i8 AMM_NOT_COMPARED = 125;  // an AMA
+inline constexpr i8 AMM_NOT_COMPARED = 125;  // an `amm_score`
 
 i32 amm_score_of(f32 distance);  // 0 to 63, or 126 beyond
 

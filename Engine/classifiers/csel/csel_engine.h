@@ -1,7 +1,7 @@
 // csel, the classifier that every letter asks first: from a letter's image and the lines it stands between to
 // candidates, best first.
 //
-// Its knowledge lies in files (knowledge_files). Whoever owns the engine starts a page, which loads them, and then asks
+// Its knowledge lies in files (csel_files). Whoever owns the engine starts a page, which loads them, and then asks
 // letter by letter:
 //
 //     csel_page_init(engine, 0);  // English; throws HaltError: no answers without knowledge

@@ -5,7 +5,7 @@
 
 #include "Core/ocrclass/characters/character_classes.h"
 #include "Engine/classifiers/csel/csel_engine.h"
-#include "Engine/classifiers/csel/knowledge_files.h"
+#include "Engine/classifiers/csel/csel_files.h"
 #include "Engine/classifiers/csel/quick_lookup.h"
 #include "Engine/classifiers/csel/shape_library.h"
 

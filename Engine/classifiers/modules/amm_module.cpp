@@ -40,7 +40,7 @@ i32 amm_learn_letter(const LETTER_TO_READ& letter, const CHOICE& taught) {
   AMM_GLYPH glyph{.image = letter.image(), .box = record.box, .font = static_cast<u32>(letter.font)};
   if (choice_code(taught, 0) <= CODE_SPACE || !can_compare(record, glyph.image, glyph)) return 0;
   glyph.is_tall = is_tall_stroke(record);
-  glyph.confidence = static_cast<f32>(record.confidence) + (taught.is_combined() ? 10.0f * taught.CLP : 0.0f);
+  glyph.confidence = static_cast<f32>(record.confidence) + (taught.is_combined() ? 10.0f * taught.confidence : 0.0f);
   return amm_learn_glyph(amm_model(), taught, glyph);
 }
 

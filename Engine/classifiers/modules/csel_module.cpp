@@ -154,13 +154,13 @@ i32 classify(CSEL_ENGINE& engine, const LETTER_TO_READ& letter, const PIXELS& im
 // Leaves its score in the candidate.
 i32 score_codes(CSEL_ENGINE& engine, const LETTER_TO_READ& letter, const PIXELS& image, CHOICE& scored) {
   constexpr i32 CANNOT_SCORE = 124;
-  scored.CSA = CANNOT_SCORE;
+  scored.csel_score = CANNOT_SCORE;
   const auto [code, left] = choice_text_in_codepage(scored, 0, true);
   if (!letter.letter.first_clump || image.empty() || left != 0 || code == CODE_REJECT || code >= CLASS_CODES) return 1;
   const GLYPH_BITS bits = bits_of(letter.letter, image);
   const i32 raw = csel_classify_as_code(engine, code, csel_fill_result(bits));
   const i32 score = std::max(0, (raw + 2800) / 100);
-  if (score <= CANNOT_SCORE) scored.CSA = static_cast<i8>(score);
+  if (score <= CANNOT_SCORE) scored.csel_score = static_cast<i8>(score);
   return 1;
 }
 

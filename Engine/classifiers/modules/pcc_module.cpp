@@ -70,10 +70,10 @@ void add_typewriter_twin(const LETTER_TO_READ& letter, CHOICE_LIST& found) {
   if (twin == 0) return;
   for (CHOICE* choice : found)
     if (choice->count == 1 && choice->codes[0] == twin) {
-      choice->D = first->D;
+      choice->score = first->score;
       return;
     }
-  choice_list_add(found, choice_init(CHOICE::PCC, first->D, twin));
+  choice_list_add(found, choice_init(CHOICE::PCC, first->score, twin));
 }
 
 i32 classify(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {

@@ -36,7 +36,7 @@ bool is_reject(const CHOICE& choice) { return is_single(choice, CODE_REJECT); }
 inline bool votes(const CHOICE& choice) {
   return !choice.is_combined() && !choice.test(CHOICE::Rej) && !choice.test(CHOICE::NNRej);
 }
-int rank_digit(const CHOICE& choice, int most) { return std::clamp(choice.R + 1, 1, most); }
+int rank_digit(const CHOICE& choice, int most) { return std::clamp(choice.rank + 1, 1, most); }
 
 bool is_space_letter(const LETTER_REC& letter) {
   return letter.first_clump && clump_space_kind(*letter.first_clump) != 0;
@@ -50,7 +50,7 @@ bool amm_rejects(const CHOICE& code, const LETTER_REC& letter, i32 least_distanc
   if (!best) return false;
   if (least_distance == NOT_COMPARABLE)
     return letter_test_flags(letter, LETTER_REC::MISPLACED) && lp_same_reading(&code, letter.chosen);
-  return static_cast<f32>(least_distance) > static_cast<f32>(best->D) * FAR_OFF;
+  return static_cast<f32>(least_distance) > static_cast<f32>(best->score) * FAR_OFF;
 }
 
 // Another code counts only until the classifier has named this one.
@@ -112,7 +112,7 @@ i32 confidence_of_i(const LangPack& pack, const LETTER_REC& letter, i32 own, con
     own = std::max(own, look_up(pack, letter, other, lp_agreement(other, letter), context));
   };
   const auto is_among = [&](std::u16string_view codes) { return codes.find(chosen) != codes.npos; };
-  const bool is_tall_on_page = amm_choice && amm_choice->R == 0 && amm_i_is_tall(amm_choice->t);
+  const bool is_tall_on_page = amm_choice && amm_choice->rank == 0 && amm_i_is_tall(amm_choice->class_code);
   if (is_among(STROKES) && (is_tall_on_page || dot_is_there(letter, region))) with(begins_word(letter) ? 'I' : 'l');
   if (is_among(ACCENTED))
     for (const u16 code : ACCENTED) with(code);
@@ -165,22 +165,22 @@ int lp_letter_context(LETTER_REC& letter, const DLIST<CLUMP>& clumps) {
 }
 
 i32 lp_source_confidence(const CHOICE& choice) {
-  if (choice.is_combined()) return choice.CLP * 10;
-  if (choice.D > WORST_RAW_SCORE) return NO_CONFIDENCE;
+  if (choice.is_combined()) return choice.confidence * 10;
+  if (choice.score > WORST_RAW_SCORE) return NO_CONFIDENCE;
   switch (choice.source) {
     case CHOICE::CSEL:
-      return raw_score_table(CHOICE::CSEL).confidence(choice_text_in_codepage(choice, 0, true).code, choice.D);
+      return raw_score_table(CHOICE::CSEL).confidence(choice_text_in_codepage(choice, 0, true).code, choice.score);
     case CHOICE::PCC:
-      return pcc_confidence(choice.D);
+      return pcc_confidence(choice.score);
     case CHOICE::SISITS:
     case CHOICE::ZLV:
-      return raw_score_table(choice.source).confidence(choice.t, choice.D);
+      return raw_score_table(choice.source).confidence(choice.class_code, choice.score);
     case CHOICE::STPM:
-      return raw_score_table(CHOICE::STPM).confidence(choice_to_sisits_code(choice), choice.D);
+      return raw_score_table(CHOICE::STPM).confidence(choice_to_sisits_code(choice), choice.score);
     case CHOICE::AMM: {
       constexpr i32 BEYOND_LATIN = 100;
       const u16 code = choice_code(choice, 0);
-      return raw_score_table(CHOICE::AMM).confidence(code < 256 ? code : BEYOND_LATIN, choice.D);
+      return raw_score_table(CHOICE::AMM).confidence(code < 256 ? code : BEYOND_LATIN, choice.score);
     }
     case CHOICE::WILDCARD:
     case CHOICE::AMBI:
@@ -188,7 +188,7 @@ i32 lp_source_confidence(const CHOICE& choice) {
     case CHOICE::GTRUTH:
       return TRUTH_CONFIDENCE;
     default:
-      return -choice.D;
+      return -choice.score;
   }
 }
 
@@ -198,7 +198,7 @@ AGREEMENT lp_agreement(const CHOICE& code, const LETTER_REC& letter) {
   for (const CHOICE* choice : letter.candidates) {
     if (!votes(*choice)) continue;
     const bool agrees = choice_same_codes(*choice, code);
-    if (agrees) least_distance = std::min<i32>(least_distance, choice->AMA);
+    if (agrees) least_distance = std::min<i32>(least_distance, choice->amm_score);
     switch (choice->source) {
       case CHOICE::PCC:
         vote(*choice, agrees, result.pcc, 2, is_reject(*choice) ? 3 : 4);

@@ -86,8 +86,8 @@ MARK_EVIDENCE weigh_marks(const LETTER_REC& letter) {
   std::array<int, CHOICE::AMM + 1> stop{}, comma{};  // rank + 1, 0 when it is not named
   for (const CHOICE* choice : letter.candidates) {
     if (choice->is_combined() || choice->source > CHOICE::AMM) continue;
-    if (single_code(*choice) == '.') stop[choice->source] = choice->R + 1;
-    if (single_code(*choice) == ',') comma[choice->source] = choice->R + 1;
+    if (single_code(*choice) == '.') stop[choice->source] = choice->rank + 1;
+    if (single_code(*choice) == ',') comma[choice->source] = choice->rank + 1;
   }
   MARK_EVIDENCE evidence;
   for (const int source : SOURCES) {
@@ -132,7 +132,7 @@ class PRUNING {
     i32 kept_rank = 0;
     for (CHOICE* first : letter_.candidates) {
       if (first->is_combined() || first->source != source) continue;
-      const bool is_reference = first->R == 0 || (first->R <= kept_rank && !first->test(CHOICE::Rej));
+      const bool is_reference = first->rank == 0 || (first->rank <= kept_rank && !first->test(CHOICE::Rej));
       if (!is_reference) continue;
       first->set(CHOICE::Rej, false);
       const u16 code = single_code(*first);
@@ -157,7 +157,8 @@ class PRUNING {
   void keep_near(const CHOICE& first, const LP_PRUNE_TABLE& table, const LP_PRUNE_ROW& row, i32& kept_rank) {
     if (row.listed.empty()) return;
     for (CHOICE* later : letter_.candidates) {
-      if (later->is_combined() || later->source != first.source || !later->test(CHOICE::Rej) || later->R < 1) continue;
+      if (later->is_combined() || later->source != first.source || !later->test(CHOICE::Rej) || later->rank < 1)
+        continue;
       const i32 other = LangPackClassOf(pack_, *later);
       if (other < 0 || other >= std::ssize(table)) {
         const bool is_crossed_l = single_code(*later) == L_WITH_STROKE && single_code(first) == 'l';
@@ -167,9 +168,9 @@ class PRUNING {
       const auto listed = std::ranges::lower_bound(row.listed, other);
       const bool is_listed = listed != row.listed.end() && *listed == other;
       const i32 allowance = is_listed ? row.allowances[listed - row.listed.begin()] : row.allowance;
-      if (later->D - first.D > allowance || later->D <= first.D) continue;
+      if (later->score - first.score > allowance || later->score <= first.score) continue;
       later->set(CHOICE::Rej, false);
-      if (lp_same_reading(&first, later)) kept_rank = later->R;
+      if (lp_same_reading(&first, later)) kept_rank = later->rank;
     }
   }
 
@@ -189,18 +190,18 @@ void offer_small_twin(LETTER_REC& letter, const DLIST<CLUMP>& clumps) {
   const CLUMP* before = letter.first_clump ? clumps.get_prev(letter.first_clump) : nullptr;
   const LETTER_REC* neighbour = before && !clump_space_kind(*before) ? before->letters.front() : nullptr;
   const CHOICE* beside = neighbour ? neighbour->candidates.front() : nullptr;
-  if (!beside || !beside->is_combined() || beside->CLP < SURE || !ChrUIsLower(choice_code(*beside, 0))) return;
+  if (!beside || !beside->is_combined() || beside->confidence < SURE || !ChrUIsLower(choice_code(*beside, 0))) return;
   const u16 small = ChrUConv2Lower(single_code(*top));
-  const i16 score = static_cast<i16>(std::max<int>(top->CLP - LESS, NO_CONFIDENCE / 10));
+  const i16 score = static_cast<i16>(std::max<int>(top->confidence - LESS, NO_CONFIDENCE / 10));
   for (CHOICE* choice : letter.candidates) {
     if (!choice->is_combined() || single_code(*choice) != small) continue;
-    choice->CLP = std::max(choice->CLP, score);
+    choice->confidence = std::max(choice->confidence, score);
     choice_list_resort_combined(letter.candidates);
     return;
   }
   CHOICE twin = *top;
   choice_set_code(twin, small);
-  twin.CLP = score;
+  twin.confidence = score;
   choice_list_add(letter.candidates, twin);
 }
 
@@ -228,7 +229,7 @@ void lp_tidy_combined(const LangPack& pack, LETTER_REC& letter, const WORD_ALT* 
   if (has_mark) settle_marks(letter);
   // A dictionary may still want them.
   for (std::unique_ptr<CHOICE>& choice : contradicted) {
-    choice->CLP = NO_CONFIDENCE / 10;
+    choice->confidence = NO_CONFIDENCE / 10;
     choice_list_add(letter.candidates, std::move(choice));
   }
   offer_small_twin(letter, clumps);

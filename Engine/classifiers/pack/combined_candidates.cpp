@@ -45,10 +45,10 @@ const CHOICE* answer_to_combine(const CHOICE& choice) {
 }
 
 void set_second_score(const LangPack& pack, const LETTER_PLACE& place, CHOICE& combined) {
-  combined.SLP = static_cast<i16>(lp_second_score(pack, place, combined) / 10);
+  combined.place_confidence = static_cast<i16>(lp_second_score(pack, place, combined) / 10);
 }
 
-u32 amm_class(const CONFIDENCE& confidence) { return confidence.amm_choice ? confidence.amm_choice->t : 0; }
+u32 amm_class(const CONFIDENCE& confidence) { return confidence.amm_choice ? confidence.amm_choice->class_code : 0; }
 
 void add_combined(const LangPack& pack, const CHOICE& answer, int source, LETTER_REC& letter, const LETTER_PLACE& place,
                   int context, const POLY_REGN& region) {
@@ -88,8 +88,8 @@ void lp_make_combined_amm(const LangPack& pack, LETTER_REC& letter, i32 font, in
     if (is_ours(*choice)) {
       const CONFIDENCE confidence = lp_candidate_confidence(pack, letter, *choice, context, region);
       choice_source_set(*choice, CHOICE::RCOMBA);
-      choice->CLP = static_cast<i16>(confidence.value / 10);
-      choice->t = static_cast<u16>(amm_class(confidence));
+      choice->confidence = static_cast<i16>(confidence.value / 10);
+      choice->class_code = static_cast<u16>(amm_class(confidence));
     }
     set_second_score(pack, place, *choice);
   }
@@ -119,8 +119,8 @@ void lp_settle_confidences(const POLY_REGN& region) {
     for (const LETTER_REC* letter : clump->letters) {
       CHOICE* const best = letter->candidates.front();
       if (clump_space_kind(*clump) || !best || !is_ours(*best)) continue;
-      const f64 share = share_of_confidence(best->CLP * 10);
-      best->CLP = static_cast<i16>(confidence_of_share(ODDS * share / (1 + (ODDS - 1) * share)) / 10);
+      const f64 share = share_of_confidence(best->confidence * 10);
+      best->confidence = static_cast<i16>(confidence_of_share(ODDS * share / (1 + (ODDS - 1) * share)) / 10);
     }
 }
 
@@ -136,9 +136,9 @@ bool letter_add_variant_code(const LangPack& pack, u16 code, LETTER_REC& letter,
   if (!like) return false;
   CHOICE variant = *like;
   choice_set_code(variant, code);
-  if (variant.R == 0) {
-    variant.R = 1;
-    if (variant.D < 124) ++variant.D;
+  if (variant.rank == 0) {
+    variant.rank = 1;
+    if (variant.score < 124) ++variant.score;
   }
   const CHOICE& added = choice_list_add(letter.candidates, variant);
   const int source = letter_has_flagged_clump(letter, region.clumps) ? CHOICE::RCOMBA : CHOICE::RCOMB;
@@ -189,8 +189,8 @@ bool lp_amm_confirms(const LETTER_REC& letter) {
     if (is_trusted && lp_same_reading(choice, best)) return true;
     if (choice->source == CHOICE::AMM && lp_same_reading(choice, letter.chosen)) return true;
   }
-  if (letter.chosen->AMA == NOT_COMPARABLE) return letter_test_flags(letter, LETTER_REC::MISPLACED);
-  return static_cast<f32>(letter.chosen->AMA) > static_cast<f32>(best->D) * FAR_OFF;
+  if (letter.chosen->amm_score == NOT_COMPARABLE) return letter_test_flags(letter, LETTER_REC::MISPLACED);
+  return static_cast<f32>(letter.chosen->amm_score) > static_cast<f32>(best->score) * FAR_OFF;
 }
 
 // --- Words ---

@@ -56,7 +56,7 @@ void lp_debug_report(MANWIN& window, const CHOICE& choice, LETTER_REC& letter, c
     report_confidences(window, pack, choice, letter, region);
     report_segmentation(window, pack, choice, letter, font, region);
   }
-  if (choice.t != 0 || font != 0) {
+  if (choice.class_code != 0 || font != 0) {
     const LETTER_WIDTH width = lp_letter_width(pack, choice, word);
     window.textf("    Width: Actual %d, med=%g, sd=%g\n", letter.box.width(), width.mean, width.spread);
   }

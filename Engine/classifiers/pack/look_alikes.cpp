@@ -24,7 +24,7 @@ bool is_one_of(std::u16string_view codes, u16 code) { return codes.find(static_c
 
 CHOICE* candidate(const WORD_ENTRY& entry, std::u16string_view codes, i32 at_least) {
   for (CHOICE* choice : entry.letter->candidates) {
-    if (!choice->is_combined() || choice->CLP * 10 < at_least) return nullptr;
+    if (!choice->is_combined() || choice->confidence * 10 < at_least) return nullptr;
     if (choice->count == 1 && is_one_of(codes, choice->codes[0]) && !choice->test(CHOICE::Dup)) return choice;
   }
   return nullptr;
@@ -68,7 +68,7 @@ bool take_known_word(READING_LIST& readings) {
     WORD_CHOICE& word = **at;
     if (word.origin > WORD_CHOICE::SYS_DICT || word.dictionary_class > WORD_CHOICE::CLASS_COMPOUND) continue;
     if (!looks_like(word.text, best.text)) continue;
-    word.w = best.w + 1;
+    word.word_score = best.word_score + 1;
     at.remove();
     lp_sum_scores(word);
     readings.push_front(&word);
@@ -118,7 +118,7 @@ void settle_look_alikes(const LangPack& pack, READING_LIST& readings) {
       break;
     }
   lp_word_alternative_score(pack, *reading);
-  reading->w = best->w + 1;
+  reading->word_score = best->word_score + 1;
   lp_sum_scores(*reading);
   readings.push_front(reading.release());
 }

@@ -43,7 +43,7 @@ i32 lp_second_score(const LangPack& pack, const LETTER_PLACE& place, const CHOIC
 // A candidate's score inside a word: its confidence and that of its letter's cuts.
 inline i32 lp_alternative_letter_score(const CHOICE& choice, const LETTER_REC& letter) {
   if (!letter.first_clump || clump_space_kind(*letter.first_clump) != 0) return 0;
-  if (choice.is_combined()) return letter.confidence + choice.CLP * 10;
+  if (choice.is_combined()) return letter.confidence + choice.confidence * 10;
   return lp_source_confidence(choice) + letter.own_confidence + letter.next_confidence;
 }
 

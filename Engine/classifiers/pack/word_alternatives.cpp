@@ -38,9 +38,10 @@ WORST_PARTS worst_parts(const WORD_CHOICE& reading) {
   WORST_PARTS worst;
   for (const WORD_ENTRY& entry : reading.entries) {
     if (entry.choice) {
-      const i32 confidence = entry.choice->is_combined() ? entry.choice->CLP * 10 : lp_source_confidence(*entry.choice);
+      const i32 confidence =
+          entry.choice->is_combined() ? entry.choice->confidence * 10 : lp_source_confidence(*entry.choice);
       worst.confidence = std::min(worst.confidence, confidence);
-      if (entry.choice->is_combined()) worst.second = std::min(worst.second, entry.choice->SLP * 10);
+      if (entry.choice->is_combined()) worst.second = std::min(worst.second, entry.choice->place_confidence * 10);
       worst.out_of_place |= entry.choice->test(CHOICE::BadSL);
     }
     if (entry.letter) worst.segmentation = std::min(worst.segmentation, entry.letter->confidence);
@@ -206,7 +207,9 @@ const LINE_REC* last_line(const WORD_ALT& word) { return word.last_word ? word.l
 struct NEIGHBOURS {
   const WORD_CHOICE *before = nullptr, *after = nullptr;
 
-  const WORD_CHOICE* better() const { return before && (!after || before->w >= after->w) ? before : after; }
+  const WORD_CHOICE* better() const {
+    return before && (!after || before->word_score >= after->word_score) ? before : after;
+  }
 };
 NEIGHBOURS neighbours_on_line(const std::vector<REGION_WORD>& words, std::size_t index) {
   NEIGHBOURS found;
@@ -292,7 +295,7 @@ void lp_word_alternative_score(const LangPack& pack, WORD_CHOICE& reading) {
     sum += weight * lp_alternative_letter_score(*entry.choice, *entry.letter);
     weights += weight;
   }
-  reading.cls = weights > 0 ? static_cast<i32>(std::max(sum / weights, WORST)) : 0;
+  reading.letters_score = weights > 0 ? static_cast<i32>(std::max(sum / weights, WORST)) : 0;
   lp_sum_scores(reading);
 }
 
@@ -301,7 +304,7 @@ void lp_score_alternatives(const LangPack& pack, const READING_SLOTS& slots, int
   for (WORD_CHOICE* reading : slots.readings) {
     if (!reading) continue;
     word_choice_set_flags(*reading, WORD_CHOICE::NO_SECOND_TOP, !slots[READING_SLOTS::TOP_2]);
-    reading->w =
+    reading->word_score =
         lp_ask(pack,
                {.kind = LP_QUESTION::WORD, .table = table, .key = lp_word_key(*reading, slots), .reading = reading}) -
         (reading->origin != WORD_CHOICE::SYS_DICT);
@@ -311,7 +314,9 @@ void lp_score_alternatives(const LangPack& pack, const READING_SLOTS& slots, int
 }
 
 void lp_sort_alternatives(const LangPack& pack, READING_LIST& readings, const POLY_REGN& region) {
-  readings.sort([](const WORD_CHOICE& a, const WORD_CHOICE& b) { return a.w < b.w ? 1 : a.w > b.w ? -1 : 0; });
+  readings.sort([](const WORD_CHOICE& a, const WORD_CHOICE& b) {
+    return a.word_score < b.word_score ? 1 : a.word_score > b.word_score ? -1 : 0;
+  });
   settle_look_alikes(pack, readings);
   const WORD_CHOICE* best = readings.front();
   if (best && best->text.find_first_of(u"I1") != best->text.npos) lp_merge_alternatives(pack, 0, readings, region);
@@ -334,7 +339,7 @@ void lp_merge_alternatives(const LangPack& pack, int mode, READING_LIST& reading
     if (!is_surer(pack, mode, *best, *other, region)) continue;
     WORD_CHOICE& winner = reading_as_Il ? *reading_as_Il : *other;
     move_to_front(readings, winner);
-    winner.w = best->w + 1;
+    winner.word_score = best->word_score + 1;
     return;
   }
 }
@@ -346,14 +351,15 @@ void lp_junk_decision(const LangPack& pack, POLY_REGN& region, int index, f32 no
   word_alt_set_flag(*word, WORD_ALT::JUNK, false);
   if (!reading) return;
   if (reading->text == u"\u2022") {
-    reading->n = -100;
+    reading->text_score = -100;
     return;
   }
-  reading->n = lp_ask(pack, {.kind = LP_QUESTION::WORD,
-                             .table = JUNK_TABLE,
-                             .key = lp_junk_key(pack, *reading, neighbours_on_line(region.chosen_words, at)),
-                             .reading = reading});
-  word_alt_set_flag(*word, WORD_ALT::JUNK, reading->n < JUNK_BELOW && lp_may_discard(region, *word) && noisiness > 0);
+  reading->text_score = lp_ask(pack, {.kind = LP_QUESTION::WORD,
+                                      .table = JUNK_TABLE,
+                                      .key = lp_junk_key(pack, *reading, neighbours_on_line(region.chosen_words, at)),
+                                      .reading = reading});
+  word_alt_set_flag(*word, WORD_ALT::JUNK,
+                    reading->text_score < JUNK_BELOW && lp_may_discard(region, *word) && noisiness > 0);
 }
 
 bool lp_may_discard(const POLY_REGN& region, const WORD_ALT& word) {

@@ -23,9 +23,9 @@ struct READING_SLOTS {
 // Sorts the word's readings into slots by origin and rank. How many of them a dictionary knows.
 int lp_classify_readings(const WORD_ALT& word, READING_SLOTS& slots);
 
-// Sets `cls` to the mean score of the reading's letters, weighted by their length, and `total` with it.
+// Sets `letters_score` to the mean score of the reading's letters, weighted by their length, and `total` with it.
 void lp_word_alternative_score(const LangPack& pack, WORD_CHOICE& reading);
-inline i32 lp_sum_scores(WORD_CHOICE& reading) { return reading.total = reading.cls + reading.w; }
+inline i32 lp_sum_scores(WORD_CHOICE& reading) { return reading.total = reading.letters_score + reading.word_score; }
 
 // Sets `w` and `total` of every reading; settles "I", "l", "i" and "1" at the beginning of the word. `group` 0 to 2.
 void lp_score_alternatives(const LangPack& pack, const READING_SLOTS& slots, int group, const WORD_ALT& word);

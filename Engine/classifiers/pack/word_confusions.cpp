@@ -62,10 +62,12 @@ void note_case_pair(NOTES& notes, const READING_SLOTS& slots, int slot) {
   const i32 distance = NEAR / std::max(word_choice_count(reading), 1);
   for (int earlier = 0; earlier < slot; ++earlier) {
     WORD_CHOICE* other = slots[earlier];
-    if (!other || other->text != other_case || std::abs(i64{other->cls} - reading.cls) > distance) continue;
+    if (!other || other->text != other_case || std::abs(i64{other->letters_score} - reading.letters_score) > distance)
+      continue;
     WORD_CHOICE *lower = first == 'i' ? &reading : other, *capital = first == 'i' ? other : &reading;
-    if (!notes.pair.lower || lower->w > notes.pair.lower->w) notes.pair.lower = lower, notes.pair.at = at;
-    if (!notes.pair.capital || capital->w > notes.pair.capital->w) notes.pair.capital = capital;
+    if (!notes.pair.lower || lower->word_score > notes.pair.lower->word_score)
+      notes.pair.lower = lower, notes.pair.at = at;
+    if (!notes.pair.capital || capital->word_score > notes.pair.capital->word_score) notes.pair.capital = capital;
     return;
   }
 }
@@ -132,13 +134,16 @@ BEFORE character_before(const WORD_ALT& word) {
 }
 
 void rule_out(WORD_CHOICE& reading) {
-  reading.w -= HOPELESS;
+  reading.word_score -= HOPELESS;
   reading.total -= HOPELESS;
 }
 
 void judge(const READING_SLOTS& slots, const NOTES& notes, bool lower_wins) {
   const auto& [lower, capital, at] = notes.pair;
-  const i32 trailing = lower ? std::max(lower_wins ? capital->w - lower->w : lower->w - capital->w, 0) : 0;
+  const i32 trailing =
+      lower
+          ? std::max(lower_wins ? capital->word_score - lower->word_score : lower->word_score - capital->word_score, 0)
+          : 0;
   for (WORD_CHOICE* reading : slots.readings) {
     if (!reading) continue;
     switch (form_of(reading->text)) {
@@ -162,7 +167,7 @@ void judge(const READING_SLOTS& slots, const NOTES& notes, bool lower_wins) {
     if (reading->text == (lower_wins ? capital : lower)->text) {
       rule_out(*reading);
     } else if (reading->text == (lower_wins ? lower : capital)->text) {
-      reading->w += trailing;
+      reading->word_score += trailing;
       reading->total += trailing;
     }
   }

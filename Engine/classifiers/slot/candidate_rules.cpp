@@ -50,7 +50,7 @@ bool CANDIDATE_RULES::apply(CHOICE& choice) {
   const u16 code = correct_by_place(choice, given, internal & 0xff, static_cast<u8>(internal >> 8));
 
   const bool is_round = code == 'O' || code == '0';
-  if (is_round && round_) choice.D = round_->D = std::min(choice.D, round_->D);
+  if (is_round && round_) choice.score = round_->score = std::min(choice.score, round_->score);
   if (code == '0' && box_.y0 > lines_.x && letter_is_compact(letter_.letter, letter_.clumps))
     choice_set_code(choice, BULLET);
   correct_signs(choice, code);
@@ -122,14 +122,14 @@ void CANDIDATE_RULES::correct_signs(CHOICE& choice, u16 code) const {
   if (!is_csel) {
     if (is_one_of(code, u"1Il") && top > (lines_.cap + lines_.base) / 2) {
       choice_set_code(choice, CODE_REJECT);
-      choice.D = HOPELESS;
+      choice.score = HOPELESS;
     }
     return;
   }
   if (code == '"' && top < middle_ && middle_ < box_.y1) choice_set_code(choice, CODE_REJECT);
   if (code > 126 && !is_character_of_page(code)) {
     choice_set_code(choice, code == INVERTED_EXCLAMATION ? u16{'i'} : u16{CODE_REJECT});
-    choice.D = HOPELESS;
+    choice.score = HOPELESS;
   }
 }
 

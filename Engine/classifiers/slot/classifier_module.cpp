@@ -124,16 +124,16 @@ class CandidateMerge {
       SLIST_ITERATOR<CHOICE> again(work_);
       while (*again && !(again->source == earlier.source && choice_same_codes(**again, earlier))) ++again;
       if (!*again) {
-        if (!forced_) earlier.D = GIVEN_UP;
+        if (!forced_) earlier.score = GIVEN_UP;
         earlier.set(CHOICE::Dup, false);
         work_.append_at_end(at.remove());
         continue;
       }
-      earlier.t = again->t;
-      if (earlier.D == again->D) {
+      earlier.class_code = again->class_code;
+      if (earlier.score == again->score) {
         ++at;
       } else {
-        earlier.D = again->D;
+        earlier.score = again->score;
         earlier.set(CHOICE::Dup, false);
         again.insert(at.remove());
         ++again;
@@ -154,7 +154,7 @@ class CandidateMerge {
         continue;
       }
       const bool is_own = choice->source == source_;
-      choice->R = (is_own ? own : others).next(*choice, is_own && misplaced_rank_lower(source_));
+      choice->rank = (is_own ? own : others).next(*choice, is_own && misplaced_rank_lower(source_));
       choice_list_add(candidates_, std::move(choice));
     }
     return repeats;
@@ -168,8 +168,8 @@ class CandidateMerge {
 
     i8 next(const CHOICE& choice, bool misplaced_lower) {
       const bool is_misplaced = choice.test(CHOICE::BadSL);
-      if (rank < 0 || choice.D != score || (misplaced_lower && is_misplaced && !misplaced)) ++rank;
-      score = choice.D;
+      if (rank < 0 || choice.score != score || (misplaced_lower && is_misplaced && !misplaced)) ++rank;
+      score = choice.score;
       misplaced = is_misplaced;
       return static_cast<i8>(std::min(rank, 126));
     }

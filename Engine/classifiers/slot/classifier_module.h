@@ -67,7 +67,8 @@ struct CLASSIFIER_ENTRIES {
   // Learns the letter's shape as the codes of `taught`.
   std::function<i32(const LETTER_TO_READ&, const CHOICE& taught)> classify_word_image;
   std::function<i32(const LETTER_TO_READ&, const PIXELS& image, CHOICE_LIST& found)> classify_image;
-  // Scores the codes of `scored`, one of the letter's candidates: into its CSA or AMA, or as a candidate of its own.
+  // Scores the codes of `scored`, one of the letter's candidates: its csel_score or amm_score, or a candidate of its
+  // own.
   std::function<i32(const LETTER_TO_READ&, const PIXELS& image, CHOICE& scored, CHOICE_LIST& found)>
       classify_image_forced;
   // The same for those that read outlines; they go before the entries for images.

@@ -1,7 +1,7 @@
 #include "Engine/classifiers/zlv/engine_lifecycle.h"
 
-#include "Engine/classifiers/zlv/knowledge_files.h"
 #include "Engine/classifiers/zlv/records/language_charsets.h"
+#include "Engine/classifiers/zlv/zlv_files.h"
 
 namespace zenk {
 namespace {

@@ -6,7 +6,7 @@
 #include "Engine/classifiers/zlv/records/language_charsets.h"
 #include "Engine/classifiers/zlv/shapes/builtin_templates.h"
 #include "Engine/classifiers/zlv/shapes/match_sample.h"
-#include "Engine/classifiers/zlv/shapes/network.h"
+#include "Engine/classifiers/zlv/shapes/network_files.h"
 #include "Engine/classifiers/zlv/shapes/template_search.h"
 
 namespace zenk {

@@ -4,9 +4,9 @@
 #include <span>
 #include <string>
 
-#include "Engine/classifiers/zlv/knowledge_files.h"
-#include "Engine/classifiers/zlv/records/engine_state.h"
 #include "Engine/classifiers/zlv/records/file_streams.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
+#include "Engine/classifiers/zlv/zlv_files.h"
 #include "host/base/types.h"
 
 namespace zenk {

@@ -1,8 +1,8 @@
 // One glyph, from its image to candidates: the one entry of the engine that reads.
 #pragma once
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
 #include "Engine/classifiers/zlv/records/glyph_context.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 #include "host/base/types.h"
 
 namespace zenk {

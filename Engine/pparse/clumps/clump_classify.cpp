@@ -31,7 +31,7 @@ bool hangs_below_line(const CHOICE& choice) {
 void note_reading(CLUMP& clump, const LETTER_REC& letter) {
   constexpr i32 SURE = 2;
   for (const CHOICE* choice : letter.candidates) {
-    if (choice->D > SURE) continue;
+    if (choice->score > SURE) continue;
     const bool is_first = choice == letter.candidates.front();
     if (is_first && clump_class(clump) == 0 && !is_easily_mistaken(choice_code(*choice, 0))) clump_set_class(clump, 1);
     if (hangs_below_line(*choice)) return clump_set_flags(clump, CLUMP::LETTER_LIKE);

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "Core/ocrclass/records/engine_state.h"
+#include "Engine/pparse/columns/column_network.h"
 #include "Engine/pparse/columns/cut_detection.h"
-#include "Engine/pparse/columns/cut_network.h"
 #include "Engine/pparse/columns/text_slant.h"
 #include "Engine/pparse/records/cell_areas.h"
 

@@ -50,7 +50,7 @@ u8 kind_of_region(const POLY_REGN& region) {
     case PICTURE_REGN:
       return put_out ? CELL_SEPARATOR : CELL_GRAPHIC;
     case NOISE_REGN:
-      return region.block_state == STATE_NO && region.zone_ref >= 0 ? CELL_SEPARATOR : CELL_GRAPHIC;
+      return region.block_state == STATE_NO && region.reading_order >= 0 ? CELL_SEPARATOR : CELL_GRAPHIC;
     default:
       return CELL_GRAPHIC;
   }

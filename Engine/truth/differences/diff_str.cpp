@@ -198,7 +198,7 @@ void DIFF_STR::count_readings(const WORD_CHOICE& winner, const WORD_CHOICE& righ
     --counter(winner.text.size() > right.text.size() && is_part_of(right.text, winner.text) ? WON_BY_INSERTION
                                                                                             : WON_BY_SEGMENTATION);
   else
-    --counter(winner.cls > right.cls ? WON_BY_CLASSIFICATION : WON_BY_EXPECTATION);
+    --counter(winner.letters_score > right.letters_score ? WON_BY_CLASSIFICATION : WON_BY_EXPECTATION);
 }
 
 // The spaces that the engine was not sure of, and was right about.

@@ -161,7 +161,7 @@ bool candidates_agree(const LETTER_REC& letter) {
   i32 bullets = 0, like = 0, others = 0;
   for (const CHOICE* choice : letter.candidates) {
     const u16 code = choice_code(*choice, 0);
-    const bool is_first = choice->R == 0;
+    const bool is_first = choice->rank == 0;
     if (code == BULLET || code == SQUARE)
       ++(is_first ? bullets : like);
     else if (code == 'o' || code == '*' || code == '.' || code == '0' || code == 'O')
@@ -215,7 +215,7 @@ void fix_bullets(POLY_REGN& region) {
     if (!letter || !letter->chosen || !has_shape_of_bullet(*clump, *letter, region.clumps)) continue;
     bool is_named = looks_like_bullet(choice_code(*letter->chosen, 0));
     for (const CHOICE* choice : letter->candidates)
-      is_named |= !choice->is_combined() && choice->R == 0 && looks_like_bullet(choice_code(*choice, 0));
+      is_named |= !choice->is_combined() && choice->rank == 0 && looks_like_bullet(choice_code(*choice, 0));
     if (is_named && stands_alone(*clump, region) && candidates_agree(*letter))
       classset_force_code(classifier_set(), *letter, BULLET, region);
   }

@@ -92,7 +92,8 @@ class WORD_WATCH {
       update(1);
       if (next != NEXT::GO_ON) break;
     }
-    if (const WORD_CHOICE* best = top(); best && best->w > accepted_from()) declare_done(word_.dictionary_readings);
+    if (const WORD_CHOICE* best = top(); best && best->word_score > accepted_from())
+      declare_done(word_.dictionary_readings);
     for (WORD_REC* word = word_.first_word; word && word != word_.next_word; word = region_.words.get_next(word))
       word_reindex_letters(*word, region_.words, region_.clumps);
   }
@@ -179,11 +180,11 @@ class WORD_WATCH {
       move_word_to_end();
       return NEXT::STOP;
     }
-    const i32 score = top()->cls + top()->w;
+    const i32 score = top()->letters_score + top()->word_score;
     const u8 action = watch_.action;
     if (action == NO_ACTION && reading_join_thin_pairs(repairs(), *top()) > 0) return NEXT::GO_ON;
     watch_choose_action();
-    const bool same = top() && top()->cls + top()->w == score && watch_.action == action;
+    const bool same = top() && top()->letters_score + top()->word_score == score && watch_.action == action;
     if (same && watch_.tries > 0) return advance();
     if (!top()) return NEXT::STOP;
 
@@ -390,7 +391,7 @@ void give_up_word(WORD_ALT& word) { word.watch.status = GIVEN_UP; }
 i32 prerecognize_word(WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary) {
   constexpr i32 SETTLED = -1824;  // 0.95
   const i32 known = watch_update_alternatives(word, 0, region, dictionary);
-  if (known >= 0 && word.readings.front()->w >= SETTLED) Declare_word_done(word, known, region, dictionary);
+  if (known >= 0 && word.readings.front()->word_score >= SETTLED) Declare_word_done(word, known, region, dictionary);
   return known;
 }
 

@@ -24,7 +24,7 @@ void read_letter_as(WORD_CHOICE& reading, std::size_t at, std::u16string_view te
   for (CHOICE* choice : candidates)
     if (!other && choice->is_combined() && says_so(*choice)) other = choice;
   if (!other) {
-    const i32 confidence = entry.choice->is_combined() ? entry.choice->CLP * 10 : 0;
+    const i32 confidence = entry.choice->is_combined() ? entry.choice->confidence * 10 : 0;
     CHOICE choice = choice_init_combined(CODE_NULL, CHOICE::AMBI, confidence);
     choice_set_codes(choice, codes);
     other = &choice_list_add(candidates, choice);

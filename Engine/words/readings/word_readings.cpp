@@ -132,7 +132,8 @@ class PRINT {
   void add(const CHOICE& choice) {
     const auto part = [](auto number, int place) { return u64{static_cast<u16>(number)} << place; };
     add(&choice);
-    add(part(choice.CLP, 0) | part(choice.SLP, 16) | part(choice.t, 32) | part(choice.D, 48));
+    add(part(choice.confidence, 0) | part(choice.place_confidence, 16) | part(choice.class_code, 32) |
+        part(choice.score, 48));
     const int kind = choice.source << 8 | (choice.flags & ~CHOICE::WUsed);  // which the searches set
     add(part(choice_code(choice, 0), 0) | part(kind, 16) | part(choice.count, 32));
     for (std::size_t i = 1; i < choice.count; ++i) add(u64{choice.codes[i]});

@@ -23,14 +23,16 @@ constexpr i32 KNOWN = -40000, UNKNOWN = -100000;
 constexpr i32 SURE = -358;  // of a word and of a letter
 
 i32 letter_count(const WORD_CHOICE& reading) { return static_cast<i32>(reading.entries.size()); }
-bool is_known(const WORD_CHOICE& reading) { return reading.cls >= KNOWN; }
+bool is_known(const WORD_CHOICE& reading) { return reading.letters_score >= KNOWN; }
 // The letters of a title may be like no others, and make words all the same.
 bool is_word(const WORD_CHOICE& reading) {
   constexpr std::size_t SHORTEST = 3;
   return reading.origin <= WORD_CHOICE::SYS_DICT && reading.text.size() >= SHORTEST &&
          std::ranges::all_of(reading.text, [](char16_t code) { return ChrUIsAlpha(code); });
 }
-bool is_unknown(const WORD_CHOICE& reading) { return reading.cls < UNKNOWN && reading.w < SURE && !is_word(reading); }
+bool is_unknown(const WORD_CHOICE& reading) {
+  return reading.letters_score < UNKNOWN && reading.word_score < SURE && !is_word(reading);
+}
 
 // Letters of a region.
 struct LETTER_COUNTS {
@@ -63,7 +65,7 @@ bool is_readable(REGIONS regions) {
 i32 worst_letter(const WORD_CHOICE& reading) {
   i32 worst = 0;
   for (const WORD_ENTRY& entry : reading.entries)
-    if (entry.choice && entry.choice->is_combined()) worst = std::min(worst, entry.choice->CLP * 10);
+    if (entry.choice && entry.choice->is_combined()) worst = std::min(worst, entry.choice->confidence * 10);
   return worst;
 }
 

@@ -17,7 +17,7 @@ namespace {
 // a hyphen between them.
 bool is_unlikely(const WORD_ENTRY& entry) {
   constexpr i32 UNLIKELY = -100000;
-  return entry.choice && entry.choice->is_combined() && entry.choice->CLP * 10 < UNLIKELY;
+  return entry.choice && entry.choice->is_combined() && entry.choice->confidence * 10 < UNLIKELY;
 }
 
 // What a reading says about its span. A dictionary that knows words with a space between them, as "New York", knows

@@ -46,7 +46,7 @@ bool is_doubtful(const WORD_ENTRY& entry) {
   constexpr i32 SURE = 50;  // score of pcc; small print and worn letters come near to it
   for (const CHOICE* choice : entry.letter->candidates)
     if (!choice->is_combined() && choice->source == CHOICE::PCC)
-      return choice->D >= SURE || !choice_same_codes(*choice, *entry.choice);
+      return choice->score >= SURE || !choice_same_codes(*choice, *entry.choice);
   return true;
 }
 

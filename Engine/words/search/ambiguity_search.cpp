@@ -49,7 +49,7 @@ bool has_codes(const CHOICE_LIST& list, std::span<const u16> codes) {
 // --- What classifiers say by themselves ---
 
 bool is_first_answer(const CHOICE& choice) {
-  return !choice.is_combined() && choice.R == 0 && choice_code(choice, 0) != CODE_REJECT;
+  return !choice.is_combined() && choice.rank == 0 && choice_code(choice, 0) != CODE_REJECT;
 }
 
 // All name the same, and the page has prints like it: this is no piece of another letter.
@@ -61,7 +61,7 @@ bool is_known_to_all(const LETTER_REC& letter) {
     if (!is_first_answer(*choice)) continue;
     if (!first) first = choice;
     if (!choice_same_codes(*first, *choice)) return false;
-    is_on_page |= choice->source == CHOICE::AMM && choice->D <= SAME_PRINT;
+    is_on_page |= choice->source == CHOICE::AMM && choice->score <= SAME_PRINT;
   }
   return is_on_page;
 }

@@ -75,8 +75,8 @@ REFUSED_JOINS::value_type look_of(const LETTER_REC& letter) {
 bool is_named(const LETTER_REC& joined) {
   constexpr i32 FAR_OFF = 50;  // score of csel
   for (const CHOICE* choice : joined.candidates)
-    if (choice->R == 0 && choice_code(*choice, 0) != CODE_REJECT &&
-        (choice->source != CHOICE::CSEL || choice->D < FAR_OFF))
+    if (choice->rank == 0 && choice_code(*choice, 0) != CODE_REJECT &&
+        (choice->source != CHOICE::CSEL || choice->score < FAR_OFF))
       return true;
   return false;
 }

@@ -41,8 +41,8 @@ bool is_seen_as_one(const LETTER_REC& letter) {
   constexpr i32 FAR_OFF_CSEL = 50, FAR_OFF_PCC = 90;  // scores
   const auto first_answer = [&](int source, i32 far_off) -> const CHOICE* {
     for (const CHOICE* choice : letter.candidates)
-      if (!choice->is_combined() && choice->source == source && choice->R == 0)
-        return choice->D < far_off && !is_unread(first_code(choice)) ? choice : nullptr;
+      if (!choice->is_combined() && choice->source == source && choice->rank == 0)
+        return choice->score < far_off && !is_unread(first_code(choice)) ? choice : nullptr;
     return nullptr;
   };
   const CHOICE *csel = first_answer(CHOICE::CSEL, FAR_OFF_CSEL), *pcc = first_answer(CHOICE::PCC, FAR_OFF_PCC);
@@ -284,7 +284,7 @@ int reading_recheck_letters(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
     if (IsLangPackLoaded(language_pack())) {
       const bool not_one = letter.own_confidence < LEAST_CONFIDENCE;
       const bool not_whole = letter.next_confidence < LEAST_CONFIDENCE;
-      const bool unlikely = entry.choice->is_combined() && entry.choice->CLP * 10 < LEAST_CONFIDENCE;
+      const bool unlikely = entry.choice->is_combined() && entry.choice->confidence * 10 < LEAST_CONFIDENCE;
       if (not_one != not_whole && !unlikely) letter_set_flags(letter, LETTER_REC::DOUBTFUL, not_one);
       if (not_one || not_whole || unlikely) {
         ++bad;

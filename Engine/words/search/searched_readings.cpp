@@ -150,16 +150,16 @@ void add_searched_reading(const LangPack& pack, WORD_SEARCH_QUEUE& states, int s
   auto reading = std::make_unique<WORD_CHOICE>();
   reading->origin = WORD_CHOICE::SYS_DICT;
   if (!word_choice_resize(*reading, entries)) return;
-  reading->pri = states[state].cost;
+  reading->search_cost = states[state].cost;
   classify(tally, *reading);
   // Of two words that look alike, the one that is met more often.
   constexpr i32 RARER = 100000;  // for the whole word
-  reading->w = -RARER * states[state].machine.get_machine()->rarity() / word_choice_count(*reading);
+  reading->word_score = -RARER * states[state].machine.get_machine()->rarity() / word_choice_count(*reading);
   lp_word_alternative_score(pack, *reading);
   const i32 score = lp_sum_scores(*reading);
 
   SLIST_ITERATOR<WORD_CHOICE> at(readings);
-  while (*at && (at->total > score || (at->total == score && at->pri < reading->pri))) ++at;
+  while (*at && (at->total > score || (at->total == score && at->search_cost < reading->search_cost))) ++at;
   const WORD_CHOICE& added = *reading;
   if (*at)
     at.insert(reading.release());

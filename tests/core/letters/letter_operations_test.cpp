@@ -81,7 +81,7 @@ TEST(LetterOperations, CandidatesOfOtherSources) {
   letter_choose_code(letter, 'a');
   EXPECT_EQ(letter.chosen, nullptr);
   CHOICE best = choice_init(CHOICE::CSEL, 1, 'a');
-  best.R = 0;
+  best.rank = 0;
   const CHOICE& entered = choice_list_add(letter.candidates, best);
   letter_choose_code(letter, 'a');
   EXPECT_EQ(letter.chosen, &entered);

@@ -14,9 +14,9 @@ namespace {
 std::string describe(const LETTER_REC& letter) {
   std::string text;
   for (const CHOICE* choice : letter.candidates) {
-    text +=
-        {static_cast<char>(choice_code(*choice, 0)), static_cast<char>('0' + choice->source),
-         choice->R == CHOICE::UNSET ? '?' : static_cast<char>('0' + choice->R), choice == letter.chosen ? '*' : ' '};
+    text += {static_cast<char>(choice_code(*choice, 0)), static_cast<char>('0' + choice->source),
+             choice->rank == CHOICE::UNSET ? '?' : static_cast<char>('0' + choice->rank),
+             choice == letter.chosen ? '*' : ' '};
   }
   return text;
 }

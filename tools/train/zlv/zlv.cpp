@@ -7,10 +7,10 @@
 #include <map>
 
 #include "Engine/classifiers/zlv/engine_lifecycle.h"
-#include "Engine/classifiers/zlv/knowledge_files.h"
 #include "Engine/classifiers/zlv/recognize_glyph.h"
 #include "Engine/classifiers/zlv/records/charset_table.h"
 #include "Engine/classifiers/zlv/records/language_charsets.h"
+#include "Engine/classifiers/zlv/zlv_files.h"
 #include "drawn/letter_samples.h"
 #include "host/base/strings.h"
 #include "host/text/characters.h"

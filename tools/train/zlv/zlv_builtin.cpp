@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
 #include "Engine/classifiers/zlv/records/language_charsets.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 #include "Engine/classifiers/zlv/shapes/match_sample.h"
 #include "drawn/drawn_page.h"
 #include "host/base/strings.h"

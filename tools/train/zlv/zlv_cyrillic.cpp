@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "Engine/classifiers/zlv/checks/cyrillic_check.h"
-#include "Engine/classifiers/zlv/shapes/network.h"
+#include "Engine/classifiers/zlv/shapes/network_files.h"
 #include "drawn/crew.h"
 #include "drawn/drawn_page.h"
 #include "tools/train/network_fit.h"

@@ -5,7 +5,7 @@
 
 #include "Engine/classifiers/zlv/checks/primary_recognition.h"
 #include "Engine/classifiers/zlv/engine_lifecycle.h"
-#include "Engine/classifiers/zlv/knowledge_files.h"
+#include "Engine/classifiers/zlv/zlv_files.h"
 
 namespace zenk::train {
 

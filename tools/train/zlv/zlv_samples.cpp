@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <map>
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 #include "Engine/classifiers/zlv/shapes/gap_features.h"
 #include "Engine/classifiers/zlv/shapes/match_sample.h"
 #include "drawn/crew.h"

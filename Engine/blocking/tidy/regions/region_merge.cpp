@@ -6,7 +6,7 @@
 #include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/blocking/baselines/baseline_fit.h"
 #include "Engine/blocking/lines/line_fit.h"
-#include "Engine/blocking/lines/line_merging.h"
+#include "Engine/blocking/lines/line_folding.h"
 #include "thresholds/blocking_thresholds.h"
 
 namespace zenk {

@@ -1,8 +1,8 @@
 // Which accent a letter has: the mark above its body is cut off and asked about alone.
 #pragma once
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
 #include "Engine/classifiers/zlv/records/glyph_context.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 
 namespace zenk {
 

@@ -4,8 +4,8 @@
 // the stroke's middle, at the top or the bottom, on the left or the right.
 #pragma once
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
 #include "Engine/classifiers/zlv/records/glyph_context.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 
 namespace zenk {
 

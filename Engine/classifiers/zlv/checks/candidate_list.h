@@ -4,8 +4,8 @@
 // sources make it surer than either of them.
 #pragma once
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
 #include "Engine/classifiers/zlv/records/glyph_context.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 
 namespace zenk {
 

@@ -5,7 +5,7 @@
 
 #include "Engine/classifiers/zlv/checks/candidate_list.h"
 #include "Engine/classifiers/zlv/checks/cyrillic_network.h"
-#include "Engine/classifiers/zlv/shapes/network.h"
+#include "Engine/classifiers/zlv/shapes/network_files.h"
 
 namespace zenk {
 

@@ -2,8 +2,8 @@
 // digit.
 #pragma once
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
 #include "Engine/classifiers/zlv/records/glyph_context.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 
 namespace zenk {
 

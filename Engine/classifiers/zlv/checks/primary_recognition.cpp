@@ -7,7 +7,7 @@
 
 #include "Engine/classifiers/zlv/checks/candidate_list.h"
 #include "Engine/classifiers/zlv/shapes/gap_features.h"
-#include "Engine/classifiers/zlv/shapes/network.h"
+#include "Engine/classifiers/zlv/shapes/network_files.h"
 #include "Engine/classifiers/zlv/shapes/template_match.h"
 
 namespace zenk {

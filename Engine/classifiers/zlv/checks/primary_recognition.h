@@ -2,8 +2,8 @@
 // of these characters may stand for.
 #pragma once
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
 #include "Engine/classifiers/zlv/records/glyph_context.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 #include "Engine/classifiers/zlv/shapes/template_search.h"
 
 namespace zenk {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
 #include "Engine/classifiers/zlv/records/language_charsets.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 
 namespace zenk {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 
 namespace zenk {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 #include "host/base/types.h"
 
 namespace zenk {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bitset>
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 #include "Engine/classifiers/zlv/shapes/builtin_templates.h"
 #include "Engine/classifiers/zlv/shapes/image_scaling.h"
 

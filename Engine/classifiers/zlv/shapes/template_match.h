@@ -1,8 +1,8 @@
 // A glyph against all templates that its size and the page's resolution ask for.
 #pragma once
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
 #include "Engine/classifiers/zlv/records/glyph_context.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 #include "Engine/classifiers/zlv/shapes/template_search.h"
 
 namespace zenk {

@@ -8,8 +8,8 @@
 #include <functional>
 #include <utility>
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
-#include "Engine/classifiers/zlv/shapes/network.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
+#include "Engine/classifiers/zlv/shapes/network_files.h"
 #include "host/base/wide_code.h"
 
 namespace zenk {

@@ -1,4 +1,4 @@
-#include "Engine/words/repair/word_steps.h"
+#include "Engine/words/repair/fresh_words.h"
 
 #include <algorithm>
 #include <memory>

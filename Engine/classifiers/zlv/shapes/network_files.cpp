@@ -1,4 +1,4 @@
-#include "Engine/classifiers/zlv/shapes/network.h"
+#include "Engine/classifiers/zlv/shapes/network_files.h"
 
 #include <algorithm>
 #include <array>

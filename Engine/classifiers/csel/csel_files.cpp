@@ -1,4 +1,4 @@
-#include "Engine/classifiers/csel/knowledge_files.h"
+#include "Engine/classifiers/csel/csel_files.h"
 
 #include <algorithm>
 #include <cassert>

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "Engine/classifiers/zlv/records/engine_state.h"
 #include "Engine/classifiers/zlv/records/file_streams.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 #include "host/base/types.h"
 
 namespace zenk {

@@ -1,4 +1,4 @@
-#include "Engine/blocking/lines/line_merging.h"
+#include "Engine/blocking/lines/line_folding.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,4 +1,4 @@
-#include "Engine/classifiers/zlv/knowledge_files.h"
+#include "Engine/classifiers/zlv/zlv_files.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "tools/train/page_truth.h"
+#include "tools/train/seen_truth.h"
 
 #include <algorithm>
 #include <map>

@@ -1,4 +1,4 @@
-#include "Engine/classifiers/zlv/records/engine_state.h"
+#include "Engine/classifiers/zlv/records/zlv_state.h"
 
 namespace zenk {
 

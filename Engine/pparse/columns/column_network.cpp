@@ -1,4 +1,4 @@
-#include "Engine/pparse/columns/cut_network.h"
+#include "Engine/pparse/columns/column_network.h"
 
 #include <algorithm>
 #include <cmath>
