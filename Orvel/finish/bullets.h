@@ -1,6 +1,5 @@
-// Signs at the start of lines that are the bullets of a list.
-//
-// To be written; until then they stay the letters that they were taken for.
+// Signs at the start of lines that are the bullets of a list. Recognition knows few of them: the others come as
+// letters, or not at all.
 #pragma once
 
 #include <span>
@@ -11,6 +10,8 @@ namespace zenk {
 
 struct POLY_REGN;
 
-i32 signbullets(std::span<POLY_REGN* const> text_blocks, CPage& page);  // how many there are
+// Writes the bullets into the page's letters, each with what it was read as behind it, and marks them (STATUS_BULLET).
+// The number of marked letters; 0 for a page without an image, which stays as it is.
+i32 signbullets(std::span<POLY_REGN* const> text_blocks, CPage& page);
 
 }  // namespace zenk

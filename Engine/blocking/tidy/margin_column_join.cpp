@@ -6,6 +6,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Engine/blocking/lines/line_fit.h"
+#include "Engine/blocking/lines/line_split_merge.h"
 #include "Engine/blocking/tidy/join_tests.h"
 #include "host/base/statistics.h"
 
@@ -104,10 +105,15 @@ bool stands_among_labels(const JOIN_JOB& job, const POLY_REGN& region, const POL
   });
 }
 
-// Each mark stands in a line of the text, from top to bottom.
-bool marks_stand_in_lines(const POLY_REGN& region, const POLY_REGN& text) {
+struct LABELLED_LINE {
+  LINE_REC *mark, *line;
+};
+
+// The lines of the text that the marks stand in, each in one of its own, from top to bottom; none when one does not.
+std::vector<LABELLED_LINE> lines_with_marks(const POLY_REGN& region, const POLY_REGN& text) {
   constexpr i32 TOLERANCE = 4;  // pixels
   const BK_REGN& statistics = *blocking_of(text);
+  std::vector<LABELLED_LINE> found;
   LINE_REC* line = text.lines.front();
   for (LINE_REC* record : region.lines) {
     if (blocking_of(*record).clumps.empty()) continue;
@@ -118,10 +124,11 @@ bool marks_stand_in_lines(const POLY_REGN& region, const POLY_REGN& text) {
       return band.top < mark.y0 + TOLERANCE && band.bottom > mark.y1;
     };
     while (line && !holds_mark(*line)) line = text.lines.get_next(line);
-    if (!line) return false;
+    if (!line) return {};
+    found.push_back({record, line});
     line = text.lines.get_next(line);
   }
-  return true;
+  return found;
 }
 
 }  // namespace
@@ -137,11 +144,17 @@ i32 join_label_column(const JOIN_JOB& job) {
     if (!text) return false;
     const I2BOX both = I2BOX(region.box) |= text->box;
     is_over = has_node_between(job.others, both, text->box);
-    if (is_over || has_rule_between(text->parent, both, text->box) || !stands_among_labels(job, region, *text, both) ||
-        !marks_stand_in_lines(region, *text))
+    if (is_over || has_rule_between(text->parent, both, text->box) || !stands_among_labels(job, region, *text, both))
       return false;
-    for (LINE_REC* line : region.lines)
-      if (CLUMP* mark = blocking_of(*line).clumps.front()) clump_set_flags(*mark, CLUMP::LABEL);
+    const std::vector<LABELLED_LINE> labelled = lines_with_marks(region, *text);
+    if (labelled.empty()) return false;
+    // By themselves, marks that are much lower than letters would not find back into their lines.
+    for (const auto& [mark, line] : labelled) {
+      clump_set_flags(*blocking_of(*mark).clumps.front(), CLUMP::LABEL);
+      bk_line_merge(blocking_of(*line), blocking_of(*mark), blocking_of(*text)->spacing);
+      region.lines.unlink(mark);
+      delete mark;
+    }
     merge_regions(region, *text, job.texts, job.pass.one_line_regions);
     return true;
   });
