@@ -14,8 +14,14 @@ using namespace zenk;
 
 namespace {
 
-// The shape of each letter says what it is read as, but for one.
-std::string mended(std::u16string_view text, std::size_t doubtful = std::u16string_view::npos) {
+// The shape of each letter says what it is read as, but for one, which may be something else, too. On clean print csel
+// knows them all.
+struct PRINT {
+  std::size_t doubtful = std::u16string_view::npos;
+  char16_t other = 0;
+  bool is_clean = false;
+};
+std::string mended(std::u16string_view text, const PRINT& print = {}) {
   constexpr i32 language = LANG_ENGLISH;
   DICT_MGR dictionaries;
   dictionaries.set_langs(&language, 1);
@@ -23,9 +29,12 @@ std::string mended(std::u16string_view text, std::size_t doubtful = std::u16stri
   PFSM_FACTORY machines(dictionaries);
   LATTICE line(text);
   line.region.language = language;
-  for (std::size_t i = 0; i < text.size(); ++i)
-    choice_list_add(line.clumps[i]->letters.front()->candidates,
-                    choice_init(CHOICE::PCC, i == doubtful ? 90 : 10, text[i]));
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    CHOICE_LIST& candidates = line.clumps[i]->letters.front()->candidates;
+    choice_list_add(candidates, choice_init(CHOICE::PCC, i == print.doubtful ? 90 : 10, text[i]));
+    if (i == print.doubtful) choice_list_add(candidates, choice_init(CHOICE::PCC, 99, print.other));
+    if (print.is_clean) choice_list_add(candidates, choice_init(CHOICE::CSEL, 0, text[i]));
+  }
   WORD_ALT word;
   WORD_CHOICE* const reading = line.reading().release();
   word.readings.push_front(reading);
@@ -46,8 +55,12 @@ TEST(WornLetters, AreReadAsTheWordHasThem) {
   EXPECT_EQ(mended(u"ABOUE"), "ABOUE");
   EXPECT_EQ(mended(u"tbe"), "tbe");
   EXPECT_EQ(mended(u"panoplied"), "panoplied");  // a word that the dictionary lacks
-  EXPECT_EQ(mended(u"livfng", 3), "living");
+  EXPECT_EQ(mended(u"livfng", {3, u'i'}), "living");
+  EXPECT_EQ(mended(u"livfng", {3, u't'}), "livfng");
   EXPECT_EQ(mended(u"cornplete"), "complete");
   EXPECT_EQ(mended(u"adMit"), "admit");
   EXPECT_EQ(mended(u"HandBook"), "HandBook");
+  // Rare words in clean print.
+  EXPECT_EQ(mended(u"doorns", {.is_clean = true}), "doorns");
+  EXPECT_EQ(mended(u"salvors", {.is_clean = true}), "salvors");
 }

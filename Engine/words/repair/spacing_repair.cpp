@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <string>
 #include <vector>
 
@@ -100,10 +101,24 @@ class SPACING {
       const i32 origin = text_[begin].word->readings.front()->origin;
       if (origin > WORD_CHOICE::SYS_DICT && origin != WORD_CHOICE::COMPOUND)
         for (const std::size_t at : run.word_starts(*dictionary_))
-          if (judge_.may_change(begin + at) && changes_[begin + at] == CHANGE::NONE)
+          if (judge_.may_change(begin + at) && changes_[begin + at] == CHANGE::NONE && may_be_space(begin + at))
             changes_[begin + at] = CHANGE::SPLIT;
       end = std::max(end, begin + 1);
     }
+  }
+
+  // Where a line has spaces, others in it are not much narrower: "hardnosed" is one word.
+  bool may_be_space(std::size_t i) const {
+    constexpr f32 PART = 0.6f;
+    const auto is_on_line = [&](std::size_t k) { return text_[k].line() == text_[i].line(); };
+    i32 narrowest = std::numeric_limits<i32>::max();
+    const auto look_at = [&](std::size_t k) {
+      if (text_[k].space && !text_[k].starts_line) narrowest = std::min(narrowest, gap_before(k));
+    };
+    for (std::size_t k = i; k > 0 && is_on_line(k); --k) look_at(k);
+    for (std::size_t k = i + 1; k < text_.size() && is_on_line(k); ++k) look_at(k);
+    return narrowest == std::numeric_limits<i32>::max() ||
+           static_cast<f32>(gap_before(i)) >= PART * static_cast<f32>(narrowest);
   }
 
   // Between an "f" and a "y" a space may look no wider than others between letters.

@@ -41,20 +41,54 @@ std::u16string_view letters_of(std::u16string_view text) {
   return text;
 }
 
-// Whether the shape says something else, or hardly this.
-bool is_doubtful(const WORD_ENTRY& entry) {
-  constexpr i32 SURE = 50;  // score of pcc; small print and worn letters come near to it
-  for (const CHOICE* choice : entry.letter->candidates)
-    if (!choice->is_combined() && choice->source == CHOICE::PCC)
-      return choice->score >= SURE || !choice_same_codes(*choice, *entry.choice);
-  return true;
+// What one classifier believes first; null: it was not asked.
+const CHOICE* first_of(const LETTER_REC& letter, u8 source) {
+  for (const CHOICE* choice : letter.candidates)
+    if (!choice->is_combined() && choice->source == source) return choice;
+  return nullptr;
 }
 
-std::u16string others_of(char16_t code, bool may_be_any) {
-  if (may_be_any) return u"abcdefghijklmnopqrstuvwxyz";
+constexpr i32 CSEL_EXACT = 5;  // its score; letters of clean print have 0
+
+// How sure the shape is of what the letter was read as.
+enum class SHAPE { EXACT, LIKELY, DOUBTFUL };
+SHAPE shape_of(const WORD_ENTRY& entry) {
+  constexpr i32 EXACT = 25, LIKELY = 50;  // scores of pcc; small print and worn letters come near to the second one
+  const CHOICE *const pcc = first_of(*entry.letter, CHOICE::PCC), *const csel = first_of(*entry.letter, CHOICE::CSEL);
+  if (!pcc || pcc->score >= LIKELY || !choice_same_codes(*pcc, *entry.choice)) return SHAPE::DOUBTFUL;
+  return pcc->score < EXACT && csel && csel->score <= CSEL_EXACT ? SHAPE::EXACT : SHAPE::LIKELY;
+}
+
+// Where nearly all small letters look exactly as they should, what is no known word is a rare one.
+bool is_clean(std::span<POLY_REGN* const> regions) {
+  constexpr std::ptrdiff_t ONE_OF = 20;  // may look otherwise
+  std::ptrdiff_t letters = 0, others = 0;
+  for (const POLY_REGN* region : regions)
+    for (const REGION_WORD& word : region->chosen_words) {
+      if (!word.reading) continue;
+      for (const WORD_ENTRY& entry : word.reading->entries) {
+        const CHOICE* const csel = entry.letter ? first_of(*entry.letter, CHOICE::CSEL) : nullptr;
+        if (!csel || csel->count != 1 || !ChrUIsLower(choice_code(*csel, 0))) continue;
+        ++letters, others += csel->score > CSEL_EXACT;
+      }
+    }
+  return ONE_OF * others < letters;
+}
+
+// Small letters that may have been meant in place of the entry's character `at`.
+std::u16string others_of(const WORD_ENTRY& entry, int at, SHAPE shape) {
+  std::u16string others;
+  if (shape == SHAPE::EXACT) return others;
+  const auto code = static_cast<char16_t>(choice_code(*entry.choice, at));
   for (const std::u16string_view alike : ALIKE)
-    if (alike.find(code) != alike.npos) return std::u16string(alike);
-  return {};
+    if (alike.find(code) != alike.npos) others = alike;
+  if (shape == SHAPE::LIKELY) return others;
+  for (const CHOICE* choice : entry.letter->candidates) {
+    const auto other = static_cast<char16_t>(ChrUConv2Lower(choice_code(*choice, at)));
+    if (choice->count == entry.choice->count && ChrUIsLower(other) && others.find(other) == others.npos)
+      others += other;
+  }
+  return others;
 }
 
 // Finds the one letter that must be another, and reads it so. None when that makes several words.
@@ -70,12 +104,13 @@ bool exchange_letter(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionar
   for (std::size_t i = 0; i < reading.entries.size(); ++i) {
     const WORD_ENTRY& entry = reading.entries[i];
     if (!entry.letter || !entry.choice) return false;
-    const bool may_be_any = !is_name && is_doubtful(entry);
+    // Names look like other names.
+    const SHAPE shape = is_name ? std::min(shape_of(entry), SHAPE::LIKELY) : shape_of(entry);
     for (int c = 0; c < entry.choice->count; ++c, ++place) {
       if (place < first || place >= end) continue;
       char16_t& letter = word[place - first];
       const char16_t read = letter;
-      for (const char16_t other : others_of(read, may_be_any)) {
+      for (const char16_t other : others_of(entry, c, shape)) {
         if (other == read || is_other_form(read, other, word, language)) continue;
         letter = other;
         const bool is_word = dictionary.has_word(word);
@@ -139,10 +174,10 @@ bool lower_inner_capitals(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
   return true;
 }
 
-void mend(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
+void mend(WORD_CHOICE& reading, i32 language, bool is_clean, PFSM_FACTORY& dictionary) {
   const std::u16string_view word = letters_of(reading.text);
   if (word.size() < LEAST_LETTERS) return;
-  if (lower_inner_capitals(reading, dictionary) || dictionary.has_word(std::u16string(word))) return;
+  if (lower_inner_capitals(reading, dictionary) || is_clean || dictionary.has_word(std::u16string(word))) return;
   if (may_be_misspelt(word) && exchange_letter(reading, language, dictionary)) return;
   if (!has_many_endings(language)) join_letters(reading, dictionary);
 }
@@ -150,13 +185,14 @@ void mend(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
 }  // namespace
 
 void mend_worn_letters(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
+  const bool clean = is_clean(regions);
   for (const POLY_REGN* region : regions) {
     bool goes_on = false;  // from the line before
     for (const REGION_WORD& word : region->chosen_words) {
       if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
       const bool is_rest = std::exchange(goes_on, word.reading->text.ends_with(u'-'));
       if (!is_rest && !goes_on && word.reading->origin > WORD_CHOICE::SYS_DICT)
-        mend(*word.reading, region->language, dictionary);
+        mend(*word.reading, region->language, clean, dictionary);
     }
   }
 }
