@@ -148,6 +148,8 @@ RECERR pcon1(CPage& page) {
       return (letter.status & STATUS_MODULE_MASK) == ENGINE_MODULE << STATUS_MODULE_SHIFT;
     });
     fconForLETTER(page, records, is_own ? static_cast<u8>(fcon_attrib_flag) : ALL);
+  } catch (const std::bad_alloc&) {
+    throw;
   } catch (const std::exception& error) {
     ZENK_LOG(LOG_BLOCKING, 1, "pcon1 exception catched!\n%s\n", error.what());
     return ERR_EXCEPTION;

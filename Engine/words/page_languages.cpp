@@ -50,9 +50,15 @@ void set_up_dictionaries() {
   dict_mgr().init_all();
 }
 
+// Names the trained file that is missing or damaged, or the folder where several are.
+RECERR language_data_error(const char* file) {
+  return zTorSetError(ERR_LANGUAGE_DATA, __FILE__, __LINE__, (zTorGetDataPathU8() + file).c_str());
+}
+
 RECERR load_pack() {
-  if (trigram_table_load() < 0) return ERR_LANGUAGE_DATA;
-  return lp_read(language_pack(), zTorGetDataPathU8() + "lpdata.bin") < 0 ? ERR_LANGUAGE_DATA : ERR_OK;
+  constexpr const char* PACK = "lpdata.bin";
+  if (trigram_table_load() < 0) return language_data_error(TRIGRAM_FILE);
+  return lp_read(language_pack(), zTorGetDataPathU8() + PACK) < 0 ? language_data_error(PACK) : ERR_OK;
 }
 
 }  // namespace
@@ -62,6 +68,8 @@ RECERR LoadLangPack(CPage& page) {
   if (IsLangPackLoaded(language_pack())) return ERR_OK;
   try {
     return load_pack();
+  } catch (const std::bad_alloc&) {
+    throw;
   } catch (const std::exception& error) {
     ZENK_LOG(LOG_GENERAL, 1, "%s\n", error.what());
     return ERR_EXCEPTION;
@@ -100,7 +108,7 @@ RECERR ReloadRecognizers(CPage& page, i32 x_res) {
   }
   if (!classset_can_read(set)) {
     pack.languages.clear();  // the next page tries again
-    return ERR_LANGUAGE_DATA;
+    return language_data_error("");  // any classifier's will do
   }
   set_up_dictionaries();
   ambig_trie_load(static_cast<i32>(pack.language_code));

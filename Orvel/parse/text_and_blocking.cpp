@@ -205,10 +205,10 @@ RECERR RunBlocking(BlockingJob& job) {
   ZENK_LOG(LOG_JOB, 6, "Starting the blocking module.");
   try {
     return block_regions(job);
-  } catch (...) {  // the host knows one code for it; the log has the reason
-    error_of_exception(__FILE__, __LINE__);
-    ZENK_LOG(LOG_JOB, 1, "blocking: GPFAULT\n");
-    return ERR_EXCEPTION;
+  } catch (...) {  // but for memory, the host knows one code for it; the log has the reason
+    const RECERR code = error_of_exception(__FILE__, __LINE__);
+    if (code != ERR_NO_MEMORY) ZENK_LOG(LOG_JOB, 1, "blocking: GPFAULT\n");
+    return code == ERR_NO_MEMORY ? code : ERR_EXCEPTION;
   }
 }
 

@@ -52,6 +52,7 @@ void write_line(const char* module, int level, const char* source, int line, con
 }
 
 thread_local RECERR last_error = ERR_OK;
+thread_local char last_error_text[1024];  // no string: there may be no memory for it
 thread_local std::string composed_message;
 
 REC_LOG_MODULE general_module{"general"}, page_parse_module{"pageparse"}, blocking_module{"blocking"},
@@ -120,6 +121,8 @@ int LOG_CONTROL::log_action(int code, int action, const char* file, int line) {
 }
 
 RECERR zTorSetError(RECERR code, const char* source, int line, const char* message) {
+  const bool is_passed_on = code == last_error && !message;
+  if (!is_passed_on) std::snprintf(last_error_text, sizeof last_error_text, "%s", message ? message : "");
   last_error = code;
   if (code && g_RecLogModules[LOG_GENERAL])
     g_RecLogModules[LOG_GENERAL]->write(1, source, line, "error 0x%08x %s", code, message ? message : "");
@@ -127,7 +130,8 @@ RECERR zTorSetError(RECERR code, const char* source, int line, const char* messa
 }
 
 RECERR zTorPeekLastError() { return last_error; }
-void zTorClearLastError() { last_error = ERR_OK; }
+const char* zTorPeekLastErrorText() { return last_error_text; }
+void zTorClearLastError() { last_error = ERR_OK, *last_error_text = 0; }
 LastErrorSaver::~LastErrorSaver() { last_error = saved_; }
 
 RECERR error_of_exception(const char* source, int line) noexcept {

@@ -57,8 +57,11 @@ PixPtr plain_pixels(PIX* pix) {
       return PixPtr(pixConvertTo8(pix, 0));
     case 16:
       return PixPtr(pixConvert16To8(pix, L_MS_BYTE));
-    case 32:
-      return PixPtr(pixGetSpp(pix) == 4 ? pixRemoveAlpha(pix) : pixClone(pix));
+    case 32: {
+      PixPtr opaque(pixGetSpp(pix) == 4 ? pixCopy(nullptr, pix) : pixClone(pix));
+      if (opaque) put_on_white(opaque.get());
+      return opaque;
+    }
     default:
       return nullptr;
   }
@@ -118,6 +121,23 @@ bool from_pix(PIX* pix, CImage& out) {
   }
   out = std::move(result);
   return true;
+}
+
+void put_on_white(PIX* pix) {
+  if (pixGetDepth(pix) != 32 || pixGetSpp(pix) != 4) return;
+  l_uint32* const pixels = pixGetData(pix);
+  const std::ptrdiff_t count = static_cast<std::ptrdiff_t>(pixGetWpl(pix)) * pixGetHeight(pix);
+  for (l_uint32* pixel = pixels; pixel < pixels + count; ++pixel) {
+    constexpr l_uint32 OPAQUE = 255;
+    const l_uint32 alpha = *pixel >> L_ALPHA_SHIFT & 255;
+    if (alpha == OPAQUE) continue;
+    const f32 share = static_cast<f32>(alpha / 255.);
+    const auto blended = [pixel, share](int shift) {
+      return static_cast<l_uint32>((1. - share) * 255 + share * static_cast<f32>(*pixel >> shift & 255)) << shift;
+    };
+    *pixel = blended(L_RED_SHIFT) | blended(L_GREEN_SHIFT) | blended(L_BLUE_SHIFT) | OPAQUE << L_ALPHA_SHIFT;
+  }
+  pixSetSpp(pix, 3);
 }
 
 int CImage::Save(const char* path, int /*format*/, bool append) const {

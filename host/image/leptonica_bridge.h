@@ -21,5 +21,8 @@ PixPtr to_pix(const CImage& image, const tagRECT* area = nullptr);
 // into white. The resolution is 0 where the source has none. False without pixels or memory, or for a side that is too
 // long.
 bool from_pix(PIX* pix, CImage& out);
+// Blends transparent colour pixels into white, in their place: Leptonica's own way needs three more images, and crashes
+// when there is no memory for them.
+void put_on_white(PIX* pix);
 
 }  // namespace zenk

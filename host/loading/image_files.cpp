@@ -1,31 +1,27 @@
 #include "host/loading/image_files.h"
 
 #include <png.h>
-#include <tiffio.h>
 
 #include <algorithm>
 #include <array>
 #include <csetjmp>
-#include <cstdarg>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <string_view>
-#include <vector>
 // After cstdio, whose names they use.
 #include <jerror.h>
 #include <jpeglib.h>
 
 #include "host/base/log.h"
 #include "host/loading/page_load.h"
+#include "host/loading/tiff_files.h"
 
 namespace zenk {
 namespace {
 
-constexpr i64 MAX_PIXELS = 400'000'000;
 // Bytes of pixels for a byte of the file. No codec for grey or colour packs tighter; a header that claims more lies.
 constexpr i64 MAX_EXPANSION = 4096;
-constexpr f64 CM_PER_INCH = 2.54;
 
 struct FileCloser {
   void operator()(std::FILE* file) const { std::fclose(file); }
@@ -63,15 +59,6 @@ struct ImageFile {
   }
 };
 
-// What a header claims, against what can be.
-RECERR check_size(i64 width, i64 height, i64 bits_per_pixel, i64 file_size) {
-  if (width <= 0 || height <= 0) return ERR_FILE;
-  if (width > MAX_IMAGE_SIDE || height > MAX_IMAGE_SIDE || width * height > MAX_PIXELS) return ERR_IMAGE_SIZE;
-  const bool packs_without_limit = bits_per_pixel == 1;  // a blank fax line takes one bit; the page is small anyway
-  if (!packs_without_limit && width * height * bits_per_pixel / 8 / MAX_EXPANSION > file_size) return ERR_FILE;
-  return ERR_OK;
-}
-
 // --- Where a camera says which way is up ---
 
 // The orientation (1 to 8) in the first directory of an Exif block, 1 when it has none.
@@ -97,19 +84,6 @@ int exif_orientation(std::span<const u8> block) {
     return value >= 1 && value <= 8 ? static_cast<int>(value) : 1;
   }
   return 1;
-}
-
-PixPtr upright(PixPtr pix, int orientation) {
-  struct Turn {
-    int quarters;  // clockwise
-    bool mirror;   // left to right, afterwards
-  };
-  static constexpr Turn TURNS[9] = {{0, false}, {0, false}, {0, true}, {2, false}, {2, true},
-                                    {1, true},  {1, false}, {3, true}, {3, false}};
-  const Turn turn = TURNS[orientation];
-  if (pix && turn.quarters) pix.reset(pixRotateOrth(pix.get(), turn.quarters));
-  if (pix && turn.mirror) pix.reset(pixFlipLR(nullptr, pix.get()));
-  return pix;
 }
 
 // --- PNG ---
@@ -179,6 +153,7 @@ RECERR read_png(ImageFile& source, bool colour, PixPtr& out) {
 struct JpegErrors {
   jpeg_error_mgr base;
   std::jmp_buf escape;
+  i32 damage;  // places where pixels are missing
   bool ended_early;
   bool no_memory;
   bool cancelled;
@@ -215,9 +190,18 @@ void start_jpeg(JpegState& state, std::FILE* file) {
     errors_of(codec).no_memory = codec->err->msg_code == JERR_OUT_OF_MEMORY;
     std::longjmp(errors_of(codec).escape, 1);
   };
-  // Small damage is common and harmless; only a file that ends before its picture does is refused.
+  // Only a file that ends before its picture does is refused. Much else is harmless.
   state.errors.base.emit_message = [](j_common_ptr codec, int level) {
-    if (level < 0 && codec->err->msg_code == JWRN_JPEG_EOF) errors_of(codec).ended_early = true;
+    if (level >= 0) return;
+    switch (codec->err->msg_code) {
+      case JWRN_JPEG_EOF:
+        errors_of(codec).ended_early = true;
+        break;
+      case JWRN_HIT_MARKER:
+      case JWRN_HUFF_BAD_CODE:
+      case JWRN_MUST_RESYNC:
+        ++errors_of(codec).damage;
+    }
   };
   state.errors.base.output_message = [](j_common_ptr) {};
   jpeg_create_decompress(&state.codec);
@@ -287,7 +271,7 @@ RECERR decode_jpeg(JpegState& state, std::FILE* file, i64 file_size, bool colour
   return ERR_OK;
 }
 
-RECERR read_jpeg(ImageFile& source, bool colour, bool (*stopped)(), PixPtr& out) {
+RECERR read_jpeg(ImageFile& source, bool colour, bool (*stopped)(), READ_PICTURE& out) {
   JpegState state{};
   state.orientation = 1;
   state.progress.stopped = stopped;
@@ -295,133 +279,17 @@ RECERR read_jpeg(ImageFile& source, bool colour, bool (*stopped)(), PixPtr& out)
   jpeg_destroy_decompress(&state.codec);
   PixPtr pix(state.pix);
   if (result) return result;
-  out = upright(plain_depth(std::move(pix), colour), state.orientation);
-  return out ? ERR_OK : ERR_NO_MEMORY;
-}
-
-// --- TIFF in tiles, in planes or in colour ---
-//
-// Leptonica reads neither tiles nor planes, and turns some colour pictures the wrong way up.
-
-struct TiffCloser {
-  void operator()(TIFF* tiff) const { TIFFClose(tiff); }
-};
-using TiffPtr = std::unique_ptr<TIFF, TiffCloser>;
-
-TiffPtr open_tiff(const char* path, int page) {
-  const std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)> options(TIFFOpenOptionsAlloc(),
-                                                                                 TIFFOpenOptionsFree);
-  if (!options) return nullptr;
-  constexpr auto SILENT = [](TIFF*, void*, const char*, const char*, std::va_list) { return 1; };
-  TIFFOpenOptionsSetErrorHandlerExtR(options.get(), SILENT, nullptr);
-  TIFFOpenOptionsSetWarningHandlerExtR(options.get(), SILENT, nullptr);
-  TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), MAX_PIXELS * sizeof(u32));
-  constexpr const char* WITHOUT_MAPPING = "rm";  // a mapped file that somebody shortens ends the process
-  TiffPtr tiff(TIFFOpenExt(path, WITHOUT_MAPPING, options.get()));
-  if (tiff && !TIFFSetDirectory(tiff.get(), static_cast<tdir_t>(page))) tiff.reset();
-  return tiff;
-}
-
-template <class T>
-T tiff_field(TIFF* tiff, u32 tag) {
-  T value{};
-  TIFFGetFieldDefaulted(tiff, tag, &value);
-  return value;
-}
-
-// One bit a pixel, tile by tile: as colour it would take 32 times the memory.
-RECERR read_ink_tiles(TIFF* tiff, PIX* pix) {
-  const u32 tile_width = tiff_field<u32>(tiff, TIFFTAG_TILEWIDTH),
-            tile_height = tiff_field<u32>(tiff, TIFFTAG_TILELENGTH);
-  const u32 width = static_cast<u32>(pixGetWidth(pix)), height = static_cast<u32>(pixGetHeight(pix));
-  if (tile_width % 8 != 0) return ERR_FILE;
-  const std::size_t row_size = static_cast<std::size_t>(pixGetWpl(pix)) * 4, tile_row = tile_width / 8;
-  std::vector<u8> tile(static_cast<std::size_t>(TIFFTileSize(tiff)));
-  if (tile.size() < tile_row * tile_height) return ERR_FILE;
-  u8* const pixels = reinterpret_cast<u8*>(pixGetData(pix));
-  for (u32 y = 0; y < height; y += tile_height)
-    for (u32 x = 0; x < width; x += tile_width) {
-      if (TIFFReadTile(tiff, tile.data(), x, y, 0, 0) < 0) return ERR_FILE;
-      const std::size_t bytes = std::min(tile_row, row_size - x / 8);
-      for (u32 row = 0; row < std::min(tile_height, height - y); ++row)
-        std::memcpy(pixels + (y + row) * row_size + x / 8, tile.data() + row * tile_row, bytes);
-    }
-  pixEndianByteSwap(pix);
-  if (tiff_field<u16>(tiff, TIFFTAG_PHOTOMETRIC) == PHOTOMETRIC_MINISBLACK) pixInvert(pix, pix);
-  pixSetPadBits(pix, 0);
-  return ERR_OK;
-}
-
-// Every other kind, as colour on white paper.
-RECERR read_tiff_colours(TIFF* tiff, PIX* pix) {
-  struct Image : TIFFRGBAImage {
-    bool begun;
-    explicit Image(TIFF* source) : TIFFRGBAImage{}, begun(false) {
-      constexpr int STOP_AT_DAMAGE = 1;
-      char reason[1024];
-      begun = TIFFRGBAImageBegin(this, source, STOP_AT_DAMAGE, reason);
-    }
-    ~Image() {
-      if (begun) TIFFRGBAImageEnd(this);
-    }
-  } image(tiff);
-  if (!image.begun) return ERR_FILE;
-  image.orientation = image.req_orientation = ORIENTATION_TOPLEFT;  // turned by the caller
-  const std::span<u32> pixels(pixGetData(pix), static_cast<std::size_t>(pixGetWidth(pix)) * pixGetHeight(pix));
-  if (!TIFFRGBAImageGet(&image, pixels.data(), static_cast<u32>(pixGetWidth(pix)), static_cast<u32>(pixGetHeight(pix))))
-    return ERR_FILE;
-  for (u32& pixel : pixels) {  // colours are multiplied with their alpha already
-    const u32 paper = 255 - TIFFGetA(pixel);
-    const auto on_paper = [paper](u32 colour) { return std::min(colour + paper, 255u); };
-    pixel = on_paper(TIFFGetR(pixel)) << 24 | on_paper(TIFFGetG(pixel)) << 16 | on_paper(TIFFGetB(pixel)) << 8;
-  }
-  return ERR_OK;
-}
-
-RECERR read_tiff_with_codec(TIFF* tiff, i32 width, i32 height, i32 bits, i32 samples, i64 file_size, PixPtr& pix) {
-  const bool tiled = TIFFIsTiled(tiff);
-  if (tiled) {
-    const RECERR error = check_size(tiff_field<u32>(tiff, TIFFTAG_TILEWIDTH), tiff_field<u32>(tiff, TIFFTAG_TILELENGTH),
-                                    static_cast<i64>(bits) * samples, file_size);
-    if (error) return error;
-  }
-  const bool grey = samples <= 2 && tiff_field<u16>(tiff, TIFFTAG_PHOTOMETRIC) <= PHOTOMETRIC_MINISBLACK;
-  const bool ink = tiled && grey && bits * samples == 1;
-  pix.reset(pixCreate(width, height, ink ? 1 : 32));
-  if (!pix) return ERR_NO_MEMORY;
-  if (const RECERR error = ink ? read_ink_tiles(tiff, pix.get()) : read_tiff_colours(tiff, pix.get())) return error;
-  if (!ink && grey) pix.reset(pixGetRGBComponent(pix.get(), COLOR_RED));
-  const f64 unit = tiff_field<u16>(tiff, TIFFTAG_RESOLUTIONUNIT) == RESUNIT_CENTIMETER ? CM_PER_INCH : 1;
-  const auto per_inch = [&](u32 tag) {
-    return static_cast<i32>(std::min(std::max(0., tiff_field<f32>(tiff, tag) * unit + 0.5), 1e6));  // 0 for no number
-  };
-  if (pix) pixSetResolution(pix.get(), per_inch(TIFFTAG_XRESOLUTION), per_inch(TIFFTAG_YRESOLUTION));
-  const u16 orientation = tiff_field<u16>(tiff, TIFFTAG_ORIENTATION);
-  pix = upright(std::move(pix), orientation >= 1 && orientation <= 8 ? orientation : 1);
-  return pix ? ERR_OK : ERR_NO_MEMORY;
+  out.codec_errors = state.errors.damage;
+  out.pix = upright(plain_depth(std::move(pix), colour), state.orientation);
+  return out.pix ? ERR_OK : ERR_NO_MEMORY;
 }
 
 // --- TIFF and PNM ---
 
-RECERR read_tiff(ImageFile& source, const char* path, int page, bool colour, PixPtr& out) {
-  i32 width = 0, height = 0, bits = 0, samples = 0, count = 0;
-  // The header of a page that is not there would keep the file open for good.
-  if (page > 0 && (tiffGetCount(source.file.get(), &count) || page >= count)) return ERR_FILE;
-  if (readHeaderTiff(path, page, &width, &height, &bits, &samples, nullptr, nullptr, nullptr)) return ERR_FILE;
-  if (const RECERR error = check_size(width, height, static_cast<i64>(bits) * samples, source.size)) return error;
-  PixPtr pix;
-  {
-    const TiffPtr tiff = open_tiff(path, page);
-    if (!tiff) return ERR_FILE;
-    if (samples > 1 || TIFFIsTiled(tiff.get())) {
-      const RECERR error = read_tiff_with_codec(tiff.get(), width, height, bits, samples, source.size, pix);
-      if (error) return error;
-    }
-  }
-  if (!pix) pix.reset(pixReadTiff(path, page));
-  if (!pix) return ERR_FILE;
-  out = plain_depth(std::move(pix), colour);
-  return out ? ERR_OK : ERR_NO_MEMORY;
+RECERR read_tiff(ImageFile& source, const char* path, int page, bool colour, READ_PICTURE& out) {
+  if (const RECERR error = read_tiff_page(source.file.get(), path, page, out)) return error;
+  out.pix = plain_depth(std::move(out.pix), colour);
+  return out.pix ? ERR_OK : ERR_NO_MEMORY;
 }
 
 RECERR read_pnm(ImageFile& source, const char* path, bool colour, PixPtr& out) {
@@ -440,10 +308,31 @@ RECERR read_pnm(ImageFile& source, const char* path, bool colour, PixPtr& out) {
 
 }  // namespace
 
+RECERR check_size(i64 width, i64 height, i64 bits_per_pixel, i64 file_size) {
+  if (width <= 0 || height <= 0) return ERR_FILE;
+  if (width > MAX_IMAGE_SIDE || height > MAX_IMAGE_SIDE || width * height > MAX_PIXELS) return ERR_IMAGE_SIZE;
+  const bool packs_without_limit = bits_per_pixel == 1;  // a blank fax line takes one bit; the page is small anyway
+  if (!packs_without_limit && width * height * bits_per_pixel / 8 / MAX_EXPANSION > file_size) return ERR_FILE;
+  return ERR_OK;
+}
+
+PixPtr upright(PixPtr pix, int orientation) {
+  struct Turn {
+    int quarters;  // clockwise
+    bool mirror;   // left to right, afterwards
+  };
+  static constexpr Turn TURNS[9] = {{0, false}, {0, false}, {0, true}, {2, false}, {2, true},
+                                    {1, true},  {1, false}, {3, true}, {3, false}};
+  const Turn turn = TURNS[orientation];
+  if (pix && turn.quarters) pix.reset(pixRotateOrth(pix.get(), turn.quarters));
+  if (pix && turn.mirror) pix.reset(pixFlipLR(nullptr, pix.get()));
+  return pix;
+}
+
 PixPtr plain_depth(PixPtr pix, bool colour) {
   if (pix && pixGetColormap(pix.get())) pix.reset(pixRemoveColormap(pix.get(), REMOVE_CMAP_BASED_ON_SRC));
-  if (pix && pixGetDepth(pix.get()) == 32 && pixGetSpp(pix.get()) == 4) pix.reset(pixRemoveAlpha(pix.get()));
   if (!pix) return nullptr;
+  put_on_white(pix.get());
   const i32 depth = pixGetDepth(pix.get());
   if (depth == 1 || depth == 8 || (depth == 32 && colour)) return pix;
   constexpr f32 RED = 77.f / 256, GREEN = 150.f / 256, BLUE = 29.f / 256;
@@ -451,18 +340,18 @@ PixPtr plain_depth(PixPtr pix, bool colour) {
   return PixPtr(pixConvertTo8(pix.get(), 0));
 }
 
-RECERR read_image_file(const char* path, int page, bool colour, bool (*stopped)(), PixPtr& out) {
+RECERR read_image_file(const char* path, int page, bool colour, bool (*stopped)(), READ_PICTURE& out) {
   ImageFile source(path);
   if (!source.file || page < 0 || (page > 0 && source.kind != FileKind::tiff)) return ERR_FILE;
   switch (source.kind) {
     case FileKind::tiff:
       return read_tiff(source, path, page, colour, out);
     case FileKind::png:
-      return read_png(source, colour, out);
+      return read_png(source, colour, out.pix);
     case FileKind::jpeg:
       return read_jpeg(source, colour, stopped, out);
     case FileKind::pnm:
-      return read_pnm(source, path, colour, out);
+      return read_pnm(source, path, colour, out.pix);
     case FileKind::unknown:
       break;
   }
@@ -472,9 +361,7 @@ RECERR read_image_file(const char* path, int page, bool colour, bool (*stopped)(
 int CountPages(const char* path) {
   const ImageFile source(path);
   if (!source.file || source.kind == FileKind::unknown) return 0;
-  if (source.kind != FileKind::tiff) return 1;
-  i32 count = 0;
-  return tiffGetCount(source.file.get(), &count) ? 0 : count;
+  return source.kind == FileKind::tiff ? count_tiff_pages(source.file.get()) : 1;
 }
 
 }  // namespace zenk

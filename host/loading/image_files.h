@@ -9,11 +9,26 @@
 
 namespace zenk {
 
+struct READ_PICTURE {
+  PixPtr pix;
+  i32 codec_errors = 0;  // met in the pixels: some may be missing, and the codec has filled their place
+};
+
 // Depth 1 (set = ink), 8 (grey, no colour map), or 32 where `colour` is asked for and there is some. The resolution is
 // the file's, 0 where it names none. Pages count from 0. Pictures that a camera or scanner marked as turned come
 // upright. `stopped` (null: never) is asked while a JPEG is unpacked; after a yes: ERR_CANCELLED.
-RECERR read_image_file(const char* path, int page, bool colour, bool (*stopped)(), PixPtr& out);
+RECERR read_image_file(const char* path, int page, bool colour, bool (*stopped)(), READ_PICTURE& out);
 // Depth 1, 8 or 32 as above, out of any depth, palette or transparency. Null without memory.
 PixPtr plain_depth(PixPtr pix, bool colour);
+
+// --- For the readers of single kinds ---
+
+inline constexpr i64 MAX_PIXELS = 400'000'000;
+inline constexpr f64 CM_PER_INCH = 2.54;
+
+// What a header claims, against what can be.
+RECERR check_size(i64 width, i64 height, i64 bits_per_pixel, i64 file_size);
+// Turned as an orientation of 1 to 8 says, by the numbers of TIFF and Exif. Null without memory.
+PixPtr upright(PixPtr pix, int orientation);
 
 }  // namespace zenk

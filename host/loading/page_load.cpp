@@ -516,15 +516,15 @@ std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadRepor
   return page;
 }
 
-RECERR load_guarded(PixPtr source, const LoadOptions& options, std::unique_ptr<CPage>& out, LoadReport* report) {
-  LoadReport ignored;
+// Runs `body`, which ends with an exception when there is no memory or the host wants to stop.
+template <class BODY>
+RECERR guarded(BODY&& body) {
   try {
-    out = load(std::move(source), options, report ? *report : ignored);
-    return ERR_OK;
-  } catch (const std::bad_alloc&) {
-    return zTorSetError(ERR_NO_MEMORY, __FILE__, __LINE__, "loading a page");
+    return body();
   } catch (const Cancelled&) {
     return ERR_CANCELLED;
+  } catch (...) {
+    return error_of_exception(__FILE__, __LINE__);
   }
 }
 
@@ -534,23 +534,34 @@ RECERR LoadPage(const char* path, int page_number, const LoadOptions& options, s
                 LoadReport* report) {
   keep_freed_memory();
   out.reset();
-  PixPtr source;
-  if (const RECERR error = read_image_file(path, page_number, options.colour, options.stopped, source))
-    return error == ERR_CANCELLED ? error : zTorSetError(error, __FILE__, __LINE__, path);
-  const RECERR error = load_guarded(std::move(source), options, out, report);
-  if (error) return error;
-  out->SetPathName(path);
-  out->SetPage(page_number);
-  return ERR_OK;
+  return guarded([&]() -> RECERR {
+    READ_PICTURE source;
+    if (const RECERR error = read_image_file(path, page_number, options.colour, options.stopped, source))
+      return error == ERR_CANCELLED ? error : zTorSetError(error, __FILE__, __LINE__, path);
+    LoadReport found{.codec_errors = source.codec_errors};
+    if (found.codec_errors > 0)
+      ZENK_LOG(LOG_GENERAL, 1, "%s, page %d: damaged in %d places", path, page_number, found.codec_errors);
+    std::unique_ptr<CPage> page = load(std::move(source.pix), options, found);
+    page->SetPathName(path);
+    page->SetPage(page_number);
+    out = std::move(page);
+    if (report) *report = found;
+    return ERR_OK;
+  });
 }
 
 RECERR LoadPage(const CImage& image, const LoadOptions& options, std::unique_ptr<CPage>& out, LoadReport* report) {
   keep_freed_memory();
   out.reset();
   if (image.empty()) return zTorSetError(ERR_NO_IMAGE, __FILE__, __LINE__);
-  PixPtr source = plain_depth(to_pix(image), options.colour);
-  if (!source) return zTorSetError(ERR_NO_MEMORY, __FILE__, __LINE__);
-  return load_guarded(std::move(source), options, out, report);
+  return guarded([&]() -> RECERR {
+    PixPtr source = plain_depth(to_pix(image), options.colour);
+    if (!source) throw std::bad_alloc();
+    LoadReport found;
+    out = load(std::move(source), options, found);
+    if (report) *report = found;
+    return ERR_OK;
+  });
 }
 
 }  // namespace zenk

@@ -20,9 +20,11 @@ struct LoadOptions {
 struct LoadReport {
   int dpi = 0;               // resolution taken for the source
   bool dpi_assumed = false;  // the file gave none that could be true
+  i32 codec_errors = 0;      // damage that was met in the pixels: parts of the page may be missing
 };
 
-// Pages from 0. ERR_FILE for a file that is missing or no image, ERR_IMAGE_SIZE for one that is too large.
+// Pages from 0. ERR_FILE for a file that is missing, no image, or cut short; ERR_IMAGE_SIZE for one that is too large.
+// A file that is damaged in some place is read all the same: the report tells.
 RECERR LoadPage(const char* path, int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out,
                 LoadReport* report = nullptr);
 // The same for an image that is in memory already.

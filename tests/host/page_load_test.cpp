@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <leptonica/allheaders.h>
+#include <sys/resource.h>
 #include <tiffio.h>
 #include <unistd.h>
 
@@ -466,6 +467,58 @@ TEST(PageLoadTest, DamagedFilesGiveACode) {
   }
 }
 
+// The codec goes on, and fills what it has lost with white or grey.
+TEST(PageLoadTest, DamagedPixelsAreReported) {
+  const Pix page = drawn_page(100);
+  const std::string path = temporary("damaged");
+  const auto errors_of = [&path](const Bytes& bytes) {
+    std::ofstream(path, std::ios::binary)
+        .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    std::unique_ptr<CPage> loaded;
+    LoadReport report;
+    EXPECT_EQ(LoadPage(path.c_str(), 0, {}, loaded, &report), ERR_OK);
+    return report.codec_errors;
+  };
+  ASSERT_EQ(pixWrite(path.c_str(), page.get(), IFF_TIFF_G4), 0);
+  Bytes fax = file_bytes(path);
+  EXPECT_EQ(errors_of(fax), 0);
+  fax[fax.size() / 2] ^= 0x10;
+  EXPECT_GT(errors_of(fax), 0);
+
+  ASSERT_EQ(pixWriteJpeg(path.c_str(), on_uneven_paper(page).get(), 75, 0), 0);
+  Bytes photograph = file_bytes(path);
+  EXPECT_EQ(errors_of(photograph), 0);
+  constexpr std::ptrdiff_t END_MARK = 2;
+  photograph.erase(photograph.end() - static_cast<std::ptrdiff_t>(photograph.size() / 2), photograph.end() - END_MARK);
+  EXPECT_GT(errors_of(photograph), 0);
+  std::filesystem::remove(path);
+}
+
+#ifndef __SANITIZE_ADDRESS__  // takes more addresses than there are
+TEST(PageLoadTest, LittleMemoryGivesACode) {
+  const Pix colour(pixConvert1To32(nullptr, drawn_page(200).get(), 0xffffff80, 0));
+  pixSetSpp(colour.get(), 4);
+  const std::string png = temporary("transparent.png"), tiff = temporary("one-tile.tif");
+  ASSERT_EQ(pixWrite(png.c_str(), colour.get(), IFF_PNG), 0);
+  write_tiff(tiff, drawn_page(600), {Layout::tiles});
+  const auto load = [](const std::string& path, rlim_t megabytes) {
+    std::size_t in_use = 0;  // pages of 4 KB
+    std::ifstream("/proc/self/statm") >> in_use;
+    const rlim_t most = in_use * 4096 + (megabytes << 20);
+    const rlimit limit{most, most};
+    setrlimit(RLIMIT_AS, &limit);
+    std::unique_ptr<CPage> page;
+    const RECERR code = LoadPage(path.c_str(), 0, {}, page);
+    std::_Exit(code == ERR_OK || code == ERR_NO_MEMORY ? EXIT_SUCCESS : EXIT_FAILURE);
+  };
+  for (const std::string& path : {png, tiff})
+    for (const rlim_t megabytes : {1, 2, 3, 4, 6, 8, 12, 16, 24, 32, 48})
+      EXPECT_EXIT(load(path, megabytes), testing::ExitedWithCode(EXIT_SUCCESS), "") << path << ", " << megabytes;
+  std::filesystem::remove(png);
+  std::filesystem::remove(tiff);
+}
+#endif
+
 TEST(PageLoadTest, SizesAreCheckedBeforePixelsAreMade) {
   EXPECT_EQ(load_bytes("P5\n30000 13000\n255\nabc"), ERR_FILE);
   EXPECT_EQ(load_bytes("P4\n40000 100\nabc"), ERR_IMAGE_SIZE);
@@ -505,6 +558,9 @@ TEST(PageLoadTest, PagesOfATiff) {
   EXPECT_STREQ(page->GetPathName(), path.c_str());
   EXPECT_EQ(LoadPage(path.c_str(), 3, {}, page), ERR_FILE);
   EXPECT_EQ(page, nullptr);
+  ASSERT_EQ(pixWriteTiff(path.c_str(), drawn_page(150).get(), IFF_TIFF_G4, "a"), 0);  // the file has grown since
+  ASSERT_EQ(LoadPage(path.c_str(), 3, {}, page), ERR_OK);
+  EXPECT_EQ(page->original_size, (tagSIZE{600, 750}));
   std::filesystem::remove(path);
 }
 

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -72,6 +73,17 @@ TEST_F(ReadpageTest, BadFilesGetALineEachAndDoNotStopTheOthers) {
   run("--picture out.png missing.tif good.tif", status);
   EXPECT_EQ(status, 1);
   EXPECT_TRUE(fs::exists(folder_ / "out.png"));
+}
+
+TEST_F(ReadpageTest, MissingTrainedFilesAreNamed) {
+  write_page("good.tif");
+  fs::create_directory(folder_ / "data");
+  ::setenv("ZENK_DATA", (folder_ / "data").c_str(), 1);
+  int status = 0;
+  const std::string text = run("good.tif", status);
+  ::unsetenv("ZENK_DATA");
+  EXPECT_EQ(status, 1);
+  EXPECT_NE(text.find(folder_.string() + "/data/vtdata.bin"), std::string::npos) << text;
 }
 
 TEST_F(ReadpageTest, ThresholdsByName) {

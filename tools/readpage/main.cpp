@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <string>
 
+#include "host/base/log.h"
 #include "host/base/strings.h"
 #include "host/loading/page_load.h"
 #include "host/page/word_fonts.h"
@@ -35,6 +36,8 @@ std::string code_text(RECERR code) {
       return "took too long";
     case ERR_NOT_BUILT:
       return "is not built yet";
+    case ERR_LANGUAGE_DATA:
+      return std::string("trained files are missing or damaged: ") + zTorPeekLastErrorText();
   }
   char text[40];
   std::snprintf(text, sizeof text, "error 0x%08x", code);
@@ -127,6 +130,10 @@ class Reader {
     if (report.dpi_assumed) {
       line.clear();
       std::fprintf(stderr, "readpage: %s: gives no resolution, %d dpi assumed\n", name.c_str(), report.dpi);
+    }
+    if (report.codec_errors > 0) {
+      line.clear();
+      fail(name, "the file is damaged, and parts of the page may be missing");
     }
 
     page->SetEnabledLanguages(options_.languages);

@@ -39,7 +39,7 @@ their head are turned, unless --flags says that lines may run downwards.
   --help             print this text
 
 OUT may be "-" for the standard output, instead of the text. When there are several pages, the second is written to OUT-2, and so on, with
-the number before the ending. The status is 1 when a page could not be read, and 2 for wrong arguments.
+the number before the ending. The status is 1 when a page could not be read, or not whole, and 2 for wrong arguments.
 )";
 
 [[noreturn]] void refuse(const std::string& reason) {

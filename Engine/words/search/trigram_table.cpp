@@ -218,7 +218,7 @@ int trigram_read(TRIGRAM_SCORES& scores, BIT_SERIAL& stream) {
 int trigram_table_load() {
   LoadedScores& table = loaded_table.get();
   if (table.loaded) return 0;
-  const std::string path = zTorGetDataPathU8() + "vtdata.bin";
+  const std::string path = zTorGetDataPathU8() + TRIGRAM_FILE;
   BIT_SERIAL stream;
   if (stream.open(path.c_str()) < 0) {
     ZENK_LOG(LOG_GENERAL, 1, "%s cannot be read", path.c_str());

@@ -41,6 +41,7 @@ struct TRIGRAM_SCORES {
 int trigram_write(const TRIGRAM_SCORES& scores, BIT_SERIAL& stream);
 int trigram_read(TRIGRAM_SCORES& scores, BIT_SERIAL& stream);
 
+inline constexpr const char* TRIGRAM_FILE = "vtdata.bin";  // in the data folder
 // 0 when the table is there; -1 with a log entry when the file is missing or damaged. Nothing half-read stays behind,
 // and the next call tries again.
 int trigram_table_load();
