@@ -11,7 +11,7 @@
 #include "Engine/pparse/text_lines/letter_zones.h"
 #include "Orvel/display/display.h"
 #include "Orvel/finish/latin_merge.h"
-#include "Orvel/finish/underline.h"
+#include "Orvel/finish/page_rules.h"
 #include "Orvel/locate_zones.h"
 #include "Orvel/mrc/mrc.h"
 #include "Orvel/post_process.h"

@@ -1,6 +1,5 @@
-// The page's frames and rule lines after recognition, brought in line with each other.
-//
-// To be written; until then they stay as zone location has left them.
+// The page's frames and rule lines after recognition, brought in line with each other. The order of these steps is that
+// of `Orvel/post_process`.
 #pragma once
 
 #include <span>
@@ -11,13 +10,18 @@ namespace zenk {
 
 struct POLY_REGN;
 
-// Makes frames of the boxes that page parse found. `retain` is the host's wish for colours, `palette` that of the
-// regions or null.
+// Makes frames of the boxes that page parse found, and settles the page's colour. `retain` is the host's wish for
+// colours, `palette` that of the regions or null.
 void add_frames(std::span<POLY_REGN* const> nontext_blocks, const u8* palette, CPage& page, i32 retain);
+// Puts those back that the host knew before, where they cut through no zone of the user's.
 void MergeOriginalFrames(CPage& page);
-void restore_saved_lines(CPage& page, u32 descriptor);      // those that zone location has set aside
-void add_rulelines(CPage& page);                            // to the sides of frames
-void remove_line_zones_from_frame_boundaries(CPage& page);  // rules that only repeat a frame
-void filter_rule_lines(CPage& page);                        // drops what is too short on this page
+
+// --- page_rule_lines ---
+
+void restore_saved_lines(CPage& page, u32 descriptor);  // those that the host knew before and the page has lost
+void add_rulelines(CPage& page);                        // two frames close together become one with double sides
+// Deletes rules inside of frames that only repeat a side; how many it has found on all sides.
+i32 remove_line_zones_from_frame_boundaries(CPage& page);
+void filter_rule_lines(CPage& page);  // leaves the rules that stand free, and gives frames those on their sides
 
 }  // namespace zenk

@@ -18,7 +18,7 @@
 #include "Engine/linevote/vote_lines.h"
 #include "Engine/pparse/parse_entry.h"
 #include "Orvel/display/test_files.h"
-#include "Orvel/finish/underline.h"
+#include "Orvel/finish/page_rules.h"
 #include "Orvel/parse/vertical_text_pass.h"
 #include "Orvel/zones/user_zones.h"
 #include "Orvel/zones/zone_conversion.h"

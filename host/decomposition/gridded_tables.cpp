@@ -16,6 +16,7 @@ namespace zenk {
 namespace {
 
 constexpr i32 REACH_DIVISOR = 30;  // rules this part of an inch apart touch; edges this near are one
+constexpr i32 SMALLEST_LINE = 12;  // a line of text is at least this part of an inch high
 constexpr i32 COVERED_PERCENT = 80;
 constexpr i32 PLAIN_LINE = 1;
 constexpr std::size_t MAX_GRID_CELLS = 1'000'000;  // of a page that is all lines
@@ -39,11 +40,12 @@ Rules rules_of(const CPage& page) {
   return rules;
 }
 
-i32 reach_of(const CPage& page) {
+i32 part_of_inch(const CPage& page, i32 divisor) {
   tagSIZE dpi{300, 300};
   GetImgDPI(page, IMAGE_PAGE_PARSE, dpi);
-  return std::max(dpi.cx / REACH_DIVISOR, 2);
+  return std::max(dpi.cx / divisor, 2);
 }
+i32 reach_of(const CPage& page) { return part_of_inch(page, REACH_DIVISOR); }
 
 // Groups of rules that touch across, in the order of their first horizontal rule. Vertical rules are searched by their
 // x, so a page of many rules costs no more than its crossings.
@@ -209,6 +211,13 @@ void add_open_ends(Rules& rules, i32 reach) {
   for (int axis : {HORIZONTAL, VERTICAL}) rules[axis].insert(rules[axis].end(), ends[axis].begin(), ends[axis].end());
 }
 
+// Whether most of a row of pixels is ink. Light letters leave more of it than a line of dark ones has.
+bool is_dark(const CImage& bw, i32 y, i32 from, i32 to) {
+  i32 ink = 0;
+  for (i32 x = from; x < to; ++x) ink += bw.GetPixel(x, y) != 0;
+  return 2 * ink > to - from;
+}
+
 struct Grid {
   GridAxis rows, columns;  // rows: edges at a y, one piece for each column
   i32 row_count() const { return static_cast<i32>(rows.edges.size()) - 1; }
@@ -230,6 +239,20 @@ struct Grid {
     const SideFinder finder(*bw, reach);
     finder.complete(rows, columns.edges, false);
     finder.complete(columns, rows.edges, true);
+  }
+  // A dark first row has no rules: its lower edge passes for the table's upper one.
+  void add_dark_first_row(const CImage* bw, i32 line_height) {
+    constexpr i32 HIGHEST = 6;  // lines of text
+    if (!bw || column_count() < 2) return;
+    const tagRECT above = intersection(
+        {columns.edges.front(), rows.edges.front() - HIGHEST * line_height, columns.edges.back(), rows.edges.front()},
+        bw->bounds());
+    i32 top = above.bottom;
+    while (top > above.top && is_dark(*bw, top - 1, above.left, above.right)) --top;
+    if (top == above.top || above.bottom - top < line_height) return;
+    rows.edges.insert(rows.edges.begin(), top);
+    rows.sides.insert(rows.sides.begin(), std::vector<u8>(static_cast<std::size_t>(column_count()), 1));
+    for (std::vector<u8>& side : columns.sides) side.insert(side.begin(), side.front());
   }
   bool empty() const {
     return row_count() < 1 || column_count() < 1 ||
@@ -355,6 +378,15 @@ bool is_comb(const Grid& grid, const std::vector<Block>& cells) {
          });
 }
 
+// Whether text has room in one cell at most: a frame inside a frame parts the room between them into a ring of cells.
+bool is_frame(const Grid& grid, const std::vector<Block>& cells, i32 line_height) {
+  return std::ranges::count_if(cells, [&](const Block& cell) {
+           const i32 width = grid.columns.edges[cell.column1] - grid.columns.edges[cell.column0];
+           const i32 height = grid.rows.edges[cell.row1] - grid.rows.edges[cell.row0];
+           return std::min(width, height) >= line_height;
+         }) < 2;
+}
+
 bool is_in_user_table(const CPage& page, const tagRECT& rect) {
   for (int i = 0; i < page.UserZoneCount(); ++i) {
     const tagRECT common = intersection(page.UserZone(i).rect, rect);
@@ -365,14 +397,14 @@ bool is_in_user_table(const CPage& page, const tagRECT& rect) {
   return false;
 }
 
-void insert_tables(CPage& page, const Grid& grid) {
+void insert_tables(CPage& page, const Grid& grid, i32 line_height) {
   DrawnCells drawn(grid);
   for (const Block& block : drawn.blocks()) {
     if (!block.is_full() || runs_on(grid.rows, block.row0, block.row1, block.column0, block.column1) ||
         runs_on(grid.columns, block.column0, block.column1, block.row0, block.row1))
       continue;
     const std::vector<Block> cells = drawn.cells_in(block);
-    if (cells.size() < 2 || is_comb(grid, cells)) continue;  // a frame, or a field of a form
+    if (is_frame(grid, cells, line_height) || is_comb(grid, cells)) continue;  // the latter is a field of a form
     CZone zone;
     zone.type = WT_TABLE;
     zone.module = ENGINE_MODULE;
@@ -455,13 +487,14 @@ void insert_user_tables(CPage& page) {
 }  // namespace
 
 RECERR FindGriddedTables(CPage& page, u32 /*descriptor*/, bool) {
-  const i32 reach = reach_of(page);
+  const i32 reach = reach_of(page), line_height = part_of_inch(page, SMALLEST_LINE);
   insert_user_tables(page);
   for (const Rules& group : touching_groups(rules_of(page), reach)) {
     Grid grid(group, reach);
     if (grid.empty()) continue;
     grid.complete(page.GetImage(IMAGE_PAGE_PARSE), reach);
-    insert_tables(page, grid);
+    grid.add_dark_first_row(page.GetImage(IMAGE_PAGE_PARSE), line_height);
+    insert_tables(page, grid, line_height);
   }
   return ERR_OK;
 }

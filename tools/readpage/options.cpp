@@ -31,7 +31,7 @@ their head are turned, unless --flags says that lines may run downwards.
                      in pixels of the file
   --fonts OUT        write how each word is set: face (serif, sans, fixed), size in points, b for bold, i for italic,
                      u for underlined, and the word
-  --picture OUT.png  draw the page with its zones
+  --picture OUT.png  draw the page with its zones, frames and rules
   --times            print how long each stage took
   --dpi N            the resolution of the scan, when the file gives none or a wrong one
   --flags N          what the text may be, for zone location: 0x2 some of it runs downwards, 0x4 East Asian

@@ -96,6 +96,43 @@ void draw_zone_area(PIX* pix, const CZone& zone, int width) {
   }
 }
 
+// A rule as it is printed: whole, in dashes or dots, or as two lines that are `thickness` wide together.
+void draw_rule(PIX* pix, double x0, double y0, double x1, double y1, u32 style, int thickness, int width) {
+  constexpr RGB8 COLOUR{170, 0, 140};
+  enum STYLE : u32 { DOUBLE = 2, DASHED = 3, DOTTED = 4 };
+  const double length = std::hypot(x1 - x0, y1 - y0);
+  if (length <= 0) return;
+  const double dx = (x1 - x0) / length, dy = (y1 - y0) / length;
+  if (style == DOUBLE) {
+    const double aside = std::max(thickness, 3 * width) / 2.0;
+    for (const double side : {-aside, aside})
+      draw_line(pix, x0 - dy * side, y0 + dx * side, x1 - dy * side, y1 + dx * side, width, COLOUR);
+    return;
+  }
+  const double piece = style == DOTTED ? width : style == DASHED ? 6 * width : length;
+  const double step = style == DOTTED ? 3 * width : style == DASHED ? 9 * width : length;
+  for (double at = 0; at < length; at += step) {
+    const double end = std::min(at + piece, length);
+    draw_line(pix, x0 + dx * at, y0 + dy * at, x0 + dx * end, y0 + dy * end, width, COLOUR);
+  }
+}
+
+void draw_frame(PIX* pix, const CELL_INFO& frame, int width) {
+  constexpr i32 DOUBLE = 2;
+  const auto inset = [&frame](int side) {
+    return frame.side_style[side] == DOUBLE ? frame.side_width[side] / 2.0 : 0.0;
+  };
+  const double left = frame.rect.left + inset(0), top = frame.rect.top + inset(1);
+  const double right = frame.rect.right - inset(2), bottom = frame.rect.bottom - inset(3);
+  const double sides[][4] = {
+      {left, top, left, bottom}, {left, top, right, top}, {right, top, right, bottom}, {left, bottom, right, bottom}};
+  const bool has_rules = std::ranges::any_of(frame.side_width, [](u8 side) { return side > 0; });
+  for (int i = 0; i < 4; ++i)
+    if (frame.side_width[i] > 0 || !has_rules)  // a title may stand in one side; panels have no rules at all
+      draw_rule(pix, sides[i][0], sides[i][1], sides[i][2], sides[i][3], static_cast<u32>(frame.side_style[i]),
+                frame.side_width[i], 2 * width);
+}
+
 }  // namespace
 
 std::string zone_picture(const CPage& page) {
@@ -105,6 +142,11 @@ std::string zone_picture(const CPage& page) {
   const int width = std::max(2, image->x_res / 75);
 
   for (int i = 0; i < page.OCRZoneCount(); ++i) draw_zone_area(pix.get(), page.OCRZone(i), width);
+  for (int i = 0; i < page.FrameCount(); ++i) draw_frame(pix.get(), page.Frame(i), width);
+  for (int i = 0; i < page.LineCount(); ++i) {
+    const RLINE& line = page.Line(i);
+    draw_rule(pix.get(), line.x1, line.y1, line.x2, line.y2, line.style, line.width, width);
+  }
   for (int i = 0; i + 1 < page.OCRZoneCount(); ++i)
     draw_arrow(pix.get(), page.OCRZone(i).rect, page.OCRZone(i + 1).rect, width);
   L_BMF* font = bmfCreate(nullptr, NUMBER_SIZE);

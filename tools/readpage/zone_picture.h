@@ -7,8 +7,8 @@
 
 namespace readpage {
 
-// The page, paler, with its zones in a colour for each type, their numbers, and arrows in reading order; as the bytes
-// of a PNG file. Empty without an image or memory.
+// The page, paler, with its frames and rules in their styles, its zones in a colour for each type, their numbers, and
+// arrows in reading order; as the bytes of a PNG file. Empty without an image or memory.
 std::string zone_picture(const zenk::CPage& page);
 
 }  // namespace readpage

@@ -9,6 +9,7 @@
 #include <numeric>
 #include <optional>
 #include <span>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -588,12 +589,16 @@ class CHILDREN {
   std::vector<POLY_BASE*> others_;
 };
 
-// Takes the cells, boxes and frames out that were made of pieces of a table; what they hold stays.
-void dissolve_cells(POLY_REGN& region, const I2BOX& table, std::vector<POLY_BASE*>& nodes) {
-  const auto is_cell = [&table](const POLY_BASE* node) {
+using NODE_SET = std::unordered_set<const POLY_BASE*>;
+
+// Takes the cells, boxes and frames out that were made of pieces of a table; what they hold stays. Of a frame around
+// them `inner_frames` are no pieces.
+void dissolve_cells(POLY_REGN& region, const I2BOX& table, const NODE_SET& inner_frames,
+                    std::vector<POLY_BASE*>& nodes) {
+  const auto is_cell = [&](const POLY_BASE* node) {
     const POLY_REGN* inner = as_region(node);
     return inner && (inner->type == CELL_REGN || inner->type == BOX_REGN || inner->type == CONT_TABLE_REGN) &&
-           table.contains(inner->box);
+           table.contains(inner->box) && !inner_frames.contains(node);
   };
   for (std::size_t i = 0; i < nodes.size(); ++i) {
     if (!is_cell(nodes[i])) continue;
@@ -620,9 +625,9 @@ I2BOX box_around(const std::vector<ZONE_PART*>& lines) {
 
 // Puts new cells of a region, with the frame around them or null, into the tree, and all that lies in them into them.
 void put_cells_into(POLY_REGN& region, const I2BOX& table, POLY_LIST& cells, std::unique_ptr<POLY_REGN> frame,
-                    OWNED_DLIST<ZONE_PART>& lines, CHILDREN& children) {
+                    OWNED_DLIST<ZONE_PART>& lines, const NODE_SET& inner_frames, CHILDREN& children) {
   std::vector<POLY_BASE*> near = children.take_near(table);
-  dissolve_cells(region, table, near);
+  dissolve_cells(region, table, inner_frames, near);
   POLY_LIST line_outlines;  // they lie on the sides of cells
   std::erase_if(near, [&](POLY_BASE* node) {
     if (!poly_test_flag(*node, POLY_PART_OF_LINE) || !table.contains(node->box)) return false;
@@ -656,6 +661,57 @@ void put_cells_into(POLY_REGN& region, const I2BOX& table, POLY_LIST& cells, std
 
 }  // namespace
 
+namespace {
+
+// Rules that meet, and what they enclose.
+using RULES = std::vector<ZONE_PART*>;
+
+// Whether there is no cell beside another one that a line of text has room in. Where sides are worn, several lie on
+// each other.
+bool hold_one_text(const POLY_LIST& cells, i32 line_height) {
+  tagRECT common{-32768, -32768, 32767, 32767};
+  for (const POLY_BASE* cell : cells)
+    if (std::min(cell->box.width(), cell->box.height()) >= line_height)
+      common = intersection(common, to_rect(cell->box));
+  return std::min(common.width(), common.height()) >= line_height;
+}
+
+// Moves the rules of the inner frame out when there are two frames, one so close inside the other that no text has room
+// between them.
+RULES take_inner_frame(RULES& rules, i32 line_height) {
+  constexpr f32 SAME_RULE = 4;  // pixels, within which the pieces of one rule stand
+  const auto is_row = [](const ZONE_PART* rule) { return zone_part_is_odd_kind(rule->kind); };
+  const auto place = [&](const ZONE_PART* rule) {
+    const F4COORD sum = rule->p1 + rule->p2;
+    return (is_row(rule) ? sum.y : sum.x) / 2;
+  };
+  std::array<RANGE, 2> limits;  // of the places, between which the inner frame stands: across the columns, and the rows
+  for (const bool row : {false, true}) {
+    RANGE all;
+    for (const ZONE_PART* rule : rules)
+      if (is_row(rule) == row) all.add(place(rule), place(rule));
+    const f32 room = static_cast<f32>(line_height);
+    f32 first = all.lo, last = all.hi;  // the last rules before the text, from either side
+    for (const ZONE_PART* rule : rules) {
+      if (is_row(rule) != row) continue;
+      if (place(rule) <= all.lo + room) first = std::max(first, place(rule));
+      if (place(rule) >= all.hi - room) last = std::min(last, place(rule));
+    }
+    if (first - all.lo < SAME_RULE || all.hi - last < SAME_RULE || first >= last) return {};
+    limits[row].add((all.lo + first) / 2, (all.hi + last) / 2);
+  }
+  const auto is_outer = [&](const ZONE_PART* rule) {
+    const RANGE& limit = limits[is_row(rule)];
+    return place(rule) < limit.lo || place(rule) > limit.hi;
+  };
+  const auto others = std::ranges::stable_partition(rules, is_outer);
+  RULES inner(others.begin(), others.end());
+  rules.erase(others.begin(), others.end());
+  return inner;
+}
+
+}  // namespace
+
 void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
   std::vector<SIDE> rows, columns;
   for (ZONE_PART* line : region.rule_parts) {
@@ -664,14 +720,26 @@ void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
   }
   if (rows.size() < 2 || columns.size() < 2) return;
   std::ranges::stable_sort(rows, {}, &SIDE::row);
-  constexpr i32 REACH = 20;  // a 20th of an inch, where the corners are worn
+  constexpr i32 REACH = 20;          // a 20th of an inch, where the corners are worn
+  constexpr i32 SMALLEST_LINE = 12;  // a line of text is at least a 12th of an inch high
   const std::vector<std::size_t> groups = grids_of(rows, columns, static_cast<f32>(scan.x_res() / REACH));
-  std::map<std::size_t, std::vector<ZONE_PART*>> grids;
+  std::map<std::size_t, RULES> by_group;
   for (std::size_t i = 0; i < groups.size(); ++i)
-    grids[groups[i]].push_back(i < rows.size() ? rows[i].line : columns[i - rows.size()].line);
+    by_group[groups[i]].push_back(i < rows.size() ? rows[i].line : columns[i - rows.size()].line);
+
+  // Small ones first: a frame takes the frames inside of it in.
+  std::vector<RULES> grids;
+  for (auto& [number, rules] : by_group) grids.push_back(std::move(rules));
+  const auto size_of = [](const RULES& rules) {
+    const I2BOX box = box_around(rules);
+    return box.width() * box.height();
+  };
+  std::ranges::stable_sort(grids, {}, size_of);
 
   CHILDREN children(region);
-  for (const auto& [number, sides] : grids) {
+  NODE_SET frames;
+  for (std::size_t i = 0; i < grids.size(); ++i) {
+    RULES& sides = grids[i];
     if (sides.size() < 4) continue;
     OWNED_DLIST<ZONE_PART> lines;
     for (ZONE_PART* side : sides) {
@@ -683,10 +751,26 @@ void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
     if (grid.has_sides()) {
       POLY_LIST cells;
       grid.find_cells(cells);
-      if (!grid.is_table())
+      const i32 line_height = scan.x_res() / SMALLEST_LINE;
+      RULES inner_sides;
+      if (hold_one_text(cells, line_height)) inner_sides = take_inner_frame(sides, line_height);
+      if (!inner_sides.empty()) {
+        for (ZONE_PART* line : lines) line->kind = zone_part_is_odd_kind(line->kind) ? PART_HORIZONTAL : PART_VERTICAL;
+        region.rule_parts.append_list(lines);
+        RULES outer_sides = std::move(sides);
+        grids[i] = std::move(inner_sides);
+        grids.insert(grids.begin() + static_cast<std::ptrdiff_t>(i) + 1, std::move(outer_sides));
+        --i;
+        continue;
+      }
+      if (!grid.is_table()) {
         grid.refuse();
-      else if (!cells.empty())
-        put_cells_into(region, table, cells, grid.make_frame(cells), lines, children);
+      } else if (!cells.empty()) {
+        const bool is_frame = cells.size() == 1;
+        const POLY_BASE* const box = cells.front();
+        put_cells_into(region, table, cells, grid.make_frame(cells), lines, is_frame ? frames : NODE_SET(), children);
+        if (is_frame) frames.insert(box);
+      }
     }
     region.rule_parts.append_list(lines);
   }
