@@ -140,6 +140,10 @@ TEST(DecompositionTest, TablesAreClosedRectangles) {
       {"a box for each letter",
        {top, bottom, left, right, line(200, 100, 200, 400), down, line(400, 100, 400, 400)},
        0},
+      {"a frame in a frame",
+       {top, bottom, left, right, line(100, 115, 500, 115), line(100, 385, 500, 385), line(115, 100, 115, 400),
+        line(485, 100, 485, 400)},
+       0},
   };
   for (const Row& row : rows) {
     SCOPED_TRACE(row.name);
@@ -149,6 +153,21 @@ TEST(DecompositionTest, TablesAreClosedRectangles) {
     ASSERT_EQ(page.OCRZoneCount(), row.cells > 0);
     EXPECT_EQ(row.cells > 0 ? page.OCRZone(0).table->GetCellNumber() : 0, row.cells);
   }
+}
+
+// Its edge passes for the uppermost rule.
+TEST(DecompositionTest, TablesKeepTheirDarkFirstRow) {
+  auto* image = new CImage;
+  ASSERT_TRUE(image->Create(600, 600, 1));
+  fill(*image, 100, 120, 501, 201);
+  CPage page;
+  page.Attach(IMAGE_PAGE_PARSE, image);
+  for (const i32 y : {200, 300, 400}) page.InsertLine(-1, line(100, y, 500, y));
+  for (const i32 x : {100, 300, 500}) page.InsertLine(-1, line(x, 200, x, 400));
+  ASSERT_EQ(FindGriddedTables(page, 0x40404, true), ERR_OK);
+  ASSERT_EQ(page.OCRZoneCount(), 1);
+  EXPECT_EQ(page.OCRZone(0).rect, (tagRECT{100, 120, 500, 400}));
+  EXPECT_EQ(page.OCRZone(0).table->GetCellNumber(), 6);
 }
 
 TEST(DecompositionTest, TableZonesGetTheirCells) {
