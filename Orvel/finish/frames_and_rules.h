@@ -19,7 +19,9 @@ void MergeOriginalFrames(CPage& page);
 // --- page_rule_lines ---
 
 void restore_saved_lines(CPage& page, u32 descriptor);  // those that the host knew before and the page has lost
-void add_rulelines(CPage& page);                        // two frames close together become one with double sides
+// Two frames close together become one with double sides, and so does one with two rules along a side. Frames without a
+// side and a tone end.
+void add_rulelines(CPage& page);
 // Deletes rules inside of frames that only repeat a side; how many it has found on all sides.
 i32 remove_line_zones_from_frame_boundaries(CPage& page);
 void filter_rule_lines(CPage& page);  // leaves the rules that stand free, and gives frames those on their sides

@@ -191,6 +191,19 @@ class FRAME_SIDES {
   const tagSIZE reach_;
 };
 
+// Frames that show neither a side nor a tone: the edge of the sheet on a dark ground is one. The host's own stay.
+void drop_invisible_frames(CPage& page) {
+  constexpr u32 WHITE = 0xffffff;
+  const auto is_of_host = [&page](const CELL_INFO& frame) {
+    return std::ranges::any_of(page.original_frames, [&frame](const CELL_INFO& f) { return f.rect == frame.rect; });
+  };
+  for (int i = page.FrameCount() - 1; i >= 0; --i) {
+    const CELL_INFO& frame = page.Frame(i);
+    const bool has_sides = std::ranges::any_of(frame.side_width, [](u8 width) { return width > 0; });
+    if (!has_sides && frame.fill == WHITE && !is_of_host(frame)) page.DeleteFrame(i);
+  }
+}
+
 }  // namespace
 
 void add_rulelines(CPage& page) {
@@ -200,6 +213,7 @@ void add_rulelines(CPage& page) {
   merge_nested_frames(page, static_cast<i32>((image->x_res + image->y_res) / 2 * CLOSE));
   FRAME_SIDES sides(page, {image->x_res, image->y_res});
   for (int i = 0; i < page.FrameCount(); ++i) sides.take_from_lines(i);
+  drop_invisible_frames(page);
 }
 
 i32 remove_line_zones_from_frame_boundaries(CPage& page) {
