@@ -10,11 +10,6 @@
 namespace zenk::train {
 namespace {
 
-bool is_italic(const drawn::LetterFont& font) {
-  constexpr const char* MARKS[] = {"Ital", "ital", "Oblique", "56F", "76F", "I.ttf", "I.otf"};
-  return std::ranges::any_of(MARKS, [&](const char* mark) { return font.file.find(mark) != font.file.npos; });
-}
-
 using Histogram = std::array<std::array<i32, GLYPH_FEATURES::VALUES>, GLYPH_FEATURES::COUNT>;
 using Histograms = std::array<Histogram, CHARACTER_CLASSES>;
 
@@ -40,14 +35,14 @@ void make_feature_rows(const TrainingJob& job) {
   constexpr size_t TOGETHER = 10'000;
   const drawn::LetterSamples samples =
       drawn::draw_letters({.count = job.quick ? 200'000u : 2'000'000u, .least_ink = 0.5, .threads = job.threads});
-  const OwnClasses classes;
+  const OwnClasses classes(drawn::FontUse::train, job.threads);
   std::vector<Histograms> parts((samples.size() + TOGETHER - 1) / TOGETHER);
   drawn::Crew(job.threads).run(static_cast<i32>(parts.size()), [&](i32 item) {
     const size_t first = static_cast<size_t>(item) * TOGETHER;
     for (size_t i = first; i < std::min(first + TOGETHER, samples.size()); ++i) {
       const drawn::LetterSample sample = samples[i];
       if (sample.kind != drawn::SampleKind::letter) continue;
-      const auto own = classes.of(sample.text, samples.fonts()[static_cast<size_t>(sample.font)]);
+      const auto own = classes.of(sample);
       GLYPH_VIEWS glyph;
       if (own.empty() || !glyph_from_bitmap(glyph, picture_of(sample))) continue;
       const GLYPH_FEATURES features = glyph_features(glyph);
@@ -104,21 +99,37 @@ std::vector<std::u16string> texts_of_sisits(i32 code) {
   return texts;
 }
 
-OwnClasses::OwnClasses() {
+OwnClasses::OwnClasses(drawn::FontUse use, i32 threads) {
   for (size_t k = 0; k < CHARACTER_CLASSES; ++k)
     for (const char code : character_classes[k].label)
       for (const std::u16string& text : texts_of_sisits(static_cast<u8>(code))) classes_[text].push_back(k);
+
+  constexpr f32 LEAST_X_HEIGHT = 15;
+  const drawn::LetterSamples samples =
+      drawn::draw_letters({.count = 200'000, .use = use, .damaged = false, .threads = threads});
+  for (const char letter : {'a', 'g'}) {
+    std::vector<i32>& votes = two_storeys_[static_cast<char16_t>(letter)];
+    votes.resize(samples.fonts().size());
+    const VERIFIER verify = character_classes[static_cast<size_t>(sisits_code_class(letter))].verify;
+    for (size_t i = 0; i < samples.size(); ++i) {
+      const drawn::LetterSample sample = samples[i];
+      GLYPH_VIEWS glyph;
+      if (sample.kind == drawn::SampleKind::letter && sample.text == std::u16string(1, static_cast<char16_t>(letter)) &&
+          sample.x_height >= LEAST_X_HEIGHT && glyph_from_bitmap(glyph, picture_of(sample)))
+        votes[static_cast<size_t>(sample.font)] += verify(glyph).answer ? 1 : -1;
+    }
+  }
 }
 
-std::vector<size_t> OwnClasses::of(std::u16string_view text, const drawn::LetterFont& font) const {
-  const auto found = classes_.find(plain_text(text));
+std::vector<size_t> OwnClasses::of(const drawn::LetterSample& sample) const {
+  const auto found = classes_.find(plain_text(sample.text));
   // A caret is none of them: the mark with its code is an accent.
-  if (found == classes_.end() || text == u"^") return {};
+  if (found == classes_.end() || sample.text == u"^") return {};
   std::vector<size_t> own = found->second;
-  if (text == u"a" || text == u"g")
+  if (const auto votes = two_storeys_.find(sample.text[0]); sample.text.size() == 1 && votes != two_storeys_.end())
     std::erase_if(own, [&](size_t k) {
-      const bool has_one_storey = static_cast<u8>(character_classes[k].label[0]) >= 0x80;
-      return has_one_storey != is_italic(font);
+      const bool has_two_storeys = static_cast<u8>(character_classes[k].label[0]) < 0x80;
+      return has_two_storeys != (votes->second[static_cast<size_t>(sample.font)] > 0);
     });
   return own;
 }

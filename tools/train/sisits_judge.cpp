@@ -110,7 +110,7 @@ void print_whole(const LetterSamples& samples, const OwnClasses& classes, f32 le
     for (size_t i = first; i < std::min(first + TOGETHER, samples.size()); ++i) {
       const LetterSample sample = samples[i];
       if (sample.kind != SampleKind::letter || sample.x_height < least_x_height) continue;
-      if (classes.of(sample.text, samples.fonts()[static_cast<size_t>(sample.font)]).empty()) continue;
+      if (classes.of(sample).empty()) continue;
       const i32 code = sisits_classify(picture_of(sample)).code;
       const bool is_right = std::ranges::count(texts_of_sisits(code), plain_text(sample.text)) > 0;
       ++count.all, count.right += code && is_right, count.wrong += code && !is_right;
@@ -129,7 +129,7 @@ void judge_order(const char* title, drawn::LetterOrder order, f32 least_x_height
   constexpr size_t TOGETHER = 1000;
   order.use = drawn::FontUse::judge;
   const LetterSamples samples = drawn::draw_letters(order);
-  const OwnClasses classes;
+  const OwnClasses classes(order.use, order.threads);
   std::vector<Tallies> parts((samples.size() + TOGETHER - 1) / TOGETHER);
   drawn::Crew(order.threads).run(static_cast<i32>(parts.size()), [&](i32 item) {
     const size_t first = static_cast<size_t>(item) * TOGETHER;
@@ -137,7 +137,7 @@ void judge_order(const char* title, drawn::LetterOrder order, f32 least_x_height
       const LetterSample sample = samples[i];
       const bool is_pair = sample.kind == SampleKind::touching || sample.kind == SampleKind::apart;
       if (sample.x_height < least_x_height || (!is_pair && sample.kind != SampleKind::letter)) continue;
-      const std::vector<size_t> own = classes.of(sample.text, samples.fonts()[static_cast<size_t>(sample.font)]);
+      const std::vector<size_t> own = classes.of(sample);
       if (is_pair || !own.empty()) judge_letter(sample, own, parts[static_cast<size_t>(item)]);
     }
   });

@@ -19,16 +19,18 @@ inline LETTER_PICTURE picture_of(const drawn::LetterSample& sample) {
   return {sample.width, sample.height, sample.stride(), sample.rows};
 }
 
-// The classes to which a text belongs.
+// The classes to which drawn letters belong.
+//
+// An "a" and a "g" of one storey are classes of their own. Which form a face has, the rules for two storeys tell: they
+// know most of its letters or none.
 class OwnClasses {
  public:
-  OwnClasses();
-  // Empty: no class knows the letter. An "a" and a "g" of one storey are classes of their own: those of italic faces,
-  // by and large.
-  std::vector<size_t> of(std::u16string_view text, const drawn::LetterFont& font) const;
+  OwnClasses(drawn::FontUse use, i32 threads);
+  std::vector<size_t> of(const drawn::LetterSample& sample) const;  // empty: no class knows the letter
 
  private:
   std::map<std::u16string, std::vector<size_t>> classes_;
+  std::map<char16_t, std::vector<i32>> two_storeys_;  // by face: above 0 when it has them
 };
 
 }  // namespace zenk::train

@@ -26,43 +26,24 @@ VERDICT verify_l(const GLYPH_VIEWS&) { return refuse(); }
 VERDICT verify_d(const GLYPH_VIEWS&) { return refuse(); }
 //
 //
-VERDICT verify_u(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_m(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_p(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_f(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_y(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_b(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_w(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_g(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_9c(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_v(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_k(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_x(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_q(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_z(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_86(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_88(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_89(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_87(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_2(const GLYPH_VIEWS&) { return refuse(); }
 //
 VERDICT verify_3(const GLYPH_VIEWS&) { return refuse(); }
 //
