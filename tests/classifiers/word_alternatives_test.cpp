@@ -87,6 +87,22 @@ TEST_F(WordAlternatives, ItalianArticlesAreNoNumerals) {
   EXPECT_EQ(best(), u"Il");
 }
 
+// "deals Illness": the stroke has no dot where one would be seen.
+TEST_F(WordAlternatives, ALargeStrokeWithoutADotIsACapital) {
+  line.answer(0, {{CHOICE::CSEL, u"s"}}), line.answer(1, {{CHOICE::CSEL, u" "}});
+  clump_set_space_kind(*line.clumps[1], 3);
+  first.first_clump = line.clumps[2];
+  std::ranges::rotate(line.letters, line.letters.begin() + 2);
+  LETTER_REC& stroke = *line.letters[0];
+  for (const int height : {20, 32}) {
+    word.readings.delete_all();
+    stroke.box = {150, static_cast<i16>(120 - height), 154, 120};
+    read(u"in", WORD_CHOICE::SYS_DICT);
+    read(u"In", WORD_CHOICE::SYS_DICT, 2);
+    EXPECT_EQ(best(), height > 20 ? u"In" : u"in");
+  }
+}
+
 TEST_F(WordAlternatives, JunkIsWhatNoLetterSpeaksFor) {
   const auto is_junk = [&](WORD_CHOICE& reading) {
     line.region.chosen_words = {{&word, &reading}};

@@ -53,5 +53,6 @@ TEST(WordsRunTogether, PartWhereAllAreKnown) {
   EXPECT_EQ(parted("pa4no3plied", 2), "panoplied");                                    // letters that do not touch
   EXPECT_EQ(parted("together", 0), "together");
   EXPECT_EQ(parted("South3old", 3), "Southold");
+  EXPECT_EQ(parted("o&nt&hi&s", 0), "onthis");  // hardly any letter stands alone
   EXPECT_EQ(parted("xqz3vwk3there", 0), "xqzvwkthere");
 }

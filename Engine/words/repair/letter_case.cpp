@@ -76,7 +76,8 @@ void read_small_capitals(WORD_CHOICE& reading) {
   const std::vector<WORD_ENTRY>& entries = reading.entries;
   for (std::size_t begin = 0, end; begin < entries.size(); begin = std::max(end, begin + 1)) {
     end = end_of_letters(entries, begin);
-    i32 capital_top = std::numeric_limits<i32>::max(), small_top = capital_top;
+    constexpr i32 NONE = std::numeric_limits<i32>::max();
+    i32 capital_top = NONE, small_top = NONE;
     bool others = false;
     for (std::size_t i = begin; i < end; ++i) {
       const u16 code = code_of(entries[i]);
@@ -88,7 +89,7 @@ void read_small_capitals(WORD_CHOICE& reading) {
       else if (code != 'I' && !is_one_of(code, ALIKE_BUT_FOR_SIZE))
         others = true;
     }
-    if (others || capital_top == std::numeric_limits<i32>::max() || small_top - capital_top > 1) continue;
+    if (others || capital_top == NONE || small_top == NONE || small_top - capital_top > 1) continue;
     for (std::size_t i = begin; i < end; ++i)
       if (const u16 code = code_of(entries[i]); ChrUIsLower(code)) read_letter_as(reading, i, ChrUConv2Upper(code));
   }

@@ -1,6 +1,7 @@
 #include "Engine/words/repair/words_run_together.h"
 
 #include <algorithm>
+#include <iterator>
 #include <limits>
 
 #include "host/text/characters.h"
@@ -111,7 +112,9 @@ bool LETTER_RUN::stands_out(std::size_t at) const {
 bool LETTER_RUN::letters_touch() const { return usual_gap() <= 1; }
 
 i32 LETTER_RUN::usual_gap() const {
-  std::vector<i32> gaps(gaps_.begin() + 1, gaps_.end());
+  std::vector<i32> gaps;
+  std::copy_if(gaps_.begin() + 1, gaps_.end(), std::back_inserter(gaps), [](i32 gap) { return gap != NO_GAP; });
+  if (gaps.empty()) return 0;
   const auto middle = gaps.begin() + std::ssize(gaps) / 2;
   std::ranges::nth_element(gaps, middle);
   return *middle;
