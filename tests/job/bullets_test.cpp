@@ -18,7 +18,8 @@ namespace zenk {
 namespace {
 
 // What the lines begin with; a "*" behind what is marked as a bullet, and the text that follows.
-std::string read_list(const std::vector<std::string>& labels, const std::vector<std::string>& items, f64 indent = 18) {
+std::string read_list(const std::vector<std::string>& labels, const std::vector<std::string>& items, f64 indent = 18,
+                      i32 dpi = 300) {
   drawn::Text text{.columns = {{60, 60, 400, 600}}};
   for (std::size_t i = 0; i < items.size(); ++i)
     text.paragraphs.push_back({.text = items[i],
@@ -28,7 +29,7 @@ std::string read_list(const std::vector<std::string>& labels, const std::vector<
   drawn::Page drawn;
   drawn.add(text);
   std::unique_ptr<CPage> page;
-  EXPECT_EQ(LoadPage(drawn::draw(drawn).bw, {}, page), ERR_OK);
+  EXPECT_EQ(LoadPage(drawn::draw(drawn, {.dpi = dpi}).bw, {}, page), ERR_OK);
   EXPECT_EQ(locate_zones(*page, page->GetPageDescriptor(), 0, nullptr, nullptr), ERR_OK);
   EXPECT_EQ(__OrvelRecognize(*page, nullptr, nullptr, nullptr, page->GetLetters(), 0), ERR_OK);
   EXPECT_EQ(__OrvelPostProcess(static_cast<u32>(kGetSID()), *page, false, false, false, 0), ERR_OK);
@@ -48,6 +49,7 @@ TEST(Bullets, AreKnownByTheirShapeWhateverTheyWereReadAs) {
   EXPECT_EQ(read_list({"►"}, items), "►* coal/►* boats/►* old maps/");
   EXPECT_EQ(read_list({"○"}, items), "○* coal/○* boats/○* old maps/");
   EXPECT_EQ(read_list({"•"}, items), "•* coal/•* boats/•* old maps/");
+  EXPECT_EQ(read_list({"–"}, items, 18, 200), "- coal/- boats/- old maps/");  // too thin for a sign
 }
 
 TEST(Bullets, AreNoLabelsAndNoWords) {

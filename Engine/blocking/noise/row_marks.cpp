@@ -164,7 +164,7 @@ class MarkSearch {
       Group group = group_around(*member.clump);
       const Strokes strokes = is_free(group) ? two_strokes(group) : Strokes::none;
       const bool repeats = strokes != Strokes::none && is_ditto(group);
-      if (!repeats && is_dash(member)) {
+      if (!repeats && (is_dash(member) || is_dash_of_list(member))) {
         group = {{member}, member.clump->box};
       } else if (!repeats) {
         group = dots_below(*member.clump);
@@ -208,6 +208,19 @@ class MarkSearch {
     if (places_.any({box.x0 - gap, letter.band_top, box.x1 + gap, letter.band_bottom}, is_other)) return false;
     const i32 reach = 4 * height;
     return places_.any({box.x0, box.y0 - reach, box.x1, box.y1 + reach}, is_other);
+  }
+
+  // The dashes of a list stand in a column of their own, close to its text. What is so low is no line of text.
+  bool is_dash_of_list(const Member& member) const {
+    constexpr i32 FLAT = 3, FAR = 4;  // times as wide as high; heights of the row
+    const I2BOX &box = member.clump->box, &column = member.region->box;
+    if (box.width() < FLAT * box.height() || column.width() > 2 * box.width() || !places_.row_letter(box)) return false;
+    const i32 reach = FAR * height_of_row(box);
+    return places_.any({box.x0, box.y0 - reach, box.x1, box.y1 + reach}, [&](const Member& other) {
+      const I2BOX& dash = other.clump->box;
+      return other.clump != member.clump && other.region == member.region && std::abs(dash.x0 - box.x0) <= 2 &&
+             std::abs(dash.width() - box.width()) <= 2 && std::abs(dash.height() - box.height()) <= 1;
+    });
   }
 
   // Between what it parts, and in no text with either.
