@@ -13,11 +13,12 @@
 #include <vector>
 
 #include "Orvel/locate_zones.h"
+#include "Orvel/post_process.h"
 #include "Orvel/recognize.h"
-#include "Orvel/records/page_context.h"
 #include "drawn/dice.h"
 #include "drawn/drawn_page.h"
 #include "drawn/sample_text.h"
+#include "host/base/settings.h"
 #include "host/base/strings.h"
 #include "host/image/leptonica_bridge.h"
 #include "host/loading/page_load.h"
@@ -133,7 +134,8 @@ std::vector<READ_WORD> read(const drawn::Drawing& drawing) {
   std::vector<READ_WORD> words(drawing.words.size());
   std::unique_ptr<CPage> page;
   if (LoadPage(drawing.bw, {}, page) != ERR_OK || locate_zones(*page, 0x40404, 0, nullptr, nullptr) != ERR_OK ||
-      __OrvelRecognize(*page, nullptr, nullptr, nullptr, page->GetLetters(), 0) != ERR_OK)
+      __OrvelRecognize(*page, nullptr, nullptr, nullptr, page->GetLetters(), 0) != ERR_OK ||
+      __OrvelPostProcess(static_cast<u32>(kGetSID()), *page, false, false, false, 0) != ERR_OK)
     return words;
   const auto& m = page->transform;
   const std::vector<WORD_FONT> fonts = word_fonts(*page);
@@ -145,7 +147,6 @@ std::vector<READ_WORD> read(const drawn::Drawing& drawing) {
       if (font.box.left <= px && px < font.box.right && font.box.top - 3 <= py && py < font.box.bottom + 3)
         words[i] = {font.text, font.underlined};
   }
-  release_page_context(*page);
   return words;
 }
 

@@ -27,11 +27,26 @@ char16_t leader_character(u8 kind) {
   }
 }
 
-void append_letter(std::u16string& text, const LETTER& letter) {
+bool is_leader(const LETTER& letter) { return letter.code == SPACE && letter.leader_kind != 0; }
+
+// Whether a leader and the word beside it are apart, although the leader has taken the place of their space. Only the
+// few dots behind "And so....." belong to their word, when the first one stands as close to it as the next one.
+bool stand_apart(const LETTER& letter, const LETTER& next) {
+  constexpr u16 MOST_DOTS = 7;
+  if (is_leader(letter) == is_leader(next) || (is_leader(letter) ? next : letter).code == SPACE) return false;
+  const i32 gap = next.left - letter.left - letter.width;
+  return is_leader(letter) || next.leader_kind != LEADER_DOTTED || next.spaces > MOST_DOTS ||
+         2 * gap > 3 * next.underline_gap;
+}
+
+void append_letter(std::u16string& text, std::span<const LETTER> line, std::size_t at) {
+  const LETTER& letter = line[at];
   if (letter.code == SPACE)
     text.append(std::max<std::size_t>(letter.spaces, 1), leader_character(letter.leader_kind));
   else if (letter.code != 0)
     text += static_cast<char16_t>(letter.code);
+  const bool goes_on = at + 1 < line.size() && !(letter.marks & (MARK_LINE_END | MARK_ZONE_END));
+  if (goes_on && stand_apart(letter, line[at + 1])) text += u' ';
 }
 
 // The first letters up to the end of a table's row, or of a zone.
@@ -210,7 +225,7 @@ std::string CLetterCont::Text() const {
     for (const auto& beside : entries) {
       for (const std::span<const LETTER> entry : beside) {
         if (entry.data() != beside.front().data()) text.append(COLUMN_GAP, u' ');
-        for (const LETTER& letter : entry) append_letter(text, letter);
+        for (std::size_t at = 0; at < entry.size(); ++at) append_letter(text, entry, at);
       }
       text += u'\n';
     }
@@ -219,10 +234,10 @@ std::string CLetterCont::Text() const {
       if (row.back().marks & MARK_ZONE_END) text += u'\n';
       continue;
     }
-    for (const LETTER& letter : row) {
-      append_letter(text, letter);
-      if (letter.marks & (MARK_LINE_END | MARK_ZONE_END)) text += u'\n';
-      if (letter.marks & MARK_ZONE_END) text += u'\n';
+    for (std::size_t at = 0; at < row.size(); ++at) {
+      append_letter(text, row, at);
+      if (row[at].marks & (MARK_LINE_END | MARK_ZONE_END)) text += u'\n';
+      if (row[at].marks & MARK_ZONE_END) text += u'\n';
     }
   }
   return utf8(text);

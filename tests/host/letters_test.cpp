@@ -89,7 +89,7 @@ TEST(LettersTest, TextHasSpacesLeadersLinesAndZones) {
   letters.Last()->marks = MARK_LINE_END | MARK_ZONE_END;
   add(letters, u"\xD800!", 1);
   letters.Last()->marks = MARK_ZONE_END;
-  const std::string expected = "Größe  5 €\nsee....\U0001D54F\n\n\uFFFD!\n\n";
+  const std::string expected = "Größe  5 €\nsee .... \U0001D54F\n\n\uFFFD!\n\n";
   EXPECT_EQ(letters.Text(), expected);
 
   const TEMPORARY_FOLDER folder;
@@ -123,7 +123,7 @@ TEST(LettersTest, GapsTakeTheirPlaceInTheLine) {
   ASSERT_TRUE(letters.InsertBiDiSpace(5, 90, 1, false));
   EXPECT_FALSE(letters.InsertLeader(0, 4, {}, 1, LEADER_LINE));
   EXPECT_FALSE(letters.InsertSpace(0, 0, 1, false));
-  EXPECT_EQ(letters.Text(), "a __\n...b \n");
+  EXPECT_EQ(letters.Text(), "a __\n... b \n");
   const std::vector<LETTER>& l = letters.letters();
   EXPECT_EQ(l[0].marks, MARK_WORD_END);
   EXPECT_EQ(l[1].attributes, LETTER_UNDERLINED);

@@ -42,4 +42,5 @@ TEST(ListNumbers, GoUpOneByOne) {
   EXPECT_EQ(settled({u"30", u"17", u"48", u"19", u"55"}), "30 17 48 19 55 ");
   EXPECT_EQ(settled({u"159.", u"160.", u"98.", u"162."}), "159. 160. 98. 162. ");
   EXPECT_EQ(settled({u"1", u"2", u"5", u"4"}), "1 2 5 4 ");
+  EXPECT_EQ(settled({u"101", u"102", u"102", u"104"}), "101 102 102 104 ");  // pages of headings
 }

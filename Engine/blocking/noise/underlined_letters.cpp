@@ -82,18 +82,10 @@ const LINE_REC* line_of(F4COORD from, F4COORD to, const POLY_REGN& region) {
   return nearest;
 }
 
-// Short underlines never became rules. Line making has dropped them from the text: their outlines are nobody's now.
 UNDERLINES short_underlines(const POLY_REGN& region) {
-  constexpr i32 LEAST_LENGTH = 3;  // thicknesses
-  const auto is_flat = [](const POLY_BASE& node) { return node.box.width() >= LEAST_LENGTH * node.box.height(); };
-  std::unordered_set<const POLY_BASE*> of_letters;
-  for (const CLUMP* clump : region.clumps)
-    for (const POLY_STEP* outline : clump->outlines)
-      if (is_flat(*outline)) of_letters.insert(outline);
   UNDERLINES underlines;
-  for (const POLY_BASE* node : region.children) {
-    if (!as_outline(node) || !is_flat(*node) || of_letters.contains(node)) continue;
-    const I2BOX& box = node->box;
+  for (const POLY_STEP* stroke : loose_strokes(region)) {
+    const I2BOX& box = stroke->box;
     const f32 y = static_cast<f32>(box.y0 + box.y1) / 2;
     underlines.push_back({.from = {static_cast<f32>(box.x0), y},
                           .to = {static_cast<f32>(box.x1), y},
@@ -247,6 +239,20 @@ void assign_underlines(POLY_REGN& region) {
 }
 
 }  // namespace
+
+std::vector<const POLY_STEP*> loose_strokes(const POLY_REGN& region) {
+  constexpr i32 LEAST_LENGTH = 3;  // thicknesses
+  const auto is_flat = [](const POLY_BASE& node) { return node.box.width() >= LEAST_LENGTH * node.box.height(); };
+  std::unordered_set<const POLY_BASE*> of_letters;
+  for (const CLUMP* clump : region.clumps)
+    for (const POLY_STEP* outline : clump->outlines)
+      if (is_flat(*outline)) of_letters.insert(outline);
+  std::vector<const POLY_STEP*> strokes;
+  for (const POLY_BASE* node : region.children)
+    if (const POLY_STEP* outline = as_outline(node); outline && is_flat(*node) && !of_letters.contains(node))
+      strokes.push_back(outline);
+  return strokes;
+}
 
 void assign_underlines_to_lines(std::span<POLY_REGN* const> regions) {
   for (POLY_REGN* region : regions) assign_underlines(*region);

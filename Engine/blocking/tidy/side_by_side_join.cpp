@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "Core/ocrclass/places/box_index.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Engine/blocking/tidy/join_tests.h"
@@ -57,6 +58,7 @@ struct MEETING {
   i32 level = 0;          // have a line of the other text at their height
   i32 uneven = 0;         // stand between two of them
   i32 alone = 0;          // stand above or below all of them
+  i32 led = 0;            // are level, and dots or dashes lead from one to the other
   std::vector<f64> gaps;  // of those that are level, in heights of an "x"
 
   f64 least_gap() const { return *std::ranges::min_element(gaps); }
@@ -93,7 +95,18 @@ GAP gap_between(const POLY_REGN& a, const POLY_REGN& b) {
 
 class SideBySideJoin {
  public:
-  explicit SideBySideJoin(const JOIN_JOB& job) : job_(job), texts_(job.texts) {}
+  explicit SideBySideJoin(const JOIN_JOB& job) : job_(job), texts_(job.texts) {
+    std::vector<const POLY_REGN*> around;
+    for (const POLY_REGN* text : texts_)
+      if (const POLY_REGN* parent = as_region(text->parent)) around.push_back(parent);
+    std::ranges::sort(around);
+    around.erase(std::unique(around.begin(), around.end()), around.end());
+    std::vector<I2BOX> leaders;
+    for (const POLY_REGN* region : around)
+      for (const ZONE_PART* part : region->rule_parts)
+        if (part->style != 0 && part->kind == PART_HORIZONTAL) leaders.push_back(part->box);
+    leaders_.assign(static_cast<i32>(leaders.size()), [&leaders](i32 i) { return leaders[i]; });
+  }
 
   i32 join_all() {
     i32 joins = 0;
@@ -148,6 +161,7 @@ class SideBySideJoin {
     if (!same_column_structure(left, right) || has_text(gap) || stand_in_two_columns(left, right, job_.columns))
       return false;
     const bool has_rule = has_upright_rule(gap);
+    if (4 * meeting.led >= 3 * meeting.level && !has_rule) return true;
     const POLY_REGN& more = &fewer == &left ? right : left;
     if (!has_rule && (is_end_of_row(fewer, more, meeting) || is_torn_off(fewer, more))) return true;
     return is_cut_line(left, right, meeting, has_rule) ||
@@ -178,10 +192,23 @@ class SideBySideJoin {
       if (nearest) {
         ++found.level;
         found.gaps.push_back(least / std::max(size.x, 1.0));
+        found.led += are_led_over(*record, *nearest);
       } else {
         ++(any ? found.uneven : found.alone);
       }
     }
+    return found;
+  }
+
+  bool are_led_over(const LINE_REC& a, const LINE_REC& b) const {
+    const I2BOX gap(std::min(a.box.x1, b.box.x1), std::max(a.box.y0, b.box.y0), std::max(a.box.x0, b.box.x0),
+                    std::min(a.box.y1, b.box.y1));
+    bool found = false;
+    const i32 close = 3 * gap.height() / 2;
+    leaders_.for_each(gap, [&](i32 i) {
+      const I2BOX& leader = leaders_[i];
+      found |= std::abs(leader.x0 - gap.x0) <= close && std::abs(leader.x1 - gap.x1) <= close;
+    });
     return found;
   }
 
@@ -298,6 +325,7 @@ class SideBySideJoin {
 
   const JOIN_JOB& job_;
   REGION_LIST& texts_;
+  BoxIndex leaders_;
 };
 
 }  // namespace

@@ -85,6 +85,8 @@ class NEIGHBOURS {
   char16_t mark() const {
     return !before_.empty() && !behind_.empty() && before_[0]->mark == behind_[0]->mark ? before_[0]->mark : u'\0';
   }
+  // Whether a number goes on from the one before, and up to the next, as the pages of a table of contents do.
+  bool are_around(i32 number) const { return value(before_, 0) <= number && number <= value(behind_, 0); }
   char16_t mark_behind() const { return behind_.empty() ? u'\0' : behind_[0]->mark; }
 
  private:
@@ -112,6 +114,7 @@ bool settle(NUMBER& number, const NEIGHBOURS& others) {
   for (i32 rest = value; rest > 0; rest /= 10) digits.insert(digits.begin(), static_cast<char16_t>(u'0' + rest % 10));
   // Small numbers without a mark are no list, but say how many there are of something.
   if (value == 0 || digits.size() != number.digits.size() || (digits.size() == 1 && !number.mark)) return false;
+  if (!number.mark && others.are_around(number.value)) return false;
   i32 wrong = 0;
   for (std::size_t at = 0; at < digits.size(); ++at)
     wrong += digits[at] != number.digits[at] && ChrUIsDigit(number.digits[at]);
