@@ -48,14 +48,16 @@ void judge_letter(const LetterSample& sample, const std::vector<size_t>& own, Ta
     Tally& tally = tallies[k];
     const VERIFIER verify = character_classes[k].verify;
     const VERDICT verdict = verify(glyph);
-    const bool is_taken = verdict.answer != 0 || std::ranges::any_of(altered, [&](const GLYPH_VIEWS& form) {
-                            return verify(form).answer != 0;
-                          });
+    i32 answer = verdict.answer;
+    for (size_t i = 0; i < altered.size() && !answer; ++i) answer = verify(altered[i]).answer;
+    const bool is_taken = answer != 0;
     if (sample.kind != SampleKind::letter) {
       ++tally.pairs, tally.pairs_taken += is_taken;
     } else if (std::ranges::find(own, k) == own.end()) {
-      ++tally.others, tally.others_taken += is_taken;
-      if (is_taken) ++tally.mistakes[std::u16string(sample.text)];
+      // A group may well hold letters of other classes.
+      const bool is_wrong = is_taken && std::ranges::count(texts_of_sisits(answer), plain_text(sample.text)) == 0;
+      ++tally.others, tally.others_taken += is_wrong;
+      if (is_wrong) ++tally.mistakes[std::u16string(sample.text)];
     } else {
       ++tally.own, tally.taken_at_once += verdict.answer != 0, tally.own_taken += is_taken;
       if (!is_taken) ++tally.refusals[{verdict.refused_at.file_name(), verdict.refused_at.line()}];

@@ -6,24 +6,16 @@
 
 namespace zenk {
 //
-VERDICT verify_t(const GLYPH_VIEWS&) { return refuse(); }
 //
 //
 //
 //
-VERDICT verify_n(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_ij(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_r(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_s(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_h(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_l(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_d(const GLYPH_VIEWS&) { return refuse(); }
 //
 //
 //
