@@ -26,9 +26,11 @@ TEST(ShapeRules, KnowTheirCharacters) {
   constexpr struct {
     const char *family, *text;
     bool italic = false;
-  } ROWS[] = {{"Liberation Serif", "e a o c C 0 O . , - _ u m p f y b w g v k x q z 2 t n i j r s S h l I 1 d"},
-              {"DejaVu Sans", "e a o c C 0 O . - _ u m p f y b w g v k x q z 2 t n i j r s S h l I 1 d"},
-              {"Liberation Serif", "e a o u m b v k x p q t n i h l d r s", true}};
+  } ROWS[] = {{"Liberation Serif",
+               "e a o c C 0 O . , - _ u m p f y b w g v k x q z 2 t n i j r s S h l I 1 d 3 4 5 6 7 8 9 T A E N R"},
+              {"DejaVu Sans",
+               "e a o c C 0 O . - _ u m p f y b w g v k x q z 2 t n i j r s S h l I 1 d 3 4 5 6 7 8 9 T A E N R"},
+              {"Liberation Serif", "e a o u m b v k x p q t n i h l d r s 4 6 8 T A E N R", true}};
   const CLASSIFIER_ENTRIES sisits = sisits_module();
   ASSERT_EQ(sisits.control({.initialise = true}), CHOICE::SISITS);
   for (const auto& [family, text, italic] : ROWS)

@@ -37,29 +37,17 @@ namespace zenk {
 //
 //
 //
-VERDICT verify_3(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_4(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_5(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_6(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_7(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_8(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_9(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_cap_t(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_cap_a(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_cap_e(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_cap_n(const GLYPH_VIEWS&) { return refuse(); }
 //
-VERDICT verify_cap_r(const GLYPH_VIEWS&) { return refuse(); }
 //
 VERDICT verify_cap_h(const GLYPH_VIEWS&) { return refuse(); }
 //

@@ -64,7 +64,8 @@ VERDICT verify_86(const GLYPH_VIEWS& glyph) {
   const RUN straight = chain_straight_run(left, ANY_ANGLE, 15, true);
   const i32 slope = chain_mean_angle(right, 0, stem);
   if (chain_angle(left, straight.start, straight.end) - slope > 30 || slope > 30) return refuse();
-  return within_limits(glyph, '\x86', accept(FI));
+  // What curls under the hook of a 6, s or G is no second leg.
+  return range_max(glyph.bottom().sample, width / 4, 3 * width / 4) < glyph.rows(26) ? refuse() : accept(FI);
 }
 
 VERDICT verify_88(const GLYPH_VIEWS& glyph) {
