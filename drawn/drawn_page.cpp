@@ -26,9 +26,10 @@ void unite(tagRECT& box, const tagRECT& other) {
            std::max(box.bottom, other.bottom)};
 }
 
+Raster flat_colour(RGB8 colour) { return {1, 1, {colour}}; }
 Raster flat_tone(f64 darkness) {
   const u8 grey = static_cast<u8>(std::clamp(1 - darkness, 0.0, 1.0) * 255 + 0.5);
-  return {1, 1, {{grey, grey, grey}}};
+  return flat_colour({grey, grey, grey});
 }
 
 // Rule ink within a pixel of the letter's own. Looks at eight pixels at once: `near` holds the columns before, at and
@@ -109,6 +110,8 @@ class Printer {
   void set_zone_area(const SetZone& set, Zone& zone, std::span<const SetLine*> lines) const;
   void paint_dirt();
   void age_canvas();
+  void blur_canvas();
+  void fill(const Area& area, RGB8 colour, f64 screen, i32 zone = -1, i32 row = -1, i32 column = -1);
 
   const Page& page_;
   const Scan& scan_;
@@ -209,6 +212,11 @@ void Printer::set(const Table& table, const Element&) {
   };
   if (table.shaded) shade(0, kHeaderTone);
   for (size_t r = 2; r < table.rows.size() && table.stripes > 0; r += 2) shade(r, table.stripes);
+  for (size_t r = 0; r < std::min(table.rows.size(), table.fills.size()); ++r)
+    for (size_t c = 0; c < std::min(columns, table.fills[r].size()); ++c)
+      if (const std::optional<RGB8>& colour = table.fills[r][c])
+        fill({edges[c], a.y + height * static_cast<f64>(r), edges[c + 1] - edges[c], height}, *colour, table.screen,
+             static_cast<i32>(zones_.size()), static_cast<i32>(r), static_cast<i32>(c));
   const size_t first = setter_.lines.size();
   for (size_t r = 0; r < table.rows.size(); ++r) {
     const f64 y = a.y + height * static_cast<f64>(r);
@@ -261,7 +269,15 @@ void Printer::set(const Picture& picture, const Element&) {
 }
 
 void Printer::set(const Panel& panel, const Element&) {
-  press_->halftone(out_.pictures, panel.area, flat_tone(panel.tone), panel.screen);
+  if (panel.colour)
+    fill(panel.area, *panel.colour, panel.screen);
+  else
+    press_->halftone(out_.pictures, panel.area, flat_tone(panel.tone), panel.screen);
+}
+
+void Printer::fill(const Area& area, RGB8 colour, f64 screen, i32 zone, i32 row, i32 column) {
+  press_->halftone(out_.pictures, area, flat_colour(colour), screen);
+  out_.fills.push_back({intersection(out_.placing.bounds(area), out_.bw.bounds()), colour, zone, row, column});
 }
 
 void Printer::set(const Rule& rule, const Element&) { add_rule(RuleKind::rule, rule.from, rule.to, rule.stroke); }
@@ -287,7 +303,7 @@ void Printer::paint_rules() {
     if (box.is_empty()) continue;
     const f64 scale = scan_.dpi / 72.0;
     out_.rule_lines.push_back({r.kind, box, out_.placing(r.from), out_.placing(r.to),
-                               std::max(1.0, r.stroke.width * scale), r.stroke.pattern});
+                               std::max(1.0, r.stroke.width * scale), r.stroke.pattern, r.stroke.colour});
   }
 }
 
@@ -320,6 +336,7 @@ bool Printer::paint_letter(const SetLetter& set, Letter& letter) {
   CImage own;
   own.Attach(out_.letter_bits.data() + start, box.width(), box.height(), stride, 1, scan_.dpi, scan_.dpi);
   letter.light = set.colour.g >= kLight;
+  letter.colour = set.colour;
   for (i32 i = 0; i < count; ++i) {
     const Stamp& s = *parts[i].stamp;
     add_bits(own, parts[i].x + s.x - box.left, parts[i].y + s.y - box.top, s.width, s.height, s.bits.data());
@@ -447,9 +464,37 @@ void Printer::paint_dirt() {
   }
 }
 
+void Printer::blur_canvas() {
+  CImage& image = *canvas_;
+  const i32 channels = image.bpp / 8, reach = static_cast<i32>(std::ceil(3 * scan_.blur));
+  std::vector<f32> weights;
+  f32 sum = 0;
+  for (i32 i = -reach; i <= reach; ++i)
+    sum += weights.emplace_back(static_cast<f32>(std::exp(-i * i / (2 * scan_.blur * scan_.blur))));
+  for (f32& w : weights) w /= sum;
+  // Each line of pixels in turn, first along the rows, then along the columns.
+  const auto blur_lines = [&](i32 lines, i32 length, const auto& pixel) {
+    std::vector<f32> line(static_cast<size_t>(length + 2 * reach));
+    for (i32 l = 0; l < lines; ++l) {
+      for (i32 i = -reach; i < length + reach; ++i)
+        line[static_cast<size_t>(i + reach)] = *pixel(l, std::clamp(i, 0, length - 1));
+      for (i32 i = 0; i < length; ++i) {
+        f32 value = 0.5f;
+        for (size_t k = 0; k < weights.size(); ++k) value += weights[k] * line[static_cast<size_t>(i) + k];
+        *pixel(l, i) = static_cast<u8>(value);
+      }
+    }
+  };
+  for (i32 c = 0; c < channels; ++c) {
+    blur_lines(image.height, image.width, [&](i32 y, i32 x) { return image.row(y) + x * channels + c; });
+    blur_lines(image.width, image.height, [&](i32 x, i32 y) { return image.row(y) + x * channels + c; });
+  }
+}
+
 // Uneven light and noise, and the grey image of a colour page.
 void Printer::age_canvas() {
   CImage& image = *canvas_;
+  if (scan_.blur > 0) blur_canvas();
   const i32 channels = image.bpp / 8, row_bytes = image.width * channels;
   if (scan_.shadow > 0 || scan_.grain > 0) {
     for (i32 y = 0; y < image.height; ++y) {

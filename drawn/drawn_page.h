@@ -12,6 +12,7 @@
 // draw() keeps no state between calls and may run on several threads at once.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <variant>
 #include <vector>
@@ -87,6 +88,7 @@ struct Stroke {
   Pattern pattern = Pattern::solid;
   f64 broken = 0;  // share of the length that is missing, in short gaps
   f64 rough = 0;   // how far the edges wander, in widths
+  RGB8 colour;
 };
 
 struct Rule {
@@ -102,10 +104,11 @@ struct Table {
   Font font{.family = "Liberation Sans", .size = 9};
   std::vector<Align> aligns;  // of each column; left where there is none
   Stroke stroke;
-  bool grid = true;        // false: only above and below the table and its first row
-  bool shaded = false;     // a grey tone behind the first row
-  f64 stripes = 0;         // tone behind every second row after it
-  f64 screen = 85;         // halftone dots to the inch, of both
+  bool grid = true;                                     // false: only above and below the table and its first row
+  bool shaded = false;                                  // a grey tone behind the first row
+  f64 stripes = 0;                                      // tone behind every second row after it
+  std::vector<std::vector<std::optional<RGB8>>> fills;  // colours behind the cells, row by row
+  f64 screen = 85;                                      // halftone dots to the inch, of both
   f64 text_shift = 0;      // moves the text down from the middle of its row, onto the rule or across it
   f64 clearance = 3 * mm;  // distance that texts keep
 };
@@ -136,7 +139,8 @@ struct Picture {
 // An area in one tone, behind what is added after it. Text whose columns lie inside stays there, others flow around.
 struct Panel {
   Area area;
-  f64 tone = 1;  // 1 black, 0 paper; halftone dots in between
+  f64 tone = 1;                // 1 black, 0 paper; halftone dots in between
+  std::optional<RGB8> colour;  // in place of the tone
   f64 screen = 85;
   f64 clearance = 3 * mm;
 };
@@ -165,6 +169,7 @@ struct Scan {
   RGB8 paper{255, 255, 255};
   f64 shadow = 0;  // share of the light that is missing in the lower right corner
   f64 grain = 0;   // noise, in grey levels
+  f64 blur = 0;    // deviation of a soft lens, in pixels
 };
 
 // --- The answers. All boxes are pixels of the scan, half open; indices point into the Drawing's lists ---
@@ -175,7 +180,8 @@ struct Letter {
   i32 word = 0, line = 0, zone = 0, font = 0;
   bool light = false;         // paper-coloured on a dark ground
   bool touches_rule = false;  // rule ink beside or below its own, corners included
-  i32 bits = 0;               // where its pixels begin in Drawing::letter_bits
+  RGB8 colour;
+  i32 bits = 0;  // where its pixels begin in Drawing::letter_bits
 };
 
 struct Word {
@@ -210,6 +216,14 @@ struct DrawnRule {
   Point from, to;  // ends of its middle line
   f64 width = 0;
   Pattern pattern = Pattern::solid;
+  RGB8 colour;
+};
+
+// An area in one colour: a panel's, or behind a table's cell.
+struct Fill {
+  tagRECT box;
+  RGB8 colour;
+  i32 zone = -1, row = -1, column = -1;  // of a cell
 };
 
 // Turns points of the page into pixels of the scan.
@@ -230,6 +244,7 @@ struct Drawing {
   std::vector<Word> words;
   std::vector<Letter> letters;  // without the spaces
   std::vector<DrawnRule> rule_lines;
+  std::vector<Fill> fills;
   std::vector<Font> fonts;
   Placing placing;
   std::vector<u8> letter_bits;  // each letter's box, rows padded to bytes

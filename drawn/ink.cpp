@@ -244,7 +244,7 @@ const Stamp& Press::stamp(const SetFont& font, i32 font_number, Turn turn, const
 // --- Rules and drawings ---
 
 // Paints on a patch that stands for the box, and moves the ink to the plane and the canvas.
-tagRECT Press::ink_patch(CImage* plane, const tagRECT& wanted, cairo_antialias_t edges, bool on_canvas,
+tagRECT Press::ink_patch(CImage* plane, const tagRECT& wanted, cairo_antialias_t edges, const RGB8* colour,
                          const std::function<void(cairo_t*)>& draw) {
   const CImage& page = plane ? *plane : *canvas.image();
   const tagRECT box = intersection(wanted, page.bounds());
@@ -262,7 +262,7 @@ tagRECT Press::ink_patch(CImage* plane, const tagRECT& wanted, cairo_antialias_t
   cairo_new_path(cairo);
   cairo_restore(cairo);
   cairo_surface_flush(patch_->surface);
-  if (on_canvas) canvas.blend(box.left, box.top, box.width(), box.height(), patch_->pixels, patch_->stride, {});
+  if (colour) canvas.blend(box.left, box.top, box.width(), box.height(), patch_->pixels, patch_->stride, *colour);
   if (!plane) return {};
   const Stamp ink = cut_out(patch_->pixels, box.width(), box.height(), patch_->stride, ink_limit_);
   if (ink.bits.empty()) return {};
@@ -336,12 +336,13 @@ tagRECT Press::rule(CImage& plane, Point from, Point to, const Stroke& stroke, D
   };
   // Without soft edges a pixel counts by its middle, so that a rule of a pixel's width never falls between two rows.
   const tagRECT box = placing_.bounds(area);
-  if (canvas.wanted()) ink_patch(nullptr, box, CAIRO_ANTIALIAS_GRAY, true, draw);
-  return ink_patch(&plane, box, CAIRO_ANTIALIAS_NONE, false, draw);
+  if (canvas.wanted()) ink_patch(nullptr, box, CAIRO_ANTIALIAS_GRAY, &stroke.colour, draw);
+  return ink_patch(&plane, box, CAIRO_ANTIALIAS_NONE, nullptr, draw);
 }
 
 tagRECT Press::drawing(CImage& plane, const Area& area, const std::function<void(cairo_t*)>& draw) {
-  return ink_patch(&plane, placing_.bounds(area), CAIRO_ANTIALIAS_GRAY, canvas.wanted(), draw);
+  constexpr RGB8 BLACK;
+  return ink_patch(&plane, placing_.bounds(area), CAIRO_ANTIALIAS_GRAY, canvas.wanted() ? &BLACK : nullptr, draw);
 }
 
 // --- Tones ---

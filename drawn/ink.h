@@ -69,7 +69,8 @@ class Press {
 
  private:
   struct Patch;
-  tagRECT ink_patch(CImage* plane, const tagRECT& box, cairo_antialias_t edges, bool on_canvas,
+  // With `colour` it is painted on the canvas as well.
+  tagRECT ink_patch(CImage* plane, const tagRECT& box, cairo_antialias_t edges, const RGB8* colour,
                     const std::function<void(cairo_t*)>& draw);
   const cairo_path_t* outline(const SetFont& font, i32 font_number, u32 glyph);
 

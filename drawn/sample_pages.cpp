@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <string>
 
 #include "drawn/sample_text.h"
@@ -541,6 +542,89 @@ Page tints_page(f64 tone, f64 screen, u32 seed) {
   return page;
 }
 
+namespace {
+
+// Ink that stands out from white paper: one strong hue, as headings have it.
+RGB8 ink_colour(Dice& dice) {
+  const f64 hue = 6 * dice.unit(), depth = dice.between(0.45, 0.85), purity = dice.between(0.7, 1.0);
+  const auto component = [&](f64 at) {
+    const f64 away = std::abs(std::remainder(hue - at, 6.0));
+    return static_cast<u8>(255 * depth * (1 - purity * std::clamp(away - 1, 0.0, 1.0)));
+  };
+  return {component(0), component(2), component(4)};
+}
+
+// A fill that black text can be read on.
+RGB8 fill_colour(Dice& dice) {
+  const RGB8 ink = ink_colour(dice);
+  const f64 share = dice.between(0.2, 0.45);
+  const auto pale = [share](u8 c) { return static_cast<u8>(255 - (255 - c) * share); };
+  return {pale(ink.r), pale(ink.g), pale(ink.b)};
+}
+
+std::string coloured(const std::string& text, RGB8 colour) {
+  char number[8];
+  std::snprintf(number, sizeof number, "#%02x%02x%02x", colour.r, colour.g, colour.b);
+  return std::string("<span color=\"") + number + "\">" + text + "</span>";
+}
+
+}  // namespace
+
+Page colours_page(u32 seed) {
+  Writer writer(seed + 1700);
+  Dice dice(seed);
+  constexpr f64 kLeft = 48, kInner = kWidth - 2 * kLeft, kGap = 18;
+  const std::vector<Area> sides = side_by_side({kLeft, 84, kInner, 370}, 2, kGap);
+  Page page;
+  const RGB8 theme = ink_colour(dice);
+  Text title =
+      one_line(writer.headline(), {kLeft, 44, kInner, 30}, sized(kSans, 22, true), Align::left, ZoneKind::heading);
+  title.paragraphs[0].colour = theme;
+  page.add(title);
+  page.add(Rule{{kLeft, 76}, {kLeft + kInner, 76}, {.width = 1.5, .colour = theme}});
+
+  std::vector<Paragraph> story = body(writer, sized({}, 10.5));
+  for (Paragraph& p : story) {
+    if (p.heading)
+      p.colour = ink_colour(dice);
+    else if (dice.chance(0.7))
+      p.text = coloured(writer.name(), ink_colour(dice)) + " " + p.text;
+  }
+  page.add(Text{.paragraphs = story, .columns = {sides[0]}});
+
+  // A box with its heading and text, and one of dark colour with light letters.
+  const auto box = [&](const Area& area, RGB8 ground, RGB8 head, RGB8 ink) {
+    page.add(Panel{.area = area, .colour = ground});
+    page.add(
+        Text{.paragraphs =
+                 {{.text = writer.headline(), .font = sized(kSans, 13, true), .align = Align::left, .colour = head},
+                  {.text = writer.paragraph(5), .font = sized({}, 10), .space_above = 4, .colour = ink}},
+             .columns = {{area.x + 10, area.y + 10, area.width - 20, area.height - 20}}});
+  };
+  const f64 x = sides[1].x, width = sides[1].width;
+  box({x, 90, width, 130}, fill_colour(dice), ink_colour(dice), {});
+  box({x, 236, width, 90}, ink_colour(dice), {255, 255, 255}, {255, 255, 255});
+  const Area framed{x, 344, width, 106};
+  page.add_frame(framed, {.width = 2, .colour = ink_colour(dice)});
+  page.add(Text{.paragraphs = {{.text = writer.paragraph(5), .font = sized(kSans, 10)}},
+                .columns = {{x + 10, 354, width - 20, 86}}});
+
+  Table table{.area = {kLeft, 478, kInner, 240},
+              .shares = {1.8, 1, 1, 1, 1},
+              .rows = figures(writer, 10, 5),
+              .font = sized(kSans, 10),
+              .aligns = figure_aligns(5)};
+  const RGB8 head = fill_colour(dice), stripe = fill_colour(dice);
+  for (size_t r = 0; r < table.rows.size(); ++r)
+    table.fills.emplace_back(table.rows[r].size(), r == 0       ? std::optional(head)
+                                                   : r % 2 == 0 ? std::optional(stripe)
+                                                                : std::nullopt);
+  table.fills[dice.below(9) + 1][dice.below(4) + 1] = fill_colour(dice);
+  page.add(table);
+  page.add(page_number(static_cast<i32>(seed)));
+  return page;
+}
+
 std::span<const SamplePage> sample_pages() {
   static constexpr SamplePage kPages[] = {
       {"report", report_page},
@@ -559,6 +643,7 @@ std::span<const SamplePage> sample_pages() {
       {"labels", [] { return labels_page(); }},
       {"halftone", [] { return halftone_page(); }},
       {"tints", [] { return tints_page(); }},
+      {"colours", [] { return colours_page(); }},
   };
   return kPages;
 }

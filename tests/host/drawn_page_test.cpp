@@ -143,5 +143,25 @@ TEST(DrawnPageTest, ThreadsDrawTheSamePage) {
   EXPECT_EQ(std::count(same.begin(), same.end(), 1), 4);
 }
 
+// What is drawn in a colour has it in the colour image, and in the answers.
+TEST(DrawnPageTest, ColoursAreWhereTheAnswersSay) {
+  const Drawing d = draw(colours_page(), {.dpi = 150, .colour = true});
+  const auto colour_at = [&d](i32 x, i32 y) {
+    const u8* pixel = d.colour.row(y) + 3 * x;
+    return RGB8{pixel[0], pixel[1], pixel[2]};
+  };
+  ASSERT_GT(d.fills.size(), 20u);
+  for (const Fill& fill : d.fills) EXPECT_EQ(colour_at(fill.box.left + 3, fill.box.bottom - 3), fill.colour);
+  EXPECT_TRUE(std::ranges::any_of(d.fills, [](const Fill& fill) { return fill.row > 0 && fill.column > 0; }));
+  const auto coloured = std::ranges::count_if(d.letters, [](const Letter& l) { return l.colour != RGB8{}; });
+  EXPECT_GT(coloured, 100);
+  // The middle of a thick stroke: the title's first letter.
+  const Letter& title = d.letters.front();
+  i32 shown = 0;
+  for (i32 x = title.box.left; x < title.box.right; ++x)
+    shown += colour_at(x, (title.box.top + title.box.bottom) / 2) == title.colour;
+  EXPECT_GT(shown, 0);
+}
+
 }  // namespace
 }  // namespace zenk::drawn

@@ -26,6 +26,7 @@ constexpr const char* kUsage =
     "  --specks P     dirt, in percent of the page's pixels\n"
     "  --darkness D   0 to 1; below 0.5 thin strokes break, above it letters grow together\n"
     "  --grey         16 grey levels instead of black and white\n"
+    "  --colour       24 bits, a little blurred\n"
     "  --truth        also the letters with their boxes, as OUT.xy and OUT.lcs, and the text with its type, as "
     "OUT.gtxt\n"
     "  --boxes        the zones, lines, letters and rules drawn over the page, in colour\n"
@@ -37,14 +38,18 @@ struct PixDeleter {
 using PixPtr = std::unique_ptr<PIX, PixDeleter>;
 
 PixPtr to_pix(const CImage& image) {
-  PixPtr pix(pixCreate(image.width, image.height, image.bpp));
+  PixPtr pix(pixCreate(image.width, image.height, image.bpp == 24 ? 32 : image.bpp));
   if (!pix) throw std::bad_alloc();
-  for (i32 y = 0; y < image.height; ++y) {
-    l_uint32* to = pixGetData(pix.get()) + static_cast<std::ptrdiff_t>(y) * pixGetWpl(pix.get());
-    std::memcpy(to, image.row(y), static_cast<size_t>((image.width * image.bpp + 7) / 8));
-  }
-  pixEndianByteSwap(pix.get());  // Leptonica keeps rows in machine words
   pixSetResolution(pix.get(), image.x_res, image.y_res);
+  for (i32 y = 0; y < image.height; ++y) {
+    const u8* from = image.row(y);
+    l_uint32* to = pixGetData(pix.get()) + static_cast<std::ptrdiff_t>(y) * pixGetWpl(pix.get());
+    if (image.bpp == 24)
+      for (i32 x = 0; x < image.width; ++x, from += 3) composeRGBPixel(from[0], from[1], from[2], to + x);
+    else
+      std::memcpy(to, image.row(y), static_cast<size_t>((image.width * image.bpp + 7) / 8));
+  }
+  if (image.bpp != 24) pixEndianByteSwap(pix.get());  // Leptonica keeps rows in machine words
   return pix;
 }
 
@@ -104,6 +109,8 @@ void run(int argc, char** argv) {
       scan.darkness = number();
     else if (option == "--grey")
       scan.grey = true;
+    else if (option == "--colour")
+      scan.colour = true, scan.blur = 1;
     else if (option == "--truth")
       truth = true;
     else if (option == "--boxes")
@@ -122,7 +129,10 @@ void run(int argc, char** argv) {
   if (!tiff && type != ".png") throw std::runtime_error(path + ": the name must end in .png or .tif");
 
   const drawn::Drawing drawing = drawn::draw(page->make(), scan);
-  PixPtr pix = boxes ? with_boxes(drawing) : to_pix(scan.grey ? drawing.grey : drawing.bw);
+  PixPtr pix = boxes ? with_boxes(drawing)
+                     : to_pix(scan.colour ? drawing.colour
+                              : scan.grey ? drawing.grey
+                                          : drawing.bw);
   if (scan.grey && !boxes) pix.reset(pixThresholdTo4bpp(pix.get(), 16, 0));
   const int format = !tiff ? IFF_PNG : pixGetDepth(pix.get()) == 1 ? IFF_TIFF_G4 : IFF_TIFF_ZIP;
   if (!pix || pixWrite(path.c_str(), pix.get(), format)) throw std::runtime_error(path + ": cannot be written");
