@@ -12,6 +12,7 @@
 #include "host/image/grey_turn.h"
 #include "host/image/image_ops.h"
 #include "host/image/line_lean.h"
+#include "host/loading/colour_image.h"
 #include "host/loading/dust.h"
 #include "host/loading/image_files.h"
 #include "host/loading/page_scale.h"
@@ -50,13 +51,13 @@ class Work {
   bool was_peppered = false;
   std::array<f64, 9> transform{1, 0, 0, 0, 1, 0, 0, 0, 1};
   std::unique_ptr<const PAGE_BEND> bend;  // that was taken out on the way
-  std::unique_ptr<CImage> bw;             // grey or colour pixels as ink and paper, once they were asked for
+  std::unique_ptr<CImage> bw;             // grey pixels as ink and paper, once they were asked for
 
   Work(bool (*stopped_by)(), PixPtr source) : stopped(stopped_by) { take(source.release()); }
 
   i32 width() const { return width_; }
   i32 height() const { return height_; }
-  i32 depth() const { return depth_; }  // 1, 8 or 32
+  i32 depth() const { return depth_; }  // 1 or 8
 
   // The pixels in the form that a step needs. Grey pages are large: they have only the one that was asked for last.
   PIX* pix() {
@@ -211,10 +212,8 @@ void scale_by(Work& work, f64 x_factor, f64 y_factor) {
     work.take(scaled ? pixThresholdToBinary(scaled.get(), MIDDLE_GREY) : nullptr);
   } else if (x_factor < 1 || y_factor < 1) {
     work.take(pixScaleAreaMap(pix, static_cast<f32>(x_factor), static_cast<f32>(y_factor)));
-  } else if (work.depth() == 8) {
-    work.take(pixScaleGrayLI(pix, static_cast<f32>(x_factor), static_cast<f32>(y_factor)));
   } else {
-    work.take(pixScaleColorLI(pix, static_cast<f32>(x_factor), static_cast<f32>(y_factor)));
+    work.take(pixScaleGrayLI(pix, static_cast<f32>(x_factor), static_cast<f32>(y_factor)));
   }
   const f64 x_scale = work.width() / old_width, y_scale = work.height() / old_height;
   work.then(x_scale, 0, 0, y_scale, 0, 0);
@@ -239,22 +238,13 @@ struct Tones {
 // specks around the letters.
 void smooth_noise(Work& work) {
   if (work.depth() == 1) return;
-  constexpr f32 NOISE_GREY = 30;
-  if (work.depth() == 8) {
-    constexpr f32 FULL_CONTRAST =
-        150;  // greys between paper and ink; on paler pages letters would be evened out as well
-    const Tones tones(work.pix());
-    const f32 contrast = std::clamp((tones.median - tones.darkest) / FULL_CONTRAST, 0.1f, 1.0f);
-    CImage smooth;
-    if (!smooth_grey(work.image(), contrast * NOISE_GREY, smooth)) throw std::bad_alloc();
-    return work.take(std::move(smooth));
-  }
-  L_KERNEL* near = makeGaussianKernel(1, 1, 1, 1);
-  L_KERNEL* alike = makeRangeKernel(NOISE_GREY);
-  PIX* smooth = near && alike ? pixBilateralExact(work.pix(), near, alike) : nullptr;
-  kernelDestroy(&near);
-  kernelDestroy(&alike);
-  work.take(smooth);
+  // Greys between paper and ink; on paler pages letters would be evened out as well.
+  constexpr f32 NOISE_GREY = 30, FULL_CONTRAST = 150;
+  const Tones tones(work.pix());
+  const f32 contrast = std::clamp((tones.median - tones.darkest) / FULL_CONTRAST, 0.1f, 1.0f);
+  CImage smooth;
+  if (!smooth_grey(work.image(), contrast * NOISE_GREY, smooth)) throw std::bad_alloc();
+  work.take(std::move(smooth));
 }
 
 // Before the page is enlarged: then its grain is as fine as its pixels.
@@ -345,8 +335,8 @@ std::pair<PixPtr, PixPtr> ink_of_both_signs(Work& work) {
     pixForegroundFraction(work.pix(), &ink);
     return with_negative(ink > 0.5f ? PixPtr(pixClone(work.pix())) : nullptr);
   }
-  if (work.depth() == 8 && !is_mostly_darker(work.image(), LIGHT_PAGE_GREY)) return {};
-  const PixPtr grey(work.depth() == 8 ? pixClone(work.pix()) : pixConvertTo8(work.pix(), 0));
+  if (!is_mostly_darker(work.image(), LIGHT_PAGE_GREY)) return {};
+  const PixPtr grey(pixClone(work.pix()));
   if (!grey) return {};
   const Tones tones(grey.get());
   l_int32 threshold = 0;
@@ -371,17 +361,12 @@ bool is_light_on_dark(Work& work) {
 
 // --- Turning ---
 
-// The grey of the paper along the edges of a grey or colour image. New corners get it: pure white beside dim paper
-// would make that look printed.
-u32 edge_grey(const CImage& image) {
+// The grey of the paper along an image's edges. New corners get it: pure white beside dim paper would make that look
+// printed.
+u8 edge_grey(const CImage& image) {
   constexpr i32 STEP = 4, RANK_PERCENT = 75;  // edges may show print or the scanner's lid
   std::vector<u8> samples;
-  const auto sample = [&](i32 x, i32 y) {
-    const u32 value = image.GetPixel(x, y);
-    const bool is_grey = image.bpp == 8;
-    samples.push_back(static_cast<u8>(
-        is_grey ? value : (77 * (value & 255) + 150 * (value >> 8 & 255) + 29 * (value >> 16 & 255)) / 256));
-  };
+  const auto sample = [&](i32 x, i32 y) { samples.push_back(image.row(y)[x]); };
   for (i32 x = 0; x < image.width; x += STEP) sample(x, 0), sample(x, image.height - 1);
   for (i32 y = 0; y < image.height; y += STEP) sample(0, y), sample(image.width - 1, y);
   const auto ranked = samples.begin() + static_cast<std::ptrdiff_t>(samples.size() * RANK_PERCENT / 100);
@@ -398,23 +383,21 @@ void straighten(Work& work, f64 degrees, const TEXT_BEND& bend) {
   };
   const i32 side = margin(width * cosine + height * std::abs(sine), width);
   const i32 top = margin(height * cosine + width * std::abs(sine) + 2 * sink, height);
-  const u32 grey = work.depth() == 1 ? 0 : edge_grey(work.image());
   const f32 radians = static_cast<f32>(angle);
   if (!bend.empty()) work.bend = std::make_unique<PAGE_BEND>(PAGE_BEND{bend, work.transform});
   work.then(1, 0, 0, 1, side, top);
   const i32 middle_x = work.width() / 2 + side, middle_y = work.height() / 2 + top;
   if (work.depth() == 8) {
     CImage turned;
-    if (!turn_grey(std::move(work.image()), {side, top}, radians, bend, static_cast<u8>(grey), turned))
+    const u8 grey = edge_grey(work.image());
+    if (!turn_grey(std::move(work.image()), {side, top}, radians, bend, grey, turned))
       throw std::bad_alloc();
     work.take(std::move(turned));
   } else {
-    work.take(pixAddBorderGeneral(work.pix(), side, side, top, top, grey << 24 | grey << 16 | grey << 8));
+    work.take(pixAddBorderGeneral(work.pix(), side, side, top, top, 0));
     if (!bend.empty()) work.take(straightened_lines(work.pix(), {clamp_i16(side), clamp_i16(top)}, bend));
     // Three shears move whole runs of a 1-bit page, so letters keep their edges.
-    if (degrees != 0)
-      work.take(work.depth() == 1 ? pixRotate3Shear(work.pix(), middle_x, middle_y, radians, L_BRING_IN_WHITE)
-                                  : pixRotateAMColor(work.pix(), radians, grey << 24 | grey << 16 | grey << 8));
+    if (degrees != 0) work.take(pixRotate3Shear(work.pix(), middle_x, middle_y, radians, L_BRING_IN_WHITE));
   }
   const f64 x = middle_x + 0.5, y = middle_y + 0.5;
   work.then(cosine, sine, -sine, cosine, x - x * cosine + y * sine, y - x * sine - y * cosine);
@@ -485,6 +468,13 @@ void clean_bits(Work& work) {
 
 std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadReport& report) {
   auto page = std::make_unique<CPage>();
+  // A page reads the same whether its colours are kept or not: black and white is made from its greys.
+  PixPtr colours;
+  if (source && pixGetDepth(source.get()) == 32) {
+    colours.reset(pixClone(source.get()));
+    source = plain_depth(std::move(source), false);
+    if (!source) throw std::bad_alloc();
+  }
   Work work(options.stopped, std::move(source));
   page->original_size = {work.width(), work.height()};
   find_resolution(work, options, report);
@@ -512,6 +502,12 @@ std::unique_ptr<CPage> load(PixPtr source, const LoadOptions& options, LoadRepor
   page->SetPreprocFlags(PREPROC_WITHOUT_TINTS, PREPROC_WITHOUT_TINTS);
   page->transform = work.transform;
   page->bend = std::move(work.bend);
+  if (colours) {
+    auto image = std::make_unique<CImage>();
+    if (!make_colour_image(std::move(colours), *page, *image)) throw std::bad_alloc();
+    page->Attach(IMAGE_PREPROCESSED, image.release());
+    if (options.stopped && options.stopped()) throw Cancelled();
+  }
   page->SetEnabledLanguages(options.languages);
   return page;
 }

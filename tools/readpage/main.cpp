@@ -118,6 +118,7 @@ class Reader {
 
     LoadOptions load;
     load.dpi = options_.dpi;
+    load.colour = options_.colours;
     load.stopped = interrupted;
     load.auto_turn = !may_run_down(options_.flags);
     LoadReport report;
@@ -137,7 +138,7 @@ class Reader {
     }
 
     page->SetEnabledLanguages(options_.languages);
-    const JobResult result = read_page(*page, {options_.flags, !options_.fonts.empty()}, line, times);
+    const JobResult result = read_page(*page, {options_.flags, options_.colours, !options_.fonts.empty()}, line, times);
     line.clear();
     if (result.code) fail(name, std::string(result.failed_stage) + ": " + code_text(result.code));
     times.next("writing");

@@ -31,6 +31,8 @@ their head are turned, unless --flags says that lines may run downwards.
                      in pixels of the file
   --fonts OUT        write how each word is set: face (serif, sans, fixed), size in points, b for bold, i for italic,
                      u for underlined, and the word
+  --colours          keep the page's colours: --fonts also tells those of each word, as text/ground in hexadecimal
+                     digits for red, green and blue
   --picture OUT.png  draw the page with its zones, frames and rules
   --times            print how long each stage took
   --dpi N            the resolution of the scan, when the file gives none or a wrong one
@@ -104,13 +106,19 @@ std::vector<int> languages_of(const std::string& codes) {
 }
 
 Options parse_options(int argc, char** argv) {
-  enum { ZONES = 1, FONTS, PICTURE, TIMES, DPI, FLAGS, SET, LANGUAGE, HELP_WANTED };
+  enum { ZONES = 1, FONTS, COLOURS, PICTURE, TIMES, DPI, FLAGS, SET, LANGUAGE, HELP_WANTED };
   constexpr option LONG_OPTIONS[] = {
-      {"zones", required_argument, nullptr, ZONES},     {"fonts", required_argument, nullptr, FONTS},
-      {"picture", required_argument, nullptr, PICTURE}, {"times", no_argument, nullptr, TIMES},
-      {"dpi", required_argument, nullptr, DPI},         {"flags", required_argument, nullptr, FLAGS},
-      {"set", required_argument, nullptr, SET},         {"language", required_argument, nullptr, LANGUAGE},
-      {"help", no_argument, nullptr, HELP_WANTED},      {nullptr, 0, nullptr, 0},
+      {"zones", required_argument, nullptr, ZONES},
+      {"fonts", required_argument, nullptr, FONTS},
+      {"picture", required_argument, nullptr, PICTURE},
+      {"times", no_argument, nullptr, TIMES},
+      {"dpi", required_argument, nullptr, DPI},
+      {"flags", required_argument, nullptr, FLAGS},
+      {"colours", no_argument, nullptr, COLOURS},
+      {"set", required_argument, nullptr, SET},
+      {"language", required_argument, nullptr, LANGUAGE},
+      {"help", no_argument, nullptr, HELP_WANTED},
+      {nullptr, 0, nullptr, 0},
   };
   Options options;
   for (int found; (found = getopt_long(argc, argv, "", LONG_OPTIONS, nullptr)) != -1;) {
@@ -120,6 +128,9 @@ Options parse_options(int argc, char** argv) {
         break;
       case FONTS:
         options.fonts = optarg;
+        break;
+      case COLOURS:
+        options.colours = true;
         break;
       case PICTURE:
         options.picture = optarg;

@@ -10,6 +10,7 @@ struct Options {
   std::vector<std::string> files;
   std::string zones, fonts, picture;  // where to write them; empty: nowhere, "-": standard output
   bool times = false;
+  bool colours = false;
   int dpi = 0;                    // 0: what the file says
   unsigned flags = 0;             // of zone location
   std::vector<int> languages{0};  // of the text: host languages, English when none is named

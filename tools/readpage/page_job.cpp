@@ -37,11 +37,12 @@ JobResult read_page(CPage& page, const JobRequest& request, ProgressLine& line, 
     line.stage(stage);
     return stage;
   };
+  if (request.colours) zTorSetIntSettingU8(kGetSID(), "Kernel.Img.RetainColor", 1);
   const char* stage = start("zone location");
   RECERR code = LocateOrvelZones(&page, page.GetPageDescriptor(), request.location_flags, ProgressLine::report, &line);
   if (!code) {
     // Letters are read from the 1-bit images. The scan is the largest block of a page, and reading takes its memory.
-    page.DropImage(IMAGE_PREPROCESSED);
+    if (!request.colours) page.DropImage(IMAGE_PREPROCESSED);
     stage = start("recognition");
     code = OrvelRecognize(&page, ProgressLine::report, &line, nullptr, &page.GetLetters(), 0);
   }

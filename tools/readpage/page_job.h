@@ -35,6 +35,7 @@ struct JobResult {
 
 struct JobRequest {
   zenk::u32 location_flags = 0;
+  bool colours = false;  // the page was loaded in colour, and they are wanted
   bool fonts = false;  // how letters are set takes a twentieth of the time, and the text does without it
 };
 
