@@ -1,12 +1,11 @@
 // The colour parse: a page's areas of one colour as a tree of polygons, and the edges where colours meet.
 //
-// To be written; until then a page has neither.
+// It runs beside page parse, in a thread of its own: it works on the image that it is given and on nothing else.
 #pragma once
 
 #include <vector>
 
 #include "Core/ocrclass/records/outline_node.h"
-#include "Engine/pparse/records/cell_map.h"
 #include "host/image/image.h"
 
 namespace zenk {
@@ -23,10 +22,5 @@ struct COLOUR_SOURCE {
 bool color_decomp_image(const COLOUR_SOURCE& source, POLY_LIST& tree, std::vector<u8>& palette, CImage* edges);
 // An image that is smaller by a whole factor; `smooth` mixes colours, for images without a palette.
 RECERR reduce_color_image(const CImage& image, i32 factor, bool smooth, CImage& reduced);
-
-// Marks the cells that hold an edge.
-void edge_image(const CImage& edges, CellMap& map);
-// Clears those that only follow a rule line. `resolution` is the map's own, in cells to the inch.
-void remove_lines_from_edge_map(CellMap& map, tagSIZE resolution);
 
 }  // namespace zenk

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "Engine/cpparse/colour_decomposition.h"
+#include "Engine/cpparse/edge_map.h"
 #include "host/base/log.h"
 #include "host/base/settings.h"
 #include "host/decomposition/decomposition.h"

@@ -37,7 +37,7 @@ enum POLY_FLAG : u8 {
   POLY_WRAPS_TESTED,     // POLY_WRAPS_CENTRE is known
   POLY_LINE_GRAPHIC,     // a drawing made of lines
   POLY_MAY_BE_ROUNDING,  // a frame that may have rounded corners
-  POLY_PPARSED,          // page parse has been here
+  POLY_PPARSED,          // page parse has been here; of a colour polygon: a region was made of it
   POLY_COLOR,            // `colour` is an index
   POLY_NOTRULE,          // can be no rule line
   POLY_HOLE,             // an outline without a colour of its own
@@ -56,9 +56,11 @@ enum POLY_FLAG2 : u8 {
   POLY2_NO_LINE = 1,    // never a line candidate
   POLY2_COMB_TOOTH = 2,
   POLY2_DISSOLVED = 3,    // by the frame clean-up of grey and colour pages
+  POLY2_COLOURLESS = 3,   // of a colour polygon: a hole that holds nothing, or a shade
   POLY2_SPLIT_TABLE = 4,  // lower part of a split table
   POLY2_SIGNATURE_A = 8,
   POLY2_SIGNATURE_B = 9,
+  POLY2_TURNED_HOLE = 10,  // of a colour polygon: it was a hole, and has the area of an outer one now
 };
 
 // Values of poly_color beyond the indices 0 to 255.

@@ -105,7 +105,7 @@ struct POLY_REGN final : POLY_VECT {
   std::unique_ptr<POLY_STEP> step_copy;  // the region's outline as a chain
   POLY_REGN* source_region = nullptr;    // of a region made from a zone's rectangle: the zone's region
   POLY_REGN* related_region = nullptr;   // scratch: what holds it while text is trimmed
-  POLY_REGN* colour_region = nullptr;    // of a fitted colour region: its colour polygon
+  POLY_VECT* colour_region = nullptr;    // of a fitted colour region: its colour polygon
 
   // Text statistics. The measures of sizes are pixels.
   i32 Pitch = 0;

@@ -260,10 +260,11 @@ i32 builder_merge_pass(PaletteBuilder& builder, i32 distance, i32 most_merges, b
     if (counts[i] > 0) used.push_back(static_cast<u8>(i));
   INDEX_MAP labels = identity_color_map();
   i32 merges = 0;
+  // What has joined another takes nobody along: the blurred edge between two areas lies close to both.
+  const auto is_free = [&labels](u8 index) { return labels[index] == index; };
   for (std::size_t i = 0; i < used.size(); ++i)
-    for (std::size_t j = i + 1; j < used.size() && merges < most_merges; ++j)
-      if (labels[used[i]] != labels[used[j]] && apart(palette[used[i]], palette[used[j]]) < distance)
-        labels[used[j]] = labels[used[i]], ++merges;
+    for (std::size_t j = i + 1; j < used.size() && is_free(used[i]) && merges < most_merges; ++j)
+      if (is_free(used[j]) && apart(palette[used[i]], palette[used[j]]) < distance) labels[used[j]] = used[i], ++merges;
   return renumber(builder, labels, map);
 }
 
