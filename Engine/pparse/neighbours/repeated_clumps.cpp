@@ -227,8 +227,10 @@ void find_row_repeats(const NHOOD_GRAPH& graph, CLUMP& clump, ParseView* view) {
 void find_column_repeats(const NHOOD_GRAPH& graph, CLUMP& clump, ParseView* view) {
   const NHOOD_ENTRY seed = entry_of(clump);
   if (clump.box.width() > at_low_resolution(THICKEST, graph)) return show(view, seed, ViewColour::green);
+  // To the middle of the next one. Dashes stand closer than the letters of two lines.
+  const i32 reach = clump.box.height() + clump.box.height() / 5;
   const std::optional<FIVE> five =
-      find_five(graph, Axis::Y, seed, std::max(clump.box.height(), at_low_resolution(LEAST_SIZE, graph)));
+      find_five(graph, Axis::Y, seed, std::max(reach, at_low_resolution(LEAST_SIZE, graph)));
   if (!five) return show(view, seed, ViewColour::orange);
   if (!outline_straight_sides(clump) || !all_may_be(*five, may_be_in_column)) return show(view, seed, ViewColour::blue);
   if (!stands_clear(graph, *five, Axis::Y)) return show(view, seed, ViewColour::violet);
