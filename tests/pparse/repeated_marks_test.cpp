@@ -47,6 +47,8 @@ TEST(RepeatedMarks, EvenRunsBecomeLines) {
       {"a dot is missing", broken, PART_HORIZONTAL, 30, 4, 2},
       {"dashes", row_of({.count = 10, .width = 20, .height = 3, .pitch = 30}), PART_HORIZONTAL, 10, 20, 1},
       {"dotted rule down the page", turned(row_of(leader)), PART_VERTICAL, 30, 4, 2},
+      {"upright dashes", turned(row_of({.count = 20, .width = 21, .height = 4, .pitch = 33})), PART_VERTICAL, 20, 21,
+       1},
       {"ellipsis", row_of({.count = 3, .width = 4, .height = 4, .pitch = 12}), 0},
       {"uneven", uneven, 0},
       {"steep", row_of({.count = 30, .width = 4, .height = 4, .pitch = 12, .dx = 10}), 0},
@@ -72,6 +74,31 @@ TEST(RepeatedMarks, EvenRunsBecomeLines) {
     for (const I2BOX& box : c.boxes) all |= box;
     EXPECT_EQ(band.box, all) << c.name;
   }
+}
+
+TEST(RepeatedMarks, WornRulesAreWhole) {
+  std::vector<I2BOX> worn = turned(row_of({.count = 30, .width = 21, .height = 4, .pitch = 33}));
+  worn[8].y1 -= 13;
+  worn.erase(worn.begin() + 15, worn.begin() + 18);
+  BOXED_CLUMPS page(worn);
+  search_neighbourhood(page.region, 300, {});
+  ASSERT_EQ(page.region.rule_parts.size(), 1);
+  const ZONE_PART& rule = *page.region.rule_parts.front();
+  EXPECT_EQ(rule.piece_count, 30);
+  EXPECT_EQ(rule.outlines.size(), worn.size());
+  EXPECT_EQ(rule.length, 29 * 33 + 21);
+  EXPECT_TRUE(page.region.clumps.empty());
+}
+
+TEST(RepeatedMarks, LeadersStayApartWhereTextIsBetween) {
+  std::vector<I2BOX> dots = row_of({.count = 40, .width = 4, .height = 4, .pitch = 12});
+  dots[19] = {428, 478, 440, 504};
+  dots.erase(dots.begin() + 20);
+  dots.erase(dots.begin() + 18);
+  BOXED_CLUMPS page(dots);
+  search_neighbourhood(page.region, 300, {});
+  EXPECT_EQ(page.region.rule_parts.size(), 2);
+  EXPECT_EQ(page.region.clumps.size(), 1);
 }
 
 TEST(RepeatedMarks, FineDotsLeaveTheTextOnVerticalPagesToo) {

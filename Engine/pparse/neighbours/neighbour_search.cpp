@@ -14,6 +14,7 @@
 #include "Engine/pparse/neighbours/repeated_clumps.h"
 #include "Engine/pparse/neighbours/rules_beside_text.h"
 #include "Engine/pparse/neighbours/upright_lines.h"
+#include "Engine/pparse/neighbours/worn_runs.h"
 #include "Engine/pparse/records/decomp_flags.h"
 
 namespace zenk {
@@ -153,6 +154,7 @@ bool search_neighbourhood(POLY_REGN& region, i32 dpi, const NHOOD_OPTIONS& optio
     search_upright_lines(graph, options);
   }
   nhood_return_clumps(graph, clumps);
+  join_runs_of_rules(region, dpi);
   return false;
 }
 
