@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <random>
 
+#include "drawn/drawn_page.h"
 #include "host/image/image_ops.h"
 #include "host/page/page.h"
 
@@ -259,6 +260,37 @@ TEST(ImageDepthTest, PalettesHoldTheColoursOfThePicture) {
   ASSERT_TRUE(grey.Create(5, 5, 8));
   ASSERT_EQ(ImgTransformPalette(grey, nullptr, nullptr, indexed), ERR_OK);
   EXPECT_EQ(indexed.GetPaletteAddress()[3 * 77], 77);
+}
+
+// White print on colour is light print on a middle grey: its ground must be ink, or the letters are lost. Dark letters
+// on such a ground need it to be paper, also between rows that are white.
+TEST(BinariseTest, GroundOfLightLettersIsInk) {
+  const std::string words = "The night train was taken off again, and nobody knows why.";
+  drawn::Page page;
+  const auto box = [&](f64 y, RGB8 ground, RGB8 letters) {
+    page.add(drawn::Panel{.area = {40, y, 220, 60}, .colour = ground});
+    page.add(drawn::Text{.paragraphs = {{.text = words, .colour = letters}}, .columns = {{50, y + 12, 200, 40}}});
+  };
+  box(40, {28, 146, 96}, {255, 255, 255});
+  box(120, {233, 154, 165}, {});
+  drawn::Table table{.area = {40, 200, 220, 120},
+                     .rows = {{"Wells", "31"}, {"Zoar", "7"}, {"Kirkby", "48"}, {"Wells", "9"}}};
+  table.fills = {{RGB8{233, 154, 165}, RGB8{233, 154, 165}}, {}, {RGB8{233, 154, 165}, RGB8{233, 154, 165}}, {}};
+  page.add(table);
+  page.add(drawn::Text{.paragraphs = {{.text = words + " " + words}}, .columns = {{40, 340, 220, 200}}});
+  const drawn::Drawing drawing = drawn::draw(page, {.grey = true, .grain = 3, .blur = 1});
+  CImage bw;
+  ASSERT_EQ(ImgConvert2BW_1(drawing.grey, 0, 50, 0, 0, bw), ERR_OK);
+  i32 wrong = 0;
+  for (const drawn::Letter& letter : drawing.letters) {
+    // Of what is around a letter, most is ground.
+    const tagRECT& b = letter.box;
+    i32 ink = 0, all = 0;
+    for (i32 x = b.left - 3; x < b.right + 3; ++x)
+      for (const i32 y : {b.top - 3, b.bottom + 2}) ink += static_cast<i32>(bw.GetPixel(x, y)), ++all;
+    wrong += letter.light ? 2 * ink < all : 2 * ink > all;
+  }
+  EXPECT_EQ(wrong, 0);
 }
 
 }  // namespace

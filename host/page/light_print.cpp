@@ -1,0 +1,127 @@
+#include "host/page/light_print.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+#include <optional>
+#include <vector>
+
+#include "host/image/ink_labels.h"
+#include "host/image/leptonica_bridge.h"
+
+namespace zenk {
+namespace {
+
+constexpr f32 LIGHTEST_GROUND = 0.8f, DARKEST_GROUND = 0.3f;  // of the page's paper; what is darker is ink anyway
+
+f32 mean_paper(const CImage& paper) {
+  i64 sum = 0;
+  for (i32 y = 0; y < paper.height; ++y) sum += std::accumulate(paper.row(y), paper.row(y) + paper.width, u32{0});
+  return static_cast<f32>(sum) / static_cast<f32>(i64{paper.width} * paper.height);
+}
+
+// Boxes of cells that may have a ground of their own: dark, and wider than strokes, but for lines of letters.
+std::optional<std::vector<tagRECT>> find_dark_boxes(const CImage& means, f32 white, i32 cells_to_inch) {
+  constexpr i32 STROKE = 3;  // cells
+  const i32 line = cells_to_inch / 4 | 1, least_height = cells_to_inch / 8, least_width = cells_to_inch / 2;
+  CImage dark;
+  if (!dark.Create(means.width, means.height, 1)) return std::nullopt;
+  const u8 limit = static_cast<u8>(LIGHTEST_GROUND * white);
+  for (i32 y = 0; y < means.height; ++y)
+    for (i32 x = 0; x < means.width; ++x)
+      dark.row(y)[x / 8] |= static_cast<u8>((means.row(y)[x] < limit) << (7 - x % 8));
+  const PixPtr bits = to_pix(dark), ground(bits ? pixErodeBrick(nullptr, bits.get(), STROKE, STROKE) : nullptr);
+  if (!ground) return std::nullopt;
+  std::vector<tagRECT> found;
+  l_int32 is_empty = 0;
+  if (pixZero(ground.get(), &is_empty) == 0 && is_empty) return found;
+  const PixPtr joined(pixCloseSafeBrick(nullptr, ground.get(), line, line));
+  BOXA* boxes = joined ? pixConnCompBB(joined.get(), 4) : nullptr;
+  if (!boxes) return std::nullopt;
+  for (i32 i = 0; i < boxaGetCount(boxes); ++i) {
+    i32 x = 0, y = 0, w = 0, h = 0;
+    boxaGetBoxGeometry(boxes, i, &x, &y, &w, &h);
+    // The erosion took a cell from each side.
+    if (w >= least_width && h >= least_height)
+      found.push_back({std::max(x - 1, 0), std::max(y - 1, 0), std::min(x + w + 1, means.width),
+                       std::min(y + h + 1, means.height)});
+  }
+  boxaDestroy(&boxes);
+  return found;
+}
+
+// Greys that part a box's ground from the lighter and from the darker print on it.
+struct GroundLimits {
+  u8 light, dark;
+};
+
+// Nothing where no middle grey covers much of the area, or nothing lighter stands on it.
+std::optional<GroundLimits> find_ground(const CImage& grey, const tagRECT& area, f32 white) {
+  constexpr i32 SAMPLING = 3, EVEN = 12;
+  constexpr f32 LEAST_GROUND = 0.45f, LEAST_LETTERS = 0.02f, DARK_PRINT = 0.75f;  // the last is of the ground
+  std::array<u32, 256> counts{};
+  u32 all = 0;
+  for (i32 y = area.top; y < area.bottom; y += SAMPLING)
+    for (i32 x = area.left; x < area.right; x += SAMPLING, ++all) ++counts[grey.row(y)[x]];
+  const auto between = [&counts](i32 from, i32 to) {
+    const auto begin = counts.begin();
+    return static_cast<f32>(std::accumulate(begin + std::max(from, 0), begin + std::min(to, 256), 0u));
+  };
+  i32 ground = 0;
+  f32 most = 0;
+  for (i32 level = 0; level < 256; ++level)
+    if (const f32 count = between(level - EVEN, level + EVEN + 1); count > most) most = count, ground = level;
+  const f32 level = static_cast<f32>(ground), pixels = static_cast<f32>(all);
+  if (most < LEAST_GROUND * pixels || level > LIGHTEST_GROUND * white || level < DARKEST_GROUND * white) return {};
+  const i32 limit = static_cast<i32>((level + white) / 2);
+  if (between(limit, 256) < LEAST_LETTERS * pixels) return {};
+  return GroundLimits{static_cast<u8>(limit), static_cast<u8>(level * DARK_PRINT)};
+}
+
+// The pieces of an area that are lighter, or darker, than a grey.
+struct Pieces {
+  i32 letters = 0, others = 0;  // what reaches the area's edge is neither
+
+  Pieces(const CImage& grey, const tagRECT& area, u8 limit, bool lighter, i32 resolution) {
+    CImage bits;
+    if (!bits.Create(area.width(), area.height(), 1)) return;
+    for (i32 y = 0; y < bits.height; ++y)
+      for (i32 x = 0; x < bits.width; ++x) {
+        const u8 pixel = grey.row(area.top + y)[area.left + x];
+        bits.row(y)[x / 8] |= static_cast<u8>((lighter ? pixel > limit : pixel < limit) << (7 - x % 8));
+      }
+    for (const tagRECT& box : INK_LABELS(bits).boxes()) {
+      const bool reaches_edge = box.left == 0 || box.top == 0 || box.right == bits.width || box.bottom == bits.height;
+      const bool is_letter = box.height() > resolution / 50 && std::max(box.width(), box.height()) < resolution;
+      if (!reaches_edge) ++(is_letter ? letters : others);
+    }
+  }
+};
+
+// Light letters, and no dark ones: these would be lost. Nor the brighter paper of an uneven sheet.
+bool holds_light_letters(const CImage& grey, const tagRECT& area, GroundLimits limits, i32 resolution) {
+  constexpr i32 FEW = 4;
+  const Pieces light(grey, area, limits.light, true, resolution);
+  return light.letters >= FEW && light.letters > light.others &&
+         FEW * Pieces(grey, area, limits.dark, false, resolution).letters < light.letters;
+}
+
+}  // namespace
+
+bool take_ground_of_light_print(const CImage& grey, const GREY_CELLS& cells, const CImage& means, i32 resolution,
+                                CImage& limits) {
+  const f32 white = mean_paper(cells.paper);
+  const auto boxes = find_dark_boxes(means, white, resolution / cells.size);
+  if (!boxes) return false;
+  for (const tagRECT& box : *boxes) {
+    const tagRECT area = intersection(
+        {box.left * cells.size, box.top * cells.size, box.right * cells.size, box.bottom * cells.size}, grey.bounds());
+    const std::optional<GroundLimits> ground = find_ground(grey, area, white);
+    if (!ground || !holds_light_letters(grey, area, *ground, resolution)) continue;
+    for (i32 y = box.top; y < box.bottom; ++y)
+      std::fill(limits.row(y) + box.left, limits.row(y) + box.right, ground->light);
+  }
+  return true;
+}
+
+}  // namespace zenk

@@ -1,0 +1,14 @@
+// Light letters on boxes of a middle grey, as white print on colour is in a grey scan. Private to host/.
+#pragma once
+
+#include "host/page/grey_cells.h"
+
+namespace zenk {
+
+// Finds boxes that are darker than the page's paper and hold lighter letters and hardly any darker ones. Their ground
+// becomes ink, so that the letters are holes in it, as on black. `means` has the mean grey of each cell, `limits` the
+// grey below which a pixel is ink. False without memory.
+bool take_ground_of_light_print(const CImage& grey, const GREY_CELLS& cells, const CImage& means, i32 resolution,
+                                CImage& limits);
+
+}  // namespace zenk
