@@ -18,7 +18,8 @@ FACE face_of(u16 attributes) {
 
 class WORDS {
  public:
-  WORDS(const std::vector<LETTER>& letters, i32 resolution) : types_(resolution) {
+  WORDS(const CLetterCont& container, i32 resolution) : container_(container), types_(resolution) {
+    const std::vector<LETTER>& letters = container.letters();
     for (std::size_t i = 0, first = 0; i < letters.size(); ++i) {
       const bool is_space = letters[i].code == SPACE;
       if (!is_space && i + 1 < letters.size() && !(letters[i].marks & (MARK_WORD_END | MARK_LINE_END))) continue;
@@ -51,6 +52,7 @@ class WORDS {
       sizes.push_back(letter.size);
     }
     const std::ptrdiff_t half = std::ssize(letters) / 2;
+    word.colour = container_.colour(letters[half].fg_colour), word.ground = container_.colour(letters[half].bg_colour);
     word.bold = bold > half, word.italic = italic > half, word.underlined = underlined > half;
     word.face = static_cast<FACE>(std::ranges::max_element(faces) - faces);
     std::ranges::nth_element(sizes, sizes.begin() + half);
@@ -59,6 +61,7 @@ class WORDS {
     words_.push_back(std::move(word));
   }
 
+  const CLetterCont& container_;
   std::vector<WORD_FONT> words_;
   std::vector<i16> sizes_;  // of each word: how high its capitals are
   TYPE_SIZES types_;
@@ -73,7 +76,7 @@ const char* face_name(FACE face) {
 
 std::vector<WORD_FONT> word_fonts(CPage& page) {
   const CImage* image = page.GetImage(IMAGE_OCR);
-  return WORDS(page.GetLetters().letters(), image ? image->y_res : 0).run();
+  return WORDS(page.GetLetters(), image ? image->y_res : 0).run();
 }
 
 }  // namespace zenk

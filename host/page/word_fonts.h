@@ -6,6 +6,7 @@
 
 #include "host/base/geometry.h"
 #include "host/base/types.h"
+#include "host/page/table.h"
 #include "host/page/type_sizes.h"
 
 namespace zenk {
@@ -22,6 +23,7 @@ struct WORD_FONT {
   // them, so a family that is none of the usual ones may be some percent off.
   f64 points = 0;
   bool bold = false, italic = false, underlined = false;
+  u32 colour = NO_COLOUR, ground = NO_COLOUR;  // 0x00BBGGRR
 };
 
 // The words in the order of the page's letters. What most of a word's letters say holds for the word.

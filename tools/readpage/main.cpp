@@ -57,14 +57,24 @@ std::string file_problem(const std::string& path) {
   return empty ? "is empty" : "";
 }
 
+// Red, green and blue; dashes where the page knows none.
+std::string colour_text(u32 colour) {
+  if (colour >= NO_COLOUR) return "------";
+  char text[8];
+  std::snprintf(text, sizeof text, "%02x%02x%02x", colour & 255, colour >> 8 & 255, colour >> 16 & 255);
+  return text;
+}
+
 // A line for each word: how it is set, and the word.
-std::string font_lines(CPage& page) {
+std::string font_lines(CPage& page, bool with_colours) {
   std::string lines;
   for (const WORD_FONT& word : word_fonts(page)) {
     char set[40];
     std::snprintf(set, sizeof set, "%-5s %5.1f %c%c%c ", face_name(word.face), word.points, word.bold ? 'b' : '-',
                   word.italic ? 'i' : '-', word.underlined ? 'u' : '-');
-    lines += set + utf8(word.text) + '\n';
+    lines += set;
+    if (with_colours) lines += colour_text(word.colour) + '/' + colour_text(word.ground) + ' ';
+    lines += utf8(word.text) + '\n';
   }
   return lines;
 }
@@ -157,7 +167,7 @@ class Reader {
   void write_results(CPage& page) {
     if (pages_ > 1) std::fputc('\f', stdout);
     if (!options_.zones.empty()) write(options_.zones, zone_lines(page, true));
-    if (!options_.fonts.empty()) write(options_.fonts, font_lines(page));
+    if (!options_.fonts.empty()) write(options_.fonts, font_lines(page, options_.colours));
     if (options_.zones == "-" || options_.fonts == "-") return;  // what was asked for takes the place of the text
     const std::string text = page.GetLetters().Text();
     std::fwrite(text.data(), 1, text.size(), stdout);

@@ -1,0 +1,34 @@
+// What the foreground step works on: the page in colour, and the words and cells whose colours it finds.
+#pragma once
+
+#include <vector>
+
+#include "Engine/cpparse/foreground/colour_pixels.h"
+#include "host/base/geometry.h"
+#include "host/page/page.h"
+
+namespace zenk {
+
+// A word, or a cell of a table.
+struct PrintedItem {
+  tagRECT box;                 // in the recognition image
+  i32 first = 0, letters = 0;  // of a word: its letters; of a cell: its number, and 0
+  RGB8 text;                   // of a cell: its fill
+  RGB8 ground{255, 255, 255};
+  i32 thickness = 100;         // percent of its ink that an erosion leaves
+  bool has_ground = false;     // enough of it was seen
+  bool is_inverse = false;     // light on dark
+  bool text_dominant = false;  // nearly all of its pixels have one colour
+};
+
+struct CForeground {
+  CPage& page;
+  const CImage& ink;            // the recognition image
+  const ColourPixels& colours;  // of the image that has the colours
+  f32 scale = 1;                // pixels of `ink` to one of them
+  bool textual_pdf = false;
+  bool text_on_graphics = false;  // pictures lie behind the text: what surrounds a word tells nothing
+  bool letters_alone = false;     // each letter is an item
+};
+
+}  // namespace zenk
