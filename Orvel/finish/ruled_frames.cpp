@@ -101,19 +101,21 @@ class FRAME_SEARCH {
     });
   }
 
+  // From the left side along a lower one to the right side. The upper one may be a title.
   std::vector<RULED_FRAME> run() {
     std::vector<RULED_FRAME> found;
     for (const CHAIN& left : columns_) {
       if (!is_side(left, dpi_.cy)) continue;
-      // The nearest right side with a lower one; the upper one may be a title.
-      std::optional<RULED_FRAME> best;
-      column_tops_.for_each({left.at_from + dpi_.cx / 2, left.from - corner_.cy, 32767, left.from + corner_.cy + 1},
-                            [&](i32 i) {
-                              const CHAIN& right = columns_[static_cast<u32>(i)];
-                              if (std::abs(right.to - left.to) > corner_.cy || !is_side(right, dpi_.cy)) return;
-                              std::optional<RULED_FRAME> frame = frame_between(left, right);
-                              if (frame && (!best || frame->rect.right < best->rect.right)) best = std::move(frame);
-                            });
+      std::optional<RULED_FRAME> best;  // the narrowest
+      rows_from(left.at_to, left.to, [&](const CHAIN& bottom) {
+        if (bottom.length() < dpi_.cx / 2) return;
+        column_tops_.for_each(corner_at(bottom.to, left.from), [&](i32 i) {
+          const CHAIN& right = columns_[static_cast<u32>(i)];
+          if (std::abs(right.to - left.to) > corner_.cy || !is_side(right, dpi_.cy)) return;
+          std::optional<RULED_FRAME> frame = frame_between(left, right);
+          if (frame && (!best || frame->rect.right < best->rect.right)) best = std::move(frame);
+        });
+      });
       if (best && is_new(best->rect) && is_around_text(best->rect)) found.push_back(std::move(*best));
     }
     return found;
@@ -124,14 +126,21 @@ class FRAME_SEARCH {
     return 2 * chain.length() >= dpi && 4 * chain.covered >= 3 * chain.length();
   }
 
+  I2BOX corner_at(i32 x, i32 y) const {
+    return {x - corner_.cx, y - corner_.cy, x + corner_.cx + 1, y + corner_.cy + 1};
+  }
+  template <class VISIT>
+  void rows_from(i32 x, i32 y, VISIT&& visit) const {
+    row_ends_.for_each(corner_at(x, y), [&](i32 i) { visit(rows_[static_cast<u32>(i)]); });
+  }
+
   // The rule that runs from one upright side to the other, where these end; null without one.
   const CHAIN* row_between(const CHAIN& left, const CHAIN& right, bool upper) const {
     constexpr i32 MOST_OF_IT = 60;  // percent
     const i32 x0 = upper ? left.at_from : left.at_to, y0 = upper ? left.from : left.to;
     const i32 x1 = upper ? right.at_from : right.at_to, y1 = upper ? right.from : right.to;
     const CHAIN* found = nullptr;
-    row_ends_.for_each({x0 - corner_.cx, y0 - corner_.cy, x0 + corner_.cx + 1, y0 + corner_.cy + 1}, [&](i32 i) {
-      const CHAIN& row = rows_[static_cast<u32>(i)];
+    rows_from(x0, y0, [&](const CHAIN& row) {
       if (std::abs(row.to - x1) <= corner_.cx && std::abs(row.at_to - y1) <= corner_.cy &&
           100 * row.covered >= MOST_OF_IT * (x1 - x0) && (!found || row.covered > found->covered))
         found = &row;
