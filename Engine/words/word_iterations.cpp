@@ -29,21 +29,13 @@
 #include "Engine/words/letters/mark_fixes.h"
 #include "Engine/words/loop/word_loop.h"
 #include "Engine/words/page_languages.h"
-#include "Engine/words/repair/commas.h"
-#include "Engine/words/repair/edge_marks.h"
-#include "Engine/words/repair/figures.h"
-#include "Engine/words/repair/letter_case.h"
-#include "Engine/words/repair/list_numbers.h"
-#include "Engine/words/repair/scrawl.h"
 #include "Engine/words/repair/spacing_repair.h"
-#include "Engine/words/repair/typed_cells.h"
 #include "Engine/words/repair/word_regrouping.h"
-#include "Engine/words/repair/worn_letters.h"
-#include "Engine/words/repair/worn_types.h"
 #include "Engine/words/search/dictionaries.h"
 #include "Engine/words/search/letter_joins.h"
 #include "Engine/words/search/letter_repairs.h"
 #include "Engine/words/search/text_language.h"
+#include "Engine/words/text_repair.h"
 #include "Engine/words/word_stages.h"
 #include "host/base/settings.h"
 #include "thresholds/amm_thresholds.h"
@@ -419,15 +411,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
     }
   }
   regions_dominant_font(text_blocks);
-  drop_stray_edge_marks(text_blocks);
-  mend_typed_words(text_blocks, word_machines());
-  settle_case(text_blocks);
-  settle_commas(text_blocks);
-  settle_figures(text_blocks);
-  settle_list_numbers(text_blocks);
-  mend_worn_types(text_blocks, word_machines());
-  mend_worn_letters(text_blocks, word_machines());
-  mark_scrawl(text_blocks);
+  repair_text(text_blocks);
   return true;
 }
 

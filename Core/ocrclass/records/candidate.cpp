@@ -158,10 +158,17 @@ std::string choice_text(const CHOICE& choice) {
   if (choice.test(static_cast<u8>(~CHOICE::Combined))) text += " --";
   for (const auto& [flag, name] : FLAG_NAMES)
     if (choice.test(flag)) text += name;
+  if (choice.repair) text += std::string(", chosen by ") + choice_repair_name(choice.repair);
   return text + '\n';
 }
 
 const char* choice_source_name(int source) { return SOURCE_NAMES[source & 15]; }
+
+const char* choice_repair_name(int repair) {
+  constexpr const char* NAMES[] = {"",        "edge marks",   "typed cells", "letter case", "commas",
+                                   "figures", "list numbers", "worn types",  "worn letters"};
+  return repair >= 0 && repair < std::ssize(NAMES) ? NAMES[repair] : "";
+}
 
 CHOICE& choice_list_add(CHOICE_LIST& list, const CHOICE& choice) {
   return choice_list_add(list, std::make_unique<CHOICE>(choice));

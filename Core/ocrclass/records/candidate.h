@@ -60,6 +60,18 @@ struct CHOICE : SLIST_PTR {
     NNRej = 0x40,
     BadSL = 0x80,  // stands where its code cannot stand
   };
+  // The last steps over the text, which read letters otherwise.
+  enum REPAIR : u8 {
+    NO_REPAIR,
+    EDGE_MARKS,
+    TYPED_CELLS,
+    LETTER_CASE,
+    COMMAS,
+    FIGURES,
+    LIST_NUMBERS,
+    WORN_TYPES,
+    WORN_LETTERS
+  };
   static constexpr int MAX_CODES = 15;
   static constexpr i8 UNSET = 127;
 
@@ -73,6 +85,7 @@ struct CHOICE : SLIST_PTR {
   u8 source = CSEL;
   u8 count = 0;                        // codes in use
   u8 flags = 0;                        // FLAG
+  u8 repair = NO_REPAIR;               // the step that chose it in place of another one
   std::array<u16, MAX_CODES> codes{};  // 0 beyond `count`
 
   bool is_combined() const { return flags & Combined; }
@@ -108,6 +121,7 @@ std::u16string choice_codes_string(const CHOICE& choice);
 std::u16string choice_code_label(const CHOICE& choice);  // special codes as "[R]", "[J]", "[S]", "[N]"
 std::string choice_text(const CHOICE& choice);           // a line of debug text, UTF-8
 const char* choice_source_name(int source);
+const char* choice_repair_name(int repair);  // "commas"; empty for none
 
 // --- Lists ---
 

@@ -10,7 +10,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
-#include "Engine/words/readings/letter_codes.h"
+#include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -23,7 +23,7 @@ bool is_letter(const WORD_ENTRY& entry) { return entry.choice && ChrUIsAlNum(cho
 enum class NEXT { NOTHING, SMALL, CAPITAL, OTHER };
 
 struct MARK {
-  const REGION_WORD* word;
+  WORD_CHOICE* reading;
   std::size_t entry;
   NEXT next;
   bool inside_sentence;  // between two words in a line, of which the second one begins small
@@ -62,26 +62,23 @@ bool goes_on_behind(const POLY_REGN& region, std::size_t word) {
 // The marks of the page that end words, by the size of the letters around them.
 std::vector<MARK> marks_by_size(std::span<POLY_REGN* const> regions) {
   std::vector<MARK> marks;
-  for (const POLY_REGN* region : regions)
-    for (std::size_t at = 0; at < region->chosen_words.size(); ++at) {
-      const REGION_WORD& word = region->chosen_words[at];
-      if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
-      const std::vector<WORD_ENTRY>& entries = word.reading->entries;
-      for (std::size_t i = 0; i < entries.size(); ++i) {
-        const auto& [letter, choice] = entries[i];
-        if (!letter || !choice || choice->count != 1 || letter->clump_count != 1 || !letter->first_clump) continue;
-        if (const u16 code = choice_code(*choice, 0); code != ',' && code != '.') continue;
-        const CLUMP& clump = *letter->first_clump;
-        const i32 x_height = clump.baseline - clump.x_line, width = letter->box.width(), height = letter->box.height();
-        if (x_height <= 0 || width <= 0 || height <= 0) continue;
-        const bool ends_word = std::none_of(entries.begin() + static_cast<std::ptrdiff_t>(i), entries.end(), is_letter);
-        const bool is_last = i + 1 == entries.size();
-        marks.push_back({&word, i, ends_word ? next_of(*region, at) : NEXT::OTHER,
-                         is_last && goes_on_behind(*region, at), x_height,
-                         static_cast<f32>(height) / static_cast<f32>(x_height),
-                         static_cast<f32>(height) / static_cast<f32>(width)});
-      }
+  for_chosen_words(regions, [&marks](const CHOSEN_WORD& word) {
+    const std::vector<WORD_ENTRY>& entries = word.reading.entries;
+    for (std::size_t i = 0; i < entries.size(); ++i) {
+      const LETTER_REC* const letter = entries[i].letter;
+      const u16 code = code_of(entries[i]);
+      if ((code != ',' && code != '.') || letter->clump_count != 1 || !letter->first_clump) continue;
+      const CLUMP& clump = *letter->first_clump;
+      const i32 x_height = clump.baseline - clump.x_line, width = letter->box.width(), height = letter->box.height();
+      if (x_height <= 0 || width <= 0 || height <= 0) continue;
+      const bool ends_word = std::none_of(entries.begin() + static_cast<std::ptrdiff_t>(i), entries.end(), is_letter);
+      const bool is_last = i + 1 == entries.size();
+      marks.push_back({&word.reading, i, ends_word ? next_of(word.region, word.at) : NEXT::OTHER,
+                       is_last && goes_on_behind(word.region, word.at), x_height,
+                       static_cast<f32>(height) / static_cast<f32>(x_height),
+                       static_cast<f32>(height) / static_cast<f32>(width)});
     }
+  });
   std::ranges::sort(marks, {}, &MARK::x_height);
   return marks;
 }
@@ -139,7 +136,7 @@ void read_heavy_stop(WORD_CHOICE& reading) {
   const CLUMP& clump = *entries.back().letter->first_clump;
   const bool is_stop =
       2 * box.width() <= 3 * box.height() && 5 * (clump.baseline - box.y1) <= clump.baseline - clump.x_line;
-  if (code == BULLET || (code == '-' && is_stop)) read_letter_as(reading, entries.size() - 1, '.');
+  if (code == BULLET || (code == '-' && is_stop)) read_letter_as(reading, entries.size() - 1, '.', CHOICE::COMMAS);
 }
 
 // A low quote opens a word. Behind one it is a comma, and beside a full stop two more of them that touch.
@@ -153,9 +150,9 @@ void read_low_quotes(WORD_CHOICE& reading) {
     if (code(i) != LOW_QUOTE) continue;
     const u16 before = i > 0 ? code(i - 1) : u16{0}, next = code(i + 1);
     if (before == '.' || next == '.' || next == LOW_QUOTE)
-      read_letter_as(reading, i, u"..");
+      read_letter_as(reading, i, u"..", CHOICE::COMMAS);
     else if (ChrUIsAlNum(before) && i + 1 == reading.entries.size())
-      read_letter_as(reading, i, u',');
+      read_letter_as(reading, i, u',', CHOICE::COMMAS);
   }
 }
 
@@ -164,19 +161,18 @@ void read_low_quotes(WORD_CHOICE& reading) {
 void settle_commas(std::span<POLY_REGN* const> regions) {
   constexpr f64 SAME_SIZE = 1.15;
   const bool german = std::ranges::any_of(regions, [](const POLY_REGN* r) { return r->language == LANG_GERMAN; });
-  for (const POLY_REGN* region : regions)
-    for (const REGION_WORD& word : region->chosen_words)
-      if (word.reading) {
-        read_heavy_stop(*word.reading);
-        read_low_quotes(*word.reading);
-      }
+  for_chosen_words(regions, [](const CHOSEN_WORD& word) {
+    read_heavy_stop(word.reading);
+    read_low_quotes(word.reading);
+  });
   const std::vector<MARK> marks = marks_by_size(regions);
   for (std::size_t begin = 0, end; begin < marks.size(); begin = end) {
     for (end = begin; end < marks.size() && marks[end].x_height <= SAME_SIZE * marks[begin].x_height;) ++end;
     const std::span<const MARK> alike(marks.data() + begin, end - begin);
     const HEIGHTS heights(alike);
     for (const MARK& mark : alike)
-      if (const u16 code = code_by_size(mark, heights, german)) read_letter_as(*mark.word->reading, mark.entry, code);
+      if (const u16 code = code_by_size(mark, heights, german))
+        read_letter_as(*mark.reading, mark.entry, code, CHOICE::COMMAS);
   }
 }
 

@@ -8,16 +8,13 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
-#include "Engine/words/readings/letter_codes.h"
+#include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
 
 namespace zenk {
 
 namespace {
 
-u16 code_of(const WORD_ENTRY& entry) {
-  return entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
-}
 bool is_apostrophe(const WORD_ENTRY& entry) {
   const u16 code = code_of(entry);
   return code == '\'' || code == 0x2018 || code == 0x2019;
@@ -37,19 +34,12 @@ f32 size_of(const WORD_ENTRY& entry) {
 // An apostrophe rises above the small letters.
 bool hangs_low(const WORD_ENTRY& entry) { return entry.letter->box.y0 >= entry.letter->first_clump->x_line; }
 
-template <class VISIT>
-void for_each_reading(std::span<POLY_REGN* const> regions, VISIT visit) {
-  for (const POLY_REGN* region : regions)
-    for (const REGION_WORD& word : region->chosen_words)
-      if (word.reading && !word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) visit(*word.reading);
-}
-
 // The middle size of those inside words; 0 when there are too few.
 f32 usual_apostrophe(std::span<POLY_REGN* const> regions) {
   constexpr std::size_t ENOUGH = 3;
   std::vector<f32> sizes;
-  for_each_reading(regions, [&sizes](const WORD_CHOICE& reading) {
-    const std::vector<WORD_ENTRY>& entries = reading.entries;
+  for_chosen_words(regions, [&sizes](const CHOSEN_WORD& word) {
+    const std::vector<WORD_ENTRY>& entries = word.reading.entries;
     for (std::size_t i = 1; i + 1 < entries.size(); ++i)
       if (is_apostrophe(entries[i]) && is_letter(entries[i - 1]) && is_letter(entries[i + 1]))
         sizes.push_back(size_of(entries[i]));
@@ -65,7 +55,8 @@ f32 usual_apostrophe(std::span<POLY_REGN* const> regions) {
 void drop_stray_edge_marks(std::span<POLY_REGN* const> regions) {
   constexpr f32 SMALL = 0.5f;
   const f32 usual = usual_apostrophe(regions);
-  for_each_reading(regions, [usual](WORD_CHOICE& reading) {
+  for_chosen_words(regions, [usual](const CHOSEN_WORD& word) {
+    WORD_CHOICE& reading = word.reading;
     if (reading.entries.size() < 3) return;
     const std::size_t last = reading.entries.size() - 1;
     const auto is_stray = [&](std::size_t mark, std::size_t beside) {
@@ -76,12 +67,12 @@ void drop_stray_edge_marks(std::span<POLY_REGN* const> regions) {
     const bool has_stray_end = is_stray(last, last - 1);
     // No small word begins with a comma; before others one may stand for its own.
     if (is_stray(0, 1) || (code_of(reading.entries[0]) == ',' && ChrUIsLower(code_of(reading.entries[1]))))
-      read_letter_as(reading, 0, CODE_NULL);
+      read_letter_as(reading, 0, CODE_NULL, CHOICE::EDGE_MARKS);
     // Nor does one end with two such marks.
     const bool has_two_ends = parts_sentence(code_of(reading.entries[last])) &&
                               parts_sentence(code_of(reading.entries[last - 1])) &&
                               is_letter(reading.entries[last - 2]);
-    if (has_stray_end || has_two_ends) read_letter_as(reading, last, CODE_NULL);
+    if (has_stray_end || has_two_ends) read_letter_as(reading, last, CODE_NULL, CHOICE::EDGE_MARKS);
   });
 }
 

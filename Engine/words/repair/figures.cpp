@@ -9,7 +9,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
-#include "Engine/words/readings/letter_codes.h"
+#include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -23,7 +23,7 @@ std::u16string codes_of(const WORD_CHOICE& reading) {
   std::u16string codes;
   for (const WORD_ENTRY& entry : reading.entries) {
     if (!entry.letter || !entry.choice || entry.choice->count != 1) return {};
-    codes += static_cast<char16_t>(choice_code(*entry.choice, 0));
+    codes += static_cast<char16_t>(code_of(entry));
   }
   return codes;
 }
@@ -52,7 +52,8 @@ std::u16string_view digits_like(u16 code) {
 }
 void read_all_as_digits(WORD_CHOICE& reading, std::u16string_view codes) {
   for (std::size_t i = 0; i < codes.size(); ++i)
-    if (const std::u16string_view digits = digits_like(codes[i]); !digits.empty()) read_letter_as(reading, i, digits);
+    if (const std::u16string_view digits = digits_like(codes[i]); !digits.empty())
+      read_letter_as(reading, i, digits, CHOICE::FIGURES);
 }
 
 // "l9O5" has digits enough to be a number. An "o" behind one may be raised, as in "2o".
@@ -92,17 +93,15 @@ void read_numbers_in_brackets(WORD_CHOICE& reading) {
   if (codes.size() < TWO_DIGITS || codes[0] != u'(' || codes[1] != u'l' || codes[3] != u')' ||
       !is_one_of(codes[2], u"loO"))
     return;
-  read_letter_as(reading, 1, '1');
-  read_letter_as(reading, 2, codes[2] == u'l' ? '1' : '0');
+  read_letter_as(reading, 1, '1', CHOICE::FIGURES);
+  read_letter_as(reading, 2, codes[2] == u'l' ? '1' : '0', CHOICE::FIGURES);
 }
 
 // The "0" of a raised "60" looks like a degree. That one is smaller than the digit before it.
 void read_raised_zeros(WORD_CHOICE& reading) {
   constexpr u16 DEGREE = 0xb0;
   const auto code = [&reading](std::size_t i) {
-    const WORD_ENTRY* const entry = i < reading.entries.size() ? &reading.entries[i] : nullptr;
-    return entry && entry->letter && entry->choice && entry->choice->count == 1 ? choice_code(*entry->choice, 0)
-                                                                                : u16{0};
+    return i < reading.entries.size() ? code_of(reading.entries[i]) : u16{0};
   };
   const auto are_alike = [&reading](std::size_t i, std::size_t j) {
     const I2BOX &a = reading.entries[i].letter->box, &b = reading.entries[j].letter->box;
@@ -112,7 +111,7 @@ void read_raised_zeros(WORD_CHOICE& reading) {
   for (std::size_t i = 0; i < reading.entries.size(); ++i)
     if (code(i) == DEGREE && ((ChrUIsDigit(code(i + 1)) && are_alike(i, i + 1)) ||
                               (i > 0 && ChrUIsDigit(code(i - 1)) && are_alike(i, i - 1))))
-      read_letter_as(reading, i, '0');
+      read_letter_as(reading, i, '0', CHOICE::FIGURES);
 }
 
 // --- Decimals ---
@@ -127,21 +126,19 @@ struct MARK {
 
 std::vector<MARK> decimal_marks(std::span<POLY_REGN* const> regions) {
   std::vector<MARK> marks;
-  for (const POLY_REGN* region : regions)
-    for (const REGION_WORD& word : region->chosen_words) {
-      if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
-      const std::u16string codes = codes_of(*word.reading);
-      const std::size_t end = codes.find_last_of(u"0123456789") + 1;
-      if (end < 4 || std::ranges::any_of(codes, ChrUIsAlpha)) continue;
-      const std::size_t at = end - 3;
-      const bool is_decimal = is_one_of(codes[at], u".,") && ChrUIsDigit(codes[at - 1]) && ChrUIsDigit(codes[at + 1]);
-      if (!is_decimal) continue;
-      const std::vector<WORD_ENTRY>& entries = word.reading->entries;
-      const i32 digit = entries[at - 1].letter->box.height();
-      if (digit > 0)
-        marks.push_back({word.reading, at, codes[at],
-                         static_cast<f32>(entries[at].letter->box.height()) / static_cast<f32>(digit)});
-    }
+  for_chosen_words(regions, [&marks](const CHOSEN_WORD& word) {
+    const std::u16string codes = codes_of(word.reading);
+    const std::size_t end = codes.find_last_of(u"0123456789") + 1;
+    if (end < 4 || std::ranges::any_of(codes, ChrUIsAlpha)) return;
+    const std::size_t at = end - 3;
+    const bool is_decimal = is_one_of(codes[at], u".,") && ChrUIsDigit(codes[at - 1]) && ChrUIsDigit(codes[at + 1]);
+    if (!is_decimal) return;
+    const std::vector<WORD_ENTRY>& entries = word.reading.entries;
+    const i32 digit = entries[at - 1].letter->box.height();
+    if (digit > 0)
+      marks.push_back(
+          {&word.reading, at, codes[at], static_cast<f32>(entries[at].letter->box.height()) / static_cast<f32>(digit)});
+  });
   return marks;
 }
 
@@ -160,21 +157,18 @@ void settle_decimals(std::span<POLY_REGN* const> regions) {
   std::ranges::nth_element(heights, middle);
   for (const MARK& mark : marks)
     if (mark.code != usual && mark.height <= ALIKE * *middle && *middle <= ALIKE * mark.height)
-      read_letter_as(*mark.reading, mark.entry, usual);
+      read_letter_as(*mark.reading, mark.entry, usual, CHOICE::FIGURES);
 }
 
 }  // namespace
 
 void settle_figures(std::span<POLY_REGN* const> regions) {
-  for (const POLY_REGN* region : regions)
-    for (std::size_t at = 0; at < region->chosen_words.size(); ++at)
-      if (const REGION_WORD& word = region->chosen_words[at];
-          word.reading && !word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) {
-        read_digits(*word.reading);
-        read_between_numbers(*region, at);
-        read_numbers_in_brackets(*word.reading);
-        read_raised_zeros(*word.reading);
-      }
+  for_chosen_words(regions, [](const CHOSEN_WORD& word) {
+    read_digits(word.reading);
+    read_between_numbers(word.region, word.at);
+    read_numbers_in_brackets(word.reading);
+    read_raised_zeros(word.reading);
+  });
   settle_decimals(regions);
 }
 

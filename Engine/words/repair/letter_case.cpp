@@ -12,7 +12,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
-#include "Engine/words/readings/letter_codes.h"
+#include "Engine/words/readings/chosen_text.h"
 #include "Engine/words/repair/typed_case.h"
 #include "host/text/characters.h"
 
@@ -24,10 +24,6 @@ constexpr std::u16string_view ALIKE_BUT_FOR_SIZE = u"CKMOPSUVWXYZ", REACH_X_LINE
 constexpr std::u16string_view CAPITALS = u"ABDEFGHLNQRT";  // of shapes that no small letter has
 
 bool is_one_of(u16 code, std::u16string_view codes) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
-
-u16 code_of(const WORD_ENTRY& entry) {
-  return entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
-}
 
 // Small letters show how high the others may be: those on the letter's own line (a word may go on in the next) that no
 // dirt or accent makes taller than they are.
@@ -91,7 +87,8 @@ void read_small_capitals(WORD_CHOICE& reading) {
     }
     if (others || capital_top == NONE || small_top == NONE || small_top - capital_top > 1) continue;
     for (std::size_t i = begin; i < end; ++i)
-      if (const u16 code = code_of(entries[i]); ChrUIsLower(code)) read_letter_as(reading, i, ChrUConv2Upper(code));
+      if (const u16 code = code_of(entries[i]); ChrUIsLower(code))
+        read_letter_as(reading, i, ChrUConv2Upper(code), CHOICE::LETTER_CASE);
   }
 }
 
@@ -116,7 +113,7 @@ void read_first_stroke(WORD_CHOICE& reading, FIRST_LETTER expected, bool is_engl
   const bool is_alone = is_english && reading.entries.size() == 1;
   if ((code == 'i' && (is_alone || expected == FIRST_LETTER::CAPITAL) && is_tall_stroke(reading.entries[0])) ||
       (code == 'l' && is_alone))
-    read_letter_as(reading, 0, 'I');
+    read_letter_as(reading, 0, 'I', CHOICE::LETTER_CASE);
 }
 
 void read_strokes(WORD_CHOICE& reading, bool is_english) {
@@ -129,13 +126,14 @@ void read_strokes(WORD_CHOICE& reading, bool is_english) {
     word += static_cast<char16_t>(code);
     places.push_back(i);
   }
-  if (const u16 code = first_stroke(word, is_english); code != 'l') return read_letter_as(reading, places[0], code);
+  if (const u16 code = first_stroke(word, is_english); code != 'l')
+    return read_letter_as(reading, places[0], code, CHOICE::LETTER_CASE);
   // "I.T" and "LAGI" have nothing small; "El" and "All" are known.
   if (reading.origin <= WORD_CHOICE::SYS_DICT) return;
   const auto strokes = std::ranges::count(word, u'l'), capitals = std::ranges::count_if(word, ChrUIsUpper);
   if (strokes == 0 || capitals == 0 || strokes + capitals != std::ssize(word)) return;
   for (std::size_t i = 0; i < word.size(); ++i)
-    if (word[i] == u'l') read_letter_as(reading, places[i], 'I');
+    if (word[i] == u'l') read_letter_as(reading, places[i], 'I', CHOICE::LETTER_CASE);
 }
 
 // Sentences begin with a capital; other words seldom do, but for German.
@@ -156,23 +154,21 @@ FIRST_LETTER expected_first_letter(const POLY_REGN& region, std::size_t word) {
 
 void settle_case(std::span<POLY_REGN* const> regions) {
   const TYPED_CASE typed(regions);
-  for (const POLY_REGN* region : regions) {
-    for (std::size_t at = 0; at < region->chosen_words.size(); ++at) {
-      const REGION_WORD& word = region->chosen_words[at];
-      if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
-      const FIRST_LETTER expected = expected_first_letter(*region, at);
-      read_first_stroke(*word.reading, expected, region->language == LANG_ENGLISH);
-      read_strokes(*word.reading, region->language == LANG_ENGLISH);
-      for (std::size_t i = 0; i < word.reading->entries.size(); ++i) {
-        const std::vector<WORD_ENTRY>& entries = word.reading->entries;
-        const u16 code = code_of(entries[i]);
-        if (is_one_of(code, ALIKE_BUT_FOR_SIZE) && is_small(entries, *entries[i].letter))
-          read_letter_as(*word.reading, i, ChrUConv2Lower(code));
-        if (code) read_letter_as(*word.reading, i, typed.settle(word, i, expected));
-      }
-      read_small_capitals(*word.reading);
+  for_chosen_words(regions, [&typed](const CHOSEN_WORD& word) {
+    WORD_CHOICE& reading = word.reading;
+    const FIRST_LETTER expected = expected_first_letter(word.region, word.at);
+    const bool is_english = word.region.language == LANG_ENGLISH;
+    read_first_stroke(reading, expected, is_english);
+    read_strokes(reading, is_english);
+    for (std::size_t i = 0; i < reading.entries.size(); ++i) {
+      const std::vector<WORD_ENTRY>& entries = reading.entries;
+      const u16 code = code_of(entries[i]);
+      if (is_one_of(code, ALIKE_BUT_FOR_SIZE) && is_small(entries, *entries[i].letter))
+        read_letter_as(reading, i, ChrUConv2Lower(code), CHOICE::LETTER_CASE);
+      if (code) read_letter_as(reading, i, typed.settle(word, i, expected), CHOICE::LETTER_CASE);
     }
-  }
+    read_small_capitals(reading);
+  });
 }
 
 }  // namespace zenk

@@ -10,7 +10,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
-#include "Engine/words/readings/letter_codes.h"
+#include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -55,12 +55,10 @@ NUMBER number_of(WORD_CHOICE& reading) {
 
 std::vector<NUMBER> numbers_of_lines(std::span<POLY_REGN* const> regions) {
   std::vector<NUMBER> numbers;
-  for (const POLY_REGN* region : regions)
-    for (const REGION_WORD& word : region->chosen_words) {
-      if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED) || !begins_line(*word.alternative))
-        continue;
-      if (NUMBER number = number_of(*word.reading); !number.digits.empty()) numbers.push_back(std::move(number));
-    }
+  for_chosen_words(regions, [&numbers](const CHOSEN_WORD& word) {
+    if (!begins_line(word.alternative)) return;
+    if (NUMBER number = number_of(word.reading); !number.digits.empty()) numbers.push_back(std::move(number));
+  });
   return numbers;
 }
 
@@ -103,7 +101,7 @@ bool settle_first(NUMBER& number, const NEIGHBOURS& others) {
   if (number.digits.size() != 1 || !number.mark || number.mark != others.mark_behind() || !others.is_first() ||
       LIKE_ONE.find(number.digits[0]) == LIKE_ONE.npos)
     return false;
-  read_letter_as(*number.reading, 0, '1');
+  read_letter_as(*number.reading, 0, '1', CHOICE::LIST_NUMBERS);
   return true;
 }
 
@@ -119,9 +117,10 @@ bool settle(NUMBER& number, const NEIGHBOURS& others) {
   for (std::size_t at = 0; at < digits.size(); ++at)
     wrong += digits[at] != number.digits[at] && ChrUIsDigit(number.digits[at]);
   if (wrong > 1) return false;
-  for (std::size_t at = 0; at < digits.size(); ++at) read_letter_as(*number.reading, at, digits[at]);
+  for (std::size_t at = 0; at < digits.size(); ++at)
+    read_letter_as(*number.reading, at, digits[at], CHOICE::LIST_NUMBERS);
   if (const char16_t mark = others.mark(); mark && number.mark)
-    read_letter_as(*number.reading, digits.size(), number.mark = mark);
+    read_letter_as(*number.reading, digits.size(), number.mark = mark, CHOICE::LIST_NUMBERS);
   number.value = value;
   number.is_letter = false;
   return true;

@@ -13,6 +13,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -28,10 +29,6 @@ bool is_one_of(u16 code, std::u16string_view codes) { return codes.find(static_c
 i32 pitch_of(const WORD_ALT& word) {
   const LINE_REC* line = word.first_word ? word.first_word->line : nullptr;
   return line && line_test_flags(*line, LINE_REC::FIXED_PITCH) ? line->pitch : -1;
-}
-
-u16 code_of(const WORD_ENTRY& entry) {
-  return entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
 }
 
 bool stands_on_line(u16 code) {
@@ -93,13 +90,9 @@ f64 least_capital(bool has_tail, FIRST_LETTER expected, bool was_capital) {
 }  // namespace
 
 TYPED_CASE::TYPED_CASE(std::span<POLY_REGN* const> regions) {
-  for (const POLY_REGN* region : regions)
-    for (const REGION_WORD& word : region->chosen_words) {
-      if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
-      const i32 pitch = pitch_of(*word.alternative);
-      if (pitch < 0) continue;
-      machine_for(pitch).note(*word.reading);
-    }
+  for_chosen_words(regions, [this](const CHOSEN_WORD& word) {
+    if (const i32 pitch = pitch_of(word.alternative); pitch >= 0) machine_for(pitch).note(word.reading);
+  });
   for (MACHINE& machine : machines_) machine.settle();
   std::erase_if(machines_, [](const MACHINE& machine) { return machine.tall_height <= 0; });
 }
@@ -148,12 +141,12 @@ void TYPED_CASE::MACHINE::settle() {
   }
 }
 
-u16 TYPED_CASE::settle(const REGION_WORD& word, std::size_t at, FIRST_LETTER expected) const {
+u16 TYPED_CASE::settle(const CHOSEN_WORD& word, std::size_t at, FIRST_LETTER expected) const {
   constexpr f64 SURE = 0.15;
-  const std::vector<WORD_ENTRY>& entries = word.reading->entries;
+  const std::vector<WORD_ENTRY>& entries = word.reading.entries;
   const u16 code = code_of(entries[at]), lower = ChrUConv2Lower(code), upper = ChrUConv2Upper(code);
   const bool is_alike = is_one_of(lower, ALIKE_ON_LINE) || is_one_of(lower, ALIKE_BELOW);
-  const i32 pitch = is_alike ? pitch_of(*word.alternative) : -1;
+  const i32 pitch = is_alike ? pitch_of(word.alternative) : -1;
   if (pitch < 0 || machines_.empty()) return code;
   const auto distance = [pitch](const MACHINE& other) { return std::abs(other.pitch - pitch); };
   const MACHINE& machine = *std::ranges::min_element(machines_, {}, distance);

@@ -12,9 +12,9 @@
 
 namespace zenk {
 
+struct CHOSEN_WORD;
 struct LETTER_REC;
 struct POLY_REGN;
-struct REGION_WORD;
 struct WORD_CHOICE;
 struct WORD_ENTRY;
 
@@ -27,7 +27,7 @@ class TYPED_CASE {
   explicit TYPED_CASE(std::span<POLY_REGN* const> regions);
 
   // The code of a letter of the word, in the case that its size shows when it is alike in both.
-  u16 settle(const REGION_WORD& word, std::size_t at, FIRST_LETTER expected) const;
+  u16 settle(const CHOSEN_WORD& word, std::size_t at, FIRST_LETTER expected) const;
 
  private:
   // What prints at one pitch, wherever on the page.

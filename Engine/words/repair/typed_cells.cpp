@@ -16,7 +16,7 @@
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/classifiers/classification_passes.h"
 #include "Engine/classifiers/classifier_set.h"
-#include "Engine/words/readings/letter_codes.h"
+#include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -75,8 +75,9 @@ class TYPED_WORD {
     cells_ = static_cast<std::size_t>(width / pitch_ + ROUNDED);
     if (cells_ < SHORTEST || letters <= cells_ || letters > cells_ + MOST_TOO_MANY || !spell(begin_)) return;
     for (const PART& part : parts_) {
-      read_letter_as(reading_, part.first, part.code);
-      for (std::size_t i = 1; i < part.count; ++i) read_letter_as(reading_, part.first + i, CODE_NULL);
+      read_letter_as(reading_, part.first, part.code, CHOICE::TYPED_CELLS);
+      for (std::size_t i = 1; i < part.count; ++i)
+        read_letter_as(reading_, part.first + i, CODE_NULL, CHOICE::TYPED_CELLS);
     }
   }
 
@@ -136,26 +137,22 @@ class TYPED_WORD {
 // A typewriter has one dash for all purposes. Behind a letter it is a hyphen, however wide it looks.
 void read_hyphens(WORD_CHOICE& reading) {
   constexpr u16 EN_DASH = 0x2013, EM_DASH = 0x2014;
-  const auto code_at = [&reading](std::size_t i) {
-    const WORD_ENTRY& entry = reading.entries[i];
-    return entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
-  };
-  for (std::size_t i = 1; i < reading.entries.size(); ++i)
-    if (const u16 code = code_at(i); (code == EN_DASH || code == EM_DASH) && ChrUIsAlpha(code_at(i - 1)))
-      read_letter_as(reading, i, '-');
+  const std::vector<WORD_ENTRY>& entries = reading.entries;
+  for (std::size_t i = 1; i < entries.size(); ++i)
+    if (const u16 code = code_of(entries[i]);
+        (code == EN_DASH || code == EM_DASH) && ChrUIsAlpha(code_of(entries[i - 1])))
+      read_letter_as(reading, i, '-', CHOICE::TYPED_CELLS);
 }
 
 }  // namespace
 
 void mend_typed_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
-  for (POLY_REGN* region : regions)
-    for (const REGION_WORD& word : region->chosen_words) {
-      if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
-      const i32 pitch = pitch_of(*word.alternative);
-      if (pitch <= 0) continue;
-      TYPED_WORD(*word.reading, pitch, *region, dictionary).mend();
-      read_hyphens(*word.reading);
-    }
+  for_chosen_words(regions, [&dictionary](const CHOSEN_WORD& word) {
+    const i32 pitch = pitch_of(word.alternative);
+    if (pitch <= 0) return;
+    TYPED_WORD(word.reading, pitch, word.region, dictionary).mend();
+    read_hyphens(word.reading);
+  });
 }
 
 }  // namespace zenk

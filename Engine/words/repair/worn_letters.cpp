@@ -10,7 +10,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
-#include "Engine/words/readings/letter_codes.h"
+#include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -63,15 +63,13 @@ SHAPE shape_of(const WORD_ENTRY& entry) {
 bool is_clean(std::span<POLY_REGN* const> regions) {
   constexpr std::ptrdiff_t ONE_OF = 20;  // may look otherwise
   std::ptrdiff_t letters = 0, others = 0;
-  for (const POLY_REGN* region : regions)
-    for (const REGION_WORD& word : region->chosen_words) {
-      if (!word.reading) continue;
-      for (const WORD_ENTRY& entry : word.reading->entries) {
-        const CHOICE* const csel = entry.letter ? first_of(*entry.letter, CHOICE::CSEL) : nullptr;
-        if (!csel || csel->count != 1 || !ChrUIsLower(choice_code(*csel, 0))) continue;
-        ++letters, others += csel->score > CSEL_EXACT;
-      }
+  for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
+    for (const WORD_ENTRY& entry : word.reading.entries) {
+      const CHOICE* const csel = entry.letter ? first_of(*entry.letter, CHOICE::CSEL) : nullptr;
+      if (!csel || csel->count != 1 || !ChrUIsLower(choice_code(*csel, 0))) continue;
+      ++letters, others += csel->score > CSEL_EXACT;
     }
+  });
   return ONE_OF * others < letters;
 }
 
@@ -123,7 +121,7 @@ bool exchange_letter(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionar
       }
     }
   }
-  if (!found.empty()) read_letter_as(reading, found_entry, found);
+  if (!found.empty()) read_letter_as(reading, found_entry, found, CHOICE::WORN_LETTERS);
   return !found.empty();
 }
 
@@ -135,14 +133,10 @@ struct BROKEN {
 constexpr BROKEN BROKEN_LETTERS[] = {{u"rn", u'm'}, {u"vv", u'w'}, {u"cl", u'd'}, {u"II", u'H'}, {u"ll", u'H'}};
 
 void join_letters(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
-  const auto code = [&reading](std::size_t i) {
-    const WORD_ENTRY& entry = reading.entries[i];
-    return entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
-  };
   std::u16string text;
-  for (std::size_t i = 0; i < reading.entries.size(); ++i) {
-    if (!code(i)) return;
-    text += static_cast<char16_t>(code(i));
+  for (const WORD_ENTRY& entry : reading.entries) {
+    if (!code_of(entry)) return;
+    text += static_cast<char16_t>(code_of(entry));
   }
   for (const auto& [read, meant] : BROKEN_LETTERS) {
     const std::size_t at = text.find(read);
@@ -150,8 +144,8 @@ void join_letters(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
     std::u16string joined = text;
     joined.replace(at, read.size(), 1, meant);
     if (!dictionary.has_word(std::u16string(letters_of(joined)))) continue;
-    read_letter_as(reading, at, meant);
-    return read_letter_as(reading, at + 1, CODE_NULL);
+    read_letter_as(reading, at, meant, CHOICE::WORN_LETTERS);
+    return read_letter_as(reading, at + 1, CODE_NULL, CHOICE::WORN_LETTERS);
   }
 }
 
@@ -166,10 +160,9 @@ bool lower_inner_capitals(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
   if (std::any_of(word.begin() + 1, word.end(), ChrUIsUpper) || !dictionary.has_word(word)) return false;
   bool is_first = true;
   for (std::size_t i = 0; i < reading.entries.size(); ++i) {
-    const WORD_ENTRY& entry = reading.entries[i];
-    const u16 code = entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
+    const u16 code = code_of(reading.entries[i]);
     if (!std::exchange(is_first, is_first && !ChrUIsAlNum(code)) && is_wide(code))
-      read_letter_as(reading, i, ChrUConv2Lower(code));
+      read_letter_as(reading, i, ChrUConv2Lower(code), CHOICE::WORN_LETTERS);
   }
   return true;
 }
@@ -186,15 +179,14 @@ void mend(WORD_CHOICE& reading, i32 language, bool is_clean, PFSM_FACTORY& dicti
 
 void mend_worn_letters(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
   const bool clean = is_clean(regions);
-  for (const POLY_REGN* region : regions) {
-    bool goes_on = false;  // from the line before
-    for (const REGION_WORD& word : region->chosen_words) {
-      if (!word.reading || word_alt_test_flag(*word.alternative, WORD_ALT::EXCLUDED)) continue;
-      const bool is_rest = std::exchange(goes_on, word.reading->text.ends_with(u'-'));
-      if (!is_rest && !goes_on && word.reading->origin > WORD_CHOICE::SYS_DICT)
-        mend(*word.reading, region->language, clean, dictionary);
-    }
-  }
+  const POLY_REGN* region = nullptr;
+  bool goes_on = false;  // from the line before
+  for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
+    if (std::exchange(region, &word.region) != &word.region) goes_on = false;
+    const bool is_rest = std::exchange(goes_on, word.reading.text.ends_with(u'-'));
+    if (!is_rest && !goes_on && word.reading.origin > WORD_CHOICE::SYS_DICT)
+      mend(word.reading, region->language, clean, dictionary);
+  });
 }
 
 }  // namespace zenk

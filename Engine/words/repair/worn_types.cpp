@@ -11,7 +11,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
-#include "Engine/words/readings/letter_codes.h"
+#include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -33,27 +33,24 @@ struct UNKNOWN_WORD {
 
 bool is_typed(const WORD_ALT& word) {
   const LINE_REC* line = word.first_word ? word.first_word->line : nullptr;
-  return line && line_test_flags(*line, LINE_REC::FIXED_PITCH) && !word_alt_test_flag(word, WORD_ALT::EXCLUDED);
+  return line && line_test_flags(*line, LINE_REC::FIXED_PITCH);
 }
 
 std::vector<UNKNOWN_WORD> unknown_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
   constexpr std::size_t SHORTEST = 2;
   std::vector<UNKNOWN_WORD> words;
-  for (const POLY_REGN* region : regions)
-    for (const REGION_WORD& word : region->chosen_words) {
-      if (!word.reading || !is_typed(*word.alternative) || word.reading->text.ends_with(u'-')) continue;
-      UNKNOWN_WORD unknown{word.reading, {}, {}};
-      for (std::size_t i = 0; i < word.reading->entries.size(); ++i) {
-        const WORD_ENTRY& entry = word.reading->entries[i];
-        const bool is_single = entry.letter && entry.choice && entry.choice->count == 1;
-        const u16 code = is_single ? choice_code(*entry.choice, 0) : u16{0};
-        if (!ChrUIsAlpha(code)) continue;
-        unknown.letters += static_cast<char16_t>(code);
-        unknown.entries.push_back(i);
-      }
-      if (unknown.letters.size() >= SHORTEST && !dictionary.has_word(unknown.letters))
-        words.push_back(std::move(unknown));
+  for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
+    if (!is_typed(word.alternative) || word.reading.text.ends_with(u'-')) return;
+    UNKNOWN_WORD unknown{&word.reading, {}, {}};
+    for (std::size_t i = 0; i < word.reading.entries.size(); ++i) {
+      const u16 code = code_of(word.reading.entries[i]);
+      if (!ChrUIsAlpha(code)) continue;
+      unknown.letters += static_cast<char16_t>(code);
+      unknown.entries.push_back(i);
     }
+    if (unknown.letters.size() >= SHORTEST && !dictionary.has_word(unknown.letters))
+      words.push_back(std::move(unknown));
+  });
   return words;
 }
 
@@ -95,7 +92,7 @@ void mend_worn_types(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictiona
   for (const UNKNOWN_WORD& word : words) {
     const std::u16string other = exchanged(word.letters, *worn, dictionary);
     for (std::size_t i = 0; i < other.size(); ++i)
-      if (other[i] != word.letters[i]) read_letter_as(*word.reading, word.entries[i], other[i]);
+      if (other[i] != word.letters[i]) read_letter_as(*word.reading, word.entries[i], other[i], CHOICE::WORN_TYPES);
   }
 }
 

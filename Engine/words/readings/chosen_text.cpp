@@ -1,19 +1,18 @@
-#include "Engine/words/readings/letter_codes.h"
+#include "Engine/words/readings/chosen_text.h"
 
 #include <algorithm>
 #include <vector>
 
-#include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/letter.h"
 
 namespace zenk {
 
-void read_letter_as(WORD_CHOICE& reading, std::size_t at, u16 code) {
+void read_letter_as(WORD_CHOICE& reading, std::size_t at, u16 code, CHOICE::REPAIR step) {
   const auto character = static_cast<char16_t>(code);
-  read_letter_as(reading, at, {&character, 1});
+  read_letter_as(reading, at, {&character, 1}, step);
 }
 
-void read_letter_as(WORD_CHOICE& reading, std::size_t at, std::u16string_view text) {
+void read_letter_as(WORD_CHOICE& reading, std::size_t at, std::u16string_view text, CHOICE::REPAIR step) {
   const std::vector<u16> codes(text.begin(), text.end());
   const auto says_so = [&codes](const CHOICE& choice) { return std::ranges::equal(choice_codes(choice), codes); };
   std::vector<WORD_ENTRY> entries = reading.entries;
@@ -29,6 +28,7 @@ void read_letter_as(WORD_CHOICE& reading, std::size_t at, std::u16string_view te
     choice_set_codes(choice, codes);
     other = &choice_list_add(candidates, choice);
   }
+  other->repair = step;
   entry.choice = other;
   word_choice_resize(reading, entries);
 }

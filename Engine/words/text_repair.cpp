@@ -1,0 +1,67 @@
+#include "Engine/words/text_repair.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/region.h"
+#include "Engine/words/page_languages.h"
+#include "Engine/words/repair/commas.h"
+#include "Engine/words/repair/edge_marks.h"
+#include "Engine/words/repair/figures.h"
+#include "Engine/words/repair/letter_case.h"
+#include "Engine/words/repair/list_numbers.h"
+#include "Engine/words/repair/scrawl.h"
+#include "Engine/words/repair/typed_cells.h"
+#include "Engine/words/repair/worn_letters.h"
+#include "Engine/words/repair/worn_types.h"
+#include "Engine/words/search/dictionaries.h"
+
+namespace zenk {
+
+namespace {
+
+using REGIONS = std::span<POLY_REGN* const>;
+
+// A step looks at the whole page, or at all text of one language with its dictionary.
+struct TEXT_REPAIR {
+  void (*of_page)(REGIONS) = nullptr;
+  void (*of_language)(REGIONS, PFSM_FACTORY&) = nullptr;
+};
+constexpr TEXT_REPAIR REPAIRS[] = {
+    {.of_page = drop_stray_edge_marks},  // dirt beside words, by the size of the page's apostrophes
+    {.of_language = mend_typed_words},   // more letters than cells: strokes of one letter
+    {.of_page = settle_case},            // by the height of the letters beside
+    {.of_page = settle_commas},          // by the page's full stops, and how the sentence goes on
+    {.of_page = settle_figures},         // letters in numbers; decimal marks by the page's others
+    {.of_page = settle_list_numbers},    // by their order
+    {.of_language = mend_worn_types},    // what makes words of many is damage of the type
+    {.of_language = mend_worn_letters},  // the one letter that keeps a word from being known
+    {.of_page = mark_scrawl},            // what is no text at all; last, as words that were mended are text
+};
+
+template <class VISIT>
+void for_each_language(REGIONS regions, VISIT visit) {
+  std::vector<POLY_REGN*> rest(regions.begin(), regions.end());
+  while (!rest.empty()) {
+    const i32 language = rest.front()->language;
+    const auto other = std::stable_partition(
+        rest.begin(), rest.end(), [language](const POLY_REGN* region) { return region->language == language; });
+    SetCurrentLanguage(language);
+    visit(REGIONS(rest.begin(), other));
+    rest.erase(rest.begin(), other);
+  }
+}
+
+}  // namespace
+
+void repair_text(REGIONS text_blocks) {
+  for (const TEXT_REPAIR& repair : REPAIRS) {
+    if (engine_state().cancelled()) return;
+    if (repair.of_page) repair.of_page(text_blocks);
+    if (repair.of_language)
+      for_each_language(text_blocks, [&](REGIONS regions) { repair.of_language(regions, word_machines()); });
+  }
+}
+
+}  // namespace zenk
