@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <map>
 
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/letter.h"
 #include "Engine/truth/differences/diff_all.h"
 #include "host/base/strings.h"
 
@@ -45,6 +47,21 @@ MISREAD_STAGE stage_of(const DIFF_PAGE& engine_page, const DIFF_ITEM& word, cons
   const GT_LETTER& letter = engine_page.letters[word.range.first];
   if (!letter.word || !letter.region) return MISREAD_STAGE::UNKNOWN;
   return misread_stage(plain_text(error.truth), plain_text(error.read), *letter.word, *letter.region);
+}
+
+// The step over the text that made a wrong letter what it is; empty when none did. Of texts of one length it is told which
+// letters are wrong.
+const char* step_that_changed(const DIFF_PAGE& engine_page, const DIFF_ITEM& word, const TEXT_ERROR& error) {
+  for (i32 i = word.range.first; i < word.range.end; ++i) {
+    const GT_LETTER& letter = engine_page.letters[i];
+    const auto at = static_cast<std::size_t>(i - word.range.first);
+    const bool is_right = error.truth.size() == error.read.size() && at < error.truth.size() &&
+                          plain_code(error.truth[at]) == plain_code(error.read[at]);
+    if (is_right || !letter.letter) continue;
+    for (const CHOICE* choice : letter.letter->candidates)
+      if (choice->repair && choice_code(*choice, 0) == letter.code) return choice_repair_name(choice->repair);
+  }
+  return "";
 }
 
 const char* reason_of(i32 counter) {
@@ -179,6 +196,7 @@ std::vector<TEXT_ERROR> text_errors(const DIFF_ALL& set) {
     if (group.truth.size() == 1 && group.read.size() == 1) {
       error.reason = reason_of(group.truth.front()->error);
       error.stage = stage_of(*set.engine_page, *group.read.front(), error);
+      error.changed_by = step_that_changed(*set.engine_page, *group.read.front(), error);
     }
     errors.push_back(std::move(error));
   }
@@ -244,7 +262,7 @@ std::string difference_report(const DIFF_ALL& set, const std::vector<TEXT_ERROR>
   report += "\nconfusions: how often, true, read\n";
   for (const auto& [texts, count] : by_count(confusions)) line(std::to_string(count), texts);
 
-  report += "\nerrors: place, cause, true, read, why, where\n";
+  report += "\nerrors: place, cause, true, read, why, where, changed by\n";
   for (const TEXT_ERROR& error : errors) {
     std::string kinds;
     for (const CONFUSED_TEXT& confusion : error.confusions) {
@@ -252,7 +270,7 @@ std::string difference_report(const DIFF_ALL& set, const std::vector<TEXT_ERROR>
       if (kinds.find(kind) == kinds.npos) kinds += (kinds.empty() ? "" : ", ") + kind;
     }
     line(place_text(error.box), kinds + "\t" + utf8(error.truth) + "\t" + utf8(error.read) + "\t" + error.reason +
-                                    "\t" + misread_stage_name(error.stage));
+                                    "\t" + misread_stage_name(error.stage) + "\t" + error.changed_by);
   }
   return report;
 }

@@ -41,6 +41,7 @@ struct TEXT_ERROR {
   std::vector<CONFUSED_TEXT> confusions;         // what went wrong in it
   const char* reason = "";                       // why the right word was not chosen, where that is known
   MISREAD_STAGE stage = MISREAD_STAGE::UNKNOWN;  // of a word that was read as one
+  const char* changed_by = "";                   // the last step over the text that a wrong letter of it comes from
 };
 
 // In the order of the true text; what was added comes behind.

@@ -6,6 +6,7 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/words/page_languages.h"
+#include "Engine/words/readings/chosen_text.h"
 #include "Engine/words/repair/commas.h"
 #include "Engine/words/repair/edge_marks.h"
 #include "Engine/words/repair/figures.h"
@@ -16,12 +17,29 @@
 #include "Engine/words/repair/worn_letters.h"
 #include "Engine/words/repair/worn_types.h"
 #include "Engine/words/search/dictionaries.h"
+#include "host/text/characters.h"
 
 namespace zenk {
 
 namespace {
 
 using REGIONS = std::span<POLY_REGN* const>;
+
+// Tells of words whose letters have changed whether the dictionary has them now.
+void look_up_mended_words(REGIONS regions, PFSM_FACTORY& dictionary) {
+  const auto is_changed = [](const WORD_ENTRY& entry) { return entry.choice && entry.choice->repair; };
+  for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
+    WORD_CHOICE& reading = word.reading;
+    if (std::ranges::none_of(reading.entries, is_changed)) return;
+    const bool is_word = dictionary.has_word(reading.text), is_number = std::ranges::none_of(reading.text, ChrUIsAlpha);
+    word_choice_set_flags(reading, WORD_CHOICE::HEAD, is_word);
+    reading.origin = is_word ? WORD_CHOICE::SYS_DICT : WORD_CHOICE::TOPCHOICE;
+    reading.dictionary_class = !is_word    ? WORD_CHOICE::CLASS_MIXED
+                               : is_number ? WORD_CHOICE::CLASS_PURENUM
+                                           : WORD_CHOICE::CLASS_SYS_DICT;
+    reading.language = is_word && !is_number ? word.region.language : LANG_ALL;
+  });
+}
 
 // A step looks at the whole page, or at all text of one language with its dictionary.
 struct TEXT_REPAIR {
@@ -37,7 +55,8 @@ constexpr TEXT_REPAIR REPAIRS[] = {
     {.of_page = settle_list_numbers},    // by their order
     {.of_language = mend_worn_types},    // what makes words of many is damage of the type
     {.of_language = mend_worn_letters},  // the one letter that keeps a word from being known
-    {.of_page = mark_scrawl},            // what is no text at all; last, as words that were mended are text
+    {.of_language = look_up_mended_words},
+    {.of_page = mark_scrawl},  // what is no text at all; last, as words that were mended are text
 };
 
 template <class VISIT>

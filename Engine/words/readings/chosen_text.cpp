@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/analysis/confidence.h"
 
 namespace zenk {
 
@@ -23,11 +24,13 @@ void read_letter_as(WORD_CHOICE& reading, std::size_t at, std::u16string_view te
   for (CHOICE* choice : candidates)
     if (!other && choice->is_combined() && says_so(*choice)) other = choice;
   if (!other) {
-    const i32 confidence = entry.choice->is_combined() ? entry.choice->confidence * 10 : 0;
-    CHOICE choice = choice_init_combined(CODE_NULL, CHOICE::AMBI, confidence);
+    CHOICE choice = choice_init_combined(CODE_NULL, CHOICE::AMBI, NO_CONFIDENCE);
     choice_set_codes(choice, codes);
     other = &choice_list_add(candidates, choice);
   }
+  constexpr f64 RIGHT = 0.9;  // of such changes on scanned pages, whichever step makes them
+  other->confidence = static_cast<i16>(confidence_of_share(RIGHT) / 10);
+  choice_list_resort_combined(candidates);
   other->repair = step;
   entry.choice = other;
   word_choice_resize(reading, entries);
