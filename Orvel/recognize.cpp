@@ -27,6 +27,7 @@
 #include "Engine/words/page_languages.h"
 #include "Engine/words/search/dictionaries.h"
 #include "Engine/words/word_stages.h"
+#include "Orvel/display/reading_views.h"
 #include "Orvel/locate_zones.h"
 #include "Orvel/records/page_context.h"
 #include "Orvel/records/page_descriptor.h"
@@ -144,11 +145,14 @@ RECERR OrvelCore(LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
     const UprightText upright(context.text_blocks, size_of_page(context.page));
     if (blocking_run_vectchop_in_orvelcore == IN_CORE) prepare_letters(context);
     if (is_stopped()) return engine_state().error_code();
+    focus_on_ink(context.text_blocks);
     if (const RECERR code = run_word_pipeline(context.text_blocks, known_letters)) return code;
+    focus_on_word(context.text_blocks);
     for (const auto stage : {postblk_stage, paws_stage})
       if (!is_stopped()) stage(context.text_blocks);
     find_remaining_cuts(context.text_blocks);
     if (is_stopped()) return engine_state().error_code();
+    show_reading(context);
   }
   Info_co_time = static_cast<f32>(RecGetTime() - start) * 0.001f;
   save_test_dump(context);

@@ -17,7 +17,7 @@ INT_THRESHOLD regntidy_stop_split_arabic{"regntidy_stop_split_arabic", 1};
 INT_THRESHOLD regntidy_display_layers{"regntidy_display_layers", 0};
 INT_THRESHOLD polyvect_fix_subboxtbchop{"polyvect_fix_subboxtbchop", 0};
 
-INT_THRESHOLD fpdetect_debug_level{nullptr, 1};
+INT_THRESHOLD fpdetect_debug_level{"fpdetect_debug_level", 1};
 
 FLOAT_THRESHOLD _Info_mean_text_tlm{"_Info_mean_text_tlm", 0.0f};
 FLOAT_THRESHOLD _Info_mean_noise_tlm{"_Info_mean_noise_tlm", 0.0f};

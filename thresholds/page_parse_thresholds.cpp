@@ -63,7 +63,7 @@ INT_THRESHOLD pparse_display_cuts{"pparse_display_cuts", 0};
 INT_THRESHOLD pparse_strikethrough_display{"pparse_strikethrough_display", 0};
 INT_THRESHOLD pparse_PDF_displayletters{"pparse_PDF_displayletters", 0};
 INT_THRESHOLD edges_show_repeats{"edges_show_repeats", 0};
-INT_THRESHOLD colcuts_debug_level{nullptr, 1};
+INT_THRESHOLD colcuts_debug_level{"colcuts_debug_level", 1};
 
 INT_THRESHOLD clumpline_display_chars{"clumpline_display_chars", 0};
 INT_THRESHOLD clumpline_display_lines{"clumpline_display_lines", 0};

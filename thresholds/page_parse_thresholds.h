@@ -75,7 +75,7 @@ extern INT_THRESHOLD pparse_display_cuts;           // cuts after regions in the
 extern INT_THRESHOLD pparse_strikethrough_display;  // words that may be struck through
 extern INT_THRESHOLD pparse_PDF_displayletters;     // letters of a PDF page: 1 and 2 choose the view
 extern INT_THRESHOLD edges_show_repeats;            // patterns that repeat
-extern INT_THRESHOLD colcuts_debug_level;           // how columns are cut, from 2 on; the store does not know it
+extern INT_THRESHOLD colcuts_debug_level;           // how columns are cut, from 2 on
 
 // Windows of the text lines, in the order of the steps.
 extern INT_THRESHOLD clumpline_display_chars;                  // characters

@@ -7,6 +7,10 @@ INT_THRESHOLD word_debug_control{"word_debug_control", 1, "debug_controls"};
 INT_THRESHOLD word_debug_classifier{
     "word_debug_classifier", 0,
     "bits:CSEL,PCC,SISITS,ZLV,STPM,AMM,OLC,SYSTEM,WILDCARD,AMBI,GROUNDTRUTH,UNKNOWN,RCOMB,RCOMBA,PDF,ARABIC,COUNT"};
+INT_THRESHOLD word_debug_letters{"word_debug_letters", 0};
+INT_THRESHOLD word_debug_choose{"word_debug_choose", 0};
+ARRAY_THRESHOLD debug_focus{"debug_focus", nullptr, 64};
+ARRAY_THRESHOLD page_views{"page_views", nullptr, 256};
 INT_THRESHOLD pdf_debug_control{"pdf_debug_control", 1, "debug_controls"};
 
 INT_THRESHOLD csel_debug_control{"csel_debug_control", 1, "debug_controls"};
@@ -17,17 +21,17 @@ INT_THRESHOLD pclass_debug_control{"pclass_debug_control", 0, "debug_controls"};
 INT_THRESHOLD sisits_debug_control{"sisits_debug_control", 0, "debug_controls"};
 INT_THRESHOLD stpm_debug_control{"stpm_debug_control", 0, "debug_controls"};
 
-INT_THRESHOLD pchop_debug_level{nullptr, 0};
-INT_THRESHOLD vpchop_debug_level{nullptr, 0};
-INT_THRESHOLD sepchop_debug_level{nullptr, 1};
-INT_THRESHOLD vecchop_debug_level{nullptr, 1};
-INT_THRESHOLD vectchop_debug_level{nullptr, 1};
-INT_THRESHOLD prechop_debug_level{nullptr, 1};
-INT_THRESHOLD vp_join_debug_level{nullptr, 1};
-INT_THRESHOLD makewords_debug_level{nullptr, 0};
-INT_THRESHOLD dictionary_debug_level{nullptr, 1};
-INT_THRESHOLD watch_debug_level{nullptr, 1};
-INT_THRESHOLD langpack_debug_level{nullptr, 1};
+INT_THRESHOLD pchop_debug_level{"pchop_debug_level", 0};
+INT_THRESHOLD vpchop_debug_level{"vpchop_debug_level", 0};
+INT_THRESHOLD sepchop_debug_level{"sepchop_debug_level", 1};
+INT_THRESHOLD vecchop_debug_level{"vecchop_debug_level", 1};
+INT_THRESHOLD vectchop_debug_level{"vectchop_debug_level", 1};
+INT_THRESHOLD prechop_debug_level{"prechop_debug_level", 1};
+INT_THRESHOLD vp_join_debug_level{"vp_join_debug_level", 1};
+INT_THRESHOLD makewords_debug_level{"makewords_debug_level", 0};
+INT_THRESHOLD dictionary_debug_level{"dictionary_debug_level", 1};
+INT_THRESHOLD watch_debug_level{"watch_debug_level", 1};
+INT_THRESHOLD langpack_debug_level{"langpack_debug_level", 1};
 
 INT_THRESHOLD orvel_uses_pcc{"orvel_uses_pcc", 1};
 INT_THRESHOLD orvel_uses_zlv{"orvel_uses_zlv", 0};

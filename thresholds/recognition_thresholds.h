@@ -9,6 +9,10 @@ namespace zenk {
 extern THRESHOLD_TYPE debug_controls;        // names of the levels
 extern INT_THRESHOLD word_debug_control;     // the words of a line
 extern INT_THRESHOLD word_debug_classifier;  // source whose candidates that window shows, the lowest bit counts
+extern INT_THRESHOLD word_debug_letters;     // it lists the letters of each reading, too
+extern INT_THRESHOLD word_debug_choose;      // a click there also calls the reader of the letter
+extern ARRAY_THRESHOLD debug_focus;          // "left top right bottom" in the OCR image: what debug windows are about
+extern ARRAY_THRESHOLD page_views;           // what the view of the page shows: DISPLAY_CONTROLS
 extern INT_THRESHOLD pdf_debug_control;      // letters that come with a PDF page, two windows
 
 // Controls of the classifiers: one with 0 is left out of recognition.

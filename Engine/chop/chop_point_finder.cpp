@@ -212,6 +212,13 @@ bool find_corner_cuts(const CHOP_JOB& job, const std::optional<CUT_PLACES>& plac
   return true;
 }
 
+void show_chops(const CLUMP& clump) {
+  for (const POLY_STEP* outline : clump.outlines)
+    for (const CHOP_PT* chop : outline->chops)
+      if (debug_window_active_in_focus(vectchop_window, chop->position))
+        debug_window_printf_at(vectchop_window, &chop->position, "%s\n", chop_pt_string(*chop).c_str());
+}
+
 }  // namespace
 
 void vectchop_outline(POLY_STEP& outline, I2COORD slant, const CLUMP& clump) {
@@ -233,6 +240,7 @@ void vectchop_blob(CLUMP& clump) {
   const I2COORD slant = clump_slant(clump);
   for (POLY_STEP* outline : clump.outlines) vectchop_outline(*outline, slant, clump);
   if (LETTER_REC* letter = clump.letters.front()) letter_chop_stats(*letter);
+  if (vectchop_window.shows()) show_chops(clump);
 }
 
 void postpone_cuts(const CLUMP& clump) {
@@ -247,6 +255,7 @@ void find_postponed_cuts(CLUMP& clump) {
     vectchop_outline(*outline, clump_slant(clump), clump);
     any = true;
   }
+  if (any && vectchop_window.shows()) show_chops(clump);
   LETTER_REC* letter = any ? clump.letters.front() : nullptr;
   if (letter) letter_chop_stats(*letter);
 }

@@ -22,6 +22,7 @@ struct MANWIN::COMMAND {
   i32 colour = 1, brush = HOLLOW;
   std::vector<F4COORD> points;  // the first one places an image or a text
   f32 size = 1;                 // scale of an image, height of a text
+  f32 opacity = 1;
   CImage image;
   std::string text;
 };
@@ -33,7 +34,32 @@ constexpr RGB8 PALETTE[] = {
     {25, 75, 225},   {220, 40, 200}, {130, 130, 130}, {140, 85, 40}, {90, 150, 255}, {250, 130, 150}, {130, 0, 0},
     {0, 90, 0},      {0, 0, 130},    {130, 130, 0},   {0, 175, 200}, {0, 120, 120},  {130, 50, 190},  {200, 200, 200}};
 
-RGB8 palette_colour(i32 colour) { return PALETTE[static_cast<u32>(colour) % std::size(PALETTE)]; }
+RGB8 palette_colour(i32 colour) {
+  const auto part = [colour](int shift) { return static_cast<u8>(colour >> shift); };
+  if (colour >= MANWIN::mixed(0, 0, 0)) return {part(16), part(8), part(0)};
+  return PALETTE[static_cast<u32>(colour) % std::size(PALETTE)];
+}
+
+// Only the texts in braces of what is marked up.
+std::string without_markup(const std::string& marked) {
+  constexpr char MARKUP = '\f';
+  if (marked.find(MARKUP) == marked.npos) return marked;
+  std::string text;
+  int open = 0;
+  for (std::size_t i = 0; i < marked.size(); ++i) {
+    if (marked[i] == MARKUP) {
+      const std::size_t brace = marked.find('{', i);
+      if (brace == marked.npos) break;  // cut off
+      i = brace;
+      ++open;
+    } else if (marked[i] == '}' && open > 0) {
+      --open;
+    } else {
+      text += marked[i];
+    }
+  }
+  return text;
+}
 
 std::string& page_name() {
   static std::string name;
@@ -60,6 +86,7 @@ class CANVAS {
   }
 
   const CImage& picture() const { return picture_; }
+  void set_opacity(f32 opacity) { opacity_ = opacity; }
 
   void line(F4COORD from, F4COORD to, i32 colour) {
     const i32 x = column(from.x), y = row(from.y), dx = column(to.x) - x, dy = row(to.y) - y;
@@ -128,11 +155,14 @@ class CANVAS {
   void dot(i32 x, i32 y, RGB8 colour) {
     if (x < 0 || y < 0 || x >= picture_.width || y >= picture_.height) return;
     u8* pixel = picture_.row(y) + 3 * x;
-    pixel[0] = colour.r, pixel[1] = colour.g, pixel[2] = colour.b;
+    const auto blend = [this](u8 below, u8 above) {
+      return static_cast<u8>(static_cast<f32>(below) + opacity_ * static_cast<f32>(above - below));
+    };
+    pixel[0] = blend(pixel[0], colour.r), pixel[1] = blend(pixel[1], colour.g), pixel[2] = blend(pixel[2], colour.b);
   }
 
   CImage picture_;
-  f32 x0_, y0_, scale_;
+  f32 x0_, y0_, scale_, opacity_ = 1;
 };
 
 }  // namespace
@@ -211,9 +241,32 @@ void MANWIN::polygon(std::span<const F4COORD> points) {
   command.points.assign(points.begin(), points.end());
 }
 
+void MANWIN::mark(f32 x, f32 y) {
+  constexpr f32 ARM = 3;
+  const F4COORD before = at_;
+  move(x - ARM, y), draw(x + ARM, y);
+  move(x, y - ARM), draw(x, y + ARM);
+  at_ = before;
+}
+
+void MANWIN::fade(f32 opacity) {
+  unseen_ = true;
+  for (COMMAND& command : commands_) command.opacity = std::clamp(opacity, 0.0f, 1.0f);
+}
+
+std::size_t MANWIN::layer() const { return commands_.size(); }
+
+void MANWIN::clear_from(std::size_t layer) {
+  if (layer < commands_.size())
+    commands_.erase(commands_.begin() + static_cast<std::ptrdiff_t>(layer), commands_.end());
+}
+
 void MANWIN::zoom_rectangle(const I2BOX& box) { area_ = box; }
 
-i32 MANWIN::text(const std::string& text) {
+i32 MANWIN::wtext(std::u16string_view text) { return this->text(utf8(text)); }
+
+i32 MANWIN::text(const std::string& marked) {
+  const std::string text = without_markup(marked);
   if (text_file_) {
     unseen_ = true;
     std::fputs(text.c_str(), text_file_.get());
@@ -276,6 +329,7 @@ void MANWIN::save_picture(const std::string& path) const {
   if (canvas.picture().empty()) return;
   for (const COMMAND& command : commands_) {
     const std::vector<F4COORD>& points = command.points;
+    canvas.set_opacity(command.opacity);
     if (command.kind == COMMAND::IMAGE) {
       canvas.image(command.image, points[0], command.size);
       continue;

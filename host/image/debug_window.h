@@ -11,6 +11,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "host/base/geometry.h"
@@ -26,11 +27,13 @@ class PIXELS;
 extern INT_THRESHOLD show_debug_windows;
 
 struct MW_EVENT {
-  enum TYPE : u32 { NONE = 0, CLICK = 1, SELECTION = 2, KEY = 4 };
+  enum TYPE : u32 { NONE = 0, CLICK = 1, SELECTION = 2, KEY = 4, MOTION = 8, LINK = 16, DESTROYED = 32 };
   MANWIN* window = nullptr;
   u32 type = NONE;
   f32 x0 = 0, y0 = 0, x1 = 0, y1 = 0;  // corners of a selection; a click's point, twice
   u16 key = 0;                         // UTF-16; 27 Escape
+  u8 modifiers = 0;                    // keys held down
+  std::string link;                    // the name of a LINK in the text
 };
 
 class MANWIN {
@@ -47,7 +50,8 @@ class MANWIN {
   MANWIN(const MANWIN&) = delete;
   MANWIN& operator=(const MANWIN&) = delete;
 
-  // Colours are numbers of a palette: 1 black, 3 red, 5 yellow, 6 green, 7 blue, 8 magenta, 17 cyan.
+  // Colours are numbers of a palette: 1 black, 3 red, 5 yellow, 6 green, 7 blue, 8 magenta, 17 cyan. Or any others.
+  static constexpr i32 mixed(u8 red, u8 green, u8 blue) { return 1 << 24 | red << 16 | green << 8 | blue; }
   void pen_color(i32 colour) { pen_ = colour; }
   void brush_color(i32 colour) { brush_ = colour; }  // of rectangles
   void text_color(i32 colour) { text_pen_ = colour; }
@@ -59,13 +63,23 @@ class MANWIN {
   void draw(f32 x, f32 y);  // a line from the last point to this one
   void rectangle(const I2BOX& box);
   void polygon(std::span<const F4COORD> points);  // closed, and never filled
+  void mark(f32 x, f32 y);                        // a small cross
   void zoom_rectangle(const I2BOX& box);          // shows this part only
 
-  // UTF-8. A picture takes it above the last point, a text window at its end. The number of bytes.
+  // How much of what has been drawn so far is seen: 1 all, 0.1 hardly anything.
+  void fade(f32 opacity);
+  // A drawing in layers: what was drawn after that layer began goes away again.
+  std::size_t layer() const;
+  void clear_from(std::size_t layer);
+
+  // UTF-8. A picture takes it above the last point, a text window at its end. The number of bytes. Text may be marked
+  // up: a form feed, letters with their values, a name in brackets and a text in braces, "\fC3L[next]{next page}".
+  // Files show the text alone.
   i32 text(const std::string& text);
   [[gnu::format(printf, 2, 3)]] i32 textf(const char* format, ...);
   i32 vtextf(const char* format, std::va_list values);
   i32 vwtextf(const wchar_t* format, std::va_list values);
+  i32 wtext(std::u16string_view text);
 
   void clear();
   void update();

@@ -103,5 +103,31 @@ TEST_F(DebugWindow, IsThereOnlyWhenAskedFor) {
   EXPECT_FALSE(std::filesystem::exists(folder));
 }
 
+TEST_F(DebugWindow, FadesWhatWasDrawnAndTakesLayersAway) {
+  {
+    const auto window = MANWIN::create_window("layers", {0, 0, 1000, 600});
+    window->brush_color(MANWIN::mixed(0, 0, 200));
+    window->pen_color(MANWIN::mixed(0, 0, 200));
+    window->rectangle({100, 100, 300, 300});
+    window->fade(0.5f);
+    const std::size_t layer = window->layer();
+    window->rectangle({500, 100, 700, 300});
+    window->clear_from(layer);
+  }
+  const CImage seen = picture("layers.png");
+  EXPECT_EQ(seen.GetPixel(600, 200), WHITE);
+  const u32 faded = seen.GetPixel(200, 200);
+  EXPECT_NEAR(faded & 255, 127, 2);
+  EXPECT_NEAR(faded >> 16 & 255, 228, 2);
+}
+
+TEST_F(DebugWindow, WritesMarkedUpTextPlainly) {
+  for (const auto& [marked, plain] : {std::pair("see \fC3L[next]{the next page}.", "see the next page."),
+                                      std::pair("a {b}", "a {b}"), std::pair("cut \fC3", "cut ")}) {
+    MANWIN::create_text_window("marked")->text(marked);
+    EXPECT_TRUE(text("marked.txt").ends_with(plain)) << text("marked.txt");
+  }
+}
+
 }  // namespace
 }  // namespace zenk

@@ -52,6 +52,28 @@ class ReadpageTest : public testing::Test {
   fs::path folder_;
 };
 
+TEST_F(ReadpageTest, ExplainsAWord) {
+  int status = 0;
+  setenv("ZENK_DEBUG_DIR", (folder_ / "debug").c_str(), 1);
+  ASSERT_EQ(std::system((ZENK_BIN "/draw_page report " + (folder_ / "page.png").string() + " > /dev/null").c_str()), 0);
+  int left = 0, top = 0, width = 0, height = 0;
+  const std::string zones = run("--zones - page.png", status);
+  ASSERT_EQ(std::sscanf(zones.c_str(), "%d %d %d %d", &left, &top, &width, &height), 4) << zones;
+  // Somewhere along the first line there is a letter.
+  std::string told;
+  for (int x = left; x < left + width && told.find(" C=") == told.npos; x += 20) {
+    const std::string at = std::to_string(x) + ',' + std::to_string(top + 15);
+    told = run("--explain " + at + " page.png", status);
+    EXPECT_EQ(status, 0);
+  }
+  EXPECT_NE(told.find(" C=RCOMB"), told.npos) << told;
+  EXPECT_NE(told.find("WORD.png"), told.npos) << told;
+
+  run("--explain here page.png", status);
+  EXPECT_EQ(status, 2);
+  unsetenv("ZENK_DEBUG_DIR");
+}
+
 TEST_F(ReadpageTest, BadFilesGetALineEachAndDoNotStopTheOthers) {
   write_page("good.tif");
   const std::string whole = read("good.tif");

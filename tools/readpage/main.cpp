@@ -10,6 +10,7 @@
 #include "host/base/strings.h"
 #include "host/loading/page_load.h"
 #include "host/page/word_fonts.h"
+#include "tools/readpage/explanation.h"
 #include "tools/readpage/job_watch.h"
 #include "tools/readpage/options.h"
 #include "tools/readpage/page_job.h"
@@ -148,6 +149,7 @@ class Reader {
     }
 
     page->SetEnabledLanguages(options_.languages);
+    if (!options_.explained.empty()) begin_explanation(*page, options_.explained);
     const JobResult result = read_page(*page, {options_.flags, options_.colours, !options_.fonts.empty()}, line, times);
     line.clear();
     if (result.code) fail(name, std::string(result.failed_stage) + ": " + code_text(result.code));
@@ -165,6 +167,11 @@ class Reader {
   }
 
   void write_results(CPage& page) {
+    if (!options_.explained.empty()) {
+      const std::string told = explanation();
+      std::fwrite(told.data(), 1, told.size(), stdout);
+      return;
+    }
     if (pages_ > 1) std::fputc('\f', stdout);
     if (!options_.zones.empty()) write(options_.zones, zone_lines(page, true));
     if (!options_.fonts.empty()) write(options_.fonts, font_lines(page, options_.colours));

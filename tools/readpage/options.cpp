@@ -12,7 +12,7 @@
 #include <limits>
 
 #include "host/base/threshold.h"
-#include "host/text/languages.h"
+#include "host/text/characters.h"
 
 namespace readpage {
 namespace {
@@ -34,6 +34,8 @@ their head are turned, unless --flags says that lines may run downwards.
   --colours          keep the page's colours: --fonts also tells those of each word, as text/ground in hexadecimal
                      digits for red, green and blue
   --picture OUT.png  draw the page with its zones, frames and rules
+  --explain X,Y      print what the engine thinks of the word at that pixel of the file, instead of the text: all that its
+                     letters may be and who says so; the pictures beside it are named
   --times            print how long each stage took
   --dpi N            the resolution of the scan, when the file gives none or a wrong one
   --flags N          what the text may be, for zone location: 0x2 some of it runs downwards, 0x4 East Asian
@@ -68,9 +70,19 @@ unsigned flag_word(const char* text) {
   return static_cast<unsigned>(value);
 }
 
+std::vector<int> place_of(const char* text) {
+  int x = 0, y = 0, read = 0;
+  if (std::sscanf(text, "%d,%d%n", &x, &y, &read) != 2 || text[read] || x < 0 || y < 0)
+    refuse(std::string("--explain needs a point such as 120,340, not \"") + text + "\"");
+  return {x, y};
+}
+
 int language_of(const std::string& code) {
-  for (const zenk::LANGUAGE& language : zenk::all_languages())
-    if (language.locale && !strcasecmp(language.locale, code.c_str())) return language.number;
+  constexpr int NUMBERS = 127;
+  for (int language = 0; language < NUMBERS; ++language) {
+    const char* locale = zenk::ChrGetLanguageLocale(language);
+    if (locale && !strcasecmp(locale, code.c_str())) return language;
+  }
   refuse("\"" + code + "\" is no language that is known here; languages are named as in \"en\" or \"de\"");
 }
 
@@ -103,19 +115,14 @@ std::vector<int> languages_of(const std::string& codes) {
 }
 
 Options parse_options(int argc, char** argv) {
-  enum { ZONES = 1, FONTS, COLOURS, PICTURE, TIMES, DPI, FLAGS, SET, LANGUAGE, HELP_WANTED };
+  enum { ZONES = 1, FONTS, COLOURS, PICTURE, EXPLAIN, TIMES, DPI, FLAGS, SET, LANGUAGE, HELP_WANTED };
   constexpr option LONG_OPTIONS[] = {
-      {"zones", required_argument, nullptr, ZONES},
-      {"fonts", required_argument, nullptr, FONTS},
-      {"picture", required_argument, nullptr, PICTURE},
-      {"times", no_argument, nullptr, TIMES},
-      {"dpi", required_argument, nullptr, DPI},
-      {"flags", required_argument, nullptr, FLAGS},
-      {"colours", no_argument, nullptr, COLOURS},
-      {"set", required_argument, nullptr, SET},
-      {"language", required_argument, nullptr, LANGUAGE},
-      {"help", no_argument, nullptr, HELP_WANTED},
-      {nullptr, 0, nullptr, 0},
+      {"zones", required_argument, nullptr, ZONES},     {"fonts", required_argument, nullptr, FONTS},
+      {"picture", required_argument, nullptr, PICTURE}, {"explain", required_argument, nullptr, EXPLAIN},
+      {"times", no_argument, nullptr, TIMES},           {"dpi", required_argument, nullptr, DPI},
+      {"flags", required_argument, nullptr, FLAGS},     {"colours", no_argument, nullptr, COLOURS},
+      {"set", required_argument, nullptr, SET},         {"language", required_argument, nullptr, LANGUAGE},
+      {"help", no_argument, nullptr, HELP_WANTED},      {nullptr, 0, nullptr, 0},
   };
   Options options;
   for (int found; (found = getopt_long(argc, argv, "", LONG_OPTIONS, nullptr)) != -1;) {
@@ -131,6 +138,9 @@ Options parse_options(int argc, char** argv) {
         break;
       case PICTURE:
         options.picture = optarg;
+        break;
+      case EXPLAIN:
+        options.explained = place_of(optarg);
         break;
       case TIMES:
         options.times = true;

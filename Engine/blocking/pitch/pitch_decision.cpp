@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Core/debug/debug_windows.h"
 #include "Core/ocrclass/outlines/polygon_points.h"
 #include "Core/ocrclass/places/box_grid.h"
 #include "Engine/blocking/pitch/pitch_evidence.h"
@@ -136,6 +137,11 @@ class PagePitch {
     constexpr f64 SAME_SIZE = 1.15;
     const bool fixed = is_fixed_kind(text.pitch_kind);
     region_set_flags(region, POLY_REGN::FIXED_PITCH, fixed);
+    debug_window_printf(fpdetect_window, &region.box,
+                        "(%d,%d)->(%d,%d): %s, kind %u, pitch %.2f of %.1f to %.1f, metric %.3f, blanks %.2f good\n",
+                        region.box.x0, region.box.y0, region.box.x1, region.box.y1, fixed ? "fixed" : "proportional",
+                        text.pitch_kind, text.fixed_pitch, text.min_pitch, text.max_pitch, text.FP_metric,
+                        text.blank_good);
     for (LINE_REC* record : region.lines) {
       BK_LINE& line = blocking_of(*record);
       line_set_flags(*record, LINE_REC::FIXED_PITCH, fixed);

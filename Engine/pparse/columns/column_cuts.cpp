@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Core/debug/debug_windows.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Engine/pparse/columns/column_network.h"
 #include "Engine/pparse/columns/cut_detection.h"
@@ -227,6 +228,10 @@ POLY_LIST cut_region(const POLY_REGN& region, CellMap& map, const CellMap& sizes
     cut->p1 = straight.restore(cut->p1);
     cut->p2 = straight.restore(cut->p2);
     zone_part_shift(*cut, {static_cast<f32>(left), static_cast<f32>(top)});
+    debug_window_printf(colcuts_window, &region.box,
+                        "%s cut, cells (%.0f,%.0f)->(%.0f,%.0f), lane %.1f wide, depth %d, text size %.1f\n",
+                        zone_part_is_odd_kind(cut->kind) ? "level" : "upright", cut->p1.x, cut->p1.y, cut->p2.x,
+                        cut->p2.y, cut->thickness, cut->level, cut->min_size);
   }
   DLIST_ITERATOR<ZONE_PART>(cuts).insert_list(all);
   return pieces;

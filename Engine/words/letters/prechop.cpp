@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Core/debug/debug_hooks.h"
+#include "Core/debug/debug_windows.h"
 #include "Core/ocrclass/letters/clump_merging.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
@@ -215,6 +216,14 @@ class JOIN_SEARCH {
   std::vector<WAY> best_;    // to read the clumps up to each end
 };
 
+void show_letter(const char* what, const CLUMP& clump) {
+  const LETTER_REC* letter = clump.letters.front();
+  if (!letter || !debug_window_active(prechop_window, &clump.box)) return;
+  const CHOICE* choice = letter_top_choice(*letter);
+  debug_window_printf(prechop_window, &clump.box, "%s (%d,%d)->(%d,%d): %s", what, clump.box.x0, clump.box.y0,
+                      clump.box.x1, clump.box.y1, choice ? choice_text(*choice).c_str() : "no reading\n");
+}
+
 bool ends_run(const CLUMP& clump) {
   return clump_test_flags(clump, CLUMP::LINE_END) ||
          (is_letter(&clump) && letter_test_flags(*clump.letters.front(), LETTER_REC::KNOWN));
@@ -228,7 +237,10 @@ CLUMP* prechop_uncovered_run(CLUMP& first, POLY_REGN& region, PRECHOP_COUNTS& co
   while (clump && !ends_run(*clump)) {
     if (engine_state().cancelled()) return nullptr;
     CLUMP* const start = clump;
-    if (is_joinable(clump)) counts.split += try_join(clump, region);
+    if (is_joinable(clump) && try_join(clump, region)) {
+      ++counts.split;
+      show_letter("joined", *clump);
+    }
     if (clump == start) clump = region.clumps.get_next(clump);
   }
   CLUMP* const end = clump;
@@ -245,6 +257,7 @@ CLUMP* prechop_uncovered_run(CLUMP& first, POLY_REGN& region, PRECHOP_COUNTS& co
     if (letter.own_confidence < DOUBTFUL_LETTER && shape_score(letter) < SURE) {
       if (CLUMP* piece = try_chop(*clump, region)) {
         clump = piece;
+        show_letter("cut, last piece", *clump);
         ++counts.join;
         continue;
       }

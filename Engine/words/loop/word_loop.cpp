@@ -4,6 +4,7 @@
 #include <array>
 #include <vector>
 
+#include "Core/debug/debug_windows.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
@@ -90,6 +91,7 @@ class WORD_WATCH {
       else if (!lp_word_is_unchanged(language_pack(), word_, region_))  // most stages only look at it
         classset_rescore_word(classifiers, word_, region_);
       update(1);
+      show_state();
       if (next != NEXT::GO_ON) break;
     }
     if (const WORD_CHOICE* best = top(); best && best->word_score > accepted_from())
@@ -171,6 +173,14 @@ class WORD_WATCH {
       word_alt_set_flag(*before, WORD_ALT::DONE, false);
       WORD_WATCH(*before, region_, dictionary_).declare_done(SETTLED);
     }
+  }
+
+  void show_state() const {
+    if (!debug_window_active(watch_window, &word_.box)) return;
+    constexpr const char* ACTIONS[] = {"no action", "improve", "resolve", "verify", "wildcards", "done"};
+    debug_window_printf(watch_window, &word_.box, "pass %d, try %d, %s, %d known: %s", watch_.pass, watch_.tries,
+                        ACTIONS[std::min<std::size_t>(watch_.action, std::size(ACTIONS) - 1)],
+                        word_.dictionary_readings, top() ? word_choice_print(*top()).c_str() : "no reading\n");
   }
 
   // --- One cycle ---

@@ -4,6 +4,8 @@
 #include <string_view>
 #include <vector>
 
+#include "Core/debug/debug_windows.h"
+#include "Core/debug/shown_letter.h"
 #include "Core/ocrclass/letters/letter_image.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/clump.h"
@@ -141,6 +143,7 @@ LETTER_REC* join_letters(LETTER_REC& left, LETTER_REC& right, i32 stamp, const P
     delete at.remove();
     return nullptr;
   }
+  debug_window_show_list(vp_join_window, *joined, readers.region.clumps, joined->candidates, {});
   return joined;
 }
 

@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "Core/debug/debug_windows.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/chop/search/letter_chopping.h"
@@ -157,6 +158,9 @@ void add_searched_reading(const LangPack& pack, WORD_SEARCH_QUEUE& states, int s
   reading->word_score = -RARER * states[state].machine.get_machine()->rarity() / word_choice_count(*reading);
   lp_word_alternative_score(pack, *reading);
   const i32 score = lp_sum_scores(*reading);
+  if (const I2BOX* box = entries.empty() || !entries.front().letter ? nullptr : &entries.front().letter->box;
+      box && debug_window_active(dictionary_window, box))
+    debug_window_printf(dictionary_window, box, "%s", word_choice_print(*reading).c_str());
 
   SLIST_ITERATOR<WORD_CHOICE> at(readings);
   while (*at && (at->total > score || (at->total == score && at->search_cost < reading->search_cost))) ++at;
