@@ -2,6 +2,7 @@
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
+#include FT_TRUETYPE_TABLES_H
 #include <regex.h>
 
 #include <algorithm>
@@ -10,6 +11,7 @@
 #include <memory>
 #include <sstream>
 #include <stdexcept>
+#include <utility>
 
 namespace zenk::drawn {
 namespace {
@@ -31,7 +33,17 @@ class NamePattern {
   regex_t pattern_;
 };
 
-std::vector<std::filesystem::path> installed_fonts() {
+// The version that a font file says it has.
+FT_Fixed font_revision(FT_Library library, const std::filesystem::path& file) {
+  FT_Face face;
+  if (FT_New_Face(library, file.c_str(), 0, &face)) return 0;
+  const auto* header = static_cast<const TT_Header*>(FT_Get_Sfnt_Table(face, FT_SFNT_HEAD));
+  const FT_Fixed revision = header ? header->Font_Revision : 0;
+  FT_Done_Face(face);
+  return revision;
+}
+
+std::vector<std::filesystem::path> installed_fonts(FT_Library library) {
   std::vector<std::filesystem::path> fonts;
   for (const char* folder : {"/usr/share/fonts", "/usr/share/texmf/fonts"}) {
     std::error_code none;
@@ -40,12 +52,18 @@ std::vector<std::filesystem::path> installed_fonts() {
       if (extension == ".ttf" || extension == ".otf" || extension == ".pfb") fonts.push_back(entry.path());
     }
   }
-  std::sort(fonts.begin(), fonts.end(), [](const auto& a, const auto& b) { return a.filename() < b.filename(); });
-  // A font may be installed in several forms.
-  fonts.erase(std::unique(fonts.begin(), fonts.end(),
-                          [](const auto& a, const auto& b) { return a.filename() == b.filename(); }),
-              fonts.end());
-  return fonts;
+  std::sort(fonts.begin(), fonts.end(), [](const auto& a, const auto& b) {
+    return std::pair(a.filename(), a) < std::pair(b.filename(), b);
+  });
+  // Of a font that is installed twice the newer version counts, as it does for the letters of drawn pages.
+  std::vector<std::filesystem::path> newest;
+  for (const auto& font : fonts) {
+    if (newest.empty() || newest.back().filename() != font.filename())
+      newest.push_back(font);
+    else if (font_revision(library, font) > font_revision(library, newest.back()))
+      newest.back() = font;
+  }
+  return newest;
 }
 
 // How often a font's style is met in print.
@@ -60,12 +78,12 @@ f64 style_weight(FT_Library library, const std::string& file) {
 }  // namespace
 
 std::vector<LetterFont> letter_fonts(FontUse use, std::string_view only) {
-  const auto installed = installed_fonts();
   std::ifstream list(DRAWN_FOLDER "/letter_fonts.txt");
   if (!list) throw std::runtime_error("missing: " DRAWN_FOLDER "/letter_fonts.txt");
   FT_Library library;
   if (FT_Init_FreeType(&library)) throw std::bad_alloc();
   const std::unique_ptr<FT_LibraryRec_, decltype(&FT_Done_FreeType)> owner(library, FT_Done_FreeType);
+  const auto installed = installed_fonts(library);
 
   std::vector<LetterFont> fonts;
   f64 total = 0;
