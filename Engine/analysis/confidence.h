@@ -15,6 +15,8 @@ inline i32 confidence_of_share(f64 share) {
   const f64 value = 81920 * std::log10(share);
   return value > NO_CONFIDENCE ? static_cast<i32>(value) : NO_CONFIDENCE;
 }
+// For limits in the code: right_in(0.95) is the confidence of what is right in 95 of 100 cases.
+constexpr i32 right_in(f64 share) { return static_cast<i32>(81920 * __builtin_log10(share)); }
 inline f64 share_of_confidence(i32 confidence) { return std::pow(10.0, confidence / 81920.0); }
 
 }  // namespace zenk

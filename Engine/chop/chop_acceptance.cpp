@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/analysis/confidence.h"
 #include "Engine/chop/chop_passes.h"
 
 namespace zenk {
@@ -33,8 +34,7 @@ void delete_chops(const CHOP_JOB& job, DEAD&& is_dead) {
 }  // namespace
 
 void accept_cuts(const CHOP_JOB& job) {
-  // 35577 times the logarithm of a chance of 70 in 100.
-  constexpr i32 LIKELY = -12689;
+  constexpr i32 LIKELY = right_in(0.7);
   for (CHOP_PT* chop : job.outline.chops) {
     if (chop->next_chop || !chop_pt_test_flag(*chop, CHOP_PT::SELECTED)) continue;
     if (chop->value <= 0)

@@ -301,8 +301,8 @@ bool run_together(const CUT_LINE& a, const CUT_LINE& b, i32 unit) {
 }
 
 void rank(CHOP_PT& start, f32 odds) {
-  constexpr f64 BEST = 160;       // on the scale of cuts between corners
-  constexpr i32 LIKELY = -12689;  // 70 of 100 such cuts are right
+  constexpr f64 BEST = 160;  // on the scale of cuts between corners
+  constexpr i32 LIKELY = right_in(0.7);
   const f64 share = 1 / (1 + steady_exp(-odds));
   const i32 score = confidence_of_share(1 / (1 + steady_exp(RARER - odds)));
   visit_chain(start, [&](CHOP_PT& chop) {

@@ -16,6 +16,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/amm/debug_views.h"
 #include "Engine/classifiers/amm/page_passes.h"
 #include "Engine/classifiers/classification_passes.h"
@@ -259,7 +260,7 @@ void fix_chosen_quotes(REGIONS regions) {
 // --- Words that are not settled, read with what the page has taught ---
 
 void reclassify_open_words(REGIONS regions, i32 word_count) {
-  constexpr i32 BEGIN = 65, SHARE = 20, SURE = -358;
+  constexpr i32 BEGIN = 65, SHARE = 20, SURE = right_in(0.99);
   const f32 noisiness = largest_noisiness(regions);
   i32 seen = 0;
   for (POLY_REGN* region : regions) {

@@ -8,6 +8,7 @@
 
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/pack/word_alternatives.h"
 #include "host/text/characters.h"
 
@@ -15,8 +16,8 @@ namespace zenk {
 
 namespace {
 
-constexpr i32 DOUBTFUL = -24660;        // even chances: the letter may be either
-constexpr i32 BETTER_THAN_l = -200000;  // a capital stroke, between capitals
+constexpr i32 DOUBTFUL = right_in(0.5);  // the letter may be either
+constexpr i32 BETTER_THAN_l = -200000;    // a capital stroke, between capitals
 
 constexpr std::u16string_view ROUND = u"0Oo", STROKES = u"1Il";
 

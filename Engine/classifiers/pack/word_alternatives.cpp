@@ -5,6 +5,7 @@
 
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/pack/candidate_confidence.h"
 #include "Engine/classifiers/pack/look_alikes.h"
 #include "Engine/classifiers/pack/segmentation_scores.h"
@@ -345,7 +346,7 @@ void lp_merge_alternatives(const LangPack& pack, int mode, READING_LIST& reading
 }
 
 void lp_junk_decision(const LangPack& pack, POLY_REGN& region, int index, f32 noisiness) {
-  constexpr i32 JUNK_BELOW = -49320;  // right in a quarter of all cases
+  constexpr i32 JUNK_BELOW = right_in(0.25);
   const std::size_t at = static_cast<std::size_t>(index);
   const auto& [word, reading] = region.chosen_words[at];
   word_alt_set_flag(*word, WORD_ALT::JUNK, false);

@@ -7,6 +7,7 @@
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/pack/language_pack.h"
 #include "Engine/words/fonts/font_samples.h"
 #include "Engine/words/fonts/student_tests.h"
@@ -24,7 +25,7 @@ bool opposite(i32 a, i32 b) { return (a > 0 && b < 0) || (a < 0 && b > 0); }
 
 // The weight of a letter by how often the font has seen its class, and how surely it was read.
 i32 vote_weight(i32 samples, i32 confidence) {
-  constexpr i32 FAIR = -3748, GOOD = -1825;
+  constexpr i32 FAIR = right_in(0.9), GOOD = right_in(0.95);
   i32 weight = samples - 1 < 26 ? (samples - 1) / 10 + 1 : 3;
   if (confidence < FAIR) weight = std::min(weight, 1);
   if (confidence < GOOD) weight = std::min(weight, 2);
@@ -33,7 +34,7 @@ i32 vote_weight(i32 samples, i32 confidence) {
 
 // Whether a letter is read too badly to speak for its class.
 bool is_doubtful(const FONT_LETTER& one, const TEXT_HEIGHTS& font, i32& confidence) {
-  constexpr i32 DOUBTFUL = -10235, FOR_PLACE = 24660;
+  constexpr i32 DOUBTFUL = right_in(0.75), FOR_PLACE = 24660;
   confidence = one.confidence + one.letter->own_confidence;
   if (confidence >= DOUBTFUL) return false;
   const i32 base = one.clump->baseline;

@@ -16,6 +16,7 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
+#include "Engine/analysis/confidence.h"
 #include "Engine/blocking/records/line_blocking.h"
 #include "Engine/chop/chain_chopper.h"
 #include "Engine/chop/chop_point_finder.h"
@@ -305,12 +306,12 @@ class CHOP_SEARCH {
 CLUMP* try_chop(CLUMP& clump, POLY_REGN& region) { return CHOP_SEARCH(clump, region).chop_search_run(); }
 
 i32 chop_cost_of_score(i32 score) {
-  if (score > -3748) return 0;
-  if (score > -10234) return 1;
-  if (score > -24660) return 2;
-  if (score > -49320) return 3;
-  if (score > -81919) return 4;
-  return score < -299999 ? 32 : 16;
+  if (score > right_in(0.9)) return 0;
+  if (score > right_in(0.75)) return 1;
+  if (score > right_in(0.5)) return 2;
+  if (score > right_in(0.25)) return 3;
+  if (score > right_in(0.1)) return 4;
+  return score <= NO_CONFIDENCE ? 32 : 16;
 }
 
 }  // namespace zenk

@@ -14,6 +14,7 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
+#include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/classification_passes.h"
 #include "Engine/classifiers/classifier_set.h"
 #include "Engine/classifiers/pack/candidate_confidence.h"
@@ -26,7 +27,7 @@ namespace zenk {
 
 namespace {
 
-constexpr i32 DOUBTFUL_LETTER = -10234, DOUBTFUL_END = -1824;  // 0.75 and 0.95
+constexpr i32 DOUBTFUL_LETTER = right_in(0.75), DOUBTFUL_END = right_in(0.95);
 
 bool is_letter(const CLUMP* clump) { return clump && !clump_space_kind(*clump) && clump->letters.front(); }
 

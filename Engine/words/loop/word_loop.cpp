@@ -10,6 +10,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/analysis/confidence.h"
 #include "Engine/chop/search/letter_chopping.h"
 #include "Engine/classifiers/classification_passes.h"
 #include "Engine/classifiers/classifier_set.h"
@@ -129,7 +130,7 @@ class WORD_WATCH {
   WORD_CHOICE* top() const { return word_.readings.front(); }
   i32 update(int score_mode) { return watch_update_alternatives(word_, score_mode, region_, dictionary_); }
   i32 accepted_from() const {
-    constexpr std::array<i32, 5> LIMITS{-178, -358, -719, -1825, -3748};
+    constexpr std::array<i32, 5> LIMITS{right_in(0.995), right_in(0.99), right_in(0.98), right_in(0.95), right_in(0.9)};
     return LIMITS[std::min<std::size_t>(watch_.pass, LIMITS.size() - 1)];
   }
   REPAIR_SCOPE repairs() const { return {word_, region_, watch_.pass, refused_joins_}; }
@@ -399,7 +400,7 @@ void Recognize_word(bool reclassify, WORD_ALT& word, POLY_REGN& region, PFSM_FAC
 void give_up_word(WORD_ALT& word) { word.watch.status = GIVEN_UP; }
 
 i32 prerecognize_word(WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionary) {
-  constexpr i32 SETTLED = -1824;  // 0.95
+  constexpr i32 SETTLED = right_in(0.95);
   const i32 known = watch_update_alternatives(word, 0, region, dictionary);
   if (known >= 0 && word.readings.front()->word_score >= SETTLED) Declare_word_done(word, known, region, dictionary);
   return known;

@@ -9,6 +9,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/pack/word_alternatives.h"
 #include "host/text/characters.h"
 
@@ -20,7 +21,7 @@ using REGIONS = std::span<POLY_REGN* const>;
 
 // Mean scores of a word's letters. Known ones are right in a third of all cases and more, others hardly ever.
 constexpr i32 KNOWN = -40000, UNKNOWN = -100000;
-constexpr i32 SURE = -358;  // of a word and of a letter
+constexpr i32 SURE = right_in(0.99);  // of a word and of a letter
 
 i32 letter_count(const WORD_CHOICE& reading) { return static_cast<i32>(reading.entries.size()); }
 bool is_known(const WORD_CHOICE& reading) { return reading.letters_score >= KNOWN; }

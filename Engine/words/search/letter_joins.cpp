@@ -10,6 +10,7 @@
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
+#include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/classification_passes.h"
 #include "Engine/classifiers/letter_reading.h"
 #include "thresholds/recognition_thresholds.h"
@@ -18,7 +19,7 @@ namespace zenk {
 namespace {
 
 constexpr i64 MUCH_LESS_SURE = 700;
-constexpr i32 CHOP_BELOW = -1824, JOIN_BELOW = -7938, NEIGHBOUR_BELOW = -1824;
+constexpr i32 CHOP_BELOW = right_in(0.95), JOIN_BELOW = right_in(0.8), NEIGHBOUR_BELOW = right_in(0.95);
 
 // Whether two neighbours may be one letter by their place and what they read as alone. Reading the letter over both
 // costs much more than to ask this.

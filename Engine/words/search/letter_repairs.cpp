@@ -9,6 +9,7 @@
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
+#include "Engine/analysis/confidence.h"
 #include "Engine/chop/search/letter_chopping.h"
 #include "Engine/classifiers/classifier_set.h"
 #include "Engine/classifiers/pack/candidate_confidence.h"
@@ -19,7 +20,7 @@ namespace zenk {
 namespace {
 
 constexpr u32 MARKS = LETTER_REC::BAD | LETTER_REC::DOUBTFUL;
-constexpr i32 LEAST_CONFIDENCE = -24660;
+constexpr i32 LEAST_CONFIDENCE = right_in(0.5);
 constexpr f32 NARROW = 1.5f, CHOPPABLE = 0.5f;  // in letter widths of the region
 constexpr u16 ANY_CHARACTER = 999;
 
