@@ -7,6 +7,7 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Engine/classifiers/classifier_set.h"
 #include "Engine/classifiers/pack/language_pack.h"
+#include "Engine/classifiers/pack/raw_score_tables.h"
 #include "Engine/words/search/ambiguity_search.h"
 #include "Engine/words/search/dictionaries.h"
 #include "Engine/words/search/trigram_table.h"
@@ -58,6 +59,7 @@ RECERR language_data_error(const char* file) {
 RECERR load_pack() {
   constexpr const char* PACK = "lpdata.bin";
   if (trigram_table_load() < 0) return language_data_error(TRIGRAM_FILE);
+  if (raw_scores_load() < 0) return language_data_error(RAW_SCORE_FILE);
   return lp_read(language_pack(), zTorGetDataPathU8() + PACK) < 0 ? language_data_error(PACK) : ERR_OK;
 }
 

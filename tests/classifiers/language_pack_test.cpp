@@ -8,6 +8,7 @@
 #include "Engine/analysis/confidence.h"
 #include "Engine/chop/chop_scoring.h"
 #include "Engine/classifiers/pack/candidate_confidence.h"
+#include "Engine/classifiers/pack/raw_score_tables.h"
 #include "host/base/bit_stream.h"
 #include "tests/temporary_folder.h"
 
@@ -61,6 +62,17 @@ TEST(LanguagePack, ConfidenceIsInOneUnit) {
   EXPECT_EQ(confidence_of_share(0.5), -24660);
   EXPECT_EQ(confidence_of_share(1), 0);
   EXPECT_EQ(confidence_of_share(0), NO_CONFIDENCE);
+}
+
+TEST(RawScores, DamagedFilesLeaveNoTables) {
+  ASSERT_GT(raw_scores()[CHOICE::CSEL].rows.size(), 64u);
+  BIT_SERIAL whole, damaged;
+  whole.create_array();
+  raw_scores_write(raw_scores(), whole);
+  RAW_SCORE_TABLES tables = raw_scores();
+  damaged.open_array(whole.bytes().data(), whole.bytes().size() / 2);
+  EXPECT_EQ(raw_scores_read(tables, damaged), -1);
+  EXPECT_EQ(tables.of, RAW_SCORE_TABLES().of);
 }
 
 class LanguagePackFile : public testing::Test {

@@ -1,9 +1,8 @@
 // Makes the tables that turn a classifier's raw score into a confidence: counts how often its answers were right.
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <cstdio>
 #include <map>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -11,6 +10,8 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/analysis/confidence.h"
+#include "Engine/classifiers/pack/raw_score_tables.h"
+#include "host/base/bit_stream.h"
 #include "tools/train/counted_answers.h"
 #include "tools/train/counting_pages.h"
 #include "tools/train/seen_truth.h"
@@ -21,12 +22,7 @@ namespace {
 
 constexpr i32 LEAST_CLASS = 400;  // answers for a row of its own
 
-struct Source {
-  const char* name;
-  int source;
-  i32 columns;
-};
-constexpr Source SOURCES[] = {{"CSEL", CHOICE::CSEL, 64}, {"ZLV", CHOICE::ZLV, 64}, {"AMM", CHOICE::AMM, 100}};
+constexpr i32 columns_of(int source) { return source == CHOICE::AMM ? 100 : 64; }
 
 struct Cases {
   f64 answers = 0, right = 0;
@@ -102,19 +98,9 @@ std::vector<i32> reckoned(i32 columns) {
   return values;
 }
 
-std::string numbers(const std::vector<i32>& values) {
-  std::string text;
-  for (std::size_t i = 0; i < values.size(); ++i) {
-    if (i > 0) text += i % 16 == 0 ? ",\n    " : ", ";
-    text += std::to_string(values[i]);
-  }
-  return text;
-}
-
-// The source of one table.
-std::string table_text(const Source& source, const std::map<i32, Row>& classes) {
-  Row rare(static_cast<std::size_t>(source.columns));
-  std::vector<i32> rows, row_of_class;
+RAW_SCORE_TABLE make_table(i32 columns, const std::map<i32, Row>& classes) {
+  RAW_SCORE_TABLE table{.columns = columns, .rows = {}, .row_of_class = {}};
+  Row rare(static_cast<std::size_t>(columns));
   for (const auto& [number, row] : classes) {
     f64 answers = 0;
     for (const Cases& cases : row) answers += cases.answers;
@@ -126,17 +112,13 @@ std::string table_text(const Source& source, const std::map<i32, Row>& classes) 
       continue;
     }
     const std::vector<i32> values = confidences(row);
-    rows.insert(rows.end(), values.begin(), values.end());
-    row_of_class.resize(static_cast<std::size_t>(number) + 1);
-    row_of_class.back() = static_cast<i32>(rows.size()) / source.columns;
+    table.rows.insert(table.rows.end(), values.begin(), values.end());
+    table.row_of_class.resize(static_cast<std::size_t>(number) + 1);
+    table.row_of_class.back() = static_cast<u8>(std::ssize(table.rows) / columns);
   }
-  const std::vector<i32> first = classes.empty() ? reckoned(source.columns) : confidences(rare);
-  rows.insert(rows.begin(), first.begin(), first.end());
-  const std::string name = source.name;
-  std::string text = "constexpr i32 " + name + "_ROWS[] = {\n    " + numbers(rows) + "};\n";
-  if (!row_of_class.empty()) text += "constexpr u8 " + name + "_CLASSES[] = {\n    " + numbers(row_of_class) + "};\n";
-  return text + "constexpr RAW_SCORE_TABLE " + name + "{" + std::to_string(source.columns) + ", " + name + "_ROWS, " +
-         (row_of_class.empty() ? "{}" : name + "_CLASSES") + "};\n\n";
+  const std::vector<i32> first = classes.empty() ? reckoned(columns) : confidences(rare);
+  table.rows.insert(table.rows.begin(), first.begin(), first.end());
+  return table;
 }
 
 void make_raw_scores(const TrainingJob& job) {
@@ -144,33 +126,26 @@ void make_raw_scores(const TrainingJob& job) {
   const std::vector<u32> answers = in_processes(job.threads, job.quick ? PAGES / 10 : PAGES, count_page);
   std::map<int, std::map<i32, Row>> counted;
   for (std::size_t i = 0; i + 3 < answers.size(); i += 4) {
-    const auto source = std::ranges::find(SOURCES, static_cast<int>(answers[i]), &Source::source);
-    if (source == std::end(SOURCES)) continue;
-    Row& row = counted[source->source][static_cast<i32>(answers[i + 1])];
-    row.resize(static_cast<std::size_t>(source->columns));
+    const int source = static_cast<int>(answers[i]);
+    if (std::ranges::count(RAW_SCORE_TABLES::COUNTED, source) == 0) continue;
+    Row& row = counted[source][static_cast<i32>(answers[i + 1])];
+    row.resize(static_cast<std::size_t>(columns_of(source)));
     Cases& cases = row[std::min<std::size_t>(answers[i + 2], row.size() - 1)];
     ++cases.answers;
     cases.right += answers[i + 3];
   }
-  std::string text =
-      "// Written by `train scores`: confidences by raw score, for all classes and for the frequent ones.\n"
-      "#include \"Core/ocrclass/records/candidate.h\"\n"
-      "#include \"Engine/classifiers/pack/raw_score_tables.h\"\n\n"
-      "namespace zenk {\n\nnamespace {\n\n// clang-format off\n";
-  for (const Source& source : SOURCES) text += table_text(source, counted[source.source]);
-  text +=
-      "constexpr i32 UNTRIED_ROW[] = {-270420};\n"
-      "constexpr RAW_SCORE_TABLE UNTRIED{1, UNTRIED_ROW, {}};\n"
-      "// clang-format on\n\n}  // namespace\n\n"
-      "const RAW_SCORE_TABLE& raw_score_table(int source) {\n  switch (source) {\n";
-  for (const Source& source : SOURCES)
-    text += "    case CHOICE::" + std::string(source.name) + ":\n      return " + source.name + ";\n";
-  text += "    default:\n      return UNTRIED;\n  }\n}\n\n}  // namespace zenk\n";
-  job.write("../Engine/classifiers/pack/raw_score_rows.cpp", {reinterpret_cast<const u8*>(text.data()), text.size()});
+  RAW_SCORE_TABLES tables;
+  for (const int source : RAW_SCORE_TABLES::COUNTED)
+    tables.of[static_cast<std::size_t>(source)] = make_table(columns_of(source), counted[source]);
+  BIT_SERIAL stream;
+  stream.create_array();
+  raw_scores_write(tables, stream);
+  if (stream.failed()) throw std::runtime_error(stream.reason());
+  job.write(RAW_SCORE_FILE, stream.bytes());
   note_counted_answers(job, "scores");
 }
 
-const Step step{"scores", 60, "confidences of single answers (a source: build again)", make_raw_scores};
+const Step step{"scores", 60, "confidences of single answers", make_raw_scores};
 
 }  // namespace
 }  // namespace zenk::train

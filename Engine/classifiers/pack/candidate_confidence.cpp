@@ -169,18 +169,18 @@ i32 lp_source_confidence(const CHOICE& choice) {
   if (choice.score > WORST_RAW_SCORE) return NO_CONFIDENCE;
   switch (choice.source) {
     case CHOICE::CSEL:
-      return raw_score_table(CHOICE::CSEL).confidence(choice_text_in_codepage(choice, 0, true).code, choice.score);
+      return raw_scores()[CHOICE::CSEL].confidence(choice_text_in_codepage(choice, 0, true).code, choice.score);
     case CHOICE::PCC:
       return pcc_confidence(choice.score);
     case CHOICE::SISITS:
     case CHOICE::ZLV:
-      return raw_score_table(choice.source).confidence(choice.class_code, choice.score);
+      return raw_scores()[choice.source].confidence(choice.class_code, choice.score);
     case CHOICE::STPM:
-      return raw_score_table(CHOICE::STPM).confidence(choice_to_sisits_code(choice), choice.score);
+      return raw_scores()[CHOICE::STPM].confidence(choice_to_sisits_code(choice), choice.score);
     case CHOICE::AMM: {
       constexpr i32 BEYOND_LATIN = 100;
       const u16 code = choice_code(choice, 0);
-      return raw_score_table(CHOICE::AMM).confidence(code < 256 ? code : BEYOND_LATIN, choice.score);
+      return raw_scores()[CHOICE::AMM].confidence(code < 256 ? code : BEYOND_LATIN, choice.score);
     }
     case CHOICE::WILDCARD:
     case CHOICE::AMBI:
