@@ -25,6 +25,15 @@ bool chromas_agree(i32 own, i32 group, i32 limit) {
   return !(own > limit && group == limit) && std::abs(own - group) <= NEAR;
 }
 
+RGB8 as_on_white(RGB8 text, RGB8 ground) {
+  constexpr i32 LIGHT = 128, PALE = 60;
+  if (luminance(ground) < LIGHT || chroma(ground) > PALE) return text;
+  const auto balanced = [](i32 ink, i32 paper) {
+    return static_cast<u8>(std::min(255 * ink / std::max(paper, 1), 255));
+  };
+  return {balanced(text.r, ground.r), balanced(text.g, ground.g), balanced(text.b, ground.b)};
+}
+
 RGB8 foreground_best_color(RGB8 colour, const PALETTE& palette) {
   constexpr i32 GREY_STEP = 17, SURELY_GREY = 80, DARK = 85, NEAR = 300;
   if (!foreground_bestcolor) return colour;
@@ -47,7 +56,7 @@ constexpr std::size_t MOST_GROUPS = 64;
 
 struct Group {
   std::vector<PrintedItem*> items;
-  RGB8 colour;
+  RGB8 colour, on_white;
 
   const PrintedItem& first() const { return *items.front(); }
   i64 size() const { return std::ssize(items); }
@@ -74,7 +83,7 @@ std::vector<Group> group_by_colour(std::span<PrintedItem> items, i32 limit) {
     if (joins())
       nearest->items.push_back(&item);
     else if (groups.size() < MOST_GROUPS)
-      groups.push_back({{&item}, {}});
+      groups.push_back({{&item}, {}, {}});
   }
   return groups;
 }
@@ -87,7 +96,7 @@ void part_inverse(std::vector<Group>& groups) {
         std::stable_partition(items.begin(), items.end(),
                               [first = items[0]->is_inverse](const auto* item) { return item->is_inverse == first; });
     if (others == items.end()) continue;
-    Group parted{{others, items.end()}, {}};
+    Group parted{{others, items.end()}, {}, {}};
     items.erase(others, items.end());
     groups.push_back(std::move(parted));
   }
@@ -135,6 +144,7 @@ class GreySorter {
   explicit GreySorter(std::vector<Group>& groups) : groups_(groups) {}
 
   void sort_words() {
+    for (Group& group : groups_) group.on_white = as_on_white(group.colour, group.first().ground);
     for (std::size_t i = 0; i < groups_.size(); ++i) lies_on_white(groups_[i]) ? sort_on_white(i) : sort_on_colour(i);
     settle();
     for (const std::vector<Group*>& list : followers_) follow(list);
@@ -177,7 +187,7 @@ class GreySorter {
     constexpr i64 THICK = 40;
     constexpr i32 NOT_BLACK = 80;
     Group& group = groups_[i];
-    const RGB8 c = group.colour;
+    const RGB8 c = group.on_white;
     i64 thickness = 0;
     for (const PrintedItem* item : group.items) thickness += item->thickness;
     const bool is_meant =
@@ -191,7 +201,7 @@ class GreySorter {
 
   void sort_on_colour(std::size_t i) {
     Group& group = groups_[i];
-    const RGB8 c = group.colour;
+    const RGB8 c = group.on_white;
     const bool is_inverse = group.first().is_inverse, is_grey = is_near_grey(c);
     if ((is_grey && !is_bluish(c) && !is_inverse) || is_dark_red(c)) {
       black_.push_back(&group);
@@ -200,7 +210,7 @@ class GreySorter {
     } else {
       std::vector<Group*>& list = followers_.emplace_back();
       for (std::size_t j = i; j < groups_.size(); ++j)
-        if (is_like(c, groups_[j].colour, FOLLOWER_LIMIT)) list.push_back(&groups_[j]);
+        if (is_like(group.colour, groups_[j].colour, FOLLOWER_LIMIT)) list.push_back(&groups_[j]);
     }
   }
 

@@ -17,6 +17,10 @@ void consolidate_cells(std::span<PrintedItem> cells, u32 zone_colour);
 // The entry of the palette, or the grey, that is nearest to a colour.
 RGB8 foreground_best_color(RGB8 colour, const PALETTE& palette);
 
+// What a colour would be on white. Old paper is yellow, and a camera sees it darker: print has that tone, too. On a
+// ground that is no paper, colours stay as they are.
+RGB8 as_on_white(RGB8 text, RGB8 ground);
+
 // How far the components of a colour lie apart, and those of two colours from each other.
 i32 chroma(RGB8 c);
 i32 largest_difference(RGB8 a, RGB8 b);

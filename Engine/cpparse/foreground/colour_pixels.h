@@ -19,6 +19,10 @@ class ColourPixels {
   i32 width() const { return image_.width; }
   i32 height() const { return image_.height; }
   const PALETTE& palette() const { return palette_; }
+  RGB8 colour_at(i32 x, i32 y) const {
+    const u8* rgb = image_.row(y) + 3 * x;
+    return nearest_.empty() ? palette_[image_.row(y)[x]] : RGB8{rgb[0], rgb[1], rgb[2]};
+  }
   u8 index_at(i32 x, i32 y) const {
     const u8* row = image_.row(y);
     if (nearest_.empty()) return row[x];

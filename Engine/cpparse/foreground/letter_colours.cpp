@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <vector>
 
 #include "Engine/cpparse/foreground/cell_colours.h"
@@ -91,6 +92,33 @@ RGB8 likely_ground(const CPage& page, const PrintedItem& word, const LETTER& fir
   return luminance(word.text) <= DARK ? RGB8{255, 255, 255} : RGB8{};
 }
 
+// A coarse scan is packed so that colours are softer than letters. What most words have is black, with the tone that
+// the scan gives it; words that differ from that in tone are coloured, however grey their strokes seem.
+void find_soft_colours(std::vector<PrintedItem>& words) {
+  constexpr i32 PLAINLY_COLOURED = 45, DARK = 130;
+  std::vector<RGB8> tones;
+  for (const PrintedItem& word : words)
+    if (word.has_ground) tones.push_back(as_on_white(word.smeared, word.ground));
+  if (tones.empty()) return;
+  const auto median = [&tones](u8 RGB8::*component) {
+    const auto middle = tones.begin() + std::ssize(tones) / 2;
+    std::ranges::nth_element(tones, middle, {}, component);
+    return (*middle).*component;
+  };
+  const RGB8 usual{median(&RGB8::r), median(&RGB8::g), median(&RGB8::b)};
+  if (luminance(usual) > DARK || chroma(usual) > PLAINLY_COLOURED) return;
+  for (PrintedItem& word : words) {
+    const RGB8 own = as_on_white(word.smeared, word.ground);
+    const i32 r = own.r - usual.r, g = own.g - usual.g, b = own.b - usual.b;
+    const bool is_coloured = std::max({r, g, b}) - std::min({r, g, b}) > PLAINLY_COLOURED;
+    // From what is black there to what is white.
+    const auto level = [](i32 above_black, i32 black) {
+      return static_cast<u8>(std::clamp(255 * above_black / std::max(255 - black, 1), 0, 255));
+    };
+    if (word.has_ground && is_coloured) word.text = {level(r, usual.r), level(g, usual.g), level(b, usual.b)};
+  }
+}
+
 struct WordQueue {
   const CForeground& foreground;
   std::span<const LETTER> letters;
@@ -118,6 +146,7 @@ RECERR Color_consolidate(const CForeground& foreground, std::span<const LETTER> 
   WordQueue queue{foreground, letters, words};
   std::vector<void*> workers(static_cast<std::size_t>(ImgEnterMultiThread()), &queue);
   if (const RECERR code = ImgStartMultiThreadFunction(WordQueue::work, workers)) return code;
+  if (foreground.enlarged > 1) find_soft_colours(words);
   consolidate_words(words, foreground.colours.palette());
   return ERR_OK;
 }
@@ -179,13 +208,15 @@ RECERR Foreground_text_color(CPage& page, const CImage* colours, i32 retain, boo
   std::erase_if(areas, [](const tagRECT& area) { return area.is_empty(); });
   const ColourPixels pixels(*colours, areas);
   if (pixels.empty()) return ERR_OK;
-  const CForeground foreground{.page = page,
-                               .ink = *ink,
-                               .colours = pixels,
-                               .scale = static_cast<f32>(scale),
-                               .textual_pdf = page.isTextualPdf(),
-                               .text_on_graphics = page.GetImage(IMAGE_PDF_INPUT) || get_int_value("img_textongraphic"),
-                               .letters_alone = letters_alone};
+  const CForeground foreground{
+      .page = page,
+      .ink = *ink,
+      .colours = pixels,
+      .scale = static_cast<f32>(scale),
+      .enlarged = std::max(static_cast<i32>(std::hypot(page.transform[0], page.transform[1]) + 0.5), 1),
+      .textual_pdf = page.isTextualPdf(),
+      .text_on_graphics = page.GetImage(IMAGE_PDF_INPUT) || get_int_value("img_textongraphic"),
+      .letters_alone = letters_alone};
   find_cell_fills(foreground);
   set_tones(page, *ink);
   std::vector<LETTER>& letters = page.GetLetters().letters();

@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
+#include <vector>
 
+#include "Engine/cpparse/foreground/colour_groups.h"
 #include "Engine/cpparse/palettes/palette_builder.h"
 #include "host/image/image_ops.h"
 #include "thresholds/colour_thresholds.h"
@@ -26,21 +29,32 @@ struct Counted {
 };
 
 Counted count_colours(const CForeground& foreground, const CImage& mask, const tagRECT& box, bool of_ink) {
-  const ColourPixels& colours = foreground.colours;
-  const f32 to_colours = 1 / foreground.scale;
   const u8 flip = of_ink ? 0 : 0xff;
   Counted counted;
   for (i32 y = 0; y < mask.height; ++y) {
     const u8* row = mask.row(y);
-    const i32 colour_y = std::min(static_cast<i32>(static_cast<f32>(box.top + y) * to_colours), colours.height() - 1);
     for (i32 x = 0; x < mask.width; ++x) {
       if (!((row[x / 8] ^ flip) >> (7 - x % 8) & 1)) continue;
-      const i32 colour_x = std::min(static_cast<i32>(static_cast<f32>(box.left + x) * to_colours), colours.width() - 1);
-      ++counted.counts[colours.index_at(colour_x, colour_y)];
+      ++counted.counts[foreground.index_at(box.left + x, box.top + y)];
       ++counted.all;
     }
   }
   return counted;
+}
+
+// The third of the pixels that differ most from the ground: the middle of strokes that are thinner than a scan can
+// show.
+Counted strongest_third(const Counted& ink, const PALETTE& palette, RGB8 ground) {
+  std::vector<std::pair<i32, std::size_t>> entries;
+  for (std::size_t i = 0; i < palette.size(); ++i)
+    if (ink.counts[i] > 0) entries.emplace_back(red_mean_distance(palette[i], ground), i);
+  std::ranges::sort(entries, std::greater());
+  Counted third;
+  for (const auto& [distance, i] : entries) {
+    if (3 * third.all >= ink.all) break;
+    third.counts[i] = ink.counts[i], third.all += ink.counts[i];
+  }
+  return third;
 }
 
 struct Dominant {
@@ -73,6 +87,34 @@ RGB8 without_ground(const PrintedItem& item, bool textual_pdf) {
     return static_cast<u8>(std::clamp((mixed - ground * (1 - ink)) / ink, 0.0, 255.0));
   };
   return {pure(item.text.r, item.ground.r), pure(item.text.g, item.ground.g), pure(item.text.b, item.ground.b)};
+}
+
+// What the ink takes from its ground, wherever the scan has smeared it to: packed colours are softer than letters of a
+// coarse scan. `ink` counts its pixels.
+RGB8 colour_of_smeared_ink(const CForeground& foreground, const CImage& surroundings, const tagRECT& area, u32 ink) {
+  struct Sum {
+    f64 r = 0, g = 0, b = 0, n = 0;
+    void add(RGB8 c) { r += c.r, g += c.g, b += c.b, ++n; }
+  };
+  Sum ground, all;
+  for (i32 y = 0; y < surroundings.height; ++y)
+    for (i32 x = 0; x < surroundings.width; ++x) {
+      const RGB8 colour = foreground.colour_at(area.left + x, area.top + y);
+      all.add(colour);
+      if (!(surroundings.row(y)[x / 8] >> (7 - x % 8) & 1)) ground.add(colour);
+    }
+  const auto pure = [&](f64 of_ground, f64 of_all) {
+    const f64 paper = of_ground / ground.n;
+    return static_cast<u8>(std::clamp(paper + (of_all - paper * all.n) / ink, 0.0, 255.0));
+  };
+  return {pure(ground.r, all.r), pure(ground.g, all.g), pure(ground.b, all.b)};
+}
+
+// Ink that leaves paper as dark as black does, and in the paper's own tone: old print is pale.
+bool is_black_on_paper(RGB8 text, RGB8 ground) {
+  constexpr i32 MOST_CHROMA = 40, DARK = 100;
+  const RGB8 c = as_on_white(text, ground);
+  return luminance(ground) > luminance(text) && chroma(c) <= MOST_CHROMA && luminance(c) <= DARK;
 }
 
 // Ink of the area, as dark pixels also where it is lighter than its ground.
@@ -117,21 +159,26 @@ void find_item_colours(const CForeground& foreground, PrintedItem& item) {
     ImgDilatation4(surroundings);
   }
   find_ground(foreground, surroundings, around, item);
+  const u32 ink_pixels = count_ink(ink);
 
   if (ink.width >= LEAST_WIDTH && foreground_thickness && !foreground.text_on_graphics) {
     CImage eroded = ink;
-    ImgErosion4(eroded);
-    const u32 before = count_ink(ink);
-    item.thickness = before > 0 ? static_cast<i32>(100 * u64{count_ink(eroded)} / before) : 0;
+    for (i32 i = 0; i < foreground.enlarged; ++i) ImgErosion4(eroded);
+    item.thickness = ink_pixels > 0 ? static_cast<i32>(100 * u64{count_ink(eroded)} / ink_pixels) : 0;
     if (item.thickness > WORTH_ERODING) ink = std::move(eroded);
   }
-  const Counted text = count_colours(foreground, ink, box, true);
+  Counted text = count_colours(foreground, ink, box, true);
   if (text.all == 0) return;
+  if (item.thickness <= WORTH_ERODING && item.has_ground)
+    text = strongest_third(text, foreground.colours.palette(), item.ground);
   const Dominant found = dominant_colour(text, foreground.colours.palette());
   item.text = found.colour, item.text_dominant = found.is_one;
   if (foreground_correctcolor && foreground_thickness && !foreground.text_on_graphics && item.has_ground &&
       item.thickness < THICK)
     item.text = without_ground(item, foreground.textual_pdf);
+  if (!item.has_ground) return;
+  if (foreground.enlarged > 1) item.smeared = colour_of_smeared_ink(foreground, surroundings, around, ink_pixels);
+  if (is_black_on_paper(item.text, item.ground)) item.text = {};
 }
 
 void find_cell_colour(const CForeground& foreground, std::span<const tagRECT> objects, PrintedItem& cell) {
