@@ -21,23 +21,35 @@ bool is_known(const CLASSIFIER_ENTRIES& sisits, const LETTER_TO_READ& letter, u1
   return false;
 }
 
+std::string spaced(std::u16string_view text) {  // as markup
+  std::u16string result;
+  for (const char16_t character : text)
+    result += character == u'<' ? u"&lt; " : character == u'&' ? u"&amp; " : std::u16string{character, u' '};
+  return utf8(result);
+}
+
 // A character that has rules belongs here, in a face where it shows its usual form.
 TEST(ShapeRules, KnowTheirCharacters) {
   constexpr struct {
-    const char *family, *text;
+    const char* family;
+    std::u16string_view text;
     bool italic = false;
-  } ROWS[] = {{"Liberation Serif",
-               "e a o c C 0 O . , - _ u m p f y b w g v k x q z 2 t n i j r s S h l I 1 d 3 4 5 6 7 8 9 T A E N R"},
-              {"DejaVu Sans",
-               "e a o c C 0 O . - _ u m p f y b w g v k x q z 2 t n i j r s S h l I 1 d 3 4 5 6 7 8 9 T A E N R"},
-              {"Liberation Serif", "e a o u m b v k x p q t n i h l d r s 4 6 8 T A E N R", true}};
+  } ROWS[] = {{"Liberation Serif", u"abcdefghijklmnopqrstuvwxyz"},
+              {"Liberation Serif", u"ABCDEFGHIJKLMNOPQRSTUVWXYZ"},
+              {"Liberation Serif", u"0123456789.,-_!$()/\\:;?#=%*>@+{}[]&"},
+              {"Liberation Serif", u"£æÆœŒß«»¿çÇ"},
+              {"Liberation Sans", u"abcdefghijklmnopqrstuvwxyz"},
+              {"Liberation Sans", u"ABCDEFGHIJKLMNOPQRSTUVWXYZ"},
+              {"Liberation Sans", u"0123456789.,-_!$()/\\:;?#=*<>@+}[]&"},
+              {"Liberation Sans", u"£æÆœ¢ß«»¿çÇ§¥"},
+              {"Liberation Serif", u"abcdefghijklmnopqrstuvwxyz", true}};
   const CLASSIFIER_ENTRIES sisits = sisits_module();
   ASSERT_EQ(sisits.control({.initialise = true}), CHOICE::SISITS);
   for (const auto& [family, text, italic] : ROWS)
-    for (const f64 size : {9.0, 14.0}) {
+    for (const f64 size : {11.0, 16.0}) {
       const drawn::Font font{.family = family, .size = size, .italic = italic};
       drawn::Page page{.width = 500, .height = 80};
-      page.add(drawn::Text{.paragraphs = {{.text = text, .font = font}}, .columns = {{10, 10, 480, 60}}});
+      page.add(drawn::Text{.paragraphs = {{.text = spaced(text), .font = font}}, .columns = {{10, 10, 480, 60}}});
       DRAWN_LETTERS letters(drawn::draw(page));
       std::u16string unknown;
       for (std::size_t i = 0; i < letters.size(); ++i)

@@ -99,9 +99,15 @@ std::vector<std::u16string> texts_of_sisits(i32 code) {
   return texts;
 }
 
+std::string_view codes_of_class(size_t number) {
+  // A 0 with a stroke stands for all letters like it, and drawn ones have none.
+  const std::string_view label = character_classes[number].label;
+  return label == "\x94" ? "\x92\x93" : label;
+}
+
 OwnClasses::OwnClasses(drawn::FontUse use, i32 threads) {
   for (size_t k = 0; k < CHARACTER_CLASSES; ++k)
-    for (const char code : character_classes[k].label)
+    for (const char code : codes_of_class(k))
       for (const std::u16string& text : texts_of_sisits(static_cast<u8>(code))) classes_[text].push_back(k);
 
   constexpr f32 LEAST_X_HEIGHT = 15;

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
-#include <cstring>
 #include <map>
 
 #include "drawn/crew.h"
@@ -26,14 +25,12 @@ struct Tally {
   i32 own = 0, taken_at_once = 0, own_taken = 0, others = 0, others_taken = 0, pairs = 0, pairs_taken = 0;
   std::map<std::pair<std::string, u32>, i32> refusals;  // of own letters, by file and line
   std::map<std::u16string, i32> mistakes;
-  bool is_written = true;
 
   void add(const Tally& more) {
     own += more.own, taken_at_once += more.taken_at_once, own_taken += more.own_taken;
     others += more.others, others_taken += more.others_taken, pairs += more.pairs, pairs_taken += more.pairs_taken;
     for (const auto& [test, count] : more.refusals) refusals[test] += count;
     for (const auto& [text, count] : more.mistakes) mistakes[text] += count;
-    is_written &= more.is_written;
   }
 };
 using Tallies = std::array<Tally, CHARACTER_CLASSES>;
@@ -62,7 +59,6 @@ void judge_letter(const LetterSample& sample, const std::vector<size_t>& own, Ta
       ++tally.own, tally.taken_at_once += verdict.answer != 0, tally.own_taken += is_taken;
       if (!is_taken) ++tally.refusals[{verdict.refused_at.file_name(), verdict.refused_at.line()}];
     }
-    tally.is_written &= is_taken || !std::strstr(verdict.refused_at.file_name(), "rules_to_come");
   }
 }
 
@@ -82,9 +78,8 @@ void print(const Tallies& tallies) {
   std::puts("               own  at once    taken   others taken   pairs taken");
   for (size_t k = 0; k < CHARACTER_CLASSES; ++k) {
     const Tally& tally = tallies[k];
-    if (!tally.is_written) continue;
     std::u16string name;
-    for (const char code : character_classes[k].label)
+    for (const char code : codes_of_class(k))
       for (const std::u16string& text : texts_of_sisits(static_cast<u8>(code))) name += text;
     std::printf("  %-8s %7d %7.1f%% %7.1f%% %13.2f%% %12.1f%%\n", utf8(name).c_str(), tally.own,
                 percent(tally.taken_at_once, tally.own), percent(tally.own_taken, tally.own),
@@ -97,7 +92,8 @@ void print(const Tallies& tallies) {
   }
 }
 
-// All rule sets together, in their order. A group is right when the letter is one of its characters.
+// All rule sets together, in their order. A group is right when the letter is one of its characters. The rules of ı are
+// never asked for, and it looks like other letters.
 void print_whole(const LetterSamples& samples, const OwnClasses& classes, f32 least_x_height, i32 threads) {
   constexpr size_t TOGETHER = 1000;
   struct Count {
@@ -112,7 +108,7 @@ void print_whole(const LetterSamples& samples, const OwnClasses& classes, f32 le
     for (size_t i = first; i < std::min(first + TOGETHER, samples.size()); ++i) {
       const LetterSample sample = samples[i];
       if (sample.kind != SampleKind::letter || sample.x_height < least_x_height) continue;
-      if (classes.of(sample).empty()) continue;
+      if (classes.of(sample).empty() || sample.text == u"ı") continue;
       const i32 code = sisits_classify(picture_of(sample)).code;
       const bool is_right = std::ranges::count(texts_of_sisits(code), plain_text(sample.text)) > 0;
       ++count.all, count.right += code && is_right, count.wrong += code && !is_right;
@@ -152,10 +148,12 @@ void judge_order(const char* title, drawn::LetterOrder order, f32 least_x_height
 }
 
 void judge(const TrainingJob& job) {
+  constexpr f32 LARGE = 15;  // x-height
   const size_t count = job.quick ? 60'000 : 300'000;
-  judge_order("undamaged, x-height from 15", {.count = count, .damaged = false, .threads = job.threads}, 15);
-  judge_order("clean type, scanned",
-              {.count = count, .variety = drawn::Variety::plain, .worn = 0, .threads = job.threads}, 0);
+  judge_order("undamaged, x-height from 15", {.count = count, .damaged = false, .threads = job.threads}, LARGE);
+  judge_order("clean type, scanned, x-height from 15",
+              {.count = count, .variety = drawn::Variety::plain, .worn = 0, .threads = job.threads}, LARGE);
+  judge_order("damaged, all sizes", {.count = count, .threads = job.threads}, 0);
 }
 
 const Step step{"judge-sisits", 22, "how well the shape rules know their characters", judge, true};

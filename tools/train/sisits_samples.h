@@ -15,6 +15,8 @@ namespace zenk::train {
 std::u16string plain_text(std::u16string_view text);
 std::vector<std::u16string> texts_of_sisits(i32 code);  // of a character or a group
 
+std::string_view codes_of_class(size_t number);  // of the letters that show whether it knows its own
+
 inline LETTER_PICTURE picture_of(const drawn::LetterSample& sample) {
   return {sample.width, sample.height, sample.stride(), sample.rows};
 }

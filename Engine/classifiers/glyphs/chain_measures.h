@@ -35,6 +35,7 @@ i32 range_sum(VALUES a, i32 i, i32 j);
 i32 chain_angle(const POINT_CHAIN& c, i32 i, i32 j);  // from point i to point j
 i32 chain_peak_point(const POINT_CHAIN& c);           // the highest
 i32 chain_low_point(const POINT_CHAIN& c);
+inline i32 deepest_of(const POINT_CHAIN& notch) { return notch.y[chain_peak_point(notch)]; }
 i32 chain_longest_step(const POINT_CHAIN& c);  // the piece of most rows
 i32 chain_first_x_at_least(const POINT_CHAIN& c, i32 x);
 i32 chain_last_x_at_most(const POINT_CHAIN& c, i32 x);

@@ -1,4 +1,5 @@
 // The rules of N and R.
+#include "Engine/classifiers/sisits/letters/capitals.h"
 #include "Engine/classifiers/sisits/letters/letter_verifiers.h"
 
 namespace zenk {
@@ -200,10 +201,7 @@ VERDICT verify_cap_n(const GLYPH_VIEWS& glyph) {
   if (rows.share[0] || columns.share[0] || rows.share[4] || columns.share[4]) return refuse();
   if (rows.share[1] > 50 || columns.share[3] > 15 || rows.share[2] < 20) return refuse();
   if (std::abs(53 - rows.pos[2]) > 17 || columns.share[1] < 25 || std::abs(58 - columns.pos[1]) > 17) return refuse();
-  const auto inner_depth = [&](const POINT_CHAIN& c) {
-    return percent_of(c.count < 3 ? range_max(c.y, 0, c.segs()) : range_max(c.y, 1, c.count - 2), width - 1);
-  };
-  if (inner_depth(left) > 38 || inner_depth(right) > 35) return refuse();
+  if (percent_of(inner_depth(left), width - 1) > 38 || percent_of(inner_depth(right), width - 1) > 35) return refuse();
   const RUN on_left = chain_straight_run(left, ANY_ANGLE, 10, true),
             on_right = chain_straight_run(right, ANY_ANGLE, 10, true);
   const i32 left_length = percent_of(on_left.length, height - 1),

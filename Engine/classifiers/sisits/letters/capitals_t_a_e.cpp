@@ -4,8 +4,6 @@
 namespace zenk {
 namespace {
 
-i32 deepest_of(const POINT_CHAIN& notch) { return notch.y[chain_peak_point(notch)]; }
-
 // --- T ---
 
 // One edge of the stem of a T, below its bar.

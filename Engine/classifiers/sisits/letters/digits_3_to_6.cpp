@@ -4,7 +4,6 @@
 namespace zenk {
 namespace {
 
-i32 deepest_of(const POINT_CHAIN& notch) { return notch.y[chain_peak_point(notch)]; }
 i32 strokes_of_two(const GLYPH_VIEWS& glyph, i32 from, i32 to) {
   const auto rows = glyph.upright.runs.runs.begin();
   return static_cast<i32>(std::count(rows + from, rows + std::max(to, from), 2));

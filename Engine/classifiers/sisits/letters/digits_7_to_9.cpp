@@ -4,8 +4,6 @@
 namespace zenk {
 namespace {
 
-i32 deepest_of(const POINT_CHAIN& notch) { return notch.y[chain_peak_point(notch)]; }
-
 i32 span_of(const POINT_CHAIN& end, i32 depth) {
   const i32 from = chain_first_y_at_most(end, depth);
   return from < 0 ? 0 : end.x[chain_last_y_at_most(end, depth)] - end.x[from];

@@ -5,8 +5,6 @@
 namespace zenk {
 namespace {
 
-i32 deepest_of(const POINT_CHAIN& notch) { return notch.y[chain_peak_point(notch)]; }
-
 // Two arms that meet in a stem: a bay from above, two strokes beside it and one below.
 bool y_main_test(const GLYPH_VIEWS& glyph) {
   const POINT_CHAIN &bays = glyph.top().notch, &top = glyph.top().fit;

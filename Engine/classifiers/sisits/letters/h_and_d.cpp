@@ -4,8 +4,6 @@
 namespace zenk {
 namespace {
 
-i32 deepest_of(const POINT_CHAIN& notch) { return notch.y[chain_peak_point(notch)]; }
-
 // --- h ---
 
 // Where the arch leaves the stem, on the right side: the first point of the ascender, and the step down to the

@@ -8,8 +8,6 @@ namespace {
 
 constexpr i32 FI = 0x86, FL = 0x87, FFL = 0x88, FF = 0x89, FFI = 0x90;
 
-i32 deepest_of(const POINT_CHAIN& notch) { return notch.y[chain_peak_point(notch)]; }
-
 // How wide a bay is where it is two deep, in percent; 101: it has no walls.
 i32 mouth_of(const POINT_CHAIN& bays, i32 bay, i32 range) {
   const i32 from = last_index_at_most(bays.y, 0, bay, 2), to = first_index_at_most(bays.y, bay, bays.segs(), 2);

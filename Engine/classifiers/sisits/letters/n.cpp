@@ -6,8 +6,6 @@
 namespace zenk {
 namespace {
 
-i32 deepest_of(const POINT_CHAIN& notch) { return notch.y[chain_peak_point(notch)]; }
-
 // Peaks that rise above `least`, and fall below it before the next.
 PEAKS peaks_above(const POINT_CHAIN& c, i32 least) {
   PEAKS peaks;

@@ -4,7 +4,6 @@
 namespace zenk {
 namespace {
 
-i32 deepest_of(const POINT_CHAIN& notch) { return notch.y[chain_peak_point(notch)]; }
 i32 quarter_of(i32 length) { return (length + 2) / 4; }
 
 struct ARM {

@@ -21,7 +21,6 @@ struct MARK {
   i32 ink(i32 from, i32 to) const { return range_sum(glyph.upright.ink.sample, from, to); }
 };
 
-i32 deepest_of(const POINT_CHAIN& notch) { return notch.y[chain_peak_point(notch)]; }
 bool is_convex(const EDGE_PROFILE& side) { return chain_turns_nonneg_all(side.fit); }
 
 // --- Accents and dashes ---
