@@ -247,6 +247,13 @@ class FRAME_RULES {
   BoxIndex index_;
 };
 
+// A region's box grows with what hangs below it, and that may reach out of the frame.
+I2BOX box_of_polygon(const POLY_REGN& region) {
+  I2BOX box;
+  for_each_vector(region, [&box](i32 x, i32 y, I2COORD) { box |= I2COORD{clamp_i16(x), clamp_i16(y)}; });
+  return region.points.empty() ? region.box : box;
+}
+
 // Puts the candidates through their checks.
 class FRAME_CHECK {
  public:
@@ -262,7 +269,7 @@ class FRAME_CHECK {
       return candidate;
     }
     candidate.state = FrameCandidate::KEPT;
-    candidate.box = rules.box_of(region.box);
+    candidate.box = rules.box_of(box_of_polygon(region));
     candidate.color_index = static_cast<u32>(poly_color(region));
     collect_frame_text_rects(candidate.box, rects_, candidate);
     return candidate;
