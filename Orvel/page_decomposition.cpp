@@ -9,6 +9,7 @@
 #include "Core/debug/outline_views.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/cpparse/colour_regions.h"
+#include "Engine/cpparse/colour_views.h"
 #include "Engine/pparse/records/decomp_flags.h"
 #include "Orvel/display/debug_file_name.h"
 #include "Orvel/mrc/mrc.h"
@@ -201,7 +202,12 @@ void make_cell_map_image(LocateOrvelCtx& context, const CellMap& map) {
 void merge_colours(LocateOrvelCtx& context) {
   ZENK_LOG(LOG_JOB, 6, "set_tablezone_colors...");
   set_tablezone_colors(context.page, context.colour_tree, context.palette.empty() ? nullptr : context.palette.data());
-  if (cpparse_displaycolorregions) show_outline_tree("Color regions", context.colour_tree);
+  if (cpparse_displaycolorregions) {
+    const u8* palette = context.palette.empty() ? nullptr : context.palette.data();
+    show_color_parse("color parse", &context.outline_tree, &context.colour_tree, palette);
+    show_color_parse("color parse, page", &context.outline_tree, nullptr, palette);
+    show_color_parse("color parse, colours", nullptr, &context.colour_tree, palette);
+  }
   ZENK_LOG(LOG_JOB, 6, "combine_parser_outlines...");
   combine_parser_outlines(context.outline_tree, context.nontext_blocks, context.page.isTextualPdf(),
                           context.colour_tree);

@@ -8,6 +8,7 @@
 #include "Core/ocrclass/regions/polygon_areas.h"
 #include "Engine/analysis/region_text_file.h"
 #include "Engine/cpparse/colour_outlines.h"
+#include "Engine/cpparse/colour_views.h"
 #include "Engine/cpparse/rectangle_fit.h"
 #include "thresholds/colour_thresholds.h"
 
@@ -255,6 +256,8 @@ void add_color_regions(CPage& page, POLY_LIST& outline_tree, POLY_LIST& colour_t
   root.parent = nullptr;
   const CLetterCont* letters = page.isTextualPdf() ? page.GetPdfLetters() : nullptr;
   fit_rect({page, root, palette, letters}, colour_tree.front()->children);
+  if (cpparse_drawcolorregions) show_color_rects(page.GetImage(IMAGE_PREPROCESSED), root.children, palette);
+  if (cpparse_drawoutlines) show_color_rects(page.GetImage(IMAGE_PAGE_PARSE), root.children, palette);
   insert_children(nullptr, outline_tree, root);
   relink_outline_tree(outline_tree);
   dump_trees(outline_tree, "c:\\temp\\po1.out", colour_tree, "c:\\temp\\co2.out");

@@ -7,11 +7,13 @@
 
 #include "Engine/cpparse/foreground/cell_colours.h"
 #include "Engine/cpparse/foreground/colour_groups.h"
+#include "Engine/cpparse/foreground/item_views.h"
 #include "Engine/cpparse/foreground/word_colours.h"
 #include "host/base/log.h"
 #include "host/base/settings.h"
 #include "host/base/threads.h"
 #include "host/base/threshold.h"
+#include "thresholds/colour_thresholds.h"
 
 namespace zenk {
 
@@ -147,7 +149,9 @@ RECERR Color_consolidate(const CForeground& foreground, std::span<const LETTER> 
   std::vector<void*> workers(static_cast<std::size_t>(ImgEnterMultiThread()), &queue);
   if (const RECERR code = ImgStartMultiThreadFunction(WordQueue::work, workers)) return code;
   if (foreground.enlarged > 1) find_soft_colours(words);
+  if (foreground_display_lettercolors) show_word_colours("Before Color_consolidate", foreground.ink, words);
   consolidate_words(words, foreground.colours.palette());
+  if (foreground_display_lettercolors) show_word_colours("After Color_consolidate", foreground.ink, words);
   return ERR_OK;
 }
 
@@ -218,6 +222,7 @@ RECERR Foreground_text_color(CPage& page, const CImage* colours, i32 retain, boo
       .text_on_graphics = page.GetImage(IMAGE_PDF_INPUT) || get_int_value("img_textongraphic"),
       .letters_alone = letters_alone};
   find_cell_fills(foreground);
+  if (foreground_display_cellcolors) show_cell_colours(page);
   set_tones(page, *ink);
   std::vector<LETTER>& letters = page.GetLetters().letters();
   std::vector<PrintedItem> words;
