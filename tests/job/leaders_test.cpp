@@ -67,7 +67,7 @@ TEST(Leaders, AreLinesBehindLabelsButNoRulesBelowWords) {
   const std::string text = read(page);
   EXPECT_NE(text.find("Name ____"), std::string::npos) << text;
   EXPECT_NE(text.find("Town ____"), std::string::npos) << text;
-  EXPECT_NE(text.find("Street ____"), std::string::npos) << text;
+  EXPECT_NE(text.find("_ Street ____"), std::string::npos) << text;
   EXPECT_NE(text.find("Amount of the bill\n"), std::string::npos) << text;
 }
 

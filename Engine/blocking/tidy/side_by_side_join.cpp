@@ -104,7 +104,7 @@ class SideBySideJoin {
     std::vector<I2BOX> leaders;
     for (const POLY_REGN* region : around)
       for (const ZONE_PART* part : region->rule_parts)
-        if (part->style != 0 && part->kind == PART_HORIZONTAL) leaders.push_back(part->box);
+        if (part->kind == PART_HORIZONTAL || part->kind == PART_UNDERLINE) leaders.push_back(part->box);
     leaders_.assign(static_cast<i32>(leaders.size()), [&leaders](i32 i) { return leaders[i]; });
   }
 
@@ -200,11 +200,13 @@ class SideBySideJoin {
     return found;
   }
 
+  // Dots stand on the line, and what is to be filled in runs a little below it.
   bool are_led_over(const LINE_REC& a, const LINE_REC& b) const {
-    const I2BOX gap(std::min(a.box.x1, b.box.x1), std::max(a.box.y0, b.box.y0), std::max(a.box.x0, b.box.x0),
-                    std::min(a.box.y1, b.box.y1));
-    bool found = false;
+    I2BOX gap(std::min(a.box.x1, b.box.x1), std::max(a.box.y0, b.box.y0), std::max(a.box.x0, b.box.x0),
+              std::min(a.box.y1, b.box.y1));
     const i32 close = 3 * gap.height() / 2;
+    gap.y1 = clamp_i16(gap.y1 + gap.height() / 3);
+    bool found = false;
     leaders_.for_each(gap, [&](i32 i) {
       const I2BOX& leader = leaders_[i];
       found |= std::abs(leader.x0 - gap.x0) <= close && std::abs(leader.x1 - gap.x1) <= close;
