@@ -7,6 +7,7 @@
 #include "Orvel/finish/bullets.h"
 #include "Orvel/finish/frames_and_rules.h"
 #include "Orvel/finish/underline.h"
+#include "Orvel/finish/simplify_zones.h"
 #include "Orvel/finish/zone_cleanup.h"
 #include "Orvel/recognize.h"
 #include "Orvel/records/page_context.h"

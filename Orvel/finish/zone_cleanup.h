@@ -1,8 +1,7 @@
-// The page's zones after recognition: fitted to their letters, simpler, and without overlaps.
-//
-// To be written; until then they stay as zone location has made them.
+// The page's zones after recognition: text zones fitted to their letters, and no two over the same place.
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "Core/ocrclass/records/outline_node.h"
@@ -17,8 +16,15 @@ inline constexpr u32 POSTPROCESS_KEEP_ZONES = 0x80;  // zones keep their regions
 // Pictures inside the text and the tables of a PDF page get a place among its letters.
 void place_pictures_in_text(CPage& page, POLY_LIST& outline_tree, std::span<POLY_REGN* const> text_blocks,
                             std::span<POLY_REGN* const> nontext_blocks);
-RECERR AdjustZoneCoord(CPage& page, u32 flags);        // text zones
-void SimplifyZones(CPage& page, const PIXELS& image);  // pictures
+
+// Narrows the rectangles of text zones to their letters. What stands above the first line or below the last one goes.
+RECERR AdjustZoneCoord(CPage& page, u32 flags);
+
+// Cuts what two zones share out of the one that has no letter there. Zones that end without a rectangle go.
 void remove_zone_overlaps(CPage& page);
+// False, and nothing changes, when a letter belongs to the zone.
+bool delete_empty_zone(CPage& page, int zone);
+// Of two zones the one that has no letter in the rectangle; none when both have.
+std::optional<int> choose_letterless_zone(const CPage& page, int a, int b, const tagRECT& rect);
 
 }  // namespace zenk

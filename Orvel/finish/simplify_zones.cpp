@@ -1,0 +1,214 @@
+#include "Orvel/finish/simplify_zones.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "Engine/pcon/graphic_zone_merge.h"
+#include "Engine/pcon/rectangles/graphic_rects.h"
+#include "Engine/pcon/rectangles/rectangle_sets.h"
+#include "Orvel/display/display.h"
+#include "host/base/log.h"
+#include "host/base/threshold.h"
+#include "thresholds/zone_thresholds.h"
+
+namespace zenk {
+
+namespace {
+
+bool lies_inside(const tagRECT& inner, const tagRECT& outer) { return intersection(inner, outer) == inner; }
+i64 area_of(const tagRECT& rect) { return rect.is_empty() ? 0 : i64{rect.width()} * rect.height(); }
+
+// Pictures that the engine has found itself.
+bool is_free_picture(const CZone& zone) {
+  constexpr u32 KNOWN = ZONE_FROM_USER | ZONE_MARK_A | ZONE_MAY_BE_TURNED;
+  return zone.type == WT_GRAPHIC && !(zone.zflags & KNOWN);
+}
+
+// Whether pictures cover so much of the page that it is one, with a few other things on it.
+bool is_all_picture(const CPage& page, const tagSIZE& size) {
+  constexpr int FEW_OTHERS = 19;
+  i64 covered = 0;
+  std::optional<tagRECT> all;
+  for (int i = 0; i < page.OCRZoneCount(); ++i) {
+    const CZone& zone = page.OCRZone(i);
+    if (!is_free_picture(zone)) continue;
+    for (const tagRECT& rect : zone.rects) covered += area_of(rect);
+    all = all ? united(*all, zone.rect) : zone.rect;
+  }
+  if (!all || 100 * covered <= 77 * i64{size.cx} * size.cy) return false;
+  int others = 0;
+  for (int i = 0; i < page.OCRZoneCount(); ++i) others += intersection(page.OCRZone(i).rect, *all).is_empty();
+  return others <= FEW_OTHERS;
+}
+
+void add_frame_sides(const CPage& page, const tagRECT& whole, std::vector<tagRECT>& obstacles) {
+  for (int i = 0; i < page.FrameCount(); ++i) {
+    const CELL_INFO& frame = page.Frame(i);
+    const tagRECT& r = frame.rect;
+    const auto half = [&frame](int side) { return std::max(frame.side_width[side] / 2, 1); };
+    for (const tagRECT& side : {tagRECT{r.left - half(0), r.top, r.left + half(0), r.bottom},
+                                {r.left, r.top - half(1), r.right, r.top + half(1)},
+                                {r.right - half(2), r.top, r.right + half(2), r.bottom},
+                                {r.left, r.bottom - half(3), r.right, r.bottom + half(3)}})
+      if (const tagRECT on_page = intersection(side, whole); !on_page.is_empty()) obstacles.push_back(on_page);
+  }
+}
+
+// A rectangle that goes on where the one before ends gets its top.
+std::vector<tagRECT> unchained(std::vector<tagRECT> rects) {
+  for (std::size_t i = 1; i < rects.size(); ++i)
+    if (rects[i].top == CONTINUES) rects[i].top = rects[i - 1].bottom;
+  return rects;
+}
+
+std::vector<tagRECT> clear_of_obstacles(std::vector<tagRECT> pictures, const std::vector<tagRECT>& obstacles,
+                                        const tagSIZE& dpi, bool textual_pdf) {
+  constexpr i32 FINE = 40;  // parts of an inch
+  const std::optional<std::vector<tagRECT>> cut = rect_list_subtract(pictures, obstacles, dpi.cx / FINE, dpi.cy / FINE);
+  if (!cut) return pictures;
+  const i32 coarse = textual_pdf ? 30 : 5, ratio = textual_pdf ? 100 : 20;
+  return unchained(rect_list_tidy(*cut, {dpi.cx / coarse, dpi.cy / coarse, ratio, ratio}));
+}
+
+// The picture that takes the place of all that lies inside.
+bool make_one_picture(CPage& page, const tagRECT& area) {
+  i64 covered = 0;
+  if (area.is_empty() || !graphic_cover(page, area, covered) || 8 * covered <= area_of(area)) return false;
+  int first = -1;
+  for (int i = page.OCRZoneCount(); i-- > 0;) {
+    if (!lies_inside(page.OCRZone(i).rect, area)) continue;
+    if (first >= 0) delete_zone(page, first, ZONE_LETTERS::DROP);
+    first = i;
+  }
+  return first >= 0 && page.SetOCRZoneLayout(first, {&area, 1});
+}
+
+void delete_frames_inside(CPage& page, const tagRECT& area) {
+  for (int i = page.FrameCount(); i-- > 0;)
+    if (lies_inside(page.Frame(i).rect, area)) page.DeleteFrame(i);
+}
+
+}  // namespace
+
+bool graphic_cover(const CPage& page, const tagRECT& rect, i64& area) {
+  area = 0;
+  for (int i = 0; i < page.OCRZoneCount(); ++i) {
+    const CZone& zone = page.OCRZone(i);
+    if (intersection(zone.rect, rect).is_empty()) continue;
+    if (zone.type != WT_GRAPHIC || (zone.zflags & (ZONE_FROM_USER | ZONE_MARK_A))) return false;
+    for (const tagRECT& part : zone.rects) area += area_of(intersection(part, rect));
+  }
+  return true;
+}
+
+void frames_to_graphic_zones(CPage& page) {
+  for (int i = 0; i < page.FrameCount(); ++i) {
+    const CELL_INFO frame = page.Frame(i);
+    const auto inset = [&frame](int side) { return frame.side_width[side] / 2 + 1; };
+    const tagRECT& r = frame.rect;
+    const tagRECT inner{r.left + inset(0), r.top + inset(1), r.right - inset(2), r.bottom - inset(3)};
+    if (!make_one_picture(page, inner)) continue;
+    page.DeleteFrame(i);
+    delete_frames_inside(page, inner);
+    i = -1;  // the others have new places
+  }
+  const tagSIZE size = page.GetImgSize(IMAGE_PAGE_PARSE);
+  const tagRECT whole{0, 0, size.cx, size.cy};
+  if (page.UserZoneCount() == 0 && make_one_picture(page, whole)) delete_frames_inside(page, whole);
+}
+
+void cut_lines_at_graphics(CPage& page) {
+  tagSIZE dpi;
+  if (page.LineCount() == 0 || GetImgDPI(page, IMAGE_PAGE_PARSE, dpi) != ERR_OK) return;
+  std::vector<tagRECT> pictures;
+  for (int i = 0; i < page.OCRZoneCount(); ++i)
+    if (const CZone& zone = page.OCRZone(i); zone.type == WT_GRAPHIC)
+      pictures.insert(pictures.end(), zone.rects.begin(), zone.rects.end());
+  std::vector<RLINE> kept;
+  for (int i = 0; i < page.LineCount(); ++i) {
+    const RLINE& line = page.Line(i);
+    const bool is_level = line.flags & RLINE_HORIZONTAL;
+    const i32 half = line.width / 2;
+    const auto area = [&](const RLINE& l) {
+      return is_level ? tagRECT{l.x1, std::min(l.y1, l.y2) - half, l.x2, std::max(l.y1, l.y2) + half + 1}
+                      : tagRECT{std::min(l.x1, l.x2) - half, l.y1, std::max(l.x1, l.x2) + half + 1, l.y2};
+    };
+    const f64 least = zone_minrulelength * (is_level ? dpi.cx : dpi.cy);
+    std::vector<RLINE> open{line};
+    for (const tagRECT& picture : pictures) {
+      if (intersection(area(line), picture).is_empty()) continue;
+      std::vector<RLINE> pieces;
+      for (const RLINE& piece : open) {
+        if (intersection(area(piece), picture).is_empty()) {
+          pieces.push_back(piece);
+          continue;
+        }
+        RLINE first = piece, last = piece;
+        (is_level ? first.x2 : first.y2) = is_level ? picture.left : picture.top;
+        (is_level ? last.x1 : last.y1) = is_level ? picture.right : picture.bottom;
+        for (const RLINE& part : {first, last})
+          if ((is_level ? part.x2 - part.x1 : part.y2 - part.y1) > least) pieces.push_back(part);
+      }
+      open.swap(pieces);
+    }
+    kept.insert(kept.end(), open.begin(), open.end());
+  }
+  page.DeleteLine(-1);
+  for (const RLINE& line : kept) page.InsertLine(-1, line);
+}
+
+void SimplifyZones(CPage& page, const PIXELS&) {
+  const auto show = [&page](const char* title) {
+    if (zone_Display) show_page_view(title, &page, nullptr, 0);
+  };
+  if (!zone_NewCon) return show("SimplifyZones");
+  if (get_int_value("img_textongraphic") != 0 || page.GetImage(IMAGE_PDF_INPUT)) {
+    merge_overlapping_graphic_zones(page);
+    trim_hairline_zone_rects(page);
+    return;
+  }
+  tagSIZE dpi;
+  const int image = page.GetImage(IMAGE_OCR) ? IMAGE_OCR : IMAGE_PAGE_PARSE;
+  if (GetImgDPI(page, image, dpi) != ERR_OK) {
+    zTorSetError(ERR_NO_IMAGE, __FILE__, __LINE__);
+    return;
+  }
+  show("Before SimplifyZones");
+  const tagSIZE size = page.GetImgSize(image);
+  const tagRECT whole{0, 0, size.cx, size.cy};
+
+  std::vector<tagRECT> pictures, obstacles;
+  const bool is_picture = is_all_picture(page, size);
+  if (is_picture) pictures.push_back(whole);
+  std::vector<int> replaced;
+  for (int i = 0; i < page.OCRZoneCount(); ++i) {
+    const CZone& zone = page.OCRZone(i);
+    const bool is_free = is_free_picture(zone);
+    if (is_free) replaced.push_back(i);
+    if (is_free && is_picture) continue;
+    std::vector<tagRECT>& list = is_free ? pictures : obstacles;
+    list.insert(list.end(), zone.rects.begin(), zone.rects.end());
+  }
+  if (!replaced.empty()) {
+    add_frame_sides(page, whole, obstacles);
+    const bool textual_pdf = page.isTextualPdf();
+    const std::vector<std::vector<tagRECT>> simple = simplify_graphic_rects(
+        clear_of_obstacles(std::move(pictures), obstacles, dpi, textual_pdf), obstacles, {size, dpi, textual_pdf});
+    // The new ones are there before the old ones go.
+    for (const std::vector<tagRECT>& rects : simple) {
+      CZone zone;
+      zone.type = WT_GRAPHIC;
+      zone.filling_method = 16;
+      zone.SetRects(rects);
+      if (page.InsertOCRZone(page.OCRZoneCount(), zone)) page.SetOCRZoneOrder(page.OCRZoneCount() - 1, -1);
+    }
+    for (auto zone = replaced.rbegin(); zone != replaced.rend(); ++zone) delete_zone(page, *zone, ZONE_LETTERS::DROP);
+  }
+  trim_hairline_zone_rects(page);
+  frames_to_graphic_zones(page);
+  cut_lines_at_graphics(page);
+  show("After SimplifyZones");
+}
+
+}  // namespace zenk

@@ -1,0 +1,80 @@
+// Zones after recognition: fitted to their letters, without overlaps, pictures as plain as they can be.
+#include "Orvel/finish/zone_cleanup.h"
+
+#include <gtest/gtest.h>
+
+#include "Orvel/finish/simplify_zones.h"
+
+namespace zenk {
+namespace {
+
+class ZoneCleanup : public testing::Test {
+ protected:
+  ZoneCleanup() {
+    for (const int image : {IMAGE_PAGE_PARSE, IMAGE_OCR}) {
+      page.Attach(image, new CImage);
+      page.GetImage(image)->Create(2400, 3000, 1);
+      page.GetImage(image)->x_res = page.GetImage(image)->y_res = 300;
+    }
+  }
+  int add_zone(std::vector<tagRECT> rects, i32 type = WT_FLOW) {
+    CZone zone;
+    zone.type = type;
+    zone.SetRects(rects);
+    page.InsertOCRZone(page.OCRZoneCount(), zone);
+    return page.OCRZoneCount() - 1;
+  }
+  void add_letter(int zone, u16 left, u16 top, u16 width = 20, u16 height = 30) {
+    const LETTER letter{
+        .left = left, .top = top, .width = width, .height = height, .zone = static_cast<u16>(zone), .code = 'a'};
+    page.GetLetters().AddLetter(&letter);
+  }
+  CPage page;
+};
+
+TEST_F(ZoneCleanup, FitsTextZonesToTheirLetters) {
+  const int zone = add_zone({{100, 100, 1000, 200}, {100, 200, 600, 300}, {100, 300, 600, 400}});
+  const int empty = add_zone({{100, 1000, 1000, 1100}});
+  add_letter(zone, 150, 120);
+  add_letter(zone, 700, 125);
+  add_letter(zone, 200, 220);
+  EXPECT_EQ(AdjustZoneCoord(page, 0), ERR_OK);
+  EXPECT_EQ(page.OCRZone(zone).rects, (std::vector<tagRECT>{{150, 120, 721, 200}, {200, 200, 221, 251}}));
+  EXPECT_EQ(page.OCRZone(empty).rect, (tagRECT{100, 1000, 1000, 1100}));
+}
+
+TEST_F(ZoneCleanup, GivesSharedPlacesToTheZoneWithLetters) {
+  const int heading = add_zone({{100, 100, 500, 200}}), picture = add_zone({{400, 150, 900, 700}}, WT_GRAPHIC);
+  const int other = add_zone({{450, 680, 600, 800}});
+  add_letter(heading, 420, 160);
+  add_letter(other, 460, 720);
+  remove_zone_overlaps(page);
+  for (int a = 0; a < page.OCRZoneCount(); ++a)
+    for (int b = a + 1; b < page.OCRZoneCount(); ++b)
+      for (const tagRECT& r : page.OCRZone(a).rects)
+        for (const tagRECT& s : page.OCRZone(b).rects) EXPECT_TRUE(intersection(r, s).is_empty());
+  EXPECT_EQ(page.OCRZone(heading).rect, (tagRECT{100, 100, 500, 200}));
+  EXPECT_EQ(page.OCRZone(picture).type, WT_GRAPHIC);
+  EXPECT_EQ(choose_letterless_zone(page, heading, picture, {410, 155, 430, 180}), picture);
+
+  const int covered = add_zone({{422, 162, 432, 172}});
+  remove_zone_overlaps(page);
+  EXPECT_EQ(page.OCRZoneCount(), covered);  // it had nothing of its own
+}
+
+TEST_F(ZoneCleanup, RulesEndAtPicturesAndFramesOfPicturesGo) {
+  add_zone({{500, 500, 1000, 1000}}, WT_GRAPHIC);
+  page.InsertLine(-1, {.x1 = 100, .y1 = 700, .x2 = 2000, .y2 = 700, .width = 4, .flags = RLINE_HORIZONTAL});
+  page.InsertLine(-1, {.x1 = 450, .y1 = 800, .x2 = 1050, .y2 = 800, .width = 4, .flags = RLINE_HORIZONTAL});
+  page.InsertFrame(-1, {.rect = {480, 480, 1020, 1020}, .side_width = {4, 4, 4, 4}});
+  SimplifyZones(page, PIXELS(*page.GetImage(IMAGE_OCR)));
+  ASSERT_EQ(page.OCRZoneCount(), 1);
+  EXPECT_EQ(page.OCRZone(0).rect, (tagRECT{483, 483, 1017, 1017}));
+  EXPECT_EQ(page.FrameCount(), 0);
+  ASSERT_EQ(page.LineCount(), 2);
+  EXPECT_EQ(page.Line(0).x2, 483);
+  EXPECT_EQ(page.Line(1).x1, 1017);
+}
+
+}  // namespace
+}  // namespace zenk
