@@ -1,6 +1,8 @@
 // The classifier by shape rules: each character has rules of its own, made of measures of the letter's profiles.
 //
 // A letter that nobody knows is put to the rules again, mended in several ways (`altered_glyphs`).
+//
+// Off by default: `sisits_debug_control` starts it.
 #pragma once
 
 #include "Engine/classifiers/sisits/altered_glyphs.h"

@@ -2,6 +2,8 @@
 //
 // It learns from letters that the others have read surely, and starts empty with every page. What was learned or found
 // last stands first and is tried first; when there is no room left, what was not found for longest goes.
+//
+// Off by default: `stpm_debug_control` starts it.
 #pragma once
 
 #include <optional>

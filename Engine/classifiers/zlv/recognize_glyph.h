@@ -1,4 +1,6 @@
 // One glyph, from its image to candidates: the one entry of the engine that reads.
+//
+// Off by default: `orvel_uses_zlv` starts the engine.
 #pragma once
 
 #include "Engine/classifiers/zlv/records/glyph_context.h"

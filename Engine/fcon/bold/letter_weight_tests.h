@@ -1,6 +1,6 @@
 // Regular and bold letters one by one: by the paper between their strokes, and by the width of these.
 //
-// This is the slower way to tell bold, which `fcon_bold_new` switches on.
+// Off by default: this is the slower way to tell bold, which `fcon_bold_new` switches on.
 #pragma once
 
 #include "Engine/fcon/bold/bold_context.h"

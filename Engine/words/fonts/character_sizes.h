@@ -3,6 +3,8 @@
 // A line's capitals fall into two heights, or its own and that of the line before. Words whose letters all have one of
 // the two, and some the lower one, are small capitals: what was read as small letters like "o" or "s" are capitals,
 // too. Runs of such words get a font of their own with the size of their capitals.
+//
+// Off by default: `runSetSmallcaps` asks for it.
 #pragma once
 
 #include <span>

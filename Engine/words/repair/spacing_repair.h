@@ -16,7 +16,8 @@ class PFSM_FACTORY;
 bool fix_spacing(POLY_REGN& region, PFSM_FACTORY& dictionary);
 // The same without what fonts have shown of figures and marks, and without a dictionary.
 bool fix_spacing_basic(POLY_REGN& region);
-// The same for compounds alone: parts that stand far apart are words.
+// The same for compounds alone: parts that stand far apart are words. Off by default: `paws_fix_compounds` asks
+// for it.
 bool fix_compounds(POLY_REGN& region);
 
 }  // namespace zenk
