@@ -9,6 +9,7 @@
 
 #include "host/base/log.h"
 #include "host/base/strings.h"
+#include "host/text/languages.h"
 #include "host/text/unicode_text.h"
 #include "host/text/word_list.h"
 
@@ -21,34 +22,7 @@ auto find_place(Children& children, u16 code) {
                           [](const auto& child, u16 c) { return child->code() < c; });
 }
 
-// Lists that a system may have in its own folder. Some name few forms of a word, and no names: the most frequent words
-// of the language, which keyboards come with, fill them up.
-struct SystemList {
-  LANGUAGES language;
-  const char* name;
-  const char16_t* letters;  // that are words
-  const char* frequent = nullptr;
-};
 constexpr const char *SYSTEM_FOLDER = "/usr/share/dict/", *FREQUENT_FOLDER = "/usr/share/onboard/models/";
-constexpr SystemList SYSTEM_LISTS[] = {
-    {LANG_ENGLISH, "american-english", u"aI"},
-    {LANG_ENGLISH, "british-english", u"aI"},
-    {LANG_GERMAN, "ngerman", u""},
-    {LANG_FRENCH, "french", u"aàyô", "fr_FR"},
-    {LANG_DUTCH, "dutch", u"u"},
-    {LANG_NORWEGIAN, "bokmaal", u"iåø"},
-    {LANG_SWEDISH, "swedish", u"iåö", "sv_SE"},
-    {LANG_DANISH, "danish", u"iåø"},
-    {LANG_PORTUGUESE, "portuguese", u"aàeéo"},
-    {LANG_SPANISH, "spanish", u"aeouy", "es_ES"},
-    {LANG_CATALAN, "catalan", u"aeio"},
-    {LANG_GALICIAN, "galician-minimos", u"aeoáéó"},
-    {LANG_ITALIAN, "italian", u"aeèio", "it_IT"},
-    {LANG_POLISH, "polish", u"aiouwz"},
-    {LANG_BULGARIAN, "bulgarian", u"аевиосуя"},
-    {LANG_UKRAINIAN, "ukrainian", u"авезийоуєія"},
-    {LANG_BRAZILIAN, "brazilian", u"aàeéo"},
-};
 
 // Adds the words of a list that names them behind their counts, a word a line.
 void add_frequent(const std::string& path, std::string& lines) {
@@ -69,24 +43,22 @@ void add_frequent(const std::string& path, std::string& lines) {
   }
 }
 
-std::shared_ptr<const WORD_LIST> load_system_list(const SystemList& list) {
-  std::string lines = read_text_file(std::string(SYSTEM_FOLDER) + list.name).value_or("");
+std::shared_ptr<const WORD_LIST> load_system_list(const LANGUAGE& language, const char* name) {
+  std::string lines = name ? read_text_file(std::string(SYSTEM_FOLDER) + name).value_or("") : "";
   if (lines.empty()) return nullptr;
   if (lines.back() != '\n') lines += '\n';
-  if (list.frequent) add_frequent(std::string(FREQUENT_FOLDER) + list.frequent + ".lm", lines);
-  return std::make_shared<const WORD_LIST>(lines, list.letters);
+  if (language.counts_fill_list) add_frequent(std::string(FREQUENT_FOLDER) + language.counts + ".lm", lines);
+  return std::make_shared<const WORD_LIST>(lines, language.word_letters);
 }
 
-std::shared_ptr<const WORD_LIST> load_words(i32 language) {
-  const char* locale = ChrGetLanguageLocale(language);
-  if (!locale) return nullptr;
-  const std::string own = zTorGetDataPathU8() + "words/" + locale + ".txt";
+std::shared_ptr<const WORD_LIST> load_words(const LANGUAGE& language) {
+  if (!language.locale) return nullptr;
+  const std::string own = zTorGetDataPathU8() + "words/" + language.locale + ".txt";
   if (auto words = WORD_LIST::load(own)) return words;
-  for (const SystemList& list : SYSTEM_LISTS)
-    if (list.language == language)
-      if (auto words = load_system_list(list)) return words;
-  ZENK_LOG(LOG_GENERAL, 1, "No words of %s are known: neither %s nor a list in %s can be read",
-           ChrGetLanguageInfo(language), own.c_str(), SYSTEM_FOLDER);
+  for (const char* name : {language.word_list, language.other_list})
+    if (auto words = load_system_list(language, name)) return words;
+  ZENK_LOG(LOG_GENERAL, 1, "No words of %s are known: neither %s nor a list in %s can be read", language.name,
+           own.c_str(), SYSTEM_FOLDER);
   return nullptr;
 }
 
@@ -143,8 +115,9 @@ void DICT_MGR::clear() { use({}); }
 const DICT_MGR::DICTIONARY& DICT_MGR::load(i32 language) {
   for (const DICTIONARY& dictionary : loaded_)
     if (dictionary.language == language) return dictionary;
-  DICTIONARY dictionary{language, load_words(language), nullptr};
-  if (language == LANG_ENGLISH) dictionary.after_i = WORD_LIST::load(zTorGetDataPathU8() + "words/after-i.txt");
+  DICTIONARY dictionary{language, load_words(language_row(language)), nullptr};
+  if (language_row(language).has(LANGUAGE::SAYS_I))
+    dictionary.after_i = WORD_LIST::load(zTorGetDataPathU8() + "words/after-i.txt");
   return loaded_.emplace_back(std::move(dictionary));
 }
 

@@ -1,4 +1,6 @@
-// Languages: their names, locales and letters, and the look-alikes between the Latin, Greek and Cyrillic alphabets.
+// The rows of all languages, their letters, and the look-alikes between the Latin, Greek and Cyrillic alphabets.
+#include "host/text/languages.h"
+
 #include <unicode/ures.h>
 #include <unicode/uset.h>
 
@@ -7,61 +9,271 @@
 #include <mutex>
 #include <string_view>
 
-#include "host/text/characters.h"
-
 namespace zenk {
 namespace {
 
-struct LanguageInfo {
-  LANGUAGES language;
-  const char* name;
-  const char* locale;  // null: no letters of its own
+using enum LANGUAGE::GROUP;
+using enum LANGUAGE::TRAIT;
+
+constexpr LANGUAGE ROWS[] = {
+    {.number = LANG_ENGLISH,
+     .name = "English",
+     .locale = "en",
+     .traits = SAYS_I | POSSESSIVE_S | ORDINAL_ST | WORD_ILL | FEW_ENDINGS | CLEAR_TO_CSEL,
+     .word_list = "american-english",
+     .word_letters = u"aI",
+     .other_list = "british-english",
+     .counts = "en_US",
+     .elisions = "anti-\nco-\nex-\ninter-\nmulti-\nneo-\nnon-\npre-\npro-\npseudo-\nquasi-\nre-\nself-\nsemi-\nsub-"
+                 "\nultra-\nvice-",
+     .csel_set = 0,
+     .zlv = 1,
+     .zlv_file = "english.lng"},
+    {.number = LANG_GERMAN,
+     .name = "German",
+     .locale = "de",
+     .traits = COMPOUNDS | CAPITAL_NOUNS | UMLAUTS_AS_TWO | SMALL_DOTS | FEW_ENDINGS | LOW_FIRST_QUOTES | CLEAR_TO_CSEL,
+     .word_list = "ngerman",
+     .counts = "de_DE",
+     .csel_set = 2,
+     .zlv = 2,
+     .zlv_file = "german.lng"},
+    {.number = LANG_FRENCH,
+     .name = "French",
+     .locale = "fr",
+     .traits = ARTICLE_IL | SPACED_MARKS | CLEAR_TO_CSEL,
+     .word_list = "french",
+     .word_letters = u"aàyô",
+     .counts = "fr_FR",
+     .counts_fill_list = true,
+     .elisions = "c'\nd'\nj'\njusqu'\nl'\nlorsqu'\nm'\nn'\npuisqu'\nqu'\nquoiqu'\ns'\nt'",
+     .csel_set = 1,
+     .zlv = 3,
+     .zlv_file = "french.lng"},
+    {.number = LANG_SPANISH,
+     .name = "Spanish",
+     .locale = "es",
+     .traits = INVERTED_MARKS | CLEAR_TO_CSEL,
+     .word_list = "spanish",
+     .word_letters = u"aeouy",
+     .counts = "es_ES",
+     .counts_fill_list = true,
+     .csel_set = 4,
+     .zlv = 4,
+     .zlv_file = "spanish.lng"},
+    {.number = LANG_ITALIAN,
+     .name = "Italian",
+     .locale = "it",
+     .traits = ARTICLE_IL | ENDS_IN_A_OR_O | ACCENTED_I,
+     .word_list = "italian",
+     .word_letters = u"aeèio",
+     .counts = "it_IT",
+     .counts_fill_list = true,
+     .elisions = "all'\nbell'\nc'\ncom'\nd'\ndall'\ndell'\ndov'\nl'\nm'\nn'\nnell'\nnient'\nquell'\nquest'\ns'\nsull'"
+                 "\nt'\ntutt'\nun'\nv'",
+     .csel_set = 5,
+     .zlv = 5,
+     .zlv_file = "italian.lng"},
+    {.number = LANG_DUTCH,
+     .name = "Dutch",
+     .locale = "nl",
+     .traits = CLEAR_TO_CSEL,
+     .word_list = "dutch",
+     .word_letters = u"u",
+     .counts = "nl_NL",
+     .csel_set = 6,
+     .zlv = 6,
+     .zlv_file = "dutch.lng"},
+    {.number = LANG_SWEDISH,
+     .name = "Swedish",
+     .locale = "sv",
+     .traits = CLEAR_TO_CSEL,
+     .word_list = "swedish",
+     .word_letters = u"iåö",
+     .counts = "sv_SE",
+     .counts_fill_list = true,
+     .csel_set = 8,
+     .zlv = 7,
+     .zlv_file = "swedish.lng"},
+    {.number = LANG_NORWEGIAN,
+     .name = "Norwegian",
+     .locale = "nb",
+     .traits = CLEAR_TO_CSEL,
+     .word_list = "bokmaal",
+     .word_letters = u"iåø",
+     .csel_set = 9,
+     .zlv = 8,
+     .zlv_file = "norsk.lng"},
+    {.number = LANG_FINNISH,
+     .name = "Finnish",
+     .locale = "fi",
+     .traits = CLEAR_TO_CSEL,
+     .csel_set = 13,
+     .zlv = 9,
+     .zlv_file = "finnish.lng"},
+    {.number = LANG_DANISH,
+     .name = "Danish",
+     .locale = "da",
+     .traits = CLEAR_TO_CSEL,
+     .word_list = "danish",
+     .word_letters = u"iåø",
+     .counts = "da_DK",
+     .csel_set = 10,
+     .zlv = 10,
+     .zlv_file = "danish.lng"},
+    {.number = LANG_PORTUGUESE,
+     .name = "Portuguese",
+     .locale = "pt",
+     .traits = ACCENTED_I | CLEAR_TO_CSEL,
+     .word_list = "portuguese",
+     .word_letters = u"aàeéo",
+     .counts = "pt_PT",
+     .zlv = 11,
+     .zlv_file = "port.lng"},
+    {.number = LANG_BRAZILIAN,
+     .name = "Brazilian",
+     .locale = "pt_BR",
+     .word_list = "brazilian",
+     .word_letters = u"aàeéo",
+     .csel_set = 15,
+     .zlv = 11,
+     .zlv_file = "port.lng"},
+    {.number = LANG_CATALAN,
+     .name = "Catalan",
+     .locale = "ca",
+     .traits = CLEAR_TO_CSEL,
+     .word_list = "catalan",
+     .word_letters = u"aeio",
+     .elisions = "d'\nl'\nm'\nn'\ns'\nt'",
+     .zlv = 37},
+    {.number = LANG_GALICIAN,
+     .name = "Galician",
+     .locale = "gl",
+     .traits = INVERTED_MARKS | CLEAR_TO_CSEL,
+     .word_list = "galician-minimos",
+     .word_letters = u"aeoáéó",
+     .zlv = 61},
+    {.number = LANG_ICELANDIC, .name = "Icelandic", .locale = "is", .csel_set = 10, .zlv = 64},
+    {.number = LANG_VIETNAMESE, .name = "Vietnamese", .locale = "vi", .zlv = 31},
+
+    {.number = LANG_POLISH,
+     .name = "Polish",
+     .locale = "pl",
+     .group = CENTRAL,
+     .word_list = "polish",
+     .word_letters = u"aiouwz",
+     .counts = "pl_PL",
+     .zlv = 32,
+     .zlv_file = "polish.lng"},
+    {.number = LANG_CZECH, .name = "Czech", .locale = "cs", .group = CENTRAL, .zlv = 33, .zlv_file = "czech.lng"},
+    {.number = LANG_HUNGARIAN,
+     .name = "Hungarian",
+     .locale = "hu",
+     .group = CENTRAL,
+     .traits = LOOSE_ACCENTS,
+     .zlv = 34,
+     .zlv_file = "hungar.lng"},
+    {.number = LANG_ROMANIAN, .name = "Romanian", .locale = "ro", .group = CENTRAL, .counts = "ro_RO", .zlv = 40},
+    {.number = LANG_ALBANIAN, .name = "Albanian", .locale = "sq", .group = CENTRAL, .zlv = 51},
+    {.number = LANG_CROATIAN, .name = "Croatian", .locale = "hr", .group = CENTRAL, .zlv = 56},
+    {.number = LANG_SLOVAK, .name = "Slovak", .locale = "sk", .group = CENTRAL, .zlv = 76},
+    {.number = LANG_SLOVENIAN, .name = "Slovenian", .locale = "sl", .group = CENTRAL, .zlv = 77},
+    {.number = LANG_TURKISH,
+     .name = "Turkish",
+     .locale = "tr",
+     .group = TURKISH,
+     .counts = "tr_TR",
+     .zlv = 35,
+     .zlv_file = "turkish.lng"},
+    {.number = LANG_GREEK, .name = "Greek", .locale = "el", .group = GREEK, .zlv = 36, .zlv_file = "greek.lng"},
+
+    {.number = LANG_ESTONIAN, .name = "Estonian", .locale = "et", .group = BALTIC, .zlv = 49},
+    {.number = LANG_LATVIAN, .name = "Latvian", .locale = "lv", .group = BALTIC, .zlv = 68},
+    {.number = LANG_LITHUANIAN, .name = "Lithuanian", .locale = "lt", .group = BALTIC, .zlv = 69},
+
+    {.number = LANG_RUSSIAN,
+     .name = "Russian",
+     .locale = "ru",
+     .group = CYRILLIC,
+     .csel_set = 0,
+     .zlv = 13,
+     .zlv_file = "russian.lng"},
+    {.number = LANG_UKRAINIAN,
+     .name = "Ukrainian",
+     .locale = "uk",
+     .group = CYRILLIC,
+     .word_list = "ukrainian",
+     .word_letters = u"авезийоуєія",
+     .csel_set = 0,
+     .zlv = 38},
+    {.number = LANG_BELARUSIAN, .name = "Belarusian", .locale = "be", .group = CYRILLIC, .csel_set = 0, .zlv = 39},
+    {.number = LANG_SERBIAN, .name = "Serbian", .locale = "sr", .group = CYRILLIC, .csel_set = 0, .zlv = 55},
+    {.number = LANG_MACEDONIAN, .name = "Macedonian", .locale = "mk", .group = CYRILLIC, .csel_set = 0, .zlv = 71},
+    {.number = LANG_BULGARIAN,
+     .name = "Bulgarian",
+     .locale = "bg",
+     .group = CYRILLIC,
+     .word_list = "bulgarian",
+     .word_letters = u"аевиосуя",
+     .csel_set = 0,
+     .zlv = 74},
+
+    {.number = LANG_NO_RECOGNITION, .name = "No recognition", .csel_set = 0},
+
+    // Numbers that hosts may set. Nothing is known of these languages but what classifiers make of them.
+    {.number = 39, .csel_set = 6, .zlv = 50},
+    {.number = 40, .zlv = 52},
+    {.number = 41, .csel_set = 4, .zlv = 53},
+    {.number = 44, .zlv = 54},
+    {.number = 52, .csel_set = 0, .zlv = 57},
+    {.number = 55, .zlv = 59},
+    {.number = 56, .csel_set = 0, .zlv = 60},
+    {.number = 57, .csel_set = 0, .zlv = 60},
+    {.number = 51, .zlv = 62},
+    {.number = 63, .zlv = 65},
+    {.number = 71, .csel_set = 0, .zlv = 67},
+    {.number = 75, .zlv = 72},
+    {.number = 87, .csel_set = 0, .zlv = 73},
+    {.number = 105, .zlv = 78},
+    {.number = 108, .zlv = 79},
+    {.number = 113, .csel_set = 0, .zlv = 81},
+    {.number = 54, .zlv = 82},
+    {.number = 118, .zlv = 83},
+    {.number = 114, .group = CENTRAL, .zlv = 70},
+    {.number = 70, .group = TURKISH, .zlv = 66},
+    {.number = 61, .group = BALTIC, .csel_set = 0, .zlv = 63},
+    {.number = 32, .group = CYRILLIC, .csel_set = 0},
+    {.number = 91, .csel_set = 0},
+    {.number = 119, .csel_set = 0},
+    {.number = 120, .csel_set = 0},
+    {.number = 121, .csel_set = 0},
+    {.number = 122, .csel_set = 0},
+    {.number = 123, .csel_set = 0},
+    {.number = 125, .csel_set = 0},
+    {.number = 73, .csel_set = 1},
+    {.number = 88, .csel_set = 1},
+    {.number = 28, .csel_set = 4},
+    {.number = 49, .csel_set = 5},
+    {.number = 98, .csel_set = 9},
+    {.number = 99, .csel_set = 9},
+    {.number = 100, .csel_set = 9},
+    {.number = 101, .csel_set = 9},
+    {.number = 37, .group = CYRILLIC},
+    {.number = 38, .group = CYRILLIC},
 };
 
-constexpr LanguageInfo LANGUAGE_TABLE[] = {
-    {LANG_ENGLISH, "English", "en"},
-    {LANG_GERMAN, "German", "de"},
-    {LANG_FRENCH, "French", "fr"},
-    {LANG_DUTCH, "Dutch", "nl"},
-    {LANG_NORWEGIAN, "Norwegian", "nb"},
-    {LANG_SWEDISH, "Swedish", "sv"},
-    {LANG_FINNISH, "Finnish", "fi"},
-    {LANG_DANISH, "Danish", "da"},
-    {LANG_ICELANDIC, "Icelandic", "is"},
-    {LANG_PORTUGUESE, "Portuguese", "pt"},
-    {LANG_SPANISH, "Spanish", "es"},
-    {LANG_CATALAN, "Catalan", "ca"},
-    {LANG_GALICIAN, "Galician", "gl"},
-    {LANG_ITALIAN, "Italian", "it"},
-    {LANG_GREEK, "Greek", "el"},
-    {LANG_POLISH, "Polish", "pl"},
-    {LANG_CZECH, "Czech", "cs"},
-    {LANG_SLOVAK, "Slovak", "sk"},
-    {LANG_HUNGARIAN, "Hungarian", "hu"},
-    {LANG_SLOVENIAN, "Slovenian", "sl"},
-    {LANG_CROATIAN, "Croatian", "hr"},
-    {LANG_ROMANIAN, "Romanian", "ro"},
-    {LANG_ALBANIAN, "Albanian", "sq"},
-    {LANG_TURKISH, "Turkish", "tr"},
-    {LANG_ESTONIAN, "Estonian", "et"},
-    {LANG_LATVIAN, "Latvian", "lv"},
-    {LANG_LITHUANIAN, "Lithuanian", "lt"},
-    {LANG_BULGARIAN, "Bulgarian", "bg"},
-    {LANG_MACEDONIAN, "Macedonian", "mk"},
-    {LANG_SERBIAN, "Serbian", "sr"},
-    {LANG_BELARUSIAN, "Belarusian", "be"},
-    {LANG_UKRAINIAN, "Ukrainian", "uk"},
-    {LANG_RUSSIAN, "Russian", "ru"},
-    {LANG_BRAZILIAN, "Brazilian", "pt_BR"},
-    {LANG_NO_RECOGNITION, "No recognition", nullptr},
-    {LANG_VIETNAMESE, "Vietnamese", "vi"},
-};
+constexpr LANGUAGE NO_LANGUAGE_ROW;
 
-const LanguageInfo* find_language(int language) {
-  const auto found = std::find_if(std::begin(LANGUAGE_TABLE), std::end(LANGUAGE_TABLE),
-                                  [&](const LanguageInfo& info) { return info.language == language; });
-  return found == std::end(LANGUAGE_TABLE) ? nullptr : found;
-}
+// The row of each number, from 1 on; 0: none.
+constexpr auto PLACES = [] {
+  std::array<u8, 128> places{};
+  for (u8 place = 0; const LANGUAGE& language : ROWS) {
+    u8& of_number = places[static_cast<std::size_t>(language.number)];
+    if (of_number) throw "two rows of one number";
+    of_number = ++place;
+  }
+  return places;
+}();
 
 // The alphabet of a language, read from ICU at its first use.
 class Alphabet {
@@ -101,29 +313,30 @@ char16_t counterpart(std::u16string_view pairs, char16_t code, size_t from = 0) 
 
 }  // namespace
 
-const char* ChrGetLanguageInfo(int language) {
-  const LanguageInfo* info = find_language(language);
-  return info ? info->name : nullptr;
+std::span<const LANGUAGE> all_languages() { return ROWS; }
+
+const LANGUAGE& language_row(i32 number) {
+  const std::size_t place = number >= 0 && number < std::ssize(PLACES) ? PLACES[static_cast<std::size_t>(number)] : 0;
+  return place ? ROWS[place - 1] : NO_LANGUAGE_ROW;
 }
 
-const char* ChrGetLanguageLocale(int language) {
-  const LanguageInfo* info = find_language(language);
-  return info ? info->locale : nullptr;
-}
+const char* ChrGetLanguageInfo(int language) { return language_row(language).name; }
+const char* ChrGetLanguageLocale(int language) { return language_row(language).locale; }
 
 bool ChrIsLetterOfLanguage(int language, u16 unicode) {
-  static std::array<Alphabet, std::size(LANGUAGE_TABLE)> alphabets;
-  const LanguageInfo* info = find_language(language);
-  return info && info->locale && alphabets[info - LANGUAGE_TABLE].contains(unicode, info->locale);
+  static std::array<Alphabet, std::size(ROWS)> alphabets;
+  const LANGUAGE& row = language_row(language);
+  return row.locale && alphabets[static_cast<std::size_t>(&row - ROWS)].contains(unicode, row.locale);
 }
 
 u16 ChrPageModify2Language(const CPage*, int language, int, u16 internal, const char16_t* pairs) {
   const char16_t code = qI2U(internal);
+  const LANGUAGE::GROUP group = language_row(language).group;
   char16_t replacement = 0;
   if (pairs) {
     replacement = counterpart(pairs, code);
-  } else if (language == LANG_GREEK || (language >= LANG_BULGARIAN && language <= LANG_RUSSIAN)) {
-    replacement = counterpart(language == LANG_GREEK ? GREEK_LOOK_ALIKES : CYRILLIC_LOOK_ALIKES, code);
+  } else if (group == GREEK || group == CYRILLIC) {
+    replacement = counterpart(group == GREEK ? GREEK_LOOK_ALIKES : CYRILLIC_LOOK_ALIKES, code);
     if (replacement && !ChrIsLetterOfLanguage(language, replacement)) replacement = 0;
   } else if (language >= 0) {
     replacement = counterpart(GREEK_LOOK_ALIKES, code, 1);

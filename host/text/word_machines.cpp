@@ -12,6 +12,7 @@
 #include "host/base/strings.h"
 #include "host/text/characters.h"
 #include "host/text/dictionary.h"
+#include "host/text/languages.h"
 #include "host/text/word_list.h"
 
 namespace zenk {
@@ -37,22 +38,6 @@ constexpr std::string_view UNITS =
     "%\n‰\n°\n°C\n°F\n′\n″\n½\n¼\n¾\n€\n£\n$\n¢\nam\npm\na.m\np.m\nbn\ncc\ncl\ncm\ncm²\ne\ner\nft\nha\nhp\nin\nk\nkB\n"
     "kHz\nkW\nkWh\nkg\nkm\nkm²\nlb\nlbs\nm\nmg\nml\nmm\nmph\nm²\nm³\nnd\noz\np\npp\npt\npx\nrd\nst\nth\nx\nyd\n×\n"
     "GB\nGHz\nGW\nHz\nKB\nMB\nMHz\nMW\nTB\nV\nW\nème\nère\nº\nª";
-
-struct Elisions {
-  LANGUAGES language;
-  std::string_view words;
-};
-// Beginnings that must be followed by a word: articles that have lost their vowel, and prefixes.
-constexpr Elisions ELISIONS[] = {
-    {LANG_ENGLISH,
-     "anti-\nco-\nex-\ninter-\nmulti-\nneo-\nnon-\npre-\npro-\npseudo-\nquasi-\nre-\nself-\nsemi-\nsub-\nultra-"
-     "\nvice-"},
-    {LANG_FRENCH, "c'\nd'\nj'\njusqu'\nl'\nlorsqu'\nm'\nn'\npuisqu'\nqu'\nquoiqu'\ns'\nt'"},
-    {LANG_ITALIAN,
-     "all'\nbell'\nc'\ncom'\nd'\ndall'\ndell'\ndov'\nl'\nm'\nn'\nnell'\nnient'\nquell'\nquest'\ns'\nsull'\nt'\n"
-     "tutt'\nun'\nv'"},
-    {LANG_CATALAN, "d'\nl'\nm'\nn'\ns'\nt'"},
-};
 
 bool one_of(std::u16string_view set, u16 code) { return set.find(static_cast<char16_t>(code)) != set.npos; }
 
@@ -131,8 +116,8 @@ struct PFSM_FACTORY::Machines {
   ADVANCE_HINT hint(const PFSM& machine);
   void forget();
   bool too_many() const { return machines_.size() > MAX_MACHINES; }
-  bool has_language(i32 language) const {
-    return std::ranges::any_of(lists_, [language](const LIST& list) { return list.language == language; });
+  bool is_any(LANGUAGE::TRAIT trait) const {
+    return std::ranges::any_of(lists_, [trait](const LIST& list) { return language_row(list.language).has(trait); });
   }
 
  private:
@@ -209,10 +194,8 @@ void PFSM_FACTORY::Machines::use_dictionaries() {
       }
       std::sort(list.after_i.begin(), list.after_i.end());
     }
-    for (const Elisions& elisions : ELISIONS)
-      if (elisions.language == dictionary.language)
-        lists_.push_back(
-            {LIST::ELIDED_WORDS, dictionary.language, std::make_shared<const WORD_LIST>(elisions.words), {}});
+    if (const std::string_view elisions = language_row(dictionary.language).elisions; !elisions.empty())
+      lists_.push_back({LIST::ELIDED_WORDS, dictionary.language, std::make_shared<const WORD_LIST>(elisions), {}});
   }
   lists_.push_back({LIST::NUMBER_UNITS, LANG_NONE, std::make_shared<const WORD_LIST>(UNITS), {}});
 }
@@ -536,7 +519,7 @@ void PFSM_FACTORY::Machines::in_word(const PLACE& place, u16 code) {
   if (!complete(place) || (place.form == PLACE::LOWERED && place.depth < MIN_COMPOUND_PART)) return;
   const u8 rarity = rarity_of(place);
   after_word(code, PLACE::DICTIONARY, rarity);
-  if (code == u'\'' && list.language == LANG_ENGLISH)
+  if (code == u'\'' && language_row(list.language).has(LANGUAGE::POSSESSIVE_S))
     put({.phase = PLACE::APOSTROPHE_S, .list = place.list, .rarity = rarity});
   if (code == COMPOUND_JOINT && place.depth >= MIN_COMPOUND_PART) put({.phase = PLACE::COMPOUND});
 }
@@ -673,7 +656,7 @@ bool PFSM_FACTORY::has_word(std::u16string_view text) {
     return !word.empty() && handle.at_end();
   };
   if (accepts(text)) return true;
-  if (!machines_->has_language(LANG_GERMAN)) return false;
+  if (!machines_->is_any(LANGUAGE::UMLAUTS_AS_TWO)) return false;
   const std::u16string whole(text), umlauts = contracted(whole, UMLAUTS), both = contracted(umlauts, SHARP_S);
   return (umlauts != whole && accepts(umlauts)) || (both != umlauts && accepts(both));
 }

@@ -1,4 +1,4 @@
-#include "host/text/characters.h"
+#include "host/text/languages.h"
 
 #include <gtest/gtest.h>
 
@@ -97,6 +97,10 @@ TEST(Characters, LettersOfLanguagesAndTheirLookAlikes) {
                             {LANG_NO_RECOGNITION, u'a', false}, {LANG_NONE, u'a', false},   {9999, u'a', false}};
   for (const Letter& row : letters)
     EXPECT_EQ(ChrIsLetterOfLanguage(row.language, row.letter), row.belongs) << row.language << ' ' << row.letter;
+  for (const LANGUAGE& language : all_languages()) {
+    const u16 first = language.group == LANGUAGE::GREEK ? u'α' : language.group == LANGUAGE::CYRILLIC ? u'а' : u'a';
+    EXPECT_EQ(ChrIsLetterOfLanguage(language.number, first), language.locale != nullptr) << language.number;
+  }
 
   struct Change {
     int language;

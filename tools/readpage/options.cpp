@@ -12,7 +12,7 @@
 #include <limits>
 
 #include "host/base/threshold.h"
-#include "host/text/characters.h"
+#include "host/text/languages.h"
 
 namespace readpage {
 namespace {
@@ -78,11 +78,8 @@ std::vector<int> place_of(const char* text) {
 }
 
 int language_of(const std::string& code) {
-  constexpr int NUMBERS = 127;
-  for (int language = 0; language < NUMBERS; ++language) {
-    const char* locale = zenk::ChrGetLanguageLocale(language);
-    if (locale && !strcasecmp(locale, code.c_str())) return language;
-  }
+  for (const zenk::LANGUAGE& language : zenk::all_languages())
+    if (language.locale && !strcasecmp(language.locale, code.c_str())) return language.number;
   refuse("\"" + code + "\" is no language that is known here; languages are named as in \"en\" or \"de\"");
 }
 

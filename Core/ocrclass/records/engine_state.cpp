@@ -1,38 +1,16 @@
 #include "Core/ocrclass/records/engine_state.h"
 
 #include <algorithm>
-#include <array>
 
 #include "host/base/strings.h"
 #include "host/page/page.h"
+#include "host/text/languages.h"
 #include "thresholds/job_thresholds.h"
 
 namespace zenk {
 namespace {
 
-constexpr u32 GREEK = 15, CYRILLIC_FIRST = 30, CYRILLIC_LAST = 38, LAST_CYRILLIC_LANGUAGE = 36, VIETNAMESE = 126;
-
-// Script group of each language number; languages that no row names belong to the general group 12.
-constexpr std::array<u8, LANGUAGE_NUMBERS> SCRIPT_GROUPS = [] {
-  std::array<u8, LANGUAGE_NUMBERS> groups{};
-  groups.fill(12);
-  const auto put = [&](u8 group, std::initializer_list<int> languages) {
-    for (int language : languages) groups[language] = group;
-  };
-  put(0, {0, 30, 31, 32, 33, 34, 35, 36, 52, 56, 57, 61, 71, 87, 91, 113, 119, 120, 121, 122, 123, 124, 125});
-  put(1, {2, 73, 88});
-  put(2, {1});
-  put(4, {10, 28, 41});
-  put(5, {13, 49});
-  put(6, {3, 39});
-  put(8, {5});
-  put(9, {4, 98, 99, 100, 101});
-  put(10, {7, 8});
-  put(13, {6});
-  put(15, {45});
-  return groups;
-}();
-
+// Of each script group.
 constexpr u8 PRIMARY_LANGUAGES[18] = {0, 2, 1, 0, 10, 13, 3, 2, 5, 4, 7, 36, 9, 6, 11, 45, 30, 33};
 
 }  // namespace
@@ -50,10 +28,11 @@ void setup_enabled_languages() {
   for (u32 language = 0; enabled && language < LANGUAGE_NUMBERS; ++language) {
     if (enabled[language] != 1) continue;
     state.lang_list.push_back(language);
-    const bool cyrillic = language >= CYRILLIC_FIRST && language <= CYRILLIC_LAST;
-    if (language == GREEK || cyrillic) {
+    const LANGUAGE::GROUP group = language_row(static_cast<i32>(language)).group;
+    const bool cyrillic = group == LANGUAGE::CYRILLIC;
+    if (group == LANGUAGE::GREEK || cyrillic) {
       state.special_script = true;
-      state.special_lang = static_cast<i32>(cyrillic ? std::min(language, LAST_CYRILLIC_LANGUAGE) : language);
+      state.special_lang = std::min(static_cast<i32>(language), i32{LANG_RUSSIAN});
       state.lang_groups |= cyrillic ? LANG_GROUP_CYRILLIC : LANG_GROUP_GREEK;
     } else {
       state.lang_groups |= LANG_GROUP_LATIN;
@@ -63,11 +42,13 @@ void setup_enabled_languages() {
     state.lang_list.push_back(0);
     return;
   }
-  if (orv_vie_disables_eng && state.lang_list.front() == 0 && state.lang_list.back() == VIETNAMESE)
+  if (orv_vie_disables_eng && state.lang_list.front() == 0 && state.lang_list.back() == LANG_VIETNAMESE)
     state.lang_list.erase(state.lang_list.begin());
 }
 
-i32 language_script_group(u32 language) { return language < SCRIPT_GROUPS.size() ? SCRIPT_GROUPS[language] : 0; }
+i32 language_script_group(u32 language) {
+  return language < LANGUAGE_NUMBERS ? language_row(static_cast<i32>(language)).csel_set : 0;
+}
 
 u32 script_group_primary_language(u32 group) {
   return group < std::size(PRIMARY_LANGUAGES) ? PRIMARY_LANGUAGES[group] : 0;

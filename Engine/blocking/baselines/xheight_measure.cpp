@@ -15,7 +15,7 @@ constexpr f64 WIDEST_CAP_BAND = 0.15;  // capitals and ascenders together
 constexpr f64 SMALL_SHARE = 0.25;      // of all heights; what fewer readings say is not enough
 constexpr i32 SURE_WEIGHT = 4;         // of a height whose reading is known
 constexpr i32 FEW_SAMPLES = 10;
-constexpr u32 TALL_SCRIPTS = 4;  // language group whose small letters differ in height
+constexpr u32 TALL_SCRIPTS = LANG_GROUP_CYRILLIC;  // whose small letters differ in height
 
 i32 count_around(const HISTOGRAM& heights, f64 centre, f64 below = BAND, f64 above = BAND) {
   return heights.count(rounded((1 - below) * centre), rounded((1 + above) * centre));

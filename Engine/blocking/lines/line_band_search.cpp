@@ -6,12 +6,13 @@
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/line_folding.h"
 #include "Engine/blocking/lines/line_split_merge.h"
+#include "host/text/characters.h"
 
 namespace zenk {
 
 bool reads_english_alone() {
   const auto& languages = engine_state().lang_list;
-  return languages.size() == 1 && languages.front() == 0;
+  return languages.size() == 1 && languages.front() == LANG_ENGLISH;
 }
 
 // --- Blocks of lines ---

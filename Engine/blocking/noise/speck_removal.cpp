@@ -19,6 +19,7 @@
 #include "Engine/blocking/noise/typed_marks.h"
 #include "host/base/statistics.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 
 namespace zenk {
 
@@ -233,13 +234,14 @@ i32 largest_speck(const POLY_REGN& region, const SPECK_COUNTS& counts) {
   constexpr i32 DIRTY[40] = {3, 3, 3, 3, 3, 3, 3, 3, 4, 4, 4,  4,  4,  4,  4,  5,  5,  6,  6,  7,
                              7, 7, 8, 8, 8, 8, 9, 9, 9, 9, 10, 10, 10, 10, 11, 11, 11, 11, 12, 12};
   constexpr f32 SMALL_DOTS = 6, LARGE_DOTS = 30, MANY = 0.1f, WHOLE_LETTERS = 1.265f, FEW_REMOVED = 0.03f;
+  const LANGUAGE& language = language_row(region.language);
   const f32 dot = region.dot_area, letters = static_cast<f32>(counts.letters);
   const auto index = static_cast<std::size_t>(std::clamp(static_cast<i32>(2 * dot + 0.2f) - 1, 0, 39));
   const i32 specks = counts.up_to[dot <= SMALL_DOTS ? 0 : 1];
   i32 area = CLEAN[index];
-  if (region.language == LANG_GERMAN && area > 1) --area;  // small dots above vowels
+  if (language.has(LANGUAGE::SMALL_DOTS) && area > 1) --area;
   if (static_cast<f32>(specks) > MANY * letters) area = DIRTY[index];
-  if ((region.splittiness > BROKEN_LETTERS || region.language == LANG_HUNGARIAN) && area > 1) --area;
+  if ((region.splittiness > BROKEN_LETTERS || language.has(LANGUAGE::LOOSE_ACCENTS)) && area > 1) --area;
   const i32 removed = region.removed_noise[0] + region.removed_underlines[0] + region.removed_restored[0];
   if (region.outline_mean > WHOLE_LETTERS && static_cast<f32>(removed) < FEW_REMOVED * letters) area = 1;
   return dot > LARGE_DOTS ? static_cast<i32>(dot / 3) : area;
@@ -442,8 +444,8 @@ bool stays(const POLY_REGN& region, const POLY_STEP& outline, const POLY_STEP& l
   if (outlines > 1 && region.outline_mean > THIN_OUTLINES && static_cast<f32>(area) > 0.5f * static_cast<f32>(most))
     return true;
   if (outlines == 1 && area < 5) return false;
-  const bool is_accent =
-      region.language == LANG_HUNGARIAN && outlines > 1 && area > 2 && outline.box.y1 < largest.box.y0;
+  const bool is_accent = language_row(region.language).has(LANGUAGE::LOOSE_ACCENTS) && outlines > 1 && area > 2 &&
+                         outline.box.y1 < largest.box.y0;
   return is_accent || (area > 1 && broken > 0.12f && noise < 1) ||
          (area > 2 && broken > 0.06f && noise < 0.6f && noise < 4 * broken) ||
          (area > 4 && broken > 0.7f * 0.06f && noise < 1.3f * 0.6f && noise < 8 * broken);

@@ -16,6 +16,7 @@
 #include "Engine/classifiers/modules/modules.h"
 #include "host/base/settings.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 #include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
@@ -33,7 +34,7 @@ struct CSEL_MODULE {
 // --- Starting ---
 
 // Languages whose letters csel tells best go first.
-int priority(u32 language) { return language <= LANG_DANISH || (language >= LANG_PORTUGUESE && language <= 12); }
+int priority(u32 language) { return language_row(static_cast<i32>(language)).has(LANGUAGE::CLEAR_TO_CSEL); }
 
 i32 language_for(std::span<const u32> languages, i32 current) {
   const i32 spelling = sts_SpellLang;

@@ -13,6 +13,7 @@
 #include "host/base/log.h"
 #include "host/base/strings.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 #include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
@@ -27,76 +28,13 @@ struct ZLV_MODULE {
 
 // --- Languages ---
 
-// Languages of one group share a code page, and with it the shapes.
+// By LANGUAGE::GROUP. Languages of one group share a code page, and with it the shapes.
 struct GROUP {
   int code_page;  // of the host
   const char* shapes;
 };
 constexpr GROUP GROUPS[] = {{2, "latin1.shp"}, {6, "latin2.shp"}, {7, "turkish.shp"},
                             {5, "greek.shp"},  {8, "baltic.shp"}, {9, "cyrillic.shp"}};
-
-struct LANGUAGE_ROW {
-  u32 language;      // of the host
-  int group;         // in GROUPS
-  i32 engine;        // the engine's number
-  const char* file;  // null: the language has none of its own
-};
-constexpr LANGUAGE_ROW LANGUAGE_TABLE[] = {{LANG_ENGLISH, 0, 1, "english.lng"},
-                                           {LANG_GERMAN, 0, 2, "german.lng"},
-                                           {LANG_FRENCH, 0, 3, "french.lng"},
-                                           {LANG_SPANISH, 0, 4, "spanish.lng"},
-                                           {LANG_ITALIAN, 0, 5, "italian.lng"},
-                                           {LANG_DUTCH, 0, 6, "dutch.lng"},
-                                           {LANG_SWEDISH, 0, 7, "swedish.lng"},
-                                           {LANG_NORWEGIAN, 0, 8, "norsk.lng"},
-                                           {LANG_FINNISH, 0, 9, "finnish.lng"},
-                                           {LANG_DANISH, 0, 10, "danish.lng"},
-                                           {LANG_PORTUGUESE, 0, 11, "port.lng"},
-                                           {LANG_BRAZILIAN, 0, 11, "port.lng"},
-                                           {LANG_CATALAN, 0, 37, nullptr},
-                                           {LANG_VIETNAMESE, 0, 31, nullptr},
-                                           {39, 0, 50, nullptr},
-                                           {40, 0, 52, nullptr},
-                                           {41, 0, 53, nullptr},
-                                           {44, 0, 54, nullptr},
-                                           {52, 0, 57, nullptr},
-                                           {55, 0, 59, nullptr},
-                                           {56, 0, 60, nullptr},
-                                           {57, 0, 60, nullptr},
-                                           {LANG_GALICIAN, 0, 61, nullptr},
-                                           {51, 0, 62, nullptr},
-                                           {LANG_ICELANDIC, 0, 64, nullptr},
-                                           {63, 0, 65, nullptr},
-                                           {71, 0, 67, nullptr},
-                                           {75, 0, 72, nullptr},
-                                           {87, 0, 73, nullptr},
-                                           {105, 0, 78, nullptr},
-                                           {108, 0, 79, nullptr},
-                                           {113, 0, 81, nullptr},
-                                           {54, 0, 82, nullptr},
-                                           {118, 0, 83, nullptr},
-                                           {LANG_POLISH, 1, 32, "polish.lng"},
-                                           {LANG_CZECH, 1, 33, "czech.lng"},
-                                           {LANG_HUNGARIAN, 1, 34, "hungar.lng"},
-                                           {LANG_ROMANIAN, 1, 40, nullptr},
-                                           {LANG_ALBANIAN, 1, 51, nullptr},
-                                           {LANG_CROATIAN, 1, 56, nullptr},
-                                           {114, 1, 70, nullptr},
-                                           {LANG_SLOVAK, 1, 76, nullptr},
-                                           {LANG_SLOVENIAN, 1, 77, nullptr},
-                                           {LANG_TURKISH, 2, 35, "turkish.lng"},
-                                           {70, 2, 66, nullptr},
-                                           {LANG_GREEK, 3, 36, "greek.lng"},
-                                           {LANG_ESTONIAN, 4, 49, nullptr},
-                                           {61, 4, 63, nullptr},
-                                           {LANG_LATVIAN, 4, 68, nullptr},
-                                           {LANG_LITHUANIAN, 4, 69, nullptr},
-                                           {LANG_RUSSIAN, 5, 13, "russian.lng"},
-                                           {LANG_UKRAINIAN, 5, 38, nullptr},
-                                           {LANG_BELARUSIAN, 5, 39, nullptr},
-                                           {LANG_SERBIAN, 5, 55, nullptr},
-                                           {LANG_MACEDONIAN, 5, 71, nullptr},
-                                           {LANG_BULGARIAN, 5, 74, nullptr}};
 
 bool has(std::span<const u32> languages, u32 language) {
   return std::ranges::find(languages, language) != languages.end();
@@ -105,8 +43,8 @@ bool has(std::span<const u32> languages, u32 language) {
 // The one with most of the languages; on a tie the later, whose letters include those of plain English.
 int group_of(std::span<const u32> languages) {
   std::array<int, std::size(GROUPS)> counts{};
-  for (const LANGUAGE_ROW& row : LANGUAGE_TABLE)
-    counts[static_cast<std::size_t>(row.group)] += has(languages, row.language);
+  for (const LANGUAGE& row : all_languages())
+    counts[row.group] += row.zlv != 0 && has(languages, static_cast<u32>(row.number));
   int best = 0;
   for (int group = 1; group < static_cast<int>(counts.size()); ++group)
     if (counts[static_cast<std::size_t>(group)] > 0 &&
@@ -133,13 +71,14 @@ bool zlv_slot_setup_languages(ZLV_MODULE& module) {
   engine.section_signs = has(module.languages, LANG_NO_RECOGNITION);
   if (read_file(engine, GROUPS[group].shapes, zlv_load_shape_file) < 1) return false;
   std::vector<i32> numbers;
-  for (const LANGUAGE_ROW& row : LANGUAGE_TABLE) {
-    if (!has(module.languages, row.language) || numbers.size() == MOST_LANGUAGES) continue;
-    i32 number = row.engine;
-    if (row.file) {
-      const bool is_foreign_english = row.language == LANG_ENGLISH && group != 0;
+  for (const LANGUAGE& row : all_languages()) {
+    const bool is_wanted = row.zlv != 0 && has(module.languages, static_cast<u32>(row.number));
+    if (!is_wanted || numbers.size() == MOST_LANGUAGES) continue;
+    i32 number = row.zlv;
+    if (row.zlv_file) {
+      const bool is_foreign_english = row.number == LANG_ENGLISH && group != LANGUAGE::WESTERN;
       if (row.group != group && !is_foreign_english) continue;  // its letters are none of these shapes
-      number = read_file(engine, is_foreign_english ? "asciieng.lng" : row.file, zlv_load_language_file);
+      number = read_file(engine, is_foreign_english ? "asciieng.lng" : row.zlv_file, zlv_load_language_file);
       if (number < 1) return false;
     }
     numbers.push_back(number);

@@ -8,6 +8,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 
 namespace zenk {
 
@@ -192,9 +193,11 @@ void judge(const READING_SLOTS& slots, const NOTES& notes, bool lower_wins) {
 void settle_word_beginnings(const LangPack& pack, const READING_SLOTS& slots, const WORD_ALT& word) {
   NOTES notes = take_notes(slots);
   // "Il" is a word of these languages, "Ill" and "III" are both found in English.
-  const bool has_Il = pack.language_code == LANG_ITALIAN || pack.language_code == LANG_FRENCH;
+  const bool is_known = pack.current_language >= 0;  // that of the text; else one of the page's
+  const LANGUAGE& language = language_row(is_known ? pack.current_language : static_cast<i32>(pack.language_code));
+  const bool has_Il = language.has(LANGUAGE::ARTICLE_IL);
   const bool is_article = has_Il && (notes.Il || notes.II || notes.il);
-  const bool is_numeral = pack.language_code == LANG_ENGLISH && (notes.Ill || notes.IlI);
+  const bool is_numeral = language.has(LANGUAGE::WORD_ILL) && (notes.Ill || notes.IlI);
   if (!is_article && !is_numeral && !notes.pair.lower) return;
 
   bool lower_wins = prefers_lower(notes);

@@ -4,6 +4,7 @@
 
 #include "Core/ocrclass/records/engine_state.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 
 namespace zenk {
 
@@ -17,11 +18,11 @@ u32 character_sets_of(u16 code) {
 
 bool is_character_of_page(u16 code) {
   constexpr u16 LAST_ASCII = 127, INVERTED_EXCLAMATION = 0xA1, MICRO = 0xB5, INVERTED_QUESTION = 0xBF;
-  const bool is_spanish = code == INVERTED_EXCLAMATION || code == INVERTED_QUESTION;
-  if (code <= LAST_ASCII || code == MICRO || !(is_spanish || ChrUIsAlpha(code))) return true;
+  const bool is_inverted = code == INVERTED_EXCLAMATION || code == INVERTED_QUESTION;
+  if (code <= LAST_ASCII || code == MICRO || !(is_inverted || ChrUIsAlpha(code))) return true;
   return std::ranges::any_of(engine_state().lang_list, [&](u32 language) {
-    return is_spanish ? language == LANG_SPANISH || language == LANG_GALICIAN
-                      : ChrIsLetterOfLanguage(static_cast<int>(language), code);
+    const i32 number = static_cast<i32>(language);
+    return is_inverted ? language_row(number).has(LANGUAGE::INVERTED_MARKS) : ChrIsLetterOfLanguage(number, code);
   });
 }
 

@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 
 namespace zenk {
 
@@ -160,7 +161,8 @@ void read_low_quotes(WORD_CHOICE& reading) {
 
 void settle_commas(std::span<POLY_REGN* const> regions) {
   constexpr f64 SAME_SIZE = 1.15;
-  const bool german = std::ranges::any_of(regions, [](const POLY_REGN* r) { return r->language == LANG_GERMAN; });
+  const bool nouns_in_capitals = std::ranges::any_of(
+      regions, [](const POLY_REGN* region) { return language_row(region->language).has(LANGUAGE::CAPITAL_NOUNS); });
   for_chosen_words(regions, [](const CHOSEN_WORD& word) {
     read_heavy_stop(word.reading);
     read_low_quotes(word.reading);
@@ -171,7 +173,7 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
     const std::span<const MARK> alike(marks.data() + begin, end - begin);
     const HEIGHTS heights(alike);
     for (const MARK& mark : alike)
-      if (const u16 code = code_by_size(mark, heights, german))
+      if (const u16 code = code_by_size(mark, heights, nouns_in_capitals))
         read_letter_as(*mark.reading, mark.entry, code, CHOICE::COMMAS);
   }
 }

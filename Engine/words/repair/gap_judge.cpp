@@ -13,6 +13,7 @@
 #include "Core/ocrclass/records/text_line.h"
 #include "Engine/classifiers/pack/language_pack.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 #include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
@@ -161,14 +162,13 @@ struct GAP_JUDGE::GAP {
 };
 
 std::optional<GAP_JUDGE::GAP> GAP_JUDGE::measure(std::size_t i, f32 letter_gap) const {
-  constexpr u32 SPECIAL_SCRIPTS = 4;
   const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
   const std::optional<GAP_SCORE> score = gap_score(pack_, {*left.choice, *left.letter, *left.word},
                                                    {*right.choice, *right.letter, *right.word}, region_, 0, letter_gap);
   if (!score) return std::nullopt;
   GAP gap{.score = *score};
   gap.width = gap_with_slant(*left.letter, left.font(), *right.letter, right.font(), region_.clumps) +
-              (language_group_mask() & SPECIAL_SCRIPTS ? 0 : score->pair_gap);
+              (language_group_mask() & LANG_GROUP_CYRILLIC ? 0 : score->pair_gap);
   gap.expected = gap_expected(left, right, gap.width);
   const auto z = [&](f64 width) {
     return Z_SCORES{(width - score->letter_mean) / std::max(score->letter_spread, 0.1f),
@@ -205,7 +205,7 @@ CHANGE GAP_JUDGE::gap_test(std::size_t i, f32 letter_gap) const {
 // no word gaps in any language but French.
 bool GAP_JUDGE::is_set_off(std::size_t i) const {
   constexpr std::u16string_view OPENING = u"([“„‘‚«", CLOSING = u".,;:!?)]”»", STOPS = u".,;:!?", QUOTES = u"\"'’”";
-  if (pack_.current_language == LANG_FRENCH) return false;
+  if (language_row(pack_.current_language).has(LANGUAGE::SPACED_MARKS)) return false;
   const u16 l = text_[i - 1].code(), r = text_[i].code();
   const bool ends_word = i + 1 == text_.size() || text_[i + 1].space || text_[i + 1].starts_line;
   return (is_one_of(OPENING, l) && ChrUIsAlNum(r)) || (is_one_of(CLOSING, r) && ChrUIsAlNum(l)) ||
@@ -227,8 +227,9 @@ bool GAP_JUDGE::is_at_quote(std::size_t i) const {
                        (after == text_.size() || text_[after].starts_line || text_[after].space);
   if (!is_free) return false;
   // The heavy end of an opening quote lies below, in German that of a closing one.
-  const int side =
-      pack_.current_language == LANG_GERMAN ? 0 : clump_quote_wider_part(*text_[before].letter->first_clump);
+  const int side = language_row(pack_.current_language).has(LANGUAGE::LOW_FIRST_QUOTES)
+                       ? 0
+                       : clump_quote_wider_part(*text_[before].letter->first_clump);
   return side != 0 ? (side < 0) == (i == after) : width(i) < width(i == before ? after : before);
 }
 

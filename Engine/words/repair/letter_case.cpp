@@ -15,6 +15,7 @@
 #include "Engine/words/readings/chosen_text.h"
 #include "Engine/words/repair/typed_case.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 
 namespace zenk {
 
@@ -93,11 +94,11 @@ void read_small_capitals(WORD_CHOICE& reading) {
 }
 
 // "lf" and "lndem" are no words: behind an "l" that begins one stands a vowel, or another "l". English counts "1st".
-u16 first_stroke(const std::u16string& word, bool is_english) {
+u16 first_stroke(const std::u16string& word, bool counts_1st) {
   constexpr std::u16string_view CANNOT_FOLLOW = u"bcdfgkmnprstvwxz";
   if (word.size() < 2 || word[0] != u'l' || !is_one_of(word[1], CANNOT_FOLLOW) || word == u"lb" || word == u"lbs")
     return 'l';
-  return is_english && word == u"lst" ? '1' : 'I';
+  return counts_1st && word == u"lst" ? '1' : 'I';
 }
 
 // A stroke as tall as capitals and without a dot.
@@ -107,16 +108,16 @@ bool is_tall_stroke(const WORD_ENTRY& entry) {
          5 * clump.box.height() > 6 * (clump.baseline - clump.x_line);
 }
 
-// "if" begins no sentence, and English has no word "i" or "l".
-void read_first_stroke(WORD_CHOICE& reading, FIRST_LETTER expected, bool is_english) {
+// "if" begins no sentence, and where "I" is a word, "i" and "l" are none.
+void read_first_stroke(WORD_CHOICE& reading, FIRST_LETTER expected, bool says_I) {
   const u16 code = reading.entries.empty() ? u16{0} : code_of(reading.entries[0]);
-  const bool is_alone = is_english && reading.entries.size() == 1;
+  const bool is_alone = says_I && reading.entries.size() == 1;
   if ((code == 'i' && (is_alone || expected == FIRST_LETTER::CAPITAL) && is_tall_stroke(reading.entries[0])) ||
       (code == 'l' && is_alone))
     read_letter_as(reading, 0, 'I', CHOICE::LETTER_CASE);
 }
 
-void read_strokes(WORD_CHOICE& reading, bool is_english) {
+void read_strokes(WORD_CHOICE& reading, bool counts_1st) {
   std::u16string word;
   std::vector<std::size_t> places;
   for (std::size_t i = 0; i < reading.entries.size(); ++i) {
@@ -126,7 +127,7 @@ void read_strokes(WORD_CHOICE& reading, bool is_english) {
     word += static_cast<char16_t>(code);
     places.push_back(i);
   }
-  if (const u16 code = first_stroke(word, is_english); code != 'l')
+  if (const u16 code = first_stroke(word, counts_1st); code != 'l')
     return read_letter_as(reading, places[0], code, CHOICE::LETTER_CASE);
   // "I.T" and "LAGI" have nothing small; "El" and "All" are known.
   if (reading.origin <= WORD_CHOICE::SYS_DICT) return;
@@ -146,7 +147,7 @@ FIRST_LETTER expected_first_letter(const POLY_REGN& region, std::size_t word) {
   const std::u16string_view before = text_of(word - 1), own = text_of(word);
   if (before.empty() || own.empty() || !ChrUIsAlpha(own[0])) return FIRST_LETTER::EITHER;
   if (is_one_of(before.back(), u".!?")) return FIRST_LETTER::CAPITAL;
-  const bool goes_on = ChrUIsLower(before.back()) && region.language != LANG_GERMAN;
+  const bool goes_on = ChrUIsLower(before.back()) && !language_row(region.language).has(LANGUAGE::CAPITAL_NOUNS);
   return goes_on ? FIRST_LETTER::SMALL : FIRST_LETTER::EITHER;
 }
 
@@ -157,9 +158,9 @@ void settle_case(std::span<POLY_REGN* const> regions) {
   for_chosen_words(regions, [&typed](const CHOSEN_WORD& word) {
     WORD_CHOICE& reading = word.reading;
     const FIRST_LETTER expected = expected_first_letter(word.region, word.at);
-    const bool is_english = word.region.language == LANG_ENGLISH;
-    read_first_stroke(reading, expected, is_english);
-    read_strokes(reading, is_english);
+    const LANGUAGE& language = language_row(word.region.language);
+    read_first_stroke(reading, expected, language.has(LANGUAGE::SAYS_I));
+    read_strokes(reading, language.has(LANGUAGE::ORDINAL_ST));
     for (std::size_t i = 0; i < reading.entries.size(); ++i) {
       const std::vector<WORD_ENTRY>& entries = reading.entries;
       const u16 code = code_of(entries[i]);

@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 
 namespace zenk {
 
@@ -20,7 +21,7 @@ namespace {
 constexpr std::u16string_view ALIKE[] = {u"eco", u"nu", u"bh"};
 
 // Languages whose verbs have endings that look like each other: "pasarnos" and "pasamos".
-bool has_many_endings(i32 language) { return language != LANG_ENGLISH && language != LANG_GERMAN; }
+bool has_many_endings(i32 language) { return !language_row(language).has(LANGUAGE::FEW_ENDINGS); }
 
 // Another vowel can make another form of the word, or another name: "limite" and "limito", "Gorden" and "Gordon".
 bool is_other_form(char16_t code, char16_t other, std::u16string_view word, i32 language) {

@@ -8,6 +8,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/classifiers/letter_reading.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 #include "thresholds/startup.h"
 
 namespace zenk {
@@ -30,8 +31,8 @@ constexpr Ambiguity WRONG_CUTS[] = {
     {u"lm", u"ha"}, {u"lm", u"hu"}, {u"lm", u"bu"}, {u"mul", u"und"}, {u"mn", u"nm"}, {u"ld", u"bl"},
     {u"bd", u"bl"}, {u"m", u"ca"},  {u"nm", u"ma"}, {u"tm", u"an"},   {u"hm", u"la"}, {u"num", u"man"},
 };
-// Italian words end in "o" and "a" alike, so there these would only do harm.
-constexpr Ambiguity NOT_ITALIAN[] = {{u"a", u"o"}, {u"o,", u"a"}};
+// Where words end in "o" and "a" alike these would only do harm.
+constexpr Ambiguity A_AND_O[] = {{u"a", u"o"}, {u"o,", u"a"}};
 constexpr Ambiguity ACCENTED_I[] = {{u"i", u"ì"}, {u"i", u"í"}, {u"ì", u"i"}, {u"í", u"i"}};
 
 std::vector<u16> terminated(std::u16string_view text) {
@@ -79,8 +80,8 @@ void AMBISRCH::load(i32 language) {
   };
   add(AMBIGUITIES);
   add(WRONG_CUTS);
-  if (language != LANG_ITALIAN) add(NOT_ITALIAN);
-  if (language == LANG_ITALIAN || language == LANG_PORTUGUESE) add(ACCENTED_I);
+  if (!language_row(language).has(LANGUAGE::ENDS_IN_A_OR_O)) add(A_AND_O);
+  if (language_row(language).has(LANGUAGE::ACCENTED_I)) add(ACCENTED_I);
   language_ = language;
 }
 

@@ -11,6 +11,7 @@
 #include "Engine/words/records/word_steps.h"
 #include "Engine/words/search/searched_readings.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 
 namespace zenk {
 namespace {
@@ -62,7 +63,7 @@ class WORD_SEARCH {
         deferring_(transitions_.count > 0),
         broken_(region.splittiness > OFTEN),
         touching_(region.joininess > OFTEN),
-        compounds_(region.language == LANG_GERMAN) {
+        compounds_(language_row(region.language).has(LANGUAGE::COMPOUNDS)) {
     dictionary.trim();
     const auto add_root = [&](const PFSM* machine, i32 cost, i32 budget) {
       STATE root;

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstdio>
+#include <filesystem>
 #include <map>
 
 #include "Engine/classifiers/zlv/engine_lifecycle.h"
@@ -13,7 +14,7 @@
 #include "Engine/classifiers/zlv/zlv_files.h"
 #include "drawn/letter_samples.h"
 #include "host/base/strings.h"
-#include "host/text/characters.h"
+#include "host/text/languages.h"
 #include "tools/train/step.h"
 #include "tools/train/zlv/zlv_groups.h"
 #include "tools/train/zlv/zlv_marks.h"
@@ -27,26 +28,17 @@ namespace {
 using drawn::LetterSample;
 using drawn::SampleKind;
 
-struct LanguageFile {
-  i32 host;    // language of the host
-  u16 engine;  // the engine's number
-  const char* name;
-};
-constexpr LanguageFile WESTERN_FILES[] = {
-    {LANG_ENGLISH, 1, "english"}, {LANG_GERMAN, 2, "german"},   {LANG_FRENCH, 3, "french"},
-    {LANG_SPANISH, 4, "spanish"}, {LANG_ITALIAN, 5, "italian"}, {LANG_DUTCH, 6, "dutch"},
-    {LANG_SWEDISH, 7, "swedish"}, {LANG_NORWEGIAN, 8, "norsk"}, {LANG_FINNISH, 9, "finnish"},
-    {LANG_DANISH, 10, "danish"},  {LANG_PORTUGUESE, 11, "port"}};
-constexpr LanguageFile CENTRAL_FILES[] = {{LANG_ENGLISH, 1, "asciieng"},
-                                          {LANG_POLISH, 32, "polish"},
-                                          {LANG_CZECH, 33, "czech"},
-                                          {LANG_HUNGARIAN, 34, "hungar"}};
+void write_language(const TrainingJob& job, CodePage page, const LANGUAGE& language, const std::string& name) {
+  const ZlvCharacters characters = zlv_characters(page, language.number);
+  job.write(name + ".lng", zlv_language_file(static_cast<u16>(language.zlv), name,
+                                             {characters.strings, characters.groups, characters.infos}));
+}
 
-void write_languages(const TrainingJob& job, CodePage page, std::span<const LanguageFile> languages) {
-  for (const auto& [host, engine, name] : languages) {
-    const ZlvCharacters characters = zlv_characters(page, host);
-    job.write(std::string(name) + ".lng",
-              zlv_language_file(engine, name, {characters.strings, characters.groups, characters.infos}));
+void write_languages(const TrainingJob& job, CodePage page, LANGUAGE::GROUP group) {
+  for (const LANGUAGE& language : all_languages()) {
+    const bool shares_file = language.number == LANG_BRAZILIAN;
+    if (language.group == group && language.zlv_file && !shares_file)
+      write_language(job, page, language, std::filesystem::path(language.zlv_file).stem().string());
   }
 }
 
@@ -114,8 +106,9 @@ void make_files(const TrainingJob& job) {
   constexpr size_t SAMPLES = 2'200'000, QUICK_SAMPLES = 400'000;
   constexpr f64 WORN = 0.15;  // zlv is asked where print is bad
   write_charset_table(job);
-  write_languages(job, WESTERN, WESTERN_FILES);
-  write_languages(job, CENTRAL, CENTRAL_FILES);
+  write_languages(job, WESTERN, LANGUAGE::WESTERN);
+  write_languages(job, CENTRAL, LANGUAGE::CENTRAL);
+  write_language(job, CENTRAL, language_row(LANG_ENGLISH), "asciieng");
   const drawn::LetterSamples letters =
       drawn::draw_letters({.count = job.quick ? QUICK_SAMPLES : SAMPLES, .worn = WORN, .threads = job.threads});
   make_shapes(job, letters, {.page = WESTERN, .file = "latin1.shp", .groups = 5, .hidden = 200});
