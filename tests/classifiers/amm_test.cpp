@@ -152,6 +152,34 @@ TEST_F(Amm, ALetterDoesNotConfirmItself) {
   EXPECT_EQ(read(a[3], image(a[3])), 'a');
 }
 
+// In small sans print the two differ by a few pixels: all strokes look like the only sort that the page has shown.
+TEST_F(Amm, StrokesWithoutADotAreNoneThatHaveOne) {
+  std::vector<std::string> rows(24, "###");
+  const PIXELS l = image_of(rows);
+  rows[3] = rows[4] = "   ";
+  const PIXELS i = image_of(rows);
+  const auto stroke = [](const PIXELS& image, bool has_dot, i16 x) {
+    return AMM_GLYPH{.image = image,
+                     .box = {x, 10, static_cast<i16>(x + 3), 34},
+                     .band_middle = 15,
+                     .band_height = 17,
+                     .is_tall = !has_dot,
+                     .has_dot = has_dot};
+  };
+  const auto first_answer = [](const AMM_GLYPH& glyph) {
+    CHOICE_LIST none, found;
+    amm_classify_glyph(amm_model(), glyph, none, found);
+    return found.empty() ? u16{0} : choice_code(*found.front(), 0);
+  };
+  for (const bool teaches_i : {true, false}) {
+    amm_forget_page();
+    amm_learn_glyph(amm_model(), choice_init(CHOICE::CSEL, 0, teaches_i ? 'i' : 'l'),
+                    stroke(teaches_i ? i : l, teaches_i, 100));
+    EXPECT_EQ(first_answer(stroke(i, true, 200)), teaches_i ? 'i' : 0);
+    EXPECT_EQ(first_answer(stroke(l, false, 200)), teaches_i ? 0 : 'l');
+  }
+}
+
 // No page tells an "l" from a "1" of this kind as long as it shows only one of them.
 TEST_F(Amm, SharedPrototypesMatchForAllThatLookAlike) {
   const std::vector<std::size_t> l = all_of('l');

@@ -47,6 +47,16 @@ void merge(const AMM_MATCHES& more, AMM_MATCHES& matches) {
   }
 }
 
+// Strokes with a dot and without one differ by little. As long as the page has shown but one sort, all look like it.
+bool is_stroke_of_other_sort(const AMM_MODEL& model, const AMM_GLYPH& glyph, const AMM_MATCH& match) {
+  const u16 code = choice_code(match.set->character, 0);
+  const auto is_known = [&](u16 other) {
+    return amm_find_set(model, choice_init(CHOICE::AMM, 0, other), match.set->anchor) != nullptr;
+  };
+  if (code == 'i') return glyph.is_tall && match.proto->tall_count == 0 && !is_known('l') && !is_known('I');
+  return (code == 'l' || code == 'I') && glyph.has_dot && match.proto->tall_count > 0 && !is_known('i');
+}
+
 std::optional<AMM_SAMPLE> line_sample(const AMM_GLYPH& glyph) {
   if (!amm_learn_bl || glyph.band_height <= 0) return {};
   return amm_make_bl_sample(glyph);
@@ -161,6 +171,7 @@ i32 amm_classify_glyph(AMM_MODEL& model, const AMM_GLYPH& glyph, CHOICE_LIST& ex
   const bool may_be_several = names_several(existing);
   i32 count = 0, best = 0;
   for (const AMM_MATCH& match : matches.list()) {
+    if (is_stroke_of_other_sort(model, glyph, match)) continue;
     f32 distance = match.distance;
     // Planes tell the characters apart; how good the match is shows a print of the letter itself.
     if (amm_score_by_samples && by_line)

@@ -37,6 +37,7 @@ struct AMM_GLYPH {
   u32 font = 0;          // of its word; 0 is like any
   f32 confidence = 0;    // of a letter that is learned
   bool is_tall = false;  // one stroke that rises above small letters
+  bool has_dot = false;  // known of letters that are to be found
 };
 
 struct AMM_SAMPLE {

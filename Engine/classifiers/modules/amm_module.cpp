@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/classifiers/amm/debug_views.h"
@@ -47,6 +48,9 @@ i32 amm_learn_letter(const LETTER_TO_READ& letter, const CHOICE& taught) {
 i32 amm_classify_letter(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {
   AMM_GLYPH glyph{.image = image, .box = letter.letter.box, .font = static_cast<u32>(letter.font)};
   if (!can_compare(letter.letter, image, glyph)) return 0;
+  glyph.is_tall = is_tall_stroke(letter.letter);
+  glyph.has_dot =
+      letter.letter.first_clump->outlines.size() == 2 && letter_parts_above(letter.letter, letter.clumps).count == 1;
   return amm_classify_glyph(amm_model(), glyph, letter.letter.candidates, found);
 }
 
