@@ -27,6 +27,11 @@ RECERR TableParse(CPage& page, bool);
 RECERR SortLettersByCells(CPage& page);
 RECERR FindNonGriddedTables(CPage& page, u32 descriptor);  // finds nothing
 
+// Large lines of text on a small picture of a page (images 2 and 3), each with its box; `more` has those that are less
+// sure. This layer has no such search of its own: a host may bring one. Null: no page has titles.
+using TITLE_SEARCH = RECERR (*)(CPage& page, u32 descriptor, std::vector<tagRECT>& titles, std::vector<tagRECT>& more);
+extern TITLE_SEARCH DecompForTitle;
+
 RECERR DecompLocateFast(CPage& page, int, int, int);            // nothing
 RECERR DotTypeDetection(CPage& page, int& method, int& value);  // always ordinary print
 

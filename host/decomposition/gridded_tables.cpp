@@ -527,6 +527,7 @@ RECERR TableParse(CPage& page, bool) {
 
 RECERR FindNonGriddedTables(CPage&, u32) { return ERR_OK; }
 
+TITLE_SEARCH DecompForTitle = nullptr;
 RECERR DecompLocateFast(CPage&, int, int, int) { return ERR_OK; }
 
 RECERR DotTypeDetection(CPage&, int& method, int& value) {
