@@ -196,7 +196,12 @@ ZENK_EXPORT RECERR RenderOCRImage(CPage* page, bool reorder_only) {
 }
 
 ZENK_EXPORT RECERR GetLatinAreas(CPage* page, CLetterCont* letters) {
-  return on_page(page, [&](CPage& p) { return letters ? merge_latin_areas(p, *letters) : ERR_NO_CONTEXT; });
+  const READ_PAGE read = [](CPage& other) {
+    const RECERR code = __OrvelRecognize(other, nullptr, nullptr, nullptr, other.GetLetters(), 0);
+    free_orvel_data(other, false);
+    return code;
+  };
+  return on_page(page, [&](CPage& p) { return letters ? merge_latin_letters_of(p, *letters, read) : ERR_NO_CONTEXT; });
 }
 
 ZENK_EXPORT RECERR VoteLines(CPage* page, DLIST<POLY_BASE>* outline_tree, ISLIST<POLY_REGN>* non_text,
