@@ -51,15 +51,25 @@ void profile_flatten_isolated(std::span<i32> values) {
 }  // namespace
 
 i32 int_atan_deg(i32 x, i32 y) {
-  static const auto TABLE = [] {
-    std::array<u8, 257> degrees{};
-    for (std::size_t i = 0; i < degrees.size(); ++i)
-      degrees[i] = static_cast<u8>(std::lround(std::atan(static_cast<f64>(i) / 256) * 180 / std::numbers::pi));
-    return degrees;
+  const auto compute = [](i32 across, i32 up) {
+    static const auto TABLE = [] {
+      std::array<u8, 257> degrees{};
+      for (std::size_t i = 0; i < degrees.size(); ++i)
+        degrees[i] = static_cast<u8>(std::lround(std::atan(static_cast<f64>(i) / 256) * 180 / std::numbers::pi));
+      return degrees;
+    }();
+    if (!across && !up) return 0;
+    return across > up ? TABLE[(across / 2 + 256 * up) / across] : 90 - TABLE[(up / 2 + 256 * across) / up];
+  };
+  // Profiles ask for nothing longer, and often.
+  static const auto OF_GLYPH = [&] {
+    std::array<std::array<u8, GLYPH_SIDE + 1>, GLYPH_SIDE + 1> angles{};
+    for (i32 across = 0; across <= GLYPH_SIDE; ++across)
+      for (i32 up = 0; up <= GLYPH_SIDE; ++up) angles[across][up] = static_cast<u8>(compute(across, up));
+    return angles;
   }();
   const i32 across = std::abs(x), up = std::abs(y);
-  if (!across && !up) return 0;
-  i32 angle = across > up ? TABLE[(across / 2 + 256 * up) / across] : 90 - TABLE[(up / 2 + 256 * across) / up];
+  i32 angle = std::max(across, up) <= GLYPH_SIDE ? OF_GLYPH[across][up] : compute(across, up);
   if (x < 0) angle = 180 - angle;
   return y < 0 ? -angle : angle;
 }

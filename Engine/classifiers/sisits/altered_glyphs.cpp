@@ -77,14 +77,16 @@ bool remove_spurs(GLYPH_PROFILES& glyph) {
 
 bool sisits_retry_spurs(const GLYPH_VIEWS& glyph, const KNOWS& knows) {
   GLYPH_VIEWS altered = glyph;
-  const bool at_sides = remove_spurs(altered.upright);
-  if (at_sides && !build_altered(altered)) return false;
-  const bool at_ends = remove_spurs(altered.across);
-  if (at_ends) {
-    altered.upright = glyph_transpose(altered.across);
-    if (!build_altered(altered)) return false;
+  GLYPH_PROFILES &upright = altered.upright, &across = altered.across;
+  const bool at_sides = remove_spurs(upright);
+  if (at_sides) {  // only these profiles are needed to go on
+    if (!glyph_crop_to_ink(upright)) return false;
+    across = glyph_transpose(upright);
+    edge_profile_left(across), edge_profile_right(across);
   }
-  return (at_sides || at_ends) && (knows(altered) || sisits_retry_bridges(altered, knows));
+  const bool at_ends = remove_spurs(across);
+  if (at_ends) upright = glyph_transpose(across);
+  return (at_sides || at_ends) && build_altered(altered) && (knows(altered) || sisits_retry_bridges(altered, knows));
 }
 
 // Each pixel of ink blackens its eight neighbours.

@@ -7,8 +7,8 @@ namespace {
 
 struct DISPATCH {
   const GLYPH_VIEWS& glyph;
-  CLASS_SET open;             // classes that were not asked yet
-  std::string rejected = {};  // characters of those that refused the letter
+  CLASS_SET open;          // classes that were not asked yet
+  CLASS_SET refused = {};  // those that refused the letter
   SISITS_RESULT result = {};
 };
 
@@ -27,10 +27,8 @@ i32 sisits_verify_set(DISPATCH& dispatch, const CLASS_SET& classes) {
     if (!asked[k]) continue;
     dispatch.open.reset(k);
     const VERDICT verdict = character_classes[k].verify(dispatch.glyph);
-    if (!verdict.answer) {
-      dispatch.rejected += character_classes[k].label;
-      continue;
-    }
+    dispatch.refused[k] = verdict.answer == 0;
+    if (!verdict.answer) continue;
     SISITS_RESULT& result = dispatch.result;
     if (verdict.style != SHAPE_TEST_OUT::NO_STYLE) result.shape.style = verdict.style;
     if (verdict.slant != SHAPE_TEST_OUT::NOT_MEASURED) result.shape.slant = verdict.slant;
@@ -50,7 +48,7 @@ void sisits_verify_loop(DISPATCH& dispatch, const CLASS_SET& classes) {
     if (remaining.empty()) remaining = group;
     const i32 verdict = sisits_verify_set(dispatch, classes_of(group));
     std::erase_if(remaining, [&](char character) {
-      return group.find(character) == group.npos || dispatch.rejected.find(character) != std::string::npos;
+      return group.find(character) == group.npos || (classes_of({&character, 1}) & dispatch.refused).any();
     });
     if (remaining.size() < 2) {
       answer = remaining.empty() ? 0 : static_cast<u8>(remaining[0]);

@@ -10,17 +10,17 @@ namespace {
 // The rows between hook and dot.
 struct NECK {
   i32 row = 0, place = 0;  // percent of the height
-  i32 end = 0;             // row in the gap: a point of the right side
+  i32 middle = 0;          // row of the gap
   bool is_empty = false;   // no ink there
 };
 
-VERDICT find_neck(const GLYPH_VIEWS& glyph, NECK& neck) {
-  const RUN_PROFILE& rows = glyph.upright.runs;
-  const POINT_CHAIN& ink = glyph.row_ink();
-  const i32 height = glyph.height();
+VERDICT find_neck(const GLYPH_PROFILES& glyph, NECK& neck) {
+  const RUN_PROFILE& rows = glyph.runs;
+  const POINT_CHAIN& ink = glyph.ink.fit;
+  const i32 height = glyph.height;
+  if (rows.share[0] > 30) return refuse();
   if (rows.share[0] > 0) {
-    neck.row = rows.pos[0] * (height - 1) / 100, neck.place = rows.pos[0];
-    neck.end = glyph.right().fit.x[std::max(chain_last_x_at_most(glyph.right().fit, neck.row), 0)];
+    neck.row = neck.middle = rows.pos[0] * (height - 1) / 100, neck.place = rows.pos[0];
     neck.is_empty = rows.runs[neck.row] == 0;
     if (neck.is_empty) {
       while (neck.row < height - 1 && rows.runs[neck.row + 1] == 0) ++neck.row;
@@ -82,18 +82,24 @@ VERDICT test_back_of_hook(const GLYPH_VIEWS& glyph, i32 row, i32 neck, i32 bays)
   return chain_mean_angle(right, outermost, right.segs()) < 15 ? refuse() : accept('?');
 }
 
+struct HOOK {
+  NECK neck;
+  i32 row = 0;   // where it opens most
+  i32 bays = 0;  // on the right
+};
+// Its sides, with the neck already found.
+VERDICT test_sides_of_question(const GLYPH_VIEWS& glyph, HOOK& hook) {
+  if (const VERDICT opening = test_opening_of_hook(glyph, hook.row); !opening.answer) return opening;
+  hook.bays = chain_peaks(glyph.right().notch).count;
+  return test_back_of_hook(glyph, hook.row, hook.neck.row, hook.bays);
+}
+
 // `parts_below`: rows between hook and dot cut two strokes.
-VERDICT question_shape_ok(const GLYPH_VIEWS& glyph, bool& parts_below) {
+VERDICT question_shape_ok(const GLYPH_VIEWS& glyph, const HOOK& hook, bool& parts_below) {
+  const auto& [neck, row, bays] = hook;
   const POINT_CHAIN &top = glyph.top().fit, &bottom = glyph.bottom().fit;
   const i32 width = glyph.width(), height = glyph.height();
   parts_below = false;
-  if (glyph.upright.runs.share[0] > 30) return refuse();
-  NECK neck;
-  if (const VERDICT found = find_neck(glyph, neck); !found.answer) return found;
-  i32 row = 0;
-  if (const VERDICT opening = test_opening_of_hook(glyph, row); !opening.answer) return opening;
-  const i32 bays = chain_peaks(glyph.right().notch).count;
-  if (const VERDICT back = test_back_of_hook(glyph, row, neck.row, bays); !back.answer) return back;
   if (bays != 2) {
     if (run_profile_of_area(glyph.across, 0, row, width - 1, neck.row).share[2] > 25) return refuse();
     parts_below = glyph.row_runs(row, neck.row - 1).share[2] > 0;
@@ -109,7 +115,9 @@ VERDICT question_shape_ok(const GLYPH_VIEWS& glyph, bool& parts_below) {
   } else {
     if (percent_of(end - start, width) > 55) return refuse();
     // The dot stands below the end of the hook.
-    if (neck.is_empty && percent_of(depth_of(glyph.right(), neck.end - 1) - width + end, width) > 35) return refuse();
+    const POINT_CHAIN& right = glyph.right().fit;
+    const i32 last = right.x[std::max(chain_last_x_at_most(right, neck.middle), 0)] - 1;
+    if (neck.is_empty && percent_of(depth_of(glyph.right(), last) - width + end, width) > 35) return refuse();
   }
   const i32 first = first_index_at_most(top.y, 0, top.segs(), glyph.rows(51)),
             last = last_index_at_most(top.y, 0, top.segs(), glyph.rows(51));
@@ -119,15 +127,16 @@ VERDICT question_shape_ok(const GLYPH_VIEWS& glyph, bool& parts_below) {
 }
 
 // Upside down.
-GLYPH_VIEWS glyph_rotate_180(const GLYPH_VIEWS& glyph) {
-  GLYPH_VIEWS turned{.upright = glyph.upright, .across = {}};
-  const i32 height = glyph.height(), width = glyph.width();
-  for (i32 row = 0; row < height; ++row) {
-    u64& bits = turned.upright.bits[row] = 0;
-    for (i32 column = 0; column < width; ++column)
-      if (glyph.upright.has_ink(height - 1 - row, width - 1 - column)) bits |= GLYPH_PROFILES::column_bit(column);
-  }
-  glyph_views_build(turned);
+GLYPH_PROFILES glyph_rotate_180(const GLYPH_PROFILES& glyph) {
+  GLYPH_PROFILES turned;
+  turned.height = glyph.height, turned.width = glyph.width, turned.level = glyph.level;
+  const auto reversed = [](u64 bits) {
+    constexpr u64 MASKS[] = {0x5555555555555555, 0x3333333333333333, 0x0F0F0F0F0F0F0F0F};
+    for (i32 k = 0; k < 3; ++k) bits = (bits >> (1 << k) & MASKS[k]) | (bits & MASKS[k]) << (1 << k);
+    return __builtin_bswap64(bits);
+  };
+  for (i32 row = 0; row < glyph.height; ++row)
+    turned.bits[row] = reversed(glyph.bits[glyph.height - 1 - row]) << (GLYPH_SIDE - glyph.width);
   return turned;
 }
 
@@ -281,16 +290,29 @@ VERDICT test_bowls_of_percent(const GLYPH_VIEWS& slanted, i32 slash) {
 }  // namespace
 
 VERDICT verify_question(const GLYPH_VIEWS& glyph) {
+  HOOK hook;
   bool parts_below = false;
-  return question_shape_ok(glyph, parts_below);
+  if (const VERDICT neck = find_neck(glyph.upright, hook.neck); !neck.answer) return neck;
+  const VERDICT sides = test_sides_of_question(glyph, hook);
+  return sides.answer ? question_shape_ok(glyph, hook, parts_below) : sides;
 }
 
 VERDICT verify_code_9a(const GLYPH_VIEWS& glyph) {
   constexpr i32 TURNED_QUESTION_MARK = 0x9A;
   const RUN_SHARES& rows = glyph.upright.runs;
   if ((rows.share[2] && rows.pos[2] < 55) || percent_of(glyph.height(), glyph.width()) > 300) return refuse();
+  // Few letters need more than the first profiles of the turned one.
+  GLYPH_PROFILES upside_down = glyph_rotate_180(glyph.upright);
+  run_profile_build(upside_down), ink_profile_build(upside_down);
+  HOOK hook;
+  if (const VERDICT neck = find_neck(upside_down, hook.neck); !neck.answer) return neck;
+  edge_profile_left(upside_down), edge_profile_right(upside_down);
+  GLYPH_VIEWS turned{.upright = upside_down, .across = {}};
+  if (const VERDICT sides = test_sides_of_question(turned, hook); !sides.answer) return sides;
+  turned.across = glyph_transpose(turned.upright);
+  glyph_profiles_build(turned.across);
   bool parts_below = false;
-  const VERDICT question = question_shape_ok(glyph_rotate_180(glyph), parts_below);
+  const VERDICT question = question_shape_ok(turned, hook, parts_below);
   if (!question.answer) return question;
   return parts_below ? refuse() : accept(TURNED_QUESTION_MARK);
 }
