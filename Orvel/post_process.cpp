@@ -1,5 +1,6 @@
 #include "Orvel/post_process.h"
 
+#include "Core/ocrclass/regions/tree_check.h"
 #include "Engine/cpparse/foreground.h"
 #include "Engine/linevote/vote_lines.h"
 #include "Engine/pcon/zone_consolidation.h"
@@ -60,6 +61,7 @@ class PostProcess {
   void run(const char* name, STEP&& step) {
     ZENK_LOG(LOG_JOB, 6, "%s...\n", name);
     step();
+    if (context) check_text(context->text_blocks, name);
     PurifyLettersNull(name, page);
     ZENK_LOG(LOG_JOB, 6, "OK(%d) %s\n", RmMemCheckHeap(), name);
   }

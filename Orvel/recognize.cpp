@@ -162,6 +162,7 @@ RECERR OrvelCore(LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
 }
 
 RECERR run_core(LocateOrvelCtx& context, KNOWN_LETTERS* known_letters, CLetterCont& letters) {
+  const int letters_before = letters.Count();
   try {
     if (const RECERR code = OrvelCore(context, known_letters)) return code;
     const RECOGNISED_TEXT text{context.text_blocks, page_fonts(), word_italic_vote};
@@ -169,7 +170,9 @@ RECERR run_core(LocateOrvelCtx& context, KNOWN_LETTERS* known_letters, CLetterCo
     PurifyLettersNull("run_core", context.page, &letters);
     return ERR_OK;
   } catch (...) {
-    return error_of_exception(__FILE__, __LINE__);
+    const RECERR code = error_of_exception(__FILE__, __LINE__);
+    letters.DeleteLetters(letters_before, letters.Count() - letters_before);  // half a text would pass for a whole one
+    return code;
   }
 }
 

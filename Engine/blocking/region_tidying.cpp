@@ -4,6 +4,7 @@
 
 #include "Core/debug/debug_hooks.h"
 #include "Engine/blocking/baselines/sublines.h"
+#include "Engine/blocking/records/blocking_check.h"
 #include "Engine/blocking/records/region_blocking.h"
 #include "Engine/blocking/tidy/column_joins.h"
 #include "Engine/blocking/tidy/columns/column_estimate.h"
@@ -87,7 +88,8 @@ class Tidying {
   }
 
  private:
-  static void show(const char* done, const char* next, i32 level = 3) {
+  void show(const char* done, const char* next, i32 level = 3) const {
+    check_blocking(job_.tree, texts_, done);
     show_page(level, done, next, STAGE_KIND::SAME);
   }
   bool asks_for_vertical() const { return pass_.flags & DECOMP_VERTICAL; }

@@ -30,6 +30,7 @@
 #include "Engine/blocking/pitch/cell_slicing.h"
 #include "Engine/blocking/pitch/pitch_decision.h"
 #include "Engine/blocking/polygons/make_polygons.h"
+#include "Engine/blocking/records/blocking_check.h"
 #include "Engine/blocking/region_tidying.h"
 #include "Engine/blocking/tidy/size_split.h"
 #include "Engine/blocking/tidy/small_graphics.h"
@@ -209,36 +210,53 @@ void make_text_lines(BlockingJob& job) {
   for (POLY_REGN* region : job.text_regions)
     if (region->type == TEXT_REGN && !region_test_flags(*region, POLY_REGN::VERTICAL_TEXT)) across.push_back(region);
   if (engine_state().cancelled()) return;
+  const auto check = [&](const char* step) { check_blocking(job.tree, across, step); };
   if (!job.textual_pdf) repair_complex_clump_boxes(across);
   setup_blocking_regions(across, job.textual_pdf);
   if (!job.textual_pdf) remove_frame_corners(across);  // regions' clumps -> those that are no corners of frames
+  check("frame corners");
   std::optional<RowMarks> marks;
   if (may_change_regions(job))  // regions' clumps -> those without ditto marks and lone colons
     run_and_forget_removed(job, across, [&] { marks.emplace(job, across); });
+  check("row marks");
   find_columns(job, across);  // regions' clumps -> those without heaps, leaders and bars
   // regions' clumps -> lines with their clumps; the page's skew
   job.gradient = static_cast<f32>(MakeLines(across, job.image.x_resolution()));
-  split_sizes(job, across);              // regions, lines -> regions of lines of about one height
-  remove_underlines(job, across);        // lines, their clumps -> lines without underlines, which wait beside them
+  check("Make Lines");
+  split_sizes(job, across);  // regions, lines -> regions of lines of about one height
+  check("size split");
+  remove_underlines(job, across);  // lines, their clumps -> lines without underlines, which wait beside them
+  check("underlines");
   find_dot_matrix_letters(job, across);  // clumps of dots -> whole letters
+  check("dot matrix");
   TEXT_SIZES page_sizes;
   make_sublines(job, across, page_sizes);  // lines -> baselines, text sizes
+  check("sublines");
   const bool has_noise = !job.textual_pdf && !(job.flags & DECOMP_LENIENT);
   if (has_noise)  // baselines, sizes -> lines without dirt
     run_and_forget_removed(job, across, [&] { RemoveNoise(across); });
-  tidy_regions(job, across, page_sizes);     // regions, lines -> regions as a reader sees them
+  check("line noise");
+  tidy_regions(job, across, page_sizes);  // regions, lines -> regions as a reader sees them
+  check("region tidying");
   repair_zero_xheights(across, page_sizes);  // text sizes -> those that are missing
   restore_underlines(job, across);           // what waited beside the lines -> clumps again
+  check("underline restore");
   if (line_repair(across, fit_changed_line) > 0) apply_line_positions(across);
+  check("line repair");
   if (has_noise) remove_margin_notes(across);  // lines -> lines without what a pen has put before them
   if (marks) marks->return_to_lines(across);   // both -> clumps of the lines that they stand in
-  draw_outlines(job, across);                  // regions, lines -> the regions' outlines
-  measure_lines(across);                       // lines' clumps -> their boxes
-  if (!job.textual_pdf)                        // regions, boxes -> regions that are text
+  check("margin notes, row marks");
+  draw_outlines(job, across);  // regions, lines -> the regions' outlines
+  check("outlines");
+  measure_lines(across);  // lines' clumps -> their boxes
+  if (!job.textual_pdf)   // regions, boxes -> regions that are text
     run_and_forget_removed(job, across, [&] { clean_up_regions(job, across); });
+  check("region clean-up");
   for (POLY_REGN* region : across) region_takes_clumps(*region);  // lines' clumps -> the regions' clumps, line by line
+  check("clumps to regions");
   sort_regions(job);
   make_vertical_lines(job);
+  check("vertical lines");
   show_text_lines("Lines", job.image, job.text_regions);
 }
 

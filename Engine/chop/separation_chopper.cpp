@@ -1,6 +1,7 @@
 #include "Engine/chop/separation_chopper.h"
 
 #include <algorithm>
+#include <cassert>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -101,6 +102,7 @@ CLUMP* sepchop_apply(CLUMP& clump, CHOP_CUT cut, DLIST<CLUMP>& clumps) {
 
 std::optional<PIECE_PAIR> sepchop_split_copy(const CLUMP& clump, const CHOP_CUT& cut, const DLIST<CLUMP>& clumps,
                                              TRIAL_PIECES& pieces) {
+  assert(clumps.get_next(&clump));
   const auto beyond = std::ranges::count_if(clump.outlines, [&](POLY_STEP* o) { return lies_beyond(*o, cut); });
   if (beyond == 0 || beyond == std::ssize(clump.outlines)) return {};
   POLY_LIST left, right;

@@ -5,6 +5,7 @@
 
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/regions/tree_check.h"
 #include "Engine/words/page_languages.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "Engine/words/repair/commas.h"
@@ -43,20 +44,22 @@ void look_up_mended_words(REGIONS regions, PFSM_FACTORY& dictionary) {
 
 // A step looks at the whole page, or at all text of one language with its dictionary.
 struct TEXT_REPAIR {
+  const char* name;
   void (*of_page)(REGIONS) = nullptr;
   void (*of_language)(REGIONS, PFSM_FACTORY&) = nullptr;
 };
 constexpr TEXT_REPAIR REPAIRS[] = {
-    {.of_page = drop_stray_edge_marks},  // dirt beside words, by the size of the page's apostrophes
-    {.of_language = mend_typed_words},   // more letters than cells: strokes of one letter
-    {.of_page = settle_case},            // by the height of the letters beside
-    {.of_page = settle_commas},          // by the page's full stops, and how the sentence goes on
-    {.of_page = settle_figures},         // letters in numbers; decimal marks by the page's others
-    {.of_page = settle_list_numbers},    // by their order
-    {.of_language = mend_worn_types},    // what makes words of many is damage of the type
-    {.of_language = mend_worn_letters},  // the one letter that keeps a word from being known
-    {.of_language = look_up_mended_words},
-    {.of_page = mark_scrawl},  // what is no text at all; last, as words that were mended are text
+    {.name = "edge marks",
+     .of_page = drop_stray_edge_marks},  // dirt beside words, by the size of the page's apostrophes
+    {.name = "typed words", .of_language = mend_typed_words},  // more letters than cells: strokes of one letter
+    {.name = "case", .of_page = settle_case},                  // by the height of the letters beside
+    {.name = "commas", .of_page = settle_commas},              // by the page's full stops, and how the sentence goes on
+    {.name = "figures", .of_page = settle_figures},            // letters in numbers; decimal marks by the page's others
+    {.name = "list numbers", .of_page = settle_list_numbers},  // by their order
+    {.name = "worn types", .of_language = mend_worn_types},    // what makes words of many is damage of the type
+    {.name = "worn letters", .of_language = mend_worn_letters},  // the one letter that keeps a word from being known
+    {.name = "mended words", .of_language = look_up_mended_words},
+    {.name = "scrawl", .of_page = mark_scrawl},  // what is no text at all; last, as words that were mended are text
 };
 
 template <class VISIT>
@@ -80,6 +83,7 @@ void repair_text(REGIONS text_blocks) {
     if (repair.of_page) repair.of_page(text_blocks);
     if (repair.of_language)
       for_each_language(text_blocks, [&](REGIONS regions) { repair.of_language(regions, word_machines()); });
+    check_text(text_blocks, repair.name);
   }
 }
 

@@ -16,6 +16,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Core/ocrclass/regions/tree_check.h"
 #include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/amm/debug_views.h"
 #include "Engine/classifiers/amm/page_passes.h"
@@ -111,6 +112,7 @@ class ITERATIONS {
   ITERATIONS(REGIONS regions, i32 word_count) : regions_(regions), word_count_(word_count) {}
 
   void run() {
+    for (POLY_REGN* region : regions_) region->chosen_words.clear();  // names readings that a round may end
     while (paws_iteration() && !is_stopped()) {
     }
   }
@@ -337,6 +339,7 @@ void paws_prerecognize(REGIONS text_blocks, i32 word_count) {
     if (is_stopped()) return;
     regroup_words(language_pack(), *region);
   }
+  check_text(text_blocks, "words looked up");
   if (engine_state().lang_count() > 1) {
     SetCurrentLanguage(LANG_ALL);
     settle_text_languages(text_blocks, dict_mgr());
@@ -367,10 +370,12 @@ void paws_precore_classify(REGIONS text_blocks, i32 word_count) {
     if (is_stopped()) return;
     regroup_words(language_pack(), *region);
   }
+  check_text(text_blocks, "weak letters");
 }
 
 void paws_run(REGIONS text_blocks, i32 word_count) {
   ITERATIONS(text_blocks, word_count).run();
+  check_text(text_blocks, "iterations");
   if (is_stopped()) return;
   if (amm_use_tree) {
     amm_tree_build();
@@ -378,9 +383,11 @@ void paws_run(REGIONS text_blocks, i32 word_count) {
   }
   show_page(2, "Iterations", "Fix QuotesC", STAGE_KIND::SAME);
   fix_chosen_quotes(text_blocks);
+  check_text(text_blocks, "quotes");
   if (is_stopped()) return;
   show_page(2, "Fix QuotesC", "Reclassify", STAGE_KIND::SAME);
   reclassify_open_words(text_blocks, word_count);
+  check_text(text_blocks, "open words");
 }
 
 bool SetupFonts(REGIONS text_blocks, i32) {
@@ -394,6 +401,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
     show_page(1, "SetupFonts", "Fix compounds", STAGE_KIND::SAME);
     for (POLY_REGN* region : text_blocks)
       if (fix_compounds(*region)) reread_changed(*region, noisiness);
+    check_text(text_blocks, "compounds");
     if (is_stopped()) return false;
   }
   if (paws_fix_spacing) {
@@ -402,6 +410,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
     for (POLY_REGN* region : text_blocks)
       if (font_gap_level < BY_FONTS ? fix_spacing_basic(*region) : fix_spacing(*region, word_machines()))
         reread_changed(*region, noisiness);
+    check_text(text_blocks, "spacing");
     if (is_stopped()) return false;
   }
   if (amm_remove_ambigs) {

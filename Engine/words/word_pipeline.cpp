@@ -10,6 +10,7 @@
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Core/ocrclass/regions/line_alignment.h"
+#include "Core/ocrclass/regions/tree_check.h"
 #include "Engine/blocking/noise/speck_removal.h"
 #include "Engine/blocking/noise/underlined_letters.h"
 #include "Engine/blocking/records/line_blocking.h"
@@ -189,30 +190,39 @@ RECERR run_word_pipeline(std::vector<POLY_REGN*>& text_blocks, KNOWN_LETTERS* kn
     known_letter_pass_all(text_blocks, classifier_set().known_letters);
   if (is_stopped()) return engine_state().error_code();
 
+  check_text(text_blocks, "letters read, joined and cut");
   for (POLY_REGN* region : text_blocks) region_clumps_to_lines(*region);  // clumps -> the lines' own lists
   // gaps between clumps -> space clumps, words; clumps are the region's again
   word_break_mode ? word_breaks_by_strategy(text_blocks) : word_breaks_from_reference(text_blocks);
+  check_text(text_blocks, "word breaks");
   drop_empty_regions(text_blocks);
   mark_column_spaces(text_blocks);  // wide spaces, lines above and below -> CLUMP::TAB
   uniform_code_words(text_blocks, language_pack(), classifier_set());  // words of like marks -> one code
+  check_text(text_blocks, "uniform words");
   if (known_letters) words_from_known_text(text_blocks, classifier_set().known_letters, *known_letters);
-  split_words_at_hyphens_and_flag_changes(text_blocks);                // raised and lowered clumps -> more words
+  check_text(text_blocks, "known text");
+  split_words_at_hyphens_and_flag_changes(text_blocks);  // raised and lowered clumps -> more words
+  check_text(text_blocks, "words split");
   for (POLY_REGN* region : text_blocks) region_line_metrics(*region);  // lines -> the region's alignment
   mark_numeric_words(text_blocks);
   show_page(1, "Vote spacing", "Fonts\n", STAGE_KIND::SAME);
-  fontmgr_run(text_blocks, language_pack());    // letters -> page_fonts(), a font for each word
+  fontmgr_run(text_blocks, language_pack());  // letters -> page_fonts(), a font for each word
+  check_text(text_blocks, "fonts");
   regions_make_span_alternatives(text_blocks);  // words -> spans that may be one word
+  check_text(text_blocks, "spans");
   mark_italic_words(text_blocks);
   mark_numeric_words(text_blocks);
   fontmgr_set_ranges_from_fonts(text_blocks);  // fonts -> the clumps' levels
   show_page(1, "Fonts", "Set underlined\n", STAGE_KIND::SAME);
   assign_underlines_to_lines(text_blocks);  // the region's rule lines -> the clumps' underlines
   line_apply_mode(word_break_mode, text_blocks);
+  check_text(text_blocks, "underlines");
   engine_state().progress = 25;
   report_progress(25);
   if (is_stopped()) return engine_state().error_code();
   show_page(1, "Set underlined", "Setup_comb_chs\n", STAGE_KIND::SAME);
   setup_combined_candidates(text_blocks);  // candidates, levels -> combined candidates
+  check_text(text_blocks, "combined candidates");
   return engine_state().error_code();
 }
 

@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/regions/tree_check.h"
 #include "Engine/blocking/blocking.h"
 #include "Engine/blocking/noise/content_box.h"
 #include "Engine/blocking/text_lines.h"
@@ -186,7 +187,9 @@ RECERR block_regions(BlockingJob& job) {
     HeldRegions vertical_text(job, job.flags & DECOMP_VERTICAL ? HeldRegions::VERTICAL : HeldRegions::NONE);
     BlockingPipeline(job);
     if (!engine_state().cancelled()) PolygonPipeline(job);
+    check_outline_tree(job.tree, "solid blocks, small regions");
     if (!engine_state().cancelled() && !vertical_text.empty()) block_vertical_text(job, vertical_text);
+    check_outline_tree(job.tree, "vertical text");
     if (!engine_state().cancelled()) make_text_lines(job);
     if (const RECERR code = engine_state().error_code()) return code;
   }
@@ -195,6 +198,7 @@ RECERR block_regions(BlockingJob& job) {
     if (page && !page->IsScreenCapture()) reconcile_regions(job);
     remove_fake_rules(job.image, job.text_regions, job.nontext_regions);
   }
+  check_outline_tree(job.tree, "rules of the page");
   if (!job.one_line_regions) tree_reset_colours(job);
   return ERR_OK;
 }

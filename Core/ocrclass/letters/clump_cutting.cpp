@@ -1,6 +1,7 @@
 #include "Core/ocrclass/letters/clump_cutting.h"
 
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
 #include "Core/ocrclass/letters/letter_operations.h"
@@ -100,6 +101,7 @@ void clump_register_split(CLUMP& clump, std::unique_ptr<CLUMP> piece, DLIST<CLUM
 
 std::optional<PIECE_PAIR> clump_cut_at_chops(const CLUMP& clump, DLIST<CHOP_PT>& chain, I2COORD direction,
                                              const DLIST<CLUMP>& clumps, TRIAL_PIECES& pieces) {
+  assert(clumps.get_next(&clump));
   clump_check_chops(clump);
   POLY_LIST left, right;
   for (POLY_STEP* outline : clump.outlines) {

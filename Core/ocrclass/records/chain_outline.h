@@ -5,6 +5,7 @@
 // steps, the box (x, y, x+1, y+1) and area 1.
 #pragma once
 
+#include <cassert>
 #include <memory>
 #include <span>
 
@@ -103,7 +104,9 @@ inline i32 count_equal_steps(const POLY_STEP& outline, i32 from, int code, i32 m
 // A place on an outline that can go either way, around the start as well. The outline must have steps.
 class OUTLINE_WALKER {
  public:
-  explicit OUTLINE_WALKER(const POLY_STEP& outline) : x(outline.start.x), y(outline.start.y), outline_(&outline) {}
+  explicit OUTLINE_WALKER(const POLY_STEP& outline) : x(outline.start.x), y(outline.start.y), outline_(&outline) {
+    assert(outline.count > 0);
+  }
 
   i32 index = 0;
   i32 x, y;

@@ -1,6 +1,7 @@
 #include "Core/ocrclass/records/clump.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/letter.h"
@@ -98,6 +99,7 @@ void clump_add_outline_list(CLUMP& clump, const DLIST<POLY_BASE>& nodes) {
 }
 
 void clump_absorb(CLUMP& first, std::unique_ptr<CLUMP> second) {
+  assert(!second->is_linked());
   first.quarter_height = std::max(first.quarter_height, second->quarter_height);
   first.line_score = std::max(first.line_score, second->line_score);
   first.line_vote = std::max(first.line_vote, second->line_vote);

@@ -1,6 +1,7 @@
 #include "Core/ocrclass/records/letter.h"
 
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
 #include "Core/ocrclass/records/clump.h"
@@ -30,6 +31,7 @@ void letter_set_end_clump(LETTER_REC& letter, CLUMP* end) {
 }
 
 void letter_enter(std::unique_ptr<LETTER_REC> letter) {
+  assert(letter->first_clump);
   SLIST_ITERATOR<LETTER_REC> at(letter->first_clump->letters);
   while (*at && at->clump_count <= letter->clump_count) ++at;
   at.insert(letter.release());

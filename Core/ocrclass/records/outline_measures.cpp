@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <vector>
 
@@ -127,6 +128,7 @@ EXTENT outline_project_extent_rows(const POLY_STEP& outline, I2COORD direction, 
 
 void outline_slanted_profile(const POLY_STEP& outline, I2COORD direction, i32 base, std::span<i32> lo,
                              std::span<i32> hi) {
+  assert(direction.x != 0);
   const i64 buckets = static_cast<i64>(std::min(lo.size(), hi.size()));
   if (buckets == 0 || direction.x == 0) return;
   const i64 half = direction.x / 2;

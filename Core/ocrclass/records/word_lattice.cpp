@@ -1,6 +1,7 @@
 #include "Core/ocrclass/records/word_lattice.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
@@ -113,6 +114,7 @@ void word_reindex_letters(WORD_REC& word, const DLIST<WORD_REC>& words, const DL
 }
 
 void word_remove_empty(WORD_REC& word, DLIST<WORD_REC>& words) {
+  assert(word.first_clump == word.end_clump);
   WORD_REC* next = words.get_next(&word);
   for (WORD_ALT* alternative : std::vector(next ? next->incoming : word.incoming)) {
     word_alt_move(*alternative, nullptr);

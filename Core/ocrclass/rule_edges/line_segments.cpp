@@ -1,6 +1,7 @@
 #include "Core/ocrclass/rule_edges/line_segments.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "Core/ocrclass/rule_edges/edge_segments.h"
 #include "Core/ocrclass/rule_edges/line_clusters.h"
@@ -35,6 +36,7 @@ void collect_rejected_lines(LINE_LIST& kept, LINE_LIST* others) {
 
 void find_line_segments(LINE_WORK_RECORD& work, POLY_STEP& outline, i32 segment_width, LINE_LISTS& kept,
                         LINE_LISTS* others, const SEGMENT_PARAMS* parameters, WANTED_LINES wanted) {
+  assert(std::ranges::all_of(kept, [](const LINE_LIST& lines) { return lines.empty(); }));
   const i32 width = outline.box.width(), height = outline.box.height();
   const auto may_have = [&](DIRECTION d) {
     return wanted != (is_row(d) ? WANTED_LINES::COLUMNS : WANTED_LINES::ROWS) &&

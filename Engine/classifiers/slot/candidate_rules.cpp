@@ -1,6 +1,7 @@
 #include "Engine/classifiers/slot/candidate_rules.h"
 
 #include <algorithm>
+#include <cassert>
 #include <string_view>
 
 #include "Core/ocrclass/letters/clump_measures.h"
@@ -38,6 +39,7 @@ CANDIDATE_RULES::CANDIDATE_RULES(const LETTER_TO_READ& letter, u32 source, const
       box_(letter.letter.box),
       lines_(clump_reference_lines(*letter.letter.first_clump)),
       middle_((lines_.base + lines_.x) / 2) {
+  assert(letter.letter.first_clump->baseline != NOT_SET);
   for (const CHOICE* choice : found) {
     if (choice->count != 1) continue;
     const u16 base = U2I(choice->codes[0]) & 0xff;

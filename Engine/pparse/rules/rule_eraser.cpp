@@ -1,5 +1,6 @@
 #include "Engine/pparse/rules/rule_eraser.h"
 
+#include <cassert>
 #include <cmath>
 #include <optional>
 #include <span>
@@ -775,7 +776,9 @@ void RULE_ERASER::WORKSPACE::find_way(const STROKE& a, const STROKE& b, i32 laye
   }
 }
 
-RULE_ERASER::RULE_ERASER(const PIXELS& page) : rest_(page), work_(std::make_unique<WORKSPACE>(page, rest_)) {}
+RULE_ERASER::RULE_ERASER(const PIXELS& page) : rest_(page), work_(std::make_unique<WORKSPACE>(page, rest_)) {
+  assert(page.bits_per_pixel() == 1);
+}
 RULE_ERASER::~RULE_ERASER() = default;
 
 void RULE_ERASER::take_out(const ZONE_PART& rule, POLY_LIST& pieces) {

@@ -105,7 +105,7 @@ CLUMP* word_split_alternative(int grade, WORD_REC& from, LETTER_REC& left, LETTE
 
   CLUMP* space = space_clump_make(*before, &next, grade).release();
   region.clumps.insert_before(&next, space);
-  remove_letters_over(next, *word, region.clumps, removed);
+  remove_letters_over(*space, *word, region.clumps, removed);
   for (LETTER_REC* letter : std::vector(next.ending_letters))
     if (letter->first_clump != space) letter_set_end_clump(*letter, space);
 

@@ -1,6 +1,7 @@
 #include "Engine/blocking/tidy/regions/boxup.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "Core/ocrclass/records/text_line.h"
@@ -277,6 +278,7 @@ void box_up_nontext_region(POLY_REGN& region, u32 flags) {
 // --- All regions ---
 
 std::unique_ptr<POLY_REGN> take_out_of_tree(POLY_REGN& region) {
+  assert(region.parent);
   region.parent->children.unlink(&region);
   region.parent = nullptr;
   return std::unique_ptr<POLY_REGN>(&region);
