@@ -123,7 +123,8 @@ class GOOD_LINES {
     for (;;) {
       const f64 to_lower = down == places_.end() ? limit : bottom_of(*down) - line.bottom_offset;
       const f64 to_upper = up == places_.begin() ? limit : line.bottom_offset - bottom_of(up[-1]);
-      if (std::min(to_lower, to_upper) >= limit) return {};
+      const bool any_left = std::min(to_lower, to_upper) < limit;  // none for a line whose fit is no number
+      if (!any_left) return {};
       const LINE_PLACE& next = to_lower < to_upper ? *down++ : *--up;
       if (above_each_other(line, blocking_of(*next.record))) return next;
     }
