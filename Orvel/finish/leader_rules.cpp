@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <unordered_map>
 
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/region.h"
@@ -97,13 +96,16 @@ void pair_double_rules(std::span<LEADER_RULE> rules) {
     return a.style == b.style && std::abs(a.x1 - b.x1) < ENDS_APART && std::abs(a.x2 - b.x2) < ENDS_APART &&
            std::abs(a.y1 - b.y1) < LINES_APART && std::abs(a.y2 - b.y2) < LINES_APART;
   };
-  std::unordered_map<i32, std::vector<i32>> bands;  // by y1
-  for (i32 i = 0; i < static_cast<i32>(rules.size()); ++i) bands[rules[i].y1 / LINES_APART].push_back(i);
+  BoxIndex starts;
+  starts.assign(static_cast<i32>(rules.size()),
+                [&](i32 i) { return I2BOX(rules[i].x1, rules[i].y1, rules[i].x1 + 1, rules[i].y1 + 1); });
   for (i32 i = 0; i < static_cast<i32>(rules.size()); ++i) {
+    I2BOX around = starts[i];
+    around.outset(ENDS_APART, LINES_APART);
     std::vector<i32> later;
-    for (const i32 band : {-1, 0, 1})
-      if (const auto found = bands.find(rules[i].y1 / LINES_APART + band); found != bands.end())
-        std::ranges::copy_if(found->second, std::back_inserter(later), [i](i32 j) { return j > i; });
+    starts.for_each(around, [&](i32 j) {
+      if (j > i) later.push_back(j);
+    });
     std::ranges::sort(later);
     for (const i32 j : later) {
       if (!are_double(rules[i], rules[j])) continue;

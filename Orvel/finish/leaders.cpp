@@ -32,11 +32,15 @@ class RuleLeaders {
   const LETTER& at(i32 i) const { return letters_.letters()[i]; }
   bool has(i32 i) const { return i >= 0 && i < letters_.Count(); }
 
+  // No space, and not of text that runs up or down the page.
+  static bool runs_across(const LETTER& letter) {
+    return letter.code != SPACE_CODE && !(letter.marks & MARK_DIRECTION & ~MARK_RIGHT_TO_LEFT);
+  }
   bool may_lead_on(i32 i) const {
-    return at(i).code != SPACE_CODE && (at(i).marks & (MARK_LINE_END | MARK_WORD_END) || !has(i + 1));
+    return runs_across(at(i)) && (at(i).marks & (MARK_LINE_END | MARK_WORD_END) || !has(i + 1));
   }
   bool may_be_led_to(i32 i) const {
-    if (at(i).code == SPACE_CODE) return false;
+    if (!runs_across(at(i))) return false;
     return i == 0 || ends_line(at(i - 1)) || (at(i - 1).code == SPACE_CODE && !is_leader(at(i - 1)));
   }
 
@@ -305,9 +309,13 @@ class TextLeaders {
     }
   }
 
+  // Wide runs have spaces between their marks. A full stop that closes the word before them is none of these.
   i32 last_of_run(i32 first, u8 kind) const {
+    const auto goes_on = [&](i32 i) { return has(i) && !ends_line(at(i - 1)) && run_kind(at(i).code) == kind; };
     i32 last = first;
-    while (has(last + 1) && !ends_line(at(last)) && run_kind(at(last + 1).code) == kind) ++last;
+    if (first > 0 && at(first - 1).code != SPACE_CODE && is_space(first + 1)) return last;
+    while (goes_on(last + 1) || (!ends_line(at(last)) && is_space(last + 1) && goes_on(last + 2)))
+      last += is_space(last + 1) ? 2 : 1;
     return last;
   }
 
@@ -325,9 +333,9 @@ class TextLeaders {
   // The leader stands at `first` then.
   void replace(i32 first, i32 last, const LEADER_COLUMN& column) {
     const LETTER &begin = at(first), &end = at(last);
-    const i32 count = last - first + 1;
-    i32 widths = 0;
-    for (i32 i = first; i <= last; ++i) widths += at(i).width;
+    i32 count = 0, widths = 0;
+    for (i32 i = first; i <= last; ++i)
+      if (at(i).code != SPACE_CODE) ++count, widths += at(i).width;
     const tagRECT box{begin.left, std::min(begin.top, end.top), right_of(end),
                       std::max(begin.top + begin.height, end.top + end.height)};
     const i32 stroke = widths / count, gap = count > 1 ? (box.width() - widths) / (count - 1) : 0;

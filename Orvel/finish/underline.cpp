@@ -228,7 +228,7 @@ void mark_page_underlines(CPage& page, const LEADER_RULES& rules) {
   }
 }
 
-void show_leader_view(const char* title, const CPage& page, const PIXELS& image, const LEADER_RULES& rules) {
+void show_leader_view(const char* title, CPage& page, const PIXELS& image, const LEADER_RULES& rules) {
   if (!leader_window) return;
   const auto window = MANWIN::create_window(title, {0, 0, image.x_size(), image.y_size()});
   if (!window) return;
@@ -244,7 +244,7 @@ void show_leader_view(const char* title, const CPage& page, const PIXELS& image,
   };
   for (int i = 0; i < page.OCRZoneCount(); ++i)
     for (const tagRECT& r : page.OCRZone(i).rects) box(r, RED, i);
-  const std::vector<LETTER>& letters = const_cast<CPage&>(page).GetLetters().letters();
+  const std::vector<LETTER>& letters = page.GetLetters().letters();
   for (std::size_t i = 0; i < letters.size(); ++i) {
     const LETTER& l = letters[i];
     box({l.left, l.top, right_of(l), l.top + l.height},

@@ -127,9 +127,9 @@ TEST(Leaders, TakeKindAndCountFromTheirRule) {
   }
 }
 
-std::string underlined(const CPage& page) {
+std::string underlined(CPage& page) {
   std::string marks;
-  for (const LETTER& l : const_cast<CPage&>(page).GetLetters().letters())
+  for (const LETTER& l : page.GetLetters().letters())
     marks += l.attributes & LETTER_UNDERLINED ? '_' : static_cast<char>(l.code);
   return marks;
 }
@@ -156,14 +156,15 @@ TEST(Leaders, RulesUnderlineLettersThatKnowNothingOfIt) {
 
 TEST(Leaders, RunsThatWereReadFollowTheOthersOfTheirColumn) {
   CPage page;
-  set_text(page, {u"Coal .......... 5", u"Old chairs .... 7", u"A long head ing.. 9", u"It ends here.  "});
-  LEADER_RULES rules;
+  set_text(page, {u"Coal .......... 5", u"Old chairs .... 7", u"A long heading.. 9", u"Boats etc. . .. 12",
+                  u"It ends here 3.5 m."});
   page.GetLetters().DeleteLetters(5, 10);
   page.GetLetters().InsertLeader(5, 4, {50, 30, 148, 40}, 10, LEADER_DOTTED);
   merge_text_leaders(page);
-  int leaders = 0;
-  for (const LETTER& l : page.GetLetters().letters()) leaders += is_leader(l);
-  EXPECT_EQ(leaders, 2) << page.GetLetters().Text();
+  std::vector<int> counts;
+  for (const LETTER& l : page.GetLetters().letters())
+    if (is_leader(l)) counts.push_back(l.spaces);
+  EXPECT_EQ(counts, (std::vector{10, 4, 2, 3})) << page.GetLetters().Text();
 }
 
 TEST(Leaders, RunsFoldByColumns) {
