@@ -114,18 +114,11 @@ bool prefers_lower(const NOTES& notes) {
   return !is_inc && std::none_of(text.begin() + static_cast<std::ptrdiff_t>(at) + 1, text.end(), ChrUIsUpper);
 }
 
-// Whether the first letter is a stroke that leaves room for a dot above the small letters, which large print would
-// show.
-bool lacks_dot(const WORD_CHOICE& reading) {
-  constexpr i32 VISIBLE = 6;  // pixels between the dot, which is as wide as the stroke, and what stands below it
+bool begins_without_dot(const WORD_CHOICE& reading) {
   const auto first = std::ranges::find_if(reading.entries, [](const WORD_ENTRY& entry) {
     return entry.choice && ChrUIsAlpha(choice_code(*entry.choice, 0));
   });
-  if (first == reading.entries.end() || !first->letter || !first->letter->first_clump) return false;
-  const LETTER_REC& letter = *first->letter;
-  const CLUMP& clump = *letter.first_clump;
-  return letter.clump_count == 1 && clump.outlines.size() < 2 &&
-         clump.x_line - letter.box.y0 - letter.box.width() >= VISIBLE;
+  return first != reading.entries.end() && first->letter && lacks_dot(*first->letter);
 }
 
 // The last character of the word before.
@@ -190,6 +183,14 @@ void judge(const READING_SLOTS& slots, const NOTES& notes, bool lower_wins) {
 
 }  // namespace
 
+bool lacks_dot(const LETTER_REC& letter) {
+  constexpr i32 VISIBLE = 6;  // pixels between the dot, which is as wide as the stroke, and what stands below it
+  const CLUMP* const clump = letter.first_clump;
+  if (!clump || letter.clump_count != 1 || clump->outlines.size() > 1) return false;
+  const i32 room = clump->x_line - letter.box.y0, dot = letter.box.width();
+  return room - dot >= std::max(VISIBLE, dot);
+}
+
 void settle_word_beginnings(const LangPack& pack, const READING_SLOTS& slots, const WORD_ALT& word) {
   NOTES notes = take_notes(slots);
   // "Il" is a word of these languages, "Ill" and "III" are both found in English.
@@ -212,7 +213,7 @@ void settle_word_beginnings(const LangPack& pack, const READING_SLOTS& slots, co
     if (notes.Il || notes.il) notes.II = false;
     if (!before.exists) lower_wins = false;
   }
-  if (lower_wins && lacks_dot(*notes.pair.lower)) lower_wins = false;
+  if (lower_wins && begins_without_dot(*notes.pair.lower)) lower_wins = false;
   const bool goes_on = before.on_line && ChrUIsAlNum(before.code) && !notes.quoted;
   if (goes_on && (notes.il || notes.II)) notes.Il = false;
   // Only inside a sentence is "Ill" unlikely.

@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/classifiers/pack/word_confusions.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "Engine/words/repair/typed_case.h"
 #include "host/text/characters.h"
@@ -110,11 +111,15 @@ bool is_tall_stroke(const WORD_ENTRY& entry) {
 
 // "if" begins no sentence, and where "I" is a word, "i" and "l" are none.
 void read_first_stroke(WORD_CHOICE& reading, FIRST_LETTER expected, bool says_I) {
-  const u16 code = reading.entries.empty() ? u16{0} : code_of(reading.entries[0]);
-  const bool is_alone = says_I && reading.entries.size() == 1;
-  if ((code == 'i' && (is_alone || expected == FIRST_LETTER::CAPITAL) && is_tall_stroke(reading.entries[0])) ||
+  const std::vector<WORD_ENTRY>& entries = reading.entries;
+  std::size_t first = 0;
+  while (first < entries.size() && is_one_of(code_of(entries[first]), u"\"'(“‘„«")) ++first;
+  const u16 code = first < entries.size() ? code_of(entries[first]) : u16{0};
+  const bool is_alone = says_I && entries.size() == 1;
+  const bool may_be_capital = is_alone || expected == FIRST_LETTER::CAPITAL;
+  if ((code == 'i' && (lacks_dot(*entries[first].letter) || (may_be_capital && is_tall_stroke(entries[first])))) ||
       (code == 'l' && is_alone))
-    read_letter_as(reading, 0, 'I', CHOICE::LETTER_CASE);
+    read_letter_as(reading, first, 'I', CHOICE::LETTER_CASE);
 }
 
 void read_strokes(WORD_CHOICE& reading, bool counts_1st) {
