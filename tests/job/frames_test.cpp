@@ -19,9 +19,9 @@ namespace {
 
 constexpr const char* TEXT = "The mill of the town has stood at a bend of the quiet river since the bridge was built.";
 
-std::unique_ptr<CPage> read(const drawn::Page& drawn) {
+std::unique_ptr<CPage> read(const drawn::Page& drawn, f64 skew = 0) {
   std::unique_ptr<CPage> page;
-  EXPECT_EQ(LoadPage(drawn::draw(drawn).bw, {}, page), ERR_OK);
+  EXPECT_EQ(LoadPage(drawn::draw(drawn, {.skew = skew}).bw, {}, page), ERR_OK);
   EXPECT_EQ(locate_zones(*page, page->GetPageDescriptor(), 0, nullptr, nullptr), ERR_OK);
   EXPECT_EQ(__OrvelRecognize(*page, nullptr, nullptr, nullptr, page->GetLetters(), 0), ERR_OK);
   EXPECT_EQ(__OrvelPostProcess(static_cast<u32>(kGetSID()), *page, false, false, false, 0), ERR_OK);
@@ -63,6 +63,32 @@ TEST(Frames, AreFoundAroundTextInTheirStyles) {
   // The sides are no lines any more, and no frame is a table.
   EXPECT_EQ(page->LineCount(), 2);
   for (int i = 0; i < page->OCRZoneCount(); ++i) EXPECT_EQ(page->OCRZone(i).type, WT_FLOW);
+}
+
+// On a scan that leans, a digit alone in its cell has no line to speak for it.
+TEST(Tables, KeepADarkFirstRowAndLoneDigits) {
+  drawn::Page drawn;
+  drawn.add(drawn::Panel{.area = {60, 100, 400, 20}, .clearance = -1});
+  const char* const heads[] = {"Article", "Number", "Price", "Total"};
+  for (int i = 0; i < 4; ++i)
+    drawn.add(drawn::Text{
+        .paragraphs = {{.text = heads[i], .font = {.family = "Liberation Sans", .size = 9}, .colour = {255, 255, 255}}},
+        .columns = {{64 + 100.0 * i, 104, 90, 14}},
+        .clearance = -1});
+  drawn.add(drawn::Table{.area = {60, 120, 400, 80},
+                         .rows = {{"Coal", "12", "3.50", "42.00"},
+                                  {"Timber", "7", "1.20", "8.40"},
+                                  {"Rope", "3", "2.00", "6.00"},
+                                  {"Nails", "90", "0.10", "9.00"}},
+                         .stroke = {.width = 0.5},
+                         .clearance = -1});
+  const std::unique_ptr<CPage> page = read(drawn, 0.7);
+  ASSERT_EQ(page->OCRZoneCount(), 1);
+  ASSERT_TRUE(page->OCRZone(0).table);
+  EXPECT_EQ(page->OCRZone(0).table->GetCellNumber(), 20);
+  std::string text = page->GetLetters().Text();
+  std::erase(text, ' ');
+  EXPECT_EQ(text, "ArticleNumberPriceTotal\nCoal123.5042.00\nTimber71.208.40\nRope32.006.00\nNails900.109.00\n\n");
 }
 
 // --- Checks on a page of zones alone ---

@@ -293,10 +293,28 @@ void take_back_line_ends(std::vector<CLUMP*> noise, StageContext& stage) {
   }
 }
 
+// In a ruled table, a digit has its cell for itself, with no line to speak for it. It is as high as the other letters.
+void take_lone_digits(StageContext& stage) {
+  if (stage.region.type != TABLE_REGN || !region_test_flags(stage.region, POLY_REGN::HAS_ZONE)) return;
+  std::vector<i32> heights;
+  for (const CLUMP* clump : stage.region.clumps)
+    if (clump_aux(*clump) == CELL_TEXT) heights.push_back(clump->box.height());
+  if (heights.empty()) return;
+  const auto middle = heights.begin() + std::ssize(heights) / 2;
+  std::ranges::nth_element(heights, middle);
+  for (CLUMP* clump : stage.region.clumps) {
+    const i32 width = clump->box.width(), height = clump->box.height();
+    const bool is_as_high = 5 * std::abs(height - *middle) <= *middle;
+    if (clump_aux(*clump) == CELL_MAYBE && is_as_high && width <= height && 3 * width >= height)
+      repaint(*clump, CELL_TEXT, true, stage.maps);
+  }
+}
+
 }  // namespace
 
 void resolve_maybes(StageContext& stage) {
   const CellMap& map = stage.maps.cells;
+  take_lone_digits(stage);
   std::vector<OPEN_CLUMP> open;
   for (CLUMP* clump : stage.region.clumps)
     if (clump_aux(*clump) == CELL_MAYBE) open.push_back({clump, 0});
