@@ -317,7 +317,7 @@ bool binarise(const CImage& grey, f32 darker, CImage& out) {
     return false;
   const GREY_CELLS view{cells.size, paper, ink, cells.darkest, sheet.roughness, sheet.print};
   leave_out_back_print(grey, view, resolution, limits);
-  if (!take_ground_of_light_print(grey, view, cells.mean, resolution, limits)) return false;
+  if (!take_ground_of_light_print(grey, view, cells.mean, mean_of(paper), resolution, limits)) return false;
   std::vector<u8> row(room_for_cells(paper.width, cells.size));
   for (i32 y = 0; y < grey.height; ++y) {
     if (y % cells.size == 0) spread_cells(limits.row(y / cells.size), paper.width, cells.size, row.data());

@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "host/image/image_depth.h"
 #include "host/image/ink_labels.h"
 #include "host/image/leptonica_bridge.h"
 
@@ -14,22 +15,12 @@ namespace {
 
 constexpr f32 LIGHTEST_GROUND = 0.8f, DARKEST_GROUND = 0.3f;  // of the page's paper; what is darker is ink anyway
 
-f32 mean_paper(const CImage& paper) {
-  i64 sum = 0;
-  for (i32 y = 0; y < paper.height; ++y) sum += std::accumulate(paper.row(y), paper.row(y) + paper.width, u32{0});
-  return static_cast<f32>(sum) / static_cast<f32>(i64{paper.width} * paper.height);
-}
-
 // Boxes of cells that may have a ground of their own: dark, and wider than strokes, but for lines of letters.
 std::optional<std::vector<tagRECT>> find_dark_boxes(const CImage& means, f32 white, i32 cells_to_inch) {
   constexpr i32 STROKE = 3;  // cells
   const i32 line = cells_to_inch / 4 | 1, least_height = cells_to_inch / 8, least_width = cells_to_inch / 2;
   CImage dark;
-  if (!dark.Create(means.width, means.height, 1)) return std::nullopt;
-  const u8 limit = static_cast<u8>(LIGHTEST_GROUND * white);
-  for (i32 y = 0; y < means.height; ++y)
-    for (i32 x = 0; x < means.width; ++x)
-      dark.row(y)[x / 8] |= static_cast<u8>((means.row(y)[x] < limit) << (7 - x % 8));
+  if (!cut_grey(means, static_cast<int>(LIGHTEST_GROUND * white), dark)) return std::nullopt;
   const PixPtr bits = to_pix(dark), ground(bits ? pixErodeBrick(nullptr, bits.get(), STROKE, STROKE) : nullptr);
   if (!ground) return std::nullopt;
   std::vector<tagRECT> found;
@@ -108,9 +99,8 @@ bool holds_light_letters(const CImage& grey, const tagRECT& area, GroundLimits l
 
 }  // namespace
 
-bool take_ground_of_light_print(const CImage& grey, const GREY_CELLS& cells, const CImage& means, i32 resolution,
-                                CImage& limits) {
-  const f32 white = mean_paper(cells.paper);
+bool take_ground_of_light_print(const CImage& grey, const GREY_CELLS& cells, const CImage& means, f32 white,
+                                i32 resolution, CImage& limits) {
   const auto boxes = find_dark_boxes(means, white, resolution / cells.size);
   if (!boxes) return false;
   for (const tagRECT& box : *boxes) {
