@@ -243,6 +243,49 @@ class ColourMerge {
   const bool textual_pdf_;
 };
 
+// --- Charts ---
+
+bool is_empty_box(const POLY_BASE& node) {
+  const POLY_REGN* region = as_region(&node);
+  return region && region->type != TEXT_REGN && is_rectangle(node) &&
+         std::ranges::none_of(node.children, [](const POLY_BASE* child) { return as_region(child) != nullptr; });
+}
+
+// Bars on a coloured ground are rectangles like boxes, but hold nothing, and stand on one line with their ends at
+// different heights, as fields of a form do not. They are a picture, with all that is coloured around them.
+void gather_bars(POLY_REGN& ground, std::vector<POLY_REGN*>& blocks) {
+  constexpr i32 UNEVEN = 30;  // of the ground's height
+  std::vector<POLY_REGN*> parts;
+  I2BOX picture_box;
+  i32 lowest_line = -32768, highest_line = 32767, tallest = 0, lowest = 32767, bars = 0;
+  for (POLY_BASE* child : ground.children) {
+    POLY_REGN* region = as_region(child);
+    if (!region || poly_color(*child) >= POLY_NO_COLOR || poly_color(*child) == poly_color(ground)) continue;
+    picture_box |= child->box;
+    const i32 before = bars;
+    poly_tree_visit(*child, [&](const POLY_BASE& node) {
+      if (!is_empty_box(node)) return;
+      ++bars;
+      lowest_line = std::max<i32>(lowest_line, node.box.y1), highest_line = std::min<i32>(highest_line, node.box.y1);
+      tallest = std::max(tallest, node.box.height()), lowest = std::min(lowest, node.box.height());
+    });
+    if (bars > before) parts.push_back(region);
+  }
+  const bool is_chart =
+      bars >= 2 && (lowest_line - highest_line) * UNEVEN <= ground.box.height() && 10 * (tallest - lowest) > lowest;
+  if (!is_chart) return;
+  auto* picture = new POLY_REGN;
+  vect_set_box(*picture, picture_box);
+  picture->type = GRAPHIC_REGN;
+  poly_add_child(ground, picture);
+  for (POLY_REGN* part : parts) {
+    poly_tree_visit(*part, [&blocks](POLY_BASE& node) { std::erase(blocks, as_region(&node)); });
+    ground.children.unlink(part);
+    poly_add_child(*picture, part);
+  }
+  blocks.push_back(picture);
+}
+
 }  // namespace
 
 void add_color_regions(CPage& page, POLY_LIST& outline_tree, POLY_LIST& colour_tree, const u8* palette) {
@@ -268,6 +311,11 @@ void combine_parser_outlines(POLY_LIST& outline_tree, std::vector<POLY_REGN*>& n
   dump_trees(outline_tree, "c:\\temp\\pout.out", colour_tree, "c:\\temp\\cout.out");
   ColourMerge(nontext_blocks, textual_pdf).merge_color_tree(outline_tree, colour_tree);
   poly_delete_children(colour_tree);
+  const std::vector<POLY_REGN*> found = nontext_blocks;
+  for (POLY_REGN* region : found)
+    if ((region->type == CONT_REGN || region->type == BOX_REGN) && is_rectangle(*region) &&
+        poly_color(*region) < POLY_NO_COLOR)
+      gather_bars(*region, nontext_blocks);
   dump_trees(outline_tree, "c:\\temp\\pout5.out", colour_tree, "c:\\temp\\cout5.out");
 }
 

@@ -161,6 +161,28 @@ TEST(ColourRegions, AreasGiveTheirColoursAndGatherRegions) {
   EXPECT_EQ(box.parent, &root);
 }
 
+// Bars stand on a line and end at different heights. Fields of a form do not.
+TEST(ColourRegions, BarsOnAColouredGroundAreAPicture) {
+  for (const i32 second_top : {300, 500}) {
+    POLY_LIST tree, colours;
+    POLY_REGN& root = region_from_box(2000, 3000, tree);
+    POLY_REGN& ground = add_region(root, {100, 100, 1100, 900}, BOX_REGN);
+    POLY_REGN& first = add_region(ground, {300, 300, 400, 800}, CONT_REGN);
+    POLY_REGN& second = add_region(ground, {600, second_top, 700, 800}, CONT_REGN);
+    POLY_REGN& label = add_region(ground, {300, 820, 700, 850}, TEXT_REGN);
+    add_area(colours, ground.box, BLUE);
+    add_area(colours, first.box, RED);
+    add_area(colours, second.box, GREEN);
+    std::vector<POLY_REGN*> blocks;
+    combine_parser_outlines(tree, blocks, false, colours);
+    const bool is_chart = second_top != 300;
+    EXPECT_EQ(std::ranges::count(blocks, GRAPHIC_REGN, &POLY_REGN::type), is_chart ? 1 : 0);
+    EXPECT_EQ(first.parent == &ground, !is_chart);
+    EXPECT_EQ(label.parent, &ground);
+    EXPECT_EQ(blocks.back()->box == I2BOX(300, 300, 700, 800), is_chart);
+  }
+}
+
 TEST(ColourRegions, ADrawnPageGetsItsBoxes) {
   drawn::Page page;
   const RGB8 teal{40, 150, 160}, pink{245, 200, 210};
