@@ -16,32 +16,35 @@ bool share_rows(const tagRECT& a, const tagRECT& b) { return a.top < b.bottom &&
 tagRECT turned(const tagRECT& r) { return {r.top, r.left, r.bottom, r.right}; }
 tagSIZE turned(const tagSIZE& s) { return {s.cy, s.cx}; }
 
-class SIMPLIFIER {
+class RECT_SIMPLIFIER {
  public:
-  SIMPLIFIER(std::vector<tagRECT> rects, std::span<const tagRECT> obstacles, const GRAPHIC_PAGE& page)
+  RECT_SIMPLIFIER(std::vector<tagRECT> rects, std::span<const tagRECT> obstacles, const GRAPHIC_PAGE& page)
       : rects_(std::move(rects)), obstacles_(obstacles.begin(), obstacles.end()), page_(page) {
-    find_columns();
+    build_column_boxes();
   }
 
   std::vector<tagRECT> simplified() {
-    simplify_rects();
-    bridge_vertical_gaps();
+    simplify_rect_list_pass();
     for (int turns = 0; turns < 2; ++turns) {
-      turn();
-      merge_side_by_side();
-      simplify_rects();
-      bridge_vertical_gaps();
+      transpose_and_merge();
+      simplify_rect_list_pass();
     }
     drop_thin();
     return std::move(rects_);
   }
 
  private:
-  void turn() {
+  void simplify_rect_list_pass() {
+    simplify_rects();
+    bridge_vertical_gaps();
+  }
+
+  void transpose_and_merge() {
     for (std::vector<tagRECT>* list : {&rects_, &obstacles_, &columns_})
       for (tagRECT& rect : *list) rect = turned(rect);
     page_.dpi = turned(page_.dpi);
     page_.size = turned(page_.size);
+    merge_side_by_side_nodes();
   }
 
   void remove(std::size_t i) {
@@ -65,14 +68,14 @@ class SIMPLIFIER {
       for (std::size_t j = 0; i < rects_.size() && j < rects_.size(); ++j) {
         if (i == j || !may_meet(rects_[i], rects_[j])) continue;
         const auto both_stand = [&] { return i < rects_.size() && j < rects_.size(); };
-        changed |= separate(i, j);
-        if (both_stand() && rects_[i].right == rects_[j].left) changed |= retile(i, j);
-        if (both_stand() && rects_[i].left == rects_[j].right) changed |= retile(j, i);
-        if (both_stand() && rects_[i].bottom == rects_[j].top) changed |= fill_corners<false>(i, j);
-        if (both_stand() && rects_[i].top == rects_[j].bottom) changed |= fill_corners<false>(j, i);
-        if (both_stand() && rects_[i].right == rects_[j].left) changed |= fill_corners<true>(i, j);
-        if (both_stand() && rects_[i].left == rects_[j].right) changed |= fill_corners<true>(j, i);
-        if (both_stand()) changed |= bridge_gap(i, j);
+        changed |= separate_overlapping_rects(i, j);
+        if (both_stand() && rects_[i].right == rects_[j].left) changed |= retile_side_by_side(i, j);
+        if (both_stand() && rects_[i].left == rects_[j].right) changed |= retile_side_by_side(j, i);
+        if (both_stand() && rects_[i].bottom == rects_[j].top) changed |= fill_corners_stacked(i, j);
+        if (both_stand() && rects_[i].top == rects_[j].bottom) changed |= fill_corners_stacked(j, i);
+        if (both_stand() && rects_[i].right == rects_[j].left) changed |= fill_corners_side_by_side(i, j);
+        if (both_stand() && rects_[i].left == rects_[j].right) changed |= fill_corners_side_by_side(j, i);
+        if (both_stand()) changed |= bridge_rect_gap(i, j);
       }
     }
     return changed;
@@ -85,7 +88,7 @@ class SIMPLIFIER {
   }
 
   // Cuts what both cover out of one of them.
-  bool separate(std::size_t a, std::size_t b) {
+  bool separate_overlapping_rects(std::size_t a, std::size_t b) {
     tagRECT &one = rects_[a], &other = rects_[b];
     if (intersection(one, other).is_empty()) return false;
     const auto nested = [](i32 a0, i32 a1, i32 b0, i32 b1) { return (a0 >= b0 && a1 <= b1) || (b0 >= a0 && b1 <= a1); };
@@ -116,7 +119,7 @@ class SIMPLIFIER {
   }
 
   // Two side by side that are level above or below: the lower one gets the whole width. The area stays the same.
-  bool retile(std::size_t a, std::size_t b) {
+  bool retile_side_by_side(std::size_t a, std::size_t b) {
     tagRECT &left = rects_[a], &right = rects_[b];
     const bool tops = left.top == right.top, bottoms = left.bottom == right.bottom;
     if (!tops && !bottoms) return false;
@@ -157,6 +160,9 @@ class SIMPLIFIER {
     area = size(flat) >= size(narrow) ? flat : narrow;
   }
 
+  bool fill_corners_stacked(std::size_t a, std::size_t b) { return fill_corners<false>(a, b); }
+  bool fill_corners_side_by_side(std::size_t a, std::size_t b) { return fill_corners<true>(a, b); }
+
   // `a` stands right above `b`; ACROSS: right on its left.
   template <bool ACROSS>
   bool fill_corners(std::size_t a, std::size_t b) {
@@ -193,7 +199,7 @@ class SIMPLIFIER {
 
   // --- Gaps ---
 
-  bool bridge_gap(std::size_t a, std::size_t b) {
+  bool bridge_rect_gap(std::size_t a, std::size_t b) {
     const tagRECT one = rects_[a], other = rects_[b];
     tagRECT bridge;
     int mode;
@@ -274,7 +280,7 @@ class SIMPLIFIER {
   }
 
   // What shares columns with each other, down the page.
-  void find_columns() {
+  void build_column_boxes() {
     std::vector<tagRECT> all = obstacles_;
     all.insert(all.end(), rects_.begin(), rects_.end());
     if (all.empty()) {
@@ -349,7 +355,7 @@ class SIMPLIFIER {
   }
 
   // Blocks side by side become bands over their whole width, where both have something.
-  void merge_side_by_side() {
+  void merge_side_by_side_nodes() {
     for (bool changed = true; changed;) {
       changed = false;
       for (std::size_t i = 0; i < rects_.size(); ++i)
@@ -455,7 +461,7 @@ bool rect_is_sliver(int mode, const tagRECT& rect, const GRAPHIC_PAGE& page) {
 
 std::vector<std::vector<tagRECT>> simplify_graphic_rects(std::vector<tagRECT> rects, std::span<const tagRECT> obstacles,
                                                          const GRAPHIC_PAGE& page) {
-  if (rects.size() <= TOO_MANY) rects = SIMPLIFIER(std::move(rects), obstacles, page).simplified();
+  if (rects.size() <= TOO_MANY) rects = RECT_SIMPLIFIER(std::move(rects), obstacles, page).simplified();
   std::vector<std::vector<tagRECT>> chains = group_rect_chains(std::move(rects));
   for (std::vector<tagRECT>& chain : chains) {
     snap_edges(chain);
