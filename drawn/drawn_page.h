@@ -35,7 +35,7 @@ struct Area {
 // --- What is printed ---
 
 struct Font {
-  std::string family = "Liberation Serif";  // of fonts-liberation2 or fonts-dejavu-core, named in full
+  std::string family = "Liberation Serif";  // of fonts-liberation2 or fonts-dejavu, named in full
   f64 size = 10;                            // points
   bool bold = false, italic = false;
 

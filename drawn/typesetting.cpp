@@ -183,7 +183,7 @@ i32 TextSetter::font_number(PangoFont* font, const PangoFontDescription* base, P
   const Font& found = fonts[static_cast<size_t>(entry->second)].font;
   if (found.family != asked.family || found.bold != asked.bold || found.italic != asked.italic)
     throw std::runtime_error("the font " + name_of(asked) + " is not installed (the machine offers " + name_of(found) +
-                             "); the packages fonts-liberation2 and fonts-dejavu-core hold those of the pages here");
+                             "); the packages fonts-liberation2 and fonts-dejavu-extra hold those of the pages here");
   return entry->second;
 }
 
