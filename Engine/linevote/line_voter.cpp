@@ -67,6 +67,23 @@ bool is_same(const RLINE& a, const RLINE& b) {
   return std::abs(a.y1 - b.y1) < near || std::abs(a.y2 - b.y2) < near;
 }
 
+// The engine sees each half of a double rule that the page has as one.
+void drop_halves_of_double_lines(std::vector<VOTER_LINE>& lines) {
+  constexpr u32 DOUBLE = 2;
+  constexpr i32 BESIDE = 2;  // pixels
+  std::vector<RLINE> doubles;
+  for (const VOTER_LINE& l : lines)
+    if (l.state == VOTER_LINE::OF_PAGE && l.line.style == DOUBLE) doubles.push_back(l.line);
+  if (doubles.empty()) return;
+  std::erase_if(lines, [&doubles](const VOTER_LINE& l) {
+    return l.state == VOTER_LINE::OF_ENGINE && std::ranges::any_of(doubles, [&l](const RLINE& d) {
+             const i32 middle = (l.line.x1 + l.line.x2) / 2;
+             return middle >= d.x1 && middle <= d.x2 &&
+                    std::abs(LINE_EQUATION(d).near(middle) - (l.line.y1 + l.line.y2) / 2) <= d.width / 2 + BESIDE;
+           });
+  });
+}
+
 }  // namespace
 
 CLineVoter::CLineVoter(const CPage& page)
@@ -97,6 +114,7 @@ std::size_t CLineVoter::CollectCandidates(const DLIST<POLY_BASE>& outline_tree, 
   std::size_t count = 0;
   for (const POLY_BASE* node : outline_tree)
     for (const RLINE& line : engine_lines(*node, page_, palette)) add(line, VOTER_LINE::OF_ENGINE), ++count;
+  for (std::vector<VOTER_LINE>& lines : candidates_) drop_halves_of_double_lines(lines);
   if (count > 0) add_zone_edges();
   for (std::vector<VOTER_LINE>& lines : candidates_)
     std::ranges::stable_sort(lines, {}, [](const VOTER_LINE& l) { return std::pair(l.line.y1, l.line.x2); });

@@ -71,6 +71,28 @@ std::vector<tagRECT> clear_of_obstacles(std::vector<tagRECT> pictures, const std
   return unchained(rect_list_tidy(*cut, {dpi.cx / coarse, dpi.cy / coarse, ratio, ratio}));
 }
 
+// A new picture takes the zone of the old one that it covers most, and with it that one's place among the others. What
+// is left over of the old ones goes when the new ones are there.
+void replace_pictures(CPage& page, const std::vector<std::vector<tagRECT>>& pictures, std::vector<int> replaced) {
+  for (const std::vector<tagRECT>& rects : pictures) {
+    i64 most = 0;
+    auto best = replaced.end();
+    for (auto old = replaced.begin(); old != replaced.end(); ++old)
+      if (const i64 common = rect_list_overlap_area(rects, page.OCRZone(*old).rects); common > most)
+        most = common, best = old;
+    if (best != replaced.end()) {
+      if (page.SetOCRZoneLayout(*best, rects)) replaced.erase(best);
+      continue;
+    }
+    CZone zone;
+    zone.type = WT_GRAPHIC;
+    zone.filling_method = 16;
+    zone.SetRects(rects);
+    if (page.InsertOCRZone(page.OCRZoneCount(), zone)) page.SetOCRZoneOrder(page.OCRZoneCount() - 1, -1);
+  }
+  for (auto zone = replaced.rbegin(); zone != replaced.rend(); ++zone) delete_zone(page, *zone, ZONE_LETTERS::DROP);
+}
+
 // The picture that takes the place of all that lies inside.
 bool make_one_picture(CPage& page, const tagRECT& area) {
   i64 covered = 0;
@@ -195,15 +217,7 @@ void SimplifyZones(CPage& page, const PIXELS&) {
     const bool textual_pdf = page.isTextualPdf();
     const std::vector<std::vector<tagRECT>> simple = simplify_graphic_rects(
         clear_of_obstacles(std::move(pictures), obstacles, dpi, textual_pdf), obstacles, {size, dpi, textual_pdf});
-    // The new ones are there before the old ones go.
-    for (const std::vector<tagRECT>& rects : simple) {
-      CZone zone;
-      zone.type = WT_GRAPHIC;
-      zone.filling_method = 16;
-      zone.SetRects(rects);
-      if (page.InsertOCRZone(page.OCRZoneCount(), zone)) page.SetOCRZoneOrder(page.OCRZoneCount() - 1, -1);
-    }
-    for (auto zone = replaced.rbegin(); zone != replaced.rend(); ++zone) delete_zone(page, *zone, ZONE_LETTERS::DROP);
+    replace_pictures(page, simple, std::move(replaced));
   }
   trim_hairline_zone_rects(page);
   frames_to_graphic_zones(page);

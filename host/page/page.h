@@ -317,7 +317,10 @@ bool delete_zone(CPage& page, int index, ZONE_LETTERS letters_of_zone);
 // A line for each rectangle of each OCR zone: left, top, width, height, type, number of the zone in reading order; in
 // the pixels of the source scan when `in_source` is set.
 std::string zone_lines(const CPage& page, bool in_source);
-// The same into a file; false when it cannot be written.
+// A line for each rule and frame: "rule x1 y1 x2 y2 style width" and "frame left top width height style width", in the
+// same pixels.
+std::string rule_lines(const CPage& page, bool in_source);
+// The zones into a file; false when it cannot be written.
 bool save_text_zones(const char* file, CPage& page, bool in_source, bool append = false);
 
 }  // namespace zenk

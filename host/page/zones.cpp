@@ -155,6 +155,33 @@ std::string zone_lines(const CPage& page, bool in_source) {
   return text;
 }
 
+std::string rule_lines(const CPage& page, bool in_source) {
+  std::string text;
+  const auto add = [&text](const char* what, const tagRECT& place, i32 style, i32 width) {
+    char line[120];
+    std::snprintf(line, sizeof line, "%s %d %d %d %d %s %d\n", what, place.left, place.top, place.right, place.bottom,
+                  line_style_name(static_cast<u32>(style)), width);
+    text += line;
+  };
+  const auto point = [&](i32 x, i32 y) {
+    const tagRECT pixel{x, y, x + 1, y + 1};
+    const tagRECT there = in_source ? in_source_scan(page, pixel) : pixel;
+    return std::pair(there.left, there.top);
+  };
+  for (int i = 0; i < page.LineCount(); ++i) {
+    const RLINE& line = page.Line(i);
+    const auto [x1, y1] = point(line.x1, line.y1);
+    const auto [x2, y2] = point(line.x2, line.y2);
+    add("rule", {x1, y1, x2, y2}, static_cast<i32>(line.style), line.width);
+  }
+  for (int i = 0; i < page.FrameCount(); ++i) {
+    const CELL_INFO& frame = page.Frame(i);
+    const tagRECT r = in_source ? in_source_scan(page, frame.rect) : frame.rect;
+    add("frame", {r.left, r.top, r.width(), r.height()}, frame.side_style[0], frame.side_width[0]);
+  }
+  return text;
+}
+
 bool save_text_zones(const char* file, CPage& page, bool in_source, bool append) {
   if (!file || !*file) return false;
   const std::string text = zone_lines(page, in_source);

@@ -174,8 +174,10 @@ class Reader {
     }
     if (pages_ > 1) std::fputc('\f', stdout);
     if (!options_.zones.empty()) write(options_.zones, zone_lines(page, true));
+    if (!options_.rules.empty()) write(options_.rules, rule_lines(page, true));
     if (!options_.fonts.empty()) write(options_.fonts, font_lines(page, options_.colours));
-    if (options_.zones == "-" || options_.fonts == "-") return;  // what was asked for takes the place of the text
+    if (options_.zones == "-" || options_.rules == "-" || options_.fonts == "-")
+      return;  // what was asked for takes the place of the text
     const std::string text = page.GetLetters().Text();
     std::fwrite(text.data(), 1, text.size(), stdout);
     std::fflush(stdout);

@@ -29,6 +29,8 @@ their head are turned, unless --flags says that lines may run downwards.
   --language CODES   the languages of the text, as "de" or "en,fr"; English when left out
   --zones OUT        write the page's zones: left, top, width, height, type, number in reading order;
                      in pixels of the file
+  --rules OUT        write the page's rules and frames: "rule" with both ends, or "frame" with left, top, width and
+                     height; then style and thickness
   --fonts OUT        write how each word is set: face (serif, sans, fixed), size in points, b for bold, i for italic,
                      u for underlined, and the word
   --colours          keep the page's colours: --fonts also tells those of each word, as text/ground in hexadecimal
@@ -112,20 +114,30 @@ std::vector<int> languages_of(const std::string& codes) {
 }
 
 Options parse_options(int argc, char** argv) {
-  enum { ZONES = 1, FONTS, COLOURS, PICTURE, EXPLAIN, TIMES, DPI, FLAGS, SET, LANGUAGE, HELP_WANTED };
+  enum { ZONES = 1, RULES, FONTS, COLOURS, PICTURE, EXPLAIN, TIMES, DPI, FLAGS, SET, LANGUAGE, HELP_WANTED };
   constexpr option LONG_OPTIONS[] = {
-      {"zones", required_argument, nullptr, ZONES},     {"fonts", required_argument, nullptr, FONTS},
-      {"picture", required_argument, nullptr, PICTURE}, {"explain", required_argument, nullptr, EXPLAIN},
-      {"times", no_argument, nullptr, TIMES},           {"dpi", required_argument, nullptr, DPI},
-      {"flags", required_argument, nullptr, FLAGS},     {"colours", no_argument, nullptr, COLOURS},
-      {"set", required_argument, nullptr, SET},         {"language", required_argument, nullptr, LANGUAGE},
-      {"help", no_argument, nullptr, HELP_WANTED},      {nullptr, 0, nullptr, 0},
+      {"zones", required_argument, nullptr, ZONES},
+      {"rules", required_argument, nullptr, RULES},
+      {"fonts", required_argument, nullptr, FONTS},
+      {"picture", required_argument, nullptr, PICTURE},
+      {"explain", required_argument, nullptr, EXPLAIN},
+      {"times", no_argument, nullptr, TIMES},
+      {"dpi", required_argument, nullptr, DPI},
+      {"flags", required_argument, nullptr, FLAGS},
+      {"colours", no_argument, nullptr, COLOURS},
+      {"set", required_argument, nullptr, SET},
+      {"language", required_argument, nullptr, LANGUAGE},
+      {"help", no_argument, nullptr, HELP_WANTED},
+      {nullptr, 0, nullptr, 0},
   };
   Options options;
   for (int found; (found = getopt_long(argc, argv, "", LONG_OPTIONS, nullptr)) != -1;) {
     switch (found) {
       case ZONES:
         options.zones = optarg;
+        break;
+      case RULES:
+        options.rules = optarg;
         break;
       case FONTS:
         options.fonts = optarg;
