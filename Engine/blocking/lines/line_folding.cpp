@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <utility>
 #include <vector>
 
 #include "Engine/blocking/lines/line_band_search.h"
@@ -56,9 +57,11 @@ f64 mean_slope(const DLIST<LINE_REC>& lines) {
 // Lines that stand side by side, next to each other in the region's list.
 struct LineRow {
   LINE_REC *first, *last;
-  LEVEL level, last_level;  // of all, and of the last one
+  LEVEL level, last_level;      // of all, and of the last one
+  std::vector<LINE_REC*> open;  // in their order, without those that end left of the line that was added last
 };
 
+// Takes lines by rising left edge.
 class RowSorter {
  public:
   explicit RowSorter(DLIST<LINE_REC>& lines, f64 slope) : lines_(lines), slope_(slope) {}
@@ -88,7 +91,8 @@ class RowSorter {
       lines_.append_at_end(&record);
     else
       lines_.insert_before(rows_[next_below].first, &record);
-    rows_.insert(rows_.begin() + static_cast<std::ptrdiff_t>(next_below), LineRow{&record, &record, line, line});
+    rows_.insert(rows_.begin() + static_cast<std::ptrdiff_t>(next_below),
+                 LineRow{&record, &record, line, line, {&record}});
   }
 
  private:
@@ -114,26 +118,28 @@ class RowSorter {
     return common - 0.5 * (last.height() - common);
   }
 
+  // A line goes behind those that begin left of it, but before a lower one that it overlaps.
   bool goes_before(const BK_LINE& line, const BK_LINE& other) const {
-    const i32 common = 2 * (std::min(other.right, line.right) - std::max(other.left, line.left));
+    const i32 common = 2 * (std::min(other.right, line.right) - line.left);
     const bool overlaps_little = common < other.width() && common < line.width();
-    return line.right <= other.left || (other.left > line.left && overlaps_little) ||
-           (LEVEL(other, slope_).bottom > LEVEL(line, slope_).bottom && !overlaps_little);
+    return !overlaps_little && LEVEL(other, slope_).bottom > LEVEL(line, slope_).bottom;
   }
 
   void add_line_to_row(LineRow& row, LINE_REC& record) {
     const BK_LINE& line = blocking_of(record);
     const LEVEL level(line, slope_);
-    LINE_REC* next = row.first;
-    while (next && !goes_before(line, blocking_of(*next))) next = next == row.last ? nullptr : lines_.get_next(next);
-    if (next) {
-      lines_.insert_before(next, &record);
-      if (next == row.first) row.first = &record;
+    std::erase_if(row.open, [&line](const LINE_REC* other) { return blocking_of(*other).right < line.left; });
+    const auto next =
+        std::ranges::find_if(row.open, [&](const LINE_REC* other) { return goes_before(line, blocking_of(*other)); });
+    if (next != row.open.end()) {
+      lines_.insert_before(*next, &record);
+      if (*next == row.first) row.first = &record;
     } else {
       lines_.insert_after(row.last, &record);
       row.last = &record;
       row.last_level = level;
     }
+    row.open.insert(next, &record);
     row.level.top = std::min(row.level.top, level.top);
     row.level.bottom = std::max(row.level.bottom, level.bottom);
   }
@@ -151,6 +157,21 @@ void order_lines_by_row(DLIST<LINE_REC>& lines) {
   DLIST<LINE_REC> unsorted;
   unsorted.append_list(lines);
   while (LINE_REC* line = unsorted.pop_front()) sorter.add(*line);
+}
+
+void order_lines_around(DLIST<LINE_REC>& lines, LINE_REC& changed) {
+  LINE_REC *line = &changed, *end = &changed;
+  for (int left = FARTHEST_NEIGHBOUR; left > 0 && lines.get_prev(line); --left) line = lines.get_prev(line);
+  for (int left = FARTHEST_NEIGHBOUR; left > 0 && end; --left) end = lines.get_next(end);
+  DLIST<LINE_REC> near;
+  while (line != end) {
+    LINE_REC* const next = lines.get_next(line);
+    lines.unlink(line);
+    near.append_at_end(std::exchange(line, next));
+  }
+  order_lines_by_row(near);
+  if (!end) return lines.append_list(near);
+  while (LINE_REC* ordered = near.pop_front()) lines.insert_before(end, ordered);
 }
 
 i32 line_order(const LINE_REC& a, const LINE_REC& b) {

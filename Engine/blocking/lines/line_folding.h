@@ -12,6 +12,8 @@ namespace zenk {
 
 // Rows from top to bottom, and in a row lines from left to right.
 void order_lines_by_row(DLIST<LINE_REC>& lines);
+// The same after one line of an ordered list has changed: only those that it may stand near are looked at.
+void order_lines_around(DLIST<LINE_REC>& lines, LINE_REC& changed);
 // For sorting lines: side by side ones by their left ends, others from top to bottom. No strict order.
 i32 line_order(const LINE_REC& a, const LINE_REC& b);
 

@@ -308,7 +308,7 @@ class RegionRepair {
     if (!blocking_of(line).baseboxes.empty() && fit_baseline_)
       while (LINE_REC* piece = fit_baseline_(*last)) last = piece, ++cut_off;
     ++(cut_off == 0 ? repairs_ : cuts_);
-    order_lines_by_row(region_.lines);
+    order_lines_around(region_.lines, line);
     if (cut_off == 0) return &line;
     return cut_off == 1 ? region_.lines.get_next(last) : nullptr;
   }

@@ -102,8 +102,10 @@ void trim_all(POLYGON_JOB& job, bool keep_table_text) {
     show("Trim Boxes", "Trim Text");
     for (i32 i = 0; !keep_table_text && i < MOST_TRIMS && trim_text(job); ++i) rebox_changed_regions(job);
     show("Trim Text", "Trim Graphics");
-    any_changed = trim_graphics(job);
-    if (any_changed) rebox_changed_regions(job);
+    // On maps each merged region falls apart into others, which would be merged again for ever.
+    const std::size_t before = job.others.size();
+    if (trim_graphics(job)) rebox_changed_regions(job);
+    any_changed = job.others.size() < before;
     if (convert_framed_regions(job)) {
       trim_boxes(job);
       any_changed = true;

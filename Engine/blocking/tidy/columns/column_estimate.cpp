@@ -295,7 +295,7 @@ void measure_texts(POLY_REGN& column, const REGION_LIST& texts) {
 }  // namespace
 
 void make_column_regions(const COLUMN_PAGE& page, POLY_LIST& columns, POLY_LIST& table_columns) {
-  constexpr std::size_t TOO_MANY = 1000;  // pieces: it is no page of text
+  constexpr std::size_t TOO_MANY = 1000;  // pieces, each of them compared with pairs of others: it is no page of text
   constexpr i32 LEAST_LINE_HEIGHT = 10;
   if (!page.is_undecided) {
     add_column_region({0, 0, page.width, page.height}, POLY_REGN::TOO_FEW_LINES, columns);
@@ -307,7 +307,7 @@ void make_column_regions(const COLUMN_PAGE& page, POLY_LIST& columns, POLY_LIST&
   TEXTLINE_COLUMNS found = collector.collect();
   show_column_lines(found.lines);
   show_column_layers(found.regular, found.stray_pieces, found.other_pieces, found.obstacles);
-  if (found.stray_pieces.size() > TOO_MANY) return;
+  if (found.regular.size() + found.stray_pieces.size() + found.other_pieces.size() > TOO_MANY) return;
 
   COLUMN_SPLIT how = collector.split_rules();
   how.obstacles = found.obstacles;
