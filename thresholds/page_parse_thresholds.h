@@ -16,7 +16,7 @@ extern INT_THRESHOLD pparse_speckle_minperimeter_cntlimit;     // but no more th
 extern DOUBLE_THRESHOLD pparse_speckle_area1_arearatio;        // or single pixels that make up this share of the page
 extern INT_THRESHOLD pparse_noise_MarkLinePartClumps;          // pieces of rule lines count as noise
 
-extern INT_THRESHOLD pparse_time_limit;  // of the parse, milliseconds; 0 none
+extern INT_THRESHOLD pparse_time_limit;  // of the parse, and again of blocking, milliseconds; 0 none
 
 // Regions.
 extern INT_THRESHOLD pparse_boxtext_threshold;      // a box with less text than this may be a picture

@@ -204,12 +204,16 @@ void show_lines(ParseView& view, const POLY_REGN& region) {
 
 }  // namespace
 
-// Behind each step: what it reads -> what it writes.
+// Behind each step: what it reads -> what it writes. Steps that may take long are followed by a look whether to go on.
 void make_text_lines(BlockingJob& job) {
+  const auto is_stopped_at = [&job](i32 percent) {
+    if (job.progress) job.progress(percent);
+    return engine_state().cancelled();
+  };
   REGIONS across;
   for (POLY_REGN* region : job.text_regions)
     if (region->type == TEXT_REGN && !region_test_flags(*region, POLY_REGN::VERTICAL_TEXT)) across.push_back(region);
-  if (engine_state().cancelled()) return;
+  if (is_stopped_at(0)) return;
   const auto check = [&](const char* step) { check_blocking(job.tree, across, step); };
   if (!job.textual_pdf) repair_complex_clump_boxes(across);
   setup_blocking_regions(across, job.textual_pdf);
@@ -223,6 +227,7 @@ void make_text_lines(BlockingJob& job) {
   // regions' clumps -> lines with their clumps; the page's skew
   job.gradient = static_cast<f32>(MakeLines(across, job.image.x_resolution()));
   check("Make Lines");
+  if (is_stopped_at(25)) return;
   split_sizes(job, across);  // regions, lines -> regions of lines of about one height
   check("size split");
   remove_underlines(job, across);  // lines, their clumps -> lines without underlines, which wait beside them
@@ -232,12 +237,14 @@ void make_text_lines(BlockingJob& job) {
   TEXT_SIZES page_sizes;
   make_sublines(job, across, page_sizes);  // lines -> baselines, text sizes
   check("sublines");
+  if (is_stopped_at(50)) return;
   const bool has_noise = !job.textual_pdf && !(job.flags & DECOMP_LENIENT);
   if (has_noise)  // baselines, sizes -> lines without dirt
     run_and_forget_removed(job, across, [&] { RemoveNoise(across); });
   check("line noise");
   tidy_regions(job, across, page_sizes);  // regions, lines -> regions as a reader sees them
   check("region tidying");
+  if (is_stopped_at(75)) return;
   repair_zero_xheights(across, page_sizes);  // text sizes -> those that are missing
   restore_underlines(job, across);           // what waited beside the lines -> clumps again
   check("underline restore");
@@ -246,8 +253,10 @@ void make_text_lines(BlockingJob& job) {
   if (has_noise) remove_margin_notes(across);  // lines -> lines without what a pen has put before them
   if (marks) marks->return_to_lines(across);   // both -> clumps of the lines that they stand in
   check("margin notes, row marks");
+  if (is_stopped_at(85)) return;
   draw_outlines(job, across);  // regions, lines -> the regions' outlines
   check("outlines");
+  if (is_stopped_at(95)) return;
   measure_lines(across);  // lines' clumps -> their boxes
   if (!job.textual_pdf)   // regions, boxes -> regions that are text
     run_and_forget_removed(job, across, [&] { clean_up_regions(job, across); });

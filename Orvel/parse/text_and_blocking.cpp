@@ -18,6 +18,7 @@
 #include "Engine/blocking/text_lines.h"
 #include "Engine/linevote/vote_lines.h"
 #include "Engine/pparse/parse_entry.h"
+#include "Engine/pparse/records/time_limit.h"
 #include "Orvel/display/test_files.h"
 #include "Orvel/finish/page_rules.h"
 #include "Orvel/parse/vertical_text_pass.h"
@@ -123,10 +124,19 @@ RECERR block_page(LocateOrvelCtx& context, bool keep_table_text) {
                   .flags = context.flags,
                   .palette = context.palette.empty() ? nullptr : context.palette.data(),
                   .keep_table_text = keep_table_text,
-                  .max_line_count = static_cast<u32>(max_line_count)};
-  const RECERR code = RunBlocking(job);
+                  .max_line_count = static_cast<u32>(max_line_count),
+                  .progress = [&context](i32 percent) {
+                    const i32 from = 50, to = 75;
+                    if (const RECERR code = context.report_progress(from + (to - from) * percent / 100))
+                      engine_state().cancel_unless_stopped(code);
+                  }};
+  RECERR code = ERR_OK;
+  {
+    const TimeLimit limit{std::chrono::milliseconds(pparse_time_limit)};
+    code = RunBlocking(job);
+  }
   context.page_gradient = job.gradient;
-  return code;
+  return code ? code : engine_state().error_code();
 }
 
 }  // namespace

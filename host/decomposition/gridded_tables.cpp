@@ -28,14 +28,17 @@ struct Rule {
 enum Axis { HORIZONTAL, VERTICAL };
 using Rules = std::array<std::vector<Rule>, 2>;
 
+// A host may have drawn the lines anywhere. No page reaches beyond 16 bits, so sums of places need no care from here
+// on.
 Rules rules_of(const CPage& page) {
+  const auto place = [](i32 value) { return std::clamp(value, -32768, 32767); };
   Rules rules;
   for (int i = 0; i < page.LineCount(); ++i) {
     const RLINE& line = page.Line(i);
     const int direction = line.flags & RLINE_DIRECTION;
-    if (direction == RLINE_HORIZONTAL)
-      rules[HORIZONTAL].push_back({(line.y1 + line.y2) / 2, line.x1, line.x2, line.width});
-    if (direction == RLINE_VERTICAL) rules[VERTICAL].push_back({(line.x1 + line.x2) / 2, line.y1, line.y2, line.width});
+    const i32 x1 = place(line.x1), y1 = place(line.y1), x2 = place(line.x2), y2 = place(line.y2);
+    if (direction == RLINE_HORIZONTAL) rules[HORIZONTAL].push_back({(y1 + y2) / 2, x1, x2, line.width});
+    if (direction == RLINE_VERTICAL) rules[VERTICAL].push_back({(x1 + x2) / 2, y1, y2, line.width});
   }
   return rules;
 }

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "Core/ocrclass/letters/vertical_position.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/line_split_merge.h"
@@ -285,7 +286,7 @@ class RegionRepair {
   }
 
   void sweep() {
-    for (LINE_REC* line = region_.lines.front(); line;) {
+    for (LINE_REC* line = region_.lines.front(); line && !engine_state().cancelled();) {
       LINE_REC* const next = region_.lines.get_next(line);
       const PARTNER partner = may_change(*line) ? partner_of(*line) : PARTNER{};
       if (!partner.line || partner.overlap < partner_of(*partner.line).overlap) {

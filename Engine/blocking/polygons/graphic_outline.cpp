@@ -8,6 +8,7 @@
 #include "Core/ocrclass/outlines/outline_nesting.h"
 #include "Core/ocrclass/outlines/polygon_points.h"
 #include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/regions/polygon_areas.h"
 #include "Core/ocrclass/regions/polygon_boxes.h"
 #include "Core/ocrclass/regions/rectangle_union.h"
@@ -406,6 +407,7 @@ void make_region_polygons(POLYGON_JOB& job) {
 
   std::erase_if(job.others, [](const POLY_REGN* region) { return region->type == CONT_TABLE_REGN; });
   for (POLY_REGN* region : REGION_LIST(job.others)) {
+    if (engine_state().cancelled()) return;
     if (region->type == TABLE_REGN) {
       part_texts_at_table(job, *region);
     } else if (region->block_state == STATE_YES) {
@@ -420,6 +422,7 @@ void make_region_polygons(POLYGON_JOB& job) {
 
   if (!job.one_line_regions)
     for (POLY_REGN* region : REGION_LIST(job.others)) {
+      if (engine_state().cancelled()) return;
       if (keeps_outline(*region) || region->type == TABLE_REGN) continue;
       if (region->lines.empty())
         std::erase(job.others, region);

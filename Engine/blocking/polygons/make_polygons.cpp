@@ -8,6 +8,7 @@
 #include "Core/debug/debug_hooks.h"
 #include "Core/ocrclass/outlines/outline_profiles.h"
 #include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/regions/polygon_areas.h"
 #include "Engine/blocking/polygons/framed_regions.h"
 #include "Engine/blocking/polygons/graphic_outline.h"
@@ -225,6 +226,7 @@ void MakePolygons(BlockingJob& page, REGION_LIST& texts) {
   const REGION_SIZES whole = sizes_of(job.others);
 
   draw_outlines(job, page);
+  if (engine_state().cancelled()) return;
 
   resolve_box_overlaps(job);
   if (job.one_line_regions)

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "Core/ocrclass/letters/clump_measures.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/blocking/records/region_blocking.h"
 #include "Engine/pparse/records/decomp_flags.h"
@@ -260,7 +261,8 @@ void trim_boxes(POLYGON_JOB& job) {
       }
     }
   for (const REGION_LIST* regions : {&job.others, &job.texts})
-    for (POLY_REGN* region : *regions) clear_room(job, *region);
+    for (POLY_REGN* region : *regions)
+      if (!engine_state().cancelled()) clear_room(job, *region);
   drop_contained(job);
 }
 
@@ -482,6 +484,7 @@ REGION_LIST labels_of(const POLYGON_JOB& job, const POLY_REGN& graphic) {
 
 bool trim_text(POLYGON_JOB& job) {
   for (POLY_REGN* text : job.texts) {
+    if (engine_state().cancelled()) return false;
     POLY_REGN* around = picture_around(*text);
     if (around)
       for (const LINE_REC* line : text->lines) trim_blocks_by_box(*around, line->box);
@@ -518,6 +521,7 @@ i32 least_distance(const POLY_REGN& a, const POLY_REGN& b) {
 bool trim_graphics(POLYGON_JOB& job) {
   bool any_merged = false;
   for (POLY_REGN* region : REGION_LIST(job.others)) {
+    if (engine_state().cancelled()) return false;
     if (region->children.empty()) continue;
     POLY_REGN* around = find_text_container(job, *region);
     if (!around || std::ranges::find(job.others, around) == job.others.end()) continue;

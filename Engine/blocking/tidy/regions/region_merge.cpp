@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/blocking/baselines/baseline_fit.h"
 #include "Engine/blocking/lines/line_fit.h"
@@ -155,7 +156,7 @@ void move_to_common_node(POLY_REGN& region, const POLY_REGN& other) {
 
 i32 join_overlapping_regions(REGION_LIST& texts, const DLIST<POLY_BASE>& columns, bool one_line_regions) {
   i32 joins = 0;
-  for (std::size_t i = 0; i < texts.size();) {
+  for (std::size_t i = 0; i < texts.size() && !engine_state().cancelled();) {
     POLY_REGN& region = *texts[i];
     POLY_REGN* partner = nullptr;
     for (std::size_t k = 0; may_join(region) && !partner && k < texts.size(); ++k) {
