@@ -337,6 +337,12 @@ TEST(TextBlocking, DrawingsAreOnePicture) {
   page.text(100, {640, 670, 700}, 20);
   EXPECT_EQ(page.block(), "99,99,691,181 99,639,691,721");
   EXPECT_EQ(page.pictures(), "190,300,640,620");
+
+  BlockedPage wall;  // each brick would be read
+  std::vector<i32> rows;
+  for (i32 y = 100; y < 900; y += 30) rows.push_back(y);
+  wall.text(100, rows, 20);
+  EXPECT_EQ(wall.block(), "");
 }
 
 }  // namespace

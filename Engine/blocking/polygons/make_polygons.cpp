@@ -221,8 +221,9 @@ void MakePolygons(BlockingJob& page, REGION_LIST& texts) {
   const bool has_layers = page.flags & DECOMP_LAYERS;
   if (has_layers && !job.one_line_regions) prepare_layers(job);
   if (!has_layers && !job.one_line_regions) cleanup_small_regions(job.others, job.dpi, job.dpi);
+  for (const POLY_REGN* text : texts) job.text_lines += text->lines.size();
   for (POLY_REGN* region : job.others)
-    if (has_huge_tree(*region)) region_set_flags(*region, POLY_REGN::HUGE_TREE);
+    if (has_huge_tree(job, *region)) region_set_flags(*region, POLY_REGN::HUGE_TREE);
   const REGION_SIZES whole = sizes_of(job.others);
 
   draw_outlines(job, page);

@@ -19,13 +19,15 @@ struct POLYGON_JOB {
   bool textual_pdf = false;
   bool one_line_regions = false;  // made from zones
   bool vertical_pass = false;
-  DISSOLVED gone{};  // regions that have ended; the lists of others may still name them
+  i32 text_lines = 0;  // of all texts: each of them may ask a region what lies beside it
+  DISSOLVED gone{};    // regions that have ended; the lists of others may still name them
 };
 
-// Such a region is measured by its outline alone.
-inline bool has_huge_tree(const POLY_REGN& region) {
-  constexpr i32 HUGE_COUNT = 50000;
-  return count_descendants(region) > HUGE_COUNT;
+// Such a region is measured by its outline alone. On maps even smaller ones are asked too often.
+inline bool has_huge_tree(const POLYGON_JOB& job, const POLY_REGN& region) {
+  constexpr i32 HUGE_COUNT = 50'000, MOST_LOOKS = 5'000'000;
+  const i64 count = count_descendants(region);
+  return count > HUGE_COUNT || count * job.text_lines > MOST_LOOKS;
 }
 
 // The regions beside this one, below the same node, whose boxes overlap its own.

@@ -532,7 +532,7 @@ bool trim_graphics(POLYGON_JOB& job) {
     region_merge_lists(*around, *region);
     end_region(job, *region);
     split_unconnected_blocks(*around, job.others);
-    region_set_flags(*around, POLY_REGN::HUGE_TREE, has_huge_tree(*around));
+    region_set_flags(*around, POLY_REGN::HUGE_TREE, has_huge_tree(job, *around));
     any_merged = true;
   }
   return any_merged;

@@ -164,19 +164,38 @@ class DrawingFinder {
 
 }  // namespace
 
-void find_solid_blocks(REGION_LIST& texts, REGION_LIST& others, i32 dpi) {
-  constexpr int FEW = 2;
-  const i32 least_side = dpi / 10;
-  const auto is_solid = [least_side](const CLUMP* clump) {
+namespace {
+
+// A filled shape without bays or holes, as few letters are.
+bool is_plain(const CLUMP& clump) {
+  constexpr f64 ROUGH = 1.1;  // edges of print are longer than those of their box
+  if (clump.outlines.size() != 1 || !clump.outlines.front()->children.empty()) return false;
+  return clump.outlines.front()->count <= ROUGH * 2 * (clump.box.width() + clump.box.height());
+}
+
+// One or two large blocks, or a wall of bricks: no text goes on for long without a letter that has a bay or a hole.
+// Thin ones may be leaders and dashes.
+bool holds_solid_blocks(const DLIST<CLUMP>& clumps, i32 dpi) {
+  constexpr int FEW = 2, MANY = 500;
+  const auto is_large = [dpi](const CLUMP* clump) {
     const i32 width = clump->box.width(), height = clump->box.height();
-    return std::min(width, height) >= least_side && !clump->outlines.empty() &&
+    return 10 * std::min(width, height) >= dpi && !clump->outlines.empty() &&
            10 * clump->outlines.front()->area >= 9 * width * height && clump->outlines.front()->children.empty();
   };
+  if (clumps.size() <= FEW) return !clumps.empty() && std::ranges::all_of(clumps, is_large);
+  const auto is_brick = [dpi](const CLUMP* clump) {
+    return 40 * std::min(clump->box.width(), clump->box.height()) >= dpi && is_plain(*clump);
+  };
+  return clumps.size() >= MANY && 20 * std::ranges::count_if(clumps, is_brick) >= 19 * clumps.size();
+}
+
+}  // namespace
+
+void find_solid_blocks(REGION_LIST& texts, REGION_LIST& others, i32 dpi) {
   std::erase_if(texts, [&](POLY_REGN* region) {
-    const auto& clumps = region->clumps;
     const bool may_change = region->type == TEXT_REGN && region->text_state == STATE_UNDECIDED && region->parent &&
                             !region_test_flags(*region, POLY_REGN::VERTICAL_TEXT | POLY_REGN::FROM_ZONE);
-    if (!may_change || clumps.empty() || clumps.size() > FEW || !std::ranges::all_of(clumps, is_solid)) return false;
+    if (!may_change || !holds_solid_blocks(region->clumps, dpi)) return false;
     region->type = GRAPHIC_REGN;
     others.push_back(region);
     return true;

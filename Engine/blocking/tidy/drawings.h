@@ -10,7 +10,7 @@
 
 namespace zenk {
 
-// Solid blocks are no letters: the bars of a chart, or what was blacked out. To be called before lines are made.
+// Solid blocks are no letters: the bars of a chart, what was blacked out, hatching. To be called before lines are made.
 void find_solid_blocks(REGION_LIST& texts, REGION_LIST& others, i32 dpi);
 // `texts` have their lines. What has gone into a picture leaves the lists.
 DISSOLVED join_drawings(REGION_LIST& texts, const ROWS_OF_TEXTS& rows, REGION_LIST& others, i32 dpi);
