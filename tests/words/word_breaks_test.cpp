@@ -52,33 +52,67 @@ TEST(WordBreaks, FollowTheReferenceBoxes) {
   for (const LINE_REC* line : region.lines) EXPECT_TRUE(clump_test_flags(*line->last_clump, CLUMP::LINE_END));
 }
 
-// The words of a typed line, with a bar between them. `steps`: from the middle of each letter to the next, in cells.
+// Text whose letters are one line.
+struct LETTERED_LINE {
+  BOXED_CLUMPS boxed{{}};
+  LINE_REC& line = *make_text_line(&boxed.region).release();
+
+  LETTERED_LINE() {
+    make_blocking_record(boxed.region).med_size = 20;
+    boxed.region.lines.append_at_end(&line);
+  }
+  void add(char code, const I2BOX& box) {
+    CLUMP& clump = boxed.add(box);
+    clump_set_ranges(clump, 120, 100, 92, 128);
+    choice_list_add(letter_for_clump(clump, nullptr)->candidates, choice_init(CHOICE::CSEL, 0, code));
+    boxed.region.clumps.unlink(&clump);
+    blocking_of(line).clumps.append_at_end(&clump);
+  }
+  // With a bar behind each.
+  std::string words() {
+    region_word_breaks(boxed.region);
+    std::string words;
+    for (const CLUMP* clump : boxed.region.clumps)
+      words += clump_space_kind(*clump)
+                   ? '|'
+                   : static_cast<char>(choice_code(*clump->letters.front()->candidates.front(), 0));
+    return words;
+  }
+};
+
+// `steps`: from the middle of each letter to the next, in cells.
 std::string typed_words(std::string_view text, const std::vector<f64>& steps) {
   constexpr i32 PITCH = 20;
-  BOXED_CLUMPS boxed({});
-  make_blocking_record(boxed.region).med_size = 20;
-  LINE_REC& line = *make_text_line(&boxed.region).release();
-  boxed.region.lines.append_at_end(&line);
-  line_set_flags(line, LINE_REC::FIXED_PITCH);
-  line.pitch = PITCH;
+  LETTERED_LINE typed;
+  line_set_flags(typed.line, LINE_REC::FIXED_PITCH);
+  typed.line.pitch = PITCH;
   f64 middle = 100;
   for (std::size_t i = 0; i < text.size(); ++i) {
     const bool is_comma = text[i] == ',' || text[i] == '_';
     const i32 half = is_comma ? 4 : 8, x = static_cast<i32>(middle);
-    CLUMP& clump = boxed.add({x - half, is_comma ? 114 : 100, x + half, is_comma ? 128 : 120});
-    clump_set_ranges(clump, 120, 100, 92, 128);
-    choice_list_add(letter_for_clump(clump, nullptr)->candidates, choice_init(CHOICE::CSEL, 0, text[i]));
-    boxed.region.clumps.unlink(&clump);
-    blocking_of(line).clumps.append_at_end(&clump);
+    typed.add(text[i], {x - half, is_comma ? 114 : 100, x + half, is_comma ? 128 : 120});
     if (i < steps.size()) middle += steps[i] * PITCH;
   }
-  for (i32 x = 110; x < middle; x += PITCH) blocking_of(line).cell_cuts.push_back({.position = static_cast<u16>(x)});
-  region_word_breaks(boxed.region);
-  std::string words;
-  for (const CLUMP* clump : boxed.region.clumps)
-    words +=
-        clump_space_kind(*clump) ? '|' : static_cast<char>(choice_code(*clump->letters.front()->candidates.front(), 0));
-  return words;
+  for (i32 x = 110; x < middle; x += PITCH)
+    blocking_of(typed.line).cell_cuts.push_back({.position = static_cast<u16>(x)});
+  return typed.words();
+}
+
+// A space behind a letter is a gap of 11 pixels, a "-" one of so many.
+std::string printed_words(std::string_view text, i32 gap) {
+  constexpr i32 WIDTH = 16, LETTER_GAP = 2, SPACE = 11;
+  LETTERED_LINE printed;
+  i32 x = 100 - LETTER_GAP;
+  for (const char code : text) {
+    if (code == ' ' || code == '-') {
+      x += (code == '-' ? gap : SPACE) - LETTER_GAP;
+      continue;
+    }
+    x += LETTER_GAP;
+    printed.add(code, {x, 92, x + WIDTH, 120});
+    x += WIDTH;
+  }
+  return printed.words();
 }
 
 TEST(WordBreaks, InTypewriting) {
@@ -89,6 +123,11 @@ TEST(WordBreaks, InTypewriting) {
   EXPECT_EQ(typed_words("ed_as", {1, 1, 1, 1}), "ed_|as|");      // the same, read as something else
   EXPECT_EQ(typed_words("as,no", {1, 1.8, 1.2, 1}), "as,|no|");  // over a letter that was rubbed out
   EXPECT_EQ(typed_words("4,000", {1, 1, 1, 1}), "4,000|");
+}
+
+TEST(WordBreaks, BetweenCapitalsThatReachOverEachOther) {
+  EXPECT_EQ(printed_words("THE CORSET-AND THE", 5), "THE|CORSET|AND|THE|");
+  EXPECT_EQ(printed_words("THE CORSEN-END THE", 5), "THE|CORSENEND|THE|");
 }
 
 }  // namespace

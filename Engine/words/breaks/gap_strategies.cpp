@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <limits>
 #include <optional>
+#include <string_view>
 
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/letters/clump_slant.h"
@@ -225,11 +226,19 @@ class KERN_GAP_STRATEGY final : public LINE_STRATEGY {
     if (codes_.is_closing_punct(j)) sum -= 0.1;
     if (codes_.is_opening_punct(i)) sum -= 0.1;
     if (b == 'T' && left.box.y0 - right.box.y0 > 0.3 * stats_.xh) sum += 0.12;  // the letter stands below its arm
+    if (reach_over_each_other(a, b)) sum += 0.1;
     if (a == 'M' && (b == 'M' || b == 'N')) sum -= 0.06;
     // The top of an "f" hangs over its neighbour; what counts is its stem.
     if (a == 'f') sum += overhang(left.box.x1, body_of(left).x1);
     if (b == 'f') sum += overhang(body_of(right).x0, right.box.x0);
     return sum;
+  }
+  // "CORSET AND": a space between such capitals looks no wider than other gaps between letters.
+  static bool reach_over_each_other(u32 a, u32 b) {
+    constexpr std::u32string_view WIDE_ABOVE = U"TVWY", WIDE_BELOW = U"AL";
+    const auto is_one_of = [](u32 code, std::u32string_view codes) { return codes.find(code) != codes.npos; };
+    return (b == 'A' && (is_one_of(a, WIDE_ABOVE) || a == 'F' || a == 'P')) ||
+           (is_one_of(a, WIDE_BELOW) && is_one_of(b, WIDE_ABOVE));
   }
   f64 overhang(i32 outer, i32 inner) const { return std::max(outer - inner, 0) / stats_.xh; }
   static I2BOX body_of(const CLUMP& clump) {
