@@ -204,68 +204,110 @@ void show_lines(ParseView& view, const POLY_REGN& region) {
 
 }  // namespace
 
-// Behind each step: what it reads -> what it writes. Steps that may take long are followed by a look whether to go on.
+namespace {
+
+// What the steps of one page work on.
+struct LINE_MAKING {
+  BlockingJob& job;
+  REGIONS across;  // text whose lines run across the page
+  std::optional<RowMarks> marks = std::nullopt;
+  TEXT_SIZES page_sizes = {};
+
+  bool is_drawn() const { return job.textual_pdf; }  // and clean
+  bool may_have_dirt() const { return !job.textual_pdf && !(job.flags & DECOMP_LENIENT); }
+};
+
+void set_up(LINE_MAKING& page) {
+  if (!page.is_drawn()) repair_complex_clump_boxes(page.across);
+  setup_blocking_regions(page.across, page.is_drawn());
+}
+void frame_corners(LINE_MAKING& page) {
+  if (!page.is_drawn()) remove_frame_corners(page.across);
+}
+void row_marks(LINE_MAKING& page) {
+  if (may_change_regions(page.job))
+    run_and_forget_removed(page.job, page.across, [&] { page.marks.emplace(page.job, page.across); });
+}
+void columns(LINE_MAKING& page) { find_columns(page.job, page.across); }
+void lines(LINE_MAKING& page) {
+  page.job.gradient = static_cast<f32>(MakeLines(page.across, page.job.image.x_resolution()));
+}
+void sizes(LINE_MAKING& page) { split_sizes(page.job, page.across); }
+void underlines(LINE_MAKING& page) { remove_underlines(page.job, page.across); }
+void dot_matrix(LINE_MAKING& page) { find_dot_matrix_letters(page.job, page.across); }
+void sublines(LINE_MAKING& page) { make_sublines(page.job, page.across, page.page_sizes); }
+void line_noise(LINE_MAKING& page) {
+  if (page.may_have_dirt()) run_and_forget_removed(page.job, page.across, [&] { RemoveNoise(page.across); });
+}
+void tidying(LINE_MAKING& page) { tidy_regions(page.job, page.across, page.page_sizes); }
+void missing_sizes(LINE_MAKING& page) { repair_zero_xheights(page.across, page.page_sizes); }
+void underline_restore(LINE_MAKING& page) { restore_underlines(page.job, page.across); }
+void repair(LINE_MAKING& page) {
+  if (line_repair(page.across, fit_changed_line) > 0) apply_line_positions(page.across);
+}
+void margin_notes(LINE_MAKING& page) {
+  if (page.may_have_dirt()) remove_margin_notes(page.across);
+}
+void marks_back(LINE_MAKING& page) {
+  if (page.marks) page.marks->return_to_lines(page.across);
+}
+void outlines(LINE_MAKING& page) { draw_outlines(page.job, page.across); }
+void clean_up(LINE_MAKING& page) {
+  measure_lines(page.across);
+  if (!page.is_drawn()) run_and_forget_removed(page.job, page.across, [&] { clean_up_regions(page.job, page.across); });
+}
+void clumps_back(LINE_MAKING& page) {
+  for (POLY_REGN* region : page.across) region_takes_clumps(*region);
+}
+void reading_order(LINE_MAKING& page) { sort_regions(page.job); }
+void vertical_lines(LINE_MAKING& page) { make_vertical_lines(page.job); }
+
+// What each step reads and writes. Between them stands how far blocking is, in percent, where it may also end.
+constexpr struct {
+  const char* name;
+  void (*run)(LINE_MAKING&);
+  i32 percent = 0;  // done with it; 0 not told
+} LINE_STEPS[] = {
+    {"setup", set_up},                         // regions -> their records of blocking
+    {"frame corners", frame_corners},          // regions' clumps -> those that are no corners of frames
+    {"row marks", row_marks},                  // regions' clumps -> those without ditto marks and lone colons
+    {"columns", columns},                      // regions' clumps -> those without heaps, leaders and bars
+    {"Make Lines", lines, 25},                 // regions' clumps -> lines with their clumps; the page's skew
+    {"size split", sizes},                     // regions, lines -> regions of lines of about one height
+    {"underlines", underlines},                // lines, clumps -> lines without underlines, which wait beside them
+    {"dot matrix", dot_matrix},                // clumps of dots -> whole letters
+    {"sublines", sublines, 50},                // lines -> baselines, text sizes
+    {"line noise", line_noise},                // baselines, sizes -> lines without dirt
+    {"region tidying", tidying, 75},           // regions, lines -> regions as a reader sees them: region_tidying
+    {"missing sizes", missing_sizes},          // text sizes -> those that are missing
+    {"underline restore", underline_restore},  // what waited beside the lines -> clumps again
+    {"line repair", repair},                   // lines -> those that lost or won clumps are fitted anew
+    {"margin notes", margin_notes},            // lines -> lines without what a pen has put before them
+    {"row marks back", marks_back, 85},        // the marks that waited -> clumps of the lines that they stand in
+    {"outlines", outlines, 95},                // regions, lines -> the regions' outlines: make_polygons
+    {"region clean-up", clean_up},             // lines' boxes, regions -> regions that are text
+    {"clumps to regions", clumps_back},        // lines' clumps -> the regions' clumps, line by line
+    {"reading order", reading_order},          // the tree -> lists of text and other regions, as they are read
+    {"vertical lines", vertical_lines},        // text that runs up or down -> its lines, in the same way
+};
+
+}  // namespace
+
 void make_text_lines(BlockingJob& job) {
   const auto is_stopped_at = [&job](i32 percent) {
     if (job.progress) job.progress(percent);
     return engine_state().cancelled();
   };
-  REGIONS across;
+  LINE_MAKING page{job, {}};
   for (POLY_REGN* region : job.text_regions)
-    if (region->type == TEXT_REGN && !region_test_flags(*region, POLY_REGN::VERTICAL_TEXT)) across.push_back(region);
+    if (region->type == TEXT_REGN && !region_test_flags(*region, POLY_REGN::VERTICAL_TEXT))
+      page.across.push_back(region);
   if (is_stopped_at(0)) return;
-  const auto check = [&](const char* step) { check_blocking(job.tree, across, step); };
-  if (!job.textual_pdf) repair_complex_clump_boxes(across);
-  setup_blocking_regions(across, job.textual_pdf);
-  if (!job.textual_pdf) remove_frame_corners(across);  // regions' clumps -> those that are no corners of frames
-  check("frame corners");
-  std::optional<RowMarks> marks;
-  if (may_change_regions(job))  // regions' clumps -> those without ditto marks and lone colons
-    run_and_forget_removed(job, across, [&] { marks.emplace(job, across); });
-  check("row marks");
-  find_columns(job, across);  // regions' clumps -> those without heaps, leaders and bars
-  // regions' clumps -> lines with their clumps; the page's skew
-  job.gradient = static_cast<f32>(MakeLines(across, job.image.x_resolution()));
-  check("Make Lines");
-  if (is_stopped_at(25)) return;
-  split_sizes(job, across);  // regions, lines -> regions of lines of about one height
-  check("size split");
-  remove_underlines(job, across);  // lines, their clumps -> lines without underlines, which wait beside them
-  check("underlines");
-  find_dot_matrix_letters(job, across);  // clumps of dots -> whole letters
-  check("dot matrix");
-  TEXT_SIZES page_sizes;
-  make_sublines(job, across, page_sizes);  // lines -> baselines, text sizes
-  check("sublines");
-  if (is_stopped_at(50)) return;
-  const bool has_noise = !job.textual_pdf && !(job.flags & DECOMP_LENIENT);
-  if (has_noise)  // baselines, sizes -> lines without dirt
-    run_and_forget_removed(job, across, [&] { RemoveNoise(across); });
-  check("line noise");
-  tidy_regions(job, across, page_sizes);  // regions, lines -> regions as a reader sees them
-  check("region tidying");
-  if (is_stopped_at(75)) return;
-  repair_zero_xheights(across, page_sizes);  // text sizes -> those that are missing
-  restore_underlines(job, across);           // what waited beside the lines -> clumps again
-  check("underline restore");
-  if (line_repair(across, fit_changed_line) > 0) apply_line_positions(across);
-  check("line repair");
-  if (has_noise) remove_margin_notes(across);  // lines -> lines without what a pen has put before them
-  if (marks) marks->return_to_lines(across);   // both -> clumps of the lines that they stand in
-  check("margin notes, row marks");
-  if (is_stopped_at(85)) return;
-  draw_outlines(job, across);  // regions, lines -> the regions' outlines
-  check("outlines");
-  if (is_stopped_at(95)) return;
-  measure_lines(across);  // lines' clumps -> their boxes
-  if (!job.textual_pdf)   // regions, boxes -> regions that are text
-    run_and_forget_removed(job, across, [&] { clean_up_regions(job, across); });
-  check("region clean-up");
-  for (POLY_REGN* region : across) region_takes_clumps(*region);  // lines' clumps -> the regions' clumps, line by line
-  check("clumps to regions");
-  sort_regions(job);
-  make_vertical_lines(job);
-  check("vertical lines");
+  for (const auto& [name, run, percent] : LINE_STEPS) {
+    run(page);
+    check_blocking(job.tree, page.across, name);
+    if (percent > 0 && is_stopped_at(percent)) return;
+  }
   show_text_lines("Lines", job.image, job.text_regions);
 }
 
