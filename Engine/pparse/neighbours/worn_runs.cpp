@@ -135,13 +135,32 @@ class RUN_JOINER {
   }
 
   bool is_free(const ZONE_PART& before, const ZONE_PART& next) {
-    bool is_empty = true;
-    clumps().for_each(area(to(before), from(next), lane(before), before.thickness), [&](i32 i) {
+    const f32 thickness = before.thickness;
+    return !has_text(area(to(before), from(next), lane(before), thickness), thickness) &&
+           !(axis_ == Axis::X && has_label(before, next));
+  }
+
+  bool has_text(const I2BOX& place, f32 thickness) {
+    bool found = false;
+    clumps().for_each(place, [&](i32 i) {
       const CLUMP& clump = *clump_list_[static_cast<u32>(i)];
-      is_empty &= static_cast<f32>(box_extent(clump.box, across(axis_))) <= 2 * before.thickness;
-      return is_empty;
+      found = static_cast<f32>(box_extent(clump.box, across(axis_))) > 2 * thickness;
+      return !found;
     });
-    return is_empty;
+    return found;
+  }
+
+  // "Town - - - - State - - - -": the words of a form stand a little higher than what is to be filled in. Words that
+  // stand above a rule as well as above its gap are no such labels.
+  bool has_label(const ZONE_PART& before, const ZONE_PART& next) {
+    constexpr i32 HEIGHT = 20, BESIDE = 15;  // parts of an inch
+    const f32 y = lane(before), begin = to(before), end = from(next), beside = static_cast<f32>(dpi_ / BESIDE);
+    const auto stands_above = [&](f32 x0, f32 x1) {
+      I2BOX place = area(x0, x1, y, 0);
+      place.y0 = clamp_i16(place.y0 - dpi_ / HEIGHT);
+      return has_text(place, before.thickness);
+    };
+    return stands_above(begin, end) && !stands_above(begin - beside, begin) && !stands_above(end, end + beside);
   }
 
   void extend(ZONE_PART& part, int step) {
