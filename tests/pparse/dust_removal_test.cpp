@@ -50,9 +50,11 @@ TEST_F(DustyPage, KeepsLettersWithTheirDotsAndPictures) {
     for (i32 x = picture.x0; x < picture.x1; x += 4) add({x, y, x + 2, y + 2});
   POLY_STEP* stem = add({300, 310, 304, 330});
   POLY_STEP* dot = add({300, 302, 303, 305});
+  POLY_STEP* full_stop = add({313, 325, 318, 330});
   EXPECT_TRUE(remove());
   EXPECT_EQ(stem->parent, &page);
   EXPECT_EQ(dot->parent, &page);
+  EXPECT_EQ(full_stop->parent, &page);
   EXPECT_GE(count_in(picture), 150 * 150);
   EXPECT_LT(page.children.size(), 150 * 150 + 3000);  // some dust lies in the picture and at its edge
 }

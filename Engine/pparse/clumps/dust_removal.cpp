@@ -7,7 +7,6 @@ namespace zenk {
 
 namespace {
 
-// A letter's dots stand above and below it, and closer beside it.
 constexpr i32 COLUMNS_PER_INCH = 100, ROWS_PER_INCH = 50;
 
 // Counts over the page, in tiles of so many columns and rows.
@@ -32,11 +31,15 @@ class PAPER {
         size_{clamp_i16(width / cell_width_ + 1), clamp_i16(height / cell_height_ + 1)},
         printed_(static_cast<std::size_t>(size_.x) * static_cast<std::size_t>(size_.y)) {}
 
+  // Full stops, accents and the dots of letters stand within half the height of a letter. Of large letters they are no
+  // specks.
   void print(const I2BOX& letter) {
-    const i32 left = std::max(letter.x0 / cell_width_ - 1, 0);
-    const i32 right = std::min<i32>(letter.x1 / cell_width_ + 2, size_.x);
-    const i32 top = std::max(letter.y0 / cell_height_ - 1, 0);
-    const i32 bottom = std::min<i32>(letter.y1 / cell_height_ + 2, size_.y);
+    constexpr i32 MOST_CELLS = 3;  // rows
+    const i32 near = std::min(letter.height() / 2, MOST_CELLS * cell_height_);
+    const i32 left = std::max((letter.x0 - near) / cell_width_ - 1, 0);
+    const i32 right = std::min<i32>((letter.x1 + near) / cell_width_ + 2, size_.x);
+    const i32 top = std::max((letter.y0 - near) / cell_height_ - 1, 0);
+    const i32 bottom = std::min<i32>((letter.y1 + near) / cell_height_ + 2, size_.y);
     for (i32 y = top; y < bottom && left < right; ++y) std::fill_n(row(y) + left, right - left, 1);
   }
 
