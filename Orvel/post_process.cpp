@@ -1,6 +1,5 @@
 #include "Orvel/post_process.h"
 
-#include "Core/ocrclass/regions/tree_check.h"
 #include "Engine/cpparse/foreground.h"
 #include "Engine/linevote/vote_lines.h"
 #include "Engine/pcon/zone_consolidation.h"
@@ -11,6 +10,7 @@
 #include "Orvel/finish/simplify_zones.h"
 #include "Orvel/finish/zone_cleanup.h"
 #include "Orvel/recognize.h"
+#include "Orvel/records/page_check.h"
 #include "Orvel/records/page_context.h"
 #include "Orvel/records/page_descriptor.h"
 #include "Orvel/zones/tagged_pdf.h"
@@ -61,7 +61,7 @@ class PostProcess {
   void run(const char* name, STEP&& step) {
     ZENK_LOG(LOG_JOB, 6, "%s...\n", name);
     step();
-    if (context) check_text(context->text_blocks, name);
+    check_page(page, name);
     PurifyLettersNull(name, page);
     ZENK_LOG(LOG_JOB, 6, "OK(%d) %s\n", RmMemCheckHeap(), name);
   }

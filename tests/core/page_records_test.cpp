@@ -166,6 +166,7 @@ TEST(PageRecords, ASpanReachesUpToASureSpace) {
 TEST(PageRecords, AnEmptyWordHandsOverWhatEndsAtIt) {
   REGION_OF_WORDS r({1, 1, 1});
   word_span_alternative(*r.words[0], 2);  // ends at the last word, as word 2 does
+  r.words[2]->end_clump = r.words[2]->first_clump;
   word_remove_empty(*r.words[2], r.region.words);
   ASSERT_EQ(r.region.words.size(), 3);
   ASSERT_EQ(r.words[3]->incoming.size(), 1u);

@@ -71,6 +71,7 @@ class TEXT_CHECK {
       if (clump) check_spans(*clump, place);
     for (const LINE_REC* line : region_.lines) check(*line);
     for (const WORD_REC* word : region_.words) check(*word);
+    if (region_.words.empty()) return;  // a text that was laid out by hand
     for (const REGION_WORD& word : region_.chosen_words) check(word);
   }
 
