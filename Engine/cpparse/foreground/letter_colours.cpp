@@ -163,7 +163,9 @@ void set_word_colours(CPage& page, const PrintedItem& word) {
   const bool is_cell = zone->type == WT_TABLE && zone->table;
   for (LETTER& letter : letters) {
     u32 ground = known_ground(*zone, letter);
-    if (sts_RetainColor_UseLocalBGColor && ground >= NO_COLOUR) ground = packed_colour(word.ground);
+    // The zone may lie in a frame that has the colour.
+    const bool takes_own_ground = sts_RetainColor_UseLocalBGColor || zone->zflags & ZONE_BACKGROUND;
+    if (ground >= NO_COLOUR && takes_own_ground) ground = packed_colour(word.ground);
     const auto stands_out_from = [&word](u32 colour) {
       return red_mean_distance(word.text, unpacked_colour(colour)) > READABLE;
     };
