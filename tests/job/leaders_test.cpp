@@ -63,18 +63,18 @@ TEST(Leaders, AreLinesBehindLabelsButNoRulesBelowWords) {
   add_line(page, "Street", 205, 100);
   page.add(drawn::Rule{{240, 113}, {400, 113}, {.width = 0.6}});
   const drawn::Stroke dashes{.width = 0.6, .pattern = drawn::Pattern::dashed};
-  add_line(page, "Bank", 60, 130);
-  page.add(drawn::Rule{{92, 143}, {200, 143}, dashes});
-  add_line(page, "Account", 205, 130);
-  page.add(drawn::Rule{{253, 143}, {400, 143}, dashes});
+  add_line(page, "Born on", 60, 130);
+  page.add(drawn::Rule{{104, 143}, {200, 143}, dashes});
+  add_line(page, "in", 205, 130, 40);
+  page.add(drawn::Rule{{219, 143}, {400, 143}, dashes});
   add_line(page, "Amount of the bill", 60, 160);
   page.add(drawn::Rule{{55, 176}, {420, 176}, {.width = 0.6}});
   const std::string text = read(page);
   EXPECT_NE(text.find("Name ____"), std::string::npos) << text;
   EXPECT_NE(text.find("Town ____"), std::string::npos) << text;
   EXPECT_NE(text.find("_ Street ____"), std::string::npos) << text;
-  EXPECT_NE(text.find("Bank ----"), std::string::npos) << text;
-  EXPECT_NE(text.find("- Account ----"), std::string::npos) << text;
+  EXPECT_NE(text.find("Born on ----"), std::string::npos) << text;
+  EXPECT_NE(text.find("- in ----"), std::string::npos) << text;
   EXPECT_NE(text.find("Amount of the bill\n"), std::string::npos) << text;
 }
 
