@@ -335,6 +335,13 @@ class BULLET_SEARCH {
   }
 
   void check_gap(BULLET_CANDIDATE& candidate) const {
+    // A serif makes an arrow of an "l", and a stem is as dense as a square: what was read as a letter is one, when the
+    // next one stands as close as in a word.
+    if (candidate.letters == 1 && ChrUIsAlNum(letters_[static_cast<u32>(candidate.first)].code) &&
+        candidate.gap <= sizes_.word_gap / 2) {
+      candidate.refusal = REFUSAL::CLOSE_TO_TEXT;
+      return;
+    }
     if (candidate.sign != 0) return;
     constexpr f64 DENSE = 0.82, VERY_DENSE = 0.85;
     constexpr i32 TOUCHING = 3, NEARLY = 5;  // pixels

@@ -54,6 +54,9 @@ TEST(Bullets, AreKnownByTheirShapeWhateverTheyWereReadAs) {
 
 TEST(Bullets, AreNoLabelsAndNoWords) {
   EXPECT_EQ(read_list({"a", "b", "c"}, {"coal", "boats", "old maps"}), "a coal/b boats/c old maps/");
+  // Serifs make arrows of stems.
+  const std::string words = read_list({}, {"lekked swinneys", "letterbombs", "interdependencies", "lamps"}, 0);
+  EXPECT_EQ(words, "lekked swinneys/letterbombs/interdependencies/lamps/");
   // Lines of a text that begin with the same word.
   const std::string text = read_list({}, {"o mar e o rio", "o campo e a casa", "a porta", "o barco e o porto"}, 0);
   EXPECT_EQ(text, "o mar e o rio/o campo e a casa/a porta/o barco e o porto/");
