@@ -81,10 +81,11 @@ LEADER_RULES collect_leader_rules(const POLY_LIST* outline_tree) {
   for (const POLY_BASE* root : *outline_tree)
     poly_tree_visit(*root, [&rules](const POLY_BASE& node) {
       const POLY_REGN* region = as_region(&node);
-      if (!region) return;
+      if (!region) return !as_outline(&node);  // outlines hold outlines only, and halftones very many
       for (const ZONE_PART* part : region->rule_parts)
         if (std::abs(part->p1.x - part->p2.x) > std::abs(part->p1.y - part->p2.y)) rules.push_back(rule_of(*part));
       if (region->type == TEXT_REGN) add_loose_strokes(*region, rules);
+      return true;
     });
   pair_double_rules(rules);
   return LEADER_RULES(std::move(rules));

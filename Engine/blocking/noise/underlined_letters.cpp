@@ -243,14 +243,15 @@ void assign_underlines(POLY_REGN& region) {
 std::vector<const POLY_STEP*> loose_strokes(const POLY_REGN& region) {
   constexpr i32 LEAST_LENGTH = 3;  // thicknesses
   const auto is_flat = [](const POLY_BASE& node) { return node.box.width() >= LEAST_LENGTH * node.box.height(); };
-  std::unordered_set<const POLY_BASE*> of_letters;
+  std::vector<const POLY_STEP*> strokes;
+  for (const POLY_BASE* node : region.children)
+    if (const POLY_STEP* outline = as_outline(node); outline && is_flat(*node)) strokes.push_back(outline);
+  if (strokes.empty()) return strokes;
+  std::unordered_set<const POLY_STEP*> of_letters;
   for (const CLUMP* clump : region.clumps)
     for (const POLY_STEP* outline : clump->outlines)
       if (is_flat(*outline)) of_letters.insert(outline);
-  std::vector<const POLY_STEP*> strokes;
-  for (const POLY_BASE* node : region.children)
-    if (const POLY_STEP* outline = as_outline(node); outline && is_flat(*node) && !of_letters.contains(node))
-      strokes.push_back(outline);
+  std::erase_if(strokes, [&of_letters](const POLY_STEP* stroke) { return of_letters.contains(stroke); });
   return strokes;
 }
 
