@@ -260,7 +260,10 @@ void clumps_back(LINE_MAKING& page) {
   for (POLY_REGN* region : page.across) region_takes_clumps(*region);
 }
 void reading_order(LINE_MAKING& page) { sort_regions(page.job); }
-void vertical_lines(LINE_MAKING& page) { make_vertical_lines(page.job); }
+// A host that asks for such text gets more: a turned page for each direction, which goes through all of these steps.
+void vertical_lines(LINE_MAKING& page) {
+  if (!(page.job.flags & DECOMP_VERTICAL)) make_vertical_lines(page.job);
+}
 
 // What each step reads and writes. Between them stands how far blocking is, in percent, where it may also end.
 constexpr struct {

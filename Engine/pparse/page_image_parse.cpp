@@ -259,8 +259,8 @@ bool load_outlines(ParseJob& job) {
     remove_all_outlines(job.tree);
     return false;
   }
-  bool has_changed =
-      !job.tree_ready && remove_dust(job.tree, job.image.x_size(), job.image.y_size(), job.image.x_resolution());
+  bool has_changed = !job.tree_ready && remove_dust(job.tree, job.image.x_size(), job.image.y_size(),
+                                                    job.image.x_resolution(), job.flags & DECOMP_VERTICAL);
   if (job.cancelled()) return true;
   if (has_changed) specks = count_specks(job);
   if (const i32 least_area = least_area_to_keep(job.image, specks.by_area); least_area > 0) {

@@ -194,13 +194,15 @@ RECERR block_regions(BlockingJob& job) {
   job.textual_pdf = page && page->isTextualPdf();
   job.legal_pleading = legal_pleading;
   {
+    if (job.flags & DECOMP_VERTICAL) turn_level_rest(job.text_regions);
     HeldRegions vertical_text(job, job.flags & DECOMP_VERTICAL ? HeldRegions::VERTICAL : HeldRegions::NONE);
     BlockingPipeline(job);
     if (!engine_state().cancelled()) PolygonPipeline(job);
     check_outline_tree(job.tree, "solid blocks, small regions");
-    if (!engine_state().cancelled() && !vertical_text.empty()) block_vertical_text(job, vertical_text);
-    check_outline_tree(job.tree, "vertical text");
+    vertical_text.restore_held_regions();
     if (!engine_state().cancelled()) make_text_lines(job);
+    if (!engine_state().cancelled() && job.flags & DECOMP_VERTICAL) block_vertical_text(job);
+    check_outline_tree(job.tree, "vertical text");
     if (const RECERR code = engine_state().error_code()) return code;
   }
   save_image_lines(job.image);

@@ -2,12 +2,17 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "Core/debug/debug_image.h"
+#include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/regions/region_tree.h"
+#include "Core/ocrclass/regions/turned_text.h"
 #include "Engine/blocking/blocking.h"
+#include "Engine/blocking/lines/upright_text.h"
+#include "Engine/blocking/text_lines.h"
 #include "Engine/pcon/rectangles/polygon_rectangles.h"
 #include "Orvel/records/page_context.h"
 
@@ -34,18 +39,22 @@ POLY_LIST& list_of(POLY_BASE* parent, POLY_LIST& tree) { return parent ? parent-
 
 // --- Held regions ---
 
-HeldRegions::HeldRegions(BlockingJob& job, DIRECTION direction) : job_(job), direction_(direction) {
-  if (direction == NONE) return;
+HeldRegions::HeldRegions(BlockingJob& job, DIRECTION direction)
+    : HeldRegions(job, [direction](const POLY_REGN& region) {
+        const bool is_vertical = region_test_flags(region, POLY_REGN::VERTICAL_TEXT);
+        return direction != NONE && is_vertical == (direction == VERTICAL);
+      }) {}
+
+HeldRegions::HeldRegions(BlockingJob& job, const std::function<bool(const POLY_REGN&)>& is_held) : job_(job) {
   std::vector<POLY_REGN*> staying;
   for (std::size_t i = 0; i < job.text_regions.size(); ++i) {
     POLY_REGN& region = *job.text_regions[i];
-    const bool is_vertical = region_test_flags(region, POLY_REGN::VERTICAL_TEXT);
-    if (region.type != TEXT_REGN || is_vertical != (direction == VERTICAL)) {
+    if (region.type != TEXT_REGN || !is_held(region)) {
       staying.push_back(&region);
       continue;
     }
     POLY_BASE* const parent = region.parent;
-    held_.push_back({nullptr, i});
+    held_.push_back({nullptr, i, region_test_flags(region, POLY_REGN::VERTICAL_TEXT)});
     add_placeholders(region, parent);
     list_of(parent, job.tree).unlink(&region);
     held_.back().region.reset(&region);
@@ -60,11 +69,12 @@ void HeldRegions::add_placeholders(POLY_REGN& region, POLY_BASE* parent) {
     auto placeholder = std::make_unique<POLY_REGN>();
     vect_set_box(*placeholder, to_box(rect));
     placeholder->type = IGNORE_REGN;
-    placeholder->text_state = placeholder->table_state = placeholder->block_state = STATE_NO;
+    placeholder->text_state = placeholder->table_state = STATE_NO;
+    placeholder->block_state = STATE_YES;  // its outline stays
     region_set_flags(*placeholder, POLY_REGN::FROM_ZONE);
     placeholder->source_region = &region;
     placeholder->parent = parent;
-    if (direction_ == VERTICAL) add_line(*placeholder);
+    add_line(*placeholder);
     job_.nontext_regions.push_back(placeholder.get());
     list_of(parent, job_.tree).insert_before(&region, placeholder.release());
   }
@@ -83,7 +93,7 @@ void HeldRegions::restore_held_regions() {
     POLY_REGN* const region = held.region.release();
     const std::vector<POLY_REGN*>& places = placeholders[region];
     region->type = TEXT_REGN;
-    region_set_flags(*region, POLY_REGN::VERTICAL_TEXT, direction_ == VERTICAL);
+    region_set_flags(*region, POLY_REGN::VERTICAL_TEXT, held.is_vertical);
     region->parent = !places.empty() ? places[0]->parent : job_.tree.front();
     POLY_LIST& list = list_of(region->parent, job_.tree);
     if (places.empty())
@@ -105,14 +115,15 @@ void HeldRegions::restore_held_regions() {
 
 namespace {
 
-// A page with the same image, turned to the left by a quarter, for the stages that ask for the page behind an image.
-std::unique_ptr<CPage> make_rotated_page(const PIXELS& image, u32 flags) {
-  constexpr int QUARTER_TURN_LEFT = 4;
+// A page with the same image, turned by a quarter, for the stages that ask for the page behind an image.
+std::unique_ptr<CPage> make_rotated_page(const PIXELS& image, bool to_right, u32 flags) {
+  constexpr int QUARTER_TURN_RIGHT = 2, QUARTER_TURN_LEFT = 4;
   constexpr u32 TEXT_ONLY = 0x10104;  // descriptor
   auto page = std::make_unique<CPage>();
   for (const int index : {IMAGE_PREPROCESSED, IMAGE_PAGE_PARSE}) {
     auto turned = std::make_unique<CImage>();
-    if (!image.get_cimage() || !image.get_cimage()->RotateImageArea(*turned, nullptr, QUARTER_TURN_LEFT))
+    if (!image.get_cimage() ||
+        !image.get_cimage()->RotateImageArea(*turned, nullptr, to_right ? QUARTER_TURN_RIGHT : QUARTER_TURN_LEFT))
       return nullptr;
     page->Attach(index, turned.release());
   }
@@ -123,51 +134,38 @@ std::unique_ptr<CPage> make_rotated_page(const PIXELS& image, u32 flags) {
 // The tree lies turned while this lives.
 class TurnedTree {
  public:
-  TurnedTree(POLY_LIST& tree, I2COORD extent) : tree_(tree), extent_(extent) {
-    for (POLY_BASE* top : tree_) poly_rotate_left(*top, extent_, true);
+  TurnedTree(POLY_LIST& tree, I2COORD extent, bool to_right) : tree_(tree), extent_(extent), to_right_(to_right) {
+    turn(extent_, to_right_);
   }
-  ~TurnedTree() {
-    for (POLY_BASE* top : tree_) poly_rotate_right(*top, {extent_.y, extent_.x}, true);
-  }
+  ~TurnedTree() { turn({extent_.y, extent_.x}, !to_right_); }
   TurnedTree(const TurnedTree&) = delete;
   TurnedTree& operator=(const TurnedTree&) = delete;
 
  private:
+  void turn(I2COORD extent, bool to_right) {
+    for (POLY_BASE* top : tree_) {
+      (to_right ? poly_rotate_right : poly_rotate_left)(*top, extent, true);
+      poly_tree_visit(*top, [&](POLY_BASE& node) {
+        if (POLY_REGN* region = as_region(&node)) turn_blocking_clumps(*region, extent, to_right);
+      });
+    }
+  }
+
   POLY_LIST& tree_;
   I2COORD extent_;
+  bool to_right_;
 };
 
-// Polygons of text are made around other text, so the placeholders pass for text of one line meanwhile.
-void placeholders_to_text_regions(BlockingJob& job) {
-  for (POLY_REGN* region : job.nontext_regions) {
-    if (!is_placeholder(*region)) continue;
-    add_line(*region);
-    add_blocking_record(*region);
-    region->type = TEXT_REGN;
-    region->text_state = STATE_YES;
-    region_set_flags(*region, POLY_REGN::PLAIN_BOX);
-    job.text_regions.push_back(region);
-  }
-}
+using REGION_SET = std::unordered_set<const POLY_REGN*>;
 
-void text_regions_to_placeholders(BlockingJob& job) {
-  std::erase_if(job.text_regions, [](POLY_REGN* region) {
-    const bool was_placeholder = region_test_flags(*region, POLY_REGN::FROM_ZONE) && region->source_region;
-    if (was_placeholder) region->type = IGNORE_REGN;
-    return was_placeholder;
-  });
-}
-
-}  // namespace
-
-void block_vertical_text(BlockingJob& job, HeldRegions& vertical_text) {
-  vertical_text.restore_held_regions();
-  const HeldRegions horizontal_text(job, HeldRegions::HORIZONTAL);
-  const std::unique_ptr<CPage> page = make_rotated_page(job.image, job.flags);
+void block_turned(BlockingJob& job, const REGION_SET& texts, bool runs_up) {
+  if (texts.empty()) return;
+  const std::unique_ptr<CPage> page = make_rotated_page(job.image, runs_up, job.flags);
   if (!page) return;
-  const I2COORD extent{clamp_i16(job.image.x_size()), clamp_i16(job.image.y_size())};
+  const HeldRegions others(job, [&](const POLY_REGN& region) { return !texts.contains(&region); });
   {
-    const TurnedTree turned(job.tree, extent);
+    const TurnedTree turned(job.tree, {clamp_i16(job.image.x_size()), clamp_i16(job.image.y_size())}, runs_up);
+    for (POLY_REGN* region : job.text_regions) region_set_flags(*region, POLY_REGN::VERTICAL_TEXT, false);
     BlockingJob pass{.image = page->engine_ctx->pixels,
                      .tree = job.tree,
                      .text_regions = job.text_regions,
@@ -177,16 +175,58 @@ void block_vertical_text(BlockingJob& job, HeldRegions& vertical_text) {
     pass.flags = job.flags;
     pass.keep_table_text = job.keep_table_text;
     pass.legal_pleading = job.legal_pleading;
-    pass.vertical_pass = true;
-    BlockingPipeline(pass);
-    if (!engine_state().cancelled()) {
-      placeholders_to_text_regions(pass);
-      PolygonPipeline(pass);
-      text_regions_to_placeholders(pass);
+    make_text_lines(pass);
+    for (POLY_REGN* region : job.text_regions) {
+      region_set_flags(*region, POLY_REGN::VERTICAL_TEXT);
+      region_set_flags(*region, POLY_REGN::RUNS_UP, runs_up);
     }
-    for (POLY_REGN* region : job.text_regions) region_set_flags(*region, POLY_REGN::VERTICAL_TEXT);
   }
   set_debug_image(&job.image);
+}
+
+// So much of a page's text runs one way that a few words seem to run another way by chance only.
+constexpr i32 NEARLY_ALL = 4;
+
+i32 letters_of(const POLY_REGN& text) { return text.clumps.size(); }
+
+}  // namespace
+
+void turn_level_rest(const std::vector<POLY_REGN*>& texts) {
+  i64 vertical = 0, level = 0;
+  for (const POLY_REGN* text : texts)
+    if (text->type == TEXT_REGN)
+      (region_test_flags(*text, POLY_REGN::VERTICAL_TEXT) ? vertical : level) += letters_of(*text);
+  if (vertical < NEARLY_ALL * level) return;
+  for (POLY_REGN* text : texts) {
+    const bool is_free = text->type == TEXT_REGN && text->text_state != STATE_YES;
+    if (!is_free || region_test_flags(*text, POLY_REGN::VERTICAL_TEXT)) continue;
+    region_set_flags(*text, POLY_REGN::VERTICAL_TEXT);
+    for (CLUMP* clump : text->clumps) {
+      clump_set_flags(*clump, CLUMP::VERTICAL);
+      clump->band_top = clump->box.x0, clump->band_bottom = clump->box.x1;
+    }
+  }
+}
+
+void block_vertical_text(BlockingJob& job) {
+  REGION_SET up, down, stacked;
+  i64 letters_up = 0, letters_down = 0;
+  for (const POLY_REGN* text : job.text_regions) {
+    if (text->type != TEXT_REGN || !region_test_flags(*text, POLY_REGN::VERTICAL_TEXT) || text->clumps.empty())
+      continue;
+    const VERTICAL_DIRECTION direction = vertical_text_direction(*text);
+    (direction == VERTICAL_DIRECTION::UP ? up : direction == VERTICAL_DIRECTION::DOWN ? down : stacked).insert(text);
+    if (direction == VERTICAL_DIRECTION::UP) letters_up += letters_of(*text);
+    if (direction == VERTICAL_DIRECTION::DOWN) letters_down += letters_of(*text);
+  }
+  if (letters_up > NEARLY_ALL * letters_down) up.merge(down);
+  if (letters_down > NEARLY_ALL * letters_up) down.merge(up);
+  block_turned(job, up, true);
+  if (!engine_state().cancelled()) block_turned(job, down, false);
+  if (up.empty() && down.empty()) return;
+  job.text_regions.clear();  // each pass has put its own texts into order
+  job.nontext_regions.clear();
+  region_tree_regroup(job.tree, job.text_regions, job.nontext_regions, job.keep_table_text);
 }
 
 }  // namespace zenk

@@ -1,6 +1,8 @@
-// Blocking of pages whose text runs both ways: first the horizontal text, then the vertical one on a turned page.
+// Blocking of pages whose text runs both ways: first the horizontal text, then what runs up and what runs down, each on
+// a turned page.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -20,6 +22,7 @@ class HeldRegions {
   enum DIRECTION { NONE, HORIZONTAL, VERTICAL };
 
   HeldRegions(BlockingJob& job, DIRECTION direction);
+  HeldRegions(BlockingJob& job, const std::function<bool(const POLY_REGN&)>& is_held);
   ~HeldRegions() { restore_held_regions(); }
   HeldRegions(const HeldRegions&) = delete;
   HeldRegions& operator=(const HeldRegions&) = delete;
@@ -31,15 +34,19 @@ class HeldRegions {
   struct HELD_REGION {
     std::unique_ptr<POLY_REGN> region;
     std::size_t place;  // in the list of text regions
+    bool is_vertical;
   };
   void add_placeholders(POLY_REGN& region, POLY_BASE* parent);
 
   BlockingJob& job_;
-  DIRECTION direction_;
   std::vector<HELD_REGION> held_;
 };
 
-// The second pass, for the regions that the first one has held back. Nothing changes when the page cannot be turned.
-void block_vertical_text(BlockingJob& job, HeldRegions& vertical_text);
+// Where nearly all text runs up or down, the rest does so, too: numbers below each other pass for level text.
+void turn_level_rest(const std::vector<POLY_REGN*>& texts);
+
+// Takes the text that runs up or down the page through the same steps as level text. Letters that stand one below the
+// other get no lines. Nothing changes when the page cannot be turned.
+void block_vertical_text(BlockingJob& job);
 
 }  // namespace zenk

@@ -154,8 +154,7 @@ TEST(HeldRegions, ComeBackToTheirPlaces) {
 
   // A whole second pass that changes nothing leaves everything as it was, too.
   blank.SetParentPage(&p.page);
-  HeldRegions held(job, HeldRegions::VERTICAL);
-  block_vertical_text(job, held);
+  block_vertical_text(job);
   EXPECT_EQ(p.text, (std::vector<POLY_REGN*>{&first, &vertical, &last}));
   EXPECT_EQ(vertical.box, I2BOX(200, 0, 300, 900));
   EXPECT_TRUE(region_test_flags(vertical, POLY_REGN::VERTICAL_TEXT));

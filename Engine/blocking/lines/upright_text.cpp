@@ -6,15 +6,19 @@
 
 namespace zenk {
 
-namespace {
-
-void turn(POLY_REGN& region, I2COORD page, bool to_right) {
-  (to_right ? region_rotate_right : region_rotate_left)(region, page, true);
+void turn_blocking_clumps(POLY_REGN& region, I2COORD page, bool to_right) {
   for (LINE_REC* line : region.lines)
     if (line->bk_line) (to_right ? bk_line_turn_clumps : bk_line_turn_clumps_left)(blocking_of(*line), page);
   if (BK_REGN* const text = blocking_of(region))
     for (OWNED_DLIST<CLUMP>* clumps : {&text->small_clumps, &text->large_clumps})
       for (CLUMP* clump : *clumps) (to_right ? box_rotate_right_b : clump_rotate_left)(*clump, page);
+}
+
+namespace {
+
+void turn(POLY_REGN& region, I2COORD page, bool to_right) {
+  (to_right ? region_rotate_right : region_rotate_left)(region, page, true);
+  turn_blocking_clumps(region, page, to_right);
 }
 
 }  // namespace

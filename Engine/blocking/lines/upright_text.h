@@ -13,6 +13,9 @@
 
 namespace zenk {
 
+// Turns what blocking keeps of a region's lines, for those who turn the region itself by a quarter.
+void turn_blocking_clumps(POLY_REGN& region, I2COORD page, bool to_right);
+
 // Takes the regions of vertical text from some, and keeps them upright as long as it lives. All of them must live as
 // long. `page` is the size of their page.
 class UprightText {

@@ -25,8 +25,9 @@ struct TILE_COUNTS {
 // The page in cells, which know whether a letter stands there or next to them.
 class PAPER {
  public:
-  PAPER(i32 width, i32 height, i32 resolution)
-      : cell_width_(std::max(resolution / COLUMNS_PER_INCH, 1)),
+  PAPER(i32 width, i32 height, i32 resolution, bool runs_both_ways)
+      : runs_both_ways_(runs_both_ways),
+        cell_width_(std::max(resolution / COLUMNS_PER_INCH, 1)),
         cell_height_(std::max(resolution / ROWS_PER_INCH, 1)),
         size_{clamp_i16(width / cell_width_ + 1), clamp_i16(height / cell_height_ + 1)},
         printed_(static_cast<std::size_t>(size_.x) * static_cast<std::size_t>(size_.y)) {}
@@ -35,7 +36,8 @@ class PAPER {
   // specks.
   void print(const I2BOX& letter) {
     constexpr i32 MOST_CELLS = 3;  // rows
-    const i32 near = std::min(letter.height() / 2, MOST_CELLS * cell_height_);
+    const i32 height = runs_both_ways_ ? std::max(letter.width(), letter.height()) : letter.height();
+    const i32 near = std::min(height / 2, MOST_CELLS * cell_height_);
     const i32 left = std::max((letter.x0 - near) / cell_width_ - 1, 0);
     const i32 right = std::min<i32>((letter.x1 + near) / cell_width_ + 2, size_.x);
     const i32 top = std::max((letter.y0 - near) / cell_height_ - 1, 0);
@@ -82,6 +84,7 @@ class PAPER {
             clamp_i16(std::clamp(speck.box.y0 / cell_height_, 0, size_.y - 1))};
   }
 
+  bool runs_both_ways_;           // a letter may lie on its side
   i32 cell_width_, cell_height_;  // pixels
   I2COORD size_;                  // cells
   std::vector<u8> printed_;
@@ -89,11 +92,11 @@ class PAPER {
 
 }  // namespace
 
-bool remove_dust(POLY_LIST& tree, i32 width, i32 height, i32 resolution) {
+bool remove_dust(POLY_LIST& tree, i32 width, i32 height, i32 resolution, bool runs_both_ways) {
   constexpr i32 DUSTY = 5;             // specks to the square inch
   constexpr i32 SPECKS_PER_INCH = 50;  // the largest, side by side
   const i32 largest = std::max(resolution * resolution / (SPECKS_PER_INCH * SPECKS_PER_INCH), 1);
-  PAPER paper(width, height, resolution);
+  PAPER paper(width, height, resolution, runs_both_ways);
   std::vector<POLY_BASE*> specks;
   for (POLY_BASE* top : tree)
     poly_tree_visit(*top, [&](POLY_BASE& node) {

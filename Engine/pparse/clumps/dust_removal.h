@@ -6,7 +6,8 @@
 namespace zenk {
 
 // Deletes the specks of a dusty page that stand alone. Those near a letter stay, as they may be its dot; and so do all
-// when some of the paper is clean: they belong to a picture then. Returns whether any went.
-bool remove_dust(POLY_LIST& tree, i32 width, i32 height, i32 resolution);
+// when some of the paper is clean: they belong to a picture then. Where text may run downwards, dots stand beside their
+// letters, too. Returns whether any went.
+bool remove_dust(POLY_LIST& tree, i32 width, i32 height, i32 resolution, bool runs_both_ways = false);
 
 }  // namespace zenk
