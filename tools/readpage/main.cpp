@@ -10,6 +10,7 @@
 #include "host/base/strings.h"
 #include "host/loading/page_load.h"
 #include "host/page/word_fonts.h"
+#include "host/pdf/pdf_file.h"
 #include "tools/readpage/explanation.h"
 #include "tools/readpage/job_watch.h"
 #include "tools/readpage/options.h"
@@ -26,7 +27,7 @@ constexpr int INTERRUPTED = 130;  // what shells expect of a program that Ctrl-C
 std::string code_text(RECERR code) {
   switch (code) {
     case ERR_FILE:
-      return "no image, or a damaged one (TIFF, PNG, JPEG and PNM can be read)";
+      return "no image, or a damaged one (TIFF, PNG, JPEG, PNM and PDF can be read)";
     case ERR_IMAGE_SIZE:
       return "the image is too large";
     case ERR_NO_MEMORY:
@@ -99,8 +100,13 @@ class Reader {
   explicit Reader(const Options& options) : options_(options) {}
 
   void read_file(const std::string& path) {
-    const std::string problem = file_problem(path);
-    const int pages = problem.empty() ? CountPages(path.c_str()) : 0;
+    std::string problem = file_problem(path);
+    pdf_.reset();
+    if (problem.empty() && PDF_FILE::is_pdf(path.c_str())) {
+      pdf_ = std::make_unique<PDF_FILE>(path);
+      problem = pdf_->problem();
+    }
+    const int pages = !problem.empty() ? 0 : pdf_ ? pdf_->pages() : CountPages(path.c_str());
     if (pages == 0) return fail(path, problem.empty() ? code_text(ERR_FILE) : problem);
     for (int i = 0; i < pages && !interrupted(); ++i) {
       const std::string name = pages == 1 ? path : path + ", page " + std::to_string(i + 1);
@@ -134,7 +140,9 @@ class Reader {
     load.auto_turn = !may_run_down(options_.flags);
     LoadReport report;
     std::unique_ptr<CPage> page;
-    const RECERR loaded = LoadPage(path.c_str(), index, load, page, &report);
+    std::unique_ptr<PDF_INFO> pdf_page;
+    const RECERR loaded = pdf_ ? pdf_->load_page(index, load, page, pdf_page, &report)
+                               : LoadPage(path.c_str(), index, load, page, &report);
     if (loaded || interrupted()) {
       line.clear();
       return fail(name, code_text(loaded ? loaded : ERR_CANCELLED));
@@ -150,7 +158,8 @@ class Reader {
 
     page->SetEnabledLanguages(options_.languages);
     if (!options_.explained.empty()) begin_explanation(*page, options_.explained);
-    const JobResult result = read_page(*page, {options_.flags, options_.colours, !options_.fonts.empty()}, line, times);
+    const JobResult result =
+        read_page(*page, {options_.flags, options_.colours, !options_.fonts.empty(), pdf_page.get()}, line, times);
     line.clear();
     if (result.code) fail(name, std::string(result.failed_stage) + ": " + code_text(result.code));
     times.next("writing");
@@ -193,7 +202,8 @@ class Reader {
   }
 
   const Options& options_;
-  int pages_ = 0;  // begun so far, over all files
+  std::unique_ptr<PDF_FILE> pdf_;  // while one is read
+  int pages_ = 0;                  // begun so far, over all files
   bool failed_ = false;
 };
 

@@ -23,8 +23,8 @@ constexpr int MAX_DPI = 4800;
 constexpr char HELP[] =
     R"(usage: readpage [options] FILE...
 
-Prints the text of page images (TIFF with one or more pages, PNG, JPEG, PNM). Pages that lie on their side or stand on
-their head are turned, unless --flags says that lines may run downwards.
+Prints the text of page images (TIFF with one or more pages, PNG, JPEG, PNM) and PDF files. Scans that
+lie on their side or stand on their head are turned, unless --flags says that lines may run downwards.
 
   --language CODES   the languages of the text, as "de" or "en,fr"; English when left out
   --zones OUT        write the page's zones: left, top, width, height, type, number in reading order;

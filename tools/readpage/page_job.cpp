@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "host/base/settings.h"
+#include "host/pdf/pdf_text.h"
 #include "zenk/zenk.h"
 
 namespace readpage {
@@ -44,10 +45,13 @@ JobResult read_page(CPage& page, const JobRequest& request, ProgressLine& line, 
     // Letters are read from the 1-bit images. The scan is the largest block of a page, and reading takes its memory.
     if (!request.colours) page.DropImage(IMAGE_PREPROCESSED);
     stage = start("recognition");
-    code = OrvelRecognize(&page, ProgressLine::report, &line, nullptr, &page.GetLetters(), 0);
+    if (request.pdf)
+      put_pdf_text(*request.pdf, page);
+    else
+      code = OrvelRecognize(&page, ProgressLine::report, &line, nullptr, &page.GetLetters(), 0);
   }
   const u32 session = static_cast<u32>(kGetSID());
-  if (!code && request.fonts) {
+  if (!code && request.fonts && !request.pdf) {
     stage = start("font attributes");
     code = OrvelPCON1(session, &page);
   }

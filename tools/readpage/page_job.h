@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/page/page.h"
+#include "host/page/pdf_info.h"
 #include "tools/readpage/job_watch.h"
 
 namespace readpage {
@@ -36,7 +37,8 @@ struct JobResult {
 struct JobRequest {
   zenk::u32 location_flags = 0;
   bool colours = false;  // the page was loaded in colour, and they are wanted
-  bool fonts = false;  // how letters are set takes a twentieth of the time, and the text does without it
+  bool fonts = false;    // how letters are set takes a twentieth of the time, and the text does without it
+  const zenk::PDF_INFO* pdf = nullptr;  // of a page that has letters of its own: they are put into its zones
 };
 
 // The engine's data of the page is released on every way out; zones and letters stay on the page.

@@ -1,0 +1,306 @@
+#include "host/pdf/page_drawing.h"
+
+#include <GfxFont.h>
+#include <splash/SplashFont.h>
+#include <splash/SplashPath.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <memory>
+
+#include "host/page/letters.h"
+
+namespace zenk {
+namespace {
+
+constexpr int HIDDEN = 3;  // text rendering mode: neither filled nor stroked
+constexpr u32 UNKNOWN = 0xFFFD;
+
+SplashColor paper = {255, 255, 255, 255};
+
+// A box that grows; coordinates from files may be anything, and are cut to those of pages.
+struct EXTENT {
+  f64 left = std::numeric_limits<f64>::max(), top = left, right = -left, bottom = -left;
+  void add(f64 x, f64 y) {
+    left = std::min(left, x), right = std::max(right, x);
+    top = std::min(top, y), bottom = std::max(bottom, y);
+  }
+  tagRECT rect() const {
+    const auto pixel = [](f64 value) {
+      return static_cast<i32>(std::clamp<f64>(value, -MAX_IMAGE_SIDE, MAX_IMAGE_SIDE));
+    };
+    return {pixel(std::floor(left)), pixel(std::floor(top)), pixel(std::ceil(right)), pixel(std::ceil(bottom))};
+  }
+};
+
+u16 attributes_of(const GfxFont& font) {
+  const std::string name = font.getName().value_or("");
+  const auto is_named = [&name](const char* part) { return name.find(part) != std::string::npos; };
+  const bool bold = font.isBold() || is_named("Bold") || is_named("Black") || is_named("Heavy") || is_named("CMBX");
+  const bool italic = font.isItalic() || is_named("Italic") || is_named("Oblique") || is_named("CMTI");
+  u32 attributes = (bold ? LETTER_BOLD : LETTER_REGULAR) | (italic ? LETTER_ITALIC : LETTER_UPRIGHT);
+  attributes |= font.isFixedWidth() ? LETTER_FIXED_PITCH : LETTER_PROPORTIONAL;
+  attributes |= font.isSerif() ? LETTER_SERIF : LETTER_SANS_SERIF;
+  return static_cast<u16>(attributes);
+}
+
+u32 colour_of(const GfxState& state) {
+  GfxRGB rgb;
+  state.getFillRGB(&rgb);
+  return colToByte(rgb.r) | colToByte(rgb.g) << 8 | colToByte(rgb.b) << 16;
+}
+
+bool is_space(u32 code) { return code == ' ' || code == 0xA0 || (code >= 0x2000 && code <= 0x200B) || code == 0x3000; }
+
+// Signs of symbol fonts that stand in the private area of Unicode, ligatures as their letters, and no control
+// characters.
+std::u32string plain_codes(const Unicode* unicode, int count) {
+  static constexpr const char32_t* LIGATURES[] = {U"ff", U"fi", U"fl", U"ffi", U"ffl", U"st", U"st"};
+  std::u32string codes;
+  for (int i = 0; i < count; ++i) {
+    const u32 code = unicode[i];
+    if (code >= 0xFB00 && code <= 0xFB06)
+      codes += LIGATURES[code - 0xFB00];
+    else if (code == 0xAD)
+      codes += U'-';
+    else if (code == 0xF0B7 || code == 0xF095 || code == 0xF09F)
+      codes += U'\u2022';
+    else if (code == 0xF0A7)
+      codes += U'\u25AA';
+    else if (code == 0xF0FC)
+      codes += U'\u2713';
+    else if (code >= 0xF020 && code < 0xF07F)
+      codes += static_cast<char32_t>(code - 0xF000);
+    else if (code < 0x20 || (code >= 0x7F && code < 0xA0) || (code >= 0xD800 && code < 0xE000) || code > 0x10FFFF)
+      codes += static_cast<char32_t>(UNKNOWN);
+    else
+      codes += static_cast<char32_t>(code);
+  }
+  return codes;
+}
+
+}  // namespace
+
+PAGE_DRAWING::PAGE_DRAWING(SplashColorMode mode, CLOCK::time_point deadline)
+    : SplashOutputDev(mode, 4, false, paper), deadline_(deadline) {}
+
+// --- Letters ---
+
+void PAGE_DRAWING::add_letter(const GfxState& state, PDF_LETTER letter, const Unicode* unicode, int count) {
+  const std::u32string codes = plain_codes(unicode, count);
+  if (codes.size() == 1 && is_space(codes[0])) {
+    behind_space_ = true;
+    return;
+  }
+  const bool is_seen = std::isfinite(letter.x) && std::isfinite(letter.y) && std::isfinite(letter.next_x) &&
+                       std::isfinite(letter.next_y) && letter.size > 0 && letter.size < MAX_IMAGE_SIDE;
+  const f64 middle_x = (letter.box.left + letter.box.right) / 2.0,
+            middle_y = (letter.box.top + letter.box.bottom) / 2.0;
+  if (!is_seen || middle_x < 0 || middle_y < 0 || middle_x >= getBitmapWidth() || middle_y >= getBitmapHeight()) return;
+  f64 left, top, right, bottom;
+  state.getClipBBox(&left, &top, &right, &bottom);
+  const f64 shift_x = groups_.empty() ? 0 : groups_.back().x, shift_y = groups_.empty() ? 0 : groups_.back().y;
+  constexpr f64 EDGE = 1;
+  if (middle_x < left + shift_x - EDGE || middle_x > right + shift_x + EDGE || middle_y < top + shift_y - EDGE ||
+      middle_y > bottom + shift_y + EDGE)
+    return;
+  if (state.getRender() == HIDDEN) {
+    ++hidden_letters;
+    return;
+  }
+  const f32 across = letter.next_x - letter.x, down = letter.next_y - letter.y;
+  ++quarters[std::abs(across) >= std::abs(down) ? (across >= 0 ? 0 : 2) : (down < 0 ? 1 : 3)];
+  letter.behind_space = std::exchange(behind_space_, false);
+  letter.colour = colour_of(state);
+  if (const GfxFont* font = state.getFont().get()) letter.attributes = attributes_of(*font);
+  letter.code = UNKNOWN;
+  if (codes.empty()) letters.push_back(letter);
+  for (const char32_t code : codes) {
+    if (is_space(code)) continue;
+    letter.code = code;
+    letters.push_back(letter);
+    letter.behind_space = false, letter.in_ligature = true;
+  }
+}
+
+void PAGE_DRAWING::drawChar(GfxState* state, double x, double y, double dx, double dy, double origin_x, double origin_y,
+                            CharCode code, int bytes, const Unicode* unicode, int count) {
+  if (is_late()) return;
+  SplashOutputDev::drawChar(state, x, y, dx, dy, origin_x, origin_y, code, bytes, unicode, count);
+  if (inner_drawings_ > 0 || (!groups_.empty() && groups_.back().is_mask)) return;
+
+  const f64 shift_x = groups_.empty() ? 0 : groups_.back().x, shift_y = groups_.empty() ? 0 : groups_.back().y;
+  const auto place = [&](f64 from_x, f64 from_y, f64& to_x, f64& to_y) {
+    state->transform(from_x, from_y, &to_x, &to_y);
+    to_x += shift_x, to_y += shift_y;
+  };
+  f64 from_x, from_y, to_x, to_y, up_x, up_y, high_x, high_y;
+  place(x, y, from_x, from_y);
+  place(x + dx, y + dy, to_x, to_y);
+  state->textTransformDelta(0, state->getFontSize(), &up_x, &up_y);
+  state->transformDelta(up_x, up_y, &high_x, &high_y);
+
+  EXTENT ink;
+  SplashFont* font = getCurrentFont();
+  const std::unique_ptr<SplashPath> path(font ? font->getGlyphPath(static_cast<int>(code)) : nullptr);
+  for (int i = 0; path && i < path->getLength(); ++i) {
+    f64 point_x, point_y, page_x, page_y;
+    unsigned char flags;
+    path->getPoint(i, &point_x, &point_y, &flags);
+    place(x - origin_x + point_x, y - origin_y + point_y, page_x, page_y);
+    ink.add(page_x, page_y);
+  }
+  if (!path || path->getLength() == 0) {
+    constexpr f64 CAPITAL = 0.7;  // of the type's size
+    for (const f64 height : {0.0, CAPITAL}) {
+      ink.add(from_x + height * high_x, from_y + height * high_y);
+      ink.add(to_x + height * high_x, to_y + height * high_y);
+    }
+  }
+  add_letter(*state,
+             {.box = ink.rect(),
+              .x = static_cast<f32>(from_x),
+              .y = static_cast<f32>(from_y),
+              .next_x = static_cast<f32>(to_x),
+              .next_y = static_cast<f32>(to_y),
+              .size = static_cast<f32>(std::hypot(high_x, high_y))},
+             unicode, count);
+}
+
+// Its letters are small drawings. The state leads from their units to the page already.
+bool PAGE_DRAWING::beginType3Char(GfxState* state, double x, double y, double dx, double dy, CharCode code,
+                                  const Unicode* unicode, int count) {
+  if (is_late()) return true;
+  if (const GfxFont* font = state->getFont().get(); font && !font->isCIDFont() && inner_drawings_ == 0) {
+    const f64* matrix = font->getFontMatrix();
+    const f64 unit_x = matrix[0] != 0 ? 1 / matrix[0] : 1, unit_y = matrix[3] != 0 ? 1 / matrix[3] : 1;
+    const f64 width = static_cast<const Gfx8BitFont*>(font)->getWidth(static_cast<unsigned char>(code));
+    f64 along_x, along_y, high_x, high_y;
+    state->transformDelta(width * unit_x, 0, &along_x, &along_y);
+    state->transformDelta(0, unit_y, &high_x, &high_y);
+    const f64* ctm = state->getCTM();
+    const f64 left = ctm[4] + (groups_.empty() ? 0 : groups_.back().x);
+    const f64 base = ctm[5] + (groups_.empty() ? 0 : groups_.back().y);
+    constexpr f64 CAPITAL = 0.7;
+    EXTENT ink;
+    for (const f64 height : {0.0, CAPITAL}) {
+      ink.add(left + height * high_x, base + height * high_y);
+      ink.add(left + along_x + height * high_x, base + along_y + height * high_y);
+    }
+    add_letter(*state,
+               {.box = ink.rect(),
+                .x = static_cast<f32>(left),
+                .y = static_cast<f32>(base),
+                .next_x = static_cast<f32>(left + along_x),
+                .next_y = static_cast<f32>(base + along_y),
+                .size = static_cast<f32>(std::hypot(high_x, high_y))},
+               unicode, count);
+  }
+  const bool is_drawn = SplashOutputDev::beginType3Char(state, x, y, dx, dy, code, unicode, count);
+  inner_drawings_ += !is_drawn;
+  return is_drawn;
+}
+
+void PAGE_DRAWING::endType3Char(GfxState* state) {
+  inner_drawings_ -= inner_drawings_ > 0;
+  SplashOutputDev::endType3Char(state);
+}
+
+// --- Everything else ---
+
+void PAGE_DRAWING::stroke(GfxState* state) {
+  if (is_late()) return;
+  ++strokes_and_fills;
+  SplashOutputDev::stroke(state);
+}
+void PAGE_DRAWING::fill(GfxState* state) {
+  if (is_late()) return;
+  ++strokes_and_fills;
+  SplashOutputDev::fill(state);
+}
+void PAGE_DRAWING::eoFill(GfxState* state) {
+  if (is_late()) return;
+  ++strokes_and_fills;
+  SplashOutputDev::eoFill(state);
+}
+
+bool PAGE_DRAWING::tilingPatternFill(GfxState* state, Gfx* gfx, Catalog* catalog, GfxTilingPattern* pattern,
+                                     const double* matrix, int x0, int y0, int x1, int y1, double x_step,
+                                     double y_step) {
+  if (is_late()) return true;
+  ++inner_drawings_;
+  const bool done =
+      SplashOutputDev::tilingPatternFill(state, gfx, catalog, pattern, matrix, x0, y0, x1, y1, x_step, y_step);
+  --inner_drawings_;
+  return done;
+}
+
+// A group is drawn by itself, and its coordinates begin at its own corner.
+void PAGE_DRAWING::beginTransparencyGroup(GfxState* state, const double* box, GfxColorSpace* blending, bool isolated,
+                                          bool knockout, bool for_soft_mask) {
+  GROUP group = groups_.empty() ? GROUP{0, 0, false} : groups_.back();
+  const f64 x = state->getCTM()[4], y = state->getCTM()[5];
+  SplashOutputDev::beginTransparencyGroup(state, box, blending, isolated, knockout, for_soft_mask);
+  group.x += x - state->getCTM()[4], group.y += y - state->getCTM()[5];
+  group.is_mask |= for_soft_mask;
+  groups_.push_back(group);
+}
+
+void PAGE_DRAWING::endTransparencyGroup(GfxState* state) {
+  if (!groups_.empty()) groups_.pop_back();
+  SplashOutputDev::endTransparencyGroup(state);
+}
+
+bool PAGE_DRAWING::add_picture(const GfxState& state, int columns, int rows, bool is_black_and_white) {
+  if (is_late()) return false;
+  if (inner_drawings_ > 0) return true;
+  EXTENT extent;
+  for (const auto& [x, y] : {std::pair(0, 0), {1, 0}, {0, 1}, {1, 1}}) {
+    f64 page_x, page_y;
+    state.transform(x, y, &page_x, &page_y);
+    extent.add(page_x, page_y);
+  }
+  f64 left, top, right, bottom;
+  state.getClipBBox(&left, &top, &right, &bottom);
+  const f64* ctm = state.getCTM();
+  const f64 x = groups_.empty() ? 0 : groups_.back().x, y = groups_.empty() ? 0 : groups_.back().y;
+  const PDF_PICTURE picture{.left = std::max(left, extent.left) + x,
+                            .top = std::max(top, extent.top) + y,
+                            .right = std::min(right, extent.right) + x,
+                            .bottom = std::min(bottom, extent.bottom) + y,
+                            .columns = columns,
+                            .rows = rows,
+                            .width = std::hypot(ctm[0], ctm[1]),
+                            .height = std::hypot(ctm[2], ctm[3]),
+                            .is_black_and_white = is_black_and_white};
+  if (picture.left < picture.right && picture.top < picture.bottom) pictures.push_back(picture);
+  return true;
+}
+
+void PAGE_DRAWING::drawImageMask(GfxState* state, Object* ref, Stream* stream, int width, int height, bool invert,
+                                 bool interpolate, bool is_inline) {
+  if (add_picture(*state, width, height, true))
+    SplashOutputDev::drawImageMask(state, ref, stream, width, height, invert, interpolate, is_inline);
+}
+void PAGE_DRAWING::drawImage(GfxState* state, Object* ref, Stream* stream, int width, int height,
+                             GfxImageColorMap* colours, bool interpolate, const int* mask_colours, bool is_inline) {
+  if (add_picture(*state, width, height, colours->getBits() == 1))
+    SplashOutputDev::drawImage(state, ref, stream, width, height, colours, interpolate, mask_colours, is_inline);
+}
+void PAGE_DRAWING::drawMaskedImage(GfxState* state, Object* ref, Stream* stream, int width, int height,
+                                   GfxImageColorMap* colours, bool interpolate, Stream* mask, int mask_width,
+                                   int mask_height, bool mask_invert, bool mask_interpolate) {
+  if (add_picture(*state, std::max(width, mask_width), std::max(height, mask_height), false))
+    SplashOutputDev::drawMaskedImage(state, ref, stream, width, height, colours, interpolate, mask, mask_width,
+                                     mask_height, mask_invert, mask_interpolate);
+}
+void PAGE_DRAWING::drawSoftMaskedImage(GfxState* state, Object* ref, Stream* stream, int width, int height,
+                                       GfxImageColorMap* colours, bool interpolate, Stream* mask, int mask_width,
+                                       int mask_height, GfxImageColorMap* mask_colours, bool mask_interpolate) {
+  if (add_picture(*state, std::max(width, mask_width), std::max(height, mask_height), false))
+    SplashOutputDev::drawSoftMaskedImage(state, ref, stream, width, height, colours, interpolate, mask, mask_width,
+                                         mask_height, mask_colours, mask_interpolate);
+}
+
+}  // namespace zenk

@@ -1,0 +1,76 @@
+// Draws one page of a PDF file, and notes on the way what the file says of it: its letters and its pictures.
+//
+// Only the sources of this folder include it: it needs the PDF library's own headers.
+#pragma once
+
+#include <SplashOutputDev.h>
+
+#include <chrono>
+#include <vector>
+
+#include "host/page/pdf_info.h"
+
+namespace zenk {
+
+struct PDF_PICTURE {
+  f64 left = 0, top = 0, right = 0, bottom = 0;  // what can be seen of it, in pixels of the page
+  i32 columns = 0, rows = 0;                     // its own pixels
+  f64 width = 0, height = 0;                     // as large as it is drawn
+  bool is_black_and_white = false;
+  f64 area() const { return (right - left) * (bottom - top); }
+};
+
+class PAGE_DRAWING : public SplashOutputDev {
+ public:
+  using CLOCK = std::chrono::steady_clock;
+  PAGE_DRAWING(SplashColorMode mode, CLOCK::time_point deadline);
+
+  std::vector<PDF_LETTER> letters;  // that can be seen
+  std::vector<PDF_PICTURE> pictures;
+  int hidden_letters = 0;  // such as scanning programs lay over their pictures
+  int quarters[4] = {};    // letters by the way that their lines run: to the right, up, to the left, down
+  int strokes_and_fills = 0;
+  // What comes too late is not drawn.
+  bool is_late() { return late_ = late_ || CLOCK::now() > deadline_; }
+
+  void drawChar(GfxState* state, double x, double y, double dx, double dy, double origin_x, double origin_y,
+                CharCode code, int bytes, const Unicode* unicode, int count) override;
+  bool beginType3Char(GfxState* state, double x, double y, double dx, double dy, CharCode code, const Unicode* unicode,
+                      int count) override;
+  void endType3Char(GfxState* state) override;
+
+  void stroke(GfxState* state) override;
+  void fill(GfxState* state) override;
+  void eoFill(GfxState* state) override;
+  bool tilingPatternFill(GfxState* state, Gfx* gfx, Catalog* catalog, GfxTilingPattern* pattern, const double* matrix,
+                         int x0, int y0, int x1, int y1, double x_step, double y_step) override;
+  void beginTransparencyGroup(GfxState* state, const double* box, GfxColorSpace* blending, bool isolated, bool knockout,
+                              bool for_soft_mask) override;
+  void endTransparencyGroup(GfxState* state) override;
+
+  void drawImageMask(GfxState* state, Object* ref, Stream* stream, int width, int height, bool invert, bool interpolate,
+                     bool is_inline) override;
+  void drawImage(GfxState* state, Object* ref, Stream* stream, int width, int height, GfxImageColorMap* colours,
+                 bool interpolate, const int* mask_colours, bool is_inline) override;
+  void drawMaskedImage(GfxState* state, Object* ref, Stream* stream, int width, int height, GfxImageColorMap* colours,
+                       bool interpolate, Stream* mask, int mask_width, int mask_height, bool mask_invert,
+                       bool mask_interpolate) override;
+  void drawSoftMaskedImage(GfxState* state, Object* ref, Stream* stream, int width, int height,
+                           GfxImageColorMap* colours, bool interpolate, Stream* mask, int mask_width, int mask_height,
+                           GfxImageColorMap* mask_colours, bool mask_interpolate) override;
+
+ private:
+  struct GROUP {
+    f64 x, y;  // from the group's corner to the page's
+    bool is_mask;
+  };
+  void add_letter(const GfxState& state, PDF_LETTER letter, const Unicode* unicode, int count);
+  bool add_picture(const GfxState& state, int columns, int rows, bool is_black_and_white);  // false: leave it out
+
+  const CLOCK::time_point deadline_;
+  bool late_ = false, behind_space_ = false;
+  int inner_drawings_ = 0;  // letters and patterns that are small drawings themselves
+  std::vector<GROUP> groups_;
+};
+
+}  // namespace zenk

@@ -1,0 +1,233 @@
+#include "host/pdf/pdf_file.h"
+
+#include <Error.h>
+#include <ErrorCodes.h>
+#include <GlobalParams.h>
+#include <PDFDoc.h>
+#include <splash/SplashBitmap.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+#include <string_view>
+#include <tuple>
+#include <utility>
+
+#include "host/base/log.h"
+#include "host/pdf/page_drawing.h"
+
+namespace zenk {
+namespace {
+
+constexpr f64 POINTS = 72;  // an inch
+constexpr f64 DRAWN_DPI = 300, LEAST_DPI = 72, MOST_DPI = 600;
+constexpr f64 MOST_PIXELS = 60e6;
+constexpr std::chrono::seconds TIME_LIMIT{10};
+
+void note_error(ErrorCategory, Goffset position, const char* message) {
+  ZENK_LOG(LOG_GENERAL, 3, "PDF file, at %lld: %s\n", static_cast<long long>(position), message);
+}
+
+// The library's settings belong to the process.
+void start_library() {
+  static std::once_flag once;
+  std::call_once(once, [] {
+    if (!globalParams) globalParams = std::make_unique<GlobalParams>();
+    setErrorCallback(note_error);
+  });
+}
+
+const char* reason(int code) {
+  switch (code) {
+    case errEncrypted:
+      return "is protected by a password";
+    case errOpenFile:
+      return "cannot be opened";
+    default:
+      return "the PDF file is damaged";
+  }
+}
+
+// What a page is drawn with.
+struct SCALE {
+  f64 x_dpi, y_dpi;
+  int turn;  // degrees clockwise, beside those that the page names
+};
+
+struct WATCH {
+  PAGE_DRAWING& drawing;
+  bool (*stopped)();
+};
+bool should_end(void* data) {
+  const WATCH& watch = *static_cast<WATCH*>(data);
+  return watch.drawing.is_late() || (watch.stopped && watch.stopped());
+}
+
+// The share of the page that lies under pictures, as cells of a coarse grid tell it.
+f64 share_of_pictures(const PAGE_DRAWING& drawing, f64 width, f64 height) {
+  constexpr int CELLS = 40;
+  int covered = 0;
+  for (int y = 0; y < CELLS; ++y)
+    for (int x = 0; x < CELLS; ++x) {
+      const f64 at_x = (x + 0.5) * width / CELLS, at_y = (y + 0.5) * height / CELLS;
+      covered += std::ranges::any_of(drawing.pictures, [&](const PDF_PICTURE& picture) {
+        return picture.left <= at_x && at_x < picture.right && picture.top <= at_y && at_y < picture.bottom;
+      });
+    }
+  return static_cast<f64>(covered) / (CELLS * CELLS);
+}
+
+// Whether the page is a scan: pictures all over it, and no more text of its own than a stamp or a line at its edge.
+bool is_scan(const PAGE_DRAWING& drawing, f64 width, f64 height) {
+  constexpr std::size_t MOST_PICTURES = 2000, STAMP = 150;
+  if (drawing.pictures.empty() || drawing.pictures.size() > MOST_PICTURES) return false;
+  const f64 share = share_of_pictures(drawing, width, height);
+  if (drawing.letters.empty()) return share > 0.5 || drawing.hidden_letters > 0;
+  return share > 0.8 && drawing.letters.size() < STAMP;
+}
+
+// Letters without a code can only be read from their picture.
+bool tells_its_letters(const PAGE_DRAWING& drawing) {
+  const auto unknown = std::ranges::count(drawing.letters, 0xFFFDu, &PDF_LETTER::code);
+  return !drawing.letters.empty() && 10 * unknown <= std::ssize(drawing.letters);
+}
+
+// The scale at which the largest picture keeps its own pixels.
+SCALE own_scale(const PAGE_DRAWING& drawing, const SCALE& scale) {
+  const PDF_PICTURE& largest = *std::ranges::max_element(drawing.pictures, {}, &PDF_PICTURE::area);
+  if (largest.width < 1 || largest.height < 1) return scale;
+  // The library draws a picture into all pixels that it touches: a little less gives as many as it has.
+  const f64 x = scale.x_dpi * (largest.columns - 0.25) / largest.width;
+  const f64 y = scale.y_dpi * (largest.rows - 0.25) / largest.height;
+  if (x < LEAST_DPI || x > MOST_DPI || y < x * 0.9 || y > x * 1.1) {
+    const f64 dpi = std::clamp(x, DRAWN_DPI / 2, MOST_DPI);
+    return {dpi, dpi, scale.turn};
+  }
+  return {x, y, scale.turn};
+}
+
+// From the pixels that were drawn to those of the page.
+void move_letter(const std::array<f64, 9>& m, PDF_LETTER& letter) {
+  const auto move = [&m](f64 x, f64 y) { return std::pair(x * m[0] + y * m[3] + m[6], x * m[1] + y * m[4] + m[7]); };
+  const auto [left, top] = move(letter.box.left, letter.box.top);
+  const auto [right, bottom] = move(letter.box.right, letter.box.bottom);
+  letter.box = {static_cast<i32>(left), static_cast<i32>(top), static_cast<i32>(right), static_cast<i32>(bottom)};
+  std::tie(letter.x, letter.y) = move(letter.x, letter.y);
+  std::tie(letter.next_x, letter.next_y) = move(letter.next_x, letter.next_y);
+  letter.size = static_cast<f32>(letter.size * m[4]);
+}
+
+bool copy_bitmap(SplashBitmap& bitmap, f64 dpi, CImage& image) {
+  const bool is_grey = bitmap.getMode() == splashModeMono8;
+  const i32 resolution = static_cast<i32>(std::lround(dpi));
+  if (!image.Create(bitmap.getWidth(), bitmap.getHeight(), resolution, resolution, is_grey ? 8 : 24)) return false;
+  const std::size_t bytes = static_cast<std::size_t>(image.width) * (is_grey ? 1 : 3);
+  for (i32 y = 0; y < image.height; ++y)
+    std::memcpy(image.row(y), bitmap.getDataPtr() + static_cast<std::ptrdiff_t>(y) * bitmap.getRowSize(), bytes);
+  return true;
+}
+
+// A scan in black and white is read as one.
+bool make_bits(const CImage& grey, CImage& bits) {
+  for (i32 y = 0; y < grey.height; ++y)
+    if (std::any_of(grey.row(y), grey.row(y) + grey.width, [](u8 value) { return value != 0 && value != 255; }))
+      return false;
+  if (!bits.Create(grey.width, grey.height, grey.x_res, grey.y_res, 1)) return false;
+  for (i32 y = 0; y < grey.height; ++y)
+    for (i32 x = 0; x < grey.width; ++x)
+      if (grey.row(y)[x] == 0) bits.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+  return true;
+}
+
+}  // namespace
+
+bool PDF_FILE::is_pdf(const char* path) {
+  std::FILE* file = std::fopen(path, "rb");
+  if (!file) return false;
+  char start[1024];
+  const std::size_t size = std::fread(start, 1, sizeof start, file);
+  std::fclose(file);
+  return std::string_view(start, size).find("%PDF-") != std::string_view::npos;
+}
+
+PDF_FILE::PDF_FILE(const std::string& path) : path_(path) {
+  start_library();
+  try {
+    document_ = std::make_unique<PDFDoc>(std::make_unique<GooString>(path));
+    if (document_->isOk()) pages_ = std::max(document_->getNumPages(), 0);
+    if (pages_ == 0) problem_ = reason(document_->getErrorCode());
+  } catch (const std::exception& error) {
+    problem_ = error.what();
+  }
+}
+
+PDF_FILE::~PDF_FILE() = default;
+
+RECERR PDF_FILE::load_page(int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out,
+                           std::unique_ptr<PDF_INFO>& info, LoadReport* report) {
+  out.reset(), info.reset();
+  try {
+    return load(page_number, options, out, info, report);
+  } catch (...) {
+    return error_of_exception(__FILE__, __LINE__);
+  }
+}
+
+RECERR PDF_FILE::load(int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out,
+                      std::unique_ptr<PDF_INFO>& info, LoadReport* report) {
+  if (page_number < 0 || page_number >= pages_ || !document_->getPage(page_number + 1))
+    return zTorSetError(ERR_FILE, __FILE__, __LINE__, path_.c_str());
+  const auto deadline = PAGE_DRAWING::CLOCK::now() + TIME_LIMIT;
+  const f64 width = document_->getPageCropWidth(page_number + 1) / POINTS;
+  const f64 height = document_->getPageCropHeight(page_number + 1) / POINTS;
+  if (!(width > 0 && height > 0 && width < 1e4 && height < 1e4)) return ERR_IMAGE_SIZE;
+
+  const auto draw = [&](SCALE scale) {
+    const f64 most =
+        std::min(std::sqrt(MOST_PIXELS / (width * height)), (MAX_IMAGE_SIDE - 1) / std::max(width, height));
+    if (const f64 dpi = std::max(scale.x_dpi, scale.y_dpi); dpi > most)
+      scale.x_dpi *= most / dpi, scale.y_dpi *= most / dpi;
+    auto drawing = std::make_unique<PAGE_DRAWING>(options.colour ? splashModeRGB8 : splashModeMono8, deadline);
+    drawing->setFontAntialias(true);
+    drawing->setVectorAntialias(true);
+    drawing->startDoc(document_.get());
+    WATCH watch{*drawing, options.stopped};
+    document_->displayPage(drawing.get(), page_number + 1, scale.x_dpi, scale.y_dpi, scale.turn, false, true, false,
+                           should_end, &watch);
+    return std::pair(std::move(drawing), scale);
+  };
+
+  auto [drawing, scale] = draw({DRAWN_DPI, DRAWN_DPI, 0});
+  LoadOptions load_options = options;
+  const f64 drawn_width = drawing->getBitmapWidth(), drawn_height = drawing->getBitmapHeight();
+  const bool scanned = is_scan(*drawing, drawn_width, drawn_height);
+  if (scanned) {
+    std::tie(drawing, scale) = draw(own_scale(*drawing, scale));
+  } else {
+    load_options.deskew = load_options.auto_turn = false;
+    // Pages for wide tables often stand upright in the file, with lines that run up.
+    const int* quarters = drawing->quarters;
+    const auto most = std::max_element(quarters, quarters + 4) - quarters;
+    if (most != 0) std::tie(drawing, scale) = draw({scale.x_dpi, scale.y_dpi, static_cast<int>(most) * 90});
+  }
+  if (options.stopped && options.stopped()) return ERR_CANCELLED;
+  if (drawing->is_late()) return ERR_TIMEOUT;
+
+  CImage image, bits;
+  if (!drawing->getBitmap() || !copy_bitmap(*drawing->getBitmap(), scale.x_dpi, image)) return ERR_IMAGE_SIZE;
+  if (scanned && !options.colour && make_bits(image, bits)) image = std::move(bits);
+  if (const RECERR error = LoadPage(image, load_options, out, report)) return error;
+  out->SetPathName(path_);
+  out->SetPage(page_number);
+  if (!scanned && tells_its_letters(*drawing)) {
+    info = std::make_unique<PDF_INFO>();
+    info->letters = std::move(drawing->letters);
+    for (PDF_LETTER& letter : info->letters) move_letter(out->transform, letter);
+  }
+  return ERR_OK;
+}
+
+}  // namespace zenk

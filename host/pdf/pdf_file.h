@@ -1,0 +1,46 @@
+// Makes pages out of a PDF file. This library alone knows the one that draws such files; only programs link it.
+//
+// A page that is nothing but a scan comes as the scan would. A drawn page has its own letters, which need no reading:
+// `put_pdf_text` puts them into the zones that the engine finds.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "host/loading/page_load.h"
+#include "host/page/pdf_info.h"
+
+class PDFDoc;
+
+namespace zenk {
+
+class PDF_FILE {
+ public:
+  // Whether the file begins as such files do.
+  static bool is_pdf(const char* path);
+
+  // Throws nothing: a file that cannot be opened has no pages, and `problem` tells why.
+  explicit PDF_FILE(const std::string& path);
+  ~PDF_FILE();
+  PDF_FILE(const PDF_FILE&) = delete;
+  PDF_FILE& operator=(const PDF_FILE&) = delete;
+
+  int pages() const { return pages_; }
+  const std::string& problem() const { return problem_; }
+
+  // Pages from 0. ERR_TIMEOUT for a page that cannot be drawn in time, ERR_FILE for one that cannot be drawn at all.
+  // `info` is null for pages that must be read: scans, and those whose letters have no codes.
+  RECERR load_page(int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out,
+                   std::unique_ptr<PDF_INFO>& info, LoadReport* report = nullptr);
+
+ private:
+  RECERR load(int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out, std::unique_ptr<PDF_INFO>& info,
+              LoadReport* report);
+
+  const std::string path_;
+  std::string problem_;
+  std::unique_ptr<PDFDoc> document_;
+  int pages_ = 0;
+};
+
+}  // namespace zenk

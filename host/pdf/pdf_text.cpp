@@ -1,0 +1,335 @@
+#include "host/pdf/pdf_text.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <span>
+#include <unordered_map>
+#include <utility>
+
+#include "host/decomposition/decomposition.h"
+#include "host/page/recognition.h"
+
+namespace zenk {
+namespace {
+
+constexpr u16 SPACE = 32;
+constexpr f32 CAPITAL = 0.7f;  // how high capitals are, of the type's size
+
+// The word as its line runs: `from` and `to` along it, `base` across it, growing towards the next line.
+struct WORD {
+  std::size_t first = 0, end = 0;  // of the file's letters
+  tagRECT box;
+  int quarter = 0;  // its line runs to the right, up, to the left, down
+  f32 from = 0, to = 0, base = 0, size = 0;
+  bool behind_space = false;
+  f32 top() const { return base - CAPITAL * size; }
+  f32 middle() const { return base - CAPITAL / 2 * size; }
+};
+
+struct LINE {
+  f32 top = 0, base = 0;
+  std::vector<const WORD*> words;
+};
+
+int quarter_of(const PDF_LETTER& letter) {
+  const f32 across = letter.next_x - letter.x, down = letter.next_y - letter.y;
+  if (std::abs(across) >= std::abs(down)) return across >= 0 ? 0 : 2;
+  return down < 0 ? 1 : 3;
+}
+
+std::pair<f32, f32> along_and_across(f32 x, f32 y, int quarter) {
+  switch (quarter) {
+    case 1:
+      return {-y, x};
+    case 2:
+      return {-x, -y};
+    case 3:
+      return {y, -x};
+    default:
+      return {x, y};
+  }
+}
+
+// Some programs make letters bold, or give them shadows, by setting them twice.
+std::vector<PDF_LETTER> each_once(const std::vector<PDF_LETTER>& letters) {
+  constexpr f32 SAME_PLACE = 0.1f;  // of the size
+  constexpr i32 CELL = 16;
+  std::unordered_multimap<u64, std::size_t> places;
+  const auto key = [](u32 code, i32 x, i32 y) {
+    return static_cast<u64>(code) << 32 | static_cast<u64>(x & 0xFFFF) << 16 | static_cast<u64>(y & 0xFFFF);
+  };
+  std::vector<PDF_LETTER> kept;
+  kept.reserve(letters.size());
+  std::size_t source = 0;  // characters of one ligature share their place
+  for (std::size_t i = 0; i < letters.size(); ++i) {
+    const PDF_LETTER& letter = letters[i];
+    if (!letter.in_ligature) source = kept.size();
+    const i32 x = static_cast<i32>(letter.x) / CELL, y = static_cast<i32>(letter.y) / CELL;
+    bool is_known = false;
+    for (i32 dy = -1; dy <= 1 && !is_known; ++dy)
+      for (i32 dx = -1; dx <= 1 && !is_known; ++dx) {
+        const auto [first, end] = places.equal_range(key(letter.code, x + dx, y + dy));
+        is_known = std::any_of(first, end, [&](const auto& place) {
+          const PDF_LETTER& other = kept[place.second];
+          return place.second < source && std::hypot(other.x - letter.x, other.y - letter.y) < SAME_PLACE * letter.size;
+        });
+      }
+    if (is_known) continue;
+    places.emplace(key(letter.code, x, y), kept.size());
+    kept.push_back(letter);
+  }
+  return kept;
+}
+
+// Whether `next` goes on with the word that ends with `last`.
+bool goes_on(const PDF_LETTER& last, const PDF_LETTER& next) {
+  constexpr f32 GAP = 0.1f, BACK = 0.5f, RAISED = 0.6f;  // of the size
+  if (next.in_ligature) return true;
+  if (next.behind_space) return false;
+  const f32 width = std::hypot(last.next_x - last.x, last.next_y - last.y), size = std::max(last.size, next.size);
+  const f32 x = width > 0 ? (last.next_x - last.x) / width : 1, y = width > 0 ? (last.next_y - last.y) / width : 0;
+  const f32 dx = next.x - last.next_x, dy = next.y - last.next_y;
+  const f32 along = dx * x + dy * y, across = dx * y - dy * x;
+  return along > -BACK * size && along < GAP * size && std::abs(across) < RAISED * size;
+}
+
+std::vector<WORD> find_words(std::span<const PDF_LETTER> letters) {
+  std::vector<WORD> words;
+  for (std::size_t i = 0; i < letters.size(); ++i) {
+    const PDF_LETTER& letter = letters[i];
+    const int quarter = quarter_of(letter);
+    const auto [from, base] = along_and_across(letter.x, letter.y, quarter);
+    const f32 to = along_and_across(letter.next_x, letter.next_y, quarter).first;
+    if (words.empty() || quarter != words.back().quarter || !goes_on(letters[i - 1], letter)) {
+      words.push_back({i, i + 1, letter.box, quarter, from, to, base, letter.size, letter.behind_space});
+      continue;
+    }
+    WORD& word = words.back();
+    word.end = i + 1;
+    word.box = united(word.box, letter.box);
+    word.from = std::min(word.from, from), word.to = std::max(word.to, to);
+    if (letter.size > word.size) word.size = letter.size, word.base = base;
+  }
+  return words;
+}
+
+// --- Lines ---
+
+// Words beside each other make a line; raised and lowered ones belong to the words that they stand at.
+std::vector<LINE> find_lines(std::vector<const WORD*> words) {
+  constexpr std::size_t LINES_BACK = 4;
+  constexpr f32 LARGER = 2;  // an initial stands beside several lines
+  std::ranges::stable_sort(words, {}, &WORD::middle);
+  std::vector<LINE> lines;
+  for (const WORD* word : words) {
+    LINE* best = nullptr;
+    f32 most = 0.5f;
+    for (std::size_t i = lines.size(); i > 0 && i + LINES_BACK > lines.size(); --i) {
+      LINE& line = lines[i - 1];
+      const f32 height = word->base - word->top(), line_height = line.base - line.top;
+      if (height > LARGER * line_height || line_height > LARGER * height * 1.5f) continue;
+      const f32 shared =
+          (std::min(line.base, word->base) - std::max(line.top, word->top())) / std::min(height, line_height);
+      if (shared > most) most = shared, best = &line;
+    }
+    if (!best) best = &lines.emplace_back(LINE{word->top(), word->base, {}});
+    if (word->base - word->top() > best->base - best->top) best->top = word->top(), best->base = word->base;
+    best->words.push_back(word);
+  }
+  std::ranges::stable_sort(lines, {}, &LINE::base);
+  for (LINE& line : lines) std::ranges::stable_sort(line.words, {}, &WORD::from);
+  return lines;
+}
+
+// --- Zones ---
+
+// Which zone of text each place of the page belongs to.
+class ZONE_MAP {
+ public:
+  explicit ZONE_MAP(const CPage& page) {
+    const tagSIZE size = page.GetImgSize(IMAGE_OCR);
+    width_ = size.cx / CELL + 1, height_ = size.cy / CELL + 1;
+    zones_.assign(static_cast<std::size_t>(width_) * height_, NO_ZONE);
+    for (int i = 0; i < std::min<int>(page.OCRZoneCount(), NO_ZONE); ++i) {
+      const CZone& zone = page.OCRZone(i);
+      if (zone.type == WT_GRAPHIC || zone.type == WT_IGNORE) continue;
+      for (const tagRECT& rect : zone.rects)
+        for (i32 y = std::max(rect.top / CELL, 0); y <= std::min((rect.bottom - 1) / CELL, height_ - 1); ++y)
+          for (i32 x = std::max(rect.left / CELL, 0); x <= std::min((rect.right - 1) / CELL, width_ - 1); ++x)
+            if (u16& at = zones_[static_cast<std::size_t>(y) * width_ + x]; at == NO_ZONE) at = static_cast<u16>(i);
+    }
+  }
+
+  u16 find(const WORD& word) const {
+    const i32 left = word.box.left, right = word.box.right - 1, y = (word.box.top + word.box.bottom) / 2;
+    const i32 top = word.box.top, bottom = word.box.bottom - 1, x = (left + right) / 2;
+    const i32 near = static_cast<i32>(word.size / 3);
+    for (const auto& [at_x, at_y] : {std::pair(x, y),
+                                     {left, y},
+                                     {right, y},
+                                     {x, top},
+                                     {x, bottom},
+                                     {left - near, y},
+                                     {right + near, y},
+                                     {x, top - near},
+                                     {x, bottom + near}})
+      if (const u16 zone = at(at_x, at_y); zone != NO_ZONE) return zone;
+    return NO_ZONE;
+  }
+
+ private:
+  static constexpr i32 CELL = 8;
+  u16 at(i32 x, i32 y) const {
+    x /= CELL, y /= CELL;
+    return x < 0 || y < 0 || x >= width_ || y >= height_ ? NO_ZONE : zones_[static_cast<std::size_t>(y) * width_ + x];
+  }
+  i32 width_ = 0, height_ = 0;
+  std::vector<u16> zones_;
+};
+
+// Lines below each other make a block. Words of one line that stand far apart begin blocks of their own.
+std::vector<std::vector<const WORD*>> find_blocks(const std::vector<const WORD*>& words) {
+  constexpr f32 WIDE_GAP = 2, LINE_GAP = 1.2f, OTHER_SIZE = 1.4f;  // of the size
+  constexpr std::size_t BLOCKS_BACK = 16;
+  struct BLOCK {
+    f32 left, right, base, size;
+    std::vector<const WORD*> words;
+  };
+  std::vector<BLOCK> blocks;
+  for (const LINE& line : find_lines(words)) {
+    for (std::size_t i = 0; i < line.words.size();) {
+      BLOCK piece{line.words[i]->from, line.words[i]->to, line.base, line.words[i]->size, {}};
+      for (; i < line.words.size() && line.words[i]->from - piece.right < WIDE_GAP * piece.size; ++i) {
+        piece.right = std::max(piece.right, line.words[i]->to);
+        piece.size = std::max(piece.size, line.words[i]->size);
+        piece.words.push_back(line.words[i]);
+      }
+      const auto last = blocks.end(), first = last - std::min<std::ptrdiff_t>(std::ssize(blocks), BLOCKS_BACK);
+      const auto above = std::find_if(first, last, [&](const BLOCK& block) {
+        return piece.base > block.base && piece.base - block.base < (1 + LINE_GAP) * std::min(block.size, piece.size) &&
+               piece.left < block.right && block.left < piece.right && piece.size < OTHER_SIZE * block.size &&
+               block.size < OTHER_SIZE * piece.size;
+      });
+      if (above == last) {
+        blocks.push_back(std::move(piece));
+        continue;
+      }
+      above->left = std::min(above->left, piece.left), above->right = std::max(above->right, piece.right);
+      above->base = piece.base;
+      above->words.insert(above->words.end(), piece.words.begin(), piece.words.end());
+    }
+  }
+  std::vector<std::vector<const WORD*>> result;
+  for (BLOCK& block : blocks) result.push_back(std::move(block.words));
+  return result;
+}
+
+// Behind the zone that ends last above the box, in its column; else before the first one that stands below or beside
+// it.
+int place_in_order(const CPage& page, const tagRECT& box) {
+  int behind = -1, before = -1;
+  i32 lowest = -1;
+  for (int i = 0; i < page.OCRZoneCount(); ++i) {
+    const tagRECT& rect = page.OCRZone(i).rect;
+    const bool same_column = rect.left < box.right && box.left < rect.right;
+    const i32 middle = (box.top + box.bottom) / 2;
+    if (same_column && (rect.top + rect.bottom) / 2 <= middle && rect.bottom >= lowest)
+      behind = i, lowest = rect.bottom;
+    if (before < 0 && (rect.top >= middle || (rect.left >= box.right && rect.bottom > middle))) before = i;
+  }
+  return behind >= 0 ? behind + 1 : before >= 0 ? before : page.OCRZoneCount();
+}
+
+// --- Letters ---
+
+class WRITER {
+ public:
+  WRITER(CPage& page, std::span<const PDF_LETTER> source) : out_(page.GetLetters()), source_(source) { out_.Clear(); }
+
+  void write(std::span<const LINE> lines, u16 zone) {
+    for (const LINE& line : lines) {
+      const WORD* last = nullptr;
+      for (const WORD* word : line.words) {
+        constexpr f32 GAP = 0.1f;  // pieces of one word, which the file sets at different times
+        const bool is_apart = last && (word->behind_space || word->from - last->to > GAP * word->size);
+        if (is_apart) {
+          out_.Last()->marks |= MARK_WORD_END;
+          out_.AddSpace(static_cast<u16>(std::clamp(last->box.right, 0, 0xFFFF)), 1, false);
+        }
+        for (std::size_t i = word->first; i < word->end; ++i) add(source_[i], line, zone, !last && i == word->first);
+        last = word;
+      }
+      if (last) out_.Last()->marks |= MARK_WORD_END | MARK_LINE_END;
+    }
+  }
+
+ private:
+  void add(const PDF_LETTER& from, const LINE& line, u16 zone, bool starts_line) {
+    const auto limited = [](i32 value) { return static_cast<u16>(std::clamp(value, 0, 0xFFFF)); };
+    LETTER letter;
+    letter.left = limited(from.box.left), letter.top = limited(from.box.top);
+    letter.width = limited(from.box.right - from.box.left), letter.height = limited(from.box.bottom - from.box.top);
+    letter.size = static_cast<i16>(std::clamp<f32>(CAPITAL * from.size, 0, 0x7FFF));
+    letter.baseline = static_cast<i16>(std::clamp<f32>(quarter_of(from) == 0 ? line.base : from.y, 0, 0x7FFF));
+    letter.zone = zone;
+    letter.attributes = letter.attributes_fixed = from.attributes;
+    letter.status = STATUS_CONFIDENT;
+    letter.line_start = starts_line;
+    const auto write = [&](u32 code) {
+      letter.code = static_cast<u16>(code);
+      out_.AddLetter(&letter);
+      out_.AddFGColour(*out_.Last(), from.colour);
+      letter.line_start = 0;
+    };
+    if (from.code > 0xFFFF)
+      write(0xD7C0 + (from.code >> 10)), write(0xDC00 | (from.code & 0x3FF));
+    else
+      write(from.code);
+  }
+
+  CLetterCont& out_;
+  const std::span<const PDF_LETTER> source_;
+};
+
+}  // namespace
+
+void put_pdf_text(const PDF_INFO& info, CPage& page) {
+  const std::vector<PDF_LETTER> letters = each_once(info.letters);
+  const std::vector<WORD> words = find_words(letters);
+
+  std::vector<std::vector<const WORD*>> words_of_zone(page.OCRZoneCount());
+  std::vector<const WORD*> others[4];
+  const ZONE_MAP map(page);
+  for (const WORD& word : words) {
+    const u16 zone = map.find(word);
+    (zone == NO_ZONE ? others[word.quarter] : words_of_zone[zone]).push_back(&word);
+  }
+  for (const std::vector<const WORD*>& rest : others)
+    for (std::vector<const WORD*>& block : find_blocks(rest)) {
+      CZone zone;
+      zone.rect = block[0]->box;
+      for (const WORD* word : block) zone.rect = united(zone.rect, word->box);
+      const tagSIZE size = page.GetImgSize(IMAGE_OCR);
+      zone.rect = {std::max(zone.rect.left, 0), std::max(zone.rect.top, 0),
+                   std::min(std::max(zone.rect.right, zone.rect.left + 1), size.cx),
+                   std::min(std::max(zone.rect.bottom, zone.rect.top + 1), size.cy)};
+      zone.rects = {zone.rect};
+      zone.module = ENGINE_MODULE;
+      const int at = place_in_order(page, zone.rect);
+      if (page.InsertOCRZone(at, zone)) words_of_zone.insert(words_of_zone.begin() + at, std::move(block));
+    }
+
+  WRITER writer(page, letters);
+  for (std::size_t zone = 0; zone < words_of_zone.size(); ++zone)
+    for (int quarter = 0; quarter < 4; ++quarter) {
+      std::vector<const WORD*> same_way;
+      std::ranges::copy_if(words_of_zone[zone], std::back_inserter(same_way),
+                           [quarter](const WORD* word) { return word->quarter == quarter; });
+      writer.write(find_lines(std::move(same_way)), static_cast<u16>(zone));
+    }
+  SetMakeUpEOFFlags(page);
+  SortLettersByCells(page);
+}
+
+}  // namespace zenk

@@ -1,0 +1,117 @@
+// PDF files become pages, and their letters the text of these.
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "host/pdf/pdf_file.h"
+#include "host/pdf/pdf_text.h"
+#include "tests/temporary_folder.h"
+
+namespace zenk {
+namespace {
+
+// A file with one page for each drawing. It has no table of its objects: whoever opens it makes one, as for damaged
+// files.
+std::string pdf_of(const std::vector<std::string>& drawings, const std::string& image = "") {
+  std::string kids, objects;
+  for (std::size_t i = 0; i < drawings.size(); ++i) {
+    const std::string page = std::to_string(10 + 2 * i), content = std::to_string(11 + 2 * i);
+    kids += page + " 0 R ";
+    objects += page + " 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Contents " + content +
+               " 0 R/Resources<</Font<</F 3 0 R>>/XObject<</I 4 0 R>>>>>> endobj\n" + content + " 0 obj <</Length " +
+               std::to_string(drawings[i].size()) + ">> stream\n" + drawings[i] + "\nendstream endobj\n";
+  }
+  return "%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Kids[" + kids + "]/Count " +
+         std::to_string(drawings.size()) +
+         ">> endobj\n3 0 obj <</Type/Font/Subtype/Type1/BaseFont/Helvetica>> endobj\n" + image + objects +
+         "trailer <</Root 1 0 R>>\n%%EOF\n";
+}
+
+class PdfFileTest : public testing::Test {
+ protected:
+  std::string write(const std::string& bytes) const {
+    std::ofstream(folder_.file("file.pdf"), std::ios::binary) << bytes;
+    return folder_.file("file.pdf");
+  }
+  // The text of the first page, whose only zone is `zone`, in 300ths of an inch.
+  std::string text(const std::string& drawing, tagRECT zone) const {
+    PDF_FILE file(write(pdf_of({drawing})));
+    std::unique_ptr<CPage> page;
+    std::unique_ptr<PDF_INFO> info;
+    if (file.load_page(0, {}, page, info) != ERR_OK || !info) return "no text";
+    CZone text_zone;
+    text_zone.rect = zone, text_zone.rects = {zone};
+    page->InsertOCRZone(0, text_zone);
+    put_pdf_text(*info, *page);
+    return page->GetLetters().Text();
+  }
+
+  TEMPORARY_FOLDER folder_;
+};
+
+TEST_F(PdfFileTest, PutsItsTextIntoTheZones) {
+  constexpr tagRECT PAGE{0, 0, 1250, 833};
+  const struct {
+    const char *what, *drawing, *text;
+  } cases[] = {
+      {"lines by their place, whatever comes first", "BT /F 12 Tf 20 100 Td (below) Tj 0 40 Td (two words) Tj ET",
+       "two words\nbelow\n"},
+      {"letters apart without a space between them", "BT /F 12 Tf 20 100 Td [(one)-600(two)30(fold)] TJ ET",
+       "one twofold\n"},
+      {"bold by setting it twice", "BT /F 12 Tf 20 100 Td (all) Tj ET BT /F 12 Tf 20.2 100 Td (all) Tj ET", "all\n"},
+      {"a raised mark", "BT /F 12 Tf 20 100 Td (note) Tj /F 7 Tf 5 Ts (1) Tj ET", "note1\n"},
+      {"what cannot be seen", "BT /F 12 Tf 20 100 Td (seen) Tj 3 Tr ( hidden) Tj ET", "seen\n"},
+  };
+  for (const auto& c : cases) {
+    const std::string found = text(c.drawing, PAGE);
+    EXPECT_EQ(found.substr(0, found.find("\n\n") + 1), c.text) << c.what;
+  }
+}
+
+TEST_F(PdfFileTest, TextOutsideTheZonesIsNotLost) {
+  const std::string drawing = "BT /F 12 Tf 20 170 Td (inside) Tj 0 -120 Td (left over) Tj ET";
+  EXPECT_EQ(text(drawing, {0, 0, 1250, 250}), "inside\n\nleft over\n\n");
+}
+
+TEST_F(PdfFileTest, TurnsPagesWhoseLinesRunUp) {
+  PDF_FILE file(write(pdf_of({"BT /F 12 Tf 0 1 -1 0 100 20 Tm (upwards) Tj ET"})));
+  std::unique_ptr<CPage> page;
+  std::unique_ptr<PDF_INFO> info;
+  ASSERT_EQ(file.load_page(0, {}, page, info), ERR_OK);
+  ASSERT_TRUE(info);
+  const PDF_LETTER &first = info->letters.front(), &last = info->letters.back();
+  EXPECT_GT(last.x, first.x);
+  EXPECT_FLOAT_EQ(last.y, first.y);
+}
+
+TEST_F(PdfFileTest, AScanComesWithItsOwnPixels) {
+  const std::string pixels(600 * 400, '\xF0');
+  const std::string image =
+      "4 0 obj <</Type/XObject/Subtype/Image/Width 600/Height 400/ColorSpace/DeviceGray"
+      "/BitsPerComponent 8/Length 240000>> stream\n" +
+      pixels + "\nendstream endobj\n";
+  PDF_FILE file(write(pdf_of({"q 300 0 0 200 0 0 cm /I Do Q BT /F 12 Tf 3 Tr 20 100 Td (hidden) Tj ET"}, image)));
+  std::unique_ptr<CPage> page;
+  std::unique_ptr<PDF_INFO> info;
+  ASSERT_EQ(file.load_page(0, {}, page, info), ERR_OK);
+  EXPECT_FALSE(info);
+  EXPECT_EQ(page->original_size.cx, 600);
+  EXPECT_EQ(page->original_size.cy, 400);
+}
+
+TEST_F(PdfFileTest, DamagedFilesEndWithAReason) {
+  const std::string whole = pdf_of({"BT /F 12 Tf 20 100 Td (text) Tj ET", "BT ET"});
+  EXPECT_EQ(PDF_FILE(write(whole)).pages(), 2);
+  for (const std::string& bytes : {std::string("%PDF-1.4\n"), whole.substr(0, 60), whole.substr(400)}) {
+    const PDF_FILE file(write(bytes));
+    EXPECT_EQ(file.pages(), 0);
+    EXPECT_FALSE(file.problem().empty());
+  }
+  EXPECT_EQ(PDF_FILE(folder_.file("missing.pdf")).pages(), 0);
+}
+
+}  // namespace
+}  // namespace zenk
