@@ -14,7 +14,7 @@ namespace {
 
 // Whether the regions are those that page parse has found, and lie as they stand on the page.
 bool has_found_regions(const BlockingJob& job) {
-  return !job.textual_pdf && !job.one_line_regions && !job.vertical_pass;
+  return !job.textual_pdf && !job.one_line_regions;
 }
 
 bool lies_on_side(BlockingJob& job) {

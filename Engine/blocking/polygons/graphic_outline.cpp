@@ -434,15 +434,6 @@ void make_region_polygons(POLYGON_JOB& job) {
     if (!region_test_flags(*text, POLY_REGN::PLAIN_BOX) && text->text_state != STATE_YES)
       insert_texts(job.texts, *text, text_region_polygons(*text, job.skew, job.one_line_regions));
 
-  if (job.vertical_pass)
-    for (POLY_REGN* text : REGION_LIST(job.texts)) {
-      if (text->text_state == STATE_YES) continue;
-      const REGION_LIST parts = split_vertical_text(*text, job.skew, job.one_line_regions);
-      if (parts.empty()) continue;
-      insert_texts(job.texts, *text, parts);
-      job.texts.erase(std::ranges::find(job.texts.rbegin(), job.texts.rend(), text).base() - 1);
-    }
-
   if (job.one_line_regions)
     for (POLY_REGN* text : job.texts)
       if (!region_test_flags(*text, POLY_REGN::PLAIN_BOX) && text->text_state != STATE_YES)

@@ -216,8 +216,7 @@ void MakePolygons(BlockingJob& page, REGION_LIST& texts) {
                   .skew = page.gradient,
                   .flags = page.flags,
                   .textual_pdf = page.textual_pdf,
-                  .one_line_regions = page.one_line_regions,
-                  .vertical_pass = page.vertical_pass};
+                  .one_line_regions = page.one_line_regions};
   const bool has_layers = page.flags & DECOMP_LAYERS;
   if (has_layers && !job.one_line_regions) prepare_layers(job);
   if (!has_layers && !job.one_line_regions) cleanup_small_regions(job.others, job.dpi, job.dpi);

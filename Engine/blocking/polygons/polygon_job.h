@@ -18,9 +18,8 @@ struct POLYGON_JOB {
   u32 flags = 0;  // DECOMP_FLAG
   bool textual_pdf = false;
   bool one_line_regions = false;  // made from zones
-  bool vertical_pass = false;
-  i32 text_lines = 0;  // of all texts: each of them may ask a region what lies beside it
-  DISSOLVED gone{};    // regions that have ended; the lists of others may still name them
+  i32 text_lines = 0;             // of all texts: each of them may ask a region what lies beside it
+  DISSOLVED gone{};               // regions that have ended; the lists of others may still name them
 };
 
 // Such a region is measured by its outline alone. On maps even smaller ones are asked too often.

@@ -203,39 +203,6 @@ REGION_LIST text_region_polygons(POLY_REGN& text, f64 skew, bool one_line_region
   return parts;
 }
 
-REGION_LIST split_vertical_text(POLY_REGN& text, f64 skew, bool one_line_regions) {
-  constexpr std::size_t RECTANGLE = 4;
-  REGION_LIST parts;
-  if (text.points.size() == RECTANGLE) return parts;
-  const auto line_at_corner = [](const POLY_REGN& region) -> LINE_REC* {
-    LINE_REC* found = nullptr;
-    for_each_vector(region, [&](i32, i32 y, I2COORD) {
-      if (found || y <= region.box.y0 || y >= region.box.y1) return;
-      for (LINE_REC* line : region.lines)
-        if (line != region.lines.front() && line->box.y1 > y) {
-          found = line;
-          break;
-        }
-    });
-    return found;
-  };
-  parts.push_back(&text);
-  for (std::size_t i = 0; i < parts.size();) {
-    POLY_REGN& region = *parts[i];
-    LINE_REC* line = region.points.size() == RECTANGLE ? nullptr : line_at_corner(region);
-    POLY_REGN* upper = line ? split_region_at_widest_gap(region, *region.lines.get_prev(line), skew, line) : nullptr;
-    if (!upper) {
-      ++i;
-      continue;
-    }
-    parts.push_back(upper);
-    for (POLY_REGN* part : {upper, &region})
-      for (POLY_REGN* further : text_region_polygons(*part, skew, one_line_regions)) parts.push_back(further);
-  }
-  std::ranges::stable_sort(parts, {}, [](const POLY_REGN* region) { return region->box.y0; });
-  return parts;
-}
-
 std::vector<I2BOX> block_row_bands(const POLY_REGN& region) {
   COVERAGE bands;
   for (const LINE_REC* block : region.lines) {

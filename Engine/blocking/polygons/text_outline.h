@@ -27,9 +27,6 @@ EDGE_RUNS even_right_edges(std::span<LINE_REC* const> blocks);
 // are returned from top to bottom; each has its outline. With `one_line_regions` ragged texts keep theirs.
 REGION_LIST text_region_polygons(POLY_REGN& text, f64 skew, bool one_line_regions);
 
-// Cuts a text that is no rectangle at its corners, until all parts are. From top to bottom; empty when it is one.
-REGION_LIST split_vertical_text(POLY_REGN& text, f64 skew, bool one_line_regions);
-
 // The rows of a region's block boxes, as boxes that lie below each other.
 std::vector<I2BOX> block_row_bands(const POLY_REGN& region);
 

@@ -27,7 +27,6 @@ struct BlockingJob {
   bool one_line_regions = false;  // made from zones
   bool textual_pdf = false;
   bool keep_table_text = false;                 // texts of a table stay apart
-  bool vertical_pass = false;                   // the regions are turned by a quarter
   i32 legal_pleading = 0;                       // numbered lines, as courts want them
   u32 max_line_count = 0;                       // the host's hint; 0 none
   std::function<void(i32 percent)> progress{};  // told how much is done; may stop the job
