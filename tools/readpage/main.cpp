@@ -8,7 +8,7 @@
 
 #include "host/base/log.h"
 #include "host/base/strings.h"
-#include "host/loading/page_load.h"
+#include "host/loading/page_reading.h"
 #include "host/page/word_fonts.h"
 #include "host/pdf/pdf_file.h"
 #include "tools/readpage/explanation.h"
@@ -141,11 +141,28 @@ class Reader {
     LoadReport report;
     std::unique_ptr<CPage> page;
     std::unique_ptr<PDF_INFO> pdf_page;
-    const RECERR loaded = pdf_ ? pdf_->load_page(index, load, page, pdf_page, &report)
-                               : LoadPage(path.c_str(), index, load, page, &report);
-    if (loaded || interrupted()) {
+    JobResult result;
+    const auto read = [&](CPage& loaded) {
+      loaded.SetEnabledLanguages(options_.languages);
+      result =
+          read_page(loaded, {options_.flags, options_.colours, !options_.fonts.empty(), pdf_page.get()}, line, times);
+      return result.code;
+    };
+    const auto read_once = [&] {
+      const RECERR loaded = pdf_ ? pdf_->load_page(index, load, page, pdf_page, &report)
+                                 : LoadPage(path.c_str(), index, load, page, &report);
+      if (!loaded && !options_.explained.empty()) begin_explanation(*page, options_.explained);
+      return loaded ? loaded : read(*page);
+    };
+    const bool is_once_enough = options_.compares || pdf_;
+    RECERR code = is_once_enough ? read_once() : ReadPage(path.c_str(), index, load, read, page, &report);
+    if (!is_once_enough && !code && !options_.explained.empty()) {
+      load.dpi = report.dpi;  // once more, and now only as it was read best
+      code = read_once();
+    }
+    if (!page || interrupted()) {
       line.clear();
-      return fail(name, code_text(loaded ? loaded : ERR_CANCELLED));
+      return fail(name, code_text(page ? ERR_CANCELLED : code));
     }
     if (report.dpi_assumed) {
       line.clear();
@@ -156,12 +173,8 @@ class Reader {
       fail(name, "the file is damaged, and parts of the page may be missing");
     }
 
-    page->SetEnabledLanguages(options_.languages);
-    if (!options_.explained.empty()) begin_explanation(*page, options_.explained);
-    const JobResult result =
-        read_page(*page, {options_.flags, options_.colours, !options_.fonts.empty(), pdf_page.get()}, line, times);
     line.clear();
-    if (result.code) fail(name, std::string(result.failed_stage) + ": " + code_text(result.code));
+    if (code) fail(name, std::string(result.failed_stage) + ": " + code_text(code));
     times.next("writing");
     if (!options_.picture.empty() && !interrupted()) {
       const std::string png = zone_picture(*page);
@@ -170,7 +183,7 @@ class Reader {
       else
         write(options_.picture, png);
     }
-    if (!result.code) write_results(*page);
+    if (!code) write_results(*page);
     times.end();
     if (options_.times) std::fprintf(stderr, "%s:\n%s", name.c_str(), times.text().c_str());
   }

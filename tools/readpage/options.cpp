@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
+#include <string_view>
 
 #include "host/base/threshold.h"
 #include "host/text/languages.h"
@@ -77,6 +78,11 @@ std::vector<int> place_of(const char* text) {
   if (std::sscanf(text, "%d,%d%n", &x, &y, &read) != 2 || text[read] || x < 0 || y < 0)
     refuse(std::string("--explain needs a point such as 120,340, not \"") + text + "\"");
   return {x, y};
+}
+
+// Of the engine's comparison with true text: arg_t, arg_o and their like.
+bool names_test_file(std::string_view assignment) {
+  return assignment.starts_with("arg_") || assignment.starts_with("_arg_");
 }
 
 int language_of(const std::string& code) {
@@ -162,6 +168,7 @@ Options parse_options(int argc, char** argv) {
         break;
       case SET:
         set_threshold(optarg);
+        options.compares |= names_test_file(optarg);
         break;
       case LANGUAGE:
         options.languages = languages_of(optarg);

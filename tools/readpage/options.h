@@ -13,6 +13,7 @@ struct Options {
   bool times = false;
   bool colours = false;
   int dpi = 0;                    // 0: what the file says
+  bool compares = false;          // a test run, whose files are to tell of one reading
   unsigned flags = 0;             // of zone location
   std::vector<int> languages{0};  // of the text: host languages, English when none is named
 };

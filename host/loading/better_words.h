@@ -1,0 +1,12 @@
+// Two readings of one scan: words that only the second one knows go to the first.
+#pragma once
+
+#include "host/page/page.h"
+
+namespace zenk {
+
+// Both pages show the same scan, at any scale. The letters that come take the places, zones and end marks of those that
+// they replace. How many words did.
+i32 take_better_words(CPage& page, CPage& other);
+
+}  // namespace zenk

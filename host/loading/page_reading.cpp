@@ -1,0 +1,149 @@
+#include "host/loading/page_reading.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "host/image/leptonica_bridge.h"
+#include "host/loading/better_words.h"
+#include "host/loading/image_files.h"
+#include "host/loading/text_sense.h"
+
+namespace zenk {
+namespace {
+
+// Resolutions that a scan is taken for on trial. A small one is enlarged by the first, a large one reduced by the last.
+constexpr i32 ENLARGED = 175, AS_IT_IS = 350, REDUCED = 600;
+constexpr i64 SMALL_SCAN = 5'000'000;  // pixels
+constexpr f32 SENSIBLE = 0.75f;        // share of a text's letters; no other scale finds much more
+
+struct ROWS {
+  f64 top = 0, bottom = std::numeric_limits<f64>::max();
+};
+
+f64 row_in_scan(const CPage& page, const LETTER& letter) {
+  f64 x = letter.left + letter.width / 2.0, y = letter.top + letter.height / 2.0;
+  page.TransPre2Or(x, y);
+  return y;
+}
+
+// Where the scan has the middle of the text: enough letters to tell one scale from another.
+ROWS sampled_rows(CPage& page) {
+  constexpr std::size_t LEAST_LETTERS = 350, SHARE = 6;
+  std::vector<f64> rows;
+  for (const LETTER& letter : page.GetLetters().letters())
+    if (letter.code != ' ') rows.push_back(row_in_scan(page, letter));
+  const std::size_t count = std::max(LEAST_LETTERS, rows.size() / SHARE);
+  if (rows.size() < 2 * count) return {};
+  std::ranges::sort(rows);
+  const std::size_t first = (rows.size() - count) / 2;
+  return {rows[first], rows[first + count]};
+}
+
+// Of the letters in these rows of the scan; the page shows it from the row `top` on.
+TEXT_SENSE sense_in(const ROWS& rows, CPage& page, i32 top) {
+  return sense_of(page.GetLetters(), [&](const LETTER& letter) {
+    const f64 row = top + row_in_scan(page, letter);
+    return row >= rows.top && row <= rows.bottom;
+  });
+}
+
+bool is_better(const TEXT_SENSE& sense, const TEXT_SENSE& than) {
+  constexpr i32 CHANCE = 50;  // one of so many letters
+  return sense.value() > than.value() + (than.known + than.unknown) / CHANCE;
+}
+
+// These rows, and some more, so that no line of them is cut. `top` becomes the first one.
+bool cut_out(const CImage& scan, const ROWS& rows, i32 dpi, i32& top, CImage& part) {
+  constexpr i32 LINES_PER_INCH = 6;
+  const i32 line = dpi / LINES_PER_INCH;
+  top = static_cast<i32>(std::clamp<f64>(rows.top - line, 0, scan.height));
+  const i32 bottom = static_cast<i32>(std::clamp<f64>(rows.bottom + line, 0, scan.height));
+  if (top >= bottom || !part.Create(scan.width, bottom - top, scan.x_res, scan.y_res, scan.bpp)) return false;
+  for (i32 y = top; y < bottom; ++y) std::copy_n(scan.row(y), std::min(scan.stride, part.stride), part.row(y - top));
+  return true;
+}
+
+// The resolution at which the text in the middle of the page reads better than it does now; 0: none.
+RECERR find_better_dpi(const CImage& scan, CPage& page, i32 dpi, const LoadOptions& options, const PAGE_READER& read,
+                       i32& better) {
+  const ROWS rows = sampled_rows(page);
+  i32 top = 0;
+  CImage part;
+  if (!cut_out(scan, rows, dpi, top, part)) return ERR_OK;
+  TEXT_SENSE best = sense_in(rows, page, 0);
+  const bool is_small = i64{scan.width} * scan.height <= SMALL_SCAN;
+  for (const i32 tried : {is_small ? ENLARGED : REDUCED, AS_IT_IS}) {
+    LoadOptions on_trial = options;
+    on_trial.dpi = tried, on_trial.colour = false;
+    std::unique_ptr<CPage> trial;
+    RECERR code = LoadPage(part, on_trial, trial);
+    if (!code) code = read(*trial);
+    if (code == ERR_CANCELLED) return code;
+    if (code) continue;
+    if (const TEXT_SENSE sense = sense_in(rows, *trial, top); is_better(sense, best)) best = sense, better = tried;
+  }
+  return ERR_OK;
+}
+
+// Fax machines scan half as many rows as columns, and only their files tell.
+bool has_square_pixels(const CImage& scan) {
+  constexpr f64 SQUARE_ENOUGH = 0.05;
+  return scan.x_res <= 0 || scan.y_res <= 0 || std::abs(scan.x_res - scan.y_res) < SQUARE_ENOUGH * scan.x_res;
+}
+
+// Letters have the size on paper that the file says, whatever scale they were read at.
+void set_true_resolution(CPage& page, f64 factor) {
+  for (int index = 0; index < PAGE_IMAGES; ++index)
+    if (CImage* image = page.GetImage(index)) {
+      image->x_res = static_cast<i32>(std::lround(image->x_res * factor));
+      image->y_res = static_cast<i32>(std::lround(image->y_res * factor));
+    }
+}
+
+// Reads the page again where that makes more of it. What fails on the way, but for a wish to stop, leaves it as it is.
+RECERR read_better(const char* path, int page_number, const LoadOptions& options, const PAGE_READER& read,
+                   std::unique_ptr<CPage>& page, LoadReport& report) {
+  const TEXT_SENSE sense = sense_of(page->GetLetters());
+  if (options.dpi > 0 || sense.share() >= SENSIBLE) return ERR_OK;
+  i32 better = 0;
+  {
+    READ_PICTURE picture;
+    CImage scan;
+    const RECERR unpacked = read_image_file(path, page_number, false, options.stopped, picture);
+    if (unpacked == ERR_CANCELLED) return unpacked;
+    if (unpacked || !from_pix(picture.pix.get(), scan) || !has_square_pixels(scan)) return ERR_OK;
+    picture.pix.reset();
+    if (const RECERR code = find_better_dpi(scan, *page, report.dpi, options, read, better)) return code;
+  }
+  if (better == 0) return ERR_OK;
+  LoadOptions again = options;
+  again.dpi = better;
+  std::unique_ptr<CPage> other;
+  LoadReport other_report;
+  RECERR code = LoadPage(path, page_number, again, other, &other_report);
+  if (!code) code = read(*other);
+  if (code) return code == ERR_CANCELLED ? code : ERR_OK;
+  const bool is_other_better = is_better(sense_of(other->GetLetters()), sense);
+  if (is_other_better) std::swap(page, other);
+  take_better_words(*page, *other);
+  if (!is_other_better) return ERR_OK;
+  if (!report.dpi_assumed) set_true_resolution(*page, static_cast<f64>(report.dpi) / better);
+  report.dpi = better;
+  return ERR_OK;
+}
+
+}  // namespace
+
+RECERR ReadPage(const char* path, int page_number, const LoadOptions& options, const PAGE_READER& read,
+                std::unique_ptr<CPage>& out, LoadReport* report) {
+  LoadReport found;
+  RECERR code = LoadPage(path, page_number, options, out, &found);
+  if (!code) code = read(*out);
+  if (!code) code = read_better(path, page_number, options, read, out, found);
+  if (report) *report = found;
+  return code;
+}
+
+}  // namespace zenk

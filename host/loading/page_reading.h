@@ -1,0 +1,24 @@
+// Loads a page and has it read at the scale at which its text makes most sense.
+//
+// The resolution of a scan says little about its letters, and files often name a wrong one. Where many words are
+// unknown, a part of the page is read at other scales as well; the page is read again when one of them does better, and
+// words that only one of the readings knows come from there.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "host/loading/page_load.h"
+
+namespace zenk {
+
+// Takes a page through the engine, post-processing included. It may be called several times, each with another page.
+using PAGE_READER = std::function<RECERR(CPage& page)>;
+
+// As LoadPage, and then what `read` answers for the page that comes out. A page that could be loaded comes out in any
+// case. The report's resolution is the one that
+// the page was read at.
+RECERR ReadPage(const char* path, int page_number, const LoadOptions& options, const PAGE_READER& read,
+                std::unique_ptr<CPage>& out, LoadReport* report = nullptr);
+
+}  // namespace zenk

@@ -1,0 +1,78 @@
+// Pages that are read at several scales, by a reader that knows more words at one of them.
+#include "host/loading/page_reading.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "tests/temporary_folder.h"
+
+namespace zenk {
+namespace {
+
+constexpr i32 WIDTH = 400, HEIGHT = 600;
+
+struct PageReading : testing::Test {
+  TEMPORARY_FOLDER folder;
+  std::string file = folder.file("scan.png");
+  std::vector<i32> read_at;  // the widths of the pages that were read
+  std::unique_ptr<CPage> page;
+  LoadReport report;
+
+  void SetUp() override {
+    CImage scan;
+    ASSERT_TRUE(scan.Create(WIDTH, HEIGHT, 300, 300, 1));
+    for (i32 y = 100; y < 500; y += 40)
+      for (i32 x = 40; x < 360; x += 20)
+        for (i32 row = y; row < y + 16; ++row) scan.row(row)[x / 8] = 0xff;
+    ASSERT_EQ(scan.Save(file.c_str()), 0);
+  }
+  // A word of ten letters, `known` or not, in each line; `code` for every page but the first.
+  PAGE_READER reader(i32 width_of_best, RECERR code = ERR_OK) {
+    return [=, this](CPage& read) {
+      const i32 width = read.GetImage(IMAGE_OCR)->width;
+      read_at.push_back(width);
+      if (code && read_at.size() > 1) return code;
+      for (i32 i = 0; i < 50; ++i) {
+        LETTER letter;
+        letter.left = letter.top = 200, letter.width = letter.height = 10;
+        letter.code = 'a', letter.confidence = width >= width_of_best ? 0 : 0x80;
+        read.GetLetters().AddLetter(&letter);
+      }
+      return ERR_OK;
+    };
+  }
+  RECERR read(const PAGE_READER& by, i32 dpi = 0) {
+    return ReadPage(file.c_str(), 0, {.dpi = dpi, .deskew = false}, by, page, &report);
+  }
+};
+
+TEST_F(PageReading, KeepsTheScaleThatMakesMostSense) {
+  EXPECT_EQ(read(reader(2 * WIDTH)), ERR_OK);
+  EXPECT_EQ(page->GetImage(IMAGE_OCR)->width, 2 * WIDTH);
+  EXPECT_EQ(page->transform[0], 2);
+  EXPECT_EQ(page->GetLetters().Count(), 50);
+  EXPECT_EQ(page->GetImage(IMAGE_OCR)->x_res, 600);
+  EXPECT_EQ(report.dpi, 175);
+}
+
+TEST_F(PageReading, EndsWithTheFirstReadingThatMakesSense) {
+  EXPECT_EQ(read(reader(WIDTH)), ERR_OK);
+  EXPECT_EQ(read_at, std::vector<i32>{WIDTH});
+}
+
+TEST_F(PageReading, TakesTheHostsWordForTheResolution) {
+  EXPECT_EQ(read(reader(2 * WIDTH), 300), ERR_OK);
+  EXPECT_EQ(read_at, std::vector<i32>{WIDTH});
+}
+
+TEST_F(PageReading, OnlyAWishToStopEndsItEarly) {
+  EXPECT_EQ(read(reader(2 * WIDTH, ERR_NO_MEMORY)), ERR_OK);
+  EXPECT_EQ(page->GetLetters().Count(), 50);
+  read_at.clear();
+  EXPECT_EQ(read(reader(2 * WIDTH, ERR_CANCELLED)), ERR_CANCELLED);
+  EXPECT_EQ(read_at.size(), 2);
+}
+
+}  // namespace
+}  // namespace zenk
