@@ -24,7 +24,9 @@ namespace {
 
 constexpr i32 MIN_FILE_DPI = 70, MAX_FILE_DPI = 1200;
 // The engine reads best between these: letters of ordinary size are then 20 to 40 pixels high.
-constexpr f64 ENLARGE_BELOW_DPI = 180, REDUCE_FROM_DPI = 500;
+constexpr f64 ENLARGE_BITS_BELOW_DPI = 180, REDUCE_FROM_DPI = 500;
+// The greys of 200 dpi hold more of a letter than as many bits can keep.
+constexpr f64 ENLARGE_GREY_BELOW_DPI = 205;
 // Of a coarse scan, thin strokes are only grey: twice as many pixels again keep more of them apart.
 constexpr f64 ENLARGE_AGAIN_BELOW_DPI = 220;
 constexpr i32 MAX_ENLARGEMENT = 4;
@@ -262,7 +264,9 @@ void scale_for_reading(Work& work) {
   if (work.y_dpi > SQUARE_ENOUGH * work.x_dpi) scale_by(work, work.y_dpi / work.x_dpi, 1);
   constexpr i32 MAX_SIDE = MAX_IMAGE_SIDE * 7 / 8;  // leaves room for the turn that follows
   const auto is_coarse = [&work] {
-    return work.x_dpi < (work.enlarged == 1 ? ENLARGE_BELOW_DPI : ENLARGE_AGAIN_BELOW_DPI);
+    return work.x_dpi < (work.enlarged > 1   ? ENLARGE_AGAIN_BELOW_DPI
+                         : work.depth() == 1 ? ENLARGE_BITS_BELOW_DPI
+                                             : ENLARGE_GREY_BELOW_DPI);
   };
   while (work.x_dpi >= REDUCE_FROM_DPI && std::min(work.width(), work.height()) >= 2) scale_by(work, 0.5, 0.5);
   remove_grain(work);
