@@ -65,9 +65,10 @@ bool cut_out(const CImage& scan, const ROWS& rows, i32 dpi, i32& top, CImage& pa
   return true;
 }
 
-// The resolution at which the text in the middle of the page reads better than it does now; 0: none.
+// The resolution at which the text in the middle of the page reads better than it does now; 0: none. Of a short text
+// all is read, and `whole` is that page.
 RECERR find_better_dpi(const CImage& scan, CPage& page, i32 dpi, const LoadOptions& options, const PAGE_READER& read,
-                       i32& better) {
+                       i32& better, std::unique_ptr<CPage>& whole) {
   const ROWS rows = sampled_rows(page);
   i32 top = 0;
   CImage part;
@@ -82,7 +83,10 @@ RECERR find_better_dpi(const CImage& scan, CPage& page, i32 dpi, const LoadOptio
     if (!code) code = read(*trial);
     if (code == ERR_CANCELLED) return code;
     if (code) continue;
-    if (const TEXT_SENSE sense = sense_in(rows, *trial, top); is_better(sense, best)) best = sense, better = tried;
+    const TEXT_SENSE sense = sense_in(rows, *trial, top);
+    if (!is_better(sense, best)) continue;
+    best = sense, better = tried;
+    if (part.height == scan.height && !options.colour) whole = std::move(trial);
   }
   return ERR_OK;
 }
@@ -108,6 +112,7 @@ RECERR read_better(const char* path, int page_number, const LoadOptions& options
   const TEXT_SENSE sense = sense_of(page->GetLetters());
   if (options.dpi > 0 || sense.share() >= SENSIBLE) return ERR_OK;
   i32 better = 0;
+  std::unique_ptr<CPage> other;
   {
     READ_PICTURE picture;
     CImage scan;
@@ -115,16 +120,19 @@ RECERR read_better(const char* path, int page_number, const LoadOptions& options
     if (unpacked == ERR_CANCELLED) return unpacked;
     if (unpacked || !from_pix(picture.pix.get(), scan) || !has_square_pixels(scan)) return ERR_OK;
     picture.pix.reset();
-    if (const RECERR code = find_better_dpi(scan, *page, report.dpi, options, read, better)) return code;
+    if (const RECERR code = find_better_dpi(scan, *page, report.dpi, options, read, better, other)) return code;
   }
   if (better == 0) return ERR_OK;
-  LoadOptions again = options;
-  again.dpi = better;
-  std::unique_ptr<CPage> other;
-  LoadReport other_report;
-  RECERR code = LoadPage(path, page_number, again, other, &other_report);
-  if (!code) code = read(*other);
-  if (code) return code == ERR_CANCELLED ? code : ERR_OK;
+  if (other) {
+    other->SetPathName(path);
+    other->SetPage(page_number);
+  } else {
+    LoadOptions again = options;
+    again.dpi = better;
+    RECERR code = LoadPage(path, page_number, again, other);
+    if (!code) code = read(*other);
+    if (code) return code == ERR_CANCELLED ? code : ERR_OK;
+  }
   const bool is_other_better = is_better(sense_of(other->GetLetters()), sense);
   if (is_other_better) std::swap(page, other);
   take_better_words(*page, *other);
