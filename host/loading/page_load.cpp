@@ -18,6 +18,7 @@
 #include "host/loading/page_scale.h"
 #include "host/loading/scratches.h"
 #include "host/loading/text_lay.h"
+#include "host/text/languages.h"
 
 namespace zenk {
 namespace {
@@ -429,11 +430,20 @@ bool is_skewed(const CImage& bits, const LINE_LEAN& lean) {
   return agrees(find_line_lean(bits, 0, middle)) && agrees(find_line_lean(bits, middle, 2 * middle));
 }
 
+TEXT_LAY::HABIT habit_of(std::span<const i32> languages) {
+  const auto hangs = [](i32 language) {
+    const LANGUAGE::GROUP group = language_row(language).group;
+    return group == LANGUAGE::GREEK || group == LANGUAGE::CYRILLIC;
+  };
+  if (std::ranges::none_of(languages, hangs)) return TEXT_LAY::RISE;
+  return std::ranges::all_of(languages, hangs) ? TEXT_LAY::HANG : TEXT_LAY::EITHER;
+}
+
 // Turns the page so that its text stands straight; answers the quarter turns that took.
 int make_upright(Work& work, const LoadOptions& options) {
   if (!options.deskew && !options.auto_turn) return 0;
   TEXT_LAY lay(ink_image(work), work.x_dpi);
-  const int quarters = options.auto_turn ? lay.quarters_to_upright() : 0;
+  const int quarters = options.auto_turn ? lay.quarters_to_upright(habit_of(options.languages)) : 0;
   if (quarters > 0) {
     turn_quarters(work, quarters);
     lay = TEXT_LAY(ink_image(work), work.x_dpi);

@@ -14,7 +14,7 @@ namespace zenk {
 struct LoadOptions {
   int dpi = 0;  // 0: the file's, or a guess from its size
   bool deskew = true, auto_turn = false, colour = false;
-  std::vector<i32> languages{0};
+  std::vector<i32> languages{0};  // of the text; they tell which side of it is up, too
   bool (*stopped)() = nullptr;  // asked on the way; after a yes loading ends with ERR_CANCELLED
 };
 struct LoadReport {

@@ -46,9 +46,9 @@ struct LINES {
 
 // How much more speaks for letters whose far side stands on the line than for the near one, in standard deviations.
 //
-// Letters that rise above their neighbours are more frequent than those that hang below them; this tells a page of
-// prose. What has only capitals and figures, as a receipt, has stops.
-f64 stand_on_far_side(const LINES& lines) {
+// Of the letters that rise above their neighbours and those that hang below them one kind is more frequent; this tells a
+// page of prose. What has only capitals and figures, as a receipt, has stops.
+f64 stand_on_far_side(const LINES& lines, TEXT_LAY::HABIT habit) {
   constexpr f64 MOST_FOR_DOTS = 3;  // in worn print specks and dots of letters pass for stops
   const std::span letters = lines.letters;
   const auto gap = [&letters](i32 i, i32 before, SIDES sides) {
@@ -81,7 +81,8 @@ f64 stand_on_far_side(const LINES& lines) {
     }
   }
   const auto surplus = [](i32 more, i32 less) { return (more - less) / std::sqrt(more + less + 1.0); };
-  return surplus(rise, hang) + std::clamp(surplus(low_dots, high_dots), -MOST_FOR_DOTS, MOST_FOR_DOTS);
+  const f64 by_habit = habit == TEXT_LAY::RISE ? surplus(rise, hang) : habit == TEXT_LAY::HANG ? surplus(hang, rise) : 0;
+  return by_habit + std::clamp(surplus(low_dots, high_dots), -MOST_FOR_DOTS, MOST_FOR_DOTS);
 }
 
 // --- Bends ---
@@ -177,7 +178,7 @@ TEXT_LAY::TEXT_LAY(const CImage& bw, f64 dpi) : width_(bw.width), height_(bw.hei
   above_ = boxes_before(letters_, DOWN, ACROSS, width_, NONE);
 }
 
-i32 TEXT_LAY::quarters_to_upright() const {
+i32 TEXT_LAY::quarters_to_upright(HABIT habit) const {
   constexpr f64 SURE = 3.5;
   constexpr i32 FEWEST = 50;
   i32 lines_across = 0, lines_down = 0;  // letters that stand closer to their neighbour in that direction
@@ -187,8 +188,8 @@ i32 TEXT_LAY::quarters_to_upright() const {
     lines_across += left < up, lines_down += up < left;
   }
   const bool run_down = lines_down >= FEWEST && 2 * lines_down > 3 * lines_across;
-  const f64 on_far_side = run_down ? stand_on_far_side({letters_, above_, before_, DOWN, ACROSS})
-                                   : stand_on_far_side({letters_, before_, above_, ACROSS, DOWN});
+  const f64 on_far_side = run_down ? stand_on_far_side({letters_, above_, before_, DOWN, ACROSS}, habit)
+                                   : stand_on_far_side({letters_, before_, above_, ACROSS, DOWN}, habit);
   if (run_down) return on_far_side < 0 ? 3 : 1;
   return on_far_side < -SURE ? 2 : 0;
 }

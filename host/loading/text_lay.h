@@ -15,8 +15,11 @@ class TEXT_LAY {
  public:
   TEXT_LAY(const CImage& bw, f64 dpi);
 
+  // Where most letters leave the band of the small ones: Latin letters above it, Greek and Cyrillic ones below. On pages
+  // that may have both, only the full stops tell.
+  enum HABIT { RISE, HANG, EITHER };
   // Quarter turns, clockwise, that set the letters upright. 0 also when there are too few to tell.
-  i32 quarters_to_upright() const;
+  i32 quarters_to_upright(HABIT habit) const;
   // What a turn by so many degrees, clockwise, leaves of the lines' bend. Empty when that is hardly anything, or when
   // there are too few letters to tell.
   TEXT_BEND bend(f32 degrees) const;

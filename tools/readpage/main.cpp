@@ -136,6 +136,7 @@ class Reader {
     LoadOptions load;
     load.dpi = options_.dpi;
     load.colour = options_.colours;
+    load.languages = options_.languages;
     load.stopped = interrupted;
     load.auto_turn = !may_run_down(options_.flags);
     LoadReport report;
