@@ -79,7 +79,9 @@ u16 CANDIDATE_RULES::correct_by_place(CHOICE& choice, u16 code, u8 base, u8 acce
     const std::optional<int> body = body_top(accent);
     if (!body) return code;
     if (bottom < baseline) return set_case(choice, code, bottom - *body >= (baseline - x) + (x - cap) / 2);
-    if (readings_[base] == 1) return set_case(choice, code, *body <= (cap + x) / 2);
+    // An accent on the line's only capital is taken for the cap line.
+    const int least_top = accent == ' ' ? (cap + x) / 2 : std::max((cap + x) / 2, x - (baseline - x) / 4);
+    if (readings_[base] == 1) return set_case(choice, code, *body <= least_top);
   } else if (is_one_of(base, u"pPyY")) {
     // What rises above the small letters against what hangs below the line. Worn print loses the tails of small ones.
     const int least_rise = (x - cap) / 4;
