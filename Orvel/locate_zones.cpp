@@ -179,6 +179,27 @@ bool keeps_pdf_zones(CPage& page) {
   return !lies_straight || save_pdf_contracted_zone(page);
 }
 
+// Where the text of a drawn page stands: image 3 holds nothing else.
+std::vector<CZone> find_text_zones(const CPage& page) {
+  const CImage* image = page.GetImage(IMAGE_PAGE_PARSE);
+  if (!image) return {};
+  CPage text;
+  for (const int index : {IMAGE_PREPROCESSED, IMAGE_PAGE_PARSE, IMAGE_OCR}) text.Attach(index, image->Clone());
+  text.SetPreprocFlags(~0u, page.GetPreprocFlags(~0u));
+  if (pparseface_locate(text, text.GetPageDescriptor(), 0, nullptr, nullptr) != ERR_OK) return {};
+  std::vector<CZone> zones;
+  for (int i = 0; i < text.OCRZoneCount(); ++i) {
+    CZone zone = text.OCRZone(i);
+    if (zone.type != WT_FLOW && zone.type != WT_TABLE) continue;
+    zone.region = nullptr;
+    zone.type = WT_FLOW;
+    zone.table = nullptr;
+    zones.push_back(std::move(zone));
+  }
+  release_page_context(text);
+  return zones;
+}
+
 RECERR take_road(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBACK callback, void* context) {
   constexpr u32 PREPROC_MACHINE_PAGE = 0x40000000;
   const auto parse = [&] { return pparseface_locate(page, descriptor, flags, callback, context); };
@@ -192,7 +213,7 @@ RECERR take_road(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBACK callb
     page.pdf_zone_slot = nullptr;
   }
   if (!has_input_image) return parse();
-  const RECERR code = decomposition_path(page, callback, context);
+  const RECERR code = decomposition_path(page, find_text_zones(page), callback, context);
   if (code != ERR_MACHINE_PAGE || page.GetTaggedPdfInfo() != PDF_WITH_TAGS) return code;
   page.DropImage(IMAGE_PAGE_PARSE);
   page.SetPreprocFlags(PREPROC_MACHINE_PAGE, PREPROC_MACHINE_PAGE);

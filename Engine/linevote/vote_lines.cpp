@@ -10,6 +10,7 @@
 #include "Engine/linevote/line_post_processor.h"
 #include "Engine/linevote/line_voter.h"
 #include "Engine/linevote/page_lines.h"
+#include "Engine/pparse/rules/page_line_merging.h"
 #include "thresholds/layer_thresholds.h"
 
 namespace zenk {
@@ -92,8 +93,10 @@ RECERR vote_lines(CPage& page, DLIST<POLY_BASE>& outline_tree, std::span<POLY_RE
   if (postprocess_displaylines_BeforeVsAfter)
     for (int i = 0; i < page.LineCount(); ++i) before.InsertLine(-1, page.Line(i));
 
-  if (page.GetImage(IMAGE_PDF_INPUT)) {
+  if (page.GetImage(IMAGE_PDF_INPUT) && page.GetImage(IMAGE_PAGE_PARSE)) {
     for (const POLY_BASE* node : outline_tree) insert_engine_lines(page, *node, palette);
+    drawn_lines::snap_line_ends(PIXELS(*page.GetImage(IMAGE_PAGE_PARSE)), page, outline_tree);
+    drawn_lines::merge_line_pieces(page, page.GetImage(IMAGE_PAGE_PARSE)->x_res);
     add_box_sides(page, nontext_blocks);
     sort_lines(page);
   } else {

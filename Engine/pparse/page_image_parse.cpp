@@ -17,6 +17,8 @@
 #include "Engine/pparse/clumps/dust_removal.h"
 #include "Engine/pparse/clumps/shape_measures.h"
 #include "Engine/pparse/neighbours/dot_screens.h"
+#include "Engine/pparse/pdf/page_background.h"
+#include "Engine/pparse/pdf/pdf_parse.h"
 #include "Engine/pparse/records/parse_views.h"
 #include "Engine/pparse/region_parse.h"
 #include "Engine/pparse/regions/region_fixups.h"
@@ -314,12 +316,29 @@ void sort_regions(ParseJob& job) {
   region_tree_regroup(job.tree, job.text_regions, job.nontext_regions, job.keep_table_text);
   clip_tree_polygons(job.tree, {0, 0, job.image.x_size(), job.image.y_size()});
   if (job.tree_ready) retype_thin_regions(job.text_regions, job.nontext_regions, job.image.x_resolution());
-  dissolve_frames(job.tree, job.text_regions);
+  if (!job.pdf_page) dissolve_frames(job.tree, job.text_regions);
   if (job.cancelled()) return;
-  if (!job.tree_ready) consolidate_big_graphics(job.text_regions, job.nontext_regions);
+  if (!job.tree_ready && !job.pdf_page) consolidate_big_graphics(job.text_regions, job.nontext_regions);
   for (POLY_BASE* top : job.tree) set_outline_heights(*top);
   clear_region_clump_marks(job.text_regions);
   show_regions(job);
+}
+
+// The road of a page that a PDF file drew: it is clean, and its text is known.
+void parse_drawn_page(ParseJob& job) {
+  const i32 background = page_background_index(job.image);
+  load_outlines_into_tree(job.image, job.tree, false);
+  if (job.cancelled()) return;
+  mark_stripes(job.tree, job.image);
+  set_page_colour(job.tree, job.image, background);
+  mark_dense_outlines(job.tree, job.image);
+  check_outline_tree(job.tree, "load outlines");
+  take_lines_out(job);
+  if (job.cancelled()) return;
+  pdf_parse(job, background);
+  if (job.cancelled()) return;
+  check_outline_tree(job.tree, "parse drawing");
+  sort_regions(job);
 }
 
 }  // namespace
@@ -327,6 +346,7 @@ void sort_regions(ParseJob& job) {
 void decomp_image(ParseJob& job) {
   ZENK_LOG(LOG_PAGE_PARSE, 6, "Decomp image.\n");
   if (job.cancelled()) return;
+  if (job.pdf_page) return parse_drawn_page(job);
   if (!load_outlines(job)) {
     job.speckled = true;
     return;

@@ -18,7 +18,6 @@ constexpr int PAGE_WITHOUT_NOISE_MAP = 3;
 }  // namespace
 
 RECERR text_decomp_image(ParseJob& job) {
-  if (job.pdf_page) return ERR_NOT_BUILT;
   if (job.image.empty() || job.image.bits_per_pixel() > 8) return ERR_NO_IMAGE;
   if (job.image.x_size() > MAX_IMAGE_SIDE || job.image.y_size() > MAX_IMAGE_SIDE) return ERR_IMAGE_SIZE;
   job.text_regions.clear();

@@ -106,8 +106,6 @@ bool may_overlap(const CPage& page, const CZone& a, const CZone& b) {
 
 }  // namespace
 
-void place_pictures_in_text(CPage&, POLY_LIST&, std::span<POLY_REGN* const>, std::span<POLY_REGN* const>) {}
-
 RECERR AdjustZoneCoord(CPage& page, u32 flags) {
   const int count = page.OCRZoneCount();
   if (count < 1 || count > MOST_ZONES) return ERR_ZONE_COUNT;

@@ -2,20 +2,12 @@
 #pragma once
 
 #include <optional>
-#include <span>
 
-#include "Core/ocrclass/records/outline_node.h"
 #include "host/page/page.h"
 
 namespace zenk {
 
-struct POLY_REGN;
-
 inline constexpr u32 POSTPROCESS_KEEP_ZONES = 0x80;  // zones keep their regions, and may overlap
-
-// Pictures inside the text and the tables of a PDF page get a place among its letters.
-void place_pictures_in_text(CPage& page, POLY_LIST& outline_tree, std::span<POLY_REGN* const> text_blocks,
-                            std::span<POLY_REGN* const> nontext_blocks);
 
 // Narrows the rectangles of text zones to their letters. What stands above the first line or below the last one goes.
 RECERR AdjustZoneCoord(CPage& page, u32 flags);

@@ -15,6 +15,7 @@
 #include "Orvel/parse/text_and_blocking.h"
 #include "Orvel/records/page_context.h"
 #include "Orvel/records/page_descriptor.h"
+#include "Orvel/services/image_area_services.h"
 #include "Orvel/services/page_services.h"
 #include "Orvel/zones/tagged_pdf.h"
 #include "Orvel/zones/zone_conversion.h"
@@ -88,11 +89,23 @@ RECERR make_parse_image(LocateOrvelCtx& context, const CImage*& image) {
   return ERR_OK;
 }
 
-RECERR parse_blocks(LocateOrvelCtx& context) {
+// Puts the zones of the text on the page, in place of those that are there.
+std::vector<tagRECT> put_text_zones(CPage& page, const std::vector<CZone>& zones) {
+  page.FreeOCRZoneBuffer();
+  for (const CZone& zone : zones) page.InsertOCRZone(page.OCRZoneCount(), zone);
+  // Rules are drawn, and the text is not: no line of image 3 has one in it.
+  return {};
+}
+
+RECERR parse_blocks(LocateOrvelCtx& context, const std::vector<CZone>& text_zones) {
   ParseJob parse{.image = context.pixels, .tree = context.outline_tree};
   parse.lines = &context.lines;
   parse.pdf_page = true;
   parse.find_signatures = find_signature_zones != 0;
+  parse.DecompPdf = [&text_zones](CPage& page) { return put_text_zones(page, text_zones); };
+  parse.remove_lines = [](CImage& text) {
+    return line_removal_main(text, nullptr, nullptr, nullptr, 0, 0, nullptr, 0);
+  };
   if (const RECERR code = text_decomp_image(parse)) return code;
   context.text_blocks = std::move(parse.text_regions);
   context.nontext_blocks = std::move(parse.nontext_regions);
@@ -112,7 +125,8 @@ RECERR parse_blocks(LocateOrvelCtx& context) {
 
 }  // namespace
 
-RECERR decomposition_path(CPage& page, PROGRESS_CALLBACK callback, void* callback_context) {
+RECERR decomposition_path(CPage& page, std::vector<CZone> text_zones, PROGRESS_CALLBACK callback,
+                          void* callback_context) {
   release_page_context(page);
   page.DeleteLine(-1);
   if (const RECERR code = LoadLangPack(page)) return code;
@@ -139,7 +153,7 @@ RECERR decomposition_path(CPage& page, PROGRESS_CALLBACK callback, void* callbac
     context.palette.assign(palette, palette + PALETTE_BYTES);
   SelectPageClassifier(context);
 
-  if (const RECERR code = parse_blocks(context)) return code;
+  if (const RECERR code = parse_blocks(context, text_zones)) return code;
   number_blocks(context.outline_tree, page.UserZoneCount());
   const RECERR code =
       zconv_blocks_to_zones(page, {.text_blocks = context.text_blocks,

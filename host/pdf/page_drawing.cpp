@@ -82,8 +82,19 @@ std::u32string plain_codes(const Unicode* unicode, int count) {
 
 }  // namespace
 
-PAGE_DRAWING::PAGE_DRAWING(SplashColorMode mode, CLOCK::time_point deadline)
-    : SplashOutputDev(mode, 4, false, paper), deadline_(deadline) {}
+PAGE_DRAWING::PAGE_DRAWING(SplashColorMode mode, PDF_LAYER layer, CLOCK::time_point deadline)
+    : SplashOutputDev(mode, 4, false, paper), layer_(layer), deadline_(deadline) {
+  setSkipText(layer == PDF_LAYER::DRAWING, layer == PDF_LAYER::DRAWING);
+}
+
+void PAGE_DRAWING::make_black(GfxState& state) {
+  constexpr GfxColor BLACK{};
+  state.setFillColorSpace(new GfxDeviceGrayColorSpace);
+  state.setFillColor(&BLACK);
+  state.setFillOpacity(1);
+  updateFillColor(&state);
+  updateFillOpacity(&state);
+}
 
 // --- Letters ---
 
@@ -127,6 +138,7 @@ void PAGE_DRAWING::add_letter(const GfxState& state, PDF_LETTER letter, const Un
 void PAGE_DRAWING::drawChar(GfxState* state, double x, double y, double dx, double dy, double origin_x, double origin_y,
                             CharCode code, int bytes, const Unicode* unicode, int count) {
   if (is_late()) return;
+  if (layer_ == PDF_LAYER::TEXT) make_black(*state);
   SplashOutputDev::drawChar(state, x, y, dx, dy, origin_x, origin_y, code, bytes, unicode, count);
   if (inner_drawings_ > 0 || (!groups_.empty() && groups_.back().is_mask)) return;
 
@@ -171,7 +183,8 @@ void PAGE_DRAWING::drawChar(GfxState* state, double x, double y, double dx, doub
 // Its letters are small drawings. The state leads from their units to the page already.
 bool PAGE_DRAWING::beginType3Char(GfxState* state, double x, double y, double dx, double dy, CharCode code,
                                   const Unicode* unicode, int count) {
-  if (is_late()) return true;
+  if (is_late() || layer_ == PDF_LAYER::DRAWING) return true;
+  if (layer_ == PDF_LAYER::TEXT) make_black(*state);
   if (const GfxFont* font = state->getFont().get(); font && !font->isCIDFont() && inner_drawings_ == 0) {
     const f64* matrix = font->getFontMatrix();
     const f64 unit_x = matrix[0] != 0 ? 1 / matrix[0] : 1, unit_y = matrix[3] != 0 ? 1 / matrix[3] : 1;
@@ -209,18 +222,31 @@ void PAGE_DRAWING::endType3Char(GfxState* state) {
 
 // --- Everything else ---
 
+bool PAGE_DRAWING::functionShadedFill(GfxState* state, GfxFunctionShading* shading) {
+  return !draws_figures() || SplashOutputDev::functionShadedFill(state, shading);
+}
+bool PAGE_DRAWING::axialShadedFill(GfxState* state, GfxAxialShading* shading, double from, double to) {
+  return !draws_figures() || SplashOutputDev::axialShadedFill(state, shading, from, to);
+}
+bool PAGE_DRAWING::radialShadedFill(GfxState* state, GfxRadialShading* shading, double from, double to) {
+  return !draws_figures() || SplashOutputDev::radialShadedFill(state, shading, from, to);
+}
+bool PAGE_DRAWING::gouraudTriangleShadedFill(GfxState* state, GfxGouraudTriangleShading* shading) {
+  return !draws_figures() || SplashOutputDev::gouraudTriangleShadedFill(state, shading);
+}
+
 void PAGE_DRAWING::stroke(GfxState* state) {
-  if (is_late()) return;
+  if (!draws_figures()) return;
   ++strokes_and_fills;
   SplashOutputDev::stroke(state);
 }
 void PAGE_DRAWING::fill(GfxState* state) {
-  if (is_late()) return;
+  if (!draws_figures()) return;
   ++strokes_and_fills;
   SplashOutputDev::fill(state);
 }
 void PAGE_DRAWING::eoFill(GfxState* state) {
-  if (is_late()) return;
+  if (!draws_figures()) return;
   ++strokes_and_fills;
   SplashOutputDev::eoFill(state);
 }
@@ -228,7 +254,7 @@ void PAGE_DRAWING::eoFill(GfxState* state) {
 bool PAGE_DRAWING::tilingPatternFill(GfxState* state, Gfx* gfx, Catalog* catalog, GfxTilingPattern* pattern,
                                      const double* matrix, int x0, int y0, int x1, int y1, double x_step,
                                      double y_step) {
-  if (is_late()) return true;
+  if (!draws_figures()) return true;
   ++inner_drawings_;
   const bool done =
       SplashOutputDev::tilingPatternFill(state, gfx, catalog, pattern, matrix, x0, y0, x1, y1, x_step, y_step);
@@ -253,7 +279,7 @@ void PAGE_DRAWING::endTransparencyGroup(GfxState* state) {
 }
 
 bool PAGE_DRAWING::add_picture(const GfxState& state, int columns, int rows, bool is_black_and_white) {
-  if (is_late()) return false;
+  if (!draws_figures()) return false;
   if (inner_drawings_ > 0) return true;
   EXTENT extent;
   for (const auto& [x, y] : {std::pair(0, 0), {1, 0}, {0, 1}, {1, 1}}) {

@@ -20,10 +20,13 @@ struct PDF_PICTURE {
   f64 area() const { return (right - left) * (bottom - top); }
 };
 
+// What is drawn: the text alone comes in black, whatever its colours are.
+enum class PDF_LAYER { ALL, TEXT, DRAWING };
+
 class PAGE_DRAWING : public SplashOutputDev {
  public:
   using CLOCK = std::chrono::steady_clock;
-  PAGE_DRAWING(SplashColorMode mode, CLOCK::time_point deadline);
+  PAGE_DRAWING(SplashColorMode mode, PDF_LAYER layer, CLOCK::time_point deadline);
 
   std::vector<PDF_LETTER> letters;  // that can be seen
   std::vector<PDF_PICTURE> pictures;
@@ -39,6 +42,10 @@ class PAGE_DRAWING : public SplashOutputDev {
                       int count) override;
   void endType3Char(GfxState* state) override;
 
+  bool functionShadedFill(GfxState* state, GfxFunctionShading* shading) override;
+  bool axialShadedFill(GfxState* state, GfxAxialShading* shading, double from, double to) override;
+  bool radialShadedFill(GfxState* state, GfxRadialShading* shading, double from, double to) override;
+  bool gouraudTriangleShadedFill(GfxState* state, GfxGouraudTriangleShading* shading) override;
   void stroke(GfxState* state) override;
   void fill(GfxState* state) override;
   void eoFill(GfxState* state) override;
@@ -67,6 +74,11 @@ class PAGE_DRAWING : public SplashOutputDev {
   void add_letter(const GfxState& state, PDF_LETTER letter, const Unicode* unicode, int count);
   bool add_picture(const GfxState& state, int columns, int rows, bool is_black_and_white);  // false: leave it out
 
+  // Whether anything but text is wanted, and in time. What a letter draws of itself is text.
+  bool draws_figures() { return !is_late() && (layer_ != PDF_LAYER::TEXT || inner_drawings_ > 0); }
+  void make_black(GfxState& state);
+
+  const PDF_LAYER layer_;
   const CLOCK::time_point deadline_;
   bool late_ = false, behind_space_ = false;
   int inner_drawings_ = 0;  // letters and patterns that are small drawings themselves

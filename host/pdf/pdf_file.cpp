@@ -17,10 +17,14 @@
 #include <utility>
 
 #include "host/base/log.h"
+#include "host/base/threshold.h"
 #include "host/pdf/page_drawing.h"
 
 namespace zenk {
 namespace {
+
+// Drawn pages are parsed by their layers, not as scans.
+INT_THRESHOLD pdf_parse_drawing{"pdf_parse_drawing", 0};
 
 constexpr f64 POINTS = 72;  // an inch
 constexpr f64 DRAWN_DPI = 300, LEAST_DPI = 72, MOST_DPI = 600;
@@ -142,6 +146,26 @@ bool make_bits(const CImage& grey, CImage& bits) {
   return true;
 }
 
+// A page that is drawn as it is meant: nothing to straighten, to clean or to scale. Its text stands apart.
+std::unique_ptr<CPage> page_of_layers(CImage&& whole, const CImage& text, CImage&& rest) {
+  constexpr u32 WITHOUT_TINTS = 4;  // a flag of the preprocessing
+  constexpr u8 INK = 128;
+  auto letters = std::make_unique<CImage>();
+  if (!letters->Create(text.width, text.height, text.x_res, text.y_res, 1)) return nullptr;
+  for (i32 y = 0; y < text.height; ++y)
+    for (i32 x = 0; x < text.width; ++x)
+      if (text.row(y)[x] < INK) letters->row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+  auto page = std::make_unique<CPage>();
+  page->original_size = {whole.width, whole.height};
+  page->Attach(IMAGE_OCR, letters->Clone());
+  page->Attach(IMAGE_PAGE_PARSE, letters.release());
+  page->Attach(IMAGE_PREPROCESSED, new CImage(std::move(whole)));
+  page->Attach(IMAGE_PDF_INPUT, new CImage(std::move(rest)));
+  page->SetPreprocFlags(WITHOUT_TINTS, WITHOUT_TINTS);
+  page->SetSlope(0);
+  return page;
+}
+
 }  // namespace
 
 bool PDF_FILE::is_pdf(const char* path) {
@@ -185,12 +209,13 @@ RECERR PDF_FILE::load(int page_number, const LoadOptions& options, std::unique_p
   const f64 height = document_->getPageCropHeight(page_number + 1) / POINTS;
   if (!(width > 0 && height > 0 && width < 1e4 && height < 1e4)) return ERR_IMAGE_SIZE;
 
-  const auto draw = [&](SCALE scale) {
+  const auto draw = [&](SCALE scale, PDF_LAYER layer = PDF_LAYER::ALL) {
     const f64 most =
         std::min(std::sqrt(MOST_PIXELS / (width * height)), (MAX_IMAGE_SIDE - 1) / std::max(width, height));
     if (const f64 dpi = std::max(scale.x_dpi, scale.y_dpi); dpi > most)
       scale.x_dpi *= most / dpi, scale.y_dpi *= most / dpi;
-    auto drawing = std::make_unique<PAGE_DRAWING>(options.colour ? splashModeRGB8 : splashModeMono8, deadline);
+    const bool with_colours = pdf_parse_drawing ? layer != PDF_LAYER::TEXT : options.colour;
+    auto drawing = std::make_unique<PAGE_DRAWING>(with_colours ? splashModeRGB8 : splashModeMono8, layer, deadline);
     drawing->setFontAntialias(true);
     drawing->setVectorAntialias(true);
     drawing->startDoc(document_.get());
@@ -219,10 +244,22 @@ RECERR PDF_FILE::load(int page_number, const LoadOptions& options, std::unique_p
   CImage image, bits;
   if (!drawing->getBitmap() || !copy_bitmap(*drawing->getBitmap(), scale.x_dpi, image)) return ERR_IMAGE_SIZE;
   if (scanned && !options.colour && make_bits(image, bits)) image = std::move(bits);
-  if (const RECERR error = LoadPage(image, load_options, out, report)) return error;
+  const bool has_text = !scanned && tells_its_letters(*drawing);
+  if (pdf_parse_drawing && has_text) {
+    CImage text, rest;
+    for (const auto& [layer, target] : {std::pair(PDF_LAYER::TEXT, &text), {PDF_LAYER::DRAWING, &rest}}) {
+      const auto drawn = draw(scale, layer).first;
+      if (drawn->is_late()) return ERR_TIMEOUT;
+      if (!drawn->getBitmap() || !copy_bitmap(*drawn->getBitmap(), scale.x_dpi, *target)) return ERR_IMAGE_SIZE;
+    }
+    out = page_of_layers(std::move(image), text, std::move(rest));
+    if (!out) return ERR_NO_MEMORY;
+    out->SetEnabledLanguages(options.languages);
+  } else if (const RECERR error = LoadPage(image, load_options, out, report))
+    return error;
   out->SetPathName(path_);
   out->SetPage(page_number);
-  if (!scanned && tells_its_letters(*drawing)) {
+  if (has_text) {
     info = std::make_unique<PDF_INFO>();
     info->letters = std::move(drawing->letters);
     for (PDF_LETTER& letter : info->letters) move_letter(out->transform, letter);

@@ -1,5 +1,7 @@
 #include "host/pdf/pdf_text.h"
 
+#include <unicode/unorm2.h>
+
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -80,6 +82,54 @@ std::vector<PDF_LETTER> each_once(const std::vector<PDF_LETTER>& letters) {
     kept.push_back(letter);
   }
   return kept;
+}
+
+// The combining form of a sign that stands for an accent alone; 0 for all others.
+char16_t combining_accent(u32 code) {
+  static constexpr std::pair<u32, char16_t> ACCENTS[] = {
+      {0x60, 0x300},  {0xB4, 0x301},  {0x5E, 0x302},  {0x2C6, 0x302}, {0x7E, 0x303},
+      {0x2DC, 0x303}, {0xAF, 0x304},  {0x2D8, 0x306}, {0x2D9, 0x307}, {0xA8, 0x308},
+      {0x2DA, 0x30A}, {0x2DD, 0x30B}, {0x2C7, 0x30C}, {0xB8, 0x327},  {0x2DB, 0x328},
+  };
+  const auto* found = std::ranges::find(ACCENTS, code, &std::pair<u32, char16_t>::first);
+  return found != std::end(ACCENTS) ? found->second : code >= 0x300 && code < 0x330 ? static_cast<char16_t>(code) : 0;
+}
+
+// The letter with that accent, or 0 when there is none.
+u32 accented(u32 letter, char16_t accent) {
+  constexpr u32 DOTLESS_I = 0x131;
+  UErrorCode error = U_ZERO_ERROR;
+  const UNormalizer2* composer = unorm2_getNFCInstance(&error);
+  if (U_FAILURE(error)) return 0;
+  const UChar32 composed =
+      unorm2_composePair(composer, static_cast<UChar32>(letter == DOTLESS_I ? 'i' : letter), accent);
+  return composed > 0 ? static_cast<u32>(composed) : 0;
+}
+
+// Older fonts have no accented letters: files set the accent over the letter, before or after it.
+std::vector<PDF_LETTER> with_accents(const std::vector<PDF_LETTER>& letters) {
+  std::vector<PDF_LETTER> result;
+  result.reserve(letters.size());
+  for (const PDF_LETTER& letter : letters) {
+    PDF_LETTER* const last = result.empty() ? nullptr : &result.back();
+    if (last && !letter.behind_space) {
+      const char16_t first_accent = combining_accent(last->code), accent = combining_accent(letter.code);
+      const PDF_LETTER &mark = accent ? letter : *last, &base = accent ? *last : letter;
+      const i32 middle = (mark.box.left + mark.box.right) / 2;
+      const bool stands_over =
+          (accent != 0) != (first_accent != 0) && base.box.left <= middle && middle < base.box.right;
+      if (const u32 code = stands_over ? accented(base.code, accent ? accent : first_accent) : 0) {
+        PDF_LETTER whole = base;
+        whole.code = code;
+        whole.box = united(mark.box, base.box);
+        whole.behind_space = last->behind_space;
+        *last = whole;
+        continue;
+      }
+    }
+    result.push_back(letter);
+  }
+  return result;
 }
 
 // Whether `next` goes on with the word that ends with `last`.
@@ -295,7 +345,7 @@ class WRITER {
 }  // namespace
 
 void put_pdf_text(const PDF_INFO& info, CPage& page) {
-  const std::vector<PDF_LETTER> letters = each_once(info.letters);
+  const std::vector<PDF_LETTER> letters = with_accents(each_once(info.letters));
   const std::vector<WORD> words = find_words(letters);
 
   std::vector<std::vector<const WORD*>> words_of_zone(page.OCRZoneCount());

@@ -63,6 +63,8 @@ TEST_F(PdfFileTest, PutsItsTextIntoTheZones) {
        "one twofold\n"},
       {"bold by setting it twice", "BT /F 12 Tf 20 100 Td (all) Tj ET BT /F 12 Tf 20.2 100 Td (all) Tj ET", "all\n"},
       {"a raised mark", "BT /F 12 Tf 20 100 Td (note) Tj /F 7 Tf 5 Ts (1) Tj ET", "note1\n"},
+      {"an accent set over its letter", "BT /F 12 Tf 20 100 Td (g) Tj (\\302) Tj 1 0 0 1 26.7 100 Tm (ete) Tj ET",
+       "g\u00E9te\n"},
       {"what cannot be seen", "BT /F 12 Tf 20 100 Td (seen) Tj 3 Tr ( hidden) Tj ET", "seen\n"},
   };
   for (const auto& c : cases) {

@@ -41,6 +41,11 @@ struct ParseJob {
   bool despeckle_test = false;            // may end with `speckled`
   std::chrono::milliseconds time_out{0};  // 0: none
 
+  // Of a page that a PDF file drew. Puts the zones of its text on the page, in place of those that are there, and gives
+  // the places of text with drawn rules in it.
+  std::function<std::vector<tagRECT>(CPage& page)> DecompPdf;
+  std::function<RECERR(CImage& text)> remove_lines;  // takes the rules out of such a place
+
   // With a callback, nothing but clumps is looked for: it gets the box of each.
   CLUMP_CALLBACK clump_callback = nullptr;
   void* callback_context = nullptr;
