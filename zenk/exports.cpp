@@ -8,6 +8,7 @@
 #include "Engine/cpparse/colour_consolidation.h"
 #include "Engine/linevote/vote_lines.h"
 #include "Engine/pcon/rectangles/polygon_rectangles.h"
+#include "Engine/pparse/records/decomp_flags.h"
 #include "Engine/pparse/text_lines/letter_zones.h"
 #include "Orvel/display/display.h"
 #include "Orvel/finish/latin_merge.h"
@@ -267,7 +268,12 @@ ZENK_EXPORT i32 Poly2Shapet(const POLY_VECT* polygon, tagRECT*& rects) {
 
 ZENK_EXPORT RECERR GetMrcLayersNew(CPage* page, u16 request, const tagRECT* area, MrcLayerSet** layers) {
   if (layers) *layers = nullptr;
-  return on_page(page, [&](CPage& p) { return layers ? get_mrc_layers(p, request, area, *layers) : ERR_NO_CONTEXT; });
+  const PARSE_FOR_LAYERS parse = [](CPage& unknown) {
+    constexpr u32 TEXT_AND_PICTURES = 0x40104;
+    return locate_zones(unknown, TEXT_AND_PICTURES, DECOMP_LAYERS, nullptr, nullptr);
+  };
+  return on_page(page,
+                 [&](CPage& p) { return layers ? get_mrc_layers(p, request, area, parse, *layers) : ERR_NO_CONTEXT; });
 }
 
 ZENK_EXPORT RECERR DeleteMrcLayers(MrcLayerSet* layers) {

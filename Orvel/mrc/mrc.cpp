@@ -1,11 +1,97 @@
 #include "Orvel/mrc/mrc.h"
 
+#include <memory>
+#include <optional>
+
+#include "Orvel/mrc/layer_driver.h"
+#include "Orvel/records/page_context.h"
+
 namespace zenk {
+
+namespace {
+
+// Below this a picture has no room for text.
+constexpr i32 LEAST_SIDE = 2;
+
+void hand_out(std::vector<OwnedLayer>& layers, tagRECT area, MrcLayerSet*& out) {
+  auto set = std::make_unique<MrcLayerSet>();
+  auto records = std::make_unique<MrcLayer[]>(layers.size());
+  for (std::size_t i = 0; i < layers.size(); ++i) {
+    OwnedLayer& layer = layers[i];
+    MrcLayer& record = records[i];
+    record.left = layer.place.left + area.left, record.right = layer.place.right + area.left;
+    record.top = layer.place.top + area.top, record.bottom = layer.place.bottom + area.top;
+    record.colour = layer.colour, record.kind = layer.kind;
+    record.image = layer.image.release(), record.mask = layer.mask.release();
+  }
+  set->count = static_cast<i32>(layers.size());
+  set->layers = records.release();
+  out = set.release();
+}
+
+// A page of the same images, or of an area of them.
+RECERR copy_images(const CPage& page, const tagRECT& area, CPage& copy) {
+  const tagSIZE whole = page.GetImgSize(IMAGE_PREPROCESSED);
+  for (const int index : {IMAGE_PREPROCESSED, IMAGE_PAGE_PARSE, IMAGE_OCR}) {
+    const CImage* image = page.GetImage(index);
+    if (!image) continue;
+    const auto scaled = [](i32 v, i32 to, i32 from) { return static_cast<i32>(i64{v} * to / from); };
+    const tagRECT part{scaled(area.left, image->width, whole.cx), scaled(area.top, image->height, whole.cy),
+                       scaled(area.right, image->width, whole.cx), scaled(area.bottom, image->height, whole.cy)};
+    CImage* const mapped = image->MapImg(part);
+    if (!mapped) return GetImgErrorCode();
+    copy.Attach(index, mapped);
+  }
+  return ERR_OK;
+}
+
+}  // namespace
 
 void build_imagettes(LocateOrvelCtx&) {}
 
-RECERR get_mrc_layers(CPage&, u16, const tagRECT*, MrcLayerSet*&) { return ERR_NOT_BUILT; }
-RECERR delete_mrc_layers(MrcLayerSet&) { return ERR_NOT_BUILT; }
+RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, PARSE_FOR_LAYERS parse, MrcLayerSet*& layers) {
+  const CImage* colours = page.CreateImage(IMAGE_PREPROCESSED);
+  if (!colours) return ERR_NO_IMAGE;
+  if (colours->bpp == 1) return ERR_LAYER_BITS;
+  const tagRECT wanted = area ? intersection(*area, colours->bounds()) : colours->bounds();
+  if (wanted.is_empty()) return ERR_IMAGE_SIZE;
+  if (std::min(wanted.width(), wanted.height()) < LEAST_SIDE) {
+    std::vector<OwnedLayer> single(1);
+    single[0].image.reset(colours->MapImg(wanted));
+    if (!single[0].image) return GetImgErrorCode();
+    single[0].place = single[0].image->bounds();
+    hand_out(single, wanted, layers);
+    return ERR_OK;
+  }
+
+  const bool is_whole = wanted == colours->bounds();
+  if (page.engine_ctx && !page.engine_ctx->imagettes_built) release_page_context(page);
+  std::optional<CPage> copy;
+  const bool parses = !page.engine_ctx || !is_whole;
+  if (parses) {
+    copy.emplace();
+    if (const RECERR code = copy_images(page, wanted, *copy)) return code;
+    if (const RECERR code = parse(*copy)) return code;
+    colours = copy->GetImage(IMAGE_PREPROCESSED);
+  }
+  const CPage& parsed = parses ? *copy : page;
+  if (!parsed.engine_ctx) return ERR_NO_CONTEXT;
+  MrcClass state{.context = *parsed.engine_ctx, .colours = *colours};
+  if (const RECERR code = mrc_make_layers(state, request)) return code;
+  hand_out(state.layers, wanted, layers);
+  return ERR_OK;
+}
+
+RECERR delete_mrc_layers(MrcLayerSet& set) {
+  for (i32 i = 0; i < set.count; ++i) {
+    delete set.layers[i].image;
+    delete set.layers[i].mask;
+  }
+  delete[] set.layers;
+  delete &set;
+  return ERR_OK;
+}
+
 RECERR delete_mrc_info(MrcClass&) { return ERR_NOT_BUILT; }
 RECERR consolidate_background(CPage&, i32, const CImage&, i32, CImage*&) { return ERR_NOT_BUILT; }
 RECERR load_memory_layers(const MrcMemLayerSet&, CPage*&) { return ERR_NOT_BUILT; }

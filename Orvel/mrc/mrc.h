@@ -1,18 +1,20 @@
 // Mixed-raster layers of a page: a selector, a foreground and a background that compress well each by itself.
 #pragma once
 
+#include "host/page/layers.h"
 #include "host/page/page.h"
 
 namespace zenk {
 
-struct MrcLayerSet;
-struct MrcMemLayerSet;
-
 // Keeps the images of the page's blocks that the layers are made from, as long as its context lives.
 void build_imagettes(LocateOrvelCtx& context);
 
-// `area` lies in image 2; null: the whole page. `request` says which layers.
-RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, MrcLayerSet*& layers);
+// Finds the zones of a page that nobody has parsed for its layers.
+using PARSE_FOR_LAYERS = RECERR (*)(CPage& page);
+
+// `area` lies in image 2; null: the whole page. `request` says which layers. Uses the page's context where it was made
+// for layers, and leaves it there; one that was not is released, and a page of its own is parsed.
+RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, PARSE_FOR_LAYERS parse, MrcLayerSet*& layers);
 RECERR delete_mrc_layers(MrcLayerSet& layers);
 RECERR delete_mrc_info(MrcClass& info);
 // Flattens the main colours of a background into single ones.

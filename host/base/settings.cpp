@@ -172,7 +172,7 @@ CIntSetting sts_SpellLang{"Kernel.Spell.Lang", -1};
 CIntSetting sts_quoteWiderPartRate{"Kernel.Ocr.Quote.WiderPartRate", 150};
 CBoolSetting sts_bMRCEnableKeepOrveldata{"Kernel.Mrc.KeepOrveldata", 0, false};
 CBoolSetting sts_bMRCEnablePageparseExtend{"Kernel.Mrc.PageparseExtend", 0, false};
-CBoolSetting sts_bMRCEnableUseImagette{"Kernel.Mrc.UseImagette", 0, false};
+CBoolSetting sts_bMRCEnableUseImagette{"Kernel.Mrc.UseImagette", 0, true};
 CIntSetting sts_bMRCEnableMultiSelectorLayer{"Kernel.Mrc.MultiSelectorLayer", 0};
 
 }  // namespace zenk

@@ -97,6 +97,20 @@ TEST_F(ReadpageTest, BadFilesGetALineEachAndDoNotStopTheOthers) {
   EXPECT_TRUE(fs::exists(folder_ / "out.png"));
 }
 
+TEST_F(ReadpageTest, WritesLayersAlsoOfABlackAndWhitePage) {
+  write_page("stripes.tif");
+  ASSERT_EQ(std::system((ZENK_BIN "/draw_page report " + (folder_ / "page.png").string() + " > /dev/null").c_str()), 0);
+  for (const char* page : {"stripes.tif", "page.png"}) {
+    int status = 0;
+    run(std::string("--layers out.pdf ") + page, status);
+    EXPECT_EQ(status, 0);
+    const std::string pdf = read("out.pdf");
+    EXPECT_EQ(pdf.substr(0, 5), "%PDF-");
+    EXPECT_NE(pdf.find("/CCITTFaxDecode"), pdf.npos);
+    fs::remove(folder_ / "out.pdf");
+  }
+}
+
 TEST_F(ReadpageTest, MissingTrainedFilesAreNamed) {
   write_page("good.tif");
   fs::create_directory(folder_ / "data");

@@ -13,6 +13,7 @@
 #include "host/pdf/pdf_file.h"
 #include "tools/readpage/explanation.h"
 #include "tools/readpage/job_watch.h"
+#include "tools/readpage/layered_pdf.h"
 #include "tools/readpage/options.h"
 #include "tools/readpage/page_job.h"
 #include "tools/readpage/zone_picture.h"
@@ -135,7 +136,7 @@ class Reader {
 
     LoadOptions load;
     load.dpi = options_.dpi;
-    load.colour = options_.colours;
+    load.colour = options_.colours || !options_.layers.empty();
     load.languages = options_.languages;
     load.stopped = interrupted;
     load.auto_turn = !may_run_down(options_.flags);
@@ -143,10 +144,12 @@ class Reader {
     std::unique_ptr<CPage> page;
     std::unique_ptr<PDF_INFO> pdf_page;
     JobResult result;
+    std::string layers;
     const auto read = [&](CPage& loaded) {
       loaded.SetEnabledLanguages(options_.languages);
-      result =
-          read_page(loaded, {options_.flags, options_.colours, !options_.fonts.empty(), pdf_page.get()}, line, times);
+      JobRequest job{options_.flags, options_.colours, !options_.fonts.empty(), pdf_page.get(), {}};
+      if (!options_.layers.empty()) job.make_layers = [&](CPage& parsed) { return layered_pdf(parsed, layers); };
+      result = read_page(loaded, job, line, times);
       return result.code;
     };
     const auto read_once = [&] {
@@ -155,7 +158,7 @@ class Reader {
       if (!loaded && !options_.explained.empty()) begin_explanation(*page, options_.explained);
       return loaded ? loaded : read(*page);
     };
-    const bool is_once_enough = options_.compares || pdf_;
+    const bool is_once_enough = options_.compares || pdf_ || !options_.layers.empty();  // layers are of one whole page
     RECERR code = is_once_enough ? read_once() : ReadPage(path.c_str(), index, load, read, page, &report);
     if (!is_once_enough && !code && !options_.explained.empty()) {
       load.dpi = report.dpi;  // once more, and now only as it was read best
@@ -184,6 +187,7 @@ class Reader {
       else
         write(options_.picture, png);
     }
+    if (!layers.empty() && !interrupted()) write(options_.layers, layers);
     if (!code) write_results(*page);
     times.end();
     if (options_.times) std::fprintf(stderr, "%s:\n%s", name.c_str(), times.text().c_str());

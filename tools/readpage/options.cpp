@@ -37,6 +37,8 @@ lie on their side or stand on their head are turned, unless --flags says that li
   --colours          keep the page's colours: --fonts also tells those of each word, as text/ground in hexadecimal
                      digits for red, green and blue
   --picture OUT.png  draw the page with its zones, frames and rules
+  --layers OUT.pdf   write the page as a PDF file a tenth as large as a JPEG: text stays sharp, the paper behind it is
+                     kept as a small picture
   --explain X,Y      print what the engine thinks of the word at that pixel of the file, instead of the text: all that its
                      letters may be and who says so; the pictures beside it are named
   --times            print how long each stage took
@@ -120,21 +122,15 @@ std::vector<int> languages_of(const std::string& codes) {
 }
 
 Options parse_options(int argc, char** argv) {
-  enum { ZONES = 1, RULES, FONTS, COLOURS, PICTURE, EXPLAIN, TIMES, DPI, FLAGS, SET, LANGUAGE, HELP_WANTED };
+  enum { ZONES = 1, RULES, FONTS, COLOURS, PICTURE, LAYERS, EXPLAIN, TIMES, DPI, FLAGS, SET, LANGUAGE, HELP_WANTED };
   constexpr option LONG_OPTIONS[] = {
-      {"zones", required_argument, nullptr, ZONES},
-      {"rules", required_argument, nullptr, RULES},
-      {"fonts", required_argument, nullptr, FONTS},
-      {"picture", required_argument, nullptr, PICTURE},
-      {"explain", required_argument, nullptr, EXPLAIN},
-      {"times", no_argument, nullptr, TIMES},
-      {"dpi", required_argument, nullptr, DPI},
-      {"flags", required_argument, nullptr, FLAGS},
-      {"colours", no_argument, nullptr, COLOURS},
-      {"set", required_argument, nullptr, SET},
-      {"language", required_argument, nullptr, LANGUAGE},
-      {"help", no_argument, nullptr, HELP_WANTED},
-      {nullptr, 0, nullptr, 0},
+      {"zones", required_argument, nullptr, ZONES},   {"rules", required_argument, nullptr, RULES},
+      {"fonts", required_argument, nullptr, FONTS},   {"picture", required_argument, nullptr, PICTURE},
+      {"layers", required_argument, nullptr, LAYERS}, {"explain", required_argument, nullptr, EXPLAIN},
+      {"times", no_argument, nullptr, TIMES},         {"dpi", required_argument, nullptr, DPI},
+      {"flags", required_argument, nullptr, FLAGS},   {"colours", no_argument, nullptr, COLOURS},
+      {"set", required_argument, nullptr, SET},       {"language", required_argument, nullptr, LANGUAGE},
+      {"help", no_argument, nullptr, HELP_WANTED},    {nullptr, 0, nullptr, 0},
   };
   Options options;
   for (int found; (found = getopt_long(argc, argv, "", LONG_OPTIONS, nullptr)) != -1;) {
@@ -153,6 +149,9 @@ Options parse_options(int argc, char** argv) {
         break;
       case PICTURE:
         options.picture = optarg;
+        break;
+      case LAYERS:
+        options.layers = optarg;
         break;
       case EXPLAIN:
         options.explained = place_of(optarg);

@@ -8,7 +8,7 @@ namespace readpage {
 
 struct Options {
   std::vector<std::string> files;
-  std::string zones, rules, fonts, picture;  // where to write them; empty: nowhere, "-": standard output
+  std::string zones, rules, fonts, picture, layers;  // where to write them; empty: nowhere, "-": standard output
   std::vector<int> explained;  // a point of the file, x and y, or a box: what the engine thinks of the word there
   bool times = false;
   bool colours = false;

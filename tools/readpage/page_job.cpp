@@ -40,7 +40,13 @@ JobResult read_page(CPage& page, const JobRequest& request, ProgressLine& line, 
   };
   if (request.colours) zTorSetIntSettingU8(kGetSID(), "Kernel.Img.RetainColor", 1);
   const char* stage = start("zone location");
-  RECERR code = LocateOrvelZones(&page, page.GetPageDescriptor(), request.location_flags, ProgressLine::report, &line);
+  constexpr u32 FOR_LAYERS = 0x400000;
+  const u32 location_flags = request.location_flags | (request.make_layers ? FOR_LAYERS : 0);
+  RECERR code = LocateOrvelZones(&page, page.GetPageDescriptor(), location_flags, ProgressLine::report, &line);
+  if (!code && request.make_layers) {
+    stage = start("layers");
+    code = request.make_layers(page);
+  }
   if (!code) {
     // Letters are read from the 1-bit images. The scan is the largest block of a page, and reading takes its memory.
     if (!request.colours) page.DropImage(IMAGE_PREPROCESSED);

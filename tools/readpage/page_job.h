@@ -2,6 +2,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -39,6 +40,7 @@ struct JobRequest {
   bool colours = false;  // the page was loaded in colour, and they are wanted
   bool fonts = false;    // how letters are set takes a twentieth of the time, and the text does without it
   const zenk::PDF_INFO* pdf = nullptr;  // of a page that has letters of its own: they are put into its zones
+  std::function<zenk::RECERR(zenk::CPage&)> make_layers;  // called when the zones are known, while image 2 is there
 };
 
 // The engine's data of the page is released on every way out; zones and letters stay on the page.

@@ -1,0 +1,18 @@
+// The host's settings for mixed-raster layers. Those that zone location reads, too, stand in settings.h.
+#pragma once
+
+#include "host/base/settings.h"
+
+namespace zenk {
+
+extern CIntSetting sts_bMRCEnableUseBGDilatation;  // pixels that the background keeps from the text
+
+// The resolution of a layer: that of the selector, up to `limit`, divided by `sub_sample`, and kept between the two
+// others. With 0 for `sub_sample` the request says how far it is reduced.
+struct LayerResolution {
+  CIntSetting sub_sample, least_dpi, most_dpi, limit;
+};
+extern LayerResolution foreground_resolution;  // sts_nMRCSubSampleFGLayer and its three kin
+extern LayerResolution background_resolution;  // sts_nMRCSubSampleBGLayer and its three kin
+
+}  // namespace zenk

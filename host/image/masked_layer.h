@@ -1,0 +1,15 @@
+// A picture of what lies on one side of a mask, reduced; the rest is filled with the colours around, so that no edge is
+// left to be stored.
+#pragma once
+
+#include "host/image/image.h"
+
+namespace zenk {
+
+enum class MASK_SIDE : bool { PAPER, INK };
+
+// `source` is grey or colour and as large as the 1-bit mask. Each pixel of `out` is the mean of those source pixels
+// below it that lie on that side. Where the side is empty all over, `out` is a middle grey. Costs O(source pixels).
+RECERR CreateLayer(const CImage& mask, const CImage& source, tagSIZE size, MASK_SIDE side, CImage& out);
+
+}  // namespace zenk
