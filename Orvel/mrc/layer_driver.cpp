@@ -2,9 +2,13 @@
 
 #include <algorithm>
 
+#include "Engine/cpparse/palettes/colour_distance.h"
+#include "Orvel/mrc/colour_rows.h"
+#include "Orvel/mrc/imagettes.h"
 #include "Orvel/mrc/layer_plan.h"
 #include "Orvel/mrc/selector.h"
 #include "host/image/image_ops.h"
+#include "host/image/ink_colours.h"
 #include "host/image/masked_layer.h"
 
 namespace zenk {
@@ -47,14 +51,68 @@ RECERR mrc_make_foreground(MrcClass& state, tagSIZE size) {
   return ERR_OK;
 }
 
-RECERR mrc_make_background(MrcClass& state, tagSIZE size) {
+// The page without the text, as the ink's surroundings.
+// `covered` is left out, too.
+RECERR paper_of(const MrcClass& state, tagSIZE size, CImage& paper, const CImage* covered = nullptr) {
   constexpr i32 HALOS_IN_INCH = 100;  // the ink of a scanned letter fades out over a hundredth of an inch
   CImage text = state.selector;
   const i32 halo =
       resolution_of(text) / HALOS_IN_INCH + std::clamp<i32>(sts_bMRCEnableUseBGDilatation, 0, MOST_DILATIONS);
   if (const RECERR code = grow(text, halo)) return code;
+  if (covered)
+    if (const RECERR code = OrImgs(text, *covered)) return code;
+  return CreateLayer(text, state.colours, size, MASK_SIDE::PAPER, paper);
+}
+
+// A mask in one colour for all text of that colour. Shades of the paper leave the selector.
+RECERR mrc_row_layers(MrcClass& state, tagSIZE size) {
+  CImage paper;
+  if (const RECERR code = paper_of(state, size, paper)) return code;
+  const INK_COLOURS ink(state.selector, state.colours, paper);
+  ROW_COLOURS rows = mrc_row_colours(ink.pieces(), resolution_of(state.selector));
+
+  std::vector<i32> layer_of(rows.palette.size(), NO_INK);
+  std::vector<tagRECT> boxes;
+  std::vector<u32> colours;
+  for (std::size_t i = 0; i < rows.colours.size(); ++i) {
+    i32& colour = rows.colours[i];
+    if (colour == NO_INK) continue;
+    i32& layer = layer_of[colour];
+    const tagRECT& box = ink.pieces()[i].box;
+    if (layer == NO_INK) {
+      layer = static_cast<i32>(boxes.size());
+      boxes.push_back(box), colours.push_back(packed_colour(rows.palette[colour]));
+    }
+    boxes[layer] = united(boxes[layer], box), colour = layer;
+  }
+  std::vector<CImage> masks(boxes.size());
+  const CImage& selector = state.selector;
+  for (CImage& mask : masks)
+    if (!mask.Create(selector.width, selector.height, selector.x_res, selector.y_res, 1)) return GetImgErrorCode();
+  ink.draw(rows.colours, masks);
+  state.selector.ClearRect(nullptr);
+  for (std::size_t i = 0; i < masks.size(); ++i) {
+    if (const RECERR code = OrImgs(state.selector, masks[i])) return code;
+    std::unique_ptr<CImage> mask(masks[i].MapImg(boxes[i]));
+    if (!mask) return GetImgErrorCode();
+    state.layers.push_back({.image = nullptr,
+                            .mask = std::move(mask),
+                            .place = boxes[i],
+                            .colour = colours[i],
+                            .kind = LAYER_KIND_FOREGROUND});
+  }
+  return ERR_OK;
+}
+
+RECERR mrc_make_background(MrcClass& state, tagSIZE size) {
   auto image = std::make_unique<CImage>();
-  if (const RECERR code = CreateLayer(text, state.colours, size, MASK_SIDE::PAPER, *image)) return code;
+  if (const RECERR code = paper_of(state, size, *image)) return code;
+  if (const auto imagettes = mrc_find_imagettes(state, *image); !imagettes.empty()) {
+    CImage covered;
+    if (!covered.Create(state.colours.width, state.colours.height, 1)) return GetImgErrorCode();
+    if (const RECERR code = mrc_imagette_layers(state, imagettes, covered)) return code;
+    if (const RECERR code = paper_of(state, size, *image, &covered)) return code;
+  }
   state.layers.push_back(
       {.image = std::move(image), .mask = nullptr, .place = state.colours.bounds(), .kind = LAYER_KIND_BACKGROUND});
   return ERR_OK;
@@ -68,7 +126,8 @@ RECERR mrc_make_layers(MrcClass& state, u16 request) {
   const i32 page_dpi = resolution_of(state.colours), selector_dpi = resolution_of(state.selector);
   if (request & REQUEST_FOREGROUND) {
     const i32 dpi = layer_dpi(foreground_resolution, page_dpi, selector_dpi, foreground_reduction(request));
-    if (const RECERR code = mrc_make_foreground(state, size_at(page, page_dpi, dpi))) return code;
+    const auto make = sts_bMRCEnableMultiSelectorLayer ? mrc_row_layers : mrc_make_foreground;
+    if (const RECERR code = make(state, size_at(page, page_dpi, dpi))) return code;
   }
   if (request & REQUEST_BACKGROUND) {
     const i32 dpi = layer_dpi(background_resolution, page_dpi, selector_dpi, background_reduction(request));

@@ -21,6 +21,17 @@ class INK_LABELS {
   // The pieces as an image of their own; false without memory.
   bool draw(CImage& out) const;
 
+  // Calls visit(y, from, to, piece) for each run of ink, row by row. Pieces have numbers below this limit, though not
+  // every number has a piece.
+  u32 piece_limit() const { return static_cast<u32>(joined_.size()); }
+  const tagRECT& box(u32 piece) const { return pieces_[piece].box; }
+  template <class VISIT>
+  void visit_runs(VISIT&& visit) const {
+    for (std::size_t y = 0; y + 1 < row_begins_.size(); ++y)
+      for (std::size_t i = row_begins_[y]; i < row_begins_[y + 1]; ++i)
+        visit(static_cast<i32>(y), i32{runs_[i].from}, i32{runs_[i].to}, joined_[runs_[i].piece]);
+  }
+
  private:
   struct RUN {
     u16 from, to;

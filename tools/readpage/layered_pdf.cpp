@@ -12,6 +12,7 @@
 #include <span>
 #include <vector>
 
+#include "host/base/settings.h"
 #include "host/page/layers.h"
 #include "zenk/zenk.h"
 
@@ -21,7 +22,8 @@ namespace {
 using namespace zenk;
 
 // The paper of a scan is noise to those who read it; the colours of text hold no edges.
-constexpr int BACKGROUND_QUALITY = 40, FOREGROUND_QUALITY = 40, PICTURE_QUALITY = 60;
+constexpr int BACKGROUND_QUALITY = 40, FOREGROUND_QUALITY = 40, PICTURE_QUALITY = 50;
+constexpr int PICTURE_DPI = 150;
 
 std::string format(const char* pattern, ...) {
   char text[400];
@@ -160,10 +162,18 @@ int add_picture(PdfFile& file, const MrcLayer& layer, int mask) {
   const int quality = layer.kind == LAYER_KIND_BACKGROUND   ? BACKGROUND_QUALITY
                       : layer.kind == LAYER_KIND_FOREGROUND ? FOREGROUND_QUALITY
                                                             : PICTURE_QUALITY;
-  const std::string data = jpeg(*layer.image, quality);
+  const CImage* image = layer.image;
+  CImage reduced;
+  if (layer.kind == LAYER_KIND_IMAGETTE && image->x_res > PICTURE_DPI) {
+    constexpr int AREA_MEAN = 3;
+    const tagSIZE size{std::max(image->width * PICTURE_DPI / image->x_res, 1),
+                       std::max(image->height * PICTURE_DPI / image->x_res, 1)};
+    if (image->GetImageArea(reduced, nullptr, &size, AREA_MEAN)) image = &reduced;
+  }
+  const std::string data = jpeg(*image, quality);
   if (data.empty()) return 0;
   const char* const space = layer.image->bpp == 8 ? "DeviceGray" : "DeviceRGB";
-  return file.add_stream(image_dictionary(*layer.image) +
+  return file.add_stream(image_dictionary(*image) +
                              format("/ColorSpace/%s/BitsPerComponent 8/Filter/DCTDecode", space) +
                              (mask ? format("/Mask %d 0 R", mask) : ""),
                          data);
@@ -213,6 +223,8 @@ RECERR layered_pdf(CPage& page, std::string& pdf) {
                        .kind = LAYER_KIND_FOREGROUND};
     return write_layers({&ink, 1}, page, pdf);
   }
+  const SettingsScope settings;
+  zTorSetIntSettingU8(settings.id(), "Kernel.Mrc.MultiSelectorLayer", 1);  // most text has one colour
   MrcLayerSet* set = nullptr;
   if (const RECERR code = GetMrcLayersNew(&page, REQUEST_ALL_LAYERS, nullptr, &set)) return code;
   const std::unique_ptr<MrcLayerSet, RECERR (*)(MrcLayerSet*)> owner(set, DeleteMrcLayers);
