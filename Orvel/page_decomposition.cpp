@@ -12,7 +12,6 @@
 #include "Engine/cpparse/colour_views.h"
 #include "Engine/pparse/records/decomp_flags.h"
 #include "Orvel/display/debug_file_name.h"
-#include "Orvel/mrc/mrc.h"
 #include "Orvel/parse/colour_parse_job.h"
 #include "Orvel/parse/line_detection.h"
 #include "Orvel/parse/text_and_blocking.h"
@@ -284,9 +283,7 @@ RECERR parse_until_accepted(LocateOrvelCtx& context, const CellMap& known_graphi
 void keep_layer_images(LocateOrvelCtx& context, const CellMap& known_graphics) {
   const bool makes_layers = context.flags & DECOMP_LAYERS;
   if (makes_layers && !known_graphics.empty()) make_cell_map_image(context, known_graphics);
-  if (!sts_bMRCEnableUseImagette || !(makes_layers || sts_bMRCEnablePageparseExtend)) return;
-  build_imagettes(context);
-  context.imagettes_built = true;
+  if (sts_bMRCEnableUseImagette && (makes_layers || sts_bMRCEnablePageparseExtend)) context.imagettes_built = true;
 }
 
 }  // namespace

@@ -104,10 +104,24 @@ RECERR mrc_row_layers(MrcClass& state, tagSIZE size) {
   return ERR_OK;
 }
 
+bool is_whole_page(const std::vector<std::vector<tagRECT>>& imagettes, const CImage& page) {
+  constexpr i64 PERCENT = 90;
+  const auto area = [](const tagRECT& rect) { return i64{rect.width()} * rect.height(); };
+  return imagettes.size() == 1 && imagettes[0].size() == 1 &&
+         area(imagettes[0][0]) * 100 > area(page.bounds()) * PERCENT;
+}
+
 RECERR mrc_make_background(MrcClass& state, tagSIZE size) {
   auto image = std::make_unique<CImage>();
   if (const RECERR code = paper_of(state, size, *image)) return code;
   if (const auto imagettes = mrc_find_imagettes(state, *image); !imagettes.empty()) {
+    if (is_whole_page(imagettes, state.colours)) {  // it needs no paper behind it
+      state.layers.push_back({.image = std::make_unique<CImage>(state.colours),
+                              .mask = nullptr,
+                              .place = state.colours.bounds(),
+                              .kind = LAYER_KIND_IMAGETTE});
+      return ERR_OK;
+    }
     CImage covered;
     if (!covered.Create(state.colours.width, state.colours.height, 1)) return GetImgErrorCode();
     if (const RECERR code = mrc_imagette_layers(state, imagettes, covered)) return code;

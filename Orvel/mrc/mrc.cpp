@@ -47,8 +47,6 @@ RECERR copy_images(const CPage& page, const tagRECT& area, CPage& copy) {
 
 }  // namespace
 
-void build_imagettes(LocateOrvelCtx&) {}
-
 RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, PARSE_FOR_LAYERS parse, MrcLayerSet*& layers) {
   const CImage* colours = page.CreateImage(IMAGE_PREPROCESSED);
   if (!colours) return ERR_NO_IMAGE;

@@ -6,9 +6,6 @@
 
 namespace zenk {
 
-// Keeps the images of the page's blocks that the layers are made from, as long as its context lives.
-void build_imagettes(LocateOrvelCtx& context);
-
 // Finds the zones of a page that nobody has parsed for its layers.
 using PARSE_FOR_LAYERS = RECERR (*)(CPage& page);
 

@@ -1,0 +1,67 @@
+// Mixed-raster layers, as a host gets them.
+#include <gtest/gtest.h>
+
+#include <array>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "drawn/drawn_page.h"
+#include "host/base/settings.h"
+#include "host/loading/page_load.h"
+#include "host/page/layers.h"
+#include "tests/module/loaded_module.h"
+#include "zenk/zenk.h"
+
+namespace zenk {
+namespace {
+
+constexpr RGB8 RED{170, 30, 40};
+
+CImage text_page(const char* text) {
+  drawn::Page sheet{.width = 300, .height = 400};
+  sheet.add(drawn::Text{.paragraphs = {{.text = text, .font = {.size = 12}, .colour = RED}},
+                        .columns = {{30, 30, 240, 120}}});
+  return drawn::draw(sheet, {.colour = true}).colour;
+}
+
+struct Layers : testing::Test {
+  const LoadedModule module;
+  std::map<u32, int> kinds;  // how many layers of each there are
+  std::vector<u32> colours;  // of masks in one colour
+
+  void make(const CImage& scan) {
+    kinds.clear(), colours.clear();
+    std::unique_ptr<CPage> page;
+    ASSERT_EQ(LoadPage(scan, {.dpi = 300, .deskew = false, .colour = true}, page), ERR_OK);
+    const SettingsScope settings;
+    zTorSetIntSettingU8(settings.id(), "Kernel.Mrc.MultiSelectorLayer", 1);
+    MrcLayerSet* set = nullptr;
+    ASSERT_EQ(EXPORT(module, GetMrcLayersNew)(page.get(), REQUEST_ALL_LAYERS, nullptr, &set), ERR_OK);
+    for (i32 i = 0; i < set->count; ++i) {
+      ++kinds[set->layers[i].kind];
+      if (!set->layers[i].image) colours.push_back(set->layers[i].colour);
+    }
+    EXPECT_EQ(EXPORT(module, DeleteMrcLayers)(set), ERR_OK);
+  }
+};
+
+TEST_F(Layers, TextIsAMaskInItsColour) {
+  make(
+      text_page("The keeper of the lock leaves before sunrise because the road is under water, and the town council "
+                "knows the shortest way to the harbour."));
+  EXPECT_EQ(kinds, (std::map<u32, int>{{LAYER_KIND_BACKGROUND, 1}, {LAYER_KIND_FOREGROUND, 1}}));
+  ASSERT_EQ(colours.size(), 1u);
+  for (int c = 0; c < 3; ++c) EXPECT_NEAR(colours[0] >> 8 * c & 255, (std::array{RED.r, RED.g, RED.b}[c]), 12);
+}
+
+TEST_F(Layers, ABlankPageIsOneLayer) {
+  CImage page;
+  ASSERT_TRUE(page.Create(1200, 1600, 300, 300, 24));
+  page.SetRect(nullptr);
+  make(page);
+  EXPECT_EQ(kinds, (std::map<u32, int>{{LAYER_KIND_BACKGROUND, 1}}));
+}
+
+}  // namespace
+}  // namespace zenk
