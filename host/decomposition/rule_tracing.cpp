@@ -50,6 +50,14 @@ u64 solid_places(const u64* level, i32 half, u64 places, i32 dots) {
   return solid & places;
 }
 
+// Whether the ink beside a stroke is one that runs along all of it, with clear paper between the two.
+bool is_other_stroke(const u64* level, i32 side, i32 half, i32 edge, u64 beside, u64 filled) {
+  if (beside != filled) return false;
+  for (i32 d = half + 1; d <= edge; ++d)
+    if (!(level[side * d] & filled)) return true;
+  return false;
+}
+
 }  // namespace
 
 TraceLimits::TraceLimits(i32 resolution) {
@@ -228,7 +236,7 @@ std::optional<Stroke> RuleTracer<VERTICAL>::follow(const Course& start, i32 plac
   start_ = place;
   ink_ = thickness, places_ = 1;
   sums_ = {};
-  filled_ = solid_ = dots_ = ink_above_ = ink_below_ = 0;
+  filled_ = solid_ = dots_ = ink_above_ = ink_below_ = other_above_ = other_below_ = 0;
   EndSearch ahead(limits_), back(limits_);
   follow<1>(start, ahead);
   if (sums_.weight == 0) return {};
@@ -299,6 +307,7 @@ void RuleTracer<VERTICAL>::follow(Course course, EndSearch& end) {
     if (WAY > 0 && sums_.weight == 0 && LEAST_CLEAN * count_ink(view.clean) < count) return;
     filled_ += count_ink(view.filled), solid_ += count_ink(view.solid);
     ink_above_ += view.ink_above, ink_below_ += view.ink_below, dots_ += view.dots;
+    other_above_ += view.other_above, other_below_ += view.other_below;
 
     const i32 known_end = end.end();
     const bool goes_on = end.go_on(in_order<WAY>(view.filled, place), in_order<WAY>(view.clean, place),
@@ -372,7 +381,10 @@ typename RuleTracer<VERTICAL>::View RuleTracer<VERTICAL>::look(i32 from, i32 cou
   }
   u64 any_above = 0, any_below = 0;
   for (i32 d = edge; d <= reach; ++d) any_above |= level[-d], any_below |= level[d];
-  view.ink_above = count_ink(any_above & view.filled), view.ink_below = count_ink(any_below & view.filled);
+  any_above &= view.filled, any_below &= view.filled;
+  view.ink_above = count_ink(any_above), view.ink_below = count_ink(any_below);
+  if (!any_below && is_other_stroke(level, -1, half, edge, any_above, view.filled)) view.other_above = view.ink_above;
+  if (!any_above && is_other_stroke(level, 1, half, edge, any_below, view.filled)) view.other_below = view.ink_below;
   view.solid = solid_places(level, half, leading_ones(count) >> from % 64, limits_.dots);
   view.clean = view.filled & ~above & ~below;
   const bool may_be_in_tint = 4 * count_ink(view.solid) >= 3 * count;
@@ -432,9 +444,12 @@ Stroke::Verdict RuleTracer<VERTICAL>::judge(const Stroke& stroke, const EndSearc
   constexpr i32 TOUCHED_BY_DOTS = 40, TOUCHED_BY_LETTERS = 45;
   const auto places = ahead.whole() + back.whole();
   if (places.clean == 0) return Stroke::NOTHING;
+  // The other stroke of a double rule is neither letters nor halftone. A shorter one may be the outline of a letter.
+  const bool may_be_double = places.count >= 3 * limits_.length;
+  const i32 above = ink_above_ - (may_be_double ? other_above_ : 0);
+  const i32 below = ink_below_ - (may_be_double ? other_below_ : 0);
   // Words are underlined, and most are short. Letters may cover the ends.
-  const bool is_underline =
-      !VERTICAL && 100 * ink_above_ > UNDER_LETTERS * filled_ && 100 * ink_below_ < UNDER_LETTERS * filled_;
+  const bool is_underline = !VERTICAL && 100 * above > UNDER_LETTERS * filled_ && 100 * below < UNDER_LETTERS * filled_;
   const i32 length = is_underline ? stroke.length() : places.count;
   const bool is_short = length < (is_underline ? limits_.length * 3 / 4 : limits_.length);
   const bool is_longer = 2 * length >= 3 * limits_.length, is_long = length >= 3 * limits_.length;
@@ -445,9 +460,9 @@ Stroke::Verdict RuleTracer<VERTICAL>::judge(const Stroke& stroke, const EndSearc
   const auto is_solid = [&](i32 share) { return 100 * solid_ >= share * filled_; };
   if (!is_solid(ANY_SOLID)) return Stroke::NOTHING;  // dots at the edge of a picture
 
-  const bool in_halftone = 100 * std::max(ink_above_, ink_below_) > ALONG_ONE_SIDE * filled_ ||
-                           100 * (ink_above_ + ink_below_) > ALONG_BOTH_SIDES * filled_;
-  const bool beside_dots = limits_.dots_apart * dots_ > ink_above_ + ink_below_;
+  const bool in_halftone =
+      100 * std::max(above, below) > ALONG_ONE_SIDE * filled_ || 100 * (above + below) > ALONG_BOTH_SIDES * filled_;
+  const bool beside_dots = limits_.dots_apart * dots_ > above + below;
   const bool in_tint = in_halftone && beside_dots && is_solid(SOLID) && covered <= TOUCHED_BY_DOTS;
   // Two underlines may seem to be one; between touching letters there are more breaks.
   const bool is_whole = is_solid(WHOLE) && 2 * places.breaks * limits_.length <= places.count;

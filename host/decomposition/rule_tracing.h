@@ -109,6 +109,7 @@ class RuleTracer {
   struct View {
     u64 filled = 0, solid = 0, clean = 0, crossed = 0;  // crossed ones have ink far beyond both edges
     i32 ink_above = 0, ink_below = 0;                   // filled places with ink near the edge
+    i32 other_above = 0, other_below = 0;               // of them beside the other stroke of a double rule
     i32 dots = 0;                                       // or strokes, beside both edges
     i32 weight = 0, ink = 0;                            // places that were measured, and the pixels in them
     f64 off = 0;                                        // of their middle against the course
@@ -136,6 +137,7 @@ class RuleTracer {
   Sums sums_;
   i32 filled_ = 0, solid_ = 0;                    // places
   i32 ink_above_ = 0, ink_below_ = 0, dots_ = 0;  // of them with ink near the edge; what makes it
+  i32 other_above_ = 0, other_below_ = 0;         // of these beside the other stroke of a double rule
 };
 
 extern template class InkAlong<false>;

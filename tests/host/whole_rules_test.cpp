@@ -73,6 +73,18 @@ TEST(WholeRulesTest, HalftoneBesideARuleDoesNotHideIt) {
   }
 }
 
+// Both strokes of a worn double rule are there, though each has ink beside it all the way.
+TEST(WholeRulesTest, AWornDoubleRuleIsTwoWholeOnes) {
+  for (const f64 width : {0.46, 0.67})
+    for (const f64 skew : {0.0, 0.7}) {
+      drawn::Page page;
+      page.add(drawn::Rule{{60, 60}, {360, 60}, {.width = width, .pattern = drawn::Pattern::doubled, .broken = 0.05}});
+      const std::vector<WholeRule> found = FindWholeRules(drawn::draw(page, {.dpi = 300, .skew = skew}).bw);
+      ASSERT_EQ(found.size(), 2u) << width << ' ' << skew;
+      for (const WholeRule& rule : found) EXPECT_NEAR(rule.to.x - rule.from.x, 1250, 5);
+    }
+}
+
 TEST(WholeRulesTest, ShortRulesOfFormsAreUnderlinesOrStandBetweenOthers) {
   const drawn::Drawing drawing = drawn::draw(drawn::form_page(), {.dpi = 300, .skew = 0.5});
   const std::vector<WholeRule> found = FindWholeRules(drawing.bw);
