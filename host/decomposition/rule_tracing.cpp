@@ -257,6 +257,7 @@ std::optional<Stroke> RuleTracer<VERTICAL>::follow(const Course& start, i32 plac
     slope = slope_ + (slope - slope_) * std::min(1.0, sums_.weight / MEMORY);  // a short one tells little
   stroke.slope = slope, stroke.start = (sums_.y - slope * sums_.x) / sums_.weight - slope * place;
   stroke.thickness = ink_ / places_;
+  stroke.is_double = 2 * (other_above_ + other_below_) > filled_;
   stroke.verdict = judge(stroke, ahead, back);
   if (VERTICAL && stroke.verdict != Stroke::NOTHING && stroke.length() > 2 * limits_.length) {
     for (i32 from; (from = without_letter(stroke, stroke.from, 1)) != stroke.from;)

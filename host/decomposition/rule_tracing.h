@@ -33,6 +33,7 @@ struct Stroke {
   f64 start = 0, slope = 0;      // of its middle, at place 0
   f64 thickness = 0;
   Verdict verdict = NOTHING;
+  bool is_double = false;  // another stroke runs beside most of it
 
   i32 length() const { return to - from; }
   f64 at(f64 place) const { return start + slope * place; }

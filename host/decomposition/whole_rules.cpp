@@ -336,6 +336,7 @@ class Search {
   }
 
   static constexpr f64 ROUGH = 3;  // pixels beyond the edge of a stroke that may be its own
+  static constexpr f64 CLOSE = 1;  // the same where another stroke runs beside it
 
   static void wipe(std::vector<u64>& row, i32 from, i32 to) {
     from = std::max(from, 0), to = std::min(to, 64 * static_cast<i32>(row.size()));
@@ -347,8 +348,8 @@ class Search {
            [=](const Stroke& s) { return std::max(s.at(s.from), s.at(s.to)) + s.thickness / 2 + ROUGH < top; });
     for (const Stroke& s : known_rows_) {
       // The places where it runs through these rows. What is no rule may lie close to one.
-      const f64 aside = s.thickness / 2 + (s.verdict == Stroke::NOTHING ? 0 : ROUGH), high = top - aside,
-                low = bottom + aside;
+      const f64 rough = s.verdict == Stroke::NOTHING ? 0 : s.is_double ? CLOSE : ROUGH;
+      const f64 aside = s.thickness / 2 + rough, high = top - aside, low = bottom + aside;
       if (std::max(s.at(s.from), s.at(s.to)) < high || std::min(s.at(s.from), s.at(s.to)) > low) continue;
       f64 from = s.from, to = s.to;
       if (const f64 rise = std::abs(s.slope) * (to - from); rise > 1) {

@@ -75,7 +75,7 @@ TEST(WholeRulesTest, HalftoneBesideARuleDoesNotHideIt) {
 
 // Both strokes of a worn double rule are there, though each has ink beside it all the way.
 TEST(WholeRulesTest, AWornDoubleRuleIsTwoWholeOnes) {
-  for (const f64 width : {0.46, 0.67})
+  for (const f64 width : {0.39, 0.67})
     for (const f64 skew : {0.0, 0.7}) {
       drawn::Page page;
       page.add(drawn::Rule{{60, 60}, {360, 60}, {.width = width, .pattern = drawn::Pattern::doubled, .broken = 0.05}});
