@@ -92,6 +92,7 @@ class KNOWN_LETTERS_OF_REGION {
   CLUMP* handle(CLUMP& clump) {
     LETTER_REC& letter = letter_of(clump);
     if (letter_test_flags(letter, LETTER_REC::FORCED)) {
+      if (cuts_) count_marked_clump(clump, region_.clumps.get_next(&clump), counts_);
       if (const KNOWN* known = grid_neighbours_b(store_, clump.box, nullptr, nullptr).first) take_known(letter, *known);
       before_ = clump.box;
       return &clump;

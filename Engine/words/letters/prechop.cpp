@@ -15,6 +15,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/analysis/confidence.h"
+#include "Engine/chop/separation_chopper.h"
 #include "Engine/classifiers/classification_passes.h"
 #include "Engine/classifiers/classifier_set.h"
 #include "Engine/classifiers/pack/candidate_confidence.h"
@@ -230,9 +231,19 @@ bool ends_run(const CLUMP& clump) {
          (is_letter(&clump) && letter_test_flags(*clump.letters.front(), LETTER_REC::KNOWN));
 }
 
+// Two letters that lean towards each other may read as one of these, and well: "VV" as a "W".
+bool may_be_two_letters(LETTER_REC& letter, const DLIST<CLUMP>& clumps) {
+  constexpr std::u16string_view READ_FROM_TWO = u"wWvVyYTPp";
+  const CHOICE* first = letter.candidates.front();
+  return first && first->count == 1 &&
+         READ_FROM_TWO.find(static_cast<char16_t>(choice_code(*first, 0))) != READ_FROM_TWO.npos &&
+         try_sepchop(letter, clumps);
+}
+
 // Joins and cuts what stands between two letters that are known in advance, or up to the end of its line. The clump
 // that ends the run, or null.
 CLUMP* prechop_uncovered_run(CLUMP& first, POLY_REGN& region, PRECHOP_COUNTS& counts) {
+  const bool some_are_known = grid_is_built(classifier_set().known_letters);
   CLUMP* const before = region.clumps.get_prev(&first);  // joining may replace the first one
   CLUMP* clump = &first;
   while (clump && !ends_run(*clump)) {
@@ -249,17 +260,20 @@ CLUMP* prechop_uncovered_run(CLUMP& first, POLY_REGN& region, PRECHOP_COUNTS& co
        clump = region.clumps.get_next(clump)) {
     if (engine_state().cancelled()) return nullptr;
     if (!is_letter(clump) || clump_test_flags(*clump, CLUMP::ROW_RUN)) continue;
-    const LETTER_REC& letter = *clump->letters.front();
+    LETTER_REC& letter = *clump->letters.front();
     if (letter_test_flags(letter, SETTLED)) continue;
     if (clump_test_flags(*clump, CLUMP::LETTER_LIKE)) {
       count_marked_clump(*clump, region.clumps.get_next(clump), counts);
       continue;
     }
-    if (letter.own_confidence < DOUBTFUL_LETTER && shape_score(letter) < SURE) {
+    const bool reads_badly = letter.own_confidence < DOUBTFUL_LETTER && shape_score(letter) < SURE;
+    if (reads_badly || (some_are_known && may_be_two_letters(letter, region.clumps))) {
       if (CLUMP* piece = try_chop(*clump, region)) {
         clump = piece;
-        show_letter("cut, last piece", *clump);
+        show_letter("cut, first piece", *clump);
         ++counts.join;
+        // What was cut off may be the part that a broken neighbour lacks.
+        if (some_are_known && try_join(clump, region)) ++counts.split;
         continue;
       }
     }
