@@ -54,7 +54,7 @@ class SPACING {
     bool changed = false;
     for (std::size_t i = text_.size(); i-- > 1;)
       if (changes_[i] != CHANGE::NONE) changed |= apply(i, *words[i - 1], removed);
-    if (kind == REPAIR::BY_FONT && !changed) changed = part_at_capitals(removed);
+    if (kind == REPAIR::BY_FONT && !changed) changed = part_names(removed);
     removed.forget(region_);
     return changed;
   }
@@ -189,25 +189,18 @@ class SPACING {
 
   // --- Names that ran together ---
 
-  // "JohnSmith": a capital behind small letters, when both parts are words.
-  bool part_at_capitals(REMOVED_LETTERS& removed) {
+  // "JohnSmith", "Henry1st": both parts are words.
+  bool part_names(REMOVED_LETTERS& removed) {
     if (!spacing_multiword_fix || region_.multiword_gate != 0 || !dictionary_) return false;
     for (const REGION_WORD& chosen : region_.chosen_words) {
       const std::vector<WORD_ENTRY>& entries = chosen.reading->entries;
       if (word_alt_test_flag(*chosen.alternative, WORD_ALT::EXCLUDED) || entries.size() < 4 ||
           word_choice_test_flags(*chosen.reading, WORD_CHOICE::HEAD))
         continue;
-      const auto code = [&](std::size_t i) { return entries[i].choice ? choice_code(*entries[i].choice, 0) : u16{0}; };
-      if (!ChrUIsUpper(code(0)) || !ChrUIsLower(code(1))) continue;
-      std::size_t at = 2;
-      while (at + 1 < entries.size() && ChrUIsLower(code(at))) ++at;
-      if (at + 1 >= entries.size() || !ChrUIsUpper(code(at)) || !ChrUIsLower(code(at + 1))) continue;
+      const std::size_t at = start_of_second_name(chosen);
+      if (at == 0) continue;
       LETTER_REC *left = entries[at - 1].letter, *right = entries[at].letter;
-      if (!left || !right || left->end_clump != right->first_clump) continue;
       WORD_REC& word = *chosen.alternative->first_word;
-      if (!is_word(*word.first_clump, *right->first_clump) ||
-          !is_word(*right->first_clump, *chosen.alternative->last_word->end_clump))
-        continue;
       // Printed without a space, as the names of firms are: two words, and nothing between them.
       CLUMP* space = word_split_alternative(3, word, *left, *right, region_, removed);
       if (!space) continue;
@@ -217,6 +210,27 @@ class SPACING {
       return true;
     }
     return false;
+  }
+  // At a capital, a figure, or an "l" that may be an "I", with small letters behind it; 0 when there is none. Quotes
+  // and brackets may stand before the first name.
+  std::size_t start_of_second_name(const REGION_WORD& chosen) {
+    const std::vector<WORD_ENTRY>& entries = chosen.reading->entries;
+    const auto code = [&](std::size_t i) { return entries[i].choice ? choice_code(*entries[i].choice, 0) : u16{0}; };
+    std::size_t first = 0;
+    while (first < entries.size() && !ChrUIsAlpha(code(first))) ++first;
+    if (first + 3 >= entries.size() || !ChrUIsUpper(code(first)) || !ChrUIsLower(code(first + 1))) return 0;
+    for (std::size_t at = first + 2; at + 1 < entries.size(); ++at) {
+      const bool may_begin = ChrUIsUpper(code(at)) || ChrUIsDigit(code(at)) || code(at) == 'l';
+      if (may_begin && ChrUIsLower(code(at + 1)) && are_words(chosen, at)) return at;
+      if (!may_begin && !ChrUIsLower(code(at))) return 0;
+    }
+    return 0;
+  }
+  bool are_words(const REGION_WORD& chosen, std::size_t at) {
+    const LETTER_REC *left = chosen.reading->entries[at - 1].letter, *right = chosen.reading->entries[at].letter;
+    return left && right && left->end_clump == right->first_clump &&
+           is_word(*chosen.alternative->first_word->first_clump, *right->first_clump) &&
+           is_word(*right->first_clump, *chosen.alternative->last_word->end_clump);
   }
   bool is_word(CLUMP& start, CLUMP& end) {
     READING_LIST readings;
