@@ -283,7 +283,7 @@ TEST_F(Reading, SmallCapitalsAreFound) {
   ASSERT_TRUE(set_value("runSetSmallcaps", "1"));
   drawn::Page page{.width = 400, .height = 150};
   page.add(drawn::Text{
-      .paragraphs = {{.text = "The letters of S<span size=\"9pt\">ARAH</span> C<span size=\"9pt\">LARA</span> "
+      .paragraphs = {{.text = "The letters of S<span size=\"9pt\">ARAH</span> C<span size=\"9pt\">LARA 1905</span> "
                               "N<span size=\"9pt\">ORTON</span> have been printed twice since then, by Harper and by "
                               "Hall, and never without mistakes.",
                       .font = {.size = 12}}},
@@ -295,7 +295,7 @@ TEST_F(Reading, SmallCapitalsAreFound) {
   std::u16string marked;
   for (const LETTER& letter : letters.letters())
     if (letter.attributes & LETTER_SMALL_CAPITAL) marked += static_cast<char16_t>(letter.code);
-  EXPECT_EQ(marked, u"SARAHCLARANORTON");
+  EXPECT_EQ(marked, u"SARAHCLARA1905NORTON");
   set_value("runSetSmallcaps", "0");
 }
 

@@ -70,6 +70,7 @@ class REGION_SIZES {
         word_alt_set_flag(*words_[end].alternative, WORD_ALT::SMALL_CAPITALS, false);
       if (line) height_before = line_size_classes(begin, end, *line, height_before);
     }
+    mark_figures_between();
     assign_size_fonts();
     assign_neighbour_fonts();
   }
@@ -165,7 +166,7 @@ class REGION_SIZES {
       const u16 code = choice_code(*entry.choice, 0);
       if (ChrUIsLower(code)) choice_set_code(*entry.choice, ChrUConv2Upper(code));
       const i32 height = height_of(*entry.letter, region_.clumps);
-      const bool is_small = !ChrUIsAlpha(code) || std::abs(height - sizes.small) <= std::abs(height - sizes.full);
+      const bool is_small = !ChrUIsAlNum(code) || std::abs(height - sizes.small) <= std::abs(height - sizes.full);
       if (ChrUIsAlpha(code)) {
         (is_small ? small_sum : full_sum) += height;
         ++(is_small ? small : full);
@@ -177,6 +178,20 @@ class REGION_SIZES {
     }
     word_alt_set_flag(*words_[i].alternative, WORD_ALT::SMALL_CAPITALS);
     return {i, small > 0 ? small_sum / small : 0, full > 0 ? full_sum / full : 0};
+  }
+
+  // "CLARA 1905 NORTON": figures between two such words are set like them.
+  void mark_figures_between() {
+    std::vector<WORD_SIZE> marked;
+    for (const WORD_SIZE& figures : figures_) {
+      if (figures.index == 0 || !has_flag(figures.index - 1, WORD_ALT::SMALL_CAPITALS) ||
+          !has_flag(figures.index + 1, WORD_ALT::SMALL_CAPITALS))
+        continue;
+      const auto before = std::ranges::lower_bound(capitals_, figures.index - 1, {}, &WORD_SIZE::index);
+      if (before != capitals_.end()) marked.push_back(mark_small_caps(figures.index, {before->small, before->full}));
+    }
+    capitals_.insert(capitals_.end(), marked.begin(), marked.end());
+    std::ranges::sort(capitals_, {}, &WORD_SIZE::index);
   }
 
   // --- Fonts ---
@@ -254,6 +269,7 @@ class REGION_SIZES {
   // Figures beside small capitals that are as high as these.
   void assign_neighbour_fonts() {
     for (const WORD_SIZE& figures : figures_) {
+      if (has_flag(figures.index, WORD_ALT::SMALL_CAPITALS)) continue;
       const std::size_t beside = figures.index > 0 ? figures.index - 1 : figures.index + 1;
       if (!has_flag(beside, WORD_ALT::SMALL_CAPITALS)) continue;
       const FONTSTAT *own = font_at(figures.index), *other = font_at(beside);
