@@ -49,8 +49,8 @@ MISREAD_STAGE stage_of(const DIFF_PAGE& engine_page, const DIFF_ITEM& word, cons
   return misread_stage(plain_text(error.truth), plain_text(error.read), *letter.word, *letter.region);
 }
 
-// The step over the text that made a wrong letter what it is; empty when none did. Of texts of one length it is told which
-// letters are wrong.
+// The step over the text that made a wrong letter what it is; empty when none did. Of texts of one length it is told
+// which letters are wrong.
 const char* step_that_changed(const DIFF_PAGE& engine_page, const DIFF_ITEM& word, const TEXT_ERROR& error) {
   for (i32 i = word.range.first; i < word.range.end; ++i) {
     const GT_LETTER& letter = engine_page.letters[i];
@@ -72,6 +72,12 @@ const char* reason_of(i32 counter) {
       return "upper or lower case";
     case DIFF_STR::PRUNED:
       return "candidates spell it";
+    case DIFF_STR::REJECTED:
+      return "candidates spell it, and a letter was rejected";
+    case DIFF_STR::MAPPED:
+      return "other cuts would spell it";
+    case DIFF_STR::NOISE_CANDIDATES:
+      return "no candidates for it, and noise beside it";
     case DIFF_STR::AMBIGUOUS:
       return "look-alikes of the candidates spell it";
     case DIFF_STR::NOT_EXPECTED:

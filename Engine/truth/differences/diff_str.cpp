@@ -7,6 +7,9 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/chop/search/letter_chopping.h"
+#include "Engine/classifiers/classifier_set.h"
+#include "Engine/classifiers/pack/gap_scores.h"
 #include "Engine/truth/alignment/letter_chain.h"
 #include "Engine/words/search/spelling.h"
 #include "host/base/log.h"
@@ -72,6 +75,42 @@ bool same_letters(const WORD_CHOICE& a, const WORD_CHOICE& b) {
 int space_between(const GT_LETTER& a, const GT_LETTER& b) {
   if (!a.letter || !b.letter || !a.letter->end_clump || a.letter->end_clump == b.letter->first_clump) return 0;
   return clump_space_kind(*a.letter->end_clump);
+}
+
+constexpr int DETAILS = 6;  // level of the log
+
+std::string text_of(const CHOICE* choice) { return choice ? utf8(choice_codes_string(*choice)) : ""; }
+
+bool has_reject(const WORD_CHOICE& reading) {
+  return std::ranges::any_of(reading.entries, [](const WORD_ENTRY& entry) {
+    return entry.choice && choice_code(*entry.choice, 0) == CODE_REJECT;
+  });
+}
+
+// The candidates that would have spelled the word, and what was taken in their place.
+void log_pruned(const WORD_CHOICE& spelled) {
+  for (const auto& [letter, choice] : spelled.entries) {
+    if (!letter || !choice || (letter->chosen && choice_same_codes(*choice, *letter->chosen))) continue;
+    ZENK_LOG(LOG_GENERAL, DETAILS, "Ch (%d,%d) pruned, kcon=%s, lp=%d ch=%s", letter->box.x0, letter->box.y0,
+             text_of(choice).c_str(), choice->confidence, choice_text(*choice).c_str());
+    if (letter->chosen)
+      ZENK_LOG(LOG_GENERAL, DETAILS, "Ch pruned, winner kcon=%s, ch=%s", text_of(letter->chosen).c_str(),
+               choice_text(*letter->chosen).c_str());
+  }
+}
+
+// Where two readings of the same letters part.
+void log_beaten(const char* counter, const WORD_CHOICE& winner, const WORD_CHOICE& right) {
+  for (std::size_t i = 0; i < std::min(winner.entries.size(), right.entries.size()); ++i) {
+    const WORD_ENTRY &won = winner.entries[i], &lost = right.entries[i];
+    if (won.choice == lost.choice || !won.letter || !won.choice) continue;
+    ZENK_LOG(LOG_GENERAL, DETAILS, "%s: at (%d,%d) beats correct word [%s]->[%s] %s", counter, won.letter->box.x0,
+             won.letter->box.y0, text_of(lost.choice).c_str(), text_of(won.choice).c_str(), utf8(winner.text).c_str());
+  }
+}
+
+const char* class_name(u16 code) {
+  return ChrUIsLower(code) ? "Lower" : ChrUIsUpper(code) ? "Upper" : ChrUIsDigit(code) ? "Digit" : "Punc";
 }
 
 bool is_fixed_pitch(const GT_LETTER& letter) {
@@ -169,8 +208,8 @@ i32 DIFF_STR::cause_of(const DIFF_ITEM& gt_word, const DIFF_ITEM& engine_word, W
   const WORD_CHOICE* winner = word->readings.front();
   for (const WORD_CHOICE* reading : word->readings) {
     if (reading == winner || plain_text(reading->text) != truth) continue;
-    global_log.logger("W_wcherr:top word=%s", utf8(winner->text).c_str());
-    global_log.logger("W_wcherr:correct word=%s", utf8(reading->text).c_str());
+    ZENK_LOG(LOG_GENERAL, DETAILS, "W_wcherr:top word=%s", utf8(winner->text).c_str());
+    ZENK_LOG(LOG_GENERAL, DETAILS, "W_wcherr:correct word=%s", utf8(reading->text).c_str());
     count_readings(*winner, *reading);
     return WRONG_CHOICE;
   }
@@ -179,11 +218,23 @@ i32 DIFF_STR::cause_of(const DIFF_ITEM& gt_word, const DIFF_ITEM& engine_word, W
 
   constexpr int BY_CANDIDATES = 1, BY_CONFUSIONS = 5;  // costs
   const std::vector<u16> codes(truth.begin(), truth.end());
-  const int cost = spell_cost(codes, *word->first_word->first_clump, word->last_word->end_clump);
+  WORD_CHOICE spelled;
+  CLUMP& first = *word->first_word->first_clump;
+  CLUMP* const end = word->last_word->end_clump;
+  const int cost = spell_cost(codes, first, end, &spelled);
   --counter(SCORE_UNDEFINED);
-  if (cost <= BY_CANDIDATES) return PRUNED;
+  if (cost <= BY_CANDIDATES) {
+    log_pruned(spelled);
+    return winner && has_reject(*winner) ? REJECTED : PRUNED;
+  }
   if (cost <= BY_CONFUSIONS) return AMBIGUOUS;
-  return word_alt_test_flag(*word, WORD_ALT::JUNK) ? JUNK : NOT_EXPECTED;
+  if (word_alt_test_flag(*word, WORD_ALT::JUNK)) return JUNK;
+  POLY_REGN* region = letter_at(*engine_page_, engine_word.range.first).region;
+  if (!region) return NOT_EXPECTED;
+  if (cuts_can_spell(codes, first, end, {classifier_set(), language_pack(), *region, word->font_index})) return MAPPED;
+  ZENK_LOG(LOG_GENERAL, DETAILS, "cfs failed to map %s to %s", utf8(winner ? winner->text : u"").c_str(),
+           utf8(truth).c_str());
+  return is_noise_near(*region, engine_word.box) ? NOISE_CANDIDATES : NOT_EXPECTED;
 }
 
 void DIFF_STR::count_readings(const WORD_CHOICE& winner, const WORD_CHOICE& right) {
@@ -194,11 +245,40 @@ void DIFF_STR::count_readings(const WORD_CHOICE& winner, const WORD_CHOICE& righ
             : winner_known ? DICTIONARY_WINNER
                            : DICTIONARY_NEITHER);
   --counter(right.total > winner.total ? SCORE_BETTER : SCORE_WORSE);
-  if (!same_letters(winner, right))
-    --counter(winner.text.size() > right.text.size() && is_part_of(right.text, winner.text) ? WON_BY_INSERTION
-                                                                                            : WON_BY_SEGMENTATION);
+  const bool is_longer = winner.text.size() > right.text.size() && is_part_of(right.text, winner.text);
+  const COUNTER won_by = same_letters(winner, right)
+                             ? winner.letters_score > right.letters_score ? WON_BY_CLASSIFICATION : WON_BY_EXPECTATION
+                         : is_longer ? WON_BY_INSERTION
+                                     : WON_BY_SEGMENTATION;
+  --counter(won_by);
+  if (same_letters(winner, right))
+    log_beaten(NAMES[won_by], winner, right);
   else
-    --counter(winner.letters_score > right.letters_score ? WON_BY_CLASSIFICATION : WON_BY_EXPECTATION);
+    ZENK_LOG(LOG_GENERAL, DETAILS, "%s: [%s]c=%d,s=%d %s", NAMES[won_by], utf8(right.text).c_str(), right.letters_score,
+             right.total, utf8(winner.text).c_str());
+}
+
+// Why a space was seen, or none.
+void DIFF_STR::log_space(const char* kind, const GT_LETTER& left, const GT_LETTER& right) const {
+  if (!log_enabled(DETAILS) || !left.letter || !right.letter || !left.word || !right.word || !left.region) return;
+  const CHOICE *before = left.letter->chosen, *after = right.letter->chosen;
+  if (!before || !after) return;
+  const std::optional<GAP_SCORE> score = gap_score(language_pack(), {*before, *left.letter, *left.word},
+                                                   {*after, *right.letter, *right.word}, *left.region, 0, 0);
+  if (!score) return;
+  const auto word = [](const GT_LETTER& letter) {
+    const WORD_CHOICE* reading = letter.word->readings.front();
+    return reading ? utf8(reading->text) : std::string();
+  };
+  const f64 gap =
+      gap_with_slant(*left.letter, left.word->font_index, *right.letter, right.word->font_index, left.region->clumps);
+  ZENK_LOG(LOG_GENERAL, DETAILS,
+           "%s\t[%s]\t%s\t%s\t%s\t%s\tSpace between %s(%d,%d), %s(%d,%d) gap %.2f/%.2f thr=%.2f, "
+           "letters %.2f (%.2f), spaces %.2f (%.2f)",
+           kind, is_fixed_pitch(left) ? "FP" : "VP", word(left).c_str(), class_name(left.code), word(right).c_str(),
+           class_name(right.code), text_of(before).c_str(), left.box.x0, left.box.y0, text_of(after).c_str(),
+           right.box.x0, right.box.y0, gap, gap + f64{score->pair_gap}, score->threshold, f64{score->letter_mean},
+           f64{score->letter_spread}, f64{score->space_mean}, f64{score->space_spread});
 }
 
 // The spaces that the engine was not sure of, and was right about.
@@ -239,6 +319,7 @@ bool DIFF_STR::check_split(DIFF_ITEM& gt_word) {
     const int kind = clump_space_kind(*before.letter->end_clump);
     if (kind == 0) continue;
     --counter(ADDED_THIN + kind - 1);
+    log_space(NAMES[ADDED_THIN + kind - 1] + 2, before, letter_at(*engine_page_, right.range.first));
     const I2BOX gap(left.box.x1, before.box.y0, right.box.x0, before.box.y1);
     if (is_noise_near(*before.region, gap)) --counter(ADDED_AT_NOISE);
   }
@@ -258,7 +339,9 @@ bool DIFF_STR::check_join(DIFF_ITEM& engine_word) {
     const GT_LETTER& before = letter_at(*engine_page_, at);
     --counter(is_fixed_pitch(before) ? DROPPED_FIXED_PITCH : DROPPED_PROPORTIONAL);
     const int kind = at + 1 < engine_word.range.end ? space_between(before, letter_at(*engine_page_, at + 1)) : 0;
-    --counter(kind == 1 ? DROPPED_THIN : kind == 2 ? DROPPED_THICK : DROPPED_NONE);
+    const COUNTER dropped = kind == 1 ? DROPPED_THIN : kind == 2 ? DROPPED_THICK : DROPPED_NONE;
+    --counter(dropped);
+    if (at + 1 < engine_word.range.end) log_space(NAMES[dropped] + 2, before, letter_at(*engine_page_, at + 1));
     if (kind == 0 && before.region && is_noise_near(*before.region, before.box)) --counter(DROPPED_AT_NOISE);
   }
   return false;

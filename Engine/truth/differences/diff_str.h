@@ -31,11 +31,11 @@ class DIFF_STR : public ERR_COUNT {
     CASE_ONLY,
     AMBIGUOUS,  // look-alikes of the candidates spell it
     PRUNED,     // candidates spell it, and no reading came of them
-    REJECTED,
+    REJECTED,   // the same, and one of its letters was taken for no character
     JUNK,
-    NOISE_CANDIDATES,
-    MAPPED,
-    ABSENT,  // nobody knows the letters behind the word
+    NOISE_CANDIDATES,  // no candidates spell the word, and specks lie about it
+    MAPPED,            // no candidates spell it, but cut in another way its letters would
+    ABSENT,            // nobody knows the letters behind the word
     GT_ERRORS,
     ADDED_THIN,  // spaces that the engine was less and more sure of
     ADDED_THICK,
@@ -88,6 +88,7 @@ class DIFF_STR : public ERR_COUNT {
   i32 cause_of(const DIFF_ITEM& gt_word, const DIFF_ITEM& engine_word, WORD_MATCH match);
   void count_readings(const WORD_CHOICE& winner, const WORD_CHOICE& right);
   void count_spaces(const DIFF_ITEM& engine_word);
+  void log_space(const char* kind, const GT_LETTER& left, const GT_LETTER& right) const;
   bool is_noise_near(const POLY_REGN& region, const I2BOX& box);
 
   struct REREAD_WORD {
