@@ -65,9 +65,7 @@ RECERR paper_of(const MrcClass& state, tagSIZE size, CImage& paper, const CImage
 }
 
 // A mask in one colour for all text of that colour. Shades of the paper leave the selector.
-RECERR mrc_row_layers(MrcClass& state, tagSIZE size) {
-  CImage paper;
-  if (const RECERR code = paper_of(state, size, paper)) return code;
+RECERR mrc_row_layers(MrcClass& state, const CImage& paper) {
   const INK_COLOURS ink(state.selector, state.colours, paper);
   ROW_COLOURS rows = mrc_row_colours(ink.pieces(), resolution_of(state.selector));
 
@@ -104,29 +102,24 @@ RECERR mrc_row_layers(MrcClass& state, tagSIZE size) {
   return ERR_OK;
 }
 
-bool is_whole_page(const std::vector<std::vector<tagRECT>>& imagettes, const CImage& page) {
-  constexpr i64 PERCENT = 90;
+// One photograph, and next to nothing beside it. What passes for text there are its own edges.
+bool is_all_photograph(const std::vector<std::vector<tagRECT>>& imagettes, const CImage& page) {
+  constexpr i64 PERCENT = 85;  // the edges of a picture are ragged
+  if (imagettes.size() != 1) return false;
   const auto area = [](const tagRECT& rect) { return i64{rect.width()} * rect.height(); };
-  return imagettes.size() == 1 && imagettes[0].size() == 1 &&
-         area(imagettes[0][0]) * 100 > area(page.bounds()) * PERCENT;
+  i64 covered = 0;
+  for (const tagRECT& rect : imagettes[0]) covered += area(rect);
+  return covered * 100 > area(page.bounds()) * PERCENT;
 }
 
-RECERR mrc_make_background(MrcClass& state, tagSIZE size) {
+RECERR mrc_make_background(MrcClass& state, const std::vector<std::vector<tagRECT>>& imagettes, tagSIZE size) {
   auto image = std::make_unique<CImage>();
-  if (const RECERR code = paper_of(state, size, *image)) return code;
-  if (const auto imagettes = mrc_find_imagettes(state, *image); !imagettes.empty()) {
-    if (is_whole_page(imagettes, state.colours)) {  // it needs no paper behind it
-      state.layers.push_back({.image = std::make_unique<CImage>(state.colours),
-                              .mask = nullptr,
-                              .place = state.colours.bounds(),
-                              .kind = LAYER_KIND_IMAGETTE});
-      return ERR_OK;
-    }
-    CImage covered;
+  CImage covered;
+  if (!imagettes.empty()) {
     if (!covered.Create(state.colours.width, state.colours.height, 1)) return GetImgErrorCode();
     if (const RECERR code = mrc_imagette_layers(state, imagettes, covered)) return code;
-    if (const RECERR code = paper_of(state, size, *image, &covered)) return code;
   }
+  if (const RECERR code = paper_of(state, size, *image, imagettes.empty() ? nullptr : &covered)) return code;
   state.layers.push_back(
       {.image = std::move(image), .mask = nullptr, .place = state.colours.bounds(), .kind = LAYER_KIND_BACKGROUND});
   return ERR_OK;
@@ -138,16 +131,25 @@ RECERR mrc_make_layers(MrcClass& state, u16 request) {
   if (const RECERR code = mrc_make_selector(state)) return code;
   const tagSIZE page{state.colours.width, state.colours.height};
   const i32 page_dpi = resolution_of(state.colours), selector_dpi = resolution_of(state.selector);
+  const tagSIZE background =
+      size_at(page, page_dpi, layer_dpi(background_resolution, page_dpi, selector_dpi, background_reduction(request)));
+  CImage paper;
+  if (const RECERR code = paper_of(state, background, paper)) return code;
+  const auto imagettes = mrc_find_imagettes(state, paper);
+  if (is_all_photograph(imagettes, state.colours)) {
+    state.layers.push_back({.image = std::make_unique<CImage>(state.colours),
+                            .mask = nullptr,
+                            .place = state.colours.bounds(),
+                            .kind = LAYER_KIND_IMAGETTE});
+    return ERR_OK;
+  }
   if (request & REQUEST_FOREGROUND) {
     const i32 dpi = layer_dpi(foreground_resolution, page_dpi, selector_dpi, foreground_reduction(request));
-    const auto make = sts_bMRCEnableMultiSelectorLayer ? mrc_row_layers : mrc_make_foreground;
-    if (const RECERR code = make(state, size_at(page, page_dpi, dpi))) return code;
+    const RECERR code = sts_bMRCEnableMultiSelectorLayer ? mrc_row_layers(state, paper)
+                                                         : mrc_make_foreground(state, size_at(page, page_dpi, dpi));
+    if (code) return code;
   }
-  if (request & REQUEST_BACKGROUND) {
-    const i32 dpi = layer_dpi(background_resolution, page_dpi, selector_dpi, background_reduction(request));
-    if (const RECERR code = mrc_make_background(state, size_at(page, page_dpi, dpi))) return code;
-  }
-  return ERR_OK;
+  return request & REQUEST_BACKGROUND ? mrc_make_background(state, imagettes, background) : ERR_OK;
 }
 
 }  // namespace zenk

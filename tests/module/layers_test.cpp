@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cmath>
 #include <map>
 #include <memory>
 #include <vector>
@@ -23,6 +24,13 @@ CImage text_page(const char* text) {
   sheet.add(drawn::Text{.paragraphs = {{.text = text, .font = {.size = 12}, .colour = RED}},
                         .columns = {{30, 30, 240, 120}}});
   return drawn::draw(sheet, {.colour = true}).colour;
+}
+
+// Hills and valleys in all tones.
+void draw_photograph(CImage& page) {
+  for (i32 y = 0; y < page.height; ++y)
+    for (i32 x = 0; x < 3 * page.width; ++x)
+      page.row(y)[x] = static_cast<u8>(120 + 60 * std::sin(x / 3 / 37.0) + 55 * std::cos((y + x / 9.0) / 29.0));
 }
 
 struct Layers : testing::Test {
@@ -55,12 +63,15 @@ TEST_F(Layers, TextIsAMaskInItsColour) {
   for (int c = 0; c < 3; ++c) EXPECT_NEAR(colours[0] >> 8 * c & 255, (std::array{RED.r, RED.g, RED.b}[c]), 12);
 }
 
-TEST_F(Layers, ABlankPageIsOneLayer) {
+TEST_F(Layers, BlankPagesAndPhotographsAreOneLayer) {
   CImage page;
   ASSERT_TRUE(page.Create(1200, 1600, 300, 300, 24));
   page.SetRect(nullptr);
   make(page);
   EXPECT_EQ(kinds, (std::map<u32, int>{{LAYER_KIND_BACKGROUND, 1}}));
+  draw_photograph(page);
+  make(page);
+  EXPECT_EQ(kinds, (std::map<u32, int>{{LAYER_KIND_IMAGETTE, 1}}));
 }
 
 }  // namespace
