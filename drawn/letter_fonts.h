@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "drawn/scripts.h"
 #include "host/base/types.h"
 
 namespace zenk::drawn {
@@ -21,7 +22,8 @@ struct LetterFont {
   f64 share = 0;       // of what is drawn; together 1
 };
 
-// All families of one use, or the one that is named. Throws when one is not installed, and names its package.
-std::vector<LetterFont> letter_fonts(FontUse use, std::string_view family = {});
+// All families of one use, or the one that is named, as far as they have the script. Throws when one is not installed,
+// and names its package.
+std::vector<LetterFont> letter_fonts(FontUse use, std::string_view family = {}, Script script = Script::LATIN);
 
 }  // namespace zenk::drawn

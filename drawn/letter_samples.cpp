@@ -364,10 +364,10 @@ LetterSample LetterSamples::operator[](size_t index) const {
 LetterSamples draw_letters(const LetterOrder& order) {
   LetterSamples samples;
   const bool many = order.use == FontUse::train && order.variety >= Variety::wide;
-  samples.fonts_ = letter_fonts(many ? FontUse::many : order.use, order.family);
+  samples.fonts_ = letter_fonts(many ? FontUse::many : order.use, order.family, order.script);
   samples.size_ = order.count;
   samples.batches_.resize((order.count + BATCH - 1) / BATCH);
-  const WordBag words;
+  const WordBag words(order.script);
   const f64 dirt_share = order.variety == Variety::plain ? 0 : order.variety == Variety::usual ? 0.03 : 0.08;
 
   const i32 threads = order.threads > 0 ? order.threads : static_cast<i32>(std::thread::hardware_concurrency());

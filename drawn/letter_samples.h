@@ -45,7 +45,8 @@ struct LetterSample {
 struct LetterOrder {
   size_t count = 0;
   FontUse use = FontUse::train;
-  std::string family;   // only this one
+  std::string family;  // only this one
+  Script script = Script::LATIN;
   bool damaged = true;  // false: as printed, with exact lines
   // `wide` has more faces and more dirt: for a classifier that has room for all of it. `plain` has no dirt.
   Variety variety = Variety::usual;

@@ -14,10 +14,6 @@
 
 namespace zenk::drawn {
 
-// Every character that letters are drawn of: ASCII, the letters of all languages in Latin script that recognition
-// serves, and the signs of ordinary print.
-std::u16string_view letter_alphabet();
-
 struct StripLetter {
   std::u16string_view text;  // one character, or the letters of a ligature
   i32 left = 0, right = 0;   // columns of its box; equal when the font lacks the character

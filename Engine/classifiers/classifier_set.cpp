@@ -49,6 +49,14 @@ bool is_surely_s(const LETTER_REC& letter) {
   return false;
 }
 
+// It knows Latin letters alone: on Greek and Cyrillic pages it would be wrong about every other one.
+void start_csel(CLASSIFIER_SET& set, const CLASSIFIER_SETTINGS& settings) {
+  if (special_script_flag())
+    classifier_module_shutdown(set.slots[CHOICE::CSEL]);
+  else
+    start(set.slots[CHOICE::CSEL], "csel", csel_window, csel_module, settings);
+}
+
 }  // namespace
 
 CLASSIFIER_SET& classifier_set() { return the_set.get(); }
@@ -58,7 +66,7 @@ CLASSIFIER_SET& classifier_set() { return the_set.get(); }
 void classset_init_all(CLASSIFIER_SET& set, const std::string& data_path, u32 resolution,
                        std::span<const u32> languages) {
   const CLASSIFIER_SETTINGS settings{data_path, resolution, languages, true};
-  start(set.slots[CHOICE::CSEL], "csel", csel_window, csel_module, settings);
+  start_csel(set, settings);
   if (orvel_uses_pcc)
     start(set.slots[CHOICE::PCC], "pcc", pcc_window, pcc_module, settings);
   else
@@ -82,7 +90,7 @@ bool classset_can_read(const CLASSIFIER_SET& set) {
 
 i32 classset_register_for_mode(CLASSIFIER_SET& set, const std::string& data_path, u32 resolution,
                                std::span<const u32> languages) {
-  start(set.slots[CHOICE::CSEL], "csel", csel_window, csel_module, {data_path, resolution, languages, true});
+  start_csel(set, {data_path, resolution, languages, true});
   return CHOICE::CSEL;
 }
 

@@ -45,9 +45,10 @@ void add_frequent(const std::string& path, std::string& lines) {
 
 std::shared_ptr<const WORD_LIST> load_system_list(const LANGUAGE& language, const char* name) {
   std::string lines = name ? read_text_file(std::string(SYSTEM_FOLDER) + name).value_or("") : "";
-  if (lines.empty()) return nullptr;
-  if (lines.back() != '\n') lines += '\n';
+  if (name && lines.empty()) return nullptr;
+  if (!lines.empty() && lines.back() != '\n') lines += '\n';
   if (language.counts_fill_list) add_frequent(std::string(FREQUENT_FOLDER) + language.counts + ".lm", lines);
+  if (lines.empty()) return nullptr;
   return std::make_shared<const WORD_LIST>(lines, language.word_letters);
 }
 

@@ -173,7 +173,14 @@ constexpr LANGUAGE ROWS[] = {
      .traits = LOOSE_ACCENTS,
      .zlv = 34,
      .zlv_file = "hungar.lng"},
-    {.number = LANG_ROMANIAN, .name = "Romanian", .locale = "ro", .group = CENTRAL, .counts = "ro_RO", .zlv = 40},
+    {.number = LANG_ROMANIAN,
+     .name = "Romanian",
+     .locale = "ro",
+     .group = CENTRAL,
+     .word_letters = u"aeio",
+     .counts = "ro_RO",
+     .counts_fill_list = true,
+     .zlv = 40},
     {.number = LANG_ALBANIAN, .name = "Albanian", .locale = "sq", .group = CENTRAL, .zlv = 51},
     {.number = LANG_CROATIAN, .name = "Croatian", .locale = "hr", .group = CENTRAL, .zlv = 56},
     {.number = LANG_SLOVAK, .name = "Slovak", .locale = "sk", .group = CENTRAL, .zlv = 76},
@@ -182,10 +189,20 @@ constexpr LANGUAGE ROWS[] = {
      .name = "Turkish",
      .locale = "tr",
      .group = TURKISH,
+     .word_letters = u"o",
      .counts = "tr_TR",
+     .counts_fill_list = true,
      .zlv = 35,
      .zlv_file = "turkish.lng"},
-    {.number = LANG_GREEK, .name = "Greek", .locale = "el", .group = GREEK, .zlv = 36, .zlv_file = "greek.lng"},
+    {.number = LANG_GREEK,
+     .name = "Greek",
+     .locale = "el",
+     .group = GREEK,
+     .word_letters = u"ηήοό",
+     .counts = "el_GR",
+     .counts_fill_list = true,
+     .zlv = 36,
+     .zlv_file = "greek.lng"},
 
     {.number = LANG_ESTONIAN, .name = "Estonian", .locale = "et", .group = BALTIC, .zlv = 49},
     {.number = LANG_LATVIAN, .name = "Latvian", .locale = "lv", .group = BALTIC, .zlv = 68},
@@ -195,6 +212,9 @@ constexpr LANGUAGE ROWS[] = {
      .name = "Russian",
      .locale = "ru",
      .group = CYRILLIC,
+     .word_letters = u"авикосуя",
+     .counts = "ru_RU",
+     .counts_fill_list = true,
      .csel_set = 0,
      .zlv = 13,
      .zlv_file = "russian.lng"},
@@ -215,6 +235,7 @@ constexpr LANGUAGE ROWS[] = {
      .group = CYRILLIC,
      .word_list = "bulgarian",
      .word_letters = u"аевиосуя",
+     .counts = "bg_BG",
      .csel_set = 0,
      .zlv = 74},
 
@@ -301,8 +322,11 @@ class Alphabet {
 };
 
 // Latin letters and what looks like them, in turn.
-constexpr std::u16string_view GREEK_LOOK_ALIKES = u"AΑBΒEΕZΖHΗIΙKΚMΜNΝOΟPΡTΤYΥXΧaαiιkκoοpρuυvνwωxχ";
-constexpr std::u16string_view CYRILLIC_LOOK_ALIKES = u"AАBВEЕHНIІJЈKКMМOОPРCСSЅTТYУXХaаcсeеiіjјoоpрsѕxхyу";
+constexpr std::u16string_view GREEK_LOOK_ALIKES = u"AΑBΒEΕZΖHΗIΙKΚMΜNΝOΟPΡTΤYΥXΧÏΪŸΫaαiιkκoοpρuυvνwωxχóό";
+constexpr std::u16string_view CYRILLIC_LOOK_ALIKES = u"AАBВEЕHНIІJЈKКMМOОPРCСSЅTТYУXХËЁÏЇaаcсeеiіjјoоpрsѕxхyуëёïї";
+// Of these the ones that are not merely alike: Y has other arms than У, and most small Greek letters are rounder.
+constexpr std::u16string_view TWINS =
+    u"AΑBΒEΕZΖHΗIΙKΚMΜNΝOΟPΡTΤYΥXΧÏΪŸΫoοóόAАBВEЕHНIІJЈKКMМOОPРCСSЅTТXХËЁÏЇaаcсeеiіjјoоpрsѕxхyуëёïї";
 
 // `pairs` read from one side to the other: from = 0 replaces the first of a pair, from = 1 the second. 0: not listed.
 char16_t counterpart(std::u16string_view pairs, char16_t code, size_t from = 0) {
@@ -314,6 +338,11 @@ char16_t counterpart(std::u16string_view pairs, char16_t code, size_t from = 0) 
 }  // namespace
 
 std::span<const LANGUAGE> all_languages() { return ROWS; }
+
+char16_t latin_twin(char16_t character) {
+  const char16_t twin = counterpart(TWINS, character, 1);
+  return twin ? twin : character;
+}
 
 const LANGUAGE& language_row(i32 number) {
   const std::size_t place = number >= 0 && number < std::ssize(PLACES) ? PLACES[static_cast<std::size_t>(number)] : 0;

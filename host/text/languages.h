@@ -48,8 +48,8 @@ struct LANGUAGE {
   // How often words are written, as onboard-data names it. Some word lists name few forms, and no names: the frequent
   // words fill them up.
   const char* counts = nullptr;
-  bool counts_fill_list = false;
-  std::string_view elisions;  // a word a line that another must follow: articles without their vowel, and prefixes
+  bool counts_fill_list = false;  // or are all that is known
+  std::string_view elisions;      // a word a line that another must follow: articles without their vowel, and prefixes
 
   // What classifiers call the language.
   u8 csel_set = 12;                // of letters; 12 has those of most languages
@@ -60,6 +60,8 @@ struct LANGUAGE {
 };
 
 std::span<const LANGUAGE> all_languages();
+// The Latin letter that is printed the same as this Greek or Cyrillic one; any other character itself.
+char16_t latin_twin(char16_t character);
 // That of a number; a row without a name, and without traits, for LANG_ALL, LANG_NONE and what is no language.
 const LANGUAGE& language_row(i32 number);
 

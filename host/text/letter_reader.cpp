@@ -10,10 +10,11 @@
 namespace zenk {
 namespace {
 
-constexpr char16_t DOTLESS_I = u'ı';
+constexpr char16_t DOTLESS_I = u'ı', FIRST_GREEK = 0x370;
 
 // The letter without its accent, or 0.
 char16_t base_letter(char16_t letter) {
+  if (letter >= FIRST_GREEK) return 0;
   const u16 base = U2I(letter) & 0xff;
   return base < 0x80 && ChrUIsAlpha(base) && base != letter ? base : 0;
 }
@@ -42,9 +43,12 @@ i32 LetterReader::find(std::u16string_view text) const {
 void LetterReader::set_languages(std::span<const i32> languages) {
   unused_.clear();
   if (languages.empty()) return;
+  const auto has = [](i32 language, char16_t c) {
+    // A Latin letter may stand for its twin in that language.
+    return ChrIsLetterOfLanguage(language, c) || ChrPageModify2Language(nullptr, language, 0, U2I(c)) != U2I(c);
+  };
   const auto is_used = [&](char16_t c) {
-    return c < 0x80 || !ChrUIsAlpha(c) ||
-           std::any_of(languages.begin(), languages.end(), [&](i32 l) { return ChrIsLetterOfLanguage(l, c); });
+    return c < 0x80 || !ChrUIsAlpha(c) || std::ranges::any_of(languages, [&](i32 l) { return has(l, c); });
   };
   for (size_t i = LetterModel::FIRST_TEXT; i < texts_.size(); ++i) {
     const std::u16string& text = texts_[i];

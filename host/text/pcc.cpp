@@ -11,6 +11,7 @@
 #include "host/base/bit_rows.h"
 #include "host/base/log.h"
 #include "host/base/strings.h"
+#include "host/text/languages.h"
 #include "host/text/letter_reader.h"
 
 namespace zenk {
@@ -66,8 +67,17 @@ class GlyphsRead {
   std::vector<Entry> entries_;  // made for the first glyph
 };
 
+// Pages with Greek or Cyrillic text have a file of their own, which knows plain Latin letters, too.
+const char* file_for(const std::vector<i32>& languages) {
+  const auto has = [&](LANGUAGE::GROUP group) {
+    return std::ranges::any_of(languages, [group](i32 language) { return language_row(language).group == group; });
+  };
+  return has(LANGUAGE::CYRILLIC) ? "cyrillic.bin" : has(LANGUAGE::GREEK) ? "greek.bin" : "pcc.bin";
+}
+
 struct Classifier {
   std::string folder;
+  std::string file = "pcc.bin";
   std::string error;
   std::vector<i32> languages;
   std::unique_ptr<LetterReader> reader;
@@ -92,12 +102,16 @@ void _pcc_set_path(const char* folder, i32 /*resolution*/, const i32* languages,
   classifier.folder = folder && *folder ? folder : zTorGetDataPathU8();
   if (!classifier.folder.ends_with('/')) classifier.folder += '/';
   _pcc_set_langs(languages, count);
+  const char* const file = file_for(classifier.languages);
+  if (classifier.file == file) return;
+  classifier.file = file;
+  classifier.reader.reset();
 }
 
 i32 _pcc_init() {
   if (classifier.reader) return 0;
   if (classifier.folder.empty()) classifier.folder = zTorGetDataPathU8();
-  const std::string path = classifier.folder + "pcc.bin";
+  const std::string path = classifier.folder + classifier.file;
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU8(path.c_str(), "rb"), std::fclose);
   if (!file) {
     classifier.error = "missing: " + path;

@@ -1,6 +1,7 @@
 // The host's letter classifier as the engine calls it: one glyph at a time, with a state of its own between the calls.
 //
-// Its knowledge is the file pcc.bin in the data folder; without it `_pcc_init` fails and says why. Answers are codes of
+// Its knowledge is a file in the data folder: pcc.bin, or greek.bin and cyrillic.bin for pages with such a language.
+// Without it `_pcc_init` fails and says why. Answers are codes of
 // this classifier. A code stands for one character, for several that touch in print, or for "not a letter"; the
 // functions at the end turn codes into characters and back. For one thread at a time; `LetterReader` (letter_reader.h)
 // serves many.
@@ -35,8 +36,8 @@ struct PCC_RESULT {
 
 // --- Life ---
 
-// Where pcc.bin lies (null or empty: the data folder), and what `_pcc_set_langs` takes. The resolution changes nothing:
-// the sublines tell how large the print is.
+// Where the files lie (null or empty: the data folder), and the page's languages, which choose one of them. The
+// resolution changes nothing: the sublines tell how large the print is.
 void _pcc_set_path(const char* folder, i32 resolution, const i32* languages, i32 count);
 // Reads the knowledge. 0: ready, also when it was before; else the functions below tell what is wrong.
 i32 _pcc_init();

@@ -15,6 +15,7 @@
 #include "host/base/threshold.h"
 #include "host/loading/page_load.h"
 #include "host/page/page.h"
+#include "host/text/characters.h"
 #include "tests/module/loaded_module.h"
 #include "zenk/zenk.h"
 
@@ -91,6 +92,28 @@ TEST_F(Reading, PlainPrintIsRead) {
     CPage page;
     attach(page, drawing.bw);
     EXPECT_GE(share_read(words_of(drawing), read(page)), 0.97) << font.family << " " << font.size;
+  }
+}
+
+// Letters that both alphabets print the same get that of their word.
+TEST_F(Reading, WordsKeepToOneAlphabet) {
+  const struct {
+    i32 language;
+    const char* text;
+  } rows[] = {{LANG_RUSSIAN,
+               "Все люди рождаются свободными и равными в своём достоинстве и правах. Они наделены разумом и совестью "
+               "и должны поступать в отношении друг друга в духе братства. The same words are read in English, too."},
+              {LANG_GREEK,
+               "Όλοι οι άνθρωποι γεννιούνται ελεύθεροι και ίσοι στην αξιοπρέπεια και τα δικαιώματα. Είναι προικισμένοι "
+               "με λογική και συνείδηση. The same words are read in English, too."}};
+  for (const auto& [language, text] : rows) {
+    drawn::Page page{.width = 400, .height = 300};
+    page.add(drawn::Text{.paragraphs = {{.text = text, .font = {.family = "Liberation Serif", .size = 11}}},
+                         .columns = {{30, 30, 340, 240}}});
+    const drawn::Drawing drawing = drawn::draw(page, {});
+    std::unique_ptr<CPage> loaded;
+    ASSERT_EQ(LoadPage(drawing.bw, {.auto_turn = true, .languages = {language}}, loaded), ERR_OK);
+    EXPECT_GE(share_read(words_of(drawing), read(*loaded)), 0.75) << language;
   }
 }
 

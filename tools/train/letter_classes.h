@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "drawn/letter_samples.h"
+#include "host/text/languages.h"
 #include "host/text/letter_network.h"
 
 namespace zenk::train {
@@ -15,12 +16,18 @@ class LetterClasses {
   explicit LetterClasses(const std::vector<std::u16string>& texts) {
     for (size_t i = LetterModel::FIRST_TEXT; i < texts.size(); ++i) numbers_[texts[i]] = static_cast<i32>(i);
   }
+  // Letters of two scripts that are printed the same are one class, and go by the Latin one.
+  static std::u16string text_of(std::u16string_view letters) {
+    std::u16string text(letters);
+    for (char16_t& letter : text) letter = latin_twin(letter);
+    return text;
+  }
   i32 of(const drawn::LetterSample& sample) const {
     switch (sample.kind) {
       case drawn::SampleKind::letter:
       case drawn::SampleKind::cut:
       case drawn::SampleKind::touching: {
-        const auto found = numbers_.find(std::u16string(sample.text));
+        const auto found = numbers_.find(text_of(sample.text));
         return found == numbers_.end() ? LetterModel::MORE_THAN_A_LETTER : found->second;
       }
       case drawn::SampleKind::apart:

@@ -1,4 +1,5 @@
-// Step `pcc`: the network that tells letters, pcc.bin.
+// Step `pcc`: the network that tells letters, pcc.bin; steps `pcc-greek` and `pcc-cyrillic`: greek.bin and
+// cyrillic.bin, which know plain Latin letters, too.
 //
 // Its classes are the characters that letters are drawn of, the ligatures, the pairs of letters that touch most often,
 // and two for what is no letter.
@@ -20,24 +21,34 @@ namespace {
 
 constexpr i32 PAIRS = 300;
 constexpr i32 FIRST_HIDDEN = 256, SECOND_HIDDEN = 192;
-constexpr size_t SAMPLES = 6'000'000, QUICK_SAMPLES = 600'000;
 constexpr i32 PASSES = 5;
 constexpr f64 LEAST_INK = 0.33;  // of the letters to learn
 
-std::vector<std::u16string> network_classes() {
+struct Network {
+  drawn::Script script;
+  const char* file;
+  size_t samples;
+};
+constexpr Network LATIN{drawn::Script::LATIN, "pcc.bin", 6'000'000};
+constexpr Network GREEK{drawn::Script::GREEK, "greek.bin", 240'000},
+    CYRILLIC{drawn::Script::CYRILLIC, "cyrillic.bin", 800'000};
+
+std::vector<std::u16string> network_classes(drawn::Script script) {
+  const std::u16string_view alphabet = drawn::letter_alphabet(script);
   std::vector<std::u16string> classes(LetterModel::FIRST_TEXT);
-  for (const char16_t c : drawn::letter_alphabet()) classes.emplace_back(1, c);
+  for (const char16_t c : alphabet)
+    if (latin_twin(c) == c || alphabet.find(latin_twin(c)) == alphabet.npos) classes.emplace_back(1, latin_twin(c));
   for (const char16_t* ligature : {u"fi", u"fl", u"ff", u"ffi", u"ffl"}) classes.emplace_back(ligature);
 
   std::map<std::u16string, f64> shares;
-  const drawn::WordBag words;
+  const drawn::WordBag words(script);
   for (const auto& word : words.words())
-    for (size_t i = 0; i + 1 < word.text.size(); ++i) shares[word.text.substr(i, 2)] += word.share;
+    for (size_t i = 0; i + 1 < word.text.size(); ++i)
+      shares[LetterClasses::text_of(word.text.substr(i, 2))] += word.share;
   std::vector<std::pair<f64, std::u16string>> pairs;
   for (const auto& [text, share] : shares) {
-    const bool known = std::all_of(text.begin(), text.end(), [](char16_t c) {
-      return drawn::letter_alphabet().find(c) != std::u16string_view::npos;
-    });
+    const bool known = std::ranges::all_of(
+        text, [&](char16_t c) { return std::ranges::find(classes, std::u16string(1, c)) != classes.end(); });
     if (known && std::find(classes.begin(), classes.end(), text) == classes.end()) pairs.emplace_back(-share, text);
   }
   std::sort(pairs.begin(), pairs.end());
@@ -60,14 +71,17 @@ LetterModel::Layer in_bytes(const FittedLayer& fitted) {
   return layer;
 }
 
-void make_network(const TrainingJob& job) {
+void make_network(const TrainingJob& job, const Network& network) {
   LetterModel model;
-  model.classes = network_classes();
+  model.classes = network_classes(network.script);
   const LetterClasses classes(model.classes);
-  const size_t count = job.quick ? QUICK_SAMPLES : SAMPLES;
+  const size_t count = job.quick ? network.samples / 10 : network.samples;
   show_progress("drawing %zu letters", count);
-  const drawn::LetterSamples samples = drawn::draw_letters(
-      {.count = count, .variety = drawn::Variety::wide, .least_ink = LEAST_INK, .threads = job.threads});
+  const drawn::LetterSamples samples = drawn::draw_letters({.count = count,
+                                                            .script = network.script,
+                                                            .variety = drawn::Variety::wide,
+                                                            .least_ink = LEAST_INK,
+                                                            .threads = job.threads});
   show_progress("%zu letters drawn, %zu classes", samples.size(), model.classes.size());
   const auto fitted =
       fit_network({.sizes = {LETTER_INPUTS, FIRST_HIDDEN, SECOND_HIDDEN, static_cast<i32>(model.classes.size())},
@@ -90,10 +104,15 @@ void make_network(const TrainingJob& job) {
   model.window = fitted[0].weights;
   model.window.insert(model.window.end(), fitted[0].biases.begin(), fitted[0].biases.end());
   for (size_t k = 0; k < model.layers.size(); ++k) model.layers[k] = in_bytes(fitted[k + 1]);
-  job.write("pcc.bin", model.to_bytes());
+  job.write(network.file, model.to_bytes());
 }
 
-const Step step{"pcc", 20, "the network that tells letters", make_network};
+const Step step{"pcc", 20, "the network that tells Latin letters",
+                [](const TrainingJob& job) { make_network(job, LATIN); }};
+const Step greek_step{"pcc-greek", 20, "the same for Greek pages",
+                      [](const TrainingJob& job) { make_network(job, GREEK); }};
+const Step cyrillic_step{"pcc-cyrillic", 20, "the same for Cyrillic pages",
+                         [](const TrainingJob& job) { make_network(job, CYRILLIC); }};
 
 }  // namespace
 }  // namespace zenk::train

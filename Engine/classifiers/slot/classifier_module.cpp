@@ -4,6 +4,7 @@
 
 #include "Core/debug/shown_letter.h"
 #include "Core/ocrclass/characters/font_statistics.h"
+#include "Core/ocrclass/letters/alphabets.h"
 #include "Core/ocrclass/letters/letter_image.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/letters/one_stroke_letters.h"
@@ -182,9 +183,7 @@ class CandidateMerge {
   }
 
   void adapt_to_script(CHOICE& choice) const {
-    if (!special_script_ || choice.count != 1 || choice.codes[0] == CODE_REJECT) return;
-    const u16 internal = U2I(choice.codes[0]);
-    choice_set_code(choice, qI2U(ChrPageModify2Language(engine_state().page, special_language(), 2, internal)));
+    if (special_script_) choice_set_alphabet(choice, ALPHABET::OF_PAGE);
   }
 
   CHOICE& enter(std::unique_ptr<CHOICE> choice) {

@@ -172,6 +172,23 @@ bool candidates_agree(const LETTER_REC& letter) {
   return bullets >= 1 && like + 2 * bullets > others;
 }
 
+// The code of the whole letter when a soft sign has a stroke beside it that is as tall; 0: it stands for itself.
+u16 yeru_code(const CLUMP& sign, const CLUMP& stroke) {
+  constexpr u16 SOFT_SIGN = u'ь', CAPITAL_SOFT_SIGN = u'Ь';
+  const LETTER_REC* letter = letter_of(&sign);
+  const CHOICE* best = letter ? letter->candidates.front() : nullptr;
+  if (!best) return 0;
+  u16 code = choice_code(*best, 0);
+  for (const CHOICE* choice : letter->candidates)
+    if (choice->source == CHOICE::PCC && choice->rank == 0) code = choice_code(*choice, 0);
+  if (code != SOFT_SIGN && code != CAPITAL_SOFT_SIGN) return 0;
+  const I2BOX &a = sign.box, &b = stroke.box;
+  const i32 x_height = sign.baseline - sign.x_line, most_off = a.height() / 6;
+  const bool is_stroke = 5 * b.width() < 3 * x_height && 2 * b.width() < b.height();
+  const bool is_beside = std::abs(b.y0 - a.y0) <= most_off && std::abs(b.y1 - a.y1) <= most_off;
+  return is_stroke && is_beside && 2 * (b.x0 - a.x1) < x_height ? static_cast<u16>(code - 1) : u16{0};
+}
+
 }  // namespace
 
 u16 quote_pair_code(const MARK_PART& first, const MARK_PART& second, const MARK_PART& next) {
@@ -201,6 +218,14 @@ void fix_quotes(POLY_REGN& region) {
   for (CLUMP* clump = region.clumps.front(); clump; clump = region.clumps.get_next(clump))
     if (!clump_space_kind(*clump) && !clump_test_flags(*clump, CLUMP::ROW_RUN_SURE))
       fix_quote(*clump, typographic, region);
+}
+
+void fix_yeru(POLY_REGN& region) {
+  for (CLUMP* clump = region.clumps.front(); clump; clump = region.clumps.get_next(clump)) {
+    const CLUMP* next = region.clumps.get_next(clump);
+    if (!next || clump_space_kind(*clump) || clump_space_kind(*next)) continue;
+    if (const u16 whole = yeru_code(*clump, *next)) force_codes(*clump, *next, {&whole, 1}, region);
+  }
 }
 
 void fix_fractions(POLY_REGN& region) {

@@ -9,6 +9,7 @@ struct CLUMP;
 struct POLY_REGN;
 
 void fix_quotes(POLY_REGN& region);  // and fractions
+void fix_yeru(POLY_REGN& region);    // Cyrillic: the letter of a soft sign and a stroke
 void fix_bullets(POLY_REGN& region);
 void fix_fractions(POLY_REGN& region);
 

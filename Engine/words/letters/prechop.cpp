@@ -292,7 +292,11 @@ void prechop_region(POLY_REGN& region, PRECHOP_COUNTS& counts) {
 
 void fix_and_prechop_regions(i32 total_clumps, std::span<POLY_REGN* const> regions) {
   constexpr i32 BEGIN = 20, SHARE = 4;  // percent
-  for (POLY_REGN* region : regions) fix_quotes(*region);
+  const bool has_yeru = language_group_mask() & LANG_GROUP_CYRILLIC;
+  for (POLY_REGN* region : regions) {
+    if (has_yeru) fix_yeru(*region);
+    fix_quotes(*region);
+  }
   show_page(3, "Fix Quotes", "Fix Bullets", STAGE_KIND::SAME);
   for (POLY_REGN* region : regions) fix_bullets(*region);
   show_page(3, "Fix Bullets", "PreChop", STAGE_KIND::SAME);

@@ -21,6 +21,7 @@
 #include "Engine/words/search/ambiguity_search.h"
 #include "Engine/words/search/letter_repairs.h"
 #include "Engine/words/search/spelling.h"
+#include "Engine/words/search/word_alphabet.h"
 #include "host/base/log.h"
 #include "thresholds/recognition_thresholds.h"
 
@@ -380,6 +381,7 @@ class WORD_WATCH {
 i32 build_alternatives(WORD_ALT& word, int score_mode, POLY_REGN& region, PFSM_FACTORY& dictionary) {
   const LangPack& pack = language_pack();
   word.readings.delete_all();
+  settle_word_alphabet(word, region);
   lp_word_letter_scores(pack, word, region);
   READING_SLOTS slots;
   word.dictionary_readings = lp_word_alternatives(pack, word, region, &dictionary, slots);

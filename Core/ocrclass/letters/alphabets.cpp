@@ -1,0 +1,39 @@
+#include "Core/ocrclass/letters/alphabets.h"
+
+#include <algorithm>
+
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/engine_state.h"
+#include "host/text/characters.h"
+#include "host/text/languages.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr u16 FIRST_GREEK = 0x370;  // Latin letters lie before it
+
+}  // namespace
+
+u16 code_in_alphabet(u16 code, ALPHABET alphabet) {
+  if (!ChrUIsAlpha(code) || (alphabet == ALPHABET::LATIN) != (code >= FIRST_GREEK)) return code;
+  const u16 internal = U2I(code);
+  if (alphabet == ALPHABET::LATIN) return qI2U(ChrPageModify2Language(nullptr, LANG_ENGLISH, 0, internal));
+  for (const u32 language : engine_state().lang_list)
+    if (const u16 changed = ChrPageModify2Language(nullptr, static_cast<i32>(language), 0, internal);
+        changed != internal)
+      return qI2U(changed);
+  return code;
+}
+
+void choice_set_alphabet(CHOICE& choice, ALPHABET alphabet) {
+  for (u16& code : std::span(choice.codes).first(choice.count)) code = code_in_alphabet(code, alphabet);
+}
+
+i32 alphabet_sign(u16 code) {
+  if (!ChrUIsAlpha(code)) return 0;
+  if (code >= FIRST_GREEK) return code_in_alphabet(code, ALPHABET::LATIN) == code;
+  return code_in_alphabet(code, ALPHABET::OF_PAGE) == code ? -1 : 0;
+}
+
+}  // namespace zenk

@@ -1,0 +1,16 @@
+// The alphabets that letters are drawn of: a network is trained on one of them.
+#pragma once
+
+#include <string_view>
+
+#include "host/base/types.h"
+
+namespace zenk::drawn {
+
+enum class Script : u8 { LATIN, GREEK, CYRILLIC };
+
+// Every character of a script that letters are drawn of: ASCII, the letters of all its languages that recognition
+// serves, and the signs of ordinary print.
+std::u16string_view letter_alphabet(Script script = Script::LATIN);
+
+}  // namespace zenk::drawn
