@@ -12,6 +12,7 @@ namespace {
 constexpr u8 NO_ANSWER = 255;
 
 // Later candidates count while they are nearly as sure as the first.
+// CODE_JOIN is not proposed: added to every answer that is not quite sure, it changed one word on 34 scanned pages.
 void finish_result(CSEL_RESULT& result) {
   constexpr int MORE_FOR_E = 13;  // 'e' with a closed or broken eye reads as 'c'
   const int cut_off = result[0].score * 15 / 10 + 6;
