@@ -100,8 +100,10 @@ u32 ColorConsImage(PIXELS* image, u32 mode, PIXELS* indexed, u32* palette, i32 m
 u32 ColorConsPalette(COLOUR_ITEM* items, i32 count, u32* palette, i32 max_colours);
 // One cut through a glyph that holds several characters: x, y, dx, dy. 1 when there is one, else -1.
 i32 orvel_vp_one(GLYPH_RECORD* glyph, i32 characters, u8 strategy, i32* cut);
-// The rectangles that cover a polygon; their number, 0 on failure.
+// The rectangles that cover a polygon; their number, 0 on failure. The array is the caller's, who releases it with
+// free_shape_rects, also when it is empty.
 i32 Poly2Shapet(const POLY_VECT* polygon, tagRECT*& rects);
+void free_shape_rects(tagRECT* rects);
 
 // --- Mixed-raster layers ---
 

@@ -20,10 +20,10 @@ TEST(Exports, TheseAndNoOthers) {
     GetMrcLayersNew GetMrcMemLayers GetPPClumps GetSignatureImage GetVOQCtrls InitOrvel InitRecognition
     LoadMrcMemLayers LocateOrvelZones OrvelLineRemoval OrvelPCON1 OrvelPostProcess OrvelRecognize OrvelSegmentation
     ParseTable Poly2Shapet QuitOrvel RemoveIncompleteObjects RenderOCRImage SegmentText ShutdownRecognition VoteLines
-    orvel_vp_one show_page_close show_page_impl show_voq_impl
+    free_shape_rects orvel_vp_one show_page_close show_page_impl show_voq_impl
     _ZN4zenk6pd_excaSEOS0_ _ZN4zenk6pd_excaSERKS0_)");
   std::set<std::string> missing{std::istream_iterator<std::string>(expected), {}}, unexpected;
-  ASSERT_EQ(missing.size(), 43u);
+  ASSERT_EQ(missing.size(), 44u);
 
   std::FILE* names =
       popen(("nm -D --defined-only --format=just-symbols " + std::string(LoadedModule::PATH)).c_str(), "r");

@@ -16,6 +16,6 @@ std::vector<tagRECT> polygon_rectangles(const POLY_VECT& polygon);
 
 // The same for callers outside: an array to be released with free_shape_rects. 0 and null on failure.
 int Poly2Shape(const POLY_VECT& polygon, tagRECT*& rects);
-void free_shape_rects(tagRECT* rects);
+extern "C" [[gnu::visibility("default")]] void free_shape_rects(tagRECT* rects);  // exported as it is
 
 }  // namespace zenk
