@@ -28,13 +28,14 @@ void write_beside(const char* stem, const char* suffix, const std::string& text)
 void diffall_run(const DLIST<POLY_BASE>& outline_tree, std::span<POLY_REGN* const> regions, const CImage* image,
                  const char* truth, const char* stem, ARRAY_THRESHOLD& result) {
   DIFF_PAGE gt_page, engine_page;
-  std::string problem;
+  std::string problem, doubts;
   global_log.logger("Loading gt file");
-  if (load_gt_file(gt_page, truth, problem) != 0) {
+  if (load_gt_file(gt_page, truth, problem, &doubts) != 0) {
     result = "";
     write_beside(stem, ".gt.txt", "refused\t" + std::string(truth) + "\t" + problem + "\n");
     return;
   }
+  if (!doubts.empty()) write_beside(stem, ".gt.doubts", doubts);
   gt_from_results(engine_page, regions, !_arg_gt.is_set());
   DIFF_ALL set;
   gt_diff_run(set, gt_page, engine_page);

@@ -11,8 +11,9 @@ class ARRAY_THRESHOLD;
 class CImage;
 
 // Writes one line of counters to STEM.gt.ndo and, without its first tab, to `result`; the report for people goes to
-// STEM.gt.txt. An empty stem writes no file. With debug windows on, pictures of what was misread are left in the debug
-// folder; `image` is the page, or null. A true text that cannot be read is all that the report tells then.
+// STEM.gt.txt, and what is doubtful in a marked-up text to STEM.gt.doubts. An empty stem writes no file. With debug
+// windows on, pictures of what was misread are left in the debug folder; `image` is the page, or null. A true text that
+// cannot be read is all that the report tells then.
 //
 // When `_arg_gt` names a file, or `diffstr_refine_noise` is set, the page is rebuilt around the truth afterwards, and
 // its outline tree is written to that file.

@@ -39,6 +39,7 @@ TEST(Cgtest, ComparesAPageWithItsTextAndWithItself) {
   ASSERT_EQ(drawing.bw.Save(folder.file("page.tif").c_str()), 0);
   std::ofstream(folder.file("page.txt")) << drawn::text_of(drawing);
   std::ofstream(folder.file("bad.txt")) << "one\ntwo\x01\n";
+  std::ofstream(folder.file("doubtful.gtxt")) << "#QEVRichGroundTruth\nDear ''Sir\n";
 
   const OUTPUT text = run(folder, "cgtest page.tif page.txt");
   EXPECT_EQ(text.status, 0) << text.text;
@@ -53,6 +54,9 @@ TEST(Cgtest, ComparesAPageWithItsTextAndWithItself) {
   const OUTPUT refused = run(folder, "cgtest page.tif bad.txt");
   EXPECT_EQ(refused.status, 1);
   EXPECT_NE(refused.text.find("line 2 holds a control character"), std::string::npos) << refused.text;
+  const OUTPUT doubted = run(folder, "cgtest page.tif doubtful.gtxt");
+  EXPECT_EQ(doubted.status, 0);
+  EXPECT_NE(doubted.text.find("Double apostrophe"), std::string::npos) << doubted.text;
 }
 
 // Heavy print, whose letters touch.

@@ -31,6 +31,7 @@ constexpr char HELP[] =
 
 Reads the page and compares it with its true text: totals first, then causes and the most frequent confusions, then each
 error with its place. TRUTH is plain text, line by line; or marked-up text (.gtxt), boxes (.xy) or letters (.lcs).
+What is doubtful in a marked-up text goes to the standard error.
 
   --language CODES   the languages of the text, as "de" or "en,fr"; English when left out
   --dpi N            the resolution of the scan, when the file gives none or a wrong one
@@ -147,6 +148,8 @@ int run(const Options& options) {
   if (report.empty()) throw std::runtime_error("the engine has written no report");
   const bool refused = report.starts_with("refused");
   std::fputs(report.c_str(), refused ? stderr : stdout);
+  std::ifstream doubts(folder / "page.gt.doubts");
+  for (std::string doubt; std::getline(doubts, doubt);) std::fprintf(stderr, "%s\n", doubt.c_str());
   return refused ? FAILED : EXIT_SUCCESS;
 }
 

@@ -161,12 +161,22 @@ u16 font_style(u8 font) {
   }
 }
 
-void load_gt_marked_text(DIFF_PAGE& page, const char* path) {
+// Of the remarks on a text, those that its writer should look at. The others tell what was understood.
+std::string doubts_of(std::string_view report) {
+  std::string doubts;
+  for_each_line(report, [&doubts](std::string_view line, std::size_t) {
+    if (line.starts_with("???")) doubts.append(line) += '\n';
+  });
+  return doubts;
+}
+
+void load_gt_marked_text(DIFF_PAGE& page, const char* path, std::string* doubts) {
   std::u16string text;
   for (const std::u16string& line : read_lines(path).lines) text += line + u'\n';
   const GTXT digest = gtxt_digest(text);
   if (!digest.first_error.empty())
     throw BAD_TRUTH("line " + std::to_string(digest.error_line) + ": " + digest.first_error);
+  if (doubts) *doubts = doubts_of(digest.report);
   std::size_t line = 1, line_ends = 0;  // line_ends: in the present run of blanks
   for (const GTXT_ENTRY& entry : digest.entries) {
     GT_LETTER letter;
@@ -293,7 +303,7 @@ void prepare_gt_regions(std::span<POLY_REGN* const> regions) {
   }
 }
 
-i32 load_gt_file(DIFF_PAGE& page, const char* path, std::string& problem) {
+i32 load_gt_file(DIFF_PAGE& page, const char* path, std::string& problem, std::string* doubts) {
   const std::string_view name = path;
   diff_page_clear(page);
   try {
@@ -304,7 +314,7 @@ i32 load_gt_file(DIFF_PAGE& page, const char* path, std::string& problem) {
     else if (name.ends_with(".lcs"))
       load_gt_lcs(page, path);
     else if (name.ends_with(".gtxt"))
-      load_gt_marked_text(page, path);
+      load_gt_marked_text(page, path, doubts);
     else
       load_gt_text(page, path);
     return 0;

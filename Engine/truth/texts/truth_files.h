@@ -10,8 +10,9 @@
 
 namespace zenk {
 
-// 0, or -1 when the file is no true text. `problem` then says why, and in which line or record.
-i32 load_gt_file(DIFF_PAGE& page, const char* path, std::string& problem);
+// 0, or -1 when the file is no true text. `problem` then says why, and in which line or record. `doubts` takes what the
+// writer of a marked-up text should look at, a line for each.
+i32 load_gt_file(DIFF_PAGE& page, const char* path, std::string& problem, std::string* doubts = nullptr);
 
 // Makes the readings and the text of regions whose letters and words are known, as those of a page file.
 void prepare_gt_regions(std::span<POLY_REGN* const> regions);
