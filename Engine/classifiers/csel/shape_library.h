@@ -22,7 +22,7 @@ using SHAPE_CLASS_MASK = std::bitset<MOST_SHAPE_CLASSES>;
 struct SHAPE_CLASS {
   u16 code = 0;                      // class code of its first character
   u16 zones = 0;                     // a bit for each GLYPH_FEATURES::zone in which it occurs
-  u16 lowest = 0, highest = 0xffff;  // 100 * height / width
+  u16 lowest = 0, highest = 0xffff;  // 100 * height / width; read by nothing: the features tell it
   u16 first = 0, count = 0;          // its clusters
 };
 

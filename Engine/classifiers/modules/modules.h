@@ -15,8 +15,6 @@ CLASSIFIER_ENTRIES zlv_module();
 CLASSIFIER_ENTRIES sisits_module();
 CLASSIFIER_ENTRIES stpm_module();  // these two learn the letters of the page
 CLASSIFIER_ENTRIES amm_module();
-// Lets pcc close the gaps between the parts of a broken letter, whose image this is. False: nothing changed.
-bool pcc_join_letter_bitmap(PIXELS& bitmap, const LETTER_REC& letter);
 
 // Knows the letters of a page that comes from a PDF. They stay the caller's, who keeps them as long as the classifier.
 CLASSIFIER_ENTRIES pdf_module(const CLetterCont& letters);

@@ -112,11 +112,4 @@ CLASSIFIER_ENTRIES pcc_module() {
   return {.control = control, .classify_image = classify, .classify_image_forced = score_codes, .shutdown = shut_down};
 }
 
-bool pcc_join_letter_bitmap(PIXELS& bitmap, const LETTER_REC& letter) {
-  constexpr i32 MODE = 1;
-  constexpr u32 CHANGED = 0xff;
-  return hand_over(bitmap, letter) && (_pcc_join_bitmap(MODE) & CHANGED) != 0 &&
-         _pcc_get_bitmap(bitmap.image_data(), bitmap.x_size(), bitmap.y_size(), bitmap.bytes_per_line());
-}
-
 }  // namespace zenk

@@ -12,6 +12,8 @@
 namespace zenk {
 
 // --- Word machines ---
+// They are read because the files hold them, and nothing asks them: ours accept no word. Words are looked up in the
+// dictionaries.
 // The shape file has one; a language file has several, the last of which has the key 12, and strings behind them. One
 // of the key 48 tells that the files are made for ordinary print.
 void zlv_read_models(ZLV_ENGINE& engine, CIoObj& stream, bool is_shape_file);

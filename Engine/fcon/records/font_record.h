@@ -33,8 +33,6 @@ struct FCON_FONT {
 // The fonts of a page. GALLEY_LETTER::font counts groups until the fonts are built, and fonts from then on; both begin
 // with 1, entry 0 stands for none.
 struct FCON_PAGE_CTX {
-  static constexpr std::size_t MOST_FONTS = 39;  // entry 0 counts
-
   std::vector<FCON_FONT> groups{1}, fonts{1};
 
   const FCON_FONT& font(i32 index) const { return fonts[index]; }
