@@ -145,6 +145,7 @@ RECERR pparseface_locate(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBA
 
   const RECERR code = RunPageDecomposition(context);
   page.imagettes_built = context.imagettes_built;
+  if (zconv_debug_displayAllZones) show_zones("The Zones After Pparse", page);
   if (code == ERR_OK && WillArabicImproveLatinRun(page, 17)) CollectPageParseLetters(context);
   ReleaseCtxImage(context);
   classset_shutdown_pdf(classifier_set());

@@ -15,6 +15,7 @@
 #include "Orvel/records/page_context.h"
 #include "Orvel/records/page_descriptor.h"
 #include "Orvel/zones/tagged_pdf.h"
+#include "Orvel/zones/zone_conversion.h"
 #include "host/base/log.h"
 #include "host/base/memory.h"
 #include "host/base/settings.h"
@@ -159,6 +160,7 @@ void PostProcess::clean_up_zones() {
 }
 
 void PostProcess::show_result() {
+  if (zconv_debug_displayAllZones) show_zones("The Zones After Postprocess", page);
   show_page_view("Zones, frames, rule-lines", &page, nullptr, 0);
   run("SetMakeUpEOFFlags", [&] { SetMakeUpEOFFlags(page); });
   show_page_view("Final", &page, nullptr, 0);

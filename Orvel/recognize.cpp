@@ -53,15 +53,13 @@ void prepare_letters(const LocateOrvelCtx& context) {
   if (blocking_run_vectchop && context.page.GetImage(IMAGE_PAGE_PARSE)) {
     const PIXELS image(*context.page.GetImage(IMAGE_PAGE_PARSE));
     vectchop_regions(context.text_blocks);
-    if (orvelcore_fpmultifix) {
-      PITCH_SUBSETS subsets;
-      split_regions_by_pitch(context.text_blocks, subsets);
-      detect_fixed_pitch(subsets.regions, image.x_resolution());
-      ZENK_LOG(LOG_JOB, 6, "Done detect_fixed_pitch");
-      eggslice_dot_matrix_regions(subsets.regions);
-      count_pitch_stats(subsets.regions);
-      merge_regions_by_pitch(subsets);
-    }
+    PITCH_SUBSETS subsets;
+    split_regions_by_pitch(context.text_blocks, subsets, orvelcore_fpmultifix != 0);
+    detect_fixed_pitch(subsets.regions, image.x_resolution());
+    ZENK_LOG(LOG_JOB, 6, "Done detect_fixed_pitch");
+    eggslice_dot_matrix_regions(subsets.regions);
+    count_pitch_stats(subsets.regions);
+    merge_regions_by_pitch(subsets);
   }
   attach_clumps_to_lines(context.text_blocks);
   if (CImage* image = context.page.GetImage(IMAGE_PAGE_PARSE))

@@ -26,7 +26,7 @@ extern INT_THRESHOLD polyvect_fix_subboxtbchop;       // second way to trim regi
 // Level of a debug window that the store does not know; 2 and more show it.
 extern INT_THRESHOLD fpdetect_debug_level;  // fixed pitch
 
-// Results that the host reads by name: how pieces of text and of noise score when noise is removed.
+// Results that the host may read by name. They stay 0: noise is told line by line, and no piece of it gets a score.
 extern FLOAT_THRESHOLD _Info_mean_text_tlm;   // mean score of the text
 extern FLOAT_THRESHOLD _Info_mean_noise_tlm;  // mean score of the noise
 extern INT_THRESHOLD _Info_text_tlmge2;       // text with a score of 2 and more

@@ -7,7 +7,7 @@ namespace zenk {
 
 // How two texts are matched.
 extern INT_THRESHOLD diffstr_beamsize;             // matches of each line that the search keeps
-extern DOUBLE_THRESHOLD diffstr_width_threshold;   // a match gives way only to one narrower by more than this
+extern DOUBLE_THRESHOLD diffstr_width_threshold;   // nothing reads it: matches are chosen by their scores
 extern DOUBLE_THRESHOLD diffstr_yfilter_fraction;  // a line drops matches that score below this share of its best
 extern DOUBLE_THRESHOLD diffstr_linematch_limit;   // mean number of matches to a line that calls for the dense search
 extern INT_THRESHOLD diffstr_cfs_enabled;   // longest text, in characters, tried with a mapping of its letters too

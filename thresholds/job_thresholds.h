@@ -14,7 +14,7 @@ extern INT_THRESHOLD cpparse_createedgemap;   // finds the edges of the page as 
 extern INT_THRESHOLD cpparse_scannedimage;    // scanned: changes along the rows, times this, exceed the area
 extern INT_THRESHOLD pparse_procpaletteimg;   // parses the palette image in place of the 1-bit one
 extern INT_THRESHOLD orv_vie_disables_eng;    // Vietnamese switches English off
-extern INT_THRESHOLD orvelcore_fpmultifix;    // finds fixed pitch and dot matrix print in the core stage
+extern INT_THRESHOLD orvelcore_fpmultifix;    // finds the pitch of each text size by itself; 0: one for a whole region
 extern INT_THRESHOLD mrc_signaturelininess;   // strokes at least half as line-like as this are lines, no signature
 extern INT_THRESHOLD zconv_rendering_method;  // draws the outlines inside zones; 0 the clumps of each region
 extern INT_THRESHOLD zconv_debug_bullets;     // turns signs at the start of lines into bullets
@@ -41,7 +41,7 @@ extern ARRAY_THRESHOLD save_bwimage;             // page in black and white
 extern ARRAY_THRESHOLD _save_pparseinputtiff;    // image that page parse takes
 extern ARRAY_THRESHOLD _save_noisemap;           // noise map
 extern ARRAY_THRESHOLD _save_image_file_in_cot;  // image of each component while outlines are followed
-extern ARRAY_THRESHOLD _save_pdfauto_tiff;       // pages that come from PDF; a new name starts a new file
+extern ARRAY_THRESHOLD _save_pdfauto_tiff;       // nothing reads it: PDF pages are saved as any other
 
 // Dumps of outlines, lines and zones.
 extern ARRAY_THRESHOLD _save_outline_tree;                     // tree of a region
@@ -49,7 +49,7 @@ extern ARRAY_THRESHOLD _save_outline_tree_before_text_decomp;  // page before it
 extern ARRAY_THRESHOLD _save_outline_tree_after_text_decomp;   // page after its text is found
 extern ARRAY_THRESHOLD _save_outline_tree_after_blocking;      // page after blocking
 extern ARRAY_THRESHOLD pparse_save_baseline;                   // baselines
-extern ARRAY_THRESHOLD _save_pdfauto_zone;       // zones of pages that come from PDF; a new name starts a new file
+extern ARRAY_THRESHOLD _save_pdfauto_zone;       // nothing reads it: their zones are saved as those of any page
 extern ARRAY_THRESHOLD _save_aftertablebinzone;  // zones once the letters lie in their table cells
 extern ARRAY_THRESHOLD _save_postprocbinzone;    // zones at the end of post-processing
 
@@ -68,7 +68,7 @@ extern INT_THRESHOLD zconv_debug_displayzones;         // zones and clumps while
 extern INT_THRESHOLD cpparse_displaycolorregions;      // colour regions with the colours of the tables
 extern INT_THRESHOLD pparse_PDF_displaybitmaps;        // bitmaps of a PDF page
 extern INT_THRESHOLD pparse_PDF_displaypageimage;      // image made from a PDF page
-extern INT_THRESHOLD pparse_PDF_displaycrossinglines;  // lines of a PDF page that cross
+extern INT_THRESHOLD pparse_PDF_displaycrossinglines;  // nothing reads it
 
 // Nothing reads these; stored settings may still name them.
 extern INT_THRESHOLD pparse_processtextintables;  // text inside tables

@@ -11,9 +11,9 @@ extern INT_THRESHOLD zero_out_ptrs_to_outlines_to_be_deleted;  // forgets outlin
 
 // Repair of characters that touch a line; lengths in pixels.
 extern INT_THRESHOLD touchline_touchchar_ImproveTouchingCharacters;  // runs the repair
-extern INT_THRESHOLD touchline_touchchar_DistanceFromGap;            // looked at on each side of a gap in the line
+extern INT_THRESHOLD touchline_touchchar_DistanceFromGap;            // nothing reads it: the whole edge is looked at
 extern INT_THRESHOLD touchline_touchchar_MeanCalculatingLength;      // edge beside the gap that shows how the line runs
-extern INT_THRESHOLD touchline_touchchar_MinHupSize;    // smallest bump on the line that belongs to a character
+extern INT_THRESHOLD touchline_touchchar_MinHupSize;    // nothing reads it: the wear of the edge tells what stands out
 extern INT_THRESHOLD touchline_touchchar_MaxTruncSize;  // most steps by which a piece of edge is cut back, at 300 dpi
 
 // Windows.
@@ -33,7 +33,7 @@ extern INT_THRESHOLD touchline_displaylineremovalfailure;     // lines that coul
 
 // Nothing reads these; stored settings may still name them.
 extern INT_THRESHOLD touchline_touchchar_MaxStretchSize;    // most steps by which a piece of edge is drawn out
-extern INT_THRESHOLD touchline_touchchar_MaxConnectLength;  // pieces of edge closer than this are joined, steps
+extern INT_THRESHOLD touchline_touchchar_MaxConnectLength;  // but this: closer pieces of edge are joined, steps
 extern INT_THRESHOLD touchline_display_outlines_x;          // outlines that lie flat
 extern INT_THRESHOLD touchline_display_outlines_y;          // upright outlines
 

@@ -24,7 +24,7 @@ extern INT_THRESHOLD pparse_minclumps_threshold;    // and takes in text of fewe
 extern INT_THRESHOLD pparse_retypeboxregn_old;      // keeps both limits where text and pictures lie side by side
 extern DOUBLE_THRESHOLD pparse_rectnewdecratio;     // a rectangle that covers more of the page than this is its frame
 extern INT_THRESHOLD pparse_consolidateregionsthr;  // a picture with more pieces of text than this takes them in
-extern INT_THRESHOLD pparse_fixpitch_run;           // passes the skew of the page on to the column cuts
+extern INT_THRESHOLD pparse_fixpitch_run;           // nothing reads it: pitch is found later, line by line
 
 // Neighbours: how far a clump looks for others, measured in clumps.
 extern DOUBLE_THRESHOLD edges_neighbour_search_Latin_x;         // along the line

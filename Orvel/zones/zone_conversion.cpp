@@ -277,15 +277,30 @@ RECERR zconv_blocks_to_zones(CPage& page, const ZONE_SOURCE& source) {
   return ERR_OK;
 }
 
+constexpr i32 TEXT = 7, TABLE = 3, PICTURE = 5;  // colours
+
 void show_block_list(const char* title, std::span<POLY_REGN* const> text_blocks,
                      std::span<POLY_REGN* const> nontext_blocks) {
-  constexpr i32 TEXT = 7, TABLE = 3, PICTURE = 5;
   const std::unique_ptr<MANWIN> window = create_image_window(title);
   if (!window) return;
   for (const POLY_REGN* region : text_blocks)
     display_outline(*region, *window, region->type == TEXT_REGN ? TEXT : TABLE);
   for (const POLY_REGN* region : nontext_blocks)
     display_outline(*region, *window, is_picture(*region) ? PICTURE : TABLE);
+  window->update();
+}
+
+void show_zones(const char* title, CPage& page) {
+  const CImage* const image = page.GetImage(IMAGE_PAGE_PARSE);
+  if (!image) return;
+  const std::unique_ptr<MANWIN> window = MANWIN::create_window(title, {0, 0, image->width, image->height});
+  if (!window) return;
+  window->image(0, 0, *image);
+  for (int i = 0; i < page.OCRZoneCount(); ++i) {
+    const CZone& zone = page.OCRZone(i);
+    window->pen_color(zone.type == WT_TABLE ? TABLE : zone.type == WT_GRAPHIC ? PICTURE : TEXT);
+    for (const tagRECT& rect : zone.rects) window->rectangle(to_box(rect));
+  }
   window->update();
 }
 

@@ -249,7 +249,7 @@ void count_characters(POLY_REGN& region) {
 
 }  // namespace
 
-void split_regions_by_pitch(TEXT_BLOCKS regions, PITCH_SUBSETS& subsets) {
+void split_regions_by_pitch(TEXT_BLOCKS regions, PITCH_SUBSETS& subsets, bool by_size) {
   for (POLY_REGN* region : regions) {
     const BK_REGN* const text = blocking_of(*region);
     if (!text) continue;
@@ -259,7 +259,7 @@ void split_regions_by_pitch(TEXT_BLOCKS regions, PITCH_SUBSETS& subsets) {
     for (LINE_REC *line = region->lines.front(), *next = nullptr; line; line = next) {
       next = region->lines.get_next(line);
       const XheightRecord* const size = blocking_of(*line).text_sizes.front();
-      if (before && size && !have_one_size(*size, *before)) {
+      if (by_size && before && size && !have_one_size(*size, *before)) {
         auto piece = std::make_unique<POLY_REGN>();
         region_copy(*piece, *region);
         piece->bk_regn = std::make_unique<BK_REGN>(static_cast<const REGION_STATISTICS&>(*text));

@@ -18,12 +18,12 @@ void detect_dot_matrix(TEXT_BLOCKS regions, i32 x_resolution);
 // lines into cells. With `dot_matrix_only` other regions stay as they are.
 void detect_fixed_pitch(TEXT_BLOCKS regions, i32 x_resolution, bool dot_matrix_only = false);
 
-// Regions parted where their text size changes, so that each size has a pitch of its own.
+// Regions parted where their text size changes, so that each size has a pitch of its own; whole ones without `by_size`.
 struct PITCH_SUBSETS {
   std::vector<POLY_REGN*> regions;                 // each region, then its further pieces
   std::vector<std::unique_ptr<POLY_REGN>> pieces;  // hold lines of the regions for a while
 };
-void split_regions_by_pitch(TEXT_BLOCKS regions, PITCH_SUBSETS& subsets);
+void split_regions_by_pitch(TEXT_BLOCKS regions, PITCH_SUBSETS& subsets, bool by_size = true);
 // Gives all lines back. The pitch of a piece stays with its first line (LINE_REC::line_ext).
 void merge_regions_by_pitch(PITCH_SUBSETS& subsets);
 
