@@ -115,7 +115,9 @@ RECERR DeleteMrcLayers(MrcLayerSet* layers);
 RECERR DeleteMrcInfo(MrcClass* info);
 RECERR ConsolidateBG(CPage* page, i32 mode, CImage* image, i32 max_step, CImage** result);
 RECERR GetMrcMemLayers(CPage* page, MrcMemLayerSet** layers);  // never hands out any
+// Makes a page of layers that are image files in memory; it is the caller's.
 RECERR LoadMrcMemLayers(MrcMemLayerSet* layers, CPage** page);
+// Frees a set that was made with malloc, as were its entries and their data.
 RECERR DeleteMrcMemLayers(MrcMemLayerSet* layers);
 
 // --- Debug views: nothing unless the threshold zenk_show_page is set ---

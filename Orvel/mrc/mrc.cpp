@@ -92,7 +92,5 @@ RECERR delete_mrc_layers(MrcLayerSet& set) {
 
 RECERR delete_mrc_info(MrcClass&) { return ERR_NOT_BUILT; }
 RECERR consolidate_background(CPage&, i32, const CImage&, i32, CImage*&) { return ERR_NOT_BUILT; }
-RECERR load_memory_layers(const MrcMemLayerSet&, CPage*&) { return ERR_NOT_BUILT; }
-RECERR delete_memory_layers(MrcMemLayerSet&) { return ERR_NOT_BUILT; }
 
 }  // namespace zenk

@@ -16,8 +16,10 @@ RECERR delete_mrc_layers(MrcLayerSet& layers);
 RECERR delete_mrc_info(MrcClass& info);
 // Flattens the main colours of a background into single ones.
 RECERR consolidate_background(CPage& page, i32 mode, const CImage& image, i32 max_step, CImage*& result);
-// Composes a page from layers that are image files in memory.
+// Composes a page from layers that are image files in memory: image 2 shows it, image 3 is its ink. A set without
+// layers gives none.
 RECERR load_memory_layers(const MrcMemLayerSet& layers, CPage*& page);
+// Ends a set that was made with malloc, as were its entries and their data.
 RECERR delete_memory_layers(MrcMemLayerSet& layers);
 
 }  // namespace zenk

@@ -1,10 +1,16 @@
 // Mixed-raster layers, as a host gets them.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <array>
 #include <cmath>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <map>
 #include <memory>
+#include <string>
+#include <tuple>
 #include <vector>
 
 #include "drawn/drawn_page.h"
@@ -72,6 +78,46 @@ TEST_F(Layers, BlankPagesAndPhotographsAreOneLayer) {
   draw_photograph(page);
   make(page);
   EXPECT_EQ(kinds, (std::map<u32, int>{{LAYER_KIND_IMAGETTE, 1}}));
+}
+
+// A file of the image, in memory that free() takes.
+MrcMemLayer in_memory(const CImage& image, const tagRECT& place) {
+  const std::filesystem::path path = std::filesystem::temp_directory_path() / ("layer-" + std::to_string(getpid()));
+  EXPECT_EQ(image.Save(path.c_str()), 0);
+  MrcMemLayer layer{.size = static_cast<i32>(std::filesystem::file_size(path)),
+                    .left = place.left,
+                    .top = place.top,
+                    .right = place.right,
+                    .bottom = place.bottom};
+  layer.data = static_cast<u8*>(std::malloc(static_cast<std::size_t>(layer.size)));
+  std::ifstream(path, std::ios::binary).read(reinterpret_cast<char*>(layer.data), layer.size);
+  std::filesystem::remove(path);
+  return layer;
+}
+
+TEST_F(Layers, FilesInMemoryBecomeAPage) {
+  CImage text, picture;
+  ASSERT_TRUE(text.Create(400, 300, 1) && picture.Create(50, 40, 24));  // the picture is black
+  const tagRECT letter{20, 20, 40, 60};
+  text.SetRect(&letter);
+  auto* const set = static_cast<MrcMemLayerSet*>(std::calloc(1, sizeof(MrcMemLayerSet)));
+  set->entries = static_cast<MrcMemLayer*>(std::calloc(2, sizeof(MrcMemLayer)));
+  set->count = 2, set->xScaleNum = set->yScaleNum = 2, set->xScaleDen = set->yScaleDen = 1, set->bitsPerPixel = 24;
+  set->entries[0] = in_memory(text, {});
+  set->entries[1] = in_memory(picture, {100, 50, 250, 90});  // doubled, and reaching over the page's edge
+  CPage* made = nullptr;
+  ASSERT_EQ(EXPORT(module, LoadMrcMemLayers)(set, &made), ERR_OK);
+  const std::unique_ptr<CPage> page(made);
+  const CImage &colours = *page->GetImage(IMAGE_PREPROCESSED), &ink = *page->GetImage(IMAGE_PAGE_PARSE);
+  for (const auto& [x, y, is_ink] : {std::tuple{30, 30, true}, {10, 10, false}, {190, 120, false}, {399, 101, true}}) {
+    EXPECT_EQ(colours.GetPixel(x, y), is_ink ? 0 : 0xffffff) << x << ',' << y;
+    EXPECT_EQ(ink.GetPixel(x, y), is_ink ? 1u : 0u) << x << ',' << y;
+  }
+  set->entries[1].size /= 2;  // a file that is cut short
+  made = nullptr;
+  EXPECT_NE(EXPORT(module, LoadMrcMemLayers)(set, &made), ERR_OK);
+  EXPECT_EQ(made, nullptr);
+  EXPECT_EQ(EXPORT(module, DeleteMrcMemLayers)(set), ERR_OK);
 }
 
 }  // namespace
