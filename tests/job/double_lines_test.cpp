@@ -30,11 +30,11 @@ TEST(DoubleLines, AreTwoThatRunSideBySide) {
   page.InsertLine(-1, line(1510, 100, 1510, 900, RLINE_FRAME_SIDE));
   merge_double_lines(page);
   ASSERT_EQ(page.LineCount(), 7);
-  EXPECT_EQ(page.Line(0).style, 2u);
+  EXPECT_EQ(+page.Line(0).style, 2u);  // a copy: the record is packed, and nothing may refer to its field
   EXPECT_EQ(page.Line(0).y1, 105);
   EXPECT_EQ(page.Line(0).width, 14);
   EXPECT_EQ(page.Line(1).y1, 118);
-  EXPECT_EQ(page.Line(4).style, 2u);
+  EXPECT_EQ(+page.Line(4).style, 2u);
   EXPECT_EQ(page.Line(4).x2, 1007);
   delete_styled_lines(page);  // upright ones carry the flag of sides, too
   EXPECT_EQ(page.LineCount(), 4);
