@@ -181,7 +181,7 @@ constexpr LANGUAGE ROWS[] = {
      .counts = "ro_RO",
      .counts_fill_list = true,
      .zlv = 40},
-    {.number = LANG_ALBANIAN, .name = "Albanian", .locale = "sq", .group = CENTRAL, .zlv = 51},
+    {.number = LANG_ALBANIAN, .name = "Albanian", .locale = "sq", .group = CENTRAL, .csel_set = 1, .zlv = 51},
     {.number = LANG_CROATIAN, .name = "Croatian", .locale = "hr", .group = CENTRAL, .zlv = 56},
     {.number = LANG_SLOVAK, .name = "Slovak", .locale = "sk", .group = CENTRAL, .zlv = 76},
     {.number = LANG_SLOVENIAN, .name = "Slovenian", .locale = "sl", .group = CENTRAL, .zlv = 77},
