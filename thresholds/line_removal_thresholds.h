@@ -15,6 +15,7 @@ extern INT_THRESHOLD touchline_touchchar_DistanceFromGap;            // nothing 
 extern INT_THRESHOLD touchline_touchchar_MeanCalculatingLength;      // edge beside the gap that shows how the line runs
 extern INT_THRESHOLD touchline_touchchar_MinHupSize;    // nothing reads it: the wear of the edge tells what stands out
 extern INT_THRESHOLD touchline_touchchar_MaxTruncSize;  // most steps by which a piece of edge is cut back, at 300 dpi
+extern INT_THRESHOLD touchline_touchchar_MaxConnectLength;  // closer pieces of edge are joined, steps
 
 // Windows.
 extern INT_THRESHOLD touchline_display_outlines;              // outlines in the search for lines
@@ -32,9 +33,8 @@ extern INT_THRESHOLD touchline_display_tabletype1;            // tables of the f
 extern INT_THRESHOLD touchline_displaylineremovalfailure;     // lines that could not be removed
 
 // Nothing reads these; stored settings may still name them.
-extern INT_THRESHOLD touchline_touchchar_MaxStretchSize;    // most steps by which a piece of edge is drawn out
-extern INT_THRESHOLD touchline_touchchar_MaxConnectLength;  // but this: closer pieces of edge are joined, steps
-extern INT_THRESHOLD touchline_display_outlines_x;          // outlines that lie flat
-extern INT_THRESHOLD touchline_display_outlines_y;          // upright outlines
+extern INT_THRESHOLD touchline_touchchar_MaxStretchSize;  // most steps by which a piece of edge is drawn out
+extern INT_THRESHOLD touchline_display_outlines_x;        // outlines that lie flat
+extern INT_THRESHOLD touchline_display_outlines_y;        // upright outlines
 
 }  // namespace zenk

@@ -22,7 +22,7 @@ struct LETTER_REC;
 enum SPECIAL_CODE : u16 {
   CODE_NULL = 0,   // no reading
   CODE_SPLIT = 2,  // the letter should be split
-  CODE_JOIN = 13,  // the letter should be joined with a neighbour
+  CODE_JOIN = 13,  // may be several letters
   CODE_REJECT = 15,
   CODE_BREAK = 31,  // a space that is not there: second candidate of an inserted space
   CODE_SPACE = 32,
