@@ -15,8 +15,9 @@ namespace {
 
 // Resolutions that a scan is taken for on trial. A small one is enlarged by the first, a large one reduced by the last.
 constexpr i32 ENLARGED = 175, AS_IT_IS = 350, REDUCED = 600;
-constexpr i64 SMALL_SCAN = 5'000'000;  // pixels
-constexpr f32 SENSIBLE = 0.75f;        // share of a text's letters; no other scale finds much more
+constexpr i64 SMALL_SCAN = 5'000'000;   // pixels
+constexpr i64 LARGE_SCAN = 30'000'000;  // a plan or a map, slow to read and full of names, or sharp enough as it is
+constexpr f32 SENSIBLE = 0.75f;         // share of a text's letters; no other scale finds much more
 
 struct ROWS {
   f64 top = 0, bottom = std::numeric_limits<f64>::max();
@@ -119,6 +120,7 @@ RECERR read_better(const char* path, int page_number, const LoadOptions& options
     const RECERR unpacked = read_image_file(path, page_number, false, options.stopped, picture);
     if (unpacked == ERR_CANCELLED) return unpacked;
     if (unpacked || !from_pix(picture.pix.get(), scan) || !has_square_pixels(scan)) return ERR_OK;
+    if (i64{scan.width} * scan.height > LARGE_SCAN) return ERR_OK;
     picture.pix.reset();
     if (const RECERR code = find_better_dpi(scan, *page, report.dpi, options, read, better, other)) return code;
   }
