@@ -95,7 +95,7 @@ TEST_F(DrawnPage, LinesSideBySideAreDouble) {
   add_line(100, 100, 800, 100);
   drawn_lines::make_double_lines(page);
   ASSERT_EQ(page.LineCount(), 2);
-  EXPECT_EQ(page.Line(0).style, 2u);
+  EXPECT_EQ(+page.Line(0).style, 2u);
   EXPECT_EQ(page.Line(0).y1, 106);
   EXPECT_EQ(page.Line(0).width, 15);
   EXPECT_EQ(page.Line(1).y2, 900);  // upright ones come last
@@ -115,8 +115,8 @@ TEST_F(DrawnPage, SidesOfBoxesAreLines) {
   add_line(101, 200, 499, 200);
   drawn_lines::add_box_sides(page, tree);
   EXPECT_EQ(page.LineCount(), 6);
-  EXPECT_EQ(page.Line(0).kind, 5u);
-  EXPECT_EQ(page.Line(1).kind, 0u);
+  EXPECT_EQ(+page.Line(0).kind, 5u);
+  EXPECT_EQ(+page.Line(1).kind, 0u);
 }
 
 TEST_F(DrawnPage, StripesAreNoRules) {
