@@ -61,11 +61,10 @@ void add_sides(CPage& page, const I2BOX& box) {
                          .colour = NO_COLOUR,
                          .flags = flags});
   };
-  constexpr u16 BOTTOM = 0x40, TOP = 0x20, LEFT = 0x80, RIGHT = 0x100;
-  add(box.x0, box.y1, box.x1, box.y1, RLINE_HORIZONTAL | BOTTOM);
-  add(box.x0, box.y0, box.x1, box.y0, RLINE_HORIZONTAL | TOP);
-  add(box.x0, box.y0, box.x0, box.y1, RLINE_VERTICAL | LEFT);
-  add(box.x1, box.y0, box.x1, box.y1, RLINE_VERTICAL | RIGHT);
+  add(box.x0, box.y1, box.x1, box.y1, RLINE_HORIZONTAL | RLINE_BOX_BOTTOM);
+  add(box.x0, box.y0, box.x1, box.y0, RLINE_HORIZONTAL | RLINE_BOX_TOP);
+  add(box.x0, box.y0, box.x0, box.y1, RLINE_VERTICAL | RLINE_BOX_LEFT);
+  add(box.x1, box.y0, box.x1, box.y1, RLINE_VERTICAL | RLINE_BOX_RIGHT);
 }
 
 // Adds the sides of the region when it is a frame without drawn lines. Whether to look into it.

@@ -51,7 +51,7 @@ TEXT_SENSE sense_in(const ROWS& rows, CPage& page, i32 top) {
 }
 
 bool is_better(const TEXT_SENSE& sense, const TEXT_SENSE& than) {
-  constexpr i32 CHANCE = 16;  // one of so many letters: names and figures are in no dictionary
+  constexpr i32 CHANCE = 10;  // one of so many letters: names and figures are in no dictionary
   return sense.value() > than.value() + (than.known + than.unknown) / CHANCE;
 }
 

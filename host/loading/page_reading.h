@@ -16,8 +16,7 @@ namespace zenk {
 using PAGE_READER = std::function<RECERR(CPage& page)>;
 
 // As LoadPage, and then what `read` answers for the page that comes out. A page that could be loaded comes out in any
-// case. The report's resolution is the one that
-// the page was read at.
+// case. The report's resolution is the one that the page was read at.
 RECERR ReadPage(const char* path, int page_number, const LoadOptions& options, const PAGE_READER& read,
                 std::unique_ptr<CPage>& out, LoadReport* report = nullptr);
 

@@ -7,6 +7,7 @@
 #include <iterator>
 #include <string>
 
+#include "tests/core/added_region.h"
 #include "tests/core/boxed_clumps.h"
 #include "tests/temporary_folder.h"
 
@@ -23,14 +24,6 @@ class RegionTextFileTest : public testing::Test {
     return {std::istreambuf_iterator<char>(stream), {}};
   }
 };
-
-POLY_REGN& add_region(POLY_BASE& parent, const I2BOX& box, REGION_TYPE type) {
-  auto* region = new POLY_REGN;
-  vect_set_box(*region, box);
-  region->type = type;
-  poly_add_child(parent, region);
-  return *region;
-}
 
 // Text inside a table stands in the first list, and below the table in the second.
 TEST_F(RegionTextFileTest, RegionsOfAPageComeBack) {

@@ -11,6 +11,7 @@
 #include "Engine/cpparse/edge_map.h"
 #include "Engine/cpparse/rectangle_fit.h"
 #include "drawn/drawn_page.h"
+#include "tests/core/added_region.h"
 
 namespace zenk {
 namespace {
@@ -118,14 +119,6 @@ TEST(RectangleFit, LongStepsDrawTheSides) {
   vect_set_points(polygon, {100, 100},
                   {{0, 190}, {10, 10}, {390, 0}, {0, -200}, {-150, 0}, {0, -8}, {-10, 0}, {0, 8}, {-240, 0}});
   EXPECT_EQ(fit_rect_sides(polygon), I2BOX(100, 100, 500, 300));
-}
-
-POLY_REGN& add_region(POLY_BASE& parent, const I2BOX& box, REGION_TYPE type) {
-  auto* region = new POLY_REGN;
-  vect_set_box(*region, box);
-  region->type = type;
-  poly_add_child(parent, region);
-  return *region;
 }
 
 POLY_VECT& add_area(POLY_LIST& tree, const I2BOX& box, i32 colour) {

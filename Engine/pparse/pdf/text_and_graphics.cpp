@@ -92,25 +92,6 @@ void clean_page_lines(CPage& page, const PIXELS& image, const POLY_LIST& tree) {
   drawn_lines::merge_line_pieces(page, resolution);
 }
 
-void add_table_sides(CPage& page, const tagRECT& r) {
-  constexpr u32 SIDE = 5;  // a kind of lines
-  const auto add = [&page](i32 x1, i32 y1, i32 x2, i32 y2, u16 direction) {
-    page.InsertLine(-1, {.x1 = x1,
-                         .y1 = y1,
-                         .x2 = x2,
-                         .y2 = y2,
-                         .width = 0,
-                         .style = 0,
-                         .colour = DEFAULT_COLOUR,
-                         .kind = SIDE,
-                         .flags = direction});
-  };
-  add(r.left, r.top, r.right, r.top, RLINE_HORIZONTAL);
-  add(r.left, r.bottom, r.right, r.bottom, RLINE_HORIZONTAL);
-  add(r.left, r.top, r.left, r.bottom, RLINE_VERTICAL);
-  add(r.right, r.top, r.right, r.bottom, RLINE_VERTICAL);
-}
-
 // Takes the drawn rules out of lines of text, so that letters do not hang together.
 void free_ruled_text(const ParseJob& job, std::span<const tagRECT> ruled, POLY_LIST& tree, CImage& text) {
   constexpr i32 INSIDE = 30, SLACK = 4;
@@ -221,7 +202,7 @@ void make_text_and_graphics(ParseJob& job, CPage& page) {
   for (const CZone& zone : known)
     if (zone.type == WT_TABLE) {
       table_region(zone, tree);
-      add_table_sides(page, zone.rect);
+      drawn_lines::add_sides(page, zone.rect);
     }
   if (job.DecompPdf) {
     const std::vector<tagRECT> ruled = job.DecompPdf(page);

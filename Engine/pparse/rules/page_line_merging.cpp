@@ -279,6 +279,24 @@ void snap_line_ends(const PIXELS& image, CPage& page, const DLIST<POLY_BASE>& tr
   snap_ends<false>(page, level);
 }
 
+void add_sides(CPage& page, const tagRECT& box) {
+  const auto add = [&page](i32 x1, i32 y1, i32 x2, i32 y2, u16 direction) {
+    page.InsertLine(-1, {.x1 = x1,
+                         .y1 = y1,
+                         .x2 = x2,
+                         .y2 = y2,
+                         .width = 0,
+                         .style = 0,
+                         .colour = DEFAULT_COLOUR,
+                         .kind = SIDE_OF_BOX,
+                         .flags = direction});
+  };
+  add(box.left, box.top, box.right, box.top, RLINE_HORIZONTAL);
+  add(box.left, box.bottom, box.right, box.bottom, RLINE_HORIZONTAL);
+  add(box.left, box.top, box.left, box.bottom, RLINE_VERTICAL);
+  add(box.right, box.top, box.right, box.bottom, RLINE_VERTICAL);
+}
+
 void add_box_sides(CPage& page, const DLIST<POLY_BASE>& tree) {
   std::vector<I2BOX> boxes;
   for_each_region(tree, [&](const POLY_REGN& region) {
@@ -286,21 +304,7 @@ void add_box_sides(CPage& page, const DLIST<POLY_BASE>& tree) {
     const I2BOX& box = region.box;
     boxes.push_back(box);
     if (region.zone_value_a != 0) return;
-    const auto add = [&page](i32 x1, i32 y1, i32 x2, i32 y2, u16 direction) {
-      page.InsertLine(-1, {.x1 = x1,
-                           .y1 = y1,
-                           .x2 = x2,
-                           .y2 = y2,
-                           .width = 0,
-                           .style = 0,
-                           .colour = DEFAULT_COLOUR,
-                           .kind = SIDE_OF_BOX,
-                           .flags = direction});
-    };
-    add(box.x0, box.y0, box.x1, box.y0, RLINE_HORIZONTAL);
-    add(box.x0, box.y1, box.x1, box.y1, RLINE_HORIZONTAL);
-    add(box.x0, box.y0, box.x0, box.y1, RLINE_VERTICAL);
-    add(box.x1, box.y0, box.x1, box.y1, RLINE_VERTICAL);
+    add_sides(page, {box.x0, box.y0, box.x1, box.y1});
   });
 
   BoxIndex places;

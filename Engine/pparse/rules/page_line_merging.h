@@ -17,6 +17,8 @@ void merge_line_pieces(CPage& page, i32 resolution);
 void make_double_lines(CPage& page);
 // Moves ends that all but reach a line across, or the side of a box, to it. Only lines of one colour meet.
 void snap_line_ends(const PIXELS& image, CPage& page, const DLIST<POLY_BASE>& tree);
+// Appends the four sides of a box.
+void add_sides(CPage& page, const tagRECT& box);
 // Appends the sides of boxes without a drawn frame, and marks the lines that are drawn along the side of a box.
 void add_box_sides(CPage& page, const DLIST<POLY_BASE>& tree);
 
