@@ -24,7 +24,7 @@ ProcessObject<std::map<const DEBUG_WINDOW*, PANES>> open_windows;
 
 // Null while the window does not show.
 PANES* panes_of(const DEBUG_WINDOW& window) {
-  if (!window.shows() || !show_debug_windows) return nullptr;
+  if (!window.shows() || !MANWIN::are_wanted()) return nullptr;
   const auto [place, is_new] = open_windows.get().try_emplace(&window);
   PANES& panes = place->second;
   if (is_new) {
@@ -144,20 +144,20 @@ void debug_window_clear(const DEBUG_WINDOW& window) {
 }
 
 const DEBUG_WINDOW* debug_window_find(const MANWIN* graphics) {
-  if (show_debug_windows && graphics)
+  if (graphics && MANWIN::are_wanted())
     for (const auto& [window, panes] : open_windows.get())
       if (panes.graphics.get() == graphics) return window;
   return nullptr;
 }
 
 void close_debug_windows() {
-  if (show_debug_windows) open_windows.get().clear();
+  if (MANWIN::are_wanted()) open_windows.get().clear();
 }
 
 void layout_debug_windows(i32 width, i32 height) {
   engine_state().page_box = {0, 0, width, height};
   close_debug_windows();
-  if (show_debug_windows) MANWIN::begin_page(current_file_stem());
+  if (MANWIN::are_wanted()) MANWIN::begin_page(current_file_stem());
 }
 
 }  // namespace zenk

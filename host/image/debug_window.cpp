@@ -1,9 +1,11 @@
 #include "host/image/debug_window.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <set>
 #include <utility>
 
@@ -24,19 +26,36 @@ struct MANWIN::COMMAND {
   f32 size = 1;                 // scale of an image, height of a text
   f32 opacity = 1;
   CImage image;
+  std::string image_name;  // for a viewer
   std::string text;
 };
 
 namespace {
+
+constinit WINDOW_VIEWER* viewer = nullptr;
+
+std::vector<MANWIN*>& open_windows() {
+  static std::vector<MANWIN*> windows;
+  return windows;
+}
+
+u32 next_number() {
+  static std::atomic<u32> number{0};
+  return ++number;
+}
 
 constexpr RGB8 PALETTE[] = {
     {255, 255, 255}, {0, 0, 0},      {90, 90, 90},    {225, 25, 30}, {245, 130, 0},  {225, 190, 0},   {0, 150, 45},
     {25, 75, 225},   {220, 40, 200}, {130, 130, 130}, {140, 85, 40}, {90, 150, 255}, {250, 130, 150}, {130, 0, 0},
     {0, 90, 0},      {0, 0, 130},    {130, 130, 0},   {0, 175, 200}, {0, 120, 120},  {130, 50, 190},  {200, 200, 200}};
 
+constexpr i32 DASHED = MANWIN::dashed(0);
+bool is_dashed(i32 colour) { return colour >= DASHED && colour < 2 * DASHED; }
+
 RGB8 palette_colour(i32 colour) {
   const auto part = [colour](int shift) { return static_cast<u8>(colour >> shift); };
   if (colour >= MANWIN::mixed(0, 0, 0)) return {part(16), part(8), part(0)};
+  if (is_dashed(colour)) colour -= DASHED;
   return PALETTE[static_cast<u32>(colour) % std::size(PALETTE)];
 }
 
@@ -58,6 +77,58 @@ std::string without_markup(const std::string& marked) {
       text += marked[i];
     }
   }
+  return text;
+}
+
+// --- What a viewer gets ---
+
+std::string quoted(const std::string& text) {
+  std::string json = "\"";
+  for (const char c : text) {
+    char code[8];
+    if (c == '"' || c == '\\') {
+      json += '\\';
+      json += c;
+    } else if (static_cast<unsigned char>(c) < ' ') {
+      std::snprintf(code, sizeof code, "\\u%04x", c);
+      json += code;
+    } else {
+      json += c;
+    }
+  }
+  return json + '"';
+}
+
+std::string quoted_colour(i32 colour) {
+  const RGB8 c = palette_colour(colour);
+  char text[12];
+  std::snprintf(text, sizeof text, "\"#%02x%02x%02x\"", c.r, c.g, c.b);
+  return text;
+}
+
+std::string number_text(f32 value) {
+  char text[24];
+  std::snprintf(text, sizeof text, "%.6g", std::isfinite(value) ? f64{value} : 0.0);
+  return text;
+}
+
+// The name of an image's pixels: other ones have another.
+std::string name_of_pixels(const CImage& image) {
+  constexpr u64 START = 14695981039346656037u, PRIME = 1099511628211u;
+  u64 hash = START;
+  const auto add = [&hash](u64 part) { hash = (hash ^ part) * PRIME, hash ^= hash >> 29; };
+  for (const i32 part : {image.width, image.height, image.bpp}) add(static_cast<u64>(part));
+  for (i32 y = 0; y < image.height; ++y) {
+    const u8* const row = image.row(y);
+    const i32 length = (image.width * image.bpp + 7) / 8;
+    i32 i = 0;
+    for (u64 part = 0; i + 8 <= length; i += 8) std::memcpy(&part, row + i, 8), add(part);
+    for (; i < length; ++i) add(row[i]);
+  }
+  if (const u8* palette = image.GetPaletteAddress())
+    for (int i = 0; i < 768; ++i) add(palette[i]);
+  char text[20];
+  std::snprintf(text, sizeof text, "%016llx", static_cast<unsigned long long>(hash));
   return text;
 }
 
@@ -92,8 +163,11 @@ class CANVAS {
     const i32 x = column(from.x), y = row(from.y), dx = column(to.x) - x, dy = row(to.y) - y;
     const i32 steps = std::max({std::abs(dx), std::abs(dy), 1});
     const RGB8 ink = palette_colour(colour);
+    constexpr i32 DASH = 6, PERIOD = 10;  // pixels
+    const bool dashes = is_dashed(colour);
     for (i32 i = 0; i <= steps; ++i)
-      dot(x + static_cast<i32>(i64{dx} * i / steps), y + static_cast<i32>(i64{dy} * i / steps), ink);
+      if (!dashes || i % PERIOD < DASH)
+        dot(x + static_cast<i32>(i64{dx} * i / steps), y + static_cast<i32>(i64{dy} * i / steps), ink);
   }
 
   void fill(F4COORD from, F4COORD to, i32 colour) {
@@ -167,28 +241,42 @@ class CANVAS {
 
 }  // namespace
 
-MANWIN::MANWIN(const char* name, const I2BOX& area)
-    : path_(debug_folder() + file_name_of(page_name() + name)), area_(area), text_file_(nullptr, std::fclose) {}
+MANWIN::MANWIN(const char* name, const I2BOX& area, bool is_text)
+    : number_(next_number()),
+      title_(name),
+      in_files_(show_debug_windows != 0),
+      area_(area),
+      text_file_(nullptr, std::fclose),
+      is_text_(is_text) {
+  if (in_files_) path_ = debug_folder() + file_name_of(page_name() + name);
+  open_windows().push_back(this);
+}
 
 MANWIN::~MANWIN() {
+  std::erase(open_windows(), this);
   try {
     if (unseen_) update();
+    if (viewer) viewer->closed(*this);
   } catch (...) {
     // A picture for the developer is worth no failure of the page.
   }
 }
 
+bool MANWIN::are_wanted() { return show_debug_windows || viewer; }
+void MANWIN::set_viewer(WINDOW_VIEWER* new_viewer) { viewer = new_viewer; }
+
 std::unique_ptr<MANWIN> MANWIN::create_window(const char* name, const I2BOX& area) {
-  return std::unique_ptr<MANWIN>(show_debug_windows ? new MANWIN(name, area) : nullptr);
+  return std::unique_ptr<MANWIN>(are_wanted() ? new MANWIN(name, area, false) : nullptr);
 }
 
 std::unique_ptr<MANWIN> MANWIN::create_text_window(const char* name) {
   static std::set<std::string> known;  // a window that comes again writes on
-  if (!show_debug_windows) return nullptr;
-  std::unique_ptr<MANWIN> window(new MANWIN(name, {}));
+  if (!are_wanted()) return nullptr;
+  std::unique_ptr<MANWIN> window(new MANWIN(name, {}, true));
+  if (!window->in_files_) return window;
   const std::string path = window->path_ + ".txt";
   window->text_file_.reset(std::fopen(path.c_str(), known.insert(path).second ? "w" : "a"));
-  return window->text_file_ ? std::move(window) : nullptr;
+  return window->text_file_ || viewer ? std::move(window) : nullptr;
 }
 
 void MANWIN::begin_page(const char* file_stem) { page_name() = file_stem ? file_stem + std::string("-") : ""; }
@@ -206,6 +294,7 @@ void MANWIN::image(f32 x, f32 y, const CImage& image, f32 scale) {
   command.points = {{x, y}};
   command.image = image;
   command.size = scale;
+  if (viewer) command.image_name = name_of_pixels(image);
 }
 
 void MANWIN::image(f32 x, f32 y, const PIXELS& pixels, f32 scale) {
@@ -249,6 +338,29 @@ void MANWIN::mark(f32 x, f32 y) {
   at_ = before;
 }
 
+void MANWIN::mark(f32 x, f32 y, i32 colour, MARK mark) {
+  constexpr f32 ARM = 3;
+  constexpr F4COORD CORNERS[] = {{-ARM, -ARM}, {ARM, -ARM}, {ARM, ARM}, {-ARM, ARM}};
+  constexpr F4COORD SIDES[] = {{0, -ARM}, {ARM, 0}, {0, ARM}, {-ARM, 0}};
+  const bool is_level = mark == MARK::CROSS || mark == MARK::DIAMOND;
+  const auto point = [&](int i) {
+    const F4COORD& arm = (is_level ? SIDES : CORNERS)[i];
+    return F4COORD{x + arm.x, y + arm.y};
+  };
+  const i32 pen = std::exchange(pen_, colour);
+  if (mark == MARK::SQUARE || mark == MARK::DIAMOND) {
+    polygon(std::array{point(0), point(1), point(2), point(3)});
+  } else {
+    const F4COORD before = at_;
+    for (const int i : {0, 1}) {
+      at_ = point(i);
+      draw(point(i + 2).x, point(i + 2).y);
+    }
+    at_ = before;
+  }
+  pen_ = pen;
+}
+
 void MANWIN::fade(f32 opacity) {
   unseen_ = true;
   for (COMMAND& command : commands_) command.opacity = std::clamp(opacity, 0.0f, 1.0f);
@@ -267,9 +379,12 @@ i32 MANWIN::wtext(std::u16string_view text) { return this->text(utf8(text)); }
 
 i32 MANWIN::text(const std::string& marked) {
   const std::string text = without_markup(marked);
-  if (text_file_) {
+  if (is_text_) {
+    constexpr std::size_t LONGEST = 1 << 20;  // of what a viewer shows
     unseen_ = true;
-    std::fputs(text.c_str(), text_file_.get());
+    if (text_file_) std::fputs(text.c_str(), text_file_.get());
+    if (viewer) all_text_ += marked;
+    if (all_text_.size() > 2 * LONGEST) all_text_.erase(0, all_text_.find('\n', LONGEST) + 1);
   } else {
     COMMAND& command = add(text_pen_);
     command.kind = COMMAND::TEXT;
@@ -314,14 +429,54 @@ i32 MANWIN::vwtextf(const wchar_t* format, std::va_list values) {
 void MANWIN::clear() {
   if (unseen_) update();
   commands_.clear();
+  all_text_.clear();
 }
 
 void MANWIN::update() {
   unseen_ = false;
+  if (viewer) viewer->shown(*this);
   if (text_file_)
     std::fflush(text_file_.get());
-  else
+  else if (in_files_)
     save_picture(path_ + ".png");
+}
+
+// Each shape is [kind, colour, [x, y, ...], opacity, more]: "line" and "polygon" tell whether they are dashed,
+// "rectangle" its fill or null, "image" its scale, with its name for a colour, and "text" its height and the text.
+std::string MANWIN::contents() const {
+  std::string json = "{\"title\":" + quoted(title_);
+  if (is_text_) return json + ",\"font\":" + quoted(font_) + ",\"text\":" + quoted(all_text_) + "}";
+  json += ",\"area\":[";
+  for (const i32 side : {area_.x0, area_.y0, area_.x1, area_.y1}) json += std::to_string(side) + ",";
+  json.back() = ']';
+  json += ",\"shapes\":[";
+  for (const COMMAND& command : commands_) {
+    constexpr const char* KINDS[] = {"line", "polygon", "rectangle", "image", "text"};
+    json += std::string("[\"") + KINDS[command.kind] + "\",";
+    json += command.kind == COMMAND::IMAGE ? quoted(command.image_name) : quoted_colour(command.colour);
+    json += ",[";
+    for (const F4COORD& point : command.points) json += number_text(point.x) + "," + number_text(point.y) + ",";
+    json.back() = ']';
+    json += "," + number_text(command.opacity) + ",";
+    if (command.kind == COMMAND::IMAGE)
+      json += number_text(command.size);
+    else if (command.kind == COMMAND::TEXT)
+      json += number_text(command.size) + "," + quoted(command.text);
+    else if (command.kind == COMMAND::RECTANGLE)
+      json += command.brush == HOLLOW ? "null" : quoted_colour(command.brush);
+    else
+      json += is_dashed(command.colour) ? "true" : "false";
+    json += "],";
+  }
+  if (json.back() == ',') json.pop_back();
+  return json + "]}";
+}
+
+std::vector<std::pair<std::string, const CImage*>> MANWIN::images() const {
+  std::vector<std::pair<std::string, const CImage*>> images;
+  for (const COMMAND& command : commands_)
+    if (command.kind == COMMAND::IMAGE) images.emplace_back(command.image_name, &command.image);
+  return images;
 }
 
 void MANWIN::save_picture(const std::string& path) const {
@@ -345,15 +500,37 @@ void MANWIN::save_picture(const std::string& path) const {
   canvas.picture().Save(path.c_str());
 }
 
+// Whoever closes a window waits for nothing else in it.
+bool MANWIN::take_event(u32 types, MW_EVENT& event) {
+  const auto found = std::ranges::find_if(
+      events_, [types](const MW_EVENT& e) { return (e.type & (types | MW_EVENT::DESTROYED)) != 0; });
+  const bool is_there = found != events_.end();
+  if (is_there) event = *found;
+  events_.erase(events_.begin(), is_there ? found + 1 : found);
+  return is_there;
+}
+
 MW_EVENT MANWIN::await_event(u32 types) {
-  while (!events_.empty()) {
-    const MW_EVENT event = events_.front();
-    events_.pop_front();
-    if (event.type & types) return event;
+  MW_EVENT event;
+  if (take_event(types, event)) return event;
+  if (viewer) {
+    viewer->shown(*this);
+    while (viewer && viewer->wait())
+      if (take_event(types, event)) return event;
+    return {.window = this};
   }
   static std::atomic<int> number{0};
-  if (!text_file_) save_picture(path_ + "-" + std::to_string(++number) + ".png");
+  if (!is_text_ && in_files_) save_picture(path_ + "-" + std::to_string(++number) + ".png");
   return {.window = this};
+}
+
+MW_EVENT MANWIN::await_event_any(u32 types) {
+  MW_EVENT event;
+  do {
+    for (MANWIN* const window : open_windows())
+      if (window->take_event(types, event)) return event;
+  } while (viewer && viewer->wait());
+  return event;
 }
 
 void MANWIN::post_event(MW_EVENT event) {

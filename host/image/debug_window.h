@@ -3,6 +3,9 @@
 // There are none unless `show_debug_windows` is set: creation answers null then, and callers draw nothing. Nobody sits
 // in front of them either. A wait for the developer answers "no event" at once, and keeps the picture that he would
 // have looked at under a number of its own.
+//
+// Somebody sits there while a viewer is set. He sees all windows, whether or not they become files, and waits are
+// waits.
 #pragma once
 
 #include <cstdarg>
@@ -36,6 +39,16 @@ struct MW_EVENT {
   std::string link;                    // the name of a LINK in the text
 };
 
+// Who shows the windows to a developer. Called on the thread that draws.
+class WINDOW_VIEWER {
+ public:
+  virtual ~WINDOW_VIEWER() = default;
+  virtual void shown(const MANWIN& window) = 0;   // it has something new
+  virtual void closed(const MANWIN& window) = 0;  // what it showed may stay, but it takes no events any more
+  // Waits until something was posted to a window. False: the developer wants to go on, or has left.
+  virtual bool wait() = 0;
+};
+
 class MANWIN {
  public:
   using HANDLER = void (*)(const MW_EVENT&);
@@ -46,7 +59,9 @@ class MANWIN {
   static std::unique_ptr<MANWIN> create_text_window(const char* name);
   // The names of the files of windows made from now on begin with this one, so that pages do not overwrite each other.
   static void begin_page(const char* file_stem);
-  ~MANWIN();  // what nobody has seen yet is written, as by update()
+  static bool are_wanted();                       // else creation answers null
+  static void set_viewer(WINDOW_VIEWER* viewer);  // null: nobody looks any more
+  ~MANWIN();                                      // what nobody has seen yet is written, as by update()
   MANWIN(const MANWIN&) = delete;
   MANWIN& operator=(const MANWIN&) = delete;
 
@@ -55,7 +70,9 @@ class MANWIN {
   void pen_color(i32 colour) { pen_ = colour; }
   void brush_color(i32 colour) { brush_ = colour; }  // of rectangles
   void text_color(i32 colour) { text_pen_ = colour; }
-  void text_size(f32 size) { text_size_ = size; }  // the height of a line
+  void text_size(f32 size) { text_size_ = size; }                   // the height of a line
+  void text_font(std::string_view family) { font_ = family; }       // "Courier New"; files have one font for all
+  static constexpr i32 dashed(i32 colour) { return colour | 128; }  // of a number of the palette: a dashed pen
 
   void image(f32 x, f32 y, const CImage& image, f32 scale = 1);  // copies it
   void image(f32 x, f32 y, const PIXELS& image, f32 scale = 1);
@@ -64,7 +81,9 @@ class MANWIN {
   void rectangle(const I2BOX& box);
   void polygon(std::span<const F4COORD> points);  // closed, and never filled
   void mark(f32 x, f32 y);                        // a small cross
-  void zoom_rectangle(const I2BOX& box);          // shows this part only
+  enum class MARK : u8 { CROSS, TILTED_CROSS, SQUARE, DIAMOND };
+  void mark(f32 x, f32 y, i32 colour, MARK mark);
+  void zoom_rectangle(const I2BOX& box);  // shows this part only
 
   // How much of what has been drawn so far is seen: 1 all, 0.1 hardly anything.
   void fade(f32 opacity);
@@ -86,23 +105,38 @@ class MANWIN {
 
   // Types of events, ORed. An event that somebody has posted goes to the handler of its type, else to the next wait.
   MW_EVENT await_event(u32 types);
+  static MW_EVENT await_event_any(u32 types);  // of any window
   void set_handler(u32 types, HANDLER handler) { handled_ = types, handler_ = handler; }
   void post_event(MW_EVENT event);
 
+  // --- For a viewer ---
+  u32 number() const { return number_; }  // no other window of the process has it
+  // As JSON: title, and text with its markup, or an area with the shapes in it. debug_window.cpp tells how they look.
+  std::string contents() const;
+  // The images among the shapes, by the names that `contents` gives them; equal images have one name.
+  std::vector<std::pair<std::string, const CImage*>> images() const;
+
  private:
   struct COMMAND;
-  MANWIN(const char* name, const I2BOX& area);
+  MANWIN(const char* name, const I2BOX& area, bool is_text);
   COMMAND& add(i32 colour);
   void save_picture(const std::string& path) const;
+  bool take_event(u32 types, MW_EVENT& event);
 
+  const u32 number_;
+  const std::string title_;
+  const bool in_files_;
   std::string path_;  // without an extension
   I2BOX area_;
   std::unique_ptr<std::FILE, int (*)(std::FILE*)> text_file_;  // of a text window
+  const bool is_text_;
+  std::string all_text_;  // of a text window that a viewer shows
   std::vector<COMMAND> commands_;
   bool unseen_ = false;  // something was drawn since the last update
   F4COORD at_;
   i32 pen_ = 1, brush_ = HOLLOW, text_pen_ = 1;
   f32 text_size_ = 12;
+  std::string font_;
   std::deque<MW_EVENT> events_;
   u32 handled_ = 0;
   HANDLER handler_ = nullptr;

@@ -129,5 +129,55 @@ TEST_F(DebugWindow, WritesMarkedUpTextPlainly) {
   }
 }
 
+// A developer who has a few events to give, one at a time.
+struct DEVELOPER : WINDOW_VIEWER {
+  std::vector<std::pair<MANWIN*, MW_EVENT>> acts;
+  std::string seen;
+  std::size_t images = 0;
+
+  DEVELOPER() { MANWIN::set_viewer(this); }
+  ~DEVELOPER() override { MANWIN::set_viewer(nullptr); }
+  void shown(const MANWIN& window) override { seen = window.contents(), images = window.images().size(); }
+  void closed(const MANWIN&) override { seen += " closed"; }
+  bool wait() override {
+    if (acts.empty()) return false;
+    const auto [window, event] = acts.back();
+    acts.pop_back();
+    window->post_event(event);
+    return true;
+  }
+};
+
+TEST_F(DebugWindow, ShowsItselfToAViewerAndWaitsForHim) {
+  show_debug_windows = 0;
+  DEVELOPER developer;
+  CImage ink;
+  ink.Create(9, 9, 1);
+  auto window = MANWIN::create_window("a \"b\"", {0, 0, 90, 60});
+  const auto text = MANWIN::create_text_window("text");
+  window->image(0, 0, ink);
+  window->pen_color(MANWIN::dashed(3));
+  window->draw(5, 6);
+  window->text("ä");
+  developer.acts = {{window.get(), {.type = MW_EVENT::KEY, .key = 'k'}}, {window.get(), {.type = MW_EVENT::CLICK}}};
+  EXPECT_EQ(window->await_event(MW_EVENT::KEY).key, 'k');
+  EXPECT_EQ(window->await_event(MW_EVENT::KEY).type, MW_EVENT::NONE);
+  EXPECT_EQ(developer.seen,
+            R"({"title":"a \"b\"","area":[0,0,90,60],"shapes":[["image",")" + window->images()[0].first +
+                R"(",[0,0],1,1],["line","#e1191e",[0,0,5,6],1,true],["text","#000000",[5,6],1,12,"ä"]]})");
+  EXPECT_EQ(developer.images, 1u);
+
+  developer.acts = {{text.get(), {.type = MW_EVENT::LINK, .link = "next"}}};
+  text->text("\fL[next]{more}\n");
+  EXPECT_EQ(MANWIN::await_event_any(MW_EVENT::LINK).window, text.get());
+  text->update();
+  EXPECT_EQ(developer.seen, R"({"title":"text","font":"","text":"\u000cL[next]{more}\u000a"})");
+  developer.acts = {{window.get(), {.type = MW_EVENT::DESTROYED}}};
+  EXPECT_EQ(window->await_event(MW_EVENT::KEY).type, MW_EVENT::DESTROYED);
+  window.reset();
+  EXPECT_TRUE(developer.seen.ends_with("closed"));
+  EXPECT_FALSE(std::filesystem::exists(folder));
+}
+
 }  // namespace
 }  // namespace zenk
