@@ -14,6 +14,7 @@
 #include <jpeglib.h>
 
 #include "host/base/log.h"
+#include "host/base/wide_code.h"
 #include "host/loading/page_load.h"
 #include "host/loading/tiff_files.h"
 
@@ -110,7 +111,7 @@ void read_png_resolution(std::FILE* file, i32& x_res, i32& y_res) {
   }
 }
 
-RECERR read_png(ImageFile& source, bool colour, PixPtr& out) {
+RECERR read_png(ImageFile& source, bool colour, READ_PICTURE& out) {
   constexpr long BIT_DEPTH_PLACE = 24;
   u8 bit_depth = 8, colour_type = 0;
   std::fseek(source.file.get(), BIT_DEPTH_PLACE, SEEK_SET);
@@ -143,8 +144,7 @@ RECERR read_png(ImageFile& source, bool colour, PixPtr& out) {
     constexpr i32 MIDDLE = 128;
     pix.reset(pixThresholdToBinary(pix.get(), MIDDLE));
   }
-  out = plain_depth(std::move(pix), colour);
-  return out ? ERR_OK : ERR_NO_MEMORY;
+  return take_picture(std::move(pix), colour, out) ? ERR_OK : ERR_NO_MEMORY;
 }
 
 // --- JPEG ---
@@ -181,6 +181,7 @@ struct JpegState {
   JpegErrors errors;
   JpegProgress progress;
   PIX* pix;
+  PIX* greys;  // beside the colours, where the file keeps them apart
   int orientation;
 };
 
@@ -233,6 +234,22 @@ void put_row(const u8* from, u32* row, i32 width, int components, bool inks_as_l
   }
 }
 
+// The greys and colours of a row whose pixels are a grey and two differences from it.
+ZENK_WIDE void put_grey_and_colours(const u8* __restrict from, u8* __restrict greys, u32* __restrict colours,
+                                    i32 width) {
+  constexpr i32 ONE = 1 << 16, HALF = ONE / 2;
+  constexpr i32 RED = 91881, GREEN_OF_BLUE = 22554, GREEN_OF_RED = 46802, BLUE = 116130;  // 1.402, .344, .714, 1.772
+  for (i32 x = 0; x < width; ++x) {
+    const i32 grey = from[3 * x], to_blue = from[3 * x + 1] - 128, to_red = from[3 * x + 2] - 128;
+    const i32 r = std::clamp(grey + ((RED * to_red + HALF) >> 16), 0, 255);
+    const i32 g = std::clamp(grey + ((HALF - GREEN_OF_BLUE * to_blue - GREEN_OF_RED * to_red) >> 16), 0, 255);
+    const i32 b = std::clamp(grey + ((BLUE * to_blue + HALF) >> 16), 0, 255);
+    greys[x] = static_cast<u8>(grey);
+    colours[x] = static_cast<u32>(r) << L_RED_SHIFT | static_cast<u32>(g) << L_GREEN_SHIFT |
+                 static_cast<u32>(b) << L_BLUE_SHIFT;
+  }
+}
+
 // Decodes into state.pix. Only plain data lives in this frame: errors jump over it.
 RECERR decode_jpeg(JpegState& state, std::FILE* file, i64 file_size, bool colour) {
   if (setjmp(state.errors.escape))
@@ -249,25 +266,37 @@ RECERR decode_jpeg(JpegState& state, std::FILE* file, i64 file_size, bool colour
 
   const bool four_inks = codec.jpeg_color_space == JCS_CMYK || codec.jpeg_color_space == JCS_YCCK;
   const bool grey = codec.num_components == 1 || (!colour && codec.jpeg_color_space == JCS_YCbCr);
-  codec.out_color_space = four_inks ? JCS_CMYK : grey ? JCS_GRAYSCALE : JCS_RGB;
+  const bool both = colour && codec.jpeg_color_space == JCS_YCbCr;
+  codec.out_color_space = four_inks ? JCS_CMYK : grey ? JCS_GRAYSCALE : both ? JCS_YCbCr : JCS_RGB;
   jpeg_start_decompress(&codec);
   const i32 width = static_cast<i32>(codec.output_width), height = static_cast<i32>(codec.output_height);
   state.pix = pixCreateNoInit(width, height, grey ? 8 : 32);
-  if (!state.pix) return ERR_NO_MEMORY;
-  const JSAMPARRAY row = (*codec.mem->alloc_sarray)(reinterpret_cast<j_common_ptr>(&codec), JPOOL_IMAGE,
-                                                    codec.output_width * codec.output_components, 1);
+  if (both) state.greys = pixCreateNoInit(width, height, 8);
+  if (!state.pix || (both && !state.greys)) return ERR_NO_MEMORY;
+  const auto new_row = [&codec](int components) {
+    return (*codec.mem->alloc_sarray)(reinterpret_cast<j_common_ptr>(&codec), JPOOL_IMAGE,
+                                      codec.output_width * components, 1);
+  };
+  const JSAMPARRAY row = new_row(codec.output_components), greys = both ? new_row(1) : nullptr;
   // The codec looks a little ahead, so a file that lacks no more than its end mark runs out in its last rows.
   constexpr i32 LOOK_AHEAD_ROWS = 32;
   for (i32 y = 0; y < height; ++y) {
     if (jpeg_read_scanlines(&codec, row, 1) != 1) return ERR_FILE;
     if (state.errors.ended_early && y < height - LOOK_AHEAD_ROWS) return ERR_FILE;
-    put_row(row[0], pixGetData(state.pix) + static_cast<std::ptrdiff_t>(y) * pixGetWpl(state.pix), width,
-            codec.output_components, codec.saw_Adobe_marker);
+    const auto row_of = [y](PIX* pix) { return pixGetData(pix) + static_cast<std::ptrdiff_t>(y) * pixGetWpl(pix); };
+    if (both) {
+      put_grey_and_colours(row[0], greys[0], row_of(state.pix), width);
+      put_row(greys[0], row_of(state.greys), width, 1, false);
+    } else {
+      put_row(row[0], row_of(state.pix), width, codec.output_components, codec.saw_Adobe_marker);
+    }
   }
   constexpr int PER_INCH = 1, PER_CENTIMETRE = 2;
   const f64 unit = codec.density_unit == PER_INCH ? 1 : codec.density_unit == PER_CENTIMETRE ? CM_PER_INCH : 0;
-  pixSetResolution(state.pix, static_cast<i32>(codec.X_density * unit + 0.5),
-                   static_cast<i32>(codec.Y_density * unit + 0.5));
+  for (PIX* const pix : {state.pix, state.greys})
+    if (pix)
+      pixSetResolution(pix, static_cast<i32>(codec.X_density * unit + 0.5),
+                       static_cast<i32>(codec.Y_density * unit + 0.5));
   return ERR_OK;
 }
 
@@ -277,22 +306,27 @@ RECERR read_jpeg(ImageFile& source, bool colour, bool (*stopped)(), READ_PICTURE
   state.progress.stopped = stopped;
   const RECERR result = decode_jpeg(state, source.file.get(), source.size, colour);
   jpeg_destroy_decompress(&state.codec);
-  PixPtr pix(state.pix);
+  PixPtr pix(state.pix), greys(state.greys);
   if (result) return result;
   out.codec_errors = state.errors.damage;
-  out.pix = upright(plain_depth(std::move(pix), colour), state.orientation);
-  return out.pix ? ERR_OK : ERR_NO_MEMORY;
+  if (greys)
+    out.pix = std::move(greys), out.colours = std::move(pix);
+  else if (!take_picture(std::move(pix), colour, out))
+    return ERR_NO_MEMORY;
+  const bool has_colours = out.colours != nullptr;
+  out.pix = upright(std::move(out.pix), state.orientation);
+  out.colours = upright(std::move(out.colours), state.orientation);
+  return out.pix && has_colours == (out.colours != nullptr) ? ERR_OK : ERR_NO_MEMORY;
 }
 
 // --- TIFF and PNM ---
 
 RECERR read_tiff(ImageFile& source, const char* path, int page, bool colour, READ_PICTURE& out) {
   if (const RECERR error = read_tiff_page(source.file.get(), path, page, out)) return error;
-  out.pix = plain_depth(std::move(out.pix), colour);
-  return out.pix ? ERR_OK : ERR_NO_MEMORY;
+  return take_picture(std::move(out.pix), colour, out) ? ERR_OK : ERR_NO_MEMORY;
 }
 
-RECERR read_pnm(ImageFile& source, const char* path, bool colour, PixPtr& out) {
+RECERR read_pnm(ImageFile& source, const char* path, bool colour, READ_PICTURE& out) {
   i32 width = 0, height = 0, bits = 0, samples = 0, kind = 0;
   if (readHeaderPnm(path, &width, &height, nullptr, &kind, &bits, &samples)) return ERR_FILE;
   if (const RECERR error = check_size(width, height, static_cast<i64>(bits) * samples, source.size)) return error;
@@ -302,8 +336,7 @@ RECERR read_pnm(ImageFile& source, const char* path, bool colour, PixPtr& out) {
   if (row * height > source.size) return ERR_FILE;
   PixPtr pix(pixReadStream(source.file.get(), 0));
   if (!pix) return ERR_FILE;
-  out = plain_depth(std::move(pix), colour);
-  return out ? ERR_OK : ERR_NO_MEMORY;
+  return take_picture(std::move(pix), colour, out) ? ERR_OK : ERR_NO_MEMORY;
 }
 
 }  // namespace
@@ -329,15 +362,20 @@ PixPtr upright(PixPtr pix, int orientation) {
   return pix;
 }
 
-PixPtr plain_depth(PixPtr pix, bool colour) {
+bool take_picture(PixPtr pix, bool colour, READ_PICTURE& out) {
   if (pix && pixGetColormap(pix.get())) pix.reset(pixRemoveColormap(pix.get(), REMOVE_CMAP_BASED_ON_SRC));
-  if (!pix) return nullptr;
+  if (!pix) return false;
   put_on_white(pix.get());
-  const i32 depth = pixGetDepth(pix.get());
-  if (depth == 1 || depth == 8 || (depth == 32 && colour)) return pix;
   constexpr f32 RED = 77.f / 256, GREEN = 150.f / 256, BLUE = 29.f / 256;
-  if (depth == 32) return PixPtr(pixConvertRGBToGray(pix.get(), RED, GREEN, BLUE));
-  return PixPtr(pixConvertTo8(pix.get(), 0));
+  const i32 depth = pixGetDepth(pix.get());
+  if (depth == 1 || depth == 8)
+    out.pix = std::move(pix);
+  else if (depth == 32)
+    out.pix.reset(pixConvertRGBToGray(pix.get(), RED, GREEN, BLUE));
+  else
+    out.pix.reset(pixConvertTo8(pix.get(), 0));
+  if (depth == 32 && colour) out.colours = std::move(pix);
+  return out.pix != nullptr;
 }
 
 RECERR read_image_file(const char* path, int page, bool colour, bool (*stopped)(), READ_PICTURE& out) {
@@ -347,11 +385,11 @@ RECERR read_image_file(const char* path, int page, bool colour, bool (*stopped)(
     case FileKind::tiff:
       return read_tiff(source, path, page, colour, out);
     case FileKind::png:
-      return read_png(source, colour, out.pix);
+      return read_png(source, colour, out);
     case FileKind::jpeg:
       return read_jpeg(source, colour, stopped, out);
     case FileKind::pnm:
-      return read_pnm(source, path, colour, out.pix);
+      return read_pnm(source, path, colour, out);
     case FileKind::unknown:
       break;
   }

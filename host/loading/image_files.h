@@ -10,16 +10,17 @@
 namespace zenk {
 
 struct READ_PICTURE {
-  PixPtr pix;
+  PixPtr pix;      // depth 1 (set = ink) or 8 (grey, no colour map)
+  PixPtr colours;  // the same with 32 bits, where that was asked for and there are some
   i32 codec_errors = 0;  // met in the pixels: some may be missing, and the codec has filled their place
 };
 
-// Depth 1 (set = ink), 8 (grey, no colour map), or 32 where `colour` is asked for and there is some. The resolution is
-// the file's, 0 where it names none. Pages count from 0. Pictures that a camera or scanner marked as turned come
-// upright. `stopped` (null: never) is asked while a JPEG is unpacked; after a yes: ERR_CANCELLED.
+// The resolution is the file's, 0 where it names none. Pages count from 0. Pictures that a camera or scanner marked as
+// turned come upright. The greys are the same with colours and without. `stopped` (null: never) is asked while a JPEG is
+// unpacked; after a yes: ERR_CANCELLED.
 RECERR read_image_file(const char* path, int page, bool colour, bool (*stopped)(), READ_PICTURE& out);
-// Depth 1, 8 or 32 as above, out of any depth, palette or transparency. Null without memory.
-PixPtr plain_depth(PixPtr pix, bool colour);
+// Takes a picture of any depth, palette or transparency apart into greys and colours. False without memory.
+bool take_picture(PixPtr pix, bool colour, READ_PICTURE& out);
 
 // --- For the readers of single kinds ---
 

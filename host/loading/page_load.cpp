@@ -480,7 +480,7 @@ void clean_bits(Work& work) {
 }
 
 // A page reads the same whether its colours are kept or not: `source` is without them. `colours`, the same picture with
-// 32 bits, or with any others when there are none, becomes the page's colour image.
+// 32 bits, or null, becomes the page's colour image.
 std::unique_ptr<CPage> load(PixPtr source, PixPtr colours, const LoadOptions& options, LoadReport& report) {
   auto page = std::make_unique<CPage>();
   Work work(options.stopped, std::move(source));
@@ -510,7 +510,7 @@ std::unique_ptr<CPage> load(PixPtr source, PixPtr colours, const LoadOptions& op
   page->SetPreprocFlags(PREPROC_WITHOUT_TINTS, PREPROC_WITHOUT_TINTS);
   page->transform = work.transform;
   page->bend = std::move(work.bend);
-  if (colours && pixGetDepth(colours.get()) == 32) {
+  if (colours) {
     auto image = std::make_unique<CImage>();
     if (!make_colour_image(std::move(colours), *page, *image)) throw std::bad_alloc();
     page->Attach(IMAGE_PREPROCESSED, image.release());
@@ -539,15 +539,12 @@ RECERR LoadPage(const char* path, int page_number, const LoadOptions& options, s
   keep_freed_memory();
   out.reset();
   return guarded([&]() -> RECERR {
-    // Codecs give greys of their own, which are not quite those that the colours have.
-    READ_PICTURE source, colours;
-    RECERR error = read_image_file(path, page_number, false, options.stopped, source);
-    if (!error && options.colour) error = read_image_file(path, page_number, true, options.stopped, colours);
-    if (error) return error == ERR_CANCELLED ? error : zTorSetError(error, __FILE__, __LINE__, path);
+    READ_PICTURE source;
+    if (const RECERR error = read_image_file(path, page_number, options.colour, options.stopped, source)) return error == ERR_CANCELLED ? error : zTorSetError(error, __FILE__, __LINE__, path);
     LoadReport found{.codec_errors = source.codec_errors};
     if (found.codec_errors > 0)
       ZENK_LOG(LOG_GENERAL, 1, "%s, page %d: damaged in %d places", path, page_number, found.codec_errors);
-    std::unique_ptr<CPage> page = load(std::move(source.pix), std::move(colours.pix), options, found);
+    std::unique_ptr<CPage> page = load(std::move(source.pix), std::move(source.colours), options, found);
     page->SetPathName(path);
     page->SetPage(page_number);
     out = std::move(page);
@@ -561,11 +558,10 @@ RECERR LoadPage(const CImage& image, const LoadOptions& options, std::unique_ptr
   out.reset();
   if (image.empty()) return zTorSetError(ERR_NO_IMAGE, __FILE__, __LINE__);
   return guarded([&]() -> RECERR {
-    PixPtr source = plain_depth(to_pix(image), false);
-    PixPtr colours = options.colour ? plain_depth(to_pix(image), true) : nullptr;
-    if (!source || (options.colour && !colours)) throw std::bad_alloc();
+    READ_PICTURE source;
+    if (!take_picture(to_pix(image), options.colour, source)) throw std::bad_alloc();
     LoadReport found;
-    out = load(std::move(source), std::move(colours), options, found);
+    out = load(std::move(source.pix), std::move(source.colours), options, found);
     if (report) *report = found;
     return ERR_OK;
   });
