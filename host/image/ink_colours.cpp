@@ -16,7 +16,7 @@ struct Run {
 };
 
 struct ColourSum {
-  std::array<u64, 3> channels{};
+  std::array<i64, 3> channels{};
   u32 count = 0;
 
   void add(RGB8 c) { channels[0] += c.r, channels[1] += c.g, channels[2] += c.b, ++count; }
@@ -52,6 +52,47 @@ RGB8 colour_apart(std::span<const ColourSum> by_grey, const ColourSum& all, RGB8
   return apart.mean();
 }
 
+// Adds up a piece with the pixels that touch it. Its runs come row by row.
+ColourSum with_edge(std::span<const Run> runs, const CImage& page) {
+  ColourSum sum;
+  std::array<std::span<const Run>, 3> rows;  // the ones above, in and below the row
+  const auto row_at = [&runs](i32 y) {
+    const auto from = std::ranges::lower_bound(runs, y, {}, &Run::y);
+    return std::span(from, std::ranges::upper_bound(from, runs.end(), y, {}, &Run::y));
+  };
+  const i32 top = runs.front().y, bottom = runs.back().y;
+  rows[2] = row_at(top);
+  for (i32 y = top - 1; y <= bottom + 1; ++y) {
+    std::array<std::span<const Run>, 3> left = rows;
+    for (i32 done = 0; y >= 0 && y < page.height;) {  // the pixels before `done` are counted
+      std::span<const Run>* next = nullptr;
+      for (std::span<const Run>& row : left)
+        if (!row.empty() && (!next || row.front().from < next->front().from)) next = &row;
+      if (!next) break;
+      const Run run = next->front();
+      *next = next->subspan(1);
+      for (i32 x = std::max(done, run.from - 1), end = std::min(run.to + 1, page.width); x < end; ++x)
+        sum.add(pixel(page, x, y));
+      done = std::max(done, run.to + 1);
+    }
+    rows = {rows[1], rows[2], row_at(y + 2)};
+  }
+  return sum;
+}
+
+// The colour that makes the piece as dark from afar as it was printed: what its edge has taken from the ground belongs
+// to the ink. Never more than its pixels show, so that specks do not turn black.
+RGB8 printed_colour(const ColourSum& all, const ColourSum& edged, RGB8 ground, RGB8 apart) {
+  const std::array<i64, 3> grounds{ground.r, ground.g, ground.b}, limits{apart.r, apart.g, apart.b};
+  std::array<u8, 3> colour{};
+  for (int c = 0; c < 3; ++c) {
+    const i64 taken = edged.count * grounds[c] - edged.channels[c], mean = all.channels[c] / all.count;
+    colour[c] = static_cast<u8>(
+        std::clamp(grounds[c] - taken / all.count, std::min(mean, limits[c]), std::max(mean, limits[c])));
+  }
+  return {colour[0], colour[1], colour[2]};
+}
+
 }  // namespace
 
 INK_COLOURS::INK_COLOURS(const CImage& ink, const CImage& page, const CImage& paper)
@@ -74,6 +115,7 @@ void INK_COLOURS::measure(const CImage& page, const CImage& paper) {
   labels_->visit_runs([&](i32 y, i32 from, i32 to, u32 label) { runs[ends[index_[label]]++] = {y, from, to}; });
 
   constexpr int GREYS_IN_STEP = 8;
+  constexpr u32 SPECK = 64;  // pixels; the ground around it tells more of its noise than of its colour
   u32 first = 0;
   for (std::size_t i = 0; i < pieces_.size(); first = ends[i++]) {
     std::array<ColourSum, 256 / GREYS_IN_STEP> by_grey{};
@@ -92,6 +134,9 @@ void INK_COLOURS::measure(const CImage& page, const CImage& paper) {
     piece.pixels = all.count;
     piece.ground = ground.mean();
     piece.colour = colour_apart(by_grey, all, piece.ground);
+    if (piece.pixels < SPECK) continue;
+    const ColourSum edged = with_edge(std::span(runs).subspan(first, ends[i] - first), page);
+    piece.colour = printed_colour(all, edged, piece.ground, piece.colour);
   }
 }
 
