@@ -12,6 +12,8 @@
 #include "host/base/log.h"
 #include "host/base/strings.h"
 #include "host/text/languages.h"
+#include "host/text/letter_examples.h"
+#include "host/text/letter_patterns.h"
 #include "host/text/letter_reader.h"
 
 namespace zenk {
@@ -84,6 +86,8 @@ struct Classifier {
   Glyph glyph;
   PCC_RESULT result;
   GlyphsRead read_before;
+  LETTER_BRANCHES examples;
+  std::vector<u32> example_branches;  // their handles
 } classifier;
 
 // Codes are the reader's numbers, one up: 0 is no code.
@@ -260,6 +264,46 @@ bool _pcc_get_bitmap(u8* rows, i32 width, i32 height, i32 bytes_per_line) {
   }
   return true;
 }
+
+// --- Letters to learn from ---
+
+i32 _pcc_train_pattern(const PATTERN_HEADER* pattern) {
+  const Glyph& glyph = classifier.glyph;
+  if (!pattern) {
+    classifier.examples = {};
+    classifier.example_branches.clear();
+    return 0;
+  }
+  if (glyph.empty()) return PCC_NO_BITMAP;
+  const PATTERN_LINE line = pattern_line(*pattern);
+  const LETTER_EXAMPLE example{.text = pattern_text(*pattern),
+                               .width = glyph.width,
+                               .height = glyph.height,
+                               .rows = glyph.rows,
+                               .baseline = line.baseline - static_cast<f32>(glyph.top_margin),
+                               .x_height = line.x_height,
+                               .cap_height = line.cap_height};
+  if (example.text.empty()) return PCC_NO_CHARACTER;
+  if (!classifier.examples.add(example)) return PCC_TOO_LARGE;
+  while (classifier.example_branches.size() < classifier.examples.size())
+    classifier.example_branches.push_back(static_cast<u32>(classifier.example_branches.size()) + 1);
+  return 0;
+}
+
+const u32* _pcc_get_info(i32& count) {
+  count = static_cast<i32>(classifier.example_branches.size());
+  return count ? classifier.example_branches.data() : nullptr;
+}
+
+const u8* _pcc_get_addr(u32 handle) {
+  return handle >= 1 && handle <= classifier.examples.size() ? classifier.examples.branch(handle - 1) : nullptr;
+}
+
+struct PCC_VISIT::HOST {
+  Classifier classifier;
+};
+PCC_VISIT::PCC_VISIT() : host_(std::make_unique<HOST>()) { std::swap(host_->classifier, classifier); }
+PCC_VISIT::~PCC_VISIT() { classifier = std::move(host_->classifier); }
 
 // --- Codes ---
 

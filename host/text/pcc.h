@@ -15,10 +15,13 @@
 #pragma once
 
 #include <array>
+#include <memory>
 
 #include "host/base/types.h"
 
 namespace zenk {
+
+struct PATTERN_HEADER;
 
 struct PCC_ANSWER {
   i16 code = 0;
@@ -66,6 +69,29 @@ const PCC_RESULT* _pcc_classify_bitmap2(i32 mode, i32 code);
 u32 _pcc_join_bitmap(i32 mode);
 // Copies the bitmap into rows of the size that it came in with; false for another one.
 bool _pcc_get_bitmap(u8* rows, i32 width, i32 height, i32 bytes_per_line);
+
+// --- Letters to learn from ---
+
+// Keeps the bitmap as an example of the pattern's character, for `script/train`; nothing is learned here. Null forgets
+// all that were kept, as `_pcc_end` does. 0: kept, else a PCC_REFUSAL.
+enum PCC_REFUSAL : i32 { PCC_NO_BITMAP = 1, PCC_NO_CHARACTER, PCC_TOO_LARGE };  // or there are too many
+i32 _pcc_train_pattern(const PATTERN_HEADER* pattern);
+// Handles of the branches that the examples stand in, and the bytes of one (letter_examples.h); null for none.
+const u32* _pcc_get_info(i32& count);
+const u8* _pcc_get_addr(u32 handle);
+
+// A classifier for somebody who drops in while a page is being read: the one of the page is put aside, and comes back.
+class PCC_VISIT {
+ public:
+  PCC_VISIT();
+  ~PCC_VISIT();
+  PCC_VISIT(const PCC_VISIT&) = delete;
+  PCC_VISIT& operator=(const PCC_VISIT&) = delete;
+
+ private:
+  struct HOST;
+  std::unique_ptr<HOST> host_;
+};
 
 // --- Codes ---
 

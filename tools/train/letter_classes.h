@@ -22,14 +22,17 @@ class LetterClasses {
     for (char16_t& letter : text) letter = latin_twin(letter);
     return text;
   }
+  // MORE_THAN_A_LETTER for a text that is no class.
+  i32 of(std::u16string_view letters) const {
+    const auto found = numbers_.find(text_of(letters));
+    return found == numbers_.end() ? 0 : found->second;
+  }
   i32 of(const drawn::LetterSample& sample) const {
     switch (sample.kind) {
       case drawn::SampleKind::letter:
       case drawn::SampleKind::cut:
-      case drawn::SampleKind::touching: {
-        const auto found = numbers_.find(text_of(sample.text));
-        return found == numbers_.end() ? LetterModel::MORE_THAN_A_LETTER : found->second;
-      }
+      case drawn::SampleKind::touching:
+        return of(sample.text);
       case drawn::SampleKind::apart:
       case drawn::SampleKind::overcut:
         return LetterModel::MORE_THAN_A_LETTER;

@@ -25,7 +25,7 @@ std::vector<const Step*>& all_steps() {
 
 void print_usage() {
   std::puts(
-      "usage: train [--quick] [--threads N] [--into FOLDER] [--family NAME] [STEP...]\n\n"
+      "usage: train [--quick] [--threads N] [--into FOLDER] [--family NAME] [--letters FILE] [STEP...]\n\n"
       "Makes what the engine knows. Without names all steps run but those in brackets.\n");
   for (const Step* step : all_steps())
     std::printf("  %-12s %s\n", (step->extra ? "(" + std::string(step->name) + ")" : step->name).c_str(), step->makes);
@@ -47,6 +47,8 @@ void run_steps(int count, char** arguments) {
       job.knowledge = arguments[++i];
     } else if (argument == "--family" && has_value) {
       job.family = arguments[++i];
+    } else if (argument == "--letters" && has_value) {
+      job.letters = arguments[++i];
     } else {
       const auto found = std::find_if(all_steps().begin(), all_steps().end(),
                                       [&](const Step* step) { return argument == step->name; });

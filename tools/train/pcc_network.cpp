@@ -14,6 +14,7 @@
 #include "host/text/letter_network.h"
 #include "tools/train/letter_classes.h"
 #include "tools/train/network_fit.h"
+#include "tools/train/page_letters.h"
 #include "tools/train/step.h"
 
 namespace zenk::train {
@@ -23,6 +24,7 @@ constexpr i32 PAIRS = 300;
 constexpr i32 FIRST_HIDDEN = 256, SECOND_HIDDEN = 192;
 constexpr i32 PASSES = 5;
 constexpr f64 LEAST_INK = 0.33;  // of the letters to learn
+constexpr size_t TIMES = 50;  // that a letter of a page is learned in a pass; drawn ones are countless, and come once
 
 struct Network {
   drawn::Script script;
@@ -83,15 +85,23 @@ void make_network(const TrainingJob& job, const Network& network) {
                                                             .least_ink = LEAST_INK,
                                                             .threads = job.threads});
   show_progress("%zu letters drawn, %zu classes", samples.size(), model.classes.size());
+  const std::vector<PageLetter> of_pages = page_letters(job, classes);
+  const auto learn = [](const LetterImage& image, f32* inputs) {
+    const LetterInputs seen = letter_inputs(image);
+    for (size_t k = 0; k < LETTER_INPUTS; ++k) inputs[k] = static_cast<f32>(seen[k]) / LETTER_INPUT_UNIT;
+  };
   const auto fitted =
       fit_network({.sizes = {LETTER_INPUTS, FIRST_HIDDEN, SECOND_HIDDEN, static_cast<i32>(model.classes.size())},
-                   .samples = samples.size(),
+                   .samples = samples.size() + TIMES * of_pages.size(),
                    .sample =
                        [&](size_t i, f32* inputs) {
+                         if (i >= samples.size()) {
+                           const PageLetter& letter = of_pages[(i - samples.size()) / TIMES];
+                           learn(letter.letter.image(), inputs);
+                           return letter.wanted;
+                         }
                          const drawn::LetterSample sample = samples[i];
-                         const LetterInputs seen = letter_inputs(image_of(sample));
-                         for (i32 k = 0; k < LETTER_INPUTS; ++k)
-                           inputs[k] = static_cast<f32>(seen[static_cast<size_t>(k)]) / LETTER_INPUT_UNIT;
+                         learn(image_of(sample), inputs);
                          return classes.of(sample);
                        },
                    .window = PictureWindow{.picture = LetterWindow::PICTURE,
