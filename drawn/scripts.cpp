@@ -23,10 +23,22 @@ std::u16string with_ascii_and_signs(std::u16string_view letters) {
 
 std::u16string_view letter_alphabet(Script script) {
   static const std::u16string greek =
-      with_ascii_and_signs(u"ΑΒΓΔΕΖΗΘΙΚΛΜΝΞΟΠΡΣΤΥΦΧΨΩαβγδεζηθικλμνξοπρστυφχψωςάέήίόύώϊϋΐΰΆΈΉΊΌΎΏΪΫ");
+      with_ascii_and_signs(u"ΑΒΓΔΕΖΗΘΙΚΛΜΝΞΟΠΡΣΤΥΦΧΨΩαβγδεζηθικλμνξοπρστυφχψωςάέήίόύώϊϋΐΰΆΈΉΊΌΎΏΪΫ·");
   static const std::u16string cyrillic = with_ascii_and_signs(
-      u"АБВГДЕЖЗИЙКЛМНОПРСТУФХЦЧШЩЪЫЬЭЮЯабвгдежзийклмнопрстуфхцчшщъыьэюяЁёЂђЃѓЄєЅѕІіЇїЈјЉљЊњЋћЌќЎўЏџҐґ№");
-  return script == Script::GREEK ? greek : script == Script::CYRILLIC ? cyrillic : LATIN;
+      u"АБВГДЕЖЗИЙКЛМНОПРСТУФХЦЧШЩЪЫЬЭЮЯабвгдежзийклмнопрстуфхцчшщъыьэюяЁёЂђЃѓЄєЅѕІіЇїЈјЉљЊњЋћЌќЎўЏџҐґѐѝ№");
+  static const std::u16string vietnamese = with_ascii_and_signs(
+      u"àáãảạăằắẵẳặâầấẫẩậèéẽẻẹêềếễểệìíĩỉịòóõỏọôồốỗổộơờớỡởợùúũủụưừứữửựỳýỹỷỵđ"
+      u"ÀÁÃẢẠĂẰẮẴẲẶÂẦẤẪẨẬÈÉẼẺẸÊỀẾỄỂỆÌÍĨỈỊÒÓÕỎỌÔỒỐỖỔỘƠỜỚỠỞỢÙÚŨỦỤƯỪỨỮỬỰỲÝỸỶỴĐ");
+  switch (script) {
+    case Script::GREEK:
+      return greek;
+    case Script::CYRILLIC:
+      return cyrillic;
+    case Script::VIETNAMESE:
+      return vietnamese;
+    default:
+      return LATIN;
+  }
 }
 
 }  // namespace zenk::drawn

@@ -23,6 +23,7 @@ auto find_place(Children& children, u16 code) {
 }
 
 constexpr const char *SYSTEM_FOLDER = "/usr/share/dict/", *FREQUENT_FOLDER = "/usr/share/onboard/models/";
+constexpr const char* PACKED_FOLDER = "/usr/local/share/zenk/words/";  // where script/install puts them
 
 // Adds the words of a list that names them behind their counts, a word a line.
 void add_frequent(const std::string& path, std::string& lines) {
@@ -43,27 +44,30 @@ void add_frequent(const std::string& path, std::string& lines) {
   }
 }
 
-std::shared_ptr<const WORD_LIST> load_system_list(const LANGUAGE& language, const char* name) {
-  std::string lines = name ? read_text_file(std::string(SYSTEM_FOLDER) + name).value_or("") : "";
-  if (name && lines.empty()) return nullptr;
+}  // namespace
+
+std::string system_word_lines(const LANGUAGE& language) {
+  std::string lines;
+  for (const char* name : {language.word_list, language.other_list})
+    if (name && lines.empty()) lines = read_text_file(std::string(SYSTEM_FOLDER) + name).value_or("");
+  if (language.word_list && lines.empty()) return lines;
   if (!lines.empty() && lines.back() != '\n') lines += '\n';
   if (language.counts_fill_list) add_frequent(std::string(FREQUENT_FOLDER) + language.counts + ".lm", lines);
-  if (lines.empty()) return nullptr;
-  return std::make_shared<const WORD_LIST>(lines, language.word_letters);
+  return lines;
 }
 
 std::shared_ptr<const WORD_LIST> load_words(const LANGUAGE& language) {
   if (!language.locale) return nullptr;
-  const std::string own = zTorGetDataPathU8() + "words/" + language.locale + ".txt";
-  if (auto words = WORD_LIST::load(own)) return words;
-  for (const char* name : {language.word_list, language.other_list})
-    if (auto words = load_system_list(language, name)) return words;
-  ZENK_LOG(LOG_GENERAL, 1, "No words of %s are known: neither %s nor a list in %s can be read", language.name,
+  const std::string folder = zTorGetDataPathU8() + "words/", own = folder + language.locale;
+  if (auto words = WORD_LIST::load(own + ".txt")) return words;
+  for (const std::string& place : {own, PACKED_FOLDER + std::string(language.locale)})
+    if (auto words = WORD_LIST::load_packed(place + ".words")) return words;
+  if (const std::string lines = system_word_lines(language); !lines.empty())
+    return std::make_shared<const WORD_LIST>(lines, language.word_letters);
+  ZENK_LOG(LOG_GENERAL, 1, "No words of %s are known: neither %s.txt nor a list in %s can be read", language.name,
            own.c_str(), SYSTEM_FOLDER);
   return nullptr;
 }
-
-}  // namespace
 
 TRIE_NODE* TRIE_NODE::try_find_it(u16 code) const {
   const auto at = find_place(children_, code);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "host/base/types.h"
@@ -43,9 +44,15 @@ class TRIE {
 };
 
 class WORD_LIST;
+struct LANGUAGE;
 
-// The attached dictionaries: a word list for each language of the page, from `words/<locale>.txt` in the data folder or
-// from the lists that the system has. A language without a list has no words; numbers and the like are read all the
+// The lists that the system has of a language, a word a line as WORD_LIST reads it; empty when it has none.
+std::string system_word_lines(const LANGUAGE& language);
+// The words of a language: from `words/<locale>.txt` in the data folder, as `script/install languages` has packed them,
+// or from the lists that the system has. Null when none are known.
+std::shared_ptr<const WORD_LIST> load_words(const LANGUAGE& language);
+
+// The attached dictionaries: a word list for each language of the page. A language without a list has no words; numbers and the like are read all the
 // same. A list that was read once stays until the manager ends.
 class DICT_MGR {
  public:

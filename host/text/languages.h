@@ -48,8 +48,9 @@ struct LANGUAGE {
   // How often words are written, as onboard-data names it. Some word lists name few forms, and no names: the frequent
   // words fill them up.
   const char* counts = nullptr;
-  bool counts_fill_list = false;  // or are all that is known
-  std::string_view elisions;      // a word a line that another must follow: articles without their vowel, and prefixes
+  bool counts_fill_list = false;   // or are all that is known
+  const char* spelling = nullptr;  // its spelling dictionary, whose forms tools/pack_words adds
+  std::string_view elisions;       // a word a line that another must follow: articles without their vowel, and prefixes
 
   // What classifiers call the language.
   u8 csel_set = 12;                // of letters; 12 has those of most languages

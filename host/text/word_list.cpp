@@ -74,7 +74,7 @@ bool WORD_LIST::read(std::string_view lines, const char16_t* letters) {
     start += length;
     starts_.push_back(static_cast<u32>(start));
     rarities_.push_back(rarity);
-    if (sorted && size() > 1) sorted = ascii && !last.empty() ? last < line : word(size() - 2) < word(size() - 1);
+    if (sorted && size() > 1) sorted = ascii && !last.empty() ? last < line : view(size() - 2) < view(size() - 1);
     last = ascii ? line : "";
   }
   text_.resize(start);
@@ -92,13 +92,13 @@ void WORD_LIST::sort() {
   std::vector<u64> heads;
   heads.reserve(size());
   for (u32 i = 0; i < size(); ++i) {
-    const std::u16string_view w = word(i);
+    const std::u16string_view w = view(i);
     u64 head = 0;
     for (std::size_t k = 0; k < 8; ++k) head = head << 8 | (k < w.size() ? ranks[w[k]] : 0u);
     heads.push_back(rank < 255 ? head : 0);  // with more characters than ranks the whole words must tell
   }
   const auto comes_before = [&](u32 a, u32 b) {
-    return heads[a] != heads[b] ? heads[a] < heads[b] : word(a) < word(b);
+    return heads[a] != heads[b] ? heads[a] < heads[b] : view(a) < view(b);
   };
   // But for words with accents and capitals, such a list is in order. What should come behind a later word is taken out
   // and sorted apart, by merging: much of it is in order, too.
@@ -119,7 +119,7 @@ void WORD_LIST::sort() {
     const bool is_other = placed.empty() || (other != misplaced.end() && comes_before(*other, placed.back()));
     const u32 next = is_other ? *other++ : placed.back();
     if (!is_other) placed.pop_back();
-    const std::u16string_view w = word(next);
+    const std::u16string_view w = view(next);
     if (w == last && !rarities.empty()) {
       rarities.back() = std::min(rarities.back(), rarities_[next]);
       continue;
@@ -140,24 +140,42 @@ std::shared_ptr<const WORD_LIST> WORD_LIST::load(const std::string& path, const 
   return lines ? std::make_shared<const WORD_LIST>(*lines, letters) : nullptr;
 }
 
+std::shared_ptr<const WORD_LIST> WORD_LIST::load_packed(const std::string& path) {
+  const std::optional<std::string> bytes = read_text_file(path);
+  if (!bytes) return nullptr;
+  auto packed = PACKED_WORDS::read({reinterpret_cast<const u8*>(bytes->data()), bytes->size()});
+  return packed ? std::make_shared<const WORD_LIST>(std::move(packed)) : nullptr;
+}
+
+std::vector<u8> WORD_LIST::pack() const {
+  std::vector<std::u16string_view> words;
+  words.reserve(size());
+  for (u32 i = 0; i < size(); ++i) words.push_back(view(i));
+  return PACKED_WORDS::pack(words, rarities_);
+}
+
 WORD_LIST::RANGE WORD_LIST::next(RANGE range, u32 depth, u16 code) const {
+  if (packed_) {
+    const PACKED_WORDS::STEP step = packed_->next(range.node, range.last - range.first, code);
+    return step.first == step.last ? RANGE{} : behind(range, step);
+  }
   u32 first = range.first, last = range.last;
   while (first < last) {
     const u32 middle = first + (last - first) / 2;
-    const std::u16string_view w = word(middle);
+    const std::u16string_view w = view(middle);
     if (w.size() <= depth || w[depth] < code)
       first = middle + 1;
     else
       last = middle;
   }
-  if (first == range.last || word(first)[depth] != code) return {};
+  if (first == range.last || view(first)[depth] != code) return {};
   return {first, end_of({first, range.last}, depth, code)};
 }
 
 // Doubles its steps first: below the first few letters the words with one code are few.
 u32 WORD_LIST::end_of(RANGE range, u32 depth, u16 code) const {
   const auto beyond = [&](u32 i) {
-    const std::u16string_view w = word(i);
+    const std::u16string_view w = view(i);
     return w.size() > depth && w[depth] > code;
   };
   u32 first = range.first, step = 1;
@@ -177,15 +195,20 @@ u32 WORD_LIST::end_of(RANGE range, u32 depth, u16 code) const {
 }
 
 u32 WORD_LIST::find(std::u16string_view wanted) const {
+  if (packed_) {
+    RANGE range = all();
+    for (u32 depth = 0; depth < wanted.size() && !range.empty(); ++depth) range = next(range, depth, wanted[depth]);
+    return complete(range, static_cast<u32>(wanted.size())) ? range.first : size();
+  }
   u32 first = 0, last = size();
   while (first < last) {
     const u32 middle = first + (last - first) / 2;
-    if (word(middle) < wanted)
+    if (view(middle) < wanted)
       first = middle + 1;
     else
       last = middle;
   }
-  return first < size() && word(first) == wanted ? first : size();
+  return first < size() && view(first) == wanted ? first : size();
 }
 
 }  // namespace zenk

@@ -235,11 +235,9 @@ void PFSM_FACTORY::Machines::reject_letters(const PFSM& machine) {
   for (const PLACE& place : std::span(places_).subspan(machine.first_place_, machine.place_count_)) {
     if (place.phase != PLACE::WORD || place.range.last - place.range.first > FEW) return;
     const WORD_LIST& words = *lists_[place.list].words;
-    for (u32 i = place.range.first; i < place.range.last; ++i) {
-      const std::u16string_view word = words.word(i);
-      const u16 letter = word.size() > place.depth ? word[place.depth] : u16{0};
+    words.visit_next(place.range, place.depth, [&next](u16 letter, const WORD_LIST::RANGE&) {
       if (letter >= 64 && letter < 128) next |= u64{1} << (letter & 63);
-    }
+    });
     if (place.form == PLACE::UPPER) next |= next >> 32 & CAPITALS;
   }
   machine.rejected_[1] |= (CAPITALS | SMALL_LETTERS) & ~next;

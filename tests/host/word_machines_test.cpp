@@ -121,6 +121,43 @@ TEST_F(WordMachines, FollowTheLanguageAndDoWithoutWords) {
   EXPECT_TRUE(factory_.has_word(u"house"));
 }
 
+TEST(WordList, PackedKeepsNumbersRangesAndRarities) {
+  const WORD_LIST plain("a\t0\nab\nabend\t1\nband\nbande\nbanden\nende\t1\nenden\nлюди\nљуди\t0\n");
+  const std::vector<u8> bytes = plain.pack();
+  const WORD_LIST packed(PACKED_WORDS::read(bytes));
+  ASSERT_EQ(packed.size(), plain.size());
+  for (u32 i = 0; i < plain.size(); ++i) {
+    const std::u16string word = plain.word(i);
+    EXPECT_EQ(packed.word(i), word);
+    EXPECT_EQ(packed.rarity(i), plain.rarity(i));
+    EXPECT_EQ(packed.find(word), i);
+    WORD_LIST::RANGE a = plain.all(), b = packed.all();
+    for (u32 depth = 0; depth < word.size(); ++depth) {
+      std::vector<std::pair<u16, u32>> ways_a, ways_b;
+      plain.visit_next(a, depth, [&](u16 code, const WORD_LIST::RANGE& r) { ways_a.emplace_back(code, r.first); });
+      packed.visit_next(b, depth, [&](u16 code, const WORD_LIST::RANGE& r) { ways_b.emplace_back(code, r.first); });
+      EXPECT_EQ(ways_a, ways_b);
+      a = plain.next(a, depth, word[depth]), b = packed.next(b, depth, word[depth]);
+      EXPECT_EQ(std::pair(a.first, a.last), std::pair(b.first, b.last));
+      EXPECT_EQ(plain.complete(a, depth + 1), packed.complete(b, depth + 1));
+    }
+  }
+  EXPECT_EQ(packed.find(u"ban"), packed.size());
+  EXPECT_EQ(packed.find(u"x"), packed.size());
+  EXPECT_EQ(PACKED_WORDS::read(WORD_LIST("").pack())->size(), 0u);
+
+  // What is no such file, or was damaged, is none.
+  EXPECT_FALSE(PACKED_WORDS::read({}));
+  for (std::size_t length = 0; length < bytes.size(); ++length)
+    EXPECT_FALSE(PACKED_WORDS::read(std::span(bytes).first(length)));
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    std::vector<u8> damaged = bytes;
+    damaged[i] ^= 0xff;
+    const auto read = PACKED_WORDS::read(damaged);
+    for (u32 k = 0; read && k < read->size(); ++k) read->word(k);
+  }
+}
+
 TEST(WordList, SortsForeignListsAndReadsOldCodes) {
   const WORD_LIST words("zebra\r\n\n\xe9t\xe9\nab\nzebra\nabc\n\xc3\xa0\n" + std::string(300, 'x'));
   ASSERT_EQ(words.size(), 5u);

@@ -34,7 +34,7 @@ TEST(TextLanguage, IsThatOfTheWordsWhichNoOtherHas) {
       {{LANG_ENGLISH, LANG_FRENCH}, {french, english}, {LANG_FRENCH, LANG_ENGLISH}},
       {{LANG_ENGLISH, LANG_FRENCH}, {{u"la", u"maison", u"the", u"house"}}, {UNDECIDED}},
       {{LANG_ENGLISH, LANG_FRENCH}, {{u"on", u"a"}}, {UNDECIDED}},
-      {{LANG_ENGLISH, LANG_CZECH}, {{u"the", u"na", u"stole", u"je", u"kniha"}}, {UNDECIDED}},
+      {{LANG_ENGLISH, LANG_FINNISH}, {{u"the", u"kirja", u"on", u"talon", u"edessa"}}, {UNDECIDED}},
   };
   for (const CASE& row : cases) {
     DICT_MGR dictionaries;

@@ -55,6 +55,21 @@ void draw_sheets(const TrainingJob& job) {
       if (const auto sample = samples[i]; sample.kind == kind && !sheet.add(sample)) break;
     sheet.write(debug_folder() + name + ".png");
   }
+  constexpr struct {
+    drawn::Script script;
+    const char* name;
+  } SCRIPTS[] = {{drawn::Script::GREEK, "greek"},
+                 {drawn::Script::CYRILLIC, "cyrillic"},
+                 {drawn::Script::VIETNAMESE, "vietnamese"},
+                 {drawn::Script::EASTERN, "eastern"}};
+  for (const auto& [script, name] : SCRIPTS) {
+    const drawn::LetterSamples letters = drawn::draw_letters(
+        {.count = 4'000, .script = script, .variety = drawn::Variety::wide, .threads = job.threads});
+    Sheet sheet;
+    for (size_t i = 0; i < letters.size(); ++i)
+      if (const auto sample = letters[i]; sample.kind == SampleKind::letter && !sheet.add(sample)) break;
+    sheet.write(debug_folder() + name + ".png");
+  }
 }
 
 const Step step{"letters", 0, "pictures of the letters that classifiers learn from", draw_sheets, true};

@@ -32,8 +32,10 @@ struct Network {
   size_t samples;
 };
 constexpr Network LATIN{drawn::Script::LATIN, "pcc.bin", 6'000'000};
-constexpr Network GREEK{drawn::Script::GREEK, "greek.bin", 240'000},
-    CYRILLIC{drawn::Script::CYRILLIC, "cyrillic.bin", 800'000};
+constexpr Network GREEK{drawn::Script::GREEK, "greek.bin", 1'200'000};
+constexpr Network CYRILLIC{drawn::Script::CYRILLIC, "cyrillic.bin", 2'500'000};
+constexpr Network VIETNAMESE{drawn::Script::VIETNAMESE, "vietnamese.bin", 1'200'000};
+constexpr Network EASTERN{drawn::Script::EASTERN, "eastern.bin", 2'000'000};
 
 std::vector<std::u16string> network_classes(drawn::Script script) {
   const std::u16string_view alphabet = drawn::letter_alphabet(script);
@@ -123,6 +125,10 @@ const Step greek_step{"pcc-greek", 20, "the same for Greek pages",
                       [](const TrainingJob& job) { make_network(job, GREEK); }};
 const Step cyrillic_step{"pcc-cyrillic", 20, "the same for Cyrillic pages",
                          [](const TrainingJob& job) { make_network(job, CYRILLIC); }};
+const Step vietnamese_step{"pcc-vietnamese", 20, "the same for Vietnamese pages",
+                           [](const TrainingJob& job) { make_network(job, VIETNAMESE); }};
+const Step eastern_step{"pcc-eastern", 20, "the same for languages with many accents, from Estonian to Turkish",
+                        [](const TrainingJob& job) { make_network(job, EASTERN); }};
 
 }  // namespace
 }  // namespace zenk::train
