@@ -17,6 +17,7 @@ struct CountedWord {
 // Languages in Latin script that have a list, English first.
 std::vector<i32> languages_with_counts();
 std::vector<CountedWord> counted_words(i32 language);  // in the order of the list; throws when it is not installed
+std::vector<CountedWord> known_words(i32 language);    // the same, or some words of its word list, all alike
 
 // Words of several languages in one bag. Of Latin script half are English; with another script go some Latin words,
 // which its pages have, too.

@@ -8,6 +8,7 @@
 #include "Core/ocrclass/regions/tree_check.h"
 #include "Engine/words/page_languages.h"
 #include "Engine/words/readings/chosen_text.h"
+#include "Engine/words/repair/alphabets.h"
 #include "Engine/words/repair/commas.h"
 #include "Engine/words/repair/edge_marks.h"
 #include "Engine/words/repair/figures.h"
@@ -49,6 +50,7 @@ struct TEXT_REPAIR {
   void (*of_language)(REGIONS, PFSM_FACTORY&) = nullptr;
 };
 constexpr TEXT_REPAIR REPAIRS[] = {
+    {.name = "alphabets", .of_page = settle_alphabets},  // Latin, or that of the page: a word has one
     {.name = "edge marks",
      .of_page = drop_stray_edge_marks},  // dirt beside words, by the size of the page's apostrophes
     {.name = "typed words", .of_language = mend_typed_words},  // more letters than cells: strokes of one letter

@@ -22,6 +22,7 @@
 #include "Engine/words/breaks/word_breaks.h"
 #include "Engine/words/fonts/font_manager.h"
 #include "Engine/words/fonts/word_marks.h"
+#include "Engine/words/letters/capital_lines.h"
 #include "Engine/words/letters/known_letter_pass.h"
 #include "Engine/words/letters/prechop.h"
 #include "Engine/words/page_languages.h"
@@ -180,6 +181,11 @@ RECERR run_word_pipeline(std::vector<POLY_REGN*>& text_blocks, KNOWN_LETTERS* kn
   report_progress(0);
   const i32 total = std::max(count_region_clumps(text_blocks), 1);
   classify_blocks(total, text_blocks);  // clumps -> their letters' candidates
+  if (!is_stopped() && special_script_flag())
+    for (POLY_REGN* region : text_blocks) {
+      SetCurrentLanguage(region->language);
+      settle_lines_of_capitals(*region);  // candidates -> levels of Greek and Cyrillic lines
+    }
   if (!is_stopped())
     fix_and_prechop_regions(total, text_blocks);  // candidates -> clumps joined and cut; the region's letter width
   if (!is_stopped() && blocking_run_specklenoiseremoval & 1)

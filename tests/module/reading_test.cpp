@@ -95,25 +95,30 @@ TEST_F(Reading, PlainPrintIsRead) {
   }
 }
 
-// Letters that both alphabets print the same get that of their word.
-TEST_F(Reading, WordsKeepToOneAlphabet) {
+// Letters that both alphabets print the same get that of their word, lines of capitals are read as such, and the bars
+// over letters stay with them.
+TEST_F(Reading, OtherAlphabets) {
   const struct {
     i32 language;
-    const char* text;
-  } rows[] = {{LANG_RUSSIAN,
+    const char *heading, *text;
+  } rows[] = {{LANG_RUSSIAN, "УЧЕНЬЕ СВЕТ, А НЕУЧЕНЬЕ ТЬМА",
                "Все люди рождаются свободными и равными в своём достоинстве и правах. Они наделены разумом и совестью "
                "и должны поступать в отношении друг друга в духе братства. The same words are read in English, too."},
-              {LANG_GREEK,
+              {LANG_GREEK, "Γράμματα",
                "Όλοι οι άνθρωποι γεννιούνται ελεύθεροι και ίσοι στην αξιοπρέπεια και τα δικαιώματα. Είναι προικισμένοι "
-               "με λογική και συνείδηση. The same words are read in English, too."}};
-  for (const auto& [language, text] : rows) {
+               "με λογική και συνείδηση. The same words are read in English, too."},
+              {LANG_LATVIAN, "Ūdenī",
+               "Ūdenī māla pīle, bērni skrēja pāri tīrumam. Mūsu mājā dzīvo vecāmāte, kas zīmē zāles un kūkas. Kā mēs "
+               "rītā gājām, tā vakarā nācām."}};
+  for (const auto& [language, heading, text] : rows) {
     drawn::Page page{.width = 400, .height = 300};
-    page.add(drawn::Text{.paragraphs = {{.text = text, .font = {.family = "Liberation Serif", .size = 11}}},
+    const drawn::Font font{.family = "Liberation Serif", .size = 11};
+    page.add(drawn::Text{.paragraphs = {{.text = heading, .font = font}, {.text = text, .font = font}},
                          .columns = {{30, 30, 340, 240}}});
     const drawn::Drawing drawing = drawn::draw(page, {});
     std::unique_ptr<CPage> loaded;
     ASSERT_EQ(LoadPage(drawing.bw, {.auto_turn = true, .languages = {language}}, loaded), ERR_OK);
-    EXPECT_GE(share_read(words_of(drawing), read(*loaded)), 0.75) << language;
+    EXPECT_GE(share_read(words_of(drawing), read(*loaded)), 0.93) << language;
   }
 }
 

@@ -166,7 +166,7 @@ void add_numbers(COUNTS& counts) {
 }
 
 COUNTS count_language(i32 language, bool (*left_out)(const std::u16string&)) {
-  const std::vector<drawn::CountedWord> words = drawn::counted_words(language);
+  const std::vector<drawn::CountedWord> words = drawn::known_words(language);
   f64 all = 0;
   for (const drawn::CountedWord& word : words) all += static_cast<f64>(word.count);
   COUNTS counts;
@@ -198,6 +198,22 @@ TRIGRAM_SCORES count_trigrams(bool (*left_out)(const std::u16string& word)) {
     for (std::size_t alphabet = 0; alphabet < 4; ++alphabet)
       scores.endings[language][alphabet] = counts.endings(alphabet);
   }
+  for (std::size_t alphabet = 0; alphabet < 3; ++alphabet) scores.trees[alphabet] = all.tree(alphabet);
+  return scores;
+}
+
+TRIGRAM_SCORES count_trigrams(std::span<const i32> languages) {
+  constexpr f64 ENGLISH = 0.1;
+  TRIGRAM_SCORES scores;
+  COUNTS all;
+  const auto add = [&](i32 language, f64 share) {
+    const COUNTS counts = count_language(language, nullptr);
+    all.add(counts, share);
+    for (std::size_t alphabet = 0; alphabet < 4; ++alphabet)
+      scores.endings[language][alphabet] = counts.endings(alphabet);
+  };
+  for (const i32 language : languages) add(language, (1 - ENGLISH) / static_cast<f64>(languages.size()));
+  add(LANG_ENGLISH, ENGLISH);
   for (std::size_t alphabet = 0; alphabet < 3; ++alphabet) scores.trees[alphabet] = all.tree(alphabet);
   return scores;
 }

@@ -186,6 +186,30 @@ constexpr MetricRow ROWS[] = {
     {3, 66, 3, 2, u"ż"},
 };
 
+// Letter classes of Greek and Cyrillic, which have trigram scores of their own. Letters that Latin has, too, keep its
+// classes: a word scores the same whichever alphabet its look-alikes were read in.
+struct LetterRow {
+  u8 letter;
+  std::u16string_view characters;
+};
+constexpr LetterRow OTHER_LETTERS[] = {
+    {3, u"ΑαАа"},  {4, u"ΒβВв"},  {5, u"Сс"},    {7, u"ΕεЕеЀѐ"}, {10, u"ΗηНн"},  {11, u"ΙιІі"},  {12, u"Јј"},
+    {13, u"ΚκКк"}, {15, u"ΜμМм"}, {16, u"Νν"},   {17, u"ΟοОо"},  {18, u"ΡρРр"},  {21, u"Ѕѕ"},    {22, u"ΤτТт"},
+    {26, u"ΧχХх"}, {27, u"ΥυУу"}, {28, u"Ζζ"},   {40, u"Ёё"},    {44, u"Її"},    {47, u"Όό"},    {29, u"ΓγБб"},
+    {30, u"ΔδГг"}, {31, u"ΘθДд"}, {32, u"ΛλЖж"}, {33, u"ΞξЗз"},  {34, u"ΠπИиѝ"}, {35, u"ΣσςЙй"}, {36, u"ΦφЛл"},
+    {37, u"ΨψПп"}, {38, u"ΩωФф"}, {39, u"ΆάЦц"}, {41, u"ΈέЧч"},  {42, u"ΉήШш"},  {43, u"ΊίΐЩщ"}, {45, u"ΎύΰЪъ"},
+    {46, u"ΏώЫы"}, {48, u"ΪϊЬь"}, {49, u"ΫϋЭэ"}, {50, u"Юю"},    {51, u"Яя"},    {52, u"Ђђ"},    {53, u"Ѓѓ"},
+    {54, u"Єє"},   {55, u"Љљ"},   {56, u"Њњ"},   {57, u"Ћћ"},    {58, u"Ќќ"},    {59, u"Ўў"},    {60, u"Џџ"},
+    {61, u"Ґґ"},
+};
+constexpr int OTHERS_FIRST = 0x370, OTHERS_END = 0x4A0;
+constexpr std::array<u8, OTHERS_END - OTHERS_FIRST> OTHER_CLASSES = [] {
+  std::array<u8, OTHERS_END - OTHERS_FIRST> classes{};
+  for (const LetterRow& row : OTHER_LETTERS)
+    for (const char16_t character : row.characters) classes[character - OTHERS_FIRST] = row.letter;
+  return classes;
+}();
+
 constexpr int LATIN_END = 0x180;
 constexpr int PUNCTUATION_FIRST = 0x2010, PUNCTUATION_END = 0x2040;
 constexpr int CURRENCY_FIRST = 0x20A0, CURRENCY_END = 0x20D0;
@@ -212,9 +236,11 @@ CHAR_METRIC char_metric_class(u16 unicode) {
     return TABLE[place_of(unicode)];
   if (unicode >= CURRENCY_FIRST && unicode < CURRENCY_END) return CURRENCY;
   if (unicode == BLACK_SQUARE) return BULLET;
-  if (ChrUIsUpper(unicode)) return CAPITAL;
-  if (ChrUIsLower(unicode)) return SMALL_LETTER;
-  return {};
+  const bool is_capital = ChrUIsUpper(unicode);
+  if (!is_capital && !ChrUIsLower(unicode)) return {};
+  CHAR_METRIC metric = is_capital ? CAPITAL : SMALL_LETTER;
+  if (unicode >= OTHERS_FIRST && unicode < OTHERS_END) metric.letter = OTHER_CLASSES[unicode - OTHERS_FIRST];
+  return metric;
 }
 
 }  // namespace zenk

@@ -1,6 +1,7 @@
 #include "Core/ocrclass/letters/alphabets.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/engine_state.h"
@@ -31,7 +32,9 @@ void choice_set_alphabet(CHOICE& choice, ALPHABET alphabet) {
 }
 
 i32 alphabet_sign(u16 code) {
-  if (!ChrUIsAlpha(code)) return 0;
+  // Strokes are what is left of any letter that was cut.
+  constexpr std::u16string_view STROKES = u"Iijlrtfv";
+  if (!ChrUIsAlpha(code) || STROKES.find(code) != STROKES.npos) return 0;
   if (code >= FIRST_GREEK) return code_in_alphabet(code, ALPHABET::LATIN) == code;
   return code_in_alphabet(code, ALPHABET::OF_PAGE) == code ? -1 : 0;
 }

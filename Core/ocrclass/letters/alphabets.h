@@ -16,7 +16,7 @@ enum class ALPHABET : u8 {
 u16 code_in_alphabet(u16 code, ALPHABET alphabet);
 void choice_set_alphabet(CHOICE& choice, ALPHABET alphabet);
 
-// Above 0 for letters of Greek and Cyrillic, below for Latin ones, 0 for what both have and for signs.
+// Above 0 for letters of Greek and Cyrillic, below for Latin ones, 0 for what both have, for strokes and for signs.
 i32 alphabet_sign(u16 code);
 
 }  // namespace zenk

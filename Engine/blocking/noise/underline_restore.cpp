@@ -5,6 +5,7 @@
 
 #include "Core/ocrclass/letters/clump_cutting.h"
 #include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Engine/blocking/lines/clump_joining.h"
@@ -12,6 +13,7 @@
 #include "Engine/blocking/lines/line_baseboxes.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/noise/line_noise.h"
+#include "host/text/characters.h"
 #include "thresholds/blocking_thresholds.h"
 
 namespace zenk {
@@ -51,8 +53,19 @@ bool is_dot_above(const I2BOX& box, const CLUMP& letter) {
          box.y1 > letter.cap_line && 2 * letter.box.h_overlap(box) >= box.width();
 }
 
+// The bar over an "ā", where the page's languages have such letters. Nothing else is so flat and so close to its letter.
+bool is_macron_above(const I2BOX& box, const CLUMP& letter) {
+  constexpr f64 NEAR = 0.5, WIDEST = 0.8;  // x-heights
+  const auto has_macrons = [](u32 language) { return ChrIsLetterOfLanguage(static_cast<i32>(language), u'ū'); };
+  const I2BOX& body = letter.box;
+  const i32 gap = body.y0 - box.y1, x_height = letter.baseline - letter.x_line;
+  return gap >= 0 && gap < NEAR * x_height && box.height() < box.width() && box.width() <= WIDEST * x_height &&
+         5 * body.h_overlap(box) >= 4 * std::min(box.width(), body.width()) &&
+         std::ranges::any_of(engine_state().lang_list, has_macrons);
+}
+
 bool is_of_line(const CLUMP& clump, const CLUMP& letter, const BK_LINE& line, i32 size) {
-  if (is_dot_above(clump.box, letter)) return true;
+  if (is_dot_above(clump.box, letter) || is_macron_above(clump.box, letter)) return true;
   const bool reaches_into_body = clump.box.y0 < letter.descender_line && clump.box.y1 > letter.x_line;
   return reaches_into_body && !encloses_letters(clump, line, size);
 }

@@ -7,6 +7,7 @@
 #include "Core/ocrclass/characters/character_codes.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/classifiers/amm/page_passes.h"
 #include "Engine/classifiers/pack/combined_candidates.h"
@@ -63,6 +64,13 @@ inline void vote(const CHOICE& choice, bool agrees, int& digit, int most, int di
 inline void vote_on_shape(const CHOICE& choice, bool agrees, AGREEMENT& result) {
   if (choice.source == CHOICE::CSEL) vote(choice, agrees, result.csel, 2, is_reject(choice) ? 0 : 3);
   if (choice.source == CHOICE::ZLV) vote(choice, agrees, result.zlv, 3, 3);
+}
+
+// csel knows Latin letters alone, and is not asked about others. Its silence is no refusal: it counts as agreeing with
+// pcc, as it does on most letters that it knows.
+int vote_like_pcc(int pcc) {
+  constexpr std::array<int, 5> CSEL_OF_PCC = {0, 1, 2, 0, 3};
+  return CSEL_OF_PCC[static_cast<std::size_t>(pcc)];
 }
 
 u32 confidence_key(const AGREEMENT& votes, int context) {
@@ -215,10 +223,12 @@ AGREEMENT lp_agreement(const CHOICE& code, const LETTER_REC& letter) {
     }
   }
   if (result.amm == 3 && amm_rejects(code, letter, least_distance)) result.amm = 4;
+  if (special_script_flag()) result.csel = vote_like_pcc(result.pcc);
   return result;
 }
 
 AGREEMENT lp_shape_agreement(const CHOICE& code, const LETTER_REC& letter) {
+  if (special_script_flag()) return {.csel = lp_agreement(code, letter).csel};
   AGREEMENT result;
   for (const CHOICE* choice : letter.candidates)
     if ((choice->source == CHOICE::CSEL || choice->source == CHOICE::ZLV) && votes(*choice))

@@ -61,7 +61,8 @@ i32 shape_score(const LETTER_REC& letter) {
   constexpr i32 SHARED_BY_STROKES = 12000;
   if (is_stroke(*pcc) && (!csel || is_stroke(*csel)))
     return std::min(lp_source_confidence(*pcc) + SHARED_BY_STROKES, 0);
-  const bool agrees = csel && choice_same_codes(*csel, *pcc);
+  // csel knows no letters of special scripts, and is not asked.
+  const bool agrees = csel ? choice_same_codes(*csel, *pcc) : special_script_flag();
   return std::max(lp_source_confidence(*pcc), UNREADABLE) - (agrees ? 0 : CSEL_DISAGREES);
 }
 

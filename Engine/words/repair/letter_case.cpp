@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "Core/ocrclass/characters/letter_shapes.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
@@ -22,15 +23,10 @@ namespace zenk {
 
 namespace {
 
-constexpr std::u16string_view ALIKE_BUT_FOR_SIZE = u"CKMOPSUVWXYZ", REACH_X_LINE = u"acemnorsuvwxz";
-constexpr std::u16string_view CAPITALS = u"ABDEFGHLNQRT";  // of shapes that no small letter has
-
-bool is_one_of(u16 code, std::u16string_view codes) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
-
 // Small letters show how high the others may be: those on the letter's own line (a word may go on in the next) that no
 // dirt or accent makes taller than they are.
 bool shows_height(const WORD_ENTRY& entry, const LETTER_REC& letter, i32 x_height) {
-  if (!is_one_of(code_of(entry), REACH_X_LINE)) return false;
+  if (!is_one_of(code_of(entry), SMALL_UP_TO_X_LINE)) return false;
   const LETTER_REC& small = *entry.letter;
   return std::abs(small.first_clump->baseline - letter.first_clump->baseline) < x_height / 2 &&
          small.first_clump->baseline - small.box.y1 <= x_height / 3 && small.box.height() <= x_height * 5 / 4;
@@ -48,7 +44,7 @@ std::optional<i32> top_of_small_letters(const std::vector<WORD_ENTRY>& entries, 
 // A capital of no other shape, as the "R" of "Amount(RM)", rises as far as its like does.
 bool is_level_with_capital(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter, i32 small_top) {
   return std::ranges::any_of(entries, [&](const WORD_ENTRY& entry) {
-    return is_one_of(code_of(entry), CAPITALS) && entry.letter->box.y0 < small_top &&
+    return is_one_of(code_of(entry), CAPITALS_OF_OWN_SHAPE) && entry.letter->box.y0 < small_top &&
            std::abs(entry.letter->box.y0 - letter.box.y0) < small_top - letter.box.y0;
   });
 }
@@ -70,7 +66,6 @@ std::size_t end_of_letters(const std::vector<WORD_ENTRY>& entries, std::size_t b
 // Small capitals are no taller than small letters, and those of the same shape were taken for such: "IBm's". A capital
 // of its own shape that is no taller gives them away.
 void read_small_capitals(WORD_CHOICE& reading) {
-  constexpr std::u16string_view ALIKE_AND_SHORT = u"cmosuvwxz";
   const std::vector<WORD_ENTRY>& entries = reading.entries;
   for (std::size_t begin = 0, end; begin < entries.size(); begin = std::max(end, begin + 1)) {
     end = end_of_letters(entries, begin);
@@ -80,11 +75,11 @@ void read_small_capitals(WORD_CHOICE& reading) {
     for (std::size_t i = begin; i < end; ++i) {
       const u16 code = code_of(entries[i]);
       const i32 top = entries[i].letter->box.y0;
-      if (is_one_of(code, CAPITALS))
+      if (is_one_of(code, CAPITALS_OF_OWN_SHAPE))
         capital_top = std::min(capital_top, top);
-      else if (is_one_of(code, ALIKE_AND_SHORT))
+      else if (is_one_of(code, SMALL_LIKE_CAPITALS))
         small_top = std::min(small_top, top);
-      else if (code != 'I' && !is_one_of(code, ALIKE_BUT_FOR_SIZE))
+      else if (code != 'I' && !is_one_of(code, CAPITALS_LIKE_SMALL))
         others = true;
     }
     if (others || capital_top == NONE || small_top == NONE || small_top - capital_top > 1) continue;
@@ -92,6 +87,15 @@ void read_small_capitals(WORD_CHOICE& reading) {
       if (const u16 code = code_of(entries[i]); ChrUIsLower(code))
         read_letter_as(reading, i, ChrUConv2Upper(code), CHOICE::LETTER_CASE);
   }
+}
+
+// The same for letters that were read as one: "СТ" of "страна".
+void read_small_letters_that_touch(WORD_CHOICE& reading, std::size_t at) {
+  std::u16string codes(reading.entries[at].choice->codes.begin(),
+                       reading.entries[at].choice->codes.begin() + reading.entries[at].choice->count);
+  if (!std::ranges::all_of(codes, [](char16_t code) { return is_one_of(code, CAPITALS_LIKE_SMALL); })) return;
+  for (char16_t& code : codes) code = static_cast<char16_t>(ChrUConv2Lower(code));
+  read_letter_as(reading, at, codes, CHOICE::LETTER_CASE);
 }
 
 // "lf" and "lndem" are no words: behind an "l" that begins one stands a vowel, or another "l". English counts "1st".
@@ -169,9 +173,11 @@ void settle_case(std::span<POLY_REGN* const> regions) {
     for (std::size_t i = 0; i < reading.entries.size(); ++i) {
       const std::vector<WORD_ENTRY>& entries = reading.entries;
       const u16 code = code_of(entries[i]);
-      if (is_one_of(code, ALIKE_BUT_FOR_SIZE) && is_small(entries, *entries[i].letter))
+      if (is_one_of(code, CAPITALS_LIKE_SMALL) && is_small(entries, *entries[i].letter))
         read_letter_as(reading, i, ChrUConv2Lower(code), CHOICE::LETTER_CASE);
       if (code) read_letter_as(reading, i, typed.settle(word, i, expected), CHOICE::LETTER_CASE);
+      if (!code && entries[i].letter && entries[i].choice && is_small(entries, *entries[i].letter))
+        read_small_letters_that_touch(reading, i);
     }
     read_small_capitals(reading);
   });

@@ -33,6 +33,9 @@ constexpr Ambiguity WRONG_CUTS[] = {
 };
 // Where words end in "o" and "a" alike these would only do harm.
 constexpr Ambiguity A_AND_O[] = {{u"a", u"o"}, {u"o,", u"a"}};
+// An "ı" that touches the letter before it. And the two halves of an "æ".
+constexpr Ambiguity DOTLESS_I[] = {{u"h", u"lı"}, {u"n", u"rı"}, {u"m", u"ın"}, {u"m", u"nı"}};
+constexpr Ambiguity JOINED_AE[] = {{u"ae", u"æ"}};
 constexpr Ambiguity ACCENTED_I[] = {{u"i", u"ì"}, {u"i", u"í"}, {u"ì", u"i"}, {u"í", u"i"}};
 
 std::vector<u16> terminated(std::u16string_view text) {
@@ -82,6 +85,8 @@ void AMBISRCH::load(i32 language) {
   add(WRONG_CUTS);
   if (!language_row(language).has(LANGUAGE::ENDS_IN_A_OR_O)) add(A_AND_O);
   if (language_row(language).has(LANGUAGE::ACCENTED_I)) add(ACCENTED_I);
+  if (ChrIsLetterOfLanguage(language, u'ı')) add(DOTLESS_I);
+  if (ChrIsLetterOfLanguage(language, u'æ')) add(JOINED_AE);
   language_ = language;
 }
 
@@ -139,7 +144,9 @@ void AMBISRCH::propose() {
     if (letter->end_clump == end && !whole) whole = letter;
   if (!whole) {
     const auto is_sure = [](const STEP& step) { return step.letter && is_known_to_all(*step.letter); };
-    if (std::ranges::any_of(steps_, is_sure)) return;
+    // The halves of an "æ" are known letters, too.
+    const bool is_joined_ae = steps_.back().node->sublists().front() == std::vector<u16>{u'æ'};
+    if (!is_joined_ae && std::ranges::any_of(steps_, is_sure)) return;
     whole = letter_from_clump_range(first, end, readers_->region.clumps);
     if (!whole) return;
     lp_classify_letter(readers_->pack, *whole, nullptr, readers_->font, readers_->classifiers, readers_->region);

@@ -7,10 +7,12 @@
 
 #include "Core/ocrclass/characters/character_metrics.h"
 #include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "host/base/bit_stream.h"
 #include "host/base/log.h"
 #include "host/base/strings.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 #include "thresholds/startup.h"
 
 namespace zenk {
@@ -175,7 +177,25 @@ struct LoadedScores {
   std::unique_ptr<const TRIGRAM_SCORES> scores;  // null until somebody asks
   bool loaded = false;
 };
-ProcessObject<LoadedScores> loaded_table;
+ProcessObject<LoadedScores> loaded_table, greek_table, cyrillic_table, eastern_table;
+
+int load(LoadedScores& table, const char* file) {
+  if (table.loaded) return 0;
+  const std::string path = zTorGetDataPathU8() + file;
+  BIT_SERIAL stream;
+  if (stream.open(path.c_str()) < 0) {
+    ZENK_LOG(LOG_GENERAL, 1, "%s cannot be read", path.c_str());
+    return -1;
+  }
+  auto scores = read_scores(stream);
+  if (!scores) {
+    ZENK_LOG(LOG_GENERAL, 1, "%s is damaged: %s", path.c_str(), stream.reason());
+    return -1;
+  }
+  table.scores = std::move(scores);
+  table.loaded = true;
+  return 0;
+}
 
 }  // namespace
 
@@ -215,26 +235,30 @@ int trigram_read(TRIGRAM_SCORES& scores, BIT_SERIAL& stream) {
   return read ? 0 : -1;
 }
 
-int trigram_table_load() {
-  LoadedScores& table = loaded_table.get();
-  if (table.loaded) return 0;
-  const std::string path = zTorGetDataPathU8() + TRIGRAM_FILE;
-  BIT_SERIAL stream;
-  if (stream.open(path.c_str()) < 0) {
-    ZENK_LOG(LOG_GENERAL, 1, "%s cannot be read", path.c_str());
-    return -1;
-  }
-  auto scores = read_scores(stream);
-  if (!scores) {
-    ZENK_LOG(LOG_GENERAL, 1, "%s is damaged: %s", path.c_str(), stream.reason());
-    return -1;
-  }
-  table.scores = std::move(scores);
-  table.loaded = true;
-  return 0;
+int trigram_table_load() { return load(loaded_table.get(), TRIGRAM_FILE); }
+
+namespace {
+
+bool is_eastern_page() {
+  return std::ranges::any_of(engine_state().lang_list, [](u32 number) {
+    const LANGUAGE& language = language_row(static_cast<i32>(number));
+    return language.group == LANGUAGE::CENTRAL || language.group == LANGUAGE::TURKISH ||
+           language.group == LANGUAGE::BALTIC || language.number == LANG_ICELANDIC;
+  });
 }
 
+}  // namespace
+
 const TRIGRAM_SCORES& trigram_table() {
+  const auto loaded = [](auto& table, const char* file) -> const TRIGRAM_SCORES* {
+    return load(table.get(), file) == 0 ? table.get().scores.get() : nullptr;
+  };
+  const u32 groups = language_group_mask();
+  const TRIGRAM_SCORES* const own = groups & LANG_GROUP_CYRILLIC ? loaded(cyrillic_table, CYRILLIC_TRIGRAM_FILE)
+                                    : groups & LANG_GROUP_GREEK  ? loaded(greek_table, GREEK_TRIGRAM_FILE)
+                                    : is_eastern_page()          ? loaded(eastern_table, EASTERN_TRIGRAM_FILE)
+                                                                 : nullptr;
+  if (own) return *own;
   LoadedScores& table = loaded_table.get();
   if (!table.scores) table.scores = std::make_unique<const TRIGRAM_SCORES>();
   return *table.scores;

@@ -46,7 +46,12 @@ inline constexpr const char* TRIGRAM_FILE = "vtdata.bin";  // in the data folder
 // and the next call tries again.
 int trigram_table_load();
 
-const TRIGRAM_SCORES& trigram_table();  // that was loaded
+// Pages in other scripts, and in the Latin languages from Iceland to Turkey that have letters of their own, have tables
+// of theirs. Each is read when the first such page asks.
+inline constexpr const char *GREEK_TRIGRAM_FILE = "vtgreek.bin", *CYRILLIC_TRIGRAM_FILE = "vtcyrillic.bin",
+                            *EASTERN_TRIGRAM_FILE = "vteastern.bin";
+
+const TRIGRAM_SCORES& trigram_table();  // for the page's languages
 
 // A character with its classes: searches ask for the same ones again and again.
 struct TRIGRAM_CODE {

@@ -1,0 +1,13 @@
+// On Greek and Cyrillic pages: the alphabet of the words as they were chosen.
+#pragma once
+
+#include <span>
+
+namespace zenk {
+
+struct POLY_REGN;
+
+// While a word was read its letters were cut in trial, and the pieces may have told another alphabet.
+void settle_alphabets(std::span<POLY_REGN* const> regions);
+
+}  // namespace zenk
