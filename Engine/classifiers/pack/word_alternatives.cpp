@@ -7,6 +7,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/pack/candidate_confidence.h"
+#include "Engine/classifiers/pack/known_words.h"
 #include "Engine/classifiers/pack/look_alikes.h"
 #include "Engine/classifiers/pack/segmentation_scores.h"
 #include "Engine/classifiers/pack/table_keys.h"
@@ -318,6 +319,7 @@ void lp_sort_alternatives(const LangPack& pack, READING_LIST& readings, const PO
   readings.sort([](const WORD_CHOICE& a, const WORD_CHOICE& b) {
     return a.word_score < b.word_score ? 1 : a.word_score > b.word_score ? -1 : 0;
   });
+  prefer_known_word(readings);
   settle_look_alikes(pack, readings);
   const WORD_CHOICE* best = readings.front();
   if (best && best->text.find_first_of(u"I1") != best->text.npos) lp_merge_alternatives(pack, 0, readings, region);
