@@ -100,9 +100,8 @@ class TRANSFER {
 
  private:
   static u16 direction_of(const POLY_REGN& region) {
-    constexpr u16 TURNED_LEFT = 0x200, TURNED_RIGHT = 0x300;  // of MARK_DIRECTION
     if (!region_test_flags(region, POLY_REGN::VERTICAL_TEXT)) return 0;
-    return region_test_flags(region, POLY_REGN::RUNS_UP) ? TURNED_LEFT : TURNED_RIGHT;
+    return region_test_flags(region, POLY_REGN::RUNS_UP) ? MARK_TURNED_LEFT : MARK_TURNED_RIGHT;
   }
 
   // The first zone that was made from the region, or from the table around it.

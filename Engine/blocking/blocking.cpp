@@ -13,9 +13,7 @@ namespace zenk {
 namespace {
 
 // Whether the regions are those that page parse has found, and lie as they stand on the page.
-bool has_found_regions(const BlockingJob& job) {
-  return !job.textual_pdf && !job.one_line_regions;
-}
+bool has_found_regions(const BlockingJob& job) { return !job.one_line_regions; }
 
 bool lies_on_side(BlockingJob& job) {
   std::vector<POLY_REGN*> texts;

@@ -61,7 +61,7 @@ void find_dot_matrix_letters(const BlockingJob& job, const REGIONS& regions) {
 
 // Whether regions may be parted and joined. Those that stand for zones stay as they came.
 bool may_change_regions(const BlockingJob& job) {
-  return regntidy_runs && !job.textual_pdf && !job.one_line_regions;
+  return regntidy_runs && !job.one_line_regions;
 }
 
 // Parts the regions that are free to change; the others.

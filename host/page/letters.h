@@ -82,7 +82,9 @@ enum LETTER_MARK : u16 {
   MARK_ROW_END = 0x40,
   MARK_LAYOUT_END = 0x80,
   MARK_ENDS = 0xFF,
-  MARK_DIRECTION = 0x700,  // 0 horizontal, 0x100 vertical, 0x200 left, 0x300 right, 0x400 right to left
+  MARK_DIRECTION = 0x700,  // 0 horizontal, or one of those below, or 0x100 vertical
+  MARK_TURNED_LEFT = 0x200,
+  MARK_TURNED_RIGHT = 0x300,
   MARK_RIGHT_TO_LEFT = 0x400,
 };
 

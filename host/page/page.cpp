@@ -9,6 +9,7 @@
 #include "host/base/log.h"
 #include "host/image/image_ops.h"
 #include "host/image/text_bend.h"
+#include "host/page/pdf_info.h"
 
 namespace zenk {
 namespace {
@@ -97,6 +98,15 @@ CPage::~CPage() {
   const std::lock_guard lock(living.mutex);
   living.pages.erase(this);
 }
+
+void CPage::SetPdfInfo(std::unique_ptr<PDF_INFO> info) {
+  pdf_info_ = std::move(info);
+  pdf_letters_.reset();
+  if (pdf_info_ && !pdf_info_->letters.empty())
+    pdf_letters_ = std::make_unique<CLetterCont>(letters_for_engine(*pdf_info_));
+}
+
+i32 CPage::GetPdfGraphicsMode() const { return pdf_info_ ? pdf_info_->graphics_mode : -1; }
 
 CPage* CPage::CheckHandle(void* page) {
   LivingPages& living = living_pages();

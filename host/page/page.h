@@ -20,6 +20,7 @@ namespace zenk {
 
 struct LocateOrvelCtx;
 struct MrcClass;
+struct PDF_INFO;
 struct POLY_BASE;
 
 #pragma pack(push, 2)
@@ -186,10 +187,12 @@ class CPage {
   u32 GetPageColor() const { return page_colour_; }
   void SetPageColor(u32 v) { page_colour_ = v; }
   bool IsScreenCapture() const { return false; }
-  bool isTextualPdf() const { return false; }
-  void* GetPdfInfo() const { return nullptr; }
-  i32 GetPdfGraphicsMode() const { return -1; }
-  CLetterCont* GetPdfLetters() const { return nullptr; }
+  // What the PDF file says that the page was drawn from; null for scans.
+  void SetPdfInfo(std::unique_ptr<PDF_INFO> info);
+  PDF_INFO* GetPdfInfo() const { return pdf_info_.get(); }
+  bool isTextualPdf() const { return pdf_letters_ != nullptr; }      // it has letters of its own
+  CLetterCont* GetPdfLetters() const { return pdf_letters_.get(); }  // in the order of the file; null: none
+  i32 GetPdfGraphicsMode() const;  // -1 without a file, 0 a drawn page, above 0 pictures with some text
   TAGGED_PDF_INFO GetTaggedPdfInfo() const { return tagged_pdf_; }
   void SetTaggedPdfInfo(TAGGED_PDF_INFO v) { tagged_pdf_ = v; }
   const LANG_ENA* GetEnabledLanguages() const { return languages_.data(); }
@@ -280,6 +283,8 @@ class CPage {
   std::vector<CELL_INFO> frames_;
   CLetterCont letters_;
   std::unique_ptr<CImage> noise_map_;
+  std::unique_ptr<PDF_INFO> pdf_info_;
+  std::unique_ptr<CLetterCont> pdf_letters_;
   std::array<LANG_ENA, LANGUAGE_NUMBERS> languages_{1};
   std::string path_;
   u32 descriptor_ = 0x40404, page_flags_ = 0, more_flags_ = 0, preproc_flags_ = 0, page_colour_ = NO_COLOUR;

@@ -45,11 +45,7 @@ u16 attributes_of(const GfxFont& font) {
   return static_cast<u16>(attributes);
 }
 
-u32 colour_of(const GfxState& state) {
-  GfxRGB rgb;
-  state.getFillRGB(&rgb);
-  return colToByte(rgb.r) | colToByte(rgb.g) << 8 | colToByte(rgb.b) << 16;
-}
+u32 packed(const GfxRGB& rgb) { return colToByte(rgb.r) | colToByte(rgb.g) << 8 | colToByte(rgb.b) << 16; }
 
 bool is_space(u32 code) { return code == ' ' || code == 0xA0 || (code >= 0x2000 && code <= 0x200B) || code == 0x3000; }
 
@@ -123,7 +119,9 @@ void PAGE_DRAWING::add_letter(const GfxState& state, PDF_LETTER letter, const Un
   const f32 across = letter.next_x - letter.x, down = letter.next_y - letter.y;
   ++quarters[std::abs(across) >= std::abs(down) ? (across >= 0 ? 0 : 2) : (down < 0 ? 1 : 3)];
   letter.behind_space = std::exchange(behind_space_, false);
-  letter.colour = colour_of(state);
+  GfxRGB rgb;
+  state.getFillRGB(&rgb);
+  letter.colour = packed(rgb);
   if (const GfxFont* font = state.getFont().get()) letter.attributes = attributes_of(*font);
   letter.code = UNKNOWN;
   if (codes.empty()) letters.push_back(letter);
@@ -235,19 +233,63 @@ bool PAGE_DRAWING::gouraudTriangleShadedFill(GfxState* state, GfxGouraudTriangle
   return !draws_figures() || SplashOutputDev::gouraudTriangleShadedFill(state, shading);
 }
 
+// The lines of a path that is stroked, or the bars of one that is filled.
+void PAGE_DRAWING::add_rules(const GfxState& state, bool is_stroke) {
+  constexpr std::size_t MOST_RULES = 20000;                    // maps have no end of them
+  constexpr f64 LEAST_LENGTH = 12, MOST_WIDTH = 12, LEAN = 1;  // pixels
+  constexpr int LEAST_RATIO = 4;
+  constexpr u32 WHITE = 0xFFFFFF;
+  if (inner_drawings_ > 0 || (!groups_.empty() && groups_.back().is_mask) || rules.size() >= MOST_RULES) return;
+  GfxRGB rgb;
+  is_stroke ? state.getStrokeRGB(&rgb) : state.getFillRGB(&rgb);
+  if (packed(rgb) == WHITE) return;
+  const f64 half = is_stroke ? std::clamp(state.getTransformedLineWidth() / 2, 0.5, MOST_WIDTH) : 0;
+  const f64 shift_x = groups_.empty() ? 0 : groups_.back().x, shift_y = groups_.empty() ? 0 : groups_.back().y;
+  EXTENT clip;
+  state.getClipBBox(&clip.left, &clip.top, &clip.right, &clip.bottom);
+  const auto add = [&](EXTENT e) {
+    e.left = std::max(e.left, clip.left) + shift_x, e.right = std::min(e.right, clip.right) + shift_x;
+    e.top = std::max(e.top, clip.top) + shift_y, e.bottom = std::min(e.bottom, clip.bottom) + shift_y;
+    const f64 width = e.right - e.left, height = e.bottom - e.top;
+    const f64 length = std::max(width, height), thickness = std::min(width, height);
+    if (thickness >= 0 && thickness <= MOST_WIDTH && length >= std::max(LEAST_LENGTH, LEAST_RATIO * thickness))
+      rules.push_back(e.rect());
+  };
+  const GfxPath* path = state.getPath();
+  for (int i = 0; i < path->getNumSubpaths() && rules.size() < MOST_RULES; ++i) {
+    const GfxSubpath* part = path->getSubpath(i);
+    EXTENT whole;
+    f64 last_x = 0, last_y = 0;
+    for (int k = 0; k < part->getNumPoints() && rules.size() < MOST_RULES; ++k) {
+      f64 x, y;
+      state.transform(part->getX(k), part->getY(k), &x, &y);
+      whole.add(x, y);
+      const bool is_straight = k > 0 && !part->getCurve(k) && !part->getCurve(k - 1);
+      if (is_stroke && is_straight && std::min(std::abs(x - last_x), std::abs(y - last_y)) < LEAN) {
+        EXTENT line;
+        line.add(std::min(x, last_x) - half, std::min(y, last_y) - half);
+        line.add(std::max(x, last_x) + half, std::max(y, last_y) + half);
+        add(line);
+      }
+      last_x = x, last_y = y;
+    }
+    if (!is_stroke && part->getNumPoints() > 1) add(whole);
+  }
+}
+
 void PAGE_DRAWING::stroke(GfxState* state) {
   if (!draws_figures()) return;
-  ++strokes_and_fills;
+  add_rules(*state, true);
   SplashOutputDev::stroke(state);
 }
 void PAGE_DRAWING::fill(GfxState* state) {
   if (!draws_figures()) return;
-  ++strokes_and_fills;
+  add_rules(*state, false);
   SplashOutputDev::fill(state);
 }
 void PAGE_DRAWING::eoFill(GfxState* state) {
   if (!draws_figures()) return;
-  ++strokes_and_fills;
+  add_rules(*state, false);
   SplashOutputDev::eoFill(state);
 }
 

@@ -30,9 +30,9 @@ class PAGE_DRAWING : public SplashOutputDev {
 
   std::vector<PDF_LETTER> letters;  // that can be seen
   std::vector<PDF_PICTURE> pictures;
-  int hidden_letters = 0;  // such as scanning programs lay over their pictures
-  int quarters[4] = {};    // letters by the way that their lines run: to the right, up, to the left, down
-  int strokes_and_fills = 0;
+  std::vector<tagRECT> rules;  // lines and thin bars, level or upright
+  int hidden_letters = 0;      // such as scanning programs lay over their pictures
+  int quarters[4] = {};        // letters by the way that their lines run: to the right, up, to the left, down
   // What comes too late is not drawn.
   bool is_late() { return late_ = late_ || CLOCK::now() > deadline_; }
 
@@ -72,6 +72,7 @@ class PAGE_DRAWING : public SplashOutputDev {
     bool is_mask;
   };
   void add_letter(const GfxState& state, PDF_LETTER letter, const Unicode* unicode, int count);
+  void add_rules(const GfxState& state, bool is_stroke);
   bool add_picture(const GfxState& state, int columns, int rows, bool is_black_and_white);  // false: leave it out
 
   // Whether anything but text is wanted, and in time. What a letter draws of itself is text.

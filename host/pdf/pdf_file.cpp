@@ -114,13 +114,18 @@ SCALE own_scale(const PAGE_DRAWING& drawing, const SCALE& scale) {
 }
 
 // From the pixels that were drawn to those of the page.
+std::pair<f64, f64> moved(const std::array<f64, 9>& m, f64 x, f64 y) {
+  return {x * m[0] + y * m[3] + m[6], x * m[1] + y * m[4] + m[7]};
+}
+tagRECT moved(const std::array<f64, 9>& m, f64 x1, f64 y1, f64 x2, f64 y2) {
+  const auto [left, top] = moved(m, x1, y1);
+  const auto [right, bottom] = moved(m, x2, y2);
+  return {static_cast<i32>(left), static_cast<i32>(top), static_cast<i32>(right), static_cast<i32>(bottom)};
+}
 void move_letter(const std::array<f64, 9>& m, PDF_LETTER& letter) {
-  const auto move = [&m](f64 x, f64 y) { return std::pair(x * m[0] + y * m[3] + m[6], x * m[1] + y * m[4] + m[7]); };
-  const auto [left, top] = move(letter.box.left, letter.box.top);
-  const auto [right, bottom] = move(letter.box.right, letter.box.bottom);
-  letter.box = {static_cast<i32>(left), static_cast<i32>(top), static_cast<i32>(right), static_cast<i32>(bottom)};
-  std::tie(letter.x, letter.y) = move(letter.x, letter.y);
-  std::tie(letter.next_x, letter.next_y) = move(letter.next_x, letter.next_y);
+  letter.box = moved(m, letter.box.left, letter.box.top, letter.box.right, letter.box.bottom);
+  std::tie(letter.x, letter.y) = moved(m, letter.x, letter.y);
+  std::tie(letter.next_x, letter.next_y) = moved(m, letter.next_x, letter.next_y);
   letter.size = static_cast<f32>(letter.size * m[4]);
 }
 
@@ -191,17 +196,16 @@ PDF_FILE::PDF_FILE(const std::string& path) : path_(path) {
 PDF_FILE::~PDF_FILE() = default;
 
 RECERR PDF_FILE::load_page(int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out,
-                           std::unique_ptr<PDF_INFO>& info, LoadReport* report) {
-  out.reset(), info.reset();
+                           LoadReport* report) {
+  out.reset();
   try {
-    return load(page_number, options, out, info, report);
+    return load(page_number, options, out, report);
   } catch (...) {
     return error_of_exception(__FILE__, __LINE__);
   }
 }
 
-RECERR PDF_FILE::load(int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out,
-                      std::unique_ptr<PDF_INFO>& info, LoadReport* report) {
+RECERR PDF_FILE::load(int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out, LoadReport* report) {
   if (page_number < 0 || page_number >= pages_ || !document_->getPage(page_number + 1))
     return zTorSetError(ERR_FILE, __FILE__, __LINE__, path_.c_str());
   const auto deadline = PAGE_DRAWING::CLOCK::now() + TIME_LIMIT;
@@ -260,9 +264,15 @@ RECERR PDF_FILE::load(int page_number, const LoadOptions& options, std::unique_p
   out->SetPathName(path_);
   out->SetPage(page_number);
   if (has_text) {
-    info = std::make_unique<PDF_INFO>();
+    auto info = std::make_unique<PDF_INFO>();
     info->letters = std::move(drawing->letters);
     for (PDF_LETTER& letter : info->letters) move_letter(out->transform, letter);
+    for (const PDF_PICTURE& picture : drawing->pictures)
+      info->bitmaps.push_back({moved(out->transform, picture.left, picture.top, picture.right, picture.bottom),
+                               picture.is_black_and_white});
+    for (const tagRECT& rule : drawing->rules)
+      info->rules.push_back(moved(out->transform, rule.left, rule.top, rule.right, rule.bottom));
+    out->SetPdfInfo(std::move(info));
   }
   return ERR_OK;
 }

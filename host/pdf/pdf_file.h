@@ -8,7 +8,6 @@
 #include <string>
 
 #include "host/loading/page_load.h"
-#include "host/page/pdf_info.h"
 
 class PDFDoc;
 
@@ -29,13 +28,12 @@ class PDF_FILE {
   const std::string& problem() const { return problem_; }
 
   // Pages from 0. ERR_TIMEOUT for a page that cannot be drawn in time, ERR_FILE for one that cannot be drawn at all.
-  // `info` is null for pages that must be read: scans, and those whose letters have no codes.
+  // The page has no letters of its own when it must be read: scans, and those whose letters have no codes.
   RECERR load_page(int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out,
-                   std::unique_ptr<PDF_INFO>& info, LoadReport* report = nullptr);
+                   LoadReport* report = nullptr);
 
  private:
-  RECERR load(int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out, std::unique_ptr<PDF_INFO>& info,
-              LoadReport* report);
+  RECERR load(int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out, LoadReport* report);
 
   const std::string path_;
   std::string problem_;

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "host/decomposition/decomposition.h"
+#include "host/page/pdf_info.h"
 #include "host/page/recognition.h"
 
 namespace zenk {
@@ -34,12 +35,6 @@ struct LINE {
   std::vector<const WORD*> words;
 };
 
-int quarter_of(const PDF_LETTER& letter) {
-  const f32 across = letter.next_x - letter.x, down = letter.next_y - letter.y;
-  if (std::abs(across) >= std::abs(down)) return across >= 0 ? 0 : 2;
-  return down < 0 ? 1 : 3;
-}
-
 std::pair<f32, f32> along_and_across(f32 x, f32 y, int quarter) {
   switch (quarter) {
     case 1:
@@ -51,6 +46,16 @@ std::pair<f32, f32> along_and_across(f32 x, f32 y, int quarter) {
     default:
       return {x, y};
   }
+}
+
+// As the file has them, underlined where the engine has learned that they are.
+std::vector<PDF_LETTER> letters_of(const CPage& page) {
+  if (!page.isTextualPdf()) return {};
+  std::vector<PDF_LETTER> letters = page.GetPdfInfo()->letters;
+  const std::vector<LETTER>& seen = page.GetPdfLetters()->letters();
+  for (std::size_t i = 0; i < std::min(letters.size(), seen.size()); ++i)
+    letters[i].attributes |= seen[i].attributes & LETTER_UNDERLINED;
+  return letters;
 }
 
 // Some programs make letters bold, or give them shadows, by setting them twice.
@@ -148,7 +153,7 @@ std::vector<WORD> find_words(std::span<const PDF_LETTER> letters) {
   std::vector<WORD> words;
   for (std::size_t i = 0; i < letters.size(); ++i) {
     const PDF_LETTER& letter = letters[i];
-    const int quarter = quarter_of(letter);
+    const int quarter = letter.quarter();
     const auto [from, base] = along_and_across(letter.x, letter.y, quarter);
     const f32 to = along_and_across(letter.next_x, letter.next_y, quarter).first;
     if (words.empty() || quarter != words.back().quarter || !goes_on(letters[i - 1], letter)) {
@@ -321,7 +326,8 @@ class WRITER {
     letter.left = limited(from.box.left), letter.top = limited(from.box.top);
     letter.width = limited(from.box.right - from.box.left), letter.height = limited(from.box.bottom - from.box.top);
     letter.size = static_cast<i16>(std::clamp<f32>(CAPITAL * from.size, 0, 0x7FFF));
-    letter.baseline = static_cast<i16>(std::clamp<f32>(quarter_of(from) == 0 ? line.base : from.y, 0, 0x7FFF));
+    letter.baseline =
+        static_cast<i16>(std::clamp<f32>(from.quarter() == PDF_LETTER::TO_THE_RIGHT ? line.base : from.y, 0, 0x7FFF));
     letter.zone = zone;
     letter.attributes = letter.attributes_fixed = from.attributes;
     letter.status = STATUS_CONFIDENT;
@@ -344,8 +350,8 @@ class WRITER {
 
 }  // namespace
 
-void put_pdf_text(const PDF_INFO& info, CPage& page) {
-  const std::vector<PDF_LETTER> letters = with_accents(each_once(info.letters));
+void put_pdf_text(CPage& page) {
+  const std::vector<PDF_LETTER> letters = with_accents(each_once(letters_of(page)));
   const std::vector<WORD> words = find_words(letters);
 
   std::vector<std::vector<const WORD*>> words_of_zone(page.OCRZoneCount());

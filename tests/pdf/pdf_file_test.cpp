@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "host/page/pdf_info.h"
 #include "host/pdf/pdf_file.h"
 #include "host/pdf/pdf_text.h"
 #include "tests/temporary_folder.h"
@@ -40,12 +41,11 @@ class PdfFileTest : public testing::Test {
   std::string text(const std::string& drawing, tagRECT zone) const {
     PDF_FILE file(write(pdf_of({drawing})));
     std::unique_ptr<CPage> page;
-    std::unique_ptr<PDF_INFO> info;
-    if (file.load_page(0, {}, page, info) != ERR_OK || !info) return "no text";
+    if (file.load_page(0, {}, page) != ERR_OK || !page->isTextualPdf()) return "no text";
     CZone text_zone;
     text_zone.rect = zone, text_zone.rects = {zone};
     page->InsertOCRZone(0, text_zone);
-    put_pdf_text(*info, *page);
+    put_pdf_text(*page);
     return page->GetLetters().Text();
   }
 
@@ -78,13 +78,31 @@ TEST_F(PdfFileTest, TextOutsideTheZonesIsNotLost) {
   EXPECT_EQ(text(drawing, {0, 0, 1250, 250}), "inside\n\nleft over\n\n");
 }
 
+TEST_F(PdfFileTest, ThePageKeepsWhatTheFileSays) {
+  PDF_FILE file(
+      write(pdf_of({"BT /F 12 Tf 20 100 Td (ab) Tj ET BT /F 12 Tf 0 1 -1 0 280 20 Tm (c) Tj ET "
+                    "1 w 20 95 m 120 95 l S 20 50 100 2 re f 20 10 100 20 re f"})));
+  std::unique_ptr<CPage> page;
+  ASSERT_EQ(file.load_page(0, {}, page), ERR_OK);
+  ASSERT_TRUE(page->isTextualPdf());
+  EXPECT_EQ(page->GetPdfGraphicsMode(), 0);
+  const std::vector<LETTER>& letters = page->GetPdfLetters()->letters();
+  ASSERT_EQ(letters.size(), 3u);
+  EXPECT_EQ(letters[0].code, 'a');
+  EXPECT_EQ(letters[0].marks & MARK_DIRECTION, 0);
+  EXPECT_EQ(letters[2].marks & MARK_DIRECTION, MARK_TURNED_LEFT);
+  EXPECT_NEAR(letters[0].left, 20 * 300 / 72, 5);
+  EXPECT_EQ(page->GetPdfInfo()->rules.size(), 2u) << "a line and a thin bar, and no box";
+  EXPECT_FALSE(CPage().isTextualPdf());
+  EXPECT_EQ(CPage().GetPdfGraphicsMode(), -1);
+}
+
 TEST_F(PdfFileTest, TurnsPagesWhoseLinesRunUp) {
   PDF_FILE file(write(pdf_of({"BT /F 12 Tf 0 1 -1 0 100 20 Tm (upwards) Tj ET"})));
   std::unique_ptr<CPage> page;
-  std::unique_ptr<PDF_INFO> info;
-  ASSERT_EQ(file.load_page(0, {}, page, info), ERR_OK);
-  ASSERT_TRUE(info);
-  const PDF_LETTER &first = info->letters.front(), &last = info->letters.back();
+  ASSERT_EQ(file.load_page(0, {}, page), ERR_OK);
+  ASSERT_TRUE(page->isTextualPdf());
+  const PDF_LETTER &first = page->GetPdfInfo()->letters.front(), &last = page->GetPdfInfo()->letters.back();
   EXPECT_GT(last.x, first.x);
   EXPECT_FLOAT_EQ(last.y, first.y);
 }
@@ -97,9 +115,8 @@ TEST_F(PdfFileTest, AScanComesWithItsOwnPixels) {
       pixels + "\nendstream endobj\n";
   PDF_FILE file(write(pdf_of({"q 300 0 0 200 0 0 cm /I Do Q BT /F 12 Tf 3 Tr 20 100 Td (hidden) Tj ET"}, image)));
   std::unique_ptr<CPage> page;
-  std::unique_ptr<PDF_INFO> info;
-  ASSERT_EQ(file.load_page(0, {}, page, info), ERR_OK);
-  EXPECT_FALSE(info);
+  ASSERT_EQ(file.load_page(0, {}, page), ERR_OK);
+  EXPECT_FALSE(page->isTextualPdf());
   EXPECT_EQ(page->original_size.cx, 600);
   EXPECT_EQ(page->original_size.cy, 400);
 }

@@ -142,19 +142,18 @@ class Reader {
     load.auto_turn = !may_run_down(options_.flags);
     LoadReport report;
     std::unique_ptr<CPage> page;
-    std::unique_ptr<PDF_INFO> pdf_page;
     JobResult result;
     std::string layers;
     const auto read = [&](CPage& loaded) {
       loaded.SetEnabledLanguages(options_.languages);
-      JobRequest job{options_.flags, options_.colours, !options_.fonts.empty(), pdf_page.get(), {}};
+      JobRequest job{options_.flags, options_.colours, !options_.fonts.empty(), {}};
       if (!options_.layers.empty()) job.make_layers = [&](CPage& parsed) { return layered_pdf(parsed, layers); };
       result = read_page(loaded, job, line, times);
       return result.code;
     };
     const auto read_once = [&] {
-      const RECERR loaded = pdf_ ? pdf_->load_page(index, load, page, pdf_page, &report)
-                                 : LoadPage(path.c_str(), index, load, page, &report);
+      const RECERR loaded =
+          pdf_ ? pdf_->load_page(index, load, page, &report) : LoadPage(path.c_str(), index, load, page, &report);
       if (!loaded && !options_.explained.empty()) begin_explanation(*page, options_.explained);
       return loaded ? loaded : read(*page);
     };

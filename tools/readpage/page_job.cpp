@@ -51,13 +51,13 @@ JobResult read_page(CPage& page, const JobRequest& request, ProgressLine& line, 
     // Letters are read from the 1-bit images. The scan is the largest block of a page, and reading takes its memory.
     if (!request.colours) page.DropImage(IMAGE_PREPROCESSED);
     stage = start("recognition");
-    if (request.pdf)
-      put_pdf_text(*request.pdf, page);
+    if (page.isTextualPdf())
+      put_pdf_text(page);
     else
       code = OrvelRecognize(&page, ProgressLine::report, &line, nullptr, &page.GetLetters(), 0);
   }
   const u32 session = static_cast<u32>(kGetSID());
-  if (!code && request.fonts && !request.pdf) {
+  if (!code && request.fonts && !page.isTextualPdf()) {
     stage = start("font attributes");
     code = OrvelPCON1(session, &page);
   }

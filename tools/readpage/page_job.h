@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "host/page/page.h"
-#include "host/page/pdf_info.h"
 #include "tools/readpage/job_watch.h"
 
 namespace readpage {
@@ -39,7 +38,6 @@ struct JobRequest {
   zenk::u32 location_flags = 0;
   bool colours = false;  // the page was loaded in colour, and they are wanted
   bool fonts = false;    // how letters are set takes a twentieth of the time, and the text does without it
-  const zenk::PDF_INFO* pdf = nullptr;  // of a page that has letters of its own: they are put into its zones
   std::function<zenk::RECERR(zenk::CPage&)> make_layers;  // called when the zones are known, while image 2 is there
 };
 
