@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdarg>
 #include <cstdlib>
 
+#include "Orvel/display/patterns/formatted_text.h"
 #include "Orvel/display/patterns/pattern_file.h"
 #include "host/base/log.h"
 #include "host/base/strings.h"
@@ -133,7 +133,7 @@ std::string reading_of(const PATTERN_REC& pattern) {
 }
 
 // The text of the features window, with its links.
-class FEATURES {
+class FEATURES : public FORMATTED_TEXT {
  public:
   explicit FEATURES(const CHPATTERN& store)
       : store_(store), header_(store.in_work->header), editor_(the_editor.get()), edits_(store.edits) {
@@ -143,17 +143,8 @@ class FEATURES {
     tell_actions();
     if (pattern_desk().makes_patches) tell_grid();
   }
-  const std::string& text() const { return text_; }
 
  private:
-  [[gnu::format(printf, 2, 3)]] void add(const char* format, ...) {
-    char line[300];
-    std::va_list values;
-    va_start(values, format);
-    std::vsnprintf(line, sizeof line, format, values);
-    va_end(values);
-    text_ += line;
-  }
   // A pair of links that make a value larger or smaller, while the pattern is edited.
   void add_steps(const char* name) {
     if (edits_) add(" \fL[%s]{+-}", name);
@@ -267,7 +258,6 @@ class FEATURES {
   const PATTERN_HEADER& header_;
   const EDITOR& editor_;
   const bool edits_;
-  std::string text_;
 };
 
 // --- Links ---

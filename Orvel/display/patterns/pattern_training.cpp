@@ -1,10 +1,10 @@
 #include "Orvel/display/patterns/pattern_training.h"
 
-#include <cstdarg>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
 
+#include "Orvel/display/patterns/formatted_text.h"
 #include "host/base/strings.h"
 #include "host/image/cell_grid.h"
 #include "host/text/letter_examples.h"
@@ -93,7 +93,7 @@ bool write_examples(const CHPATTERN& store, const std::string& path) {
 
 // --- Shapes ---
 
-class SHAPE_SOURCE {
+class SHAPE_SOURCE : public FORMATTED_TEXT {
  public:
   explicit SHAPE_SOURCE(const CHPATTERN& store) {
     for (const auto& pattern : store.patterns) {
@@ -106,17 +106,8 @@ class SHAPE_SOURCE {
     }
     end();
   }
-  const std::string& text() const { return text_; }
 
  private:
-  [[gnu::format(printf, 2, 3)]] void add(const char* format, ...) {
-    char line[300];
-    std::va_list values;
-    va_start(values, format);
-    std::vsnprintf(line, sizeof line, format, values);
-    va_end(values);
-    text_ += line;
-  }
 
   void begin(const CHPATTERN& store, u16 section) {
     if (section_ >= 0) end(), add("\n");
@@ -141,7 +132,6 @@ class SHAPE_SOURCE {
         header.deviation, header.code1, header.curves, shown.c_str());
   }
 
-  std::string text_;
   i32 section_ = -1;
 };
 
