@@ -72,6 +72,8 @@ RECERR FreeOrvelData(CPage* page, bool keep);
 RECERR GetMargins(CPage* page, i32* box);  // left, top, right, bottom
 RECERR GetFrames(CPage* page, FRAME_CALLBACK callback, void* context);
 i32 GetLineNumber(CPage* page, i32 zone);  // text lines of an OCR zone; -1: no such zone of text
+// The letters of the zones as boxes, line by line, in a container that the caller deletes. Their code is "~" until the
+// page is read.
 RECERR GetPPClumps(CPage* page, CLetterCont** letters);
 RECERR GetCountSignatureArea(CPage* page, i32* count);
 // A new page with the signature as image 2. `area` goes in, and comes back as the signature's box when that is known.

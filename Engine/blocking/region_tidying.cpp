@@ -111,7 +111,8 @@ class Tidying {
     return std::move(blocks).take_rows();
   }
 
-  // What reaches over several columns is no one text.
+  // What reaches over several columns is no one text. A host that knows of text on the page has not said that it is a
+  // single column: newspapers come with that word as well. What is joined later leaves the columns as they are.
   void part_columns() {
     POLY_LIST table_columns;
     split_at_wide_line(texts_, pass_, dpi_);
@@ -119,8 +120,6 @@ class Tidying {
     make_column_regions({.tree = job_.tree,
                          .texts = texts_,
                          .dpi = dpi_,
-                         .width = job_.image.x_size(),
-                         .height = job_.image.y_size(),
                          .skew = pass_.skew,
                          .flags = pass_.flags,
                          .textual_pdf = job_.textual_pdf},

@@ -117,7 +117,7 @@ RECERR parse_blocks(LocateOrvelCtx& context, const std::vector<CZone>& text_zone
                        .text_regions = context.text_blocks,
                        .nontext_regions = context.nontext_blocks,
                        .columns = context.columns};
-  blocking.one_line_regions = true;
+  blocking.one_line_regions = true;  // the texts come as zones, which were tidied when they were found
   const RECERR code = RunBlocking(blocking);
   context.page_gradient = blocking.gradient;
   return code;

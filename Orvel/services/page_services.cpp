@@ -10,6 +10,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/blocking/records/line_blocking.h"
 #include "Engine/pparse/records/decomp_flags.h"
 #include "Engine/words/page_languages.h"
 #include "Orvel/records/page_context.h"
@@ -44,7 +45,8 @@ RECERR report_frames(LocateOrvelCtx& context, FRAME_CALLBACK callback, void* cal
 }
 
 RECERR page_parse_letters(LocateOrvelCtx& context, CLetterCont*& letters) {
-  letters = context.page_parse_letters ? new CLetterCont(*context.page_parse_letters) : new CLetterCont;
+  if (!context.page_parse_letters) CollectPageParseLetters(context);
+  letters = new CLetterCont(*context.page_parse_letters);
   return ERR_OK;
 }
 
@@ -99,8 +101,9 @@ struct CLUMP_GROUP {
   const CLUMP* largest = nullptr;
 };
 
+constexpr u16 UNKNOWN = '~';
+
 u16 code_of(const CLUMP& clump) {
-  constexpr u16 UNKNOWN = '~';
   const LETTER_REC* letter = clump.letters.front();
   const CHOICE* choice = letter ? letter->candidates.front() : nullptr;
   return choice && choice->count > 0 ? choice->codes[0] : UNKNOWN;
@@ -124,20 +127,23 @@ std::vector<CLUMP_GROUP> group_clumps(const WORD_REC& word, const DLIST<CLUMP>& 
   return groups;
 }
 
+void add_letter(const I2BOX& box, u16 code, CLetterCont& letters) {
+  LETTER letter;
+  letter.left = static_cast<u16>(box.x0), letter.top = static_cast<u16>(box.y0);
+  letter.width = static_cast<u16>(box.width()), letter.height = static_cast<u16>(box.height());
+  letter.code = code;
+  letter.attributes = LETTER_ZONE_MARK;
+  letters.AddLetter(&letter);
+}
+
 void add_region_letters(const POLY_REGN& region, CLetterCont& letters) {
   for (const LINE_REC* line : region.lines) {
     if (!line->bk_line) continue;
+    if (!line->first_word)  // until the page is read
+      for (const LineGapRecord* piece : blocking_of(*line).baseboxes) add_letter(piece->box, UNKNOWN, letters);
     for (const WORD_REC* word = line->first_word; word; word = region.words.get_next(word)) {
-      for (const CLUMP_GROUP& group : group_clumps(*word, region.clumps)) {
-        LETTER letter;
-        letter.left = static_cast<u16>(group.box.x0);
-        letter.top = static_cast<u16>(group.box.y0);
-        letter.width = static_cast<u16>(group.box.width());
-        letter.height = static_cast<u16>(group.box.height());
-        letter.code = code_of(*group.largest);
-        letter.attributes = LETTER_ZONE_MARK;
-        letters.AddLetter(&letter);
-      }
+      for (const CLUMP_GROUP& group : group_clumps(*word, region.clumps))
+        add_letter(group.box, code_of(*group.largest), letters);
       if (word == line->last_word) break;
     }
     letters.AddLineEnd();

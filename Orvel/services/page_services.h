@@ -20,7 +20,7 @@ i32 zone_line_count(const CZone& zone);
 
 // Chooses what page parse reads letters with, and takes over the page's languages.
 void SelectPageClassifier(LocateOrvelCtx& context);
-// The letters of the zones as far as page parse knows them: boxes, and a code where a classifier has seen one.
+// The letters of the zones as far as they are known: boxes, and a code where a classifier has seen one.
 void CollectPageParseLetters(LocateOrvelCtx& context);
 
 }  // namespace zenk

@@ -40,15 +40,9 @@ class TidyPage {
   void join_all() {
     while (texts.size() > 1) merge_regions(*texts[0], *texts[1], texts, false);
   }
-  void find_columns(POLY_LIST& columns, POLY_LIST& table_columns, bool is_undecided = true) const {
-    make_column_regions({.tree = tree->children,
-                         .texts = texts,
-                         .dpi = 300,
-                         .width = tree->box.x1,
-                         .height = tree->box.y1,
-                         .skew = page_.skew,
-                         .is_undecided = is_undecided},
-                        columns, table_columns);
+  void find_columns(POLY_LIST& columns, POLY_LIST& table_columns) const {
+    make_column_regions({.tree = tree->children, .texts = texts, .dpi = 300, .skew = page_.skew}, columns,
+                        table_columns);
   }
   SPLIT_PASS pass() const { return {.skew = page_.skew}; }
 
@@ -94,9 +88,6 @@ TEST(RegionColumns, AreThoseOfTheText) {
   const TidyPage single({{20, 40, 150, 3}});
   single.find_columns(none, table_columns);
   EXPECT_EQ(none.size(), 0) << "a single column is none";
-  single.find_columns(none, table_columns, false);
-  ASSERT_EQ(none.size(), 1);
-  EXPECT_EQ(none.front()->box, single.tree->box) << "somebody has decided";
 }
 
 TEST(RegionColumns, PartTheTextsThatReachOverThem) {

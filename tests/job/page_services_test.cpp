@@ -3,12 +3,15 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "Core/ocrclass/outlines/image_outlines.h"
 #include "Core/ocrclass/records/region.h"
+#include "Orvel/locate_zones.h"
 #include "Orvel/records/page_context.h"
 #include "drawn/drawn_page.h"
+#include "host/loading/page_load.h"
 
 namespace zenk {
 namespace {
@@ -79,6 +82,22 @@ TEST(PageServices, SignatureComesAsAnImage) {
     }
   EXPECT_EQ(different, 0);
   EXPECT_GT(black, 1000);
+}
+
+TEST(PageServices, LettersAreFoundBeforeTheyAreRead) {
+  drawn::Page sheet;
+  sheet.add(
+      drawn::Text{.paragraphs = {{.text = "What was seen once more near our own shore"}, {.text = "no man knows."}},
+                  .columns = {{60, 100, 400, 200}}});
+  std::unique_ptr<CPage> page;
+  ASSERT_EQ(LoadPage(drawn::draw(sheet).bw, {}, page), ERR_OK);
+  ASSERT_EQ(locate_zones(*page, 0x40404, 0, nullptr, nullptr), ERR_OK);
+  CLetterCont* found = nullptr;
+  ASSERT_EQ(page_parse_letters(*page->engine_ctx, found), ERR_OK);
+  const std::unique_ptr<CLetterCont> letters(found);
+  const std::string text = letters->Text();
+  EXPECT_EQ(std::ranges::count(text, '\n'), 2);
+  EXPECT_NEAR(static_cast<f64>(std::ranges::count(text, '~')), 45, 2) << "wide letters may count as two";
 }
 
 }  // namespace

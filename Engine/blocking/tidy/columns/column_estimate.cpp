@@ -297,10 +297,6 @@ void measure_texts(POLY_REGN& column, const REGION_LIST& texts) {
 void make_column_regions(const COLUMN_PAGE& page, POLY_LIST& columns, POLY_LIST& table_columns) {
   constexpr std::size_t TOO_MANY = 1000;  // pieces, each of them compared with pairs of others: it is no page of text
   constexpr i32 LEAST_LINE_HEIGHT = 10;
-  if (!page.is_undecided) {
-    add_column_region({0, 0, page.width, page.height}, POLY_REGN::TOO_FEW_LINES, columns);
-    return;
-  }
   for (POLY_REGN* region : page.texts)
     if (const BK_REGN* text = blocking_of(*region)) bk_regn_spacing_stats(*text, *region);
   LineCollector collector(page, has_even_spacing(page.texts));

@@ -22,11 +22,9 @@ struct COLUMN_PAGE {
   const DLIST<POLY_BASE>& tree;
   const REGION_LIST& texts;
   i32 dpi = 300;
-  i32 width = 0, height = 0;  // pixels
   f64 skew = 0;               // dy / dx
   u32 flags = 0;              // DECOMP_FLAG
   bool textual_pdf = false;
-  bool is_undecided = true;  // else somebody has decided on the page's layout, and it is a single column
 };
 // Appends regions of type CONT_COL_REGN: the columns of running text, and those of tables. They know the alignment of
 // their lines; the first also the size and width of their texts.
