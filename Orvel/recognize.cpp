@@ -9,12 +9,7 @@
 #include "Engine/analysis/letter_transfer.h"
 #include "Engine/analysis/page_tree_file.h"
 #include "Engine/analysis/reading_marks.h"
-#include "Engine/blocking/letter_preparation.h"
-#include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/lines/upright_text.h"
-#include "Engine/blocking/pitch/cell_slicing.h"
-#include "Engine/blocking/pitch/pitch_decision.h"
-#include "Engine/blocking/text_lines.h"
 #include "Engine/chop/chop_point_finder.h"
 #include "Engine/classifiers/amm/page_passes.h"
 #include "Engine/classifiers/classifier_set.h"
@@ -29,6 +24,7 @@
 #include "Engine/words/word_stages.h"
 #include "Orvel/display/reading_views.h"
 #include "Orvel/locate_zones.h"
+#include "Orvel/parse/letter_cuts.h"
 #include "Orvel/records/page_context.h"
 #include "Orvel/records/page_descriptor.h"
 #include "host/base/log.h"
@@ -47,29 +43,6 @@ namespace {
 bool is_stopped() { return engine_state().cancelled(); }
 
 // --- The stages ---
-
-void prepare_letters(const LocateOrvelCtx& context) {
-  for (POLY_REGN* region : context.text_blocks) lines_take_clumps(*region);
-  if (blocking_run_vectchop && context.page.GetImage(IMAGE_PAGE_PARSE)) {
-    const PIXELS image(*context.page.GetImage(IMAGE_PAGE_PARSE));
-    vectchop_regions(context.text_blocks);
-    PITCH_SUBSETS subsets;
-    split_regions_by_pitch(context.text_blocks, subsets, orvelcore_fpmultifix != 0);
-    detect_fixed_pitch(subsets.regions, image.x_resolution());
-    ZENK_LOG(LOG_JOB, 6, "Done detect_fixed_pitch");
-    eggslice_dot_matrix_regions(subsets.regions);
-    count_pitch_stats(subsets.regions);
-    merge_regions_by_pitch(subsets);
-  }
-  attach_clumps_to_lines(context.text_blocks);
-  if (CImage* image = context.page.GetImage(IMAGE_PAGE_PARSE))
-    show_text_lines("Letters", PIXELS(*image), context.text_blocks);
-}
-
-I2COORD size_of_page(const CPage& page) {
-  const CImage* const image = page.GetImage(IMAGE_OCR);
-  return image ? I2COORD{clamp_i16(image->width), clamp_i16(image->height)} : I2COORD{};
-}
 
 void postblk_stage(TEXT_BLOCKS text_blocks) {
   const i32 words = count_region_words(text_blocks);
@@ -136,12 +109,11 @@ void rebuild_around_boxes(const LocateOrvelCtx& context) {
 
 // From text blocks to words. 0, or the code with which the job was stopped.
 RECERR OrvelCore(LocateOrvelCtx& context, KNOWN_LETTERS* known_letters) {
-  constexpr i32 IN_CORE = 1;
   const u32 start = RecGetTime();
   show_page(0, "Orvel Core", "Everything\nPostblk\nPreclassify\nVectchop\n-\n-", STAGE_KIND::CORE);
   {
     const UprightText upright(context.text_blocks, size_of_page(context.page));
-    if (blocking_run_vectchop_in_orvelcore == IN_CORE) prepare_letters(context);
+    if (blocking_run_vectchop_in_orvelcore == BEFORE_READING) prepare_letters(context.text_blocks, context.page);
     if (is_stopped()) return engine_state().error_code();
     focus_on_ink(context.text_blocks);
     if (const RECERR code = run_word_pipeline(context.text_blocks, known_letters)) return code;

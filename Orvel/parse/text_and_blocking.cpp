@@ -14,6 +14,7 @@
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/regions/tree_check.h"
 #include "Engine/blocking/blocking.h"
+#include "Engine/blocking/lines/upright_text.h"
 #include "Engine/blocking/noise/content_box.h"
 #include "Engine/blocking/text_lines.h"
 #include "Engine/linevote/vote_lines.h"
@@ -21,12 +22,14 @@
 #include "Engine/pparse/records/time_limit.h"
 #include "Orvel/display/test_files.h"
 #include "Orvel/finish/page_rules.h"
+#include "Orvel/parse/letter_cuts.h"
 #include "Orvel/parse/vertical_text_pass.h"
 #include "Orvel/zones/user_zones.h"
 #include "Orvel/zones/zone_conversion.h"
 #include "host/base/log.h"
 #include "host/base/settings.h"
 #include "host/image/image_ops.h"
+#include "thresholds/blocking_thresholds.h"
 #include "thresholds/job_thresholds.h"
 #include "thresholds/page_parse_thresholds.h"
 
@@ -136,6 +139,10 @@ RECERR block_page(LocateOrvelCtx& context, bool keep_table_text) {
     code = RunBlocking(job);
   }
   context.page_gradient = job.gradient;
+  if (code == ERR_OK && !engine_state().cancelled() && blocking_run_vectchop_in_orvelcore == IN_BLOCKING) {
+    const UprightText upright(context.text_blocks, size_of_page(context.page));
+    prepare_letters(context.text_blocks, context.page);
+  }
   return code ? code : engine_state().error_code();
 }
 

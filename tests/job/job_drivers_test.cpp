@@ -6,12 +6,14 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
 #include "Orvel/locate_zones.h"
+#include "Orvel/parse/letter_cuts.h"
 #include "Orvel/post_process.h"
 #include "Orvel/recognize.h"
 #include "Orvel/records/page_context.h"
 #include "drawn/sample_pages.h"
 #include "host/base/settings.h"
 #include "host/loading/page_load.h"
+#include "thresholds/blocking_thresholds.h"
 
 namespace zenk {
 namespace {
@@ -55,6 +57,20 @@ TEST(Recognition, ReadsThePageAgainAndAgain) {
   EXPECT_EQ(recognise(*page, nullptr, &again), ERR_OK);
   EXPECT_EQ(again, text);
   EXPECT_EQ(page->OCRZoneCount(), zones);
+}
+
+TEST(Recognition, CutsTouchingLettersWhereTheHostWantsIt) {
+  const auto text_with = [](i32 stage) {
+    blocking_run_vectchop_in_orvelcore = stage;
+    const std::unique_ptr<CPage> page = loaded(drawn::letter_page());
+    std::string text;
+    EXPECT_EQ(recognise(*page, nullptr, &text), ERR_OK);
+    blocking_run_vectchop_in_orvelcore = BEFORE_READING;
+    return text;
+  };
+  const std::string usual = text_with(BEFORE_READING);
+  EXPECT_EQ(text_with(IN_BLOCKING), usual);
+  EXPECT_NE(text_with(2), usual) << "the page has touching letters";
 }
 
 TEST(Recognition, ReadsATableOfTheUserThatHasNoRules) {
