@@ -13,6 +13,7 @@
 #include "Engine/words/page_languages.h"
 #include "Orvel/display/test_files.h"
 #include "Orvel/page_decomposition.h"
+#include "Orvel/parse/drawn_text_zones.h"
 #include "Orvel/parse/image_page_road.h"
 #include "Orvel/records/page_context.h"
 #include "Orvel/records/page_descriptor.h"
@@ -24,6 +25,7 @@
 #include "host/base/settings.h"
 #include "host/decomposition/decomposition.h"
 #include "host/image/image_ops.h"
+#include "host/page/pdf_info.h"
 #include "thresholds/job_thresholds.h"
 
 namespace zenk {
@@ -180,12 +182,14 @@ bool keeps_pdf_zones(CPage& page) {
   return !lies_straight || save_pdf_contracted_zone(page);
 }
 
-// Where the text of a drawn page stands: image 3 holds nothing else.
+// Where the text of a drawn page stands. Image 3 holds nothing else, but rules and frames part it.
 std::vector<CZone> find_text_zones(const CPage& page) {
-  const CImage* image = page.GetImage(IMAGE_PAGE_PARSE);
-  if (!image) return {};
+  if (!page.GetImage(IMAGE_PAGE_PARSE)) return {};
+  CImage image = *page.GetImage(IMAGE_PAGE_PARSE);
+  if (const PDF_INFO* info = page.GetPdfInfo())
+    for (const tagRECT& rule : info->rules) image.SetRect(&rule);
   CPage text;
-  for (const int index : {IMAGE_PREPROCESSED, IMAGE_PAGE_PARSE, IMAGE_OCR}) text.Attach(index, image->Clone());
+  for (const int index : {IMAGE_PREPROCESSED, IMAGE_PAGE_PARSE, IMAGE_OCR}) text.Attach(index, image.Clone());
   text.SetPreprocFlags(~0u, page.GetPreprocFlags(~0u));
   if (pparseface_locate(text, text.GetPageDescriptor(), 0, nullptr, nullptr) != ERR_OK) return {};
   std::vector<CZone> zones;

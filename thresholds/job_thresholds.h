@@ -41,7 +41,7 @@ extern ARRAY_THRESHOLD save_bwimage;             // page in black and white
 extern ARRAY_THRESHOLD _save_pparseinputtiff;    // image that page parse takes
 extern ARRAY_THRESHOLD _save_noisemap;           // noise map
 extern ARRAY_THRESHOLD _save_image_file_in_cot;  // image of each component while outlines are followed
-extern ARRAY_THRESHOLD _save_pdfauto_tiff;       // nothing reads it: PDF pages are saved as any other
+extern ARRAY_THRESHOLD _save_pdfauto_tiff;       // image 3 of a PDF page whose zones are compared with its text
 
 // Dumps of outlines, lines and zones.
 extern ARRAY_THRESHOLD _save_outline_tree;                     // tree of a region
@@ -49,9 +49,9 @@ extern ARRAY_THRESHOLD _save_outline_tree_before_text_decomp;  // page before it
 extern ARRAY_THRESHOLD _save_outline_tree_after_text_decomp;   // page after its text is found
 extern ARRAY_THRESHOLD _save_outline_tree_after_blocking;      // page after blocking
 extern ARRAY_THRESHOLD pparse_save_baseline;                   // baselines
-extern ARRAY_THRESHOLD _save_pdfauto_zone;       // nothing reads it: their zones are saved as those of any page
-extern ARRAY_THRESHOLD _save_aftertablebinzone;  // zones once the letters lie in their table cells
-extern ARRAY_THRESHOLD _save_postprocbinzone;    // zones at the end of post-processing
+extern ARRAY_THRESHOLD _save_pdfauto_zone;                     // those zones
+extern ARRAY_THRESHOLD _save_aftertablebinzone;                // zones once the letters lie in their table cells
+extern ARRAY_THRESHOLD _save_postprocbinzone;                  // zones at the end of post-processing
 
 // Dumps of the text, from one step of post-processing to the next.
 extern ARRAY_THRESHOLD _save_txtA;  // after the tables were parsed

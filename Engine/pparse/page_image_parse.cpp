@@ -324,11 +324,18 @@ void sort_regions(ParseJob& job) {
   show_regions(job);
 }
 
+// Areas of a colour are no rules to begin with. On a drawn page they may be, but for those that make a pattern.
+void allow_rules(POLY_LIST& tree) {
+  for (POLY_BASE* top : tree)
+    poly_tree_visit(*top, [](POLY_BASE& node) { poly_set_flag(node, POLY_NOTRULE, false); });
+}
+
 // The road of a page that a PDF file drew: it is clean, and its text is known.
 void parse_drawn_page(ParseJob& job) {
   const i32 background = page_background_index(job.image);
   load_outlines_into_tree(job.image, job.tree, false);
   if (job.cancelled()) return;
+  allow_rules(job.tree);
   mark_stripes(job.tree, job.image);
   set_page_colour(job.tree, job.image, background);
   mark_dense_outlines(job.tree, job.image);

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 #include <memory>
+#include <span>
 #include <utility>
 
 #include "Core/debug/debug_hooks.h"
@@ -11,6 +12,7 @@
 #include "Engine/blocking/blocking.h"
 #include "Engine/pparse/parse_entry.h"
 #include "Engine/words/page_languages.h"
+#include "Orvel/parse/drawn_text_zones.h"
 #include "Orvel/parse/palette_cleanup.h"
 #include "Orvel/parse/text_and_blocking.h"
 #include "Orvel/records/page_context.h"
@@ -21,6 +23,7 @@
 #include "Orvel/zones/zone_conversion.h"
 #include "host/base/settings.h"
 #include "host/image/image_ops.h"
+#include "host/page/pdf_info.h"
 
 namespace zenk {
 
@@ -65,6 +68,16 @@ const CImage* prepared(std::unique_ptr<CImage>& image) {
   return image.get();
 }
 
+// The drawing without its pictures: their many colours would hide what is drawn. The file tells where they are.
+CImage without_pictures(const CPage& page, const CImage& input) {
+  CImage drawing = input;
+  const PDF_BITMAP* bitmaps = nullptr;
+  u32 count = 0;
+  ImfGetBitmapsFromPdfInfo(page.GetPdfInfo(), bitmaps, count);
+  for (const PDF_BITMAP& bitmap : std::span(bitmaps, count)) drawing.SetRect(&bitmap.box);
+  return drawing;
+}
+
 // The image to parse: the input image in the colours of image 2. It is the page's or the context's.
 RECERR make_parse_image(LocateOrvelCtx& context, const CImage*& image) {
   CPage& page = context.page;
@@ -77,9 +90,13 @@ RECERR make_parse_image(LocateOrvelCtx& context, const CImage*& image) {
 
   for (std::unique_ptr<CImage>& made : context.palette_images) made = std::make_unique<CImage>();
   CImage &reduced = *context.palette_images[0], &parsed = *context.palette_images[1];
-  if (const RECERR code = ImgTransformPalette(*source, nullptr, nullptr, reduced)) return code;
+  i32 retains_colours = 0;
+  zTorGetRetainColor(kGetSID(), retains_colours);
+  if (input.bpp != 24 || retains_colours)
+    if (const RECERR code = ImgTransformPalette(*source, nullptr, nullptr, reduced)) return code;
   if (input.bpp == 24) {
-    if (const RECERR code = ImgTransformPalette(input, nullptr, nullptr, parsed)) return code;
+    if (const RECERR code = ImgTransformPalette(without_pictures(page, input), nullptr, nullptr, parsed)) return code;
+    if (reduced.empty()) context.palette_images[0].reset();
   } else {
     if (!input.GetImageArea(parsed, nullptr, nullptr, 0)) return GetImgErrorCode();
     parsed.SetPalette(reduced.GetPaletteAddress());
@@ -87,14 +104,6 @@ RECERR make_parse_image(LocateOrvelCtx& context, const CImage*& image) {
   }
   image = prepared(context.palette_images[1]);
   return ERR_OK;
-}
-
-// Puts the zones of the text on the page, in place of those that are there.
-std::vector<tagRECT> put_text_zones(CPage& page, const std::vector<CZone>& zones) {
-  page.FreeOCRZoneBuffer();
-  for (const CZone& zone : zones) page.InsertOCRZone(page.OCRZoneCount(), zone);
-  // Rules are drawn, and the text is not: no line of image 3 has one in it.
-  return {};
 }
 
 RECERR parse_blocks(LocateOrvelCtx& context, const std::vector<CZone>& text_zones) {
@@ -121,6 +130,14 @@ RECERR parse_blocks(LocateOrvelCtx& context, const std::vector<CZone>& text_zone
   const RECERR code = RunBlocking(blocking);
   context.page_gradient = blocking.gradient;
   return code;
+}
+
+// Tables whose region has become a part of something else stand without one.
+void forget_lost_tables(LocateOrvelCtx& context) {
+  CPage& page = context.page;
+  for (int i = 0; i < page.OCRZoneCount(); ++i)
+    if (std::ranges::find(context.nontext_blocks, page.OCRZone(i).region) == context.nontext_blocks.end())
+      page.SetOCRZoneRegion(i, nullptr);
 }
 
 }  // namespace
@@ -154,6 +171,7 @@ RECERR decomposition_path(CPage& page, std::vector<CZone> text_zones, PROGRESS_C
   SelectPageClassifier(context);
 
   if (const RECERR code = parse_blocks(context, text_zones)) return code;
+  forget_lost_tables(context);
   number_blocks(context.outline_tree, page.UserZoneCount());
   const RECERR code =
       zconv_blocks_to_zones(page, {.text_blocks = context.text_blocks,
@@ -167,7 +185,5 @@ RECERR decomposition_path(CPage& page, std::vector<CZone> text_zones, PROGRESS_C
   ReleaseCtxImage(context);
   return context.report_progress(100);
 }
-
-bool save_pdf_contracted_zone(CPage&) { return true; }
 
 }  // namespace zenk

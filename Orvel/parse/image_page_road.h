@@ -12,7 +12,4 @@ namespace zenk {
 RECERR decomposition_path(CPage& page, std::vector<CZone> text_zones, PROGRESS_CALLBACK callback,
                           void* callback_context);
 
-// Whether the zones found from a PDF page's graphics hold its text, and stand.
-bool save_pdf_contracted_zone(CPage& page);
-
 }  // namespace zenk

@@ -354,10 +354,17 @@ std::shared_ptr<CTable> table_of(const Grid& grid, const Block& block, const std
       info.side_style[side] = widths[side] ? PLAIN_LINE : 0;
     }
   }
-  std::vector<i32> row_edges, column_edges;
-  for (i32 row = block.row0; row <= block.row1; ++row) row_edges.push_back(grid.rows.edges[row] - top);
-  for (i32 column = block.column0; column <= block.column1; ++column)
-    column_edges.push_back(grid.columns.edges[column] - left);
+  // Edges at which no cell ends are those of a box beside the table.
+  const auto edges_of = [&cells](i32 Block::*first, i32 Block::*end, const GridAxis& axis, i32 corner) {
+    std::vector<i32> edges;
+    for (const Block& cell : cells)
+      for (const i32 edge : {cell.*first, cell.*end}) edges.push_back(axis.edges[edge] - corner);
+    std::ranges::sort(edges);
+    edges.erase(std::ranges::unique(edges).begin(), edges.end());
+    return edges;
+  };
+  std::vector<i32> row_edges = edges_of(&Block::row0, &Block::row1, grid.rows, top);
+  std::vector<i32> column_edges = edges_of(&Block::column0, &Block::column1, grid.columns, left);
   return std::make_shared<CTable>(std::move(infos), std::move(row_edges), std::move(column_edges));
 }
 
@@ -365,8 +372,8 @@ std::shared_ptr<CTable> table_of(const Grid& grid, const Block& block, const std
 bool runs_on(const GridAxis& axis, i32 first_edge, i32 last_edge, i32 first_piece, i32 end_piece) {
   for (i32 edge = first_edge + 1; edge < last_edge; ++edge) {
     const std::vector<u8>& sides = axis.sides[edge];
-    if (first_piece > 0 && sides[first_piece - 1]) return true;
-    if (end_piece < static_cast<i32>(sides.size()) && sides[end_piece]) return true;
+    if (first_piece > 0 && sides[first_piece - 1] && sides[first_piece]) return true;
+    if (end_piece < static_cast<i32>(sides.size()) && sides[end_piece] && sides[end_piece - 1]) return true;
   }
   return false;
 }
@@ -400,9 +407,35 @@ bool is_in_user_table(const CPage& page, const tagRECT& rect) {
   return false;
 }
 
+// A table and the boxes right above or below it, which share nothing but the rule between them. Only the block itself
+// when an upright rule goes on from one row to a wider or narrower one: a corner of the table is missing.
+std::vector<Block> stacked_blocks(const Grid& grid, DrawnCells& drawn, const Block& block) {
+  std::vector<Block> parts;
+  for (i32 row = block.row0; row < block.row1; ++row) {
+    Block found;
+    for (i32 column = block.column0; column < block.column1; ++column)
+      if (drawn.cell(row, column) >= 0) found.add(row, column);
+    if (!found.is_full()) return {block};
+    Block* above = parts.empty() ? nullptr : &parts.back();
+    if (above && above->column0 == found.column0 && above->column1 == found.column1) {
+      above->row1 = row + 1, above->cells += found.cells;
+      continue;
+    }
+    for (i32 edge = block.column0; above && edge <= block.column1; ++edge)
+      if (grid.columns.sides[edge][row - 1] && grid.columns.sides[edge][row]) return {block};
+    parts.push_back(found);
+  }
+  return parts;
+}
+
 void insert_tables(CPage& page, const Grid& grid, i32 line_height) {
   DrawnCells drawn(grid);
+  std::vector<Block> blocks;
   for (const Block& block : drawn.blocks()) {
+    const std::vector<Block> parts = block.is_full() ? std::vector{block} : stacked_blocks(grid, drawn, block);
+    blocks.insert(blocks.end(), parts.begin(), parts.end());
+  }
+  for (const Block& block : blocks) {
     if (!block.is_full() || runs_on(grid.rows, block.row0, block.row1, block.column0, block.column1) ||
         runs_on(grid.columns, block.column0, block.column1, block.row0, block.row1))
       continue;

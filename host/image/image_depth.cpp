@@ -70,6 +70,44 @@ Palette colours_of(PIX* pix) {
   return palette;
 }
 
+// An image of few colours, as programs draw them, keeps each as it is. False for all others.
+bool index_few_colours(const CImage& image, CImage& out, Palette& palette) {
+  constexpr std::size_t PLACES = 1024, MOST = 250;  // some entries stay free
+  constexpr u32 EMPTY = 0xFFFFFFFF;
+  std::vector<u32> colours(PLACES, EMPTY);
+  std::vector<u8> indices(PLACES);
+  std::size_t count = 0;
+  if (!out.Create(image.width, image.height, image.x_res, image.y_res, 8)) return false;
+  const std::size_t bytes = static_cast<std::size_t>(image.width) * 3;
+  for (i32 y = 0; y < image.height; ++y) {
+    const u8* from = image.row(y);
+    u8* to = out.row(y);
+    if (y > 0 && std::memcmp(from, image.row(y - 1), bytes) == 0) {
+      std::copy_n(out.row(y - 1), image.width, to);
+      continue;
+    }
+    u32 last = EMPTY;
+    u8 index = 0;
+    for (i32 x = 0; x < image.width; ++x, from += 3) {
+      const u32 colour = from[0] | u32{from[1]} << 8 | u32{from[2]} << 16;
+      if (colour != last) {
+        last = colour;
+        std::size_t place = (colour * 2654435761u) >> 22;
+        while (colours[place] != EMPTY && colours[place] != colour) place = (place + 1) % PLACES;
+        if (colours[place] == EMPTY) {
+          if (count == MOST) return false;
+          colours[place] = colour, indices[place] = static_cast<u8>(count);
+          std::copy_n(from, 3, &palette[3 * count++]);
+        }
+        index = indices[place];
+      }
+      to[x] = index;
+    }
+  }
+  for (std::size_t i = count; i > 0 && i < 256; ++i) std::copy_n(&palette[3 * (i - 1)], 3, &palette[3 * i]);
+  return true;
+}
+
 }  // namespace
 
 bool make_grey(const CImage& in, CImage& out) {
@@ -155,7 +193,9 @@ RECERR ImgTransformPalette(const CImage& in, const tagRECT* area, const tagSIZE*
   Palette palette = grey_ramp();
   if (in.GetPaletteAddress()) std::copy_n(in.GetPaletteAddress(), palette.size(), palette.begin());
   if (const RECERR error = ImgTransform(in, area, size, in.bpp == 24 ? 24 : 8, result)) return error;
-  if (result.bpp == 24) {
+  if (CImage indices; result.bpp == 24 && index_few_colours(result, indices, palette)) {
+    result = std::move(indices);
+  } else if (result.bpp == 24) {
     constexpr l_int32 NO_DITHER = 0, DEPTH = 8, COLOURS = 256, SIGNIFICANT_BITS = 5, SUBSAMPLE = 1, MIX_GREY = 0;
     const PixPtr colour = to_pix(result);
     const PixPtr indexed(colour ? pixMedianCutQuantGeneral(colour.get(), NO_DITHER, DEPTH, COLOURS, SIGNIFICANT_BITS,

@@ -25,7 +25,7 @@ LivingPages& living_pages() {
   return *the_pages;
 }
 
-constexpr u32 PREPROC_WITHOUT_TINTS = 4, PREPROC_IMAGE_INVERTED = 2048;
+constexpr u32 PREPROC_WITHOUT_TINTS = 4, PREPROC_IMAGE_INVERTED = 2048, PREPROC_MACHINE_PAGE = 0x40000000;
 
 // The 1-bit image of a page, out of its image 2. Null when that fails.
 std::unique_ptr<CImage> binarised(const CPage& page, const CImage& source) {
@@ -120,6 +120,13 @@ CImage* CPage::GetImage(int index) const { return index >= 0 && index < PAGE_IMA
 
 CImage* CPage::CreateImage(int index) {
   if (CImage* image = GetImage(index)) return image;
+  // The text of a drawn page stands apart, unless the page is wanted as a whole.
+  const CImage* text =
+      GetImage(IMAGE_PDF_INPUT) && !GetPreprocFlags(PREPROC_MACHINE_PAGE) ? GetImage(IMAGE_OCR) : nullptr;
+  if (index == IMAGE_PAGE_PARSE && text) {
+    Attach(index, text->Clone());
+    return GetImage(index);
+  }
   const CImage* source = nullptr;
   if (index == IMAGE_PAGE_PARSE) source = GetImage(IMAGE_PREPROCESSED);
   if (index == IMAGE_OCR) source = CreateImage(IMAGE_PAGE_PARSE);

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+
+#include "host/page/page.h"
 
 namespace zenk {
 
@@ -28,12 +31,76 @@ RECERR ImfGetBitmapsFromPdfInfo(const PDF_INFO* info, const PDF_BITMAP*& bitmaps
   return info ? ERR_OK : ERR_NO_CONTEXT;
 }
 
+namespace {
+
+struct TEXT_LINE {
+  tagRECT box;
+  f32 baseline, size;
+  PDF_LETTER::QUARTER quarter;
+};
+
+std::vector<TEXT_LINE> lines_of_text(const PDF_INFO& info) {
+  constexpr f32 GAP = 1.5f, SAME_LINE = 0.2f;  // of the size
+  std::vector<TEXT_LINE> lines;
+  const PDF_LETTER* last = nullptr;
+  for (const PDF_LETTER& letter : info.letters) {
+    if (letter.in_ligature || letter.box.is_empty()) continue;
+    const PDF_LETTER::QUARTER quarter = letter.quarter();
+    const bool goes_on =
+        last && quarter == lines.back().quarter &&
+        std::hypot(letter.x - last->next_x, letter.y - last->next_y) < GAP * letter.size &&
+        (quarter != PDF_LETTER::TO_THE_RIGHT || std::abs(letter.y - lines.back().baseline) < SAME_LINE * letter.size);
+    if (goes_on)
+      lines.back().box = united(lines.back().box, letter.box);
+    else
+      lines.push_back({letter.box, letter.y, letter.size, quarter});
+    last = &letter;
+  }
+  return lines;
+}
+
+}  // namespace
+
 std::vector<tagRECT> ImfGetRectsFromPdfInfo(const PDF_INFO* info) {
   std::vector<tagRECT> rects;
-  if (!info) return rects;
-  for (const PDF_LETTER& letter : info->letters)
-    if (!letter.in_ligature && !letter.box.is_empty()) rects.push_back(letter.box);
+  if (info)
+    for (const TEXT_LINE& line : lines_of_text(*info)) rects.push_back(line.box);
   return rects;
+}
+
+std::vector<tagRECT> make_bounds_to_area(const std::vector<tagRECT>& rects) {
+  std::vector<tagRECT> area, common;
+  for (const tagRECT& rect : rects) {
+    common.clear();
+    for (const tagRECT& other : area)
+      if (!intersection(rect, other).is_empty()) common.push_back(other);
+    for (const tagRECT& rest : rect_without(rect, common)) area.push_back(rest);
+  }
+  return area;
+}
+
+std::vector<tagRECT> ruled_text_lines(const PDF_INFO& info) {
+  constexpr f32 BELOW = 0.35f, ABOVE = 0.6f;  // of the size, from the baseline: below the feet, through the letters
+  std::vector<tagRECT> level;
+  std::ranges::copy_if(info.rules, std::back_inserter(level), [](const tagRECT& r) { return r.width() > r.height(); });
+  std::ranges::sort(level, {}, &tagRECT::top);
+  std::vector<tagRECT> ruled;
+  for (const TEXT_LINE& line : lines_of_text(info)) {
+    if (line.quarter != PDF_LETTER::TO_THE_RIGHT) continue;
+    const i32 top = static_cast<i32>(line.baseline - ABOVE * line.size);
+    const i32 bottom = static_cast<i32>(line.baseline + BELOW * line.size), reach = static_cast<i32>(line.size);
+    tagRECT all = line.box;
+    bool has_rule = false;
+    for (auto rule = std::ranges::lower_bound(level, top, {}, &tagRECT::top);
+         rule != level.end() && rule->top <= bottom; ++rule) {
+      // A rule that runs on beside the text parts it from other text.
+      if (rule->left < line.box.left - reach || rule->right > line.box.right + reach) continue;
+      all = united(all, *rule);
+      has_rule = true;
+    }
+    if (has_rule) ruled.push_back(all);
+  }
+  return ruled;
 }
 
 CLetterCont letters_for_engine(const PDF_INFO& info) {

@@ -45,6 +45,7 @@ struct PDF_TAG {
 struct PDF_BITMAP {
   tagRECT box;
   bool is_black_and_white = false;
+  bool is_ground = false;  // the page's text stands on it
 };
 
 struct PDF_INFO {
@@ -62,8 +63,12 @@ RECERR ImfGetAttribsFromPdfInfo(const PDF_INFO* info, u32& attributes);
 // The lists stay the page's.
 RECERR ImfGetTagsFromPdfInfo(PDF_INFO* info, PDF_TAG*& tags, u32& count);
 RECERR ImfGetBitmapsFromPdfInfo(const PDF_INFO* info, const PDF_BITMAP*& bitmaps, u32& count);
-// Where the page has text: the boxes of its letters.
+// The boxes of the lines of text, as far as the file sets them in one go.
 std::vector<tagRECT> ImfGetRectsFromPdfInfo(const PDF_INFO* info);
+// The same area in boxes without common pixels.
+std::vector<tagRECT> make_bounds_to_area(const std::vector<tagRECT>& rects);
+// The lines of text that have a drawn rule right below them, or through them, with that rule.
+std::vector<tagRECT> ruled_text_lines(const PDF_INFO& info);
 
 // The letters as the engine looks at them: one for each, in the same order. `zone` is the number of its tag.
 CLetterCont letters_for_engine(const PDF_INFO& info);

@@ -34,6 +34,13 @@ struct EXTENT {
   }
 };
 
+constexpr std::size_t MOST_RULES = 20000;             // maps have no end of them
+constexpr f64 THICKEST_RULE = 12, LEAST_FIGURE = 40;  // pixels
+bool is_rule(f64 length, f64 thickness) {
+  constexpr f64 LEAST_LENGTH = 12, LEAST_RATIO = 4;
+  return thickness <= THICKEST_RULE && length >= std::max(LEAST_LENGTH, LEAST_RATIO * thickness);
+}
+
 u16 attributes_of(const GfxFont& font) {
   const std::string name = font.getName().value_or("");
   const auto is_named = [&name](const char* part) { return name.find(part) != std::string::npos; };
@@ -221,39 +228,45 @@ void PAGE_DRAWING::endType3Char(GfxState* state) {
 // --- Everything else ---
 
 bool PAGE_DRAWING::functionShadedFill(GfxState* state, GfxFunctionShading* shading) {
-  return !draws_figures() || SplashOutputDev::functionShadedFill(state, shading);
+  return !draws_shades() || SplashOutputDev::functionShadedFill(state, shading);
 }
 bool PAGE_DRAWING::axialShadedFill(GfxState* state, GfxAxialShading* shading, double from, double to) {
-  return !draws_figures() || SplashOutputDev::axialShadedFill(state, shading, from, to);
+  return !draws_shades() || SplashOutputDev::axialShadedFill(state, shading, from, to);
 }
 bool PAGE_DRAWING::radialShadedFill(GfxState* state, GfxRadialShading* shading, double from, double to) {
-  return !draws_figures() || SplashOutputDev::radialShadedFill(state, shading, from, to);
+  return !draws_shades() || SplashOutputDev::radialShadedFill(state, shading, from, to);
 }
 bool PAGE_DRAWING::gouraudTriangleShadedFill(GfxState* state, GfxGouraudTriangleShading* shading) {
-  return !draws_figures() || SplashOutputDev::gouraudTriangleShadedFill(state, shading);
+  return !draws_shades() || SplashOutputDev::gouraudTriangleShadedFill(state, shading);
 }
 
 // The lines of a path that is stroked, or the bars of one that is filled.
 void PAGE_DRAWING::add_rules(const GfxState& state, bool is_stroke) {
-  constexpr std::size_t MOST_RULES = 20000;                    // maps have no end of them
-  constexpr f64 LEAST_LENGTH = 12, MOST_WIDTH = 12, LEAN = 1;  // pixels
-  constexpr int LEAST_RATIO = 4;
+  constexpr f64 LEAN = 1;  // pixels
   constexpr u32 WHITE = 0xFFFFFF;
-  if (inner_drawings_ > 0 || (!groups_.empty() && groups_.back().is_mask) || rules.size() >= MOST_RULES) return;
+  if (inner_drawings_ > 0 || (!groups_.empty() && groups_.back().is_mask)) return;
+  if (rules.size() >= MOST_RULES) {
+    has_figures = true;
+    return;
+  }
   GfxRGB rgb;
   is_stroke ? state.getStrokeRGB(&rgb) : state.getFillRGB(&rgb);
   if (packed(rgb) == WHITE) return;
-  const f64 half = is_stroke ? std::clamp(state.getTransformedLineWidth() / 2, 0.5, MOST_WIDTH) : 0;
+  const f64 half = is_stroke ? std::clamp(state.getTransformedLineWidth() / 2, 0.5, THICKEST_RULE) : 0;
   const f64 shift_x = groups_.empty() ? 0 : groups_.back().x, shift_y = groups_.empty() ? 0 : groups_.back().y;
   EXTENT clip;
   state.getClipBBox(&clip.left, &clip.top, &clip.right, &clip.bottom);
-  const auto add = [&](EXTENT e) {
+  // Cut to what can be seen. Other areas are figures, unless they are as small as a letter.
+  const auto add = [&](EXTENT e, bool may_be_rule) {
     e.left = std::max(e.left, clip.left) + shift_x, e.right = std::min(e.right, clip.right) + shift_x;
     e.top = std::max(e.top, clip.top) + shift_y, e.bottom = std::min(e.bottom, clip.bottom) + shift_y;
     const f64 width = e.right - e.left, height = e.bottom - e.top;
     const f64 length = std::max(width, height), thickness = std::min(width, height);
-    if (thickness >= 0 && thickness <= MOST_WIDTH && length >= std::max(LEAST_LENGTH, LEAST_RATIO * thickness))
+    if (thickness < 0) return;
+    if (may_be_rule && is_rule(length, thickness))
       rules.push_back(e.rect());
+    else
+      has_figures |= !is_stroke && length >= LEAST_FIGURE;
   };
   const GfxPath* path = state.getPath();
   for (int i = 0; i < path->getNumSubpaths() && rules.size() < MOST_RULES; ++i) {
@@ -264,16 +277,16 @@ void PAGE_DRAWING::add_rules(const GfxState& state, bool is_stroke) {
       f64 x, y;
       state.transform(part->getX(k), part->getY(k), &x, &y);
       whole.add(x, y);
-      const bool is_straight = k > 0 && !part->getCurve(k) && !part->getCurve(k - 1);
-      if (is_stroke && is_straight && std::min(std::abs(x - last_x), std::abs(y - last_y)) < LEAN) {
+      if (is_stroke && k > 0) {
         EXTENT line;
         line.add(std::min(x, last_x) - half, std::min(y, last_y) - half);
         line.add(std::max(x, last_x) + half, std::max(y, last_y) + half);
-        add(line);
+        const bool is_curved = part->getCurve(k) || part->getCurve(k - 1);
+        add(line, !is_curved && std::min(std::abs(x - last_x), std::abs(y - last_y)) < LEAN);
       }
       last_x = x, last_y = y;
     }
-    if (!is_stroke && part->getNumPoints() > 1) add(whole);
+    if (!is_stroke && part->getNumPoints() > 1) add(whole, true);
   }
 }
 
@@ -297,6 +310,7 @@ bool PAGE_DRAWING::tilingPatternFill(GfxState* state, Gfx* gfx, Catalog* catalog
                                      const double* matrix, int x0, int y0, int x1, int y1, double x_step,
                                      double y_step) {
   if (!draws_figures()) return true;
+  has_figures = true;
   ++inner_drawings_;
   const bool done =
       SplashOutputDev::tilingPatternFill(state, gfx, catalog, pattern, matrix, x0, y0, x1, y1, x_step, y_step);
@@ -342,7 +356,16 @@ bool PAGE_DRAWING::add_picture(const GfxState& state, int columns, int rows, boo
                             .width = std::hypot(ctm[0], ctm[1]),
                             .height = std::hypot(ctm[2], ctm[3]),
                             .is_black_and_white = is_black_and_white};
-  if (picture.left < picture.right && picture.top < picture.bottom) pictures.push_back(picture);
+  if (picture.left >= picture.right || picture.top >= picture.bottom) return true;
+  // Some programs draw rules as pictures of one pixel.
+  const f64 thickness = std::min(picture.right - picture.left, picture.bottom - picture.top);
+  const f64 length = std::max(picture.right - picture.left, picture.bottom - picture.top);
+  if (is_rule(length, thickness) && rules.size() < MOST_RULES) {
+    rules.push_back(EXTENT{picture.left, picture.top, picture.right, picture.bottom}.rect());
+    return true;
+  }
+  has_figures |= length >= LEAST_FIGURE;
+  pictures.push_back(picture);
   return true;
 }
 

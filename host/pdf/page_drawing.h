@@ -31,6 +31,7 @@ class PAGE_DRAWING : public SplashOutputDev {
   std::vector<PDF_LETTER> letters;  // that can be seen
   std::vector<PDF_PICTURE> pictures;
   std::vector<tagRECT> rules;  // lines and thin bars, level or upright
+  bool has_figures = false;    // pictures, or areas of a colour
   int hidden_letters = 0;      // such as scanning programs lay over their pictures
   int quarters[4] = {};        // letters by the way that their lines run: to the right, up, to the left, down
   // What comes too late is not drawn.
@@ -77,6 +78,7 @@ class PAGE_DRAWING : public SplashOutputDev {
 
   // Whether anything but text is wanted, and in time. What a letter draws of itself is text.
   bool draws_figures() { return !is_late() && (layer_ != PDF_LAYER::TEXT || inner_drawings_ > 0); }
+  bool draws_shades() { return draws_figures() && (has_figures = true); }
   void make_black(GfxState& state);
 
   const PDF_LAYER layer_;

@@ -23,8 +23,8 @@
 namespace zenk {
 namespace {
 
-// Drawn pages are parsed by their layers, not as scans.
-INT_THRESHOLD pdf_parse_drawing{"pdf_parse_drawing", 0};
+// Drawn pages with figures are parsed by their layers, not as scans.
+INT_THRESHOLD pdf_parse_drawing{"pdf_parse_drawing", 1};
 
 constexpr f64 POINTS = 72;  // an inch
 constexpr f64 DRAWN_DPI = 300, LEAST_DPI = 72, MOST_DPI = 600;
@@ -129,6 +129,28 @@ void move_letter(const std::array<f64, 9>& m, PDF_LETTER& letter) {
   letter.size = static_cast<f32>(letter.size * m[4]);
 }
 
+// Small ones are signs, patterns or pieces of something else, and stay a part of the drawing. One with much of the text
+// on it is the ground of the page.
+std::vector<PDF_BITMAP> bitmaps_of(PAGE_DRAWING& drawing, const std::array<f64, 9>& transform) {
+  constexpr f64 LEAST_SIDE = 40, LARGE = 0.25;  // pixels; of the page
+  const f64 page_area = f64{1.0} * drawing.getBitmapWidth() * drawing.getBitmapHeight();
+  std::vector<PDF_BITMAP> bitmaps;
+  for (const PDF_PICTURE& p : drawing.pictures) {
+    if (std::min(p.right - p.left, p.bottom - p.top) < LEAST_SIDE) continue;
+    const auto stands_on_it = [&p](const PDF_LETTER& letter) {
+      return p.left < letter.x && letter.x < p.right && p.top < letter.y && letter.y < p.bottom;
+    };
+    const bool is_ground = p.area() > LARGE * page_area &&
+                           4 * std::ranges::count_if(drawing.letters, stands_on_it) > std::ssize(drawing.letters);
+    // The library draws into all pixels that the picture touches.
+    bitmaps.push_back(
+        {.box = moved(transform, std::floor(p.left), std::floor(p.top), std::ceil(p.right), std::ceil(p.bottom)),
+         .is_black_and_white = p.is_black_and_white,
+         .is_ground = is_ground});
+  }
+  return bitmaps;
+}
+
 bool copy_bitmap(SplashBitmap& bitmap, f64 dpi, CImage& image) {
   const bool is_grey = bitmap.getMode() == splashModeMono8;
   const i32 resolution = static_cast<i32>(std::lround(dpi));
@@ -162,9 +184,9 @@ std::unique_ptr<CPage> page_of_layers(CImage&& whole, const CImage& text, CImage
       if (text.row(y)[x] < INK) letters->row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
   auto page = std::make_unique<CPage>();
   page->original_size = {whole.width, whole.height};
-  page->Attach(IMAGE_OCR, letters->Clone());
-  page->Attach(IMAGE_PAGE_PARSE, letters.release());
   page->Attach(IMAGE_PREPROCESSED, new CImage(std::move(whole)));
+  page->Attach(IMAGE_PAGE_PARSE, letters->Clone());
+  page->Attach(IMAGE_OCR, letters.release());
   page->Attach(IMAGE_PDF_INPUT, new CImage(std::move(rest)));
   page->SetPreprocFlags(WITHOUT_TINTS, WITHOUT_TINTS);
   page->SetSlope(0);
@@ -218,10 +240,10 @@ RECERR PDF_FILE::load(int page_number, const LoadOptions& options, std::unique_p
         std::min(std::sqrt(MOST_PIXELS / (width * height)), (MAX_IMAGE_SIDE - 1) / std::max(width, height));
     if (const f64 dpi = std::max(scale.x_dpi, scale.y_dpi); dpi > most)
       scale.x_dpi *= most / dpi, scale.y_dpi *= most / dpi;
-    const bool with_colours = pdf_parse_drawing ? layer != PDF_LAYER::TEXT : options.colour;
+    const bool with_colours = layer == PDF_LAYER::DRAWING || (layer == PDF_LAYER::ALL && options.colour);
     auto drawing = std::make_unique<PAGE_DRAWING>(with_colours ? splashModeRGB8 : splashModeMono8, layer, deadline);
     drawing->setFontAntialias(true);
-    drawing->setVectorAntialias(true);
+    drawing->setVectorAntialias(layer != PDF_LAYER::DRAWING);
     drawing->startDoc(document_.get());
     WATCH watch{*drawing, options.stopped};
     document_->displayPage(drawing.get(), page_number + 1, scale.x_dpi, scale.y_dpi, scale.turn, false, true, false,
@@ -249,7 +271,8 @@ RECERR PDF_FILE::load(int page_number, const LoadOptions& options, std::unique_p
   if (!drawing->getBitmap() || !copy_bitmap(*drawing->getBitmap(), scale.x_dpi, image)) return ERR_IMAGE_SIZE;
   if (scanned && !options.colour && make_bits(image, bits)) image = std::move(bits);
   const bool has_text = !scanned && tells_its_letters(*drawing);
-  if (pdf_parse_drawing && has_text) {
+  // Text and lines alone are parsed as well from one image.
+  if (pdf_parse_drawing && has_text && drawing->has_figures) {
     CImage text, rest;
     for (const auto& [layer, target] : {std::pair(PDF_LAYER::TEXT, &text), {PDF_LAYER::DRAWING, &rest}}) {
       const auto drawn = draw(scale, layer).first;
@@ -265,11 +288,9 @@ RECERR PDF_FILE::load(int page_number, const LoadOptions& options, std::unique_p
   out->SetPage(page_number);
   if (has_text) {
     auto info = std::make_unique<PDF_INFO>();
+    info->bitmaps = bitmaps_of(*drawing, out->transform);
     info->letters = std::move(drawing->letters);
     for (PDF_LETTER& letter : info->letters) move_letter(out->transform, letter);
-    for (const PDF_PICTURE& picture : drawing->pictures)
-      info->bitmaps.push_back({moved(out->transform, picture.left, picture.top, picture.right, picture.bottom),
-                               picture.is_black_and_white});
     for (const tagRECT& rule : drawing->rules)
       info->rules.push_back(moved(out->transform, rule.left, rule.top, rule.right, rule.bottom));
     out->SetPdfInfo(std::move(info));

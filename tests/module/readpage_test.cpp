@@ -2,11 +2,13 @@
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 
+#include <cctype>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <sstream>
 #include <string>
 
 #include "host/image/image.h"
@@ -130,6 +132,47 @@ TEST_F(ReadpageTest, ThresholdsByName) {
   EXPECT_EQ(status, 2);
   EXPECT_NE(run("--set title_on=0 x.tif", status).find("x.tif: No such file"), std::string::npos);
   EXPECT_EQ(status, 1);
+}
+
+// A heading, a shaded table, a rule, a picture and some text, as programs draw them.
+TEST_F(ReadpageTest, ReadsADrawnPage) {
+  std::string drawing = "BT /F 20 Tf 60 740 Td (The old harbour) Tj ET 60 725 300 1 re f\n";
+  drawing += ".8 .9 .7 rg 60 660 300 30 re f 0 g 1 w\n";
+  for (const int y : {600, 630, 660, 690})
+    drawing += "60 " + std::to_string(y) + " m 360 " + std::to_string(y) + " l S\n";
+  for (const int x : {60, 210, 360}) drawing += std::to_string(x) + " 600 m " + std::to_string(x) + " 690 l S\n";
+  for (int cell = 0; cell < 6; ++cell)
+    drawing += "BT /F 12 Tf " + std::to_string(70 + cell % 2 * 150) + ' ' + std::to_string(670 - cell / 2 * 30) +
+               " Td (cell " + std::to_string(cell) + ") Tj ET\n";
+  drawing += "q 200 0 0 150 60 420 cm /I Do Q\n";
+  for (int line = 0; line < 6; ++line)
+    drawing +=
+        "BT /F 12 Tf 60 " + std::to_string(380 - 15 * line) + " Td (boats and nets lie on the quay in winter) Tj ET\n";
+  std::string pixels;
+  for (int i = 0; i < 40 * 30; ++i) pixels += static_cast<char>(40 + i * 7919 % 180);
+  write("page.pdf",
+        "%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n"
+        "2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj\n"
+        "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 420 800]/Contents 4 0 R/Resources"
+        "<</Font<</F 5 0 R>>/XObject<</I 6 0 R>>>>>> endobj\n"
+        "4 0 obj <</Length " +
+            std::to_string(drawing.size()) + ">> stream\n" + drawing +
+            "\nendstream endobj\n"
+            "5 0 obj <</Type/Font/Subtype/Type1/BaseFont/Helvetica>> endobj\n"
+            "6 0 obj <</Type/XObject/Subtype/Image/Width 40/Height 30/ColorSpace/DeviceGray/BitsPerComponent 8"
+            "/Length 1200>> stream\n" +
+            pixels + "\nendstream endobj\ntrailer <</Root 1 0 R>>\n%%EOF\n");
+  int status = 0;
+  const std::string text = run("--zones zones --rules rules page.pdf", status);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(text.substr(0, text.find("boats")),
+            "The old harbour\n\ncell 0    cell 1\ncell 2    cell 3\ncell 4    cell 5\n\n");
+  std::string kinds;
+  std::istringstream zones(read("zones"));
+  for (std::string part; zones >> part;)
+    if (std::isalpha(static_cast<unsigned char>(part[0]))) kinds += part + ' ';
+  EXPECT_EQ(kinds, "Text Table Graphic Text ");
+  EXPECT_EQ(read("rules").substr(0, 5), "rule ");
 }
 
 }  // namespace

@@ -41,13 +41,20 @@ RGB8 zone_colour(i32 type) {
   }
 }
 
-// The 1-bit image that the engine reads, in pale ink.
-PixPtr pale_page(const CImage& image) {
+// The 1-bit image that the engine reads, in pale ink. What a PDF file draws beside its text stands below it.
+PixPtr pale_page(const CImage& image, const CImage* drawing) {
+  const bool has_drawing =
+      drawing && drawing->bpp == 24 && drawing->width == image.width && drawing->height == image.height;
   PixPtr pix(pixCreateNoInit(image.width, image.height, 32));
   if (!pix) return nullptr;
   for (i32 y = 0; y < image.height; ++y) {
     l_uint32* row = pixGetData(pix.get()) + static_cast<std::ptrdiff_t>(y) * pixGetWpl(pix.get());
-    for (i32 x = 0; x < image.width; ++x) row[x] = image.GetPixel(x, y) ? PALE_INK : PAPER;
+    const u8* drawn = has_drawing ? drawing->row(y) : nullptr;
+    const auto pale = [drawn](i32 at) { return static_cast<l_uint32>(255 + drawn[at]) / 2; };
+    for (i32 x = 0; x < image.width; ++x)
+      row[x] = image.GetPixel(x, y) ? PALE_INK
+               : drawn              ? pale(3 * x) << 24 | pale(3 * x + 1) << 16 | pale(3 * x + 2) << 8
+                                    : PAPER;
   }
   return pix;
 }
@@ -137,7 +144,7 @@ void draw_frame(PIX* pix, const CELL_INFO& frame, int width) {
 
 std::string zone_picture(const CPage& page) {
   const CImage* image = page.GetImage(IMAGE_OCR);
-  const PixPtr pix = image && image->bpp == 1 ? pale_page(*image) : nullptr;
+  const PixPtr pix = image && image->bpp == 1 ? pale_page(*image, page.GetImage(IMAGE_PDF_INPUT)) : nullptr;
   if (!pix) return {};
   const int width = std::max(2, image->x_res / 75);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <span>
 
 #include "Core/ocrclass/outlines/image_outlines.h"
 #include "Core/ocrclass/outlines/outline_drawing.h"
@@ -18,6 +19,7 @@
 #include "Engine/pparse/regions/line_judging.h"
 #include "Engine/pparse/regions/nontext_regions.h"
 #include "Engine/pparse/regions/region_fixups.h"
+#include "host/page/pdf_info.h"
 #include "thresholds/layer_thresholds.h"
 
 namespace zenk {
@@ -50,6 +52,15 @@ void paint_ink(const POLY_LIST& tree, CellMap& map, const PIXELS& image) {
   }
 }
 
+// Pictures are no part of the drawing that was parsed: the file tells where they are.
+void paint_pictures(const CPage& page, CellMap& map) {
+  const PDF_BITMAP* bitmaps = nullptr;
+  u32 count = 0;
+  ImfGetBitmapsFromPdfInfo(page.GetPdfInfo(), bitmaps, count);
+  for (const PDF_BITMAP& bitmap : std::span(bitmaps, count))
+    if (!bitmap.is_ground) for_cells(map, touched(map, bitmap.box), [](u8& cell) { cell |= CELL_GRAPHIC; });
+}
+
 // --- Lines ---
 
 bool is_turned_text(const CZone& zone) { return zone.type >= WT_VERTTEXT && zone.type <= WT_RIGHTTEXT; }
@@ -78,8 +89,8 @@ void paint_band(CellMap& map, const tagRECT& band, bool keeps_ink) {
 
 void paint_rule(const ZONE_PART& rule, const CPage& page, CellMap& map) {
   const i32 thickness = std::max<i32>(static_cast<i32>(std::lround(rule.thickness)), 1);
-  const auto [low_x, high_x] = std::minmax(static_cast<i32>(rule.p1.x), static_cast<i32>(rule.p2.x));
-  const auto [low_y, high_y] = std::minmax(static_cast<i32>(rule.p1.y), static_cast<i32>(rule.p2.y));
+  const auto [low_x, high_x] = std::minmax({static_cast<i32>(rule.p1.x), static_cast<i32>(rule.p2.x)});
+  const auto [low_y, high_y] = std::minmax({static_cast<i32>(rule.p1.y), static_cast<i32>(rule.p2.y)});
   const i32 before = thickness / 2, behind = (thickness + 1) / 2;
   if (high_x - low_x > high_y - low_y) return paint_band(map, {low_x, low_y - before, high_x, high_y + behind}, false);
   const tagRECT band{low_x - before, low_y, high_x + behind, high_y};
@@ -237,6 +248,7 @@ void unite_outlines(POLY_REGN& drawing) {
 CellMap map_drawing(const POLY_LIST& tree, const CPage& page, const PIXELS& image) {
   CellMap map(cells_of(image.x_size()), cells_of(image.y_size()));
   paint_ink(tree, map, image);
+  paint_pictures(page, map);
   std::vector<const POLY_REGN*> boxes;
   for (const POLY_BASE* top : tree)
     poly_tree_visit(*top, [&](const POLY_BASE& node) {

@@ -119,6 +119,21 @@ void free_ruled_text(const ParseJob& job, std::span<const tagRECT> ruled, POLY_L
   }
 }
 
+// Boxes of colour are no table where there is no text in them, as in a legend, or where they only stand one on another.
+void drop_false_tables(CPage& page, const POLY_LIST& letters) {
+  std::vector<int> tables;
+  for (int i = page.OCRZoneCount(); i-- > 0;)
+    if (page.OCRZone(i).type == WT_TABLE && !(page.OCRZone(i).zflags & ZONE_FROM_USER)) tables.push_back(i);
+  for (const int i : tables) {
+    const I2BOX area = to_box(page.OCRZone(i).rect);
+    const std::shared_ptr<CTable>& table = page.OCRZone(i).table;
+    const bool is_stack = table && table->column_edges().size() <= 2;
+    if (is_stack ||
+        std::none_of(letters.begin(), letters.end(), [&](const POLY_BASE* l) { return area.contains(l->box); }))
+      page.DeleteOCRZone(i);
+  }
+}
+
 void mark_underlines(const CPage& page, POLY_LIST& tree) {
   constexpr f32 LEAST_SHARED = 0.8f, ENDS = 0.1f;  // of the line's length
   for_each_region(tree, [&](POLY_REGN& region) {
@@ -197,11 +212,12 @@ void make_text_and_graphics(ParseJob& job, CPage& page) {
   if (text) letters = load_letters(*text), take_wide_outlines(letters, tree);
   clean_page_lines(page, job.image, tree);
   FindGriddedTables(page, page.GetPageDescriptor(), true);
+  drop_false_tables(page, letters);
   std::vector<CZone> known;
   for (int i = 0; i < page.OCRZoneCount(); ++i) known.push_back(page.OCRZone(i));
-  for (const CZone& zone : known)
+  for (CZone& zone : known)
     if (zone.type == WT_TABLE) {
-      table_region(zone, tree);
+      zone.region = table_region(zone, tree);
       drawn_lines::add_sides(page, zone.rect);
     }
   if (job.DecompPdf) {
