@@ -17,6 +17,7 @@
 #include "Orvel/mrc/mrc.h"
 #include "Orvel/post_process.h"
 #include "Orvel/recognize.h"
+#include "Orvel/records/page_context.h"
 #include "Orvel/services/image_area_services.h"
 #include "Orvel/services/outline_rendering.h"
 #include "Orvel/services/page_services.h"
@@ -281,20 +282,20 @@ ZENK_EXPORT RECERR DeleteMrcLayers(MrcLayerSet* layers) {
 }
 
 ZENK_EXPORT RECERR DeleteMrcInfo(MrcClass* info) {
-  return info ? guarded([&] { return delete_mrc_info(*info); }) : ERR_OK;
+  return info ? guarded([&] { return release_layer_info(*info), ERR_OK; }) : ERR_OK;
 }
 
 ZENK_EXPORT RECERR ConsolidateBG(CPage* page, i32 mode, CImage* image, i32 max_step, CImage** result) {
   if (result) *result = nullptr;
-  return on_page(page, [&](CPage& p) {
+  return on_page(page, [&](CPage&) {
     if (!result) return ERR_NO_CONTEXT;
-    return image ? consolidate_background(p, mode, *image, max_step, *result) : ERR_NO_IMAGE;
+    return image ? consolidate_background(mode, *image, max_step, *result) : ERR_NO_IMAGE;
   });
 }
 
 ZENK_EXPORT RECERR GetMrcMemLayers(CPage* page, MrcMemLayerSet** layers) {
   if (layers) *layers = nullptr;
-  return on_page(page, [](CPage&) { return ERR_NO_CONTEXT; });
+  return on_page(page, [](CPage& p) { return page_layer_info(p), ERR_NO_CONTEXT; });
 }
 
 ZENK_EXPORT RECERR LoadMrcMemLayers(MrcMemLayerSet* layers, CPage** page) {

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdlib>
 #include <numeric>
+#include <utility>
 
 #include "Engine/cpparse/palettes/colour_distance.h"
 #include "thresholds/layer_thresholds.h"
@@ -39,54 +40,167 @@ ROW_COLOURS gather_colours(std::span<const INK_PIECE> pieces) {
   return found;
 }
 
-// Each piece with the next one to the right in its row; -1 at the end of one.
-std::vector<i32> link_rows(std::span<const INK_PIECE> pieces, i32 resolution) {
-  struct Place {
-    i32 x, y, width, height;
-    i32 piece;
-  };
-  std::vector<Place> places;
-  for (std::size_t i = 0; i < pieces.size(); ++i) {
+// --- Rows ---
+
+struct MRC_ROW_OBJECT {
+  i32 x, y, width, height;  // of the middle, and of the box
+  u32 piece;
+  i32 next = -1;  // in its row
+  bool has_previous = false;
+};
+
+struct MRC_ROW {
+  std::vector<u32> pieces;  // from left to right, then those that came to the row
+  std::size_t letters = 0;  // how many were linked
+  tagRECT box;
+};
+
+std::vector<MRC_ROW_OBJECT> mrc_row_objects(std::span<const INK_PIECE> pieces) {
+  std::vector<MRC_ROW_OBJECT> objects;
+  for (u32 i = 0; i < pieces.size(); ++i) {
     const tagRECT& box = pieces[i].box;
-    places.push_back(
-        {(box.left + box.right) / 2, (box.top + box.bottom) / 2, box.width(), box.height(), static_cast<i32>(i)});
+    objects.push_back({(box.left + box.right) / 2, (box.top + box.bottom) / 2, box.width(), box.height(), i});
   }
-  std::ranges::sort(places, {}, [](const Place& p) { return std::array{p.x, p.y, p.piece}; });
-  std::vector<i32> next(pieces.size(), -1);
-  std::vector<bool> has_previous(pieces.size());
+  std::ranges::sort(objects, {}, [](const MRC_ROW_OBJECT& o) {
+    return std::array{o.x, o.y, static_cast<i32>(o.piece)};
+  });
+  return objects;
+}
+
+// Links each object with the next one to the right in its row.
+void link_rows(std::vector<MRC_ROW_OBJECT>& objects, i32 resolution) {
   const i32 speck = resolution / 30;
-  for (std::size_t i = 0; i < places.size(); ++i) {
-    const Place& a = places[i];
+  for (std::size_t i = 0; i < objects.size(); ++i) {
+    MRC_ROW_OBJECT& a = objects[i];
     if (a.height < speck || a.height > resolution) continue;
-    for (std::size_t j = i + 1; j < places.size(); ++j) {
-      const Place& b = places[j];
+    for (std::size_t j = i + 1; j < objects.size(); ++j) {
+      MRC_ROW_OBJECT& b = objects[j];
       if (b.x - a.x > a.width / 2 + 4 * a.height) break;  // wider letters than that stand in no row
       const bool is_level =
           std::abs(b.y - a.y) <= b.height / 2 && std::max(a.height, b.height) <= 3 * std::min(a.height, b.height);
       const bool is_near = (b.x - b.width / 2) - (a.x + a.width / 2) <= 4 * a.height / 3;
-      if (!is_level || !is_near || b.height < speck || has_previous[b.piece]) continue;
-      next[a.piece] = b.piece, has_previous[b.piece] = true;
+      if (!is_level || !is_near || b.height < speck || b.has_previous) continue;
+      a.next = static_cast<i32>(j), b.has_previous = true;
       break;
     }
   }
-  return next;
+}
+
+// Rows of text by their height on the page, to find the one that a full stop or an accent belongs to.
+class ROWS_NEAR {
+ public:
+  ROWS_NEAR(const std::vector<MRC_ROW>& rows, i32 resolution) : rows_(rows), resolution_(std::max(resolution, 1)) {
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+      if (rows[i].pieces.size() < 2) continue;
+      const tagRECT& box = rows[i].box;
+      for (i32 band = band_of(box.top - reach()); band <= band_of(box.bottom + reach()); ++band) {
+        if (bands_.size() <= static_cast<std::size_t>(band)) bands_.resize(static_cast<std::size_t>(band) + 1);
+        bands_[band].push_back(static_cast<i32>(i));
+      }
+    }
+  }
+
+  // The nearest row of several pieces; -1 where none is near.
+  i32 find(const tagRECT& box) const {
+    const std::size_t band = static_cast<std::size_t>(band_of((box.top + box.bottom) / 2));
+    i32 nearest = -1, least = reach();
+    if (band >= bands_.size()) return nearest;
+    for (const i32 row : bands_[band])
+      if (const i32 away = distance(rows_[row].box, box); away < least) nearest = row, least = away;
+    return nearest;
+  }
+
+ private:
+  i32 reach() const { return resolution_ / 37; }
+  i32 band_of(i32 y) const { return std::max(y, 0) / std::max(resolution_ / 8, 1); }
+  static i32 distance(const tagRECT& row, const tagRECT& box) {
+    const i32 across = std::max({row.left - box.right, box.left - row.right, 0});
+    const i32 down = std::max({row.top - box.bottom, box.top - row.bottom, 0});
+    return std::max(across, down);
+  }
+
+  const std::vector<MRC_ROW>& rows_;
+  const i32 resolution_;
+  std::vector<std::vector<i32>> bands_;
+};
+
+// Letters in a row, with the small pieces that are too low to be linked.
+std::vector<MRC_ROW> mrc_rows_build(std::span<const INK_PIECE> pieces, i32 resolution) {
+  std::vector<MRC_ROW_OBJECT> objects = mrc_row_objects(pieces);
+  link_rows(objects, resolution);
+  std::vector<MRC_ROW> rows;
+  for (const MRC_ROW_OBJECT& first : objects) {
+    if (first.has_previous) continue;
+    MRC_ROW& row = rows.emplace_back();
+    row.box = pieces[first.piece].box;
+    for (const MRC_ROW_OBJECT* object = &first; object; object = object->next < 0 ? nullptr : &objects[object->next])
+      row.pieces.push_back(object->piece), row.box = united(row.box, pieces[object->piece].box);
+    row.letters = row.pieces.size();
+  }
+  const ROWS_NEAR near(rows, resolution);
+  std::vector<std::pair<i32, u32>> joining;  // a row, and the piece that comes to it
+  for (MRC_ROW& row : rows) {
+    if (row.pieces.size() != 1) continue;
+    const i32 home = near.find(row.box);
+    if (home >= 0) joining.emplace_back(home, row.pieces[0]), row.pieces.clear();
+  }
+  for (const auto& [row, piece] : joining) rows[row].pieces.push_back(piece);
+  std::erase_if(rows, [](const MRC_ROW& row) { return row.pieces.empty(); });
+  return rows;
+}
+
+// Whether a piece may be of a row's ink: faint marks beside it are of another.
+bool is_as_strong(const INK_PIECE& piece, RGB8 ink) {
+  const i32 ground = luminance(piece.ground);
+  return 3 * std::abs(ground - luminance(piece.colour)) >= 2 * std::abs(ground - luminance(ink));
+}
+
+// That of most ink.
+RGB8 main_colour(std::span<const INK_PIECE> pieces, std::span<const i32> colours, std::span<const RGB8> palette) {
+  std::vector<u64> pixels(palette.size());
+  for (std::size_t i = 0; i < pieces.size(); ++i)
+    if (colours[i] != NO_INK) pixels[colours[i]] += pieces[i].pixels;
+  return palette[static_cast<std::size_t>(std::ranges::max_element(pixels) - pixels.begin())];
 }
 
 // A row takes its most frequent colour where all of them are close. One with a word in another colour keeps both.
-void settle_rows(const std::vector<i32>& next, std::span<const RGB8> palette, std::vector<i32>& colours) {
-  std::vector<bool> is_first(next.size(), true);
-  for (const i32 i : next)
-    if (i >= 0) is_first[i] = false;
-  std::vector<i32> row;
+void settle_rows(std::span<const INK_PIECE> pieces, const std::vector<MRC_ROW>& rows, std::span<const RGB8> palette,
+                 std::vector<i32>& colours) {
   std::vector<i32> counts(palette.size());
-  for (std::size_t first = 0; first < next.size(); ++first) {
-    if (!is_first[first] || next[first] < 0) continue;
-    row.clear(), std::ranges::fill(counts, 0);
-    for (i32 i = static_cast<i32>(first); i >= 0; i = next[i])
-      if (colours[i] != NO_INK) row.push_back(i), ++counts[colours[i]];
+  for (const MRC_ROW& row : rows) {
+    if (row.pieces.size() < 2) continue;
+    for (const u32 piece : row.pieces)
+      if (colours[piece] != NO_INK) ++counts[colours[piece]];
     const i32 main = static_cast<i32>(std::ranges::max_element(counts) - counts.begin());
-    for (const i32 i : row)
-      if (color_distance_perceptual(palette[colours[i]], palette[main]) < cpparse_colorpairdistance) colours[i] = main;
+    for (const u32 piece : row.pieces) {
+      i32& colour = colours[piece];
+      if (colour == NO_INK) continue;
+      counts[colour] = 0;
+      const bool is_close = color_distance_perceptual(palette[colour], palette[main]) < cpparse_colorpairdistance;
+      if (is_close && is_as_strong(pieces[piece], palette[main])) colour = main;
+    }
+  }
+}
+
+// What is paper to those who read it: specks that stand alone, small marks that are fainter than the text around them,
+// and what is large and pale, such as folds, stains and shadows.
+void mrc_small_object_dropout(std::span<const INK_PIECE> pieces, const std::vector<MRC_ROW>& rows, i32 resolution,
+                              std::vector<i32>& colours, std::span<const RGB8> palette) {
+  if (!imf_MRC_dropoutsmallobject) return;
+  constexpr i32 PALE = 6701;
+  const i32 speck = resolution / 75, small = resolution / 4, large = resolution / 7;
+  const RGB8 main = main_colour(pieces, colours, palette);
+  for (const MRC_ROW& row : rows) {
+    const bool is_alone = row.pieces.size() == 1;
+    for (std::size_t i = 0; i < row.pieces.size(); ++i) {
+      const INK_PIECE& piece = pieces[row.pieces[i]];
+      const i32 side = std::max(piece.box.width(), piece.box.height());
+      const bool is_mark = (is_alone || i >= row.letters) && side < small;
+      const RGB8 text = is_alone ? main : pieces[row.pieces[0]].colour;
+      const bool is_pale = side >= large && color_distance(piece.colour, piece.ground) < PALE;
+      if ((is_alone && side < speck) || (is_mark && !is_as_strong(piece, text)) || is_pale)
+        colours[row.pieces[i]] = NO_INK;
+    }
   }
 }
 
@@ -115,7 +229,9 @@ void merge_shades(std::span<const INK_PIECE> pieces, ROW_COLOURS& rows) {
 ROW_COLOURS mrc_row_colours(std::span<const INK_PIECE> pieces, i32 resolution) {
   ROW_COLOURS found = gather_colours(pieces);
   if (found.palette.empty()) return found;
-  settle_rows(link_rows(pieces, resolution), found.palette, found.colours);
+  const std::vector<MRC_ROW> rows = mrc_rows_build(pieces, resolution);
+  mrc_small_object_dropout(pieces, rows, resolution, found.colours, found.palette);
+  settle_rows(pieces, rows, found.palette, found.colours);
   merge_shades(pieces, found);
   return found;
 }

@@ -62,20 +62,20 @@ RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, PARSE_FOR_L
     return ERR_OK;
   }
 
-  const bool is_whole = wanted == colours->bounds();
   if (page.engine_ctx && !page.engine_ctx->imagettes_built) release_page_context(page);
+  const SELECTOR_SOURCE source = selector_source(page);
+  const bool is_whole = wanted == colours->bounds();
+  const bool parses = source == SELECTOR_SOURCE::BLOCKS && !page.engine_ctx;
   std::optional<CPage> copy;
-  const bool parses = !page.engine_ctx || !is_whole;
-  if (parses) {
+  if (parses || !is_whole) {
     copy.emplace();
     if (const RECERR code = copy_images(page, wanted, *copy)) return code;
     if (const RECERR code = parse(*copy)) return code;
     colours = copy->GetImage(IMAGE_PREPROCESSED);
+    if (!copy->engine_ctx) return ERR_NO_CONTEXT;
   }
-  const CPage& parsed = parses ? *copy : page;
-  if (!parsed.engine_ctx) return ERR_NO_CONTEXT;
-  MrcClass state{.context = *parsed.engine_ctx, .colours = *colours};
-  if (const RECERR code = mrc_make_layers(state, request)) return code;
+  LAYER_STATE state{.page = copy ? *copy : page, .colours = *colours};
+  if (const RECERR code = mrc_make_layers(state, copy ? SELECTOR_SOURCE::BLOCKS : source, request)) return code;
   hand_out(state.layers, wanted, layers);
   return ERR_OK;
 }
@@ -89,8 +89,5 @@ RECERR delete_mrc_layers(MrcLayerSet& set) {
   delete &set;
   return ERR_OK;
 }
-
-RECERR delete_mrc_info(MrcClass&) { return ERR_NOT_BUILT; }
-RECERR consolidate_background(CPage&, i32, const CImage&, i32, CImage*&) { return ERR_NOT_BUILT; }
 
 }  // namespace zenk

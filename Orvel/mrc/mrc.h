@@ -13,9 +13,10 @@ using PARSE_FOR_LAYERS = RECERR (*)(CPage& page);
 // for layers, and leaves it there; one that was not is released, and a page of its own is parsed.
 RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, PARSE_FOR_LAYERS parse, MrcLayerSet*& layers);
 RECERR delete_mrc_layers(MrcLayerSet& layers);
-RECERR delete_mrc_info(MrcClass& info);
-// Flattens the main colours of a background into single ones.
-RECERR consolidate_background(CPage& page, i32 mode, const CImage& image, i32 max_step, CImage*& result);
+// Flattens the main colours of a background into single ones, in a new image. `mode` 1 takes one that has nearly all
+// pixels, and white; 2 also two that share the page; 3 always takes white where dark boxes lie on it. `max_step` is the
+// most merges of one pass over the colours.
+RECERR consolidate_background(i32 mode, const CImage& image, i32 max_step, CImage*& result);
 // Composes a page from layers that are image files in memory: image 2 shows it, image 3 is its ink. A set without
 // layers gives none.
 RECERR load_memory_layers(const MrcMemLayerSet& layers, CPage*& page);

@@ -1,21 +1,34 @@
 #include "Orvel/mrc/selector.h"
 
+#include <algorithm>
+
+#include "Core/ocrclass/outlines/image_outlines.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/pcon/rectangles/polygon_rectangles.h"
+#include "Engine/pparse/rules/line_removal.h"
+#include "Orvel/mrc/selector_objects.h"
+#include "Orvel/mrc/selector_outlines.h"
 #include "Orvel/records/page_context.h"
 #include "Orvel/services/outline_rendering.h"
+#include "host/base/layer_settings.h"
+#include "host/base/log.h"
 #include "host/image/image_ops.h"
+#include "thresholds/layer_thresholds.h"
 
 namespace zenk {
 
 namespace {
 
+constexpr i32 VERSION_WITH_BLOCKS = 22;
+
 bool create_like(const CImage& image, CImage& out) {
   return out.Create(image.width, image.height, image.x_res, image.y_res, 1);
 }
 
+// --- Blocks ---
+
 // The ink of the page's text blocks; light text becomes dark.
-void copy_text_blocks(const std::vector<POLY_REGN*>& blocks, const CImage& page, CImage& out) {
+void mrc_copy_region_rects(const CImage& page, const std::vector<POLY_REGN*>& blocks, CImage& out) {
   for (const POLY_REGN* block : blocks)
     for (const tagRECT& rect : polygon_rectangles(*block)) {
       out.CopyRect(page, &rect, {clamp_i16(rect.left), clamp_i16(rect.top)});
@@ -23,31 +36,171 @@ void copy_text_blocks(const std::vector<POLY_REGN*>& blocks, const CImage& page,
     }
 }
 
-}  // namespace
+PAGE_BLOCKS mrc_graphics_rects(const std::vector<POLY_REGN*>& text_blocks,
+                               const std::vector<POLY_REGN*>& nontext_blocks, const CImage& page,
+                               const CImage& colours) {
+  PAGE_BLOCKS blocks;
+  for (const POLY_REGN* block : text_blocks)
+    for (const tagRECT& rect : polygon_rectangles(*block)) blocks.text.push_back(scaled(rect, page, colours));
+  for (const POLY_REGN* block : nontext_blocks) {
+    if (block->type != PICTURE_REGN && block->type != GRAPHIC_REGN) continue;
+    std::vector<tagRECT>& rects = blocks.pictures.emplace_back();
+    for (const tagRECT& rect : polygon_rectangles(*block)) {
+      const std::vector<tagRECT> pieces = rect_without(scaled(rect, page, colours), blocks.text);
+      rects.insert(rects.end(), pieces.begin(), pieces.end());
+    }
+  }
+  return blocks;
+}
 
-RECERR mrc_make_selector(MrcClass& state) {
-  const LocateOrvelCtx& context = state.context;
-  const CImage* const page = context.page.GetImage(IMAGE_PAGE_PARSE);
-  if (!page) return ERR_NO_IMAGE;
+RECERR mrc_selector_decomposition(LAYER_STATE& state, const CImage& bwImage) {
+  const LocateOrvelCtx& context = *state.page.engine_ctx;
   CImage known;  // what the parse took for more than dirt
-  if (!create_like(*page, known) || !create_like(*page, state.selector)) return GetImgErrorCode();
+  if (!create_like(bwImage, known) || !create_like(bwImage, state.selector)) return GetImgErrorCode();
   PIXELS bitmap(known);
   render_tree_without_lines(context.outline_tree, bitmap);
-  copy_text_blocks(context.text_blocks, *page, state.selector);
+  mrc_copy_region_rects(bwImage, context.text_blocks, state.selector);
 
   state.selectorXor = state.selector;
   if (const RECERR code = AndImgs(state.selector, known)) return code;
   if (const RECERR code = XorImgs(state.selectorXor, state.selector)) return code;
   add_line_objects_to_image(state.selector, context.outline_tree);
-
-  const tagSIZE size{state.colours.width, state.colours.height};
-  if (page->width == size.cx && page->height == size.cy) return ERR_OK;
-  constexpr int KEEP_INK = 1;
-  CImage scaled;
-  if (!state.selector.GetImageArea(scaled, nullptr, &size, KEEP_INK)) return GetImgErrorCode();
-  scaled.x_res = state.colours.x_res, scaled.y_res = state.colours.y_res;
-  state.selector = std::move(scaled);
+  state.blocks = mrc_graphics_rects(context.text_blocks, context.nontext_blocks, bwImage, state.colours);
   return ERR_OK;
+}
+
+// --- Outlines alone ---
+
+RECERR mrc_selector_outlines(LAYER_STATE& state, const CImage& bwImage) {
+  SELECTOR_BLOCKS found;
+  RECERR analysed = ERR_OK;
+  const RECERR code =
+      selector_morphology_analysis(bwImage, [&](const CImage& image, const CImage& eroded, const CImage& dilated) {
+        analysed = mrc_selector_outline_analysis(image, eroded, dilated, found);
+      });
+  if (code || analysed) return code ? code : analysed;
+  if (!create_like(bwImage, state.selector)) return GetImgErrorCode();
+  PIXELS bitmap(state.selector);
+  render_clump_objects(found.outlineTree, bitmap);
+  add_line_objects(found.outlineTree, bitmap);
+  state.blocks = mrc_graphics_rects(found.textBlocks, found.nonTextBlocks, bwImage, state.colours);
+  return ERR_OK;
+}
+
+// --- Zones and letters ---
+
+bool holds_text(const CZone& zone) { return zone.type != WT_GRAPHIC && zone.type != WT_IGNORE; }
+
+PAGE_BLOCKS blocks_of_zones(const CPage& page, const CImage& bwImage, const CImage& colours) {
+  PAGE_BLOCKS blocks;
+  const auto add = [&](const CZone& zone, std::vector<tagRECT>& rects) {
+    for (const tagRECT& rect : zone.rects) rects.push_back(scaled(rect, bwImage, colours));
+  };
+  for (int i = 0; i < page.OCRZoneCount(); ++i) {
+    const CZone& zone = page.OCRZone(i);
+    if (holds_text(zone)) add(zone, blocks.text);
+    if (zone.type == WT_GRAPHIC) add(zone, blocks.pictures.emplace_back());
+  }
+  return blocks;
+}
+
+// The outlines of an image; rules are marked.
+void trace_with_lines(const CImage& image, POLY_LIST& tree) {
+  CImage traced = image;
+  const PIXELS bitmap(traced);
+  POLY_REGN& root = region_from_box(image.width, image.height, tree);
+  load_outlines_into_tree(bitmap, tree, false);
+  set_outline_heights(root);
+  analyse_lines(bitmap, root.children, 0);
+}
+
+// Zones of light text are mostly ink, until somebody has turned them.
+void turn_light_text(CImage& image, const tagRECT& rect) {
+  u32 counts[2];
+  if (ImageHistogram(image, &rect, counts) == ERR_OK && counts[1] > counts[0]) image.InvertRect(&rect);
+}
+
+RECERR mrc_selector_from_ocr_image(LAYER_STATE& state, const CImage& bwImage, const POLY_LIST& tree) {
+  CImage ink = *state.page.GetImage(IMAGE_OCR);
+  if (const CImage* further = state.page.GetImage(IMAGE_LAYER))
+    if (const RECERR code = OrImgs(ink, *further)) return code;
+  if (!create_like(bwImage, state.selector)) return GetImgErrorCode();
+  for (int i = 0; i < state.page.OCRZoneCount(); ++i) {
+    const CZone& zone = state.page.OCRZone(i);
+    if (!holds_text(zone)) continue;
+    for (const tagRECT& rect : zone.rects) {
+      state.selector.CopyRect(ink, &rect, {clamp_i16(rect.left), clamp_i16(rect.top)});
+      if (zone.zflags & ZONE_INVERSE) turn_light_text(state.selector, rect);
+    }
+  }
+  add_line_objects_to_image(state.selector, tree);
+  return ERR_OK;
+}
+
+RECERR mrc_selector_from_letters(LAYER_STATE& state, const CImage& bwImage, const POLY_LIST& tree) {
+  flag_step_outlines(tree);
+  letters_to_clumps(state.page.GetLetters(), tree, [&](POLY_BASE& clump, const BOX_GRID<const KNOWN_LETTER_BOX>& grid) {
+    return !collect_letter_objects(clump, grid, bwImage.x_res);
+  });
+  if (!create_like(bwImage, state.selector)) return GetImgErrorCode();
+  PIXELS bitmap(state.selector);
+  render_clump_objects(tree, bitmap);
+  add_line_objects(tree, bitmap);
+  return ERR_OK;
+}
+
+// What was found after the page had been parsed: the zones tell where text stands.
+RECERR select_by_results(LAYER_STATE& state, SELECTOR_SOURCE source, const CImage& bwImage) {
+  if (state.page.OCRZoneCount() == 0) return ERR_NOTHING_READ;
+  POLY_LIST tree;
+  trace_with_lines(bwImage, tree);
+  const RECERR code = source == SELECTOR_SOURCE::LETTERS ? mrc_selector_from_letters(state, bwImage, tree)
+                                                         : mrc_selector_from_ocr_image(state, bwImage, tree);
+  if (code) return code;
+  state.blocks = blocks_of_zones(state.page, bwImage, state.colours);
+  state.selectorXor = bwImage;
+  CImage both = bwImage;
+  if (const RECERR failed = AndImgs(both, state.selector)) return failed;
+  return XorImgs(state.selectorXor, both);
+}
+
+RECERR fit(CImage& image, const CImage& colours) {
+  const tagSIZE size{colours.width, colours.height};
+  if (image.empty() || (image.width == size.cx && image.height == size.cy)) return ERR_OK;
+  constexpr int KEEP_INK = 1;
+  CImage scaled_image;
+  if (!image.GetImageArea(scaled_image, nullptr, &size, KEEP_INK)) return GetImgErrorCode();
+  scaled_image.x_res = colours.x_res, scaled_image.y_res = colours.y_res;
+  image = std::move(scaled_image);
+  return ERR_OK;
+}
+
+}  // namespace
+
+SELECTOR_SOURCE selector_source(CPage& page) {
+  constexpr i32 LOOKS_AT_RESULTS = 2;
+  i32 letters = 0;
+  page.GetText(letters);
+  if (sts_bMRCEnableSelectorfromLetter && letters > 0) return SELECTOR_SOURCE::LETTERS;
+  if (page.engine_ctx) return SELECTOR_SOURCE::BLOCKS;
+  const bool bigFromOcr =
+      mrc_selector_new_THR >= LOOKS_AT_RESULTS && page.GetImage(IMAGE_OCR) && page.OCRZoneCount() > 0;
+  if (bigFromOcr) return SELECTOR_SOURCE::OCR_IMAGE;
+  return sts_nMRCVersion == VERSION_WITH_BLOCKS ? SELECTOR_SOURCE::BLOCKS : SELECTOR_SOURCE::OUTLINES;
+}
+
+RECERR mrc_make_selector(LAYER_STATE& state, SELECTOR_SOURCE source) {
+  const u32 start = RecGetTime();
+  const CImage* const bwImage = state.page.CreateImage(IMAGE_PAGE_PARSE);
+  if (!bwImage) return ERR_NO_IMAGE;
+  _Bw_generation_time = static_cast<i32>(RecGetTime() - start);
+  const RECERR code = source == SELECTOR_SOURCE::BLOCKS     ? mrc_selector_decomposition(state, *bwImage)
+                      : source == SELECTOR_SOURCE::OUTLINES ? mrc_selector_outlines(state, *bwImage)
+                                                            : select_by_results(state, source, *bwImage);
+  if (code) return code;
+  _Selector_generation_time = static_cast<i32>(RecGetTime() - start);
+  if (const RECERR failed = fit(state.selector, state.colours)) return failed;
+  return fit(state.selectorXor, state.colours);
 }
 
 }  // namespace zenk

@@ -5,7 +5,19 @@
 
 namespace zenk {
 
-// Takes it from the blocks and outlines of the parsed page; letters of light text on dark ground are ink, too.
-RECERR mrc_make_selector(MrcClass& state);
+// What tells text from the rest.
+enum class SELECTOR_SOURCE {
+  BLOCKS,     // those of the page's context
+  OUTLINES,   // an analysis of the ink alone
+  OCR_IMAGE,  // the page's zones
+  LETTERS,    // what was read
+};
+
+// The best one that a page offers. BLOCKS also for one that is still to be parsed.
+SELECTOR_SOURCE selector_source(CPage& page);
+
+// Fills the state's selector, and tells where text and pictures stand. Letters of light text on dark ground are ink,
+// too. ERR_NOTHING_READ without zones where these or the letters are to tell it.
+RECERR mrc_make_selector(LAYER_STATE& state, SELECTOR_SOURCE source);
 
 }  // namespace zenk

@@ -21,22 +21,28 @@ constexpr u32 PREPROC_GREY = 2, PREPROC_WITHOUT_TINTS = 4;  // preprocessing fla
 constexpr i32 PALETTE_IMAGE_BITS = 8;
 
 // A page may die on any thread, also while another is in the engine.
-void release_context_of_dying_page(CPage& page) {
-  if (!page.engine_ctx) return;
-  const std::lock_guard lock(engine_critical_section.m);
+void release_all(CPage& page) {
   release_page_context(page);
+  if (page.mrc_info) release_layer_info(*page.mrc_info);
+}
+void release_all_of_dying_page(CPage& page) {
+  if (!page.engine_ctx && !page.mrc_info) return;
+  const std::lock_guard lock(engine_critical_section.m);
+  release_all(page);
 }
 
-// All pages that have a context; they may outlive the module.
+// All pages that hold something of the engine's; they may outlive the module.
 class PagesWithContext {
  public:
-  PagesWithContext() { CPage::on_delete = release_context_of_dying_page; }
+  PagesWithContext() { CPage::on_delete = release_all_of_dying_page; }
   ~PagesWithContext() {
     CPage::on_delete = nullptr;
-    while (!pages_.empty()) release_page_context(**pages_.begin());
+    while (!pages_.empty()) release_all(**pages_.begin());
   }
   void add(CPage& page) { pages_.insert(&page); }
-  void remove(CPage& page) { pages_.erase(&page); }
+  void remove_empty(CPage& page) {
+    if (!page.engine_ctx && !page.mrc_info) pages_.erase(&page);
+  }
 
  private:
   std::unordered_set<CPage*> pages_;
@@ -100,10 +106,28 @@ LocateOrvelCtx& attach_page_context(std::unique_ptr<LocateOrvelCtx> context) {
 
 void release_page_context(CPage& page) {
   if (!page.engine_ctx) return;
-  pages_with_context.remove(page);
   for (int i = 0; i < page.OCRZoneCount(); ++i) page.SetOCRZoneRegion(i, nullptr);
   delete std::exchange(page.engine_ctx, nullptr);
+  pages_with_context.remove_empty(page);
   close_debug_windows();
+}
+
+MrcClass& page_layer_info(CPage& page) {
+  if (!page.mrc_info) {
+    auto info = std::make_unique<MrcClass>(page);
+    pages_with_context.add(page);
+    page.mrc_info = info.release();
+  }
+  return *page.mrc_info;
+}
+
+void release_layer_info(MrcClass& info) {
+  CPage* const page = info.page;
+  if (page && page->mrc_info == &info) {
+    page->mrc_info = nullptr;
+    pages_with_context.remove_empty(*page);
+  }
+  delete &info;
 }
 
 void ReleaseCtxImage(LocateOrvelCtx& context) {

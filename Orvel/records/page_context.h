@@ -13,6 +13,7 @@
 #include "Core/ocrclass/rule_edges/line_segments.h"
 #include "Engine/pparse/records/cell_map.h"
 #include "host/image/image.h"
+#include "host/page/layers.h"
 #include "host/page/page.h"
 #include "host/page/recognition.h"
 
@@ -74,6 +75,9 @@ struct LocateOrvelCtx {
 LocateOrvelCtx& attach_page_context(std::unique_ptr<LocateOrvelCtx> context);
 // The page's zones lose their links to the engine's regions.
 void release_page_context(CPage& page);
+// The page's slot for layers, filled on first use.
+MrcClass& page_layer_info(CPage& page);
+void release_layer_info(MrcClass& info);
 // The end of zone location: frees what later steps do not need.
 void ReleaseCtxImage(LocateOrvelCtx& context);
 

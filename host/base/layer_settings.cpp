@@ -2,7 +2,11 @@
 
 namespace zenk {
 
+CIntSetting sts_nMRCVersion{"Kernel.Mrc.Version", 22};
+CBoolSetting sts_bMRCEnableSelectorfromLetter{"Kernel.Mrc.SelectorfromLetter", 0, false};
 CIntSetting sts_bMRCEnableUseBGDilatation{"Kernel.Mrc.UseBGDilatation", 2};
+CIntSetting sts_nMRCPaperGrain{"Kernel.Mrc.PaperGrain", 10};
+CIntSetting sts_nMRCEnableBgConsolidation{"Kernel.Mrc.BgConsolidation", 0};
 
 LayerResolution foreground_resolution{{"Kernel.Mrc.FG.SubSample", 6},
                                       {"Kernel.Mrc.FG.MinDPI", 25},

@@ -5,7 +5,11 @@
 
 namespace zenk {
 
-extern CIntSetting sts_bMRCEnableUseBGDilatation;  // pixels that the background keeps from the text
+extern CIntSetting sts_nMRCVersion;  // 22 parses a page to find its text; any other looks at its outlines alone
+extern CBoolSetting sts_bMRCEnableSelectorfromLetter;  // text is what was read, where the page has letters
+extern CIntSetting sts_bMRCEnableUseBGDilatation;      // pixels that the background keeps from the text
+extern CIntSetting sts_nMRCPaperGrain;                 // greys that are evened out in the background; 0: none
+extern CIntSetting sts_nMRCEnableBgConsolidation;  // its main colours become single ones: ConsolidateBG's mode, or 0
 
 // The resolution of a layer: that of the selector, up to `limit`, divided by `sub_sample`, and kept between the two
 // others. With 0 for `sub_sample` the request says how far it is reduced.

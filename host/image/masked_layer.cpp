@@ -7,6 +7,7 @@
 
 #include "host/base/bit_rows.h"
 #include "host/base/threads.h"
+#include "host/image/grey_smoothing.h"
 #include "host/image/image_ops.h"
 
 namespace zenk {
@@ -166,6 +167,23 @@ RECERR CreateLayer(const CImage& mask, const CImage& source, tagSIZE size, MASK_
       for (int c = 0; c < channels; ++c) *to++ = static_cast<u8>(level.row(y)[x].colour[c] + 0.5f);
   }
   out = std::move(made);
+  return ERR_OK;
+}
+
+RECERR Bilateral(CImage& image, f32 noise) {
+  constexpr int ROUNDS = 3;
+  if (image.empty() || image.bpp == 1) return SetImgErrorCode(ERR_NO_IMAGE);
+  const int channels = image.bpp / 8;
+  CImage plane;
+  for (int c = 0; c < channels; ++c) {
+    if (!plane.Create(image.width, image.height, image.x_res, image.y_res, 8)) return GetImgErrorCode();
+    for (i32 y = 0; y < image.height; ++y)
+      for (i32 x = 0; x < image.width; ++x) plane.row(y)[x] = image.row(y)[x * channels + c];
+    for (int i = 0; i < ROUNDS; ++i)
+      if (!smooth_grey(plane, noise, plane)) return GetImgErrorCode();
+    for (i32 y = 0; y < image.height; ++y)
+      for (i32 x = 0; x < image.width; ++x) image.row(y)[x * channels + c] = plane.row(y)[x];
+  }
   return ERR_OK;
 }
 

@@ -12,4 +12,8 @@ enum class MASK_SIDE : bool { PAPER, INK };
 // below it that lie on that side. Where the side is empty all over, `out` is a middle grey. Costs O(source pixels).
 RECERR CreateLayer(const CImage& mask, const CImage& source, tagSIZE size, MASK_SIDE side, CImage& out);
 
+// Evens out the grain of paper, which is most of what a packed picture of it holds; what differs by clearly more than
+// `noise` greys, such as folds and stains, stays. Grey or colour, in place.
+RECERR Bilateral(CImage& image, f32 noise);
+
 }  // namespace zenk

@@ -7,6 +7,16 @@
 
 namespace zenk {
 
+class CPage;
+
+// The mark of a page whose layers somebody has asked for. It ends with the page, or with DeleteMrcInfo.
+struct MrcClass {
+  CPage* page = nullptr;  // whose slot holds it
+
+  explicit MrcClass(CPage& of_page) : page(&of_page) {}
+  virtual ~MrcClass() = default;
+};
+
 // Which layers are wanted.
 enum LAYER_REQUEST : u16 {
   REQUEST_SELECTOR = 0x1,  // made in any case: the others need it

@@ -9,6 +9,8 @@
 #include <fstream>
 #include <map>
 #include <memory>
+#include <random>
+#include <set>
 #include <string>
 #include <tuple>
 #include <vector>
@@ -78,6 +80,52 @@ TEST_F(Layers, BlankPagesAndPhotographsAreOneLayer) {
   draw_photograph(page);
   make(page);
   EXPECT_EQ(kinds, (std::map<u32, int>{{LAYER_KIND_IMAGETTE, 1}}));
+}
+
+// Mostly yellowish paper with some grain, a white box, and a dark one.
+TEST_F(Layers, BackgroundsBecomeFewColours) {
+  CImage image;
+  ASSERT_TRUE(image.Create(300, 200, 24));
+  std::mt19937 random(3);
+  const tagRECT white{20, 20, 60, 60}, dark{100, 20, 120, 40};
+  for (i32 y = 0; y < image.height; ++y)
+    for (i32 x = 0; x < image.width; ++x) {
+      const auto uneven = [&random](int value) { return static_cast<u8>(value + static_cast<int>(random() % 17)); };
+      const bool in_white = x >= white.left && x < white.right && y >= white.top && y < white.bottom;
+      const bool in_dark = x >= dark.left && x < dark.right && y >= dark.top && y < dark.bottom;
+      u8* const to = image.row(y) + 3 * x;
+      to[0] = uneven(in_white ? 238 : in_dark ? 40 : 210);
+      to[1] = uneven(in_white ? 238 : in_dark ? 60 : 200);
+      to[2] = uneven(in_white ? 238 : in_dark ? 90 : 160);
+    }
+  const auto paper_colours = [](const CImage& from) {
+    std::set<u32> colours;
+    for (i32 x = 0; x < from.width; ++x) colours.insert(from.GetPixel(x, 150));
+    return colours.size();
+  };
+  ASSERT_GT(paper_colours(image), 4u);
+  CPage page;
+  for (const i32 mode : {1, 2, 3}) {
+    CImage* made = nullptr;
+    ASSERT_EQ(EXPORT(module, ConsolidateBG)(&page, mode, &image, 20, &made), ERR_OK);
+    const std::unique_ptr<CImage> flat(made);
+    EXPECT_EQ(paper_colours(*flat), 1u) << mode;
+    EXPECT_NEAR(flat->GetPixel(200, 150) & 255, 218, 4) << mode;
+    EXPECT_EQ(flat->GetPixel(110, 30), image.GetPixel(110, 30)) << mode;
+  }
+}
+
+TEST_F(Layers, WhatAPageKeepsEndsWithItOrBefore) {
+  for (const bool by_hand : {false, true}) {
+    CPage page;
+    MrcMemLayerSet* none = nullptr;
+    EXPECT_EQ(EXPORT(module, GetMrcMemLayers)(&page, &none), ERR_NO_CONTEXT);
+    ASSERT_NE(page.mrc_info, nullptr);
+    if (by_hand) {
+      EXPECT_EQ(EXPORT(module, DeleteMrcInfo)(page.mrc_info), ERR_OK);
+      EXPECT_EQ(page.mrc_info, nullptr);
+    }
+  }
 }
 
 // A file of the image, in memory that free() takes.
