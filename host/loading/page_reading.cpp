@@ -108,30 +108,28 @@ void set_true_resolution(CPage& page, f64 factor) {
 }
 
 // Reads the page again where that makes more of it. What fails on the way, but for a wish to stop, leaves it as it is.
-RECERR read_better(const char* path, int page_number, const LoadOptions& options, const PAGE_READER& read,
+RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,
                    std::unique_ptr<CPage>& page, LoadReport& report) {
   const TEXT_SENSE sense = sense_of(page->GetLetters());
   if (options.dpi > 0 || sense.share() >= SENSIBLE) return ERR_OK;
   i32 better = 0;
   std::unique_ptr<CPage> other;
   {
-    READ_PICTURE picture;
     CImage scan;
-    const RECERR unpacked = read_image_file(path, page_number, false, options.stopped, picture);
+    const RECERR unpacked = source.unpack(scan);
     if (unpacked == ERR_CANCELLED) return unpacked;
-    if (unpacked || !from_pix(picture.pix.get(), scan) || !has_square_pixels(scan)) return ERR_OK;
+    if (unpacked || scan.empty() || !has_square_pixels(scan)) return ERR_OK;
     if (i64{scan.width} * scan.height > LARGE_SCAN) return ERR_OK;
-    picture.pix.reset();
     if (const RECERR code = find_better_dpi(scan, *page, report.dpi, options, read, better, other)) return code;
   }
   if (better == 0) return ERR_OK;
   if (other) {
-    other->SetPathName(path);
-    other->SetPage(page_number);
+    if (page->GetPathName()) other->SetPathName(page->GetPathName());
+    other->SetPage(page->GetPage());
   } else {
     LoadOptions again = options;
     again.dpi = better;
-    RECERR code = LoadPage(path, page_number, again, other);
+    RECERR code = source.load(again, other, nullptr);
     if (!code) code = read(*other);
     if (code) return code == ERR_CANCELLED ? code : ERR_OK;
   }
@@ -146,14 +144,27 @@ RECERR read_better(const char* path, int page_number, const LoadOptions& options
 
 }  // namespace
 
-RECERR ReadPage(const char* path, int page_number, const LoadOptions& options, const PAGE_READER& read,
+RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,
                 std::unique_ptr<CPage>& out, LoadReport* report) {
   LoadReport found;
-  RECERR code = LoadPage(path, page_number, options, out, &found);
+  RECERR code = source.load(options, out, &found);
   if (!code) code = read(*out);
-  if (!code) code = read_better(path, page_number, options, read, out, found);
+  if (!code) code = read_better(source, options, read, out, found);
   if (report) *report = found;
   return code;
+}
+
+RECERR ReadPage(const char* path, int page_number, const LoadOptions& options, const PAGE_READER& read,
+                std::unique_ptr<CPage>& out, LoadReport* report) {
+  const auto load = [&](const LoadOptions& how, std::unique_ptr<CPage>& page, LoadReport* found) {
+    return LoadPage(path, page_number, how, page, found);
+  };
+  const auto unpack = [&](CImage& scan) {
+    READ_PICTURE picture;
+    const RECERR code = read_image_file(path, page_number, false, options.stopped, picture);
+    return code ? code : from_pix(picture.pix.get(), scan) ? ERR_OK : GetImgErrorCode();
+  };
+  return ReadPage({load, unpack}, options, read, out, report);
 }
 
 }  // namespace zenk

@@ -15,9 +15,17 @@ namespace zenk {
 // Takes a page through the engine, post-processing included. It may be called several times, each with another page.
 using PAGE_READER = std::function<RECERR(CPage& page)>;
 
+// Where a scan comes from, which may be wanted more than once.
+struct SCAN_SOURCE {
+  std::function<RECERR(const LoadOptions& options, std::unique_ptr<CPage>& out, LoadReport* report)> load;
+  std::function<RECERR(CImage& scan)> unpack;  // an empty image when there is nothing to read
+};
+
 // As LoadPage, and then what `read` answers for the page that comes out. A page that could be loaded comes out in any
 // case. The report's resolution is the one that the page was read at.
 RECERR ReadPage(const char* path, int page_number, const LoadOptions& options, const PAGE_READER& read,
+                std::unique_ptr<CPage>& out, LoadReport* report = nullptr);
+RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,
                 std::unique_ptr<CPage>& out, LoadReport* report = nullptr);
 
 }  // namespace zenk

@@ -366,6 +366,9 @@ bool PAGE_DRAWING::add_picture(const GfxState& state, int columns, int rows, boo
   }
   has_figures |= length >= LEAST_FIGURE;
   pictures.push_back(picture);
+  const bool is_large = 2 * picture.area() > static_cast<f64>(getBitmapWidth()) * getBitmapHeight();
+  has_left_out |= leaves_out_large_pictures && is_large;
+  if (leaves_out_large_pictures && is_large) return false;
   return true;
 }
 

@@ -31,9 +31,11 @@ class PAGE_DRAWING : public SplashOutputDev {
   std::vector<PDF_LETTER> letters;  // that can be seen
   std::vector<PDF_PICTURE> pictures;
   std::vector<tagRECT> rules;  // lines and thin bars, level or upright
-  bool has_figures = false;    // pictures, or areas of a colour
-  int hidden_letters = 0;      // such as scanning programs lay over their pictures
-  int quarters[4] = {};        // letters by the way that their lines run: to the right, up, to the left, down
+  // To find out what a page is, pictures of half of its size need no unpacking.
+  bool leaves_out_large_pictures = false, has_left_out = false;
+  bool has_figures = false;  // pictures, or areas of a colour
+  int hidden_letters = 0;    // such as scanning programs lay over their pictures
+  int quarters[4] = {};      // letters by the way that their lines run: to the right, up, to the left, down
   // What comes too late is not drawn.
   bool is_late() { return late_ = late_ || CLOCK::now() > deadline_; }
 

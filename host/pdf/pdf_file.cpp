@@ -193,6 +193,117 @@ std::unique_ptr<CPage> page_of_layers(CImage&& whole, const CImage& text, CImage
   return page;
 }
 
+// --- Painting ---
+
+struct PAINTED_PAGE {
+  std::unique_ptr<PAGE_DRAWING> drawing;
+  SCALE scale{};
+  CImage image;
+  bool is_scan = false;
+};
+
+class PAINTER {
+ public:
+  PAINTER(PDFDoc& document, int page_number, const LoadOptions& options)
+      : document_(document),
+        number_(page_number + 1),
+        options_(options),
+        deadline_(PAGE_DRAWING::CLOCK::now() + TIME_LIMIT),
+        width_(document.getPageCropWidth(number_) / POINTS),
+        height_(document.getPageCropHeight(number_) / POINTS) {}
+
+  bool has_size() const { return width_ > 0 && height_ > 0 && width_ < 1e4 && height_ < 1e4; }
+
+  // The whole page, upright, or the scan that it is.
+  RECERR paint(PAINTED_PAGE& page) const {
+    page.scale = {DRAWN_DPI, DRAWN_DPI, 0};
+    page.drawing = draw(page.scale, PDF_LAYER::ALL, FIRST_LOOK);
+    page.is_scan = is_scan(*page.drawing, page.drawing->getBitmapWidth(), page.drawing->getBitmapHeight());
+    // Pages for wide tables often stand upright in the file, with lines that run up.
+    const int* quarters = page.drawing->quarters;
+    const auto turn = static_cast<int>(std::max_element(quarters, quarters + 4) - quarters) * 90;
+    if (page.is_scan || turn != 0 || page.drawing->has_left_out) {
+      page.scale =
+          page.is_scan ? own_scale(*page.drawing, page.scale) : SCALE{page.scale.x_dpi, page.scale.y_dpi, turn};
+      page.drawing = draw(page.scale, PDF_LAYER::ALL);
+    }
+    if (const RECERR error = take_image(*page.drawing, page.scale, page.image)) return error;
+    CImage bits;
+    if (page.is_scan && !options_.colour && make_bits(page.image, bits)) page.image = std::move(bits);
+    return ERR_OK;
+  }
+
+  RECERR paint_layer(PDF_LAYER layer, SCALE scale, CImage& image) const {
+    const std::unique_ptr<PAGE_DRAWING> drawing = draw(scale, layer);
+    return take_image(*drawing, scale, image);
+  }
+
+ private:
+  enum LOOK { WHOLE, FIRST_LOOK };
+  // A page too large for the scale is drawn at a smaller one.
+  std::unique_ptr<PAGE_DRAWING> draw(SCALE& scale, PDF_LAYER layer, LOOK look = WHOLE) const {
+    const f64 most =
+        std::min(std::sqrt(MOST_PIXELS / (width_ * height_)), (MAX_IMAGE_SIDE - 1) / std::max(width_, height_));
+    if (const f64 dpi = std::max(scale.x_dpi, scale.y_dpi); dpi > most)
+      scale.x_dpi *= most / dpi, scale.y_dpi *= most / dpi;
+    const bool with_colours = layer == PDF_LAYER::DRAWING || (layer == PDF_LAYER::ALL && options_.colour);
+    auto drawing = std::make_unique<PAGE_DRAWING>(with_colours ? splashModeRGB8 : splashModeMono8, layer, deadline_);
+    drawing->setFontAntialias(true);
+    // The edges of areas are to have no colours of their own where the drawing is parsed.
+    drawing->setVectorAntialias(layer != PDF_LAYER::DRAWING);
+    drawing->leaves_out_large_pictures = look == FIRST_LOOK;
+    drawing->startDoc(&document_);
+    WATCH watch{*drawing, options_.stopped};
+    document_.displayPage(drawing.get(), number_, scale.x_dpi, scale.y_dpi, scale.turn, false, true, false, should_end,
+                          &watch);
+    return drawing;
+  }
+
+  RECERR take_image(PAGE_DRAWING& drawing, const SCALE& scale, CImage& image) const {
+    if (options_.stopped && options_.stopped()) return ERR_CANCELLED;
+    if (drawing.is_late()) return ERR_TIMEOUT;
+    return drawing.getBitmap() && copy_bitmap(*drawing.getBitmap(), scale.x_dpi, image) ? ERR_OK : ERR_IMAGE_SIZE;
+  }
+
+  PDFDoc& document_;
+  const int number_;  // from 1
+  const LoadOptions& options_;
+  const PAGE_DRAWING::CLOCK::time_point deadline_;
+  const f64 width_, height_;  // inches
+};
+
+// What the file says, in the pixels of the page.
+std::unique_ptr<PDF_INFO> info_of(PAGE_DRAWING& drawing, const std::array<f64, 9>& transform) {
+  auto info = std::make_unique<PDF_INFO>();
+  info->bitmaps = bitmaps_of(drawing, transform);
+  info->letters = std::move(drawing.letters);
+  for (PDF_LETTER& letter : info->letters) move_letter(transform, letter);
+  for (const tagRECT& rule : drawing.rules)
+    info->rules.push_back(moved(transform, rule.left, rule.top, rule.right, rule.bottom));
+  return info;
+}
+
+RECERR load_drawn_page(const PAINTER& painter, PAINTED_PAGE&& drawn, const LoadOptions& options,
+                       std::unique_ptr<CPage>& out, LoadReport* report) {
+  PAGE_DRAWING& drawing = *drawn.drawing;
+  const bool has_text = tells_its_letters(drawing);
+  // Text and lines alone are parsed as well from one image.
+  if (pdf_parse_drawing && has_text && drawing.has_figures) {
+    CImage text, rest;
+    if (const RECERR error = painter.paint_layer(PDF_LAYER::TEXT, drawn.scale, text)) return error;
+    if (const RECERR error = painter.paint_layer(PDF_LAYER::DRAWING, drawn.scale, rest)) return error;
+    out = page_of_layers(std::move(drawn.image), text, std::move(rest));
+    if (!out) return ERR_NO_MEMORY;
+    out->SetEnabledLanguages(options.languages);
+  } else {
+    LoadOptions as_it_is = options;
+    as_it_is.deskew = as_it_is.auto_turn = false;
+    if (const RECERR error = LoadPage(drawn.image, as_it_is, out, report)) return error;
+  }
+  if (has_text) out->SetPdfInfo(info_of(drawing, out->transform));
+  return ERR_OK;
+}
+
 }  // namespace
 
 bool PDF_FILE::is_pdf(const char* path) {
@@ -227,74 +338,33 @@ RECERR PDF_FILE::load_page(int page_number, const LoadOptions& options, std::uni
   }
 }
 
+RECERR PDF_FILE::load_scan(int page_number, CImage& scan) const {
+  if (page_number == scanned_page_) scan = scan_;
+  return ERR_OK;
+}
+
 RECERR PDF_FILE::load(int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out, LoadReport* report) {
-  if (page_number < 0 || page_number >= pages_ || !document_->getPage(page_number + 1))
-    return zTorSetError(ERR_FILE, __FILE__, __LINE__, path_.c_str());
-  const auto deadline = PAGE_DRAWING::CLOCK::now() + TIME_LIMIT;
-  const f64 width = document_->getPageCropWidth(page_number + 1) / POINTS;
-  const f64 height = document_->getPageCropHeight(page_number + 1) / POINTS;
-  if (!(width > 0 && height > 0 && width < 1e4 && height < 1e4)) return ERR_IMAGE_SIZE;
-
-  const auto draw = [&](SCALE scale, PDF_LAYER layer = PDF_LAYER::ALL) {
-    const f64 most =
-        std::min(std::sqrt(MOST_PIXELS / (width * height)), (MAX_IMAGE_SIDE - 1) / std::max(width, height));
-    if (const f64 dpi = std::max(scale.x_dpi, scale.y_dpi); dpi > most)
-      scale.x_dpi *= most / dpi, scale.y_dpi *= most / dpi;
-    const bool with_colours = layer == PDF_LAYER::DRAWING || (layer == PDF_LAYER::ALL && options.colour);
-    auto drawing = std::make_unique<PAGE_DRAWING>(with_colours ? splashModeRGB8 : splashModeMono8, layer, deadline);
-    drawing->setFontAntialias(true);
-    drawing->setVectorAntialias(layer != PDF_LAYER::DRAWING);
-    drawing->startDoc(document_.get());
-    WATCH watch{*drawing, options.stopped};
-    document_->displayPage(drawing.get(), page_number + 1, scale.x_dpi, scale.y_dpi, scale.turn, false, true, false,
-                           should_end, &watch);
-    return std::pair(std::move(drawing), scale);
-  };
-
-  auto [drawing, scale] = draw({DRAWN_DPI, DRAWN_DPI, 0});
-  LoadOptions load_options = options;
-  const f64 drawn_width = drawing->getBitmapWidth(), drawn_height = drawing->getBitmapHeight();
-  const bool scanned = is_scan(*drawing, drawn_width, drawn_height);
-  if (scanned) {
-    std::tie(drawing, scale) = draw(own_scale(*drawing, scale));
-  } else {
-    load_options.deskew = load_options.auto_turn = false;
-    // Pages for wide tables often stand upright in the file, with lines that run up.
-    const int* quarters = drawing->quarters;
-    const auto most = std::max_element(quarters, quarters + 4) - quarters;
-    if (most != 0) std::tie(drawing, scale) = draw({scale.x_dpi, scale.y_dpi, static_cast<int>(most) * 90});
-  }
-  if (options.stopped && options.stopped()) return ERR_CANCELLED;
-  if (drawing->is_late()) return ERR_TIMEOUT;
-
-  CImage image, bits;
-  if (!drawing->getBitmap() || !copy_bitmap(*drawing->getBitmap(), scale.x_dpi, image)) return ERR_IMAGE_SIZE;
-  if (scanned && !options.colour && make_bits(image, bits)) image = std::move(bits);
-  const bool has_text = !scanned && tells_its_letters(*drawing);
-  // Text and lines alone are parsed as well from one image.
-  if (pdf_parse_drawing && has_text && drawing->has_figures) {
-    CImage text, rest;
-    for (const auto& [layer, target] : {std::pair(PDF_LAYER::TEXT, &text), {PDF_LAYER::DRAWING, &rest}}) {
-      const auto drawn = draw(scale, layer).first;
-      if (drawn->is_late()) return ERR_TIMEOUT;
-      if (!drawn->getBitmap() || !copy_bitmap(*drawn->getBitmap(), scale.x_dpi, *target)) return ERR_IMAGE_SIZE;
+  const bool is_kept = page_number == scanned_page_ && (scan_.bpp == 24) == options.colour;
+  if (!is_kept) {
+    scanned_page_ = NO_PAGE;
+    scan_ = {};
+    if (page_number < 0 || page_number >= pages_ || !document_->getPage(page_number + 1))
+      return zTorSetError(ERR_FILE, __FILE__, __LINE__, path_.c_str());
+    const PAINTER painter(*document_, page_number, options);
+    if (!painter.has_size()) return ERR_IMAGE_SIZE;
+    PAINTED_PAGE drawn;
+    if (const RECERR error = painter.paint(drawn)) return error;
+    if (drawn.is_scan) {
+      scan_ = std::move(drawn.image);
+      scanned_page_ = page_number;
+    } else if (const RECERR error = load_drawn_page(painter, std::move(drawn), options, out, report)) {
+      return error;
     }
-    out = page_of_layers(std::move(image), text, std::move(rest));
-    if (!out) return ERR_NO_MEMORY;
-    out->SetEnabledLanguages(options.languages);
-  } else if (const RECERR error = LoadPage(image, load_options, out, report))
-    return error;
+  }
+  if (page_number == scanned_page_)
+    if (const RECERR error = LoadPage(scan_, options, out, report)) return error;
   out->SetPathName(path_);
   out->SetPage(page_number);
-  if (has_text) {
-    auto info = std::make_unique<PDF_INFO>();
-    info->bitmaps = bitmaps_of(*drawing, out->transform);
-    info->letters = std::move(drawing->letters);
-    for (PDF_LETTER& letter : info->letters) move_letter(out->transform, letter);
-    for (const tagRECT& rule : drawing->rules)
-      info->rules.push_back(moved(out->transform, rule.left, rule.top, rule.right, rule.bottom));
-    out->SetPdfInfo(std::move(info));
-  }
   return ERR_OK;
 }
 

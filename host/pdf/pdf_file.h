@@ -31,6 +31,9 @@ class PDF_FILE {
   // The page has no letters of its own when it must be read: scans, and those whose letters have no codes.
   RECERR load_page(int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out,
                    LoadReport* report = nullptr);
+  // The picture of a page that is a scan, with its own pixels; an empty image for drawn pages.
+  // Only that of the page that was loaded last is there.
+  RECERR load_scan(int page_number, CImage& scan) const;
 
  private:
   RECERR load(int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out, LoadReport* report);
@@ -39,6 +42,9 @@ class PDF_FILE {
   std::string problem_;
   std::unique_ptr<PDFDoc> document_;
   int pages_ = 0;
+  static constexpr int NO_PAGE = -1;
+  int scanned_page_ = NO_PAGE;
+  CImage scan_;  // of that page: it may be wanted at several scales
 };
 
 }  // namespace zenk

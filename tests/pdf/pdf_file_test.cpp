@@ -119,6 +119,9 @@ TEST_F(PdfFileTest, AScanComesWithItsOwnPixels) {
   EXPECT_FALSE(page->isTextualPdf());
   EXPECT_EQ(page->original_size.cx, 600);
   EXPECT_EQ(page->original_size.cy, 400);
+  CImage scan;
+  EXPECT_EQ(file.load_scan(0, scan), ERR_OK);
+  EXPECT_EQ(scan.width, 600);
 }
 
 TEST_F(PdfFileTest, DamagedFilesEndWithAReason) {

@@ -157,8 +157,14 @@ class Reader {
       if (!loaded && !options_.explained.empty()) begin_explanation(*page, options_.explained);
       return loaded ? loaded : read(*page);
     };
-    const bool is_once_enough = options_.compares || pdf_ || !options_.layers.empty();  // layers are of one whole page
-    RECERR code = is_once_enough ? read_once() : ReadPage(path.c_str(), index, load, read, page, &report);
+    const SCAN_SOURCE scan_of_pdf{[&](const LoadOptions& how, std::unique_ptr<CPage>& loaded, LoadReport* found) {
+                                    return pdf_->load_page(index, how, loaded, found);
+                                  },
+                                  [&](CImage& scan) { return pdf_->load_scan(index, scan); }};
+    const bool is_once_enough = options_.compares || !options_.layers.empty();  // layers are of one whole page
+    RECERR code = is_once_enough ? read_once()
+                  : pdf_         ? ReadPage(scan_of_pdf, load, read, page, &report)
+                                 : ReadPage(path.c_str(), index, load, read, page, &report);
     if (!is_once_enough && !code && !options_.explained.empty()) {
       load.dpi = report.dpi;  // once more, and now only as it was read best
       code = read_once();
