@@ -37,23 +37,25 @@ struct TEXT_LINE {
   tagRECT box;
   f32 baseline, size;
   PDF_LETTER::QUARTER quarter;
+  std::size_t first, end;  // of the letters
 };
 
 std::vector<TEXT_LINE> lines_of_text(const PDF_INFO& info) {
   constexpr f32 GAP = 1.5f, SAME_LINE = 0.2f;  // of the size
   std::vector<TEXT_LINE> lines;
   const PDF_LETTER* last = nullptr;
-  for (const PDF_LETTER& letter : info.letters) {
-    if (letter.in_ligature || letter.box.is_empty()) continue;
+  for (std::size_t i = 0; i < info.letters.size(); ++i) {
+    const PDF_LETTER& letter = info.letters[i];
+    if (letter.box.is_empty()) continue;
     const PDF_LETTER::QUARTER quarter = letter.quarter();
     const bool goes_on =
         last && quarter == lines.back().quarter &&
         std::hypot(letter.x - last->next_x, letter.y - last->next_y) < GAP * letter.size &&
         (quarter != PDF_LETTER::TO_THE_RIGHT || std::abs(letter.y - lines.back().baseline) < SAME_LINE * letter.size);
-    if (goes_on)
-      lines.back().box = united(lines.back().box, letter.box);
+    if (goes_on || (last && letter.in_ligature))
+      lines.back().box = united(lines.back().box, letter.box), lines.back().end = i + 1;
     else
-      lines.push_back({letter.box, letter.y, letter.size, quarter});
+      lines.push_back({letter.box, letter.y, letter.size, quarter, i, i + 1});
     last = &letter;
   }
   return lines;
@@ -79,28 +81,49 @@ std::vector<tagRECT> make_bounds_to_area(const std::vector<tagRECT>& rects) {
   return area;
 }
 
-std::vector<tagRECT> ruled_text_lines(const PDF_INFO& info) {
-  constexpr f32 BELOW = 0.35f, ABOVE = 0.6f;  // of the size, from the baseline: below the feet, through the letters
-  std::vector<tagRECT> level;
-  std::ranges::copy_if(info.rules, std::back_inserter(level), [](const tagRECT& r) { return r.width() > r.height(); });
-  std::ranges::sort(level, {}, &tagRECT::top);
-  std::vector<tagRECT> ruled;
+namespace {
+
+// Calls `visit` with each level line of text and each level rule that it has, from `above` its baseline to `below` it
+// in sizes of its type. A rule that runs on beside the text parts it from other text.
+template <class VISIT>
+void for_each_ruled_line(const PDF_INFO& info, f32 above, f32 below, VISIT&& visit) {
+  std::vector<tagRECT> rules;
+  std::ranges::copy_if(info.rules, std::back_inserter(rules), [](const tagRECT& r) { return r.width() > r.height(); });
+  std::ranges::sort(rules, {}, &tagRECT::top);
   for (const TEXT_LINE& line : lines_of_text(info)) {
     if (line.quarter != PDF_LETTER::TO_THE_RIGHT) continue;
-    const i32 top = static_cast<i32>(line.baseline - ABOVE * line.size);
-    const i32 bottom = static_cast<i32>(line.baseline + BELOW * line.size), reach = static_cast<i32>(line.size);
-    tagRECT all = line.box;
-    bool has_rule = false;
-    for (auto rule = std::ranges::lower_bound(level, top, {}, &tagRECT::top);
-         rule != level.end() && rule->top <= bottom; ++rule) {
-      // A rule that runs on beside the text parts it from other text.
-      if (rule->left < line.box.left - reach || rule->right > line.box.right + reach) continue;
-      all = united(all, *rule);
-      has_rule = true;
-    }
-    if (has_rule) ruled.push_back(all);
+    const i32 top = static_cast<i32>(line.baseline - above * line.size);
+    const i32 bottom = static_cast<i32>(line.baseline + below * line.size), reach = static_cast<i32>(line.size);
+    for (auto rule = std::ranges::lower_bound(rules, top, {}, &tagRECT::top);
+         rule != rules.end() && rule->top <= bottom; ++rule)
+      if (rule->left >= line.box.left - reach && rule->right <= line.box.right + reach) visit(line, *rule);
   }
+}
+
+constexpr f32 BELOW_FEET = 0.35f;
+
+}  // namespace
+
+std::vector<tagRECT> ruled_text_lines(const PDF_INFO& info) {
+  constexpr f32 THROUGH_LETTERS = 0.6f;
+  std::vector<tagRECT> ruled;
+  std::size_t last = info.letters.size();
+  for_each_ruled_line(info, THROUGH_LETTERS, BELOW_FEET, [&](const TEXT_LINE& line, const tagRECT& rule) {
+    if (line.first != last) ruled.push_back(line.box);
+    ruled.back() = united(ruled.back(), rule);
+    last = line.first;
+  });
   return ruled;
+}
+
+void mark_underlined_letters(PDF_INFO& info) {
+  for_each_ruled_line(info, 0, BELOW_FEET, [&info](const TEXT_LINE& line, const tagRECT& rule) {
+    for (std::size_t i = line.first; i < line.end; ++i) {
+      PDF_LETTER& letter = info.letters[i];
+      const i32 shared = std::min(rule.right, letter.box.right) - std::max(rule.left, letter.box.left);
+      if (2 * shared > letter.box.width()) letter.attributes |= LETTER_UNDERLINED;
+    }
+  });
 }
 
 CLetterCont letters_for_engine(const PDF_INFO& info) {

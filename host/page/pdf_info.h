@@ -69,6 +69,8 @@ std::vector<tagRECT> ImfGetRectsFromPdfInfo(const PDF_INFO* info);
 std::vector<tagRECT> make_bounds_to_area(const std::vector<tagRECT>& rects);
 // The lines of text that have a drawn rule right below them, or through them, with that rule.
 std::vector<tagRECT> ruled_text_lines(const PDF_INFO& info);
+// Gives letters that stand on a rule of their own LETTER_UNDERLINED.
+void mark_underlined_letters(PDF_INFO& info);
 
 // The letters as the engine looks at them: one for each, in the same order. `zone` is the number of its tag.
 CLetterCont letters_for_engine(const PDF_INFO& info);

@@ -280,6 +280,7 @@ std::unique_ptr<PDF_INFO> info_of(PAGE_DRAWING& drawing, const std::array<f64, 9
   for (PDF_LETTER& letter : info->letters) move_letter(transform, letter);
   for (const tagRECT& rule : drawing.rules)
     info->rules.push_back(moved(transform, rule.left, rule.top, rule.right, rule.bottom));
+  mark_underlined_letters(*info);
   return info;
 }
 

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "host/page/pdf_info.h"
@@ -78,6 +79,10 @@ TEST_F(DrawnTextZones, LinesWithRulesInThemAreTold) {
   ASSERT_EQ(ruled.size(), 2u);
   EXPECT_EQ(ruled[0], (tagRECT{200, 272, 945, 307}));
   EXPECT_EQ(ruled[1], (tagRECT{200, 392, 945, 420}));
+  mark_underlined_letters(*page_.GetPdfInfo());
+  EXPECT_EQ(std::ranges::count_if(page_.GetPdfInfo()->letters,
+                                  [](const PDF_LETTER& letter) { return letter.attributes & LETTER_UNDERLINED; }),
+            20);
 }
 
 TEST_F(DrawnTextZones, TextAroundATableIsTwoZones) {
