@@ -284,24 +284,30 @@ std::unique_ptr<PDF_INFO> info_of(PAGE_DRAWING& drawing, const std::array<f64, 9
   return info;
 }
 
+// The page in layers. Null when it is too much for the time that is left.
+RECERR load_layers(const PAINTER& painter, PAINTED_PAGE& drawn, std::unique_ptr<CPage>& out) {
+  CImage text, rest;
+  RECERR error = painter.paint_layer(PDF_LAYER::TEXT, drawn.scale, text);
+  if (!error) error = painter.paint_layer(PDF_LAYER::DRAWING, drawn.scale, rest);
+  if (error) return error == ERR_TIMEOUT ? ERR_OK : error;
+  out = page_of_layers(std::move(drawn.image), text, std::move(rest));
+  return out ? ERR_OK : ERR_NO_MEMORY;
+}
+
 RECERR load_drawn_page(const PAINTER& painter, PAINTED_PAGE&& drawn, const LoadOptions& options,
                        std::unique_ptr<CPage>& out, LoadReport* report) {
-  PAGE_DRAWING& drawing = *drawn.drawing;
-  const bool has_text = tells_its_letters(drawing);
+  const bool has_text = tells_its_letters(*drawn.drawing);
   // Text and lines alone are parsed as well from one image.
-  if (pdf_parse_drawing && has_text && drawing.has_figures) {
-    CImage text, rest;
-    if (const RECERR error = painter.paint_layer(PDF_LAYER::TEXT, drawn.scale, text)) return error;
-    if (const RECERR error = painter.paint_layer(PDF_LAYER::DRAWING, drawn.scale, rest)) return error;
-    out = page_of_layers(std::move(drawn.image), text, std::move(rest));
-    if (!out) return ERR_NO_MEMORY;
+  if (pdf_parse_drawing && has_text && drawn.drawing->has_figures)
+    if (const RECERR error = load_layers(painter, drawn, out)) return error;
+  if (out) {
     out->SetEnabledLanguages(options.languages);
   } else {
     LoadOptions as_it_is = options;
     as_it_is.deskew = as_it_is.auto_turn = false;
     if (const RECERR error = LoadPage(drawn.image, as_it_is, out, report)) return error;
   }
-  if (has_text) out->SetPdfInfo(info_of(drawing, out->transform));
+  if (has_text) out->SetPdfInfo(info_of(*drawn.drawing, out->transform));
   return ERR_OK;
 }
 
