@@ -117,6 +117,7 @@ void pdf_parse(ParseJob& job, i32 background) {
     retype_boxes(*page, tree);
     show_page(2, "retype_reg1", "retype_reg2", STAGE_KIND::PARSE);
     retype_box_stacks(*page, tree);
+    join_plain_areas(tree);
   }
   show_page(2, "retype_reg1", "retype_reg3", STAGE_KIND::PARSE);
   settle_zones(*page);

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "Core/ocrclass/places/box_index.h"
 #include "Engine/pparse/regions/region_statistics.h"
+#include "host/base/merging_sets.h"
 #include "thresholds/layer_thresholds.h"
 
 namespace zenk {
@@ -45,25 +47,36 @@ struct ALONG {
   }
 };
 
+// The boxes of each parent.
+std::vector<std::vector<POLY_REGN*>> boxes_by_parent(POLY_LIST& tree) {
+  std::vector<std::vector<POLY_REGN*>> families;
+  std::unordered_map<const POLY_BASE*, std::size_t> family_of;
+  for_each_node(tree, [&](POLY_BASE& node) {
+    POLY_REGN* box = as_region(&node);
+    if (!box || box->type != BOX_REGN) return;
+    const auto [at, is_new] = family_of.emplace(box->parent, families.size());
+    if (is_new) families.emplace_back();
+    families[at->second].push_back(box);
+  });
+  return families;
+}
+
+// A drawing in that place, below the parent of what it is made of.
+POLY_REGN& add_drawing(const I2BOX& box, POLY_BASE* parent, POLY_LIST& tree) {
+  POLY_REGN* drawing = region_of_box(box, GRAPHIC_REGN).release();
+  if (parent)
+    poly_add_child(*parent, drawing);
+  else
+    tree.append_at_end(drawing);
+  return *drawing;
+}
+
 template <bool SIDE_BY_SIDE>
 void join_stacks(const CPage& page, POLY_LIST& tree) {
   using AXIS = ALONG<SIDE_BY_SIDE>;
   constexpr i32 THIN = 50, GAP = 30;
   constexpr std::size_t LEAST = 4;
-  // Only boxes of one parent stack up.
-  std::vector<std::vector<POLY_REGN*>> families;
-  std::unordered_map<const POLY_BASE*, std::size_t> family_of;
-  std::size_t count = 0;
-  for_each_node(tree, [&](POLY_BASE& node) {
-    POLY_REGN* box = as_region(&node);
-    if (!box || box->type != BOX_REGN) return;
-    ++count;
-    const auto [at, is_new] = family_of.emplace(box->parent, families.size());
-    if (is_new) families.emplace_back();
-    families[at->second].push_back(box);
-  });
-  if (count < LEAST) return;
-  for (std::vector<POLY_REGN*>& boxes : families) {
+  for (std::vector<POLY_REGN*>& boxes : boxes_by_parent(tree)) {
     POLY_BASE* const parent = boxes.front()->parent;
     if (const POLY_REGN* around = as_region(parent); around && around->type == GRAPHIC_REGN) continue;
     std::erase_if(boxes, [](const POLY_REGN* box) { return AXIS::thickness(box->box) >= THIN; });
@@ -80,14 +93,35 @@ void join_stacks(const CPage& page, POLY_LIST& tree) {
         all |= next;
       }
       if (stack.size() < LEAST) continue;
-      POLY_REGN* drawing = region_of_box(all, GRAPHIC_REGN).release();
-      if (parent)
-        poly_add_child(*parent, drawing);
-      else
-        tree.append_at_end(drawing);
-      for (const std::size_t j : stack) move_node(*boxes[j], tree, *drawing), taken[j] = true;
+      POLY_REGN& drawing = add_drawing(all, parent, tree);
+      for (const std::size_t j : stack) move_node(*boxes[j], tree, drawing), taken[j] = true;
     }
   }
+}
+
+// An area of a colour with nothing in it to read.
+bool is_plain_area(const POLY_REGN& box) {
+  const POLY_REGN* around = region_above(box);
+  if (poly_color(box) >= POLY_NO_COLOR || (around && poly_color(*around) == poly_color(box))) return false;
+  bool has_text = false;
+  poly_tree_visit(static_cast<const POLY_BASE&>(box), [&has_text](const POLY_BASE& node) {
+    const POLY_REGN* region = as_region(&node);
+    has_text = has_text || (region && (region->type == TEXT_REGN || region->type == TABLE_REGN));
+    return !has_text;
+  });
+  return !has_text;
+}
+
+// Whether text or a table stands in the way of a drawing there.
+bool holds_text(const I2BOX& area, const POLY_BASE* parent) {
+  constexpr i64 MOST = 4;  // a quarter of it: a chart has its labels
+  i64 text = 0;
+  if (parent)
+    for (const POLY_BASE* child : parent->children)
+      if (const POLY_REGN* region = as_region(child);
+          region && !is_graphic(*region) && !(region->type == BOX_REGN && is_plain_area(*region)))
+        text += region->box.overlaps(area) ? i64{region->box.h_overlap(area)} * region->box.v_overlap(area) : 0;
+  return MOST * text > area_of(area);
 }
 
 }  // namespace
@@ -143,6 +177,36 @@ void retype_boxes(const CPage& page, POLY_LIST& tree) {
 void retype_box_stacks(const CPage& page, POLY_LIST& tree) {
   join_stacks<false>(page, tree);
   join_stacks<true>(page, tree);
+}
+
+void join_plain_areas(POLY_LIST& tree) {
+  constexpr i32 NEAR = 100;
+  constexpr std::size_t LEAST = 3;
+  for (std::vector<POLY_REGN*>& boxes : boxes_by_parent(tree)) {
+    POLY_BASE* const parent = boxes.front()->parent;
+    std::erase_if(boxes, [](const POLY_REGN* box) { return !is_plain_area(*box); });
+    if (boxes.size() < LEAST) continue;
+    const i32 count = static_cast<i32>(boxes.size());
+    BoxIndex places;
+    places.assign(count, [&boxes](i32 i) { return boxes[static_cast<std::size_t>(i)]->box; });
+    MERGING_SETS sets(boxes.size());
+    std::vector<std::vector<POLY_REGN*>> groups(boxes.size());
+    for (i32 i = 0; i < count; ++i) {
+      I2BOX around = places[i];
+      around.outset(NEAR);
+      places.for_each(around, [&sets, i](i32 j) { sets.merge(i, j); });
+    }
+    for (i32 i = 0; i < count; ++i)
+      groups[static_cast<std::size_t>(sets.find(i))].push_back(boxes[static_cast<std::size_t>(i)]);
+    for (const std::vector<POLY_REGN*>& group : groups) {
+      if (group.size() < LEAST) continue;
+      I2BOX all;
+      for (const POLY_REGN* box : group) all |= box->box;
+      if (holds_text(all, parent)) continue;
+      POLY_REGN& drawing = add_drawing(all, parent, tree);
+      for (POLY_REGN* box : group) move_node(*box, tree, drawing);
+    }
+  }
 }
 
 }  // namespace zenk

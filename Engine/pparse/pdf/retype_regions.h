@@ -14,5 +14,7 @@ void retype_cells(POLY_LIST& tree, u32 descriptor);
 void retype_boxes(const CPage& page, POLY_LIST& tree);
 // Four thin boxes or more in a row are the bars of one drawing.
 void retype_box_stacks(const CPage& page, POLY_LIST& tree);
+// So are three areas of a colour or more that lie near each other, as the bars of a chart do.
+void join_plain_areas(POLY_LIST& tree);
 
 }  // namespace zenk

@@ -151,6 +151,20 @@ TEST_F(DrawnPage, BarsMakeADrawing) {
   }
 }
 
+TEST_F(DrawnPage, AreasOfAChartMakeADrawing) {
+  poly_set_color(root, 1);
+  for (const i32 x : {100, 300, 500}) poly_set_color(add(root, BOX_REGN, {x, 800 - x, x + 130, 800}), 2);
+  poly_set_color(add(root, BOX_REGN, {1000, 700, 1200, 800}), 2);  // alone
+  for (const i32 y : {1000, 1200, 1400}) {
+    POLY_REGN& panel = add(root, BOX_REGN, {100, y, 900, y + 180});
+    poly_set_color(panel, 2);
+    add(panel, TEXT_REGN, {120, y + 20, 800, y + 150});
+  }
+  join_plain_areas(tree);
+  EXPECT_EQ(types(), (std::vector<u32>{BOX_REGN, BOX_REGN, BOX_REGN, BOX_REGN, GRAPHIC_REGN}));
+  EXPECT_EQ(root.children.back()->box, I2BOX(100, 300, 630, 800));
+}
+
 TEST_F(DrawnPage, PiecesOfAFigureJoin) {
   add(root, GRAPHIC_REGN, {100, 100, 400, 400});
   add(root, GRAPHIC_REGN, {405, 100, 700, 400});
