@@ -7,13 +7,7 @@
 
 namespace zenk::drawn {
 
-enum class Script : u8 {
-  LATIN,
-  GREEK,
-  CYRILLIC,
-  VIETNAMESE,
-  EASTERN,  // Latin letters as often as the languages from Estonia to Turkey write them
-};
+enum class Script : u8 { LATIN, GREEK, CYRILLIC, VIETNAMESE };
 
 // Every character of a script that letters are drawn of: ASCII, the letters of all its languages that recognition
 // serves, and the signs of ordinary print.

@@ -23,12 +23,6 @@ constexpr ShareOfBag GREEK_SHARES[] = {{LANG_GREEK, 0.75}, {LANG_ENGLISH, 0.25}}
 constexpr ShareOfBag CYRILLIC_SHARES[] = {{LANG_RUSSIAN, 0.36}, {LANG_BULGARIAN, 0.12},  {LANG_UKRAINIAN, 0.12},
                                           {LANG_SERBIAN, 0.14}, {LANG_BELARUSIAN, 0.08}, {LANG_ENGLISH, 0.18}};
 constexpr ShareOfBag VIETNAMESE_SHARES[] = {{LANG_VIETNAMESE, 0.8}, {LANG_ENGLISH, 0.2}};
-constexpr ShareOfBag EASTERN_SHARES[] = {
-    {LANG_ENGLISH, 0.12},   {LANG_POLISH, 0.08},    {LANG_CZECH, 0.09},      {LANG_SLOVAK, 0.08},
-    {LANG_HUNGARIAN, 0.09}, {LANG_SLOVENIAN, 0.04}, {LANG_CROATIAN, 0.06},   {LANG_ROMANIAN, 0.07},
-    {LANG_TURKISH, 0.09},   {LANG_LATVIAN, 0.09},   {LANG_LITHUANIAN, 0.09}, {LANG_ESTONIAN, 0.04},
-    {LANG_ALBANIAN, 0.03},  {LANG_ICELANDIC, 0.03},
-};
 constexpr ShareOfBag SHARES[] = {
     {LANG_ENGLISH, 0.50}, {LANG_GERMAN, 0.08}, {LANG_FRENCH, 0.08},   {LANG_DUTCH, 0.04},
     {LANG_SWEDISH, 0.04}, {LANG_DANISH, 0.03}, {LANG_SPANISH, 0.05},  {LANG_PORTUGUESE, 0.04},
@@ -43,8 +37,6 @@ std::span<const ShareOfBag> shares_of(Script script) {
       return CYRILLIC_SHARES;
     case Script::VIETNAMESE:
       return VIETNAMESE_SHARES;
-    case Script::EASTERN:
-      return EASTERN_SHARES;
     default:
       return SHARES;
   }

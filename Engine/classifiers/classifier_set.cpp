@@ -51,7 +51,7 @@ bool is_surely_s(const LETTER_REC& letter) {
 
 // It knows Latin letters alone: on Greek and Cyrillic pages it would be wrong about every other one.
 void start_csel(CLASSIFIER_SET& set, const CLASSIFIER_SETTINGS& settings) {
-  if (special_script_flag())
+  if (is_read_without_csel())
     classifier_module_shutdown(set.slots[CHOICE::CSEL]);
   else
     start(set.slots[CHOICE::CSEL], "csel", csel_window, csel_module, settings);

@@ -15,6 +15,7 @@
 #include "host/loading/colour_image.h"
 #include "host/loading/dust.h"
 #include "host/loading/image_files.h"
+#include "host/loading/letter_sense.h"
 #include "host/loading/page_scale.h"
 #include "host/loading/scratches.h"
 #include "host/loading/text_lay.h"
@@ -443,10 +444,17 @@ TEXT_LAY::HABIT habit_of(std::span<const i32> languages) {
 int make_upright(Work& work, const LoadOptions& options) {
   if (!options.deskew && !options.auto_turn) return 0;
   TEXT_LAY lay(ink_image(work), work.x_dpi);
-  const int quarters = options.auto_turn ? lay.quarters_to_upright(habit_of(options.languages)) : 0;
-  if (quarters > 0) {
-    turn_quarters(work, quarters);
+  const TEXT_LAY::HABIT habit = habit_of(options.languages);
+  int quarters = options.auto_turn ? lay.quarters_to_upright(habit) : 0;
+  const auto turn = [&](int more) {
+    turn_quarters(work, more);
     lay = TEXT_LAY(ink_image(work), work.x_dpi);
+  };
+  if (quarters > 0) turn(quarters);
+  if (options.auto_turn && habit == TEXT_LAY::EITHER &&
+      reads_better_upside_down(ink_image(work), lay.letters(), options.languages)) {
+    turn(2);
+    quarters = (quarters + 2) % 4;
   }
   if (options.deskew) {
     const CImage& bits = ink_image(work);
@@ -540,7 +548,8 @@ RECERR LoadPage(const char* path, int page_number, const LoadOptions& options, s
   out.reset();
   return guarded([&]() -> RECERR {
     READ_PICTURE source;
-    if (const RECERR error = read_image_file(path, page_number, options.colour, options.stopped, source)) return error == ERR_CANCELLED ? error : zTorSetError(error, __FILE__, __LINE__, path);
+    if (const RECERR error = read_image_file(path, page_number, options.colour, options.stopped, source))
+      return error == ERR_CANCELLED ? error : zTorSetError(error, __FILE__, __LINE__, path);
     LoadReport found{.codec_errors = source.codec_errors};
     if (found.codec_errors > 0)
       ZENK_LOG(LOG_GENERAL, 1, "%s, page %d: damaged in %d places", path, page_number, found.codec_errors);

@@ -20,6 +20,7 @@ class TEXT_LAY {
   enum HABIT { RISE, HANG, EITHER };
   // Quarter turns, clockwise, that set the letters upright. 0 also when there are too few to tell.
   i32 quarters_to_upright(HABIT habit) const;
+  const std::vector<tagRECT>& letters() const { return letters_; }
   // What a turn by so many degrees, clockwise, leaves of the lines' bend. Empty when that is hardly anything, or when
   // there are too few letters to tell.
   TEXT_BEND bend(f32 degrees) const;

@@ -4,6 +4,7 @@
 #include <bit>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,6 +16,7 @@
 #include "host/text/letter_examples.h"
 #include "host/text/letter_patterns.h"
 #include "host/text/letter_reader.h"
+#include "host/text/unicode_text.h"
 
 namespace zenk {
 namespace {
@@ -69,12 +71,16 @@ class GlyphsRead {
   std::vector<Entry> entries_;  // made for the first glyph
 };
 
-// Pages with Greek or Cyrillic text have a file of their own, which knows plain Latin letters, too.
+// Pages with Greek, Cyrillic or Vietnamese text have a file of their own, which knows plain Latin letters, too.
 const char* file_for(const std::vector<i32>& languages) {
   const auto has = [&](LANGUAGE::GROUP group) {
     return std::ranges::any_of(languages, [group](i32 language) { return language_row(language).group == group; });
   };
-  return has(LANGUAGE::CYRILLIC) ? "cyrillic.bin" : has(LANGUAGE::GREEK) ? "greek.bin" : "pcc.bin";
+  const bool has_vietnamese = std::ranges::find(languages, LANG_VIETNAMESE) != languages.end();
+  return has(LANGUAGE::CYRILLIC) ? "cyrillic.bin"
+         : has(LANGUAGE::GREEK)  ? "greek.bin"
+         : has_vietnamese        ? "vietnamese.bin"
+                                 : "pcc.bin";
 }
 
 struct Classifier {
@@ -155,6 +161,17 @@ void _pcc_page_init() {
 }
 void _pcc_page_end() { _pcc_page_init(); }
 void _pcc_end() { classifier = {}; }
+
+std::unique_ptr<LetterReader> read_letter_file(const std::vector<i32>& languages) {
+  const std::optional<std::string> bytes = read_text_file(zTorGetDataPathU8() + file_for(languages));
+  if (!bytes) return nullptr;
+  try {
+    return std::make_unique<LetterReader>(
+        LetterModel::from_bytes({reinterpret_cast<const u8*>(bytes->data()), bytes->size()}));
+  } catch (const TextError&) {
+    return nullptr;
+  }
+}
 
 // --- One glyph ---
 

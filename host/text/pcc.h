@@ -1,10 +1,9 @@
 // The host's letter classifier as the engine calls it: one glyph at a time, with a state of its own between the calls.
 //
-// Its knowledge is a file in the data folder: pcc.bin, or greek.bin and cyrillic.bin for pages with such a language.
-// Without it `_pcc_init` fails and says why. Answers are codes of
-// this classifier. A code stands for one character, for several that touch in print, or for "not a letter"; the
-// functions at the end turn codes into characters and back. For one thread at a time; `LetterReader` (letter_reader.h)
-// serves many.
+// Its knowledge is a file in the data folder: pcc.bin, or greek.bin, cyrillic.bin and vietnamese.bin for pages with
+// such a language. Without it `_pcc_init` fails and says why. Answers are codes of this classifier. A code stands for
+// one character, for several that touch in print, or for "not a letter"; the functions at the end turn codes into
+// characters and back. For one thread at a time; `LetterReader` (letter_reader.h) serves many.
 //
 //   _pcc_set_path(folder, 300, languages, count);
 //   if (_pcc_init() == 0) _pcc_page_init();
@@ -16,12 +15,14 @@
 
 #include <array>
 #include <memory>
+#include <vector>
 
 #include "host/base/types.h"
 
 namespace zenk {
 
 struct PATTERN_HEADER;
+class LetterReader;
 
 struct PCC_ANSWER {
   i16 code = 0;
@@ -52,6 +53,9 @@ void _pcc_set_langs(const i32* languages, i32 count);
 void _pcc_page_init();
 void _pcc_page_end();
 void _pcc_end();  // drops the knowledge
+
+// A reader of one's own for pages in these languages; null when its file is missing or damaged.
+std::unique_ptr<LetterReader> read_letter_file(const std::vector<i32>& languages);
 
 // --- One glyph ---
 

@@ -1,5 +1,6 @@
 // Loads drawn pages as files of every kind, and damaged copies of them.
 #include "host/loading/page_load.h"
+#include "drawn/drawn_page.h"
 
 #include <gtest/gtest.h>
 #include <leptonica/allheaders.h>
@@ -260,6 +261,29 @@ TEST(PageLoadTest, PagesAreTurnedFromEachSide) {
     ASSERT_EQ(LoadPage(image, {.auto_turn = true, .languages = {LANG_RUSSIAN}}, page), ERR_OK);
     EXPECT_EQ(page->GetRotation(), 1 + (6 - quarters) % 4);
   }
+}
+
+// Latin letters rise where Cyrillic ones hang, so lines of both tell nothing: the letters themselves must.
+TEST(PageLoadTest, TextInTwoAlphabetsIsSetUpright) {
+  drawn::Page text{.width = 400, .height = 200};
+  text.add(drawn::Text{
+      .paragraphs = {{.text = "Море волнуется раз, море волнуется два. The same page goes on in English, and "
+                              "then back again: рыба любит воду, а птица небо.",
+                      .font = {.family = "Liberation Serif", .size = 12}}},
+      .columns = {{30, 30, 340, 140}}});
+  const drawn::Drawing drawing = drawn::draw(text, {});
+  CImage turned;
+  turned.Create(drawing.bw.width, drawing.bw.height, drawing.bw.x_res, drawing.bw.y_res, 1);
+  for (i32 y = 0; y < turned.height; ++y)
+    for (i32 x = 0; x < turned.width; ++x)
+      if (const i32 from = turned.width - 1 - x; drawing.bw.row(turned.height - 1 - y)[from / 8] << from % 8 & 0x80)
+        turned.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+  const LoadOptions options{.auto_turn = true, .languages = {LANG_ENGLISH, LANG_RUSSIAN}};
+  std::unique_ptr<CPage> page;
+  ASSERT_EQ(LoadPage(drawing.bw, options, page), ERR_OK);
+  EXPECT_EQ(page->GetRotation(), 1);
+  ASSERT_EQ(LoadPage(turned, options, page), ERR_OK);
+  EXPECT_EQ(page->GetRotation(), 3);
 }
 
 // A sheet that curls: its lines come out straight, and places still lead back to the scan.

@@ -36,6 +36,13 @@ class LetterClasses {
       case drawn::SampleKind::apart:
       case drawn::SampleKind::overcut:
         return LetterModel::MORE_THAN_A_LETTER;
+      case drawn::SampleKind::dotless: {
+        // Where there is a letter of that shape, it is that letter.
+        for (const char16_t* letter : {u"ι", u"ı"})
+          if (const auto found = numbers_.find(letter); sample.text == u"i" && found != numbers_.end())
+            return found->second;
+        return LetterModel::PIECE_OF_A_LETTER;
+      }
       default:
         return LetterModel::PIECE_OF_A_LETTER;
     }

@@ -60,8 +60,7 @@ void draw_sheets(const TrainingJob& job) {
     const char* name;
   } SCRIPTS[] = {{drawn::Script::GREEK, "greek"},
                  {drawn::Script::CYRILLIC, "cyrillic"},
-                 {drawn::Script::VIETNAMESE, "vietnamese"},
-                 {drawn::Script::EASTERN, "eastern"}};
+                 {drawn::Script::VIETNAMESE, "vietnamese"}};
   for (const auto& [script, name] : SCRIPTS) {
     const drawn::LetterSamples letters = drawn::draw_letters(
         {.count = 4'000, .script = script, .variety = drawn::Variety::wide, .threads = job.threads});

@@ -1,5 +1,5 @@
-// Step `pcc`: the network that tells letters, pcc.bin; steps `pcc-greek` and `pcc-cyrillic`: greek.bin and
-// cyrillic.bin, which know plain Latin letters, too.
+// Step `pcc`: the network that tells letters, pcc.bin; steps `pcc-greek`, `pcc-cyrillic` and `pcc-vietnamese`:
+// greek.bin, cyrillic.bin and vietnamese.bin, which know plain Latin letters, too.
 //
 // Its classes are the characters that letters are drawn of, the ligatures, the pairs of letters that touch most often,
 // and two for what is no letter.
@@ -32,10 +32,9 @@ struct Network {
   size_t samples;
 };
 constexpr Network LATIN{drawn::Script::LATIN, "pcc.bin", 6'000'000};
-constexpr Network GREEK{drawn::Script::GREEK, "greek.bin", 1'200'000};
-constexpr Network CYRILLIC{drawn::Script::CYRILLIC, "cyrillic.bin", 2'500'000};
+constexpr Network GREEK{drawn::Script::GREEK, "greek.bin", 500'000};
+constexpr Network CYRILLIC{drawn::Script::CYRILLIC, "cyrillic.bin", 800'000};
 constexpr Network VIETNAMESE{drawn::Script::VIETNAMESE, "vietnamese.bin", 1'200'000};
-constexpr Network EASTERN{drawn::Script::EASTERN, "eastern.bin", 2'000'000};
 
 std::vector<std::u16string> network_classes(drawn::Script script) {
   const std::u16string_view alphabet = drawn::letter_alphabet(script);
@@ -127,8 +126,6 @@ const Step cyrillic_step{"pcc-cyrillic", 20, "the same for Cyrillic pages",
                          [](const TrainingJob& job) { make_network(job, CYRILLIC); }};
 const Step vietnamese_step{"pcc-vietnamese", 20, "the same for Vietnamese pages",
                            [](const TrainingJob& job) { make_network(job, VIETNAMESE); }};
-const Step eastern_step{"pcc-eastern", 20, "the same for languages with many accents, from Estonian to Turkish",
-                        [](const TrainingJob& job) { make_network(job, EASTERN); }};
 
 }  // namespace
 }  // namespace zenk::train

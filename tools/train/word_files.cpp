@@ -37,6 +37,8 @@ void make_trigrams_of_scripts(const train::TrainingJob& job) {
                              LANG_CROATIAN, LANG_ROMANIAN,   LANG_ALBANIAN, LANG_TURKISH,   LANG_ESTONIAN,
                              LANG_LATVIAN,  LANG_LITHUANIAN, LANG_ICELANDIC};
   write_trigrams(job, EASTERN_TRIGRAM_FILE, count_trigrams(EASTERN));
+  constexpr i32 VIETNAMESE[] = {LANG_VIETNAMESE};
+  write_trigrams(job, VIETNAMESE_TRIGRAM_FILE, count_trigrams(VIETNAMESE));
   write_trigrams(job, GREEK_TRIGRAM_FILE, count_trigrams(GREEK));
   write_trigrams(job, CYRILLIC_TRIGRAM_FILE, count_trigrams(CYRILLIC));
 }

@@ -210,6 +210,18 @@ constexpr std::array<u8, OTHERS_END - OTHERS_FIRST> OTHER_CLASSES = [] {
   return classes;
 }();
 
+// Vietnamese vowels by their shape, whatever their tone; the classes are those of letters that it lacks.
+constexpr LetterRow VIETNAMESE_LETTERS[] = {
+    {31, u"ẤấẦầẨẩẪẫẬậ"}, {33, u"ẮắẰằẲẳẴẵẶặ"}, {34, u"ẠạẢả"},         {35, u"ẸẹẺẻẼẽ"},
+    {36, u"ỈỉỊị"},       {39, u"ẾếỀềỂểỄễỆệ"}, {40, u"ỌọỎỏ"},         {44, u"ỤụỦủ"},
+    {45, u"ỲỳỴỵỶỷỸỹ"},   {48, u"ỐốỒồỔổỖỗỘộ"}, {62, u"ƠơỚớỜờỞởỠỡỢợ"}, {64, u"ƯưỨứỪừỬửỮữỰự"},
+};
+u8 vietnamese_class(char16_t letter) {
+  for (const LetterRow& row : VIETNAMESE_LETTERS)
+    if (row.characters.find(letter) != row.characters.npos) return row.letter;
+  return 0;
+}
+
 constexpr int LATIN_END = 0x180;
 constexpr int PUNCTUATION_FIRST = 0x2010, PUNCTUATION_END = 0x2040;
 constexpr int CURRENCY_FIRST = 0x20A0, CURRENCY_END = 0x20D0;
@@ -239,7 +251,10 @@ CHAR_METRIC char_metric_class(u16 unicode) {
   const bool is_capital = ChrUIsUpper(unicode);
   if (!is_capital && !ChrUIsLower(unicode)) return {};
   CHAR_METRIC metric = is_capital ? CAPITAL : SMALL_LETTER;
-  if (unicode >= OTHERS_FIRST && unicode < OTHERS_END) metric.letter = OTHER_CLASSES[unicode - OTHERS_FIRST];
+  if (unicode >= OTHERS_FIRST && unicode < OTHERS_END)
+    metric.letter = OTHER_CLASSES[unicode - OTHERS_FIRST];
+  else
+    metric.letter = vietnamese_class(unicode);
   return metric;
 }
 

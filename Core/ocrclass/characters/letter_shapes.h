@@ -13,13 +13,13 @@ namespace zenk {
 // Capitals that are small letters in another size, or on another place in the line.
 inline constexpr std::u16string_view CAPITALS_LIKE_SMALL =
     u"CKMOPSUVWXYZ"
-    u"ΙΚΟΠΤΦΧΨ"
-    u"ВГДЖЗИЙКЛМНОПСТУФХЦЧШЩЪЫЬЭЮЯЄЅЇЉЊЌЃЎЏҐ";
+    u"ΙΚΟΠΡΤΦΧΨ"
+    u"ВГДЖЗИЙКЛМНОПРСТУФХЦЧШЩЪЫЬЭЮЯЄЅЇЉЊЌЃЎЏҐ";
 // Capitals of shapes that no small letter has.
 inline constexpr std::u16string_view CAPITALS_OF_OWN_SHAPE =
     u"ABDEFGHLNQRT"
-    u"ΑΒΓΔΕΖΗΘΛΜΝΞΡΣΥΩ"
-    u"АБЕРЂЋ";
+    u"ΑΒΓΔΕΖΗΘΛΜΝΞΣΥΩ"
+    u"АБЕЂЋ";
 // Small letters that end at the x-line, and those of them that are capitals in another size.
 inline constexpr std::u16string_view SMALL_UP_TO_X_LINE =
     u"acemnorsuvwxz"
@@ -32,8 +32,8 @@ inline constexpr std::u16string_view SMALL_LIKE_CAPITALS =
 // Small letters of shapes that no capital has.
 inline constexpr std::u16string_view SMALL_OF_OWN_SHAPE =
     u"aenru"
-    u"αγεημνρσςυω"
-    u"аер";
+    u"αγεημνσςυω"
+    u"ае";
 
 inline bool is_one_of(u16 code, std::u16string_view codes) {
   return codes.find(static_cast<char16_t>(code)) != codes.npos;

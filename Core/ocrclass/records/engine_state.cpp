@@ -21,6 +21,7 @@ void setup_enabled_languages() {
   ENGINE_STATE& state = engine_state();
   state.special_script = false;
   state.special_lang = 0;
+  state.has_foreign_letters = false;
   state.lang_groups = 0;
   state.lang_list.clear();
 
@@ -38,6 +39,8 @@ void setup_enabled_languages() {
       state.lang_groups |= LANG_GROUP_LATIN;
     }
   }
+  const bool has_vietnamese = std::ranges::find(state.lang_list, LANG_VIETNAMESE) != state.lang_list.end();
+  state.has_foreign_letters = state.special_script || has_vietnamese;
   if (state.lang_list.empty()) {
     state.lang_list.push_back(0);
     return;

@@ -24,6 +24,7 @@ struct ENGINE_STATE {
   void* progress_context = nullptr;
   bool special_script = false;                          // language 15 or one of 30 to 38 is enabled
   i32 special_lang = 0;                                 // 15 or 30 to 36, 0 none
+  bool has_foreign_letters = false;                     // that csel has no shapes of: special scripts and Vietnamese
   u32 lang_groups = 0;                                  // LANG_GROUP_*
   I2BOX page_box;                                       // what debug views may show of the page; empty: everything
   I2BOX debug_focus_box{-32767, -32767, 32767, 32767};  // debug output about boxes outside it is dropped
@@ -61,6 +62,7 @@ inline void set_current_page(CPage* page) { engine_state().page = page; }
 // Rebuilds the languages from the current page. A page without any counts as English.
 void setup_enabled_languages();
 inline bool special_script_flag() { return engine_state().special_script; }
+inline bool is_read_without_csel() { return engine_state().has_foreign_letters; }
 inline i32 special_language() { return engine_state().special_lang; }
 inline u32 language_group_mask() { return engine_state().lang_groups; }
 // The script group 0 to 15 of a language, and the language that stands for a group; 0 for any other number.

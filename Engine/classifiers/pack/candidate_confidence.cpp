@@ -223,12 +223,12 @@ AGREEMENT lp_agreement(const CHOICE& code, const LETTER_REC& letter) {
     }
   }
   if (result.amm == 3 && amm_rejects(code, letter, least_distance)) result.amm = 4;
-  if (special_script_flag()) result.csel = vote_like_pcc(result.pcc);
+  if (is_read_without_csel()) result.csel = vote_like_pcc(result.pcc);
   return result;
 }
 
 AGREEMENT lp_shape_agreement(const CHOICE& code, const LETTER_REC& letter) {
-  if (special_script_flag()) return {.csel = lp_agreement(code, letter).csel};
+  if (is_read_without_csel()) return {.csel = lp_agreement(code, letter).csel};
   AGREEMENT result;
   for (const CHOICE* choice : letter.candidates)
     if ((choice->source == CHOICE::CSEL || choice->source == CHOICE::ZLV) && votes(*choice))

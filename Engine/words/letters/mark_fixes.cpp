@@ -184,7 +184,9 @@ u16 yeru_code(const CLUMP& sign, const CLUMP& stroke) {
   if (code != SOFT_SIGN && code != CAPITAL_SOFT_SIGN) return 0;
   const I2BOX &a = sign.box, &b = stroke.box;
   const i32 x_height = sign.baseline - sign.x_line, most_off = a.height() / 6;
-  const bool is_stroke = 5 * b.width() < 3 * x_height && 2 * b.width() < b.height();
+  // With its serifs a bold capital stroke is more than half as wide as tall.
+  const bool is_stroke = code == CAPITAL_SOFT_SIGN ? 5 * b.width() < 3 * b.height()
+                                                   : 5 * b.width() < 3 * x_height && 2 * b.width() < b.height();
   const bool is_beside = std::abs(b.y0 - a.y0) <= most_off && std::abs(b.y1 - a.y1) <= most_off;
   return is_stroke && is_beside && 2 * (b.x0 - a.x1) < x_height ? static_cast<u16>(code - 1) : u16{0};
 }

@@ -62,7 +62,7 @@ i32 shape_score(const LETTER_REC& letter) {
   if (is_stroke(*pcc) && (!csel || is_stroke(*csel)))
     return std::min(lp_source_confidence(*pcc) + SHARED_BY_STROKES, 0);
   // csel knows no letters of special scripts, and is not asked.
-  const bool agrees = csel ? choice_same_codes(*csel, *pcc) : special_script_flag();
+  const bool agrees = csel ? choice_same_codes(*csel, *pcc) : is_read_without_csel();
   return std::max(lp_source_confidence(*pcc), UNREADABLE) - (agrees ? 0 : CSEL_DISAGREES);
 }
 

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cstdlib>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 #include "Core/ocrclass/letters/alphabets.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/words/readings/chosen_text.h"
+#include "host/text/characters.h"
 
 namespace zenk {
 
@@ -53,6 +55,21 @@ void settle_alphabets(std::span<POLY_REGN* const> regions) {
     const i32 sign = signs[i] ? signs[i] : sign_of_neighbours(signs, i);
     set_alphabet(*readings[i], sign < 0 ? ALPHABET::LATIN : ALPHABET::OF_PAGE);
   }
+}
+
+void settle_number_signs(std::span<POLY_REGN* const> regions) {
+  constexpr u16 NUMBER_SIGN = u'№';
+  if (!(language_group_mask() & LANG_GROUP_CYRILLIC)) return;
+  WORD_CHOICE* before = nullptr;
+  for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
+    WORD_CHOICE* const last = std::exchange(before, &word.reading);
+    if (!last || last->entries.size() != 2 || last->text.size() != 2 || last->text[0] != u'N') return;
+    if (word.reading.text.empty() || !ChrUIsDigit(word.reading.text[0])) return;
+    LETTER_REC &first = *last->entries[0].letter, &second = *last->entries[1].letter;
+    if (second.box.height() > first.box.height() + 2 || second.box.width() > first.box.width()) return;
+    read_letter_as(*last, 1, NUMBER_SIGN, CHOICE::FIGURES);
+    word_choice_resize(*last, std::vector<WORD_ENTRY>(last->entries.begin() + 1, last->entries.end()));
+  });
 }
 
 }  // namespace zenk

@@ -177,7 +177,7 @@ struct LoadedScores {
   std::unique_ptr<const TRIGRAM_SCORES> scores;  // null until somebody asks
   bool loaded = false;
 };
-ProcessObject<LoadedScores> loaded_table, greek_table, cyrillic_table, eastern_table;
+ProcessObject<LoadedScores> loaded_table, greek_table, cyrillic_table, eastern_table, vietnamese_table;
 
 int load(LoadedScores& table, const char* file) {
   if (table.loaded) return 0;
@@ -256,6 +256,7 @@ const TRIGRAM_SCORES& trigram_table() {
   const u32 groups = language_group_mask();
   const TRIGRAM_SCORES* const own = groups & LANG_GROUP_CYRILLIC ? loaded(cyrillic_table, CYRILLIC_TRIGRAM_FILE)
                                     : groups & LANG_GROUP_GREEK  ? loaded(greek_table, GREEK_TRIGRAM_FILE)
+                                    : is_read_without_csel()     ? loaded(vietnamese_table, VIETNAMESE_TRIGRAM_FILE)
                                     : is_eastern_page()          ? loaded(eastern_table, EASTERN_TRIGRAM_FILE)
                                                                  : nullptr;
   if (own) return *own;

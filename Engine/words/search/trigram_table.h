@@ -49,7 +49,7 @@ int trigram_table_load();
 // Pages in other scripts, and in the Latin languages from Iceland to Turkey that have letters of their own, have tables
 // of theirs. Each is read when the first such page asks.
 inline constexpr const char *GREEK_TRIGRAM_FILE = "vtgreek.bin", *CYRILLIC_TRIGRAM_FILE = "vtcyrillic.bin",
-                            *EASTERN_TRIGRAM_FILE = "vteastern.bin";
+                            *EASTERN_TRIGRAM_FILE = "vteastern.bin", *VIETNAMESE_TRIGRAM_FILE = "vtvietnamese.bin";
 
 const TRIGRAM_SCORES& trigram_table();  // for the page's languages
 
