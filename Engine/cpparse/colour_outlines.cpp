@@ -134,8 +134,6 @@ void dissolve(POLY_BASE& node, POLY_LIST& tree) {
   delete &node;
 }
 
-bool is_rectangle(const POLY_BASE& node) { return poly_test_flag2(node, POLY2_RECTANGULAR); }
-
 // --- Shades: on drawn pages a gradient is a row of stripes, each a little darker ---
 
 bool is_shade_container(const POLY_VECT& node, const PALETTE& palette) {

@@ -29,5 +29,6 @@ void relink_outline_tree(const POLY_LIST& tree);
 void scale_outline_tree(const POLY_LIST& tree, f32 x_factor, f32 y_factor);
 // The same outline, walked the other way.
 void reverse_vect_polygon(POLY_VECT& polygon);
+inline bool is_rectangle(const POLY_BASE& node) { return poly_test_flag2(node, POLY2_RECTANGULAR); }
 
 }  // namespace zenk

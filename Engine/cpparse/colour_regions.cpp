@@ -22,8 +22,6 @@ void dump_trees(const POLY_LIST& page, const char* page_file, const POLY_LIST& c
   outline_tree_dump_text(colour_file, colours);
 }
 
-bool is_rectangle(const POLY_BASE& node) { return poly_test_flag2(node, POLY2_RECTANGULAR); }
-
 std::unique_ptr<POLY_REGN> region_from_color_node(const POLY_VECT& colour) {
   auto region = std::make_unique<POLY_REGN>();
   vect_copy(*region, colour);

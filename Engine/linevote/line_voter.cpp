@@ -56,8 +56,6 @@ void add_outer_sides(const CZone& zone, int direction, i32 index, std::vector<RL
                        .extra = static_cast<u32>(index)});
 }
 
-bool overlap_along(const RLINE& a, const RLINE& b) { return a.x1 < b.x2 && b.x1 < a.x2; }
-
 // Whether two lines are one: at the same place, or both solid and beside each other at one of their ends.
 bool is_same(const RLINE& a, const RLINE& b) {
   constexpr u32 SOLID = 1;

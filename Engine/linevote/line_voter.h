@@ -74,5 +74,6 @@ class CLineVoter {
   std::array<std::vector<RLINE>, 2> edges_;  // of zones, by their place across
   std::array<GROUPS, 2> table_;
 };
+inline bool overlap_along(const RLINE& a, const RLINE& b) { return a.x1 < b.x2 && b.x1 < a.x2; }
 
 }  // namespace zenk

@@ -7,7 +7,6 @@ namespace zenk {
 namespace {
 
 bool is_of_page(const VOTER_LINE& l) { return l.state == VOTER_LINE::OF_PAGE; }
-bool overlap_along(const RLINE& a, const RLINE& b) { return a.x1 < b.x2 && b.x1 < a.x2; }
 
 }  // namespace
 

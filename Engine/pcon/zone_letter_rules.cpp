@@ -4,6 +4,7 @@
 #include <cmath>
 #include <string_view>
 
+#include "Core/ocrclass/characters/letter_shapes.h"
 #include "host/text/characters.h"
 #include "thresholds/startup.h"
 
@@ -20,7 +21,6 @@ constexpr std::u16string_view DIGIT_LIKE = u"0123456789|lI";
 // Signs, and letters that strokes of a drawing are taken for.
 constexpr std::u16string_view PUNCTUATION_LIKE = u"()[]{}!?>\x1E#%&@\\^_|~\x82$+/*-.,`ilxI1";
 
-bool is_one_of(u16 code, std::u16string_view set) { return set.find(static_cast<char16_t>(code)) != set.npos; }
 bool is_digit(u16 code) { return code >= '0' && code <= '9'; }
 i32 uncertainty(const LETTER& letter) { return letter.confidence & 0x7F; }
 

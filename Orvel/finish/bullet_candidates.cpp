@@ -30,8 +30,6 @@ bool is_label(u16 code) {
 I2BOX box_of(const LETTER& letter) {
   return {letter.left, letter.top, letter.left + letter.width, letter.top + letter.height};
 }
-i32 right_of(const LETTER& letter) { return letter.left + letter.width; }
-bool ends_line(const LETTER& letter) { return letter.marks & MARK_LINE_END; }
 bool ends_word(const LETTER& letter) { return letter.marks & MARK_WORD_END; }
 
 class BULLET_SEARCH {

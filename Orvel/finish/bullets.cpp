@@ -22,7 +22,6 @@ namespace {
 constexpr u16 SPACE = ' ', BULLET = 0x2022, SMALL_SQUARE = 0x25AA, CHECK_MARK = 0x2713, MIDDLE_DOT = 0xB7,
               DEGREE = 0xB0;
 
-bool ends_line(const LETTER& letter) { return letter.marks & MARK_LINE_END; }
 bool is_bullet(const LETTER& letter) { return letter.status & STATUS_BULLET; }
 
 // --- Which are accepted ---

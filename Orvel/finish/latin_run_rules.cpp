@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "Core/ocrclass/characters/letter_shapes.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -24,7 +25,6 @@ struct LOOK_ALIKE {
 constexpr LOOK_ALIKE LOOK_ALIKES[] = {{u'B', u"\u65E5\u66F0"}, {u'F', u"\u5382"}, {u'I', u"\u4E00"},
                                       {u'T', u"\u4E01\u4E0B"}, {u'Y', u"\u4E2B"}, {u',', u"\uFF0C"}};
 
-bool is_one_of(u16 code, std::u16string_view set) { return set.find(static_cast<char16_t>(code)) != set.npos; }
 bool is_asian(u16 code) { return letter_class(code) == ASIAN; }
 bool is_latin_letter(u16 code) { return (code >= 63 && code <= 90) || (code >= 97 && code <= 122); }
 bool is_figure(u16 code) {

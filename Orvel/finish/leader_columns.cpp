@@ -11,21 +11,18 @@ namespace {
 constexpr i32 LEAST_RUN = 5;  // letters of a run that is a leader by itself
 constexpr i32 LEAST_COLUMN = 5;
 
-bool ends_line(const LETTER& letter) { return letter.marks & MARK_LINE_END; }
 bool is_dot(u16 code) { return code == '.' || code == ','; }
 bool is_dash(u16 code) { return code == '-' || code == '_' || code == 0xAD || code == 0x2013 || code == 0x2014; }
 bool is_bullet(u16 code) { return code == 0x2022 || code == 0x25AA; }
 bool is_digit(u16 code) { return code >= '0' && code <= '9'; }
-
-tagRECT box_of(const LETTER& letter) { return {letter.left, letter.top, right_of(letter), letter.top + letter.height}; }
 
 }  // namespace
 
 RUN_REPLACED replace_run_by_leader(CPage& page, i32 first, i32 last, u8 kind, tagRECT& box) {
   CLetterCont& container = page.GetLetters();
   const std::vector<LETTER>& letters = container.letters();
-  box = box_of(letters[first]);
-  for (i32 i = first; i <= last; ++i) box = united(box, box_of(letters[i]));
+  box = rect_of(letters[first]);
+  for (i32 i = first; i <= last; ++i) box = united(box, rect_of(letters[i]));
   box.left = letters[first].left, box.right = right_of(letters[last]);
   const bool begins_line = first == 0 || ends_line(letters[first - 1]);
   const bool is_at_end = last + 1 == container.Count() || ends_line(letters[last]);
@@ -89,7 +86,7 @@ class RunFolding {
     if (last - first + 1 < LEAST_RUN) {
       const bool leads_to_number = !is_last(last) && is_digit(at(last + 1).code);
       if (kind_ == LEADER_DASHED || last > first || leads_to_number) {
-        const tagRECT ends = united(box_of(at(first)), box_of(at(last)));
+        const tagRECT ends = united(rect_of(at(first)), rect_of(at(last)));
         candidates_.push_back({{at(first).left, ends.top, right_of(at(last)), ends.bottom}, first, last});
       }
       return next;

@@ -11,8 +11,6 @@ namespace {
 
 constexpr i32 NO_NEIGHBOUR = 9'999'999;  // pixels
 
-bool ends_line(const LETTER& letter) { return letter.marks & MARK_LINE_END; }
-
 // --- Rules ---
 
 class RuleLeaders {

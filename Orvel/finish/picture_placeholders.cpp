@@ -15,7 +15,6 @@ namespace {
 constexpr u16 SPACE = 32;
 
 bool is_space(const LETTER& letter) { return letter.code == SPACE; }
-i32 right_of(const LETTER& letter) { return letter.left + letter.width; }
 
 LETTER placeholder_like(const LETTER& letter, const tagRECT& box, u32 marks) {
   LETTER picture = letter;

@@ -22,10 +22,6 @@ struct TEXT_LINE_FIT {
 bool is_upright(const LETTER& letter) {
   return !(letter.marks & MARK_DIRECTION) && !(letter.attributes & LETTER_CONTINUATION);
 }
-tagRECT box_of(const LETTER& letter) {
-  return {letter.left, letter.top, letter.left + letter.width, letter.top + letter.height};
-}
-bool ends_line(const LETTER& letter) { return letter.marks & MARK_LINE_END; }
 
 class RULE_CONTEXT {
  public:
@@ -56,7 +52,7 @@ class RULE_CONTEXT {
         ++i;
         continue;
       }
-      TEXT_LINE_FIT fit{.box = box_of(first), .intercept = static_cast<f64>(first.baseline), .first_letter = i};
+      TEXT_LINE_FIT fit{.box = rect_of(first), .intercept = static_cast<f64>(first.baseline), .first_letter = i};
       LINLSQ line;
       const auto add_point = [&line](const LETTER& l) { line.add(l.left + l.width / 2, l.baseline); };
       add_point(first);
@@ -65,7 +61,7 @@ class RULE_CONTEXT {
         if (!is_upright(next) || (next.code == SPACE && next.width > WIDEST_SPACE)) break;
         if (next.code == SPACE) continue;
         if (!(next.attributes & LETTER_GROUP)) add_point(next);
-        fit.box = united(fit.box, box_of(next));
+        fit.box = united(fit.box, rect_of(next));
       }
       fit.end_letter = i;
       if (fit.end_letter - fit.first_letter >= LEAST_LETTERS) {
@@ -131,7 +127,7 @@ class RULE_CONTEXT {
   void mark_by_letters(PAGE_RULE& rule, const TEXT_LINE_FIT& fit) const {
     i32 i = fit.first_letter;
     const auto skip_to = [&](auto x_of) {
-      while (i < fit.end_letter && box_of(letter(i)).right < x_of(letter(i))) ++i;
+      while (i < fit.end_letter && rect_of(letter(i)).right < x_of(letter(i))) ++i;
       return i < fit.end_letter;
     };
     if (!skip_to([&rule](const LETTER&) { return rule.x1; })) return;

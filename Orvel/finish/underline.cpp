@@ -14,7 +14,6 @@ namespace zenk {
 namespace {
 
 bool is_underlined(const LETTER& letter) { return letter.attributes & LETTER_UNDERLINED; }
-bool ends_line(const LETTER& letter) { return letter.marks & MARK_LINE_END; }
 bool ends_word(const LETTER& letter) { return letter.marks & (MARK_LINE_END | MARK_WORD_END); }
 
 void set_underline(LETTER& letter, u8 size, u8 gap) {

@@ -13,10 +13,6 @@ constexpr int MOST_ZONES = 4096;
 constexpr RECERR ERR_ZONE_COUNT = 0x8004c414;  // none, or more than that
 constexpr u32 KEEPS_LAYOUT = 0x100;            // a zone flag
 
-tagRECT box_of(const LETTER& letter) {
-  return {letter.left, letter.top, letter.left + letter.width, letter.top + letter.height};
-}
-
 // What the letters of a zone leave of its rectangles.
 class FITTED_ZONE {
  public:
@@ -25,11 +21,11 @@ class FITTED_ZONE {
 
   void add(const LETTER& letter) {
     const i32 edge = zone_.zflags & ZONE_INVERSE ? 1 : 0;
-    tagRECT box = box_of(letter);
+    tagRECT box = rect_of(letter);
     box = {std::max(box.left - edge, 0), std::max(box.top - edge, 0), box.right + 1, box.bottom + 1};
     bool lies_in_one = !has_letters_;
     for (std::size_t i = 0; i < fitted_.size(); ++i) {
-      if (intersection(zone_.rects[i], box_of(letter)).is_empty()) continue;
+      if (intersection(zone_.rects[i], rect_of(letter)).is_empty()) continue;
       fitted_[i].left = std::min(fitted_[i].left, box.left);
       fitted_[i].right = std::max(fitted_[i].right, box.right);
       lies_in_one = true;
@@ -86,7 +82,7 @@ class FITTED_ZONE {
 std::vector<std::vector<tagRECT>> letters_by_zone(const std::vector<LETTER>& letters, int zones) {
   std::vector<std::vector<tagRECT>> boxes(static_cast<std::size_t>(zones));
   for (const LETTER& letter : letters)
-    if (letter.zone < boxes.size() && letter.code != ' ') boxes[letter.zone].push_back(box_of(letter));
+    if (letter.zone < boxes.size() && letter.code != ' ') boxes[letter.zone].push_back(rect_of(letter));
   return boxes;
 }
 

@@ -13,6 +13,10 @@ struct PixDeleter {
   void operator()(PIX* pix) const { pixDestroy(&pix); }
 };
 using PixPtr = std::unique_ptr<PIX, PixDeleter>;
+inline PixPtr checked(PIX* pix) {
+  if (!pix) throw std::bad_alloc();
+  return PixPtr(pix);
+}
 
 // A copy of the image's pixels (of an area): 1 and 8 bit as they are, 24 bit as 32-bit RGB, a palette as a colour map.
 // Null without pixels or memory.

@@ -16,11 +16,6 @@ namespace {
 constexpr i32 FURTHEST = 32, NEAREST = 6;  // pixels of a step; letters are like themselves over shorter ones
 constexpr i32 LONGEST_DOT = 16;            // pixels
 
-PixPtr checked(PIX* pix) {
-  if (!pix) throw std::bad_alloc();
-  return PixPtr(pix);
-}
-
 // --- Steps ---
 
 struct Trial {

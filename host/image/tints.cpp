@@ -165,11 +165,6 @@ PixPtr screened_cells(const DotCells& cells, i32 least) {
 
 // --- Areas ---
 
-PixPtr checked(PIX* pix) {
-  if (!pix) throw std::bad_alloc();
-  return PixPtr(pix);
-}
-
 bool is_set(PIX* map, i32 x, i32 y) {
   l_uint32 value = 0;
   return !pixGetPixel(map, x, y, &value) && value;

@@ -149,5 +149,10 @@ std::vector<tagRECT> word_rects(const CLetterCont& letters);
 
 // "LCS1", u32 letter count, the records, u32 length and the u16 data of the alternatives; little-endian. 0 on success.
 int OcrWriteLcs(const CLetterCont& letters, const char* path);
+inline i32 right_of(const LETTER& letter) { return letter.left + letter.width; }
+inline tagRECT rect_of(const LETTER& letter) {
+  return {letter.left, letter.top, right_of(letter), letter.top + letter.height};
+}
+inline bool ends_line(const LETTER& letter) { return letter.marks & MARK_LINE_END; }
 
 }  // namespace zenk

@@ -28,8 +28,6 @@ void fill(CImage& image, const tagRECT& area, u8 colour) {
   for (i32 y = area.top; y < area.bottom; ++y) std::fill(image.row(y) + area.left, image.row(y) + area.right, colour);
 }
 
-bool is_rectangle(const POLY_BASE& node) { return poly_test_flag2(node, POLY2_RECTANGULAR); }
-
 TEST(ColourOutlines, BoxesFramesAndWhatIsNone) {
   CImage image = indexed_page(400, 300);
   fill(image, {20, 20, 180, 120}, RED);  // a box with a letter that touches its edge

@@ -33,8 +33,6 @@ i32 letter_size(const POLY_REGN& region) {
   return text ? text->med_size : 0;
 }
 
-bool is_picture(const POLY_REGN& region) { return region.type == GRAPHIC_REGN || region.type == PICTURE_REGN; }
-
 // --- The box ---
 
 class ContentBox {

@@ -12,8 +12,6 @@ namespace zenk {
 
 namespace {
 
-bool is_picture(const POLY_REGN& region) { return region.type == GRAPHIC_REGN || region.type == PICTURE_REGN; }
-
 void become_noise(POLY_REGN& region) {
   region.type = NOISE_REGN;
   region_set_flags(region, POLY_REGN::VERTICAL_TEXT, false);

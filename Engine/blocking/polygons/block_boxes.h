@@ -10,6 +10,7 @@
 
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
+#include "Engine/blocking/records/region_blocking.h"
 #include "Engine/blocking/tidy/regions/boxup.h"
 #include "host/base/geometry.h"
 #include "host/base/types.h"
@@ -70,6 +71,5 @@ constexpr I2COORD centre_of(const I2BOX& box) {
 constexpr I2BOX common_box(const I2BOX& a, const I2BOX& b) {
   return {std::max(a.x0, b.x0), std::max(a.y0, b.y0), std::min(a.x1, b.x1), std::min(a.y1, b.y1)};
 }
-inline bool is_picture(const POLY_REGN& region) { return region.type == GRAPHIC_REGN || region.type == PICTURE_REGN; }
 
 }  // namespace zenk

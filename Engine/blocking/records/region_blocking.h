@@ -99,5 +99,6 @@ u32 alignment_of_lines(std::span<const BK_LINE* const> lines, const I2BOX& box);
 // Folds the numbers and the clumps set aside of a region into those of the region that takes it in.
 void bk_regn_merge_stats(BK_REGN& text, BK_REGN& merged);
 u32 merge_pitch_class(u32 a, u32 b);  // the stronger one
+inline bool is_picture(const POLY_REGN& region) { return region.type == GRAPHIC_REGN || region.type == PICTURE_REGN; }
 
 }  // namespace zenk

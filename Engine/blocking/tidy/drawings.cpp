@@ -16,7 +16,7 @@ namespace zenk {
 
 namespace {
 
-bool is_picture(const POLY_REGN& region) {
+bool is_free_picture(const POLY_REGN& region) {
   return (region.type == GRAPHIC_REGN || region.type == PICTURE_REGN) && region.block_state != STATE_YES &&
          region.parent && !region_test_flags(region, POLY_REGN::VERTICAL_TEXT);
 }
@@ -48,7 +48,7 @@ class DrawingFinder {
       around.insert(region->parent);
     }
     for (POLY_REGN* region : others) {
-      if (is_picture(*region)) {
+      if (is_free_picture(*region)) {
         pieces_.push_back({region->box, region->parent, region});
         around.insert(region->parent);
       } else if (region->type == TABLE_REGN || region->type == CONT_TABLE_REGN ||
@@ -57,7 +57,7 @@ class DrawingFinder {
       }
     }
     for (POLY_REGN* region : others)
-      if (is_picture(*region) && around.erase(region->parent)) add_loose_pieces(*region->parent);
+      if (is_free_picture(*region) && around.erase(region->parent)) add_loose_pieces(*region->parent);
     kept_.assign(static_cast<i32>(kept.size()), [&kept](i32 i) { return kept[i]; });
     places_.assign(static_cast<i32>(pieces_.size()), [this](i32 i) { return pieces_[i].box; });
   }
@@ -65,7 +65,7 @@ class DrawingFinder {
   DISSOLVED run() {
     std::vector<i32> pictures;
     for (i32 i = 0; i < static_cast<i32>(pieces_.size()); ++i)
-      if (const POLY_REGN* region = piece(i).region; region && is_picture(*region)) pictures.push_back(i);
+      if (const POLY_REGN* region = piece(i).region; region && is_free_picture(*region)) pictures.push_back(i);
     const auto size = [this](i32 i) { return -piece(i).box.width() * piece(i).box.height(); };
     std::ranges::stable_sort(pictures, {}, size);
     for (const i32 picture : pictures) {
@@ -110,7 +110,7 @@ class DrawingFinder {
 
   // A rule that only starts here leads elsewhere, and a picture that keeps some distance is another one.
   bool belongs_to(const PIECE& piece, const I2BOX& box, const I2BOX& reach) const {
-    if (piece.region && is_picture(*piece.region)) return I2BOX_touches(piece.box, box);
+    if (piece.region && is_free_picture(*piece.region)) return I2BOX_touches(piece.box, box);
     if (!piece.is_straight) return true;
     const I2BOX inside = common_part(piece.box, reach);
     return 2 * std::max(inside.width(), inside.height()) >= std::max(piece.box.width(), piece.box.height());

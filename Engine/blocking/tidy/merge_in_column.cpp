@@ -8,6 +8,7 @@
 #include "Core/ocrclass/records/zone_part.h"
 #include "Engine/blocking/records/region_blocking.h"
 #include "Engine/blocking/tidy/regions/region_merge.h"
+#include "Engine/blocking/tidy/regions/region_places.h"
 #include "Engine/pparse/records/decomp_flags.h"
 
 namespace zenk {
@@ -75,11 +76,6 @@ bool lines_continue(const POLY_REGN& a, const POLY_REGN& b, f64 skew) {
 namespace {
 
 constexpr std::size_t NONE = static_cast<std::size_t>(-1);
-
-I2BOX outset(I2BOX box, i32 dx, i32 dy) {
-  box.outset(dx, dy);
-  return box;
-}
 
 class ColumnGroups {
  public:

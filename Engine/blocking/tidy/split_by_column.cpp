@@ -13,16 +13,13 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/blocking/grid/make_lines.h"
 #include "Engine/blocking/tidy/columns/column_estimate.h"
+#include "Engine/blocking/tidy/regions/region_places.h"
 #include "host/base/statistics.h"
 
 namespace zenk {
 
 namespace {
 
-I2BOX outset(I2BOX box, i32 dx, i32 dy) {
-  box.outset(dx, dy);
-  return box;
-}
 I2BOX outset(const I2BOX& box, i32 n) { return outset(box, n, n); }
 
 // --- Numbers between two columns ---
@@ -114,10 +111,6 @@ bool same_text_size_beside(const REGION_LIST& texts, const POLY_REGN& region, co
 // --- By columns ---
 
 namespace {
-
-I2COORD middle_of(const I2BOX& box) {
-  return {static_cast<i16>((box.x0 + box.x1) / 2), static_cast<i16>((box.y0 + box.y1) / 2)};
-}
 
 // The columns, widened to the middle of the gap to their nearest neighbour; the highest one first.
 std::vector<I2BOX> widened_columns(const DLIST<POLY_BASE>& columns, const REGION_LIST& texts, i32 dpi) {

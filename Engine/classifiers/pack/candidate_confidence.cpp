@@ -30,7 +30,6 @@ i32 pcc_confidence(i32 score) {
   return 66760 - 1000 * score;
 }
 
-bool is_single(const CHOICE& choice, u16 code) { return choice.count == 1 && choice.codes[0] == code; }
 bool is_reject(const CHOICE& choice) { return is_single(choice, CODE_REJECT); }
 // What a classifier says of the letter, as the agreement counts it. NNRej: zlv sees more than a letter in it, and only
 // names what comes nearest.

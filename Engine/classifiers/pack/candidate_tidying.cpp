@@ -23,9 +23,6 @@ constexpr i32 POLISH = 16;
 constexpr u16 L_WITH_STROKE = 322;
 
 u16 single_code(const CHOICE& choice) { return choice.count == 1 ? choice.codes[0] : 0; }
-bool is_ours(const CHOICE& choice) {
-  return choice.is_combined() && (choice.source == CHOICE::RCOMB || choice.source == CHOICE::RCOMBA);
-}
 
 // --- Strokes ---
 

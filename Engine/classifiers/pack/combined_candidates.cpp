@@ -15,11 +15,6 @@ namespace zenk {
 
 namespace {
 
-bool is_single(const CHOICE& choice, u16 code) { return choice.count == 1 && choice.codes[0] == code; }
-bool is_ours(const CHOICE& choice) {
-  return choice.is_combined() && (choice.source == CHOICE::RCOMB || choice.source == CHOICE::RCOMBA);
-}
-
 // Drops the combined candidates that lead the list; those of other sources, such as known codes, stay.
 void remove_combined(LETTER_REC& letter) {
   for (SLIST_ITERATOR<CHOICE> at(letter.candidates); *at && at->is_combined();) {

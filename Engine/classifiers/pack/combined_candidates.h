@@ -59,6 +59,11 @@ void lp_rescore_word(const LangPack& pack, const WORD_ALT& word, int pass, const
 // The amm pass: combines them alone. Who reads the word next scores its letters (lp_word_letter_scores).
 void lp_rescore_letter(const LangPack& pack, const WORD_ALT& word, const POLY_REGN& region);
 
+inline bool is_single(const CHOICE& choice, u16 code) { return choice.count == 1 && choice.codes[0] == code; }
+inline bool is_ours(const CHOICE& choice) {
+  return choice.is_combined() && (choice.source == CHOICE::RCOMB || choice.source == CHOICE::RCOMBA);
+}
+
 // --- Looking through a list; null when there is none ---
 
 inline constexpr int ANY_SOURCE = CHOICE::UNKNOWN;

@@ -10,6 +10,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
+#include "Engine/classifiers/pack/combined_candidates.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -19,7 +20,6 @@ namespace {
 enum MODEL_SET : std::size_t { WIDTHS, ITALIC_WIDTHS, GAPS, ITALIC_GAPS };
 
 bool is_digit(const CHOICE& choice) { return ChrUIsDigit(choice_code(choice, 0)); }
-bool is_single(const CHOICE& choice, u16 code) { return choice.count == 1 && choice.codes[0] == code; }
 
 // Classes without a model have that of the first one. Null for a pack without models.
 const LP_CLASS_MODEL* model_of(const LangPack& pack, std::size_t set, const CHOICE& choice) {

@@ -4,6 +4,7 @@
 #include <cassert>
 #include <string_view>
 
+#include "Core/ocrclass/characters/letter_shapes.h"
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/chain_outline.h"
@@ -28,8 +29,6 @@ enum SIGN : u16 {
   LOW_QUOTES = 0x201E,
   BULLET = 0x2022,
 };
-
-bool is_one_of(u16 code, std::u16string_view codes) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
 
 }  // namespace
 

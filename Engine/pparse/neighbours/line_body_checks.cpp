@@ -6,6 +6,7 @@
 
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/engine_state.h"
+#include "Engine/pparse/neighbours/neighbour_views.h"
 #include "Engine/pparse/records/parse_views.h"
 #include "host/base/statistics.h"
 
@@ -49,11 +50,6 @@ struct MeanBody {
   void add(const CLUMP& clump) { sum += body_height(clump), ++count; }
   i16 quarter() const { return count > 1 ? clamp_i16(sum / (4 * count)) : i16{0}; }
 };
-
-void show(ParseView* view, const NHOOD_ENTRY& entry, ViewColour colour) {
-  if (!view) return;
-  for (const POLY_STEP* outline : entry.clump->outlines) view->outline(*outline, colour);
-}
 
 // --- The neighbours' vote ---
 

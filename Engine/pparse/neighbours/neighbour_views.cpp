@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "Core/ocrclass/records/chain_outline.h"
 #include "Engine/pparse/neighbours/line_bodies.h"
 #include "Engine/pparse/neighbours/line_body_checks.h"
 #include "Engine/pparse/neighbours/repeated_clumps.h"
@@ -110,6 +111,11 @@ void show_neighbourhood(ParseView& view, POLY_REGN& region, CLUMP& clump, i32 dp
   graph.clumps.clear();
   region.clumps.clear();
   for (CLUMP* c : order) region.clumps.append_at_end(c);
+}
+
+void show(ParseView* view, const NHOOD_ENTRY& entry, ViewColour colour) {
+  if (!view) return;
+  for (const POLY_STEP* outline : entry.clump->outlines) view->outline(*outline, colour);
 }
 
 }  // namespace zenk

@@ -3,10 +3,9 @@
 
 #include "Core/ocrclass/records/region.h"
 #include "Engine/pparse/neighbours/neighbour_grid.h"
+#include "Engine/pparse/records/parse_views.h"
 
 namespace zenk {
-
-class ParseView;
 
 // The ink of the clumps in each pixel row of the buckets, and where specks are.
 void nhood_show_profile(const NHOOD_GRAPH& graph, ParseView& view);
@@ -29,5 +28,7 @@ enum NHOOD_VIEW {
 // Files the region's clumps, makes their line bodies and shows one judgement. Afterwards the list is as before, but its
 // clumps have the fields and flags that were made anew.
 void show_neighbourhood(ParseView& view, POLY_REGN& region, CLUMP& clump, i32 dpi, NHOOD_VIEW what);
+// A clump in a colour; nothing without a view.
+void show(ParseView* view, const NHOOD_ENTRY& entry, ViewColour colour);
 
 }  // namespace zenk

@@ -9,6 +9,7 @@
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/engine_state.h"
+#include "Engine/pparse/neighbours/neighbour_views.h"
 #include "Engine/pparse/records/parse_views.h"
 #include "host/base/statistics.h"
 #include "thresholds/page_parse_thresholds.h"
@@ -28,11 +29,6 @@ i32 at_low_resolution(i32 pixels, const NHOOD_GRAPH& graph) {
 constexpr std::size_t SURE_RUN = 7;    // members that confirm a run
 constexpr f64 RUN_REACH = 15.0;        // how far they are sought, in clump sizes
 constexpr f64 OTHER_LANE_SHARE = 0.5;  // of the search across lines
-
-void show(ParseView* view, const NHOOD_ENTRY& entry, ViewColour colour) {
-  if (!view) return;
-  for (const POLY_STEP* outline : entry.clump->outlines) view->outline(*outline, colour);
-}
 
 struct Spread {
   i32 least = 2147483647, most = 0;

@@ -8,8 +8,6 @@ namespace zenk {
 
 namespace {
 
-constexpr std::size_t slot(i32 i) { return static_cast<std::size_t>(i); }
-
 // The ink of the next layer that goes on to a farther one; it may turn aside by a pixel from layer to layer.
 u64 ink_that_goes_on(const u64* layer, i32 out, i32 far) {
   u64 ink = layer[far * out];

@@ -90,5 +90,6 @@ class RULE_EDGES {
   std::vector<i32> counts_;   // of places, for each layer
   std::vector<SUM> sums_[2];  // of each word
 };
+constexpr std::size_t slot(i32 i) { return static_cast<std::size_t>(i); }
 
 }  // namespace zenk

@@ -17,8 +17,6 @@ namespace zenk {
 
 namespace {
 
-constexpr std::size_t slot(i32 i) { return static_cast<std::size_t>(i); }
-
 // Parts of an inch.
 constexpr i32 WIDE = 50;   // hardly a full stop or half of a serif is wider
 constexpr i32 COMMA = 35;  // no comma shows on both sides of a thicker rule

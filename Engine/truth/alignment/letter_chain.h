@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "Engine/truth/texts/diff_items.h"
+#include "Engine/truth/texts/gt_page.h"
 #include "host/base/types.h"
 
 namespace zenk {
@@ -54,5 +55,6 @@ inline LETTER_CHAIN chain_score_items(const DIFF_PAGE& gt_page, LETTER_RANGE gt_
                                       LETTER_RANGE engine_range) {
   return chain_score(CHAIN_LETTERS(gt_page, gt_range), engine_page, engine_range);
 }
+inline const GT_LETTER& letter_at(const DIFF_PAGE& page, i32 i) { return page.letters[i]; }
 
 }  // namespace zenk

@@ -12,7 +12,6 @@ namespace zenk {
 
 namespace {
 
-const GT_LETTER& letter_at(const DIFF_PAGE& page, i32 i) { return page.letters[i]; }
 GT_LETTER& letter_at(DIFF_PAGE& page, i32 i) { return page.letters[i]; }
 
 // To the ends of the words at both ends, inside the line.

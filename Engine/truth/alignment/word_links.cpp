@@ -11,8 +11,6 @@ namespace zenk {
 
 namespace {
 
-const GT_LETTER& letter_at(const DIFF_PAGE& page, i32 i) { return page.letters[i]; }
-
 // For each letter of a page its word, or for a separator the one behind it.
 std::vector<i32> words_of_letters(const DIFF_PAGE& page, const DIFF_ITEMS& words) {
   std::vector<i32> places(page.letters.size());

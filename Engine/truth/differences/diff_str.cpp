@@ -34,8 +34,6 @@ constexpr const char* NAMES[] = {
     "w_time"};
 static_assert(std::size(NAMES) == DIFF_STR::COUNTERS);
 
-const GT_LETTER& letter_at(const DIFF_PAGE& page, i32 i) { return page.letters[i]; }
-
 // The next letter of a word; one that was joined across lines has a line break inside.
 i32 skip_breaks(const DIFF_PAGE& page, i32 i, i32 end) {
   while (i < end && is_separator(letter_at(page, i).code)) ++i;

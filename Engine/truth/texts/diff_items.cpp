@@ -91,18 +91,18 @@ void append_item(const DIFF_PAGE& page, LETTER_RANGE range, i32 number, DIFF_ITE
   items.push_back(std::move(item));
 }
 
-bool ends_line(u16 code) { return code == LINE_BREAK || code == BLOCK_BREAK; }
+bool is_line_end(u16 code) { return code == LINE_BREAK || code == BLOCK_BREAK; }
 
 }  // namespace
 
 void page_line_items(const DIFF_PAGE& page, DIFF_ITEMS& lines) {
   for_each_run(
-      page, ends_line, [](u16 code) { return code == BLOCK_BREAK; },
+      page, is_line_end, [](u16 code) { return code == BLOCK_BREAK; },
       [&](LETTER_RANGE range, i32 block) { append_item(page, range, block, lines); });
 }
 
 void page_word_items(const DIFF_PAGE& page, DIFF_ITEMS& words) {
-  for_each_run(page, is_separator, ends_line,
+  for_each_run(page, is_separator, is_line_end,
                [&](LETTER_RANGE range, i32 line) { append_item(page, range, line, words); });
 }
 

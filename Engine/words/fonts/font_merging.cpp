@@ -18,8 +18,6 @@ namespace {
 
 constexpr f64 NEAR = 1.125, FAR = 1.165;  // ratios of means
 
-bool opposite(i32 a, i32 b) { return (a > 0 && b < 0) || (a < 0 && b > 0); }
-
 // Votes of opposite sign count only when most letters of a font, or all marked ones of the other, bear them out.
 bool serifs_conflict(const FONTSTAT& a, const FONTSTAT& b) {
   if (!opposite(a.serif_vote, b.serif_vote)) return false;

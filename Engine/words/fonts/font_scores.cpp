@@ -21,8 +21,6 @@ namespace {
 
 constexpr f64 STRICT = 1.0625, MEDIUM = 1.1875, WIDE = 1.21875;  // ratios within which measures are alike
 
-bool opposite(i32 a, i32 b) { return (a > 0 && b < 0) || (a < 0 && b > 0); }
-
 // The weight of a letter by how often the font has seen its class, and how surely it was read.
 i32 vote_weight(i32 samples, i32 confidence) {
   constexpr i32 FAIR = right_in(0.9), GOOD = right_in(0.95);

@@ -34,5 +34,6 @@ FONTSTAT* fontmgr_best_font_in_list(FONT_WORD& word, const FONT_LIST& fonts);
 // The same among fonts that agree in serifs and score above `threshold`. `italic_hint`: above or below 0, the fonts
 // that lean the other way do not count.
 FONTSTAT* fontmgr_best_font_in_table(FONT_WORD& word, i32 threshold, i32 italic_hint, const FONTSTAT_TABLE& table);
+constexpr bool opposite(i32 a, i32 b) { return (a > 0 && b < 0) || (a < 0 && b > 0); }
 
 }  // namespace zenk

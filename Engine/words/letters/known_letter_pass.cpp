@@ -45,7 +45,7 @@ u16 chosen_code(const CLUMP& clump) {
   const LETTER_REC* letter = clump.letters.front();
   return letter && letter->chosen ? choice_code(*letter->chosen, 0) : u16{0};
 }
-i32 right_of(const KNOWN& known) { return known.left + known.width; }
+i32 end_of(const KNOWN& known) { return known.left + known.width; }
 bool share_a_box(const KNOWN& a, const KNOWN& b) { return a.left == b.left && a.width == b.width; }
 
 void take_known(LETTER_REC& letter, const KNOWN& known) {
@@ -111,7 +111,7 @@ class KNOWN_LETTERS_OF_REGION {
     }
     before_ = clump.box;
     if (!match.first || known_letter_exception(clump, next, match)) return &clump;
-    before_->x1 = static_cast<i16>(std::max<i32>(before_->x1, right_of(*match.first)));
+    before_->x1 = static_cast<i16>(std::max<i32>(before_->x1, end_of(*match.first)));
     return take(clump, match);
   }
 
@@ -162,7 +162,7 @@ class KNOWN_LETTERS_OF_REGION {
     const bool is_alone = &last == &clump;
     if (match.second && share_a_box(*match.first, *match.second)) {
       CLUMP *first = &clump, *rest = nullptr;
-      if (last.box.x1 - right_of(*match.first) > NEAR)
+      if (last.box.x1 - end_of(*match.first) > NEAR)
         if (const std::optional<PIECE_PAIR> pieces = split_to_known_boxes(clump, *match.first, *match.first, false))
           first = pieces->left, rest = pieces->right;
       return &known_box_multi_code(*first, rest ? rest : region_.clumps.get_next(&last), match);
@@ -214,7 +214,7 @@ class KNOWN_LETTERS_OF_REGION {
 
   // `left` and `right` are the same one where only what lies behind it is to come off.
   std::optional<PIECE_PAIR> split_to_known_boxes(CLUMP& clump, const KNOWN& left, const KNOWN& right, bool forced) {
-    const i32 left_end = right_of(left), right_start = &left == &right ? left_end : right.left;
+    const i32 left_end = end_of(left), right_start = &left == &right ? left_end : right.left;
     const CLUMP* next = region_.clumps.get_next(&clump);
     if (!next || (is_letter(next) && clump.box.x1 - next->box.x0 > std::max(right_start - next->box.x0, 0)))
       return std::nullopt;

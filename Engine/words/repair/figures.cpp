@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "Core/ocrclass/characters/letter_shapes.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
@@ -15,8 +16,6 @@
 namespace zenk {
 
 namespace {
-
-bool is_one_of(u16 code, std::u16string_view codes) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
 
 // What each entry says, one character for each; empty when one says more, or nothing.
 std::u16string codes_of(const WORD_CHOICE& reading) {

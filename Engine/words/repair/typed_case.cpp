@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "Core/ocrclass/characters/letter_shapes.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
@@ -22,8 +23,6 @@ namespace {
 
 constexpr std::u16string_view SMALL = u"aemnru", TALL = u"bdhkABDEFGHKLNRT", DESCENDING = u"gqp";
 constexpr std::u16string_view ALIKE_ON_LINE = u"cmosuvwxz", ALIKE_BELOW = u"py";
-
-bool is_one_of(u16 code, std::u16string_view codes) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
 
 // Of the word's line; -1 when it was not typed.
 i32 pitch_of(const WORD_ALT& word) {

@@ -36,13 +36,6 @@ bool may_be_one(const LETTER_REC& left, const LETTER_REC& right) {
   return less <= SURE && (more <= CERTAIN || !exceeds(right.box.x0 - left.box.x1, APART));
 }
 
-LETTER_REC* letter_between(CLUMP& first, const CLUMP* end) {
-  for (LETTER_REC* letter : first.letters)
-    if (letter->end_clump == end) return letter;
-  return nullptr;
-}
-bool starts_in_space(const LETTER_REC& letter) { return clump_space_kind(*letter.first_clump) != 0; }
-
 // The letter's neighbours may go while it is joined, so they are taken down first.
 std::vector<LETTER_REC*> letters_at(const CLUMP* clump) {
   std::vector<LETTER_REC*> letters;

@@ -27,5 +27,12 @@ int join_pair_right(LETTER_REC& letter, LETTER_REC* neighbour, i32 stamp, const 
 
 int chop_weak_letters(const WORD_ALT& word, i32 stamp, const PIECE_READERS& readers);
 int join_weak_letters(const WORD_ALT& word, i32 stamp, const PIECE_READERS& readers);
+inline bool starts_in_space(const LETTER_REC& letter) { return clump_space_kind(*letter.first_clump) != 0; }
+// The letter of the clumps from `first` to before `end`; null when there is none.
+inline LETTER_REC* letter_between(const CLUMP& first, const CLUMP* end) {
+  for (LETTER_REC* letter : first.letters)
+    if (letter->end_clump == end) return letter;
+  return nullptr;
+}
 
 }  // namespace zenk

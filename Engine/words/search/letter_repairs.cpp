@@ -31,7 +31,6 @@ bool is_unread(u16 code) { return code >= CODE_JOIN && code <= CODE_REJECT; }
 u16 first_code(const CHOICE* choice) { return choice ? choice_code(*choice, 0) : u16{CODE_NULL}; }
 
 i32 width(const LETTER_REC& letter) { return letter.box.x1 - letter.box.x0; }
-bool starts_in_space(const LETTER_REC& letter) { return clump_space_kind(*letter.first_clump) != 0; }
 
 PIECE_READERS readers_of(const REPAIR_SCOPE& scope) {
   return {classifier_set(), language_pack(), scope.region, scope.word.first_word->word_value, scope.refused_joins};
@@ -217,12 +216,6 @@ class LETTERS_AT_WORK {
   int joins_ = 0, chops_ = 0;
   int late_chops_ = 0;  // of single clumps: the letters behind them are treated as if there were none
 };
-
-LETTER_REC* letter_between(const CLUMP& first, const CLUMP* end) {
-  for (LETTER_REC* letter : first.letters)
-    if (letter->end_clump == end) return letter;
-  return nullptr;
-}
 
 }  // namespace
 

@@ -343,7 +343,7 @@ void make_column_regions(const COLUMN_PAGE& page, POLY_LIST& columns, POLY_LIST&
 
 namespace {
 
-bool is_picture(const POLY_REGN& region) {
+bool is_open_picture(const POLY_REGN& region) {
   return (region.type == GRAPHIC_REGN || region.type == PICTURE_REGN) && region.block_state != STATE_YES &&
          region.parent;
 }
@@ -390,7 +390,7 @@ DISSOLVED join_pictures_along_rule(const REGION_LIST& texts, REGION_LIST& others
   for (std::size_t i = 0; i < others.size(); ++i)
     for (std::size_t k = i + 1; k < others.size();) {
       POLY_REGN &a = *others[i], &b = *others[k];
-      if (!is_picture(a) || !is_picture(b) || !may_be_one_picture(a, b, texts, dpi)) {
+      if (!is_open_picture(a) || !is_open_picture(b) || !may_be_one_picture(a, b, texts, dpi)) {
         ++k;
         continue;
       }

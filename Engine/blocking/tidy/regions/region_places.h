@@ -48,5 +48,9 @@ inline bool is_one_of(const std::vector<i32>& owners, i32 owner) {
 constexpr I2COORD middle_of(const I2BOX& box) {
   return {static_cast<i16>((box.x0 + box.x1) / 2), static_cast<i16>((box.y0 + box.y1) / 2)};
 }
+constexpr I2BOX outset(I2BOX box, i32 dx, i32 dy) {
+  box.outset(dx, dy);
+  return box;
+}
 
 }  // namespace zenk
