@@ -542,6 +542,35 @@ Page tints_page(f64 tone, f64 screen, u32 seed) {
   return page;
 }
 
+Page shaded_tables_page(f64 screen, u32 seed) {
+  constexpr f64 kLeft = 48, kInner = kWidth - 2 * kLeft, kHeight = 160, kRow = 16;
+  constexpr i32 kColumns = 6;
+  Writer writer(seed + 1900);
+  Page page;
+  f64 y = 48;
+  for (const f64 tone : {0.25, 0.33, 0.4, 0.5}) {
+    page.add(one_line(writer.headline(), {kLeft, y, kInner, 16}, sized(kSans, 10, true), Align::left, ZoneKind::text));
+    const Area area{kLeft, y + 20, kInner, kHeight};
+    const f64 cell = area.width / (kColumns + 1);  // the first one is twice as wide
+    page.add(Panel{.area = {area.x, area.y, area.width, kRow}, .tone = tone / 2, .screen = screen, .clearance = 0});
+    for (const i32 column : {2, 4, 6})
+      page.add(Panel{.area = {area.x + cell * column, area.y + kRow, cell, kHeight - kRow},
+                     .tone = tone,
+                     .screen = screen,
+                     .clearance = 0});
+    page.add(Table{.area = area,
+                   .shares = {2, 1, 1, 1, 1, 1},
+                   .rows = figures(writer, 10, kColumns),
+                   .font = sized(kSans, 9),
+                   .aligns = figure_aligns(kColumns),
+                   .stroke = {.width = 0.01},
+                   .grid = false,
+                   .screen = screen});
+    y += 190;
+  }
+  return page;
+}
+
 namespace {
 
 // Ink that stands out from white paper: one strong hue, as headings have it.
@@ -643,6 +672,7 @@ std::span<const SamplePage> sample_pages() {
       {"labels", [] { return labels_page(); }},
       {"halftone", [] { return halftone_page(); }},
       {"tints", [] { return tints_page(); }},
+      {"shaded-tables", [] { return shaded_tables_page(); }},
       {"colours", [] { return colours_page(); }},
   };
   return kPages;

@@ -36,6 +36,9 @@ Page halftone_page(i32 dots = 100000, u32 seed = 1);
 // Text on grey: a heading in a band, a framed story, a table with every second row tinted, a form's strips of labels;
 // beside them plain text and a photograph. So many halftone dots to the inch.
 Page tints_page(f64 tone = 0.2, f64 screen = 85, u32 seed = 1);
+// Tables without rules whose columns and heads stand on grey in turn: four of different tones, below a line of text
+// each.
+Page shaded_tables_page(f64 screen = 85, u32 seed = 1);
 // Coloured headings and words, boxes and tables with their fills, frames and rules in colour; no two pages have the
 // same colours.
 Page colours_page(u32 seed = 1);

@@ -298,12 +298,12 @@ Tone common_tone(const std::vector<f32>& greys) {
   return best;
 }
 
-// What an area is tinted with. The rows of a table may be of two tones by turns.
+// What an area is tinted with. The rows of a table may be of two tones by turns, and its head of another one.
 struct Tones {
   Tone first, second;
+  bool by_turns = false;
 
   bool holds(f32 grey) const { return first.holds(grey) || second.holds(grey); }
-  bool are_two() const { return second.windows > 0; }
 };
 
 // None for photographs, whose dots have all sizes, for greys on which no dark letter could be read, and for paper with
@@ -315,11 +315,12 @@ std::optional<Tones> find_tones(std::vector<f32> greys, bool is_negative) {
   const std::size_t count = greys.size();
   if (count == 0 || greys[count / 2] < PALEST) return {};
   Tones tones{common_tone(greys)};
-  if (tones.first.windows < count / 2) {
-    std::erase_if(greys, [&tones](f32 grey) { return tones.first.holds(grey); });
-    tones.second = common_tone(greys);
-    if (tones.first.windows + tones.second.windows < count * 3 / 4) return {};
-  }
+  tones.by_turns = tones.first.windows < count / 2;
+  std::erase_if(greys, [&tones](f32 grey) { return tones.first.holds(grey); });
+  const Tone other = common_tone(greys);
+  if (tones.by_turns && tones.first.windows + other.windows < count * 3 / 4) return {};
+  const bool is_head = other.from <= darkest && other.windows >= std::max(LEAST_WINDOWS, greys.size() * 3 / 4);
+  if (tones.by_turns || is_head) tones.second = other;
   if (std::max(tones.first.from, tones.second.from) > darkest) return {};
   return tones;
 }
@@ -438,7 +439,7 @@ Tint find_tint(const Scan& scan, const std::vector<f32>& greys, const std::vecto
   for_each_window([&](i32 x, i32 y, bool is_tinted) {
     if (is_set(tint.cells.get(), x + WINDOW / 2, y + WINDOW / 2)) ++(is_tinted ? even : uneven);
   });
-  if (even < LEAST_WINDOWS || even < (tones->are_two() ? 5 : 20) * uneven) return {};
+  if (even < LEAST_WINDOWS || even < (tones->by_turns ? 5 : 20) * uneven) return {};
   return tint;
 }
 

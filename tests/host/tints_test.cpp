@@ -53,6 +53,13 @@ TEST(TintsTest, LettersComeOutWhole) {
   }
 }
 
+TEST(TintsTest, HeadsOfTablesMayBePaler) {
+  const Drawing truth = drawn::draw(drawn::shaded_tables_page());
+  CImage cleaned = truth.bw;
+  ASSERT_EQ(RemoveTints(cleaned), ERR_OK);
+  EXPECT_GT(whole_letters(truth, cleaned), 0.9);
+}
+
 // A dark tint becomes a black ground for its light letters.
 TEST(TintsTest, LightLettersComeOutWhole) {
   const auto heading = [](f64 tone) {

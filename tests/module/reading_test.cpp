@@ -95,6 +95,15 @@ TEST_F(Reading, PlainPrintIsRead) {
   }
 }
 
+// Columns of dots behind the figures, and a paler head, in a black and white scan. In the darkest ones dots and thin
+// figures can hardly be told apart.
+TEST_F(Reading, ShadedTablesAreReadRowByRow) {
+  const drawn::Drawing drawing = drawn::draw(drawn::shaded_tables_page());
+  std::unique_ptr<CPage> loaded;
+  ASSERT_EQ(LoadPage(drawing.bw, {.languages = {LANG_ENGLISH}}, loaded), ERR_OK);
+  EXPECT_GE(share_read(words_of(drawing), read(*loaded)), 0.98);
+}
+
 // Letters that both alphabets print the same get that of their word, lines of capitals are read as such, and the bars
 // over letters stay with them.
 TEST_F(Reading, OtherAlphabets) {
