@@ -2,12 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <string>
 #include <vector>
 
 #include "Core/ocrclass/records/word_lattice.h"
 #include "host/base/strings.h"
 #include "host/text/dictionary.h"
+#include "tests/temporary_folder.h"
 #include "tests/words/lattice.h"
 
 using namespace zenk;
@@ -21,8 +25,7 @@ struct PRINT {
   char16_t other = 0;
   bool is_clean = false;
 };
-std::string mended(std::u16string_view text, const PRINT& print = {}) {
-  constexpr i32 language = LANG_ENGLISH;
+std::string mended(std::u16string_view text, const PRINT& print = {}, i32 language = LANG_ENGLISH) {
   DICT_MGR dictionaries;
   dictionaries.set_langs(&language, 1);
   dictionaries.init_all();
@@ -63,4 +66,21 @@ TEST(WornLetters, AreReadAsTheWordHasThem) {
   // Rare words in clean print.
   EXPECT_EQ(mended(u"doorns", {.is_clean = true}), "doorns");
   EXPECT_EQ(mended(u"salvors", {.is_clean = true}), "salvors");
+}
+
+// Print makes an "ı" and a "ť" look like other letters, and both halves of an "æ" are letters, too.
+TEST(WornLetters, OfOtherLanguagesLookLikeTwo) {
+  const TEMPORARY_FOLDER folder;
+  std::filesystem::create_directory(folder.path() / "words");
+  std::ofstream(folder.path() / "words/tr.txt") << "ayrılık\nhakların\ntan\n";
+  std::ofstream(folder.path() / "words/da.txt") << "værdighed\naer\n";
+  std::ofstream(folder.path() / "words/sk.txt") << "byť\n";
+  setenv("ZENK_DATA", folder.path().c_str(), 1);
+  EXPECT_EQ(mended(u"ayrıhk", {}, LANG_TURKISH), "ayrılık");
+  EXPECT_EQ(mended(u"haklann,", {}, LANG_TURKISH), "hakların,");
+  EXPECT_EQ(mended(u"tan", {}, LANG_TURKISH), "tan");
+  EXPECT_EQ(mended(u"vaerdighed", {}, LANG_DANISH), "værdighed");
+  EXPECT_EQ(mended(u"aer", {}, LANG_DANISH), "aer");
+  EXPECT_EQ(mended(u"byt'", {}, LANG_SLOVAK), "byť");
+  unsetenv("ZENK_DATA");
 }

@@ -74,6 +74,13 @@ std::vector<std::u16string_view> fields(std::u16string_view line) {
   return parts;
 }
 
+// Which endings count.
+struct SCOPE {
+  int in_a_row = 2;
+  std::size_t longest = 99;  // letters
+  bool with_prefixes = true;
+};
+
 class SPELLING {
  public:
   bool read(const std::string& path) {
@@ -88,10 +95,10 @@ class SPELLING {
   }
 
   // False when there are too many, with some of them added.
-  bool add_forms(int most_endings, std::string& lines) {
+  bool add_forms(const SCOPE& scope, std::string& lines) {
     constexpr std::size_t MOST = 150'000'000;  // bytes
     const std::size_t start = lines.size();
-    most_endings_ = most_endings;
+    scope_ = scope;
     std::u16string_view rest = words_;
     for (bool is_first = true; !rest.empty(); is_first = false) {
       std::u16string_view line = take_line(rest);
@@ -221,15 +228,15 @@ class SPELLING {
       const auto found = affixes_.find(flag);
       if (found == affixes_.end() || (endings && !found->second.at_end)) continue;
       const AFFIXES& all = found->second;
-      if (all.at_end && endings == most_endings_) continue;
+      if (all.at_end && endings == scope_.in_a_row) continue;
       for (const AFFIX& affix : all.affixes) {
         const bool fits = affix.condition.fits(word, all.at_end) && affix.strip.size() <= word.size() &&
                           (all.at_end ? word.ends_with(affix.strip) : word.starts_with(affix.strip));
-        if (!fits) continue;
+        if (!fits || (all.at_end && affix.add.size() > scope_.longest)) continue;
         if (all.at_end) {
           const std::u16string form = word.substr(0, word.size() - affix.strip.size()) + affix.add;
           add(form, affix.flags, endings + 1, lines);
-          if (all.crosses && endings == 0) add_prefixes(form, flags, lines);
+          if (all.crosses && endings == 0 && scope_.with_prefixes) add_prefixes(form, flags, lines);
         } else {
           const std::u16string form = affix.add + word.substr(affix.strip.size());
           if (!has(affix.flags, circumfix_)) lines.append(utf8(form)) += '\n';
@@ -255,7 +262,7 @@ class SPELLING {
   Flag no_word_ = 0, in_compounds_ = 0, forbidden_ = 0, circumfix_ = 0;
   std::unordered_map<Flag, AFFIXES> affixes_;
   std::u16string words_;
-  int most_endings_ = 2;  // in a row
+  SCOPE scope_;
 };
 
 }  // namespace
@@ -263,8 +270,13 @@ class SPELLING {
 bool add_spelling_forms(const std::string& path, std::string& lines) {
   SPELLING spelling;
   if (!spelling.read(path)) return false;
+  // The rarest forms are those with the most and the longest parts, as a rule.
+  constexpr SCOPE SCOPES[] = {{2, 99, true}, {1, 99, true}, {1, 99, false}, {1, 6, false}, {1, 4, false}};
   const std::size_t start = lines.size();
-  for (int endings = 2; !spelling.add_forms(endings, lines) && endings > 1; --endings) lines.resize(start);
+  for (const SCOPE& scope : SCOPES) {
+    lines.resize(start);
+    if (spelling.add_forms(scope, lines)) break;
+  }
   return true;
 }
 

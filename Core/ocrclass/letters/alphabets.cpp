@@ -31,12 +31,24 @@ void choice_set_alphabet(CHOICE& choice, ALPHABET alphabet) {
   for (u16& code : std::span(choice.codes).first(choice.count)) code = code_in_alphabet(code, alphabet);
 }
 
-i32 alphabet_sign(u16 code) {
-  // Strokes are what is left of any letter that was cut.
-  constexpr std::u16string_view STROKES = u"Iijlrtfv";
-  if (!ChrUIsAlpha(code) || STROKES.find(code) != STROKES.npos) return 0;
+u16 code_of_italic_twin(u16 code, ALPHABET alphabet) {
+  constexpr std::u16string_view CYRILLIC = u"ипт", LATIN = u"unm";
+  const bool to_latin = alphabet == ALPHABET::LATIN;
+  if (!to_latin && !(language_group_mask() & LANG_GROUP_CYRILLIC)) return code;
+  const std::size_t at = (to_latin ? CYRILLIC : LATIN).find(code);
+  return at == CYRILLIC.npos ? code : (to_latin ? LATIN : CYRILLIC)[at];
+}
+
+i32 alphabet_sign_of_any(u16 code) {
+  if (!ChrUIsAlpha(code)) return 0;
   if (code >= FIRST_GREEK) return code_in_alphabet(code, ALPHABET::LATIN) == code;
   return code_in_alphabet(code, ALPHABET::OF_PAGE) == code ? -1 : 0;
+}
+
+i32 alphabet_sign(u16 code) {
+  // Strokes are what is left of any letter that was cut. Italic "и", "п" and "т" are printed as "u", "n" and "m".
+  constexpr std::u16string_view TELL_LITTLE = u"Iijlrtfvипт";
+  return TELL_LITTLE.find(code) == TELL_LITTLE.npos ? alphabet_sign_of_any(code) : 0;
 }
 
 }  // namespace zenk

@@ -60,7 +60,7 @@ bool is_macron_above(const I2BOX& box, const CLUMP& letter) {
   const I2BOX& body = letter.box;
   const i32 gap = body.y0 - box.y1, x_height = letter.baseline - letter.x_line;
   return gap >= 0 && gap < NEAR * x_height && box.height() < box.width() && box.width() <= WIDEST * x_height &&
-         5 * body.h_overlap(box) >= 4 * std::min(box.width(), body.width()) &&
+         2 * body.h_overlap(box) >= std::min(box.width(), body.width()) &&  // in italics it stands to the right
          std::ranges::any_of(engine_state().lang_list, has_macrons);
 }
 

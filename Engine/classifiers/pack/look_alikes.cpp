@@ -19,7 +19,7 @@ namespace {
 constexpr i32 DOUBTFUL = right_in(0.5);  // the letter may be either
 constexpr i32 BETTER_THAN_l = -200000;    // a capital stroke, between capitals
 
-constexpr std::u16string_view ROUND = u"0Oo", STROKES = u"1Il";
+constexpr std::u16string_view ROUND = u"0OoОоΟο", STROKES = u"1IlІΙ";  // each begins with its digit
 
 bool is_one_of(std::u16string_view codes, u16 code) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
 

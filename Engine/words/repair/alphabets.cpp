@@ -16,9 +16,26 @@ namespace zenk {
 
 namespace {
 
+// Letters that tell little decide where no other does: "cat" is Latin for its "t".
 i32 sign_of(const WORD_CHOICE& reading) {
-  return std::accumulate(reading.text.begin(), reading.text.end(), 0,
-                         [](i32 sum, u16 code) { return sum + alphabet_sign(code); });
+  const auto sum_of = [&reading](auto sign) {
+    return std::accumulate(reading.text.begin(), reading.text.end(), 0,
+                           [sign](i32 sum, u16 code) { return sum + sign(code); });
+  };
+  const i32 sure = sum_of(alphabet_sign);
+  return sure || reading.text.size() < 2 ? sure : sum_of(alphabet_sign_of_any);
+}
+
+// "XIX век", but "Х. Иванов".
+bool is_roman_number(const WORD_CHOICE& reading) {
+  constexpr std::u16string_view LOOK_OF_ROMAN = u"IVXІХΙΧ", LOOK_OF_X = u"XХΧ";
+  std::size_t letters = 0, ten = 0;
+  for (const u16 code : reading.text) {
+    if (!ChrUIsAlpha(code)) continue;
+    if (LOOK_OF_ROMAN.find(code) == LOOK_OF_ROMAN.npos) return false;
+    ++letters, ten += LOOK_OF_X.find(code) != LOOK_OF_X.npos;
+  }
+  return ten > 0 && (letters > 1 || !reading.text.ends_with(u'.'));
 }
 
 // What the words around say, near ones first; 0 when all could be of either.
@@ -33,12 +50,18 @@ i32 sign_of_neighbours(const std::vector<i32>& signs, std::size_t at) {
   return sign;
 }
 
+// The text may be older than its letters' candidates, which later trials have changed.
 void set_alphabet(WORD_CHOICE& reading, ALPHABET alphabet) {
-  const auto is_other = [alphabet](u16 code) { return code_in_alphabet(code, alphabet) != code; };
-  if (std::ranges::none_of(reading.text, is_other)) return;
   for (const WORD_ENTRY& entry : reading.entries)
     if (entry.choice) choice_set_alphabet(*entry.choice, alphabet);
   word_choice_resize(reading, std::vector<WORD_ENTRY>(reading.entries));
+}
+
+void set_italic_twins(WORD_CHOICE& reading, ALPHABET alphabet) {
+  for (std::size_t i = 0; i < reading.entries.size(); ++i)
+    if (const u16 code = code_of(reading.entries[i]))
+      if (const u16 twin = code_of_italic_twin(code, alphabet); twin != code)
+        read_letter_as(reading, i, twin, CHOICE::LETTER_CASE);
 }
 
 }  // namespace
@@ -53,7 +76,10 @@ void settle_alphabets(std::span<POLY_REGN* const> regions) {
   });
   for (std::size_t i = 0; i < readings.size(); ++i) {
     const i32 sign = signs[i] ? signs[i] : sign_of_neighbours(signs, i);
-    set_alphabet(*readings[i], sign < 0 ? ALPHABET::LATIN : ALPHABET::OF_PAGE);
+    const bool is_latin = sign < 0 || is_roman_number(*readings[i]);
+    const ALPHABET alphabet = is_latin ? ALPHABET::LATIN : ALPHABET::OF_PAGE;
+    set_alphabet(*readings[i], alphabet);
+    if (signs[i]) set_italic_twins(*readings[i], alphabet);
   }
 }
 

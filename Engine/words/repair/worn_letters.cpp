@@ -150,6 +150,39 @@ void join_letters(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
   }
 }
 
+// Letters of some languages that print makes look like others, as an "ı" that touches the letter before it, or like
+// two: both halves of an "æ" are letters, too, and a "ť" has an apostrophe.
+struct OWN_LETTER {
+  char16_t letter;
+  std::u16string_view read, meant;
+};
+constexpr OWN_LETTER OWN_LETTERS[] = {
+    {u'ı', u"h", u"lı"}, {u'ı', u"n", u"rı"}, {u'ı', u"m", u"ın"}, {u'ı', u"m", u"nı"}, {u'æ', u"ae", u"æ"},
+    {u'æ', u"AE", u"Æ"}, {u'ť', u"t'", u"ť"}, {u'ľ', u"l'", u"ľ"}, {u'ľ', u"I'", u"ľ"}, {u'ď', u"d'", u"ď"},
+};
+
+bool spell_in_own_letters(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
+  const std::vector<WORD_ENTRY> entries = reading.entries;
+  std::u16string text;
+  for (const WORD_ENTRY& entry : entries) {
+    if (!code_of(entry)) return false;
+    text += static_cast<char16_t>(code_of(entry));
+  }
+  std::ranges::replace(text, u'’', u'\'');
+  for (const auto& [letter, read, meant] : OWN_LETTERS) {
+    if (!ChrIsLetterOfLanguage(language, letter)) continue;
+    for (std::size_t at = text.find(read); at != text.npos; at = text.find(read, at + 1)) {
+      std::u16string word = text;
+      word.replace(at, read.size(), meant);
+      if (!dictionary.has_word(std::u16string(letters_of(word)))) continue;
+      read_letter_as(reading, at, meant, CHOICE::WORN_LETTERS);
+      if (read.size() > 1) read_letter_as(reading, at + 1, CODE_NULL, CHOICE::WORN_LETTERS);
+      return true;
+    }
+  }
+  return false;
+}
+
 // "imMer": the wide letters are taken for capitals most. Others inside a word may be meant, as in names.
 bool lower_inner_capitals(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
   const auto is_wide = [](u16 code) { return code == 'M' || code == 'W'; };
@@ -170,6 +203,7 @@ bool lower_inner_capitals(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
 
 void mend(WORD_CHOICE& reading, i32 language, bool is_clean, PFSM_FACTORY& dictionary) {
   const std::u16string_view word = letters_of(reading.text);
+  if (!dictionary.has_word(std::u16string(word)) && spell_in_own_letters(reading, language, dictionary)) return;
   if (word.size() < LEAST_LETTERS) return;
   if (lower_inner_capitals(reading, dictionary) || is_clean || dictionary.has_word(std::u16string(word))) return;
   if (may_be_misspelt(word) && exchange_letter(reading, language, dictionary)) return;
