@@ -12,27 +12,16 @@
 #include "host/decomposition/decomposition.h"
 #include "host/page/pdf_info.h"
 #include "host/page/recognition.h"
+#include "host/pdf/parted_lines.h"
 
 namespace zenk {
 namespace {
 
 constexpr u16 SPACE = 32;
-constexpr f32 CAPITAL = 0.7f;  // how high capitals are, of the type's size
-
-// The word as its line runs: `from` and `to` along it, `base` across it, growing towards the next line.
-struct WORD {
-  std::size_t first = 0, end = 0;  // of the file's letters
-  tagRECT box;
-  int quarter = 0;  // its line runs to the right, up, to the left, down
-  f32 from = 0, to = 0, base = 0, size = 0;
-  bool behind_space = false;
-  f32 top() const { return base - CAPITAL * size; }
-  f32 middle() const { return base - CAPITAL / 2 * size; }
-};
 
 struct LINE {
   f32 top = 0, base = 0;
-  std::vector<const WORD*> words;
+  std::vector<const PDF_WORD*> words;
 };
 
 std::pair<f32, f32> along_and_across(f32 x, f32 y, int quarter) {
@@ -149,8 +138,8 @@ bool goes_on(const PDF_LETTER& last, const PDF_LETTER& next) {
   return along > -BACK * size && along < GAP * size && std::abs(across) < RAISED * size;
 }
 
-std::vector<WORD> find_words(std::span<const PDF_LETTER> letters) {
-  std::vector<WORD> words;
+std::vector<PDF_WORD> find_words(std::span<const PDF_LETTER> letters) {
+  std::vector<PDF_WORD> words;
   for (std::size_t i = 0; i < letters.size(); ++i) {
     const PDF_LETTER& letter = letters[i];
     const int quarter = letter.quarter();
@@ -160,7 +149,7 @@ std::vector<WORD> find_words(std::span<const PDF_LETTER> letters) {
       words.push_back({i, i + 1, letter.box, quarter, from, to, base, letter.size, letter.behind_space});
       continue;
     }
-    WORD& word = words.back();
+    PDF_WORD& word = words.back();
     word.end = i + 1;
     word.box = united(word.box, letter.box);
     word.from = std::min(word.from, from), word.to = std::max(word.to, to);
@@ -172,12 +161,12 @@ std::vector<WORD> find_words(std::span<const PDF_LETTER> letters) {
 // --- Lines ---
 
 // Words beside each other make a line; raised and lowered ones belong to the words that they stand at.
-std::vector<LINE> find_lines(std::vector<const WORD*> words) {
+std::vector<LINE> find_lines(std::vector<const PDF_WORD*> words) {
   constexpr std::size_t LINES_BACK = 4;
   constexpr f32 LARGER = 2;  // an initial stands beside several lines
-  std::ranges::stable_sort(words, {}, &WORD::middle);
+  std::ranges::stable_sort(words, {}, &PDF_WORD::middle);
   std::vector<LINE> lines;
-  for (const WORD* word : words) {
+  for (const PDF_WORD* word : words) {
     LINE* best = nullptr;
     f32 most = 0.5f;
     for (std::size_t i = lines.size(); i > 0 && i + LINES_BACK > lines.size(); --i) {
@@ -193,7 +182,7 @@ std::vector<LINE> find_lines(std::vector<const WORD*> words) {
     best->words.push_back(word);
   }
   std::ranges::stable_sort(lines, {}, &LINE::base);
-  for (LINE& line : lines) std::ranges::stable_sort(line.words, {}, &WORD::from);
+  for (LINE& line : lines) std::ranges::stable_sort(line.words, {}, &PDF_WORD::from);
   return lines;
 }
 
@@ -216,7 +205,7 @@ class ZONE_MAP {
     }
   }
 
-  u16 find(const WORD& word) const {
+  u16 find(const PDF_WORD& word) const {
     const i32 left = word.box.left, right = word.box.right - 1, y = (word.box.top + word.box.bottom) / 2;
     const i32 top = word.box.top, bottom = word.box.bottom - 1, x = (left + right) / 2;
     const i32 near = static_cast<i32>(word.size / 3);
@@ -244,12 +233,12 @@ class ZONE_MAP {
 };
 
 // Lines below each other make a block. Words of one line that stand far apart begin blocks of their own.
-std::vector<std::vector<const WORD*>> find_blocks(const std::vector<const WORD*>& words) {
+std::vector<std::vector<const PDF_WORD*>> find_blocks(const std::vector<const PDF_WORD*>& words) {
   constexpr f32 WIDE_GAP = 2, LINE_GAP = 1.2f, OTHER_SIZE = 1.4f;  // of the size
   constexpr std::size_t BLOCKS_BACK = 16;
   struct BLOCK {
     f32 left, right, base, size;
-    std::vector<const WORD*> words;
+    std::vector<const PDF_WORD*> words;
   };
   std::vector<BLOCK> blocks;
   for (const LINE& line : find_lines(words)) {
@@ -275,7 +264,7 @@ std::vector<std::vector<const WORD*>> find_blocks(const std::vector<const WORD*>
       above->words.insert(above->words.end(), piece.words.begin(), piece.words.end());
     }
   }
-  std::vector<std::vector<const WORD*>> result;
+  std::vector<std::vector<const PDF_WORD*>> result;
   for (BLOCK& block : blocks) result.push_back(std::move(block.words));
   return result;
 }
@@ -304,8 +293,8 @@ class WRITER {
 
   void write(std::span<const LINE> lines, u16 zone) {
     for (const LINE& line : lines) {
-      const WORD* last = nullptr;
-      for (const WORD* word : line.words) {
+      const PDF_WORD* last = nullptr;
+      for (const PDF_WORD* word : line.words) {
         constexpr f32 GAP = 0.1f;  // pieces of one word, which the file sets at different times
         const bool is_apart = last && (word->behind_space || word->from - last->to > GAP * word->size);
         if (is_apart) {
@@ -325,7 +314,7 @@ class WRITER {
     LETTER letter;
     letter.left = limited(from.box.left), letter.top = limited(from.box.top);
     letter.width = limited(from.box.right - from.box.left), letter.height = limited(from.box.bottom - from.box.top);
-    letter.size = static_cast<i16>(std::clamp<f32>(CAPITAL * from.size, 0, 0x7FFF));
+    letter.size = static_cast<i16>(std::clamp<f32>(PDF_WORD::CAPITAL * from.size, 0, 0x7FFF));
     letter.baseline =
         static_cast<i16>(std::clamp<f32>(from.quarter() == PDF_LETTER::TO_THE_RIGHT ? line.base : from.y, 0, 0x7FFF));
     letter.zone = zone;
@@ -352,20 +341,22 @@ class WRITER {
 
 void put_pdf_text(CPage& page) {
   const std::vector<PDF_LETTER> letters = with_accents(each_once(letters_of(page)));
-  const std::vector<WORD> words = find_words(letters);
+  const std::vector<PDF_WORD> words = find_words(letters);
 
-  std::vector<std::vector<const WORD*>> words_of_zone(page.OCRZoneCount());
-  std::vector<const WORD*> others[4];
+  std::vector<u16> zones;
   const ZONE_MAP map(page);
-  for (const WORD& word : words) {
-    const u16 zone = map.find(word);
-    (zone == NO_ZONE ? others[word.quarter] : words_of_zone[zone]).push_back(&word);
-  }
-  for (const std::vector<const WORD*>& rest : others)
-    for (std::vector<const WORD*>& block : find_blocks(rest)) {
+  for (const PDF_WORD& word : words) zones.push_back(map.find(word));
+  join_parted_lines(words, letters, zones, page);
+
+  std::vector<std::vector<const PDF_WORD*>> words_of_zone(page.OCRZoneCount());
+  std::vector<const PDF_WORD*> others[4];
+  for (std::size_t i = 0; i < words.size(); ++i)
+    (zones[i] == NO_ZONE ? others[words[i].quarter] : words_of_zone[zones[i]]).push_back(&words[i]);
+  for (const std::vector<const PDF_WORD*>& rest : others)
+    for (std::vector<const PDF_WORD*>& block : find_blocks(rest)) {
       CZone zone;
       zone.rect = block[0]->box;
-      for (const WORD* word : block) zone.rect = united(zone.rect, word->box);
+      for (const PDF_WORD* word : block) zone.rect = united(zone.rect, word->box);
       const tagSIZE size = page.GetImgSize(IMAGE_OCR);
       zone.rect = {std::max(zone.rect.left, 0), std::max(zone.rect.top, 0),
                    std::min(std::max(zone.rect.right, zone.rect.left + 1), size.cx),
@@ -379,9 +370,9 @@ void put_pdf_text(CPage& page) {
   WRITER writer(page, letters);
   for (std::size_t zone = 0; zone < words_of_zone.size(); ++zone)
     for (int quarter = 0; quarter < 4; ++quarter) {
-      std::vector<const WORD*> same_way;
+      std::vector<const PDF_WORD*> same_way;
       std::ranges::copy_if(words_of_zone[zone], std::back_inserter(same_way),
-                           [quarter](const WORD* word) { return word->quarter == quarter; });
+                           [quarter](const PDF_WORD* word) { return word->quarter == quarter; });
       writer.write(find_lines(std::move(same_way)), static_cast<u16>(zone));
     }
   SetMakeUpEOFFlags(page);

@@ -78,6 +78,32 @@ TEST_F(PdfFileTest, TextOutsideTheZonesIsNotLost) {
   EXPECT_EQ(text(drawing, {0, 0, 1250, 250}), "inside\n\nleft over\n\n");
 }
 
+TEST_F(PdfFileTest, LinesThatTheFileSetsInOneGoStayWhole) {
+  const struct {
+    const char *what, *drawing, *text;
+  } cases[] = {
+      {"entries and their numbers",
+       "BT /F 10 Tf 20 170 Td (A river) Tj ( . . . . .) Tj 200 0 Td (7) Tj -200 -20 Td (A bridge) Tj 200 0 Td (12) Tj "
+       "ET",
+       "A river . . . . . 7\nA bridge 12\n\n"},
+      {"columns",
+       "BT /F 10 Tf 20 170 Td (A river) Tj 0 -20 Td (A bridge) Tj 200 20 Td (A mill) Tj 0 -20 Td (A boat) Tj ET",
+       "A river\nA bridge\n\nA mill\nA boat\n\n"},
+  };
+  for (const auto& c : cases) {
+    PDF_FILE file(write(pdf_of({c.drawing})));
+    std::unique_ptr<CPage> page;
+    ASSERT_EQ(file.load_page(0, {}, page), ERR_OK);
+    for (const tagRECT rect : {tagRECT{60, 80, 300, 250}, {900, 80, 1100, 250}}) {
+      CZone zone;
+      zone.SetRects({&rect, 1});
+      page->InsertOCRZone(page->OCRZoneCount(), zone);
+    }
+    put_pdf_text(*page);
+    EXPECT_EQ(page->GetLetters().Text(), c.text) << c.what;
+  }
+}
+
 TEST_F(PdfFileTest, ThePageKeepsWhatTheFileSays) {
   PDF_FILE file(
       write(pdf_of({"BT /F 12 Tf 20 100 Td (ab) Tj ET BT /F 12 Tf 0 1 -1 0 280 20 Tm (c) Tj ET "

@@ -1,0 +1,127 @@
+#include "host/pdf/parted_lines.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numeric>
+#include <utility>
+
+#include "host/base/merging_sets.h"
+
+namespace zenk {
+namespace {
+
+// What a zone has of the file's lines: words that follow each other there without a change of line or zone are a piece.
+struct PIECES {
+  i32 count = 0;
+  std::size_t letters = 0;
+  f32 mean_letters() const { return static_cast<f32>(letters) / static_cast<f32>(std::max(count, 1)); }
+};
+
+// Whether `next` stands behind the word in its line.
+bool is_same_line(const PDF_WORD& word, const PDF_WORD& next) {
+  constexpr f32 LEAN = 0.25f;  // of the size
+  return word.quarter == 0 && next.quarter == 0 && next.from >= word.to &&
+         std::abs(next.base - word.base) < LEAN * std::max(word.size, next.size);
+}
+
+// Whether the lines of a zone go on in those of another, and one of them holds no more than numbers, or both short
+// cells.
+bool belong_together(const PIECES& before, const PIECES& behind, i32 links) {
+  constexpr i32 LEAST_PERCENT = 70;
+  constexpr f32 NUMBER = 6, CELL = 20;  // letters
+  if (100 * links < LEAST_PERCENT * std::min(before.count, behind.count)) return false;
+  const f32 shorter = std::min(before.mean_letters(), behind.mean_letters());
+  const f32 longer = std::max(before.mean_letters(), behind.mean_letters());
+  return shorter <= NUMBER || longer <= CELL;
+}
+
+// A zone without words of text has no pieces, and no links.
+struct PARTED_LINES {
+  std::vector<PIECES> pieces;                // of each zone
+  std::map<std::pair<u16, u16>, i32> links;  // how often a line of the first goes on in the second
+};
+
+PARTED_LINES find_parted_lines(const std::vector<PDF_WORD>& words, std::span<const PDF_LETTER> letters,
+                               const std::vector<u16>& zones, const CPage& page) {
+  const auto is_text = [&page](u16 zone) { return zone < page.OCRZoneCount() && page.OCRZone(zone).type == WT_FLOW; };
+  PARTED_LINES found{std::vector<PIECES>(static_cast<std::size_t>(page.OCRZoneCount())), {}};
+  const PDF_WORD* last = nullptr;  // but for the dots of a leader
+  u16 last_zone = NO_ZONE;
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    const std::span<const PDF_LETTER> word = letters.subspan(words[i].first, words[i].end - words[i].first);
+    if (std::ranges::all_of(word, [](const PDF_LETTER& letter) { return letter.code == '.'; })) continue;
+    const bool goes_on = last && is_same_line(*last, words[i]), changes = zones[i] != last_zone;
+    if (is_text(zones[i])) {
+      found.pieces[zones[i]].letters += word.size();
+      found.pieces[zones[i]].count += !goes_on || changes;
+      if (goes_on && changes && is_text(last_zone)) ++found.links[{last_zone, zones[i]}];
+    }
+    last = &words[i], last_zone = zones[i];
+  }
+  return found;
+}
+
+// Zones that are to be one, and the place of that one.
+struct JOINED {
+  std::vector<i32> zones;  // the first stays
+  tagRECT area;
+};
+
+// Only those with nothing else between them.
+std::vector<JOINED> find_joined(const PARTED_LINES& lines, const CPage& page) {
+  const i32 count = page.OCRZoneCount();
+  MERGING_SETS sets(static_cast<std::size_t>(count));
+  for (const auto& [pair, times] : lines.links)
+    if (belong_together(lines.pieces[pair.first], lines.pieces[pair.second], times))
+      sets.merge(pair.first, pair.second);
+  std::map<i32, JOINED> groups;
+  for (i32 i = 0; i < count; ++i) {
+    JOINED& group = groups[sets.find(i)];
+    group.area = group.zones.empty() ? page.OCRZone(i).rect : united(group.area, page.OCRZone(i).rect);
+    group.zones.push_back(i);
+  }
+  std::vector<JOINED> joined;
+  for (auto& [first, group] : groups) {
+    if (group.zones.size() < 2) continue;
+    const auto lies_between = [&, set = first](i32 i) {
+      return sets.find(i) != set && std::ranges::any_of(page.OCRZone(i).rects, [&group](const tagRECT& rect) {
+               return !intersection(rect, group.area).is_empty();
+             });
+    };
+    bool is_free = true;
+    for (i32 i = 0; i < count && is_free; ++i) is_free = !lies_between(i);
+    if (is_free) joined.push_back(std::move(group));
+  }
+  return joined;
+}
+
+}  // namespace
+
+void join_parted_lines(const std::vector<PDF_WORD>& words, std::span<const PDF_LETTER> letters, std::vector<u16>& zones,
+                       CPage& page) {
+  const std::vector<JOINED> joined = find_joined(find_parted_lines(words, letters, zones, page), page);
+  if (joined.empty()) return;
+  std::vector<u16> into(static_cast<std::size_t>(page.OCRZoneCount()));  // the zone that takes each one
+  std::iota(into.begin(), into.end(), u16{0});
+  for (const JOINED& group : joined)
+    for (const i32 zone : group.zones) into[static_cast<std::size_t>(zone)] = static_cast<u16>(group.zones.front());
+  std::vector<u16> place(into.size());  // when those that were taken are gone
+  for (std::size_t i = 0; i + 1 < place.size(); ++i) place[i + 1] = static_cast<u16>(place[i] + (into[i] == i));
+
+  for (std::size_t i = 0; i < zones.size(); ++i) {
+    if (zones[i] < into.size()) {
+      zones[i] = place[into[zones[i]]];
+      continue;
+    }
+    // The dots between two parts were in no zone.
+    const tagRECT& box = words[i].box;
+    for (const JOINED& group : joined)
+      if (intersection(box, group.area) == box) zones[i] = place[into[static_cast<std::size_t>(group.zones.front())]];
+  }
+  for (const JOINED& group : joined) page.SetOCRZoneLayout(group.zones.front(), {&group.area, 1});
+  for (std::size_t i = into.size(); i-- > 0;)
+    if (into[i] != i) page.DeleteOCRZone(static_cast<int>(i));
+}
+
+}  // namespace zenk
