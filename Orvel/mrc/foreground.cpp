@@ -1,6 +1,7 @@
 #include "Orvel/mrc/foreground.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <numeric>
 
 #include "Engine/cpparse/palettes/colour_distance.h"
@@ -22,6 +23,16 @@ bool PRINT::has_one_colour() const {
     if (rows.colours[i] != NO_INK) pixels[rows.colours[i]] += ink.pieces()[i].pixels;
   }
   return rows.colours.size() >= FEW_PIECES && !pixels.empty() && std::ranges::max(pixels) * 100 >= all * MOST_PERCENT;
+}
+
+bool PRINT::is_faint() const {
+  constexpr u64 GREYS = 80;  // between ink and ground, in the mean
+  u64 contrast = 0, pixels = 0;
+  for (const INK_PIECE& piece : ink.pieces()) {
+    contrast += u64{piece.pixels} * static_cast<u64>(std::abs(luminance(piece.colour) - luminance(piece.ground)));
+    pixels += piece.pixels;
+  }
+  return contrast < pixels * GREYS;
 }
 
 RECERR mrc_row_layers(LAYER_STATE& state, const PRINT& print) {

@@ -13,6 +13,7 @@ struct PRINT {
 
   PRINT(const LAYER_STATE& state, const CImage& paper);  // the page without its text
   bool has_one_colour() const;                           // as text does, while the edges in a photograph have many
+  bool is_faint() const;                                 // as the grain of wood or cloth is
 };
 
 // A mask in one colour for all text of that colour. Shades of the paper leave the selector.

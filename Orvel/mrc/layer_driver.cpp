@@ -81,10 +81,18 @@ RECERR mrc_make_layers(LAYER_STATE& state, SELECTOR_SOURCE source, u16 request) 
       size_at(pageSize, pageDpi, layer_dpi(background_resolution, pageDpi, selectorDpi, background_reduction(request)));
   CImage paper;
   if (const RECERR code = paper_of(state, background, paper)) return code;
+  const IMAGETTES imagettes = mrc_find_imagettes(state, paper);
+  const bool has_text = !IsImgEmpty(state.selector);
+  if (const RECERR code = add_line_art(state, imagettes)) return code;
+  if (const RECERR code = paper_of(state, background, paper)) return code;
   const tagRECT page = state.colours.bounds();
   const bool is_picture = is_photograph({&page, 1}, state.colours, paper);
   std::optional<PRINT> print;
-  if (is_picture || (request & REQUEST_FOREGROUND && state.multiSelector)) print.emplace(state, paper);
+  if (is_picture || !has_text || (request & REQUEST_FOREGROUND && state.multiSelector)) print.emplace(state, paper);
+  if (!has_text && print->is_faint()) {
+    state.selector.ClearRect(nullptr);
+    print.emplace(state, paper);
+  }
   if (is_picture && !print->has_one_colour()) {  // what passes for text are edges in it
     add_whole_page(state);
     return ERR_OK;
@@ -100,7 +108,7 @@ RECERR mrc_make_layers(LAYER_STATE& state, SELECTOR_SOURCE source, u16 request) 
     add_whole_page(state);
     return ERR_OK;
   }
-  return mrc_make_background(state, mrc_find_imagettes(state, paper), background);
+  return mrc_make_background(state, imagettes, background);
 }
 
 }  // namespace zenk

@@ -13,6 +13,7 @@
 #include "host/base/layer_settings.h"
 #include "host/base/log.h"
 #include "host/image/image_ops.h"
+#include "host/image/ink_colours.h"
 #include "thresholds/layer_thresholds.h"
 
 namespace zenk {
@@ -201,6 +202,17 @@ RECERR mrc_make_selector(LAYER_STATE& state, SELECTOR_SOURCE source) {
   _Selector_generation_time = static_cast<i32>(RecGetTime() - start);
   if (const RECERR failed = fit(state.selector, state.colours)) return failed;
   return fit(state.selectorXor, state.colours);
+}
+
+RECERR add_line_art(LAYER_STATE& state, std::span<const std::vector<tagRECT>> pictures) {
+  constexpr i32 THICKEST = 20;  // strokes in an inch
+  CImage ink = *state.page.GetImage(IMAGE_PAGE_PARSE);
+  if (const RECERR code = fit(ink, state.colours)) return code;
+  for (const tagRECT& rect : state.blocks.text) ink.ClearRect(&rect);
+  for (const std::vector<tagRECT>& rects : pictures)
+    for (const tagRECT& rect : rects) ink.ClearRect(&rect);
+  if (const RECERR code = remove_solid_pieces(ink, ink.x_res / THICKEST)) return code;
+  return OrImgs(state.selector, ink);
 }
 
 }  // namespace zenk

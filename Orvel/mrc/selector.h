@@ -1,6 +1,8 @@
 // The selector: which pixels of a page are text and rules. They make the foreground, all others the background.
 #pragma once
 
+#include <span>
+
 #include "Orvel/mrc/layer_state.h"
 
 namespace zenk {
@@ -19,5 +21,8 @@ SELECTOR_SOURCE selector_source(CPage& page);
 // Fills the state's selector, and tells where text and pictures stand. Letters of light text on dark ground are ink,
 // too. ERR_NOTHING_READ without zones where these or the letters are to tell it.
 RECERR mrc_make_selector(LAYER_STATE& state, SELECTOR_SOURCE source);
+
+// Adds the drawings, signatures and stamps between text and pictures: ink that no block of text holds.
+RECERR add_line_art(LAYER_STATE& state, std::span<const std::vector<tagRECT>> pictures);
 
 }  // namespace zenk

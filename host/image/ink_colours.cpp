@@ -156,4 +156,12 @@ void INK_COLOURS::draw(std::span<const i32> layers, std::span<CImage> images) co
   });
 }
 
+RECERR remove_solid_pieces(CImage& ink, i32 thickness) {
+  CImage cores = ink, solid;
+  for (i32 i = 0; i < thickness / 2; ++i)
+    if (const RECERR code = ImgErosion8(cores)) return code;
+  if (IsImgEmpty(cores)) return ERR_OK;
+  return INK_LABELS(ink, &cores).draw(solid) ? XorImgs(ink, solid) : GetImgErrorCode();
+}
+
 }  // namespace zenk
