@@ -7,6 +7,7 @@
 #include "Orvel/mrc/foreground.h"
 #include "Orvel/mrc/imagettes.h"
 #include "Orvel/mrc/layer_plan.h"
+#include "Orvel/mrc/mask_resolution.h"
 #include "Orvel/mrc/mrc.h"
 #include "host/image/image_ops.h"
 #include "host/image/masked_layer.h"
@@ -41,8 +42,10 @@ RECERR mrc_make_background(LAYER_STATE& state, const IMAGETTES& imagettes, tagSI
     if (const RECERR code = mrc_imagette_layers(state, imagettes, covered)) return code;
   }
   if (const RECERR code = paper_of(state, size, *image, imagettes.empty() ? nullptr : &covered)) return code;
-  if (const i32 grain = sts_nMRCPaperGrain; grain > 0)
-    if (const RECERR code = Bilateral(*image, static_cast<f32>(grain))) return code;
+  if (sts_bMRCEnableBgConsolidationGauss) {
+    constexpr f32 GRAIN = 10, ALL = 255;
+    if (const RECERR code = Bilateral(*image, mrc_bilateral ? GRAIN : ALL)) return code;
+  }
   if (sts_nMRCEnableBgConsolidation != 0) {
     CImage* flat = nullptr;
     if (const RECERR code =
@@ -76,9 +79,9 @@ void add_whole_page(LAYER_STATE& state) {
 RECERR mrc_make_layers(LAYER_STATE& state, SELECTOR_SOURCE source, u16 request) {
   if (const RECERR code = mrc_make_selector(state, source)) return code;
   const tagSIZE pageSize{state.colours.width, state.colours.height};
-  const i32 pageDpi = resolution_of(state.colours), selectorDpi = resolution_of(state.selector);
+  const i32 pageDpi = resolution_of(state.colours);
   const tagSIZE background =
-      size_at(pageSize, pageDpi, layer_dpi(background_resolution, pageDpi, selectorDpi, background_reduction(request)));
+      size_at(pageSize, pageDpi, layer_dpi(background_resolution, pageDpi, pageDpi, background_reduction(request)));
   CImage paper;
   if (const RECERR code = paper_of(state, background, paper)) return code;
   const IMAGETTES imagettes = mrc_find_imagettes(state, paper);
@@ -98,9 +101,13 @@ RECERR mrc_make_layers(LAYER_STATE& state, SELECTOR_SOURCE source, u16 request) 
     return ERR_OK;
   }
   if (request & REQUEST_FOREGROUND) {
-    const i32 dpi = layer_dpi(foreground_resolution, pageDpi, selectorDpi, foreground_reduction(request));
-    const RECERR code = state.multiSelector ? mrc_row_layers(state, *print)
-                                            : mrc_make_foreground(state, size_at(pageSize, pageDpi, dpi));
+    const i32 dpi = layer_dpi(foreground_resolution, pageDpi, pageDpi, foreground_reduction(request));
+    RECERR code = state.multiSelector ? mrc_row_layers(state, *print)
+                                      : mrc_make_foreground(state, size_at(pageSize, pageDpi, dpi));
+    const i32 magnification = mask_magnification(pageDpi),
+              selectorDpi = layer_dpi(selector_resolution, pageDpi, pageDpi, 0);
+    if (!code && magnification > 1) code = mrc_big_selector(state, paper, magnification);
+    if (!code && magnification == 1 && selectorDpi < pageDpi) code = reduce_masks(state, pageDpi, selectorDpi);
     if (code) return code;
   }
   if (!(request & REQUEST_BACKGROUND)) return ERR_OK;

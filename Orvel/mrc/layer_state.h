@@ -29,8 +29,7 @@ struct LAYER_STATE {
   CPage& page;                                                       // its blocks, zones or letters tell what is text
   const CImage& colours;                                             // grey or colour, the page as it looks
   const bool multiSelector = sts_bMRCEnableMultiSelectorLayer != 0;  // a mask for each colour of the text
-  CImage selector;     // text and rules, as large as `colours`; a set bit is ink
-  CImage selectorXor;  // ink within text blocks that the selector left out
+  CImage selector;  // text and rules, as large as `colours`; a set bit is ink
   PAGE_BLOCKS blocks;
   std::vector<OwnedLayer> layers;
 };

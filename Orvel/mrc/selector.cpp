@@ -61,10 +61,7 @@ RECERR mrc_selector_decomposition(LAYER_STATE& state, const CImage& bwImage) {
   PIXELS bitmap(known);
   render_tree_without_lines(context.outline_tree, bitmap);
   mrc_copy_region_rects(bwImage, context.text_blocks, state.selector);
-
-  state.selectorXor = state.selector;
   if (const RECERR code = AndImgs(state.selector, known)) return code;
-  if (const RECERR code = XorImgs(state.selectorXor, state.selector)) return code;
   add_line_objects_to_image(state.selector, context.outline_tree);
   state.blocks = mrc_graphics_rects(context.text_blocks, context.nontext_blocks, bwImage, state.colours);
   return ERR_OK;
@@ -115,10 +112,14 @@ void trace_with_lines(const CImage& image, POLY_LIST& tree) {
   analyse_lines(bitmap, root.children, 0);
 }
 
-// Zones of light text are mostly ink, until somebody has turned them.
-void turn_light_text(CImage& image, const tagRECT& rect) {
-  u32 counts[2];
-  if (ImageHistogram(image, &rect, counts) == ERR_OK && counts[1] > counts[0]) image.InvertRect(&rect);
+// Copies the ink of a zone. Those of light text are mostly ink, until somebody has turned them.
+void copy_zone(const CImage& ink, const CZone& zone, CImage& selector) {
+  for (const tagRECT& rect : zone.rects) {
+    selector.CopyRect(ink, &rect, {clamp_i16(rect.left), clamp_i16(rect.top)});
+    u32 counts[2];
+    if (zone.zflags & ZONE_INVERSE && ImageHistogram(selector, &rect, counts) == ERR_OK && counts[1] > counts[0])
+      selector.InvertRect(&rect);
+  }
 }
 
 RECERR mrc_selector_from_ocr_image(LAYER_STATE& state, const CImage& bwImage, const POLY_LIST& tree) {
@@ -126,14 +127,8 @@ RECERR mrc_selector_from_ocr_image(LAYER_STATE& state, const CImage& bwImage, co
   if (const CImage* further = state.page.GetImage(IMAGE_LAYER))
     if (const RECERR code = OrImgs(ink, *further)) return code;
   if (!create_like(bwImage, state.selector)) return GetImgErrorCode();
-  for (int i = 0; i < state.page.OCRZoneCount(); ++i) {
-    const CZone& zone = state.page.OCRZone(i);
-    if (!holds_text(zone)) continue;
-    for (const tagRECT& rect : zone.rects) {
-      state.selector.CopyRect(ink, &rect, {clamp_i16(rect.left), clamp_i16(rect.top)});
-      if (zone.zflags & ZONE_INVERSE) turn_light_text(state.selector, rect);
-    }
-  }
+  for (int i = 0; i < state.page.OCRZoneCount(); ++i)
+    if (holds_text(state.page.OCRZone(i))) copy_zone(ink, state.page.OCRZone(i), state.selector);
   add_line_objects_to_image(state.selector, tree);
   return ERR_OK;
 }
@@ -147,6 +142,8 @@ RECERR mrc_selector_from_letters(LAYER_STATE& state, const CImage& bwImage, cons
   PIXELS bitmap(state.selector);
   render_clump_objects(tree, bitmap);
   add_line_objects(tree, bitmap);
+  for (int i = 0; i < state.page.OCRZoneCount(); ++i)  // light letters are holes in their ground
+    if (state.page.OCRZone(i).zflags & ZONE_INVERSE) copy_zone(bwImage, state.page.OCRZone(i), state.selector);
   return ERR_OK;
 }
 
@@ -159,10 +156,7 @@ RECERR select_by_results(LAYER_STATE& state, SELECTOR_SOURCE source, const CImag
                                                          : mrc_selector_from_ocr_image(state, bwImage, tree);
   if (code) return code;
   state.blocks = blocks_of_zones(state.page, bwImage, state.colours);
-  state.selectorXor = bwImage;
-  CImage both = bwImage;
-  if (const RECERR failed = AndImgs(both, state.selector)) return failed;
-  return XorImgs(state.selectorXor, both);
+  return ERR_OK;
 }
 
 RECERR fit(CImage& image, const CImage& colours) {
@@ -200,8 +194,7 @@ RECERR mrc_make_selector(LAYER_STATE& state, SELECTOR_SOURCE source) {
                                                             : select_by_results(state, source, *bwImage);
   if (code) return code;
   _Selector_generation_time = static_cast<i32>(RecGetTime() - start);
-  if (const RECERR failed = fit(state.selector, state.colours)) return failed;
-  return fit(state.selectorXor, state.colours);
+  return fit(state.selector, state.colours);
 }
 
 RECERR add_line_art(LAYER_STATE& state, std::span<const std::vector<tagRECT>> pictures) {

@@ -5,9 +5,14 @@ namespace zenk {
 CIntSetting sts_nMRCVersion{"Kernel.Mrc.Version", 22};
 CBoolSetting sts_bMRCEnableSelectorfromLetter{"Kernel.Mrc.SelectorfromLetter", 0, false};
 CIntSetting sts_bMRCEnableUseBGDilatation{"Kernel.Mrc.UseBGDilatation", 2};
-CIntSetting sts_nMRCPaperGrain{"Kernel.Mrc.PaperGrain", 10};
+CBoolSetting sts_bMRCEnableBgConsolidationGauss{"Kernel.Mrc.BgConsolidationGauss", 0, true};
+CBoolSetting sts_bMRCEnableUseBigSelector{"Kernel.Mrc.UseBigSelector", 0, false};
 CIntSetting sts_nMRCEnableBgConsolidation{"Kernel.Mrc.BgConsolidation", 0};
 
+LayerResolution selector_resolution{{"Kernel.Mrc.Sel.SubSample", 0},
+                                    {"Kernel.Mrc.Sel.MinDPI", 1},
+                                    {"Kernel.Mrc.Sel.MaxDPI", 2400},
+                                    {"Kernel.Mrc.Sel.LimitRes", 600}};
 LayerResolution foreground_resolution{{"Kernel.Mrc.FG.SubSample", 6},
                                       {"Kernel.Mrc.FG.MinDPI", 25},
                                       {"Kernel.Mrc.FG.MaxDPI", 300},

@@ -8,7 +8,8 @@ namespace zenk {
 extern CIntSetting sts_nMRCVersion;  // 22 parses a page to find its text; any other looks at its outlines alone
 extern CBoolSetting sts_bMRCEnableSelectorfromLetter;  // text is what was read, where the page has letters
 extern CIntSetting sts_bMRCEnableUseBGDilatation;      // pixels that the background keeps from the text
-extern CIntSetting sts_nMRCPaperGrain;                 // greys that are evened out in the background; 0: none
+extern CBoolSetting sts_bMRCEnableBgConsolidationGauss;  // evens out the grain of the paper
+extern CBoolSetting sts_bMRCEnableUseBigSelector;        // masks two or three times as fine as the scan
 extern CIntSetting sts_nMRCEnableBgConsolidation;  // its main colours become single ones: ConsolidateBG's mode, or 0
 
 // The resolution of a layer: that of the selector, up to `limit`, divided by `sub_sample`, and kept between the two
@@ -16,6 +17,7 @@ extern CIntSetting sts_nMRCEnableBgConsolidation;  // its main colours become si
 struct LayerResolution {
   CIntSetting sub_sample, least_dpi, most_dpi, limit;
 };
+extern LayerResolution selector_resolution;    // sts_nMRCSubSampleSelLayer and its three kin
 extern LayerResolution foreground_resolution;  // sts_nMRCSubSampleFGLayer and its three kin
 extern LayerResolution background_resolution;  // sts_nMRCSubSampleBGLayer and its three kin
 

@@ -13,6 +13,7 @@
 #include <set>
 #include <string>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 #include "drawn/drawn_page.h"
@@ -41,44 +42,86 @@ void draw_photograph(CImage& page) {
       page.row(y)[x] = static_cast<u8>(120 + 60 * std::sin(x / 3 / 37.0) + 55 * std::cos((y + x / 9.0) / 29.0));
 }
 
+constexpr const char* TEXT =
+    "The keeper of the lock leaves before sunrise because the road is under water, and the town council knows the "
+    "shortest way to the harbour.";
+
 struct Layers : testing::Test {
   const LoadedModule module;
+  const SettingsScope settings;
+  std::unique_ptr<CPage> page;
+  MrcLayerSet* set = nullptr;
   std::map<u32, int> kinds;  // how many layers of each there are
   std::vector<u32> colours;  // of masks in one colour
 
-  void make(const CImage& scan) {
-    kinds.clear(), colours.clear();
-    std::unique_ptr<CPage> page;
+  void load(const CImage& scan) {
     ASSERT_EQ(LoadPage(scan, {.dpi = 300, .deskew = false, .colour = true}, page), ERR_OK);
-    const SettingsScope settings;
-    zTorSetIntSettingU8(settings.id(), "Kernel.Mrc.MultiSelectorLayer", 1);
-    MrcLayerSet* set = nullptr;
+  }
+  void change(const char* key, i32 value) const { zTorSetIntSettingU8(settings.id(), key, value); }
+  std::string read(CPage& unread) const {
+    EXPECT_EQ(EXPORT(module, LocateOrvelZones)(&unread, unread.GetPageDescriptor(), 0, nullptr, nullptr), ERR_OK);
+    EXPECT_EQ(EXPORT(module, OrvelRecognize)(&unread, nullptr, nullptr, nullptr, &unread.GetLetters(), 0), ERR_OK);
+    EXPECT_EQ(EXPORT(module, FreeOrvelData)(&unread, false), ERR_OK);
+    return unread.GetLetters().Text();
+  }
+  void make() {
+    EXPECT_EQ(EXPORT(module, DeleteMrcLayers)(std::exchange(set, nullptr)), ERR_OK);
+    kinds.clear(), colours.clear();
     ASSERT_EQ(EXPORT(module, GetMrcLayersNew)(page.get(), REQUEST_ALL_LAYERS, nullptr, &set), ERR_OK);
     for (i32 i = 0; i < set->count; ++i) {
       ++kinds[set->layers[i].kind];
       if (!set->layers[i].image) colours.push_back(set->layers[i].colour);
     }
-    EXPECT_EQ(EXPORT(module, DeleteMrcLayers)(set), ERR_OK);
   }
+
+  void SetUp() override { change("Kernel.Mrc.MultiSelectorLayer", 1); }
+  void TearDown() override { EXPECT_EQ(EXPORT(module, DeleteMrcLayers)(set), ERR_OK); }
 };
 
+// Whatever tells text from the rest: a parse of the page, its outlines, its zones, or what was read.
 TEST_F(Layers, TextIsAMaskInItsColour) {
-  make(
-      text_page("The keeper of the lock leaves before sunrise because the road is under water, and the town council "
-                "knows the shortest way to the harbour."));
-  EXPECT_EQ(kinds, (std::map<u32, int>{{LAYER_KIND_BACKGROUND, 1}, {LAYER_KIND_FOREGROUND, 1}}));
-  ASSERT_EQ(colours.size(), 1u);
-  for (int c = 0; c < 3; ++c) EXPECT_NEAR(colours[0] >> 8 * c & 255, (std::array{RED.r, RED.g, RED.b}[c]), 12);
+  struct Way {
+    bool is_read;
+    const char* setting;
+    i32 value;
+  };
+  for (const Way& way : {Way{false, "Kernel.Mrc.Version", 22}, Way{false, "Kernel.Mrc.Version", 21},
+                         Way{true, "Kernel.Mrc.Version", 22}, Way{true, "Kernel.Mrc.SelectorfromLetter", 1}}) {
+    SCOPED_TRACE(way.setting + std::to_string(way.value) + (way.is_read ? " read" : ""));
+    load(text_page(TEXT));
+    change(way.setting, way.value);
+    if (way.is_read) read(*page);
+    make();
+    EXPECT_EQ(kinds, (std::map<u32, int>{{LAYER_KIND_BACKGROUND, 1}, {LAYER_KIND_FOREGROUND, 1}}));
+    ASSERT_EQ(colours.size(), 1u);
+    for (int c = 0; c < 3; ++c) EXPECT_NEAR(colours[0] >> 8 * c & 255, (std::array{RED.r, RED.g, RED.b}[c]), 12);
+  }
+}
+
+TEST_F(Layers, MasksMayBeFinerOrCoarserThanTheScan) {
+  struct Case {
+    const char* setting;
+    i32 value, dpi;
+  };
+  load(text_page(TEXT));
+  for (const Case& c : {Case{"Kernel.Mrc.Sel.SubSample", 2, 150}, Case{"Kernel.Mrc.UseBigSelector", 1, 900}}) {
+    change(c.setting, c.value);
+    make();
+    const MrcLayer& text = set->layers[0];
+    ASSERT_EQ(text.kind, LAYER_KIND_FOREGROUND);
+    EXPECT_NEAR(text.mask->width, (text.right - text.left) * c.dpi / 300, 1) << c.setting;
+    EXPECT_EQ(text.mask->x_res, c.dpi);
+  }
 }
 
 TEST_F(Layers, BlankPagesAndPhotographsAreOneLayer) {
-  CImage page;
-  ASSERT_TRUE(page.Create(1200, 1600, 300, 300, 24));
-  page.SetRect(nullptr);
-  make(page);
+  CImage scan;
+  ASSERT_TRUE(scan.Create(1200, 1600, 300, 300, 24));
+  scan.SetRect(nullptr);
+  load(scan), make();
   EXPECT_EQ(kinds, (std::map<u32, int>{{LAYER_KIND_BACKGROUND, 1}}));
-  draw_photograph(page);
-  make(page);
+  draw_photograph(scan);
+  load(scan), make();
   EXPECT_EQ(kinds, (std::map<u32, int>{{LAYER_KIND_IMAGETTE, 1}}));
 }
 
@@ -104,10 +147,10 @@ TEST_F(Layers, BackgroundsBecomeFewColours) {
     return colours.size();
   };
   ASSERT_GT(paper_colours(image), 4u);
-  CPage page;
+  CPage any;
   for (const i32 mode : {1, 2, 3}) {
     CImage* made = nullptr;
-    ASSERT_EQ(EXPORT(module, ConsolidateBG)(&page, mode, &image, 20, &made), ERR_OK);
+    ASSERT_EQ(EXPORT(module, ConsolidateBG)(&any, mode, &image, 20, &made), ERR_OK);
     const std::unique_ptr<CImage> flat(made);
     EXPECT_EQ(paper_colours(*flat), 1u) << mode;
     EXPECT_NEAR(flat->GetPixel(200, 150) & 255, 218, 4) << mode;
@@ -117,13 +160,13 @@ TEST_F(Layers, BackgroundsBecomeFewColours) {
 
 TEST_F(Layers, WhatAPageKeepsEndsWithItOrBefore) {
   for (const bool by_hand : {false, true}) {
-    CPage page;
+    CPage asked;
     MrcMemLayerSet* none = nullptr;
-    EXPECT_EQ(EXPORT(module, GetMrcMemLayers)(&page, &none), ERR_NO_CONTEXT);
-    ASSERT_NE(page.mrc_info, nullptr);
+    EXPECT_EQ(EXPORT(module, GetMrcMemLayers)(&asked, &none), ERR_NO_CONTEXT);
+    ASSERT_NE(asked.mrc_info, nullptr);
     if (by_hand) {
-      EXPECT_EQ(EXPORT(module, DeleteMrcInfo)(page.mrc_info), ERR_OK);
-      EXPECT_EQ(page.mrc_info, nullptr);
+      EXPECT_EQ(EXPORT(module, DeleteMrcInfo)(asked.mrc_info), ERR_OK);
+      EXPECT_EQ(asked.mrc_info, nullptr);
     }
   }
 }
@@ -148,24 +191,40 @@ TEST_F(Layers, FilesInMemoryBecomeAPage) {
   ASSERT_TRUE(text.Create(400, 300, 1) && picture.Create(50, 40, 24));  // the picture is black
   const tagRECT letter{20, 20, 40, 60};
   text.SetRect(&letter);
-  auto* const set = static_cast<MrcMemLayerSet*>(std::calloc(1, sizeof(MrcMemLayerSet)));
-  set->entries = static_cast<MrcMemLayer*>(std::calloc(2, sizeof(MrcMemLayer)));
-  set->count = 2, set->xScaleNum = set->yScaleNum = 2, set->xScaleDen = set->yScaleDen = 1, set->bitsPerPixel = 24;
-  set->entries[0] = in_memory(text, {});
-  set->entries[1] = in_memory(picture, {100, 50, 250, 90});  // doubled, and reaching over the page's edge
+  auto* const files = static_cast<MrcMemLayerSet*>(std::calloc(1, sizeof(MrcMemLayerSet)));
+  files->entries = static_cast<MrcMemLayer*>(std::calloc(2, sizeof(MrcMemLayer)));
+  files->count = 2, files->xScaleNum = files->yScaleNum = 2, files->xScaleDen = files->yScaleDen = 1,
+  files->bitsPerPixel = 24;
+  files->entries[0] = in_memory(text, {});
+  files->entries[1] = in_memory(picture, {100, 50, 250, 90});  // doubled, and reaching over the page's edge
   CPage* made = nullptr;
-  ASSERT_EQ(EXPORT(module, LoadMrcMemLayers)(set, &made), ERR_OK);
-  const std::unique_ptr<CPage> page(made);
-  const CImage &colours = *page->GetImage(IMAGE_PREPROCESSED), &ink = *page->GetImage(IMAGE_PAGE_PARSE);
+  ASSERT_EQ(EXPORT(module, LoadMrcMemLayers)(files, &made), ERR_OK);
+  const std::unique_ptr<CPage> composed(made);
+  const CImage &colours = *composed->GetImage(IMAGE_PREPROCESSED), &ink = *composed->GetImage(IMAGE_PAGE_PARSE);
   for (const auto& [x, y, is_ink] : {std::tuple{30, 30, true}, {10, 10, false}, {190, 120, false}, {399, 101, true}}) {
     EXPECT_EQ(colours.GetPixel(x, y), is_ink ? 0 : 0xffffff) << x << ',' << y;
     EXPECT_EQ(ink.GetPixel(x, y), is_ink ? 1u : 0u) << x << ',' << y;
   }
-  set->entries[1].size /= 2;  // a file that is cut short
+  files->entries[1].size /= 2;  // a file that is cut short
   made = nullptr;
-  EXPECT_NE(EXPORT(module, LoadMrcMemLayers)(set, &made), ERR_OK);
+  EXPECT_NE(EXPORT(module, LoadMrcMemLayers)(files, &made), ERR_OK);
   EXPECT_EQ(made, nullptr);
-  EXPECT_EQ(EXPORT(module, DeleteMrcMemLayers)(set), ERR_OK);
+  EXPECT_EQ(EXPORT(module, DeleteMrcMemLayers)(files), ERR_OK);
+}
+
+TEST_F(Layers, AMaskReadsLikeItsPage) {
+  change("Kernel.Mrc.MultiSelectorLayer", 0);
+  load(text_page(TEXT)), make();
+  ASSERT_EQ(set->layers[0].kind, LAYER_KIND_FOREGROUND);
+  auto* const files = static_cast<MrcMemLayerSet*>(std::calloc(1, sizeof(MrcMemLayerSet)));
+  files->entries = static_cast<MrcMemLayer*>(std::calloc(1, sizeof(MrcMemLayer)));
+  files->count = 1, files->xScaleNum = files->yScaleNum = files->xScaleDen = files->yScaleDen = 1;
+  files->entries[0] = in_memory(*set->layers[0].mask, {});
+  CPage* made = nullptr;
+  ASSERT_EQ(EXPORT(module, LoadMrcMemLayers)(files, &made), ERR_OK);
+  EXPECT_EQ(EXPORT(module, DeleteMrcMemLayers)(files), ERR_OK);
+  const std::unique_ptr<CPage> composed(made);
+  EXPECT_EQ(read(*composed), read(*page));
 }
 
 }  // namespace
