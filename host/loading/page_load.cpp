@@ -178,6 +178,14 @@ i32 assumed_dpi(Work& work) {
   return height >= LOW_LETTER && of_letters > TOO_LARGE * of_paper ? nearest_usual_dpi(of_letters) : of_paper;
 }
 
+// What a person says of a scan is often true of another one. But all limits for marks, dirt and columns follow the
+// resolution, and with it must suit the letters: most print has them of one size.
+i32 dpi_within_reason(Work& work, i32 told) {
+  constexpr f64 LOWEST = 0.8, HIGHEST = 1.25, MEAN_LETTER_INCHES = 1 / 14.5;
+  const f64 of_letters = letter_height(work, told) / MEAN_LETTER_INCHES;
+  return of_letters > 0 ? static_cast<i32>(std::clamp<f64>(told, of_letters / HIGHEST, of_letters / LOWEST)) : told;
+}
+
 void find_resolution(Work& work, const LoadOptions& options, LoadReport& report) {
   const i32 x_dpi = pixGetXRes(work.pix()), y_dpi = pixGetYRes(work.pix());
   const i32 long_side = std::max(work.width(), work.height());
@@ -190,9 +198,13 @@ void find_resolution(Work& work, const LoadOptions& options, LoadReport& report)
                : file_is_right   ? x_dpi
                : told_by_letters ? told_by_letters
                                  : assumed_dpi(work);
-  work.x_dpi = work.y_dpi = report.dpi;
+  report.read_as = options.read_as > 0 ? options.read_as
+                   : options.dpi > 0   ? dpi_within_reason(work, options.dpi)
+                                       : report.dpi;
+  work.x_dpi = work.y_dpi = report.read_as;
   // Fax machines scan half as many rows as columns.
-  if (options.dpi <= 0 && file_is_right && y_dpi >= MIN_FILE_DPI / 2 && y_dpi <= MAX_FILE_DPI) work.y_dpi = y_dpi;
+  const bool as_the_file_says = options.dpi <= 0 && file_is_right && report.read_as == x_dpi;
+  if (as_the_file_says && y_dpi >= MIN_FILE_DPI / 2 && y_dpi <= MAX_FILE_DPI) work.y_dpi = y_dpi;
 }
 
 // --- Scaling ---
@@ -544,16 +556,22 @@ RECERR guarded(BODY&& body) {
 
 RECERR LoadPage(const char* path, int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out,
                 LoadReport* report) {
+  out.reset();
+  READ_PICTURE source;
+  const RECERR error = read_image_file(path, page_number, options.colour, options.stopped, source);
+  if (error) return error == ERR_CANCELLED ? error : zTorSetError(error, __FILE__, __LINE__, path);
+  return LoadPage(std::move(source), path, page_number, options, out, report);
+}
+
+RECERR LoadPage(READ_PICTURE picture, const char* path, int page_number, const LoadOptions& options,
+                std::unique_ptr<CPage>& out, LoadReport* report) {
   keep_freed_memory();
   out.reset();
   return guarded([&]() -> RECERR {
-    READ_PICTURE source;
-    if (const RECERR error = read_image_file(path, page_number, options.colour, options.stopped, source))
-      return error == ERR_CANCELLED ? error : zTorSetError(error, __FILE__, __LINE__, path);
-    LoadReport found{.codec_errors = source.codec_errors};
+    LoadReport found{.codec_errors = picture.codec_errors};
     if (found.codec_errors > 0)
       ZENK_LOG(LOG_GENERAL, 1, "%s, page %d: damaged in %d places", path, page_number, found.codec_errors);
-    std::unique_ptr<CPage> page = load(std::move(source.pix), std::move(source.colours), options, found);
+    std::unique_ptr<CPage> page = load(std::move(picture.pix), std::move(picture.colours), options, found);
     page->SetPathName(path);
     page->SetPage(page_number);
     out = std::move(page);

@@ -11,14 +11,18 @@
 
 namespace zenk {
 
+struct READ_PICTURE;
+
 struct LoadOptions {
-  int dpi = 0;  // 0: the file's, or a guess from its size
+  int dpi = 0;      // 0: the file's, or a guess from its size
+  int read_as = 0;  // the resolution that steps and limits are chosen for; 0: `dpi`, as far as letters allow
   bool deskew = true, auto_turn = false, colour = false;
   std::vector<i32> languages{0};  // of the text; they tell which side of it is up, too
-  bool (*stopped)() = nullptr;  // asked on the way; after a yes loading ends with ERR_CANCELLED
+  bool (*stopped)() = nullptr;    // asked on the way; after a yes loading ends with ERR_CANCELLED
 };
 struct LoadReport {
   int dpi = 0;               // resolution taken for the source
+  int read_as = 0;           // the one that steps and limits were chosen for
   bool dpi_assumed = false;  // the file gave none that could be true
   i32 codec_errors = 0;      // damage that was met in the pixels: parts of the page may be missing
 };
@@ -30,6 +34,9 @@ RECERR LoadPage(const char* path, int page_number, const LoadOptions& options, s
 // The same for an image that is in memory already.
 RECERR LoadPage(const CImage& image, const LoadOptions& options, std::unique_ptr<CPage>& out,
                 LoadReport* report = nullptr);
+// For a picture of `image_files.h`, which can so be loaded more than once. Private to host/.
+RECERR LoadPage(READ_PICTURE picture, const char* path, int page_number, const LoadOptions& options,
+                std::unique_ptr<CPage>& out, LoadReport* report = nullptr);
 int CountPages(const char* path);  // 0 when the file cannot be read
 
 }  // namespace zenk

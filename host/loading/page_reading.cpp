@@ -5,6 +5,7 @@
 #include <limits>
 #include <vector>
 
+#include "host/base/log.h"
 #include "host/image/leptonica_bridge.h"
 #include "host/loading/better_words.h"
 #include "host/loading/image_files.h"
@@ -17,7 +18,7 @@ namespace {
 constexpr i32 ENLARGED = 175, AS_IT_IS = 350, REDUCED = 600;
 constexpr i64 SMALL_SCAN = 5'000'000;   // pixels
 constexpr i64 LARGE_SCAN = 30'000'000;  // a plan or a map, slow to read and full of names, or sharp enough as it is
-constexpr f32 SENSIBLE = 0.75f;         // share of a text's letters; no other scale finds much more
+constexpr f32 SENSIBLE = 0.9f;          // share of a text's letters; no other scale finds much more
 
 struct ROWS {
   f64 top = 0, bottom = std::numeric_limits<f64>::max();
@@ -51,7 +52,7 @@ TEXT_SENSE sense_in(const ROWS& rows, CPage& page, i32 top) {
 }
 
 bool is_better(const TEXT_SENSE& sense, const TEXT_SENSE& than) {
-  constexpr i32 CHANCE = 10;  // one of so many letters: names and figures are in no dictionary
+  constexpr i32 CHANCE = 20;  // one of so many letters: names and figures are in no dictionary
   return sense.value() > than.value() + (than.known + than.unknown) / CHANCE;
 }
 
@@ -66,19 +67,19 @@ bool cut_out(const CImage& scan, const ROWS& rows, i32 dpi, i32& top, CImage& pa
   return true;
 }
 
-// The resolution at which the text in the middle of the page reads better than it does now; 0: none. Of a short text
+// What to read the page as, so that the text in its middle reads better than it does now; 0: nothing. Of a short text
 // all is read, and `whole` is that page.
-RECERR find_better_dpi(const CImage& scan, CPage& page, i32 dpi, const LoadOptions& options, const PAGE_READER& read,
-                       i32& better, std::unique_ptr<CPage>& whole) {
+RECERR find_better_scale(const CImage& scan, CPage& page, const LoadReport& report, const LoadOptions& options,
+                         const PAGE_READER& read, i32& better, std::unique_ptr<CPage>& whole) {
   const ROWS rows = sampled_rows(page);
   i32 top = 0;
   CImage part;
-  if (!cut_out(scan, rows, dpi, top, part)) return ERR_OK;
+  if (!cut_out(scan, rows, report.read_as, top, part)) return ERR_OK;
   TEXT_SENSE best = sense_in(rows, page, 0);
   const bool is_small = i64{scan.width} * scan.height <= SMALL_SCAN;
   for (const i32 tried : {is_small ? ENLARGED : REDUCED, AS_IT_IS}) {
     LoadOptions on_trial = options;
-    on_trial.dpi = tried, on_trial.colour = false;
+    on_trial.dpi = report.dpi, on_trial.read_as = tried, on_trial.colour = false;
     std::unique_ptr<CPage> trial;
     RECERR code = LoadPage(part, on_trial, trial);
     if (!code) code = read(*trial);
@@ -120,7 +121,7 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
     if (unpacked == ERR_CANCELLED) return unpacked;
     if (unpacked || scan.empty() || !has_square_pixels(scan)) return ERR_OK;
     if (i64{scan.width} * scan.height > LARGE_SCAN) return ERR_OK;
-    if (const RECERR code = find_better_dpi(scan, *page, report.dpi, options, read, better, other)) return code;
+    if (const RECERR code = find_better_scale(scan, *page, report, options, read, better, other)) return code;
   }
   if (better == 0) return ERR_OK;
   if (other) {
@@ -128,17 +129,14 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
     other->SetPage(page->GetPage());
   } else {
     LoadOptions again = options;
-    again.dpi = better;
+    again.dpi = report.dpi, again.read_as = better;
     RECERR code = source.load(again, other, nullptr);
     if (!code) code = read(*other);
     if (code) return code == ERR_CANCELLED ? code : ERR_OK;
   }
   const bool is_other_better = is_better(sense_of(other->GetLetters()), sense);
-  if (is_other_better) std::swap(page, other);
+  if (is_other_better) std::swap(page, other), report.read_as = better;
   take_better_words(*page, *other);
-  if (!is_other_better) return ERR_OK;
-  if (!report.dpi_assumed) set_true_resolution(*page, static_cast<f64>(report.dpi) / better);
-  report.dpi = better;
   return ERR_OK;
 }
 
@@ -150,20 +148,27 @@ RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAG
   RECERR code = source.load(options, out, &found);
   if (!code) code = read(*out);
   if (!code) code = read_better(source, options, read, out, found);
+  if (found.dpi_assumed) found.dpi = found.read_as;  // the letters know better than the paper's width
+  if (!code && found.dpi != found.read_as) set_true_resolution(*out, static_cast<f64>(found.dpi) / found.read_as);
   if (report) *report = found;
   return code;
 }
 
 RECERR ReadPage(const char* path, int page_number, const LoadOptions& options, const PAGE_READER& read,
                 std::unique_ptr<CPage>& out, LoadReport* report) {
+  PixPtr greys;  // unpacked once for all scales
   const auto load = [&](const LoadOptions& how, std::unique_ptr<CPage>& page, LoadReport* found) {
-    return LoadPage(path, page_number, how, page, found);
-  };
-  const auto unpack = [&](CImage& scan) {
     READ_PICTURE picture;
-    const RECERR code = read_image_file(path, page_number, false, options.stopped, picture);
-    return code ? code : from_pix(picture.pix.get(), scan) ? ERR_OK : GetImgErrorCode();
+    if (greys && !how.colour) {
+      picture.pix.reset(pixClone(greys.get()));
+    } else if (const RECERR code = read_image_file(path, page_number, how.colour, how.stopped, picture)) {
+      return code == ERR_CANCELLED ? code : zTorSetError(code, __FILE__, __LINE__, path);
+    }
+    const bool may_be_read_again = i64{pixGetWidth(picture.pix.get())} * pixGetHeight(picture.pix.get()) <= LARGE_SCAN;
+    if (may_be_read_again) greys.reset(pixClone(picture.pix.get()));
+    return LoadPage(std::move(picture), path, page_number, how, page, found);
   };
+  const auto unpack = [&](CImage& scan) { return !greys || from_pix(greys.get(), scan) ? ERR_OK : GetImgErrorCode(); };
   return ReadPage({load, unpack}, options, read, out, report);
 }
 

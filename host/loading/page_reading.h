@@ -22,7 +22,7 @@ struct SCAN_SOURCE {
 };
 
 // As LoadPage, and then what `read` answers for the page that comes out. A page that could be loaded comes out in any
-// case. The report's resolution is the one that the page was read at.
+// case. Its images have the resolution of the scan, whatever it was read as.
 RECERR ReadPage(const char* path, int page_number, const LoadOptions& options, const PAGE_READER& read,
                 std::unique_ptr<CPage>& out, LoadReport* report = nullptr);
 RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,

@@ -53,7 +53,8 @@ TEST_F(PageReading, KeepsTheScaleThatMakesMostSense) {
   EXPECT_EQ(page->transform[0], 2);
   EXPECT_EQ(page->GetLetters().Count(), 50);
   EXPECT_EQ(page->GetImage(IMAGE_OCR)->x_res, 600);
-  EXPECT_EQ(report.dpi, 175);
+  EXPECT_EQ(report.dpi, 300);
+  EXPECT_EQ(report.read_as, 175);
 }
 
 TEST_F(PageReading, EndsWithTheFirstReadingThatMakesSense) {
