@@ -22,21 +22,18 @@ extern INT_THRESHOLD cpparse_time_makeedgeimage;          // finding the edges
 extern INT_THRESHOLD cpparse_time_colorfilterbackground;  // filtering the background
 
 // Files with fixed names in the debug folder.
-extern INT_THRESHOLD cpparse_saveedgeimage;        // edges and what is made from them
-extern INT_THRESHOLD cpparse_savepalettaimage;     // border and table of the palette
-extern INT_THRESHOLD cpparse_writeoutlinetree;     // outlines and frames; switched off when the file fails
-extern INT_THRESHOLD foreground_savepaletteimage;  // image with its palette
+extern INT_THRESHOLD cpparse_saveedgeimage;     // edges and what is made from them
+extern INT_THRESHOLD cpparse_savepalettaimage;  // border and table of the palette
+extern INT_THRESHOLD cpparse_writeoutlinetree;  // outlines and frames; switched off when the file fails
 
 // Windows.
-extern INT_THRESHOLD cpparse_displaysteps;             // colour regions step by step, more with a higher level
+extern INT_THRESHOLD cpparse_displaysteps;             // outlines of colours after each of the steps that follow
 extern INT_THRESHOLD cpparse_displaypalettaimage;      // table of the palette
 extern INT_THRESHOLD cpparse_drawcolorregions;         // colour regions over the page
-extern INT_THRESHOLD cpparse_drawfailedregions;        // collects regions that failed
-extern INT_THRESHOLD cpparse_drawtrimmedregions;       // 1: regions after they were trimmed
+extern INT_THRESHOLD cpparse_drawtrimmedregions;       // with the rectangles among them
 extern INT_THRESHOLD cpparse_drawoutlines;             // outlines over the page
-extern INT_THRESHOLD cpparse_drawlastoutline;          // outlines after each of three steps
-extern INT_THRESHOLD cpparse_drawrectoutline;          // rectangles after each of three steps
-extern INT_THRESHOLD cpparse_display_fitrect2;         // second fit of rectangles
+extern INT_THRESHOLD cpparse_drawlastoutline;          // as they are handed on
+extern INT_THRESHOLD cpparse_drawrectoutline;          // as they are found
 extern INT_THRESHOLD foreground_display_lettercolors;  // colours of letters
 extern INT_THRESHOLD foreground_display_cellcolors;    // colours of table cells
 
@@ -46,5 +43,9 @@ extern INT_THRESHOLD cpparse_usecontrastimage;         // image with more contra
 extern INT_THRESHOLD cpparse_2raster;                  // conversion to a raster
 extern INT_THRESHOLD cpparse_2rastertime;              // time of the conversion to a raster
 extern INT_THRESHOLD cpparse_display_rect3;            // third fit of rectangles
+extern INT_THRESHOLD
+    foreground_savepaletteimage;  // image with its palette: words take their colours from the page itself
+extern INT_THRESHOLD cpparse_drawfailedregions;  // regions that failed: none are kept
+extern INT_THRESHOLD cpparse_display_fitrect2;   // second fit of rectangles
 
 }  // namespace zenk

@@ -10,6 +10,7 @@
 #include "Core/ocrclass/records/vector_polygon.h"
 #include "Engine/analysis/region_text_file.h"
 #include "Engine/cpparse/colour_rectangles.h"
+#include "Engine/cpparse/colour_views.h"
 #include "Engine/cpparse/palettes/palette_images.h"
 #include "host/image/image_ops.h"
 #include "thresholds/colour_thresholds.h"
@@ -279,6 +280,10 @@ void segment_color_outlines(const ColourPage& page, POLY_LIST& tree, CImage* edg
   poly_set_color(*root, page_colour);
   poly_set_flag2(*root, POLY2_TURNED_HOLE);
   areas.hang_below(*root);
+  const auto show = [&](i32 wanted, const char* title) {
+    if (wanted || cpparse_displaysteps) show_color_outlines(title, page, tree);
+  };
+  show(cpparse_drawrectoutline, "NEW outlines");
   if (page.textual_pdf) {
     mark_shade_outlines(tree, page.palette);
     dissolve_shade_outlines(tree);
@@ -289,10 +294,12 @@ void segment_color_outlines(const ColourPage& page, POLY_LIST& tree, CImage* edg
     poly_set_flag2(node, POLY2_TURNED_HOLE);
   });
   find_color_rectangles(tree, edges);
+  show(cpparse_drawtrimmedregions, "Colour rectangles");
   color_rectangles(tree);
   absorb_equal_rectangles(tree);
   if (page.textual_pdf) dissolve_black_frames(tree);
   collapse_nested_rectangles(tree);
+  show(cpparse_drawlastoutline, "background_outline_tree_last");
   for (POLY_BASE* top : tree) set_outline_heights(*top);
   if (cpparse_writeoutlinetree) outline_tree_dump_text("c:\\temp\\coutline.txt", tree);
 }

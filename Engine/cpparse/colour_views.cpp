@@ -5,6 +5,8 @@
 #include "Core/debug/debug_image.h"
 #include "Core/debug/outline_views.h"
 #include "Core/ocrclass/records/vector_polygon.h"
+#include "Engine/cpparse/colour_outlines.h"
+#include "Engine/cpparse/palettes/palette_images.h"
 
 namespace zenk {
 
@@ -41,6 +43,18 @@ void show_color_parse(const char* title, const POLY_LIST* page, const POLY_LIST*
   if (colours)
     for (const POLY_BASE* top : *colours) show_color_node(*window, *top, palette, true);
   window->update();
+}
+
+void show_color_outlines(const char* title, const ColourPage& page, const POLY_LIST& tree) {
+  const auto window = MANWIN::create_window(title, {0, 0, page.indexed.width, page.indexed.height});
+  if (!window) return;
+  CImage image;
+  attach_indexed_image(page.indexed, page.palette, image);
+  window->image(0, 0, image);
+  for (const POLY_BASE* top : tree)
+    poly_tree_visit(*top, [&window](const POLY_BASE& node) {
+      display_outline(node, *window, poly_test_flag2(node, POLY2_RECTANGULAR) ? YELLOW : BLUE);
+    });
 }
 
 void draw_color_rects(MANWIN& window, const POLY_LIST& rects, const u8* palette) {

@@ -7,12 +7,14 @@
 #include <string>
 
 #include "Core/debug/debug_log.h"
+#include "Core/ocrclass/characters/font_statistics.h"
 #include "Core/ocrclass/outlines/image_outlines.h"
 #include "Core/ocrclass/outlines/smoothness_view.h"
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/regions/region_tree.h"
 #include "Core/ocrclass/regions/tree_check.h"
+#include "Engine/analysis/page_tree_file.h"
 #include "Engine/pparse/clumps/clump_finder.h"
 #include "Engine/pparse/clumps/dust_removal.h"
 #include "Engine/pparse/clumps/shape_measures.h"
@@ -360,6 +362,8 @@ void decomp_image(ParseJob& job) {
   }
   if (job.cancelled()) return;
   check_outline_tree(job.tree, "load outlines");
+  if (_save_outline_tree_in_decomp_image.is_set())
+    save_outline_tree(_save_outline_tree_in_decomp_image.value, job.tree, FONTSTAT_TABLE());
   find_clumps(job);
   if (job.cancelled()) return;
   load_pdf_letters(job);

@@ -22,8 +22,10 @@
 #include "Orvel/zones/tagged_pdf.h"
 #include "Orvel/zones/zone_conversion.h"
 #include "host/base/settings.h"
+#include "host/image/debug_window.h"
 #include "host/image/image_ops.h"
 #include "host/page/pdf_info.h"
+#include "thresholds/job_thresholds.h"
 
 namespace zenk {
 
@@ -166,6 +168,9 @@ RECERR decomposition_path(CPage& page, std::vector<CZone> text_zones, PROGRESS_C
   context.view_image.SetParentPage(&page);
   context.pixels.assign(context.view_image);
   show_page(1, "Decomp", "Blocking", STAGE_KIND::JOB);
+  if (pparse_PDF_displaypageimage)
+    if (const auto window = MANWIN::create_window("page_image", {0, 0, image->width, image->height}))
+      window->image(0, 0, *image);
   if (const u8* palette = context.view_image.GetPaletteAddress())
     context.palette.assign(palette, palette + PALETTE_BYTES);
   SelectPageClassifier(context);

@@ -10,6 +10,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/chop/chop_scoring.h"
+#include "host/image/debug_window.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -126,6 +127,23 @@ void DIFF_GRP::group_compare(const DIFF_PAGE& gt_page, const DIFF_PAGE& engine_p
   compare_own_items(gt_page, engine_page);
 }
 
+void DIFF_GRP::display(MANWIN& window, MANWIN*) const {
+  constexpr i32 SAME = 17, DIFFERENT = 8;
+  const auto first_code = [](const DIFF_ITEM& item) {
+    const CHOICE* choice = letter_of(item).candidates.front();
+    return choice && choice->count > 0 ? ChrUConv2Lower(choice->codes[0]) : u16{0};
+  };
+  window.brush_color(MANWIN::HOLLOW);
+  for (const auto* errors : {&gt_errors_, &engine_errors_})
+    for (const DIFF_ITEM* item : *errors) {
+      if (!is_enabled(item->error)) continue;
+      const bool agree = !item->links.empty() && first_code(*item) == first_code(*item->links.front().partner);
+      window.pen_color(agree ? SAME : DIFFERENT);
+      window.rectangle(item->box);
+    }
+  window.update();
+}
+
 bool DIFF_GRP::check_match(DIFF_ITEM* gt_item, DIFF_ITEM& engine_item) {
   if (!gt_item || gt_item->links.empty()) return false;
   i32 error = 0;
@@ -181,6 +199,23 @@ void DIFF_CHOP::chop_compare(const DIFF_PAGE& gt_page, const DIFF_PAGE& engine_p
     return I2BOX_touches(a, b);
   });
   compare_own_items(gt_page, engine_page);
+}
+
+void DIFF_CHOP::display(MANWIN& window, MANWIN*) const {
+  constexpr i32 TRUE_CUT = 7, OWN_CUT = 3;
+  const auto draw = [&](const std::vector<DIFF_ITEM*>& errors, i32 colour) {
+    window.pen_color(colour);
+    for (const DIFF_ITEM* item : errors) {
+      if (!is_enabled(item->error)) continue;
+      const CHOP_PT &start = chop_of(*item), *const end = chop_chain_end(start);
+      window.move(start.position.x, start.position.y);
+      if (end) window.draw(end->position.x, end->position.y);
+      window.mark(start.position.x, start.position.y);
+    }
+  };
+  draw(gt_errors_, TRUE_CUT);
+  draw(engine_errors_, OWN_CUT);
+  window.update();
 }
 
 bool DIFF_CHOP::check_match(DIFF_ITEM* gt_item, DIFF_ITEM& engine_item) {

@@ -36,6 +36,7 @@ class DIFF_GRP : public ERR_COUNT {
   DIFF_GRP();
   void group_compare(const DIFF_PAGE& gt_page, const DIFF_PAGE& engine_page, REGION_SPAN gt_regions,
                      REGION_SPAN engine_regions);
+  void display(MANWIN& window, MANWIN* gt_window) const override;  // in another colour where both say the same
 
  protected:
   bool check_match(DIFF_ITEM* gt_item, DIFF_ITEM& engine_item) override;
@@ -54,6 +55,7 @@ class DIFF_CHOP : public ERR_COUNT {
   DIFF_CHOP();
   void chop_compare(const DIFF_PAGE& gt_page, const DIFF_PAGE& engine_page, REGION_SPAN gt_regions,
                     REGION_SPAN engine_regions);
+  void display(MANWIN& window, MANWIN* gt_window) const override;  // from edge to edge, with the true ones in blue
 
  protected:
   bool check_match(DIFF_ITEM* gt_item, DIFF_ITEM& engine_item) override;

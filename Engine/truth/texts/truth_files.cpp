@@ -289,6 +289,7 @@ void read_settled_word(WORD_ALT& word, const POLY_REGN& region) {
 
 }  // namespace
 
+// The page's fonts are left alone: they are measured on what the engine has read.
 void prepare_gt_regions(std::span<POLY_REGN* const> regions) {
   constexpr int SCORE_MODE = 1;
   for (POLY_REGN* region : regions) {
