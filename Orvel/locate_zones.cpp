@@ -218,7 +218,8 @@ RECERR take_road(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBACK callb
     page.pdf_zone_slot = nullptr;
   }
   if (!has_input_image) return parse();
-  const RECERR code = decomposition_path(page, find_text_zones(page), callback, context);
+  const std::vector<CZone> text = is_laid_out_by_tags(page) ? std::vector<CZone>() : find_text_zones(page);
+  const RECERR code = decomposition_path(page, text, callback, context);
   if (code != ERR_MACHINE_PAGE || page.GetTaggedPdfInfo() != PDF_WITH_TAGS) return code;
   page.DropImage(IMAGE_PAGE_PARSE);
   page.SetPreprocFlags(PREPROC_MACHINE_PAGE, PREPROC_MACHINE_PAGE);

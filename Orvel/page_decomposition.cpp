@@ -215,7 +215,10 @@ void merge_colours(LocateOrvelCtx& context) {
 
 RECERR convert_zones(LocateOrvelCtx& context) {
   ZENK_LOG(LOG_JOB, 6, "ZConv...\n");
-  number_blocks(context.outline_tree, context.page.UserZoneCount());
+  if (context.tagged_pdf_mode)
+    number_tagged_blocks(context);
+  else
+    number_blocks(context.outline_tree, context.page.UserZoneCount());
   const RECERR code =
       zconv_blocks_to_zones(context.page, {.text_blocks = context.text_blocks,
                                            .nontext_blocks = context.nontext_blocks,

@@ -8,6 +8,7 @@
 #include "Core/debug/debug_windows.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
+#include "Engine/tagged/records/tag_records.h"
 #include "host/image/image_ops.h"
 #include "thresholds/job_thresholds.h"
 #include "thresholds/startup.h"

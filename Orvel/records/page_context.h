@@ -20,6 +20,7 @@
 namespace zenk {
 
 struct POLY_REGN;
+struct TaggedPdfParse;
 
 inline constexpr i32 NO_CLASSIFIER = 16;  // classifiers are 0 to 15
 
@@ -44,11 +45,12 @@ struct LocateOrvelCtx {
   LINE_LISTS lines;   // straight edges that line removal left, by direction
 
   i32 classifier = NO_CLASSIFIER;
-  i32 filling_method = 1;          // as CZone's
-  bool grey_preprocessed = false;  // image 2 was grey
-  bool from_input_image = false;   // parsed from image 0
-  i32 tagged_pdf_mode = 0;         // not 0: the zones come from the tags of a PDF
-  bool redo_requested = false;     // the developer wants to see the parse again
+  i32 filling_method = 1;                      // as CZone's
+  bool grey_preprocessed = false;              // image 2 was grey
+  bool from_input_image = false;               // parsed from image 0
+  i32 tagged_pdf_mode = 0;                     // not 0: the zones come from the tags of a PDF
+  std::unique_ptr<TaggedPdfParse> tagged_pdf;  // what they came to
+  bool redo_requested = false;                 // the developer wants to see the parse again
   bool imagettes_built = false;
   bool is_read = false;     // its lines are words now: another reading needs the page anew
   f32 page_gradient = 0;    // skew as blocking measured it, dy / dx

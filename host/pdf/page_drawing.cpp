@@ -10,6 +10,7 @@
 #include <memory>
 
 #include "host/page/letters.h"
+#include "host/pdf/pdf_tags.h"
 
 namespace zenk {
 namespace {
@@ -99,6 +100,12 @@ void PAGE_DRAWING::make_black(GfxState& state) {
   updateFillOpacity(&state);
 }
 
+void PAGE_DRAWING::startPage(int page_number, GfxState* state, XRef* xref) {
+  SplashOutputDev::startPage(page_number, state, xref);
+  if (state) std::copy_n(state->getCTM(), to_page.size(), to_page.begin());
+  contents.begin_page(parents_of_page(*document, page_number), xref);
+}
+
 // --- Letters ---
 
 void PAGE_DRAWING::add_letter(const GfxState& state, PDF_LETTER letter, const Unicode* unicode, int count) {
@@ -129,6 +136,7 @@ void PAGE_DRAWING::add_letter(const GfxState& state, PDF_LETTER letter, const Un
   GfxRGB rgb;
   state.getFillRGB(&rgb);
   letter.colour = packed(rgb);
+  letter.tag = contents.current();
   if (const GfxFont* font = state.getFont().get()) letter.attributes = attributes_of(*font);
   letter.code = UNKNOWN;
   if (codes.empty()) letters.push_back(letter);
@@ -366,6 +374,7 @@ bool PAGE_DRAWING::add_picture(const GfxState& state, int columns, int rows, boo
   }
   has_figures |= length >= LEAST_FIGURE;
   pictures.push_back(picture);
+  contents.add_picture(EXTENT{picture.left, picture.top, picture.right, picture.bottom}.rect());
   const bool is_large = 2 * picture.area() > static_cast<f64>(getBitmapWidth()) * getBitmapHeight();
   has_left_out |= leaves_out_large_pictures && is_large;
   if (leaves_out_large_pictures && is_large) return false;

@@ -5,10 +5,12 @@
 
 #include <SplashOutputDev.h>
 
+#include <array>
 #include <chrono>
 #include <vector>
 
 #include "host/page/pdf_info.h"
+#include "host/pdf/marked_content.h"
 
 namespace zenk {
 
@@ -28,7 +30,10 @@ class PAGE_DRAWING : public SplashOutputDev {
   using CLOCK = std::chrono::steady_clock;
   PAGE_DRAWING(SplashColorMode mode, PDF_LAYER layer, CLOCK::time_point deadline);
 
-  std::vector<PDF_LETTER> letters;  // that can be seen
+  std::vector<PDF_LETTER> letters;  // that can be seen; their tags are places in `contents`
+  MARKED_CONTENTS contents;
+  PDFDoc* document = nullptr;
+  std::array<f64, 6> to_page{};  // from the units of the file
   std::vector<PDF_PICTURE> pictures;
   std::vector<tagRECT> rules;  // lines and thin bars, level or upright
   // To find out what a page is, pictures of half of its size need no unpacking.
@@ -38,6 +43,16 @@ class PAGE_DRAWING : public SplashOutputDev {
   int quarters[4] = {};      // letters by the way that their lines run: to the right, up, to the left, down
   // What comes too late is not drawn.
   bool is_late() { return late_ = late_ || CLOCK::now() > deadline_; }
+
+  void startDoc(PDFDoc* file) {
+    document = file;
+    SplashOutputDev::startDoc(file);
+  }
+  void startPage(int page_number, GfxState* state, XRef* xref) override;
+  void beginMarkedContent(const char* name, Dict* properties) override { contents.begin(name, properties); }
+  void endMarkedContent(GfxState*) override { contents.end(); }
+  void beginForm(Ref form) override { contents.begin_form(form); }
+  void endForm(Ref) override { contents.end_form(); }
 
   void drawChar(GfxState* state, double x, double y, double dx, double dy, double origin_x, double origin_y,
                 CharCode code, int bytes, const Unicode* unicode, int count) override;

@@ -19,6 +19,7 @@
 #include "host/base/log.h"
 #include "host/base/threshold.h"
 #include "host/pdf/page_drawing.h"
+#include "host/pdf/pdf_tags.h"
 
 namespace zenk {
 namespace {
@@ -277,6 +278,9 @@ std::unique_ptr<PDF_INFO> info_of(PAGE_DRAWING& drawing, const std::array<f64, 9
   auto info = std::make_unique<PDF_INFO>();
   info->bitmaps = bitmaps_of(drawing, transform);
   info->letters = std::move(drawing.letters);
+  read_tags(*drawing.document, drawing.contents, drawing.to_page, *info);
+  for (PDF_TAG& tag : info->tags)
+    if (tag.has_box) tag.box = moved(transform, tag.box.left, tag.box.top, tag.box.right, tag.box.bottom);
   for (PDF_LETTER& letter : info->letters) move_letter(transform, letter);
   for (const tagRECT& rule : drawing.rules)
     info->rules.push_back(moved(transform, rule.left, rule.top, rule.right, rule.bottom));

@@ -44,7 +44,7 @@ TEST(ShapesTest, HoldTheSamePixelsAsTheirRectangles) {
     const std::vector<tagRECT> first = random.several(), second = random.several();
     const tagRECT rect = random.one();
     const SSFT_Shape a(first), b(second);
-    const PIXEL_SET in_a = pixels(first), in_b = pixels(second), in_rect = pixels({{rect}});
+    const PIXEL_SET in_a = pixels(first), in_b = pixels(second), in_rect = pixels(std::vector{rect});
     ASSERT_EQ(pixels(a), in_a);
 
     SSFT_Shape either = a, both = a, rest = a, one_by_one;
