@@ -18,6 +18,10 @@ struct PIECES {
   f32 mean_letters() const { return static_cast<f32>(letters) / static_cast<f32>(std::max(count, 1)); }
 };
 
+bool is_text_zone(const CPage& page, u16 zone) {
+  return zone < page.OCRZoneCount() && page.OCRZone(zone).type == WT_FLOW;
+}
+
 // Whether `next` stands behind the word in its line.
 bool is_same_line(const PDF_WORD& word, const PDF_WORD& next) {
   constexpr f32 LEAN = 0.25f;  // of the size
@@ -44,7 +48,6 @@ struct PARTED_LINES {
 
 PARTED_LINES find_parted_lines(const std::vector<PDF_WORD>& words, std::span<const PDF_LETTER> letters,
                                const std::vector<u16>& zones, const CPage& page) {
-  const auto is_text = [&page](u16 zone) { return zone < page.OCRZoneCount() && page.OCRZone(zone).type == WT_FLOW; };
   PARTED_LINES found{std::vector<PIECES>(static_cast<std::size_t>(page.OCRZoneCount())), {}};
   const PDF_WORD* last = nullptr;  // but for the dots of a leader
   u16 last_zone = NO_ZONE;
@@ -52,10 +55,10 @@ PARTED_LINES find_parted_lines(const std::vector<PDF_WORD>& words, std::span<con
     const std::span<const PDF_LETTER> word = letters.subspan(words[i].first, words[i].end - words[i].first);
     if (std::ranges::all_of(word, [](const PDF_LETTER& letter) { return letter.code == '.'; })) continue;
     const bool goes_on = last && is_same_line(*last, words[i]), changes = zones[i] != last_zone;
-    if (is_text(zones[i])) {
+    if (is_text_zone(page, zones[i])) {
       found.pieces[zones[i]].letters += word.size();
       found.pieces[zones[i]].count += !goes_on || changes;
-      if (goes_on && changes && is_text(last_zone)) ++found.links[{last_zone, zones[i]}];
+      if (goes_on && changes && is_text_zone(page, last_zone)) ++found.links[{last_zone, zones[i]}];
     }
     last = &words[i], last_zone = zones[i];
   }
@@ -96,10 +99,52 @@ std::vector<JOINED> find_joined(const PARTED_LINES& lines, const CPage& page) {
   return joined;
 }
 
+// Words with no more than a space between them are of one zone: that of the first. The zones get the shape of what they
+// hold now.
+void mend_cut_lines(const std::vector<PDF_WORD>& words, std::vector<u16>& zones, CPage& page) {
+  constexpr f32 SPACE = 1;  // of the size
+  std::vector<tagRECT> areas(static_cast<std::size_t>(page.OCRZoneCount()));
+  std::vector<bool> has_changed(areas.size());
+  const auto goes_on_at = [&words](std::size_t i) {
+    return is_same_line(words[i - 1], words[i]) && words[i].from - words[i - 1].to <= SPACE * words[i].size;
+  };
+  for (std::size_t i = words.size(); i-- > 1;)
+    if (zones[i - 1] == NO_ZONE && is_text_zone(page, zones[i]) && goes_on_at(i)) {
+      zones[i - 1] = zones[i];
+      has_changed[zones[i]] = true;
+    }
+  for (std::size_t i = 1; i < words.size(); ++i) {
+    const u16 before = zones[i - 1];
+    const bool may_change = zones[i] == NO_ZONE || is_text_zone(page, zones[i]);
+    if (zones[i] == before || !may_change || !is_text_zone(page, before) || !goes_on_at(i)) continue;
+    if (zones[i] != NO_ZONE) has_changed[zones[i]] = true;
+    has_changed[before] = true;
+    zones[i] = before;
+  }
+  for (std::size_t i = 0; i < words.size(); ++i)
+    if (zones[i] < areas.size() && has_changed[zones[i]]) {
+      tagRECT& area = areas[zones[i]];
+      area = area.is_empty() ? words[i].box : united(area, words[i].box);
+    }
+  for (std::size_t i = 0; i < areas.size(); ++i)
+    if (has_changed[i] && !areas[i].is_empty()) page.SetOCRZoneLayout(static_cast<int>(i), {&areas[i], 1});
+
+  // One that reached down beside others may have hidden that it stands to the right of the next.
+  for (std::size_t i = 0; i + 1 < areas.size(); ++i) {
+    const tagRECT &rect = page.OCRZone(static_cast<int>(i)).rect, &next = page.OCRZone(static_cast<int>(i + 1)).rect;
+    const i32 shared = std::min(rect.bottom, next.bottom) - std::max(rect.top, next.top);
+    if (!has_changed[i] || next.right > rect.left || 2 * shared < std::min(rect.height(), next.height())) continue;
+    page.SwapOCRZones(static_cast<int>(i), static_cast<int>(i + 1));
+    for (u16& zone : zones)
+      if (zone == i || zone == i + 1) zone = static_cast<u16>(2 * i + 1 - zone);
+  }
+}
+
 }  // namespace
 
 void join_parted_lines(const std::vector<PDF_WORD>& words, std::span<const PDF_LETTER> letters, std::vector<u16>& zones,
                        CPage& page) {
+  mend_cut_lines(words, zones, page);
   const std::vector<JOINED> joined = find_joined(find_parted_lines(words, letters, zones, page), page);
   if (joined.empty()) return;
   std::vector<u16> into(static_cast<std::size_t>(page.OCRZoneCount()));  // the zone that takes each one

@@ -26,7 +26,8 @@ struct PDF_WORD {
   f32 middle() const { return base - CAPITAL / 2 * size; }
 };
 
-// Makes one zone of those whose lines go on in each other. `zones` has the zone of each word, and is kept right.
+// Gives each line that was cut between two words to one zone, and makes one zone of those whose lines go on in each
+// other. `zones` has the zone of each word, and is kept right.
 void join_parted_lines(const std::vector<PDF_WORD>& words, std::span<const PDF_LETTER> letters, std::vector<u16>& zones,
                        CPage& page);
 

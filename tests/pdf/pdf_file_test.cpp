@@ -89,6 +89,11 @@ TEST_F(PdfFileTest, LinesThatTheFileSetsInOneGoStayWhole) {
       {"columns",
        "BT /F 10 Tf 20 170 Td (A river) Tj 0 -20 Td (A bridge) Tj 200 20 Td (A mill) Tj 0 -20 Td (A boat) Tj ET",
        "A river\nA bridge\n\nA mill\nA boat\n\n"},
+      {"a line below two columns",
+       "BT /F 10 Tf 20 170 Td (A river) Tj 200 0 Td (A mill) Tj -200 -20 Td (Below both of them there is one long line "
+       "of "
+       "text) Tj ET",
+       "A river A mill\nBelow both of them there is one long line of text\n\n"},
   };
   for (const auto& c : cases) {
     PDF_FILE file(write(pdf_of({c.drawing})));
