@@ -50,7 +50,7 @@ struct TEXT_REPAIR {
   void (*of_language)(REGIONS, PFSM_FACTORY&) = nullptr;
 };
 constexpr TEXT_REPAIR REPAIRS[] = {
-    {.name = "alphabets", .of_page = settle_alphabets},  // Latin, or that of the page: a word has one
+    {.name = "alphabets", .of_language = settle_alphabets},  // Latin, or that of the page: a word has one
     {.name = "number signs", .of_page = settle_number_signs},  // of Cyrillic text
     {.name = "edge marks",
      .of_page = drop_stray_edge_marks},  // dirt beside words, by the size of the page's apostrophes

@@ -11,6 +11,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
+#include "host/text/word_machines.h"
 
 namespace zenk {
 
@@ -36,6 +37,16 @@ bool is_roman_number(const WORD_CHOICE& reading) {
     ++letters, ten += LOOK_OF_X.find(code) != LOOK_OF_X.npos;
   }
   return ten > 0 && (letters > 1 || !reading.text.ends_with(u'.'));
+}
+
+// "και" is one, also between Latin words; "a" may be English, too, where the page has both languages.
+bool is_word_of_page(const WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
+  const auto is_known_in = [&](ALPHABET alphabet) {
+    std::u16string word(reading.text);
+    for (char16_t& code : word) code = static_cast<char16_t>(code_in_alphabet(code, alphabet));
+    return std::ranges::any_of(word, ChrUIsAlpha) && dictionary.has_word(word);
+  };
+  return is_known_in(ALPHABET::OF_PAGE) && !is_known_in(ALPHABET::LATIN);
 }
 
 // What the words around say, near ones first; 0 when all could be of either.
@@ -64,9 +75,18 @@ void set_italic_twins(WORD_CHOICE& reading, ALPHABET alphabet) {
         read_letter_as(reading, i, twin, CHOICE::LETTER_CASE);
 }
 
+// Greek words in capitals have no accents, but the dictionary gives them those of the small letters.
+void drop_accents_of_capitals(WORD_CHOICE& reading) {
+  constexpr std::u16string_view ACCENTED = u"ΆΈΉΊΌΎΏ", PLAIN = u"ΑΕΗΙΟΥΩ";
+  if (std::ranges::count_if(reading.text, ChrUIsAlpha) < 2 || std::ranges::any_of(reading.text, ChrUIsLower)) return;
+  for (std::size_t i = 0; i < reading.entries.size(); ++i)
+    if (const std::size_t at = ACCENTED.find(code_of(reading.entries[i])); at != ACCENTED.npos)
+      read_letter_as(reading, i, PLAIN[at], CHOICE::LETTER_CASE);
+}
+
 }  // namespace
 
-void settle_alphabets(std::span<POLY_REGN* const> regions) {
+void settle_alphabets(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
   if (!special_script_flag()) return;
   std::vector<WORD_CHOICE*> readings;
   std::vector<i32> signs;
@@ -75,11 +95,12 @@ void settle_alphabets(std::span<POLY_REGN* const> regions) {
     signs.push_back(sign_of(word.reading));
   });
   for (std::size_t i = 0; i < readings.size(); ++i) {
-    const i32 sign = signs[i] ? signs[i] : sign_of_neighbours(signs, i);
+    const i32 sign = signs[i] ? signs[i] : is_word_of_page(*readings[i], dictionary) ? 1 : sign_of_neighbours(signs, i);
     const bool is_latin = sign < 0 || is_roman_number(*readings[i]);
     const ALPHABET alphabet = is_latin ? ALPHABET::LATIN : ALPHABET::OF_PAGE;
     set_alphabet(*readings[i], alphabet);
     if (signs[i]) set_italic_twins(*readings[i], alphabet);
+    if (language_group_mask() & LANG_GROUP_GREEK) drop_accents_of_capitals(*readings[i]);
   }
 }
 

@@ -5,10 +5,11 @@
 
 namespace zenk {
 
+class PFSM_FACTORY;
 struct POLY_REGN;
 
 // While a word was read its letters were cut in trial, and the pieces may have told another alphabet.
-void settle_alphabets(std::span<POLY_REGN* const> regions);
+void settle_alphabets(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary);
 
 // The number sign of Cyrillic text comes as an "N" and what its raised "o" looks like with the bar below.
 void settle_number_signs(std::span<POLY_REGN* const> regions);
