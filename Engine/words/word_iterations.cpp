@@ -377,6 +377,7 @@ void paws_run(REGIONS text_blocks, i32 word_count) {
   ITERATIONS(text_blocks, word_count).run();
   check_text(text_blocks, "iterations");
   if (is_stopped()) return;
+  amm_show_prototypes();
   if (amm_use_tree) {
     amm_tree_build();
     amm_show_tree();

@@ -157,6 +157,31 @@ void amm_show_proto_callback(INT_THRESHOLD* number) {
              amm_proto_to_pixels(*proto));
 }
 
+void amm_show_prototypes() {
+  constexpr i32 WIDTH = 1200, LABEL = 60, NUMBER = 12, BELOW = 20;  // pixels
+  const auto window = MANWIN::create_window("AMM prototypes", {0, 0, WIDTH, 32767});
+  if (!window) return;
+  i32 top = GAP;
+  for (const auto& set : amm_model().amm_bl_sets) {
+    i32 x = LABEL, row = 2 * NUMBER;
+    window->text_size(2 * NUMBER);
+    window->move(GAP, static_cast<f32>(top + row));
+    window->text(utf8(choice_code_label(set->character)));
+    window->text_size(NUMBER);
+    for (const auto& proto : set->protos) {
+      const PIXELS image = amm_proto_to_pixels(*proto);
+      if (x + image.x_size() > WIDTH) x = LABEL, top += row + GAP, row = 0;
+      window->image(static_cast<f32>(x), static_cast<f32>(top), image);
+      row = std::max(row, image.y_size() + BELOW);
+      window->move(static_cast<f32>(x), static_cast<f32>(top + image.y_size() + BELOW));
+      window->textf("%d", proto->sample_count);
+      x += image.x_size() + GAP;
+    }
+    top += row + GAP;
+  }
+  window->zoom_rectangle({0, 0, WIDTH, top});
+}
+
 void amm_show_tree() {
   if (const AMM_TREE_NODE* root = amm_model().tree_root.get()) amm_tree_view(*root);
 }

@@ -28,6 +28,7 @@ void amm_show_shift(const AMM_PROTO& proto, const AMM_SAMPLE& sample, i32 number
 // --- Prototypes ---
 
 void amm_show_proto_callback(INT_THRESHOLD* number);  // shows the prototype when the number changes
+void amm_show_prototypes();                           // all that the page has taught, a row for each character
 void amm_show_tree();                                 // of the model, when it has one
 void amm_tree_view(const AMM_TREE_NODE& root);
 i32 amm_tree_width(const AMM_TREE_NODE& node);  // pixels that its drawing takes

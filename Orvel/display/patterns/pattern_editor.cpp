@@ -219,7 +219,8 @@ class FEATURES : public FORMATTED_TEXT {
     if (store_.work_copy) {
       // Without a character only shapes may be kept.
       const bool may_commit = header_.flags != 0 || header_.code1 != 0 || (store_.kind == CHPATTERN::CURR && patches);
-      add(may_commit ? "\n   \fL{OK}   \fL{cancel}" : "\n   OK   \fL{cancel}");
+      add("\nPixels that may be one or the other: %zu (F3 the last one, F4 none)\n", editor_.marks.size());
+      add(may_commit ? "   \fL{OK}   \fL{cancel}" : "   OK   \fL{cancel}");
     } else {
       if (store_.is_master() && (patches || !is_group)) add("\n   \fL{copy}   \fL{delete}");
       if (!store_.is_master() || patches || is_group) add_match();
@@ -426,7 +427,7 @@ void pattern_mark_changed(const CHPATTERN& store) {
 void pattern_match_off() { the_editor.get().matches = false; }
 
 void pattern_key(const MW_EVENT& event) {
-  constexpr u16 KEY_MARK = 60534, KEY_NO_MARKS = 60535;  // F7 and F8
+  constexpr u16 KEY_MARK = 60534, KEY_NO_MARKS = 60535;  // F3 and F4
   CHPATTERN* const store = pattern_window_owner(event).store;
   if (!store || !store->in_work) return;
   EDITOR& editor = the_editor.get();
@@ -438,7 +439,7 @@ void pattern_key(const MW_EVENT& event) {
   } else {
     return;
   }
-  pattern_features_draw(*store, PATTERN_WINDOW);
+  pattern_features_draw(*store, PATTERN_WINDOW | FEATURES_WINDOW);
 }
 
 void pattern_click(const MW_EVENT& event) {
