@@ -9,14 +9,9 @@ namespace zenk {
 extern DOUBLE_THRESHOLD pparse_PDF_grtextratioinbox;  // pictures in it, times this, exceed its text
 extern DOUBLE_THRESHOLD pparse_PDF_grratioinbox;      // and cover more than this share of it
 
-// How the layers are made. The first three hold while the host allows the newer way.
-extern INT_THRESHOLD mrc_fg_new_THR;           // foreground, else 3
-extern INT_THRESHOLD mrc_bg_new_THR;           // background, else 2
+// How the layers are made. The first holds while the host allows the newer way.
 extern INT_THRESHOLD mrc_selector_new_THR;     // selector, else 3
-extern INT_THRESHOLD mrc_fg_new_layer;         // 0 paints whole boxes, 3 and more one colour to a row
-extern INT_THRESHOLD mrc_fg_kusz;              // strokes are at least two pixels thick
 extern INT_THRESHOLD mrc_bilateral;            // smooths the background and keeps its edges; 0 blurs all
-extern INT_THRESHOLD mrc_setjapanlanguage;     // reads Japanese as well as English for the selector
 extern INT_THRESHOLD mrc_erozdilwithoutnoise;  // closes small holes before outlines are judged
 
 // Colours of the layers.
@@ -27,7 +22,6 @@ extern INT_THRESHOLD cpparse_colorpairdistance;   // farthest that the colours o
 
 // Objects of the layers.
 extern INT_THRESHOLD imf_MRC_dropoutsmallobject;  // drops small ones from the selector
-extern INT_THRESHOLD imf_MRC_thickcharwidth;      // strokes from this width show their own colour, pixels
 extern INT_THRESHOLD outline_letter_area_rate;    // fullest box that can still hold letters, percent
 
 // The vote on rule lines. Shorter lines than these take no part.
@@ -41,17 +35,11 @@ extern FLOAT_THRESHOLD postprocess_Lines_MinLengths_Dotted_Horizontal;  // inche
 extern FLOAT_THRESHOLD postprocess_Lines_MinLengths_Dotted_Vertical;    // inches
 
 // Results that the host reads by name, milliseconds.
-extern INT_THRESHOLD _Bw_generation_time;        // making the black and white image
 extern INT_THRESHOLD _Selector_generation_time;  // making the selector
 
 // Files of the layers. Those with a name are written to it, the others to the debug folder.
-extern ARRAY_THRESHOLD _save_selector;      // selector
-extern ARRAY_THRESHOLD _save_MRCBW;         // black and white image
-extern INT_THRESHOLD mrc_memsavelayer;      // 1: layers that stay in memory
-extern INT_THRESHOLD imf_MRC_savelayers;    // images and outlines between the steps
-extern INT_THRESHOLD imf_MRC_savedroptobg;  // measures of what drops into the background
-extern INT_THRESHOLD mrc_savegrzones;       // picture zones of the selector
-extern INT_THRESHOLD mrc_savexor;           // where selector and page differ
+extern ARRAY_THRESHOLD _save_selector;    // selector
+extern INT_THRESHOLD imf_MRC_savelayers;  // images and outlines between the steps
 
 // Files of rule lines.
 extern INT_THRESHOLD save_lines_flag;    // which lines: 1 of the image, 2 of the engine, 4 after the vote
@@ -69,7 +57,6 @@ extern INT_THRESHOLD pparse_PDF_tagged_debugdetailwin;        // zones from the 
 extern INT_THRESHOLD pparse_PDF_tagged_debugresultwin;        // zones from the tags of a PDF page
 extern INT_THRESHOLD mrc_showsteps;                           // steps of the layers; also saves their images
 extern INT_THRESHOLD mrc_showimagette;                        // each small image of a layer
-extern INT_THRESHOLD mrc_display_graphics;                    // colour map of the pictures
 extern INT_THRESHOLD postprocess_display_linevoting;          // lines before and after the vote
 extern INT_THRESHOLD postprocess_displaylines_ImgVsOrvel;     // lines of the image against those of the engine
 extern INT_THRESHOLD postprocess_displaylines_BeforeVsAfter;  // what the vote changed
@@ -78,5 +65,18 @@ extern INT_THRESHOLD postprocess_displaylines_BeforeVsAfter;  // what the vote c
 extern INT_THRESHOLD mrc_mem_only_one_layer;          // a single layer in memory
 extern INT_THRESHOLD mrc_enable_fast_bin;             // quick way to black and white
 extern INT_THRESHOLD mrc_outline_min_non_noise_area;  // smallest outline that is no noise
+extern INT_THRESHOLD mrc_fg_new_THR;                  // way of making the foreground: there is one
+extern INT_THRESHOLD mrc_bg_new_THR;                  // the same of the background
+extern INT_THRESHOLD mrc_fg_new_layer;                // how rows get their colours: each gets its own
+extern INT_THRESHOLD mrc_fg_kusz;                     // thicker strokes: they stay as they were printed
+extern INT_THRESHOLD mrc_setjapanlanguage;            // Japanese for the selector: it goes by ink, not by language
+extern INT_THRESHOLD imf_MRC_thickcharwidth;          // strokes that show their own colour: all do
+extern INT_THRESHOLD _Bw_generation_time;             // time for the black and white image: the page brings it
+extern ARRAY_THRESHOLD _save_MRCBW;                   // that image: save_bwimage saves it
+extern INT_THRESHOLD mrc_memsavelayer;                // layers that stay in memory
+extern INT_THRESHOLD imf_MRC_savedroptobg;            // measures of what drops into the background
+extern INT_THRESHOLD mrc_savegrzones;                 // picture zones of the selector
+extern INT_THRESHOLD mrc_savexor;                     // where selector and page differ
+extern INT_THRESHOLD mrc_display_graphics;            // colour map of the pictures
 
 }  // namespace zenk

@@ -4,11 +4,13 @@
 #include <memory>
 #include <optional>
 
+#include "Orvel/display/debug_file_name.h"
 #include "Orvel/mrc/foreground.h"
 #include "Orvel/mrc/imagettes.h"
 #include "Orvel/mrc/layer_plan.h"
 #include "Orvel/mrc/mask_resolution.h"
 #include "Orvel/mrc/mrc.h"
+#include "host/base/log.h"
 #include "host/image/image_ops.h"
 #include "host/image/masked_layer.h"
 #include "thresholds/layer_thresholds.h"
@@ -77,7 +79,10 @@ void add_whole_page(LAYER_STATE& state) {
 }  // namespace
 
 RECERR mrc_make_layers(LAYER_STATE& state, SELECTOR_SOURCE source, u16 request) {
+  const u32 start = RecGetTime();
   if (const RECERR code = mrc_make_selector(state, source)) return code;
+  _Selector_generation_time = static_cast<i32>(RecGetTime() - start);
+  if (_save_selector.is_set()) state.selector.Save(expand_debug_file_name(_save_selector.value, state.page).c_str());
   const tagSIZE pageSize{state.colours.width, state.colours.height};
   const i32 pageDpi = resolution_of(state.colours);
   const tagSIZE background =

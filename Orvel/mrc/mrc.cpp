@@ -2,9 +2,12 @@
 
 #include <memory>
 #include <optional>
+#include <string>
 
 #include "Orvel/mrc/layer_driver.h"
 #include "Orvel/records/page_context.h"
+#include "host/image/debug_window.h"
+#include "thresholds/layer_thresholds.h"
 
 namespace zenk {
 
@@ -45,6 +48,16 @@ RECERR copy_images(const CPage& page, const tagRECT& area, CPage& copy) {
   return ERR_OK;
 }
 
+void show_imagettes(const std::vector<OwnedLayer>& layers) {
+  for (std::size_t i = 0; i < layers.size(); ++i) {
+    if (layers[i].kind != LAYER_KIND_IMAGETTE || !layers[i].image) continue;
+    const CImage& image = *layers[i].image;
+    const std::string title = "Imagette " + std::to_string(i);
+    if (const auto window = MANWIN::create_window(title.c_str(), {0, 0, image.width, image.height}))
+      window->image(0, 0, image);
+  }
+}
+
 }  // namespace
 
 RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, PARSE_FOR_LAYERS parse, MrcLayerSet*& layers) {
@@ -76,6 +89,7 @@ RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, PARSE_FOR_L
   }
   LAYER_STATE state{.page = copy ? *copy : page, .colours = *colours};
   if (const RECERR code = mrc_make_layers(state, copy ? SELECTOR_SOURCE::BLOCKS : source, request)) return code;
+  if (mrc_showimagette) show_imagettes(state.layers);
   hand_out(state.layers, wanted, layers);
   return ERR_OK;
 }

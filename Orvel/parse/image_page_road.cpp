@@ -26,6 +26,7 @@
 #include "host/image/image_ops.h"
 #include "host/page/pdf_info.h"
 #include "thresholds/job_thresholds.h"
+#include "thresholds/layer_thresholds.h"
 
 namespace zenk {
 
@@ -113,7 +114,11 @@ RECERR parse_blocks(LocateOrvelCtx& context, const std::vector<CZone>& text_zone
   parse.lines = &context.lines;
   parse.pdf_page = true;
   parse.find_signatures = find_signature_zones != 0;
-  parse.DecompPdf = [&text_zones](CPage& page) { return put_text_zones(page, text_zones); };
+  parse.DecompPdf = [&text_zones](CPage& page) {
+    const std::vector<tagRECT> rules = put_text_zones(page, text_zones);
+    if (pparse_PDF_displayDecompPdfZones) show_zones("zones", page);
+    return rules;
+  };
   parse.remove_lines = [](CImage& text) {
     return line_removal_main(text, nullptr, nullptr, nullptr, 0, 0, nullptr, 0);
   };
@@ -168,7 +173,7 @@ RECERR decomposition_path(CPage& page, std::vector<CZone> text_zones, PROGRESS_C
   context.view_image.SetParentPage(&page);
   context.pixels.assign(context.view_image);
   show_page(1, "Decomp", "Blocking", STAGE_KIND::JOB);
-  if (pparse_PDF_displaypageimage)
+  if (pparse_PDF_displaypageimage || pparse_PDF_displayimg)
     if (const auto window = MANWIN::create_window("page_image", {0, 0, image->width, image->height}))
       window->image(0, 0, *image);
   if (const u8* palette = context.view_image.GetPaletteAddress())
