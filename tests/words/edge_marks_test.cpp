@@ -13,19 +13,25 @@ using namespace zenk;
 
 namespace {
 
-// An asterisk stands for an apostrophe that is small, a grave accent for one that hangs too low.
+// An asterisk stands for an apostrophe that is small, a grave accent for one that hangs too low; an underscore for a
+// small full stop, a caret for a comma below the line.
 std::string cleaned(const std::vector<std::u16string>& words) {
   CHOSEN_WORDS page;
   for (const std::u16string& word : words) {
     std::u16string text = word;
     std::ranges::replace(text, u'*', u'\'');
     std::ranges::replace(text, u'`', u'\'');
+    std::ranges::replace(text, u'_', u'.');
+    std::ranges::replace(text, u'^', u',');
     page.add(text, [&word](LATTICE& line) {
       for (std::size_t i = 0; i < word.size(); ++i) {
         line.clumps[i]->baseline = 40, line.clumps[i]->x_line = 20;
         if (word[i] == u'*') line.clumps[i]->letters.front()->box = {0, 10, 4, 14};
         if (word[i] == u'`') line.clumps[i]->letters.front()->box = {0, 22, 6, 32};
         if (word[i] == u'\'') line.clumps[i]->letters.front()->box = {0, 10, 6, 20};
+        if (word[i] == u'.') line.clumps[i]->letters.front()->box = {0, 34, 6, 40};
+        if (word[i] == u'_') line.clumps[i]->letters.front()->box = {0, 36, 4, 40};
+        if (word[i] == u'^') line.clumps[i]->letters.front()->box = {0, 44, 5, 52};
       }
     });
   }
@@ -40,4 +46,21 @@ TEST(EdgeMarks, AreDirtWhenTheyAreSmallerThanThePagesApostrophes) {
   EXPECT_EQ(cleaned({u"`He", u"'He"}), "He 'He ");
   EXPECT_EQ(cleaned({u"house,:", u"St.,"}), "house, St., ");
   EXPECT_EQ(cleaned({u"l'on", u"la*"}), "l'on la' ");  // too few to tell
+}
+
+TEST(EdgeMarks, AreDirtWhereNoMarkStands) {
+  EXPECT_EQ(cleaned({u"some^", u"si-,", u"a-b,"}), "some si- a-b, ");
+  const std::vector<std::u16string> stops(5, u"it.");
+  std::vector<std::u16string> words = {u"auto_matic", u"debian.org", u"e.g.", u"_ahead"};
+  EXPECT_EQ(cleaned(words), "auto.matic debian.org e.g. .ahead ");  // too few to tell
+  words.insert(words.end(), stops.begin(), stops.end());
+  EXPECT_EQ(cleaned(words), "automatic debian.org e.g. ahead it. it. it. it. it. ");
+}
+
+TEST(EdgeMarks, CloseWhatTheyOpen) {
+  const auto sentence = [](const char16_t* first, const char16_t* last) {
+    return cleaned({first, u"is", u"not", u"the", u"way", u"to", u"do", u"such", last});
+  };
+  EXPECT_EQ(sentence(u"'This", u"things.'"), "'This is not the way to do such things.' ");
+  EXPECT_EQ(sentence(u"'This", u"things."), "This is not the way to do such things. ");
 }

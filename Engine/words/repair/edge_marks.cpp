@@ -1,6 +1,8 @@
 #include "Engine/words/repair/edge_marks.h"
 
 #include <algorithm>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 #include "Core/ocrclass/records/candidate.h"
@@ -15,10 +17,8 @@ namespace zenk {
 
 namespace {
 
-bool is_apostrophe(const WORD_ENTRY& entry) {
-  const u16 code = code_of(entry);
-  return code == '\'' || code == 0x2018 || code == 0x2019;
-}
+bool is_apostrophe(u16 code) { return code == '\'' || code == 0x2018 || code == 0x2019; }
+bool is_apostrophe(const WORD_ENTRY& entry) { return is_apostrophe(code_of(entry)); }
 bool is_letter(const WORD_ENTRY& entry) { return ChrUIsAlpha(code_of(entry)); }
 
 bool parts_sentence(u16 code) { return code == ',' || code == ':' || code == ';'; }
@@ -34,7 +34,15 @@ f32 size_of(const WORD_ENTRY& entry) {
 // An apostrophe rises above the small letters.
 bool hangs_low(const WORD_ENTRY& entry) { return entry.letter->box.y0 >= entry.letter->first_clump->x_line; }
 
-// The middle size of those inside words; 0 when there are too few.
+// The middle one; 0 when there are too few.
+f32 middle_of(std::vector<f32> sizes, std::size_t enough) {
+  if (sizes.size() < enough) return 0;
+  const auto middle = sizes.begin() + std::ssize(sizes) / 2;
+  std::ranges::nth_element(sizes, middle);
+  return *middle;
+}
+
+// The usual size of those inside words.
 f32 usual_apostrophe(std::span<POLY_REGN* const> regions) {
   constexpr std::size_t ENOUGH = 3;
   std::vector<f32> sizes;
@@ -44,19 +52,76 @@ f32 usual_apostrophe(std::span<POLY_REGN* const> regions) {
       if (is_apostrophe(entries[i]) && is_letter(entries[i - 1]) && is_letter(entries[i + 1]))
         sizes.push_back(size_of(entries[i]));
   });
-  if (sizes.size() < ENOUGH) return 0;
-  const auto middle = sizes.begin() + std::ssize(sizes) / 2;
-  std::ranges::nth_element(sizes, middle);
-  return *middle;
+  return middle_of(std::move(sizes), ENOUGH);
+}
+
+// Its longer side, in x-heights.
+f32 length_of(const WORD_ENTRY& entry) {
+  const CLUMP& clump = *entry.letter->first_clump;
+  const I2BOX& box = entry.letter->box;
+  const i32 x_height = clump.baseline - clump.x_line;
+  return x_height > 0 ? static_cast<f32>(std::max(box.width(), box.height())) / static_cast<f32>(x_height) : 0;
+}
+
+// The usual length of those that end words.
+f32 usual_stop(std::span<POLY_REGN* const> regions) {
+  constexpr std::size_t ENOUGH = 5;
+  std::vector<f32> lengths;
+  for_chosen_words(regions, [&lengths](const CHOSEN_WORD& word) {
+    const std::vector<WORD_ENTRY>& entries = word.reading.entries;
+    if (entries.size() > 1 && code_of(entries.back()) == '.' && is_letter(entries[entries.size() - 2]))
+      lengths.push_back(length_of(entries.back()));
+  });
+  return middle_of(std::move(lengths), ENOUGH);
+}
+
+// Commas begin on the baseline. What lies below it all belongs to the next line, or to nothing.
+bool lies_below_line(const WORD_ENTRY& entry) {
+  constexpr i32 PART = 8;  // of the x-height
+  const CLUMP& clump = *entry.letter->first_clump;
+  return PART * (entry.letter->box.y0 - clump.baseline) > clump.baseline - clump.x_line;
+}
+
+// Whether a quotation that begins with the word comes to its end. One that the block cuts short may.
+bool is_closed(const CHOSEN_WORD& word) {
+  constexpr std::size_t LONGEST = 40, SHORTEST = 8;  // words
+  const std::vector<REGION_WORD>& words = word.region.chosen_words;
+  const std::size_t end = std::min(words.size(), word.at + LONGEST);
+  for (std::size_t i = word.at; i < end; ++i) {
+    if (!words[i].reading) continue;
+    std::u16string_view text = words[i].reading->text;
+    while (text.size() > 1 && ChrUIsPunct(text.back()) && !is_apostrophe(text.back())) text.remove_suffix(1);
+    if (text.size() > 1 && is_apostrophe(text.back())) return true;
+  }
+  return end < word.at + SHORTEST;
+}
+
+// Whether the mark is none of this word's, by its place and size. `stop`: the length of the page's full stops.
+bool is_stray_mark(const CHOSEN_WORD& word, std::size_t at, f32 stop) {
+  constexpr f32 SMALL = 0.75f;
+  const std::vector<WORD_ENTRY>& entries = word.reading.entries;
+  const auto code = [&entries](std::size_t i) { return i < entries.size() ? code_of(entries[i]) : u16{0}; };
+  const u16 own = code(at), next = code(at + 1), before = at > 0 ? code(at - 1) : u16{0};
+  if (at == 0 && is_apostrophe(own)) return ChrUIsAlpha(next) && !is_closed(word);
+  if (own != '.' && !parts_sentence(own)) return false;
+  // A word that goes on in the next line ends with its hyphen.
+  if (at + 1 == entries.size() && at > 1 && before == '-') return ChrUIsLower(code(at - 2));
+  if (own != '.' && own != ',') return false;
+  if (lies_below_line(entries[at])) return true;
+  const bool is_inside = ChrUIsAlpha(before) && ChrUIsLower(next);
+  const bool is_ahead = at == 0 && own == '.' && ChrUIsAlpha(next);
+  return (is_inside || is_ahead) && length_of(entries[at]) < SMALL * stop;
 }
 
 }  // namespace
 
 void drop_stray_edge_marks(std::span<POLY_REGN* const> regions) {
   constexpr f32 SMALL = 0.5f;
-  const f32 usual = usual_apostrophe(regions);
-  for_chosen_words(regions, [usual](const CHOSEN_WORD& word) {
+  const f32 usual = usual_apostrophe(regions), stop = usual_stop(regions);
+  for_chosen_words(regions, [usual, stop](const CHOSEN_WORD& word) {
     WORD_CHOICE& reading = word.reading;
+    for (std::size_t i = 0; i < reading.entries.size() && reading.entries.size() > 1; ++i)
+      if (is_stray_mark(word, i, stop)) read_letter_as(reading, i, CODE_NULL, CHOICE::EDGE_MARKS);
     if (reading.entries.size() < 3) return;
     const std::size_t last = reading.entries.size() - 1;
     const auto is_stray = [&](std::size_t mark, std::size_t beside) {

@@ -1,4 +1,4 @@
-// Dirt that was read as an apostrophe or a comma at the edge of a word.
+// Dirt that was read as an apostrophe, a comma or a full stop at the edge of a word or inside it.
 #pragma once
 
 #include <span>
@@ -7,7 +7,7 @@ namespace zenk {
 
 struct POLY_REGN;
 
-// The page's own apostrophes, those inside words, tell how large one is.
+// The page's own apostrophes, those inside words, and its full stops tell how large one is.
 void drop_stray_edge_marks(std::span<POLY_REGN* const> regions);
 
 }  // namespace zenk

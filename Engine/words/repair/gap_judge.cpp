@@ -23,6 +23,7 @@ namespace {
 constexpr f64 DECIDES = 1.45;    // difference of two z scores
 constexpr f64 FAR_OUT = 2.5;     // z score of a gap that is no letter gap
 constexpr f64 THIN_SPACE = 0.9;  // of a word gap, before marks and inside quotes
+constexpr f64 BOUND_MARK = 1.3;  // the same before marks that always belong to the word before them
 constexpr f64 MORE_THAN_PITCH = 1.25, LEAST_MORE_THAN_PITCH = 1.125;
 
 bool is_separator(u16 code) { return code == ',' || code == '-' || code == '.'; }
@@ -183,6 +184,7 @@ CHANGE GAP_JUDGE::gap_test(std::size_t i, f32 letter_gap) const {
   const std::optional<GAP> gap = measure(i, letter_gap);
   if (!gap) return CHANGE::NONE;
   if (gap->width < THIN_SPACE * gap->score.space_mean && is_set_off(i)) return keep_whole(right);
+  if (gap->width < BOUND_MARK * gap->score.space_mean && is_bound(i)) return keep_whole(right);
   if (right.space) {
     if (gap->a.is_word_gap() || gap->b.is_word_gap()) return part(right);
     // In lines set tight, words stand closer than elsewhere on the page, but still apart.
@@ -210,6 +212,16 @@ bool GAP_JUDGE::is_set_off(std::size_t i) const {
   const bool ends_word = i + 1 == text_.size() || text_[i + 1].space || text_[i + 1].starts_line;
   return (is_one_of(OPENING, l) && ChrUIsAlNum(r)) || (is_one_of(CLOSING, r) && ChrUIsAlNum(l)) ||
          (is_one_of(STOPS, l) && is_one_of(QUOTES, r) && ends_word) || is_at_quote(i);
+}
+
+// Whether a comma or a full stop stands there, which no language parts from its word or number. A row of them is a
+// leader.
+bool GAP_JUDGE::is_bound(std::size_t i) const {
+  const u16 l = text_[i - 1].code(), r = text_[i].code();
+  if ((r != ',' && r != '.') || !ChrUIsAlNum(l)) return false;
+  if (i + 1 == text_.size()) return true;
+  const TEXT_LETTER& next = text_[i + 1];
+  return next.space || next.starts_line ? next.code() != r : ChrUIsDigit(l) && ChrUIsDigit(next.code());
 }
 
 // Whether a quote that stands between spaces belongs to the other side of that gap: to the word that its shape opens or

@@ -55,6 +55,7 @@ class GAP_JUDGE {
   struct GAP;  // one gap, measured
   std::optional<GAP> measure(std::size_t i, f32 letter_gap = 0) const;
   bool is_set_off(std::size_t i) const;
+  bool is_bound(std::size_t i) const;
   bool is_at_quote(std::size_t i) const;
   bool is_within_amount(std::size_t i, f64 pitch) const;
   f64 gap_expected(const TEXT_LETTER& left, const TEXT_LETTER& right, f64 gap) const;
