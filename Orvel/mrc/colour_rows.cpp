@@ -182,24 +182,23 @@ void settle_rows(std::span<const INK_PIECE> pieces, const std::vector<MRC_ROW>& 
   }
 }
 
-// What is paper to those who read it: specks that stand alone, small marks that are fainter than the text around them,
-// and what is large and pale, such as folds, stains and shadows.
+// What is paper to those who read it: folds and scratches, which are threads fainter than the text beside them, and
+// what is large and pale, such as stains and shadows. Specks stay: in small or worn print they are pieces of letters.
 void mrc_small_object_dropout(std::span<const INK_PIECE> pieces, const std::vector<MRC_ROW>& rows, i32 resolution,
                               std::vector<i32>& colours, std::span<const RGB8> palette) {
   if (!imf_MRC_dropoutsmallobject) return;
-  constexpr i32 PALE = 6701;
-  const i32 speck = resolution / 75, small = resolution / 4, large = resolution / 7;
+  constexpr i32 PALE = 6701, THREAD = 4;  // times as long as wide
+  const i32 small = resolution / 4, large = resolution / 7;
   const RGB8 main = main_colour(pieces, colours, palette);
   for (const MRC_ROW& row : rows) {
     const bool is_alone = row.pieces.size() == 1;
+    const RGB8 text = is_alone ? main : pieces[row.pieces[0]].colour;
     for (std::size_t i = 0; i < row.pieces.size(); ++i) {
       const INK_PIECE& piece = pieces[row.pieces[i]];
-      const i32 side = std::max(piece.box.width(), piece.box.height());
-      const bool is_mark = (is_alone || i >= row.letters) && side < small;
-      const RGB8 text = is_alone ? main : pieces[row.pieces[0]].colour;
+      const i32 width = piece.box.width(), height = piece.box.height(), side = std::max(width, height);
+      const bool is_thread = side < small && side > THREAD * std::min(width, height) && (is_alone || i >= row.letters);
       const bool is_pale = side >= large && color_distance(piece.colour, piece.ground) < PALE;
-      if ((is_alone && side < speck) || (is_mark && !is_as_strong(piece, text)) || is_pale)
-        colours[row.pieces[i]] = NO_INK;
+      if (is_pale || (is_thread && !is_as_strong(piece, text))) colours[row.pieces[i]] = NO_INK;
     }
   }
 }
