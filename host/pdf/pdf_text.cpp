@@ -346,7 +346,8 @@ void put_pdf_text(CPage& page) {
   std::vector<u16> zones;
   const ZONE_MAP map(page);
   for (const PDF_WORD& word : words) zones.push_back(map.find(word));
-  join_parted_lines(words, letters, zones, page);
+  constexpr TAGGED_PDF_INFO OF_ITS_AUTHOR = 2;  // the zones are those that the file names itself
+  if (page.GetTaggedPdfInfo() != OF_ITS_AUTHOR) join_parted_lines(words, letters, zones, page);
 
   std::vector<std::vector<const PDF_WORD*>> words_of_zone(page.OCRZoneCount());
   std::vector<const PDF_WORD*> others[4];
