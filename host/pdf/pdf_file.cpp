@@ -17,6 +17,7 @@
 #include <utility>
 
 #include "host/base/log.h"
+#include "host/base/settings.h"
 #include "host/base/threshold.h"
 #include "host/pdf/page_drawing.h"
 #include "host/pdf/pdf_tags.h"
@@ -301,8 +302,10 @@ RECERR load_layers(const PAINTER& painter, PAINTED_PAGE& drawn, std::unique_ptr<
 RECERR load_drawn_page(const PAINTER& painter, PAINTED_PAGE&& drawn, const LoadOptions& options,
                        std::unique_ptr<CPage>& out, LoadReport* report) {
   const bool has_text = tells_its_letters(*drawn.drawing);
-  // Text and lines alone are parsed as well from one image.
-  if (pdf_parse_drawing && has_text && drawn.drawing->has_figures)
+  // Text and lines alone are parsed as well from one image. Hosts may ask for pages without layers to stay pictures.
+  const i32 mode = sts_PdfProcMode;
+  const bool needs_layers = drawn.drawing->has_figures || mode == 3 || mode == 4;
+  if (pdf_parse_drawing && has_text && needs_layers)
     if (const RECERR error = load_layers(painter, drawn, out)) return error;
   if (out) {
     out->SetEnabledLanguages(options.languages);
