@@ -22,11 +22,13 @@ bool is_text_zone(const CPage& page, u16 zone) {
   return zone < page.OCRZoneCount() && page.OCRZone(zone).type == WT_FLOW;
 }
 
-// Whether `next` stands behind the word in its line.
-bool is_same_line(const PDF_WORD& word, const PDF_WORD& next) {
+bool stand_on_one_line(const PDF_WORD& word, const PDF_WORD& next) {
   constexpr f32 LEAN = 0.25f;  // of the size
-  return word.quarter == 0 && next.quarter == 0 && next.from >= word.to &&
+  return word.quarter == 0 && next.quarter == 0 &&
          std::abs(next.base - word.base) < LEAN * std::max(word.size, next.size);
+}
+bool is_behind(const PDF_WORD& word, const PDF_WORD& next) {
+  return next.from >= word.to && stand_on_one_line(word, next);
 }
 
 // Whether the lines of a zone go on in those of another, and one of them holds no more than numbers, or both short
@@ -54,7 +56,7 @@ PARTED_LINES find_parted_lines(const std::vector<PDF_WORD>& words, std::span<con
   for (std::size_t i = 0; i < words.size(); ++i) {
     const std::span<const PDF_LETTER> word = letters.subspan(words[i].first, words[i].end - words[i].first);
     if (std::ranges::all_of(word, [](const PDF_LETTER& letter) { return letter.code == '.'; })) continue;
-    const bool goes_on = last && is_same_line(*last, words[i]), changes = zones[i] != last_zone;
+    const bool goes_on = last && is_behind(*last, words[i]), changes = zones[i] != last_zone;
     if (is_text_zone(page, zones[i])) {
       found.pieces[zones[i]].letters += word.size();
       found.pieces[zones[i]].count += !goes_on || changes;
@@ -106,7 +108,10 @@ void mend_cut_lines(const std::vector<PDF_WORD>& words, std::vector<u16>& zones,
   std::vector<tagRECT> areas(static_cast<std::size_t>(page.OCRZoneCount()));
   std::vector<bool> has_changed(areas.size());
   const auto goes_on_at = [&words](std::size_t i) {
-    return is_same_line(words[i - 1], words[i]) && words[i].from - words[i - 1].to <= SPACE * words[i].size;
+    const PDF_WORD &word = words[i - 1], &next = words[i];
+    // Some scripts run to the left.
+    const f32 gap = std::max(next.from - word.to, word.from - next.to);
+    return stand_on_one_line(word, next) && gap >= 0 && gap <= SPACE * next.size;
   };
   for (std::size_t i = words.size(); i-- > 1;)
     if (zones[i - 1] == NO_ZONE && is_text_zone(page, zones[i]) && goes_on_at(i)) {

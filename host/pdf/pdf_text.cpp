@@ -6,12 +6,14 @@
 #include <cmath>
 #include <numeric>
 #include <span>
+#include <string>
 #include <unordered_map>
 #include <utility>
 
 #include "host/decomposition/decomposition.h"
 #include "host/page/pdf_info.h"
 #include "host/page/recognition.h"
+#include "host/pdf/line_direction.h"
 #include "host/pdf/parted_lines.h"
 
 namespace zenk {
@@ -293,22 +295,60 @@ class WRITER {
 
   void write(std::span<const LINE> lines, u16 zone) {
     for (const LINE& line : lines) {
-      const PDF_WORD* last = nullptr;
-      for (const PDF_WORD* word : line.words) {
-        constexpr f32 GAP = 0.1f;  // pieces of one word, which the file sets at different times
-        const bool is_apart = last && (word->behind_space || word->from - last->to > GAP * word->size);
-        if (is_apart) {
-          out_.Last()->marks |= MARK_WORD_END;
-          out_.AddSpace(static_cast<u16>(std::clamp(last->box.right, 0, 0xFFFF)), 1, false);
-        }
-        for (std::size_t i = word->first; i < word->end; ++i) add(source_[i], line, zone, !last && i == word->first);
-        last = word;
+      std::vector<ITEM> items = items_of(line);
+      std::u16string text;
+      for (const ITEM& item : items)
+        text += item.letter && item.letter->code <= 0xFFFF ? static_cast<char16_t>(item.letter->code)
+                : item.letter                              ? u'\uFFFC'
+                                                           : u' ';
+      if (const std::vector<i32> order = order_as_read(text); !order.empty()) {
+        std::vector<ITEM> as_read;
+        for (const i32 place : order) as_read.push_back(items[static_cast<std::size_t>(place)]);
+        items.swap(as_read);
       }
-      if (last) out_.Last()->marks |= MARK_WORD_END | MARK_LINE_END;
+      bool starts_line = true;
+      for (const ITEM& item : items) {
+        if (item.letter) {
+          add(*item.letter, line, zone, starts_line);
+        } else {
+          out_.Last()->marks |= MARK_WORD_END;
+          out_.AddSpace(static_cast<u16>(std::clamp(item.x, 0, 0xFFFF)), 1, false);
+        }
+        starts_line = false;
+      }
+      if (!items.empty()) out_.Last()->marks |= MARK_WORD_END | MARK_LINE_END;
     }
   }
 
  private:
+  struct ITEM {
+    const PDF_LETTER* letter;  // null: a space
+    i32 x = 0;                 // where that begins
+  };
+
+  // The line as it stands, from left to right.
+  std::vector<ITEM> items_of(const LINE& line) const {
+    constexpr f32 GAP = 0.1f;  // pieces of one word, which the file sets at different times
+    std::vector<ITEM> items;
+    const PDF_WORD* last = nullptr;
+    for (const PDF_WORD* word : line.words) {
+      // Where letters run to the left, the file's spaces stand on their other side.
+      const bool is_behind_space = word->behind_space && !runs_to_the_left(source_[word->first].code);
+      if (last && (is_behind_space || word->from - last->to > GAP * word->size))
+        items.push_back({nullptr, last->box.right});
+      std::size_t sign = items.size();  // where the characters of the last one begin
+      for (std::size_t i = word->first; i < word->end; ++i) {
+        const PDF_LETTER& letter = source_[i];
+        if (!letter.in_ligature) sign = items.size();
+        // A ligature tells its characters as they are read.
+        const bool is_before = letter.in_ligature && runs_to_the_left(letter.code);
+        items.insert(is_before ? items.begin() + static_cast<std::ptrdiff_t>(sign) : items.end(), {&letter});
+      }
+      last = word;
+    }
+    return items;
+  }
+
   void add(const PDF_LETTER& from, const LINE& line, u16 zone, bool starts_line) {
     const auto limited = [](i32 value) { return static_cast<u16>(std::clamp(value, 0, 0xFFFF)); };
     LETTER letter;
@@ -320,6 +360,7 @@ class WRITER {
     letter.zone = zone;
     letter.attributes = letter.attributes_fixed = from.attributes;
     letter.status = STATUS_CONFIDENT;
+    if (runs_to_the_left(from.code)) letter.marks = MARK_RIGHT_TO_LEFT;
     letter.line_start = starts_line;
     const auto write = [&](u32 code) {
       letter.code = static_cast<u16>(code);

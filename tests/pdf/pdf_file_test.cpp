@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/page/pdf_info.h"
+#include "host/pdf/line_direction.h"
 #include "host/pdf/pdf_file.h"
 #include "host/pdf/pdf_text.h"
 #include "tests/temporary_folder.h"
@@ -76,6 +77,14 @@ TEST_F(PdfFileTest, PutsItsTextIntoTheZones) {
 TEST_F(PdfFileTest, TextOutsideTheZonesIsNotLost) {
   const std::string drawing = "BT /F 12 Tf 20 170 Td (inside) Tj 0 -120 Td (left over) Tj ET";
   EXPECT_EQ(text(drawing, {0, 0, 1250, 250}), "inside\n\nleft over\n\n");
+}
+
+TEST_F(PdfFileTest, TextThatRunsToTheLeftIsReadSo) {
+  const std::u16string line = u"2 \u05D3\u05D2 \u05D1\u05D0";  // as it stands
+  std::u16string text;
+  for (const i32 place : order_as_read(line)) text += line[static_cast<std::size_t>(place)];
+  EXPECT_EQ(text, u"\u05D0\u05D1 \u05D2\u05D3 2");
+  EXPECT_TRUE(order_as_read(u"from left to right").empty());
 }
 
 TEST_F(PdfFileTest, LinesThatTheFileSetsInOneGoStayWhole) {
