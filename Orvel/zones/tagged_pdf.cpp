@@ -29,13 +29,16 @@ void number_tagged_blocks(LocateOrvelCtx& context) {
   for (const POLY_REGN* region : context.text_blocks)
     if (region_test_flags(*region, POLY_REGN::OWN_ZONE_REF | POLY_REGN::OWN_ZONE_REF_B) && region->reading_order > 0)
       tagged.push_back(region);
+  // Ahead of the block that it stands above, else behind the one that it stands below.
   const auto order_of = [&tagged](const I2BOX& box) {
-    const POLY_REGN* above = nullptr;
-    for (const POLY_REGN* region : tagged)
-      if (region->box.h_overlap(box) > 0 && region->box.y0 + region->box.y1 <= box.y0 + box.y1 &&
-          (!above || region->box.y1 > above->box.y1))
-        above = region;
-    return above ? above->reading_order : 0;
+    const POLY_REGN *above = nullptr, *below = nullptr;
+    for (const POLY_REGN* region : tagged) {
+      if (region->box.h_overlap(box) <= 0) continue;
+      const bool is_above = region->box.y0 + region->box.y1 <= box.y0 + box.y1;
+      if (is_above && (!above || region->box.y1 > above->box.y1)) above = region;
+      if (!is_above && (!below || region->box.y0 < below->box.y0)) below = region;
+    }
+    return below ? below->reading_order - 1 : above ? above->reading_order : 0;
   };
   for (const auto& blocks : {context.text_blocks, context.nontext_blocks})
     for (POLY_REGN* region : blocks)

@@ -31,6 +31,7 @@ enum class KIND : u8 {
   TABLE,
   CELL,
   FIGURE,
+  LABEL,  // the number or sign of a list's item, a note or a caption
   SECTION,
   GROUP,
   PART,  // of the file: holds blocks and nothing else
@@ -38,28 +39,12 @@ enum class KIND : u8 {
 
 KIND kind_of(std::string_view name) {
   static const std::unordered_map<std::string_view, KIND> KINDS = {
-      {"P", KIND::BLOCK},
-      {"H", KIND::BLOCK},
-      {"LI", KIND::BLOCK},
-      {"Caption", KIND::BLOCK},
-      {"TOCI", KIND::BLOCK},
-      {"Note", KIND::BLOCK},
-      {"Title", KIND::BLOCK},
-      {"BlockQuote", KIND::BLOCK},
-      {"Table", KIND::TABLE},
-      {"TD", KIND::CELL},
-      {"TH", KIND::CELL},
-      {"Figure", KIND::FIGURE},
-      {"Formula", KIND::FIGURE},
-      {"Sect", KIND::SECTION},
-      {"Art", KIND::SECTION},
-      {"Div", KIND::GROUP},
-      {"Document", KIND::PART},
-      {"Part", KIND::PART},
-      {"DocumentFragment", KIND::PART},
-      {"TOC", KIND::PART},
-      {"L", KIND::PART},
-      {"Index", KIND::PART},
+      {"P", KIND::BLOCK},        {"H", KIND::BLOCK},       {"LI", KIND::BLOCK},     {"Caption", KIND::BLOCK},
+      {"TOCI", KIND::BLOCK},     {"Note", KIND::BLOCK},    {"Title", KIND::BLOCK},  {"BlockQuote", KIND::BLOCK},
+      {"Table", KIND::TABLE},    {"TD", KIND::CELL},       {"TH", KIND::CELL},      {"Figure", KIND::FIGURE},
+      {"Formula", KIND::FIGURE}, {"Lbl", KIND::LABEL},     {"Sect", KIND::SECTION}, {"Art", KIND::SECTION},
+      {"Div", KIND::GROUP},      {"Document", KIND::PART}, {"Part", KIND::PART},    {"DocumentFragment", KIND::PART},
+      {"TOC", KIND::PART},       {"L", KIND::PART},        {"Index", KIND::PART},
   };
   if (name.size() == 2 && name[0] == 'H' && name[1] >= '1' && name[1] <= '9') return KIND::BLOCK;
   const auto found = KINDS.find(name);
@@ -284,6 +269,9 @@ bool stand_in_one_line(const PDF_LETTER& a, const PDF_LETTER& b) {
   return a.quarter() == b.quarter() && distance_of_lines(a, b) < RAISED * std::max(a.size, b.size);
 }
 
+// How far text may stand from what belongs to it, before and behind that, in sizes of the type.
+constexpr f32 FAR_BEFORE = 4, FAR_BEHIND = 3;
+
 // Finds letters by the heights of their lines.
 class LINES {
  public:
@@ -295,7 +283,6 @@ class LINES {
 
   // The tagged letter that stands before this one on its line, or close behind it. Null: there is none.
   const PDF_LETTER* neighbour_of(const PDF_LETTER& letter) const {
-    constexpr f32 FAR_BEFORE = 4, FAR_BEHIND = 3;  // times the size
     const PDF_LETTER* best = nullptr;
     f32 least = std::numeric_limits<f32>::max();
     for (auto near = std::ranges::lower_bound(by_height_, std::pair(letter.y - letter.size, std::size_t{0}));
@@ -315,8 +302,9 @@ class LINES {
   std::vector<std::pair<f32, std::size_t>> by_height_;
 };
 
-// Page numbers, the dots of leaders and the like have no tags. They go with the text beside them, or each run becomes a
-// paragraph: ahead of the page's text, behind it, or where the file draws it. The number of letters in such paragraphs.
+// Page numbers, the dots of leaders, labels and the like have no tags. They go with the text beside them, or each run
+// becomes a paragraph: ahead of the page's text, behind it, or where the file draws it. The number of letters in such
+// paragraphs.
 i64 adopt_decoration(std::vector<PDF_LETTER>& letters, TAG_LIST& tags) {
   constexpr f32 NEXT_LINE = 1.6f;  // times the size
   constexpr u64 OWN_KEYS = u64{1} << 40;
@@ -324,11 +312,14 @@ i64 adopt_decoration(std::vector<PDF_LETTER>& letters, TAG_LIST& tags) {
   f32 first = std::numeric_limits<f32>::max(), last = 0;
   for (const PDF_LETTER& letter : letters)
     if (letter.tag != 0) first = std::min(first, letter.y), last = std::max(last, letter.y);
-  const PDF_LETTER* before = nullptr;
+  std::vector<const PDF_LETTER*> next_tagged(letters.size());
+  for (std::size_t i = letters.size(); i-- > 1;)
+    next_tagged[i - 1] = letters[i].tag != 0 ? &letters[i] : next_tagged[i];
   bool is_own = false;  // the letter before has a paragraph that was made here
   i64 own_letters = 0;
-  for (PDF_LETTER& letter : letters) {
-    const PDF_LETTER* const previous = std::exchange(before, &letter);
+  for (std::size_t i = 0; i < letters.size(); ++i) {
+    PDF_LETTER& letter = letters[i];
+    const PDF_LETTER *const previous = i > 0 ? &letters[i - 1] : nullptr, *const next = next_tagged[i];
     if (letter.tag != 0) {
       is_own = false;
       continue;
@@ -336,7 +327,9 @@ i64 adopt_decoration(std::vector<PDF_LETTER>& letters, TAG_LIST& tags) {
     const bool goes_on =
         previous && ((stand_in_one_line(*previous, letter) && previous->x <= letter.x) || letter.in_ligature ||
                      (is_own && distance_of_lines(*previous, letter) < NEXT_LINE * letter.size));
-    const PDF_LETTER* const neighbour = goes_on ? previous : lines.neighbour_of(letter);
+    const bool leads_on = next && stand_in_one_line(letter, *next) && letter.x < next->x &&
+                          next->x - letter.next_x < FAR_BEHIND * letter.size;
+    const PDF_LETTER* const neighbour = goes_on ? previous : leads_on ? next : lines.neighbour_of(letter);
     if (neighbour) {
       letter.tag = neighbour->tag;
       is_own = is_own && goes_on;
@@ -401,7 +394,7 @@ void read_tags(PDFDoc& document, const MARKED_CONTENTS& contents, const std::arr
   for (std::size_t i = 0; i < pieces.size(); ++i) {
     const ELEMENT* const element = structure.element_of(pieces[i]);
     if (!element) continue;
-    if (letters_of[i + 1] > 0) {
+    if (letters_of[i + 1] > 0 && !nearest(element, KIND::LABEL)) {
       std::optional<PLACED_TAG> tag = tag_of_text(*element);
       if (!tag) return leave_untagged();
       tag_of[i + 1] = tags.add(std::move(*tag));

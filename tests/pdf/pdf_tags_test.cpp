@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <fstream>
 #include <memory>
+#include <stdexcept>
 #include <string>
 
 #include "drawn/tagged_pdf.h"
@@ -23,7 +24,7 @@ class PdfTagsTest : public testing::Test {
       drawn::TaggedPdf file(folder_.file("tagged.pdf"), 400, 400);
       draw(file);
     }
-    EXPECT_EQ(PDF_FILE(folder_.file("tagged.pdf")).load_page(0, {}, page_), ERR_OK);
+    if (PDF_FILE(folder_.file("tagged.pdf")).load_page(0, {}, page_) != ERR_OK) throw std::runtime_error("no page");
     return *page_->GetPdfInfo();
   }
 
@@ -84,11 +85,12 @@ TEST_F(PdfTagsTest, DecorationGoesWithTheTextBesideIt) {
     file.text(80, 80, ".....");
     file.text(50, 100, "*");
     add(file, "P", 60, 100, "point");
-    add(file, "P", 50, 120, "last");
+    file.begin("LI"), add(file, "Lbl", 50, 120, "3."), add(file, "P", 80, 120, "item"), file.end();
+    add(file, "P", 50, 140, "last");
     file.text(200, 380, "12");
   });
   EXPECT_TRUE(info.is_tagged);
-  EXPECT_EQ(blocks(info), "header|Entry.....|*point|last|12");
+  EXPECT_EQ(blocks(info), "header|Entry.....|*point|3.item|last|12");
 }
 
 // An underlined word has a tag of its own, and stays in its place. "Body" is the file's own name for a paragraph.
