@@ -21,7 +21,7 @@ extern INT_THRESHOLD cpparse_colorconsmax1step;   // farthest that colours move 
 extern INT_THRESHOLD cpparse_colorpairdistance;   // farthest that the colours of a pair may lie apart
 
 // Objects of the layers.
-extern INT_THRESHOLD imf_MRC_dropoutsmallobject;  // drops small ones from the selector
+extern INT_THRESHOLD imf_MRC_dropoutsmallobject;  // folds, scratches and stains leave the selector
 extern INT_THRESHOLD outline_letter_area_rate;    // fullest box that can still hold letters, percent
 
 // The vote on rule lines. Shorter lines than these take no part.

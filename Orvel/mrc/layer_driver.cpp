@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <string>
 
 #include "Orvel/display/debug_file_name.h"
 #include "Orvel/mrc/foreground.h"
@@ -76,6 +77,31 @@ void add_whole_page(LAYER_STATE& state) {
                           .kind = LAYER_KIND_IMAGETTE});
 }
 
+// For whoever works on the layers.
+void save_images(const LAYER_STATE& state) {
+  if (!imf_MRC_savelayers) return;
+  int number = 0;
+  for (const OwnedLayer& layer : state.layers) {
+    const std::string name = "c:\\temp\\MRCLayer" + std::to_string(number++);
+    if (layer.image) layer.image->Save((name + ".tif").c_str());
+    if (layer.mask) layer.mask->Save((name + "mask.tif").c_str());
+  }
+}
+
+// In the colours of the text, and as fine as the host wants its masks.
+RECERR make_text_layers(LAYER_STATE& state, const std::optional<PRINT>& print, const CImage& paper, u16 request) {
+  const tagSIZE pageSize{state.colours.width, state.colours.height};
+  const i32 pageDpi = resolution_of(state.colours);
+  const i32 dpi = layer_dpi(foreground_resolution, pageDpi, pageDpi, foreground_reduction(request));
+  const RECERR code =
+      state.multiSelector ? mrc_row_layers(state, *print) : mrc_make_foreground(state, size_at(pageSize, pageDpi, dpi));
+  if (code) return code;
+  if (const i32 magnification = mask_magnification(pageDpi); magnification > 1)
+    return mrc_big_selector(state, paper, magnification);
+  const i32 selectorDpi = layer_dpi(selector_resolution, pageDpi, pageDpi, 0);
+  return selectorDpi < pageDpi ? reduce_masks(state, pageDpi, selectorDpi) : ERR_OK;
+}
+
 }  // namespace
 
 RECERR mrc_make_layers(LAYER_STATE& state, SELECTOR_SOURCE source, u16 request) {
@@ -83,44 +109,38 @@ RECERR mrc_make_layers(LAYER_STATE& state, SELECTOR_SOURCE source, u16 request) 
   if (const RECERR code = mrc_make_selector(state, source)) return code;
   _Selector_generation_time = static_cast<i32>(RecGetTime() - start);
   if (_save_selector.is_set()) state.selector.Save(expand_debug_file_name(_save_selector.value, state.page).c_str());
-  const tagSIZE pageSize{state.colours.width, state.colours.height};
+  const tagRECT page = state.colours.bounds();
   const i32 pageDpi = resolution_of(state.colours);
-  const tagSIZE background =
-      size_at(pageSize, pageDpi, layer_dpi(background_resolution, pageDpi, pageDpi, background_reduction(request)));
+  const tagSIZE background = size_at({page.right, page.bottom}, pageDpi,
+                                     layer_dpi(background_resolution, pageDpi, pageDpi, background_reduction(request)));
   CImage paper;
   if (const RECERR code = paper_of(state, background, paper)) return code;
   const IMAGETTES imagettes = mrc_find_imagettes(state, paper);
   const bool has_text = !IsImgEmpty(state.selector);
   if (const RECERR code = add_line_art(state, imagettes)) return code;
   if (const RECERR code = paper_of(state, background, paper)) return code;
-  const tagRECT page = state.colours.bounds();
   const bool is_picture = is_photograph({&page, 1}, state.colours, paper);
   std::optional<PRINT> print;
-  if (is_picture || !has_text || (request & REQUEST_FOREGROUND && state.multiSelector)) print.emplace(state, paper);
+  if (is_picture || !has_text || state.multiSelector) print.emplace(state, paper);
   if (!has_text && print->is_faint()) {
     state.selector.ClearRect(nullptr);
     print.emplace(state, paper);
   }
   if (is_picture && !print->has_one_colour()) {  // what passes for text are edges in it
-    add_whole_page(state);
+    if (request & REQUEST_BACKGROUND) add_whole_page(state);
     return ERR_OK;
   }
-  if (request & REQUEST_FOREGROUND) {
-    const i32 dpi = layer_dpi(foreground_resolution, pageDpi, pageDpi, foreground_reduction(request));
-    RECERR code = state.multiSelector ? mrc_row_layers(state, *print)
-                                      : mrc_make_foreground(state, size_at(pageSize, pageDpi, dpi));
-    const i32 magnification = mask_magnification(pageDpi),
-              selectorDpi = layer_dpi(selector_resolution, pageDpi, pageDpi, 0);
-    if (!code && magnification > 1) code = mrc_big_selector(state, paper, magnification);
-    if (!code && magnification == 1 && selectorDpi < pageDpi) code = reduce_masks(state, pageDpi, selectorDpi);
-    if (code) return code;
-  }
+  // The background is what the text leaves, also where it is asked for alone.
+  if (const RECERR code = make_text_layers(state, print, paper, request)) return code;
+  if (!(request & REQUEST_FOREGROUND)) state.layers.clear();
   if (!(request & REQUEST_BACKGROUND)) return ERR_OK;
   if (is_picture && !has_much_text(state)) {  // a cover with its title
     add_whole_page(state);
     return ERR_OK;
   }
-  return mrc_make_background(state, imagettes, background);
+  const RECERR code = mrc_make_background(state, imagettes, background);
+  save_images(state);
+  return code;
 }
 
 }  // namespace zenk

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "Orvel/mrc/layer_driver.h"
+#include "Orvel/mrc/selector.h"
 #include "Orvel/records/page_context.h"
 #include "host/image/debug_window.h"
 #include "thresholds/layer_thresholds.h"
@@ -75,6 +76,7 @@ RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, PARSE_FOR_L
     return ERR_OK;
   }
 
+  if (const RECERR code = make_bw_image(page)) return code;
   if (page.engine_ctx && !page.engine_ctx->imagettes_built) release_page_context(page);
   const SELECTOR_SOURCE source = selector_source(page);
   const bool is_whole = wanted == colours->bounds();

@@ -1,6 +1,8 @@
 #include "Orvel/mrc/selector.h"
 
 #include <algorithm>
+#include <memory>
+#include <vector>
 
 #include "Core/ocrclass/outlines/image_outlines.h"
 #include "Core/ocrclass/records/region.h"
@@ -11,7 +13,6 @@
 #include "Orvel/records/page_context.h"
 #include "Orvel/services/outline_rendering.h"
 #include "host/base/layer_settings.h"
-#include "host/base/log.h"
 #include "host/image/image_ops.h"
 #include "host/image/ink_colours.h"
 #include "thresholds/layer_thresholds.h"
@@ -170,7 +171,36 @@ RECERR fit(CImage& image, const CImage& colours) {
   return ERR_OK;
 }
 
+// Means of 2 x 2 pixels, in place.
+void image_filter_2x2(CImage& image) {
+  constexpr i32 LEAST_SIDE = 3;
+  if (image.bpp == 1 || std::min(image.width, image.height) < LEAST_SIDE) return;
+  const i32 channels = image.bpp / 8, last = (image.width - 1) * channels;
+  std::vector<u8> own;
+  for (i32 y = 0; y < image.height; ++y) {
+    u8* const to = image.row(y);
+    own.assign(to, to + last + channels);
+    const u8* const below = y + 1 < image.height ? image.row(y + 1) : own.data();
+    for (i32 i = 0; i < last; ++i)
+      to[i] = static_cast<u8>((own[i] + own[i + channels] + below[i] + below[i + channels]) / 4);
+    for (i32 i = last; i < last + channels; ++i) to[i] = static_cast<u8>((own[i] + below[i]) / 2);
+  }
+}
+
 }  // namespace
+
+RECERR make_bw_image(CPage& page) {
+  const CImage* const colours = page.GetImage(IMAGE_PREPROCESSED);
+  if (!page.GetImage(IMAGE_PAGE_PARSE) && colours && sts_bMRCEnableSelectorFastBin) {
+    CImage smooth = *colours;
+    image_filter_2x2(smooth);
+    auto bwImage = std::make_unique<CImage>();
+    if (const RECERR code = ImgConvert2BW_1(smooth, 0, page.GetBrightness(), 0, page.GetResEnh(), *bwImage))
+      return code;
+    page.Attach(IMAGE_PAGE_PARSE, bwImage.release());
+  }
+  return page.CreateImage(IMAGE_PAGE_PARSE) ? ERR_OK : ERR_NO_IMAGE;
+}
 
 SELECTOR_SOURCE selector_source(CPage& page) {
   constexpr i32 LOOKS_AT_RESULTS = 2;
@@ -185,15 +215,12 @@ SELECTOR_SOURCE selector_source(CPage& page) {
 }
 
 RECERR mrc_make_selector(LAYER_STATE& state, SELECTOR_SOURCE source) {
-  const u32 start = RecGetTime();
-  const CImage* const bwImage = state.page.CreateImage(IMAGE_PAGE_PARSE);
+  const CImage* const bwImage = state.page.GetImage(IMAGE_PAGE_PARSE);
   if (!bwImage) return ERR_NO_IMAGE;
-  _Bw_generation_time = static_cast<i32>(RecGetTime() - start);
   const RECERR code = source == SELECTOR_SOURCE::BLOCKS     ? mrc_selector_decomposition(state, *bwImage)
                       : source == SELECTOR_SOURCE::OUTLINES ? mrc_selector_outlines(state, *bwImage)
                                                             : select_by_results(state, source, *bwImage);
   if (code) return code;
-  _Selector_generation_time = static_cast<i32>(RecGetTime() - start);
   return fit(state.selector, state.colours);
 }
 

@@ -7,6 +7,9 @@
 
 namespace zenk {
 
+// Makes the black and white image of a page that has none, smoothly where the host wants it: noise leaves no specks.
+RECERR make_bw_image(CPage& page);
+
 // What tells text from the rest.
 enum class SELECTOR_SOURCE {
   BLOCKS,     // those of the page's context

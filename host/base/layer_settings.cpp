@@ -3,6 +3,7 @@
 namespace zenk {
 
 CIntSetting sts_nMRCVersion{"Kernel.Mrc.Version", 22};
+CIntSetting sts_bMRCEnableSelectorFastBin{"Kernel.Mrc.SelectorFastBin", 0};
 CBoolSetting sts_bMRCEnableSelectorfromLetter{"Kernel.Mrc.SelectorfromLetter", 0, false};
 CIntSetting sts_bMRCEnableUseBGDilatation{"Kernel.Mrc.UseBGDilatation", 2};
 CBoolSetting sts_bMRCEnableBgConsolidationGauss{"Kernel.Mrc.BgConsolidationGauss", 0, true};

@@ -6,6 +6,7 @@
 namespace zenk {
 
 extern CIntSetting sts_nMRCVersion;  // 22 parses a page to find its text; any other looks at its outlines alone
+extern CIntSetting sts_bMRCEnableSelectorFastBin;      // evens a page out before it becomes black and white
 extern CBoolSetting sts_bMRCEnableSelectorfromLetter;  // text is what was read, where the page has letters
 extern CIntSetting sts_bMRCEnableUseBGDilatation;      // pixels that the background keeps from the text
 extern CBoolSetting sts_bMRCEnableBgConsolidationGauss;  // evens out the grain of the paper

@@ -36,10 +36,3 @@ TEST(WornTypes, AreKnownByTheManyWordsThatTheySpoil) {
             "honored from wolf, for work most could Xcq ");
   EXPECT_EQ(mended({u"hcncred", u"frcm", u"could"}), "hcncred frcm could ");  // may be names
 }
-
-// The bar of a "d" is gone in most words, and more of it in some.
-TEST(WornTypes, MayLookDifferentEachTime) {
-  EXPECT_EQ(mended({u"worla", u"chila", u"unaer", u"oraer", u"founa", u"grouna", u"winoow", u"bouno", u"hanole"}),
-            "world child under order found ground window bound handle ");
-  EXPECT_EQ(mended({u"winoow", u"bouno", u"hanole"}), "winoow bouno hanole ");
-}

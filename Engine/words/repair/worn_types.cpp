@@ -1,9 +1,6 @@
 #include "Engine/words/repair/worn_types.h"
 
 #include <algorithm>
-#include <compare>
-#include <map>
-#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -21,11 +18,11 @@ namespace zenk {
 
 namespace {
 
-// A type that has lost a stroke, and what it looks like then.
 struct WORN {
   char16_t read, meant;
-  auto operator<=>(const WORN&) const = default;
 };
+constexpr WORN TYPES[] = {{u'c', u'o'}, {u'c', u'e'}, {u'o', u'e'}, {u'e', u'o'}, {u'e', u'c'}, {u'o', u'c'},
+                          {u'n', u'u'}, {u'u', u'n'}, {u'h', u'b'}, {u'b', u'h'}, {u'n', u'h'}, {u'h', u'n'}};
 
 // A typed word of small letters that the dictionary lacks: its text, and the entry of each letter.
 struct UNKNOWN_WORD {
@@ -57,69 +54,45 @@ std::vector<UNKNOWN_WORD> unknown_words(std::span<POLY_REGN* const> regions, PFS
   return words;
 }
 
-// Exchanges letters from `at` on until a word is known, as few as will do; false when none is.
-bool exchange_letters(const PFSM* before, const WORN& type, std::u16string& word, std::size_t at) {
-  const PFSM_HANDLE place(before);
-  if (!place.is_set() || at == word.size()) return place.at_end();
-  if (exchange_letters(place.advance(word[at]), type, word, at + 1)) return true;
-  if (word[at] != type.read) return false;
-  word[at] = type.meant;
-  if (exchange_letters(place.advance(type.meant), type, word, at + 1)) return true;
-  word[at] = type.read;
-  return false;
-}
-
-// The words that become known by an exchange.
-using EXCHANGES = std::map<WORN, std::set<std::u16string>>;
-
-// The first letter of each row, worn, looks like the others: it has lost a stroke, or what closes it.
-constexpr std::u16string_view LOOKS_LIKE[] = {u"daocuen", u"bohn", u"hbn", u"eco", u"ceo", u"oce", u"nuh", u"un",
-                                              u"ftir",    u"tri",  u"kxn", u"pno", u"gao", u"qao", u"wvu"};
-
-void note_exchanges(const std::u16string& word, PFSM_FACTORY& dictionary, EXCHANGES& exchanges) {
-  for (const std::u16string_view looks : LOOKS_LIKE)
-    for (const char16_t read : looks.substr(1)) {
-      const WORN type{read, looks.front()};
+// The word with some of these letters exchanged, as few as will do; empty when none is known.
+std::u16string exchanged(const std::u16string& word, const WORN& type, PFSM_FACTORY& dictionary) {
+  constexpr std::size_t MOST = 4;
+  std::vector<std::size_t> places;
+  for (std::size_t i = 0; i < word.size(); ++i)
+    if (word[i] == type.read) places.push_back(i);
+  if (places.empty() || places.size() > MOST) return {};
+  for (std::size_t count = 1; count <= places.size(); ++count)
+    for (unsigned chosen = 1; chosen < 1u << places.size(); ++chosen) {
       std::u16string other = word;
-      if (word.find(read) != word.npos && exchange_letters(dictionary.get_dict_machine(), type, other, 0))
-        exchanges[type].insert(other);
+      std::size_t changes = 0;
+      for (std::size_t i = 0; i < places.size(); ++i)
+        if (chosen >> i & 1) other[places[i]] = type.meant, ++changes;
+      if (changes == count && dictionary.has_word(other)) return other;
     }
-}
-
-// The exchange that makes most words. One is no accident where it makes many; a type that is known to be worn may look
-// different each time.
-std::optional<WORN> most_likely(const EXCHANGES& exchanges, const std::set<char16_t>& known_as_worn) {
-  constexpr std::size_t ENOUGH = 6, ENOUGH_OF_WORN = 3;  // different words
-  std::optional<WORN> worn;
-  std::size_t most = 0;
-  for (const auto& [exchange, words] : exchanges) {
-    if (words.size() < (known_as_worn.contains(exchange.meant) ? ENOUGH_OF_WORN : ENOUGH) || words.size() <= most)
-      continue;
-    worn = exchange, most = words.size();
-  }
-  return worn;
+  return {};
 }
 
 }  // namespace
 
 void mend_worn_types(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
+  constexpr std::size_t ENOUGH = 6;   // different words
   constexpr std::size_t ASKED = 300;  // a page of nonsense has thousands
-  std::vector<UNKNOWN_WORD> words = unknown_words(regions, dictionary);
-  std::set<char16_t> known_as_worn;
-  while (true) {
-    EXCHANGES exchanges;
-    for (const UNKNOWN_WORD& word : std::span(words).first(std::min(words.size(), ASKED)))
-      note_exchanges(word.letters, dictionary, exchanges);
-    const std::optional<WORN> worn = most_likely(exchanges, known_as_worn);
-    if (!worn) return;
-    known_as_worn.insert(worn->meant);
-    std::erase_if(words, [&](const UNKNOWN_WORD& word) {
-      std::u16string other = word.letters;
-      if (!exchange_letters(dictionary.get_dict_machine(), *worn, other, 0)) return false;
-      for (std::size_t i = 0; i < other.size(); ++i)
-        if (other[i] != word.letters[i]) read_letter_as(*word.reading, word.entries[i], other[i], CHOICE::WORN_TYPES);
-      return true;
-    });
+  const std::vector<UNKNOWN_WORD> words = unknown_words(regions, dictionary);
+  const std::span<const UNKNOWN_WORD> asked(words.data(), std::min(words.size(), ASKED));
+  if (words.size() < ENOUGH) return;
+  const WORN* worn = nullptr;
+  std::size_t most = ENOUGH - 1;
+  for (const WORN& type : TYPES) {
+    std::set<std::u16string> known;
+    for (const UNKNOWN_WORD& word : asked)
+      if (const std::u16string other = exchanged(word.letters, type, dictionary); !other.empty()) known.insert(other);
+    if (known.size() > most) worn = &type, most = known.size();
+  }
+  if (!worn) return;
+  for (const UNKNOWN_WORD& word : words) {
+    const std::u16string other = exchanged(word.letters, *worn, dictionary);
+    for (std::size_t i = 0; i < other.size(); ++i)
+      if (other[i] != word.letters[i]) read_letter_as(*word.reading, word.entries[i], other[i], CHOICE::WORN_TYPES);
   }
 }
 
