@@ -101,8 +101,9 @@ i64 CountLonePixels(const PIXELS& image);
 // --- Binarising, depth and scale ---
 
 // The page binariser. Brightness 50 is neutral, less makes more ink; with a `threshold` other than 0 all that is darker
-// is ink, else the page decides, place by place; `enhancement` 3 works at twice the resolution. Blank paper stays
-// blank.
+// is ink, else the page decides, place by place; `enhancement` 3 works at twice the resolution, and with
+// ALL_HAIRLINES thin light strokes are ink even where letters seem whole without them. Blank paper stays blank.
+inline constexpr int ALL_HAIRLINES = 0x100;
 RECERR ImgConvert2BW_1(const CImage& in, int, int brightness, int threshold, int enhancement, CImage& out);
 // The same, a little darker, so that pale rules stay.
 RECERR CreateBwForLineDet(const CPage& page, const CImage& in, CImage& out);

@@ -51,7 +51,8 @@ class Work {
  public:
   bool (*const stopped)();  // the host's question, or null
   f64 x_dpi = 0, y_dpi = 0;
-  i32 enlarged = 1;  // the side of a source pixel, in pixels, when that is more than one
+  bool all_hairlines = false;  // are wanted
+  i32 enlarged = 1;            // the side of a source pixel, in pixels, when that is more than one
   bool was_peppered = false;
   std::array<f64, 9> transform{1, 0, 0, 0, 1, 0, 0, 0, 1};
   std::unique_ptr<const PAGE_BEND> bend;  // that was taken out on the way
@@ -298,7 +299,8 @@ const CImage& ink_image(Work& work) {
   const CImage& image = work.image();
   if (image.bpp == 1 || work.bw) return image.bpp == 1 ? image : *work.bw;
   auto bw = std::make_unique<CImage>();
-  if (ImgConvert2BW_1(image, 0, NEUTRAL_BRIGHTNESS, 0, 0, *bw) || RemoveTints(*bw, &image, work.stopped))
+  if (ImgConvert2BW_1(image, 0, NEUTRAL_BRIGHTNESS, 0, work.all_hairlines ? ALL_HAIRLINES : 0, *bw) ||
+      RemoveTints(*bw, &image, work.stopped))
     throw std::bad_alloc();
   work.end_if_stopped();
   work.bw = std::move(bw);
@@ -504,6 +506,7 @@ void clean_bits(Work& work) {
 std::unique_ptr<CPage> load(PixPtr source, PixPtr colours, const LoadOptions& options, LoadReport& report) {
   auto page = std::make_unique<CPage>();
   Work work(options.stopped, std::move(source));
+  work.all_hairlines = options.all_hairlines;
   page->original_size = {work.width(), work.height()};
   find_resolution(work, options, report);
   if (work.depth() == 1) clean_bits(work);

@@ -15,7 +15,9 @@ struct READ_PICTURE;
 
 struct LoadOptions {
   int dpi = 0;      // 0: the file's, or a guess from its size
-  int read_as = 0;  // the resolution that steps and limits are chosen for; 0: `dpi`, as far as letters allow
+  // How to read it, when that is known better than from the file and its letters:
+  int read_as = 0;             // the resolution that steps and limits are chosen for; 0: `dpi`, as far as letters allow
+  bool all_hairlines = false;  // of a grey scan; else only where letters fall to pieces without them
   bool deskew = true, auto_turn = false, colour = false;
   std::vector<i32> languages{0};  // of the text; they tell which side of it is up, too
   bool (*stopped)() = nullptr;    // asked on the way; after a yes loading ends with ERR_CANCELLED
@@ -23,6 +25,7 @@ struct LoadOptions {
 struct LoadReport {
   int dpi = 0;               // resolution taken for the source
   int read_as = 0;           // the one that steps and limits were chosen for
+  bool all_hairlines = false;
   bool dpi_assumed = false;  // the file gave none that could be true
   i32 codec_errors = 0;      // damage that was met in the pixels: parts of the page may be missing
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <vector>
 
 #include "host/base/log.h"
@@ -18,7 +19,7 @@ namespace {
 constexpr i32 ENLARGED = 175, AS_IT_IS = 350, REDUCED = 600;
 constexpr i64 SMALL_SCAN = 5'000'000;   // pixels
 constexpr i64 LARGE_SCAN = 30'000'000;  // a plan or a map, slow to read and full of names, or sharp enough as it is
-constexpr f32 SENSIBLE = 0.9f;          // share of a text's letters; no other scale finds much more
+constexpr f32 SENSIBLE = 0.9f;          // share of a text's letters; no other way finds much more
 
 struct ROWS {
   f64 top = 0, bottom = std::numeric_limits<f64>::max();
@@ -67,27 +68,51 @@ bool cut_out(const CImage& scan, const ROWS& rows, i32 dpi, i32& top, CImage& pa
   return true;
 }
 
-// What to read the page as, so that the text in its middle reads better than it does now; 0: nothing. Of a short text
+// Another way to read the scan: at another scale, or with all thin strokes that the binariser is in doubt about.
+struct WAY {
+  i32 read_as = 0;
+  bool all_hairlines = false;
+};
+
+LoadOptions read_in(const WAY& way, const LoadReport& report, const LoadOptions& options) {
+  LoadOptions result = options;
+  result.dpi = report.dpi, result.read_as = way.read_as, result.all_hairlines = way.all_hairlines;
+  return result;
+}
+
+// The most promising first.
+std::vector<WAY> ways_to_read(const CImage& scan, i32 read_as) {
+  const bool is_small = i64{scan.width} * scan.height <= SMALL_SCAN;
+  std::vector<WAY> ways{{is_small ? ENLARGED : REDUCED}};
+  if (scan.bpp > 1) ways.push_back({read_as, true});
+  ways.push_back({AS_IT_IS});
+  return ways;
+}
+
+// The way in which the text in the middle of the page reads better than it does now, if there is one. Of a short text
 // all is read, and `whole` is that page.
-RECERR find_better_scale(const CImage& scan, CPage& page, const LoadReport& report, const LoadOptions& options,
-                         const PAGE_READER& read, i32& better, std::unique_ptr<CPage>& whole) {
+RECERR find_better_way(const CImage& scan, CPage& page, const LoadReport& report, const LoadOptions& options,
+                       const PAGE_READER& read, std::optional<WAY>& better, std::unique_ptr<CPage>& whole) {
   const ROWS rows = sampled_rows(page);
   i32 top = 0;
   CImage part;
   if (!cut_out(scan, rows, report.read_as, top, part)) return ERR_OK;
   TEXT_SENSE best = sense_in(rows, page, 0);
-  const bool is_small = i64{scan.width} * scan.height <= SMALL_SCAN;
-  for (const i32 tried : {is_small ? ENLARGED : REDUCED, AS_IT_IS}) {
-    LoadOptions on_trial = options;
-    on_trial.dpi = report.dpi, on_trial.read_as = tried, on_trial.colour = false;
+  for (const WAY& way : ways_to_read(scan, report.read_as)) {
+    LoadOptions on_trial = read_in(way, report, options);
+    on_trial.colour = false;
     std::unique_ptr<CPage> trial;
     RECERR code = LoadPage(part, on_trial, trial);
     if (!code) code = read(*trial);
     if (code == ERR_CANCELLED) return code;
     if (code) continue;
     const TEXT_SENSE sense = sense_in(rows, *trial, top);
-    if (!is_better(sense, best)) continue;
-    best = sense, better = tried;
+    if (!is_better(sense, best)) {
+      // Where another scale changes nothing, what the page lacks is no matter of scales or strokes.
+      if (!is_better(best, sense)) break;
+      continue;
+    }
+    best = sense, better = way;
     if (part.height == scan.height && !options.colour) whole = std::move(trial);
   }
   return ERR_OK;
@@ -113,7 +138,7 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
                    std::unique_ptr<CPage>& page, LoadReport& report) {
   const TEXT_SENSE sense = sense_of(page->GetLetters());
   if (options.dpi > 0 || sense.share() >= SENSIBLE) return ERR_OK;
-  i32 better = 0;
+  std::optional<WAY> better;
   std::unique_ptr<CPage> other;
   {
     CImage scan;
@@ -121,21 +146,21 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
     if (unpacked == ERR_CANCELLED) return unpacked;
     if (unpacked || scan.empty() || !has_square_pixels(scan)) return ERR_OK;
     if (i64{scan.width} * scan.height > LARGE_SCAN) return ERR_OK;
-    if (const RECERR code = find_better_scale(scan, *page, report, options, read, better, other)) return code;
+    if (const RECERR code = find_better_way(scan, *page, report, options, read, better, other)) return code;
   }
-  if (better == 0) return ERR_OK;
+  if (!better) return ERR_OK;
   if (other) {
     if (page->GetPathName()) other->SetPathName(page->GetPathName());
     other->SetPage(page->GetPage());
   } else {
-    LoadOptions again = options;
-    again.dpi = report.dpi, again.read_as = better;
-    RECERR code = source.load(again, other, nullptr);
+    RECERR code = source.load(read_in(*better, report, options), other, nullptr);
     if (!code) code = read(*other);
     if (code) return code == ERR_CANCELLED ? code : ERR_OK;
   }
-  const bool is_other_better = is_better(sense_of(other->GetLetters()), sense);
-  if (is_other_better) std::swap(page, other), report.read_as = better;
+  if (is_better(sense_of(other->GetLetters()), sense)) {
+    std::swap(page, other);
+    report.read_as = better->read_as, report.all_hairlines = better->all_hairlines;
+  }
   take_better_words(*page, *other);
   return ERR_OK;
 }

@@ -303,7 +303,7 @@ bool find_limits(const SHEET& sheet, const CImage& paper, const CImage& ink, con
   return true;
 }
 
-bool binarise(const CImage& grey, f32 darker, CImage& out) {
+bool binarise(const CImage& grey, f32 darker, bool all_hairlines, CImage& out) {
   const i32 resolution = grey.x_res > 0 ? grey.x_res : 300;
   Cells cells;
   CImage paper, folds, limits, result;
@@ -323,7 +323,8 @@ bool binarise(const CImage& grey, f32 darker, CImage& out) {
     if (y % cells.size == 0) spread_cells(limits.row(y / cells.size), paper.width, cells.size, row.data());
     write_ink(grey.row(y), row.data(), grey.width, result.row(y));
   }
-  if (!restore_hairlines(grey, view, resolution, result) || !remove_stains(grey, view, resolution, result))
+  if (!restore_hairlines(grey, view, resolution, all_hairlines, result) ||
+      !remove_stains(grey, view, resolution, result))
     return false;
   out = std::move(result);
   return true;
@@ -346,7 +347,8 @@ RECERR ImgConvert2BW_1(const CImage& in, int, int brightness, int threshold, int
   }
   const f32 darker = static_cast<f32>(NEUTRAL_BRIGHTNESS - brightness) * BRIGHTNESS_UNIT;
   CImage result;
-  if (threshold ? !cut_grey(*grey, threshold, result) : !binarise(*grey, darker, result)) return GetImgErrorCode();
+  if (threshold ? !cut_grey(*grey, threshold, result) : !binarise(*grey, darker, enhancement == ALL_HAIRLINES, result))
+    return GetImgErrorCode();
   if (doubles) {
     // Half of the four pixels are enough for ink: thin strokes live on them.
     constexpr int HALF_INK = 129;

@@ -167,10 +167,11 @@ class LETTER_COUNT {
 
 }  // namespace
 
-bool restore_hairlines(const CImage& grey, const GREY_CELLS& cells, i32 resolution, CImage& bits) {
+bool restore_hairlines(const CImage& grey, const GREY_CELLS& cells, i32 resolution, bool everywhere, CImage& bits) {
   CImage thin;
   if (!find_ridges(grey, cells, resolution, thin) || OrImgs(thin, bits)) return false;
   const INK_LABELS whole(thin, &bits);  // what hangs together with no ink is dirt
+  if (everywhere) return whole.draw(bits);
   LETTER_COUNT letters(bits, resolution);
   letters.count(INK_LABELS(bits).boxes(), whole.boxes());
   std::vector<tagRECT> broken;

@@ -6,7 +6,8 @@
 namespace zenk {
 
 // `bits` is the ink of `grey`. Where letters have fallen to pieces, it gets the thin light strokes that go on from its
-// ink; elsewhere it stays, as there such strokes would join letters that only stand close. False without memory.
-bool restore_hairlines(const CImage& grey, const GREY_CELLS& cells, i32 resolution, CImage& bits);
+// ink; elsewhere it stays, as there such strokes would join letters that only stand close, unless they are wanted
+// `everywhere`. False without memory.
+bool restore_hairlines(const CImage& grey, const GREY_CELLS& cells, i32 resolution, bool everywhere, CImage& bits);
 
 }  // namespace zenk

@@ -101,7 +101,7 @@ TEST(BinariseTest, FoldsArePaperAndGreyStemsAreInk) {
 // Rows of "n", their arches as pale as worn print has them. On a page whose other letters are whole, the same thin pale
 // strokes only lead from one letter to the next.
 TEST(BinariseTest, HairlinesAreKeptWhereLettersFallToPieces) {
-  const auto count_pieces = [](i32 arch_width) {
+  const auto count_pieces = [](i32 arch_width, int enhancement = 0) {
     CImage grey, bw;
     EXPECT_TRUE(grey.Create(900, 600, 300, 300, 8));
     std::mt19937 random(9);
@@ -115,13 +115,14 @@ TEST(BinariseTest, HairlinesAreKeptWhereLettersFallToPieces) {
         const int value = !in_line ? 225 : is_stem || is_whole ? 50 : is_arch ? 170 : 225;
         grey.row(y)[x] = static_cast<u8>(value + static_cast<int>(random() % 7) - 3);
       }
-    EXPECT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+    EXPECT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, enhancement, bw), ERR_OK);
     i32 pieces = 0;  // in the first line: gaps in its top rows
     for (i32 x = 1; x < 900; ++x) pieces += bw.GetPixel(x, 21) && !bw.GetPixel(x - 1, 21);
     return pieces;
   };
   EXPECT_EQ(count_pieces(21), 20);
   EXPECT_EQ(count_pieces(40), 40);
+  EXPECT_EQ(count_pieces(40, ALL_HAIRLINES), 1);
 }
 
 // Black strokes on the rough paper of a scan whose contrast was raised.

@@ -166,7 +166,7 @@ class Reader {
                   : pdf_         ? ReadPage(scan_of_pdf, load, read, page, &report)
                                  : ReadPage(path.c_str(), index, load, read, page, &report);
     if (!is_once_enough && !code && !options_.explained.empty()) {
-      load.read_as = report.read_as;  // once more, and now only as it was read best
+      load.read_as = report.read_as, load.all_hairlines = report.all_hairlines;  // once more, only as it was read best
       code = read_once();
     }
     if (!page || interrupted()) {
