@@ -33,7 +33,7 @@ struct Network {
 };
 constexpr Network LATIN{drawn::Script::LATIN, "pcc.bin", 6'000'000};
 constexpr Network GREEK{drawn::Script::GREEK, "greek.bin", 500'000};
-constexpr Network CYRILLIC{drawn::Script::CYRILLIC, "cyrillic.bin", 2'000'000};
+constexpr Network CYRILLIC{drawn::Script::CYRILLIC, "cyrillic.bin", 800'000};
 constexpr Network VIETNAMESE{drawn::Script::VIETNAMESE, "vietnamese.bin", 1'200'000};
 
 std::vector<std::u16string> network_classes(drawn::Script script) {

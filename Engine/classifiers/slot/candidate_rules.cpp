@@ -46,7 +46,19 @@ CANDIDATE_RULES::CANDIDATE_RULES(const LETTER_TO_READ& letter, u32 source, const
   }
 }
 
+// Nothing but an accent stands above a Greek vowel, and in some faces it is as small as a dot.
+void CANDIDATE_RULES::correct_greek_accent(CHOICE& choice) const {
+  constexpr std::u16string_view PLAIN = u"αεηιουω", ACCENTED = u"άέήίόύώ";
+  constexpr i32 LEAST = 5;  // its height, as a part of that of small letters
+  const std::size_t at = choice.count == 1 ? PLAIN.find(choice.codes[0]) : PLAIN.npos;
+  if (at == PLAIN.npos) return;
+  const PARTS_ABOVE parts = letter_parts_above(letter_.letter, letter_.clumps);
+  if (parts.count == 1 && LEAST * parts.first->box.height() >= lines_.base - lines_.x)
+    choice_set_code(choice, ACCENTED[at]);
+}
+
 bool CANDIDATE_RULES::apply(CHOICE& choice) {
+  correct_greek_accent(choice);
   const u16 given = choice.codes[0], internal = U2I(given);
   const u16 code = correct_by_place(choice, given, internal & 0xff, static_cast<u8>(internal >> 8));
 

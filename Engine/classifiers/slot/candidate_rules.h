@@ -31,6 +31,7 @@ class CANDIDATE_RULES {
   std::optional<int> body_top(u8 accent) const;  // without its accents; nothing when these do not fit the reading
   u16 correct_by_place(CHOICE& choice, u16 code, u8 base, u8 accent) const;
   u16 set_case(CHOICE& choice, u16 code, bool upper) const;
+  void correct_greek_accent(CHOICE& choice) const;
   void correct_signs(CHOICE& choice, u16 code) const;
 
   const LETTER_TO_READ& letter_;
