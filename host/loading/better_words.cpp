@@ -12,9 +12,11 @@ namespace {
 constexpr u8 NOT_IN_DICTIONARY = 0x80;  // of LETTER::confidence
 
 struct WORD {
-  std::size_t first = 0, end = 0;                // letters
-  tagRECT box;                                   // on its page
-  f64 left = 0, right = 0, row = 0, height = 0;  // in the scan
+  std::size_t first = 0, end = 0;  // letters
+  tagRECT box;                     // on its page
+  // In the scan, along its line and across it.
+  bool runs_down = false;  // or up
+  f64 from = 0, to = 0, row = 0, height = 0;
   i32 letters = 0;
   bool is_known = true;
 };
@@ -38,10 +40,19 @@ std::vector<WORD> words_of(CPage& page) {
     word.is_known &= !(letter.confidence & NOT_IN_DICTIONARY);
     is_open = !(letter.marks & MARK_ENDS);
   }
+  const auto middle = [&](const LETTER& letter) {
+    f64 x = letter.left + letter.width / 2.0, y = letter.top + letter.height / 2.0;
+    page.TransPre2Or(x, y);
+    return std::pair(x, y);
+  };
   for (WORD& word : words) {
     f64 x0 = word.box.left, x1 = word.box.right, y0 = word.box.top, y1 = word.box.bottom;
     page.TransPre2Or(x0, y0), page.TransPre2Or(x1, y1);
-    word.left = std::min(x0, x1), word.right = std::max(x0, x1);
+    const auto [first_x, first_y] = middle(letters[word.first]);
+    const auto [last_x, last_y] = middle(letters[word.end - 1]);
+    word.runs_down = std::abs(last_y - first_y) > std::abs(last_x - first_x);
+    if (word.runs_down) std::swap(x0, y0), std::swap(x1, y1);
+    word.from = std::min(x0, x1), word.to = std::max(x0, x1);
     word.row = (y0 + y1) / 2, word.height = std::abs(y1 - y0);
   }
   return words;
@@ -51,7 +62,8 @@ std::vector<WORD> words_of(CPage& page) {
 bool is_same_place(const WORD& a, const WORD& b) {
   constexpr f64 NEAR = 0.5;  // of the height of the word
   const f64 near = NEAR * std::max(a.height, b.height);
-  return std::abs(a.left - b.left) < near && std::abs(a.right - b.right) < near && std::abs(a.row - b.row) < near;
+  return a.runs_down == b.runs_down && std::abs(a.from - b.from) < near && std::abs(a.to - b.to) < near &&
+         std::abs(a.row - b.row) < near;
 }
 
 // The letter as it stands in the word `to` instead of `from`.

@@ -38,6 +38,22 @@ TEST(BetterWords, ComeFromTheSamePlaceOfTheScan) {
   EXPECT_EQ(h.top, 100);
 }
 
+// On its side a word is as high as it is long, and all words beside it would pass for the same.
+TEST(BetterWords, KeepTheirPlaceInTextThatRunsDown) {
+  CPage page, other;
+  print(page, 1, {u"G0SCHENENALP", u"is"});
+  print(other, 1, {u"nothing", u"landschaft"});
+  for (CPage* turned : {&page, &other})
+    for (LETTER& letter : turned->GetLetters().letters())
+      std::swap(letter.left, letter.top), std::swap(letter.width, letter.height);
+  EXPECT_EQ(take_better_words(page, other), 0);
+  CPage right;
+  print(right, 1, {u"goschenenalp"});
+  for (LETTER& letter : right.GetLetters().letters())
+    std::swap(letter.left, letter.top), std::swap(letter.width, letter.height);
+  EXPECT_EQ(take_better_words(page, right), 1);
+}
+
 TEST(BetterWords, KeepTheEndsOfLines) {
   CPage page, other;
   print(page, 1, {u"FIRSI", u"L1NE"});
