@@ -14,6 +14,7 @@
 #include "Engine/words/repair/figures.h"
 #include "Engine/words/repair/letter_case.h"
 #include "Engine/words/repair/list_numbers.h"
+#include "Engine/words/repair/repeated_words.h"
 #include "Engine/words/repair/scrawl.h"
 #include "Engine/words/repair/typed_cells.h"
 #include "Engine/words/repair/worn_letters.h"
@@ -61,6 +62,7 @@ constexpr TEXT_REPAIR REPAIRS[] = {
     {.name = "list numbers", .of_page = settle_list_numbers},  // by their order
     {.name = "worn types", .of_language = mend_worn_types},    // what makes words of many is damage of the type
     {.name = "worn letters", .of_language = mend_worn_letters},  // the one letter that keeps a word from being known
+    {.name = "repeated words", .of_language = settle_repeated_words},  // names, by where they were read well
     {.name = "mended words", .of_language = look_up_mended_words},
     {.name = "scrawl", .of_page = mark_scrawl},  // what is no text at all; last, as words that were mended are text
 };

@@ -15,22 +15,27 @@ bool is_known_word(const WORD_CHOICE& reading) {
   return reading.origin <= WORD_CHOICE::SYS_DICT && reading.dictionary_class <= WORD_CHOICE::CLASS_SYS_DICT;
 }
 
-// Of all its letters together. One that is out of the question alone may still be a damaged one.
+// Of all its letters together.
 i64 evidence(const WORD_CHOICE& reading) {
-  constexpr i32 WORST = right_in(0.015);
   i64 sum = 0;
   for (const WORD_ENTRY& entry : reading.entries)
-    if (entry.letter && entry.choice) sum += std::max(lp_alternative_letter_score(*entry.choice, *entry.letter), WORST);
+    if (entry.letter && entry.choice) sum += damaged_letter_score(entry.choice, *entry.letter);
   return sum;
 }
 
-// What speaks for a known word, whatever its letters look like.
-i64 advantage(const WORD_CHOICE& word) {
-  constexpr i64 OF_LETTER = -right_in(0.43), OF_SHORT_WORD = right_in(0.43);
-  return OF_LETTER * std::ranges::count_if(word.text, ChrUIsAlpha) + OF_SHORT_WORD;
-}
+i64 advantage(const WORD_CHOICE& word) { return known_word_advantage(std::ranges::count_if(word.text, ChrUIsAlpha)); }
 
 }  // namespace
+
+i64 known_word_advantage(std::ptrdiff_t letters) {
+  constexpr i64 OF_LETTER = -right_in(0.43);
+  return OF_LETTER * (letters - 1);
+}
+
+i32 damaged_letter_score(const CHOICE* choice, const LETTER_REC& letter) {
+  constexpr i32 WORST = right_in(0.015);
+  return choice ? std::max(lp_alternative_letter_score(*choice, letter), WORST) : WORST;
+}
 
 void prefer_known_word(READING_LIST& readings) {
   const WORD_CHOICE* const best = readings.front();
