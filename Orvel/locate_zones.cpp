@@ -11,7 +11,9 @@
 #include "Engine/linevote/vote_lines.h"
 #include "Engine/pparse/records/decomp_flags.h"
 #include "Engine/words/page_languages.h"
+#include "Orvel/display/display.h"
 #include "Orvel/display/test_files.h"
+#include "Orvel/display/views/zone_views.h"
 #include "Orvel/page_decomposition.h"
 #include "Orvel/parse/drawn_text_zones.h"
 #include "Orvel/parse/image_page_road.h"
@@ -123,6 +125,8 @@ void start_debug_views(const LocateOrvelCtx& context) {
   engine_set_file_name(context.page.GetPathName());
   engine_state().page_box = {0, 0, image.x_size(), image.y_size()};
   layout_debug_windows(image.x_size(), image.y_size());
+  begin_page_view(context.page);
+  show_page(0, "Loaded", "UserZones & color regions", STAGE_KIND::JOB);
 }
 
 RECERR pparseface_locate(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBACK callback, void* callback_context) {
@@ -147,7 +151,8 @@ RECERR pparseface_locate(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBA
 
   const RECERR code = RunPageDecomposition(context);
   page.imagettes_built = context.imagettes_built;
-  if (zconv_debug_displayAllZones) show_zones("The Zones After Pparse", page);
+  if (zconv_debug_displayAllZones)
+    display_zones(page, page.GetImage(IMAGE_PAGE_PARSE), WITH_LINES, "The Zones After Pparse");
   if (code == ERR_OK && WillArabicImproveLatinRun(page, 17)) CollectPageParseLetters(context);
   ReleaseCtxImage(context);
   classset_shutdown_pdf(classifier_set());

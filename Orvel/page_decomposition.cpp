@@ -5,13 +5,12 @@
 #include <utility>
 
 #include "Core/debug/debug_hooks.h"
-#include "Core/debug/debug_image.h"
-#include "Core/debug/outline_views.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/cpparse/colour_regions.h"
 #include "Engine/cpparse/colour_views.h"
 #include "Engine/pparse/records/decomp_flags.h"
 #include "Orvel/display/debug_file_name.h"
+#include "Orvel/display/views/zone_views.h"
 #include "Orvel/parse/colour_parse_job.h"
 #include "Orvel/parse/line_detection.h"
 #include "Orvel/parse/text_and_blocking.h"
@@ -164,14 +163,6 @@ RECERR find_titles(const LocateOrvelCtx& context) {
 
 // --- The parse ---
 
-void show_outline_tree(const char* title, const POLY_LIST& tree) {
-  constexpr i32 BLUE = 7;
-  const std::unique_ptr<MANWIN> window = create_image_window(title);
-  if (!window) return;
-  for (const POLY_BASE* top : tree) display_outline_tree_by_depth(*top, *window, BLUE);
-  window->update();
-}
-
 void add_zones(LocateOrvelCtx& context) {
   ZENK_LOG(LOG_JOB, 6, "AddUserAndGridZones...\n");
   AddUserAndGridZones(context.page, context.outline_tree, context.tagged_pdf_mode ? nullptr : &context.colour_tree,
@@ -316,7 +307,7 @@ RECERR RunPageDecomposition(LocateOrvelCtx& context) {
 
   const CellMap known_graphics = merged_maps(colour_parse.join(), std::exchange(context.cell_map, {}));
   add_zones(context);
-  if (zconv_debug_displayUserZones || cpparse_onlycpparse == 2) show_outline_tree("User zones", context.outline_tree);
+  if (zconv_debug_displayUserZones || cpparse_onlycpparse == 2) display_user_zones(context.view_image, context.outline_tree);
   if (cpparse_onlycpparse == 2) return ERR_OK;
   show_page(2, "UserZones & color regions", "Decomp", STAGE_KIND::JOB);
 

@@ -4,6 +4,8 @@
 #include "Engine/linevote/vote_lines.h"
 #include "Engine/pcon/zone_consolidation.h"
 #include "Orvel/display/display.h"
+#include "Orvel/display/views/page_dump.h"
+#include "Orvel/display/views/zone_views.h"
 #include "Orvel/finish/bullets.h"
 #include "Orvel/finish/frames_and_rules.h"
 #include "Orvel/finish/picture_placeholders.h"
@@ -160,9 +162,14 @@ void PostProcess::clean_up_zones() {
 }
 
 void PostProcess::show_result() {
-  if (zconv_debug_displayAllZones) show_zones("The Zones After Postprocess", page);
+  if (zconv_debug_displayAllZones) {
+    display_zones(page, page.GetImage(IMAGE_PAGE_PARSE), WITH_LINES, "The Zones After Postprocess");
+    display_zones_on_image(page);
+    display_zones_with_file(page);
+  }
   show_page_view("Zones, frames, rule-lines", &page, nullptr, 0);
   run("SetMakeUpEOFFlags", [&] { SetMakeUpEOFFlags(page); });
+  page_dump_files(page);
   show_page_view("Final", &page, nullptr, 0);
 }
 

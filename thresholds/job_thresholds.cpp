@@ -12,6 +12,7 @@ INT_THRESHOLD orvelcore_fpmultifix{"orvelcore_fpmultifix", 1};
 INT_THRESHOLD mrc_signaturelininess{"mrc_signaturelininess", 60};
 INT_THRESHOLD zconv_rendering_method{"zconv_rendering_method", 1};
 INT_THRESHOLD zconv_debug_bullets{"zconv_debug_bullets", 1};
+INT_THRESHOLD zenk_watch_page{"zenk_watch_page", 0};
 
 INT_THRESHOLD ignoreFlatChars{"ignoreFlatChars", 0};
 DOUBLE_THRESHOLD noise_limit_for_isolated_chars{"noise_limit_for_isolated_chars", 0.0};

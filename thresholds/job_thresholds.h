@@ -19,6 +19,8 @@ extern INT_THRESHOLD mrc_signaturelininess;   // strokes at least half as line-l
 extern INT_THRESHOLD zconv_rendering_method;  // draws the outlines inside zones; 0 the clumps of each region
 extern INT_THRESHOLD zconv_debug_bullets;     // turns signs at the start of lines into bullets
 
+extern INT_THRESHOLD zenk_watch_page;  // stops where zenk_show_page says, for a developer with a browser
+
 // What the result carries.
 extern INT_THRESHOLD ignoreFlatChars;                    // leaves flat characters out
 extern DOUBLE_THRESHOLD noise_limit_for_isolated_chars;  // keeps doubtful single characters on pages with less noise

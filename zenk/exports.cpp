@@ -315,6 +315,7 @@ ZENK_EXPORT i32 show_voq_impl(CPage* page, u32 extra_a, u32 extra_b) {
 }
 
 ZENK_EXPORT void show_page_close() {
+  leave_page_view();  // else the lock would stay with a stage that waits
   guarded([] {
     close_page_view();
     return ERR_OK;

@@ -9,10 +9,13 @@ namespace zenk {
 
 enum class STAGE_KIND : i32 { JOB = 0, PARSE = 1, CORE = 2, SAME = 3 };  // SAME: as the stage before
 
+struct VOQ_GLYPH;
+
 struct PAGE_DISPLAY {
   i32 (*show)(i32 level, const char* title, const char* menu, STAGE_KIND kind) = nullptr;
   void (*status)(u32 set, u32 clear) = nullptr;
   bool (*restart)() = nullptr;
+  void (*glyph)(const VOQ_GLYPH* glyph) = nullptr;  // of the host's classifier, in the developer's focus
 };
 inline constinit PAGE_DISPLAY page_display;
 

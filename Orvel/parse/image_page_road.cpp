@@ -12,6 +12,8 @@
 #include "Engine/blocking/blocking.h"
 #include "Engine/pparse/parse_entry.h"
 #include "Engine/words/page_languages.h"
+#include "Orvel/display/display.h"
+#include "Orvel/display/views/zone_views.h"
 #include "Orvel/parse/drawn_text_zones.h"
 #include "Orvel/parse/palette_cleanup.h"
 #include "Orvel/parse/text_and_blocking.h"
@@ -116,7 +118,7 @@ RECERR parse_blocks(LocateOrvelCtx& context, const std::vector<CZone>& text_zone
   parse.find_signatures = find_signature_zones != 0;
   parse.DecompPdf = [&text_zones](CPage& page) {
     const std::vector<tagRECT> rules = put_text_zones(page, text_zones);
-    if (pparse_PDF_displayDecompPdfZones) show_zones("zones", page);
+    if (pparse_PDF_displayDecompPdfZones) display_zones(page, page.GetImage(IMAGE_PAGE_PARSE), PLAIN_ZONES, "zones");
     return rules;
   };
   parse.remove_lines = [](CImage& text) {
@@ -172,6 +174,7 @@ RECERR decomposition_path(CPage& page, std::vector<CZone> text_zones, PROGRESS_C
   if (!image->GetImageArea(context.view_image, nullptr, nullptr, 0)) return GetImgErrorCode();
   context.view_image.SetParentPage(&page);
   context.pixels.assign(context.view_image);
+  begin_page_view(page);
   show_page(1, "Decomp", "Blocking", STAGE_KIND::JOB);
   if (pparse_PDF_displaypageimage || pparse_PDF_displayimg)
     if (const auto window = MANWIN::create_window("page_image", {0, 0, image->width, image->height}))

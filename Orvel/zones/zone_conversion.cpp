@@ -290,18 +290,4 @@ void show_block_list(const char* title, std::span<POLY_REGN* const> text_blocks,
   window->update();
 }
 
-void show_zones(const char* title, CPage& page) {
-  const CImage* const image = page.GetImage(IMAGE_PAGE_PARSE);
-  if (!image) return;
-  const std::unique_ptr<MANWIN> window = MANWIN::create_window(title, {0, 0, image->width, image->height});
-  if (!window) return;
-  window->image(0, 0, *image);
-  for (int i = 0; i < page.OCRZoneCount(); ++i) {
-    const CZone& zone = page.OCRZone(i);
-    window->pen_color(zone.type == WT_TABLE ? TABLE : zone.type == WT_GRAPHIC ? PICTURE : TEXT);
-    for (const tagRECT& rect : zone.rects) window->rectangle(to_box(rect));
-  }
-  window->update();
-}
-
 }  // namespace zenk

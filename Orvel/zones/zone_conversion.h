@@ -35,7 +35,5 @@ RECERR zconv_blocks_to_zones(CPage& page, const ZONE_SOURCE& source);
 // A debug window: text blocks blue, tables red, pictures yellow.
 void show_block_list(const char* title, std::span<POLY_REGN* const> text_blocks,
                      std::span<POLY_REGN* const> nontext_blocks);
-// The same colours for the zones that a page has.
-void show_zones(const char* title, CPage& page);
 
 }  // namespace zenk

@@ -9,6 +9,7 @@
 #include <set>
 #include <utility>
 
+#include "host/base/json.h"
 #include "host/base/strings.h"
 #include "host/base/threshold.h"
 #include "host/image/image.h"
@@ -66,6 +67,7 @@ std::string without_markup(const std::string& marked) {
   std::string text;
   int open = 0;
   for (std::size_t i = 0; i < marked.size(); ++i) {
+    if (marked[i] == MARKUP && marked[i + 1] == '}') continue;  // which closes by itself
     if (marked[i] == MARKUP) {
       const std::size_t brace = marked.find('{', i);
       if (brace == marked.npos) break;  // cut off
@@ -81,23 +83,6 @@ std::string without_markup(const std::string& marked) {
 }
 
 // --- What a viewer gets ---
-
-std::string quoted(const std::string& text) {
-  std::string json = "\"";
-  for (const char c : text) {
-    char code[8];
-    if (c == '"' || c == '\\') {
-      json += '\\';
-      json += c;
-    } else if (static_cast<unsigned char>(c) < ' ') {
-      std::snprintf(code, sizeof code, "\\u%04x", c);
-      json += code;
-    } else {
-      json += c;
-    }
-  }
-  return json + '"';
-}
 
 std::string quoted_colour(i32 colour) {
   const RGB8 c = palette_colour(colour);
@@ -262,6 +247,12 @@ MANWIN::~MANWIN() {
   }
 }
 
+MANWIN* MANWIN::of_number(u32 number) {
+  const auto found = std::ranges::find(open_windows(), number, &MANWIN::number);
+  return found == open_windows().end() ? nullptr : *found;
+}
+
+bool MANWIN::are_watched() { return viewer != nullptr; }
 bool MANWIN::are_wanted() { return show_debug_windows || viewer; }
 void MANWIN::set_viewer(WINDOW_VIEWER* new_viewer) { viewer = new_viewer; }
 
@@ -444,8 +435,8 @@ void MANWIN::update() {
 // Each shape is [kind, colour, [x, y, ...], opacity, more]: "line" and "polygon" tell whether they are dashed,
 // "rectangle" its fill or null, "image" its scale, with its name for a colour, and "text" its height and the text.
 std::string MANWIN::contents() const {
-  std::string json = "{\"title\":" + quoted(title_);
-  if (is_text_) return json + ",\"font\":" + quoted(font_) + ",\"text\":" + quoted(all_text_) + "}";
+  std::string json = "{\"title\":" + json_string(title_);
+  if (is_text_) return json + ",\"font\":" + json_string(font_) + ",\"text\":" + json_string(all_text_) + "}";
   json += ",\"area\":[";
   for (const i32 side : {area_.x0, area_.y0, area_.x1, area_.y1}) json += std::to_string(side) + ",";
   json.back() = ']';
@@ -453,7 +444,7 @@ std::string MANWIN::contents() const {
   for (const COMMAND& command : commands_) {
     constexpr const char* KINDS[] = {"line", "polygon", "rectangle", "image", "text"};
     json += std::string("[\"") + KINDS[command.kind] + "\",";
-    json += command.kind == COMMAND::IMAGE ? quoted(command.image_name) : quoted_colour(command.colour);
+    json += command.kind == COMMAND::IMAGE ? json_string(command.image_name) : quoted_colour(command.colour);
     json += ",[";
     for (const F4COORD& point : command.points) json += number_text(point.x) + "," + number_text(point.y) + ",";
     json.back() = ']';
@@ -461,7 +452,7 @@ std::string MANWIN::contents() const {
     if (command.kind == COMMAND::IMAGE)
       json += number_text(command.size);
     else if (command.kind == COMMAND::TEXT)
-      json += number_text(command.size) + "," + quoted(command.text);
+      json += number_text(command.size) + "," + json_string(command.text);
     else if (command.kind == COMMAND::RECTANGLE)
       json += command.brush == HOLLOW ? "null" : quoted_colour(command.brush);
     else
@@ -515,7 +506,7 @@ MW_EVENT MANWIN::await_event(u32 types) {
   if (take_event(types, event)) return event;
   if (viewer) {
     viewer->shown(*this);
-    while (viewer && viewer->wait())
+    while (viewer && viewer->wait(this))
       if (take_event(types, event)) return event;
     return {.window = this};
   }
@@ -529,7 +520,7 @@ MW_EVENT MANWIN::await_event_any(u32 types) {
   do {
     for (MANWIN* const window : open_windows())
       if (window->take_event(types, event)) return event;
-  } while (viewer && viewer->wait());
+  } while (viewer && viewer->wait(nullptr));
   return event;
 }
 

@@ -46,7 +46,7 @@ class WINDOW_VIEWER {
   virtual void shown(const MANWIN& window) = 0;   // it has something new
   virtual void closed(const MANWIN& window) = 0;  // what it showed may stay, but it takes no events any more
   // Waits until something was posted to a window. False: the developer wants to go on, or has left.
-  virtual bool wait() = 0;
+  virtual bool wait(const MANWIN* window) = 0;  // the one that asks; null: any will do
 };
 
 class MANWIN {
@@ -59,6 +59,7 @@ class MANWIN {
   static std::unique_ptr<MANWIN> create_text_window(const char* name);
   // The names of the files of windows made from now on begin with this one, so that pages do not overwrite each other.
   static void begin_page(const char* file_stem);
+  static bool are_watched();  // a viewer is set
   static bool are_wanted();                       // else creation answers null
   static void set_viewer(WINDOW_VIEWER* viewer);  // null: nobody looks any more
   ~MANWIN();                                      // what nobody has seen yet is written, as by update()
@@ -111,6 +112,9 @@ class MANWIN {
 
   // --- For a viewer ---
   u32 number() const { return number_; }  // no other window of the process has it
+  static MANWIN* of_number(u32 number);   // null: it is closed
+  const std::string& title() const { return title_; }
+  const I2BOX& area() const { return area_; }
   // As JSON: title, and text with its markup, or an area with the shapes in it. debug_window.cpp tells how they look.
   std::string contents() const;
   // The images among the shapes, by the names that `contents` gives them; equal images have one name.

@@ -139,7 +139,7 @@ struct DEVELOPER : WINDOW_VIEWER {
   ~DEVELOPER() override { MANWIN::set_viewer(nullptr); }
   void shown(const MANWIN& window) override { seen = window.contents(), images = window.images().size(); }
   void closed(const MANWIN&) override { seen += " closed"; }
-  bool wait() override {
+  bool wait(const MANWIN*) override {
     if (acts.empty()) return false;
     const auto [window, event] = acts.back();
     acts.pop_back();

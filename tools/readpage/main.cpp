@@ -17,6 +17,7 @@
 #include "tools/readpage/options.h"
 #include "tools/readpage/page_job.h"
 #include "tools/readpage/zone_picture.h"
+#include "zenk/zenk.h"
 
 namespace readpage {
 namespace {
@@ -109,7 +110,7 @@ class Reader {
     }
     const int pages = !problem.empty() ? 0 : pdf_ ? pdf_->pages() : CountPages(path.c_str());
     if (pages == 0) return fail(path, problem.empty() ? code_text(ERR_FILE) : problem);
-    for (int i = 0; i < pages && !interrupted(); ++i) {
+    for (int i = 0; i < pages && !interrupted() && !is_stopped_; ++i) {
       const std::string name = pages == 1 ? path : path + ", page " + std::to_string(i + 1);
       try {
         read_page_of(path, i, name);
@@ -120,6 +121,7 @@ class Reader {
   }
 
   bool failed() const { return failed_; }
+  bool is_stopped() const { return is_stopped_; }  // by the developer who looks on
 
  private:
   void fail(const std::string& what, const std::string& reason) {
@@ -183,6 +185,7 @@ class Reader {
     }
 
     line.clear();
+    is_stopped_ = options_.watches && code == ERR_CANCELLED;
     if (code) fail(name, std::string(result.failed_stage) + ": " + code_text(code));
     times.next("writing");
     if (!options_.picture.empty() && !interrupted()) {
@@ -227,7 +230,7 @@ class Reader {
   const Options& options_;
   std::unique_ptr<PDF_FILE> pdf_;  // while one is read
   int pages_ = 0;                  // begun so far, over all files
-  bool failed_ = false;
+  bool failed_ = false, is_stopped_ = false;
 };
 
 int run(int argc, char** argv) {
@@ -235,9 +238,10 @@ int run(int argc, char** argv) {
   watch_interrupt();
   Reader reader(options);
   for (const std::string& file : options.files) {
-    if (interrupted()) break;
+    if (interrupted() || reader.is_stopped()) break;
     reader.read_file(file);
   }
+  if (options.watches) zenk::show_page_close();
   if (interrupted()) return INTERRUPTED;
   if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
     std::fprintf(stderr, "readpage: the standard output cannot be written\n");

@@ -41,6 +41,8 @@ lie on their side or stand on their head are turned, unless --flags says that li
                      kept as a small picture
   --explain X,Y      print what the engine thinks of the word at that pixel of the file, instead of the text: all that its
                      letters may be and who says so; the pictures beside it are named
+  --watch            show the page in a browser, at the address that is printed, and go on from stage to stage as you
+                     say there; with --set arg_t=TRUTH.txt also what is misread
   --times            print how long each stage took
   --dpi N            the resolution of the scan, when the file gives none or a wrong one
   --flags N          what the text may be, for zone location: 0x2 some of it runs downwards, 0x4 East Asian
@@ -122,15 +124,38 @@ std::vector<int> languages_of(const std::string& codes) {
 }
 
 Options parse_options(int argc, char** argv) {
-  enum { ZONES = 1, RULES, FONTS, COLOURS, PICTURE, LAYERS, EXPLAIN, TIMES, DPI, FLAGS, SET, LANGUAGE, HELP_WANTED };
+  enum {
+    ZONES = 1,
+    RULES,
+    FONTS,
+    COLOURS,
+    PICTURE,
+    LAYERS,
+    EXPLAIN,
+    TIMES,
+    DPI,
+    FLAGS,
+    SET,
+    LANGUAGE,
+    WATCH,
+    HELP_WANTED
+  };
   constexpr option LONG_OPTIONS[] = {
-      {"zones", required_argument, nullptr, ZONES},   {"rules", required_argument, nullptr, RULES},
-      {"fonts", required_argument, nullptr, FONTS},   {"picture", required_argument, nullptr, PICTURE},
-      {"layers", required_argument, nullptr, LAYERS}, {"explain", required_argument, nullptr, EXPLAIN},
-      {"times", no_argument, nullptr, TIMES},         {"dpi", required_argument, nullptr, DPI},
-      {"flags", required_argument, nullptr, FLAGS},   {"colours", no_argument, nullptr, COLOURS},
-      {"set", required_argument, nullptr, SET},       {"language", required_argument, nullptr, LANGUAGE},
-      {"help", no_argument, nullptr, HELP_WANTED},    {nullptr, 0, nullptr, 0},
+      {"zones", required_argument, nullptr, ZONES},
+      {"rules", required_argument, nullptr, RULES},
+      {"fonts", required_argument, nullptr, FONTS},
+      {"picture", required_argument, nullptr, PICTURE},
+      {"layers", required_argument, nullptr, LAYERS},
+      {"explain", required_argument, nullptr, EXPLAIN},
+      {"watch", no_argument, nullptr, WATCH},
+      {"times", no_argument, nullptr, TIMES},
+      {"dpi", required_argument, nullptr, DPI},
+      {"flags", required_argument, nullptr, FLAGS},
+      {"colours", no_argument, nullptr, COLOURS},
+      {"set", required_argument, nullptr, SET},
+      {"language", required_argument, nullptr, LANGUAGE},
+      {"help", no_argument, nullptr, HELP_WANTED},
+      {nullptr, 0, nullptr, 0},
   };
   Options options;
   for (int found; (found = getopt_long(argc, argv, "", LONG_OPTIONS, nullptr)) != -1;) {
@@ -155,6 +180,12 @@ Options parse_options(int argc, char** argv) {
         break;
       case EXPLAIN:
         options.explained = place_of(optarg);
+        break;
+      case WATCH:
+        options.watches = true;
+        set_threshold("zenk_watch_page=1");
+        set_threshold("zenk_show_page=all,tt,ct,mt");
+        set_threshold("zenk_show_def=4");  // begins with the zones drawn
         break;
       case TIMES:
         options.times = true;

@@ -11,6 +11,7 @@ struct Options {
   std::string zones, rules, fonts, picture, layers;  // where to write them; empty: nowhere, "-": standard output
   std::vector<int> explained;  // a point of the file, x and y, or a box: what the engine thinks of the word there
   bool times = false;
+  bool watches = false;  // a developer looks on
   bool colours = false;
   int dpi = 0;                    // 0: what the file says
   bool compares = false;          // a test run, whose files are to tell of one reading

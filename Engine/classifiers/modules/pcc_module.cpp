@@ -3,12 +3,15 @@
 #include <array>
 #include <vector>
 
+#include "Core/debug/debug_hooks.h"
 #include "Core/ocrclass/letters/letter_image.h"
 #include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/classifiers/modules/modules.h"
 #include "host/base/log.h"
+#include "host/text/module_glyph.h"
 #include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
@@ -76,11 +79,39 @@ void add_typewriter_twin(const LETTER_TO_READ& letter, CHOICE_LIST& found) {
   choice_list_add(found, choice_init(CHOICE::PCC, first->score, twin));
 }
 
+// The developer sees the letters of the place that he has chosen, never of a whole page.
+bool is_watched(const LETTER_REC& letter) {
+  const I2BOX& focus = engine_state().debug_focus_box;
+  return page_display.glyph && !focus.contains(engine_state().page_box) && focus.contains(letter.box);
+}
+
+void show_glyph(const LETTER_REC& letter, const PIXELS& image, const PCC_RESULT& result) {
+  static VOQ_COMPONENT component;
+  component = {.right = image.x_size(), .bottom = image.y_size()};
+  component.top = letter.box.y0, component.bottom += letter.box.y0;
+  VOQ_GLYPH glyph;
+  for (int i = 0; i < result.count; ++i)
+    component.candidates[i] = glyph.candidates[i] = {.code = _pcc_int_2_U(result.answers[i].code),
+                                                     .score = static_cast<u16>(result.answers[i].score)};
+  glyph.component = [](u32 number) -> const VOQ_COMPONENT* { return number == 1 ? &component : nullptr; };
+  glyph.first_component = glyph.own_component = 1;
+  glyph.bitmaps[0] = image.image_data();
+  glyph.right = image.x_size();
+  glyph.top = glyph.first_row = letter.box.y0, glyph.bottom = letter.box.y0 + image.y_size();
+  glyph.height = image.y_size(), glyph.stride = image.bytes_per_line();
+  if (const CLUMP* clump = letter.first_clump) {
+    glyph.base = clump->baseline;
+    glyph.letter_height = clump->baseline - clump->cap_line;
+  }
+  page_display.glyph(&glyph);
+}
+
 i32 classify(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {
   constexpr i32 NO_ANSWER = 126;
   if (!hand_over(image, letter.letter)) return 0;
   const PCC_RESULT* result = _pcc_classify_bitmap1(0);
   if (!result) return 0;
+  if (is_watched(letter.letter)) show_glyph(letter.letter, image, *result);
   for (int i = 0; i < result->count; ++i) {
     const auto [code, score] = result->answers[i];
     if (i > 0 && (score >= WORST_SCORE || (result->certain && pcc_skip_uncertain))) continue;

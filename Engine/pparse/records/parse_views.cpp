@@ -11,6 +11,8 @@
 #include "Core/ocrclass/records/vector_polygon.h"
 #include "Engine/pparse/records/cell_map.h"
 #include "host/base/strings.h"
+#include "host/image/debug_window.h"
+#include "thresholds/job_thresholds.h"
 
 namespace zenk {
 
@@ -52,6 +54,9 @@ std::string file_name_of(const std::string& title) {
   while (name.ends_with('-')) name.pop_back();
   return name;
 }
+
+// A developer who wanted to watch, and does not, has no use for files.
+bool has_spectator() { return MANWIN::are_watched() || !zenk_watch_page; }
 
 }  // namespace
 
@@ -118,7 +123,7 @@ void ParseView::number(I2COORD corner, i32 value, ViewColour colour) {
   }
 }
 
-bool ParseView::save(const std::string& path) const {
+CImage ParseView::picture() const {
   std::array<u8, 768> palette{};
   for (std::size_t i = 0; i < 64; ++i) {
     const RGB8 colour = shown(static_cast<u8>(i));
@@ -127,10 +132,18 @@ bool ParseView::save(const std::string& path) const {
   CImage image;
   image.Attach(const_cast<u8*>(pixels_.data()), width_, height_, width_, 8, x_res_, y_res_);
   image.SetPalette(palette.data());
-  return image.Save(path.c_str()) == 0;
+  return image;
 }
 
-ParseViews::ParseViews(const PIXELS* image) : image_(image), outer_(std::exchange(current_views, this)) {}
+bool ParseView::save(const std::string& path) const { return picture().Save(path.c_str()) == 0; }
+
+void ParseView::show(const char* title) const {
+  if (const std::unique_ptr<MANWIN> window = MANWIN::create_window(title, {0, 0, width_, height_}))
+    window->image(0, 0, picture());
+}
+
+ParseViews::ParseViews(const PIXELS* image)
+    : image_(has_spectator() ? image : nullptr), outer_(std::exchange(current_views, this)) {}
 
 ParseViews::~ParseViews() {
   current_views = outer_;
@@ -138,7 +151,11 @@ ParseViews::~ParseViews() {
   try {
     const char* stem = current_file_stem();
     const std::string start = debug_folder() + (stem ? stem : "page") + "-";
-    for (const auto& entry : entries_) entry->view.save(start + file_name_of(entry->title) + ".png");
+    for (const auto& entry : entries_)
+      if (MANWIN::are_watched())
+        entry->view.show(entry->title.c_str());
+      else
+        entry->view.save(start + file_name_of(entry->title) + ".png");
   } catch (...) {
     // A picture for the developer is worth no failure of the page.
   }

@@ -4,7 +4,7 @@
 //   if (pparse_display_cuts)
 //     if (ParseView* view = show_parse_image_window("cuts")) ...
 // All regions of a page draw into the same view. It is written as "<page>-<title>.png", the title in lower case, into
-// the debug folder when the parse ends. While no switch is on, the test is all that it costs.
+// the debug folder when the parse ends, or shown to the developer who watches. While no switch is on, the test is all that it costs.
 #pragma once
 
 #include <memory>
@@ -37,9 +37,11 @@ class ParseView {
   void outline(const POLY_BASE& node, ViewColour colour);     // a chain or polygon, without what lies below it
   void number(I2COORD corner, i32 value, ViewColour colour);  // above its lower left corner
   bool save(const std::string& path) const;                   // PNG
+  void show(const char* title) const;                         // in a debug window
 
  private:
   void dot(i32 x, i32 y, ViewColour colour);
+  CImage picture() const;  // borrows the pixels
 
   i32 width_, height_, x_res_, y_res_;
   std::vector<u8> pixels_;
