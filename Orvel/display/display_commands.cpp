@@ -175,7 +175,7 @@ void draw_views(DISPLAY& display) {
   if (!display.window) return;
   const PICKED_RECORD node = display.node ? PICKED_RECORD{display.node, display.node->box} : PICKED_RECORD{};
   page_view_draw_page(display.link.controls, display.window.get(), *display.page,
-                      display.record.record ? display.record : node);
+                      display.record.record ? display.record : node, display.captured);
   if (display.truth.differences && display.truth.shown_class)
     gt_diff_display(*display.truth.differences, *display.window, display.truth.window.get());
 }

@@ -134,6 +134,12 @@ TEST_F(PageViews, FrameLettersOnceAndTellWhatEndsThere) {
   EXPECT_NE(seen.find("EOf Pr Pg"), seen.npos) << seen;
   EXPECT_EQ(controls.letter_sources[0], 1);
 
+  controls.letter_colours = BY_CONFIDENCE;
+  window->clear_from(0);
+  const CAPTURED_LETTER captured[] = {{1, 5}, {1, 5}, {2, 1}};
+  letter_overlay_draw(controls, *window, page, captured);
+  EXPECT_NE(window->contents().find("[\"rectangle\",\"#007878\""), std::string::npos) << window->contents();
+
   controls.letter_source = 5;
   window->clear_from(0);
   letter_overlay_draw(controls, *window, page);

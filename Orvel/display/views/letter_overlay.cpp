@@ -1,6 +1,7 @@
 #include "Orvel/display/views/letter_overlay.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdio>
 #include <string>
 
@@ -86,8 +87,13 @@ std::string end_label(const LETTER& letter) {
 
 class OVERLAY {
  public:
-  OVERLAY(const DISPLAY_CONTROLS& controls, MANWIN& window, const CLetterCont& letters, i32 page_height)
-      : controls_(controls), window_(window), letters_(letters), page_height_(static_cast<f32>(page_height)) {}
+  OVERLAY(const DISPLAY_CONTROLS& controls, MANWIN& window, const CLetterCont& letters, i32 page_height,
+          std::span<const CAPTURED_LETTER> captured)
+      : controls_(controls),
+        window_(window),
+        letters_(letters),
+        page_height_(static_cast<f32>(page_height)),
+        captured_(captured) {}
 
   void draw() {
     const LETTER* before = nullptr;
@@ -109,9 +115,16 @@ class OVERLAY {
     window_.rectangle(box);
   }
 
+  i32 colour_for(const LETTER& letter) const {
+    const std::size_t index = static_cast<std::size_t>(&letter - letters_.letters().data());
+    if (controls_.letter_colours != BY_CONFIDENCE || index >= captured_.size())
+      return frame_colour(letter, controls_.letter_colours);
+    return colour_of(std::min<u32>(std::bit_width(captured_[index].count | 1) - 1, 9));  // the highest bit of the count
+  }
+
   void frame(const LETTER& letter, const LETTER* before) {
     const I2BOX box = box_of(letter);
-    if (const i32 colour = frame_colour(letter, controls_.letter_colours)) frame_in(box, colour);
+    if (const i32 colour = colour_for(letter)) frame_in(box, colour);
     if (controls_.letter_colours == BY_FONT && (letter.line_start & 1)) {
       const FONT_LABEL font = font_of(letter);
       write(box, 0, colour_of(font.number), std::to_string(font.number) + " " + font.name);
@@ -211,6 +224,7 @@ class OVERLAY {
   MANWIN& window_;
   const CLetterCont& letters_;
   const f32 page_height_;
+  const std::span<const CAPTURED_LETTER> captured_;  // one for each letter, or none
   f32 label_bottom_ = 0;
   const LETTER* last_ = nullptr;  // of the word that is being gathered
   I2BOX word_;
@@ -228,11 +242,17 @@ const CLetterCont* page_view_letters(DISPLAY_CONTROLS& controls, CPage& page) {
   return source >= 0 && source < static_cast<i32>(std::size(sources)) ? sources[source] : nullptr;
 }
 
-void letter_overlay_draw(DISPLAY_CONTROLS& controls, MANWIN& window, CPage& page) {
+void letter_overlay_draw(DISPLAY_CONTROLS& controls, MANWIN& window, CPage& page,
+                         std::span<const CAPTURED_LETTER> captured) {
   const CLetterCont* const letters = page_view_letters(controls, page);
   const bool is_wanted = controls.letter_boxes || controls.letter_codes || controls.other_codes[0] ||
                          controls.other_codes[1] || controls.letter_baselines || controls.word_boxes;
-  if (letters && is_wanted) OVERLAY(controls, window, *letters, page.GetImgSize(IMAGE_OCR).cy).draw();
+  if (letters && is_wanted) {
+    const bool are_these = captured.size() == letters->letters().size();
+    OVERLAY(controls, window, *letters, page.GetImgSize(IMAGE_OCR).cy,
+            are_these ? captured : std::span<const CAPTURED_LETTER>())
+        .draw();
+  }
 }
 
 }  // namespace zenk

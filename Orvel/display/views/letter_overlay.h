@@ -1,6 +1,9 @@
 // The host's letters over the page: boxes in colours that tell one thing of each, codes, baselines and words.
 #pragma once
 
+#include <span>
+
+#include "Orvel/display/patterns/pattern_capture.h"
 #include "Orvel/display/records/display_controls.h"
 #include "host/page/letters.h"
 
@@ -23,6 +26,8 @@ enum LETTER_COLOURING : i32 {
 
 // The letters that the controls choose, after telling them which ones there are. Null for an unknown source.
 const CLetterCont* page_view_letters(DISPLAY_CONTROLS& controls, CPage& page);
-void letter_overlay_draw(DISPLAY_CONTROLS& controls, MANWIN& window, CPage& page);
+// Letters that were captured are coloured by how many have the same picture, in place of their confidence.
+void letter_overlay_draw(DISPLAY_CONTROLS& controls, MANWIN& window, CPage& page,
+                         std::span<const CAPTURED_LETTER> captured = {});
 
 }  // namespace zenk

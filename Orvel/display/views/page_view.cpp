@@ -162,7 +162,7 @@ void page_view_draw(DISPLAY_CONTROLS& controls, MANWIN* window, const PAGE_PARTS
     draw_outline_lists(*window, parts.outline_lists);
   if (parts.page) {
     if (controls.zones) draw_host_page(*window, *parts.page);
-    letter_overlay_draw(controls, *window, *parts.page);
+    letter_overlay_draw(controls, *window, *parts.page, parts.captured);
   }
   if (job.class_dump) job.class_dump->update();
   class_dump = std::move(job.class_dump);
@@ -171,8 +171,9 @@ void page_view_draw(DISPLAY_CONTROLS& controls, MANWIN* window, const PAGE_PARTS
   window->update();
 }
 
-void page_view_draw_page(DISPLAY_CONTROLS& controls, MANWIN* window, CPage& page, const PICKED_RECORD& picked) {
-  PAGE_PARTS parts{.page = &page, .image = page_view_image(controls, page)};
+void page_view_draw_page(DISPLAY_CONTROLS& controls, MANWIN* window, CPage& page, const PICKED_RECORD& picked,
+                         std::span<const CAPTURED_LETTER> captured) {
+  PAGE_PARTS parts{.page = &page, .image = page_view_image(controls, page), .captured = captured};
   if (LocateOrvelCtx* const context = page.engine_ctx) {
     parts.cell_map = &context->cell_map;
     parts.outline_lists = {&context->columns, &context->signatures, &context->colour_tree};

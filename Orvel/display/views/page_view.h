@@ -9,6 +9,7 @@
 
 #include "Core/ocrclass/records/region.h"
 #include "Engine/pparse/records/cell_map.h"
+#include "Orvel/display/patterns/pattern_capture.h"
 #include "Orvel/display/records/display_controls.h"
 #include "host/page/page.h"
 
@@ -24,6 +25,7 @@ struct PAGE_PARTS {
   std::vector<const POLY_LIST*> outline_lists;
   const POLY_LIST* outline_tree = nullptr;
   std::span<POLY_REGN* const> text_blocks;
+  std::span<const CAPTURED_LETTER> captured;
 };
 
 // What the developer has clicked on: it is framed, and may be told of.
@@ -34,7 +36,8 @@ struct PICKED_RECORD {
 
 void page_view_draw(DISPLAY_CONTROLS& controls, MANWIN* window, const PAGE_PARTS& parts, const PICKED_RECORD& picked);
 // What the engine keeps of the page, and the page's own results.
-void page_view_draw_page(DISPLAY_CONTROLS& controls, MANWIN* window, CPage& page, const PICKED_RECORD& picked);
+void page_view_draw_page(DISPLAY_CONTROLS& controls, MANWIN* window, CPage& page, const PICKED_RECORD& picked,
+                         std::span<const CAPTURED_LETTER> captured = {});
 // The image that the controls choose; null when the page has none.
 const CImage* page_view_image(const DISPLAY_CONTROLS& controls, const CPage& page);
 void page_view_reset();  // the next drawing begins with the image
