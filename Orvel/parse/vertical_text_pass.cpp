@@ -210,7 +210,7 @@ void turn_level_rest(const std::vector<POLY_REGN*>& texts) {
 
 void block_vertical_text(BlockingJob& job) {
   REGION_SET up, down, stacked;
-  i64 letters_up = 0, letters_down = 0;
+  i64 letters_up = 0, letters_down = 0, letters_stacked = 0;
   for (const POLY_REGN* text : job.text_regions) {
     if (text->type != TEXT_REGN || !region_test_flags(*text, POLY_REGN::VERTICAL_TEXT) || text->clumps.empty())
       continue;
@@ -218,9 +218,13 @@ void block_vertical_text(BlockingJob& job) {
     (direction == VERTICAL_DIRECTION::UP ? up : direction == VERTICAL_DIRECTION::DOWN ? down : stacked).insert(text);
     if (direction == VERTICAL_DIRECTION::UP) letters_up += letters_of(*text);
     if (direction == VERTICAL_DIRECTION::DOWN) letters_down += letters_of(*text);
+    if (direction == VERTICAL_DIRECTION::STACKED) letters_stacked += letters_of(*text);
   }
   if (letters_up > NEARLY_ALL * letters_down) up.merge(down);
   if (letters_down > NEARLY_ALL * letters_up) down.merge(up);
+  // The two figures of a page number could stand one below the other as well.
+  if (std::max(letters_up, letters_down) > NEARLY_ALL * letters_stacked)
+    (up.size() > down.size() ? up : down).merge(stacked);
   block_turned(job, up, true);
   if (!engine_state().cancelled()) block_turned(job, down, false);
   if (up.empty() && down.empty()) return;
