@@ -597,4 +597,14 @@ RECERR LoadPage(const CImage& image, const LoadOptions& options, std::unique_ptr
   });
 }
 
+RECERR ReadPicture(const char* path, bool colour, CImage& out) {
+  return guarded([&]() -> RECERR {
+    READ_PICTURE picture;
+    if (const RECERR error = read_image_file(path, 0, colour, nullptr, picture)) return error;
+    if (picture.codec_errors > 0) return ERR_FILE;
+    return from_pix(colour && picture.colours ? picture.colours.get() : picture.pix.get(), out) ? ERR_OK
+                                                                                                : GetImgErrorCode();
+  });
+}
+
 }  // namespace zenk

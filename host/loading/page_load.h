@@ -42,4 +42,7 @@ RECERR LoadPage(READ_PICTURE picture, const char* path, int page_number, const L
                 std::unique_ptr<CPage>& out, LoadReport* report = nullptr);
 int CountPages(const char* path);  // 0 when the file cannot be read
 
+// The pixels of an image file as they are, in 1 or 8 bits, or with its colours. The resolution is 0 where it has none.
+RECERR ReadPicture(const char* path, bool colour, CImage& out);
+
 }  // namespace zenk

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <limits>
 #include <memory>
+#include <string_view>
 
 #include "host/page/letters.h"
 #include "host/pdf/pdf_tags.h"
@@ -54,6 +55,35 @@ u16 attributes_of(const GfxFont& font) {
 }
 
 u32 packed(const GfxRGB& rgb) { return colToByte(rgb.r) | colToByte(rgb.g) << 8 | colToByte(rgb.b) << 16; }
+
+// The file in the stream, when other readers see the same picture in it: upright, with ordinary colours. Else nothing.
+std::vector<u8> plain_jpeg(const GfxState& state, Stream& stream, GfxImageColorMap& colours) {
+  constexpr int PIECE = 1 << 16;
+  constexpr std::size_t MOST = 200'000'000, HEADERS = 1 << 16;
+  constexpr f64 LEAN = 0.5;                           // pixels
+  static constexpr std::string_view CAMERA = "Exif";  // says which side is up, which counts for nothing in a PDF file
+  const f64* ctm = state.getCTM();
+  const bool is_upright = ctm[0] > 0 && ctm[3] < 0 && std::abs(ctm[1]) < LEAN && std::abs(ctm[2]) < LEAN;
+  const GfxColorSpaceMode mode = colours.getColorSpace()->getMode();
+  const bool is_plain = (mode == csDeviceGray || mode == csCalGray || mode == csDeviceRGB || mode == csCalRGB ||
+                         (mode == csICCBased && colours.getNumPixelComps() != 4)) &&
+                        colours.getDecodeLow(0) == 0 && colours.getDecodeHigh(0) == 1;
+  Stream* file = stream.getKind() == strDCT ? stream.getNextStream() : nullptr;
+  if (!file || !is_upright || !is_plain) return {};
+  std::vector<u8> bytes;
+  file->reset();
+  for (int read = PIECE; read == PIECE && bytes.size() < MOST;) {
+    const std::size_t size = bytes.size();
+    bytes.resize(size + PIECE);
+    read = file->doGetChars(PIECE, bytes.data() + size);
+    bytes.resize(size + static_cast<std::size_t>(std::max(read, 0)));
+  }
+  file->close();
+  const auto headers_end = bytes.begin() + static_cast<std::ptrdiff_t>(std::min(bytes.size(), HEADERS));
+  if (const auto camera = std::search(bytes.begin(), headers_end, CAMERA.begin(), CAMERA.end()); camera != headers_end)
+    *camera = 0;
+  return bytes;
+}
 
 bool is_space(u32 code) { return code == ' ' || code == 0xA0 || (code >= 0x2000 && code <= 0x200B) || code == 0x3000; }
 
@@ -388,8 +418,11 @@ void PAGE_DRAWING::drawImageMask(GfxState* state, Object* ref, Stream* stream, i
 }
 void PAGE_DRAWING::drawImage(GfxState* state, Object* ref, Stream* stream, int width, int height,
                              GfxImageColorMap* colours, bool interpolate, const int* mask_colours, bool is_inline) {
+  const std::size_t known = pictures.size();
   if (add_picture(*state, width, height, colours->getBits() == 1))
     SplashOutputDev::drawImage(state, ref, stream, width, height, colours, interpolate, mask_colours, is_inline);
+  else if (leaves_out_large_pictures && pictures.size() > known && !mask_colours)
+    scan_file = plain_jpeg(*state, *stream, *colours);
 }
 void PAGE_DRAWING::drawMaskedImage(GfxState* state, Object* ref, Stream* stream, int width, int height,
                                    GfxImageColorMap* colours, bool interpolate, Stream* mask, int mask_width,

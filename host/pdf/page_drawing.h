@@ -38,9 +38,10 @@ class PAGE_DRAWING : public SplashOutputDev {
   std::vector<tagRECT> rules;  // lines and thin bars, level or upright
   // To find out what a page is, pictures of half of its size need no unpacking.
   bool leaves_out_large_pictures = false, has_left_out = false;
-  bool has_figures = false;  // pictures, or areas of a colour
-  int hidden_letters = 0;    // such as scanning programs lay over their pictures
-  int quarters[4] = {};      // letters by the way that their lines run: to the right, up, to the left, down
+  std::vector<u8> scan_file;  // the last of these, when it is a JPEG file that shows all as it is
+  bool has_figures = false;   // pictures, or areas of a colour
+  int hidden_letters = 0;     // such as scanning programs lay over their pictures
+  int quarters[4] = {};       // letters by the way that their lines run: to the right, up, to the left, down
   // What comes too late is not drawn.
   bool is_late() { return late_ = late_ || CLOCK::now() > deadline_; }
 
