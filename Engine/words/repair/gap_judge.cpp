@@ -108,7 +108,6 @@ CHANGE GAP_JUDGE::by_font(std::size_t i) const {
   const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
   if (right.after_joint && spacing_compound_fix) return compound_test(i);
   const f64 pitch = digit_pitch(left);
-  if (pitch > 0 && is_within_amount(i, pitch)) return keep_whole(right);
   if (spacing_punc_fix && pitch > 0) {
     // A mark between two figures: both its sides are one question.
     if (is_separator(left.code()) && i >= 2 && may_change(i - 1) && ChrUIsDigit(text_[i - 2].code()) &&
@@ -122,19 +121,6 @@ CHANGE GAP_JUDGE::by_font(std::size_t i) const {
   // Where a font's figures are not all of one width, these may be.
   const f64 own = pitch > 0 ? pitch : lp_digit_pitch(region_, left.word_index, left.letter_index, left.font());
   return are_digits(left, right, own) ? digit_pitch_test(i, own) : gap_test(i);
-}
-
-// "£2,107": whether only the narrow "1", alone in its cell, leaves room before it.
-bool GAP_JUDGE::is_within_amount(std::size_t i, f64 pitch) const {
-  constexpr f64 LEAST_SPACE = 0.3;  // of a cell
-  const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
-  std::size_t first = i - 1;
-  while (first > 0 && !text_[first].starts_line && !text_[first].space &&
-         (ChrUIsDigit(text_[first].code()) || is_separator(text_[first].code())))
-    --first;
-  const f64 room = (pitch - right.letter->box.width()) / 2;
-  return right.code() == '1' && is_one_of(u"£$€", text_[first].code()) &&
-         right.letter->box.x0 - left.letter->box.x1 - room < LEAST_SPACE * pitch;
 }
 
 CHANGE GAP_JUDGE::by_gap(std::size_t i) const {
