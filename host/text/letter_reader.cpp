@@ -127,6 +127,11 @@ LetterReading LetterReader::read(const LetterImage& image) const {
   return reading;
 }
 
+void LetterReader::shares_of(const LetterImage& image, std::span<const i32> letters, std::span<f32> found) const {
+  const std::span<const f32> all = shares(image);
+  for (size_t i = 0; i < letters.size(); ++i) found[i] = all[static_cast<size_t>(letters[i])];
+}
+
 LetterAnswer LetterReader::judge(const LetterImage& image, i32 letter) const {
   const f32 share = shares(image)[static_cast<size_t>(letter)];
   return {letter, share, letter_score(share)};

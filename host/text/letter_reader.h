@@ -43,6 +43,8 @@ class LetterReader {
   void set_languages(std::span<const i32> languages);
 
   LetterReading read(const LetterImage& image) const;
+  // How likely the glyph is each of these answers.
+  void shares_of(const LetterImage& image, std::span<const i32> letters, std::span<f32> found) const;
   LetterAnswer judge(const LetterImage& image, i32 letter) const;  // how well the glyph suits that answer
 
  private:

@@ -244,6 +244,16 @@ const PCC_RESULT* _pcc_classify_bitmap2(i32 /*mode*/, i32 code) {
   return &classifier.result;
 }
 
+bool _pcc_shares(std::u16string_view characters, std::span<f32> shares) {
+  if (!classifier.reader || classifier.glyph.empty()) return false;
+  std::vector<i32> letters;
+  for (const char16_t character : characters) letters.push_back(classifier.reader->find({&character, 1}));
+  classifier.reader->shares_of(classifier.glyph.image(), letters, shares);
+  for (size_t i = 0; i < letters.size(); ++i)
+    if (letters[i] == 0) shares[i] = 0;
+  return true;
+}
+
 // Ink grows by a pixel on all sides and shrinks again: what lies two pixels apart has then grown together.
 u32 _pcc_join_bitmap(i32 /*mode*/) {
   Glyph& glyph = classifier.glyph;

@@ -15,6 +15,8 @@
 
 #include <array>
 #include <memory>
+#include <span>
+#include <string_view>
 #include <vector>
 
 #include "host/base/types.h"
@@ -69,6 +71,9 @@ void _pcc_set_sublines(i32 cap_height, i32 x_height, i32 baseline);
 const PCC_RESULT* _pcc_classify_bitmap1(i32 options);
 // How well the glyph suits `code`: one answer with that code and its score. Null without a bitmap or such a code.
 const PCC_RESULT* _pcc_classify_bitmap2(i32 mode, i32 code);
+// How likely the glyph is each of these characters; 0 for those that the classifier does not know. False without a
+// bitmap.
+bool _pcc_shares(std::u16string_view characters, std::span<f32> shares);
 // Closes narrow gaps in the bitmap, as between the parts of a broken letter. Low byte 0: nothing changed.
 u32 _pcc_join_bitmap(i32 mode);
 // Copies the bitmap into rows of the size that it came in with; false for another one.

@@ -42,6 +42,22 @@ drawn::LetterSamples clean_print(size_t count) {
   return drawn::draw_letters({.count = count, .family = "Liberation-Serif", .damaged = false});
 }
 
+TEST_F(Pcc, TellsHowMuchALetterLooksLikeOthers) {
+  const auto samples = clean_print(600);
+  i32 letters = 0, right = 0;
+  for (size_t i = 0; i < samples.size(); ++i) {
+    const LetterSample sample = samples[i];
+    if (sample.x_height < 15 || sample.kind != SampleKind::letter || (sample.text != u"e" && sample.text != u"d"))
+      continue;
+    classify(sample);
+    f32 shares[3];
+    ASSERT_TRUE(_pcc_shares(u"ed\x4e00", shares));
+    ++letters, right += shares[sample.text == u"d"] > 0.9f && shares[sample.text == u"e"] < 0.1f && shares[2] == 0;
+  }
+  EXPECT_GT(letters, 0);
+  EXPECT_GE(right, letters * 9 / 10);
+}
+
 TEST_F(Pcc, ReadsCleanPrint) {
   const auto samples = clean_print(6000);
   i32 letters = 0, right = 0, pairs = 0, refused = 0;

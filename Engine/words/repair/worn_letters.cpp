@@ -11,6 +11,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/words/readings/chosen_text.h"
+#include "Engine/words/repair/worn_words.h"
 #include "host/text/characters.h"
 #include "host/text/languages.h"
 
@@ -216,11 +217,14 @@ void mend_worn_letters(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictio
   const bool clean = is_clean(regions);
   const POLY_REGN* region = nullptr;
   bool goes_on = false;  // from the line before
+  const std::u16string characters = regions.empty() ? u"" : word_characters(regions.front()->language);
   for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
     if (std::exchange(region, &word.region) != &word.region) goes_on = false;
     const bool is_rest = std::exchange(goes_on, word.reading.text.ends_with(u'-'));
-    if (!is_rest && !goes_on && word.reading.origin > WORD_CHOICE::SYS_DICT)
-      mend(word.reading, region->language, clean, dictionary);
+    if (is_rest || goes_on || word.reading.origin <= WORD_CHOICE::SYS_DICT) return;
+    const bool is_worn = !clean && !dictionary.has_word(std::u16string(letters_of(word.reading.text)));
+    if (is_worn && read_as_likely_word(word.reading, word.region, characters, dictionary)) return;
+    mend(word.reading, region->language, clean, dictionary);
   });
 }
 

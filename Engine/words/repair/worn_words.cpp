@@ -1,0 +1,126 @@
+#include "Engine/words/repair/worn_words.h"
+
+#include <algorithm>
+#include <span>
+#include <vector>
+
+#include "Core/ocrclass/letters/letter_image.h"
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Engine/analysis/confidence.h"
+#include "Engine/classifiers/slot/classifier_module.h"
+#include "Engine/words/readings/chosen_text.h"
+#include "host/text/characters.h"
+#include "host/text/pcc.h"
+#include "host/text/word_machines.h"
+
+namespace zenk {
+
+namespace {
+
+LETTER_COSTS costs_of(LETTER_REC& letter, const POLY_REGN& region, std::u16string_view characters) {
+  constexpr f32 LEAST = 1e-4f;  // share; a damaged letter may be anything
+  const CLUMP& clump = *letter.first_clump;
+  const LETTER_TO_READ drawn(letter, 0, region);
+  const PIXELS& image = drawn.image();
+  std::vector<f32> shares(characters.size());
+  if (image.empty() || !_pcc_set_bitmap(letter.box.y0, letter.box.x0, image.image_data(), image.x_size(),
+                                        image.y_size(), image.bytes_per_line()))
+    return {};
+  _pcc_set_sublines(clump.baseline - clump.cap_line, clump.baseline - clump.x_line, clump.baseline);
+  if (!_pcc_shares(characters, shares)) return {};
+  for (f32& share : shares) share = std::max(share, LEAST);
+  const f32 most = std::ranges::max(shares);
+  LETTER_COSTS costs;
+  for (const f32 share : shares) costs.push_back(-confidence_of_share(share / most));
+  return costs;
+}
+
+// The words of the dictionary that look like a row of letters, best first.
+class LOOK_UP {
+ public:
+  LOOK_UP(std::u16string_view characters, std::span<const LETTER_COSTS> letters)
+      : characters_(characters), letters_(letters) {}
+
+  std::u16string find(PFSM_FACTORY& dictionary) {
+    constexpr i32 OF_LETTER = -right_in(0.607), CLEARLY = -right_in(0.135);
+    const i32 most = OF_LETTER * static_cast<i32>(letters_.size());
+    best_ = second_ = most + CLEARLY;
+    follow(PFSM_HANDLE(dictionary.get_dict_machine()), 0);
+    return best_ <= most && second_ - best_ >= CLEARLY ? found_ : std::u16string();
+  }
+
+ private:
+  void follow(PFSM_HANDLE place, i32 cost) {
+    constexpr int MOST_STEPS = 3000;  // of a word that looks like nothing
+    if (++steps_ > MOST_STEPS) return;
+    if (text_.size() == letters_.size()) return place.at_end() ? note(cost) : void();
+    const LETTER_COSTS& costs = letters_[text_.size()];
+    for (std::size_t i = 0; i < characters_.size(); ++i) {
+      if (cost + costs[i] >= second_) continue;
+      const PFSM_HANDLE next(place.advance(characters_[i]));
+      if (!next.is_set()) continue;
+      text_.push_back(characters_[i]);
+      follow(next, cost + costs[i]);
+      text_.pop_back();
+    }
+  }
+  void note(i32 cost) {
+    if (cost < best_)
+      second_ = best_, best_ = cost, found_ = text_;
+    else
+      second_ = std::min(second_, cost);
+  }
+
+  std::u16string_view characters_;
+  std::span<const LETTER_COSTS> letters_;
+  i32 best_ = 0, second_ = 0;
+  int steps_ = 0;
+  std::u16string text_, found_;
+};
+
+}  // namespace
+
+std::u16string word_characters(i32 language) {
+  constexpr char16_t LAST = 0x4ff;  // of the alphabets that are read
+  std::u16string characters = u"'-";
+  for (char16_t c = u'a'; c <= LAST; ++c)
+    if (ChrUIsLower(c) && (c <= u'z' || ChrIsLetterOfLanguage(language, c))) characters += c;
+  return characters;
+}
+
+std::u16string find_likely_word(std::u16string_view characters, std::span<const LETTER_COSTS> letters,
+                                PFSM_FACTORY& dictionary) {
+  return LOOK_UP(characters, letters).find(dictionary);
+}
+
+bool read_as_likely_word(WORD_CHOICE& reading, const POLY_REGN& region, std::u16string_view characters,
+                         PFSM_FACTORY& dictionary) {
+  constexpr std::size_t SHORTEST = 4, LONGEST = 20;
+  const std::vector<WORD_ENTRY>& entries = reading.entries;
+  std::size_t first = 0, end = entries.size();
+  while (first < end && !ChrUIsAlNum(code_of(entries[first]))) ++first;
+  while (end > first && !ChrUIsAlNum(code_of(entries[end - 1]))) --end;
+  if (end - first < SHORTEST || end - first > LONGEST || ChrUIsUpper(code_of(entries[first]))) return false;
+  const std::span<const WORD_ENTRY> word = std::span(entries).subspan(first, end - first);
+  const auto is_small = [](const WORD_ENTRY& entry) { return ChrUIsLower(code_of(entry)); };
+  const auto is_gap = [](const WORD_ENTRY& entry) {
+    return !entry.letter || !entry.choice || !entry.letter->first_clump || clump_space_kind(*entry.letter->first_clump);
+  };
+  if (2 * std::ranges::count_if(word, is_small) < std::ssize(word) || std::ranges::any_of(word, is_gap)) return false;
+
+  std::vector<LETTER_COSTS> letters;
+  for (const WORD_ENTRY& entry : word) {
+    letters.push_back(costs_of(*entry.letter, region, characters));
+    if (letters.back().empty()) return false;
+  }
+  const std::u16string likely = find_likely_word(characters, letters, dictionary);
+  for (std::size_t i = 0; i < likely.size(); ++i)
+    if (code_of(reading.entries[first + i]) != likely[i])
+      read_letter_as(reading, first + i, likely[i], CHOICE::WORN_LETTERS);
+  return !likely.empty();
+}
+
+}  // namespace zenk

@@ -1,0 +1,34 @@
+// Reads a worn word as the one that its letters look like most.
+//
+// Classifiers name few candidates, and none where a letter has lost a stroke. Here each letter is asked how much it
+// looks like any other, and the dictionary is followed along what they say.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "Core/ocrclass/records/word_reading.h"
+#include "host/base/types.h"
+
+namespace zenk {
+
+class PFSM_FACTORY;
+struct POLY_REGN;
+
+// What may stand in a word of small letters.
+std::u16string word_characters(i32 language);
+
+// By how much a letter looks less like each of the characters than like the one that it resembles most, as confidences
+// count.
+using LETTER_COSTS = std::vector<i32>;
+// The known word that the letters look like; empty when there is none, or another one that is nearly as likely.
+std::u16string find_likely_word(std::u16string_view characters, std::span<const LETTER_COSTS> letters,
+                                PFSM_FACTORY& dictionary);
+
+// False when the word has capitals or figures, or is too short; when no known word looks like it, or several do.
+bool read_as_likely_word(WORD_CHOICE& reading, const POLY_REGN& region, std::u16string_view characters,
+                         PFSM_FACTORY& dictionary);
+
+}  // namespace zenk
