@@ -5,6 +5,7 @@
 #include <splash/SplashPath.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <memory>
@@ -56,20 +57,53 @@ u16 attributes_of(const GfxFont& font) {
 
 u32 packed(const GfxRGB& rgb) { return colToByte(rgb.r) | colToByte(rgb.g) << 8 | colToByte(rgb.b) << 16; }
 
+bool is_upright(const GfxState& state) {
+  constexpr f64 LEAN = 0.5;  // pixels
+  const f64* ctm = state.getCTM();
+  return ctm[0] > 0 && ctm[3] < 0 && std::abs(ctm[1]) < LEAN && std::abs(ctm[2]) < LEAN;
+}
+
+// The greys or bits of a picture with one component. Empty for all others.
+CImage plain_pixels(Stream& stream, int width, int height, GfxImageColorMap& colours) {
+  CImage image;
+  const int bits = colours.getBits();
+  if (colours.getNumPixelComps() != 1 || bits > 8 || !image.Create(width, height, bits == 1 ? 1 : 8)) return {};
+  std::array<u8, 256> greys{};
+  for (int value = 0; value < 1 << bits; ++value) {
+    const auto component = static_cast<unsigned char>(value);
+    GfxGray grey;
+    colours.getGray(&component, &grey);
+    greys[static_cast<std::size_t>(value)] = colToByte(grey);
+  }
+  ImageStream lines(&stream, width, 1, bits);
+  lines.reset();
+  for (i32 y = 0; y < height; ++y) {
+    const unsigned char* line = lines.getLine();
+    if (!line) return {};
+    u8* row = image.row(y);
+    for (i32 x = 0; x < width; ++x) {
+      const u8 grey = greys[line[x]];
+      if (bits > 1)
+        row[x] = grey;
+      else if (grey < 128)
+        row[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+    }
+  }
+  lines.close();
+  return image;
+}
+
 // The file in the stream, when other readers see the same picture in it: upright, with ordinary colours. Else nothing.
-std::vector<u8> plain_jpeg(const GfxState& state, Stream& stream, GfxImageColorMap& colours) {
+std::vector<u8> plain_jpeg(Stream& stream, GfxImageColorMap& colours) {
   constexpr int PIECE = 1 << 16;
   constexpr std::size_t MOST = 200'000'000, HEADERS = 1 << 16;
-  constexpr f64 LEAN = 0.5;                           // pixels
   static constexpr std::string_view CAMERA = "Exif";  // says which side is up, which counts for nothing in a PDF file
-  const f64* ctm = state.getCTM();
-  const bool is_upright = ctm[0] > 0 && ctm[3] < 0 && std::abs(ctm[1]) < LEAN && std::abs(ctm[2]) < LEAN;
   const GfxColorSpaceMode mode = colours.getColorSpace()->getMode();
   const bool is_plain = (mode == csDeviceGray || mode == csCalGray || mode == csDeviceRGB || mode == csCalRGB ||
                          (mode == csICCBased && colours.getNumPixelComps() != 4)) &&
                         colours.getDecodeLow(0) == 0 && colours.getDecodeHigh(0) == 1;
   Stream* file = stream.getKind() == strDCT ? stream.getNextStream() : nullptr;
-  if (!file || !is_upright || !is_plain) return {};
+  if (!file || !is_plain) return {};
   std::vector<u8> bytes;
   file->reset();
   for (int read = PIECE; read == PIECE && bytes.size() < MOST;) {
@@ -421,8 +455,10 @@ void PAGE_DRAWING::drawImage(GfxState* state, Object* ref, Stream* stream, int w
   const std::size_t known = pictures.size();
   if (add_picture(*state, width, height, colours->getBits() == 1))
     SplashOutputDev::drawImage(state, ref, stream, width, height, colours, interpolate, mask_colours, is_inline);
-  else if (leaves_out_large_pictures && pictures.size() > known && !mask_colours)
-    scan_file = plain_jpeg(*state, *stream, *colours);
+  else if (leaves_out_large_pictures && pictures.size() > known && !mask_colours && !is_inline && is_upright(*state)) {
+    scan_file = plain_jpeg(*stream, *colours);
+    if (scan_file.empty()) scan_pixels = plain_pixels(*stream, width, height, *colours);
+  }
 }
 void PAGE_DRAWING::drawMaskedImage(GfxState* state, Object* ref, Stream* stream, int width, int height,
                                    GfxImageColorMap* colours, bool interpolate, Stream* mask, int mask_width,

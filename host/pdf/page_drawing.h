@@ -9,6 +9,7 @@
 #include <chrono>
 #include <vector>
 
+#include "host/image/image.h"
 #include "host/page/pdf_info.h"
 #include "host/pdf/marked_content.h"
 
@@ -39,6 +40,7 @@ class PAGE_DRAWING : public SplashOutputDev {
   // To find out what a page is, pictures of half of its size need no unpacking.
   bool leaves_out_large_pictures = false, has_left_out = false;
   std::vector<u8> scan_file;  // the last of these, when it is a JPEG file that shows all as it is
+  CImage scan_pixels;         // or its pixels, when they have one component
   bool has_figures = false;   // pictures, or areas of a colour
   int hidden_letters = 0;     // such as scanning programs lay over their pictures
   int quarters[4] = {};       // letters by the way that their lines run: to the right, up, to the left, down

@@ -195,25 +195,31 @@ std::unique_ptr<CPage> page_of_layers(CImage&& whole, const CImage& text, CImage
   return page;
 }
 
-// A scan that is one JPEG file and nothing else needs no drawing. False for all others.
-bool read_own_file(PAGE_DRAWING& drawing, const SCALE& scale, bool colour, CImage& image) {
+bool read_jpeg(const std::vector<u8>& bytes, bool colour, CImage& image) {
+  const std::unique_ptr<std::FILE, decltype(&std::fclose)> file(std::tmpfile(), std::fclose);
+  if (!file || std::fwrite(bytes.data(), 1, bytes.size(), file.get()) != bytes.size() || std::fflush(file.get()) != 0)
+    return false;
+  const std::string path = "/proc/self/fd/" + std::to_string(::fileno(file.get()));
+  return ReadPicture(path.c_str(), colour, image) == ERR_OK;
+}
+
+// A scan that is one picture and nothing else needs no drawing. False for all others.
+bool take_own_pixels(PAGE_DRAWING& drawing, const SCALE& scale, bool colour, CImage& image) {
   constexpr f64 ALL = 0.97, ONE_PIXEL = 1;
-  if (drawing.scan_file.empty() || drawing.pictures.size() != 1 || !drawing.letters.empty()) return false;
+  if (drawing.pictures.size() != 1 || !drawing.letters.empty()) return false;
   const PDF_PICTURE& picture = drawing.pictures.front();
   const f64 page_area = static_cast<f64>(drawing.getBitmapWidth()) * drawing.getBitmapHeight();
   const bool fills_page = picture.area() > ALL * std::max(page_area, picture.width * picture.height);
-  const bool has_own_pixels = std::abs(picture.columns - picture.width * scale.x_dpi / DRAWN_DPI) <= ONE_PIXEL &&
-                              std::abs(picture.rows - picture.height * scale.y_dpi / DRAWN_DPI) <= ONE_PIXEL;
-  if (!fills_page || !has_own_pixels) return false;
-  const std::unique_ptr<std::FILE, decltype(&std::fclose)> file(std::tmpfile(), std::fclose);
-  if (!file) return false;
-  const std::vector<u8>& bytes = drawing.scan_file;
-  if (std::fwrite(bytes.data(), 1, bytes.size(), file.get()) != bytes.size() || std::fflush(file.get()) != 0)
-    return false;
-  const std::string path = "/proc/self/fd/" + std::to_string(::fileno(file.get()));
+  const bool has_own_scale = std::abs(picture.columns - picture.width * scale.x_dpi / DRAWN_DPI) <= ONE_PIXEL &&
+                             std::abs(picture.rows - picture.height * scale.y_dpi / DRAWN_DPI) <= ONE_PIXEL;
+  if (!fills_page || !has_own_scale) return false;
   CImage read;
-  if (ReadPicture(path.c_str(), colour, read) != ERR_OK || read.width != picture.columns || read.height != picture.rows)
-    return false;
+  if (!drawing.scan_file.empty()) {
+    if (!read_jpeg(drawing.scan_file, colour, read)) return false;
+  } else if (!colour) {  // a palette may have some
+    read = std::move(drawing.scan_pixels);
+  }
+  if (read.width != picture.columns || read.height != picture.rows) return false;
   image = std::move(read);
   image.x_res = image.y_res = static_cast<i32>(std::lround(scale.x_dpi));
   return true;
@@ -251,7 +257,7 @@ class PAINTER {
     if (page.is_scan || turn != 0 || page.drawing->has_left_out) {
       page.scale =
           page.is_scan ? own_scale(*page.drawing, page.scale) : SCALE{page.scale.x_dpi, page.scale.y_dpi, turn};
-      if (page.is_scan && read_own_file(*page.drawing, page.scale, options_.colour, page.image)) return ERR_OK;
+      if (page.is_scan && take_own_pixels(*page.drawing, page.scale, options_.colour, page.image)) return ERR_OK;
       page.drawing = draw(page.scale, PDF_LAYER::ALL);
     }
     if (const RECERR error = take_image(*page.drawing, page.scale, page.image)) return error;

@@ -161,7 +161,8 @@ TEST_F(PdfFileTest, AScanComesWithItsOwnPixels) {
   EXPECT_EQ(page->original_size.cy, 400);
   CImage scan;
   EXPECT_EQ(file.load_scan(0, scan), ERR_OK);
-  EXPECT_EQ(scan.width, 600);
+  ASSERT_EQ(scan.width, 600);
+  EXPECT_EQ(scan.GetPixel(599, 399), 0xF0u);
 }
 
 TEST_F(PdfFileTest, DamagedFilesEndWithAReason) {
