@@ -15,6 +15,7 @@
 #include <string_view>
 #include <tuple>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -128,8 +129,12 @@ class STRUCTURE {
         above = &known->second;
         break;
       }
+      if (others_.contains(ref.num)) break;
       Object element = xref_->fetch(ref);
-      if (!element.isDict() || !element.dictLookup("S").isName()) break;
+      if (!element.isDict() || !element.dictLookup("S").isName()) {
+        others_.insert(ref.num);
+        break;
+      }
       const Object parent = element.dictLookupNF("P").copy();
       unknown.emplace_back(ref, std::move(element));
       if (!parent.isRef()) break;
@@ -190,6 +195,7 @@ class STRUCTURE {
   Object tree_, parents_, roles_;
   ELEMENT root_;
   std::unordered_map<int, ELEMENT> elements_;
+  std::unordered_set<int> others_;  // objects that are none, as the root: it may be long, and each look reads it all
   std::unordered_map<int, Object> pages_;
 };
 
@@ -265,7 +271,7 @@ class TAG_LIST {
 
 f32 distance_of_lines(const PDF_LETTER& a, const PDF_LETTER& b) { return std::abs(a.y - b.y); }
 bool stand_in_one_line(const PDF_LETTER& a, const PDF_LETTER& b) {
-  constexpr f32 RAISED = 0.4f;  // of the size
+  constexpr f32 RAISED = 0.6f;  // of the size
   return a.quarter() == b.quarter() && distance_of_lines(a, b) < RAISED * std::max(a.size, b.size);
 }
 
