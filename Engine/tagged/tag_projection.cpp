@@ -13,8 +13,9 @@
 namespace zenk {
 namespace {
 
-// The tags of a layout name some hundred blocks. Steps that compare each with each stay quick up to here.
-constexpr std::size_t MOST_BLOCKS = 2000;
+// The tags of a layout name some hundred blocks, with some hundred lines and cells. Steps that compare each with each
+// stay quick up to here.
+constexpr std::size_t MOST_BLOCKS = 2000, MOST_LINES = 5000;
 
 tagRECT box_of(const LETTER& letter) {
   return {letter.left, letter.top, letter.left + letter.width, letter.top + letter.height};
@@ -42,6 +43,8 @@ class PROJECTION {
   bool add_letters(std::vector<LETTER>& letters) {
     const PDF_TAG* last = nullptr;
     BLOCK block;
+    tagRECT last_box;
+    std::size_t lines = 0;
     bool any = false;
     for (LETTER& letter : letters) {
       if (is_turned(letter) || letter.width == 0 || letter.height == 0) continue;
@@ -51,7 +54,8 @@ class PROJECTION {
       if (letter.zone == 0 || letter.zone > tags_.size()) return false;
       PDF_TAG& tag = tags_[letter.zone - 1u];
       if (&tag != last && !find_block(tag, box, block)) return false;
-      last = &tag;
+      lines += &tag != last || !share_rows(last_box, box);
+      last = &tag, last_box = box;
       if (tag.is_marked) letter.attributes |= LETTER_UNDERLINED;
       if (block.paragraph)
         add(*block.paragraph, box);
@@ -60,7 +64,7 @@ class PROJECTION {
       else
         *block.figure = united(*block.figure, box);
     }
-    return any && parse_.paragraphs.size() + parse_.tables.size() <= MOST_BLOCKS;
+    return any && lines <= MOST_LINES && parse_.paragraphs.size() + parse_.tables.size() <= MOST_BLOCKS;
   }
 
   // Also boxes of paragraphs and tables are final after this.
