@@ -196,6 +196,22 @@ TEST_F(Patterns, EditedLettersComeBackFromTheirFile) {
   EXPECT_FALSE(master.in_work || master.features);
 }
 
+TEST_F(Patterns, LettersOfAPageAreKeptTogether) {
+  show_debug_windows = 1;
+  put_letters(u"aba", "112");
+  capture_page_letters(page, letters);
+  show_captured_pattern(1);
+  CHPATTERN& store = pattern_store(CHPATTERN::GEN);
+  ASSERT_TRUE(store.features);
+  post(*store.features, {.type = MW_EVENT::LINK, .link = "keep"});
+  ASSERT_EQ(master.patterns.size(), 1u);
+  EXPECT_EQ(pattern_text(master.patterns[0]->header), u"b");
+  EXPECT_EQ(master.patterns[0]->header.parent(), 1u);
+  post(*store.features, {.type = MW_EVENT::LINK, .link = "keep all"});
+  EXPECT_EQ(master.patterns.size(), 4u);
+  EXPECT_EQ(store.patterns.size(), 3u);
+}
+
 TEST_F(Patterns, TrainerGetsWhatWasCaptured) {
   put_letters(u"ab", "12");
   for (const LETTER& letter : letters.letters()) ASSERT_TRUE(capture_letter_to_master(page, letter));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <span>
 
 #include "Orvel/display/patterns/formatted_text.h"
 #include "Orvel/display/patterns/pattern_file.h"
@@ -224,6 +225,7 @@ class FEATURES : public FORMATTED_TEXT {
     } else {
       if (store_.is_master() && (patches || !is_group)) add("\n   \fL{copy}   \fL{delete}");
       if (!store_.is_master() || patches || is_group) add_match();
+      if (store_.kind == CHPATTERN::GEN) add("\n   \fL{keep}   \fL{keep all}");
     }
     if ((store_.is_master() || store_.kind == CHPATTERN::CURR) && !is_group)
       add("   \fG%dL{edit}   %s \fL{test}\n", edits_ ? 17 : 10, store_.tests ? "☑" : "☐");
@@ -319,6 +321,20 @@ void toggle_match(const PATTERN_REC& pattern) {
   editor.reference = pattern;
   if (!get_normalized_buffer(pattern.bitmap, editor.reference_grid))
     editor.reference.header.deviation = editor.reference.header.curves = 0;
+}
+
+// Takes patterns of a page into the master collection.
+void keep(std::span<const std::unique_ptr<PATTERN_REC>> patterns) {
+  if (!pattern_file.is_set()) pattern_file = ".pat";
+  CHPATTERN& master = pattern_master();
+  for (const auto& pattern : patterns) {
+    if (pattern_record_bytes(pattern->header) > LONGEST_PATTERN) continue;  // a picture that passed for a letter
+    std::unique_ptr<PATTERN_REC> copy = pattern_clone(*pattern);
+    pattern_store_number(master, copy->header);
+    pattern_store_add(master, std::move(copy));
+  }
+  pattern_windows_open(master, BROWSER_WINDOW);
+  pattern_browser_refresh(master);
 }
 
 // After a change of the pattern in work.
@@ -481,6 +497,10 @@ void pattern_features_link(const MW_EVENT& event) {
     pattern_commit(*store);
   } else if (link == "cancel") {
     pattern_discard(*store);
+  } else if (store->kind == CHPATTERN::GEN && link == "keep") {
+    keep({&store->patterns[pattern_store_index(*store, &pattern)], 1});
+  } else if (store->kind == CHPATTERN::GEN && link == "keep all") {
+    keep(store->patterns);
   } else if (link == "match" || link == "xoffs" || link == "yoffs") {
     if (link == "match") toggle_match(pattern);
     if (link == "xoffs") editor.offset.x += step;
