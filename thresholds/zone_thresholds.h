@@ -21,7 +21,7 @@ extern INT_THRESHOLD zconv_debug_PDF;        // treats every page like one that 
 // The file of character patterns.
 extern ARRAY_THRESHOLD pattern_file;  // its name; empty for the default, ".pat" for the one that comes with the module
 extern INT_THRESHOLD pattern_file_changed;  // 1 while the patterns are not saved
-extern ARRAY_THRESHOLD pattern_file_train;  // file that training writes; empty: there is none
+extern ARRAY_THRESHOLD pattern_file_train;  // written with the patterns, to learn from them; empty: not
 extern INT_THRESHOLD pattern_file_mode;     // what training writes: 0 letters for `script/train`, 1 a table of shapes
 
 // Dumps of the page view and of the steps; empty: none.

@@ -210,6 +210,10 @@ TEST_F(Patterns, LettersOfAPageAreKeptTogether) {
   post(*store.features, {.type = MW_EVENT::LINK, .link = "keep all"});
   EXPECT_EQ(master.patterns.size(), 4u);
   EXPECT_EQ(store.patterns.size(), 3u);
+  pattern_file_train = folder.file("letters").c_str();
+  pattern_files_check_saved();
+  pattern_file_train = "";
+  EXPECT_FALSE(bytes("master.pat").empty() || bytes("letters").empty());
 }
 
 TEST_F(Patterns, TrainerGetsWhatWasCaptured) {

@@ -1,6 +1,7 @@
 #include "Orvel/display/patterns/pattern_file.h"
 
 #include "Orvel/display/patterns/pattern_browser.h"
+#include "Orvel/display/patterns/pattern_training.h"
 
 #include <algorithm>
 #include <cctype>
@@ -289,7 +290,8 @@ void pattern_files_check_saved() {
       !confirms || confirms("Pattern file [" + std::string(pattern_file.value) + what + ". Press Yes to save it");
   // What could not be saved stays changed, and is offered again.
   if (!wanted || pattern_store_save_all(master)) pattern_file_changed = 0;
-  pattern_windows_close(master, BROWSER_WINDOW | PATTERN_WINDOW | FEATURES_WINDOW);
+  if (wanted && pattern_file_train.is_set()) pattern_train_output(master, pattern_file_train.value);
+  pattern_windows_close(master, ALL_PATTERN_WINDOWS);
 }
 
 }  // namespace zenk

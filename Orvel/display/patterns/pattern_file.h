@@ -22,7 +22,8 @@ CHPATTERN& pattern_master();
 bool pattern_store_save_file(CHPATTERN& store, const std::string& file);
 // All files of the store; false when it has none or one could not be saved.
 bool pattern_store_save_all(CHPATTERN& store);
-// Between two pages: offers to save a master collection that has changed, and closes its windows.
+// Between two stages: offers to save a master collection that has changed, with what it is made for, and closes its
+// windows.
 void pattern_files_check_saved();
 
 }  // namespace zenk
