@@ -118,6 +118,7 @@ RECERR mrc_make_layers(LAYER_STATE& state, SELECTOR_SOURCE source, u16 request) 
   const IMAGETTES imagettes = mrc_find_imagettes(state, paper);
   const bool has_text = !IsImgEmpty(state.selector);
   if (const RECERR code = add_line_art(state, imagettes)) return code;
+  if (const RECERR code = add_faint_marks(state, paper)) return code;
   if (const RECERR code = paper_of(state, background, paper)) return code;
   const bool is_picture = is_photograph({&page, 1}, state.colours, paper);
   std::optional<PRINT> print;

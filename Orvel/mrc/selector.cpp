@@ -224,6 +224,46 @@ RECERR mrc_make_selector(LAYER_STATE& state, SELECTOR_SOURCE source) {
   return fit(state.selector, state.colours);
 }
 
+RECERR add_faint_marks(LAYER_STATE& state, const CImage& paper) {
+  constexpr i32 LEAST_CONTRAST = 60;           // greys
+  constexpr i32 LARGEST = 20;                  // marks in an inch
+  constexpr std::size_t MOST_OF_LETTERS = 10;  // letters for each mark, at least
+  const CImage& colours = state.colours;
+  const auto grey = [](const CImage& image, i32 x, i32 y) {
+    return i32{image.row(y)[image.bpp == 8 ? x : 3 * x + 1]};  // green is nearly grey
+  };
+  CImage marks, letters = state.selector;
+  if (!marks.Create(colours.width, colours.height, colours.x_res, colours.y_res, 1)) return GetImgErrorCode();
+  // What lies around a point: a mark darkens the paper's own pixel.
+  const auto ground = [&](i32 x, i32 y) {
+    constexpr i32 BESIDE = 2;
+    const i32 at = static_cast<i32>(i64{x} * paper.width / colours.width);
+    const i32 row = static_cast<i32>(i64{y} * paper.height / colours.height);
+    return std::max(grey(paper, std::max(at - BESIDE, 0), row),
+                    grey(paper, std::min(at + BESIDE, paper.width - 1), row));
+  };
+  for (const tagRECT& rect : state.blocks.text)
+    for (i32 y = rect.top; y < rect.bottom; ++y)
+      for (i32 x = rect.left; x < rect.right; ++x)
+        if (grey(colours, x, y) + LEAST_CONTRAST < ground(x, y)) marks.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+  for (int i = 0; i < 2; ++i)  // edges of strokes are as faint
+    if (const RECERR code = ImgDilatation8(letters)) return code;
+  CImage edges = marks;
+  if (const RECERR code = AndImgs(edges, letters)) return code;
+  if (const RECERR code = XorImgs(marks, edges)) return code;
+
+  std::size_t count = 0;
+  for (const tagRECT& box : ImageSegmentation(marks, nullptr)) {
+    const i32 shorter = std::min(box.width(), box.height()), longer = std::max(box.width(), box.height());
+    if (shorter < 2 || longer > colours.x_res / LARGEST)
+      marks.ClearRect(&box);
+    else
+      ++count;
+  }
+  const std::size_t known = ImageSegmentation(state.selector, nullptr).size();
+  return MOST_OF_LETTERS * count > known ? ERR_OK : OrImgs(state.selector, marks);
+}
+
 RECERR add_line_art(LAYER_STATE& state, std::span<const std::vector<tagRECT>> pictures) {
   constexpr i32 THICKEST = 20;  // strokes in an inch
   CImage ink = *state.page.GetImage(IMAGE_PAGE_PARSE);

@@ -25,6 +25,10 @@ SELECTOR_SOURCE selector_source(CPage& page);
 // too. ERR_NOTHING_READ without zones where these or the letters are to tell it.
 RECERR mrc_make_selector(LAYER_STATE& state, SELECTOR_SOURCE source);
 
+// Adds full stops and other small marks between letters that are too faint to count as ink: the small picture of the
+// paper would lose them. On paper that is full of such marks they mean nothing, and stay where they are.
+RECERR add_faint_marks(LAYER_STATE& state, const CImage& paper);
+
 // Adds the drawings, signatures and stamps between text and pictures: ink that no block of text holds.
 RECERR add_line_art(LAYER_STATE& state, std::span<const std::vector<tagRECT>> pictures);
 

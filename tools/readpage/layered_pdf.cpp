@@ -179,10 +179,11 @@ int add_picture(PdfFile& file, const MrcLayer& layer, int mask) {
                          data);
 }
 
-RECERR write_layers(std::span<const MrcLayer> layers, const CPage& page, std::string& pdf) {
+RECERR write_layers(std::span<const MrcLayer> layers, const CPage& page, f64 true_resolution, std::string& pdf) {
   constexpr f64 POINTS_PER_INCH = 72;
   const CImage& scan = *page.GetImage(IMAGE_PREPROCESSED);
-  const f64 x_scale = POINTS_PER_INCH / std::max(scan.x_res, 1), y_scale = POINTS_PER_INCH / std::max(scan.y_res, 1);
+  const f64 points = POINTS_PER_INCH / true_resolution;
+  const f64 x_scale = points / std::max(scan.x_res, 1), y_scale = points / std::max(scan.y_res, 1);
   const f64 height = scan.height * y_scale;
   PdfFile file;
   std::string drawing, names;
@@ -212,7 +213,7 @@ RECERR write_layers(std::span<const MrcLayer> layers, const CPage& page, std::st
 
 }  // namespace
 
-RECERR layered_pdf(CPage& page, std::string& pdf) {
+RECERR layered_pdf(CPage& page, f64 true_resolution, std::string& pdf) {
   CImage* const scan = page.GetImage(IMAGE_PREPROCESSED);
   if (!scan) return ERR_NO_IMAGE;
   if (scan->bpp == 1) {  // a page of ink alone is a single layer
@@ -221,14 +222,14 @@ RECERR layered_pdf(CPage& page, std::string& pdf) {
                        .mask = scan,
                        .colour = 0,
                        .kind = LAYER_KIND_FOREGROUND};
-    return write_layers({&ink, 1}, page, pdf);
+    return write_layers({&ink, 1}, page, true_resolution, pdf);
   }
   const SettingsScope settings;
   zTorSetIntSettingU8(settings.id(), "Kernel.Mrc.MultiSelectorLayer", 1);  // most text has one colour
   MrcLayerSet* set = nullptr;
   if (const RECERR code = GetMrcLayersNew(&page, REQUEST_ALL_LAYERS, nullptr, &set)) return code;
   const std::unique_ptr<MrcLayerSet, RECERR (*)(MrcLayerSet*)> owner(set, DeleteMrcLayers);
-  return write_layers({set->layers, static_cast<std::size_t>(set->count)}, page, pdf);
+  return write_layers({set->layers, static_cast<std::size_t>(set->count)}, page, true_resolution, pdf);
 }
 
 }  // namespace readpage
