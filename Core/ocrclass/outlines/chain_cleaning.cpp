@@ -52,6 +52,16 @@ i32 smooth_codes(std::vector<u8>& codes, I2COORD& start) {
   return kept;
 }
 
+// The records of rules refer to their pieces, which may lie within a letter.
+bool holds_piece_of_rule(const POLY_BASE& node) {
+  bool found = false;
+  poly_tree_visit(node, [&found](const POLY_BASE& inner) {
+    found |= poly_test_flag(inner, POLY_PART_OF_LINE);
+    return !found;
+  });
+  return found;
+}
+
 }  // namespace
 
 void outline_remove_spurs(POLY_STEP& outline) {
@@ -75,7 +85,7 @@ void outline_remove_spurs(POLY_STEP& outline) {
     outline.parent = parent;
   }
   while (POLY_BASE* hole = holes.pop_front()) {
-    if (std::abs(poly_area_with_children(*hole)) > speck) {
+    if (std::abs(poly_area_with_children(*hole)) > speck || holds_piece_of_rule(*hole)) {
       outline.children.append_at_end(hole);
       outline.box |= hole->box;
     } else {

@@ -328,6 +328,7 @@ bool has_cell_for_itself(const POLY_REGN& region) {
 bool is_dash_of_headline(const ZONE_PART& rule, const ClumpPlaces& places) {
   if (rule.kind == PART_FRAME_HORIZONTAL || rule.outlines.size() != 1) return false;
   const I2BOX& dash = rule.outlines.front()->box;
+  if (dash.height() >= dash.width()) return false;
   const i32 reach = dash.width();
   return places.any({dash.x0 - reach, dash.y0, dash.x0 + 1, dash.y1}, [&dash](const Member& member) {
     const I2BOX& letter = member.clump->box;

@@ -58,6 +58,16 @@ TEST(ChainCleaning, TakesRoughnessOutOfPictures) {
   }
 }
 
+// Their records go on naming them.
+TEST(ChainCleaning, PiecesOfRulesStayInLetters) {
+  const TRACED traced(bitmap_of({".##########.", ".###.######.", ".##########.", ".##########.", ".##########."}));
+  POLY_STEP& letter = *traced.outlines.at(0);
+  ASSERT_EQ(letter.children.size(), 1);
+  poly_set_flag(*letter.children.front(), POLY_PART_OF_LINE);
+  outline_remove_spurs(letter);
+  EXPECT_EQ(letter.children.size(), 1);
+}
+
 TEST(ChainCleaning, ChainsStayClosed) {
   i32 cleaned = 0;
   for (u32 seed = 0; seed < 20; ++seed) {
