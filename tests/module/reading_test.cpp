@@ -260,6 +260,30 @@ TEST_F(Reading, TextOnItsSideIsReadWhereItStands) {
   }
 }
 
+// Short texts tell little of the way that they run, and then go with the page's others.
+TEST_F(Reading, ShortTextsGoWithAPageOnItsSide) {
+  constexpr u32 MAY_RUN_DOWN = 0x2;
+  drawn::Page letter{.width = 420, .height = 420};
+  letter.add(
+      drawn::Text{.paragraphs = {{.text = drawn::Writer(1).essay(), .font = {.family = "Liberation Mono", .size = 10}}},
+                  .columns = {{40, 40, 340, 250}}});
+  f64 y = 300;
+  for (const char* text : {"Very respectfully yours,", "typed by hand", "fly high"}) {
+    letter.add(drawn::Text{.paragraphs = {{.text = text, .font = {.family = "Liberation Mono", .size = 10}}},
+                           .columns = {{y - 200, y, 150, 20}}});
+    y += 35;
+  }
+  const drawn::Drawing drawing = drawn::draw(letter, {.dpi = 200});
+  for (const int quarters : {2, 4}) {
+    CPage page;
+    CImage turned;
+    ASSERT_TRUE(drawing.bw.RotateImageArea(turned, nullptr, quarters));
+    attach(page, turned);
+    ASSERT_EQ(EXPORT(module_, LocateOrvelZones)(&page, 0x40404, MAY_RUN_DOWN, nullptr, nullptr), ERR_OK);
+    EXPECT_GE(share_read(words_of(drawing), read(page)), 0.97) << quarters;
+  }
+}
+
 TEST_F(Reading, APageCanBeReadAgain) {
   const drawn::Drawing drawing = text_page({}, {});
   CPage page;
