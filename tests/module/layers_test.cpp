@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdlib>
@@ -11,6 +12,7 @@
 #include <memory>
 #include <random>
 #include <set>
+#include <span>
 #include <string>
 #include <tuple>
 #include <utility>
@@ -123,6 +125,27 @@ TEST_F(Layers, BlankPagesAndPhotographsAreOneLayer) {
   draw_photograph(scan);
   load(scan), make();
   EXPECT_EQ(kinds, (std::map<u32, int>{{LAYER_KIND_IMAGETTE, 1}}));
+}
+
+// A decimal point that is too faint to count as ink would be lost in the small picture of the paper.
+TEST_F(Layers, FaintMarksBetweenLettersStay) {
+  CImage scan = text_page(TEXT);
+  const auto is_blank = [&scan](i32 x, i32 y) {
+    constexpr i32 FREE = 7;
+    for (i32 i = 0; i < FREE * FREE; ++i)
+      if (scan.GetPixel(x + i % FREE, y + i / FREE) != 0xffffff) return false;
+    return true;
+  };
+  i32 x = 300, y = 160;  // within the text
+  while (!is_blank(x, y)) ++x;
+  x += 2, y += 2;
+  for (i32 i = 0; i < 4; ++i) std::fill_n(scan.row(y + i / 2) + 3 * (x + i % 2), 3, u8{185});
+  load(scan), make();
+  bool is_kept = false;
+  for (const MrcLayer& layer : std::span(set->layers, static_cast<std::size_t>(set->count)))
+    if (layer.kind == LAYER_KIND_FOREGROUND)
+      is_kept |= layer.mask->GetPixel(x - static_cast<i32>(layer.left), y - static_cast<i32>(layer.top)) == 1;
+  EXPECT_TRUE(is_kept);
 }
 
 // Mostly yellowish paper with some grain, a white box, and a dark one.
