@@ -325,6 +325,7 @@ bool takes_signals(CTRL_LINK& link) {
 HEARD listen(CTRL_LINK& link) {
   while (link.tool && !link.skips && !link.wants_quit && !link.is_closing && !engine_state().cancelled()) {
     link.tool->send_windows();
+    if (std::exchange(link.has_answer, false)) return HEARD::ANSWER;
     if (takes_signals(link)) return HEARD::CHANGE;
     if (const HEARD heard = take_message(link); heard != HEARD::NOTHING) return heard;
     if (link.tool->take_acts(STEP) > 0) return HEARD::ACT;
@@ -333,21 +334,28 @@ HEARD listen(CTRL_LINK& link) {
   return HEARD::ANSWER;
 }
 
-// Has `write` fill the block, as soon as it is free. What the tool has said meanwhile is heard; an answer that comes
-// then belongs to a question that is none any more.
+// Has `write` fill the block, as soon as it is free. What the tool has said meanwhile is kept for the next wait of the
+// stage; an answer between two stages belongs to a question that is none any more.
 template <class WRITE>
 bool send_message(CTRL_LINK& link, CONTROL_BLOCK::WORD word, WRITE write) {
   if (!link.tool) return false;
   for (const auto until = CLOCK::now() + PATIENCE; !link.tool->is_gone && CLOCK::now() < until;) {
-    if (take_message(link) == HEARD::CHANGE) link.has_news = true;
+    const HEARD heard = take_message(link);
+    link.has_news |= heard == HEARD::CHANGE;
+    link.has_answer |= heard == HEARD::ANSWER && link.is_at_stage;
+    bool is_written = false;
     {
       const HELD held(*link.tool->mutex.get());
       CONTROL_BLOCK& block = *link.tool->block.get();
       if (held && block.word == CONTROL_BLOCK::IDLE) {
         write(block);
         block.word = word;
-        return true;
+        is_written = true;
       }
+    }
+    if (is_written) {
+      link.tool->send_news(WINDOW_NEWS::WAKE, 0, {}, {});
+      return true;
     }
     link.tool->take_acts(std::chrono::milliseconds(1));
   }
@@ -382,11 +390,14 @@ void CTRL_LINK::closed(const MANWIN& window) {
 bool CTRL_LINK::wait(const MANWIN* window) {
   // The tool knows by these words that keys are for the window.
   const std::string title = "Click or press a key" + (window ? " in \"" + window->title() + "\"" : std::string());
-  if (!ctrl_link_send_stage(*this, title.c_str(), true, 0, nullptr, 0, 0)) return false;
+  ctrl_link_send_stage(*this, title.c_str(), true, 0, nullptr, 0, is_at_stage ? CONTROL_BLOCK::NOTE : 0);
   HEARD heard = listen(*this);
   for (; heard == HEARD::CHANGE; heard = listen(*this))
     if (serve) serve();
-  ctrl_link_send_stage(*this, is_at_stage ? "" : AT_WORK, is_at_stage, 0, nullptr, 0, 0);
+  if (is_at_stage)
+    ctrl_link_tell(*this, "");
+  else
+    ctrl_link_send_stage(*this, AT_WORK, false, 0, nullptr, 0, 0);
   return heard == HEARD::ACT;
 }
 
@@ -432,6 +443,10 @@ bool ctrl_link_send_stage(CTRL_LINK& link, const char* title, bool waits, i32 le
     block.value = level;
     block.extra_a = extra_a, block.extra_b = extra_b;
   });
+}
+
+void ctrl_link_tell(CTRL_LINK& link, const char* note) {
+  ctrl_link_send_stage(link, note, true, 0, nullptr, 0, CONTROL_BLOCK::NOTE);
 }
 
 bool ctrl_link_send_counter(CTRL_LINK& link, const char* name, i32 value, i32 index, i32 count) {

@@ -25,6 +25,7 @@ struct CTRL_LINK final : WINDOW_VIEWER {
   DISPLAY_CONTROLS controls;  // the engine's copy
   std::unique_ptr<TOOL> tool;
   i32 pending_command = NO_COMMAND;
+  bool has_answer = false;                 // that came while the engine did what it was asked for
   bool has_news = false;                   // controls that came while the engine was busy
   bool wants_quit = false, skips = false;  // both end all waits
   std::atomic<bool> is_closing{false};     // of another thread: as if the tool had gone
@@ -53,6 +54,7 @@ bool ctrl_link_poll(CTRL_LINK& link);
 // Both answer false when nobody has taken the message.
 bool ctrl_link_send_stage(CTRL_LINK& link, const char* title, bool waits, i32 level, const char* menu, i32 extra_a,
                           i32 extra_b);
+void ctrl_link_tell(CTRL_LINK& link, const char* note);  // while a stage waits; empty: no longer
 bool ctrl_link_send_counter(CTRL_LINK& link, const char* name, i32 value, i32 index, i32 count);
 void ctrl_link_set_status(CTRL_LINK& link, u32 set, u32 clear);
 i32 ctrl_link_take_command(CTRL_LINK& link);  // once, then NO_COMMAND

@@ -28,9 +28,7 @@ namespace {
 
 using DISPLAY = PAGE_DISPLAY_STATE;
 
-void tell(DISPLAY& display, const std::string& news) {
-  ctrl_link_send_stage(display.link, news.c_str(), true, 0, nullptr, 0, 0);
-}
+void tell(DISPLAY& display, const std::string& news) { ctrl_link_tell(display.link, news.c_str()); }
 
 std::span<POLY_REGN* const> text_blocks_of(const DISPLAY& display) {
   const LocateOrvelCtx* const context = display.page ? display.page->engine_ctx : nullptr;
@@ -157,7 +155,8 @@ void carry_out(DISPLAY& display, i32 command) {
       // One click is enough: the text is loaded for it.
       if (!display.truth.differences) gt_display_load(display.truth, display.link, text_blocks_of(display));
       gt_display_select_class(display.truth, display.link, controls.truth_class);
-      if (display.window) tell(display, gt_display_next_error(display.truth, controls.truth_error, *display.window));
+      if (display.window)
+        tell(display, gt_display_next_error(display.truth, controls.truth_error, *display.window, display.area));
       return ctrl_link_store_error(display.link, controls.truth_error);
     case SET_COUNTER:
       return gt_display_set_counter(display.truth, controls.counter, controls.counter_on != 0);

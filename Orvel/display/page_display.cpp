@@ -50,7 +50,8 @@ void open_page_window(DISPLAY& display) {
     if (!image) image = display.page->GetImage(index);
   if (!image) return;
   const char* const stem = current_file_stem();
-  display.window = MANWIN::create_window(stem ? stem : "page", {0, 0, image->width + 1, image->height + 1});
+  display.area = {0, 0, image->width + 1, image->height + 1};
+  display.window = MANWIN::create_window(stem ? stem : "page", display.area);
   if (display.window) display.window->set_handler(PAGE_EVENTS, show_page_on_event);
 }
 
@@ -59,7 +60,7 @@ void serve(DISPLAY& display) {
   try {
     serve_developer(display);
   } catch (const std::exception& error) {
-    ctrl_link_send_stage(display.link, error.what(), true, 0, nullptr, 0, 0);
+    ctrl_link_tell(display.link, error.what());
   }
 }
 
@@ -126,6 +127,7 @@ i32 show_page_stage(const SHOWN_STAGE& stage) {
   if (display.page->engine_ctx) gt_display_refresh(display.truth, display.page->engine_ctx->text_blocks);
   if (ctrl_link_send_stage(display.link, title.c_str(), true, stage.level, stage.menu, stage.extra_a, stage.extra_b)) {
     display.link.is_at_stage = true;
+    display.link.has_answer = false;
     do serve(display);
     while (ctrl_link_poll(display.link));
     display.link.is_at_stage = false;

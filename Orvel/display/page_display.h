@@ -40,6 +40,7 @@ struct PAGE_DISPLAY_STATE {
   bool parses_again = false;
   CPage* page = nullptr;
   std::unique_ptr<MANWIN> window;
+  I2BOX area;                // of the whole page in it
   bool is_new_page = false;  // it has no window yet
   std::unique_ptr<MANWIN> thresholds, node_info;
   const POLY_BASE* node = nullptr;  // of the outline tree, that the developer has picked; it may have ended since

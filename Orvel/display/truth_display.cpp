@@ -58,23 +58,31 @@ std::string gt_display_load(TRUTH_DISPLAY& truth, CTRL_LINK& link, std::span<POL
 
 void gt_display_refresh(TRUTH_DISPLAY& truth, std::span<POLY_REGN* const> text_blocks) {
   if (!truth.gt_page) return;
-  const u32 kind = truth.differences ? truth.differences->kind : DIFF_ALL::WORDS;
+  u32 kind = DIFF_ALL::WORDS;
+  std::vector<u8> enabled;  // the counters whose errors the developer wants to see
+  if (truth.differences) {
+    const COUNTER_TABLE table = gt_diff_counters(*truth.differences);
+    kind = truth.differences->kind;
+    enabled.assign(table.enabled.begin(), table.enabled.end());
+  }
   truth.differences = std::make_unique<DIFF_ALL>();
   truth.engine_page = std::make_unique<DIFF_PAGE>();
   gt_from_results(*truth.engine_page, text_blocks, true);
   gt_diff_run(*truth.differences, *truth.gt_page, *truth.engine_page);
   gt_diff_select(*truth.differences, kind);
+  std::ranges::copy(enabled, gt_diff_counters(*truth.differences).enabled.begin());
   truth.errors = text_errors(*truth.differences);
   truth.error_count = gt_diff_error_count(*truth.differences);
 }
 
-std::string gt_display_next_error(TRUTH_DISPLAY& truth, i32& index, MANWIN& window) {
+std::string gt_display_next_error(TRUTH_DISPLAY& truth, i32& index, MANWIN& window, const I2BOX& page) {
   if (!truth.differences) return "No true text is loaded";
   index = std::clamp(index, 0, std::max(truth.error_count - 1, 0));
+  window.zoom_rectangle(page);  // what was lost has no place: then this stays
   const std::string error = gt_diff_next_error(*truth.differences, index, window, truth.window.get());
   if (error.empty()) return "No errors of this kind";
-  return std::to_string(index + 1) + " of " + std::to_string(truth.error_count) + words_at(truth, window.area()) +
-         ". " + error;
+  const std::string words = window.area() == page ? std::string() : words_at(truth, window.area());
+  return std::to_string(index + 1) + " of " + std::to_string(truth.error_count) + words + ". " + error;
 }
 
 void gt_display_set_counter(TRUTH_DISPLAY& truth, i32 index, bool is_on) {

@@ -30,8 +30,9 @@ struct TRUTH_DISPLAY {
 std::string gt_display_load(TRUTH_DISPLAY& truth, CTRL_LINK& link, std::span<POLY_REGN* const> text_blocks);
 // The same comparison with what has been read by now.
 void gt_display_refresh(TRUTH_DISPLAY& truth, std::span<POLY_REGN* const> text_blocks);
-// Shows the surroundings of an error, and answers what it is. `index` is kept within the errors there are.
-std::string gt_display_next_error(TRUTH_DISPLAY& truth, i32& index, MANWIN& window);
+// Shows the surroundings of an error, and answers what it is. `index` is kept within the errors there are;
+// `page` is the whole of what the window can show.
+std::string gt_display_next_error(TRUTH_DISPLAY& truth, i32& index, MANWIN& window, const I2BOX& page);
 void gt_display_set_counter(TRUTH_DISPLAY& truth, i32 index, bool is_on);
 // DIFF_ALL::KIND. The tool gets the counters of that class.
 void gt_display_select_class(TRUTH_DISPLAY& truth, CTRL_LINK& link, i32 kind);

@@ -130,6 +130,10 @@ TEST_F(WatchedPage, ReadsTheSameStageByStage) {
   EXPECT_NE(ask(key_, "controls", "regions,lines,words,letters,cuts=1,zones,letter_boxes,word_boxes,word_window")
                 .find(" 204 "),
             std::string::npos);
+  for (int i = 0; i < 3; ++i) {  // an answer may come while the engine does something else
+    ask(key_, "controls", "command=7");
+    EXPECT_EQ(go_on(1), 1);
+  }
   EXPECT_GT(go_on(1000), 30);
   end();
   EXPECT_EQ(status_, 0);

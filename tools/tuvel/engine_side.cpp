@@ -60,10 +60,11 @@ void ENGINE_SIDE::exchange_messages() {
   if (code == EOWNERDEAD) pthread_mutex_consistent(mutex_);
   if (code != 0 && code != EOWNERDEAD) return;
   if (status_ != block_->status) status_ = block_->status, ++changes_;
-  if (block_->word == CONTROL_BLOCK::STAGE) {
+  const u32 was = block_->word;
+  if (was == CONTROL_BLOCK::STAGE) {
     take_stage();
     block_->word = CONTROL_BLOCK::IDLE;
-  } else if (block_->word == CONTROL_BLOCK::COUNTER) {
+  } else if (was == CONTROL_BLOCK::COUNTER) {
     constexpr int MOST = 1000;
     if (block_->counter == 0) counters_.clear();
     if (block_->counter == static_cast<int>(counters_.size()) && block_->counter < MOST)
@@ -72,6 +73,7 @@ void ENGINE_SIDE::exchange_messages() {
     ++changes_;
   }
   bool has_said = false;
+  const bool has_heard = was == CONTROL_BLOCK::STAGE || was == CONTROL_BLOCK::COUNTER;
   if (block_->word == CONTROL_BLOCK::IDLE && !unsaid_.empty()) {
     block_->controls = unsaid_.front().controls;
     block_->word = unsaid_.front().word;
@@ -81,15 +83,14 @@ void ENGINE_SIDE::exchange_messages() {
   block_->level = level_;
   block_->beat = static_cast<u8>(block_->beat % 255 + 1);
   pthread_mutex_unlock(mutex_);
-  if (has_said) act({});  // wakes the engine
+  if (has_said || has_heard) act({});  // wakes the engine, which may wait for the block
 }
 
-// What the engine says while it waits anyway is no new stage.
 void ENGINE_SIDE::take_stage() {
   const std::string title = text_of(block_->title);
   controls_.truth_error = block_->controls.truth_error;
   kind_ = block_->kind;
-  if (block_->waits && waits_) {
+  if (block_->extra_b == CONTROL_BLOCK::NOTE) {
     note_ = title;
     ++notes_;
   } else {

@@ -143,19 +143,21 @@ async function load(number) {
   const answer = await fetch('window/' + number).catch(() => null);
   if (!answer || !answer.ok || entry.version !== version) return;  // a newer one is on its way
   const content = await answer.json();
-  await Promise.all((content.shapes || []).filter(s => s[0] === 'image').map(s => loadImage(s[1])));
+  if (number === chosen) await loadImages(content);
   if (entry.version === version) show(entry, content);
 }
 
-async function loadImage(name) {
-  const MOST = 8;
-  if (!images.has(name)) {
+// Those of one window at a time are kept: pages take much room.
+async function loadImages(content) {
+  const wanted = new Set((content.shapes || []).filter(shape => shape[0] === 'image').map(shape => shape[1]));
+  for (const name of images.keys()) if (!wanted.has(name)) images.delete(name);
+  for (const name of wanted) {
+    if (images.has(name)) continue;
     const image = new Image();
     image.src = 'image/' + name;
     images.set(name, image);
-    if (images.size > MOST) images.delete(images.keys().next().value);
   }
-  await images.get(name).decode().catch(() => {});
+  await Promise.all([...images.values()].map(image => image.decode().catch(() => {})));
 }
 
 // The engine moves the view when it has something to show: a misread word, for one.
@@ -196,6 +198,7 @@ function choose(number) {
   canvas.hidden = !!entry?.isText;
   $('text').hidden = !entry?.isText;
   if (entry) load(number);
+  if (entry?.content) loadImages(entry.content).then(draw);
   showTabs();
   entry?.isText ? showText() : draw();
 }
@@ -205,21 +208,14 @@ function choose(number) {
 const PALETTE = ['#fff', '#000', '#5a5a5a', '#e1191e', '#f58200', '#b89a00', '#00962d', '#194be1', '#dc28c8', '#828282',
   '#8c5528', '#5a96ff', '#fa8296', '#820000', '#005a00', '#000082', '#828200', '#00afc8', '#007878', '#8232be', '#c8c8c8'];
 
-// A form feed, letters with values, a name in brackets and a text in braces; braces may hold more of it.
+// A form feed, letters with their values, and a text in braces, which may hold more of it: "\fC3L[next]{next page}".
 function marked(text) {
   const top = document.createDocumentFragment();
   const open = [top];
-  const pattern = /\f(?:([^\f{}\[]*)(?:\[([^\]]*)\])?\{|\})|\}|[^\f}]+/g;
-  for (const part of text.matchAll(pattern)) {
-    const [all, codes, link] = part;
+  const pattern = /\f(?:((?:[A-Z]\d*(?:\[[^\]]*\])?)*)\{|\})|\}|[^\f}]+|\f/g;
+  for (const [all, codes] of text.matchAll(pattern)) {
     if (codes !== undefined) {
-      const span = document.createElement(link !== undefined ? 'a' : 'span');
-      const colour = /C(\d+)/.exec(codes), size = /S(\d+)/.exec(codes);
-      if (colour && +colour[1] !== 1) span.style.color = `color-mix(in srgb, ${PALETTE[+colour[1] % PALETTE.length]} 75%, var(--ink))`;
-      if (size) span.style.fontSize = size[1] + 'px';
-      if (/B/.test(codes)) span.style.fontWeight = 'bold';
-      if (/U/.test(codes)) span.style.textDecoration = 'underline';
-      if (link !== undefined) span.onclick = () => followLink(link, span.textContent);
+      const span = styled(codes);
       open.at(-1).append(span);
       open.push(span);
     } else if ((all === '}' || all === '\f}') && open.length > 1) {
@@ -229,6 +225,19 @@ function marked(text) {
     }
   }
   return top;
+}
+
+function styled(codes) {
+  const values = {};
+  for (const [, code, number, name] of codes.matchAll(/([A-Z])(\d*)(?:\[([^\]]*)\])?/g)) values[code] = name ?? number;
+  const span = document.createElement('L' in values ? 'a' : 'span');
+  if (values.C > 1) span.style.color = `color-mix(in srgb, ${PALETTE[values.C % PALETTE.length]} 75%, var(--ink))`;
+  if (values.S) span.style.fontSize = values.S + 'px';
+  if (values.F) span.style.fontFamily = `"${values.F}", serif`;
+  if ('B' in values) span.style.fontWeight = 'bold';
+  if ('U' in values) span.style.textDecoration = 'underline';
+  if ('L' in values) span.onclick = () => followLink(values.L, span.textContent);
+  return span;
 }
 
 // A link that ends in "=" asks for a value.
@@ -283,11 +292,12 @@ function drawNow() {
   pen.clearRect(0, 0, width, height);
   const at = view();
   if (!at) return;
-  const {shapes} = windows.get(chosen).content;
-  if (!shapes.some(shape => shape[0] === 'image')) pen.fillStyle = '#fff', pen.fillRect(0, 0, width, height);
+  const {shapes, area} = windows.get(chosen).content;
   const unit = 1 / at.scale;
   const place = () => pen.setTransform(ratio * at.scale, 0, 0, ratio * at.scale, -at.x * at.scale * ratio, -at.y * at.scale * ratio);
   place();
+  pen.fillStyle = '#fff';
+  pen.fillRect(area[0], area[1], area[2] - area[0], area[3] - area[1]);
   const isSeen = points => {
     let left = Infinity, top = Infinity, right = -Infinity, bottom = -Infinity;
     for (let i = 0; i < points.length; i += 2) {
@@ -300,7 +310,6 @@ function drawNow() {
   for (const [kind, colour, points, opacity, more, text] of shapes) {
     if (kind === 'image') {
       const image = images.get(colour);
-      if (!image) loadImage(colour).then(draw);
       if (!image || !image.naturalWidth) continue;
       pen.globalAlpha = 1;
       pen.fillStyle = '#fff';

@@ -25,6 +25,8 @@ struct CONTROL_BLOCK {
     COUNTER,
   };
 
+  static constexpr i32 NOTE = -1;  // for `extra_b`: news for the developer, while the stage stays what it was
+
   u32 word = IDLE;
   DISPLAY_CONTROLS controls;
   i32 level = 0;         // stages up to this one are shown, see show_page
@@ -55,6 +57,7 @@ struct WINDOW_NEWS {
     CONTENTS,  // of a window, as MANWIN::contents tells them
     CLOSED,
     NEW_PAGE,  // what closed windows showed, and all images, may go
+    WAKE,      // there is a message in the block
   };
   u32 kind = IMAGE;
   u32 window = 0;  // MANWIN::number
