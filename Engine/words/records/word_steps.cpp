@@ -8,10 +8,10 @@
 namespace zenk {
 namespace {
 
-constexpr f64 TEN_TIMES = 81920;          // less likely
-constexpr f64 HOPELESS = 3 * TEN_TIMES;   // than what the letters say, by all of them together
-constexpr f64 UNPROVEN = -2 * TEN_TIMES;  // score of a look-alike
-constexpr f64 ANYTHING = -1e9;            // no score lies below
+constexpr f64 TEN_TIMES = 81920;           // less likely
+constexpr f64 HOPELESS = 2.5 * TEN_TIMES;  // than what the letters say, by all of them together
+constexpr f64 UNPROVEN = -2 * TEN_TIMES;   // score of a look-alike
+constexpr f64 ANYTHING = -1e9;             // no score lies below
 constexpr f64 UNREACHED = -std::numeric_limits<f64>::infinity();
 
 // Gaps have no outlines that could speak for them.

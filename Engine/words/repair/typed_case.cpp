@@ -78,7 +78,7 @@ f64 least_capital(bool has_tail, FIRST_LETTER expected, bool was_capital) {
   struct WEIGHTS {
     f64 middle, small, capital, was_capital;
   };
-  constexpr WEIGHTS ON_LINE{0.5, 0.05, -0.2, -0.2}, BELOW{0.6, 0.4, -0.1, -0.4};
+  constexpr WEIGHTS ON_LINE{0.5, 0.2, -0.2, -0.2}, BELOW{0.6, 0.4, -0.1, -0.4};
   const WEIGHTS& weights = has_tail ? BELOW : ON_LINE;
   return weights.middle + (was_capital ? weights.was_capital : 0) +
          (expected == FIRST_LETTER::SMALL     ? weights.small
