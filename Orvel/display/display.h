@@ -14,6 +14,7 @@ i32 show_module_view(CPage* page, u32 extra_a, u32 extra_b);  // the same for a 
 void leave_page_view();  // any thread may call it while a stage waits: the job goes on
 void close_page_view();
 void draw_module_glyph(const VOQ_GLYPH* glyph);
+void close_module_windows();
 // The developer's settings for the host's module: 1 to 3 of its `values`, and three more.
 u32 module_controls(u16* values, i32 count, u32& a, u32& b, u32& c);
 

@@ -170,11 +170,25 @@ void carry_out(DISPLAY& display, i32 command) {
   }
 }
 
+// Where the page has the pattern that is looked at.
+void mark_pattern(const DISPLAY& display) {
+  const std::vector<LETTER>& letters = display.page->GetLetters().letters();
+  if (display.pattern == PATTERN_HEADER::NO_ID || display.captured.size() != letters.size()) return;
+  display.window->pen_color(8);
+  for (std::size_t i = 0; i < letters.size(); ++i) {
+    const LETTER& letter = letters[i];
+    if (display.captured[i].pattern == display.pattern)
+      display.window->rectangle({letter.left, letter.top, letter.left + letter.width, letter.top + letter.height});
+  }
+  display.window->update();
+}
+
 void draw_views(DISPLAY& display) {
   if (!display.window) return;
   const PICKED_RECORD node = display.node ? PICKED_RECORD{display.node, display.node->box} : PICKED_RECORD{};
   page_view_draw_page(display.link.controls, display.window.get(), *display.page,
                       display.record.record ? display.record : node, display.captured);
+  mark_pattern(display);
   if (display.truth.differences && display.truth.shown_class)
     gt_diff_display(*display.truth.differences, *display.window, display.truth.window.get());
 }

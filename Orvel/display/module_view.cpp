@@ -228,6 +228,8 @@ void draw_module_glyph(const VOQ_GLYPH* glyph) {
   show_to_patterns(windows, *glyph);
 }
 
+void close_module_windows() { module_windows.get().close(); }
+
 u32 module_controls(u16* values, i32 count, u32& a, u32& b, u32& c) {
   const DISPLAY_CONTROLS& controls = page_display_state().link.controls;
   if (count >= 1 && count <= 3) std::copy_n(controls.module_values.begin(), count, values);

@@ -105,7 +105,8 @@ i32 show_page_stage(const SHOWN_STAGE& stage) {
   const auto now = [] { return DISPLAY::CLOCK::now(); };
   const STAGE_KIND kind = ctrl_link_kind(display.link, stage.kind);
   const bool is_shown = is_wanted(display, stage.title, kind);
-  if (std::string_view(stage.title) != MODULE_STAGE) display.from_module = false;
+  if (std::string_view(stage.title) != MODULE_STAGE && std::exchange(display.from_module, false))
+    close_module_windows();
   if (!is_shown) {
     if (kind == STAGE_KIND::JOB) display.last_end = now();
     return ctrl_link_level(display.link);
@@ -120,7 +121,6 @@ i32 show_page_stage(const SHOWN_STAGE& stage) {
     const auto taken = std::chrono::duration_cast<std::chrono::milliseconds>(now() - display.last_end);
     title += " (" + std::to_string(taken.count()) + "ms)";
   }
-  const auto begin = now();
   ctrl_link_kind(display.link, kind);
   display.link.controls.redraw_sign = static_cast<i8>(-std::abs(display.link.controls.redraw_sign));
   display.record = {};
@@ -136,7 +136,6 @@ i32 show_page_stage(const SHOWN_STAGE& stage) {
   pattern_files_check_saved();
   display.gave_up = !display.link.is_open();
   display.last_end = now();
-  display.waited += display.last_end - begin;
   if (std::exchange(display.link.wants_quit, false)) {
     engine_state().cancel(ERR_CANCELLED);
     display.gave_up = true;

@@ -51,7 +51,6 @@ struct PAGE_DISPLAY_STATE {
   u32 pattern = PATTERN_HEADER::NO_ID;    // of the page, that is looked at
   std::atomic<bool>* redraw = nullptr;
   CLOCK::time_point last_end{};  // of a stage
-  CLOCK::duration waited{};
 };
 PAGE_DISPLAY_STATE& page_display_state();
 

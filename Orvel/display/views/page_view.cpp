@@ -18,6 +18,7 @@
 #include "Orvel/display/views/page_painter.h"
 #include "Orvel/display/views/zone_views.h"
 #include "Orvel/records/page_context.h"
+#include "host/base/threshold.h"
 #include "host/image/debug_window.h"
 #include "host/text/languages.h"
 #include "thresholds/startup.h"
@@ -41,6 +42,8 @@ void draw_ground(DISPLAY_CONTROLS& controls, MANWIN& window, const CImage* image
   }
   window.clear_from(0);
   if (controls.redraw_sign != 0 && image) window.image(0, 0, *image);
+  constexpr i32 FAINT = 1;
+  if (zenk_show_def & FAINT) window.fade(0.1f);
   controls.redraw_sign = static_cast<i8>(controls.redraw_sign < 0 ? -controls.redraw_sign : controls.redraw_sign);
   kept.get().window = window.number(), kept.get().layer = window.layer();
 }
