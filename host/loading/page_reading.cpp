@@ -97,6 +97,7 @@ RECERR find_better_way(const CImage& scan, CPage& page, const LoadReport& report
   i32 top = 0;
   CImage part;
   if (!cut_out(scan, rows, report.read_as, top, part)) return ERR_OK;
+  constexpr f32 CLEAR = 0.8f;  // share of the letters; another way would hardly do better still
   TEXT_SENSE best = sense_in(rows, page, 0);
   for (const WAY& way : ways_to_read(scan, report.read_as)) {
     LoadOptions on_trial = read_in(way, report, options);
@@ -114,6 +115,7 @@ RECERR find_better_way(const CImage& scan, CPage& page, const LoadReport& report
     }
     best = sense, better = way;
     if (part.height == scan.height && !options.colour) whole = std::move(trial);
+    if (best.share() >= CLEAR) break;
   }
   return ERR_OK;
 }

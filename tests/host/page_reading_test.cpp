@@ -49,6 +49,7 @@ struct PageReading : testing::Test {
 
 TEST_F(PageReading, KeepsTheScaleThatMakesMostSense) {
   EXPECT_EQ(read(reader(2 * WIDTH)), ERR_OK);
+  EXPECT_EQ(read_at, (std::vector<i32>{WIDTH, 2 * WIDTH}));  // no third one: it all makes sense
   EXPECT_EQ(page->GetImage(IMAGE_OCR)->width, 2 * WIDTH);
   EXPECT_EQ(page->transform[0], 2);
   EXPECT_EQ(page->GetLetters().Count(), 50);
