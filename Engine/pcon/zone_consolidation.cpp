@@ -187,7 +187,7 @@ ZONE_STAT_SET zone_statistics(CPage& page) {
     const CZone& zone = page.OCRZone(static_cast<int>(i));
     ZONE_STAT& stat = zones[i];
     constexpr u32 KNOWN_SORT = 0x400;
-    if (zone.zflags & (ZONE_FROM_USER | ZONE_MARK_A | KNOWN_SORT)) stat.flags = ZONE_STAT::PROTECTED;
+    if (zone.zflags & (ZONE_FROM_USER | ZONE_FROM_TAGS | KNOWN_SORT)) stat.flags = ZONE_STAT::PROTECTED;
     stat.kind = zone.type == WT_FLOW      ? ZONE_STAT::TEXT
                 : zone.type == WT_TABLE   ? ZONE_STAT::TABLE
                 : zone.type == WT_GRAPHIC ? ZONE_STAT::GRAPHIC
@@ -214,7 +214,7 @@ void delete_letterless_zones(CPage& page) {
     if (letter.zone < has_letters.size()) has_letters[letter.zone] = true;
   for (int i = page.OCRZoneCount(); i-- > 0;) {
     const CZone& zone = page.OCRZone(i);
-    if (zone.type == WT_FLOW && !(zone.zflags & (ZONE_FROM_USER | ZONE_MARK_A)) && !has_letters[i])
+    if (zone.type == WT_FLOW && !(zone.zflags & (ZONE_FROM_USER | ZONE_FROM_TAGS)) && !has_letters[i])
       delete_zone(page, i, ZONE_LETTERS::DROP);
   }
 }

@@ -33,10 +33,10 @@ struct REGION_KIND {
   REGION_STATE text, table, other;
   u32 flags;
 };
-constexpr REGION_KIND TEXT{TEXT_REGN, STATE_YES, STATE_NO, STATE_NO, POLY_REGN::OWN_ZONE_REF};
-constexpr REGION_KIND CELL{TEXT_REGN, STATE_YES, STATE_NO, STATE_NO, POLY_REGN::OWN_ZONE_REF_B};
-constexpr REGION_KIND PICTURE{PICTURE_REGN, STATE_NO, STATE_NO, STATE_YES, POLY_REGN::OWN_ZONE_REF};
-constexpr REGION_KIND CONTAINER{CONT_REGN, STATE_UNDECIDED, STATE_UNDECIDED, STATE_UNDECIDED, POLY_REGN::OWN_ZONE_REF};
+constexpr REGION_KIND TEXT{TEXT_REGN, STATE_YES, STATE_NO, STATE_NO, POLY_REGN::FROM_TAGS};
+constexpr REGION_KIND CELL{TEXT_REGN, STATE_YES, STATE_NO, STATE_NO, POLY_REGN::TABLE_CELL};
+constexpr REGION_KIND PICTURE{PICTURE_REGN, STATE_NO, STATE_NO, STATE_YES, POLY_REGN::FROM_TAGS};
+constexpr REGION_KIND CONTAINER{CONT_REGN, STATE_UNDECIDED, STATE_UNDECIDED, STATE_UNDECIDED, POLY_REGN::FROM_TAGS};
 
 void add_region(std::unique_ptr<POLY_REGN> region, const REGION_KIND& kind, u32 section, i32 order, POLY_BASE& parent) {
   region->type = kind.type;
@@ -69,7 +69,7 @@ void add_groups(TaggedPdfParse& parse) {
     if (group.dropped) continue;
     std::unique_ptr<POLY_REGN> region = region_of(group.box);
     region->type = BOX_REGN;
-    region_set_flags(*region, POLY_REGN::OWN_ZONE_REF);
+    region_set_flags(*region, POLY_REGN::FROM_TAGS);
     group.region = region.get();
     poly_add_child(*(group.container ? group.container : &*parse.page_region)->region, region.release());
   }
@@ -102,7 +102,7 @@ void make_tagged_regions(TaggedPdfParse& parse) {
   for (const PARAGBOX& box : parse.paragraph_boxes) {
     if (box.dropped) continue;
     REGION_KIND kind = TEXT;
-    if (box.intact) kind.flags |= POLY_REGN::ZONE_MARK;
+    if (box.intact) kind.flags |= POLY_REGN::WHOLE_PARAGRAPH;
     add_regions(box.shape, kind, box.section, box.order, parent_of(parse, box));
   }
 }

@@ -128,7 +128,7 @@ bool may_be_frame(const POLY_REGN& region, const u8* palette, bool retain) {
 
 bool repeats_parent(const POLY_REGN& region) {
   const POLY_REGN* const around = as_region(region.parent);
-  if (!region_test_flags(region, POLY_REGN::OWN_ZONE_REF) || !around ||
+  if (!region_test_flags(region, POLY_REGN::FROM_TAGS) || !around ||
       (around->type != BOX_REGN && around->type != CONT_REGN))
     return false;
   return std::ranges::count_if(around->children, [](const POLY_BASE* child) { return child->kind != POLYT_STEP; }) == 1;
@@ -265,7 +265,7 @@ class FRAME_CHECK {
     FrameCandidate candidate;
     if (!may_be_frame(region, palette, retain)) return candidate;
     if (repeats_parent(region)) {
-      region_set_flags(*as_region(region.parent), POLY_REGN::OWN_ZONE_REF);
+      region_set_flags(*as_region(region.parent), POLY_REGN::FROM_TAGS);
       return candidate;
     }
     candidate.state = FrameCandidate::KEPT;

@@ -89,7 +89,7 @@ class FRAME_WRITER {
     }
     if (box.is_empty()) return;
     CELL_INFO frame{.rect = box, .fill = fill};
-    if (region_test_flags(region, POLY_REGN::OWN_ZONE_REF)) frame.flags = FRAME_OF_ZONE;
+    if (region_test_flags(region, POLY_REGN::FROM_TAGS)) frame.flags = FRAME_OF_ZONE;
     if (poly_test_flag(region, POLY_MAY_BE_ROUNDING)) frame.flags = FRAME_WITH_ROUND_CORNERS;
     const bool knows_line = has_colour && region.zone_value_b != POLY_NO_COLOR;
     const u32 line_colour = knows_line                  ? palette_colour(palette_, region.zone_value_b)

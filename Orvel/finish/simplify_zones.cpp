@@ -21,7 +21,7 @@ i64 area_of(const tagRECT& rect) { return rect.is_empty() ? 0 : i64{rect.width()
 
 // Pictures that the engine has found itself.
 bool is_free_picture(const CZone& zone) {
-  constexpr u32 KNOWN = ZONE_FROM_USER | ZONE_MARK_A | ZONE_MAY_BE_TURNED;
+  constexpr u32 KNOWN = ZONE_FROM_USER | ZONE_FROM_TAGS | ZONE_MAY_BE_TURNED;
   return zone.type == WT_GRAPHIC && !(zone.zflags & KNOWN);
 }
 
@@ -118,7 +118,7 @@ bool graphic_cover(const CPage& page, const tagRECT& rect, i64& area) {
   for (int i = 0; i < page.OCRZoneCount(); ++i) {
     const CZone& zone = page.OCRZone(i);
     if (intersection(zone.rect, rect).is_empty()) continue;
-    if (zone.type != WT_GRAPHIC || (zone.zflags & (ZONE_FROM_USER | ZONE_MARK_A))) return false;
+    if (zone.type != WT_GRAPHIC || (zone.zflags & (ZONE_FROM_USER | ZONE_FROM_TAGS))) return false;
     for (const tagRECT& part : zone.rects) area += area_of(intersection(part, rect));
   }
   return true;

@@ -27,7 +27,7 @@ void apply_tagged_zones(LocateOrvelCtx& context) { survey_tagged_zones(*context.
 void number_tagged_blocks(LocateOrvelCtx& context) {
   std::vector<const POLY_REGN*> tagged;
   for (const POLY_REGN* region : context.text_blocks)
-    if (region_test_flags(*region, POLY_REGN::OWN_ZONE_REF | POLY_REGN::OWN_ZONE_REF_B) && region->reading_order > 0)
+    if (region_test_flags(*region, POLY_REGN::FROM_TAGS | POLY_REGN::TABLE_CELL) && region->reading_order > 0)
       tagged.push_back(region);
   // Ahead of the block that it stands above, else behind the one that it stands below.
   const auto order_of = [&tagged](const I2BOX& box) {

@@ -85,7 +85,7 @@ bool parts_texts(const CTable& grid, const tagRECT& area, const std::vector<tagR
 }
 
 bool is_cell_of(const CZone& zone, const TAG_TABLE& table) {
-  return zone.zflags & ZONE_MARK_C && zone.order == table.order;
+  return zone.zflags & ZONE_TABLE_CELL && zone.order == table.order;
 }
 
 // Next to its cells. The index, or null when the page refuses it.
@@ -95,7 +95,7 @@ std::optional<int> insert_table(const TAG_TABLE& table, CPage& page) {
   CZone zone;
   zone.type = WT_TABLE;
   zone.module = ENGINE_MODULE;
-  zone.zflags = ZONE_MARK_A;
+  zone.zflags = ZONE_FROM_TAGS;
   zone.section = static_cast<u8>(table.section);
   zone.order = table.order;
   if (table.container && table.container->region) zone.user_zone = table.container->region->user_zone;

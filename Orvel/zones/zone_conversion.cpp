@@ -89,7 +89,7 @@ void set_origin(CPage& page, int index, const POLY_REGN& region) {
   }
   page.SetOCRZoneUserZoneIndex(index, region.user_zone);
   page.SetOCRZoneOrder(index, region.reading_order >= 0 ? region.reading_order : region.user_zone);
-  if (region_test_flags(region, POLY_REGN::OWN_ZONE_REF)) page.SetOCRZoneZflags(index, ZONE_MARK_A, true);
+  if (region_test_flags(region, POLY_REGN::FROM_TAGS)) page.SetOCRZoneZflags(index, ZONE_FROM_TAGS, true);
 }
 
 // Fills in a zone, or makes it from the template. False when the host refuses it.
@@ -100,8 +100,8 @@ bool zone_from_region(const Conversion& job, POLY_REGN& region, int index, const
     if (!page.InsertOCRZone(index, zone)) return false;
   }
   set_origin(page, index, region);
-  if (region_test_flags(region, POLY_REGN::ZONE_MARK)) page.SetOCRZoneZflags(index, ZONE_MARK_B, true);
-  if (region_test_flags(region, POLY_REGN::OWN_ZONE_REF_B)) page.SetOCRZoneZflags(index, ZONE_MARK_C, true);
+  if (region_test_flags(region, POLY_REGN::WHOLE_PARAGRAPH)) page.SetOCRZoneZflags(index, ZONE_WHOLE_PARAGRAPH, true);
+  if (region_test_flags(region, POLY_REGN::TABLE_CELL)) page.SetOCRZoneZflags(index, ZONE_TABLE_CELL, true);
   if (region_test_flags(region, POLY_REGN::INVERSE) != (page.GetInversion() != 0))
     page.SetOCRZoneZflags(index, ZONE_INVERSE, true);
   set_colour(job, index, region);
@@ -137,7 +137,7 @@ bool makes_text_zone(const Conversion& job, const POLY_REGN& region) {
   if (region.user_zone < 0 || region.user_zone >= job.page.UserZoneCount()) return true;
   const i32 user_type = job.page.UserZone(region.user_zone).type;
   const bool is_made_already = user_type == WT_TABLE || user_type == WT_FORM;
-  return !is_made_already || region_test_flags(region, POLY_REGN::OWN_ZONE_REF_B);
+  return !is_made_already || region_test_flags(region, POLY_REGN::TABLE_CELL);
 }
 
 void add_text_zone(const Conversion& job, POLY_REGN& region) {
@@ -260,9 +260,8 @@ RECERR zconv_blocks_to_zones(CPage& page, const ZONE_SOURCE& source) {
     zTorSettingGetInt(kGetSID(), zTorSettingGetHandle(FIND_ROTATED_TEXT), finds_rotated_text);
   job.finds_rotated_text = finds_rotated_text != 0;
 
-  for (POLY_REGN* region : source.text_blocks)
-    inherit_user_zone(*region, POLY_REGN::OWN_ZONE_REF | POLY_REGN::OWN_ZONE_REF_B);
-  for (POLY_REGN* region : source.nontext_blocks) inherit_user_zone(*region, POLY_REGN::OWN_ZONE_REF);
+  for (POLY_REGN* region : source.text_blocks) inherit_user_zone(*region, POLY_REGN::FROM_TAGS | POLY_REGN::TABLE_CELL);
+  for (POLY_REGN* region : source.nontext_blocks) inherit_user_zone(*region, POLY_REGN::FROM_TAGS);
 
   fill_zones_of_others(job);
   for (POLY_REGN* region : source.text_blocks)

@@ -70,9 +70,9 @@ enum ZONE_FLAG : u32 {
   ZONE_INVERSE = 1,
   ZONE_FROM_USER = 2,
   ZONE_BACKGROUND = 4,
-  ZONE_MARK_A = 8,  // the three marks are copies of the region's
-  ZONE_MARK_B = 16,
-  ZONE_MARK_C = 32,
+  ZONE_FROM_TAGS = 8,  // of a PDF page, as the next two
+  ZONE_WHOLE_PARAGRAPH = 16,
+  ZONE_TABLE_CELL = 32,
   ZONE_MAY_BE_TURNED = 64,  // its text runs up or down the page, or a picture looks like such text
   ZONE_MIXED_COLOUR = 2048,
 };

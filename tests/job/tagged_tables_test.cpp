@@ -43,8 +43,8 @@ struct TABLE_PAGE {
     page.Attach(IMAGE_PAGE_PARSE, image);
     page.Attach(IMAGE_OCR, image->Clone());
     add_zone({100, 50, 200, 60}, 1, 0);
-    add_zone({100, 100, 150, 110}, 2, ZONE_MARK_C);
-    add_zone({300, 100, 350, 110}, 2, ZONE_MARK_C);
+    add_zone({100, 100, 150, 110}, 2, ZONE_TABLE_CELL);
+    add_zone({300, 100, 350, 110}, 2, ZONE_TABLE_CELL);
     add_zone({100, 400, 200, 410}, 3, 0);
     TAG_TABLE& table = parse.tables.emplace_back();
     table.order = 2;

@@ -80,8 +80,8 @@ struct TAGGED_PAGE {
     std::string found;
     poly_tree_visit(*tree.front(), [&found](const POLY_BASE& node) {
       const POLY_REGN& region = *as_region(&node);
-      if (!region_test_flags(region, POLY_REGN::OWN_ZONE_REF | POLY_REGN::OWN_ZONE_REF_B)) return;
-      const bool is_cell = region_test_flags(region, POLY_REGN::OWN_ZONE_REF_B);
+      if (!region_test_flags(region, POLY_REGN::FROM_TAGS | POLY_REGN::TABLE_CELL)) return;
+      const bool is_cell = region_test_flags(region, POLY_REGN::TABLE_CELL);
       found += found.empty() ? "" : " ";
       found += is_cell                       ? 'C'
                : region.type == TEXT_REGN    ? 'T'

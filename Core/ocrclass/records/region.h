@@ -68,14 +68,16 @@ struct POLY_REGN final : POLY_VECT {
     FIXED_PITCH = 0x1,
     SPACED = 0x2,
     DOT_MATRIX = 0x4,
-    INVERSE = 0x8,         // light on dark
-    PLAIN_BOX = 0x10,      // its polygon is its box; a one-line region made from a zone
-    OUTLINE_ONLY = 0x20,   // stands for its content: not to be looked into
-    CHANGED = 0x40,        // its lines and polygon must be made anew
-    FRAME = 0x80,          // a frame around its content
-    OWN_ZONE_REF = 0x100,  // keeps `reading_order` when it inherits an enclosing region's `user_zone`; so does _B
-    ZONE_MARK = 0x200,     // handed to the OCR zone
-    OWN_ZONE_REF_B = 0x400,
+    INVERSE = 0x8,        // light on dark
+    PLAIN_BOX = 0x10,     // its polygon is its box; a one-line region made from a zone
+    OUTLINE_ONLY = 0x20,  // stands for its content: not to be looked into
+    CHANGED = 0x40,       // its lines and polygon must be made anew
+    FRAME = 0x80,         // a frame around its content
+    // From the tags of a PDF page, and handed to the OCR zone. The first and the last keep their `reading_order` when
+    // they inherit an enclosing region's `user_zone`.
+    FROM_TAGS = 0x100,
+    WHOLE_PARAGRAPH = 0x200,
+    TABLE_CELL = 0x400,
     VERTICAL_TEXT = 0x800,
     KEEPS_BOX = 0x4000,   // does not grow with what lies below it; a table that stays one
     FROM_ZONE = 0x8000,   // made from a rectangle of a zone

@@ -37,7 +37,7 @@ bool is_left_to_tags(const StageContext& stage) {
   const CPage* page = stage.job.image.get_cpage();
   if (!page || page->GetTaggedPdfInfo() != TAGS_COUNT) return false;
   const POLY_REGN* region = &stage.region;
-  while (region->text_state == STATE_UNDECIDED && !region_test_flags(*region, POLY_REGN::OWN_ZONE_REF)) {
+  while (region->text_state == STATE_UNDECIDED && !region_test_flags(*region, POLY_REGN::FROM_TAGS)) {
     const POLY_REGN* above = region_above(*region);
     if (!above) return false;
     region = above;

@@ -58,9 +58,9 @@ void add_zone(LINES& out, const CZone& zone, int index) {
     const char* name;
   };
   constexpr MARK MARKS[] = {{ZONE_FROM_USER, ", UserZone"},
-                            {ZONE_MARK_A, ", PreDoc"},
-                            {ZONE_MARK_B, ", WholePara"},
-                            {ZONE_MARK_C, ", CellZone"},
+                            {ZONE_FROM_TAGS, ", PreDoc"},
+                            {ZONE_WHOLE_PARAGRAPH, ", WholePara"},
+                            {ZONE_TABLE_CELL, ", CellZone"},
                             {ZONE_MAY_BE_TURNED, ", VerticalText"}};
   out.add("%s(%d)", type_name(zone.type), index);
   for (const MARK& mark : MARKS)
