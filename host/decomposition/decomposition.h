@@ -12,8 +12,7 @@ namespace zenk {
 // none; pieces of one rule are joined. Only inside `area` (null: the whole page). `stopped` is asked on the way; after
 // a yes some are missing.
 RECERR DecompSearchLines(CPage& page, int, const tagRECT* area, bool (*stopped)() = nullptr);
-RECERR DecompSearchLinesEx(CPage& page, CImage& mask);                 // the same inside the mask's ink
-RECERR SearchImageLines(const CImage& bw, std::vector<RLINE>& lines);  // the same for an image without a page
+RECERR DecompSearchLinesEx(CPage& page, CImage& mask);  // the same inside the mask's ink
 // Shorter and paler rules too; the results go to `out`.
 RECERR DecompSearchLinesForce(CPage& page, bool, void*, CPage& out);
 // All of a, and those of b that no line of a covers. Horizontal lines by y, then vertical ones by x.

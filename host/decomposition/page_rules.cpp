@@ -221,11 +221,6 @@ RECERR DecompSearchLines(CPage& page, int, const tagRECT* area, bool (*stopped)(
   return insert_whole_rules(page.CreateImage(IMAGE_PAGE_PARSE), area, page, stopped);
 }
 
-RECERR SearchImageLines(const CImage& bw, std::vector<RLINE>& lines) {
-  lines.clear();
-  return search_whole_rules(bw, nullptr, lines);
-}
-
 RECERR DecompSearchLinesEx(CPage& page, CImage& mask) {
   const CImage* image = page.CreateImage(IMAGE_PAGE_PARSE);
   if (!image || mask.empty()) return insert_whole_rules(image, nullptr, page);

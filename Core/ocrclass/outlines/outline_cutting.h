@@ -17,7 +17,7 @@
 
 namespace zenk {
 
-// Step codes, one a byte, that grow and shrink cheaply at both ends.
+// Step codes, one a byte, that grow cheaply at both ends.
 class STEP_RUN {
  public:
   std::size_t size() const { return codes_.size() - begin_; }
@@ -31,8 +31,6 @@ class STEP_RUN {
   std::span<u8> extend_front(std::size_t n);
   void append(std::span<const u8> codes);
   void prepend(std::span<const u8> codes);
-  void drop_back(std::size_t n) { codes_.resize(codes_.size() - n); }
-  void drop_front(std::size_t n) { begin_ += n; }
 
  private:
   std::vector<u8> codes_;

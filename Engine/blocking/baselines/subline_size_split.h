@@ -1,6 +1,7 @@
 // Cuts text lines where the letters change size: a heading that runs on as body text, or columns set in two sizes.
 //
-// Goes by the readings of letters, which tell an "x" from a capital. Without readings no line is cut.
+// Goes by the readings of letters, which tell an "x" from a capital. Without readings no line is cut, and zone
+// location has none: clump_classify.h says why.
 #pragma once
 
 #include <span>

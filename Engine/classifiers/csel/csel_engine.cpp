@@ -12,7 +12,9 @@ namespace {
 constexpr u8 NO_ANSWER = 255;
 
 // Later candidates count while they are nearly as sure as the first.
-// CODE_JOIN is not proposed: added to every answer that is not quite sure, it changed one word on 34 scanned pages.
+// No classifier proposes CODE_JOIN. Behind unsure answers for wide shapes it cost words on receipts: .860 of them
+// came out right, without it .868. From pcc, in place of a reject, it cost a word in a thousand of all pages.
+// The keys of the votes keep their digit for it (LETTER_REC::JOIN_WANTED).
 void finish_result(CSEL_RESULT& result) {
   constexpr int MORE_FOR_E = 13;  // 'e' with a closed or broken eye reads as 'c'
   const int cut_off = result[0].score * 15 / 10 + 6;

@@ -1,7 +1,10 @@
 // First readings of clumps: a letter for each, with candidates when there is a classifier.
 //
 // Without one the letters stay empty: later stages believe what they find there, and go by shapes where they find
-// nothing.
+// nothing. Zone location gives neither page parse nor blocking a reader (ParseJob::reader, BlockingJob::reader): their
+// rules grew up with shapes, and with csel's first readings fewer words came out right, .919 instead of .925. What
+// only readings start waits for a caller who has them: cuts of lines at steps of the baseline (find_baseline_step), and
+// where letters change size (subline_size_split).
 #pragma once
 
 #include "Engine/pparse/records/parse_job.h"

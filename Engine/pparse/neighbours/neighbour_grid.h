@@ -40,7 +40,6 @@ struct NHOOD_WINDOW {
   i32 first_col = 0, last_col = -1, first_row = 0, last_row = -1;
   i32 window_height = 0;  // of the box that it was made for, at least 20
 
-  bool has_buckets() const { return first_col <= last_col && first_row <= last_row; }
   bool same_buckets(const NHOOD_WINDOW& b) const {
     return first_col == b.first_col && last_col == b.last_col && first_row == b.first_row && last_row == b.last_row;
   }

@@ -67,7 +67,6 @@ class ERR_COUNT {
   const DIFF_ITEMS& gt_items() const { return gt_items_; }
   const DIFF_ITEMS& engine_items() const { return engine_items_; }
   const std::vector<DIFF_ITEM*>& gt_errors() const { return gt_errors_; }
-  const std::vector<DIFF_ITEM*>& engine_errors() const { return engine_errors_; }
 
  protected:
   ERR_COUNT(std::span<const char* const> names, i32 common_counters);

@@ -55,9 +55,7 @@ i32 shape_score(const LETTER_REC& letter) {
     if (choice->source == CHOICE::PCC && !pcc) pcc = choice;
     if (choice->source == CHOICE::CSEL && !csel) csel = choice;
   }
-  if (!pcc || choice_code(*pcc, 0) == CODE_REJECT || choice_code(*pcc, 0) == CODE_SPLIT ||
-      choice_code(*pcc, 0) == CODE_JOIN)
-    return UNREADABLE;
+  if (!pcc || choice_code(*pcc, 0) == CODE_REJECT) return UNREADABLE;
   constexpr i32 SHARED_BY_STROKES = 12000;
   if (is_stroke(*pcc) && (!csel || is_stroke(*csel)))
     return std::min(lp_source_confidence(*pcc) + SHARED_BY_STROKES, 0);

@@ -55,22 +55,17 @@ int result(int bad, bool doubtful) { return bad > 0 ? bad : doubtful ? 0 : -1; }
 // is kept of them here is looked up again after each.
 class LETTERS_AT_WORK {
  public:
-  struct ENTRY {
-    LETTER_REC* letter = nullptr;  // null: gone
-    u16 code = 0;
-  };
-
   LETTERS_AT_WORK(const REPAIR_SCOPE& scope, const WORD_CHOICE& reading, i32 stamp)
       : word_(scope.word),
         pass_(scope.pass),
         stamp_(stamp),
         readers_(readers_of(scope)),
         unit_(static_cast<f32>(scope.region.Width)) {
-    for (const WORD_ENTRY& entry : reading.entries) entries_.push_back({entry.letter, first_code(entry.choice)});
+    for (const WORD_ENTRY& entry : reading.entries) letters_.push_back(entry.letter);
   }
 
   int run() {
-    for (std::size_t i = 0; i < entries_.size(); ++i) {
+    for (std::size_t i = 0; i < letters_.size(); ++i) {
       if (is_marked(i, LETTER_REC::DOUBTFUL)) mend_doubtful(i);
       if (is_marked(i, LETTER_REC::BAD)) mend_bad(i);
     }
@@ -78,20 +73,18 @@ class LETTERS_AT_WORK {
   }
 
  private:
-  bool is_marked(std::size_t i, u32 flag) const {
-    return entries_[i].letter && letter_test_flags(*entries_[i].letter, flag);
-  }
+  bool is_marked(std::size_t i, u32 flag) const { return letters_[i] && letter_test_flags(*letters_[i], flag); }
   // The reading's letter beside this one; where it is gone, the one that stands there now.
   LETTER_REC* left_of(std::size_t i, const LETTER_REC& letter) const {
     if (i == 0) return nullptr;
-    LETTER_REC* known = entries_[i - 1].letter;
+    LETTER_REC* known = letters_[i - 1];
     return known && known->end_clump == letter.first_clump
                ? known
                : letter_first_main_linked(letter.first_clump->ending_letters);
   }
   LETTER_REC* right_of(std::size_t i, const LETTER_REC& letter) const {
-    if (i + 1 >= entries_.size() || !letter.end_clump) return nullptr;
-    LETTER_REC* known = entries_[i + 1].letter;
+    if (i + 1 >= letters_.size() || !letter.end_clump) return nullptr;
+    LETTER_REC* known = letters_[i + 1];
     return known && known->first_clump == letter.end_clump ? known : letter_first_main(letter.end_clump->letters);
   }
   // Narrow enough to be a piece; wider ones when they reach over their neighbour.
@@ -122,12 +115,12 @@ class LETTERS_AT_WORK {
     for (CLUMP* clump = word_.first_word->first_clump; clump && clump != word_.last_word->end_clump;
          clump = clumps.get_next(clump))
       for (const LETTER_REC* letter : clump->letters) living.insert(letter);
-    for (ENTRY& entry : entries_)
-      if (!living.contains(entry.letter)) entry.letter = nullptr;
+    for (LETTER_REC*& letter : letters_)
+      if (!living.contains(letter)) letter = nullptr;
   }
 
   void mend_doubtful(std::size_t i) {
-    LETTER_REC& letter = *entries_[i].letter;
+    LETTER_REC& letter = *letters_[i];
     LETTER_REC *left = left_of(i, letter), *right = right_of(i, letter);
     PAIR_JOIN join;
     if (left && is_piece(letter, letter.box.x0 <= left->box.x1)) join = join_pair_left(letter, left, stamp_, readers_);
@@ -153,7 +146,7 @@ class LETTERS_AT_WORK {
 
   // The rest of the character may have stuck to the letter beside it.
   void chop_neighbours(std::size_t i) {
-    LETTER_REC& letter = *entries_[i].letter;
+    LETTER_REC& letter = *letters_[i];
     if (i > 0) {
       LETTER_REC* left = letter_first_main_linked(letter.first_clump->ending_letters);
       if (left && !starts_in_space(*left) && is_choppable(*left))
@@ -164,7 +157,7 @@ class LETTERS_AT_WORK {
           join_pair_left(letter, piece ? piece : ending.empty() ? nullptr : ending.back(), stamp_, readers_);
         }
     }
-    if (i + 1 < entries_.size() && letter.end_clump) {
+    if (i + 1 < letters_.size() && letter.end_clump) {
       LETTER_REC* right = letter_first_main(letter.end_clump->letters);
       if (right && !starts_in_space(*right) && is_choppable(*right))
         if (const int made = chop(*right)) {
@@ -175,8 +168,8 @@ class LETTERS_AT_WORK {
   }
 
   void mend_bad(std::size_t i) {
-    LETTER_REC& letter = *entries_[i].letter;
-    if (starts_in_space(letter) || !(is_choppable(letter) || entries_[i].code == CODE_JOIN)) return;
+    LETTER_REC& letter = *letters_[i];
+    if (starts_in_space(letter) || !is_choppable(letter)) return;
     const DLIST<CLUMP>& clumps = readers_.region.clumps;
     CLUMP* before = clumps.get_prev(letter.first_clump);
     const CLUMP* end = letter.end_clump;
@@ -201,18 +194,15 @@ class LETTERS_AT_WORK {
     const CHOICE* top = letter_top_choice(letter);
     if (!top || is_unread(first_code(top))) return true;
     const int suspicion = letter_suspicion_class(*top, pass_, letter);
-    if (suspicion == 3 || (suspicion >= 1 && is_thin(first_code(top)))) return true;
-    for (const CHOICE* choice : letter.candidates)
-      if (first_code(choice) == CODE_JOIN) return true;
-    return false;
+    return suspicion == 3 || (suspicion >= 1 && is_thin(first_code(top)));
   }
 
   const WORD_ALT& word_;
   int pass_;
   i32 stamp_;
   PIECE_READERS readers_;
-  f32 unit_;  // typical letter width
-  std::vector<ENTRY> entries_;
+  f32 unit_;                          // typical letter width
+  std::vector<LETTER_REC*> letters_;  // null: gone
   int joins_ = 0, chops_ = 0;
   int late_chops_ = 0;  // of single clumps: the letters behind them are treated as if there were none
 };
@@ -300,12 +290,6 @@ int reading_mark_rejects(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
       letter_set_flags(letter, MARKS);
       ++marks;
     }
-    if (letter.clump_count != 1 || letter_test_flags(letter, LETTER_REC::BAD)) continue;
-    for (const CHOICE* choice : letter.candidates) {
-      if (first_code(choice) != CODE_JOIN) continue;
-      letter_set_flags(letter, LETTER_REC::BAD);
-      ++marks;
-    }
   }
   return marks;
 }
@@ -357,8 +341,7 @@ int reading_add_wildcards(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
     if (!entry->letter) continue;
     LETTER_REC& letter = *entry->letter;
     const bool wide = static_cast<f32>(width(letter)) > static_cast<f32>(scope.region.Width) * CHOPPABLE;
-    if (letter_test_flags(letter, LETTER_REC::BAD) && !starts_in_space(letter) &&
-        (wide || first_code(entry->choice) == CODE_JOIN)) {
+    if (letter_test_flags(letter, LETTER_REC::BAD) && !starts_in_space(letter) && wide) {
       choice_list_add(letter.candidates, choice_init_codes(CHOICE::SYSTEM, SCORE, ANY_TWO));
       ++twos;
     }
