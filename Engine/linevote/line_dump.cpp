@@ -23,8 +23,8 @@ std::vector<RLINE> lines_of(const CPage& page) {
 std::string describe(const RLINE& line, int number) {
   char text[160];
   std::snprintf(text, sizeof text, "Line(%d): %d,%d - %d,%d, %s, %s, w: %d", number, line.x1, line.y1, line.x2, line.y2,
-                line_style_name(line.style), line_kind_name(line.kind), line.width);
-  return text + (line.colour >> 24 == 0 ? line_colour_text(", color:", line.colour) : "") + '\n';
+                border_style_name(line.style), line_type_name(line.kind), line.width);
+  return text + (line.colour >> 24 == 0 ? colour_text(", color:", line.colour) : "") + '\n';
 }
 
 }  // namespace

@@ -48,10 +48,10 @@ enum RLINE_FLAG : u16 {
   RLINE_BOX_LEFT = 0x80,
   RLINE_BOX_RIGHT = 0x100,
 };
-const char* line_style_name(u32 style);  // "Simple", "Dash" ...
-const char* line_kind_name(u32 kind);    // "rule", "underline" ...
+const char* border_style_name(u32 style);  // "Simple", "Dash" ...
+const char* line_type_name(u32 kind);      // "rule", "underline" ...
 // The prefix, and "red,green,blue", "UNDEF" or "DEFAULT".
-std::string line_colour_text(const char* prefix, u32 colour);
+std::string colour_text(const char* prefix, u32 colour);
 
 enum ZONETYPE : i32 {
   WT_FLOW = 0,

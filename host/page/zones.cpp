@@ -52,17 +52,17 @@ const char* zone_type_name(i32 type) {
   return "Unknown";
 }
 
-const char* line_style_name(u32 style) {
+const char* border_style_name(u32 style) {
   constexpr const char* NAMES[] = {"No", "Simple", "Double", "Dash", "Dotted"};
   return style < std::size(NAMES) ? NAMES[style] : "????";
 }
 
-const char* line_kind_name(u32 kind) {
+const char* line_type_name(u32 kind) {
   constexpr const char* NAMES[] = {"undefined", "rule", "underline", "leader", "splitter", "frame", "junk"};
   return kind < std::size(NAMES) ? NAMES[kind] : "????";
 }
 
-std::string line_colour_text(const char* prefix, u32 colour) {
+std::string colour_text(const char* prefix, u32 colour) {
   std::string text = prefix;
   if (colour == NO_COLOUR) return text + "UNDEF";
   if (colour == DEFAULT_COLOUR) return text + "DEFAULT";
@@ -160,7 +160,7 @@ std::string rule_lines(const CPage& page, bool in_source) {
   const auto add = [&text](const char* what, const tagRECT& place, i32 style, i32 width) {
     char line[120];
     std::snprintf(line, sizeof line, "%s %d %d %d %d %s %d\n", what, place.left, place.top, place.right, place.bottom,
-                  line_style_name(static_cast<u32>(style)), width);
+                  border_style_name(static_cast<u32>(style)), width);
     text += line;
   };
   const auto point = [&](i32 x, i32 y) {

@@ -20,10 +20,10 @@ class LINES {
     std::snprintf(part, sizeof part, format, values...);
     text += part;
   }
-  void add_colour(const char* prefix, u32 colour) { text += line_colour_text(prefix, colour); }
+  void add_colour(const char* prefix, u32 colour) { text += colour_text(prefix, colour); }
   void add_sides(const CELL_INFO& cell) {
     for (int side = 0; side < 4; ++side)
-      add(", %s, w:%d", line_style_name(static_cast<u32>(cell.side_style[side])), cell.side_width[side]);
+      add(", %s, w:%d", border_style_name(static_cast<u32>(cell.side_style[side])), cell.side_width[side]);
   }
 
   std::string text;
@@ -85,7 +85,7 @@ void add_frame(LINES& out, const CELL_INFO& frame, int index) {
   out.add("Frame(%d): %d,%d,%d,%d", index, frame.rect.left, frame.rect.top, frame.rect.right, frame.rect.bottom);
   out.add_colour(", color:", frame.fill);
   for (int side = 0; side < 4; ++side) {
-    out.add(", %s, w:%d", line_style_name(static_cast<u32>(frame.side_style[side])), frame.side_width[side]);
+    out.add(", %s, w:%d", border_style_name(static_cast<u32>(frame.side_style[side])), frame.side_width[side]);
     out.add_colour(", c:", frame.side_colour[side]);
   }
   out.add("\n");
@@ -125,7 +125,7 @@ std::string page_dump_text(const CPage& page, const char* title) {
   for (int i = 0; i < page.FrameCount(); ++i) add_frame(out, page.Frame(i), i);
   for (int i = 0; i < page.LineCount(); ++i) {
     const RLINE& line = page.Line(i);
-    out.add("Line(%d): %d,%d - %d,%d, %s, w: %d", i, +line.x1, +line.y1, +line.x2, +line.y2, line_kind_name(line.kind),
+    out.add("Line(%d): %d,%d - %d,%d, %s, w: %d", i, +line.x1, +line.y1, +line.x2, +line.y2, line_type_name(line.kind),
             line.width);
     out.add_colour(", color:", line.colour);
     out.add("\n");
