@@ -36,7 +36,6 @@ inline constexpr RECERR ERR_NO_CONTEXT = 0x8004c40d;     // no engine context or
 inline constexpr RECERR ERR_EXCEPTION = 0x8004c40e;      // an unexpected exception
 inline constexpr RECERR ERR_MACHINE_PAGE = 0x8004c414;   // a tagged page is to be parsed again
 inline constexpr RECERR ERR_TIMEOUT = 0x8004c417;        // page parse ran out of time
-inline constexpr RECERR ERR_NOT_BUILT = 0x8004c4ff;      // this part of the engine is still to be written
 inline constexpr RECERR ERR_LAYER_BITS = 0x8004c608;     // a one-bit page cannot be split into layers
 inline constexpr RECERR ERR_LAYER_MEMORY = 0x8004c702;   // no memory for the layer array
 inline constexpr RECERR ERR_NO_IMAGE = 0x8004c705;       // a required page image is missing

@@ -38,8 +38,6 @@ std::string code_text(RECERR code) {
       return "cancelled";
     case ERR_TIMEOUT:
       return "took too long";
-    case ERR_NOT_BUILT:
-      return "is not built yet";
     case ERR_LANGUAGE_DATA:
       return std::string("trained files are missing or damaged: ") + zTorPeekLastErrorText();
   }
