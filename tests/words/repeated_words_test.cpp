@@ -13,30 +13,35 @@ using namespace zenk;
 
 namespace {
 
-// `doubt`: how sure the letters of the last word are.
-std::string settled(const std::vector<std::u16string>& words, i32 doubt) {
+// The text of a page behind the words that it begins with. `doubt`: how sure the letters of its last word are.
+std::string settled(const std::vector<std::u16string>& words, i32 doubt,
+                    const std::vector<std::u16string>& beginning = {u"with", u"from", u"they"}) {
   constexpr i32 language = LANG_ENGLISH;
   DICT_MGR dictionaries;
   dictionaries.set_langs(&language, 1);
   dictionaries.init_all();
   PFSM_FACTORY machines(dictionaries);
   CHOSEN_WORDS page;
+  std::size_t start = 0;
+  for (const std::u16string& word : beginning) page.add(word, [](LATTICE&) {}), start += word.size() + 1;
   for (const std::u16string& word : words)
     page.add(word, [&](LATTICE& letters) {
       for (CLUMP* clump : letters.clumps)
         if (LETTER_REC* letter = clump->letters.front(); letter && &word == &words.back())
           letter->chosen->confidence = static_cast<i16>(doubt / 10);
     });
-  return page.text_after([&](std::span<POLY_REGN* const> regions) { settle_repeated_words(regions, machines); });
+  return page.text_after([&](std::span<POLY_REGN* const> regions) { settle_repeated_words(regions, machines); })
+      .substr(start);
 }
 
 }  // namespace
 
 TEST(RepeatedWords, AreKnownToThePage) {
-  EXPECT_EQ(settled({u"Fraenkel", u"Fraenkel,", u"Fruenkel."}, -10000), "Fraenkel Fraenkel, Fraenkel. ");
-  EXPECT_EQ(settled({u"Fraenkel", u"Fruenkel"}, -10000), "Fraenkel Fruenkel ");         // either may be right
-  EXPECT_EQ(settled({u"Wells", u"Wells", u"Walls"}, -10000), "Wells Wells Walls ");     // a word
+  EXPECT_EQ(settled({u"Fraenkel", u"Fraenkel,", u"Fruenkel."}, -100000), "Fraenkel Fraenkel, Fraenkel. ");
+  EXPECT_EQ(settled({u"Fraenkel", u"Fruenkel"}, -100000), "Fraenkel Fruenkel ");         // either may be right
+  EXPECT_EQ(settled({u"Wells", u"Wells", u"Walls"}, -100000), "Wells Wells Walls ");     // a word
   EXPECT_EQ(settled({u"Gorden", u"Gorden", u"Gordon"}, -10), "Gorden Gorden Gordon ");  // clean print
-  EXPECT_EQ(settled({u"Gst", u"Gst", u"Bst"}, -10000), "Gst Gst Bst ");                 // found anywhere
+  EXPECT_EQ(settled({u"Gst", u"Gst", u"Bst"}, -100000), "Gst Gst Bst ");                 // found anywhere
+  EXPECT_EQ(settled({u"grada", u"grada", u"gradu"}, -100000, {u"glavna", u"ulica"}), "grada grada gradu ");  // no list
   EXPECT_EQ(settled({u"No12", u"No12", u"No72"}, -100000), "No12 No12 No72 ");          // figures are all alike
 }

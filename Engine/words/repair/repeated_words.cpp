@@ -1,6 +1,8 @@
 #include "Engine/words/repair/repeated_words.h"
 
 #include <algorithm>
+#include <cstddef>
+#include <iterator>
 #include <map>
 #include <string>
 #include <utility>
@@ -53,7 +55,7 @@ i64 lead_of(const std::u16string& other, const PLAIN_WORD& word) {
   constexpr std::size_t MOST = 2, PARTS = 3;  // of its letters may differ: two, and a third
   const std::size_t size = word.text.size();
   std::size_t differences = 0;
-  i64 lead = known_word_advantage(std::ssize(other));
+  i64 lead = known_word_advantage(std::ssize(other)) / 2;  // the page vouches less for a word than a dictionary
   for (std::size_t i = 0; i < size; ++i) {
     if (other[i] == word.text[i]) continue;
     if (++differences > MOST || PARTS * differences > size) return 0;
@@ -76,8 +78,13 @@ void settle_repeated_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& di
     words.push_back(std::move(plain));
   });
   std::map<std::size_t, std::vector<const std::u16string*>> repeated;  // by length
-  for (const auto& [text, count] : counts)
+  std::ptrdiff_t known = 0;
+  for (const auto& [text, count] : counts) {
     if (count > 1) repeated[text.size()].push_back(&text);
+    known += dictionary.has_word(text);
+  }
+  // Without a list of the page's language every form of a word is unknown.
+  if (2 * known < std::ssize(counts)) return;
   for (const PLAIN_WORD& word : words) {
     if (counts[word.text] > 1 || dictionary.has_word(word.text)) continue;
     const std::u16string* likely = nullptr;
