@@ -37,11 +37,15 @@ std::string settled(const std::vector<std::u16string>& words, i32 doubt,
 }  // namespace
 
 TEST(RepeatedWords, AreKnownToThePage) {
-  EXPECT_EQ(settled({u"Fraenkel", u"Fraenkel,", u"Fruenkel."}, -100000), "Fraenkel Fraenkel, Fraenkel. ");
-  EXPECT_EQ(settled({u"Fraenkel", u"Fruenkel"}, -100000), "Fraenkel Fruenkel ");         // either may be right
-  EXPECT_EQ(settled({u"Wells", u"Wells", u"Walls"}, -100000), "Wells Wells Walls ");     // a word
-  EXPECT_EQ(settled({u"Gorden", u"Gorden", u"Gordon"}, -10), "Gorden Gorden Gordon ");  // clean print
-  EXPECT_EQ(settled({u"Gst", u"Gst", u"Bst"}, -100000), "Gst Gst Bst ");                 // found anywhere
-  EXPECT_EQ(settled({u"grada", u"grada", u"gradu"}, -100000, {u"glavna", u"ulica"}), "grada grada gradu ");  // no list
-  EXPECT_EQ(settled({u"No12", u"No12", u"No72"}, -100000), "No12 No12 No72 ");          // figures are all alike
+  constexpr i32 DOUBTFUL = -100000, CLEAR = -10;
+  EXPECT_EQ(settled({u"Fraenkel", u"Fraenkel,", u"Fruenkel."}, DOUBTFUL), "Fraenkel Fraenkel, Fraenkel. ");
+  EXPECT_EQ(settled({u"Fraenkel", u"Fruenkel"}, DOUBTFUL), "Fraenkel Fruenkel ");      // either may be right
+  EXPECT_EQ(settled({u"Wells", u"Wells", u"Walls"}, DOUBTFUL), "Wells Wells Walls ");  // a word
+  EXPECT_EQ(settled({u"Gorden", u"Gorden", u"Gordon"}, CLEAR), "Gorden Gorden Gordon ");
+  EXPECT_EQ(settled({u"Gst", u"Gst", u"Bst"}, DOUBTFUL), "Gst Gst Bst ");        // found anywhere
+  EXPECT_EQ(settled({u"No12", u"No12", u"No72"}, DOUBTFUL), "No12 No12 No72 ");  // figures are all alike
+}
+
+TEST(RepeatedWords, ChangeNothingWhereNoWordIsKnown) {
+  EXPECT_EQ(settled({u"grada", u"grada", u"gradu"}, -100000, {u"glavna", u"ulica"}), "grada grada gradu ");
 }
