@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "Core/ocrclass/characters/letter_shapes.h"
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/outlines/outline_slant.h"
@@ -38,8 +39,6 @@ constexpr struct {
     {u"uxwNAUHIXTW0/", BAND_MEAN}, {u"xszgSZX28", EXTREMES_EITHER}, {u"7y", EXTREMES_LEFT},
     {u"35", EXTREMES_RIGHT},
 };
-
-bool is_one_of(u16 code, std::u16string_view letters) { return letters.find(code) != letters.npos; }
 
 // What the clump most likely reads as.
 struct READING {
