@@ -142,8 +142,12 @@ void TextBlocks::join_beside(std::span<const i32> texts) {
     cell.children.unlink(&region);
     poly_add_child(*cell.parent, &region);
   }
+  // Each join fits all lines of a text anew: the hundred columns of a large sheet are joined in groups first.
+  constexpr std::size_t GROUP = 16;
+  for (std::size_t i = 1; i < texts.size(); ++i)
+    if (i % GROUP != 0) absorb(texts[i - i % GROUP], *region(texts[i]));
+  for (std::size_t i = GROUP; i < texts.size(); i += GROUP) absorb(keeper, *region(texts[i]));
   for (const i32 i : texts.subspan(1)) {
-    absorb(keeper, *region(i));
     rows_[keeper].insert(rows_[keeper].end(), rows_[i].begin(), rows_[i].end());
     rows_[i].clear();
   }
