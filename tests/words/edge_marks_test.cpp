@@ -14,7 +14,8 @@ using namespace zenk;
 namespace {
 
 // An asterisk stands for an apostrophe that is small, a grave accent for one that hangs too low; an underscore for a
-// small full stop, a caret for a comma below the line.
+// small full stop, a caret for a comma below the line, and a per cent sign for one that is smaller than half a full
+// stop.
 std::string cleaned(const std::vector<std::u16string>& words) {
   CHOSEN_WORDS page;
   for (const std::u16string& word : words) {
@@ -23,6 +24,7 @@ std::string cleaned(const std::vector<std::u16string>& words) {
     std::ranges::replace(text, u'`', u'\'');
     std::ranges::replace(text, u'_', u'.');
     std::ranges::replace(text, u'^', u',');
+    std::ranges::replace(text, u'%', u',');
     page.add(text, [&word](LATTICE& line) {
       for (std::size_t i = 0; i < word.size(); ++i) {
         line.clumps[i]->baseline = 40, line.clumps[i]->x_line = 20;
@@ -31,6 +33,7 @@ std::string cleaned(const std::vector<std::u16string>& words) {
         if (word[i] == u'\'') line.clumps[i]->letters.front()->box = {0, 10, 6, 20};
         if (word[i] == u'.') line.clumps[i]->letters.front()->box = {0, 34, 6, 40};
         if (word[i] == u'_') line.clumps[i]->letters.front()->box = {0, 36, 4, 40};
+        if (word[i] == u'%') line.clumps[i]->letters.front()->box = {0, 37, 3, 42};
         if (word[i] == u'^') line.clumps[i]->letters.front()->box = {0, 44, 5, 52};
       }
     });
@@ -55,6 +58,13 @@ TEST(EdgeMarks, AreDirtWhereNoMarkStands) {
   EXPECT_EQ(cleaned(words), "auto.matic debian.org e.g. .ahead ");  // too few to tell
   words.insert(words.end(), stops.begin(), stops.end());
   EXPECT_EQ(cleaned(words), "automatic debian.org e.g. ahead it. it. it. it. it. ");
+}
+
+TEST(EdgeMarks, AreDirtWhenTheyAreSmallerThanFullStops) {
+  std::vector<std::u16string> words = {u"sont%", u"pap%iers", u"ici,"};
+  EXPECT_EQ(cleaned(words), "sont, pap,iers ici, ");  // too few to tell
+  words.insert(words.end(), 5, u"it.");
+  EXPECT_EQ(cleaned(words), "sont papiers ici, it. it. it. it. it. ");
 }
 
 TEST(EdgeMarks, CloseWhatTheyOpen) {

@@ -5,11 +5,13 @@
 #include <utility>
 #include <vector>
 
+#include "Core/ocrclass/characters/letter_shapes.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/classifiers/pack/word_alternatives.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
 
@@ -63,16 +65,44 @@ f32 length_of(const WORD_ENTRY& entry) {
   return x_height > 0 ? static_cast<f32>(std::max(box.width(), box.height())) / static_cast<f32>(x_height) : 0;
 }
 
-// The usual length of those that end words.
-f32 usual_stop(std::span<POLY_REGN* const> regions) {
+// The usual length or size of the full stops that end words.
+f32 usual_stop(std::span<POLY_REGN* const> regions, f32 (*measure)(const WORD_ENTRY&)) {
   constexpr std::size_t ENOUGH = 5;
-  std::vector<f32> lengths;
-  for_chosen_words(regions, [&lengths](const CHOSEN_WORD& word) {
+  std::vector<f32> found;
+  for_chosen_words(regions, [&found, measure](const CHOSEN_WORD& word) {
     const std::vector<WORD_ENTRY>& entries = word.reading.entries;
     if (entries.size() > 1 && code_of(entries.back()) == '.' && is_letter(entries[entries.size() - 2]))
-      lengths.push_back(length_of(entries.back()));
+      found.push_back(measure(entries.back()));
   });
-  return middle_of(std::move(lengths), ENOUGH);
+  return middle_of(std::move(found), ENOUGH);
+}
+
+// Full stops are the smallest marks that are printed: what is much smaller is dirt, whatever it was read as.
+// `stop`: the size of those around, 0 unknown. Dots in a row may be smaller.
+bool is_speck(const std::vector<WORD_ENTRY>& entries, std::size_t at, f32 stop) {
+  constexpr std::u16string_view MARKS = u",;:'\"`\u2018\u2019\u201c\u201d\u2022*\u00ab\u00bb";
+  constexpr f32 WORN = 0.35f, SMALL = 0.5f;
+  const u16 code = code_of(entries[at]);
+  const auto is_dot = [&entries](std::size_t i) { return i < entries.size() && code_of(entries[i]) == '.'; };
+  if (code == '.' && (is_dot(at + 1) || (at > 0 && is_dot(at - 1)))) return false;
+  const f32 part = code == '.' || code == '-' ? WORN : is_one_of(code, MARKS) ? SMALL : 0;
+  return part > 0 && size_of(entries[at]) < part * stop;
+}
+
+void drop_specks(std::span<POLY_REGN* const> regions) {
+  constexpr f32 LARGEST = 0.12f;  // of print. Typed ones are larger, and may stand below a printed head
+  const f32 usual = std::min(usual_stop(regions, size_of), LARGEST);
+  for (POLY_REGN* region : regions) {
+    const f32 own = usual_stop({&region, 1}, size_of), stop = own > 0 ? own : usual;
+    for_chosen_words({&region, 1}, [stop](const CHOSEN_WORD& word) {
+      WORD_CHOICE& reading = word.reading;
+      if (reading.entries.size() == 1 && is_speck(reading.entries, 0, stop) &&
+          lp_may_discard(word.region, word.alternative))
+        word_alt_set_flag(word.alternative, WORD_ALT::JUNK);
+      for (std::size_t i = 0; i < reading.entries.size() && reading.entries.size() > 1; ++i)
+        if (is_speck(reading.entries, i, stop)) read_letter_as(reading, i, CODE_NULL, CHOICE::EDGE_MARKS);
+    });
+  }
 }
 
 // Commas begin on the baseline. What lies below it all belongs to the next line, or to nothing.
@@ -117,7 +147,8 @@ bool is_stray_mark(const CHOSEN_WORD& word, std::size_t at, f32 stop) {
 
 void drop_stray_edge_marks(std::span<POLY_REGN* const> regions) {
   constexpr f32 SMALL = 0.5f;
-  const f32 usual = usual_apostrophe(regions), stop = usual_stop(regions);
+  drop_specks(regions);
+  const f32 usual = usual_apostrophe(regions), stop = usual_stop(regions, length_of);
   for_chosen_words(regions, [usual, stop](const CHOSEN_WORD& word) {
     WORD_CHOICE& reading = word.reading;
     for (std::size_t i = 0; i < reading.entries.size() && reading.entries.size() > 1; ++i)

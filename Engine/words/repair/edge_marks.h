@@ -7,7 +7,8 @@ namespace zenk {
 
 struct POLY_REGN;
 
-// The page's own apostrophes, those inside words, and its full stops tell how large one is.
+// The page's own apostrophes, those inside words, and its full stops tell how large one is. No mark is much smaller
+// than a full stop.
 void drop_stray_edge_marks(std::span<POLY_REGN* const> regions);
 
 }  // namespace zenk
