@@ -119,3 +119,46 @@ TEST(Commas, AreNoLowQuotes) {
     text.add(word, [](LATTICE&) {});
   EXPECT_EQ(text.text_after(settle_commas), "Befehl, „Nein sing....in ....famous ");
 }
+
+TEST(Commas, AreNoSignsThatNeverFollowALetter) {
+  const auto read = [](const char16_t* text, i16 top, i16 bottom, const char16_t* other = u"le") {
+    CHOSEN_WORDS page;
+    const auto place = [&](LATTICE& letters) {
+      for (const CLUMP* clump : letters.clumps)
+        if (LETTER_REC* letter = clump->letters.front())
+          letter->first_clump->baseline = BASELINE, letter->first_clump->x_line = X_LINE;
+      LETTER_REC& last = *letters.clumps[letters.clumps.size() - 2]->letters.front();
+      last.box.y0 = top, last.box.y1 = bottom;
+    };
+    page.add(text, place);
+    page.add(other, place);
+    return page.text_after(settle_commas);
+  };
+  EXPECT_EQ(read(u"es\u00ab", 28, 34), "es- le ");
+  EXPECT_EQ(read(u"es~", 33, 40), "es. le ");
+  EXPECT_EQ(read(u"note*", 12, 22), "note* le ");
+  EXPECT_EQ(read(u"note''", 12, 22), "note\" le ");
+  EXPECT_EQ(read(u"mot\u00bb", 28, 34, u"\u00able"), "mot» «le ");
+}
+
+TEST(Commas, HangInSemicolons) {
+  const auto read = [](i16 dot_height, i16 height, i16 bottom) {
+    LATTICE line(3);
+    for (CLUMP* clump : line.clumps) clump->baseline = BASELINE, clump->x_line = X_LINE;
+    line.clumps[1]->box = {20, 24, 24, static_cast<i16>(24 + dot_height)};
+    line.clumps[2]->box = {20, static_cast<i16>(bottom - height), 24, bottom};
+    LETTER_REC& first = line.letter(0, 1, {{u"a"}});
+    LETTER_REC& mark = line.letter(1, 3, {{u";"}});
+    WORD_ALT word;
+    auto* reading = new WORD_CHOICE;
+    word.readings.push_front(reading);
+    word_choice_resize(*reading, std::vector<WORD_ENTRY>{{&first, first.chosen}, {&mark, mark.chosen}});
+    line.region.chosen_words.push_back({&word, reading});
+    POLY_REGN* const regions[] = {&line.region};
+    settle_commas(regions);
+    return utf8(reading->text);
+  };
+  EXPECT_EQ(read(5, 5, 40), "a:");
+  EXPECT_EQ(read(5, 5, 44), "a;");
+  EXPECT_EQ(read(4, 8, 41), "a;");
+}

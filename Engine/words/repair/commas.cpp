@@ -5,7 +5,10 @@
 #include <numeric>
 #include <vector>
 
+#include "Core/ocrclass/characters/letter_shapes.h"
+#include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
@@ -140,6 +143,59 @@ void read_heavy_stop(WORD_CHOICE& reading) {
   if (code == BULLET || (code == '-' && is_stop)) read_letter_as(reading, entries.size() - 1, '.', CHOICE::COMMAS);
 }
 
+// Worn hyphens and stops come out as signs that hardly ever follow a letter. Where they stand tells what they are.
+void read_worn_mark(WORD_CHOICE& reading, bool page_has_guillemets) {
+  constexpr i32 TOP = 90, MIDDLE = 8;  // hundredths of the x-height above the baseline
+  const std::vector<WORD_ENTRY>& entries = reading.entries;
+  if (entries.size() < 2 || !is_letter(entries[entries.size() - 2])) return;
+  const u16 code = code_of(entries.back());
+  if (!is_one_of(code, page_has_guillemets ? u"~*" : u"~*\u00ab\u00bb")) return;
+  const I2BOX& box = entries.back().letter->box;
+  const CLUMP& clump = *entries.back().letter->first_clump;
+  const i32 x_height = clump.baseline - clump.x_line;
+  if (100 * (clump.baseline - box.y0) > TOP * x_height) return;
+  const bool is_raised = 100 * (clump.baseline - box.y1) > MIDDLE * x_height;
+  read_letter_as(reading, entries.size() - 1, is_raised ? '-' : '.', CHOICE::COMMAS);
+}
+
+// Two apostrophes side by side are the halves of a double quote.
+void join_apostrophes(WORD_CHOICE& reading) {
+  const auto is_apostrophe = [&reading](std::size_t i) {
+    return is_one_of(code_of(reading.entries[i]), u"'\u2018\u2019");
+  };
+  for (std::size_t i = 0; i + 1 < reading.entries.size(); ++i) {
+    if (!is_apostrophe(i) || !is_apostrophe(i + 1)) continue;
+    read_letter_as(reading, i, '"', CHOICE::COMMAS);
+    read_letter_as(reading, i + 1, CODE_NULL, CHOICE::COMMAS);
+  }
+}
+
+// The comma of a semicolon hangs below the line, or is taller than the dot above it.
+void read_colon(const CHOSEN_WORD& word, std::size_t at) {
+  constexpr i32 HANGS = 7, TALLER = 14;  // hundredths of the x-height
+  const LETTER_REC& letter = *word.reading.entries[at].letter;
+  const CLUMP& first = *letter.first_clump;
+  std::vector<I2BOX> parts;
+  for (const CLUMP* clump : LETTER_CLUMPS(letter, word.region.clumps)) {
+    for (const POLY_STEP* outline : clump->outlines) parts.push_back(outline->box);
+    if (clump->outlines.empty()) parts.push_back(clump->box);
+  }
+  if (parts.size() != 2) return;
+  const auto [upper, lower] = std::ranges::minmax(parts, {}, &I2BOX::y0);
+  const i32 x_height = first.baseline - first.x_line;
+  if (100 * (lower.y1 - first.baseline) <= HANGS * x_height &&
+      100 * (lower.height() - upper.height()) <= TALLER * x_height)
+    read_letter_as(word.reading, at, ':', CHOICE::COMMAS);
+}
+
+bool has_guillemets(std::span<POLY_REGN* const> regions) {
+  bool found = false;
+  for_chosen_words(regions, [&found](const CHOSEN_WORD& word) {
+    found |= word.reading.text.size() > 1 && is_one_of(word.reading.text.front(), u"\u00ab\u00bb");
+  });
+  return found;
+}
+
 // A low quote opens a word. Behind one it is a comma, and beside a full stop two more of them that touch.
 void read_low_quotes(WORD_CHOICE& reading) {
   constexpr u16 LOW_QUOTE = 0x201e;
@@ -163,9 +219,13 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
   constexpr f64 SAME_SIZE = 1.15;
   const bool nouns_in_capitals = std::ranges::any_of(
       regions, [](const POLY_REGN* region) { return language_row(region->language).has(LANGUAGE::CAPITAL_NOUNS); });
-  for_chosen_words(regions, [](const CHOSEN_WORD& word) {
+  for_chosen_words(regions, [page_has_guillemets = has_guillemets(regions)](const CHOSEN_WORD& word) {
     read_heavy_stop(word.reading);
+    read_worn_mark(word.reading, page_has_guillemets);
     read_low_quotes(word.reading);
+    join_apostrophes(word.reading);
+    for (std::size_t i = 0; i < word.reading.entries.size(); ++i)
+      if (code_of(word.reading.entries[i]) == ';') read_colon(word, i);
   });
   const std::vector<MARK> marks = marks_by_size(regions);
   for (std::size_t begin = 0, end; begin < marks.size(); begin = end) {
