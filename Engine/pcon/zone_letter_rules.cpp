@@ -4,8 +4,8 @@
 #include <cmath>
 #include <string_view>
 
-#include "Core/ocrclass/characters/letter_shapes.h"
 #include "host/text/characters.h"
+#include "host/text/letter_shapes.h"
 #include "thresholds/startup.h"
 
 namespace zenk {
@@ -218,8 +218,8 @@ SHAPE shape_of(const LETTER& letter) {
       return {1.2, 0.15};
   }
   if (is_digit(letter.code) || ChrUIsUpper(letter.code)) return TALL;
-  if (is_one_of(letter.code, u"gpqy")) return HANGING;
-  if (is_one_of(letter.code, u"acemnorsuvwxz")) return SMALL;
+  if (is_small_on_line(letter.code)) return SMALL;
+  if ((letter_shape(letter.code) & EDGES) == (TOP_AT_SMALL | FOOT_BELOW)) return HANGING;
   return ChrUIsLower(letter.code) ? TALL : SHAPE{};
 }
 

@@ -11,6 +11,8 @@
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Core/ocrclass/regions/line_alignment.h"
 #include "Core/ocrclass/regions/tree_check.h"
+#include "Engine/blocking/baselines/baseboxes.h"
+#include "Engine/blocking/baselines/xheight_refine.h"
 #include "Engine/blocking/noise/speck_removal.h"
 #include "Engine/blocking/noise/underlined_letters.h"
 #include "Engine/blocking/records/line_blocking.h"
@@ -171,6 +173,15 @@ void setup_combined_candidates(REGIONS regions) {
   }
 }
 
+// Most Cyrillic letters are capitals in another size, so that fonts tell their levels badly: there the letters of each
+// word do.
+void set_levels(REGIONS regions) {
+  if (!(language_group_mask() & LANG_GROUP_CYRILLIC)) return fontmgr_set_ranges_from_fonts(regions);
+  TEXT_SIZES page_sizes;
+  reset_line_gaps(regions);
+  refine_xheights(regions, page_sizes);
+}
+
 }  // namespace
 
 // Behind each step: what it reads -> what it writes.
@@ -218,7 +229,7 @@ RECERR run_word_pipeline(std::vector<POLY_REGN*>& text_blocks, KNOWN_LETTERS* kn
   check_text(text_blocks, "spans");
   mark_italic_words(text_blocks);
   mark_numeric_words(text_blocks);
-  fontmgr_set_ranges_from_fonts(text_blocks);  // fonts -> the clumps' levels
+  set_levels(text_blocks);  // fonts -> the clumps' levels
   show_page(1, "Fonts", "Set underlined\n", STAGE_KIND::SAME);
   assign_underlines_to_lines(text_blocks);  // the region's rule lines -> the clumps' underlines
   line_apply_mode(word_break_mode, text_blocks);

@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-#include "Core/ocrclass/characters/letter_shapes.h"
 #include "host/text/characters.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 

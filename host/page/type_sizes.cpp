@@ -4,10 +4,11 @@
 #include <cmath>
 #include <string_view>
 
+#include "host/text/languages.h"
+#include "host/text/letter_shapes.h"
+
 namespace zenk {
 namespace {
-
-bool is_one_of(u16 code, std::u16string_view list) { return list.find(static_cast<char16_t>(code)) != list.npos; }
 
 constexpr i64 ENOUGH = 10;  // letters for a mean
 constexpr f64 POINTS_PER_INCH = 72;
@@ -20,9 +21,10 @@ void TYPE_SIZES::add(std::span<const LETTER> word, FACE face, i32 cap_height) {
   type.letters += std::ssize(word);
   for (std::size_t i = 0; i < word.size(); ++i) {
     const LETTER& letter = word[i];
-    if (is_one_of(letter.code, u"BDEFHIKLMNPRTXZ")) type.capitals.add(letter.height);
-    if (is_one_of(letter.code, u"bdhkl")) type.ascenders.add(letter.height);
-    if (is_one_of(letter.code, u"pq")) type.descenders.add(letter.top + letter.height - letter.baseline);
+    const u16 code = latin_twin(static_cast<char16_t>(letter.code));
+    if (is_one_of(code, u"BDEFHIKLMNPRTXZ")) type.capitals.add(letter.height);
+    if (is_one_of(code, u"bdhkl")) type.ascenders.add(letter.height);
+    if (is_one_of(code, u"pq")) type.descenders.add(letter.top + letter.height - letter.baseline);
     if (i + 1 < word.size()) type.cells.add(2 * (word[i + 1].left - letter.left) + word[i + 1].width - letter.width);
   }
 

@@ -11,6 +11,9 @@
 #include <array>
 #include <string_view>
 
+#include "host/text/decomposition.h"
+#include "host/text/letter_shapes.h"
+
 namespace zenk {
 namespace {
 
@@ -62,27 +65,6 @@ bool has_class(u16 code, u8 classes) {
     return t;
   }();
   return table[code] & classes;
-}
-
-// The canonical decomposition into a base and the marks on it; the code alone when it has none.
-struct Decomposed {
-  UChar text[8] = {};
-  int length = 1;
-  UChar base() const { return text[0]; }
-};
-
-Decomposed decompose(u16 code) {
-  static const UNormalizer2* const normalizer = [] {
-    UErrorCode error = U_ZERO_ERROR;
-    return unorm2_getNFDInstance(&error);
-  }();
-  Decomposed result;
-  result.text[0] = code;
-  if (code < 0x80 || !normalizer) return result;
-  UErrorCode error = U_ZERO_ERROR;
-  const int length = unorm2_getDecomposition(normalizer, code, result.text, std::size(result.text), &error);
-  if (length > 0 && U_SUCCESS(error)) result.length = length;
-  return result;
 }
 
 constexpr u8 NO_ACCENT = ' ';
@@ -145,47 +127,26 @@ const AccentedLetters& accented_letters() {
   return table;
 }
 
-// Where the upper edge of a character lies, and where its lower edge does.
-enum class Top { CAP, X, CAP_TO_X, ANY };
-enum class Bottom { BASE, DESCENDER, BASE_TO_DESCENDER, ANY };
-struct Shape {
-  Top top;
-  Bottom bottom;
-};
+}  // namespace
 
-// Small letters of the Latin, Greek and Cyrillic alphabets that leave the band between x-line and baseline.
-constexpr std::u16string_view ASCENDERS = u"bdfhijklßþðđħłŧƒβδζθλξψбфіјђћ";
-constexpr std::u16string_view HALF_ASCENDERS = u"t";
-constexpr std::u16string_view DESCENDERS = u"gjpqyŋþƒµβγζημξρςφχψруфјђ";
-constexpr std::u16string_view SHORT_DESCENDERS = u"дцщџ";
-constexpr std::u16string_view CAPITAL_DESCENDERS = u"JQДЦЩЏ";
-
-Shape shape_of(u16 code) {
-  const Decomposed d = decompose(code);
-  const u16 base = d.base();
-  const auto is_one_of = [base](std::u16string_view set) { return set.find(base) != set.npos; };
-
-  Shape shape{Top::ANY, Bottom::ANY};
-  if (ChrUIsUpper(base) || ChrUIsDigit(base)) {
-    shape = {Top::CAP, is_one_of(CAPITAL_DESCENDERS) ? Bottom::BASE_TO_DESCENDER : Bottom::BASE};
-  } else if (ChrUIsLower(base)) {
-    shape.top = is_one_of(ASCENDERS) ? Top::CAP : is_one_of(HALF_ASCENDERS) ? Top::CAP_TO_X : Top::X;
-    shape.bottom = is_one_of(DESCENDERS)         ? Bottom::DESCENDER
-                   : is_one_of(SHORT_DESCENDERS) ? Bottom::BASE_TO_DESCENDER
-                                                 : Bottom::BASE;
-  }
-  for (int i = 1; i < d.length; ++i) {
-    constexpr int MARK_ABOVE = 230;  // lower combining classes name marks below the letter
-    if (u_getCombiningClass(d.text[i]) >= MARK_ABOVE) {
-      if (shape.top != Top::ANY) shape.top = Top::CAP;
-    } else if (shape.bottom == Bottom::BASE) {
-      shape.bottom = Bottom::BASE_TO_DESCENDER;
-    }
-  }
-  return shape;
+Decomposed decompose(u16 code) {
+  static const UNormalizer2* const normalizer = [] {
+    UErrorCode error = U_ZERO_ERROR;
+    return unorm2_getNFDInstance(&error);
+  }();
+  Decomposed result;
+  result.text[0] = code;
+  if (code < 0x80 || !normalizer) return result;
+  UErrorCode error = U_ZERO_ERROR;
+  const int length = unorm2_getDecomposition(normalizer, code, result.text, std::size(result.text), &error);
+  if (length > 0 && U_SUCCESS(error)) result.length = length;
+  return result;
 }
 
-}  // namespace
+bool is_mark_above(char16_t mark) {
+  constexpr int ABOVE = 230;  // lower combining classes name marks below the letter
+  return u_getCombiningClass(mark) >= ABOVE;
+}
 
 bool ChrUIsAlpha(u16 code) { return has_class(code, ALPHA); }
 bool ChrUIsDigit(u16 code) { return has_class(code, DIGIT); }
@@ -228,11 +189,11 @@ bool ChrIsDigit(u16 internal) { return ChrUIsDigit(qI2U(internal)); }
 
 void ChrUFindValidSublines(u16 unicode, int T, int X, int B, int D, int tol, int& top_lo, int& top_hi, int& bot_lo,
                            int& bot_hi) {
-  const Shape shape = shape_of(unicode);
-  const int highest_top = shape.top == Top::X ? X : T;
-  const int lowest_top = shape.top == Top::CAP ? T : shape.top == Top::ANY ? D : X;
-  const int highest_bottom = shape.bottom == Bottom::DESCENDER ? D : shape.bottom == Bottom::ANY ? T : B;
-  const int lowest_bottom = shape.bottom == Bottom::BASE ? B : D;
+  const u16 shape = letter_shape(unicode);
+  const bool is_tall = shape & (TOP_AT_CAPS | MARK_ABOVE), may_be_small = shape & TOP_AT_SMALL && !(shape & MARK_ABOVE);
+  const bool may_hang = shape & (FOOT_BELOW | MARK_BELOW);
+  const int highest_top = is_tall || !shape ? T : X, lowest_top = !shape ? D : may_be_small ? X : T;
+  const int highest_bottom = !shape ? T : shape & FOOT_ON_LINE ? B : D, lowest_bottom = may_hang || !shape ? D : B;
   top_lo = std::min(top_lo, highest_top - tol);
   top_hi = std::max(top_hi, lowest_top + tol);
   bot_lo = std::min(bot_lo, highest_bottom - tol);

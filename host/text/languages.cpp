@@ -415,7 +415,8 @@ char16_t counterpart(std::u16string_view pairs, char16_t code, size_t from = 0) 
 std::span<const LANGUAGE> all_languages() { return ROWS; }
 
 char16_t latin_twin(char16_t character) {
-  const char16_t twin = counterpart(TWINS, character, 1);
+  constexpr char16_t FIRST_GREEK = 0x370;
+  const char16_t twin = character < FIRST_GREEK ? u'\0' : counterpart(TWINS, character, 1);
   return twin ? twin : character;
 }
 

@@ -6,7 +6,9 @@
 #include <string_view>
 #include <vector>
 
+#include "host/base/strings.h"
 #include "host/text/dictionary.h"
+#include "host/text/letter_shapes.h"
 
 using namespace zenk;
 
@@ -132,6 +134,24 @@ TEST(Characters, SublinesOfLettersOutsideTheEngineSet) {
       EXPECT_EQ(bottom_lo, row.bottom_lo - TOL) << std::hex << letter;
       EXPECT_EQ(bottom_hi, row.bottom_hi + TOL) << std::hex << letter;
     }
+}
+
+TEST(Characters, ShapesTellOfAllAlphabetsWhatTheyTellOfLatinOnes) {
+  struct Row {
+    bool (*question)(u16 code);
+    std::u16string_view yes, no;
+  };
+  const Row rows[] = {
+      {is_small_on_line, u"aenвжяαω", u"bgtiäçAдрöй1"},
+      {is_tall_of_own_shape, u"bRАБΔ", u"aSČГOlI1"},
+      {shows_x_line, u"apцрγ", u"bčйβT"},
+      {is_alike_in_both_cases, u"cCšŠжЖйЙοΟ", u"aRpбαд"},
+      {is_easily_mistaken, u"l1|іШ", u"aоB"},
+  };
+  for (const auto& [question, yes, no] : rows) {
+    for (const u16 letter : yes) EXPECT_TRUE(question(letter)) << utf8(yes) << std::hex << ' ' << letter;
+    for (const u16 letter : no) EXPECT_FALSE(question(letter)) << utf8(no) << std::hex << ' ' << letter;
+  }
 }
 
 TEST(Trie, FindsWordsAndTheirReplacements) {

@@ -42,6 +42,7 @@ TEST(RepeatedWords, AreKnownToThePage) {
   EXPECT_EQ(settled({u"Fraenkel", u"Fruenkel"}, DOUBTFUL), "Fraenkel Fruenkel ");      // either may be right
   EXPECT_EQ(settled({u"Wells", u"Wells", u"Walls"}, DOUBTFUL), "Wells Wells Walls ");  // a word
   EXPECT_EQ(settled({u"Gorden", u"Gorden", u"Gordon"}, CLEAR), "Gorden Gorden Gordon ");
+  EXPECT_EQ(settled({u"qualsiat", u"qualsiat", u"Qualsiat"}, DOUBTFUL), "qualsiat qualsiat Qualsiat ");
   EXPECT_EQ(settled({u"Gst", u"Gst", u"Bst"}, DOUBTFUL), "Gst Gst Bst ");        // found anywhere
   EXPECT_EQ(settled({u"No12", u"No12", u"No72"}, DOUBTFUL), "No12 No12 No72 ");  // figures are all alike
 }

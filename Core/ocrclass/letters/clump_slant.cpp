@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <string_view>
 
-#include "Core/ocrclass/characters/letter_shapes.h"
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/outlines/outline_slant.h"
@@ -12,6 +11,8 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/outline_measures.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
@@ -49,7 +50,7 @@ struct READING {
     const LETTER_REC* letter = letter_first_main(clump.letters);
     const CHOICE* candidate = letter ? letter->candidates.front() : nullptr;
     if (!candidate) return;
-    code = choice_code(*candidate, 0);
+    code = latin_twin(static_cast<char16_t>(choice_code(*candidate, 0)));
     is_single = candidate->count == 1;
   }
   // Without its accent.

@@ -11,6 +11,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/blocking/grid/make_lines.h"
 #include "host/base/statistics.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
@@ -21,14 +22,13 @@ namespace {
 // A letter that would read as another one, or as dirt, when it lay on its side does not count. While nobody has read it
 // its shape decides: no plain stroke, and no rule.
 bool is_distinctive(const CLUMP& clump) {
-  constexpr std::u16string_view AMBIGUOUS = u"IJLfijlrt!()?13'`[]{}<>/\\,-.:;~|+^\u00a1=*#$&@%mMwW";
   constexpr u16 REJECT = 15;
   constexpr f32 LEAST_SHAPE_FACTOR = 2;
   constexpr i32 MOST_RATIO = 3;
   const LETTER_REC* const letter = clump.letters.front();
   if (const CHOICE* const reading = letter ? letter->candidates.front() : nullptr) {
     const u16 code = choice_code(*reading, 0);
-    return code != REJECT && AMBIGUOUS.find(static_cast<char16_t>(code)) == AMBIGUOUS.npos;
+    return code != REJECT && !is_easily_mistaken(code);
   }
   const i32 width = clump.box.width(), height = clump.box.height();
   return !clump.outlines.empty() && width < MOST_RATIO * height && height < MOST_RATIO * width &&

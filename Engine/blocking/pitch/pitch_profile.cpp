@@ -6,6 +6,7 @@
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/letter.h"
 #include "host/base/statistics.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
@@ -89,10 +90,7 @@ void bk_line_mark_chop_columns(BK_LINE& line) {
 namespace {
 
 // Letters that are narrower or wider than most say nothing about the pitch.
-bool is_of_plain_width(u16 code) {
-  constexpr std::u16string_view IRREGULAR = u"IJLfijlrt!()?13'`\"[]{}</>\\,-.:;~|+^\u00a1=*#$&@%mMwW";
-  return code != 0 && IRREGULAR.find(static_cast<char16_t>(code)) == IRREGULAR.npos;
-}
+bool is_of_plain_width(u16 code) { return code != 0 && !is_easily_mistaken(code); }
 
 struct WIDTH_SAMPLES {
   HISTOGRAM widths, pairs;  // of letters; from one mark of a row to the next

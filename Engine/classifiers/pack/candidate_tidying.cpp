@@ -14,6 +14,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Engine/classifiers/pack/combined_candidates.h"
 #include "host/text/characters.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
@@ -180,10 +181,9 @@ class PRUNING {
 // Dirt or a broken edge makes a small letter as tall as its capital. Where one stands behind a small letter, a word may
 // want that, for a little less.
 void offer_small_twin(LETTER_REC& letter, const DLIST<CLUMP>& clumps) {
-  constexpr std::u16string_view SAME_SHAPE = u"COSUVWXZ";
   constexpr i16 LESS = 5000, SURE = -1000;
   const CHOICE* top = letter.candidates.front();
-  if (!top || !is_ours(*top) || SAME_SHAPE.find(static_cast<char16_t>(single_code(*top))) == SAME_SHAPE.npos) return;
+  if (!top || !is_ours(*top) || !ChrUIsUpper(single_code(*top)) || !is_alike_in_both_cases(single_code(*top))) return;
   const CLUMP* before = letter.first_clump ? clumps.get_prev(letter.first_clump) : nullptr;
   const LETTER_REC* neighbour = before && !clump_space_kind(*before) ? before->letters.front() : nullptr;
   const CHOICE* beside = neighbour ? neighbour->candidates.front() : nullptr;

@@ -4,7 +4,6 @@
 #include <cassert>
 #include <string_view>
 
-#include "Core/ocrclass/characters/letter_shapes.h"
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/chain_outline.h"
@@ -13,12 +12,12 @@
 #include "Engine/classifiers/slot/classifier_module.h"
 #include "Engine/classifiers/slot/page_characters.h"
 #include "host/text/characters.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
 namespace {
 
-constexpr std::u16string_view ALIKE_IN_BOTH_CASES = u"cCmMoOsSuUvVwWxXzZ";
 constexpr i32 HOPELESS = 126;  // score
 
 enum SIGN : u16 {
@@ -29,6 +28,14 @@ enum SIGN : u16 {
   LOW_QUOTES = 0x201E,
   BULLET = 0x2022,
 };
+
+// As internal codes have it; a space for none.
+u8 accent_of(u16 code) {
+  constexpr u16 NOT_LATIN = 0x80;
+  const u16 internal = U2I(code);
+  if (!(internal & NOT_LATIN)) return static_cast<u8>(internal >> 8);
+  return is_one_of(code, u"ёЁїЇϊϋΪΫ") ? ':' : letter_shape(code) & MARK_ABOVE ? '\'' : ' ';
+}
 
 }  // namespace
 
@@ -41,8 +48,8 @@ CANDIDATE_RULES::CANDIDATE_RULES(const LETTER_TO_READ& letter, u32 source, const
   assert(letter.letter.first_clump->baseline != NOT_SET);
   for (const CHOICE* choice : found) {
     if (choice->count != 1) continue;
-    const u16 base = U2I(choice->codes[0]) & 0xff;
-    if (is_one_of(base, ALIKE_IN_BOTH_CASES)) ++readings_[base];
+    if (is_alike_in_both_cases(choice->codes[0]) && alike_count_ < alike_.size())
+      alike_[alike_count_++] = letter_without_marks(choice->codes[0]);
   }
 }
 
@@ -59,8 +66,7 @@ void CANDIDATE_RULES::correct_greek_accent(CHOICE& choice) const {
 
 bool CANDIDATE_RULES::apply(CHOICE& choice) {
   correct_greek_accent(choice);
-  const u16 given = choice.codes[0], internal = U2I(given);
-  const u16 code = correct_by_place(choice, given, internal & 0xff, static_cast<u8>(internal >> 8));
+  const u16 code = correct_by_place(choice, choice.codes[0]);
 
   const bool is_round = code == 'O' || code == '0';
   if (is_round && round_) choice.score = round_->score = std::min(choice.score, round_->score);
@@ -80,20 +86,22 @@ std::optional<int> CANDIDATE_RULES::body_top(u8 accent) const {
 }
 
 // The code that the rules for signs go by: what was read, but for its case.
-u16 CANDIDATE_RULES::correct_by_place(CHOICE& choice, u16 code, u8 base, u8 accent) const {
+u16 CANDIDATE_RULES::correct_by_place(CHOICE& choice, u16 code) const {
   const auto& [cap, x, baseline, descender] = lines_;
+  const u16 base = letter_without_marks(code);
+  const u8 accent = accent_of(code);
   const int top = box_.y0, bottom = box_.y1;
 
   if (bottom < middle_ && top < x && is_one_of(code & 0xff, u"oO0")) {
     choice_set_code(choice, DEGREE);
-  } else if (is_one_of(base, ALIKE_IN_BOTH_CASES)) {
+  } else if (is_alike_in_both_cases(code)) {
     const std::optional<int> body = body_top(accent);
     if (!body) return code;
     if (bottom < baseline) return set_case(choice, code, bottom - *body >= (baseline - x) + (x - cap) / 2);
     // An accent on the line's only capital is taken for the cap line.
     const int least_top = accent == ' ' ? (cap + x) / 2 : std::max((cap + x) / 2, x - (baseline - x) / 4);
-    if (readings_[base] == 1) return set_case(choice, code, *body <= least_top);
-  } else if (is_one_of(base, u"pPyY")) {
+    if (std::count(alike_.begin(), alike_.end(), base) == 1) return set_case(choice, code, *body <= least_top);
+  } else if (letter_shape(code) & ALIKE_BELOW) {
     // What rises above the small letters against what hangs below the line. Worn print loses the tails of small ones.
     const int least_rise = (x - cap) / 4;
     if (const std::optional<int> body = body_top(accent))

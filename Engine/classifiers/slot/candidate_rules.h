@@ -29,7 +29,7 @@ class CANDIDATE_RULES {
 
  private:
   std::optional<int> body_top(u8 accent) const;  // without its accents; nothing when these do not fit the reading
-  u16 correct_by_place(CHOICE& choice, u16 code, u8 base, u8 accent) const;
+  u16 correct_by_place(CHOICE& choice, u16 code) const;
   u16 set_case(CHOICE& choice, u16 code, bool upper) const;
   void correct_greek_accent(CHOICE& choice) const;
   void correct_signs(CHOICE& choice, u16 code) const;
@@ -38,8 +38,10 @@ class CANDIDATE_RULES {
   const u32 source_;
   const I2BOX box_;
   const REFERENCE_LINES lines_;
-  const int middle_;                // of the small letters
-  std::array<u8, 128> readings_{};  // of letters that differ from their capital in size alone: how many candidates
+  const int middle_;  // of the small letters
+  // The candidates that differ from their capital in size alone, without their accents.
+  std::array<u16, 16> alike_{};
+  std::size_t alike_count_ = 0;
   CHOICE* round_ = nullptr;
 };
 

@@ -22,8 +22,8 @@ bool is_one_of(i32 code, std::string_view list) {
 // Capitals and letters with ascender or descender must be taller than small ones.
 bool is_of_heading(const FCON_BOLD_CTX& context, const GALLEY_LETTER& letter) {
   const i32 tall = context.resolution * 4 / 15, small = context.inch_by(5);
-  if (code_class(letter.code) & CODE_CAPITAL || is_one_of(letter.code, "bdfghijklpqty")) return letter.height > tall;
-  return is_one_of(letter.code, "acemnorsuvwxz") && letter.height > small;
+  return code_class(letter.code) & (CODE_CAPITAL | CODE_SMALL) &&
+         letter.height > (is_x_high(letter.code) ? small : tall);
 }
 
 // The neighbours that a word is compared with; null where there is none.

@@ -9,16 +9,11 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/pparse/clumps/shape_measures.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
 namespace {
-
-// What dirt, pieces of letters, and letters that have grown together are most often taken for.
-bool is_easily_mistaken(u16 code) {
-  constexpr std::u16string_view CONFUSABLE = u"IJLfijlrt!()?13'`[]{}<>/\\,-.:;~|+^\u00a1=*#$&@%mMwW";
-  return CONFUSABLE.find(code) != CONFUSABLE.npos;
-}
 
 bool hangs_below_line(const CHOICE& choice) {
   constexpr u32 BOTTOMS = BOTTOM_AT_DESCENDER | BOTTOM_AT_BASELINE | BOTTOM_AT_X_LINE | BOTTOM_AT_CAP_LINE |

@@ -8,6 +8,7 @@
 #include "Engine/pparse/text_lines/line_joins.h"
 #include "Engine/pparse/text_lines/text_line_views.h"
 #include "host/base/statistics.h"
+#include "host/text/letter_shapes.h"
 #include "thresholds/page_parse_thresholds.h"
 
 namespace zenk {
@@ -16,14 +17,11 @@ namespace {
 
 constexpr i32 ON_ROW = 4, PASSES_ROW = 1;  // weights
 
-// Letters whose box ends on a row, and those that go beyond it by a known share of their height.
-constexpr std::string_view ON_BASELINE = "!#%&.0123456789?ABCDEFGHIKLMNOPRSTUVWXYZabcdehiklmnorstuvwxz";
-constexpr std::string_view BELOW_BASELINE = "gjpq";
-constexpr std::string_view UP_TO_XLINE = "acegmnopqrsuvwxyz";
-constexpr std::string_view ABOVE_XLINE = "!#$%&()/0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ[]\\bdfhikl";
-
-bool is_one_of(u32 code, std::string_view letters) {
-  return code > 32 && code < 128 && letters.find(static_cast<char>(code)) != std::string_view::npos;
+// Signs whose box ends on the baseline, or reaches beyond the x-line.
+constexpr std::u16string_view SIGNS_ON_BASELINE = u"!#%&.?", SIGNS_ABOVE_XLINE = u"!#$%&()/[]\\";
+u16 shape_of(const CL_CHAR& character) { return letter_shape(static_cast<u16>(cl_char_code(character))); }
+bool is_sign(const CL_CHAR& character, std::u16string_view signs) {
+  return is_one_of(static_cast<u16>(cl_char_code(character)), signs);
 }
 
 ROW_GUESS guess(i32 y, i32 weight) { return y < 0 ? ROW_GUESS{} : ROW_GUESS{y, weight}; }
@@ -121,18 +119,19 @@ bool levels_agree(const CL_LINE& a, const CL_LINE& b) {
 }  // namespace
 
 ROW_GUESS char_xline(const CL_CHAR& character) {
-  const u32 code = cl_char_code(character);
+  const int top = shape_of(character) & (TOP_AT_CAPS | TOP_AT_SMALL | MARK_ABOVE);
   const I2BOX& box = character.box;
-  if (is_one_of(code, UP_TO_XLINE)) return guess(box.y0, ON_ROW);
-  if (is_one_of(code, ABOVE_XLINE)) return guess((3 * (box.y1 + 1) + 4 * box.y0) / 7, PASSES_ROW);
+  if (top == TOP_AT_SMALL) return guess(box.y0, ON_ROW);
+  if (top == TOP_AT_CAPS || top & MARK_ABOVE || is_sign(character, SIGNS_ABOVE_XLINE))
+    return guess((3 * (box.y1 + 1) + 4 * box.y0) / 7, PASSES_ROW);
   return {};
 }
 
 ROW_GUESS char_baseline(const CL_CHAR& character) {
-  const u32 code = cl_char_code(character);
+  const int foot = shape_of(character) & (FOOT_ON_LINE | FOOT_BELOW | MARK_BELOW);
   const I2BOX& box = character.box;
-  if (is_one_of(code, ON_BASELINE)) return guess(box.y1, ON_ROW);
-  if (is_one_of(code, BELOW_BASELINE)) return guess((3 * box.y1 + 2 * (box.y0 + 1)) / 5, PASSES_ROW);
+  if (foot == FOOT_ON_LINE || is_sign(character, SIGNS_ON_BASELINE)) return guess(box.y1, ON_ROW);
+  if (foot == FOOT_BELOW) return guess((3 * box.y1 + 2 * (box.y0 + 1)) / 5, PASSES_ROW);
   return {};
 }
 

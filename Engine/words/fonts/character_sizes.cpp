@@ -18,6 +18,7 @@
 #include "Core/ocrclass/records/word_lattice.h"
 #include "host/base/statistics.h"
 #include "host/text/characters.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
@@ -31,9 +32,8 @@ bool is_alike(f64 a, f64 b) { return approximately_equal_double(a, b, ALIKE); }
 
 // Small letters that are capitals in another size, and an "i" without its dot.
 bool looks_like_capital(u16 code, const LETTER_REC& letter, const DLIST<CLUMP>& clumps) {
-  constexpr std::u16string_view ALIKES = u"copsuvwxz";
   if (code == 'i') return letter_parts_above(letter, clumps).count == 0;
-  return ALIKES.find(static_cast<char16_t>(code)) != ALIKES.npos;
+  return letter_shape(code) & (BOTH_CASES | ALIKE_BELOW);
 }
 
 bool is_printed(const WORD_ENTRY& entry) {

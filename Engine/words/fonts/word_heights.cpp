@@ -11,6 +11,7 @@
 #include "Engine/words/fonts/font_samples.h"
 #include "Engine/words/fonts/student_tests.h"
 #include "host/text/characters.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
@@ -24,7 +25,9 @@ bool is_one_of(u16 code, std::string_view codes) {
 }
 bool is_no_reading(u16 code) { return code == CODE_NULL || code == CODE_REJECT || code == CODE_BREAK; }
 // Letters that look the same at another height show nothing.
-bool shows_heights(u16 code) { return ChrUIsAlNum(code) && !is_one_of(code, "1lI0cCijmMoOsSuUvVwWxXzZ"); }
+bool shows_heights(u16 code) {
+  return ChrUIsAlNum(code) && code != '0' && !(letter_shape(code) & (BOTH_CASES | STROKE));
+}
 
 struct EVIDENCE_COUNTS {
   i32 x = 0, size = 0, descender = 0;

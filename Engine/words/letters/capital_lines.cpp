@@ -4,13 +4,14 @@
 #include <cstdlib>
 #include <vector>
 
-#include "Core/ocrclass/characters/letter_shapes.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/classifiers/classification_passes.h"
 #include "Engine/classifiers/classifier_set.h"
+#include "host/text/characters.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
@@ -27,8 +28,9 @@ bool has_capitals_at_x_line(const CLUMPS& line) {
     const CHOICE* choice = letter ? letter_top_choice(*letter) : nullptr;
     const i32 x_height = clump->baseline - clump->x_line;
     if (!choice || choice->count != 1 || std::abs(clump->box.y0 - clump->x_line) > 1 + x_height / 10) continue;
-    capitals += is_one_of(choice_code(*choice, 0), CAPITALS_OF_OWN_SHAPE);
-    small += is_one_of(choice_code(*choice, 0), SMALL_OF_OWN_SHAPE);
+    const u16 code = choice_code(*choice, 0);
+    capitals += ChrUIsUpper(code) && is_tall_of_own_shape(code);
+    small += is_small_on_line(code) && !is_alike_in_both_cases(code);
   }
   return capitals >= FEWEST && capitals > 2 * small;
 }

@@ -5,7 +5,6 @@
 #include <numeric>
 #include <vector>
 
-#include "Core/ocrclass/characters/letter_shapes.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/chain_outline.h"
@@ -16,6 +15,7 @@
 #include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
 #include "host/text/languages.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 

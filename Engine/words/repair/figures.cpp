@@ -5,13 +5,13 @@
 #include <string_view>
 #include <vector>
 
-#include "Core/ocrclass/characters/letter_shapes.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
@@ -42,6 +42,10 @@ std::u16string_view digits_like(u16 code) {
       return u"1";
     case 'o':
     case 'O':
+    case u'о':
+    case u'О':
+    case u'ο':
+    case u'Ο':
       return u"0";
     case 'n':
       return u"11";
@@ -57,7 +61,7 @@ void read_all_as_digits(WORD_CHOICE& reading, std::u16string_view codes) {
 
 // "l9O5" has digits enough to be a number. An "o" behind one may be raised, as in "2o".
 void read_digits(WORD_CHOICE& reading) {
-  constexpr std::u16string_view LIKE_DIGITS = u"lIOn";
+  constexpr std::u16string_view LIKE_DIGITS = u"lIOnоОοΟ";
   const std::u16string codes = codes_of(reading);
   const auto digits = std::ranges::count_if(codes, ChrUIsDigit);
   const auto like_digits = std::ranges::count_if(codes, [&](u16 code) { return is_one_of(code, LIKE_DIGITS); });

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "Core/ocrclass/characters/letter_shapes.h"
+#include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
@@ -18,6 +18,7 @@
 #include "Engine/words/repair/typed_case.h"
 #include "host/text/characters.h"
 #include "host/text/languages.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
@@ -26,7 +27,7 @@ namespace {
 // Small letters show how high the others may be: those on the letter's own line (a word may go on in the next) that no
 // dirt or accent makes taller than they are.
 bool shows_height(const WORD_ENTRY& entry, const LETTER_REC& letter, i32 x_height) {
-  if (!is_one_of(code_of(entry), SMALL_UP_TO_X_LINE)) return false;
+  if (!shows_x_line(code_of(entry))) return false;
   const LETTER_REC& small = *entry.letter;
   return std::abs(small.first_clump->baseline - letter.first_clump->baseline) < x_height / 2 &&
          small.first_clump->baseline - small.box.y1 <= x_height / 3 && small.box.height() <= x_height * 5 / 4;
@@ -41,20 +42,25 @@ std::optional<i32> top_of_small_letters(const std::vector<WORD_ENTRY>& entries, 
   return top;
 }
 
+bool is_capital_of_own_shape(u16 code) { return ChrUIsUpper(code) && is_tall_of_own_shape(code); }
+bool is_small_in_another_size(u16 code) {
+  return ChrUIsUpper(code) && letter_shape(code) & (ALIKE | ALMOST_ALIKE | ALIKE_BELOW);
+}
+
 // A capital of no other shape, as the "R" of "Amount(RM)", rises as far as its like does.
 bool is_level_with_capital(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter, i32 small_top) {
   return std::ranges::any_of(entries, [&](const WORD_ENTRY& entry) {
-    return is_one_of(code_of(entry), CAPITALS_OF_OWN_SHAPE) && entry.letter->box.y0 < small_top &&
+    return is_capital_of_own_shape(code_of(entry)) && entry.letter->box.y0 < small_top &&
            std::abs(entry.letter->box.y0 - letter.box.y0) < small_top - letter.box.y0;
   });
 }
 
-// Whether the letter rises no further than the small ones.
-bool is_small(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter) {
+// Whether the letter, whose accents do not count, rises no further than the small ones.
+bool is_small(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter, i32 letter_top) {
   constexpr i32 PART = 12;  // of the x-height; in narrow faces capitals rise by no more than twice that
   const i32 x_height = letter.first_clump->baseline - letter.first_clump->x_line;
   const std::optional<i32> top = top_of_small_letters(entries, letter, x_height);
-  return top && *top - letter.box.y0 <= std::max(1, x_height / PART) && !is_level_with_capital(entries, letter, *top);
+  return top && *top - letter_top <= std::max(1, x_height / PART) && !is_level_with_capital(entries, letter, *top);
 }
 
 // The letters from `begin` on that nothing parts: in "IBM's" the first three.
@@ -75,12 +81,12 @@ void read_small_capitals(WORD_CHOICE& reading) {
     for (std::size_t i = begin; i < end; ++i) {
       const u16 code = code_of(entries[i]);
       const i32 top = entries[i].letter->box.y0;
-      if (is_one_of(code, CAPITALS_OF_OWN_SHAPE))
+      if (is_capital_of_own_shape(code))
         capital_top = std::min(capital_top, top);
-      else if (is_one_of(code, SMALL_LIKE_CAPITALS))
-        small_top = std::min(small_top, top);
-      else if (code != 'I' && !is_one_of(code, CAPITALS_LIKE_SMALL))
+      else if (ChrUIsLower(code) && !is_alike_in_both_cases(code))
         others = true;
+      else if (ChrUIsLower(code) && is_small_on_line(code))
+        small_top = std::min(small_top, top);
     }
     if (others || capital_top == NONE || small_top == NONE || small_top - capital_top > 1) continue;
     for (std::size_t i = begin; i < end; ++i)
@@ -93,15 +99,17 @@ void read_small_capitals(WORD_CHOICE& reading) {
 void read_small_letters_that_touch(WORD_CHOICE& reading, std::size_t at) {
   std::u16string codes(reading.entries[at].choice->codes.begin(),
                        reading.entries[at].choice->codes.begin() + reading.entries[at].choice->count);
-  if (!std::ranges::all_of(codes, [](char16_t code) { return is_one_of(code, CAPITALS_LIKE_SMALL); })) return;
+  if (!std::ranges::all_of(codes, is_small_in_another_size)) return;
   for (char16_t& code : codes) code = static_cast<char16_t>(ChrUConv2Lower(code));
   read_letter_as(reading, at, codes, CHOICE::LETTER_CASE);
 }
 
-// "lf" and "lndem" are no words: behind an "l" that begins one stands a vowel, or another "l". English counts "1st".
+// "lf" and "lndem" are no words: behind an "l" that begins one stands a vowel, or one other "l". English counts "1st".
 u16 first_stroke(const std::u16string& word, bool counts_1st) {
   constexpr std::u16string_view CANNOT_FOLLOW = u"bcdfgkmnprstvwxz";
-  if (word.size() < 2 || word[0] != u'l' || !is_one_of(word[1], CANNOT_FOLLOW) || word == u"lb" || word == u"lbs")
+  const bool begins_with_three = word.size() > 3 && word.starts_with(u"lll");
+  if (word.size() < 2 || word[0] != u'l' || (!is_one_of(word[1], CANNOT_FOLLOW) && !begins_with_three) ||
+      word == u"lb" || word == u"lbs")
     return 'l';
   return counts_1st && word == u"lst" ? '1' : 'I';
 }
@@ -160,6 +168,12 @@ FIRST_LETTER expected_first_letter(const POLY_REGN& region, std::size_t word) {
   return goes_on ? FIRST_LETTER::SMALL : FIRST_LETTER::EITHER;
 }
 
+i32 top_of(const CHOSEN_WORD& word, std::size_t i) {
+  const WORD_ENTRY& entry = word.reading.entries[i];
+  const bool is_marked = letter_shape(code_of(entry)) & MARK_ABOVE;
+  return is_marked ? letter_parts_above(*entry.letter, word.region.clumps).body_top : entry.letter->box.y0;
+}
+
 }  // namespace
 
 void settle_case(std::span<POLY_REGN* const> regions) {
@@ -173,10 +187,11 @@ void settle_case(std::span<POLY_REGN* const> regions) {
     for (std::size_t i = 0; i < reading.entries.size(); ++i) {
       const std::vector<WORD_ENTRY>& entries = reading.entries;
       const u16 code = code_of(entries[i]);
-      if (is_one_of(code, CAPITALS_LIKE_SMALL) && is_small(entries, *entries[i].letter))
+      if (is_small_in_another_size(code) && is_small(entries, *entries[i].letter, top_of(word, i)))
         read_letter_as(reading, i, ChrUConv2Lower(code), CHOICE::LETTER_CASE);
       if (code) read_letter_as(reading, i, typed.settle(word, i, expected), CHOICE::LETTER_CASE);
-      if (!code && entries[i].letter && entries[i].choice && is_small(entries, *entries[i].letter))
+      if (!code && entries[i].letter && entries[i].choice &&
+          is_small(entries, *entries[i].letter, entries[i].letter->box.y0))
         read_small_letters_that_touch(reading, i);
     }
     read_small_capitals(reading);

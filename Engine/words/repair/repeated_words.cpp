@@ -50,6 +50,11 @@ i64 evidence(const WORD_ENTRY& entry, char16_t code) {
   return i64{damaged_letter_score(other, *entry.letter)} - damaged_letter_score(entry.choice, *entry.letter);
 }
 
+// A word that also begins a sentence keeps its capital there.
+bool says_the_same(const std::u16string& other, const std::u16string& word, std::size_t i) {
+  return other[i] == word[i] || (i == 0 && ChrUConv2Lower(other[i]) == ChrUConv2Lower(word[i]));
+}
+
 // What speaks for the other word of the same length; 0 or less: nothing does.
 i64 lead_of(const std::u16string& other, const PLAIN_WORD& word) {
   constexpr std::size_t MOST = 2, PARTS = 3;  // of its letters may differ: two, and a third
@@ -57,7 +62,7 @@ i64 lead_of(const std::u16string& other, const PLAIN_WORD& word) {
   std::size_t differences = 0;
   i64 lead = known_word_advantage(std::ssize(other)) / 2;  // the page vouches less for a word than a dictionary
   for (std::size_t i = 0; i < size; ++i) {
-    if (other[i] == word.text[i]) continue;
+    if (says_the_same(other, word.text, i)) continue;
     if (++differences > MOST || PARTS * differences > size) return 0;
     lead += evidence(word.reading->entries[word.first + i], other[i]);
   }
@@ -92,7 +97,7 @@ void settle_repeated_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& di
     for (const std::u16string* other : repeated[word.text.size()])
       if (const i64 lead = lead_of(*other, word); lead > most) likely = other, most = lead;
     for (std::size_t i = 0; likely && i < word.text.size(); ++i)
-      if ((*likely)[i] != word.text[i])
+      if (!says_the_same(*likely, word.text, i))
         read_letter_as(*word.reading, word.first + i, (*likely)[i], CHOICE::WORN_LETTERS);
   }
 }

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "Core/ocrclass/characters/letter_shapes.h"
+#include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
@@ -16,13 +16,22 @@
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
 namespace {
 
-constexpr std::u16string_view SMALL = u"aemnru", TALL = u"bdhkABDEFGHKLNRT", DESCENDING = u"gqp";
-constexpr std::u16string_view ALIKE_ON_LINE = u"cmosuvwxz", ALIKE_BELOW = u"py";
+constexpr std::u16string_view WITH_TAIL = u"py";  // and what looks like them
+
+bool is_small_of_own_shape(u16 code) { return is_small_on_line(code) && !(letter_shape(code) & ALIKE); }
+// What differs from its capital by its height alone.
+bool is_alike_on_line(u16 code) {
+  return is_alike_in_both_cases(code) && !(letter_shape(code) & (FOOT_BELOW | MARK_BELOW));
+}
+std::size_t type_with_tail(u16 code) { return WITH_TAIL.find(latin_twin(static_cast<char16_t>(ChrUConv2Lower(code)))); }
+bool is_alike_below(u16 code) { return type_with_tail(code) != WITH_TAIL.npos; }
 
 // Of the word's line; -1 when it was not typed.
 i32 pitch_of(const WORD_ALT& word) {
@@ -31,7 +40,7 @@ i32 pitch_of(const WORD_ALT& word) {
 }
 
 bool stands_on_line(u16 code) {
-  return is_one_of(code, SMALL) || is_one_of(code, TALL) || is_one_of(ChrUConv2Lower(code), ALIKE_ON_LINE);
+  return is_small_of_own_shape(code) || is_tall_of_own_shape(code) || is_alike_on_line(code);
 }
 
 // Where the letters next to this one stand, or the line's own without any.
@@ -86,6 +95,17 @@ f64 least_capital(bool has_tail, FIRST_LETTER expected, bool was_capital) {
                                               : 0);
 }
 
+// The letter without its accents. Empty where these touch it, as many typed ones do.
+I2BOX body_of(const CHOSEN_WORD& word, std::size_t at) {
+  const WORD_ENTRY& entry = word.reading.entries[at];
+  I2BOX box = entry.letter->box;
+  if (!(letter_shape(code_of(entry)) & MARK_ABOVE)) return box;
+  const PARTS_ABOVE parts = letter_parts_above(*entry.letter, word.region.clumps);
+  if (parts.count == 0) return {};
+  box.y0 = static_cast<i16>(parts.body_top);
+  return box;
+}
+
 }  // namespace
 
 TYPED_CASE::TYPED_CASE(std::span<POLY_REGN* const> regions) {
@@ -108,10 +128,11 @@ void TYPED_CASE::MACHINE::note(const WORD_CHOICE& reading) {
     const u16 code = code_of(entry);
     if (!code) continue;
     const I2BOX& box = entry.letter->box;
-    if (is_one_of(code, SMALL)) small.push_back(box.height());
-    if (is_one_of(code, TALL)) tall.push_back(box.height());
-    capitals += is_one_of(code, TALL) && ChrUIsUpper(code);
-    if (is_one_of(code, DESCENDING)) below.push_back(box.y1 - entry.letter->first_clump->baseline);
+    if (is_small_of_own_shape(code)) small.push_back(box.height());
+    if (is_tall_of_own_shape(code)) tall.push_back(box.height());
+    capitals += is_tall_of_own_shape(code) && ChrUIsUpper(code);
+    if ((letter_shape(code) & EDGES) == (TOP_AT_SMALL | FOOT_BELOW))
+      below.push_back(box.y1 - entry.letter->first_clump->baseline);
   }
   note_inner_tails(reading.entries);
 }
@@ -119,8 +140,8 @@ void TYPED_CASE::MACHINE::note(const WORD_CHOICE& reading) {
 // Inside a word no capital is to be expected, so that its letters show where their type stands.
 void TYPED_CASE::MACHINE::note_inner_tails(const std::vector<WORD_ENTRY>& entries) {
   for (std::size_t i = 2; i < entries.size(); ++i) {
-    const std::size_t type = ALIKE_BELOW.find(static_cast<char16_t>(ChrUConv2Lower(code_of(entries[i]))));
-    if (type == ALIKE_BELOW.npos || !ChrUIsLower(code_of(entries[i - 1])) || !ChrUIsLower(code_of(entries[i - 2])))
+    const std::size_t type = type_with_tail(code_of(entries[i]));
+    if (type == WITH_TAIL.npos || !ChrUIsLower(code_of(entries[i - 1])) || !ChrUIsLower(code_of(entries[i - 2])))
       continue;
     const I2BOX& box = entries[i].letter->box;
     tails[type].push_back(static_cast<i32>(box.y0 + box.y1 - 2 * baseline_beside(entries, i)));
@@ -144,34 +165,35 @@ u16 TYPED_CASE::settle(const CHOSEN_WORD& word, std::size_t at, FIRST_LETTER exp
   constexpr f64 SURE = 0.15;
   const std::vector<WORD_ENTRY>& entries = word.reading.entries;
   const u16 code = code_of(entries[at]), lower = ChrUConv2Lower(code), upper = ChrUConv2Upper(code);
-  const bool is_alike = is_one_of(lower, ALIKE_ON_LINE) || is_one_of(lower, ALIKE_BELOW);
+  const bool is_alike = is_alike_on_line(lower) || is_alike_below(lower);
   const i32 pitch = is_alike ? pitch_of(word.alternative) : -1;
   if (pitch < 0 || machines_.empty()) return code;
   const auto distance = [pitch](const MACHINE& other) { return std::abs(other.pitch - pitch); };
   const MACHINE& machine = *std::ranges::min_element(machines_, {}, distance);
-  const std::optional<f64> size = machine.size_of(*entries[at].letter, lower, baseline_beside(entries, at));
+  const std::optional<f64> size = machine.size_of(body_of(word, at), lower, baseline_beside(entries, at));
   const auto [letters, capitals, before] = letters_around(entries, at);
   // Dirt makes small letters taller, and letters with a tail are hard to place, so that the others count, too.
   if (letters > 1 && 2 * capitals > letters) return size.value_or(1) > SURE ? upper : lower;
   if (machine.has_only_capitals && size.value_or(1) > 0.5 - SURE) return upper;
   const bool behind_small = before > 0 && ChrUIsLower(code_of(entries[at - 1]));
-  if (behind_small && (is_one_of(lower, ALIKE_BELOW) || size.value_or(0) < 1 - SURE)) return lower;
+  if (behind_small && (is_alike_below(lower) || size.value_or(0) < 1 - SURE)) return lower;
   if (!size || (before > 0 && std::abs(*size - 0.5) < SURE)) return code;
   if (before > 0) return *size < 0.5 ? lower : code;
   if (at > 1) expected = FIRST_LETTER::EITHER;  // behind a hyphen; a quote may stand before the first one
-  return *size > least_capital(is_one_of(lower, ALIKE_BELOW), expected, ChrUIsUpper(code)) ? upper : lower;
+  return *size > least_capital(is_alike_below(lower), expected, ChrUIsUpper(code)) ? upper : lower;
 }
 
 // From 0, a small letter, to 1, a capital.
-std::optional<f64> TYPED_CASE::MACHINE::size_of(const LETTER_REC& letter, u16 lower, f64 baseline) const {
+std::optional<f64> TYPED_CASE::MACHINE::size_of(const I2BOX& box, u16 lower, f64 baseline) const {
   constexpr f64 LEAST_DIFFERENCE = 3;  // pixels
-  const f64 difference = tall_height - small_height, above_small = letter.box.height() - small_height;
-  if (small_height <= 0 || difference < LEAST_DIFFERENCE || above_small > 1.5 * difference) return std::nullopt;
-  if (is_one_of(lower, ALIKE_ON_LINE)) return above_small / difference;
+  const f64 difference = tall_height - small_height, above_small = box.height() - small_height;
+  if (box.is_empty() || small_height <= 0 || difference < LEAST_DIFFERENCE || above_small > 1.5 * difference)
+    return std::nullopt;
+  if (is_alike_on_line(lower)) return above_small / difference;
   // What lacks its tail, or its top, has no place.
-  if (!is_one_of(lower, ALIKE_BELOW) || descent <= 0 || above_small < difference / 2) return std::nullopt;
-  const f64 usual = tail[ALIKE_BELOW.find(static_cast<char16_t>(lower))];
-  return (letter.box.y0 + letter.box.y1 - 2 * baseline - usual) / (-tall_height - (descent - small_height));
+  if (!is_alike_below(lower) || descent <= 0 || above_small < difference / 2) return std::nullopt;
+  const f64 usual = tail[type_with_tail(lower)];
+  return (box.y0 + box.y1 - 2 * baseline - usual) / (-tall_height - (descent - small_height));
 }
 
 }  // namespace zenk

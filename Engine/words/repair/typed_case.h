@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "host/base/geometry.h"
 #include "host/base/types.h"
 
 namespace zenk {
@@ -44,7 +45,7 @@ class TYPED_CASE {
     void note(const WORD_CHOICE& reading);
     void note_inner_tails(const std::vector<WORD_ENTRY>& entries);
     void settle();
-    std::optional<f64> size_of(const LETTER_REC& letter, u16 lower, f64 baseline) const;
+    std::optional<f64> size_of(const I2BOX& box, u16 lower, f64 baseline) const;
   };
   MACHINE& machine_for(i32 pitch);
 

@@ -15,6 +15,7 @@
 #include "Engine/classifiers/pack/candidate_confidence.h"
 #include "Engine/classifiers/pack/combined_candidates.h"
 #include "Engine/words/search/letter_joins.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 namespace {
@@ -24,9 +25,6 @@ constexpr i32 LEAST_CONFIDENCE = right_in(0.5);
 constexpr f32 NARROW = 1.5f, CHOPPABLE = 0.5f;  // in letter widths of the region
 constexpr u16 ANY_CHARACTER = 999;
 
-// What a broken or a touching character is often taken for.
-constexpr std::u16string_view THIN = u"IJLfijlrt!()1'`\"=[]{}<>/\\,-._:;~*|+^#$&@%¡mMwW";
-bool is_thin(u16 code) { return THIN.find(static_cast<char16_t>(code)) != THIN.npos; }
 bool is_unread(u16 code) { return code >= CODE_JOIN && code <= CODE_REJECT; }
 u16 first_code(const CHOICE* choice) { return choice ? choice_code(*choice, 0) : u16{CODE_NULL}; }
 
@@ -194,7 +192,7 @@ class LETTERS_AT_WORK {
     const CHOICE* top = letter_top_choice(letter);
     if (!top || is_unread(first_code(top))) return true;
     const int suspicion = letter_suspicion_class(*top, pass_, letter);
-    return suspicion == 3 || (suspicion >= 1 && is_thin(first_code(top)));
+    return suspicion == 3 || (suspicion >= 1 && is_easily_mistaken(first_code(top)));
   }
 
   const WORD_ALT& word_;
@@ -221,7 +219,7 @@ int letter_suspicion_class(const CHOICE& choice, int pass, const LETTER_REC& let
   while (suspicion < 3 && confidence < factor * limits[suspicion]) ++suspicion;
   const bool settled =
       choice.source == CHOICE::GTRUTH || choice.source == CHOICE::RCOMB || choice.source == CHOICE::RCOMBA;
-  return is_thin(choice_code(choice, 0)) && !settled ? 3 : suspicion;
+  return is_easily_mistaken(choice_code(choice, 0)) && !settled ? 3 : suspicion;
 }
 
 void reading_clear_letter_marks(WORD_CHOICE& reading) {
@@ -286,7 +284,8 @@ int reading_mark_rejects(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
     if (!entry.letter || !entry.choice) continue;
     LETTER_REC& letter = *entry.letter;
     const u16 code = first_code(entry.choice);
-    if (is_unread(code) || (is_thin(code) && letter_suspicion_class(*entry.choice, scope.pass, letter) > 0)) {
+    if (is_unread(code) ||
+        (is_easily_mistaken(code) && letter_suspicion_class(*entry.choice, scope.pass, letter) > 0)) {
       letter_set_flags(letter, MARKS);
       ++marks;
     }
@@ -305,7 +304,7 @@ int reading_join_thin_pairs(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
   const auto& entries = reading.entries;
   const f32 limit = static_cast<f32>(scope.region.Width) * NARROW;
   const auto narrow = [&](const LETTER_REC& letter) { return static_cast<f32>(width(letter)) < limit; };
-  const auto fits = [](u16 code) { return is_unread(code) || is_thin(code); };
+  const auto fits = [](u16 code) { return is_unread(code) || is_easily_mistaken(code); };
   const auto round = [](u16 code) { return code == u'o' || code == u'°' || code == u'0'; };
   int joins = 0;
   for (std::size_t i = 0; i + 1 < entries.size(); ++i) {
