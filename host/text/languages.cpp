@@ -9,6 +9,8 @@
 #include <mutex>
 #include <string_view>
 
+#include "host/text/letter_shapes.h"
+
 namespace zenk {
 namespace {
 
@@ -114,6 +116,7 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_DANISH,
      .name = "Danish",
      .locale = "da",
+     .more_letters = u"é",
      .traits = CLEAR_TO_CSEL,
      .word_list = "danish",
      .word_letters = u"iåø",
@@ -179,6 +182,7 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_CZECH,
      .name = "Czech",
      .locale = "cs",
+     .more_letters = u"öü",
      .group = CENTRAL,
      .word_letters = u"aikosuvz",
      .spelling = "cs_CZ",
@@ -220,6 +224,7 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_SLOVAK,
      .name = "Slovak",
      .locale = "sk",
+     .more_letters = u"öü",
      .group = CENTRAL,
      .word_letters = u"aáikosuvzy",
      .spelling = "sk_SK",
@@ -227,6 +232,7 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_SLOVENIAN,
      .name = "Slovenian",
      .locale = "sl",
+     .more_letters = u"ćđ",
      .group = CENTRAL,
      .word_letters = u"aiksvzho",
      .spelling = "sl_SI",
@@ -234,6 +240,7 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_TURKISH,
      .name = "Turkish",
      .locale = "tr",
+     .more_letters = u"âîû",
      .group = TURKISH,
      .word_letters = u"o",
      .counts = "tr_TR",
@@ -300,6 +307,7 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_MACEDONIAN,
      .name = "Macedonian",
      .locale = "mk",
+     .more_letters = u"ѐѝ",
      .group = CYRILLIC,
      .word_letters = u"аевиосѝ",
      .csel_set = 0,
@@ -307,6 +315,7 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_BULGARIAN,
      .name = "Bulgarian",
      .locale = "bg",
+     .more_letters = u"ѝ",
      .group = CYRILLIC,
      .word_list = "bulgarian",
      .word_letters = u"аевиосуя",
@@ -431,7 +440,9 @@ const char* ChrGetLanguageLocale(int language) { return language_row(language).l
 bool ChrIsLetterOfLanguage(int language, u16 unicode) {
   static std::array<Alphabet, std::size(ROWS)> alphabets;
   const LANGUAGE& row = language_row(language);
-  return row.locale && alphabets[static_cast<std::size_t>(&row - ROWS)].contains(unicode, row.locale);
+  if (!row.locale) return false;
+  return alphabets[static_cast<std::size_t>(&row - ROWS)].contains(unicode, row.locale) ||
+         is_one_of(ChrUConv2Lower(unicode), row.more_letters);
 }
 
 u16 ChrPageModify2Language(const CPage*, int language, int, u16 internal, const char16_t* pairs) {

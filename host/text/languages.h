@@ -37,6 +37,8 @@ struct LANGUAGE {
   i32 number = LANG_NONE;        // of the host
   const char* name = nullptr;    // null: the language is a number that hosts may set, and no more
   const char* locale = nullptr;  // as "en"; null: it has no letters of its own
+  // Small letters of its print that ICU leaves out: of short words, of foreign ones, of frequent names.
+  const char16_t* more_letters = u"";
   GROUP group = WESTERN;
   u32 traits = 0;
 
