@@ -2,6 +2,7 @@
 
 #include <malloc.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <cstdint>
 #include <initializer_list>
@@ -42,6 +43,9 @@ void keep_freed_memory() {
             MADV_HUGEPAGE);
     std::free(block);
     begin_at_large_page(begin);
+    // Had the first block its place in the heap of the process, the second one would only have a page fetched for what
+    // the heap notes behind it.
+    if (begin < reinterpret_cast<std::uintptr_t>(sbrk(0))) break;
   }
 }
 

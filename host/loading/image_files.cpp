@@ -14,6 +14,7 @@
 #include <jpeglib.h>
 
 #include "host/base/log.h"
+#include "host/base/memory.h"
 #include "host/base/wide_code.h"
 #include "host/loading/page_load.h"
 #include "host/loading/tiff_files.h"
@@ -381,6 +382,7 @@ bool take_picture(PixPtr pix, bool colour, READ_PICTURE& out) {
 RECERR read_image_file(const char* path, int page, bool colour, bool (*stopped)(), READ_PICTURE& out) {
   ImageFile source(path);
   if (!source.file || page < 0 || (page > 0 && source.kind != FileKind::tiff)) return ERR_FILE;
+  keep_freed_memory();  // the codecs take a scan's worth, too
   switch (source.kind) {
     case FileKind::tiff:
       return read_tiff(source, path, page, colour, out);
