@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "Core/debug/debug_image.h"
 #include "Core/ocrclass/records/clump.h"
@@ -15,6 +16,7 @@
 #include "Engine/blocking/text_lines.h"
 #include "Engine/pcon/rectangles/polygon_rectangles.h"
 #include "Orvel/records/page_context.h"
+#include "host/image/text_lay.h"
 
 namespace zenk {
 
@@ -208,17 +210,38 @@ void turn_level_rest(const std::vector<POLY_REGN*>& texts) {
   }
 }
 
+// How capitals and figures lie, a block of them hardly tells; all letters and full stops of the sheet do.
+VERTICAL_DIRECTION direction_of_sheet(const PIXELS& image) {
+  const u32 hanging = LANG_GROUP_GREEK | LANG_GROUP_CYRILLIC, groups = language_group_mask();
+  const TEXT_LAY::HABIT habit = !(groups & hanging)         ? TEXT_LAY::RISE
+                                : groups & LANG_GROUP_LATIN ? TEXT_LAY::EITHER
+                                                            : TEXT_LAY::HANG;
+  const i32 quarters =
+      image.get_cimage() ? TEXT_LAY(*image.get_cimage(), image.x_resolution()).quarters_to_upright(habit) : 0;
+  return quarters == 1   ? VERTICAL_DIRECTION::UP
+         : quarters == 3 ? VERTICAL_DIRECTION::DOWN
+                         : VERTICAL_DIRECTION::STACKED;
+}
+
 void block_vertical_text(BlockingJob& job) {
   REGION_SET up, down, stacked;
-  i64 letters_up = 0, letters_down = 0, letters_stacked = 0;
+  i64 letters_up = 0, letters_down = 0, letters_stacked = 0, letters_across = 0;
   for (const POLY_REGN* text : job.text_regions) {
-    if (text->type != TEXT_REGN || !region_test_flags(*text, POLY_REGN::VERTICAL_TEXT) || text->clumps.empty())
+    if (text->type != TEXT_REGN) continue;
+    if (!region_test_flags(*text, POLY_REGN::VERTICAL_TEXT) || text->clumps.empty()) {
+      letters_across += letters_of(*text);
       continue;
+    }
     const VERTICAL_DIRECTION direction = vertical_text_direction(*text);
     (direction == VERTICAL_DIRECTION::UP ? up : direction == VERTICAL_DIRECTION::DOWN ? down : stacked).insert(text);
     if (direction == VERTICAL_DIRECTION::UP) letters_up += letters_of(*text);
     if (direction == VERTICAL_DIRECTION::DOWN) letters_down += letters_of(*text);
     if (direction == VERTICAL_DIRECTION::STACKED) letters_stacked += letters_of(*text);
+  }
+  if (!down.empty() && letters_up + letters_down > NEARLY_ALL * (letters_stacked + letters_across)) {
+    const VERTICAL_DIRECTION direction = direction_of_sheet(job.image);
+    if (direction == VERTICAL_DIRECTION::UP) letters_up += std::exchange(letters_down, 0);
+    if (direction == VERTICAL_DIRECTION::DOWN) letters_down += std::exchange(letters_up, 0);
   }
   if (letters_up > NEARLY_ALL * letters_down) up.merge(down);
   if (letters_down > NEARLY_ALL * letters_up) down.merge(up);

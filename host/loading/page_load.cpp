@@ -12,13 +12,13 @@
 #include "host/image/grey_turn.h"
 #include "host/image/image_ops.h"
 #include "host/image/line_lean.h"
+#include "host/image/text_lay.h"
 #include "host/loading/colour_image.h"
 #include "host/loading/dust.h"
 #include "host/loading/image_files.h"
 #include "host/loading/letter_sense.h"
 #include "host/loading/page_scale.h"
 #include "host/loading/scratches.h"
-#include "host/loading/text_lay.h"
 #include "host/text/languages.h"
 
 namespace zenk {

@@ -53,9 +53,10 @@ std::map<char, std::unique_ptr<POLY_REGN>> regions_of(const LAYOUT& layout) {
       auto& region = regions[letter];
       if (!region) region = std::make_unique<POLY_REGN>();
       region->type = letter >= 'a' ? PICTURE_REGN : TEXT_REGN;
-      if (region->clumps.empty() && layout.up.find(letter) != std::string::npos) add_text_that_runs_up(*region);
-      region->clumps.append_at_end(new CLUMP);
-      region->clumps.back()->box = {0, 0, 20, layout.large.find(letter) == std::string::npos ? 20 : 40};
+      const bool runs_up = layout.up.find(letter) != std::string::npos;
+      if (runs_up && region->clumps.empty()) add_text_that_runs_up(*region);
+      if (!runs_up) region->clumps.append_at_end(new CLUMP);
+      if (!runs_up) region->clumps.back()->box = {0, 0, 20, layout.large.find(letter) == std::string::npos ? 20 : 40};
       if (layout.down.find(letter) != std::string::npos) region_set_flags(*region, POLY_REGN::VERTICAL_TEXT, true);
       region->box |= I2BOX(x * 2480 / columns, y, (x + 1) * 2480 / columns, y + height);
     }
@@ -177,6 +178,14 @@ TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
        "",
        "ABDE"},
       {"set into ordinary text", {"|AAA DCB EEE", "|AAA DCB EEE", "|AAA DCB EEE", "|AAA     EEE"}, "", "BCD"},
+      {"a page with running lines and notes, on its left side",
+       {"|  EEEEEE   GGGGGGGGGGG  ", "|  EEEEEE F GGGGGGGGGGG  ", "|B EEEEEE   GGGGGGGGGGG H",
+        "-B                       ", "|B CCCCCCCCCCCCCCCC      ", "|  CCCCCCCCCCCCCCCC      ",
+        "|  CCCCCCCCCCCCCCCC  DDD ", "-A CCCCCCCCCCCCCCCC  DDD ", "-  CCCCCCCCCCCCCCCC      "},
+       "",
+       "AH",
+       "",
+       "BCDEFG"},
       {"a page that lies on its left side",
        {"|CCCC DDDD", "|CCCC DDDD", "-         ", "|AAAA BBBB", "|AAAA BBBB"},
        "",

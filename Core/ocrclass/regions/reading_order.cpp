@@ -19,19 +19,23 @@ namespace zenk {
 namespace {
 
 // The region's box without what sticks out on its sides: in large texts some dirt is taken for letters.
-I2BOX column_of(const POLY_REGN& region) {
+I2BOX column_of(const POLY_REGN& region, TURN turn) {
   constexpr std::ptrdiff_t FEW = 100;  // one in so many
   std::vector<i16> left, right;
-  for (const CLUMP* clump : region.clumps)
-    if (clump_space_kind(*clump) == 0) left.push_back(clump->box.x0), right.push_back(clump->box.x1);
+  for (const CLUMP* clump : region.clumps) {
+    if (clump_space_kind(*clump)) continue;
+    const I2BOX letter = turned(clump->box, turn);
+    left.push_back(letter.x0), right.push_back(letter.x1);
+  }
   const std::ptrdiff_t few = std::ssize(left) / FEW;
-  I2BOX box = region.box;
+  const I2BOX whole = turned(region.box, turn);
+  I2BOX box = whole;
   if (few == 0) return box;
   std::ranges::nth_element(left, left.begin() + few);
   std::ranges::nth_element(right, right.end() - 1 - few);
   box.x0 = std::max(box.x0, left[few]);
   box.x1 = std::min(box.x1, right[right.size() - 1 - few]);
-  return box.is_empty() ? region.box : box;
+  return box.is_empty() ? whole : box;
 }
 
 void measure_letters(const POLY_REGN& region, BLOCK& block) {
@@ -48,26 +52,41 @@ void measure_letters(const POLY_REGN& region, BLOCK& block) {
 }
 
 // Whether most lines are long and end at one edge. Addresses and tables are no such text.
-bool fills_its_column(const POLY_REGN& region, std::size_t letters) {
+bool fills_its_column(const POLY_REGN& region, std::size_t letters, TURN turn) {
   constexpr std::size_t LEAST_LINES = 4, LEAST_LETTERS = 20;  // in a line
   const std::size_t lines = region.lines.size();
   if (lines == 0) return true;
-  const auto is_full = [&](const LINE_REC* line) { return 8 * (region.box.x1 - line->box.x1) <= region.box.width(); };
+  const I2BOX box = turned(region.box, turn);
+  const auto is_full = [&](const LINE_REC* line) { return 8 * (box.x1 - turned(line->box, turn).x1) <= box.width(); };
   return lines >= LEAST_LINES && letters >= LEAST_LETTERS * lines &&
          2 * std::ranges::count_if(region.lines, is_full) > static_cast<std::ptrdiff_t>(lines);
 }
 
 // `text` is what its letters stand in: the region itself, or one inside it.
-BLOCK text_block(POLY_REGN& region, const POLY_REGN& text) {
-  BLOCK block{.box = column_of(text), .region = &region};
+BLOCK text_block(POLY_REGN& region, const POLY_REGN& text, TURN turn) {
+  BLOCK block{.box = column_of(text, turn), .region = &region};
   measure_letters(text, block);
-  block.is_prose = fills_its_column(text, block.letters);
+  block.is_prose = fills_its_column(text, block.letters, turn);
+  const bool is_vertical = region_test_flags(text, POLY_REGN::VERTICAL_TEXT);
   // A single line, such as the label of an axis, has no next one on either side.
-  if (region_test_flags(text, POLY_REGN::VERTICAL_TEXT) && text.box.width() > 2 * block.letter_height) {
-    block.runs_up = vertical_text_runs_up(text);
-    block.runs_down = !block.runs_up;
-  }
+  if (is_vertical == (turn != TURN::NONE) || block.box.width() <= 2 * block.letter_height) return block;
+  block.runs_up = turn == TURN::NONE ? vertical_text_runs_up(text) : turn == TURN::LEFT;
+  block.runs_down = !block.runs_up;
   return block;
+}
+
+// Where all text runs up, or all runs down, the sheet is read as if it lay the other way. Lines across the page among
+// it have places of their own, which the reader of blocks knows.
+TURN turn_of_level(const std::vector<POLY_REGN*>& regions) {
+  constexpr i64 NEARLY_ALL = 4;
+  i64 up = 0, down = 0;  // letters
+  for (const POLY_REGN* region : regions) {
+    if (region->type != TEXT_REGN) continue;
+    if (!region_test_flags(*region, POLY_REGN::VERTICAL_TEXT)) return TURN::NONE;
+    (vertical_text_runs_up(*region) ? up : down) += region->clumps.size();
+  }
+  if (up > NEARLY_ALL * down) return TURN::RIGHT;
+  return down > NEARLY_ALL * up ? TURN::LEFT : TURN::NONE;
 }
 
 // A dark band with light letters is noise that holds text. Its edges may look like some more, so the largest text
@@ -91,7 +110,7 @@ const POLY_REGN* text_in_noise(const POLY_REGN& noise) {
 
 // Where a picture is read. A dark band with a title may have grown together with a picture further on: what is read
 // there is the title.
-I2BOX place_of(const POLY_REGN& region) {
+I2BOX place_of(const POLY_REGN& region, TURN turn) {
   constexpr i32 LOW = 8;  // times lower than both together
   I2BOX title;
   poly_tree_visit(region, [&title](const POLY_BASE& node) {
@@ -99,7 +118,8 @@ I2BOX place_of(const POLY_REGN& region) {
     if (inner && inner->type == TEXT_REGN && region_test_flags(*inner, POLY_REGN::INVERSE)) title |= inner->box;
     return inner != nullptr;
   });
-  const I2BOX& box = region.box;
+  if (!title.is_empty()) title = turned(title, turn);
+  const I2BOX box = turned(region.box, turn);
   const bool is_band = !title.is_empty() && LOW * title.height() <= box.height() &&
                        std::min(title.y0 - box.y0, box.y1 - title.y1) <= title.height();
   return is_band ? title : box;
@@ -133,16 +153,18 @@ struct RULE_LINE {
 // A level, or what stands in a frame on it.
 class LEVEL {
  public:
-  LEVEL(const std::vector<POLY_REGN*>& regions, std::vector<RULE_LINE> rules) : rules_(std::move(rules)) {
+  // All boxes are turned, those of the rules by the caller.
+  LEVEL(const std::vector<POLY_REGN*>& regions, std::vector<RULE_LINE> rules, TURN turn)
+      : rules_(std::move(rules)), turn_(turn) {
     for (POLY_REGN* region : regions) {
       const ROLE role = role_of(*region);
       const POLY_REGN* text = role == TEXT ? region : role == NOISE ? text_in_noise(*region) : nullptr;
       if (text)
-        text_.push_back(text_block(*region, *text));
+        text_.push_back(text_block(*region, *text, turn));
       else if (role == NOISE)
         noise_.push_back(region);
       else
-        inserts_.push_back({place_of(*region), region, region->type != BOX_REGN});
+        inserts_.push_back({place_of(*region, turn), region, region->type != BOX_REGN});
     }
     if (text_.empty()) text_.swap(inserts_);
     box_ = bounds_of(text_);
@@ -207,13 +229,14 @@ class LEVEL {
         return is_inside(rule.box);
       });
       if (framed.empty()) continue;
-      framed = LEVEL(framed, std::move(rules)).in_order(nullptr, frames_left);
+      framed = LEVEL(framed, std::move(rules), turn_).in_order(nullptr, frames_left);
       inserts_.push_back({.box = frame, .framed = std::move(framed)});
     }
     if (text_.empty()) text_.swap(inserts_);
   }
 
   std::vector<RULE_LINE> rules_;
+  TURN turn_;
   BLOCKS text_, inserts_;
   std::vector<POLY_REGN*> noise_;
   I2BOX box_;
@@ -246,16 +269,18 @@ void part_at_column_rules(std::vector<RULE_LINE>& rules) {
 void regions_sort_reading_order(std::vector<POLY_REGN*>& regions, const POLY_REGN* around) {
   std::ranges::stable_sort(
       regions, {}, [](const POLY_REGN* r) { return std::tuple(r->box.y0, r->box.x0, r->box.y1, r->box.x1, r->type); });
+  const TURN turn = turn_of_level(regions);
   std::vector<RULE_LINE> rules;
   if (around && regions.size() <= TOO_MANY)
-    for (const ZONE_PART* part : around->rule_parts)
-      if (!part->box.is_empty())
-        rules.push_back({part->box, part->kind == PART_HORIZONTAL || part->kind == PART_GRID_HORIZONTAL});
+    for (const ZONE_PART* part : around->rule_parts) {
+      const bool is_level = part->kind == PART_HORIZONTAL || part->kind == PART_GRID_HORIZONTAL;
+      if (!part->box.is_empty()) rules.push_back({turned(part->box, turn), is_level == (turn == TURN::NONE)});
+    }
   part_at_column_rules(rules);
-  LEVEL level(regions, std::move(rules));
+  LEVEL level(regions, std::move(rules), turn);
   const bool is_page = !around || !around->parent;
   const std::unique_ptr<READING_VIEW> view =
-      is_page && regions.size() > 1 ? READING_VIEW::create(level.box()) : nullptr;
+      is_page && regions.size() > 1 ? READING_VIEW::create(turned(level.box(), opposite(turn))) : nullptr;
   regions = level.in_order(view.get());
 }
 

@@ -72,7 +72,7 @@ bool is_row_of_letters(std::span<const CLUMP* const> clumps, i32 usual_height) {
 
 // Old-style figures stand no higher than an "x", but for those that hang below the line or rise above.
 bool may_be_number(std::span<const CLUMP* const> clumps, i32 usual_height) {
-  constexpr f64 LEAST_HEIGHT = 0.75, MOST_HEIGHT = 1.4;
+  constexpr f64 LEAST_HEIGHT = 0.75, MOST_HEIGHT = 1.6;
   for (std::size_t i = 0; i < clumps.size(); ++i) {
     const I2BOX& box = clumps[i]->box;
     if (!may_be_letter(*clumps[i], LEAST_HEIGHT * usual_height) || box.height() > MOST_HEIGHT * usual_height)

@@ -20,13 +20,6 @@
 
 namespace zenk {
 
-namespace {
-
-I2BOX turned_left(const I2BOX& box) { return {box.y0, -box.x1, box.y1, -box.x0}; }
-I2BOX turned_right(const I2BOX& box) { return {-box.y1, box.x0, -box.y0, box.x1}; }
-
-}  // namespace
-
 void BLOCK_READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
   if (divisions_left > 0 && needs_turn(text)) {
     turn_and_read(std::move(text), std::move(inserts), divisions_left - 1);
@@ -160,11 +153,10 @@ void BLOCK_READER::turn_and_read(BLOCKS text, BLOCKS inserts, int divisions_left
   for (auto row = rows.begin(); row != first; ++row) read(std::move(*row), {}, divisions_left);
   for (auto row = first; row != end; ++row) text.insert(text.end(), row->begin(), row->end());
 
-  const bool to_left = turn == TURN::LEFT || turn_ == TURN::RIGHT;
-  const auto turned = to_left ? turned_left : turned_right;
+  const TURN by = turn == TURN::LEFT || turn_ == TURN::RIGHT ? TURN::LEFT : TURN::RIGHT;
   for (BLOCKS* blocks : {&text, &inserts})
-    for (BLOCK& block : *blocks) block.box = turned(block.box);
-  BLOCK_READER(turned(places_.level()), regions_, view_, turn)
+    for (BLOCK& block : *blocks) block.box = turned(block.box, by);
+  BLOCK_READER(turned(places_.level(), by), regions_, view_, turn)
       .read(std::move(text), std::move(inserts), divisions_left);
   for (auto row = end; row != rows.end(); ++row) read(std::move(*row), {}, divisions_left);
 }

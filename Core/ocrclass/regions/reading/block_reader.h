@@ -10,6 +10,13 @@ namespace zenk {
 
 // How the boxes lie that are read: text that runs down the page is turned to the left, text that runs up to the right.
 enum class TURN : u8 { NONE, LEFT, RIGHT };
+inline TURN opposite(TURN turn) {
+  return turn == TURN::LEFT ? TURN::RIGHT : turn == TURN::RIGHT ? TURN::LEFT : TURN::NONE;
+}
+inline I2BOX turned(const I2BOX& box, TURN turn) {
+  if (turn == TURN::NONE) return box;
+  return turn == TURN::LEFT ? I2BOX(box.y0, -box.x1, box.y1, -box.x0) : I2BOX(-box.y1, box.x0, -box.y0, box.x1);
+}
 
 class BLOCK_READER {
  public:

@@ -1,4 +1,4 @@
-#include "host/loading/text_lay.h"
+#include "host/image/text_lay.h"
 
 #include <algorithm>
 #include <array>
