@@ -35,7 +35,7 @@ namespace zenk {
 namespace {
 
 enum TAGGED_PDF : TAGGED_PDF_INFO { PDF_WITHOUT_TAGS = 1, PDF_WITH_TAGS = 2 };
-constexpr int MACHINE_PAGE = 1;  // more flag
+constexpr int READS_MACHINE_PAGE = 1;  // more flag
 
 // Sets the page's descriptor for the length of a run.
 class DescriptorOfRun {
@@ -145,7 +145,7 @@ RECERR pparseface_locate(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBA
   _page_slope = ImgAskSlope(page);
   start_debug_views(context);
   load_reference_boxes(context);
-  if (!page.GetMoreFlag(MACHINE_PAGE)) context.tagged_pdf_mode = project_tags_to_zones(context);
+  if (!page.GetMoreFlag(READS_MACHINE_PAGE)) context.tagged_pdf_mode = project_tags_to_zones(context);
   page.SetTaggedPdfInfo(context.tagged_pdf_mode ? PDF_WITH_TAGS : PDF_WITHOUT_TAGS);
   SelectPageClassifier(context);
 

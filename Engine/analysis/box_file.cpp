@@ -90,7 +90,7 @@ XY_BOX record_from_file(const RECORD& record) {
 
 // --- Letters ---
 
-u16 place(i32 value) { return static_cast<u16>(std::clamp(value, 0, 0xffff)); }
+u16 page_place(i32 value) { return static_cast<u16>(std::clamp(value, 0, 0xffff)); }
 
 template <class ACCEPT>
 const CHOICE* first_choice(const LETTER_REC& letter, ACCEPT accept) {
@@ -157,8 +157,8 @@ class SKEW {
     const f64 x = letter.left - about_.x, y = letter.top - about_.y;
     const i32 left = static_cast<i32>(std::lround(x * cosine_ - y * sine_)) + about_.x;
     const i32 top = static_cast<i32>(std::lround(x * sine_ + y * cosine_)) + about_.y;
-    box.left = place(left), box.right = place(left + letter.width - 1);
-    box.top = place(top), box.bottom = place(top + letter.height - 1);
+    box.left = page_place(left), box.right = page_place(left + letter.width - 1);
+    box.top = page_place(top), box.bottom = page_place(top + letter.height - 1);
   }
 
  private:
@@ -184,8 +184,8 @@ XY_BOX record_from_host_letter(const LETTER& letter) {
 
 XY_BOX xy_record_from_letter(const LETTER_REC& letter, XY_SPACING spacing, const CHOICE* choice, int& code) {
   XY_BOX box;
-  box.left = place(letter.box.x0), box.right = place(letter.box.x1 - 1);
-  box.top = place(letter.box.y0), box.bottom = place(letter.box.y1 - 1);
+  box.left = page_place(letter.box.x0), box.right = page_place(letter.box.x1 - 1);
+  box.top = page_place(letter.box.y0), box.bottom = page_place(letter.box.y1 - 1);
   box.spacing = spacing;
   if (const CLUMP* clump = letter.first_clump) {
     const auto below_top = [&](i16 y) { return static_cast<u16>(y - letter.box.y0); };

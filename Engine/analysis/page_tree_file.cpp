@@ -19,7 +19,7 @@ namespace zenk {
 
 namespace {
 
-constexpr int TAG_BITS = 4, COUNT_BITS = 32;
+constexpr int TAG_BITS = 4, NODE_COUNT_BITS = 32;
 enum NODE_TAG : u32 { OUTLINE_TAG = 1, REGION_TAG = 3 };
 
 bool is_text(const POLY_BASE* node) {
@@ -116,7 +116,7 @@ class TREE_WRITER {
   };
 
   void push(const std::vector<POLY_BASE*>& nodes, bool below_group) {
-    pass_.stream.write_bits(static_cast<u32>(nodes.size()), COUNT_BITS);
+    pass_.stream.write_bits(static_cast<u32>(nodes.size()), NODE_COUNT_BITS);
     for (std::size_t i = nodes.size(); i-- > 0;)
       open_.push_back({nodes[i], begins_group(nodes[i]->parent, below_group), false});
   }
@@ -266,7 +266,7 @@ class TREE_READER {
     std::size_t first_link;
   };
 
-  u32 read_count() { return pass_.read_count(COUNT_BITS, TAG_BITS); }
+  u32 read_count() { return pass_.read_count(NODE_COUNT_BITS, TAG_BITS); }
 
   void begin(u32 tag) {
     const OPEN* above = open_.empty() ? nullptr : &open_.back();

@@ -12,7 +12,7 @@ namespace zenk {
 namespace {
 
 constexpr int SELECTOR_BITS = 15, TABLE_BITS = 20;
-constexpr int ROW_BITS = 3, COLUMN_BITS = 15, POOL_BITS = 24;
+constexpr int ROW_BITS = 3, COLUMN_BITS = 15, SCORE_POOL_BITS = 24;
 constexpr i32 LEAST_VALUES = 3;
 constexpr i32 NO_SCORE = -262144;
 
@@ -93,7 +93,7 @@ bool log_table_init(LOG_SCORE_TABLE& table, i32 columns, i32 rows, i32 values, i
   table = {};
   const i64 pool = static_cast<i64>(values) * capacity;
   const bool fits = columns > 0 && columns >> COLUMN_BITS == 0 && rows > 0 && rows >> ROW_BITS == 0 &&
-                    values >= LEAST_VALUES && values >> COLUMN_BITS == 0 && capacity > 0 && pool >> POOL_BITS == 0;
+                    values >= LEAST_VALUES && values >> COLUMN_BITS == 0 && capacity > 0 && pool >> SCORE_POOL_BITS == 0;
   if (!fits) return false;
   table.floor = floor;
   table.rows = rows, table.columns = columns, table.values = values;
@@ -136,7 +136,7 @@ int log_table_serialize(const LOG_SCORE_TABLE& table, BIT_SERIAL& stream) {
   stream.write_bits(static_cast<u32>(table.rows), ROW_BITS);
   stream.write_bits(static_cast<u32>(table.values), COLUMN_BITS);
   stream.write_bits(static_cast<u32>(table.columns), COLUMN_BITS);
-  stream.write_bits(static_cast<u32>(table.pool.size()), POOL_BITS);
+  stream.write_bits(static_cast<u32>(table.pool.size()), SCORE_POOL_BITS);
   for (const i32 score : table.pool) stream.write_bits(static_cast<u32>(score), 32);
   for (const u32 cell : table.cells) stream.write_bits(cell, 32);
   for (const u32 column : table.default_columns) stream.write_bits(column, 32);
@@ -148,7 +148,7 @@ int log_table_deserialize(LOG_SCORE_TABLE& table, BIT_SERIAL& stream) {
   f64 floor = 0;
   stream.read_bytes(&floor, 64);
   const u32 rows = stream.read_bits(ROW_BITS), values = stream.read_bits(COLUMN_BITS);
-  const u32 columns = stream.read_bits(COLUMN_BITS), pool = stream.read_bits(POOL_BITS);
+  const u32 columns = stream.read_bits(COLUMN_BITS), pool = stream.read_bits(SCORE_POOL_BITS);
   const u64 words = u64{pool} + u64{rows} * columns + rows;
   if (32 * words > stream.bits_left()) stream.fail("a table of scores is longer than its file");
   if (stream.failed()) return -1;

@@ -12,7 +12,7 @@ namespace zenk {
 namespace {
 
 constexpr u32 SIMPLE = 1, DOUBLE = 2;  // styles of lines
-constexpr u32 JUNK = 6;                // a kind of lines
+constexpr u32 JUNK_KIND = 6;                // a kind of lines
 
 bool is_flat(const RLINE& line) { return (line.flags & RLINE_DIRECTION) == RLINE_HORIZONTAL; }
 bool may_be_doubled(const RLINE& line) {
@@ -86,10 +86,10 @@ void merge_double_lines(CPage& page) {
     });
     if (partner < 0) continue;
     page.SetLine(i, double_line(line, page.Line(partner)));
-    page.Line(partner).kind = JUNK;
+    page.Line(partner).kind = JUNK_KIND;
   }
   for (int i = page.LineCount() - 1; i >= 0; --i)
-    if (page.Line(i).kind == JUNK) page.DeleteLine(i);
+    if (page.Line(i).kind == JUNK_KIND) page.DeleteLine(i);
 }
 
 void delete_styled_lines(CPage& page) {

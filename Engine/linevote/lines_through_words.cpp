@@ -5,7 +5,7 @@ namespace zenk {
 
 namespace {
 
-constexpr u32 UNDERLINE = 2;  // a kind
+constexpr u32 UNDERLINE_KIND = 2;  // a kind
 
 // How much of a line lies in words.
 struct WORDS_CROSSED {
@@ -66,7 +66,7 @@ bool CLineVoter::trim_at_words(GROUP& group, std::size_t at, int direction) cons
       return true;
     }
     if (direction == LEVEL && crossed.low && 2 * crossed.length > length) {
-      line.kind = UNDERLINE;
+      line.kind = UNDERLINE_KIND;
       return true;
     }
   }

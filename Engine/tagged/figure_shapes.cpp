@@ -7,7 +7,7 @@
 namespace zenk {
 namespace {
 
-constexpr i32 MARGIN = 5;      // around groups, in pixels
+constexpr i32 GROUP_MARGIN = 5;      // around groups, in pixels
 constexpr i32 NARROW = 11;     // up to here a rectangle is no part of a picture
 constexpr i32 FLAT = 6;        // the same for those at its top and bottom
 constexpr i32 MOST_STEP = 10;  // at a side, that is cut off
@@ -27,7 +27,6 @@ void remove_flat_ends(TAG_FIGURE& figure) {
   figure.shape = SSFT_Shape(std::vector<tagRECT>(first, last));
 }
 
-tagRECT mirrored(const tagRECT& rect) { return {-rect.right, rect.top, -rect.left, rect.bottom}; }
 std::vector<tagRECT> mirrored(std::vector<tagRECT> rects) {
   for (tagRECT& rect : rects) rect = mirrored(rect);
   return rects;
@@ -97,7 +96,7 @@ void split_by_container(TaggedPdfParse& parse, TAG_FIGURE& figure, TAG_REGION& c
 void split_by_group(TaggedPdfParse& parse, TAG_FIGURE& figure, TAG_GROUP& group) {
   TAG_FIGURE outside = figure;
   outside.group = nullptr;
-  outside.shape.Remove(grown(group.box, MARGIN));
+  outside.shape.Remove(grown(group.box, GROUP_MARGIN));
   fit_box(outside);
   figure.shape.InterSection(SSFT_Shape(group.box));
   if (figure.shape.IsEmpty()) {

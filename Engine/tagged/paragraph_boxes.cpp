@@ -12,7 +12,7 @@
 namespace zenk {
 namespace {
 
-constexpr i32 MARGIN = 5;  // pixels around lines and paragraphs
+constexpr i32 TEXT_MARGIN = 5;  // pixels around lines and paragraphs
 
 // What lies in an area, from several sources.
 class OBSTACLES {
@@ -281,12 +281,12 @@ void trim_tables(TaggedPdfParse& parse, const TAG_REGION& region, SSFT_Shape& bl
     for (const TAG_TABLE::CELL& cell : table.cells) cells = united(cells, cell.box);
     tagRECT& box = table.box;
     if (box.top < cells.top) {
-      const tagRECT strip{box.left, box.top, box.right, std::min(box.top + MARGIN, cells.top + 1)};
+      const tagRECT strip{box.left, box.top, box.right, std::min(box.top + TEXT_MARGIN, cells.top + 1)};
       if (const tagRECT found = extent_of(strip); !found.is_empty() && found.bottom < strip.bottom)
         free({box.left, std::exchange(box.top, found.bottom), box.right, found.bottom});
     }
     if (box.bottom > cells.bottom) {
-      const tagRECT strip{box.left, std::max(cells.bottom - 1, box.bottom - MARGIN), box.right, box.bottom};
+      const tagRECT strip{box.left, std::max(cells.bottom - 1, box.bottom - TEXT_MARGIN), box.right, box.bottom};
       if (const tagRECT found = extent_of(strip); !found.is_empty() && found.top > strip.top)
         free({box.left, found.top, box.right, std::exchange(box.bottom, found.top)});
     }
@@ -358,7 +358,7 @@ class COMPLETION {
     for (TAG_FIGURE& figure : parse_.figures)
       if (!figure.dropped && figure.container == &region_ && meet(figure.box, box.box) &&
           figure.shape.IsIntersect(box.shape))
-        cut_from_figure(figure, box.shape, MARGIN);
+        cut_from_figure(figure, box.shape, TEXT_MARGIN);
     if (box.own_group()) return;
     for (TAG_GROUP& group : parse_.groups)
       if (!group.dropped && box.shape.IsIntersect(group.box)) drop_group(parse_, group);
@@ -399,7 +399,7 @@ void cut_paragraphs_from_figures(TaggedPdfParse& parse) {
     if (std::ranges::none_of(parse.figures, is_here)) continue;
     std::vector<tagRECT> text;
     const auto add = [&text](const tagRECT& rect) {
-      if (rect.left <= rect.right && rect.top <= rect.bottom && rect != tagRECT{}) text.push_back(grown(rect, MARGIN));
+      if (rect.left <= rect.right && rect.top <= rect.bottom && rect != tagRECT{}) text.push_back(grown(rect, TEXT_MARGIN));
     };
     const tagRECT* last = nullptr;
     for (const PARAGBOX& box : parse.paragraph_boxes) {

@@ -7,7 +7,7 @@
 namespace zenk {
 namespace {
 
-constexpr i32 MARGIN = 5;  // that a bridge keeps from what is in its way
+constexpr i32 BRIDGE_MARGIN = 5;  // that a bridge keeps from what is in its way
 
 using SIDE = i32 tagRECT::*;
 
@@ -25,9 +25,9 @@ bool avoid(tagRECT& bridge, const SSFT_Shape& obstacles, SIDE near, SIDE far) {
   if (blocked.IsEmpty()) return true;
   const tagRECT box = blocked.GetBoundRectangle();
   if (box.*near - bridge.*near >= bridge.*far - box.*far)
-    bridge.*far = std::max(box.*near - MARGIN, bridge.*near + 1);
+    bridge.*far = std::max(box.*near - BRIDGE_MARGIN, bridge.*near + 1);
   else
-    bridge.*near = std::min(bridge.*far - 1, box.*far + MARGIN);
+    bridge.*near = std::min(bridge.*far - 1, box.*far + BRIDGE_MARGIN);
   return !obstacles.IsIntersect(bridge);
 }
 
@@ -104,7 +104,6 @@ void split_at_line(TaggedPdfParse& parse, PARAGBOX& box, std::size_t first) {
 
 // --- Notches ---
 
-tagRECT mirrored(const tagRECT& rect) { return {-rect.right, rect.top, -rect.left, rect.bottom}; }
 SSFT_Shape mirrored(const SSFT_Shape& shape) {
   std::vector<tagRECT> rects = shape.GetRectArray();
   for (tagRECT& rect : rects) rect = mirrored(rect);

@@ -28,7 +28,7 @@ namespace zenk {
 
 namespace {
 
-constexpr i32 NO_SCORE = 127;
+constexpr i32 NO_VOTE = 127;
 constexpr int SCORE_MODE = 1;
 
 template <class VISIT>
@@ -131,7 +131,7 @@ void postcore_run(PAGE_REGIONS& regions, CLASSIFIER_SET& classifiers, PFSM_FACTO
     for_each_letter(*region, [](LETTER_REC& letter) {
       keep_only_truth(letter);
       if (letter.candidates.empty())
-        choice_list_add(letter.candidates, choice_init(CHOICE::GTRUTH, NO_SCORE, CODE_REJECT));
+        choice_list_add(letter.candidates, choice_init(CHOICE::GTRUTH, NO_VOTE, CODE_REJECT));
     });
   global_log.logger("Starting redict!\n");
   for (POLY_REGN* region : regions) {

@@ -51,7 +51,7 @@ using REGIONS = std::span<POLY_REGN* const>;
 
 constexpr i32 NO_LANGUAGE = -2;
 
-bool is_stopped() { return engine_state().cancelled(); }
+bool has_stopped() { return engine_state().cancelled(); }
 
 // Reports a percentage when it has grown.
 void report(i32 percent) {
@@ -71,7 +71,7 @@ void set_region_language(POLY_REGN& region) {
 // The alternatives that make up the region's text: from each word the last one, and on from the word after it.
 template <class F>
 void for_alternatives(POLY_REGN& region, F visit) {
-  for (WORD_REC* word = region.words.front(); word && word->first_clump && !is_stopped();) {
+  for (WORD_REC* word = region.words.front(); word && word->first_clump && !has_stopped();) {
     WORD_ALT* last = nullptr;
     for (WORD_ALT* alternative : word->alternatives) last = alternative;
     if (!last) return;
@@ -113,7 +113,7 @@ class ITERATIONS {
 
   void run() {
     for (POLY_REGN* region : regions_) region->chosen_words.clear();  // names readings that a round may end
-    while (paws_iteration() && !is_stopped()) {
+    while (paws_iteration() && !has_stopped()) {
     }
   }
 
@@ -128,7 +128,7 @@ class ITERATIONS {
         recognise(word, *region, counts);
         report(base_ + share_done(weight(), ++seen, word_count_));
       });
-      if (is_stopped()) return false;
+      if (has_stopped()) return false;
     }
     classset_flush_adaptive(classifier_set());
     base_ += weight();
@@ -219,7 +219,7 @@ void reread_region(POLY_REGN& region) {
   SetCurrentLanguage(region.language);
   for (WORD_REC* word : region.words)
     for (WORD_ALT* alternative : word->alternatives) {
-      if (is_stopped()) return;
+      if (has_stopped()) return;
       watch_update_alternatives(*alternative, 2, region, word_machines());
     }
   regroup_words(language_pack(), region);
@@ -244,7 +244,7 @@ bool direct_quotes(POLY_REGN& region) {
 
 void fix_chosen_quotes(REGIONS regions) {
   for (POLY_REGN* region : regions) {
-    if (is_stopped()) return;
+    if (has_stopped()) return;
     regroup_words(language_pack(), *region);
     const std::vector<QUOTE_PAIR> pairs = find_quote_pairs(*region);
     if (!pairs.empty()) {
@@ -285,7 +285,7 @@ void reclassify_open_words(REGIONS regions, i32 word_count) {
     });
     for (WORD_REC* word : region->words)
       for (WORD_ALT* alternative : word->alternatives) {
-        if (is_stopped()) return;
+        if (has_stopped()) return;
         const bool is_open = !word_alt_test_flag(*alternative, WORD_ALT::DONE) || paws_reclassify;
         if ((!is_excluded(*alternative) && is_open) || !alternative->readings.front())
           watch_update_alternatives(*alternative, 2, *region, word_machines());
@@ -301,7 +301,7 @@ void reread_changed(POLY_REGN& region, f32 noisiness) {
   regions_make_span_alternatives(changed);
   for (WORD_REC* word : region.words)
     for (WORD_ALT* alternative : word->alternatives) {
-      if (is_stopped()) return;
+      if (has_stopped()) return;
       const bool is_stale = word_alt_test_flag(*alternative, WORD_ALT::STALE) && !is_excluded(*alternative);
       if (is_stale || !alternative->readings.front())
         watch_update_alternatives(*alternative, 2, region, word_machines());
@@ -336,7 +336,7 @@ void paws_prerecognize(REGIONS text_blocks, i32 word_count) {
       if (!is_excluded(word)) prerecognize_word(word, *region, word_machines());
       report(BEGIN + share_done(SHARE, ++seen, word_count));
     });
-    if (is_stopped()) return;
+    if (has_stopped()) return;
     regroup_words(language_pack(), *region);
   }
   check_text(text_blocks, "words looked up");
@@ -367,7 +367,7 @@ void paws_precore_classify(REGIONS text_blocks, i32 word_count) {
       if (coretest_postcore_test) any |= mend_weak_letters(word, *region);
       if (any) prerecognize_word(word, *region, word_machines());
     });
-    if (is_stopped()) return;
+    if (has_stopped()) return;
     regroup_words(language_pack(), *region);
   }
   check_text(text_blocks, "weak letters");
@@ -376,7 +376,7 @@ void paws_precore_classify(REGIONS text_blocks, i32 word_count) {
 void paws_run(REGIONS text_blocks, i32 word_count) {
   ITERATIONS(text_blocks, word_count).run();
   check_text(text_blocks, "iterations");
-  if (is_stopped()) return;
+  if (has_stopped()) return;
   amm_show_prototypes();
   if (amm_use_tree) {
     amm_tree_build();
@@ -385,7 +385,7 @@ void paws_run(REGIONS text_blocks, i32 word_count) {
   show_page(2, "Iterations", "Fix QuotesC", STAGE_KIND::SAME);
   fix_chosen_quotes(text_blocks);
   check_text(text_blocks, "quotes");
-  if (is_stopped()) return;
+  if (has_stopped()) return;
   show_page(2, "Fix QuotesC", "Reclassify", STAGE_KIND::SAME);
   reclassify_open_words(text_blocks, word_count);
   check_text(text_blocks, "open words");
@@ -403,7 +403,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
     for (POLY_REGN* region : text_blocks)
       if (fix_compounds(*region)) reread_changed(*region, noisiness);
     check_text(text_blocks, "compounds");
-    if (is_stopped()) return false;
+    if (has_stopped()) return false;
   }
   if (paws_fix_spacing) {
     show_page(1, "SetupFonts", "Fix spacing", STAGE_KIND::SAME);
@@ -412,7 +412,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
       if (font_gap_level < BY_FONTS ? fix_spacing_basic(*region) : fix_spacing(*region, word_machines()))
         reread_changed(*region, noisiness);
     check_text(text_blocks, "spacing");
-    if (is_stopped()) return false;
+    if (has_stopped()) return false;
   }
   if (amm_remove_ambigs) {
     amm_remove_ambiguous();

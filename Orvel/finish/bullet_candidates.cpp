@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
+#include "Orvel/finish/sign_shapes.h"
 #include "host/text/characters.h"
 #include "thresholds/zone_thresholds.h"
 
@@ -19,7 +20,9 @@ namespace zenk {
 
 namespace {
 
-constexpr u16 SPACE = ' ', BULLET = 0x2022, TRIANGLE = 0x25BA, LOZENGE = 0x25CA, END_OF_PROOF = 0x220E;
+using namespace list_signs;
+
+constexpr u16 END_OF_PROOF = 0x220E;
 
 // Letters, digits, and signs that are no bullets.
 bool is_label(u16 code) {
@@ -38,7 +41,7 @@ class BULLET_SEARCH {
       : page_(page), letters_(page.GetLetters().letters()), sizes_(sizes) {
     index_.assign(static_cast<i32>(letters_.size()), [this](i32 i) {
       const LETTER& letter = letters_[static_cast<u32>(i)];
-      return letter.code == SPACE ? I2BOX() : box_of(letter);
+      return letter.code == SPACE_CODE ? I2BOX() : box_of(letter);
     });
   }
 
@@ -111,7 +114,7 @@ class BULLET_SEARCH {
     const i32 right = right_of(letters_[static_cast<u32>(from)]);
     for (int i = from; !ends_line(letters_[static_cast<u32>(i)]) && i + 1 < static_cast<int>(letters_.size()); ++i) {
       const LETTER& next = letters_[static_cast<u32>(i + 1)];
-      if (next.code == SPACE) continue;
+      if (next.code == SPACE_CODE) continue;
       return next.left >= right ? i + 1 : -1;
     }
     return -1;
@@ -282,7 +285,7 @@ class BULLET_SEARCH {
     if (candidate.next > 0) {
       const LETTER& before = letters_[static_cast<u32>(candidate.next - 1)];
       const LETTER& next = letters_[static_cast<u32>(candidate.next)];
-      if (before.code != SPACE && before.left > box.x1 && !ends_word(before) && right_of(before) <= next.left &&
+      if (before.code != SPACE_CODE && before.left > box.x1 && !ends_word(before) && right_of(before) <= next.left &&
           right_of(before) + MOST_SPACE >= next.left)
         --candidate.next;
     }

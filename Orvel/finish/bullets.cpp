@@ -11,6 +11,7 @@
 
 #include "Core/ocrclass/records/clump.h"
 #include "Orvel/finish/bullet_candidates.h"
+#include "Orvel/finish/sign_shapes.h"
 #include "host/base/log.h"
 #include "host/image/debug_window.h"
 #include "thresholds/zone_thresholds.h"
@@ -19,8 +20,9 @@ namespace zenk {
 
 namespace {
 
-constexpr u16 SPACE = ' ', BULLET = 0x2022, SMALL_SQUARE = 0x25AA, CHECK_MARK = 0x2713, MIDDLE_DOT = 0xB7,
-              DEGREE = 0xB0;
+using namespace list_signs;
+
+constexpr u16 MIDDLE_DOT = 0xB7, DEGREE = 0xB0;
 
 bool is_bullet(const LETTER& letter) { return letter.status & STATUS_BULLET; }
 
@@ -122,7 +124,7 @@ class BULLET_WRITER {
   void replace(const BULLET_CANDIDATE& bullet) {
     std::u16string read;
     for (int i = bullet.first; i <= bullet.last; ++i)
-      if (at(i).code != SPACE) read += static_cast<char16_t>(at(i).code);
+      if (at(i).code != SPACE_CODE) read += static_cast<char16_t>(at(i).code);
     const u16 first = at(bullet.first).code;
     const u16 code = bullet.sign != 0 ? bullet.sign : bullet.letters > 1 ? CHECK_MARK : sign_for(first);
     at(bullet.first).status |= STATUS_BULLET;
@@ -142,7 +144,7 @@ class BULLET_WRITER {
 
   void finish(int i, const std::u16string& read) {
     letters_.insertAltern(i, reinterpret_cast<const u16*>(read.c_str()));
-    if (i + 1 == letters_.Count() || at(i + 1).code == SPACE || ends_line(at(i))) return;
+    if (i + 1 == letters_.Count() || at(i + 1).code == SPACE_CODE || ends_line(at(i))) return;
     const i32 right = at(i).left + at(i).width;
     if (at(i + 1).left > right) letters_.InsertSpace(i + 1, static_cast<u16>(right), 1, false);
   }
@@ -157,7 +159,7 @@ bool starts_line(const std::vector<LETTER>& letters, std::size_t i) { return i =
 // The room between a letter and the next one of its line; 0 without one.
 i32 gap_behind(const std::vector<LETTER>& letters, std::size_t i) {
   for (std::size_t next = i + 1; next < letters.size() && !ends_line(letters[next - 1]); ++next)
-    if (letters[next].code != SPACE) return letters[next].left - letters[i].left - letters[i].width;
+    if (letters[next].code != SPACE_CODE) return letters[next].left - letters[i].left - letters[i].width;
   return 0;
 }
 

@@ -14,7 +14,7 @@ constexpr i32 LEAST_COLUMN = 5;
 bool is_dot(u16 code) { return code == '.' || code == ','; }
 bool is_dash(u16 code) { return code == '-' || code == '_' || code == 0xAD || code == 0x2013 || code == 0x2014; }
 bool is_bullet(u16 code) { return code == 0x2022 || code == 0x25AA; }
-bool is_digit(u16 code) { return code >= '0' && code <= '9'; }
+bool is_page_figure(u16 code) { return code >= '0' && code <= '9'; }
 
 }  // namespace
 
@@ -84,7 +84,7 @@ class RunFolding {
   // Replaces a long run, and keeps a short one in mind; `next` is where the search goes on when all stays as it is.
   i32 fold(i32 first, i32 last, i32 next) {
     if (last - first + 1 < LEAST_RUN) {
-      const bool leads_to_number = !is_last(last) && is_digit(at(last + 1).code);
+      const bool leads_to_number = !is_last(last) && is_page_figure(at(last + 1).code);
       if (kind_ == LEADER_DASHED || last > first || leads_to_number) {
         const tagRECT ends = united(rect_of(at(first)), rect_of(at(last)));
         candidates_.push_back({{at(first).left, ends.top, right_of(at(last)), ends.bottom}, first, last});

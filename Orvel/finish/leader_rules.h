@@ -66,7 +66,6 @@ struct LETTER_METRICS {
 LETTER_METRICS local_letter_metrics(std::span<const LETTER> letters, i32 index);
 // The rectangle of the letter's zone that holds its middle, or the zone's box.
 tagRECT letter_zone_rect(const CPage& page, const LETTER& letter);
-inline constexpr u16 SPACE_CODE = 32;
 inline bool is_leader(const LETTER& letter) {
   return letter.code == SPACE_CODE && letter.leader_kind >= LEADER_DOTTED && letter.leader_kind <= LEADER_DASHED;
 }

@@ -12,9 +12,7 @@
 namespace zenk {
 namespace {
 
-constexpr u16 SPACE = 32;
-
-bool is_space(const LETTER& letter) { return letter.code == SPACE; }
+bool is_space(const LETTER& letter) { return letter.code == SPACE_CODE; }
 
 LETTER placeholder_like(const LETTER& letter, const tagRECT& box, u32 marks) {
   LETTER picture = letter;
@@ -159,7 +157,7 @@ bool place_picture_in_cell(CPage& page, const POLY_REGN& picture) {
   LETTER filling = placeholder_like(beside, intersection(to_rect(box), cell), MARK_WORD_END | MARK_LAYOUT_END);
   filling.cell = static_cast<u32>(first);
   LETTER gap = filling;
-  gap.left = static_cast<u16>(right_of(filling)), gap.width = 0, gap.code = SPACE, gap.spaces = 1;
+  gap.left = static_cast<u16>(right_of(filling)), gap.width = 0, gap.code = SPACE_CODE, gap.spaces = 1;
   gap.marks = static_cast<u16>((filling.marks & MARK_DIRECTION) | MARK_LINE_END | MARK_CELL_END | MARK_LAYOUT_END);
   // What ended with the letter before ends with the picture now.
   if (is_of_zone(at - 1) && !is_of_zone(at)) {

@@ -12,8 +12,7 @@ namespace {
 constexpr i32 SIDE = SIGN_PICTURE::SIDE;
 using CELLS = std::array<bool, SIDE * SIDE>;
 
-constexpr u16 BULLET = 0x2022, SMALL_SQUARE = 0x25AA, SQUARE = 0x25A0, DIAMOND = 0x2666, TRIANGLE = 0x25BA,
-              DISC = 0x25CF, CIRCLE = 0x25CB, BOX = 0x2751, LOZENGE = 0x25CA, ARROWHEAD = 0x27A2, CHECK_MARK = 0x2713;
+using namespace list_signs;
 
 // The shapes in a square from -1 to 1, y downwards.
 bool in_square(f32, f32) { return true; }

@@ -11,6 +11,12 @@ namespace zenk {
 
 class CImage;
 
+namespace list_signs {
+inline constexpr u16 BULLET = 0x2022, SMALL_SQUARE = 0x25AA, SQUARE = 0x25A0, DIAMOND = 0x2666, TRIANGLE = 0x25BA,
+                     DISC = 0x25CF, CIRCLE = 0x25CB, BOX = 0x2751, LOZENGE = 0x25CA, ARROWHEAD = 0x27A2,
+                     CHECK_MARK = 0x2713;
+}  // namespace list_signs
+
 // A piece of the page, scaled to a square of cells: the ink of each, from 0 to 1.
 class SIGN_PICTURE {
  public:

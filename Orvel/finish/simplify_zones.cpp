@@ -17,7 +17,7 @@ namespace zenk {
 namespace {
 
 bool lies_inside(const tagRECT& inner, const tagRECT& outer) { return intersection(inner, outer) == inner; }
-i64 area_of(const tagRECT& rect) { return rect.is_empty() ? 0 : i64{rect.width()} * rect.height(); }
+i64 zone_area(const tagRECT& rect) { return rect.is_empty() ? 0 : i64{rect.width()} * rect.height(); }
 
 // Pictures that the engine has found itself.
 bool is_free_picture(const CZone& zone) {
@@ -33,7 +33,7 @@ bool is_all_picture(const CPage& page, const tagSIZE& size) {
   for (int i = 0; i < page.OCRZoneCount(); ++i) {
     const CZone& zone = page.OCRZone(i);
     if (!is_free_picture(zone)) continue;
-    for (const tagRECT& rect : zone.rects) covered += area_of(rect);
+    for (const tagRECT& rect : zone.rects) covered += zone_area(rect);
     all = all ? united(*all, zone.rect) : zone.rect;
   }
   if (!all || 100 * covered <= 77 * i64{size.cx} * size.cy) return false;
@@ -96,7 +96,7 @@ void replace_pictures(CPage& page, const std::vector<std::vector<tagRECT>>& pict
 // The picture that takes the place of all that lies inside.
 bool make_one_picture(CPage& page, const tagRECT& area) {
   i64 covered = 0;
-  if (area.is_empty() || !graphic_cover(page, area, covered) || 8 * covered <= area_of(area)) return false;
+  if (area.is_empty() || !graphic_cover(page, area, covered) || 8 * covered <= zone_area(area)) return false;
   int first = -1;
   for (int i = page.OCRZoneCount(); i-- > 0;) {
     if (!lies_inside(page.OCRZone(i).rect, area)) continue;
@@ -119,7 +119,7 @@ bool graphic_cover(const CPage& page, const tagRECT& rect, i64& area) {
     const CZone& zone = page.OCRZone(i);
     if (intersection(zone.rect, rect).is_empty()) continue;
     if (zone.type != WT_GRAPHIC || (zone.zflags & (ZONE_FROM_USER | ZONE_FROM_TAGS))) return false;
-    for (const tagRECT& part : zone.rects) area += area_of(intersection(part, rect));
+    for (const tagRECT& part : zone.rects) area += zone_area(intersection(part, rect));
   }
   return true;
 }

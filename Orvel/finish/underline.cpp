@@ -14,7 +14,7 @@ namespace zenk {
 namespace {
 
 bool is_underlined(const LETTER& letter) { return letter.attributes & LETTER_UNDERLINED; }
-bool ends_word(const LETTER& letter) { return letter.marks & (MARK_LINE_END | MARK_WORD_END); }
+bool ends_word_or_line(const LETTER& letter) { return letter.marks & (MARK_LINE_END | MARK_WORD_END); }
 
 void set_underline(LETTER& letter, u8 size, u8 gap) {
   letter.attributes |= LETTER_UNDERLINED;
@@ -131,12 +131,12 @@ class Underlines {
     const i32 first = rule.first_letter, last = rule.last_letter;
     if (std::max(rule.y1, rule.y2) > at(first).baseline) return false;
     for (i32 i = first; i < last; ++i)
-      if (ends_word(at(i))) return false;
+      if (ends_word_or_line(at(i))) return false;
     const bool begins_before =
         rule.x1 < at(first).left && (first == 0 || rule.x1 < at(first - 1).left || at(first - 1).code == SPACE_CODE ||
-                                     ends_word(at(first - 1)) || at(first - 1).baseline != at(first).baseline);
+                                     ends_word_or_line(at(first - 1)) || at(first - 1).baseline != at(first).baseline);
     const bool ends_behind = rule.x2 > right_of(at(last)) && (!has(last + 1) || rule.x2 > right_of(at(last + 1)) ||
-                                                              at(last + 1).code == SPACE_CODE || ends_word(at(last)));
+                                                              at(last + 1).code == SPACE_CODE || ends_word_or_line(at(last)));
     return !begins_before && !ends_behind;
   }
 
@@ -151,7 +151,7 @@ class Underlines {
     for (i32 first = 0; first < letters_.Count(); ++first) {
       if (at(first).code == SPACE_CODE) continue;
       i32 last = first;
-      while (has(last + 1) && !ends_word(at(last))) ++last;
+      while (has(last + 1) && !ends_word_or_line(at(last))) ++last;
       if (!known_[first]) even_out(first, last);
       first = last;
     }

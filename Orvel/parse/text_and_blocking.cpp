@@ -39,7 +39,7 @@ namespace {
 
 constexpr i32 MOST_DESPECKLINGS = 3;
 
-const CIntSetting find_signature_zones{"Kernel.Decomp.FindSignatureZones", 0};
+const CIntSetting signature_zones_wanted{"Kernel.Decomp.FindSignatureZones", 0};
 const CIntSetting max_line_count{"KERNEL.Decomp.Hint.MaxLineCount", 0};
 const CIntSetting legal_pleading{"Kernel.LegalPleading", 0};
 
@@ -100,7 +100,7 @@ RECERR parse_page(LocateOrvelCtx& context, const CellMap& known_graphics, bool k
   job.mark_small_shapes = context.filling_method == DOT_MATRIX;
   job.keep_table_text = keep_table_text;
   job.tree_ready = context.flags & DECOMP_TREE_READY;
-  job.find_signatures = find_signature_zones != 0;
+  job.find_signatures = signature_zones_wanted != 0;
   job.time_out = std::chrono::milliseconds(pparse_time_limit);
 
   for (i32 cleaned = 0;;) {

@@ -32,11 +32,11 @@ std::string_view trimmed(std::string_view text) {
 
 // The thresholds that exist and the values that wait for them. Two modules of a process may each have a threshold of
 // one name; a value given by name goes to all of them.
-struct Store {
+struct ThresholdStore {
   std::map<std::string, std::string, IgnoreCase> values;
   std::multimap<std::string, THRESHOLD_BASE*, IgnoreCase> thresholds;
 
-  Store() {
+  ThresholdStore() {
     const char* path = std::getenv("ZENK_THRESHOLDS");
     if (!path || !*path) return;
     std::ifstream file(path);
@@ -50,8 +50,8 @@ struct Store {
 };
 
 // Built before the first threshold and never taken down: thresholds of a module may outlive this library's own objects.
-Store& store() {
-  static Store* const the_store = new Store;
+ThresholdStore& threshold_store() {
+  static ThresholdStore* const the_store = new ThresholdStore;
   return *the_store;
 }
 
@@ -88,8 +88,8 @@ std::string_view resolve_type(const char* type) {
   if (!type) return {};
   const std::string_view text = type;
   if (!names_another_type(text)) return text;
-  const auto at = store().thresholds.find(text);
-  const auto* named = at == store().thresholds.end() ? nullptr : dynamic_cast<const THRESHOLD_TYPE*>(at->second);
+  const auto at = threshold_store().thresholds.find(text);
+  const auto* named = at == threshold_store().thresholds.end() ? nullptr : dynamic_cast<const THRESHOLD_TYPE*>(at->second);
   return named ? std::string_view(named->value) : std::string_view();
 }
 
@@ -133,26 +133,26 @@ std::size_t distance_to(std::string_view known, std::string_view given) {
 
 THRESHOLD_BASE::THRESHOLD_BASE(const char* name, const char* description, const char* type)
     : name_(name), description_(description), type_(type) {
-  if (name_) store().thresholds.emplace(name_, this);
+  if (name_) threshold_store().thresholds.emplace(name_, this);
 }
 
 THRESHOLD_BASE::~THRESHOLD_BASE() {
   if (!name_) return;
-  auto [at, last] = store().thresholds.equal_range(std::string_view(name_));
+  auto [at, last] = threshold_store().thresholds.equal_range(std::string_view(name_));
   while (at != last && at->second != this) ++at;
-  if (at != last) store().thresholds.erase(at);
+  if (at != last) threshold_store().thresholds.erase(at);
 }
 
 void THRESHOLD_BASE::extract() {
   if (!name_) return;
-  const auto at = store().values.find(std::string_view(name_));
-  if (at == store().values.end() || set_value(at->second.c_str())) return;
+  const auto at = threshold_store().values.find(std::string_view(name_));
+  if (at == threshold_store().values.end() || set_value(at->second.c_str())) return;
   const bool waits_for_type = type_ && names_another_type(type_) && resolve_type(type_).empty();
   if (!waits_for_type) report_bad_value(name_, at->second);
 }
 
 void THRESHOLD_BASE::extract_all_of_type(const char* type) {
-  for (const auto& [name, threshold] : store().thresholds)
+  for (const auto& [name, threshold] : threshold_store().thresholds)
     if (threshold->type_ && std::string_view(threshold->type_) == type) threshold->extract();
 }
 
@@ -234,20 +234,20 @@ THRESHOLD_TYPE::THRESHOLD_TYPE(const char* name, const char* text) : THRESHOLD(n
 }
 
 i32 get_int_value(const char* name) {
-  const auto at = store().thresholds.find(std::string_view(name));
-  const auto* threshold = at == store().thresholds.end() ? nullptr : dynamic_cast<const INT_THRESHOLD*>(at->second);
+  const auto at = threshold_store().thresholds.find(std::string_view(name));
+  const auto* threshold = at == threshold_store().thresholds.end() ? nullptr : dynamic_cast<const INT_THRESHOLD*>(at->second);
   return threshold ? threshold->value : 0;
 }
 
 char* get_value(const char* name) {
-  const auto at = store().thresholds.find(std::string_view(name));
-  return at == store().thresholds.end() ? nullptr : strdup(at->second->value_text().c_str());
+  const auto at = threshold_store().thresholds.find(std::string_view(name));
+  return at == threshold_store().thresholds.end() ? nullptr : strdup(at->second->value_text().c_str());
 }
 
 void free_value(char* text) { std::free(text); }
 
 bool set_value(const char* name, const char* text, u32, bool) {
-  const auto [first, last] = store().thresholds.equal_range(std::string_view(name));
+  const auto [first, last] = threshold_store().thresholds.equal_range(std::string_view(name));
   bool done = first != last;
   for (auto at = first; at != last; ++at) {
     if (at->second->set_value(text)) continue;
@@ -259,15 +259,15 @@ bool set_value(const char* name, const char* text, u32, bool) {
 
 bool preset_threshold(std::string_view name, std::string_view text) {
   const std::string value(text), key(name);
-  const bool exists = store().thresholds.contains(key);
+  const bool exists = threshold_store().thresholds.contains(key);
   if (exists && !set_value(key.c_str(), value.c_str())) return false;
-  store().values.insert_or_assign(key, value);
+  threshold_store().values.insert_or_assign(key, value);
   return true;
 }
 
 std::vector<std::string> threshold_names() {
   std::vector<std::string> names;
-  for (const auto& [name, threshold] : store().thresholds)
+  for (const auto& [name, threshold] : threshold_store().thresholds)
     if (names.empty() || names.back() != name) names.push_back(name);
   return names;
 }

@@ -22,11 +22,11 @@ constexpr i32 PLAIN_LINE = 1;
 constexpr std::size_t MAX_GRID_CELLS = 1'000'000;  // of a page that is all lines
 
 // A rule along one axis: horizontal ones run in x and stand at a y, vertical ones the other way round.
-struct Rule {
+struct GridRule {
   i32 at, from, to, width;
 };
 enum Axis { HORIZONTAL, VERTICAL };
-using Rules = std::array<std::vector<Rule>, 2>;
+using Rules = std::array<std::vector<GridRule>, 2>;
 
 // A host may have drawn the lines anywhere. No page reaches beyond 16 bits, so sums of places need no care from here
 // on.
@@ -54,13 +54,13 @@ i32 reach_of(const CPage& page) { return part_of_inch(page, REACH_DIVISOR); }
 // x, so a page of many rules costs no more than its crossings.
 std::vector<Rules> touching_groups(Rules rules, i32 reach) {
   auto& [rows, columns] = rules;
-  std::stable_sort(columns.begin(), columns.end(), [](const Rule& a, const Rule& b) { return a.at < b.at; });
+  std::stable_sort(columns.begin(), columns.end(), [](const GridRule& a, const GridRule& b) { return a.at < b.at; });
   MERGING_SETS sets(rows.size() + columns.size());
   const i32 first_column = static_cast<i32>(rows.size());
   for (i32 i = 0; i < first_column; ++i) {
-    const Rule& row = rows[i];
+    const GridRule& row = rows[i];
     auto column = std::lower_bound(columns.begin(), columns.end(), row.from - reach,
-                                   [](const Rule& rule, i32 x) { return rule.at < x; });
+                                   [](const GridRule& rule, i32 x) { return rule.at < x; });
     for (; column != columns.end() && column->at <= row.to + reach; ++column)
       if (column->from - reach <= row.at && row.at <= column->to + reach)
         sets.merge(i, first_column + static_cast<i32>(column - columns.begin()));
@@ -86,8 +86,8 @@ struct GridAxis {
 };
 
 // Positions nearer than `reach` to the first of them are one edge, at their mean. `rules` come back sorted by edge.
-std::vector<i32> find_edges(std::vector<Rule>& rules, i32 reach, std::vector<i32>& edge_of_rule) {
-  std::stable_sort(rules.begin(), rules.end(), [](const Rule& a, const Rule& b) { return a.at < b.at; });
+std::vector<i32> find_edges(std::vector<GridRule>& rules, i32 reach, std::vector<i32>& edge_of_rule) {
+  std::stable_sort(rules.begin(), rules.end(), [](const GridRule& a, const GridRule& b) { return a.at < b.at; });
   std::vector<i32> edges;
   for (std::size_t i = 0; i < rules.size();) {
     i64 sum = 0;
@@ -103,7 +103,7 @@ std::vector<i32> find_edges(std::vector<Rule>& rules, i32 reach, std::vector<i32
 }
 
 // Which pieces of the edges the rules draw, between neighbouring edges of the other axis.
-std::vector<std::vector<u8>> find_sides(const std::vector<Rule>& rules, const std::vector<i32>& edge_of_rule,
+std::vector<std::vector<u8>> find_sides(const std::vector<GridRule>& rules, const std::vector<i32>& edge_of_rule,
                                         std::size_t edges, const std::vector<i32>& cross_edges) {
   const std::size_t pieces = cross_edges.size() - 1;
   std::vector<std::vector<u8>> sides(edges, std::vector<u8>(pieces));
@@ -111,12 +111,12 @@ std::vector<std::vector<u8>> find_sides(const std::vector<Rule>& rules, const st
   for (std::size_t i = 0; i < rules.size();) {
     std::size_t end = i;
     while (end < rules.size() && edge_of_rule[end] == edge_of_rule[i]) ++end;
-    std::vector<Rule> on_edge(rules.begin() + i, rules.begin() + end);
-    std::stable_sort(on_edge.begin(), on_edge.end(), [](const Rule& a, const Rule& b) { return a.from < b.from; });
+    std::vector<GridRule> on_edge(rules.begin() + i, rules.begin() + end);
+    std::stable_sort(on_edge.begin(), on_edge.end(), [](const GridRule& a, const GridRule& b) { return a.from < b.from; });
     std::fill(covered.begin(), covered.end(), 0);
     std::copy(cross_edges.begin(), cross_edges.end() - 1, covered_to.begin());
     std::vector<u8>& side = sides[edge_of_rule[i]];
-    for (const Rule& rule : on_edge) {
+    for (const GridRule& rule : on_edge) {
       auto piece = std::upper_bound(cross_edges.begin(), cross_edges.end(), rule.from) - cross_edges.begin() - 1;
       for (piece = std::max<std::ptrdiff_t>(piece, 0);
            piece < static_cast<std::ptrdiff_t>(pieces) && cross_edges[piece] < rule.to; ++piece) {
@@ -202,12 +202,12 @@ class SideFinder {
 void add_open_ends(Rules& rules, i32 reach) {
   Rules ends;
   for (int axis : {HORIZONTAL, VERTICAL}) {
-    const std::vector<Rule>&along = rules[axis], &across = rules[1 - axis];
+    const std::vector<GridRule>&along = rules[axis], &across = rules[1 - axis];
     if (along.empty() || across.empty()) continue;
-    const auto by_place = [](const Rule& a, const Rule& b) { return a.at < b.at; };
+    const auto by_place = [](const GridRule& a, const GridRule& b) { return a.at < b.at; };
     const auto [first, last] = std::minmax_element(across.begin(), across.end(), by_place);
     i32 from = first->at, to = last->at;
-    for (const Rule& rule : along) from = std::min(from, rule.from), to = std::max(to, rule.to);
+    for (const GridRule& rule : along) from = std::min(from, rule.from), to = std::max(to, rule.to);
     if (from < first->at - reach) ends[1 - axis].push_back({from, 0, 0, 0});
     if (to > last->at + reach) ends[1 - axis].push_back({to, 0, 0, 0});
   }
@@ -462,7 +462,7 @@ struct Span {
         to(axis == HORIZONTAL ? area.right : area.bottom),
         first(axis == HORIZONTAL ? area.top : area.left),
         last(axis == HORIZONTAL ? area.bottom : area.right) {}
-  bool crosses(const Rule& rule) const { return rule.at > first && rule.at < last && rule.from < to && rule.to > from; }
+  bool crosses(const GridRule& rule) const { return rule.at > first && rule.at < last && rule.from < to && rule.to > from; }
 };
 
 // The frame that a zone's rules draw, when it fills most of the zone and none of them runs on beyond it.
@@ -470,16 +470,16 @@ std::optional<tagRECT> frame_inside(const Rules& page_rules, const tagRECT& zone
   Rules rules;
   for (const Axis axis : AXES)
     std::ranges::copy_if(page_rules[axis], std::back_inserter(rules[axis]),
-                         [span = Span(zone, axis)](const Rule& rule) { return span.crosses(rule); });
+                         [span = Span(zone, axis)](const GridRule& rule) { return span.crosses(rule); });
   if (rules[HORIZONTAL].size() < 2 || rules[VERTICAL].size() < 2) return std::nullopt;
-  const auto [top, bottom] = std::ranges::minmax(rules[HORIZONTAL], {}, &Rule::at);
-  const auto [left, right] = std::ranges::minmax(rules[VERTICAL], {}, &Rule::at);
+  const auto [top, bottom] = std::ranges::minmax(rules[HORIZONTAL], {}, &GridRule::at);
+  const auto [left, right] = std::ranges::minmax(rules[VERTICAL], {}, &GridRule::at);
   const tagRECT frame{left.at, top.at, right.at, bottom.at};
   if (2 * frame.width() < zone.width() || 2 * frame.height() < zone.height()) return std::nullopt;
   for (const Axis axis : AXES) {
     const Span span(frame, axis);
     i32 drawn_first = 0, drawn_last = 0;  // of its two sides along the axis
-    for (const Rule& rule : rules[axis]) {
+    for (const GridRule& rule : rules[axis]) {
       if (rule.from < span.from - reach || rule.to > span.to + reach) return std::nullopt;
       if (rule.at <= span.first + reach) drawn_first += rule.to - rule.from;
       if (rule.at >= span.last - reach) drawn_last += rule.to - rule.from;
@@ -501,7 +501,7 @@ Rules rules_inside(const Rules& page_rules, const tagRECT& zone, i32 reach) {
       return place <= inner.from + reach ? all.from : place >= inner.to - reach ? all.to : place;
     };
     inside[axis] = {{all.first, all.from, all.to, 0}, {all.last, all.from, all.to, 0}};
-    for (const Rule& rule : page_rules[axis])
+    for (const GridRule& rule : page_rules[axis])
       if (all.crosses(rule) && rule.at > inner.first + reach && rule.at < inner.last - reach)
         inside[axis].push_back({rule.at, end_of(rule.from), end_of(rule.to), rule.width});
   }

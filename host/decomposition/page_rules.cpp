@@ -15,7 +15,7 @@
 namespace zenk {
 namespace {
 
-constexpr i32 MAX_OFFSET = 3;  // pixels across, between two lines that are one
+constexpr i32 MAX_LINE_OFFSET = 3;  // pixels across, between two lines that are one
 
 constexpr f64 MIN_INCHES = 1.0 / 6, MIN_VERTICAL_INCHES = 1.0 / 3;  // letters stand upright
 constexpr i32 FILL_PERCENT = 70;
@@ -24,7 +24,7 @@ constexpr i32 MIN_MAX_WIDTH = 3;
 constexpr i32 MIN_SLENDERNESS = 9;  // length by thickness; stems of headlines are stouter
 
 // A line with the axis taken out: it runs from `from` to `to`, and stands at `at_from` and `at_to` there.
-struct Stroke {
+struct PageStroke {
   i32 from, at_from, to, at_to, width;
   i32 at(i32 place) const {
     if (to == from) return at_from;
@@ -32,12 +32,12 @@ struct Stroke {
   }
 };
 template <bool VERTICAL, class LINE>
-Stroke stroke_of(const LINE& line) {
+PageStroke stroke_of(const LINE& line) {
   if (VERTICAL) return {line.y1, line.x1, line.y2, line.x2, line.width};
   return {line.x1, line.y1, line.x2, line.y2, line.width};
 }
 template <bool VERTICAL>
-RLINE line_of(const Stroke& stroke) {
+RLINE line_of(const PageStroke& stroke) {
   RLINE line;
   line.x1 = VERTICAL ? stroke.at_from : stroke.from, line.y1 = VERTICAL ? stroke.from : stroke.at_from;
   line.x2 = VERTICAL ? stroke.at_to : stroke.to, line.y2 = VERTICAL ? stroke.to : stroke.at_to;
@@ -64,7 +64,7 @@ bool ink_near(const CImage& bw, i32 place, i32 at, i32 reach) {
 // Whether the stroke is a row of small pieces, as the feet of letters make along a line of text, or their stems from
 // line to line. A worn rule has a long piece somewhere.
 template <bool VERTICAL>
-bool is_all_in_pieces(const CImage& bw, const Stroke& stroke, i32 dpi) {
+bool is_all_in_pieces(const CImage& bw, const PageStroke& stroke, i32 dpi) {
   constexpr i32 SOLID_DIVISOR = 4, SOLID_PERCENT = 70;
   const i32 length = stroke.to - stroke.from, reach = 2 + length / 200;  // paper bends
   const i32 enough = std::min(dpi / SOLID_DIVISOR, length * SOLID_PERCENT / 100);
@@ -77,7 +77,7 @@ bool is_all_in_pieces(const CImage& bw, const Stroke& stroke, i32 dpi) {
 // Whether ink goes on beyond the stroke on both sides for more than a third of its length: then it is a piece of a
 // picture or of a letter. An underline has its letters on one side only.
 template <bool VERTICAL>
-bool lies_in_ink(const CImage& bw, const Stroke& stroke) {
+bool lies_in_ink(const CImage& bw, const PageStroke& stroke) {
   const i32 beside = stroke.width / 2 + 2;  // one pixel for the stroke's rough edge, one beyond
   const i32 length = stroke.to - stroke.from;
   i32 inside = 0;
@@ -90,25 +90,25 @@ bool lies_in_ink(const CImage& bw, const Stroke& stroke) {
 
 // Puts pieces together that follow each other along one line. Strokes are taken by their start; each row of buckets
 // holds the strokes that a later one could continue.
-std::vector<Stroke> joined(std::vector<Stroke> pieces, i32 max_gap) {
-  constexpr i32 BUCKET = 4 * MAX_OFFSET;
-  std::stable_sort(pieces.begin(), pieces.end(), [](const Stroke& a, const Stroke& b) { return a.from < b.from; });
-  std::vector<Stroke> result;
+std::vector<PageStroke> joined(std::vector<PageStroke> pieces, i32 max_gap) {
+  constexpr i32 BUCKET = 4 * MAX_LINE_OFFSET;
+  std::stable_sort(pieces.begin(), pieces.end(), [](const PageStroke& a, const PageStroke& b) { return a.from < b.from; });
+  std::vector<PageStroke> result;
   std::map<i32, std::vector<std::size_t>> open;  // by the place of their end; values are places in `result`
-  for (const Stroke& piece : pieces) {
+  for (const PageStroke& piece : pieces) {
     std::size_t before = result.size();
-    for (i32 bucket = (piece.at_from - MAX_OFFSET) / BUCKET; bucket <= (piece.at_from + MAX_OFFSET) / BUCKET;
+    for (i32 bucket = (piece.at_from - MAX_LINE_OFFSET) / BUCKET; bucket <= (piece.at_from + MAX_LINE_OFFSET) / BUCKET;
          ++bucket) {
       std::vector<std::size_t>& ends = open[bucket];
       std::erase_if(ends, [&](std::size_t i) { return result[i].to < piece.from - max_gap; });
       for (std::size_t i : ends)
-        if (std::abs(result[i].at_to - piece.at_from) <= MAX_OFFSET && (before == result.size() || i < before))
+        if (std::abs(result[i].at_to - piece.at_from) <= MAX_LINE_OFFSET && (before == result.size() || i < before))
           before = i;
     }
     if (before == result.size()) {
       result.push_back(piece);
     } else {
-      Stroke& line = result[before];
+      PageStroke& line = result[before];
       std::erase(open[line.at_to / BUCKET], before);
       const i32 length = std::max(line.to - line.from, 1), added = std::max(piece.to - piece.from, 1);
       line.width = static_cast<i32>((static_cast<i64>(line.width) * length + static_cast<i64>(piece.width) * added) /
@@ -128,14 +128,14 @@ RECERR search_by_force(const CImage& bw, std::vector<RLINE>& lines) {
   std::vector<RECLINE> found;
   if (const RECERR error = ImgSearchLine(bw, VERTICAL, nullptr, found, min_length, 0, max_width, FILL_PERCENT))
     return error;
-  std::vector<Stroke> pieces;
+  std::vector<PageStroke> pieces;
   for (const RECLINE& line : found) {
-    const Stroke stroke = stroke_of<VERTICAL>(line);
+    const PageStroke stroke = stroke_of<VERTICAL>(line);
     const bool is_rule = stroke.to - stroke.from >= MIN_SLENDERNESS * stroke.width &&
                          !is_all_in_pieces<VERTICAL>(bw, stroke, dpi) && !lies_in_ink<VERTICAL>(bw, stroke);
     if (is_rule) pieces.push_back(stroke);
   }
-  for (const Stroke& line : joined(std::move(pieces), static_cast<i32>(dpi * MAX_GAP_INCHES)))
+  for (const PageStroke& line : joined(std::move(pieces), static_cast<i32>(dpi * MAX_GAP_INCHES)))
     lines.push_back(line_of<VERTICAL>(line));
   return ERR_OK;
 }
@@ -183,26 +183,26 @@ void merge_direction(std::span<const RLINE> a, std::span<const RLINE> b, std::ve
   constexpr i32 COVERED_PERCENT = 80, BUCKET = 64;
   constexpr u16 DIRECTION = VERTICAL ? RLINE_VERTICAL : RLINE_HORIZONTAL;
   const auto of_direction = [](const RLINE& line) { return (line.flags & RLINE_DIRECTION) == DIRECTION; };
-  const auto for_buckets = [](const Stroke& stroke, auto&& visit) {
+  const auto for_buckets = [](const PageStroke& stroke, auto&& visit) {
     const auto [low, high] = std::minmax(stroke.at_from, stroke.at_to);
-    for (i32 bucket = (low - MAX_OFFSET) / BUCKET; bucket <= (high + MAX_OFFSET) / BUCKET; ++bucket) visit(bucket);
+    for (i32 bucket = (low - MAX_LINE_OFFSET) / BUCKET; bucket <= (high + MAX_LINE_OFFSET) / BUCKET; ++bucket) visit(bucket);
   };
   const std::size_t first = out.size();
-  std::map<i32, std::vector<Stroke>> known;  // by where they stand, in rows of buckets
+  std::map<i32, std::vector<PageStroke>> known;  // by where they stand, in rows of buckets
   for (const RLINE& line : a) {
     if (!of_direction(line)) continue;
     out.push_back(line);
-    const Stroke stroke = stroke_of<VERTICAL>(line);
+    const PageStroke stroke = stroke_of<VERTICAL>(line);
     for_buckets(stroke, [&](i32 bucket) { known[bucket].push_back(stroke); });
   }
   for (const RLINE& line : b) {
     if (!of_direction(line)) continue;
-    const Stroke stroke = stroke_of<VERTICAL>(line);
+    const PageStroke stroke = stroke_of<VERTICAL>(line);
     bool covered = false;
-    const auto covers = [&](const Stroke& other) {
+    const auto covers = [&](const PageStroke& other) {
       const i32 from = std::max(stroke.from, other.from), to = std::min(stroke.to, other.to), middle = (from + to) / 2;
       return 100 * (to - from) >= COVERED_PERCENT * (stroke.to - stroke.from) &&
-             std::abs(stroke.at(middle) - other.at(middle)) <= MAX_OFFSET;
+             std::abs(stroke.at(middle) - other.at(middle)) <= MAX_LINE_OFFSET;
     };
     for_buckets(stroke, [&](i32 bucket) {
       const auto row = known.find(bucket);

@@ -154,7 +154,7 @@ class Pieces {
 };
 
 // A piece, or the stroke that several make, or a part of one.
-struct Stroke {
+struct RuleStroke {
   u32 piece = 0;
   i32 from = 0, to = 0;
   i32 at_from = 0, at_to = 0;  // rows, from the means over the first and the last tenth
@@ -171,7 +171,7 @@ i32 mean_row(std::span<const Run> runs, i32 from, i32 to) {
   return weight ? static_cast<i32>((2 * sum + weight) / (2 * weight)) : runs.front().y;
 }
 
-Stroke stroke_between(const Stroke& whole, i32 from, i32 to) {
+RuleStroke stroke_between(const RuleStroke& whole, i32 from, i32 to) {
   const i32 tenth = std::max(1, (to - from) / 10), between = std::max(1, to - from - tenth);
   const i32 first = mean_row(whole.runs, from, from + tenth), last = mean_row(whole.runs, to - tenth, to);
   const i32 rise = static_cast<i32>(i64{last - first} * tenth / 2 / between);  // from the middle of a tenth to the end
@@ -179,7 +179,7 @@ Stroke stroke_between(const Stroke& whole, i32 from, i32 to) {
 }
 
 // Sorts the runs by piece and start, and gives the strokes they make.
-std::vector<Stroke> make_strokes(const std::vector<Run>& runs, Pieces& pieces, std::vector<Run>& sorted) {
+std::vector<RuleStroke> make_strokes(const std::vector<Run>& runs, Pieces& pieces, std::vector<Run>& sorted) {
   std::vector<std::pair<u32, Run>> order;
   for (u32 i = 0; i < runs.size(); ++i) order.emplace_back(pieces.find(i), runs[i]);
   std::stable_sort(order.begin(), order.end(), [](const auto& a, const auto& b) {
@@ -187,9 +187,9 @@ std::vector<Stroke> make_strokes(const std::vector<Run>& runs, Pieces& pieces, s
   });
   sorted.clear();
   for (const auto& [piece, run] : order) sorted.push_back(run);
-  std::vector<Stroke> strokes;
+  std::vector<RuleStroke> strokes;
   for (std::size_t first = 0, last; first < order.size(); first = last) {
-    Stroke stroke{order[first].first, sorted[first].from, 0, 0, 0, {}};
+    RuleStroke stroke{order[first].first, sorted[first].from, 0, 0, 0, {}};
     for (last = first; last < order.size() && order[last].first == stroke.piece; ++last)
       stroke.to = std::max(stroke.to, sorted[last].to);
     stroke.runs = {sorted.data() + first, last - first};
@@ -374,7 +374,7 @@ i32 height_near(const Ink& ink, i32 x, i32 y, i32 reach, i32 limit) {
 }
 
 // Whether a stroke goes on after another. A longer gap must have ink in it: the rule is broken into short pieces there.
-bool follows(const Ink& ink, const Stroke& before, const Stroke& after, i32 resolution) {
+bool follows(const Ink& ink, const RuleStroke& before, const RuleStroke& after, i32 resolution) {
   const i32 gap = after.from - before.to;
   if (before.to >= after.to || std::abs(before.at_to - after.at_from) > MAX_OFFSET) return false;
   if (gap <= resolution / GAPS_AN_INCH) return gap >= -resolution / GAPS_AN_INCH;
@@ -384,17 +384,17 @@ bool follows(const Ink& ink, const Stroke& before, const Stroke& after, i32 reso
 }
 
 // Takes the strokes by their start. Each bucket of rows holds the ends that a later one could continue.
-void join_in_line(const Ink& ink, std::vector<Stroke> strokes, i32 resolution, Pieces& pieces) {
+void join_in_line(const Ink& ink, std::vector<RuleStroke> strokes, i32 resolution, Pieces& pieces) {
   constexpr i32 BUCKET = 4 * MAX_OFFSET;
   const i32 max_gap = resolution / BROKEN_GAPS_AN_INCH;
-  std::vector<std::vector<const Stroke*>> ends(static_cast<std::size_t>(ink.height / BUCKET + 1));
-  std::stable_sort(strokes.begin(), strokes.end(), [](const Stroke& a, const Stroke& b) { return a.from < b.from; });
-  for (const Stroke& stroke : strokes) {
+  std::vector<std::vector<const RuleStroke*>> ends(static_cast<std::size_t>(ink.height / BUCKET + 1));
+  std::stable_sort(strokes.begin(), strokes.end(), [](const RuleStroke& a, const RuleStroke& b) { return a.from < b.from; });
+  for (const RuleStroke& stroke : strokes) {
     const i32 low = std::max(stroke.at_from - MAX_OFFSET, 0);
     const i32 high = std::min(stroke.at_from + MAX_OFFSET, ink.height - 1);
     for (i32 bucket = low / BUCKET; bucket <= high / BUCKET; ++bucket) {
-      std::erase_if(ends[bucket], [&](const Stroke* end) { return end->to + max_gap < stroke.from; });
-      for (const Stroke* end : ends[bucket])
+      std::erase_if(ends[bucket], [&](const RuleStroke* end) { return end->to + max_gap < stroke.from; });
+      for (const RuleStroke* end : ends[bucket])
         if (follows(ink, *end, stroke, resolution)) pieces.join(end->piece, stroke.piece);
     }
     ends[std::clamp(stroke.at_to, 0, ink.height - 1) / BUCKET].push_back(&stroke);  // a slanted one may end beyond
@@ -405,14 +405,14 @@ struct Limits {
   i32 min_length, max_length, max_width;  // a maximum length of 0 is none
   i32 fill_percent;
 };
-struct Rule {
-  Stroke stroke;
+struct SearchedRule {
+  RuleStroke stroke;
   i32 width;
 };
 
 // The thickness of a stroke; 0 when it is no rule. A rule has the same height nearly everywhere: letters may stand on
 // it here and there, but a line of touching letters is uneven throughout.
-i32 thickness(const Ink& ink, const Stroke& stroke, const Limits& limits) {
+i32 thickness(const Ink& ink, const RuleStroke& stroke, const Limits& limits) {
   constexpr i32 MANY = 500, EVEN_PERCENT = 60;
   const i32 length = stroke.to - stroke.from;
   const i32 reach = ROUGHNESS + length / 200;  // paper bends
@@ -435,7 +435,7 @@ i32 thickness(const Ink& ink, const Stroke& stroke, const Limits& limits) {
 
 // Adds the rule that a stroke is. One that is none may have a part that is: a rule that runs into the edge of a
 // picture.
-void add_rules(const Ink& ink, const Stroke& stroke, const Limits& limits, std::vector<Rule>& rules) {
+void add_rules(const Ink& ink, const RuleStroke& stroke, const Limits& limits, std::vector<SearchedRule>& rules) {
   const i32 length = stroke.to - stroke.from;
   if (length < limits.min_length || (limits.max_length > 0 && length > limits.max_length)) return;
   if (const i32 width = thickness(ink, stroke, limits)) {
@@ -462,8 +462,8 @@ RECERR ImgSearchLine(const CImage& bw, int direction, const tagRECT* area, std::
   Pieces pieces(runs.size());
   join_touching(runs, pieces);
   join_in_line(ink, make_strokes(runs, pieces, sorted), resolution, pieces);
-  std::vector<Rule> rules;
-  for (const Stroke& stroke : make_strokes(runs, pieces, sorted)) add_rules(ink, stroke, limits, rules);
+  std::vector<SearchedRule> rules;
+  for (const RuleStroke& stroke : make_strokes(runs, pieces, sorted)) add_rules(ink, stroke, limits, rules);
 
   out.clear();
   for (const auto& [stroke, width] : rules) {

@@ -13,7 +13,7 @@
 namespace zenk {
 namespace {
 
-constexpr i32 ROWS_AT_ONCE = 64;  // between two questions whether to stop
+constexpr i32 ROWS_BETWEEN_STOPS = 64;  // between two questions whether to stop
 constexpr int OUTSIDE = 256;      // the colour of what lies around the area
 
 // Where a row changes its colour.
@@ -65,7 +65,7 @@ class ColourSides {
       else
         lower_.clear();
       link_rows(y);
-      if (stopped && y % ROWS_AT_ONCE == 0 && stopped()) return false;
+      if (stopped && y % ROWS_BETWEEN_STOPS == 0 && stopped()) return false;
     }
     return true;
   }

@@ -14,7 +14,7 @@ namespace zenk {
 namespace {
 
 // Across and down. A row of one is a word of the image.
-constexpr i32 CELL = 4;
+constexpr i32 GRAIN_CELL = 4;
 
 // How often each value from 0 to 255 occurs.
 class GREY_COUNTS {
@@ -49,16 +49,16 @@ f32 grain_of(PIX* source) {
   const PixPtr grey(pixGetDepth(source) == 8 ? pixClone(source) : pixConvertTo8(source, 0));
   if (!grey) throw std::bad_alloc();
   GREY_COUNTS means, depths;
-  const i32 columns = pixGetWidth(grey.get()) / CELL, words = pixGetWpl(grey.get());
-  const i32 height = pixGetHeight(grey.get()), step = std::max(height / (ROWS * CELL), 1) * CELL;
-  for (i32 top = 0; top + CELL <= height; top += step) {
+  const i32 columns = pixGetWidth(grey.get()) / GRAIN_CELL, words = pixGetWpl(grey.get());
+  const i32 height = pixGetHeight(grey.get()), step = std::max(height / (ROWS * GRAIN_CELL), 1) * GRAIN_CELL;
+  for (i32 top = 0; top + GRAIN_CELL <= height; top += step) {
     const u32* const rows = pixGetData(grey.get()) + std::ptrdiff_t{top} * words;
     for (i32 column = 0; column < columns; ++column) {
       i32 sum = 0, darkest = 255;
-      for (i32 y = 0; y < CELL; ++y)
-        for (u32 word = rows[std::ptrdiff_t{y} * words + column], i = 0; i < CELL; ++i, word >>= 8)
+      for (i32 y = 0; y < GRAIN_CELL; ++y)
+        for (u32 word = rows[std::ptrdiff_t{y} * words + column], i = 0; i < GRAIN_CELL; ++i, word >>= 8)
           sum += static_cast<i32>(word & 255), darkest = std::min(darkest, static_cast<i32>(word & 255));
-      const i32 mean = sum / (CELL * CELL);
+      const i32 mean = sum / (GRAIN_CELL * GRAIN_CELL);
       means.add(mean), depths.add(mean - darkest);
     }
   }
@@ -162,12 +162,12 @@ PixPtr without_pepper(PIX* grey) {
 f32 share_of_plain_cells(PIX* bits) {
   constexpr i32 ROWS = 64;           // of cells, spread over the page
   constexpr u32 CELLS = 0x11111111;  // the last pixel of each in a word
-  const i32 height = pixGetHeight(bits), words = pixGetWidth(bits) / 32, step = std::max(height / ROWS, CELL);
+  const i32 height = pixGetHeight(bits), words = pixGetWidth(bits) / 32, step = std::max(height / ROWS, GRAIN_CELL);
   i64 plain = 0, all = 0;
-  for (i32 top = 0; top + CELL <= height; top += step)
+  for (i32 top = 0; top + GRAIN_CELL <= height; top += step)
     for (i32 i = 0; i < words; ++i) {
       u32 ink = 0, paper = 0;
-      for (i32 y = top; y < top + CELL; ++y) {
+      for (i32 y = top; y < top + GRAIN_CELL; ++y) {
         const u32 row = pixGetData(bits)[std::ptrdiff_t{y} * pixGetWpl(bits) + i];
         ink |= row, paper |= ~row;
       }

@@ -14,7 +14,7 @@
 namespace zenk {
 namespace {
 
-enum StretchMode { NEAREST = 0, KEEP_INK = 1, LOSE_INK = 2, AREA_MEAN = 3 };
+enum StretchMode { NEAREST_PIXEL = 0, KEEP_INK = 1, LOSE_INK = 2, AREA_MEAN = 3 };
 
 // The source pixels [start, end) of each target pixel; none is empty.
 struct Cell {
@@ -41,7 +41,7 @@ bool any_bit(const u64* words, Cell cell) {
 // To lose ink is to keep paper, so that mode works on the complement.
 void choose_bits(const CImage& source, const tagRECT& area, int mode, CImage& out) {
   std::vector<Cell> columns = divide(area.width(), out.width), rows = divide(area.height(), out.height);
-  if (mode == NEAREST) {
+  if (mode == NEAREST_PIXEL) {
     for (Cell& c : columns) c.end = c.start + 1;
     for (Cell& r : rows) r.end = r.start + 1;
   }
@@ -72,7 +72,7 @@ void choose_bytes(const CImage& source, const tagRECT& area, int mode, CImage& o
   std::vector<u8> joined(bytes);
   for (i32 y = 0; y < out.height; ++y) {
     const u8* from = source.row(area.top + rows[y].start) + area.left * channels;
-    if (mode != NEAREST && rows[y].end > rows[y].start + 1) {
+    if (mode != NEAREST_PIXEL && rows[y].end > rows[y].start + 1) {
       std::copy_n(from, bytes, joined.data());
       for (i32 i = rows[y].start + 1; i < rows[y].end; ++i) {
         const u8* next = source.row(area.top + i) + area.left * channels;
@@ -84,7 +84,7 @@ void choose_bytes(const CImage& source, const tagRECT& area, int mode, CImage& o
     for (const Cell& cell : columns) {
       for (i32 c = 0; c < channels; ++c) {
         u8 value = from[cell.start * channels + c];
-        if (mode != NEAREST)
+        if (mode != NEAREST_PIXEL)
           for (i32 x = cell.start + 1; x < cell.end; ++x) value = choose(value, from[x * channels + c]);
         *to++ = value;
       }
@@ -180,7 +180,7 @@ bool CImage::GetImageArea(CImage& out, const tagRECT* area, const tagSIZE* size,
   if (empty() || cut.is_empty()) return SetImgErrorCode(ERR_NO_IMAGE), false;
   const tagSIZE target = size ? *size : tagSIZE{cut.width(), cut.height()};
   const bool scales = target != tagSIZE{cut.width(), cut.height()};
-  if (stretch < NEAREST || stretch > AREA_MEAN || !palette_.empty()) stretch = NEAREST;
+  if (stretch < NEAREST_PIXEL || stretch > AREA_MEAN || !palette_.empty()) stretch = NEAREST_PIXEL;
   try {
     CImage result;
     if (!result.Create(target.cx, target.cy, x_res, y_res, stretch == AREA_MEAN && bpp == 1 ? 8 : bpp)) return false;

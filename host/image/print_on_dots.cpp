@@ -13,7 +13,7 @@
 namespace zenk {
 namespace {
 
-constexpr i32 FURTHEST = 32, NEAREST = 6;  // pixels of a step; letters are like themselves over shorter ones
+constexpr i32 FURTHEST = 32, NEAREST_STEP = 6;  // pixels of a step; letters are like themselves over shorter ones
 constexpr i32 LONGEST_DOT = 16;            // pixels
 
 // --- Steps ---
@@ -67,7 +67,7 @@ std::vector<ScreenStep> find_screen_steps(const CImage& image, const std::vector
   std::vector<Trial> trials;
   for (i32 y = 0; y <= FURTHEST; ++y)
     for (i32 x = y == 0 ? 1 : -FURTHEST; x <= FURTHEST; ++x)
-      if (x * x + y * y >= NEAREST * NEAREST) trials.push_back({{x, y}});
+      if (x * x + y * y >= NEAREST_STEP * NEAREST_STEP) trials.push_back({{x, y}});
   const std::vector<tagRECT> inner = inner_samples(image, samples);
   if (inner.empty()) return {};
   // Most steps lead anywhere.

@@ -29,12 +29,12 @@ std::vector<PieceSize> pieces_of(PIX* pix) {
   return pieces;
 }
 
-constexpr std::size_t LEAST_DOTS = 500;
+constexpr std::size_t ENOUGH_DOTS = 500;
 
 // The usual width of a dot; 0 when the pieces are not mostly dots of one size, or short rows of such that touch.
 i32 dot_size(std::vector<PieceSize> pieces, i32 resolution) {
   constexpr i32 LARGEST_DOTS_PER_INCH = 36;
-  if (pieces.size() < LEAST_DOTS) return 0;
+  if (pieces.size() < ENOUGH_DOTS) return 0;
   // Up to five of six pieces may be rows of dots.
   const auto single = pieces.begin() + static_cast<std::ptrdiff_t>(pieces.size() / 6);
   std::ranges::nth_element(pieces, single, {}, &PieceSize::longest);
@@ -103,7 +103,7 @@ bool shows_other_print(PIX* pix, i32 resolution) {
   boxDestroy(&box);
   if (!part) throw std::bad_alloc();
   const std::vector<PieceSize> pieces = pieces_of(part.get());
-  return pieces.size() >= LEAST_DOTS && !strokes_of_dots(part.get(), pieces, resolution);
+  return pieces.size() >= ENOUGH_DOTS && !strokes_of_dots(part.get(), pieces, resolution);
 }
 
 }  // namespace

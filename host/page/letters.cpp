@@ -9,7 +9,6 @@
 namespace zenk {
 namespace {
 
-constexpr u16 SPACE = 32;
 constexpr int MOST_ALTERNATIVES = 255;
 constexpr std::size_t COLUMN_GAP = 4;  // spaces
 
@@ -27,13 +26,13 @@ char16_t leader_character(u8 kind) {
   }
 }
 
-bool is_leader(const LETTER& letter) { return letter.code == SPACE && letter.leader_kind != 0; }
+bool is_leader(const LETTER& letter) { return letter.code == SPACE_CODE && letter.leader_kind != 0; }
 
 // Whether a leader and the word beside it are apart, although the leader has taken the place of their space. Only the
 // few dots behind "And so....." belong to their word, when the first one stands as close to it as the next one.
 bool stand_apart(const LETTER& letter, const LETTER& next) {
   constexpr u16 MOST_DOTS = 7;
-  if (is_leader(letter) == is_leader(next) || (is_leader(letter) ? next : letter).code == SPACE) return false;
+  if (is_leader(letter) == is_leader(next) || (is_leader(letter) ? next : letter).code == SPACE_CODE) return false;
   const i32 gap = next.left - letter.left - letter.width;
   return is_leader(letter) || next.leader_kind != LEADER_DOTTED || next.spaces > MOST_DOTS ||
          2 * gap > 3 * next.underline_gap;
@@ -41,7 +40,7 @@ bool stand_apart(const LETTER& letter, const LETTER& next) {
 
 void append_letter(std::u16string& text, std::span<const LETTER> line, std::size_t at) {
   const LETTER& letter = line[at];
-  if (letter.code == SPACE)
+  if (letter.code == SPACE_CODE)
     text.append(std::max<std::size_t>(letter.spaces, 1), leader_character(letter.leader_kind));
   else if (letter.code != 0)
     text += static_cast<char16_t>(letter.code);
@@ -70,7 +69,7 @@ std::size_t end_of_strings(const std::vector<u16>& buffer, std::size_t offset, i
 LETTER gap_letter(i32 x, int count, bool underlined) {
   LETTER gap;
   gap.left = static_cast<u16>(x);
-  gap.code = SPACE;
+  gap.code = SPACE_CODE;
   gap.spaces = static_cast<u16>(std::clamp(count, 0, 0xFFFF));
   if (underlined) gap.attributes = LETTER_UNDERLINED;
   return gap;
@@ -252,7 +251,7 @@ std::vector<tagRECT> word_rects(const CLetterCont& letters) {
   std::vector<tagRECT> words;
   const LETTER* before = nullptr;  // in the same word
   for (const LETTER& letter : letters.letters()) {
-    if (letter.code == SPACE) {
+    if (letter.code == SPACE_CODE) {
       before = nullptr;
       continue;
     }

@@ -88,6 +88,8 @@ enum LETTER_MARK : u16 {
   MARK_RIGHT_TO_LEFT = 0x400,
 };
 
+inline constexpr u16 SPACE_CODE = 32;
+
 class CLetterCont {
  public:
   LETTER* GetText(i32& count);  // null when empty

@@ -8,8 +8,6 @@
 namespace zenk {
 namespace {
 
-constexpr u16 SPACE = 32;
-
 FACE face_of(u16 attributes) {
   if (attributes & LETTER_FIXED_PITCH) return FACE::fixed;
   if (attributes & LETTER_SERIF) return FACE::serif;
@@ -21,7 +19,7 @@ class WORDS {
   WORDS(const CLetterCont& container, i32 resolution) : container_(container), types_(resolution) {
     const std::vector<LETTER>& letters = container.letters();
     for (std::size_t i = 0, first = 0; i < letters.size(); ++i) {
-      const bool is_space = letters[i].code == SPACE;
+      const bool is_space = letters[i].code == SPACE_CODE;
       if (!is_space && i + 1 < letters.size() && !(letters[i].marks & (MARK_WORD_END | MARK_LINE_END))) continue;
       if (const std::size_t end = is_space ? i : i + 1; end > first)
         add(std::span(letters).subspan(first, end - first));

@@ -36,7 +36,7 @@ constexpr std::u16string_view SISITS_CHARACTERS =
     u"ôöòóõ º ÔÖÒÓÕ   "
     u"ûüùú    ÛÜÙÚ ®| "
     u"µÿ¤ý±²¼½¥ŸƒÝ    ";
-constexpr u16 BULLET = u'•', SISITS_DOT = 139;
+constexpr u16 BULLET_CODE = u'•', SISITS_DOT = 139;
 
 // Look-alikes between which sisits does not decide, from code 256 on.
 constexpr u32 GROUPS_FIRST = 256;
@@ -135,7 +135,7 @@ u16 choice_to_sisits_code(const CHOICE& choice) {
   }
   if (codes.size() != 1) return 0;
   if (codes[0] < ASCII_END) return codes[0];
-  if (codes[0] == BULLET) return SISITS_DOT;
+  if (codes[0] == BULLET_CODE) return SISITS_DOT;
   const std::size_t place = SISITS_CHARACTERS.find(codes[0]);
   return place == SISITS_CHARACTERS.npos ? 0 : static_cast<u16>(ASCII_END + place);
 }

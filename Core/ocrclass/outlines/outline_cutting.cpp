@@ -104,7 +104,7 @@ void CUT_LINE::add(I2COORD from, I2COORD vector) {
 // --- Where it crosses outlines ---
 
 // A point of an outline that lies on the cut.
-struct CROSSING {
+struct CUT_CROSSING {
   i32 rim;    // which outline of the body
   i32 index;  // the outline's point
   I2COORD point;
@@ -120,7 +120,7 @@ struct CROSSING {
 // those between two edges of the outline. The outline changes over to the other side of the cut when the first and the
 // last of them lie on different sides.
 enum class PASSAGE { NONE, IN, OUT };
-PASSAGE passage(int cut_arrives, int cut_leaves, const CROSSING& at, bool body_on_right) {
+PASSAGE passage(int cut_arrives, int cut_leaves, const CUT_CROSSING& at, bool body_on_right) {
   int first = at.leaves, end = back(at.arrives);
   if (body_on_right) std::swap(first, end);
   const int pixels = (end - first) & 3;
@@ -133,7 +133,7 @@ PASSAGE passage(int cut_arrives, int cut_leaves, const CROSSING& at, bool body_o
   return first_left == last_left ? PASSAGE::NONE : last_left ? PASSAGE::IN : PASSAGE::OUT;
 }
 
-void find_crossings(const POLY_STEP& outline, i32 rim, const CUT_LINE& cut, std::vector<CROSSING>& crossings) {
+void find_crossings(const POLY_STEP& outline, i32 rim, const CUT_LINE& cut, std::vector<CUT_CROSSING>& crossings) {
   if (outline.count == 0 || !I2BOX_touches(outline.box, cut.box())) return;
   auto arrives = static_cast<u8>(step_code_at(outline, outline.count - 1));
   i32 index = 0;
@@ -147,20 +147,20 @@ void find_crossings(const POLY_STEP& outline, i32 rim, const CUT_LINE& cut, std:
 }
 
 // Takes out the crossings without a partner.
-void keep_pairs(std::vector<CROSSING>& crossings) {
+void keep_pairs(std::vector<CUT_CROSSING>& crossings) {
   std::vector<i32> now(crossings.size());
   i32 kept = 0;
   for (std::size_t i = 0; i < crossings.size(); ++i) now[i] = crossings[i].partner < 0 ? -1 : kept++;
-  std::erase_if(crossings, [](const CROSSING& c) { return c.partner < 0; });
-  for (CROSSING& c : crossings) c.partner = now[c.partner];
+  std::erase_if(crossings, [](const CUT_CROSSING& c) { return c.partner < 0; });
+  for (CUT_CROSSING& c : crossings) c.partner = now[c.partner];
 }
 
 // Joins each place where the cut goes into the ink with the next one where it comes out. A cut that begins or ends
 // inside the ink parts nothing there.
-void pair_crossings(const CUT_LINE& cut, bool body_on_right, std::vector<CROSSING>& crossings) {
+void pair_crossings(const CUT_LINE& cut, bool body_on_right, std::vector<CUT_CROSSING>& crossings) {
   std::vector<i32> order(crossings.size());
   for (std::size_t i = 0; i < order.size(); ++i) order[i] = static_cast<i32>(i);
-  const auto at = [&](i32 i) -> CROSSING& { return crossings[i]; };
+  const auto at = [&](i32 i) -> CUT_CROSSING& { return crossings[i]; };
   std::stable_sort(order.begin(), order.end(), [&](i32 a, i32 b) { return at(a).place.number < at(b).place.number; });
   i32 open = -1;
   for (auto first = order.begin(), end = first; first != order.end(); first = end) {
@@ -189,7 +189,7 @@ void pair_crossings(const CUT_LINE& cut, bool body_on_right, std::vector<CROSSIN
 }
 
 // For each crossing the next one along its outline.
-std::vector<i32> next_along_rim(const std::vector<CROSSING>& crossings) {
+std::vector<i32> next_along_rim(const std::vector<CUT_CROSSING>& crossings) {
   std::vector<i32> next(crossings.size());
   for (std::size_t i = 0, first = 0; i < next.size(); ++i) {
     const bool last = i + 1 == next.size() || crossings[i + 1].rim != crossings[i].rim;
@@ -200,7 +200,7 @@ std::vector<i32> next_along_rim(const std::vector<CROSSING>& crossings) {
 }
 
 // Undoes the cut where both of its sides belong to the same new outline: it would only leave a slit there.
-void drop_slits(std::vector<CROSSING>& crossings) {
+void drop_slits(std::vector<CUT_CROSSING>& crossings) {
   const std::vector<i32> next = next_along_rim(crossings);
   std::vector<i32> outline(crossings.size(), -1);  // which new one the piece from each crossing on belongs to
   for (std::size_t i = 0; i < outline.size(); ++i)
@@ -234,7 +234,7 @@ bool lies_right(const CUT& cut, const I2BOX& box) {
 bool cut_body(POLY_STEP& body, const CUT& cut, POLY_LIST& left_out, POLY_LIST& right_out) {
   const bool inverse = poly_test_flag(body, POLY_INVERSE);
   std::vector<POLY_STEP*> rims{&body};
-  std::vector<CROSSING> crossings;
+  std::vector<CUT_CROSSING> crossings;
   find_crossings(body, 0, cut.line, crossings);
   if (crossings.empty()) return false;
   for (POLY_BASE* child : body.children)
@@ -252,12 +252,12 @@ bool cut_body(POLY_STEP& body, const CUT& cut, POLY_LIST& left_out, POLY_LIST& r
   std::vector<POLY_STEP*> opened;
   std::vector<u8> way;
   for (std::size_t i = 0; i < crossings.size(); ++i) {
-    const CROSSING& from = crossings[i];
-    const CROSSING& to = crossings[next[i]];
-    const CROSSING& then = crossings[to.partner];
+    const CUT_CROSSING& from = crossings[i];
+    const CUT_CROSSING& to = crossings[next[i]];
+    const CUT_CROSSING& then = crossings[to.partner];
     POLY_STEP& outline = *rims[from.rim];
     if (i == 0 || crossings[i - 1].rim != from.rim) opened.push_back(&outline);
-    const auto key = [&](const CROSSING& c) {
+    const auto key = [&](const CUT_CROSSING& c) {
       return static_cast<f32>(c.enters ? c.place.number : crossings[c.partner].place.number);
     };
     const bool goes_left = (from.enters == inverse) != cut.swapped, comes_left = (to.enters != inverse) != cut.swapped;

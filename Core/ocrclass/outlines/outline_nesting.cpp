@@ -175,9 +175,9 @@ std::vector<bool> are_inside(const POLY_BASE& container, std::span<POLY_BASE* co
   return inside;
 }
 
-enum class PLACE : u8 { OUTSIDE, INSIDE, ALONG_OUTLINE };  // along it: inside, but its inside point does not tell
-std::vector<PLACE> places_by_inside_point(const POLY_BASE& container, std::span<POLY_BASE* const> nodes) {
-  std::vector<PLACE> places(nodes.size());
+enum class NESTED_PLACE : u8 { OUTSIDE, INSIDE, ALONG_OUTLINE };  // along it: inside, but its inside point does not tell
+std::vector<NESTED_PLACE> places_by_inside_point(const POLY_BASE& container, std::span<POLY_BASE* const> nodes) {
+  std::vector<NESTED_PLACE> places(nodes.size());
   std::vector<std::size_t> near, on_outline;
   std::vector<I2COORD> points;
   const I2BOX& around = container.box;
@@ -195,12 +195,12 @@ std::vector<PLACE> places_by_inside_point(const POLY_BASE& container, std::span<
       on_outline.push_back(near[i]);
       undecided.push_back(nodes[near[i]]);
     } else if (values[i] != 0) {
-      places[near[i]] = PLACE::INSIDE;
+      places[near[i]] = NESTED_PLACE::INSIDE;
     }
   }
   const std::vector<bool> inside = are_inside(container, undecided);
   for (std::size_t i = 0; i < on_outline.size(); ++i)
-    if (inside[i]) places[on_outline[i]] = PLACE::ALONG_OUTLINE;
+    if (inside[i]) places[on_outline[i]] = NESTED_PLACE::ALONG_OUTLINE;
   return places;
 }
 
@@ -384,17 +384,17 @@ void outline_tree_nest(POLY_BASE& container, DLIST<POLY_BASE>& candidates, DLIST
   std::vector<POLY_BASE*> nodes;
   for (POLY_BASE* node : candidates)
     if (node != skip) nodes.push_back(node);
-  const std::vector<PLACE> places = places_by_inside_point(container, nodes);
+  const std::vector<NESTED_PLACE> places = places_by_inside_point(container, nodes);
   for (std::size_t i = 0; i < nodes.size(); ++i) {
-    if (places[i] == PLACE::OUTSIDE) continue;
+    if (places[i] == NESTED_PLACE::OUTSIDE) continue;
     candidates.unlink(nodes[i]);
-    places[i] == PLACE::INSIDE ? out.append_at_end(nodes[i]) : out.push_front(nodes[i]);
+    places[i] == NESTED_PLACE::INSIDE ? out.append_at_end(nodes[i]) : out.push_front(nodes[i]);
   }
 }
 
 std::vector<bool> outline_tree_inside(POLY_BASE& container, std::span<POLY_BASE* const> candidates) {
   std::vector<bool> inside;
-  for (const PLACE place : places_by_inside_point(container, candidates)) inside.push_back(place != PLACE::OUTSIDE);
+  for (const NESTED_PLACE place : places_by_inside_point(container, candidates)) inside.push_back(place != NESTED_PLACE::OUTSIDE);
   return inside;
 }
 

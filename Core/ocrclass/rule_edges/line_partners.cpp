@@ -17,7 +17,7 @@ namespace zenk {
 
 namespace {
 
-constexpr f32 WELL_FILLED = 0.66f;
+constexpr f32 WELL_FILLED_LINE = 0.66f;
 
 // Whether a good part of the line runs beside the other one.
 bool runs_beside(const LINE_SEGMENT& line, const LINE_SEGMENT& other) {
@@ -72,7 +72,7 @@ void pair_partner_lines(const LINE_WORK_RECORD& work, const PARTNER_LIMITS& limi
       if (!line->keep) continue;
       const LINE_SEGMENT* partner = line->partner;
       const bool is_pair = partner && partner->partner == line;
-      if (!is_pair || (line->fill < WELL_FILLED && partner->fill < WELL_FILLED)) alone.push_back(line);
+      if (!is_pair || (line->fill < WELL_FILLED_LINE && partner->fill < WELL_FILLED_LINE)) alone.push_back(line);
     }
   for (LINE_SEGMENT* line : alone) {
     line->partner = nullptr;
@@ -103,7 +103,7 @@ bool cut_overhang(LINE_SEGMENT& line, f32 place, bool ahead, LINE_LIST& lines) {
 bool split_lone_lines(f32 thickest, LINE_LIST& lines, const LINE_LIST& others) {
   constexpr i32 NEAR = 20;  // pixels from a break to the next segment
   const auto is_lone = [](const LINE_SEGMENT& line) {
-    return line.saved_keep && !line.partner && line.fill >= WELL_FILLED;
+    return line.saved_keep && !line.partner && line.fill >= WELL_FILLED_LINE;
   };
   std::vector<const LINE_SEGMENT*> lone;
   for (const LINE_SEGMENT* other : others)

@@ -59,14 +59,14 @@ HEIGHT height_in(const XheightRecord& size, f64 height) {
   return height > size.x_mean && height < size.cap_mean ? HEIGHT::between : HEIGHT::neither;
 }
 
-struct LETTER {
+struct UNREAD_LETTER {
   f64 height = 0;  // above the baseline
   f64 width = 0;
   bool descends = false;
 };
 // Nothing when some of the line's letters have been read.
-std::vector<LETTER> unread_letters(const BK_LINE& line, i32 min_size) {
-  std::vector<LETTER> letters;
+std::vector<UNREAD_LETTER> unread_letters(const BK_LINE& line, i32 min_size) {
+  std::vector<UNREAD_LETTER> letters;
   for (const LineGapRecord* letter : line.baseboxes) {
     if (letter->top_class != 0) return {};
     const f64 height = height_above_baseline(*letter);
@@ -78,11 +78,11 @@ std::vector<LETTER> unread_letters(const BK_LINE& line, i32 min_size) {
 
 // Digits are narrow, an "x" and its like are about as wide as they are high. Figures of the old style, some of which
 // descend, are no taller than an "x".
-bool look_like_tall_digits(const std::vector<LETTER>& letters) {
+bool look_like_tall_digits(const std::vector<UNREAD_LETTER>& letters) {
   constexpr f64 WIDEST = 0.75;
-  if (std::ranges::any_of(letters, &LETTER::descends)) return false;
+  if (std::ranges::any_of(letters, &UNREAD_LETTER::descends)) return false;
   std::vector<f64> widths;
-  for (const LETTER& letter : letters) widths.push_back(letter.width / std::max(1.0, letter.height));
+  for (const UNREAD_LETTER& letter : letters) widths.push_back(letter.width / std::max(1.0, letter.height));
   const auto middle = widths.begin() + std::ssize(widths) / 2;
   std::ranges::nth_element(widths, middle);
   return *middle < WIDEST;
@@ -93,7 +93,7 @@ constexpr f64 LINE_BEFORE = 0.35, LINE_BEHIND = 0.25, SAME_REGION = 0.15, SAME_P
 
 class SizeChoice {
  public:
-  explicit SizeChoice(const std::vector<LETTER>& letters)
+  explicit SizeChoice(const std::vector<UNREAD_LETTER>& letters)
       : letters_(letters), digits_(look_like_tall_digits(letters)) {}
 
   void look_at(const XheightRecord& size, i64 samples, f64 place) {
@@ -101,7 +101,7 @@ class SizeChoice {
     constexpr i32 MANY_LETTERS = 10;
     f64 suits = 0;
     bool any_tall = false;
-    for (const LETTER& letter : letters_) {
+    for (const UNREAD_LETTER& letter : letters_) {
       const HEIGHT is = height_in(size, letter.height);
       any_tall |= (is != HEIGHT::of_x && letter.height > size.x_mean) || letter.descends;
       suits += is == HEIGHT::neither ? -1 : is == HEIGHT::between || (is == HEIGHT::of_x && digits_) ? 0 : 1;
@@ -121,16 +121,16 @@ class SizeChoice {
   const XheightRecord* found = nullptr;
 
  private:
-  const std::vector<LETTER>& letters_;
+  const std::vector<UNREAD_LETTER>& letters_;
   const bool digits_;
   f64 best_ = 0;
 };
 
 // Measures the line's letters anew, now that each is known to be low or tall.
-void measure_by(const XheightRecord& model, const std::vector<LETTER>& letters, XheightRecord& size) {
+void measure_by(const XheightRecord& model, const std::vector<UNREAD_LETTER>& letters, XheightRecord& size) {
   size.x_count = size.cap_count = 0;
   size.x_mean = size.cap_mean = size.x_squares = size.cap_squares = 0;
-  for (const LETTER& letter : letters) {
+  for (const UNREAD_LETTER& letter : letters) {
     const f64 height = letter.height;
     const HEIGHT is = height_in(model, height);
     if (is == HEIGHT::of_x)
@@ -168,7 +168,7 @@ void size_short_lines(std::span<POLY_REGN* const> regions) {
     for (LINE_REC* record : region.lines) {
       BK_LINE& line = blocking_of(*record);
       if (line.baseboxes.size() >= SHORT_LINE) continue;
-      const std::vector<LETTER> letters = unread_letters(line, text.min_size);
+      const std::vector<UNREAD_LETTER> letters = unread_letters(line, text.min_size);
       if (letters.empty()) continue;
       SizeChoice choice(letters);
       choice.look_at(size_of(region.lines.get_prev(record)), LINE_BEFORE);

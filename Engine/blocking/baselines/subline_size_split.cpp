@@ -14,7 +14,7 @@
 namespace zenk {
 namespace {
 
-constexpr i32 ENOUGH_LETTERS = 3;    // that agree on a new size, or that fit neither
+constexpr i32 ENOUGH_TO_SPLIT = 3;    // that agree on a new size, or that fit neither
 constexpr f64 HEIGHT_SPREAD = 0.15;  // of letters of one size, in letter heights
 constexpr f64 FAR_OFF = 3;           // a foot that far from the last one's, in spreads, belongs to another baseline
 constexpr f32 UNBOUNDED = std::numeric_limits<f32>::max();
@@ -103,11 +103,11 @@ class SIZE_WALK {
   // The clump before which the line is to be cut, once the letter has shown it.
   CLUMP* add(const LineGapRecord& piece, const LETTER_HEIGHT& letter) {
     compare(piece, letter);
-    if (next_.letters < ENOUGH_LETTERS && misfits_ < ENOUGH_LETTERS) return nullptr;
+    if (next_.letters < ENOUGH_TO_SPLIT && misfits_ < ENOUGH_TO_SPLIT) return nullptr;
     const bool sizes_agree =
-        size_.letters >= ENOUGH_LETTERS && next_.x_letters == 0 && each_in_other(next_.cap, size_.x);
+        size_.letters >= ENOUGH_TO_SPLIT && next_.x_letters == 0 && each_in_other(next_.cap, size_.x);
     const bool was_capitals = size_.x_letters == 0 && each_in_other(size_.cap, next_.x);
-    if (size_.letters < ENOUGH_LETTERS || was_capitals) {
+    if (size_.letters < ENOUGH_TO_SPLIT || was_capitals) {
       size_ = next_;
     } else if (!sizes_agree && first_of_next_->box.x0 - last_->box.x1 >= std::min(next_.x.lo, size_.x.lo)) {
       if (CLUMP* cut = widest_gap_between(line_, last_->clump, first_of_next_->clump)) return cut;

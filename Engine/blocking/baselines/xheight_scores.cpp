@@ -12,15 +12,15 @@
 namespace zenk {
 namespace {
 
-constexpr f64 BAND = 0.1;
-constexpr i32 SURE_WEIGHT = 4;
+constexpr f64 SCORE_BAND = 0.1;
+constexpr i32 SURE_SCORE_WEIGHT = 4;
 constexpr i32 SCORE_MARGIN = 4;  // that a word's own size must lead by
-constexpr i32 SHORT_LINE = 20, FEW_LINES = 3;
+constexpr i32 FEW_LETTERS = 20, FEW_LINES = 3;
 
 struct ROWS {
   i32 from, to;
 
-  explicit ROWS(f64 height) : from(rounded((1 - BAND) * rounded(height))), to(rounded((1 + BAND) * rounded(height))) {}
+  explicit ROWS(f64 height) : from(rounded((1 - SCORE_BAND) * rounded(height))), to(rounded((1 + SCORE_BAND) * rounded(height))) {}
 };
 
 // Which readings go into the histograms.
@@ -28,12 +28,12 @@ enum class READINGS { sure, weighted };
 
 void add_letter(const LineGapRecord& letter, READINGS readings, i32 min_size, HEIGHT_HISTOGRAMS& all) {
   if (letter.piece_state == BELOW_BASELINE)
-    all.depths.add(rounded(letter.residual), letter.bottom_sure == BOTTOM_DESCENDER ? SURE_WEIGHT : 1);
+    all.depths.add(rounded(letter.residual), letter.bottom_sure == BOTTOM_DESCENDER ? SURE_SCORE_WEIGHT : 1);
   const i32 height = rounded(height_above_baseline(letter));
   if (height <= min_size || clump_test_flags(*letter.clump, CLUMP::ROW_RUN)) return;
   const bool sure_only = readings == READINGS::sure;
   const i32 top = sure_only ? letter.top_sure : letter.top_class;
-  const i32 weight = !sure_only && letter.top_sure == top ? SURE_WEIGHT : 1;
+  const i32 weight = !sure_only && letter.top_sure == top ? SURE_SCORE_WEIGHT : 1;
   if (top == TOP_X) all.x_heights.add(height, weight);
   if (top == TOP_CAP) all.cap_heights.add(height, weight);
   const bool unclear = letter.top_class == TOP_BASE_OR_X || letter.top_class == TOP_X_OR_CAP;
@@ -78,7 +78,7 @@ BEST_SIZE best_known_size(const HEIGHT_HISTOGRAMS& heights, const BK_LINE& line,
     if (!best.size || score > best.score) best = {size, score};
   };
   look_at(line.text_sizes.front(), 0);
-  look_at(line.clump_count >= SHORT_LINE    ? line.text_sizes.front()
+  look_at(line.clump_count >= FEW_LETTERS    ? line.text_sizes.front()
           : region.lines.size() < FEW_LINES ? page_sizes.front()
                                             : text.text_sizes.front(),
           SCORE_MARGIN);
@@ -110,11 +110,11 @@ i32 score_text_size(const HEIGHT_HISTOGRAMS& all, const XheightRecord& size, boo
     known_tall = all.cap_heights.count(rows.from, rows.to);
     wrong_caps += all.x_heights.count(rows.from, rows.to);
     wrong += all.x_heights.count(rows.to + 1, top);
-    wrong_caps += all.cap_heights.count(rounded((1 + BAND) * rows.to) + 1, top);
+    wrong_caps += all.cap_heights.count(rounded((1 + SCORE_BAND) * rows.to) + 1, top);
     if (!size.x_count) contradict(0, static_cast<i32>(rows.from / MOST_CAP_RATIO));
   }
-  const i32 by_readings = 2 * known_low - (2 * wrong + wrong_caps) * SURE_WEIGHT + known_tall;
-  return (weighted ? 1 : SURE_WEIGHT) * by_readings + 2 * low + tall;
+  const i32 by_readings = 2 * known_low - (2 * wrong + wrong_caps) * SURE_SCORE_WEIGHT + known_tall;
+  return (weighted ? 1 : SURE_SCORE_WEIGHT) * by_readings + 2 * low + tall;
 }
 
 void measure_x_weighted(const HEIGHT_HISTOGRAMS& all, XheightRecord& size) {
@@ -124,7 +124,7 @@ void measure_x_weighted(const HEIGHT_HISTOGRAMS& all, XheightRecord& size) {
   near.set_min_max(std::max(0, rows.from), std::max(0, rows.to));
   for (i32 height = near.lo(); height <= near.hi(); ++height) {
     const i32 nearness = 1 + rows.to - rows.from - std::abs(height - centre);
-    near.add(height, (all.heights.count(height) + SURE_WEIGHT * all.x_heights.count(height)) * nearness);
+    near.add(height, (all.heights.count(height) + SURE_SCORE_WEIGHT * all.x_heights.count(height)) * nearness);
   }
   if (near.total_count() == 0) return;
   size.x_mean = near.modian();
@@ -136,7 +136,7 @@ void measure_cap_weighted(const HEIGHT_HISTOGRAMS& all, XheightRecord& size) {
   if (!cap) cap = cap_height_above(all.heights, size.x_mean);
   size.cap_mean = cap ? *cap : rounded(size.cap_mean);
   const ROWS rows(size.cap_mean);
-  size.cap_count = SURE_WEIGHT * all.cap_heights.count(rows.from, rows.to) + all.heights.count(rows.from, rows.to);
+  size.cap_count = SURE_SCORE_WEIGHT * all.cap_heights.count(rows.from, rows.to) + all.heights.count(rows.from, rows.to);
 }
 
 void refine_by_words(std::span<POLY_REGN* const> regions) {

@@ -27,7 +27,7 @@ namespace {
 
 i32 cell_of(i32 position, i32 from, i32 to) { return std::max(0, std::min(position, to - 1) - from) / GRID_CELL_SIZE; }
 
-i32 rounded(f32 value) { return static_cast<i32>(value + 0.5F); }
+i32 to_pixels(f32 value) { return static_cast<i32>(value + 0.5F); }
 
 }  // namespace
 
@@ -220,9 +220,9 @@ class HostSearch {
   explicit HostSearch(LINE_GRID& grid)
       : grid_(grid),
         median_(grid.median_height),
-        most_height_(rounded(dblmuldbl(median_, 0.75))),
-        near_(rounded(dblmuldbl(median_, 0.25))),
-        most_span_(rounded(dblmuldbl(median_, 1.75))) {}
+        most_height_(to_pixels(dblmuldbl(median_, 0.75))),
+        near_(to_pixels(dblmuldbl(median_, 0.25))),
+        most_span_(to_pixels(dblmuldbl(median_, 1.75))) {}
 
   i32 attach(DLIST<CLUMP>& list, DLIST<CLUMP>& hosts) {
     i32 count = 0;
@@ -250,7 +250,7 @@ class HostSearch {
     best_score_ = best_distance_ = most_height_ + 1;
     is_above_stem_ = false;
     const I2BOX& box = small.box;
-    const i32 margin = rounded(dblmuldbl(median_, 1.875) * 0.5F + static_cast<f32>(most_height_));
+    const i32 margin = to_pixels(dblmuldbl(median_, 1.875) * 0.5F + static_cast<f32>(most_height_));
     const GRID_WINDOW window = line_grid_window_around(grid_, box, margin);
     const i32 column = line_grid_col_of_x(grid_, (box.x0 + box.x1) / 2);
     const i32 row = line_grid_row_of_y(grid_, (box.y0 + box.y1) / 2);
@@ -276,7 +276,7 @@ class HostSearch {
   void consider(const CLUMP& host) {
     constexpr f32 TALLER = 1.5, FARTHEST = 0.5;
     const I2BOX &small = small_->box, &box = host.box;
-    if (box.height() < rounded(TALLER * static_cast<f32>(small.height()))) return;
+    if (box.height() < to_pixels(TALLER * static_cast<f32>(small.height()))) return;
     // What hangs below a letter is as likely a part of the next line.
     const i32 below = box.y0 - small.y1, above = small.y0 - box.y1, rows = above > below ? 2 * above : below;
     const i32 columns = -small.h_overlap(box);

@@ -123,7 +123,7 @@ void bk_line_count_alnum(BK_LINE& line) {
 
 namespace {
 
-constexpr f64 LEAST_HEIGHT = 0.75, MOST_HEIGHT = 3.5;  // of what is fitted, in median heights
+constexpr f64 LEAST_FITTED_HEIGHT = 0.75, MOST_FITTED_HEIGHT = 3.5;  // of what is fitted, in median heights
 
 // What a fit goes by: a base box, or a clump of a line without any.
 struct FIT_ITEM {
@@ -172,8 +172,8 @@ struct LINE_POINTS {
 
 LINE_POINTS gather_points(const BK_LINE& line, const std::vector<FIT_ITEM>& items, i32 min_size) {
   const bool are_clumps = line.baseboxes.empty();
-  const i32 least = std::max(min_size, rounded(LEAST_HEIGHT * line.median_height));
-  const i32 most = are_clumps ? static_cast<i32>(MOST_HEIGHT * line.median_height) : 32767;
+  const i32 least = std::max(min_size, rounded(LEAST_FITTED_HEIGHT * line.median_height));
+  const i32 most = are_clumps ? static_cast<i32>(MOST_FITTED_HEIGHT * line.median_height) : 32767;
   const auto passes = [=](const FIT_ITEM& item) { return item.box_height >= least && item.box_height <= most; };
   LINE_POINTS points;
   for_those_or_all(items, passes, [&](const FIT_ITEM& item) {
@@ -192,7 +192,7 @@ void fit_offsets(BK_LINE& line, const LINE_POINTS& points, const std::vector<FIT
   line.bottom_offset = points.bottoms.c(line.slope);
   line.top_offset = points.tops.c(line.slope);
   line.bottom_rms = points.bottoms.rms(line.slope, line.bottom_offset);
-  const i32 least = std::max(min_size, rounded(LEAST_HEIGHT * line.median_height));
+  const i32 least = std::max(min_size, rounded(LEAST_FITTED_HEIGHT * line.median_height));
   i32 all = 0, off = 0;
   for_those_or_all(
       items, [least](const FIT_ITEM& item) { return item.box_height >= least; },

@@ -31,16 +31,16 @@ f64 common_height(const BK_LINE& a, const BK_LINE& b) {
 
 // How high a line stands. Where its own slope leads at the edge of the page says nothing for a short line: it is turned
 // about its middle to the slope of all.
-struct LEVEL {
+struct ROW_LEVEL {
   f64 top = 0, bottom = 0;
 
-  LEVEL(const BK_LINE& line, f64 slope) : top(line.top_offset), bottom(line.bottom_offset) {
+  ROW_LEVEL(const BK_LINE& line, f64 slope) : top(line.top_offset), bottom(line.bottom_offset) {
     if (line.slope == NOT_FITTED) return;
     const f64 turn = 0.5 * (line.left + line.right) * (line.slope - slope);
     top += turn, bottom += turn;
   }
   f64 height() const { return bottom - top; }
-  f64 common(const LEVEL& other) const { return std::min(bottom, other.bottom) - std::max(top, other.top); }
+  f64 common(const ROW_LEVEL& other) const { return std::min(bottom, other.bottom) - std::max(top, other.top); }
 };
 
 f64 mean_slope(const DLIST<LINE_REC>& lines) {
@@ -57,7 +57,7 @@ f64 mean_slope(const DLIST<LINE_REC>& lines) {
 // Lines that stand side by side, next to each other in the region's list.
 struct LineRow {
   LINE_REC *first, *last;
-  LEVEL level, last_level;      // of all, and of the last one
+  ROW_LEVEL level, last_level;      // of all, and of the last one
   std::vector<LINE_REC*> open;  // in their order, without those that end left of the line that was added last
 };
 
@@ -67,13 +67,13 @@ class RowSorter {
   explicit RowSorter(DLIST<LINE_REC>& lines, f64 slope) : lines_(lines), slope_(slope) {}
 
   void add(LINE_REC& record) {
-    const LEVEL line(blocking_of(record), slope_);
+    const ROW_LEVEL line(blocking_of(record), slope_);
     const auto [from, to] = rows_near(line);
     std::size_t next_below = to;
     f64 least_distance = 0;
     BEST by_last_line, by_row;
     for (std::size_t i = from; i < to; ++i) {
-      const LEVEL& last = rows_[i].last_level;
+      const ROW_LEVEL& last = rows_[i].last_level;
       by_last_line.consider(i, score_by_last_line(line, i));
       by_row.consider(i, rows_[i].level.common(line));
       const f64 distance = last.bottom + last.top - (line.bottom + line.top);
@@ -105,15 +105,15 @@ class RowSorter {
     }
   };
   // Rows stand nearly in the order of their middles.
-  std::pair<std::size_t, std::size_t> rows_near(const LEVEL& line) const {
+  std::pair<std::size_t, std::size_t> rows_near(const ROW_LEVEL& line) const {
     const auto place = std::ranges::partition_point(rows_, [&line](const LineRow& row) {
       return row.last_level.bottom + row.last_level.top < line.bottom + line.top;
     });
     const auto at = static_cast<std::size_t>(place - rows_.begin());
     return {at - std::min<std::size_t>(at, FARTHEST_NEIGHBOUR), std::min(at + FARTHEST_NEIGHBOUR, rows_.size())};
   }
-  f64 score_by_last_line(const LEVEL& line, std::size_t row) const {
-    const LEVEL& last = rows_[row].last_level;
+  f64 score_by_last_line(const ROW_LEVEL& line, std::size_t row) const {
+    const ROW_LEVEL& last = rows_[row].last_level;
     const f64 common = last.common(line);
     return common - 0.5 * (last.height() - common);
   }
@@ -122,12 +122,12 @@ class RowSorter {
   bool goes_before(const BK_LINE& line, const BK_LINE& other) const {
     const i32 common = 2 * (std::min(other.right, line.right) - line.left);
     const bool overlaps_little = common < other.width() && common < line.width();
-    return !overlaps_little && LEVEL(other, slope_).bottom > LEVEL(line, slope_).bottom;
+    return !overlaps_little && ROW_LEVEL(other, slope_).bottom > ROW_LEVEL(line, slope_).bottom;
   }
 
   void add_line_to_row(LineRow& row, LINE_REC& record) {
     const BK_LINE& line = blocking_of(record);
-    const LEVEL level(line, slope_);
+    const ROW_LEVEL level(line, slope_);
     std::erase_if(row.open, [&line](const LINE_REC* other) { return blocking_of(*other).right < line.left; });
     const auto next =
         std::ranges::find_if(row.open, [&](const LINE_REC* other) { return goes_before(line, blocking_of(*other)); });

@@ -19,7 +19,7 @@ namespace zenk {
 
 namespace {
 
-constexpr f64 THIN_SHARE = 0.065;  // of the longer side of a region
+constexpr f64 THIN_GRAPHIC = 0.065;  // of the longer side of a region
 
 bool have_rows_of_their_own(const DLIST<LINE_REC>& blocks) {
   for (const LINE_REC* block : blocks)
@@ -136,7 +136,7 @@ POLY_REGN& move_blocks(POLYGON_JOB& job, POLY_REGN& region, const BLOCK_CHAIN& b
     block->region = &piece;
   }
   nontext_staircase_polygon(piece);
-  if (piece.box.width() > THIN_SHARE * std::max(region.box.width(), region.box.height()))
+  if (piece.box.width() > THIN_GRAPHIC * std::max(region.box.width(), region.box.height()))
     for (DLIST_ITERATOR child(region.children); *child;) {
       const POLY_STEP* outline = as_outline(*child);
       const POLY_VECT* polygon = as_polygon(*child);
@@ -156,7 +156,7 @@ POLY_REGN& move_blocks(POLYGON_JOB& job, POLY_REGN& region, const BLOCK_CHAIN& b
 void part_thin_pieces(POLYGON_JOB& job, POLY_REGN& region) {
   if (region.lines.size() < 2) return;
   sort_block_boxes(region);
-  const f64 thin = std::min(THIN_SHARE * std::max(region.box.width(), region.box.height()), job.dpi / 6.0);
+  const f64 thin = std::min(THIN_GRAPHIC * std::max(region.box.width(), region.box.height()), job.dpi / 6.0);
   BLOCK_CHAIN narrow;
   for (LINE_REC* block : region.lines)
     if (block->box.width() < thin) narrow.push_back(block);

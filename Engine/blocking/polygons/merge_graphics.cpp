@@ -17,8 +17,9 @@ namespace zenk {
 
 namespace {
 
-bool may_be_merged(const POLY_REGN& region) { return is_picture(region) && region.block_state != STATE_YES; }
 i32 area_of(const I2BOX& box) { return box.width() * box.height(); }
+
+bool may_be_merged(const POLY_REGN& region) { return is_picture(region) && region.block_state != STATE_YES; }
 
 }  // namespace
 

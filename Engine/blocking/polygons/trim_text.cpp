@@ -19,6 +19,11 @@ i32 compare_region_area(const POLY_REGN& a, const POLY_REGN& b) { return std::ab
 
 namespace {
 
+i32 common_area(const I2BOX& a, const I2BOX& b) {
+  const I2BOX both = common_box(a, b);
+  return both.is_empty() ? 0 : both.width() * both.height();
+}
+
 constexpr i32 SURE_TEXT = 500;  // POLY_REGN::textline
 constexpr f32 ELONGATED = 2;    // shape factor of a clump
 
@@ -104,8 +109,6 @@ bool has_letters(const POLY_REGN& text, bool by_shape) {
   return is_label(text) || (good >= LEAST && good >= bad) || (good >= LEAST_SURE && good >= 4 * bad);
 }
 
-i32 area_of(const I2BOX& box) { return box.is_empty() ? 0 : box.width() * box.height(); }
-
 }  // namespace
 
 bool text_absorbable_by_graphic(const POLYGON_JOB& job, const POLY_REGN& graphic, const POLY_REGN& text) {
@@ -142,7 +145,7 @@ bool region_absorbable(const POLYGON_JOB& job, const POLY_REGN& graphic, const P
                           (inner->text_state == STATE_YES || !text_absorbable_by_graphic(job, graphic, *inner))) ||
                          (inner->type == IGNORE_REGN && region_test_flags(*inner, POLY_REGN::FROM_ZONE)) ||
                          (inner != &region && (inner->table_state == STATE_YES || inner->block_state == STATE_YES)) ||
-                         area_of(common_box(inner->box, graphic.box)) < area_of(inner->box) / 2;
+                         common_area(inner->box, graphic.box) < common_area(inner->box, inner->box) / 2;
     may_go &= !is_kept;
     return may_go;
   });

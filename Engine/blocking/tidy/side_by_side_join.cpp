@@ -54,7 +54,7 @@ bool fills_its_lines(const POLY_REGN& region) {
 }
 
 // How the lines of a text meet those of another one beside it.
-struct MEETING {
+struct NEIGHBOURS {
   i32 level = 0;          // have a line of the other text at their height
   i32 uneven = 0;         // stand between two of them
   i32 alone = 0;          // stand above or below all of them
@@ -156,7 +156,7 @@ class SideBySideJoin {
   bool are_read_across(const GAP& gap) const {
     const POLY_REGN &left = gap.left, &right = gap.right;
     const POLY_REGN& fewer = left.lines.size() < right.lines.size() ? left : right;
-    const MEETING meeting = meet(fewer, &fewer == &left ? right : left);
+    const NEIGHBOURS meeting = meet(fewer, &fewer == &left ? right : left);
     if (meeting.level == 0 || 4 * meeting.uneven > meeting.level) return false;
     if (!same_column_structure(left, right) || has_text(gap) || stand_in_two_columns(left, right, job_.columns))
       return false;
@@ -168,9 +168,9 @@ class SideBySideJoin {
            (is_list(left, right, meeting) && !has_rule && !has_picture(gap));
   }
 
-  MEETING meet(const POLY_REGN& fewer, const POLY_REGN& more) const {
+  NEIGHBOURS meet(const POLY_REGN& fewer, const POLY_REGN& more) const {
     constexpr f64 LEVEL = 0.4, SAME_SIZE = 1.6;
-    MEETING found;
+    NEIGHBOURS found;
     const BK_REGN &text = *blocking_of(fewer), &other_text = *blocking_of(more);
     for (LINE_REC* record : fewer.lines) {
       const BK_LINE& line = blocking_of(*record);
@@ -215,7 +215,7 @@ class SideBySideJoin {
   }
 
   // A wide space between words was taken for a gutter, or a fold of the paper for a rule.
-  bool is_cut_line(const POLY_REGN& left, const POLY_REGN& right, const MEETING& meeting, bool has_rule) const {
+  bool is_cut_line(const POLY_REGN& left, const POLY_REGN& right, const NEIGHBOURS& meeting, bool has_rule) const {
     constexpr f64 WITHIN_WORD = 0.7, WORD_GAP = 1.75, SENTENCE_GAP = 4.5, WIDEST = 12;  // heights of an "x"
     const f64 gap = meeting.typical_gap();
     if (gap <= WITHIN_WORD && (runs_over(left, right.box) || runs_over(right, left.box))) return true;
@@ -231,7 +231,7 @@ class SideBySideJoin {
 
   // The first or last entry of a row of the text, whose other rows run on there. Several lines may be a cell of a
   // table.
-  static bool is_end_of_row(const POLY_REGN& entry, const POLY_REGN& text, const MEETING& meeting) {
+  static bool is_end_of_row(const POLY_REGN& entry, const POLY_REGN& text, const NEIGHBOURS& meeting) {
     constexpr f64 WIDEST = 40;  // heights of an "x"
     return entry.lines.size() == 1 && meeting.least_gap() <= WIDEST && has_short_entries(entry) && !is_prose(text) &&
            runs_over(text, entry.box);
@@ -279,7 +279,7 @@ class SideBySideJoin {
   }
 
   // Each of the short entries on one side has its line on the other.
-  bool is_list(const POLY_REGN& left, const POLY_REGN& right, const MEETING& meeting) const {
+  bool is_list(const POLY_REGN& left, const POLY_REGN& right, const NEIGHBOURS& meeting) const {
     constexpr f64 WIDEST = 40;
     if (meeting.alone > meeting.level / 4 || meeting.least_gap() > WIDEST) return false;
     return has_short_entries(right) && !fills_its_lines(left) && !stands_in_column(right, left);

@@ -8,11 +8,11 @@
 namespace zenk {
 namespace {
 
-constexpr std::size_t ROWS = CACHED_BITMAP::ROWS, TABLE = 2 * ROWS;
+constexpr std::size_t ROWS = CACHED_BITMAP::ROWS, CACHE_ROWS = 2 * ROWS;
 
 std::optional<std::vector<u8>> pack(const CACHED_BITMAP& bitmap) {
   const std::size_t most = std::min<std::size_t>(28 * bitmap.row_bytes, 0xffff);  // of 32 rows
-  std::vector<u8> packed(TABLE);
+  std::vector<u8> packed(CACHE_ROWS);
   std::array<std::size_t, ROWS> places{};
   for (std::size_t row = 0; row < ROWS; ++row) {
     const std::vector<u8> stream =
@@ -22,10 +22,10 @@ std::optional<std::vector<u8>> pack(const CACHED_BITMAP& bitmap) {
     if (!is_paper) packed.insert(packed.end(), stream.begin(), stream.end());
     if (packed.size() > most) return std::nullopt;
   }
-  if (packed.size() == TABLE) packed.push_back(0);
+  if (packed.size() == CACHE_ROWS) packed.push_back(0);
   for (std::size_t row = 0; row < ROWS; ++row) {
     // Before the first stream there is no zero to point at, but there is one at the end.
-    const std::size_t place = places[row] < TABLE ? packed.size() - 1 : places[row];
+    const std::size_t place = places[row] < CACHE_ROWS ? packed.size() - 1 : places[row];
     packed[2 * row] = static_cast<u8>(place), packed[2 * row + 1] = static_cast<u8>(place >> 8);
   }
   packed.shrink_to_fit();
@@ -34,7 +34,7 @@ std::optional<std::vector<u8>> pack(const CACHED_BITMAP& bitmap) {
 
 // Empty when the bitmap is damaged.
 std::span<const u8> stream_of_row(const CACHED_BITMAP& packed, std::size_t row) {
-  if (packed.bytes.size() <= TABLE) return {};
+  if (packed.bytes.size() <= CACHE_ROWS) return {};
   const std::size_t place = packed.bytes[2 * row] | packed.bytes[2 * row + 1] << 8;
   return std::span(packed.bytes).subspan(std::min(place, packed.bytes.size()));
 }

@@ -14,7 +14,7 @@
 namespace zenk {
 namespace {
 
-constexpr i32 WORD_BITS = 32;
+constexpr i32 FEATURE_WORD_BITS = 32;
 
 // The glyph's rows, whose leftmost pixel is the highest bit of the first word.
 struct BIT_ROWS {
@@ -22,7 +22,7 @@ struct BIT_ROWS {
   i32 stride;  // words
 
   explicit BIT_ROWS(const GLYPH_BITS& glyph)
-      : words(glyph.rows.data()), stride((glyph.width + WORD_BITS - 1) / WORD_BITS) {}
+      : words(glyph.rows.data()), stride((glyph.width + FEATURE_WORD_BITS - 1) / FEATURE_WORD_BITS) {}
   const u32* row(i32 y) const { return words + static_cast<std::size_t>(y) * stride; }
   bool is_like_above(i32 y) const {  // as many rows of a letter are
     for (i32 i = 0; i < stride; ++i)
@@ -34,19 +34,19 @@ struct BIT_ROWS {
 // The first pixel in [from, to) that is ink, or paper; else `to`.
 template <bool INK>
 i32 find_pixel(const u32* row, i32 from, i32 to) {
-  for (i32 x = from; x < to; x = (x / WORD_BITS + 1) * WORD_BITS) {
-    const u32 word = INK ? row[x / WORD_BITS] : ~row[x / WORD_BITS];
-    if (const u32 rest = word << x % WORD_BITS) return std::min(x + std::countl_zero(rest), to);
+  for (i32 x = from; x < to; x = (x / FEATURE_WORD_BITS + 1) * FEATURE_WORD_BITS) {
+    const u32 word = INK ? row[x / FEATURE_WORD_BITS] : ~row[x / FEATURE_WORD_BITS];
+    if (const u32 rest = word << x % FEATURE_WORD_BITS) return std::min(x + std::countl_zero(rest), to);
   }
   return to;
 }
 
-bool is_ink(const u32* row, i32 x) { return row[x / WORD_BITS] << x % WORD_BITS >> (WORD_BITS - 1); }
+bool is_ink(const u32* row, i32 x) { return row[x / FEATURE_WORD_BITS] << x % FEATURE_WORD_BITS >> (FEATURE_WORD_BITS - 1); }
 
 inline i32 count_ink(const u32* row, i32 from, i32 to) {
   if (from >= to) return 0;
-  const i32 first = from / WORD_BITS, last = (to - 1) / WORD_BITS;
-  const u32 head = ~u32{0} >> from % WORD_BITS, tail = ~u32{0} << (WORD_BITS - 1 - (to - 1) % WORD_BITS);
+  const i32 first = from / FEATURE_WORD_BITS, last = (to - 1) / FEATURE_WORD_BITS;
+  const u32 head = ~u32{0} >> from % FEATURE_WORD_BITS, tail = ~u32{0} << (FEATURE_WORD_BITS - 1 - (to - 1) % FEATURE_WORD_BITS);
   if (first == last) return std::popcount(row[first] & head & tail);
   i32 count = std::popcount(row[first] & head) + std::popcount(row[last] & tail);
   for (i32 i = first + 1; i < last; ++i) count += std::popcount(row[i]);
@@ -65,7 +65,7 @@ void find_ink_box(const GLYPH_BITS& glyph, const BIT_ROWS& rows, GLYPH_FEATURES&
   if (bottom == 0) return;
   left = find_pixel<true>(columns.data(), 0, glyph.width);
   for (i32 i = rows.stride; i-- > 0 && right == 0;)
-    if (const u32 word = columns[i]) right = (i + 1) * WORD_BITS - std::countr_zero(word);
+    if (const u32 word = columns[i]) right = (i + 1) * FEATURE_WORD_BITS - std::countr_zero(word);
   features.left = static_cast<i16>(left), features.top = static_cast<i16>(top);
   features.width = static_cast<i16>(right - left), features.height = static_cast<i16>(bottom - top);
 }

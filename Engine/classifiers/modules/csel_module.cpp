@@ -59,11 +59,11 @@ u32 control(CSEL_MODULE& module, const CLASSIFIER_SETTINGS& settings) {
 
 // --- Answers ---
 
-struct LOOK_ALIKES {
+struct PAIR_OF_LOOK_ALIKES {
   u16 code;  // class codes
   std::array<u16, 2> others;
 };
-constexpr LOOK_ALIKES LOOK_ALIKES_TABLE[] = {
+constexpr PAIR_OF_LOOK_ALIKES LOOK_ALIKES_TABLE[] = {
     {'-', {'_'}},      {'0', {'O'}}, {'O', {'0'}}, {'o', {'O', '0'}}, {'1', {'I', 'l'}}, {'I', {'1', 'l'}},
     {'l', {'1', 'I'}}, {'<', {244}}, {'>', {245}}, {'c', {'C'}},      {'i', {160}},      {'j', {'J'}},
     {'m', {'M'}},      {'p', {'P'}}, {'s', {'S'}}, {'u', {'U'}},      {'v', {'V'}},      {'w', {'W'}},
@@ -76,7 +76,7 @@ void add_look_alikes(CSEL_RESULT& result) {
   const int own = result.size();
   for (int i = 0; i < own; ++i) {
     const CSEL_CANDIDATE answer = result[i];
-    const auto* row = std::ranges::find(LOOK_ALIKES_TABLE, answer.code, &LOOK_ALIKES::code);
+    const auto* row = std::ranges::find(LOOK_ALIKES_TABLE, answer.code, &PAIR_OF_LOOK_ALIKES::code);
     if (row == std::end(LOOK_ALIKES_TABLE)) continue;
     for (const u16 other : row->others) {
       const bool is_new = other != 0 && std::ranges::find(result, other, &CSEL_CANDIDATE::code) == result.end();
@@ -153,7 +153,7 @@ i32 classify(CSEL_ENGINE& engine, const LETTER_TO_READ& letter, const PIXELS& im
 }
 
 // Leaves its score in the candidate.
-i32 score_codes(CSEL_ENGINE& engine, const LETTER_TO_READ& letter, const PIXELS& image, CHOICE& scored) {
+i32 score_pairs(CSEL_ENGINE& engine, const LETTER_TO_READ& letter, const PIXELS& image, CHOICE& scored) {
   constexpr i32 CANNOT_SCORE = 124;
   scored.csel_score = CANNOT_SCORE;
   const auto [code, left] = choice_text_in_codepage(scored, 0, true);
@@ -174,7 +174,7 @@ CLASSIFIER_ENTRIES csel_module() {
       .classify_image = [module](const LETTER_TO_READ& letter, const PIXELS& image,
                                  CHOICE_LIST& found) { return classify(*module->engine, letter, image, found); },
       .classify_image_forced = [module](const LETTER_TO_READ& letter, const PIXELS& image, CHOICE& scored,
-                                        CHOICE_LIST&) { return score_codes(*module->engine, letter, image, scored); },
+                                        CHOICE_LIST&) { return score_pairs(*module->engine, letter, image, scored); },
       .shutdown = [module] { module->engine.reset(); }};
 }
 

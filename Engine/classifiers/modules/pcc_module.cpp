@@ -25,7 +25,7 @@ void shut_down() {
   _pcc_end();
 }
 
-u32 control(const CLASSIFIER_SETTINGS& settings) {
+u32 pcc_control(const CLASSIFIER_SETTINGS& settings) {
   const std::vector<i32> languages(settings.languages.begin(), settings.languages.end());
   const i32 count = static_cast<i32>(languages.size());
   if (!settings.data_path.empty())
@@ -106,7 +106,7 @@ void show_glyph(const LETTER_REC& letter, const PIXELS& image, const PCC_RESULT&
   page_display.glyph(&glyph);
 }
 
-i32 classify(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {
+i32 classify_by_network(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {
   constexpr i32 NO_ANSWER = 126;
   if (!hand_over(image, letter.letter)) return 0;
   const PCC_RESULT* result = _pcc_classify_bitmap1(0);
@@ -123,7 +123,7 @@ i32 classify(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& fou
   return 1;
 }
 
-i32 score_codes(const LETTER_TO_READ& letter, const PIXELS& image, const CHOICE& scored, CHOICE_LIST& found) {
+i32 score_forced(const LETTER_TO_READ& letter, const PIXELS& image, const CHOICE& scored, CHOICE_LIST& found) {
   constexpr i32 MODE = 5, LAST_ANSWER = 125;
   if (!hand_over(image, letter.letter)) return 0;
   std::vector<i16> codes;
@@ -140,7 +140,7 @@ i32 score_codes(const LETTER_TO_READ& letter, const PIXELS& image, const CHOICE&
 }  // namespace
 
 CLASSIFIER_ENTRIES pcc_module() {
-  return {.control = control, .classify_image = classify, .classify_image_forced = score_codes, .shutdown = shut_down};
+  return {.control = pcc_control, .classify_image = classify_by_network, .classify_image_forced = score_forced, .shutdown = shut_down};
 }
 
 }  // namespace zenk

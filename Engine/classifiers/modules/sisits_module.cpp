@@ -7,7 +7,7 @@ namespace zenk {
 
 namespace {
 
-i32 classify(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {
+i32 classify_by_rules(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {
   constexpr i32 SCORE = 16;  // of all answers: rules hold or do not
   const LETTER_ORIGIN origin{.is_piece = letter_test_flags(letter.letter, LETTER_REC::OF_PIECE),
                              .is_joined = letter_test_flags(letter.letter, LETTER_REC::OF_RANGE)};
@@ -21,7 +21,7 @@ i32 classify(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& fou
 }  // namespace
 
 CLASSIFIER_ENTRIES sisits_module() {
-  return {.control = [](const CLASSIFIER_SETTINGS&) { return u32{CHOICE::SISITS}; }, .classify_image = classify};
+  return {.control = [](const CLASSIFIER_SETTINGS&) { return u32{CHOICE::SISITS}; }, .classify_image = classify_by_rules};
 }
 
 }  // namespace zenk

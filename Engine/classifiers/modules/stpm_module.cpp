@@ -10,7 +10,7 @@ namespace zenk {
 
 namespace {
 
-u32 control(const CLASSIFIER_SETTINGS& settings) {
+u32 stpm_control(const CLASSIFIER_SETTINGS& settings) {
   if (settings.initialise) stpm_clear_templates();
   return CHOICE::STPM;
 }
@@ -34,7 +34,7 @@ bool tells(const GLYPH_TEMPLATE& known, const GLYPH_TEMPLATE& glyph) {
          });
 }
 
-i32 classify(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {
+i32 classify_by_pictures(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {
   constexpr i32 SMALLEST = 3;  // pixels; specks match everything
   if (image.x_size() < SMALLEST || image.y_size() < SMALLEST) return 0;
   std::optional<GLYPH_TEMPLATE> glyph = stpm_template_from_image(image);
@@ -57,10 +57,10 @@ i32 flush() {
 }  // namespace
 
 CLASSIFIER_ENTRIES stpm_module() {
-  return {.control = control,
+  return {.control = stpm_control,
           .flush = flush,
           .classify_word_image = learn,
-          .classify_image = classify,
+          .classify_image = classify_by_pictures,
           .shutdown = stpm_clear_templates};
 }
 

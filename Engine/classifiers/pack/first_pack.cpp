@@ -106,7 +106,7 @@ f64 none(const DIGITS&) { return 0; }
 
 // --- Confidences ---
 
-constexpr f64 MOST = 0.9995;  // nothing is ever certain
+constexpr f64 MOST_CERTAIN = 0.9995;  // nothing is ever certain
 
 // How often a code is right by what csel (rows) and pcc (columns) say of it.
 constexpr f64 BY_CSEL_AND_PCC[4][5] = {
@@ -122,7 +122,7 @@ constexpr f64 BY_AMM[5] = {0, 4, -0.5, -1.5, -2.5};  // the page's own print is 
 
 f64 shifted(f64 share, f64 evidence) {
   const f64 odds = share / (1 - share) * std::exp(evidence);
-  return std::min(odds / (1 + odds), MOST);
+  return std::min(odds / (1 + odds), MOST_CERTAIN);
 }
 
 DTABLE confidence_table(std::size_t context) {

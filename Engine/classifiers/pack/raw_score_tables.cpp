@@ -12,8 +12,8 @@ namespace zenk {
 
 namespace {
 
-constexpr u32 VERSION = 1;
-constexpr int VERSION_BITS = 16, CONFIDENCE_BITS = 20, COUNT_BITS = 16;
+constexpr u32 TABLE_VERSION = 1;
+constexpr int TABLE_VERSION_BITS = 16, CONFIDENCE_BITS = 20, TABLE_COUNT_BITS = 16;
 
 struct LOADED_SCORES {
   RAW_SCORE_TABLES tables;
@@ -39,7 +39,7 @@ RAW_SCORE_TABLE read_table(BIT_SERIAL& stream) {
   if (u64{values} * CONFIDENCE_BITS > stream.bits_left()) stream.fail("a count is larger than the file");
   if (stream.failed()) return {};
   for (u32 i = 0; i < values; ++i) table.rows.push_back(-static_cast<i32>(stream.read_bits(CONFIDENCE_BITS)));
-  const u32 classes = stream.read_bits(COUNT_BITS);
+  const u32 classes = stream.read_bits(TABLE_COUNT_BITS);
   if (u64{classes} * 8 > stream.bits_left()) stream.fail("a count is larger than the file");
   for (u32 i = 0; i < classes && !stream.failed(); ++i) {
     table.row_of_class.push_back(static_cast<u8>(stream.read_bits(8)));
@@ -50,11 +50,11 @@ RAW_SCORE_TABLE read_table(BIT_SERIAL& stream) {
 
 void write_table(const RAW_SCORE_TABLE& table, BIT_SERIAL& stream) {
   const std::size_t rows = table.rows.size() / static_cast<std::size_t>(table.columns);
-  if (table.columns > 255 || rows > 255 || table.row_of_class.size() >> COUNT_BITS) stream.fail("a table is too large");
+  if (table.columns > 255 || rows > 255 || table.row_of_class.size() >> TABLE_COUNT_BITS) stream.fail("a table is too large");
   stream.write_bits(static_cast<u32>(table.columns), 8);
   stream.write_bits(static_cast<u32>(rows), 8);
   for (const i32 confidence : table.rows) stream.write_bits(static_cast<u32>(-confidence), CONFIDENCE_BITS);
-  stream.write_bits(static_cast<u32>(table.row_of_class.size()), COUNT_BITS);
+  stream.write_bits(static_cast<u32>(table.row_of_class.size()), TABLE_COUNT_BITS);
   for (const u8 row : table.row_of_class) stream.write_bits(row, 8);
 }
 
@@ -68,7 +68,7 @@ i32 RAW_SCORE_TABLE::confidence(i32 character, i32 raw_score) const {
 
 int raw_scores_read(RAW_SCORE_TABLES& tables, BIT_SERIAL& stream) {
   RAW_SCORE_TABLES read;
-  if (stream.read_bits(VERSION_BITS) != VERSION) stream.fail("it is of another version");
+  if (stream.read_bits(TABLE_VERSION_BITS) != TABLE_VERSION) stream.fail("it is of another version");
   for (const int source : RAW_SCORE_TABLES::COUNTED)
     if (!stream.failed()) read.of[static_cast<std::size_t>(source)] = read_table(stream);
   tables = stream.failed() ? RAW_SCORE_TABLES() : std::move(read);
@@ -76,7 +76,7 @@ int raw_scores_read(RAW_SCORE_TABLES& tables, BIT_SERIAL& stream) {
 }
 
 void raw_scores_write(const RAW_SCORE_TABLES& tables, BIT_SERIAL& stream) {
-  stream.write_bits(VERSION, VERSION_BITS);
+  stream.write_bits(TABLE_VERSION, TABLE_VERSION_BITS);
   for (const int source : RAW_SCORE_TABLES::COUNTED) write_table(tables[source], stream);
 }
 

@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::string_view VERSION_TEXT = "ZLV12.6f";
 constexpr i32 FIRST_SET_OF_LANGUAGES = 255;
-constexpr i32 LOW_RESOLUTION = 230, LOW_RESOLUTION_MODE = 3;
+constexpr i32 LOW_DPI = 230, LOW_DPI_MODE = 3;
 
 void zlv_release_models(ZLV_ENGINE& engine) {
   zlv_release_language_data(engine);
@@ -83,8 +83,8 @@ void zlv_activate_languages(ZLV_ENGINE& engine, i32 selection) {
 }
 
 void zlv_apply_resolution_options(ZLV_ENGINE& engine) {
-  if (engine.x_resolution < LOW_RESOLUTION || engine.y_resolution < LOW_RESOLUTION)
-    engine.page_params[ZLV_RESOLUTION_MODE] = LOW_RESOLUTION_MODE;
+  if (engine.x_resolution < LOW_DPI || engine.y_resolution < LOW_DPI)
+    engine.page_params[ZLV_RESOLUTION_MODE] = LOW_DPI_MODE;
   zlv_build_language_charsets(engine);
   engine.classifier_params[ZLV_STATE] |= ZLV_RESOLUTION_SET;
   zlv_reset_page_counters(engine);

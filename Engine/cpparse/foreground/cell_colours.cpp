@@ -11,7 +11,7 @@ namespace zenk {
 
 namespace {
 
-constexpr u32 WHITE = 0xffffff;
+constexpr u32 WHITE_CELL = 0xffffff;
 
 // --- Cells that were printed in one colour ---
 
@@ -123,7 +123,7 @@ tagRECT without_sides(const tagRECT& rect, const CELL_INFO& cell) {
 }
 
 void fill_zone(const CForeground& foreground, std::span<const tagRECT> objects, CZone& zone) {
-  if (zone.colour != WHITE) zone.colour = NO_COLOUR;
+  if (zone.colour != WHITE_CELL) zone.colour = NO_COLOUR;
   std::vector<PrintedItem> cells(static_cast<std::size_t>(zone.table->GetCellNumber()));
   for (int i = 0; i < zone.table->GetCellNumber(); ++i) {
     CELL_INFO info;
@@ -142,7 +142,7 @@ void fill_zone(const CForeground& foreground, std::span<const tagRECT> objects, 
   smooth_rows(cells);
   for (const PrintedItem& cell : cells) {
     const u32 colour = packed_colour(snap_gray_color(cell.text, foreground.textual_pdf));
-    zone.set_cell_fill(cell.first, colour == WHITE && zone.colour == WHITE ? NO_COLOUR : colour);
+    zone.set_cell_fill(cell.first, colour == WHITE_CELL && zone.colour == WHITE_CELL ? NO_COLOUR : colour);
   }
 }
 

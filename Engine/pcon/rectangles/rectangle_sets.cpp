@@ -12,8 +12,8 @@ namespace zenk {
 
 namespace {
 
-bool share_columns(const tagRECT& a, const tagRECT& b) { return a.left < b.right && b.left < a.right; }
-bool overlap(const tagRECT& a, const tagRECT& b) { return share_columns(a, b) && a.top < b.bottom && b.top < a.bottom; }
+bool overlap_across(const tagRECT& a, const tagRECT& b) { return a.left < b.right && b.left < a.right; }
+bool overlap(const tagRECT& a, const tagRECT& b) { return overlap_across(a, b) && a.top < b.bottom && b.top < a.bottom; }
 
 // Appends what lies of `rect` above, left of, right of and below the hole.
 void append_around(const tagRECT& rect, const tagRECT& hole, std::vector<tagRECT>& pieces) {
@@ -40,7 +40,7 @@ std::vector<tagRECT> chained(std::vector<tagRECT> rects, bool join_equal) {
     const i32 bottom = rects[i].bottom;
     auto k = static_cast<std::size_t>(std::ranges::lower_bound(rects, bottom, {}, &tagRECT::top) - rects.begin());
     for (; k < rects.size() && rects[k].top == bottom && rects[k].left < rects[i].right; ++k)
-      if (!taken[k] && share_columns(rects[k], rects[i])) return k;
+      if (!taken[k] && overlap_across(rects[k], rects[i])) return k;
     return rects.size();
   };
   for (std::size_t head = 0; head < rects.size(); ++head) {
@@ -113,7 +113,7 @@ bool filter_flat(std::vector<tagRECT>& rects, const RECT_LIMITS& limits) {
     touching.clear();
     const auto collect = [&](const std::multimap<i32, std::size_t>& edges, i32 y) {
       for (auto [at, end] = edges.equal_range(y); at != end; ++at)
-        if (const tagRECT& other = rects[at->second]; !dropped[at->second] && share_columns(other, r))
+        if (const tagRECT& other = rects[at->second]; !dropped[at->second] && overlap_across(other, r))
           touching.emplace_back(other.left, other.right);
     };
     collect(by_bottom, r.top);

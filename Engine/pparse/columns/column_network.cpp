@@ -21,9 +21,9 @@ constexpr u8 SEARCH_LEVEL = 2;  // of cuts sought beside an end
 using CutPtr = std::unique_ptr<ZONE_PART>;
 
 template <Axis AXIS>
-constexpr auto find_cuts = AXIS == Axis::X ? find_horizontal_cuts : find_vertical_cuts;
+constexpr auto find_axis_cuts = AXIS == Axis::X ? find_horizontal_cuts : find_vertical_cuts;
 template <Axis AXIS>
-constexpr auto measure_cut = AXIS == Axis::X ? measure_horizontal_cut : measure_vertical_cut;
+constexpr auto measure_axis_cut = AXIS == Axis::X ? measure_horizontal_cut : measure_vertical_cut;
 template <Axis AXIS>
 constexpr auto cut_strength = AXIS == Axis::X ? horizontal_cut_strength : vertical_cut_strength;
 
@@ -103,7 +103,7 @@ CutPtr nearest_cut(const CUT_AREA& area, const I2BOX& box, const I2BOX& profile,
   constexpr i32 MARGIN = 2;  // cells that may be missing at its ends
   constexpr f32 FAR = 8;     // text sizes
   OWNED_DLIST<ZONE_PART> cuts;
-  find_cuts<AXIS>(area, {.box = box, .profile = profile, .level = SEARCH_LEVEL, .meets = cut_place(from, FROM)}, cuts);
+  find_axis_cuts<AXIS>(area, {.box = box, .profile = profile, .level = SEARCH_LEVEL, .meets = cut_place(from, FROM)}, cuts);
   ZONE_PART* nearest = nullptr;
   std::pair<bool, f32> best;  // whether it is doubtful, and its distance
   for (ZONE_PART* cut : cuts) {
@@ -170,7 +170,7 @@ Found find_cut_at_end(const COLUMN_CUTS& cuts, const CUT_AREA& area, const ZONE_
   if (found.second && std::abs(cut_place(*found.first, ACROSS) - cut_place(*found.second, ACROSS)) < SAME_PLACE) {
     move_end<ACROSS>(*found.first, START, std::min(cut_start(*found.first, ACROSS), cut_start(*found.second, ACROSS)));
     move_end<ACROSS>(*found.first, END, std::max(cut_end(*found.first, ACROSS), cut_end(*found.second, ACROSS)));
-    measure_cut<ACROSS>(area, area.box, *found.first);
+    measure_axis_cut<ACROSS>(area, area.box, *found.first);
     found.second.reset();
   }
   return found;
@@ -263,7 +263,7 @@ Settled settle_cut(COLUMN_CUTS& cuts, const CUT_AREA& area, ZONE_PART& cut, bool
       if (*one) (AXIS == Axis::X ? zone_part_insert_by_x : zone_part_insert_by_y)(one->release(), crossing);
     added = true;
   }
-  if (changed) measure_cut<AXIS>(area, area.box, cut);
+  if (changed) measure_axis_cut<AXIS>(area, area.box, cut);
   return changed || added ? Settled::changed : Settled::unchanged;
 }
 constexpr auto settle_horizontal_cut = settle_cut<Axis::X>;
@@ -291,7 +291,7 @@ bool settle_cuts(DLIST<ZONE_PART>& cuts, SETTLE settle) {
 template <Axis AXIS>
 void measure_part(const CUT_AREA& area, ZONE_PART& part) {
   const f32 size = part.min_size;
-  measure_cut<AXIS>(area, area.box, part);
+  measure_axis_cut<AXIS>(area, area.box, part);
   if (approximately_equal_double(size, part.min_size, CUT_SIZES_ALIKE)) part.min_size = size, part.ink /= 2;
 }
 

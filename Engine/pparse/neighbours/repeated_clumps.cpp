@@ -18,12 +18,12 @@ namespace zenk {
 
 namespace {
 
-constexpr i32 BASE_DPI = 300;
+constexpr i32 SCALE_DPI = 300;
 // Pixels, from 300 dpi on. In lower resolutions they shrink with the letters, or columns of them would pass for rules.
 constexpr i32 THICKEST = 16;    // across the run
 constexpr i32 LEAST_SIZE = 20;  // smaller clumps search and are kept clear as if they had it
 i32 at_low_resolution(i32 pixels, const NHOOD_GRAPH& graph) {
-  return pixels * std::min(graph.dpi, BASE_DPI) / BASE_DPI;
+  return pixels * std::min(graph.dpi, SCALE_DPI) / SCALE_DPI;
 }
 
 constexpr std::size_t SURE_RUN = 7;    // members that confirm a run
@@ -73,7 +73,7 @@ std::optional<FIVE> find_five(const NHOOD_GRAPH& graph, Axis axis, const NHOOD_E
   }
   five.half_pitch = pitches.most / 2;
   const i32 length = box_hi(five.members.back()->box, axis) - box_lo(five.members.front()->box, axis);
-  if (length < graph.dpi * edges_repeats_minwidth / BASE_DPI) return std::nullopt;
+  if (length < graph.dpi * edges_repeats_minwidth / SCALE_DPI) return std::nullopt;
   return five;
 }
 

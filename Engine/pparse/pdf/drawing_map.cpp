@@ -26,7 +26,7 @@ namespace zenk {
 namespace {
 
 constexpr u8 BRIDGED = CELL_VTEXT, BESIDE_TEXT = CELL_SPREAD;
-constexpr i32 CHECK_MARKS = 4;  // a filling method
+constexpr i32 FILLED_BY_MARKS = 4;  // a filling method
 
 i32 cells_of(i32 pixels) { return (pixels + CELL_SIZE - 1) / CELL_SIZE; }
 

@@ -14,9 +14,9 @@
 namespace zenk {
 namespace {
 
-constexpr i32 NOT_READ = 3, CHECK_MARKS = 4;  // filling methods
+constexpr i32 NOT_READ_HERE = 3, ONLY_CHECK_MARKS = 4;  // filling methods
 
-I2BOX grown(I2BOX box, i32 by) {
+I2BOX widened(I2BOX box, i32 by) {
   box.outset(by);
   return box;
 }
@@ -44,7 +44,7 @@ bool holds(const POLY_BASE& node, const POLY_REGN& region, bool fixed) {
 POLY_REGN* find_holder(POLY_LIST& tree, const POLY_REGN& region, bool fixed) {
   constexpr i32 SLACK = 7;
   const auto may_hold = [&region](const POLY_BASE& node) {
-    return node.box.overlaps(region.box) && grown(node.box, SLACK).contains(region.box);
+    return node.box.overlaps(region.box) && widened(node.box, SLACK).contains(region.box);
   };
   struct OPEN {
     POLY_BASE *node, *next;  // the child to look at next
@@ -122,7 +122,7 @@ bool set_kind(POLY_REGN& region, const CZone& zone) {
     if (is_settled_text) set_states(region, STATE_YES, STATE_NO, STATE_NO);
     return zone.type == WT_FLOW && from_user;
   }
-  if (zone.filling_method == NOT_READ && !from_user) {
+  if (zone.filling_method == NOT_READ_HERE && !from_user) {
     region.type = NOISE_REGN;
     set_states(region, STATE_NO, STATE_NO, STATE_NO);
   } else if (zone.type == WT_LEFTTEXT || zone.type == WT_RIGHTTEXT) {
@@ -205,7 +205,7 @@ std::unique_ptr<POLY_REGN> insert_region(std::unique_ptr<POLY_REGN> region, POLY
   constexpr i32 SLACK = 4;
   POLY_REGN* const holder = find_holder(tree, *region, fixed);
   if (!holder) return region;
-  const I2BOX around = grown(region->box, SLACK);
+  const I2BOX around = widened(region->box, SLACK);
   std::vector<POLY_BASE*> inner;
   for (POLY_BASE* child : holder->children) {
     const POLY_REGN* other = as_region(child);
@@ -227,10 +227,10 @@ POLY_REGN* table_region(const CZone& zone, POLY_LIST& tree) {
     poly_tree_visit(*top, [&](POLY_BASE& node) {
       POLY_REGN* region = as_region(&node);
       if (region && region->type == CONT_TABLE_REGN && region->box.overlaps(rect) &&
-          grown(region->box, NEAR).contains(rect))
+          widened(region->box, NEAR).contains(rect))
         found = region;  // inner ones come later
     });
-  if (found && grown(rect, SIZE_SLACK).contains(found->box)) {
+  if (found && widened(rect, SIZE_SLACK).contains(found->box)) {
     reshape_to_box(*found, found->box);
     found->type = TABLE_REGN;
     std::vector<POLY_BASE*> cells;
@@ -251,7 +251,7 @@ void make_zone_regions(CPage& page, POLY_LIST& tree, POLY_LIST& letter_list, boo
   LETTERS letters(letter_list);
   for (int i = 0; i < page.OCRZoneCount(); ++i) {
     const CZone zone = page.OCRZone(i);
-    if (zone.type == WT_FLOW && zone.filling_method == CHECK_MARKS) continue;
+    if (zone.type == WT_FLOW && zone.filling_method == ONLY_CHECK_MARKS) continue;
     std::unique_ptr<POLY_REGN> made = region_of_rects(zone.rects);
     if (!made) continue;
     POLY_REGN& region = *made;
@@ -278,7 +278,7 @@ void make_zone_regions(CPage& page, POLY_LIST& tree, POLY_LIST& letter_list, boo
 void make_user_zone_regions(const CPage& page, POLY_LIST& tree) {
   for (int i = 0; i < page.UserZoneCount(); ++i) {
     const CZone& zone = page.UserZone(i);
-    const bool has_marks = zone.type == WT_FLOW && zone.filling_method == CHECK_MARKS;
+    const bool has_marks = zone.type == WT_FLOW && zone.filling_method == ONLY_CHECK_MARKS;
     if (!has_marks && (zone.type < WT_GRAPHIC || zone.type > WT_FORM)) continue;
     std::vector<I2BOX> boxes;
     for (const tagRECT& rect : zone.rects) boxes.push_back(to_box(rect));

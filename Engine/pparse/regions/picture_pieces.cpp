@@ -9,7 +9,7 @@ namespace zenk {
 
 namespace {
 
-constexpr u8 NONTEXT = CELL_MAYBE | CELL_NOISE | CELL_GRAPHIC;
+constexpr u8 NONTEXT_CELLS = CELL_MAYBE | CELL_NOISE | CELL_GRAPHIC;
 
 // How much of the area's edge runs along a picture. Rules are too thin for one.
 f64 share_of_picture_around(const POLY_VECT& area, const CellMap& map, CellMap& marks) {
@@ -18,7 +18,7 @@ f64 share_of_picture_around(const POLY_VECT& area, const CellMap& map, CellMap& 
   const auto mark = [&](u8 value) {
     for (const CELL_RUN& run : runs) std::fill(marks.row(run.y) + run.x0, marks.row(run.y) + run.x1, value);
   };
-  const auto is_nontext = [&map](i32 x, i32 y) { return (map.at(x, y) & NONTEXT) != 0; };
+  const auto is_nontext = [&map](i32 x, i32 y) { return (map.at(x, y) & NONTEXT_CELLS) != 0; };
   i32 edge = 0, picture = 0;
   const auto look = [&](i32 x, i32 y, i32 dx, i32 dy) {
     if (marks.at(x + dx, y + dy)) return;

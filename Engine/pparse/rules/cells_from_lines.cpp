@@ -51,14 +51,14 @@ struct RANGE {
 };
 
 // A rule line with its extent.
-struct SIDE {
+struct CELL_SIDE {
   ZONE_PART* line;
   f32 left, right, top, bottom, thickness;
 
   f32 row() const { return (top + bottom) / 2; }
   f32 column() const { return (left + right) / 2; }
 
-  explicit SIDE(ZONE_PART* l)
+  explicit CELL_SIDE(ZONE_PART* l)
       : line(l),
         left(std::min(l->p1.x, l->p2.x)),
         right(std::max(l->p1.x, l->p2.x)),
@@ -77,14 +77,14 @@ class GRID {
       if (line->kind == PART_HORIZONTAL) rows_.emplace_back(line);
       if (line->kind == PART_VERTICAL) columns_.emplace_back(line);
     }
-    const auto by_place = [](std::vector<SIDE>& sides, auto place) {
+    const auto by_place = [](std::vector<CELL_SIDE>& sides, auto place) {
       std::ranges::reverse(sides);  // of equal lines the last one comes first
       std::ranges::stable_sort(sides, {}, place);
     };
-    by_place(rows_, &SIDE::row);
-    by_place(columns_, &SIDE::column);
-    for (const SIDE& row : rows_) slant_ = std::max(slant_, row.bottom - row.top);
-    for (const SIDE& column : columns_) slant_ = std::max(slant_, column.right - column.left);
+    by_place(rows_, &CELL_SIDE::row);
+    by_place(columns_, &CELL_SIDE::column);
+    for (const CELL_SIDE& row : rows_) slant_ = std::max(slant_, row.bottom - row.top);
+    for (const CELL_SIDE& column : columns_) slant_ = std::max(slant_, column.right - column.left);
   }
 
   bool has_sides() const { return rows_.size() >= 2 && columns_.size() >= 2; }
@@ -96,12 +96,12 @@ class GRID {
 
  private:
   std::unique_ptr<POLY_REGN> cell_below(std::size_t top, std::size_t left);
-  std::unique_ptr<POLY_REGN> make_cell(const SIDE& top, const SIDE& left, const SIDE& bottom, const SIDE& right) const;
+  std::unique_ptr<POLY_REGN> make_cell(const CELL_SIDE& top, const CELL_SIDE& left, const CELL_SIDE& bottom, const CELL_SIDE& right) const;
 
   I2BOX box_;
   f64 upright_cover_;
   f32 slant_ = 0;                     // how far a line may run aside
-  std::vector<SIDE> rows_, columns_;  // from top to bottom, from left to right
+  std::vector<CELL_SIDE> rows_, columns_;  // from top to bottom, from left to right
   // Each corner of a cell looks at a few lines only, unless they are turns of a spiral or frames in frames. What has so
   // many of these is no table, and gets the cells that were found until then.
   i64 looks_left_ = 10'000'000;
@@ -110,9 +110,9 @@ class GRID {
 void GRID::find_cells(POLY_LIST& cells) {
   // A line covers most of a cell's side, so the cell ends at most half its length beyond it.
   for (std::size_t top = 0; top < rows_.size() && looks_left_ > 0; ++top) {
-    const SIDE& side = rows_[top];
+    const CELL_SIDE& side = rows_[top];
     const f32 room = (side.right - side.left) / 2 + slant_;
-    auto left = std::ranges::lower_bound(columns_, side.left - room, {}, &SIDE::column);
+    auto left = std::ranges::lower_bound(columns_, side.left - room, {}, &CELL_SIDE::column);
     for (; left != columns_.end() && left->column() <= side.right + slant_; ++left, --looks_left_) {
       const f32 highest = left->top - (left->bottom - left->top) / 2 - slant_;
       if (left->bottom - left->thickness < side.bottom || highest > side.bottom) continue;
@@ -124,16 +124,16 @@ void GRID::find_cells(POLY_LIST& cells) {
 
 // The smallest cell with that upper left corner. Lines that are in the way but close no cell end the search.
 std::unique_ptr<POLY_REGN> GRID::cell_below(std::size_t top, std::size_t left) {
-  const SIDE &t = rows_[top], &l = columns_[left];
+  const CELL_SIDE &t = rows_[top], &l = columns_[left];
   const f32 lowest = l.bottom + (l.bottom - l.top) / 2 + slant_, rightmost = t.right + (t.right - t.left) / 2 + slant_;
   RANGE closed_x;  // by lower lines without a cell
   for (std::size_t i = top + 1; i < rows_.size() && rows_[i].row() <= lowest && looks_left_ > 0; ++i, --looks_left_) {
-    const SIDE& b = rows_[i];
+    const CELL_SIDE& b = rows_[i];
     if (b.right - b.thickness < l.right) continue;
     RANGE closed_y;  // by right lines without a cell
-    const SIDE* last = nullptr;
+    const CELL_SIDE* last = nullptr;
     for (std::size_t k = left + 1; k < columns_.size() && columns_[k].column() <= rightmost; ++k, --looks_left_) {
-      const SIDE& r = columns_[k];
+      const CELL_SIDE& r = columns_[k];
       if (r.bottom - r.thickness < t.bottom) continue;
       last = &r;
       if (closed_y.spans(r.top + r.thickness, r.bottom - r.thickness) ||
@@ -178,8 +178,8 @@ void set_frame_colour(POLY_REGN& region, const ZONE_PART& line) {
   region_set_flags(region, POLY_REGN::INVERSE, poly_test_flag(outline, POLY_INVERSE));
 }
 
-std::unique_ptr<POLY_REGN> GRID::make_cell(const SIDE& t, const SIDE& l, const SIDE& b, const SIDE& r) const {
-  const auto corner = [](const SIDE& row, const SIDE& column) -> std::optional<I2COORD> {
+std::unique_ptr<POLY_REGN> GRID::make_cell(const CELL_SIDE& t, const CELL_SIDE& l, const CELL_SIDE& b, const CELL_SIDE& r) const {
+  const auto corner = [](const CELL_SIDE& row, const CELL_SIDE& column) -> std::optional<I2COORD> {
     const std::optional<F4COORD> p = crossing(*row.line, *column.line);
     if (!p) return {};
     return I2COORD{clamp_i16(static_cast<i32>(p->x + 0.5f)), clamp_i16(static_cast<i32>(p->y + 0.5f))};
@@ -207,7 +207,7 @@ std::unique_ptr<POLY_REGN> GRID::make_cell(const SIDE& t, const SIDE& l, const S
 
 bool GRID::is_table() const {
   constexpr f64 LEAST_SIDES = 0.7;  // share of the lines
-  const auto is_side = [](const SIDE& s) {
+  const auto is_side = [](const CELL_SIDE& s) {
     return s.line->kind == PART_FRAME_HORIZONTAL || s.line->kind == PART_FRAME_VERTICAL;
   };
   const auto sides = std::ranges::count_if(rows_, is_side) + std::ranges::count_if(columns_, is_side);
@@ -215,16 +215,16 @@ bool GRID::is_table() const {
 }
 
 void GRID::refuse() {
-  for (const SIDE& row : rows_) row.line->kind = PART_GRID_HORIZONTAL;
-  for (const SIDE& column : columns_) column.line->kind = PART_GRID_VERTICAL;
+  for (const CELL_SIDE& row : rows_) row.line->kind = PART_GRID_HORIZONTAL;
+  for (const CELL_SIDE& column : columns_) column.line->kind = PART_GRID_VERTICAL;
 }
 
 // The outermost lines, when they reach nearly all around.
 std::unique_ptr<POLY_REGN> GRID::make_frame(const POLY_LIST& cells) const {
   constexpr f64 LEAST_LENGTH = 0.8;
-  const SIDE &top = rows_.front(), &bottom = rows_.back(), &left = columns_.front(), &right = columns_.back();
+  const CELL_SIDE &top = rows_.front(), &bottom = rows_.back(), &left = columns_.front(), &right = columns_.back();
   const bool is_box = std::ranges::none_of(std::array{&top, &bottom, &left, &right},
-                                           [](const SIDE* s) { return s->line->outlines.empty(); });
+                                           [](const CELL_SIDE* s) { return s->line->outlines.empty(); });
   if (cells.size() <= 1 && is_box) return nullptr;
   const auto tl = crossing(*left.line, *top.line), tr = crossing(*right.line, *top.line);
   const auto bl = crossing(*left.line, *bottom.line), br = crossing(*right.line, *bottom.line);
@@ -534,7 +534,7 @@ std::unique_ptr<POLY_REGN> find_cells(const LineScan& scan, const LinedOutline& 
 // --- Tables of whole rules ---
 
 // Numbers the rules by the grids that they form: rules that meet belong to one. Costs as much as there are crossings.
-std::vector<std::size_t> grids_of(const std::vector<SIDE>& rows, const std::vector<SIDE>& columns, f32 reach) {
+std::vector<std::size_t> grids_of(const std::vector<CELL_SIDE>& rows, const std::vector<CELL_SIDE>& columns, f32 reach) {
   std::vector<std::size_t> group(rows.size() + columns.size());
   std::iota(group.begin(), group.end(), std::size_t{0});
   const auto root = [&group](std::size_t i) {
@@ -542,10 +542,10 @@ std::vector<std::size_t> grids_of(const std::vector<SIDE>& rows, const std::vect
     return i;
   };
   f32 slant = 0;
-  for (const SIDE& row : rows) slant = std::max(slant, row.bottom - row.top);
+  for (const CELL_SIDE& row : rows) slant = std::max(slant, row.bottom - row.top);
   for (std::size_t c = 0; c < columns.size(); ++c) {
-    const SIDE& column = columns[c];
-    auto row = std::ranges::lower_bound(rows, column.top - reach - slant, {}, &SIDE::row);
+    const CELL_SIDE& column = columns[c];
+    auto row = std::ranges::lower_bound(rows, column.top - reach - slant, {}, &CELL_SIDE::row);
     for (; row != rows.end() && row->row() <= column.bottom + reach + slant; ++row) {
       const std::optional<F4COORD> p = crossing(*row->line, *column.line);
       if (p && p->x >= row->left - reach && p->x <= row->right + reach && p->y >= column.top - reach &&
@@ -713,13 +713,13 @@ RULES take_inner_frame(RULES& rules, i32 line_height) {
 }  // namespace
 
 void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
-  std::vector<SIDE> rows, columns;
+  std::vector<CELL_SIDE> rows, columns;
   for (ZONE_PART* line : region.rule_parts) {
     if (line->kind == PART_HORIZONTAL) rows.emplace_back(line);
     if (line->kind == PART_VERTICAL) columns.emplace_back(line);
   }
   if (rows.size() < 2 || columns.size() < 2) return;
-  std::ranges::stable_sort(rows, {}, &SIDE::row);
+  std::ranges::stable_sort(rows, {}, &CELL_SIDE::row);
   constexpr i32 REACH = 20;          // a 20th of an inch, where the corners are worn
   constexpr i32 SMALLEST_LINE = 12;  // a line of text is at least a 12th of an inch high
   const std::vector<std::size_t> groups = grids_of(rows, columns, static_cast<f32>(scan.x_res() / REACH));

@@ -36,9 +36,9 @@ f32 place_at(const ZONE_PART& rule, f32 place) {
 }
 
 // A rule that many points are compared with.
-class COURSE {
+class RULE_BAND {
  public:
-  explicit COURSE(const ZONE_PART& rule)
+  explicit RULE_BAND(const ZONE_PART& rule)
       : row_(is_row(rule)),
         first_(along(rule, rule.p1) - BEYOND),
         last_(along(rule, rule.p2) + BEYOND),
@@ -132,18 +132,18 @@ bool RULE_MAP::is_covered(const POLY_STEP& outline) const {
   const f32 aside = static_cast<f32>(std::max(resolution_ / DOTS_AN_INCH, 2));
   i32 beside = outline.count / MOST_BESIDE, beyond = outline.count / MOST_BEYOND;
   OUTLINE_WALKER at(outline);
-  std::vector<COURSE> courses;
+  std::vector<RULE_BAND> courses;
   for (const ZONE_PART* rule : near_) courses.emplace_back(*rule);
-  const COURSE* last = &courses.front();
+  const RULE_BAND* last = &courses.front();
   for (i32 i = 0; i < outline.count; ++i, at.next()) {
     const F4COORD p{static_cast<f32>(at.x), static_cast<f32>(at.y)};
     if (last->runs_through(p)) continue;
-    const auto rule = std::ranges::find_if(courses, [p](const COURSE& c) { return c.runs_through(p); });
+    const auto rule = std::ranges::find_if(courses, [p](const RULE_BAND& c) { return c.runs_through(p); });
     if (rule != courses.end()) {
       last = &*rule;
       continue;
     }
-    const bool is_near = std::ranges::any_of(courses, [=](const COURSE& c) { return c.runs_through(p, aside); });
+    const bool is_near = std::ranges::any_of(courses, [=](const RULE_BAND& c) { return c.runs_through(p, aside); });
     if (--beside < 0 || (!is_near && --beyond < 0)) return false;
   }
   return true;
@@ -156,7 +156,7 @@ ZONE_PART* RULE_MAP::rule_under(const ZONE_PART& line) const {
   const i32 band = static_cast<i32>(row ? middle.y : middle.x) / BAND;
   if (band < 0 || band >= static_cast<i32>(bands.size())) return nullptr;
   for (ZONE_PART* rule : bands[band])
-    if (COURSE(*rule).runs_through(middle)) return rule;
+    if (RULE_BAND(*rule).runs_through(middle)) return rule;
   return nullptr;
 }
 

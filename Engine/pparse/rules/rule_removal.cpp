@@ -14,7 +14,7 @@ namespace zenk {
 
 namespace {
 
-constexpr i32 PLACES = 32;  // along a rule, that are looked at
+constexpr i32 TRIAL_PLACES = 32;  // along a rule, that are looked at
 
 bool has_ink(const PIXELS& bitmap, i32 x, i32 y) { return *bitmap.image_data(x, y) << x % 8 & 0x80; }
 
@@ -146,8 +146,8 @@ void RULE_REMOVAL::clear_added() {
 // How many of the places along a rule lie in what was added.
 i32 RULE_REMOVAL::places_in_added(const ZONE_PART& rule) const {
   i32 found = 0;
-  for (i32 i = 0; i < PLACES; ++i) {
-    const F4COORD p = rule.p1 + (rule.p2 - rule.p1) * ((static_cast<f32>(i) + 0.5f) / PLACES);
+  for (i32 i = 0; i < TRIAL_PLACES; ++i) {
+    const F4COORD p = rule.p1 + (rule.p2 - rule.p1) * ((static_cast<f32>(i) + 0.5f) / TRIAL_PLACES);
     const i32 x = static_cast<i32>(p.x), y = static_cast<i32>(p.y);
     if (x < 0 || y < 0 || x >= page_.x_size() || y >= page_.y_size()) continue;
     found += has_ink(added_, x, y) && !has_ink(eraser_.rest(), x, y);
@@ -157,7 +157,7 @@ i32 RULE_REMOVAL::places_in_added(const ZONE_PART& rule) const {
 
 void RULE_REMOVAL::take_out(POLY_LIST& content, POLY_LIST& rest, OWNED_DLIST<ZONE_PART>& rules,
                             POLY_LIST& rule_outlines) {
-  constexpr i32 LEAST = PLACES / 8;
+  constexpr i32 LEAST = TRIAL_PLACES / 8;
   if (area_.is_empty()) return;
   fill_added();
   std::vector<const RULE*> others;  // that run mostly elsewhere, as through drawings

@@ -20,7 +20,7 @@ f32 row_at(const ZONE_PART& rule, f32 x) {
 }
 
 // An upright stroke that ends on a rule.
-struct STROKE {
+struct COMB_STROKE {
   f32 x, height, thickness;  // the height from the middle of the rule
 };
 
@@ -44,31 +44,31 @@ class STROKES {
       });
   }
   // Those that stand on a line, or hang from it, from left to right.
-  std::vector<STROKE> on(const ZONE_PART& line, bool hanging) const {
+  std::vector<COMB_STROKE> on(const ZONE_PART& line, bool hanging) const {
     constexpr f32 NEAR = 2.5f;  // pixels; letters keep a greater distance, or are in the way of their neighbours
     const f32 half = line.thickness / 2 + NEAR;
     const i32 top = static_cast<i32>(std::min(line.p1.y, line.p2.y) - half),
               bottom = static_cast<i32>(std::max(line.p1.y, line.p2.y) + half);
-    std::vector<STROKE> strokes;
+    std::vector<COMB_STROKE> strokes;
     const auto& rows = rows_[!hanging];
     for (i32 band = std::max(0, top / BAND); band <= bottom / BAND && band < std::ssize(rows); ++band)
       for (const POLY_STEP* outline : rows[band]) {
         const f32 x = static_cast<f32>(outline->box.x0 + outline->box.x1) / 2;
         if (x < line.p1.x - half || x > line.p2.x + half) continue;
         const f32 row = row_at(line, x), end = hanging ? outline->box.y0 : outline->box.y1;
-        STROKE stroke{};
+        COMB_STROKE stroke{};
         if (std::abs(row - end) > half || !measure(*outline, hanging, stroke)) continue;
         stroke.height = hanging ? outline->box.y1 - row : row - outline->box.y0;
         strokes.push_back(stroke);
       }
-    std::ranges::stable_sort(strokes, {}, &STROKE::x);
+    std::ranges::stable_sort(strokes, {}, &COMB_STROKE::x);
     return strokes;
   }
 
  private:
   // Where the stroke stands and how thick it is, without what sticks to it from the edge of the rule. False for
   // letters.
-  bool measure(const POLY_STEP& outline, bool hanging, STROKE& stroke) const {
+  bool measure(const POLY_STEP& outline, bool hanging, COMB_STROKE& stroke) const {
     constexpr i32 MOST_WIDTH = 30, SLANT = 20, FOOT = 60;  // parts of an inch; a 20th of the height
     const I2BOX& box = outline.box;
     const i32 foot = 2 + resolution_ / FOOT, h = box.height(), thickness = std::abs(outline.area) / h + 1;
@@ -88,7 +88,7 @@ class STROKES {
 };
 
 // Where the teeth of a comb stand.
-struct COMB {
+struct RULE_COMB {
   f32 first, pitch;       // x
   f32 height, thickness;  // the former from the middle of the rule
 };
@@ -100,13 +100,13 @@ f32 upper_quartile(std::vector<f32>& values) {
 }
 
 // The comb that most of the strokes belong to. False when there are too few, or when they stand as letters do.
-bool find_comb(i32 resolution, const std::vector<STROKE>& strokes, COMB& comb) {
+bool find_comb(i32 resolution, const std::vector<COMB_STROKE>& strokes, RULE_COMB& comb) {
   constexpr std::ptrdiff_t LEAST_TEETH = 5;
   constexpr i32 LEAST_PITCH = 8;  // an 8th of an inch; typed letters stand closer
   constexpr i32 MOST_LOST = 3;    // pitches from tooth to tooth
   if (std::ssize(strokes) < LEAST_TEETH) return false;
   std::vector<f32> places, gaps, heights, widths;
-  for (const STROKE& stroke : strokes) {
+  for (const COMB_STROKE& stroke : strokes) {
     places.push_back(stroke.x);
     heights.push_back(stroke.height);
     widths.push_back(stroke.thickness);
@@ -156,7 +156,7 @@ bool shows(const PIXELS& image, F4COORD top, F4COORD bottom) {
 }
 
 // Adds the teeth that show. A comb has one at most places of its pitch, letters do not.
-void add_teeth(const PIXELS& image, const ZONE_PART& rule, const COMB& comb, bool hanging,
+void add_teeth(const PIXELS& image, const ZONE_PART& rule, const RULE_COMB& comb, bool hanging,
                OWNED_DLIST<ZONE_PART>& teeth) {
   const F4COORD way = rule.p2 - rule.p1;
   const f32 slope = way.y / way.x, aside = comb.thickness + 2, height = hanging ? -comb.height : comb.height;
@@ -192,7 +192,7 @@ void find_teeth_on_rules(const PIXELS& image, std::span<const ZONE_PART* const> 
   const STROKES strokes(image, outlines);
   for (const ZONE_PART* rule : rules)
     for (const bool hanging : {false, true}) {
-      COMB comb;
+      RULE_COMB comb;
       if (!may_have_teeth(rule) || !find_comb(r, strokes.on(*rule, hanging), comb)) continue;
       add_teeth(image, *rule, comb, hanging, teeth);
     }

@@ -11,9 +11,9 @@ namespace {
 struct STYLE {
   ViewColour line, xline, baseline, block, character, joined_character;
 };
-constexpr STYLE HORIZONTAL{ViewColour::green, ViewColour::yellow, ViewColour::cyan,
+constexpr STYLE ALONG_LINES{ViewColour::green, ViewColour::yellow, ViewColour::cyan,
                            ViewColour::green, ViewColour::green,  ViewColour::red};
-constexpr STYLE VERTICAL{ViewColour::violet, ViewColour::orange, ViewColour::blue,
+constexpr STYLE ACROSS_LINES{ViewColour::violet, ViewColour::orange, ViewColour::blue,
                          ViewColour::red,    ViewColour::cyan,   ViewColour::orange};
 
 I2BOX on_page(const CL_SET& set, const I2BOX& box) { return set.turned ? transpose_box(box) : box; }
@@ -61,8 +61,8 @@ void draw_chars(ParseView& view, const CL_SET& set, const STYLE& style) {
                      character->clumps.size() == 1 ? style.character : style.joined_character);
 }
 
-void show_clump_lines_transposed(ParseView& view, const CL_SET& set) { draw_lines(view, set, VERTICAL); }
-void show_clump_blocks_transposed(ParseView& view, const CL_SET& set) { draw_blocks(view, set, VERTICAL); }
+void show_clump_lines_transposed(ParseView& view, const CL_SET& set) { draw_lines(view, set, ACROSS_LINES); }
+void show_clump_blocks_transposed(ParseView& view, const CL_SET& set) { draw_blocks(view, set, ACROSS_LINES); }
 
 }  // namespace
 
@@ -72,7 +72,7 @@ void show_clump_lines(const char* title, const CL_SET& set) {
   if (set.turned) {
     show_clump_lines_transposed(*view, set);
   } else {
-    draw_lines(*view, set, HORIZONTAL);
+    draw_lines(*view, set, ALONG_LINES);
   }
 }
 void show_clump_lines_both(const char* title, const CL_SET& page, const CL_SET& turned) {
@@ -85,7 +85,7 @@ void show_clump_blocks(const char* title, const CL_SET& set) {
   if (set.turned) {
     show_clump_blocks_transposed(*view, set);
   } else {
-    draw_blocks(*view, set, HORIZONTAL);
+    draw_blocks(*view, set, ALONG_LINES);
   }
 }
 void show_clump_blocks_both(const char* title, const CL_SET& page, const CL_SET& turned) {
@@ -100,7 +100,7 @@ void show_block_overlaps(const CL_SET& page, const CL_SET& turned) {
 
 void show_clump_chars(const CL_SET& set) {
   if (ParseView* view = show_parse_image_window("characters"))
-    draw_chars(*view, set, set.turned ? VERTICAL : HORIZONTAL);
+    draw_chars(*view, set, set.turned ? ACROSS_LINES : ALONG_LINES);
 }
 void show_clump_chars_both(const CL_SET& page, const CL_SET& turned) {
   for (const CL_SET* set : {&page, &turned}) show_clump_chars(*set);

@@ -109,4 +109,7 @@ struct TaggedPdfParse {
   tagRECT page_box() const { return {0, 0, width, height}; }
 };
 
+// Left and right exchanged: what works on left sides serves right ones, too.
+constexpr tagRECT mirrored(const tagRECT& rect) { return {-rect.right, rect.top, -rect.left, rect.bottom}; }
+
 }  // namespace zenk

@@ -18,7 +18,7 @@ namespace zenk {
 namespace {
 
 enum EVIDENCE : u32 { SHOWS_DESCENDER = 1, SHOWS_X = 2, SHOWS_SIZE = 4 };
-constexpr f32 LEAST_RATIO = 1.19f, GREATEST_RATIO = 1.8f;  // of the size to the x-height
+constexpr f32 LEAST_SIZE_RATIO = 1.19f, GREATEST_RATIO = 1.8f;  // of the size to the x-height
 
 bool is_one_of(u16 code, std::string_view codes) {
   return code < 128 && codes.find(static_cast<char>(code)) != std::string_view::npos;
@@ -43,8 +43,8 @@ struct EVIDENCE_COUNTS {
   }
 };
 
-i32 smaller_x(i32 size) { return static_cast<i32>(static_cast<f32>(size) / LEAST_RATIO - 0.5f); }
-i32 larger_size(i32 x) { return static_cast<i32>(static_cast<f32>(x) * LEAST_RATIO + 0.5f) + 1; }
+i32 smaller_x(i32 size) { return static_cast<i32>(static_cast<f32>(size) / LEAST_SIZE_RATIO - 0.5f); }
+i32 larger_size(i32 x) { return static_cast<i32>(static_cast<f32>(x) * LEAST_SIZE_RATIO + 0.5f) + 1; }
 bool is_x_height_of(i32 x, i32 size) {
   return smaller_x(size) >= x && x >= static_cast<i32>(static_cast<f32>(size) / GREATEST_RATIO + 0.5f);
 }
@@ -90,7 +90,7 @@ class HEIGHT_SEARCH {
 
   void start(i32 x, i32 size, i32 descender) {
     HEIGHT_COST best;
-    if (static_cast<f32>(size) > LEAST_RATIO * static_cast<f32>(x)) {
+    if (static_cast<f32>(size) > LEAST_SIZE_RATIO * static_cast<f32>(x)) {
       best = cost(OWN_BASE, x, size, descender);
     } else {
       best = cost(OWN_BASE, smaller_x(size), size, descender);

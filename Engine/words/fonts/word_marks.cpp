@@ -46,15 +46,15 @@ void for_each_letter(const WORD_ALT& word, const POLY_REGN& region, F visit) {
 }
 
 // What speaks for italic type, and what against it.
-struct EVIDENCE {
+struct FONT_EVIDENCE {
   int italic = 0, upright = 0;           // marks of letters
   int slanted = 0, straight = 0;         // measured slants
   int checked = 0, light = 0, open = 0;  // letters whose shape fits a slanted one, and those that seldom lean
 };
 
-EVIDENCE italic_evidence(const WORD_ALT& word, const POLY_REGN& region) {
+FONT_EVIDENCE italic_evidence(const WORD_ALT& word, const POLY_REGN& region) {
   constexpr f64 DENSE = 0.7, LIGHT = 0.55;  // ink in the letter's box: slanted letters leave corners free
-  EVIDENCE found;
+  FONT_EVIDENCE found;
   for_each_letter(word, region, [&](CLUMP& clump, const LETTER_REC& letter, u16 code) {
     bool is_light = false;
     if (ChrUIsAlNum(code) && !STROKES.has(code)) {
@@ -96,7 +96,7 @@ void mark_chosen(CHOICE* choice) {
 }  // namespace
 
 i32 word_italic_vote(const WORD_ALT& word, const POLY_REGN& region) {
-  const EVIDENCE found = italic_evidence(word, region);
+  const FONT_EVIDENCE found = italic_evidence(word, region);
   const int lean = found.slanted - found.straight;
   const int vote = found.italic - found.upright + lean;
   const int all = found.italic + found.upright + found.slanted + found.straight;

@@ -39,7 +39,6 @@ using MATCH = GRID_MATCH<const KNOWN>;
 
 constexpr i32 NEAR = 3;  // pixels
 
-bool is_letter(const CLUMP* clump) { return clump && !clump_space_kind(*clump) && clump->letters.front(); }
 LETTER_REC& letter_of(const CLUMP& clump) { return *clump.letters.front(); }
 u16 chosen_code(const CLUMP& clump) {
   const LETTER_REC* letter = clump.letters.front();

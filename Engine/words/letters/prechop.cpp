@@ -30,8 +30,6 @@ namespace {
 
 constexpr i32 DOUBTFUL_LETTER = right_in(0.75), DOUBTFUL_END = right_in(0.95);
 
-bool is_letter(const CLUMP* clump) { return clump && !clump_space_kind(*clump) && clump->letters.front(); }
-
 constexpr u32 SETTLED = LETTER_REC::FORCED | LETTER_REC::KNOWN;
 
 bool is_joinable(const CLUMP* clump) {

@@ -10,6 +10,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "host/base/types.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 

@@ -21,7 +21,7 @@ namespace {
 
 bool is_apostrophe(u16 code) { return code == '\'' || code == 0x2018 || code == 0x2019; }
 bool is_apostrophe(const WORD_ENTRY& entry) { return is_apostrophe(code_of(entry)); }
-bool is_letter(const WORD_ENTRY& entry) { return ChrUIsAlpha(code_of(entry)); }
+bool says_letter(const WORD_ENTRY& entry) { return ChrUIsAlpha(code_of(entry)); }
 
 bool parts_sentence(u16 code) { return code == ',' || code == ':' || code == ';'; }
 
@@ -51,7 +51,7 @@ f32 usual_apostrophe(std::span<POLY_REGN* const> regions) {
   for_chosen_words(regions, [&sizes](const CHOSEN_WORD& word) {
     const std::vector<WORD_ENTRY>& entries = word.reading.entries;
     for (std::size_t i = 1; i + 1 < entries.size(); ++i)
-      if (is_apostrophe(entries[i]) && is_letter(entries[i - 1]) && is_letter(entries[i + 1]))
+      if (is_apostrophe(entries[i]) && says_letter(entries[i - 1]) && says_letter(entries[i + 1]))
         sizes.push_back(size_of(entries[i]));
   });
   return middle_of(std::move(sizes), ENOUGH);
@@ -71,7 +71,7 @@ f32 usual_stop(std::span<POLY_REGN* const> regions, f32 (*measure)(const WORD_EN
   std::vector<f32> found;
   for_chosen_words(regions, [&found, measure](const CHOSEN_WORD& word) {
     const std::vector<WORD_ENTRY>& entries = word.reading.entries;
-    if (entries.size() > 1 && code_of(entries.back()) == '.' && is_letter(entries[entries.size() - 2]))
+    if (entries.size() > 1 && code_of(entries.back()) == '.' && says_letter(entries[entries.size() - 2]))
       found.push_back(measure(entries.back()));
   });
   return middle_of(std::move(found), ENOUGH);
@@ -157,7 +157,7 @@ void drop_stray_edge_marks(std::span<POLY_REGN* const> regions) {
     const std::size_t last = reading.entries.size() - 1;
     const auto is_stray = [&](std::size_t mark, std::size_t beside) {
       const WORD_ENTRY& entry = reading.entries[mark];
-      return is_letter(reading.entries[beside]) && is_apostrophe(entry) &&
+      return says_letter(reading.entries[beside]) && is_apostrophe(entry) &&
              (size_of(entry) < SMALL * usual || hangs_low(entry));
     };
     const bool has_stray_end = is_stray(last, last - 1);
@@ -167,7 +167,7 @@ void drop_stray_edge_marks(std::span<POLY_REGN* const> regions) {
     // Nor does one end with two such marks.
     const bool has_two_ends = parts_sentence(code_of(reading.entries[last])) &&
                               parts_sentence(code_of(reading.entries[last - 1])) &&
-                              is_letter(reading.entries[last - 2]);
+                              says_letter(reading.entries[last - 2]);
     if (has_stray_end || has_two_ends) read_letter_as(reading, last, CODE_NULL, CHOICE::EDGE_MARKS);
   });
 }

@@ -120,15 +120,15 @@ void read_raised_zeros(WORD_CHOICE& reading) {
 // --- Decimals ---
 
 // The mark before the last two digits of a number.
-struct MARK {
+struct DECIMAL_MARK {
   WORD_CHOICE* reading;
   std::size_t entry;
   u16 code;
   f32 height;  // of the digit before it
 };
 
-std::vector<MARK> decimal_marks(std::span<POLY_REGN* const> regions) {
-  std::vector<MARK> marks;
+std::vector<DECIMAL_MARK> decimal_marks(std::span<POLY_REGN* const> regions) {
+  std::vector<DECIMAL_MARK> marks;
   for_chosen_words(regions, [&marks](const CHOSEN_WORD& word) {
     const std::u16string codes = codes_of(word.reading);
     const std::size_t end = codes.find_last_of(u"0123456789") + 1;
@@ -149,16 +149,16 @@ std::vector<MARK> decimal_marks(std::span<POLY_REGN* const> regions) {
 void settle_decimals(std::span<POLY_REGN* const> regions) {
   constexpr f32 ALIKE = 1.4f;
   constexpr std::ptrdiff_t MANY = 3;  // times as many
-  const std::vector<MARK> marks = decimal_marks(regions);
-  const std::ptrdiff_t stops = std::ranges::count(marks, u16{'.'}, &MARK::code), commas = std::ssize(marks) - stops;
+  const std::vector<DECIMAL_MARK> marks = decimal_marks(regions);
+  const std::ptrdiff_t stops = std::ranges::count(marks, u16{'.'}, &DECIMAL_MARK::code), commas = std::ssize(marks) - stops;
   if (std::min(stops, commas) == 0 || std::max(stops, commas) < MANY * std::min(stops, commas)) return;
   const u16 usual = stops > commas ? '.' : ',';
   std::vector<f32> heights;
-  for (const MARK& mark : marks)
+  for (const DECIMAL_MARK& mark : marks)
     if (mark.code == usual) heights.push_back(mark.height);
   const auto middle = heights.begin() + std::ssize(heights) / 2;
   std::ranges::nth_element(heights, middle);
-  for (const MARK& mark : marks)
+  for (const DECIMAL_MARK& mark : marks)
     if (mark.code != usual && mark.height <= ALIKE * *middle && *middle <= ALIKE * mark.height)
       read_letter_as(*mark.reading, mark.entry, usual, CHOICE::FIGURES);
 }

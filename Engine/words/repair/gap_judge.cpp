@@ -14,6 +14,7 @@
 #include "Engine/classifiers/pack/language_pack.h"
 #include "host/text/characters.h"
 #include "host/text/languages.h"
+#include "host/text/letter_shapes.h"
 #include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
@@ -27,7 +28,6 @@ constexpr f64 BOUND_MARK = 1.3;  // the same before marks that always belong to 
 constexpr f64 MORE_THAN_PITCH = 1.25, LEAST_MORE_THAN_PITCH = 1.125;
 
 bool is_separator(u16 code) { return code == ',' || code == '-' || code == '.'; }
-bool is_one_of(std::u16string_view codes, u16 code) { return codes.find(static_cast<char16_t>(code)) != codes.npos; }
 int grade(const TEXT_LETTER& one) { return one.space ? clump_space_kind(*one.space) : 0; }
 
 // What to do where a word ends, and where it goes on.
@@ -196,8 +196,8 @@ bool GAP_JUDGE::is_set_off(std::size_t i) const {
   if (language_row(pack_.current_language).has(LANGUAGE::SPACED_MARKS)) return false;
   const u16 l = text_[i - 1].code(), r = text_[i].code();
   const bool ends_word = i + 1 == text_.size() || text_[i + 1].space || text_[i + 1].starts_line;
-  return (is_one_of(OPENING, l) && ChrUIsAlNum(r)) || (is_one_of(CLOSING, r) && ChrUIsAlNum(l)) ||
-         (is_one_of(STOPS, l) && is_one_of(QUOTES, r) && ends_word) || is_at_quote(i);
+  return (is_one_of(l, OPENING) && ChrUIsAlNum(r)) || (is_one_of(r, CLOSING) && ChrUIsAlNum(l)) ||
+         (is_one_of(l, STOPS) && is_one_of(r, QUOTES) && ends_word) || is_at_quote(i);
 }
 
 // Whether a comma or a full stop stands there, which no language parts from its word or number. A row of them is a
@@ -235,7 +235,7 @@ bool GAP_JUDGE::is_at_quote(std::size_t i) const {
 f64 GAP_JUDGE::gap_expected(const TEXT_LETTER& left, const TEXT_LETTER& right, f64 gap) const {
   const auto width_of = [&](const TEXT_LETTER& one, std::u16string_view codes) -> f64 {
     const f64 box = one.letter->box.width();
-    if (one.code() == 0 || !is_one_of(codes, one.code())) return box;
+    if (one.code() == 0 || !is_one_of(one.code(), codes)) return box;
     const f32 usual = fontstat_class_width_nearest(page_fonts(), LangPackClassOf(pack_, *one.choice), *one.word).mean;
     return usual != 0 ? usual : box;
   };

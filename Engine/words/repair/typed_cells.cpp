@@ -23,7 +23,7 @@ namespace zenk {
 
 namespace {
 
-i32 pitch_of(const WORD_ALT& word) {
+i32 typed_pitch(const WORD_ALT& word) {
   const LINE_REC* line = word.first_word ? word.first_word->line : nullptr;
   return line && line_test_flags(*line, LINE_REC::FIXED_PITCH) ? line->pitch : 0;
 }
@@ -148,7 +148,7 @@ void read_hyphens(WORD_CHOICE& reading) {
 
 void mend_typed_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
   for_chosen_words(regions, [&dictionary](const CHOSEN_WORD& word) {
-    const i32 pitch = pitch_of(word.alternative);
+    const i32 pitch = typed_pitch(word.alternative);
     if (pitch <= 0) return;
     TYPED_WORD(word.reading, pitch, word.region, dictionary).mend();
     read_hyphens(word.reading);

@@ -20,8 +20,8 @@ namespace zenk {
 namespace {
 
 constexpr int MAX_READINGS = 50, MAX_WIDTH = 100;
-constexpr std::size_t MAX_LETTERS = 1024;
-constexpr f64 REJECTED = -524288, IMPOSSIBLE = 300000, BROKEN_WORD = 3000000;
+constexpr std::size_t MOST_IN_BEAM = 1024;
+constexpr f64 REJECTED = -524288, IMPOSSIBLE_STEP = 300000, BROKEN_WORD = 3000000;
 constexpr f32 FAR_BEHIND = 5 * 81920;  // 100,000 times less likely than another way to the same place
 
 // The last two codes of a way through the word: all of it that later codes can see.
@@ -123,7 +123,7 @@ class BEAM {
   }
   std::vector<WORD_ENTRY> entries(int last) const {
     std::vector<WORD_ENTRY> entries;
-    for (int i = last; i != WAY::NONE && entries.size() < MAX_LETTERS;) {
+    for (int i = last; i != WAY::NONE && entries.size() < MOST_IN_BEAM;) {
       const WAY& way = ways_[static_cast<std::size_t>(i)];
       entries.push_back({way.letter, way.choice});
       i = way.from;
@@ -178,7 +178,7 @@ class BEAM {
     const bool is_space = clump_space_kind(clump) != 0, is_line_end = clump_test_flags(clump, CLUMP::LINE_END);
     f64 own = weights_.confidence > 0 ? weights_.confidence * step.score : 0.0;
     const u16 first = choice_code(choice, 0);
-    if (first == CODE_SPLIT || first == CODE_JOIN || first == CODE_REJECT) own -= IMPOSSIBLE;
+    if (first == CODE_SPLIT || first == CODE_JOIN || first == CODE_REJECT) own -= IMPOSSIBLE_STEP;
 
     // What follows a word's letters can only lower the score.
     BEST_ROW<BEST>& ending = ending_[static_cast<std::size_t>(letter.end)];

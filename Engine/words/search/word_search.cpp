@@ -23,7 +23,7 @@ constexpr int MAX_CLUMPS = 50, MAX_RESULTS = 8, ENOUGH_RESULTS = 2, MAX_STATES =
 // Costs. A step costs by how sure its candidate is, and by its marks.
 constexpr i32 MARK = 2, JOINT = 2, NUMBER_ROOT = 2;
 constexpr std::pair<i32, i32> SURENESS[] = {{-9999, 0}, {-24999, 1}, {-99999, 2}, {-299999, 3}};
-constexpr i32 IMPOSSIBLE = 10;
+constexpr i32 IMPOSSIBLE_WORD = 10;
 // Letters read as other characters.
 constexpr i32 TRANSITION = 24, LETTER_READ = 1, CHARACTER_MADE = 8, LETTER_EXCHANGED = 32;
 constexpr i32 CLUMP_TO_GO = 16, SUCCESSOR_MADE = 4;
@@ -41,7 +41,7 @@ bool is_mark(u16 code) {
 i32 cost_of_score(i32 score) {
   for (const auto& [least, cost] : SURENESS)
     if (score >= least) return cost;
-  return IMPOSSIBLE;
+  return IMPOSSIBLE_WORD;
 }
 // What an earlier search has put among a letter's candidates is none.
 bool is_readable(const WORD_STEP& step) { return step.choice->source != CHOICE::WILDCARD; }

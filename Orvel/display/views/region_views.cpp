@@ -13,7 +13,7 @@ namespace zenk {
 
 namespace {
 
-constexpr f32 LABEL = 30;
+constexpr f32 REGION_LABEL = 30;
 
 bool is_box_type(u32 type) { return type >= 8 && type <= 11; }
 
@@ -119,13 +119,13 @@ std::string blocking_statistic(const POLY_REGN& region, const BK_REGN& text, i32
 }
 
 void draw_label(VIEW_JOB& job, const I2BOX& box, const std::string& label, i32 colour) {
-  const f32 top = std::clamp(static_cast<f32>(box.y0), job.label_bottom + LABEL,
-                             std::max(static_cast<f32>(job.page.y1), job.label_bottom + LABEL));
-  job.window.text_size(LABEL);
+  const f32 top = std::clamp(static_cast<f32>(box.y0), job.label_bottom + REGION_LABEL,
+                             std::max(static_cast<f32>(job.page.y1), job.label_bottom + REGION_LABEL));
+  job.window.text_size(REGION_LABEL);
   job.window.text_color(colour);
-  job.window.move(box.x0, box.y0 < LABEL ? top : static_cast<f32>(box.y0));
+  job.window.move(box.x0, box.y0 < REGION_LABEL ? top : static_cast<f32>(box.y0));
   job.window.text(label);
-  if (box.y0 < LABEL) job.label_bottom = static_cast<i32>(top);
+  if (box.y0 < REGION_LABEL) job.label_bottom = static_cast<i32>(top);
 }
 
 void draw_parts(VIEW_JOB& job, const DLIST<ZONE_PART>& parts, bool with_width) {

@@ -17,7 +17,7 @@ namespace zenk {
 
 namespace {
 
-constexpr f32 LABEL = 40;
+constexpr f32 ZONE_LABEL = 40;
 
 std::unique_ptr<MANWIN> window_over(const CImage* image, const char* title, bool with_image = true) {
   if (!image) return nullptr;
@@ -204,7 +204,7 @@ void display_user_zones(const CImage& image, const DLIST<POLY_BASE>& tree) {
 void display_zones(CPage& page, const CImage* image, u32 flags, const char* title) {
   const std::unique_ptr<MANWIN> window = window_over(image, title);
   if (!window) return;
-  window->text_size(LABEL);
+  window->text_size(ZONE_LABEL);
   for (int i = 0; i < page.OCRZoneCount(); ++i) {
     const CZone& zone = page.OCRZone(i);
     window->pen_color(zone_pen(zone.type));

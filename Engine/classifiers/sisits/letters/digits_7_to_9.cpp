@@ -4,7 +4,7 @@
 namespace zenk {
 namespace {
 
-i32 span_of(const POINT_CHAIN& end, i32 depth) {
+i32 foot_span(const POINT_CHAIN& end, i32 depth) {
   const i32 from = chain_first_y_at_most(end, depth);
   return from < 0 ? 0 : end.x[chain_last_y_at_most(end, depth)] - end.x[from];
 }
@@ -45,17 +45,17 @@ bool is_solid_8(const GLYPH_VIEWS& glyph) {
   const i32 from = point_of(top, chain_first_y_at_most(top, quarter)).x;
   const i32 to = point_of(top, chain_last_y_at_most(top, quarter)).x;
   return percent_of(std::abs(width - 1 - from - to), width) <= 12 &&
-         !is_outside(percent_of(to - from, width - 1), 50, 70) && percent_of(span_of(bottom, quarter), width - 1) >= 95;
+         !is_outside(percent_of(to - from, width - 1), 50, 70) && percent_of(foot_span(bottom, quarter), width - 1) >= 95;
 }
 
 // Where a side comes in between the bowls.
-struct WAIST {
+struct WAIST_OF_8 {
   i32 at = 0;  // point of the side's fit; 0: the fit does not show it
   i32 row = 0;
 };
 
 // False: it lies too high or too low.
-bool find_waist(const GLYPH_VIEWS& glyph, const EDGE_PROFILE& side, WAIST& waist) {
+bool find_waist(const GLYPH_VIEWS& glyph, const EDGE_PROFILE& side, WAIST_OF_8& waist) {
   const POINT_CHAIN& fit = side.fit;
   const i32 height = glyph.height();
   waist.at = first_index_at_most(fit.turn, 1, fit.segs() - 1, 0);
@@ -95,7 +95,7 @@ GLYPH_PLACE walk_in(const GLYPH_VIEWS& glyph, i32 row, bool from_left) {
   return {end.column, end.row};
 }
 
-VERDICT find_waists(const GLYPH_VIEWS& glyph, WAIST& left, WAIST& right) {
+VERDICT find_waists(const GLYPH_VIEWS& glyph, WAIST_OF_8& left, WAIST_OF_8& right) {
   const i32 width = glyph.width();
   if (!find_waist(glyph, glyph.left(), left) || !find_waist(glyph, glyph.right(), right)) return refuse();
   if (right.at && glyph.right().fit.y[right.at] > (width + 1) / 2) return refuse();
@@ -118,7 +118,7 @@ VERDICT find_waists(const GLYPH_VIEWS& glyph, WAIST& left, WAIST& right) {
 }
 
 // Both bowls bend alike on both sides.
-VERDICT test_bowls_of_8(const GLYPH_VIEWS& glyph, const WAIST& left, const WAIST& right) {
+VERDICT test_bowls_of_8(const GLYPH_VIEWS& glyph, const WAIST_OF_8& left, const WAIST_OF_8& right) {
   const POINT_CHAIN &on_left = glyph.left().fit, &on_right = glyph.right().fit;
   const POINT_CHAIN &top = glyph.top().coarse, &bottom = glyph.bottom().coarse;
   const i32 width = glyph.width(), height = glyph.height();
@@ -154,7 +154,7 @@ VERDICT test_bowls_of_8(const GLYPH_VIEWS& glyph, const WAIST& left, const WAIST
   return accept('8');
 }
 
-VERDICT test_corners_of_8(const GLYPH_VIEWS& glyph, const WAIST& right, GLYPH_PLACE waist) {
+VERDICT test_corners_of_8(const GLYPH_VIEWS& glyph, const WAIST_OF_8& right, GLYPH_PLACE waist) {
   const POINT_CHAIN &on_right = glyph.right().fit, &bottom = glyph.bottom().fit;
   const INK_PROFILE& ink = glyph.upright.ink;
   const i32 width = glyph.width(), height = glyph.height();
@@ -183,7 +183,7 @@ struct SLANT_OF_8 {
   bool may_be_a = false;  // the lower bowl ends later on the right than on the left
 };
 
-std::optional<SLANT_OF_8> slant_of_8(const GLYPH_VIEWS& glyph, const WAIST& left, const WAIST& right) {
+std::optional<SLANT_OF_8> slant_of_8(const GLYPH_VIEWS& glyph, const WAIST_OF_8& left, const WAIST_OF_8& right) {
   const POINT_CHAIN &a = glyph.left().fit, &b = glyph.right().fit;
   const i32 width = glyph.width();
   SLANT_OF_8 slant;
@@ -249,9 +249,9 @@ VERDICT verify_7(const GLYPH_VIEWS& glyph) {
     const i32 rise = range_argmin(top.angle, chain_first_x_at_least(top, (width + 2) / 4), top.segs() - 1);
     if (rise >= 1 && top.angle[rise] < 45 && percent_of(-top.dy[rise], height) > 10) return refuse();
   }
-  if (chain_turns_nonneg_all(top) && percent_of(span_of(top, is_small ? 2 : height / 10), width) < (is_small ? 50 : 70))
+  if (chain_turns_nonneg_all(top) && percent_of(foot_span(top, is_small ? 2 : height / 10), width) < (is_small ? 50 : 70))
     return refuse();
-  if (percent_of(span_of(glyph.bottom().fit, height / 5), width) > 60) return refuse();
+  if (percent_of(foot_span(glyph.bottom().fit, height / 5), width) > 60) return refuse();
   if (height / width < 3) return accept('7');
   return deepest_of(glyph.right().notch) > 2 ? refuse() : accept(look_alikes("17"));
 }
@@ -262,7 +262,7 @@ VERDICT verify_8(const GLYPH_VIEWS& glyph) {
   const i32 height = glyph.height();
   if (rows.share[2] < 26 || is_outside(rows.pos[2], 41, 59)) return refuse();
   if (is_solid_8(glyph)) return accept('8');
-  WAIST left, right;
+  WAIST_OF_8 left, right;
   if (const VERDICT found = find_waists(glyph, left, right); !found.answer) return found;
   if (const VERDICT bowls = test_bowls_of_8(glyph, left, right); !bowls.answer) return bowls;
   const GLYPH_PLACE waist = left.at ? GLYPH_PLACE{on_left.x[left.at], on_left.y[left.at] - 1}

@@ -22,14 +22,14 @@ i32 slant_of_stem(const GLYPH_VIEWS& glyph) {
 
 // --- g ---
 
-struct TAIL {
+struct TAIL_SHAPE {
   bool is_good = false;  // a g may have it
   bool is_loop = false;  // it curls in from below
 };
 
-TAIL g_tail_test(const GLYPH_VIEWS& glyph, i32 row) {
+TAIL_SHAPE g_tail_test(const GLYPH_VIEWS& glyph, i32 row) {
   const POINT_CHAIN &bottom = glyph.bottom().fit, &bays = glyph.bottom().notch;
-  TAIL tail;
+  TAIL_SHAPE tail;
   const i32 from = chain_first_y_at_most(bottom, glyph.height() - row - 1);
   const i32 to = chain_last_y_at_most(bottom, glyph.rows(51));
   if (!chain_turns_nonneg(bottom, from, to)) {
@@ -154,7 +154,7 @@ VERDICT verify_g(const GLYPH_VIEWS& glyph) {
 
   const PEAKS left_found = chain_peaks(left_bays);
   i32 left_depth = 0;
-  TAIL tail;
+  TAIL_SHAPE tail;
   if (left_found.count > 2) return refuse();
   if (left_found.count == 2) {
     const i32 first = percent_of(left_bays.y[left_found[0]], width);

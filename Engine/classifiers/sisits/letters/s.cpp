@@ -31,15 +31,15 @@ i32 s_hook_count(const GLYPH_VIEWS& glyph, const POINT_CHAIN& c, i32 start, i32 
 }
 
 // The outline's upper or lower end, from stroke to stroke.
-struct END {
+struct STROKE_END {
   i32 width = 0;  // columns; 0: no s ends like that
   i32 angle = 0, hooks = 0;
 };
 
-END top_of_s(const GLYPH_VIEWS& glyph, i32& offset) {
+STROKE_END top_of_s(const GLYPH_VIEWS& glyph, i32& offset) {
   const POINT_CHAIN &top = glyph.top().fit, &dips = glyph.top().notch;
   const i32 width = glyph.width();
-  END end;
+  STROKE_END end;
   i32 from = chain_first_y_at_most(top, glyph.rows(51)), to = chain_last_y_at_most(top, glyph.rows(51));
   if (from < 0) return end;
   end.angle = chain_mean_abs_angle(top, from, to);
@@ -55,10 +55,10 @@ END top_of_s(const GLYPH_VIEWS& glyph, i32& offset) {
   return end;
 }
 
-END s_bottom_test(const GLYPH_VIEWS& glyph) {
+STROKE_END s_bottom_test(const GLYPH_VIEWS& glyph) {
   const POINT_CHAIN &hull = glyph.bottom().hull, &bays = glyph.bottom().notch;
   const i32 width = glyph.width();
-  END end;
+  STROKE_END end;
   const i32 last = chain_last_y_at_most(hull, (glyph.height() + 1) / 2), to = std::min(last + 1, hull.segs());
   for (const i32 bay : chain_peaks(bays))
     if (bay < to && (percent_of(bays.y[bay], glyph.height()) > 15 || percent_of(bays.x[bay], width) > 60)) return end;
@@ -192,7 +192,7 @@ VERDICT verify_s(const GLYPH_VIEWS& glyph) {
   const i32 bend = range_argmax(ink.turn, foot, ink.segs());
   i32 s_tail_count = point_of(ink, bend).turn >= 26 && bend == ink.segs() - 1 && ink.y[bend] >= width / 4;
   i32 top_offset = 0;
-  const END top = top_of_s(glyph, top_offset), bottom = s_bottom_test(glyph);
+  const STROKE_END top = top_of_s(glyph, top_offset), bottom = s_bottom_test(glyph);
   if (!top.width || !bottom.width) return refuse();
   s_tail_count += top.hooks + bottom.hooks;
   if (upper.depth >= top.width / 2 && lower.depth >= bottom.width / 2 && lower.row <= upper.row) return refuse();

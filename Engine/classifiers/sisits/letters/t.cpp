@@ -109,7 +109,7 @@ i32 last_bend_point(const POINT_CHAIN& c, i32 from) {
   return k > from + 1 && c.turn[k - 1] < 0 && is_short ? k - 1 : k;
 }
 
-struct STEM {
+struct STEM_OF_T {
   std::optional<BEND> left_bend, right_bend;
   i32 left_from = 0, left_to = 0;    // points of the left side between which the stem's edge runs
   i32 right_from = 0, right_to = 0;  // and of the right side
@@ -119,7 +119,7 @@ struct STEM {
   i32 left_angle = 0, right_angle = 0;
 };
 
-VERDICT find_left_edge(const GLYPH_VIEWS& glyph, const BAR& bar, STEM& stem) {
+VERDICT find_left_edge(const GLYPH_VIEWS& glyph, const BAR& bar, STEM_OF_T& stem) {
   const POINT_CHAIN& left = glyph.left().fit;
   const i32 longest = chain_longest_step(left), height = glyph.height();
   i32& from = stem.left_from = std::max(chain_last_x_at_most(left, bar.stem_end), 0);
@@ -143,7 +143,7 @@ VERDICT find_left_edge(const GLYPH_VIEWS& glyph, const BAR& bar, STEM& stem) {
   return accept('t');
 }
 
-VERDICT find_right_edge(const GLYPH_VIEWS& glyph, const BAR& bar, STEM& stem) {
+VERDICT find_right_edge(const GLYPH_VIEWS& glyph, const BAR& bar, STEM_OF_T& stem) {
   const POINT_CHAIN& right = glyph.right().fit;
   const i32 width = glyph.width();
   i32& from = stem.right_from = std::max(chain_last_x_at_most(right, bar.stem_end), 0);
@@ -174,7 +174,7 @@ VERDICT find_right_edge(const GLYPH_VIEWS& glyph, const BAR& bar, STEM& stem) {
 }
 
 // The stem is narrow against the top, straight, and leans as one.
-VERDICT measure_stem(const GLYPH_VIEWS& glyph, const BAR& bar, STEM& stem) {
+VERDICT measure_stem(const GLYPH_VIEWS& glyph, const BAR& bar, STEM_OF_T& stem) {
   const POINT_CHAIN &left = glyph.left().fit, &right = glyph.right().fit, &top = glyph.top().fit;
   stem.middle = (right.x[stem.right_from] + right.x[stem.right_to]) / 2;
   stem.width = glyph.width() - glyph.left()[stem.middle] - glyph.right()[stem.middle] - 1;
@@ -204,7 +204,7 @@ VERDICT measure_stem(const GLYPH_VIEWS& glyph, const BAR& bar, STEM& stem) {
 // The middle of the stem, as a line through two of its rows.
 struct AXIS {
   i32 row0 = 0, row1 = 0, sum0 = 0, sum1 = 0;  // sums of both edges' columns
-  AXIS(const GLYPH_VIEWS& glyph, const STEM& stem) {
+  AXIS(const GLYPH_VIEWS& glyph, const STEM_OF_T& stem) {
     const POINT_CHAIN &left = glyph.left().fit, &right = glyph.right().fit;
     const auto at = [&](i32 l, i32 r, i32& row, i32& sum) {
       row = (left.x[l] + right.x[r]) / 2;
@@ -224,11 +224,11 @@ struct AXIS {
 // --- Bar and foot beside the stem ---
 
 // How far both reach beyond the stem's edges.
-struct ARMS {
+struct BAR_ARMS {
   i32 left = 0, right = 0;
 };
 
-ARMS arms_of_bar(const GLYPH_VIEWS& glyph, const STEM& stem, const AXIS& axis, i32 first, i32 last) {
+BAR_ARMS arms_of_bar(const GLYPH_VIEWS& glyph, const STEM_OF_T& stem, const AXIS& axis, i32 first, i32 last) {
   const POINT_CHAIN &top = glyph.top().fit, &right = glyph.right().fit;
   const i32 width = glyph.width(), half = PIXEL / 2 * stem.width;
   i32 margin = PIXEL * (width - top.x[last] - 1), row = top.y[last];
@@ -243,7 +243,7 @@ ARMS arms_of_bar(const GLYPH_VIEWS& glyph, const STEM& stem, const AXIS& axis, i
           PIXEL * width - half - margin - axis.column_at(row) - PIXEL};
 }
 
-ARMS arms_of_foot(const GLYPH_VIEWS& glyph, const STEM& stem, const AXIS& axis) {
+BAR_ARMS arms_of_foot(const GLYPH_VIEWS& glyph, const STEM_OF_T& stem, const AXIS& axis) {
   const POINT_CHAIN& bottom = glyph.bottom().fit;
   const i32 width = glyph.width(), height = glyph.height(), half = PIXEL / 2 * stem.width;
   const i32 low = height >= 39 ? 4 : std::max(2, (13 * height + 51) / 128), from = std::max(height - low, 0);
@@ -268,7 +268,7 @@ i32 weight_of(const POINT_CHAIN& c, const BEND& bend) {
   return std::abs(below.dy * below.angle - above.dy * above.angle);
 }
 
-VERDICT test_arms(const GLYPH_VIEWS& glyph, const STEM& stem, const ARMS& arms) {
+VERDICT test_arms(const GLYPH_VIEWS& glyph, const STEM_OF_T& stem, const BAR_ARMS& arms) {
   const POINT_CHAIN &left = glyph.left().fit, &right = glyph.right().fit;
   const bool differ = std::abs(arms.left - arms.right) >= 2 * PIXEL, leans = stem.left_angle < -10;
   const auto &on_left = stem.left_bend, &on_right = stem.right_bend;
@@ -293,10 +293,10 @@ VERDICT test_arms(const GLYPH_VIEWS& glyph, const STEM& stem, const ARMS& arms) 
   return accept('t');
 }
 
-VERDICT test_foot(const GLYPH_VIEWS& glyph, const BAR& bar, const STEM& stem, const AXIS& axis) {
+VERDICT test_foot(const GLYPH_VIEWS& glyph, const BAR& bar, const STEM_OF_T& stem, const AXIS& axis) {
   const POINT_CHAIN &left = glyph.left().fit, &right = glyph.right().fit;
   const i32 height = glyph.height();
-  const ARMS foot = arms_of_foot(glyph, stem, axis);
+  const BAR_ARMS foot = arms_of_foot(glyph, stem, axis);
   if (foot.left >= PIXEL) {
     const bool is_end = stem.left_to == left.segs();
     const i32 angle = is_end ? stem.left_angle : chain_mean_angle(left, stem.left_to, left.segs());
@@ -345,7 +345,7 @@ VERDICT verify_t(const GLYPH_VIEWS& glyph) {
   if (t_quick_test(glyph)) return accept('t');
 
   BAR bar;
-  STEM stem;
+  STEM_OF_T stem;
   if (const VERDICT found = find_bar(glyph, bar); !found.answer) return found;
   if (const VERDICT found = find_left_edge(glyph, bar, stem); !found.answer) return found;
   if (const VERDICT found = find_right_edge(glyph, bar, stem); !found.answer) return found;

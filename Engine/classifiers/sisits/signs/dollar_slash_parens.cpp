@@ -25,13 +25,13 @@ bool dollar_bar_found(const GLYPH_VIEWS& glyph) {
   return range_max(ink.y, 0, from) <= most && range_max(ink.y, to, ink.segs()) <= most;
 }
 
-enum class END { top, bottom };
+enum class TIP_END { top, bottom };
 
 // Whether the bar stands out from the upper or lower arc.
 enum class TIP { none, found, sharp, no_dollar };
 // `left`, `right`: how deep the arc's ends lie.
-TIP dollar_end_ok(const GLYPH_VIEWS& glyph, END end, i32 left, i32 right) {
-  const bool is_bottom = end == END::bottom;
+TIP dollar_end_ok(const GLYPH_VIEWS& glyph, TIP_END end, i32 left, i32 right) {
+  const bool is_bottom = end == TIP_END::bottom;
   const EDGE_PROFILE& edge = is_bottom ? glyph.bottom() : glyph.top();
   const POINT_CHAIN &fit = edge.fit, &bays = edge.notch;
   const i32 width = glyph.width(), height = glyph.height(), steep = is_bottom ? 40 : 30;
@@ -63,8 +63,8 @@ TIP dollar_end_ok(const GLYPH_VIEWS& glyph, END end, i32 left, i32 right) {
 }
 
 // Both gaps beside the bar show within the upper or lower part of the S.
-bool dollar_bowl_ok(const GLYPH_VIEWS& glyph, END end, i32 row) {
-  const bool is_bottom = end == END::bottom;
+bool dollar_bowl_ok(const GLYPH_VIEWS& glyph, TIP_END end, i32 row) {
+  const bool is_bottom = end == TIP_END::bottom;
   const i32 from = is_bottom ? row : 0, to = is_bottom ? glyph.height() - 1 : row;
   GLYPH_PROFILES part = glyph_crop(glyph.across, 0, from, glyph.width() - 1, to);
   is_bottom ? edge_profile_left(part) : edge_profile_right(part);
@@ -124,8 +124,8 @@ bool has_bowls(const GLYPH_VIEWS& glyph, const OPENING& on_left, const OPENING& 
     ++upper;
   i32 row = upper - 1;
   while (row > 0 && runs_of(glyph.upright.runs, row) < 3) --row;
-  return dollar_bowl_ok(glyph, END::top, row > 0 ? row : std::max(upper - 1, 0)) &&
-         dollar_bowl_ok(glyph, END::bottom, lower + 1);
+  return dollar_bowl_ok(glyph, TIP_END::top, row > 0 ? row : std::max(upper - 1, 0)) &&
+         dollar_bowl_ok(glyph, TIP_END::bottom, lower + 1);
 }
 
 // The S's middle stroke, straight and without the bar.
@@ -262,9 +262,9 @@ VERDICT verify_dollar(const GLYPH_VIEWS& glyph) {
   if (chain_peaks(ink).count == 2 && range_max(ink.turn, 1, ink.segs() - 1) > 120) return refuse();
   const SHAPE_TEST_OUT shape{.slant = -int_atan_deg(height - 5, glyph.middle_of(height - 3) - glyph.middle_of(2))};
   if (dollar_bar_found(glyph)) return accept('$', shape);
-  const TIP above = dollar_end_ok(glyph, END::top, on_left.row, on_right.row);
+  const TIP above = dollar_end_ok(glyph, TIP_END::top, on_left.row, on_right.row);
   if (above == TIP::no_dollar) return refuse();
-  const TIP below = dollar_end_ok(glyph, END::bottom, height - on_left.row - 1, height - on_right.row - 1);
+  const TIP below = dollar_end_ok(glyph, TIP_END::bottom, height - on_left.row - 1, height - on_right.row - 1);
   if (below == TIP::no_dollar) return refuse();
   if (above == TIP::none ? below == TIP::sharp : below != TIP::none) return accept('$', shape);
   if (on_right.depth + on_left.depth - width < glyph.columns(38) && has_bowls(glyph, on_left, on_right))
