@@ -307,13 +307,15 @@ RECERR RunPageDecomposition(LocateOrvelCtx& context) {
 
   const CellMap known_graphics = merged_maps(colour_parse.join(), std::exchange(context.cell_map, {}));
   add_zones(context);
-  if (zconv_debug_displayUserZones || cpparse_onlycpparse == 2) display_user_zones(context.view_image, context.outline_tree);
+  if (zconv_debug_displayUserZones || cpparse_onlycpparse == 2)
+    display_user_zones(context.view_image, context.outline_tree);
   if (cpparse_onlycpparse == 2) return ERR_OK;
   show_page(2, "UserZones & color regions", "Decomp", STAGE_KIND::JOB);
 
   const RECERR parsed = parse_until_accepted(context, known_graphics);
   forget_ended_regions(page, context.outline_tree);
   if (parsed) return parsed;
+  if (zconv_debug_displayUserZones) show_block_list("Text2", context.text_blocks, context.nontext_blocks);
   if (colours) merge_colours(context);
   if (const RECERR code = convert_zones(context)) return code;
   if (has_host_marks)

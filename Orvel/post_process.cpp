@@ -24,6 +24,7 @@
 #include "host/decomposition/decomposition.h"
 #include "thresholds/job_thresholds.h"
 #include "thresholds/startup.h"
+#include "thresholds/zone_thresholds.h"
 
 namespace zenk {
 
@@ -168,6 +169,7 @@ void PostProcess::show_result() {
     display_zones_with_file(page);
   }
   show_page_view("Zones, frames, rule-lines", &page, nullptr, 0);
+  if (cpparse_debuglikezq) display_zones_on_image(page);
   run("SetMakeUpEOFFlags", [&] { SetMakeUpEOFFlags(page); });
   page_dump_files(page);
   show_page_view("Final", &page, nullptr, 0);

@@ -10,7 +10,7 @@ extern INT_THRESHOLD zone_NewCon;                        // simplifies picture z
 extern DOUBLE_THRESHOLD zone_minrulelength;              // shortest rule line, inches
 extern INT_THRESHOLD zconv_retainrulelines;              // keeps rule lines in the image that zones are made from
 extern INT_THRESHOLD cpparse_frameequalrate;             // frames that share more of their area are one, percent
-extern INT_THRESHOLD cpparse_debuglikezq;                // frames may be white
+extern INT_THRESHOLD cpparse_debuglikezq;                // frames may be white; shows the zones at the end
 extern DOUBLE_THRESHOLD postprocess_bullets_similarity;  // signs that differ less in blackness are one bullet, squared
 
 // Conversion of zones once their text is read.

@@ -282,10 +282,14 @@ void show_block_list(const char* title, std::span<POLY_REGN* const> text_blocks,
                      std::span<POLY_REGN* const> nontext_blocks) {
   const std::unique_ptr<MANWIN> window = create_image_window(title);
   if (!window) return;
-  for (const POLY_REGN* region : text_blocks)
-    display_outline(*region, *window, region->type == TEXT_REGN ? TEXT : TABLE);
-  for (const POLY_REGN* region : nontext_blocks)
-    display_outline(*region, *window, is_picture(*region) ? PICTURE : TABLE);
+  const auto show = [&window](const POLY_REGN& region, int colour) {
+    display_outline(region, *window, colour);
+    window->text_color(colour);
+    window->move(region.box.x0, region.box.y0);
+    window->text(region_type_label(region.type));
+  };
+  for (const POLY_REGN* region : text_blocks) show(*region, region->type == TEXT_REGN ? TEXT : TABLE);
+  for (const POLY_REGN* region : nontext_blocks) show(*region, is_picture(*region) ? PICTURE : TABLE);
   window->update();
 }
 

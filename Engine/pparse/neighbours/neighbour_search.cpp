@@ -10,12 +10,14 @@
 #include "Engine/pparse/neighbours/line_bodies.h"
 #include "Engine/pparse/neighbours/line_body_checks.h"
 #include "Engine/pparse/neighbours/neighbour_grid.h"
+#include "Engine/pparse/neighbours/neighbour_views.h"
 #include "Engine/pparse/neighbours/repeat_bands.h"
 #include "Engine/pparse/neighbours/repeated_clumps.h"
 #include "Engine/pparse/neighbours/rules_beside_text.h"
 #include "Engine/pparse/neighbours/upright_lines.h"
 #include "Engine/pparse/neighbours/worn_runs.h"
 #include "Engine/pparse/records/decomp_flags.h"
+#include "thresholds/page_parse_thresholds.h"
 
 namespace zenk {
 
@@ -149,12 +151,14 @@ bool search_neighbourhood(POLY_REGN& region, i32 dpi, const NHOOD_OPTIONS& optio
   if (cancelled()) return false;
   retype_text_rule_lines(region, graph);
   nhood_repeats(graph);
+  if (pparse_display_clumpdirs) show_buckets_window(graph);
   if (!(flags & DECOMP_NO_TURNED_SEARCH)) {
     if (flags & DECOMP_VERTICAL) return search_neighbourhood_transposed(region, graph, options, flags);
     search_upright_lines(graph, options);
   }
   nhood_return_clumps(graph, clumps);
   join_runs_of_rules(region, dpi);
+  if (pparse_display_clumpdirs) show_bodies_window(clumps);
   return false;
 }
 

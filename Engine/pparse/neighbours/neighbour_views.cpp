@@ -43,6 +43,20 @@ void show_buckets_window(const NHOOD_GRAPH& graph) {
   for (const CLUMP* clump : graph.clumps) view->rectangle(clump->box, ViewColour::orange);
 }
 
+void show_bodies_window(const DLIST<CLUMP>& clumps) {
+  ParseView* view = show_parse_image_window("bodies");
+  if (!view) return;
+  for (const CLUMP* clump : clumps) {
+    const I2BOX& box = clump->box;
+    view->rectangle(box, ViewColour::cyan);
+    if (clump->band_top == clump->band_bottom) continue;
+    const bool vertical = clump_test_flags(*clump, CLUMP::VERTICAL);
+    for (const i16 edge : {clump->band_top, clump->band_bottom})
+      vertical ? view->line({edge, box.y0}, {edge, box.y1}, ViewColour::orange)
+               : view->line({box.x0, edge}, {box.x1, edge}, ViewColour::orange);
+  }
+}
+
 void show_directions_window(const char* title, std::span<NHOOD_LINK* const> links) {
   constexpr i32 LINKS = 2, FREE_BOXES = 3;
   const i32 what = pparse_display_clumpdirs;

@@ -9,7 +9,8 @@ namespace zenk {
 
 // The ink of the clumps in each pixel row of the buckets, and where specks are.
 void nhood_show_profile(const NHOOD_GRAPH& graph, ParseView& view);
-void show_buckets_window(const NHOOD_GRAPH& graph);  // the clumps that are filed
+void show_buckets_window(const NHOOD_GRAPH& graph);   // the clumps that are filed
+void show_bodies_window(const DLIST<CLUMP>& clumps);  // and where the bodies of their lines lie
 
 // What is known of directions so far, in a view of that title, while pparse_display_clumpdirs is set. From 2 on it
 // shows the links to the neighbours, at 3 the free boxes.
