@@ -15,7 +15,9 @@
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "host/base/settings.h"
+#include "host/page/left_out.h"
 #include "host/page/page.h"
+#include "host/text/characters.h"
 #include "thresholds/job_thresholds.h"
 
 namespace zenk {
@@ -95,7 +97,10 @@ class TRANSFER {
         if (word.alternative && word.reading) add_word(*word.alternative, *word.reading);
     }
     letters_.AddLineEnd();
-    if (LETTER* last = letters_.Last()) last->marks |= MARK_PAGE_END;
+    if (LETTER* last = letters_.Last()) {
+      last->marks |= MARK_PAGE_END;
+      add_left_out_before(*last, left_out_);
+    }
   }
 
  private:
@@ -126,6 +131,8 @@ class TRANSFER {
         last = entry.letter;
         note_line_end(*last->first_clump);
       }
+      if (const auto letters = std::ranges::count_if(reading.text, ChrUIsAlpha); letters > 1)
+        left_out_ += static_cast<i32>(letters);
     } else {
       last = add_letters(word, reading);
       if (LETTER* letter = letters_.Last()) letter->marks |= MARK_WORD_END;
@@ -215,7 +222,9 @@ class TRANSFER {
     spaces_ = 0;
     line_end_pending_ = space_is_underlined_ = false;
     letter.code = with_plain_quotes(letter.code);
+    add_left_out_before(letter, std::exchange(left_out_, 0));
     letters_.AddLetter(&letter);
+    letter.reserved2 = 0;
     if (choice.count == 1) {
       for (const CHOICE* other : source.candidates) {
         if (!other->is_combined()) break;
@@ -266,6 +275,7 @@ class TRANSFER {
   u16 spaces_ = 0;
   bool space_is_underlined_ = false;
   bool low_quote_is_open_ = false;
+  i32 left_out_ = 0;  // letters of junk
 };
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include <unicode/uchar.h>
 
+#include "host/page/left_out.h"
+
 namespace zenk {
 
 TEXT_SENSE sense_of(const CLetterCont& letters, const std::function<bool(const LETTER&)>& counts) {
@@ -18,6 +20,7 @@ TEXT_SENSE sense_of(const CLetterCont& letters, const std::function<bool(const L
       ++length;
       is_known &= !(letter.confidence & NOT_IN_DICTIONARY);
     }
+    if (!counts || counts(letter)) sense.unknown += left_out_before(letter);
     if (letter.code == ' ' || letter.marks & MARK_ENDS) end_word();
   }
   end_word();

@@ -71,5 +71,32 @@ TEST(Scrawl, IsTheTextureOfPictures) {
   EXPECT_EQ(junk_of({-2000, -60000}, 2, &picture), "..");  // a label
 }
 
+// Of a page that is hard to read, blocks go of which no word can be right.
+TEST(Scrawl, IsWhatMakesNoSense) {
+  EXPECT_EQ(junk_of({-150000, -60000, -90000, -30000}, 12), "jjjj");
+  EXPECT_EQ(junk_of({-130000, -60000, -30000, -30000}, 12), "....");
+}
+
+// Letters and figures are as high as an "x" at least, and no language sets a comma between spaces.
+TEST(Scrawl, IsDirtOfNoSizeOfLetters) {
+  const auto junk_beside_text = [](i16 height, std::u16string text) {
+    SCORED_LINE line({-2000, -2000, -2000});
+    WORD_CHOICE& reading = *line.lattice.region.chosen_words[1].reading;
+    for (WORD_ENTRY& entry : reading.entries) {
+      CLUMP& clump = *entry.letter->first_clump;
+      clump.x_line = clump.box.y0, clump.baseline = static_cast<i16>(clump.box.y0 + 20);
+      entry.letter->box.y1 = static_cast<i16>(entry.letter->box.y0 + height);
+    }
+    reading.text = std::move(text);
+    POLY_REGN* const regions[] = {&line.lattice.region};
+    mark_scrawl(regions);
+    return word_alt_test_flag(*line.alternatives[1], WORD_ALT::JUNK);
+  };
+  EXPECT_FALSE(junk_beside_text(16, u"123"));  // raised figures
+  EXPECT_TRUE(junk_beside_text(9, u"123"));
+  EXPECT_FALSE(junk_beside_text(9, u"-"));
+  EXPECT_TRUE(junk_beside_text(9, u","));
+}
+
 }  // namespace
 }  // namespace zenk

@@ -1,6 +1,8 @@
 #include "Engine/words/repair/scrawl.h"
 
 #include <algorithm>
+#include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "Core/ocrclass/records/candidate.h"
@@ -22,44 +24,53 @@ using REGIONS = std::span<POLY_REGN* const>;
 // Mean scores of a word's letters. Known ones are right in a third of all cases and more, others hardly ever.
 constexpr i32 KNOWN = -40000, UNKNOWN = -100000;
 constexpr i32 SURE = right_in(0.99);  // of a word and of a letter
+constexpr std::size_t SHORTEST_WORD = 3;
 
 i32 letter_count(const WORD_CHOICE& reading) { return static_cast<i32>(reading.entries.size()); }
 bool is_known(const WORD_CHOICE& reading) { return reading.letters_score >= KNOWN; }
 // The letters of a title may be like no others, and make words all the same.
-bool is_word(const WORD_CHOICE& reading) {
-  constexpr std::size_t SHORTEST = 3;
-  return reading.origin <= WORD_CHOICE::SYS_DICT && reading.text.size() >= SHORTEST &&
+bool is_word(const WORD_CHOICE& reading, std::size_t shortest = SHORTEST_WORD) {
+  return reading.origin <= WORD_CHOICE::SYS_DICT && reading.text.size() >= shortest &&
          std::ranges::all_of(reading.text, [](char16_t code) { return ChrUIsAlpha(code); });
 }
 bool is_unknown(const WORD_CHOICE& reading) {
   return reading.letters_score < UNKNOWN && reading.word_score < SURE && !is_word(reading);
 }
 
-// Letters of a region.
+// Letters of a region, or of a line.
 struct LETTER_COUNTS {
   i32 known = 0, unknown = 0, all = 0;
-  bool make_word = false;
+  i64 scores = 0;  // of all letters
+  bool make_word = false, make_long_word = false;
+
+  void add(const WORD_CHOICE& reading) {
+    constexpr std::size_t LONG = 6;         // letters; what looks like nothing can be bent into shorter words
+    constexpr i32 WORST = right_in(0.001);  // no letter speaks for many others
+    const i32 count = letter_count(reading);
+    all += count;
+    known += is_known(reading) ? count : 0;
+    unknown += is_unknown(reading) ? count : 0;
+    scores += i64{count} * std::max(reading.letters_score, WORST);
+    make_word |= is_word(reading);
+    make_long_word |= is_word(reading, LONG);
+  }
+  // Whether no word of them can have come out whole.
+  bool make_no_sense(i32 score_below) const { return all > 0 && !make_long_word && scores < i64{all} * score_below; }
 };
 LETTER_COUNTS count_letters(const POLY_REGN& region) {
   LETTER_COUNTS counts;
-  for (const auto& [word, reading] : region.chosen_words) {
-    if (!reading) continue;
-    const i32 count = letter_count(*reading);
-    counts.all += count;
-    counts.known += is_known(*reading) ? count : 0;
-    counts.unknown += is_unknown(*reading) ? count : 0;
-    counts.make_word |= is_word(*reading);
-  }
+  for (const auto& [word, reading] : region.chosen_words)
+    if (reading) counts.add(*reading);
   return counts;
 }
 
-bool is_readable(REGIONS regions) {
-  i32 known = 0, all = 0;
+LETTER_COUNTS count_letters(REGIONS regions) {
+  LETTER_COUNTS sum;
   for (const POLY_REGN* region : regions) {
     const LETTER_COUNTS letters = count_letters(*region);
-    known += letters.known, all += letters.all;
+    sum.known += letters.known, sum.all += letters.all;
   }
-  return 10 * known >= 9 * all;
+  return sum;
 }
 
 // The worst confidence of its letters, whatever their cuts were worth.
@@ -88,6 +99,27 @@ bool is_scrawl(const POLY_REGN& region, std::size_t i) {
   return !is_text(i, i + 1, i + 1) && (i == 0 || !is_text(i - 1, i, i - 1));
 }
 
+// --- Dirt ---
+
+// Letters and figures are as high as an "x" at least; raised ones, too.
+bool is_too_low(const WORD_CHOICE& reading) {
+  constexpr f32 LOWEST = 0.6f;  // x-heights
+  const auto is_low = [](const WORD_ENTRY& entry) {
+    if (!entry.letter || !entry.letter->first_clump) return false;
+    const CLUMP& clump = *entry.letter->first_clump;
+    return static_cast<f32>(entry.letter->box.height()) < LOWEST * static_cast<f32>(clump.baseline - clump.x_line);
+  };
+  return std::ranges::any_of(reading.text, ChrUIsAlNum) && std::ranges::all_of(reading.entries, is_low);
+}
+
+// No language sets these between spaces.
+bool is_stray_mark(const WORD_CHOICE& reading) {
+  constexpr std::u16string_view BOUND = u".,'`\u2018\u2019";
+  return reading.text.size() == 1 && BOUND.find(reading.text.front()) != BOUND.npos;
+}
+
+// --- Regions ---
+
 // A drawing, of which some pieces look like letters.
 bool is_drawing(const LETTER_COUNTS& letters) {
   return !letters.make_word && letters.all > 0 && 2 * letters.unknown >= letters.all;
@@ -103,17 +135,36 @@ bool is_texture(const POLY_REGN& region, const LETTER_COUNTS& letters) {
   return false;
 }
 
+// What a pen has written between the lines, and dirt that stands in a row.
+std::unordered_map<const LINE_REC*, LETTER_COUNTS> letters_of_lines(const POLY_REGN& region) {
+  std::unordered_map<const LINE_REC*, LETTER_COUNTS> lines;
+  for (const auto& [word, reading] : region.chosen_words)
+    if (reading && word->first_word) lines[word->first_word->line].add(*reading);
+  return lines;
+}
+
 }  // namespace
 
 void mark_scrawl(REGIONS text_blocks) {
-  const bool readable = is_readable(text_blocks);
+  constexpr i32 HARDLY_EVER = right_in(0.1);
+  constexpr i32 SHORT_TEXT = 30;  // letters: too few to tell from it what the page's print is like
+  const LETTER_COUNTS page = count_letters(text_blocks);
+  const bool readable = 10 * page.known >= 9 * page.all;
+  // Where hardly a letter is known, the classifiers were not made for the script, and their scores say nothing.
+  const bool tells_sense = page.all >= SHORT_TEXT && 10 * page.known >= page.all;
   for (const POLY_REGN* region : text_blocks) {
     const LETTER_COUNTS letters = count_letters(*region);
-    const bool drawing = is_texture(*region, letters) || (readable && is_drawing(letters));
-    if (!readable && !drawing) continue;
+    const bool drawing = is_texture(*region, letters) || (readable && is_drawing(letters)) ||
+                         (tells_sense && letters.make_no_sense(HARDLY_EVER));
+    const auto lines = letters_of_lines(*region);
     for (std::size_t i = 0; i < region->chosen_words.size(); ++i) {
       const auto& [word, reading] = region->chosen_words[i];
-      if (reading && lp_may_discard(*region, *word) && (drawing || is_scrawl(*region, i)))
+      if (!reading || !lp_may_discard(*region, *word)) continue;
+      const auto line = lines.find(word->first_word ? word->first_word->line : nullptr);
+      const bool in_scrawl =
+          tells_sense && line != lines.end() && line->second.make_no_sense(UNKNOWN) && !is_known(*reading);
+      if (drawing || in_scrawl || is_too_low(*reading) || is_stray_mark(*reading) ||
+          (readable && is_scrawl(*region, i)))
         word_alt_set_flag(*word, WORD_ALT::JUNK, true);
     }
   }

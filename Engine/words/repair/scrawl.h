@@ -9,8 +9,9 @@ namespace zenk {
 
 struct POLY_REGN;
 
-// Marks such words (WORD_ALT::JUNK) where they stand alone or among their like, so that they are not handed over. A
-// page that is hard to read as a whole keeps all it has.
+// Marks such words (WORD_ALT::JUNK) where they stand alone or among their like, so that they are not handed over: whole
+// blocks and lines of which no word can be right, and on pages that are well read also drawings and single words. Dirt
+// is what no letter can be by its size, and marks that no language sets by themselves.
 void mark_scrawl(std::span<POLY_REGN* const> text_blocks);
 
 }  // namespace zenk
