@@ -97,8 +97,9 @@ u16 CANDIDATE_RULES::correct_by_place(CHOICE& choice, u16 code) const {
   } else if (is_alike_in_both_cases(code)) {
     const std::optional<int> body = body_top(accent);
     if (!body) return code;
-    if (bottom < baseline) return set_case(choice, code, bottom - *body >= (baseline - x) + (x - cap) / 2);
     // An accent on the line's only capital is taken for the cap line.
+    const int half_rise = accent == ' ' ? (x - cap) / 2 : std::min((x - cap) / 2, (baseline - x) / 4);
+    if (bottom < baseline) return set_case(choice, code, bottom - *body >= baseline - x + half_rise);
     const int least_top = accent == ' ' ? (cap + x) / 2 : std::max((cap + x) / 2, x - (baseline - x) / 4);
     if (std::count(alike_.begin(), alike_.end(), base) == 1) return set_case(choice, code, *body <= least_top);
   } else if (letter_shape(code) & ALIKE_BELOW) {
