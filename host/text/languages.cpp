@@ -406,7 +406,7 @@ class Alphabet {
 };
 
 // Latin letters and what looks like them, in turn.
-constexpr std::u16string_view GREEK_LOOK_ALIKES = u"AΑBΒEΕZΖHΗIΙKΚMΜNΝOΟPΡTΤYΥXΧÏΪŸΫaαiιkκoοpρuυvνwωxχóό";
+constexpr std::u16string_view GREEK_LOOK_ALIKES = u"AΑBΒEΕZΖHΗIΙKΚMΜNΝOΟPΡTΤYΥXΧÏΪŸΫaαiιiίkκoοpρuυvνwωxχóό";
 constexpr std::u16string_view CYRILLIC_LOOK_ALIKES = u"AАBВEЕHНIІJЈKКMМOОPРCСSЅTТYУXХËЁÏЇaаcсeеiіjјoоpрsѕxхyуëёïї";
 // Of these the ones that are not merely alike: Y has other arms than У, and most small Greek letters are rounder.
 constexpr std::u16string_view TWINS =

@@ -229,8 +229,11 @@ class HostSearch {
     for (DLIST_ITERATOR clump(list); *clump;) {
       CLUMP& small = **clump;
       const CLUMP* const host = small.box.height() <= most_height_ ? find_host(small) : nullptr;
-      // Most have their line's band already, which tells more. Dust gets none: it would pass for letters.
-      if (host && small.band_top == small.band_bottom && small.box.height() >= grid_.speck_height) {
+      // Most have their line's band already, which tells more. Dust gets none: it would pass for letters. Where lines
+      // stand close, the accents of capitals have a band of their own between them.
+      const bool is_accent = is_above_stem_ && host && host->box.height() > most_height_ && !stands_beside_letter(small);
+      const bool has_band = small.band_bottom - small.band_top > (is_accent ? most_height_ : 0);
+      if (host && !has_band && small.box.height() >= grid_.speck_height) {
         small.band_top = std::min(small.box.y0, host->box.y0);
         small.band_bottom = std::max(small.box.y1, host->box.y1);
       }
@@ -287,6 +290,16 @@ class HostSearch {
     const bool is_above_stem = columns < 0 && below > 0 && below <= near_;
     if (is_above_stem == is_above_stem_ ? is_better(score, distance, span_with(box)) : is_above_stem)
       host_ = &host, best_score_ = score, best_distance_ = distance, is_above_stem_ = is_above_stem;
+  }
+
+  // As commas and apostrophes do, and accents do not.
+  bool stands_beside_letter(const CLUMP& small) const {
+    const GRID_WINDOW window = line_grid_window_around(grid_, small.box, median_);
+    for (i32 row = window.first_row; row <= window.last_row; ++row)
+      for (i32 column = window.first_column; column <= window.last_column; ++column)
+        for (const CLUMP* letter : (*line_grid_cell_at(grid_, column, row).clumps)[NORMAL_CLUMPS])
+          if (letter->box.height() > most_height_ && letter->box.v_overlap(small.box) > 0) return true;
+    return false;
   }
 
   bool is_better(i32 score, i32 distance, i32 span) const {

@@ -8,6 +8,7 @@
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/classifiers/slot/classifier_module.h"
 #include "Engine/classifiers/slot/page_characters.h"
@@ -57,7 +58,9 @@ CANDIDATE_RULES::CANDIDATE_RULES(const LETTER_TO_READ& letter, u32 source, const
 void CANDIDATE_RULES::correct_greek_accent(CHOICE& choice) const {
   constexpr std::u16string_view PLAIN = u"αεηιουω", ACCENTED = u"άέήίόύώ";
   constexpr i32 LEAST = 5;  // its height, as a part of that of small letters
-  const std::size_t at = choice.count == 1 ? PLAIN.find(choice.codes[0]) : PLAIN.npos;
+  if (choice.count != 1) return;
+  const bool is_iota = choice.codes[0] == 'i' && language_group_mask() & LANG_GROUP_GREEK;
+  const std::size_t at = PLAIN.find(is_iota ? u'ι' : choice.codes[0]);
   if (at == PLAIN.npos) return;
   const PARTS_ABOVE parts = letter_parts_above(letter_.letter, letter_.clumps);
   if (parts.count == 1 && LEAST * parts.first->box.height() >= lines_.base - lines_.x)
