@@ -195,7 +195,7 @@ RECERR run_word_pipeline(std::vector<POLY_REGN*>& text_blocks, KNOWN_LETTERS* kn
   if (!is_stopped() && special_script_flag())
     for (POLY_REGN* region : text_blocks) {
       SetCurrentLanguage(region->language);
-      settle_lines_of_capitals(*region);  // candidates -> levels of Greek and Cyrillic lines
+      settle_lines_of_one_case(*region);  // candidates -> levels of Greek and Cyrillic lines
     }
   if (!is_stopped())
     fix_and_prechop_regions(total, text_blocks);  // candidates -> clumps joined and cut; the region's letter width

@@ -19,27 +19,35 @@ namespace {
 
 using CLUMPS = std::vector<CLUMP*>;
 
-// Letters that end at the x-line, where small ones do, but have the shapes of capitals.
-bool has_capitals_at_x_line(const CLUMPS& line) {
+enum class CASE { AS_MEASURED, CAPITALS, SMALL };
+
+// Letters that end at the x-line, but have the shapes of capitals; or at the cap line, with the shapes of small ones.
+CASE case_of(const CLUMPS& line) {
   constexpr i32 FEWEST = 2;
-  i32 capitals = 0, small = 0;
+  i32 at_x_line[2] = {}, at_cap_line[2] = {};  // small letters and capitals
   for (const CLUMP* clump : line) {
     const LETTER_REC* letter = clump->letters.front();
     const CHOICE* choice = letter ? letter_top_choice(*letter) : nullptr;
-    const i32 x_height = clump->baseline - clump->x_line;
-    if (!choice || choice->count != 1 || std::abs(clump->box.y0 - clump->x_line) > 1 + x_height / 10) continue;
+    if (!choice || choice->count != 1) continue;
     const u16 code = choice_code(*choice, 0);
-    capitals += ChrUIsUpper(code) && is_tall_of_own_shape(code);
-    small += is_small_on_line(code) && !is_alike_in_both_cases(code);
+    const bool is_capital = ChrUIsUpper(code) && is_tall_of_own_shape(code);
+    if (!is_capital && !(is_small_on_line(code) && !is_alike_in_both_cases(code))) continue;
+    const i32 near = 1 + (clump->baseline - clump->x_line) / 10;
+    at_x_line[is_capital] += std::abs(clump->box.y0 - clump->x_line) <= near;
+    at_cap_line[is_capital] += std::abs(clump->box.y0 - clump->cap_line) <= near;
   }
-  return capitals >= FEWEST && capitals > 2 * small;
+  if (at_x_line[1] >= FEWEST && at_x_line[1] > 2 * at_x_line[0]) return CASE::CAPITALS;
+  return at_cap_line[0] >= FEWEST && at_cap_line[0] > 2 * (at_cap_line[1] + at_x_line[0]) ? CASE::SMALL
+                                                                                          : CASE::AS_MEASURED;
 }
 
-void read_as_capitals(const CLUMPS& line, POLY_REGN& region) {
+void read_as(CASE size, const CLUMPS& line, POLY_REGN& region) {
   constexpr f64 X_OF_CAP = 0.7;
   for (CLUMP* clump : line) {
-    const i32 cap_line = clump->x_line, baseline = clump->baseline;
-    const i32 x_line = baseline - static_cast<i32>(X_OF_CAP * (baseline - cap_line) + 0.5);
+    const bool is_small = size == CASE::SMALL;
+    const i32 baseline = clump->baseline, measured = baseline - (is_small ? clump->cap_line : clump->x_line);
+    const i32 other = static_cast<i32>((is_small ? measured / X_OF_CAP : measured * X_OF_CAP) + 0.5);
+    const i32 x_line = baseline - (is_small ? measured : other), cap_line = baseline - (is_small ? other : measured);
     clump_set_ranges(*clump, baseline, x_line, cap_line, clump->descender_line);
     LETTER_REC* letter = clump->letters.front();
     if (!letter || clump_test_flags(*clump, CLUMP::ROW_RUN)) continue;
@@ -52,10 +60,10 @@ void read_as_capitals(const CLUMPS& line, POLY_REGN& region) {
 
 }  // namespace
 
-void settle_lines_of_capitals(POLY_REGN& region) {
+void settle_lines_of_one_case(POLY_REGN& region) {
   CLUMPS line;
   const auto settle = [&] {
-    if (has_capitals_at_x_line(line)) read_as_capitals(line, region);
+    if (const CASE size = case_of(line); size != CASE::AS_MEASURED) read_as(size, line, region);
     line.clear();
   };
   const BK_LINE* last = nullptr;

@@ -1,12 +1,12 @@
-// Greek and Cyrillic lines of capitals: blocking knows no letters of these scripts, and takes such a line for small
-// ones.
+// Greek and Cyrillic lines of capitals, or of small letters without a tall one: blocking knows no letters of these
+// scripts, and takes the ones for the others.
 #pragma once
 
 namespace zenk {
 
 struct POLY_REGN;
 
-// Gives such lines of the region the levels of capitals, and has their letters read again.
-void settle_lines_of_capitals(POLY_REGN& region);
+// Gives such lines of the region their levels, and has their letters read again.
+void settle_lines_of_one_case(POLY_REGN& region);
 
 }  // namespace zenk
