@@ -24,6 +24,7 @@ constexpr i32 HOPELESS = 126;  // score
 enum SIGN : u16 {
   INVERTED_EXCLAMATION = 0xA1,
   DEGREE = 0xB0,
+  DOTTED_CAPITAL_I = 0x130,
   LEFT_QUOTES = 0x201C,
   RIGHT_QUOTES = 0x201D,
   LOW_QUOTES = 0x201E,
@@ -105,6 +106,9 @@ u16 CANDIDATE_RULES::correct_by_place(CHOICE& choice, u16 code) const {
     if (bottom < baseline) return set_case(choice, code, bottom - *body >= baseline - x + half_rise);
     const int least_top = accent == ' ' ? (cap + x) / 2 : std::max((cap + x) / 2, x - (baseline - x) / 4);
     if (std::count(alike_.begin(), alike_.end(), base) == 1) return set_case(choice, code, *body <= least_top);
+  } else if (letter_shape(code) & STROKE && code != base && code != DOTTED_CAPITAL_I) {
+    // "ї" and "Ї": what stands below the marks.
+    if (const std::optional<int> body = body_top(accent)) return set_case(choice, code, *body <= (cap + x) / 2);
   } else if (letter_shape(code) & ALIKE_BELOW) {
     // What rises above the small letters against what hangs below the line. Worn print loses the tails of small ones.
     const int least_rise = (x - cap) / 4;

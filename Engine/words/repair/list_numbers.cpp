@@ -78,6 +78,7 @@ class NEIGHBOURS {
     if (before == 0 || behind != before + 2) return 0;
     return value(before_, 1) == before - 1 || value(behind_, 1) == behind + 1 ? before + 1 : 0;
   }
+  bool is_third(char16_t mark) const { return value(before_, 0) == 2 && before_[0]->mark == mark; }
   bool is_first() const { return value(behind_, 0) == 2 && value(behind_, 1) == 3 && value(before_, 0) != 1; }
   // That of both of them; 0 when they differ.
   char16_t mark() const {
@@ -103,6 +104,12 @@ bool settle_first(NUMBER& number, const NEIGHBOURS& others) {
     return false;
   read_letter_as(*number.reading, 0, '1', CHOICE::LIST_NUMBERS);
   return true;
+}
+
+// "1. 2. З.": a Cyrillic letter looks like a three, and behind the last number of a list follows none.
+void settle_third(NUMBER& number, const NEIGHBOURS& others) {
+  if (number.digits == u"З" && number.mark && others.is_third(number.mark))
+    read_letter_as(*number.reading, 0, '3', CHOICE::LIST_NUMBERS);
 }
 
 // Whether the number has been understood.
@@ -133,8 +140,9 @@ void settle_list_numbers(std::span<POLY_REGN* const> regions) {
   // Letters first: what they turn out to be stands beside other numbers.
   for (const bool letters : {true, false})
     for (std::size_t i = 0; i < numbers.size(); ++i)
-      if (const NEIGHBOURS others(numbers, i); numbers[i].is_letter == letters && !settle(numbers[i], others))
-        settle_first(numbers[i], others);
+      if (const NEIGHBOURS others(numbers, i); numbers[i].is_letter == letters && !settle(numbers[i], others) &&
+                                               !settle_first(numbers[i], others))
+        settle_third(numbers[i], others);
 }
 
 }  // namespace zenk
