@@ -231,7 +231,8 @@ class HostSearch {
       const CLUMP* const host = small.box.height() <= most_height_ ? find_host(small) : nullptr;
       // Most have their line's band already, which tells more. Dust gets none: it would pass for letters. Where lines
       // stand close, the accents of capitals have a band of their own between them.
-      const bool is_accent = is_above_stem_ && host && host->box.height() > most_height_ && !stands_beside_letter(small);
+      const bool is_accent =
+          is_above_stem_ && host && host->box.height() > most_height_ && !stands_beside_letter(small);
       const bool has_band = small.band_bottom - small.band_top > (is_accent ? most_height_ : 0);
       if (host && !has_band && small.box.height() >= grid_.speck_height) {
         small.band_top = std::min(small.box.y0, host->box.y0);

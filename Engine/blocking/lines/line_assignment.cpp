@@ -63,7 +63,8 @@ BK_LINE* assign_clump_to_line(DLIST_ITERATOR<CLUMP>& place, f64 shift, ASSIGN_MO
   BAND_MATCH match = find_line_for_band(band, limits.tolerance, limits.gap, lines, line_place);
   if (match == BAND_MATCH::SEVERAL && (clump.box.y0 > clump.band_top || clump.box.y1 < clump.band_bottom)) {
     // An accent may reach into the line above its letter, but the foot of that letter does not.
-    const bool is_accent = 2 * clump.box.height() < clump.band_bottom - clump.band_top && clump.box.y0 <= clump.band_top;
+    const bool is_accent =
+        2 * clump.box.height() < clump.band_bottom - clump.band_top && clump.box.y0 <= clump.band_top;
     band = band_of(clump, shift, is_accent);
     if (is_accent) band.top = (band.top + band.bottom) / 2;
     match = find_line_for_band(band, limits.tolerance, limits.gap, lines, line_place);

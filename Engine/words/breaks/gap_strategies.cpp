@@ -22,6 +22,22 @@ namespace zenk {
 
 namespace {
 
+// Between x-line and baseline.
+I2BOX body_of(const CLUMP& clump) {
+  I2BOX body{std::numeric_limits<i16>::max(), 0, std::numeric_limits<i16>::min(), 0};
+  if (clump.x_line != NOT_SET && clump.x_line < clump.baseline)
+    clump_x_extent_in_yband(clump, clump.x_line, clump.baseline, body);
+  return body.x0 < body.x1 ? body : clump.box;
+}
+
+// The tail of an italic "j" reaches below the letter before it, or across the space between two words.
+f64 tail_before(const CLUMP& clump) {
+  const LETTER_REC* letter = clump.letters.front();
+  const CHOICE* first = letter ? letter->candidates.front() : nullptr;
+  const u16 code = first ? choice_code(*first, 0) : u16{0};
+  return code == 'j' || code == u'ј' ? std::max(body_of(clump).x0 - clump.box.x0, 0) : 0;
+}
+
 i32 gap_between(const CLUMP& left, const CLUMP& right) { return right.box.x0 - left.box.x1; }
 
 // By limits in pixels: below the first there is no break, from the last on a sure one.
@@ -231,7 +247,7 @@ class KERN_GAP_STRATEGY final : public LINE_STRATEGY {
     // The top of an "f" hangs over its neighbour; what counts is its stem.
     if (a == 'f') sum += overhang(left.box.x1, body_of(left).x1);
     if (b == 'f') sum += overhang(body_of(right).x0, right.box.x0);
-    return sum;
+    return sum + tail_before(right) / stats_.xh;
   }
   // "CORSET AND": a space between such capitals looks no wider than other gaps between letters.
   static bool reach_over_each_other(u32 a, u32 b) {
@@ -241,12 +257,6 @@ class KERN_GAP_STRATEGY final : public LINE_STRATEGY {
            (is_one_of(a, WIDE_BELOW) && is_one_of(b, WIDE_ABOVE));
   }
   f64 overhang(i32 outer, i32 inner) const { return std::max(outer - inner, 0) / stats_.xh; }
-  static I2BOX body_of(const CLUMP& clump) {
-    I2BOX body{std::numeric_limits<i16>::max(), 0, std::numeric_limits<i16>::min(), 0};
-    if (clump.x_line != NOT_SET && clump.x_line < clump.baseline)
-      clump_x_extent_in_yband(clump, clump.x_line, clump.baseline, body);
-    return body.x0 < body.x1 ? body : clump.box;
-  }
 
   const LINE_CODES codes_;
   f64 low_ = 0, high_ = 0;  // x-heights
@@ -287,7 +297,7 @@ std::unique_ptr<LINE_STRATEGY> make_line_strategy(const LINE_GAP_STATS& stats) {
 
 GAP_CLASS gap_class_between(LINE_STRATEGY& strategy, i32 left_index, const CLUMP& left, i32 right_index,
                             const CLUMP& right) {
-  if (gap_between(left, right) <= 0) return GAP_NONE;
+  if (gap_between(left, right) + tail_before(right) <= 0) return GAP_NONE;
   if (const std::optional<GAP_CLASS> marked = marked_clump_gap_class(left, right)) return *marked;
 
   const GAP_CLASS gap_class = strategy.classify_gap(left_index, left, right_index, right);

@@ -139,10 +139,11 @@ void settle_list_numbers(std::span<POLY_REGN* const> regions) {
   std::vector<NUMBER> numbers = numbers_of_lines(regions);
   // Letters first: what they turn out to be stands beside other numbers.
   for (const bool letters : {true, false})
-    for (std::size_t i = 0; i < numbers.size(); ++i)
-      if (const NEIGHBOURS others(numbers, i); numbers[i].is_letter == letters && !settle(numbers[i], others) &&
-                                               !settle_first(numbers[i], others))
-        settle_third(numbers[i], others);
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+      if (numbers[i].is_letter != letters) continue;
+      const NEIGHBOURS others(numbers, i);
+      if (!settle(numbers[i], others) && !settle_first(numbers[i], others)) settle_third(numbers[i], others);
+    }
 }
 
 }  // namespace zenk
