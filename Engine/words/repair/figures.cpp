@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "Core/ocrclass/records/candidate.h"
-#include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
@@ -61,28 +60,17 @@ void read_all_as_digits(WORD_CHOICE& reading, std::u16string_view codes) {
       read_letter_as(reading, i, digits, CHOICE::FIGURES);
 }
 
-// The "o" of "2o" may be raised; that of old-style figures stands on the line.
-bool is_raised(const WORD_ENTRY& entry) {
-  const CLUMP& clump = *entry.letter->first_clump;
-  return 3 * (clump.baseline - entry.letter->box.y1) > clump.baseline - clump.x_line;
-}
-
-// "l9O5" has digits enough to be a number.
+// "l9O5" has digits enough to be a number, and so has the old-style "3oo". The "o" of "2o" may be a raised one.
 void read_digits(WORD_CHOICE& reading) {
   constexpr std::u16string_view LIKE_DIGITS = u"lIOnІоОοΟ";
   const std::u16string codes = codes_of(reading);
-  const auto is_like_digit = [&](std::size_t i) {
-    return is_one_of(codes[i], LIKE_DIGITS) || (codes[i] == 'o' && !is_raised(reading.entries[i]));
-  };
-  bool has_digits = false, has_others = false;
-  for (std::size_t i = 0; i < codes.size(); ++i) {
-    has_digits |= ChrUIsDigit(codes[i]);
-    if (is_like_digit(i))
-      has_others = true;
-    else if (ChrUIsAlpha(codes[i]) && !is_hour_mark(codes, i))
-      return;
-  }
-  if (has_digits && has_others) read_all_as_digits(reading, codes);
+  const auto is_like_digit = [&](u16 code) { return is_one_of(code, LIKE_DIGITS); };
+  const auto digits = std::ranges::count_if(codes, ChrUIsDigit), zeros = std::ranges::count(codes, u'o');
+  const auto like_digits = std::ranges::count_if(codes, is_like_digit) + zeros;
+  if (digits == 0 || like_digits == 0 || (zeros == 1 && digits + like_digits == 2)) return;
+  for (std::size_t i = 0; i < codes.size(); ++i)
+    if (ChrUIsAlpha(codes[i]) && codes[i] != 'o' && !is_like_digit(codes[i]) && !is_hour_mark(codes, i)) return;
+  read_all_as_digits(reading, codes);
 }
 
 // Whether the word ends with figures and nothing but marks.
