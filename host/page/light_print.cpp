@@ -4,6 +4,7 @@
 #include <array>
 #include <numeric>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "host/image/image_depth.h"
@@ -41,13 +42,36 @@ std::optional<std::vector<tagRECT>> find_dark_boxes(const CImage& means, f32 whi
   return found;
 }
 
-// Greys that part a box's ground from the lighter and from the darker print on it.
-struct GroundLimits {
-  u8 light, dark;
+// The boxes of what is dark in one of these, parted by rows of paper: text may stand close to a tinted heading.
+std::vector<tagRECT> part_at_paper(const CImage& means, f32 white, const tagRECT& area, i32 least_height) {
+  const i32 paper = static_cast<i32>(LIGHTEST_GROUND * white);
+  std::vector<tagRECT> parts;
+  bool is_open = false;
+  for (i32 y = area.top; y < area.bottom; ++y) {
+    const u8* const row = means.row(y);
+    i32 left = area.left, right = area.right;
+    while (left < right && row[left] >= paper) ++left;
+    while (left < right && row[right - 1] >= paper) --right;
+    const bool goes_on = std::exchange(is_open, left < right);
+    if (!is_open) continue;
+    const tagRECT dark{left, y, right, y + 1};
+    if (goes_on)
+      parts.back() = united(parts.back(), dark);
+    else
+      parts.push_back(dark);
+  }
+  std::erase_if(parts, [=](const tagRECT& part) { return part.height() < least_height; });
+  return parts;
+}
+
+// The grey of a box's ground, and those that part it from the lighter and from the darker print on it.
+struct GROUND {
+  u8 level, light, dark;
+  bool has_lighter;  // enough for letters
 };
 
-// Nothing where no middle grey covers much of the area, or nothing lighter stands on it.
-std::optional<GroundLimits> find_ground(const CImage& grey, const tagRECT& area, f32 white) {
+// Nothing where no middle grey covers much of the area.
+std::optional<GROUND> find_ground(const CImage& grey, const tagRECT& area, f32 white) {
   constexpr i32 SAMPLING = 3, EVEN = 12;
   constexpr f32 LEAST_GROUND = 0.45f, LEAST_LETTERS = 0.02f, DARK_PRINT = 0.75f;  // the last is of the ground
   std::array<u32, 256> counts{};
@@ -65,8 +89,8 @@ std::optional<GroundLimits> find_ground(const CImage& grey, const tagRECT& area,
   const f32 level = static_cast<f32>(ground), pixels = static_cast<f32>(all);
   if (most < LEAST_GROUND * pixels || level > LIGHTEST_GROUND * white || level < DARKEST_GROUND * white) return {};
   const i32 limit = static_cast<i32>((level + white) / 2);
-  if (between(limit, 256) < LEAST_LETTERS * pixels) return {};
-  return GroundLimits{static_cast<u8>(limit), static_cast<u8>(level * DARK_PRINT)};
+  return GROUND{static_cast<u8>(ground), static_cast<u8>(limit), static_cast<u8>(level * DARK_PRINT),
+                between(limit, 256) >= LEAST_LETTERS * pixels};
 }
 
 // The pieces of an area that are lighter, or darker, than a grey.
@@ -89,28 +113,47 @@ struct Pieces {
   }
 };
 
-// Light letters, and no dark ones: these would be lost. Nor the brighter paper of an uneven sheet.
-bool holds_light_letters(const CImage& grey, const tagRECT& area, GroundLimits limits, i32 resolution) {
+// Light letters, and no dark ones: these would be lost. Nor the brighter paper of an uneven sheet. Or the other way
+// round.
+bool holds_letters(const CImage& grey, const tagRECT& area, const GROUND& ground, bool lighter, i32 resolution) {
   constexpr i32 FEW = 4;
-  const Pieces light(grey, area, limits.light, true, resolution);
-  return light.letters >= FEW && light.letters > light.others &&
-         FEW * Pieces(grey, area, limits.dark, false, resolution).letters < light.letters;
+  const auto pieces = [&](bool are_lighter) {
+    return Pieces(grey, area, are_lighter ? ground.light : ground.dark, are_lighter, resolution);
+  };
+  const Pieces letters = pieces(lighter);
+  return letters.letters >= FEW && letters.letters > letters.others && FEW * pieces(!lighter).letters < letters.letters;
+}
+
+// Whether the ground would come out as ink in most of the box.
+bool is_ink(const CImage& limits, const tagRECT& box, u8 ground) {
+  i32 ink = 0;
+  for (i32 y = box.top; y < box.bottom; ++y)
+    for (i32 x = box.left; x < box.right; ++x) ink += limits.row(y)[x] > ground;
+  return 2 * ink > box.width() * box.height();
 }
 
 }  // namespace
 
 bool take_ground_of_light_print(const CImage& grey, const GREY_CELLS& cells, const CImage& means, f32 white,
                                 i32 resolution, CImage& limits) {
-  const auto boxes = find_dark_boxes(means, white, resolution / cells.size);
+  const i32 cells_to_inch = resolution / cells.size;
+  const auto boxes = find_dark_boxes(means, white, cells_to_inch);
   if (!boxes) return false;
-  for (const tagRECT& box : *boxes) {
+  // Whether the box has one ground.
+  const auto settle = [&](const tagRECT& box) {
     const tagRECT area = intersection(
         {box.left * cells.size, box.top * cells.size, box.right * cells.size, box.bottom * cells.size}, grey.bounds());
-    const std::optional<GroundLimits> ground = find_ground(grey, area, white);
-    if (!ground || !holds_light_letters(grey, area, *ground, resolution)) continue;
-    for (i32 y = box.top; y < box.bottom; ++y)
-      std::fill(limits.row(y) + box.left, limits.row(y) + box.right, ground->light);
-  }
+    const std::optional<GROUND> ground = find_ground(grey, area, white);
+    if (!ground) return false;
+    const bool is_light = ground->has_lighter && holds_letters(grey, area, *ground, true, resolution);
+    if (is_light || (is_ink(limits, box, ground->level) && holds_letters(grey, area, *ground, false, resolution)))
+      for (i32 y = box.top; y < box.bottom; ++y)
+        std::fill(limits.row(y) + box.left, limits.row(y) + box.right, is_light ? ground->light : ground->dark);
+    return true;
+  };
+  for (const tagRECT& box : *boxes)
+    if (!settle(box))
+      for (const tagRECT& part : part_at_paper(means, white, box, cells_to_inch / 8)) settle(part);
   return true;
 }
 

@@ -1,4 +1,4 @@
-// Light letters on boxes of a middle grey, as white print on colour is in a grey scan. Private to host/.
+// Letters on boxes of a middle grey, as print on colour is in a grey scan. Private to host/.
 #pragma once
 
 #include "host/page/grey_cells.h"
@@ -6,7 +6,7 @@
 namespace zenk {
 
 // Finds boxes that are darker than the page's paper and hold lighter letters and hardly any darker ones. Their ground
-// becomes ink, so that the letters are holes in it, as on black. `means` has the mean grey of each cell, `white` is
+// becomes ink, so that the letters are holes in it, as on black. The ground of dark letters becomes paper. `means` has the mean grey of each cell, `white` is
 // that of all paper, and `limits` the grey below which a pixel is ink. False without memory.
 bool take_ground_of_light_print(const CImage& grey, const GREY_CELLS& cells, const CImage& means, f32 white,
                                 i32 resolution, CImage& limits);

@@ -264,7 +264,7 @@ TEST(ImageDepthTest, PalettesHoldTheColoursOfThePicture) {
 }
 
 // White print on colour is light print on a middle grey: its ground must be ink, or the letters are lost. Dark letters
-// on such a ground need it to be paper, also between rows that are white.
+// on such a ground need it to be paper, also between rows that are white, and where text stands close to the box.
 TEST(BinariseTest, GroundOfLightLettersIsInk) {
   const std::string words = "The night train was taken off again, and nobody knows why.";
   drawn::Page page;
@@ -279,6 +279,9 @@ TEST(BinariseTest, GroundOfLightLettersIsInk) {
   table.fills = {{RGB8{233, 154, 165}, RGB8{233, 154, 165}}, {}, {RGB8{233, 154, 165}, RGB8{233, 154, 165}}, {}};
   page.add(table);
   page.add(drawn::Text{.paragraphs = {{.text = words + " " + words}}, .columns = {{40, 340, 220, 200}}});
+  page.add(drawn::Panel{.area = {300, 40, 220, 18}, .colour = RGB8{112, 112, 112}});
+  page.add(drawn::Text{.paragraphs = {{.text = "Harbour and Ferry"}}, .columns = {{304, 42, 210, 16}}});
+  page.add(drawn::Text{.paragraphs = {{.text = words + " " + words}}, .columns = {{300, 61, 220, 200}}});
   const drawn::Drawing drawing = drawn::draw(page, {.grey = true, .grain = 3, .blur = 1});
   CImage bw;
   ASSERT_EQ(ImgConvert2BW_1(drawing.grey, 0, 50, 0, 0, bw), ERR_OK);
