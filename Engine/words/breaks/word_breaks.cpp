@@ -89,7 +89,9 @@ void break_by_gaps(POLY_REGN& region, LINE_REC& line, BK_LINE& bk_line, std::vec
     if (clump->box.x1 > left->box.x1) left = clump, left_index = index;
   }
   spaced.word_ends(*last, nullptr);
-  if (spaced.found()) join_letter_spaced_runs(spaced.width_sum(), spaced.count(), *line.first_clump, clumps);
+  if (spaced.found())
+    join_letter_spaced_runs(spaced.width_sum(), spaced.count(), *line.first_clump, clumps,
+                            stats.fixed_pitch ? stats.pitch : 0);
 }
 
 // The same where it is known of each letter what stands before it.
@@ -218,19 +220,25 @@ void words_from_spaces(POLY_REGN& region) {
   }
 }
 
-void join_letter_spaced_runs(f64 width_sum, i32 count, CLUMP& first, DLIST<CLUMP>& clumps) {
+void join_letter_spaced_runs(f64 width_sum, i32 count, CLUMP& first, DLIST<CLUMP>& clumps, i32 pitch) {
   const f32 widest = static_cast<f32>(5 * width_sum / (4 * count));
   const auto is_space = [](const CLUMP* clump) { return !clump || clump_space_kind(*clump); };
   // "a" before an ordinary word keeps its space: both sides must be single letters.
   const auto ends_single = [&](const CLUMP& clump) {
     return is_space(clumps.get_next(&clump)) && is_alphabetic(clump);
   };
+  // Typed letters stand in each second cell, and narrow ones leave more room beside them than others.
+  if (pitch > 0 && 2 * pitch - width_sum / count > widest) return;
+  const auto is_near = [&](const CLUMP& a, const CLUMP& space, const CLUMP& b) {
+    const i32 twice_step = b.box.x0 + b.box.x1 - a.box.x0 - a.box.x1;
+    return pitch > 0 ? twice_step < 5 * pitch : space.box.width() <= widest;
+  };
   bool goes_on = true;  // whether a single letter, or such a run, may stand before the next space
   for (CLUMP* clump = &first; clump;) {
     CLUMP* next = clumps.get_next(clump);
     CLUMP* after = next ? clumps.get_next(next) : nullptr;
-    const bool is_no_space = goes_on && ends_single(*clump) && next && next->box.width() <= widest &&
-                             !is_space(after) && ends_single(*after);
+    const bool is_no_space = goes_on && ends_single(*clump) && next && !is_space(after) &&
+                             is_near(*clump, *next, *after) && ends_single(*after);
     if (is_no_space) {
       for (CLUMP* letter_clump : {clump, after})
         if (LETTER_REC* letter = letter_clump->letters.front()) letter_set_flags(*letter, LETTER_REC::SPACED);

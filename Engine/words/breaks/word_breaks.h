@@ -25,6 +25,7 @@ void words_from_spaces(POLY_REGN& region);
 
 // Takes the spaces out of words set wide, letter by letter, from `first` to the end of its line. `width_sum` and
 // `count` are of the single letters that stand in a row: up to 1.25 times their mean width a space is none.
-void join_letter_spaced_runs(f64 width_sum, i32 count, CLUMP& first, DLIST<CLUMP>& clumps);
+// Typed letters, of which each takes a cell of `pitch`, are joined all or none.
+void join_letter_spaced_runs(f64 width_sum, i32 count, CLUMP& first, DLIST<CLUMP>& clumps, i32 pitch = 0);
 
 }  // namespace zenk

@@ -95,13 +95,13 @@ f64 least_capital(bool has_tail, FIRST_LETTER expected, bool was_capital) {
                                               : 0);
 }
 
-// The letter without its accents. Empty where these touch it, as many typed ones do.
+// The letter without its accents. Empty where these touch it, as many typed ones do, and a small letter looks tall.
 I2BOX body_of(const CHOSEN_WORD& word, std::size_t at) {
   const WORD_ENTRY& entry = word.reading.entries[at];
   I2BOX box = entry.letter->box;
   if (!(letter_shape(code_of(entry)) & MARK_ABOVE)) return box;
   const PARTS_ABOVE parts = letter_parts_above(*entry.letter, word.region.clumps);
-  if (parts.count == 0) return {};
+  if (parts.count == 0 || ChrUIsLower(code_of(entry))) return {};
   box.y0 = static_cast<i16>(parts.body_top);
   return box;
 }
