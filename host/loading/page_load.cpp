@@ -465,7 +465,7 @@ int make_upright(Work& work, const LoadOptions& options) {
     lay = TEXT_LAY(ink_image(work), work.x_dpi);
   };
   if (quarters > 0) turn(quarters);
-  if (options.auto_turn && habit == TEXT_LAY::EITHER &&
+  if (options.auto_turn && habit != TEXT_LAY::RISE &&
       reads_better_upside_down(ink_image(work), lay.letters(), options.languages)) {
     turn(2);
     quarters = (quarters + 2) % 4;
