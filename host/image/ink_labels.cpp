@@ -76,13 +76,19 @@ void INK_LABELS::label_row(i32 y, const u64* row, const u64* seeds) {
   });
 }
 
-INK_LABELS::INK_LABELS(const CImage& ink, const CImage* seeds) : ink_(ink) {
+INK_LABELS::INK_LABELS(const CImage& ink, const CImage* seeds) : INK_LABELS(ink, seeds, KEPT::ALL_RUNS) {}
+
+INK_LABELS::INK_LABELS(const CImage& ink, const CImage* seeds, KEPT kept) : ink_(ink) {
   std::vector<u64> row(static_cast<std::size_t>(words_for(ink.width))), seed_row(row.size());
   row_begins_.reserve(static_cast<std::size_t>(ink.height) + 1);
   for (i32 y = 0; y < ink.height; ++y) {
     read_bits(ink.row(y), 0, ink.width, row.data());
     if (seeds) read_bits(seeds->row(y), 0, ink.width, seed_row.data());
     label_row(y, row.data(), seeds ? seed_row.data() : nullptr);
+    if (kept == KEPT::LAST_ROW) {
+      runs_.erase(runs_.begin(), runs_.begin() + static_cast<std::ptrdiff_t>(row_begins_.back()));
+      row_begins_.back() = 0;
+    }
   }
   row_begins_.push_back(runs_.size());
   for (u32 number = 0; number < joined_.size(); ++number) {
@@ -99,6 +105,24 @@ std::vector<tagRECT> INK_LABELS::boxes() const {
   for (const PIECE& piece : pieces_)
     if (piece.counts) boxes.push_back(piece.box);
   return boxes;
+}
+
+std::vector<tagRECT> INK_LABELS::boxes_of(const CImage& ink) {
+  return INK_LABELS(ink, nullptr, KEPT::LAST_ROW).boxes();
+}
+
+bool INK_LABELS::draw_piece(u32 piece, CImage& out) const {
+  const tagRECT& box = pieces_[piece].box;
+  if (!out.Create(box.width(), box.height(), ink_.x_res, ink_.y_res, 1)) return false;
+  std::vector<u64> row(static_cast<std::size_t>(words_for(box.width())));
+  for (i32 y = box.top; y < box.bottom; ++y) {
+    std::ranges::fill(row, 0);
+    for (std::size_t run = row_begins_[static_cast<std::size_t>(y)]; run < row_begins_[static_cast<std::size_t>(y) + 1];
+         ++run)
+      if (joined_[runs_[run].piece] == piece) draw_run({runs_[run].from - box.left, runs_[run].to - box.left}, row.data());
+    write_bits(out.row(y - box.top), 0, box.width(), row.data());
+  }
+  return true;
 }
 
 bool INK_LABELS::draw(CImage& out) const {

@@ -18,12 +18,17 @@ class INK_LABELS {
 
   // The box of each piece, in no order that tells anything.
   std::vector<tagRECT> boxes() const;
+  // The same where nothing else is wanted: no runs are kept.
+  static std::vector<tagRECT> boxes_of(const CImage& ink);
   // The pieces as an image of their own; false without memory.
   bool draw(CImage& out) const;
+  // One piece alone, as an image of the size of its box.
+  bool draw_piece(u32 piece, CImage& out) const;
 
   // Calls visit(y, from, to, piece) for each run of ink, row by row. Pieces have numbers below this limit, though not
   // every number has a piece.
   u32 piece_limit() const { return static_cast<u32>(joined_.size()); }
+  bool is_piece(u32 number) const { return pieces_[number].counts; }
   const tagRECT& box(u32 piece) const { return pieces_[piece].box; }
   template <class VISIT>
   void visit_runs(VISIT&& visit) const {
@@ -33,6 +38,9 @@ class INK_LABELS {
   }
 
  private:
+  enum class KEPT { ALL_RUNS, LAST_ROW };
+  INK_LABELS(const CImage& ink, const CImage* seeds, KEPT kept);
+
   struct RUN {
     u16 from, to;
     u32 piece;

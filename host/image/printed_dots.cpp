@@ -25,7 +25,7 @@ std::vector<PieceSize> pieces_of(PIX* pix) {
   CImage bits;
   if (!from_pix(pix, bits)) throw std::bad_alloc();
   std::vector<PieceSize> pieces;
-  for (const tagRECT& box : INK_LABELS(bits).boxes()) pieces.push_back({box.width(), box.height()});
+  for (const tagRECT& box : INK_LABELS::boxes_of(bits)) pieces.push_back({box.width(), box.height()});
   return pieces;
 }
 

@@ -172,7 +172,7 @@ class LEAN_FIT {
 
 TEXT_LAY::TEXT_LAY(const CImage& bw, f64 dpi) : width_(bw.width), height_(bw.height), dpi_(dpi) {
   const f64 smallest = dpi / 120, largest = dpi / 3;
-  for (const tagRECT& box : INK_LABELS(bw).boxes())
+  for (const tagRECT& box : INK_LABELS::boxes_of(bw))
     if (larger_side(box) > smallest && larger_side(box) < largest) letters_.push_back(box);
   before_ = boxes_before(letters_, ACROSS, DOWN, height_, NONE);
   above_ = boxes_before(letters_, DOWN, ACROSS, width_, NONE);

@@ -28,7 +28,7 @@ bool remove_single_pixels(CImage& bw) {
   return holes && pixOr(rest.get(), rest.get(), holes.get()) && from_pix(rest.get(), bw);
 }
 
-i64 count_pieces(const CImage& bw) { return std::ssize(INK_LABELS(bw).boxes()); }
+i64 count_pieces(const CImage& bw) { return std::ssize(INK_LABELS::boxes_of(bw)); }
 
 }  // namespace
 

@@ -526,6 +526,7 @@ std::unique_ptr<CPage> load(PixPtr source, PixPtr colours, const LoadOptions& op
   work.end_if_stopped();
   if (work.depth() > 1) remove_dust(work, *bw);
   if (!remove_scratches(*bw, static_cast<i32>(work.x_dpi))) throw std::bad_alloc();
+  work.end_if_stopped();
   if (work.depth() == 8) page->SetPreprocFlags(PREPROC_GREY, PREPROC_GREY);
   page->Attach(IMAGE_PREPROCESSED, work.depth() == 1 ? bw->Clone() : work.release_image());
   page->Attach(IMAGE_OCR, bw->Clone());

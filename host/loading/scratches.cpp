@@ -22,20 +22,6 @@ struct BoxesDeleter {
 };
 using BoxesPtr = std::unique_ptr<BOXA, BoxesDeleter>;
 
-// The piece of ink that fills the area from edge to edge.
-PixPtr whole_piece(PIX* area) {
-  PIXA* pieces = nullptr;
-  const BoxesPtr boxes(pixConnComp(area, &pieces, 8));
-  PixPtr found;
-  for (i32 i = 0; boxes && i < boxaGetCount(boxes.get()) && !found; ++i) {
-    i32 width = 0, height = 0;
-    boxaGetBoxGeometry(boxes.get(), i, nullptr, nullptr, &width, &height);
-    if (width == pixGetWidth(area) && height == pixGetHeight(area)) found.reset(pixaGetPix(pieces, i, L_CLONE));
-  }
-  pixaDestroy(&pieces);
-  return found;
-}
-
 // Thin and long like a scratch, but level or upright.
 bool is_rule(i32 width, i32 height) {
   constexpr i32 LEANING = 20;
@@ -85,13 +71,18 @@ bool is_print(PIX* rest, i32 resolution) {
 
 bool remove_scratches(CImage& bw, i32 resolution) {
   constexpr f32 PICTURE = 0.25f;  // or a large letter: so much ink is none of a line of text
-  for (const tagRECT& box : INK_LABELS(bw).boxes()) {
-    if (std::max(box.width(), box.height()) * LARGE < resolution || is_rule(box.width(), box.height())) continue;
+  const INK_LABELS pieces(bw);
+  for (u32 number = 0; number < pieces.piece_limit(); ++number) {
+    const tagRECT box = pieces.box(number);
+    if (!pieces.is_piece(number) || std::max(box.width(), box.height()) * LARGE < resolution ||
+        is_rule(box.width(), box.height()))
+      continue;
     const PixPtr area = to_pix(bw, &box);
     l_float32 ink = 0;
     if (area) pixForegroundFraction(area.get(), &ink);
     if (ink > PICTURE) continue;
-    const PixPtr piece(area ? whole_piece(area.get()) : nullptr);
+    CImage alone;
+    const PixPtr piece = area && pieces.draw_piece(number, alone) ? to_pix(alone) : nullptr;
     const PixPtr scratches(piece ? scratches_of(piece.get(), resolution) : nullptr);
     const PixPtr rest(scratches ? pixSubtract(nullptr, piece.get(), scratches.get()) : nullptr);
     if (!rest) return false;

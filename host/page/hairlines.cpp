@@ -173,7 +173,7 @@ bool restore_hairlines(const CImage& grey, const GREY_CELLS& cells, i32 resoluti
   const INK_LABELS whole(thin, &bits);  // what hangs together with no ink is dirt
   if (everywhere) return whole.draw(bits);
   LETTER_COUNT letters(bits, resolution);
-  letters.count(INK_LABELS(bits).boxes(), whole.boxes());
+  letters.count(INK_LABELS::boxes_of(bits), whole.boxes());
   std::vector<tagRECT> broken;
   letters.for_each_broken([&broken](const tagRECT& area) { broken.push_back(area); });
   CImage mended;

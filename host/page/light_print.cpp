@@ -105,7 +105,7 @@ struct Pieces {
         const u8 pixel = grey.row(area.top + y)[area.left + x];
         bits.row(y)[x / 8] |= static_cast<u8>((lighter ? pixel > limit : pixel < limit) << (7 - x % 8));
       }
-    for (const tagRECT& box : INK_LABELS(bits).boxes()) {
+    for (const tagRECT& box : INK_LABELS::boxes_of(bits)) {
       const bool reaches_edge = box.left == 0 || box.top == 0 || box.right == bits.width || box.bottom == bits.height;
       const bool is_letter = box.height() > resolution / 50 && std::max(box.width(), box.height()) < resolution;
       if (!reaches_edge) ++(is_letter ? letters : others);

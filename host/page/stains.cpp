@@ -64,7 +64,7 @@ std::optional<bool> is_speckled(const CImage& bw, const tagRECT& area, i32 resol
   CImage part;
   if (!bw.GetImageArea(part, &area, nullptr, 0)) return std::nullopt;
   const f32 largest = SPECK_INCHES * static_cast<f32>(resolution);
-  const i64 specks = std::ranges::count_if(INK_LABELS(part).boxes(), [largest](const tagRECT& box) {
+  const i64 specks = std::ranges::count_if(INK_LABELS::boxes_of(part), [largest](const tagRECT& box) {
     return static_cast<f32>(std::max(box.width(), box.height())) <= largest;
   });
   return specks * resolution * resolution >= i64{TO_SQUARE_INCH} * area.width() * area.height();
