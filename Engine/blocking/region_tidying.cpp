@@ -1,8 +1,10 @@
 #include "Engine/blocking/region_tidying.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "Core/debug/debug_hooks.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Engine/blocking/baselines/sublines.h"
 #include "Engine/blocking/records/blocking_check.h"
 #include "Engine/blocking/records/region_blocking.h"
@@ -47,33 +49,34 @@ class Tidying {
     remove_stray_marks(job_, texts_, rows);  // a speck between two columns would pass for what reaches over both
     forget(join_drawings(texts_, rows, others_, dpi_));
     part_columns();
+    if (engine_state().cancelled()) return;
     join_rows();  // first of all: half a line has no next one below it
     split_by_spacing(texts_, pass_);
     split_by_rule_lines(texts_, pass_, dpi_);
-    show("SJ by Spacing", "Join by Linespacing\n-");
+    if (is_stopped_after("SJ by Spacing", "Join by Linespacing\n-")) return;
 
     if (!pass_.one_line_regions && !asks_for_vertical()) demote_isolated_stacks(texts_, others_, dpi_);
     join_lines();
-    show("Join by Linespacing", "HJoin\n-\n-");
+    if (is_stopped_after("Join by Linespacing", "HJoin\n-\n-")) return;
 
     if (!job_.keep_table_text) join_table_rows();  // now columns are whole whose lines stand far apart
     join_rows();
-    show("HJoin", "RL Split\n-\n-");
+    if (is_stopped_after("HJoin", "RL Split\n-\n-")) return;
 
     dissolve_small_frames();
     split_by_rule_lines(texts_, pass_, dpi_);
     split_by_spacing(texts_, pass_);
-    show("RL Split", "LS Join\n-\n-");
+    if (is_stopped_after("RL Split", "LS Join\n-\n-")) return;
 
     join_lines();
     if (!job_.keep_table_text) {
       join_overlapping_regions(texts_, job_.columns, pass_.one_line_regions);
       join_number_column(join_job());
       join_label_column(join_job());
-      show("LS Join", "Join 1Line\n-\n-");
+      if (is_stopped_after("LS Join", "Join 1Line\n-\n-")) return;
       join_one_line_regions(texts_, pass_.one_line_regions);
     }
-    show("Join 1Line", "HJoin(2)\n-\n-");
+    if (is_stopped_after("Join 1Line", "HJoin(2)\n-\n-")) return;
 
     join_rows();
     if (pass_.one_line_regions) join_stacked_box_texts(texts_, job_.nontext_regions, pass_.one_line_regions, dpi_);
@@ -91,6 +94,10 @@ class Tidying {
   void show(const char* done, const char* next, i32 level = 3) const {
     check_blocking(job_.tree, texts_, done);
     show_page(level, done, next, STAGE_KIND::SAME);
+  }
+  bool is_stopped_after(const char* done, const char* next) const {
+    show(done, next);
+    return engine_state().cancelled();
   }
   bool asks_for_vertical() const { return pass_.flags & DECOMP_VERTICAL; }
   JOIN_JOB join_job() const { return {texts_, others_, job_.columns, dpi_, pass_}; }
@@ -215,8 +222,8 @@ bool RegnTidy(BlockingJob& job, REGION_LIST& texts, TEXT_SIZES& page_sizes) {
   for (POLY_REGN* region : texts) region_set_flags(*region, POLY_REGN::CHANGED, false);
   const std::size_t before = texts.size();
   REGION_LIST in_order = job.text_regions;
-  std::erase_if(job.text_regions,
-                [&texts](const POLY_REGN* region) { return std::ranges::find(texts, region) != texts.end(); });
+  const std::unordered_set<const POLY_REGN*> tidied(texts.begin(), texts.end());
+  std::erase_if(job.text_regions, [&tidied](const POLY_REGN* region) { return tidied.contains(region); });
   Tidying(job, texts, page_sizes).run();
   const bool any_changed = texts.size() != before || std::ranges::any_of(texts, has_changed);
   if (any_changed)

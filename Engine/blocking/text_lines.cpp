@@ -60,9 +60,7 @@ void find_dot_matrix_letters(const BlockingJob& job, const REGIONS& regions) {
 }
 
 // Whether regions may be parted and joined. Those that stand for zones stay as they came.
-bool may_change_regions(const BlockingJob& job) {
-  return regntidy_runs && !job.one_line_regions;
-}
+bool may_change_regions(const BlockingJob& job) { return regntidy_runs && !job.one_line_regions; }
 
 // Parts the regions that are free to change; the others.
 REGIONS take_fixed_regions(REGIONS& regions) {
@@ -265,11 +263,13 @@ void vertical_lines(LINE_MAKING& page) {
   if (!(page.job.flags & DECOMP_VERTICAL)) make_vertical_lines(page.job);
 }
 
-// What each step reads and writes. Between them stands how far blocking is, in percent, where it may also end.
+constexpr i32 NOT_TOLD = -1;
+
+// What each step reads and writes, and how far blocking is with it. It may end behind each.
 constexpr struct {
   const char* name;
   void (*run)(LINE_MAKING&);
-  i32 percent = 0;  // done with it; 0 not told
+  i32 percent = NOT_TOLD;  // done with it
 } LINE_STEPS[] = {
     {"setup", set_up},                         // regions -> their records of blocking
     {"frame corners", frame_corners},          // regions' clumps -> those that are no corners of frames
@@ -298,7 +298,7 @@ constexpr struct {
 
 void make_text_lines(BlockingJob& job) {
   const auto is_stopped_at = [&job](i32 percent) {
-    if (job.progress) job.progress(percent);
+    if (job.progress && percent != NOT_TOLD) job.progress(percent);
     return engine_state().cancelled();
   };
   LINE_MAKING page{job, {}};
@@ -309,7 +309,7 @@ void make_text_lines(BlockingJob& job) {
   for (const auto& [name, run, percent] : LINE_STEPS) {
     run(page);
     check_blocking(job.tree, page.across, name);
-    if (percent > 0 && is_stopped_at(percent)) return;
+    if (is_stopped_at(percent)) return;
   }
   show_text_lines("Lines", job.image, job.text_regions);
 }

@@ -111,15 +111,21 @@ std::vector<tagRECT> INK_LABELS::boxes_of(const CImage& ink) {
   return INK_LABELS(ink, nullptr, KEPT::LAST_ROW).boxes();
 }
 
+template <class F>
+void INK_LABELS::draw_row(i32 y, i32 left, const F& is_drawn, std::vector<u64>& row) const {
+  std::ranges::fill(row, 0);
+  const std::size_t end = row_begins_[static_cast<std::size_t>(y) + 1];
+  for (std::size_t run = row_begins_[static_cast<std::size_t>(y)]; run < end; ++run)
+    if (is_drawn(joined_[runs_[run].piece])) draw_run({runs_[run].from - left, runs_[run].to - left}, row.data());
+}
+
 bool INK_LABELS::draw_piece(u32 piece, CImage& out) const {
   const tagRECT& box = pieces_[piece].box;
   if (!out.Create(box.width(), box.height(), ink_.x_res, ink_.y_res, 1)) return false;
   std::vector<u64> row(static_cast<std::size_t>(words_for(box.width())));
   for (i32 y = box.top; y < box.bottom; ++y) {
-    std::ranges::fill(row, 0);
-    for (std::size_t run = row_begins_[static_cast<std::size_t>(y)]; run < row_begins_[static_cast<std::size_t>(y) + 1];
-         ++run)
-      if (joined_[runs_[run].piece] == piece) draw_run({runs_[run].from - box.left, runs_[run].to - box.left}, row.data());
+    draw_row(
+        y, box.left, [piece](u32 other) { return other == piece; }, row);
     write_bits(out.row(y - box.top), 0, box.width(), row.data());
   }
   return true;
@@ -130,10 +136,8 @@ bool INK_LABELS::draw(CImage& out) const {
   if (!drawn.Create(ink_.width, ink_.height, ink_.x_res, ink_.y_res, 1)) return false;
   std::vector<u64> row(static_cast<std::size_t>(words_for(ink_.width)));
   for (i32 y = 0; y < ink_.height; ++y) {
-    std::ranges::fill(row, 0);
-    for (std::size_t run = row_begins_[static_cast<std::size_t>(y)]; run < row_begins_[static_cast<std::size_t>(y) + 1];
-         ++run)
-      if (pieces_[joined_[runs_[run].piece]].counts) draw_run({runs_[run].from, runs_[run].to}, row.data());
+    draw_row(
+        y, 0, [this](u32 piece) { return pieces_[piece].counts; }, row);
     write_bits(drawn.row(y), 0, ink_.width, row.data());
   }
   out = std::move(drawn);

@@ -51,6 +51,9 @@ class INK_LABELS {
   };
 
   void label_row(i32 y, const u64* row, const u64* seeds);
+  // The row from the column `left` on, with the ink of the pieces that `is_drawn` names.
+  template <class F>
+  void draw_row(i32 y, i32 left, const F& is_drawn, std::vector<u64>& row) const;
   u32 join(u32 a, u32 b);
 
   const CImage& ink_;

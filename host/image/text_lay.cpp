@@ -46,8 +46,8 @@ struct LINES {
 
 // How much more speaks for letters whose far side stands on the line than for the near one, in standard deviations.
 //
-// Of the letters that rise above their neighbours and those that hang below them one kind is more frequent; this tells a
-// page of prose. What has only capitals and figures, as a receipt, has stops.
+// Of the letters that rise above their neighbours and those that hang below them one kind is more frequent; this tells
+// a page of prose. What has only capitals and figures, as a receipt, has stops.
 f64 stand_on_far_side(const LINES& lines, TEXT_LAY::HABIT habit) {
   constexpr f64 MOST_FOR_DOTS = 3;  // in worn print specks and dots of letters pass for stops
   const std::span letters = lines.letters;
@@ -81,7 +81,9 @@ f64 stand_on_far_side(const LINES& lines, TEXT_LAY::HABIT habit) {
     }
   }
   const auto surplus = [](i32 more, i32 less) { return (more - less) / std::sqrt(more + less + 1.0); };
-  const f64 by_habit = habit == TEXT_LAY::RISE ? surplus(rise, hang) : habit == TEXT_LAY::HANG ? surplus(hang, rise) : 0;
+  const f64 by_habit = habit == TEXT_LAY::RISE   ? surplus(rise, hang)
+                       : habit == TEXT_LAY::HANG ? surplus(hang, rise)
+                                                 : 0;
   return by_habit + std::clamp(surplus(low_dots, high_dots), -MOST_FOR_DOTS, MOST_FOR_DOTS);
 }
 

@@ -1,6 +1,7 @@
 #include "Engine/blocking/baselines/sublines.h"
 
 #include "Core/debug/debug_hooks.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Engine/blocking/baselines/baseboxes.h"
 #include "Engine/blocking/baselines/baseline_fit.h"
 #include "Engine/blocking/baselines/baseline_refit.h"
@@ -20,11 +21,13 @@ bool splits_sizes(u32 flags) {
 }  // namespace
 
 void make_sublines(const BlockingJob& job, std::span<POLY_REGN* const> text_regions, TEXT_SIZES& page_sizes) {
+  if (engine_state().cancelled()) return;
   make_baseboxes(job, text_regions);
   show_page(3, "Make Basebox", "Fit Baselines", STAGE_KIND::SAME);
   if (splits_sizes(job.flags)) split_sublines_by_size(text_regions, job.one_line_regions);
   fit_baselines(text_regions);
   show_page(3, "Fit Baselines", "Make Xheights", STAGE_KIND::SAME);
+  if (engine_state().cancelled()) return;
   make_xheights(text_regions, page_sizes);
   refit_flagged_lines(text_regions);
 }

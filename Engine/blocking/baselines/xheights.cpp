@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "Core/ocrclass/records/engine_state.h"
 #include "Engine/blocking/baselines/letter_levels.h"
 #include "Engine/blocking/baselines/short_line_sizes.h"
 #include "Engine/blocking/baselines/small_capitals.h"
@@ -168,6 +169,7 @@ void make_xheights(std::span<POLY_REGN* const> regions, TEXT_SIZES& page_sizes) 
       xheight_list_add(size, page_sizes);
     }
   });
+  if (engine_state().cancelled()) return;
   size_short_lines(regions);
   for_each_open_region(regions, [](POLY_REGN& region, BK_REGN& text) {
     for (LINE_REC* line : region.lines) xheight_list_tidy(blocking_of(*line).text_sizes);
@@ -176,6 +178,7 @@ void make_xheights(std::span<POLY_REGN* const> regions, TEXT_SIZES& page_sizes) 
   });
   xheight_list_tidy(page_sizes);
 
+  if (engine_state().cancelled()) return;
   const auto sources = [&](const POLY_REGN& region) {
     return SIZE_SOURCES{blocking_of(region)->text_sizes, page_sizes, page_sizes, regions};
   };
@@ -191,6 +194,7 @@ void make_xheights(std::span<POLY_REGN* const> regions, TEXT_SIZES& page_sizes) 
     }
   });
 
+  if (engine_state().cancelled()) return;
   for_each_open_region(regions, [&](POLY_REGN& region, BK_REGN& text) {
     for (LINE_REC* line : region.lines) xheight_list_tidy(blocking_of(*line).text_sizes, true);
     xheight_list_tidy(text.text_sizes, true);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/zone_part.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/tidy/join_tests.h"
@@ -166,7 +167,7 @@ class SpacingJoin {
       : texts_(texts), keep_out_of_(boxes_to_keep_out_of(texts)), skew_(skew), one_line_regions_(one_line_regions) {}
 
   void join_all() {
-    for (std::size_t i = 0; i < texts_.size();) {
+    for (std::size_t i = 0; i < texts_.size() && !engine_state().cancelled();) {
       POLY_REGN& region = *texts_[i];
       if (join_below(region))
         i = static_cast<std::size_t>(std::ranges::find(texts_, &region) - texts_.begin());
