@@ -28,7 +28,8 @@ struct MANWIN::COMMAND {
   f32 opacity = 1;
   CImage image;
   std::string image_name;  // for a viewer
-  std::string text;
+  std::string text, font;
+  int style = PLAIN;
 };
 
 namespace {
@@ -89,6 +90,16 @@ std::string quoted_colour(i32 colour) {
   char text[12];
   std::snprintf(text, sizeof text, "\"#%02x%02x%02x\"", c.r, c.g, c.b);
   return text;
+}
+
+std::string font_text(const std::string& family, int style) {
+  if (family.empty() && style == MANWIN::PLAIN) return "";
+  std::string text;
+  for (const auto& [flag, name] :
+       {std::pair{MANWIN::BOLD, "bold "}, {MANWIN::ITALIC, "italic "}, {MANWIN::UNDERLINED, "underlined "}})
+    if (style & flag) text += name;
+  if (!text.empty()) text.pop_back();
+  return ",\"" + text + "\",\"" + family + "\"";
 }
 
 std::string number_text(f32 value) {
@@ -182,7 +193,7 @@ class CANVAS {
   }
 
   // In the font that comes nearest; letters that it lacks become question marks.
-  void text(const std::string& text, F4COORD at, f32 size, i32 colour) {
+  void text(const std::string& text, F4COORD at, f32 size, i32 colour, int style) {
     constexpr f32 LINE_OF_POINT = 4.2f;  // pixels a line, for each point of the font's size
     const i32 points = std::clamp(static_cast<i32>(size * scale_ / LINE_OF_POINT) / 2 * 2, 4, 20);
     std::string plain;
@@ -196,10 +207,19 @@ class CANVAS {
     const PixPtr pix(pixCreate(width + height, height, 1));
     if (!pix) return;
     pixSetTextline(pix.get(), font.get(), plain.c_str(), 1, 0, font->baselinetab['A' - ' '], &width, &overflow);
-    for (i32 y = 0; y < height; ++y)
+    constexpr i32 SLANT = 4;  // rows for each pixel to the right
+    const i32 baseline = font->baselinetab['A' - ' '];
+    const i32 heavy = style & MANWIN::BOLD ? 1 : 0;
+    for (i32 y = 0; y < height; ++y) {
+      const i32 lean = style & MANWIN::ITALIC ? (baseline - y) / SLANT : 0;
+      const bool is_line = style & MANWIN::UNDERLINED && y == std::min(baseline + 1, height - 1);
+      const auto is_ink = [&](i32 x) {
+        return x >= 0 && GET_DATA_BIT(pixGetData(pix.get()) + y * pixGetWpl(pix.get()), x) != 0;
+      };
       for (i32 x = 0; x < pixGetWidth(pix.get()); ++x)
-        if (GET_DATA_BIT(pixGetData(pix.get()) + y * pixGetWpl(pix.get()), x))
-          dot(column(at.x) + x, row(at.y) - height + y, palette_colour(colour));
+        if (is_ink(x) || is_ink(x - heavy) || (is_line && x < width))
+          dot(column(at.x) + x + (is_line ? 0 : lean), row(at.y) - height + y, palette_colour(colour));
+    }
   }
 
  private:
@@ -382,6 +402,8 @@ i32 MANWIN::text(const std::string& marked) {
     command.points = {at_};
     command.size = text_size_;
     command.text = text;
+    command.font = font_;
+    command.style = text_style_;
   }
   return static_cast<i32>(text.size());
 }
@@ -433,7 +455,8 @@ void MANWIN::update() {
 }
 
 // Each shape is [kind, colour, [x, y, ...], opacity, more]: "line" and "polygon" tell whether they are dashed,
-// "rectangle" its fill or null, "image" its scale, with its name for a colour, and "text" its height and the text.
+// "rectangle" its fill or null, "image" its scale, with its name for a colour, and "text" its height and the text, with
+// its style and font where it has any: "bold italic underlined", "Courier New".
 std::string MANWIN::contents() const {
   std::string json = "{\"title\":" + json_string(title_);
   if (is_text_) return json + ",\"font\":" + json_string(font_) + ",\"text\":" + json_string(all_text_) + "}";
@@ -452,7 +475,7 @@ std::string MANWIN::contents() const {
     if (command.kind == COMMAND::IMAGE)
       json += number_text(command.size);
     else if (command.kind == COMMAND::TEXT)
-      json += number_text(command.size) + "," + json_string(command.text);
+      json += number_text(command.size) + "," + json_string(command.text) + font_text(command.font, command.style);
     else if (command.kind == COMMAND::RECTANGLE)
       json += command.brush == HOLLOW ? "null" : quoted_colour(command.brush);
     else
@@ -481,7 +504,7 @@ void MANWIN::save_picture(const std::string& path) const {
       continue;
     }
     if (command.kind == COMMAND::TEXT) {
-      canvas.text(command.text, points[0], command.size, command.colour);
+      canvas.text(command.text, points[0], command.size, command.colour, command.style);
       continue;
     }
     if (command.brush != HOLLOW) canvas.fill(points[0], points[2], command.brush);

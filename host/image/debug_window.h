@@ -59,7 +59,7 @@ class MANWIN {
   static std::unique_ptr<MANWIN> create_text_window(const char* name);
   // The names of the files of windows made from now on begin with this one, so that pages do not overwrite each other.
   static void begin_page(const char* file_stem);
-  static bool are_watched();  // a viewer is set
+  static bool are_watched();                      // a viewer is set
   static bool are_wanted();                       // else creation answers null
   static void set_viewer(WINDOW_VIEWER* viewer);  // null: nobody looks any more
   ~MANWIN();                                      // what nobody has seen yet is written, as by update()
@@ -71,8 +71,11 @@ class MANWIN {
   void pen_color(i32 colour) { pen_ = colour; }
   void brush_color(i32 colour) { brush_ = colour; }  // of rectangles
   void text_color(i32 colour) { text_pen_ = colour; }
-  void text_size(f32 size) { text_size_ = size; }                   // the height of a line
-  void text_font(std::string_view family) { font_ = family; }       // "Courier New"; files have one font for all
+  void text_size(f32 size) { text_size_ = size; }  // the height of a line
+  enum STYLE : u8 { PLAIN, BOLD = 1, ITALIC = 2, UNDERLINED = 4 };
+  void text_font(std::string_view family, int style = PLAIN) {  // "Courier New"; files have one family for all
+    font_ = family, text_style_ = style;
+  }
   static constexpr i32 dashed(i32 colour) { return colour | 128; }  // of a number of the palette: a dashed pen
 
   void image(f32 x, f32 y, const CImage& image, f32 scale = 1);  // copies it
@@ -141,6 +144,7 @@ class MANWIN {
   i32 pen_ = 1, brush_ = HOLLOW, text_pen_ = 1;
   f32 text_size_ = 12;
   std::string font_;
+  int text_style_ = PLAIN;
   std::deque<MW_EVENT> events_;
   u32 handled_ = 0;
   HANDLER handler_ = nullptr;

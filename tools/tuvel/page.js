@@ -307,7 +307,7 @@ function drawNow() {
     return right >= at.x && bottom >= at.y && left <= at.x + canvas.clientWidth * unit && top <= at.y + canvas.clientHeight * unit;
   };
   const hasLines = shapes.some(shape => shape[0] !== 'image');
-  for (const [kind, colour, points, opacity, more, text] of shapes) {
+  for (const [kind, colour, points, opacity, more, text, style = '', family] of shapes) {
     if (kind === 'image') {
       const image = images.get(colour);
       if (!image || !image.naturalWidth) continue;
@@ -325,12 +325,14 @@ function drawNow() {
       const isLabel = text.length > 3;  // else it says what a letter is, and is as large as that
       const size = Math.min(Math.max(more, isLabel && more >= 20 ? 12 * unit : 0), (isLabel ? 20 : 28) * unit);
       if (size * at.scale < 6 || !isSeen([points[0], points[1], points[0] + size * text.length, points[1] + size])) continue;
-      pen.font = `${size}px "Arial Unicode MS", system-ui, sans-serif`;
+      const slope = style.includes('italic') ? 'italic ' : '', weight = style.includes('bold') ? 'bold ' : '';
+      pen.font = `${slope}${weight}${size}px ${family ? `"${family}", ` : ''}"Arial Unicode MS", system-ui, sans-serif`;
       pen.lineWidth = 3 * unit;
       pen.strokeStyle = '#fffd';
       pen.fillStyle = colour;
       pen.strokeText(text, points[0], points[1]);
       pen.fillText(text, points[0], points[1]);
+      if (style.includes('underlined')) pen.fillRect(points[0], points[1] + size / 10, pen.measureText(text).width, size / 15);
       continue;
     }
     if (!isSeen(points)) continue;
