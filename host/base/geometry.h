@@ -17,7 +17,6 @@ struct I2COORD {
 
   // Both numbers in one word, x in the low half.
   constexpr u32 packed() const { return static_cast<u16>(x) | static_cast<u32>(static_cast<u16>(y)) << 16; }
-  static constexpr I2COORD from_packed(u32 v) { return {static_cast<i16>(v & 0xffff), static_cast<i16>(v >> 16)}; }
 
   // Results keep their low 16 bits.
   constexpr I2COORD operator+(I2COORD b) const { return {static_cast<i16>(x + b.x), static_cast<i16>(y + b.y)}; }
@@ -94,7 +93,6 @@ struct I2BOX {
   constexpr I2BOX rotate_left(I2COORD extent) const { return {y0, extent.x - x1, y1, extent.x - x0}; }
 };
 
-constexpr i32 I2BOX_h_overlap(const I2BOX& a, const I2BOX& b) { return a.h_overlap(b); }
 constexpr i32 I2BOX_v_overlap(const I2BOX& a, const I2BOX& b) { return a.v_overlap(b); }
 constexpr bool I2BOX_touches(const I2BOX& a, const I2BOX& b) { return a.h_overlap(b) >= 0 && a.v_overlap(b) >= 0; }
 // 0 when the boxes touch, else the larger gap of the two axes.

@@ -131,7 +131,6 @@ RECERR zTorSetError(RECERR code, const char* source, int line, const char* messa
 
 RECERR zTorPeekLastError() { return last_error; }
 const char* zTorPeekLastErrorText() { return last_error_text; }
-void zTorClearLastError() { last_error = ERR_OK, *last_error_text = 0; }
 LastErrorSaver::~LastErrorSaver() { last_error = saved_; }
 
 RECERR error_of_exception(const char* source, int line) noexcept {

@@ -39,7 +39,6 @@ extern LOG_CONTROL global_log;
 RECERR zTorSetError(RECERR code, const char* source, int line, const char* message = nullptr);
 RECERR zTorPeekLastError();
 const char* zTorPeekLastErrorText();  // what it was about, such as a file's path; empty when nobody has said
-void zTorClearLastError();
 // Restores the last error at the end of a scope.
 class LastErrorSaver {
  public:

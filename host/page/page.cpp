@@ -155,12 +155,6 @@ void CPage::Attach(int index, CImage* image) {
   images_[index] = std::move(owned);
 }
 
-std::unique_ptr<CImage> CPage::DetachImage(int index) {
-  if (!GetImage(index)) return nullptr;
-  images_[index]->SetParentPage(nullptr);
-  return std::move(images_[index]);
-}
-
 tagSIZE CPage::GetImgSize(int index) const {
   const CImage* image = GetImage(index);
   return image ? tagSIZE{image->width, image->height} : tagSIZE{};

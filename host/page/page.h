@@ -147,7 +147,6 @@ class CPage {
   CImage* CreateImage(int index);
   void Attach(int index, CImage* image);  // the page owns it from now on
   void DropImage(int index) { Attach(index, nullptr); }
-  std::unique_ptr<CImage> DetachImage(int index);
   tagSIZE GetImgSize(int index) const;  // 0, 0 without that image
 
   // --- State ---

@@ -77,7 +77,6 @@ enum LANGUAGES : i32 {
   LANG_VIETNAMESE = 126,
 };
 const char* ChrGetLanguageInfo(int language);    // its name, or null
-const char* ChrGetLanguageLocale(int language);  // as "en", or null
 // True for a letter of the language, whatever its case.
 bool ChrIsLetterOfLanguage(int language, u16 unicode);
 

@@ -435,7 +435,6 @@ const LANGUAGE& language_row(i32 number) {
 }
 
 const char* ChrGetLanguageInfo(int language) { return language_row(language).name; }
-const char* ChrGetLanguageLocale(int language) { return language_row(language).locale; }
 
 bool ChrIsLetterOfLanguage(int language, u16 unicode) {
   static std::array<Alphabet, std::size(ROWS)> alphabets;

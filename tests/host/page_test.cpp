@@ -60,8 +60,6 @@ TEST(PageTest, ImagesHaveOneOwnerEach) {
   ASSERT_NE(page.CreateImage(IMAGE_OCR), nullptr);
   EXPECT_NE(page.GetImage(IMAGE_OCR), page.GetImage(IMAGE_PAGE_PARSE));
   EXPECT_EQ(page.GetImage(IMAGE_PDF_INPUT), nullptr);
-  EXPECT_EQ(page.DetachImage(IMAGE_OCR)->GetParentPage(), nullptr);
-  EXPECT_EQ(page.GetImage(IMAGE_OCR), nullptr);
   page.Attach(PAGE_IMAGES, blank_image(1, 1, 1));
   EXPECT_EQ(page.GetImage(PAGE_IMAGES), nullptr);
 }

@@ -30,7 +30,6 @@ bool is_of_heading(const FCON_BOLD_CTX& context, const GALLEY_LETTER& letter) {
 struct NEIGHBOURS {
   const GALLEY_WORD *a = nullptr, *b = nullptr;
 
-  bool both_bold() const { return a && b && a->has(GALLEY_WORD::BOLD) && b->has(GALLEY_WORD::BOLD); }
   bool none_bold() const { return a && b && !a->has(GALLEY_WORD::BOLD) && !b->has(GALLEY_WORD::BOLD); }
 };
 
