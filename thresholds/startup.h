@@ -49,7 +49,7 @@ class ProcessObject {
 
 // Settings that belong to the engine; they are kept in the host's collections.
 extern CBoolSetting sts_bKeepOcrImage;      // nothing reads it here
-extern CBoolSetting sts_bFindCheckboxes;    // looks for check boxes after the vote on rule lines
+extern CBoolSetting sts_bFindCheckboxes;    // asks the host layer for check boxes; ours has none
 extern CBoolSetting sts_bEnableFCon;        // converts the letters; off, the page keeps them as they were read
 extern CBoolSetting sts_bPostProcessNoisy;  // deletes letters that turned out to be noise
 

@@ -24,14 +24,17 @@ RECERR FindGriddedTables(CPage& page, u32 descriptor, bool);
 RECERR TableParse(CPage& page, bool);
 // Puts the letters of each table cell together, in the order of the cells, and marks where cells and rows end.
 RECERR SortLettersByCells(CPage& page);
-RECERR FindNonGriddedTables(CPage& page, u32 descriptor);  // finds nothing
+// Makes tables of the text zones whose lines stand in columns, when the text is there.
+RECERR FindNonGriddedTables(CPage& page, u32 descriptor);
 
 // Large lines of text on a small picture of a page (images 2 and 3), each with its box; `more` has those that are less
 // sure. This layer has no such search of its own: a host may bring one. Null: no page has titles.
 using TITLE_SEARCH = RECERR (*)(CPage& page, u32 descriptor, std::vector<tagRECT>& titles, std::vector<tagRECT>& more);
 extern TITLE_SEARCH DecompForTitle;
 
-RECERR DecompLocateFast(CPage& page, int, int, int);            // nothing
+// A quick look for zones, which nobody keeps: the engine asks whether it went well before it asks for the kind of
+// print.
+RECERR DecompLocateFast(CPage& page, int, int, int);
 RECERR DotTypeDetection(CPage& page, int& method, int& value);  // always ordinary print
 
 }  // namespace zenk

@@ -561,8 +561,6 @@ RECERR TableParse(CPage& page, bool) {
   return ERR_OK;
 }
 
-RECERR FindNonGriddedTables(CPage&, u32) { return ERR_OK; }
-
 TITLE_SEARCH DecompForTitle = nullptr;
 RECERR DecompLocateFast(CPage&, int, int, int) { return ERR_OK; }
 

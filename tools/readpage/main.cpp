@@ -146,7 +146,7 @@ class Reader {
     std::string layers;
     const auto read = [&](CPage& loaded) {
       loaded.SetEnabledLanguages(options_.languages);
-      JobRequest job{options_.flags, options_.colours, !options_.fonts.empty(), {}};
+      JobRequest job{options_.flags, options_.colours, options_.tables, !options_.fonts.empty(), {}};
       if (!options_.layers.empty()) {
         const f64 true_resolution = report.read_as > 0 ? static_cast<f64>(report.dpi) / report.read_as : 1;
         job.make_layers = [&, true_resolution](CPage& parsed) { return layered_pdf(parsed, true_resolution, layers); };

@@ -36,6 +36,7 @@ lie on their side or stand on their head are turned, unless --flags says that li
                      u for underlined, and the word
   --colours          keep the page's colours: --fonts also tells those of each word, as text/ground in hexadecimal
                      digits for red, green and blue
+  --tables           text that stands in columns is a table, too, where no rules say so
   --picture OUT.png  draw the page with its zones, frames and rules
   --layers OUT.pdf   write the page as a PDF file a tenth as large as a JPEG: text stays sharp, the paper behind it is
                      kept as a small picture
@@ -129,6 +130,7 @@ Options parse_options(int argc, char** argv) {
     RULES,
     FONTS,
     COLOURS,
+    TABLES,
     PICTURE,
     LAYERS,
     EXPLAIN,
@@ -141,21 +143,14 @@ Options parse_options(int argc, char** argv) {
     HELP_WANTED
   };
   constexpr option LONG_OPTIONS[] = {
-      {"zones", required_argument, nullptr, ZONES},
-      {"rules", required_argument, nullptr, RULES},
-      {"fonts", required_argument, nullptr, FONTS},
-      {"picture", required_argument, nullptr, PICTURE},
-      {"layers", required_argument, nullptr, LAYERS},
-      {"explain", required_argument, nullptr, EXPLAIN},
-      {"watch", no_argument, nullptr, WATCH},
-      {"times", no_argument, nullptr, TIMES},
-      {"dpi", required_argument, nullptr, DPI},
-      {"flags", required_argument, nullptr, FLAGS},
-      {"colours", no_argument, nullptr, COLOURS},
-      {"set", required_argument, nullptr, SET},
-      {"language", required_argument, nullptr, LANGUAGE},
-      {"help", no_argument, nullptr, HELP_WANTED},
-      {nullptr, 0, nullptr, 0},
+      {"zones", required_argument, nullptr, ZONES},     {"rules", required_argument, nullptr, RULES},
+      {"fonts", required_argument, nullptr, FONTS},     {"tables", no_argument, nullptr, TABLES},
+      {"picture", required_argument, nullptr, PICTURE}, {"layers", required_argument, nullptr, LAYERS},
+      {"explain", required_argument, nullptr, EXPLAIN}, {"watch", no_argument, nullptr, WATCH},
+      {"times", no_argument, nullptr, TIMES},           {"dpi", required_argument, nullptr, DPI},
+      {"flags", required_argument, nullptr, FLAGS},     {"colours", no_argument, nullptr, COLOURS},
+      {"set", required_argument, nullptr, SET},         {"language", required_argument, nullptr, LANGUAGE},
+      {"help", no_argument, nullptr, HELP_WANTED},      {nullptr, 0, nullptr, 0},
   };
   Options options;
   for (int found; (found = getopt_long(argc, argv, "", LONG_OPTIONS, nullptr)) != -1;) {
@@ -171,6 +166,9 @@ Options parse_options(int argc, char** argv) {
         break;
       case COLOURS:
         options.colours = true;
+        break;
+      case TABLES:
+        options.tables = true;
         break;
       case PICTURE:
         options.picture = optarg;

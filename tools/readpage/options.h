@@ -13,6 +13,7 @@ struct Options {
   bool times = false;
   bool watches = false;  // a developer looks on
   bool colours = false;
+  bool tables = false;
   int dpi = 0;                    // 0: what the file says
   bool compares = false;          // a test run, whose files are to tell of one reading
   unsigned flags = 0;             // of zone location

@@ -39,6 +39,7 @@ JobResult read_page(CPage& page, const JobRequest& request, ProgressLine& line, 
     return stage;
   };
   if (request.colours) zTorSetIntSettingU8(kGetSID(), "Kernel.Img.RetainColor", 1);
+  if (request.tables) zTorSetIntSettingU8(kGetSID(), "Kernel.Decomp.Table.Nongridded", 1);
   const char* stage = start("zone location");
   constexpr u32 FOR_LAYERS = 0x400000;
   const u32 location_flags = request.location_flags | (request.make_layers ? FOR_LAYERS : 0);

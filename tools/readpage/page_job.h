@@ -37,6 +37,7 @@ struct JobResult {
 struct JobRequest {
   zenk::u32 location_flags = 0;
   bool colours = false;  // the page was loaded in colour, and they are wanted
+  bool tables = false;   // also those without rules
   bool fonts = false;    // how letters are set takes a twentieth of the time, and the text does without it
   std::function<zenk::RECERR(zenk::CPage&)> make_layers;  // called when the zones are known, while image 2 is there
 };
