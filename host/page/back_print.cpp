@@ -10,53 +10,58 @@
 namespace zenk {
 namespace {
 
+// How sharp the edges of ink are: which share of its depth is gone within the width of a stroke.
+struct SHARPNESS {
+  i32 pixels = 0;
+  f32 sum = 0;
+
+  void add(const SHARPNESS& other) { pixels += other.pixels, sum += other.sum; }
+  f32 mean() const { return sum / static_cast<f32>(std::max(pixels, 1)); }
+};
+
+// Of the pixels of a cell that are darker than the limit.
+SHARPNESS sharpness_in(const CImage& grey, i32 resolution, const tagRECT& cell, f32 paper, u8 limit) {
+  constexpr i32 STROKE = 100;  // most strokes are as wide as a 100th of an inch
+  constexpr f32 FLAT = 0.15f;  // inside wide strokes
+  const i32 reach = std::max((resolution + STROKE / 2) / STROKE, 1);
+  SHARPNESS result;
+  for (i32 y = std::max(cell.top, reach); y < std::min(cell.bottom, grey.height - reach); ++y)
+    for (i32 x = std::max(cell.left, reach); x < std::min(cell.right, grey.width - reach); ++x) {
+      const u8* const pixel = grey.row(y) + x;
+      if (*pixel >= limit) continue;
+      const u8 beside = std::max({pixel[-reach], pixel[reach], grey.row(y - reach)[x], grey.row(y + reach)[x]});
+      const f32 lost = static_cast<f32>(beside - *pixel) / std::max(paper - *pixel, 1.0f);
+      if (lost > FLAT) ++result.pixels, result.sum += std::min(lost, 1.0f);
+    }
+  return result;
+}
+
 // The marks that are pale for what stands around them, by squares of an inch.
 class PALE_MARKS {
  public:
-  PALE_MARKS(const CImage& grey, i32 resolution)
-      : grey_(grey),
-        reach_(std::max((resolution + STROKE / 2) / STROKE, 1)),
-        square_(std::max(resolution, 1)),
-        columns_(grey.width / square_ + 1),
-        rows_(grey.height / square_ + 1),
+  PALE_MARKS(const CImage& page, i32 resolution)
+      : square_(std::max(resolution, 1)),
+        columns_(page.width / square_ + 1),
+        rows_(page.height / square_ + 1),
         marks_(static_cast<std::size_t>(columns_) * rows_) {}
 
-  // Takes the pixels of a cell that are darker than the limit.
-  void add(const tagRECT& cell, f32 paper, u8 limit) {
-    constexpr f32 FLAT = 0.15f;  // inside wide strokes
-    MARKS& marks = marks_[static_cast<std::size_t>(cell.top / square_ * columns_ + cell.left / square_)];
-    for (i32 y = std::max(cell.top, reach_); y < std::min(cell.bottom, grey_.height - reach_); ++y)
-      for (i32 x = std::max(cell.left, reach_); x < std::min(cell.right, grey_.width - reach_); ++x) {
-        const u8* const pixel = grey_.row(y) + x;
-        if (*pixel >= limit) continue;
-        const u8 beside = std::max({pixel[-reach_], pixel[reach_], grey_.row(y - reach_)[x], grey_.row(y + reach_)[x]});
-        const f32 lost = static_cast<f32>(beside - *pixel) / std::max(paper - *pixel, 1.0f);
-        if (lost > FLAT) ++marks.pixels, marks.sharpness += std::min(lost, 1.0f);
-      }
+  void add(i32 x, i32 y, const SHARPNESS& marks) {
+    marks_[static_cast<std::size_t>(y / square_ * columns_ + x / square_)].add(marks);
   }
 
-  // Whether those around the pixel are soft.
-  bool are_soft(i32 x, i32 y) const {
+  // Whether those around the pixel are less sharp than this.
+  bool are_softer(i32 x, i32 y, f32 than) const {
     constexpr i32 FEW = 100;  // pixels say nothing
-    constexpr f32 SOFT = 0.67f;
-    MARKS all;
+    SHARPNESS all;
     for (i32 row = std::max(y / square_ - 1, 0); row <= std::min(y / square_ + 1, rows_ - 1); ++row)
-      for (i32 column = std::max(x / square_ - 1, 0); column <= std::min(x / square_ + 1, columns_ - 1); ++column) {
-        const MARKS& marks = marks_[static_cast<std::size_t>(row * columns_ + column)];
-        all.pixels += marks.pixels, all.sharpness += marks.sharpness;
-      }
-    return all.pixels > FEW && all.sharpness < SOFT * static_cast<f32>(all.pixels);
+      for (i32 column = std::max(x / square_ - 1, 0); column <= std::min(x / square_ + 1, columns_ - 1); ++column)
+        all.add(marks_[static_cast<std::size_t>(row * columns_ + column)]);
+    return all.pixels > FEW && all.mean() < than;
   }
 
  private:
-  static constexpr i32 STROKE = 100;  // most strokes are as wide as a 100th of an inch
-  struct MARKS {
-    i32 pixels = 0;
-    f32 sharpness = 0;  // which share of its depth is gone within the width of a stroke, for all pixels together
-  };
-  const CImage& grey_;
-  i32 reach_, square_, columns_, rows_;
-  std::vector<MARKS> marks_;
+  i32 square_, columns_, rows_;
+  std::vector<SHARPNESS> marks_;
 };
 
 // For each cell the grey that ink of this page has at most.
@@ -78,20 +83,31 @@ CImage find_palest_ink(const GREY_CELLS& cells, i32 resolution) {
 }  // namespace
 
 void leave_out_back_print(const CImage& grey, const GREY_CELLS& cells, i32 resolution, CImage& limits) {
-  constexpr f32 BLACK = 0.6f;  // print; carbon copies are pale and soft themselves
+  constexpr f32 BLACK = 0.6f;                  // print; carbon copies are pale and soft themselves
+  constexpr f32 SOFT = 0.67f, SOFTER = 0.92f;  // than the letters: those of a coarse scan are soft, too
+  constexpr i32 SAMPLE = 8;                    // one of so many cells with letters tells enough
   if (cells.print < BLACK) return;
   const CImage palest = find_palest_ink(cells, resolution);
   PALE_MARKS marks(grey, resolution);
+  SHARPNESS letters;
   const i32 size = cells.size;
-  for (i32 y = 0; y < limits.height; ++y)
+  const auto sharpness_of = [&](i32 x, i32 y, u8 limit) {
+    const tagRECT cell{x * size, y * size, (x + 1) * size, (y + 1) * size};
+    return sharpness_in(grey, resolution, cell, cells.paper.row(y)[x], limit);
+  };
+  for (i32 y = 0, inked = 0; y < limits.height; ++y)
     for (i32 x = 0; x < limits.width; ++x) {
       const u8 limit = limits.row(y)[x], darkest = cells.darkest.row(y)[x];
-      if (darkest < limit && darkest >= palest.row(y)[x])
-        marks.add({x * size, y * size, (x + 1) * size, (y + 1) * size}, cells.paper.row(y)[x], limit);
+      if (darkest >= limit) continue;
+      if (darkest >= palest.row(y)[x])
+        marks.add(x * size, y * size, sharpness_of(x, y, limit));
+      else if (++inked % SAMPLE == 0)
+        letters.add(sharpness_of(x, y, limit));
     }
+  const f32 soft = std::min(SOFT, SOFTER * letters.mean());
   for (i32 y = 0; y < limits.height; ++y)
     for (i32 x = 0; x < limits.width; ++x)
-      if (palest.row(y)[x] < limits.row(y)[x] && marks.are_soft(x * size, y * size))
+      if (palest.row(y)[x] < limits.row(y)[x] && marks.are_softer(x * size, y * size, soft))
         limits.row(y)[x] = palest.row(y)[x];
 }
 

@@ -15,6 +15,7 @@
 #include "host/image/grey_closing.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
+#include "host/image/ink_labels.h"
 #include "host/image/leptonica_bridge.h"
 #include "host/page/back_print.h"
 #include "host/page/cell_maps.h"
@@ -163,6 +164,24 @@ void take_cells(const u8* from, const u8* bits, i32 width, u8* row) {
         if (bits[x / 8] << x % 8 & 0x80) row[x] = from[x];
 }
 
+// Rows of blurred letters are as grey as shadows, but most of their cells hold ink. They go from the 1-bit `shadows`.
+void leave_out_letters(const Cells& cells, const CImage& grey, CImage& shadows) {
+  constexpr f32 INK = 0.8f;  // of the shadow's grey
+  struct COUNT {
+    i32 all = 0, inked = 0;
+  };
+  const INK_LABELS pieces(shadows);
+  std::vector<COUNT> counts(pieces.piece_limit());
+  pieces.visit_runs([&](i32 y, i32 from, i32 to, u32 piece) {
+    for (i32 x = from; x < to; ++x) counts[piece].inked += cells.darkest.row(y)[x] < INK * grey.row(y)[x];
+    counts[piece].all += to - from;
+  });
+  pieces.visit_runs([&](i32 y, i32 from, i32 to, u32 piece) {
+    if (2 * counts[piece].inked < counts[piece].all) return;
+    for (i32 x = from; x < to; ++x) shadows.row(y)[x / 8] &= static_cast<u8>(~(0x80 >> x % 8));
+  });
+}
+
 // Finds the shadows that folds of the sheet throw, and takes what they leave of the paper for paper there. They are
 // dark lines, but grey and uneven ones, and run on for inches, as no stem of a headline does. `folds` gets a bit a
 // cell.
@@ -178,6 +197,7 @@ bool find_folds(const Cells& cells, i32 resolution, CImage& paper, CImage& folds
   if (!marks.Create(paper.width, paper.height, 8)) return false;
   for (i32 y = 0; y < paper.height; ++y) mark_shadows(shadow.row(y), paper.row(y), paper.width, marks.row(y));
   if (!cut_grey(marks, HALF, marks)) return false;
+  leave_out_letters(cells, shadow, marks);
   const PixPtr dark = to_pix(marks), joined(dark ? pixDilateBrick(nullptr, dark.get(), BREAK, BREAK) : nullptr);
   const PixPtr lines(
       joined ? pixSelectBySize(joined.get(), least, least, 8, L_SELECT_IF_EITHER, L_SELECT_IF_GTE, nullptr) : nullptr);

@@ -98,6 +98,23 @@ TEST(BinariseTest, FoldsArePaperAndGreyStemsAreInk) {
   EXPECT_GT(counts[1], static_cast<u32>(stem.width() * stem.height() * 95 / 100));
 }
 
+// Long words of blurred type are grey lines, too.
+TEST(BinariseTest, BlurredWordsAreNoFolds) {
+  CImage grey, bw;
+  ASSERT_TRUE(grey.Create(900, 600, 300, 300, 8));
+  const auto is_word = [](i32 x, i32 y) { return y % 50 < 24 && x % 290 < 260; };
+  const auto is_stroke = [&](i32 x, i32 y) { return is_word(x, y) && x % 12 < 8; };
+  for (i32 y = 0; y < grey.height; ++y)
+    for (i32 x = 0; x < grey.width; ++x)
+      grey.row(y)[x] = static_cast<u8>(is_stroke(x, y) ? 130 : is_word(x, y) ? 185 : 230);
+  ASSERT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+  i32 strokes = 0, ink = 0;
+  for (i32 y = 0; y < grey.height; ++y)
+    for (i32 x = 0; x < grey.width; ++x)
+      if (is_stroke(x, y)) ++strokes, ink += bw.GetPixel(x, y);
+  EXPECT_GT(ink, strokes * 95 / 100);
+}
+
 // Rows of "n", their arches as pale as worn print has them. On a page whose other letters are whole, the same thin pale
 // strokes only lead from one letter to the next.
 TEST(BinariseTest, HairlinesAreKeptWhereLettersFallToPieces) {
@@ -150,17 +167,21 @@ TEST(BinariseTest, RoughPaperStaysPaper) {
 }
 
 // Between lines of black strokes there are grey ones: blurred, as what shines through from the back, or worn letters
-// with sharp edges.
+// with sharp edges. In a coarse scan all letters are soft.
 TEST(BinariseTest, SoftGreyMarksAreOfTheBack) {
-  const auto share_of_marks = [](bool soft) {
+  const auto share_of_marks = [](bool soft, bool coarse = false) {
     constexpr i32 WIDTH = 16, HEIGHT = 60, MARK_Y = 40;
     CImage grey, bw;
     EXPECT_TRUE(grey.Create(900, 600, 300, 300, 8));
     for (i32 y = 0; y < grey.height; ++y)
       for (i32 x = 0; x < grey.width; ++x) {
-        const i32 dx = std::abs(x % WIDTH - WIDTH / 2), dy = std::abs(y % HEIGHT - MARK_Y);
-        const f64 mark = soft ? std::exp(-dx * dx / 18.0 - dy * dy / 60.0) : dx < 3 && dy < 10;
-        grey.row(y)[x] = static_cast<u8>(225 - (y % HEIGHT < 20 && dx < 3 ? 200 : 70 * mark));
+        const i32 dx = x % WIDTH - WIDTH / 2, dy = y % HEIGHT - MARK_Y, stroke_y = y % HEIGHT - 10;
+        const auto blot = [dx](i32 from_middle, f64 width) {
+          return std::exp(-dx * dx / width - from_middle * from_middle / 60.0);
+        };
+        const f64 mark = soft ? blot(dy, 18) : std::abs(dx) < 3 && std::abs(dy) < 10;
+        const f64 stroke = coarse ? blot(stroke_y, 40) : std::abs(dx) < 3 && std::abs(stroke_y) <= 10;
+        grey.row(y)[x] = static_cast<u8>(225 - std::max(200 * stroke, 70 * mark));
       }
     EXPECT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
     i32 ink = 0, all = 0;
@@ -170,6 +191,7 @@ TEST(BinariseTest, SoftGreyMarksAreOfTheBack) {
   };
   EXPECT_LT(share_of_marks(true), 0.05);
   EXPECT_GT(share_of_marks(false), 0.95);
+  EXPECT_GT(share_of_marks(true, true), 0.95);
 }
 
 // A round smear of specks, dark ones and light ones, over lines of black strokes.
