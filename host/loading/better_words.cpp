@@ -1,15 +1,13 @@
 #include "host/loading/better_words.h"
 
-#include <unicode/uchar.h>
-
 #include <algorithm>
 #include <cmath>
 #include <vector>
 
+#include "host/loading/text_sense.h"
+
 namespace zenk {
 namespace {
-
-constexpr u8 NOT_IN_DICTIONARY = 0x80;  // of LETTER::confidence
 
 struct WORD {
   std::size_t first = 0, end = 0;  // letters
@@ -17,29 +15,19 @@ struct WORD {
   // In the scan, along its line and across it.
   bool runs_down = false;  // or up
   f64 from = 0, to = 0, row = 0, height = 0;
-  i32 letters = 0;
-  bool is_known = true;
+  f32 chance = 0;  // to be right
 };
 
 std::vector<WORD> words_of(CPage& page) {
   std::vector<WORD> words;
   const std::vector<LETTER>& letters = page.GetLetters().letters();
-  bool is_open = false;
-  for (std::size_t i = 0; i < letters.size(); ++i) {
-    const LETTER& letter = letters[i];
-    if (letter.code == ' ') {
-      is_open = false;
-      continue;
-    }
-    const tagRECT box{letter.left, letter.top, letter.left + letter.width, letter.top + letter.height};
-    if (!is_open) words.push_back({.first = i, .box = box});
-    WORD& word = words.back();
-    word.end = i + 1;
-    word.box = united(word.box, box);
-    word.letters += u_isalpha(letter.code) != 0;
-    word.is_known &= !(letter.confidence & NOT_IN_DICTIONARY);
-    is_open = !(letter.marks & MARK_ENDS);
-  }
+  for_each_word(page.GetLetters(), [&](std::span<const LETTER> letters_of_word) {
+    const std::size_t first = static_cast<std::size_t>(letters_of_word.data() - letters.data());
+    WORD word{.first = first, .end = first + letters_of_word.size(), .box = rect_of(letters_of_word.front())};
+    for (const LETTER& letter : letters_of_word) word.box = united(word.box, rect_of(letter));
+    word.chance = chance_of(letters_of_word);
+    words.push_back(word);
+  });
   const auto middle = [&](const LETTER& letter) {
     f64 x = letter.left + letter.width / 2.0, y = letter.top + letter.height / 2.0;
     page.TransPre2Or(x, y);
@@ -86,10 +74,8 @@ LETTER moved(LETTER letter, const tagRECT& from, const tagRECT& to, const LETTER
 }  // namespace
 
 i32 take_better_words(CPage& page, CPage& other) {
-  constexpr i32 LEAST_LETTERS = 2;
-  std::vector<WORD> known = words_of(other);
-  std::erase_if(known, [](const WORD& word) { return !word.is_known || word.letters < LEAST_LETTERS; });
-  std::ranges::sort(known, {}, &WORD::row);
+  std::vector<WORD> others = words_of(other);
+  std::ranges::sort(others, {}, &WORD::row);
 
   const std::vector<WORD> words = words_of(page);
   std::vector<LETTER> old = page.GetLetters().Detach(), letters;
@@ -97,10 +83,11 @@ i32 take_better_words(CPage& page, CPage& other) {
   std::size_t done = 0;
   i32 count = 0;
   for (const WORD& word : words) {
-    if (word.is_known || word.letters == 0) continue;
-    auto found = std::ranges::lower_bound(known, word.row - word.height, {}, &WORD::row);
-    while (found != known.end() && found->row < word.row + word.height && !is_same_place(word, *found)) ++found;
-    if (found == known.end() || found->row >= word.row + word.height) continue;
+    const WORD* found = nullptr;
+    for (auto i = std::ranges::lower_bound(others, word.row - word.height, {}, &WORD::row);
+         i != others.end() && i->row < word.row + word.height; ++i)
+      if (is_same_place(word, *i) && i->chance > (found ? found->chance : word.chance)) found = &*i;
+    if (!found) continue;
     letters.insert(letters.end(), old.begin() + static_cast<std::ptrdiff_t>(done),
                    old.begin() + static_cast<std::ptrdiff_t>(word.first));
     const std::size_t first = letters.size();

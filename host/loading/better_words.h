@@ -1,4 +1,4 @@
-// Two readings of one scan: words that only the second one knows go to the first.
+// Two readings of one scan: words that the second one is surer of go to the first.
 #pragma once
 
 #include "host/page/page.h"

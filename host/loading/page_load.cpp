@@ -51,8 +51,8 @@ class Work {
  public:
   bool (*const stopped)();  // the host's question, or null
   f64 x_dpi = 0, y_dpi = 0;
-  bool all_hairlines = false;  // are wanted
-  i32 enlarged = 1;            // the side of a source pixel, in pixels, when that is more than one
+  READING_WAY way;
+  i32 enlarged = 1;  // the side of a source pixel, in pixels, when that is more than one
   bool was_peppered = false;
   std::array<f64, 9> transform{1, 0, 0, 0, 1, 0, 0, 0, 1};
   std::unique_ptr<const PAGE_BEND> bend;  // that was taken out on the way
@@ -199,12 +199,12 @@ void find_resolution(Work& work, const LoadOptions& options, LoadReport& report)
                : file_is_right   ? x_dpi
                : told_by_letters ? told_by_letters
                                  : assumed_dpi(work);
-  report.read_as = options.read_as > 0 ? options.read_as
-                   : options.dpi > 0   ? dpi_within_reason(work, options.dpi)
-                                       : report.dpi;
-  work.x_dpi = work.y_dpi = report.read_as;
+  report.way.read_as = options.way.read_as > 0 ? options.way.read_as
+                       : options.dpi > 0       ? dpi_within_reason(work, options.dpi)
+                                               : report.dpi;
+  work.x_dpi = work.y_dpi = report.way.read_as;
   // Fax machines scan half as many rows as columns.
-  const bool as_the_file_says = options.dpi <= 0 && file_is_right && report.read_as == x_dpi;
+  const bool as_the_file_says = options.dpi <= 0 && file_is_right && report.way.read_as == x_dpi;
   if (as_the_file_says && y_dpi >= MIN_FILE_DPI / 2 && y_dpi <= MAX_FILE_DPI) work.y_dpi = y_dpi;
 }
 
@@ -299,7 +299,7 @@ const CImage& ink_image(Work& work) {
   const CImage& image = work.image();
   if (image.bpp == 1 || work.bw) return image.bpp == 1 ? image : *work.bw;
   auto bw = std::make_unique<CImage>();
-  if (ImgConvert2BW_1(image, 0, NEUTRAL_BRIGHTNESS, 0, work.all_hairlines ? ALL_HAIRLINES : 0, *bw) ||
+  if (ImgConvert2BW_1(image, 0, work.way.brightness, 0, work.way.all_hairlines ? ALL_HAIRLINES : 0, *bw) ||
       RemoveTints(*bw, &image, work.stopped))
     throw std::bad_alloc();
   work.end_if_stopped();
@@ -506,7 +506,7 @@ void clean_bits(Work& work) {
 std::unique_ptr<CPage> load(PixPtr source, PixPtr colours, const LoadOptions& options, LoadReport& report) {
   auto page = std::make_unique<CPage>();
   Work work(options.stopped, std::move(source));
-  work.all_hairlines = options.all_hairlines;
+  work.way = options.way;
   page->original_size = {work.width(), work.height()};
   find_resolution(work, options, report);
   if (work.depth() == 1) clean_bits(work);

@@ -13,19 +13,23 @@ namespace zenk {
 
 struct READ_PICTURE;
 
+// How a scan becomes black and white.
+struct READING_WAY {
+  i32 read_as = 0;             // the resolution that steps and limits are chosen for; 0: `dpi`, as far as letters allow
+  i32 brightness = 50;         // of a grey scan, up to 100: the lower, the more of it is ink
+  bool all_hairlines = false;  // of a grey scan; else only where letters fall to pieces without them
+};
+
 struct LoadOptions {
   int dpi = 0;      // 0: the file's, or a guess from its size
-  // How to read it, when that is known better than from the file and its letters:
-  int read_as = 0;             // the resolution that steps and limits are chosen for; 0: `dpi`, as far as letters allow
-  bool all_hairlines = false;  // of a grey scan; else only where letters fall to pieces without them
+  READING_WAY way;  // when that is known better than from the file and its letters
   bool deskew = true, auto_turn = false, colour = false;
   std::vector<i32> languages{0};  // of the text; they tell which side of it is up, too
   bool (*stopped)() = nullptr;    // asked on the way; after a yes loading ends with ERR_CANCELLED
 };
 struct LoadReport {
-  int dpi = 0;               // resolution taken for the source
-  int read_as = 0;           // the one that steps and limits were chosen for
-  bool all_hairlines = false;
+  int dpi = 0;  // resolution taken for the source
+  READING_WAY way;
   bool dpi_assumed = false;  // the file gave none that could be true
   i32 codec_errors = 0;      // damage that was met in the pixels: parts of the page may be missing
 };

@@ -17,9 +17,11 @@ namespace {
 
 // Resolutions that a scan is taken for on trial. A small one is enlarged by the first, a large one reduced by the last.
 constexpr i32 ENLARGED = 175, AS_IT_IS = 350, REDUCED = 600;
-constexpr i64 SMALL_SCAN = 5'000'000;   // pixels
-constexpr i64 LARGE_SCAN = 30'000'000;  // a plan or a map, slow to read and full of names, or sharp enough as it is
-constexpr f32 SENSIBLE = 0.9f;          // share of a text's letters; no other way finds much more
+constexpr i32 HEAVIER = 35, LIGHTER = 65;  // brightness of a grey scan: worn strokes need one, filled letters the other
+constexpr i64 SMALL_SCAN = 5'000'000;      // pixels
+constexpr i64 LARGE_SCAN = 30'000'000;     // a plan or a map, slow to read and full of names, or sharp enough as it is
+constexpr f32 SENSIBLE = 0.9f;             // share of a text's letters; no other way finds much more
+constexpr f32 CLEAR = 0.88f;               // the same for a part of it
 
 struct ROWS {
   f64 top = 0, bottom = std::numeric_limits<f64>::max();
@@ -53,8 +55,8 @@ TEXT_SENSE sense_in(const ROWS& rows, CPage& page, i32 top) {
 }
 
 bool is_better(const TEXT_SENSE& sense, const TEXT_SENSE& than) {
-  constexpr i32 CHANCE = 20;  // one of so many letters: names and figures are in no dictionary
-  return sense.value() > than.value() + (than.known + than.unknown) / CHANCE;
+  constexpr f32 CLEARLY = 0.02f;  // of the letters
+  return sense.value() > than.value() + CLEARLY * (than.right + than.wrong);
 }
 
 // These rows, and some more, so that no line of them is cut. `top` becomes the first one.
@@ -68,57 +70,72 @@ bool cut_out(const CImage& scan, const ROWS& rows, i32 dpi, i32& top, CImage& pa
   return true;
 }
 
-// Another way to read the scan: at another scale, or with all thin strokes that the binariser is in doubt about.
-struct WAY {
-  i32 read_as = 0;
-  bool all_hairlines = false;
-};
-
-LoadOptions read_in(const WAY& way, const LoadReport& report, const LoadOptions& options) {
+LoadOptions read_in(const READING_WAY& way, const LoadReport& report, const LoadOptions& options) {
   LoadOptions result = options;
-  result.dpi = report.dpi, result.read_as = way.read_as, result.all_hairlines = way.all_hairlines;
+  result.dpi = report.dpi, result.way = way;
   return result;
 }
 
-// The most promising first.
-std::vector<WAY> ways_to_read(const CImage& scan, i32 read_as) {
-  const bool is_small = i64{scan.width} * scan.height <= SMALL_SCAN;
-  std::vector<WAY> ways{{is_small ? ENLARGED : REDUCED}};
-  if (scan.bpp > 1) ways.push_back({read_as, true});
-  ways.push_back({AS_IT_IS});
-  return ways;
-}
+// Looks for the way in which the text in the middle of the page makes most sense.
+class TRIALS {
+ public:
+  std::optional<READING_WAY> better;  // than the first one
+  std::unique_ptr<CPage> whole;       // the page that came of it, when the text is so short that all of it was read
 
-// The way in which the text in the middle of the page reads better than it does now, if there is one. Of a short text
-// all is read, and `whole` is that page.
-RECERR find_better_way(const CImage& scan, CPage& page, const LoadReport& report, const LoadOptions& options,
-                       const PAGE_READER& read, std::optional<WAY>& better, std::unique_ptr<CPage>& whole) {
-  const ROWS rows = sampled_rows(page);
-  i32 top = 0;
-  CImage part;
-  if (!cut_out(scan, rows, report.read_as, top, part)) return ERR_OK;
-  constexpr f32 CLEAR = 0.8f;  // share of the letters; another way would hardly do better still
-  TEXT_SENSE best = sense_in(rows, page, 0);
-  for (const WAY& way : ways_to_read(scan, report.read_as)) {
-    LoadOptions on_trial = read_in(way, report, options);
+  TRIALS(const CImage& scan, CPage& page, const LoadReport& report, const LoadOptions& options, const PAGE_READER& read)
+      : report_(report),
+        options_(options),
+        read_(read),
+        height_(scan.height),
+        is_small_(i64{scan.width} * scan.height <= SMALL_SCAN),
+        rows_(sampled_rows(page)),
+        has_part_(cut_out(scan, rows_, report.way.read_as, top_, part_)),
+        best_(sense_in(rows_, page, 0)) {}
+
+  // One thing after the other is changed on the way that was best so far.
+  RECERR run() {
+    constexpr i32 NEAR = 50;  // resolutions that make no difference
+    if (!has_part_) return ERR_OK;
+    RECERR code = change(&READING_WAY::read_as, is_small_ ? ENLARGED : REDUCED);
+    if (!code && std::abs(report_.way.read_as - AS_IT_IS) > NEAR) code = change(&READING_WAY::read_as, AS_IT_IS);
+    if (part_.bpp == 1) return code;
+    if (!code) code = change(&READING_WAY::brightness, HEAVIER);
+    const bool is_heavier = better && better->brightness == HEAVIER;
+    if (!code && !is_heavier) code = change(&READING_WAY::brightness, LIGHTER);
+    return code ? code : change(&READING_WAY::all_hairlines, true);
+  }
+
+ private:
+  // Reads the part with this change, and keeps it where it is better.
+  template <class VALUE>
+  RECERR change(VALUE READING_WAY::*member, VALUE value) {
+    if (best_.share() >= CLEAR) return ERR_OK;
+    READING_WAY way = better.value_or(report_.way);
+    way.*member = value;
+    LoadOptions on_trial = read_in(way, report_, options_);
     on_trial.colour = false;
     std::unique_ptr<CPage> trial;
-    RECERR code = LoadPage(part, on_trial, trial);
-    if (!code) code = read(*trial);
-    if (code == ERR_CANCELLED) return code;
-    if (code) continue;
-    const TEXT_SENSE sense = sense_in(rows, *trial, top);
-    if (!is_better(sense, best)) {
-      // Where another scale changes nothing, what the page lacks is no matter of scales or strokes.
-      if (!is_better(best, sense)) break;
-      continue;
-    }
-    best = sense, better = way;
-    if (part.height == scan.height && !options.colour) whole = std::move(trial);
-    if (best.share() >= CLEAR) break;
+    RECERR code = LoadPage(part_, on_trial, trial);
+    if (!code) code = read_(*trial);
+    if (code) return code == ERR_CANCELLED ? code : ERR_OK;
+    const TEXT_SENSE sense = sense_in(rows_, *trial, top_);
+    if (!is_better(sense, best_)) return ERR_OK;
+    best_ = sense, better = way;
+    if (part_.height == height_ && !options_.colour) whole = std::move(trial);
+    return ERR_OK;
   }
-  return ERR_OK;
-}
+
+  const LoadReport& report_;
+  const LoadOptions& options_;
+  const PAGE_READER& read_;
+  i32 height_;  // of the scan
+  bool is_small_;
+  ROWS rows_;  // of the scan
+  i32 top_ = 0;
+  CImage part_;
+  bool has_part_;
+  TEXT_SENSE best_;
+};
 
 // Fax machines scan half as many rows as columns, and only their files tell.
 bool has_square_pixels(const CImage& scan) {
@@ -140,7 +157,7 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
                    std::unique_ptr<CPage>& page, LoadReport& report) {
   const TEXT_SENSE sense = sense_of(page->GetLetters());
   if (options.dpi > 0 || sense.share() >= SENSIBLE) return ERR_OK;
-  std::optional<WAY> better;
+  std::optional<READING_WAY> better;
   std::unique_ptr<CPage> other;
   {
     CImage scan;
@@ -148,7 +165,9 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
     if (unpacked == ERR_CANCELLED) return unpacked;
     if (unpacked || scan.empty() || !has_square_pixels(scan)) return ERR_OK;
     if (i64{scan.width} * scan.height > LARGE_SCAN) return ERR_OK;
-    if (const RECERR code = find_better_way(scan, *page, report, options, read, better, other)) return code;
+    TRIALS trials(scan, *page, report, options, read);
+    if (const RECERR code = trials.run()) return code;
+    better = trials.better, other = std::move(trials.whole);
   }
   if (!better) return ERR_OK;
   if (other) {
@@ -161,7 +180,7 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
   }
   if (is_better(sense_of(other->GetLetters()), sense)) {
     std::swap(page, other);
-    report.read_as = better->read_as, report.all_hairlines = better->all_hairlines;
+    report.way = *better;
   }
   take_better_words(*page, *other);
   return ERR_OK;
@@ -175,8 +194,9 @@ RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAG
   RECERR code = source.load(options, out, &found);
   if (!code) code = read(*out);
   if (!code) code = read_better(source, options, read, out, found);
-  if (found.dpi_assumed) found.dpi = found.read_as;  // the letters know better than the paper's width
-  if (!code && found.dpi != found.read_as) set_true_resolution(*out, static_cast<f64>(found.dpi) / found.read_as);
+  if (found.dpi_assumed) found.dpi = found.way.read_as;  // the letters know better than the paper's width
+  if (!code && found.dpi != found.way.read_as)
+    set_true_resolution(*out, static_cast<f64>(found.dpi) / found.way.read_as);
   if (report) *report = found;
   return code;
 }

@@ -1,9 +1,8 @@
 // Loads a page and has it read at the scale at which its text makes most sense.
 //
-// The resolution of a scan says little about its letters, and files often name a wrong one. Where many words are
-// unknown, a part of the page is read at other scales as well, and with all thin strokes that the binariser is in doubt
-// about. The page is read again when one of these does better, and words that only one of the readings knows come from
-// there.
+// The resolution of a scan says little about its letters, and files often name a wrong one. Where many words were
+// hardly read right, a part of the page is read at other scales as well, and with more or less of its grey as ink. The
+// page is read again when one of these does better, and each word comes from the reading that is surer of it.
 #pragma once
 
 #include <functional>

@@ -2,21 +2,40 @@
 #pragma once
 
 #include <functional>
+#include <span>
 
 #include "host/page/letters.h"
 
 namespace zenk {
 
-struct TEXT_SENSE {
-  i32 known = 0, unknown = 0;  // letters in words that a dictionary has, and in those that none has
+// Calls use(letters) for each word, with all its signs.
+template <class USE>
+void for_each_word(const CLetterCont& container, USE&& use) {
+  const std::span letters(container.letters());
+  std::size_t first = 0;
+  for (std::size_t i = 0; i <= letters.size(); ++i) {
+    const bool is_gap = i == letters.size() || letters[i].code == ' ';
+    if (!is_gap && !(letters[i].marks & MARK_ENDS)) continue;
+    const std::size_t end = is_gap ? i : i + 1;
+    if (end > first) use(letters.subspan(first, end - first));
+    first = i + 1;
+  }
+}
 
-  // Unknown words may be names, but a reading with more letters is not better when they spell nothing.
-  i32 value() const { return 2 * known - unknown; }
+// How likely it is that a word was read as it is printed, from 0 to 1. `word` has its letters and signs.
+f32 chance_of(std::span<const LETTER> word);
+
+// How many letters probably stand in words that were read right, and in others.
+struct TEXT_SENSE {
+  f32 right = 0, wrong = 0;
+
+  // A reading with more letters is not better when they spell nothing.
+  f32 value() const { return right - wrong / 2; }
   // From 0 to 1.
-  f32 share() const { return known + unknown > 0 ? static_cast<f32>(known) / static_cast<f32>(known + unknown) : 1; }
+  f32 share() const { return right + wrong > 0 ? right / (right + wrong) : 1; }
 };
 
-// Of all letters, or of those that `counts` says yes to.
+// Of all words, or of those whose first letter `counts` says yes to.
 TEXT_SENSE sense_of(const CLetterCont& letters, const std::function<bool(const LETTER&)>& counts = nullptr);
 
 }  // namespace zenk

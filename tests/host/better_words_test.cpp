@@ -54,6 +54,17 @@ TEST(BetterWords, KeepTheirPlaceInTextThatRunsDown) {
   EXPECT_EQ(take_better_words(page, right), 1);
 }
 
+TEST(BetterWords, AreThoseWithSurerLetters) {
+  constexpr u8 DOUBTFUL = 60;
+  CPage page, other;
+  print(page, 1, {u"sea", u"HAB1BI"});
+  print(other, 1, {u"see", u"HABIBI"});
+  for (LETTER& letter : page.GetLetters().letters()) letter.confidence |= DOUBTFUL;
+  EXPECT_EQ(take_better_words(page, other), 2);
+  EXPECT_EQ(page.GetLetters().Text(), "see\nHABIBI\n");
+  EXPECT_EQ(take_better_words(page, other), 0);
+}
+
 TEST(BetterWords, KeepTheEndsOfLines) {
   CPage page, other;
   print(page, 1, {u"FIRSI", u"L1NE"});

@@ -209,7 +209,7 @@ TEST(PageLoadTest, LettersCorrectAResolutionThatCannotBeTrue) {
       ASSERT_EQ(LoadPage(path.c_str(), 0, options, page, &report), ERR_OK);
       EXPECT_EQ(report.dpi, told ? told : 300);
       EXPECT_EQ(report.dpi_assumed, told == 0 && dpi != 300);
-      EXPECT_LT(report.read_as, 600);  // whatever was said, it is read by its letters
+      EXPECT_LT(report.way.read_as, 600);  // whatever was said, it is read by its letters
     }
   }
   std::filesystem::remove(path);

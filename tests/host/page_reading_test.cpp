@@ -11,6 +11,7 @@ namespace zenk {
 namespace {
 
 constexpr i32 WIDTH = 400, HEIGHT = 600;
+constexpr u8 DOUBTFUL = 60;  // a letter's confidence
 
 struct PageReading : testing::Test {
   TEMPORARY_FOLDER folder;
@@ -36,7 +37,7 @@ struct PageReading : testing::Test {
       for (i32 i = 0; i < 50; ++i) {
         LETTER letter;
         letter.left = letter.top = 200, letter.width = letter.height = 10;
-        letter.code = 'a', letter.confidence = width >= width_of_best ? 0 : 0x80;
+        letter.code = 'a', letter.confidence = width >= width_of_best ? 0 : 0x80 | DOUBTFUL;
         read.GetLetters().AddLetter(&letter);
       }
       return ERR_OK;
@@ -55,7 +56,7 @@ TEST_F(PageReading, KeepsTheScaleThatMakesMostSense) {
   EXPECT_EQ(page->GetLetters().Count(), 50);
   EXPECT_EQ(page->GetImage(IMAGE_OCR)->x_res, 600);
   EXPECT_EQ(report.dpi, 300);
-  EXPECT_EQ(report.read_as, 175);
+  EXPECT_EQ(report.way.read_as, 175);
 }
 
 TEST_F(PageReading, EndsWithTheFirstReadingThatMakesSense) {

@@ -148,7 +148,7 @@ class Reader {
       loaded.SetEnabledLanguages(options_.languages);
       JobRequest job{options_.flags, options_.colours, options_.tables, !options_.fonts.empty(), {}};
       if (!options_.layers.empty()) {
-        const f64 true_resolution = report.read_as > 0 ? static_cast<f64>(report.dpi) / report.read_as : 1;
+        const f64 true_resolution = report.way.read_as > 0 ? static_cast<f64>(report.dpi) / report.way.read_as : 1;
         job.make_layers = [&, true_resolution](CPage& parsed) { return layered_pdf(parsed, true_resolution, layers); };
       }
       result = read_page(loaded, job, line, times);
@@ -169,7 +169,7 @@ class Reader {
                   : pdf_         ? ReadPage(scan_of_pdf, load, read, page, &report)
                                  : ReadPage(path.c_str(), index, load, read, page, &report);
     if (!is_once_enough && !code && !options_.explained.empty()) {
-      load.read_as = report.read_as, load.all_hairlines = report.all_hairlines;  // once more, only as it was read best
+      load.way = report.way;  // once more, only as it was read best
       code = read_once();
     }
     if (!page || interrupted()) {
