@@ -1,4 +1,5 @@
-// Dirt that was read as an apostrophe, a comma or a full stop at the edge of a word or inside it.
+// Dirt that was read as an apostrophe, a comma or a full stop at the edge of a word or inside it; and marks that were
+// read as letters.
 #pragma once
 
 #include <span>
