@@ -41,7 +41,7 @@ extern INT_THRESHOLD langpack_debug_level;    // scores that the language gives
 extern INT_THRESHOLD orvel_uses_pcc;            // uses the pcc classifier, for joined letters too
 extern INT_THRESHOLD orvel_uses_zlv;            // uses the zlv classifier: slower, and no page reads better yet
 extern INT_THRESHOLD pcc_skip_uncertain;        // takes only its first answer when it is not sure
-extern INT_THRESHOLD pparse_zlv_nonlatin;       // nothing reads it: zlv has learned Latin letters alone
+extern INT_THRESHOLD pparse_zlv_nonlatin;       // page parse asks zlv on Greek and Cyrillic pages, where csel is silent
 extern INT_THRESHOLD zlv_vie_disables_eng;      // Vietnamese switches English off in zlv
 extern INT_THRESHOLD _zlv_classify_usevietbls;  // nothing reads it: zlv has one table for Vietnamese
 extern INT_THRESHOLD csel_num1_fix;             // drops a "1" that is not one stroke
