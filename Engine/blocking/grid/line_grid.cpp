@@ -233,7 +233,7 @@ class HostSearch {
       // stand close, the accents of capitals have a band of their own between them.
       const bool is_accent =
           is_above_stem_ && host && host->box.height() > most_height_ && !stands_beside_letter(small);
-      const bool has_band = small.band_bottom - small.band_top > (is_accent ? most_height_ : 0);
+      const bool has_band = small.band_bottom != small.band_top && !is_accent;
       if (host && !has_band && small.box.height() >= grid_.speck_height) {
         small.band_top = std::min(small.box.y0, host->box.y0);
         small.band_bottom = std::max(small.box.y1, host->box.y1);
