@@ -108,7 +108,8 @@ u16 CANDIDATE_RULES::correct_by_place(CHOICE& choice, u16 code) const {
     if (std::count(alike_.begin(), alike_.end(), base) == 1) return set_case(choice, code, *body <= least_top);
   } else if (letter_shape(code) & STROKE && code != base && code != DOTTED_CAPITAL_I) {
     // "ї" and "Ї": what stands below the marks.
-    if (const std::optional<int> body = body_top(accent)) return set_case(choice, code, *body <= (cap + x) / 2);
+    if (const std::optional<int> body = body_top(accent))
+      return set_case(choice, code, *body <= std::max((cap + x) / 2, x - (baseline - x) / 4));
   } else if (letter_shape(code) & ALIKE_BELOW) {
     // What rises above the small letters against what hangs below the line. Worn print loses the tails of small ones.
     const int least_rise = (x - cap) / 4;

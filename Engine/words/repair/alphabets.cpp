@@ -84,6 +84,27 @@ void drop_accents_of_capitals(WORD_CHOICE& reading) {
       read_letter_as(reading, i, PLAIN[at], CHOICE::LETTER_CASE);
 }
 
+bool is_in_capitals(const WORD_CHOICE* reading) {
+  return reading && std::ranges::count_if(reading->text, ChrUIsUpper) > 1 &&
+         std::ranges::none_of(reading->text, ChrUIsLower);
+}
+
+// "3АКОН" begins with a letter that looks like a three. "3А" may be the number of a house, where no capitals stand by.
+void read_three_as_letter(WORD_CHOICE& reading, bool is_by_capitals, PFSM_FACTORY& dictionary) {
+  constexpr std::ptrdiff_t CLEARLY_A_WORD = 4;
+  const std::size_t at = reading.text.find(u'3');
+  const std::ptrdiff_t letters = std::ranges::count_if(reading.text, ChrUIsAlpha);
+  if (at == reading.text.npos || reading.entries.size() != reading.text.size() || letters < (is_by_capitals ? 1 : 2) ||
+      std::ranges::count_if(reading.text, ChrUIsDigit) != 1)
+    return;
+  const bool is_small = at > 0 ? ChrUIsLower(reading.text[at - 1]) : false;
+  std::u16string word;
+  for (const char16_t code : reading.text)
+    if (ChrUIsAlNum(code)) word += code == u'3' ? (is_small ? u'з' : u'З') : code;
+  if (letters >= CLEARLY_A_WORD || dictionary.has_word(word))
+    read_letter_as(reading, at, is_small ? u'з' : u'З', CHOICE::FIGURES);
+}
+
 }  // namespace
 
 void settle_alphabets(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
@@ -101,6 +122,11 @@ void settle_alphabets(std::span<POLY_REGN* const> regions, PFSM_FACTORY& diction
     set_alphabet(*readings[i], alphabet);
     if (signs[i]) set_italic_twins(*readings[i], alphabet);
     if (language_group_mask() & LANG_GROUP_GREEK) drop_accents_of_capitals(*readings[i]);
+    if (!is_latin && language_group_mask() & LANG_GROUP_CYRILLIC) {
+      const bool is_by_capitals = is_in_capitals(i > 0 ? readings[i - 1] : nullptr) ||
+                                  is_in_capitals(i + 1 < readings.size() ? readings[i + 1] : nullptr);
+      read_three_as_letter(*readings[i], is_by_capitals, dictionary);
+    }
   }
 }
 

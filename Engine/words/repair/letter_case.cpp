@@ -108,8 +108,9 @@ void read_small_letters_that_touch(WORD_CHOICE& reading, std::size_t at) {
 u16 first_stroke(const std::u16string& word, bool counts_1st) {
   constexpr std::u16string_view CANNOT_FOLLOW = u"bcdfgkmnprstvwxz";
   const bool begins_with_three = word.size() > 3 && word.starts_with(u"lll");
-  if (word.size() < 2 || word[0] != u'l' || (!is_one_of(word[1], CANNOT_FOLLOW) && !begins_with_three) ||
-      word == u"lb" || word == u"lbs")
+  if (word.size() < 2 || word[0] != u'l' ||
+      (!is_one_of(letter_without_marks(word[1]), CANNOT_FOLLOW) && !begins_with_three) || word == u"lb" ||
+      word == u"lbs")
     return 'l';
   return counts_1st && word == u"lst" ? '1' : 'I';
 }
@@ -144,7 +145,9 @@ void read_strokes(WORD_CHOICE& reading, bool counts_1st) {
     word += static_cast<char16_t>(code);
     places.push_back(i);
   }
-  if (const u16 code = first_stroke(word, counts_1st); code != 'l')
+  // Other languages have such words: "lžíce", "lwy".
+  const bool may_be_word = reading.origin <= WORD_CHOICE::SYS_DICT && !counts_1st;
+  if (const u16 code = first_stroke(word, counts_1st); code != 'l' && !may_be_word)
     return read_letter_as(reading, places[0], code, CHOICE::LETTER_CASE);
   // "I.T" and "LAGI" have nothing small; "El" and "All" are known.
   if (reading.origin <= WORD_CHOICE::SYS_DICT) return;
