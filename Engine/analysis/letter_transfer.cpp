@@ -152,6 +152,7 @@ class TRANSFER {
     const bool in_dictionary = (reading.origin == WORD_CHOICE::USER_DICT || reading.origin == WORD_CHOICE::SYS_DICT ||
                                 reading.origin == WORD_CHOICE::COMPOUND) &&
                                word_choice_test_flags(reading, WORD_CHOICE::HEAD);
+    is_ditto_ = reading.entries.size() == 1;
     const LETTER_REC* last = nullptr;
     for (std::size_t i = 0; i < reading.entries.size(); ++i) {
       WORD_ENTRY entry = reading.entries[i];
@@ -203,6 +204,7 @@ class TRANSFER {
       case 0x2019:
         return '\'';
       case 0x201e:
+        if (is_ditto_) return '"';
         low_quote_is_open_ = true;
         return code;
       case '"':
@@ -275,6 +277,7 @@ class TRANSFER {
   u16 spaces_ = 0;
   bool space_is_underlined_ = false;
   bool low_quote_is_open_ = false;
+  bool is_ditto_ = false;  // a quote would be: it stands alone, and means the word above
   i32 left_out_ = 0;  // letters of junk
 };
 

@@ -87,29 +87,49 @@ bool is_beside(const WORD_ALT& left, const WORD_ALT& right, f32 x_height) {
          static_cast<f32>(right.box.x0 - left.box.x1) < NEAR * x_height;
 }
 
-bool is_scrawl(const POLY_REGN& region, std::size_t i) {
+// On how many sides of the word there is text.
+i32 sides_with_text(const POLY_REGN& region, std::size_t i) {
   const std::vector<REGION_WORD>& words = region.chosen_words;
-  const WORD_CHOICE& reading = *words[i].reading;
-  if (!is_unknown(reading) || worst_letter(reading) >= SURE) return false;
   const auto is_text = [&](std::size_t left, std::size_t right, std::size_t other) {
     return right < words.size() && words[other].reading &&
            (is_known(*words[other].reading) || is_word(*words[other].reading)) &&
            is_beside(*words[left].alternative, *words[right].alternative, region.x_height);
   };
-  return !is_text(i, i + 1, i + 1) && (i == 0 || !is_text(i - 1, i, i - 1));
+  return is_text(i, i + 1, i + 1) + (i > 0 && is_text(i - 1, i, i - 1));
+}
+
+bool is_scrawl(const POLY_REGN& region, std::size_t i) {
+  const WORD_CHOICE& reading = *region.chosen_words[i].reading;
+  return is_unknown(reading) && worst_letter(reading) < SURE && sides_with_text(region, i) == 0;
 }
 
 // --- Dirt ---
 
+// In x-heights; 1 where its line has none.
+f32 height_in_line(const LETTER_REC& letter) {
+  const i32 x_height = letter.first_clump ? letter.first_clump->baseline - letter.first_clump->x_line : 0;
+  return x_height > 0 ? static_cast<f32>(letter.box.height()) / static_cast<f32>(x_height) : 1;
+}
+
 // Letters and figures are as high as an "x" at least; raised ones, too.
 bool is_too_low(const WORD_CHOICE& reading) {
-  constexpr f32 LOWEST = 0.6f;  // x-heights
-  const auto is_low = [](const WORD_ENTRY& entry) {
-    if (!entry.letter || !entry.letter->first_clump) return false;
-    const CLUMP& clump = *entry.letter->first_clump;
-    return static_cast<f32>(entry.letter->box.height()) < LOWEST * static_cast<f32>(clump.baseline - clump.x_line);
-  };
-  return std::ranges::any_of(reading.text, ChrUIsAlNum) && std::ranges::all_of(reading.entries, is_low);
+  constexpr f32 LOWEST = 0.6f;
+  return std::ranges::any_of(reading.text, ChrUIsAlNum) &&
+         std::ranges::all_of(reading.entries, [](const WORD_ENTRY& entry) {
+           return entry.letter && height_in_line(*entry.letter) < LOWEST;
+         });
+}
+
+// A pen reaches further up and down than any letter of the line that it follows. Within a line it is a letter that
+// touches something else.
+bool is_too_tall(const POLY_REGN& region, std::size_t i) {
+  constexpr f32 HIGHEST = 2.3f;  // x-heights, from the top of a "b" to the foot of a "p", and some more
+  constexpr i32 DOUBTFUL_WORD = right_in(0.85), DOUBTFUL_LETTERS = right_in(0.75);
+  const WORD_CHOICE& reading = *region.chosen_words[i].reading;
+  if (reading.word_score >= DOUBTFUL_WORD || reading.letters_score >= DOUBTFUL_LETTERS || is_word(reading))
+    return false;
+  const auto is_tall = [](const WORD_ENTRY& entry) { return entry.letter && height_in_line(*entry.letter) > HIGHEST; };
+  return std::ranges::any_of(reading.entries, is_tall) && sides_with_text(region, i) < 2;
 }
 
 // No language sets these between spaces.
@@ -163,7 +183,7 @@ void mark_scrawl(REGIONS text_blocks) {
       const auto line = lines.find(word->first_word ? word->first_word->line : nullptr);
       const bool in_scrawl =
           tells_sense && line != lines.end() && line->second.make_no_sense(UNKNOWN) && !is_known(*reading);
-      if (drawing || in_scrawl || is_too_low(*reading) || is_stray_mark(*reading) ||
+      if (drawing || in_scrawl || is_too_low(*reading) || is_too_tall(*region, i) || is_stray_mark(*reading) ||
           (readable && is_scrawl(*region, i)))
         word_alt_set_flag(*word, WORD_ALT::JUNK, true);
     }
