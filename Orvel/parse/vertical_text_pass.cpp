@@ -160,7 +160,7 @@ class TurnedTree {
 
 using REGION_SET = std::unordered_set<const POLY_REGN*>;
 
-void block_turned(BlockingJob& job, const REGION_SET& texts, bool runs_up) {
+void block_turned(BlockingJob& job, const REGION_SET& texts, bool runs_up, bool is_whole_sheet) {
   if (texts.empty()) return;
   const std::unique_ptr<CPage> page = make_rotated_page(job.image, runs_up, job.flags);
   if (!page) return;
@@ -168,10 +168,12 @@ void block_turned(BlockingJob& job, const REGION_SET& texts, bool runs_up) {
   {
     const TurnedTree turned(job.tree, {clamp_i16(job.image.x_size()), clamp_i16(job.image.y_size())}, runs_up);
     for (POLY_REGN* region : job.text_regions) region_set_flags(*region, POLY_REGN::VERTICAL_TEXT, false);
+    // A label takes no part in how the page's pictures lie.
+    std::vector<POLY_REGN*> none, &pictures = is_whole_sheet ? job.nontext_regions : none;
     BlockingJob pass{.image = page->engine_ctx->pixels,
                      .tree = job.tree,
                      .text_regions = job.text_regions,
-                     .nontext_regions = job.nontext_regions,
+                     .nontext_regions = pictures,
                      .columns = page->engine_ctx->columns};
     pass.classifier = job.classifier;
     pass.flags = job.flags;
@@ -248,8 +250,9 @@ void block_vertical_text(BlockingJob& job) {
   // The two figures of a page number could stand one below the other as well.
   if (std::max(letters_up, letters_down) > NEARLY_ALL * letters_stacked)
     (up.size() > down.size() ? up : down).merge(stacked);
-  block_turned(job, up, true);
-  if (!engine_state().cancelled()) block_turned(job, down, false);
+  const bool is_whole_sheet = letters_up + letters_down > letters_across;
+  block_turned(job, up, true, is_whole_sheet);
+  if (!engine_state().cancelled()) block_turned(job, down, false, is_whole_sheet);
   if (up.empty() && down.empty()) return;
   job.text_regions.clear();  // each pass has put its own texts into order
   job.nontext_regions.clear();

@@ -248,6 +248,22 @@ TEST(ReadingOrder, TitlesOfDarkBandsComeWhereTheyStand) {
   EXPECT_EQ(regions, (std::vector<POLY_REGN*>{&band, &left, &right}));
 }
 
+// A piece of a rule was read with the heading of the first column.
+TEST(ReadingOrder, PiecesOfRulesReachOverNoColumns) {
+  POLY_REGN heading, left, title, right;
+  heading.box = {0, 100, 1000, 130}, left.box = {0, 150, 450, 900};
+  title.box = {550, 40, 1000, 70}, right.box = {550, 150, 1000, 900};
+  for (const I2BOX& box :
+       {I2BOX(0, 100, 20, 130), I2BOX(30, 100, 50, 130), I2BOX(380, 100, 400, 130), I2BOX(960, 110, 1000, 112)}) {
+    heading.clumps.append_at_end(new CLUMP);
+    heading.clumps.back()->box = box;
+  }
+  std::vector<POLY_REGN*> regions{&right, &left, &title, &heading};
+  for (POLY_REGN* region : regions) region->type = TEXT_REGN;
+  regions_sort_reading_order(regions);
+  EXPECT_EQ(regions, (std::vector<POLY_REGN*>{&heading, &left, &title, &right}));
+}
+
 // Also when it was taken for part of a grid that is none.
 TEST(ReadingOrder, RulesPartWhatStandsAboveThem) {
   for (const u32 kind : {PART_HORIZONTAL, PART_GRID_HORIZONTAL}) {

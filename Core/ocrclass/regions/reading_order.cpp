@@ -18,19 +18,26 @@ namespace zenk {
 
 namespace {
 
-// The region's box without what sticks out on its sides: in large texts some dirt is taken for letters.
-I2BOX column_of(const POLY_REGN& region, TURN turn) {
+// The region's box without what sticks out on its sides: in large texts some dirt is taken for letters, and pieces of
+// rules, which are flat, in any.
+I2BOX column_of(const POLY_REGN& region, i32 letter_height, TURN turn) {
   constexpr std::ptrdiff_t FEW = 100;  // one in so many
+  constexpr i32 FLAT = 8;              // times lower than letters
   std::vector<i16> left, right;
+  bool has_flat = false;
   for (const CLUMP* clump : region.clumps) {
     if (clump_space_kind(*clump)) continue;
     const I2BOX letter = turned(clump->box, turn);
+    if (FLAT * letter.height() < letter_height) {
+      has_flat = true;
+      continue;
+    }
     left.push_back(letter.x0), right.push_back(letter.x1);
   }
   const std::ptrdiff_t few = std::ssize(left) / FEW;
   const I2BOX whole = turned(region.box, turn);
   I2BOX box = whole;
-  if (few == 0) return box;
+  if (left.empty() || (few == 0 && !has_flat)) return box;
   std::ranges::nth_element(left, left.begin() + few);
   std::ranges::nth_element(right, right.end() - 1 - few);
   box.x0 = std::max(box.x0, left[few]);
@@ -64,8 +71,9 @@ bool fills_its_column(const POLY_REGN& region, std::size_t letters, TURN turn) {
 
 // `text` is what its letters stand in: the region itself, or one inside it.
 BLOCK text_block(POLY_REGN& region, const POLY_REGN& text, TURN turn) {
-  BLOCK block{.box = column_of(text, turn), .region = &region};
+  BLOCK block{.region = &region};
   measure_letters(text, block);
+  block.box = column_of(text, block.letter_height, turn);
   block.is_prose = fills_its_column(text, block.letters, turn);
   const bool is_vertical = region_test_flags(text, POLY_REGN::VERTICAL_TEXT);
   // A single line, such as the label of an axis, has no next one on either side.
