@@ -69,6 +69,11 @@ bool fills_its_column(const POLY_REGN& region, std::size_t letters, TURN turn) {
          2 * std::ranges::count_if(region.lines, is_full) > static_cast<std::ptrdiff_t>(lines);
 }
 
+// Who has made its lines knows better than its letters, which may all be capitals.
+bool runs_up(const POLY_REGN& text) {
+  return text.lines.empty() ? vertical_text_runs_up(text) : region_test_flags(text, POLY_REGN::RUNS_UP);
+}
+
 // `text` is what its letters stand in: the region itself, or one inside it.
 BLOCK text_block(POLY_REGN& region, const POLY_REGN& text, TURN turn) {
   BLOCK block{.region = &region};
@@ -78,7 +83,7 @@ BLOCK text_block(POLY_REGN& region, const POLY_REGN& text, TURN turn) {
   const bool is_vertical = region_test_flags(text, POLY_REGN::VERTICAL_TEXT);
   // A single line, such as the label of an axis, has no next one on either side.
   if (is_vertical == (turn != TURN::NONE) || block.box.width() <= 2 * block.letter_height) return block;
-  block.runs_up = turn == TURN::NONE ? vertical_text_runs_up(text) : turn == TURN::LEFT;
+  block.runs_up = turn == TURN::NONE ? runs_up(text) : turn == TURN::LEFT;
   block.runs_down = !block.runs_up;
   return block;
 }
@@ -91,7 +96,7 @@ TURN turn_of_level(const std::vector<POLY_REGN*>& regions) {
   for (const POLY_REGN* region : regions) {
     if (region->type != TEXT_REGN) continue;
     if (!region_test_flags(*region, POLY_REGN::VERTICAL_TEXT)) return TURN::NONE;
-    (vertical_text_runs_up(*region) ? up : down) += region->clumps.size();
+    (runs_up(*region) ? up : down) += region->clumps.size();
   }
   if (up > NEARLY_ALL * down) return TURN::RIGHT;
   return down > NEARLY_ALL * up ? TURN::LEFT : TURN::NONE;
