@@ -106,7 +106,7 @@ u16 CANDIDATE_RULES::correct_by_place(CHOICE& choice, u16 code) const {
     if (bottom < baseline) return set_case(choice, code, bottom - *body >= baseline - x + half_rise);
     const int least_top = accent == ' ' ? (cap + x) / 2 : std::max((cap + x) / 2, x - (baseline - x) / 4);
     if (std::count(alike_.begin(), alike_.end(), base) == 1) return set_case(choice, code, *body <= least_top);
-  } else if (letter_shape(code) & STROKE && code != base && code != DOTTED_CAPITAL_I) {
+  } else if (is_one_of(base, u"iIіІ") && code != base && code != DOTTED_CAPITAL_I) {
     // "ї" and "Ї": what stands below the marks.
     if (const std::optional<int> body = body_top(accent))
       return set_case(choice, code, *body <= std::max((cap + x) / 2, x - (baseline - x) / 4));

@@ -11,6 +11,7 @@
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 #include "host/text/letter_shapes.h"
 
 namespace zenk {
@@ -102,6 +103,22 @@ void read_numbers_in_brackets(WORD_CHOICE& reading) {
   read_letter_as(reading, 2, codes[2] == u'l' ? '1' : '0', CHOICE::FIGURES);
 }
 
+// Of languages that have the word, when a letter stands on either side and no figure.
+void read_lone_zero(const POLY_REGN& region, std::size_t word) {
+  WORD_CHOICE& reading = *region.chosen_words[word].reading;
+  if (codes_of(reading) != u"0") return;
+  const LANGUAGE& language = language_row(region.language);
+  const char16_t letter = language.group == LANGUAGE::CYRILLIC ? u'О' : language.group == LANGUAGE::GREEK ? u'Ο' : u'O';
+  if (!is_one_of(ChrUConv2Lower(letter), language.word_letters)) return;
+  const auto has_letters = [&region](std::size_t at) {
+    const WORD_CHOICE* beside = at < region.chosen_words.size() ? region.chosen_words[at].reading : nullptr;
+    return beside && std::ranges::count_if(beside->text, ChrUIsAlpha) > 1 &&
+           std::ranges::none_of(beside->text, ChrUIsDigit);
+  };
+  if (has_letters(word + 1) && (word == 0 || has_letters(word - 1)))
+    read_letter_as(reading, 0, letter, CHOICE::FIGURES);
+}
+
 // The "0" of a raised "60" looks like a degree. That one is smaller than the digit before it.
 void read_raised_zeros(WORD_CHOICE& reading) {
   constexpr u16 DEGREE = 0xb0;
@@ -152,7 +169,8 @@ void settle_decimals(std::span<POLY_REGN* const> regions) {
   constexpr f32 ALIKE = 1.4f;
   constexpr std::ptrdiff_t MANY = 3;  // times as many
   const std::vector<DECIMAL_MARK> marks = decimal_marks(regions);
-  const std::ptrdiff_t stops = std::ranges::count(marks, u16{'.'}, &DECIMAL_MARK::code), commas = std::ssize(marks) - stops;
+  const std::ptrdiff_t stops = std::ranges::count(marks, u16{'.'}, &DECIMAL_MARK::code),
+                       commas = std::ssize(marks) - stops;
   if (std::min(stops, commas) == 0 || std::max(stops, commas) < MANY * std::min(stops, commas)) return;
   const u16 usual = stops > commas ? '.' : ',';
   std::vector<f32> heights;
@@ -173,6 +191,7 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
     read_between_numbers(word.region, word.at);
     read_numbers_in_brackets(word.reading);
     read_raised_zeros(word.reading);
+    read_lone_zero(word.region, word.at);
   });
   settle_decimals(regions);
 }
