@@ -7,6 +7,7 @@
 
 #include "Engine/cpparse/palettes/colour_passes.h"
 #include "Orvel/mrc/mrc.h"
+#include "host/base/settings.h"
 #include "host/image/image_ops.h"
 #include "thresholds/layer_thresholds.h"
 
@@ -47,6 +48,21 @@ bool mrc_bg_colour_regions(CImage& indexed, const CImage& colours, u8 value) {
       std::fill_n(indexed.row(y) + inside.left, inside.width(), value);
   }
   return true;
+}
+
+// Whether nearly all colours of an image are greys. Their shades lie closer together than those of colours.
+bool mrc_palette_is_grey(const CImage& image) {
+  constexpr i32 COLOURS = 256, PERCENT = 81, NEAR = 15;
+  CImage few;
+  u32 pixels[COLOURS];
+  if (ImgTransformPalette(image, nullptr, nullptr, few) || ImageHistogram(few, nullptr, pixels)) return false;
+  i32 greys = 0, all = 0;
+  for (i32 i = 0; i < COLOURS; ++i) {
+    const u8* const c = few.GetPaletteAddress() + 3 * i;
+    const auto [least, most] = std::minmax({c[0], c[1], c[2]});
+    all += pixels[i] > 0, greys += pixels[i] > 0 && most - least < NEAR;
+  }
+  return 100 * greys >= PERCENT * all;
 }
 
 struct MAIN_COLOURS {
@@ -101,7 +117,6 @@ std::array<int, 3> kept_colours(const MAIN_COLOURS& main, std::span<const u32> c
 }  // namespace
 
 RECERR consolidate_background(i32 mode, const CImage& image, i32 max_step, CImage*& result) {
-  constexpr DistanceRange SHADES{0, MOST_DISTANCE / 2};
   constexpr i32 SEVERAL = 2, ALWAYS_WHITE = 3;
   if (image.empty() || image.bpp == 1) return ERR_PIXEL_DEPTH;
   CImage colours;
@@ -109,8 +124,10 @@ RECERR consolidate_background(i32 mode, const CImage& image, i32 max_step, CImag
   IndexedColours few;
   if (const RECERR code = make_color_indexed_image(colours, few)) return code;
   PaletteBuilder builder = builder_setup(few.image, few.palette, DISTANCE::PERCEPTUAL);
+  const bool is_grey = image.bpp == 8 || mrc_palette_is_grey(colours);
+  const DistanceRange shades{0, is_grey || !sts_bMRCEnableMultiSelectorLayer ? MOST_DISTANCE / 2 : MOST_DISTANCE};
   INDEX_MAP map = identity_color_map();
-  const i32 left = merge_colours(builder, SHADES, std::clamp(max_step, 1, MOST_COLOURS), map);
+  const i32 left = merge_colours(builder, shades, std::clamp(max_step, 1, MOST_COLOURS), map);
   remap_indexed_image(few.image, map);
 
   const std::span counts(builder.counts.data(), static_cast<std::size_t>(left));

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <bitset>
 #include <cstdlib>
+#include <functional>
 #include <numeric>
 #include <utility>
 
@@ -13,56 +15,24 @@ namespace zenk {
 
 namespace {
 
-// A colour that comes later takes the place of a known one that is less than `limit` away, or of the nearest one when
-// there is no room.
-i32 place_of(RGB8 colour, i32 limit, std::vector<RGB8>& palette) {
-  constexpr std::size_t MOST_COLOURS = 256;
-  i32 nearest = NO_INK, least = limit;
-  const bool is_full = palette.size() >= MOST_COLOURS;
-  for (std::size_t i = 0; i < palette.size(); ++i)
-    if (const i32 distance = color_distance(palette[i], colour); distance < least || (is_full && nearest < 0))
-      nearest = static_cast<i32>(i), least = distance;
-  if (nearest != NO_INK) return nearest;
-  palette.push_back(colour);
-  return static_cast<i32>(palette.size()) - 1;
-}
-
-// The larger pieces come first and choose the colours.
-ROW_COLOURS gather_colours(std::span<const INK_PIECE> pieces) {
-  constexpr i32 SAME = 600, LEAST_CONTRAST = 3000;
-  std::vector<u32> order(pieces.size());
-  std::iota(order.begin(), order.end(), 0);
-  std::ranges::stable_sort(order, std::greater(), [&](u32 i) { return pieces[i].pixels; });
-  ROW_COLOURS found{{}, std::vector<i32>(pieces.size(), NO_INK)};
-  for (const u32 i : order)
-    if (color_distance(pieces[i].colour, pieces[i].ground) >= LEAST_CONTRAST)
-      found.colours[i] = place_of(pieces[i].colour, SAME, found.palette);
-  return found;
-}
-
 // --- Rows ---
 
 struct MRC_ROW_OBJECT {
   i32 x, y, width, height;  // of the middle, and of the box
-  u32 piece;
+  u32 entry;
   i32 next = -1;  // in its row
   bool has_previous = false;
 };
 
-struct MRC_ROW {
-  std::vector<u32> pieces;  // from left to right, then those that came to the row
-  std::size_t letters = 0;  // how many were linked
-  tagRECT box;
-};
-
-std::vector<MRC_ROW_OBJECT> mrc_row_objects(std::span<const INK_PIECE> pieces) {
+std::vector<MRC_ROW_OBJECT> mrc_row_objects(std::span<const MRC_COLOUR_ENTRY> entries) {
   std::vector<MRC_ROW_OBJECT> objects;
-  for (u32 i = 0; i < pieces.size(); ++i) {
-    const tagRECT& box = pieces[i].box;
+  for (u32 i = 0; i < entries.size(); ++i) {
+    const tagRECT& box = entries[i].box;
+    if (entries[i].is_rule) continue;
     objects.push_back({(box.left + box.right) / 2, (box.top + box.bottom) / 2, box.width(), box.height(), i});
   }
   std::ranges::sort(objects, {}, [](const MRC_ROW_OBJECT& o) {
-    return std::array{o.x, o.y, static_cast<i32>(o.piece)};
+    return std::array{o.x, o.y, static_cast<i32>(o.entry)};
   });
   return objects;
 }
@@ -91,7 +61,7 @@ class ROWS_NEAR {
  public:
   ROWS_NEAR(const std::vector<MRC_ROW>& rows, i32 resolution) : rows_(rows), resolution_(std::max(resolution, 1)) {
     for (std::size_t i = 0; i < rows.size(); ++i) {
-      if (rows[i].pieces.size() < 2) continue;
+      if (rows[i].entries.size() < 2) continue;
       const tagRECT& box = rows[i].box;
       for (i32 band = band_of(box.top - reach()); band <= band_of(box.bottom + reach()); ++band) {
         if (bands_.size() <= static_cast<std::size_t>(band)) bands_.resize(static_cast<std::size_t>(band) + 1);
@@ -124,115 +94,186 @@ class ROWS_NEAR {
   std::vector<std::vector<i32>> bands_;
 };
 
+// Rules make rows of their own.
+void mrc_row_objects_second(std::span<const MRC_COLOUR_ENTRY> entries, std::vector<MRC_ROW>& rows) {
+  for (u32 i = 0; i < entries.size(); ++i)
+    if (entries[i].is_rule) rows.push_back({{i}, entries[i].box});
+}
+
 // Letters in a row, with the small pieces that are too low to be linked.
-std::vector<MRC_ROW> mrc_rows_build(std::span<const INK_PIECE> pieces, i32 resolution) {
-  std::vector<MRC_ROW_OBJECT> objects = mrc_row_objects(pieces);
+std::vector<MRC_ROW> mrc_rows_build(std::span<const MRC_COLOUR_ENTRY> entries, i32 resolution) {
+  std::vector<MRC_ROW_OBJECT> objects = mrc_row_objects(entries);
   link_rows(objects, resolution);
   std::vector<MRC_ROW> rows;
   for (const MRC_ROW_OBJECT& first : objects) {
     if (first.has_previous) continue;
     MRC_ROW& row = rows.emplace_back();
-    row.box = pieces[first.piece].box;
+    row.box = entries[first.entry].box;
     for (const MRC_ROW_OBJECT* object = &first; object; object = object->next < 0 ? nullptr : &objects[object->next])
-      row.pieces.push_back(object->piece), row.box = united(row.box, pieces[object->piece].box);
-    row.letters = row.pieces.size();
+      row.entries.push_back(object->entry), row.box = united(row.box, entries[object->entry].box);
   }
   const ROWS_NEAR near(rows, resolution);
   std::vector<std::pair<i32, u32>> joining;  // a row, and the piece that comes to it
   for (MRC_ROW& row : rows) {
-    if (row.pieces.size() != 1) continue;
+    if (row.entries.size() != 1) continue;
     const i32 home = near.find(row.box);
-    if (home >= 0) joining.emplace_back(home, row.pieces[0]), row.pieces.clear();
+    if (home >= 0) joining.emplace_back(home, row.entries[0]), row.entries.clear();
   }
-  for (const auto& [row, piece] : joining) rows[row].pieces.push_back(piece);
-  std::erase_if(rows, [](const MRC_ROW& row) { return row.pieces.empty(); });
+  for (const auto& [home, entry] : joining) rows[home].entries.push_back(entry);
+  std::erase_if(rows, [&](const MRC_ROW& row) {
+    return std::ranges::all_of(row.entries, [&](u32 i) { return entries[i].is_faint; });
+  });
+  for (MRC_ROW& row : rows)
+    std::ranges::sort(row.entries, {}, [&](u32 i) { return entries[i].box.left + entries[i].box.right; });
+  mrc_row_objects_second(entries, rows);
   return rows;
 }
 
-// Whether a piece may be of a row's ink: faint marks beside it are of another.
-bool is_as_strong(const INK_PIECE& piece, RGB8 ink) {
-  const i32 ground = luminance(piece.ground);
-  return 3 * std::abs(ground - luminance(piece.colour)) >= 2 * std::abs(ground - luminance(ink));
+// --- Colours ---
+
+// Greys lie half as far apart as other colours: worn or thin print has many of them.
+i32 ink_distance(RGB8 a, RGB8 b) {
+  constexpr i32 TOLERANCE = 15;
+  const bool are_greys = is_neutral_color(a, TOLERANCE) && is_neutral_color(b, TOLERANCE);
+  return color_distance(a, b) / (are_greys ? 2 : 1);
 }
 
-// That of most ink.
-RGB8 main_colour(std::span<const INK_PIECE> pieces, std::span<const i32> colours, std::span<const RGB8> palette) {
-  std::vector<u64> pixels(palette.size());
-  for (std::size_t i = 0; i < pieces.size(); ++i)
-    if (colours[i] != NO_INK) pixels[colours[i]] += pieces[i].pixels;
-  return palette[static_cast<std::size_t>(std::ranges::max_element(pixels) - pixels.begin())];
+// The place of a colour among others: that of the nearest one that is less than `limit` away, or of any when there is
+// no room, else a new one.
+i32 place_of(RGB8 colour, i32 limit, std::vector<RGB8>& palette) {
+  constexpr std::size_t MOST_COLOURS = 256;
+  const auto away = [colour](RGB8 other) { return ink_distance(colour, other); };
+  const auto nearest = std::ranges::min_element(palette, {}, away);
+  const bool is_known = nearest != palette.end() && (away(*nearest) < limit || palette.size() == MOST_COLOURS);
+  const i32 place = static_cast<i32>(is_known ? nearest - palette.begin() : std::ssize(palette));
+  if (!is_known) palette.push_back(colour);
+  return place;
 }
 
-// A row takes its most frequent colour where all of them are close. One with a word in another colour keeps both.
-void settle_rows(std::span<const INK_PIECE> pieces, const std::vector<MRC_ROW>& rows, std::span<const RGB8> palette,
-                 std::vector<i32>& colours) {
-  std::vector<i32> counts(palette.size());
-  for (const MRC_ROW& row : rows) {
-    if (row.pieces.size() < 2) continue;
-    for (const u32 piece : row.pieces)
-      if (colours[piece] != NO_INK) ++counts[colours[piece]];
-    const i32 main = static_cast<i32>(std::ranges::max_element(counts) - counts.begin());
-    for (const u32 piece : row.pieces) {
-      i32& colour = colours[piece];
-      if (colour == NO_INK) continue;
-      counts[colour] = 0;
-      const bool is_close = color_distance_perceptual(palette[colour], palette[main]) < cpparse_colorpairdistance;
-      if (is_close && is_as_strong(pieces[piece], palette[main])) colour = main;
-    }
+// The colours of the entries as few: `places` has that of each. The larger entries choose them. What tells greys from
+// black is kept: captions are often grey.
+std::vector<RGB8> mrc_colour_entries(std::span<const MRC_COLOUR_ENTRY> entries, std::vector<i32>& places) {
+  constexpr i32 SAME = 600;
+  std::vector<u32> order(entries.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::stable_sort(order, std::greater(), [&](u32 i) { return entries[i].has_colour ? entries[i].size : 0; });
+  std::vector<RGB8> palette;
+  places.resize(entries.size());
+  for (const u32 i : order) places[i] = place_of(entries[i].colour, SAME, palette);
+  return palette;
+}
+
+// Gives rows their colours. A row with a word in another colour becomes several.
+class ROW_PAINTER {
+ public:
+  ROW_PAINTER(std::span<const MRC_COLOUR_ENTRY> entries, std::span<const i32> colours, std::span<const RGB8> palette,
+              i32 resolution)
+      : entries_(entries), colours_(colours), small_(resolution / 40), counts_(palette.size()) {
+    for (std::size_t i = 0; i < palette.size(); ++i)
+      for (std::size_t j = 0; j < palette.size(); ++j)
+        colourTable_[i * palette.size() + j] =
+            i == j || color_distance_perceptual(palette[i], palette[j]) < cpparse_colorpairdistance;
   }
-}
 
-// What is paper to those who read it: folds and scratches, which are threads fainter than the text beside them, and
-// what is large and pale, such as stains and shadows. Specks stay: in small or worn print they are pieces of letters.
-void mrc_small_object_dropout(std::span<const INK_PIECE> pieces, const std::vector<MRC_ROW>& rows, i32 resolution,
-                              std::vector<i32>& colours, std::span<const RGB8> palette) {
-  if (!imf_MRC_dropoutsmallobject) return;
-  constexpr i32 PALE = 6701, THREAD = 4;  // times as long as wide
-  const i32 small = resolution / 4, large = resolution / 7;
-  const RGB8 main = main_colour(pieces, colours, palette);
-  for (const MRC_ROW& row : rows) {
-    const bool is_alone = row.pieces.size() == 1;
-    const RGB8 text = is_alone ? main : pieces[row.pieces[0]].colour;
-    for (std::size_t i = 0; i < row.pieces.size(); ++i) {
-      const INK_PIECE& piece = pieces[row.pieces[i]];
-      const i32 width = piece.box.width(), height = piece.box.height(), side = std::max(width, height);
-      const bool is_thread = side < small && side > THREAD * std::min(width, height) && (is_alone || i >= row.letters);
-      const bool is_pale = side >= large && color_distance(piece.colour, piece.ground) < PALE;
-      if (is_pale || (is_thread && !is_as_strong(piece, text))) colours[row.pieces[i]] = NO_INK;
+  void paint(MRC_ROW row, std::vector<MRC_ROW>& painted) {
+    std::size_t begin = 0;
+    i32 last = NONE;
+    const bool is_cut = mrc_fg_new_layer < ONE_COLOUR_FOR_ROW && !is_of_one_colour(row);
+    for (std::size_t i = 0; is_cut && i < row.entries.size(); ++i) {
+      if (!counts(row.entries[i])) continue;
+      const i32 colour = colours_[row.entries[i]];
+      if (last != NONE && !is_close(last, colour)) painted.push_back(part(row, begin, i)), begin = i;
+      last = colour;
     }
+    painted.push_back(part(row, begin, row.entries.size()));
   }
-}
 
-// Shades of one ink become one colour, that of most of its pixels. What little is left in colours of its own, specks
-// above all, takes the nearest.
-void merge_shades(std::span<const INK_PIECE> pieces, ROW_COLOURS& rows) {
+ private:
+  enum { NONE = -1, ONE_COLOUR_FOR_ROW = 3 };
+
+  bool is_close(i32 a, i32 b) const { return colourTable_[static_cast<std::size_t>(a) * counts_.size() + b]; }
+  i32 most_frequent() const { return static_cast<i32>(std::ranges::max_element(counts_) - counts_.begin()); }
+  // Small pieces say little of a row's colour.
+  bool counts(u32 entry) const {
+    const tagRECT& box = entries_[entry].box;
+    return entries_[entry].has_colour && std::max(box.width(), box.height()) > small_;
+  }
+
+  bool is_of_one_colour(const MRC_ROW& row) const {
+    std::vector<i32> found;
+    for (const u32 entry : row.entries) {
+      if (!counts(entry) || std::ranges::find(found, colours_[entry]) != found.end()) continue;
+      for (const i32 other : found)
+        if (!is_close(other, colours_[entry])) return false;
+      found.push_back(colours_[entry]);
+    }
+    return true;
+  }
+
+  MRC_ROW part(const MRC_ROW& row, std::size_t begin, std::size_t end) {
+    MRC_ROW made{{row.entries.begin() + static_cast<i64>(begin), row.entries.begin() + static_cast<i64>(end)}, {}};
+    made.box = entries_[made.entries[0]].box;
+    bool any = false;
+    for (const u32 entry : made.entries) {
+      made.box = united(made.box, entries_[entry].box);
+      if (counts(entry)) ++counts_[colours_[entry]], any = true;
+    }
+    if (!any)
+      for (const u32 entry : made.entries) counts_[colours_[entry]] += entries_[entry].has_colour;
+    made.colour = most_frequent();
+    for (const u32 entry : made.entries) counts_[colours_[entry]] = 0;
+    return made;
+  }
+
+  const std::span<const MRC_COLOUR_ENTRY> entries_;
+  const std::span<const i32> colours_;
+  const i32 small_;                     // pixels
+  std::vector<i32> counts_;             // of each colour, in the row that is painted
+  std::bitset<256 * 256> colourTable_;  // which colours are close
+};
+
+// Shades of one ink become that of most of its pixels. What little is left in colours of its own, specks above all,
+// takes the nearest.
+void merge_shades(std::span<const MRC_COLOUR_ENTRY> entries, COLOUR_ROWS& rows) {
   constexpr i32 SHADES = 2500, FAR = 40000;
   constexpr u64 FEW = 500;  // in so many pixels of ink
+  constexpr std::size_t WORD = 4;
   std::vector<u64> pixels(rows.palette.size());
-  for (std::size_t i = 0; i < pieces.size(); ++i)
-    if (rows.colours[i] != NO_INK) pixels[rows.colours[i]] += pieces[i].pixels;
+  std::vector<bool> has_word(rows.palette.size());
+  for (const MRC_ROW& row : rows.rows) {
+    for (const u32 entry : row.entries) pixels[row.colour] += entries[entry].size;
+    if (row.entries.size() >= WORD) has_word[row.colour] = true;
+  }
   const u64 all = std::accumulate(pixels.begin(), pixels.end(), u64{0});
-  std::vector<i32> order(pixels.size()), place(pixels.size(), NO_INK);
+  std::vector<i32> order(pixels.size()), place(pixels.size());
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, std::greater(), [&](i32 i) { return pixels[i]; });
   std::vector<RGB8> merged;
-  for (const i32 i : order)
-    if (pixels[i] > 0) place[i] = place_of(rows.palette[i], pixels[i] * FEW < all ? FAR : SHADES, merged);
-  for (i32& colour : rows.colours)
-    if (colour != NO_INK) colour = place[colour];
+  for (const i32 i : order) {
+    if (pixels[i] == 0) break;
+    place[i] = place_of(rows.palette[i], pixels[i] * FEW < all && !has_word[i] ? FAR : SHADES, merged);
+  }
+  for (MRC_ROW& row : rows.rows) row.colour = place[row.colour];
   rows.palette = std::move(merged);
 }
 
 }  // namespace
 
-ROW_COLOURS mrc_row_colours(std::span<const INK_PIECE> pieces, i32 resolution) {
-  ROW_COLOURS found = gather_colours(pieces);
-  if (found.palette.empty()) return found;
-  const std::vector<MRC_ROW> rows = mrc_rows_build(pieces, resolution);
-  mrc_small_object_dropout(pieces, rows, resolution, found.colours, found.palette);
-  settle_rows(pieces, rows, found.palette, found.colours);
-  merge_shades(pieces, found);
+COLOUR_ROWS mrc_row_colours(std::span<const MRC_COLOUR_ENTRY> entries, i32 resolution) {
+  COLOUR_ROWS found;
+  if (entries.empty()) return found;
+  std::vector<i32> colours;
+  found.palette = mrc_colour_entries(entries, colours);
+  ROW_PAINTER painter(entries, colours, found.palette, resolution);
+  for (MRC_ROW& row : mrc_rows_build(entries, resolution)) painter.paint(std::move(row), found.rows);
+  merge_shades(entries, found);
+  std::ranges::stable_sort(found.rows, {}, [](const MRC_ROW& row) { return std::pair(row.box.top, row.box.left); });
   return found;
+}
+
+void mrc_small_object_dropout(COLOUR_ROWS& rows) {
+  constexpr i32 SPECK = 4;  // pixels
+  std::erase_if(rows.rows, [](const MRC_ROW& row) { return std::max(row.box.width(), row.box.height()) < SPECK; });
 }
 
 }  // namespace zenk

@@ -3,7 +3,15 @@
 #include <algorithm>
 #include <array>
 
+#include "host/image/image_ops.h"
+
 namespace zenk {
+
+namespace {
+
+i32 least_side(const LAYER_STATE& state) { return state.colours.x_res / 3; }
+
+}  // namespace
 
 bool is_photograph(std::span<const tagRECT> rects, const CImage& page, const CImage& paper) {
   constexpr i32 GREYS_IN_STEP = 16;
@@ -21,15 +29,27 @@ bool is_photograph(std::span<const tagRECT> rects, const CImage& page, const CIm
 }
 
 IMAGETTES mrc_find_imagettes(const LAYER_STATE& state, const CImage& paper) {
-  const i32 least_side = state.colours.x_res / 3;
   IMAGETTES found;
   for (const std::vector<tagRECT>& rects : state.blocks.pictures) {
     tagRECT box;
     for (const tagRECT& rect : rects) box = box.is_empty() ? rect : united(box, rect);
-    if (std::min(box.width(), box.height()) >= least_side && is_photograph(rects, state.colours, paper))
+    if (std::min(box.width(), box.height()) >= least_side(state) && is_photograph(rects, state.colours, paper))
       found.push_back(rects);
   }
   return found;
+}
+
+void mrc_xor_imagettes(const LAYER_STATE& state, const CImage& paper, IMAGETTES& imagettes) {
+  constexpr u32 DENSE = 60;  // percent
+  CImage rest = state.selectorXor;
+  for (const std::vector<tagRECT>& rects : imagettes)
+    for (const tagRECT& rect : rects) rest.ClearRect(&rect);
+  for (const tagRECT& box : ImageSegmentation(rest, nullptr)) {
+    u32 counts[2];
+    if (std::min(box.width(), box.height()) < least_side(state) || ImageHistogram(rest, &box, counts)) continue;
+    if (u64{100} * counts[1] > u64{DENSE} * (counts[0] + counts[1]) && is_photograph({&box, 1}, state.colours, paper))
+      imagettes.push_back({box});
+  }
 }
 
 RECERR mrc_imagette_layers(LAYER_STATE& state, const IMAGETTES& imagettes, CImage& mask) {

@@ -16,6 +16,9 @@ bool is_photograph(std::span<const tagRECT> rects, const CImage& page, const CIm
 // The photographs among the page's blocks.
 IMAGETTES mrc_find_imagettes(const LAYER_STATE& state, const CImage& paper);
 
+// Adds those that no block holds: dense areas of the ink that the selector has left out.
+void mrc_xor_imagettes(const LAYER_STATE& state, const CImage& paper, IMAGETTES& imagettes);
+
 // Adds a picture for each, and paints them into `mask`, which is as large as the page's colours.
 RECERR mrc_imagette_layers(LAYER_STATE& state, const IMAGETTES& imagettes, CImage& mask);
 

@@ -1,16 +1,14 @@
 #include "Orvel/mrc/layer_driver.h"
 
-#include <algorithm>
 #include <memory>
-#include <optional>
 #include <string>
 
 #include "Orvel/display/debug_file_name.h"
+#include "Orvel/mrc/background.h"
 #include "Orvel/mrc/foreground.h"
 #include "Orvel/mrc/imagettes.h"
 #include "Orvel/mrc/layer_plan.h"
 #include "Orvel/mrc/mask_resolution.h"
-#include "Orvel/mrc/mrc.h"
 #include "host/base/log.h"
 #include "host/image/image_ops.h"
 #include "host/image/masked_layer.h"
@@ -19,47 +17,6 @@
 namespace zenk {
 
 namespace {
-
-constexpr i32 ASSUMED_DPI = 300;
-constexpr i32 MOST_DILATIONS = 20;
-
-i32 resolution_of(const CImage& image) { return image.x_res > 0 ? image.x_res : ASSUMED_DPI; }
-
-// The page without the text, as the ink's surroundings. `covered` is left out, too.
-RECERR paper_of(const LAYER_STATE& state, tagSIZE size, CImage& paper, const CImage* covered = nullptr) {
-  constexpr i32 HALOS_IN_INCH = 100;  // the ink of a scanned letter fades out over a hundredth of an inch
-  CImage text = state.selector;
-  const i32 halo =
-      resolution_of(text) / HALOS_IN_INCH + std::clamp<i32>(sts_bMRCEnableUseBGDilatation, 0, MOST_DILATIONS);
-  if (const RECERR code = grow(text, halo)) return code;
-  if (covered)
-    if (const RECERR code = OrImgs(text, *covered)) return code;
-  return CreateLayer(text, state.colours, size, MASK_SIDE::PAPER, paper);
-}
-
-RECERR mrc_make_background(LAYER_STATE& state, const IMAGETTES& imagettes, tagSIZE size) {
-  auto image = std::make_unique<CImage>();
-  CImage covered;
-  if (!imagettes.empty()) {
-    if (!covered.Create(state.colours.width, state.colours.height, 1)) return GetImgErrorCode();
-    if (const RECERR code = mrc_imagette_layers(state, imagettes, covered)) return code;
-  }
-  if (const RECERR code = paper_of(state, size, *image, imagettes.empty() ? nullptr : &covered)) return code;
-  if (sts_bMRCEnableBgConsolidationGauss) {
-    constexpr f32 GRAIN = 10, ALL = 255;
-    if (const RECERR code = Bilateral(*image, mrc_bilateral ? GRAIN : ALL)) return code;
-  }
-  if (sts_nMRCEnableBgConsolidation != 0) {
-    CImage* flat = nullptr;
-    if (const RECERR code =
-            consolidate_background(sts_nMRCEnableBgConsolidation, *image, cpparse_colorconsmax1step, flat))
-      return code;
-    image.reset(flat);
-  }
-  state.layers.push_back(
-      {.image = std::move(image), .mask = nullptr, .place = state.colours.bounds(), .kind = LAYER_KIND_BACKGROUND});
-  return ERR_OK;
-}
 
 // Text covers a part of every page that is not all picture.
 bool has_much_text(const LAYER_STATE& state) {
@@ -88,16 +45,40 @@ void save_images(const LAYER_STATE& state) {
   }
 }
 
-// In the colours of the text, and as fine as the host wants its masks.
-RECERR make_text_layers(LAYER_STATE& state, const std::optional<PRINT>& print, const CImage& paper, u16 request) {
+// Colours that were taken with the edges of strokes are mixed with the paper: a finer mask leaves these out.
+RECERR take_paper_out(const LAYER_STATE& state, const CImage& paper) {
+  constexpr i32 INK = 1280, PAPER = -256;
+  for (const OwnedLayer& layer : state.layers) {
+    if (layer.kind != LAYER_KIND_FOREGROUND || !layer.image) continue;
+    const tagSIZE size{layer.image->width, layer.image->height};
+    CImage ground;
+    if (const RECERR code = ImgTransform(paper, nullptr, &size, paper.bpp, ground)) return code;
+    if (const RECERR code = MergeImages(*layer.image, INK, ground, PAPER)) return code;
+  }
+  return ERR_OK;
+}
+
+// In the colours of the text, and as fine as the host wants its masks. `print` is that of the selector.
+RECERR make_text_layers(LAYER_STATE& state, const PRINT& print, const CImage& paper, u16 request) {
+  enum { ROWS = 3, BY_HOST = 4, PAINTED = 2 };
+  constexpr i32 COARSE = 230;  // dots per inch; masks may be half as fine again
   const tagSIZE pageSize{state.colours.width, state.colours.height};
   const i32 pageDpi = resolution_of(state.colours);
-  const i32 dpi = layer_dpi(foreground_resolution, pageDpi, pageDpi, foreground_reduction(request));
-  const RECERR code =
-      state.multiSelector ? mrc_row_layers(state, *print) : mrc_make_foreground(state, size_at(pageSize, pageDpi, dpi));
+  const tagSIZE size =
+      size_at(pageSize, pageDpi, layer_dpi(foreground_resolution, pageDpi, pageDpi, foreground_reduction(request)));
+  const bool has_rows = state.multiSelector && state.fgMethod >= ROWS;
+  const bool is_painted = has_rows && (mrc_fg_new_layer & ~PAINTED) == 0;
+  const RECERR code = has_rows && !is_painted ? mrc_row_layers(state, print)
+                                              : mrc_make_foreground(state, size, is_painted ? &print : nullptr);
   if (code) return code;
-  if (const i32 magnification = mask_magnification(pageDpi); magnification > 1)
-    return mrc_big_selector(state, paper, magnification);
+  if (const i32 magnification = mask_magnification(pageDpi); magnification > 1) {
+    if (const RECERR refined = mrc_big_selector(state, paper, magnification)) return refined;
+    return state.fgMethod < BY_HOST ? take_paper_out(state, paper) : ERR_OK;
+  }
+  if (pageDpi < COARSE && selector_resolution.sub_sample == 1) {
+    if (const RECERR refined = mrc_big_selector(state, paper, 3)) return refined;
+    return reduce_masks(state, 3 * pageDpi, 3 * pageDpi / 2);
+  }
   const i32 selectorDpi = layer_dpi(selector_resolution, pageDpi, pageDpi, 0);
   return selectorDpi < pageDpi ? reduce_masks(state, pageDpi, selectorDpi) : ERR_OK;
 }
@@ -115,19 +96,18 @@ RECERR mrc_make_layers(LAYER_STATE& state, SELECTOR_SOURCE source, u16 request) 
                                      layer_dpi(background_resolution, pageDpi, pageDpi, background_reduction(request)));
   CImage paper;
   if (const RECERR code = paper_of(state, background, paper)) return code;
-  const IMAGETTES imagettes = mrc_find_imagettes(state, paper);
+  IMAGETTES imagettes = mrc_find_imagettes(state, paper);
+  mrc_xor_imagettes(state, paper, imagettes);
   const bool has_text = !IsImgEmpty(state.selector);
   if (const RECERR code = add_line_art(state, imagettes)) return code;
   if (const RECERR code = add_faint_marks(state, paper)) return code;
   if (const RECERR code = paper_of(state, background, paper)) return code;
   const bool is_picture = is_photograph({&page, 1}, state.colours, paper);
-  std::optional<PRINT> print;
-  if (is_picture || !has_text || state.multiSelector) print.emplace(state, paper);
-  if (!has_text && print->is_faint()) {
-    state.selector.ClearRect(nullptr);
-    print.emplace(state, paper);
-  }
-  if (is_picture && !print->has_one_colour()) {  // what passes for text are edges in it
+  PRINT print;
+  if (is_picture || !has_text || state.multiSelector)
+    if (const RECERR code = mrc_foreground_rows(state, print)) return code;
+  if (!has_text && print.is_faint()) state.selector.ClearRect(nullptr), print = {};
+  if (is_picture && !print.is_text()) {  // what passes for text are edges in it
     if (request & REQUEST_BACKGROUND) add_whole_page(state);
     return ERR_OK;
   }

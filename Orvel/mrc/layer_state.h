@@ -4,10 +4,11 @@
 #include <memory>
 #include <vector>
 
-#include "host/base/settings.h"
+#include "host/base/layer_settings.h"
 #include "host/image/image.h"
 #include "host/page/layers.h"
 #include "host/page/page.h"
+#include "thresholds/layer_thresholds.h"
 
 namespace zenk {
 
@@ -29,10 +30,20 @@ struct LAYER_STATE {
   CPage& page;                                                       // its blocks, zones or letters tell what is text
   const CImage& colours;                                             // grey or colour, the page as it looks
   const bool multiSelector = sts_bMRCEnableMultiSelectorLayer != 0;  // a mask for each colour of the text
-  CImage selector;  // text and rules, as large as `colours`; a set bit is ink
+  // Up to 3 the engine makes the foreground by itself, from 4 on as the host makes its layers; up to 2, or from 3 on,
+  // it does so with the background.
+  const i32 fgMethod = sts_bMRCEnableNewFGCreate ? mrc_fg_new_THR : 3;
+  const i32 bgMethod = sts_bMRCEnableNewBGCreate ? mrc_bg_new_THR : 2;
+  CImage selector;     // text and rules, as large as `colours`; a set bit is ink
+  CImage selectorXor;  // the ink that was left out of it
   PAGE_BLOCKS blocks;
   std::vector<OwnedLayer> layers;
 };
+
+inline i32 resolution_of(const CImage& image) {
+  constexpr i32 ASSUMED = 300;
+  return image.x_res > 0 ? image.x_res : ASSUMED;
+}
 
 inline tagRECT scaled(const tagRECT& rect, const CImage& from, const CImage& to) {
   const auto x = [&](i32 v) { return static_cast<i32>(i64{v} * to.width / from.width); };

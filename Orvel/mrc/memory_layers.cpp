@@ -8,6 +8,7 @@
 #include "Orvel/mrc/mrc.h"
 #include "host/image/image_in_memory.h"
 #include "host/image/image_ops.h"
+#include "thresholds/layer_thresholds.h"
 
 namespace zenk {
 
@@ -89,6 +90,11 @@ RECERR load_memory_layers(const MrcMemLayerSet& set, CPage*& out) {
     CImage ink;
     if (const RECERR code = in_black_and_white(*page, pictures, ink)) return code;
     for (const tagRECT& place : places) base->CopyRect(ink, &place, {clamp_i16(place.left), clamp_i16(place.top)});
+  }
+  if (mrc_memsavelayer) {
+    colours->Save("c:\\temp\\m_dest.tif");
+    pictures.Save("c:\\temp\\m_kisrect.tif");
+    base->Save("c:\\temp\\mvevoendbw.tif");
   }
   page->Attach(IMAGE_PREPROCESSED, colours.release());
   page->Attach(IMAGE_PAGE_PARSE, base.release());

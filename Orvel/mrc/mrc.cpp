@@ -59,6 +59,21 @@ void show_imagettes(const std::vector<OwnedLayer>& layers) {
   }
 }
 
+// What the page was divided into.
+void show_blocks(const LAYER_STATE& state) {
+  enum COLOUR : i32 { TEXT = 7, PICTURE = 17 };
+  const auto window = MANWIN::create_window("Blocks for layers", to_box(state.colours.bounds()));
+  if (!window) return;
+  window->image(0, 0, state.colours);
+  window->brush_color(MANWIN::HOLLOW);
+  const auto draw = [&](const std::vector<tagRECT>& rects, COLOUR colour) {
+    window->pen_color(colour);
+    for (const tagRECT& rect : rects) window->rectangle(to_box(rect));
+  };
+  draw(state.blocks.text, TEXT);
+  for (const std::vector<tagRECT>& picture : state.blocks.pictures) draw(picture, PICTURE);
+}
+
 }  // namespace
 
 RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, PARSE_FOR_LAYERS parse, MrcLayerSet*& layers) {
@@ -80,7 +95,8 @@ RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, PARSE_FOR_L
   if (page.engine_ctx && !page.engine_ctx->imagettes_built) release_page_context(page);
   const SELECTOR_SOURCE source = selector_source(page);
   const bool is_whole = wanted == colours->bounds();
-  const bool parses = source == SELECTOR_SOURCE::BLOCKS && !page.engine_ctx;
+  const bool contextReused = page.engine_ctx != nullptr;
+  const bool parses = source == SELECTOR_SOURCE::BLOCKS && !contextReused;
   std::optional<CPage> copy;
   if (parses || !is_whole) {
     copy.emplace();
@@ -91,6 +107,7 @@ RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, PARSE_FOR_L
   }
   LAYER_STATE state{.page = copy ? *copy : page, .colours = *colours};
   if (const RECERR code = mrc_make_layers(state, copy ? SELECTOR_SOURCE::BLOCKS : source, request)) return code;
+  if (mrc_display_graphics) show_blocks(state);
   if (mrc_showimagette) show_imagettes(state.layers);
   hand_out(state.layers, wanted, layers);
   return ERR_OK;

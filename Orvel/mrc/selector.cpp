@@ -8,13 +8,15 @@
 #include "Core/ocrclass/records/region.h"
 #include "Engine/pcon/rectangles/polygon_rectangles.h"
 #include "Engine/pparse/rules/line_removal.h"
+#include "Orvel/display/debug_file_name.h"
 #include "Orvel/mrc/selector_objects.h"
 #include "Orvel/mrc/selector_outlines.h"
 #include "Orvel/records/page_context.h"
 #include "Orvel/services/outline_rendering.h"
 #include "host/base/layer_settings.h"
+#include "host/base/log.h"
 #include "host/image/image_ops.h"
-#include "host/image/ink_colours.h"
+#include "host/image/solid_ink.h"
 #include "thresholds/layer_thresholds.h"
 
 namespace zenk {
@@ -103,16 +105,6 @@ PAGE_BLOCKS blocks_of_zones(const CPage& page, const CImage& bwImage, const CIma
   return blocks;
 }
 
-// The outlines of an image; rules are marked.
-void trace_with_lines(const CImage& image, POLY_LIST& tree) {
-  CImage traced = image;
-  const PIXELS bitmap(traced);
-  POLY_REGN& root = region_from_box(image.width, image.height, tree);
-  load_outlines_into_tree(bitmap, tree, false);
-  set_outline_heights(root);
-  analyse_lines(bitmap, root.children, 0);
-}
-
 // Copies the ink of a zone. Those of light text are mostly ink, until somebody has turned them.
 void copy_zone(const CImage& ink, const CZone& zone, CImage& selector) {
   for (const tagRECT& rect : zone.rects) {
@@ -189,7 +181,17 @@ void image_filter_2x2(CImage& image) {
 
 }  // namespace
 
+void trace_with_lines(const CImage& image, POLY_LIST& tree) {
+  CImage traced = image;
+  const PIXELS bitmap(traced);
+  POLY_REGN& root = region_from_box(image.width, image.height, tree);
+  load_outlines_into_tree(bitmap, tree, false);
+  set_outline_heights(root);
+  analyse_lines(bitmap, root.children, 0);
+}
+
 RECERR make_bw_image(CPage& page) {
+  const u32 start = RecGetTime();
   const CImage* const colours = page.GetImage(IMAGE_PREPROCESSED);
   if (!page.GetImage(IMAGE_PAGE_PARSE) && colours && sts_bMRCEnableSelectorFastBin) {
     CImage smooth = *colours;
@@ -199,17 +201,21 @@ RECERR make_bw_image(CPage& page) {
       return code;
     page.Attach(IMAGE_PAGE_PARSE, bwImage.release());
   }
-  return page.CreateImage(IMAGE_PAGE_PARSE) ? ERR_OK : ERR_NO_IMAGE;
+  const CImage* const made = page.CreateImage(IMAGE_PAGE_PARSE);
+  if (!made) return ERR_NO_IMAGE;
+  _Bw_generation_time = static_cast<i32>(RecGetTime() - start);
+  if (_save_MRCBW.is_set()) made->Save(expand_debug_file_name(_save_MRCBW.value, page).c_str());
+  return ERR_OK;
 }
 
 SELECTOR_SOURCE selector_source(CPage& page) {
   constexpr i32 LOOKS_AT_RESULTS = 2;
+  const i32 selectorMethod = sts_bMRCEnableNewSelectorCreate ? mrc_selector_new_THR : 3;
   i32 letters = 0;
   page.GetText(letters);
   if (sts_bMRCEnableSelectorfromLetter && letters > 0) return SELECTOR_SOURCE::LETTERS;
   if (page.engine_ctx) return SELECTOR_SOURCE::BLOCKS;
-  const bool bigFromOcr =
-      mrc_selector_new_THR >= LOOKS_AT_RESULTS && page.GetImage(IMAGE_OCR) && page.OCRZoneCount() > 0;
+  const bool bigFromOcr = selectorMethod >= LOOKS_AT_RESULTS && page.GetImage(IMAGE_OCR) && page.OCRZoneCount() > 0;
   if (bigFromOcr) return SELECTOR_SOURCE::OCR_IMAGE;
   return sts_nMRCVersion == VERSION_WITH_BLOCKS ? SELECTOR_SOURCE::BLOCKS : SELECTOR_SOURCE::OUTLINES;
 }
@@ -221,7 +227,13 @@ RECERR mrc_make_selector(LAYER_STATE& state, SELECTOR_SOURCE source) {
                       : source == SELECTOR_SOURCE::OUTLINES ? mrc_selector_outlines(state, *bwImage)
                                                             : select_by_results(state, source, *bwImage);
   if (code) return code;
-  return fit(state.selector, state.colours);
+  if (const RECERR fitted = fit(state.selector, state.colours)) return fitted;
+  state.selectorXor = *bwImage;
+  if (const RECERR fitted = fit(state.selectorXor, state.colours)) return fitted;
+  if (const RECERR joined = OrImgs(state.selectorXor, state.selector)) return joined;
+  if (const RECERR left = XorImgs(state.selectorXor, state.selector)) return left;
+  if (mrc_savexor || mrc_savegrzones) state.selectorXor.Save("c:\\temp\\selxor.tif");
+  return ERR_OK;
 }
 
 RECERR add_faint_marks(LAYER_STATE& state, const CImage& paper) {

@@ -3,6 +3,7 @@
 
 #include <span>
 
+#include "Core/ocrclass/records/outline_node.h"
 #include "Orvel/mrc/layer_state.h"
 
 namespace zenk {
@@ -24,6 +25,9 @@ SELECTOR_SOURCE selector_source(CPage& page);
 // Fills the state's selector, and tells where text and pictures stand. Letters of light text on dark ground are ink,
 // too. ERR_NOTHING_READ without zones where these or the letters are to tell it.
 RECERR mrc_make_selector(LAYER_STATE& state, SELECTOR_SOURCE source);
+
+// Hangs the outlines of a 1-bit image into the tree; rules are marked.
+void trace_with_lines(const CImage& image, POLY_LIST& tree);
 
 // Adds full stops and other small marks between letters that are too faint to count as ink: the small picture of the
 // paper would lose them. On paper that is full of such marks they mean nothing, and stay where they are.

@@ -3,6 +3,9 @@
 namespace zenk {
 
 CIntSetting sts_nMRCVersion{"Kernel.Mrc.Version", 22};
+CBoolSetting sts_bMRCEnableNewFGCreate{"Kernel.Mrc.NewFGCreate", 0, true};
+CBoolSetting sts_bMRCEnableNewBGCreate{"Kernel.Mrc.NewBGCreate", 0, true};
+CBoolSetting sts_bMRCEnableNewSelectorCreate{"Kernel.Mrc.NewSelectorCreate", 0, true};
 CIntSetting sts_bMRCEnableSelectorFastBin{"Kernel.Mrc.SelectorFastBin", 0};
 CBoolSetting sts_bMRCEnableSelectorfromLetter{"Kernel.Mrc.SelectorfromLetter", 0, false};
 CIntSetting sts_bMRCEnableUseBGDilatation{"Kernel.Mrc.UseBGDilatation", 2};

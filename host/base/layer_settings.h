@@ -6,9 +6,11 @@
 namespace zenk {
 
 extern CIntSetting sts_nMRCVersion;  // 22 parses a page to find its text; any other looks at its outlines alone
-extern CIntSetting sts_bMRCEnableSelectorFastBin;      // evens a page out before it becomes black and white
-extern CBoolSetting sts_bMRCEnableSelectorfromLetter;  // text is what was read, where the page has letters
-extern CIntSetting sts_bMRCEnableUseBGDilatation;      // pixels that the background keeps from the text
+// Whether mrc_fg_new_THR and its kin choose how a layer is made. Without, it is made the older way.
+extern CBoolSetting sts_bMRCEnableNewFGCreate, sts_bMRCEnableNewBGCreate, sts_bMRCEnableNewSelectorCreate;
+extern CIntSetting sts_bMRCEnableSelectorFastBin;        // evens a page out before it becomes black and white
+extern CBoolSetting sts_bMRCEnableSelectorfromLetter;    // text is what was read, where the page has letters
+extern CIntSetting sts_bMRCEnableUseBGDilatation;        // pixels that the background keeps from the text
 extern CBoolSetting sts_bMRCEnableBgConsolidationGauss;  // evens out the grain of the paper
 extern CBoolSetting sts_bMRCEnableUseBigSelector;        // masks two or three times as fine as the scan
 extern CIntSetting sts_nMRCEnableBgConsolidation;  // its main colours become single ones: ConsolidateBG's mode, or 0

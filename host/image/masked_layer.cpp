@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <utility>
 #include <vector>
 
 #include "host/base/bit_rows.h"
@@ -167,6 +168,51 @@ RECERR CreateLayer(const CImage& mask, const CImage& source, tagSIZE size, MASK_
       for (int c = 0; c < channels; ++c) *to++ = static_cast<u8>(level.row(y)[x].colour[c] + 0.5f);
   }
   out = std::move(made);
+  return ERR_OK;
+}
+
+RECERR fill_from_neighbours(CImage& image, CImage& known) {
+  constexpr u8 MIDDLE_GREY = 128;
+  const bool fits = known.bpp == 1 && known.width == image.width && known.height == image.height;
+  if (image.empty() || !fits || image.bpp == 1) return SetImgErrorCode(ERR_NO_IMAGE);
+  const i32 bytes = image.bpp / 8;
+  if (IsImgEmpty(known)) {
+    for (i32 y = 0; y < image.height; ++y) std::fill_n(image.row(y), image.width * bytes, MIDDLE_GREY);
+    return ERR_OK;
+  }
+  const auto fill = [&](i32 x, i32 y) {
+    if (known.GetPixel(x, y)) return;
+    std::array<const u8*, 4> beside;
+    u32 count = 0;
+    for (const auto& [to_x, to_y] : {std::pair(x, y - 1), {x, y + 1}, {x - 1, y}, {x + 1, y}})
+      if (known.GetPixel(to_x, to_y)) beside[count++] = image.row(to_y) + to_x * bytes;
+    if (count == 0) return;
+    for (i32 c = 0; c < bytes; ++c) {
+      u32 sum = count / 2;
+      for (u32 i = 0; i < count; ++i) sum += beside[i][c];
+      image.row(y)[x * bytes + c] = static_cast<u8>(sum / count);
+    }
+    known.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+  };
+  // Back and forth; what lies above the first known pixel is reached from below.
+  for (const bool upwards : {false, true})
+    for (i32 i = 0; i < image.height; ++i)
+      for (i32 j = 0; j < image.width; ++j) {
+        const i32 y = upwards ? image.height - 1 - i : i;
+        fill((y % 2 != 0) != upwards ? image.width - 1 - j : j, y);
+      }
+  return ERR_OK;
+}
+
+RECERR MergeImages(CImage& image, i32 weight, const CImage& other, i32 other_weight) {
+  constexpr i32 WHOLE = 1024;
+  const bool fits = image.width == other.width && image.height == other.height && image.bpp == other.bpp;
+  if (image.empty() || !fits || image.bpp == 1) return SetImgErrorCode(ERR_NO_IMAGE);
+  for (i32 y = 0; y < image.height; ++y) {
+    u8* const to = image.row(y);
+    for (i32 i = 0; i < image.width * image.bpp / 8; ++i)
+      to[i] = static_cast<u8>(std::clamp((weight * to[i] + other_weight * other.row(y)[i]) / WHOLE, 0, 255));
+  }
   return ERR_OK;
 }
 

@@ -48,5 +48,23 @@ TEST_F(MaskedLayer, NeedsAMaskOfThePagesSize) {
   EXPECT_EQ(CreateLayer(small, page, {30, 20}, MASK_SIDE::INK, layer), ERR_NO_IMAGE);
 }
 
+TEST_F(MaskedLayer, ColoursSpreadFromKnownPixels) {
+  ASSERT_EQ(fill_from_neighbours(page, mask), ERR_OK);
+  for (i32 y = 0; y < page.height; ++y)
+    for (i32 x = 0; x < page.width; ++x) ASSERT_EQ(page.GetPixel(x, y), RED) << x << ',' << y;
+  mask.ClearRect(nullptr);
+  ASSERT_EQ(fill_from_neighbours(page, mask), ERR_OK);
+  EXPECT_EQ(page.GetPixel(5, 5), MIDDLE_GREY);
+}
+
+TEST_F(MaskedLayer, ImagesMergeByTheirWeights) {
+  CImage dark;
+  ASSERT_TRUE(dark.Create(90, 60, 24));
+  ASSERT_EQ(MergeImages(page, 512, dark, 512), ERR_OK);
+  EXPECT_EQ(page.GetPixel(0, 0), 0x707878u);
+  ASSERT_EQ(MergeImages(page, 2048, page, 1024), ERR_OK);  // no channel runs over
+  EXPECT_EQ(page.GetPixel(0, 0), 0xffffffu);
+}
+
 }  // namespace
 }  // namespace zenk

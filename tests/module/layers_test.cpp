@@ -100,6 +100,44 @@ TEST_F(Layers, TextIsAMaskInItsColour) {
   }
 }
 
+// Of the same colour whether the engine or the host's operations make them, as masks or as a small picture.
+TEST_F(Layers, BothWaysOfMakingThemAgree) {
+  constexpr RGB8 WHITE{255, 255, 255};
+  load(text_page(TEXT));
+  const auto expect_colour = [](const CImage& image, RGB8 expected) {
+    const u32 middle = image.GetPixel(image.width / 2, image.height / 4);
+    for (int c = 0; c < 3; ++c)
+      EXPECT_NEAR(middle >> 8 * c & 255, (std::array{expected.r, expected.g, expected.b}[c]), 50);
+  };
+  for (const bool by_host : {true, false})
+    for (const bool has_masks : {true, false}) {
+      SCOPED_TRACE(std::to_string(by_host) + std::to_string(has_masks));
+      change("Kernel.Mrc.NewFGCreate", by_host);
+      change("Kernel.Mrc.NewBGCreate", by_host);
+      change("Kernel.Mrc.MultiSelectorLayer", has_masks);
+      make();
+      ASSERT_EQ(kinds, (std::map<u32, int>{{LAYER_KIND_BACKGROUND, 1}, {LAYER_KIND_FOREGROUND, 1}}));
+      EXPECT_EQ(set->layers[0].image == nullptr, has_masks);
+      if (!has_masks) expect_colour(*set->layers[0].image, RED);
+      expect_colour(*set->layers[1].image, WHITE);
+    }
+}
+
+// A photograph that stands in no zone is dense ink that belongs to no text.
+TEST_F(Layers, PhotographsWithoutAZoneArePictures) {
+  CImage scan = text_page(TEXT), photograph;
+  ASSERT_TRUE(photograph.Create(600, 500, 300, 300, 24));
+  draw_photograph(photograph);
+  for (i32 y = 0; y < photograph.height; ++y)
+    for (i32 x = 0; x < 3 * photograph.width; ++x) photograph.row(y)[x] /= 2;
+  scan.CopyRect(photograph, nullptr, {300, 900});
+  load(scan), read(*page);
+  for (int i = page->OCRZoneCount(); i-- > 0;)
+    if (page->OCRZone(i).type == WT_GRAPHIC) page->DeleteOCRZone(i);
+  make();
+  EXPECT_EQ(kinds[LAYER_KIND_IMAGETTE], 1);
+}
+
 TEST_F(Layers, MasksMayBeFinerOrCoarserThanTheScan) {
   struct Case {
     const char* setting;
