@@ -50,9 +50,31 @@ TEST(ZlvModule, KnowsMostVietnameseLetters) {
   EXPECT_GT(right * 100, letters.size() * 65) << right << " of " << letters.size();
 }
 
+TEST(ZlvModule, ReadsOtherAlphabets) {
+  const CLASSIFIER_ENTRIES zlv = zlv_module();
+  struct ROW {
+    u32 language;
+    const char* text;
+  };
+  const ROW rows[] = {
+      {LANG_RUSSIAN, "Ж Б Д И Н П Ц Щ Ъ Э Ю Я а б в г д е ж и й л м н п т ц ч ш щ ъ ы ь э ю я"},
+      {LANG_GREEK, "Γ Δ Θ Λ Ξ Σ Φ Ψ Ω α β γ δ ε ζ η θ λ μ ν ξ π σ ς φ χ ψ ω ά έ ή"},
+      {LANG_TURKISH, "ç ğ ı ö ş ü Ç Ğ İ Ö Ş Ü a b d e k r"},
+      {LANG_LITHUANIAN, "ą č ę ė į š ų ū ž a b d e k r"},
+  };
+  for (const ROW& row : rows) {
+    ASSERT_EQ(start(zlv, {row.language}), CHOICE::ZLV) << row.language;
+    drawn::Page page;
+    page.add(drawn::Text{.paragraphs = {{.text = row.text}}, .columns = {{60, 60, 600, 200}}});
+    DRAWN_LETTERS letters(drawn::draw(page));
+    const std::size_t right = read_right(zlv, letters);
+    EXPECT_GT(right * 100, letters.size() * 85) << row.language << ": " << right << " of " << letters.size();
+  }
+}
+
 TEST(ZlvModule, ServesTheLanguagesThatHaveFiles) {
   const CLASSIFIER_ENTRIES zlv = zlv_module();
-  EXPECT_EQ(start(zlv, {LANG_GREEK}), CHOICE::UNKNOWN);
+  EXPECT_EQ(start(zlv, {LANG_LATVIAN}), CHOICE::ZLV) << "shapes alone";
   EXPECT_EQ(start(zlv, {LANG_GERMAN, LANG_FRENCH}), CHOICE::ZLV);
   EXPECT_EQ(start(zlv, {LANG_ENGLISH, LANG_POLISH}), CHOICE::ZLV);
   EXPECT_EQ(start(zlv, {}), CHOICE::ZLV) << "as it was";

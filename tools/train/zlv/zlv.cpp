@@ -59,6 +59,8 @@ struct ShapePlan {
   const char* file;
   size_t groups;  // of templates, each with a network
   i32 hidden;     // values of these
+  i32 near = 42;  // distance within which letters share a template
+  size_t letters_seen = 10'000'000;
 };
 
 void make_shapes(const TrainingJob& job, const drawn::LetterSamples& letters, const ShapePlan& plan) {
@@ -74,8 +76,12 @@ void make_shapes(const TrainingJob& job, const drawn::LetterSamples& letters, co
     else if (sample.code >= '0' && sample.code <= '9')
       digits.push_back(&sample);
   }
-  const std::array<ZLV_TEMPLATE_SET, 2> templates = choose_zlv_templates(measure_zlv_samples(
-      drawn::draw_letters({.count = UNDAMAGED, .damaged = false, .threads = job.threads}), plan.page, crew));
+  const std::array<ZLV_TEMPLATE_SET, 2> templates = choose_zlv_templates(
+      measure_zlv_samples(
+          drawn::draw_letters(
+              {.count = UNDAMAGED, .script = plan.page.script, .damaged = false, .threads = job.threads}),
+          plan.page, crew),
+      plan.near);
   const ZlvCharacters all = zlv_characters(plan.page, -1);
   const ZLV_CHARACTERS characters{all.strings, all.groups, all.infos};
   ZLV_NETWORKS networks;
@@ -84,9 +90,11 @@ void make_shapes(const TrainingJob& job, const drawn::LetterSamples& letters, co
   networks.group_of = group_templates(samples, matched, plan.groups);
   show_progress("%zu and %zu templates", templates[0].templates.size(), templates[1].templates.size());
 
-  networks.digits = fit_zlv_network({.samples = digits, .hidden = HIDDEN_OF_DIGITS, .threads = job.threads});
-  networks.marks = fit_mark_network(letters, job.threads, crew);
-  networks.small_glyphs = fit_zlv_network({.samples = low, .hidden = HIDDEN_OF_SMALL, .threads = job.threads});
+  networks.digits = fit_zlv_network(
+      {.samples = digits, .hidden = HIDDEN_OF_DIGITS, .letters_seen = plan.letters_seen, .threads = job.threads});
+  networks.marks = fit_mark_network(letters, job.threads, crew, plan.letters_seen);
+  networks.small_glyphs = fit_zlv_network(
+      {.samples = low, .hidden = HIDDEN_OF_SMALL, .letters_seen = plan.letters_seen, .threads = job.threads});
   networks.by_group.resize(plan.groups + 1);
   for (size_t group = 1; group <= plan.groups; ++group) {
     std::vector<const ZlvSample*> taken;
@@ -95,8 +103,11 @@ void make_shapes(const TrainingJob& job, const drawn::LetterSamples& letters, co
     std::vector<u16> own;
     for (u16 code = 0; code < ZLV_CODES; ++code)
       if (networks.group_of[code] == group) own.push_back(code);
-    networks.by_group[group] =
-        fit_zlv_network({.samples = taken, .codes = own, .hidden = plan.hidden, .threads = job.threads});
+    networks.by_group[group] = fit_zlv_network({.samples = taken,
+                                                .codes = own,
+                                                .hidden = plan.hidden,
+                                                .letters_seen = plan.letters_seen,
+                                                .threads = job.threads});
     show_progress("group %zu: %zu letters, %d outputs", group, taken.size(), networks.by_group[group].outputs());
   }
   job.write(plan.file, zlv_shape_file(plan.page.windows, characters, templates, networks));
@@ -113,6 +124,26 @@ void make_files(const TrainingJob& job) {
       drawn::draw_letters({.count = job.quick ? QUICK_SAMPLES : SAMPLES, .worn = WORN, .threads = job.threads});
   make_shapes(job, letters, {.page = WESTERN, .file = "latin1.shp", .groups = 5, .hidden = 200});
   make_shapes(job, letters, {.page = CENTRAL, .file = "latin2.shp", .groups = 4, .hidden = 120});
+}
+
+// Languages that few pages are in: smaller networks, and fewer letters to learn from.
+struct OtherPages {
+  CodePage page;
+  const char* shapes;
+  i32 language;  // with a file of its own; LANG_NONE: none has one
+};
+void make_other_files(const TrainingJob& job, const OtherPages& pages) {
+  constexpr size_t SAMPLES = 500'000, QUICK_SAMPLES = 100'000;
+  constexpr f64 WORN = 0.15;
+  if (const LANGUAGE& language = language_row(pages.language); language.zlv_file)
+    write_language(job, pages.page, language, std::filesystem::path(language.zlv_file).stem().string());
+  const drawn::LetterSamples letters = drawn::draw_letters({.count = job.quick ? QUICK_SAMPLES : SAMPLES,
+                                                            .script = pages.page.script,
+                                                            .worn = WORN,
+                                                            .threads = job.threads});
+  make_shapes(
+      job, letters,
+      {.page = pages.page, .file = pages.shapes, .groups = 3, .hidden = 50, .near = 52, .letters_seen = 2'000'000});
 }
 
 // --- Judging ---
@@ -137,8 +168,11 @@ bool load(ZLV_ENGINE& engine, const TrainingJob& job, const char* shapes, const 
 void judge_letters(ZLV_ENGINE& engine, const TrainingJob& job, CodePage page, bool damaged) {
   constexpr size_t JUDGED = 120'000;
   constexpr f32 LEAST_X_HEIGHT = 14, MOST_X_HEIGHT = 30;
-  const drawn::LetterSamples samples =
-      drawn::draw_letters({.count = JUDGED, .use = drawn::FontUse::judge, .damaged = damaged, .threads = job.threads});
+  const drawn::LetterSamples samples = drawn::draw_letters({.count = JUDGED,
+                                                            .use = drawn::FontUse::judge,
+                                                            .script = page.script,
+                                                            .damaged = damaged,
+                                                            .threads = job.threads});
   Judged letters, accented, marks, pairs;
   std::map<std::pair<char16_t, u16>, i32> mistakes;
   std::chrono::duration<f64, std::micro> spent{};
@@ -196,9 +230,11 @@ void judge_files(const TrainingJob& job) {
     CodePage page;
     const char *shapes, *language;
   };
-  constexpr Judged FILES[] = {{WESTERN, "latin1.shp", "english.lng"}, {WESTERN, "latin1.shp", "french.lng"},
-                              {WESTERN, "latin1.shp", "german.lng"},  {WESTERN, "latin1.shp", "spanish.lng"},
-                              {WESTERN, "latin1.shp", "italian.lng"}, {CENTRAL, "latin2.shp", "polish.lng"}};
+  constexpr Judged FILES[] = {{WESTERN, "latin1.shp", "english.lng"},   {WESTERN, "latin1.shp", "french.lng"},
+                              {WESTERN, "latin1.shp", "german.lng"},    {WESTERN, "latin1.shp", "spanish.lng"},
+                              {WESTERN, "latin1.shp", "italian.lng"},   {CENTRAL, "latin2.shp", "polish.lng"},
+                              {TURKISH, "turkish.shp", "turkish.lng"},  {GREEK, "greek.shp", "greek.lng"},
+                              {CYRILLIC, "cyrillic.shp", "russian.lng"}};
   for (const auto& [page, shapes, language] : FILES) {
     ZLV_ENGINE engine;
     std::printf("%s: ", language);
@@ -210,6 +246,18 @@ void judge_files(const TrainingJob& job) {
 }
 
 const Step fit_step{"zlv", 17, "templates, networks and characters of zlv", make_files};
+const Step turkish_step{"zlv-turkish", 17, "the same for Turkish pages", [](const TrainingJob& job) {
+                          make_other_files(job, {TURKISH, "turkish.shp", LANG_TURKISH});
+                        }};
+const Step baltic_step{"zlv-baltic", 17, "the same for Baltic pages", [](const TrainingJob& job) {
+                         make_other_files(job, {BALTIC, "baltic.shp", LANG_NONE});
+                       }};
+const Step greek_step{"zlv-greek", 17, "the same for Greek pages", [](const TrainingJob& job) {
+                        make_other_files(job, {GREEK, "greek.shp", LANG_GREEK});
+                      }};
+const Step cyrillic_step{"zlv-cyrillic-pages", 17, "the same for Cyrillic pages", [](const TrainingJob& job) {
+                           make_other_files(job, {CYRILLIC, "cyrillic.shp", LANG_RUSSIAN});
+                         }};
 const Step judge_step{"judge-zlv", 18, "how well zlv reads fonts that it does not know", judge_files, true};
 
 }  // namespace

@@ -14,6 +14,14 @@ constexpr std::u16string_view ALIKE[] = {u"cC", u"oO", u"pP", u"sS",  u"uU", u"v
                                          u"i¡", u"çÇ", u"øØ", u"óÓ",  u"òÒ", u"ôÔ",   u"õÕ", u"öÖ",  u"úÚ", u"ùÙ",
                                          u"ûÛ", u"üÜ", u"šŠ", u"žŽ",  u"śŚ", u"źŹ",   u"żŻ", u"ćĆ",  u"čČ", u"őŐ",
                                          u"űŰ", u"ůŮ", u"şŞ", u",’‚", u"”„", u"-–—_", u".•"};
+// The same in other alphabets, where letters also look like Latin ones.
+constexpr std::u16string_view GREEK_ALIKE[] = {u"οΟoO", u"κΚK", u"τΤT", u"ρΡpP", u"χΧxX", u"φΦ", u"ψΨ", u"πΠ", u"ΑA",
+                                               u"ΒB",   u"ΕE",  u"ΖZ",  u"ΗH",   u"ΜM",   u"ΝN", u"ΥY", u"υu", u"νv"};
+constexpr std::u16string_view CYRILLIC_ALIKE[] = {
+    u"аa",   u"АA",  u"вВB", u"гГ",   u"еe", u"ЕE",   u"жЖ",   u"зЗ",  u"иИ",   u"йЙ", u"кКK",
+    u"лЛ",   u"мМM", u"нНH", u"оОoO", u"пП", u"рРpP", u"сСcC", u"тТT", u"уУyY", u"фФ", u"хХxX",
+    u"цЦ",   u"чЧ",  u"шШ",  u"щЩ",   u"ъЪ", u"ыЫ",   u"ьЬ",   u"эЭ",  u"юЮ",   u"яЯ", u"єЄ",
+    u"ѕЅsS", u"іi",  u"ІI",  u"јj",   u"ЈJ", u"љЉ",   u"њЊ",   u"ќЌ",  u"ўЎ",   u"џЏ"};
 constexpr std::u16string_view ALSO_ALIKE[] = {u"o0", u"l1", u",'", u"”\"“"};
 
 // Marks above letters, as the accent check numbers them. Those below stay with their letters.
@@ -25,11 +33,32 @@ constexpr MARK MARKS[] = {{u'\'', 1}, {u'*', 5},  {u':', 6},  {u'`', 7}, {u'^', 
                           {u'<', 10}, {u'~', 12}, {u'"', 13}, {u'.', 14}};
 constexpr std::u16string_view BESIDE = u"ĎďĽľŤť";  // marks that are printed at the side
 
-bool is_drawn(char16_t character) { return drawn::letter_alphabet().find(character) != std::u16string_view::npos; }
+using AlikeRows = std::vector<std::u16string_view>;
+
+// Those of the alphabet, and the usual ones but for their letters.
+AlikeRows join_rows(std::span<const std::u16string_view> own) {
+  AlikeRows rows(own.begin(), own.end());
+  const auto is_known = [own](char16_t character) {
+    return std::ranges::any_of(own, [=](std::u16string_view row) { return row.find(character) != row.npos; });
+  };
+  for (const std::u16string_view row : ALIKE)
+    if (!std::ranges::any_of(row, is_known)) rows.push_back(row);
+  return rows;
+}
+
+const AlikeRows& alike_on(CodePage page) {
+  static const AlikeRows latin = join_rows({}), greek = join_rows(GREEK_ALIKE), cyrillic = join_rows(CYRILLIC_ALIKE);
+  return page.script == drawn::Script::GREEK ? greek : page.script == drawn::Script::CYRILLIC ? cyrillic : latin;
+}
+
+bool is_drawn(CodePage page, char16_t character) {
+  return drawn::letter_alphabet(page.script).find(character) != std::u16string_view::npos;
+}
 
 char16_t character_of(CodePage page, u32 code) {
   u16 character = 0;
-  return ChrConvCP2Unicode(page.host, static_cast<u8>(code), character) && is_drawn(character) ? character : u'\0';
+  return ChrConvCP2Unicode(page.host, static_cast<u8>(code), character) && is_drawn(page, character) ? character
+                                                                                                     : u'\0';
 }
 
 u8 code_of(CodePage page, char16_t character) {
@@ -67,8 +96,8 @@ u8 zlv_mark_class(char16_t character) {
 }
 
 u16 zlv_shape_code(CodePage page, char16_t character, bool strict) {
-  if (code_of(page, character) == 0 || !is_drawn(character)) return 0;
-  char16_t shape = shape_of(character, ALIKE);
+  if (code_of(page, character) == 0 || !is_drawn(page, character)) return 0;
+  char16_t shape = shape_of(character, alike_on(page));
   if (!strict) shape = shape_of(shape, ALSO_ALIKE);
   const u8 code = code_of(page, shape);
   return code != 0 ? code : code_of(page, character);
@@ -83,6 +112,7 @@ ZlvCharacters zlv_characters(CodePage page, i32 language) {
     return language < 0 || character < 0x80 || !ChrUIsAlpha(character) || ChrIsLetterOfLanguage(language, character);
   };
   characters.groups = accent_groups(page);
+  const AlikeRows& alike_rows = alike_on(page);
   constexpr u32 SHOWN = 1 << 3;  // any of the bits of MAY_ANSWER that mean nothing else
   characters.infos.push_back({.code = 1, .name = "own", .class_flags = ZLV_CHAR_INFO::ENABLED, .script = 0});
   characters.infos.push_back({.code = ZLV_SPLIT, .name = "split", .class_flags = ZLV_CHAR_INFO::ENABLED, .script = 0});
@@ -95,8 +125,8 @@ ZlvCharacters zlv_characters(CodePage page, i32 language) {
                        .script = 0};
     for (const ZLV_GROUP_ROW& group : characters.groups)
       if (std::ranges::find(group, code) != group.end()) info.group = group[0];
-    const auto row = std::ranges::find(ALIKE, character, [](std::u16string_view alike) { return alike.front(); });
-    if (row != std::end(ALIKE))
+    const auto row = std::ranges::find(alike_rows, character, [](std::u16string_view alike) { return alike.front(); });
+    if (row != alike_rows.end())
       for (const char16_t other : row->substr(1)) {
         const u8 other_code = code_of(page, other);
         if (other_code == 0 || !is_served(other)) continue;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Engine/classifiers/zlv/records/char_info.h"
+#include "drawn/scripts.h"
 #include "host/base/types.h"
 
 namespace zenk::train {
@@ -15,8 +16,10 @@ namespace zenk::train {
 struct CodePage {
   int host = 0;     // its number in the host
   u16 windows = 0;  // and in files
+  drawn::Script script = drawn::Script::LATIN;
 };
-inline constexpr CodePage WESTERN{2, 1252}, CENTRAL{6, 1250};
+inline constexpr CodePage WESTERN{2, 1252}, CENTRAL{6, 1250}, TURKISH{7, 1254}, BALTIC{8, 1257},
+    GREEK{5, 1253, drawn::Script::GREEK}, CYRILLIC{9, 1251, drawn::Script::CYRILLIC};
 
 struct ZlvCharacters {
   std::vector<ZLV_TEXT> strings;

@@ -12,7 +12,7 @@
 
 namespace zenk::train {
 
-ZLV_NETWORK fit_mark_network(const drawn::LetterSamples& letters, i32 threads, drawn::Crew& crew) {
+ZLV_NETWORK fit_mark_network(const drawn::LetterSamples& letters, i32 threads, drawn::Crew& crew, size_t letters_seen) {
   constexpr size_t TOGETHER = 1000,
                    PLAIN_SHARE = 12;  // one of so many letters without a mark, or there were only these
   constexpr i32 HIDDEN = 40;
@@ -32,7 +32,7 @@ ZLV_NETWORK fit_mark_network(const drawn::LetterSamples& letters, i32 threads, d
   std::vector<const ZlvSample*> marks;
   for (const ZlvSample& sample : samples)
     if (sample.code != NO_SAMPLE) marks.push_back(&sample);
-  return fit_zlv_network({.samples = marks, .hidden = HIDDEN, .threads = threads});
+  return fit_zlv_network({.samples = marks, .hidden = HIDDEN, .letters_seen = letters_seen, .threads = threads});
 }
 
 }  // namespace zenk::train

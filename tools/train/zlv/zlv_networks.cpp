@@ -43,7 +43,7 @@ ZLV_NETWORK zlv_network_of(const std::vector<FittedLayer>& fitted, f64 input_ran
 
 ZLV_NETWORK fit_zlv_network(const ZlvNetworkPlan& plan) {
   constexpr size_t FEWEST = 30, SHARE = 20'000;  // of a code: this many, and one in so many letters
-  constexpr size_t LETTERS_SEEN = 10'000'000, MOST_PASSES = 60, FEWEST_PASSES = 12;
+  constexpr size_t MOST_PASSES = 60, FEWEST_PASSES = 12;
   std::map<u16, size_t> counts;
   for (const ZlvSample* sample : plan.samples) ++counts[sample->code];
   std::erase_if(counts, [&](const auto& count) { return count.second < FEWEST + plan.samples.size() / SHARE; });
@@ -55,18 +55,18 @@ ZLV_NETWORK fit_zlv_network(const ZlvNetworkPlan& plan) {
   for (const auto& [code, count] : counts) codes.push_back(code);
   std::array<i32, ZLV_CODES> places{};
   for (size_t i = 0; i < codes.size(); ++i) places[codes[i]] = static_cast<i32>(i);
-  const std::vector<FittedLayer> layers =
-      fit_network({.sizes = {ZLV_FEATURES, plan.hidden, static_cast<i32>(codes.size())},
-                   .samples = samples.size(),
-                   .sample =
-                       [&](size_t i, f32* inputs) {
-                         const ZlvSample& sample = *samples[i];
-                         for (const u8 feature : sample.features) *inputs++ = static_cast<f32>(feature) / 255;
-                         return places[sample.code];
-                       },
-                   .bent = true,
-                   .passes = static_cast<i32>(std::clamp(LETTERS_SEEN / samples.size(), FEWEST_PASSES, MOST_PASSES)),
-                   .threads = plan.threads});
+  const std::vector<FittedLayer> layers = fit_network(
+      {.sizes = {ZLV_FEATURES, plan.hidden, static_cast<i32>(codes.size())},
+       .samples = samples.size(),
+       .sample =
+           [&](size_t i, f32* inputs) {
+             const ZlvSample& sample = *samples[i];
+             for (const u8 feature : sample.features) *inputs++ = static_cast<f32>(feature) / 255;
+             return places[sample.code];
+           },
+       .bent = true,
+       .passes = static_cast<i32>(std::clamp(plan.letters_seen / samples.size(), FEWEST_PASSES, MOST_PASSES)),
+       .threads = plan.threads});
   ZLV_NETWORK network = zlv_network_of(layers, FEATURE_RANGE);
   network.codes = std::move(codes);
   return network;

@@ -15,6 +15,7 @@ struct ZlvNetworkPlan {
   std::vector<const ZlvSample*> samples;
   std::vector<u16> codes;  // outputs that it has in any case
   i32 hidden = 40;
+  size_t letters_seen = 10'000'000;  // in all passes together
   i32 threads = 1;
 };
 // Its outputs are the codes of the samples; the rarest have none.

@@ -9,7 +9,6 @@
 namespace zenk::train {
 namespace {
 
-constexpr i32 NEAR = 42;  // distance within which letters share a template
 constexpr u8 LIMIT = 72;  // beyond it a letter is more likely another one; the search allows some slack
 
 // In the grid an upright bar looks like a dash; the search takes the template at this place for it instead.
@@ -26,14 +25,14 @@ void put_bar_in_place(ZLV_TEMPLATE_SET& set) {
 
 }  // namespace
 
-std::array<ZLV_TEMPLATE_SET, 2> choose_zlv_templates(const std::vector<ZlvSample>& letters) {
+std::array<ZLV_TEMPLATE_SET, 2> choose_zlv_templates(const std::vector<ZlvSample>& letters, i32 near) {
   std::array<ZLV_TEMPLATE_SET, 2> sets;
   for (const ZlvSample& letter : letters) {
     if (letter.code == ZLV_SPLIT) continue;
     auto& templates = sets[letter.is_small].templates;
     const bool is_known = std::ranges::any_of(templates, [&](const ZLV_TEMPLATE_ENTRY& entry) {
       return entry.code == letter.code && std::abs(entry.aspect - letter.entry.aspect) < 2 &&
-             zlv_template_distance(entry, letter.entry) < NEAR;
+             zlv_template_distance(entry, letter.entry) < near;
     });
     if (is_known) continue;
     ZLV_TEMPLATE_ENTRY& entry = templates.emplace_back(letter.entry);

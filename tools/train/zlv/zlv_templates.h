@@ -9,8 +9,8 @@
 
 namespace zenk::train {
 
-// The sets for ordinary and for small letters. A letter that none of its character's templates resembles becomes one.
+// The sets for ordinary and for small letters. A letter further than `near` from all of its character's becomes one.
 // The letters should be undamaged: what damage does to them is what the templates' limits are for.
-std::array<ZLV_TEMPLATE_SET, 2> choose_zlv_templates(const std::vector<ZlvSample>& letters);
+std::array<ZLV_TEMPLATE_SET, 2> choose_zlv_templates(const std::vector<ZlvSample>& letters, i32 near);
 
 }  // namespace zenk::train
