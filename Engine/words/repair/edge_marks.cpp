@@ -128,11 +128,12 @@ void drop_specks(std::span<POLY_REGN* const> regions) {
   }
 }
 
-// Commas begin on the baseline. What lies below it all belongs to the next line, or to nothing.
+// Commas begin above the baseline, with a full stop. What begins on it belongs to the next line, or to nothing; so do
+// full stops below it.
 bool lies_below_line(const WORD_ENTRY& entry) {
-  constexpr i32 PART = 8;  // of the x-height
   const CLUMP& clump = *entry.letter->first_clump;
-  return PART * (entry.letter->box.y0 - clump.baseline) > clump.baseline - clump.x_line;
+  const i32 x_height = clump.baseline - clump.x_line, highest = code_of(entry) == ',' ? -x_height / 10 : x_height / 8;
+  return entry.letter->box.y0 - clump.baseline > highest;
 }
 
 // Whether a quotation that begins with the word comes to its end. One that the block cuts short may.
