@@ -15,7 +15,8 @@ namespace {
 
 // An asterisk stands for an apostrophe that is small, a grave accent for one that hangs too low; an underscore for a
 // small full stop, a caret for a comma below the line, and a per cent sign for one that is smaller than half a full
-// stop; "#" and "=" for an "o" and an "e" that are too low.
+// stop; "#" and "=" for an "o" and an "e" that are too low, and "~" for a
+// hyphen that is too short.
 std::string cleaned(const std::vector<std::u16string>& words) {
   CHOSEN_WORDS page;
   for (const std::u16string& word : words) {
@@ -25,6 +26,7 @@ std::string cleaned(const std::vector<std::u16string>& words) {
     std::ranges::replace(text, u'_', u'.');
     std::ranges::replace(text, u'^', u',');
     std::ranges::replace(text, u'%', u',');
+    std::ranges::replace(text, u'~', u'-');
     std::ranges::replace(text, u'#', u'o');
     std::ranges::replace(text, u'=', u'e');
     page.add(text, [&word](LATTICE& line) {
@@ -35,6 +37,7 @@ std::string cleaned(const std::vector<std::u16string>& words) {
         if (word[i] == u'\'') line.clumps[i]->letters.front()->box = {0, 10, 6, 20};
         if (word[i] == u'.') line.clumps[i]->letters.front()->box = {0, 34, 6, 40};
         if (word[i] == u'_') line.clumps[i]->letters.front()->box = {0, 36, 4, 40};
+        if (word[i] == u'~') line.clumps[i]->letters.front()->box = {0, 28, 6, 32};
         if (word[i] == u'#') line.clumps[i]->letters.front()->box = {0, 28, 11, 40};
         if (word[i] == u'=') line.clumps[i]->letters.front()->box = {0, 28, 12, 34};
         if (word[i] == u'%') line.clumps[i]->letters.front()->box = {0, 37, 3, 42};
@@ -70,6 +73,8 @@ TEST(EdgeMarks, AreDirtWhenTheyAreSmallerThanFullStops) {
   words.insert(words.end(), 5, u"it.");
   EXPECT_EQ(cleaned(words), "sont papiers ici, it. it. it. it. it. ");
 }
+
+TEST(EdgeMarks, BeginNoWordsWhenTheyAreShort) { EXPECT_EQ(cleaned({u"~Voir", u"-Non"}), "Voir -Non "); }
 
 TEST(EdgeMarks, AreLowerThanAnyLetter) {
   EXPECT_EQ(cleaned({u"wives#", u"gar=", u"who", u"t#o"}), "wives. gar- who too ");

@@ -136,6 +136,14 @@ bool lies_below_line(const WORD_ENTRY& entry) {
   return entry.letter->box.y0 - clump.baseline > highest;
 }
 
+// A hyphen is a third as long as small letters are high, and lies in their middle.
+bool may_be_hyphen(const WORD_ENTRY& entry) {
+  const CLUMP& clump = *entry.letter->first_clump;
+  const I2BOX& box = entry.letter->box;
+  const i32 x_height = clump.baseline - clump.x_line;
+  return 3 * box.width() >= x_height && 20 * (clump.baseline - box.y0) >= 9 * x_height;
+}
+
 // Whether a quotation that begins with the word comes to its end. One that the block cuts short may.
 bool is_closed(const CHOSEN_WORD& word) {
   constexpr std::size_t LONGEST = 40, SHORTEST = 8;  // words
@@ -157,6 +165,7 @@ bool is_stray_mark(const CHOSEN_WORD& word, std::size_t at, f32 stop) {
   const auto code = [&entries](std::size_t i) { return i < entries.size() ? code_of(entries[i]) : u16{0}; };
   const u16 own = code(at), next = code(at + 1), before = at > 0 ? code(at - 1) : u16{0};
   if (at == 0 && is_apostrophe(own)) return ChrUIsAlpha(next) && !is_closed(word);
+  if (own == '-' && at == 0) return ChrUIsAlpha(next) && !may_be_hyphen(entries[at]);
   if (own != '.' && !parts_sentence(own)) return false;
   // A word that goes on in the next line ends with its hyphen.
   if (at + 1 == entries.size() && at > 1 && before == '-') return ChrUIsLower(code(at - 2));
