@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "host/base/bit_rows.h"
@@ -59,16 +60,19 @@ class GlyphsRead {
   // Where the glyph stands, or will: one of another look may stand there.
   Entry& place_of(const Glyph& glyph) {
     if (entries_.empty()) entries_.resize(PLACES);
+    is_used_ = true;
     const std::string_view ink(reinterpret_cast<const char*>(glyph.rows.data()), glyph.rows.size());
     return entries_[std::hash<std::string_view>()(ink) % entries_.size()];
   }
   void forget() {
-    for (Entry& entry : entries_) entry.glyph = {};
+    if (std::exchange(is_used_, false))
+      for (Entry& entry : entries_) entry.glyph = {};
   }
 
  private:
-  static constexpr size_t PLACES = 1024;
+  static constexpr size_t PLACES = 4096;
   std::vector<Entry> entries_;  // made for the first glyph
+  bool is_used_ = false;
 };
 
 // Pages with Greek, Cyrillic or Vietnamese text have a file of their own, which knows plain Latin letters, too.
