@@ -11,6 +11,7 @@
 #include "host/image/grey_smoothing.h"
 #include "host/image/grey_turn.h"
 #include "host/image/image_ops.h"
+#include "host/image/ink_labels.h"
 #include "host/image/line_lean.h"
 #include "host/image/text_lay.h"
 #include "host/loading/colour_image.h"
@@ -56,7 +57,7 @@ class Work {
   bool was_peppered = false;
   std::array<f64, 9> transform{1, 0, 0, 0, 1, 0, 0, 0, 1};
   std::unique_ptr<const PAGE_BEND> bend;  // that was taken out on the way
-  std::unique_ptr<CImage> bw;             // grey pixels as ink and paper, once they were asked for
+  std::unique_ptr<CImage> bw;             // grey pixels as ink and paper, once they were asked for at a resolution
 
   Work(bool (*stopped_by)(), PixPtr source) : stopped(stopped_by) { take(source.release()); }
 
@@ -137,21 +138,15 @@ i32 guessed_dpi(i32 width, i32 height) {
   return nearest_usual_dpi((sheet_on_its_side ? height : width) / PAPER_INCHES);
 }
 
-PixPtr ink_of(Work& work);
+const CImage& ink_image(Work& work);
 
 // The height of most letters in pixels, as they show at a resolution; 0 when there are too few to tell.
 i32 letter_height(Work& work, i32 dpi) {
   constexpr i32 LEAST_LETTERS = 100, SMALLEST_LETTER = 6;  // pixels
   work.x_dpi = work.y_dpi = dpi;
-  BOXA* boxes = pixConnCompBB(ink_of(work).get(), 8);
-  work.bw.reset();  // it was made for this resolution
   std::vector<i32> heights;
-  for (i32 i = 0, count = boxes ? boxaGetCount(boxes) : 0; i < count; ++i) {
-    i32 height = 0;
-    boxaGetBoxGeometry(boxes, i, nullptr, nullptr, nullptr, &height);
-    if (height >= SMALLEST_LETTER) heights.push_back(height);
-  }
-  boxaDestroy(&boxes);
+  for (const tagRECT& box : INK_LABELS::boxes_of(ink_image(work)))
+    if (box.height() >= SMALLEST_LETTER) heights.push_back(box.height());
   if (heights.size() < LEAST_LETTERS) return 0;
   const auto middle = heights.begin() + static_cast<std::ptrdiff_t>(heights.size() / 2);
   std::nth_element(heights.begin(), middle, heights.end());
@@ -297,7 +292,8 @@ void scale_for_reading(Work& work) {
 // The page as ink and paper.
 const CImage& ink_image(Work& work) {
   const CImage& image = work.image();
-  if (image.bpp == 1 || work.bw) return image.bpp == 1 ? image : *work.bw;
+  if (image.bpp == 1) return image;
+  if (work.bw && work.bw->x_res == image.x_res && work.bw->y_res == image.y_res) return *work.bw;
   auto bw = std::make_unique<CImage>();
   if (ImgConvert2BW_1(image, 0, work.way.brightness, 0, work.way.all_hairlines ? ALL_HAIRLINES : 0, *bw) ||
       RemoveTints(*bw, &image, work.stopped))
@@ -305,13 +301,6 @@ const CImage& ink_image(Work& work) {
   work.end_if_stopped();
   work.bw = std::move(bw);
   return *work.bw;
-}
-
-PixPtr ink_of(Work& work) {
-  if (work.depth() == 1) return PixPtr(pixClone(work.pix()));
-  PixPtr bw = to_pix(ink_image(work));
-  if (!bw) throw std::bad_alloc();
-  return bw;
 }
 
 // The ink of a grey image.
