@@ -92,23 +92,29 @@ class TRIALS {
         has_part_(cut_out(scan, rows_, report.way.read_as, top_, part_)),
         best_(sense_in(rows_, page, 0)) {}
 
-  // One thing after the other is changed on the way that was best so far.
+  // One thing after the other is changed on the way that was best so far. What has changed nothing, or done harm, tells
+  // which others need not be tried.
   RECERR run() {
     constexpr i32 NEAR = 50;  // resolutions that make no difference
     if (!has_part_) return ERR_OK;
     RECERR code = change(&READING_WAY::read_as, is_small_ ? ENLARGED : REDUCED);
-    if (!code && std::abs(report_.way.read_as - AS_IT_IS) > NEAR) code = change(&READING_WAY::read_as, AS_IT_IS);
+    const bool scale_matters = effect_ != SAME;
+    if (!code && scale_matters && std::abs(report_.way.read_as - AS_IT_IS) > NEAR)
+      code = change(&READING_WAY::read_as, AS_IT_IS);
     if (part_.bpp == 1) return code;
     if (!code) code = change(&READING_WAY::brightness, HEAVIER);
-    const bool is_heavier = better && better->brightness == HEAVIER;
-    if (!code && !is_heavier) code = change(&READING_WAY::brightness, LIGHTER);
-    return code ? code : change(&READING_WAY::all_hairlines, true);
+    const EFFECT of_more_ink = effect_;
+    if (!code && of_more_ink != BETTER) code = change(&READING_WAY::brightness, LIGHTER);
+    return code || of_more_ink == WORSE ? code : change(&READING_WAY::all_hairlines, true);
   }
 
  private:
+  enum EFFECT { WORSE, SAME, BETTER };
+
   // Reads the part with this change, and keeps it where it is better.
   template <class VALUE>
   RECERR change(VALUE READING_WAY::*member, VALUE value) {
+    effect_ = SAME;
     if (best_.share() >= CLEAR) return ERR_OK;
     READING_WAY way = better.value_or(report_.way);
     way.*member = value;
@@ -119,7 +125,8 @@ class TRIALS {
     if (!code) code = read_(*trial);
     if (code) return code == ERR_CANCELLED ? code : ERR_OK;
     const TEXT_SENSE sense = sense_in(rows_, *trial, top_);
-    if (!is_better(sense, best_)) return ERR_OK;
+    effect_ = is_better(sense, best_) ? BETTER : is_better(best_, sense) ? WORSE : SAME;
+    if (effect_ != BETTER) return ERR_OK;
     best_ = sense, better = way;
     if (part_.height == height_ && !options_.colour) whole = std::move(trial);
     return ERR_OK;
@@ -135,6 +142,7 @@ class TRIALS {
   CImage part_;
   bool has_part_;
   TEXT_SENSE best_;
+  EFFECT effect_ = SAME;  // of the last change
 };
 
 // Fax machines scan half as many rows as columns, and only their files tell.
