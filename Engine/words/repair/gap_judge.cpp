@@ -107,6 +107,7 @@ bool GAP_JUDGE::may_change(std::size_t i) const {
 CHANGE GAP_JUDGE::by_font(std::size_t i) const {
   const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
   if (right.after_joint && spacing_compound_fix) return compound_test(i);
+  if (is_too_narrow(i)) return CHANGE::JOIN;
   const f64 pitch = digit_pitch(left);
   if (spacing_punc_fix && pitch > 0) {
     // A mark between two figures: both its sides are one question.
@@ -126,6 +127,7 @@ CHANGE GAP_JUDGE::by_font(std::size_t i) const {
 CHANGE GAP_JUDGE::by_gap(std::size_t i) const {
   const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
   if (right.after_joint && spacing_compound_fix) return compound_test(i);
+  if (is_too_narrow(i)) return CHANGE::JOIN;
   if (const std::size_t mark = mark_beside(i)) return by_mark(mark, i);
   const f64 pitch = lp_digit_pitch(region_, left.word_index, left.letter_index, left.font());
   return are_digits(left, right, pitch) ? digit_pitch_test(i, pitch) : gap_test(i);
@@ -163,6 +165,19 @@ std::optional<GAP_JUDGE::GAP> GAP_JUDGE::measure(std::size_t i, f32 letter_gap) 
   };
   gap.a = z(gap.width), gap.b = z(gap.expected);
   return gap;
+}
+
+// Whether a space is narrower than any that parts words, however few letters the font has shown. French sets its marks
+// off by such ones.
+bool GAP_JUDGE::is_too_narrow(std::size_t i) const {
+  constexpr f64 NARROWEST = 0.3;  // x-heights
+  const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
+  const bool is_set_off = language_row(pack_.current_language).has(LANGUAGE::SPACED_MARKS) &&
+                          (ChrUIsPunct(left.code()) || ChrUIsPunct(right.code()));
+  if (!right.space || is_set_off) return false;
+  const CLUMP& clump = *left.letter->first_clump;
+  const std::optional<GAP> gap = measure(i);
+  return gap && std::max(gap->width, gap->expected) < NARROWEST * (clump.baseline - clump.x_line);
 }
 
 CHANGE GAP_JUDGE::gap_test(std::size_t i, f32 letter_gap) const {

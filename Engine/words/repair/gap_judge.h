@@ -54,6 +54,7 @@ class GAP_JUDGE {
  private:
   struct GAP;  // one gap, measured
   std::optional<GAP> measure(std::size_t i, f32 letter_gap = 0) const;
+  bool is_too_narrow(std::size_t i) const;
   bool is_set_off(std::size_t i) const;
   bool is_bound(std::size_t i) const;
   bool is_at_quote(std::size_t i) const;
