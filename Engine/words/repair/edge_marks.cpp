@@ -94,17 +94,17 @@ bool is_speck(const std::vector<WORD_ENTRY>& entries, std::size_t at, f32 stop) 
 
 // What a sign at the end of a word must be that is too low for any letter or figure: a blot is the full stop of a worn
 // type, and a flat one the hyphen. 0: it is none. Raised figures and letters are higher than flat.
-u16 mark_of_low_letter(const WORD_CHOICE& reading, std::size_t at) {
+u16 mark_of_low_letter(const WORD_CHOICE& reading) {
   constexpr f32 LOWEST_LETTER = 0.68f, SURELY_NONE = 0.5f;  // x-heights
   constexpr f32 FLAT = 1.4f, ON_LINE = 0.1f;
-  const WORD_ENTRY& entry = reading.entries[at];
-  const CLUMP& clump = *entry.letter->first_clump;
-  const I2BOX& box = entry.letter->box;
+  if (reading.entries.size() < 2 || !ChrUIsAlNum(code_of(reading.entries.back()))) return 0;
+  const LETTER_REC& letter = *reading.entries.back().letter;
+  const CLUMP& clump = *letter.first_clump;
+  const I2BOX& box = letter.box;
   const auto x_height = static_cast<f32>(clump.baseline - clump.x_line);
   const auto width = static_cast<f32>(box.width()), height = static_cast<f32>(box.height());
   const f32 highest = reading.origin == WORD_CHOICE::SYS_DICT ? SURELY_NONE : LOWEST_LETTER;
-  if (at == 0 || !ChrUIsAlNum(code_of(entry)) || entry.letter->clump_count != 1 || height >= highest * x_height)
-    return 0;
+  if (letter.clump_count != 1 || height >= highest * x_height) return 0;
   if (width >= FLAT * height) return '-';
   const bool is_on_line = std::abs(static_cast<f32>(box.y1 - clump.baseline)) <= ON_LINE * x_height;
   return is_on_line && height <= FLAT * width ? '.' : 0;
@@ -122,7 +122,7 @@ void drop_specks(std::span<POLY_REGN* const> regions) {
         word_alt_set_flag(word.alternative, WORD_ALT::JUNK);
       for (std::size_t i = 0; i < reading.entries.size() && reading.entries.size() > 1; ++i)
         if (is_speck(reading.entries, i, stop)) read_letter_as(reading, i, CODE_NULL, CHOICE::EDGE_MARKS);
-      if (const u16 mark = mark_of_low_letter(reading, reading.entries.size() - 1))
+      if (const u16 mark = mark_of_low_letter(reading))
         read_letter_as(reading, reading.entries.size() - 1, mark, CHOICE::EDGE_MARKS);
     });
   }
