@@ -141,6 +141,19 @@ TEST(Commas, AreNoSignsThatNeverFollowALetter) {
   EXPECT_EQ(read(u"mot\u00bb", 28, 34, u"\u00able"), "mot» «le ");
 }
 
+TEST(Commas, AreNoHyphensOnTheLine) {
+  const auto read = [](i16 bottom) {
+    CHOSEN_WORDS page;
+    page.add(u"7-40", [bottom](LATTICE& letters) {
+      for (CLUMP* clump : letters.clumps) clump->baseline = BASELINE, clump->x_line = X_LINE;
+      letters.clumps[1]->letters.front()->box.y1 = bottom;
+    });
+    return page.text_after(settle_commas);
+  };
+  EXPECT_EQ(read(BASELINE), "7.40 ");
+  EXPECT_EQ(read(BASELINE - 5), "7-40 ");
+}
+
 TEST(Commas, HangInSemicolons) {
   const auto read = [](i16 dot_height, i16 height, i16 bottom) {
     LATTICE line(3);

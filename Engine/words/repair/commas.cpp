@@ -143,6 +143,19 @@ void read_heavy_stop(WORD_CHOICE& reading) {
   if (code == BULLET || (code == '-' && is_stop)) read_letter_as(reading, entries.size() - 1, '.', CHOICE::COMMAS);
 }
 
+// What stands on the line between two figures is a decimal point, however wide it is.
+void read_wide_points(WORD_CHOICE& reading) {
+  constexpr i32 PART = 16;  // of the x-height
+  const std::vector<WORD_ENTRY>& entries = reading.entries;
+  for (std::size_t i = 1; i + 1 < entries.size(); ++i) {
+    if (code_of(entries[i]) != '-' || !ChrUIsDigit(code_of(entries[i - 1])) || !ChrUIsDigit(code_of(entries[i + 1])))
+      continue;
+    const CLUMP& clump = *entries[i].letter->first_clump;
+    if (PART * (clump.baseline - entries[i].letter->box.y1) <= clump.baseline - clump.x_line)
+      read_letter_as(reading, i, '.', CHOICE::COMMAS);
+  }
+}
+
 // Worn hyphens and stops come out as signs that hardly ever follow a letter. Where they stand tells what they are.
 void read_worn_mark(WORD_CHOICE& reading, bool page_has_guillemets) {
   constexpr i32 TOP = 90, MIDDLE = 8;  // hundredths of the x-height above the baseline
@@ -221,6 +234,7 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
       regions, [](const POLY_REGN* region) { return language_row(region->language).has(LANGUAGE::CAPITAL_NOUNS); });
   for_chosen_words(regions, [page_has_guillemets = has_guillemets(regions)](const CHOSEN_WORD& word) {
     read_heavy_stop(word.reading);
+    read_wide_points(word.reading);
     read_worn_mark(word.reading, page_has_guillemets);
     read_low_quotes(word.reading);
     join_apostrophes(word.reading);
