@@ -128,6 +128,7 @@ void read_shape(CLASSIFIER_SET& set, const LETTER_TO_READ& read) {
   run(set, CHOICE::CSEL, read);
   choose(letter, best_of(letter, CHOICE::CSEL));
   run(set, CHOICE::PCC, read);
+  if (!classifier_module_is_on(set.slots[CHOICE::CSEL])) choose(letter, best_of(letter, CHOICE::PCC));
 }
 
 void final_pass(CLASSIFIER_SET& set, const LETTER_TO_READ& letter, bool reclassify) {
@@ -178,7 +179,11 @@ void classset_classify_line_letter(CLASSIFIER_SET& set, LETTER_REC& letter, i32 
   }
   if (!letter.chosen) letter.chosen = &choice_fallback_reject();
   if (has_csel && !force && choice_code(*letter.chosen, 0) == CODE_REJECT) return;
-  if (pass == LINE_PASS::ALL || pass == LINE_PASS::PCC) run(set, CHOICE::PCC, read);
+  if (pass == LINE_PASS::ALL || pass == LINE_PASS::PCC) {
+    run(set, CHOICE::PCC, read);
+    // A letter without a chosen candidate would count as refused, and be cut and joined in vain.
+    if (!has_csel) choose(letter, first_of(letter, CHOICE::PCC));
+  }
   if ((pass == LINE_PASS::ALL || pass == LINE_PASS::ZLV) && needs_zlv(read, force)) run_zlv(set, read);
 }
 

@@ -13,6 +13,9 @@
 #include "Engine/classifiers/pack/combined_candidates.h"
 #include "Engine/classifiers/pack/gap_scores.h"
 #include "Engine/classifiers/pack/table_keys.h"
+#include "host/text/characters.h"
+#include "host/text/languages.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
@@ -95,10 +98,22 @@ i32 too_wide_digit(const LangPack& pack, const LETTER_REC& letter, i32 letter_cl
 
 // --- Look-ups ---
 
+// Cuts and gaps were counted on Latin letters. Others ask as the one that is about as wide.
+i32 class_of(const LangPack& pack, const CHOICE& choice) {
+  constexpr u16 FIRST_GREEK = 0x370;
+  constexpr std::u16string_view WIDE = u"жмфшщыюωЖМФШЩЫЮΩ";
+  const u16 code = choice_code(choice, 0);
+  if (code < FIRST_GREEK || !ChrUIsAlpha(code)) return LangPackClassOf(pack, choice);
+  u16 latin = latin_twin(static_cast<char16_t>(letter_without_marks(code)));
+  if (latin >= FIRST_GREEK) latin = WIDE.find(code) != WIDE.npos ? u'm' : u'n';
+  if (ChrUIsUpper(code)) latin = latin == 'n' ? u16{'H'} : ChrUConv2Upper(latin);
+  return LangPackClassOf(pack, choice_init(choice.source, 0, latin));
+}
+
 i32 ask(const LangPack& pack, int table, const CHOICE& choice, i32 second, u32 number, const LETTER_REC* letter) {
   return lp_ask(pack, {.kind = LP_QUESTION::SEGMENTATION,
                        .table = table,
-                       .tree = LangPackClassOf(pack, choice),
+                       .tree = class_of(pack, choice),
                        .second = second,
                        .key = number,
                        .letter = letter,
@@ -140,7 +155,7 @@ struct REFERENCE {
 
   REFERENCE(const LangPack& pack, const LETTER_REC& letter)
       : choice(letter_pcc_or_zlv_choice(letter)),
-        its_class(LangPackClassOf(pack, choice)),
+        its_class(class_of(pack, choice)),
         votes(lp_shape_agreement(choice, letter)) {}
 };
 
@@ -151,7 +166,7 @@ i32 first_before_cuts(const LangPack& pack, LETTER_REC& letter, const REFERENCE&
       key_of(key::FIRST_BEFORE_CUTS, {votes.csel, votes.zlv, gap_digit(letter, region), split_digit(letter, region),
                                       width, flag(letter, LETTER_REC::JOIN_WANTED), flag(letter, LETTER_REC::MISPLACED),
                                       try_sepchop(letter, region.clumps)});
-  return ask(pack, BEFORE_CUTS, reference.choice, LangPackClassOf(pack, chosen_of(letter)), number, &letter);
+  return ask(pack, BEFORE_CUTS, reference.choice, class_of(pack, chosen_of(letter)), number, &letter);
 }
 
 i32 next_before_cuts(const LangPack& pack, LETTER_REC& letter, const REFERENCE& reference, LETTER_REC* next,
