@@ -32,6 +32,19 @@ TEST(InkLabels, FindThePiecesThatContoursGoAround) {
   for (const u32 share : {10, 35, 45, 60}) {
     const CImage ink = random_ink(203, 90, share, share);
     EXPECT_EQ(in_order(INK_LABELS(ink).boxes()), in_order(ImageSegmentation(ink, nullptr))) << share;
+    EXPECT_EQ(in_order(INK_LABELS::boxes_of(ink)), in_order(ImageSegmentation(ink, nullptr))) << share;
+  }
+}
+
+TEST(InkLabels, DrawEachPieceAlone) {
+  const CImage ink = random_ink(203, 90, 3, 45);
+  const INK_LABELS labels(ink);
+  for (u32 piece = 0; piece < labels.piece_limit(); ++piece) {
+    if (!labels.is_piece(piece)) continue;
+    CImage alone;
+    ASSERT_TRUE(labels.draw_piece(piece, alone));
+    const tagRECT whole{0, 0, labels.box(piece).width(), labels.box(piece).height()};
+    EXPECT_EQ(INK_LABELS::boxes_of(alone), std::vector{whole});  // one piece, from edge to edge
   }
 }
 
