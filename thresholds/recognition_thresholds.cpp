@@ -49,6 +49,7 @@ INT_THRESHOLD word_break_mode{"word_break_mode", 2};
 INT_THRESHOLD teeout_discard_junk{"teeout_discard_junk", 1};
 INT_THRESHOLD watch_use_ambigs{"watch_use_ambigs", 1};
 INT_THRESHOLD watch_ambig_precore{"watch_ambig_precore", 0};
+INT_THRESHOLD watch_last_pass{"watch_last_pass", 4};
 INT_THRESHOLD runCheckLegalParentheses{"runCheckLegalParentheses", 1};
 INT_THRESHOLD runSetSmallcaps{"runSetSmallcaps", 0};
 INT_THRESHOLD coretest_postcore_test{"coretest_postcore_test", 0};

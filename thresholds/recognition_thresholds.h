@@ -56,6 +56,7 @@ extern INT_THRESHOLD word_break_mode;           // 0: words end where the refere
 extern INT_THRESHOLD teeout_discard_junk;       // marks words with a hopeless score as junk
 extern INT_THRESHOLD watch_use_ambigs;          // tries letters that look alike: 0 never, 1 at first, 2 also later
 extern INT_THRESHOLD watch_ambig_precore;       // also for words that are not settled yet
+extern INT_THRESHOLD watch_last_pass;           // after so many, up to 5, an undecided word is given up
 extern INT_THRESHOLD runCheckLegalParentheses;  // checks that parentheses match
 extern INT_THRESHOLD runSetSmallcaps;           // looks for small capitals
 extern INT_THRESHOLD coretest_postcore_test;    // leaves out the comparison with letters that are known already

@@ -34,7 +34,10 @@ enum ACTION : u8 { NO_ACTION, IMPROVE, RESOLVE, VERIFY, WILDCARDS, DECLARE_DONE 
 // WATCH::status.
 enum STATUS : u8 { NOT_ANALYSED, NOTHING_BAD, SUSPICIOUS, GIVEN_UP };
 
-constexpr int LAST_PASS = 5, MOST_TRIES = 3;
+constexpr int MOST_TRIES = 3;
+
+// A fifth pass took a twentieth of a page's time, and words came out no better.
+int last_pass() { return std::clamp<int>(watch_last_pass, 1, 5); }
 
 bool is_of_dictionary(const WORD_CHOICE& reading) {
   return reading.origin == WORD_CHOICE::USER_DICT || reading.origin == WORD_CHOICE::SYS_DICT;
@@ -204,7 +207,7 @@ class WORD_WATCH {
     switch (same && watch_.action == IMPROVE ? VERIFY : static_cast<ACTION>(watch_.action)) {
       case IMPROVE:
         result = watch_improve_topchoice();
-        if (result >= 1 && watch_.tries >= MOST_TRIES && !(watch_.pass >= LAST_PASS - 1 && update(1) != 0))
+        if (result >= 1 && watch_.tries >= MOST_TRIES && !(watch_.pass >= last_pass() - 1 && update(1) != 0))
           return advance();
         return follow(result);
       case RESOLVE:
@@ -232,7 +235,7 @@ class WORD_WATCH {
   NEXT advance() {
     ++watch_.pass;
     watch_.tries = 0;
-    if (watch_.pass < LAST_PASS) return NEXT::STOP;
+    if (watch_.pass < last_pass()) return NEXT::STOP;
     watch_.status = GIVEN_UP;
     return NEXT::FINISHED;
   }
@@ -266,7 +269,7 @@ class WORD_WATCH {
   u8 action_for(i32 known, u8 former) {
     constexpr i32 LONG_WORD = 7;
     if (known > 1) return RESOLVE;
-    if (known < 1) return watch_.pass < LAST_PASS ? IMPROVE : WILDCARDS;
+    if (known < 1) return watch_.pass < last_pass() ? IMPROVE : WILDCARDS;
     if (!top() || !is_of_dictionary(*top())) return RESOLVE;
     if (former > IMPROVE) return VERIFY;
     // The only reading: whether it stays that when look-alikes are allowed.
@@ -367,7 +370,7 @@ class WORD_WATCH {
       reading_add_wildcards(repairs(), *top());
       if (update(1) < 1) return 0;
     }
-    watch_.pass = LAST_PASS - 1;
+    watch_.pass = last_pass() - 1;
     return watch_resolve_ambigs();
   }
 
