@@ -28,8 +28,6 @@ namespace {
 constexpr i32 MIN_FILE_DPI = 70, MAX_FILE_DPI = 1200;
 // The engine reads best between these: letters of ordinary size are then 20 to 40 pixels high.
 constexpr f64 ENLARGE_BITS_BELOW_DPI = 180, REDUCE_FROM_DPI = 500;
-// The greys of 200 dpi hold more of a letter than as many bits can keep.
-constexpr f64 ENLARGE_GREY_BELOW_DPI = 205;
 // Of a coarse scan, thin strokes are only grey: twice as many pixels again keep more of them apart.
 constexpr f64 ENLARGE_AGAIN_BELOW_DPI = 220;
 constexpr i32 MAX_ENLARGEMENT = 4;
@@ -285,6 +283,7 @@ void scale_for_reading(Work& work) {
     scale_by(work, 2, 2);
     work.enlarged *= 2;
   }
+  if (work.way.is_smoothed && work.depth() == 8 && work.enlarged == 1) work.take(pixBlockconv(work.pix(), 1, 1));
 }
 
 // --- Ink ---

@@ -23,35 +23,17 @@ constexpr i64 LARGE_SCAN = 30'000'000;     // a plan or a map, slow to read and 
 constexpr f32 SENSIBLE = 0.9f;             // share of a text's letters; no other way finds much more
 constexpr f32 CLEAR = 0.88f;               // the same for a part of it
 
-struct ROWS {
-  f64 top = 0, bottom = std::numeric_limits<f64>::max();
-};
-
-f64 row_in_scan(const CPage& page, const LETTER& letter) {
-  f64 x = letter.left + letter.width / 2.0, y = letter.top + letter.height / 2.0;
-  page.TransPre2Or(x, y);
-  return y;
-}
-
 // Where the scan has the middle of the text: enough letters to tell one scale from another.
-ROWS sampled_rows(CPage& page) {
+SCAN_ROWS sampled_rows(CPage& page) {
   constexpr std::size_t LEAST_LETTERS = 350, SHARE = 6;
   std::vector<f64> rows;
   for (const LETTER& letter : page.GetLetters().letters())
-    if (letter.code != ' ') rows.push_back(row_in_scan(page, letter));
+    if (letter.code != ' ') rows.push_back(row_in_scan(page, rect_of(letter)));
   const std::size_t count = std::max(LEAST_LETTERS, rows.size() / SHARE);
   if (rows.size() < 2 * count) return {};
   std::ranges::sort(rows);
   const std::size_t first = (rows.size() - count) / 2;
   return {rows[first], rows[first + count]};
-}
-
-// Of the letters in these rows of the scan; the page shows it from the row `top` on.
-TEXT_SENSE sense_in(const ROWS& rows, CPage& page, i32 top) {
-  return sense_of(page.GetLetters(), [&](const LETTER& letter) {
-    const f64 row = top + row_in_scan(page, letter);
-    return row >= rows.top && row <= rows.bottom;
-  });
 }
 
 bool is_better(const TEXT_SENSE& sense, const TEXT_SENSE& than) {
@@ -60,7 +42,7 @@ bool is_better(const TEXT_SENSE& sense, const TEXT_SENSE& than) {
 }
 
 // These rows, and some more, so that no line of them is cut. `top` becomes the first one.
-bool cut_out(const CImage& scan, const ROWS& rows, i32 dpi, i32& top, CImage& part) {
+bool cut_out(const CImage& scan, const SCAN_ROWS& rows, i32 dpi, i32& top, CImage& part) {
   constexpr i32 LINES_PER_INCH = 6;
   const i32 line = dpi / LINES_PER_INCH;
   top = static_cast<i32>(std::clamp<f64>(rows.top - line, 0, scan.height));
@@ -90,17 +72,20 @@ class TRIALS {
         is_small_(i64{scan.width} * scan.height <= SMALL_SCAN),
         rows_(sampled_rows(page)),
         has_part_(cut_out(scan, rows_, report.way.read_as, top_, part_)),
-        best_(sense_in(rows_, page, 0)) {}
+        best_(sense_of(page, rows_)) {}
 
   // One thing after the other is changed on the way that was best so far. What has changed nothing, or done harm, tells
   // which others need not be tried.
   RECERR run() {
     constexpr i32 NEAR = 50;  // resolutions that make no difference
     if (!has_part_) return ERR_OK;
-    RECERR code = change(&READING_WAY::read_as, is_small_ ? ENLARGED : REDUCED);
+    const bool is_enlarged = report_.way.read_as < ENLARGE_GREY_BELOW_DPI;
+    RECERR code = is_enlarged ? ERR_OK : smooth();
+    if (!code) code = change(&READING_WAY::read_as, is_small_ ? ENLARGED : REDUCED);
     const bool scale_matters = effect_ != SAME;
     if (!code && scale_matters && std::abs(report_.way.read_as - AS_IT_IS) > NEAR)
       code = change(&READING_WAY::read_as, AS_IT_IS);
+    if (!code && is_enlarged) code = smooth();
     if (part_.bpp == 1) return code;
     if (!code) code = change(&READING_WAY::brightness, HEAVIER);
     const EFFECT of_more_ink = effect_;
@@ -110,6 +95,11 @@ class TRIALS {
 
  private:
   enum EFFECT { WORSE, SAME, BETTER };
+
+  RECERR smooth() {
+    const bool can_be = part_.bpp > 1 && better.value_or(report_.way).read_as >= ENLARGE_GREY_BELOW_DPI;
+    return can_be ? change(&READING_WAY::is_smoothed, true) : ERR_OK;
+  }
 
   // Reads the part with this change, and keeps it where it is better.
   template <class VALUE>
@@ -124,7 +114,7 @@ class TRIALS {
     RECERR code = LoadPage(part_, on_trial, trial);
     if (!code) code = read_(*trial);
     if (code) return code == ERR_CANCELLED ? code : ERR_OK;
-    const TEXT_SENSE sense = sense_in(rows_, *trial, top_);
+    const TEXT_SENSE sense = sense_of(*trial, rows_, top_);
     effect_ = is_better(sense, best_) ? BETTER : is_better(best_, sense) ? WORSE : SAME;
     if (effect_ != BETTER) return ERR_OK;
     best_ = sense, better = way;
@@ -137,7 +127,7 @@ class TRIALS {
   const PAGE_READER& read_;
   i32 height_;  // of the scan
   bool is_small_;
-  ROWS rows_;  // of the scan
+  SCAN_ROWS rows_;  // of the scan
   i32 top_ = 0;
   CImage part_;
   bool has_part_;
@@ -163,7 +153,7 @@ void set_true_resolution(CPage& page, f64 factor) {
 // Reads the page again where that makes more of it. What fails on the way, but for a wish to stop, leaves it as it is.
 RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,
                    std::unique_ptr<CPage>& page, LoadReport& report) {
-  const TEXT_SENSE sense = sense_of(page->GetLetters());
+  const TEXT_SENSE sense = sense_of(*page);
   if (options.dpi > 0 || sense.share() >= SENSIBLE) return ERR_OK;
   std::optional<READING_WAY> better;
   std::unique_ptr<CPage> other;
@@ -186,7 +176,7 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
     if (!code) code = read(*other);
     if (code) return code == ERR_CANCELLED ? code : ERR_OK;
   }
-  if (is_better(sense_of(other->GetLetters()), sense)) {
+  if (is_better(sense_of(*other), sense)) {
     std::swap(page, other);
     report.way = *better;
   }

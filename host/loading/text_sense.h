@@ -1,10 +1,10 @@
 // How much sense the text of a page makes: what tells a good reading of it from a worse one.
 #pragma once
 
-#include <functional>
+#include <limits>
 #include <span>
 
-#include "host/page/letters.h"
+#include "host/page/page.h"
 
 namespace zenk {
 
@@ -35,7 +35,17 @@ struct TEXT_SENSE {
   f32 share() const { return right + wrong > 0 ? right / (right + wrong) : 1; }
 };
 
-// Of all words, or of those whose first letter `counts` says yes to.
-TEXT_SENSE sense_of(const CLetterCont& letters, const std::function<bool(const LETTER&)>& counts = nullptr);
+// Some rows of a scan.
+struct SCAN_ROWS {
+  f64 top = 0, bottom = std::numeric_limits<f64>::max();
+
+  bool have(f64 row) const { return row >= top && row <= bottom; }
+};
+
+// Of the page's words in these rows of the scan, which it shows from the row `first` on, and of what was not read there
+// although it has the size of letters.
+TEXT_SENSE sense_of(CPage& page, const SCAN_ROWS& rows = {}, i32 first = 0);
+
+f64 row_in_scan(const CPage& page, const tagRECT& box);
 
 }  // namespace zenk
