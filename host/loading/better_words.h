@@ -6,7 +6,7 @@
 namespace zenk {
 
 // Both pages show the same scan, at any scale. The letters that come take the places, zones and end marks of those that
-// they replace. How many words did.
+// they replace. One word may come in the place of two, or two in the place of one. How many times letters came.
 i32 take_better_words(CPage& page, CPage& other);
 
 }  // namespace zenk

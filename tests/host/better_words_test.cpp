@@ -65,6 +65,14 @@ TEST(BetterWords, AreThoseWithSurerLetters) {
   EXPECT_EQ(take_better_words(page, other), 0);
 }
 
+TEST(BetterWords, MayHaveAGapMoreOrLess) {
+  CPage page, other;
+  print(page, 1, {u"a NIGHTXAND day", u"the for MATION of", u"a DAY"});
+  print(other, 1, {u"a night and day", u"the formations of", u"today"});
+  EXPECT_EQ(take_better_words(page, other), 3);
+  EXPECT_EQ(page.GetLetters().Text(), "a night and day\nthe formations of\ntoday\n");
+}
+
 TEST(BetterWords, KeepTheEndsOfLines) {
   CPage page, other;
   print(page, 1, {u"FIRSI", u"L1NE"});
