@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <vector>
+
 #include "Core/ocrclass/records/chain_outline.h"
 #include "tests/blocking/read_page.h"
 
@@ -45,24 +47,27 @@ TEST(RowMarks, OutliveTheirRegions) {
     for (const POLY_STEP* outline : mark->outlines) EXPECT_EQ(outline->parent, kept[0]);
 }
 
-// An empty cell may hold a dash.
-TEST(RowMarks, DashesOfEmptyCellsAreText) {
-  drawn::Page page{.width = 400, .height = 200};
-  const char* const rows[][3] = {{"Hamburg", "412", "18.50"}, {"Bremen", "\u2014", "7.25"}, {"Lubeck", "96", "\u2013"}};
+// An empty cell may hold a dash or a few dots, and all but one of a row may be empty.
+TEST(RowMarks, MarksOfEmptyCellsAreText) {
+  drawn::Page page{.width = 460, .height = 200};
+  const std::vector<const char*> rows[] = {{"Hamburg", "412", "18.50", "...", "6", "8"},
+                                           {"Bremen", "\u2014", "7.25", "..", "\u2013", "5"},
+                                           {"Lubeck", "96", "...", "\u2013", "12", "..."},
+                                           {"Emden", "3", "-", "-", "-", "-"}};
   f64 y = 40;
   for (const auto& row : rows) {
     f64 x = 30;
     for (const char* text : row) {
       page.add(drawn::Text{
-          .paragraphs = {{.text = text, .align = drawn::Align::left}}, .columns = {{x, y, 80, 14}}, .clearance = 0});
-      x += 110;
+          .paragraphs = {{.text = text, .align = drawn::Align::left}}, .columns = {{x, y, 60, 14}}, .clearance = 0});
+      x += 70;
     }
     y += 14;
   }
   const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
   const ReadPage read(drawing.bw);
   for (const drawn::Letter& letter : drawing.letters)
-    EXPECT_TRUE(read.letter_at(letter.box)) << static_cast<u32>(letter.character);
+    EXPECT_TRUE(read.letter_at(letter.box)) << static_cast<u32>(letter.character) << " at " << letter.box.top;
 }
 
 }  // namespace

@@ -121,17 +121,25 @@ bool holds_text(const POLY_REGN& region, i32 usual_height) {
                                        2 * std::ranges::max(clumps, {}, height_of)->box.height() >= usual_height);
 }
 
-// Worn rules leave dashes, and dirt between two lines makes a line of its own.
+// Worn rules leave dashes, and dirt between two lines makes a line of its own. Those of a table's empty cells stand far
+// apart, beside a figure.
 bool is_line_of_marks(const LINE_REC& record, i32 usual_height) {
   constexpr f64 LOW = 0.5;
   const BK_LINE& line = blocking_of(record);
+  const auto is_letter = [usual_height](const CLUMP* clump) { return may_be_letter(*clump, SMALL * usual_height); };
   if (line_test_flags(record, LINE_REC::KEEP) || line.clumps.empty()) return false;
-  if (line.clumps.size() == 1) return !may_be_letter(*line.clumps.front(), SMALL * usual_height);
+  if (line.clumps.size() == 1) return !is_letter(line.clumps.front());
+  const bool has_letter = std::ranges::any_of(line.clumps, is_letter);
+  const auto is_near = [usual_height](const CLUMP* left, const CLUMP* right) {
+    return left && right && right->box.x0 - left->box.x1 < usual_height;
+  };
   i32 low = 0, dashes = 0;
   for (const CLUMP* clump : line.clumps) {
     const bool is_low = clump->box.height() < LOW * usual_height;
+    const bool is_of_cell =
+        has_letter && !is_near(line.clumps.get_prev(clump), clump) && !is_near(clump, line.clumps.get_next(clump));
     low += is_low;
-    dashes += is_low && clump->box.width() >= 2 * clump->box.height();
+    dashes += is_low && !is_of_cell && clump->box.width() >= 2 * clump->box.height();
   }
   return low == line.clumps.size() || 4 * dashes >= 3 * line.clumps.size();
 }

@@ -166,6 +166,12 @@ class MarkSearch {
       const bool repeats = strokes != Strokes::none && is_ditto(group);
       if (!repeats && (is_dash(member) || is_dash_of_list(member))) {
         group = {{member}, member.clump->box};
+      } else if (std::vector<Member> dots = repeats ? std::vector<Member>() : dots_of_cell(member); !dots.empty()) {
+        for (const Member& dot : dots) {
+          found_.insert(dot.clump);
+          marks.push_back({{dot}, false});
+        }
+        continue;
       } else if (!repeats) {
         group = dots_below(*member.clump);
         if (!is_free(group) || !is_colon(group)) continue;
@@ -208,6 +214,43 @@ class MarkSearch {
     if (places_.any({box.x0 - gap, letter.band_top, box.x1 + gap, letter.band_bottom}, is_other)) return false;
     const i32 reach = 4 * height;
     return places_.any({box.x0, box.y0 - reach, box.x1, box.y1 + reach}, is_other);
+  }
+
+  // Two or three dots say that a figure is missing. They stand on the line, far from other words, and have the column
+  // above them or below. Nothing when the member is not the first of such.
+  std::vector<Member> dots_of_cell(const Member& first) const {
+    constexpr f64 ALIKE = 1.6;
+    constexpr std::size_t FEWEST = 2, MOST = 3;
+    constexpr i32 NEAR = 4;  // dots
+    const I2BOX& dot = first.clump->box;
+    if (dot.height() > highest_ / 3 || !approximately_equal_int(dot.width(), dot.height(), ALIKE)) return {};
+    const auto is_next = [&dot](const I2BOX& box) {
+      return box.x0 >= dot.x0 && approximately_equal_int(box.width(), dot.width(), ALIKE) &&
+             approximately_equal_int(box.height(), dot.height(), ALIKE) && std::abs(box.y1 - dot.y1) <= dot.height();
+    };
+    // Most dots are of an "i" or end a sentence: these cost no look at their row.
+    std::vector<Member> dots;
+    I2BOX box = dot;
+    const i32 near = NEAR * std::max(dot.width(), dot.height());
+    const bool is_free =
+        !places_.any({dot.x0 - near, dot.y0 - near / 2, dot.x1 + 2 * near, dot.y1}, [&](const Member& other) {
+          if (!is_next(other.clump->box)) return true;
+          dots.push_back(other);
+          box |= other.clump->box;
+          return dots.size() > MOST;
+        });
+    if (!is_free || dots.size() < FEWEST) return {};
+    const Member* const row = places_.row_letter(dot);
+    if (!row) return {};
+    const CLUMP& letter = *row->clump;
+    const i32 height = height_of_row(dot), reach = 4 * height;
+    if (4 * dot.height() > height || 5 * std::abs(dot.y1 - letter.band_bottom) > height || box.width() > height)
+      return {};
+    const auto is_other = [&box](const Member& other) { return !box.contains(other.clump->box); };
+    const bool is_alone =
+        !places_.any({box.x0 - height, letter.band_top, box.x1 + height, letter.band_bottom}, is_other);
+    const bool has_column = places_.any({box.x0, box.y0 - reach, box.x1, box.y1 + reach}, is_other) != nullptr;
+    return is_alone && has_column ? dots : std::vector<Member>();
   }
 
   // The dashes of a list stand in a column of their own, close to its text. What is so low is no line of text.

@@ -1,5 +1,6 @@
 // Marks that stand alone in their rows: ditto marks, two short strokes below a word which say that the word is meant
-// again, the dashes of a table's empty cells, and the colons that forms and receipts put into a column of their own.
+// again, the dashes and the few dots of a table's empty cells, and the colons that forms and receipts put into a column
+// of their own.
 //
 // They stand too far apart to make a line, and are too small to be text, so whatever looks for either would lose them
 // or part their rows. They wait until the rows of the page are settled.
