@@ -108,19 +108,24 @@ struct InkParts {
   }
 };
 
-ScanDamage any_damage_of(const LetterOrder& order, const LetterStrip& strip, Dice& dice) {
-  if (order.variety == Variety::worn && dice.chance(0.25)) return any_grey_damage(strip.em, strip.coarse, dice);
-  return any_damage(strip.em, strip.coarse, dice, order.worn);
+ScanDamage any_damage_of(const LetterOrder& order, Variety variety, const LetterStrip& strip, Dice& dice) {
+  if (variety != Variety::worn) return any_damage(strip.em, strip.coarse, dice, order.worn);
+  constexpr f64 GREY_SCANS = 0.4, OF_DOTS = 0.05;
+  ScanDamage damage = dice.chance(GREY_SCANS) ? any_grey_damage(strip.em, strip.coarse, dice, true)
+                                              : any_damage(strip.em, strip.coarse, dice, order.worn);
+  if (dice.chance(OF_DOTS)) choose_dots(strip.em, dice, damage);
+  return damage;
 }
 
 // --- Cutting ---
 
 class Cutter {
  public:
-  Cutter(const LetterStrip& strip, const std::vector<u8>& ink, bool exact, f64 dirt_share, f64 least_ink, Dice& dice,
+  Cutter(const LetterStrip& strip, const std::vector<u8>& ink, const LetterOrder& order, f64 dirt_share, Dice& dice,
          const std::function<void(Head&, const u8* rows)>& keep)
       : strip_(strip),
-        exact_(exact),
+        exact_(!order.damaged),
+        pieces_(order.pieces),
         dirt_share_(dirt_share),
         dice_(dice),
         keep_(keep),
@@ -139,7 +144,7 @@ class Cutter {
         drawn_[part] += share(part, letter);
         ink_of_[letter] += share(part, letter);
       }
-    if (least_ink > 0) find_legible(least_ink);
+    if (order.least_ink > 0) find_legible(order.least_ink);
   }
 
   void cut_all() {
@@ -194,7 +199,8 @@ class Cutter {
     if (!strip_.from_words || dice_.chance(0.25)) keep(SampleKind::letter, letter.text, span);
     constexpr std::u16string_view OF_TWO_PIECES = u"\"=:;%“”„«»", DOTTED = u"ij!?";
     const char16_t first = letter.text[0];
-    if (letter.right - letter.left >= 8 && OF_TWO_PIECES.find(first) == OF_TWO_PIECES.npos && dice_.chance(0.06)) {
+    if (letter.right - letter.left >= 8 && OF_TWO_PIECES.find(first) == OF_TWO_PIECES.npos &&
+        dice_.chance(pieces_ * 0.06)) {
       const i32 place = letter.left + static_cast<i32>((letter.right - letter.left) * dice_.between(0.3, 0.7));
       const Span half = dice_.chance(0.5) ? Span{span.left, place} : Span{place, span.right};
       keep(SampleKind::half, letter.text, half);
@@ -234,7 +240,7 @@ class Cutter {
     }
     const StripLetter &left = strip_.letters[i], &right = strip_.letters[i + 1];
     const std::u16string text = std::u16string(left.text) + std::u16string(right.text);
-    if (dice_.chance(touching ? 0.25 : 0.05)) cut_beside(left, right, text);
+    if (dice_.chance(pieces_ * (touching ? 0.25 : 0.05))) cut_beside(left, right, text);
     if (!touching && !dice_.chance(0.07)) return;
     keep(touching ? SampleKind::touching : SampleKind::apart, text, {left.left - 3, right.right + 3});
   }
@@ -330,6 +336,7 @@ class Cutter {
 
   const LetterStrip& strip_;
   const bool exact_;
+  const f64 pieces_;
   const f64 dirt_share_;  // of the letters
   Dice& dice_;
   const std::function<void(Head&, const u8* rows)>& keep_;
@@ -393,10 +400,13 @@ LetterSamples draw_letters(const LetterOrder& order) {
       batch.bytes.resize((batch.bytes.size() + 3) / 4 * 4);
     };
     while (batch.places.size() < wanted) {
-      LetterStrip strip = pen->draw(dice, order.variety);
-      batch.damages.push_back(order.damaged ? any_damage_of(order, strip, dice) : ScanDamage{});
+      // Who learns from worn print alone takes pieces of letters for letters.
+      const bool spared = order.variety == Variety::worn && dice.chance(0.5);
+      const Variety variety = spared ? Variety::wide : order.variety;
+      LetterStrip strip = pen->draw(dice, variety);
+      batch.damages.push_back(order.damaged ? any_damage_of(order, variety, strip, dice) : ScanDamage{});
       const std::vector<u8> ink = order.damaged ? scanned(strip.grey, batch.damages.back()) : printed(strip.grey);
-      Cutter(strip, ink, !order.damaged, dirt_share, order.least_ink, dice, keep).cut_all();
+      Cutter(strip, ink, order, dirt_share, dice, keep).cut_all();
     }
     batch.bytes.shrink_to_fit();
     const std::lock_guard lock(waiting);

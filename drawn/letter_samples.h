@@ -51,6 +51,7 @@ struct LetterOrder {
   // `wide` has more faces and more dirt: for a classifier that has room for all of it. `plain` has no dirt.
   Variety variety = Variety::usual;
   f64 worn = USUALLY_WORN;
+  f64 pieces = 1;  // how many more pieces of letters and wrong cuts than usual
   // Letters of which the damage left less than this share of their ink are left out: they teach to see letters in dirt.
   f64 least_ink = 0;
   u64 seed = 1;

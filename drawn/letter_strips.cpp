@@ -219,11 +219,17 @@ std::vector<std::u16string_view> StripPen::choose_text(Dice& dice, bool from_wor
 LetterStrip StripPen::draw(Dice& dice, Variety variety) {
   const bool plain = variety == Variety::plain, wide_variety = variety >= Variety::wide;
   LetterStrip strip;
+  const bool worn = variety == Variety::worn, typed = worn && dice.chance(0.2);
   strip.font = choose_font(dice);
-  strip.coarse = dice.chance(0.15);
+  strip.coarse = dice.chance(worn ? 0.2 : 0.15);
   strip.from_words = dice.chance(0.4);
   const f64 em = strip.em = choose_em(dice, strip.coarse);
-  const FT_Face face = faces_->open(static_cast<size_t>(strip.font), fonts_[static_cast<size_t>(strip.font)].file);
+  const auto face_of = [&](i32 font) {
+    return faces_->open(static_cast<size_t>(font), fonts_[static_cast<size_t>(font)].file);
+  };
+  constexpr int TRIES = 10;  // one family may be all there is
+  for (int n = 0; typed && n < TRIES && !FT_IS_FIXED_WIDTH(face_of(strip.font)); ++n) strip.font = choose_font(dice);
+  const FT_Face face = face_of(strip.font);
   if (FT_Set_Char_Size(face, static_cast<FT_F26Dot6>(em * 64), 0, 0, 0)) throw std::runtime_error("no size");
 
   Glyph glyph;
@@ -264,10 +270,11 @@ LetterStrip StripPen::draw(Dice& dice, Variety variety) {
   } else if (wide_variety && !strip.from_words && dice.chance(0.02)) {
     const f64 size = dice.between(1, 1.15) * strip.x_height / std::max(1., strip.cap_height);
     write_only(small_capitals(words_.script()), std::clamp(size, 0.4, 1.));
+  } else if (worn && !strip.from_words && dice.chance(0.03)) {
+    write_only(u"0123456789/()-:.,%&@#=+*$\"", 1);  // as forms and receipts are full of
   }
   const f64 tracking = choose_tracking(dice, em, strip.from_words);
   const bool ligatures = dice.chance(0.5);
-  const bool typed = variety == Variety::worn && dice.chance(0.12);
   const f64 slope = typed ? dice.between(0, 0.7) : 0;
 
   const i32 rows = 2 * static_cast<i32>(em * 0.95 + 6);

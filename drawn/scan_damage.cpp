@@ -42,32 +42,47 @@ ZENK_WIDE void add_rows(const f32* above, const f32* below, f32 weight, f32* to,
   for (i32 x = 0; x < count; ++x) to[x] += weight * (above[x] + below[x]);
 }
 
-void blur(GreyStrip& strip, f64 deviation) {
+// A bell's middle and one of its sides.
+struct Bell {
   std::array<f32, WIDEST_BLUR + 1> weights{};
-  const i32 reach = std::min(WIDEST_BLUR, static_cast<i32>(3 * deviation + 1));
-  f64 total = 0;
-  for (i32 k = 0; k <= reach; ++k) {
-    const f64 weight = steady_exp(-k * k / (2 * deviation * deviation));
-    weights[static_cast<size_t>(k)] = static_cast<f32>(weight);
-    total += k ? 2 * weight : weight;
-  }
-  for (f32& weight : weights) weight /= static_cast<f32>(total);
+  i32 reach;
 
-  const i32 width = strip.width, height = strip.height;
-  std::vector<f32> padded(static_cast<size_t>(width + 2 * WIDEST_BLUR));
-  GreyStrip across{width, height, std::vector<f32>(strip.ink.size())};
-  for (i32 y = 0; y < height; ++y) {
-    std::copy_n(strip.row(y), width, padded.begin() + WIDEST_BLUR);
-    blur_row(padded.data() + WIDEST_BLUR, across.row(y), width, weights.data(), reach);
+  explicit Bell(f64 deviation) : reach(std::min(WIDEST_BLUR, static_cast<i32>(3 * deviation + 1))) {
+    f64 total = 0;
+    for (i32 k = 0; k <= reach; ++k) {
+      const f64 weight = steady_exp(-k * k / (2 * deviation * deviation));
+      weights[static_cast<size_t>(k)] = static_cast<f32>(weight);
+      total += k ? 2 * weight : weight;
+    }
+    for (f32& weight : weights) weight /= static_cast<f32>(total);
   }
-  const std::vector<f32> paper(static_cast<size_t>(width));
-  const auto row = [&](i32 y) { return y >= 0 && y < height ? across.row(y) : paper.data(); };
-  for (i32 y = 0; y < height; ++y) {
+};
+
+void blur_across(GreyStrip& strip, const Bell& bell) {
+  std::vector<f32> padded(static_cast<size_t>(strip.width + 2 * WIDEST_BLUR));
+  for (i32 y = 0; y < strip.height; ++y) {
+    std::copy_n(strip.row(y), strip.width, padded.begin() + WIDEST_BLUR);
+    blur_row(padded.data() + WIDEST_BLUR, strip.row(y), strip.width, bell.weights.data(), bell.reach);
+  }
+}
+
+void blur_down(GreyStrip& strip, const Bell& bell) {
+  const GreyStrip from = strip;
+  const std::vector<f32> paper(static_cast<size_t>(strip.width));
+  const auto row = [&](i32 y) { return y >= 0 && y < from.height ? from.row(y) : paper.data(); };
+  for (i32 y = 0; y < strip.height; ++y) {
     f32* to = strip.row(y);
-    std::fill_n(to, width, 0.f);
-    add_rows(across.row(y), paper.data(), weights[0], to, width);
-    for (i32 k = 1; k <= reach; ++k) add_rows(row(y - k), row(y + k), weights[static_cast<size_t>(k)], to, width);
+    std::fill_n(to, strip.width, 0.f);
+    add_rows(row(y), paper.data(), bell.weights[0], to, strip.width);
+    for (i32 k = 1; k <= bell.reach; ++k)
+      add_rows(row(y - k), row(y + k), bell.weights[static_cast<size_t>(k)], to, strip.width);
   }
+}
+
+void blur(GreyStrip& strip, f64 deviation) {
+  const Bell bell(deviation);
+  blur_across(strip, bell);
+  blur_down(strip, bell);
 }
 
 // --- Steps ---
@@ -107,6 +122,38 @@ void roughen(GreyStrip& strip, const ScanDamage::Grain& wanted) {
 void swell(GreyStrip& strip, f64 reach, f64 amount) {
   blur(strip, reach);
   for (f32& ink : strip.ink) ink = std::min(1.f, ink * static_cast<f32>(amount));
+}
+
+// Dirt in the eyes of worn type prints, too, and its outline stays as it was.
+void clog(GreyStrip& strip, f64 reach, f64 amount) {
+  constexpr f32 EDGE = 0.47f, STEEPNESS = 5;  // at a straight edge half of the ink nearby is missing
+  GreyStrip near = strip;
+  blur(near, reach);
+  for (size_t i = 0; i < strip.ink.size(); ++i)
+    strip.ink[i] =
+        std::max(strip.ink[i], static_cast<f32>(amount) * std::clamp(STEEPNESS * (near.ink[i] - EDGE), 0.f, 1.f));
+}
+
+// Round dots in even rows and columns, of what was ink in the middle of their places.
+void print_dots(GreyStrip& strip, f64 dot, f64 size) {
+  constexpr f32 INKED = 0.45f;
+  const i32 columns = static_cast<i32>(strip.width / dot) + 1, rows = static_cast<i32>(strip.height / dot) + 1;
+  GreyStrip dots{columns, rows, std::vector<f32>(static_cast<size_t>(columns) * static_cast<size_t>(rows))};
+  std::vector<f32> counts(dots.ink.size());
+  const auto place = [dot](i32 pixel) { return static_cast<i32>((pixel + 0.5) / dot); };
+  for (i32 y = 0; y < strip.height; ++y)
+    for (i32 x = 0; x < strip.width; ++x) {
+      dots.row(place(y))[place(x)] += strip.row(y)[x];
+      ++counts[static_cast<size_t>(place(y)) * static_cast<size_t>(columns) + static_cast<size_t>(place(x))];
+    }
+  for (size_t i = 0; i < counts.size(); ++i) dots.ink[i] = dots.ink[i] > INKED * counts[i];
+  const f64 radius = dot * size / 2;
+  for (i32 y = 0; y < strip.height; ++y)
+    for (i32 x = 0; x < strip.width; ++x) {
+      const f64 down = y + 0.5 - (place(y) + 0.5) * dot, across = x + 0.5 - (place(x) + 0.5) * dot;
+      const f64 inside = radius + 0.5 - std::sqrt(down * down + across * across);
+      strip.row(y)[x] = dots.row(place(y))[place(x)] * static_cast<f32>(std::clamp(inside, 0., 1.));
+    }
 }
 
 GreyStrip halved(const GreyStrip& strip) {
@@ -238,7 +285,7 @@ ScanDamage any_damage(f64 em, bool coarse, Dice& dice, f64 worn) {
   return damage;
 }
 
-ScanDamage any_grey_damage(f64 em, bool coarse, Dice& dice) {
+ScanDamage any_grey_damage(f64 em, bool coarse, Dice& dice, bool clogged) {
   constexpr f64 LEAST_BLUR = 0.3;
   ScanDamage damage;
   damage.coarse = coarse, damage.grey = true;
@@ -251,16 +298,30 @@ ScanDamage any_grey_damage(f64 em, bool coarse, Dice& dice) {
     damage.fur = std::max(LEAST_BLUR, em * dice.between(0.01, 0.04));
     damage.fibres = any_grain(dice, dice.between(0.1, 0.3), 0.7);
   }
+  if (clogged && dice.chance(0.2))
+    damage.clog_reach = em * dice.between(0.04, 0.09), damage.clog = dice.between(0.3, 1);
   damage.blur = std::max(LEAST_BLUR, em * dice.between(0.01, 0.06));
+  if (clogged && dice.chance(0.25)) {
+    damage.smear = std::max(LEAST_BLUR, em * dice.between(0.01, 0.05));
+    damage.smeared_down = dice.chance(0.65);
+  }
   damage.grain = any_grain(dice, std::abs(dice.normal(0, 0.06)), 0.6);
   damage.threshold = std::clamp(dice.normal(0.54, 0.08), 0.3, 0.75);
   if (dice.chance(0.15)) choose_flips(dice, damage);
   return damage;
 }
 
+void choose_dots(f64 em, Dice& dice, ScanDamage& damage) {
+  const f64 dot = em / dice.between(11, 30);
+  damage.dot_size = dice.between(1, 1.6);
+  if (dot > 1) damage.dot = dot;  // finer ones are never seen
+}
+
 std::vector<u8> scanned(GreyStrip strip, const ScanDamage& damage) {
+  if (damage.dot > 0) print_dots(strip, damage.dot, damage.dot_size);
   if (damage.coarse) strip = halved(strip);
   if (damage.spread > 0) swell(strip, damage.spread, damage.flow);
+  if (damage.clog > 0) clog(strip, damage.clog_reach, damage.clog);
   if (damage.uneven.depth > 0) wear(strip, damage.uneven);
   if (damage.worn.depth > 0) wear(strip, damage.worn);
   if (damage.fur > 0) {
@@ -269,6 +330,8 @@ std::vector<u8> scanned(GreyStrip strip, const ScanDamage& damage) {
     for (f32& ink : strip.ink) ink = std::clamp(ink, 0.f, 1.f);
   }
   blur(strip, damage.blur);
+  if (damage.smear > 0)
+    damage.smeared_down ? blur_down(strip, Bell(damage.smear)) : blur_across(strip, Bell(damage.smear));
   if (damage.grain.amount > 0) roughen(strip, damage.grain);
   f64 threshold = damage.threshold;
   if (damage.coarse) {

@@ -28,12 +28,16 @@ struct ScanDamage {
     bool smooth = false;
     u32 seed = 0;
   };
-  bool coarse = false;       // scanned at half the resolution, and enlarged again as loading does
-  f64 spread = 0, flow = 1;  // how far too much ink ran, and how much too much it was
+  f64 dot = 0, dot_size = 1;     // from dot to dot of a printer that prints with dots, and their size in parts of that
+  bool coarse = false;           // scanned at half the resolution, and enlarged again as loading does
+  f64 spread = 0, flow = 1;      // how far too much ink ran, and how much too much it was
+  f64 clog_reach = 0, clog = 0;  // how wide the eyes are that dirt fills, and how much of them
   Spots uneven, worn;
   f64 fur = 0;  // how far from its strokes a carbon copy has ink
   Grain fibres;
   f64 blur = 0;
+  f64 smear = 0;  // more blur, in one direction
+  bool smeared_down = false;
   Grain grain;
   bool grey = false;    // a grey scan, which the engine's own binariser made black and white
   i32 cell = 0;         // the size of its cells
@@ -46,7 +50,10 @@ struct ScanDamage {
 // For a strip of letters with so many pixels to the em. `worn` is the share of print from worn type.
 ScanDamage any_damage(f64 em, bool coarse, Dice& dice, f64 worn = USUALLY_WORN);
 // As photographs and grey scans of typewriting and old print have it: carbon copies, ribbons, small blurred pictures.
-ScanDamage any_grey_damage(f64 em, bool coarse, Dice& dice);
+// `clogged`: some from type full of dirt, too, or from paper that moved.
+ScanDamage any_grey_damage(f64 em, bool coarse, Dice& dice, bool clogged = false);
+// Printers that print with dots: needles, and the heated dots of tills.
+void choose_dots(f64 em, Dice& dice, ScanDamage& damage);
 
 // Black pixels (1) of a strip of letters. In a coarse scan width and height must be even.
 std::vector<u8> scanned(GreyStrip strip, const ScanDamage& damage);

@@ -193,7 +193,7 @@ void damage(drawn::Drawing& drawing, f64 em, drawn::Dice& dice) {
   if (dice.chance(0.4)) strike(sheet, drawing, dice.between(0.05, 0.25), dice);
   constexpr f64 GREY = 0.2, WORN = 0.15;  // shares of the pages
   const std::vector<u8> ink =
-      drawn::scanned(std::move(sheet), dice.chance(GREY) ? drawn::any_grey_damage(em, false, dice)
+      drawn::scanned(std::move(sheet), dice.chance(GREY) ? drawn::any_grey_damage(em, false, dice, true)
                                                          : drawn::any_damage(em, false, dice, WORN));
   for (i32 y = 0; y < height; ++y) {
     u8* row = drawing.bw.row(y);

@@ -48,7 +48,7 @@ void draw_sheets(const TrainingJob& job) {
                 {SampleKind::half, "halves"},
                 {SampleKind::overcut, "overcut"}};
   const drawn::LetterSamples samples = drawn::draw_letters(
-      {.count = 40'000, .family = job.family, .variety = drawn::Variety::wide, .threads = job.threads});
+      {.count = 40'000, .family = job.family, .variety = drawn::Variety::worn, .threads = job.threads});
   for (const auto& [kind, name] : SHEETS) {
     Sheet sheet;
     for (size_t i = 0; i < samples.size(); ++i)

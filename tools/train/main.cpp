@@ -25,7 +25,7 @@ std::vector<const Step*>& all_steps() {
 
 void print_usage() {
   std::puts(
-      "usage: train [--quick] [--threads N] [--into FOLDER] [--family NAME] [--letters FILE] [STEP...]\n\n"
+      "usage: train [--quick] [--learn-on] [--threads N] [--into FOLDER] [--family NAME] [--letters FILE] [STEP...]\n\n"
       "Makes what the engine knows. Without names all steps run but those in brackets.\n");
   for (const Step* step : all_steps())
     std::printf("  %-12s %s\n", (step->extra ? "(" + std::string(step->name) + ")" : step->name).c_str(), step->makes);
@@ -41,6 +41,8 @@ void run_steps(int count, char** arguments) {
     if (argument == "--help") return print_usage();
     if (argument == "--quick") {
       job.quick = true;
+    } else if (argument == "--learn-on") {
+      job.learn_on = true;
     } else if (argument == "--threads" && has_value) {
       job.threads = std::clamp(std::atoi(arguments[++i]), 1, 64);
     } else if (argument == "--into" && has_value) {

@@ -15,8 +15,8 @@
 namespace zenk::train {
 namespace {
 
-constexpr i32 SLICE = 32, SLICES = 12, BATCH = SLICES * SLICE;  // samples
-constexpr f32 TOP_RATE = 0.0018f, LAST_RATE_SHARE = 0.004f, WEIGHT_DECAY = 1e-5f;
+constexpr i32 SLICE = 32, LARGER_SLICE = 64, SLICES = 12;  // samples; the larger one when a network learns on
+constexpr f32 TOP_RATE = 0.0018f, TOP_RATE_LEARNING_ON = 0.0007f, LAST_RATE_SHARE = 0.004f, WEIGHT_DECAY = 1e-5f;
 constexpr f32 BENT_DECAY = 0.01f;  // these are rounded to bytes, which leaves large weights no room
 constexpr i32 WARM_UP_STEPS = 200;
 constexpr size_t BATCHES_A_LINE = 2000;  // of progress
@@ -116,6 +116,14 @@ struct Layer {
   size_t at(i32 input, i32 output) const {
     return static_cast<size_t>(input) * static_cast<size_t>(width) + static_cast<size_t>(output);
   }
+  void take(const FittedLayer& layer) {
+    for (i32 i = 0; i < inputs; ++i) {
+      const auto row =
+          i + 1 < inputs ? layer.weights.begin() + static_cast<std::ptrdiff_t>(i) * outputs : layer.biases.begin();
+      std::copy_n(row, outputs, weights.begin() + static_cast<std::ptrdiff_t>(at(i, 0)));
+    }
+    turn(0, inputs);
+  }
   void turn(i32 from, i32 to) {
     for (i32 j = 0; j < outputs; ++j)
       for (i32 i = from; i < to; ++i)
@@ -160,6 +168,9 @@ class WindowFit {
     adjust(step, sums.data(), static_cast<i32>(sums.size()), weights_.data(), means_.data(), squares_.data());
   }
 
+  void take(const FittedLayer& layer) {
+    std::ranges::copy(layer.biases, std::ranges::copy(layer.weights, weights_.begin()).out);
+  }
   FittedLayer result() const {
     const auto biases = weights_.end() - KINDS;
     return {window_.cells(), KINDS, {weights_.begin(), biases}, {biases, weights_.end()}};
@@ -196,11 +207,17 @@ class WindowFit {
 
 class Fitter {
  public:
-  explicit Fitter(const NetworkPlan& plan) : plan_(plan), sizes_(plan.sizes), crew_(plan.threads), dice_(plan.seed) {
+  explicit Fitter(const NetworkPlan& plan)
+      : plan_(plan),
+        slice_(plan.learned.empty() ? SLICE : LARGER_SLICE),
+        batch_(SLICES * slice_),
+        sizes_(plan.sizes),
+        crew_(plan.threads),
+        dice_(plan.seed) {
     if (plan.window) {
       window_.emplace(*plan.window, dice_);
       sizes_[0] += plan.window->seen() - plan.window->picture * plan.window->picture;
-      samples_.resize(static_cast<size_t>(BATCH) * static_cast<size_t>(plan.sizes[0]));
+      samples_.resize(static_cast<size_t>(batch_) * static_cast<size_t>(plan.sizes[0]));
     }
     for (size_t k = 0; k + 1 < sizes_.size(); ++k) {
       const f32 reach = (k == 0 ? 0.8f : 1.2f) * std::sqrt(3.f / static_cast<f32>(sizes_[k]));
@@ -208,19 +225,23 @@ class Fitter {
     }
     for (size_t k = 0; k < sizes_.size(); ++k) {
       widths_.push_back(padded(sizes_[k] + 1));
-      values_.emplace_back(static_cast<size_t>(BATCH) * static_cast<size_t>(widths_[k]));
+      values_.emplace_back(static_cast<size_t>(batch_) * static_cast<size_t>(widths_[k]));
     }
     errors_ = values_;
     for (size_t k = 0; k < layers_.size(); ++k)
       for (i32 row = 0; row < layers_[k].inputs; row += ROWS)
         blocks_.push_back({k, row, std::min(row + ROWS, layers_[k].inputs)});
+    if (plan.learned.empty()) return;
+    if (window_) window_->take(plan.learned[0]);
+    for (size_t k = 0; k < layers_.size(); ++k) layers_[k].take(plan.learned[k + window_.has_value()]);
   }
 
   void fit() {
     std::vector<u32> order(plan_.samples);
     std::iota(order.begin(), order.end(), 0);
-    const size_t batches = order.size() / BATCH, steps = batches * static_cast<size_t>(plan_.passes);
+    const size_t batches = order.size() / batch_, steps = batches * static_cast<size_t>(plan_.passes);
     const auto start = std::chrono::steady_clock::now();
+    const f32 top_rate = plan_.learned.empty() ? TOP_RATE : TOP_RATE_LEARNING_ON;
     f32 mean_rest = 1, square_rest = 1;
     size_t step = 0;
     for (i32 pass = 1; pass <= plan_.passes; ++pass) {
@@ -231,16 +252,17 @@ class Fitter {
         const f32 done = static_cast<f32>(step) / static_cast<f32>(steps);
         const f32 falling = 1 - done * done * (3 - 2 * done);
         mean_rest *= 0.9f, square_rest *= 0.999f;
-        const AdamStep adam{.rate = TOP_RATE * std::min(1.f, static_cast<f32>(step) / WARM_UP_STEPS) *
+        const AdamStep adam{.rate = top_rate * std::min(1.f, static_cast<f32>(step) / WARM_UP_STEPS) *
                                     (falling * (1 - LAST_RATE_SHARE) + LAST_RATE_SHARE),
                             .mean_factor = 1 / (1 - mean_rest),
                             .square_factor = 1 / (1 - square_rest),
                             .decay = plan_.bent ? BENT_DECAY : WEIGHT_DECAY};
-        crew_.run(SLICES, [&](i32 slice) { learn(slice, &order[batch * BATCH + static_cast<size_t>(slice) * SLICE]); });
+        crew_.run(SLICES,
+                  [&](i32 slice) { learn(slice, &order[batch * batch_ + static_cast<size_t>(slice) * slice_]); });
         if (window_) window_->adjust_all(adam);
         crew_.run(static_cast<i32>(blocks_.size()),
                   [&](i32 block) { adjust_block(blocks_[static_cast<size_t>(block)], adam); });
-        loss += std::accumulate(losses_.begin(), losses_.end(), 0.) / BATCH;
+        loss += std::accumulate(losses_.begin(), losses_.end(), 0.) / batch_;
         if (batch % BATCHES_A_LINE == BATCHES_A_LINE - 1 || batch + 1 == batches) {
           const std::chrono::duration<f64> seconds = std::chrono::steady_clock::now() - start;
           show_progress("pass %d of %d, %3zu %%, loss %.4f, %.0f s", pass, plan_.passes, 100 * (batch + 1) / batches,
@@ -278,9 +300,9 @@ class Fitter {
 
   // Values of a slice, forwards, then the gradients of these, backwards.
   void learn(i32 slice, const u32* samples) {
-    const i32 first = slice * SLICE;
-    std::array<i32, SLICE> classes;
-    for (i32 s = 0; s < SLICE; ++s) {
+    const i32 first = slice * slice_;
+    std::array<i32, LARGER_SLICE> classes;
+    for (i32 s = 0; s < slice_; ++s) {
       f32* inputs = row(values_[0], 0, first + s);
       classes[static_cast<size_t>(s)] =
           window_ ? look(first + s, samples[s], inputs) : plan_.sample(samples[s], inputs);
@@ -290,32 +312,32 @@ class Fitter {
     for (size_t k = 0; k < last; ++k) {
       const Layer& layer = layers_[k];
       f32* results = row(values_[k + 1], k + 1, first);
-      multiply({row(values_[k], k, first), widths_[k], 1}, layer.weights.data(), layer.width, SLICE, layer.inputs,
+      multiply({row(values_[k], k, first), widths_[k], 1}, layer.weights.data(), layer.width, slice_, layer.inputs,
                layer.width, results, widths_[k + 1]);
       if (k + 1 == last) break;
-      for (i32 s = 0; s < SLICE; ++s, results += widths_[k + 1]) {
+      for (i32 s = 0; s < slice_; ++s, results += widths_[k + 1]) {
         if (plan_.bent) bend_all(results, layer.outputs);
         for (i32 j = 0; j < layer.outputs && !plan_.bent; ++j) results[j] = std::max(0.f, results[j]);
         results[layer.outputs] = 1;
       }
     }
     f64& loss = losses_[static_cast<size_t>(slice)] = 0;
-    for (i32 s = 0; s < SLICE; ++s)
+    for (i32 s = 0; s < slice_; ++s)
       loss += judge(row(values_[last], last, first + s), classes[static_cast<size_t>(s)],
                     row(errors_[last], last, first + s));
     const size_t lowest = window_ ? 0 : 1;  // the window learns from the gradients of what it showed
     for (size_t k = last; k-- > lowest;) {
       const Layer& layer = layers_[k];
       f32* errors = row(errors_[k], k, first);
-      multiply({row(errors_[k + 1], k + 1, first), widths_[k + 1], 1}, layer.turned.data(), layer.turned_width, SLICE,
+      multiply({row(errors_[k + 1], k + 1, first), widths_[k + 1], 1}, layer.turned.data(), layer.turned_width, slice_,
                layer.outputs, padded(layer.inputs), errors, widths_[k]);
       const f32* values = row(values_[k], k, first);
-      for (i32 i = 0; i < SLICE * widths_[k]; ++i)
+      for (i32 i = 0; i < slice_ * widths_[k]; ++i)
         errors[i] = plan_.bent && k > 0 ? errors[i] * (1 - values[i] * values[i]) : values[i] > 0 ? errors[i] : 0;
     }
     if (!window_) return;
     window_->start(slice);
-    for (i32 s = first; s < first + SLICE; ++s) window_->learn(slice, inputs_of(s), row(errors_[0], 0, s));
+    for (i32 s = first; s < first + slice_; ++s) window_->learn(slice, inputs_of(s), row(errors_[0], 0, s));
   }
 
   // A sample's inputs when a window looks at them.
@@ -338,19 +360,19 @@ class Fitter {
     raise_all(outputs, count, largest);
     f32 sum = 0;
     for (i32 j = 0; j < count; ++j) sum += outputs[j];
-    for (i32 j = 0; j < count; ++j) errors[j] = outputs[j] / sum / BATCH;
-    errors[right] -= 1.f / BATCH;
+    for (i32 j = 0; j < count; ++j) errors[j] = outputs[j] / sum / batch_;
+    errors[right] -= 1.f / batch_;
     return -steady_log(std::max(outputs[right] / sum, 1e-20f));
   }
 
-  static f64 judge_each(const f32* outputs, i32 count, i32 right, f32* errors) {
+  f64 judge_each(const f32* outputs, i32 count, i32 right, f32* errors) const {
     constexpr f32 LEAST_ODDS = -12, HOLD = 0.01f;  // beyond this a class is as good as ruled out
     f64 loss = 0;
     for (i32 j = 0; j < count; ++j) {
       const f32 output = std::clamp(outputs[j], -MOST_CERTAIN, MOST_CERTAIN);
       const f32 share = 1 / (1 + steady_expf(-output));
-      errors[j] = (share - static_cast<f32>(j == right)) / BATCH;
-      if (output < LEAST_ODDS) errors[j] += HOLD * (output - LEAST_ODDS) / BATCH;
+      errors[j] = (share - static_cast<f32>(j == right)) / batch_;
+      if (output < LEAST_ODDS) errors[j] += HOLD * (output - LEAST_ODDS) / batch_;
       if (j == right) loss -= steady_log(std::max(share, 1e-20f));
     }
     return loss;
@@ -362,7 +384,7 @@ class Fitter {
     thread_local std::vector<f32> gradients;
     gradients.resize(static_cast<size_t>(ROWS) * static_cast<size_t>(layer.width));
     const size_t k = block.layer;
-    multiply({values_[k].data() + block.from, 1, widths_[k]}, errors_[k + 1].data(), widths_[k + 1], rows, BATCH,
+    multiply({values_[k].data() + block.from, 1, widths_[k]}, errors_[k + 1].data(), widths_[k + 1], rows, batch_,
              layer.width, gradients.data(), layer.width);
     const size_t start = layer.at(block.from, 0);
     adjust(step, gradients.data(), rows * layer.width, &layer.weights[start], &layer.means[start],
@@ -371,7 +393,8 @@ class Fitter {
   }
 
   const NetworkPlan& plan_;
-  std::vector<i32> sizes_;  // of the plan; the first is what the first layer sees
+  const i32 slice_, batch_;  // samples
+  std::vector<i32> sizes_;   // of the plan; the first is what the first layer sees
   drawn::Crew crew_;
   drawn::Dice dice_;
   std::optional<WindowFit> window_;

@@ -25,6 +25,12 @@ struct PictureWindow {
   i32 seen() const { return places * places * KINDS; }
 };
 
+struct FittedLayer {
+  i32 inputs = 0, outputs = 0;
+  std::vector<f32> weights;  // all outputs of input 0 first
+  std::vector<f32> biases;
+};
+
 struct NetworkPlan {
   std::vector<i32> sizes;  // inputs, hidden values, classes
   size_t samples = 0;
@@ -33,18 +39,14 @@ struct NetworkPlan {
   // Hidden values are rectified, and outputs share out what is certain (softmax). `bent`: hidden values are a tanh, and
   // each output tells on its own how likely its class is (logistic).
   bool bent = false;
-  // Without one the first layer sees the inputs themselves. With one, what the window sees at each place goes before the
-  // other inputs, and the window is the first of the fitted layers.
+  // Without one the first layer sees the inputs themselves. With one, what the window sees at each place goes before
+  // the other inputs, and the window is the first of the fitted layers.
   std::optional<PictureWindow> window;
+  // The layers of a network that learns on. It takes smaller steps, each from more samples.
+  std::vector<FittedLayer> learned;
   i32 passes = 4;
   i32 threads = 1;
   u64 seed = 1;
-};
-
-struct FittedLayer {
-  i32 inputs = 0, outputs = 0;
-  std::vector<f32> weights;  // all outputs of input 0 first
-  std::vector<f32> biases;
 };
 
 std::vector<FittedLayer> fit_network(const NetworkPlan& plan);

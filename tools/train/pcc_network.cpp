@@ -5,12 +5,17 @@
 // and two for what is no letter.
 #include <algorithm>
 #include <cmath>
+#include <fstream>
+#include <iterator>
 #include <map>
+#include <stdexcept>
 #include <unordered_map>
 
 #include "drawn/letter_samples.h"
 #include "drawn/letter_strips.h"
 #include "drawn/word_counts.h"
+#include "host/base/steady_math.h"
+#include "host/text/characters.h"
 #include "host/text/letter_network.h"
 #include "tools/train/letter_classes.h"
 #include "tools/train/network_fit.h"
@@ -22,16 +27,25 @@ namespace {
 
 constexpr i32 PAIRS = 300;
 constexpr i32 FIRST_HIDDEN = 256, SECOND_HIDDEN = 192;
-constexpr i32 PASSES = 5;
-constexpr f64 LEAST_INK = 0.33;  // of the letters to learn
+constexpr i32 PASSES = 5, PASSES_LEARNING_ON = 2;
 constexpr size_t TIMES = 50;  // that a letter of a page is learned in a pass; drawn ones are countless, and come once
 
 struct Network {
   drawn::Script script;
   const char* file;
   size_t samples;
+  drawn::Variety variety = drawn::Variety::wide;
+  f64 least_ink = 0.33;  // of the letters to learn
+  f64 pieces = 1;        // as LetterOrder has it
+  bool expects_texts = false;
 };
-constexpr Network LATIN{drawn::Script::LATIN, "pcc.bin", 6'000'000};
+constexpr Network LATIN{.script = drawn::Script::LATIN,
+                        .file = "pcc.bin",
+                        .samples = 6'000'000,
+                        .variety = drawn::Variety::worn,
+                        .least_ink = 0.5,
+                        .pieces = 1.4,
+                        .expects_texts = true};
 constexpr Network GREEK{drawn::Script::GREEK, "greek.bin", 500'000};
 constexpr Network CYRILLIC{drawn::Script::CYRILLIC, "cyrillic.bin", 800'000};
 constexpr Network VIETNAMESE{drawn::Script::VIETNAMESE, "vietnamese.bin", 1'200'000};
@@ -74,16 +88,86 @@ LetterModel::Layer in_bytes(const FittedLayer& fitted) {
   return layer;
 }
 
+FittedLayer in_floats(const LetterModel::Layer& layer) {
+  FittedLayer fitted{layer.inputs, layer.outputs, {}, layer.biases};
+  for (i32 i = 0; i < layer.inputs; ++i)
+    for (i32 j = 0; j < layer.outputs; ++j)
+      fitted.weights.push_back(
+          layer.scales[static_cast<size_t>(j)] *
+          layer.weights[static_cast<size_t>(j) * static_cast<size_t>(layer.inputs) + static_cast<size_t>(i)]);
+  return fitted;
+}
+
+// What the file knows that lies there.
+std::vector<FittedLayer> learned_so_far(const TrainingJob& job, const Network& network,
+                                        const std::vector<std::u16string>& classes) {
+  std::ifstream file(job.knowledge + network.file, std::ios::binary);
+  const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+  const LetterModel model = LetterModel::from_bytes({reinterpret_cast<const u8*>(bytes.data()), bytes.size()});
+  if (model.classes != classes)
+    throw std::runtime_error(std::string(network.file) + " tells other letters: make it anew");
+  const auto biases = model.window.end() - LetterWindow::KINDS;
+  std::vector<FittedLayer> layers{
+      {LetterWindow::CELLS, LetterWindow::KINDS, {model.window.begin(), biases}, {biases, model.window.end()}}};
+  for (const LetterModel::Layer& layer : model.layers) layers.push_back(in_floats(layer));
+  return layers;
+}
+
+// How many of a text's characters are this one, for accented letters and some signs. Of a small letter those in the
+// language that has most of them, since no page asks for letters of other languages.
+std::map<char16_t, f64> rare_letters_of_texts(std::u16string_view alphabet) {
+  constexpr char16_t FIRST = 0x80;  // plain letters come before it
+  constexpr f64 CAPITALS = 0.015;   // for each small letter
+  constexpr f64 SIGNS = 0.00002;
+  std::map<char16_t, f64> shares;
+  for (const i32 language : drawn::languages_with_counts()) {
+    std::map<char16_t, f64> counts;
+    f64 all = 0;
+    for (const drawn::CountedWord& word : drawn::counted_words(language))
+      for (const char16_t letter : word.text) {
+        all += static_cast<f64>(word.count);
+        if (letter >= FIRST && ChrUIsLower(letter)) counts[letter] += static_cast<f64>(word.count);
+      }
+    for (const auto& [letter, count] : counts) shares[letter] = std::max(shares[letter], count / all);
+  }
+  for (const char16_t letter : alphabet)
+    if (letter >= FIRST && ChrUIsUpper(letter))
+      if (const auto small = shares.find(ChrUConv2Lower(letter)); small != shares.end())
+        shares[letter] = CAPITALS * small->second;
+  for (const char16_t sign : std::u16string_view(u"¢¥®©±¼†")) shares[sign] = SIGNS;
+  return shares;
+}
+
+// Samples have rare letters more often than texts, or they were never learned. In answers they count as rare, or worn
+// print would be full of them.
+void expect_texts(const drawn::LetterSamples& samples, const LetterClasses& classes, std::vector<f32>& biases) {
+  constexpr size_t ENOUGH = 500'000;  // samples, to count letters
+  constexpr f64 TRUST = 0.7;          // in counts of texts: no page is like all others
+  std::vector<f64> learned(biases.size());
+  f64 all = 0;
+  for (size_t i = 0; i < std::min(samples.size(), ENOUGH); ++i)
+    if (const drawn::LetterSample sample = samples[i]; sample.kind <= drawn::SampleKind::cut)
+      ++learned[static_cast<size_t>(classes.of(sample))], ++all;
+  for (const auto& [letter, share] : rare_letters_of_texts(drawn::letter_alphabet(drawn::Script::LATIN))) {
+    const size_t number = static_cast<size_t>(classes.of({&letter, 1}));
+    if (number < LetterModel::FIRST_TEXT || learned[number] == 0) continue;
+    biases[number] += static_cast<f32>(TRUST * steady_log(std::min(share * all / learned[number], 1.)));
+  }
+}
+
 void make_network(const TrainingJob& job, const Network& network) {
   LetterModel model;
   model.classes = network_classes(network.script);
   const LetterClasses classes(model.classes);
-  const size_t count = job.quick ? network.samples / 10 : network.samples;
+  const std::vector<FittedLayer> learned =
+      job.learn_on ? learned_so_far(job, network, model.classes) : std::vector<FittedLayer>();
+  const size_t count = network.samples / (job.quick ? 10 : 1) / (job.learn_on ? 2 : 1);
   show_progress("drawing %zu letters", count);
   const drawn::LetterSamples samples = drawn::draw_letters({.count = count,
                                                             .script = network.script,
-                                                            .variety = drawn::Variety::wide,
-                                                            .least_ink = LEAST_INK,
+                                                            .variety = network.variety,
+                                                            .pieces = network.pieces,
+                                                            .least_ink = network.least_ink,
                                                             .threads = job.threads});
   show_progress("%zu letters drawn, %zu classes", samples.size(), model.classes.size());
   const std::vector<PageLetter> of_pages = page_letters(job, classes);
@@ -91,7 +175,7 @@ void make_network(const TrainingJob& job, const Network& network) {
     const LetterInputs seen = letter_inputs(image);
     for (size_t k = 0; k < LETTER_INPUTS; ++k) inputs[k] = static_cast<f32>(seen[k]) / LETTER_INPUT_UNIT;
   };
-  const auto fitted =
+  auto fitted =
       fit_network({.sizes = {LETTER_INPUTS, FIRST_HIDDEN, SECOND_HIDDEN, static_cast<i32>(model.classes.size())},
                    .samples = samples.size() + TIMES * of_pages.size(),
                    .sample =
@@ -110,10 +194,12 @@ void make_network(const TrainingJob& job, const Network& network) {
                                            .step = LetterWindow::STEP,
                                            .margin = LetterWindow::MARGIN,
                                            .places = LetterWindow::PLACES},
-                   .passes = PASSES,
+                   .learned = learned,
+                   .passes = job.learn_on ? PASSES_LEARNING_ON : PASSES,
                    .threads = job.threads});
   model.window = fitted[0].weights;
   model.window.insert(model.window.end(), fitted[0].biases.begin(), fitted[0].biases.end());
+  if (network.expects_texts) expect_texts(samples, classes, fitted.back().biases);
   for (size_t k = 0; k < model.layers.size(); ++k) model.layers[k] = in_bytes(fitted[k + 1]);
   job.write(network.file, model.to_bytes());
 }
