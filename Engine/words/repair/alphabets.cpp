@@ -84,25 +84,42 @@ void drop_accents_of_capitals(WORD_CHOICE& reading) {
       read_letter_as(reading, i, PLAIN[at], CHOICE::LETTER_CASE);
 }
 
+// The accent of a Greek capital stands before it, and is taken for an apostrophe, or lost.
+void set_accent_of_first(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
+  constexpr std::u16string_view PLAIN = u"ΑΕΗΙΟΥΩ", ACCENTED = u"ΆΈΉΊΌΎΏ", APOSTROPHES = u"'‘’΄";
+  if (reading.text.size() < 3 || reading.text.size() != reading.entries.size()) return;
+  const std::size_t at = APOSTROPHES.find(reading.text[0]) != APOSTROPHES.npos ? 1 : 0;
+  const std::size_t vowel = PLAIN.find(reading.text[at]);
+  if (vowel == PLAIN.npos || !ChrUIsLower(reading.text[at + 1])) return;
+  std::u16string word;
+  for (const char16_t code : std::u16string_view(reading.text).substr(at))
+    if (ChrUIsAlpha(code)) word += code;
+  const bool is_known = dictionary.has_word(word);
+  word[0] = ACCENTED[vowel];
+  if (is_known || !dictionary.has_word(word)) return;
+  read_letter_as(reading, at, ACCENTED[vowel], CHOICE::LETTER_CASE);
+  if (at > 0) read_letter_as(reading, 0, CODE_NULL, CHOICE::LETTER_CASE);
+}
+
 bool is_in_capitals(const WORD_CHOICE* reading) {
   return reading && std::ranges::count_if(reading->text, ChrUIsUpper) > 1 &&
          std::ranges::none_of(reading->text, ChrUIsLower);
 }
 
-// "3АКОН" begins with a letter that looks like a three. "3А" may be the number of a house, where no capitals stand by.
-void read_three_as_letter(WORD_CHOICE& reading, bool is_by_capitals, PFSM_FACTORY& dictionary) {
+// "3АКОН" begins with a letter that looks like a three. "3А" may be the number of a house, but not amid capitals.
+void read_three_as_letter(WORD_CHOICE& reading, int capitals_beside, PFSM_FACTORY& dictionary) {
   constexpr std::ptrdiff_t CLEARLY_A_WORD = 4;
   const std::size_t at = reading.text.find(u'3');
   const std::ptrdiff_t letters = std::ranges::count_if(reading.text, ChrUIsAlpha);
-  if (at == reading.text.npos || reading.entries.size() != reading.text.size() || letters < (is_by_capitals ? 1 : 2) ||
+  if (at == reading.text.npos || reading.entries.size() != reading.text.size() || letters < (capitals_beside ? 1 : 2) ||
       std::ranges::count_if(reading.text, ChrUIsDigit) != 1)
     return;
-  const bool is_small = at > 0 ? ChrUIsLower(reading.text[at - 1]) : false;
+  const char16_t letter = at > 0 && ChrUIsLower(reading.text[at - 1]) ? u'з' : u'З';
   std::u16string word;
   for (const char16_t code : reading.text)
-    if (ChrUIsAlNum(code)) word += code == u'3' ? (is_small ? u'з' : u'З') : code;
-  if (letters >= CLEARLY_A_WORD || dictionary.has_word(word))
-    read_letter_as(reading, at, is_small ? u'з' : u'З', CHOICE::FIGURES);
+    if (ChrUIsAlNum(code)) word += code == u'3' ? letter : code;
+  if (letters >= CLEARLY_A_WORD || capitals_beside == 2 || dictionary.has_word(word))
+    read_letter_as(reading, at, letter, CHOICE::FIGURES);
 }
 
 }  // namespace
@@ -121,11 +138,14 @@ void settle_alphabets(std::span<POLY_REGN* const> regions, PFSM_FACTORY& diction
     const ALPHABET alphabet = is_latin ? ALPHABET::LATIN : ALPHABET::OF_PAGE;
     set_alphabet(*readings[i], alphabet);
     if (signs[i]) set_italic_twins(*readings[i], alphabet);
-    if (language_group_mask() & LANG_GROUP_GREEK) drop_accents_of_capitals(*readings[i]);
-    if (!is_latin && language_group_mask() & LANG_GROUP_CYRILLIC) {
-      const bool is_by_capitals = is_in_capitals(i > 0 ? readings[i - 1] : nullptr) ||
+    if (is_latin) continue;
+    if (language_group_mask() & LANG_GROUP_GREEK) {
+      drop_accents_of_capitals(*readings[i]);
+      set_accent_of_first(*readings[i], dictionary);
+    } else if (language_group_mask() & LANG_GROUP_CYRILLIC) {
+      const int capitals_beside = is_in_capitals(i > 0 ? readings[i - 1] : nullptr) +
                                   is_in_capitals(i + 1 < readings.size() ? readings[i + 1] : nullptr);
-      read_three_as_letter(*readings[i], is_by_capitals, dictionary);
+      read_three_as_letter(*readings[i], capitals_beside, dictionary);
     }
   }
 }

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <set>
+#include <string>
 #include <string_view>
 #include <vector>
 
 #include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
@@ -119,6 +122,25 @@ void read_lone_zero(const POLY_REGN& region, std::size_t word) {
     read_letter_as(reading, 0, letter, CHOICE::FIGURES);
 }
 
+// "Стаття З.": a Cyrillic letter looks like a three. Where the same word has a number behind it elsewhere, it is one.
+void read_threes_behind_words(std::span<POLY_REGN* const> regions) {
+  std::set<std::u16string> numbered;
+  const auto text_before = [](const CHOSEN_WORD& word) -> std::u16string {
+    const WORD_CHOICE* before = word.at > 0 ? word.region.chosen_words[word.at - 1].reading : nullptr;
+    return before && before->text.size() > 2 && ChrUIsAlpha(before->text.back()) ? before->text : std::u16string();
+  };
+  for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
+    if (is_number(&word.reading)) numbered.insert(text_before(word));
+  });
+  numbered.erase(u"");
+  for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
+    const std::u16string codes = codes_of(word.reading);
+    if (!codes.empty() && codes[0] == u'З' && std::ranges::count_if(codes, ChrUIsAlNum) == 1 &&
+        numbered.contains(text_before(word)))
+      read_letter_as(word.reading, 0, '3', CHOICE::FIGURES);
+  });
+}
+
 // The "0" of a raised "60" looks like a degree. That one is smaller than the digit before it.
 void read_raised_zeros(WORD_CHOICE& reading) {
   constexpr u16 DEGREE = 0xb0;
@@ -193,6 +215,7 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
     read_raised_zeros(word.reading);
     read_lone_zero(word.region, word.at);
   });
+  if (language_group_mask() & LANG_GROUP_CYRILLIC) read_threes_behind_words(regions);
   settle_decimals(regions);
 }
 
