@@ -41,6 +41,13 @@ constexpr std::string_view UNITS =
 
 bool one_of(std::u16string_view set, u16 code) { return set.find(static_cast<char16_t>(code)) != set.npos; }
 
+// Greek words in capitals lose their accents: what a capital may stand for besides its own small letter.
+std::u16string_view accented_in_list(u16 capital) {
+  constexpr std::u16string_view CAPITALS = u"ΑΕΗΙΟΥΩ", ACCENTED[] = {u"ά", u"έ", u"ή", u"ίϊΐ", u"ό", u"ύϋΰ", u"ώ"};
+  const std::size_t at = CAPITALS.find(static_cast<char16_t>(capital));
+  return at == CAPITALS.npos ? std::u16string_view() : ACCENTED[at];
+}
+
 // Typographic forms as word lists write them.
 u16 plain_form(u16 code) {
   if (code == 0x2019 || code == 0x02bc) return u'\'';
@@ -472,6 +479,8 @@ void PFSM_FACTORY::Machines::begin_word(u16 code) {
     put_word(with_small, 1, PLACE::CAPITAL, i);
     put_word(with_small, 1, PLACE::UPPER, i);
     put_word(listed, 1, PLACE::UPPER, i);
+    for (const char16_t accented : accented_in_list(plain))
+      put_word(words.next(words.all(), 0, accented), 1, PLACE::UPPER, i);
   }
 }
 
@@ -507,6 +516,8 @@ void PFSM_FACTORY::Machines::in_word(const PLACE& place, u16 code) {
     const u16 small = ChrUConv2Lower(code);
     put_word(words.next(place.range, place.depth, code), place.depth + 1u, place.form, place.list);
     if (small != code) put_word(words.next(place.range, place.depth, small), place.depth + 1u, place.form, place.list);
+    for (const char16_t accented : accented_in_list(code))
+      put_word(words.next(place.range, place.depth, accented), place.depth + 1u, place.form, place.list);
   }
   if (list.kind != LIST::WORDS) return;
   if (code == u'-' && place.depth >= 2) {
