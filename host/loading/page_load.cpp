@@ -283,7 +283,11 @@ void scale_for_reading(Work& work) {
     scale_by(work, 2, 2);
     work.enlarged *= 2;
   }
-  if (work.way.is_smoothed && work.depth() == 8 && work.enlarged == 1) work.take(pixBlockconv(work.pix(), 1, 1));
+  if (work.way.is_smoothed && work.depth() == 8 && work.enlarged == 1) {
+    CImage blurred;
+    if (!blur_grey(work.image(), blurred)) throw std::bad_alloc();
+    work.take(std::move(blurred));
+  }
 }
 
 // --- Ink ---

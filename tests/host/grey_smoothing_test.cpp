@@ -25,18 +25,29 @@ f64 mixed(const CImage& image, i32 x, i32 y, f64 noise) {
   return sum / weights;
 }
 
+f64 mean_around(const CImage& image, i32 x, i32 y) {
+  i32 sum = 0;
+  for (i32 dy = -1; dy <= 1; ++dy)
+    for (i32 dx = -1; dx <= 1; ++dx)
+      sum += image.GetPixel(std::clamp(x + dx, 0, image.width - 1), std::clamp(y + dy, 0, image.height - 1));
+  return sum / 9.0;
+}
+
 TEST(SmoothedGrey, MixesEachPixelWithWhatIsLikeIt) {
   constexpr f32 NOISE = 30;
   std::mt19937 random(7);
   for (const auto& [width, height] : {std::pair{1, 1}, {1, 9}, {37, 2}, {131, 23}}) {
-    CImage source, smooth;
+    CImage source, smooth, blurred;
     source.Create(width, height, 8);
     for (i32 y = 0; y < height; ++y)
       for (i32 x = 0; x < width; ++x) source.row(y)[x] = static_cast<u8>(random());
     ASSERT_TRUE(smooth_grey(source, NOISE, smooth));
+    ASSERT_TRUE(blur_grey(source, blurred));
     for (i32 y = 0; y < height; ++y)
-      for (i32 x = 0; x < width; ++x)
+      for (i32 x = 0; x < width; ++x) {
         ASSERT_NEAR(smooth.GetPixel(x, y), mixed(source, x, y, NOISE), 0.501) << x << ' ' << y << " of " << width;
+        ASSERT_EQ(blurred.GetPixel(x, y), std::lround(mean_around(source, x, y))) << x << ' ' << y << " of " << width;
+      }
   }
 }
 
