@@ -7,12 +7,15 @@
 
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/pack/word_alternatives.h"
+#include "Engine/words/repair/check_boxes.h"
+#include "host/page/page.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -138,6 +141,18 @@ bool is_stray_mark(const WORD_CHOICE& reading) {
   return reading.text.size() == 1 && BOUND.find(reading.text.front()) != BOUND.npos;
 }
 
+// A frame to be ticked. At the start of a line it may be the sign of a list, which is found later.
+bool is_box_in_line(const POLY_REGN& region, std::size_t i) {
+  constexpr std::size_t MOST_LETTERS = 3;  // that one comes out as
+  const std::vector<REGION_WORD>& words = region.chosen_words;
+  const WORD_ALT& word = *words[i].alternative;
+  const CPage* const page = engine_state().page;
+  const CImage* const image = page ? page->GetImage(IMAGE_OCR) : nullptr;
+  const bool is_in_line = i > 0 && word.first_word && words[i - 1].alternative->last_word &&
+                          words[i - 1].alternative->last_word->line == word.first_word->line;
+  return image && is_in_line && words[i].reading->entries.size() <= MOST_LETTERS && is_check_box(*image, word.box);
+}
+
 // --- Regions ---
 
 // A drawing, of which some pieces look like letters.
@@ -184,7 +199,7 @@ void mark_scrawl(REGIONS text_blocks) {
       const bool in_scrawl =
           tells_sense && line != lines.end() && line->second.make_no_sense(UNKNOWN) && !is_known(*reading);
       if (drawing || in_scrawl || is_too_low(*reading) || is_too_tall(*region, i) || is_stray_mark(*reading) ||
-          (readable && is_scrawl(*region, i)))
+          is_box_in_line(*region, i) || (readable && is_scrawl(*region, i)))
         word_alt_set_flag(*word, WORD_ALT::JUNK, true);
     }
   }
