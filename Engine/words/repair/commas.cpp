@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/analysis/confidence.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
 #include "host/text/languages.h"
@@ -171,6 +172,19 @@ void read_worn_mark(WORD_CHOICE& reading, bool page_has_guillemets) {
   read_letter_as(reading, entries.size() - 1, is_raised ? '-' : '.', CHOICE::COMMAS);
 }
 
+// Dictionaries have "I" and "1", and no marks: a word of one letter became such a one, however little it looked like
+// it.
+void read_lone_mark(WORD_CHOICE& reading) {
+  constexpr i32 LIKELY = right_in(0.45), CLEARLY = 60000;  // of the letter
+  if (reading.entries.size() != 1 || !ChrUIsAlNum(code_of(reading.entries.front()))) return;
+  const WORD_ENTRY& entry = reading.entries.front();
+  const CHOICE* best = entry.letter->candidates.front();
+  if (!best || !best->is_combined() || best->count != 1 || !ChrUIsPunct(choice_code(*best, 0))) return;
+  const i32 confidence = 10 * best->confidence;
+  if (confidence >= LIKELY && confidence > 10 * entry.choice->confidence + CLEARLY)
+    read_letter_as(reading, 0, choice_code(*best, 0), CHOICE::COMMAS);
+}
+
 // Two apostrophes side by side are the halves of a double quote.
 void join_apostrophes(WORD_CHOICE& reading) {
   const auto is_apostrophe = [&reading](std::size_t i) {
@@ -237,6 +251,7 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
     read_wide_points(word.reading);
     read_worn_mark(word.reading, page_has_guillemets);
     read_low_quotes(word.reading);
+    read_lone_mark(word.reading);
     join_apostrophes(word.reading);
     for (std::size_t i = 0; i < word.reading.entries.size(); ++i)
       if (code_of(word.reading.entries[i]) == ';') read_colon(word, i);
