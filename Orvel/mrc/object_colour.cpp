@@ -166,18 +166,21 @@ void drop(MRC_OBJECT& object, const char* log_name) {
 
 void mrc_object_colour_stats(OBJECT_PIXELS& pixels, i32 resolution, MRC_OBJECT& object) {
   constexpr i64 MUCH_PAPER = 300;  // pixels
-  constexpr i32 FAINT = 3000, PALE = 6701;
+  constexpr i32 FAINT = 3000, PALE = 6701, TONES = 24;
   const std::optional<i32> thickness = mrc_object_thickness(pixels.depths, resolution);
   object.colour = strongest_colour(pixels, object.paper);
-  if (!thickness) return drop(object, "bgdrop.txt");
-  const i32 deep = std::min(*thickness, OBJECT_PIXELS::DEEP);
+  // Spots in a photograph have many tones, the letters of a title, which may be as frayed, have one.
+  const bool is_even = luminance(pixels.by_depth.back().mean()) - luminance(object.colour) < TONES;
+  if (!thickness && !is_even) return drop(object, "bgdrop.txt");
+  const i32 deep = std::min(thickness.value_or(OBJECT_PIXELS::DEEP), OBJECT_PIXELS::DEEP);
   ColourSum inner;
   for (i32 i = deep; i <= OBJECT_PIXELS::DEEP; ++i) inner += pixels.by_depth[i];
   const ColourSum& rim = pixels.by_depth[deep - 1];
   if (inner.count == 0) {
     if (rim.count == 0 || is_as_light(object.paper, rim.mean())) return drop(object, "bgcomp.txt");
     object.colour = moved_away(object.colour, object.paper);
-  } else if (*thickness >= imf_MRC_thickcharwidth || is_as_light(object.paper, inner.mean())) {
+  } else if (thickness.value_or(imf_MRC_thickcharwidth) >= imf_MRC_thickcharwidth ||
+             is_as_light(object.paper, inner.mean())) {
     object.colour = colour_of_middle(inner, rim, luminance(object.paper));
   }
   object.state = OBJECT_STATE::COLOURED;

@@ -277,7 +277,7 @@ RECERR add_faint_marks(LAYER_STATE& state, const CImage& paper) {
 }
 
 RECERR add_line_art(LAYER_STATE& state, std::span<const std::vector<tagRECT>> pictures) {
-  constexpr i32 THICKEST = 20;  // strokes in an inch
+  constexpr i32 THICKEST = 5;  // strokes in an inch
   CImage ink = *state.page.GetImage(IMAGE_PAGE_PARSE);
   if (const RECERR code = fit(ink, state.colours)) return code;
   for (const tagRECT& rect : state.blocks.text) ink.ClearRect(&rect);

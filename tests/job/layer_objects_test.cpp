@@ -84,6 +84,19 @@ TEST_F(LayerObjects, InkHasItsColourAndPaperDropsOut) {
     EXPECT_EQ(object_at(objects, left).state, state) << left;
 }
 
+// Ornate letters of a title are as frayed as the spots that are left of a photograph.
+TEST_F(LayerObjects, FrayedSpotsOfManyTonesBelongToPictures) {
+  for (const i32 left : {100, 500}) {
+    print({left, 100, left + 80, 180}, BLACK);
+    for (i32 i = 0; i < 80; i += 4) print({left + i, 20, left + i + 2, 260}, BLACK);
+  }
+  for (i32 y = 100; y < 180; ++y)
+    paint({500, y, 580, y + 1}, {static_cast<u8>(2 * (y - 90)), static_cast<u8>(2 * (y - 90)), 20});
+  const std::vector<MRC_OBJECT> objects = judged();
+  EXPECT_EQ(object_at(objects, 100).state, OBJECT_STATE::COLOURED);
+  EXPECT_EQ(object_at(objects, 500).state, OBJECT_STATE::DROPPED);
+}
+
 // A page of rules that cross it: each is a small part of its box.
 TEST_F(LayerObjects, LongThinObjectsAreSampled) {
   for (i32 line = 0; line < 40; ++line)

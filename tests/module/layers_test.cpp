@@ -138,6 +138,26 @@ TEST_F(Layers, PhotographsWithoutAZoneArePictures) {
   EXPECT_EQ(kinds[LAYER_KIND_IMAGETTE], 1);
 }
 
+// The light strip at the right has next to no ink.
+TEST_F(Layers, PhotographsAreWhole) {
+  CImage scan = text_page(TEXT), photograph;
+  ASSERT_TRUE(photograph.Create(600, 500, 300, 300, 24));
+  draw_photograph(photograph);
+  for (i32 y = 0; y < photograph.height; ++y)
+    for (i32 x = 0; x < 3 * photograph.width; ++x) {
+      u8& value = photograph.row(y)[x];
+      value = static_cast<u8>(x < 3 * 560 ? value / 2 : 200 + value / 16);
+    }
+  scan.CopyRect(photograph, nullptr, {300, 900});
+  load(scan), make();
+  ASSERT_EQ(kinds[LAYER_KIND_IMAGETTE], 1);
+  const auto is_picture = [](const MrcLayer& layer) { return layer.kind == LAYER_KIND_IMAGETTE; };
+  const MrcLayer& picture = *std::find_if(set->layers, set->layers + set->count, is_picture);
+  for (const auto& [side, expected] :
+       {std::pair{picture.left, 300}, {picture.top, 900}, {picture.right, 900}, {picture.bottom, 1400}})
+    EXPECT_NEAR(side, expected, 4);
+}
+
 TEST_F(Layers, MasksMayBeFinerOrCoarserThanTheScan) {
   struct Case {
     const char* setting;
