@@ -81,21 +81,24 @@ class TRIALS {
     if (!has_part_) return ERR_OK;
     const bool is_enlarged = report_.way.read_as < ENLARGE_GREY_BELOW_DPI;
     RECERR code = is_enlarged ? ERR_OK : smooth();
-    if (!code) code = change(&READING_WAY::read_as, is_small_ ? ENLARGED : REDUCED);
-    const bool scale_matters = effect_ != SAME;
-    if (!code && scale_matters && std::abs(report_.way.read_as - AS_IT_IS) > NEAR)
-      code = change(&READING_WAY::read_as, AS_IT_IS);
+    if (!code && !is_smoothed()) {
+      code = change(&READING_WAY::read_as, is_small_ ? ENLARGED : REDUCED);
+      const bool may_be_sharp = report_.dpi_assumed && std::abs(report_.way.read_as - AS_IT_IS) > NEAR;
+      if (!code && effect_ != SAME && may_be_sharp) code = change(&READING_WAY::read_as, AS_IT_IS);
+    }
     if (!code && is_enlarged) code = smooth();
     if (part_.bpp == 1) return code;
     if (!code) code = change(&READING_WAY::brightness, HEAVIER);
     const EFFECT of_more_ink = effect_;
     if (!code && of_more_ink != BETTER) code = change(&READING_WAY::brightness, LIGHTER);
-    return code || of_more_ink == WORSE ? code : change(&READING_WAY::all_hairlines, true);
+    const bool may_lack_strokes = of_more_ink != WORSE && !is_smoothed();
+    return code || !may_lack_strokes ? code : change(&READING_WAY::all_hairlines, true);
   }
 
  private:
   enum EFFECT { WORSE, SAME, BETTER };
 
+  bool is_smoothed() const { return better && better->is_smoothed; }
   RECERR smooth() {
     const bool can_be = part_.bpp > 1 && better.value_or(report_.way).read_as >= ENLARGE_GREY_BELOW_DPI;
     return can_be ? change(&READING_WAY::is_smoothed, true) : ERR_OK;
