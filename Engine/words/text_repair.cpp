@@ -14,6 +14,7 @@
 #include "Engine/words/repair/figures.h"
 #include "Engine/words/repair/letter_case.h"
 #include "Engine/words/repair/list_numbers.h"
+#include "Engine/words/repair/note_marks.h"
 #include "Engine/words/repair/repeated_words.h"
 #include "Engine/words/repair/scrawl.h"
 #include "Engine/words/repair/typed_cells.h"
@@ -51,8 +52,9 @@ struct TEXT_REPAIR {
   void (*of_language)(REGIONS, PFSM_FACTORY&) = nullptr;
 };
 constexpr TEXT_REPAIR REPAIRS[] = {
-    {.name = "alphabets", .of_language = settle_alphabets},  // Latin, or that of the page: a word has one
+    {.name = "alphabets", .of_language = settle_alphabets},    // Latin, or that of the page: a word has one
     {.name = "number signs", .of_page = settle_number_signs},  // of Cyrillic text
+    {.name = "note marks", .of_page = settle_note_marks},      // raised figures behind words, by their place
     {.name = "edge marks",
      .of_page = drop_stray_edge_marks},  // dirt beside words, by the size of the page's apostrophes
     {.name = "typed words", .of_language = mend_typed_words},  // more letters than cells: strokes of one letter

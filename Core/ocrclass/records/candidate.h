@@ -70,7 +70,8 @@ struct CHOICE : SLIST_PTR {
     FIGURES,
     LIST_NUMBERS,
     WORN_TYPES,
-    WORN_LETTERS
+    WORN_LETTERS,
+    NOTE_MARKS
   };
   static constexpr int MAX_CODES = 15;
   static constexpr i8 UNSET = 127;

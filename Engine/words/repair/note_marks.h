@@ -1,0 +1,13 @@
+// The small raised figures behind words that lead to footnotes: "cost.6" reads as a question mark, "trade.3" as a
+// quote.
+#pragma once
+
+#include <span>
+
+namespace zenk {
+
+struct POLY_REGN;
+
+void settle_note_marks(std::span<POLY_REGN* const> regions);
+
+}  // namespace zenk
