@@ -14,6 +14,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/analysis/bound_marks.h"
 #include "host/base/settings.h"
 #include "host/page/left_out.h"
 #include "host/page/page.h"
@@ -93,8 +94,12 @@ class TRANSFER {
       direction_ = direction_of(*region);
       keeps_junk_ = low_noise_;
       for (const LINE_REC* line : region->lines) keeps_junk_ |= line_test_flags(*line, LINE_REC::KEEP);
-      for (const REGION_WORD& word : region->chosen_words)
-        if (word.alternative && word.reading) add_word(*word.alternative, *word.reading);
+      const std::vector<REGION_WORD>& words = region->chosen_words;
+      for (std::size_t i = 0; i < words.size(); ++i) {
+        if (!words[i].alternative || !words[i].reading) continue;
+        if (follows_closely(words, i) || goes_on_behind_mark(words, i)) spaces_ = 0;
+        add_word(*words[i].alternative, *words[i].reading);
+      }
     }
     letters_.AddLineEnd();
     if (LETTER* last = letters_.Last()) {
@@ -278,7 +283,7 @@ class TRANSFER {
   bool space_is_underlined_ = false;
   bool low_quote_is_open_ = false;
   bool is_ditto_ = false;  // a quote would be: it stands alone, and means the word above
-  i32 left_out_ = 0;  // letters of junk
+  i32 left_out_ = 0;       // letters of junk
 };
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/analysis/bound_marks.h"
 #include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/pack/word_alternatives.h"
 #include "Engine/words/repair/check_boxes.h"
@@ -135,10 +136,12 @@ bool is_too_tall(const POLY_REGN& region, std::size_t i) {
   return std::ranges::any_of(reading.entries, is_tall) && sides_with_text(region, i) < 2;
 }
 
-// No language sets these between spaces.
-bool is_stray_mark(const WORD_CHOICE& reading) {
+// No language sets these between spaces. A comma or a full stop that follows close behind a word is its own.
+bool is_stray_mark(const POLY_REGN& region, std::size_t i) {
   constexpr std::u16string_view BOUND = u".,'`\u2018\u2019";
-  return reading.text.size() == 1 && BOUND.find(reading.text.front()) != BOUND.npos;
+  const auto& [word, reading] = region.chosen_words[i];
+  if (reading->text.size() != 1 || BOUND.find(reading->text.front()) == BOUND.npos) return false;
+  return !follows_closely(region.chosen_words, i);
 }
 
 // A frame to be ticked. At the start of a line it may be the sign of a list, which is found later.
@@ -198,7 +201,7 @@ void mark_scrawl(REGIONS text_blocks) {
       const auto line = lines.find(word->first_word ? word->first_word->line : nullptr);
       const bool in_scrawl =
           tells_sense && line != lines.end() && line->second.make_no_sense(UNKNOWN) && !is_known(*reading);
-      if (drawing || in_scrawl || is_too_low(*reading) || is_too_tall(*region, i) || is_stray_mark(*reading) ||
+      if (drawing || in_scrawl || is_too_low(*reading) || is_too_tall(*region, i) || is_stray_mark(*region, i) ||
           is_box_in_line(*region, i) || (readable && is_scrawl(*region, i)))
         word_alt_set_flag(*word, WORD_ALT::JUNK, true);
     }
