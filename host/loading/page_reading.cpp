@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "host/base/log.h"
@@ -23,17 +24,32 @@ constexpr i64 LARGE_SCAN = 30'000'000;     // a plan or a map, slow to read and 
 constexpr f32 SENSIBLE = 0.9f;             // share of a text's letters; no other way finds much more
 constexpr f32 CLEAR = 0.88f;               // the same for a part of it
 
-// Where the scan has the middle of the text: enough letters to tell one scale from another.
+// A part of the text with enough letters to tell one way from another, which was read as well as the whole: some pages are
+// bad in one half only.
 SCAN_ROWS sampled_rows(CPage& page) {
-  constexpr std::size_t LEAST_LETTERS = 350, SHARE = 6;
-  std::vector<f64> rows;
-  for (const LETTER& letter : page.GetLetters().letters())
-    if (letter.code != ' ') rows.push_back(row_in_scan(page, rect_of(letter)));
-  const std::size_t count = std::max(LEAST_LETTERS, rows.size() / SHARE);
-  if (rows.size() < 2 * count) return {};
-  std::ranges::sort(rows);
-  const std::size_t first = (rows.size() - count) / 2;
-  return {rows[first], rows[first + count]};
+  constexpr std::size_t LEAST_LETTERS = 350, SHARE = 6, STEPS = 4;  // to the next part that comes into question
+  struct PLACE {
+    f64 row;
+    f32 chance;
+  };
+  std::vector<PLACE> letters;
+  for_each_word(page.GetLetters(), [&](std::span<const LETTER> word) {
+    const PLACE place{row_in_scan(page, rect_of(word.front())), chance_of(word)};
+    letters.insert(letters.end(), word.size(), place);
+  });
+  const std::size_t count = std::max(LEAST_LETTERS, letters.size() / SHARE);
+  if (letters.size() < 2 * count) return {};
+  std::ranges::sort(letters, {}, &PLACE::row);
+  std::vector<f64> sums{0};
+  for (const PLACE& letter : letters) sums.push_back(sums.back() + letter.chance);
+  const f64 mean = sums.back() / static_cast<f64>(letters.size());
+  const auto difference = [&](std::size_t first) {
+    return std::abs((sums[first + count] - sums[first]) / static_cast<f64>(count) - mean);
+  };
+  std::size_t best = 0;
+  for (std::size_t first = 0; first + count < letters.size(); first += count / STEPS)
+    if (difference(first) < difference(best)) best = first;
+  return {letters[best].row, letters[best + count].row};
 }
 
 bool is_better(const TEXT_SENSE& sense, const TEXT_SENSE& than) {
