@@ -310,6 +310,7 @@ constexpr LANGUAGE ROWS[] = {
      .more_letters = u"ѐѝ",
      .group = CYRILLIC,
      .word_letters = u"аевиосѝ",
+     .automaton = "apertium-mkd-eng/mkd-eng.automorf.bin",
      .csel_set = 0,
      .zlv = 71},
     {.number = LANG_BULGARIAN,

@@ -50,9 +50,10 @@ struct LANGUAGE {
   // How often words are written, as onboard-data names it. Some word lists name few forms, and no names: the frequent
   // words fill them up.
   const char* counts = nullptr;
-  bool counts_fill_list = false;   // or are all that is known
-  const char* spelling = nullptr;  // its spelling dictionary, whose forms tools/pack_words adds
-  std::string_view elisions;       // a word a line that another must follow: articles without their vowel, and prefixes
+  bool counts_fill_list = false;    // or are all that is known
+  const char* spelling = nullptr;   // its spelling dictionary, whose forms tools/pack_words adds
+  const char* automaton = nullptr;  // of its forms, below /usr/share/apertium: lttoolbox knows how to read it
+  std::string_view elisions;  // a word a line that another must follow: articles without their vowel, and prefixes
 
   // What classifiers call the language.
   u8 csel_set = 12;                // of letters; 12 has those of most languages
