@@ -122,6 +122,16 @@ void read_lone_zero(const POLY_REGN& region, std::size_t word) {
     read_letter_as(reading, 0, letter, CHOICE::FIGURES);
 }
 
+// Behind numbers, and behind "n.", some languages have a raised "o" that looks like a degree.
+void read_ordinals(WORD_CHOICE& reading, i32 language) {
+  constexpr u16 DEGREE = 0xb0, ORDINAL = 0xba;
+  const std::u16string codes = codes_of(reading);
+  const std::size_t at = codes.find(DEGREE);
+  if (at == codes.npos || at == 0 || !ChrIsLetterOfLanguage(language, ORDINAL)) return;
+  const bool ends_word = at + 1 == codes.size() || !ChrUIsAlNum(codes[at + 1]);
+  if (ends_word && codes[at - 1] == u'.') read_letter_as(reading, at, ORDINAL, CHOICE::FIGURES);
+}
+
 // "Стаття З.": a Cyrillic letter looks like a three. Where the same word has a number behind it elsewhere, it is one.
 void read_threes_behind_words(std::span<POLY_REGN* const> regions) {
   std::set<std::u16string> numbered;
@@ -214,6 +224,7 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
     read_numbers_in_brackets(word.reading);
     read_raised_zeros(word.reading);
     read_lone_zero(word.region, word.at);
+    read_ordinals(word.reading, word.region.language);
   });
   if (language_group_mask() & LANG_GROUP_CYRILLIC) read_threes_behind_words(regions);
   settle_decimals(regions);
