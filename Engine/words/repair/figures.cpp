@@ -122,14 +122,35 @@ void read_lone_zero(const POLY_REGN& region, std::size_t word) {
     read_letter_as(reading, 0, letter, CHOICE::FIGURES);
 }
 
-// Behind numbers, and behind "n.", some languages have a raised "o" that looks like a degree.
+// Whether it is smaller than the figure before it, and stands higher.
+bool is_raised_behind(const WORD_ENTRY& entry, const WORD_ENTRY& figure) {
+  const I2BOX &small = entry.letter->box, &large = figure.letter->box;
+  return 4 * small.height() < 3 * large.height() && 5 * (large.y1 - small.y1) > large.height();
+}
+
+// Behind numbers, and behind "n.", some languages have a raised "o" that looks like a degree, or an "a" like an "8".
 void read_ordinals(WORD_CHOICE& reading, i32 language) {
-  constexpr u16 DEGREE = 0xb0, ORDINAL = 0xba;
+  constexpr u16 DEGREE = 0xb0, ORDINAL = 0xba, FEMININE = 0xaa;
+  constexpr std::size_t MOST_DIGITS = 2;  // behind a year stands the number of a note
   const std::u16string codes = codes_of(reading);
+  const std::size_t last = codes.find_last_not_of(u".,;:)");
+  if (last != codes.npos && last > 0 && last <= MOST_DIGITS && ChrUIsAlNum(codes[last]) &&
+      ChrUIsDigit(codes[last - 1]) && ChrIsLetterOfLanguage(language, FEMININE) &&
+      is_raised_behind(reading.entries[last], reading.entries[last - 1]))
+    return read_letter_as(reading, last, is_one_of(codes[last], u"oO0") ? ORDINAL : FEMININE, CHOICE::FIGURES);
   const std::size_t at = codes.find(DEGREE);
   if (at == codes.npos || at == 0 || !ChrIsLetterOfLanguage(language, ORDINAL)) return;
   const bool ends_word = at + 1 == codes.size() || !ChrUIsAlNum(codes[at + 1]);
   if (ends_word && codes[at - 1] == u'.') read_letter_as(reading, at, ORDINAL, CHOICE::FIGURES);
+}
+
+// The dot of "col·laborar" is no bullet.
+void read_inner_dots(WORD_CHOICE& reading) {
+  constexpr u16 BULLET = 0x2022, MIDDLE_DOT = 0xb7;
+  const std::u16string codes = codes_of(reading);
+  for (std::size_t i = 1; i + 1 < codes.size(); ++i)
+    if (codes[i] == BULLET && ChrUIsLower(codes[i - 1]) && ChrUIsLower(codes[i + 1]))
+      read_letter_as(reading, i, MIDDLE_DOT, CHOICE::FIGURES);
 }
 
 // "Стаття З.": a Cyrillic letter looks like a three. Where the same word has a number behind it elsewhere, it is one.
@@ -225,6 +246,7 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
     read_raised_zeros(word.reading);
     read_lone_zero(word.region, word.at);
     read_ordinals(word.reading, word.region.language);
+    read_inner_dots(word.reading);
   });
   if (language_group_mask() & LANG_GROUP_CYRILLIC) read_threes_behind_words(regions);
   settle_decimals(regions);
