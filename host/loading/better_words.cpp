@@ -19,7 +19,7 @@ struct WORD {
   f32 chance = 0;  // to be right
 };
 
-std::vector<WORD> words_of(CPage& page) {
+std::vector<WORD> words_of(CPage& page, i32 first_row) {
   std::vector<WORD> words;
   const std::vector<LETTER>& letters = page.GetLetters().letters();
   for_each_word(page.GetLetters(), [&](std::span<const LETTER> letters_of_word) {
@@ -37,6 +37,7 @@ std::vector<WORD> words_of(CPage& page) {
   for (WORD& word : words) {
     f64 x0 = word.box.left, x1 = word.box.right, y0 = word.box.top, y1 = word.box.bottom;
     page.TransPre2Or(x0, y0), page.TransPre2Or(x1, y1);
+    y0 += first_row, y1 += first_row;
     const auto [first_x, first_y] = middle(letters[word.first]);
     const auto [last_x, last_y] = middle(letters[word.end - 1]);
     word.runs_down = std::abs(last_y - first_y) > std::abs(last_x - first_x);
@@ -108,9 +109,9 @@ LETTER moved(LETTER letter, const tagRECT& from, const tagRECT& to, const LETTER
 
 }  // namespace
 
-i32 take_better_words(CPage& page, CPage& other) {
-  const std::vector<WORD> words = words_of(page), pairs = pairs_of(words, page.GetLetters().letters());
-  std::vector<WORD> others = words_of(other), other_pairs = pairs_of(others, other.GetLetters().letters());
+i32 take_better_words(CPage& page, CPage& other, i32 first_row) {
+  const std::vector<WORD> words = words_of(page, 0), pairs = pairs_of(words, page.GetLetters().letters());
+  std::vector<WORD> others = words_of(other, first_row), other_pairs = pairs_of(others, other.GetLetters().letters());
   std::ranges::sort(others, {}, &WORD::row);
   std::ranges::sort(other_pairs, {}, &WORD::row);
 

@@ -24,36 +24,34 @@ constexpr i64 LARGE_SCAN = 30'000'000;     // a plan or a map, slow to read and 
 constexpr f32 SENSIBLE = 0.9f;             // share of a text's letters; no other way finds much more
 constexpr f32 CLEAR = 0.88f;               // the same for a part of it
 
-// A part of the text with enough letters to tell one way from another, which was read as well as the whole: some pages are
-// bad in one half only.
+// Where the scan has the text that was read worst: enough letters to tell one way from another.
 SCAN_ROWS sampled_rows(CPage& page) {
-  constexpr std::size_t LEAST_LETTERS = 350, SHARE = 6, STEPS = 4;  // to the next part that comes into question
+  constexpr std::size_t LEAST_LETTERS = 350, SHARE = 6;
   struct PLACE {
     f64 row;
-    f32 chance;
+    f32 doubt;
   };
   std::vector<PLACE> letters;
   for_each_word(page.GetLetters(), [&](std::span<const LETTER> word) {
-    const PLACE place{row_in_scan(page, rect_of(word.front())), chance_of(word)};
-    letters.insert(letters.end(), word.size(), place);
+    const f32 doubt = 1 - chance_of(word);
+    for (const LETTER& letter : word) letters.push_back({row_in_scan(page, rect_of(letter)), doubt});
   });
   const std::size_t count = std::max(LEAST_LETTERS, letters.size() / SHARE);
   if (letters.size() < 2 * count) return {};
   std::ranges::sort(letters, {}, &PLACE::row);
-  std::vector<f64> sums{0};
-  for (const PLACE& letter : letters) sums.push_back(sums.back() + letter.chance);
-  const f64 mean = sums.back() / static_cast<f64>(letters.size());
-  const auto difference = [&](std::size_t first) {
-    return std::abs((sums[first + count] - sums[first]) / static_cast<f64>(count) - mean);
-  };
-  std::size_t best = 0;
-  for (std::size_t first = 0; first + count < letters.size(); first += count / STEPS)
-    if (difference(first) < difference(best)) best = first;
-  return {letters[best].row, letters[best + count].row};
+  SCAN_ROWS worst;
+  f64 doubt = 0, most = -1;
+  for (std::size_t i = 0; i < letters.size(); ++i) {
+    doubt += letters[i].doubt;
+    if (i < count) continue;
+    doubt -= letters[i - count].doubt;
+    if (doubt > most) most = doubt, worst = {letters[i - count].row, letters[i].row};
+  }
+  return worst;
 }
 
 bool is_better(const TEXT_SENSE& sense, const TEXT_SENSE& than) {
-  constexpr f32 CLEARLY = 0.02f;  // of the letters
+  constexpr f32 CLEARLY = 0.005f;  // of the letters
   return sense.value() > than.value() + CLEARLY * (than.right + than.wrong);
 }
 
@@ -74,21 +72,24 @@ LoadOptions read_in(const READING_WAY& way, const LoadReport& report, const Load
   return result;
 }
 
-// Looks for the way in which the text in the middle of the page makes most sense.
+// Looks for the way in which the worst part of the page makes most sense.
 class TRIALS {
  public:
   std::optional<READING_WAY> better;  // than the first one
-  std::unique_ptr<CPage> whole;       // the page that came of it, when the text is so short that all of it was read
+  std::unique_ptr<CPage> page;        // what came of it
+  i32 first_row = 0;                  // of the scan, that it shows
 
-  TRIALS(const CImage& scan, CPage& page, const LoadReport& report, const LoadOptions& options, const PAGE_READER& read)
+  TRIALS(const CImage& scan, CPage& first_page, const LoadReport& report, const LoadOptions& options,
+         const PAGE_READER& read)
       : report_(report),
         options_(options),
         read_(read),
         height_(scan.height),
         is_small_(i64{scan.width} * scan.height <= SMALL_SCAN),
-        rows_(sampled_rows(page)),
-        has_part_(cut_out(scan, rows_, report.way.read_as, top_, part_)),
-        best_(sense_of(page, rows_)) {}
+        rows_(sampled_rows(first_page)),
+        has_part_(cut_out(scan, rows_, report.way.read_as, first_row, part_)),
+        first_(sense_of(first_page, rows_)),
+        best_(first_) {}
 
   // One thing after the other is changed on the way that was best so far. What has changed nothing, or done harm, tells
   // which others need not be tried.
@@ -110,6 +111,11 @@ class TRIALS {
     const bool may_lack_strokes = of_more_ink != WORSE && !is_smoothed();
     return code || !may_lack_strokes ? code : change(&READING_WAY::all_hairlines, true);
   }
+
+  // Of a short text all is read.
+  bool have_whole_page() const { return part_.height == height_; }
+  // How the first reading was beside that part, when it was so in all.
+  TEXT_SENSE beside(const TEXT_SENSE& all) const { return {all.right - first_.right, all.wrong - first_.wrong}; }
 
  private:
   enum EFFECT { WORSE, SAME, BETTER };
@@ -133,11 +139,10 @@ class TRIALS {
     RECERR code = LoadPage(part_, on_trial, trial);
     if (!code) code = read_(*trial);
     if (code) return code == ERR_CANCELLED ? code : ERR_OK;
-    const TEXT_SENSE sense = sense_of(*trial, rows_, top_);
+    const TEXT_SENSE sense = sense_of(*trial, rows_, first_row);
     effect_ = is_better(sense, best_) ? BETTER : is_better(best_, sense) ? WORSE : SAME;
     if (effect_ != BETTER) return ERR_OK;
-    best_ = sense, better = way;
-    if (part_.height == height_ && !options_.colour) whole = std::move(trial);
+    best_ = sense, better = way, page = std::move(trial);
     return ERR_OK;
   }
 
@@ -147,10 +152,9 @@ class TRIALS {
   i32 height_;  // of the scan
   bool is_small_;
   SCAN_ROWS rows_;  // of the scan
-  i32 top_ = 0;
   CImage part_;
   bool has_part_;
-  TEXT_SENSE best_;
+  TEXT_SENSE first_, best_;
   EFFECT effect_ = SAME;  // of the last change
 };
 
@@ -184,9 +188,14 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
     if (i64{scan.width} * scan.height > LARGE_SCAN) return ERR_OK;
     TRIALS trials(scan, *page, report, options, read);
     if (const RECERR code = trials.run()) return code;
-    better = trials.better, other = std::move(trials.whole);
+    better = trials.better;
+    if (!better) return ERR_OK;
+    if (!trials.have_whole_page() && trials.beside(sense).share() >= CLEAR) {
+      take_better_words(*page, *trials.page, trials.first_row);
+      return ERR_OK;
+    }
+    if (trials.have_whole_page() && !options.colour) other = std::move(trials.page);
   }
-  if (!better) return ERR_OK;
   if (other) {
     if (page->GetPathName()) other->SetPathName(page->GetPathName());
     other->SetPage(page->GetPage());

@@ -1,8 +1,9 @@
 // Loads a page and has it read at the scale at which its text makes most sense.
 //
 // The resolution of a scan says little about its letters, and files often name a wrong one. Where many words were
-// hardly read right, a part of the page is read at other scales as well, and with more or less of its grey as ink. The
-// page is read again when one of these does better, and each word comes from the reading that is surer of it.
+// hardly read right, the worst part of the page is read at other scales as well, smoothed, and with more or less of its
+// grey as ink. The whole page is then read in the best of these ways, unless the rest of it was read well. Each word
+// comes from the reading that is surer of it.
 #pragma once
 
 #include <functional>

@@ -81,5 +81,13 @@ TEST(BetterWords, KeepTheEndsOfLines) {
   EXPECT_EQ(page.GetLetters().Text(), "first\nline\n");
 }
 
+TEST(BetterWords, ComeFromAPartOfTheScan) {
+  CPage page, part;
+  print(page, 1, {u"FIRSI", u"L1NE"});
+  print(part, 1, {u"line"});
+  EXPECT_EQ(take_better_words(page, part, 40), 1);
+  EXPECT_EQ(page.GetLetters().Text(), "FIRSI\nline\n");
+}
+
 }  // namespace
 }  // namespace zenk
