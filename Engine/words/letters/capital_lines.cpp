@@ -31,7 +31,11 @@ CASE case_of(const CLUMPS& line) {
     if (!choice || choice->count != 1) continue;
     const u16 code = choice_code(*choice, 0);
     const bool is_capital = ChrUIsUpper(code) && is_tall_of_own_shape(code);
-    if (!is_capital && !(is_small_on_line(code) && !is_alike_in_both_cases(code))) continue;
+    // What hangs below the line is small, too: "р", "у".
+    const bool is_small = (is_small_on_line(code) && !is_alike_in_both_cases(code)) ||
+                          ((letter_shape(code) & EDGES) == (TOP_AT_SMALL | FOOT_BELOW) &&
+                           5 * (clump->box.y1 - clump->baseline) > clump->baseline - clump->x_line);
+    if (!is_capital && !is_small) continue;
     const i32 near = 1 + (clump->baseline - clump->x_line) / 10;
     at_x_line[is_capital] += std::abs(clump->box.y0 - clump->x_line) <= near;
     at_cap_line[is_capital] += std::abs(clump->box.y0 - clump->cap_line) <= near;
