@@ -184,6 +184,19 @@ bool spell_in_own_letters(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dict
   return false;
 }
 
+// Czech and Slovak words have no apostrophe: it is the mark of a "ť", "ľ" or "ď". Behind a word that begins with a
+// quote it may be another quote.
+void read_marks_beside_letters(WORD_CHOICE& reading, i32 language) {
+  constexpr std::u16string_view PLAIN = u"tld", MARKED = u"ťľď", APOSTROPHES = u"'’";
+  if (!ChrIsLetterOfLanguage(language, u'ť') || reading.text.empty() || !ChrUIsAlNum(reading.text.front())) return;
+  for (std::size_t i = 0; i + 1 < reading.entries.size(); ++i) {
+    const std::size_t letter = PLAIN.find(code_of(reading.entries[i]));
+    if (letter == PLAIN.npos || APOSTROPHES.find(code_of(reading.entries[i + 1])) == APOSTROPHES.npos) continue;
+    read_letter_as(reading, i, MARKED[letter], CHOICE::WORN_LETTERS);
+    read_letter_as(reading, i + 1, CODE_NULL, CHOICE::WORN_LETTERS);
+  }
+}
+
 // "imMer": the wide letters are taken for capitals most. Others inside a word may be meant, as in names.
 bool lower_inner_capitals(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
   const auto is_wide = [](u16 code) { return code == 'M' || code == 'W'; };
@@ -221,6 +234,7 @@ void mend_worn_letters(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictio
   for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
     if (std::exchange(region, &word.region) != &word.region) goes_on = false;
     const bool is_rest = std::exchange(goes_on, word.reading.text.ends_with(u'-'));
+    read_marks_beside_letters(word.reading, region->language);
     if (is_rest || goes_on || word.reading.origin <= WORD_CHOICE::SYS_DICT) return;
     const bool is_worn = !clean && !dictionary.has_word(std::u16string(letters_of(word.reading.text)));
     if (is_worn && read_as_likely_word(word.reading, word.region, characters, dictionary)) return;
