@@ -34,6 +34,7 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_GERMAN,
      .name = "German",
      .locale = "de",
+     .more_letters = u"é",
      .traits = COMPOUNDS | CAPITAL_NOUNS | UMLAUTS_AS_TWO | SMALL_DOTS | FEW_ENDINGS | LOW_FIRST_QUOTES | CLEAR_TO_CSEL,
      .word_list = "ngerman",
      .counts = "de_DE",
