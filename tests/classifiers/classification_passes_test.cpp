@@ -61,6 +61,18 @@ TEST_F(ClassificationPasses, AskTheCostlyClassifierForALineOnlyWhenNeeded) {
   EXPECT_EQ(zlv.calls, 1);  // in place of the missing one
 }
 
+// csel knows Latin letters alone. Without a chosen candidate letters would count as refused, and be cut and joined in
+// vain.
+TEST_F(ClassificationPasses, ChooseWhatPccReadsWhereCselIsOff) {
+  classifier_module_shutdown(set.slots[CHOICE::CSEL]);
+  pcc.answers = {{u'ж', 5}};
+  LINE_OF_LETTERS line({{10, 110, 30, 130}, {40, 110, 60, 130}});
+  classset_classify_line_letter(set, line[0], 0, line.region);
+  EXPECT_EQ(choice_code(*line[0].chosen, 0), u'ж');
+  classset_classify_letter(set, line[1], 0, line.region);
+  EXPECT_EQ(choice_code(*line[1].chosen, 0), u'ж');
+}
+
 TEST_F(ClassificationPasses, ChooseCselsBestAndAskThePagesOwnShapes) {
   LINE_OF_LETTERS line({{10, 110, 30, 130}, {40, 110, 60, 130}});
   csel.answers = {{'n', 20}, {'a', 5}};
