@@ -234,7 +234,7 @@ class MarkSearch {
     const i32 near = NEAR * std::max(dot.width(), dot.height());
     const bool is_free =
         !places_.any({dot.x0 - near, dot.y0 - near / 2, dot.x1 + 2 * near, dot.y1}, [&](const Member& other) {
-          if (!is_next(other.clump->box)) return true;
+          if (!is_next(other.clump->box) || found_.contains(other.clump)) return true;  // none is of two marks
           dots.push_back(other);
           box |= other.clump->box;
           return dots.size() > MOST;
