@@ -22,6 +22,7 @@
 #include "host/page/hairlines.h"
 #include "host/page/light_print.h"
 #include "host/page/page.h"
+#include "host/page/soft_print.h"
 #include "host/page/stains.h"
 
 namespace zenk {
@@ -343,7 +344,8 @@ bool binarise(const CImage& grey, f32 darker, bool all_hairlines, CImage& out) {
     if (y % cells.size == 0) spread_cells(limits.row(y / cells.size), paper.width, cells.size, row.data());
     write_ink(grey.row(y), row.data(), grey.width, result.row(y));
   }
-  if (!restore_hairlines(grey, view, resolution, all_hairlines, result) ||
+  if (!sharpen_soft_print(grey, view, limits, resolution, result) ||
+      !restore_hairlines(grey, view, resolution, all_hairlines, result) ||
       !remove_stains(grey, view, resolution, result))
     return false;
   out = std::move(result);

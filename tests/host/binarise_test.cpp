@@ -142,6 +142,33 @@ TEST(BinariseTest, HairlinesAreKeptWhereLettersFallToPieces) {
   EXPECT_EQ(count_pieces(40, ALL_HAIRLINES), 1);
 }
 
+// Small letters with narrow eyes, as a soft lens shows them: more grey than white is left between their strokes.
+TEST(BinariseTest, SoftLettersKeepTheirEyes) {
+  constexpr i32 PITCH = 20, ROWS = 32, SIDE = 900;
+  const auto print_at = [](i32 x, i32 y) {
+    const i32 column = x % PITCH, row = y % ROWS;
+    if (column >= 12 || row >= 10) return 230;
+    return row >= 4 && row < 6 && column >= 3 && column < 9 ? 160 : 20;
+  };
+  CImage grey, bw;
+  ASSERT_TRUE(grey.Create(SIDE, SIDE, 300, 300, 8));
+  for (i32 y = 0; y < SIDE; ++y)
+    for (i32 x = 0; x < SIDE; ++x) {
+      i32 sum = 0;
+      for (i32 v = -2; v <= 2; ++v)
+        for (i32 u = -2; u <= 2; ++u)
+          sum += (3 - std::abs(u)) * (3 - std::abs(v)) * print_at(x + u + PITCH, y + v + ROWS);
+      grey.row(y)[x] = static_cast<u8>(sum / 81);
+    }
+  ASSERT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+  i32 letters = 0, eyes = 0;
+  for (i32 y = ROWS; y + ROWS < SIDE; y += ROWS)
+    for (i32 x = PITCH; x + PITCH < SIDE; x += PITCH)
+      letters += bw.GetPixel(x + 5, y + 2), eyes += !bw.GetPixel(x + 5, y + 4);
+  EXPECT_EQ(letters, 27 * 43);
+  EXPECT_EQ(eyes, letters);
+}
+
 // Black strokes on the rough paper of a scan whose contrast was raised.
 TEST(BinariseTest, RoughPaperStaysPaper) {
   CImage grey, bw;
