@@ -5,6 +5,7 @@
 
 #include "Core/debug/debug_hooks.h"
 #include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/regions/reading/entry_lists.h"
 #include "Engine/blocking/baselines/sublines.h"
 #include "Engine/blocking/records/blocking_check.h"
 #include "Engine/blocking/records/region_blocking.h"
@@ -45,8 +46,15 @@ class Tidying {
     collect_ignore_regions();
     forget(join_pictures_along_rule(texts_, others_, dpi_));
     Boxup(texts_, nullptr, pass_.one_line_regions, pass_.flags);
+    const REGION_LIST entries = take_entries();
     const ROWS_OF_TEXTS rows = job_.keep_table_text ? rows_of_texts(texts_) : join_table_rows();
     remove_stray_marks(job_, texts_, rows);  // a speck between two columns would pass for what reaches over both
+    tidy_texts(rows);
+    texts_.insert(texts_.end(), entries.begin(), entries.end());
+  }
+
+ private:
+  void tidy_texts(const ROWS_OF_TEXTS& rows) {
     forget(join_drawings(texts_, rows, others_, dpi_));
     part_columns();
     if (engine_state().cancelled()) return;
@@ -90,7 +98,31 @@ class Tidying {
     show("HJoin(2)", "Re-Sort Regns\n-\n-");
   }
 
- private:
+  // Entries of lists side by side are whole as page parse has found them, but for those that follow each other without
+  // a space. By their lines alone, short ones would pass for rows of a table that runs on over all lists.
+  REGION_LIST take_entries() {
+    REGION_LIST entries;
+    if (pass_.one_line_regions || job_.keep_table_text) return entries;
+    for (const ENTRY_LIST& list : find_entry_lists(texts_)) {
+      entries.insert(entries.end(), list.terms.begin(), list.terms.end());
+      for (POLY_REGN* explanation : list.explanations) {
+        const std::vector<LINE_REC*> lines(explanation->lines.begin(), explanation->lines.end());
+        for (std::size_t i = 1; i < lines.size(); ++i) {
+          const auto begins_there = [&](const POLY_REGN* term) { return are_level(*term->lines.front(), *lines[i]); };
+          if (std::ranges::none_of(list.terms, begins_there)) continue;
+          if (POLY_REGN* upper = split_region_at_widest_gap(*explanation, *lines[i - 1], pass_.skew, lines[i]))
+            entries.push_back(upper);
+        }
+        entries.push_back(explanation);
+      }
+    }
+    if (entries.empty()) return entries;
+    const std::unordered_set<const POLY_REGN*> taken(entries.begin(), entries.end());
+    std::erase_if(texts_, [&taken](const POLY_REGN* text) { return taken.contains(text); });
+    Boxup(entries, nullptr, pass_.one_line_regions, pass_.flags);
+    return entries;
+  }
+
   void show(const char* done, const char* next, i32 level = 3) const {
     check_blocking(job_.tree, texts_, done);
     show_page(level, done, next, STAGE_KIND::SAME);

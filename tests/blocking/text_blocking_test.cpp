@@ -1,6 +1,7 @@
 // Text regions after blocking: what belongs together is one region.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
 #include <string>
 #include <vector>
@@ -311,6 +312,26 @@ TEST(TextBlocking, SpecksBetweenColumnsLeaveTheOrderAlone) {
     for (const i32 y : {100, 300}) page.prose(x, y);
   page.text(520, {230}, 1, 6);
   EXPECT_EQ(page.block(), "99,99,366,156 99,299,366,356 599,99,866,156 599,299,866,356");
+}
+
+// Some terms of the second list stand level with lines of the first one.
+TEST(TextBlocking, GlossariesAreReadEntryByEntry) {
+  BlockedPage page;
+  std::string expected;
+  const auto add = [&](i32 x, const std::vector<i32>& lines, i32 letters) {
+    page.text(x, lines, letters);
+    for (const i32 edge : {x - 1, lines.front() - 1, x + 30 * letters - 9, lines.back() + 21})
+      expected += (expected.empty() ? "" : " ") + std::to_string(edge);
+  };
+  for (const i32 list : {0, 1})
+    for (i32 i = 0; i < 7; ++i) {
+      const i32 x = 50 + 480 * list, y = 100 + (100 + 15 * list) * i;
+      add(x, {y}, 4);
+      add(x + 150, i % 2 ? std::vector<i32>{y, y + 30} : std::vector<i32>{y}, 8);
+    }
+  std::string found = page.block();
+  std::ranges::replace(found, ',', ' ');
+  EXPECT_EQ(found, expected);
 }
 
 TEST(TextBlocking, SmallGraphicsAreNoPictures) {

@@ -1,4 +1,5 @@
-// A level is divided again and again until single blocks are left:
+// Lists of terms with their explanations, such as a glossary, are read one after the other, entry by entry. Any other
+// level is divided again and again until single blocks are left:
 //
 // 1. Into above and below, where a heading, a rule line or a page number reaches over blocks that stand side by side.
 // 2. Into columns, from left to right. Notes in the left margin come after the text beside them.
@@ -15,6 +16,7 @@
 #include <utility>
 
 #include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/regions/reading/inserts.h"
 #include "Core/ocrclass/regions/reading/page_divisions.h"
 
@@ -40,6 +42,14 @@ void BLOCK_READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
     return;
   }
   --divisions_left;
+  if (turn_ == TURN::NONE) {
+    BLOCKS all = text;
+    all.insert(all.end(), inserts.begin(), inserts.end());
+    if (const PARTS lists = lists_of(all); lists.count > 1) {
+      read_lists(lists.split(all));
+      return;
+    }
+  }
   const std::vector<NEIGHBOURS> pairs = places_.neighbours(text);
   // What hangs together in both directions is not divided by what reaches over it.
   const bool may_come_apart = places_.rows_of(text).count > 1 || places_.columns_of(text).count > 1;
@@ -108,6 +118,24 @@ void BLOCK_READER::read_parts(const char* rule, std::vector<BLOCKS> texts, const
   for (std::size_t i = 0; i < texts.size(); ++i) {
     division.next();
     read(std::move(texts[i]), std::move(inserts_of[i]), divisions_left);
+  }
+}
+
+// By the first lines of the texts: a long explanation may reach down to the next term.
+void BLOCK_READER::read_lists(std::vector<BLOCKS> lists) {
+  const auto first_line = [](const BLOCK& block) {
+    return block.region && !block.region->lines.empty() ? block.region->lines.front()->box : block.box;
+  };
+  SHOWN_DIVISION division(view_, "lists of terms with their explanations", lists.size());
+  for (BLOCKS& list : lists) {
+    division.next();
+    std::ranges::stable_sort(list, {}, [&](const BLOCK& block) { return middle_row(first_line(block)); });
+    for (std::size_t i = 1; i < list.size(); ++i) {
+      const I2BOX above = first_line(list[i - 1]), below = first_line(list[i]);
+      const bool are_beside = 2 * above.v_overlap(below) > std::min(above.height(), below.height());
+      if (are_beside && below.x0 < above.x0) std::swap(list[i - 1], list[i]);
+    }
+    for (BLOCK& block : list) put({std::move(block)});
   }
 }
 

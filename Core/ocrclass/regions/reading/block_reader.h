@@ -35,6 +35,7 @@ class BLOCK_READER {
   void turn_and_read(BLOCKS text, BLOCKS inserts, int divisions_left);
   std::vector<BLOCKS> join_turned_text(std::vector<BLOCKS> parts) const;
   void read_parts(const char* rule, std::vector<BLOCKS> texts, const BLOCKS& inserts, int divisions_left);
+  void read_lists(std::vector<BLOCKS> lists);
   void read_columns(std::vector<BLOCKS> columns, BLOCKS inserts, int divisions_left);
   void put(BLOCKS blocks);
 

@@ -4,6 +4,8 @@
 #include <map>
 #include <tuple>
 
+#include "Core/ocrclass/regions/reading/entry_lists.h"
+
 namespace zenk {
 
 namespace {
@@ -109,6 +111,31 @@ PARTS above_and_below(const PLACES& places, const BLOCKS& text, const BLOCKS& in
   for (i32& number : rows.numbers) number = part[number];
   rows.count = part.back() + 1;
   return rows;
+}
+
+PARTS lists_of(const BLOCKS& text) {
+  const PARTS none{std::vector<i32>(text.size()), 1};
+  std::vector<POLY_REGN*> regions;
+  for (const BLOCK& block : text)
+    if (block.region) regions.push_back(block.region);
+  const std::vector<ENTRY_LIST> lists = find_entry_lists(regions);
+  if (lists.empty()) return none;
+  I2BOX all;
+  for (const ENTRY_LIST& list : lists) all |= list.box;
+  PARTS parts{{}, static_cast<i32>(lists.size()) + 2};  // the first and the last may be empty
+  for (const BLOCK& block : text) {
+    const I2BOX& box = block.box;
+    if (box.y1 <= all.y0 || box.y0 >= all.y1) {
+      parts.numbers.push_back(box.y1 <= all.y0 ? 0 : parts.count - 1);
+      continue;
+    }
+    // Dirt in a margin goes with what is beside it.
+    const auto begins_right = [](i32 x) { return [x](const ENTRY_LIST& list) { return list.box.x0 > x; }; };
+    const auto next = std::find_if(lists.begin() + 1, lists.end(), begins_right(box.x0));
+    if (next != lists.end() && box.x1 > next->box.x0) return none;
+    parts.numbers.push_back(static_cast<i32>(next - lists.begin()));
+  }
+  return parts;
 }
 
 PARTS stories_of(const PLACES& places, const BLOCKS& text) {

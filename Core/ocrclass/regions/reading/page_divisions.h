@@ -11,6 +11,9 @@ namespace zenk {
 // line is drawn right beside the block; the closest ones first, since a line may part others as well.
 PARTS above_and_below(const PLACES& places, const BLOCKS& text, const BLOCKS& inserts, const std::vector<REACH>& over);
 
+// Lists of entries side by side, such as a glossary, with what stands above and below all of them.
+PARTS lists_of(const BLOCKS& text);
+
 // Stories one below the other, whose headings reach over their first column only.
 PARTS stories_of(const PLACES& places, const BLOCKS& text);
 
