@@ -95,6 +95,16 @@ TEST(SpeckRemoval, KeepsWhatWearHasLeftOfAnApostrophe) {
   EXPECT_EQ(text.remove_specks(), "n'tnn");
 }
 
+TEST(SpeckRemoval, KeepsThePointOfALoneFigure) {
+  for (const char right : {'9', 'n'}) {
+    ReadText text;
+    text.add({100, 92, 112, 120}, '7');
+    text.add({118, 118, 120, 120}, '.');
+    text.add({122, 92, 134, 120}, right);
+    EXPECT_EQ(text.remove_specks(), right == '9' ? "7.9" : "7n");
+  }
+}
+
 TEST(SpeckRemoval, DropsDirtBetweenTypedWords) {
   constexpr struct {
     i16 full_stop;  // its size in this face

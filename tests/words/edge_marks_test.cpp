@@ -15,8 +15,8 @@ namespace {
 
 // An asterisk stands for an apostrophe that is small, a grave accent for one that hangs too low; an underscore for a
 // small full stop, a caret for a comma below the line, and a per cent sign for one that is smaller than half a full
-// stop; "#" and "=" for an "o" and an "e" that are too low, and "~" for a
-// hyphen that is too short.
+// stop; "#" and "=" for an "o" and an "e" that are too low, "@" for a dot that was read as an "8", and "~" for a hyphen that
+// is too short.
 std::string cleaned(const std::vector<std::u16string>& words) {
   CHOSEN_WORDS page;
   for (const std::u16string& word : words) {
@@ -29,6 +29,7 @@ std::string cleaned(const std::vector<std::u16string>& words) {
     std::ranges::replace(text, u'~', u'-');
     std::ranges::replace(text, u'#', u'o');
     std::ranges::replace(text, u'=', u'e');
+    std::ranges::replace(text, u'@', u'8');
     page.add(text, [&word](LATTICE& line) {
       for (std::size_t i = 0; i < word.size(); ++i) {
         line.clumps[i]->baseline = 40, line.clumps[i]->x_line = 20;
@@ -36,6 +37,7 @@ std::string cleaned(const std::vector<std::u16string>& words) {
         if (word[i] == u'`') line.clumps[i]->letters.front()->box = {0, 22, 6, 32};
         if (word[i] == u'\'') line.clumps[i]->letters.front()->box = {0, 10, 6, 20};
         if (word[i] == u'.') line.clumps[i]->letters.front()->box = {0, 34, 6, 40};
+        if (word[i] == u'@') line.clumps[i]->letters.front()->box = {0, 37, 3, 40};
         if (word[i] == u'_') line.clumps[i]->letters.front()->box = {0, 36, 4, 40};
         if (word[i] == u'~') line.clumps[i]->letters.front()->box = {0, 28, 6, 32};
         if (word[i] == u'#') line.clumps[i]->letters.front()->box = {0, 28, 11, 40};
@@ -78,6 +80,7 @@ TEST(EdgeMarks, BeginNoWordsWhenTheyAreShort) { EXPECT_EQ(cleaned({u"~Voir", u"-
 
 TEST(EdgeMarks, AreLowerThanAnyLetter) {
   EXPECT_EQ(cleaned({u"wives#", u"gar=", u"who", u"t#o"}), "wives. gar- who too ");
+  EXPECT_EQ(cleaned({u"(67@9)", u"7@", u"it@is"}), "(67.9) 7. it8is ");
 }
 
 TEST(EdgeMarks, CloseWhatTheyOpen) {

@@ -20,6 +20,7 @@
 #include "host/base/statistics.h"
 #include "host/text/characters.h"
 #include "host/text/languages.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
@@ -306,6 +307,22 @@ class SpeckRemover {
     return PARTS * std::max(box.width(), box.height()) >= LEAST_SIZE * x_height && box.y1 <= clump.x_line &&
            rise >= LEAST_RISE * x_height && rise <= MOST_RISE * x_height && is_beside(before) && is_beside(next);
   }
+  // On the line between two digits that stand close: dirt seldom falls just there. Figures of a table fill a region of a few
+  // letters, in which a point alone looks like much dirt.
+  bool is_decimal_point(const CLUMP& clump) const {
+    constexpr f32 SMALLEST = 0.07f, LARGEST = 0.4f, OFF_LINE = 0.25f, FAR = 0.6f;  // x-heights
+    const f32 x_height = static_cast<f32>(clump.baseline - clump.x_line);
+    const f32 size = static_cast<f32>(std::max(clump.box.width(), clump.box.height()));
+    const auto is_beside = [&](const CLUMP* other) {
+      constexpr std::u16string_view LIKE_FIGURES = u"oOlI";
+      const u16 reading = other ? clump_reading(*other) : u16{0};
+      return (ChrUIsDigit(reading) || is_one_of(reading, LIKE_FIGURES)) &&
+             static_cast<f32>(-clump.box.h_overlap(other->box)) <= FAR * x_height;
+    };
+    return clump.outlines.size() == 1 && size >= SMALLEST * x_height && size <= LARGEST * x_height &&
+           static_cast<f32>(std::abs(clump.box.y1 - clump.baseline)) <= OFF_LINE * x_height &&
+           is_beside(neighbour(clump, &DLIST<CLUMP>::get_prev)) && is_beside(neighbour(clump, &DLIST<CLUMP>::get_next));
+  }
   // A dot with no letter on either side ends no sentence, and is none of a row of dots.
   bool is_lone_speck(const CLUMP& clump) const {
     constexpr f32 SMALL = 0.45f, SMALLER_THAN_BULLETS = 0.25f;       // x-heights
@@ -350,7 +367,8 @@ class SpeckRemover {
 
   // False when nothing is left of the clump.
   bool clean(CLUMP& clump, CLUMP* before) {
-    if (clump.outlines.empty() || clump_test_flags(clump, CLUMP::DITTO) || typed_marks_.is_apostrophe(clump))
+    if (clump.outlines.empty() || clump_test_flags(clump, CLUMP::DITTO) || typed_marks_.is_apostrophe(clump) ||
+        is_decimal_point(clump))
       return true;
     if (is_lone_speck(clump) || typed_marks_.is_dirt(clump)) {
       for (POLY_STEP* outline : clump.outlines) set_aside(clump, *outline);

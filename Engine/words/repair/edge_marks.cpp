@@ -77,6 +77,12 @@ f32 usual_stop(std::span<POLY_REGN* const> regions, f32 (*measure)(const WORD_EN
   return middle_of(std::move(found), ENOUGH);
 }
 
+// Where dirt seldom falls, and decimal points stand.
+bool is_between_figures(const std::vector<WORD_ENTRY>& entries, std::size_t at) {
+  return at > 0 && at + 1 < entries.size() && ChrUIsDigit(code_of(entries[at - 1])) &&
+         ChrUIsDigit(code_of(entries[at + 1]));
+}
+
 // Full stops are the smallest marks that are printed: what is much smaller is dirt, whatever it was read as.
 // `stop`: the size of those around, 0 unknown. Dots in a row may be smaller.
 bool is_speck(const std::vector<WORD_ENTRY>& entries, std::size_t at, f32 stop) {
@@ -84,7 +90,7 @@ bool is_speck(const std::vector<WORD_ENTRY>& entries, std::size_t at, f32 stop) 
   constexpr f32 WORN = 0.35f, SMALL = 0.5f;
   const u16 code = code_of(entries[at]);
   const auto is_dot = [&entries](std::size_t i) { return i < entries.size() && code_of(entries[i]) == '.'; };
-  if (code == '.' && (is_dot(at + 1) || (at > 0 && is_dot(at - 1)))) return false;
+  if (code == '.' && (is_dot(at + 1) || (at > 0 && is_dot(at - 1)) || is_between_figures(entries, at))) return false;
   const bool ends_word = at > 0 && at + 1 == entries.size();
   const f32 part = code == '.' || code == '-'                                   ? WORN
                    : is_one_of(code, MARKS) || (ends_word && ChrUIsAlNum(code)) ? SMALL
@@ -92,21 +98,24 @@ bool is_speck(const std::vector<WORD_ENTRY>& entries, std::size_t at, f32 stop) 
   return part > 0 && size_of(entries[at]) < part * stop;
 }
 
-// What a sign at the end of a word must be that is too low for any letter or figure: a blot is the full stop of a worn
-// type, and a flat one the hyphen. 0: it is none. Raised figures and letters are higher than flat.
-u16 mark_of_low_letter(const WORD_CHOICE& reading) {
+// What a sign at the end of a word or inside a number must be that is too low for any letter or figure: a blot is the full
+// stop of a worn type, and a flat one the hyphen. 0: it is none. Raised figures and letters are higher than flat.
+u16 mark_of_low_letter(const WORD_CHOICE& reading, std::size_t at) {
   constexpr f32 LOWEST_LETTER = 0.68f, SURELY_NONE = 0.5f;  // x-heights
-  constexpr f32 FLAT = 1.4f, ON_LINE = 0.1f;
-  if (reading.entries.size() < 2 || !ChrUIsAlNum(code_of(reading.entries.back()))) return 0;
-  const LETTER_REC& letter = *reading.entries.back().letter;
+  constexpr f32 FLAT = 1.4f, ON_LINE = 0.1f, POINT = 0.4f;
+  const bool ends_word = at > 0 && at + 1 == reading.entries.size(), is_point = is_between_figures(reading.entries, at);
+  const u16 code = code_of(reading.entries[at]);
+  if (is_point ? code == '.' || code == ',' : !ends_word || !ChrUIsAlNum(code)) return 0;
+  const LETTER_REC& letter = *reading.entries[at].letter;
   const CLUMP& clump = *letter.first_clump;
   const I2BOX& box = letter.box;
   const auto x_height = static_cast<f32>(clump.baseline - clump.x_line);
   const auto width = static_cast<f32>(box.width()), height = static_cast<f32>(box.height());
   const f32 highest = reading.origin == WORD_CHOICE::SYS_DICT ? SURELY_NONE : LOWEST_LETTER;
   if (letter.clump_count != 1 || height >= highest * x_height) return 0;
-  if (width >= FLAT * height) return '-';
   const bool is_on_line = std::abs(static_cast<f32>(box.y1 - clump.baseline)) <= ON_LINE * x_height;
+  if (is_point) return is_on_line && std::max(width, height) < POINT * x_height ? '.' : 0;
+  if (width >= FLAT * height) return '-';
   return is_on_line && height <= FLAT * width ? '.' : 0;
 }
 
@@ -121,9 +130,12 @@ void drop_specks(std::span<POLY_REGN* const> regions) {
           lp_may_discard(word.region, word.alternative))
         word_alt_set_flag(word.alternative, WORD_ALT::JUNK);
       for (std::size_t i = 0; i < reading.entries.size() && reading.entries.size() > 1; ++i)
-        if (is_speck(reading.entries, i, stop)) read_letter_as(reading, i, CODE_NULL, CHOICE::EDGE_MARKS);
-      if (const u16 mark = mark_of_low_letter(reading))
-        read_letter_as(reading, reading.entries.size() - 1, mark, CHOICE::EDGE_MARKS);
+        if (const u16 mark = mark_of_low_letter(reading, i); mark && is_between_figures(reading.entries, i))
+          read_letter_as(reading, i, mark, CHOICE::EDGE_MARKS);
+        else if (is_speck(reading.entries, i, stop))
+          read_letter_as(reading, i, CODE_NULL, CHOICE::EDGE_MARKS);
+        else if (mark)
+          read_letter_as(reading, i, mark, CHOICE::EDGE_MARKS);
     });
   }
 }
