@@ -314,24 +314,41 @@ TEST(TextBlocking, SpecksBetweenColumnsLeaveTheOrderAlone) {
   EXPECT_EQ(page.block(), "99,99,366,156 99,299,366,356 599,99,866,156 599,299,866,356");
 }
 
-// Some terms of the second list stand level with lines of the first one.
+// Two lists side by side, where some terms of the second stand level with lines of the first; and one alone.
 TEST(TextBlocking, GlossariesAreReadEntryByEntry) {
+  for (const i32 lists : {2, 1}) {
+    BlockedPage page;
+    std::string expected;
+    const auto add = [&](i32 x, const std::vector<i32>& lines, i32 letters) {
+      page.text(x, lines, letters);
+      for (const i32 edge : {x - 1, lines.front() - 1, x + 30 * letters - 9, lines.back() + 21})
+        expected += (expected.empty() ? "" : " ") + std::to_string(edge);
+    };
+    for (i32 list = 0; list < lists; ++list)
+      for (i32 i = 0; i < (lists == 2 ? 7 : 10); ++i) {
+        const i32 x = 50 + 480 * list, y = 50 + (90 + 15 * list) * i;
+        add(x, {y}, 4);
+        add(x + 150, i % 2 ? std::vector<i32>{y, y + 30} : std::vector<i32>{y}, 8);
+      }
+    std::string found = page.block();
+    std::ranges::replace(found, ',', ' ');
+    EXPECT_EQ(found, expected) << lists;
+  }
+}
+
+// Their headings reach over the gaps between them.
+TEST(TextBlocking, TablesSideBySideAreNoGlossary) {
   BlockedPage page;
-  std::string expected;
-  const auto add = [&](i32 x, const std::vector<i32>& lines, i32 letters) {
-    page.text(x, lines, letters);
-    for (const i32 edge : {x - 1, lines.front() - 1, x + 30 * letters - 9, lines.back() + 21})
-      expected += (expected.empty() ? "" : " ") + std::to_string(edge);
-  };
-  for (const i32 list : {0, 1})
-    for (i32 i = 0; i < 7; ++i) {
-      const i32 x = 50 + 480 * list, y = 100 + (100 + 15 * list) * i;
-      add(x, {y}, 4);
-      add(x + 150, i % 2 ? std::vector<i32>{y, y + 30} : std::vector<i32>{y}, 8);
+  for (const i32 table : {0, 1})
+    for (const i32 part : {40, 270, 500, 730}) {
+      const i32 x = 50 + 500 * table, y = part + 15 * table;
+      page.text(x, {y}, 3), page.text(x + 130, {y}, 9);
+      for (const i32 row : {y + 60, y + 130}) {
+        page.text(x, {row}, 3);
+        for (const i32 column : {130, 230, 330}) page.text(x + column, {row, row + 30}, 2);
+      }
     }
-  std::string found = page.block();
-  std::ranges::replace(found, ',', ' ');
-  EXPECT_EQ(found, expected);
+  EXPECT_LT(std::ranges::count(page.block(), ' '), 20) << "cells are no texts of their own";
 }
 
 TEST(TextBlocking, SmallGraphicsAreNoPictures) {

@@ -67,6 +67,33 @@ std::size_t count_level(const TEXTS& left, const TEXTS& right) {
   return level;
 }
 
+// Figures of a table stand side by side below a heading that reaches over them.
+bool is_one_column(const TEXTS& texts) {
+  constexpr std::ptrdiff_t FEW = 10;  // one in so many may be dirt
+  std::ptrdiff_t beside = 0;
+  for (std::size_t i = 1; i < texts.size(); ++i) {
+    const I2BOX &above = texts[i - 1]->box, &below = texts[i]->box;
+    beside += 2 * above.v_overlap(below) > std::min(above.height(), below.height());
+  }
+  return FEW * beside <= std::ssize(texts);
+}
+
+// Without a second list beside it: nearly all terms have their explanations, and these are longer. A table of single
+// lines is none, nor are notes beside running text.
+bool is_sure_list(const TEXTS& terms, const TEXTS& explanations) {
+  const auto has_lines = [](const POLY_REGN* text) { return text->lines.size() > 1; };
+  const auto width = [](const TEXTS& texts) {
+    i32 widest = 0;
+    for (const POLY_REGN* text : texts) widest = std::max(widest, text->box.width());
+    return widest;
+  };
+  const auto [fewer, more] = std::minmax({terms.size(), explanations.size()});
+  const std::size_t level = count_level(terms, explanations);
+  return 10 * level >= 9 * fewer && 3 * level >= 2 * more &&
+         4 * std::ranges::count_if(explanations, has_lines) >= std::ssize(explanations) &&
+         3 * width(terms) <= 2 * width(explanations);
+}
+
 }  // namespace
 
 bool are_level(const LINE_REC& left, const LINE_REC& right) {
@@ -78,9 +105,9 @@ bool are_level(const LINE_REC& left, const LINE_REC& right) {
 std::vector<ENTRY_LIST> find_entry_lists(std::span<POLY_REGN* const> texts) {
   constexpr std::size_t LEAST_ENTRIES = 5;
   const TEXTS in_rows = texts_in_rows(texts);
-  if (in_rows.size() < 4 * LEAST_ENTRIES) return {};
+  if (in_rows.size() < 4 * LEAST_ENTRIES) return {};  // as many as two lists have
   const std::vector<SPAN> spans = find_columns(in_rows);
-  if (spans.size() < 4 || spans.size() % 2 != 0) return {};
+  if (spans.empty() || spans.size() % 2 != 0) return {};
   std::vector<TEXTS> columns(spans.size());
   std::vector<ENTRY_LIST> lists(spans.size() / 2);
   for (POLY_REGN* text : in_rows) {
@@ -95,12 +122,13 @@ std::vector<ENTRY_LIST> find_entry_lists(std::span<POLY_REGN* const> texts) {
     (reaches_over == 1 && column % 2 == 0 ? list.terms : list.explanations).push_back(text);
   }
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    if (columns[i].size() < LEAST_ENTRIES) return {};
+    if (columns[i].size() < LEAST_ENTRIES || !is_one_column(columns[i])) return {};
     if (i == 0) continue;
     const std::size_t level = count_level(columns[i - 1], columns[i]),
                       fewer = std::min(columns[i - 1].size(), columns[i].size());
     if (i % 2 != 0 ? 4 * level < 3 * fewer : 2 * level > fewer) return {};
   }
+  if (lists.size() == 1 && !is_sure_list(columns[0], columns[1])) return {};
   return lists;
 }
 

@@ -19,7 +19,8 @@ struct ENTRY_LIST {
   std::vector<POLY_REGN*> terms, explanations;
 };
 
-// From left to right; none unless at least two stand side by side, and all texts in rows with others belong to them.
+// From left to right; none unless all texts that have others beside them belong to such lists. A single list has to look
+// more like one than several.
 std::vector<ENTRY_LIST> find_entry_lists(std::span<POLY_REGN* const> texts);
 
 // Whether two lines side by side have one baseline.
