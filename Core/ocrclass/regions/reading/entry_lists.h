@@ -19,8 +19,8 @@ struct ENTRY_LIST {
   std::vector<POLY_REGN*> terms, explanations;
 };
 
-// From left to right; none unless all texts that have others beside them belong to such lists. A single list has to look
-// more like one than several.
+// From left to right; none unless all texts that have others beside them belong to such lists. A single list needs
+// clearer signs than several.
 std::vector<ENTRY_LIST> find_entry_lists(std::span<POLY_REGN* const> texts);
 
 // Whether two lines side by side have one baseline.
