@@ -198,8 +198,9 @@ class SideFinder {
   i32 reach_;
 };
 
-// Where rules run on beyond the last one that crosses them, the grid gets an edge without sides.
-void add_open_ends(Rules& rules, i32 reach) {
+// Where rules run on beyond the last one that crosses them, the grid gets an edge without sides. Ends that no line of text
+// has room beside are ragged, or letters that touch the frame.
+void add_open_ends(Rules& rules, i32 line_height) {
   Rules ends;
   for (int axis : {HORIZONTAL, VERTICAL}) {
     const std::vector<GridRule>&along = rules[axis], &across = rules[1 - axis];
@@ -208,8 +209,8 @@ void add_open_ends(Rules& rules, i32 reach) {
     const auto [first, last] = std::minmax_element(across.begin(), across.end(), by_place);
     i32 from = first->at, to = last->at;
     for (const GridRule& rule : along) from = std::min(from, rule.from), to = std::max(to, rule.to);
-    if (from < first->at - reach) ends[1 - axis].push_back({from, 0, 0, 0});
-    if (to > last->at + reach) ends[1 - axis].push_back({to, 0, 0, 0});
+    if (from < first->at - line_height) ends[1 - axis].push_back({from, 0, 0, 0});
+    if (to > last->at + line_height) ends[1 - axis].push_back({to, 0, 0, 0});
   }
   for (int axis : {HORIZONTAL, VERTICAL}) rules[axis].insert(rules[axis].end(), ends[axis].begin(), ends[axis].end());
 }
@@ -226,8 +227,8 @@ struct Grid {
   i32 row_count() const { return static_cast<i32>(rows.edges.size()) - 1; }
   i32 column_count() const { return static_cast<i32>(columns.edges.size()) - 1; }
 
-  Grid(Rules rules, i32 reach) {
-    add_open_ends(rules, reach);
+  Grid(Rules rules, i32 reach, i32 line_height) {
+    add_open_ends(rules, line_height);
     std::vector<i32> edge_of_row, edge_of_column;
     rows.edges = find_edges(rules[HORIZONTAL], reach, edge_of_row);
     columns.edges = find_edges(rules[VERTICAL], reach, edge_of_column);
@@ -526,7 +527,7 @@ RECERR FindGriddedTables(CPage& page, u32 /*descriptor*/, bool) {
   const i32 reach = reach_of(page), line_height = part_of_inch(page, SMALLEST_LINE);
   insert_user_tables(page);
   for (const Rules& group : touching_groups(rules_of(page), reach)) {
-    Grid grid(group, reach);
+    Grid grid(group, reach, line_height);
     if (grid.empty()) continue;
     grid.complete(page.GetImage(IMAGE_PAGE_PARSE), reach);
     grid.add_dark_first_row(page.GetImage(IMAGE_PAGE_PARSE), line_height);
@@ -536,12 +537,12 @@ RECERR FindGriddedTables(CPage& page, u32 /*descriptor*/, bool) {
 }
 
 RECERR TableParse(CPage& page, bool) {
-  const i32 reach = reach_of(page);
+  const i32 reach = reach_of(page), line_height = part_of_inch(page, SMALLEST_LINE);
   const Rules page_rules = rules_of(page);
   for (int i = 0; i < page.OCRZoneCount(); ++i) {
     CZone& zone = page.OCRZone(i);
     if (zone.type != WT_TABLE || zone.table) continue;
-    const Grid grid(rules_inside(page_rules, zone.rect, reach), reach);
+    const Grid grid(rules_inside(page_rules, zone.rect, reach), reach, line_height);
     std::vector<Block> cells;
     Block whole;
     if (!grid.empty()) {

@@ -136,6 +136,7 @@ TEST(DecompositionTest, TablesAreClosedRectangles) {
       {"one cell above two", {top, bottom, left, right, across, short_down}, 3},
       {"open at the right", {top, bottom, left, across, down}, 0},
       {"a rule goes on", {top, bottom, left, right, across, down, tail}, 4},
+      {"letters touch the frame", {top, bottom, line(100, 80, 100, 400), right, across, line(300, 80, 300, 400)}, 4},
       {"a framed text right below",
        {top, bottom, left, right, across, down, line(150, 402, 450, 402), line(150, 600, 450, 600),
         line(150, 402, 150, 600), line(450, 402, 450, 600)},
