@@ -26,6 +26,11 @@ void print(CPage& page, i32 scale, std::initializer_list<std::u16string_view> li
   }
 }
 
+void lay_down(CPage& page) {
+  for (LETTER& letter : page.GetLetters().letters())
+    std::swap(letter.left, letter.top), std::swap(letter.width, letter.height);
+}
+
 TEST(BetterWords, ComeFromTheSamePlaceOfTheScan) {
   CPage page, other;
   print(page, 1, {u"the H0USE is", u"OLD", u"WAS 12"});
@@ -43,14 +48,11 @@ TEST(BetterWords, KeepTheirPlaceInTextThatRunsDown) {
   CPage page, other;
   print(page, 1, {u"G0SCHENENALP", u"is"});
   print(other, 1, {u"nothing", u"landschaft"});
-  for (CPage* turned : {&page, &other})
-    for (LETTER& letter : turned->GetLetters().letters())
-      std::swap(letter.left, letter.top), std::swap(letter.width, letter.height);
+  lay_down(page), lay_down(other);
   EXPECT_EQ(take_better_words(page, other), 0);
   CPage right;
   print(right, 1, {u"goschenenalp"});
-  for (LETTER& letter : right.GetLetters().letters())
-    std::swap(letter.left, letter.top), std::swap(letter.width, letter.height);
+  lay_down(right);
   EXPECT_EQ(take_better_words(page, right), 1);
 }
 
