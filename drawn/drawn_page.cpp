@@ -199,36 +199,41 @@ void Printer::set(const Table& table, const Element&) {
   size_t columns = 0;
   for (const auto& row : table.rows) columns = std::max(columns, row.size());
   if (table.rows.empty() || columns == 0) return;
-  f64 sum = 0;
-  auto share = [&](size_t c) { return c < table.shares.size() ? table.shares[c] : 1.0; };
-  for (size_t c = 0; c < columns; ++c) sum += share(c);
-  std::vector<f64> edges{a.x};
-  for (size_t c = 0; c < columns; ++c) edges.push_back(edges.back() + a.width * share(c) / sum);
-  const f64 height = a.height / static_cast<f64>(table.rows.size());
+  const auto edges_of = [](f64 start, f64 length, size_t count, const std::vector<f64>& shares) {
+    const auto share = [&](size_t i) { return i < shares.size() ? shares[i] : 1.0; };
+    f64 sum = 0;
+    for (size_t i = 0; i < count; ++i) sum += share(i);
+    std::vector<f64> edges{start};
+    for (size_t i = 0; i < count; ++i) edges.push_back(edges.back() + length * share(i) / sum);
+    return edges;
+  };
+  const std::vector<f64> edges = edges_of(a.x, a.width, columns, table.shares);
+  const std::vector<f64> tops = edges_of(a.y, a.height, table.rows.size(), table.heights);
+  const auto height_of = [&](size_t row) { return tops[row + 1] - tops[row]; };
 
   const auto shade = [&](size_t row, f64 tone) {
-    press_->halftone(out_.pictures, {a.x, a.y + height * static_cast<f64>(row), a.width, height}, flat_tone(tone),
-                     table.screen);
+    press_->halftone(out_.pictures, {a.x, tops[row], a.width, height_of(row)}, flat_tone(tone), table.screen);
   };
   if (table.shaded) shade(0, kHeaderTone);
   for (size_t r = 2; r < table.rows.size() && table.stripes > 0; r += 2) shade(r, table.stripes);
   for (size_t r = 0; r < std::min(table.rows.size(), table.fills.size()); ++r)
     for (size_t c = 0; c < std::min(columns, table.fills[r].size()); ++c)
       if (const std::optional<RGB8>& colour = table.fills[r][c])
-        fill({edges[c], a.y + height * static_cast<f64>(r), edges[c + 1] - edges[c], height}, *colour, table.screen,
+        fill({edges[c], tops[r], edges[c + 1] - edges[c], height_of(r)}, *colour, table.screen,
              static_cast<i32>(zones_.size()), static_cast<i32>(r), static_cast<i32>(c));
   const size_t first = setter_.lines.size();
   for (size_t r = 0; r < table.rows.size(); ++r) {
-    const f64 y = a.y + height * static_cast<f64>(r);
+    const f64 y = tops[r];
     if (r < 2 || table.grid) add_rule(RuleKind::table, {a.x, y}, {a.x + a.width, y}, table.stroke);
     for (size_t c = 0; c < table.rows[r].size(); ++c)
-      setter_.set_cell({edges[c] + kCellMargin, y, edges[c + 1] - edges[c] - 2 * kCellMargin, height}, table.rows[r][c],
+      setter_.set_cell({edges[c] + kCellMargin, y, edges[c + 1] - edges[c] - 2 * kCellMargin, height_of(r)}, table.rows[r][c],
                        table.font, c < table.aligns.size() ? table.aligns[c] : Align::left, table.text_shift,
                        static_cast<i32>(r), static_cast<i32>(c));
   }
   add_rule(RuleKind::table, {a.x, a.y + a.height}, {a.x + a.width, a.y + a.height}, table.stroke);
   if (table.grid)
-    for (const f64 x : edges) add_rule(RuleKind::table, {x, a.y}, {x, a.y + a.height}, table.stroke);
+    for (size_t c = table.sides ? 0 : 1; c + (table.sides ? 0 : 1) < edges.size(); ++c)
+      add_rule(RuleKind::table, {edges[c], a.y}, {edges[c], a.y + a.height}, table.stroke);
   zones_.push_back({ZoneKind::table, Direction::across, first, setter_.lines.size(), a});
 }
 

@@ -96,15 +96,17 @@ struct Rule {
   Stroke stroke;
 };
 
-// Rows of equal height with a cell for each text; a paragraph's markup works here, too.
+// Rows with a cell for each text; a paragraph's markup works here, too.
 struct Table {
   Area area;
-  std::vector<f64> shares;  // widths of the columns, in any unit; empty: all equal
+  std::vector<f64> shares;   // widths of the columns, in any unit; empty: all equal
+  std::vector<f64> heights;  // the same of the rows
   std::vector<std::vector<std::string>> rows;
   Font font{.family = "Liberation Sans", .size = 9};
   std::vector<Align> aligns;  // of each column; left where there is none
   Stroke stroke;
   bool grid = true;                                     // false: only above and below the table and its first row
+  bool sides = true;                                    // false: such a grid is open on the left and right
   bool shaded = false;                                  // a grey tone behind the first row
   f64 stripes = 0;                                      // tone behind every second row after it
   std::vector<std::vector<std::optional<RGB8>>> fills;  // colours behind the cells, row by row

@@ -312,6 +312,35 @@ Page table_page(const Stroke& stroke, f64 text_shift, u32 seed) {
   return page;
 }
 
+Page reference_page(f64 text_shift, u32 seed) {
+  constexpr f64 kMargin = 30, kGap = 24, kLine = 10.5, kTitle = 22;
+  Writer writer(seed + 400);
+  Dice dice(seed + 400);
+  Page page{.width = kHeight, .height = kWidth};
+  for (const Area& column : side_by_side({kMargin, kMargin, kHeight - 2 * kMargin, kWidth - 2 * kMargin}, 3, kGap)) {
+    const f64 bottom = column.y + column.height;
+    for (f64 y = column.y; y + kTitle + 5 * kLine < bottom;) {
+      page.add(one_line(writer.headline(), {column.x, y, column.width, kTitle}, sized(kSans, 10, true), Align::centre,
+                        ZoneKind::heading));
+      y += kTitle;
+      Table table{.shares = {2, 3}, .font = sized(kSans, 8.5), .stroke = {.width = 0.4}, .sides = false};
+      table.text_shift = text_shift;
+      f64 height = 0;
+      for (i32 rows = 4 + dice.below(12); rows > 0 && y + height + 3 * kLine < bottom; --rows) {
+        const std::string text = rows % 3 ? writer.item() : writer.sentence();
+        table.rows.push_back({rows % 4 ? writer.place() : writer.name(), text});
+        constexpr size_t kLettersInLine = 28;
+        table.heights.push_back(static_cast<f64>(1 + text.size() / kLettersInLine));
+        height += kLine * table.heights.back();
+      }
+      table.area = {column.x, y, column.width, height};
+      page.add(table);
+      y += height + kLine;
+    }
+  }
+  return page;
+}
+
 Page form_page(const Stroke& stroke, u32 seed) {
   Writer writer(seed + 500);
   constexpr f64 kLeft = 56, kInner = kWidth - 2 * kLeft;
@@ -664,6 +693,7 @@ std::span<const SamplePage> sample_pages() {
       {"news", [] { return news_page(); }},
       {"table", [] { return table_page(); }},
       {"tight-table", [] { return table_page({.width = 0.75, .broken = 0.05, .rough = 0.3}, 4.8); }},
+      {"reference", [] { return reference_page(); }},
       {"form", [] { return form_page(); }},
       {"letter", [] { return letter_page(); }},
       {"manuscript", [] { return manuscript_page(); }},

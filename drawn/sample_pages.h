@@ -18,6 +18,9 @@ Page columns_page(i32 columns, u32 seed = 1);
 Page news_page(u32 seed = 1);
 // One large table. A shift of 5 points puts the letters onto the rules, more lets them cross.
 Page table_page(const Stroke& stroke = {}, f64 text_shift = 0, u32 seed = 1);
+// A landscape card to look things up: three columns of small tables below headings, open on their sides. Their letters
+// stand on the rules below them, or touch those above when the shift is negative.
+Page reference_page(f64 text_shift = 0, u32 seed = 1);
 // Labels, fields with combs, boxes to tick, underlined words.
 Page form_page(const Stroke& stroke = {}, u32 seed = 1);
 // A typewritten letter without anything but text.

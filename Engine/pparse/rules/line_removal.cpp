@@ -38,7 +38,7 @@ bool is_rectangular(const POLY_STEP& outline, int* sides = nullptr) {
 
 // --- What the search does with an outline ---
 
-enum class NEXT { PASS, SEARCH_INSIDE, TAKE_APART, PDF_UNDERLINE, PIECE_OF_RULE, STROKE, TICK_BOX, BROKEN_BOX };
+enum class NEXT { PASS, DRAWING, SEARCH_INSIDE, TAKE_APART, PDF_UNDERLINE, PIECE_OF_RULE, STROKE, TICK_BOX, BROKEN_BOX };
 
 // Halftones and the like: too much to look through, and no lines in it.
 bool is_huge(const POLY_STEP& outline) {
@@ -207,7 +207,7 @@ NEXT next_for_outline_with_holes(const LineScan& scan, POLY_STEP& outline, LineC
                                             stands_on_straight_side(scan, outline);
   if (!may_be_line || is_left_alone(scan, outline)) return NEXT::SEARCH_INSIDE;
   const bool may_be_drawing = outline.box.width() <= FLAT * outline.box.height() && !scan.has(LINES_TRY_ALL);
-  return may_be_drawing && is_drawing(scan, outline) ? NEXT::PASS : NEXT::TAKE_APART;
+  return may_be_drawing && is_drawing(scan, outline) ? NEXT::DRAWING : NEXT::TAKE_APART;
 }
 
 // A thin bar, drawn by a PDF, right below one of its letters.
@@ -361,7 +361,9 @@ bool may_lose_rules(const LineScan& scan, RULE_REMOVAL& rules, POLY_STEP& outlin
   if (is_huge(outline) || is_panel || hole_of_tick_box(scan, outline) || has_dark_band(scan.work.image, outline.box))
     return false;
   // Drawings and pictures keep their lines. Letters on a rule are held together by what goes on beyond them.
-  return rules.go_on_beyond(outline.box) || next_for(scan, outline, nullptr) == NEXT::TAKE_APART;
+  if (rules.go_on_beyond(outline.box)) return true;
+  const NEXT next = next_for(scan, outline, nullptr);
+  return next == NEXT::TAKE_APART || (next == NEXT::DRAWING && rules.leave_letters_alone(outline));
 }
 
 // Whether any outline looks as if lines ran through it. Pages of text alone are not searched for rules.
@@ -372,7 +374,7 @@ bool may_have_rules(const LineScan& scan, const POLY_LIST& outlines) {
     open.pop_back();
     for (POLY_BASE* node : list) {
       const NEXT next = next_for(scan, *node, nullptr);
-      if (next == NEXT::TAKE_APART) return true;
+      if (next == NEXT::TAKE_APART || next == NEXT::DRAWING) return true;
       if (next == NEXT::SEARCH_INSIDE && !node->children.empty()) open.push_back(&node->children);
     }
   }

@@ -121,6 +121,37 @@ bool RULE_REMOVAL::go_on_beyond(const I2BOX& box) {
   });
 }
 
+bool RULE_REMOVAL::leave_letters_alone(const POLY_STEP& outline) const {
+  constexpr i32 HIGHEST = 3, MOST = 20;  // parts of an inch; a 20th of the steps may be of larger pieces
+  const i32 highest = page_.y_resolution() / HIGHEST, widest = page_.x_resolution();
+  i32 steps = 0, of_rules = 0, of_lines = 0;
+  const auto walk = [&](const POLY_STEP& edge) {
+    I2BOX piece;  // of the ink beside the rules that the edge follows
+    i32 length = 0;
+    const auto close = [&] {
+      if (piece.height() > highest || piece.width() > widest) of_lines += length;
+      piece = {}, length = 0;
+    };
+    for_each_step(edge, [&](i32 x, i32 y, int code) {
+      // Ink lies on the left of each step.
+      const i32 left = x - (code == NORTH || code == WEST), top = y - (code == EAST || code == NORTH);
+      if (has_ink(eraser_.rest(), left, top)) {
+        piece |= I2COORD{static_cast<i16>(x), static_cast<i16>(y)};
+        ++length;
+        return;
+      }
+      ++of_rules;
+      if (length > 0) close();
+    });
+    close();
+    steps += edge.count;
+  };
+  walk(outline);
+  for (const POLY_BASE* hole : outline.children)
+    if (const POLY_STEP* edge = as_outline(hole)) walk(*edge);
+  return of_lines * MOST <= steps;
+}
+
 void RULE_REMOVAL::add(const POLY_STEP& outline) {
   if (added_.empty() && !added_.allocate(page_.x_size(), page_.y_size(), 1, page_.x_resolution(), page_.y_resolution()))
     throw std::bad_alloc();

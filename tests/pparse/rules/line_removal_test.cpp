@@ -47,6 +47,8 @@ INSTANTIATE_TEST_SUITE_P(
         LinedPage{"letters across the rules", drawn::table_page({}, 6.5), {.skew = 1}},
         LinedPage{"thick rules", drawn::table_page({.width = 2}, 4)},
         LinedPage{"worn rules", drawn::table_page(WORN), {.skew = 0.5, .specks = 0.0005}},
+        LinedPage{"open tables, 150 dpi", drawn::reference_page(-2), {.dpi = 150, .skew = 0.3}},
+        LinedPage{"open tables, 200 dpi", drawn::reference_page(2.5), {.dpi = 200, .skew = -0.5}},
         LinedPage{"form with combs", drawn::form_page(), {.skew = 1}},
         LinedPage{"form with heavy lines", drawn::form_page({.width = 2}), {.skew = 2}},
         LinedPage{"worn form", drawn::form_page({.width = 0.5, .broken = 0.05}), {.skew = -1}}));
