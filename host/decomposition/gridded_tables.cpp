@@ -409,7 +409,7 @@ bool is_in_user_table(const CPage& page, const tagRECT& rect) {
 }
 
 // A table and the boxes right above or below it, which share nothing but the rule between them. Only the block itself
-// when an upright rule goes on from one row to a wider or narrower one: a corner of the table is missing.
+// when a cell or an upright rule goes on from one row to a wider or narrower one: a corner of the table is missing.
 std::vector<Block> stacked_blocks(const Grid& grid, DrawnCells& drawn, const Block& block) {
   std::vector<Block> parts;
   for (i32 row = block.row0; row < block.row1; ++row) {
@@ -424,6 +424,8 @@ std::vector<Block> stacked_blocks(const Grid& grid, DrawnCells& drawn, const Blo
     }
     for (i32 edge = block.column0; above && edge <= block.column1; ++edge)
       if (grid.columns.sides[edge][row - 1] && grid.columns.sides[edge][row]) return {block};
+    for (i32 column = found.column0; above && column < found.column1; ++column)
+      if (drawn.cell(row - 1, column) == drawn.cell(row, column)) return {block};
     parts.push_back(found);
   }
   return parts;

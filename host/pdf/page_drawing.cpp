@@ -18,7 +18,6 @@ namespace zenk {
 namespace {
 
 constexpr int HIDDEN = 3;  // text rendering mode: neither filled nor stroked
-constexpr u32 UNKNOWN = 0xFFFD;
 
 SplashColor paper = {255, 255, 255, 255};
 
@@ -141,7 +140,7 @@ std::u32string plain_codes(const Unicode* unicode, int count) {
     else if (code >= 0xF020 && code < 0xF07F)
       codes += static_cast<char32_t>(code - 0xF000);
     else if (code < 0x20 || (code >= 0x7F && code < 0xA0) || (code >= 0xD800 && code < 0xE000) || code > 0x10FFFF)
-      codes += static_cast<char32_t>(UNKNOWN);
+      codes += static_cast<char32_t>(UNKNOWN_LETTER);
     else
       codes += static_cast<char32_t>(code);
   }
@@ -170,9 +169,16 @@ void PAGE_DRAWING::startPage(int page_number, GfxState* state, XRef* xref) {
   contents.begin_page(parents_of_page(*document, page_number), xref);
 }
 
+void PAGE_DRAWING::endPage() {
+  mend_letters(letters, sources_);
+  sources_.clear();
+  SplashOutputDev::endPage();
+}
+
 // --- Letters ---
 
-void PAGE_DRAWING::add_letter(const GfxState& state, PDF_LETTER letter, const Unicode* unicode, int count) {
+void PAGE_DRAWING::add_letter(const GfxState& state, PDF_LETTER letter, CharCode code, const Unicode* unicode,
+                              int count) {
   const std::u32string codes = plain_codes(unicode, count);
   if (codes.size() == 1 && is_space(codes[0])) {
     behind_space_ = true;
@@ -201,15 +207,27 @@ void PAGE_DRAWING::add_letter(const GfxState& state, PDF_LETTER letter, const Un
   state.getFillRGB(&rgb);
   letter.colour = packed(rgb);
   letter.tag = contents.current();
-  if (const GfxFont* font = state.getFont().get()) letter.attributes = attributes_of(*font);
-  letter.code = UNKNOWN;
+  LETTER_SOURCE source{.code = code};
+  if (const GfxFont* font = state.getFont().get()) {
+    letter.attributes = attributes_of(*font);
+    source.font = font->getID()->num;
+    source.is_drawing = font->getType() == fontType3;
+    if (!source.is_drawing && font->getWMode() == 0) {
+      f64 x, y, page_x, page_y;
+      state.textTransformDelta(state.getCharSpace() * state.getHorizScaling(), 0, &x, &y);
+      state.transformDelta(x, y, &page_x, &page_y);
+      source.spacing_x = static_cast<f32>(page_x), source.spacing_y = static_cast<f32>(page_y);
+    }
+  }
+  letter.code = UNKNOWN_LETTER;
   if (codes.empty()) letters.push_back(letter);
-  for (const char32_t code : codes) {
-    if (is_space(code)) continue;
-    letter.code = code;
+  for (const char32_t character : codes) {
+    if (is_space(character)) continue;
+    letter.code = character;
     letters.push_back(letter);
     letter.behind_space = false, letter.in_ligature = true;
   }
+  sources_.resize(letters.size(), source);
 }
 
 void PAGE_DRAWING::drawChar(GfxState* state, double x, double y, double dx, double dy, double origin_x, double origin_y,
@@ -254,7 +272,7 @@ void PAGE_DRAWING::drawChar(GfxState* state, double x, double y, double dx, doub
               .next_x = static_cast<f32>(to_x),
               .next_y = static_cast<f32>(to_y),
               .size = static_cast<f32>(std::hypot(high_x, high_y))},
-             unicode, count);
+             code, unicode, count);
 }
 
 // Its letters are small drawings. The state leads from their units to the page already.
@@ -285,7 +303,7 @@ bool PAGE_DRAWING::beginType3Char(GfxState* state, double x, double y, double dx
                 .next_x = static_cast<f32>(left + along_x),
                 .next_y = static_cast<f32>(base + along_y),
                 .size = static_cast<f32>(std::hypot(high_x, high_y))},
-               unicode, count);
+               code, unicode, count);
   }
   const bool is_drawn = SplashOutputDev::beginType3Char(state, x, y, dx, dy, code, unicode, count);
   inner_drawings_ += !is_drawn;

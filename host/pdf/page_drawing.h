@@ -11,6 +11,7 @@
 
 #include "host/image/image.h"
 #include "host/page/pdf_info.h"
+#include "host/pdf/letter_sources.h"
 #include "host/pdf/marked_content.h"
 
 namespace zenk {
@@ -52,6 +53,7 @@ class PAGE_DRAWING : public SplashOutputDev {
     SplashOutputDev::startDoc(file);
   }
   void startPage(int page_number, GfxState* state, XRef* xref) override;
+  void endPage() override;
   void beginMarkedContent(const char* name, Dict* properties) override { contents.begin(name, properties); }
   void endMarkedContent(GfxState*) override { contents.end(); }
   void beginForm(Ref form) override { contents.begin_form(form); }
@@ -92,7 +94,7 @@ class PAGE_DRAWING : public SplashOutputDev {
     f64 x, y;  // from the group's corner to the page's
     bool is_mask;
   };
-  void add_letter(const GfxState& state, PDF_LETTER letter, const Unicode* unicode, int count);
+  void add_letter(const GfxState& state, PDF_LETTER letter, CharCode code, const Unicode* unicode, int count);
   void add_rules(const GfxState& state, bool is_stroke);
   bool add_picture(const GfxState& state, int columns, int rows, bool is_black_and_white);  // false: leave it out
 
@@ -106,6 +108,7 @@ class PAGE_DRAWING : public SplashOutputDev {
   bool late_ = false, behind_space_ = false;
   int inner_drawings_ = 0;  // letters and patterns that are small drawings themselves
   std::vector<GROUP> groups_;
+  std::vector<LETTER_SOURCE> sources_;  // of `letters`
 };
 
 }  // namespace zenk

@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <optional>
 #include <string_view>
 #include <tuple>
 #include <utility>
@@ -97,7 +98,7 @@ bool is_scan(const PAGE_DRAWING& drawing, f64 width, f64 height) {
 
 // Letters without a code can only be read from their picture.
 bool tells_its_letters(const PAGE_DRAWING& drawing) {
-  const auto unknown = std::ranges::count(drawing.letters, 0xFFFDu, &PDF_LETTER::code);
+  const auto unknown = std::ranges::count(drawing.letters, UNKNOWN_LETTER, &PDF_LETTER::code);
   return !drawing.letters.empty() && 10 * unknown <= std::ssize(drawing.letters);
 }
 
@@ -360,10 +361,12 @@ bool PDF_FILE::is_pdf(const char* path) {
   return std::string_view(start, size).find("%PDF-") != std::string_view::npos;
 }
 
-PDF_FILE::PDF_FILE(const std::string& path) : path_(path) {
+PDF_FILE::PDF_FILE(const std::string& path, const std::string& password) : path_(path) {
   start_library();
   try {
-    document_ = std::make_unique<PDFDoc>(std::make_unique<GooString>(path));
+    std::optional<GooString> key;
+    if (!password.empty()) key.emplace(password);
+    document_ = std::make_unique<PDFDoc>(std::make_unique<GooString>(path), key, key);
     if (document_->isOk()) pages_ = std::max(document_->getNumPages(), 0);
     if (pages_ == 0) problem_ = reason(document_->getErrorCode());
   } catch (const std::exception& error) {

@@ -18,8 +18,9 @@ class PDF_FILE {
   // Whether the file begins as such files do.
   static bool is_pdf(const char* path);
 
-  // Throws nothing: a file that cannot be opened has no pages, and `problem` tells why.
-  explicit PDF_FILE(const std::string& path);
+  // Throws nothing: a file that cannot be opened has no pages, and `problem` tells why. The password may be that for
+  // readers or that of the file's owner.
+  explicit PDF_FILE(const std::string& path, const std::string& password = {});
   ~PDF_FILE();
   PDF_FILE(const PDF_FILE&) = delete;
   PDF_FILE& operator=(const PDF_FILE&) = delete;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/page/pdf_info.h"
+#include "host/pdf/letter_sources.h"
 #include "host/pdf/line_direction.h"
 #include "host/pdf/pdf_file.h"
 #include "host/pdf/pdf_text.h"
@@ -62,6 +63,9 @@ TEST_F(PdfFileTest, PutsItsTextIntoTheZones) {
        "two words\nbelow\n"},
       {"letters apart without a space between them", "BT /F 12 Tf 20 100 Td [(one)-600(two)30(fold)] TJ ET",
        "one twofold\n"},
+      {"room behind each letter that is taken back within words",
+       "BT /F 12 Tf 4 Tc 20 100 Td [(t)333(w)333(o)(w)333(o)333(r)333(d)333(s)] TJ ET", "two words\n"},
+      {"letters that are spaced out", "BT /F 12 Tf 4 Tc 20 100 Td (one) Tj ET", "one\n"},
       {"bold by setting it twice", "BT /F 12 Tf 20 100 Td (all) Tj ET BT /F 12 Tf 20.2 100 Td (all) Tj ET", "all\n"},
       {"a raised mark", "BT /F 12 Tf 20 100 Td (note) Tj /F 7 Tf 5 Ts (1) Tj ET", "note1\n"},
       {"an accent set over its letter", "BT /F 12 Tf 20 100 Td (g) Tj (\\302) Tj 1 0 0 1 26.7 100 Tm (ete) Tj ET",
@@ -72,6 +76,42 @@ TEST_F(PdfFileTest, PutsItsTextIntoTheZones) {
     const std::string found = text(c.drawing, PAGE);
     EXPECT_EQ(found.substr(0, found.find("\n\n") + 1), c.text) << c.what;
   }
+}
+
+TEST_F(PdfFileTest, FontsMayHideWhatTheirCodesMean) {
+  const auto mended = [](std::u32string_view known, std::string_view codes, bool is_drawing) {
+    std::vector<PDF_LETTER> letters;
+    std::vector<LETTER_SOURCE> sources;
+    for (std::size_t i = 0; i < codes.size(); ++i) {
+      const f32 x = 10 * static_cast<f32>(i), width = i % 2 ? 10 : 8.5f;
+      letters.push_back({.x = x, .next_x = x + width, .size = 0.1f, .code = known[i]});
+      sources.push_back({.font = 1, .code = static_cast<u8>(codes[i]), .is_drawing = is_drawing});
+    }
+    mend_letters(letters, sources);
+    std::u32string text;
+    for (const PDF_LETTER& letter : letters) text += static_cast<char32_t>(letter.code);
+    EXPECT_GT(letters.front().size, 10 * is_drawing) << "the unit of drawn letters says nothing";
+    return text;
+  };
+  EXPECT_EQ(mended(U"de\uFFFDned\\all\"",
+                   "de\x0C"
+                   "ned\\all\"",
+                   true),
+            U"defined\u201Call\u201D");
+  EXPECT_EQ(mended(U"de\uFFFDned\\all",
+                   "de\x1C"
+                   "ned\\all",
+                   true),
+            U"defined\\all")
+      << "another encoding of TeX";
+  EXPECT_EQ(mended(U"de\uFFFDned",
+                   "de\x0C"
+                   "ned",
+                   false),
+            U"de\uFFFDned");
+  EXPECT_EQ(
+      mended(U"\u00EA\u00EE\u00F0\u00EE\u00E2\u00E0\u00E8\u00EC\u00EE\u00EB\u00EE\u00EA\u00EE", "kkkkkkkkkkkkk", false),
+      U"\u043A\u043E\u0440\u043E\u0432\u0430\u0438\u043C\u043E\u043B\u043E\u043A\u043E");
 }
 
 TEST_F(PdfFileTest, TextOutsideTheZonesIsNotLost) {

@@ -64,6 +64,7 @@ JobResult read_page(CPage& page, const JobRequest& request, ProgressLine& line, 
   }
   if (!code) {
     stage = start("post-processing");
+    sts_bSureText = page.isTextualPdf();  // words in pictures are words, too, where the file says so
     code = OrvelPostProcess(session, &page, false, false, false, 0);
   }
   times.end();
