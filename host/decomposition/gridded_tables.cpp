@@ -215,6 +215,49 @@ void add_open_ends(Rules& rules, i32 line_height) {
   for (int axis : {HORIZONTAL, VERTICAL}) rules[axis].insert(rules[axis].end(), ends[axis].begin(), ends[axis].end());
 }
 
+// Many tables have no rules on their sides, or none below the last row. They end where the rules that part their rows and
+// columns end together. Rules between the columns of a newspaper do that, too, but what they part is higher than the rows
+// of a table.
+void close_open_ends(Rules& rules, i32 line_height) {
+  constexpr i32 HIGHEST = 30, USUALLY_HIGHEST = 12;  // lines of text in a row
+  constexpr i32 TOGETHER = 60;                       // percent of the rules; of some a part is not found
+  std::vector<i32> heights;
+  for (const GridRule& rule : rules[HORIZONTAL]) heights.push_back(rule.at);
+  if (heights.size() < 2 || rules[VERTICAL].empty()) return;
+  std::ranges::sort(heights);
+  for (std::size_t i = 0; i + 1 < heights.size(); ++i) heights[i] = heights[i + 1] - heights[i];
+  heights.pop_back();
+  std::ranges::sort(heights);
+  const i32 highest = heights.back();
+  if (highest > HIGHEST * line_height || heights[heights.size() / 2] > USUALLY_HIGHEST * line_height) return;
+
+  // The side where the rules along an axis end beyond the last one across; `way` leads out of the table.
+  const auto open_side = [&](Axis along, i32 GridRule::*end, i32 way, i32 farthest) -> std::optional<GridRule> {
+    const std::vector<GridRule>& across = rules[1 - along];
+    GridRule side{rules[along].front().*end, across.front().from, across.front().to, 0};
+    i32 last = across.front().at;
+    for (const GridRule& rule : rules[along]) side.at = way * std::max(way * side.at, way * rule.*end);
+    for (const GridRule& rule : across) {
+      last = way * std::max(way * last, way * rule.at);
+      side.from = std::min(side.from, rule.from), side.to = std::max(side.to, rule.to);
+    }
+    if (const i32 room = way * (side.at - last); room <= line_height || room > farthest) return {};
+    const auto together = std::ranges::count_if(
+        rules[along], [&](const GridRule& rule) { return std::abs(rule.*end - side.at) <= line_height; });
+    if (100 * together < TOGETHER * std::ssize(rules[along])) return {};
+    return side;
+  };
+  constexpr std::size_t AXES_AND_MORE = 2;  // rows between rules; the axes of a drawing have none
+  const i32 highest_open = heights.size() >= AXES_AND_MORE ? 2 * highest : 0;
+  const auto top = open_side(VERTICAL, &GridRule::from, -1, highest_open),
+             bottom = open_side(VERTICAL, &GridRule::to, 1, highest_open);
+  for (const auto& side : {top, bottom})
+    if (side) rules[HORIZONTAL].push_back(*side);
+  const auto left = open_side(HORIZONTAL, &GridRule::from, -1, INT32_MAX),
+             right = open_side(HORIZONTAL, &GridRule::to, 1, INT32_MAX);
+  if (left && right) rules[VERTICAL].insert(rules[VERTICAL].end(), {*left, *right});
+}
+
 // Whether most of a row of pixels is ink. Light letters leave more of it than a line of dark ones has.
 bool is_dark(const CImage& bw, i32 y, i32 from, i32 to) {
   i32 ink = 0;
@@ -228,6 +271,7 @@ struct Grid {
   i32 column_count() const { return static_cast<i32>(columns.edges.size()) - 1; }
 
   Grid(Rules rules, i32 reach, i32 line_height) {
+    close_open_ends(rules, line_height);
     add_open_ends(rules, line_height);
     std::vector<i32> edge_of_row, edge_of_column;
     rows.edges = find_edges(rules[HORIZONTAL], reach, edge_of_row);

@@ -348,16 +348,16 @@ typename RuleTracer<VERTICAL>::View RuleTracer<VERTICAL>::look_on(Course& course
     view = look_aside(0);
   }
   if (course.known < SURE) return view;
+  if (2 * count_ink(view.filled) < count)
+    for (const f64 aside : {STEP, -STEP})
+      if (const View other = look_aside(aside); 2 * other.weight > count) {
+        course.at += aside;
+        return other;
+      }
   if (view.filled) {
     const i32 filled = 64 - std::countr_zero(in_order<WAY>(view.filled, place));
     if (filled + BREAK < count) count = filled;
-    return view;
   }
-  for (const f64 aside : {STEP, -STEP})
-    if (const View other = look_aside(aside); 2 * other.weight > count) {
-      course.at += aside;
-      return other;
-    }
   return view;
 }
 

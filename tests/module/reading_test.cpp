@@ -104,6 +104,23 @@ TEST_F(Reading, ShadedTablesAreReadRowByRow) {
   EXPECT_GE(share_read(words_of(drawing), read(*loaded)), 0.98);
 }
 
+// Small tables without sides in three columns, with letters on their rules. The thin rules of a turned scan in black and
+// white run in steps.
+TEST_F(Reading, ReferenceCardsAreReadCellByCell) {
+  const struct {
+    f64 text_shift;
+    drawn::Scan scan;
+  } cards[] = {{-2, {.dpi = 200, .skew = 0.3}}, {0, {.dpi = 300, .skew = 0.4}}};
+  for (const auto& [text_shift, scan] : cards) {
+    const drawn::Drawing drawing = drawn::draw(drawn::reference_page(text_shift), scan);
+    std::unique_ptr<CPage> page;
+    ASSERT_EQ(LoadPage(drawing.bw, {.languages = {LANG_ENGLISH}}, page), ERR_OK);
+    EXPECT_EQ(EXPORT(module_, OrvelRecognize)(page.get(), nullptr, nullptr, nullptr, &page->GetLetters(), 0), ERR_OK);
+    EXPECT_EQ(EXPORT(module_, OrvelPostProcess)(0, page.get(), false, false, false, 0), ERR_OK);
+    EXPECT_GE(share_read(words_of(drawing), words_of(page->GetLetters())), 0.96) << scan.dpi;
+  }
+}
+
 // Letters that both alphabets print the same get that of their word, lines of capitals are read as such, and the bars
 // over letters stay with them.
 TEST_F(Reading, OtherAlphabets) {

@@ -7,6 +7,7 @@
 #include "Engine/blocking/baselines/baseline_curve_fit.h"
 #include "Engine/blocking/baselines/bent_lines.h"
 #include "Engine/blocking/baselines/subline_groups.h"
+#include "Engine/blocking/lines/column_steps.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/lines/line_split_merge.h"
 #include "host/base/statistics.h"
@@ -27,7 +28,16 @@ void keep_sublines_of(BASEBOXES letters, SUBLINES& sublines) {
   if (!sublines.empty()) sublines.back().count = std::min(sublines.back().count, count - sublines.back().first);
 }
 
-// A line of two columns that are set apart in height is cut between them. What is left of its letters and sublines.
+void cut_between_columns(LINE_REC& record, const BK_REGN& text, std::vector<LineGapRecord*>& letters) {
+  std::vector<I2BOX> boxes;
+  for (const LineGapRecord* letter : letters) boxes.push_back(letter->box);
+  const i32 cut = find_column_step(boxes, text.med_size);
+  if (cut == 0) return;
+  cut_text_line(record, *letters[static_cast<std::size_t>(cut)]->clump, text);
+  letters = letters_of(blocking_of(record));
+}
+
+// The same where the letters tell that the line has two baselines. What is left of its letters and sublines.
 void split_line_at_step(LINE_REC& record, const BK_REGN& text, f64 tolerance, std::vector<LineGapRecord*>& letters,
                         SUBLINES& sublines) {
   const BK_LINE& line = blocking_of(record);
@@ -79,6 +89,7 @@ void fit_line_sublines(LINE_REC& record, const BK_REGN& text) {
   baseline_residual_mean(record);
   std::vector<LineGapRecord*> letters = letters_of(line);
   if (letters.empty()) return;
+  cut_between_columns(record, text, letters);
   const bool bends = follow_bend(letters);
 
   const f64 tolerance = subline_tolerance(letters, dblmuldbl(LEVEL_TOLERANCE, text.med_size));

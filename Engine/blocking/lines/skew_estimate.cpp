@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
+#include "Engine/blocking/lines/column_steps.h"
 #include "Engine/blocking/lines/line_fit.h"
 
 namespace zenk {
@@ -26,12 +28,21 @@ struct SLOPE_VOTES {
   f64 mean(f64 otherwise) const { return weight > 0 ? sum / weight : otherwise; }
 };
 
+// Whether it runs across columns that do not stand at one height.
+bool has_column_step(const BK_LINE& line, f64 letter_height) {
+  std::vector<I2BOX> letters;
+  for (const CLUMP* clump : line.clumps) letters.push_back(clump->box);
+  return find_column_step(letters, letter_height) > 0;
+}
+
 SLOPE_VOTES votes_of_lines(const POLY_REGN& region, f64 least_weight, i32 least_run = LEAST_RUN) {
   SLOPE_VOTES votes;
   for (const LINE_REC* record : region.lines) {
     const BK_LINE& line = blocking_of(*record);
     const f64 weight = weight_of(line.width(), line.clump_count, least_run);
-    if (!is_usable(line) || line.width() <= least_run || weight < least_weight) continue;
+    if (!is_usable(line) || line.width() <= least_run || weight < least_weight ||
+        has_column_step(line, blocking_of(region)->med_size))
+      continue;
     votes.add(line.slope, weight);
     votes.clumps += line.clump_count;
   }
@@ -40,7 +51,7 @@ SLOPE_VOTES votes_of_lines(const POLY_REGN& region, f64 least_weight, i32 least_
 
 // Pieces of one row that are all too short: the chord from the first to the last tells the slope.
 SLOPE_VOTES votes_of_pairs(const POLY_REGN& region) {
-  constexpr f64 COMMON_HEIGHT = 0.4;
+  constexpr f64 COMMON_HEIGHT = 0.7;
   SLOPE_VOTES votes;
   for (const LINE_REC* record : region.lines) {
     const BK_LINE& line = blocking_of(*record);

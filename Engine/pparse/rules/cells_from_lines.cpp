@@ -710,6 +710,44 @@ RULES take_inner_frame(RULES& rules, i32 line_height) {
   return inner;
 }
 
+// Sides of a table that nobody has drawn: it ends where the rules between its rows and columns do.
+class OPEN_SIDES {
+ public:
+  OPEN_SIDES(const POLY_REGN& region, const RULES& rules, f32 reach) {
+    if (region.type != TABLE_REGN) return;
+    const f32 left = region.box.x0, top = region.box.y0, right = region.box.x1, bottom = region.box.y1;
+    add_where_open(rules, reach, {left, top}, {left, bottom}, PART_VERTICAL);
+    add_where_open(rules, reach, {right, top}, {right, bottom}, PART_VERTICAL);
+    add_where_open(rules, reach, {left, top}, {right, top}, PART_HORIZONTAL);
+    add_where_open(rules, reach, {left, bottom}, {right, bottom}, PART_HORIZONTAL);
+  }
+  std::size_t size() const { return sides_.size(); }
+  void join(DLIST<ZONE_PART>& lines) {
+    for (const auto& side : sides_) lines.append_at_end(side.get());
+  }
+  void leave(DLIST<ZONE_PART>& lines) {
+    for (const auto& side : sides_) lines.unlink(side.get());
+  }
+
+ private:
+  // Rules must end there, and none may run along.
+  void add_where_open(const RULES& rules, f32 reach, F4COORD from, F4COORD to, ZONE_PART_KIND kind) {
+    const bool row = kind == PART_HORIZONTAL;
+    const auto is_near = [&](F4COORD p) { return std::abs(row ? p.y - from.y : p.x - from.x) <= reach; };
+    bool is_reached = false;
+    for (const ZONE_PART* rule : rules) {
+      if (rule->kind == kind && is_near(rule->p1) && is_near(rule->p2)) return;
+      is_reached |= rule->kind != kind && (is_near(rule->p1) || is_near(rule->p2));
+    }
+    if (!is_reached) return;
+    auto side = std::make_unique<ZONE_PART>();
+    side->p1 = from, side->p2 = to;
+    side->thickness = 1, side->length = to.x - from.x + to.y - from.y, side->kind = kind;
+    sides_.push_back(std::move(side));
+  }
+  std::vector<std::unique_ptr<ZONE_PART>> sides_;
+};
+
 }  // namespace
 
 void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
@@ -718,11 +756,13 @@ void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
     if (line->kind == PART_HORIZONTAL) rows.emplace_back(line);
     if (line->kind == PART_VERTICAL) columns.emplace_back(line);
   }
-  if (rows.size() < 2 || columns.size() < 2) return;
+  const std::size_t least = region.type == TABLE_REGN ? 1 : 2;
+  if (rows.size() < least || columns.size() < least) return;
   std::ranges::stable_sort(rows, {}, &CELL_SIDE::row);
   constexpr i32 REACH = 20;          // a 20th of an inch, where the corners are worn
   constexpr i32 SMALLEST_LINE = 12;  // a line of text is at least a 12th of an inch high
-  const std::vector<std::size_t> groups = grids_of(rows, columns, static_cast<f32>(scan.x_res() / REACH));
+  const f32 reach = static_cast<f32>(scan.x_res() / REACH);
+  const std::vector<std::size_t> groups = grids_of(rows, columns, reach);
   std::map<std::size_t, RULES> by_group;
   for (std::size_t i = 0; i < groups.size(); ++i)
     by_group[groups[i]].push_back(i < rows.size() ? rows[i].line : columns[i - rows.size()].line);
@@ -740,20 +780,23 @@ void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
   NODE_SET frames;
   for (std::size_t i = 0; i < grids.size(); ++i) {
     RULES& sides = grids[i];
-    if (sides.size() < 4) continue;
+    OPEN_SIDES open(region, sides, reach);
+    if (sides.size() + open.size() < 4) continue;
     OWNED_DLIST<ZONE_PART> lines;
     for (ZONE_PART* side : sides) {
       region.rule_parts.unlink(side);
       lines.append_at_end(side);
     }
-    const I2BOX table = box_around(sides);
+    I2BOX table = box_around(sides);
+    if (open.size() > 0) table |= region.box;
+    open.join(lines);
     GRID grid(table, lines, false);
     if (grid.has_sides()) {
       POLY_LIST cells;
       grid.find_cells(cells);
       const i32 line_height = scan.x_res() / SMALLEST_LINE;
       RULES inner_sides;
-      if (hold_one_text(cells, line_height)) inner_sides = take_inner_frame(sides, line_height);
+      if (open.size() == 0 && hold_one_text(cells, line_height)) inner_sides = take_inner_frame(sides, line_height);
       if (!inner_sides.empty()) {
         for (ZONE_PART* line : lines) line->kind = zone_part_is_odd_kind(line->kind) ? PART_HORIZONTAL : PART_VERTICAL;
         region.rule_parts.append_list(lines);
@@ -763,14 +806,18 @@ void make_cells_of_whole_rules(const LineScan& scan, POLY_REGN& region) {
         --i;
         continue;
       }
-      if (!grid.is_table()) {
-        grid.refuse();
-      } else if (!cells.empty()) {
+      const bool is_table = grid.is_table();
+      if (!is_table) grid.refuse();
+      std::unique_ptr<POLY_REGN> frame = is_table && !cells.empty() ? grid.make_frame(cells) : nullptr;
+      open.leave(lines);
+      if (is_table && !cells.empty()) {
         const bool is_frame = cells.size() == 1;
         const POLY_BASE* const box = cells.front();
-        put_cells_into(region, table, cells, grid.make_frame(cells), lines, is_frame ? frames : NODE_SET(), children);
+        put_cells_into(region, table, cells, std::move(frame), lines, is_frame ? frames : NODE_SET(), children);
         if (is_frame) frames.insert(box);
       }
+    } else {
+      open.leave(lines);
     }
     region.rule_parts.append_list(lines);
   }

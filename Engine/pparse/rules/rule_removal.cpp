@@ -149,7 +149,7 @@ bool RULE_REMOVAL::leave_letters_alone(const POLY_STEP& outline) const {
   walk(outline);
   for (const POLY_BASE* hole : outline.children)
     if (const POLY_STEP* edge = as_outline(hole)) walk(*edge);
-  return of_lines * MOST <= steps;
+  return of_rules > 0 && of_lines * MOST <= steps;
 }
 
 void RULE_REMOVAL::add(const POLY_STEP& outline) {
