@@ -2,51 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
+#include <numeric>
 
 #include "host/loading/text_sense.h"
 
 namespace zenk {
 namespace {
 
-// Or two of a line.
-struct WORD {
-  std::size_t first = 0, end = 0;  // letters
-  tagRECT box;                     // on its page
-  // In the scan, along its line and across it.
-  bool runs_down = false;  // or up
-  f64 from = 0, to = 0, row = 0, height = 0;
-  f32 chance = 0;  // to be right
-};
-
-std::vector<WORD> words_of(CPage& page, i32 first_row) {
-  std::vector<WORD> words;
-  const std::vector<LETTER>& letters = page.GetLetters().letters();
-  for_each_word(page.GetLetters(), [&](std::span<const LETTER> letters_of_word) {
-    const std::size_t first = static_cast<std::size_t>(letters_of_word.data() - letters.data());
-    WORD word{.first = first, .end = first + letters_of_word.size(), .box = rect_of(letters_of_word.front())};
-    for (const LETTER& letter : letters_of_word) word.box = united(word.box, rect_of(letter));
-    word.chance = chance_of(letters_of_word);
-    words.push_back(word);
-  });
-  const auto middle = [&](const LETTER& letter) {
-    f64 x = letter.left + letter.width / 2.0, y = letter.top + letter.height / 2.0;
-    page.TransPre2Or(x, y);
-    return std::pair(x, y);
-  };
-  for (WORD& word : words) {
-    f64 x0 = word.box.left, x1 = word.box.right, y0 = word.box.top, y1 = word.box.bottom;
-    page.TransPre2Or(x0, y0), page.TransPre2Or(x1, y1);
-    y0 += first_row, y1 += first_row;
-    const auto [first_x, first_y] = middle(letters[word.first]);
-    const auto [last_x, last_y] = middle(letters[word.end - 1]);
-    word.runs_down = std::abs(last_y - first_y) > std::abs(last_x - first_x);
-    if (word.runs_down) std::swap(x0, y0), std::swap(x1, y1);
-    word.from = std::min(x0, x1), word.to = std::max(x0, x1);
-    word.row = (y0 + y1) / 2, word.height = std::abs(y1 - y0);
-  }
-  return words;
-}
+using WORD = SCAN_WORDS::WORD;
 
 // Whether these two are one word of the scan.
 bool is_same_place(const WORD& a, const WORD& b) {
@@ -56,37 +19,28 @@ bool is_same_place(const WORD& a, const WORD& b) {
          std::abs(a.row - b.row) < near;
 }
 
-// Each word with the next one of its line; nothing where it is the last.
-std::vector<WORD> pairs_of(std::span<const WORD> words, std::span<const LETTER> letters) {
+// Nothing where a line ends between them.
+WORD joined(const WORD& a, const WORD& b, std::span<const LETTER> letters) {
   constexpr u16 ENDS_LINE = MARK_ENDS & ~MARK_WORD_END;
-  std::vector<WORD> pairs(words.size());
-  for (std::size_t i = 0; i + 1 < words.size(); ++i) {
-    const WORD &a = words[i], &b = words[i + 1];
-    const bool is_gap_between =
-        b.first == a.end + 1 && !((letters[a.end - 1].marks | letters[a.end].marks) & ENDS_LINE);
-    if (!is_gap_between || a.runs_down != b.runs_down) continue;
-    const f32 a_length = static_cast<f32>(a.end - a.first), b_length = static_cast<f32>(b.end - b.first);
-    pairs[i] = {.first = a.first,
-                .end = b.end,
-                .box = united(a.box, b.box),
-                .runs_down = a.runs_down,
-                .from = std::min(a.from, b.from),
-                .to = std::max(a.to, b.to),
-                .row = (a.row + b.row) / 2,
-                .height = std::max(a.height, b.height),
-                .chance = (a_length * a.chance + b_length * b.chance) / (a_length + b_length)};
-  }
-  return pairs;
+  const bool is_gap_between = b.first == a.end + 1 && !((letters[a.end - 1].marks | letters[a.end].marks) & ENDS_LINE);
+  if (!is_gap_between || a.runs_down != b.runs_down) return {};
+  const f32 a_length = static_cast<f32>(a.end - a.first), b_length = static_cast<f32>(b.end - b.first);
+  return {.first = a.first,
+          .end = b.end,
+          .box = united(a.box, b.box),
+          .runs_down = a.runs_down,
+          .from = std::min(a.from, b.from),
+          .to = std::max(a.to, b.to),
+          .row = (a.row + b.row) / 2,
+          .height = std::max(a.height, b.height),
+          .chance = (a_length * a.chance + b_length * b.chance) / (a_length + b_length)};
 }
 
-// The one of the other reading that stands in the place of the word, and is more likely right. They are in order of
-// rows.
-const WORD* surer(std::span<const WORD> others, const WORD& word) {
-  const WORD* found = nullptr;
-  for (auto i = std::ranges::lower_bound(others, word.row - word.height, {}, &WORD::row);
-       i != others.end() && i->row < word.row + word.height; ++i)
-    if (is_same_place(word, *i) && i->chance > (found ? found->chance : word.chance)) found = &*i;
-  return found;
+std::vector<u32> in_order_of_rows(const std::vector<WORD>& words) {
+  std::vector<u32> order(words.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::stable_sort(order, {}, [&](u32 i) { return words[i].row; });
+  return order;
 }
 
 // The letter as it stands in the word `to` instead of `from`.
@@ -107,33 +61,110 @@ LETTER moved(LETTER letter, const tagRECT& from, const tagRECT& to, const LETTER
   return result;
 }
 
+// The first one of two that are as likely.
+const WORD* likelier(const WORD* a, const WORD* b) { return !b || (a && a->chance >= b->chance) ? a : b; }
+
+// What the readings have in one place of the scan. Those that agree add up their chances.
+class VOTE {
+ public:
+  struct TEXT {
+    std::span<const LETTER> letters;
+    const WORD* word;  // of the reading that is surest of it
+    f32 votes;
+  };
+
+  void add(const SCAN_WORDS& reading, const WORD& word) {
+    const std::span<const LETTER> letters = reading.letters_of(word);
+    const auto same = std::ranges::find_if(texts_, [&](const TEXT& text) {
+      return std::ranges::equal(text.letters, letters, {}, &LETTER::code, &LETTER::code);
+    });
+    if (same == texts_.end()) return texts_.push_back({letters, &word, word.chance});
+    same->votes += word.chance;
+    if (word.chance > same->word->chance) same->letters = letters, same->word = &word;
+  }
+  // The first one of several that are as likely; null when there is none.
+  const TEXT* likeliest() const {
+    const auto best = std::ranges::max_element(texts_, {}, &TEXT::votes);
+    return best == texts_.end() ? nullptr : &*best;
+  }
+
+ private:
+  std::vector<TEXT> texts_;
+};
+
 }  // namespace
 
-i32 take_better_words(CPage& page, CPage& other, i32 first_row) {
-  const std::vector<WORD> words = words_of(page, 0), pairs = pairs_of(words, page.GetLetters().letters());
-  std::vector<WORD> others = words_of(other, first_row), other_pairs = pairs_of(others, other.GetLetters().letters());
-  std::ranges::sort(others, {}, &WORD::row);
-  std::ranges::sort(other_pairs, {}, &WORD::row);
+SCAN_WORDS::SCAN_WORDS(CPage& page, i32 first_row) : letters_(page.GetLetters().letters()) {
+  for_each_word(page.GetLetters(), [&](std::span<const LETTER> letters_of_word) {
+    const std::size_t first = static_cast<std::size_t>(letters_of_word.data() - page.GetLetters().letters().data());
+    WORD word{.first = first, .end = first + letters_of_word.size(), .box = rect_of(letters_of_word.front())};
+    for (const LETTER& letter : letters_of_word) word.box = united(word.box, rect_of(letter));
+    word.chance = chance_of(letters_of_word);
+    words_.push_back(word);
+  });
+  const auto middle = [&](const LETTER& letter) {
+    f64 x = letter.left + letter.width / 2.0, y = letter.top + letter.height / 2.0;
+    page.TransPre2Or(x, y);
+    return std::pair(x, y);
+  };
+  for (WORD& word : words_) {
+    f64 x0 = word.box.left, x1 = word.box.right, y0 = word.box.top, y1 = word.box.bottom;
+    page.TransPre2Or(x0, y0), page.TransPre2Or(x1, y1);
+    y0 += first_row, y1 += first_row;
+    const auto [first_x, first_y] = middle(letters_[word.first]);
+    const auto [last_x, last_y] = middle(letters_[word.end - 1]);
+    word.runs_down = std::abs(last_y - first_y) > std::abs(last_x - first_x);
+    if (word.runs_down) std::swap(x0, y0), std::swap(x1, y1);
+    word.from = std::min(x0, x1), word.to = std::max(x0, x1);
+    word.row = (y0 + y1) / 2, word.height = std::abs(y1 - y0);
+  }
+  pairs_.resize(words_.size());
+  for (std::size_t i = 0; i + 1 < words_.size(); ++i) pairs_[i] = joined(words_[i], words_[i + 1], letters_);
+  words_by_row_ = in_order_of_rows(words_), pairs_by_row_ = in_order_of_rows(pairs_);
+}
 
+const WORD* SCAN_WORDS::at(const std::vector<WORD>& words, const std::vector<u32>& by_row, const WORD& place) {
+  const WORD* found = nullptr;
+  const auto row = [&](u32 i) { return words[i].row; };
+  for (auto i = std::ranges::lower_bound(by_row, place.row - place.height, {}, row);
+       i != by_row.end() && row(*i) < place.row + place.height; ++i)
+    if (is_same_place(place, words[*i]) && (!found || words[*i].chance > found->chance)) found = &words[*i];
+  return found;
+}
+
+i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others) {
+  const SCAN_WORDS own(page);
+  const std::vector<WORD>& words = own.words();
   std::vector<LETTER> old = page.GetLetters().Detach(), letters;
-  const std::vector<LETTER>& theirs = other.GetLetters().letters();
   std::size_t done = 0;
   i32 count = 0;
   for (std::size_t i = 0; i < words.size(); ++i) {
     if (words[i].first < done) continue;
-    // Where one reading has a gap, the other may have none.
-    const WORD& pair = pairs[i];
-    const WORD* found = surer(others, words[i]);
-    if (!found) found = surer(other_pairs, words[i]);
-    const WORD* const joined = pair.end > pair.first ? surer(others, pair) : nullptr;
-    const WORD& word = joined ? pair : words[i];
-    if (joined) found = joined;
-    if (!found) continue;
+    // Where one reading has a gap, others may have none.
+    const WORD& pair = own.pairs()[i];
+    VOTE on_word, on_joined;
+    on_word.add(own, words[i]);
+    f32 for_gap = pair.chance;
+    for (const SCAN_WORDS& other : others) {
+      if (const WORD* const word = likelier(other.word_at(words[i]), other.pair_at(words[i])))
+        on_word.add(other, *word);
+      if (pair.end == pair.first) continue;
+      const WORD *const joined = other.word_at(pair), *const apart = other.pair_at(pair);
+      if (joined && likelier(joined, apart) == joined)
+        on_joined.add(other, *joined);
+      else if (apart)
+        for_gap += apart->chance;
+    }
+    const VOTE::TEXT* found = on_joined.likeliest();
+    const bool is_joined = found && found->votes > for_gap;
+    if (!is_joined) found = on_word.likeliest();
+    if (std::ranges::equal(found->letters, own.letters_of(words[i]), {}, &LETTER::code, &LETTER::code)) continue;
+    const WORD& word = is_joined ? pair : words[i];
     letters.insert(letters.end(), old.begin() + static_cast<std::ptrdiff_t>(done),
                    old.begin() + static_cast<std::ptrdiff_t>(word.first));
     const std::size_t first = letters.size();
-    for (const LETTER& letter : std::span(theirs).subspan(found->first, found->end - found->first))
-      letters.push_back(moved(letter, found->box, word.box, old[word.first]));
+    for (const LETTER& letter : found->letters)
+      letters.push_back(moved(letter, found->word->box, word.box, old[word.first]));
     letters[first].line_start = old[word.first].line_start;
     letters.back().marks |= old[word.end - 1].marks & MARK_ENDS;
     done = word.end;

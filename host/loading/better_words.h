@@ -1,13 +1,49 @@
-// Two readings of one scan: words that the second one is surer of go to the first.
+// Several readings of one scan: each word is taken as most of them have it.
 #pragma once
+
+#include <span>
+#include <vector>
 
 #include "host/page/page.h"
 
 namespace zenk {
 
-// Both pages show the same scan, at any scale; the second one may do so from its row `first_row` on. The letters that
-// come take the places, zones and end marks of those that they replace. One word may come in the place of two, or two
-// in the place of one. How many times letters came.
-i32 take_better_words(CPage& page, CPage& other, i32 first_row = 0);
+// The words of a reading, and where they stand in the scan.
+class SCAN_WORDS {
+ public:
+  struct WORD {
+    std::size_t first = 0, end = 0;  // letters
+    tagRECT box;                     // on its page
+    // In the scan, along its line and across it.
+    bool runs_down = false;  // or up
+    f64 from = 0, to = 0, row = 0, height = 0;
+    f32 chance = 0;  // to be right
+  };
+
+  // The page may show the scan at any scale, and from its row `first_row` on.
+  explicit SCAN_WORDS(CPage& page, i32 first_row = 0);
+
+  const std::vector<WORD>& words() const { return words_; }
+  // Each word with the next one of its line; an empty one where it is the last.
+  const std::vector<WORD>& pairs() const { return pairs_; }
+  std::span<const LETTER> letters_of(const WORD& word) const {
+    return std::span(letters_).subspan(word.first, word.end - word.first);
+  }
+  // The likeliest word, or pair of words, in a place of the scan; null when there is none.
+  const WORD* word_at(const WORD& place) const { return at(words_, words_by_row_, place); }
+  const WORD* pair_at(const WORD& place) const { return at(pairs_, pairs_by_row_, place); }
+
+ private:
+  static const WORD* at(const std::vector<WORD>& words, const std::vector<u32>& by_row, const WORD& place);
+
+  std::vector<LETTER> letters_;
+  std::vector<WORD> words_, pairs_;
+  std::vector<u32> words_by_row_, pairs_by_row_;
+};
+
+// Gives the page each word as the readings together hold it for likeliest. Letters that come take the places, zones and
+// end marks of those that they replace. One word may come in the place of two, or two in the place of one. How many
+// times letters came.
+i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others);
 
 }  // namespace zenk

@@ -77,6 +77,7 @@ class TRIALS {
  public:
   std::optional<READING_WAY> better;  // than the first one
   std::unique_ptr<CPage> page;        // what came of it
+  std::vector<SCAN_WORDS> others;     // what the other ways have read, but for the first one
   i32 first_row = 0;                  // of the scan, that it shows
 
   TRIALS(const CImage& scan, CPage& first_page, const LoadReport& report, const LoadOptions& options,
@@ -141,8 +142,8 @@ class TRIALS {
     if (code) return code == ERR_CANCELLED ? code : ERR_OK;
     const TEXT_SENSE sense = sense_of(*trial, rows_, first_row);
     effect_ = is_better(sense, best_) ? BETTER : is_better(best_, sense) ? WORSE : SAME;
-    if (effect_ != BETTER) return ERR_OK;
-    best_ = sense, better = way, page = std::move(trial);
+    if (effect_ == BETTER) best_ = sense, better = way, std::swap(page, trial);
+    if (trial) others.emplace_back(*trial, first_row);
     return ERR_OK;
   }
 
@@ -179,6 +180,7 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
   const TEXT_SENSE sense = sense_of(*page);
   if (options.dpi > 0 || sense.share() >= SENSIBLE) return ERR_OK;
   std::optional<READING_WAY> better;
+  std::vector<SCAN_WORDS> others;
   std::unique_ptr<CPage> other;
   {
     CImage scan;
@@ -189,9 +191,11 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
     TRIALS trials(scan, *page, report, options, read);
     if (const RECERR code = trials.run()) return code;
     better = trials.better;
-    if (!better) return ERR_OK;
-    if (!trials.have_whole_page() && trials.beside(sense).share() >= CLEAR) {
-      take_better_words(*page, *trials.page, trials.first_row);
+    others = std::move(trials.others);
+    const bool rest_is_clear = !trials.have_whole_page() && trials.beside(sense).share() >= CLEAR;
+    if (!better || rest_is_clear) {
+      if (better) others.emplace_back(*trials.page, trials.first_row);
+      take_likeliest_words(*page, others);
       return ERR_OK;
     }
     if (trials.have_whole_page() && !options.colour) other = std::move(trials.page);
@@ -208,7 +212,8 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
     std::swap(page, other);
     report.way = *better;
   }
-  take_better_words(*page, *other);
+  others.emplace_back(*other);
+  take_likeliest_words(*page, others);
   return ERR_OK;
 }
 

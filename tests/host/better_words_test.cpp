@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <string_view>
+#include <vector>
 
 namespace zenk {
 namespace {
@@ -26,6 +27,10 @@ void print(CPage& page, i32 scale, std::initializer_list<std::u16string_view> li
   }
 }
 
+i32 take_words(CPage& page, CPage& other, i32 first_row = 0) {
+  return take_likeliest_words(page, std::vector{SCAN_WORDS(other, first_row)});
+}
+
 void lay_down(CPage& page) {
   for (LETTER& letter : page.GetLetters().letters())
     std::swap(letter.left, letter.top), std::swap(letter.width, letter.height);
@@ -35,7 +40,7 @@ TEST(BetterWords, ComeFromTheSamePlaceOfTheScan) {
   CPage page, other;
   print(page, 1, {u"the H0USE is", u"OLD", u"WAS 12"});
   print(other, 2, {u"our house is", u"ODD", u"of 12"});
-  EXPECT_EQ(take_better_words(page, other), 1);
+  EXPECT_EQ(take_words(page, other), 1);
   EXPECT_EQ(page.GetLetters().Text(), "the house is\nOLD\nWAS 12\n");
   const LETTER& h = page.GetLetters().letters()[4];
   EXPECT_EQ(h.left, 140);
@@ -49,11 +54,11 @@ TEST(BetterWords, KeepTheirPlaceInTextThatRunsDown) {
   print(page, 1, {u"G0SCHENENALP", u"is"});
   print(other, 1, {u"nothing", u"landschaft"});
   lay_down(page), lay_down(other);
-  EXPECT_EQ(take_better_words(page, other), 0);
+  EXPECT_EQ(take_words(page, other), 0);
   CPage right;
   print(right, 1, {u"goschenenalp"});
   lay_down(right);
-  EXPECT_EQ(take_better_words(page, right), 1);
+  EXPECT_EQ(take_words(page, right), 1);
 }
 
 TEST(BetterWords, AreThoseWithSurerLetters) {
@@ -62,24 +67,43 @@ TEST(BetterWords, AreThoseWithSurerLetters) {
   print(page, 1, {u"sea", u"HAB1BI"});
   print(other, 1, {u"see", u"HABIBI"});
   for (LETTER& letter : page.GetLetters().letters()) letter.confidence |= DOUBTFUL;
-  EXPECT_EQ(take_better_words(page, other), 2);
+  EXPECT_EQ(take_words(page, other), 2);
   EXPECT_EQ(page.GetLetters().Text(), "see\nHABIBI\n");
-  EXPECT_EQ(take_better_words(page, other), 0);
+  EXPECT_EQ(take_words(page, other), 0);
 }
 
 TEST(BetterWords, MayHaveAGapMoreOrLess) {
   CPage page, other;
   print(page, 1, {u"a NIGHTXAND day", u"the for MATION of", u"a DAY"});
   print(other, 1, {u"a night and day", u"the formations of", u"today"});
-  EXPECT_EQ(take_better_words(page, other), 3);
+  EXPECT_EQ(take_words(page, other), 3);
   EXPECT_EQ(page.GetLetters().Text(), "a night and day\nthe formations of\ntoday\n");
+}
+
+// Of several that are as sure, two agree. One that is much surer than both wins nevertheless.
+TEST(BetterWords, AreThoseOnWhichReadingsAgree) {
+  CPage page, second, third;
+  print(page, 1, {u"LA8OUR", u"KAN5AS"});
+  print(second, 2, {u"LABOUR", u"KANGAS"});
+  print(third, 1, {u"LABOUR", u"kansas"});
+  EXPECT_EQ(take_likeliest_words(page, std::vector{SCAN_WORDS(second), SCAN_WORDS(third)}), 2);
+  EXPECT_EQ(page.GetLetters().Text(), "LABOUR\nkansas\n");
+}
+
+TEST(BetterWords, KeepAGapThatMostReadingsHave) {
+  CPage page, second, third;
+  print(page, 1, {u"THE SEA"});
+  print(second, 1, {u"the sea"});
+  print(third, 1, {u"theisea"});
+  take_likeliest_words(page, std::vector{SCAN_WORDS(third), SCAN_WORDS(second)});
+  EXPECT_EQ(page.GetLetters().Text(), "the sea\n");
 }
 
 TEST(BetterWords, KeepTheEndsOfLines) {
   CPage page, other;
   print(page, 1, {u"FIRSI", u"L1NE"});
   print(other, 1, {u"first", u"line"});
-  EXPECT_EQ(take_better_words(page, other), 2);
+  EXPECT_EQ(take_words(page, other), 2);
   EXPECT_EQ(page.GetLetters().Text(), "first\nline\n");
 }
 
@@ -87,7 +111,7 @@ TEST(BetterWords, ComeFromAPartOfTheScan) {
   CPage page, part;
   print(page, 1, {u"FIRSI", u"L1NE"});
   print(part, 1, {u"line"});
-  EXPECT_EQ(take_better_words(page, part, 40), 1);
+  EXPECT_EQ(take_words(page, part, 40), 1);
   EXPECT_EQ(page.GetLetters().Text(), "FIRSI\nline\n");
 }
 
