@@ -149,6 +149,15 @@ bool is_text_font(const PLACES& places, const std::vector<PDF_LETTER>& letters,
   return small >= LEAST && 2 * joined >= small && 10 * same >= 9 * told;
 }
 
+// Some programs number the drawings of a font as they come: then its codes say nothing. TeX has letters behind the
+// first 32 codes, and few words need one of those.
+bool has_codes_of_its_own(const PLACES& places, std::span<const LETTER_SOURCE> sources) {
+  constexpr std::size_t LEAST = 100;
+  std::size_t small = 0, first_codes = 0;
+  for (const std::size_t i : places) small += is_lower(sources[i].code), first_codes += sources[i].code < 0x20;
+  return places.size() >= LEAST && 3 * small < places.size() && 10 * first_codes > places.size();
+}
+
 bool is_typewriter(const PLACES& places, const std::vector<PDF_LETTER>& letters) {
   f32 least = std::numeric_limits<f32>::max(), most = 0;
   for (const std::size_t i : places) {
@@ -197,7 +206,7 @@ bool is_russian(const PLACES& places, const std::vector<PDF_LETTER>& letters) {
     latin += is_lower(code | 0x20), accented += is_upper_latin1(code);
     frequent += (code | 0x20) == 0xE0 || (code | 0x20) == 0xEE;  // a and o, which no other script has there
   }
-  return accented >= LEAST && accented > 2 * latin && 12 * frequent >= accented;
+  return accented >= LEAST && accented > 2 * latin && 2 * accented > places.size() && 12 * frequent >= accented;
 }
 u32 russian_character(u32 code) {
   switch (code) {
@@ -243,6 +252,8 @@ void mend_letters(std::vector<PDF_LETTER>& letters, std::span<const LETTER_SOURC
     if (sources[places.front()].is_drawing) find_true_size(places, letters);
     if (is_russian(places, letters)) {
       for (const std::size_t i : places) letters[i].code = russian_character(letters[i].code);
+    } else if (sources[places.front()].is_drawing && has_codes_of_its_own(places, sources)) {
+      for (const std::size_t i : places) letters[i].code = UNKNOWN_LETTER;
     } else if (sources[places.front()].is_drawing && is_text_font(places, letters, sources)) {
       of_tex.push_back(&places);
     }

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <ctime>
 #include <limits>
 #include <memory>
 #include <string_view>
@@ -148,6 +149,12 @@ std::u32string plain_codes(const Unicode* unicode, int count) {
 }
 
 }  // namespace
+
+WORKING_TIME::time_point WORKING_TIME::now() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return time_point(std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec));
+}
 
 PAGE_DRAWING::PAGE_DRAWING(SplashColorMode mode, PDF_LAYER layer, CLOCK::time_point deadline)
     : SplashOutputDev(mode, 4, false, paper), layer_(layer), deadline_(deadline) {

@@ -27,9 +27,19 @@ struct PDF_PICTURE {
 // What is drawn: the text alone comes in black, whatever its colours are.
 enum class PDF_LAYER { ALL, TEXT, DRAWING };
 
+// The time that this thread has worked: a busy machine is no reason to give a page up.
+struct WORKING_TIME {
+  using duration = std::chrono::nanoseconds;
+  using rep = duration::rep;
+  using period = duration::period;
+  using time_point = std::chrono::time_point<WORKING_TIME>;
+  static constexpr bool is_steady = true;
+  static time_point now();
+};
+
 class PAGE_DRAWING : public SplashOutputDev {
  public:
-  using CLOCK = std::chrono::steady_clock;
+  using CLOCK = WORKING_TIME;
   PAGE_DRAWING(SplashColorMode mode, PDF_LAYER layer, CLOCK::time_point deadline);
 
   std::vector<PDF_LETTER> letters;  // that can be seen; their tags are places in `contents`

@@ -96,10 +96,35 @@ bool is_scan(const PAGE_DRAWING& drawing, f64 width, f64 height) {
   return share > 0.8 && drawing.letters.size() < STAMP;
 }
 
-// Letters without a code can only be read from their picture.
+bool is_latin_or_sign(const PDF_LETTER& letter) {
+  constexpr u32 GREEK = 0x370, MORE_LATIN = 0x1E00, MORE_GREEK = 0x1F00, SIGNS = 0x2000, GLAGOLITIC = 0x2C00;
+  constexpr u32 PRIVATE = 0xE000, CJK = 0xF900;
+  const u32 code = letter.code;
+  return code < GREEK || (code >= MORE_LATIN && code < MORE_GREEK) || (code >= SIGNS && code < GLAGOLITIC) ||
+         (code >= PRIVATE && code < CJK) || code == UNKNOWN_LETTER;
+}
+
+// Letters without a code can only be read from their picture. Some signs may lack one, but hardly a word. Other scripts
+// keep what there is: few can be read, and only when the host names them.
 bool tells_its_letters(const PAGE_DRAWING& drawing) {
-  const auto unknown = std::ranges::count(drawing.letters, UNKNOWN_LETTER, &PDF_LETTER::code);
-  return !drawing.letters.empty() && 10 * unknown <= std::ssize(drawing.letters);
+  constexpr std::ptrdiff_t MOST_SIGNS = 10, MOST_IN_WORDS = 50;  // one of so many letters
+  const std::vector<PDF_LETTER>& letters = drawing.letters;
+  const auto goes_on = [&letters](std::size_t i) {  // the letter before is of the same word
+    constexpr f32 NEAR = 0.1f;
+    if (i == 0 || i == letters.size() || letters[i].behind_space) return false;
+    const PDF_LETTER& last = letters[i - 1];
+    return std::hypot(letters[i].x - last.next_x, letters[i].y - last.next_y) < NEAR * last.size;
+  };
+  const auto is_plain = [&letters](std::size_t i) { return (letters[i].code | 0x20) >= 'a' && letters[i].code <= 'z'; };
+  std::ptrdiff_t unknown = 0, in_words = 0;
+  for (std::size_t i = 0; i < letters.size(); ++i) {
+    if (letters[i].code != UNKNOWN_LETTER) continue;
+    ++unknown;
+    in_words += (goes_on(i) && is_plain(i - 1)) || (goes_on(i + 1) && is_plain(i + 1));
+  }
+  if (letters.empty() || unknown == std::ssize(letters)) return false;
+  if (2 * std::ranges::count_if(letters, is_latin_or_sign) < std::ssize(letters) + unknown) return true;
+  return MOST_SIGNS * unknown <= std::ssize(letters) && MOST_IN_WORDS * in_words <= std::ssize(letters);
 }
 
 // The scale at which the largest picture keeps its own pixels.
