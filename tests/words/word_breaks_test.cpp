@@ -130,5 +130,32 @@ TEST(WordBreaks, BetweenCapitalsThatReachOverEachOther) {
   EXPECT_EQ(printed_words("THE CORSEN-END THE", 5), "THE|CORSENEND|THE|");
 }
 
+// Words between stars are in a typewriter face.
+std::string mixed_words(std::string_view text) {
+  constexpr i32 PITCH = 24, LETTER = 16, MARK = 5, LETTER_GAP = 2, SPACE = 9;
+  LETTERED_LINE mixed;
+  bool is_typed = false;
+  i32 x = 100;  // the cell, or where the ink may begin
+  for (const char code : text) {
+    if (code == '*') {
+      is_typed = !is_typed;
+    } else if (code == ' ') {
+      x += SPACE;
+    } else {
+      const i32 width = code == '.' || code == ':' || code == '/' ? MARK : LETTER;
+      const i32 left = is_typed ? x + (PITCH - width) / 2 : x;
+      mixed.add(code, {left, code == '.' ? 115 : 92, left + width, 120});
+      x += is_typed ? PITCH : width + LETTER_GAP;
+    }
+  }
+  return mixed.words();
+}
+
+TEST(WordBreaks, AroundTypedWordsInPrint) {
+  EXPECT_EQ(mixed_words("now see *http://lists.debian.org* for more of them"),
+            "now|see|http://lists.debian.org|for|more|of|them|");
+  EXPECT_EQ(mixed_words("as. he said: no"), "as.|he|said:|no|");
+}
+
 }  // namespace
 }  // namespace zenk

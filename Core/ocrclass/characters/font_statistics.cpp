@@ -47,7 +47,7 @@ bool has_width(const FONTSTAT& font, i32 character) {
 }
 
 auto of_kind(const CLUMP& clump) {
-  return [is_letter = clump_test_flags(clump, CLUMP::LETTER_LIKE)](const FONTSTAT& font) {
+  return [is_letter = clump_test_flags(clump, CLUMP::LETTER_LIKE | CLUMP::IN_CELL)](const FONTSTAT& font) {
     return (font.mark_vote > 0) == is_letter;
   };
 }

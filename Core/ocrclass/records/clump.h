@@ -62,6 +62,7 @@ struct CLUMP : DLIST_PTR {
     VERTICAL = 0x20000,      // of vertical text
     NO_DIRECTION = 0x40000,  // could not be told
     DITTO = 0x80000,         // two strokes that stand for the word above
+    IN_CELL = 0x100000,      // in a word of a typewriter face, within other print
     SIGNATURE = 0x200000,
     DOT_MATRIX = 0x400000,
     LIKE_LINE_ABOVE = 0x800000,  // neighbourhood: a line of like clumps above, and one well above

@@ -16,6 +16,7 @@
 #include "Core/ocrclass/records/text_line.h"
 #include "Engine/blocking/records/line_blocking.h"
 #include "Engine/blocking/records/region_blocking.h"
+#include "Engine/words/breaks/cell_runs.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -176,12 +177,14 @@ KERN_GAP_ESTIMATE kern_gap_estimate(const LINE_GAP_STATS& stats) {
   std::vector<f64>& gaps = stats.gap_buffer;
   gaps.clear();
   const CLUMP* before = nullptr;
+  i32 index = 0;
   for (const CLUMP* clump : stats.bk_line.clumps) {
-    if (before) {
+    if (before && !(stats.typed && stats.typed->are_together(index - 1, index))) {
       const f64 gap = gap_between(*before, *clump) / stats.xh;
       if (gap >= least && gap <= WIDEST) gaps.push_back(gap);
     }
     before = clump;
+    ++index;
   }
   const i32 count = static_cast<i32>(gaps.size());
   return {count, count > 0 ? median_of(gaps) : stats.region.x_height / 2};
@@ -269,6 +272,12 @@ std::optional<GAP_CLASS> marked_clump_gap_class(const CLUMP& left, const CLUMP& 
   return is_marked(left) && is_marked(right) ? GAP_NONE : GAP_SURE;
 }
 
+void set_kern(LINE_GAP_STATS& stats, f64 kern) {
+  stats.kern = kern;
+  stats.kern_floor = std::max(kern, 2.0);
+  stats.kern_rel = std::max(stats.kern_floor / stats.xh, 0.08);
+}
+
 }  // namespace
 
 LINE_GAP_STATS line_gap_stats_init(const POLY_REGN& region, const LINE_REC& line, std::vector<f64>& gap_buffer) {
@@ -276,9 +285,8 @@ LINE_GAP_STATS line_gap_stats_init(const POLY_REGN& region, const LINE_REC& line
   LINE_GAP_STATS stats{.region = region, .line = line, .bk_line = bk_line, .gap_buffer = gap_buffer};
   const BK_REGN* text = blocking_of(region);
   if (text) stats.xh = std::max(text_size_of(bk_line, *text).x, 1.0);
-  if (const XheightRecord* size = bk_line.text_sizes.front()) stats.kern = size->kern_mean;
-  stats.kern_floor = std::max(stats.kern, 2.0);
-  stats.kern_rel = std::max(stats.kern_floor / stats.xh, 0.08);
+  const XheightRecord* size = bk_line.text_sizes.front();
+  set_kern(stats, size ? size->kern_mean : 0);
   stats.fixed_pitch = line_test_flags(line, LINE_REC::FIXED_PITCH);
   const auto in_a_cell = [](const CLUMP* clump) { return !is_marked(*clump); };
   const auto letters = std::count_if(bk_line.clumps.begin(), bk_line.clumps.end(), in_a_cell);
@@ -287,6 +295,22 @@ LINE_GAP_STATS line_gap_stats_init(const POLY_REGN& region, const LINE_REC& line
   stats.joininess = region.joininess;
   stats.splittiness = region.splittiness;
   return stats;
+}
+
+void leave_out_typed_words(LINE_GAP_STATS& stats, const CELL_RUNS& typed) {
+  constexpr std::size_t ENOUGH = 8;
+  if (typed.empty()) return;
+  stats.typed = &typed;
+  std::vector<f64>& gaps = stats.gap_buffer;
+  gaps.clear();
+  const CLUMP* before = nullptr;
+  i32 index = 0;
+  for (const CLUMP* clump : stats.bk_line.clumps) {
+    if (before && !typed.are_together(index - 1, index)) gaps.push_back(gap_between(*before, *clump));
+    before = clump;
+    ++index;
+  }
+  if (gaps.size() >= ENOUGH) set_kern(stats, std::min(stats.kern, median_of(gaps)));
 }
 
 std::unique_ptr<LINE_STRATEGY> make_line_strategy(const LINE_GAP_STATS& stats) {

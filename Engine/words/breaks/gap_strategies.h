@@ -13,6 +13,7 @@
 
 namespace zenk {
 
+class CELL_RUNS;
 struct BK_LINE;
 struct CLUMP;
 struct LINE_REC;
@@ -34,8 +35,11 @@ struct LINE_GAP_STATS {
   bool few_cells = false;  // cells were found for less than half of its clumps
   i32 pitch = 0;           // pixels
   f64 joininess = 0, splittiness = 0;
+  const CELL_RUNS* typed = nullptr;  // words of the line that keep cells: they tell nothing of its gaps
 };
 LINE_GAP_STATS line_gap_stats_init(const POLY_REGN& region, const LINE_REC& line, std::vector<f64>& gap_buffer);
+// Has the rest of the line tell what its gaps mean.
+void leave_out_typed_words(LINE_GAP_STATS& stats, const CELL_RUNS& typed);
 
 class LINE_STRATEGY {
  public:

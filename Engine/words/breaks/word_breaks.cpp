@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/blocking/records/line_blocking.h"
+#include "Engine/words/breaks/cell_runs.h"
 #include "Engine/words/breaks/gap_strategies.h"
 #include "host/text/characters.h"
 
@@ -65,8 +66,11 @@ void append_space(const CLUMP& left, CLUMP* right, int kind, u32 flags, DLIST<CL
 }
 
 // Takes the line's clumps over, with spaces between its words.
-void break_by_gaps(POLY_REGN& region, LINE_REC& line, BK_LINE& bk_line, std::vector<f64>& gap_buffer) {
-  const LINE_GAP_STATS stats = line_gap_stats_init(region, line, gap_buffer);
+void break_by_gaps(POLY_REGN& region, LINE_REC& line, BK_LINE& bk_line, const CELL_PITCHES& pitches,
+                   std::vector<f64>& gap_buffer) {
+  LINE_GAP_STATS stats = line_gap_stats_init(region, line, gap_buffer);
+  const CELL_RUNS typed = stats.fixed_pitch ? CELL_RUNS() : CELL_RUNS(bk_line.clumps, pitches);
+  leave_out_typed_words(stats, typed);
   const std::unique_ptr<LINE_STRATEGY> strategy = make_line_strategy(stats);
   DLIST<CLUMP>& clumps = region.clumps;
   CLUMP* left = line.first_clump = bk_line.clumps.pop_front();
@@ -75,14 +79,20 @@ void break_by_gaps(POLY_REGN& region, LINE_REC& line, BK_LINE& bk_line, std::vec
   SPACED_RUNS spaced;
   CLUMP* last = left;
   i32 left_index = 0, index = 0;
+  const auto mark_typed = [&](CLUMP& clump) {
+    if (typed.contains(index)) clump_set_flags(clump, CLUMP::IN_CELL);
+  };
+  mark_typed(*left);
   while (CLUMP* clump = bk_line.clumps.pop_front()) {
     ++index;
-    if (const GAP_CLASS gap = gap_class_between(*strategy, left_index, *left, index, *clump)) {
+    const GAP_CLASS by_gap = gap_class_between(*strategy, left_index, *left, index, *clump);
+    if (const GAP_CLASS gap = typed.gap_class(left_index, index, by_gap)) {
       append_space(*left, clump, gap, 0, clumps);
       spaced.word_ends(*last, clump);
     } else {
       spaced.word_goes_on(*clump);
     }
+    mark_typed(*clump);
     clumps.append_at_end(clump);
     last = clump;
     // What stands inside a wider neighbour does not replace it.
@@ -185,13 +195,22 @@ void make_words(POLY_REGN& region, F break_line) {
 }  // namespace
 
 void word_breaks_by_strategy(std::span<POLY_REGN* const> regions) {
-  for (POLY_REGN* region : regions) region_word_breaks(*region);
+  std::vector<f64> gap_buffer;
+  CELL_PITCHES pitches;
+  for (POLY_REGN* region : regions)
+    for (const LINE_REC* line : region->lines)
+      if (!line_test_flags(*line, LINE_REC::FIXED_PITCH) && !blocking_of(*line).clumps.empty())
+        pitches.learn(blocking_of(*line).clumps, line_gap_stats_init(*region, *line, gap_buffer).xh);
+  pitches.settle();
+  for (POLY_REGN* region : regions)
+    make_words(*region, [&](POLY_REGN& of, LINE_REC& line, BK_LINE& bk_line) {
+      break_by_gaps(of, line, bk_line, pitches, gap_buffer);
+    });
 }
 
 void region_word_breaks(POLY_REGN& region) {
-  std::vector<f64> gap_buffer;
-  make_words(region,
-             [&](POLY_REGN& of, LINE_REC& line, BK_LINE& bk_line) { break_by_gaps(of, line, bk_line, gap_buffer); });
+  POLY_REGN* const regions[] = {&region};
+  word_breaks_by_strategy(regions);
 }
 
 void word_breaks_from_reference(std::span<POLY_REGN* const> regions) {

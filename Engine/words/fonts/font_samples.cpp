@@ -153,7 +153,7 @@ void fontstat_add_word(FONTSTAT& font, const FONT_WORD& word, const TEXT_HEIGHTS
   const CLUMP* before = nullptr;
   for (const FONT_LETTER& one : word.letters) {
     CLUMP& clump = *one.clump;
-    font.mark_vote += clump_test_flags(clump, CLUMP::LETTER_LIKE) ? 1 : -1;
+    font.mark_vote += clump_test_flags(clump, CLUMP::LETTER_LIKE | CLUMP::IN_CELL) ? 1 : -1;
     if (letter_test_flags(*one.letter, LETTER_REC::WITH_SERIF)) {
       ++font.serif;
       ++font.serif_vote;

@@ -35,7 +35,7 @@ FONT_WORD::FONT_WORD(WORD_REC& a_word, const LangPack& a_pack, const POLY_REGN& 
       region(a_region),
       pack(a_pack),
       italic_vote(word_italic_vote(alternative, region)),
-      is_letter_like(clump_test_flags(*word.first_clump, CLUMP::LETTER_LIKE)) {
+      is_letter_like(clump_test_flags(*word.first_clump, CLUMP::LETTER_LIKE | CLUMP::IN_CELL)) {
   for (const WORD_LETTER& one : word_letters(word, region))
     letters.push_back({one, lp_letter_confidence(pack, *one.letter, *one.choice, region),
                        static_cast<f32>(std::abs(clump_area(*one.clump))),

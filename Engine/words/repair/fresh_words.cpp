@@ -111,7 +111,8 @@ bool parts_word(const CLUMP& clump, const CLUMP& next) {
   if (clump_space_kind(clump) || clump_space_kind(next)) return false;
   const LETTER_REC* letter = letter_first_main(clump.letters);
   const CHOICE* top = letter ? letter->candidates.front() : nullptr;
-  const bool is_dash = top && choice_code(*top, 0) == '-' && clump.box.width() > clump.baseline - clump.x_line;
+  const bool is_dash = top && choice_code(*top, 0) == '-' && clump.box.width() > clump.baseline - clump.x_line &&
+                       !clump_test_flags(clump, CLUMP::IN_CELL);
   return is_dash || (clump.flags & PLACE) != (next.flags & PLACE);
 }
 

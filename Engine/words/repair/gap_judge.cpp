@@ -99,6 +99,10 @@ bool GAP_JUDGE::may_change(std::size_t i) const {
            line_test_flags(*one.line(), LINE_REC::FIXED_PITCH);
   };
   if (right.starts_line || is_left_alone(left) || is_left_alone(right)) return false;
+  const auto is_in_cell = [](const TEXT_LETTER& one) {
+    return clump_test_flags(*one.letter->first_clump, CLUMP::IN_CELL);
+  };
+  if (!right.space && is_in_cell(left) && is_in_cell(right)) return false;
   // A space that some rule has settled, as the joint of a compound, stays.
   const LETTER_REC* space = right.space ? right.space->letters.front() : nullptr;
   return !(space && letter_test_flags(*space, LETTER_REC::FORCED)) && right.letter->box.x1 > left.letter->box.x0;
