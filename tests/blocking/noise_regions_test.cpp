@@ -85,6 +85,18 @@ TEST(NoiseRegions, ContentEndsWhereTextAndPicturesEnd) {
   for (const POLY_REGN* region : page.texts) EXPECT_FALSE(region->clumps.empty());  // the letters are back
 }
 
+// The text reaches far to the right, so the middle of the sheet is not its own.
+TEST(NoiseRegions, NumberInTheMiddleOfTheSheet) {
+  LaidOutPage page;
+  page.add_text({600, 600, 2400, 2600}, 20000);
+  const POLY_REGN& number = page.add_text({1240, 3000, 1260, 3030}, 0);
+  const POLY_REGN& dirt = page.add_text({1000, 60, 1020, 90}, 0);
+  BlockingJob job = page.job();
+  reconcile_regions(job);
+  EXPECT_EQ(number.type, TEXT_REGN);
+  EXPECT_EQ(dirt.type, NOISE_REGN);
+}
+
 TEST(NoiseRegions, NothingOnThePage) {
   LaidOutPage page;
   BlockingJob job = page.job();

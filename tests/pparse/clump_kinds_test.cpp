@@ -25,6 +25,7 @@ constexpr KindCase KIND_CASES[] = {
     {"letter of a short line", 16, 24, 1, 3, CELL_TEXT, CELL_MAYBE},
     {"letter alone", 16, 24, 1, 0, CELL_MAYBE, CELL_MAYBE},
     {"ragged letter", 16, 24, 0, 9, CELL_MAYBE, CELL_MAYBE},
+    {"ragged letter alone", 16, 24, 0, 0, CELL_MAYBE, CELL_MAYBE},
     {"speck", 3, 3, 0, 0, CELL_NOISE, CELL_NOISE},
     {"clear speck in no line", 4, 4, 2, 0, CELL_NOISE, CELL_NOISE, 0},
     {"clear dot at a line", 4, 4, 2, 0, CELL_MAYBE, CELL_NOISE},

@@ -92,7 +92,7 @@ class ContentBox {
     for (const POLY_REGN* region : page_.texts) {
       const I2BOX& row = region->box;
       if (row.height() > LEAST_HEIGHT * smallest_ && row.x0 > margin && row.x1 < page_.width - margin &&
-          region_lines_one_row(*region, box_, near_, far_))
+          region_lines_one_row(*region, box_, page_.width, near_, far_))
         absorb(*region);
     }
   }
@@ -220,7 +220,7 @@ class ContentBox {
 
 void estimate_content_box(const CONTENT_SEARCH& page, I2BOX& box) { ContentBox(page, box).grow(); }
 
-bool region_lines_one_row(const POLY_REGN& region, const I2BOX& box, i32 near, i32 far) {
+bool region_lines_one_row(const POLY_REGN& region, const I2BOX& box, i32 page_width, i32 near, i32 far) {
   constexpr f64 SAME_ROW = 0.8;
   constexpr i32 LEAST_HEIGHT = 10, MOST_DASHES = 2;
   const LINE_REC* const first = region.lines.front();
@@ -231,7 +231,9 @@ bool region_lines_one_row(const POLY_REGN& region, const I2BOX& box, i32 near, i
   if (row.height() < LEAST_HEIGHT) return false;
   if (row.y0 - box.y0 > near && box.y1 - row.y1 > near) return false;
   const i32 left = row.x0 - box.x0, right = box.x1 - row.x1;
-  if (left > 4 * near && right > 4 * near && std::abs(left - right) > 4 * near) return false;
+  const auto is_in_middle = [near](i32 before, i32 behind) { return std::abs(before - behind) <= 4 * near; };
+  if (left > 4 * near && right > 4 * near && !is_in_middle(left, right) && !is_in_middle(row.x0, page_width - row.x1))
+    return false;
   const BK_LINE& line = blocking_of(*first);
   i32 dashes = 0;
   for (const CLUMP* clump : line.clumps) {

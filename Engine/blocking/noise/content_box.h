@@ -26,8 +26,8 @@ struct CONTENT_SEARCH {
 void estimate_content_box(const CONTENT_SEARCH& page, I2BOX& box);
 
 // Whether the region is one row, as a page number or a running title is: at the top or the bottom of the box, and in
-// its middle when it reaches neither side. `near` and `far` are pixels.
-bool region_lines_one_row(const POLY_REGN& region, const I2BOX& box, i32 near, i32 far);
+// its middle or that of the page when it reaches neither side. `near` and `far` are pixels.
+bool region_lines_one_row(const POLY_REGN& region, const I2BOX& box, i32 page_width, i32 near, i32 far);
 
 struct OUTLINE_COUNTS {
   i32 all = 0, fairly_straight = 0;  // the second: of shape class 1

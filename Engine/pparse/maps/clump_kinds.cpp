@@ -97,6 +97,13 @@ u8 kind_of_long_clump(const CLUMP& clump, const ParseJob& job, f64 compactness) 
   return score > -9 || (job.tree_ready && compactness > TANGLE_OF_LINES) ? CELL_MAYBE : CELL_GRAPHIC;
 }
 
+// A worn letter that stands alone, as the number of a page does, has edges as rough as those of dirt.
+bool has_letter_size(const CLUMP& clump, i32 dpi) {
+  constexpr i32 LOWEST = 18, HIGHEST = 5;  // parts of an inch
+  const i32 width = clump.box.width(), height = clump.box.height();
+  return LOWEST * height >= dpi && HIGHEST * height <= dpi && width <= height && 5 * width >= height;
+}
+
 u8 kind_of_clump(const CLUMP& clump, const ParseJob& job) {
   const i32 width = clump.box.width(), height = clump.box.height(), score = clump.line_score;
   const i32 body = clump.band_bottom - clump.band_top;
@@ -128,7 +135,7 @@ u8 kind_of_clump(const CLUMP& clump, const ParseJob& job) {
   if ((shape == 0 || lone_dot) && score < 1) {
     constexpr i32 STEPS_OF_A_SPECK = 11;
     const bool ragged = !clump.outlines.empty() && clump.outlines.front()->count >= STEPS_OF_A_SPECK;
-    if (ragged || body == 0) return CELL_NOISE;
+    if (body == 0 || (ragged && !has_letter_size(clump, job.image.y_resolution()))) return CELL_NOISE;
   }
   return score >= -100 ? CELL_MAYBE : CELL_GRAPHIC;
 }
