@@ -219,7 +219,7 @@ void add_open_ends(Rules& rules, i32 line_height) {
 // columns end together. Rules between the columns of a newspaper do that, too, but what they part is higher than the rows
 // of a table.
 void close_open_ends(Rules& rules, i32 line_height) {
-  constexpr i32 HIGHEST = 30, USUALLY_HIGHEST = 12;  // lines of text in a row
+  constexpr i32 HIGHEST = 30, USUALLY_HIGHEST = 18;  // lines of text in a row
   constexpr i32 TOGETHER = 60;                       // percent of the rules; of some a part is not found
   std::vector<i32> heights;
   for (const GridRule& rule : rules[HORIZONTAL]) heights.push_back(rule.at);
@@ -247,10 +247,10 @@ void close_open_ends(Rules& rules, i32 line_height) {
     if (100 * together < TOGETHER * std::ssize(rules[along])) return {};
     return side;
   };
-  constexpr std::size_t AXES_AND_MORE = 2;  // rows between rules; the axes of a drawing have none
-  const i32 highest_open = heights.size() >= AXES_AND_MORE ? 2 * highest : 0;
+  const i32 highest_open = std::max(2 * highest, USUALLY_HIGHEST * line_height);
   const auto top = open_side(VERTICAL, &GridRule::from, -1, highest_open),
              bottom = open_side(VERTICAL, &GridRule::to, 1, highest_open);
+  if (top && bottom && heights.size() == 1) return;  // the axes of a drawing
   for (const auto& side : {top, bottom})
     if (side) rules[HORIZONTAL].push_back(*side);
   const auto left = open_side(HORIZONTAL, &GridRule::from, -1, INT32_MAX),

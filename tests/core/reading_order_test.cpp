@@ -280,6 +280,30 @@ TEST(ReadingOrder, RulesPartWhatStandsAboveThem) {
   }
 }
 
+// The line below two names reaches over both, and by chance the other column has a gap there, too.
+TEST(ReadingOrder, RulesDownThePagePartColumns) {
+  const I2BOX boxes[] = {{0, 0, 400, 200},      {450, 100, 1000, 200}, {100, 215, 900, 255},
+                         {0, 400, 1000, 1400},  {1040, 0, 2040, 200},  {1040, 300, 2040, 1400}};
+  std::vector<std::unique_ptr<POLY_REGN>> drawn;
+  std::vector<POLY_REGN*> regions;
+  for (const I2BOX& box : boxes) {
+    regions.push_back(drawn.emplace_back(std::make_unique<POLY_REGN>()).get());
+    regions.back()->type = TEXT_REGN;
+    regions.back()->box = box;
+    for (i32 x = box.x0; x < box.x1; x += 20) {
+      regions.back()->clumps.append_at_end(new CLUMP);
+      regions.back()->clumps.back()->box = I2BOX(x, box.y0, x + 20, box.y0 + 25);
+    }
+  }
+  const std::vector<POLY_REGN*> expected = regions;
+  POLY_REGN around;
+  around.rule_parts.append_at_end(new ZONE_PART);
+  around.rule_parts.back()->box = {1019, 0, 1021, 1400};
+  around.rule_parts.back()->kind = PART_VERTICAL;
+  regions_sort_reading_order(regions, &around);
+  EXPECT_EQ(regions, expected);
+}
+
 // Two advertisements that end at one height have one line below them, but the rule between their columns runs on.
 TEST(ReadingOrder, ColumnsOfAdvertisements) {
   const I2BOX boxes[] = {{0, 0, 1000, 300},    {0, 340, 1000, 700},    {0, 740, 1000, 1400},

@@ -203,8 +203,14 @@ class LEVEL {
     if (is_small) {
       head = take_running_line(places, text_, false);
       foot = take_running_line(places, text_, true);
-      for (const RULE_LINE& rule : rules_)
-        if (rule.divides) text_.push_back({rule.box});
+      std::vector<I2BOX> upright;
+      for (const RULE_LINE& rule : rules_) {
+        if (rule.divides)
+          text_.push_back({rule.box});
+        else
+          upright.push_back(rule.box);
+      }
+      reader.set_upright_rules(std::move(upright));
       sort_out_inserts(places, text_, inserts_);
     }
     reader.read(std::move(head), {});

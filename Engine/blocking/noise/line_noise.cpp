@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "Core/ocrclass/letters/clump_measures.h"
+#include "Engine/blocking/lines/joined_letters.h"
 
 namespace zenk {
 
@@ -22,6 +23,7 @@ bool is_rule(const CLUMP& clump) {
 
 bool is_noise(const LINE_REC& record) {
   constexpr f64 LEAST_X_HEIGHT = 5;  // pixels
+  constexpr i32 LEAST_CAPITAL = 10;
   const BK_LINE& line = blocking_of(record);
   const bool is_repaired = line_test_flags(record, LINE_REC::HEIGHT_REPAIRED);
   i32 count = 0;
@@ -38,7 +40,10 @@ bool is_noise(const LINE_REC& record) {
   }
   if (count == 0) return true;
   if (static_cast<f64>(sum) / count >= LEAST_X_HEIGHT) return false;
-  return line.clumps.size() != 1 || !is_rule(*line.clumps.front());
+  if (line.clumps.size() != 1) return true;
+  const CLUMP& only = *line.clumps.front();
+  const bool is_word = only.box.height() >= LEAST_CAPITAL && may_be_joined_letters(only);  // of which no height is known
+  return !is_word && !is_rule(only);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Core/ocrclass/letters/clump_measures.h"
+#include "Engine/blocking/lines/joined_letters.h"
 #include "Engine/blocking/records/region_blocking.h"
 
 namespace zenk {
@@ -99,6 +100,13 @@ bool is_ditto_mark(std::span<const CLUMP* const> clumps, i32 usual_height) {
          right.x0 - left.x1 <= height;
 }
 
+bool is_joined_word(std::span<const CLUMP* const> clumps, i32 usual_height) {
+  constexpr f64 HIGHEST = 3;
+  if (clumps.size() != 1) return false;
+  const i32 height = clumps.front()->box.height();
+  return height >= SMALL * usual_height && height <= HIGHEST * usual_height && may_be_joined_letters(*clumps.front());
+}
+
 bool holds_text(const POLY_REGN& region, i32 usual_height) {
   constexpr i32 IN_LINE = 2, SURELY_IN_LINE = 4;  // line score of each clump
   constexpr i32 LARGE = 3;                        // letters of a title do not see each other
@@ -109,7 +117,7 @@ bool holds_text(const POLY_REGN& region, i32 usual_height) {
   const auto any_letter = [&clumps](f64 least_height) {
     return std::ranges::any_of(clumps, [=](const CLUMP* clump) { return may_be_letter(*clump, least_height); });
   };
-  if (count < 2) return any_letter(SMALL * usual_height);
+  if (count < 2) return any_letter(SMALL * usual_height) || is_joined_word(clumps, usual_height);
   const bool is_one_line = region.lines.size() == 1;
   if (is_one_line && is_ditto_mark(clumps, usual_height)) return true;
   const bool is_title = count > 2 && blocking_of(region)->med_size >= LARGE * usual_height;

@@ -13,6 +13,7 @@
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/zone_part.h"
+#include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/blocking/lines/line_fit.h"
 #include "Engine/blocking/records/line_blocking.h"
 #include "host/base/statistics.h"
@@ -24,7 +25,8 @@ namespace {
 struct Member {
   CLUMP* clump = nullptr;
   POLY_REGN* region = nullptr;
-  LINE_REC* line = nullptr;  // once there are lines
+  LINE_REC* line = nullptr;    // once there are lines
+  POLY_REGN* table = nullptr;  // that it stands in, or null
 };
 
 i32 middle_row(const I2BOX& box) { return (box.y0 + box.y1) / 2; }
@@ -41,6 +43,12 @@ bool stands_in_row_of(const I2BOX& mark, const CLUMP& letter) {
 class ClumpPlaces {
  public:
   explicit ClumpPlaces(std::vector<Member> members) : members_(std::move(members)) {
+    const Member* before = nullptr;
+    for (Member& member : members_) {
+      const bool is_known = before && before->region == member.region;
+      member.table = is_known ? before->table : region_find_child_of_type(*member.region, TABLE_REGN);
+      before = &member;
+    }
     index_.assign(static_cast<i32>(members_.size()),
                   [this](i32 i) { return members_[static_cast<u32>(i)].clump->box; });
   }
@@ -76,7 +84,7 @@ class ClumpPlaces {
     return best;
   }
 
-  // Letters that the mark stands level with; they are higher than any mark.
+  // Letters that the mark stands level with; they are higher than any mark. The rows of a table end with it.
   template <class VISIT>
   void for_each_in_row(const I2BOX& mark, VISIT&& visit) const {
     constexpr i32 ALL = 32767;
@@ -84,7 +92,8 @@ class ClumpPlaces {
     for_each({-ALL, mark.y0 - reach, ALL, mark.y1 + reach}, [&](const Member& member) {
       const CLUMP& letter = *member.clump;
       const bool is_higher = 4 * letter.box.height() > 5 * mark.height();
-      if (is_higher && is_letter(letter) && stands_in_row_of(mark, letter)) visit(member);
+      const bool ends_before = member.table && member.table->box.h_overlap(mark) <= 0;
+      if (is_higher && !ends_before && is_letter(letter) && stands_in_row_of(mark, letter)) visit(member);
     });
   }
 

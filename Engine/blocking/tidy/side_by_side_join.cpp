@@ -158,7 +158,8 @@ class SideBySideJoin {
     const POLY_REGN& fewer = left.lines.size() < right.lines.size() ? left : right;
     const NEIGHBOURS meeting = meet(fewer, &fewer == &left ? right : left);
     if (meeting.level == 0 || 4 * meeting.uneven > meeting.level) return false;
-    if (!same_column_structure(left, right) || has_text(gap) || stand_in_two_columns(left, right, job_.columns))
+    if (!same_column_structure(left, right) || has_text(gap) || stand_in_two_columns(left, right, job_.columns) ||
+        stand_at_two_tables(left, right))
       return false;
     const bool has_rule = has_upright_rule(gap);
     if (4 * meeting.led >= 3 * meeting.level && !has_rule) return true;
@@ -292,6 +293,21 @@ class SideBySideJoin {
       return text != &region && text != &beside && text->box.h_overlap(region.box) > 0 &&
              -text->box.v_overlap(region.box) < reach && text->box.h_overlap(beside.box) <= 0 && is_prose(*text);
     });
+  }
+
+  // Headings of tables side by side are level, too.
+  bool stand_at_two_tables(const POLY_REGN& left, const POLY_REGN& right) const {
+    const POLY_REGN *table = table_at(left), *other = table_at(right);
+    return table && other && table != other && table->box.h_overlap(right.box) <= 0 && other->box.h_overlap(left.box) <= 0;
+  }
+  const POLY_REGN* table_at(const POLY_REGN& text) const {
+    const i32 reach = job_.dpi / 2;
+    const auto found = std::ranges::find_if(job_.others, [&](const POLY_REGN* region) {
+      const i32 gap = -region->box.v_overlap(text.box);  // letters may hang into the upper rule
+      return region->type == TABLE_REGN && region->parent == text.parent && 4 * gap > -text.box.height() &&
+             gap < reach && 2 * region->box.h_overlap(text.box) > text.box.width();
+    });
+    return found != job_.others.end() ? *found : nullptr;
   }
 
   // --- What stands between them ---

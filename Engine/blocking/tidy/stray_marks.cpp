@@ -6,6 +6,7 @@
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
+#include "Engine/blocking/lines/joined_letters.h"
 #include "Engine/blocking/records/blocking_job.h"
 
 namespace zenk {
@@ -28,6 +29,7 @@ class StrayMarks {
     const std::vector<TEXT_ROW>& rows = rows_.at(&region);
     if (rows.empty()) return 5 * std::max(region.box.width(), region.box.height()) < dpi_;
     if (stands_in_cell(region) && holds_joined_word(rows)) return false;
+    if (is_joined_word(rows)) return false;
     I2BOX box;
     std::size_t clumps = 0;
     for (const TEXT_ROW& row : rows) {
@@ -61,6 +63,14 @@ class StrayMarks {
           return true;
       }
     return false;
+  }
+  // A heading of one short word in bold letters.
+  bool is_joined_word(const std::vector<TEXT_ROW>& rows) const {
+    constexpr i32 LEAST_HEIGHT = 14, MOST_HEIGHT = 2;  // shares of an inch
+    if (rows.size() != 1 || rows.front().clumps.size() != 1) return false;
+    const CLUMP& clump = *rows.front().clumps.front();
+    const i32 height = clump.box.height();
+    return LEAST_HEIGHT * height >= dpi_ && MOST_HEIGHT * height <= dpi_ && may_be_joined_letters(clump);
   }
   // What is left of the lines of another page. Where there is little else, it is the text that was scanned.
   bool is_cut_off(i32 letters, std::ptrdiff_t rows) const {

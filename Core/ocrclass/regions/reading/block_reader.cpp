@@ -1,10 +1,11 @@
 // Lists of terms with their explanations, such as a glossary, are read one after the other, entry by entry. Any other
 // level is divided again and again until single blocks are left:
 //
-// 1. Into above and below, where a heading, a rule line or a page number reaches over blocks that stand side by side.
-// 2. Into columns, from left to right. Notes in the left margin come after the text beside them.
-// 3. A column into its blocks, from top to bottom.
-// 4. What hangs together in both directions, like the arms of a pinwheel, gives away its first block.
+// 1. Into columns, where a rule runs down between them.
+// 2. Into above and below, where a heading, a rule line or a page number reaches over blocks that stand side by side.
+// 3. Into columns, from left to right. Notes in the left margin come after the text beside them.
+// 4. A column into its blocks, from top to bottom.
+// 5. What hangs together in both directions, like the arms of a pinwheel, gives away its first block.
 //
 // Text flows past pictures, tables and boxes that are set into several columns: they do not divide these, and come when
 // the story in the columns has been read. So does a quotation in the middle of a page that two columns give way to. A
@@ -49,6 +50,10 @@ void BLOCK_READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
       read_lists(lists.split(all));
       return;
     }
+  }
+  if (const PARTS columns = parted_by_rules(places_, text, upright_rules_); columns.count > 1) {
+    read_columns(columns.split(text), std::move(inserts), divisions_left);
+    return;
   }
   const std::vector<NEIGHBOURS> pairs = places_.neighbours(text);
   // What hangs together in both directions is not divided by what reaches over it.

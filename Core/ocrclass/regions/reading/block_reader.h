@@ -1,6 +1,7 @@
 // Puts the blocks of a level into the order in which they are read: the order of the rules stands in read().
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "Core/ocrclass/regions/reading/reading_blocks.h"
@@ -23,6 +24,8 @@ class BLOCK_READER {
   // Appends to `regions`, and shows each division in `view`, which may be null.
   BLOCK_READER(const I2BOX& level, std::vector<POLY_REGN*>& regions, READING_VIEW* view, TURN turn = TURN::NONE)
       : places_(level), regions_(regions), view_(view), turn_(turn) {}
+  // Rules down the level, which may part columns.
+  void set_upright_rules(std::vector<I2BOX> rules) { upright_rules_ = std::move(rules); }
 
   // The inserts are those that text flows past.
   void read(BLOCKS text, BLOCKS inserts, int divisions_left = MOST_DIVISIONS);
@@ -43,6 +46,7 @@ class BLOCK_READER {
   std::vector<POLY_REGN*>& regions_;
   READING_VIEW* view_;
   TURN turn_;
+  std::vector<I2BOX> upright_rules_;
 };
 
 }  // namespace zenk

@@ -113,6 +113,42 @@ PARTS above_and_below(const PLACES& places, const BLOCKS& text, const BLOCKS& in
   return rows;
 }
 
+PARTS parted_by_rules(const PLACES& places, const BLOCKS& text, const std::vector<I2BOX>& upright_rules) {
+  constexpr std::size_t LEAST_LETTERS = 40;
+  constexpr i32 LEAST_WIDTH = 12;  // heights of letters
+  PARTS parts{std::vector<i32>(text.size()), 1};
+  I2BOX all;
+  for (const BLOCK& block : text)
+    if (block.region) all |= block.box;
+  std::vector<i32> places_of_rules;
+  for (const I2BOX& rule : upright_rules) {
+    const i32 x = (rule.x0 + rule.x1) / 2;
+    const auto is_left = [&](const BLOCK& b) { return b.box.x1 <= x + places.slack(); };
+    const auto is_right = [&](const BLOCK& b) { return b.box.x0 >= x - places.slack(); };
+    const auto is_text = [](const BLOCK& b) {
+      return b.region && b.letters >= LEAST_LETTERS && b.box.width() >= LEAST_WIDTH * b.letter_height;
+    };
+    if (10 * rule.v_overlap(all) >= 9 * all.height() &&
+        std::ranges::all_of(text, [&](const BLOCK& b) { return is_left(b) || is_right(b); }) &&
+        std::ranges::any_of(text, [&](const BLOCK& b) { return is_text(b) && is_left(b); }) &&
+        std::ranges::any_of(text, [&](const BLOCK& b) { return is_text(b) && !is_left(b); }))
+      places_of_rules.push_back(x);
+  }
+  std::ranges::sort(places_of_rules);
+  for (const i32 x : places_of_rules) {
+    std::vector<i32> numbers = parts.numbers;
+    bool any_left = false, any_right = false;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+      const bool is_right = text[i].box.x0 + text[i].box.x1 > 2 * x;
+      if (numbers[i] + 1 != parts.count) continue;
+      numbers[i] += is_right;
+      (is_right ? any_right : any_left) = true;
+    }
+    if (any_left && any_right) parts.numbers = std::move(numbers), ++parts.count;
+  }
+  return parts;
+}
+
 PARTS lists_of(const BLOCKS& text) {
   const PARTS none{std::vector<i32>(text.size()), 1};
   std::vector<POLY_REGN*> regions;

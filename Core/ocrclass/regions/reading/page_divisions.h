@@ -11,6 +11,9 @@ namespace zenk {
 // line is drawn right beside the block; the closest ones first, since a line may part others as well.
 PARTS above_and_below(const PLACES& places, const BLOCKS& text, const BLOCKS& inserts, const std::vector<REACH>& over);
 
+// Columns with a rule between them from top to bottom. Whatever gaps they have at one height is chance.
+PARTS parted_by_rules(const PLACES& places, const BLOCKS& text, const std::vector<I2BOX>& upright_rules);
+
 // Lists of entries side by side, such as a glossary, with what stands above and below all of them.
 PARTS lists_of(const BLOCKS& text);
 
