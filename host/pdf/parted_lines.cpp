@@ -101,8 +101,8 @@ std::vector<JOINED> find_joined(const PARTED_LINES& lines, const CPage& page) {
   return joined;
 }
 
-// Words with no more than a space between them are of one zone: that of the first. The zones get the shape of what they
-// hold now.
+// Words with no more than a space between them are of one zone: that of most of them. The zones get the shape of what
+// they hold now.
 void mend_cut_lines(const std::vector<PDF_WORD>& words, std::vector<u16>& zones, CPage& page) {
   constexpr f32 SPACE = 1;  // of the size
   std::vector<tagRECT> areas(static_cast<std::size_t>(page.OCRZoneCount()));
@@ -113,18 +113,19 @@ void mend_cut_lines(const std::vector<PDF_WORD>& words, std::vector<u16>& zones,
     const f32 gap = std::max(next.from - word.to, word.from - next.to);
     return stand_on_one_line(word, next) && gap >= 0 && gap <= SPACE * next.size;
   };
-  for (std::size_t i = words.size(); i-- > 1;)
-    if (zones[i - 1] == NO_ZONE && is_text_zone(page, zones[i]) && goes_on_at(i)) {
-      zones[i - 1] = zones[i];
-      has_changed[zones[i]] = true;
+  std::map<u16, std::size_t> letters;  // of one line, by the zones of text that share it
+  for (std::size_t i = 0, end = 0; i < words.size(); i = end) {
+    letters.clear();
+    for (end = i; end == i || (end < words.size() && goes_on_at(end)); ++end)
+      if (is_text_zone(page, zones[end])) letters[zones[end]] += words[end].end - words[end].first;
+    if (letters.empty()) continue;
+    const u16 best = std::ranges::max_element(letters, {}, &std::pair<const u16, std::size_t>::second)->first;
+    for (std::size_t k = i; k < end; ++k) {
+      if (zones[k] == best || (zones[k] != NO_ZONE && !is_text_zone(page, zones[k]))) continue;
+      if (zones[k] != NO_ZONE) has_changed[zones[k]] = true;
+      has_changed[best] = true;
+      zones[k] = best;
     }
-  for (std::size_t i = 1; i < words.size(); ++i) {
-    const u16 before = zones[i - 1];
-    const bool may_change = zones[i] == NO_ZONE || is_text_zone(page, zones[i]);
-    if (zones[i] == before || !may_change || !is_text_zone(page, before) || !goes_on_at(i)) continue;
-    if (zones[i] != NO_ZONE) has_changed[zones[i]] = true;
-    has_changed[before] = true;
-    zones[i] = before;
   }
   for (std::size_t i = 0; i < words.size(); ++i)
     if (zones[i] < areas.size() && has_changed[zones[i]]) {

@@ -140,6 +140,18 @@ bool goes_on(const PDF_LETTER& last, const PDF_LETTER& next) {
   return along > -BACK * size && along < GAP * size && std::abs(across) < RAISED * size;
 }
 
+// Whether the last word is the mark of a note, which begins here: files set its text right behind it.
+bool is_note_mark(const std::vector<PDF_WORD>& words, const PDF_LETTER& letter, f32 base) {
+  constexpr std::size_t LONGEST = 3;
+  constexpr f32 SMALLER = 0.85f, RAISED = 0.15f, SAME_LINE = 0.5f;  // of the size
+  const PDF_WORD& mark = words.back();
+  if (mark.end - mark.first > LONGEST || mark.size > SMALLER * letter.size || base - mark.base < RAISED * letter.size)
+    return false;
+  if (words.size() == 1) return true;
+  const PDF_WORD& before = words[words.size() - 2];
+  return before.quarter != mark.quarter || std::abs(before.base - base) > SAME_LINE * letter.size;
+}
+
 std::vector<PDF_WORD> find_words(std::span<const PDF_LETTER> letters) {
   std::vector<PDF_WORD> words;
   for (std::size_t i = 0; i < letters.size(); ++i) {
@@ -147,8 +159,10 @@ std::vector<PDF_WORD> find_words(std::span<const PDF_LETTER> letters) {
     const int quarter = letter.quarter();
     const auto [from, base] = along_and_across(letter.x, letter.y, quarter);
     const f32 to = along_and_across(letter.next_x, letter.next_y, quarter).first;
-    if (words.empty() || quarter != words.back().quarter || !goes_on(letters[i - 1], letter)) {
-      words.push_back({i, i + 1, letter.box, quarter, from, to, base, letter.size, letter.behind_space});
+    const bool begins = words.empty() || quarter != words.back().quarter || !goes_on(letters[i - 1], letter);
+    if (begins || is_note_mark(words, letter, base)) {
+      const bool behind_space = letter.behind_space || !begins;
+      words.push_back({i, i + 1, letter.box, quarter, from, to, base, letter.size, behind_space});
       continue;
     }
     PDF_WORD& word = words.back();

@@ -68,6 +68,7 @@ TEST_F(PdfFileTest, PutsItsTextIntoTheZones) {
       {"letters that are spaced out", "BT /F 12 Tf 4 Tc 20 100 Td (one) Tj ET", "one\n"},
       {"bold by setting it twice", "BT /F 12 Tf 20 100 Td (all) Tj ET BT /F 12 Tf 20.2 100 Td (all) Tj ET", "all\n"},
       {"a raised mark", "BT /F 12 Tf 20 100 Td (note) Tj /F 7 Tf 5 Ts (1) Tj ET", "note1\n"},
+      {"the mark of a note before its text", "BT /F 7 Tf 5 Ts 20 100 Td (1) Tj /F 12 Tf 0 Ts (See) Tj ET", "1 See\n"},
       {"an accent set over its letter", "BT /F 12 Tf 20 100 Td (g) Tj (\\302) Tj 1 0 0 1 26.7 100 Tm (ete) Tj ET",
        "g\u00E9te\n"},
       {"what cannot be seen", "BT /F 12 Tf 20 100 Td (seen) Tj 3 Tr ( hidden) Tj ET", "seen\n"},
