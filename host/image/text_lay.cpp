@@ -98,6 +98,12 @@ struct LEAN {
   f64 weight = 0;  // far apart they tell more
 };
 
+// The dots of a drawing have one size, and follow its lines.
+bool are_dots(const tagRECT& a, const tagRECT& b) {
+  const auto is_near = [size = a.height()](i32 x, i32 y) { return 8 * std::abs(x - y) <= size; };
+  return is_near(a.width(), a.height()) && is_near(b.width(), a.width()) && is_near(b.height(), a.height());
+}
+
 // From a letter to the farthest one before it that tells: over a few words, if it can be. Its place is in pixels.
 LEAN lean_before(std::span<const tagRECT> letters, std::span<const i32> before, i32 letter) {
   constexpr i32 REACH = 10;  // letters
@@ -113,7 +119,8 @@ LEAN lean_before(std::span<const tagRECT> letters, std::span<const i32> before, 
     const f64 distance = (a.left + a.right - b.left - b.right) / 2.0;
     const f64 sink = (a.top + a.bottom - b.top - b.bottom) / 2.0;
     const bool are_alike = 12 * std::abs(height - DOWN.length(b)) <= height + 12;
-    if (!are_alike || 2 * distance < height || std::abs(sink) > STEEPEST * distance + height / 6.0) continue;
+    if (!are_alike || are_dots(a, b) || 2 * distance < height || std::abs(sink) > STEEPEST * distance + height / 6.0)
+      continue;
     lean = {(a.left + b.right) / 2.0, (a.top + b.bottom) / 2.0, sink / distance, distance * distance};
   }
   return lean;

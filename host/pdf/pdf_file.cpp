@@ -383,7 +383,9 @@ bool PDF_FILE::is_pdf(const char* path) {
   char start[1024];
   const std::size_t size = std::fread(start, 1, sizeof start, file);
   std::fclose(file);
-  return std::string_view(start, size).find("%PDF-") != std::string_view::npos;
+  const std::string_view name(path);
+  const bool is_named = name.size() > 4 && !strcasecmp(path + name.size() - 4, ".pdf");  // its beginning may be damaged
+  return is_named || std::string_view(start, size).find("%PDF-") != std::string_view::npos;
 }
 
 PDF_FILE::PDF_FILE(const std::string& path, const std::string& password) : path_(path) {

@@ -15,7 +15,7 @@ namespace zenk {
 
 class PDF_FILE {
  public:
-  // Whether the file begins as such files do.
+  // Whether the file begins as such files do, or is called one.
   static bool is_pdf(const char* path);
 
   // Throws nothing: a file that cannot be opened has no pages, and `problem` tells why. The password may be that for

@@ -1,0 +1,36 @@
+// What the letters of a page tell of how it lies.
+#include "host/image/text_lay.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace zenk {
+namespace {
+
+// Rows of boxes that sink towards the middle of the page.
+CImage page_of_boxes(bool are_letters) {
+  constexpr i32 WIDTH = 2400, HEIGHT = 1200, SIZE = 24;
+  constexpr f64 SINK = 30;
+  CImage page;
+  page.Create(WIDTH, HEIGHT, 300, 300, 1);
+  for (i32 row = 100; row < HEIGHT - 100; row += 60)
+    for (i32 x = 200, i = 0; x < WIDTH - 200; ++i) {
+      const i32 width = are_letters ? 10 + 7 * (i % 4) : SIZE;
+      const i32 y = row + static_cast<i32>(std::lround(SINK * std::sin(M_PI * x / WIDTH)));
+      const tagRECT box{x, y, x + width, y + SIZE};
+      page.SetRect(&box);
+      x += width + 10;
+    }
+  return page;
+}
+
+TEST(TextLayTest, LinesBendAndRowsOfDotsDoNot) {
+  const TEXT_BEND bend = TEXT_LAY(page_of_boxes(true), 300).bend(0);
+  ASSERT_FALSE(bend.empty());
+  EXPECT_GT(std::abs(bend.sink_at(1200, 600) - bend.sink_at(200, 600)), 10);
+  EXPECT_TRUE(TEXT_LAY(page_of_boxes(false), 300).bend(0).empty());
+}
+
+}  // namespace
+}  // namespace zenk
