@@ -8,6 +8,7 @@
 #include "Core/ocrclass/regions/tree_check.h"
 #include "Engine/words/page_languages.h"
 #include "Engine/words/readings/chosen_text.h"
+#include "Engine/words/repair/address_signs.h"
 #include "Engine/words/repair/alphabets.h"
 #include "Engine/words/repair/commas.h"
 #include "Engine/words/repair/edge_marks.h"
@@ -54,6 +55,7 @@ struct TEXT_REPAIR {
 constexpr TEXT_REPAIR REPAIRS[] = {
     {.name = "alphabets", .of_language = settle_alphabets},    // Latin, or that of the page: a word has one
     {.name = "number signs", .of_page = settle_number_signs},  // of Cyrillic text
+    {.name = "address signs", .of_page = settle_address_signs},  // slashes and underscores, by their shapes
     {.name = "note marks", .of_page = settle_note_marks},      // raised figures behind words, by their place
     {.name = "edge marks",
      .of_page = drop_stray_edge_marks},  // dirt beside words, by the size of the page's apostrophes

@@ -61,6 +61,7 @@ TEST(LetterCase, ShowsInTheSmallLettersBeside) {
       // Small capitals.
       {{{'I', 40}, {'B', 40}, {'m', 40}, {'\'', 30, 40}, {'s', 40}}, "IBM's"},
       {{{'D', 30}, {'o', 40}}, "Do"},
+      {{{'a', 40}, {'s', 29}, {'u', 40}, {'s', 37}}, "aSus"},
       {{{'R', 30}, {'o', 40}, {'c', 40}, {'k', 30}}, "Rock"},
       // No word begins so small.
       {{{'"', 30, 36}, {'l', 30}, {'n', 40}, {'d', 30}, {'e', 40}, {'m', 40}}, "\"Indem"},

@@ -71,7 +71,8 @@ struct CHOICE : SLIST_PTR {
     LIST_NUMBERS,
     WORN_TYPES,
     WORN_LETTERS,
-    NOTE_MARKS
+    NOTE_MARKS,
+    ADDRESS_SIGNS
   };
   static constexpr int MAX_CODES = 15;
   static constexpr i8 UNSET = 127;

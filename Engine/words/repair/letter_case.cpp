@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/classifiers/pack/word_confusions.h"
 #include "Engine/words/readings/chosen_text.h"
@@ -61,6 +62,17 @@ bool is_small(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter, 
   const i32 x_height = letter.first_clump->baseline - letter.first_clump->x_line;
   const std::optional<i32> top = top_of_small_letters(entries, letter, x_height);
   return top && *top - letter_top <= std::max(1, x_height / PART) && !is_level_with_capital(entries, letter, *top);
+}
+
+// Whether the letter rises above the small ones as capitals do: the "S" of "PostScript". Dirt and marks would, too.
+bool is_capital(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter) {
+  constexpr f64 LEAST_RISE = 0.4, OFF_LINE = 0.25;  // x-heights
+  const i32 x_height = letter.first_clump->baseline - letter.first_clump->x_line;
+  if (letter.clump_count != 1 || letter.first_clump->outlines.size() > 1 ||
+      std::abs(letter.first_clump->baseline - letter.box.y1) > OFF_LINE * x_height)
+    return false;
+  const std::optional<i32> top = top_of_small_letters(entries, letter, x_height);
+  return top && *top - letter.box.y0 > LEAST_RISE * x_height;
 }
 
 // The letters from `begin` on that nothing parts: in "IBM's" the first three.
@@ -185,6 +197,8 @@ void settle_case(std::span<POLY_REGN* const> regions) {
     WORD_CHOICE& reading = word.reading;
     const FIRST_LETTER expected = expected_first_letter(word.region, word.at);
     const LANGUAGE& language = language_row(word.region.language);
+    const LINE_REC* const line = word.alternative.first_word ? word.alternative.first_word->line : nullptr;
+    const bool is_typed = line && line_test_flags(*line, LINE_REC::FIXED_PITCH);
     read_first_stroke(reading, expected, language.has(LANGUAGE::SAYS_I));
     read_strokes(reading, language.has(LANGUAGE::ORDINAL_ST));
     for (std::size_t i = 0; i < reading.entries.size(); ++i) {
@@ -192,6 +206,10 @@ void settle_case(std::span<POLY_REGN* const> regions) {
       const u16 code = code_of(entries[i]);
       if (is_small_in_another_size(code) && is_small(entries, *entries[i].letter, top_of(word, i)))
         read_letter_as(reading, i, ChrUConv2Lower(code), CHOICE::LETTER_CASE);
+      // An "o" rises with the dirt around it.
+      if (ChrUIsLower(code) && code != 'o' && (letter_shape(code) & (ALIKE | MARK_ABOVE)) == ALIKE && !is_typed &&
+          is_capital(entries, *entries[i].letter))
+        read_letter_as(reading, i, ChrUConv2Upper(code), CHOICE::LETTER_CASE);
       if (code) read_letter_as(reading, i, typed.settle(word, i, expected), CHOICE::LETTER_CASE);
       if (!code && entries[i].letter && entries[i].choice &&
           is_small(entries, *entries[i].letter, entries[i].letter->box.y0))
