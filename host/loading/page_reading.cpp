@@ -12,6 +12,7 @@
 #include "host/loading/better_words.h"
 #include "host/loading/image_files.h"
 #include "host/loading/text_sense.h"
+#include "host/text/letter_reader.h"
 
 namespace zenk {
 namespace {
@@ -23,6 +24,8 @@ constexpr i64 SMALL_SCAN = 5'000'000;      // pixels
 constexpr i64 LARGE_SCAN = 30'000'000;     // a plan or a map, slow to read and full of names, or sharp enough as it is
 constexpr f32 SENSIBLE = 0.9f;             // share of a text's letters; no other way finds much more
 constexpr f32 CLEAR = 0.88f;               // the same for a part of it
+// Glyphs that are read for a page, what is tried included: dense and worn ones would take seconds else.
+constexpr i64 MOST_ON_TRIAL = 20'000, MOST_IN_ALL = 32'000;
 
 // Where the scan has the text that was read worst: enough letters to tell one way from another.
 SCAN_ROWS sampled_rows(CPage& page) {
@@ -48,6 +51,19 @@ SCAN_ROWS sampled_rows(CPage& page) {
     if (doubt > most) most = doubt, worst = {letters[i - count].row, letters[i].row};
   }
   return worst;
+}
+
+// Whether letters run into each other for too much ink: then little paper is left between them.
+bool is_heavy(CPage& page) {
+  constexpr f32 NARROW = 0.075f;  // of the height of letters
+  i64 gaps = 0, heights = 0;
+  for_each_word(page.GetLetters(), [&](std::span<const LETTER> word) {
+    for (std::size_t i = 1; i < word.size(); ++i) {
+      gaps += std::max(word[i].left - word[i - 1].left - word[i - 1].width, 0);
+      heights += word[i].height;
+    }
+  });
+  return static_cast<f32>(gaps) < NARROW * static_cast<f32>(heights);
 }
 
 bool is_better(const TEXT_SENSE& sense, const TEXT_SENSE& than) {
@@ -76,21 +92,23 @@ LoadOptions read_in(const READING_WAY& way, const LoadReport& report, const Load
 class TRIALS {
  public:
   std::optional<READING_WAY> better;  // than the first one
+  std::optional<READING_WAY> next;    // the best but for the first one, which may be better still
   std::unique_ptr<CPage> page;        // what came of it
   std::vector<SCAN_WORDS> others;     // what the other ways have read, but for the first one
   i32 first_row = 0;                  // of the scan, that it shows
 
   TRIALS(const CImage& scan, CPage& first_page, const LoadReport& report, const LoadOptions& options,
-         const PAGE_READER& read)
+         const PAGE_READER& read, i64 glyphs_before)
       : report_(report),
         options_(options),
         read_(read),
+        glyphs_before_(glyphs_before),
+        is_heavy_(is_heavy(first_page)),
         height_(scan.height),
         is_small_(i64{scan.width} * scan.height <= SMALL_SCAN),
         rows_(sampled_rows(first_page)),
         has_part_(cut_out(scan, rows_, report.way.read_as, first_row, part_)),
-        first_(sense_of(first_page, rows_)),
-        best_(first_) {}
+        best_(sense_of(first_page, rows_)) {}
 
   // One thing after the other is changed on the way that was best so far. What has changed nothing, or done harm, tells
   // which others need not be tried.
@@ -106,17 +124,15 @@ class TRIALS {
     }
     if (!code && is_enlarged) code = smooth();
     if (part_.bpp == 1) return code;
-    if (!code) code = change(&READING_WAY::brightness, HEAVIER);
-    const EFFECT of_more_ink = effect_;
-    if (!code && of_more_ink != BETTER) code = change(&READING_WAY::brightness, LIGHTER);
-    const bool may_lack_strokes = of_more_ink != WORSE && !is_smoothed();
+    // The likelier one first; the other is tried where that was no better.
+    if (!code) code = change(&READING_WAY::brightness, is_heavy_ ? LIGHTER : HEAVIER);
+    const bool may_lack_strokes = !is_heavy_ && effect_ != WORSE && !is_smoothed();
+    if (!code && effect_ != BETTER) code = change(&READING_WAY::brightness, is_heavy_ ? HEAVIER : LIGHTER);
     return code || !may_lack_strokes ? code : change(&READING_WAY::all_hairlines, true);
   }
 
   // Of a short text all is read.
   bool have_whole_page() const { return part_.height == height_; }
-  // How the first reading was beside that part, when it was so in all.
-  TEXT_SENSE beside(const TEXT_SENSE& all) const { return {all.right - first_.right, all.wrong - first_.wrong}; }
 
  private:
   enum EFFECT { WORSE, SAME, BETTER };
@@ -131,7 +147,8 @@ class TRIALS {
   template <class VALUE>
   RECERR change(VALUE READING_WAY::*member, VALUE value) {
     effect_ = SAME;
-    if (best_.share() >= CLEAR) return ERR_OK;
+    const bool is_clear = best_.share() >= CLEAR && next;
+    if (is_clear || glyphs_read() - glyphs_before_ > MOST_ON_TRIAL) return ERR_OK;
     READING_WAY way = better.value_or(report_.way);
     way.*member = value;
     LoadOptions on_trial = read_in(way, report_, options_);
@@ -141,6 +158,7 @@ class TRIALS {
     if (!code) code = read_(*trial);
     if (code) return code == ERR_CANCELLED ? code : ERR_OK;
     const TEXT_SENSE sense = sense_of(*trial, rows_, first_row);
+    if (!next || sense.value() > next_value_) next = way, next_value_ = sense.value();
     effect_ = is_better(sense, best_) ? BETTER : is_better(best_, sense) ? WORSE : SAME;
     if (effect_ == BETTER) best_ = sense, better = way, std::swap(page, trial);
     if (trial) others.emplace_back(*trial, first_row);
@@ -150,12 +168,15 @@ class TRIALS {
   const LoadReport& report_;
   const LoadOptions& options_;
   const PAGE_READER& read_;
+  i64 glyphs_before_;  // that the page was begun
+  bool is_heavy_;
   i32 height_;  // of the scan
   bool is_small_;
   SCAN_ROWS rows_;  // of the scan
   CImage part_;
   bool has_part_;
-  TEXT_SENSE first_, best_;
+  TEXT_SENSE best_;
+  f32 next_value_ = 0;
   EFFECT effect_ = SAME;  // of the last change
 };
 
@@ -175,11 +196,12 @@ void set_true_resolution(CPage& page, f64 factor) {
 }
 
 // Reads the page again where that makes more of it. What fails on the way, but for a wish to stop, leaves it as it is.
-RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,
+RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read, i64 glyphs_before,
                    std::unique_ptr<CPage>& page, LoadReport& report) {
+  const i64 glyphs_of_page = glyphs_read() - glyphs_before;
   const TEXT_SENSE sense = sense_of(*page);
   if (options.dpi > 0 || sense.share() >= SENSIBLE) return ERR_OK;
-  std::optional<READING_WAY> better;
+  std::optional<READING_WAY> way;
   std::vector<SCAN_WORDS> others;
   std::unique_ptr<CPage> other;
   {
@@ -188,13 +210,13 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
     if (unpacked == ERR_CANCELLED) return unpacked;
     if (unpacked || scan.empty() || !has_square_pixels(scan)) return ERR_OK;
     if (i64{scan.width} * scan.height > LARGE_SCAN) return ERR_OK;
-    TRIALS trials(scan, *page, report, options, read);
+    TRIALS trials(scan, *page, report, options, read, glyphs_before);
     if (const RECERR code = trials.run()) return code;
-    better = trials.better;
     others = std::move(trials.others);
-    const bool rest_is_clear = !trials.have_whole_page() && trials.beside(sense).share() >= CLEAR;
-    if (!better || rest_is_clear) {
-      if (better) others.emplace_back(*trials.page, trials.first_row);
+    const bool is_too_much = glyphs_read() - glyphs_before + glyphs_of_page > MOST_IN_ALL;
+    way = trials.better || trials.have_whole_page() ? trials.better : trials.next;
+    if (!way || (is_too_much && !trials.have_whole_page())) {
+      if (trials.better) others.emplace_back(*trials.page, trials.first_row);
       take_likeliest_words(*page, others);
       return ERR_OK;
     }
@@ -204,13 +226,13 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
     if (page->GetPathName()) other->SetPathName(page->GetPathName());
     other->SetPage(page->GetPage());
   } else {
-    RECERR code = source.load(read_in(*better, report, options), other, nullptr);
+    RECERR code = source.load(read_in(*way, report, options), other, nullptr);
     if (!code) code = read(*other);
     if (code) return code == ERR_CANCELLED ? code : ERR_OK;
   }
   if (is_better(sense_of(*other), sense)) {
     std::swap(page, other);
-    report.way = *better;
+    report.way = *way;
   }
   others.emplace_back(*other);
   take_likeliest_words(*page, others);
@@ -221,10 +243,11 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
 
 RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,
                 std::unique_ptr<CPage>& out, LoadReport* report) {
+  const i64 glyphs_before = glyphs_read();
   LoadReport found;
   RECERR code = source.load(options, out, &found);
   if (!code) code = read(*out);
-  if (!code) code = read_better(source, options, read, out, found);
+  if (!code) code = read_better(source, options, read, glyphs_before, out, found);
   if (found.dpi_assumed) found.dpi = found.way.read_as;  // the letters know better than the paper's width
   if (!code && found.dpi != found.way.read_as)
     set_true_resolution(*out, static_cast<f64>(found.dpi) / found.way.read_as);

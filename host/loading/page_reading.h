@@ -2,7 +2,7 @@
 //
 // The resolution of a scan says little about its letters, and files often name a wrong one. Where many words were
 // hardly read right, the worst part of the page is read at other scales as well, smoothed, and with more or less of its
-// grey as ink. The whole page is then read in the best of these ways, unless the rest of it was read well. In the end all
+// grey as ink. The whole page is then read in the best of these ways, unless it has cost too much by then. In the end all
 // readings vote on each word.
 #pragma once
 

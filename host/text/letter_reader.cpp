@@ -12,6 +12,8 @@ namespace {
 
 constexpr char16_t DOTLESS_I = u'ı', FIRST_GREEK = 0x370;
 
+thread_local i64 read_so_far = 0;
+
 // The letter without its accent, or 0.
 char16_t base_letter(char16_t letter) {
   if (letter >= FIRST_GREEK) return 0;
@@ -20,6 +22,8 @@ char16_t base_letter(char16_t letter) {
 }
 
 }  // namespace
+
+i64 glyphs_read() { return read_so_far; }
 
 i32 letter_score(f32 share) {
   // Confidences are 81920 times the decimal logarithm; the engine's scale has five slopes.
@@ -62,6 +66,7 @@ void LetterReader::set_languages(std::span<const i32> languages) {
 }
 
 std::span<f32> LetterReader::shares(const LetterImage& image) const {
+  ++read_so_far;
   thread_local std::vector<f32> shares;
   shares.resize(texts_.size());
   network_.answer(letter_inputs(image), shares);

@@ -29,6 +29,10 @@ struct LetterReading {
 // The score of a probability. The engine turns it back with the inverse of this.
 i32 letter_score(f32 share);
 
+// How many glyphs this thread has had read so far: a measure of work that is the same on every machine. A page takes
+// some 60 microseconds for each.
+i64 glyphs_read();
+
 class LetterReader {
  public:
   explicit LetterReader(const LetterModel& model);
