@@ -54,14 +54,22 @@ ZENK_WIDE void add_weighted(const CUT_VIEW::STRIP& strip, const CUT_NETWORK::PLA
   for (i32 k = 0; k < COUNT; ++k)
 #pragma GCC unroll 4
     for (i32 part = 0; part < PARTS; ++part) sums[k][part] = *reinterpret_cast<const Lanes*>(&hidden[k][part * LANES]);
-  weights += strip.first * CUT_NETWORK::HIDDEN;
-  for (i32 i = strip.first; i < strip.end; ++i, weights += CUT_NETWORK::HIDDEN)
+  // More than half of the inputs see no ink in any of the places, and count for nothing.
+  i32 inked[CUT_VIEW::INPUTS], count = 0;
+  for (i32 i = strip.first; i < strip.end; ++i) {
+    f32 ink = 0;
+    for (i32 k = 0; k < COUNT; ++k) ink += strip.shares[i][places[k]];
+    inked[count] = i, count += ink > 0;
+  }
+  for (i32 n = 0; n < count; ++n) {
+    const i32 i = inked[n];
 #pragma GCC unroll 4
     for (i32 part = 0; part < PARTS; ++part) {
-      const Lanes weight = *reinterpret_cast<const Lanes*>(weights + part * LANES);
+      const Lanes weight = *reinterpret_cast<const Lanes*>(weights + i * CUT_NETWORK::HIDDEN + part * LANES);
 #pragma GCC unroll 4
       for (i32 k = 0; k < COUNT; ++k) sums[k][part] += strip.shares[i][places[k]] * weight;
     }
+  }
 #pragma GCC unroll 4
   for (i32 k = 0; k < COUNT; ++k)
 #pragma GCC unroll 4
