@@ -4,6 +4,7 @@
 #include <tiffio.h>
 
 #include <algorithm>
+#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -23,6 +24,15 @@ using namespace zenk;
 // The paper of a scan is noise to those who read it; the colours of text hold no edges.
 constexpr int BACKGROUND_QUALITY = 40, FOREGROUND_QUALITY = 40, PICTURE_QUALITY = 50;
 constexpr int PICTURE_DPI = 150;
+
+std::string format(const char* pattern, ...) {
+  char text[400];
+  va_list values;
+  va_start(values, pattern);
+  std::vsnprintf(text, sizeof text, pattern, values);
+  va_end(values);
+  return text;
+}
 
 // --- Pixels, packed ---
 
@@ -107,12 +117,39 @@ std::string jpeg(const CImage& image, int quality) {
 
 // --- The file ---
 
+class PdfFile {
+ public:
+  // The number of the new object.
+  int add(const std::string& dictionary) { return add_object("<<" + dictionary + ">>"); }
+  int add_stream(const std::string& dictionary, const std::string& data) {
+    return add_object("<<" + dictionary + format("/Length %zu>>\nstream\n", data.size()) + data + "\nendstream");
+  }
+  int next() const { return static_cast<int>(offsets_.size()) + 1; }
+
+  std::string finish(int catalog) {
+    const std::size_t table = bytes_.size();
+    bytes_ += format("xref\n0 %d\n0000000000 65535 f \n", next());
+    for (const std::size_t offset : offsets_) bytes_ += format("%010zu 00000 n \n", offset);
+    return bytes_ + format("trailer\n<</Size %d/Root %d 0 R>>\nstartxref\n%zu\n%%%%EOF\n", next(), catalog, table);
+  }
+
+ private:
+  int add_object(const std::string& body) {
+    offsets_.push_back(bytes_.size());
+    bytes_ += format("%zu 0 obj\n", offsets_.size()) + body + "\nendobj\n";
+    return static_cast<int>(offsets_.size());
+  }
+
+  std::string bytes_ = "%PDF-1.5\n%\xE2\xE3\xCF\xD3\n";
+  std::vector<std::size_t> offsets_;
+};
+
 std::string image_dictionary(const CImage& image) {
   return format("/Type/XObject/Subtype/Image/Width %d/Height %d", image.width, image.height);
 }
 
 // Ink paints, paper does not: also where the mask stands alone, and is painted in one colour.
-int add_mask(PdfWriter& file, const CImage& mask) {
+int add_mask(PdfFile& file, const CImage& mask) {
   const std::string data = fax_rows(mask);
   if (data.empty()) return 0;
   return file.add_stream(image_dictionary(mask) + format("/ImageMask true/BitsPerComponent 1/Filter/CCITTFaxDecode"
@@ -121,7 +158,7 @@ int add_mask(PdfWriter& file, const CImage& mask) {
                          data);
 }
 
-int add_picture(PdfWriter& file, const MrcLayer& layer, int mask) {
+int add_picture(PdfFile& file, const MrcLayer& layer, int mask) {
   const int quality = layer.kind == LAYER_KIND_BACKGROUND   ? BACKGROUND_QUALITY
                       : layer.kind == LAYER_KIND_FOREGROUND ? FOREGROUND_QUALITY
                                                             : PICTURE_QUALITY;
@@ -142,35 +179,41 @@ int add_picture(PdfWriter& file, const MrcLayer& layer, int mask) {
                          data);
 }
 
-}  // namespace
-
-RECERR LayeredPdf::add_layers(std::span<const MrcLayer> layers, const CPage& page, f64 true_resolution) {
+RECERR write_layers(std::span<const MrcLayer> layers, const CPage& page, f64 true_resolution, std::string& pdf) {
   constexpr f64 POINTS_PER_INCH = 72;
   const CImage& scan = *page.GetImage(IMAGE_PREPROCESSED);
   const f64 points = POINTS_PER_INCH / true_resolution;
   const f64 x_scale = points / std::max(scan.x_res, 1), y_scale = points / std::max(scan.y_res, 1);
   const f64 height = scan.height * y_scale;
-  scale_ = {x_scale, y_scale, height};
-  width_ = scan.width * x_scale;
+  PdfFile file;
+  std::string drawing, names;
   for (const LAYER_KIND kind : {LAYER_KIND_BACKGROUND, LAYER_KIND_IMAGETTE, LAYER_KIND_FOREGROUND})
     for (const MrcLayer& layer : layers) {
       if (layer.kind != kind) continue;
-      const int mask = layer.mask ? add_mask(file_, *layer.mask) : 0;
-      const int object = layer.image ? add_picture(file_, layer, mask) : mask;
-      if (!object || (layer.mask && !mask)) return drawing_.clear(), ERR_NO_MEMORY;
-      names_ += format("/L%d %d 0 R", object, object);
-      drawing_ += "q ";
+      const int mask = layer.mask ? add_mask(file, *layer.mask) : 0;
+      const int object = layer.image ? add_picture(file, layer, mask) : mask;
+      if (!object || (layer.mask && !mask)) return ERR_NO_MEMORY;
+      names += format("/L%d %d 0 R", object, object);
+      drawing += "q ";
       if (!layer.image)
-        drawing_ += format("%.3f %.3f %.3f rg ", (layer.colour & 255) / 255.0, (layer.colour >> 8 & 255) / 255.0,
-                           (layer.colour >> 16 & 255) / 255.0);
-      drawing_ +=
+        drawing += format("%.3f %.3f %.3f rg ", (layer.colour & 255) / 255.0, (layer.colour >> 8 & 255) / 255.0,
+                          (layer.colour >> 16 & 255) / 255.0);
+      drawing +=
           format("%.3f 0 0 %.3f %.3f %.3f cm /L%d Do Q\n", (layer.right - layer.left) * x_scale,
                  (layer.bottom - layer.top) * y_scale, layer.left * x_scale, height - layer.bottom * y_scale, object);
     }
+  const int content = file.add_stream("", drawing), leaf = file.next(), pages = leaf + 1;
+  file.add(format("/Type/Page/Parent %d 0 R/MediaBox[0 0 %.3f %.3f]/Contents %d 0 R/Resources<</XObject<<", pages,
+                  scan.width * x_scale, height, content) +
+           names + ">>>>");
+  file.add(format("/Type/Pages/Count 1/Kids[%d 0 R]", leaf));
+  pdf = file.finish(file.add(format("/Type/Catalog/Pages %d 0 R", pages)));
   return ERR_OK;
 }
 
-RECERR LayeredPdf::make(CPage& page, f64 true_resolution) {
+}  // namespace
+
+RECERR layered_pdf(CPage& page, f64 true_resolution, std::string& pdf) {
   CImage* const scan = page.GetImage(IMAGE_PREPROCESSED);
   if (!scan) return ERR_NO_IMAGE;
   if (scan->bpp == 1) {  // a page of ink alone is a single layer
@@ -179,25 +222,14 @@ RECERR LayeredPdf::make(CPage& page, f64 true_resolution) {
                        .mask = scan,
                        .colour = 0,
                        .kind = LAYER_KIND_FOREGROUND};
-    return add_layers({&ink, 1}, page, true_resolution);
+    return write_layers({&ink, 1}, page, true_resolution, pdf);
   }
   const SettingsScope settings;
   zTorSetIntSettingU8(settings.id(), "Kernel.Mrc.MultiSelectorLayer", 1);  // most text has one colour
   MrcLayerSet* set = nullptr;
   if (const RECERR code = GetMrcLayersNew(&page, REQUEST_ALL_LAYERS, nullptr, &set)) return code;
   const std::unique_ptr<MrcLayerSet, RECERR (*)(MrcLayerSet*)> owner(set, DeleteMrcLayers);
-  return add_layers({set->layers, static_cast<std::size_t>(set->count)}, page, true_resolution);
-}
-
-std::string LayeredPdf::finish(const CLetterCont& letters) {
-  if (drawing_.empty()) return {};
-  const HiddenText text = add_hidden_text(file_, letters, scale_);
-  const int content = file_.add_packed_stream("", drawing_ + text.drawing), leaf = file_.next(), pages = leaf + 1;
-  file_.add(format("/Type/Page/Parent %d 0 R/MediaBox[0 0 %.3f %.3f]/Contents %d 0 R/Resources<</XObject<<", pages,
-                   width_, scale_.height, content) +
-            names_ + ">>/Font<<" + text.fonts + ">>>>");
-  file_.add(format("/Type/Pages/Count 1/Kids[%d 0 R]", leaf));
-  return file_.finish(file_.add(format("/Type/Catalog/Pages %d 0 R", pages)));
+  return write_layers({set->layers, static_cast<std::size_t>(set->count)}, page, true_resolution, pdf);
 }
 
 }  // namespace readpage

@@ -146,13 +146,13 @@ class Reader {
     LoadReport report;
     std::unique_ptr<CPage> page;
     JobResult result;
-    LayeredPdf layers;
+    std::string layers;
     const auto read = [&](CPage& loaded) {
       loaded.SetEnabledLanguages(options_.languages);
       JobRequest job{options_.flags, options_.colours, options_.tables, !options_.fonts.empty(), {}};
       if (!options_.layers.empty()) {
         const f64 true_resolution = report.way.read_as > 0 ? static_cast<f64>(report.dpi) / report.way.read_as : 1;
-        job.make_layers = [&, true_resolution](CPage& parsed) { return layers.make(parsed, true_resolution); };
+        job.make_layers = [&, true_resolution](CPage& parsed) { return layered_pdf(parsed, true_resolution, layers); };
       }
       result = read_page(loaded, job, line, times);
       return result.code;
@@ -199,8 +199,7 @@ class Reader {
       else
         write(options_.picture, png);
     }
-    if (!options_.layers.empty() && !interrupted())
-      if (const std::string file = layers.finish(page->GetLetters()); !file.empty()) write(options_.layers, file);
+    if (!layers.empty() && !interrupted()) write(options_.layers, layers);
     if (!code) write_results(*page);
     times.end();
     if (options_.times) std::fprintf(stderr, "%s:\n%s", name.c_str(), times.text().c_str());

@@ -40,8 +40,8 @@ lie on their side or stand on their head are turned, unless --flags says that li
                      digits for red, green and blue
   --tables           text that stands in columns is a table, too, where no rules say so
   --picture OUT.png  draw the page with its zones, frames and rules
-  --layers OUT.pdf   write the page as a PDF file a tenth as large as a JPEG: text stays sharp, and can be searched and
-                     copied; the paper behind it is kept as a small picture
+  --layers OUT.pdf   write the page as a PDF file a tenth as large as a JPEG: text stays sharp, the paper behind it is
+                     kept as a small picture
   --explain X,Y      print what the engine thinks of the word at that pixel of the file, instead of the text: all that its
                      letters may be and who says so; the pictures beside it are named
   --watch            show the page in a browser, at the address that is printed, and go on from stage to stage as you
