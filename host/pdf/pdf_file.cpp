@@ -120,7 +120,7 @@ bool tells_its_letters(const PAGE_DRAWING& drawing) {
   for (std::size_t i = 0; i < letters.size(); ++i) {
     if (letters[i].code != UNKNOWN_LETTER) continue;
     ++unknown;
-    in_words += (goes_on(i) && is_plain(i - 1)) || (goes_on(i + 1) && is_plain(i + 1));
+    in_words += goes_on(i) && is_plain(i - 1);  // signs before words are often none of theirs
   }
   if (letters.empty() || unknown == std::ssize(letters)) return false;
   if (2 * std::ranges::count_if(letters, is_latin_or_sign) < std::ssize(letters) + unknown) return true;

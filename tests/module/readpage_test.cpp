@@ -113,6 +113,23 @@ TEST_F(ReadpageTest, WritesLayersAlsoOfABlackAndWhitePage) {
   }
 }
 
+TEST_F(ReadpageTest, StepsOfAShadeAreNoCells) {
+  std::string drawing;
+  for (int step = 0; step < 12; ++step)
+    drawing += "1 ." + std::to_string(70 + 2 * step) + " 1 rg " + std::to_string(50 + 30 * step) + " 640 30 24 re f ";
+  drawing += "0 g BT /F 16 Tf 54 646 Td (Properties of the document) Tj 0 -60 Td (Below it is white paper.) Tj ET";
+  write("shade.pdf",
+        "%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj\n"
+        "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>> "
+        "endobj\n4 0 obj <</Length " +
+            std::to_string(drawing.size()) + ">> stream\n" + drawing +
+            "\nendstream endobj\n5 0 obj <</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>> endobj\n"
+            "trailer <</Root 1 0 R>>\n%%EOF\n");
+  int status = 0;
+  EXPECT_EQ(run("shade.pdf", status), "Properties of the document\n\nBelow it is white paper.\n\n");
+  EXPECT_EQ(status, 0);
+}
+
 TEST_F(ReadpageTest, MissingTrainedFilesAreNamed) {
   write_page("good.tif");
   fs::create_directory(folder_ / "data");

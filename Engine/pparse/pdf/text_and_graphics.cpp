@@ -14,6 +14,7 @@
 #include "Engine/pparse/pdf/zone_regions.h"
 #include "Engine/pparse/rules/page_line_merging.h"
 #include "host/decomposition/decomposition.h"
+#include "host/page/pdf_info.h"
 
 namespace zenk {
 namespace {
@@ -119,16 +120,49 @@ void free_ruled_text(const ParseJob& job, std::span<const tagRECT> ruled, POLY_L
   }
 }
 
-// Boxes of colour are no table where there is no text in them, as in a legend, or where they only stand one on another.
+// Whether an edge of the table's cells runs between the two places, which lie in one line.
+bool is_between(i32 from, i32 to, i32 y, const CTable& table) {
+  const auto edge = std::ranges::upper_bound(table.column_edges(), from);
+  if (edge == table.column_edges().end() || *edge >= to) return false;
+  for (int i = 0; i < table.GetCellNumber(); ++i) {
+    tagRECT cell;
+    if (table.GetCellRect(i, cell) && cell.top <= y && y < cell.bottom && cell.left <= from && to <= cell.right)
+      return false;
+  }
+  return true;
+}
+
+// A shade in steps has edges all over, also within words.
+bool is_shade(const CTable& table, const tagRECT& area, const std::vector<PDF_LETTER>& letters) {
+  constexpr f32 NEAR = 0.1f;  // of the size: letters of one word
+  constexpr i32 PERCENT = 5;
+  i32 pairs = 0, cut = 0;
+  for (std::size_t i = 1; i < letters.size(); ++i) {
+    const PDF_LETTER &last = letters[i - 1], &letter = letters[i];
+    const bool is_one_word = !letter.behind_space && !letter.in_ligature &&
+                             std::hypot(letter.x - last.next_x, letter.y - last.next_y) < NEAR * letter.size;
+    if (!is_one_word || intersection(letter.box, area) != letter.box || letter.quarter() != PDF_LETTER::TO_THE_RIGHT)
+      continue;
+    ++pairs;
+    cut += is_between((last.box.left + last.box.right) / 2 - area.left,
+                      (letter.box.left + letter.box.right) / 2 - area.left,
+                      (letter.box.top + letter.box.bottom) / 2 - area.top, table);
+  }
+  return 100 * cut > PERCENT * pairs;
+}
+
+// Boxes of colour are no table where there is no text in them, as in a legend, where they only stand one on another, or
+// where they are steps of one shade.
 void drop_false_tables(CPage& page, const POLY_LIST& letters) {
   std::vector<int> tables;
   for (int i = page.OCRZoneCount(); i-- > 0;)
     if (page.OCRZone(i).type == WT_TABLE && !(page.OCRZone(i).zflags & ZONE_FROM_USER)) tables.push_back(i);
+  const PDF_INFO* info = page.GetPdfInfo();
   for (const int i : tables) {
     const I2BOX area = to_box(page.OCRZone(i).rect);
     const std::shared_ptr<CTable>& table = page.OCRZone(i).table;
     const bool is_stack = table && table->column_edges().size() <= 2;
-    if (is_stack ||
+    if (is_stack || (table && info && is_shade(*table, page.OCRZone(i).rect, info->letters)) ||
         std::none_of(letters.begin(), letters.end(), [&](const POLY_BASE* l) { return area.contains(l->box); }))
       page.DeleteOCRZone(i);
   }
