@@ -103,7 +103,8 @@ std::vector<JOINED> find_joined(const PARTED_LINES& lines, const CPage& page) {
 
 // Words with no more than a space between them are of one zone: that of most of them. The zones get the shape of what
 // they hold now.
-void mend_cut_lines(const std::vector<PDF_WORD>& words, std::vector<u16>& zones, CPage& page) {
+void mend_cut_lines(const std::vector<PDF_WORD>& words, std::span<const PDF_LETTER> letters, std::vector<u16>& zones,
+                    CPage& page) {
   constexpr f32 SPACE = 1;  // of the size
   std::vector<tagRECT> areas(static_cast<std::size_t>(page.OCRZoneCount()));
   std::vector<bool> has_changed(areas.size());
@@ -113,13 +114,17 @@ void mend_cut_lines(const std::vector<PDF_WORD>& words, std::vector<u16>& zones,
     const f32 gap = std::max(next.from - word.to, word.from - next.to);
     return stand_on_one_line(word, next) && gap >= 0 && gap <= SPACE * next.size;
   };
-  std::map<u16, std::size_t> letters;  // of one line, by the zones of text that share it
+  const auto weight_of = [letters](const PDF_WORD& word) {  // the dots of leaders belong to any zone
+    return std::ranges::count_if(letters.subspan(word.first, word.end - word.first),
+                                 [](const PDF_LETTER& letter) { return letter.code != '.'; });
+  };
+  std::map<u16, std::ptrdiff_t> shares;  // of one line: the letters in each zone of text
   for (std::size_t i = 0, end = 0; i < words.size(); i = end) {
-    letters.clear();
+    shares.clear();
     for (end = i; end == i || (end < words.size() && goes_on_at(end)); ++end)
-      if (is_text_zone(page, zones[end])) letters[zones[end]] += words[end].end - words[end].first;
-    if (letters.empty()) continue;
-    const u16 best = std::ranges::max_element(letters, {}, &std::pair<const u16, std::size_t>::second)->first;
+      if (is_text_zone(page, zones[end])) shares[zones[end]] += weight_of(words[end]);
+    if (shares.empty()) continue;
+    const u16 best = std::ranges::max_element(shares, {}, &std::pair<const u16, std::ptrdiff_t>::second)->first;
     for (std::size_t k = i; k < end; ++k) {
       if (zones[k] == best || (zones[k] != NO_ZONE && !is_text_zone(page, zones[k]))) continue;
       if (zones[k] != NO_ZONE) has_changed[zones[k]] = true;
@@ -150,7 +155,7 @@ void mend_cut_lines(const std::vector<PDF_WORD>& words, std::vector<u16>& zones,
 
 void join_parted_lines(const std::vector<PDF_WORD>& words, std::span<const PDF_LETTER> letters, std::vector<u16>& zones,
                        CPage& page) {
-  mend_cut_lines(words, zones, page);
+  mend_cut_lines(words, letters, zones, page);
   const std::vector<JOINED> joined = find_joined(find_parted_lines(words, letters, zones, page), page);
   if (joined.empty()) return;
   std::vector<u16> into(static_cast<std::size_t>(page.OCRZoneCount()));  // the zone that takes each one
