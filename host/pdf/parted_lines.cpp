@@ -31,12 +31,18 @@ bool is_behind(const PDF_WORD& word, const PDF_WORD& next) {
   return next.from >= word.to && stand_on_one_line(word, next);
 }
 
-// Whether the lines of a zone go on in those of another, and one of them holds no more than numbers, or both short
-// cells.
-bool belong_together(const PIECES& before, const PIECES& behind, i32 links) {
+// How often a line of one zone goes on in another, and how often dots lead there.
+struct LINKS {
+  i32 count = 0, led = 0;
+};
+
+// Whether the lines of a zone go on in those of another, and dots lead there, one of them holds no more than numbers,
+// or both short cells.
+bool belong_together(const PIECES& before, const PIECES& behind, const LINKS& links) {
   constexpr i32 LEAST_PERCENT = 70;
   constexpr f32 NUMBER = 6, CELL = 20;  // letters
-  if (100 * links < LEAST_PERCENT * std::min(before.count, behind.count)) return false;
+  if (100 * links.count < LEAST_PERCENT * std::min(before.count, behind.count)) return false;
+  if (2 * links.led >= links.count) return true;
   const f32 shorter = std::min(before.mean_letters(), behind.mean_letters());
   const f32 longer = std::max(before.mean_letters(), behind.mean_letters());
   return shorter <= NUMBER || longer <= CELL;
@@ -44,8 +50,8 @@ bool belong_together(const PIECES& before, const PIECES& behind, i32 links) {
 
 // A zone without words of text has no pieces, and no links.
 struct PARTED_LINES {
-  std::vector<PIECES> pieces;                // of each zone
-  std::map<std::pair<u16, u16>, i32> links;  // how often a line of the first goes on in the second
+  std::vector<PIECES> pieces;                  // of each zone
+  std::map<std::pair<u16, u16>, LINKS> links;  // from the first to the second
 };
 
 PARTED_LINES find_parted_lines(const std::vector<PDF_WORD>& words, std::span<const PDF_LETTER> letters,
@@ -53,14 +59,23 @@ PARTED_LINES find_parted_lines(const std::vector<PDF_WORD>& words, std::span<con
   PARTED_LINES found{std::vector<PIECES>(static_cast<std::size_t>(page.OCRZoneCount())), {}};
   const PDF_WORD* last = nullptr;  // but for the dots of a leader
   u16 last_zone = NO_ZONE;
+  i32 dots = 0;  // since the last word
   for (std::size_t i = 0; i < words.size(); ++i) {
+    constexpr i32 LEADER = 3;
     const std::span<const PDF_LETTER> word = letters.subspan(words[i].first, words[i].end - words[i].first);
-    if (std::ranges::all_of(word, [](const PDF_LETTER& letter) { return letter.code == '.'; })) continue;
+    if (std::ranges::all_of(word, [](const PDF_LETTER& letter) { return letter.code == '.'; })) {
+      dots += static_cast<i32>(word.size());
+      continue;
+    }
+    const bool is_led = std::exchange(dots, 0) >= LEADER;
     const bool goes_on = last && is_behind(*last, words[i]), changes = zones[i] != last_zone;
     if (is_text_zone(page, zones[i])) {
       found.pieces[zones[i]].letters += word.size();
       found.pieces[zones[i]].count += !goes_on || changes;
-      if (goes_on && changes && is_text_zone(page, last_zone)) ++found.links[{last_zone, zones[i]}];
+      if (goes_on && changes && is_text_zone(page, last_zone)) {
+        LINKS& links = found.links[{last_zone, zones[i]}];
+        ++links.count, links.led += is_led;
+      }
     }
     last = &words[i], last_zone = zones[i];
   }
@@ -90,9 +105,10 @@ std::vector<JOINED> find_joined(const PARTED_LINES& lines, const CPage& page) {
   for (auto& [first, group] : groups) {
     if (group.zones.size() < 2) continue;
     const auto lies_between = [&, set = first](i32 i) {
-      return sets.find(i) != set && std::ranges::any_of(page.OCRZone(i).rects, [&group](const tagRECT& rect) {
-               return !intersection(rect, group.area).is_empty();
-             });
+      const bool is_empty = is_text_zone(page, static_cast<u16>(i)) && lines.pieces[i].count == 0;
+      return !is_empty && sets.find(i) != set &&
+             std::ranges::any_of(page.OCRZone(i).rects,
+                                 [&group](const tagRECT& rect) { return !intersection(rect, group.area).is_empty(); });
     };
     bool is_free = true;
     for (i32 i = 0; i < count && is_free; ++i) is_free = !lies_between(i);

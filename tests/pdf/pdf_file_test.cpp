@@ -136,6 +136,9 @@ TEST_F(PdfFileTest, LinesThatTheFileSetsInOneGoStayWhole) {
        "BT /F 10 Tf 20 170 Td (A river) Tj ( . . . . .) Tj 200 0 Td (7) Tj -200 -20 Td (A bridge) Tj 200 0 Td (12) Tj "
        "ET",
        "A river . . . . . 7\nA bridge 12\n\n"},
+      {"dots that lead to more than a number",
+       "BT /F 10 Tf 20 170 Td (A river) Tj ( . . . . .) Tj 200 0 Td (and all its arms) Tj ET",
+       "A river . . . . . and all its arms\n\n"},
       {"columns",
        "BT /F 10 Tf 20 170 Td (A river) Tj 0 -20 Td (A bridge) Tj 200 20 Td (A mill) Tj 0 -20 Td (A boat) Tj ET",
        "A river\nA bridge\n\nA mill\nA boat\n\n"},
