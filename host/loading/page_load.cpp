@@ -15,6 +15,7 @@
 #include "host/image/line_lean.h"
 #include "host/image/text_lay.h"
 #include "host/loading/colour_image.h"
+#include "host/loading/comma_tails.h"
 #include "host/loading/dust.h"
 #include "host/loading/image_files.h"
 #include "host/loading/letter_sense.h"
@@ -489,7 +490,9 @@ void clean_bits(Work& work) {
   CImage scan = work.image();
   scan.y_res = scan.x_res;
   if (RemoveTints(scan, nullptr, work.stopped) != ERR_OK) throw std::bad_alloc();
+  const CImage dusty = scan;
   remove_dust(work, scan);
+  join_comma_tails(dusty, scan, static_cast<i32>(work.x_dpi));
   work.take(to_pix(scan).release());
 }
 
