@@ -42,7 +42,8 @@ bool is_noise(const LINE_REC& record) {
   if (static_cast<f64>(sum) / count >= LEAST_X_HEIGHT) return false;
   if (line.clumps.size() != 1) return true;
   const CLUMP& only = *line.clumps.front();
-  const bool is_word = only.box.height() >= LEAST_CAPITAL && may_be_joined_letters(only);  // of which no height is known
+  const bool is_word =
+      only.box.height() >= LEAST_CAPITAL && may_be_joined_letters(only);  // of which no height is known
   return !is_word && !is_rule(only);
 }
 

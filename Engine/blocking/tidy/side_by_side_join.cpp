@@ -298,7 +298,8 @@ class SideBySideJoin {
   // Headings of tables side by side are level, too.
   bool stand_at_two_tables(const POLY_REGN& left, const POLY_REGN& right) const {
     const POLY_REGN *table = table_at(left), *other = table_at(right);
-    return table && other && table != other && table->box.h_overlap(right.box) <= 0 && other->box.h_overlap(left.box) <= 0;
+    return table && other && table != other && table->box.h_overlap(right.box) <= 0 &&
+           other->box.h_overlap(left.box) <= 0;
   }
   const POLY_REGN* table_at(const POLY_REGN& text) const {
     const i32 reach = job_.dpi / 2;

@@ -277,7 +277,7 @@ bool RULE_EDGES::is_rule() const {
   }
   const i32 places = strip_->places();
   if (inked * INKED < places) return false;
-  if (4 * bare >= 3 * places) return 3 * full >= 2 * inked;  // letters do not stand so far apart
+  if (2 * bare >= places) return 3 * full >= 2 * inked;  // letters do not stand so far apart
   return 5 * full >= 4 * inked && (bare * CLEAR >= places || (bare * BARE >= places && seen() >= LEAST_SEEN));
 }
 
