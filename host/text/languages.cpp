@@ -21,6 +21,7 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_ENGLISH,
      .name = "English",
      .locale = "en",
+     .more_letters = u"éèêöüäáàâóíñçøåôúï",
      .traits = SAYS_I | POSSESSIVE_S | ORDINAL_ST | WORD_ILL | FEW_ENDINGS | CLEAR_TO_CSEL,
      .word_list = "american-english",
      .word_letters = u"aI",

@@ -18,7 +18,7 @@ namespace {
 using drawn::LetterSample;
 using drawn::SampleKind;
 
-constexpr i32 ENGLISH[] = {LANG_ENGLISH}, GERMAN[] = {LANG_ENGLISH, LANG_GERMAN};
+constexpr i32 ENGLISH[] = {LANG_ENGLISH}, CZECH[] = {LANG_ENGLISH, LANG_CZECH};
 
 class Pcc : public testing::Test {
  protected:
@@ -104,17 +104,17 @@ TEST_F(Pcc, ReadsLettersWithDirtBesideThem) {
 
 TEST_F(Pcc, AnswersLettersOfTheEnabledLanguages) {
   const auto samples = clean_print(6000);
-  i32 umlauts = 0;
+  i32 carons = 0;
   for (size_t i = 0; i < samples.size(); ++i) {
     const LetterSample sample = samples[i];
-    if (sample.kind != SampleKind::letter || sample.text != u"ä" || sample.x_height < 16) continue;
-    ++umlauts;
-    EXPECT_EQ(_pcc_int_2_U(classify(sample)->answers[0].code), u'a');  // dirt above an "a" looks the same
-    _pcc_set_langs(GERMAN, 2);
-    EXPECT_EQ(_pcc_int_2_U(classify(sample)->answers[0].code), u'ä');
+    if (sample.kind != SampleKind::letter || sample.text != u"č" || sample.x_height < 16) continue;
+    ++carons;
+    EXPECT_EQ(_pcc_int_2_U(classify(sample)->answers[0].code), u'c');  // dirt above a "c" looks the same
+    _pcc_set_langs(CZECH, 2);
+    EXPECT_EQ(_pcc_int_2_U(classify(sample)->answers[0].code), u'č');
     _pcc_set_langs(ENGLISH, 1);
   }
-  EXPECT_GT(umlauts, 0);
+  EXPECT_GT(carons, 0);
 }
 
 TEST_F(Pcc, CodesOfSeveralLettersComeApartAndTogether) {
