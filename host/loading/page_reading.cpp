@@ -22,8 +22,10 @@ constexpr i32 ENLARGED = 175, AS_IT_IS = 350, REDUCED = 600;
 constexpr i32 HEAVIER = 35, LIGHTER = 65;  // brightness of a grey scan: worn strokes need one, filled letters the other
 constexpr i64 SMALL_SCAN = 5'000'000;      // pixels
 constexpr i64 LARGE_SCAN = 30'000'000;     // a plan or a map, slow to read and full of names, or sharp enough as it is
-constexpr f32 SENSIBLE = 0.9f;             // share of a text's letters; no other way finds much more
-constexpr f32 CLEAR = 0.88f;               // the same for a part of it
+// Shares of a text's letters. Above SENSIBLE no other way finds much more, but that another amount of ink mends some
+// words of a grey scan. Between that and FAIR, nothing else is worth a trial.
+constexpr f32 SENSIBLE = 0.9f, SENSIBLE_GREY = 0.93f, FAIR = 0.85f;
+constexpr f32 CLEAR = 0.88f;  // a part of the text that needs no more trials
 // Glyphs that are read for a page, what is tried included: dense and worn ones would take seconds else.
 constexpr i64 MOST_ON_TRIAL = 20'000, MOST_IN_ALL = 32'000;
 
@@ -53,8 +55,9 @@ SCAN_ROWS sampled_rows(CPage& page) {
   return worst;
 }
 
-// Whether letters run into each other for too much ink: then little paper is left between them.
-bool is_heavy(CPage& page) {
+// Letters that run into each other for too much ink leave little paper between them. What tells it from worn ones may
+// help them both.
+i32 likelier_brightness(CPage& page) {
   constexpr f32 NARROW = 0.075f;  // of the height of letters
   i64 gaps = 0, heights = 0;
   for_each_word(page.GetLetters(), [&](std::span<const LETTER> word) {
@@ -63,7 +66,7 @@ bool is_heavy(CPage& page) {
       heights += word[i].height;
     }
   });
-  return static_cast<f32>(gaps) < NARROW * static_cast<f32>(heights);
+  return static_cast<f32>(gaps) < NARROW * static_cast<f32>(heights) ? LIGHTER : HEAVIER;
 }
 
 bool is_better(const TEXT_SENSE& sense, const TEXT_SENSE& than) {
@@ -103,7 +106,7 @@ class TRIALS {
         options_(options),
         read_(read),
         glyphs_before_(glyphs_before),
-        is_heavy_(is_heavy(first_page)),
+        likelier_brightness_(likelier_brightness(first_page)),
         height_(scan.height),
         is_small_(i64{scan.width} * scan.height <= SMALL_SCAN),
         rows_(sampled_rows(first_page)),
@@ -124,10 +127,10 @@ class TRIALS {
     }
     if (!code && is_enlarged) code = smooth();
     if (part_.bpp == 1) return code;
-    // The likelier one first; the other is tried where that was no better.
-    if (!code) code = change(&READING_WAY::brightness, is_heavy_ ? LIGHTER : HEAVIER);
-    const bool may_lack_strokes = !is_heavy_ && effect_ != WORSE && !is_smoothed();
-    if (!code && effect_ != BETTER) code = change(&READING_WAY::brightness, is_heavy_ ? HEAVIER : LIGHTER);
+    if (!code) code = change(&READING_WAY::brightness, likelier_brightness_);
+    const bool is_heavy = likelier_brightness_ == LIGHTER;
+    const bool may_lack_strokes = !is_heavy && effect_ != WORSE && !is_smoothed();
+    if (!code && effect_ != BETTER) code = change(&READING_WAY::brightness, is_heavy ? HEAVIER : LIGHTER);
     return code || !may_lack_strokes ? code : change(&READING_WAY::all_hairlines, true);
   }
 
@@ -169,7 +172,7 @@ class TRIALS {
   const LoadOptions& options_;
   const PAGE_READER& read_;
   i64 glyphs_before_;  // that the page was begun
-  bool is_heavy_;
+  i32 likelier_brightness_;
   i32 height_;  // of the scan
   bool is_small_;
   SCAN_ROWS rows_;  // of the scan
@@ -200,7 +203,8 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
                    std::unique_ptr<CPage>& page, LoadReport& report) {
   const i64 glyphs_of_page = glyphs_read() - glyphs_before;
   const TEXT_SENSE sense = sense_of(*page);
-  if (options.dpi > 0 || sense.share() >= SENSIBLE) return ERR_OK;
+  if (options.dpi > 0 || sense.share() >= SENSIBLE_GREY) return ERR_OK;
+  const auto is_too_much = [&] { return glyphs_read() - glyphs_before + glyphs_of_page > MOST_IN_ALL; };
   std::optional<READING_WAY> way;
   std::vector<SCAN_WORDS> others;
   std::unique_ptr<CPage> other;
@@ -210,17 +214,23 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
     if (unpacked == ERR_CANCELLED) return unpacked;
     if (unpacked || scan.empty() || !has_square_pixels(scan)) return ERR_OK;
     if (i64{scan.width} * scan.height > LARGE_SCAN) return ERR_OK;
-    TRIALS trials(scan, *page, report, options, read, glyphs_before);
-    if (const RECERR code = trials.run()) return code;
-    others = std::move(trials.others);
-    const bool is_too_much = glyphs_read() - glyphs_before + glyphs_of_page > MOST_IN_ALL;
-    way = trials.better || trials.have_whole_page() ? trials.better : trials.next;
-    if (!way || (is_too_much && !trials.have_whole_page())) {
-      if (trials.better) others.emplace_back(*trials.page, trials.first_row);
-      take_likeliest_words(*page, others);
-      return ERR_OK;
+    if (scan.bpp == 1 && sense.share() >= SENSIBLE) return ERR_OK;
+    if (scan.bpp > 1 && sense.share() >= FAIR) {
+      if (is_too_much()) return ERR_OK;
+      way = report.way;
+      way->brightness = likelier_brightness(*page);
+    } else {
+      TRIALS trials(scan, *page, report, options, read, glyphs_before);
+      if (const RECERR code = trials.run()) return code;
+      others = std::move(trials.others);
+      way = trials.better || trials.have_whole_page() ? trials.better : trials.next;
+      if (!way || (!trials.have_whole_page() && is_too_much())) {
+        if (trials.better) others.emplace_back(*trials.page, trials.first_row);
+        take_likeliest_words(*page, others);
+        return ERR_OK;
+      }
+      if (trials.have_whole_page() && !options.colour) other = std::move(trials.page);
     }
-    if (trials.have_whole_page() && !options.colour) other = std::move(trials.page);
   }
   if (other) {
     if (page->GetPathName()) other->SetPathName(page->GetPathName());

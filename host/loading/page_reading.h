@@ -1,9 +1,10 @@
 // Loads a page and has it read at the scale at which its text makes most sense.
 //
-// The resolution of a scan says little about its letters, and files often name a wrong one. Where many words were
-// hardly read right, the worst part of the page is read at other scales as well, smoothed, and with more or less of its
-// grey as ink. The whole page is then read in the best of these ways, unless it has cost too much by then. In the end all
-// readings vote on each word.
+// A grey scan that was read fairly well is read once more, with more or less of its grey as ink. Where many words were
+// hardly read right, the worst part of the page tells what would help: the resolution of a scan says little about its
+// letters, and files often name a wrong one. So it is read at other scales, smoothed, and with other amounts of ink, and
+// then the whole page in the best of these ways, unless it has cost too much by then. In the end all readings vote on
+// each word.
 #pragma once
 
 #include <functional>
