@@ -165,13 +165,38 @@ class LETTER_COUNT {
   std::vector<i32> before_, after_;
 };
 
-}  // namespace
+// --- Dashes ---
 
-bool restore_hairlines(const CImage& grey, const GREY_CELLS& cells, i32 resolution, bool everywhere, CImage& bits) {
-  CImage thin;
-  if (!find_ridges(grey, cells, resolution, thin) || OrImgs(thin, bits)) return false;
-  const INK_LABELS whole(thin, &bits);  // what hangs together with no ink is dirt
-  if (everywhere) return whole.draw(bits);
+// A thin stroke between letters, at their middle: they reach above and below it, close by on either side or only before
+// it.
+bool is_dash(const tagRECT& box, const CImage& bits, i32 resolution) {
+  const i32 width = box.width(), height = box.height();
+  if (width < resolution / 40 || width > resolution / 6 || height > resolution / 50 || width < 3 * height) return false;
+  const i32 reach = resolution / 15, beyond = resolution / 40;
+  const auto has_ink = [&](i32 left, i32 right, i32 top, i32 bottom) {
+    for (i32 y = std::max(top, 0); y < std::min(bottom, bits.height); ++y)
+      for (i32 x = std::max(left, 0); x < std::min(right, bits.width); ++x)
+        if (bits.GetPixel(x, y)) return true;
+    return false;
+  };
+  const auto has_letter = [&](i32 left, i32 right) {
+    return has_ink(left, right, box.top - beyond - 2, box.top - beyond) &&
+           has_ink(left, right, box.bottom + beyond, box.bottom + beyond + 2);
+  };
+  return has_letter(box.left - reach, box.left) && has_letter(box.right, box.right + reach);
+}
+
+// Dashes as thin as hairlines hang together with no ink.
+std::vector<tagRECT> find_dashes(const INK_LABELS& pieces, const CImage& bits, i32 resolution) {
+  std::vector<tagRECT> dashes;
+  for (u32 piece = 0; piece < pieces.piece_limit(); ++piece)
+    if (const tagRECT& box = pieces.box(piece);
+        !pieces.is_piece(piece) && box.left < box.right && is_dash(box, bits, resolution))
+      dashes.push_back(box);
+  return dashes;
+}
+
+bool mend_broken_letters(const INK_LABELS& whole, i32 resolution, CImage& bits) {
   LETTER_COUNT letters(bits, resolution);
   letters.count(INK_LABELS::boxes_of(bits), whole.boxes());
   std::vector<tagRECT> broken;
@@ -181,6 +206,18 @@ bool restore_hairlines(const CImage& grey, const GREY_CELLS& cells, i32 resoluti
   if (!whole.draw(mended)) return false;
   for (const tagRECT& area : broken)
     bits.CopyRect(mended, &area, {static_cast<i16>(area.left), static_cast<i16>(area.top)});
+  return true;
+}
+
+}  // namespace
+
+bool restore_hairlines(const CImage& grey, const GREY_CELLS& cells, i32 resolution, bool everywhere, CImage& bits) {
+  CImage thin;
+  if (!find_ridges(grey, cells, resolution, thin) || OrImgs(thin, bits)) return false;
+  const INK_LABELS whole(thin, &bits);  // what hangs together with no ink is dirt, but for dashes
+  const std::vector<tagRECT> dashes = find_dashes(whole, bits, resolution);
+  if (!(everywhere ? whole.draw(bits) : mend_broken_letters(whole, resolution, bits))) return false;
+  for (const tagRECT& box : dashes) bits.CopyRect(thin, &box, {static_cast<i16>(box.left), static_cast<i16>(box.top)});
   return true;
 }
 
