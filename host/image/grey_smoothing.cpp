@@ -66,13 +66,11 @@ ZENK_WIDE void mix_row(const THREE_ROWS& rows, const ROW& level, const PAIRS& up
 }
 
 ZENK_WIDE void add_three(const u8* above, const u8* own, const u8* below, i32 width, u16* __restrict sums) {
-  for (i32 i = 0; i < width; ++i) sums[i] = static_cast<u16>(above[i] + own[i] + below[i]);
+  for (i32 i = 0; i < width; ++i) sums[i] = static_cast<u16>(above[i] + 2 * own[i] + below[i]);
 }
 // `sums` has one more on both sides.
-ZENK_WIDE void mean_of_nine(const u16* sums, i32 width, u8* __restrict out) {
-  constexpr u32 NINTH = 7282;  // of 2^16; exact for all sums of nine greys
-  for (i32 i = 0; i < width; ++i)
-    out[i] = static_cast<u8>((static_cast<u32>(sums[i] + sums[i + 1] + sums[i + 2] + 4) * NINTH) >> 16);
+ZENK_WIDE void mix_three(const u16* sums, i32 width, u8* __restrict out) {
+  for (i32 i = 0; i < width; ++i) out[i] = static_cast<u8>((sums[i] + 2 * sums[i + 1] + sums[i + 2] + 8) / 16);
 }
 
 }  // namespace
@@ -86,7 +84,7 @@ bool blur_grey(const CImage& source, CImage& out) {
     add_three(source.row(std::max(y - 1, 0)), source.row(y), source.row(std::min(y + 1, height - 1)), width,
               sums.data() + 1);
     sums.front() = sums[1], sums.back() = sums[static_cast<std::size_t>(width)];
-    mean_of_nine(sums.data(), width, result.row(y));
+    mix_three(sums.data(), width, result.row(y));
   }
   out = std::move(result);
   return true;

@@ -8,7 +8,7 @@ namespace zenk {
 // The 8-bit image with each pixel mixed of itself and the eight around it. What differs by more than `noise` greys
 // counts little, so that edges stay sharp. False without memory.
 bool smooth_grey(const CImage& source, f32 noise, CImage& out);
-// Each pixel becomes the mean of itself and the eight around it, whatever they are like.
+// Each pixel becomes a mean of itself, which counts most, and the eight around it, whatever they are like.
 bool blur_grey(const CImage& source, CImage& out);
 
 }  // namespace zenk

@@ -10,9 +10,11 @@
 #include "host/image/grain.h"
 #include "host/image/grey_smoothing.h"
 #include "host/image/grey_turn.h"
+#include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/ink_labels.h"
 #include "host/image/line_lean.h"
+#include "host/image/rough_edges.h"
 #include "host/image/text_lay.h"
 #include "host/loading/colour_image.h"
 #include "host/loading/comma_tails.h"
@@ -28,10 +30,7 @@ namespace {
 
 constexpr i32 MIN_FILE_DPI = 70, MAX_FILE_DPI = 1200;
 // The engine reads best between these: letters of ordinary size are then 20 to 40 pixels high.
-constexpr f64 ENLARGE_BITS_BELOW_DPI = 180, REDUCE_FROM_DPI = 500;
-// Of a coarse scan, thin strokes are only grey: twice as many pixels again keep more of them apart.
-constexpr f64 ENLARGE_AGAIN_BELOW_DPI = 220;
-constexpr i32 MAX_ENLARGEMENT = 4;
+constexpr f64 REDUCE_FROM_DPI = 500, ENLARGE_TO_DPI = 300, MAX_ENLARGEMENT = 4;
 // Programs and cameras write these for pictures of any size.
 constexpr i32 SCREEN_DPI = 96;
 constexpr f64 MAX_SCREEN_INCHES = 24;
@@ -52,7 +51,7 @@ class Work {
   bool (*const stopped)();  // the host's question, or null
   f64 x_dpi = 0, y_dpi = 0;
   READING_WAY way;
-  i32 enlarged = 1;  // the side of a source pixel, in pixels, when that is more than one
+  f64 enlarged = 1;  // the side of a source pixel, in pixels, when that is more than one
   bool was_peppered = false;
   std::array<f64, 9> transform{1, 0, 0, 0, 1, 0, 0, 0, 1};
   std::unique_ptr<const PAGE_BEND> bend;  // that was taken out on the way
@@ -98,11 +97,10 @@ class Work {
     end_if_stopped();
     if (!has_memory) throw std::bad_alloc();
   }
-  // The same for a grey page.
   void take(CImage next) {
-    width_ = next.width, height_ = next.height;
+    width_ = next.width, height_ = next.height, depth_ = next.bpp;
     image_ = std::make_unique<CImage>(std::move(next));
-    bw.reset();
+    pix_.reset(), bw.reset();
     end_if_stopped();
   }
   // Adds a step: x' = a * x + c * y + dx, y' = b * x + d * y + dy.
@@ -206,25 +204,21 @@ void find_resolution(Work& work, const LoadOptions& options, LoadReport& report)
 
 void scale_by(Work& work, f64 x_factor, f64 y_factor) {
   const f64 old_width = work.width(), old_height = work.height();
-  const bool twice = x_factor == 2 && y_factor == 2, half = x_factor == 0.5 && y_factor == 0.5;
-  PIX* const pix = twice && work.depth() == 8 ? nullptr : work.pix();
-  if (!pix) {
+  if (work.depth() == 8 && x_factor >= 1 && y_factor >= 1) {
     CImage enlarged;
-    if (!enlarge_grey(work.image(), enlarged)) throw std::bad_alloc();
+    const auto scaled = [](f64 size, f64 factor) { return static_cast<i32>(std::lround(size * factor)); };
+    if (!enlarge_grey(work.image(), {scaled(old_width, x_factor), scaled(old_height, y_factor)}, enlarged))
+      throw std::bad_alloc();
     work.take(std::move(enlarged));
-  } else if (twice) {
-    work.take(enlarged_twice(pix).release());
-  } else if (work.depth() == 1 && half) {
-    work.take(reduced_bits(pix).release());
-  } else if (work.depth() == 1) {
-    const PixPtr grey(pixConvert1To8(nullptr, pix, WHITE_GREY, 0));
+  } else if (work.depth() == 8) {
+    work.take(pixScaleAreaMap(work.pix(), static_cast<f32>(x_factor), static_cast<f32>(y_factor)));
+  } else if (x_factor == 0.5 && y_factor == 0.5) {
+    work.take(reduced_bits(work.pix()).release());
+  } else {
+    const PixPtr grey(pixConvert1To8(nullptr, work.pix(), WHITE_GREY, 0));
     const PixPtr scaled(grey ? pixScaleGrayLI(grey.get(), static_cast<f32>(x_factor), static_cast<f32>(y_factor))
                              : nullptr);
     work.take(scaled ? pixThresholdToBinary(scaled.get(), MIDDLE_GREY) : nullptr);
-  } else if (x_factor < 1 || y_factor < 1) {
-    work.take(pixScaleAreaMap(pix, static_cast<f32>(x_factor), static_cast<f32>(y_factor)));
-  } else {
-    work.take(pixScaleGrayLI(pix, static_cast<f32>(x_factor), static_cast<f32>(y_factor)));
   }
   const f64 x_scale = work.width() / old_width, y_scale = work.height() / old_height;
   work.then(x_scale, 0, 0, y_scale, 0, 0);
@@ -245,10 +239,21 @@ struct Tones {
   }
 };
 
-// Evens out what differs little from its neighbours: enlarged, the noise of a packed photograph would come out as
-// specks around the letters.
+// Whether half of the pixels differ from the next one. Most of a page is paper.
+bool has_noise(const CImage& grey) {
+  constexpr i32 CLEARLY = 3;  // greys
+  i64 differing = 0, all = 0;
+  for (i32 y = 0; y < grey.height; y += SAMPLING, all += grey.width - 1) {
+    const u8* const row = grey.row(y);
+    for (i32 x = 1; x < grey.width; ++x) differing += std::abs(row[x] - row[x - 1]) >= CLEARLY;
+  }
+  return 2 * differing > all;
+}
+
+// Evens out what differs little from its neighbours: enlarged, strong noise would come out as specks around the
+// letters. Where there is little of it, thin strokes would suffer more.
 void smooth_noise(Work& work) {
-  if (work.depth() == 1) return;
+  if (!has_noise(work.image())) return;
   // Greys between paper and ink; on paler pages letters would be evened out as well.
   constexpr f32 NOISE_GREY = 30, FULL_CONTRAST = 150;
   const Tones tones(work.pix());
@@ -266,23 +271,40 @@ void remove_grain(Work& work) {
   if (PixPtr even = without_grain(work.pix())) work.take(even.release());
 }
 
+// Whether a two-valued scan has letters with ragged edges. Specks, which have nothing but such edges, do not count.
+bool is_ragged(const CImage& bits, bool (*stopped)()) {
+  constexpr i32 SPECK = 3;           // pixels
+  constexpr f64 LEAST_ROUGH = 0.08;  // share of the edges
+  if (edge_roughness(bits) < LEAST_ROUGH) return false;
+  CImage letters = bits;
+  DespecklePepperSalt(letters, nullptr, DESPECKLE_INK, SPECK, stopped);
+  return edge_roughness(letters) >= LEAST_ROUGH;
+}
+
+// Makes a two-valued scan grey where its letters gain by it: coarse ones, to be enlarged, and ragged ones, which get
+// even edges when the greys are cut again.
+void take_as_grey(Work& work) {
+  const bool is_coarse = work.x_dpi < ENLARGE_BELOW_DPI;
+  if (work.depth() == 8 || (!is_coarse && !is_ragged(work.image(), work.stopped))) return;
+  CImage grey;
+  if (!make_grey(work.image(), grey) || (!is_coarse && !blur_grey(grey, grey))) throw std::bad_alloc();
+  work.take(std::move(grey));
+}
+
 // Square pixels at a resolution that suits the engine.
 void scale_for_reading(Work& work) {
   constexpr f64 SQUARE_ENOUGH = 1.05;
   if (work.y_dpi > 0 && work.x_dpi > SQUARE_ENOUGH * work.y_dpi) scale_by(work, 1, work.x_dpi / work.y_dpi);
   if (work.y_dpi > SQUARE_ENOUGH * work.x_dpi) scale_by(work, work.y_dpi / work.x_dpi, 1);
-  constexpr i32 MAX_SIDE = MAX_IMAGE_SIDE * 7 / 8;  // leaves room for the turn that follows
-  const auto is_coarse = [&work] {
-    return work.x_dpi < (work.enlarged > 1   ? ENLARGE_AGAIN_BELOW_DPI
-                         : work.depth() == 1 ? ENLARGE_BITS_BELOW_DPI
-                                             : ENLARGE_GREY_BELOW_DPI);
-  };
   while (work.x_dpi >= REDUCE_FROM_DPI && std::min(work.width(), work.height()) >= 2) scale_by(work, 0.5, 0.5);
   remove_grain(work);
-  while (is_coarse() && work.enlarged < MAX_ENLARGEMENT && 2 * std::max(work.width(), work.height()) <= MAX_SIDE) {
-    if (work.enlarged == 1) smooth_noise(work);
-    scale_by(work, 2, 2);
-    work.enlarged *= 2;
+  take_as_grey(work);
+  if (work.x_dpi < ENLARGE_BELOW_DPI) {
+    constexpr f64 MAX_SIDE = MAX_IMAGE_SIDE * 7 / 8;  // leaves room for the turn that follows
+    work.enlarged = std::clamp(std::min(ENLARGE_TO_DPI / work.x_dpi, MAX_SIDE / std::max(work.width(), work.height())),
+                               1.0, MAX_ENLARGEMENT);
+    smooth_noise(work);
+    scale_by(work, work.enlarged, work.enlarged);
   }
   if (work.way.is_smoothed && work.depth() == 8 && work.enlarged == 1) {
     CImage blurred;
@@ -458,7 +480,8 @@ int make_upright(Work& work, const LoadOptions& options) {
     lay = TEXT_LAY(ink_image(work), work.x_dpi);
   };
   if (quarters > 0) turn(quarters);
-  if (options.auto_turn && habit != TEXT_LAY::RISE &&
+  // Letters in pieces can hang where whole ones rise: what turns the page must make sense.
+  if (options.auto_turn && (quarters > 0 || habit != TEXT_LAY::RISE) &&
       reads_better_upside_down(ink_image(work), lay.letters(), options.languages)) {
     turn(2);
     quarters = (quarters + 2) % 4;
@@ -477,7 +500,7 @@ int make_upright(Work& work, const LoadOptions& options) {
 
 void remove_dust(const Work& work, CImage& bw) {
   constexpr i32 DOT = 100;  // a full stop is wider than a 100th of an inch
-  const i32 largest = (static_cast<i32>(work.x_dpi / work.enlarged) + DOT / 2) / DOT * work.enlarged;
+  const i32 largest = static_cast<i32>(std::round(work.x_dpi / work.enlarged / DOT) * work.enlarged);
   if (!remove_dust(bw, largest, work.was_peppered, work.stopped)) throw std::bad_alloc();
   work.end_if_stopped();
 }
@@ -505,6 +528,7 @@ std::unique_ptr<CPage> load(PixPtr source, PixPtr colours, const LoadOptions& op
   page->original_size = {work.width(), work.height()};
   find_resolution(work, options, report);
   if (work.depth() == 1) clean_bits(work);
+  const bool is_two_valued = work.depth() == 1;
   scale_for_reading(work);
   if (is_light_on_dark(work)) {
     work.take(pixInvert(nullptr, work.pix()));
@@ -517,13 +541,14 @@ std::unique_ptr<CPage> load(PixPtr source, PixPtr colours, const LoadOptions& op
   if (!bw) ink_image(work), bw = std::move(work.bw);
   // No dot on paper is smaller than a pixel of the scan.
   if (work.depth() > 1 && work.enlarged > 1)
-    DespecklePepperSalt(*bw, nullptr, DESPECKLE_INK, work.enlarged - 1, work.stopped);
+    DespecklePepperSalt(*bw, nullptr, DESPECKLE_INK, static_cast<i32>(std::ceil(work.enlarged)) - 1, work.stopped);
   work.end_if_stopped();
   if (work.depth() > 1) remove_dust(work, *bw);
   if (!remove_scratches(*bw, static_cast<i32>(work.x_dpi))) throw std::bad_alloc();
   work.end_if_stopped();
-  if (work.depth() == 8) page->SetPreprocFlags(PREPROC_GREY, PREPROC_GREY);
-  page->Attach(IMAGE_PREPROCESSED, work.depth() == 1 ? bw->Clone() : work.release_image());
+  const bool has_greys = work.depth() == 8 && !is_two_valued;
+  if (has_greys) page->SetPreprocFlags(PREPROC_GREY, PREPROC_GREY);
+  page->Attach(IMAGE_PREPROCESSED, has_greys ? work.release_image() : bw->Clone());
   page->Attach(IMAGE_OCR, bw->Clone());
   page->Attach(IMAGE_PAGE_PARSE, bw.release());
   page->SetPreprocFlags(PREPROC_WITHOUT_TINTS, PREPROC_WITHOUT_TINTS);

@@ -13,9 +13,8 @@ namespace zenk {
 
 struct READ_PICTURE;
 
-// Grey scans that are read as less are smoothed and enlarged: their greys hold more of a letter than as many bits can
-// keep.
-inline constexpr i32 ENLARGE_GREY_BELOW_DPI = 205;
+// Scans that are read as less are enlarged: their greys hold more of a letter than as many bits can keep.
+inline constexpr i32 ENLARGE_BELOW_DPI = 205;
 
 // How a scan becomes black and white.
 struct READING_WAY {

@@ -18,7 +18,7 @@ namespace zenk {
 namespace {
 
 // Resolutions that a scan is taken for on trial. A small one is enlarged by the first, a large one reduced by the last.
-constexpr i32 ENLARGED = 175, AS_IT_IS = 350, REDUCED = 600;
+constexpr i32 ENLARGED = 150, AS_IT_IS = 350, REDUCED = 600;
 constexpr i32 HEAVIER = 35, LIGHTER = 65;  // brightness of a grey scan: worn strokes need one, filled letters the other
 constexpr i64 SMALL_SCAN = 5'000'000;      // pixels
 constexpr i64 LARGE_SCAN = 30'000'000;     // a plan or a map, slow to read and full of names, or sharp enough as it is
@@ -118,7 +118,7 @@ class TRIALS {
   RECERR run() {
     constexpr i32 NEAR = 50;  // resolutions that make no difference
     if (!has_part_) return ERR_OK;
-    const bool is_enlarged = report_.way.read_as < ENLARGE_GREY_BELOW_DPI;
+    const bool is_enlarged = report_.way.read_as < ENLARGE_BELOW_DPI;
     RECERR code = is_enlarged ? ERR_OK : smooth();
     if (!code && !is_smoothed()) {
       code = change(&READING_WAY::read_as, is_small_ ? ENLARGED : REDUCED);
@@ -142,7 +142,7 @@ class TRIALS {
 
   bool is_smoothed() const { return better && better->is_smoothed; }
   RECERR smooth() {
-    const bool can_be = part_.bpp > 1 && better.value_or(report_.way).read_as >= ENLARGE_GREY_BELOW_DPI;
+    const bool can_be = part_.bpp > 1 && better.value_or(report_.way).read_as >= ENLARGE_BELOW_DPI;
     return can_be ? change(&READING_WAY::is_smoothed, true) : ERR_OK;
   }
 

@@ -31,9 +31,9 @@ ZENK_WIDE INK_TONES count_tones(const u8* grey, const u8* paper, const u8* ink, 
   return {inked, between};
 }
 
-// Whether edges are so wide that thin strokes are nothing but edges.
-bool is_soft(const CImage& grey, const GREY_CELLS& cells) {
-  constexpr f64 SOFT = 0.32;  // share of the pixels with ink
+// How wide edges are: the share of the pixels with ink that are neither paper nor full ink. Of thin strokes nothing but
+// edges can be left.
+f64 softness(const CImage& grey, const GREY_CELLS& cells) {
   const i32 columns = cells.paper.width;
   std::vector<u8> paper(room_for_cells(columns, cells.size)), ink(paper.size());
   INK_TONES tones;
@@ -44,10 +44,8 @@ bool is_soft(const CImage& grey, const GREY_CELLS& cells) {
     const INK_TONES more = count_tones(grey.row(y), paper.data(), ink.data(), grey.width);
     tones.inked += more.inked, tones.between += more.between;
   }
-  return static_cast<f64>(tones.between) > SOFT * static_cast<f64>(tones.inked);
+  return tones.inked > 0 ? static_cast<f64>(tones.between) / static_cast<f64>(tones.inked) : 0;
 }
-
-constexpr i32 RADIUS = 2, SQUARE = 2 * RADIUS + 1;  // of the square of pixels around each
 
 ZENK_WIDE void add_to_columns(const u8* __restrict row, i32 width, i32 sign, i16* __restrict sums) {
   for (i32 x = 0; x < width; ++x) sums[x] = static_cast<i16>(sums[x] + sign * row[x]);
@@ -59,13 +57,15 @@ ZENK_WIDE void find_most(const u8* paper, const u8* ink, i32 width, u8* __restri
   for (i32 x = 0; x < width; ++x) most[x] = static_cast<u8>(MOST * static_cast<f32>(std::max(paper[x] - ink[x], 0)));
 }
 
-// Moves each pixel away from the mean of the square around it, by half as much again as it is off. `sums` are of
-// columns, and begin RADIUS before the row.
+// Moves each pixel away from the mean of the square around it, by five thirds of what it is off. `sums` are of columns,
+// and begin half a square before the row.
+template <i32 SQUARE>
 ZENK_WIDE void sharpen_row(const u8* row, const i16* sums, const u8* most, i32 width, u8* __restrict out) {
-  constexpr i32 STRENGTH = 16;  // parts of a square: this many are the difference once
+  constexpr i32 STRENGTH = SQUARE * SQUARE * 3 / 5;  // parts of a square: this many are the difference once
   static_assert(SQUARE * SQUARE * 255 < 0x7fff);
   for (i32 x = 0; x < width; ++x) {
-    const i16 sum = static_cast<i16>(sums[x] + sums[x + 1] + sums[x + 2] + sums[x + 3] + sums[x + 4]);
+    i16 sum = 0;
+    for (i32 i = 0; i < SQUARE; ++i) sum = static_cast<i16>(sum + sums[x + i]);
     const i16 off = static_cast<i16>(static_cast<i16>(SQUARE * SQUARE * row[x] - sum) / STRENGTH);
     const i16 darkest = static_cast<i16>(row[x] - most[x]), sharp = static_cast<i16>(row[x] + off);
     const i16 held = sharp < darkest ? darkest : sharp;
@@ -73,8 +73,11 @@ ZENK_WIDE void sharpen_row(const u8* row, const i16* sums, const u8* most, i32 w
   }
 }
 
+// SQUARE pixels are wider than an edge.
+template <i32 SQUARE>
 bool cut_sharpened(const CImage& grey, const GREY_CELLS& cells, const CImage& limits, CImage& out) {
   if (!out.Create(grey.width, grey.height, grey.x_res, grey.y_res, 1)) return false;
+  constexpr i32 RADIUS = SQUARE / 2;
   const i32 columns = cells.paper.width, width = grey.width;
   std::vector<i16> sums(static_cast<std::size_t>(width) + 2 * RADIUS);
   std::vector<u8> sharp(static_cast<std::size_t>(width)), most(static_cast<std::size_t>(columns));
@@ -93,7 +96,7 @@ bool cut_sharpened(const CImage& grey, const GREY_CELLS& cells, const CImage& li
     add(y + RADIUS, 1);
     std::fill_n(sums.begin(), RADIUS, sums[RADIUS]);
     std::fill_n(sums.end() - RADIUS, RADIUS, sums[sums.size() - RADIUS - 1]);
-    sharpen_row(grey.row(y), sums.data(), row_most.data(), width, sharp.data());
+    sharpen_row<SQUARE>(grey.row(y), sums.data(), row_most.data(), width, sharp.data());
     write_ink(sharp.data(), row_limits.data(), width, out.row(y));
     add(y - RADIUS, -1);
   }
@@ -130,11 +133,13 @@ bool sharpen_soft_print(const CImage& grey, const GREY_CELLS& cells, const CImag
                         CImage& bits) {
   constexpr std::ptrdiff_t FEW = 100;  // one more speck to so many letters
   constexpr f32 ROUGH = 0.04f;         // paper whose grain would be sharpened, too
-  if (cells.roughness > ROUGH || !is_soft(grey, cells)) return true;
+  constexpr f64 SOFT = 0.32, VERY_SOFT = 0.45;
+  const f64 soft = cells.roughness > ROUGH ? 0 : softness(grey, cells);
+  if (soft <= SOFT) return true;
   INK_CENSUS before(bits, resolution);
   if (!is_small_print(before.letters)) return true;
   CImage sharp;
-  if (!cut_sharpened(grey, cells, limits, sharp)) return false;
+  if (!(soft > VERY_SOFT ? cut_sharpened<7> : cut_sharpened<5>)(grey, cells, limits, sharp)) return false;
   // The grain of paper and of worn ribbons grows with the edges, and falls to specks. Clean print loses some.
   const INK_CENSUS after(sharp, resolution);
   if (FEW * (after.specks - before.specks) <= std::ssize(after.letters)) bits = std::move(sharp);

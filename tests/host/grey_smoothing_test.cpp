@@ -29,8 +29,9 @@ f64 mean_around(const CImage& image, i32 x, i32 y) {
   i32 sum = 0;
   for (i32 dy = -1; dy <= 1; ++dy)
     for (i32 dx = -1; dx <= 1; ++dx)
-      sum += image.GetPixel(std::clamp(x + dx, 0, image.width - 1), std::clamp(y + dy, 0, image.height - 1));
-  return sum / 9.0;
+      sum += (2 - dx * dx) * (2 - dy * dy) *
+             image.GetPixel(std::clamp(x + dx, 0, image.width - 1), std::clamp(y + dy, 0, image.height - 1));
+  return sum / 16.0;
 }
 
 TEST(SmoothedGrey, MixesEachPixelWithWhatIsLikeIt) {

@@ -17,6 +17,8 @@
 #include <random>
 
 #include "host/image/image_ops.h"
+#include "host/image/leptonica_bridge.h"
+#include "host/image/rough_edges.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -153,7 +155,7 @@ TEST(PageLoadTest, PagesComeUprightAndDarkOnLight) {
     EXPECT_EQ(page->GetImage(IMAGE_PDF_INPUT), nullptr);
     const CImage* bw = page->GetImage(IMAGE_OCR);
     ASSERT_NE(bw, nullptr);
-    EXPECT_NEAR(bw->x_res, row.dpi == 100 ? 400 : 300, 2);
+    EXPECT_NEAR(bw->x_res, 300, 2);
     EXPECT_EQ(page->GetImgSize(IMAGE_PAGE_PARSE), page->GetImgSize(IMAGE_OCR));
     EXPECT_EQ(page->GetImgSize(IMAGE_PREPROCESSED), page->GetImgSize(IMAGE_OCR));
     EXPECT_EQ(page->GetImage(IMAGE_PREPROCESSED)->bpp, pixGetDepth(source.get()) == 1 ? 1 : row.colour ? 24 : 8);
@@ -192,6 +194,21 @@ TEST(PageLoadTest, DotsBecomeTheGreyThatTheyStandFor) {
   };
   const f64 letters = count_letters(component_boxes(drawn.get()));
   EXPECT_NEAR(count_letters(ImageSegmentation(*page->GetImage(IMAGE_OCR), nullptr)), letters, 0.05 * letters);
+}
+
+// Scanners that cut the greys of a page, with their noise, leave letters with ragged edges.
+TEST(PageLoadTest, RaggedLettersGetEvenEdges) {
+  const Pix drawn = drawn_page(300), grey(pixConvert1To8(nullptr, drawn.get(), 255, 0));
+  const Pix soft(pixBlockconvGray(grey.get(), nullptr, 1, 1)), noisy(pixAddGaussianNoise(soft.get(), 30));
+  const Pix ragged(pixThresholdToBinary(noisy.get(), 128));
+  CImage scan;
+  ASSERT_TRUE(from_pix(ragged.get(), scan));
+  scan.x_res = scan.y_res = 300;
+  EXPECT_GT(edge_roughness(scan), 0.1);
+  std::unique_ptr<CPage> page;
+  ASSERT_EQ(LoadPage(scan, {}, page), ERR_OK);
+  EXPECT_LT(edge_roughness(*page->GetImage(IMAGE_OCR)), 0.05);
+  EXPECT_EQ(page->GetImage(IMAGE_PREPROCESSED)->bpp, 1);
 }
 
 // Some programs write any resolution into a file. At this one the letters would be those of a microfilm.

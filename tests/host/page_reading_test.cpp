@@ -56,7 +56,7 @@ TEST_F(PageReading, KeepsTheScaleThatMakesMostSense) {
   EXPECT_EQ(page->GetLetters().Count(), 50);
   EXPECT_EQ(page->GetImage(IMAGE_OCR)->x_res, 600);
   EXPECT_EQ(report.dpi, 300);
-  EXPECT_EQ(report.way.read_as, 175);
+  EXPECT_EQ(report.way.read_as, 150);
 }
 
 TEST_F(PageReading, EndsWithTheFirstReadingThatMakesSense) {

@@ -49,7 +49,7 @@ TEST(Bullets, AreKnownByTheirShapeWhateverTheyWereReadAs) {
   EXPECT_EQ(read_list({"►"}, items), "►* coal/►* boats/►* old maps/");
   EXPECT_EQ(read_list({"○"}, items), "○* coal/○* boats/○* old maps/");
   EXPECT_EQ(read_list({"•"}, items), "•* coal/•* boats/•* old maps/");
-  EXPECT_EQ(read_list({"–"}, items, 18, 200), "- coal/- boats/- old maps/");  // too thin for a sign
+  for (const i32 dpi : {200, 300}) EXPECT_EQ(read_list({"–"}, items, 18, dpi), "-* coal/-* boats/-* old maps/") << dpi;
 }
 
 TEST(Bullets, AreNoLabelsAndNoWords) {
