@@ -48,8 +48,10 @@ NEXT next_of(const POLY_REGN& region, std::size_t word) {
 }
 
 bool is_known(const WORD_CHOICE* reading) {
+  // Words that can follow an "I", as "and" or "we", are a class of their own.
   return reading && reading->origin == WORD_CHOICE::SYS_DICT &&
-         reading->dictionary_class == WORD_CHOICE::CLASS_SYS_DICT;
+         (reading->dictionary_class == WORD_CHOICE::CLASS_SYS_DICT ||
+          reading->dictionary_class == WORD_CHOICE::CLASS_POST_I);
 }
 
 // Whether the sentence goes on behind a word that ends with one mark. Abbreviations are short, or in no dictionary.
