@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <map>
+#include <utility>
 
 namespace zenk {
 namespace {
@@ -223,6 +224,54 @@ u32 russian_character(u32 code) {
   }
 }
 
+// Office programs number their glyphs in the order of ASCII, and some tell no more.
+constexpr u32 TO_ASCII = 29;
+u32 character_of_glyph(u32 glyph) {
+  static constexpr char32_t ACCENTED[] =
+      U"\u00C4\u00C5\u00C7\u00C9\u00D1\u00D6\u00DC\u00E1\u00E0\u00E2\u00E4\u00E3"
+      U"\u00E5\u00E7\u00E9\u00E8\u00EA\u00EB\u00ED\u00EC\u00EE\u00EF\u00F1\u00F3"
+      U"\u00F2\u00F4\u00F6\u00F5\u00FA\u00F9\u00FB\u00FC";
+  constexpr u32 FIRST_ACCENTED = 98, SPACE = ' ' - TO_ASCII;
+  if (glyph >= SPACE && glyph < FIRST_ACCENTED) return glyph + TO_ASCII;
+  if (glyph >= FIRST_ACCENTED && glyph - FIRST_ACCENTED < std::size(ACCENTED) - 1)
+    return ACCENTED[glyph - FIRST_ACCENTED];
+  switch (glyph) {
+    case 137:
+      return 0xDF;
+    case 177:
+      return 0x2013;
+    case 179:
+      return 0x201C;
+    case 180:
+      return 0x201D;
+    case 182:
+      return 0x2019;
+    default:
+      return UNKNOWN_LETTER;
+  }
+}
+
+// Whether the font's text has hardly a small letter as it is told, and many when its codes are taken for glyphs.
+bool tells_only_glyphs(const PLACES& places, const std::vector<PDF_LETTER>& letters,
+                       std::span<const LETTER_SOURCE> sources) {
+  constexpr std::size_t LEAST = 10;
+  std::size_t small = 0, small_by_glyph = 0, told = 0;
+  for (const std::size_t i : places) {
+    told += letters[i].code < UNKNOWN_LETTER && letters[i].code != sources[i].code;
+    small += is_lower(letters[i].code), small_by_glyph += is_lower(character_of_glyph(sources[i].code));
+  }
+  return told == 0 && small_by_glyph >= LEAST && 2 * small_by_glyph > places.size() && 4 * small < small_by_glyph;
+}
+
+// Spaces that came to light make no letters.
+void leave_out_spaces(std::vector<PDF_LETTER>& letters) {
+  bool is_behind_space = false;
+  std::erase_if(letters, [&is_behind_space](PDF_LETTER& letter) {
+    letter.behind_space |= std::exchange(is_behind_space, letter.code == ' ');
+    return letter.code == ' ';
+  });
+}
+
 void part_ligatures(std::vector<PDF_LETTER>& letters) {
   static constexpr const char* PARTS[] = {"ff", "fi", "fl", "ffi", "ffl"};
   std::vector<PDF_LETTER> parted;
@@ -250,7 +299,9 @@ void mend_letters(std::vector<PDF_LETTER>& letters, std::span<const LETTER_SOURC
   std::vector<const PLACES*> of_tex;
   for (const auto& [font, places] : fonts) {
     if (sources[places.front()].is_drawing) find_true_size(places, letters);
-    if (is_russian(places, letters)) {
+    if (sources[places.front()].is_glyph && tells_only_glyphs(places, letters, sources)) {
+      for (const std::size_t i : places) letters[i].code = character_of_glyph(sources[i].code);
+    } else if (is_russian(places, letters)) {
       for (const std::size_t i : places) letters[i].code = russian_character(letters[i].code);
     } else if (sources[places.front()].is_drawing && has_codes_of_its_own(places, sources)) {
       for (const std::size_t i : places) letters[i].code = UNKNOWN_LETTER;
@@ -260,6 +311,7 @@ void mend_letters(std::vector<PDF_LETTER>& letters, std::span<const LETTER_SOURC
   }
   name_tex_letters(of_tex, letters, sources);
   part_ligatures(letters);
+  leave_out_spaces(letters);
 }
 
 }  // namespace zenk

@@ -18,6 +18,7 @@ struct LETTER_SOURCE {
   i32 font = 0;                      // the same for all letters of one font
   u32 code = 0;                      // in the font
   bool is_drawing = false;           // the font has no names for its letters, only drawings
+  bool is_glyph = false;             // the code is the number of a glyph
 };
 
 // `sources` has one for each letter.

@@ -218,7 +218,7 @@ void PAGE_DRAWING::add_letter(const GfxState& state, PDF_LETTER letter, CharCode
   if (const GfxFont* font = state.getFont().get()) {
     letter.attributes = attributes_of(*font);
     source.font = font->getID()->num;
-    source.is_drawing = font->getType() == fontType3;
+    source.is_drawing = font->getType() == fontType3, source.is_glyph = font->isCIDFont();
     if (!source.is_drawing && font->getWMode() == 0) {
       f64 x, y, page_x, page_y;
       state.textTransformDelta(state.getCharSpace() * state.getHorizScaling(), 0, &x, &y);

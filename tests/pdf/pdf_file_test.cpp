@@ -115,6 +115,22 @@ TEST_F(PdfFileTest, FontsMayHideWhatTheirCodesMean) {
       U"\u043A\u043E\u0440\u043E\u0432\u0430\u0438\u043C\u043E\u043B\u043E\u043A\u043E");
 }
 
+TEST_F(PdfFileTest, FontsMayTellNothingButTheirGlyphs) {
+  std::vector<PDF_LETTER> letters;
+  std::vector<LETTER_SOURCE> sources;
+  for (const char code : std::string_view("QH\x03SDV\x03UHPSOLU")) {
+    letters.push_back({.size = 10, .code = code == 3 ? UNKNOWN_LETTER : static_cast<u32>(code)});
+    sources.push_back({.code = static_cast<u32>(code), .is_glyph = true});
+  }
+  mend_letters(letters, sources);
+  std::string text;
+  for (const PDF_LETTER& letter : letters) {
+    if (letter.behind_space) text += ' ';
+    text += static_cast<char>(letter.code);
+  }
+  EXPECT_EQ(text, "ne pas remplir");
+}
+
 TEST_F(PdfFileTest, TextOutsideTheZonesIsNotLost) {
   const std::string drawing = "BT /F 12 Tf 20 170 Td (inside) Tj 0 -120 Td (left over) Tj ET";
   EXPECT_EQ(text(drawing, {0, 0, 1250, 250}), "inside\n\nleft over\n\n");
