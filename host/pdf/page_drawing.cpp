@@ -432,7 +432,9 @@ void PAGE_DRAWING::endTransparencyGroup(GfxState* state) {
 }
 
 bool PAGE_DRAWING::add_picture(const GfxState& state, int columns, int rows, bool is_black_and_white) {
-  if (!draws_figures()) return false;
+  // No scan is so large: a damaged file says so, and the library would go through rows that are not there.
+  constexpr f64 MOST_PIXELS = 1e9;
+  if (!draws_figures() || static_cast<f64>(columns) * rows > MOST_PIXELS) return false;
   if (inner_drawings_ > 0) return true;
   EXTENT extent;
   for (const auto& [x, y] : {std::pair(0, 0), {1, 0}, {0, 1}, {1, 1}}) {

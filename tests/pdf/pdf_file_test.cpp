@@ -234,6 +234,14 @@ TEST_F(PdfFileTest, DamagedFilesEndWithAReason) {
     EXPECT_FALSE(file.problem().empty());
   }
   EXPECT_EQ(PDF_FILE(folder_.file("missing.pdf")).pages(), 0);
+
+  // Drawing all rows of this one would take a minute.
+  const std::string endless =
+      "4 0 obj <</Type/XObject/Subtype/Image/ImageMask true/Width 31/Height 2147483647"
+      "/BitsPerComponent 1/Length 4>> stream\nrows\nendstream endobj\n";
+  PDF_FILE file(write(pdf_of({"q 60 0 0 60 20 20 cm /I Do Q BT /F 12 Tf 20 100 Td (text) Tj ET"}, endless)));
+  std::unique_ptr<CPage> page;
+  EXPECT_EQ(file.load_page(0, {}, page), ERR_OK);
 }
 
 }  // namespace
