@@ -17,12 +17,12 @@
 #include "host/image/rough_edges.h"
 #include "host/image/text_lay.h"
 #include "host/loading/colour_image.h"
-#include "host/loading/comma_tails.h"
 #include "host/loading/dust.h"
 #include "host/loading/image_files.h"
 #include "host/loading/letter_sense.h"
 #include "host/loading/page_scale.h"
 #include "host/loading/scratches.h"
+#include "host/loading/thin_marks.h"
 #include "host/text/languages.h"
 
 namespace zenk {
@@ -515,7 +515,7 @@ void clean_bits(Work& work) {
   if (RemoveTints(scan, nullptr, work.stopped) != ERR_OK) throw std::bad_alloc();
   const CImage dusty = scan;
   remove_dust(work, scan);
-  join_comma_tails(dusty, scan, static_cast<i32>(work.x_dpi));
+  join_thin_marks(dusty, scan, static_cast<i32>(work.x_dpi));
   work.take(to_pix(scan).release());
 }
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "host/base/wide_code.h"
+#include "host/image/dashes.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/ink_labels.h"
@@ -167,31 +168,12 @@ class LETTER_COUNT {
 
 // --- Dashes ---
 
-// A thin stroke between letters, at their middle: they reach above and below it, close by on either side or only before
-// it.
-bool is_dash(const tagRECT& box, const CImage& bits, i32 resolution) {
-  const i32 width = box.width(), height = box.height();
-  if (width < resolution / 40 || width > resolution / 6 || height > resolution / 50 || width < 3 * height) return false;
-  const i32 reach = resolution / 15, beyond = resolution / 40;
-  const auto has_ink = [&](i32 left, i32 right, i32 top, i32 bottom) {
-    for (i32 y = std::max(top, 0); y < std::min(bottom, bits.height); ++y)
-      for (i32 x = std::max(left, 0); x < std::min(right, bits.width); ++x)
-        if (bits.GetPixel(x, y)) return true;
-    return false;
-  };
-  const auto has_letter = [&](i32 left, i32 right) {
-    return has_ink(left, right, box.top - beyond - 2, box.top - beyond) &&
-           has_ink(left, right, box.bottom + beyond, box.bottom + beyond + 2);
-  };
-  return has_letter(box.left - reach, box.left) && has_letter(box.right, box.right + reach);
-}
-
 // Dashes as thin as hairlines hang together with no ink.
 std::vector<tagRECT> find_dashes(const INK_LABELS& pieces, const CImage& bits, i32 resolution) {
   std::vector<tagRECT> dashes;
   for (u32 piece = 0; piece < pieces.piece_limit(); ++piece)
     if (const tagRECT& box = pieces.box(piece);
-        !pieces.is_piece(piece) && box.left < box.right && is_dash(box, bits, resolution))
+        !pieces.is_piece(piece) && box.left < box.right && is_dash_between_letters(box, bits, resolution))
       dashes.push_back(box);
   return dashes;
 }

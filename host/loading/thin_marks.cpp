@@ -1,9 +1,10 @@
-#include "host/loading/comma_tails.h"
+#include "host/loading/thin_marks.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <vector>
 
+#include "host/image/dashes.h"
 #include "host/image/ink_labels.h"
 
 namespace zenk {
@@ -50,16 +51,40 @@ void join(CImage& bw, const tagRECT& upper, const tagRECT& lower) {
   }
 }
 
+// Level rows of flat pieces, with gaps no wider than a few pixels. `pieces` are in the order of their left edges.
+void join_dashes(const std::vector<tagRECT>& pieces, i32 resolution, CImage& clean) {
+  constexpr i32 FLAT = 2, GAP = 4, OFF = 1, PART_INKED = 3;  // pixels; one of so many columns
+  std::vector<bool> used(pieces.size());
+  for (std::size_t first = 0; first < pieces.size(); ++first) {
+    if (used[first] || height_of(pieces[first]) > FLAT) continue;
+    tagRECT dash = pieces[first];
+    i32 ink = width_of(dash), count = 1, row = dash.top;
+    for (std::size_t next = first + 1; next < pieces.size() && pieces[next].left <= dash.right + GAP; ++next) {
+      const tagRECT& piece = pieces[next];
+      if (used[next] || height_of(piece) > FLAT || std::abs(piece.top - row) > OFF || piece.left < dash.right) continue;
+      used[next] = true;
+      row = piece.top;
+      dash = {dash.left, std::min(dash.top, piece.top), piece.right, std::max(dash.bottom, piece.bottom)};
+      ink += width_of(piece), ++count;
+    }
+    if (count < 2 || PART_INKED * ink < width_of(dash) || !is_dash_between_letters(dash, clean, resolution)) continue;
+    for (i32 x = dash.left; x < dash.right; ++x)
+      for (i32 y = (dash.top + dash.bottom) / 2 - 1, end = y + FLAT; y < end; ++y)
+        clean.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+  }
+}
+
 }  // namespace
 
-void join_comma_tails(const CImage& scan, CImage& clean, i32 resolution) {
+void join_thin_marks(const CImage& scan, CImage& clean, i32 resolution) {
   constexpr i32 GAP = 2;                                                                             // pixels
   const i32 speck = std::max(resolution / 100, 1), least = resolution / 75, most = resolution / 28;  // dots
   const i32 longest = resolution / 33;
-  std::vector<tagRECT> dots;
+  std::vector<tagRECT> dots, flat;
   SPECKS specks(scan.width);
   for (const tagRECT& box : INK_LABELS::boxes_of(scan)) {
     const i32 large = std::max(width_of(box), height_of(box)), small = std::min(width_of(box), height_of(box));
+    if (height_of(box) <= speck && width_of(box) <= most) flat.push_back(box);
     if (large <= speck)
       specks.add(box);
     else if (large >= least && large <= most && 5 * small >= 3 * large)
@@ -73,6 +98,8 @@ void join_comma_tails(const CImage& scan, CImage& clean, i32 resolution) {
       join(clean, end, *next);
       end = *next;
     }
+  std::ranges::sort(flat, {}, &tagRECT::left);
+  join_dashes(flat, resolution, clean);
 }
 
 }  // namespace zenk

@@ -1,4 +1,4 @@
-#include "host/loading/comma_tails.h"
+#include "host/loading/thin_marks.h"
 
 #include <gtest/gtest.h>
 
@@ -22,18 +22,30 @@ i32 bottom_of_dot(const std::vector<tagRECT>& specks) {
   fill(clean, DOT);
   CImage scan = clean;
   for (const tagRECT& speck : specks) fill(scan, speck);
-  join_comma_tails(scan, clean, 300);
+  join_thin_marks(scan, clean, 300);
   const std::vector<tagRECT> pieces = INK_LABELS::boxes_of(clean);
   return pieces.size() == 1 ? pieces.front().bottom : -1;
 }
 
-TEST(CommaTails, AreSpecksBelowADot) {
+TEST(ThinMarks, AreTailsBelowADot) {
   EXPECT_EQ(bottom_of_dot({}), 45);
   EXPECT_EQ(bottom_of_dot({{43, 47, 44, 48}}), 48);
   EXPECT_EQ(bottom_of_dot({{44, 46, 45, 48}, {42, 50, 43, 51}}), 51);
   EXPECT_EQ(bottom_of_dot({{43, 52, 44, 53}}), 45);  // too far off
   EXPECT_EQ(bottom_of_dot({{50, 47, 51, 48}}), 45);  // beside it
   EXPECT_EQ(bottom_of_dot({{43, 37, 44, 38}}), 45);  // above
+}
+
+TEST(ThinMarks, AreDashesInARowBetweenLetters) {
+  for (const bool has_letters : {true, false}) {
+    CImage clean;
+    ASSERT_TRUE(clean.Create(200, 100, 300, 300, 1));
+    if (has_letters) fill(clean, {40, 30, 46, 60}), fill(clean, {76, 30, 82, 60});
+    CImage scan = clean;
+    for (i32 x = 52; x < 70; x += 6) fill(scan, {x, 45 + x % 4 / 2, x + 3, 46 + x % 4 / 2});
+    join_thin_marks(scan, clean, 300);
+    EXPECT_EQ(INK_LABELS::boxes_of(clean).size(), has_letters ? 3u : 0u);
+  }
 }
 
 }  // namespace

@@ -1,0 +1,12 @@
+// Tells dashes from other thin strokes, such as dirt and pieces of rules.
+#pragma once
+
+#include "host/image/image.h"
+
+namespace zenk {
+
+// Whether a thin level stroke stands between letters of a 1-bit image: on both sides of it, and close by, they reach
+// above and below it.
+bool is_dash_between_letters(const tagRECT& stroke, const CImage& bw, i32 resolution);
+
+}  // namespace zenk
