@@ -23,6 +23,17 @@
 
 namespace zenk {
 
+namespace {
+
+// A heading over two blocks of one column says nothing of the columns beside it, which are read on their own.
+bool are_within_columns(const std::vector<REACH>& over, const PARTS& columns) {
+  return columns.count > 1 && std::ranges::all_of(over, [&columns](const REACH& reach) {
+    return columns[reach.block] == columns[reach.left] && columns[reach.block] == columns[reach.right];
+  });
+}
+
+}  // namespace
+
 void BLOCK_READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
   if (divisions_left > 0 && needs_turn(text)) {
     turn_and_read(std::move(text), std::move(inserts), divisions_left - 1);
@@ -58,7 +69,8 @@ void BLOCK_READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
   const std::vector<NEIGHBOURS> pairs = places_.neighbours(text);
   // What hangs together in both directions is not divided by what reaches over it.
   const bool may_come_apart = places_.rows_of(text).count > 1 || places_.columns_of(text).count > 1;
-  const std::vector<REACH> over = may_come_apart ? places_.reaches(text, pairs) : std::vector<REACH>();
+  std::vector<REACH> over = may_come_apart ? places_.reaches(text, pairs) : std::vector<REACH>();
+  if (are_within_columns(over, places_.columns_of(text))) over.clear();
   if (const PARTS parts = above_and_below(places_, text, inserts, over); parts.count > 1) {
     read_parts("a heading, rule or page number reaches over blocks side by side", parts.split(text), inserts,
                divisions_left);
