@@ -104,7 +104,8 @@ TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
       {"a short one in the middle", {"|AAAAAA BBBBBB", "|AAAAAA BBBBBB", "-     CCC     ", "|DDDDDD EEEEEE"}},
       {"a heading of one column", {"|AAA DDD", "-BBB DDD", "|CCC DDD"}},
       {"a heading over two blocks of the first column",
-       {"|AAA BBB EEEEEEE GGGGGGG", "-                       ", "-CCCCCCC FFFFFFF HHHHHHH", "|DDDDDDD FFFFFFF HHHHHHH"}},
+       {"|AAA BBB EEEEEEE GGGGGGG", "-                       ", "-CCCCCCC FFFFFFF HHHHHHH",
+        "|DDDDDDD FFFFFFF HHHHHHH"}},
       {"two columns, then three", {"|AAAAA BBBBB", "|AAAAA BBBBB", "-           ", "|CCC DDD EEE", "|CCC DDD EEE"}},
       {"columns between texts of full width", {"|AAAAAAA", "|BBB CCC", "|BBB CCC", "|DDDDDDD", "|EEEEEEE"}},
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "Core/ocrclass/places/box_index.h"
@@ -158,10 +159,12 @@ class SideBySideJoin {
     const POLY_REGN& fewer = left.lines.size() < right.lines.size() ? left : right;
     const NEIGHBOURS meeting = meet(fewer, &fewer == &left ? right : left);
     if (meeting.level == 0 || 4 * meeting.uneven > meeting.level) return false;
-    if (!same_column_structure(left, right) || has_text(gap) || stand_in_two_columns(left, right, job_.columns) ||
-        stand_at_two_tables(left, right))
-      return false;
+    if (has_text(gap) || stand_at_two_tables(left, right)) return false;
     const bool has_rule = has_upright_rule(gap);
+    const bool begins_left = left.box.x0 <= right.box.x0;  // rows that were joined before may reach far to the right
+    const bool are_list = begins_left ? are_terms(left, right) : are_terms(right, left);
+    if (are_list && !has_rule && !has_picture(gap)) return true;
+    if (!same_column_structure(left, right) || stand_in_two_columns(left, right, job_.columns)) return false;
     if (4 * meeting.led >= 3 * meeting.level && !has_rule) return true;
     const POLY_REGN& more = &fewer == &left ? right : left;
     if (!has_rule && (is_end_of_row(fewer, more, meeting) || is_torn_off(fewer, more))) return true;
@@ -284,6 +287,38 @@ class SideBySideJoin {
     constexpr f64 WIDEST = 40;
     if (meeting.alone > meeting.level / 4 || meeting.least_gap() > WIDEST) return false;
     return has_short_entries(right) && !fills_its_lines(left) && !stands_in_column(right, left);
+  }
+
+  // Commands, abbreviations and the like, each with a line that says what it means. The columns of an index are level,
+  // too, but alike; and notes beside prose have fewer lines than that.
+  static bool are_terms(const POLY_REGN& terms, const POLY_REGN& meanings) {
+    constexpr i32 LEAST_LINES = 3;
+    if (meanings.lines.size() < LEAST_LINES && !runs_over(terms, meanings.box)) return false;
+    i32 rows = 0, letters_of_terms = 0, letters = 0;
+    std::vector<bool> has_term(static_cast<std::size_t>(meanings.lines.size()));
+    for (const LINE_REC* term : terms.lines) {
+      const i32 length = letters_before(*term, meanings.box.x0);
+      if (length > SHORT_ENTRY) return false;
+      rows += length > 0;
+      letters_of_terms += length;
+      const i32 middle = (term->box.y0 + term->box.y1) / 2;
+      if (length == 0 || middle < meanings.box.y0 || middle >= meanings.box.y1) continue;
+      std::size_t at = 0;
+      const auto is_beside = [middle](const LINE_REC* line) { return line->box.y0 <= middle && middle < line->box.y1; };
+      for (const LINE_REC* line : meanings.lines) {
+        if (is_beside(line)) break;
+        ++at;
+      }
+      if (at == has_term.size()) return false;
+      has_term[at] = true;
+    }
+    for (const LINE_REC* line : meanings.lines) letters += blocking_of(*line).clumps.size();
+    return rows >= LEAST_LINES && std::ranges::all_of(has_term, std::identity()) &&
+           3 * letters_of_terms * meanings.lines.size() <= 2 * letters * rows;
+  }
+  static i32 letters_before(const LINE_REC& line, i32 x) {
+    return static_cast<i32>(
+        std::ranges::count_if(blocking_of(line).clumps, [x](const CLUMP* clump) { return clump->box.x1 <= x; }));
   }
 
   // A heading or the end of a paragraph is short as well; then there is running text above or below it.

@@ -28,8 +28,8 @@ namespace {
 // A heading over two blocks of one column says nothing of the columns beside it, which are read on their own.
 bool are_within_columns(const std::vector<REACH>& over, const PARTS& columns) {
   return columns.count > 1 && std::ranges::all_of(over, [&columns](const REACH& reach) {
-    return columns[reach.block] == columns[reach.left] && columns[reach.block] == columns[reach.right];
-  });
+           return columns[reach.block] == columns[reach.left] && columns[reach.block] == columns[reach.right];
+         });
 }
 
 }  // namespace
