@@ -24,8 +24,8 @@ constexpr f32 WEIGHT_STEPS = 1024;  // to 1
 struct LOADED_NETWORK {
   CUT_NETWORK network;
 
-  LOADED_NETWORK() {
-    std::FILE* file = fopenU8((zTorGetDataPathU8() + "cuts.bin").c_str(), "rb");
+  explicit LOADED_NETWORK(const char* name) {
+    std::FILE* file = fopenU8((zTorGetDataPathU8() + name).c_str(), "rb");
     if (!file) return;
     std::vector<u8> bytes(network.write().size() + 1);
     bytes.resize(std::fread(bytes.data(), 1, bytes.size(), file));
@@ -33,7 +33,14 @@ struct LOADED_NETWORK {
     network.read(bytes);
   }
 };
-ProcessObject<LOADED_NETWORK> loaded_network;
+struct OUTLINE_NETWORK : LOADED_NETWORK {
+  OUTLINE_NETWORK() : LOADED_NETWORK("cuts.bin") {}
+};
+struct WORD_NETWORK : LOADED_NETWORK {
+  WORD_NETWORK() : LOADED_NETWORK("wordcuts.bin") {}
+};
+ProcessObject<OUTLINE_NETWORK> outline_network;
+ProcessObject<WORD_NETWORK> word_network;
 
 // Calls visit for all numbers of the network, in the order of the file.
 template <class NETWORK, class VISIT>
@@ -161,6 +168,7 @@ std::vector<u8> CUT_NETWORK::write() const {
   return bytes;
 }
 
-const CUT_NETWORK& cut_network() { return loaded_network.get().network; }
+const CUT_NETWORK& cut_network() { return outline_network.get().network; }
+const CUT_NETWORK& word_cut_network() { return word_network.get().network; }
 
 }  // namespace zenk

@@ -56,7 +56,9 @@ struct CUT_NETWORK {
   // The logarithms of the odds that letters meet at the places.
   std::array<f32, AT_ONCE> judge(const CUT_VIEW::STRIP& strip, const PLACES& places) const;
 };
-// That of the data folder; not loaded when there is none.
+// Those of the data folder; not loaded when there is none. The first sees a single outline; the second all ink of a
+// word, and tells also which gaps part letters.
 const CUT_NETWORK& cut_network();
+const CUT_NETWORK& word_cut_network();
 
 }  // namespace zenk

@@ -2,8 +2,10 @@
 
 namespace zenk {
 
-UPRIGHT_INK::UPRIGHT_INK(std::span<POLY_STEP* const> rims, I2COORD slant) {
-  const I2BOX& box = rims.front()->box;
+UPRIGHT_INK::UPRIGHT_INK(std::span<POLY_STEP* const> rims, I2COORD slant)
+    : UPRIGHT_INK(rims, rims.front()->box, slant) {}
+
+UPRIGHT_INK::UPRIGHT_INK(std::span<POLY_STEP* const> rims, const I2BOX& box, I2COORD slant) {
   height = box.height();
   rise_ = slant.x > 0 ? std::max<i32>(1, -slant.y / slant.x) : 0;
   top_ = box.y0;

@@ -1,4 +1,4 @@
-// The ink of an outline and its holes, pushed upright by the slant of its letters, so that cuts run straight up.
+// The ink of outlines and their holes, pushed upright by the slant of their letters, so that cuts run straight up.
 #pragma once
 
 #include <algorithm>
@@ -15,6 +15,8 @@ class UPRIGHT_INK {
  public:
   // The outline comes first, then its holes.
   UPRIGHT_INK(std::span<POLY_STEP* const> rims, I2COORD slant);
+  // Of several outlines, with their holes, that lie in the box.
+  UPRIGHT_INK(std::span<POLY_STEP* const> rims, const I2BOX& box, I2COORD slant);
 
   // Column u of row y is the page's column u + left + lean(y).
   i32 width = 0, height = 0;

@@ -18,6 +18,7 @@
 #include "Engine/words/repair/note_marks.h"
 #include "Engine/words/repair/repeated_words.h"
 #include "Engine/words/repair/scrawl.h"
+#include "Engine/words/repair/touching_words.h"
 #include "Engine/words/repair/typed_cells.h"
 #include "Engine/words/repair/worn_letters.h"
 #include "Engine/words/repair/worn_types.h"
@@ -64,7 +65,8 @@ constexpr TEXT_REPAIR REPAIRS[] = {
     {.name = "commas", .of_page = settle_commas},              // by the page's full stops, and how the sentence goes on
     {.name = "figures", .of_page = settle_figures},            // letters in numbers; decimal marks by the page's others
     {.name = "list numbers", .of_page = settle_list_numbers},  // by their order
-    {.name = "worn types", .of_language = mend_worn_types},    // what makes words of many is damage of the type
+    {.name = "touching words", .of_language = mend_touching_words},  // other borders between their letters
+    {.name = "worn types", .of_language = mend_worn_types},          // what makes words of many is damage of the type
     {.name = "worn letters", .of_language = mend_worn_letters},  // the one letter that keeps a word from being known
     {.name = "repeated words", .of_language = settle_repeated_words},  // names, by where they were read well
     {.name = "mended words", .of_language = look_up_mended_words},

@@ -47,13 +47,13 @@ class LetterReader {
   void set_languages(std::span<const i32> languages);
 
   LetterReading read(const LetterImage& image) const;
-  // How likely the glyph is each of these answers.
+  // How likely the glyph is each answer; good until the thread's next call.
+  std::span<f32> shares(const LetterImage& image) const;
+  // The same for some of them.
   void shares_of(const LetterImage& image, std::span<const i32> letters, std::span<f32> found) const;
   LetterAnswer judge(const LetterImage& image, i32 letter) const;  // how well the glyph suits that answer
 
  private:
-  std::span<f32> shares(const LetterImage& image) const;  // good until the thread's next call
-
   LetterNetwork network_;
   std::vector<std::u16string> texts_;
   // A class that the languages do not use, and the one that takes its share.

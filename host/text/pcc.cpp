@@ -258,6 +258,11 @@ bool _pcc_shares(std::u16string_view characters, std::span<f32> shares) {
   return true;
 }
 
+std::span<const f32> _pcc_code_shares() {
+  if (!classifier.reader || classifier.glyph.empty()) return {};
+  return classifier.reader->shares(classifier.glyph.image());
+}
+
 // Ink grows by a pixel on all sides and shrinks again: what lies two pixels apart has then grown together.
 u32 _pcc_join_bitmap(i32 /*mode*/) {
   Glyph& glyph = classifier.glyph;

@@ -74,6 +74,8 @@ const PCC_RESULT* _pcc_classify_bitmap2(i32 mode, i32 code);
 // How likely the glyph is each of these characters; 0 for those that the classifier does not know. False without a
 // bitmap.
 bool _pcc_shares(std::u16string_view characters, std::span<f32> shares);
+// The same for all codes, from 1 on; empty without a bitmap. Good until the next call.
+std::span<const f32> _pcc_code_shares();
 // Closes narrow gaps in the bitmap, as between the parts of a broken letter. Low byte 0: nothing changed.
 u32 _pcc_join_bitmap(i32 mode);
 // Copies the bitmap into rows of the size that it came in with; false for another one.

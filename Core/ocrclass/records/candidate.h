@@ -72,7 +72,8 @@ struct CHOICE : SLIST_PTR {
     WORN_TYPES,
     WORN_LETTERS,
     NOTE_MARKS,
-    ADDRESS_SIGNS
+    ADDRESS_SIGNS,
+    TOUCHING_WORDS
   };
   static constexpr int MAX_CODES = 15;
   static constexpr i8 UNSET = 127;

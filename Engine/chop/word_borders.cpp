@@ -1,0 +1,90 @@
+#include "Engine/chop/word_borders.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "Engine/chop/cut_network.h"
+#include "Engine/chop/ink_seams.h"
+
+namespace zenk {
+
+namespace {
+
+// The logarithm of the odds of each column.
+std::vector<f32> judge_columns(const UPRIGHT_INK& ink, const CUT_VIEW& view) {
+  constexpr i32 WIDTH = CUT_VIEW::STRIP_WIDTH, AT_ONCE = CUT_NETWORK::AT_ONCE;
+  std::vector<f32> odds(static_cast<std::size_t>(ink.width) + WIDTH);
+  CUT_VIEW::STRIP strip;
+  for (i32 from = 0; from <= ink.width; from += WIDTH) {
+    view.look(from, strip);
+    for (i32 i = 0; i < WIDTH && from + i <= ink.width; i += AT_ONCE) {
+      const auto found = word_cut_network().judge(strip, {i, i + 1, i + 2, i + 3});
+      std::ranges::copy(found, odds.begin() + from + i);
+    }
+  }
+  odds.resize(static_cast<std::size_t>(ink.width) + 1);
+  return odds;
+}
+
+}  // namespace
+
+WORD_BORDERS::WORD_BORDERS(std::span<POLY_STEP* const> rims, const I2BOX& box, const WORD_LEVELS& levels,
+                           std::span<const i32> known)
+    : ink_(rims, box, levels.slant),
+      middle_(std::clamp(ink_.row_of(levels.baseline - levels.unit / 2), 0, ink_.height - 1)) {
+  constexpr f32 LEAST_ODDS = -4;
+  constexpr i32 APART = 8;  // parts of an x-height
+  const std::vector<f32> odds = judge_columns(ink_, CUT_VIEW(ink_, ink_.row_of(levels.baseline), levels.unit));
+  std::vector<i32> columns;
+  for (i32 u = 1; u < ink_.width; ++u)
+    if (odds[u] > LEAST_ODDS) columns.push_back(u);
+  std::ranges::stable_sort(columns, [&](i32 a, i32 b) { return odds[a] > odds[b]; });
+  std::vector<i32> chosen;
+  for (const i32 u : columns)
+    if (std::ranges::none_of(chosen, [&](i32 other) { return std::abs(other - u) * APART < levels.unit; }))
+      chosen.push_back(u);
+  for (const i32 x : known) {
+    const i32 u = std::clamp(ink_.column_of(x, ink_.y_of(middle_)), 1, std::max(1, ink_.width - 1));
+    if (std::ranges::none_of(chosen, [&](i32 other) { return std::abs(other - u) * APART < levels.unit; }))
+      chosen.push_back(u);
+  }
+  std::ranges::sort(chosen);
+
+  const DOUBLE_STROKES doubles(ink_, levels.unit);
+  const SEAM_WAY way{std::max(1, levels.unit / 6)};
+  const std::size_t rows = static_cast<std::size_t>(ink_.height);
+  borders_.push_back({0, 0, std::vector<i32>(rows, 0)});
+  for (const i32 u : chosen) borders_.push_back({u, odds[u], find_seam(ink_, doubles, u, way)});
+  borders_.push_back({ink_.width, 0, std::vector<i32>(rows, ink_.width)});
+}
+
+i32 WORD_BORDERS::x_of(std::size_t border) const {
+  return ink_.x_of(borders_[border].seam[static_cast<std::size_t>(middle_)], middle_);
+}
+
+std::size_t WORD_BORDERS::nearest(i32 x) const {
+  const i32 u = ink_.column_of(x, ink_.y_of(middle_));
+  const auto distance = [u](const BORDER& border) { return std::abs(border.column - u); };
+  return static_cast<std::size_t>(std::ranges::min_element(borders_, {}, distance) - borders_.begin());
+}
+
+WORD_PIECE WORD_BORDERS::piece(std::size_t from, std::size_t to) const {
+  const std::vector<i32>&first = borders_[from].seam, &last = borders_[to].seam;
+  i32 x0 = ink_.x_of(ink_.width, 0), x1 = ink_.x_of(0, ink_.height - 1);
+  for (i32 y = 0; y < ink_.height; ++y) {
+    x0 = std::min(x0, ink_.x_of(first[y], y));
+    x1 = std::max(x1, ink_.x_of(last[y], y));
+  }
+  WORD_PIECE piece{.x = x0, .y = ink_.y_of(0), .width = std::max(0, x1 - x0), .height = ink_.height};
+  piece.stride = (piece.width + 7) / 8;
+  piece.rows.assign(static_cast<std::size_t>(piece.stride) * static_cast<std::size_t>(piece.height), 0);
+  for (i32 y = 0; y < ink_.height; ++y)
+    for (i32 u = std::max(0, first[y]); u < std::min(ink_.width, last[y]); ++u)
+      if (ink_.is_ink(u, y)) {
+        const i32 x = ink_.x_of(u, y) - x0;
+        piece.rows[static_cast<std::size_t>(y * piece.stride + x / 8)] |= static_cast<u8>(0x80 >> x % 8);
+      }
+  return piece;
+}
+
+}  // namespace zenk

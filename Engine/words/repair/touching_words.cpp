@@ -1,0 +1,410 @@
+#include "Engine/words/repair/touching_words.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+#include <queue>
+#include <set>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "Core/ocrclass/letters/clump_slant.h"
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/region.h"
+#include "Engine/analysis/confidence.h"
+#include "Engine/chop/cut_network.h"
+#include "Engine/chop/word_borders.h"
+#include "Engine/classifiers/pack/candidate_confidence.h"
+#include "Engine/words/readings/chosen_text.h"
+#include "Engine/words/search/trigram_table.h"
+#include "host/base/steady_math.h"
+#include "host/text/characters.h"
+#include "host/text/letter_shapes.h"
+#include "host/text/pcc.h"
+
+namespace zenk {
+
+namespace {
+
+// All costs are logarithms of how likely something is, without their sign.
+constexpr f32 UNIT = 2.302585f / 81920;  // of a confidence
+constexpr f32 MOST = 40;                 // of a word that looks like nothing
+constexpr f32 CLEAR = 4;                 // what costs so much more than the best word is none
+
+using CODE_TEXTS = std::vector<std::u16string>;
+
+// What the codes of the letter classifier stand for; empty: no letter.
+CODE_TEXTS texts_of_codes() {
+  constexpr i32 MOST_PARTS = 4;
+  CODE_TEXTS texts;
+  for (i32 code = 1; _pcc_length(code) > 0; ++code) {
+    std::array<i16, MOST_PARTS> parts;
+    std::u16string& text = texts.emplace_back();
+    const i32 count = _pcc_decompose(code, parts.data(), MOST_PARTS);
+    for (i32 i = 0; i < count; ++i) text += static_cast<char16_t>(_pcc_int_2_U(parts[static_cast<std::size_t>(i)]));
+  }
+  return texts;
+}
+
+bool may_stand_in_words(std::u16string_view text) {
+  constexpr std::u16string_view SIGNS = u"-'’";
+  return !text.empty() &&
+         std::ranges::all_of(text, [&](char16_t c) { return ChrUIsAlpha(c) || SIGNS.find(c) != SIGNS.npos; });
+}
+
+// A word's ink with all borders that its letters may have. The pieces between them are read when somebody asks.
+class PIECES {
+ public:
+  struct READING {
+    u16 code;  // its place among the texts
+    f32 cost;
+  };
+
+  PIECES(const WORD_BORDERS& borders, const WORD_LEVELS& levels, i32 cap_height)
+      : borders_(borders), levels_(levels), cap_height_(cap_height) {
+    constexpr f64 WEIGHT = 0.5;  // the letter classifier sees much of what the borders say
+    for (const WORD_BORDERS::BORDER& border : borders.borders()) {
+      const f64 odds = steady_exp(std::clamp(border.odds, -30.f, 30.f));
+      used_.push_back(static_cast<f32>(WEIGHT * steady_log(1 + 1 / odds)));
+      passed_.push_back(static_cast<f32>(WEIGHT * steady_log(1 + odds)));
+    }
+    used_.back() = 0;
+    rest_.assign(end() + 1, MOST);
+    rest_.back() = 0;
+    for (std::size_t from = end(); from-- > 0;)
+      visit_from(from, [&](std::size_t to, f32 cost) { rest_[from] = std::min(rest_[from], cost + rest_[to]); });
+  }
+
+  std::size_t end() const { return borders_.borders().size() - 1; }
+  // The least that the way from a border to the end costs.
+  f32 rest(std::size_t from) const { return rest_[from]; }
+
+  // Calls visit(to, cost of the borders) for the pieces that begin at a border.
+  template <class VISIT>
+  void visit_from(std::size_t from, VISIT&& visit) const {
+    constexpr f32 WIDEST = 2.4f;  // x-heights
+    for (std::size_t to = from + 1;
+         to <= end() && static_cast<f32>(column(to) - column(from)) <= WIDEST * static_cast<f32>(levels_.unit); ++to)
+      visit(to, cost_of_borders(from, to));
+  }
+
+  const std::vector<READING>& read(std::size_t from, std::size_t to) {
+    constexpr f32 LEAST = 1e-3f;
+    const auto [known, is_new] = read_.try_emplace({from, to});
+    std::vector<READING>& readings = known->second;
+    if (!is_new) return readings;
+    const WORD_PIECE piece = borders_.piece(from, to);
+    if (!_pcc_set_bitmap(piece.y, piece.x, piece.rows.data(), piece.width, piece.height, piece.stride)) return readings;
+    _pcc_set_sublines(cap_height_, levels_.unit, levels_.baseline);
+    const std::span<const f32> shares = _pcc_code_shares();
+    for (std::size_t i = 0; i < shares.size(); ++i)
+      if (shares[i] >= LEAST) readings.push_back({static_cast<u16>(i), static_cast<f32>(-steady_log(shares[i]))});
+    return readings;
+  }
+
+  // What it costs that the pieces between these borders say these texts.
+  f32 cost_of(std::span<const std::size_t> borders, std::span<const std::u16string> says, const CODE_TEXTS& texts) {
+    constexpr f32 NOT_READ = 8;
+    f32 sum = 0;
+    for (std::size_t i = 0; i < says.size(); ++i) {
+      f32 cost = NOT_READ;
+      if (borders[i] < borders[i + 1]) {
+        sum += cost_of_borders(borders[i], borders[i + 1]);
+        for (const READING& reading : read(borders[i], borders[i + 1]))
+          if (texts[reading.code] == says[i]) cost = std::min(cost, reading.cost);
+      }
+      sum += cost;
+    }
+    return sum;
+  }
+
+ private:
+  i32 column(std::size_t border) const { return borders_.borders()[border].column; }
+  // Of the border behind a piece, and of those that it goes past. What lies close to its ends is the same border.
+  f32 cost_of_borders(std::size_t from, std::size_t to) const {
+    const i32 near = levels_.unit / 4;
+    f32 cost = used_[to];
+    for (std::size_t i = from + 1; i < to; ++i)
+      if (column(i) > column(from) + near && column(i) < column(to) - near) cost += passed_[i];
+    return cost;
+  }
+
+  const WORD_BORDERS& borders_;
+  const WORD_LEVELS& levels_;
+  const i32 cap_height_;
+  std::vector<f32> used_, passed_, rest_;  // by border
+  std::map<std::pair<std::size_t, std::size_t>, std::vector<READING>> read_;
+};
+
+struct FOUND_WORD {
+  struct LETTER {
+    std::size_t from, to;  // borders
+    u16 code;
+  };
+  std::u16string text;
+  f32 cost = 0;
+  std::vector<LETTER> letters;
+};
+
+// The two words of the dictionary that the pieces look like most, the best one first; none that costs more than `most`.
+std::vector<FOUND_WORD> find_words(PIECES& pieces, const CODE_TEXTS& texts, PFSM_FACTORY& dictionary, f32 most) {
+  constexpr std::size_t MOST_WAYS = 20000, WANTED = 2;
+  dictionary.trim();
+  struct WAY {
+    const PFSM* machine;
+    std::size_t place;  // border
+    f32 cost;
+    int before;
+    u16 code;
+  };
+  std::vector<WAY> ways{{dictionary.get_dict_machine(), 0, 0, -1, 0}};
+  using ENTRY = std::pair<f32, int>;  // the least that the whole word costs, and the way
+  std::priority_queue<ENTRY, std::vector<ENTRY>, std::greater<>> queue;
+  queue.push({pieces.rest(0), 0});
+  std::vector<std::set<const PFSM*>> done(pieces.end() + 1);
+  std::vector<FOUND_WORD> found;
+  while (!queue.empty() && ways.size() < MOST_WAYS && found.size() < WANTED) {
+    const int number = queue.top().second;
+    queue.pop();
+    const WAY way = ways[static_cast<std::size_t>(number)];
+    if (way.place == pieces.end()) {
+      if (!way.machine->at_end()) continue;
+      FOUND_WORD word{.cost = way.cost};
+      for (int i = number; ways[static_cast<std::size_t>(i)].before >= 0;) {
+        const WAY& at = ways[static_cast<std::size_t>(i)];
+        word.letters.push_back({ways[static_cast<std::size_t>(at.before)].place, at.place, at.code});
+        i = at.before;
+      }
+      std::ranges::reverse(word.letters);
+      for (const FOUND_WORD::LETTER& letter : word.letters) word.text += texts[letter.code];
+      if (!found.empty() && found.front().text == word.text) continue;
+      most = std::min(most, way.cost + CLEAR);
+      found.push_back(std::move(word));
+      continue;
+    }
+    if (!done[way.place].insert(way.machine).second) continue;
+    pieces.visit_from(way.place, [&](std::size_t to, f32 border_cost) {
+      const f32 cost = way.cost + border_cost, rest = pieces.rest(to);
+      if (cost + rest > most) return;
+      for (const PIECES::READING& reading : pieces.read(way.place, to)) {
+        const f32 sum = cost + reading.cost;
+        if (sum + rest > most || !may_stand_in_words(texts[reading.code])) continue;
+        PFSM_HANDLE machine(way.machine);
+        for (const char16_t c : texts[reading.code]) machine = PFSM_HANDLE(machine.advance(c));
+        if (!machine.is_set()) continue;
+        queue.push({sum + rest, static_cast<int>(ways.size())});
+        ways.push_back({machine.get_machine(), to, sum, number, reading.code});
+      }
+    });
+  }
+  return found;
+}
+
+// What a row of letters costs by how they follow each other.
+f32 cost_of_spelling(std::u16string_view text, i32 language) {
+  constexpr int BY_LETTER = 2;
+  u16 before = CODE_NULL, last = CODE_SPACE;
+  i64 sum = 0;
+  for (std::size_t i = 0; i <= text.size(); ++i) {
+    const u16 code = i < text.size() ? u16{text[i]} : u16{CODE_SPACE};
+    if (before != CODE_NULL) sum += trigram_score(trigram_table(), before, last, code, language, BY_LETTER);
+    before = last, last = code;
+  }
+  return static_cast<f32>(-sum) * UNIT;
+}
+
+I2COORD slant_of(std::span<CLUMP* const> clumps) {
+  constexpr f32 UPRIGHT = 0.1f;
+  std::vector<f32> leans;
+  for (CLUMP* clump : clumps)
+    if (const I2COORD slant = clump_slant(*clump); slant.y != 0)
+      leans.push_back(static_cast<f32>(slant.x) / static_cast<f32>(-slant.y));
+  if (leans.empty()) return {0, -1};
+  const auto middle = leans.begin() + static_cast<std::ptrdiff_t>(leans.size() / 2);
+  std::ranges::nth_element(leans, middle);
+  return *middle < UPRIGHT ? I2COORD{0, -1} : I2COORD{1, static_cast<i16>(-std::lround(1 / *middle))};
+}
+
+class WORD_READER {
+ public:
+  WORD_READER(WORD_CHOICE& reading, const POLY_REGN& region, const CODE_TEXTS& texts, PFSM_FACTORY& dictionary)
+      : reading_(reading), region_(region), texts_(texts), dictionary_(dictionary) {}
+
+  void run() {
+    if (!find_letters()) return;
+    is_known_ = dictionary_.has_word(word_);
+    doubt_ = doubt();
+    spelling_cost_ = cost_of_spelling(word_, region_.language);
+    if (!is_worth_it() || !find_ink()) return;
+
+    std::vector<i32> parts;  // columns where the letters part so far
+    for (std::size_t i = first_ + 1; i < end_; ++i) parts.push_back((letter(i - 1).box.x1 + letter(i).box.x0) / 2);
+    const WORD_BORDERS borders(rims_, box_, levels_, parts);
+    PIECES pieces(borders, levels_, cap_height_);
+    std::vector<std::size_t> known{0};
+    for (const i32 x : parts) known.push_back(borders.nearest(x));
+    known.push_back(pieces.end());
+    std::vector<std::u16string> says;
+    for (std::size_t i = first_; i < end_; ++i) says.push_back(choice_codes_string(*reading_.entries[i].choice));
+    const f32 cost = pieces.cost_of(known, says, texts_);
+    const std::vector<FOUND_WORD> words = find_words(pieces, texts_, dictionary_, std::min(MOST, cost + room()));
+    if (!words.empty() && is_likelier(words, cost)) write(words.front(), borders);
+  }
+
+ private:
+  const LETTER_REC& letter(std::size_t entry) const { return *reading_.entries[entry].letter; }
+
+  // The letters between the marks on both sides.
+  bool find_letters() {
+    constexpr std::ptrdiff_t SHORTEST = 3, LONGEST = 25;
+    const std::vector<WORD_ENTRY>& entries = reading_.entries;
+    const auto is_mark = [](const WORD_ENTRY& entry) {
+      return !entry.choice || !ChrUIsAlNum(choice_code(*entry.choice, 0));
+    };
+    end_ = entries.size();
+    while (first_ < end_ && is_mark(entries[first_])) ++first_;
+    while (end_ > first_ && is_mark(entries[end_ - 1])) --end_;
+    for (std::size_t i = first_; i < end_; ++i) {
+      const auto& [letter, choice] = entries[i];
+      if (!letter || !choice || !letter->first_clump || clump_space_kind(*letter->first_clump)) return false;
+      word_ += choice_codes_string(*choice);
+    }
+    const std::ptrdiff_t length = std::ssize(word_);
+    return length >= SHORTEST && length <= LONGEST && 2 * std::ranges::count_if(word_, ChrUIsAlpha) > length;
+  }
+
+  // How much the letter classifier doubts that the letters are what they were read as.
+  f32 doubt() const {
+    constexpr f32 NOT_NAMED = 3;
+    f32 sum = 0;
+    for (std::size_t i = first_; i < end_; ++i) {
+      const CHOICE* named = nullptr;
+      for (const CHOICE* choice : letter(i).candidates)
+        if (!choice->is_combined() && choice->source == CHOICE::PCC &&
+            choice_same_codes(*choice, *reading_.entries[i].choice))
+          named = choice;
+      sum += named ? static_cast<f32>(-lp_source_confidence(*named)) * UNIT : NOT_NAMED;
+    }
+    return sum;
+  }
+
+  // Of 100 words that are read wrongly for their borders, some 90 are among these; of all others hardly one.
+  bool is_worth_it() const {
+    constexpr f32 OF_KNOWN = 1, OF_OTHERS = 0.25f, UNUSUAL = 3.2f;  // the last one for each letter
+    return doubt_ >= (is_known_ ? OF_KNOWN : OF_OTHERS) ||
+           (!is_known_ && spelling_cost_ > UNUSUAL * static_cast<f32>(word_.size() + 1));
+  }
+
+  bool find_ink() {
+    constexpr i32 LOWEST = 6, HIGHEST = 5, LONGEST = 30;  // pixels; x-heights
+    CLUMP* const first = letter(first_).first_clump;
+    if (first->baseline == NOT_SET || first->x_line == NOT_SET) return false;
+    std::vector<CLUMP*> clumps;
+    for (CLUMP* clump = first; clump && clump != letter(end_ - 1).end_clump; clump = region_.clumps.get_next(clump)) {
+      if (clump_space_kind(*clump)) return false;
+      clumps.push_back(clump);
+      for (POLY_STEP* outline : clump->outlines) {
+        rims_.push_back(outline), box_ |= outline->box;
+        for (POLY_BASE* child : outline->children)
+          if (POLY_STEP* hole = as_outline(child)) rims_.push_back(hole);
+      }
+    }
+    levels_ = {first->baseline, first->baseline - first->x_line, slant_of(clumps)};
+    cap_height_ = first->baseline - first->cap_line;
+    return !rims_.empty() && levels_.unit >= LOWEST && box_.height() <= HIGHEST * levels_.unit &&
+           box_.width() <= LONGEST * levels_.unit;
+  }
+
+  // How much worse than the letters as they were read a word may look. A row of letters that no word has is rather cut
+  // wrongly than a rare word.
+  f32 room() const {
+    constexpr f32 LEAST = 2, LARGEST = 8, WEIGHT = 0.8f, USUAL = 2.5f;
+    const f32 unusual = spelling_cost_ - USUAL * static_cast<f32>(word_.size());
+    return std::clamp(LEAST + WEIGHT * unusual, LEAST, LARGEST);
+  }
+
+  // Whether the first word is rather what stands there; `cost`: of the letters as they were read.
+  bool is_likelier(std::span<const FOUND_WORD> words, f32 cost) const {
+    const auto& [text, own_cost, letters] = words.front();
+    // Another word with as many letters is for the letters to tell, not for their borders.
+    if (text == word_ || is_other_spelling(text) || (is_known_ && text.size() == word_.size())) return false;
+    const f32 gap = words.size() > 1 ? words[1].cost - own_cost : CLEAR;
+    const f32 spelling = spelling_cost_ - cost_of_spelling(text, region_.language);
+    // The logarithm of the odds, from 2,800 such pairs on 380 scanned pages.
+    const f32 odds = -0.31f + 0.12f * std::clamp(cost - own_cost, -10.f, 10.f) +
+                     0.1f * std::clamp(spelling, -12.f, 12.f) + 0.43f * std::min(gap, CLEAR) +
+                     0.46f * std::min(doubt_, 3.f) - 1.28f * own_cost / static_cast<f32>(text.size()) -
+                     (is_known_ ? 0.47f : 0);
+    constexpr f32 LEAST = 0.5f;
+    return odds >= LEAST;
+  }
+  // The same letters with other marks or hyphens.
+  bool is_other_spelling(std::u16string_view text) const {
+    const auto bare = [](std::u16string_view word) {
+      std::u16string letters;
+      for (const char16_t c : word)
+        if (ChrUIsAlNum(c)) letters += static_cast<char16_t>(letter_without_marks(ChrUConv2Lower(c)));
+      return letters;
+    };
+    return bare(text) == bare(word_);
+  }
+
+  // Each new letter goes to the one so far that it covers most of.
+  void write(const FOUND_WORD& word, const WORD_BORDERS& borders) {
+    // Less sure than they are, so that another way to read the scan is preferred that needs none of this.
+    constexpr f64 RIGHT = 0.45;
+    std::vector<std::u16string> says(end_ - first_);
+    std::size_t least = 0;
+    for (const FOUND_WORD::LETTER& letter : word.letters) {
+      const i32 x0 = borders.x_of(letter.from), x1 = borders.x_of(letter.to);
+      const auto common = [&](std::size_t i) {
+        const I2BOX& box = this->letter(first_ + i).box;
+        return std::min<i32>(x1, box.x1) - std::max<i32>(x0, box.x0);
+      };
+      for (std::size_t i = least + 1; i < says.size(); ++i)
+        if (common(i) > common(least)) least = i;
+      says[least] += texts_[letter.code];
+    }
+    for (std::size_t i = 0; i < says.size(); ++i) {
+      if (choice_codes_string(*reading_.entries[first_ + i].choice) == says[i]) continue;
+      if (says[i].empty()) says[i] = CODE_NULL;
+      read_letter_as(reading_, first_ + i, says[i], CHOICE::TOUCHING_WORDS);
+      reading_.entries[first_ + i].choice->confidence = static_cast<i16>(confidence_of_share(RIGHT) / 10);
+    }
+  }
+
+  WORD_CHOICE& reading_;
+  const POLY_REGN& region_;
+  const CODE_TEXTS& texts_;
+  PFSM_FACTORY& dictionary_;
+  std::size_t first_ = 0, end_ = 0;  // of the reading's entries
+  std::u16string word_;
+  bool is_known_ = false;
+  f32 doubt_ = 0, spelling_cost_ = 0;
+  std::vector<POLY_STEP*> rims_;
+  I2BOX box_;
+  WORD_LEVELS levels_;
+  i32 cap_height_ = 0;
+};
+
+}  // namespace
+
+void mend_touching_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
+  if (!word_cut_network().loaded) return;
+  const CODE_TEXTS texts = texts_of_codes();
+  if (texts.empty()) return;
+  const POLY_REGN* region = nullptr;
+  bool goes_on = false;  // from the line before
+  for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
+    if (std::exchange(region, &word.region) != &word.region) goes_on = false;
+    const bool is_rest = std::exchange(goes_on, word.reading.text.ends_with(u'-'));
+    if (!is_rest && !goes_on) WORD_READER(word.reading, word.region, texts, dictionary).run();
+  });
+}
+
+}  // namespace zenk
