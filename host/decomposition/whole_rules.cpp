@@ -280,7 +280,8 @@ class Search {
   // Letters and rules that cross only add to its height, so it is sought where that is least. Halftone dots beside it
   // may be lower, but do not fill their row.
   std::optional<Stroke> seed_row(i32 from, i32 to, i32 top, i32 bottom) {
-    constexpr i32 PARTS[] = {3, 5, 7, 10, 13};  // 16ths; the teeth of a comb stand at even parts
+    // Upright rules of a table and the teeth of a comb stand at even parts: hardly ever at several of these.
+    constexpr i32 ALL = 37, PARTS[] = {7, 11, 17, 23, 30};
     struct Place {
       bool is_alone;  // as a dot is
       i32 height, x, y;
@@ -288,7 +289,7 @@ class Search {
     };
     std::array<Place, std::size(PARTS)> places;
     for (std::size_t i = 0; i < places.size(); ++i) {
-      const i32 x = from + (to - from) * PARTS[i] / 16;
+      const i32 x = from + (to - from) * PARTS[i] / ALL;
       places[i] = {true, row_limits_.thickness + 1, x, top};
       for (i32 y = top; y < bottom; ++y) {
         const auto [first, end] = rows_.ink.span(x, y, row_limits_.thickness);

@@ -15,6 +15,7 @@ namespace {
 constexpr i32 LARGE = 3;    // pieces of ink
 constexpr i32 THICK = 100;  // strokes of letters
 constexpr i32 LONG = 25;    // thin strokes that no letter has
+constexpr i32 STRAIGHT = 25;  // what runs so far along a row or a column leans no more than a rule
 constexpr i32 LEAST_LETTER = 25, LARGEST_LETTER = 4;
 
 struct BoxesDeleter {
@@ -33,6 +34,18 @@ bool is_scratch(i32 width, i32 height, i32 resolution) {
          !is_rule(width, height);
 }
 
+// Rules that cross are one piece, as wide as high. Nearly all of it runs along rows and columns.
+bool is_grid(PIX* stroke, PIX* level, i32 x, i32 y) {
+  constexpr i32 NEARLY_ALL = 80;  // percent
+  l_int32 all = 0, along = 0;
+  const PixPtr same(pixCopy(nullptr, stroke));
+  if (!same) return false;
+  pixRasterop(same.get(), 0, 0, pixGetWidth(stroke), pixGetHeight(stroke), PIX_SRC & PIX_DST, level, x, y);
+  pixCountPixels(stroke, &all, nullptr);
+  pixCountPixels(same.get(), &along, nullptr);
+  return 100 * i64{along} >= NEARLY_ALL * i64{all};
+}
+
 // The thin long strokes of a piece.
 PixPtr scratches_of(PIX* piece, i32 resolution) {
   const i32 thick = std::max((resolution + THICK / 2) / THICK, 2);
@@ -40,14 +53,19 @@ PixPtr scratches_of(PIX* piece, i32 resolution) {
   const PixPtr strokes(framed ? pixOpenBrick(nullptr, framed.get(), thick, thick) : nullptr);
   const PixPtr around(strokes ? pixDilateBrick(nullptr, strokes.get(), 3, 3) : nullptr);
   const PixPtr thin(around ? pixSubtract(nullptr, framed.get(), around.get()) : nullptr);
+  const i32 straight = std::max(resolution / STRAIGHT, 3);
+  const PixPtr rows(thin ? pixOpenBrick(nullptr, thin.get(), straight, 1) : nullptr);
+  const PixPtr columns(rows ? pixOpenBrick(nullptr, thin.get(), 1, straight) : nullptr);
+  const PixPtr level(columns ? pixOr(nullptr, rows.get(), columns.get()) : nullptr);
   PIXA* pieces = nullptr;
-  const BoxesPtr boxes(thin ? pixConnComp(thin.get(), &pieces, 8) : nullptr);
+  const BoxesPtr boxes(level ? pixConnComp(thin.get(), &pieces, 8) : nullptr);
   PixPtr found(boxes ? pixCreateTemplate(piece) : nullptr);
   for (i32 i = 0; found && i < boxaGetCount(boxes.get()); ++i) {
     i32 x = 0, y = 0, width = 0, height = 0;
     boxaGetBoxGeometry(boxes.get(), i, &x, &y, &width, &height);
     if (!is_scratch(width, height, resolution)) continue;
     const PixPtr scratch(pixaGetPix(pieces, i, L_CLONE));
+    if (is_grid(scratch.get(), level.get(), x, y)) continue;
     pixRasterop(found.get(), x - thick, y - thick, width, height, PIX_SRC | PIX_DST, scratch.get(), 0, 0);
   }
   pixaDestroy(&pieces);

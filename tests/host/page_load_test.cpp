@@ -304,6 +304,21 @@ TEST(PageLoadTest, TextInTwoAlphabetsIsSetUpright) {
   EXPECT_EQ(page->GetRotation(), 3);
 }
 
+// More letters hang below the line than rise above it.
+TEST(PageLoadTest, TablesOfShortWordsStayUpright) {
+  const char* const words[] = {"open", "yes", "none", "new", "part", "no", "gone", "any"};
+  drawn::Table table{.area = {30, 30, 440, 240}, .font = {.family = "Liberation Sans", .size = 9}};
+  for (std::size_t row = 0; row < 15; ++row) {
+    table.rows.emplace_back();
+    for (std::size_t column = 0; column < 8; ++column) table.rows.back().push_back(words[(3 * row + 5 * column) % 8]);
+  }
+  drawn::Page sheet{.width = 500, .height = 300};
+  sheet.add(table);
+  std::unique_ptr<CPage> page;
+  ASSERT_EQ(LoadPage(drawn::draw(sheet, {}).bw, {.auto_turn = true, .languages = {LANG_ENGLISH}}, page), ERR_OK);
+  EXPECT_EQ(page->GetRotation(), 1);
+}
+
 // A sheet that curls: its lines come out straight, and places still lead back to the scan.
 TEST(PageLoadTest, BentLinesAreSetStraight) {
   constexpr i32 DPI = 300, MOST = 40;  // pixels, at the sides

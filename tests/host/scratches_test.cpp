@@ -4,7 +4,10 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <string>
+#include <vector>
 
+#include "drawn/drawn_page.h"
 #include "host/image/ink_labels.h"
 
 namespace zenk {
@@ -34,6 +37,24 @@ TEST(Scratches, LeaveTheLettersThatTheyRunThrough) {
   ASSERT_TRUE(remove_scratches(scratched, 300) && remove_scratches(ruled, 300));
   EXPECT_EQ(large(scratched), 0);
   EXPECT_EQ(large(ruled), 1);
+}
+
+// Letters touch the thin rules around them, and all is one piece.
+TEST(Scratches, AreNoGrid) {
+  const std::vector<std::string> names{"Highbridge", "Thomas Whitby", "Oxley", "Quarry Hill", "Peter Jessop"};
+  drawn::Page page;
+  page.add(drawn::Table{.area = {50, 50, 400, 200},
+                        .rows = std::vector(20, names),
+                        .font = {.family = "Liberation Serif", .size = 8},
+                        .stroke = {.width = 0.4},
+                        .text_shift = 1.2});
+  for (const f64 skew : {0.0, 0.4}) {
+    const CImage bw = drawn::draw(page, {.dpi = 300, .skew = skew}).bw;
+    CImage cleaned = bw;
+    ASSERT_TRUE(remove_scratches(cleaned, 300));
+    for (i32 y = 0; y < bw.height; ++y)
+      ASSERT_TRUE(std::equal(bw.row(y), bw.row(y) + bw.stride, cleaned.row(y))) << skew << ' ' << y;
+  }
 }
 
 }  // namespace

@@ -45,6 +45,18 @@ TEST(WholeRulesTest, ATableIsFoundWholeHoweverItWasPrintedAndScanned) {
   }
 }
 
+// Wherever one looks for a rule of such a table, another one may cross it.
+TEST(WholeRulesTest, EqualColumnsHideNoRow) {
+  for (i32 columns = 2; columns <= 24; ++columns) {
+    drawn::Page page;
+    page.add(drawn::Table{
+        .area = {50, 50, 480, 200},
+        .rows = std::vector(10, std::vector<std::string>(static_cast<std::size_t>(columns)))});
+    const drawn::Drawing drawing = drawn::draw(page, {.dpi = 200});
+    EXPECT_EQ(FindWholeRules(drawing.bw).size(), drawing.rule_lines.size()) << columns;
+  }
+}
+
 // Every second row is tinted, so that each rule has halftone beside it, and the upright ones on both sides.
 TEST(WholeRulesTest, HalftoneBesideARuleDoesNotHideIt) {
   struct Case {
