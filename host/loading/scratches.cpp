@@ -12,9 +12,9 @@ namespace zenk {
 namespace {
 
 // Parts of an inch.
-constexpr i32 LARGE = 3;    // pieces of ink
-constexpr i32 THICK = 100;  // strokes of letters
-constexpr i32 LONG = 25;    // thin strokes that no letter has
+constexpr i32 LARGE = 3;      // pieces of ink
+constexpr i32 THICK = 100;    // strokes of letters
+constexpr i32 LONG = 25;      // thin strokes that no letter has
 constexpr i32 STRAIGHT = 25;  // what runs so far along a row or a column leans no more than a rule
 constexpr i32 LEAST_LETTER = 25, LARGEST_LETTER = 4;
 

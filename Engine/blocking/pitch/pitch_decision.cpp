@@ -49,6 +49,12 @@ u32 pitch_class(const BK_REGN& text) {
 
 namespace {
 
+// Whether the text can say so by itself. A few short words, as in the cells of a table, keep some pitch by chance.
+bool is_sure(const BK_REGN& text) {
+  constexpr i32 FEW = 30;
+  return text.pitch_class == 4 || (text.pitch_class == 3 && text.char_count >= FEW);
+}
+
 bool is_fixed_kind(u32 pitch_kind) { return pitch_kind == 1 || pitch_kind == 3 || pitch_kind == 6; }
 bool is_fixed(u32 pitch_class) { return pitch_class == 1 || pitch_class == 3; }
 bool is_proportional(u32 pitch_class) { return pitch_class == 2 || pitch_class == 4; }
@@ -93,7 +99,7 @@ class PagePitch {
         if (is_proportional(blocking_of(*region)->pitch_class)) try_other_pitches(*region, fixed);
     for (const POLY_REGN* region : regions_) {
       const BK_REGN& text = *blocking_of(*region);
-      const i32 votes = text.char_count * (text.pitch_class >= 3 ? STRONG : 1);
+      const i32 votes = text.char_count * (is_sure(text) ? STRONG : 1);
       if (is_fixed(text.pitch_class)) {
         pitch_votes_.add(region->Pitch, votes);
         fixed_sizes_.add(text_size_in(*region), votes);
@@ -128,7 +134,7 @@ class PagePitch {
       const bool is_print =
           is_proportional(text.pitch_class) && fixed_sizes_.count(size - size / 6, size + size / 6) == 0;
       const bool is_outvoted = size_votes_.count(size - 1, size + 1) < pitch_votes_.count(pitch - 1, pitch + 1);
-      if (text.pitch_class <= 2) text.pitch_kind = is_outvoted && !is_print ? 1 : 2;
+      if (!is_sure(text)) text.pitch_kind = is_outvoted && !is_print ? 1 : 2;
       mark(*region, text, size);
     }
   }
