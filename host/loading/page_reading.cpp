@@ -27,7 +27,7 @@ constexpr i64 LARGE_SCAN = 30'000'000;     // a plan or a map, slow to read and 
 constexpr f32 SENSIBLE = 0.9f, SENSIBLE_GREY = 0.93f, FAIR = 0.85f;
 constexpr f32 CLEAR = 0.88f;  // a part of the text that needs no more trials
 // Glyphs that are read for a page, what is tried included: dense and worn ones would take seconds else.
-constexpr i64 MOST_ON_TRIAL = 20'000, MOST_IN_ALL = 32'000;
+constexpr i64 MOST_ON_TRIAL = 20'000, MOST_IN_ALL = 32'000, MOST_FOR_A_THIRD = 23'000;
 
 // Where the scan has the text that was read worst: enough letters to tell one way from another.
 SCAN_ROWS sampled_rows(CPage& page) {
@@ -91,14 +91,18 @@ LoadOptions read_in(const READING_WAY& way, const LoadReport& report, const Load
   return result;
 }
 
-// Looks for the way in which the worst part of the page makes most sense.
+// A way in which a part of the page was read, or all of it.
+struct TRIED {
+  READING_WAY way;
+  f32 value = 0;                    // TEXT_SENSE::value() of the part
+  std::optional<SCAN_WORDS> words;  // what it has read
+  std::unique_ptr<CPage> page;      // where that is the whole page
+};
+
+// Reads the worst part of the page in the ways that may make more sense of it.
 class TRIALS {
  public:
-  std::optional<READING_WAY> better;  // than the first one
-  std::optional<READING_WAY> next;    // the best but for the first one, which may be better still
-  std::unique_ptr<CPage> page;        // what came of it
-  std::vector<SCAN_WORDS> others;     // what the other ways have read, but for the first one
-  i32 first_row = 0;                  // of the scan, that it shows
+  std::vector<TRIED> tried;
 
   TRIALS(const CImage& scan, CPage& first_page, const LoadReport& report, const LoadOptions& options,
          const PAGE_READER& read, i64 glyphs_before)
@@ -110,7 +114,7 @@ class TRIALS {
         height_(scan.height),
         is_small_(i64{scan.width} * scan.height <= SMALL_SCAN),
         rows_(sampled_rows(first_page)),
-        has_part_(cut_out(scan, rows_, report.way.read_as, first_row, part_)),
+        has_part_(cut_out(scan, rows_, report.way.read_as, first_row_, part_)),
         best_(sense_of(first_page, rows_)) {}
 
   // One thing after the other is changed on the way that was best so far. What has changed nothing, or done harm, tells
@@ -134,15 +138,12 @@ class TRIALS {
     return code || !may_lack_strokes ? code : change(&READING_WAY::all_hairlines, true);
   }
 
-  // Of a short text all is read.
-  bool have_whole_page() const { return part_.height == height_; }
-
  private:
   enum EFFECT { WORSE, SAME, BETTER };
 
-  bool is_smoothed() const { return better && better->is_smoothed; }
+  bool is_smoothed() const { return better_ && better_->is_smoothed; }
   RECERR smooth() {
-    const bool can_be = part_.bpp > 1 && better.value_or(report_.way).read_as >= ENLARGE_BELOW_DPI;
+    const bool can_be = part_.bpp > 1 && better_.value_or(report_.way).read_as >= ENLARGE_BELOW_DPI;
     return can_be ? change(&READING_WAY::is_smoothed, true) : ERR_OK;
   }
 
@@ -150,9 +151,9 @@ class TRIALS {
   template <class VALUE>
   RECERR change(VALUE READING_WAY::*member, VALUE value) {
     effect_ = SAME;
-    const bool is_clear = best_.share() >= CLEAR && next;
+    const bool is_clear = best_.share() >= CLEAR && !tried.empty();
     if (is_clear || glyphs_read() - glyphs_before_ > MOST_ON_TRIAL) return ERR_OK;
-    READING_WAY way = better.value_or(report_.way);
+    READING_WAY way = better_.value_or(report_.way);
     way.*member = value;
     LoadOptions on_trial = read_in(way, report_, options_);
     on_trial.colour = false;
@@ -160,11 +161,11 @@ class TRIALS {
     RECERR code = LoadPage(part_, on_trial, trial);
     if (!code) code = read_(*trial);
     if (code) return code == ERR_CANCELLED ? code : ERR_OK;
-    const TEXT_SENSE sense = sense_of(*trial, rows_, first_row);
-    if (!next || sense.value() > next_value_) next = way, next_value_ = sense.value();
+    const TEXT_SENSE sense = sense_of(*trial, rows_, first_row_);
     effect_ = is_better(sense, best_) ? BETTER : is_better(best_, sense) ? WORSE : SAME;
-    if (effect_ == BETTER) best_ = sense, better = way, std::swap(page, trial);
-    if (trial) others.emplace_back(*trial, first_row);
+    if (effect_ == BETTER) best_ = sense, better_ = way;
+    tried.push_back({way, sense.value(), SCAN_WORDS(*trial, first_row_)});
+    if (part_.height == height_) tried.back().page = std::move(trial);  // all is read of a short text
     return ERR_OK;
   }
 
@@ -175,12 +176,13 @@ class TRIALS {
   i32 likelier_brightness_;
   i32 height_;  // of the scan
   bool is_small_;
-  SCAN_ROWS rows_;  // of the scan
+  SCAN_ROWS rows_;     // of the scan
+  i32 first_row_ = 0;  // of the part
   CImage part_;
   bool has_part_;
   TEXT_SENSE best_;
-  f32 next_value_ = 0;
-  EFFECT effect_ = SAME;  // of the last change
+  std::optional<READING_WAY> better_;  // than the first one
+  EFFECT effect_ = SAME;               // of the last change
 };
 
 // Fax machines scan half as many rows as columns, and only their files tell.
@@ -202,49 +204,53 @@ void set_true_resolution(CPage& page, f64 factor) {
 RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read, i64 glyphs_before,
                    std::unique_ptr<CPage>& page, LoadReport& report) {
   const i64 glyphs_of_page = glyphs_read() - glyphs_before;
-  const TEXT_SENSE sense = sense_of(*page);
+  const auto allows_one_more = [&](i64 most) { return glyphs_read() - glyphs_before + glyphs_of_page <= most; };
+  TEXT_SENSE sense = sense_of(*page);
   if (options.dpi > 0 || sense.share() >= SENSIBLE_GREY) return ERR_OK;
-  const auto is_too_much = [&] { return glyphs_read() - glyphs_before + glyphs_of_page > MOST_IN_ALL; };
-  std::optional<READING_WAY> way;
-  std::vector<SCAN_WORDS> others;
-  std::unique_ptr<CPage> other;
+  std::vector<TRIED> tried;
   {
     CImage scan;
     const RECERR unpacked = source.unpack(scan);
     if (unpacked == ERR_CANCELLED) return unpacked;
     if (unpacked || scan.empty() || !has_square_pixels(scan)) return ERR_OK;
     if (i64{scan.width} * scan.height > LARGE_SCAN) return ERR_OK;
-    if (scan.bpp == 1 && sense.share() >= SENSIBLE) return ERR_OK;
-    if (scan.bpp > 1 && sense.share() >= FAIR) {
-      if (is_too_much()) return ERR_OK;
-      way = report.way;
-      way->brightness = likelier_brightness(*page);
+    const bool may_be_read_again = scan.bpp > 1 && allows_one_more(MOST_IN_ALL);
+    if (!may_be_read_again && sense.share() >= SENSIBLE) return ERR_OK;
+    if (may_be_read_again && sense.share() >= FAIR) {
+      tried.push_back({report.way});
+      tried.back().way.brightness = likelier_brightness(*page);
     } else {
       TRIALS trials(scan, *page, report, options, read, glyphs_before);
       if (const RECERR code = trials.run()) return code;
-      others = std::move(trials.others);
-      way = trials.better || trials.have_whole_page() ? trials.better : trials.next;
-      if (!way || (!trials.have_whole_page() && is_too_much())) {
-        if (trials.better) others.emplace_back(*trials.page, trials.first_row);
-        take_likeliest_words(*page, others);
-        return ERR_OK;
-      }
-      if (trials.have_whole_page() && !options.colour) other = std::move(trials.page);
+      tried = std::move(trials.tried);
+      std::ranges::stable_sort(tried, std::greater(), &TRIED::value);
     }
   }
-  if (other) {
-    if (page->GetPathName()) other->SetPathName(page->GetPathName());
-    other->SetPage(page->GetPage());
-  } else {
-    RECERR code = source.load(read_in(*way, report, options), other, nullptr);
-    if (!code) code = read(*other);
-    if (code) return code == ERR_CANCELLED ? code : ERR_OK;
+  // All of the page is read in the best two ways, as far as that does not take too long.
+  std::vector<SCAN_WORDS> others;
+  i32 readings = 1;
+  for (TRIED& trial : tried) {
+    std::unique_ptr<CPage> other = options.colour ? nullptr : std::move(trial.page);
+    if (other) {
+      if (page->GetPathName()) other->SetPathName(page->GetPathName());
+      other->SetPage(page->GetPage());
+    } else if (readings < 3 && allows_one_more(readings < 2 ? MOST_IN_ALL : MOST_FOR_A_THIRD)) {
+      RECERR code = source.load(read_in(trial.way, report, options), other, nullptr);
+      if (!code) code = read(*other);
+      if (code == ERR_CANCELLED) return code;
+      if (code) other.reset();
+      ++readings;
+    }
+    if (!other) {
+      if (trial.words) others.push_back(std::move(*trial.words));
+      continue;
+    }
+    if (const TEXT_SENSE of_other = sense_of(*other); is_better(of_other, sense)) {
+      std::swap(page, other);
+      sense = of_other, report.way = trial.way;
+    }
+    others.emplace_back(*other);
   }
-  if (is_better(sense_of(*other), sense)) {
-    std::swap(page, other);
-    report.way = *way;
-  }
-  others.emplace_back(*other);
   take_likeliest_words(*page, others);
   return ERR_OK;
 }
