@@ -54,17 +54,34 @@ TEST(AddressSigns, AreStraightSlantedStrokes) {
 
 TEST(AddressSigns, FollowTheScheme) { EXPECT_EQ(read(u"https:Hwww", 7, 0), "https://www "); }
 
-TEST(AddressSigns, LieOnTheLine) {
-  const auto read_flat = [](i16 top) {
+TEST(AddressSigns, StandTallInMailAddresses) {
+  const auto read_tall = [](std::u16string_view word, i16 top) {
     CHOSEN_WORDS page;
-    page.add(u"a-b", [top](LATTICE& letters) {
+    page.add(word, [top](LATTICE& letters) {
       for (CLUMP* clump : letters.clumps) clump->baseline = BASELINE, clump->x_line = X_LINE;
-      letters.clumps[1]->letters.front()->box = {20, top, 36, static_cast<i16>(top + 3)};
+      for (std::size_t i = 0; i + 1 < letters.clumps.size(); ++i)
+        letters.clumps[i]->letters.front()->box.y0 = i == 3 ? top : X_LINE;
+    });
+    return page.text_after(settle_address_signs);
+  };
+  EXPECT_EQ(read_tall(u"anneweb.org,", 10), "ann@web.org, ");
+  EXPECT_EQ(read_tall(u"anneweb.org,", X_LINE), "anneweb.org, ");
+  EXPECT_EQ(read_tall(u"annewebs", 10), "annewebs ");
+}
+
+TEST(AddressSigns, LieOnTheLine) {
+  const auto read_flat = [](i16 top, i16 width = 16) {
+    CHOSEN_WORDS page;
+    page.add(u"a-b", [top, width](LATTICE& letters) {
+      for (CLUMP* clump : letters.clumps) clump->baseline = BASELINE, clump->x_line = X_LINE;
+      letters.clumps[1]->letters.front()->box = {20, top, static_cast<i16>(20 + width), static_cast<i16>(top + 3)};
     });
     return page.text_after(settle_address_signs);
   };
   EXPECT_EQ(read_flat(42), "a_b ");
   EXPECT_EQ(read_flat(28), "a-b ");
+  EXPECT_EQ(read_flat(37, 4), "a.b ");
+  EXPECT_EQ(read_flat(28, 4), "a-b ");
 }
 
 }  // namespace

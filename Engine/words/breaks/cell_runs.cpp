@@ -134,15 +134,18 @@ class LETTER_CELLS {
     }
   }
 
-  // Whether a run is a word, or several. Other print has letters of one width in a row, but seldom from end to end.
+  // Whether a run is a word, or several, but for brackets and marks around it. Other print has letters of one width in
+  // a row, but seldom from end to end.
   bool is_whole(const CELL_RUN& run) const {
     constexpr f64 LEAST_SPACE = 0.35, WIDEST_MARK = 0.4;
     const auto is_space = [&](std::size_t i) {  // before the ink at `i`
       return i == 0 || i == ink_.size() || in_cells(ink_[i].left - ink_[i - 1].right) >= LEAST_SPACE;
     };
-    std::size_t end = run.end;
-    while (!is_space(end) && in_cells(ink_[end].width()) < WIDEST_MARK) ++end;
-    return is_space(run.begin) && is_space(end);
+    const auto is_mark = [&](std::size_t i) { return in_cells(ink_[i].width()) < WIDEST_MARK; };
+    std::size_t begin = run.begin, end = run.end;
+    while (!is_space(begin) && is_mark(begin - 1)) --begin;
+    while (!is_space(end) && is_mark(end)) ++end;
+    return is_space(begin) && is_space(end);
   }
 
   const f64 pitch_;

@@ -76,6 +76,35 @@ bool is_underscore(const std::vector<WORD_ENTRY>& entries, std::size_t at) {
          box.width() >= LEAST_WIDTH * x_height && letter.first_clump->baseline - box.y0 <= HIGHEST * x_height;
 }
 
+// A "hyphen" on the line, no wider than high.
+bool is_stop(const std::vector<WORD_ENTRY>& entries, std::size_t at) {
+  constexpr f64 OFF_LINE = 0.12, HIGHEST = 0.5;  // x-heights
+  const LETTER_REC& letter = *entries[at].letter;
+  const I2BOX& box = letter.box;
+  const f64 x_height = x_height_of(letter);
+  return code_of(entries[at]) == '-' && at > 0 && at + 1 < entries.size() && 2 * box.width() <= 3 * box.height() &&
+         std::abs(letter.first_clump->baseline - box.y1) <= OFF_LINE * x_height &&
+         letter.first_clump->baseline - box.y0 <= HIGHEST * x_height;
+}
+
+// The second "e" of "mikeeexample.org": it is taller than small letters are, and the word has the end of an address.
+void read_at_sign(WORD_CHOICE& reading) {
+  constexpr f64 LEAST_HEIGHT = 1.3;  // x-heights
+  constexpr std::size_t LONGEST_END = 4;
+  const std::vector<WORD_ENTRY>& entries = reading.entries;
+  std::size_t end = entries.size();
+  while (end > 0 && !ChrUIsAlpha(code_of(entries[end - 1]))) --end;
+  std::size_t dot = end;
+  while (dot > 0 && ChrUIsLower(code_of(entries[dot - 1]))) --dot;
+  if (dot == 0 || code_of(entries[dot - 1]) != '.' || end - dot < 2 || end - dot > LONGEST_END) return;
+  for (std::size_t i = 1; i + 2 < dot; ++i) {
+    const WORD_ENTRY& entry = entries[i];
+    if (code_of(entry) == '/' || code_of(entry) == '@') return;
+    if (is_one_of(code_of(entry), u"ea©®") && entry.letter->box.height() >= LEAST_HEIGHT * x_height_of(*entry.letter))
+      return read_letter_as(reading, i, '@', CHOICE::ADDRESS_SIGNS);
+  }
+}
+
 // Behind "https:" stand two slashes, whatever they look like together.
 void read_slashes_of_scheme(WORD_CHOICE& reading) {
   const std::vector<WORD_ENTRY>& entries = reading.entries;
@@ -100,8 +129,11 @@ void settle_address_signs(std::span<POLY_REGN* const> regions) {
         read_letter_as(reading, i, slash, CHOICE::ADDRESS_SIGNS);
       else if (is_underscore(reading.entries, i))
         read_letter_as(reading, i, '_', CHOICE::ADDRESS_SIGNS);
+      else if (is_stop(reading.entries, i))
+        read_letter_as(reading, i, '.', CHOICE::ADDRESS_SIGNS);
     }
     read_slashes_of_scheme(reading);
+    read_at_sign(reading);
   });
 }
 

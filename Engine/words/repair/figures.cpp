@@ -106,6 +106,16 @@ void read_numbers_in_brackets(WORD_CHOICE& reading) {
   read_letter_as(reading, 2, codes[2] == u'l' ? '1' : '0', CHOICE::FIGURES);
 }
 
+// "sshd(l)" names a page of a manual.
+void read_manual_section(WORD_CHOICE& reading) {
+  constexpr std::size_t LEAST_NAME = 3;
+  const std::u16string codes = codes_of(reading);
+  const std::size_t with_l = codes.find(u"(l)"), begin = with_l != codes.npos ? with_l : codes.find(u"(I)");
+  if (begin == codes.npos || begin < LEAST_NAME) return;
+  const std::u16string_view name = std::u16string_view(codes).substr(begin - LEAST_NAME, LEAST_NAME);
+  if (std::ranges::all_of(name, ChrUIsAlNum)) read_letter_as(reading, begin + 1, '1', CHOICE::FIGURES);
+}
+
 // Of languages that have the word, when a letter stands on either side and no figure.
 void read_lone_zero(const POLY_REGN& region, std::size_t word) {
   WORD_CHOICE& reading = *region.chosen_words[word].reading;
@@ -243,6 +253,7 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
     read_digits(word.reading);
     read_between_numbers(word.region, word.at);
     read_numbers_in_brackets(word.reading);
+    read_manual_section(word.reading);
     read_raised_zeros(word.reading);
     read_lone_zero(word.region, word.at);
     read_ordinals(word.reading, word.region.language);

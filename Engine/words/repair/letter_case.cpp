@@ -152,7 +152,8 @@ void read_strokes(WORD_CHOICE& reading, bool counts_1st) {
   std::vector<std::size_t> places;
   for (std::size_t i = 0; i < reading.entries.size(); ++i) {
     const u16 code = code_of(reading.entries[i]);
-    if (!code) return;
+    // Typewriter faces give these letters shapes of their own, and commands are no words: "ls".
+    if (!code || clump_test_flags(*reading.entries[i].letter->first_clump, CLUMP::IN_CELL)) return;
     if (!ChrUIsAlNum(code)) continue;
     word += static_cast<char16_t>(code);
     places.push_back(i);
