@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <new>
+#include <ranges>
 
 #include "host/base/log.h"
 #include "host/base/memory.h"
@@ -505,6 +506,19 @@ void remove_dust(const Work& work, CImage& bw) {
   work.end_if_stopped();
 }
 
+// Around ragged letters lie so many loose pixels that they pass for the dots of a tint: there it must show without
+// them.
+void remove_tints(CImage& scan, bool (*stopped)()) {
+  CImage letters = scan;
+  const bool has_loose_pixels = is_ragged(scan, stopped);
+  if (has_loose_pixels) DespecklePepperSalt(letters, nullptr, DESPECKLE_INK, 1, stopped);
+  const CImage dotted = letters;
+  if (RemoveTints(letters, nullptr, stopped) != ERR_OK) throw std::bad_alloc();
+  const auto is_same = [&](i32 y) { return std::equal(dotted.row(y), dotted.row(y) + dotted.stride, letters.row(y)); };
+  if (has_loose_pixels && std::ranges::all_of(std::views::iota(0, scan.height), is_same)) return;
+  scan = std::move(letters);
+}
+
 // A page full of dots is taken as the grey that they stand for. Else they are taken off, and specks with them: both are
 // whole only in the pixels of the scan, while enlarged, reduced or turned they run into the letters.
 void clean_bits(Work& work) {
@@ -512,7 +526,7 @@ void clean_bits(Work& work) {
   if (share_of_plain_cells(work.pix()) < DOTTED) return work.take(pixConvert1To8(nullptr, work.pix(), WHITE_GREY, 0));
   CImage scan = work.image();
   scan.y_res = scan.x_res;
-  if (RemoveTints(scan, nullptr, work.stopped) != ERR_OK) throw std::bad_alloc();
+  remove_tints(scan, work.stopped);
   const CImage dusty = scan;
   remove_dust(work, scan);
   join_thin_marks(dusty, scan, static_cast<i32>(work.x_dpi));
