@@ -288,6 +288,26 @@ struct Grid {
     finder.complete(rows, columns.edges, false);
     finder.complete(columns, rows.edges, true);
   }
+  // Rules of two tables side by side may have been taken for one, if the gap between them is as narrow as that of a worn
+  // rule. But there the gaps stand one below the other.
+  void part_tables(const CImage* bw, i32 line_height, i32 reach) {
+    constexpr i32 WIDEST = 2;  // lines of text
+    for (std::size_t column = 0; bw && column + 1 < columns.edges.size(); ++column) {
+      const i32 left = columns.edges[column], right = columns.edges[column + 1];
+      if (right - left > WIDEST * line_height) continue;
+      const auto is_drawn = [&](std::size_t edge) {
+        const i32 x = (left + right) / 2, y = rows.edges[edge];
+        if (x < 0 || x >= bw->width || !rows.sides[edge][column]) return false;
+        for (i32 near = std::max(y - reach, 0); near <= std::min(y + reach, bw->height - 1); ++near)
+          if (bw->GetPixel(x, near)) return true;
+        return false;
+      };
+      std::size_t drawn = 0;
+      for (std::size_t edge = 0; edge < rows.edges.size(); ++edge) drawn += is_drawn(edge);
+      if (2 * drawn < rows.edges.size())
+        for (std::vector<u8>& side : rows.sides) side[column] = 0;
+    }
+  }
   // A dark first row has no rules: its lower edge passes for the table's upper one.
   void add_dark_first_row(const CImage* bw, i32 line_height) {
     constexpr i32 HIGHEST = 6;  // lines of text
@@ -576,6 +596,7 @@ RECERR FindGriddedTables(CPage& page, u32 /*descriptor*/, bool) {
     Grid grid(group, reach, line_height);
     if (grid.empty()) continue;
     grid.complete(page.GetImage(IMAGE_PAGE_PARSE), reach);
+    grid.part_tables(page.GetImage(IMAGE_PAGE_PARSE), line_height, reach);
     grid.add_dark_first_row(page.GetImage(IMAGE_PAGE_PARSE), line_height);
     insert_tables(page, grid, line_height);
   }

@@ -193,6 +193,25 @@ TEST(DecompositionTest, TablesKeepTheirDarkFirstRow) {
   EXPECT_EQ(page.OCRZone(0).table->GetCellNumber(), 6);
 }
 
+// The gap between them is no wider than those that rules have where they are worn.
+TEST(DecompositionTest, TablesCloseTogetherStayApart) {
+  auto* image = new CImage;
+  ASSERT_TRUE(image->Create(1000, 600, 300, 300, 1));
+  CPage page;
+  page.Attach(IMAGE_PAGE_PARSE, image);
+  for (const i32 y : {100, 200, 300, 400}) {
+    fill(*image, 100, y, 481, y + 2), fill(*image, 510, y, 901, y + 2);
+    page.InsertLine(-1, line(100, y, 900, y));
+  }
+  for (const i32 x : {100, 300, 480, 510, 700, 900}) {
+    fill(*image, x, 100, x + 2, 401);
+    page.InsertLine(-1, line(x, 100, x, 400));
+  }
+  ASSERT_EQ(FindGriddedTables(page, 0x40404, true), ERR_OK);
+  ASSERT_EQ(page.OCRZoneCount(), 2);
+  for (const int i : {0, 1}) EXPECT_EQ(page.OCRZone(i).table->GetCellNumber(), 6);
+}
+
 TEST(DecompositionTest, TableZonesGetTheirCells) {
   CPage page;
   page.InsertLine(-1, line(90, 250, 510, 250));
