@@ -78,12 +78,12 @@ WORD_PIECE WORD_BORDERS::piece(std::size_t from, std::size_t to) const {
   WORD_PIECE piece{.x = x0, .y = ink_.y_of(0), .width = std::max(0, x1 - x0), .height = ink_.height};
   piece.stride = (piece.width + 7) / 8;
   piece.rows.assign(static_cast<std::size_t>(piece.stride) * static_cast<std::size_t>(piece.height), 0);
-  for (i32 y = 0; y < ink_.height; ++y)
-    for (i32 u = std::max(0, first[y]); u < std::min(ink_.width, last[y]); ++u)
-      if (ink_.is_ink(u, y)) {
-        const i32 x = ink_.x_of(u, y) - x0;
-        piece.rows[static_cast<std::size_t>(y * piece.stride + x / 8)] |= static_cast<u8>(0x80 >> x % 8);
-      }
+  for (i32 y = 0; y < ink_.height; ++y) {
+    const std::span<const u8> ink = ink_.row(y);
+    u8* const row = piece.rows.data() + static_cast<std::ptrdiff_t>(y) * piece.stride;
+    i32 x = ink_.x_of(first[y], y) - x0;
+    for (i32 u = first[y]; u < last[y]; ++u, ++x) row[x / 8] |= static_cast<u8>(ink[u] << (7 - x % 8));
+  }
   return piece;
 }
 

@@ -31,12 +31,17 @@ namespace {
 
 using REGIONS = std::span<POLY_REGN* const>;
 
-// Tells of words whose letters have changed whether the dictionary has them now.
+// Tells of words whose letters have changed whether the dictionary has them now. Those that were put together anew to be
+// one of its words stay doubtful: a scan of which many words must be mended so is better read in another way.
 void look_up_mended_words(REGIONS regions, PFSM_FACTORY& dictionary) {
   const auto is_changed = [](const WORD_ENTRY& entry) { return entry.choice && entry.choice->repair; };
+  const auto is_put_together = [](const WORD_ENTRY& entry) {
+    return entry.choice && entry.choice->repair == CHOICE::TOUCHING_WORDS;
+  };
   for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
     WORD_CHOICE& reading = word.reading;
-    if (std::ranges::none_of(reading.entries, is_changed)) return;
+    if (std::ranges::none_of(reading.entries, is_changed) || std::ranges::any_of(reading.entries, is_put_together))
+      return;
     const bool is_word = dictionary.has_word(reading.text), is_number = std::ranges::none_of(reading.text, ChrUIsAlpha);
     word_choice_set_flags(reading, WORD_CHOICE::HEAD, is_word);
     reading.origin = is_word ? WORD_CHOICE::SYS_DICT : WORD_CHOICE::TOPCHOICE;

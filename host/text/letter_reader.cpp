@@ -65,14 +65,14 @@ void LetterReader::set_languages(std::span<const i32> languages) {
   }
 }
 
-std::span<f32> LetterReader::shares(const LetterImage& image) const {
+std::span<f32> LetterReader::shares(const LetterImage& image, bool cleaned) const {
   ++read_so_far;
   thread_local std::vector<f32> shares;
   shares.resize(texts_.size());
   network_.answer(letter_inputs(image), shares);
   // Dirt beside a letter looks like a piece of another: what is refused gets a second look without its crumbs.
   constexpr f32 REFUSED = 0.5f;
-  if (shares[LetterModel::MORE_THAN_A_LETTER] + shares[LetterModel::PIECE_OF_A_LETTER] > REFUSED)
+  if (cleaned && shares[LetterModel::MORE_THAN_A_LETTER] + shares[LetterModel::PIECE_OF_A_LETTER] > REFUSED)
     if (const CleanGlyph clean(image); clean.had_crumbs()) {
       thread_local std::vector<f32> second;
       second.resize(shares.size());

@@ -47,8 +47,9 @@ class LetterReader {
   void set_languages(std::span<const i32> languages);
 
   LetterReading read(const LetterImage& image) const;
-  // How likely the glyph is each answer; good until the thread's next call.
-  std::span<f32> shares(const LetterImage& image) const;
+  // How likely the glyph is each answer; good until the thread's next call. With `cleaned`, what is refused gets a
+  // second look without its crumbs.
+  std::span<f32> shares(const LetterImage& image, bool cleaned = true) const;
   // The same for some of them.
   void shares_of(const LetterImage& image, std::span<const i32> letters, std::span<f32> found) const;
   LetterAnswer judge(const LetterImage& image, i32 letter) const;  // how well the glyph suits that answer

@@ -260,7 +260,8 @@ bool _pcc_shares(std::u16string_view characters, std::span<f32> shares) {
 
 std::span<const f32> _pcc_code_shares() {
   if (!classifier.reader || classifier.glyph.empty()) return {};
-  return classifier.reader->shares(classifier.glyph.image());
+  constexpr bool CLEANED = false;  // most pieces that are asked about are no letters
+  return classifier.reader->shares(classifier.glyph.image(), CLEANED);
 }
 
 // Ink grows by a pixel on all sides and shrinks again: what lies two pixels apart has then grown together.

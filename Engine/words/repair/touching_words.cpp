@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <optional>
 #include <queue>
 #include <set>
 #include <string>
@@ -235,12 +236,13 @@ class WORD_READER {
   WORD_READER(WORD_CHOICE& reading, const POLY_REGN& region, const CODE_TEXTS& texts, PFSM_FACTORY& dictionary)
       : reading_(reading), region_(region), texts_(texts), dictionary_(dictionary) {}
 
-  void run() {
-    if (!find_letters()) return;
+  // Whether the word is another one now; nothing when it was not worth a look.
+  std::optional<bool> run() {
+    if (!find_letters()) return {};
     is_known_ = dictionary_.has_word(word_);
     doubt_ = doubt();
     spelling_cost_ = cost_of_spelling(word_, region_.language);
-    if (!is_worth_it() || !find_ink()) return;
+    if (!is_worth_it() || !find_ink()) return {};
 
     std::vector<i32> parts;  // columns where the letters part so far
     for (std::size_t i = first_ + 1; i < end_; ++i) parts.push_back((letter(i - 1).box.x1 + letter(i).box.x0) / 2);
@@ -252,8 +254,10 @@ class WORD_READER {
     std::vector<std::u16string> says;
     for (std::size_t i = first_; i < end_; ++i) says.push_back(choice_codes_string(*reading_.entries[i].choice));
     const f32 cost = pieces.cost_of(known, says, texts_);
-    const std::vector<FOUND_WORD> words = find_words(pieces, texts_, dictionary_, std::min(MOST, cost + room()));
-    if (!words.empty() && is_likelier(words, cost)) write(words.front(), borders);
+    const std::vector<FOUND_WORD> words = find_words(pieces, texts_, dictionary_, most_for(cost));
+    if (words.empty() || !is_likelier(words, cost)) return false;
+    write(words.front(), borders);
+    return true;
   }
 
  private:
@@ -295,9 +299,8 @@ class WORD_READER {
 
   // Of 100 words that are read wrongly for their borders, some 90 are among these; of all others hardly one.
   bool is_worth_it() const {
-    constexpr f32 OF_KNOWN = 1, OF_OTHERS = 0.25f, UNUSUAL = 3.2f;  // the last one for each letter
-    return doubt_ >= (is_known_ ? OF_KNOWN : OF_OTHERS) ||
-           (!is_known_ && spelling_cost_ > UNUSUAL * static_cast<f32>(word_.size() + 1));
+    constexpr f32 OF_KNOWN = 1, OF_OTHERS = 0.35f;
+    return doubt_ >= (is_known_ ? OF_KNOWN : OF_OTHERS);
   }
 
   bool find_ink() {
@@ -320,12 +323,10 @@ class WORD_READER {
            box_.width() <= LONGEST * levels_.unit;
   }
 
-  // How much worse than the letters as they were read a word may look. A row of letters that no word has is rather cut
-  // wrongly than a rare word.
-  f32 room() const {
-    constexpr f32 LEAST = 2, LARGEST = 8, WEIGHT = 0.8f, USUAL = 2.5f;
-    const f32 unusual = spelling_cost_ - USUAL * static_cast<f32>(word_.size());
-    return std::clamp(LEAST + WEIGHT * unusual, LEAST, LARGEST);
+  // What a word may cost that stands there in place of letters that cost so much.
+  f32 most_for(f32 cost) const {
+    constexpr f32 MORE = 3, OF_LETTER = 2;
+    return std::min(cost + MORE, OF_LETTER * static_cast<f32>(word_.size()));
   }
 
   // Whether the first word is rather what stands there; `cost`: of the letters as they were read.
@@ -356,8 +357,9 @@ class WORD_READER {
 
   // Each new letter goes to the one so far that it covers most of.
   void write(const FOUND_WORD& word, const WORD_BORDERS& borders) {
-    // Less sure than they are, so that another way to read the scan is preferred that needs none of this.
-    constexpr f64 RIGHT = 0.45;
+    constexpr f64 RIGHT = 0.6;
+    reading_.origin = WORD_CHOICE::TOPCHOICE;
+    word_choice_set_flags(reading_, WORD_CHOICE::HEAD, false);
     std::vector<std::u16string> says(end_ - first_);
     std::size_t least = 0;
     for (const FOUND_WORD::LETTER& letter : word.letters) {
@@ -398,12 +400,17 @@ void mend_touching_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dict
   if (!word_cut_network().loaded) return;
   const CODE_TEXTS texts = texts_of_codes();
   if (texts.empty()) return;
+  // A page in a language that nobody has told is full of words that no dictionary has.
+  constexpr i32 ENOUGH = 40, ONE_OF = 16;
+  i32 asked = 0, mended = 0;
   const POLY_REGN* region = nullptr;
   bool goes_on = false;  // from the line before
   for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
     if (std::exchange(region, &word.region) != &word.region) goes_on = false;
     const bool is_rest = std::exchange(goes_on, word.reading.text.ends_with(u'-'));
-    if (!is_rest && !goes_on) WORD_READER(word.reading, word.region, texts, dictionary).run();
+    if (is_rest || goes_on || (asked >= ENOUGH && ONE_OF * mended < asked)) return;
+    const std::optional<bool> is_mended = WORD_READER(word.reading, word.region, texts, dictionary).run();
+    asked += is_mended.has_value(), mended += is_mended.value_or(false);
   });
 }
 
