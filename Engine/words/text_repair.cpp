@@ -31,8 +31,8 @@ namespace {
 
 using REGIONS = std::span<POLY_REGN* const>;
 
-// Tells of words whose letters have changed whether the dictionary has them now. Those that were put together anew to be
-// one of its words stay doubtful: a scan of which many words must be mended so is better read in another way.
+// Tells of words whose letters have changed whether the dictionary has them now. Those that were put together anew to
+// be one of its words stay doubtful: a scan of which many words must be mended so is better read in another way.
 void look_up_mended_words(REGIONS regions, PFSM_FACTORY& dictionary) {
   const auto is_changed = [](const WORD_ENTRY& entry) { return entry.choice && entry.choice->repair; };
   const auto is_put_together = [](const WORD_ENTRY& entry) {
@@ -59,10 +59,10 @@ struct TEXT_REPAIR {
   void (*of_language)(REGIONS, PFSM_FACTORY&) = nullptr;
 };
 constexpr TEXT_REPAIR REPAIRS[] = {
-    {.name = "alphabets", .of_language = settle_alphabets},    // Latin, or that of the page: a word has one
-    {.name = "number signs", .of_page = settle_number_signs},  // of Cyrillic text
+    {.name = "alphabets", .of_language = settle_alphabets},      // Latin, or that of the page: a word has one
+    {.name = "number signs", .of_page = settle_number_signs},    // of Cyrillic text
     {.name = "address signs", .of_page = settle_address_signs},  // slashes and underscores, by their shapes
-    {.name = "note marks", .of_page = settle_note_marks},      // raised figures behind words, by their place
+    {.name = "note marks", .of_page = settle_note_marks},        // raised figures behind words, by their place
     {.name = "edge marks",
      .of_page = drop_stray_edge_marks},  // dirt beside words, by the size of the page's apostrophes
     {.name = "typed words", .of_language = mend_typed_words},  // more letters than cells: strokes of one letter

@@ -66,7 +66,7 @@ void LetterReader::set_languages(std::span<const i32> languages) {
 }
 
 std::span<f32> LetterReader::shares(const LetterImage& image, bool cleaned) const {
-  ++read_so_far;
+  read_so_far += cleaned;  // pieces that are no letters do not tell how much text a page has
   thread_local std::vector<f32> shares;
   shares.resize(texts_.size());
   network_.answer(letter_inputs(image), shares);
