@@ -51,3 +51,23 @@ TEST(Figures, PartTheirDecimalsAlike) {
   EXPECT_EQ(settled({{u"36.00"}, {u"2.04"}, {u"33.96"}, {u"0,00", 8}, {u"1,000"}}), "36.00 2.04 33.96 0,00 1,000 ");
   EXPECT_EQ(settled({{u"3.50"}, {u"2.04"}, {u"7,10"}, {u"1,20"}}), "3.50 2.04 7,10 1,20 ");
 }
+
+TEST(Figures, OneAtTheFootOfThePage) {
+  const struct {
+    I2BOX box;
+    std::string text;
+  } cases[] = {{{500, 900, 510, 930}, "1 "}, {{500, 20, 510, 50}, "I "}, {{900, 700, 910, 730}, "I "}};
+  for (const auto& [box, text] : cases) {
+    CHOSEN_WORDS prose, number;
+    const auto as_it_is = [](LATTICE&) {};
+    prose.add(u"bridge", as_it_is);
+    number.add(u"I", as_it_is);
+    prose.region.box = {100, 100, 800, 800};
+    number.region.box = box;
+    const auto settle_both = [&prose](std::span<POLY_REGN* const> numbers) {
+      POLY_REGN* const regions[] = {&prose.region, numbers.front()};
+      settle_figures(regions);
+    };
+    EXPECT_EQ(number.text_after(settle_both), text) << box.y0;
+  }
+}

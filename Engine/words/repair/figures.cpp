@@ -246,6 +246,19 @@ void settle_decimals(std::span<POLY_REGN* const> regions) {
       read_letter_as(*mark.reading, mark.entry, usual, CHOICE::FIGURES);
 }
 
+// The number of the first page has no figure beside it that would tell it from a letter. At the head of a page an "I"
+// may be that of a chapter.
+void read_page_number(std::span<POLY_REGN* const> regions) {
+  const auto bottom = [](const POLY_REGN* region) { return region->box.y1; };
+  POLY_REGN* const last = std::ranges::max(regions, {}, bottom);
+  const auto is_above = [last](const POLY_REGN* other) { return other == last || other->box.y1 <= last->box.y0; };
+  if (regions.size() < 2 || last->chosen_words.size() != 1 || !std::ranges::all_of(regions, is_above)) return;
+  for_chosen_words({&last, 1}, [](const CHOSEN_WORD& word) {
+    if (const std::u16string codes = codes_of(word.reading); codes == u"I" || codes == u"l")
+      read_letter_as(word.reading, 0, u'1', CHOICE::FIGURES);
+  });
+}
+
 }  // namespace
 
 void settle_figures(std::span<POLY_REGN* const> regions) {
@@ -261,6 +274,7 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
   });
   if (language_group_mask() & LANG_GROUP_CYRILLIC) read_threes_behind_words(regions);
   settle_decimals(regions);
+  if (!regions.empty()) read_page_number(regions);
 }
 
 }  // namespace zenk
