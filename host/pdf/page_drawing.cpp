@@ -412,7 +412,9 @@ bool PAGE_DRAWING::tilingPatternFill(GfxState* state, Gfx* gfx, Catalog* catalog
   const bool done =
       SplashOutputDev::tilingPatternFill(state, gfx, catalog, pattern, matrix, x0, y0, x1, y1, x_step, y_step);
   --inner_drawings_;
-  return done;
+  // The library draws the tiles one by one when this says no: a damaged file may have billions of them.
+  constexpr f64 MOST_TILES = 1e5;
+  return done || (static_cast<f64>(x1) - x0) * (static_cast<f64>(y1) - y0) > MOST_TILES;
 }
 
 // A group is drawn by itself, and its coordinates begin at its own corner.

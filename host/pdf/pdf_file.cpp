@@ -301,8 +301,9 @@ class PAINTER {
   enum LOOK { WHOLE, FIRST_LOOK };
   // A page too large for the scale is drawn at a smaller one.
   std::unique_ptr<PAGE_DRAWING> draw(SCALE& scale, PDF_LAYER layer, LOOK look = WHOLE) const {
+    constexpr i32 ROOM = 16;  // the cells of the engine reach a little beyond the page
     const f64 most =
-        std::min(std::sqrt(MOST_PIXELS / (width_ * height_)), (MAX_IMAGE_SIDE - 1) / std::max(width_, height_));
+        std::min(std::sqrt(MOST_PIXELS / (width_ * height_)), (MAX_IMAGE_SIDE - ROOM) / std::max(width_, height_));
     if (const f64 dpi = std::max(scale.x_dpi, scale.y_dpi); dpi > most)
       scale.x_dpi *= most / dpi, scale.y_dpi *= most / dpi;
     const bool with_colours = layer == PDF_LAYER::DRAWING || (layer == PDF_LAYER::ALL && options_.colour);

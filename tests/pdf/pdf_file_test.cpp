@@ -24,8 +24,9 @@ std::string pdf_of(const std::vector<std::string>& drawings, const std::string& 
     const std::string page = std::to_string(10 + 2 * i), content = std::to_string(11 + 2 * i);
     kids += page + " 0 R ";
     objects += page + " 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Contents " + content +
-               " 0 R/Resources<</Font<</F 3 0 R>>/XObject<</I 4 0 R>>>>>> endobj\n" + content + " 0 obj <</Length " +
-               std::to_string(drawings[i].size()) + ">> stream\n" + drawings[i] + "\nendstream endobj\n";
+               " 0 R/Resources<</Font<</F 3 0 R>>/XObject<</I 4 0 R>>/Pattern<</P 5 0 R>>>>>> endobj\n" + content +
+               " 0 obj <</Length " + std::to_string(drawings[i].size()) + ">> stream\n" + drawings[i] +
+               "\nendstream endobj\n";
   }
   return "%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Kids[" + kids + "]/Count " +
          std::to_string(drawings.size()) +
@@ -235,11 +236,12 @@ TEST_F(PdfFileTest, DamagedFilesEndWithAReason) {
   }
   EXPECT_EQ(PDF_FILE(folder_.file("missing.pdf")).pages(), 0);
 
-  // Drawing all rows of this one would take a minute.
+  // Drawing all rows of the picture would take a minute, and all tiles of the pattern a day.
   const std::string endless =
       "4 0 obj <</Type/XObject/Subtype/Image/ImageMask true/Width 31/Height 2147483647"
       "/BitsPerComponent 1/Length 4>> stream\nrows\nendstream endobj\n";
-  PDF_FILE file(write(pdf_of({"q 60 0 0 60 20 20 cm /I Do Q BT /F 12 Tf 20 100 Td (text) Tj ET"}, endless)));
+  PDF_FILE file(write(pdf_of(
+      {"q 60 0 0 60 20 20 cm /I Do Q /Pattern cs /P scn 0 0 90 90 re f BT /F 12 Tf 20 100 Td (text) Tj ET"}, endless)));
   std::unique_ptr<CPage> page;
   EXPECT_EQ(file.load_page(0, {}, page), ERR_OK);
 }

@@ -86,6 +86,17 @@ struct Sheet {
   }
 };
 
+TEST(ColumnCuts, ReachTheLastRowOfTheTallestPage) {
+  constexpr i32 HEIGHT = 32768 / CELL_SIZE;  // it ends a pixel behind the last one that boxes can name
+  Sheet sheet(100, HEIGHT);
+  sheet.spread({0, HEIGHT - 100, 100, HEIGHT});
+  sheet.print({0, HEIGHT - 100, 45, HEIGHT}, 1);
+  sheet.print({55, HEIGHT - 100, 100, HEIGHT}, 2);
+  sheet.cut();
+  EXPECT_TRUE(sheet.cells.at(10, HEIGHT - 100) & CELL_TEXT);
+  EXPECT_FALSE(sheet.cells.at(50, HEIGHT - 1) & CELL_SPREAD) << "cut down to the last row";
+}
+
 TEST(ColumnCuts, PartColumnsBelowAHeading) {
   // Three columns, a heading of larger letters across two of them, and a gap between two articles.
   const I2BOX texts[] = {{2, 2, 82, 12}, {2, 18, 38, 198}, {44, 18, 82, 100}, {44, 112, 82, 198}, {88, 2, 124, 198}};

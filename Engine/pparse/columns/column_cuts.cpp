@@ -200,10 +200,13 @@ POLY_LIST cut_region(const POLY_REGN& region, CellMap& map, const CellMap& sizes
                      DLIST<ZONE_PART>& cuts, const CUT_OPTIONS& options, bool vertical_text) {
   const I2COORD corner = region.box.top_left();
   const i32 left = map.column_of(corner.x), top = map.row_of(corner.y);
-  CellMap cells(region.box.width() / CELL_SIZE, region.box.height() / CELL_SIZE, corner);
+  const std::vector<CELL_RUN> runs = polygon_cells(map, region, true);
+  // The last cells of a page of 32767 pixels reach beyond it, and no box can say so.
+  i32 width = region.box.width() / CELL_SIZE, height = region.box.height() / CELL_SIZE;
+  for (const CELL_RUN& run : runs) width = std::max(width, run.x1 - left), height = std::max(height, run.y + 1 - top);
+  CellMap cells(width, height, corner);
   if (cells.width() < LEAST_EXTENT || cells.height() < LEAST_EXTENT) return {};
   CellMap own_sizes = cells;
-  const std::vector<CELL_RUN> runs = polygon_cells(map, region, true);
   for (const CELL_RUN& run : runs) {
     std::copy_n(map.row(run.y) + run.x0, run.x1 - run.x0, cells.row(run.y - top) + run.x0 - left);
     std::copy_n(sizes.row(run.y) + run.x0, run.x1 - run.x0, own_sizes.row(run.y - top) + run.x0 - left);
