@@ -94,7 +94,7 @@ class LETTER_CELLS {
       if (is_one_of(ink_[i].code, u"il1I")) feet += in_cells(ink_[i].width()) >= WITH_FEET ? 1 : -1;
     return feet;
   }
-  bool may_be_typed(const CELL_RUN& run) const { return feet(run) >= 0 && is_whole(run); }
+  bool may_be_typed(const CELL_RUN& run) const { return feet(run) >= 0; }
 
  private:
   static constexpr std::size_t FEWEST = 4;
@@ -129,23 +129,42 @@ class LETTER_CELLS {
         if (fit > best.fit) best = {begin, i + 1, fit};
       }
       const bool is_run = best.fit >= LEAST_FIT && best.end - begin >= FEWEST;
-      if (is_run) runs_.push_back(best);
+      if (is_run)
+        if (const CELL_RUN words = whole_words(best); words.fit >= LEAST_FIT && words.end - words.begin >= FEWEST)
+          runs_.push_back(words);
       begin = is_run ? best.end : begin + 1;
     }
   }
 
-  // Whether a run is a word, or several, but for brackets and marks around it. Other print has letters of one width in
-  // a row, but seldom from end to end.
-  bool is_whole(const CELL_RUN& run) const {
-    constexpr f64 LEAST_SPACE = 0.35, WIDEST_MARK = 0.4;
-    const auto is_space = [&](std::size_t i) {  // before the ink at `i`
-      return i == 0 || i == ink_.size() || in_cells(ink_[i].left - ink_[i - 1].right) >= LEAST_SPACE;
-    };
-    const auto is_mark = [&](std::size_t i) { return in_cells(ink_[i].width()) < WIDEST_MARK; };
-    std::size_t begin = run.begin, end = run.end;
-    while (!is_space(begin) && is_mark(begin - 1)) --begin;
-    while (!is_space(end) && is_mark(end)) ++end;
-    return is_space(begin) && is_space(end);
+  // Whether there is a space before the ink at `i`, or at the end of a word behind it, but for brackets and marks.
+  bool is_space(std::size_t i) const {
+    constexpr f64 LEAST_SPACE = 0.35;
+    return i == 0 || i == ink_.size() || in_cells(ink_[i].left - ink_[i - 1].right) >= LEAST_SPACE;
+  }
+  bool is_mark(std::size_t i) const {
+    constexpr f64 WIDEST_MARK = 0.4;
+    return in_cells(ink_[i].width()) < WIDEST_MARK;
+  }
+  bool begins_word(std::size_t i) const {
+    while (!is_space(i) && is_mark(i - 1)) --i;
+    return is_space(i);
+  }
+  bool ends_word(std::size_t i) const {
+    while (!is_space(i) && is_mark(i)) ++i;
+    return is_space(i);
+  }
+
+  // Leaves whole words of a run. Other print has letters of one width in a row, but seldom from end to end, and the
+  // letter beside a typed word may keep a cell by chance.
+  CELL_RUN whole_words(CELL_RUN run) const {
+    const auto is_blank_before = [&](std::size_t i) { return std::round(step(i)) > 1; };
+    while (run.begin < run.end && !begins_word(run.begin))
+      for (++run.begin; run.begin < run.end && !is_blank_before(run.begin);) ++run.begin;
+    while (run.begin < run.end && !ends_word(run.end))
+      for (--run.end; run.end > run.begin && !is_blank_before(run.end);) --run.end;
+    run.fit = 0;
+    for (std::size_t i = run.begin + 1; i < run.end; ++i) run.fit += ink_[i].fit;
+    return run;
   }
 
   const f64 pitch_;
