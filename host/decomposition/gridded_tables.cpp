@@ -266,6 +266,8 @@ bool is_dark(const CImage& bw, i32 y, i32 from, i32 to) {
 }
 
 struct Grid {
+  static constexpr i32 MAX_CELLS = 4000;  // of a grid that is worth a look at the image for each side
+
   GridAxis rows, columns;  // rows: edges at a y, one piece for each column
   i32 row_count() const { return static_cast<i32>(rows.edges.size()) - 1; }
   i32 column_count() const { return static_cast<i32>(columns.edges.size()) - 1; }
@@ -282,7 +284,6 @@ struct Grid {
   }
   // For a grid of ordinary size: each side that is not there yet costs a look at the image.
   void complete(const CImage* bw, i32 reach) {
-    constexpr i32 MAX_CELLS = 4000;
     if (!bw || row_count() * column_count() > MAX_CELLS) return;
     const SideFinder finder(*bw, reach);
     finder.complete(rows, columns.edges, false);
@@ -292,7 +293,8 @@ struct Grid {
   // rule. But there the gaps stand one below the other.
   void part_tables(const CImage* bw, i32 line_height, i32 reach) {
     constexpr i32 WIDEST = 2;  // lines of text
-    for (std::size_t column = 0; bw && column + 1 < columns.edges.size(); ++column) {
+    if (!bw || row_count() * column_count() > MAX_CELLS) return;
+    for (std::size_t column = 0; column + 1 < columns.edges.size(); ++column) {
       const i32 left = columns.edges[column], right = columns.edges[column + 1];
       if (right - left > WIDEST * line_height) continue;
       const auto is_drawn = [&](std::size_t edge) {

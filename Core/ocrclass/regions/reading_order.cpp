@@ -210,7 +210,8 @@ class LEVEL {
         else
           upright.push_back(rule.box);
       }
-      reader.set_upright_rules(std::move(upright));
+      constexpr std::size_t MOST_COLUMNS = 200;  // a drawing has more rules
+      if (upright.size() <= MOST_COLUMNS) reader.set_upright_rules(std::move(upright));
       sort_out_inserts(places, text_, inserts_);
     }
     reader.read(std::move(head), {});
