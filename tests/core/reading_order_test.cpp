@@ -285,8 +285,8 @@ TEST(ReadingOrder, RulesPartWhatStandsAboveThem) {
 
 // The line below two names reaches over both, and by chance the other column has a gap there, too.
 TEST(ReadingOrder, RulesDownThePagePartColumns) {
-  const I2BOX boxes[] = {{0, 0, 400, 200},      {450, 100, 1000, 200}, {100, 215, 900, 255},
-                         {0, 400, 1000, 1400},  {1040, 0, 2040, 200},  {1040, 300, 2040, 1400}};
+  const I2BOX boxes[] = {{0, 0, 400, 200},     {450, 100, 1000, 200}, {100, 215, 900, 255},
+                         {0, 400, 1000, 1400}, {1040, 0, 2040, 200},  {1040, 300, 2040, 1400}};
   std::vector<std::unique_ptr<POLY_REGN>> drawn;
   std::vector<POLY_REGN*> regions;
   for (const I2BOX& box : boxes) {
@@ -305,6 +305,33 @@ TEST(ReadingOrder, RulesDownThePagePartColumns) {
   around.rule_parts.back()->kind = PART_VERTICAL;
   regions_sort_reading_order(regions, &around);
   EXPECT_EQ(regions, expected);
+}
+
+// An advertisement across two columns. One side of its frame lost its lower end, more than corners may miss each other
+// by.
+TEST(ReadingOrder, FramesMayBeWornAtAnEnd) {
+  const I2BOX boxes[] = {{0, 0, 450, 2900},                              // the column beside it,
+                         {560, 2300, 1000, 2900},                        // the two below,
+                         {1060, 2300, 1500, 2900}, {560, 40, 900, 200},  // and what stands in it
+                         {1000, 40, 1400, 200},    {560, 300, 1400, 2100}};
+  std::vector<std::unique_ptr<POLY_REGN>> drawn;
+  std::vector<POLY_REGN*> regions;
+  for (const I2BOX& box : boxes) {
+    regions.push_back(drawn.emplace_back(std::make_unique<POLY_REGN>()).get());
+    regions.back()->type = TEXT_REGN;
+    regions.back()->box = box;
+  }
+  const std::vector<POLY_REGN*> framed(regions.begin() + 3, regions.end());
+  POLY_REGN around;
+  for (const I2BOX& line : {I2BOX(520, 10, 1480, 14), I2BOX(520, 2200, 1480, 2204), I2BOX(518, 10, 522, 2200),
+                            I2BOX(1478, 10, 1482, 2040)}) {
+    auto* part = new ZONE_PART;
+    part->box = line;
+    part->kind = line.width() > line.height() ? PART_HORIZONTAL : PART_VERTICAL;
+    around.rule_parts.append_at_end(part);
+  }
+  regions_sort_reading_order(regions, &around);
+  EXPECT_NE(std::ranges::search(regions, framed).begin(), regions.end()) << "they follow each other";
 }
 
 // Two advertisements that end at one height have one line below them, but the rule between their columns runs on.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace zenk {
 
@@ -29,9 +30,10 @@ class FRAMES {
   std::vector<I2BOX> find() const {
     std::vector<I2BOX> frames;
     const std::vector<RULE> sides = whole_rules(upright_);
-    for (const RULE& left : sides)
-      for (const RULE& right : sides) {
-        if (right.at - left.at < LEAST_SIDE * slack_) continue;
+    for (const RULE& one : sides)
+      for (const RULE& other : sides) {
+        if (other.at - one.at < LEAST_SIDE * slack_) continue;
+        const auto [left, right] = with_worn_ends(one, other);
         if (std::abs(left.from - right.from) > 2 * slack_ || std::abs(left.to - right.to) > 2 * slack_) continue;
         const i32 top = thirds_closed(corner(left, left.from), corner(right, right.from)),
                   bottom = thirds_closed(corner(left, left.to), corner(right, right.to));
@@ -50,6 +52,18 @@ class FRAMES {
   static constexpr i32 LEAST_SIDE = 6;      // slacks
   static constexpr i32 LEAST_THIRDS = 3;    // of the upper and lower side together, the rest may be worn
   static constexpr std::size_t MANY = 300;  // a page of tables and forms has so many: nobody reads these by frames
+
+  // A side that lacks a little at one end is as long as the other one.
+  std::pair<RULE, RULE> with_worn_ends(RULE one, RULE other) const {
+    constexpr i32 MOST = 10;  // a 10th of its length
+    const i32 worn = std::min(one.length(), other.length()) / MOST;
+    const auto is_worn = [=, this](i32 a, i32 b) { return std::abs(a - b) > 2 * slack_ && std::abs(a - b) <= worn; };
+    if (is_worn(one.from, other.from))
+      one.from = other.from = std::min(one.from, other.from);
+    else if (is_worn(one.to, other.to))
+      one.to = other.to = std::max(one.to, other.to);
+    return {one, other};
+  }
 
   static I2COORD corner(const RULE& side, i32 end) { return {clamp_i16(side.at), clamp_i16(end)}; }
 
