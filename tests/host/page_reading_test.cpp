@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <vector>
 
 #include "tests/temporary_folder.h"
@@ -62,6 +63,31 @@ TEST_F(PageReading, KeepsTheScaleThatMakesMostSense) {
 TEST_F(PageReading, EndsWithTheFirstReadingThatMakesSense) {
   EXPECT_EQ(read(reader(WIDTH)), ERR_OK);
   EXPECT_EQ(read_at, std::vector<i32>{WIDTH});
+}
+
+// Nine words are sure, the tenth only with another amount of ink.
+TEST_F(PageReading, ReadsAFairGreyScanOnceMore) {
+  CImage grey;
+  ASSERT_TRUE(grey.Create(WIDTH, HEIGHT, 300, 300, 8));
+  for (i32 y = 0; y < HEIGHT; ++y) std::fill_n(grey.row(y), WIDTH, u8{230});
+  for (i32 x = 40; x < 360; x += 20) std::fill_n(grey.row(100) + x, 8, u8{40});
+  ASSERT_EQ(grey.Save(file.c_str()), 0);
+  const PAGE_READER reads = [this](CPage& read) {
+    read_at.push_back(read.GetImage(IMAGE_OCR)->width);
+    const bool is_first = read_at.size() == 1;
+    for (i32 i = 0; i < 60; ++i) {
+      const bool is_last_word = i > 54;
+      LETTER letter;
+      letter.left = static_cast<u16>(20 + 5 * i), letter.top = 200, letter.width = 4, letter.height = 10;
+      letter.code = i % 6 == 0 ? ' ' : is_last_word && is_first ? 'b' : 'a';
+      letter.confidence = is_last_word && is_first ? 0x80 | DOUBTFUL : 0;
+      read.GetLetters().AddLetter(&letter);
+    }
+    return ERR_OK;
+  };
+  EXPECT_EQ(read(reads), ERR_OK);
+  EXPECT_EQ(read_at.size(), 2);
+  EXPECT_EQ(page->GetLetters().Text().find('b'), std::string::npos);
 }
 
 TEST_F(PageReading, TakesTheHostsWordForTheResolution) {
