@@ -153,8 +153,11 @@ struct FOUND_WORD {
 };
 
 // The two words of the dictionary that the pieces look like most, the best one first; none that costs more than `most`.
-std::vector<FOUND_WORD> find_words(PIECES& pieces, const CODE_TEXTS& texts, PFSM_FACTORY& dictionary, f32 most) {
+// The search takes its ways from `ways_left`.
+std::vector<FOUND_WORD> find_words(PIECES& pieces, const CODE_TEXTS& texts, PFSM_FACTORY& dictionary, f32 most,
+                                   std::size_t& ways_left) {
   constexpr std::size_t MOST_WAYS = 20000, WANTED = 2;
+  const std::size_t limit = std::min(MOST_WAYS, ways_left);
   dictionary.trim();
   struct WAY {
     const PFSM* machine;
@@ -169,7 +172,7 @@ std::vector<FOUND_WORD> find_words(PIECES& pieces, const CODE_TEXTS& texts, PFSM
   queue.push({pieces.rest(0), 0});
   std::vector<std::set<const PFSM*>> done(pieces.end() + 1);
   std::vector<FOUND_WORD> found;
-  while (!queue.empty() && ways.size() < MOST_WAYS && found.size() < WANTED) {
+  while (!queue.empty() && ways.size() < limit && found.size() < WANTED) {
     const int number = queue.top().second;
     queue.pop();
     const WAY way = ways[static_cast<std::size_t>(number)];
@@ -203,6 +206,7 @@ std::vector<FOUND_WORD> find_words(PIECES& pieces, const CODE_TEXTS& texts, PFSM
       }
     });
   }
+  ways_left -= std::min(ways_left, ways.size());
   return found;
 }
 
@@ -233,8 +237,9 @@ I2COORD slant_of(std::span<CLUMP* const> clumps) {
 
 class WORD_READER {
  public:
-  WORD_READER(WORD_CHOICE& reading, const POLY_REGN& region, const CODE_TEXTS& texts, PFSM_FACTORY& dictionary)
-      : reading_(reading), region_(region), texts_(texts), dictionary_(dictionary) {}
+  WORD_READER(WORD_CHOICE& reading, const POLY_REGN& region, const CODE_TEXTS& texts, PFSM_FACTORY& dictionary,
+              std::size_t& ways_left)
+      : reading_(reading), region_(region), texts_(texts), dictionary_(dictionary), ways_left_(ways_left) {}
 
   // Whether the word is another one now; nothing when it was not worth a look.
   std::optional<bool> run() {
@@ -254,7 +259,7 @@ class WORD_READER {
     std::vector<std::u16string> says;
     for (std::size_t i = first_; i < end_; ++i) says.push_back(choice_codes_string(*reading_.entries[i].choice));
     const f32 cost = pieces.cost_of(known, says, texts_);
-    const std::vector<FOUND_WORD> words = find_words(pieces, texts_, dictionary_, most_for(cost));
+    const std::vector<FOUND_WORD> words = find_words(pieces, texts_, dictionary_, most_for(cost), ways_left_);
     if (words.empty() || !is_likelier(words, cost)) return false;
     write(words.front(), borders);
     return true;
@@ -384,6 +389,7 @@ class WORD_READER {
   const POLY_REGN& region_;
   const CODE_TEXTS& texts_;
   PFSM_FACTORY& dictionary_;
+  std::size_t& ways_left_;
   std::size_t first_ = 0, end_ = 0;  // of the reading's entries
   std::u16string word_;
   bool is_known_ = false;
@@ -403,13 +409,15 @@ void mend_touching_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dict
   // A page in a language that nobody has told is full of words that no dictionary has.
   constexpr i32 ENOUGH = 40, ONE_OF = 16;
   i32 asked = 0, mended = 0;
+  // One that is hardly legible would take seconds, and gain little.
+  std::size_t ways_left = 40'000;
   const POLY_REGN* region = nullptr;
   bool goes_on = false;  // from the line before
   for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
     if (std::exchange(region, &word.region) != &word.region) goes_on = false;
     const bool is_rest = std::exchange(goes_on, word.reading.text.ends_with(u'-'));
-    if (is_rest || goes_on || (asked >= ENOUGH && ONE_OF * mended < asked)) return;
-    const std::optional<bool> is_mended = WORD_READER(word.reading, word.region, texts, dictionary).run();
+    if (is_rest || goes_on || ways_left == 0 || (asked >= ENOUGH && ONE_OF * mended < asked)) return;
+    const std::optional<bool> is_mended = WORD_READER(word.reading, word.region, texts, dictionary, ways_left).run();
     asked += is_mended.has_value(), mended += is_mended.value_or(false);
   });
 }
