@@ -13,6 +13,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/zone_part.h"
+#include "Core/ocrclass/regions/ruled_frames.h"
 #include "drawn/sample_pages.h"
 
 namespace zenk {
@@ -307,31 +308,15 @@ TEST(ReadingOrder, RulesDownThePagePartColumns) {
   EXPECT_EQ(regions, expected);
 }
 
-// An advertisement across two columns. One side of its frame lost its lower end, more than corners may miss each other
-// by.
-TEST(ReadingOrder, FramesMayBeWornAtAnEnd) {
-  const I2BOX boxes[] = {{0, 0, 450, 2900},                              // the column beside it,
-                         {560, 2300, 1000, 2900},                        // the two below,
-                         {1060, 2300, 1500, 2900}, {560, 40, 900, 200},  // and what stands in it
-                         {1000, 40, 1400, 200},    {560, 300, 1400, 2100}};
-  std::vector<std::unique_ptr<POLY_REGN>> drawn;
-  std::vector<POLY_REGN*> regions;
-  for (const I2BOX& box : boxes) {
-    regions.push_back(drawn.emplace_back(std::make_unique<POLY_REGN>()).get());
-    regions.back()->type = TEXT_REGN;
-    regions.back()->box = box;
+// Corners may miss each other by the slack. A side may lack more than that at one end, but not a quarter.
+TEST(RuledFrames, MayBeWornAtAnEnd) {
+  const I2BOX whole(500, 100, 1500, 2100);
+  for (const i32 missing : {0, 150, 500}) {
+    const I2BOX sides[] = {
+        {500, 98, 1500, 102}, {500, 2098, 1500, 2102}, {498, 100, 502, 2100}, {1498, 100, 1502, 2100 - missing}};
+    const std::vector<I2BOX> frames = ruled_frames(sides, 20);
+    EXPECT_EQ(frames, missing < 500 ? std::vector{whole} : std::vector<I2BOX>()) << missing;
   }
-  const std::vector<POLY_REGN*> framed(regions.begin() + 3, regions.end());
-  POLY_REGN around;
-  for (const I2BOX& line : {I2BOX(520, 10, 1480, 14), I2BOX(520, 2200, 1480, 2204), I2BOX(518, 10, 522, 2200),
-                            I2BOX(1478, 10, 1482, 2040)}) {
-    auto* part = new ZONE_PART;
-    part->box = line;
-    part->kind = line.width() > line.height() ? PART_HORIZONTAL : PART_VERTICAL;
-    around.rule_parts.append_at_end(part);
-  }
-  regions_sort_reading_order(regions, &around);
-  EXPECT_NE(std::ranges::search(regions, framed).begin(), regions.end()) << "they follow each other";
 }
 
 // Two advertisements that end at one height have one line below them, but the rule between their columns runs on.
