@@ -434,9 +434,13 @@ void PAGE_DRAWING::endTransparencyGroup(GfxState* state) {
 }
 
 bool PAGE_DRAWING::add_picture(const GfxState& state, int columns, int rows, bool is_black_and_white) {
-  // No scan is so large: a damaged file says so, and the library would go through rows that are not there.
-  constexpr f64 MOST_PIXELS = 1e9;
-  if (!draws_figures() || static_cast<f64>(columns) * rows > MOST_PIXELS) return false;
+  // No scan is so large, nor drawn so large: a damaged file says so, and the library would go through all of it.
+  constexpr f64 MOST_PIXELS = 1e9, LONGEST_SIDE = 1e5;
+  const f64* ctm = state.getCTM();
+  const f64 drawn_width = std::hypot(ctm[0], ctm[1]), drawn_height = std::hypot(ctm[2], ctm[3]);
+  if (!draws_figures() || static_cast<f64>(columns) * rows > MOST_PIXELS ||
+      !(std::max(drawn_width, drawn_height) < LONGEST_SIDE))
+    return false;
   if (inner_drawings_ > 0) return true;
   EXTENT extent;
   for (const auto& [x, y] : {std::pair(0, 0), {1, 0}, {0, 1}, {1, 1}}) {
@@ -446,7 +450,6 @@ bool PAGE_DRAWING::add_picture(const GfxState& state, int columns, int rows, boo
   }
   f64 left, top, right, bottom;
   state.getClipBBox(&left, &top, &right, &bottom);
-  const f64* ctm = state.getCTM();
   const f64 x = groups_.empty() ? 0 : groups_.back().x, y = groups_.empty() ? 0 : groups_.back().y;
   const PDF_PICTURE picture{.left = std::max(left, extent.left) + x,
                             .top = std::max(top, extent.top) + y,
@@ -454,8 +457,8 @@ bool PAGE_DRAWING::add_picture(const GfxState& state, int columns, int rows, boo
                             .bottom = std::min(bottom, extent.bottom) + y,
                             .columns = columns,
                             .rows = rows,
-                            .width = std::hypot(ctm[0], ctm[1]),
-                            .height = std::hypot(ctm[2], ctm[3]),
+                            .width = drawn_width,
+                            .height = drawn_height,
                             .is_black_and_white = is_black_and_white};
   if (picture.left >= picture.right || picture.top >= picture.bottom) return true;
   // Some programs draw rules as pictures of one pixel.

@@ -240,10 +240,18 @@ TEST_F(PdfFileTest, DamagedFilesEndWithAReason) {
   const std::string endless =
       "4 0 obj <</Type/XObject/Subtype/Image/ImageMask true/Width 31/Height 2147483647"
       "/BitsPerComponent 1/Length 4>> stream\nrows\nendstream endobj\n";
-  PDF_FILE file(write(pdf_of(
-      {"q 60 0 0 60 20 20 cm /I Do Q /Pattern cs /P scn 0 0 90 90 re f BT /F 12 Tf 20 100 Td (text) Tj ET"}, endless)));
-  std::unique_ptr<CPage> page;
-  EXPECT_EQ(file.load_page(0, {}, page), ERR_OK);
+  std::string short_picture = endless;
+  short_picture.replace(short_picture.find("2147483647"), 10, "1         ");
+  const struct {
+    std::string matrix, image;
+  } pictures[] = {{"60 0 0 60", endless}, {"60 2147483647 0 60", short_picture}};
+  for (const auto& [matrix, image] : pictures) {
+    const std::string drawing =
+        "q " + matrix + " 20 20 cm /I Do Q /Pattern cs /P scn 0 0 90 90 re f BT /F 12 Tf 20 100 Td (text) Tj ET";
+    PDF_FILE file(write(pdf_of({drawing}, image)));
+    std::unique_ptr<CPage> page;
+    EXPECT_EQ(file.load_page(0, {}, page), ERR_OK) << matrix;
+  }
 }
 
 }  // namespace
