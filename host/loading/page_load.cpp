@@ -544,6 +544,7 @@ std::unique_ptr<CPage> load(PixPtr source, PixPtr colours, const LoadOptions& op
   if (work.depth() == 1) clean_bits(work);
   const bool is_two_valued = work.depth() == 1;
   scale_for_reading(work);
+  report.has_greys = work.depth() == 8;
   if (is_light_on_dark(work)) {
     work.take(pixInvert(nullptr, work.pix()));
     page->SetInversion(1);

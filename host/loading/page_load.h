@@ -35,7 +35,8 @@ struct LoadReport {
   int dpi = 0;  // resolution taken for the source
   READING_WAY way;
   bool dpi_assumed = false;  // the file gave none that could be true
-  i32 codec_errors = 0;      // damage that was met in the pixels: parts of the page may be missing
+  bool has_greys = false;  // from which the ink was cut, also of some two-valued scans: there can be more or less of it
+  i32 codec_errors = 0;    // damage that was met in the pixels: parts of the page may be missing
 };
 
 // Pages from 0. ERR_FILE for a file that is missing, no image, or cut short; ERR_IMAGE_SIZE for one that is too large.

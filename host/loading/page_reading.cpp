@@ -130,7 +130,7 @@ class TRIALS {
       if (!code && effect_ != SAME && may_be_sharp) code = change(&READING_WAY::read_as, AS_IT_IS);
     }
     if (!code && is_enlarged) code = smooth();
-    if (part_.bpp == 1) return code;
+    if (!report_.has_greys) return code;
     if (!code) code = change(&READING_WAY::brightness, likelier_brightness_);
     const bool is_heavy = likelier_brightness_ == LIGHTER;
     const bool may_lack_strokes = !is_heavy && effect_ != WORSE && !is_smoothed();
@@ -214,7 +214,7 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
     if (unpacked == ERR_CANCELLED) return unpacked;
     if (unpacked || scan.empty() || !has_square_pixels(scan)) return ERR_OK;
     if (i64{scan.width} * scan.height > LARGE_SCAN) return ERR_OK;
-    const bool may_be_read_again = scan.bpp > 1 && allows_one_more(MOST_IN_ALL);
+    const bool may_be_read_again = report.has_greys && allows_one_more(MOST_IN_ALL);
     if (!may_be_read_again && sense.share() >= SENSIBLE) return ERR_OK;
     if (may_be_read_again && sense.share() >= FAIR) {
       tried.push_back({report.way});
