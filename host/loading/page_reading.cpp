@@ -27,7 +27,7 @@ constexpr i64 LARGE_SCAN = 30'000'000;     // a plan or a map, slow to read and 
 constexpr f32 SENSIBLE = 0.9f, SENSIBLE_GREY = 0.93f, FAIR = 0.85f;
 constexpr f32 CLEAR = 0.88f;  // a part of the text that needs no more trials
 // Glyphs that are read for a page, what is tried included: dense and worn ones would take seconds else.
-constexpr i64 MOST_ON_TRIAL = 20'000, MOST_IN_ALL = 32'000, MOST_FOR_A_THIRD = 23'000;
+constexpr i64 MOST_ON_TRIAL = 20'000, MOST_IN_ALL = 32'000;
 
 // Where the scan has the text that was read worst: enough letters to tell one way from another.
 SCAN_ROWS sampled_rows(CPage& page) {
@@ -226,20 +226,20 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
       std::ranges::stable_sort(tried, std::greater(), &TRIED::value);
     }
   }
-  // All of the page is read in the best two ways, as far as that does not take too long.
+  // All of the page is read in the best way, unless that takes too long.
   std::vector<SCAN_WORDS> others;
-  i32 readings = 1;
+  bool is_read_again = false;
   for (TRIED& trial : tried) {
     std::unique_ptr<CPage> other = options.colour ? nullptr : std::move(trial.page);
     if (other) {
       if (page->GetPathName()) other->SetPathName(page->GetPathName());
       other->SetPage(page->GetPage());
-    } else if (readings < 3 && allows_one_more(readings < 2 ? MOST_IN_ALL : MOST_FOR_A_THIRD)) {
+    } else if (!is_read_again && allows_one_more(MOST_IN_ALL)) {
       RECERR code = source.load(read_in(trial.way, report, options), other, nullptr);
       if (!code) code = read(*other);
       if (code == ERR_CANCELLED) return code;
       if (code) other.reset();
-      ++readings;
+      is_read_again = true;
     }
     if (!other) {
       if (trial.words) others.push_back(std::move(*trial.words));
