@@ -298,7 +298,10 @@ CHANGE GAP_JUDGE::digit_pitch_test(std::size_t i, f64 pitch) const {
 CHANGE GAP_JUDGE::punct_digit_test(std::size_t first, std::size_t at, f64 pitch) const {
   constexpr int BY_GAPS = 1;
   const TEXT_LETTER &left = text_[first], &right = text_[first + 2];
-  const FONTSTAT& font = *fontstat_get(page_fonts(), left.font());
+  // The mark may be of a font that is measured, and the figure before it not.
+  const FONTSTAT* known = fontstat_get(page_fonts(), left.font());
+  if (!known) return gap_test(at);
+  const FONTSTAT& font = *known;
   const CENTRE_DISTANCE d = distance(left, right);
   const f64 step =
       font.digit_step_count > 0 ? font.digit_step / 2 + pitch + line_excess(left, font) : (MORE_THAN_PITCH + 1) * pitch;
