@@ -12,7 +12,6 @@
 #include <cstdio>
 #include <cstring>
 #include <mutex>
-#include <optional>
 #include <string_view>
 #include <tuple>
 #include <utility>
@@ -389,12 +388,10 @@ bool PDF_FILE::is_pdf(const char* path) {
   return is_named || std::string_view(start, size).find("%PDF-") != std::string_view::npos;
 }
 
-PDF_FILE::PDF_FILE(const std::string& path, const std::string& password) : path_(path) {
+PDF_FILE::PDF_FILE(const std::string& path) : path_(path) {
   start_library();
   try {
-    std::optional<GooString> key;
-    if (!password.empty()) key.emplace(password);
-    document_ = std::make_unique<PDFDoc>(std::make_unique<GooString>(path), key, key);
+    document_ = std::make_unique<PDFDoc>(std::make_unique<GooString>(path));
     if (document_->isOk()) pages_ = std::max(document_->getNumPages(), 0);
     if (pages_ == 0) problem_ = reason(document_->getErrorCode());
   } catch (const std::exception& error) {

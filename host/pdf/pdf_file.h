@@ -18,9 +18,8 @@ class PDF_FILE {
   // Whether the file begins as such files do, or is called one.
   static bool is_pdf(const char* path);
 
-  // Throws nothing: a file that cannot be opened has no pages, and `problem` tells why. The password may be that for
-  // readers or that of the file's owner.
-  explicit PDF_FILE(const std::string& path, const std::string& password = {});
+  // Throws nothing: a file that cannot be opened has no pages, and `problem` tells why.
+  explicit PDF_FILE(const std::string& path);
   ~PDF_FILE();
   PDF_FILE(const PDF_FILE&) = delete;
   PDF_FILE& operator=(const PDF_FILE&) = delete;

@@ -1,5 +1,4 @@
 // readpage: a small host of the engine. Prints the text of page images.
-#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -104,14 +103,12 @@ class Reader {
     std::string problem = file_problem(path);
     pdf_.reset();
     if (problem.empty() && PDF_FILE::is_pdf(path.c_str())) {
-      pdf_ = std::make_unique<PDF_FILE>(path, options_.password);
+      pdf_ = std::make_unique<PDF_FILE>(path);
       problem = pdf_->problem();
     }
     const int pages = !problem.empty() ? 0 : pdf_ ? pdf_->pages() : CountPages(path.c_str());
     if (pages == 0) return fail(path, problem.empty() ? code_text(ERR_FILE) : problem);
-    if (options_.first_page > pages) return fail(path, "has no more than " + std::to_string(pages) + " pages");
-    for (int i = options_.first_page - 1; i < std::min(pages, options_.last_page) && !interrupted() && !is_stopped_;
-         ++i) {
+    for (int i = 0; i < pages && !interrupted() && !is_stopped_; ++i) {
       const std::string name = pages == 1 ? path : path + ", page " + std::to_string(i + 1);
       try {
         read_page_of(path, i, name);

@@ -28,8 +28,6 @@ Prints the text of page images (TIFF with one or more pages, PNG, JPEG, PNM) and
 lie on their side or stand on their head are turned, unless --flags says that lines may run downwards.
 
   --language CODES   the languages of the text, as "de" or "en,fr"; English when left out
-  --pages N-M        read these pages of each file only, or the one page N
-  --password TEXT    opens PDF files that are protected
   --zones OUT        write the page's zones: left, top, width, height, type, number in reading order;
                      in pixels of the file
   --rules OUT        write the page's rules and frames: "rule" with both ends, or "frame" with left, top, width and
@@ -87,20 +85,6 @@ std::vector<int> place_of(const char* text) {
   return {x, y};
 }
 
-// "3-5", or "3" for one page.
-void set_pages(const char* text, Options& options) {
-  const char* const end = text + std::strlen(text);
-  const auto first = std::from_chars(text, end, options.first_page);
-  bool is_range = first.ec == std::errc();
-  options.last_page = options.first_page;
-  if (is_range && first.ptr != end) {
-    const auto last = std::from_chars(first.ptr + 1, end, options.last_page);
-    is_range = *first.ptr == '-' && last.ec == std::errc() && last.ptr == end;
-  }
-  if (!is_range || options.first_page < 1 || options.last_page < options.first_page)
-    refuse(std::string("--pages needs pages such as 3-5, not \"") + text + "\"");
-}
-
 // Of the engine's comparison with true text: arg_t, arg_o and their like.
 bool names_test_file(std::string_view assignment) {
   return assignment.starts_with("arg_") || assignment.starts_with("_arg_");
@@ -154,31 +138,19 @@ Options parse_options(int argc, char** argv) {
     DPI,
     FLAGS,
     SET,
-    PAGES,
-    PASSWORD,
     LANGUAGE,
     WATCH,
     HELP_WANTED
   };
   constexpr option LONG_OPTIONS[] = {
-      {"zones", required_argument, nullptr, ZONES},
-      {"rules", required_argument, nullptr, RULES},
-      {"fonts", required_argument, nullptr, FONTS},
-      {"tables", no_argument, nullptr, TABLES},
-      {"picture", required_argument, nullptr, PICTURE},
-      {"layers", required_argument, nullptr, LAYERS},
-      {"explain", required_argument, nullptr, EXPLAIN},
-      {"watch", no_argument, nullptr, WATCH},
-      {"times", no_argument, nullptr, TIMES},
-      {"dpi", required_argument, nullptr, DPI},
-      {"flags", required_argument, nullptr, FLAGS},
-      {"colours", no_argument, nullptr, COLOURS},
-      {"set", required_argument, nullptr, SET},
-      {"language", required_argument, nullptr, LANGUAGE},
-      {"help", no_argument, nullptr, HELP_WANTED},
-      {"pages", required_argument, nullptr, PAGES},
-      {"password", required_argument, nullptr, PASSWORD},
-      {nullptr, 0, nullptr, 0},
+      {"zones", required_argument, nullptr, ZONES},     {"rules", required_argument, nullptr, RULES},
+      {"fonts", required_argument, nullptr, FONTS},     {"tables", no_argument, nullptr, TABLES},
+      {"picture", required_argument, nullptr, PICTURE}, {"layers", required_argument, nullptr, LAYERS},
+      {"explain", required_argument, nullptr, EXPLAIN}, {"watch", no_argument, nullptr, WATCH},
+      {"times", no_argument, nullptr, TIMES},           {"dpi", required_argument, nullptr, DPI},
+      {"flags", required_argument, nullptr, FLAGS},     {"colours", no_argument, nullptr, COLOURS},
+      {"set", required_argument, nullptr, SET},         {"language", required_argument, nullptr, LANGUAGE},
+      {"help", no_argument, nullptr, HELP_WANTED},      {nullptr, 0, nullptr, 0},
   };
   Options options;
   for (int found; (found = getopt_long(argc, argv, "", LONG_OPTIONS, nullptr)) != -1;) {
@@ -221,12 +193,6 @@ Options parse_options(int argc, char** argv) {
         break;
       case FLAGS:
         options.flags = flag_word(optarg);
-        break;
-      case PAGES:
-        set_pages(optarg, options);
-        break;
-      case PASSWORD:
-        options.password = optarg;
         break;
       case SET:
         set_threshold(optarg);

@@ -1,7 +1,6 @@
 // The command line of readpage.
 #pragma once
 
-#include <limits>
 #include <string>
 #include <vector>
 
@@ -10,14 +9,12 @@ namespace readpage {
 struct Options {
   std::vector<std::string> files;
   std::string zones, rules, fonts, picture, layers;  // where to write them; empty: nowhere, "-": standard output
-  std::string password;                              // of PDF files
   std::vector<int> explained;  // a point of the file, x and y, or a box: what the engine thinks of the word there
   bool times = false;
   bool watches = false;  // a developer looks on
   bool colours = false;
   bool tables = false;
-  int first_page = 1, last_page = std::numeric_limits<int>::max();  // of each file
-  int dpi = 0;                                                      // 0: what the file says
+  int dpi = 0;                    // 0: what the file says
   bool compares = false;          // a test run, whose files are to tell of one reading
   unsigned flags = 0;             // of zone location
   std::vector<int> languages{0};  // of the text: host languages, English when none is named
