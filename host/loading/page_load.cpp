@@ -22,6 +22,7 @@
 #include "host/loading/image_files.h"
 #include "host/loading/letter_sense.h"
 #include "host/loading/page_scale.h"
+#include "host/loading/scan_bed.h"
 #include "host/loading/scratches.h"
 #include "host/loading/thin_marks.h"
 #include "host/text/languages.h"
@@ -557,6 +558,8 @@ std::unique_ptr<CPage> load(PixPtr source, PixPtr colours, const LoadOptions& op
   // No dot on paper is smaller than a pixel of the scan.
   if (work.depth() > 1 && work.enlarged > 1)
     DespecklePepperSalt(*bw, nullptr, DESPECKLE_INK, static_cast<i32>(std::ceil(work.enlarged)) - 1, work.stopped);
+  work.end_if_stopped();
+  remove_scan_bed(*bw, static_cast<i32>(work.x_dpi));
   work.end_if_stopped();
   if (work.depth() > 1) remove_dust(work, *bw);
   if (!remove_scratches(*bw, static_cast<i32>(work.x_dpi))) throw std::bad_alloc();
