@@ -18,6 +18,7 @@
 #include "Engine/words/repair/note_marks.h"
 #include "Engine/words/repair/repeated_words.h"
 #include "Engine/words/repair/scrawl.h"
+#include "Engine/words/repair/sign_rows.h"
 #include "Engine/words/repair/touching_words.h"
 #include "Engine/words/repair/typed_cells.h"
 #include "Engine/words/repair/worn_letters.h"
@@ -59,6 +60,7 @@ struct TEXT_REPAIR {
   void (*of_language)(REGIONS, PFSM_FACTORY&) = nullptr;
 };
 constexpr TEXT_REPAIR REPAIRS[] = {
+    {.name = "sign rows", .of_page = settle_sign_rows},          // by the rhythm of their ink
     {.name = "alphabets", .of_language = settle_alphabets},      // Latin, or that of the page: a word has one
     {.name = "number signs", .of_page = settle_number_signs},    // of Cyrillic text
     {.name = "address signs", .of_page = settle_address_signs},  // slashes and underscores, by their shapes

@@ -167,8 +167,9 @@ const char* choice_source_name(int source) { return SOURCE_NAMES[source & 15]; }
 const char* choice_repair_name(int repair) {
   constexpr const char* NAMES[] = {
       "",           "edge marks",   "typed cells", "letter case",   "commas",        "figures", "list numbers",
-      "worn types", "worn letters", "note marks",  "address signs", "touching words"};
-  static_assert(std::size(NAMES) == CHOICE::TOUCHING_WORDS + 1);
+      "worn types", "worn letters", "note marks",  "address signs", "touching words",
+      "sign rows"};
+  static_assert(std::size(NAMES) == CHOICE::SIGN_ROWS + 1);
   return repair >= 0 && repair < std::ssize(NAMES) ? NAMES[repair] : "";
 }
 

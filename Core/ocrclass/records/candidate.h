@@ -73,7 +73,8 @@ struct CHOICE : SLIST_PTR {
     WORN_LETTERS,
     NOTE_MARKS,
     ADDRESS_SIGNS,
-    TOUCHING_WORDS
+    TOUCHING_WORDS,
+    SIGN_ROWS
   };
   static constexpr int MAX_CODES = 15;
   static constexpr i8 UNSET = 127;
