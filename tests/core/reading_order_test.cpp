@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <random>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -92,6 +93,16 @@ void draw_frame(const LAYOUT& layout, const std::map<char, std::unique_ptr<POLY_
     part->kind = side.width() > side.height() ? PART_HORIZONTAL : PART_VERTICAL;
     around.rule_parts.append_at_end(part);
   }
+}
+
+std::vector<POLY_REGN*> text_regions(std::span<const I2BOX> boxes, std::vector<std::unique_ptr<POLY_REGN>>& drawn) {
+  std::vector<POLY_REGN*> regions;
+  for (const I2BOX& box : boxes) {
+    regions.push_back(drawn.emplace_back(std::make_unique<POLY_REGN>()).get());
+    regions.back()->type = TEXT_REGN;
+    regions.back()->box = box;
+  }
+  return regions;
 }
 
 TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
@@ -289,16 +300,12 @@ TEST(ReadingOrder, RulesDownThePagePartColumns) {
   const I2BOX boxes[] = {{0, 0, 400, 200},     {450, 100, 1000, 200}, {100, 215, 900, 255},
                          {0, 400, 1000, 1400}, {1040, 0, 2040, 200},  {1040, 300, 2040, 1400}};
   std::vector<std::unique_ptr<POLY_REGN>> drawn;
-  std::vector<POLY_REGN*> regions;
-  for (const I2BOX& box : boxes) {
-    regions.push_back(drawn.emplace_back(std::make_unique<POLY_REGN>()).get());
-    regions.back()->type = TEXT_REGN;
-    regions.back()->box = box;
-    for (i32 x = box.x0; x < box.x1; x += 20) {
-      regions.back()->clumps.append_at_end(new CLUMP);
-      regions.back()->clumps.back()->box = I2BOX(x, box.y0, x + 20, box.y0 + 25);
+  std::vector<POLY_REGN*> regions = text_regions(boxes, drawn);
+  for (POLY_REGN* region : regions)
+    for (i32 x = region->box.x0; x < region->box.x1; x += 20) {
+      region->clumps.append_at_end(new CLUMP);
+      region->clumps.back()->box = I2BOX(x, region->box.y0, x + 20, region->box.y0 + 25);
     }
-  }
   const std::vector<POLY_REGN*> expected = regions;
   POLY_REGN around;
   around.rule_parts.append_at_end(new ZONE_PART);
@@ -324,12 +331,7 @@ TEST(ReadingOrder, ColumnsOfAdvertisements) {
   const I2BOX boxes[] = {{0, 0, 1000, 300},    {0, 340, 1000, 700},    {0, 740, 1000, 1400},
                          {1060, 0, 2060, 300}, {1060, 340, 2060, 900}, {1060, 940, 2060, 1400}};
   std::vector<std::unique_ptr<POLY_REGN>> drawn;
-  std::vector<POLY_REGN*> regions;
-  for (const I2BOX& box : boxes) {
-    regions.push_back(drawn.emplace_back(std::make_unique<POLY_REGN>()).get());
-    regions.back()->type = TEXT_REGN;
-    regions.back()->box = box;
-  }
+  std::vector<POLY_REGN*> regions = text_regions(boxes, drawn);
   const std::vector<POLY_REGN*> expected = regions;
   POLY_REGN around;
   for (const I2BOX& line :
