@@ -82,8 +82,9 @@ BLOCKS take_quotations(const PLACES& places, BLOCKS& text, const std::vector<NEI
   std::vector<bool> is_among(text.size());
   for_blocks_at_gaps(text, pairs, [&](std::size_t i, const NEIGHBOURS& pair) {
     const I2BOX &box = text[i].box, &left = pair.left->box, &right = pair.right->box;
-    if (places.share_columns(box, left) && places.share_columns(box, right) && places.share_rows(box, left) &&
-        places.share_rows(box, right))
+    const bool is_around = box.contains(left) || box.contains(right);  // words of its own lines
+    if (!is_around && places.share_columns(box, left) && places.share_columns(box, right) &&
+        places.share_rows(box, left) && places.share_rows(box, right))
       is_among[i] = true;
   });
   BLOCKS quotations, rest;
