@@ -20,7 +20,7 @@ struct WORD_LEVELS {
   I2COORD slant{0, -1};
 };
 
-// A 1-bit image and its place on the page.
+// A 1-bit image and its place on the page. There may be paper around the ink.
 struct WORD_PIECE {
   i32 x = 0, y = 0, width = 0, height = 0, stride = 0;
   std::vector<u8> rows;
@@ -31,7 +31,7 @@ class WORD_BORDERS {
   struct BORDER {
     i32 column = 0;         // of the upright ink
     f32 odds = 0;           // logarithm; that letters part here
-    std::vector<i32> seam;  // its column in each row
+    std::vector<i32> seam;  // its column in each row of the word's box
   };
 
   // `rims`: the word's outlines with their holes, that lie in the box. `known`: columns of the page where its letters
@@ -49,8 +49,14 @@ class WORD_BORDERS {
   std::size_t nearest(i32 x) const;
 
  private:
+  void lay_out_ink();
+  void add_border(i32 column, f32 odds, std::vector<i32> seam);
+
   UPRIGHT_INK ink_;
-  i32 middle_;  // row of the ink
+  I2BOX box_;
+  i32 middle_;            // row of the ink
+  i32 stride_;            // bytes
+  std::vector<u8> rows_;  // the box as a 1-bit image, so that pieces take whole bytes of it
   std::vector<BORDER> borders_;
 };
 

@@ -65,6 +65,11 @@ class PIECES {
     u16 code;  // its place among the texts
     f32 cost;
   };
+  struct PIECE {
+    std::size_t to;  // border
+    f32 cost;        // of its borders
+    f32 least;       // that the way to the end costs through it
+  };
 
   PIECES(const WORD_BORDERS& borders, const WORD_LEVELS& levels, i32 cap_height)
       : borders_(borders), levels_(levels), cap_height_(cap_height) {
@@ -77,22 +82,26 @@ class PIECES {
     used_.back() = 0;
     rest_.assign(end() + 1, MOST);
     rest_.back() = 0;
-    for (std::size_t from = end(); from-- > 0;)
-      visit_from(from, [&](std::size_t to, f32 cost) { rest_[from] = std::min(rest_[from], cost + rest_[to]); });
+    from_.resize(end() + 1);
+    for (std::size_t from = end(); from-- > 0;) {
+      constexpr f32 WIDEST = 2.4f;  // x-heights
+      for (std::size_t to = from + 1;
+           to <= end() && static_cast<f32>(column(to) - column(from)) <= WIDEST * static_cast<f32>(levels_.unit);
+           ++to) {
+        const f32 cost = cost_of_borders(from, to);
+        from_[from].push_back({to, cost, cost + rest_[to]});
+        rest_[from] = std::min(rest_[from], cost + rest_[to]);
+      }
+      std::ranges::stable_sort(from_[from], {}, &PIECE::least);
+    }
   }
 
   std::size_t end() const { return borders_.borders().size() - 1; }
   // The least that the way from a border to the end costs.
   f32 rest(std::size_t from) const { return rest_[from]; }
 
-  // Calls visit(to, cost of the borders) for the pieces that begin at a border.
-  template <class VISIT>
-  void visit_from(std::size_t from, VISIT&& visit) const {
-    constexpr f32 WIDEST = 2.4f;  // x-heights
-    for (std::size_t to = from + 1;
-         to <= end() && static_cast<f32>(column(to) - column(from)) <= WIDEST * static_cast<f32>(levels_.unit); ++to)
-      visit(to, cost_of_borders(from, to));
-  }
+  // The pieces that begin at a border, the most promising first.
+  std::span<const PIECE> pieces_from(std::size_t from) const { return from_[from]; }
 
   const std::vector<READING>& read(std::size_t from, std::size_t to) {
     constexpr f32 LEAST = 1e-3f;
@@ -139,6 +148,7 @@ class PIECES {
   const WORD_LEVELS& levels_;
   const i32 cap_height_;
   std::vector<f32> used_, passed_, rest_;  // by border
+  std::vector<std::vector<PIECE>> from_;
   std::map<std::pair<std::size_t, std::size_t>, std::vector<READING>> read_;
 };
 
@@ -152,11 +162,12 @@ struct FOUND_WORD {
   std::vector<LETTER> letters;
 };
 
-// The two words of the dictionary that the pieces look like most, the best one first; none that costs more than `most`.
-// The search takes its ways from `ways_left`.
-std::vector<FOUND_WORD> find_words(PIECES& pieces, const CODE_TEXTS& texts, PFSM_FACTORY& dictionary, f32 most,
-                                   std::size_t& ways_left) {
-  constexpr std::size_t MOST_WAYS = 20000, WANTED = 2;
+// The word of the dictionary that the pieces look like most; none that costs more than `most`, or that another word
+// comes too close to. `gap_for(word)` tells how much more others must cost. The search takes its ways from `ways_left`.
+template <class GAP_FOR>
+std::optional<FOUND_WORD> find_word(PIECES& pieces, const CODE_TEXTS& texts, PFSM_FACTORY& dictionary, f32 most,
+                                    std::size_t& ways_left, GAP_FOR&& gap_for) {
+  constexpr std::size_t MOST_WAYS = 20000;
   const std::size_t limit = std::min(MOST_WAYS, ways_left);
   dictionary.trim();
   struct WAY {
@@ -167,13 +178,21 @@ std::vector<FOUND_WORD> find_words(PIECES& pieces, const CODE_TEXTS& texts, PFSM
     u16 code;
   };
   std::vector<WAY> ways{{dictionary.get_dict_machine(), 0, 0, -1, 0}};
-  using ENTRY = std::pair<f32, int>;  // the least that the whole word costs, and the way
+  // To read a piece takes longer than all else: each waits in the queue until no other way is more promising.
+  struct ENTRY {
+    f32 least;  // that the whole word costs
+    int way;
+    int piece;  // the next one to read of those that begin where the way ends; ARRIVED: none so far
+    auto operator<=>(const ENTRY&) const = default;
+  };
+  constexpr int ARRIVED = -1;
   std::priority_queue<ENTRY, std::vector<ENTRY>, std::greater<>> queue;
-  queue.push({pieces.rest(0), 0});
+  queue.push({pieces.rest(0), 0, ARRIVED});
   std::vector<std::set<const PFSM*>> done(pieces.end() + 1);
-  std::vector<FOUND_WORD> found;
-  while (!queue.empty() && ways.size() < limit && found.size() < WANTED) {
-    const int number = queue.top().second;
+  std::optional<FOUND_WORD> found;
+  while (!queue.empty() && ways.size() < limit) {
+    const auto [least, number, turn] = queue.top();
+    if (least > most) break;
     queue.pop();
     const WAY way = ways[static_cast<std::size_t>(number)];
     if (way.place == pieces.end()) {
@@ -186,25 +205,34 @@ std::vector<FOUND_WORD> find_words(PIECES& pieces, const CODE_TEXTS& texts, PFSM
       }
       std::ranges::reverse(word.letters);
       for (const FOUND_WORD::LETTER& letter : word.letters) word.text += texts[letter.code];
-      if (!found.empty() && found.front().text == word.text) continue;
-      most = std::min(most, way.cost + CLEAR);
-      found.push_back(std::move(word));
+      if (found && found->text == word.text) continue;
+      const f32 gap = found ? CLEAR : gap_for(word);
+      if (found || gap > CLEAR) {
+        found.reset();
+        break;
+      }
+      most = std::min(most, way.cost + gap);
+      found = std::move(word);
+      if (gap == 0) break;
       continue;
     }
-    if (!done[way.place].insert(way.machine).second) continue;
-    pieces.visit_from(way.place, [&](std::size_t to, f32 border_cost) {
-      const f32 cost = way.cost + border_cost, rest = pieces.rest(to);
-      if (cost + rest > most) return;
-      for (const PIECES::READING& reading : pieces.read(way.place, to)) {
-        const f32 sum = cost + reading.cost;
-        if (sum + rest > most || !may_stand_in_words(texts[reading.code])) continue;
-        PFSM_HANDLE machine(way.machine);
-        for (const char16_t c : texts[reading.code]) machine = PFSM_HANDLE(machine.advance(c));
-        if (!machine.is_set()) continue;
-        queue.push({sum + rest, static_cast<int>(ways.size())});
-        ways.push_back({machine.get_machine(), to, sum, number, reading.code});
-      }
-    });
+    if (turn == ARRIVED && !done[way.place].insert(way.machine).second) continue;
+    const std::span<const PIECES::PIECE> next = pieces.pieces_from(way.place);
+    const std::size_t waiting = static_cast<std::size_t>(turn + 1);
+    if (waiting < next.size() && way.cost + next[waiting].least <= most)
+      queue.push({way.cost + next[waiting].least, number, turn + 1});
+    if (turn == ARRIVED) continue;
+    const auto& [to, border_cost, least_rest] = next[static_cast<std::size_t>(turn)];
+    const f32 cost = way.cost + border_cost, rest = pieces.rest(to);
+    for (const PIECES::READING& reading : pieces.read(way.place, to)) {
+      const f32 sum = cost + reading.cost;
+      if (sum + rest > most || !may_stand_in_words(texts[reading.code])) continue;
+      PFSM_HANDLE machine(way.machine);
+      for (const char16_t c : texts[reading.code]) machine = PFSM_HANDLE(machine.advance(c));
+      if (!machine.is_set()) continue;
+      queue.push({sum + rest, static_cast<int>(ways.size()), ARRIVED});
+      ways.push_back({machine.get_machine(), to, sum, number, reading.code});
+    }
   }
   ways_left -= std::min(ways_left, ways.size());
   return found;
@@ -259,9 +287,10 @@ class WORD_READER {
     std::vector<std::u16string> says;
     for (std::size_t i = first_; i < end_; ++i) says.push_back(choice_codes_string(*reading_.entries[i].choice));
     const f32 cost = pieces.cost_of(known, says, texts_);
-    const std::vector<FOUND_WORD> words = find_words(pieces, texts_, dictionary_, most_for(cost), ways_left_);
-    if (words.empty() || !is_likelier(words, cost)) return false;
-    write(words.front(), borders);
+    const std::optional<FOUND_WORD> word = find_word(pieces, texts_, dictionary_, most_for(cost), ways_left_,
+                                                     [&](const FOUND_WORD& found) { return gap_for(found, cost); });
+    if (!word) return false;
+    write(*word, borders);
     return true;
   }
 
@@ -334,20 +363,20 @@ class WORD_READER {
     return std::min(cost + MORE, OF_LETTER * static_cast<f32>(word_.size()));
   }
 
-  // Whether the first word is rather what stands there; `cost`: of the letters as they were read.
-  bool is_likelier(std::span<const FOUND_WORD> words, f32 cost) const {
-    const auto& [text, own_cost, letters] = words.front();
+  // How much more all other words must cost for this one to be rather what stands there. `cost`: of the letters as they
+  // were read.
+  f32 gap_for(const FOUND_WORD& word, f32 cost) const {
+    constexpr f32 NEVER = 2 * CLEAR;
+    const auto& [text, own_cost, letters] = word;
     // Another word with as many letters is for the letters to tell, not for their borders.
-    if (text == word_ || is_other_spelling(text) || (is_known_ && text.size() == word_.size())) return false;
-    const f32 gap = words.size() > 1 ? words[1].cost - own_cost : CLEAR;
+    if (text == word_ || is_other_spelling(text) || (is_known_ && text.size() == word_.size())) return NEVER;
     const f32 spelling = spelling_cost_ - cost_of_spelling(text, region_.language);
-    // The logarithm of the odds, from 2,800 such pairs on 380 scanned pages.
+    // The logarithm of the odds, from 2,800 such pairs on 380 scanned pages; the gap adds to it.
+    constexpr f32 LEAST = 0.5f, OF_GAP = 0.43f;
     const f32 odds = -0.31f + 0.12f * std::clamp(cost - own_cost, -10.f, 10.f) +
-                     0.1f * std::clamp(spelling, -12.f, 12.f) + 0.43f * std::min(gap, CLEAR) +
-                     0.46f * std::min(doubt_, 3.f) - 1.28f * own_cost / static_cast<f32>(text.size()) -
-                     (is_known_ ? 0.47f : 0);
-    constexpr f32 LEAST = 0.5f;
-    return odds >= LEAST;
+                     0.1f * std::clamp(spelling, -12.f, 12.f) + 0.46f * std::min(doubt_, 3.f) -
+                     1.28f * own_cost / static_cast<f32>(text.size()) - (is_known_ ? 0.47f : 0);
+    return std::max(0.f, (LEAST - odds) / OF_GAP);
   }
   // The same letters with other marks or hyphens.
   bool is_other_spelling(std::u16string_view text) const {
