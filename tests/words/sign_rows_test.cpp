@@ -58,6 +58,7 @@ TEST(SignRows, AreLeftOutWhereNoneDoes) { EXPECT_EQ(settled(u"snouaetsrksoeenu",
 
 TEST(SignRows, AreNoHiddenNumbersAndNoWords) {
   EXPECT_EQ(settled(u"XXXXXXXXXXKXXXXX", is_star), "XXXXXXXXXXKXXXXX");
+  EXPECT_EQ(settled(u"0oO00oQ0O0o0oO0O", is_star), "0oO00oQ0O0o0oO0O");
   const auto is_letter = [](i32 letter, i32 x, i32 y) { return (x * (letter * letter % 7 + 1) + y * letter) % 11 < 4; };
   EXPECT_EQ(settled(u"*xx*zaxx*rxsoxx*", is_letter), "*xx*zaxx*rxsoxx*");
 }

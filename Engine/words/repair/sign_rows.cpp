@@ -86,8 +86,9 @@ class INK_PROFILE {
 struct RHYTHM {
   f64 step = 0;  // pixels
   i32 count = 0;
-  bool is_tall = false;    // its signs are higher than wide
-  bool is_double = false;  // and have two strokes, one above the other
+  bool is_tall = false;      // its signs are higher than wide
+  bool is_double = false;    // and have two strokes, one above the other
+  bool holds_words = false;  // each step is wide enough for a short one
 
   bool is_long() const { return count >= 12; }
 };
@@ -96,6 +97,7 @@ struct RHYTHM {
 RHYTHM find_rhythm(const INK_PROFILE& profile, i32 height) {
   constexpr i32 FEWEST = 6;
   constexpr f64 ALIKE = 0.35, STILL_ALIKE = 0.7, AS_GOOD = 0.1, TINY_GAP = 0.15;
+  constexpr f64 WIDEST_SIGN = 1.8;  // heights
   const i32 shortest = std::max(height / 2, 4), longest = std::min(4 * height, profile.size() / FEWEST);
   if (longest <= shortest + 2) return {};
   std::vector<f64> differences;
@@ -122,7 +124,7 @@ RHYTHM find_rhythm(const INK_PROFILE& profile, i32 height) {
   if (far > STILL_ALIKE * usual) return {};
   const i32 count = static_cast<i32>(std::ceil(profile.size() / step - TINY_GAP));
   const i64 inked = profile.count_with(1);
-  return {step, count, i64{height} * count > inked, 2 * profile.count_with(2) > inked};
+  return {step, count, i64{height} * count > inked, 2 * profile.count_with(2) > inked, step > WIDEST_SIGN * height};
 }
 
 // --- Words ---
@@ -140,6 +142,22 @@ bool is_whole(const REGION_WORD& word) {
          std::ranges::all_of(word.reading->entries, [](const WORD_ENTRY& e) { return e.letter && e.choice; });
 }
 const LINE_REC* line_of(const REGION_WORD& word) { return word.alternative->first_word->line; }
+
+// "n/a n/a n/a", as cells of a table have it.
+bool repeats_word(WORDS words) {
+  constexpr std::size_t FEWEST = 3, SHORTEST = 2;
+  std::map<std::u16string_view, std::size_t> counts;
+  for (const REGION_WORD& word : words)
+    if (word.reading->text.size() >= SHORTEST && !is_one_of(word.reading->text.front(), SIGNS))
+      ++counts[word.reading->text];
+  return words.size() >= FEWEST &&
+         std::ranges::any_of(counts, [&](const auto& same) { return 2 * same.second >= words.size(); });
+}
+
+// One character for those that rings and for those that strokes are taken for.
+u16 figure_like(u16 code) {
+  return is_one_of(code, u"0oOQD") ? u16{'0'} : is_one_of(code, u"1lIi|!") ? u16{'1'} : code;
+}
 
 // The letters of some words of a line.
 struct ROW_LETTERS {
@@ -167,7 +185,7 @@ struct ROW_LETTERS {
   // How many of them say what most say, and what that is.
   std::pair<u16, i32> usual_code() const {
     std::map<u16, i32> counts;
-    for (const WORD_ENTRY& entry : entries) ++counts[code_of(entry)];
+    for (const WORD_ENTRY& entry : entries) ++counts[figure_like(code_of(entry))];
     return *std::ranges::max_element(counts, {}, &std::pair<const u16, i32>::second);
   }
 
@@ -252,10 +270,10 @@ bool settle_row(const CImage& page, POLY_REGN& region, std::size_t first, std::s
     return false;
   const RHYTHM rhythm = row.rhythm(page);
   if (rhythm.count == 0) return false;
-  if (is_read_evenly(row, rhythm)) return true;
+  if (is_read_evenly(row, rhythm) || repeats_word(WORDS(words).subspan(first, end - first))) return true;
   const u16 sign = row.sign(rhythm);
   if (sign && write_row(words, first, end, row, rhythm, sign)) return true;
-  if (!rhythm.is_long() || !is_line) return false;
+  if (!rhythm.is_long() || rhythm.holds_words || !is_line) return false;
   for (std::size_t i = first; i < end; ++i)
     if (lp_may_discard(region, *words[i].alternative)) word_alt_set_flag(*words[i].alternative, WORD_ALT::JUNK);
   return true;
