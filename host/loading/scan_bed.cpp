@@ -77,6 +77,30 @@ class INK_CELLS {
   std::vector<bool> is_inked_;
 };
 
+// Letters stand in lines: many end at the same height, and few right above or below. Lumps of dirt end anywhere.
+class LINES {
+ public:
+  LINES(i32 height, i32 resolution)
+      : step_(std::max(resolution / STEP, 1)), ends_(static_cast<std::size_t>(height / step_ + 2)) {}
+
+  void add(const tagRECT& letter) { ++ends_[static_cast<std::size_t>(letter.bottom / step_)]; }
+  bool are_there() const {
+    constexpr f32 CLEARLY = 1.5f;  // times the change from one height to the next that chance makes
+    f32 change = 0, by_chance = 0;
+    for (std::size_t i = 0; i + 1 < ends_.size(); ++i) {
+      const f32 difference = static_cast<f32>(ends_[i + 1] - ends_[i]);
+      change += difference * difference, by_chance += 2 * static_cast<f32>(ends_[i]);
+    }
+    return change > CLEARLY * by_chance;
+  }
+
+ private:
+  static constexpr i32 STEP = 100;  // a part of an inch
+
+  i32 step_;
+  std::vector<i32> ends_;
+};
+
 struct COUNT {
   i32 specks = 0, letters = 0;  // what has the size of letters
   bool is_mottled(f32 least_specks, f32 for_each_letter) const {
@@ -101,18 +125,21 @@ bool is_mottled(const CImage& bw, i32 resolution, BAND& band) {
   const i32 stretch = std::max(resolution / STRETCH, 1);
   std::vector<COUNT> stretches(static_cast<std::size_t>(length / stretch + 1));
   COUNT all;
+  LINES lines(alone.height, resolution);
   for (const tagRECT& box : INK_LABELS::boxes_of(alone)) {
     const i32 size = std::max(box.width(), box.height());
     if (size * LARGEST_MARK > resolution) continue;
     COUNT& here = stretches[static_cast<std::size_t>(middle_across(box, !band.is_upright) / stretch)];
     const bool is_speck = size * SPECK < resolution;
     ++(is_speck ? here.specks : here.letters), ++(is_speck ? all.specks : all.letters);
+    if (!is_speck) lines.add(box);
   }
   const f32 inch = static_cast<f32>(resolution),
             packed = PACKED * static_cast<f32>(width) / inch;  // on an inch's length
   const auto mottled = std::ranges::count_if(
       stretches, [&](const COUNT& here) { return here.is_mottled(packed / STRETCH / 4, OF_STRETCH); });
   band.has_lumps = all.letters * FEW_LETTERS > all.specks;
+  if (band.has_lumps && lines.are_there()) return false;
   return all.is_mottled(packed * static_cast<f32>(length) / inch, OF_ALL) &&
          100 * mottled >= NEARLY_ALL * std::ssize(stretches);
 }

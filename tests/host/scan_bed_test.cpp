@@ -52,13 +52,16 @@ TEST(ScanBed, GoesFromAnySideOfTheSheet) {
   }
 }
 
-TEST(ScanBed, IsNoColumnOfPrint) {
-  CImage bw;
-  ASSERT_TRUE(bw.Create(SIDE, SIDE, 300, 300, 1));
-  print(bw, 150, SHEET - 50), print(bw, SHEET, SIDE - 10);
-  const auto letters = pieces_right_of(bw, 0);
-  remove_scan_bed(bw, 300);
-  EXPECT_EQ(pieces_right_of(bw, 0), letters);
+TEST(ScanBed, IsNoColumnOfPrintHoweverDusty) {
+  for (const i32 specks : {0, 600}) {
+    CImage bw;
+    ASSERT_TRUE(bw.Create(SIDE, SIDE, 300, 300, 1));
+    print(bw, 150, SHEET - 50), print(bw, SHEET, SIDE - 10);
+    strew(bw, specks, 3);
+    const auto pieces = pieces_right_of(bw, 0);
+    remove_scan_bed(bw, 300);
+    EXPECT_EQ(pieces_right_of(bw, 0), pieces) << specks;
+  }
 }
 
 TEST(ScanBed, LeavesTheNumbersOfLinesInDirt) {
