@@ -471,12 +471,19 @@ TEXT_LAY::HABIT habit_of(std::span<const i32> languages) {
   return std::ranges::all_of(languages, hangs) ? TEXT_LAY::HANG : TEXT_LAY::EITHER;
 }
 
-// Turns the page so that its text stands straight; answers the quarter turns that took.
-int make_upright(Work& work, const LoadOptions& options) {
-  if (!options.deskew && !options.auto_turn) return 0;
+// Turns the page so that its text stands straight; answers how it lay.
+PAGE_LAY make_upright(Work& work, const LoadOptions& options) {
+  PAGE_LAY found{.width = work.width(), .height = work.height()};
+  if (!options.deskew && !options.auto_turn) return found;
+  if (const PAGE_LAY& known = options.lay; known.width == found.width && known.height == found.height) {
+    turn_quarters(work, known.quarters);
+    if (known.degrees != 0 || !known.bend.empty()) straighten(work, known.degrees, known.bend);
+    return known;
+  }
   TEXT_LAY lay(ink_image(work), work.x_dpi);
   const TEXT_LAY::HABIT habit = habit_of(options.languages);
-  int quarters = options.auto_turn ? lay.quarters_to_upright(habit) : 0;
+  int& quarters = found.quarters;
+  if (options.auto_turn) quarters = lay.quarters_to_upright(habit);
   const auto turn = [&](int more) {
     turn_quarters(work, more);
     lay = TEXT_LAY(ink_image(work), work.x_dpi);
@@ -491,11 +498,11 @@ int make_upright(Work& work, const LoadOptions& options) {
   if (options.deskew) {
     const CImage& bits = ink_image(work);
     const LINE_LEAN lean = find_line_lean(bits);
-    const f32 degrees = is_skewed(bits, lean) ? lean.degrees : 0;
-    const TEXT_BEND bend = lay.bend(degrees);
-    if (degrees != 0 || !bend.empty()) straighten(work, degrees, bend);
+    found.degrees = is_skewed(bits, lean) ? lean.degrees : 0;
+    found.bend = lay.bend(found.degrees);
+    if (found.degrees != 0 || !found.bend.empty()) straighten(work, found.degrees, found.bend);
   }
-  return quarters;
+  return found;
 }
 
 // --- The page ---
@@ -550,7 +557,8 @@ std::unique_ptr<CPage> load(PixPtr source, PixPtr colours, const LoadOptions& op
     work.take(pixInvert(nullptr, work.pix()));
     page->SetInversion(1);
   }
-  page->SetRotation(1 + make_upright(work, options));
+  report.lay = make_upright(work, options);
+  page->SetRotation(1 + report.lay.quarters);
   if (options.deskew) page->SetSlope(0);
 
   std::unique_ptr<CImage> bw(work.depth() == 1 ? work.release_image() : nullptr);

@@ -7,6 +7,7 @@
 #include <memory>
 #include <vector>
 
+#include "host/image/text_bend.h"
 #include "host/page/page.h"
 
 namespace zenk {
@@ -24,9 +25,18 @@ struct READING_WAY {
   bool all_hairlines = false;  // of a grey scan; else only where letters fall to pieces without them
 };
 
+// How the text of a scan lies.
+struct PAGE_LAY {
+  i32 width = 0, height = 0;  // of the scan as it was measured, in pixels
+  int quarters = 0;           // turns, clockwise, that set it upright
+  f32 degrees = 0;            // by which it is turned then, to set its lines level
+  TEXT_BEND bend;             // that is taken out of them
+};
+
 struct LoadOptions {
   int dpi = 0;      // 0: the file's, or a guess from its size
   READING_WAY way;  // when that is known better than from the file and its letters
+  PAGE_LAY lay;     // of a page that was loaded before: it is not measured again where the scan has the same size
   bool deskew = true, auto_turn = false, colour = false;
   std::vector<i32> languages{0};  // of the text; they tell which side of it is up, too
   bool (*stopped)() = nullptr;    // asked on the way; after a yes loading ends with ERR_CANCELLED
@@ -34,6 +44,7 @@ struct LoadOptions {
 struct LoadReport {
   int dpi = 0;  // resolution taken for the source
   READING_WAY way;
+  PAGE_LAY lay;
   bool dpi_assumed = false;  // the file gave none that could be true
   bool has_greys = false;  // from which the ink was cut, also of some two-valued scans: there can be more or less of it
   i32 codec_errors = 0;    // damage that was met in the pixels: parts of the page may be missing

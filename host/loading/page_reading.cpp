@@ -87,7 +87,7 @@ bool cut_out(const CImage& scan, const SCAN_ROWS& rows, i32 dpi, i32& top, CImag
 
 LoadOptions read_in(const READING_WAY& way, const LoadReport& report, const LoadOptions& options) {
   LoadOptions result = options;
-  result.dpi = report.dpi, result.way = way;
+  result.dpi = report.dpi, result.way = way, result.lay = report.lay;
   return result;
 }
 

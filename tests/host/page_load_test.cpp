@@ -334,10 +334,14 @@ TEST(PageLoadTest, BentLinesAreSetStraight) {
     const Pix source = grey ? on_uneven_paper(bent) : Pix(pixClone(bent.get()));
     const std::string path = temporary("bent.tif");
     ASSERT_EQ(pixWrite(path.c_str(), source.get(), IFF_TIFF_LZW), 0);
-    std::unique_ptr<CPage> page;
-    ASSERT_EQ(LoadPage(path.c_str(), 0, {}, page), ERR_OK);
+    std::unique_ptr<CPage> page, again;
+    LoadReport report;
+    ASSERT_EQ(LoadPage(path.c_str(), 0, {}, page, &report), ERR_OK);
+    ASSERT_EQ(LoadPage(path.c_str(), 0, {.lay = report.lay}, again), ERR_OK);
     std::filesystem::remove(path);
     const CImage& bw = *page->GetImage(IMAGE_OCR);
+    for (i32 y = 0; y < bw.height; ++y)
+      ASSERT_TRUE(std::equal(bw.row(y), bw.row(y) + bw.stride, again->GetImage(IMAGE_OCR)->row(y)));
     i32 blank_rows = 0;  // between the lines
     for (i32 y = bw.height / 4; y < 3 * bw.height / 4; ++y)
       blank_rows += std::all_of(bw.row(y), bw.row(y) + bw.stride, [](u8 byte) { return byte == 0; });
