@@ -104,14 +104,16 @@ class PIECES {
   std::span<const PIECE> pieces_from(std::size_t from) const { return from_[from]; }
 
   const std::vector<READING>& read(std::size_t from, std::size_t to) {
-    constexpr f32 LEAST = 1e-3f;
+    constexpr f32 LEAST = 1e-3f, CERTAIN = 0.9f;
     const auto [known, is_new] = read_.try_emplace({from, to});
     std::vector<READING>& readings = known->second;
-    if (!is_new) return readings;
+    if (!is_new || is_within_part(from, to)) return readings;
     const WORD_PIECE piece = borders_.piece(from, to);
     if (!_pcc_set_bitmap(piece.y, piece.x, piece.rows.data(), piece.width, piece.height, piece.stride)) return readings;
     _pcc_set_sublines(cap_height_, levels_.unit, levels_.baseline);
     const std::span<const f32> shares = _pcc_code_shares();
+    if (shares.empty()) return readings;
+    if (shares[PART_OF_A_LETTER] > CERTAIN) parts_.emplace_back(from, to);
     for (std::size_t i = 0; i < shares.size(); ++i)
       if (shares[i] >= LEAST) readings.push_back({static_cast<u16>(i), static_cast<f32>(-steady_log(shares[i]))});
     return readings;
@@ -134,6 +136,11 @@ class PIECES {
   }
 
  private:
+  static constexpr std::size_t PART_OF_A_LETTER = 1;  // its place among the codes
+
+  bool is_within_part(std::size_t from, std::size_t to) const {
+    return std::ranges::any_of(parts_, [=](const auto& part) { return part.first <= from && to <= part.second; });
+  }
   i32 column(std::size_t border) const { return borders_.borders()[border].column; }
   // Of the border behind a piece, and of those that it goes past. What lies close to its ends is the same border.
   f32 cost_of_borders(std::size_t from, std::size_t to) const {
@@ -149,6 +156,7 @@ class PIECES {
   const i32 cap_height_;
   std::vector<f32> used_, passed_, rest_;  // by border
   std::vector<std::vector<PIECE>> from_;
+  std::vector<std::pair<std::size_t, std::size_t>> parts_;  // of letters; what lies within one is none, and not read
   std::map<std::pair<std::size_t, std::size_t>, std::vector<READING>> read_;
 };
 
@@ -167,7 +175,7 @@ struct FOUND_WORD {
 template <class GAP_FOR>
 std::optional<FOUND_WORD> find_word(PIECES& pieces, const CODE_TEXTS& texts, PFSM_FACTORY& dictionary, f32 most,
                                     std::size_t& ways_left, GAP_FOR&& gap_for) {
-  constexpr std::size_t MOST_WAYS = 20000;
+  constexpr std::size_t MOST_WAYS = 2000;  // what takes more is no word, or becomes a wrong one
   const std::size_t limit = std::min(MOST_WAYS, ways_left);
   dictionary.trim();
   struct WAY {
@@ -439,7 +447,7 @@ void mend_touching_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dict
   constexpr i32 ENOUGH = 40, ONE_OF = 16;
   i32 asked = 0, mended = 0;
   // One that is hardly legible would take seconds, and gain little.
-  std::size_t ways_left = 40'000;
+  std::size_t ways_left = 20'000;
   const POLY_REGN* region = nullptr;
   bool goes_on = false;  // from the line before
   for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
