@@ -135,7 +135,8 @@ const WORD* SCAN_WORDS::at(const std::vector<WORD>& words, const std::vector<u32
 i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others) {
   const SCAN_WORDS own(page);
   const std::vector<WORD>& words = own.words();
-  std::vector<LETTER> old = page.GetLetters().Detach(), letters;
+  const std::vector<LETTER>& old = page.GetLetters().letters();  // they stay if memory ends on the way
+  std::vector<LETTER> letters;
   std::size_t done = 0;
   i32 count = 0;
   for (std::size_t i = 0; i < words.size(); ++i) {

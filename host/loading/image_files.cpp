@@ -379,7 +379,7 @@ bool take_picture(PixPtr pix, bool colour, READ_PICTURE& out) {
   return out.pix != nullptr;
 }
 
-RECERR read_image_file(const char* path, int page, bool colour, bool (*stopped)(), READ_PICTURE& out) {
+RECERR read_image_file(const char* path, int page, bool colour, bool (*stopped)(), READ_PICTURE& out) try {
   ImageFile source(path);
   if (!source.file || page < 0 || (page > 0 && source.kind != FileKind::tiff)) return ERR_FILE;
   keep_freed_memory();  // the codecs take a scan's worth, too
@@ -396,12 +396,17 @@ RECERR read_image_file(const char* path, int page, bool colour, bool (*stopped)(
       break;
   }
   return ERR_FILE;
+} catch (...) {
+  return error_of_exception(__FILE__, __LINE__);
 }
 
-int CountPages(const char* path) {
+int CountPages(const char* path) try {
   const ImageFile source(path);
   if (!source.file || source.kind == FileKind::unknown) return 0;
   return source.kind == FileKind::tiff ? count_tiff_pages(source.file.get()) : 1;
+} catch (...) {
+  error_of_exception(__FILE__, __LINE__);
+  return 0;
 }
 
 }  // namespace zenk

@@ -261,9 +261,18 @@ RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAG
                 std::unique_ptr<CPage>& out, LoadReport* report) {
   const i64 glyphs_before = glyphs_read();
   LoadReport found;
-  RECERR code = source.load(options, out, &found);
-  if (!code) code = read(*out);
-  if (!code) code = read_better(source, options, read, glyphs_before, out, found);
+  RECERR code = ERR_OK;
+  try {
+    code = source.load(options, out, &found);
+    if (!code) code = read(*out);
+  } catch (...) {
+    code = error_of_exception(__FILE__, __LINE__);
+  }
+  try {
+    if (!code) code = read_better(source, options, read, glyphs_before, out, found);
+  } catch (const std::exception& error) {
+    ZENK_LOG(LOG_GENERAL, 1, "a page stays as it was read first: %s", error.what());
+  }
   if (found.dpi_assumed) found.dpi = found.way.read_as;  // the letters know better than the paper's width
   if (!code && found.dpi != found.way.read_as)
     set_true_resolution(*out, static_cast<f64>(found.dpi) / found.way.read_as);

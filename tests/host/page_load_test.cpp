@@ -380,7 +380,7 @@ RECERR load_bytes(const Bytes& bytes) {
   return load_bytes(std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
 }
 
-enum class Layout { strips, tiles, planes, tiled_planes };
+enum class Layout { strips, tiles, one_tile, planes, tiled_planes };
 struct Tiff {
   Layout layout = Layout::strips;
   u16 photometric = PHOTOMETRIC_MINISBLACK, orientation = ORIENTATION_TOPLEFT;
@@ -393,8 +393,11 @@ void write_tiff(const std::string& path, const Pix& pix, const Tiff& kind) {
   const u32 width = static_cast<u32>(pixGetWidth(pix.get())), height = static_cast<u32>(pixGetHeight(pix.get()));
   const i32 depth = pixGetDepth(pix.get()), samples = depth == 32 ? 3 : 1, bits = std::min(depth, 8);
   const bool planes = kind.layout == Layout::planes || kind.layout == Layout::tiled_planes;
-  const bool tiles = kind.layout == Layout::tiles || kind.layout == Layout::tiled_planes;
-  const u32 cell_width = tiles ? 64 : width, cell_height = tiles ? 48 : 20;
+  const bool tiles = kind.layout != Layout::strips && kind.layout != Layout::planes;
+  const auto whole_tile = [](u32 size) { return (size + 15) / 16 * 16; };
+  const bool one_tile = kind.layout == Layout::one_tile;
+  const u32 cell_width = one_tile ? whole_tile(width) : tiles ? 64 : width;
+  const u32 cell_height = one_tile ? whole_tile(height) : tiles ? 48 : 20;
   TIFFSetField(tiff.get(), TIFFTAG_IMAGEWIDTH, width);
   TIFFSetField(tiff.get(), TIFFTAG_IMAGELENGTH, height);
   TIFFSetField(tiff.get(), TIFFTAG_BITSPERSAMPLE, bits);
@@ -565,7 +568,7 @@ TEST(PageLoadTest, LittleMemoryGivesACode) {
   pixSetSpp(colour.get(), 4);
   const std::string png = temporary("transparent.png"), tiff = temporary("one-tile.tif");
   ASSERT_EQ(pixWrite(png.c_str(), colour.get(), IFF_PNG), 0);
-  write_tiff(tiff, drawn_page(600), {Layout::tiles});
+  write_tiff(tiff, drawn_page(600), {Layout::one_tile});
   const auto load = [](const std::string& path, rlim_t megabytes) {
     std::size_t in_use = 0;  // pages of 4 KB
     std::ifstream("/proc/self/statm") >> in_use;

@@ -103,5 +103,15 @@ TEST_F(PageReading, OnlyAWishToStopEndsItEarly) {
   EXPECT_EQ(read_at.size(), 2);
 }
 
+TEST_F(PageReading, EndsWithACodeWhenTheReaderThrows) {
+  const PAGE_READER reads = reader(2 * WIDTH);
+  for (const std::size_t last : {0u, 1u}) {
+    read_at.clear();
+    const RECERR code = read([&](CPage& read) { return read_at.size() < last ? reads(read) : throw std::bad_alloc(); });
+    EXPECT_EQ(code, last == 0 ? ERR_NO_MEMORY : ERR_OK);
+    EXPECT_EQ(page->GetLetters().Count(), last == 0 ? 0 : 50);
+  }
+}
+
 }  // namespace
 }  // namespace zenk
