@@ -226,9 +226,9 @@ void Printer::set(const Table& table, const Element&) {
     const f64 y = tops[r];
     if (r < 2 || table.grid) add_rule(RuleKind::table, {a.x, y}, {a.x + a.width, y}, table.stroke);
     for (size_t c = 0; c < table.rows[r].size(); ++c)
-      setter_.set_cell({edges[c] + kCellMargin, y, edges[c + 1] - edges[c] - 2 * kCellMargin, height_of(r)}, table.rows[r][c],
-                       table.font, c < table.aligns.size() ? table.aligns[c] : Align::left, table.text_shift,
-                       static_cast<i32>(r), static_cast<i32>(c));
+      setter_.set_cell({edges[c] + kCellMargin, y, edges[c + 1] - edges[c] - 2 * kCellMargin, height_of(r)},
+                       table.rows[r][c], table.font, c < table.aligns.size() ? table.aligns[c] : Align::left,
+                       table.text_shift, static_cast<i32>(r), static_cast<i32>(c));
   }
   add_rule(RuleKind::table, {a.x, a.y + a.height}, {a.x + a.width, a.y + a.height}, table.stroke);
   if (table.grid)

@@ -37,8 +37,8 @@ DOUBLE_THRESHOLD colcuts_hcut_fraction_Chinese{"colcuts_hcut_fraction_Chinese", 
 DOUBLE_THRESHOLD colcuts_vcut_fraction_Latin{"colcuts_vcut_fraction_Latin", 0.2};
 DOUBLE_THRESHOLD colcuts_vcut_fraction_Chinese{"colcuts_vcut_fraction_Chinese", 0.15};
 DOUBLE_THRESHOLD colcuts_vblank_minwidth_Latin{"colcuts_vblank_minwidth_Latin", 0.66};
-// East Asian characters stand so close that a gap of 0.15 could part columns. But such pages hold Latin words and stops,
-// too, and the gaps beside these lie in a column on many of them.
+// East Asian characters stand so close that a gap of 0.15 could part columns. But such pages hold Latin words and
+// stops, too, and the gaps beside these lie in a column on many of them.
 DOUBLE_THRESHOLD colcuts_vblank_minwidth_Chinese{"colcuts_vblank_minwidth_Chinese", 0.66};
 INT_THRESHOLD extra_colcutstest{"extra_colcutstest", 1};
 

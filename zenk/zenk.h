@@ -109,9 +109,9 @@ void free_shape_rects(tagRECT* rects);
 
 // --- Mixed-raster layers ---
 
-// What a set holds, and the bits of `request`, tells host/page/layers.h. The page must be grey or colour. Zones that were
-// located with the flag 0x400000 serve the layers, too; else the page is parsed for them alone. `area` lies in image 2;
-// null: the whole page.
+// What a set holds, and the bits of `request`, tells host/page/layers.h. The page must be grey or colour. Zones that
+// were located with the flag 0x400000 serve the layers, too; else the page is parsed for them alone. `area` lies in
+// image 2; null: the whole page.
 RECERR GetMrcLayersNew(CPage* page, u16 request, const tagRECT* area, MrcLayerSet** layers);
 RECERR DeleteMrcLayers(MrcLayerSet* layers);
 RECERR DeleteMrcInfo(MrcClass* info);

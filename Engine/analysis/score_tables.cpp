@@ -93,7 +93,8 @@ bool log_table_init(LOG_SCORE_TABLE& table, i32 columns, i32 rows, i32 values, i
   table = {};
   const i64 pool = static_cast<i64>(values) * capacity;
   const bool fits = columns > 0 && columns >> COLUMN_BITS == 0 && rows > 0 && rows >> ROW_BITS == 0 &&
-                    values >= LEAST_VALUES && values >> COLUMN_BITS == 0 && capacity > 0 && pool >> SCORE_POOL_BITS == 0;
+                    values >= LEAST_VALUES && values >> COLUMN_BITS == 0 && capacity > 0 &&
+                    pool >> SCORE_POOL_BITS == 0;
   if (!fits) return false;
   table.floor = floor;
   table.rows = rows, table.columns = columns, table.values = values;

@@ -12,7 +12,7 @@ namespace zenk {
 namespace {
 
 constexpr u32 SIMPLE = 1, DOUBLE = 2;  // styles of lines
-constexpr u32 JUNK_KIND = 6;                // a kind of lines
+constexpr u32 JUNK_KIND = 6;           // a kind of lines
 
 bool is_flat(const RLINE& line) { return (line.flags & RLINE_DIRECTION) == RLINE_HORIZONTAL; }
 bool may_be_doubled(const RLINE& line) {

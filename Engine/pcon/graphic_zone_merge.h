@@ -5,8 +5,8 @@
 
 namespace zenk {
 
-// A zone for each connected part of their union, behind all others. Letters that a picture holds stay with the part that
-// has their centre.
+// A zone for each connected part of their union, behind all others. Letters that a picture holds stay with the part
+// that has their centre.
 void merge_overlapping_graphic_zones(CPage& page);
 void trim_hairline_zone_rects(CPage& page);
 

@@ -328,8 +328,7 @@ void sort_regions(ParseJob& job) {
 
 // Areas of a colour are no rules to begin with. On a drawn page they may be, but for those that make a pattern.
 void allow_rules(POLY_LIST& tree) {
-  for (POLY_BASE* top : tree)
-    poly_tree_visit(*top, [](POLY_BASE& node) { poly_set_flag(node, POLY_NOTRULE, false); });
+  for (POLY_BASE* top : tree) poly_tree_visit(*top, [](POLY_BASE& node) { poly_set_flag(node, POLY_NOTRULE, false); });
 }
 
 // The road of a page that a PDF file drew: it is clean, and its text is known.

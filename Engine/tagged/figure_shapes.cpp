@@ -7,10 +7,10 @@
 namespace zenk {
 namespace {
 
-constexpr i32 GROUP_MARGIN = 5;      // around groups, in pixels
-constexpr i32 NARROW = 11;     // up to here a rectangle is no part of a picture
-constexpr i32 FLAT = 6;        // the same for those at its top and bottom
-constexpr i32 MOST_STEP = 10;  // at a side, that is cut off
+constexpr i32 GROUP_MARGIN = 5;  // around groups, in pixels
+constexpr i32 NARROW = 11;       // up to here a rectangle is no part of a picture
+constexpr i32 FLAT = 6;          // the same for those at its top and bottom
+constexpr i32 MOST_STEP = 10;    // at a side, that is cut off
 
 void remove_narrow_parts(TAG_FIGURE& figure) {
   std::vector<tagRECT> rects = figure.shape.GetRectArray();

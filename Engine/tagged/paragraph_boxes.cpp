@@ -399,7 +399,8 @@ void cut_paragraphs_from_figures(TaggedPdfParse& parse) {
     if (std::ranges::none_of(parse.figures, is_here)) continue;
     std::vector<tagRECT> text;
     const auto add = [&text](const tagRECT& rect) {
-      if (rect.left <= rect.right && rect.top <= rect.bottom && rect != tagRECT{}) text.push_back(grown(rect, TEXT_MARGIN));
+      if (rect.left <= rect.right && rect.top <= rect.bottom && rect != tagRECT{})
+        text.push_back(grown(rect, TEXT_MARGIN));
     };
     const tagRECT* last = nullptr;
     for (const PARAGBOX& box : parse.paragraph_boxes) {

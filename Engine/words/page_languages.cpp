@@ -109,7 +109,7 @@ RECERR ReloadRecognizers(CPage& page, i32 x_res) {
     classset_reinit_all(set);
   }
   if (!classset_can_read(set)) {
-    pack.languages.clear();  // the next page tries again
+    pack.languages.clear();          // the next page tries again
     return language_data_error("");  // any classifier's will do
   }
   set_up_dictionaries();

@@ -135,8 +135,9 @@ class Underlines {
     const bool begins_before =
         rule.x1 < at(first).left && (first == 0 || rule.x1 < at(first - 1).left || at(first - 1).code == SPACE_CODE ||
                                      ends_word_or_line(at(first - 1)) || at(first - 1).baseline != at(first).baseline);
-    const bool ends_behind = rule.x2 > right_of(at(last)) && (!has(last + 1) || rule.x2 > right_of(at(last + 1)) ||
-                                                              at(last + 1).code == SPACE_CODE || ends_word_or_line(at(last)));
+    const bool ends_behind =
+        rule.x2 > right_of(at(last)) && (!has(last + 1) || rule.x2 > right_of(at(last + 1)) ||
+                                         at(last + 1).code == SPACE_CODE || ends_word_or_line(at(last)));
     return !begins_before && !ends_behind;
   }
 

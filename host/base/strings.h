@@ -24,8 +24,8 @@ std::string local_path(const char* path);
 std::FILE* fopenU8(const char* path, const char* mode);
 bool zTorRemoveU8(const char* path);
 
-// The data folder, with "/" at its end: ZENK_DATA, else "data/" beside the program, else beside this library, else where
-// it was installed with the library.
+// The data folder, with "/" at its end: ZENK_DATA, else "data/" beside the program, else beside this library, else
+// where it was installed with the library.
 std::string zTorGetDataPathU8();
 bool zTorGetDataPathU8(char* buffer, std::size_t size);
 

@@ -89,7 +89,8 @@ std::string_view resolve_type(const char* type) {
   const std::string_view text = type;
   if (!names_another_type(text)) return text;
   const auto at = threshold_store().thresholds.find(text);
-  const auto* named = at == threshold_store().thresholds.end() ? nullptr : dynamic_cast<const THRESHOLD_TYPE*>(at->second);
+  const auto* named =
+      at == threshold_store().thresholds.end() ? nullptr : dynamic_cast<const THRESHOLD_TYPE*>(at->second);
   return named ? std::string_view(named->value) : std::string_view();
 }
 
@@ -235,7 +236,8 @@ THRESHOLD_TYPE::THRESHOLD_TYPE(const char* name, const char* text) : THRESHOLD(n
 
 i32 get_int_value(const char* name) {
   const auto at = threshold_store().thresholds.find(std::string_view(name));
-  const auto* threshold = at == threshold_store().thresholds.end() ? nullptr : dynamic_cast<const INT_THRESHOLD*>(at->second);
+  const auto* threshold =
+      at == threshold_store().thresholds.end() ? nullptr : dynamic_cast<const INT_THRESHOLD*>(at->second);
   return threshold ? threshold->value : 0;
 }
 

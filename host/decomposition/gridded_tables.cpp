@@ -112,7 +112,8 @@ std::vector<std::vector<u8>> find_sides(const std::vector<GridRule>& rules, cons
     std::size_t end = i;
     while (end < rules.size() && edge_of_rule[end] == edge_of_rule[i]) ++end;
     std::vector<GridRule> on_edge(rules.begin() + i, rules.begin() + end);
-    std::stable_sort(on_edge.begin(), on_edge.end(), [](const GridRule& a, const GridRule& b) { return a.from < b.from; });
+    std::stable_sort(on_edge.begin(), on_edge.end(),
+                     [](const GridRule& a, const GridRule& b) { return a.from < b.from; });
     std::fill(covered.begin(), covered.end(), 0);
     std::copy(cross_edges.begin(), cross_edges.end() - 1, covered_to.begin());
     std::vector<u8>& side = sides[edge_of_rule[i]];
@@ -198,8 +199,8 @@ class SideFinder {
   i32 reach_;
 };
 
-// Where rules run on beyond the last one that crosses them, the grid gets an edge without sides. Ends that no line of text
-// has room beside are ragged, or letters that touch the frame.
+// Where rules run on beyond the last one that crosses them, the grid gets an edge without sides. Ends that no line of
+// text has room beside are ragged, or letters that touch the frame.
 void add_open_ends(Rules& rules, i32 line_height) {
   Rules ends;
   for (int axis : {HORIZONTAL, VERTICAL}) {
@@ -215,9 +216,9 @@ void add_open_ends(Rules& rules, i32 line_height) {
   for (int axis : {HORIZONTAL, VERTICAL}) rules[axis].insert(rules[axis].end(), ends[axis].begin(), ends[axis].end());
 }
 
-// Many tables have no rules on their sides, or none below the last row. They end where the rules that part their rows and
-// columns end together. Rules between the columns of a newspaper do that, too, but what they part is higher than the rows
-// of a table.
+// Many tables have no rules on their sides, or none below the last row. They end where the rules that part their rows
+// and columns end together. Rules between the columns of a newspaper do that, too, but what they part is higher than
+// the rows of a table.
 void close_open_ends(Rules& rules, i32 line_height) {
   constexpr i32 HIGHEST = 30, USUALLY_HIGHEST = 18;  // lines of text in a row
   constexpr i32 TOGETHER = 60;                       // percent of the rules; of some a part is not found
@@ -289,8 +290,8 @@ struct Grid {
     finder.complete(rows, columns.edges, false);
     finder.complete(columns, rows.edges, true);
   }
-  // Rules of two tables side by side may have been taken for one, if the gap between them is as narrow as that of a worn
-  // rule. But there the gaps stand one below the other.
+  // Rules of two tables side by side may have been taken for one, if the gap between them is as narrow as that of a
+  // worn rule. But there the gaps stand one below the other.
   void part_tables(const CImage* bw, i32 line_height, i32 reach) {
     constexpr i32 WIDEST = 2;  // lines of text
     if (!bw || row_count() * column_count() > MAX_CELLS) return;
@@ -531,7 +532,9 @@ struct Span {
         to(axis == HORIZONTAL ? area.right : area.bottom),
         first(axis == HORIZONTAL ? area.top : area.left),
         last(axis == HORIZONTAL ? area.bottom : area.right) {}
-  bool crosses(const GridRule& rule) const { return rule.at > first && rule.at < last && rule.from < to && rule.to > from; }
+  bool crosses(const GridRule& rule) const {
+    return rule.at > first && rule.at < last && rule.from < to && rule.to > from;
+  }
 };
 
 // The frame that a zone's rules draw, when it fills most of the zone and none of them runs on beyond it.

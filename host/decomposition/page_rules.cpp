@@ -92,7 +92,8 @@ bool lies_in_ink(const CImage& bw, const PageStroke& stroke) {
 // holds the strokes that a later one could continue.
 std::vector<PageStroke> joined(std::vector<PageStroke> pieces, i32 max_gap) {
   constexpr i32 BUCKET = 4 * MAX_LINE_OFFSET;
-  std::stable_sort(pieces.begin(), pieces.end(), [](const PageStroke& a, const PageStroke& b) { return a.from < b.from; });
+  std::stable_sort(pieces.begin(), pieces.end(),
+                   [](const PageStroke& a, const PageStroke& b) { return a.from < b.from; });
   std::vector<PageStroke> result;
   std::map<i32, std::vector<std::size_t>> open;  // by the place of their end; values are places in `result`
   for (const PageStroke& piece : pieces) {
@@ -185,7 +186,8 @@ void merge_direction(std::span<const RLINE> a, std::span<const RLINE> b, std::ve
   const auto of_direction = [](const RLINE& line) { return (line.flags & RLINE_DIRECTION) == DIRECTION; };
   const auto for_buckets = [](const PageStroke& stroke, auto&& visit) {
     const auto [low, high] = std::minmax(stroke.at_from, stroke.at_to);
-    for (i32 bucket = (low - MAX_LINE_OFFSET) / BUCKET; bucket <= (high + MAX_LINE_OFFSET) / BUCKET; ++bucket) visit(bucket);
+    for (i32 bucket = (low - MAX_LINE_OFFSET) / BUCKET; bucket <= (high + MAX_LINE_OFFSET) / BUCKET; ++bucket)
+      visit(bucket);
   };
   const std::size_t first = out.size();
   std::map<i32, std::vector<PageStroke>> known;  // by where they stand, in rows of buckets

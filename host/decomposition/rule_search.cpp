@@ -388,7 +388,8 @@ void join_in_line(const Ink& ink, std::vector<RuleStroke> strokes, i32 resolutio
   constexpr i32 BUCKET = 4 * MAX_OFFSET;
   const i32 max_gap = resolution / BROKEN_GAPS_AN_INCH;
   std::vector<std::vector<const RuleStroke*>> ends(static_cast<std::size_t>(ink.height / BUCKET + 1));
-  std::stable_sort(strokes.begin(), strokes.end(), [](const RuleStroke& a, const RuleStroke& b) { return a.from < b.from; });
+  std::stable_sort(strokes.begin(), strokes.end(),
+                   [](const RuleStroke& a, const RuleStroke& b) { return a.from < b.from; });
   for (const RuleStroke& stroke : strokes) {
     const i32 low = std::max(stroke.at_from - MAX_OFFSET, 0);
     const i32 high = std::min(stroke.at_from + MAX_OFFSET, ink.height - 1);

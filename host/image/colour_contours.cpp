@@ -14,7 +14,7 @@ namespace zenk {
 namespace {
 
 constexpr i32 ROWS_BETWEEN_STOPS = 64;  // between two questions whether to stop
-constexpr int OUTSIDE = 256;      // the colour of what lies around the area
+constexpr int OUTSIDE = 256;            // the colour of what lies around the area
 
 // Where a row changes its colour.
 struct Changes {

@@ -14,7 +14,7 @@ namespace zenk {
 namespace {
 
 constexpr i32 FURTHEST = 32, NEAREST_STEP = 6;  // pixels of a step; letters are like themselves over shorter ones
-constexpr i32 LONGEST_DOT = 16;            // pixels
+constexpr i32 LONGEST_DOT = 16;                 // pixels
 
 // --- Steps ---
 

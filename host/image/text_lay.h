@@ -15,8 +15,8 @@ class TEXT_LAY {
  public:
   TEXT_LAY(const CImage& bw, f64 dpi);
 
-  // Where most letters leave the band of the small ones: Latin letters above it, Greek and Cyrillic ones below. On pages
-  // that may have both, only the full stops tell.
+  // Where most letters leave the band of the small ones: Latin letters above it, Greek and Cyrillic ones below. On
+  // pages that may have both, only the full stops tell.
   enum HABIT { RISE, HANG, EITHER };
   // Quarter turns, clockwise, that set the letters upright. 0 also when there are too few to tell.
   i32 quarters_to_upright(HABIT habit) const;

@@ -246,8 +246,8 @@ ZENK_WIDE void put_grey_and_colours(const u8* __restrict from, u8* __restrict gr
     const i32 g = std::clamp(grey + ((HALF - GREEN_OF_BLUE * to_blue - GREEN_OF_RED * to_red) >> 16), 0, 255);
     const i32 b = std::clamp(grey + ((BLUE * to_blue + HALF) >> 16), 0, 255);
     greys[x] = static_cast<u8>(grey);
-    colours[x] = static_cast<u32>(r) << L_RED_SHIFT | static_cast<u32>(g) << L_GREEN_SHIFT |
-                 static_cast<u32>(b) << L_BLUE_SHIFT;
+    colours[x] =
+        static_cast<u32>(r) << L_RED_SHIFT | static_cast<u32>(g) << L_GREEN_SHIFT | static_cast<u32>(b) << L_BLUE_SHIFT;
   }
 }
 

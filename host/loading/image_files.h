@@ -10,14 +10,14 @@
 namespace zenk {
 
 struct READ_PICTURE {
-  PixPtr pix;      // depth 1 (set = ink) or 8 (grey, no colour map)
-  PixPtr colours;  // the same with 32 bits, where that was asked for and there are some
+  PixPtr pix;            // depth 1 (set = ink) or 8 (grey, no colour map)
+  PixPtr colours;        // the same with 32 bits, where that was asked for and there are some
   i32 codec_errors = 0;  // met in the pixels: some may be missing, and the codec has filled their place
 };
 
 // The resolution is the file's, 0 where it names none. Pages count from 0. Pictures that a camera or scanner marked as
-// turned come upright. The greys are the same with colours and without. `stopped` (null: never) is asked while a JPEG is
-// unpacked; after a yes: ERR_CANCELLED.
+// turned come upright. The greys are the same with colours and without. `stopped` (null: never) is asked while a JPEG
+// is unpacked; after a yes: ERR_CANCELLED.
 RECERR read_image_file(const char* path, int page, bool colour, bool (*stopped)(), READ_PICTURE& out);
 // Takes a picture of any depth, palette or transparency apart into greys and colours. False without memory.
 bool take_picture(PixPtr pix, bool colour, READ_PICTURE& out);

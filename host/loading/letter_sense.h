@@ -1,5 +1,5 @@
-// Which way letters make sense, for text whose lines do not tell: Latin letters rise above the small ones where Greek and
-// Cyrillic ones hang below them, and a page may have both.
+// Which way letters make sense, for text whose lines do not tell: Latin letters rise above the small ones where Greek
+// and Cyrillic ones hang below them, and a page may have both.
 #pragma once
 
 #include <span>

@@ -148,8 +148,8 @@ TiffPtr open_tiff(TIFF_SOURCE& source) {
       [](thandle_t, void*, tmsize_t) -> tmsize_t { return 0; },
       [](thandle_t handle, toff_t to, int from) -> toff_t { return of(handle).seek(to, from); },
       [](thandle_t) { return 0; },  // the file is the caller's
-      [](thandle_t handle) -> toff_t { return of(handle).size; },
-      [](thandle_t, void**, toff_t*) { return 0; }, [](thandle_t, void*, toff_t) {}, options.get()));
+      [](thandle_t handle) -> toff_t { return of(handle).size; }, [](thandle_t, void**, toff_t*) { return 0; },
+      [](thandle_t, void*, toff_t) {}, options.get()));
 }
 
 template <class T>

@@ -76,7 +76,7 @@ enum LANGUAGES : i32 {
   LANG_NO_RECOGNITION = 124,
   LANG_VIETNAMESE = 126,
 };
-const char* ChrGetLanguageInfo(int language);    // its name, or null
+const char* ChrGetLanguageInfo(int language);  // its name, or null
 // True for a letter of the language, whatever its case.
 bool ChrIsLetterOfLanguage(int language, u16 unicode);
 

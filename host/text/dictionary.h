@@ -52,8 +52,8 @@ std::string system_word_lines(const LANGUAGE& language);
 // or from the lists that the system has. Null when none are known.
 std::shared_ptr<const WORD_LIST> load_words(const LANGUAGE& language);
 
-// The attached dictionaries: a word list for each language of the page. A language without a list has no words; numbers and the like are read all the
-// same. A list that was read once stays until the manager ends.
+// The attached dictionaries: a word list for each language of the page. A language without a list has no words; numbers
+// and the like are read all the same. A list that was read once stays until the manager ends.
 class DICT_MGR {
  public:
   struct DICTIONARY {

@@ -40,7 +40,8 @@ TEST(TurnedText, LabelsTell) {
                                             std::pair(drawn::Direction::down, VERTICAL_DIRECTION::DOWN)})
     for (const auto& [text, size, family] :
          {std::tuple("HARBOUR OFFICE DEPARTMENT", 10, "Liberation Serif"),
-          std::tuple("HARBOUR OFFICE DEPARTMENT", 10, "Liberation Sans"), std::tuple("Hosted by Lowe", 8, "Liberation Serif"),
+          std::tuple("HARBOUR OFFICE DEPARTMENT", 10, "Liberation Sans"),
+          std::tuple("Hosted by Lowe", 8, "Liberation Serif"),
           std::tuple("Population (millions)", 8, "Liberation Serif"), std::tuple("Time (s)", 8, "DejaVu Sans")}) {
       drawn::Page page{.width = 100, .height = 300};
       page.add(drawn::Text{.paragraphs = {{.text = text, .font = {.family = family, .size = static_cast<f64>(size)}}},

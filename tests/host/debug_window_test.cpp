@@ -163,9 +163,10 @@ TEST_F(DebugWindow, ShowsItselfToAViewerAndWaitsForHim) {
   developer.acts = {{window.get(), {.type = MW_EVENT::KEY, .key = 'k'}}, {window.get(), {.type = MW_EVENT::CLICK}}};
   EXPECT_EQ(window->await_event(MW_EVENT::KEY).key, 'k');
   EXPECT_EQ(window->await_event(MW_EVENT::KEY).type, MW_EVENT::NONE);
-  EXPECT_EQ(developer.seen,
-            R"({"title":"a \"b\"","area":[0,0,90,60],"shapes":[["image",")" + window->images()[0].first +
-                R"(",[0,0],1,1],["line","#e1191e",[0,0,5,6],1,true],["text","#000000",[5,6],1,12,"ä","bold italic","Courier New"]]})");
+  EXPECT_EQ(
+      developer.seen,
+      R"({"title":"a \"b\"","area":[0,0,90,60],"shapes":[["image",")" + window->images()[0].first +
+          R"(",[0,0],1,1],["line","#e1191e",[0,0,5,6],1,true],["text","#000000",[5,6],1,12,"ä","bold italic","Courier New"]]})");
   EXPECT_EQ(developer.images, 1u);
 
   developer.acts = {{text.get(), {.type = MW_EVENT::LINK, .link = "next"}}};

@@ -49,9 +49,8 @@ TEST(WholeRulesTest, ATableIsFoundWholeHoweverItWasPrintedAndScanned) {
 TEST(WholeRulesTest, EqualColumnsHideNoRow) {
   for (i32 columns = 2; columns <= 24; ++columns) {
     drawn::Page page;
-    page.add(drawn::Table{
-        .area = {50, 50, 480, 200},
-        .rows = std::vector(10, std::vector<std::string>(static_cast<std::size_t>(columns)))});
+    page.add(drawn::Table{.area = {50, 50, 480, 200},
+                          .rows = std::vector(10, std::vector<std::string>(static_cast<std::size_t>(columns)))});
     const drawn::Drawing drawing = drawn::draw(page, {.dpi = 200});
     EXPECT_EQ(FindWholeRules(drawing.bw).size(), drawing.rule_lines.size()) << columns;
   }

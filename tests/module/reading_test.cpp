@@ -104,8 +104,8 @@ TEST_F(Reading, ShadedTablesAreReadRowByRow) {
   EXPECT_GE(share_read(words_of(drawing), read(*loaded)), 0.98);
 }
 
-// Small tables without sides in three columns, with letters on their rules. The thin rules of a turned scan in black and
-// white run in steps.
+// Small tables without sides in three columns, with letters on their rules. The thin rules of a turned scan in black
+// and white run in steps.
 TEST_F(Reading, ReferenceCardsAreReadCellByCell) {
   const struct {
     f64 text_shift;

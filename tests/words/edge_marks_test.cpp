@@ -15,8 +15,8 @@ namespace {
 
 // An asterisk stands for an apostrophe that is small, a grave accent for one that hangs too low; an underscore for a
 // small full stop, a caret for a comma below the line, and a per cent sign for one that is smaller than half a full
-// stop; "#" and "=" for an "o" and an "e" that are too low, "@" for a dot that was read as an "8", and "~" for a hyphen that
-// is too short.
+// stop; "#" and "=" for an "o" and an "e" that are too low, "@" for a dot that was read as an "8", and "~" for a hyphen
+// that is too short.
 std::string cleaned(const std::vector<std::u16string>& words) {
   CHOSEN_WORDS page;
   for (const std::u16string& word : words) {

@@ -175,7 +175,11 @@ std::vector<bool> are_inside(const POLY_BASE& container, std::span<POLY_BASE* co
   return inside;
 }
 
-enum class NESTED_PLACE : u8 { OUTSIDE, INSIDE, ALONG_OUTLINE };  // along it: inside, but its inside point does not tell
+enum class NESTED_PLACE : u8 {
+  OUTSIDE,
+  INSIDE,
+  ALONG_OUTLINE
+};  // along it: inside, but its inside point does not tell
 std::vector<NESTED_PLACE> places_by_inside_point(const POLY_BASE& container, std::span<POLY_BASE* const> nodes) {
   std::vector<NESTED_PLACE> places(nodes.size());
   std::vector<std::size_t> near, on_outline;
@@ -394,7 +398,8 @@ void outline_tree_nest(POLY_BASE& container, DLIST<POLY_BASE>& candidates, DLIST
 
 std::vector<bool> outline_tree_inside(POLY_BASE& container, std::span<POLY_BASE* const> candidates) {
   std::vector<bool> inside;
-  for (const NESTED_PLACE place : places_by_inside_point(container, candidates)) inside.push_back(place != NESTED_PLACE::OUTSIDE);
+  for (const NESTED_PLACE place : places_by_inside_point(container, candidates))
+    inside.push_back(place != NESTED_PLACE::OUTSIDE);
   return inside;
 }
 

@@ -166,9 +166,8 @@ const char* choice_source_name(int source) { return SOURCE_NAMES[source & 15]; }
 
 const char* choice_repair_name(int repair) {
   constexpr const char* NAMES[] = {
-      "",           "edge marks",   "typed cells", "letter case",   "commas",        "figures", "list numbers",
-      "worn types", "worn letters", "note marks",  "address signs", "touching words",
-      "sign rows"};
+      "",           "edge marks",   "typed cells", "letter case",   "commas",         "figures",  "list numbers",
+      "worn types", "worn letters", "note marks",  "address signs", "touching words", "sign rows"};
   static_assert(std::size(NAMES) == CHOICE::SIGN_ROWS + 1);
   return repair >= 0 && repair < std::ssize(NAMES) ? NAMES[repair] : "";
 }

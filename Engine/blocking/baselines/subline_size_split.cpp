@@ -14,7 +14,7 @@
 namespace zenk {
 namespace {
 
-constexpr i32 ENOUGH_TO_SPLIT = 3;    // that agree on a new size, or that fit neither
+constexpr i32 ENOUGH_TO_SPLIT = 3;   // that agree on a new size, or that fit neither
 constexpr f64 HEIGHT_SPREAD = 0.15;  // of letters of one size, in letter heights
 constexpr f64 FAR_OFF = 3;           // a foot that far from the last one's, in spreads, belongs to another baseline
 constexpr f32 UNBOUNDED = std::numeric_limits<f32>::max();

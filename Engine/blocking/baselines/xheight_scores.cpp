@@ -20,7 +20,8 @@ constexpr i32 FEW_LETTERS = 20, FEW_LINES = 3;
 struct ROWS {
   i32 from, to;
 
-  explicit ROWS(f64 height) : from(rounded((1 - SCORE_BAND) * rounded(height))), to(rounded((1 + SCORE_BAND) * rounded(height))) {}
+  explicit ROWS(f64 height)
+      : from(rounded((1 - SCORE_BAND) * rounded(height))), to(rounded((1 + SCORE_BAND) * rounded(height))) {}
 };
 
 // Which readings go into the histograms.
@@ -78,7 +79,7 @@ BEST_SIZE best_known_size(const HEIGHT_HISTOGRAMS& heights, const BK_LINE& line,
     if (!best.size || score > best.score) best = {size, score};
   };
   look_at(line.text_sizes.front(), 0);
-  look_at(line.clump_count >= FEW_LETTERS    ? line.text_sizes.front()
+  look_at(line.clump_count >= FEW_LETTERS   ? line.text_sizes.front()
           : region.lines.size() < FEW_LINES ? page_sizes.front()
                                             : text.text_sizes.front(),
           SCORE_MARGIN);
@@ -136,7 +137,8 @@ void measure_cap_weighted(const HEIGHT_HISTOGRAMS& all, XheightRecord& size) {
   if (!cap) cap = cap_height_above(all.heights, size.x_mean);
   size.cap_mean = cap ? *cap : rounded(size.cap_mean);
   const ROWS rows(size.cap_mean);
-  size.cap_count = SURE_SCORE_WEIGHT * all.cap_heights.count(rows.from, rows.to) + all.heights.count(rows.from, rows.to);
+  size.cap_count =
+      SURE_SCORE_WEIGHT * all.cap_heights.count(rows.from, rows.to) + all.heights.count(rows.from, rows.to);
 }
 
 void refine_by_words(std::span<POLY_REGN* const> regions) {

@@ -12,8 +12,8 @@ namespace {
 
 using BOXES = std::span<const I2BOX>;
 
-// By how much the feet of the letters from number `cut` on lie below those before it. Both sides have one slope, which is
-// that of the page, or of a line that bends.
+// By how much the feet of the letters from number `cut` on lie below those before it. Both sides have one slope, which
+// is that of the page, or of a line that bends.
 f64 step_at(BOXES letters, std::size_t cut, f64 letter_height) {
   constexpr std::size_t NEIGHBOURS = 16, FEWEST = 2;
   constexpr f64 DESCENDS = 0.2;  // letter heights
@@ -27,7 +27,8 @@ f64 step_at(BOXES letters, std::size_t cut, f64 letter_height) {
     for (const int side : {0, 1}) {
       LINLSQ line;
       for (const I2BOX& letter : sides[side])
-        if (is_first || std::abs(level(letter) - feet[side]) <= DESCENDS * letter_height) line.add(letter.x0, letter.y1);
+        if (is_first || std::abs(level(letter) - feet[side]) <= DESCENDS * letter_height)
+          line.add(letter.x0, letter.y1);
       const f64 width = sides[side].back().x0 - sides[side].front().x0, tells = line.count() * width * width;
       rise += tells * line.m(), weight += tells;
     }
@@ -47,10 +48,11 @@ f64 step_at(BOXES letters, std::size_t cut, f64 letter_height) {
 
 i32 find_column_step(BOXES letters, f64 letter_height) {
   constexpr f64 LEAST_GAP = 1.5, LEAST_STEP = 0.4, LOWEST = 0.6;  // in letter heights
-  std::vector<I2BOX> tall;                                         // dashes and dots stand anywhere
+  std::vector<I2BOX> tall;                                        // dashes and dots stand anywhere
   std::vector<i32> numbers;
   for (std::size_t i = 0; i < letters.size(); ++i)
-    if (letters[i].height() >= LOWEST * letter_height) tall.push_back(letters[i]), numbers.push_back(static_cast<i32>(i));
+    if (letters[i].height() >= LOWEST * letter_height)
+      tall.push_back(letters[i]), numbers.push_back(static_cast<i32>(i));
   for (std::size_t i = 1; i < tall.size(); ++i) {
     if (tall[i].x0 - tall[i - 1].x1 < LEAST_GAP * letter_height ||
         std::abs(step_at(tall, i, letter_height)) < LEAST_STEP * letter_height)

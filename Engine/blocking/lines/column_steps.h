@@ -1,7 +1,7 @@
 // Lines that run across columns whose letters do not stand at one height.
 //
-// In the cells of a table texts are often centred: a line of the one stands between two of the other. Taken for one line
-// they look as if it leaned, or bent.
+// In the cells of a table texts are often centred: a line of the one stands between two of the other. Taken for one
+// line they look as if it leaned, or bent.
 #pragma once
 
 #include <span>

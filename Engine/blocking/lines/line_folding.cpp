@@ -57,7 +57,7 @@ f64 mean_slope(const DLIST<LINE_REC>& lines) {
 // Lines that stand side by side, next to each other in the region's list.
 struct LineRow {
   LINE_REC *first, *last;
-  ROW_LEVEL level, last_level;      // of all, and of the last one
+  ROW_LEVEL level, last_level;  // of all, and of the last one
   std::vector<LINE_REC*> open;  // in their order, without those that end left of the line that was added last
 };
 

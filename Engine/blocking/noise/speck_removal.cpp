@@ -307,8 +307,8 @@ class SpeckRemover {
     return PARTS * std::max(box.width(), box.height()) >= LEAST_SIZE * x_height && box.y1 <= clump.x_line &&
            rise >= LEAST_RISE * x_height && rise <= MOST_RISE * x_height && is_beside(before) && is_beside(next);
   }
-  // On the line between two digits that stand close: dirt seldom falls just there. Figures of a table fill a region of a few
-  // letters, in which a point alone looks like much dirt.
+  // On the line between two digits that stand close: dirt seldom falls just there. Figures of a table fill a region of
+  // a few letters, in which a point alone looks like much dirt.
   bool is_decimal_point(const CLUMP& clump) const {
     constexpr f32 SMALLEST = 0.07f, LARGEST = 0.4f, OFF_LINE = 0.25f, FAR = 0.6f;  // x-heights
     const f32 x_height = static_cast<f32>(clump.baseline - clump.x_line);

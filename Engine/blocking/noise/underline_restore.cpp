@@ -53,7 +53,8 @@ bool is_dot_above(const I2BOX& box, const CLUMP& letter) {
          box.y1 > letter.cap_line && 2 * letter.box.h_overlap(box) >= box.width();
 }
 
-// The bar over an "ā", where the page's languages have such letters. Nothing else is so flat and so close to its letter.
+// The bar over an "ā", where the page's languages have such letters. Nothing else is so flat and so close to its
+// letter.
 bool is_macron_above(const I2BOX& box, const CLUMP& letter) {
   constexpr f64 NEAR = 0.5, WIDEST = 0.8;  // x-heights
   const auto has_macrons = [](u32 language) { return ChrIsLetterOfLanguage(static_cast<i32>(language), u'ū'); };

@@ -53,7 +53,7 @@ struct REGION_STATISTICS {
   i32 good_blanks = 0;
   i32 reference_verdict = NO_VERDICT;  // of the page's reference boxes: reference_pitch_verdict
   i32 reference_pitch = 0;
-  u32 pitch_class = 0, pitch_kind = 0;               // 0 to 6 each
+  u32 pitch_class = 0, pitch_kind = 0;  // 0 to 6 each
 };
 
 struct BK_REGN final : EXTENDER, REGION_STATISTICS {

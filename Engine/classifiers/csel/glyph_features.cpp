@@ -41,12 +41,15 @@ i32 find_pixel(const u32* row, i32 from, i32 to) {
   return to;
 }
 
-bool is_ink(const u32* row, i32 x) { return row[x / FEATURE_WORD_BITS] << x % FEATURE_WORD_BITS >> (FEATURE_WORD_BITS - 1); }
+bool is_ink(const u32* row, i32 x) {
+  return row[x / FEATURE_WORD_BITS] << x % FEATURE_WORD_BITS >> (FEATURE_WORD_BITS - 1);
+}
 
 inline i32 count_ink(const u32* row, i32 from, i32 to) {
   if (from >= to) return 0;
   const i32 first = from / FEATURE_WORD_BITS, last = (to - 1) / FEATURE_WORD_BITS;
-  const u32 head = ~u32{0} >> from % FEATURE_WORD_BITS, tail = ~u32{0} << (FEATURE_WORD_BITS - 1 - (to - 1) % FEATURE_WORD_BITS);
+  const u32 head = ~u32{0} >> from % FEATURE_WORD_BITS,
+            tail = ~u32{0} << (FEATURE_WORD_BITS - 1 - (to - 1) % FEATURE_WORD_BITS);
   if (first == last) return std::popcount(row[first] & head & tail);
   i32 count = std::popcount(row[first] & head) + std::popcount(row[last] & tail);
   for (i32 i = first + 1; i < last; ++i) count += std::popcount(row[i]);

@@ -140,7 +140,10 @@ i32 score_forced(const LETTER_TO_READ& letter, const PIXELS& image, const CHOICE
 }  // namespace
 
 CLASSIFIER_ENTRIES pcc_module() {
-  return {.control = pcc_control, .classify_image = classify_by_network, .classify_image_forced = score_forced, .shutdown = shut_down};
+  return {.control = pcc_control,
+          .classify_image = classify_by_network,
+          .classify_image_forced = score_forced,
+          .shutdown = shut_down};
 }
 
 }  // namespace zenk

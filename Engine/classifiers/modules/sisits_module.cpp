@@ -21,7 +21,8 @@ i32 classify_by_rules(const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_
 }  // namespace
 
 CLASSIFIER_ENTRIES sisits_module() {
-  return {.control = [](const CLASSIFIER_SETTINGS&) { return u32{CHOICE::SISITS}; }, .classify_image = classify_by_rules};
+  return {.control = [](const CLASSIFIER_SETTINGS&) { return u32{CHOICE::SISITS}; },
+          .classify_image = classify_by_rules};
 }
 
 }  // namespace zenk

@@ -17,7 +17,7 @@ namespace zenk {
 namespace {
 
 constexpr i32 DOUBTFUL = right_in(0.5);  // the letter may be either
-constexpr i32 BETTER_THAN_l = -200000;    // a capital stroke, between capitals
+constexpr i32 BETTER_THAN_l = -200000;   // a capital stroke, between capitals
 
 constexpr std::u16string_view ROUND = u"0OoОоΟο", STROKES = u"1IlІΙ";  // each begins with its digit
 

@@ -50,7 +50,8 @@ RAW_SCORE_TABLE read_table(BIT_SERIAL& stream) {
 
 void write_table(const RAW_SCORE_TABLE& table, BIT_SERIAL& stream) {
   const std::size_t rows = table.rows.size() / static_cast<std::size_t>(table.columns);
-  if (table.columns > 255 || rows > 255 || table.row_of_class.size() >> TABLE_COUNT_BITS) stream.fail("a table is too large");
+  if (table.columns > 255 || rows > 255 || table.row_of_class.size() >> TABLE_COUNT_BITS)
+    stream.fail("a table is too large");
   stream.write_bits(static_cast<u32>(table.columns), 8);
   stream.write_bits(static_cast<u32>(rows), 8);
   for (const i32 confidence : table.rows) stream.write_bits(static_cast<u32>(-confidence), CONFIDENCE_BITS);

@@ -16,9 +16,9 @@ namespace zenk {
 class BIT_SERIAL;
 
 struct RAW_SCORE_TABLE {
-  i32 columns = 1;                            // raw scores from 0 on; higher ones count as the last
+  i32 columns = 1;                             // raw scores from 0 on; higher ones count as the last
   std::vector<i32> rows = {right_in(0.0005)};  // one after the other; the first is that of all other classes
-  std::vector<u8> row_of_class;               // by class number; classes beyond it have the first row
+  std::vector<u8> row_of_class;                // by class number; classes beyond it have the first row
 
   i32 confidence(i32 character, i32 raw_score) const;
   bool operator==(const RAW_SCORE_TABLE&) const = default;

@@ -13,7 +13,9 @@ namespace zenk {
 namespace {
 
 bool overlap_across(const tagRECT& a, const tagRECT& b) { return a.left < b.right && b.left < a.right; }
-bool overlap(const tagRECT& a, const tagRECT& b) { return overlap_across(a, b) && a.top < b.bottom && b.top < a.bottom; }
+bool overlap(const tagRECT& a, const tagRECT& b) {
+  return overlap_across(a, b) && a.top < b.bottom && b.top < a.bottom;
+}
 
 // Appends what lies of `rect` above, left of, right of and below the hole.
 void append_around(const tagRECT& rect, const tagRECT& hole, std::vector<tagRECT>& pieces) {

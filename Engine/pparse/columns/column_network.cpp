@@ -103,7 +103,8 @@ CutPtr nearest_cut(const CUT_AREA& area, const I2BOX& box, const I2BOX& profile,
   constexpr i32 MARGIN = 2;  // cells that may be missing at its ends
   constexpr f32 FAR = 8;     // text sizes
   OWNED_DLIST<ZONE_PART> cuts;
-  find_axis_cuts<AXIS>(area, {.box = box, .profile = profile, .level = SEARCH_LEVEL, .meets = cut_place(from, FROM)}, cuts);
+  find_axis_cuts<AXIS>(area, {.box = box, .profile = profile, .level = SEARCH_LEVEL, .meets = cut_place(from, FROM)},
+                       cuts);
   ZONE_PART* nearest = nullptr;
   std::pair<bool, f32> best;  // whether it is doubtful, and its distance
   for (ZONE_PART* cut : cuts) {

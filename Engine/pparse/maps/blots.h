@@ -5,8 +5,8 @@
 
 namespace zenk {
 
-// A small area of specks and blots with text close on both sides becomes text in the rows of that line, so that the line
-// goes on across it, and paper in all others. Its specks go; what is as high as letters may be some.
+// A small area of specks and blots with text close on both sides becomes text in the rows of that line, so that the
+// line goes on across it, and paper in all others. Its specks go; what is as high as letters may be some.
 void take_blots_into_lines(StageContext& stage);
 
 }  // namespace zenk

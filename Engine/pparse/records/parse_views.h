@@ -4,7 +4,8 @@
 //   if (pparse_display_cuts)
 //     if (ParseView* view = show_parse_image_window("cuts")) ...
 // All regions of a page draw into the same view. It is written as "<page>-<title>.png", the title in lower case, into
-// the debug folder when the parse ends, or shown to the developer who watches. While no switch is on, the test is all that it costs.
+// the debug folder when the parse ends, or shown to the developer who watches. While no switch is on, the test is all
+// that it costs.
 #pragma once
 
 #include <memory>

@@ -96,11 +96,12 @@ class GRID {
 
  private:
   std::unique_ptr<POLY_REGN> cell_below(std::size_t top, std::size_t left);
-  std::unique_ptr<POLY_REGN> make_cell(const CELL_SIDE& top, const CELL_SIDE& left, const CELL_SIDE& bottom, const CELL_SIDE& right) const;
+  std::unique_ptr<POLY_REGN> make_cell(const CELL_SIDE& top, const CELL_SIDE& left, const CELL_SIDE& bottom,
+                                       const CELL_SIDE& right) const;
 
   I2BOX box_;
   f64 upright_cover_;
-  f32 slant_ = 0;                     // how far a line may run aside
+  f32 slant_ = 0;                          // how far a line may run aside
   std::vector<CELL_SIDE> rows_, columns_;  // from top to bottom, from left to right
   // Each corner of a cell looks at a few lines only, unless they are turns of a spiral or frames in frames. What has so
   // many of these is no table, and gets the cells that were found until then.
@@ -178,7 +179,8 @@ void set_frame_colour(POLY_REGN& region, const ZONE_PART& line) {
   region_set_flags(region, POLY_REGN::INVERSE, poly_test_flag(outline, POLY_INVERSE));
 }
 
-std::unique_ptr<POLY_REGN> GRID::make_cell(const CELL_SIDE& t, const CELL_SIDE& l, const CELL_SIDE& b, const CELL_SIDE& r) const {
+std::unique_ptr<POLY_REGN> GRID::make_cell(const CELL_SIDE& t, const CELL_SIDE& l, const CELL_SIDE& b,
+                                           const CELL_SIDE& r) const {
   const auto corner = [](const CELL_SIDE& row, const CELL_SIDE& column) -> std::optional<I2COORD> {
     const std::optional<F4COORD> p = crossing(*row.line, *column.line);
     if (!p) return {};
@@ -534,7 +536,8 @@ std::unique_ptr<POLY_REGN> find_cells(const LineScan& scan, const LinedOutline& 
 // --- Tables of whole rules ---
 
 // Numbers the rules by the grids that they form: rules that meet belong to one. Costs as much as there are crossings.
-std::vector<std::size_t> grids_of(const std::vector<CELL_SIDE>& rows, const std::vector<CELL_SIDE>& columns, f32 reach) {
+std::vector<std::size_t> grids_of(const std::vector<CELL_SIDE>& rows, const std::vector<CELL_SIDE>& columns,
+                                  f32 reach) {
   std::vector<std::size_t> group(rows.size() + columns.size());
   std::iota(group.begin(), group.end(), std::size_t{0});
   const auto root = [&group](std::size_t i) {

@@ -38,7 +38,17 @@ bool is_rectangular(const POLY_STEP& outline, int* sides = nullptr) {
 
 // --- What the search does with an outline ---
 
-enum class NEXT { PASS, DRAWING, SEARCH_INSIDE, TAKE_APART, PDF_UNDERLINE, PIECE_OF_RULE, STROKE, TICK_BOX, BROKEN_BOX };
+enum class NEXT {
+  PASS,
+  DRAWING,
+  SEARCH_INSIDE,
+  TAKE_APART,
+  PDF_UNDERLINE,
+  PIECE_OF_RULE,
+  STROKE,
+  TICK_BOX,
+  BROKEN_BOX
+};
 
 // Halftones and the like: too much to look through, and no lines in it.
 bool is_huge(const POLY_STEP& outline) {

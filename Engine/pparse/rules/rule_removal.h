@@ -26,7 +26,8 @@ class RULE_REMOVAL {
   // Whether one of them runs through the box and goes on beyond it.
   bool go_on_beyond(const I2BOX& box);
 
-  // Whether nothing but letters is left of an outline without them, as of an open table: a drawing has other lines, too.
+  // Whether nothing but letters is left of an outline without them, as of an open table: a drawing has other lines,
+  // too.
   bool leave_letters_alone(const POLY_STEP& outline) const;
 
   // Notes an outline, with its holes. It is not needed any more then.

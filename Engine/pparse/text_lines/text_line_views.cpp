@@ -12,9 +12,9 @@ struct STYLE {
   ViewColour line, xline, baseline, block, character, joined_character;
 };
 constexpr STYLE ALONG_LINES{ViewColour::green, ViewColour::yellow, ViewColour::cyan,
-                           ViewColour::green, ViewColour::green,  ViewColour::red};
+                            ViewColour::green, ViewColour::green,  ViewColour::red};
 constexpr STYLE ACROSS_LINES{ViewColour::violet, ViewColour::orange, ViewColour::blue,
-                         ViewColour::red,    ViewColour::cyan,   ViewColour::orange};
+                             ViewColour::red,    ViewColour::cyan,   ViewColour::orange};
 
 I2BOX on_page(const CL_SET& set, const I2BOX& box) { return set.turned ? transpose_box(box) : box; }
 

@@ -21,8 +21,6 @@ void known_letter_pass(POLY_REGN& region, const BOX_GRID<const KNOWN_LETTER_BOX>
                        PRECHOP_COUNTS& counts);
 // The codes of known letters that share the first one's place, as the two of a ligature: six at the most.
 std::vector<u16> known_box_codes(const GRID_MATCH<const KNOWN_LETTER_BOX>& match);
-inline bool is_letter(const CLUMP* clump) {
-  return clump && !clump_space_kind(*clump) && clump->letters.front();
-}
+inline bool is_letter(const CLUMP* clump) { return clump && !clump_space_kind(*clump) && clump->letters.front(); }
 
 }  // namespace zenk

@@ -98,8 +98,8 @@ bool is_speck(const std::vector<WORD_ENTRY>& entries, std::size_t at, f32 stop) 
   return part > 0 && size_of(entries[at]) < part * stop;
 }
 
-// What a sign at the end of a word or inside a number must be that is too low for any letter or figure: a blot is the full
-// stop of a worn type, and a flat one the hyphen. 0: it is none. Raised figures and letters are higher than flat.
+// What a sign at the end of a word or inside a number must be that is too low for any letter or figure: a blot is the
+// full stop of a worn type, and a flat one the hyphen. 0: it is none. Raised figures and letters are higher than flat.
 u16 mark_of_low_letter(const WORD_CHOICE& reading, std::size_t at) {
   constexpr f32 LOWEST_LETTER = 0.68f, SURELY_NONE = 0.5f;  // x-heights
   constexpr f32 FLAT = 1.4f, ON_LINE = 0.1f, POINT = 0.4f;

@@ -108,7 +108,6 @@ class SHAPE_SOURCE : public FORMATTED_TEXT {
   }
 
  private:
-
   void begin(const CHPATTERN& store, u16 section) {
     if (section_ >= 0) end(), add("\n");
     section_ = section;

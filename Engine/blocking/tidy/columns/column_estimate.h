@@ -22,8 +22,8 @@ struct COLUMN_PAGE {
   const DLIST<POLY_BASE>& tree;
   const REGION_LIST& texts;
   i32 dpi = 300;
-  f64 skew = 0;               // dy / dx
-  u32 flags = 0;              // DECOMP_FLAG
+  f64 skew = 0;   // dy / dx
+  u32 flags = 0;  // DECOMP_FLAG
   bool textual_pdf = false;
 };
 // Appends regions of type CONT_COL_REGN: the columns of running text, and those of tables. They know the alignment of

@@ -45,7 +45,8 @@ bool is_solid_8(const GLYPH_VIEWS& glyph) {
   const i32 from = point_of(top, chain_first_y_at_most(top, quarter)).x;
   const i32 to = point_of(top, chain_last_y_at_most(top, quarter)).x;
   return percent_of(std::abs(width - 1 - from - to), width) <= 12 &&
-         !is_outside(percent_of(to - from, width - 1), 50, 70) && percent_of(foot_span(bottom, quarter), width - 1) >= 95;
+         !is_outside(percent_of(to - from, width - 1), 50, 70) &&
+         percent_of(foot_span(bottom, quarter), width - 1) >= 95;
 }
 
 // Where a side comes in between the bowls.
@@ -249,7 +250,8 @@ VERDICT verify_7(const GLYPH_VIEWS& glyph) {
     const i32 rise = range_argmin(top.angle, chain_first_x_at_least(top, (width + 2) / 4), top.segs() - 1);
     if (rise >= 1 && top.angle[rise] < 45 && percent_of(-top.dy[rise], height) > 10) return refuse();
   }
-  if (chain_turns_nonneg_all(top) && percent_of(foot_span(top, is_small ? 2 : height / 10), width) < (is_small ? 50 : 70))
+  if (chain_turns_nonneg_all(top) &&
+      percent_of(foot_span(top, is_small ? 2 : height / 10), width) < (is_small ? 50 : 70))
     return refuse();
   if (percent_of(foot_span(glyph.bottom().fit, height / 5), width) > 60) return refuse();
   if (height / width < 3) return accept('7');
