@@ -16,7 +16,7 @@
 #include "Engine/blocking/text_lines.h"
 #include "Engine/pcon/rectangles/polygon_rectangles.h"
 #include "Orvel/records/page_context.h"
-#include "host/image/text_lay.h"
+#include "host/scan/text_lay.h"
 
 namespace zenk {
 

@@ -1,4 +1,4 @@
-#include "host/page/cell_maps.h"
+#include "host/scan/cell_maps.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "host/loading/dust.h"
+#include "host/scan/dust.h"
 
 #include <gtest/gtest.h>
 

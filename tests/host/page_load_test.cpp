@@ -18,7 +18,7 @@
 
 #include "host/image/image_ops.h"
 #include "host/image/leptonica_bridge.h"
-#include "host/image/rough_edges.h"
+#include "host/scan/rough_edges.h"
 #include "host/text/characters.h"
 
 namespace zenk {

@@ -5,7 +5,7 @@
 #include <random>
 
 #include "host/image/image_ops.h"
-#include "host/image/specks.h"
+#include "host/scan/specks.h"
 
 namespace zenk {
 namespace {

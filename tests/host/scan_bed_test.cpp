@@ -1,4 +1,4 @@
-#include "host/loading/scan_bed.h"
+#include "host/scan/scan_bed.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "host/loading/scratches.h"
+#include "host/scan/scratches.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 // What the letters of a page tell of how it lies.
-#include "host/image/text_lay.h"
+#include "host/scan/text_lay.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "host/loading/thin_marks.h"
+#include "host/scan/thin_marks.h"
 
 #include <gtest/gtest.h>
 

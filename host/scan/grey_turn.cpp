@@ -1,4 +1,4 @@
-#include "host/image/grey_turn.h"
+#include "host/scan/grey_turn.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "host/image/print_on_dots.h"
+#include "host/scan/print_on_dots.h"
 
 #include <algorithm>
 #include <array>

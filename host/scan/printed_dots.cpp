@@ -1,6 +1,6 @@
 // Dots of print are all of one size, and the gaps in a stroke are narrower than a dot. So closing such gaps turns the
 // dots into pieces as large as letters. Dots of a halftone join to fields, and dust stays dust.
-#include "host/image/printed_dots.h"
+#include "host/scan/printed_dots.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,4 +1,4 @@
-#include "host/image/dashes.h"
+#include "host/scan/dashes.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 // Letters on boxes of a middle grey, as print on colour is in a grey scan. Private to host/.
 #pragma once
 
-#include "host/page/grey_cells.h"
+#include "host/scan/grey_cells.h"
 
 namespace zenk {
 

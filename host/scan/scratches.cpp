@@ -1,6 +1,6 @@
 // Letters are made of strokes that are thicker than a scratch, or shorter. So of each piece of ink that is far larger
 // than a letter, what is thin and long goes.
-#include "host/loading/scratches.h"
+#include "host/scan/scratches.h"
 
 #include <algorithm>
 #include <memory>

@@ -1,11 +1,11 @@
-#include "host/loading/thin_marks.h"
+#include "host/scan/thin_marks.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <vector>
 
-#include "host/image/dashes.h"
 #include "host/image/ink_labels.h"
+#include "host/scan/dashes.h"
 
 namespace zenk {
 namespace {

@@ -1,7 +1,7 @@
 // Print that shines through from the back of the sheet. Private to host/.
 #pragma once
 
-#include "host/page/grey_cells.h"
+#include "host/scan/grey_cells.h"
 
 namespace zenk {
 

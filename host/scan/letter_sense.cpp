@@ -1,4 +1,4 @@
-#include "host/loading/letter_sense.h"
+#include "host/scan/letter_sense.h"
 
 #include <algorithm>
 #include <memory>

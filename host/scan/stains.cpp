@@ -1,4 +1,4 @@
-#include "host/page/stains.h"
+#include "host/scan/stains.h"
 
 #include <algorithm>
 #include <optional>

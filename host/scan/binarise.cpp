@@ -12,18 +12,18 @@
 
 #include "host/base/bit_rows.h"
 #include "host/base/wide_code.h"
-#include "host/image/grey_closing.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/ink_labels.h"
 #include "host/image/leptonica_bridge.h"
-#include "host/page/back_print.h"
-#include "host/page/cell_maps.h"
-#include "host/page/hairlines.h"
-#include "host/page/light_print.h"
 #include "host/page/page.h"
-#include "host/page/soft_print.h"
-#include "host/page/stains.h"
+#include "host/scan/back_print.h"
+#include "host/scan/cell_maps.h"
+#include "host/scan/grey_closing.h"
+#include "host/scan/hairlines.h"
+#include "host/scan/light_print.h"
+#include "host/scan/soft_print.h"
+#include "host/scan/stains.h"
 
 namespace zenk {
 namespace {

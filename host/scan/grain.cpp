@@ -1,4 +1,4 @@
-#include "host/image/grain.h"
+#include "host/scan/grain.h"
 
 #include <algorithm>
 #include <array>

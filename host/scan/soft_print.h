@@ -2,7 +2,7 @@
 #pragma once
 
 #include "host/image/image.h"
-#include "host/page/grey_cells.h"
+#include "host/scan/grey_cells.h"
 
 namespace zenk {
 

@@ -1,6 +1,6 @@
 // Print has few pieces of ink that are smaller than letters: dots, commas, and what breaks off. The mottled bed has
 // nearly nothing else, packed closely and all along the sheet.
-#include "host/loading/scan_bed.h"
+#include "host/scan/scan_bed.h"
 
 #include <algorithm>
 #include <vector>

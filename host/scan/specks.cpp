@@ -2,7 +2,7 @@
 //
 // Noise has millions of them, so nothing is traced. Each speck is found at its first pixel, in raster order, and grows
 // from there inside a small window until it is whole or known to be too large.
-#include "host/image/specks.h"
+#include "host/scan/specks.h"
 
 #include <algorithm>
 #include <array>

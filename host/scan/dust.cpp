@@ -1,4 +1,4 @@
-#include "host/loading/dust.h"
+#include "host/scan/dust.h"
 
 #include <iterator>
 #include <memory>
@@ -7,7 +7,7 @@
 #include "host/image/image_ops.h"
 #include "host/image/ink_labels.h"
 #include "host/image/leptonica_bridge.h"
-#include "host/image/specks.h"
+#include "host/scan/specks.h"
 
 namespace zenk {
 namespace {

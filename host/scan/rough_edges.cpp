@@ -1,4 +1,4 @@
-#include "host/image/rough_edges.h"
+#include "host/scan/rough_edges.h"
 
 #include <algorithm>
 #include <bit>

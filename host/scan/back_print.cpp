@@ -1,11 +1,11 @@
 // What shines through is never as dark as the letters around it; nor are worn letters, but these have sharp edges,
 // while paper blurs what lies behind it. So the pale marks of each part of the page are looked at together.
-#include "host/page/back_print.h"
+#include "host/scan/back_print.h"
 
 #include <algorithm>
 #include <vector>
 
-#include "host/page/cell_maps.h"
+#include "host/scan/cell_maps.h"
 
 namespace zenk {
 namespace {

@@ -1,4 +1,4 @@
-#include "host/page/soft_print.h"
+#include "host/scan/soft_print.h"
 
 #include <algorithm>
 #include <utility>
@@ -7,7 +7,7 @@
 #include "host/base/wide_code.h"
 #include "host/image/image_depth.h"
 #include "host/image/ink_labels.h"
-#include "host/page/cell_maps.h"
+#include "host/scan/cell_maps.h"
 
 namespace zenk {
 namespace {

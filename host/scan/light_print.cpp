@@ -1,4 +1,4 @@
-#include "host/page/light_print.h"
+#include "host/scan/light_print.h"
 
 #include <algorithm>
 #include <array>

@@ -1,4 +1,4 @@
-#include "host/image/grey_closing.h"
+#include "host/scan/grey_closing.h"
 
 #include <algorithm>
 #include <vector>

@@ -2,7 +2,7 @@
 // Private to host/.
 #pragma once
 
-#include "host/page/grey_cells.h"
+#include "host/scan/grey_cells.h"
 
 namespace zenk {
 

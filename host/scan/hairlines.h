@@ -1,7 +1,7 @@
 // Thin strokes of worn or pale print, which are too light for the threshold that suits the stems. Private to host/.
 #pragma once
 
-#include "host/page/grey_cells.h"
+#include "host/scan/grey_cells.h"
 
 namespace zenk {
 

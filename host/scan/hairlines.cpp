@@ -1,14 +1,14 @@
-#include "host/page/hairlines.h"
+#include "host/scan/hairlines.h"
 
 #include <algorithm>
 #include <vector>
 
 #include "host/base/wide_code.h"
-#include "host/image/dashes.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/ink_labels.h"
-#include "host/page/cell_maps.h"
+#include "host/scan/cell_maps.h"
+#include "host/scan/dashes.h"
 
 namespace zenk {
 namespace {

@@ -1,4 +1,4 @@
-#include "host/image/text_lay.h"
+#include "host/scan/text_lay.h"
 
 #include <algorithm>
 #include <array>
@@ -38,7 +38,7 @@ std::vector<i32> boxes_before(std::span<const tagRECT> boxes, SIDES along, SIDES
 }
 
 // Letters as their lines see them: `before` is the neighbour in the line, `beside` the one next to that.
-struct LINES {
+struct TEXT_LINES {
   std::span<const tagRECT> letters;
   std::span<const i32> before, beside;
   SIDES along, across;
@@ -48,7 +48,7 @@ struct LINES {
 //
 // Of the letters that rise above their neighbours and those that hang below them one kind is more frequent; this tells
 // a page of prose. What has only capitals and figures, as a receipt, has stops.
-f64 stand_on_far_side(const LINES& lines, TEXT_LAY::HABIT habit) {
+f64 stand_on_far_side(const TEXT_LINES& lines, TEXT_LAY::HABIT habit) {
   constexpr f64 MOST_FOR_DOTS = 3;  // in worn print specks and dots of letters pass for stops
   const std::span letters = lines.letters;
   const auto gap = [&letters](i32 i, i32 before, SIDES sides) {

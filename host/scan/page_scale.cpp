@@ -1,4 +1,4 @@
-#include "host/loading/page_scale.h"
+#include "host/scan/page_scale.h"
 
 #include <algorithm>
 #include <array>

@@ -14,8 +14,8 @@
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/leptonica_bridge.h"
-#include "host/image/print_on_dots.h"
-#include "host/image/printed_dots.h"
+#include "host/scan/print_on_dots.h"
+#include "host/scan/printed_dots.h"
 
 namespace zenk {
 namespace {
