@@ -99,12 +99,15 @@ TEST_F(ReadpageTest, BadFilesGetALineEachAndDoNotStopTheOthers) {
   EXPECT_TRUE(fs::exists(folder_ / "out.png"));
 }
 
-TEST_F(ReadpageTest, WritesLayersAlsoOfABlackAndWhitePage) {
+// The text of a coarse scan is found in several readings: layers must not stop them.
+TEST_F(ReadpageTest, WritesLayersBesideTheSameText) {
   write_page("stripes.tif");
-  ASSERT_EQ(std::system((ZENK_BIN "/draw_page report " + (folder_ / "page.png").string() + " > /dev/null").c_str()), 0);
+  const std::string drawn = (folder_ / "page.png").string() + " --dpi 150 --darkness .25 --grey --specks .3";
+  ASSERT_EQ(std::system((ZENK_BIN "/draw_page report " + drawn + " > /dev/null").c_str()), 0);
   for (const char* page : {"stripes.tif", "page.png"}) {
     int status = 0;
-    run(std::string("--layers out.pdf ") + page, status);
+    const std::string text = run(page, status);
+    EXPECT_EQ(run(std::string("--layers out.pdf ") + page, status), text);
     EXPECT_EQ(status, 0);
     const std::string pdf = read("out.pdf");
     EXPECT_EQ(pdf.substr(0, 5), "%PDF-");

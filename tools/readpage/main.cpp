@@ -136,27 +136,24 @@ class Reader {
 
     LoadOptions load;
     load.dpi = options_.dpi;
-    load.colour = options_.colours || !options_.layers.empty();
+    load.colour = options_.colours;
     load.languages = options_.languages;
     load.stopped = interrupted;
     load.auto_turn = !may_run_down(options_.flags);
     LoadReport report;
     std::unique_ptr<CPage> page;
     JobResult result;
-    std::string layers;
     const auto read = [&](CPage& loaded) {
       loaded.SetEnabledLanguages(options_.languages);
-      JobRequest job{options_.flags, options_.colours, options_.tables, !options_.fonts.empty(), {}};
-      if (!options_.layers.empty()) {
-        const f64 true_resolution = report.way.read_as > 0 ? static_cast<f64>(report.dpi) / report.way.read_as : 1;
-        job.make_layers = [&, true_resolution](CPage& parsed) { return layered_pdf(parsed, true_resolution, layers); };
-      }
+      const JobRequest job{options_.flags, options_.colours, options_.tables, !options_.fonts.empty()};
       result = read_page(loaded, job, line, times);
       return result.code;
     };
+    const auto load_once = [&] {
+      return pdf_ ? pdf_->load_page(index, load, page, &report) : LoadPage(path.c_str(), index, load, page, &report);
+    };
     const auto read_once = [&] {
-      const RECERR loaded =
-          pdf_ ? pdf_->load_page(index, load, page, &report) : LoadPage(path.c_str(), index, load, page, &report);
+      const RECERR loaded = load_once();
       if (!loaded && !options_.explained.empty()) begin_explanation(*page, options_.explained);
       return loaded ? loaded : read(*page);
     };
@@ -164,11 +161,10 @@ class Reader {
                                     return pdf_->load_page(index, how, loaded, found);
                                   },
                                   [&](CImage& scan) { return pdf_->load_scan(index, scan); }};
-    const bool is_once_enough = options_.compares || !options_.layers.empty();  // layers are of one whole page
-    RECERR code = is_once_enough ? read_once()
-                  : pdf_         ? ReadPage(scan_of_pdf, load, read, page, &report)
-                                 : ReadPage(path.c_str(), index, load, read, page, &report);
-    if (!is_once_enough && !code && !options_.explained.empty()) {
+    RECERR code = options_.compares ? read_once()
+                  : pdf_            ? ReadPage(scan_of_pdf, load, read, page, &report)
+                                    : ReadPage(path.c_str(), index, load, read, page, &report);
+    if (!options_.compares && !code && !options_.explained.empty()) {
       load.way = report.way;  // once more, only as it was read best
       code = read_once();
     }
@@ -196,10 +192,29 @@ class Reader {
       else
         write(options_.picture, png);
     }
-    if (!layers.empty() && !interrupted()) write(options_.layers, layers);
     if (!code) write_results(*page);
+    if (!code && !options_.layers.empty() && !interrupted()) {
+      times.next("loading for layers");
+      // They show the page in the way in which its text was read best: what that takes for ink is text in them.
+      const f64 true_resolution = report.way.read_as > 0 ? static_cast<f64>(report.dpi) / report.way.read_as : 1;
+      load.way = report.way, load.lay = report.lay, load.colour = true;
+      page.reset();
+      if (const RECERR loaded = load_once())
+        fail(name, code_text(loaded));
+      else
+        write_layers(*page, true_resolution, name, line, times);
+    }
     times.end();
     if (options_.times) std::fprintf(stderr, "%s:\n%s", name.c_str(), times.text().c_str());
+  }
+
+  void write_layers(CPage& page, f64 true_resolution, const std::string& name, ProgressLine& line, StageTimes& times) {
+    std::string pdf;
+    const auto make = [&](CPage& parsed) { return layered_pdf(parsed, true_resolution, pdf); };
+    const JobResult result = make_page_layers(page, options_.flags, make, line, times);
+    line.clear();
+    if (result.code) return fail(name, std::string(result.failed_stage) + ": " + code_text(result.code));
+    write(options_.layers, pdf);
   }
 
   void write_results(CPage& page) {
@@ -212,7 +227,7 @@ class Reader {
     if (!options_.zones.empty()) write(options_.zones, zone_lines(page, true));
     if (!options_.rules.empty()) write(options_.rules, rule_lines(page, true));
     if (!options_.fonts.empty()) write(options_.fonts, font_lines(page, options_.colours));
-    if (options_.zones == "-" || options_.rules == "-" || options_.fonts == "-")
+    if (options_.zones == "-" || options_.rules == "-" || options_.fonts == "-" || options_.layers == "-")
       return;  // what was asked for takes the place of the text
     const std::string text = page.GetLetters().Text();
     std::fwrite(text.data(), 1, text.size(), stdout);

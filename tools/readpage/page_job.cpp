@@ -41,13 +41,7 @@ JobResult read_page(CPage& page, const JobRequest& request, ProgressLine& line, 
   if (request.colours) zTorSetIntSettingU8(kGetSID(), "Kernel.Img.RetainColor", 1);
   if (request.tables) zTorSetIntSettingU8(kGetSID(), "Kernel.Decomp.Table.Nongridded", 1);
   const char* stage = start("zone location");
-  constexpr u32 FOR_LAYERS = 0x400000;
-  const u32 location_flags = request.location_flags | (request.make_layers ? FOR_LAYERS : 0);
-  RECERR code = LocateOrvelZones(&page, page.GetPageDescriptor(), location_flags, ProgressLine::report, &line);
-  if (!code && request.make_layers) {
-    stage = start("layers");
-    code = request.make_layers(page);
-  }
+  RECERR code = LocateOrvelZones(&page, page.GetPageDescriptor(), request.location_flags, ProgressLine::report, &line);
   if (!code) {
     // Letters are read from the 1-bit images. The scan is the largest block of a page, and reading takes its memory.
     if (!request.colours) page.DropImage(IMAGE_PREPROCESSED);
@@ -69,6 +63,25 @@ JobResult read_page(CPage& page, const JobRequest& request, ProgressLine& line, 
   }
   times.end();
   if (code) FreeOrvelData(&page, false);
+  return {code, stage};
+}
+
+JobResult make_page_layers(CPage& page, u32 location_flags, const LAYER_MAKER& make, ProgressLine& line,
+                           StageTimes& times) {
+  constexpr u32 FOR_LAYERS = 0x400000;
+  const char* stage = "zone location for layers";
+  times.next(stage);
+  line.stage(stage);
+  RECERR code =
+      LocateOrvelZones(&page, page.GetPageDescriptor(), location_flags | FOR_LAYERS, ProgressLine::report, &line);
+  if (!code) {
+    stage = "layers";
+    times.next(stage);
+    line.stage(stage);
+    code = make(page);
+  }
+  times.end();
+  FreeOrvelData(&page, false);
   return {code, stage};
 }
 

@@ -39,10 +39,14 @@ struct JobRequest {
   bool colours = false;  // the page was loaded in colour, and they are wanted
   bool tables = false;   // also those without rules
   bool fonts = false;    // how letters are set takes a twentieth of the time, and the text does without it
-  std::function<zenk::RECERR(zenk::CPage&)> make_layers;  // called when the zones are known, while image 2 is there
 };
 
 // The engine's data of the page is released on every way out; zones and letters stay on the page.
 JobResult read_page(zenk::CPage& page, const JobRequest& request, ProgressLine& line, StageTimes& times);
+
+// Finds the zones as layers need them, and has the layers made. Nothing is read.
+using LAYER_MAKER = std::function<zenk::RECERR(zenk::CPage&)>;
+JobResult make_page_layers(zenk::CPage& page, zenk::u32 location_flags, const LAYER_MAKER& make, ProgressLine& line,
+                           StageTimes& times);
 
 }  // namespace readpage
