@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "Core/ocrclass/outlines/outline_nesting.h"
+#include "Core/ocrclass/rule_edges/edge_segments.h"
 #include "Core/ocrclass/rule_edges/line_clusters.h"
 #include "Core/ocrclass/rule_edges/line_partners.h"
 #include "Core/ocrclass/rule_edges/line_work_record.h"
@@ -140,6 +141,32 @@ TEST(LineSegments, TellStrokesFromOtherShapes) {
       EXPECT_EQ(lines[NORTH].size(), c.columns) << inverse;
     }
   }
+}
+
+// The outline goes along a part of its lower edge, back without a clear direction, as around the dots of a halftone,
+// and along another part that lies farther back.
+TEST(LineSegments, EdgesRunForwards) {
+  std::vector<u8> chain;
+  const auto go = [&chain](i32 times, std::initializer_list<u8> codes) {
+    while (times-- > 0) chain.insert(chain.end(), codes);
+  };
+  go(100, {EAST});
+  go(150, {NORTH, WEST});
+  go(1, {NORTH, NORTH, WEST, WEST, SOUTH, SOUTH});
+  go(150, {WEST, SOUTH});
+  go(50, {EAST});
+  go(75, {NORTH, EAST});
+  go(1, {NORTH, NORTH, EAST, EAST, SOUTH, SOUTH});
+  go(75, {EAST, SOUTH});
+  const PIXELS bitmap = empty_bitmap(320, 180);
+  LINE_WORK_RECORD work(bitmap);
+  POLY_STEP outline;
+  outline_set_chain(outline, {205, 170}, chain);
+  POLY_STEP* const outlines[] = {&outline};
+  EDGE_LISTS edges;
+  extract_edge_segments(work, outlines, edges);
+  EXPECT_EQ(edges[EAST].size(), 2);
+  for (const EDGE_SEGMENT& edge : edges[EAST]) EXPECT_GT(way_along(edge, EAST), 40);
 }
 
 TEST(LineSegments, RowsOfEvenPitchAreTold) {

@@ -231,7 +231,7 @@ void add_edge_segment(CHAIN& chain, POLY_STEP& outline, const RUN& run, f64 tole
   }
   trim_segment_ends(chain, d, tolerance, window, run_start, run_end, start, end);
   const I2COORD a = chain[start], b = chain[end];
-  if (is_row(d) ? a.x == b.x : a.y == b.y) return;
+  if (place_along(b, d) <= place_along(a, d)) return;
 
   EDGE_SEGMENT& segment = segments.emplace_back();
   segment.start = a;
@@ -293,7 +293,10 @@ void find_runs(const POLY_STEP& outline, i32 outline_number, f64 row_tolerance, 
       continue;
     }
     const i32 place = d & 1 ? at.x : at.y;
-    if (d != run || !mean.add(place, tolerances[~d & 1])) {
+    // Between two straight stretches the dots of a halftone may lead the chain back, even behind where the run began.
+    const bool goes_on =
+        d == run && place_along(at, static_cast<DIRECTION>(d)) >= place_along(start, static_cast<DIRECTION>(d));
+    if (!goes_on || !mean.add(place, tolerances[~d & 1])) {
       if (run != NONE) runs.push_back({outline_number, static_cast<DIRECTION>(run), start, end});
       run = d;
       start = at;

@@ -155,7 +155,7 @@ void CLUSTERING::split_line_at_gaps(i32 least_length, std::vector<ITEM>& items, 
     CLUSTER part{items.size(), 0, 0};
     f64 offsets = 0;
     i32 length = 0;
-    i32 reached = line_[i].to;
+    i32 reached = line_[i].from;  // so that each part takes an item
     for (; i < line_.size() && line_[i].from - reached <= largest_gap_; ++i) {
       const ITEM& item = line_[i];
       reached = std::max(reached, item.to);
