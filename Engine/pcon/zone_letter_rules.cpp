@@ -13,7 +13,7 @@ namespace zenk {
 namespace {
 
 // All by the low seven bits: 0 sure.
-constexpr i32 UNSURE_FROM = 65, UNREADABLE_FROM = 97;
+constexpr i32 SURE_BELOW = 30, UNSURE_FROM = 65, UNREADABLE_FROM = 97;
 constexpr u16 REJECTED = 0x7F7F;
 constexpr u32 STATUS_NARROW_RUN = STATUS_NARROW, STATUS_OTHER_ENGINE = 0x800000;  // no letter of this engine has them
 
@@ -105,7 +105,7 @@ struct COUNTS {
 };
 
 ZONE_VERDICT verdict_of_one(const LETTER& letter, i64 w, i64 h, tagSIZE dpi) {
-  const i32 doubt = letter.confidence;
+  const i32 doubt = uncertainty(letter);
   const i64 dpi2 = i64{dpi.cx} * dpi.cx;
   const bool is_small_dot = letter.code != '.' || 36 * w * w <= dpi2;
   if (h <= w) {
@@ -141,6 +141,9 @@ ZONE_VERDICT classify_zone_letters(const ZONE_STAT& zone, std::span<const LETTER
   if (n == 1 && letters.size() == 1)
     if (const ZONE_VERDICT verdict = verdict_of_one(*inked[0], w, h, dpi); verdict != ZONE_VERDICT::KEEP)
       return verdict;
+  // The counts below take "I", "l" and brackets for strokes, and numbers like "(iii)" have nothing else.
+  if (w > h && std::ranges::all_of(inked, [](const LETTER* l) { return uncertainty(*l) < SURE_BELOW; }))
+    return ZONE_VERDICT::KEEP;
 
   const SIZES sizes(inked);
   const COUNTS counts(letters, sizes);

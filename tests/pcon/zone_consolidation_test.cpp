@@ -69,6 +69,26 @@ TEST_F(Consolidation, KeepsPageNumbersAndDropsWhatHoldsNothing) {
   EXPECT_EQ(page.GetLetters().Last()->zone, 1);
 }
 
+TEST_F(Consolidation, KeepsNumbersMadeOfStrokes) {
+  constexpr u8 IN_NO_DICTIONARY = 0x80, DOUBTED = 70;
+  struct {
+    std::u16string text;
+    u8 doubt;
+    bool stays;
+  } const cases[] = {{u"III.", IN_NO_DICTIONARY, true},
+                     {u"(iii)", IN_NO_DICTIONARY | 20, true},
+                     {u"G", IN_NO_DICTIONARY, true},
+                     {u"(iii)", DOUBTED, false}};
+  for (const auto& c : cases) {
+    const int width = static_cast<int>(c.text.size()) * 24;
+    read(add_zone({1100, 2600, 1100 + width, 2630}), c.text, c.doubt);
+    ConsolidatePage(page, DESCRIPTOR);
+    EXPECT_EQ(page.OCRZoneCount(), c.stays);
+    while (page.OCRZoneCount()) page.DeleteOCRZone(0);
+    page.GetLetters().letters().clear();
+  }
+}
+
 TEST_F(Consolidation, NoiseBetweenPicturesJoinsThem) {
   add_zone({100, 400, 500, 900}, WT_GRAPHIC);
   add_zone({600, 400, 1000, 900}, WT_GRAPHIC);
