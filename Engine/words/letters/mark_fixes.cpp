@@ -1,6 +1,5 @@
 #include "Engine/words/letters/mark_fixes.h"
 
-#include <array>
 #include <memory>
 
 #include "Core/ocrclass/letters/clump_measures.h"
@@ -20,8 +19,8 @@ namespace zenk {
 namespace {
 
 constexpr u16 GRAVE = 0x60, LEFT_QUOTE = 0x2018, RIGHT_QUOTE = 0x2019, LEFT_DOUBLE = 0x201c, RIGHT_DOUBLE = 0x201d;
-constexpr u16 DITTO_CODE = '"';
 constexpr u16 LOW_DOUBLE = 0x201e, OPENING_GUILLEMET = 0xab, CLOSING_GUILLEMET = 0xbb, BULLET = 0x2022, SQUARE = 0x25a0;
+constexpr u16 QUARTER = 0xbc, HALF = 0xbd, THREE_QUARTERS = 0xbe;
 
 LETTER_REC* letter_of(const CLUMP* clump) { return clump ? clump->letters.front() : nullptr; }
 MARK_PART part_of(const CLUMP* clump) {
@@ -54,11 +53,11 @@ void write_code(LETTER_REC& letter, u16 code) {
   choice_set_code(*letter.candidates.front(), code);
   letter_set_flags(letter, LETTER_REC::FORCED);
 }
-// Makes one letter of the clumps up to `last`, with these codes.
-void force_codes(CLUMP& first, const CLUMP& last, std::span<const u16> codes, POLY_REGN& region) {
+// Makes one letter of the clumps up to `last`.
+void force_code(CLUMP& first, const CLUMP& last, u16 code, POLY_REGN& region) {
   std::unique_ptr<LETTER_REC> letter = letter_free_standing(first, region.clumps.get_next(&last), region.clumps);
   if (!letter) return;
-  classset_force_codes(classifier_set(), *letter, codes, region);
+  classset_force_code(classifier_set(), *letter, code, region);
   letter_merge_clumps(std::move(letter), region.clumps);
 }
 
@@ -87,13 +86,14 @@ bool fix_fraction(CLUMP& clump, POLY_REGN& region) {
       stroke.clump->box.y0 >= bottom.clump->box.y0)
     return false;
   if (bottom.code() != '4' && !(bottom.code() == '2' && code != '3')) return false;
-  const std::array<u16, 3> codes{code == '3' ? u16{'3'} : u16{'1'}, '/', bottom.code()};
-  force_codes(clump, *bottom.clump, codes, region);
+  // One character: "5" and "1/4" would make "51/4".
+  const u16 fraction = code == '3' ? THREE_QUARTERS : bottom.code() == '2' ? HALF : QUARTER;
+  force_code(clump, *bottom.clump, fraction, region);
   return true;
 }
 
 void fix_quote(CLUMP& clump, bool typographic, POLY_REGN& region) {
-  if (clump_test_flags(clump, CLUMP::DITTO)) return force_codes(clump, clump, {&DITTO_CODE, 1}, region);
+  if (clump_test_flags(clump, CLUMP::DITTO)) return force_code(clump, clump, '"', region);
   const MARK_PART first = part_of(&clump);
   if (!first.choice) return;
   LETTER_REC& letter = *letter_of(&clump);
@@ -110,7 +110,7 @@ void fix_quote(CLUMP& clump, bool typographic, POLY_REGN& region) {
     const u16 quote =
         wider == (leans ? clump_quote_wider_part(*second.clump) : 0) ? directed_quote(DOUBLE, wider) : u16{0};
     if (quote) code = quote;
-    force_codes(clump, *second.clump, {&code, 1}, region);
+    force_code(clump, *second.clump, code, region);
     return;
   }
   if (typographic && is_apostrophe(first.code()) && first.is_clean())
@@ -226,7 +226,7 @@ void fix_yeru(POLY_REGN& region) {
   for (CLUMP* clump = region.clumps.front(); clump; clump = region.clumps.get_next(clump)) {
     const CLUMP* next = region.clumps.get_next(clump);
     if (!next || clump_space_kind(*clump) || clump_space_kind(*next)) continue;
-    if (const u16 whole = yeru_code(*clump, *next)) force_codes(*clump, *next, {&whole, 1}, region);
+    if (const u16 whole = yeru_code(*clump, *next)) force_code(*clump, *next, whole, region);
   }
 }
 
