@@ -262,11 +262,12 @@ class TRANSFER {
   }
 
   u16 spaces_of_tab(const CLUMP& tab, const WORD_ALT& word) const {
-    constexpr f32 FEWEST = 2, MOST = 32;
+    constexpr f32 FEWEST = 2, MOST = 32, AS_A_SPACE = 1.5;
     const f32 gap = fontstat_gap_estimate(text_.fonts, font_index(word));
     if (!(gap > 0)) return static_cast<u16>(FEWEST);
-    const i32 length = clump_test_flags(tab, CLUMP::VERTICAL) ? tab.box.height() : tab.box.width();
-    return static_cast<u16>(std::clamp((static_cast<f32>(length) + gap - 1) / gap, FEWEST, MOST));
+    const auto length = static_cast<f32>(clump_test_flags(tab, CLUMP::VERTICAL) ? tab.box.height() : tab.box.width());
+    if (length < AS_A_SPACE * gap) return 1;
+    return static_cast<u16>(std::clamp((length + gap - 1) / gap, FEWEST, MOST));
   }
 
   const RECOGNISED_TEXT& text_;

@@ -108,6 +108,8 @@ TEST(LetterTransfer, WordsSpacesAndLineEnds) {
   EXPECT_EQ(codes_of(text.transfer()), "ab ffi         c/d/");
   font.word_gap = 1;
   EXPECT_EQ(text.transfer().letters()[6].spaces, 32);
+  font.word_gap = 70;
+  EXPECT_EQ(codes_of(text.transfer()), "ab ffi c/d/") << "a wide space is one";
 }
 
 TEST(LetterTransfer, WordsThatAreNoneAreDropped) {
