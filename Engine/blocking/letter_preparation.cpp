@@ -87,16 +87,11 @@ void chop_line(LINE_REC& record) {
 }  // namespace
 
 void vectchop_regions(std::span<POLY_REGN* const> text_blocks) {
-  constexpr i32 FIRST_PERCENT = 10, ALL_PERCENT = 40;
-  const i64 all = std::max(1, line_clump_count(text_blocks));
-  i64 done = 0;
   for (POLY_REGN* region : text_blocks)
     for (LINE_REC* line : region->lines) {
       if (!line->bk_line) continue;
-      done += blocking_of(*line).clumps.size();
       chop_line(*line);
-      engine_state().progress = FIRST_PERCENT + static_cast<i32>(ALL_PERCENT * std::min(done, all) / all);
-      report_progress(engine_state().progress);
+      report_progress(0);  // reading has yet to begin, but the host may stop it
       if (engine_state().cancelled()) return;
     }
   if (blocking_run_preprechop) reset_line_gaps(text_blocks);

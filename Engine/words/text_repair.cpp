@@ -96,7 +96,11 @@ void for_each_language(REGIONS regions, VISIT visit) {
 }  // namespace
 
 void repair_text(REGIONS text_blocks) {
+  constexpr i32 BEGIN = 85, SHARE = 15;
+  i32 done = 0;
   for (const TEXT_REPAIR& repair : REPAIRS) {
+    engine_state().progress = BEGIN + SHARE * done++ / static_cast<i32>(std::size(REPAIRS));
+    report_progress(engine_state().progress);
     if (engine_state().cancelled()) return;
     if (repair.of_page) repair.of_page(text_blocks);
     if (repair.of_language)

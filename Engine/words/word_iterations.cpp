@@ -423,7 +423,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
   }
   regions_dominant_font(text_blocks);
   repair_text(text_blocks);
-  return true;
+  return !has_stopped();
 }
 
 }  // namespace zenk

@@ -124,6 +124,29 @@ TEST(Recognition, TellsWhyItCannotBegin) {
   EXPECT_EQ(recognise(*page), ERR_OK);
 }
 
+TEST(Recognition, TellsHowFarItIsAndStopsUntilTheEnd) {
+  const std::unique_ptr<CPage> page = loaded(drawn::letter_page());
+  struct HOST {
+    i32 stops_at, last = 0;
+    bool has_fallen = false;
+  };
+  const auto watch = [](const PROGRESS_RECORD* progress, void* context) {
+    HOST& host = *static_cast<HOST*>(context);
+    host.has_fallen |= progress->percent < host.last;
+    host.last = progress->percent;
+    return progress->percent >= host.stops_at ? ERR_CALLBACK_STOP : ERR_OK;
+  };
+  for (const i32 stops_at : {86, 95, 100}) {
+    HOST host{stops_at};
+    CLetterCont letters;
+    ASSERT_EQ(locate_zones(*page, PLAIN, 0, nullptr, nullptr), ERR_OK);
+    EXPECT_EQ(__OrvelRecognize(*page, watch, &host, nullptr, letters, 0), stops_at < 100 ? ERR_CALLBACK_STOP : ERR_OK);
+    EXPECT_EQ(letters.Count() > 0, stops_at == 100);
+    EXPECT_FALSE(host.has_fallen);
+    EXPECT_LT(host.last, std::min(stops_at + 3, 100)) << "each step is told";
+  }
+}
+
 TEST(LetterConversion, BringsTheSessionBack) {
   CPage page;
   const i32 before = kGetSID(), session = zTorCreateSettingsCollection(before);

@@ -59,12 +59,4 @@ void attach_clumps_to_lines(std::span<POLY_REGN* const> text_blocks) {
   }
 }
 
-i32 line_clump_count(std::span<POLY_REGN* const> text_blocks) {
-  i32 count = 0;
-  for (const POLY_REGN* region : text_blocks)
-    for (const LINE_REC* line : region->lines)
-      if (line->bk_line) count += blocking_of(*line).clumps.size();
-  return count;
-}
-
 }  // namespace zenk

@@ -16,6 +16,4 @@ void lines_take_clumps(POLY_REGN& region);
 // As region_takes_clumps, for recognition: letters know the clump that follows theirs, and each line ends with a space.
 void attach_clumps_to_lines(std::span<POLY_REGN* const> text_blocks);
 
-i32 line_clump_count(std::span<POLY_REGN* const> text_blocks);  // in the lists of lines
-
 }  // namespace zenk
