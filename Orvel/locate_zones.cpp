@@ -196,6 +196,7 @@ std::vector<CZone> find_text_zones(const CPage& page) {
   CPage text;
   for (const int index : {IMAGE_PREPROCESSED, IMAGE_PAGE_PARSE, IMAGE_OCR}) text.Attach(index, image.Clone());
   text.SetPreprocFlags(~0u, page.GetPreprocFlags(~0u));
+  for (int i = 0; i < page.UserZoneCount(); ++i) text.InsertUserZone(i, page.UserZone(i));
   if (pparseface_locate(text, text.GetPageDescriptor(), 0, nullptr, nullptr) != ERR_OK) return {};
   std::vector<CZone> zones;
   for (int i = 0; i < text.OCRZoneCount(); ++i) {

@@ -49,6 +49,32 @@ std::vector<PDF_LETTER> letters_of(const CPage& page) {
   return letters;
 }
 
+// In half the height of its line: whatever cuts a line in two leaves its letters together.
+std::pair<i32, i32> middle_of(const PDF_LETTER& letter) {
+  constexpr f32 TO_THE_TOP[][2] = {{0, -1}, {-1, 0}, {0, 1}, {1, 0}};  // by the way that the line runs
+  const f32 raised = PDF_WORD::CAPITAL / 2 * letter.size;
+  const auto& [x, y] = TO_THE_TOP[letter.quarter()];
+  return {static_cast<i32>((letter.x + letter.next_x) / 2 + x * raised),
+          static_cast<i32>((letter.y + letter.next_y) / 2 + y * raised)};
+}
+
+// Takes out the letters in the user's zones to ignore, and in those for pictures. Of zones in each other the innermost
+// one counts. Outside of all zones there may be none where the page is to be read in them alone.
+void leave_out_unwanted(std::vector<PDF_LETTER>& letters, const CPage& page) {
+  constexpr u32 TEXT_KIND = 0xff, NO_TEXT = 1;  // of the page's descriptor
+  const bool reads_zones_alone = (page.GetPageDescriptor() & TEXT_KIND) == NO_TEXT;
+  std::vector<const CZone*> zones;
+  for (int i = 0; i < page.UserZoneCount(); ++i) zones.push_back(&page.UserZone(i));
+  std::ranges::stable_sort(zones, {}, [](const CZone* zone) { return i64{zone->rect.width()} * zone->rect.height(); });
+  std::erase_if(letters, [&](const PDF_LETTER& letter) {
+    const auto [x, y] = middle_of(letter);
+    const auto around =
+        std::ranges::find_if(zones, [x = x, y = y](const CZone* zone) { return zone->PntInZone(x, y); });
+    if (around == zones.end()) return reads_zones_alone;
+    return (*around)->type == WT_IGNORE || (*around)->type == WT_GRAPHIC;
+  });
+}
+
 // Some programs make letters bold, or give them shadows, by setting them twice.
 std::vector<PDF_LETTER> each_once(const std::vector<PDF_LETTER>& letters) {
   constexpr f32 SAME_PLACE = 0.1f;  // of the size
@@ -395,7 +421,8 @@ class WRITER {
 }  // namespace
 
 void put_pdf_text(CPage& page) {
-  const std::vector<PDF_LETTER> letters = with_accents(each_once(letters_of(page)));
+  std::vector<PDF_LETTER> letters = with_accents(each_once(letters_of(page)));
+  leave_out_unwanted(letters, page);
   const std::vector<PDF_WORD> words = find_words(letters);
 
   std::vector<u16> zones;

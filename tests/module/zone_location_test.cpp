@@ -15,6 +15,7 @@
 #include "host/base/settings.h"
 #include "host/base/threshold.h"
 #include "host/page/page.h"
+#include "host/page/pdf_info.h"
 #include "tests/module/loaded_module.h"
 #include "zenk/zenk.h"
 
@@ -240,6 +241,39 @@ TEST(ZoneLocation, ReadsOnlyWhereTheUserWantsIt) {
     EXPECT_TRUE(wanted.contains(to_box(found.rect)));
   }
   EXPECT_EQ(page->OCRZone(page->OCRZoneCount() - 1).rect, heading->box);
+}
+
+// The text of such a page is an image of its own.
+TEST(ZoneLocation, DrawnPagesObeyTheUsersZones) {
+  const LoadedModule module;
+  const drawn::Drawing truth = drawn::draw(drawn::columns_page(2));
+  const auto column = std::ranges::find(truth.zones, drawn::ZoneKind::text, &drawn::Zone::kind);
+  ASSERT_NE(column, truth.zones.end());
+  tagRECT upper_half = column->box;
+  upper_half.bottom = (upper_half.top + upper_half.bottom) / 2;
+
+  for (const i32 type : {WT_FLOW, WT_IGNORE, WT_GRAPHIC}) {
+    const std::unique_ptr<CPage> page = page_of(truth.bw);
+    auto drawing = std::make_unique<CImage>();
+    ASSERT_TRUE(drawing->Create(truth.bw.width, truth.bw.height, 300, 300, 8));
+    drawing->ClearRect(nullptr);
+    page->Attach(IMAGE_PDF_INPUT, drawing.release());
+    page->SetPdfInfo(std::make_unique<PDF_INFO>());
+    CZone zone;
+    zone.type = type;
+    zone.rect = upper_half;
+    page->InsertUserZone(0, zone);
+    ASSERT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), PLAIN_PAGE, 0, nullptr, nullptr), ERR_OK);
+    int texts = 0;  // in the user's zone
+    for (int i = 0; i < page->OCRZoneCount(); ++i) {
+      const CZone& found = page->OCRZone(i);
+      if (!is_text(found) || !found.PntInZone(upper_half.left + 50, upper_half.bottom - 50)) continue;
+      ++texts;
+      EXPECT_EQ(found.user_zone, 0);
+      EXPECT_LT(found.rect.bottom, upper_half.bottom + 50);
+    }
+    EXPECT_EQ(texts, type == WT_FLOW) << zone_lines(*page, false);
+  }
 }
 
 // Hosts pass on what a file said.

@@ -41,13 +41,17 @@ class PdfFileTest : public testing::Test {
     return folder_.file("file.pdf");
   }
   // The text of the first page, whose only zone is `zone`, in 300ths of an inch.
-  std::string text(const std::string& drawing, tagRECT zone) const {
+  std::string text(const std::string& drawing, tagRECT zone, const std::vector<CZone>& user_zones = {},
+                   bool reads_them_alone = false) const {
     PDF_FILE file(write(pdf_of({drawing})));
     std::unique_ptr<CPage> page;
     if (file.load_page(0, {}, page) != ERR_OK || !page->isTextualPdf()) return "no text";
     CZone text_zone;
     text_zone.rect = zone, text_zone.rects = {zone};
     page->InsertOCRZone(0, text_zone);
+    constexpr u32 USER_ZONES_ONLY = 0x10101;
+    if (reads_them_alone) page->SetPageDescriptor(USER_ZONES_ONLY);
+    for (const CZone& user_zone : user_zones) page->InsertUserZone(page->UserZoneCount(), user_zone);
     put_pdf_text(*page);
     return page->GetLetters().Text();
   }
@@ -135,6 +139,37 @@ TEST_F(PdfFileTest, FontsMayTellNothingButTheirGlyphs) {
 TEST_F(PdfFileTest, TextOutsideTheZonesIsNotLost) {
   const std::string drawing = "BT /F 12 Tf 20 170 Td (inside) Tj 0 -120 Td (left over) Tj ET";
   EXPECT_EQ(text(drawing, {0, 0, 1250, 250}), "inside\n\nleft over\n\n");
+}
+
+TEST_F(PdfFileTest, TheUsersZonesKeepTextOut) {
+  const auto zone = [](i32 type, tagRECT area) {
+    CZone result;
+    result.type = type;
+    result.AddRect(area.left, area.top, area.right, area.bottom);
+    return result;
+  };
+  constexpr tagRECT PAGE{0, 0, 1250, 833};
+  // The last one runs through the lower line: the middle of its small letters lies in it, that of its tall ones does
+  // not.
+  constexpr tagRECT LOWER{0, 370, 1250, 833}, THROUGH_LINE{0, 402, 1250, 833};
+  const char* const lines = "BT /F 12 Tf 20 140 Td (one two) Tj 0 -40 Td (play along) Tj ET";
+  const struct {
+    const char* what;
+    std::vector<CZone> zones;
+    const char* text;
+    bool reads_them_alone = false;
+  } cases[] = {
+      {"ignored", {zone(WT_IGNORE, LOWER)}, "one two\n"},
+      {"a picture", {zone(WT_GRAPHIC, LOWER)}, "one two\n"},
+      {"text", {zone(WT_FLOW, LOWER)}, "one two\nplay along\n"},
+      {"less than half of a line", {zone(WT_IGNORE, THROUGH_LINE)}, "one two\nplay along\n"},
+      {"text on a picture", {zone(WT_GRAPHIC, PAGE), zone(WT_FLOW, LOWER)}, "play along\n"},
+      {"nothing else", {zone(WT_AUTO, LOWER)}, "play along\n", true},
+  };
+  for (const auto& c : cases) {
+    const std::string found = text(lines, PAGE, c.zones, c.reads_them_alone);
+    EXPECT_EQ(found.substr(0, found.find("\n\n") + 1), c.text) << c.what;
+  }
 }
 
 TEST_F(PdfFileTest, TextThatRunsToTheLeftIsReadSo) {
