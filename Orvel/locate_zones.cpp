@@ -147,9 +147,8 @@ RECERR pparseface_locate(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBA
   load_reference_boxes(context);
   if (!page.GetMoreFlag(READS_MACHINE_PAGE)) context.tagged_pdf_mode = project_tags_to_zones(context);
   page.SetTaggedPdfInfo(context.tagged_pdf_mode ? PDF_WITH_TAGS : PDF_WITHOUT_TAGS);
-  SelectPageClassifier(context);
-
-  const RECERR code = RunPageDecomposition(context);
+  RECERR code = SelectPageClassifier(context);
+  if (code == ERR_OK) code = RunPageDecomposition(context);
   page.imagettes_built = context.imagettes_built;
   if (zconv_debug_displayAllZones)
     display_zones(page, page.GetImage(IMAGE_PAGE_PARSE), WITH_LINES, "The Zones After Pparse");

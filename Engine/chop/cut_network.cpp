@@ -22,15 +22,18 @@ constexpr std::string_view TAG = "cuts 1\n";
 constexpr f32 WEIGHT_STEPS = 1024;  // to 1
 
 struct LOADED_NETWORK {
+  const char* name;
   CUT_NETWORK network;
 
-  explicit LOADED_NETWORK(const char* name) {
+  explicit LOADED_NETWORK(const char* file_name) : name(file_name) { load(); }
+  bool load() {
+    if (network.loaded) return true;
     std::FILE* file = fopenU8((zTorGetDataPathU8() + name).c_str(), "rb");
-    if (!file) return;
+    if (!file) return false;
     std::vector<u8> bytes(network.write().size() + 1);
     bytes.resize(std::fread(bytes.data(), 1, bytes.size(), file));
     std::fclose(file);
-    network.read(bytes);
+    return network.read(bytes);
   }
 };
 struct OUTLINE_NETWORK : LOADED_NETWORK {
@@ -170,5 +173,11 @@ std::vector<u8> CUT_NETWORK::write() const {
 
 const CUT_NETWORK& cut_network() { return outline_network.get().network; }
 const CUT_NETWORK& word_cut_network() { return word_network.get().network; }
+
+const char* cut_networks_load() {
+  for (LOADED_NETWORK* file : std::initializer_list<LOADED_NETWORK*>{&outline_network.get(), &word_network.get()})
+    if (!file->load()) return file->name;
+  return nullptr;
+}
 
 }  // namespace zenk

@@ -1,7 +1,8 @@
 // Where two letters meet: a small network looks at the ink around a place and tells how likely a letter ends there.
 //
 // It sees shares of ink in a frame of the line's height, so print of any size and resolution looks alike. Its weights
-// are learned from drawn letters that touch, and lie in the data folder as cuts.bin.
+// are learned from drawn letters that touch, and lie in the data folder as cuts.bin; those for whole words, whose
+// letters touch or stand apart, as wordcuts.bin.
 #pragma once
 
 #include <array>
@@ -60,5 +61,7 @@ struct CUT_NETWORK {
 // word, and tells also which gaps part letters.
 const CUT_NETWORK& cut_network();
 const CUT_NETWORK& word_cut_network();
+// The name of the file that is missing or damaged, null when both are there. The next call tries again.
+const char* cut_networks_load();
 
 }  // namespace zenk

@@ -5,6 +5,7 @@
 
 #include "Core/ocrclass/characters/font_statistics.h"
 #include "Core/ocrclass/records/engine_state.h"
+#include "Engine/chop/cut_network.h"
 #include "Engine/classifiers/classifier_set.h"
 #include "Engine/classifiers/pack/language_pack.h"
 #include "Engine/classifiers/pack/raw_score_tables.h"
@@ -51,16 +52,24 @@ void set_up_dictionaries() {
   dict_mgr().init_all();
 }
 
-// Names the trained file that is missing or damaged, or the folder where several are.
-RECERR language_data_error(const char* file) {
-  return zTorSetError(ERR_LANGUAGE_DATA, __FILE__, __LINE__, (zTorGetDataPathU8() + file).c_str());
+// Names the trained file that is missing or damaged.
+RECERR language_data_error(const std::string& path) {
+  return zTorSetError(ERR_LANGUAGE_DATA, __FILE__, __LINE__, path.c_str());
 }
 
 RECERR load_pack() {
-  constexpr const char* PACK = "lpdata.bin";
-  if (trigram_table_load() < 0) return language_data_error(TRIGRAM_FILE);
-  if (raw_scores_load() < 0) return language_data_error(RAW_SCORE_FILE);
-  return lp_read(language_pack(), zTorGetDataPathU8() + PACK) < 0 ? language_data_error(PACK) : ERR_OK;
+  const std::string folder = zTorGetDataPathU8(), pack = folder + "lpdata.bin";
+  if (trigram_table_load() < 0) return language_data_error(folder + TRIGRAM_FILE);
+  if (raw_scores_load() < 0) return language_data_error(folder + RAW_SCORE_FILE);
+  if (const char* missing = cut_networks_load()) return language_data_error(folder + missing);
+  return lp_read(language_pack(), pack) < 0 ? language_data_error(pack) : ERR_OK;
+}
+
+RECERR check_what_reads(const CLASSIFIER_SET& set) {
+  for (const i32 source : {CHOICE::CSEL, CHOICE::PCC, CHOICE::ZLV})
+    if (const RECERR code = CheckClassifier(source)) return code;
+  if (!classset_can_read(set)) return language_data_error(zTorGetDataPathU8());
+  return trigram_table_of_page_load() < 0 ? language_data_error(zTorGetDataPathU8() + trigram_file_of_page()) : ERR_OK;
 }
 
 }  // namespace
@@ -94,6 +103,14 @@ i32 CopyEnabledLanguages(CPage& page, i32 x_res) {
   return NO_CLASSIFIER_SLOT;
 }
 
+RECERR CheckClassifier(i32 source) {
+  if (source < 0 || source >= NO_CLASSIFIER_SLOT) return ERR_OK;
+  const CLASSIFIER_MODULE& slot = classifier_set().slots[source];
+  return classifier_module_has_failed(slot) && slot.entries.trained_file
+             ? language_data_error(slot.entries.trained_file())
+             : ERR_OK;
+}
+
 RECERR ReloadRecognizers(CPage& page, i32 x_res) {
   set_current_page(&page);
   setup_enabled_languages();
@@ -108,9 +125,9 @@ RECERR ReloadRecognizers(CPage& page, i32 x_res) {
   } else {
     classset_reinit_all(set);
   }
-  if (!classset_can_read(set)) {
-    pack.languages.clear();          // the next page tries again
-    return language_data_error("");  // any classifier's will do
+  if (const RECERR code = check_what_reads(set)) {
+    pack.languages.clear();  // the next page tries again
+    return code;
   }
   set_up_dictionaries();
   ambig_trie_load(static_cast<i32>(pack.language_code));

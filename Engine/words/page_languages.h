@@ -8,17 +8,19 @@
 
 namespace zenk {
 
-// Reads what all languages share, once: the language pack and the trigram table. ERR_LANGUAGE_DATA when it cannot; the
-// next page tries again.
+// Reads what all languages share, once: the language pack, the trigram table, and what tells where letters meet.
+// ERR_LANGUAGE_DATA when it cannot; the next page tries again.
 RECERR LoadLangPack(CPage& page);
 
 // Takes over the page's languages and starts the classifier for page parse. Its number, NO_CLASSIFIER_SLOT for none.
 // `pdf_letters` may be null.
 i32 SetupPageLanguages(CPage& page, i32 x_res, const CLetterCont* pdf_letters);
 i32 CopyEnabledLanguages(CPage& page, i32 x_res);  // the same for vertical text, which no classifier reads
+// ERR_LANGUAGE_DATA when that classifier is wanted and its trained file is missing or damaged.
+RECERR CheckClassifier(i32 source);
 
 // Before letters are read: gets ready what reads them, anew when languages or resolution have changed.
-// ERR_LANGUAGE_DATA when no classifier can start.
+// ERR_LANGUAGE_DATA when a trained file that the page needs is missing or damaged, or no classifier is switched on.
 RECERR ReloadRecognizers(CPage& page, i32 x_res);
 // Before a block of text is read: a host language, LANG_ALL for all of the page, LANG_NONE for none in particular.
 void SetCurrentLanguage(i32 language);

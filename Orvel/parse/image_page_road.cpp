@@ -181,7 +181,7 @@ RECERR decomposition_path(CPage& page, std::vector<CZone> text_zones, PROGRESS_C
       window->image(0, 0, *image);
   if (const u8* palette = context.view_image.GetPaletteAddress())
     context.palette.assign(palette, palette + PALETTE_BYTES);
-  SelectPageClassifier(context);
+  if (const RECERR code = SelectPageClassifier(context)) return code;
 
   if (const RECERR code = parse_blocks(context, text_zones)) return code;
   forget_lost_tables(context);

@@ -78,19 +78,21 @@ i32 zone_line_count(const CZone& zone) {
 
 // --- During zone location ---
 
-void SelectPageClassifier(LocateOrvelCtx& context) {
+RECERR SelectPageClassifier(LocateOrvelCtx& context) {
   constexpr u32 ONLY_WITH_PDF_LETTERS = 0x100;  // DECOMP_FLAG
   constexpr i32 DUMMY = 15;
   CPage& page = context.page;
   const i32 x_res = context.pixels.x_resolution();
   if (context.flags & DECOMP_VERTICAL) {
     context.classifier = CopyEnabledLanguages(page, x_res);
-    return;
+    return ERR_OK;
   }
   const CLetterCont* pdf_letters = page.isTextualPdf() ? page.GetPdfLetters() : nullptr;
   context.classifier = SetupPageLanguages(page, x_res, pdf_letters);
+  const RECERR code = CheckClassifier(context.classifier);
   if (!pdf_letters && context.flags & ONLY_WITH_PDF_LETTERS && context.classifier != DUMMY)
     context.classifier = NO_CLASSIFIER;
+  return code;
 }
 
 namespace {

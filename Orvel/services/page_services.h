@@ -18,8 +18,9 @@ i32 zone_line_count(const CZone& zone);
 
 // --- During zone location ---
 
-// Chooses what page parse reads letters with, and takes over the page's languages.
-void SelectPageClassifier(LocateOrvelCtx& context);
+// Chooses what page parse reads letters with, and takes over the page's languages. ERR_LANGUAGE_DATA when it cannot
+// start.
+RECERR SelectPageClassifier(LocateOrvelCtx& context);
 // The letters of the zones as far as they are known: boxes, and a code where a classifier has seen one.
 void CollectPageParseLetters(LocateOrvelCtx& context);
 

@@ -124,8 +124,7 @@ void _pcc_set_path(const char* folder, i32 /*resolution*/, const i32* languages,
 
 i32 _pcc_init() {
   if (classifier.reader) return 0;
-  if (classifier.folder.empty()) classifier.folder = zTorGetDataPathU8();
-  const std::string path = classifier.folder + classifier.file;
+  const std::string path = _pcc_file_path();
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU8(path.c_str(), "rb"), std::fclose);
   if (!file) {
     classifier.error = "missing: " + path;
@@ -149,6 +148,9 @@ i32 _pcc_init() {
   return 0;
 }
 
+std::string _pcc_file_path() {
+  return (classifier.folder.empty() ? zTorGetDataPathU8() : classifier.folder) + classifier.file;
+}
 i32 _pcc_error_code() { return classifier.error.empty() ? 0 : NOT_READY; }
 const char* _pcc_error_text() { return classifier.error.c_str(); }
 i32 _pcc_error_family() { return 0; }

@@ -16,6 +16,7 @@
 #include <array>
 #include <memory>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -49,6 +50,7 @@ void _pcc_set_path(const char* folder, i32 resolution, const i32* languages, i32
 i32 _pcc_init();
 i32 _pcc_error_code();
 const char* _pcc_error_text();  // names the file
+std::string _pcc_file_path();   // of the knowledge that _pcc_init reads
 i32 _pcc_error_family();
 // Host languages. Characters that none of them uses are not answered; without languages all are.
 void _pcc_set_langs(const i32* languages, i32 count);

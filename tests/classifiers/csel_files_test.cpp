@@ -24,25 +24,22 @@ SHAPE_TABLES two_shapes() {
   return tables;
 }
 
-std::vector<u8> file_of(const SHAPE_TABLES& tables) {
-  return csel_file_of_sections(shape_sections(tables), CSEL_SHAPES, 0);
-}
+std::vector<u8> file_of(const SHAPE_TABLES& tables) { return csel_file_of_sections(shape_sections(tables), 0); }
 
 TEST(CselFiles, ReadBackWhatWasWritten) {
   const std::vector<u8> file = file_of(two_shapes());
   SHAPE_TABLES tables;
-  ASSERT_TRUE(read_shapes(csel_file_sections(file, CSEL_SHAPES), tables));
+  ASSERT_TRUE(read_shapes(csel_file_sections(file), tables));
   EXPECT_EQ(file_of(tables), file);
   EXPECT_EQ(tables.tests[0].bias, -70000);
   EXPECT_EQ(tables.tests[0].weights[1], -2);
-  EXPECT_TRUE(csel_file_sections(file, CSEL_ZONES).empty()) << "a file of another kind";
 }
 
 TEST(CselFiles, RefuseDamage) {
   const std::vector<u8> file = file_of(two_shapes());
   const auto reads = [](std::span<const u8> bytes) {
     SHAPE_TABLES tables;
-    return read_shapes(csel_file_sections(bytes, CSEL_SHAPES), tables);
+    return read_shapes(csel_file_sections(bytes), tables);
   };
   ASSERT_TRUE(reads(file));
   for (std::size_t size = 0; size < file.size(); ++size) EXPECT_FALSE(reads({file.data(), size})) << size;
@@ -62,7 +59,7 @@ TEST(CselFiles, RefuseNumbersOutOfRange) {
   const auto refused = [](auto&& spoil) {
     SHAPE_TABLES tables = two_shapes(), read;
     spoil(tables);
-    return !read_shapes(csel_file_sections(file_of(tables), CSEL_SHAPES), read);
+    return !read_shapes(csel_file_sections(file_of(tables)), read);
   };
   EXPECT_FALSE(refused([](SHAPE_TABLES&) {}));
   EXPECT_TRUE(refused([](SHAPE_TABLES& t) { t.classes[1].first = 0; }));

@@ -135,13 +135,29 @@ TEST_F(ReadpageTest, StepsOfAShadeAreNoCells) {
 
 TEST_F(ReadpageTest, MissingTrainedFilesAreNamed) {
   write_page("good.tif");
-  fs::create_directory(folder_ / "data");
-  ::setenv("ZENK_DATA", (folder_ / "data").c_str(), 1);
-  int status = 0;
-  const std::string text = run("good.tif", status);
+  const fs::path data = folder_ / "data";
+  fs::create_directory(data);
+  for (const auto& file : fs::directory_iterator(ZENK_BIN "/data"))
+    fs::create_symlink(fs::canonical(file.path()), data / file.path().filename());
+  ::setenv("ZENK_DATA", data.c_str(), 1);
+  struct Row {
+    const char *file, *options = "";
+  };
+  for (const Row& row : std::initializer_list<Row>{{"vtdata.bin"},
+                                                   {"pcc.bin"},
+                                                   {"ocengb.bin"},
+                                                   {"cuts.bin"},
+                                                   {"wordcuts.bin"},
+                                                   {"latin1.shp", "--set orvel_uses_zlv=1 "},
+                                                   {"vtgreek.bin", "--language el "}}) {
+    fs::rename(data / row.file, folder_ / "taken");
+    int status = 0;
+    const std::string text = run(std::string(row.options) + "good.tif", status);
+    EXPECT_EQ(status, 1) << row.file;
+    EXPECT_NE(text.find((data / row.file).string()), std::string::npos) << text;
+    fs::rename(folder_ / "taken", data / row.file);
+  }
   ::unsetenv("ZENK_DATA");
-  EXPECT_EQ(status, 1);
-  EXPECT_NE(text.find(folder_.string() + "/data/vtdata.bin"), std::string::npos) << text;
 }
 
 TEST_F(ReadpageTest, ThresholdsByName) {

@@ -1,4 +1,4 @@
-// Step `csel`: the shapes that csel compares letters with, "oceng?.bin". Step `judge-csel` tells how well it reads.
+// Step `csel`: the shapes that csel compares letters with, "ocengb.bin". Step `judge-csel` tells how well it reads.
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -36,10 +36,6 @@ std::vector<GLYPH_FEATURES> measure_all(const LetterSamples& samples, drawn::Cre
       features[i] = glyph_features(bits_of(samples[i]));
   });
   return features;
-}
-
-void write_file(const TrainingJob& job, CSEL_KIND kind, const std::vector<std::vector<u8>>& sections) {
-  job.write(csel_file_name(kind, 0), csel_file_of_sections(sections, kind, 0));
 }
 
 struct Lesson {
@@ -114,11 +110,7 @@ void make_shapes(const TrainingJob& job) {
   show_progress("%zu classes, %zu clusters, %zu tests; limits %d, %d, %d", shapes.classes.size(),
                 shapes.clusters.size(), shapes.tests.size(), surest / SHAPE_LIBRARY::UNIT, last / SHAPE_LIBRARY::UNIT,
                 limit / SHAPE_LIBRARY::UNIT);
-  write_file(job, CSEL_SHAPES, shape_sections(shapes));
-  // Nothing is described in these so far; csel asks for them all the same.
-  write_file(job, CSEL_ZONES, {std::vector<u8>(16)});
-  write_file(job, CSEL_LANGUAGE, {std::vector<u8>(156)});
-  write_file(job, CSEL_COMMON, {{16, 0, 0, 0, 16, 0, 0, 0, 16, 0, 0, 0, 16, 0, 0, 0}});
+  job.write(csel_file_name(0), csel_file_of_sections(shape_sections(shapes), 0));
 }
 
 // --- Judging ---

@@ -58,7 +58,6 @@ void csel_page_init(CSEL_ENGINE& engine, i32 language, i32 resolution) {
   state.read_before.start_page(resolution);
   if (state.language == language) return;
   state.language = -1;
-  fxem_chlang(state, language);
   csem_init(state, language);
   state.language = language;
 }

@@ -72,8 +72,8 @@ class CSEL_ENGINE {
 };
 
 // Starts a page in a language, by its index (language_script_group), and forgets the letters of the last one. Loads the
-// language's files unless they are loaded; when one is missing or damaged, a log line names it, nothing half-read
-// stays, and HaltError is thrown. Without a resolution the letters are of no one page, and none helps to read another.
+// language's file unless it is loaded; when it is missing or damaged, a log line names it, nothing half-read stays, and
+// HaltError is thrown. Without a resolution the letters are of no one page, and none helps to read another.
 void csel_page_init(CSEL_ENGINE& engine, i32 language, i32 resolution = 0);
 
 CSEL_GLYPH csel_fill_result(const GLYPH_BITS& bits);

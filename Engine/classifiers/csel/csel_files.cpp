@@ -6,32 +6,17 @@
 #include <memory>
 #include <string_view>
 
-#include "host/base/log.h"
 #include "host/base/strings.h"
 
 namespace zenk {
 namespace {
 
-constexpr std::string_view LANGUAGES = "engfrngrmbrtspnitldutocrswdnrwdanrusprtfincatbrzserbul", KINDS = "-bmcdpfs-zle";
+constexpr std::string_view LANGUAGES = "engfrngrmbrtspnitldutocrswdnrwdanrusprtfincatbrzserbul", KIND = "csel shapes";
 constexpr std::string_view END_OF_LINE = "\r\n";
 // Behind the last line: its end, eleven bytes with the check sum in front, the number of sections, and the table.
 constexpr std::size_t CHECK_SUM = 1, COUNT = 12, TABLE = 16, TABLE_ENTRY = 6;
 constexpr std::size_t HEAD_SIZE = 512;  // lines and table lie within it
 constexpr std::size_t MOST_SECTIONS = 50, MOST_BYTES = 1 << 21, LONGEST_SECTION = 32767;
-
-std::string_view kind_name(int kind) {
-  switch (kind) {
-    case CSEL_SHAPES:
-      return "csel shapes";
-    case CSEL_LANGUAGE:
-      return "csel language";
-    case CSEL_COMMON:
-      return "csel common";
-    case CSEL_ZONES:
-      return "csel zones";
-  }
-  return {};
-}
 
 std::string_view language_name(int language) { return LANGUAGES.substr(static_cast<std::size_t>(language) * 3, 3); }
 
@@ -52,12 +37,26 @@ u32 check_sum(std::span<const u8> bytes) {
   return sum;
 }
 
-std::vector<u8> read_file(const std::string& path) {
-  struct CLOSE {
-    void operator()(std::FILE* file) const { std::fclose(file); }
-  };
-  const std::unique_ptr<std::FILE, CLOSE> file(fopenU8(path.c_str(), "rb"));
+using FILE_TO_READ = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
+
+FILE_TO_READ open_file(const std::string& path) { return {fopenU8(path.c_str(), "rb"), std::fclose}; }
+
+}  // namespace
+
+std::string csel_file_name(int language) {
+  if (language < 0 || language >= CSEL_LANGUAGES) return {};
+  return "oc" + std::string(language_name(language)) + "b.bin";
+}
+
+std::string csel_file_path(int language) {
+  constexpr int ENGLISH = 0;
+  const std::string own = zTorGetDataPathU8() + csel_file_name(language);
+  return open_file(own) ? own : zTorGetDataPathU8() + csel_file_name(ENGLISH);
+}
+
+std::vector<u8> csel_bin_load(int language) {
   std::vector<u8> bytes;
+  const FILE_TO_READ file = open_file(csel_file_path(language));
   if (!file) return bytes;
   constexpr std::size_t STEP = 1 << 16;
   for (std::size_t got = STEP; got == STEP && bytes.size() <= MOST_BYTES;) {
@@ -69,14 +68,7 @@ std::vector<u8> read_file(const std::string& path) {
   return bytes;
 }
 
-}  // namespace
-
-std::string csel_file_name(int kind, int language) {
-  if (kind < 1 || kind >= CSEL_KINDS || language < 0 || language >= CSEL_LANGUAGES) return {};
-  return "oc" + std::string(language_name(language)) + KINDS[kind] + ".bin";
-}
-
-std::vector<std::span<const u8>> csel_file_sections(std::span<const u8> file, int kind) {
+std::vector<std::span<const u8>> csel_file_sections(std::span<const u8> file) {
   constexpr int LINES = 5;
   const std::span<const u8> head = file.first(std::min(file.size(), HEAD_SIZE));
   std::array<std::string_view, LINES> lines;
@@ -88,7 +80,7 @@ std::vector<std::span<const u8>> csel_file_sections(std::span<const u8> file, in
     lines[i] = {reinterpret_cast<const char*>(head.data()) + at, length};
     at += length + (i + 1 < LINES ? END_OF_LINE.size() : 0);
   }
-  if (lines[0] != "Zenk" || lines[1] != kind_name(kind) || lines[3] != "1" || at + TABLE > head.size()) return {};
+  if (lines[0] != "Zenk" || lines[1] != KIND || lines[3] != "1" || at + TABLE > head.size()) return {};
   const std::size_t count = read_number(&file[at + COUNT], 4);
   if (count < 1 || count > MOST_SECTIONS || at + TABLE + count * TABLE_ENTRY > head.size()) return {};
   if (read_number(&file[at + CHECK_SUM], 4) != check_sum(file.subspan(at + COUNT))) return {};
@@ -106,11 +98,10 @@ std::vector<std::span<const u8>> csel_file_sections(std::span<const u8> file, in
   return sections;
 }
 
-std::vector<u8> csel_file_of_sections(std::span<const std::vector<u8>> sections, int kind, int language) {
+std::vector<u8> csel_file_of_sections(std::span<const std::vector<u8>> sections, int language) {
   assert(!sections.empty() && sections.size() <= MOST_SECTIONS);
   std::string lines;
-  for (const std::string_view line :
-       {std::string_view("Zenk"), kind_name(kind), language_name(language), std::string_view("1")})
+  for (const std::string_view line : {std::string_view("Zenk"), KIND, language_name(language), std::string_view("1")})
     lines.append(line).append(END_OF_LINE);
   lines += '\r';
   const std::size_t at = lines.size() - 1, table = at + TABLE;
@@ -126,44 +117,5 @@ std::vector<u8> csel_file_of_sections(std::span<const std::vector<u8>> sections,
   write_number(&file[at + CHECK_SUM], 4, check_sum(std::span(file).subspan(at + COUNT)));
   return file;
 }
-
-int CSEL_FILES::csel_bin_load(int kind, int language) {
-  if (csel_bin_is_loaded(kind, language)) return kind;
-  if (csel_file_name(kind, language).empty()) return 0;
-  csel_bin_unload(kind);
-  std::string path;
-  std::vector<u8> bytes;
-  for (const int of : {language, 0}) {
-    path = zTorGetDataPathU8() + csel_file_name(kind, of);
-    if (bytes = read_file(path); !bytes.empty()) break;
-  }
-  std::vector<std::span<const u8>> sections = csel_file_sections(bytes, kind);
-  if (sections.empty()) {
-    ZENK_LOG(LOG_GENERAL, 1, "csel: %s is %s", path.c_str(), bytes.empty() ? "missing or empty" : "damaged");
-    return 0;
-  }
-  // The sections keep pointing into the bytes: a vector that moves takes its memory along.
-  loaded_[kind] = {language, std::move(bytes), std::move(sections)};
-  return kind;
-}
-
-bool CSEL_FILES::csel_bin_is_loaded(int kind, int language) const {
-  return kind >= 1 && kind < CSEL_KINDS && language >= 0 && loaded_[kind].language == language;
-}
-
-std::span<const u8> CSEL_FILES::csel_bin_section(int kind, int section) const {
-  if (kind < 1 || kind >= CSEL_KINDS || section < 0) return {};
-  const auto& sections = loaded_[kind].sections;
-  const auto at = static_cast<std::size_t>(section);
-  return at < sections.size() ? sections[at] : std::span<const u8>();
-}
-
-std::span<const u8> CSEL_FILES::csel_bin_first_section(int kind, int language) {
-  return csel_bin_load(kind, language) ? csel_bin_section(kind, 0) : std::span<const u8>();
-}
-
-void CSEL_FILES::csel_bin_unload(int kind) { loaded_[kind] = {}; }
-
-void CSEL_FILES::csel_bin_free_all() { loaded_ = {}; }
 
 }  // namespace zenk

@@ -5,14 +5,12 @@
 
 #include "Core/ocrclass/characters/character_classes.h"
 #include "Engine/classifiers/csel/csel_engine.h"
-#include "Engine/classifiers/csel/csel_files.h"
 #include "Engine/classifiers/csel/quick_lookup.h"
 #include "Engine/classifiers/csel/shape_library.h"
 
 namespace zenk {
 
 struct CSEL_STATE {
-  CSEL_FILES files;
   i32 language = -1;  // of the page; -1 before the first one
   SHAPE_LIBRARY shapes;
   SHAPE_SELECTION in_language;                                 // classes with a character of the language ...
@@ -21,8 +19,6 @@ struct CSEL_STATE {
   QUICK_LOOKUP read_before;
 };
 
-// The tables of a language, and those that all languages share. Throws HaltError when they cannot be had.
-void fxem_chlang(CSEL_STATE& state, i32 language);
 // The language's shapes. Throws HaltError when they cannot be had; the engine is as new then.
 void csem_init(CSEL_STATE& state, i32 language);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Core/ocrclass/records/candidate.h"
+#include "Engine/classifiers/csel/csel_files.h"
 #include "Engine/classifiers/csel/csel_state.h"
 #include "host/base/log.h"
 
@@ -51,27 +52,13 @@ void initzone_content(CSEL_STATE& state, i32 language) {
 
 }  // namespace
 
-void fxem_chlang(CSEL_STATE& state, i32 language) {
-  constexpr std::size_t TABLE_BYTES = 6 * 25, BYTES = TABLE_BYTES + 6;
-  const std::span<const u8> common = state.files.csel_bin_first_section(CSEL_COMMON, 0);
-  const std::span<const u8> tables = state.files.csel_bin_first_section(CSEL_LANGUAGE, language);
-  if (common.empty() || tables.size() < BYTES) s_halt(672, "0672 fxem_chlang: cannot open binary");
-  const auto number = [&](std::size_t at) { return tables[at] | tables[at + 1] << 8; };
-  const int character_bytes = number(TABLE_BYTES + 2), words = number(TABLE_BYTES + 4);
-  if ((character_bytes + 3) / 4 != words) s_halt(672, "0672, Bad fx_nchbytes count.");
-}
-
 void csem_init(CSEL_STATE& state, i32 language) {
+  const std::vector<u8> file = csel_bin_load(language);
   SHAPE_TABLES tables;
-  std::vector<std::span<const u8>> sections;
-  if (state.files.csel_bin_load(CSEL_SHAPES, language))
-    for (int i = 0; !state.files.csel_bin_section(CSEL_SHAPES, i).empty(); ++i)
-      sections.push_back(state.files.csel_bin_section(CSEL_SHAPES, i));
-  const bool is_read = read_shapes(sections, tables);
-  // The library keeps its own form of them.
-  state.files.csel_bin_unload(CSEL_SHAPES);
-  if (!is_read || state.files.csel_bin_first_section(CSEL_ZONES, language).empty())
+  if (!read_shapes(csel_file_sections(file), tables)) {
+    ZENK_LOG(LOG_GENERAL, 1, "csel: %s is %s", csel_file_path(language).c_str(), file.empty() ? "missing" : "damaged");
     s_halt(760, "csem_init: cannot open binary");
+  }
   state.shapes = SHAPE_LIBRARY(std::move(tables));
   initzone_content(state, language);
 }

@@ -13,6 +13,7 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/classifiers/csel/csel_engine.h"
+#include "Engine/classifiers/csel/csel_files.h"
 #include "Engine/classifiers/modules/modules.h"
 #include "host/base/settings.h"
 #include "host/text/characters.h"
@@ -171,6 +172,7 @@ CLASSIFIER_ENTRIES csel_module() {
   const auto module = std::make_shared<CSEL_MODULE>();
   return {
       .control = [module](const CLASSIFIER_SETTINGS& settings) { return control(*module, settings); },
+      .trained_file = [module] { return csel_file_path(module->language); },
       .classify_image = [module](const LETTER_TO_READ& letter, const PIXELS& image,
                                  CHOICE_LIST& found) { return classify(*module->engine, letter, image, found); },
       .classify_image_forced = [module](const LETTER_TO_READ& letter, const PIXELS& image, CHOICE& scored,

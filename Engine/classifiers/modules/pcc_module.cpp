@@ -141,6 +141,7 @@ i32 score_forced(const LETTER_TO_READ& letter, const PIXELS& image, const CHOICE
 
 CLASSIFIER_ENTRIES pcc_module() {
   return {.control = pcc_control,
+          .trained_file = _pcc_file_path,
           .classify_image = classify_by_network,
           .classify_image_forced = score_forced,
           .shutdown = shut_down};

@@ -24,6 +24,7 @@ struct ZLV_MODULE {
   ZLV_ENGINE engine;
   bool is_loaded = false;
   std::vector<u32> languages;  // of the host
+  std::string last_file;       // that it read, or could not read
 };
 
 // --- Languages ---
@@ -55,9 +56,10 @@ int group_of(std::span<const u32> languages) {
 
 // Opens a file of the data folder and has it read. Below 1: no such file, or a damaged one.
 template <class Reader>
-i32 read_file(ZLV_ENGINE& engine, const std::string& name, Reader read) {
+i32 read_file(ZLV_MODULE& module, const std::string& name, Reader read) {
   CIoFileObj file;
-  const i32 status = file.Open(zTorGetDataPathU8() + name) ? read(engine, file) : i32{ZLV_BAD_FILE};
+  module.last_file = zTorGetDataPathU8() + name;
+  const i32 status = file.Open(module.last_file) ? read(module.engine, file) : i32{ZLV_BAD_FILE};
   if (status < 0) ZENK_LOG(LOG_GENERAL, 1, "zlv: %s is missing or damaged (%d)\n", name.c_str(), status);
   return status;
 }
@@ -69,7 +71,7 @@ bool zlv_slot_setup_languages(ZLV_MODULE& module) {
   const int group = group_of(module.languages);
   engine.vietnamese = has(module.languages, LANG_VIETNAMESE);
   engine.section_signs = has(module.languages, LANG_NO_RECOGNITION);
-  if (read_file(engine, GROUPS[group].shapes, zlv_load_shape_file) < 1) return false;
+  if (read_file(module, GROUPS[group].shapes, zlv_load_shape_file) < 1) return false;
   std::vector<i32> numbers;
   for (const LANGUAGE& row : all_languages()) {
     const bool is_wanted = row.zlv != 0 && has(module.languages, static_cast<u32>(row.number));
@@ -78,7 +80,7 @@ bool zlv_slot_setup_languages(ZLV_MODULE& module) {
     if (row.zlv_file) {
       const bool is_foreign_english = row.number == LANG_ENGLISH && group != LANGUAGE::WESTERN;
       if (row.group != group && !is_foreign_english) continue;  // its letters are none of these shapes
-      number = read_file(engine, is_foreign_english ? "asciieng.lng" : row.zlv_file, zlv_load_language_file);
+      number = read_file(module, is_foreign_english ? "asciieng.lng" : row.zlv_file, zlv_load_language_file);
       if (number < 1) return false;
     }
     numbers.push_back(number);
@@ -96,7 +98,7 @@ bool load(ZLV_MODULE& module) {
   constexpr ZLV_OPTION PAGE[] = {{26, 3}, {ZLV_USES_NETWORKS, 1}, {ZLV_RESOLUTION_MODE, 1}};
   if (zlv_engine_init(engine, START) != ZLV_OK) return false;
   zlv_set_options(engine, PAGE);
-  if (read_file(engine, "charsettable.chr", zlv_load_charset_table) == ZLV_OK && zlv_slot_setup_languages(module)) {
+  if (read_file(module, "charsettable.chr", zlv_load_charset_table) == ZLV_OK && zlv_slot_setup_languages(module)) {
     zlv_apply_resolution_options(engine);
     return true;
   }
@@ -191,6 +193,7 @@ i32 zlv_slot_classify_letter(ZLV_ENGINE& engine, const LETTER_TO_READ& letter, c
 CLASSIFIER_ENTRIES zlv_module() {
   const auto module = std::make_shared<ZLV_MODULE>();
   return {.control = [module](const CLASSIFIER_SETTINGS& settings) { return zlv_slot_control(*module, settings); },
+          .trained_file = [module] { return module->last_file; },
           .classify_image =
               [module](const LETTER_TO_READ& letter, const PIXELS& image, CHOICE_LIST& found) {
                 return zlv_slot_classify_letter(module->engine, letter, image, found);

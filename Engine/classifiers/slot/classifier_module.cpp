@@ -26,11 +26,14 @@ constexpr i32 GIVEN_UP = 126;          // score of a reject, and of what its cla
 
 // --- Starting ---
 
-// A classifier that ends with an exception could not start, or cannot go on: the others do.
+// A classifier that ends with an exception could not start, or cannot go on.
 bool control(CLASSIFIER_MODULE& slot, const CLASSIFIER_SETTINGS& settings) {
   if (!slot.entries.control) return false;
   try {
     slot.status = slot.entries.control(settings);
+  } catch (const std::bad_alloc&) {
+    slot.status = CHOICE::UNKNOWN;
+    throw;
   } catch (const std::exception& error) {
     slot.status = CHOICE::UNKNOWN;
     ZENK_LOG(LOG_GENERAL, 1, "%s: %s\n", slot.name.c_str(), error.what());
@@ -274,6 +277,10 @@ bool classifier_module_set_languages(CLASSIFIER_MODULE& slot, std::span<const u3
 
 bool classifier_module_is_on(const CLASSIFIER_MODULE& slot) {
   return classifier_module_is_registered(slot) && slot.status != CHOICE::UNKNOWN && *slot.debug_window->level > 0;
+}
+
+bool classifier_module_has_failed(const CLASSIFIER_MODULE& slot) {
+  return classifier_module_is_registered(slot) && slot.status == CHOICE::UNKNOWN && *slot.debug_window->level > 0;
 }
 
 void classifier_module_set_option(CLASSIFIER_MODULE& slot, u32 option) {

@@ -62,6 +62,7 @@ struct CLASSIFIER_SETTINGS {
 struct CLASSIFIER_ENTRIES {
   // The classifier's number (CHOICE::SOURCE), or CHOICE::UNKNOWN when it cannot start.
   std::function<u32(const CLASSIFIER_SETTINGS&)> control;
+  std::function<std::string()> trained_file;  // the path of what it reads, or could not read, when it starts
   std::function<void(u32 option)> set_option;
   std::function<i32()> flush;  // ends a round over the page: a classifier that learns looks through what it has
   // Learns the letter's shape as the codes of `taught`.
@@ -106,6 +107,7 @@ inline bool classifier_module_is_registered(const CLASSIFIER_MODULE& slot) { ret
 inline bool classifier_module_has_word_image(const CLASSIFIER_MODULE& slot) {
   return bool(slot.entries.classify_word_image);
 }
+bool classifier_module_has_failed(const CLASSIFIER_MODULE& slot);  // it is wanted, but could not start
 inline u32 classifier_module_status(const CLASSIFIER_MODULE& slot) { return slot.status; }
 // Registered, started, and its debug level is not 0, which switches it off.
 bool classifier_module_is_on(const CLASSIFIER_MODULE& slot);

@@ -247,19 +247,30 @@ bool is_eastern_page() {
   });
 }
 
+struct TableOfPage {
+  LoadedScores& table;
+  const char* file;
+
+  int load() const { return zenk::load(table, file); }
+};
+
+TableOfPage table_of_page() {
+  const u32 groups = language_group_mask();
+  if (groups & LANG_GROUP_CYRILLIC) return {cyrillic_table.get(), CYRILLIC_TRIGRAM_FILE};
+  if (groups & LANG_GROUP_GREEK) return {greek_table.get(), GREEK_TRIGRAM_FILE};
+  if (is_read_without_csel()) return {vietnamese_table.get(), VIETNAMESE_TRIGRAM_FILE};
+  if (is_eastern_page()) return {eastern_table.get(), EASTERN_TRIGRAM_FILE};
+  return {loaded_table.get(), TRIGRAM_FILE};
+}
+
 }  // namespace
 
+const char* trigram_file_of_page() { return table_of_page().file; }
+int trigram_table_of_page_load() { return table_of_page().load(); }
+
 const TRIGRAM_SCORES& trigram_table() {
-  const auto loaded = [](auto& table, const char* file) -> const TRIGRAM_SCORES* {
-    return load(table.get(), file) == 0 ? table.get().scores.get() : nullptr;
-  };
-  const u32 groups = language_group_mask();
-  const TRIGRAM_SCORES* const own = groups & LANG_GROUP_CYRILLIC ? loaded(cyrillic_table, CYRILLIC_TRIGRAM_FILE)
-                                    : groups & LANG_GROUP_GREEK  ? loaded(greek_table, GREEK_TRIGRAM_FILE)
-                                    : is_read_without_csel()     ? loaded(vietnamese_table, VIETNAMESE_TRIGRAM_FILE)
-                                    : is_eastern_page()          ? loaded(eastern_table, EASTERN_TRIGRAM_FILE)
-                                                                 : nullptr;
-  if (own) return *own;
+  if (const TableOfPage own = table_of_page(); &own.table != &loaded_table.get() && own.load() == 0)
+    return *own.table.scores;
   LoadedScores& table = loaded_table.get();
   if (!table.scores) table.scores = std::make_unique<const TRIGRAM_SCORES>();
   return *table.scores;

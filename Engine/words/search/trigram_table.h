@@ -51,7 +51,10 @@ int trigram_table_load();
 inline constexpr const char *GREEK_TRIGRAM_FILE = "vtgreek.bin", *CYRILLIC_TRIGRAM_FILE = "vtcyrillic.bin",
                             *EASTERN_TRIGRAM_FILE = "vteastern.bin", *VIETNAMESE_TRIGRAM_FILE = "vtvietnamese.bin";
 
-const TRIGRAM_SCORES& trigram_table();  // for the page's languages
+// The one for the page's languages, and its file. Without the file the table that all pages share stands in.
+const TRIGRAM_SCORES& trigram_table();
+const char* trigram_file_of_page();
+int trigram_table_of_page_load();  // as trigram_table_load
 
 // A character with its classes: searches ask for the same ones again and again.
 struct TRIGRAM_CODE {
