@@ -13,6 +13,7 @@
 #include "Engine/blocking/tidy/columns/column_estimate.h"
 #include "Engine/blocking/tidy/drawings.h"
 #include "Engine/blocking/tidy/graphic_edge_split.h"
+#include "Engine/blocking/tidy/index_columns.h"
 #include "Engine/blocking/tidy/line_spacing_join.h"
 #include "Engine/blocking/tidy/merge_in_column.h"
 #include "Engine/blocking/tidy/regions/region_map.h"
@@ -46,7 +47,8 @@ class Tidying {
     collect_ignore_regions();
     forget(join_pictures_along_rule(texts_, others_, dpi_));
     Boxup(texts_, nullptr, pass_.one_line_regions, pass_.flags);
-    const REGION_LIST entries = take_entries();
+    REGION_LIST entries = take_entries();
+    take_index(entries);
     const ROWS_OF_TEXTS rows = job_.keep_table_text ? rows_of_texts(texts_) : join_table_rows();
     remove_stray_marks(job_, texts_, rows);  // a speck between two columns would pass for what reaches over both
     tidy_texts(rows);
@@ -121,6 +123,25 @@ class Tidying {
     std::erase_if(texts_, [&taken](const POLY_REGN* text) { return taken.contains(text); });
     Boxup(entries, nullptr, pass_.one_line_regions, pass_.flags);
     return entries;
+  }
+
+  // Each column is read by itself, whatever stands level in the next.
+  void take_index(REGION_LIST& entries) {
+    if (pass_.one_line_regions || job_.keep_table_text) return;
+    for (REGION_LIST& column : find_index_columns(texts_, job_.glimpse)) {
+      std::ranges::stable_sort(column, {}, [](const POLY_REGN* text) { return text->box.y0; });
+      POLY_REGN* upper = nullptr;
+      for (POLY_REGN* text : column) {
+        const bool goes_on =
+            upper && upper->parent == text->parent && text->box.y0 - upper->box.y1 < 2 * blocking_of(*upper)->spacing;
+        if (goes_on) {
+          merge_regions(*upper, *text, texts_, pass_.one_line_regions);
+        } else {
+          std::erase(texts_, text);
+          entries.push_back(upper = text);
+        }
+      }
+    }
   }
 
   void show(const char* done, const char* next, i32 level = 3) const {

@@ -191,6 +191,15 @@ void classset_read_shape(CLASSIFIER_SET& set, LETTER_REC& letter, i32 font, POLY
   read_shape(set, {letter, font, region});
 }
 
+u16 classset_glimpse(CLASSIFIER_SET& set, CLUMP& clump, const DLIST<CLUMP>& clumps, POLY_REGN& region) {
+  constexpr i32 NO_FONT = 0;
+  const std::unique_ptr<LETTER_REC> letter = letter_free_standing(clump, clumps.get_next(&clump), clumps);
+  if (!letter) return CODE_NULL;
+  read_shape(set, {*letter, NO_FONT, region});
+  const CHOICE* choice = letter_top_choice(*letter);
+  return choice ? choice_code(*choice, 0) : u16{CODE_NULL};
+}
+
 void classset_classify_letter(CLASSIFIER_SET& set, LETTER_REC& letter, i32 font, POLY_REGN& region) {
   const LETTER_TO_READ read(letter, font, region);
   read_shape(set, read);

@@ -33,6 +33,8 @@ void classset_classify_line_letter(CLASSIFIER_SET& set, LETTER_REC& letter, i32 
                                    bool force = false, LINE_PASS pass = LINE_PASS::ALL);
 // The first part of the primary pass: csel and pcc, unless they have read the letter.
 void classset_read_shape(CLASSIFIER_SET& set, LETTER_REC& letter, i32 font, POLY_REGN& region);
+// The code of a single clump by its shape alone, 0 when nobody knows it. The clump stays unread.
+u16 classset_glimpse(CLASSIFIER_SET& set, CLUMP& clump, const DLIST<CLUMP>& clumps, POLY_REGN& region);
 // The primary pass: every classifier reads the letter; csel and pcc only when they have not yet.
 void classset_classify_letter(CLASSIFIER_SET& set, LETTER_REC& letter, i32 font, POLY_REGN& region);
 // The same from scratch with no debug output, up to tidied combined candidates.

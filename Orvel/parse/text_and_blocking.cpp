@@ -17,6 +17,8 @@
 #include "Engine/blocking/lines/upright_text.h"
 #include "Engine/blocking/noise/content_box.h"
 #include "Engine/blocking/text_lines.h"
+#include "Engine/classifiers/classification_passes.h"
+#include "Engine/classifiers/classifier_set.h"
 #include "Engine/linevote/vote_lines.h"
 #include "Engine/pparse/parse_entry.h"
 #include "Engine/pparse/records/time_limit.h"
@@ -124,15 +126,18 @@ RECERR block_page(LocateOrvelCtx& context, bool keep_table_text) {
                   .nontext_regions = context.nontext_blocks,
                   .columns = context.columns,
                   .classifier = context.classifier,
+                  .glimpse = [](CLUMP& clump, const DLIST<CLUMP>& clumps,
+                                POLY_REGN& text) { return classset_glimpse(classifier_set(), clump, clumps, text); },
                   .flags = context.flags,
                   .palette = context.palette.empty() ? nullptr : context.palette.data(),
                   .keep_table_text = keep_table_text,
                   .max_line_count = static_cast<u32>(max_line_count),
-                  .progress = [&context](i32 percent) {
-                    const i32 from = 50, to = 75;
-                    if (const RECERR code = context.report_progress(from + (to - from) * percent / 100))
-                      engine_state().cancel_unless_stopped(code);
-                  }};
+                  .progress =
+                      [&context](i32 percent) {
+                        const i32 from = 50, to = 75;
+                        if (const RECERR code = context.report_progress(from + (to - from) * percent / 100))
+                          engine_state().cancel_unless_stopped(code);
+                      }};
   RECERR code = ERR_OK;
   {
     const TimeLimit limit{std::chrono::milliseconds(pparse_time_limit)};

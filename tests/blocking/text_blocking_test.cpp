@@ -62,6 +62,8 @@ class BlockedPage {
     clumps_.region.rule_parts.append_at_end(part);
   }
 
+  void read_letters_by(LETTER_GLIMPSE glimpse) { job_.glimpse = std::move(glimpse); }
+
   // The text regions as "left,top,right,bottom", in reading order.
   std::string block() {
     BlockingPipeline(job_);
@@ -273,6 +275,18 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
     BlockedPage page;
     c.print(page);
     EXPECT_EQ(page.block(), c.regions) << c.name;
+  }
+}
+
+TEST(TextBlocking, ColumnsInTheOrderOfTheAlphabetAreReadOneByOne) {
+  for (const bool is_index : {true, false}) {
+    BlockedPage page;
+    for (const i32 x : {100, 500}) page.text(x, {100, 130, 160, 190, 220, 250}, 7);
+    page.read_letters_by([is_index](const CLUMP& letter, const DLIST<CLUMP>&, const POLY_REGN&) {
+      const i32 row = letter.box.y0 / 30, second_column = is_index ? 6 : 0;  // else abbreviations
+      return static_cast<u16>('a' + row + (letter.box.x0 < 500 ? 0 : second_column));
+    });
+    EXPECT_EQ(page.block(), is_index ? "99,99,301,271 499,99,701,271" : "99,99,701,271");
   }
 }
 

@@ -12,6 +12,9 @@ namespace zenk {
 
 struct POLY_REGN;
 
+// What a clump looks like by itself, as a letter: its code, or 0. Leaves nothing behind.
+using LETTER_GLIMPSE = std::function<u16(CLUMP& clump, const DLIST<CLUMP>& clumps, POLY_REGN& text)>;
+
 // One pass over a page. The lists only refer to regions, which stand in the tree.
 struct BlockingJob {
   const PIXELS& image;
@@ -21,6 +24,7 @@ struct BlockingJob {
   POLY_LIST& columns;             // gets the page's columns, and one NOISE_REGN around its content
   i32 classifier = 16;            // to read letters with; 16 none
   CLUMP_READER reader;            // reads what blocking has cut or joined; may be empty
+  LETTER_GLIMPSE glimpse = {};    // for steps that only a few letters can settle; may be empty
   u32 flags = 0;                  // DECOMP_FLAG
   const u8* palette = nullptr;    // of the regions' colours, 256 x (R, G, B)
   bool orientation_known = true;  // else blocking finds out

@@ -1,0 +1,146 @@
+#include "Engine/blocking/tidy/index_columns.h"
+
+#include <algorithm>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/text_line.h"
+#include "host/text/characters.h"
+
+namespace zenk {
+
+namespace {
+
+constexpr std::ptrdiff_t LEAST_ENTRIES = 5;  // in a column
+
+struct COLUMN {
+  i32 from = 0, to = 0;  // x
+  REGION_LIST texts = {};
+  std::vector<const LINE_REC*> entries = {};  // from top to bottom
+};
+
+// Where lines stand. A few may reach over a gap: headings and the number of the page. Narrower gaps are spaces.
+std::vector<COLUMN> find_columns(const std::vector<const LINE_REC*>& lines, i32 least_gap) {
+  constexpr std::ptrdiff_t FEW = 25;  // one in so many
+  I2BOX bounds;
+  for (const LINE_REC* line : lines) bounds |= line->box;
+  std::vector<i32> change(static_cast<std::size_t>(bounds.width()) + 1);  // of how many stand there
+  for (const LINE_REC* line : lines) ++change[line->box.x0 - bounds.x0], --change[line->box.x1 - bounds.x0];
+  std::vector<COLUMN> columns;
+  std::ptrdiff_t count = 0;
+  for (i32 x = bounds.x0; x <= bounds.x1; ++x) {
+    const bool was_in_column = count * FEW > std::ssize(lines);
+    count += change[x - bounds.x0];
+    const bool is_in_column = count * FEW > std::ssize(lines);
+    if (is_in_column && !was_in_column && (columns.empty() || x - columns.back().to >= least_gap))
+      columns.push_back({x, x});
+    if (!is_in_column && was_in_column) columns.back().to = x;
+  }
+  return columns;
+}
+
+i32 typical_height(const std::vector<const LINE_REC*>& lines) {
+  std::vector<i32> heights;
+  for (const LINE_REC* line : lines) heights.push_back(line->box.height());
+  const auto middle = heights.begin() + std::ssize(heights) / 2;
+  std::ranges::nth_element(heights, middle);
+  return *middle;
+}
+
+// Those at the left edge: what is indented belongs to the entry above.
+void keep_entries(COLUMN& column) {
+  std::vector<i32> lefts;
+  for (const LINE_REC* line : column.entries) lefts.push_back(line->box.x0);
+  const auto quarter = lefts.begin() + std::ssize(lefts) / 4;
+  std::ranges::nth_element(lefts, quarter);
+  std::erase_if(column.entries,
+                [edge = *quarter](const LINE_REC* line) { return line->box.x0 - edge > line->box.height() / 2; });
+  std::ranges::stable_sort(column.entries, {}, [](const LINE_REC* line) { return line->box.y0; });
+}
+
+// The first letters of an entry, small ones.
+std::u16string begin_of(const LINE_REC& line, const LETTER_GLIMPSE& glimpse) {
+  constexpr std::size_t LETTERS = 5;
+  std::u16string begin;
+  const DLIST<CLUMP>& clumps = blocking_of(line).clumps;
+  for (CLUMP* clump : clumps) {
+    if (begin.size() == LETTERS) break;
+    const u16 code = glimpse(*clump, clumps, *line.region);
+    if (!ChrUIsAlpha(code)) break;
+    begin += static_cast<char16_t>(ChrUConv2Lower(code));
+  }
+  return begin;
+}
+
+using BEGINS = std::vector<std::u16string>;
+
+// As one follows the other in a dictionary. Some letters are misread.
+bool are_in_order(const BEGINS& begins) {
+  std::ptrdiff_t rising = 0, falling = 0;
+  for (std::size_t i = 1; i < begins.size(); ++i) {
+    rising += begins[i - 1] < begins[i];
+    falling += begins[i - 1] > begins[i];
+  }
+  return 3 * rising >= std::ssize(begins) && 6 * falling < std::ssize(begins);
+}
+
+// Whether the entries of both columns are in one order. Abbreviations and what they mean are in order, too, but begin
+// with the same letters.
+bool goes_on(const COLUMN& left, const COLUMN& right, const LETTER_GLIMPSE& glimpse) {
+  constexpr std::ptrdiff_t ENOUGH = 12, AT_EDGE = 3;  // entries
+  const auto begins_of = [&glimpse](std::span<const LINE_REC* const> entries) {
+    BEGINS begins;
+    for (const LINE_REC* entry : entries)
+      if (std::u16string begin = begin_of(*entry, glimpse); !begin.empty()) begins.push_back(std::move(begin));
+    return begins;
+  };
+  const std::span<const LINE_REC*const> upper(left.entries), lower(right.entries);
+  const BEGINS last = begins_of(upper.last(std::min<std::size_t>(ENOUGH, upper.size())));
+  if (std::ssize(last) < LEAST_ENTRIES || !are_in_order(last)) return false;
+  const BEGINS next = begins_of(lower.first(std::min<std::size_t>(ENOUGH, lower.size())));
+  if (std::ssize(next) < LEAST_ENTRIES || !are_in_order(next)) return false;
+  std::ptrdiff_t in_order = 0;
+  for (auto before = last.end() - AT_EDGE; before != last.end(); ++before)
+    in_order +=
+        std::count_if(next.begin(), next.begin() + AT_EDGE, [&](const auto& begin) { return *before <= begin; });
+  return 3 * in_order >= 2 * AT_EDGE * AT_EDGE;
+}
+
+}  // namespace
+
+std::vector<REGION_LIST> find_index_columns(const REGION_LIST& texts, const LETTER_GLIMPSE& glimpse) {
+  if (!glimpse) return {};
+  std::vector<const LINE_REC*> lines;
+  for (const POLY_REGN* text : texts) lines.insert(lines.end(), text->lines.begin(), text->lines.end());
+  if (std::ssize(lines) < 2 * LEAST_ENTRIES) return {};
+  const i32 line_height = typical_height(lines);
+  std::vector<COLUMN> columns = find_columns(lines, line_height);
+  for (POLY_REGN* text : texts) {
+    const auto begins_right = [line_height](i32 x) {
+      return [=](const COLUMN& c) { return c.from > x + line_height / 2; };
+    };
+    const auto next = std::ranges::find_if(columns, begins_right(text->box.x0));
+    const bool reaches_over = next != std::ranges::find_if(columns, begins_right(text->box.x1 - line_height));
+    if (text->lines.empty() || next == columns.begin() || reaches_over) continue;
+    const auto column = next - 1;
+    column->texts.push_back(text);
+    column->entries.insert(column->entries.end(), text->lines.begin(), text->lines.end());
+  }
+  std::erase_if(columns, [](COLUMN& column) {
+    if (!column.entries.empty()) keep_entries(column);
+    return std::ssize(column.entries) < LEAST_ENTRIES;
+  });
+  std::vector<REGION_LIST> found;
+  bool is_followed = false;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const bool follows = is_followed;
+    is_followed = i + 1 < columns.size() && goes_on(columns[i], columns[i + 1], glimpse);
+    if (follows || is_followed) found.push_back(std::move(columns[i].texts));
+  }
+  return found;
+}
+
+}  // namespace zenk
