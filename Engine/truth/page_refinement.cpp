@@ -18,6 +18,7 @@
 #include "Engine/truth/alignment/letter_chain.h"
 #include "Engine/truth/differences/diff_all.h"
 #include "Engine/truth/reference_segmentation.h"
+#include "Engine/truth/texts/marked_letters.h"
 #include "Engine/truth/texts/truth_files.h"
 #include "Engine/words/search/spelling.h"
 #include "host/base/log.h"
@@ -32,7 +33,7 @@ using REGIONS = std::span<POLY_REGN* const>;
 
 // --- True characters ---
 
-// The letters of the reading say what the truth says; all others over its clumps are no characters.
+// The letters and gaps of the reading say what the truth says; all other letters over its clumps are no characters.
 void mark_truth(const WORD_CHOICE& reading, const WORD_ALT& word, const POLY_REGN& region) {
   constexpr u16 NO_CHARACTER = CODE_REJECT;
   const CLUMP* const end = word.last_word->end_clump;
@@ -40,7 +41,7 @@ void mark_truth(const WORD_CHOICE& reading, const WORD_ALT& word, const POLY_REG
     if (!clump_space_kind(*clump))
       for (LETTER_REC* letter : clump->letters) set_reference_candidate(*letter, {&NO_CHARACTER, 1});
   for (const auto& [letter, choice] : reading.entries)
-    if (letter && choice && letter->first_clump && !clump_space_kind(*letter->first_clump)) {
+    if (letter && choice && letter->first_clump) {
       const CHOICE codes = *choice;
       set_reference_candidate(*letter, choice_codes(codes));
     }

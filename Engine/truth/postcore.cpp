@@ -17,6 +17,7 @@
 #include "Engine/classifiers/pack/combined_candidates.h"
 #include "Engine/classifiers/pack/segmentation_scores.h"
 #include "Engine/truth/reference_segmentation.h"
+#include "Engine/truth/texts/marked_letters.h"
 #include "Engine/words/loop/word_loop.h"
 #include "Engine/words/page_languages.h"
 #include "Engine/words/repair/word_regrouping.h"
@@ -76,26 +77,9 @@ void read_words(POLY_REGN& region, PFSM_FACTORY& dictionary) {
   regroup_words(language_pack(), region);
 }
 
-// Each word says what its marked letters say; where there is none, what the classifiers say.
 void read_truth(POLY_REGN& region) {
-  for (const WORD_REC* word : region.words) {
-    WORD_ALT* alternative = word->alternatives.front();
-    if (!alternative) continue;
-    std::vector<WORD_ENTRY> entries;
-    for (CLUMP* clump = word->first_clump; clump && clump != word->end_clump;) {
-      LETTER_REC* found = letter_first_main(clump->letters);
-      for (LETTER_REC* letter : clump->letters)
-        if (letter_test_flags(*letter, LETTER_REC::MATCHED) && reference_candidate(*letter)) found = letter;
-      if (found) {
-        CHOICE* truth = reference_candidate(*found);
-        entries.push_back({found, truth ? truth : letter_top_choice(*found)});
-      }
-      clump = found && found->end_clump ? found->end_clump : region.clumps.get_next(clump);
-    }
-    auto reading = std::make_unique<WORD_CHOICE>();
-    if (!entries.empty() && word_choice_resize(*reading, entries))
-      word_choice_list_add(alternative->readings, std::move(reading));
-  }
+  for (const WORD_REC* word : region.words)
+    if (WORD_ALT* alternative = word->alternatives.front()) read_marked_letters(*alternative, region);
   regroup_words(language_pack(), region);
 }
 

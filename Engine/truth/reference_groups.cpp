@@ -10,7 +10,7 @@
 #include "Engine/chop/search/resegmentation.h"
 #include "Engine/classifiers/modules/reference_boxes.h"
 #include "Engine/truth/postcore.h"
-#include "Engine/truth/reference_segmentation.h"
+#include "Engine/truth/texts/marked_letters.h"
 #include "host/base/log.h"
 
 namespace zenk {

@@ -19,18 +19,11 @@
 #include "Engine/classifiers/pack/candidate_confidence.h"
 #include "Engine/classifiers/pack/combined_candidates.h"
 #include "Engine/classifiers/pack/segmentation_scores.h"
+#include "Engine/truth/texts/marked_letters.h"
 
 namespace zenk {
 
 namespace {
-
-constexpr i32 NO_SCORE = 127;  // the truth takes no part in any vote
-
-CHOICE* truth_of(const LETTER_REC& letter) {
-  for (CHOICE* choice : letter.candidates)
-    if (choice->source == CHOICE::GTRUTH && !choice->is_combined()) return choice;
-  return nullptr;
-}
 
 // The first of the letter's leading combined candidates with those codes, or null.
 const CHOICE* combined_candidate(const LETTER_REC& letter, const CHOICE& codes) {
@@ -205,20 +198,6 @@ I2BOX reach_of(const LETTER_REC& letter) {
 }
 
 }  // namespace
-
-CHOICE* reference_candidate(const LETTER_REC& letter) {
-  CHOICE* truth = truth_of(letter);
-  const u16 code = truth ? choice_code(*truth, 0) : u16{CODE_REJECT};
-  return code == CODE_REJECT || code == CODE_SPLIT || code == CODE_NULL ? nullptr : truth;
-}
-
-void set_reference_candidate(LETTER_REC& letter, std::span<const u16> codes) {
-  letter_set_flags(letter, LETTER_REC::MATCHED);
-  if (CHOICE* known = truth_of(letter))
-    choice_set_codes(*known, codes);
-  else
-    choice_list_add(letter.candidates, choice_init_codes(CHOICE::GTRUTH, NO_SCORE, codes));
-}
 
 void forget_readings(POLY_REGN& region) {
   region.chosen_words.clear();

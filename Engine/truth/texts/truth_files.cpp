@@ -17,6 +17,7 @@
 #include "Engine/analysis/region_text_file.h"
 #include "Engine/classifiers/pack/language_pack.h"
 #include "Engine/truth/texts/gtxt_parser.h"
+#include "Engine/truth/texts/marked_letters.h"
 #include "Engine/words/loop/word_loop.h"
 #include "Engine/words/page_languages.h"
 #include "Engine/words/repair/word_regrouping.h"
@@ -268,11 +269,37 @@ void load_gt_lcs(DIFF_PAGE& page, const char* path) {
 
 // --- Page files ---
 
+// The alternative that starts at the word and stands in the true text that the page was saved around; null for none.
+WORD_ALT* alternative_of_truth(const WORD_REC& word, const POLY_REGN& region) {
+  for (WORD_ALT* alternative : word.alternatives)
+    if (word_alt_test_flag(*alternative, WORD_ALT::OF_TRUTH) && has_known_truth(*alternative, region))
+      return alternative;
+  return nullptr;
+}
+
+// These say what is true, and no other words are made of their letters.
+void read_marked_words(POLY_REGN& region) {
+  const WORD_ALT* of_truth = nullptr;  // that the word belongs to
+  for (const WORD_REC* word : region.words) {
+    if (of_truth && word == of_truth->next_word) of_truth = nullptr;
+    if (!of_truth)
+      if (WORD_ALT* alternative = alternative_of_truth(*word, region)) {
+        read_marked_letters(*alternative, region);
+        of_truth = alternative;
+      }
+    for (WORD_ALT* alternative : word->alternatives)
+      if (of_truth && alternative != of_truth) alternative->readings.delete_all();
+  }
+  regroup_words(language_pack(), region);
+}
+
 void load_gt_cg(DIFF_PAGE& page, const char* path) {
   if (load_outline_tree(path, page.outline_tree, nullptr) != 0) throw BAD_TRUTH("it is no page file");
   std::vector<POLY_REGN*> text, others;
   region_tree_regroup(page.outline_tree, text, others, true);
   prepare_gt_regions(text);
+  // The dictionary may have chosen other candidates.
+  for (POLY_REGN* region : text) read_marked_words(*region);
   gt_from_results(page, text, true);
 }
 
