@@ -61,6 +61,14 @@ struct ELEMENT {
   int place = -1;  // among the children of its parent, once somebody asked
 };
 
+// Of a page or a form, in the file's table of parents; -1 without one.
+int parents_key(const Object& holder) {
+  const Object key = holder.isStream() ? holder.streamGetDict()->lookup("StructParents")
+                     : holder.isDict() ? holder.dictLookup("StructParents")
+                                       : Object();
+  return key.isInt() ? key.getInt() : -1;
+}
+
 class STRUCTURE {
  public:
   explicit STRUCTURE(PDFDoc& document) : xref_(document.getXRef()) {
@@ -91,6 +99,14 @@ class STRUCTURE {
       path.push_back(e->place < 0 ? std::numeric_limits<int>::max() : e->place);
     }
     std::ranges::reverse(path);
+    return path;
+  }
+  // The same for a piece of the element's own text, which may stand between its children.
+  std::vector<int> path_of(const ELEMENT& element, const MARKED_CONTENT& text) {
+    std::vector<int> path = path_of(element);
+    if (with_known_texts_.insert(element.ref.num).second) number_children(element);
+    const auto place = text_places_.find({text.parents, text.number});
+    if (place != text_places_.end()) path.push_back(place->second);
     return path;
   }
 
@@ -183,12 +199,25 @@ class STRUCTURE {
     const Object element = &parent == &root_ ? tree_.copy() : xref_->fetch(parent.ref);
     if (!element.isDict()) return;
     const Object children = element.dictLookup("K");
+    const int page = parents_key(element.dictLookup("Pg"));
     const auto number = [&](const Object& child, int place) {
+      if (child.isInt()) text_places_.try_emplace({page, child.getInt()}, place);
+      if (child.isDict("MCR")) text_places_.try_emplace(place_of_text(child, page), place);
       const auto known = child.isRef() ? elements_.find(child.getRef().num) : elements_.end();
       if (known != elements_.end() && known->second.parent == &parent) known->second.place = place;
     };
     if (!children.isArray()) return number(element.dictLookupNF("K"), 0);
     for (int i = 0; i < children.arrayGetLength(); ++i) number(children.arrayGetNF(i), i);
+  }
+
+  // What says more than a number stands in a form, or on another page than the element begins on.
+  static std::pair<int, int> place_of_text(const Object& reference, int page) {
+    const Object number = reference.dictLookup("MCID"), form = reference.dictLookup("Stm");
+    const int other_page = parents_key(reference.dictLookup("Pg"));
+    return {form.isStream()   ? parents_key(form)
+            : other_page >= 0 ? other_page
+                              : page,
+            number.isInt() ? number.getInt() : -1};
   }
 
   XRef* const xref_;
@@ -197,6 +226,8 @@ class STRUCTURE {
   std::unordered_map<int, ELEMENT> elements_;
   std::unordered_set<int> others_;  // objects that are none, as the root: it may be long, and each look reads it all
   std::unordered_map<int, Object> pages_;
+  std::map<std::pair<int, int>, int> text_places_;  // among the children of their element, as those of MARKED_CONTENT
+  std::unordered_set<int> with_known_texts_;        // objects
 };
 
 // --- Blocks ---
@@ -211,6 +242,8 @@ u64 key_of(const ELEMENT* element) { return element ? static_cast<u64>(element->
 struct PLACED_TAG {
   PDF_TAG tag;
   const ELEMENT* element = nullptr;
+  const ELEMENT* loose_in = nullptr;     // the group whose text it is, where that stands in no block
+  const MARKED_CONTENT* text = nullptr;  // of that
   std::vector<int> path;
 };
 
@@ -225,8 +258,9 @@ std::optional<PLACED_TAG> tag_of_text(const ELEMENT& element) {
   PDF_TAG& tag = placed.tag;
   tag.element = key_of(block);
   tag.type = table ? PDF_TAG::TABLE : block->kind == KIND::FIGURE ? PDF_TAG::FIGURE : PDF_TAG::PARAGRAPH;
+  if (block->kind == KIND::GROUP) placed.loose_in = block;
   tag.section = key_of(nearest(block->parent, KIND::SECTION));
-  tag.group = key_of(nearest(block->parent, KIND::GROUP));
+  tag.group = key_of(nearest(placed.loose_in ? block : block->parent, KIND::GROUP));
   for (const ELEMENT* e = &element; e != block; e = e->parent) {
     if (table && e->kind == KIND::CELL) tag.cell = key_of(e), placed.element = e;
     tag.is_marked |= e->is_underlined;
@@ -380,9 +414,7 @@ void add_other_pictures(const std::vector<tagRECT>& pictures, const std::vector<
 
 int parents_of_page(PDFDoc& document, int page_number) {
   Page* const page = document.getPage(page_number);
-  const Object object = page ? document.getXRef()->fetch(page->getRef()) : Object();
-  const Object parents = object.isDict() ? object.dictLookup("StructParents") : Object();
-  return parents.isInt() ? parents.getInt() : -1;
+  return page ? parents_key(document.getXRef()->fetch(page->getRef())) : -1;
 }
 
 void read_tags(PDFDoc& document, const MARKED_CONTENTS& contents, const std::array<f64, 6>& to_page, PDF_INFO& info) {
@@ -393,6 +425,7 @@ void read_tags(PDFDoc& document, const MARKED_CONTENTS& contents, const std::arr
     for (PDF_LETTER& letter : info.letters) letter.tag = 0;
   };
 
+  constexpr u64 LOOSE_KEYS = u64{1} << 42;
   STRUCTURE structure(document);
   if (!structure.exists() || pieces.empty()) return leave_untagged();
   TAG_LIST tags;
@@ -403,6 +436,7 @@ void read_tags(PDFDoc& document, const MARKED_CONTENTS& contents, const std::arr
     if (letters_of[i + 1] > 0 && !nearest(element, KIND::LABEL)) {
       std::optional<PLACED_TAG> tag = tag_of_text(*element);
       if (!tag) return leave_untagged();
+      if (tag->loose_in) tag->tag.element = LOOSE_KEYS + i, tag->element = element, tag->text = &pieces[i];
       tag_of[i + 1] = tags.add(std::move(*tag));
     }
     if (const ELEMENT* const figure = nearest(element, KIND::FIGURE); figure && (figure->box || pieces[i].pictures)) {
@@ -412,7 +446,8 @@ void read_tags(PDFDoc& document, const MARKED_CONTENTS& contents, const std::arr
       tags.add_box(tags.add(std::move(tag)), figure->box ? moved(*figure->box, to_page) : *pieces[i].pictures);
     }
   }
-  for (PLACED_TAG& tag : tags.all()) tag.path = structure.path_of(*tag.element);
+  for (PLACED_TAG& tag : tags.all())
+    tag.path = tag.text ? structure.path_of(*tag.element, *tag.text) : structure.path_of(*tag.element);
   for (PDF_LETTER& letter : info.letters) letter.tag = static_cast<u16>(tag_of[letter.tag]);
   const bool has_room = tags.all().size() + info.letters.size() < 0xFF00;  // tags have 16 bits
   if (!has_room || 2 * adopt_decoration(info.letters, tags) > std::ssize(info.letters)) return leave_untagged();
@@ -422,8 +457,12 @@ void read_tags(PDFDoc& document, const MARKED_CONTENTS& contents, const std::arr
   std::iota(order.begin(), order.end(), std::size_t{0});
   std::ranges::stable_sort(order, {}, [&tags](std::size_t i) -> const std::vector<int>& { return tags.all()[i].path; });
   std::vector<u16> numbers(order.size() + 1), blocks(order.size() + 1);  // underlined words have tags of their own
+  const ELEMENT* loose_in = nullptr;
   for (const std::size_t i : order) {
-    const PDF_TAG& tag = tags.all()[i].tag;
+    PDF_TAG& tag = tags.all()[i].tag;
+    // Loose text is one paragraph up to the next block of its group.
+    const ELEMENT* const last_group = std::exchange(loose_in, tags.all()[i].loose_in);
+    if (loose_in && loose_in == last_group) tag.element = info.tags.back().element;
     const bool goes_on =
         !info.tags.empty() && info.tags.back().element == tag.element && info.tags.back().cell == tag.cell;
     info.tags.push_back(tag);

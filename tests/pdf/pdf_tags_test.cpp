@@ -93,6 +93,30 @@ TEST_F(PdfTagsTest, DecorationGoesWithTheTextBesideIt) {
   EXPECT_EQ(blocks(info), "header|Entry.....|*point|3.item|last|12");
 }
 
+// Browsers write such pages: some of a group's text stands in it, some in elements that are no paragraphs.
+TEST_F(PdfTagsTest, LooseTextOfAGroupStaysBetweenItsBlocks) {
+  std::string content;
+  for (const char* text : {"one", "Middle", "two", "three"}) {
+    const std::string number = std::to_string(std::count(content.begin(), content.end(), '\n'));
+    content += "/Span <</MCID " + number + ">> BDC BT /F 12 Tf 20 " + std::to_string(180 - 20 * std::stoi(number)) +
+               " Td (" + text + ") Tj ET EMC\n";
+  }
+  std::ofstream(folder_.file("tagged.pdf"))
+      << "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>> endobj\n"
+         "2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj\n"
+         "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/StructParents 0/Contents 4 0 R"
+         "/Resources<</Font<</F 9 0 R>>>>>> endobj\n4 0 obj <</Length "
+      << content.size() << ">> stream\n"
+      << content
+      << "\nendstream endobj\n5 0 obj <</Type/StructTreeRoot/K 6 0 R/ParentTree 10 0 R>> endobj\n"
+         "6 0 obj <</S/Div/P 5 0 R/Pg 3 0 R/K[0 7 0 R <</Type/MCR/Pg 3 0 R/MCID 2>> 8 0 R]>> endobj\n"
+         "7 0 obj <</S/H2/P 6 0 R/Pg 3 0 R/K 1>> endobj\n8 0 obj <</S/NonStruct/P 6 0 R/Pg 3 0 R/K 3>> endobj\n"
+         "9 0 obj <</Type/Font/Subtype/Type1/BaseFont/Helvetica>> endobj\n"
+         "10 0 obj <</Nums[0[6 0 R 7 0 R 6 0 R 8 0 R]]>> endobj\ntrailer <</Root 1 0 R>>\n%%EOF\n";
+  ASSERT_EQ(PDF_FILE(folder_.file("tagged.pdf")).load_page(0, {}, page_), ERR_OK);
+  EXPECT_EQ(blocks(*page_->GetPdfInfo()), "one|Middle|two+three");
+}
+
 // An underlined word has a tag of its own, and stays in its place. "Body" is the file's own name for a paragraph.
 TEST_F(PdfTagsTest, UnderlinedWordsStayInTheirParagraph) {
   const std::string content =
