@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <numeric>
 #include <optional>
 #include <span>
@@ -177,6 +178,33 @@ class LEAN_FIT {
   std::size_t all_, agreeing_ = 0;
 };
 
+// How sharply rows of letters stand out from the gaps between them, where the letters' middles lie at these heights:
+// the same ink in fewer rows counts more.
+template <class F>
+f64 sharpness_of_rows(std::span<const tagRECT> letters, i32 height, F&& middle_at) {
+  std::vector<f64> ink(static_cast<std::size_t>(height) + 1);
+  for (const tagRECT& letter : letters) {
+    const i32 half = DOWN.length(letter) / 2, middle = middle_at(letter);
+    const i32 from = std::clamp(middle - half, 0, height), to = std::clamp(middle + half, 0, height);
+    ink[from] += letter.width(), ink[to] -= letter.width();  // what changes there
+  }
+  std::partial_sum(ink.begin(), ink.end(), ink.begin());
+  return std::transform_reduce(ink.begin(), ink.end(), 0.0, std::plus(), [](f64 row) { return row * row; });
+}
+
+// Letters that hang below the line lean as bent lines do where the same word stands in row after row. Such rows are
+// level, though, and lose by it when the bend is taken out. `turned` is the slope (dy / dx) that the page's turn adds.
+bool makes_rows_sharper(const TEXT_BEND& bend, std::span<const tagRECT> letters, i32 height, f64 turned) {
+  const auto turned_middle = [turned](const tagRECT& letter) {
+    return (letter.top + letter.bottom) / 2 + static_cast<i32>(std::lround(turned * (letter.left + letter.right) / 2));
+  };
+  const auto straight_middle = [&](const tagRECT& letter) {
+    const i32 x = (letter.left + letter.right) / 2, y = (letter.top + letter.bottom) / 2;
+    return turned_middle(letter) - static_cast<i32>(std::lround(bend.sink_at(x, y)));
+  };
+  return sharpness_of_rows(letters, height, straight_middle) > sharpness_of_rows(letters, height, turned_middle);
+}
+
 }  // namespace
 
 TEXT_LAY::TEXT_LAY(const CImage& bw, f64 dpi) : width_(bw.width), height_(bw.height), dpi_(dpi) {
@@ -241,7 +269,7 @@ TEXT_BEND TEXT_LAY::bend(f32 degrees) const {
   const f32 middle_sink = bend.sinks[middle], middle_growth = bend.growth[middle];
   for (f32& value : bend.sinks) value -= middle_sink;
   for (f32& value : bend.growth) value -= middle_growth;
-  return bend;
+  return makes_rows_sharper(bend, letters_, height_, turned) ? bend : TEXT_BEND();
 }
 
 }  // namespace zenk

@@ -32,5 +32,18 @@ TEST(TextLayTest, LinesBendAndRowsOfDotsDoNot) {
   EXPECT_TRUE(TEXT_LAY(page_of_boxes(false), 300).bend(0).empty());
 }
 
+// In "kg" one letter hangs below the other, at the same place of each row.
+TEST(TextLayTest, LevelRowsThatRepeatAWordDoNotBend) {
+  CImage page;
+  page.Create(2400, 2400, 300, 300, 1);
+  for (i32 row = 100; row < 2300; row += 50)
+    for (const i32 x : {300, 900, 1500, 2100})
+      for (const i32 i : {0, 1}) {
+        const tagRECT letter{x + 30 * i, row + 6 * i, x + 30 * i + 20, row + 6 * i + 30};
+        page.SetRect(&letter);
+      }
+  EXPECT_TRUE(TEXT_LAY(page, 300).bend(0).empty());
+}
+
 }  // namespace
 }  // namespace zenk
