@@ -13,6 +13,7 @@
 #include "Engine/blocking/tidy/columns/column_estimate.h"
 #include "Engine/blocking/tidy/drawings.h"
 #include "Engine/blocking/tidy/graphic_edge_split.h"
+#include "Engine/blocking/tidy/hanging_terms.h"
 #include "Engine/blocking/tidy/index_columns.h"
 #include "Engine/blocking/tidy/line_spacing_join.h"
 #include "Engine/blocking/tidy/merge_in_column.h"
@@ -166,6 +167,7 @@ class Tidying {
     join_labels(blocks);  // first: they follow each other as lines do, and stand as close to their texts as words
     join_cut_lines(blocks);
     join_entries_at_tab(blocks);
+    join_hanging_terms(blocks);
     join_spaced_lines(blocks);
     join_table_columns(blocks);
     return std::move(blocks).take_rows();

@@ -45,6 +45,20 @@ class BlockedPage {
   }
   // Running text, 267 pixels wide.
   POLY_REGN& prose(i32 x, i32 y) { return words(x, {y, y + 15, y + 30, y + 45}, {4, 6, 5, 6}, 10, 12); }
+  // Lines of so many words each, 15 pixels apart.
+  void paragraphs(i32 x, i32 y, const std::vector<std::size_t>& lines) {
+    POLY_REGN& region = add(TEXT_REGN);
+    for (const std::size_t count : lines) {
+      for (std::size_t word = 0; word < count; ++word)
+        for (i32 i = 0; i < 4; ++i) {
+          const i32 left = x + 53 * static_cast<i32>(word) + 12 * i;
+          add_letter(region, {left, y, left + 10, y + 10});
+        }
+      y += 15;
+    }
+    vect_set_box(region, I2BOX(region.box));
+    job_.text_regions.push_back(&region);
+  }
   // With a frame of ink.
   void picture(const I2BOX& box) {
     POLY_REGN& region = add(PICTURE_REGN);
@@ -275,6 +289,21 @@ TEST(TextBlocking, WhatIsReadAcrossIsOneText) {
     BlockedPage page;
     c.print(page);
     EXPECT_EQ(page.block(), c.regions) << c.name;
+  }
+}
+
+TEST(TextBlocking, TermsBeginTheirParagraphs) {
+  const struct {
+    std::vector<i32> heights;  // of what stands in the margin
+    const char* regions;
+  } cases[] = {
+      {{100, 130, 175}, "49,99,900,201"}, {{115, 145, 160}, "269,99,900,201 49,114,226,126 49,144,226,171"},  // notes
+  };
+  for (const auto& c : cases) {
+    BlockedPage page;
+    page.paragraphs(270, 100, {12, 3, 12, 12, 4, 12, 9});
+    page.text(50, c.heights, 12, 10);
+    EXPECT_EQ(page.block(), c.regions);
   }
 }
 

@@ -182,6 +182,15 @@ std::vector<TEXT_ROW> text_rows(std::span<CLUMP* const> clumps) {
   return rows;
 }
 
+bool are_level(const TEXT_ROW& left, const TEXT_ROW& right) {
+  const i32 x = (left.box.x1 + right.box.x0) / 2;
+  const f32 apart = std::min(std::abs(left.baseline_at(x) - right.baseline_at(x)),
+                             std::abs(left.from.y + left.to.y - right.from.y - right.to.y) / 2);
+  const f32 higher = static_cast<f32>(std::max(left.capitals, right.capitals)),
+            lower = static_cast<f32>(std::min(left.capitals, right.capitals));
+  return 3 * apart < lower && 2 * higher < 3 * lower;
+}
+
 namespace {
 
 // Between what stands side by side, from left to right; letters that touch leave none.
@@ -195,12 +204,23 @@ std::vector<i32> gaps_in(const TEXT_ROW& row) {
   return gaps;
 }
 
+i32 least_word_gap(const TEXT_ROW& row, const std::vector<i32>& gaps) {
+  return std::max(row.capitals / 4, 5 * middle_value(gaps) / 2);
+}
+
 }  // namespace
+
+i32 first_word_width(const TEXT_ROW& row) {
+  const std::vector<i32> gaps = gaps_in(row);
+  if (gaps.empty()) return row.box.width();
+  const auto end = std::ranges::find_if(gaps, [least = least_word_gap(row, gaps)](i32 gap) { return gap > least; });
+  return row.clumps[static_cast<std::size_t>(end - gaps.begin())]->box.x1 - row.box.x0;
+}
 
 i32 count_words(const TEXT_ROW& row) {
   const std::vector<i32> gaps = gaps_in(row);
   if (gaps.empty()) return 1;
-  const i32 least = std::max(row.capitals / 4, 5 * middle_value(gaps) / 2);
+  const i32 least = least_word_gap(row, gaps);
   return 1 + static_cast<i32>(std::ranges::count_if(gaps, [least](i32 gap) { return gap > least; }));
 }
 i32 count_entries(const TEXT_ROW& row) {

@@ -31,8 +31,13 @@ struct TEXT_ROW {
 // From top to bottom. Every clump stands in one of them; there are none without letters.
 std::vector<TEXT_ROW> text_rows(std::span<CLUMP* const> clumps);
 
+// Whether two rows lie at one height, and their letters are of one size. Where a page is bent they go on as they slope;
+// but a few letters that reach below the line make up a slope, too, and that leads far off in a wide space.
+bool are_level(const TEXT_ROW& left, const TEXT_ROW& right);
+
 // Words stand clearly further apart than the letters of the row do, entries of a table further than words.
 i32 count_words(const TEXT_ROW& row);
+i32 first_word_width(const TEXT_ROW& row);
 i32 count_entries(const TEXT_ROW& row);
 i32 count_letters(std::span<const TEXT_ROW> rows);
 

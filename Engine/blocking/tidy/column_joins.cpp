@@ -17,17 +17,6 @@ namespace {
 
 constexpr i32 ANYWHERE = 32767;  // pixels, as far as a page goes: the columns between may be empty
 
-// Whether two rows lie at one height, and their letters are of one size. Where a page is bent they go on as they slope;
-// but a few letters that reach below the line make up a slope, too, and that leads far off in a wide space.
-bool are_level(const TEXT_ROW& left, const TEXT_ROW& right) {
-  const i32 x = (left.box.x1 + right.box.x0) / 2;
-  const f32 apart = std::min(std::abs(left.baseline_at(x) - right.baseline_at(x)),
-                             std::abs(left.from.y + left.to.y - right.from.y - right.to.y) / 2);
-  const f32 higher = static_cast<f32>(std::max(left.capitals, right.capitals)),
-            lower = static_cast<f32>(std::min(left.capitals, right.capitals));
-  return 3 * apart < lower && 2 * higher < 3 * lower;
-}
-
 // How the rows of a text meet those of another on its right.
 struct MEETING {
   i32 agreeing = 0, others = 0;
