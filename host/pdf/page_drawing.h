@@ -57,6 +57,8 @@ class PAGE_DRAWING : public SplashOutputDev {
   int quarters[4] = {};       // letters by the way that their lines run: to the right, up, to the left, down
   // What comes too late is not drawn.
   bool is_late() { return late_ = late_ || CLOCK::now() > deadline_; }
+  // Pages need some dozens at a time, and each takes 5 KB: a small file may ask for a million.
+  bool has_too_many_states() const { return has_too_many_states_; }
 
   void startDoc(PDFDoc* file) {
     document = file;
@@ -64,6 +66,15 @@ class PAGE_DRAWING : public SplashOutputDev {
   }
   void startPage(int page_number, GfxState* state, XRef* xref) override;
   void endPage() override;
+  void saveState(GfxState* state) override {
+    constexpr int MOST_STATES = 10'000;
+    has_too_many_states_ |= ++saved_states_ > MOST_STATES;
+    SplashOutputDev::saveState(state);
+  }
+  void restoreState(GfxState* state) override {
+    --saved_states_;
+    SplashOutputDev::restoreState(state);
+  }
   void beginMarkedContent(const char* name, Dict* properties) override { contents.begin(name, properties); }
   void endMarkedContent(GfxState*) override { contents.end(); }
   void beginForm(Ref form) override { contents.begin_form(form); }
@@ -116,6 +127,8 @@ class PAGE_DRAWING : public SplashOutputDev {
   const PDF_LAYER layer_;
   const CLOCK::time_point deadline_;
   bool late_ = false, behind_space_ = false;
+  bool has_too_many_states_ = false;
+  int saved_states_ = 0;
   int inner_drawings_ = 0;  // letters and patterns that are small drawings themselves
   std::vector<GROUP> groups_;
   std::vector<LETTER_SOURCE> sources_;  // of `letters`

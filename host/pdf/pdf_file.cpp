@@ -33,7 +33,12 @@ constexpr f64 DRAWN_DPI = 300, LEAST_DPI = 72, MOST_DPI = 600;
 constexpr f64 MOST_PIXELS = 60e6;
 constexpr std::chrono::seconds TIME_LIMIT{10};
 
-void note_error(ErrorCategory, Goffset position, const char* message) {
+// Damage that the library met while this thread drew a page. It draws what is left, and answers nothing.
+thread_local i32 damage = 0;
+
+void note_error(ErrorCategory category, Goffset position, const char* message) {
+  // Neither what did no harm, nor what the library cannot do, or was told not to.
+  damage += category == errSyntaxError || category == errIO || category == errInternal;
   ZENK_LOG(LOG_GENERAL, 3, "PDF file, at %lld: %s\n", static_cast<long long>(position), message);
 }
 
@@ -63,13 +68,24 @@ struct SCALE {
   int turn;  // degrees clockwise, beside those that the page names
 };
 
+// A blank page may do without contents, but it has no pictures or fonts of its own then.
+bool has_lost_its_contents(PDFDoc& document, Page& page) {
+  if (!page.getContents().isNull()) return false;
+  const Object dictionary = document.getXRef()->fetch(page.getRef());
+  const Object resources = dictionary.isDict() ? dictionary.dictLookup("Resources") : Object();
+  return resources.isDict() && std::ranges::any_of(std::array{"XObject", "Font"}, [&resources](const char* kind) {
+           const Object all = resources.dictLookup(kind);
+           return all.isDict() && all.dictGetLength() > 0;
+         });
+}
+
 struct WATCH {
   PAGE_DRAWING& drawing;
   bool (*stopped)();
 };
 bool should_end(void* data) {
   const WATCH& watch = *static_cast<WATCH*>(data);
-  return watch.drawing.is_late() || (watch.stopped && watch.stopped());
+  return watch.drawing.is_late() || watch.drawing.has_too_many_states() || (watch.stopped && watch.stopped());
 }
 
 // The share of the page that lies under pictures, as cells of a coarse grid tell it.
@@ -225,7 +241,9 @@ bool read_jpeg(const std::vector<u8>& bytes, bool colour, CImage& image) {
   if (!file || std::fwrite(bytes.data(), 1, bytes.size(), file.get()) != bytes.size() || std::fflush(file.get()) != 0)
     return false;
   const std::string path = "/proc/self/fd/" + std::to_string(::fileno(file.get()));
-  return ReadPicture(path.c_str(), colour, image) == ERR_OK;
+  const RECERR error = ReadPicture(path.c_str(), colour, image);
+  damage += error == ERR_FILE;  // the library draws such pictures without a word
+  return error == ERR_OK;
 }
 
 // A scan that is one picture and nothing else needs no drawing. False for all others.
@@ -315,6 +333,7 @@ class PAINTER {
     WATCH watch{*drawing, options_.stopped};
     document_.displayPage(drawing.get(), number_, scale.x_dpi, scale.y_dpi, scale.turn, false, true, false, should_end,
                           &watch);
+    damage += drawing->has_too_many_states();
     return drawing;
   }
 
@@ -421,8 +440,10 @@ RECERR PDF_FILE::load(int page_number, const LoadOptions& options, std::unique_p
   if (!is_kept) {
     scanned_page_ = NO_PAGE;
     scan_ = {};
-    if (page_number < 0 || page_number >= pages_ || !document_->getPage(page_number + 1))
-      return zTorSetError(ERR_FILE, __FILE__, __LINE__, path_.c_str());
+    damage = 0;
+    Page* const page = page_number >= 0 && page_number < pages_ ? document_->getPage(page_number + 1) : nullptr;
+    if (!page) return zTorSetError(ERR_FILE, __FILE__, __LINE__, path_.c_str());
+    damage += has_lost_its_contents(*document_, *page);
     const PAINTER painter(*document_, page_number, options);
     if (!painter.has_size()) return ERR_IMAGE_SIZE;
     PAINTED_PAGE drawn;
@@ -433,9 +454,11 @@ RECERR PDF_FILE::load(int page_number, const LoadOptions& options, std::unique_p
     } else if (const RECERR error = load_drawn_page(painter, std::move(drawn), options, out, report)) {
       return error;
     }
+    damage_ = damage;
   }
   if (page_number == scanned_page_)
     if (const RECERR error = LoadPage(scan_, options, out, report)) return error;
+  if (report) report->codec_errors = damage_;
   out->SetPathName(path_);
   out->SetPage(page_number);
   return ERR_OK;

@@ -289,5 +289,36 @@ TEST_F(PdfFileTest, DamagedFilesEndWithAReason) {
   }
 }
 
+TEST_F(PdfFileTest, TellsOfDamagedPages) {
+  const std::string text = "BT /F 12 Tf 20 100 Td (text) Tj ET";
+  const std::string bad_fax =
+      "4 0 obj <</Type/XObject/Subtype/Image/Width 600/Height 400/ColorSpace/DeviceGray/BitsPerComponent 1"
+      "/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 600/Rows 400>>/Length 8>> stream\nno codes\nendstream "
+      "endobj\n";
+  std::string without_contents = pdf_of({text});
+  without_contents.replace(without_contents.find("/Contents"), 9, "/Kontents");
+  std::string many_states;
+  for (int i = 0; i < 20'000; ++i) many_states += "q ";
+  const struct {
+    const char* what;
+    std::string file;
+    bool is_damaged;
+  } cases[] = {
+      {"a sound page", pdf_of({text}), false},
+      {"a blank page", pdf_of({""}), false},
+      {"pixels that cannot be unpacked", pdf_of({"q 300 0 0 200 0 0 cm /I Do Q"}, bad_fax), true},
+      {"operators that are none", pdf_of({text + " (te) Tx"}), true},
+      {"a page whose contents are lost", without_contents, true},
+      {"states that are saved and never restored", pdf_of({text + many_states}), true},
+  };
+  for (const auto& c : cases) {
+    PDF_FILE file(write(c.file));
+    std::unique_ptr<CPage> page;
+    LoadReport report;
+    ASSERT_EQ(file.load_page(0, {}, page, &report), ERR_OK) << c.what;
+    EXPECT_EQ(report.codec_errors > 0, c.is_damaged) << c.what;
+  }
+}
+
 }  // namespace
 }  // namespace zenk
