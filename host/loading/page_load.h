@@ -60,7 +60,8 @@ RECERR LoadPage(const CImage& image, const LoadOptions& options, std::unique_ptr
 // For a picture of `image_files.h`, which can so be loaded more than once. Private to host/.
 RECERR LoadPage(READ_PICTURE picture, const char* path, int page_number, const LoadOptions& options,
                 std::unique_ptr<CPage>& out, LoadReport* report = nullptr);
-int CountPages(const char* path);  // 0 when the file cannot be read
+// 0 when the file cannot be read. Where one is cut off, the last page stands for all that are lost, and gives ERR_FILE.
+int CountPages(const char* path);
 
 // The pixels of an image file as they are, in 1 or 8 bits, or with its colours. The resolution is 0 where it has none.
 RECERR ReadPicture(const char* path, bool colour, CImage& out);

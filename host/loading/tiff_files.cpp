@@ -9,6 +9,7 @@
 #include <cstring>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <tuple>
 #include <unordered_set>
@@ -36,7 +37,6 @@ class TIFF_NUMBERS {
     for (int i = 0; i < bytes; ++i) value = value << 8 | read[little_ ? bytes - 1 - i : i];
     return value;
   }
-  bool is_little() const { return little_; }
 
   bool is_big;  // the kind for files beyond 4 GB
 
@@ -46,16 +46,22 @@ class TIFF_NUMBERS {
 };
 
 using PLACES = std::vector<u64>;  // of the pages' directories
+constexpr u64 LOST = 0;           // the last one, when the file goes on, but not to a page
 
+// The library would read all that each page says of itself, and damaged files can have a million that lie over each
+// other.
 PLACES find_pages(int file, u64 file_size) {
   const TIFF_NUMBERS numbers(file);
   const int place_size = numbers.is_big ? 8 : 4, count_size = numbers.is_big ? 8 : 2;
   const u64 entry_size = numbers.is_big ? 20 : 12;
   PLACES pages;
   std::unordered_set<u64> seen;  // damaged files may lead back
-  for (u64 place = numbers.at(numbers.is_big ? 8 : 4, place_size); place != 0 && place < file_size;) {
+  for (u64 place = numbers.at(numbers.is_big ? 8 : 4, place_size); place != 0;) {
     const u64 entries = numbers.at(place, count_size);
-    if (entries == 0 || entries > file_size / entry_size || !seen.insert(place).second) break;
+    if (entries == 0 || entries > file_size / entry_size || !seen.insert(place).second) {
+      if (!pages.empty()) pages.push_back(LOST);
+      break;
+    }
     pages.push_back(place);
     place = numbers.at(place + static_cast<u64>(count_size) + entries * entry_size, place_size);
   }
@@ -87,24 +93,15 @@ std::shared_ptr<const PLACES> pages_of(int file) {
 
 // --- One page ---
 
-// The file as libtiff sees it: it begins with the page that is wanted. Also counts what the codec complains of.
+// The file as libtiff sees it. Also counts what the codec complains of.
 struct TIFF_SOURCE {
   int file;
-  u64 first_page;  // 0: the file's own
   u64 size = 0, at = 0;
-  u8 place[8] = {};  // of the first page, as it stands in the file's head
-  u64 place_begin = 0, place_end = 0;
   int complaints = 0;
 
-  TIFF_SOURCE(int of_file, u64 page) : file(of_file), first_page(page) {
+  explicit TIFF_SOURCE(int of_file) : file(of_file) {
     struct stat status {};
     if (::fstat(file, &status) == 0) size = static_cast<u64>(status.st_size);
-    if (first_page == 0) return;
-    const TIFF_NUMBERS numbers(file);
-    place_begin = numbers.is_big ? 8 : 4;
-    place_end = place_begin + (numbers.is_big ? 8 : 4);
-    for (u64 i = 0; i < place_end - place_begin; ++i)
-      place[numbers.is_little() ? i : place_end - place_begin - 1 - i] = static_cast<u8>(page >> 8 * i);
   }
 
   tmsize_t read(u8* to, tmsize_t wanted) {
@@ -115,8 +112,6 @@ struct TIFF_SOURCE {
       if (got <= 0) break;
       done += got;
     }
-    for (u64 i = std::max(at, place_begin); i < std::min(at + static_cast<u64>(done), place_end); ++i)
-      to[i - at] = place[i - place_begin];
     at += static_cast<u64>(done);
     return done;
   }
@@ -130,7 +125,8 @@ struct TiffCloser {
 };
 using TiffPtr = std::unique_ptr<TIFF, TiffCloser>;
 
-TiffPtr open_tiff(TIFF_SOURCE& source) {
+// At its first page, or at the one whose place is named.
+TiffPtr open_tiff(TIFF_SOURCE& source, std::optional<u64> place) {
   const std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)> options(TIFFOpenOptionsAlloc(),
                                                                                  TIFFOpenOptionsFree);
   if (!options) return nullptr;
@@ -141,15 +137,18 @@ TiffPtr open_tiff(TIFF_SOURCE& source) {
   TIFFOpenOptionsSetErrorHandlerExtR(options.get(), COUNT, &source.complaints);
   TIFFOpenOptionsSetWarningHandlerExtR(options.get(), COUNT, &source.complaints);
   TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), MAX_PIXELS * sizeof(u32));
-  constexpr const char* WITHOUT_MAPPING = "rm";  // a mapped file that somebody shortens ends the process
-  return TiffPtr(TIFFClientOpenExt(
-      "", WITHOUT_MAPPING, &source,
+  // Without mapping: a mapped file that somebody shortens ends the process.
+  constexpr const char *AT_FIRST_PAGE = "rm", *AT_NO_PAGE = "rmh";
+  TiffPtr tiff(TIFFClientOpenExt(
+      "", place ? AT_NO_PAGE : AT_FIRST_PAGE, &source,
       [](thandle_t handle, void* to, tmsize_t size) { return of(handle).read(static_cast<u8*>(to), size); },
       [](thandle_t, void*, tmsize_t) -> tmsize_t { return 0; },
       [](thandle_t handle, toff_t to, int from) -> toff_t { return of(handle).seek(to, from); },
       [](thandle_t) { return 0; },  // the file is the caller's
       [](thandle_t handle) -> toff_t { return of(handle).size; }, [](thandle_t, void**, toff_t*) { return 0; },
       [](thandle_t, void*, toff_t) {}, options.get()));
+  if (tiff && place && !TIFFSetSubDirectory(tiff.get(), *place)) return nullptr;
+  return tiff;
 }
 
 template <class T>
@@ -276,14 +275,15 @@ void read_resolution(TIFF* tiff, PIX* pix) {
 int count_tiff_pages(std::FILE* file) { return static_cast<int>(pages_of(::fileno(file))->size()); }
 
 RECERR read_tiff_page(std::FILE* file, const char* path, int page, READ_PICTURE& out) {
-  u64 place = 0;
+  std::optional<u64> place;
   if (page > 0) {
     const auto pages = pages_of(::fileno(file));
     if (static_cast<std::size_t>(page) >= pages->size()) return ERR_FILE;
     place = (*pages)[static_cast<std::size_t>(page)];
+    if (place == LOST) return ERR_FILE;
   }
-  TIFF_SOURCE source(::fileno(file), place);
-  const TiffPtr tiff = open_tiff(source);
+  TIFF_SOURCE source(::fileno(file));
+  const TiffPtr tiff = open_tiff(source, place);
   if (!tiff) return ERR_FILE;
   const TIFF_KIND kind(tiff.get());
   const i64 file_size = static_cast<i64>(source.size), bits = i64{kind.bits} * kind.samples;

@@ -7,7 +7,8 @@
 
 namespace zenk {
 
-// 0 when there is none. The places of the last file's pages are remembered: each page names only the next.
+// 0 when there is none. The last one cannot be read where the file is cut off: how many came behind it nobody knows.
+// The places of the last file's pages are remembered: each page names only the next.
 int count_tiff_pages(std::FILE* file);
 // Page `page`, upright, in the depth of the file. `path` names the same file.
 RECERR read_tiff_page(std::FILE* file, const char* path, int page, READ_PICTURE& out);

@@ -629,6 +629,26 @@ TEST(PageLoadTest, PagesOfATiff) {
   ASSERT_EQ(pixWriteTiff(path.c_str(), drawn_page(150).get(), IFF_TIFF_G4, "a"), 0);  // the file has grown since
   ASSERT_EQ(LoadPage(path.c_str(), 3, {}, page), ERR_OK);
   EXPECT_EQ(page->original_size, (tagSIZE{600, 750}));
+
+  // A file that is cut off, or leads back, has lost pages behind those that can be read.
+  Bytes whole = file_bytes(path);
+  constexpr std::size_t FIRST_PAGE = 4;
+  const auto number_at = [&whole](std::size_t at) {
+    u32 number;
+    std::memcpy(&number, &whole[at], sizeof number);
+    return number;
+  };
+  const auto next_page = [&](std::size_t at) { return at + 2 + 12 * (number_at(at) & 0xffff); };
+  const u32 first = number_at(FIRST_PAGE), second = number_at(next_page(first));
+  Bytes leads_back = whole;
+  std::memcpy(&leads_back[next_page(second)], &first, sizeof first);
+  for (const Bytes& damaged : {Bytes(whole.begin(), whole.begin() + number_at(next_page(second))), leads_back}) {
+    std::ofstream(path, std::ios::binary)
+        .write(reinterpret_cast<const char*>(damaged.data()), static_cast<std::streamsize>(damaged.size()));
+    EXPECT_EQ(CountPages(path.c_str()), 3);
+    EXPECT_EQ(LoadPage(path.c_str(), 1, {}, page), ERR_OK);
+    EXPECT_EQ(LoadPage(path.c_str(), 2, {}, page), ERR_FILE);
+  }
   std::filesystem::remove(path);
 }
 
