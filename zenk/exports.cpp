@@ -40,12 +40,17 @@ std::unique_lock<std::recursive_mutex> engine_lock() {
   return std::unique_lock(engine_critical_section.m);
 }
 
+// Hosts ask for the last error. Who has recorded it with what it is about knows best.
+RECERR recorded(RECERR code) {
+  return code == ERR_OK || code == zTorPeekLastError() ? code : zTorSetError(code, __FILE__, __LINE__);
+}
+
 // Every export but CancelProcess runs its body in here.
 template <class BODY>
 RECERR guarded(BODY&& body) {
   try {
     const std::unique_lock lock = engine_lock();
-    return body();
+    return recorded(body());
   } catch (...) {
     return error_of_exception(__FILE__, __LINE__);
   }
@@ -208,7 +213,7 @@ ZENK_EXPORT RECERR GetLatinAreas(CPage* page, CLetterCont* letters) {
 
 ZENK_EXPORT RECERR VoteLines(CPage* page, DLIST<POLY_BASE>* outline_tree, ISLIST<POLY_REGN>* non_text,
                              const u8* palette) {
-  if (!page) return ERR_NO_PAGE;
+  if (!page) return recorded(ERR_NO_PAGE);
   return on_page(page, [&](CPage& p) -> RECERR {
     if (!outline_tree || !non_text) return ERR_OK;
     std::vector<POLY_REGN*> blocks;
@@ -219,9 +224,9 @@ ZENK_EXPORT RECERR VoteLines(CPage* page, DLIST<POLY_BASE>* outline_tree, ISLIST
 
 ZENK_EXPORT RECERR OrvelLineRemoval(CImage* image, const IMAGE_AREA* area, RLINE** lines, i32* count, u32 flags,
                                     u32 parameter, const RLINE* user_lines, i32 user_count) {
-  if (!lines != !count) return ERR_NO_CONTEXT;
+  if (!lines != !count) return recorded(ERR_NO_CONTEXT);
   if (lines) *lines = nullptr, *count = 0;
-  if (!image) return ERR_NO_IMAGE;
+  if (!image) return recorded(ERR_NO_IMAGE);
   return as_job([&] {
     engine_state().allow();
     const KnownResolution resolution(*image);
@@ -230,8 +235,8 @@ ZENK_EXPORT RECERR OrvelLineRemoval(CImage* image, const IMAGE_AREA* area, RLINE
 }
 
 ZENK_EXPORT RECERR OrvelSegmentation(CImage* image, const IMAGE_AREA* area, CLUMP_CALLBACK callback, void* context) {
-  if (!callback) return ERR_NO_CONTEXT;
-  if (!image) return ERR_NO_IMAGE;
+  if (!callback) return recorded(ERR_NO_CONTEXT);
+  if (!image) return recorded(ERR_NO_IMAGE);
   return as_job([&] {
     const KnownResolution resolution(*image);
     return segment_image(*image, area, callback, context);
@@ -239,7 +244,7 @@ ZENK_EXPORT RECERR OrvelSegmentation(CImage* image, const IMAGE_AREA* area, CLUM
 }
 
 ZENK_EXPORT RECERR RemoveIncompleteObjects(CImage* image, const tagRECT* area, u32 max_hole) {
-  if (!image) return ERR_NO_IMAGE;
+  if (!image) return recorded(ERR_NO_IMAGE);
   return as_job([&] {
     const KnownResolution resolution(*image);
     return remove_incomplete_objects(*image, area ? *area : image->bounds(), max_hole);
@@ -299,7 +304,7 @@ ZENK_EXPORT RECERR GetMrcMemLayers(CPage* page, MrcMemLayerSet** layers) {
 }
 
 ZENK_EXPORT RECERR LoadMrcMemLayers(MrcMemLayerSet* layers, CPage** page) {
-  return layers && page ? guarded([&] { return load_memory_layers(*layers, *page); }) : ERR_NO_CONTEXT;
+  return layers && page ? guarded([&] { return load_memory_layers(*layers, *page); }) : recorded(ERR_NO_CONTEXT);
 }
 
 ZENK_EXPORT RECERR DeleteMrcMemLayers(MrcMemLayerSet* layers) {

@@ -2,11 +2,13 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
+#include <functional>
 #include <memory>
 #include <set>
 #include <sstream>
 #include <string>
 
+#include "host/base/log.h"
 #include "tests/module/loaded_module.h"
 #include "zenk/zenk.h"
 
@@ -105,6 +107,25 @@ TEST(Exports, RefuseMissingArguments) {
   EXPECT_EQ(EXPORT(module, ColorConsImage)(nullptr, 0, nullptr, nullptr, 0, nullptr), 0u);
   EXPECT_EQ(EXPORT(module, orvel_vp_one)(nullptr, 2, 0, nullptr), -1);
   EXPECT_EQ(EXPORT(module, DeleteMrcLayers)(nullptr), ERR_OK);
+}
+
+TEST(Exports, AFailureIsTheLastError) {
+  const LoadedModule module;
+  CPage page;
+  const std::function<RECERR()> failures[] = {
+      [&] { return EXPORT(module, LocateOrvelZones)(nullptr, 0x40404, 0, nullptr, nullptr); },
+      [&] { return EXPORT(module, GetMargins)(&page, nullptr); },
+      [&] { return EXPORT(module, GetMrcLayersNew)(&page, 0, nullptr, nullptr); },
+      [&] { return EXPORT(module, RemoveIncompleteObjects)(nullptr, nullptr, 0); },
+      [&] { return EXPORT(module, VoteLines)(nullptr, nullptr, nullptr, nullptr); },
+      [&] { return EXPORT(module, LoadMrcMemLayers)(nullptr, nullptr); },
+  };
+  for (const auto& fail : failures) {
+    zTorSetError(ERR_OK, __FILE__, __LINE__);
+    const RECERR code = fail();
+    EXPECT_NE(code, ERR_OK) << &fail - failures;
+    EXPECT_EQ(zTorPeekLastError(), code) << &fail - failures;
+  }
 }
 
 }  // namespace
