@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 
+#include "Core/ocrclass/records/engine_state.h"
 #include "Orvel/display/debug_file_name.h"
 #include "Orvel/mrc/background.h"
 #include "Orvel/mrc/foreground.h"
@@ -83,11 +84,14 @@ RECERR make_text_layers(LAYER_STATE& state, const PRINT& print, const CImage& pa
   return selectorDpi < pageDpi ? reduce_masks(state, pageDpi, selectorDpi) : ERR_OK;
 }
 
+// A step's answer, or that of a host that no longer wants the next one.
+RECERR unless_stopped(RECERR code) { return code ? code : engine_state().error_code(); }
+
 }  // namespace
 
 RECERR mrc_make_layers(LAYER_STATE& state, SELECTOR_SOURCE source, u16 request) {
   const u32 start = RecGetTime();
-  if (const RECERR code = mrc_make_selector(state, source)) return code;
+  if (const RECERR code = unless_stopped(mrc_make_selector(state, source))) return code;
   _Selector_generation_time = static_cast<i32>(RecGetTime() - start);
   if (_save_selector.is_set()) state.selector.Save(expand_debug_file_name(_save_selector.value, state.page).c_str());
   const tagRECT page = state.colours.bounds();
@@ -99,27 +103,27 @@ RECERR mrc_make_layers(LAYER_STATE& state, SELECTOR_SOURCE source, u16 request) 
   IMAGETTES imagettes = mrc_find_imagettes(state, paper);
   mrc_xor_imagettes(state, paper, imagettes);
   const bool has_text = !IsImgEmpty(state.selector);
-  if (const RECERR code = add_line_art(state, imagettes)) return code;
-  if (const RECERR code = add_faint_marks(state, paper)) return code;
+  if (const RECERR code = unless_stopped(add_line_art(state, imagettes))) return code;
+  if (const RECERR code = unless_stopped(add_faint_marks(state, paper))) return code;
   if (const RECERR code = paper_of(state, background, paper)) return code;
   const bool is_picture = is_photograph({&page, 1}, state.colours, paper);
   PRINT print;
   if (is_picture || !has_text || state.multiSelector)
-    if (const RECERR code = mrc_foreground_rows(state, print)) return code;
+    if (const RECERR code = unless_stopped(mrc_foreground_rows(state, print))) return code;
   if (!has_text && print.is_faint()) state.selector.ClearRect(nullptr), print = {};
   if (is_picture && !print.is_text()) {  // what passes for text are edges in it
     if (request & REQUEST_BACKGROUND) add_whole_page(state);
     return ERR_OK;
   }
   // The background is what the text leaves, also where it is asked for alone.
-  if (const RECERR code = make_text_layers(state, print, paper, request)) return code;
+  if (const RECERR code = unless_stopped(make_text_layers(state, print, paper, request))) return code;
   if (!(request & REQUEST_FOREGROUND)) state.layers.clear();
   if (!(request & REQUEST_BACKGROUND)) return ERR_OK;
   if (is_picture && !has_much_text(state)) {  // a cover with its title
     add_whole_page(state);
     return ERR_OK;
   }
-  const RECERR code = mrc_make_background(state, imagettes, background);
+  const RECERR code = unless_stopped(mrc_make_background(state, imagettes, background));
   save_images(state);
   return code;
 }

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "Core/ocrclass/records/engine_state.h"
 #include "Orvel/mrc/layer_driver.h"
 #include "Orvel/mrc/selector.h"
 #include "Orvel/records/page_context.h"
@@ -91,6 +92,7 @@ RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, PARSE_FOR_L
     return ERR_OK;
   }
 
+  engine_state().allow();
   if (const RECERR code = make_bw_image(page)) return code;
   if (page.engine_ctx && !page.engine_ctx->imagettes_built) release_page_context(page);
   const SELECTOR_SOURCE source = selector_source(page);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>
@@ -14,6 +15,7 @@
 #include <set>
 #include <span>
 #include <string>
+#include <thread>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -98,6 +100,22 @@ TEST_F(Layers, TextIsAMaskInItsColour) {
     ASSERT_EQ(colours.size(), 1u);
     for (int c = 0; c < 3; ++c) EXPECT_NEAR(colours[0] >> 8 * c & 255, (std::array{RED.r, RED.g, RED.b}[c]), 12);
   }
+}
+
+TEST_F(Layers, MakingThemEndsWhenTheHostCancels) {
+  load(text_page(TEXT));
+  change("Kernel.Mrc.SelectorfromLetter", 1);  // no zones are located
+  read(*page);
+  std::atomic<bool> has_ended{false};
+  std::thread other([&] {
+    while (!has_ended) EXPORT(module, CancelProcess)();
+  });
+  MrcLayerSet* layers = nullptr;
+  EXPECT_EQ(EXPORT(module, GetMrcLayersNew)(page.get(), REQUEST_ALL_LAYERS, nullptr, &layers), ERR_CANCELLED);
+  has_ended = true;
+  other.join();
+  EXPECT_EQ(layers, nullptr);
+  make();
 }
 
 // Of the same colour whether the engine or the host's operations make them, as masks or as a small picture.
