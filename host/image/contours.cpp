@@ -4,6 +4,7 @@
 // steps, and each links the sides at its two ends.
 #include <algorithm>
 #include <bit>
+#include <memory>
 #include <vector>
 
 #include "host/base/bit_rows.h"
@@ -15,9 +16,11 @@ namespace {
 
 constexpr i32 ROWS_AT_ONCE = 64;  // between two questions whether to stop
 
-// Pixel columns of a row, in ascending order.
+// Pixel columns of a row, in ascending order. On the heap: a stack that has to grow while memory is short ends the
+// process.
 class Columns {
  public:
+  explicit Columns(std::size_t most) : columns_(std::make_unique_for_overwrite<u16[]>(most)) {}
   void clear() { count_ = 0; }
   u32 size() const { return count_; }
   i32 operator[](u32 i) const { return columns_[i]; }
@@ -31,7 +34,7 @@ class Columns {
 
  private:
   u32 count_ = 0;
-  u16 columns_[MAX_ROW_WORDS * 64];
+  std::unique_ptr<u16[]> columns_;
 };
 
 class SideLinker {
@@ -41,6 +44,9 @@ class SideLinker {
         area_(area),
         words_(words_for(area.width() + 1)),
         crossing_(words_ * std::size_t{64}),
+        starts_(crossing_.size()),
+        ends_(crossing_.size()),
+        begun_(std::make_unique_for_overwrite<u16[]>(crossing_.size())),
         rings_(rings) {}
 
   // False when it was stopped.
@@ -149,7 +155,7 @@ class SideLinker {
   const i32 words_;
   std::vector<u32> crossing_;  // the side that crosses the row at each pixel edge
   Columns starts_, ends_;      // of the steps between two rows
-  u16 begun_[MAX_ROW_WORDS * 64];
+  std::unique_ptr<u16[]> begun_;
   Rings& rings_;
 };
 
