@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "Orvel/mrc/mrc.h"
@@ -33,15 +34,25 @@ tagRECT place_of(const MrcMemLayerSet& set, const MrcMemLayer& layer) {
   return {x(layer.left), y(layer.top), x(layer.right), y(layer.bottom)};
 }
 
-// Lays a picture on the page; what reaches beyond the page is cut off.
+// The pixels of one axis of a picture that lie between `from` and `to` when it is stretched to `size`.
+std::pair<i32, i32> pixels_between(i32 from, i32 to, i32 pixels, i32 size) {
+  const auto nearest = [=](i32 at) { return static_cast<i32>((i64{at} * pixels + size / 2) / size); };
+  const i32 first = std::min(nearest(from), pixels - 1);
+  return {first, std::max(nearest(to), first + 1)};
+}
+
+// Lays a picture on the page. Only what can be seen of it is stretched: a small file may ask for any size.
 RECERR lay_on(const CImage& picture, const tagRECT& place, const tagRECT& visible, CImage& page) {
-  const tagSIZE size{place.width(), place.height()};
-  if (size.cx > MAX_IMAGE_SIDE || size.cy > MAX_IMAGE_SIDE) return ERR_IMAGE_SIZE;
+  const tagSIZE whole{place.width(), place.height()}, size{visible.width(), visible.height()};
+  if (whole.cx > MAX_IMAGE_SIDE || whole.cy > MAX_IMAGE_SIDE) return ERR_IMAGE_SIZE;
+  const auto [left, right] =
+      pixels_between(visible.left - place.left, visible.right - place.left, picture.width, whole.cx);
+  const auto [top, bottom] =
+      pixels_between(visible.top - place.top, visible.bottom - place.top, picture.height, whole.cy);
+  const tagRECT seen{left, top, right, bottom};
   CImage fitted;
-  if (const RECERR code = ImgTransform(picture, nullptr, &size, page.bpp, fitted)) return code;
-  const tagRECT part{visible.left - place.left, visible.top - place.top, visible.right - place.left,
-                     visible.bottom - place.top};
-  return page.CopyRect(fitted, &part, {clamp_i16(visible.left), clamp_i16(visible.top)}) ? ERR_OK : GetImgErrorCode();
+  if (const RECERR code = ImgTransform(picture, &seen, &size, page.bpp, fitted)) return code;
+  return page.CopyRect(fitted, nullptr, {clamp_i16(visible.left), clamp_i16(visible.top)}) ? ERR_OK : GetImgErrorCode();
 }
 
 RECERR in_black_and_white(const CPage& page, const CImage& image, CImage& out) {

@@ -291,16 +291,25 @@ TEST_F(Layers, FilesInMemoryBecomeAPage) {
   const tagRECT letter{20, 20, 40, 60};
   text.SetRect(&letter);
   auto* const files = static_cast<MrcMemLayerSet*>(std::calloc(1, sizeof(MrcMemLayerSet)));
-  files->entries = static_cast<MrcMemLayer*>(std::calloc(2, sizeof(MrcMemLayer)));
-  files->count = 2, files->xScaleNum = files->yScaleNum = 2, files->xScaleDen = files->yScaleDen = 1,
+  files->entries = static_cast<MrcMemLayer*>(std::calloc(3, sizeof(MrcMemLayer)));
+  files->count = 3, files->xScaleNum = files->yScaleNum = 2, files->xScaleDen = files->yScaleDen = 1,
   files->bitsPerPixel = 24;
   files->entries[0] = in_memory(text, {});
   files->entries[1] = in_memory(picture, {100, 50, 250, 90});  // doubled, and reaching over the page's edge
+  const tagRECT left_half{0, 0, 25, 40};
+  picture.SetRect(&left_half);
+  files->entries[2] = in_memory(picture, {-50, 110, 50, 140});  // only the black half lies on the page
   CPage* made = nullptr;
   ASSERT_EQ(EXPORT(module, LoadMrcMemLayers)(files, &made), ERR_OK);
   const std::unique_ptr<CPage> composed(made);
   const CImage &colours = *composed->GetImage(IMAGE_PREPROCESSED), &ink = *composed->GetImage(IMAGE_PAGE_PARSE);
-  for (const auto& [x, y, is_ink] : {std::tuple{30, 30, true}, {10, 10, false}, {190, 120, false}, {399, 101, true}}) {
+  for (const auto& [x, y, is_ink] : {std::tuple{30, 30, true},
+                                     {10, 10, false},
+                                     {190, 120, false},
+                                     {399, 101, true},
+                                     {5, 250, true},
+                                     {90, 250, true},
+                                     {110, 250, false}}) {
     EXPECT_EQ(colours.GetPixel(x, y), is_ink ? 0 : 0xffffff) << x << ',' << y;
     EXPECT_EQ(ink.GetPixel(x, y), is_ink ? 1u : 0u) << x << ',' << y;
   }
