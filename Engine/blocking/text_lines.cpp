@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "Core/ocrclass/records/engine_state.h"
+#include "Core/ocrclass/records/region.h"
+#include "Core/ocrclass/records/zone_part.h"
 #include "Core/ocrclass/regions/region_tree.h"
 #include "Core/ocrclass/regions/turned_text.h"
 #include "Engine/blocking/baselines/baseline_fit.h"
@@ -226,6 +228,14 @@ void row_marks(LINE_MAKING& page) {
   if (may_change_regions(page.job))
     run_and_forget_removed(page.job, page.across, [&] { page.marks.emplace(page.job, page.across); });
 }
+// A rule may be ink of a line, too, which is cut from here on.
+void rule_colours(LINE_MAKING& page) {
+  for (POLY_BASE* top : page.job.tree)
+    poly_tree_visit(*top, [](POLY_BASE& node) {
+      if (POLY_REGN* region = as_region(&node))
+        for (ZONE_PART* rule : region->rule_parts) zone_part_forget_outlines(*rule);
+    });
+}
 void columns(LINE_MAKING& page) { find_columns(page.job, page.across); }
 void lines(LINE_MAKING& page) {
   page.job.gradient = static_cast<f32>(MakeLines(page.across, page.job.image.x_resolution()));
@@ -274,6 +284,7 @@ constexpr struct {
     {"setup", set_up},                         // regions -> their records of blocking
     {"frame corners", frame_corners},          // regions' clumps -> those that are no corners of frames
     {"row marks", row_marks},                  // regions' clumps -> those without ditto marks and lone colons
+    {"rule colours", rule_colours},            // rules with their outlines -> rules with a colour
     {"columns", columns},                      // regions' clumps -> those without heaps, leaders and bars
     {"Make Lines", lines, 25},                 // regions' clumps -> lines with their clumps; the page's skew
     {"size split", sizes},                     // regions, lines -> regions of lines of about one height

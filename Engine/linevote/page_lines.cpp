@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/zone_part.h"
 
@@ -34,11 +33,10 @@ u32 kind_of(u32 part_kind) {
 }
 
 u32 colour_of(const ZONE_PART& part, const CPage& page, const u8* palette) {
-  const i32 index = part.outlines.empty() ? POLY_NO_COLOR : poly_color(*part.outlines.front());
-  if (index >= POLY_NO_COLOR) return 0;
+  if (part.colour >= POLY_NO_COLOR) return 0;
   const CImage* image = page.GetImage(IMAGE_PREPROCESSED);
   if (!palette && image) palette = image->GetPaletteAddress();
-  const u32 i = static_cast<u32>(index);
+  const u32 i = static_cast<u32>(part.colour);
   return palette ? palette[3 * i] | palette[3 * i + 1] << 8 | palette[3 * i + 2] << 16 : i | i << 8 | i << 16;
 }
 
@@ -121,7 +119,7 @@ void engine_lines_to_page(const DLIST<POLY_BASE>& tree, CPage& page, const u8* p
       RLINE line = line_of_part(part, page, palette);
       line.width = static_cast<u16>(std::max(part.thickness, 0.0f));
       line.kind = UNDEFINED;
-      if (part.outlines.empty() || poly_color(*part.outlines.front()) >= POLY_NO_COLOR) line.colour = NO_COLOUR;
+      if (part.colour >= POLY_NO_COLOR) line.colour = NO_COLOUR;
       page.InsertLine(-1, line);
     });
 }

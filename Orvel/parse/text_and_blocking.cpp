@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
+#include "Core/ocrclass/records/zone_part.h"
 #include "Core/ocrclass/regions/tree_check.h"
 #include "Engine/blocking/blocking.h"
 #include "Engine/blocking/lines/upright_text.h"
@@ -190,6 +191,11 @@ namespace {
 
 // Regions get their colours anew, from the colour parse.
 void tree_reset_colours(const BlockingJob& job) {
+  for (POLY_BASE* top : job.tree)
+    poly_tree_visit(*top, [](POLY_BASE& node) {
+      if (POLY_REGN* region = as_region(&node))
+        for (ZONE_PART* rule : region->rule_parts) rule->colour = POLY_NO_COLOR;
+    });
   if (!get_int_value("img_textongraphic")) {
     set_tree_code(job.tree, POLY_NO_COLOR);
     return;

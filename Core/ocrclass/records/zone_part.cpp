@@ -28,6 +28,12 @@ F4COORD in_pixels(F4COORD cells, I2COORD offset) { return {cells.x * CELL + offs
 
 }  // namespace
 
+void zone_part_forget_outlines(ZONE_PART& part) {
+  if (part.outlines.empty()) return;
+  part.colour = poly_color(*part.outlines.front());
+  part.outlines.clear();
+}
+
 ZONE_PART* zone_part_from(const ZONE_PART& part) {
   auto* copy = new ZONE_PART(part);
   copy->outlines.clear();

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "Core/ocrclass/records/outline_node.h"
 #include "host/base/geometry.h"
 #include "host/base/lists.h"
 #include "host/base/types.h"
@@ -32,7 +33,8 @@ enum ZONE_PART_KIND : u32 {
 struct ZONE_PART : DLIST_PTR {
   I2BOX box;
   F4COORD p1, p2;                    // left or upper end first
-  std::vector<POLY_STEP*> outlines;  // that it is made of; not owned
+  std::vector<POLY_STEP*> outlines;  // that it is made of; not owned. None once blocking may cut them
+  i32 colour = POLY_NO_COLOR;        // that they had then
   f32 thickness = 0;
   f32 length = 0;
   u32 kind = 0;  // ZONE_PART_KIND
@@ -52,6 +54,8 @@ struct ZONE_PART : DLIST_PTR {
   i32 style = 0;  // 0 solid, 1 dashed, 2 dotted
 };
 
+// Leaves the rule nothing of its outlines but their colour.
+void zone_part_forget_outlines(ZONE_PART& part);
 // A new record with everything but its place in a list and its outlines.
 ZONE_PART* zone_part_from(const ZONE_PART& part);
 void zone_part_shift(ZONE_PART& part, F4COORD offset);

@@ -267,8 +267,9 @@ void cut_underline(UnderlineCutter& cutter, CLUMP& clump, BK_LINE& line, i32 siz
   }
   if (!hangs && !(has_underlines && is_underlined(clump))) return;
   const f64 highest = hangs ? offset : clump.box.y1 - LOWEST_PART * clump.box.height() - line.slope * clump.box.x0;
-  if (const ZONE_PART* underline = cutter.split_touching_underline(clump, line, highest, letters)) {
+  if (ZONE_PART* underline = cutter.split_touching_underline(clump, line, highest, letters)) {
     for (POLY_STEP* piece : underline->outlines) line.underlines.append_at_end(clump_from_outline(*piece).release());
+    zone_part_forget_outlines(*underline);
   } else {
     cut_straight(clump, hangs ? row() : underline_top(clump), line, letters);
   }
