@@ -35,7 +35,7 @@ constexpr i32 MIN_FILE_DPI = 70, MAX_FILE_DPI = 1200;
 constexpr f64 REDUCE_FROM_DPI = 500, ENLARGE_TO_DPI = 300, MAX_ENLARGEMENT = 4;
 // Programs and cameras write these for pictures of any size.
 constexpr i32 SCREEN_DPI = 96;
-constexpr f64 MAX_SCREEN_INCHES = 24;
+constexpr f64 MAX_SCREEN_INCHES = 17;  // a sheet of A3
 
 constexpr f32 MIN_SKEW_DEGREES = 0.1f, MAX_SKEW_DEGREES = 7, MIN_SKEW_CONFIDENCE = 1.5f, SURE_SKEW_CONFIDENCE = 3;
 constexpr i32 WHITE_GREY = 255;
