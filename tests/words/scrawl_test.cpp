@@ -98,5 +98,23 @@ TEST(Scrawl, IsDirtOfNoSizeOfLetters) {
   EXPECT_TRUE(junk_beside_text(9, u","));
 }
 
+// A typist who sets marks off by a blank cell means them.
+TEST(Scrawl, IsNoMarkThatWasTypedBehindABlank) {
+  const auto is_junk = [](i32 pitch) {
+    SCORED_LINE line({-2000, -2000, -2000});
+    line_set_flags(line.line, LINE_REC::FIXED_PITCH);
+    line.line.pitch = pitch;
+    line.lattice.region.chosen_words[0].reading->text = u"end";
+    line.lattice.region.chosen_words[1].reading->text = u".";
+    WORD_ALT &before = *line.alternatives[0], &mark = *line.alternatives[1];
+    mark.box.x0 = static_cast<i16>(before.box.x1 + 30), mark.box.x1 = static_cast<i16>(mark.box.x0 + 4);
+    POLY_REGN* const regions[] = {&line.lattice.region};
+    mark_scrawl(regions);
+    return word_alt_test_flag(mark, WORD_ALT::JUNK);
+  };
+  EXPECT_FALSE(is_junk(20));
+  EXPECT_TRUE(is_junk(12));
+}
+
 }  // namespace
 }  // namespace zenk

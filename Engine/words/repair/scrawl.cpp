@@ -136,12 +136,27 @@ bool is_too_tall(const POLY_REGN& region, std::size_t i) {
   return std::ranges::any_of(reading.entries, is_tall) && sides_with_text(region, i) < 2;
 }
 
+// Some typists leave a blank cell before commas and full stops.
+bool is_typed_behind_blank(const POLY_REGN& region, std::size_t i) {
+  constexpr f32 MOST_CELLS = 2.1f;  // from the word to the middle of the mark
+  if (i == 0 || !region.chosen_words[i - 1].reading) return false;
+  const auto& [word, reading] = region.chosen_words[i];
+  const auto& [before, text_before] = region.chosen_words[i - 1];
+  const LINE_REC* const line = word->first_word ? word->first_word->line : nullptr;
+  const bool is_typed = line && line_test_flags(*line, LINE_REC::FIXED_PITCH) && before->last_word &&
+                        before->last_word->line == line && before->last_word != word->first_word;
+  const bool is_mark = reading->text == u"." || reading->text == u",";
+  const f32 distance = static_cast<f32>(word->box.x0 + word->box.x1) / 2 - static_cast<f32>(before->box.x1);
+  return is_typed && is_mark && distance < MOST_CELLS * static_cast<f32>(line->pitch) && !text_before->text.empty() &&
+         ChrUIsAlNum(text_before->text.back());
+}
+
 // No language sets these between spaces. A comma or a full stop that follows close behind a word is its own.
 bool is_stray_mark(const POLY_REGN& region, std::size_t i) {
   constexpr std::u16string_view BOUND = u".,'`\u2018\u2019";
   const auto& [word, reading] = region.chosen_words[i];
   if (reading->text.size() != 1 || BOUND.find(reading->text.front()) == BOUND.npos) return false;
-  return !follows_closely(region.chosen_words, i);
+  return !follows_closely(region.chosen_words, i) && !is_typed_behind_blank(region, i);
 }
 
 // A frame to be ticked. At the start of a line it may be the sign of a list, which is found later.
