@@ -18,6 +18,12 @@ constexpr std::string_view TWO_LETTERS =
     "pi re so to un up us van von we ye vs Ed Jo Al Di Le La De El St Mr Ms Dr Jr Sr PM AM TV UK US EU UN CD PC ID OK "
     "AD BC CV DC GP HQ IQ IT LA MP NY PR VP ii iv vi ix xi xv xx ";
 
+// Invoices, receipts and letterheads are full of these, and general lists lack them.
+constexpr const char* BUSINESS_WORDS[] = {"AUD", "Bhd",  "CHF",  "EUR", "GBP",  "GST", "GmbH", "IBAN", "LLC", "Pte",
+                                          "Pty", "SGD",  "SKU",  "Sdn", "USD",  "amt", "acct", "attn", "chg", "cont",
+                                          "ctn", "encl", "excl", "ext", "incl", "inv", "kgs",  "lbs",  "mfg", "nett",
+                                          "pax", "pcs",  "pkg",  "pkt", "plc",  "pls", "qty",  "tel"};
+
 // Of names and learned phrases.
 constexpr const char* PARTICLES[] = {"al", "de", "del", "der", "des", "du", "el", "et", "las", "los", "van", "von"};
 
@@ -62,6 +68,7 @@ std::vector<std::string> english_dictionary() {
     if (numeral.find_first_not_of("IVX") == numeral.npos) words.emplace(numeral, rarity);
   }
   for (const char* particle : PARTICLES) words.emplace(particle, '2');
+  for (const char* word : BUSINESS_WORDS) words.emplace(word, '1');
   std::vector<std::string> lines;
   for (const auto& [word, rarity] : words) lines.push_back(word + '\t' + rarity);
   return lines;
