@@ -24,12 +24,21 @@ struct WORN {
 constexpr WORN TYPES[] = {{u'c', u'o'}, {u'c', u'e'}, {u'o', u'e'}, {u'e', u'o'}, {u'e', u'c'}, {u'o', u'c'},
                           {u'n', u'u'}, {u'u', u'n'}, {u'h', u'b'}, {u'b', u'h'}, {u'n', u'h'}, {u'h', u'n'}};
 
-// A typed word of small letters that the dictionary lacks: its text, and the entry of each letter.
+// Letters that touch are one entry.
+struct PLACE {
+  std::size_t entry, character;
+};
+
+// A typed word that the dictionary lacks: its letters, and where each of them stands.
 struct UNKNOWN_WORD {
   WORD_CHOICE* reading;
   std::u16string letters;
-  std::vector<std::size_t> entries;
+  std::vector<PLACE> places;
 };
+
+std::u16string codes_of(const WORD_ENTRY& entry) {
+  return entry.letter && entry.choice ? choice_codes_string(*entry.choice) : std::u16string();
+}
 
 bool is_typed(const WORD_ALT& word) {
   const LINE_REC* line = word.first_word ? word.first_word->line : nullptr;
@@ -43,10 +52,12 @@ std::vector<UNKNOWN_WORD> unknown_words(std::span<POLY_REGN* const> regions, PFS
     if (!is_typed(word.alternative) || word.reading.text.ends_with(u'-')) return;
     UNKNOWN_WORD unknown{&word.reading, {}, {}};
     for (std::size_t i = 0; i < word.reading.entries.size(); ++i) {
-      const u16 code = code_of(word.reading.entries[i]);
-      if (!ChrUIsAlpha(code)) continue;
-      unknown.letters += static_cast<char16_t>(code);
-      unknown.entries.push_back(i);
+      const std::u16string codes = codes_of(word.reading.entries[i]);
+      for (std::size_t c = 0; c < codes.size(); ++c) {
+        if (!ChrUIsAlpha(codes[c])) continue;
+        unknown.letters += codes[c];
+        unknown.places.push_back({i, c});
+      }
     }
     if (unknown.letters.size() >= SHORTEST && !dictionary.has_word(unknown.letters))
       words.push_back(std::move(unknown));
@@ -91,8 +102,13 @@ void mend_worn_types(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictiona
   if (!worn) return;
   for (const UNKNOWN_WORD& word : words) {
     const std::u16string other = exchanged(word.letters, *worn, dictionary);
-    for (std::size_t i = 0; i < other.size(); ++i)
-      if (other[i] != word.letters[i]) read_letter_as(*word.reading, word.entries[i], other[i], CHOICE::WORN_TYPES);
+    for (std::size_t i = 0; i < other.size(); ++i) {
+      if (other[i] == word.letters[i]) continue;
+      const auto [entry, character] = word.places[i];
+      std::u16string codes = codes_of(word.reading->entries[entry]);
+      codes[character] = other[i];
+      read_letter_as(*word.reading, entry, codes, CHOICE::WORN_TYPES);
+    }
   }
 }
 
