@@ -22,7 +22,7 @@ constexpr LANGUAGE ROWS[] = {
      .name = "English",
      .locale = "en",
      .more_letters = u"éèêöüäáàâóíñçøåôúï",
-     .traits = SAYS_I | POSSESSIVE_S | ORDINAL_ST | WORD_ILL | FEW_ENDINGS | CLEAR_TO_CSEL,
+     .traits = SAYS_I | POSSESSIVE_S | ORDINAL_ST | WORD_ILL | FEW_ENDINGS | CLEAR_TO_CSEL | OWN_ACCENTS,
      .word_list = "american-english",
      .word_letters = u"aI",
      .other_list = "british-english",
@@ -35,7 +35,6 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_GERMAN,
      .name = "German",
      .locale = "de",
-     .more_letters = u"é",
      .traits = COMPOUNDS | CAPITAL_NOUNS | UMLAUTS_AS_TWO | SMALL_DOTS | FEW_ENDINGS | LOW_FIRST_QUOTES | CLEAR_TO_CSEL,
      .word_list = "ngerman",
      .counts = "de_DE",
@@ -45,7 +44,8 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_FRENCH,
      .name = "French",
      .locale = "fr",
-     .traits = ARTICLE_IL | SPACED_MARKS | CLEAR_TO_CSEL,
+     .more_letters = u"äñö",
+     .traits = ARTICLE_IL | SPACED_MARKS | CLEAR_TO_CSEL | OWN_ACCENTS,
      .word_list = "french",
      .word_letters = u"aàyô",
      .counts = "fr_FR",
@@ -120,7 +120,6 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_DANISH,
      .name = "Danish",
      .locale = "da",
-     .more_letters = u"é",
      .traits = CLEAR_TO_CSEL,
      .word_list = "danish",
      .word_letters = u"iåø",
@@ -174,6 +173,7 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_VIETNAMESE,
      .name = "Vietnamese",
      .locale = "vi",
+     .traits = OWN_ACCENTS,
      .word_letters = u"aàáảạâăeèéêơôoòóọòởờốồổộiìíịùúủụưừứửựyýỳỷỵ",
      .spelling = "vi_VN",
      .zlv = 31},
@@ -190,7 +190,6 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_CZECH,
      .name = "Czech",
      .locale = "cs",
-     .more_letters = u"öü",
      .group = CENTRAL,
      .word_letters = u"aikosuvz",
      .spelling = "cs_CZ",
@@ -232,7 +231,6 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_SLOVAK,
      .name = "Slovak",
      .locale = "sk",
-     .more_letters = u"öü",
      .group = CENTRAL,
      .word_letters = u"aáikosuvzy",
      .spelling = "sk_SK",
@@ -248,7 +246,7 @@ constexpr LANGUAGE ROWS[] = {
     {.number = LANG_TURKISH,
      .name = "Turkish",
      .locale = "tr",
-     .more_letters = u"âîû",
+     .more_letters = u"û",
      .group = TURKISH,
      .word_letters = u"o",
      .counts = "tr_TR",
@@ -428,6 +426,13 @@ char16_t counterpart(std::u16string_view pairs, char16_t code, size_t from = 0) 
   return 0;
 }
 
+// Small letters of names from Western Europe, as other countries print them.
+constexpr std::u16string_view LETTERS_OF_NAMES = u"àáâãäåçèéêëíîïñòóôõöøúü";
+
+bool prints_foreign_names(const LANGUAGE& row) {
+  return row.group != GREEK && row.group != CYRILLIC && !row.has(OWN_ACCENTS);
+}
+
 }  // namespace
 
 std::span<const LANGUAGE> all_languages() { return ROWS; }
@@ -449,8 +454,9 @@ bool ChrIsLetterOfLanguage(int language, u16 unicode) {
   static std::array<Alphabet, std::size(ROWS)> alphabets;
   const LANGUAGE& row = language_row(language);
   if (!row.locale) return false;
+  const u16 small = ChrUConv2Lower(unicode);
   return alphabets[static_cast<std::size_t>(&row - ROWS)].contains(unicode, row.locale) ||
-         is_one_of(ChrUConv2Lower(unicode), row.more_letters);
+         is_one_of(small, row.more_letters) || (prints_foreign_names(row) && is_one_of(small, LETTERS_OF_NAMES));
 }
 
 u16 ChrPageModify2Language(const CPage*, int language, int, u16 internal, const char16_t* pairs) {

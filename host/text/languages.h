@@ -32,6 +32,7 @@ struct LANGUAGE {
     LOW_FIRST_QUOTES = 0x4000,  // whose heavy ends lie the other way round
     INVERTED_MARKS = 0x8000,    // before questions
     CLEAR_TO_CSEL = 0x10000,    // csel tells its letters best
+    OWN_ACCENTS = 0x20000,      // and those in `more_letters`; print of others has all that foreign names bring
   };
 
   i32 number = LANG_NONE;        // of the host

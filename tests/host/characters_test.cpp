@@ -94,11 +94,20 @@ TEST(Characters, LettersOfLanguagesAndTheirLookAlikes) {
     u16 letter;
     bool belongs;
   };
-  const Letter letters[] = {
-      {LANG_GERMAN, u'ß', true},   {LANG_GERMAN, u'Ä', true},          {LANG_ENGLISH, u'é', true},  // in names
-      {LANG_ENGLISH, u'č', false}, {LANG_POLISH, u'Ł', true},          {LANG_RUSSIAN, u'я', true},
-      {LANG_RUSSIAN, u'z', false}, {LANG_NO_RECOGNITION, u'a', false}, {LANG_NONE, u'a', false},
-      {9999, u'a', false}};
+  const Letter letters[] = {{LANG_GERMAN, u'ß', true},
+                            {LANG_GERMAN, u'Ä', true},
+                            {LANG_ENGLISH, u'é', true},  // in names
+                            {LANG_ENGLISH, u'č', false},
+                            {LANG_POLISH, u'Ł', true},
+                            {LANG_RUSSIAN, u'я', true},
+                            {LANG_RUSSIAN, u'z', false},
+                            {LANG_NO_RECOGNITION, u'a', false},
+                            {LANG_NONE, u'a', false},
+                            {LANG_GERMAN, u'È', true},
+                            {LANG_POLISH, u'ö', true},
+                            {LANG_FRENCH, u'å', false},
+                            {LANG_GREEK, u'è', false},
+                            {9999, u'a', false}};
   for (const Letter& row : letters)
     EXPECT_EQ(ChrIsLetterOfLanguage(row.language, row.letter), row.belongs) << row.language << ' ' << row.letter;
   for (const LANGUAGE& language : all_languages()) {
