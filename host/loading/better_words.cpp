@@ -71,25 +71,49 @@ class VOTE {
     std::span<const LETTER> letters;
     const WORD* word;  // of the reading that is surest of it
     f32 votes;
+    i32 reading;
+  };
+  struct VOICE {
+    i32 reading;
+    std::span<const LETTER> letters;
+    f32 chance;
   };
 
-  void add(const SCAN_WORDS& reading, const WORD& word) {
+  void add(i32 number, const SCAN_WORDS& reading, const WORD& word) {
     const std::span<const LETTER> letters = reading.letters_of(word);
+    hear({number, letters, word.chance});
     const auto same = std::ranges::find_if(texts_, [&](const TEXT& text) {
       return std::ranges::equal(text.letters, letters, {}, &LETTER::code, &LETTER::code);
     });
-    if (same == texts_.end()) return texts_.push_back({letters, &word, word.chance});
+    if (same == texts_.end()) return texts_.push_back({letters, &word, word.chance, number});
     same->votes += word.chance;
-    if (word.chance > same->word->chance) same->letters = letters, same->word = &word;
+    if (word.chance > same->word->chance) same->letters = letters, same->word = &word, same->reading = number;
   }
+  void hear(const VOICE& voice) { voices_.push_back(voice); }  // of those who say something else altogether
   // The first one of several that are as likely; null when there is none.
   const TEXT* likeliest() const {
     const auto best = std::ranges::max_element(texts_, {}, &TEXT::votes);
     return best == texts_.end() ? nullptr : &*best;
   }
+  bool is_disputed() const {
+    return std::ranges::any_of(voices_, [&](const VOICE& voice) {
+      return !std::ranges::equal(voice.letters, voices_.front().letters, {}, &LETTER::code, &LETTER::code);
+    });
+  }
+  // The word begins with that letter of the page.
+  WORD_VOTE report(std::size_t letter) const {
+    WORD_VOTE vote{.letter = letter};
+    for (const VOICE& voice : voices_) {
+      std::u16string text;
+      for (const LETTER& of_word : voice.letters) text += static_cast<char16_t>(of_word.code);
+      vote.voices.push_back({voice.reading, text, voice.chance});
+    }
+    return vote;
+  }
 
  private:
   std::vector<TEXT> texts_;
+  std::vector<VOICE> voices_;
 };
 
 }  // namespace
@@ -132,7 +156,7 @@ const WORD* SCAN_WORDS::at(const std::vector<WORD>& words, const std::vector<u32
   return found;
 }
 
-i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others) {
+i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::vector<WORD_VOTE>* votes) {
   const SCAN_WORDS own(page);
   const std::vector<WORD>& words = own.words();
   const std::vector<LETTER>& old = page.GetLetters().letters();  // they stay if memory ends on the way
@@ -144,28 +168,32 @@ i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others) {
     // Where one reading has a gap, others may have none.
     const WORD& pair = own.pairs()[i];
     VOTE on_word, on_joined;
-    on_word.add(own, words[i]);
+    on_word.add(0, own, words[i]);
+    on_joined.hear({0, own.letters_of(pair), pair.chance});
     f32 for_gap = pair.chance;
-    for (const SCAN_WORDS& other : others) {
+    for (i32 number = 1; const SCAN_WORDS& other : others) {
+      const i32 reading = number++;
       if (const WORD* const word = likelier(other.word_at(words[i]), other.pair_at(words[i])))
-        on_word.add(other, *word);
+        on_word.add(reading, other, *word);
       if (pair.end == pair.first) continue;
       const WORD *const joined = other.word_at(pair), *const apart = other.pair_at(pair);
       if (joined && likelier(joined, apart) == joined)
-        on_joined.add(other, *joined);
+        on_joined.add(reading, other, *joined);
       else if (apart)
-        for_gap += apart->chance;
+        on_joined.hear({reading, other.letters_of(*apart), apart->chance}), for_gap += apart->chance;
     }
     const VOTE::TEXT* found = on_joined.likeliest();
     const bool is_joined = found && found->votes > for_gap;
     if (!is_joined) found = on_word.likeliest();
+    if (const VOTE& vote = is_joined ? on_joined : on_word; votes && vote.is_disputed())
+      votes->push_back(vote.report(letters.size() + words[i].first - done));
     if (std::ranges::equal(found->letters, own.letters_of(words[i]), {}, &LETTER::code, &LETTER::code)) continue;
     const WORD& word = is_joined ? pair : words[i];
     letters.insert(letters.end(), old.begin() + static_cast<std::ptrdiff_t>(done),
                    old.begin() + static_cast<std::ptrdiff_t>(word.first));
     const std::size_t first = letters.size();
     for (const LETTER& letter : found->letters)
-      letters.push_back(moved(letter, found->word->box, word.box, old[word.first]));
+      set_reading(letters.emplace_back(moved(letter, found->word->box, word.box, old[word.first])), found->reading);
     letters[first].line_start = old[word.first].line_start;
     letters.back().marks |= old[word.end - 1].marks & MARK_ENDS;
     done = word.end;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "host/page/page.h"
+#include "host/page/printed_text.h"
 
 namespace zenk {
 
@@ -42,8 +43,9 @@ class SCAN_WORDS {
 };
 
 // Gives the page each word as the readings together hold it for likeliest. Letters that come take the places, zones and
-// end marks of those that they replace. One word may come in the place of two, or two in the place of one. How many
-// times letters came.
-i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others);
+// end marks of those that they replace, and know their reading: 1 for the first of the others. One word may come in the
+// place of two, or two in the place of one. How many times letters came. `votes` takes the words on which readings
+// differ.
+i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::vector<WORD_VOTE>* votes = nullptr);
 
 }  // namespace zenk

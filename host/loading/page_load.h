@@ -9,6 +9,7 @@
 
 #include "host/image/text_bend.h"
 #include "host/page/page.h"
+#include "host/page/printed_text.h"
 
 namespace zenk {
 
@@ -41,6 +42,13 @@ struct LoadOptions {
   std::vector<i32> languages{0};  // of the text; they tell which side of it is up, too
   bool (*stopped)() = nullptr;    // asked on the way; after a yes loading ends with ERR_CANCELLED
 };
+
+// One of several readings of a page.
+struct PAGE_READING {
+  LoadOptions how;          // it was loaded
+  i32 top = 0, height = 0;  // the rows of the scan that were read; no height: all of them
+};
+
 struct LoadReport {
   int dpi = 0;  // resolution taken for the source
   READING_WAY way;
@@ -48,6 +56,10 @@ struct LoadReport {
   bool dpi_assumed = false;  // the file gave none that could be true
   bool has_greys = false;  // from which the ink was cut, also of some two-valued scans: there can be more or less of it
   i32 codec_errors = 0;    // damage that was met in the pixels: parts of the page may be missing
+  // Of ReadPage: the readings that have voted on the words, by reading_of(), and where they differed. The page that
+  // came out is the first one.
+  std::vector<PAGE_READING> readings;
+  std::vector<WORD_VOTE> votes;
 };
 
 // Pages from 0. ERR_FILE for a file that is missing, no image, or cut short; ERR_IMAGE_SIZE for one that is too large.

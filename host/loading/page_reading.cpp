@@ -74,26 +74,37 @@ bool is_better(const TEXT_SENSE& sense, const TEXT_SENSE& than) {
   return sense.value() > than.value() + CLEARLY * (than.right + than.wrong);
 }
 
+bool cut_out(const CImage& scan, i32 top, i32 bottom, CImage& part) {
+  if (top >= bottom || !part.Create(scan.width, bottom - top, scan.x_res, scan.y_res, scan.bpp)) return false;
+  for (i32 y = top; y < bottom; ++y) std::copy_n(scan.row(y), std::min(scan.stride, part.stride), part.row(y - top));
+  return true;
+}
+
 // These rows, and some more, so that no line of them is cut. `top` becomes the first one.
 bool cut_out(const CImage& scan, const SCAN_ROWS& rows, i32 dpi, i32& top, CImage& part) {
   constexpr i32 LINES_PER_INCH = 6;
   const i32 line = dpi / LINES_PER_INCH;
   top = static_cast<i32>(std::clamp<f64>(rows.top - line, 0, scan.height));
   const i32 bottom = static_cast<i32>(std::clamp<f64>(rows.bottom + line, 0, scan.height));
-  if (top >= bottom || !part.Create(scan.width, bottom - top, scan.x_res, scan.y_res, scan.bpp)) return false;
-  for (i32 y = top; y < bottom; ++y) std::copy_n(scan.row(y), std::min(scan.stride, part.stride), part.row(y - top));
-  return true;
+  return cut_out(scan, top, bottom, part);
+}
+
+// What loads the page once more as it was.
+LoadOptions as_loaded(const LoadOptions& options, const LoadReport& report) {
+  LoadOptions result = options;
+  result.way = report.way, result.lay = report.lay;
+  return result;
 }
 
 LoadOptions read_in(const READING_WAY& way, const LoadReport& report, const LoadOptions& options) {
-  LoadOptions result = options;
-  result.dpi = report.dpi, result.way = way, result.lay = report.lay;
+  LoadOptions result = as_loaded(options, report);
+  result.dpi = report.dpi, result.way = way;
   return result;
 }
 
 // A way in which a part of the page was read, or all of it.
 struct TRIED {
-  READING_WAY way;
+  PAGE_READING reading;
   f32 value = 0;                    // TEXT_SENSE::value() of the part
   std::optional<SCAN_WORDS> words;  // what it has read
   std::unique_ptr<CPage> page;      // where that is the whole page
@@ -164,8 +175,10 @@ class TRIALS {
     const TEXT_SENSE sense = sense_of(*trial, rows_, first_row_);
     effect_ = is_better(sense, best_) ? BETTER : is_better(best_, sense) ? WORSE : SAME;
     if (effect_ == BETTER) best_ = sense, better_ = way;
-    tried.push_back({way, sense.value(), SCAN_WORDS(*trial, first_row_)});
-    if (part_.height == height_) tried.back().page = std::move(trial);  // all is read of a short text
+    const bool is_whole = part_.height == height_;  // of a short text all is read
+    tried.push_back(
+        {{on_trial, first_row_, is_whole ? 0 : part_.height}, sense.value(), SCAN_WORDS(*trial, first_row_)});
+    if (is_whole) tried.back().page = std::move(trial);
     return ERR_OK;
   }
 
@@ -217,8 +230,9 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
     const bool may_be_read_again = report.has_greys && allows_one_more(MOST_IN_ALL);
     if (!may_be_read_again && sense.share() >= SENSIBLE) return ERR_OK;
     if (may_be_read_again && sense.share() >= FAIR) {
-      tried.push_back({report.way});
-      tried.back().way.brightness = likelier_brightness(*page);
+      READING_WAY way = report.way;
+      way.brightness = likelier_brightness(*page);
+      tried.push_back({{read_in(way, report, options)}});
     } else {
       TRIALS trials(scan, *page, report, options, read, glyphs_before);
       if (const RECERR code = trials.run()) return code;
@@ -235,23 +249,30 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
       if (page->GetPathName()) other->SetPathName(page->GetPathName());
       other->SetPage(page->GetPage());
     } else if (!is_read_again && allows_one_more(MOST_IN_ALL)) {
-      RECERR code = source.load(read_in(trial.way, report, options), other, nullptr);
+      PAGE_READING whole{read_in(trial.reading.how.way, report, options)};
+      RECERR code = source.load(whole.how, other, nullptr);
       if (!code) code = read(*other);
       if (code == ERR_CANCELLED) return code;
-      if (code) other.reset();
+      if (code)
+        other.reset();
+      else
+        trial.reading = std::move(whole);
       is_read_again = true;
     }
+    if (!other && !trial.words) continue;
+    PAGE_READING& reading = report.readings.emplace_back(std::move(trial.reading));
     if (!other) {
-      if (trial.words) others.push_back(std::move(*trial.words));
+      others.push_back(std::move(*trial.words));
       continue;
     }
     if (const TEXT_SENSE of_other = sense_of(*other); is_better(of_other, sense)) {
       std::swap(page, other);
-      sense = of_other, report.way = trial.way;
+      std::swap(reading, report.readings.front());
+      sense = of_other, report.way = report.readings.front().how.way;
     }
     others.emplace_back(*other);
   }
-  take_likeliest_words(*page, others);
+  take_likeliest_words(*page, others, &report.votes);
   return ERR_OK;
 }
 
@@ -265,6 +286,7 @@ RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAG
   try {
     code = source.load(options, out, &found);
     if (!code) code = read(*out);
+    found.readings = {{as_loaded(options, found)}};
   } catch (...) {
     code = error_of_exception(__FILE__, __LINE__);
   }
@@ -282,20 +304,52 @@ RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAG
 
 RECERR ReadPage(const char* path, int page_number, const LoadOptions& options, const PAGE_READER& read,
                 std::unique_ptr<CPage>& out, LoadReport* report) {
-  PixPtr greys;  // unpacked once for all scales
-  const auto load = [&](const LoadOptions& how, std::unique_ptr<CPage>& page, LoadReport* found) {
+  return ReadPage(scan_of_file(path, page_number), options, read, out, report);
+}
+
+SCAN_SOURCE scan_of_file(const char* path, int page_number) {
+  const auto greys = std::make_shared<PixPtr>();  // unpacked once for all scales
+  const auto load = [greys, file = std::string(path), page_number](const LoadOptions& how, std::unique_ptr<CPage>& page,
+                                                                   LoadReport* found) {
     READ_PICTURE picture;
-    if (greys && !how.colour) {
-      picture.pix.reset(pixClone(greys.get()));
-    } else if (const RECERR code = read_image_file(path, page_number, how.colour, how.stopped, picture)) {
-      return code == ERR_CANCELLED ? code : zTorSetError(code, __FILE__, __LINE__, path);
+    if (*greys && !how.colour) {
+      picture.pix.reset(pixClone(greys->get()));
+    } else if (const RECERR code = read_image_file(file.c_str(), page_number, how.colour, how.stopped, picture)) {
+      return code == ERR_CANCELLED ? code : zTorSetError(code, __FILE__, __LINE__, file.c_str());
     }
     const bool may_be_read_again = i64{pixGetWidth(picture.pix.get())} * pixGetHeight(picture.pix.get()) <= LARGE_SCAN;
-    if (may_be_read_again) greys.reset(pixClone(picture.pix.get()));
-    return LoadPage(std::move(picture), path, page_number, how, page, found);
+    if (may_be_read_again) greys->reset(pixClone(picture.pix.get()));
+    return LoadPage(std::move(picture), file.c_str(), page_number, how, page, found);
   };
-  const auto unpack = [&](CImage& scan) { return !greys || from_pix(greys.get(), scan) ? ERR_OK : GetImgErrorCode(); };
-  return ReadPage({load, unpack}, options, read, out, report);
+  const auto unpack = [greys](CImage& scan) {
+    return !*greys || from_pix(greys->get(), scan) ? ERR_OK : GetImgErrorCode();
+  };
+  return {load, unpack};
+}
+
+RECERR ReadAgain(const SCAN_SOURCE& source, const PAGE_READING& reading, const PAGE_READER& read,
+                 std::unique_ptr<CPage>& out) {
+  RECERR code = ERR_OK;
+  if (reading.height == 0) {
+    code = source.load(reading.how, out, nullptr);
+  } else {
+    CImage scan, part;
+    code = source.unpack(scan);
+    if (!code && !cut_out(scan, reading.top, std::min(reading.top + reading.height, scan.height), part))
+      code = ERR_NO_IMAGE;
+    if (!code) code = LoadPage(part, reading.how, out);
+  }
+  return code ? code : read(*out);
+}
+
+std::string name_of(const PAGE_READING& reading) {
+  const READING_WAY& way = reading.how.way;
+  std::string name = std::to_string(way.read_as) + " dpi";
+  if (way.is_smoothed) name += ", smoothed";
+  if (way.brightness != READING_WAY().brightness)
+    name += way.brightness < READING_WAY().brightness ? ", more ink" : ", less ink";
+  if (way.all_hairlines) name += ", all hairlines";
+  return reading.height > 0 ? name + ", this part alone" : name;
 }
 
 }  // namespace zenk

@@ -9,6 +9,7 @@
 
 #include <functional>
 #include <memory>
+#include <string>
 
 #include "host/loading/page_load.h"
 
@@ -23,11 +24,21 @@ struct SCAN_SOURCE {
   std::function<RECERR(CImage& scan)> unpack;  // an empty image when there is nothing to read
 };
 
+// The unpacked scan is kept for the next reading, as long as it is no large one.
+SCAN_SOURCE scan_of_file(const char* path, int page_number);
+
 // As LoadPage, and then what `read` answers for the page that comes out. A page that could be loaded comes out in any
 // case. Its images have the resolution of the scan, whatever it was read as.
 RECERR ReadPage(const char* path, int page_number, const LoadOptions& options, const PAGE_READER& read,
                 std::unique_ptr<CPage>& out, LoadReport* report = nullptr);
 RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,
                 std::unique_ptr<CPage>& out, LoadReport* report = nullptr);
+
+// Once more, exactly as for one of the report's readings: for who wants to see how its text came about. The source must
+// be the one that ReadPage had.
+RECERR ReadAgain(const SCAN_SOURCE& source, const PAGE_READING& reading, const PAGE_READER& read,
+                 std::unique_ptr<CPage>& out);
+// What sets a reading apart from others, as "600 dpi, more ink".
+std::string name_of(const PAGE_READING& reading);
 
 }  // namespace zenk

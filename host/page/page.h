@@ -22,6 +22,7 @@ struct LocateOrvelCtx;
 struct MrcClass;
 struct PDF_INFO;
 struct POLY_BASE;
+struct PRINTED_TEXT;
 
 #pragma pack(push, 2)
 // A rule line of the page, left to right or top to bottom.
@@ -264,6 +265,7 @@ class CPage {
   // --- Letters ---
   CLetterCont& GetLetters() { return letters_; }
   LETTER* GetText(i32& count) { return letters_.GetText(count); }
+  const PRINTED_TEXT* printed = nullptr;        // while the page is read once more to look into it
   std::unique_ptr<CLetterCont> second_letters;  // of another recognition, to be merged with the page's own
 
   void Display(const char* /*title*/, int /*index*/ = 0) const {}

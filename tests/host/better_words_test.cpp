@@ -86,8 +86,13 @@ TEST(BetterWords, AreThoseOnWhichReadingsAgree) {
   print(page, 1, {u"LA8OUR", u"KAN5AS"});
   print(second, 2, {u"LABOUR", u"KANGAS"});
   print(third, 1, {u"LABOUR", u"kansas"});
-  EXPECT_EQ(take_likeliest_words(page, std::vector{SCAN_WORDS(second), SCAN_WORDS(third)}), 2);
+  std::vector<WORD_VOTE> votes;
+  EXPECT_EQ(take_likeliest_words(page, std::vector{SCAN_WORDS(second), SCAN_WORDS(third)}, &votes), 2);
   EXPECT_EQ(page.GetLetters().Text(), "LABOUR\nkansas\n");
+  EXPECT_EQ(reading_of(page.GetLetters().letters()[0]), 1);
+  ASSERT_EQ(votes.size(), 2);
+  EXPECT_EQ(reading_of(page.GetLetters().letters()[votes[1].letter]), 2);
+  EXPECT_EQ(votes[1].voices[0].text, u"KAN5AS");
 }
 
 TEST(BetterWords, KeepAGapThatMostReadingsHave) {

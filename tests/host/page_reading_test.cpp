@@ -88,6 +88,16 @@ TEST_F(PageReading, ReadsAFairGreyScanOnceMore) {
   EXPECT_EQ(read(reads), ERR_OK);
   EXPECT_EQ(read_at.size(), 2);
   EXPECT_EQ(page->GetLetters().Text().find('b'), std::string::npos);
+  ASSERT_EQ(report.readings.size(), 2);
+  EXPECT_NE(name_of(report.readings[0]), name_of(report.readings[1]));
+}
+
+TEST_F(PageReading, ReadsAgainWhatEachWordComesFrom) {
+  const SCAN_SOURCE scan = scan_of_file(file.c_str(), 0);
+  ASSERT_EQ(ReadPage(scan, {.deskew = false}, reader(2 * WIDTH), page, &report), ERR_OK);
+  ASSERT_EQ(report.readings.size(), 2);
+  for (const PAGE_READING& reading : report.readings) ASSERT_EQ(ReadAgain(scan, reading, reader(1), page), ERR_OK);
+  EXPECT_EQ(read_at, (std::vector<i32>{WIDTH, 2 * WIDTH, 2 * WIDTH, WIDTH}));
 }
 
 TEST_F(PageReading, TakesTheHostsWordForTheResolution) {

@@ -68,6 +68,7 @@ TEST_F(ReadpageTest, ExplainsAWord) {
     told = run("--explain " + at + " page.png", status);
     EXPECT_EQ(status, 0);
   }
+  EXPECT_TRUE(told.starts_with("Printed: ")) << told;
   EXPECT_NE(told.find(" C=RCOMB"), told.npos) << told;
   EXPECT_NE(told.find("WORD.png"), told.npos) << told;
 

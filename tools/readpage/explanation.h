@@ -2,16 +2,30 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
+#include "host/loading/page_load.h"
 #include "host/page/page.h"
+#include "tools/readpage/options.h"
 
 namespace readpage {
 
-// Before the page is read: has the engine's debug windows write about that pixel of the file, into a folder of their
-// own unless ZENK_DEBUG_DIR names one.
-void begin_explanation(const zenk::CPage& page, const std::vector<int>& point);
-// Afterwards: the text of the word's window, and the names of all files.
-std::string explanation();
+// A page is read first, then the word is found on it, and last the reading that the word comes from is gone through
+// once more, with all that the engine tells of it.
+class Explanation {
+ public:
+  Explanation(zenk::CPage& printed, const zenk::LoadReport& report, FILE_POINT point);
+
+  const zenk::PAGE_READING& reading() const { return reading_; }
+  // Before that page is read: has the engine's debug windows write about the place, into a folder of their own unless
+  // ZENK_DEBUG_DIR names one.
+  void begin(const zenk::CPage& page) const;
+  // Afterwards: what the readings say, what the engine thinks of its word, and the names of all files.
+  std::string end() const;
+
+ private:
+  FILE_POINT point_;
+  zenk::PAGE_READING reading_;
+  std::string heading_;
+};
 
 }  // namespace readpage

@@ -127,6 +127,36 @@ class Reader {
     std::fprintf(stderr, "readpage: %s: %s\n", what.c_str(), reason.c_str());
   }
 
+  SCAN_SOURCE source_of(const std::string& path, int index) {
+    if (!pdf_) return scan_of_file(path.c_str(), index);
+    return {[this, index](const LoadOptions& how, std::unique_ptr<CPage>& loaded, LoadReport* found) {
+              return pdf_->load_page(index, how, loaded, found);
+            },
+            [this, index](CImage& scan) { return pdf_->load_scan(index, scan); }};
+  }
+
+  // The reading that the word comes from is read once more, in words.
+  void explain(const SCAN_SOURCE& source, const LoadReport& report, const PAGE_READER& read, CPage& printed) {
+    const Explanation explanation(printed, report, *options_.explained);
+    std::unique_ptr<CPage> again;
+    const PAGE_READER read_aloud = [&](CPage& page) { return explanation.begin(page), read(page); };
+    ReadAgain(source, explanation.reading(), read_aloud, again);
+    explained_ = explanation.end();
+  }
+
+  // The page as it was read best is read once more before a developer's eyes. What other readings know better stays.
+  RECERR watch(const SCAN_SOURCE& source, const LoadReport& report, const PAGE_READER& read,
+               std::unique_ptr<CPage>& page) {
+    for (const char* setting : {"zenk_watch_page=1", "zenk_show_page=all,tt,ct,mt", "zenk_show_def=4"})
+      set_threshold(setting);  // begins with the zones drawn
+    std::unique_ptr<CPage> watched;
+    const RECERR code = ReadAgain(source, report.readings.front(), read, watched);
+    if (!code && report.readings.size() == 1) page = std::move(watched);
+    if (!code && !report.votes.empty()) show_page_impl("Text after the vote of all readings", page.get(), nullptr, 0);
+    for (const char* setting : {"zenk_watch_page=0", "zenk_show_page=0"}) set_threshold(setting);
+    return code;
+  }
+
   void read_page_of(const std::string& path, int index, const std::string& name) {
     ++pages_;
     ProgressLine line(find_name(name.c_str()));
@@ -149,25 +179,17 @@ class Reader {
       result = read_page(loaded, job, line, times);
       return result.code;
     };
-    const auto load_once = [&] {
-      return pdf_ ? pdf_->load_page(index, load, page, &report) : LoadPage(path.c_str(), index, load, page, &report);
-    };
-    const auto read_once = [&] {
-      const RECERR loaded = load_once();
-      if (!loaded && !options_.explained.empty()) begin_explanation(*page, options_.explained);
-      return loaded ? loaded : read(*page);
-    };
-    const SCAN_SOURCE scan_of_pdf{[&](const LoadOptions& how, std::unique_ptr<CPage>& loaded, LoadReport* found) {
-                                    return pdf_->load_page(index, how, loaded, found);
-                                  },
-                                  [&](CImage& scan) { return pdf_->load_scan(index, scan); }};
-    RECERR code = options_.compares ? read_once()
-                  : pdf_            ? ReadPage(scan_of_pdf, load, read, page, &report)
-                                    : ReadPage(path.c_str(), index, load, read, page, &report);
-    if (!options_.compares && !code && !options_.explained.empty()) {
-      load.way = report.way;  // once more, only as it was read best
-      code = read_once();
+    const SCAN_SOURCE source = source_of(path, index);
+    RECERR code = 0;
+    if (options_.compares) {
+      code = source.load(load, page, &report);
+      if (!code) code = read(*page);
+      report.readings = {{load}};
+    } else {
+      code = ReadPage(source, load, read, page, &report);
     }
+    if (!code && options_.explained) explain(source, report, read, *page);
+    if (!code && options_.watches) code = watch(source, report, read, page);
     if (!page || interrupted()) {
       line.clear();
       return fail(name, code_text(page ? ERR_CANCELLED : code));
@@ -199,7 +221,7 @@ class Reader {
       const f64 true_resolution = report.way.read_as > 0 ? static_cast<f64>(report.dpi) / report.way.read_as : 1;
       load.way = report.way, load.lay = report.lay, load.colour = true;
       page.reset();
-      if (const RECERR loaded = load_once())
+      if (const RECERR loaded = source.load(load, page, &report))
         fail(name, code_text(loaded));
       else
         write_layers(*page, true_resolution, name, line, times);
@@ -218,9 +240,8 @@ class Reader {
   }
 
   void write_results(CPage& page) {
-    if (!options_.explained.empty()) {
-      const std::string told = explanation();
-      std::fwrite(told.data(), 1, told.size(), stdout);
+    if (options_.explained) {
+      std::fwrite(explained_.data(), 1, explained_.size(), stdout);
       return;
     }
     if (pages_ > 1) std::fputc('\f', stdout);
@@ -245,6 +266,7 @@ class Reader {
 
   const Options& options_;
   std::unique_ptr<PDF_FILE> pdf_;  // while one is read
+  std::string explained_;          // of the page that was read last
   int pages_ = 0;                  // begun so far, over all files
   bool failed_ = false, is_stopped_ = false;
 };

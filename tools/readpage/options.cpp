@@ -78,7 +78,7 @@ unsigned flag_word(const char* text) {
   return static_cast<unsigned>(value);
 }
 
-std::vector<int> place_of(const char* text) {
+FILE_POINT place_of(const char* text) {
   int x = 0, y = 0, read = 0;
   if (std::sscanf(text, "%d,%d%n", &x, &y, &read) != 2 || text[read] || x < 0 || y < 0)
     refuse(std::string("--explain needs a point such as 120,340, not \"") + text + "\"");
@@ -181,9 +181,6 @@ Options parse_options(int argc, char** argv) {
         break;
       case WATCH:
         options.watches = true;
-        set_threshold("zenk_watch_page=1");
-        set_threshold("zenk_show_page=all,tt,ct,mt");
-        set_threshold("zenk_show_def=4");  // begins with the zones drawn
         break;
       case TIMES:
         options.times = true;

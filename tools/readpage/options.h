@@ -1,15 +1,20 @@
 // The command line of readpage.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
 namespace readpage {
 
+struct FILE_POINT {
+  int x = 0, y = 0;
+};
+
 struct Options {
   std::vector<std::string> files;
   std::string zones, rules, fonts, picture, layers;  // where to write them; empty: nowhere, "-": standard output
-  std::vector<int> explained;  // a point of the file, x and y, or a box: what the engine thinks of the word there
+  std::optional<FILE_POINT> explained;               // what the engine thinks of the word there
   bool times = false;
   bool watches = false;  // a developer looks on
   bool colours = false;

@@ -9,6 +9,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
+#include "Orvel/display/views/word_summary.h"
 #include "host/base/strings.h"
 #include "host/image/debug_window.h"
 #include "thresholds/recognition_thresholds.h"
@@ -145,6 +146,7 @@ void show(WORD_ALT& word, POLY_REGN& region, const WORD_REPORTS& reports) {
   if (!words.word) words.top = word.first_word->first_clump->box.y0, words.area = word.box;
   words.word = &word, words.region = &region, words.reports = reports;
 
+  if (word_debug_letters) text->text(word_summary(word) + WORD_LEGEND);
   picture->text_color(6);
   draw_places(*picture, word, region, words.top);
   write_readings(*text, word, region, reports.candidate);
