@@ -67,7 +67,7 @@ INT_THRESHOLD spacing_compound_fix{"spacing_compound_fix", 1};
 INT_THRESHOLD spacing_multiword_fix{"spacing_multiword_fix", 1};
 
 INT_THRESHOLD fcon_attrib_flag{"fcon_attrib_flag", 53};
-INT_THRESHOLD fcon_bold_new{"fcon_bold_new", 0};
+INT_THRESHOLD fcon_bold_new{"fcon_bold_new", 2};
 INT_THRESHOLD fcon_bold_linewidth{"fcon_bold_linewidth", 0};
 INT_THRESHOLD zconv_debug_italic{"zconv_debug_italic", 1};
 

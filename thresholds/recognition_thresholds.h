@@ -77,7 +77,7 @@ extern INT_THRESHOLD spacing_multiword_fix;  // names that ran together
 
 // Font attributes.
 extern INT_THRESHOLD fcon_attrib_flag;     // attributes to find, one a bit, when this engine read letters of the page
-extern INT_THRESHOLD fcon_bold_new;        // also tests the strokes of each letter
+extern INT_THRESHOLD fcon_bold_new;        // tests the strokes of each letter: 0 never, 1 always, 2 in clean print
 extern INT_THRESHOLD fcon_bold_linewidth;  // also compares the height of letters with their strokes
 extern INT_THRESHOLD zconv_debug_italic;   // tells italic from upright
 

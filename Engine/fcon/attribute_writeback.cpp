@@ -1,6 +1,9 @@
 #include "Engine/fcon/attribute_writeback.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <span>
+#include <vector>
 
 #include "Engine/fcon/font_recognizer.h"
 #include "host/page/page.h"
@@ -28,7 +31,7 @@ class WRITER {
  public:
   WRITER(std::vector<LETTER>& letters, u8 mask) : letters_(letters), mask_(mask) {}
 
-  void write(std::size_t index, const GALLEY_LETTER& entry, const FCON_FONT& font) {
+  void write(std::size_t index, const GALLEY_LETTER& entry, const FCON_FONT& font, bool was_read_bold) {
     LETTER& letter = letters_[index];
     if (font.cap_height)
       size_ = font.cap_height;
@@ -50,7 +53,7 @@ class WRITER {
     if (mask_ & SET_FACE || (mask_ & ADD_FACE && !(letter.attributes & FACES))) set(FACES, face_bits(entry, font));
     if (mask_ & SET_PITCH || (mask_ & ADD_PITCH && pitch_is_wrong(letter, font))) set(PITCHES, pitch_bits(font));
     if (mask_ & SET_BOLD)
-      set(LETTER_BOLD | LETTER_REGULAR, entry.has(GALLEY_LETTER::BOLD) ? LETTER_BOLD : LETTER_REGULAR);
+      set(LETTER_BOLD | LETTER_REGULAR, entry.has(GALLEY_LETTER::BOLD) || was_read_bold ? LETTER_BOLD : LETTER_REGULAR);
     if (mask_ & SET_ITALIC) {
       const bool is_italic = font.is_italic() || (entry.recognised | entry.line_style) & LETTER_ITALIC;
       set(LETTER_ITALIC | LETTER_UPRIGHT, 0);
@@ -68,6 +71,26 @@ class WRITER {
   i32 size_ = 20;  // of the letter before
 };
 
+// The letters of headings and single words that reading has found to be bold. It compares whole fonts; in here few bold
+// words among many others go under. In longer text they do not, and there a heavy face may have passed for bold.
+std::vector<bool> few_read_bold(std::span<const LETTER> letters) {
+  constexpr std::ptrdiff_t LONGEST = 80;
+  const auto is_bold = [](const LETTER& letter) {
+    return (letter.status & STATUS_MODULE_MASK) == ENGINE_MODULE << STATUS_MODULE_SHIFT &&
+           letter.attributes & LETTER_BOLD;
+  };
+  std::vector<bool> few(letters.size());
+  if (2 * std::ranges::count_if(letters, is_bold) > std::ssize(letters)) return few;
+  auto from = letters.begin();
+  while (from != letters.end()) {
+    const auto end =
+        std::find_if_not(from, letters.end(), [&](const LETTER& l) { return l.code == SPACE || is_bold(l); });
+    if (end - from <= LONGEST) std::fill_n(few.begin() + (from - letters.begin()), end - from, true);
+    from = std::find_if(end, letters.end(), is_bold);
+  }
+  return few;
+}
+
 void copy_setting(const LETTER& from, LETTER& space) {
   space.attributes = static_cast<u16>((space.attributes & OF_LETTER) | (from.attributes & ~OF_LETTER));
   space.size = from.size;
@@ -78,11 +101,12 @@ void copy_setting(const LETTER& from, LETTER& space) {
 
 void galley_sync(CPage& page, const GALLEY& galley, const FCON_PAGE_CTX& fonts, u8 mask) {
   std::vector<LETTER>& letters = page.GetLetters().letters();
+  const std::vector<bool> read_bold = few_read_bold(letters);
   WRITER writer(letters, mask);
   for (const GALLEY_LETTER& entry : galley.letters) {
     if (entry.letter < 0 || entry.letter >= std::ssize(letters) || !entry.font) continue;
     const std::size_t index = static_cast<std::size_t>(entry.letter);
-    if (!letters[index].attributes_fixed) writer.write(index, entry, fonts.font(entry.font));
+    if (!letters[index].attributes_fixed) writer.write(index, entry, fonts.font(entry.font), read_bold[index]);
   }
   for (std::size_t i = 0; i < letters.size(); ++i) {
     LETTER& letter = letters[i];

@@ -108,6 +108,12 @@ bool is_of_other_script(const LETTER& letter) {
          (c >= COMPATIBLE && c < LATIN_LIGATURES) || (c >= FURTHER && c < SIGNS);
 }
 
+bool is_clean_print(std::span<const LETTER> letters) {
+  i64 uncertainty = 0;  // 0 to 99 of each letter; below 1 where print is clean
+  for (const LETTER& letter : letters) uncertainty += letter.confidence & 0x7F;
+  return uncertainty < std::ssize(letters);
+}
+
 // A word in capitals whose first letter is clearly taller than the others is set in small capitals.
 void galley_mark_small_caps(std::span<GALLEY_LETTER> word) {
   const auto first = std::ranges::find_if(
@@ -156,7 +162,9 @@ void fconForLETTER(CPage& page, std::span<const CPS> records, u8 attributes) {
   CImage* image = page.GetImage(IMAGE_OCR);
   if (!image || image->empty() || image->bpp != 1 || records.empty()) return;
   const PIXELS pixels(*image);
-  GALLEY galley{.image = &pixels, .resolution = image->x_res > 0 ? image->x_res : 300};
+  GALLEY galley{.image = &pixels,
+                .resolution = image->x_res > 0 ? image->x_res : 300,
+                .is_clean = is_clean_print(page.GetLetters().letters())};
   GALLEY_FILLER(galley).serve(records);
   galley_flush(page, galley, attributes);
   ZENK_LOG(LOG_JOB, 6, "fcon: quit\n");

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <memory>
 
+#include "Engine/fcon/attribute_writeback.h"
+#include "Engine/fcon/font_recognizer.h"
 #include "Engine/fcon/records/galley_lines.h"
 #include "Engine/pcon/letter_conversion.h"
 #include "drawn/drawn_page.h"
@@ -88,6 +90,29 @@ TEST(FontAttributes, FindsBoldWordsInAnyResolution) {
     for (std::size_t i = 0; i < words.size(); ++i)
       wrong += words[i].bold != drawing.fonts[drawing.letters[drawing.words[i].first_letter].font].bold;
     EXPECT_LE(wrong, words.size() / 40) << dpi;
+  }
+}
+
+TEST(FontAttributes, KeepsHeadingsThatWereReadAsBold) {
+  struct {
+    int heading, text;
+    bool stays;
+  } constexpr CASES[] = {{20, 200, true}, {100, 200, false}, {60, 50, false}};
+  for (const auto& c : CASES) {
+    CPage page;
+    GALLEY galley;
+    FCON_PAGE_CTX fonts;
+    fonts.fonts.resize(2);
+    for (int i = 0; i < c.heading + c.text; ++i) {
+      LETTER letter{.code = 'a', .attributes = i < c.heading ? LETTER_BOLD : LETTER_REGULAR};
+      letter.status = ENGINE_MODULE << STATUS_MODULE_SHIFT;
+      page.GetLetters().AddLetter(&letter);
+      galley.letters.push_back({.code = 'a', .letter = i, .font = 1});
+    }
+    galley_sync(page, galley, fonts, SET_BOLD);
+    const u16 kept = page.GetLetters().letters().front().attributes;
+    EXPECT_EQ(kept, c.stays ? LETTER_BOLD : LETTER_REGULAR) << c.heading << " of " << c.heading + c.text;
+    EXPECT_EQ(page.GetLetters().letters().back().attributes, LETTER_REGULAR);
   }
 }
 

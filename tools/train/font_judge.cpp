@@ -1,5 +1,6 @@
 // How well the setting of words is told: drawn pages in families that nothing was learned from, with bold and italic
-// words inside regular text, and headings and notes of other sizes.
+// words inside regular text, and headings and notes of other sizes. Other pages have few bold words: headings, the
+// first words of paragraphs, and single ones.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -80,6 +81,33 @@ drawn::Drawing emphasis_page(i32 number, f64 leading, const Family& family) {
   return draw(page, {.dpi = 300, .darkness = 0.35 + dice.below(30) / 100.0, .seed = static_cast<u32>(number) + 1});
 }
 
+// In small and in large type, as books for children and handouts have it.
+drawn::Drawing sparse_page(i32 number, i32 round, const Family& family) {
+  using namespace drawn;
+  constexpr f64 SIZES[] = {10, 14, 12, 16};
+  Dice dice(static_cast<u64>(number) * 7919 + 5);
+  Writer writer(static_cast<u64>(number) + 990);
+  const f64 size = SIZES[round % std::size(SIZES)];
+  std::vector<Paragraph> text;
+  for (i32 i = 0; i < 30; ++i) {
+    if (i % 5 == 0)
+      text.push_back({.text = writer.headline(),
+                      .font = {.family = family.name, .size = std::max(size * 1.2, 14.0), .bold = true},
+                      .align = Align::left,
+                      .space_above = 8,
+                      .heading = true});
+    std::string body = writer.paragraph(4);
+    const std::size_t middle = body.find(' ', body.size() / 2), end = body.find(' ', middle + 1);
+    if (i % 5 == 1) body = "<b>" + writer.headline() + ".</b> " + body;
+    if (i % 5 == 3 && end != body.npos)
+      body = body.substr(0, middle + 1) + "<b>" + body.substr(middle + 1, end - middle - 1) + "</b>" + body.substr(end);
+    text.push_back({.text = body, .font = {.family = family.name, .size = size}});
+  }
+  Page page;
+  page.add(Text{.paragraphs = std::move(text), .columns = {{60, 60, 475, 720}}});
+  return draw(page, {.dpi = 300, .darkness = 0.35 + dice.below(30) / 100.0, .seed = static_cast<u32>(number) + 1});
+}
+
 enum {
   WORDS,
   BOLD,
@@ -95,6 +123,16 @@ enum {
   FIELDS
 };
 using Counts = std::array<u32, FIELDS>;
+
+struct SPARSE_COUNTS {
+  u32 bold = 0, found = 0, others = 0, called_bold = 0;
+
+  void add(const Counts& counts) {
+    const u32 right = counts[BOLD], missed = counts[BOLD_MISSED];
+    bold += counts[BOLD_WORDS], found += counts[BOLD_WORDS] - missed;
+    others += counts[WORDS] - counts[BOLD_WORDS], called_bold += counts[WORDS] - right - missed;
+  }
+};
 
 void tell(const drawn::Drawing& drawing, const drawn::Word& word, const drawn::Font& font, const WORD_FONT& found) {
   std::string text;
@@ -134,14 +172,16 @@ void judge_fonts(const TrainingJob& job) {
   const i32 rounds = job.quick ? 1 : 4;
   const bool shows_faults = std::getenv("ZENK_SHOW_FAULTS") != nullptr;
   const i32 families = static_cast<i32>(std::size(FAMILIES));
-  const std::vector<u32> answers = in_processes(job.threads, rounds * families, [&](i32 item) {
+  const std::vector<u32> answers = in_processes(job.threads, 2 * rounds * families, [&](i32 item) {
     const Family& family = FAMILIES[item % families];
     const i32 round = item / families;
-    const drawn::Drawing drawing = emphasis_page(item, leading_of(round), family);
+    const bool is_sparse = round >= rounds;
+    const drawn::Drawing drawing =
+        is_sparse ? sparse_page(item, round - rounds, family) : emphasis_page(item, leading_of(round), family);
     LoadOptions options;
     options.deskew = false;
     std::unique_ptr<CPage> page;
-    std::vector<u32> answer{static_cast<u32>(item % families)};
+    std::vector<u32> answer{static_cast<u32>(is_sparse ? families + 1 : item % families)};
     Counts counts{};
     if (!LoadPage(drawing.bw, options, page) && !locate_zones(*page, page->GetPageDescriptor(), 0, nullptr, nullptr) &&
         !__OrvelRecognize(*page, nullptr, nullptr, nullptr, page->GetLetters(), 0) && !convert_letters(0, *page))
@@ -151,9 +191,17 @@ void judge_fonts(const TrainingJob& job) {
     return answer;
   });
   std::vector<Counts> sums(std::size(FAMILIES) + 1);
-  for (std::size_t at = 0; at + FIELDS < answers.size(); at += FIELDS + 1)
+  SPARSE_COUNTS sparse;
+  for (std::size_t at = 0; at + FIELDS < answers.size(); at += FIELDS + 1) {
+    if (answers[at] >= sums.size()) {
+      Counts counts;
+      std::copy_n(answers.begin() + static_cast<std::ptrdiff_t>(at) + 1, FIELDS, counts.begin());
+      sparse.add(counts);
+      continue;
+    }
     for (std::size_t i = 0; i < FIELDS; ++i)
       sums[answers[at]][i] += answers[at + 1 + i], sums.back()[i] += answers[at + 1 + i];
+  }
   std::printf("%-14s %6s %6s %6s %6s %6s %6s   %s\n", "percent of", "words", "bold", "italic", "face", "size", "usual",
               "missed of bold, italic words");
   for (std::size_t i = 0; i < sums.size(); ++i) {
@@ -164,6 +212,9 @@ void judge_fonts(const TrainingJob& job) {
                 c[FACE_OF_WORD] * unit, c[SIZE] * unit, c[USUAL_SIZE] * 100.0 / std::max(c[USUAL_WORDS], 1u),
                 c[BOLD_MISSED], c[BOLD_WORDS], c[ITALIC_MISSED], c[ITALIC_WORDS]);
   }
+  std::printf("few bold words on a page: %.1f %% of %u found, %.1f of 1,000 others called bold\n",
+              100.0 * sparse.found / std::max(sparse.bold, 1u), sparse.bold,
+              1000.0 * sparse.called_bold / std::max(sparse.others, 1u));
 }
 
 const Step step{"judge-fonts", 81, "how well bold, italic, size and face of words are told", judge_fonts, true};

@@ -99,8 +99,10 @@ void fcon_bold_decide(GALLEY& galley, FCON_PAGE_CTX& page, const CPage& page_han
   FCON_BOLD_CTX context(galley, page);
   font_style_vote(galley, page);
   const i32 page_density = page_mean_density(galley);
-  const bool is_single_font = fcon_bold_new && test_letters(context, page_density);
-  if (fcon_bold_new) show_bold_marks(galley);
+  constexpr i32 IN_CLEAN_PRINT = 2;  // strokes of worn letters are as wide as those of bold ones
+  const bool by_strokes = fcon_bold_new == IN_CLEAN_PRINT ? galley.is_clean : fcon_bold_new != 0;
+  const bool is_single_font = by_strokes && test_letters(context, page_density);
+  if (by_strokes) show_bold_marks(galley);
   letter_density_bold(context);
   if (galley.resolution < FINE) font_float_split_bold(context);
   galley_words_build(galley);
@@ -114,7 +116,7 @@ void fcon_bold_decide(GALLEY& galley, FCON_PAGE_CTX& page, const CPage& page_han
   word_bold_dump(galley, "w1.dat");
   word_bold_rules(context, page_handle);
   word_bold_dump(galley, "w2.dat");
-  if (fcon_bold_new) {
+  if (by_strokes) {
     constexpr f32 DARKER = 1.15f;
     if (is_single_font) zone_bold_by_letters(context);
     zone_bold_balance(context, page_density);

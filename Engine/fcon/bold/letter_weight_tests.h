@@ -1,6 +1,6 @@
 // Regular and bold letters one by one: by the paper between their strokes, and by the width of these.
 //
-// Off by default: this is the slower way to tell bold, which `fcon_bold_new` switches on.
+// For clean print, unless `fcon_bold_new` says otherwise.
 #pragma once
 
 #include "Engine/fcon/bold/bold_context.h"

@@ -55,7 +55,7 @@ void letter_upright_test(FCON_BOLD_CTX& context) {
   for (GALLEY_LETTER& letter : context.galley.letters) {
     const std::size_t at = place_in(WITH_EDGES, letter.code);
     // Tracing all others would cost more than the rest.
-    const bool is_in_doubt = fcon_bold_new || letter.recognised & LETTER_ITALIC;
+    const bool is_in_doubt = fcon_bold_new == 1 || letter.recognised & LETTER_ITALIC;
     if (at == WITH_EDGES.npos || !is_in_doubt) continue;
     letter.slant_mark = GALLEY_LETTER::TESTABLE | GALLEY_LETTER::SLANT_UNKNOWN;
     letter.straight_runs = EDGES[at];

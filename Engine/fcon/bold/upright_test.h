@@ -5,7 +5,7 @@
 
 namespace zenk {
 
-// Looks at letters that were read as italic; with `fcon_bold_new` at all.
+// Looks at letters that were read as italic; with `fcon_bold_new` 1 at all.
 void letter_upright_test(FCON_BOLD_CTX& context);
 void word_upright_vote(GALLEY_WORD& word, GALLEY& galley);
 

@@ -88,6 +88,7 @@ struct GALLEY {
   const PIXELS* image = nullptr;
   i32 resolution = 300;  // dots per inch
   bool dot_matrix = false;
+  bool is_clean = false;  // print whose letters leave no doubt
   std::vector<GALLEY_LETTER> letters;
   std::vector<GALLEY_WORD> words;
 
