@@ -14,6 +14,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Orvel/finish/sign_shapes.h"
 #include "host/text/characters.h"
+#include "host/text/letter_shapes.h"
 #include "thresholds/zone_thresholds.h"
 
 namespace zenk {
@@ -29,6 +30,8 @@ bool is_label(u16 code) {
   constexpr std::u16string_view SIGNS = u"[]{}!|%\"=_";
   return ChrUIsAlNum(code) || SIGNS.find(static_cast<char16_t>(code)) != SIGNS.npos;
 }
+
+bool is_hyphen_or_dash(u16 code) { return code == '-' || code == 0x2013 || code == 0x2014; }
 
 I2BOX box_of(const LETTER& letter) {
   return {letter.left, letter.top, letter.left + letter.width, letter.top + letter.height};
@@ -158,10 +161,13 @@ class BULLET_SEARCH {
   }
 
   void name_repeated(std::vector<SHOWN>& shown, std::span<const BULLET_CANDIDATE> starts) const {
-    constexpr std::size_t LEAST = 3, KEPT_GROUPS = 16;
+    constexpr std::size_t LEAST = 3, PAIR = 2, KEPT_GROUPS = 16;
     std::vector<std::vector<SHOWN*>> groups;
     const auto settle = [&](const std::vector<SHOWN*>& group) {
-      if (group.size() < LEAST) return;
+      const auto shows_sign = [&](const SHOWN* one) {
+        return one->shape.code != 0 && !one->shape.like_letter && one->shape.code == group.front()->shape.code;
+      };
+      if (group.size() < LEAST && !(group.size() == PAIR && std::ranges::all_of(group, shows_sign))) return;
       const u16 sign = sign_of(group, starts);
       for (SHOWN* member : group) member->candidate->sign = sign;
     };
@@ -307,6 +313,8 @@ class BULLET_SEARCH {
                                    : (is_one ? REFUSAL::WITHIN_LINE : REFUSAL::WORD_WITHIN_LINE);
     else if (candidate.next < 0)
       candidate.refusal = REFUSAL::BEFORE_NOTHING;
+    else if (is_one && is_hyphen_or_dash(last.code) && !ends_word(last))
+      candidate.refusal = REFUSAL::CLOSE_TO_TEXT;  // somebody speaks
     else
       candidate.gap = letters_[static_cast<u32>(candidate.next)].left - std::max<i32>(candidate.box.x1, right_of(last));
   }
@@ -402,14 +410,33 @@ class BULLET_SEARCH {
       if (!group.empty()) check_group(group);
   }
 
+  // Quotation marks before each line of a quotation. The items of a list leave lines without a sign, or short ones.
+  bool is_running_quotation(const std::vector<BULLET_CANDIDATE*>& group) const {
+    constexpr std::u16string_view QUOTES = u"\"\u00AB\u00BB\u201C\u201D\u201E";
+    const auto is_quote = [&](const BULLET_CANDIDATE* one) {
+      return one->letters == 1 && is_one_of(letters_[static_cast<u32>(one->first)].code, QUOTES);
+    };
+    if (group.size() < 2 || !std::ranges::all_of(group, is_quote)) return false;
+    for (std::size_t i = 0; i + 1 < group.size(); ++i) {
+      auto end = letters_.begin() + group[i]->first;
+      while (!ends_line(*end) && end + 1 != letters_.end()) ++end;
+      const I2BOX& text = group[i]->region->box;
+      const bool is_full = 5 * (text.x1 - right_of(*end)) < text.width();
+      if (!is_full || end + 1 != letters_.begin() + group[i + 1]->first) return false;
+    }
+    return true;
+  }
+
   void check_group(const std::vector<BULLET_CANDIDATE*>& group) const {
     constexpr f64 HALF_FULL = 0.501, RATHER_FULL = 0.6;
     constexpr i32 FAR = 6;  // heights
     BULLET_CANDIDATE& first = *group.front();
-    if (group.size() == 1) {
+    if (is_running_quotation(group)) {
+      for (BULLET_CANDIDATE* const mark : group) mark->refusal = REFUSAL::WITHIN_LINE;
+    } else if (group.size() == 1) {
       const bool is_label = clump_test_flags(*first.clump, CLUMP::LABEL) && first.fill >= RATHER_FULL;
       if (!is_label) first.refusal = REFUSAL::SINGLE;
-    } else if (group.size() == 2 && first.fill < HALF_FULL &&
+    } else if (group.size() == 2 && first.sign == 0 && first.fill < HALF_FULL &&
                std::abs(group[1]->box.y0 - first.box.y0) > FAR * group[1]->box.height()) {
       first.refusal = REFUSAL::FAR_PAIR, group[1]->refusal = REFUSAL::FAR_PAIR_AGAIN;
     }

@@ -35,8 +35,10 @@ std::vector<BULLET_CANDIDATE> accepted_bullets(const std::vector<BULLET_CANDIDAT
   std::ranges::copy_if(candidates, std::back_inserter(accepted), &BULLET_CANDIDATE::is_alive);
   if (accepted.size() < 2) return {};
   const BULLET_CANDIDATE &first = accepted[0], &second = accepted[1];
-  const bool is_weak_pair = accepted.size() == 2 && (first.fill < RATHER_FULL || second.fill < RATHER_FULL ||
-                                                     2 * std::abs(first.box.y0 - second.box.y0) > 3 * dpi);
+  const bool is_known = first.sign != 0 && second.sign != 0;
+  const bool is_weak_pair =
+      accepted.size() == 2 && !is_known &&
+      (first.fill < RATHER_FULL || second.fill < RATHER_FULL || 2 * std::abs(first.box.y0 - second.box.y0) > 3 * dpi);
   if (is_weak_pair) return {};
   // One that nobody has read stands before the letter that follows it.
   const auto place = [](const BULLET_CANDIDATE& bullet) { return bullet.letters > 0 ? bullet.first : bullet.next; };

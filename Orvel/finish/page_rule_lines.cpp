@@ -273,15 +273,16 @@ class LINE_SPLITTER {
     const i32 at = place_of(line);
     const SPAN whole = span_of(line);
     std::vector<SPAN> free{whole};
-    for (const i32 i : items_at(zones_, area(at, at + 1, whole))) {
+    for (const i32 i : items_at(zones_, area(at - near_, at + near_ + 1, whole))) {
       const CZone& zone = page_.OCRZone(i);
+      const i32 reach = zone.type == WT_TABLE ? near_ : 0;  // the table's border lies around its text
       const std::vector<tagRECT> box{zone.rect};
       std::vector<SPAN> rest;
       for (const SPAN& piece : free) {
         const std::vector<tagRECT>& rects = zone.rects.size() > 1 ? zone.rects : box;
         const auto meets = [&](const tagRECT& r) {
           const SPAN along = along_of(r), across = across_of(r);
-          return across.from <= at && at < across.to && along.from < piece.to && along.to > piece.from;
+          return across.from - reach <= at && at < across.to + reach && along.from < piece.to && along.to > piece.from;
         };
         const auto hit = std::ranges::find_if(rects, meets);
         if (hit == rects.end()) {

@@ -10,7 +10,8 @@ namespace zenk {
 
 namespace {
 
-constexpr u32 DOTTED = 4;
+constexpr u32 DOTTED = 4;         // a style of lines
+constexpr u32 SIDE_OF_FRAME = 5;  // a kind of them: page parse has seen a part of a frame
 
 // Pieces of one rule. It may lean: `at_from` and `at_to` tell where it stands across at its ends.
 struct CHAIN {
@@ -41,7 +42,8 @@ std::vector<CHAIN> find_chains(const CPage& page, i32 dpi) {
   for (int i = 0; i < page.LineCount(); ++i) {
     const RLINE& line = page.Line(i);
     const bool is_vertical = (line.flags & RLINE_DIRECTION) == RLINE_VERTICAL;
-    const bool is_free = (line.flags & ~u32{RLINE_DIRECTION}) == 0 && line.kind == 0;  // of no frame yet
+    const bool is_free =
+        (line.flags & ~u32{RLINE_DIRECTION}) == 0 && (line.kind == 0 || line.kind == SIDE_OF_FRAME);  // of no frame yet
     if (is_free && is_vertical == VERTICAL && line.style < DOTTED) pieces.push_back(chain_of<VERTICAL>(line, i));
   }
   std::ranges::stable_sort(pieces, {}, &CHAIN::from);

@@ -62,6 +62,24 @@ TEST(Bullets, AreNoLabelsAndNoWords) {
   EXPECT_EQ(text, "o mar e o rio/o campo e a casa/a porta/o barco e o porto/");
 }
 
+TEST(Bullets, OfTwoItemsAreKnownByTheirShape) {
+  for (const char* sign : {"✓", "■", "❑"}) {
+    const std::string mark = sign;
+    EXPECT_EQ(read_list({mark}, {"coal", "boats"}), mark + "* coal/" + mark + "* boats/");
+  }
+}
+
+TEST(Bullets, AreNoMarksOfSpeech) {
+  const std::string speech = read_list({}, {"—They drink wine", "—They love the old town"}, 0);
+  EXPECT_EQ(speech.find('*'), speech.npos) << speech;
+  const std::string quotation =
+      read_list({"»"}, {"The workshop behind the house sells candles, barley and coal,",
+                        "and opens each day but Sunday, when the town goes out to the",
+                        "harbour. Nobody has seen it closed on any other morning since", "the bridge was built."});
+  EXPECT_EQ(quotation.find('*'), quotation.npos) << quotation;
+  EXPECT_EQ(read_list({"»"}, {"coal", "boats", "old maps"}), "»* coal/»* boats/»* old maps/");
+}
+
 TEST(Bullets, HaveCommonProportions) {
   const auto class_of = [](i32 width, i32 height) { return bullet_shape_class({width, height}, 3, 3); };
   EXPECT_EQ(class_of(20, 21), 0);

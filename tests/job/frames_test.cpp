@@ -7,6 +7,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Orvel/finish/frame_candidates.h"
 #include "Orvel/finish/frames_and_rules.h"
+#include "Orvel/finish/ruled_frames.h"
 #include "Orvel/locate_zones.h"
 #include "Orvel/post_process.h"
 #include "Orvel/recognize.h"
@@ -193,6 +194,26 @@ TEST_F(FramedPage, TakeTheRulesAlongTheirSides) {
   EXPECT_EQ(remove_line_zones_from_frame_boundaries(page_), 1);
   ASSERT_EQ(page_.LineCount(), 1);
   EXPECT_EQ(page_.Line(0).y1, 1000);
+}
+
+TEST_F(FramedPage, AreMadeOfRulesThatPageParseKnewToBeSides) {
+  add_zone({600, 600, 1400, 1400});
+  for (const RLINE& side : {line(500, 500, 1500, 500), line(500, 1500, 1500, 1500), line(500, 500, 500, 1500)})
+    page_.InsertLine(-1, side);
+  RLINE known = line(1500, 500, 1500, 1500);
+  known.kind = 5;
+  page_.InsertLine(-1, known);
+  EXPECT_EQ(find_ruled_frames(page_, {300, 300}).size(), 1u);
+}
+
+TEST_F(FramedPage, LeaveBordersToTheirTables) {
+  add_zone({1000, 1000, 2000, 2000}, WT_TABLE);
+  page_.InsertLine(-1, line(1000, 992, 2000, 992));
+  page_.InsertLine(-1, line(2005, 1000, 2005, 2000));
+  page_.InsertLine(-1, line(1000, 2030, 2000, 2030));
+  filter_rule_lines(page_);
+  ASSERT_EQ(page_.LineCount(), 1);
+  EXPECT_EQ(page_.Line(0).y1, 2030);
 }
 
 TEST_F(FramedPage, LeaveTheRulesThatStandFree) {
