@@ -1,10 +1,13 @@
 #include "Engine/pcon/letter_conversion.h"
 
 #include <algorithm>
+#include <memory>
+#include <new>
 
 #include "Engine/classifiers/csel/template_cache.h"
 #include "Engine/fcon/font_recognizer.h"
 #include "host/base/log.h"
+#include "host/page/turned_letters.h"
 #include "host/text/characters.h"
 #include "thresholds/recognition_thresholds.h"
 #include "thresholds/startup.h"
@@ -54,8 +57,8 @@ class CONVERSION {
     constexpr i32 SPECK = 3;  // pixels; no letter is as low
     const u32 module = (letter.status & STATUS_MODULE_MASK) >> STATUS_MODULE_SHIFT;
     const bool of_other_kind = (module >= 4 && module <= 10) || module == 14 || module == 17;
-    const bool lies_on_side = letter.marks & MARK_DIRECTION;  // no template knows it
-    return !lies_on_side && letter.left + letter.width <= width_ && letter.top + letter.height <= height_ &&
+    const bool is_upright = !(letter.marks & MARK_DIRECTION);  // templates know no others
+    return is_upright && letter.left + letter.width <= width_ && letter.top + letter.height <= height_ &&
            !of_other_kind && !(letter.height <= SPECK && ChrUIsAlNum(letter.code));
   }
 
@@ -125,6 +128,41 @@ struct TEMPLATES {
   ~TEMPLATES() { tm_clear_templates(); }
 };
 
+void convert_upright(CPage& page, CImage& image) {
+  const std::vector<LETTER>& letters = page.GetLetters().letters();
+  const TEMPLATES templates;
+  std::vector<CPS> records = Letter2CPS(letters, page);
+  setTemplIdx2CPS(PIXELS(image), records);
+  // This engine has told italic and size from its words already, and bold for whole fonts; others know none of it.
+  constexpr u8 ALL = SET_SMALL_CAPS | SET_PITCH | SET_FACE | SET_BOLD | SET_ITALIC | SET_SIZE;
+  const bool is_own = std::ranges::any_of(letters, [](const LETTER& letter) {
+    return (letter.status & STATUS_MODULE_MASK) == ENGINE_MODULE << STATUS_MODULE_SHIFT;
+  });
+  fconForLETTER(page, records, is_own ? static_cast<u8>(fcon_attrib_flag) : ALL);
+}
+
+// Text that runs up or down, on a page of its own that is turned.
+void convert_turned(CPage& page, CImage& image, u16 direction) {
+  constexpr int RIGHT = 2, LEFT = 4;  // rotations
+  std::vector<LETTER>& letters = page.GetLetters().letters();
+  const auto is_of_it = [direction](const LETTER& letter) { return (letter.marks & MARK_DIRECTION) == direction; };
+  if (std::ranges::none_of(letters, is_of_it)) return;
+  CPage turned;
+  auto pixels = std::make_unique<CImage>();
+  if (!image.RotateImageArea(*pixels, nullptr, direction == MARK_TURNED_LEFT ? RIGHT : LEFT)) throw std::bad_alloc();
+  turned.Attach(IMAGE_OCR, pixels.release());
+  for (int i = 0; i < page.OCRZoneCount(); ++i) turned.InsertOCRZone(i, page.OCRZone(i));
+  for (const LETTER& letter : letters)
+    if (is_of_it(letter)) {
+      const LETTER upright = upright_letter(letter, {image.width, image.height});
+      turned.GetLetters().AddLetter(&upright);
+    }
+  convert_upright(turned, *turned.GetImage(IMAGE_OCR));
+  auto found = turned.GetLetters().letters().begin();
+  for (LETTER& letter : letters)
+    if (is_of_it(letter)) letter.attributes = found->attributes, letter.size = found->size, ++found;
+}
+
 }  // namespace
 
 std::vector<CPS> Letter2CPS(std::span<const LETTER> letters, const CPage& page) {
@@ -139,15 +177,8 @@ RECERR pcon1(CPage& page) {
   const bool all_fixed = std::ranges::all_of(letters, [](const LETTER& l) { return l.attributes_fixed != 0; });
   if (!image || all_fixed) return ERR_OK;
   try {
-    const TEMPLATES templates;
-    std::vector<CPS> records = Letter2CPS(letters, page);
-    setTemplIdx2CPS(PIXELS(*image), records);
-    // This engine has told italic and size from its words already, and bold for whole fonts; others know none of it.
-    constexpr u8 ALL = SET_SMALL_CAPS | SET_PITCH | SET_FACE | SET_BOLD | SET_ITALIC | SET_SIZE;
-    const bool is_own = std::ranges::any_of(letters, [](const LETTER& letter) {
-      return (letter.status & STATUS_MODULE_MASK) == ENGINE_MODULE << STATUS_MODULE_SHIFT;
-    });
-    fconForLETTER(page, records, is_own ? static_cast<u8>(fcon_attrib_flag) : ALL);
+    convert_upright(page, *image);
+    for (const u16 direction : {MARK_TURNED_LEFT, MARK_TURNED_RIGHT}) convert_turned(page, *image, direction);
   } catch (const std::bad_alloc&) {
     throw;
   } catch (const std::exception& error) {

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "host/page/page.h"
+#include "host/page/turned_letters.h"
 
 namespace zenk {
 namespace {
@@ -16,7 +17,8 @@ FACE face_of(u16 attributes) {
 
 class WORDS {
  public:
-  WORDS(const CLetterCont& container, i32 resolution) : container_(container), types_(resolution) {
+  WORDS(const CLetterCont& container, tagSIZE page, i32 resolution)
+      : container_(container), page_(page), types_(resolution) {
     const std::vector<LETTER>& letters = container.letters();
     for (std::size_t i = 0, first = 0; i < letters.size(); ++i) {
       const bool is_space = letters[i].code == SPACE_CODE;
@@ -37,7 +39,9 @@ class WORDS {
     WORD_FONT word{.box = {letters[0].left, letters[0].top, letters[0].left, letters[0].top}};
     i32 bold = 0, italic = 0, underlined = 0, faces[4] = {};
     std::vector<i16> sizes;
+    std::vector<LETTER> upright;
     for (const LETTER& letter : letters) {
+      upright.push_back(upright_letter(letter, page_));
       word.text += static_cast<char16_t>(letter.code);
       word.box.left = std::min<i32>(word.box.left, letter.left);
       word.box.top = std::min<i32>(word.box.top, letter.top);
@@ -54,12 +58,13 @@ class WORDS {
     word.bold = bold > half, word.italic = italic > half, word.underlined = underlined > half;
     word.face = static_cast<FACE>(std::ranges::max_element(faces) - faces);
     std::ranges::nth_element(sizes, sizes.begin() + half);
-    types_.add(letters, word.face, sizes[half]);
+    types_.add(upright, word.face, sizes[half]);
     sizes_.push_back(sizes[half]);
     words_.push_back(std::move(word));
   }
 
   const CLetterCont& container_;
+  const tagSIZE page_;
   std::vector<WORD_FONT> words_;
   std::vector<i16> sizes_;  // of each word: how high its capitals are
   TYPE_SIZES types_;
@@ -74,7 +79,8 @@ const char* face_name(FACE face) {
 
 std::vector<WORD_FONT> word_fonts(CPage& page) {
   const CImage* image = page.GetImage(IMAGE_OCR);
-  return WORDS(page.GetLetters(), image ? image->y_res : 0).run();
+  return image ? WORDS(page.GetLetters(), {image->width, image->height}, image->y_res).run()
+               : WORDS(page.GetLetters(), {}, 0).run();
 }
 
 }  // namespace zenk

@@ -28,12 +28,16 @@ std::unique_ptr<CPage> read_by_others(const drawn::Drawing& drawing) {
     letter.left = static_cast<u16>(from.box.left), letter.top = static_cast<u16>(from.box.top);
     letter.width = static_cast<u16>(from.box.width()), letter.height = static_cast<u16>(from.box.height());
     letter.code = static_cast<u16>(from.character);
-    letter.baseline = static_cast<i16>(drawing.lines[from.line].from.y);
+    const drawn::Direction direction = drawing.zones[from.zone].direction;
+    const drawn::Point& foot = drawing.lines[from.line].from;
+    letter.baseline = static_cast<i16>(direction == drawn::Direction::across ? foot.y : foot.x);
     letter.marks = static_cast<u16>((ends_word ? MARK_WORD_END : 0) | (ends_line ? MARK_LINE_END : 0));
+    if (direction == drawn::Direction::up) letter.marks |= MARK_TURNED_LEFT;
+    if (direction == drawn::Direction::down) letter.marks |= MARK_TURNED_RIGHT;
     letters.push_back(letter);
     if (!ends_word) continue;
     LETTER space = letter;
-    space.code = ' ', space.width = 5, space.marks = 0;
+    space.code = ' ', space.width = 5, space.marks &= MARK_DIRECTION;
     if (!ends_line) letters.push_back(space);
   }
   page->GetLetters().Attach(std::move(letters));
@@ -76,6 +80,21 @@ TEST(FontAttributes, TellsHowWordsAreSet) {
                         (word.bold ? " bold" : "") + (word.italic ? " italic" : ""));
     }
     EXPECT_LE(wrong.size(), words.size() / 20) << family << testing::PrintToString(wrong);
+  }
+}
+
+TEST(FontAttributes, TellsHowTextOnItsSideIsSet) {
+  for (const drawn::Direction direction : {drawn::Direction::up, drawn::Direction::down}) {
+    drawn::Page drawn{.width = 420, .height = 420};
+    drawn.add(drawn::Text{.paragraphs = {{.text = TEXT, .font = {.family = "Liberation Sans", .size = 9}}},
+                          .columns = {{20, 20, 100, 380}},
+                          .direction = direction});
+    const std::unique_ptr<CPage> page = read_by_others(drawn::draw(drawn));
+    ASSERT_EQ(pcon1(*page), ERR_OK);
+    std::size_t wrong = 0;
+    const std::vector<WORD_FONT> words = word_fonts(*page);
+    for (const WORD_FONT& word : words) wrong += word.face != FACE::sans || std::abs(word.points - 9) > 1;
+    EXPECT_LE(wrong, words.size() / 20);
   }
 }
 
