@@ -7,8 +7,6 @@
 
 #include "Core/debug/debug_hooks.h"
 #include "Core/ocrclass/characters/font_statistics.h"
-#include "Core/ocrclass/letters/clump_measures.h"
-#include "Core/ocrclass/letters/clump_merging.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
@@ -28,9 +26,9 @@
 #include "Engine/words/fonts/font_manager.h"
 #include "Engine/words/fonts/size_smoothing.h"
 #include "Engine/words/fonts/word_marks.h"
-#include "Engine/words/letters/mark_fixes.h"
 #include "Engine/words/loop/word_loop.h"
 #include "Engine/words/page_languages.h"
+#include "Engine/words/quotation_marks.h"
 #include "Engine/words/repair/spacing_repair.h"
 #include "Engine/words/repair/word_regrouping.h"
 #include "Engine/words/search/dictionaries.h"
@@ -39,7 +37,6 @@
 #include "Engine/words/search/text_language.h"
 #include "Engine/words/text_repair.h"
 #include "Engine/words/word_stages.h"
-#include "host/base/settings.h"
 #include "thresholds/amm_thresholds.h"
 #include "thresholds/recognition_thresholds.h"
 
@@ -174,90 +171,6 @@ class ITERATIONS {
   REFUSED_JOINS refused_joins_;
   i32 senseless_ = 0;  // words of the first round
 };
-
-// --- Quotes of two marks, in the text that was chosen ---
-
-// The two letters become one that says the code.
-void merge_marks(const LETTER_REC& first, const LETTER_REC& second, u16 code, POLY_REGN& region) {
-  std::unique_ptr<LETTER_REC> letter = letter_free_standing(*first.first_clump, second.end_clump, region.clumps);
-  if (!letter) return;
-  classset_force_code(classifier_set(), *letter, code, region);
-  letter_merge_clumps(std::move(letter), region.clumps);
-}
-
-struct QUOTE_PAIR {
-  LETTER_REC* first;
-  LETTER_REC* second;
-  u16 code;
-};
-
-// Pairs are collected before the first is merged, since that ends the letters that the readings name.
-std::vector<QUOTE_PAIR> find_quote_pairs(const POLY_REGN& region) {
-  std::vector<QUOTE_PAIR> pairs;
-  for (const REGION_WORD& word : region.chosen_words) {
-    if (is_excluded(*word.alternative)) continue;
-    const std::vector<WORD_ENTRY>& entries = word.reading->entries;
-    const auto part = [&](std::size_t i) -> MARK_PART {
-      if (i >= entries.size() || !entries[i].letter || !entries[i].choice) return {};
-      return {entries[i].letter->first_clump, entries[i].choice};
-    };
-    for (std::size_t i = 0; i + 1 < entries.size(); ++i) {
-      const MARK_PART first = part(i), second = part(i + 1);
-      const bool are_marks = first.clump && second.clump && !clump_space_kind(*first.clump) &&
-                             entries[i].letter->clump_count == 1 && entries[i + 1].letter->clump_count == 1;
-      const u16 code = are_marks ? quote_pair_code(first, second, part(i + 2)) : u16{0};
-      if (!code) continue;
-      pairs.push_back({entries[i].letter, entries[i + 1].letter, code});
-      ++i;
-    }
-  }
-  return pairs;
-}
-
-// Every reading may name a letter that has gone.
-void reread_region(POLY_REGN& region) {
-  SetCurrentLanguage(region.language);
-  for (WORD_REC* word : region.words)
-    for (WORD_ALT* alternative : word->alternatives) {
-      if (has_stopped()) return;
-      watch_update_alternatives(*alternative, 2, region, word_machines());
-    }
-  regroup_words(language_pack(), region);
-}
-
-// Gives straight marks the direction of their heavy end. Whether there were any.
-bool direct_quotes(POLY_REGN& region) {
-  bool any = false;
-  for (const REGION_WORD& word : region.chosen_words)
-    for (const WORD_ENTRY& entry : word.reading->entries) {
-      if (!entry.letter || !entry.choice || entry.choice->count != 1 || entry.choice->test(CHOICE::BadSL)) continue;
-      const u16 code = choice_code(*entry.choice, 0);
-      if (code != '"' && code != '\'' && code != 0x60) continue;
-      const int wider = clump_quote_wider_part(*entry.letter->first_clump);
-      if (wider == 0) continue;
-      const u16 single = wider < 0 ? 0x2018 : 0x2019, both = wider < 0 ? 0x201c : 0x201d;
-      choice_set_code(*entry.choice, code == '"' ? both : single);
-      any = true;
-    }
-  return any;
-}
-
-void fix_chosen_quotes(REGIONS regions) {
-  for (POLY_REGN* region : regions) {
-    if (has_stopped()) return;
-    regroup_words(language_pack(), *region);
-    const std::vector<QUOTE_PAIR> pairs = find_quote_pairs(*region);
-    if (!pairs.empty()) {
-      for (WORD_REC* word : region->words)
-        for (WORD_ALT* alternative : word->alternatives) alternative->readings.delete_all();
-      region->chosen_words.clear();
-      for (const QUOTE_PAIR& pair : pairs) merge_marks(*pair.first, *pair.second, pair.code, *region);
-      letters_resequence(region->clumps.front(), nullptr, region->clumps);
-      reread_region(*region);
-    }
-    if (sts_quoteInOrvel && direct_quotes(*region)) reread_region(*region);
-  }
-}
 
 // --- Words that are not settled, read with what the page has taught ---
 
@@ -405,7 +318,7 @@ bool SetupFonts(REGIONS text_blocks, i32) {
     check_text(text_blocks, "compounds");
     if (has_stopped()) return false;
   }
-  if (paws_fix_spacing) {
+  if (paws_fix_spacing && font_gap_level) {
     show_page(1, "SetupFonts", "Fix spacing", STAGE_KIND::SAME);
     constexpr int BY_FONTS = 3;
     for (POLY_REGN* region : text_blocks)
