@@ -94,6 +94,10 @@ CELL_INFO double_frame(const CELL_INFO& outer, const CELL_INFO& inner, const SID
   return frame;
 }
 
+bool has_sides(const CELL_INFO& frame) {
+  return std::ranges::any_of(frame.side_width, [](u8 width) { return width > 0; });
+}
+
 void merge_nested_frames(CPage& page, i32 close) {
   std::vector<CELL_INFO> frames;
   for (int i = 0; i < page.FrameCount(); ++i) frames.push_back(page.Frame(i));
@@ -110,7 +114,12 @@ void merge_nested_frames(CPage& page, i32 close) {
       const CELL_INFO& other = frames[static_cast<u32>(j)];
       if (j <= i) continue;
       const SIDES inwards = depths(frame.rect, other.rect), outwards = depths(other.rect, frame.rect);
-      if (is_close_inside(inwards))
+      // The same coloured area, once by its outline and once by the map of colours.
+      const bool is_one_area = frame.fill == other.fill && !has_sides(frame) && !has_sides(other) &&
+                               std::ranges::all_of(inwards, [close](i32 d) { return std::abs(d) < close; });
+      if (is_one_area)
+        frame.rect = united(frame.rect, other.rect);
+      else if (is_close_inside(inwards))
         frame = double_frame(frame, other, inwards);
       else if (is_close_inside(outwards))
         frame = double_frame(other, frame, outwards);
@@ -199,8 +208,7 @@ void drop_invisible_frames(CPage& page) {
   };
   for (int i = page.FrameCount() - 1; i >= 0; --i) {
     const CELL_INFO& frame = page.Frame(i);
-    const bool has_sides = std::ranges::any_of(frame.side_width, [](u8 width) { return width > 0; });
-    if (!has_sides && frame.fill == WHITE && !is_of_host(frame)) page.DeleteFrame(i);
+    if (!has_sides(frame) && frame.fill == WHITE && !is_of_host(frame)) page.DeleteFrame(i);
   }
 }
 

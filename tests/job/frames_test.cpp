@@ -196,6 +196,18 @@ TEST_F(FramedPage, TakeTheRulesAlongTheirSides) {
   EXPECT_EQ(page_.Line(0).y1, 1000);
 }
 
+TEST_F(FramedPage, ComeOnceForEachColouredArea) {
+  for (const tagRECT& rect : {tagRECT{500, 500, 1500, 1500}, {504, 496, 1496, 1500}, {504, 600, 1496, 1500}}) {
+    CELL_INFO area;
+    area.rect = rect, area.fill = 0x80c0f0;
+    page_.InsertFrame(-1, area);
+  }
+  add_rulelines(page_);
+  ASSERT_EQ(page_.FrameCount(), 2);
+  EXPECT_EQ(page_.Frame(0).rect, (tagRECT{500, 496, 1500, 1500}));
+  EXPECT_EQ(page_.Frame(0).side_style[0], 0);
+}
+
 TEST_F(FramedPage, AreMadeOfRulesThatPageParseKnewToBeSides) {
   add_zone({600, 600, 1400, 1400});
   for (const RLINE& side : {line(500, 500, 1500, 500), line(500, 1500, 1500, 1500), line(500, 500, 500, 1500)})

@@ -97,10 +97,10 @@ RGB8 likely_ground(const CPage& page, const PrintedItem& word, const LETTER& fir
 // A coarse scan is packed so that colours are softer than letters. What most words have is black, with the tone that
 // the scan gives it; words that differ from that in tone are coloured, however grey their strokes seem.
 void find_soft_colours(std::vector<PrintedItem>& words) {
-  constexpr i32 PLAINLY_COLOURED = 45, DARK = 130;
-  std::vector<RGB8> tones;
+  constexpr i32 PLAINLY_COLOURED = 35, DARK = 150;
+  std::vector<RGB8> tones;  // of each letter: specks are words of one
   for (const PrintedItem& word : words)
-    if (word.has_ground) tones.push_back(as_on_white(word.smeared, word.ground));
+    if (word.has_ground) tones.insert(tones.end(), word.letters, as_on_white(word.smeared, word.ground));
   if (tones.empty()) return;
   const auto median = [&tones](u8 RGB8::*component) {
     const auto middle = tones.begin() + std::ssize(tones) / 2;
