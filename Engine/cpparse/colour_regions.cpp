@@ -40,13 +40,28 @@ void insert_children(POLY_REGN* parent, POLY_LIST& list, const POLY_REGN& fitted
   for (const POLY_BASE* child : fitted.children) insert_color_region(parent, list, *as_region(child));
 }
 
+// Areas end where the cells of the colour parse do. Their last cells may reach into the border of what lies beside
+// them.
+I2BOX clear_of_neighbours(I2BOX area, const POLY_LIST& nodes) {
+  constexpr i32 CELL = 4, BORDER = 4;  // pixels
+  for (const POLY_BASE* node : nodes) {
+    const I2BOX& other = node->box;
+    if (!area.overlaps(other) || area.contains(other) || other.contains(area)) continue;
+    if (area.v_overlap(other) <= CELL + BORDER)
+      (other.y0 > area.y0 ? area.y1 : area.y0) = other.y0 > area.y0 ? other.y0 : other.y1;
+    else if (area.h_overlap(other) <= CELL + BORDER)
+      (other.x0 > area.x0 ? area.x1 : area.x0) = other.x0 > area.x0 ? other.x0 : other.x1;
+  }
+  return area;
+}
+
 // Puts a fitted rectangle into the innermost region that holds it, around those that it holds. One that cuts a region
 // stays out; what lies in it still gets a place.
 void insert_color_region(POLY_REGN* parent, POLY_LIST& list, const POLY_REGN& fitted) {
   if (parent &&
       (parent->text_state == STATE_YES || parent->table_state == STATE_YES || parent->block_state == STATE_YES))
     return;
-  const I2BOX& box = fitted.box;
+  const I2BOX box = clear_of_neighbours(fitted.box, list);
   POLY_REGN* container = nullptr;
   std::vector<POLY_BASE*> held;
   for (POLY_BASE* node : list) {
@@ -62,6 +77,7 @@ void insert_color_region(POLY_REGN* parent, POLY_LIST& list, const POLY_REGN& fi
 
   std::unique_ptr<POLY_REGN> made = region_from_color_node(fitted);
   POLY_REGN& region = *made;
+  if (box != fitted.box) vect_set_box(region, box);
   region_set_flags(region, POLY_REGN::FRAME);
   if (parent)
     region.text_state = parent->text_state, region.table_state = parent->table_state,

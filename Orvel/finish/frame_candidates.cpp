@@ -424,6 +424,12 @@ class FRAME_CHECK {
     return true;
   }
 
+  // A coloured area ends where the cells of the colour parse do, which may be in the border of the next table.
+  static bool only_touches(const tagRECT& common) {
+    constexpr i32 CELL = 4, BORDER = 4;  // pixels
+    return std::min(common.width(), common.height()) <= CELL + BORDER;
+  }
+
   void check_against_zones(FrameCandidate& candidate, const u8* palette, const tagSIZE& near) const {
     CONTENT found;
     for (const i32 i : rects_.zones_at(candidate.box, ZONE_KIND::TABLES_AND_PICTURES)) {
@@ -437,7 +443,7 @@ class FRAME_CHECK {
         if (is_inside(rect, candidate.box))
           ++found.inside, (zone.type == WT_TABLE ? found.table : found.picture) = i;
         else if (zone.type == WT_TABLE)
-          ++found.crossing_tables;
+          found.crossing_tables += !only_touches(intersection(rect, candidate.box));
         else if (!trim_picture(i, intersection(rect, candidate.box)))
           check_against_picture(candidate, i, rect, palette);
       }

@@ -189,12 +189,15 @@ TEST(ColourRegions, ADrawnPageGetsItsBoxes) {
   ASSERT_TRUE(color_decomp_image({reduced, 4}, colours, palette, nullptr));
   CPage host;
   host.Attach(IMAGE_PAGE_PARSE, drawing.bw.Clone());
-  region_from_box(drawing.bw.width, drawing.bw.height, tree);
+  POLY_REGN& root = region_from_box(drawing.bw.width, drawing.bw.height, tree);
+  const i32 foot = drawing.fills[1].box.bottom;
+  const POLY_REGN& table =
+      add_region(root, {250, foot - 1, 1500, foot + 300}, TABLE_REGN);  // its border touches the box
   add_color_regions(host, tree, colours, palette.data());
 
-  const POLY_BASE& root = *tree.front();
-  ASSERT_EQ(root.children.size(), 2);
-  const POLY_BASE* found[] = {root.children.front(), root.children.back()};
+  ASSERT_EQ(root.children.size(), 3);
+  const POLY_BASE* found[] = {root.children.get_next(&table), root.children.back()};
+  EXPECT_FALSE(found[1]->box.overlaps(table.box));
   for (int i = 0; i < 2; ++i) {
     constexpr i32 NEAR = 6;  // pixels
     I2BOX expected = to_box(drawing.fills[i].box), around = expected;
