@@ -10,6 +10,7 @@
 #include "host/base/log.h"
 #include "host/base/merging_sets.h"
 #include "host/decomposition/decomposition.h"
+#include "host/decomposition/field_labels.h"
 #include "host/image/image_ops.h"
 
 namespace zenk {
@@ -498,6 +499,37 @@ std::vector<Block> stacked_blocks(const Grid& grid, DrawnCells& drawn, const Blo
   return parts;
 }
 
+// A column of boxes with a label beside each: a table of two columns. What is left between two boxes goes to both.
+std::optional<CZone> form_of(const CImage* bw, const Grid& grid, const Block& block, i32 line_height) {
+  if (!bw || block.column1 - block.column0 > 1) return {};
+  const i32 x0 = grid.columns.edges[block.column0], x1 = grid.columns.edges[block.column1];
+  std::vector<tagRECT> boxes;
+  for (i32 row = block.row0; row < block.row1; ++row)
+    if (const i32 top = grid.rows.edges[row], bottom = grid.rows.edges[row + 1]; bottom - top >= line_height)
+      boxes.push_back({x0, top, x1, bottom});
+  const std::optional<i32> left = find_field_labels(*bw, boxes);
+  if (!left) return {};
+
+  constexpr i32 MARGIN = 2;  // pixels
+  CZone zone;
+  zone.AddRect(std::max(*left - MARGIN, 0), boxes.front().top, x1, boxes.back().bottom);
+  const tagRECT& area = zone.rect;
+  std::vector<i32> row_edges{0};
+  for (std::size_t i = 1; i < boxes.size(); ++i)
+    row_edges.push_back((boxes[i - 1].bottom + boxes[i].top) / 2 - area.top);
+  row_edges.push_back(area.height());
+  const std::vector<i32> column_edges{0, x0 - area.left, area.width()};
+  std::vector<CELL_INFO> cells;
+  for (std::size_t row = 0; row < boxes.size(); ++row)
+    for (const std::size_t column : {0, 1}) {
+      CELL_INFO& cell = cells.emplace_back();
+      cell.rect = {column_edges[column], row_edges[row], column_edges[column + 1], row_edges[row + 1]};
+      for (int side = 0; column == 1 && side < 4; ++side) cell.side_width[side] = 1, cell.side_style[side] = PLAIN_LINE;
+    }
+  zone.table = std::make_shared<CTable>(std::move(cells), std::move(row_edges), column_edges);
+  return zone;
+}
+
 void insert_tables(CPage& page, const Grid& grid, i32 line_height) {
   DrawnCells drawn(grid);
   std::vector<Block> blocks;
@@ -511,13 +543,15 @@ void insert_tables(CPage& page, const Grid& grid, i32 line_height) {
       continue;
     const std::vector<Block> cells = drawn.cells_in(block);
     if (is_frame(grid, cells, line_height) || is_comb(grid, cells)) continue;  // the latter is a field of a form
-    CZone zone;
+    CZone zone = form_of(page.GetImage(IMAGE_PAGE_PARSE), grid, block, line_height).value_or(CZone());
     zone.type = WT_TABLE;
     zone.module = ENGINE_MODULE;
-    zone.AddRect(grid.columns.edges[block.column0], grid.rows.edges[block.row0], grid.columns.edges[block.column1],
-                 grid.rows.edges[block.row1]);
+    if (!zone.table) {
+      zone.AddRect(grid.columns.edges[block.column0], grid.rows.edges[block.row0], grid.columns.edges[block.column1],
+                   grid.rows.edges[block.row1]);
+      zone.table = table_of(grid, block, cells);
+    }
     if (is_in_user_table(page, zone.rect)) continue;
-    zone.table = table_of(grid, block, cells);
     page.InsertOCRZone(page.OCRZoneCount(), zone);
   }
 }

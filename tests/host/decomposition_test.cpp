@@ -119,6 +119,30 @@ TEST(DecompositionTest, FindsTablesWhoseRulesRunInSteps) {
   EXPECT_EQ(page.OCRZone(0).table->GetCellNumber(), 1 + (ROWS - 1) * COLUMNS);
 }
 
+// Boxes of a form, 60 pixels apart. Running text beside them has lines of its own.
+TEST(DecompositionTest, LabelsBelongToTheBoxesBesideThem) {
+  for (const bool has_labels : {true, false}) {
+    CPage page;
+    auto* image = new CImage;
+    ASSERT_TRUE(image->Create(1200, 800, 1));
+    page.Attach(IMAGE_PAGE_PARSE, image);
+    for (i32 row = 0; row < 6; ++row) {
+      const i32 top = 200 + 60 * row, bottom = top + 50;
+      for (const RLINE& side : {line(500, top, 900, top), line(500, bottom, 900, bottom), line(500, top, 500, bottom),
+                                line(900, top, 900, bottom)}) {
+        page.InsertLine(page.LineCount(), side);
+        fill(*image, side.x1, side.y1, side.x2 + 2, side.y2 + 2);
+      }
+      if (has_labels) draw_text(*image, 200, 260 + 30 * row, top + 15, top + 16);
+    }
+    if (!has_labels) draw_text(*image, 200, 460, 150, 700);
+    ASSERT_EQ(FindGriddedTables(page, 0x40404, true), ERR_OK);
+    ASSERT_EQ(page.OCRZoneCount(), 1);
+    EXPECT_NEAR(page.OCRZone(0).rect.left, has_labels ? 200 : 500, 5);
+    EXPECT_EQ(page.OCRZone(0).table->column_edges().size(), has_labels ? 3u : 2u);
+  }
+}
+
 TEST(DecompositionTest, TablesAreClosedRectangles) {
   // A frame of 400 x 300 with one rule across and two down; what is left out or added makes the cases.
   const RLINE top = line(100, 100, 500, 100), bottom = line(100, 400, 500, 400), left = line(100, 100, 100, 400),
