@@ -17,7 +17,7 @@ namespace zenk {
 
 namespace {
 
-constexpr i32 SHORT_ENTRY = 15;  // letters
+constexpr i32 SHORT_ENTRY = 15, TINY_ENTRY = 4;  // letters
 
 // The letters of the longest entry: a line may hold several, far apart.
 i32 longest_entry(const LINE_REC& record) {
@@ -32,8 +32,8 @@ i32 longest_entry(const LINE_REC& record) {
   return longest;
 }
 
-bool has_short_entries(const POLY_REGN& region) {
-  return std::ranges::all_of(region.lines, [](const LINE_REC* line) { return longest_entry(*line) <= SHORT_ENTRY; });
+bool has_short_entries(const POLY_REGN& region, i32 longest = SHORT_ENTRY) {
+  return std::ranges::all_of(region.lines, [=](const LINE_REC* line) { return longest_entry(*line) <= longest; });
 }
 
 // Running text: several lines, most of them long.
@@ -286,7 +286,8 @@ class SideBySideJoin {
   bool is_list(const POLY_REGN& left, const POLY_REGN& right, const NEIGHBOURS& meeting) const {
     constexpr f64 WIDEST = 40;
     if (meeting.alone > meeting.level / 4 || meeting.least_gap() > WIDEST) return false;
-    return has_short_entries(right) && !fills_its_lines(left) && !stands_in_column(right, left);
+    const bool are_answers = right.lines.size() > 2 && has_short_entries(right, TINY_ENTRY);  // no column is so narrow
+    return has_short_entries(right) && (are_answers || !fills_its_lines(left)) && !stands_in_column(right, left);
   }
 
   // Commands, abbreviations and the like, each with a line that says what it means. The columns of an index are level,

@@ -18,6 +18,7 @@
 #include "Engine/words/repair/check_boxes.h"
 #include "host/page/page.h"
 #include "host/text/characters.h"
+#include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
 
@@ -159,16 +160,18 @@ bool is_stray_mark(const POLY_REGN& region, std::size_t i) {
   return !follows_closely(region.chosen_words, i) && !is_typed_behind_blank(region, i);
 }
 
-// A frame to be ticked. At the start of a line it may be the sign of a list, which is found later.
-bool is_box_in_line(const POLY_REGN& region, std::size_t i) {
+// A frame to be ticked. At the start of a row it may be the sign of a list, which is found later.
+bool is_box_in_row(const POLY_REGN& region, std::size_t i) {
   constexpr std::size_t MOST_LETTERS = 3;  // that one comes out as
   const std::vector<REGION_WORD>& words = region.chosen_words;
   const WORD_ALT& word = *words[i].alternative;
   const CPage* const page = engine_state().page;
   const CImage* const image = page ? page->GetImage(IMAGE_OCR) : nullptr;
-  const bool is_in_line = i > 0 && word.first_word && words[i - 1].alternative->last_word &&
-                          words[i - 1].alternative->last_word->line == word.first_word->line;
-  return image && is_in_line && words[i].reading->entries.size() <= MOST_LETTERS && is_check_box(*image, word.box);
+  const auto stands_behind = [&word](const I2BOX& before) {
+    return before.x1 <= word.box.x0 && 2 * before.v_overlap(word.box) > std::min(before.height(), word.box.height());
+  };
+  return image && i > 0 && stands_behind(words[i - 1].alternative->box) &&
+         words[i].reading->entries.size() <= MOST_LETTERS && is_check_box(*image, word.box);
 }
 
 // --- Regions ---
@@ -212,12 +215,14 @@ void mark_scrawl(REGIONS text_blocks) {
     const auto lines = letters_of_lines(*region);
     for (std::size_t i = 0; i < region->chosen_words.size(); ++i) {
       const auto& [word, reading] = region->chosen_words[i];
-      if (!reading || !lp_may_discard(*region, *word)) continue;
+      if (!reading) continue;
+      if (teeout_discard_junk && is_box_in_row(*region, i)) word_alt_set_flag(*word, WORD_ALT::JUNK, true);
+      if (!lp_may_discard(*region, *word)) continue;
       const auto line = lines.find(word->first_word ? word->first_word->line : nullptr);
       const bool in_scrawl =
           tells_sense && line != lines.end() && line->second.make_no_sense(UNKNOWN) && !is_known(*reading);
       if (drawing || in_scrawl || is_too_low(*reading) || is_too_tall(*region, i) || is_stray_mark(*region, i) ||
-          is_box_in_line(*region, i) || (readable && is_scrawl(*region, i)))
+          (readable && is_scrawl(*region, i)))
         word_alt_set_flag(*word, WORD_ALT::JUNK, true);
     }
   }
