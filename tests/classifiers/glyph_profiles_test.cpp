@@ -122,12 +122,12 @@ TEST(GlyphShapes, CutTurnedAndHalved) {
   const GLYPH_PROFILES turned = glyph_transpose(glyph);
   EXPECT_EQ(turned.height, 6);
   EXPECT_TRUE(turned.has_ink(2, 1) && turned.has_ink(3, 2) && !turned.has_ink(3, 1));
-  ASSERT_TRUE(glyph_crop_to_ink(glyph));
+  ASSERT_TRUE(glyph_crop(glyph));
   EXPECT_EQ(glyph.width * 10 + glyph.height, 22);
   ASSERT_TRUE(glyph_reduce_to_fit(glyph, 1, 1));
   EXPECT_TRUE(glyph.has_ink(0, 0) && glyph.level == 1);
   GLYPH_PROFILES blank = glyph_of({"...", "..."});
-  EXPECT_FALSE(glyph_crop_to_ink(blank));
+  EXPECT_FALSE(glyph_crop(blank));
 }
 
 TEST(GlyphShapes, WalksEndInCorners) {

@@ -13,11 +13,18 @@
 namespace zenk {
 namespace {
 
+std::u16string spelt(u16 character) {
+  constexpr u16 FIRST_LIGATURE = 0xfb00;
+  constexpr const char16_t* LIGATURES[] = {u"ff", u"fi", u"fl", u"ffi"};
+  if (character < FIRST_LIGATURE) return std::u16string(1, character);
+  return LIGATURES[character - FIRST_LIGATURE];
+}
+
 bool is_known(const CLASSIFIER_ENTRIES& sisits, const LETTER_TO_READ& letter, u16 truth) {
   CHOICE_LIST found;
   sisits.classify_image(letter, letter.image(), found);
   for (const CHOICE* choice : found)
-    if (choice->codes[0] == truth) return true;
+    if (choice_codes_string(*choice) == spelt(truth)) return true;
   return false;
 }
 
@@ -42,6 +49,7 @@ TEST(ShapeRules, KnowTheirCharacters) {
               {"Liberation Sans", u"ABCDEFGHIJKLMNOPQRSTUVWXYZ"},
               {"Liberation Sans", u"0123456789.,-_!$()/\\:;?#=*<>@+}[]&"},
               {"Liberation Sans", u"£æÆœ¢ß«»¿çÇ§¥"},
+              {"DejaVu Sans", u"ﬀﬁﬂﬃ"},
               {"Liberation Serif", u"abcdefghijklmnopqrstuvwxyz", true}};
   const CLASSIFIER_ENTRIES sisits = sisits_module();
   ASSERT_EQ(sisits.control({.initialise = true}), CHOICE::SISITS);

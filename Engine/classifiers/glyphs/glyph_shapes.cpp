@@ -47,7 +47,7 @@ bool glyph_set_size(GLYPH_PROFILES& glyph, i32 height, i32 width) {
   return true;
 }
 
-GLYPH_PROFILES glyph_crop(const GLYPH_PROFILES& glyph, i32 y0, i32 x0, i32 y1, i32 x1) {
+GLYPH_PROFILES glyph_copy_rect(const GLYPH_PROFILES& glyph, i32 y0, i32 x0, i32 y1, i32 x1) {
   y0 = std::clamp(y0, 0, glyph.height - 1), y1 = std::clamp(y1, y0, glyph.height - 1);
   x0 = std::clamp(x0, 0, glyph.width - 1), x1 = std::clamp(x1, x0, glyph.width - 1);
   GLYPH_PROFILES part = blank_of(y1 - y0 + 1, x1 - x0 + 1, glyph.level);
@@ -56,7 +56,7 @@ GLYPH_PROFILES glyph_crop(const GLYPH_PROFILES& glyph, i32 y0, i32 x0, i32 y1, i
   return part;
 }
 
-bool glyph_crop_to_ink(GLYPH_PROFILES& glyph) {
+bool glyph_crop(GLYPH_PROFILES& glyph) {
   u64 columns = 0;
   i32 first = -1, last = -1;
   for (i32 row = 0; row < glyph.height; ++row) {
@@ -84,7 +84,7 @@ bool glyph_reduce_to_fit(GLYPH_PROFILES& glyph, i32 most_rows, i32 most_columns)
   while (glyph.height > most_rows || glyph.width > most_columns) {
     glyph.height = (glyph.height + 1) / 2, glyph.width = (glyph.width + 1) / 2, ++glyph.level;
     for (i32 row = 0; row < glyph.height; ++row) glyph.bits[row] = halved(glyph.bits[2 * row]);
-    if (!glyph_crop_to_ink(glyph)) return false;
+    if (!glyph_crop(glyph)) return false;
   }
   return true;
 }

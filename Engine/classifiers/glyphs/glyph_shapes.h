@@ -13,8 +13,8 @@ namespace zenk {
 // that is too long for that.
 bool glyph_set_size(GLYPH_PROFILES& glyph, i32 height, i32 width);
 // Rows and columns, both ends included; what lies outside the glyph is left out, but for one row and column.
-GLYPH_PROFILES glyph_crop(const GLYPH_PROFILES& glyph, i32 y0, i32 x0, i32 y1, i32 x1);
-bool glyph_crop_to_ink(GLYPH_PROFILES& glyph);  // false: there is none
+GLYPH_PROFILES glyph_copy_rect(const GLYPH_PROFILES& glyph, i32 y0, i32 x0, i32 y1, i32 x1);
+bool glyph_crop(GLYPH_PROFILES& glyph);  // false: there is none
 GLYPH_PROFILES glyph_transpose(const GLYPH_PROFILES& glyph);
 // Half as large, again and again, until no side is longer than that. Columns are joined, of rows every second one
 // stays, so that thin strokes last and narrow gaps between lines do, too. False when no ink is left.

@@ -3,7 +3,7 @@
 namespace zenk {
 
 bool glyph_views_build(GLYPH_VIEWS& views) {
-  if (!glyph_crop_to_ink(views.upright)) return false;
+  if (!glyph_crop(views.upright)) return false;
   views.across = glyph_transpose(views.upright);
   glyph_profiles_build(views.upright);
   glyph_profiles_build(views.across);

@@ -19,6 +19,7 @@ std::optional<STEM> stem_between(const GLYPH_VIEWS& glyph, i32 top, i32 bottom) 
     ++rows[span_of(glyph, row)];
   }
   STEM stem{top, bottom, range_argmax(rows, 1, GLYPH_SIDE)};
+  if (rows[stem.width] < glyph.rows(19)) return {};
   while (stem.top < bottom && span_of(glyph, stem.top) != stem.width) ++stem.top;
   if (stem.top > glyph.height() / 2) stem.bottom = glyph.height() - 3;
   while (stem.bottom > stem.top && span_of(glyph, stem.bottom) != stem.width) --stem.bottom;
@@ -118,7 +119,9 @@ std::optional<UPRIGHT_STROKE> upright_stroke_of(const GLYPH_VIEWS& original) {
 
 bool arms_are_alike(i32 a, i32 b) {
   const i32 apart = std::abs(a - b);
-  return apart < 3 || (apart <= 3 && a <= 2 * b && b <= 2 * a);
+  if (apart < 3) return true;
+  if (apart == 3) return a <= 2 * b && b <= 2 * a;
+  return a <= GLYPH_VIEWS::part_of(b, 205) && b <= GLYPH_VIEWS::part_of(a, 205);
 }
 
 }  // namespace zenk

@@ -80,7 +80,7 @@ bool sisits_retry_spurs(const GLYPH_VIEWS& glyph, const KNOWS& knows) {
   GLYPH_PROFILES &upright = altered.upright, &across = altered.across;
   const bool at_sides = remove_spurs(upright);
   if (at_sides) {  // only these profiles are needed to go on
-    if (!glyph_crop_to_ink(upright)) return false;
+    if (!glyph_crop(upright)) return false;
     across = glyph_transpose(upright);
     edge_profile_left(across), edge_profile_right(across);
   }

@@ -256,7 +256,7 @@ bool stroke_test_e(const GLYPH_VIEWS& glyph, OUT& out) {
   if (percent_of(bays.y[at], width) < 25 || reach < 55 || mouth < 1 || !chain_turns_nonneg(coarse, 0, coarse_end))
     return false;
 
-  GLYPH_PROFILES eye = glyph_crop(glyph.across, 0, 0, width - 1, mouth);
+  GLYPH_PROFILES eye = glyph_copy_rect(glyph.across, 0, 0, width - 1, mouth);
   run_profile_build(eye), edge_profile_right(eye);
   if (!is_good_eye(glyph, eye, mouth)) {
     if (!glyph_close_gaps(eye, GLYPH_SIDE_OF::right, false)) return false;

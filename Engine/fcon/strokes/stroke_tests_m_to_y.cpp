@@ -30,7 +30,7 @@ std::optional<i32> straighten_n(const GLYPH_VIEWS& glyph, GLYPH_VIEWS& upright) 
   const i32 from = std::max(upright.left()[upright.height() / 2] - 1, 0);
   const i32 to = std::min(upright.width() - upright.right()[upright.rows(51)] + 1, upright.width()) - 1;
   if (from >= to) return {};
-  upright.upright = glyph_crop(upright.upright, 0, from, upright.height() - 1, to);
+  upright.upright = glyph_copy_rect(upright.upright, 0, from, upright.height() - 1, to);
   return glyph_views_build(upright) ? std::optional(angle) : std::nullopt;
 }
 
@@ -234,7 +234,7 @@ std::optional<GLYPH_VIEWS> mended_w(const GLYPH_VIEWS& glyph) {
   if (peaks.count && ink.x[peaks[0]] <= (height + 2) / 4 && percent_of(ink.y[peaks[0]], width) >= 90) {
     const i32 row = ink.x[chain_peak_feet(ink, peaks[0]).right];
     if (percent_of(row, height) > 40) return {};
-    GLYPH_VIEWS below{.upright = glyph_crop(glyph.upright, row, 0, height - 1, width - 1), .across = {}};
+    GLYPH_VIEWS below{.upright = glyph_copy_rect(glyph.upright, row, 0, height - 1, width - 1), .across = {}};
     return glyph_views_build(below) ? std::optional(below) : std::nullopt;
   }
   const POINT_CHAIN &left = glyph.left().fit, &right = glyph.right().fit;

@@ -44,8 +44,8 @@ inline i32 steepest_of_stem(const GLYPH_VIEWS& glyph) {
 // The rows between rules that touch the letter above and below, with the gaps closed that these left.
 inline GLYPH_VIEWS rows_between_rules(const GLYPH_VIEWS& glyph, i32 from, i32 to, bool closes_top) {
   GLYPH_VIEWS part;
-  part.across = glyph_crop(glyph.across, 0, from, glyph.width() - 1, to);
-  if (!glyph_crop_to_ink(part.across)) return glyph;
+  part.across = glyph_copy_rect(glyph.across, 0, from, glyph.width() - 1, to);
+  if (!glyph_crop(part.across)) return glyph;
   edge_profile_left(part.across), edge_profile_right(part.across);
   if (closes_top) glyph_close_gaps(part.across, GLYPH_SIDE_OF::left, false);
   glyph_close_gaps(part.across, GLYPH_SIDE_OF::right, false);

@@ -38,7 +38,7 @@ bool fit_no_steep_step(const POINT_CHAIN& end, i32 column) {
 // Seen from within, the lower bowl has no stroke that hangs into it.
 VERDICT test_lower_bowl_of_b(const GLYPH_VIEWS& glyph, i32 waist_row) {
   const i32 width = glyph.width(), height = glyph.height();
-  GLYPH_PROFILES bowl = glyph_crop(glyph.across, 0, (height - waist_row) / 2 + waist_row, width - 1, height - 1);
+  GLYPH_PROFILES bowl = glyph_copy_rect(glyph.across, 0, (height - waist_row) / 2 + waist_row, width - 1, height - 1);
   edge_profile_left(bowl);
   const POINT_CHAIN& bays = bowl.left.notch;
   const i32 bay = range_argmax(bays.y, 0, bays.segs());
@@ -111,7 +111,7 @@ VERDICT test_spur_of_g(const GLYPH_VIEWS& glyph, i32 bay, i32 depth) {
   const POINT_CHAIN& right = glyph.right().fit;
   const FEET mouth = chain_peak_feet(glyph.right().notch, bay);
   const i32 width = glyph.width(), height = glyph.height(), columns = std::min(depth, width / 2);
-  GLYPH_PROFILES inside = glyph_crop(glyph.upright, 0, width - columns, height - 1, width - 1);
+  GLYPH_PROFILES inside = glyph_copy_rect(glyph.upright, 0, width - columns, height - 1, width - 1);
   edge_profile_left(inside);
   const POINT_CHAIN& edge = inside.left.fit;
   PEAKS found = chain_peaks(inside.left.notch);

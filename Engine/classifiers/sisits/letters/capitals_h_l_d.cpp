@@ -229,7 +229,7 @@ VERDICT verify_cap_l(const GLYPH_VIEWS& glyph) {
   const i32 step = first_index_at_most(right.angle, end, right.segs() - 1, width < 13 ? -51 : -61);
   if (end >= right.segs() || step <= 0) return refuse();
   if (percent_of(right.y[step], width) < (stem->is_slanted ? 40 : 45)) return refuse();
-  const i32 head = percent_of(range_max(ink.y, 0, chain_last_x_at_most(ink, height / 2)), width);
+  const i32 head = percent_of(range_max(ink.y, 0, chain_last_x_at_most(ink, quarter)), width);
   if (head > 70 || foot - head < 15) return refuse();
   const i32 dip = range_argmax_last(dips.y, 0, dips.segs());
   if (percent_of(dips.y[dip], height) > 15 && dips.x[dip] < width / 2 && dips.angle[dip] < -20) return refuse();

@@ -71,7 +71,7 @@ VERDICT find_gaps_of_m(const GLYPH_VIEWS& glyph, GAPS_OF_M& gaps) {
     if (rise >= chain_first_x_at_least(ink, glyph.rows(96)) && ink.angle[rise] > 65 && rows.share[3] &&
         rows.pos[3] > 30 && range_max(ink.y, rise + 1, ink.segs()) - ink.y[rise] / 2 > ink.y[rise]) {
       const i32 end = ink.x[rise] - (point_of(ink, rise - 1).angle > 50);
-      GLYPH_PROFILES& part = gaps.without_bar.emplace(glyph_crop(glyph.across, 0, 0, glyph.width() - 1, end));
+      GLYPH_PROFILES& part = gaps.without_bar.emplace(glyph_copy_rect(glyph.across, 0, 0, glyph.width() - 1, end));
       edge_profile_right(part);
       gaps.bottom = part.right, gaps.height = part.width;
       found = chain_peaks(gaps.bottom.notch);
@@ -232,7 +232,7 @@ VERDICT verify_cap_f(const GLYPH_VIEWS& glyph) {
   const RUN_SHARES &rows = glyph.upright.runs, &columns = glyph.across.runs;
   const POINT_CHAIN &left = glyph.left().fit, &right = glyph.right().fit, &ink = glyph.row_ink();
   const POINT_CHAIN &top = glyph.top().fit, &dips = glyph.top().notch, &below = glyph.bottom().hull;
-  const i32 width = glyph.width(), height = glyph.height(), half = height / 2;
+  const i32 width = glyph.width(), height = glyph.height(), quarter = height / 4;
   if (columns.share[2] < 5 || columns.share[3] > 50 || columns.share[2] + columns.share[3] < 20 || columns.share[4] > 5)
     return refuse();
   if (rows.share[3] > 22 || rows.share[4]) return refuse();
@@ -243,13 +243,13 @@ VERDICT verify_cap_f(const GLYPH_VIEWS& glyph) {
     return refuse();
   if (percent_of(deepest_of(glyph.left().notch), width) > 25) return refuse();
 
-  i32 bar = percent_of(range_max(ink.y, 0, chain_last_x_at_most(ink, half)), width);
+  i32 bar = percent_of(range_max(ink.y, 0, chain_last_x_at_most(ink, quarter)), width);
   if (!stem->is_slanted && bar < 65) return refuse();
   if (bar < 70) bar = percent_of(chain_straight_run(glyph.top().hull, 0, 20, true).length, width);
   if (bar < 50) return refuse();
   const i32 dip = chain_peak_point(dips);
   if (percent_of(dips.y[dip], height) > 8) return refuse();
-  const i32 foot = percent_of(range_max(ink.y, chain_first_x_at_least(ink, height - height / 4), ink.segs()), width);
+  const i32 foot = percent_of(range_max(ink.y, chain_first_x_at_least(ink, height - quarter), ink.segs()), width);
   if (foot > 75 || bar - foot < 15) return refuse();
   if (below.count < 3 ||
       percent_of(range_max(below.y, chain_last_x_at_most(below, width / 2), below.segs() - 1), height) < 25)
@@ -260,7 +260,7 @@ VERDICT verify_cap_f(const GLYPH_VIEWS& glyph) {
 
   if (right.count < 5) return refuse();
   if (glyph.right()[0] && percent_of(depth_of(glyph.right(), 1), width - 1) > 16) return refuse();
-  if (percent_of(range_max(right.y, chain_first_x_at_least(right, height / 4 * 2), right.segs()), width) < 50)
+  if (percent_of(range_max(right.y, chain_first_x_at_least(right, 2 * quarter), right.segs()), width) < 50)
     return refuse();
   const i32 steep = width < 12 ? 50 : 60;
   BARS_OF_F bars{.first = first_index_at_least(right.angle, 0, right.segs() - 3, steep)};

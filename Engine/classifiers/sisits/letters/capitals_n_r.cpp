@@ -242,7 +242,7 @@ VERDICT verify_cap_n(const GLYPH_VIEWS& glyph) {
     const i32 high = glyph.rows(26);
     if (-ink.dy[bar] > high && ink.turn[bar] < -120 && ink.dy[bar - 1] > high) return refuse();
   }
-  GLYPH_PROFILES half = glyph_crop(glyph.upright, 0, width / 2, height - 1, width - 1);
+  GLYPH_PROFILES half = glyph_copy_rect(glyph.upright, 0, width / 2, height - 1, width - 1);
   edge_profile_left(half);
   const POINT_CHAIN& edge = half.left.fit;
   const i32 last = std::max(chain_last_y_at_most(edge, 1), 0), place = percent_of(edge.x[last], width);

@@ -26,7 +26,7 @@ BALANCE q_corner_balance(const GLYPH_VIEWS& glyph, i32 left, i32 right) {
 enum class TAIL { none, beside, across };
 TAIL q_tail_kind(const GLYPH_VIEWS& glyph, i32 top) {
   const i32 width = glyph.width(), height = glyph.height();
-  GLYPH_PROFILES part = glyph_crop(glyph.across, 0, top, width - 1, height - 1);
+  GLYPH_PROFILES part = glyph_copy_rect(glyph.across, 0, top, width - 1, height - 1);
   edge_profile_left(part), run_profile_build(part);
   const POINT_CHAIN& bays = part.left.notch;
   const PEAKS found = chain_peaks(bays);

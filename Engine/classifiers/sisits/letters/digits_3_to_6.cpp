@@ -318,7 +318,7 @@ i32 bowl_of_6(const GLYPH_VIEWS& glyph, LOOKS_OF_6& looks) {
   const i32 rounder = percent_of(cut_top, cut_foot);
   if (cut_top < 300 && rounder < 40) return 0;
 
-  GLYPH_PROFILES bowl = glyph_crop(glyph.across, 0, row, width - 1, height - 1);
+  GLYPH_PROFILES bowl = glyph_copy_rect(glyph.across, 0, row, width - 1, height - 1);
   run_profile_build(bowl);
   const RUN_SHARES& strokes = bowl.runs;
   if (strokes.share[2] < 15 || strokes.share[3] > 20 || strokes.share[4] || is_outside(strokes.pos[2], 30, 70))

@@ -143,7 +143,7 @@ VERDICT test_bowls_of_8(const GLYPH_VIEWS& glyph, const WAIST_OF_8& left, const 
   if (percent_of(std::abs(right.row - left.row), height - 1) > 15) return refuse();
 
   // From the waist down, the lower bowl is round above.
-  GLYPH_PROFILES lower = glyph_crop(glyph.across, 0, (left.row + right.row) / 2, width - 1, height - 1);
+  GLYPH_PROFILES lower = glyph_copy_rect(glyph.across, 0, (left.row + right.row) / 2, width - 1, height - 1);
   edge_profile_left(lower);
   const POINT_CHAIN &edge = lower.left.fit, &dips = lower.left.notch;
   if (const PEAKS found = chain_peaks(dips); found.count && dips.y[found[0]] > 1) return refuse();

@@ -9,7 +9,7 @@ namespace {
 
 // The rows above the mouth, as columns of their own: their right side is what one sees from below.
 GLYPH_PROFILES part_above(const GLYPH_VIEWS& glyph, i32 mouth) {
-  GLYPH_PROFILES part = glyph_crop(glyph.across, 0, 0, glyph.width() - 1, mouth);
+  GLYPH_PROFILES part = glyph_copy_rect(glyph.across, 0, 0, glyph.width() - 1, mouth);
   run_profile_build(part), edge_profile_right(part);
   return part;
 }
@@ -25,7 +25,7 @@ i32 measure_opening(const GLYPH_VIEWS& glyph, bool has_eye) {
     rows =
         first_index_at_most(right.sample, row, whole.height - 1, half) - last_index_at_most(right.sample, 0, row, half);
   }
-  GLYPH_PROFILES quarter = glyph_crop(whole, 0, whole.width / 2, whole.height / 2, whole.width - 1);
+  GLYPH_PROFILES quarter = glyph_copy_rect(whole, 0, whole.width / 2, whole.height / 2, whole.width - 1);
   ink_profile_build(quarter);
   const i32 ink = range_sum(quarter.ink.sample, 0, quarter.height - 1);
   const i32 opening = std::clamp(rows << (whole.level + 1), 0, 127) | (has_eye ? 128 : 0);
@@ -252,7 +252,7 @@ VERDICT test_inside_of_c(const GLYPH_VIEWS& glyph, const MOUTH& mouth) {
       return refuse();
   }
 
-  GLYPH_PROFILES inside = glyph_crop(glyph.upright, 0, from, height - 1, width - 1);
+  GLYPH_PROFILES inside = glyph_copy_rect(glyph.upright, 0, from, height - 1, width - 1);
   edge_profile_left(inside), run_profile_build(inside);
   const POINT_CHAIN &fit = inside.left.fit, &bays = inside.left.notch;
   PEAKS found = chain_peaks(bays);

@@ -303,7 +303,7 @@ VERDICT verify_d(const GLYPH_VIEWS& glyph) {
 
   const RUN_SHARES lower = run_profile_of_area(glyph.across, 0, bowl.top, width - 1, height - 1);
   if (lower.share[2] < 9 || lower.share[3] > 13 || (lower.share[3] >= 8 && lower.pos[3] < 38)) return refuse();
-  GLYPH_PROFILES upper = glyph_crop(glyph.across, 0, 0, width - 1, (bowl.top + height) / 2);
+  GLYPH_PROFILES upper = glyph_copy_rect(glyph.across, 0, 0, width - 1, (bowl.top + height) / 2);
   edge_profile_right(upper);
   const POINT_CHAIN& below = upper.right.notch;
   if (const PEAKS gaps = chain_peaks(below); gaps.count == 2) {

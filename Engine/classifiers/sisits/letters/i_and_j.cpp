@@ -256,10 +256,10 @@ VERDICT verify_ij(const GLYPH_VIEWS& glyph) {
   const bool is_plain = width > 2 && range_min(left.turn, parts.left, left.segs()) >= -30 &&
                         range_min(right.turn, parts.right, right.segs()) >= -30 &&
                         (below_half < 0 || range_min(left.angle, below_half, left.segs() - 1) > -35);
-  if (is_plain) return accept(i_tail_test(glyph, parts) ? INVERTED_EXCLAMATION : look_alikes("ij;\xA7"), shape);
   const bool hooks_left = left_hook && right_rise && !right_hook;
+  if (hooks_left && parts.is_narrow && 3 * dot > length) return refuse();
+  if (is_plain) return accept(i_tail_test(glyph, parts) ? INVERTED_EXCLAMATION : look_alikes("ij;\xA7"), shape);
   if (hooks_left) {
-    if (parts.is_narrow && 3 * dot > length) return refuse();
     const i32 reach = range_min(left.y, below_half, left.segs());
     return accept(reach < depth_of(glyph.left(), half) - 2 ? 'j' : look_alikes("ij;"), shape);
   }

@@ -151,7 +151,7 @@ VERDICT verify_89(const GLYPH_VIEWS& glyph) {
     return refuse();
   if (range_max(left.angle, 0, chain_last_x_at_most(left, row) - 1) > 0) return refuse();
   const PEAKS bays = chain_peaks(right_bays);
-  if (bays.count == 0 || right.x[bays[0]] <= row) return refuse();
+  if (bays.count == 0 || right.x[bays[0]] >= row) return refuse();
   const auto longest = [&](const POINT_CHAIN& c) { return percent_of(c.dx[chain_longest_step(c)], height); };
   if (longest(left) >= 66 && longest(right) > 65) return refuse();
 

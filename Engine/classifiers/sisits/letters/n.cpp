@@ -129,7 +129,7 @@ std::optional<GLYPH_VIEWS> n_deslant(const GLYPH_VIEWS& glyph, i32 slant) {
   const i32 left = std::max(upright.left()[height / 2] - 1, 0);
   const i32 right = std::min(width - upright.right()[std::min(upright.rows(51), height - 1)], width - 1);
   if (left >= right) return {};
-  upright.upright = glyph_crop(upright.upright, 0, left, height - 1, right);
+  upright.upright = glyph_copy_rect(upright.upright, 0, left, height - 1, right);
   if (!glyph_views_build(upright)) return {};
   return upright;
 }
@@ -196,7 +196,7 @@ VERDICT test_dip_of_n(const GLYPH_VIEWS& glyph, const GAP& gap, bool is_straight
 // The underside of the arch, seen from below: one hollow between legs of the same width.
 VERDICT test_arch_of_n(const GLYPH_VIEWS& glyph, const GAP& gap) {
   const i32 width = glyph.width();
-  GLYPH_PROFILES arch = glyph_crop(glyph.across, 0, 0, width - 1, glyph.rows(70));
+  GLYPH_PROFILES arch = glyph_copy_rect(glyph.across, 0, 0, width - 1, glyph.rows(70));
   edge_profile_right(arch);
   const POINT_CHAIN &fit = arch.right.fit, &bays = arch.right.notch;
   const i32 ground = chain_peak_point(bays);

@@ -31,7 +31,7 @@ VERDICT verify_z(const GLYPH_VIEWS& glyph) {
   if (bays.count != 1 || percent_of(left.x[bays[0]], height) > 65) return refuse();
   for (i32 k = bays[0]; k <= chain_last_y_at_most(left, glyph.columns(51)); ++k)
     if (left.x[k] > height / 2 && left.turn[k] < -30) return refuse();
-  return within_limits(glyph, 'z', accept(look_alikes("zZ")));
+  return within_limits(glyph, 'z', accept(look_alikes("2zZ")));
 }
 
 VERDICT verify_2(const GLYPH_VIEWS& glyph) {

@@ -241,7 +241,7 @@ VERDICT verify_s(const GLYPH_VIEWS& glyph) {
   const i32 steepest = range_argmax_last(left.angle, 0, lower.at);
   if (left.angle[steepest] > 80 && chain_mean_angle(left, lower.from, steepest + 1) > 55) {
     const GLYPH_PLACE end =
-        bitmap_diagonal_probe(glyph.upright, {lower.row, lower.depth - 1}, WAY_UP::up, WAY_SIDE::right);
+        bitmap_diagonal_probe(glyph.upright, {lower.row, lower.depth - 1}, WAY_UP::up, WAY_SIDE::left);
     if (end.column > left.y[steepest] && end.row < left.x[steepest]) return refuse();
   }
   if (width < LARGE || shape.slant >= 11) return accept(answer, shape, detail);

@@ -102,7 +102,7 @@ VERDICT test_outline_of_l(const GLYPH_VIEWS& glyph, FOUND& found) {
   found.has_flag_left = second.x < height / 4 && second.turn < -20 && left.angle[0] < -10;
   const PEAKS bays = chain_peaks(dips);
   for (const i32 dip : bays)
-    if (glyph.top().fit.y[dip] > 2 && 2 * dips.y[dip] < height) return refuse();
+    if (const i32 depth = glyph.top().fit.y[dip]; depth > 2 && 2 * depth < height) return refuse();
   found.dips = bays.count, found.last_dip = bays.count ? dips.y[bays.back()] : 0;
   const POINT_CHAIN& below = glyph.bottom().notch;
   if (percent_of(below.y[chain_peak_point(below)], height - 1) > 33) return refuse();

@@ -37,7 +37,7 @@ std::optional<GLYPH_PROFILES> part_above_feet(const GLYPH_VIEWS& glyph, i32 heig
   if (percent_of(row + 2, height - 1) < 60) return {};
   const RUN_SHARES above = glyph.row_runs(0, row - 1);
   if (above.share[3] < 30 || is_outside(above.pos[3], 35, 72) || above.share[2] > 45) return {};
-  GLYPH_PROFILES part = glyph_crop(glyph.across, 0, 0, glyph.width() - 1, row);
+  GLYPH_PROFILES part = glyph_copy_rect(glyph.across, 0, 0, glyph.width() - 1, row);
   edge_profile_right(part);
   return part;
 }

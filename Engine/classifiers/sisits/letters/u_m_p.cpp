@@ -178,11 +178,13 @@ bool u_bowl_test(const GLYPH_VIEWS& glyph) {
 
 // --- m ---
 
-// Two gaps between legs: bays at least so deep, in percent.
-bool has_two_gaps(const POINT_CHAIN& bays, i32 height, i32 least) {
-  i32 deep = 0;
-  for (const i32 bay : chain_peaks(bays)) deep += percent_of(bays.y[bay], height) >= least;
-  return deep == 2;
+// The row in which two gaps between legs begin: bays at least so deep, in percent.
+std::optional<i32> row_above_legs(const POINT_CHAIN& bays, i32 height, i32 least) {
+  i32 gaps = 0, deepest = 0;
+  for (const i32 bay : chain_peaks(bays))
+    if (percent_of(bays.y[bay], height) >= least) ++gaps, deepest = std::max<i32>(deepest, bays.y[bay]);
+  if (gaps != 2) return {};
+  return height - 1 - deepest;
 }
 
 // A side of an m is a stem: straight, and close to the letter's edge.
@@ -277,11 +279,15 @@ VERDICT verify_m(const GLYPH_VIEWS& glyph) {
     if (chain_mean_angle_dev(left, start, left.segs(), point_of(left, longest).angle) > 22) return refuse();
   }
 
-  if (!has_two_gaps(glyph.bottom().notch, height, 45)) {
+  auto junction = row_above_legs(glyph.bottom().notch, height, 45);
+  if (!junction) {
     const auto upper = part_above_feet(glyph, height);
-    if (!upper || !has_two_gaps(upper->right.notch, upper->width, 40)) return refuse();
+    if (upper) junction = row_above_legs(upper->right.notch, upper->width, 40);
+    if (!junction) return refuse();
     if (percent_of(top_bays.y[chain_peak_point(top_bays)], height - 1) > 23) return refuse();
   }
+  // Three strokes above their bar are those of ffl.
+  if (*junction > (45 * height + 19) / 128 && glyph.row_runs(0, *junction - 1).share[3] > 35) return refuse();
   SHAPE_TEST_OUT shape;
   const INK_BESIDE foot{.from = glyph.rows(90)};
   if (ink_band_is_thin(glyph.upright.ink, glyph.rows(70), glyph.rows(90), foot, 3, width < 16))

@@ -350,7 +350,7 @@ VERDICT verify_code_f8(const GLYPH_VIEWS& glyph) {
   // The stem runs from the fork's ground to the foot, and the bars have their middle on it.
   const i32 foot = range_argmax_last(ink, height - 3, height - 1);
   if (foot == fork.row) return refuse();
-  const i32 foot_middle = glyph.left()[foot] + ((width - glyph.right()[foot] - glyph.left()[foot - 1]) >> 1);
+  const i32 foot_middle = glyph.left()[foot] + ((width - glyph.right()[foot] - glyph.left()[foot] - 1) >> 1);
   const i32 row =
       std::max_element(bars.begin(), bars.end(), [](const auto& a, const auto& b) { return a.ink < b.ink; })->row;
   const i32 expected = fork.column + (row - fork.row) * (foot_middle - fork.column) / (foot - fork.row);

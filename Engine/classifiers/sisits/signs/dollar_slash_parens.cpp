@@ -66,7 +66,7 @@ TIP dollar_end_ok(const GLYPH_VIEWS& glyph, TIP_END end, i32 left, i32 right) {
 bool dollar_bowl_ok(const GLYPH_VIEWS& glyph, TIP_END end, i32 row) {
   const bool is_bottom = end == TIP_END::bottom;
   const i32 from = is_bottom ? row : 0, to = is_bottom ? glyph.height() - 1 : row;
-  GLYPH_PROFILES part = glyph_crop(glyph.across, 0, from, glyph.width() - 1, to);
+  GLYPH_PROFILES part = glyph_copy_rect(glyph.across, 0, from, glyph.width() - 1, to);
   is_bottom ? edge_profile_left(part) : edge_profile_right(part);
   const POINT_CHAIN& bays = is_bottom ? part.left.notch : part.right.notch;
   const PEAKS found = chain_peaks(bays);

@@ -165,7 +165,7 @@ VERDICT code_96_left_ok(const GLYPH_VIEWS& glyph, i32 waist) {
   i32 rows = glyph.right().fit.x[waist];
   if (rows < height / 4) rows = height / 2;
   const i32 from = rows / 2, to = from + rows;
-  GLYPH_PROFILES band = glyph_crop(glyph.upright, from, 0, to, width - 1);
+  GLYPH_PROFILES band = glyph_copy_rect(glyph.upright, from, 0, to, width - 1);
   edge_profile_left(band);
   if (deepest_of(band.left.notch)) {
     edge_profile_right(band);

@@ -33,12 +33,12 @@ inline BAY bay_of(const EDGE_PROFILE& side, i32 from_zero) {
 
 // Some rows of the letter from above and from below: what lies within its bowls shows there.
 inline EDGE_PROFILE top_of_rows(const GLYPH_VIEWS& glyph, i32 from, i32 to) {
-  GLYPH_PROFILES part = glyph_crop(glyph.across, 0, from, glyph.width() - 1, to);
+  GLYPH_PROFILES part = glyph_copy_rect(glyph.across, 0, from, glyph.width() - 1, to);
   edge_profile_left(part);
   return part.left;
 }
 inline EDGE_PROFILE bottom_of_rows(const GLYPH_VIEWS& glyph, i32 from, i32 to) {
-  GLYPH_PROFILES part = glyph_crop(glyph.across, 0, from, glyph.width() - 1, to);
+  GLYPH_PROFILES part = glyph_copy_rect(glyph.across, 0, from, glyph.width() - 1, to);
   edge_profile_right(part);
   return part.right;
 }
