@@ -334,9 +334,7 @@ TEST_F(Reading, APageReadsTheSameWhateverWasReadBefore) {
   EXPECT_EQ(letters_of(pages[0]), first);
 }
 
-// Print that has run together: what the caller knows of its letters parts them.
-TEST_F(Reading, KnownLettersHelp) {
-  const drawn::Drawing drawing = text_page({.size = 7}, {.dpi = 200, .darkness = 0.95});
+std::vector<LETTER> letters_of(const drawn::Drawing& drawing) {
   std::vector<LETTER> letters;
   for (std::size_t i = 0; i < drawing.letters.size(); ++i) {
     const drawn::Letter& letter = drawing.letters[i];
@@ -347,14 +345,46 @@ TEST_F(Reading, KnownLettersHelp) {
                        .height = static_cast<u16>(letter.box.bottom - letter.box.top),
                        .code = static_cast<u16>(letter.character)});
   }
-  KNOWN_LETTERS known{letters.data(), static_cast<i32>(letters.size())};
-  CPage page, same_page;
-  attach(page, drawing.bw);
-  attach(same_page, drawing.bw);
-  const WORDS truth = words_of(drawing);
-  const f64 alone = share_read(truth, read(page)), helped = share_read(truth, read(same_page, &known));
-  EXPECT_GT(helped, alone);
-  EXPECT_GE(helped, 0.95);
+  return letters;
+}
+
+// Each letter stands so many pixels nearer to the one before it in its word.
+drawn::Drawing set_tighter(drawn::Drawing drawing, i32 pixels) {
+  CImage image;
+  image.Create(drawing.bw.width, drawing.bw.height, drawing.bw.x_res, drawing.bw.y_res, 1);
+  PIXELS page(image);
+  for (const drawn::Word& word : drawing.words)
+    for (i32 i = 0; i < word.letters; ++i) {
+      drawn::Letter& letter = drawing.letters[static_cast<std::size_t>(word.first_letter + i)];
+      const PIXELS ink = drawing.letter_image(letter);
+      letter.box.left -= i * pixels, letter.box.right -= i * pixels;
+      for (i32 y = 0; y < ink.y_size(); ++y)
+        for (i32 x = 0; x < ink.x_size(); ++x)
+          if (const i32 to = letter.box.left + x; *ink.image_data(x, y) << x % 8 & 0x80)
+            *page.image_data(to, letter.box.top + y) |= 0x80 >> to % 8;
+    }
+  drawing.bw = std::move(image);
+  return drawing;
+}
+
+// Print that has run together: what the caller knows of its letters parts them, also where more than two touch.
+TEST_F(Reading, KnownLettersHelp) {
+  const struct {
+    drawn::Drawing drawing;
+    f64 least;
+  } pages[] = {{text_page({.size = 7}, {.dpi = 200, .darkness = 0.95}), 0.95},
+               {set_tighter(text_page({.size = 11}, {}), 6), 0.9}};
+  for (const auto& [drawing, least] : pages) {
+    std::vector<LETTER> letters = letters_of(drawing);
+    KNOWN_LETTERS known{letters.data(), static_cast<i32>(letters.size())};
+    CPage page, same_page;
+    attach(page, drawing.bw);
+    attach(same_page, drawing.bw);
+    const WORDS truth = words_of(drawing);
+    const f64 alone = share_read(truth, read(page)), helped = share_read(truth, read(same_page, &known));
+    EXPECT_GT(helped, alone);
+    EXPECT_GE(helped, least);
+  }
 }
 
 TEST_F(Reading, SmallCapitalsAreFound) {

@@ -110,8 +110,12 @@ class KNOWN_LETTERS_OF_REGION {
     }
     before_ = clump.box;
     if (!match.first || known_letter_exception(clump, next, match)) return &clump;
-    before_->x1 = static_cast<i16>(std::max<i32>(before_->x1, end_of(*match.first)));
+    go_on_behind(clump, *match.first);
     return take(clump, match);
+  }
+  void go_on_behind(const CLUMP& clump, const KNOWN& known) {
+    before_ = clump.box;
+    before_->x1 = static_cast<i16>(std::max<i32>(before_->x1, end_of(known)));
   }
 
   // Readings of one mark that known letters are given for in another way.
@@ -192,11 +196,14 @@ class KNOWN_LETTERS_OF_REGION {
     return &letter_merge_clumps(std::move(letter), region_.clumps);
   }
 
+  // The left piece: the right one is dealt with next, and may hold more letters.
   CLUMP* split_in_two(CLUMP& clump, const MATCH& match) {
     if (!match.first || !match.second) return &clump;
     const std::optional<PIECE_PAIR> pieces =
         split_to_known_boxes(clump, *match.first, *match.second, match.candidates.size() > 2);
-    return pieces ? pieces->right : &clump;
+    if (!pieces) return &clump;
+    go_on_behind(*pieces->left, *match.first);
+    return pieces->left;
   }
 
   // --- Cutting between two known letters ---
