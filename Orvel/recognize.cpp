@@ -202,6 +202,7 @@ RECERR __OrvelRecognize(CPage& page, PROGRESS_CALLBACK callback, void* callback_
   }
   if (!zenk_show_page) ClearRecognitionData();
   context.classifier = NO_CLASSIFIER;
+  context.page_parse_letters.reset();  // they have been read since
   ZENK_LOG(LOG_JOB, 6, "nLetters: %d", letters.Count());
   ZENK_LOG(LOG_JOB, 6, "[%i] %s Return 0x%x", RmGetSID4Log(), __func__, code);
   return code;

@@ -8,7 +8,7 @@
 namespace zenk {
 
 // What the job does.
-extern INT_THRESHOLD title_on;                // looks for titles while it locates the zones
+extern INT_THRESHOLD title_on;                // looks for titles, where a host has given DecompForTitle
 extern INT_THRESHOLD cpparse_onlycpparse;     // 2 ends zone location after the colour parse
 extern INT_THRESHOLD cpparse_createedgemap;   // finds the edges of the page as well
 extern INT_THRESHOLD cpparse_scannedimage;    // scanned: changes along the rows, times this, exceed the area
@@ -32,8 +32,8 @@ extern INT_THRESHOLD _page_slope;                           // skew of the page,
 extern ARRAY_THRESHOLD _Info_diffstr_output_ov;             // summary of the last comparison with a ground truth
 
 // Box and outline files beside the test output that arg_o names.
-extern INT_THRESHOLD teeout_bk;  // boxes after blocking, ".bk.xy"
-extern INT_THRESHOLD teeout_pp;  // boxes after page parse, ".pp.xy"
+extern INT_THRESHOLD teeout_bk;  // boxes after blocking, ".bk.xy"; "~" where nobody has read
+extern INT_THRESHOLD teeout_pp;  // the same after page parse, ".pp.xy"
 extern INT_THRESHOLD teeout_co;  // outlines after the core stage, ".co.cg"
 
 // Dumps of images.
@@ -43,7 +43,7 @@ extern ARRAY_THRESHOLD save_bwimage;             // page in black and white
 extern ARRAY_THRESHOLD _save_pparseinputtiff;    // image that page parse takes
 extern ARRAY_THRESHOLD _save_noisemap;           // noise map
 extern ARRAY_THRESHOLD _save_image_file_in_cot;  // image of each component while outlines are followed
-extern ARRAY_THRESHOLD _save_pdfauto_tiff;       // image 3 of a PDF page whose zones are compared with its text
+extern ARRAY_THRESHOLD _save_pdfauto_tiff;       // image 3 of a PDF page of pictures: PDF_INFO::graphics_mode above 0
 
 // Dumps of outlines, lines and zones.
 extern ARRAY_THRESHOLD _save_outline_tree;                     // tree of a region
@@ -51,7 +51,7 @@ extern ARRAY_THRESHOLD _save_outline_tree_before_text_decomp;  // page before it
 extern ARRAY_THRESHOLD _save_outline_tree_after_text_decomp;   // page after its text is found
 extern ARRAY_THRESHOLD _save_outline_tree_after_blocking;      // page after blocking
 extern ARRAY_THRESHOLD pparse_save_baseline;                   // baselines
-extern ARRAY_THRESHOLD _save_pdfauto_zone;                     // those zones
+extern ARRAY_THRESHOLD _save_pdfauto_zone;                     // its zones
 extern ARRAY_THRESHOLD _save_aftertablebinzone;                // zones once the letters lie in their table cells
 extern ARRAY_THRESHOLD _save_postprocbinzone;                  // zones at the end of post-processing
 

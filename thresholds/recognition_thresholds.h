@@ -40,8 +40,8 @@ extern INT_THRESHOLD langpack_debug_level;    // scores that the language gives
 // Classifiers.
 extern INT_THRESHOLD orvel_uses_pcc;            // uses the pcc classifier, for joined letters too
 extern INT_THRESHOLD orvel_uses_zlv;            // uses the zlv classifier: slower, and no page reads better yet
-extern INT_THRESHOLD pcc_skip_uncertain;        // takes only its first answer when it is not sure
-extern INT_THRESHOLD pparse_zlv_nonlatin;       // page parse asks zlv on Greek and Cyrillic pages, where csel is silent
+extern INT_THRESHOLD pcc_skip_uncertain;        // takes only its first answer when it is sure
+extern INT_THRESHOLD pparse_zlv_nonlatin;       // nothing reads it: page parse asks no classifier
 extern INT_THRESHOLD zlv_vie_disables_eng;      // Vietnamese switches English off in zlv
 extern INT_THRESHOLD _zlv_classify_usevietbls;  // nothing reads it: zlv has one table for Vietnamese
 extern INT_THRESHOLD csel_num1_fix;             // drops a "1" that is not one stroke
@@ -59,7 +59,7 @@ extern INT_THRESHOLD watch_ambig_precore;       // also for words that are not s
 extern INT_THRESHOLD watch_last_pass;           // after so many, up to 5, an undecided word is given up
 extern INT_THRESHOLD runCheckLegalParentheses;  // checks that parentheses match
 extern INT_THRESHOLD runSetSmallcaps;           // looks for small capitals
-extern INT_THRESHOLD coretest_postcore_test;    // leaves out the comparison with letters that are known already
+extern INT_THRESHOLD coretest_postcore_test;    // reads the weak letters of words once more
 
 // Passes over the words after the first reading.
 extern INT_THRESHOLD paws_max_iterations;  // how many there may be

@@ -51,7 +51,7 @@ class ProcessObject {
 extern CBoolSetting sts_bKeepOcrImage;      // nothing reads it here
 extern CBoolSetting sts_bFindCheckboxes;    // asks the host layer for check boxes; ours has none
 extern CBoolSetting sts_bEnableFCon;        // converts the letters; off, the page keeps them as they were read
-extern CBoolSetting sts_bPostProcessNoisy;  // deletes letters that turned out to be noise
+extern CBoolSetting sts_bPostProcessNoisy;  // for purge_noisy_letters, which nobody calls: words were lost
 
 // Held by the thread that is in the engine, from the exported function on, and by one that deletes a page which has
 // records of the engine.

@@ -28,14 +28,14 @@ extern INT_THRESHOLD pattern_file_mode;     // what training writes: 0 letters f
 extern ARRAY_THRESHOLD page_saveall;         // folder for the text of the pages, one file an image
 extern ARRAY_THRESHOLD page_saveallruntest;  // one file for the text of all pages
 extern ARRAY_THRESHOLD _LatinAsianMergeLCS;  // base name for lines of Latin and Asian text that were joined
-extern INT_THRESHOLD title_debug_log;        // not 0: log of the search for titles, in the debug folder
+extern INT_THRESHOLD title_debug_log;        // not 0: log of the search for titles (title_on), in the debug folder
 
 // Windows.
 extern INT_THRESHOLD zone_Display;                     // zones before and after they are simplified
 extern INT_THRESHOLD zconv_debug_displaypcon;          // zones after their conversion
 extern INT_THRESHOLD zconv_debug_displaytempimage;     // images that zones and titles are made from
 extern INT_THRESHOLD cpparse_display_frames;           // frames
-extern INT_THRESHOLD title_displayrect;                // titles
+extern INT_THRESHOLD title_displayrect;                // titles, where they are looked for (title_on)
 extern INT_THRESHOLD leader_window;                    // leaders and underlines
 extern INT_THRESHOLD underline_display_fakerules;      // lines that are no underlines
 extern INT_THRESHOLD underline_display_classifyrules;  // kinds of rule lines

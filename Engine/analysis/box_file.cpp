@@ -224,9 +224,11 @@ int xy_file_write_list(const char* path, std::span<const XY_BOX> boxes) {
 
 int xy_file_write_regions(const char* path, std::span<POLY_REGN* const> regions, CHOSEN_LETTERS which) {
   std::vector<XY_BOX> boxes;
+  const CHOICE unread = choice_init(CHOICE::UNKNOWN, 0, which.unread);
   for (const POLY_REGN* region : regions)
-    append_boxes(boxes, *region, which.letter_flags,
-                 [&](const LETTER_REC& letter) { return chosen_candidate(letter, which.choice_flags); });
+    append_boxes(boxes, *region, which.letter_flags, [&](const LETTER_REC& letter) {
+      return letter.candidates.empty() && which.unread ? &unread : chosen_candidate(letter, which.choice_flags);
+    });
   return xy_file_write_list(path, boxes);
 }
 

@@ -27,6 +27,7 @@ enum XY_SPACING : u16 { XY_NO_SPACE, XY_SPACE, XY_TAB, XY_NEW_LINE };
 struct CHOSEN_LETTERS {
   u32 letter_flags = 0;
   u8 choice_flags = 0;
+  u16 unread = 0;  // what boxes say of a letter without candidates; 0: it is left out
 };
 
 // All return 0, or -1 on failure.

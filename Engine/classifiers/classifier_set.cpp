@@ -91,10 +91,6 @@ bool classset_can_read(const CLASSIFIER_SET& set) {
 i32 classset_register_for_mode(CLASSIFIER_SET& set, const std::string& data_path, u32 resolution,
                                std::span<const u32> languages) {
   const CLASSIFIER_SETTINGS settings{data_path, resolution, languages, true};
-  if (special_script_flag() && pparse_zlv_nonlatin) {
-    start(set.slots[CHOICE::ZLV], "zlv", zlv_window, zlv_module, settings);
-    return CHOICE::ZLV;
-  }
   start_csel(set, settings);
   return CHOICE::CSEL;
 }

@@ -81,7 +81,7 @@ void save_letter_boxes(const INT_THRESHOLD& wanted, const char* suffix, const Lo
   if (!wanted || !arg_o.is_set()) return;
   const std::string folder(arg_o.value, find_name(arg_o.value));
   const std::string path = folder + expand_debug_file_name("*", context.page) + suffix;
-  xy_file_write_regions(path.c_str(), context.text_blocks, {});
+  xy_file_write_regions(path.c_str(), context.text_blocks, {.unread = '~'});
 }
 
 void save_region_text(const LocateOrvelCtx& context) {

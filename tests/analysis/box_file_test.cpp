@@ -96,9 +96,16 @@ TEST_F(BoxFileTest, RegionsGiveTheirChosenLetters) {
   for (const XY_BOX& box : boxes) found += std::to_string(box.code) + '/' + std::to_string(box.spacing) + ' ';
   EXPECT_EQ(found, "227/3 97/1 98/0 15/3 ") << "fi is one character";
   EXPECT_EQ(boxes[0].right, 19);
-
   ASSERT_EQ(result_text_dump(file_.c_str(), regions, {}), 0);
   EXPECT_EQ(content(), "fi ab\n");
+
+  text.region.clumps.front()->letters.front()->candidates.delete_all();
+  boxes.clear();
+  ASSERT_EQ(xy_file_write_regions(file_.c_str(), regions, {.unread = '~'}), 0);
+  ASSERT_EQ(xy_file_read(file_.c_str(), boxes), 0);
+  ASSERT_EQ(boxes.size(), 4u);
+  EXPECT_EQ(boxes[0].code, '~') << "page parse knows places of letters before anybody reads them";
+
 }
 
 TEST_F(BoxFileTest, PageFilesGiveTheirReferenceLetters) {

@@ -95,6 +95,22 @@ TEST_F(Reading, PlainPrintIsRead) {
   }
 }
 
+TEST_F(Reading, LettersOfPageParseSayWhatWasReadSince) {
+  CPage page;
+  attach(page, text_page({.size = 10}, {}).bw);
+  ASSERT_EQ(EXPORT(module_, LocateOrvelZones)(&page, 0, 0, nullptr, nullptr), ERR_OK);
+  const auto share_of_unread = [&] {
+    CLetterCont* found = nullptr;
+    EXPECT_EQ(EXPORT(module_, GetPPClumps)(&page, &found), ERR_OK);
+    const std::unique_ptr<CLetterCont> letters(found);
+    const auto unread = std::ranges::count(letters->letters(), '~', &LETTER::code);
+    return static_cast<f64>(unread) / static_cast<f64>(letters->Count());
+  };
+  EXPECT_EQ(share_of_unread(), 1);
+  read(page);
+  EXPECT_LT(share_of_unread(), 0.1);
+}
+
 // Columns of dots behind the figures, and a paler head, in a black and white scan. In the darkest ones dots and thin
 // figures can hardly be told apart.
 TEST_F(Reading, ShadedTablesAreReadRowByRow) {
