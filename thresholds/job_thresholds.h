@@ -70,7 +70,7 @@ extern INT_THRESHOLD zconv_debug_displayzones;         // zones and clumps while
 extern INT_THRESHOLD cpparse_displaycolorregions;      // colour regions with the colours of the tables
 extern INT_THRESHOLD pparse_PDF_displaybitmaps;        // bitmaps of a PDF page
 extern INT_THRESHOLD pparse_PDF_displaypageimage;      // image made from a PDF page
-extern INT_THRESHOLD pparse_PDF_displaycrossinglines;  // nothing reads it
+extern INT_THRESHOLD pparse_PDF_displaycrossinglines;  // straight edges that a PDF page kept
 
 // Nothing reads these; stored settings may still name them.
 extern INT_THRESHOLD pparse_processtextintables;  // text inside tables

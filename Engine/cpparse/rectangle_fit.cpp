@@ -6,8 +6,10 @@
 #include <memory>
 #include <vector>
 
+#include "Core/debug/outline_views.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/cpparse/edge_fit.h"
+#include "host/image/debug_window.h"
 #include "host/image/image_ops.h"
 #include "host/page/page.h"
 #include "thresholds/colour_thresholds.h"
@@ -241,23 +243,49 @@ I2BOX fit_rect_sides(const POLY_VECT& polygon) {
   return box;
 }
 
+namespace {
+
+enum { RED = 3, GREEN = 6, BLUE = 7 };
+
+std::unique_ptr<MANWIN> open_window(const RectangleFit& fit, const CImage& page_image) {
+  if (!cpparse_display_fitrect2) return nullptr;
+  auto window =
+      MANWIN::create_window(fit.letters ? "fit_rect2" : "fit_rect", {0, 0, page_image.width, page_image.height});
+  const CImage* colours = fit.letters ? fit.page.GetImage(IMAGE_PREPROCESSED) : nullptr;
+  if (window) window->image(0, 0, colours ? *colours : page_image);
+  return window;
+}
+
+void show_moved_sides(MANWIN& window, const I2BOX& before, const I2BOX& after) {
+  window.pen_color(RED);
+  window.rectangle(before);
+  window.pen_color(GREEN);
+  window.rectangle(after);
+}
+
+}  // namespace
+
 void fit_rect(const RectangleFit& fit, const POLY_LIST& areas) {
   const CImage* page_image = fit.page.GetImage(IMAGE_PAGE_PARSE);
   if (!page_image) return;
+  const std::unique_ptr<MANWIN> window = open_window(fit, *page_image);
   const auto fit_area = [&](POLY_BASE& node) {
     POLY_VECT* area = as_polygon(&node);
     const bool is_candidate = area && poly_test_flag2(node, POLY2_RECTANGULAR) &&
                               node.box.width() > page_image->x_res / 8 && node.box.height() > page_image->y_res / 8;
     if (!is_candidate) return;
-    I2BOX box = fit_rect_sides(*area);
+    const I2BOX sides = fit_rect_sides(*area);
+    I2BOX box = sides;
     if (fit.letters) {
       const i32 colour = poly_color(node);
       if (fit.palette && colour < POLY_NO_COLOR)
         box = fit_rect2(fit.page, box,
                         {fit.palette[3 * colour], fit.palette[3 * colour + 1], fit.palette[3 * colour + 2]});
+      if (window) show_moved_sides(*window, sides, box);
       vect_set_box(*area, box);
-    } else if (rect_is_line_frame(fit.page, box) || !rect_ring_test(fit.page, box)) {
-      return;
+    } else {
+      if (window) display_outline(node, *window, BLUE);
+      if (rect_is_line_frame(fit.page, box) || !rect_ring_test(fit.page, box)) return;
     }
     if (Overlap(fit.root.box, box).likeness >= SAME) return;  // the paper
     auto rect = std::make_unique<POLY_REGN>();

@@ -9,6 +9,7 @@
 
 #include "Core/debug/debug_hooks.h"
 #include "Core/debug/debug_image.h"
+#include "Core/ocrclass/rule_edges/line_segments.h"
 #include "Engine/blocking/blocking.h"
 #include "Engine/pparse/parse_entry.h"
 #include "Engine/words/page_languages.h"
@@ -111,6 +112,21 @@ RECERR make_parse_image(LocateOrvelCtx& context, const CImage*& image) {
   return ERR_OK;
 }
 
+void show_crossing_lines(const LocateOrvelCtx& context) {
+  if (!pparse_PDF_displaycrossinglines) return;
+  const PIXELS& page = context.pixels;
+  const auto window = MANWIN::create_window("Crossing lines", {0, 0, page.x_size(), page.y_size()});
+  if (!window) return;
+  constexpr i32 RED = 3;
+  window->image(0, 0, page);
+  window->pen_color(RED);
+  for (const LINE_LIST& lines : context.lines)
+    for (const LINE_SEGMENT* line : lines) {
+      window->move(line->start.x, line->start.y);
+      window->draw(line->end.x, line->end.y);
+    }
+}
+
 RECERR parse_blocks(LocateOrvelCtx& context, const std::vector<CZone>& text_zones) {
   ParseJob parse{.image = context.pixels, .tree = context.outline_tree};
   parse.lines = &context.lines;
@@ -125,6 +141,7 @@ RECERR parse_blocks(LocateOrvelCtx& context, const std::vector<CZone>& text_zone
     return line_removal_main(text, nullptr, nullptr, nullptr, 0, 0, nullptr, 0);
   };
   if (const RECERR code = text_decomp_image(parse)) return code;
+  show_crossing_lines(context);
   context.text_blocks = std::move(parse.text_regions);
   context.nontext_blocks = std::move(parse.nontext_regions);
   context.signatures = std::move(parse.signatures);

@@ -167,6 +167,8 @@ TEST_F(ReadpageTest, ThresholdsByName) {
   EXPECT_EQ(status, 2);
   EXPECT_NE(run("--set title_on=often x.tif", status).find("is no value"), std::string::npos);
   EXPECT_EQ(status, 2);
+  EXPECT_NE(run("--set arg_p=none.xy x.tif", status).find("none.xy cannot be read"), std::string::npos);
+  EXPECT_EQ(status, 2);
   EXPECT_NE(run("--set title_on=0 x.tif", status).find("x.tif: No such file"), std::string::npos);
   EXPECT_EQ(status, 1);
 }

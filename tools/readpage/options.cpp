@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <limits>
 #include <string_view>
 
@@ -111,6 +112,8 @@ void set_threshold(const std::string& assignment) {
     for (const std::string& n : zenk::nearest_threshold_names(name)) nearest += (nearest.empty() ? "" : ", ") + n;
     refuse("there is no threshold \"" + name + "\"" + (nearest.empty() ? "" : "; the nearest are " + nearest));
   }
+  const bool is_truth = !strcasecmp(name.c_str(), "arg_t") || !strcasecmp(name.c_str(), "arg_p");
+  if (is_truth && !std::ifstream(value)) refuse(value + " cannot be read: " + name + " names a page's true text");
   if (!zenk::set_value(name.c_str(), value.c_str())) refuse("\"" + value + "\" is no value for " + name);
 }
 
