@@ -50,6 +50,13 @@ TEST(QuickLookup, AnswersForPrintsOfOneLetter) {
     EXPECT_FALSE(lookup.bquick_entry(known));
     EXPECT_FALSE(lookup.recent_match(known));
   }
+
+  constexpr i32 FRENCH = 1;
+  lookup.start_page(300, FRENCH);
+  lookup.bquick_store(known, answers({{'a', 4}}));
+  EXPECT_FALSE(lookup.bquick_entry(known)) << "not sure enough to be the first one";
+  lookup.bquick_store(known, answers({{'a', 3}}));
+  EXPECT_TRUE(lookup.bquick_entry(known));
 }
 
 TEST(QuickLookup, KeepsTheLastLetters) {

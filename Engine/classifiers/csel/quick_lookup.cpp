@@ -58,7 +58,10 @@ CELL_MASKS bquick_masks(const GLYPH_FEATURES& glyph) {
   return masks;
 }
 
-void QUICK_LOOKUP::start_page(i32 resolution) {
+void QUICK_LOOKUP::start_page(i32 resolution, i32 language) {
+  constexpr i32 ENGLISH = 0, BRITISH = 3;
+  constexpr u8 SURE = 3, ANY = 255;
+  last_first_ = language == ENGLISH || language == BRITISH ? ANY : SURE;
   constexpr i32 HUNDREDTH = 100;
   tolerance_ = resolution > 0 ? std::max(resolution / HUNDREDTH, 1) : 0;
   std::ranges::fill(ars_map_, ARS_ENTRY());
@@ -82,6 +85,7 @@ void QUICK_LOOKUP::bquick_store(const GLYPH_FEATURES& glyph, const CSEL_RESULT& 
   if (tolerance_ == 0 || result.empty() || result[0].code == CODE_REJECT) return;
   const CSEL_CANDIDATE answer = result[0];
   ARS_ENTRY& entry = ars_map_[bquick_key(glyph)];
+  if (!entry.is_valid && answer.score > last_first_) return;
   if (entry.is_valid) {
     if (bquick_ambiguous(answer.code) && !bquick_ambiguous(entry.answer.code)) return;
     if (answer.score > entry.answer.score) return;

@@ -29,8 +29,9 @@ CELL_MASKS bquick_masks(const GLYPH_FEATURES& glyph);
 class QUICK_LOOKUP {
  public:
   // Forgets everything. Letters count as equally large when they differ by a hundredth of an inch at most.
-  // Resolution 0: keeps nothing.
-  void start_page(i32 resolution);
+  // Resolution 0: keeps nothing. In languages but English the first answer for a picture must be a sure one: what tells
+  // an accented letter from a plain one is less than a picture shows.
+  void start_page(i32 resolution, i32 language = 0);
 
   // The only candidate that such a letter got before, if it was one that cannot be mistaken.
   std::optional<CSEL_CANDIDATE> bquick_entry(const GLYPH_FEATURES& glyph) const;
@@ -68,6 +69,7 @@ class QUICK_LOOKUP {
   std::array<u16, RECENT> keys_{};
   std::size_t count_ = 0;
   i32 tolerance_ = 0;  // pixels
+  u8 last_first_ = 0;  // score of a first answer
 };
 
 }  // namespace zenk
