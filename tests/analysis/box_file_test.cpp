@@ -105,7 +105,6 @@ TEST_F(BoxFileTest, RegionsGiveTheirChosenLetters) {
   ASSERT_EQ(xy_file_read(file_.c_str(), boxes), 0);
   ASSERT_EQ(boxes.size(), 4u);
   EXPECT_EQ(boxes[0].code, '~') << "page parse knows places of letters before anybody reads them";
-
 }
 
 TEST_F(BoxFileTest, PageFilesGiveTheirReferenceLetters) {
