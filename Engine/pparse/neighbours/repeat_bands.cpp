@@ -65,6 +65,8 @@ class Run {
     f64 at(i32 position) const { return slope * position + offset; }
   };
   std::optional<CentreLine> centre_line() const;
+  bool has_letter_beside(const NHOOD_ENTRY& stroke, i32 step) const;
+  bool stands_in_lines() const;
   bool is_text() const;
   bool are_marks() const;
 
@@ -229,12 +231,40 @@ std::optional<Run::CentreLine> Run::centre_line() const {
   return line;
 }
 
-// A column of ones or brackets, as tables have.
+// Whether one of the nearest letters on that side of a column's stroke stands on the same baseline: the next one may
+// hang lower, as a "p" does.
+bool Run::has_letter_beside(const NHOOD_ENTRY& stroke, i32 step) const {
+  constexpr i32 REACH = 40, LETTERS = 3;  // lengths of a stroke: a list has its text or its figures far from its marks
+  const I2BOX& box = stroke.box;
+  const i32 edge = step < 0 ? box.x0 : box.x1, end = edge + step * REACH * box.height();
+  i32 from = edge;
+  for (i32 i = 0; i < LETTERS; ++i) {
+    const NHOOD_ENTRY* const next = nhood_nearest_sideways(graph_, stroke, true, from, end, box.y0, box.y1);
+    if (!next) return false;
+    const bool is_level = 5 * std::abs(next->box.y1 - box.y1) <= box.height();
+    if (is_level && 2 * next->box.height() >= box.height()) return true;
+    from = centre(next->box, Axis::X);
+  }
+  return false;
+}
+
+// Letters that begin their lines, or stand in them below each other: "I", "l".
+bool Run::stands_in_lines() const {
+  i64 before = 0, behind = 0;
+  for (CLUMP* member : members_) {
+    const NHOOD_ENTRY stroke = entry_of(*member);
+    before += has_letter_beside(stroke, -1);
+    behind += has_letter_beside(stroke, 1);
+  }
+  return 4 * std::max(before, behind) >= 3 * static_cast<i64>(members_.size());
+}
+
+// A column of ones or brackets, as tables have, or of other letters.
 bool Run::is_text() const {
   if (kind_.axis == Axis::X) return false;
   const auto strokes =
       std::count_if(members_.begin(), members_.end(), [](const CLUMP* m) { return reads_as_stroke(*m); });
-  return 2 * strokes > static_cast<i64>(members_.size());
+  return 2 * strokes > static_cast<i64>(members_.size()) || stands_in_lines();
 }
 
 // Rows hold marks that were found as such, or dashes.
