@@ -10,20 +10,23 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/blocking/baselines/baseline_fit.h"
 #include "Engine/blocking/baselines/letter_levels.h"
+#include "Engine/blocking/baselines/subline_groups.h"
 #include "Engine/blocking/baselines/xheights.h"
 
 namespace zenk {
 namespace {
 
 constexpr f64 GOOD_BASELINE = 0.5;  // pixels that letters may stand off a neighbour's baseline
-constexpr f64 OVERLAP = 0.75;       // of lines at one height, and of lines above each other
+constexpr f64 ONE_HEIGHT = 0.6;     // of a line's height; a lone "p" hangs a third below the others
+constexpr f64 OVERLAP = 0.75;       // of the widths of lines above each other
 constexpr f64 NEAR = 3.5;           // line distances, to lines of other regions
+constexpr f64 FAR = 15;             // heights, to what stands in the row of a lone letter
 constexpr i32 NO_LIMIT = 32767;
 constexpr u32 ENOUGH_READINGS = 3;
 
 bool at_one_height(const BK_LINE& line, const BK_LINE& other) {
   const f64 shared = std::min(other.bottom_offset, line.bottom_offset) - std::max(other.top_offset, line.top_offset);
-  return shared > OVERLAP * line.height();
+  return shared > ONE_HEIGHT * line.height();
 }
 bool above_each_other(const BK_LINE& line, const BK_LINE& other) {
   return std::min(line.right, other.right) - std::max(line.left, other.left) > OVERLAP * line.width();
@@ -95,11 +98,24 @@ BASE_CURVE straight_curve(const BK_LINE& line, f64 offset) {
   return curve;
 }
 
+// The mean distance from the baseline of the letters that should stand on it: what hangs below it, as a "g", says
+// nothing against it.
+f64 baseline_error(const LINE_REC& record) {
+  f64 sum = 0;
+  i32 standing = 0;
+  for (const LineGapRecord* letter : blocking_of(record).baseboxes)
+    if (letter->piece_state == ON_BASELINE) sum += std::abs(letter->residual), ++standing;
+  return standing ? sum / standing : record.base_curve.curve_value;
+}
+
 // Lines whose baselines can be taken, by their height on the page. Built once: a refitted line never becomes one.
 class GOOD_LINES {
  public:
   void add(LINE_REC& record, const POLY_REGN& region) {
-    if (record.base_curve.curve_value >= GOOD_BASELINE || line_test_flags(record, LINE_REC::REFIT)) return;
+    if (!line_test_flags(record, LINE_REC::REFIT)) add_if_level(record, region);
+  }
+  void add_if_level(LINE_REC& record, const POLY_REGN& region) {
+    if (baseline_error(record) >= GOOD_BASELINE) return;
     places_.push_back({&record, &region});
     tallest_ = std::max(tallest_, blocking_of(record).height());
   }
@@ -140,6 +156,7 @@ class GOOD_LINES {
 struct LINES_AROUND {
   const GOOD_LINES &of_region, &of_page;
   const GOOD_LINES& of_longer_regions;  // with more than one line
+  const GOOD_LINES& short_words;        // whose lines are not trusted by themselves
 };
 
 // How well the partner's baseline would suit the line; nothing where it cannot be told.
@@ -166,20 +183,25 @@ LINE_PLACE find_partner_line(const LINE_PLACE& place, const LINES_AROUND& lines)
   const f64 near = NEAR * blocking_of(*place.region)->spacing;
   look_at(lines.of_longer_regions.beside(line, near), 1);
   look_at(lines.of_page.above_or_below(line, near), 1);
+  // In a table a lone letter, as the "g" of a weight, has nothing but figures beside it.
+  if (!chosen.record && line.baseboxes.size() == 1) look_at(lines.short_words.beside(line, FAR * line.height()), 0);
   return chosen;
 }
 
 }  // namespace
 
 void refit_flagged_lines(std::span<POLY_REGN* const> regions) {
-  GOOD_LINES of_page, of_longer_regions;
+  GOOD_LINES of_page, of_longer_regions, short_words;
   for (const POLY_REGN* region : regions)
     for (LINE_REC* line : region->lines) {
       of_page.add(*line, *region);
       if (region->lines.size() > 1) of_longer_regions.add(*line, *region);
+      const bool is_word = blocking_of(*line).baseboxes.size() > 1;
+      if (is_word && line_test_flags(*line, LINE_REC::REFIT)) short_words.add_if_level(*line, *region);
     }
   of_page.sort();
   of_longer_regions.sort();
+  short_words.sort();
 
   for (const POLY_REGN* region : regions) {
     GOOD_LINES of_region;
@@ -188,7 +210,7 @@ void refit_flagged_lines(std::span<POLY_REGN* const> regions) {
     for (LINE_REC* record : region->lines) {
       if (!line_test_flags(*record, LINE_REC::REFIT)) continue;
       const LINE_PLACE place{record, region},
-          partner = find_partner_line(place, {of_region, of_page, of_longer_regions});
+          partner = find_partner_line(place, {of_region, of_page, of_longer_regions, short_words});
       if (!partner.record) continue;
       BK_LINE& line = blocking_of(*record);
       line.bottom_offset = *offset_from(place, partner);
