@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+#include <string>
 #include <vector>
 
 #include "Core/ocrclass/records/chain_outline.h"
@@ -68,6 +70,34 @@ TEST(RowMarks, MarksOfEmptyCellsAreText) {
   const ReadPage read(drawing.bw);
   for (const drawn::Letter& letter : drawing.letters)
     EXPECT_TRUE(read.letter_at(letter.box)) << static_cast<u32>(letter.character) << " at " << letter.box.top;
+}
+
+// Nor are letters that stand alone in row after row a dashed rule, ditto marks or dirt. They share the row's baseline.
+TEST(RowMarks, LettersMayStandAlone) {
+  drawn::Page page{.width = 460, .height = 260};
+  const char* const names[] = {"Leeds", "Kent", "Derby", "Bath", "Hull", "Selby", "Ely", "Devon"};
+  const char* const letters[] = {"x", "v", "u", "s"};
+  for (i32 row = 0; row < 8; ++row) {
+    f64 x = 30;
+    for (const char* text : {"I", names[row], letters[row % 4], "250", "g"}) {
+      const drawn::Font font{.family = "Liberation Sans", .size = 10};
+      page.add(drawn::Text{.paragraphs = {{.text = text, .font = font, .align = drawn::Align::left}},
+                           .columns = {{x, 40.0 + 14 * row, 60, 14}},
+                           .clearance = 0});
+      x += 70;
+    }
+  }
+  const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
+  const ReadPage read(drawing.bw);
+  std::map<i32, i32> baselines;  // by the row's place
+  for (const drawn::Letter& letter : drawing.letters) {
+    SCOPED_TRACE(std::string(1, static_cast<char>(letter.character)) + " at " + std::to_string(letter.box.top));
+    const CLUMP* const clump = read.letter_at(letter.box);
+    ASSERT_TRUE(clump);
+    EXPECT_FALSE(clump_test_flags(*clump, CLUMP::DITTO));
+    const i32 row = (letter.box.bottom - 167) / 58;
+    EXPECT_NEAR(clump->baseline, baselines.try_emplace(row, clump->baseline).first->second, 2);
+  }
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 #include <span>
+#include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "Core/ocrclass/letters/clump_measures.h"
@@ -152,15 +154,74 @@ bool is_line_of_marks(const LINE_REC& record, i32 usual_height) {
   return low == line.clumps.size() || 4 * dashes >= 3 * line.clumps.size();
 }
 
-void remove_lines_of_marks(POLY_REGN& region, i32 usual_height) {
-  bool any_removed = false;
-  for (LINE_REC *line = region.lines.front(), *next; line; line = next) {
-    next = region.lines.get_next(line);
-    if (!is_line_of_marks(*line, usual_height)) continue;
-    region_delete_line(region, *line);
-    any_removed = true;
+// Tells the marks of a table from dirt: its dashes, ticks and lone small letters stand in a row of words, the letters
+// on its baseline, the others where other rows have them, too.
+class MarksInRows {
+ public:
+  MarksInRows(std::vector<const BK_LINE*> rows, const std::vector<const BK_LINE*>& marks, i32 usual_height)
+      : usual_height_(usual_height) {
+    std::ranges::sort(rows, {}, baseline_of);
+    for (const BK_LINE* mark : marks) add(*mark, rows);
+    std::ranges::sort(marks_, {}, [](const MARK& mark) { return mark.box.x0; });
   }
-  if (any_removed) bk_regn_height_stats(*blocking_of(region), region);
+
+  std::unordered_set<const BK_LINE*> find() const {
+    std::unordered_set<const BK_LINE*> found;
+    for (std::size_t i = 0; i < marks_.size(); ++i)
+      if (is_small_letter(marks_[i]) || repeats(i)) found.insert(marks_[i].line);
+    return found;
+  }
+
+ private:
+  struct MARK {
+    const BK_LINE *line, *row;
+    I2BOX box;
+    i32 rise;  // of its foot above the row's baseline
+  };
+  static i32 baseline_of(const BK_LINE* row) { return row->clumps.front()->baseline; }
+
+  void add(const BK_LINE& line, const std::vector<const BK_LINE*>& rows) {
+    I2BOX box;
+    for (const CLUMP* clump : line.clumps) box |= clump->box;
+    const i32 middle = (box.y0 + box.y1) / 2;
+    const auto row = std::ranges::lower_bound(rows, middle - usual_height_ / 3, {}, baseline_of);
+    if (row == rows.end() || baseline_of(*row) - usual_height_ > middle + usual_height_ / 3) return;
+    const CLUMP& nearest = box.x0 < (*row)->left ? *(*row)->clumps.front() : *(*row)->clumps.back();
+    marks_.push_back({&line, *row, box, nearest.baseline - box.y1});
+  }
+  bool is_small_letter(const MARK& mark) const {
+    constexpr f64 LOWEST = 0.55;
+    return mark.line->clumps.size() == 1 && 6 * std::abs(mark.rise) <= usual_height_ &&
+           may_be_letter(*mark.line->clumps.front(), LOWEST * usual_height_);
+  }
+  bool are_alike(const MARK& a, const MARK& b) const {
+    const auto differ = [this](i32 x, i32 y) { return 8 * std::abs(x - y) > usual_height_; };
+    return a.row != b.row && !differ(a.rise, b.rise) && !differ(a.box.x0, b.box.x0) && !differ(a.box.x1, b.box.x1) &&
+           !differ(a.box.height(), b.box.height());
+  }
+  // Whether two other rows have the same. Looks at the next ones by column alone: dirt may be plenty.
+  bool repeats(std::size_t i) const {
+    constexpr std::size_t REACH = 8;
+    const std::size_t first = i - std::min(i, REACH), last = std::min(i + REACH + 1, marks_.size());
+    return std::count_if(marks_.begin() + first, marks_.begin() + last,
+                         [&](const MARK& other) { return are_alike(marks_[i], other); }) >= 2;
+  }
+
+  const i32 usual_height_;
+  std::vector<MARK> marks_;
+};
+
+void remove_lines_of_marks(POLY_REGN& region, i32 usual_height) {
+  std::vector<const BK_LINE*> rows, marks;
+  for (const LINE_REC* line : region.lines)
+    if (const BK_LINE& content = blocking_of(*line); !content.clumps.empty())
+      (is_line_of_marks(*line, usual_height) ? marks : rows).push_back(&content);
+  if (marks.empty()) return;
+  const std::unordered_set<const BK_LINE*> of_rows = MarksInRows(std::move(rows), marks, usual_height).find();
+  if (of_rows.size() == marks.size()) return;
+  for (const BK_LINE* mark : marks)
+    if (!of_rows.contains(mark)) region_delete_line(region, *mark->owner);
+  bk_regn_height_stats(*blocking_of(region), region);
 }
 
 }  // namespace

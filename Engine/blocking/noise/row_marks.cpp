@@ -202,9 +202,17 @@ class MarkSearch {
            std::ranges::none_of(group.parts, [this](const Member& part) { return found_.contains(part.clump); });
   }
 
+  // A "u", "v" or "n" has two strokes, too. It is one piece, stands on the line, and is higher than half a capital.
+  static bool is_letter_alone(const Group& group, const CLUMP& of_row) {
+    const i32 body = band_height(of_row);
+    const bool is_one_piece = group.parts.size() == 1 && group.parts.front().clump->outlines.size() == 1;
+    return is_one_piece && 20 * group.box.height() >= 11 * body &&
+           5 * std::abs(group.box.y1 - of_row.band_bottom) <= 2 * body;
+  }
   bool is_ditto(const Group& group) const {
     const Member* const row = places_.row_letter(group.box);
-    return row && stands_alone(group.box, *row->clump) && repeats_above(group.box, *row->clump);
+    return row && !is_letter_alone(group, *row->clump) && stands_alone(group.box, *row->clump) &&
+           repeats_above(group.box, *row->clump);
   }
 
   // A dash says that a cell of a table is empty. It stands at the middle of the row, far from other words, and has the
