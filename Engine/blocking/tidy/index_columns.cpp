@@ -1,8 +1,10 @@
 #include "Engine/blocking/tidy/index_columns.h"
 
 #include <algorithm>
+#include <set>
 #include <span>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -77,20 +79,25 @@ std::u16string begin_of(const LINE_REC& line, const LETTER_GLIMPSE& glimpse) {
 
 using BEGINS = std::vector<std::u16string>;
 
-// As one follows the other in a dictionary. Some letters are misread.
+// As one follows the other in a dictionary. Letters that touch are misread, so some may stand out of the row: the
+// longest one that can be made of the others tells. By chance that has hardly half of them.
 bool are_in_order(const BEGINS& begins) {
-  std::ptrdiff_t rising = 0, falling = 0;
-  for (std::size_t i = 1; i < begins.size(); ++i) {
-    rising += begins[i - 1] < begins[i];
-    falling += begins[i - 1] > begins[i];
+  BEGINS row;  // the least last one of each length
+  for (const std::u16string& begin : begins) {
+    const auto next = std::ranges::upper_bound(row, begin);
+    if (next == row.end())
+      row.push_back(begin);
+    else
+      *next = begin;
   }
-  return 3 * rising >= std::ssize(begins) && 6 * falling < std::ssize(begins);
+  const std::set<std::u16string_view> different(begins.begin(), begins.end());  // from a column of units
+  return 5 * row.size() >= 3 * begins.size() && 2 * different.size() > begins.size();
 }
 
 // Whether the entries of both columns are in one order. Abbreviations and what they mean are in order, too, but begin
 // with the same letters.
 bool goes_on(const COLUMN& left, const COLUMN& right, const LETTER_GLIMPSE& glimpse) {
-  constexpr std::ptrdiff_t ENOUGH = 12, AT_EDGE = 3;  // entries
+  constexpr std::ptrdiff_t ENOUGH = 16, AT_EDGE = 3;  // entries
   const auto begins_of = [&glimpse](std::span<const LINE_REC* const> entries) {
     BEGINS begins;
     for (const LINE_REC* entry : entries)
@@ -106,7 +113,7 @@ bool goes_on(const COLUMN& left, const COLUMN& right, const LETTER_GLIMPSE& glim
   for (auto before = last.end() - AT_EDGE; before != last.end(); ++before)
     in_order +=
         std::count_if(next.begin(), next.begin() + AT_EDGE, [&](const auto& begin) { return *before <= begin; });
-  return 3 * in_order >= 2 * AT_EDGE * AT_EDGE;
+  return 2 * in_order > AT_EDGE * AT_EDGE;
 }
 
 }  // namespace
