@@ -310,12 +310,12 @@ TEST(TextBlocking, TermsBeginTheirParagraphs) {
 TEST(TextBlocking, ColumnsInTheOrderOfTheAlphabetAreReadOneByOne) {
   for (const bool is_index : {true, false}) {
     BlockedPage page;
-    for (const i32 x : {100, 500}) page.text(x, {100, 130, 160, 190, 220, 250}, 7);
+    for (const i32 x : {100, 500}) page.text(x, {100, 130, 160, 190, 220, 250, 280, 310}, 7);
     page.read_letters_by([is_index](const CLUMP& letter, const DLIST<CLUMP>&, const POLY_REGN&) {
-      const i32 row = letter.box.y0 / 30, second_column = is_index ? 6 : 0;  // else abbreviations
+      const i32 row = letter.box.y0 / 30, second_column = is_index ? 8 : 0;  // else abbreviations
       return static_cast<u16>('a' + row + (letter.box.x0 < 500 ? 0 : second_column));
     });
-    EXPECT_EQ(page.block(), is_index ? "99,99,301,271 499,99,701,271" : "99,99,701,271");
+    EXPECT_EQ(page.block(), is_index ? "99,99,301,331 499,99,701,331" : "99,99,701,331");
   }
 }
 

@@ -217,6 +217,20 @@ i32 first_word_width(const TEXT_ROW& row) {
   return row.clumps[static_cast<std::size_t>(end - gaps.begin())]->box.x1 - row.box.x0;
 }
 
+i32 typed_pitch(std::span<const CLUMP* const> clumps) {
+  constexpr std::size_t LEAST_LETTERS = 6;
+  std::vector<i32> steps;  // twice
+  for (std::size_t i = 1; i < clumps.size(); ++i) {
+    const I2BOX &left = clumps[i - 1]->box, &right = clumps[i]->box;
+    if (right.x0 >= left.x1 && right.x0 - left.x1 < left.width() + right.width())
+      steps.push_back(right.x0 + right.x1 - left.x0 - left.x1);
+  }
+  if (steps.size() < LEAST_LETTERS) return 0;
+  const i32 pitch = middle_value(steps);
+  const auto is_even = [pitch](i32 step) { return 6 * std::abs(step - pitch) <= pitch; };
+  return 4 * std::ranges::count_if(steps, is_even) >= 3 * std::ssize(steps) ? pitch / 2 : 0;
+}
+
 i32 count_words(const TEXT_ROW& row) {
   const std::vector<i32> gaps = gaps_in(row);
   if (gaps.empty()) return 1;

@@ -38,6 +38,8 @@ bool are_level(const TEXT_ROW& left, const TEXT_ROW& right);
 // Words stand clearly further apart than the letters of the row do, entries of a table further than words.
 i32 count_words(const TEXT_ROW& row);
 i32 first_word_width(const TEXT_ROW& row);
+// From the middle of a letter to that of the next one in a typewriter face; 0 in any other.
+i32 typed_pitch(std::span<const CLUMP* const> clumps);
 i32 count_entries(const TEXT_ROW& row);
 i32 count_letters(std::span<const TEXT_ROW> rows);
 

@@ -61,6 +61,7 @@ TextBlocks::Place find_labelled_line(const TextBlocks& blocks, i32 label, const 
   const i32 slack = row.box.height() / 3;
   const bool is_level = line.box.y0 - slack <= row.box.y0 && row.box.y1 <= line.box.y1 + slack;
   if (!is_level || 2 * blocks.region(place.text)->box.width() < 3 * row.box.width()) return {};
+  if (blocks.follows_text(label, row, 5 * (line.box.x0 - row.box.x1) / 6)) return {};  // the last word of a row
   return blocks.rules().any_upright({row.box.x1, row.box.y0, line.box.x0, row.box.y1}) ? TextBlocks::Place() : place;
 }
 
@@ -297,11 +298,14 @@ void join_cut_lines(TextBlocks& blocks) {
   for (const i32 left : blocks.from_top()) {
     if (engine_state().cancelled()) return;
     std::map<i32, MEETING> beside;
+    const TEXT_ROW& longest = std::ranges::max(blocks.rows(left), {}, &TEXT_ROW::letters);
+    const i32 typed_space = 5 * typed_pitch(longest.clumps) / 2;  // the widest in a justified line
     for (const TEXT_ROW& row : blocks.rows(left)) {
-      const TextBlocks::Place place = blocks.right_of(left, row, 2 * row.capitals);
+      const TextBlocks::Place place = blocks.right_of(left, row, std::max(2 * row.capitals, typed_space));
       if (!place.found() || !blocks.have_one_parent(left, place.text)) continue;
       const TEXT_ROW& right = blocks.row(place);
-      const i32 space = std::clamp(std::max(widest_space(row), widest_space(right)), row.capitals / 2, row.capitals);
+      const i32 space = std::clamp(std::max(widest_space(row), widest_space(right)), row.capitals / 2,
+                                   std::max(row.capitals, typed_space));
       const bool goes_on = are_level(row, right) && 4 * (right.box.x0 - row.box.x1) <= 5 * space &&
                            !blocks.rules().any_upright({row.box.x1, row.box.y0, right.box.x0, row.box.y1});
       ++(goes_on ? beside[place.text].agreeing : beside[place.text].others);

@@ -16,7 +16,7 @@ namespace zenk {
 
 namespace {
 
-constexpr std::ptrdiff_t LEAST_ENTRIES = 5;  // in a column
+constexpr std::ptrdiff_t LEAST_ENTRIES = 8;  // in a column
 
 struct COLUMN {
   i32 from = 0, to = 0;  // x
@@ -80,8 +80,9 @@ std::u16string begin_of(const LINE_REC& line, const LETTER_GLIMPSE& glimpse) {
 using BEGINS = std::vector<std::u16string>;
 
 // As one follows the other in a dictionary. Letters that touch are misread, so some may stand out of the row: the
-// longest one that can be made of the others tells. By chance that has hardly half of them.
+// longest one that can be made of the others tells. By chance that has hardly half of them, of few entries some more.
 bool are_in_order(const BEGINS& begins) {
+  constexpr std::size_t MANY = 14;
   BEGINS row;  // the least last one of each length
   for (const std::u16string& begin : begins) {
     const auto next = std::ranges::upper_bound(row, begin);
@@ -91,7 +92,8 @@ bool are_in_order(const BEGINS& begins) {
       *next = begin;
   }
   const std::set<std::u16string_view> different(begins.begin(), begins.end());  // from a column of units
-  return 5 * row.size() >= 3 * begins.size() && 2 * different.size() > begins.size();
+  const std::size_t least = begins.size() < MANY ? 3 * begins.size() / 4 : 3 * begins.size() / 5;
+  return row.size() >= least && 2 * different.size() > begins.size();
 }
 
 // Whether the entries of both columns are in one order. Abbreviations and what they mean are in order, too, but begin

@@ -8,6 +8,7 @@
 #include "Core/ocrclass/places/box_index.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/zone_part.h"
+#include "Engine/blocking/records/text_rows.h"
 #include "Engine/blocking/tidy/join_tests.h"
 #include "Engine/blocking/tidy/split_by_column.h"
 #include "Engine/pparse/records/decomp_flags.h"
@@ -22,9 +23,10 @@ constexpr i32 SHORT_ENTRY = 15, TINY_ENTRY = 4;  // letters
 // The letters of the longest entry: a line may hold several, far apart.
 i32 longest_entry(const LINE_REC& record) {
   const BK_LINE& line = blocking_of(record);
-  const f64 gap = 1.5 * line.median_height;  // of their bodies
+  const std::vector<const CLUMP*> clumps(line.clumps.begin(), line.clumps.end());
+  const f64 gap = std::max(1.5 * line.median_height, 2.5 * typed_pitch(clumps));  // the first is that of their bodies
   i32 longest = 0, letters = 0, right = 32767;
-  for (const CLUMP* clump : line.clumps) {
+  for (const CLUMP* clump : clumps) {
     if (clump->box.x0 - right > gap) letters = 0;
     longest = std::max(longest, ++letters);
     right = clump->box.x1;
@@ -94,9 +96,63 @@ GAP gap_between(const POLY_REGN& a, const POLY_REGN& b) {
   return a_is_left ? GAP(a, b) : GAP(b, a);
 }
 
+// The lines of a page as they stand in columns. Page parse may have left running text in pieces of a line or two, which
+// tell nothing by themselves.
+class PROSE_COLUMNS {
+ public:
+  explicit PROSE_COLUMNS(const REGION_LIST& texts) {
+    std::vector<I2BOX> boxes;
+    for (const POLY_REGN* text : texts)
+      for (const LINE_REC* line : text->lines) {
+        boxes.push_back(line->box);
+        is_long_.push_back(longest_entry(*line) > SHORT_ENTRY);
+      }
+    lines_.assign(static_cast<i32>(boxes.size()), [&boxes](i32 i) { return boxes[i]; });
+  }
+
+  // Whether running text stands on both sides of the gap, above and below it, and hardly a line runs over it.
+  bool part_at(const GAP& gap, i32 reach) const {
+    const i32 x = (gap.box.x0 + gap.box.x1) / 2;
+    const I2BOX &left = gap.left.box, &right = gap.right.box;
+    COLUMN before, behind;
+    std::size_t over = 0;
+    lines_.for_each(I2BOX(left.x0, gap.box.y0 - reach, right.x1, gap.box.y1 + reach), [&](i32 i) {
+      const I2BOX& line = lines_[i];
+      if (line.x0 < x && line.x1 > x)
+        ++over;
+      else if (COLUMN& column = line.x1 <= x ? before : behind; line.h_overlap(line.x1 <= x ? left : right) > 0)
+        column.add(line, is_long_[i]);
+    });
+    return before.is_prose() && behind.is_prose() && 10 * over <= before.ends.size() + behind.ends.size();
+  }
+
+ private:
+  struct COLUMN {
+    I2BOX box = {};
+    std::vector<i32> ends = {};  // of lines
+    std::size_t long_lines = 0;
+
+    void add(const I2BOX& line, bool is_long) {
+      box |= line;
+      ends.push_back(line.x1);
+      long_lines += is_long;
+    }
+    // Most lines fill the column; entries of a table end anywhere.
+    bool is_prose() const {
+      constexpr std::size_t LEAST_LINES = 6;
+      const i32 edge = box.x1 - 3 * box.width() / 10;
+      const auto full = static_cast<std::size_t>(std::ranges::count_if(ends, [edge](i32 end) { return end > edge; }));
+      return ends.size() >= LEAST_LINES && 2 * long_lines > ends.size() && 5 * full > 3 * ends.size();
+    }
+  };
+
+  BoxIndex lines_;
+  std::vector<bool> is_long_;
+};
+
 class SideBySideJoin {
  public:
-  explicit SideBySideJoin(const JOIN_JOB& job) : job_(job), texts_(job.texts) {
+  explicit SideBySideJoin(const JOIN_JOB& job) : job_(job), texts_(job.texts), columns_(job.texts) {
     std::vector<const POLY_REGN*> around;
     for (const POLY_REGN* text : texts_)
       if (const POLY_REGN* parent = as_region(text->parent)) around.push_back(parent);
@@ -160,6 +216,7 @@ class SideBySideJoin {
     const NEIGHBOURS meeting = meet(fewer, &fewer == &left ? right : left);
     if (meeting.level == 0 || 4 * meeting.uneven > meeting.level) return false;
     if (has_text(gap) || stand_at_two_tables(left, right)) return false;
+    if (columns_.part_at(gap, job_.dpi)) return false;
     const bool has_rule = has_upright_rule(gap);
     const bool begins_left = left.box.x0 <= right.box.x0;  // rows that were joined before may reach far to the right
     const bool are_list = begins_left ? are_terms(left, right) : are_terms(right, left);
@@ -380,6 +437,7 @@ class SideBySideJoin {
 
   const JOIN_JOB& job_;
   REGION_LIST& texts_;
+  const PROSE_COLUMNS columns_;
   BoxIndex leaders_;
 };
 

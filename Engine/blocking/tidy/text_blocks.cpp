@@ -113,6 +113,14 @@ TextBlocks::Place TextBlocks::right_of(i32 self, const TEXT_ROW& row, i32 reach)
   return {owner, static_cast<std::size_t>(found - rows(owner).begin())};
 }
 
+bool TextBlocks::follows_text(i32 self, const TEXT_ROW& row, i32 reach) const {
+  const I2COORD middle = middle_of(row.box);
+  bool found = false;
+  places_.for_each(I2BOX(row.box.x0 - reach, middle.y, row.box.x0, middle.y + 1),
+                   [&](i32 i, i32) { found |= i != self && is_text(i); });
+  return found;
+}
+
 // --- Joining ---
 
 void TextBlocks::absorb(i32 keeper, POLY_REGN& region) {

@@ -57,6 +57,8 @@ class TextBlocks {
   // The nearest row to the right, when it is the first thing there within that distance, and its text has the same
   // parent or stands in the same grid.
   Place right_of(i32 text, const TEXT_ROW& row, i32 reach) const;
+  // Whether another text ends within that distance on the left.
+  bool follows_text(i32 text, const TEXT_ROW& row, i32 reach) const;
   const TEXT_ROW& row(const Place& place) const { return rows(place.text)[place.row]; }
 
   // --- Joining; whatever is absorbed ends ---
