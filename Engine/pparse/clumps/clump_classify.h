@@ -3,8 +3,8 @@
 // Without one the letters stay empty: later stages believe what they find there, and go by shapes where they find
 // nothing. Zone location gives neither page parse nor blocking a reader (ParseJob::reader, BlockingJob::reader): their
 // rules grew up with shapes, and with csel's first readings .975 of the words of 34 scanned pages come out right,
-// without them .976. What only readings start waits for a caller who has them: cuts of lines at steps of the baseline (find_baseline_step), and
-// where letters change size (subline_size_split).
+// without them .976. What only readings start waits for a caller who has them: cuts of lines at steps of the baseline
+// (find_baseline_step), and where letters change size (subline_size_split).
 #pragma once
 
 #include "Engine/pparse/records/parse_job.h"
