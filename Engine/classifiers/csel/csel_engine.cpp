@@ -12,8 +12,8 @@ namespace {
 constexpr u8 NO_ANSWER = 255;
 
 // Later candidates count while they are nearly as sure as the first.
-// No classifier proposes CODE_JOIN. Behind unsure answers for wide shapes it cost words on receipts: .860 of them
-// came out right, without it .868. From pcc, in place of a reject, it cost a word in a thousand of all pages.
+// No classifier proposes CODE_JOIN. Behind unsure answers for wide shapes it costs words in typewriting: .887 of them
+// come out right, without it .889. From pcc, in place of a reject, it cost a word in a thousand of all pages.
 // The keys of the votes keep their digit for it (LETTER_REC::JOIN_WANTED).
 void finish_result(CSEL_RESULT& result) {
   constexpr int MORE_FOR_E = 13;  // 'e' with a closed or broken eye reads as 'c'
