@@ -253,12 +253,10 @@ LetterStrip StripPen::draw(Dice& dice, Variety variety) {
   }
 
   std::vector<u8> word_ends;
-  const std::u16string_view alphabet = letter_alphabet(words_.script());
   auto text = choose_text(dice, strip.from_words, word_ends);
-  // Some strips are smaller than the text whose lines they stand on.
+  // Some strips are smaller than the text whose lines they stand on. `characters` live as long as the program.
   const auto write_only = [&](std::u16string_view characters, f64 size) {
-    for (auto& character : text)
-      character = alphabet.substr(alphabet.find(characters[dice.below(static_cast<u32>(characters.size()))]), 1);
+    for (auto& character : text) character = characters.substr(dice.below(static_cast<u32>(characters.size())), 1);
     if (FT_Set_Char_Size(face, static_cast<FT_F26Dot6>(em * size * 64), 0, 0, 0)) throw std::runtime_error("no size");
   };
   f64 rise = 0;
@@ -272,6 +270,8 @@ LetterStrip StripPen::draw(Dice& dice, Variety variety) {
     write_only(small_capitals(words_.script()), std::clamp(size, 0.4, 1.));
   } else if (worn && !strip.from_words && dice.chance(0.03)) {
     write_only(u"0123456789/()-:.,%&@#=+*$\"", 1);  // as forms and receipts are full of
+  } else if (worn && !strip.from_words && dice.chance(0.03)) {
+    write_only(u"0123456789¼½¾¾¾", 1);
   }
   const f64 tracking = choose_tracking(dice, em, strip.from_words);
   const bool ligatures = dice.chance(0.5);

@@ -13,4 +13,8 @@ enum class Script : u8 { LATIN, GREEK, CYRILLIC, VIETNAMESE };
 // serves, and the signs of ordinary print.
 std::u16string_view letter_alphabet(Script script = Script::LATIN);
 
+// Drawn for the Latin letter network alone: classifiers that keep a few shapes of each letter would take it for ¼ and
+// %.
+inline constexpr std::u16string_view RARE_FRACTION = u"¾";
+
 }  // namespace zenk::drawn

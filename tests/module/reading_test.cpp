@@ -111,6 +111,19 @@ TEST_F(Reading, LettersOfPageParseSayWhatWasReadSince) {
   EXPECT_LT(share_of_unread(), 0.1);
 }
 
+TEST_F(Reading, FractionsAreOneCharacter) {
+  const std::string text = "Take 5¾ cups of flour, 2¼ of milk and 1½ of sugar, and bake it for ¾ of an hour at least.";
+  for (const char* family : {"Liberation Serif", "Liberation Sans", "DejaVu Serif"}) {
+    drawn::Page print{.width = 400, .height = 100};
+    print.add(drawn::Text{.paragraphs = {{.text = text, .font = {.family = family, .size = 11}}},
+                          .columns = {{30, 30, 340, 60}}});
+    const drawn::Drawing drawing = drawn::draw(print);
+    CPage page;
+    attach(page, drawing.bw);
+    EXPECT_EQ(share_read(words_of(drawing), read(page)), 1) << family;
+  }
+}
+
 // Columns of dots behind the figures, and a paler head, in a black and white scan. In the darkest ones dots and thin
 // figures can hardly be told apart.
 TEST_F(Reading, ShadedTablesAreReadRowByRow) {

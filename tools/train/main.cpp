@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <exception>
 #include <filesystem>
@@ -29,6 +30,15 @@ void print_usage() {
       "Makes what the engine knows. Without names all steps run but those in brackets.\n");
   for (const Step* step : all_steps())
     std::printf("  %-12s %s\n", (step->extra ? "(" + std::string(step->name) + ")" : step->name).c_str(), step->makes);
+}
+
+// Pages are read with the files of the folder that steps write to. What it lacks it gets from the usual one.
+void read_with(const std::string& folder) {
+  namespace fs = std::filesystem;
+  fs::create_directories(folder);
+  if (fs::equivalent(TRAIN_KNOWLEDGE, folder)) return;
+  fs::copy(TRAIN_KNOWLEDGE, folder, fs::copy_options::recursive | fs::copy_options::skip_existing);
+  setenv("ZENK_DATA", folder.c_str(), 1);
 }
 
 void run_steps(int count, char** arguments) {
@@ -62,6 +72,7 @@ void run_steps(int count, char** arguments) {
     }
   }
   if (!job.knowledge.ends_with('/')) job.knowledge += '/';
+  read_with(job.knowledge);
   if (wanted.empty())
     std::copy_if(all_steps().begin(), all_steps().end(), std::back_inserter(wanted),
                  [](const Step* step) { return !step->extra; });

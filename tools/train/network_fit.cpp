@@ -228,7 +228,7 @@ class Fitter {
       values_.emplace_back(static_cast<size_t>(batch_) * static_cast<size_t>(widths_[k]));
     }
     errors_ = values_;
-    for (size_t k = 0; k < layers_.size(); ++k)
+    for (size_t k = first_learning_layer(); k < layers_.size(); ++k)
       for (i32 row = 0; row < layers_[k].inputs; row += ROWS)
         blocks_.push_back({k, row, std::min(row + ROWS, layers_[k].inputs)});
     if (plan.learned.empty()) return;
@@ -241,7 +241,8 @@ class Fitter {
     std::iota(order.begin(), order.end(), 0);
     const size_t batches = order.size() / batch_, steps = batches * static_cast<size_t>(plan_.passes);
     const auto start = std::chrono::steady_clock::now();
-    const f32 top_rate = plan_.learned.empty() ? TOP_RATE : TOP_RATE_LEARNING_ON;
+    const bool is_all_new = plan_.learned.empty() || !plan_.first_new.empty();  // of what learns
+    const f32 top_rate = is_all_new ? TOP_RATE : TOP_RATE_LEARNING_ON;
     f32 mean_rest = 1, square_rest = 1;
     size_t step = 0;
     for (i32 pass = 1; pass <= plan_.passes; ++pass) {
@@ -256,10 +257,12 @@ class Fitter {
                                     (falling * (1 - LAST_RATE_SHARE) + LAST_RATE_SHARE),
                             .mean_factor = 1 / (1 - mean_rest),
                             .square_factor = 1 / (1 - square_rest),
-                            .decay = plan_.bent ? BENT_DECAY : WEIGHT_DECAY};
+                            .decay = !plan_.first_new.empty() ? 0
+                                     : plan_.bent             ? BENT_DECAY
+                                                              : WEIGHT_DECAY};
         crew_.run(SLICES,
                   [&](i32 slice) { learn(slice, &order[batch * batch_ + static_cast<size_t>(slice) * slice_]); });
-        if (window_) window_->adjust_all(adam);
+        if (window_ && plan_.first_new.empty()) window_->adjust_all(adam);
         crew_.run(static_cast<i32>(blocks_.size()),
                   [&](i32 block) { adjust_block(blocks_[static_cast<size_t>(block)], adam); });
         loss += std::accumulate(losses_.begin(), losses_.end(), 0.) / batch_;
@@ -289,6 +292,18 @@ class Fitter {
 
  private:
   static constexpr i32 ROWS = 16;
+
+  size_t first_learning_layer() const {
+    size_t k = 0;
+    while (k < plan_.first_new.size() && plan_.first_new[k] == layers_[k].outputs) ++k;
+    return k;
+  }
+  // What a layer knew before has made no mistake.
+  void forgive_known(size_t layer, i32 first) {
+    if (plan_.first_new.empty()) return;
+    for (i32 s = first; s < first + slice_; ++s)
+      std::fill_n(row(errors_[layer + 1], layer + 1, s), plan_.first_new[layer], 0.f);
+  }
   struct Block {  // rows of a layer's weights that one thread adjusts
     size_t layer;
     i32 from, to;
@@ -325,7 +340,9 @@ class Fitter {
     for (i32 s = 0; s < slice_; ++s)
       loss += judge(row(values_[last], last, first + s), classes[static_cast<size_t>(s)],
                     row(errors_[last], last, first + s));
-    const size_t lowest = window_ ? 0 : 1;  // the window learns from the gradients of what it showed
+    forgive_known(last - 1, first);
+    // The window learns from the gradients of what it showed.
+    const size_t lowest = !plan_.first_new.empty() ? first_learning_layer() + 1 : window_ ? 0 : 1;
     for (size_t k = last; k-- > lowest;) {
       const Layer& layer = layers_[k];
       f32* errors = row(errors_[k], k, first);
@@ -334,8 +351,9 @@ class Fitter {
       const f32* values = row(values_[k], k, first);
       for (i32 i = 0; i < slice_ * widths_[k]; ++i)
         errors[i] = plan_.bent && k > 0 ? errors[i] * (1 - values[i] * values[i]) : values[i] > 0 ? errors[i] : 0;
+      if (k > 0) forgive_known(k - 1, first);
     }
-    if (!window_) return;
+    if (!window_ || !plan_.first_new.empty()) return;
     window_->start(slice);
     for (i32 s = first; s < first + slice_; ++s) window_->learn(slice, inputs_of(s), row(errors_[0], 0, s));
   }

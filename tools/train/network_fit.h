@@ -44,6 +44,9 @@ struct NetworkPlan {
   std::optional<PictureWindow> window;
   // The layers of a network that learns on. It takes smaller steps, each from more samples.
   std::vector<FittedLayer> learned;
+  // The first new output of each of its layers but the window, or their number. Where there are some, these alone
+  // learn: what the network knew stays as it was. Empty: all learn.
+  std::vector<i32> first_new;
   i32 passes = 4;
   i32 threads = 1;
   u64 seed = 1;

@@ -70,6 +70,7 @@ std::vector<std::u16string> network_classes(drawn::Script script) {
   }
   std::sort(pairs.begin(), pairs.end());
   for (size_t i = 0; i < std::min<size_t>(PAIRS, pairs.size()); ++i) classes.push_back(pairs[i].second);
+  if (script == drawn::Script::LATIN) classes.emplace_back(drawn::RARE_FRACTION);
   return classes;
 }
 
@@ -98,20 +99,58 @@ FittedLayer in_floats(const LetterModel::Layer& layer) {
   return fitted;
 }
 
-// What the file knows that lies there.
-std::vector<FittedLayer> learned_so_far(const TrainingJob& job, const Network& network,
-                                        const std::vector<std::u16string>& classes) {
-  std::ifstream file(job.knowledge + network.file, std::ios::binary);
-  const std::string bytes{std::istreambuf_iterator<char>(file), {}};
-  const LetterModel model = LetterModel::from_bytes({reinterpret_cast<const u8*>(bytes.data()), bytes.size()});
-  if (model.classes != classes)
-    throw std::runtime_error(std::string(network.file) + " tells other letters: make it anew");
-  const auto biases = model.window.end() - LetterWindow::KINDS;
-  std::vector<FittedLayer> layers{
-      {LetterWindow::CELLS, LetterWindow::KINDS, {model.window.begin(), biases}, {biases, model.window.end()}}};
-  for (const LetterModel::Layer& layer : model.layers) layers.push_back(in_floats(layer));
-  return layers;
-}
+// What a network is to learn, and what it knows so far.
+struct Beginning {
+  std::vector<std::u16string> classes;
+  std::vector<FittedLayer> layers;  // the window first; empty: it knows nothing
+  std::vector<i32> first_new;       // as NetworkPlan has it
+
+  // Takes over what the file knows that lies there.
+  void learn_on(const TrainingJob& job, const Network& network) {
+    const std::vector<std::u16string> wanted = std::move(classes);
+    std::ifstream file(job.knowledge + network.file, std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+    const LetterModel model = LetterModel::from_bytes({reinterpret_cast<const u8*>(bytes.data()), bytes.size()});
+    const auto biases = model.window.end() - LetterWindow::KINDS;
+    layers = {{LetterWindow::CELLS, LetterWindow::KINDS, {model.window.begin(), biases}, {biases, model.window.end()}}};
+    for (const LetterModel::Layer& layer : model.layers) layers.push_back(in_floats(layer));
+    classes = model.classes;
+    add_classes(wanted);
+  }
+  i32 hidden() const { return layers.empty() ? SECOND_HIDDEN : layers.back().inputs; }
+
+ private:
+  // New classes come with some hidden values of their own, which tell the others nothing.
+  void add_classes(std::span<const std::u16string> wanted) {
+    constexpr i32 HIDDEN = 16;
+    constexpr f32 UNLIKELY = -5;
+    const auto is_new = [&](const std::u16string& text) { return std::ranges::find(classes, text) == classes.end(); };
+    std::vector<std::u16string> added;
+    std::ranges::copy_if(wanted, std::back_inserter(added), is_new);
+    if (added.empty()) return;
+    for (size_t k = 1; k < layers.size(); ++k) first_new.push_back(layers[k].outputs);
+    classes.insert(classes.end(), added.begin(), added.end());
+    FittedLayer &hidden = layers[layers.size() - 2], &answers = layers.back();
+    const f64 reach = std::sqrt(6. / hidden.inputs);
+    drawn::Dice dice(1);
+    widen(hidden, HIDDEN, 0, [&] { return static_cast<f32>(dice.between(-reach, reach)); });
+    answers.inputs += HIDDEN;
+    answers.weights.resize(static_cast<size_t>(answers.inputs) * static_cast<size_t>(answers.outputs));
+    widen(answers, static_cast<i32>(added.size()), UNLIKELY, [] { return 0.f; });
+  }
+
+  template <class Weight>
+  static void widen(FittedLayer& layer, i32 more, f32 bias, Weight&& weight) {
+    std::vector<f32> weights;
+    for (auto row = layer.weights.begin(); row != layer.weights.end(); row += layer.outputs) {
+      weights.insert(weights.end(), row, row + layer.outputs);
+      std::generate_n(std::back_inserter(weights), more, weight);
+    }
+    layer.weights = std::move(weights);
+    layer.outputs += more;
+    layer.biases.resize(static_cast<size_t>(layer.outputs), bias);
+  }
+};
 
 // How many of a text's characters are this one, for accented letters and some signs. Of a small letter those in the
 // language that has most of them, since no page asks for letters of other languages.
@@ -134,13 +173,14 @@ std::map<char16_t, f64> rare_letters_of_texts(std::u16string_view alphabet) {
     if (letter >= FIRST && ChrUIsUpper(letter))
       if (const auto small = shares.find(ChrUConv2Lower(letter)); small != shares.end())
         shares[letter] = CAPITALS * small->second;
-  for (const char16_t sign : std::u16string_view(u"¢¥®©±¼†")) shares[sign] = SIGNS;
+  for (const char16_t sign : std::u16string_view(u"¢¥®©±¼¾†")) shares[sign] = SIGNS;
   return shares;
 }
 
 // Samples have rare letters more often than texts, or they were never learned. In answers they count as rare, or worn
-// print would be full of them.
-void expect_texts(const drawn::LetterSamples& samples, const LetterClasses& classes, std::vector<f32>& biases) {
+// print would be full of them. The classes before `first` count so already.
+void expect_texts(const drawn::LetterSamples& samples, const LetterClasses& classes, size_t first,
+                  std::vector<f32>& biases) {
   constexpr size_t ENOUGH = 500'000;  // samples, to count letters
   constexpr f64 TRUST = 0.7;          // in counts of texts: no page is like all others
   std::vector<f64> learned(biases.size());
@@ -150,17 +190,16 @@ void expect_texts(const drawn::LetterSamples& samples, const LetterClasses& clas
       ++learned[static_cast<size_t>(classes.of(sample))], ++all;
   for (const auto& [letter, share] : rare_letters_of_texts(drawn::letter_alphabet(drawn::Script::LATIN))) {
     const size_t number = static_cast<size_t>(classes.of({&letter, 1}));
-    if (number < LetterModel::FIRST_TEXT || learned[number] == 0) continue;
+    if (number < std::max<size_t>(LetterModel::FIRST_TEXT, first) || learned[number] == 0) continue;
     biases[number] += static_cast<f32>(TRUST * steady_log(std::min(share * all / learned[number], 1.)));
   }
 }
 
 void make_network(const TrainingJob& job, const Network& network) {
-  LetterModel model;
-  model.classes = network_classes(network.script);
+  Beginning known{.classes = network_classes(network.script)};
+  if (job.learn_on) known.learn_on(job, network);
+  LetterModel model{.classes = known.classes};
   const LetterClasses classes(model.classes);
-  const std::vector<FittedLayer> learned =
-      job.learn_on ? learned_so_far(job, network, model.classes) : std::vector<FittedLayer>();
   const size_t count = network.samples / (job.quick ? 10 : 1) / (job.learn_on ? 2 : 1);
   show_progress("drawing %zu letters", count);
   const drawn::LetterSamples samples = drawn::draw_letters({.count = count,
@@ -176,7 +215,7 @@ void make_network(const TrainingJob& job, const Network& network) {
     for (size_t k = 0; k < LETTER_INPUTS; ++k) inputs[k] = static_cast<f32>(seen[k]) / LETTER_INPUT_UNIT;
   };
   auto fitted =
-      fit_network({.sizes = {LETTER_INPUTS, FIRST_HIDDEN, SECOND_HIDDEN, static_cast<i32>(model.classes.size())},
+      fit_network({.sizes = {LETTER_INPUTS, FIRST_HIDDEN, known.hidden(), static_cast<i32>(model.classes.size())},
                    .samples = samples.size() + TIMES * of_pages.size(),
                    .sample =
                        [&](size_t i, f32* inputs) {
@@ -194,12 +233,16 @@ void make_network(const TrainingJob& job, const Network& network) {
                                            .step = LetterWindow::STEP,
                                            .margin = LetterWindow::MARGIN,
                                            .places = LetterWindow::PLACES},
-                   .learned = learned,
+                   .learned = known.layers,
+                   .first_new = known.first_new,
                    .passes = job.learn_on ? PASSES_LEARNING_ON : PASSES,
                    .threads = job.threads});
   model.window = fitted[0].weights;
   model.window.insert(model.window.end(), fitted[0].biases.begin(), fitted[0].biases.end());
-  if (network.expects_texts) expect_texts(samples, classes, fitted.back().biases);
+  if (network.expects_texts) {
+    const size_t first = known.first_new.empty() ? 0 : static_cast<size_t>(known.first_new.back());
+    expect_texts(samples, classes, first, fitted.back().biases);
+  }
   for (size_t k = 0; k < model.layers.size(); ++k) model.layers[k] = in_bytes(fitted[k + 1]);
   job.write(network.file, model.to_bytes());
 }
