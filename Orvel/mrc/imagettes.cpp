@@ -14,10 +14,6 @@ i32 least_side(const LAYER_STATE& state) { return state.colours.x_res / 3; }
 
 // --- Sides ---
 
-i32 grey_of(const CImage& page, i32 x, i32 y) {  // green is nearly grey
-  return page.row(y)[page.bpp == 8 ? x : 3 * x + 1];
-}
-
 // Whether the colours change at a line across the page, between `from` and `to`, in at least half of its length.
 bool is_step(const CImage& page, bool is_column, i32 at, i32 from, i32 to) {
   constexpr i32 STEP = 16, BLUR = 1, SAMPLED = 4;  // greys, and pixels

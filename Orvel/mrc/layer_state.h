@@ -45,6 +45,9 @@ inline i32 resolution_of(const CImage& image) {
   return image.x_res > 0 ? image.x_res : ASSUMED;
 }
 
+// Of a grey or colour image: green is nearly grey.
+inline i32 grey_of(const CImage& image, i32 x, i32 y) { return image.row(y)[image.bpp == 8 ? x : 3 * x + 1]; }
+
 inline tagRECT scaled(const tagRECT& rect, const CImage& from, const CImage& to) {
   const auto x = [&](i32 v) { return static_cast<i32>(i64{v} * to.width / from.width); };
   const auto y = [&](i32 v) { return static_cast<i32>(i64{v} * to.height / from.height); };

@@ -1,5 +1,6 @@
 #include "Orvel/mrc/mrc.h"
 
+#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -9,6 +10,7 @@
 #include "Orvel/mrc/selector.h"
 #include "Orvel/records/page_context.h"
 #include "host/image/debug_window.h"
+#include "host/page/pdf_info.h"
 #include "thresholds/layer_thresholds.h"
 
 namespace zenk {
@@ -34,19 +36,42 @@ void hand_out(std::vector<OwnedLayer>& layers, tagRECT area, MrcLayerSet*& out) 
   out = set.release();
 }
 
+// An area of image 2 in the pixels of another image of the page.
+tagRECT area_of(const tagRECT& area, const CPage& page, int index) {
+  const tagSIZE whole = page.GetImgSize(IMAGE_PREPROCESSED), size = page.GetImgSize(index);
+  const auto scaled = [](i32 v, i32 to, i32 from) { return static_cast<i32>(i64{v} * to / from); };
+  return {scaled(area.left, size.cx, whole.cx), scaled(area.top, size.cy, whole.cy),
+          scaled(area.right, size.cx, whole.cx), scaled(area.bottom, size.cy, whole.cy)};
+}
+
 // A page of the same images, or of an area of them.
-RECERR copy_images(const CPage& page, const tagRECT& area, CPage& copy) {
-  const tagSIZE whole = page.GetImgSize(IMAGE_PREPROCESSED);
-  for (const int index : {IMAGE_PREPROCESSED, IMAGE_PAGE_PARSE, IMAGE_OCR}) {
+RECERR copy_images(const CPage& page, const tagRECT& area, std::initializer_list<PAGE_IMAGE> images, CPage& copy) {
+  for (const PAGE_IMAGE index : images) {
     const CImage* image = page.GetImage(index);
     if (!image) continue;
-    const auto scaled = [](i32 v, i32 to, i32 from) { return static_cast<i32>(i64{v} * to / from); };
-    const tagRECT part{scaled(area.left, image->width, whole.cx), scaled(area.top, image->height, whole.cy),
-                       scaled(area.right, image->width, whole.cx), scaled(area.bottom, image->height, whole.cy)};
-    CImage* const mapped = image->MapImg(part);
+    CImage* const mapped = image->MapImg(area_of(area, page, index));
     if (!mapped) return GetImgErrorCode();
     copy.Attach(index, mapped);
   }
+  return ERR_OK;
+}
+
+// What was drawn in that area. Zone location may have made image 3 anew, of the whole page: without it the copy takes
+// that of the text.
+RECERR copy_drawing(const CPage& page, const tagRECT& area, CPage& copy) {
+  if (const RECERR code = copy_images(page, area, {IMAGE_PDF_INPUT, IMAGE_PREPROCESSED, IMAGE_OCR}, copy)) return code;
+  if (!copy.CreateImage(IMAGE_PAGE_PARSE)) return ERR_NO_IMAGE;
+  const tagRECT part = area_of(area, page, IMAGE_OCR);
+  const auto moved = [&part](const tagRECT& rect) {
+    const tagRECT seen = intersection(rect, part);
+    return tagRECT{seen.left - part.left, seen.top - part.top, seen.right - part.left, seen.bottom - part.top};
+  };
+  auto info = std::make_unique<PDF_INFO>();
+  for (const tagRECT& rule : page.GetPdfInfo()->rules)
+    if (const tagRECT seen = moved(rule); !seen.is_empty()) info->rules.push_back(seen);
+  for (PDF_BITMAP picture : page.GetPdfInfo()->bitmaps)
+    if (picture.box = moved(picture.box); !picture.box.is_empty()) info->bitmaps.push_back(picture);
+  copy.SetPdfInfo(std::move(info));
   return ERR_OK;
 }
 
@@ -97,18 +122,25 @@ RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, PARSE_FOR_L
   if (page.engine_ctx && !page.engine_ctx->imagettes_built) release_page_context(page);
   const SELECTOR_SOURCE source = selector_source(page);
   const bool is_whole = wanted == colours->bounds();
-  const bool contextReused = page.engine_ctx != nullptr;
-  const bool parses = source == SELECTOR_SOURCE::BLOCKS && !contextReused;
+  const bool is_drawn = source == SELECTOR_SOURCE::FILE;
+  const bool is_parsed_anew = !is_drawn && (!is_whole || (source == SELECTOR_SOURCE::BLOCKS && !page.engine_ctx));
   std::optional<CPage> copy;
-  if (parses || !is_whole) {
+  if (is_drawn || is_parsed_anew) {
     copy.emplace();
-    if (const RECERR code = copy_images(page, wanted, *copy)) return code;
-    if (const RECERR code = parse(*copy)) return code;
+    if (const RECERR code =
+            is_drawn
+                ? copy_drawing(page, wanted, *copy)
+                : copy_images(page, wanted, {IMAGE_PDF_INPUT, IMAGE_PREPROCESSED, IMAGE_PAGE_PARSE, IMAGE_OCR}, *copy))
+      return code;
     colours = copy->GetImage(IMAGE_PREPROCESSED);
+  }
+  if (is_parsed_anew) {
+    if (const RECERR code = parse(*copy)) return code;
     if (!copy->engine_ctx) return ERR_NO_CONTEXT;
   }
   LAYER_STATE state{.page = copy ? *copy : page, .colours = *colours};
-  if (const RECERR code = mrc_make_layers(state, copy ? SELECTOR_SOURCE::BLOCKS : source, request)) return code;
+  if (const RECERR code = mrc_make_layers(state, is_parsed_anew ? SELECTOR_SOURCE::BLOCKS : source, request))
+    return code;
   if (mrc_display_graphics) show_blocks(state);
   if (mrc_showimagette) show_imagettes(state.layers);
   hand_out(state.layers, wanted, layers);

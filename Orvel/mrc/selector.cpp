@@ -1,6 +1,8 @@
 #include "Orvel/mrc/selector.h"
 
 #include <algorithm>
+#include <array>
+#include <cstdlib>
 #include <memory>
 #include <vector>
 
@@ -17,6 +19,7 @@
 #include "host/base/log.h"
 #include "host/image/image_ops.h"
 #include "host/image/solid_ink.h"
+#include "host/page/pdf_info.h"
 #include "thresholds/layer_thresholds.h"
 
 namespace zenk {
@@ -68,6 +71,45 @@ RECERR mrc_selector_decomposition(LAYER_STATE& state, const CImage& bwImage) {
   add_line_objects_to_image(state.selector, context.outline_tree);
   state.blocks = mrc_graphics_rects(context.text_blocks, context.nontext_blocks, bwImage, state.colours);
   return ERR_OK;
+}
+
+// --- Drawn pages ---
+
+// The file's box of a rule reaches a little beyond its ink, which is what differs from the ground beside it.
+void add_rule(const tagRECT& box, const CImage& colours, CImage& selector) {
+  constexpr i32 LEAST_CONTRAST = 20;  // greys
+  const bool is_level = box.width() >= box.height();
+  const auto [from, to, first, end] = is_level ? std::array{box.left, box.right, box.top, box.bottom}
+                                               : std::array{box.top, box.bottom, box.left, box.right};
+  const auto grey = [&](i32 along, i32 across) {
+    return grey_of(colours, is_level ? along : across, is_level ? across : along);
+  };
+  i32 ground = grey(from, std::max(first - 1, 0));
+  for (i32 along = from; along < to; ++along) {
+    const auto contrast_to = [&](i32 other) {
+      i32 most = 0;
+      for (i32 across = first; across < end; ++across) most = std::max(most, std::abs(grey(along, across) - other));
+      return most;
+    };
+    const i32 beside = grey(along, std::max(first - 1, 0));
+    if (contrast_to(beside) >= LEAST_CONTRAST) ground = beside;  // else another rule may stand there
+    const i32 contrast = std::max(contrast_to(ground), LEAST_CONTRAST);
+    for (i32 across = first; across < end; ++across) {
+      if (2 * std::abs(grey(along, across) - ground) <= contrast) continue;
+      const i32 x = is_level ? along : across, y = is_level ? across : along;
+      selector.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+    }
+  }
+}
+
+void mrc_selector_of_file(LAYER_STATE& state, const CImage& text) {
+  const PDF_INFO& info = *state.page.GetPdfInfo();
+  state.selector = text;
+  const bool is_as_large = text.width == state.colours.width && text.height == state.colours.height;
+  for (const tagRECT& rule : info.rules)
+    if (is_as_large) add_rule(rule, state.colours, state.selector);
+  for (const PDF_BITMAP& picture : info.bitmaps)
+    state.blocks.pictures.push_back({scaled(picture.box, text, state.colours)});
 }
 
 // --- Outlines alone ---
@@ -214,6 +256,7 @@ SELECTOR_SOURCE selector_source(CPage& page) {
   i32 letters = 0;
   page.GetText(letters);
   if (sts_bMRCEnableSelectorfromLetter && letters > 0) return SELECTOR_SOURCE::LETTERS;
+  if (page.GetImage(IMAGE_PDF_INPUT) && page.GetPdfGraphicsMode() == 0) return SELECTOR_SOURCE::FILE;
   if (page.engine_ctx) return SELECTOR_SOURCE::BLOCKS;
   const bool bigFromOcr = selectorMethod >= LOOKS_AT_RESULTS && page.GetImage(IMAGE_OCR) && page.OCRZoneCount() > 0;
   if (bigFromOcr) return SELECTOR_SOURCE::OCR_IMAGE;
@@ -223,9 +266,10 @@ SELECTOR_SOURCE selector_source(CPage& page) {
 RECERR mrc_make_selector(LAYER_STATE& state, SELECTOR_SOURCE source) {
   const CImage* const bwImage = state.page.GetImage(IMAGE_PAGE_PARSE);
   if (!bwImage) return ERR_NO_IMAGE;
-  const RECERR code = source == SELECTOR_SOURCE::BLOCKS     ? mrc_selector_decomposition(state, *bwImage)
-                      : source == SELECTOR_SOURCE::OUTLINES ? mrc_selector_outlines(state, *bwImage)
-                                                            : select_by_results(state, source, *bwImage);
+  const RECERR code = source == SELECTOR_SOURCE::FILE ? mrc_selector_of_file(state, *bwImage), ERR_OK
+      : source == SELECTOR_SOURCE::BLOCKS             ? mrc_selector_decomposition(state, *bwImage)
+    : source == SELECTOR_SOURCE::OUTLINES             ? mrc_selector_outlines(state, *bwImage)
+                                                      : select_by_results(state, source, *bwImage);
   if (code) return code;
   if (const RECERR fitted = fit(state.selector, state.colours)) return fitted;
   state.selectorXor = *bwImage;
@@ -241,9 +285,6 @@ RECERR add_faint_marks(LAYER_STATE& state, const CImage& paper) {
   constexpr i32 LARGEST = 20;                  // marks in an inch
   constexpr std::size_t MOST_OF_LETTERS = 10;  // letters for each mark, at least
   const CImage& colours = state.colours;
-  const auto grey = [](const CImage& image, i32 x, i32 y) {
-    return i32{image.row(y)[image.bpp == 8 ? x : 3 * x + 1]};  // green is nearly grey
-  };
   CImage marks, letters = state.selector;
   if (!marks.Create(colours.width, colours.height, colours.x_res, colours.y_res, 1)) return GetImgErrorCode();
   // What lies around a point: a mark darkens the paper's own pixel.
@@ -251,13 +292,14 @@ RECERR add_faint_marks(LAYER_STATE& state, const CImage& paper) {
     constexpr i32 BESIDE = 2;
     const i32 at = static_cast<i32>(i64{x} * paper.width / colours.width);
     const i32 row = static_cast<i32>(i64{y} * paper.height / colours.height);
-    return std::max(grey(paper, std::max(at - BESIDE, 0), row),
-                    grey(paper, std::min(at + BESIDE, paper.width - 1), row));
+    return std::max(grey_of(paper, std::max(at - BESIDE, 0), row),
+                    grey_of(paper, std::min(at + BESIDE, paper.width - 1), row));
   };
   for (const tagRECT& rect : state.blocks.text)
     for (i32 y = rect.top; y < rect.bottom; ++y)
       for (i32 x = rect.left; x < rect.right; ++x)
-        if (grey(colours, x, y) + LEAST_CONTRAST < ground(x, y)) marks.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+        if (grey_of(colours, x, y) + LEAST_CONTRAST < ground(x, y))
+          marks.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
   for (int i = 0; i < 2; ++i)  // edges of strokes are as faint
     if (const RECERR code = ImgDilatation8(letters)) return code;
   CImage edges = marks;

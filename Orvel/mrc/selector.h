@@ -13,6 +13,7 @@ RECERR make_bw_image(CPage& page);
 
 // What tells text from the rest.
 enum class SELECTOR_SOURCE {
+  FILE,       // of a drawn page: its text is an image of its own, and the file tells of its rules and pictures
   BLOCKS,     // those of the page's context
   OUTLINES,   // an analysis of the ink alone
   OCR_IMAGE,  // the page's zones

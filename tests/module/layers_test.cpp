@@ -24,6 +24,7 @@
 #include "host/base/settings.h"
 #include "host/loading/page_load.h"
 #include "host/page/layers.h"
+#include "host/page/pdf_info.h"
 #include "tests/module/loaded_module.h"
 #include "zenk/zenk.h"
 
@@ -154,6 +155,25 @@ TEST_F(Layers, PhotographsWithoutAZoneArePictures) {
     if (page->OCRZone(i).type == WT_GRAPHIC) page->DeleteOCRZone(i);
   make();
   EXPECT_EQ(kinds[LAYER_KIND_IMAGETTE], 1);
+}
+
+// Its text is an image of its own, its file tells of pictures, and nobody has looked for zones.
+TEST_F(Layers, DrawnPagesNeedNoZones) {
+  CImage drawing = text_page(TEXT), photograph;
+  load(drawing);
+  ASSERT_TRUE(photograph.Create(600, 500, 300, 300, 24));
+  draw_photograph(photograph);
+  drawing.CopyRect(photograph, nullptr, {300, 900});
+  page->Attach(IMAGE_PREPROCESSED, drawing.Clone());
+  page->Attach(IMAGE_PDF_INPUT, drawing.Clone());
+  auto info = std::make_unique<PDF_INFO>();
+  info->bitmaps.push_back({.box = {300, 900, 900, 1400}});
+  page->SetPdfInfo(std::move(info));
+  // Zone location leaves the ink of the whole page there when the file's tags tell the zones.
+  page->GetImage(IMAGE_PAGE_PARSE)->SetRect(nullptr);
+  make();
+  EXPECT_EQ(kinds,
+            (std::map<u32, int>{{LAYER_KIND_BACKGROUND, 1}, {LAYER_KIND_FOREGROUND, 1}, {LAYER_KIND_IMAGETTE, 1}}));
 }
 
 // The light strip at the right has next to no ink.
