@@ -41,7 +41,7 @@ class Underlines {
       if (!is_known)
         i = judge(i);
       else if (is_underlined(at(i)))
-        for (const i32 rule : rules_below(at(i), lower_limit(i))) take(rules_.all[rule], i);
+        for (const i32 rule : rules_below(i, ABOVE_KNOWN * at(i).height)) take(rules_.all[rule], i);
       known_.resize(static_cast<std::size_t>(i) + 1, is_known);
     }
     for (LEADER_RULE& rule : rules_.all)
@@ -57,14 +57,18 @@ class Underlines {
     return letter.zone < page_.OCRZoneCount() && page_.OCRZone(letter.zone).type == WT_TABLE;
   }
 
-  f64 lower_limit(i32 i) const {
-    constexpr f64 DEPTH = 0.6;  // sizes
-    return at(i).baseline + DEPTH * local_letter_metrics(letters_.letters(), i).size;
-  }
+  // How far above a baseline its rule may run. Letters that are known to be underlined may stand a little too low; what
+  // strikes others out runs at a third of their size.
+  static constexpr f64 ABOVE_KNOWN = 0.4;  // heights of the letter
+  static constexpr f64 ABOVE = 0.2;        // sizes
 
-  std::vector<i32> rules_below(const LETTER& letter, f64 limit) const {
-    constexpr f64 HIGHEST = 0.4, COVERED = 0.6;  // letters
-    const f64 highest = letter.baseline - HIGHEST * letter.height;
+  // Those of which the letter may be underlined: `above` its baseline, at most, or below it.
+  std::vector<i32> rules_below(i32 index, f64 above) const {
+    constexpr f64 DEPTH = 0.6;    // sizes
+    constexpr f64 COVERED = 0.6;  // letters
+    const LETTER& letter = at(index);
+    const f64 highest = letter.baseline - above;
+    const f64 limit = letter.baseline + DEPTH * local_letter_metrics(letters_.letters(), index).size;
     std::vector<i32> found =
         rules_.near({letter.left, static_cast<i32>(highest), right_of(letter), static_cast<i32>(limit) + 1});
     std::erase_if(found, [&](i32 i) {
@@ -89,7 +93,7 @@ class Underlines {
     if (at(i).code == SPACE_CODE && ends_line(at(i))) return i;
     const tagRECT zone = letter_zone_rect(page_, at(i));
     const bool is_told = search_.textual_pdf && is_underlined(at(i));
-    for (const i32 index : rules_below(at(i), lower_limit(i))) {
+    for (const i32 index : rules_below(i, ABOVE * local_letter_metrics(letters_.letters(), i).size)) {
       LEADER_RULE& rule = rules_.all[index];
       if (!is_told && !segment_meets_rect({rule.x1, rule.y1, rule.x2, rule.y2}, zone)) continue;
       if (rule.x1 >= at(i).left && rule.x2 <= right_of(at(i))) {  // a stroke of the letter

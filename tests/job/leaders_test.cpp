@@ -147,10 +147,10 @@ TEST(Leaders, RulesUnderlineLettersThatKnowNothingOfIt) {
     i32 from, to, y;
     const char* expected;
   } cases[] = {
-      {38, 90, 43, "the _____ of"},
-      {38, 90, 60, "the mills of"},  // too low
-      {51, 57, 39, "the mills of"},  // within a letter
-      {52, 78, 39, "the mills of"},  // through some letters of a word
+      {38, 90, 43, "the _____ of"}, {38, 90, 60, "the mills of"},  // too low
+      {38, 90, 35, "the mills of"},                                // strikes the word out
+      {51, 57, 39, "the mills of"},                                // within a letter
+      {52, 78, 39, "the mills of"},                                // through some letters of a word
   };
   for (const auto& c : cases) {
     CPage page;
