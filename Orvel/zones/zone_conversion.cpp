@@ -87,6 +87,7 @@ void set_origin(CPage& page, int index, const POLY_REGN& region) {
     if (user_zone.type != WT_AUTO) page.SetOCRZoneZflags(index, ZONE_FROM_USER, true);
     if (!user_zone.field_name.empty()) page.OCRZone(index).field_name = user_zone.field_name;
   }
+  page.SetOCRZoneSection(index, static_cast<u8>(region.zone_seq));
   page.SetOCRZoneUserZoneIndex(index, region.user_zone);
   page.SetOCRZoneOrder(index, region.reading_order >= 0 ? region.reading_order : region.user_zone);
   if (region_test_flags(region, POLY_REGN::FROM_TAGS)) page.SetOCRZoneZflags(index, ZONE_FROM_TAGS, true);

@@ -49,10 +49,11 @@ struct ParsedPage {
 TEST(ZoneConversion, ZonesStandInReadingOrder) {
   ParsedPage p;
   p.add(TEXT_REGN, {0, 0, 400, 100});
-  p.add(PICTURE_REGN, {0, 200, 400, 300});
-  p.add(TEXT_REGN, {0, 400, 400, 500});
+  p.add(PICTURE_REGN, {0, 200, 400, 300}).zone_seq = 2;
+  p.add(TEXT_REGN, {0, 400, 400, 500}).zone_seq = 3;
   number_blocks(p.tree, 0);
   EXPECT_EQ(p.convert(p.blocks()), "T0,0 G0,200 T0,400");
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(p.page.OCRZone(i).section, i ? i + 1 : 0);
 }
 
 TEST(ZoneConversion, UserZonesComeFirstInTheirOrder) {
