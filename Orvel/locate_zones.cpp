@@ -17,6 +17,7 @@
 #include "Orvel/page_decomposition.h"
 #include "Orvel/parse/drawn_text_zones.h"
 #include "Orvel/parse/image_page_road.h"
+#include "Orvel/parse/pictures_in_lines.h"
 #include "Orvel/records/page_context.h"
 #include "Orvel/records/page_descriptor.h"
 #include "Orvel/services/page_services.h"
@@ -210,6 +211,15 @@ std::vector<CZone> find_text_zones(const CPage& page) {
   return zones;
 }
 
+// The cells of tables are looked after by themselves.
+std::vector<CZone> paragraphs_of(const CPage& page) {
+  std::vector<CZone> texts;
+  for (int i = 0; i < page.OCRZoneCount(); ++i)
+    if (const CZone& zone = page.OCRZone(i); zone.type == WT_FLOW && !(zone.zflags & ZONE_TABLE_CELL))
+      texts.push_back(zone);
+  return texts;
+}
+
 RECERR take_road(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBACK callback, void* context) {
   constexpr u32 PREPROC_MACHINE_PAGE = 0x40000000;
   const auto parse = [&] { return pparseface_locate(page, descriptor, flags, callback, context); };
@@ -228,7 +238,10 @@ RECERR take_road(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBACK callb
   if (code != ERR_MACHINE_PAGE || page.GetTaggedPdfInfo() != PDF_WITH_TAGS) return code;
   page.DropImage(IMAGE_PAGE_PARSE);
   page.SetPreprocFlags(PREPROC_MACHINE_PAGE, PREPROC_MACHINE_PAGE);
-  return pparseface_locate(CMachinePage(page).page(), descriptor, flags, callback, context);
+  const RECERR tagged = pparseface_locate(CMachinePage(page).page(), descriptor, flags, callback, context);
+  if (tagged == ERR_OK && page.engine_ctx)
+    add_to_text(find_pictures_in_lines(page, paragraphs_of(page)), page, page.engine_ctx->text_blocks);
+  return tagged;
 }
 
 // --- Tables ---

@@ -195,6 +195,7 @@ void insert_placeholder_after(CPage& page, const I2BOX& box, int letter) {
 
 bool insert_placeholder_in_line(CPage& page, int zone, const I2BOX& box) {
   constexpr u16 LINE_ENDS = MARK_LINE_END | MARK_ZONE_END | MARK_CELL_END;
+  constexpr i32 LEAST_GAP = 8;  // parts of the picture's height
   CLetterCont& text = page.GetLetters();
   std::vector<LETTER>& letters = text.letters();
   int previous = -1, next = -1;
@@ -215,6 +216,7 @@ bool insert_placeholder_in_line(CPage& page, int zone, const I2BOX& box) {
       if (letter.marks & LINE_ENDS || i + 1 == text.Count()) break;
     }
   }
+  const auto is_gap = [&box](i32 from, i32 to) { return to - from > box.height() / LEAST_GAP; };
   if (!has_line || (previous >= 0 && right_of(letters[previous]) >= box.x0) ||
       (next >= 0 && letters[next].left <= box.x1))
     return false;
@@ -223,10 +225,14 @@ bool insert_placeholder_in_line(CPage& page, int zone, const I2BOX& box) {
     const bool is_split =
         gap >= 0 && is_space(letters[gap]) && letters[gap].zone == zone && letters[gap].cell == letters[next].cell;
     insert_placeholder_before(page, box, next);
-    if (!is_split) return true;
+    const i32 next_left = letters[next + 1].left;
+    if (!is_split) {  // it begins the line
+      if (is_gap(box.x1, next_left)) text.InsertSpace(next + 1, static_cast<u16>(box.x1), 1, false);
+      return true;
+    }
     const LETTER whole = text.letters()[gap];
-    const i32 end = right_of(whole);
-    if (end > box.x1) {
+    const i32 end = std::max(right_of(whole), next_left);  // those of drawn pages only tell where they begin
+    if (is_gap(box.x1, end)) {
       LETTER behind = whole;
       behind.left = static_cast<u16>(box.x1), behind.width = static_cast<u16>(end - box.x1);
       text.InsertLetter(next + 1, behind);
@@ -237,7 +243,13 @@ bool insert_placeholder_in_line(CPage& page, int zone, const I2BOX& box) {
       text.DeleteLetter(gap);
     return true;
   }
-  if (previous < 0 || letters[previous].marks & LINE_ENDS || previous + 1 >= text.Count()) return true;
+  if (previous < 0) return true;
+  if (letters[previous].marks & LINE_ENDS || previous + 1 >= text.Count()) {
+    const i32 end = right_of(letters[previous]);
+    insert_placeholder_after(page, box, previous);
+    if (is_gap(end, box.x0)) text.InsertSpace(previous + 1, static_cast<u16>(end), 1, false);
+    return true;
+  }
   LETTER& gap = letters[previous + 1];
   if (!is_space(gap) || gap.width != 0) return true;
   gap.left = static_cast<u16>(box.x1);

@@ -17,6 +17,7 @@
 #include "Orvel/display/views/zone_views.h"
 #include "Orvel/parse/drawn_text_zones.h"
 #include "Orvel/parse/palette_cleanup.h"
+#include "Orvel/parse/pictures_in_lines.h"
 #include "Orvel/parse/text_and_blocking.h"
 #include "Orvel/records/page_context.h"
 #include "Orvel/records/page_descriptor.h"
@@ -189,6 +190,8 @@ RECERR decomposition_path(CPage& page, std::vector<CZone> text_zones, PROGRESS_C
   if (const RECERR code = make_parse_image(context, image)) return code;
   if (const RECERR code = context.report_progress(30)) return code;
   if (!image->GetImageArea(context.view_image, nullptr, nullptr, 0)) return GetImgErrorCode();
+  const std::vector<PICTURE_IN_LINE> pictures = find_pictures_in_lines(page, text_zones);
+  paint_out(pictures, context.view_image);
   context.view_image.SetParentPage(&page);
   context.pixels.assign(context.view_image);
   begin_page_view(page);
@@ -209,6 +212,7 @@ RECERR decomposition_path(CPage& page, std::vector<CZone> text_zones, PROGRESS_C
                                    .palette = context.palette.empty() ? nullptr : context.palette.data(),
                                    .descriptor = PLAIN_PAGE});
   if (code != ERR_OK) return code;
+  add_to_text(pictures, page, context.text_blocks);
   if (WillArabicImproveLatinRun(page, 17)) CollectPageParseLetters(context);
   page.DeleteFrame(-1);
   page.DeleteLine(-1);

@@ -45,7 +45,8 @@ struct PDF_TAG {
 struct PDF_BITMAP {
   tagRECT box;
   bool is_black_and_white = false;
-  bool is_ground = false;  // the page's text stands on it
+  bool is_ground = false;   // the page's text stands on it
+  bool is_in_line = false;  // of text, as zone location has found
 };
 
 struct PDF_INFO {

@@ -187,6 +187,9 @@ TEST_F(ReadpageTest, ReadsADrawnPage) {
   for (int line = 0; line < 6; ++line)
     drawing +=
         "BT /F 12 Tf 60 " + std::to_string(380 - 15 * line) + " Td (boats and nets lie on the quay in winter) Tj ET\n";
+  drawing +=
+      "BT /F 12 Tf 60 290 Td (press) Tj 50 0 Td (twice or) Tj ET q 12 0 0 12 94 288 cm /I Do Q q 12 0 0 12 158 288 cm "
+      "/I Do Q\n";
   std::string pixels;
   for (int i = 0; i < 40 * 30; ++i) pixels += static_cast<char>(40 + i * 7919 % 180);
   write("page.pdf",
@@ -206,6 +209,7 @@ TEST_F(ReadpageTest, ReadsADrawnPage) {
   EXPECT_EQ(status, 0);
   EXPECT_EQ(text.substr(0, text.find("boats")),
             "The old harbour\n\ncell 0    cell 1\ncell 2    cell 3\ncell 4    cell 5\n\n");
+  EXPECT_NE(text.find("\npress \uFFFC twice or \uFFFC\n"), text.npos) << text;
   std::string kinds;
   std::istringstream zones(read("zones"));
   for (std::string part; zones >> part;)

@@ -58,7 +58,8 @@ void paint_pictures(const CPage& page, CellMap& map) {
   u32 count = 0;
   ImfGetBitmapsFromPdfInfo(page.GetPdfInfo(), bitmaps, count);
   for (const PDF_BITMAP& bitmap : std::span(bitmaps, count))
-    if (!bitmap.is_ground) for_cells(map, touched(map, bitmap.box), [](u8& cell) { cell |= CELL_GRAPHIC; });
+    if (!bitmap.is_ground && !bitmap.is_in_line)
+      for_cells(map, touched(map, bitmap.box), [](u8& cell) { cell |= CELL_GRAPHIC; });
 }
 
 // --- Lines ---
