@@ -257,7 +257,7 @@ SELECTOR_SOURCE selector_source(CPage& page) {
   page.GetText(letters);
   if (sts_bMRCEnableSelectorfromLetter && letters > 0) return SELECTOR_SOURCE::LETTERS;
   if (page.GetImage(IMAGE_PDF_INPUT) && page.GetPdfGraphicsMode() == 0) return SELECTOR_SOURCE::FILE;
-  if (page.engine_ctx) return SELECTOR_SOURCE::BLOCKS;
+  if (page.engine_ctx && letters == 0) return SELECTOR_SOURCE::BLOCKS;  // else its zones know which of them are text
   const bool bigFromOcr = selectorMethod >= LOOKS_AT_RESULTS && page.GetImage(IMAGE_OCR) && page.OCRZoneCount() > 0;
   if (bigFromOcr) return SELECTOR_SOURCE::OCR_IMAGE;
   return sts_nMRCVersion == VERSION_WITH_BLOCKS ? SELECTOR_SOURCE::BLOCKS : SELECTOR_SOURCE::OUTLINES;

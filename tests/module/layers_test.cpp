@@ -176,6 +176,24 @@ TEST_F(Layers, DrawnPagesNeedNoZones) {
             (std::map<u32, int>{{LAYER_KIND_BACKGROUND, 1}, {LAYER_KIND_FOREGROUND, 1}, {LAYER_KIND_IMAGETTE, 1}}));
 }
 
+// Blocks that passed for text until they were read.
+TEST_F(Layers, TheZonesOfAReadPageCount) {
+  constexpr u32 FOR_LAYERS = 0x400000;
+  CImage scan = text_page(TEXT), photograph;
+  ASSERT_TRUE(photograph.Create(600, 500, 300, 300, 24));
+  draw_photograph(photograph);
+  scan.CopyRect(photograph, nullptr, {300, 900});
+  load(scan);
+  ASSERT_EQ(EXPORT(module, LocateOrvelZones)(page.get(), page->GetPageDescriptor(), FOR_LAYERS, nullptr, nullptr),
+            ERR_OK);
+  ASSERT_EQ(EXPORT(module, OrvelRecognize)(page.get(), nullptr, nullptr, nullptr, &page->GetLetters(), 0), ERR_OK);
+  for (int i = 0; i < page->OCRZoneCount(); ++i)
+    if (page->OCRZone(i).type == WT_GRAPHIC) page->OCRZone(i).SetRects(std::vector<tagRECT>{{300, 900, 900, 1100}});
+  make();
+  const auto is_as_high = [](const MrcLayer& l) { return l.kind == LAYER_KIND_IMAGETTE && l.bottom < 1150; };
+  EXPECT_TRUE(std::any_of(set->layers, set->layers + set->count, is_as_high));
+}
+
 // The light strip at the right has next to no ink.
 TEST_F(Layers, PhotographsAreWhole) {
   CImage scan = text_page(TEXT), photograph;

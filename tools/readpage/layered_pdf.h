@@ -7,8 +7,8 @@
 
 namespace readpage {
 
-// Wants the page with its zones, before image 2 is dropped. Fills `pdf` with the bytes of a file of one page, as large
-// as the scan: `true_resolution` is in parts of the one that the page was read as.
+// Wants the page in colour, and best with the zones in which it was read. Fills `pdf` with the bytes of a file of one
+// page, as large as the scan: `true_resolution` is in parts of the one that the page was read as.
 zenk::RECERR layered_pdf(zenk::CPage& page, zenk::f64 true_resolution, std::string& pdf);
 
 }  // namespace readpage

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <filesystem>
 #include <string>
+#include <vector>
 
 #include "host/base/log.h"
 #include "host/base/strings.h"
@@ -94,6 +95,26 @@ bool may_run_down(unsigned flags) {
   constexpr unsigned RUNS_DOWN = 0x2, EAST_ASIAN = 0x4;
   return flags & (RUNS_DOWN | EAST_ASIAN);
 }
+
+// The zones of a page that was read, for the same page in colour: they tell text from pictures.
+class KNOWN_ZONES {
+ public:
+  explicit KNOWN_ZONES(const CPage& page) : size_(page.GetImgSize(IMAGE_OCR)) {
+    for (int i = 0; i < page.OCRZoneCount(); ++i) {
+      zones_.push_back(page.OCRZone(i));
+      zones_.back().region = nullptr;  // of that page
+    }
+  }
+  void put(CPage& page) const {
+    const tagSIZE size = page.GetImgSize(IMAGE_OCR);
+    if (size.cx != size_.cx || size.cy != size_.cy) return;
+    for (const CZone& zone : zones_) page.InsertOCRZone(page.OCRZoneCount(), zone);
+  }
+
+ private:
+  const tagSIZE size_;
+  std::vector<CZone> zones_;
+};
 
 class Reader {
  public:
@@ -216,27 +237,26 @@ class Reader {
     }
     if (!code) write_results(*page);
     if (!code && !options_.layers.empty() && !interrupted()) {
+      line.stage("layers");
       times.next("loading for layers");
       // They show the page in the way in which its text was read best: what that takes for ink is text in them.
       const f64 true_resolution = report.way.read_as > 0 ? static_cast<f64>(report.dpi) / report.way.read_as : 1;
-      load.way = report.way, load.lay = report.lay, load.colour = true;
+      load = report.readings.front().how, load.colour = true;
+      const KNOWN_ZONES zones(*page);
       page.reset();
-      if (const RECERR loaded = source.load(load, page, &report))
+      if (const RECERR loaded = source.load(load, page, &report)) {
         fail(name, code_text(loaded));
-      else
-        write_layers(*page, true_resolution, name, line, times);
+      } else {
+        zones.put(*page);
+        times.next("layers");
+        std::string pdf;
+        const RECERR made = layered_pdf(*page, true_resolution, pdf);
+        line.clear();
+        made ? fail(name, "layers: " + code_text(made)) : write(options_.layers, pdf);
+      }
     }
     times.end();
     if (options_.times) std::fprintf(stderr, "%s:\n%s", name.c_str(), times.text().c_str());
-  }
-
-  void write_layers(CPage& page, f64 true_resolution, const std::string& name, ProgressLine& line, StageTimes& times) {
-    std::string pdf;
-    const auto make = [&](CPage& parsed) { return layered_pdf(parsed, true_resolution, pdf); };
-    const JobResult result = make_page_layers(page, options_.flags, make, line, times);
-    line.clear();
-    if (result.code) return fail(name, std::string(result.failed_stage) + ": " + code_text(result.code));
-    write(options_.layers, pdf);
   }
 
   void write_results(CPage& page) {

@@ -66,26 +66,4 @@ JobResult read_page(CPage& page, const JobRequest& request, ProgressLine& line, 
   return {code, stage};
 }
 
-JobResult make_page_layers(CPage& page, u32 location_flags, const LAYER_MAKER& make, ProgressLine& line,
-                           StageTimes& times) {
-  constexpr u32 FOR_LAYERS = 0x400000;
-  const char* stage = "zone location for layers";
-  const bool is_drawn = page.GetImage(IMAGE_PDF_INPUT) != nullptr;  // then its file tells where text and pictures are
-  RECERR code = ERR_OK;
-  if (!is_drawn) {
-    times.next(stage);
-    line.stage(stage);
-    code = LocateOrvelZones(&page, page.GetPageDescriptor(), location_flags | FOR_LAYERS, ProgressLine::report, &line);
-  }
-  if (!code) {
-    stage = "layers";
-    times.next(stage);
-    line.stage(stage);
-    code = make(page);
-  }
-  times.end();
-  FreeOrvelData(&page, false);
-  return {code, stage};
-}
-
 }  // namespace readpage

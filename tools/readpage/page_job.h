@@ -2,7 +2,6 @@
 #pragma once
 
 #include <chrono>
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -43,10 +42,5 @@ struct JobRequest {
 
 // The engine's data of the page is released on every way out; zones and letters stay on the page.
 JobResult read_page(zenk::CPage& page, const JobRequest& request, ProgressLine& line, StageTimes& times);
-
-// Finds the zones where layers need them, and has the layers made. Nothing is read.
-using LAYER_MAKER = std::function<zenk::RECERR(zenk::CPage&)>;
-JobResult make_page_layers(zenk::CPage& page, zenk::u32 location_flags, const LAYER_MAKER& make, ProgressLine& line,
-                           StageTimes& times);
 
 }  // namespace readpage
