@@ -121,6 +121,12 @@ void capture_letters(DISPLAY& display) {
                                          : "Captured " + count + " letters: a click can show the pattern of one");
 }
 
+void set_switches(const DISPLAY_CONTROLS& controls) {
+  PATTERN_DESK& desk = pattern_desk();
+  desk.click_deletes = controls.pattern_click_deletes, desk.click_copies = controls.pattern_click_copies;
+  desk.shown_are_edited = controls.patterns_are_edited, desk.makes_patches = controls.makes_patches;
+}
+
 // A letter of the page's captured ones is shown as its pattern; else it becomes one to work on.
 void pick_pattern(const DISPLAY& display, const I2BOX& box) {
   const I2BOX pixels(box.x0, box.y0, box.x1 + 1, box.y1 + 1);  // a click has no extent
@@ -316,6 +322,7 @@ void serve_developer(PAGE_DISPLAY_STATE& display) {
   }
   if (display.truth.differences && display.truth.shown_class != display.link.controls.truth_class)
     gt_display_select_class(display.truth, display.link, display.link.controls.truth_class);
+  set_switches(display.link.controls);
   show_word(display);
   draw_views(display);
 }

@@ -168,6 +168,9 @@ TEST_F(Patterns, EditedLettersComeBackFromTheirFile) {
     post(*store.pattern, {.type = MW_EVENT::CLICK, .x0 = x, .y0 = 12.5f});
     post(*store.pattern, {.type = MW_EVENT::KEY, .key = KEY_MARK});
   }
+  post(*store.features, {.type = MW_EVENT::LINK, .link = "set to:x,20,80"});
+  EXPECT_EQ(pattern_text(store.in_work->header), u"x");
+  EXPECT_EQ(store.in_work->header.flags, 0x80);
   post(*store.features, {.type = MW_EVENT::KEY, .key = 0x151});
   post(*store.features, {.type = MW_EVENT::LINK, .link = "base"});
   post(*store.features, {.type = MW_EVENT::LINK, .link = "OK"});

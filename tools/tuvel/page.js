@@ -21,6 +21,10 @@ const SHOWN = {
   boxes: 'Frames and pictures', outline_lists: 'Columns and colours', cell_map: 'Cell map', profiles: 'Ink profiles',
   statistics: 'Order of reading', word_window: 'Explained word'
 };
+const PATTERNS = {
+  patterns_are_edited: 'Edit what is shown', pattern_click_copies: 'A click copies', pattern_click_deletes: 'A click deletes',
+  makes_patches: 'Shapes to compare with'
+};
 const LETTERS = {
   letter_boxes: 'Boxes', word_boxes: 'Words', letter_codes: 'Codes', other_codes: 'Other readings', letter_baselines: 'Baselines'
 };
@@ -236,14 +240,16 @@ function styled(codes) {
   if (values.F) span.style.fontFamily = `"${values.F}", serif`;
   if ('B' in values) span.style.fontWeight = 'bold';
   if ('U' in values) span.style.textDecoration = 'underline';
-  if ('L' in values) span.onclick = () => followLink(values.L, span.textContent);
+  if ('L' in values) span.onclick = event => followLink(values.L || span.textContent, span.textContent, held(event));
   return span;
 }
 
-// A link that ends in "=" asks for a value.
-function followLink(link, name) {
-  const value = link.endsWith('=') ? prompt(name + ' =') : '';
-  if (value !== null) act(16, 0, 0, 0, 0, 0, 0, link + value);
+// Some ask for a value. Those that change one go up, with Ctrl down, and with Alt farther.
+function followLink(link, text, modifiers) {
+  const value = link.endsWith('=') ? prompt(text + ' =')
+    : link === 'set to:' ? prompt('A character and a comma, or its codes as in "61,20,80"') : '';
+  expects = /^(OK|keep)/.test(link);  // the collection
+  if (value !== null) act(LINK, 0, 0, 0, 0, 0, modifiers, link + value);
 }
 
 function showText() {
@@ -380,7 +386,7 @@ function showWhole() {
 
 // --- What the developer does in a window ---
 
-const CLICK = 1, SELECTION = 2, KEY = 4;
+const CLICK = 1, SELECTION = 2, KEY = 4, LINK = 16;
 const held = event => (event.ctrlKey || event.metaKey ? 2 : 0) | (event.altKey ? 4 : 0) | (event.shiftKey ? 8 : 0);
 
 function act(type, x0, y0, x1, y1, key, modifiers, link = '') {
@@ -500,4 +506,5 @@ addEventListener('keydown', event => {
 
 makeChips($('shown'), SHOWN);
 makeChips($('letters'), LETTERS);
+makeChips($('patterns'), PATTERNS);
 follow();

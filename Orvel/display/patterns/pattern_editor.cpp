@@ -267,7 +267,7 @@ class FEATURES : public FORMATTED_TEXT {
 
 constexpr u8 DOWNWARDS = 2, BY_FIVE = 4;  // keys held while a link is clicked on
 
-// Numbers behind "set to:", or a letter before a comma: "a,,80", "61,20,80".
+// Numbers behind "set to:", or a letter before a comma: "a,20,80", "61,20,80".
 std::array<u16, 3> codes_of(std::string_view text) {
   std::array<u16, 3> codes{};
   for (u16& code : codes) {

@@ -57,7 +57,7 @@ struct DISPLAY_CONTROLS {
   std::array<u16, 3> module_values{1, 1, 1};
   std::array<u32, 3> module_masks{};
   u8 picks_patterns = 0;
-  u8 unused_89[4] = {};
+  u8 pattern_click_deletes = 0, pattern_click_copies = 0, patterns_are_edited = 0, makes_patches = 0;  // PATTERN_DESK
   u8 picks_nodes = 0;  // else a selection picks the word of the WORD window
   u8 unused_94 = 0;
   u8 wants_thresholds = 0;
@@ -82,8 +82,8 @@ static_assert(sizeof(DISPLAY_CONTROLS) == 156 && offsetof(DISPLAY_CONTROLS, cell
               offsetof(DISPLAY_CONTROLS, cuts) == 47 && offsetof(DISPLAY_CONTROLS, letter_boxes) == 52 &&
               offsetof(DISPLAY_CONTROLS, letter_source) == 60 && offsetof(DISPLAY_CONTROLS, word_boxes) == 69 &&
               offsetof(DISPLAY_CONTROLS, module_values) == 70 && offsetof(DISPLAY_CONTROLS, picks_patterns) == 88 &&
-              offsetof(DISPLAY_CONTROLS, command) == 96 && offsetof(DISPLAY_CONTROLS, letter_colours) == 132 &&
-              offsetof(DISPLAY_CONTROLS, report) == 136);
+              offsetof(DISPLAY_CONTROLS, makes_patches) == 92 && offsetof(DISPLAY_CONTROLS, command) == 96 &&
+              offsetof(DISPLAY_CONTROLS, letter_colours) == 132 && offsetof(DISPLAY_CONTROLS, report) == 136);
 
 // From a list of names, each with "=NUMBER" when it is no switch. Names that are not known are logged and passed over.
 DISPLAY_CONTROLS display_controls_of(std::string_view list);
