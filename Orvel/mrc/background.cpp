@@ -51,7 +51,8 @@ RECERR mrc_make_background(LAYER_STATE& state, const IMAGETTES& imagettes, tagSI
   auto image = std::make_unique<CImage>();
   CImage covered;
   if (!imagettes.empty()) {
-    if (!covered.Create(state.colours.width, state.colours.height, 1)) return GetImgErrorCode();
+    const CImage& page = state.colours;
+    if (!covered.Create(page.width, page.height, page.x_res, page.y_res, 1)) return GetImgErrorCode();
     if (const RECERR code = mrc_imagette_layers(state, imagettes, covered)) return code;
   }
   if (state.bgMethod < BY_HOST) {
@@ -62,12 +63,12 @@ RECERR mrc_make_background(LAYER_STATE& state, const IMAGETTES& imagettes, tagSI
   } else if (const RECERR code = paper_of(state, size, *image, imagettes.empty() ? nullptr : &covered)) {
     return code;
   }
-  if (sts_bMRCEnableBgConsolidationGauss) {
+  constexpr i32 COARSE = 230, VERSION_WITH_BLOCKS = 22;  // there single pixels of the paper matter
+  const bool is_coarse = resolution_of(state.colours) < COARSE && sts_nMRCVersion == VERSION_WITH_BLOCKS;
+  if (sts_bMRCEnableBgConsolidationGauss && !is_coarse) {
     constexpr f32 GRAIN = 10, ALL = 255;
     if (const RECERR code = Bilateral(*image, mrc_bilateral ? GRAIN : ALL)) return code;
   }
-  constexpr i32 COARSE = 230, VERSION_WITH_BLOCKS = 22;  // there single pixels of the paper matter
-  const bool is_coarse = resolution_of(state.colours) < COARSE && sts_nMRCVersion == VERSION_WITH_BLOCKS;
   if (sts_nMRCEnableBgConsolidation != 0 && !is_coarse) {
     CImage* flat = nullptr;
     if (const RECERR code =

@@ -163,17 +163,28 @@ std::vector<RGB8> mrc_colour_entries(std::span<const MRC_COLOUR_ENTRY> entries, 
   return palette;
 }
 
+// A bit for each two places in the palette.
+using COLOUR_PAIRS = std::bitset<256 * 256>;
+
+COLOUR_PAIRS close_colours(std::span<const RGB8> palette) {
+  COLOUR_PAIRS colourTable;
+  for (std::size_t i = 0; i < palette.size(); ++i)
+    for (std::size_t j = 0; j < palette.size(); ++j)
+      colourTable[i * palette.size() + j] =
+          i == j || color_distance_perceptual(palette[i], palette[j]) < cpparse_colorpairdistance;
+  return colourTable;
+}
+
 // Gives rows their colours. A row with a word in another colour becomes several.
 class ROW_PAINTER {
  public:
   ROW_PAINTER(std::span<const MRC_COLOUR_ENTRY> entries, std::span<const i32> colours, std::span<const RGB8> palette,
               i32 resolution)
-      : entries_(entries), colours_(colours), small_(resolution / 40), counts_(palette.size()) {
-    for (std::size_t i = 0; i < palette.size(); ++i)
-      for (std::size_t j = 0; j < palette.size(); ++j)
-        colourTable_[i * palette.size() + j] =
-            i == j || color_distance_perceptual(palette[i], palette[j]) < cpparse_colorpairdistance;
-  }
+      : entries_(entries),
+        colours_(colours),
+        small_(resolution / 40),
+        counts_(palette.size()),
+        colourTable_(close_colours(palette)) {}
 
   void paint(MRC_ROW row, std::vector<MRC_ROW>& painted) {
     std::size_t begin = 0;
@@ -227,9 +238,9 @@ class ROW_PAINTER {
 
   const std::span<const MRC_COLOUR_ENTRY> entries_;
   const std::span<const i32> colours_;
-  const i32 small_;                     // pixels
-  std::vector<i32> counts_;             // of each colour, in the row that is painted
-  std::bitset<256 * 256> colourTable_;  // which colours are close
+  const i32 small_;                 // pixels
+  std::vector<i32> counts_;         // of each colour, in the row that is painted
+  const COLOUR_PAIRS colourTable_;  // which colours are close
 };
 
 // Shades of one ink become that of most of its pixels. What little is left in colours of its own, specks above all,

@@ -28,11 +28,17 @@ bool has_much_text(const LAYER_STATE& state) {
   return covered * 100 > area(state.colours.bounds()) * PERCENT;
 }
 
+// Else photographs are a part of the background.
+bool has_picture_layers() {
+  constexpr i32 VERSION_WITH_PICTURES = 22;
+  return sts_bMRCEnableUseImagette && sts_nMRCVersion == VERSION_WITH_PICTURES;
+}
+
 void add_whole_page(LAYER_STATE& state) {
   state.layers.push_back({.image = std::make_unique<CImage>(state.colours),
                           .mask = nullptr,
                           .place = state.colours.bounds(),
-                          .kind = LAYER_KIND_IMAGETTE});
+                          .kind = has_picture_layers() ? LAYER_KIND_IMAGETTE : LAYER_KIND_BACKGROUND});
 }
 
 // For whoever works on the layers.
@@ -80,8 +86,8 @@ RECERR make_text_layers(LAYER_STATE& state, const PRINT& print, const CImage& pa
     if (const RECERR refined = mrc_big_selector(state, paper, 3)) return refined;
     return reduce_masks(state, 3 * pageDpi, 3 * pageDpi / 2);
   }
-  const i32 selectorDpi = layer_dpi(selector_resolution, pageDpi, pageDpi, 0);
-  return selectorDpi < pageDpi ? reduce_masks(state, pageDpi, selectorDpi) : ERR_OK;
+  const i32 selDpi = layer_dpi(selector_resolution, pageDpi, pageDpi, 0);
+  return selDpi < pageDpi ? reduce_masks(state, pageDpi, selDpi) : ERR_OK;
 }
 
 // A step's answer, or that of a host that no longer wants the next one.
@@ -123,6 +129,7 @@ RECERR mrc_make_layers(LAYER_STATE& state, SELECTOR_SOURCE source, u16 request) 
     add_whole_page(state);
     return ERR_OK;
   }
+  if (!has_picture_layers()) imagettes.clear();
   const RECERR code = unless_stopped(mrc_make_background(state, imagettes, background));
   save_images(state);
   return code;

@@ -43,6 +43,12 @@ void mrc_copy_region_rects(const CImage& page, const std::vector<POLY_REGN*>& bl
     }
 }
 
+// Adds what the texts leave of a picture.
+void mrc_rect_minus_rect(const tagRECT& picture, const std::vector<tagRECT>& texts, std::vector<tagRECT>& pieces) {
+  const std::vector<tagRECT> rest = rect_without(picture, texts);
+  pieces.insert(pieces.end(), rest.begin(), rest.end());
+}
+
 PAGE_BLOCKS mrc_graphics_rects(const std::vector<POLY_REGN*>& text_blocks,
                                const std::vector<POLY_REGN*>& nontext_blocks, const CImage& page,
                                const CImage& colours) {
@@ -52,10 +58,8 @@ PAGE_BLOCKS mrc_graphics_rects(const std::vector<POLY_REGN*>& text_blocks,
   for (const POLY_REGN* block : nontext_blocks) {
     if (block->type != PICTURE_REGN && block->type != GRAPHIC_REGN) continue;
     std::vector<tagRECT>& rects = blocks.pictures.emplace_back();
-    for (const tagRECT& rect : polygon_rectangles(*block)) {
-      const std::vector<tagRECT> pieces = rect_without(scaled(rect, page, colours), blocks.text);
-      rects.insert(rects.end(), pieces.begin(), pieces.end());
-    }
+    for (const tagRECT& rect : polygon_rectangles(*block))
+      mrc_rect_minus_rect(scaled(rect, page, colours), blocks.text, rects);
   }
   return blocks;
 }

@@ -108,7 +108,7 @@ bool is_thin_and_simple(const POLY_STEP& outline, std::vector<u16>& buffer) {
 }
 
 // Lines and what lies in their holes are lines, the holes themselves nothing.
-void mark_line_levels(POLY_BASE& line) {
+void mrc_mark_line_levels(POLY_BASE& line) {
   std::vector<POLY_BASE*> lines{&line};
   while (!lines.empty()) {
     POLY_BASE& node = *lines.back();
@@ -152,7 +152,7 @@ void examine_objects(const POLY_LIST& tree, const CImage& eroded, const CImage& 
     }
     if (!winds_like_line(node, resolution) || drawings.is_drawing(node.parent) || !is_thin_and_simple(*outline, buffer))
       return true;
-    mark_line_levels(node);
+    mrc_mark_line_levels(node);
     return false;
   });
 }

@@ -155,6 +155,9 @@ TEST_F(Layers, PhotographsWithoutAZoneArePictures) {
     if (page->OCRZone(i).type == WT_GRAPHIC) page->DeleteOCRZone(i);
   make();
   EXPECT_EQ(kinds[LAYER_KIND_IMAGETTE], 1);
+  change("Kernel.Mrc.UseImagette", 0);
+  make();
+  EXPECT_EQ(kinds[LAYER_KIND_IMAGETTE], 0);
 }
 
 // Its text is an image of its own, its file tells of pictures, and nobody has looked for zones.
