@@ -9,13 +9,16 @@ namespace zenk {
 
 enum class STAGE_KIND : i32 { JOB = 0, PARSE = 1, CORE = 2, SAME = 3 };  // SAME: as the stage before
 
+struct POLY_REGN;
 struct VOQ_GLYPH;
+struct WORD_ALT;
 
 struct PAGE_DISPLAY {
   i32 (*show)(i32 level, const char* title, const char* menu, STAGE_KIND kind) = nullptr;
   void (*status)(u32 set, u32 clear) = nullptr;
   bool (*restart)() = nullptr;
   void (*glyph)(const VOQ_GLYPH* glyph) = nullptr;  // of the host's classifier, in the developer's focus
+  void (*word)(WORD_ALT& word, POLY_REGN& region) = nullptr;
 };
 inline constinit PAGE_DISPLAY page_display;
 
@@ -23,6 +26,11 @@ inline constinit PAGE_DISPLAY page_display;
 // the ones that may follow, a line each. Answers the level that is shown, 0 when nothing was.
 inline i32 show_page(i32 level, const char* title, const char* menu, STAGE_KIND kind) {
   return page_display.show ? page_display.show(level, title, menu, kind) : 0;
+}
+
+// Shows a word that has been analysed, where the developer looks at it.
+inline void show_analysed_word(WORD_ALT& word, POLY_REGN& region) {
+  if (page_display.word) page_display.word(word, region);
 }
 
 // Clears and then sets bits of the display's status word.

@@ -74,6 +74,9 @@ void show_thresholds(DISPLAY& display) {
 
 // --- The word under the developer's focus ---
 
+// Else all words would come.
+bool has_focus() { return !engine_state().debug_focus_box.contains(engine_state().page_box); }
+
 void show_word(DISPLAY& display) {
   const bool is_wanted = display.link.controls.word_window;
   if (is_wanted && word_debug_control < CDM_DISPLAY) {
@@ -82,9 +85,7 @@ void show_word(DISPLAY& display) {
   } else if (!is_wanted && std::exchange(display.opened_word_window, false)) {
     word_debug_control = CDM_ENABLED;
   }
-  const bool is_focused =
-      !engine_state().debug_focus_box.contains(engine_state().page_box);  // else all words would come
-  if (word_debug_control >= CDM_DISPLAY && is_focused)
+  if (word_debug_control >= CDM_DISPLAY && has_focus())
     word_debug_show_lines(text_blocks_of(display), {.candidate = lp_debug_report});
 }
 
@@ -305,6 +306,12 @@ void show_page_on_event(const MW_EVENT& event) {
   else
     on_place(display, *context, event);
   if (display.redraw) ctrl_link_signal(*display.redraw);
+}
+
+void show_word_in_focus(WORD_ALT& word, POLY_REGN& region) {
+  if (!has_focus() || !debug_window_active(word_window, &word.box)) return;
+  word_debug_show(word, region, {.candidate = lp_debug_report});
+  word_debug_let_go();
 }
 
 void serve_developer(PAGE_DISPLAY_STATE& display) {

@@ -6,6 +6,8 @@
 namespace zenk {
 
 struct PAGE_DISPLAY_STATE;
+struct POLY_REGN;
+struct WORD_ALT;
 
 enum DISPLAY_COMMAND : i32 {
   SHOW_GRID_LINES = 0,
@@ -24,6 +26,9 @@ enum DISPLAY_COMMAND : i32 {
 
 // Does what has been asked for, and draws what there is to see anew.
 void serve_developer(PAGE_DISPLAY_STATE& display);
+
+// Shows a word of the developer's focus while the page is read: how it looks changes with each pass.
+void show_word_in_focus(WORD_ALT& word, POLY_REGN& region);
 
 // Of the page's window.
 inline constexpr u32 PAGE_EVENTS = MW_EVENT::CLICK | MW_EVENT::SELECTION | MW_EVENT::KEY;

@@ -159,7 +159,8 @@ void show_page_install_hooks() {
   page_display = {.show = show_page_hook,
                   .status = show_page_status_hook,
                   .restart = [] { return std::exchange(the_display.get().parses_again, false); },
-                  .glyph = draw_module_glyph};
+                  .glyph = draw_module_glyph,
+                  .word = show_word_in_focus};
   display.state = DISPLAY::HOOKED;
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <vector>
 
+#include "Core/debug/debug_hooks.h"
 #include "Core/debug/debug_windows.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/candidate.h"
@@ -103,6 +104,7 @@ class WORD_WATCH {
       declare_done(word_.dictionary_readings);
     for (WORD_REC* word = word_.first_word; word && word != word_.next_word; word = region_.words.get_next(word))
       word_reindex_letters(*word, region_.words, region_.clumps);
+    show_analysed_word(word_, region_);
   }
 
   // False: the search for confusions has found more readings, and the word goes on.
@@ -408,6 +410,7 @@ i32 prerecognize_word(WORD_ALT& word, POLY_REGN& region, PFSM_FACTORY& dictionar
   constexpr i32 SETTLED = right_in(0.95);
   const i32 known = watch_update_alternatives(word, 0, region, dictionary);
   if (known >= 0 && word.readings.front()->word_score >= SETTLED) Declare_word_done(word, known, region, dictionary);
+  if (known >= 0) show_analysed_word(word, region);
   return known;
 }
 

@@ -70,7 +70,7 @@ struct DISPLAY_CONTROLS {
   i32 statistic = 0;  // 1 to 37, see region_stat_label
   i32 unused_124[2] = {};
   i32 letter_colours = 0;  // what the colours of the host's letters tell: LETTER_COLOURING
-  i32 report = 0;          // what "Class Dump" tells of a picked object: 1 region, 2 line, 3 word, 4 clump, 5 cut
+  i32 report = 0;          // what "Class Dump" tells of a picked object: REPORT
   i32 truth_class = 0;     // DIFF_ALL::KIND
   i32 truth_error = 0;
   i32 counter = -1;
@@ -84,6 +84,8 @@ static_assert(sizeof(DISPLAY_CONTROLS) == 156 && offsetof(DISPLAY_CONTROLS, cell
               offsetof(DISPLAY_CONTROLS, module_values) == 70 && offsetof(DISPLAY_CONTROLS, picks_patterns) == 88 &&
               offsetof(DISPLAY_CONTROLS, makes_patches) == 92 && offsetof(DISPLAY_CONTROLS, command) == 96 &&
               offsetof(DISPLAY_CONTROLS, letter_colours) == 132 && offsetof(DISPLAY_CONTROLS, report) == 136);
+
+enum REPORT : i32 { REPORT_REGION = 1, REPORT_LINE, REPORT_WORD, REPORT_CLUMP, REPORT_CUT };
 
 // From a list of names, each with "=NUMBER" when it is no switch. Names that are not known are logged and passed over.
 DISPLAY_CONTROLS display_controls_of(std::string_view list);

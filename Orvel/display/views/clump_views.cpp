@@ -9,6 +9,7 @@
 #include "Core/ocrclass/records/chop_point.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
+#include "Engine/chop/chop_scoring.h"
 #include "Orvel/display/views/page_painter.h"
 #include "host/base/strings.h"
 
@@ -93,12 +94,24 @@ void label_clump(VIEW_JOB& job, const CLUMP& clump, f64 measure) {
   }
 }
 
+// What the trained model thinks of a cut there, for each character that the letter may be.
+void tell_cut(MANWIN& dump, const CHOP_PT& chop, const CLUMP& clump) {
+  const I2COORD at = chop.position;
+  dump.textf("Chop at (%d,%d), kcon=%d, lp=%d, v=%d\n", at.x, at.y, chop.feature, chop.model_score, chop.value);
+  CHOP_MODEL& model = chop_model();
+  const LETTER_REC* const letter = clump.letters.front();
+  if (!letter || !chop_model_loaded(model)) return;
+  for (const CHOICE* choice : letter->candidates)
+    dump.textf("Ch=%s -> lp=%d\n", utf8(choice_code_label(*choice)).c_str(),
+               chop_model_lookup(model, classind_index_of(model.classes, *choice), chop.feature));
+}
+
 void draw_cuts(VIEW_JOB& job, const CLUMP& clump) {
-  for (const POLY_STEP* outline : clump.outlines)
-    poly_tree_visit(static_cast<const POLY_BASE&>(*outline), [&](const POLY_BASE& node) {
-      if (const POLY_STEP* chain = as_outline(&node))
-        for (const CHOP_PT* chop : chain->chops) chop_view_draw(job, *chop);
-    });
+  for_chops(clump, [&](const CHOP_PT& chop) {
+    chop_view_draw(job, chop);
+    if (job.controls.report == REPORT_CUT && job.picked == &chop)
+      if (MANWIN* dump = job.dump()) tell_cut(*dump, chop, clump);
+  });
 }
 
 // By the kind of the space, or by how the ink was cut.
@@ -125,9 +138,10 @@ void clump_view_draw(VIEW_JOB& job, const CLUMP& clump, i32 level, bool in_paren
     if (controls.clump_boxes) job.window.rectangle(clump.box);
     if (controls.clump_outlines) display_outlines(clump, job.window, pen);
     if (controls.clump_label) label_clump(job, clump, measure);
-    if (std::ranges::any_of(controls.cuts, [](u8 shown) { return shown != 0; })) draw_cuts(job, clump);
+    const bool shows_cuts = std::ranges::any_of(controls.cuts, [](u8 shown) { return shown != 0; });
+    if (shows_cuts || controls.report == REPORT_CUT) draw_cuts(job, clump);
   }
-  if (controls.report == 4 && job.picked == &clump)
+  if (controls.report == REPORT_CLUMP && job.picked == &clump)
     if (MANWIN* dump = job.dump())
       dump->textf("Clump %d at (%d,%d)->(%d,%d)\n", clump_class(clump), clump.box.x0, clump.box.y0, clump.box.x1,
                   clump.box.y1);
@@ -157,9 +171,6 @@ void chop_view_draw(VIEW_JOB& job, const CHOP_PT& chop) {
     job.window.move(at.x, at.y);
     job.window.draw(chop.partner->position.x, chop.partner->position.y);
   }
-  if (job.controls.report == 5 && job.picked == &chop)
-    if (MANWIN* dump = job.dump())
-      dump->textf("Chop at (%d,%d), kcon=%d, lp=%d, v=%d\n", at.x, at.y, chop.feature, chop.model_score, chop.value);
 }
 
 void word_letters_draw(VIEW_JOB& job, const WORD_REC& word, const POLY_REGN& region) {
@@ -179,7 +190,7 @@ void word_letters_draw(VIEW_JOB& job, const WORD_REC& word, const POLY_REGN& reg
         job.window.text(utf8(choice_code_label(*choice)));
       }
   }
-  if (job.controls.report == 3 && job.picked == &word)
+  if (job.controls.report == REPORT_WORD && job.picked == &word)
     if (MANWIN* dump = job.dump())
       dump->textf("Word at (%d,%d)->(%d,%d)\n", word.box.x0, word.box.y0, word.box.x1, word.box.y1);
 }

@@ -6,6 +6,9 @@
 #include <memory>
 #include <string>
 
+#include "Core/ocrclass/records/chain_outline.h"
+#include "Core/ocrclass/records/chop_point.h"
+#include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Orvel/display/records/display_controls.h"
@@ -14,7 +17,6 @@
 namespace zenk {
 
 struct BK_REGN;
-struct CHOP_PT;
 
 // What all views of one redraw share.
 struct VIEW_JOB {
@@ -45,5 +47,15 @@ void word_letters_draw(VIEW_JOB& job, const WORD_REC& word, const POLY_REGN& reg
 // `level` is the nesting depth of the region; in_parent: it has one.
 void clump_view_draw(VIEW_JOB& job, const CLUMP& clump, i32 level, bool in_parent);
 void chop_view_draw(VIEW_JOB& job, const CHOP_PT& chop);
+
+// Calls use(chop) for the chop points of all outlines of the clump.
+template <class F>
+void for_chops(const CLUMP& clump, F&& use) {
+  for (const POLY_STEP* outline : clump.outlines)
+    poly_tree_visit(static_cast<const POLY_BASE&>(*outline), [&use](const POLY_BASE& node) {
+      if (const POLY_STEP* chain = as_outline(&node))
+        for (const CHOP_PT* chop : chain->chops) use(*chop);
+    });
+}
 
 }  // namespace zenk

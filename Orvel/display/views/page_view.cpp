@@ -218,6 +218,23 @@ POLY_BASE* object_at_point(I2COORD point, const DLIST<POLY_BASE>& tree) {
   return found;
 }
 
+namespace {
+
+PICKED_RECORD cut_near(I2COORD point, const CLUMP& clump) {
+  PICKED_RECORD nearest;
+  i32 least = 0;
+  for_chops(clump, [&](const CHOP_PT& chop) {
+    const I2COORD away = chop.position - point;
+    const i32 distance = away.x * away.x + away.y * away.y;
+    if (nearest.record && distance >= least) return;
+    const auto [x, y] = chop.position;
+    nearest = {&chop, I2BOX(x - 1, y - 1, x + 1, y + 1)}, least = distance;
+  });
+  return nearest;
+}
+
+}  // namespace
+
 PICKED_RECORD record_at_point(i32 report, I2COORD point, std::span<POLY_REGN* const> text_blocks) {
   const auto at = [point](const auto& records) -> PICKED_RECORD {
     for (const auto* record : records)
@@ -226,10 +243,11 @@ PICKED_RECORD record_at_point(i32 report, I2COORD point, std::span<POLY_REGN* co
   };
   for (const POLY_REGN* region : text_blocks) {
     if (!region->box.contains(point)) continue;
-    const PICKED_RECORD found = report == 2   ? at(region->lines)
-                                : report == 3 ? at(region->words)
-                                : report >= 4 ? at(region->clumps)
-                                              : PICKED_RECORD{region, region->box};
+    PICKED_RECORD found = report == REPORT_LINE    ? at(region->lines)
+                          : report == REPORT_WORD  ? at(region->words)
+                          : report >= REPORT_CLUMP ? at(region->clumps)
+                                                   : PICKED_RECORD{region, region->box};
+    if (found.record && report == REPORT_CUT) found = cut_near(point, *static_cast<const CLUMP*>(found.record));
     if (found.record) return found;
   }
   return {};
@@ -269,12 +287,11 @@ NHOOD_VIEW view_of(INSPECTION kind) {
 
 void object_inspect_loop(INSPECTION kind, MANWIN& window, std::span<POLY_REGN* const> text_blocks,
                          const PIXELS& image) {
-  constexpr i32 CLUMPS = 4;  // of record_at_point
   while (true) {
     const MW_EVENT event = window.await_event(MW_EVENT::CLICK | MW_EVENT::SELECTION);
     if (event.type != MW_EVENT::CLICK && event.type != MW_EVENT::SELECTION) return;
     const I2COORD point{clamp_i16(static_cast<i32>(event.x0)), clamp_i16(static_cast<i32>(event.y0))};
-    const auto* clump = static_cast<const CLUMP*>(record_at_point(CLUMPS, point, text_blocks).record);
+    const auto* clump = static_cast<const CLUMP*>(record_at_point(REPORT_CLUMP, point, text_blocks).record);
     const auto region =
         std::ranges::find_if(text_blocks, [&](const POLY_REGN* r) { return clump && object_in_region(clump, *r); });
     if (region == text_blocks.end()) return;

@@ -49,7 +49,7 @@ void table_view_draw(const CZone& zone, MANWIN& window);
 
 // The deepest region around it, or the outline there; null when there is none.
 POLY_BASE* object_at_point(I2COORD point, const DLIST<POLY_BASE>& tree);
-// The region, line, word or clump there, whichever `report` of the controls is to tell of.
+// The region, line, word, clump or cut there, whichever `report` of the controls is to tell of.
 PICKED_RECORD record_at_point(i32 report, I2COORD point, std::span<POLY_REGN* const> text_blocks);
 
 // A copy of a region's ink, so that a step may judge it anew. `clump`, of the region, becomes its copy.

@@ -189,12 +189,12 @@ void draw_region(VIEW_JOB& job, POLY_REGN& region, i32 depth) {
   }
   for (const CLUMP* clump : region.clumps) clump_view_draw(job, *clump, depth, region.parent != nullptr);
   for (const WORD_REC* word : region.words) {
-    if (controls.words || controls.letters) word_letters_draw(job, *word, region);
+    if (controls.words || controls.letters || controls.report == REPORT_WORD) word_letters_draw(job, *word, region);
     if (controls.readings)
       for (const WORD_ALT* alternative : word->alternatives)
         if (alternative->rank == 1 || alternative == word->alternatives.front()) word_view_draw(job, *alternative);
   }
-  if (controls.report == 1 && job.picked == &region)
+  if (controls.report == REPORT_REGION && job.picked == &region)
     if (MANWIN* dump = job.dump()) {
       tell_box(*dump, "Region", region.box);
       if (const BK_REGN* text = blocking_of(region)) tell_sizes(*dump, text->text_sizes);
@@ -248,7 +248,7 @@ void line_view_draw(VIEW_JOB& job, const LINE_REC& line) {
       job.window.textf("%.3f/%d", text.slope == NOT_FITTED ? 0.0 : text.slope, text.clump_count);
     }
   }
-  if (job.controls.report == 2 && job.picked == &line)
+  if (job.controls.report == REPORT_LINE && job.picked == &line)
     if (MANWIN* dump = job.dump()) {
       tell_box(*dump, "Line", line.box);
       if (line.bk_line) tell_sizes(*dump, blocking_of(line).text_sizes);

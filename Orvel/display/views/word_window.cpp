@@ -188,6 +188,10 @@ bool word_debug_focus(const I2BOX& box, std::span<POLY_REGN* const> regions) {
 
 void word_debug_reset() {
   debug_window_clear(word_window);
+  word_debug_let_go();
+}
+
+void word_debug_let_go() {
   if (MANWIN* picture = debug_window_graphics(word_window)) picture->set_handler(MW_EVENT::NONE, nullptr);
   shown.get() = {};
 }

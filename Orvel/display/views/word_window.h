@@ -32,5 +32,6 @@ void word_debug_show_lines(std::span<POLY_REGN* const> regions, const WORD_REPOR
 void word_debug_show(WORD_ALT& word, POLY_REGN& region, const WORD_REPORTS& reports);
 void word_debug_print(std::u16string_view text);
 void word_debug_reset();
+void word_debug_let_go();  // what it shows stays, but the words may change: clicks on them end
 
 }  // namespace zenk
