@@ -61,7 +61,8 @@ RECERR LocateOrvelZones(CPage* page, u32 descriptor, u32 flags, PROGRESS_CALLBAC
 // Reads the page into `letters`; locates its zones first when that has not been done. `known_letters` may be null.
 RECERR OrvelRecognize(CPage* page, PROGRESS_CALLBACK callback, void* context, KNOWN_LETTERS* known_letters,
                       CLetterCont* letters, i32 tradeoff);
-// Gives the page's letters their font attributes.
+// Gives the page's letters their font attributes. `session` is that of the host's settings: kGetSID() of
+// host/base/settings.h, here and below.
 RECERR OrvelPCON1(u32 session, CPage* page);
 // Tables, frames, rules, leaders and colours; simplifies the zones and releases the engine's data of the page.
 RECERR OrvelPostProcess(u32 session, CPage* page, bool mode_a, bool mode_b, bool mode_c, u32 flags);

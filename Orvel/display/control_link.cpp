@@ -1,6 +1,5 @@
 #include "Orvel/display/control_link.h"
 
-#include <dlfcn.h>
 #include <fcntl.h>
 #include <poll.h>
 #include <pthread.h>
@@ -17,7 +16,6 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
-#include <filesystem>
 #include <set>
 #include <string>
 #include <string_view>
@@ -27,6 +25,7 @@
 #include "Core/debug/debug_hooks.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "host/base/log.h"
+#include "host/base/strings.h"
 #include "host/image/png.h"
 
 extern char** environ;
@@ -125,15 +124,6 @@ class HELD {
   bool is_held_ = false;
 };
 
-// "tuvel" in the folder of the module.
-std::string path_of_tool() {
-  static const char in_module = 0;
-  Dl_info module;
-  if (!::dladdr(&in_module, &module) || !module.dli_fname) return {};
-  std::error_code error;
-  return (std::filesystem::absolute(module.dli_fname, error).parent_path() / "tuvel").string();
-}
-
 // The tool gets three files and the terminal, and takes no part in what happens there: Ctrl-C is for the host.
 pid_t spawn_tool(const std::string& path, int block, int mutex, int socket) {
   posix_spawn_file_actions_t files;
@@ -214,7 +204,7 @@ bool CTRL_LINK::TOOL::start(const DISPLAY_CONTROLS& controls) {
   socket = OWN_FILE(ends[0]);
   const OWN_FILE its_end(ends[1]);
   block.get()->controls = controls;
-  const std::string path = path_of_tool();
+  const std::string path = path_of_tool("tuvel");
   process = spawn_tool(path, block.file(), mutex.file(), its_end.get());
   if (process < 0) tell("Failed to start " + path + ": it is to be installed beside the module");
   return process >= 0;

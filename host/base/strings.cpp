@@ -20,6 +20,14 @@ std::string with_slash(std::string folder) {
   return folder;
 }
 
+// Of this library, as the loader found it.
+std::filesystem::path library_folder() {
+  std::error_code error;
+  Dl_info info;
+  if (!::dladdr(&DEBUG_DRIVE_FOLDER, &info) || !info.dli_fname) return {};
+  return std::filesystem::absolute(info.dli_fname, error).parent_path();
+}
+
 }  // namespace
 
 const char* find_name(const char* path) {
@@ -63,18 +71,23 @@ std::FILE* fopenU8(const char* path, const char* mode) {
 
 bool zTorRemoveU8(const char* path) { return std::remove(local_path(path).c_str()) == 0; }
 
+std::string path_of_tool(const char* name) {
+  std::error_code error;
+  const std::filesystem::path beside = library_folder() / name;
+  return (std::filesystem::exists(beside, error) ? beside : library_folder() / ZENK_INSTALLED_TOOLS / name).string();
+}
+
 std::string zTorGetDataPathU8() {
   const char* named = std::getenv("ZENK_DATA");
   if (named && *named) return with_slash(named);
   std::error_code error;
   const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", error);
   const std::filesystem::path beside_program = program.parent_path() / "data";
-  std::filesystem::path library;
-  if (Dl_info info; ::dladdr(&DEBUG_DRIVE_FOLDER, &info) && info.dli_fname)
-    library = std::filesystem::absolute(info.dli_fname, error).parent_path();
+  const std::filesystem::path library = library_folder();
   // ZENK_INSTALLED_DATA leads from an installed library to its files.
+  // The system's own library folder is often a link: ".." leads from where it points to, which names cannot tell.
   for (const auto& folder : {beside_program, library / "data", library / ZENK_INSTALLED_DATA})
-    if (std::filesystem::is_directory(folder, error)) return with_slash(folder.lexically_normal().string());
+    if (std::filesystem::is_directory(folder, error)) return with_slash(std::filesystem::canonical(folder).string());
   return with_slash(beside_program.string());
 }
 

@@ -29,6 +29,9 @@ bool zTorRemoveU8(const char* path);
 std::string zTorGetDataPathU8();
 bool zTorGetDataPathU8(char* buffer, std::size_t size);
 
+// A program that the engine starts: beside this library, else where it was installed with the library.
+std::string path_of_tool(const char* name);
+
 // Writes a whole file under a temporary name and puts it in its place, so that a full disk or a crash leaves the old
 // one. False, with the old file untouched, when that fails.
 bool replace_file(const std::string& path, const void* bytes, std::size_t size);

@@ -38,7 +38,9 @@ struct LoadOptions {
   int dpi = 0;      // 0: the file's, or a guess from its size
   READING_WAY way;  // when that is known better than from the file and its letters
   PAGE_LAY lay;     // of a page that was loaded before: it is not measured again where the scan has the same size
-  bool deskew = true, auto_turn = false, colour = false;
+  bool deskew = true;
+  bool auto_turn = false;         // a page on its side or its head is set upright; else it is read as it lies
+  bool colour = false;            // image 2 keeps them, for hosts that ask for the colours of text
   std::vector<i32> languages{0};  // of the text; they tell which side of it is up, too
   bool (*stopped)() = nullptr;    // asked on the way; after a yes loading ends with ERR_CANCELLED
 };
@@ -63,7 +65,7 @@ struct LoadReport {
 };
 
 // Pages from 0. ERR_FILE for a file that is missing, no image, or cut short; ERR_IMAGE_SIZE for one that is too large.
-// A file that is damaged in some place is read all the same: the report tells.
+// A file that is damaged in some place is read all the same: the report tells. PDF files are for host/pdf/pdf_file.h.
 RECERR LoadPage(const char* path, int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out,
                 LoadReport* report = nullptr);
 // The same for an image that is in memory already.
@@ -72,7 +74,8 @@ RECERR LoadPage(const CImage& image, const LoadOptions& options, std::unique_ptr
 // For a picture of `image_files.h`, which can so be loaded more than once. Private to host/.
 RECERR LoadPage(READ_PICTURE picture, const char* path, int page_number, const LoadOptions& options,
                 std::unique_ptr<CPage>& out, LoadReport* report = nullptr);
-// 0 when the file cannot be read. Where one is cut off, the last page stands for all that are lost, and gives ERR_FILE.
+// 0 when the file cannot be read; so for PDF files. Where one is cut off, the last page stands for all that are lost,
+// and gives ERR_FILE.
 int CountPages(const char* path);
 
 // The pixels of an image file as they are, in 1 or 8 bits, or with its colours. The resolution is 0 where it has none.

@@ -320,6 +320,10 @@ enum class ZONE_LETTERS { DROP, KEEP };
 // the caller gives them another. False when there is no such zone.
 bool delete_zone(CPage& page, int index, ZONE_LETTERS letters_of_zone);
 
+// A rectangle of the page, as zones and letters have them, in the pixels of the source scan: the box of its turned
+// corners, cut to the scan.
+tagRECT in_source_scan(const CPage& page, const tagRECT& rect);
+
 // A line for each rectangle of each OCR zone: left, top, width, height, type, number of the zone in reading order; in
 // the pixels of the source scan when `in_source` is set.
 std::string zone_lines(const CPage& page, bool in_source);

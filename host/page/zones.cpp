@@ -9,9 +9,7 @@
 #include "host/page/page.h"
 
 namespace zenk {
-namespace {
 
-// A rectangle of the page in the pixels of the source scan: the box of its turned corners, cut to the scan.
 tagRECT in_source_scan(const CPage& page, const tagRECT& rect) {
   f64 left = INFINITY, top = INFINITY, right = -INFINITY, bottom = -INFINITY;
   for (i32 corner = 0; corner < 4; ++corner) {
@@ -25,8 +23,6 @@ tagRECT in_source_scan(const CPage& page, const tagRECT& rect) {
   const tagSIZE size = page.original_size;
   return {whole(left, size.cx), whole(top, size.cy), whole(right, size.cx), whole(bottom, size.cy)};
 }
-
-}  // namespace
 
 const char* zone_type_name(i32 type) {
   switch (type) {

@@ -163,7 +163,11 @@ PAGE_DRAWING::PAGE_DRAWING(SplashColorMode mode, PDF_LAYER layer, CLOCK::time_po
 
 void PAGE_DRAWING::make_black(GfxState& state) {
   constexpr GfxColor BLACK{};
+#if ZENK_POPPLER_YEAR < 25
   state.setFillColorSpace(new GfxDeviceGrayColorSpace);
+#else
+  state.setFillColorSpace(std::make_unique<GfxDeviceGrayColorSpace>());
+#endif
   state.setFillColor(&BLACK);
   state.setFillOpacity(1);
   updateFillColor(&state);

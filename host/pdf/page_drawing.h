@@ -77,8 +77,13 @@ class PAGE_DRAWING : public SplashOutputDev {
   }
   void beginMarkedContent(const char* name, Dict* properties) override { contents.begin(name, properties); }
   void endMarkedContent(GfxState*) override { contents.end(); }
+#if ZENK_POPPLER_YEAR < 25
   void beginForm(Ref form) override { contents.begin_form(form); }
   void endForm(Ref) override { contents.end_form(); }
+#else
+  void beginForm(Object*, Ref form) override { contents.begin_form(form); }
+  void endForm(Object*, Ref) override { contents.end_form(); }
+#endif
 
   void drawChar(GfxState* state, double x, double y, double dx, double dy, double origin_x, double origin_y,
                 CharCode code, int bytes, const Unicode* unicode, int count) override;

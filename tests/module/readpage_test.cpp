@@ -89,9 +89,8 @@ TEST_F(ReadpageTest, BadFilesGetALineEachAndDoNotStopTheOthers) {
   const std::string bad = run("--zones out.zones missing.tif cut.tif empty.tif text.png .", status);
   EXPECT_EQ(status, 1);
   EXPECT_EQ(std::count(bad.begin(), bad.end(), '\n'), 5) << bad;
-  for (const char* line :
-       {"readpage: missing.tif: No such file", "readpage: cut.tif: no image", "readpage: empty.tif: is empty",
-        "readpage: text.png: no image", "readpage: .: is no ordinary file"})
+  for (const char* line : {"readpage: missing.tif: No such file", "readpage: cut.tif: no image",
+                           "readpage: empty.tif: is empty", "readpage: text.png: no image", "readpage: .: is a folder"})
     EXPECT_NE(bad.find(line), std::string::npos) << line << " in\n" << bad;
   EXPECT_EQ(read("out.zones"), "from an earlier run\n");
 

@@ -4,6 +4,7 @@
 
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <utility>
 
 #include "zenk/zenk.h"
@@ -26,6 +27,13 @@ void watch_interrupt() {
   action.sa_handler = on_interrupt;
   action.sa_flags = SA_RESETHAND | SA_RESTART;
   sigaction(SIGINT, &action, nullptr);
+}
+
+void end_as_interrupted() {
+  std::fflush(stdout);
+  std::signal(SIGINT, SIG_DFL);
+  std::raise(SIGINT);
+  std::_Exit(EXIT_FAILURE);  // the signal was blocked
 }
 
 bool interrupted() { return interrupt_seen != 0; }

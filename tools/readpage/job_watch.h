@@ -10,6 +10,8 @@ namespace readpage {
 // From now on Ctrl-C cancels the engine's job; pressed again it ends the program.
 void watch_interrupt();
 bool interrupted();
+// Ends the program by the signal itself, when all is tidied up. A shell that runs it in a loop ends the loop only then.
+[[noreturn]] void end_as_interrupted();
 
 // Shows one page's progress in the last line of a terminal, and takes it away at the end. On no terminal: nothing.
 class ProgressLine {

@@ -12,6 +12,8 @@
 #include "host/loading/page_reading.h"
 #include "host/page/word_fonts.h"
 #include "host/pdf/pdf_file.h"
+#include "host/text/dictionary.h"
+#include "host/text/languages.h"
 #include "tools/readpage/explanation.h"
 #include "tools/readpage/job_watch.h"
 #include "tools/readpage/layered_pdf.h"
@@ -24,8 +26,6 @@ namespace readpage {
 namespace {
 
 using namespace zenk;
-
-constexpr int INTERRUPTED = 130;  // what shells expect of a program that Ctrl-C ended
 
 std::string code_text(RECERR code) {
   switch (code) {
@@ -52,6 +52,7 @@ std::string file_problem(const std::string& path) {
   std::error_code error;
   const std::filesystem::file_status status = std::filesystem::status(path, error);
   if (!std::filesystem::exists(status)) return error ? error.message() : "No such file or directory";
+  if (std::filesystem::is_directory(status)) return "is a folder";
   if (!std::filesystem::is_regular_file(status)) return "is no ordinary file";
   std::FILE* file = std::fopen(path.c_str(), "rb");
   if (!file) return std::strerror(errno);
@@ -179,7 +180,7 @@ class Reader {
   }
 
   void read_page_of(const std::string& path, int index, const std::string& name) {
-    ++pages_;
+    if (++pages_ > 1 && options_.explained.empty()) std::fputc('\f', stdout);  // also where it cannot be read
     ProgressLine line(find_name(name.c_str()));
     StageTimes times;
     times.next("loading");
@@ -264,7 +265,6 @@ class Reader {
       std::fwrite(explained_.data(), 1, explained_.size(), stdout);
       return;
     }
-    if (pages_ > 1) std::fputc('\f', stdout);
     if (!options_.zones.empty()) write(options_.zones, zone_lines(page, true));
     if (!options_.rules.empty()) write(options_.rules, rule_lines(page, true));
     if (!options_.fonts.empty()) write(options_.fonts, font_lines(page, options_.colours));
@@ -291,8 +291,22 @@ class Reader {
   bool failed_ = false, is_stopped_ = false;
 };
 
+// Without its words a language is read all the same, but worse.
+void name_missing_word_lists(const std::vector<int>& languages) {
+  for (const int number : languages) {
+    const LANGUAGE& language = language_row(number);
+    const bool has_list_somewhere = language.word_list || language.counts_fill_list || language.spelling;
+    if (has_list_somewhere && !load_words(language))
+      std::fprintf(stderr,
+                   "readpage: no %s word list is installed, so more words are misread; "
+                   "script/install languages brings it\n",
+                   language.name);
+  }
+}
+
 int run(int argc, char** argv) {
   const Options options = parse_options(argc, argv);
+  name_missing_word_lists(options.languages);
   watch_interrupt();
   Reader reader(options);
   for (const std::string& file : options.files) {
@@ -300,7 +314,7 @@ int run(int argc, char** argv) {
     reader.read_file(file);
   }
   if (options.watches) zenk::show_page_close();
-  if (interrupted()) return INTERRUPTED;
+  if (interrupted()) end_as_interrupted();
   if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
     std::fprintf(stderr, "readpage: the standard output cannot be written\n");
     return EXIT_FAILURE;

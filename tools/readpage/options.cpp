@@ -25,36 +25,48 @@ constexpr int MAX_DPI = 4800;
 constexpr char HELP[] =
     R"(usage: readpage [options] FILE...
 
-Prints the text of page images (TIFF with one or more pages, PNG, JPEG, PNM) and PDF files. Scans that
-lie on their side or stand on their head are turned, unless --flags says that lines may run downwards.
+Prints the text of page images (TIFF with one or more pages, PNG, JPEG, PNM) and
+PDF files. Scans that lie on their side or stand on their head are turned, unless
+--flags says that lines may run downwards.
 
-  --language CODES   the languages of the text, as "de" or "en,fr"; English when left out
-  --zones OUT        write the page's zones: left, top, width, height, type, number in reading order;
-                     in pixels of the file
-  --rules OUT        write the page's rules and frames: "rule" with both ends, or "frame" with left, top, width and
-                     height; then style and thickness
-  --fonts OUT        write how each word is set: face (serif, sans, fixed), size in points, b for bold, i for italic,
-                     u for underlined, and the word
-  --colours          keep the page's colours: --fonts also tells those of each word, as text/ground in hexadecimal
-                     digits for red, green and blue
-  --tables           text that stands in columns is a table, too, where no rules say so
+  --language CODES   the languages of the text, as "de" or "en,fr"; English when
+                     left out
+  --zones OUT        write the page's zones: left, top, width, height, type,
+                     number in reading order; in pixels of the file
+  --rules OUT        write the page's rules and frames: "rule" with both ends, or
+                     "frame" with left, top, width and height; then style and
+                     thickness
+  --fonts OUT        write how each word is set: face (serif, sans, fixed), size
+                     in points, b for bold, i for italic, u for underlined, and
+                     the word
+  --colours          keep the page's colours: --fonts also tells those of each
+                     word, as text/ground in hexadecimal digits for red, green
+                     and blue
+  --tables           text that stands in columns is a table, too, where no rules
+                     say so
   --picture OUT.png  draw the page with its zones, frames and rules
-  --layers OUT.pdf   write the page as a PDF file a tenth as large as a JPEG: text stays sharp, the paper behind it is
-                     kept as a small picture
-  --explain X,Y      print what the engine thinks of the word at that pixel of the file, instead of the text: all that its
-                     letters may be and who says so; the pictures beside it are named
-  --watch            show the page in a browser, at the address that is printed, and go on from stage to stage as you
-                     say there; with --set arg_t=TRUTH.txt also what is misread
+  --layers OUT.pdf   write the page as a PDF file a tenth as large as a JPEG:
+                     text stays sharp, the paper behind it is kept as a small
+                     picture
+  --explain X,Y      print what the engine thinks of the word at that pixel of
+                     the file, instead of the text: all that its letters may be
+                     and who says so; the pictures beside it are named
+  --watch            show the page in a browser, at the address that is printed,
+                     and go on from stage to stage as you say there; with
+                     --set arg_t=TRUTH.txt also what is misread
   --times            print how long each stage took
-  --dpi N            the resolution of the scan, when the file gives none or a wrong one
-  --flags N          what the text may be, for zone location: 0x2 some of it runs downwards, 0x4 East Asian
+  --dpi N            the resolution of the scan, when the file gives none or a
+                     wrong one
+  --flags N          what the text may be, for zone location: 0x2 some of it runs
+                     downwards, 0x4 East Asian
   --set NAME=VALUE   set a threshold of the engine; may be repeated
   --help             print this text
 
-OUT may be "-" for the standard output, instead of the text. When there are several pages, the second is written to OUT-2, and so on, with
-the number before the ending. The status is 1 when a page could not be read, or not whole, and 2 for wrong arguments.
+OUT may be "-" for the standard output, instead of the text. When there are
+several pages, the second is written to OUT-2, and so on, with the number before
+the ending; their texts are parted by form feeds. The status is 1 when a page
+could not be read, or not whole, and 2 for wrong arguments.
 )";
-
 [[noreturn]] void refuse(const std::string& reason) {
   std::fprintf(stderr, "%s: %s\n", program_invocation_short_name, reason.c_str());
   std::exit(WRONG_USAGE);
@@ -94,7 +106,10 @@ bool names_test_file(std::string_view assignment) {
 int language_of(const std::string& code) {
   for (const zenk::LANGUAGE& language : zenk::all_languages())
     if (language.locale && !strcasecmp(language.locale, code.c_str())) return language.number;
-  refuse("\"" + code + "\" is no language that is known here; languages are named as in \"en\" or \"de\"");
+  std::string known;
+  for (const zenk::LANGUAGE& language : zenk::all_languages())
+    if (language.locale) known += std::string(known.empty() ? "" : " ") + language.locale;
+  refuse("\"" + code + "\" is no language that is known here, but these are: " + known);
 }
 
 }  // namespace
@@ -205,6 +220,7 @@ Options parse_options(int argc, char** argv) {
         std::fputs(HELP, stdout);
         std::exit(EXIT_SUCCESS);
       default:  // getopt has said what is wrong
+        std::fprintf(stderr, "%s --help lists the options\n", program_invocation_short_name);
         std::exit(WRONG_USAGE);
     }
   }

@@ -16,9 +16,13 @@ class LINES {
  public:
   template <class... VALUES>
   void add(const char* format, VALUES... values) {
-    char part[400];
-    std::snprintf(part, sizeof part, format, values...);
-    text += part;
+    if constexpr (sizeof...(values) == 0) {
+      text += format;
+    } else {
+      char part[400];
+      std::snprintf(part, sizeof part, format, values...);
+      text += part;
+    }
   }
   void add_colour(const char* prefix, u32 colour) { text += colour_text(prefix, colour); }
   void add_sides(const CELL_INFO& cell) {
