@@ -17,6 +17,10 @@
 // Arrays handed out are released with D_RmFree, objects with delete.
 #pragma once
 
+#if __cplusplus < 202002L
+#error "Zenk's headers need C++20: compile with -std=c++20 or later"
+#endif
+
 #include "host/image/colour_item.h"
 #include "host/image/glyph_record.h"
 #include "host/page/known_letters.h"

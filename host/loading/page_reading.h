@@ -15,8 +15,8 @@
 
 namespace zenk {
 
-// Takes a page through the engine, post-processing included. For a page that is hard to read it is called several times,
-// each with another page or a part of it, and the progress that the engine reports begins anew each time.
+// Takes a page through the engine, post-processing included. For a page that is hard to read it is called several
+// times, each with another page or a part of it, and the progress that the engine reports begins anew each time.
 using PAGE_READER = std::function<RECERR(CPage& page)>;
 
 // Where a scan comes from, which may be wanted more than once.

@@ -180,7 +180,7 @@ class Reader {
   }
 
   void read_page_of(const std::string& path, int index, const std::string& name) {
-    if (++pages_ > 1 && options_.explained.empty()) std::fputc('\f', stdout);  // also where it cannot be read
+    if (++pages_ > 1 && !options_.explained) std::fputc('\f', stdout);  // also where it cannot be read
     ProgressLine line(find_name(name.c_str()));
     StageTimes times;
     times.next("loading");
