@@ -294,6 +294,8 @@ int reading_mark_rejects(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
 }
 
 int reading_rechop_suspicious(const REPAIR_SCOPE& scope, WORD_CHOICE& reading, i32 stamp) {
+  constexpr std::size_t LONGEST_WORD = 100;  // letters; beyond that it is a pattern, where each cut leads to the next
+  if (reading.entries.size() > LONGEST_WORD) return 0;
   return LETTERS_AT_WORK(scope, reading, stamp).run();
 }
 
