@@ -203,6 +203,11 @@ void start_jpeg(JpegState& state, std::FILE* file) {
       case JWRN_HUFF_BAD_CODE:
       case JWRN_MUST_RESYNC:
         ++errors_of(codec).damage;
+        break;
+      case JWRN_EXTRANEOUS_DATA: {
+        constexpr int MANY = 100;  // bytes that nobody wanted: pixels were read out of step
+        errors_of(codec).damage += codec->err->msg_parm.i[0] >= MANY;
+      }
     }
   };
   state.errors.base.output_message = [](j_common_ptr) {};

@@ -559,6 +559,22 @@ TEST(PageLoadTest, DamagedPixelsAreReported) {
   constexpr std::ptrdiff_t END_MARK = 2;
   photograph.erase(photograph.end() - static_cast<std::ptrdiff_t>(photograph.size() / 2), photograph.end() - END_MARK);
   EXPECT_GT(errors_of(photograph), 0);
+
+  // A scan of a progressive file that ends early was read out of step. A few bytes behind it are none of its pixels.
+  ASSERT_EQ(pixWriteJpeg(path.c_str(), on_uneven_paper(page).get(), 75, 1), 0);
+  const Bytes in_scans = file_bytes(path);
+  const auto marker = [&in_scans](Bytes::const_iterator from, u8 kind) {
+    const u8 bytes[] = {0xff, kind};
+    return std::search(from, in_scans.end(), std::begin(bytes), std::end(bytes));
+  };
+  constexpr u8 SCAN = 0xda, TABLE = 0xc4;
+  const auto second_scan = marker(marker(in_scans.begin(), SCAN), TABLE);
+  ASSERT_NE(second_scan, in_scans.end());
+  for (const auto& [bytes, is_damage] : {std::pair{3, false}, {3000, true}}) {
+    Bytes longer = in_scans;
+    longer.insert(longer.begin() + (second_scan - in_scans.begin()), static_cast<std::size_t>(bytes), 1);
+    EXPECT_EQ(errors_of(longer) > 0, is_damage) << bytes;
+  }
   std::filesystem::remove(path);
 }
 
