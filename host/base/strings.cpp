@@ -1,6 +1,7 @@
 #include "host/base/strings.h"
 
 #include <dlfcn.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -111,7 +112,10 @@ bool replace_file(const std::string& path, const void* bytes, std::size_t size) 
 
   std::FILE* file = std::fopen(written.c_str(), "wb");
   if (!file) return false;
-  bool done = size == 0 || std::fwrite(bytes, 1, size, file) == size;
+  // The new file is as private as the one that it replaces.
+  bool done = stays || !std::filesystem::exists(status) ||
+              ::fchmod(::fileno(file), static_cast<mode_t>(status.permissions())) == 0;
+  done = done && (size == 0 || std::fwrite(bytes, 1, size, file) == size);
   done = std::fflush(file) == 0 && done;
   done = (stays || ::fsync(::fileno(file)) == 0) && done;
   done = std::fclose(file) == 0 && done;

@@ -7,6 +7,7 @@
 #include <random>
 #include <vector>
 
+#include "host/base/strings.h"
 #include "tests/temporary_folder.h"
 
 namespace zenk {
@@ -35,6 +36,14 @@ class BitStreamTest : public testing::Test {
     return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator(folder_.path()), {}));
   }
 };
+
+TEST_F(BitStreamTest, AFileThatIsReplacedStaysPrivate) {
+  constexpr auto PRIVATE = std::filesystem::perms::owner_read | std::filesystem::perms::owner_write;
+  std::ofstream(file_) << "old";
+  std::filesystem::permissions(file_, PRIVATE);
+  ASSERT_TRUE(replace_file(file_, "new", 3));
+  EXPECT_EQ(std::filesystem::status(file_).permissions(), PRIVATE);
+}
 
 TEST_F(BitStreamTest, OddWidthsComeBackAndATruncatedFileFailsForGood) {
   const std::vector<Field> fields = random_fields();
