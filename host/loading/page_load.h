@@ -58,6 +58,7 @@ struct LoadReport {
   bool dpi_assumed = false;  // the file gave none that could be true
   bool has_greys = false;  // from which the ink was cut, also of some two-valued scans: there can be more or less of it
   i32 codec_errors = 0;    // damage that was met in the pixels: parts of the page may be missing
+  bool lacks_drawings = false;  // a page of a PDF file that takes too long to draw: its text alone is there
   // Of ReadPage: the readings that have voted on the words, by reading_of(), and where they differed. The page that
   // came out is the first one.
   std::vector<PAGE_READING> readings;

@@ -309,6 +309,13 @@ class PAINTER {
     return ERR_OK;
   }
 
+  // For a page that takes too long: its letters alone.
+  RECERR paint_text(PAINTED_PAGE& page) const {
+    page = {.scale = {DRAWN_DPI, DRAWN_DPI, 0}};
+    page.drawing = draw(page.scale, PDF_LAYER::TEXT);
+    return page.drawing->letters.empty() ? ERR_TIMEOUT : take_image(*page.drawing, page.scale, page.image);
+  }
+
   RECERR paint_layer(PDF_LAYER layer, SCALE scale, CImage& image) const {
     const std::unique_ptr<PAGE_DRAWING> drawing = draw(scale, layer);
     return take_image(*drawing, scale, image);
@@ -447,18 +454,21 @@ RECERR PDF_FILE::load(int page_number, const LoadOptions& options, std::unique_p
     const PAINTER painter(*document_, page_number, options);
     if (!painter.has_size()) return ERR_IMAGE_SIZE;
     PAINTED_PAGE drawn;
-    if (const RECERR error = painter.paint(drawn)) return error;
+    RECERR error = painter.paint(drawn);
+    lacks_drawings_ = error == ERR_TIMEOUT;
+    if (lacks_drawings_) error = PAINTER(*document_, page_number, options).paint_text(drawn);
+    if (error) return error;
     if (drawn.is_scan) {
       scan_ = std::move(drawn.image);
       scanned_page_ = page_number;
-    } else if (const RECERR error = load_drawn_page(painter, std::move(drawn), options, out, report)) {
+    } else if (error = load_drawn_page(painter, std::move(drawn), options, out, report); error) {
       return error;
     }
     damage_ = damage;
   }
   if (page_number == scanned_page_)
     if (const RECERR error = LoadPage(scan_, options, out, report)) return error;
-  if (report) report->codec_errors = damage_;
+  if (report) report->codec_errors = damage_, report->lacks_drawings = lacks_drawings_;
   out->SetPathName(path_);
   out->SetPage(page_number);
   return ERR_OK;

@@ -27,9 +27,9 @@ class PDF_FILE {
   int pages() const { return pages_; }
   const std::string& problem() const { return problem_; }
 
-  // Pages from 0. ERR_TIMEOUT for a page that cannot be drawn in time, ERR_FILE for one that cannot be drawn at all.
-  // The page has no letters of its own when it must be read: scans, and those whose letters have no codes. What is left
-  // of a damaged page is drawn: the report tells.
+  // Pages from 0. ERR_TIMEOUT for a page that cannot be drawn in time, and has no text, ERR_FILE for one that cannot be
+  // drawn at all. The page has no letters of its own when it must be read: scans, and those whose letters have no
+  // codes. What is left of a damaged page is drawn: the report tells.
   RECERR load_page(int page_number, const LoadOptions& options, std::unique_ptr<CPage>& out,
                    LoadReport* report = nullptr);
   // The picture of a page that is a scan, with its own pixels; an empty image for drawn pages.
@@ -47,6 +47,7 @@ class PDF_FILE {
   int scanned_page_ = NO_PAGE;
   CImage scan_;     // of that page: it may be wanted at several scales
   i32 damage_ = 0;  // that was met when the last page was drawn
+  bool lacks_drawings_ = false;
 };
 
 }  // namespace zenk

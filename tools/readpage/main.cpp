@@ -220,6 +220,10 @@ class Reader {
       line.clear();
       std::fprintf(stderr, "readpage: %s: gives no resolution, %d dpi assumed\n", name.c_str(), report.dpi);
     }
+    if (report.lacks_drawings) {
+      line.clear();
+      fail(name, "takes too long to draw: its text alone is read");
+    }
     if (report.codec_errors > 0) {
       line.clear();
       fail(name, "the file is damaged, and parts of the page may be missing");
