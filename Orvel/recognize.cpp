@@ -234,6 +234,8 @@ RECERR free_orvel_data(CPage& page, bool) {
 }
 
 RECERR shutdown_recognition() {
+  ZENK_LOG(LOG_JOB, 6, "class_mgr.shutdown...\n");
+  ZENK_LOG(LOG_JOB, 6, "dict_mgr.clear...\n");
   shut_down_process_objects();
   return ERR_OK;
 }

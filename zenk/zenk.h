@@ -62,7 +62,8 @@ RECERR CancelProcess();
 // Finds the page's zones. `descriptor` is 0x40404 for an ordinary page. Run again, it replaces the zones that it has
 // made and adds no rule twice; the host's own stay.
 RECERR LocateOrvelZones(CPage* page, u32 descriptor, u32 flags, PROGRESS_CALLBACK callback, void* context);
-// Reads the page into `letters`; locates its zones first when that has not been done. `known_letters` may be null.
+// Reads the page into `letters`, behind what stands there; locates its zones first when that has not been done.
+// `known_letters` may be null.
 RECERR OrvelRecognize(CPage* page, PROGRESS_CALLBACK callback, void* context, KNOWN_LETTERS* known_letters,
                       CLetterCont* letters, i32 tradeoff);
 // Gives the page's letters their font attributes. `session` is that of the host's settings: kGetSID() of

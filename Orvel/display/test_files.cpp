@@ -73,21 +73,32 @@ void load_reference_boxes(LocateOrvelCtx& context) {
   grid_build_global(boxes);
 }
 
+namespace {
+
+// Whoever asks for a file looks for it, and seldom has a log.
+void tell_unless(bool is_written, const char* path) {
+  if (!is_written) std::fprintf(stderr, "%s: cannot be written\n", path);
+}
+
+}  // namespace
+
 void save_page_tree(const ARRAY_THRESHOLD& file, const LocateOrvelCtx& context) {
-  if (file.is_set()) save_outline_tree(file.value, context.outline_tree, FONTSTAT_TABLE{});
+  if (file.is_set())
+    tell_unless(save_outline_tree(file.value, context.outline_tree, FONTSTAT_TABLE{}) == 0, file.value);
 }
 
 void save_letter_boxes(const INT_THRESHOLD& wanted, const char* suffix, const LocateOrvelCtx& context) {
   if (!wanted || !arg_o.is_set()) return;
   const std::string folder(arg_o.value, find_name(arg_o.value));
   const std::string path = folder + expand_debug_file_name("*", context.page) + suffix;
-  xy_file_write_regions(path.c_str(), context.text_blocks, {.unread = '~'});
+  tell_unless(xy_file_write_regions(path.c_str(), context.text_blocks, {.unread = '~'}) == 0, path.c_str());
 }
 
 void save_region_text(const LocateOrvelCtx& context) {
   if (_save_outline_tree.is_set())
-    region_tree_dump_text(_save_outline_tree.value, context.text_blocks, context.nontext_blocks,
-                          context.pixels.x_resolution());
+    tell_unless(region_tree_dump_text(_save_outline_tree.value, context.text_blocks, context.nontext_blocks,
+                                      context.pixels.x_resolution()),
+                _save_outline_tree.value);
 }
 
 void dump_baselines(const LocateOrvelCtx& context) {
@@ -96,6 +107,7 @@ void dump_baselines(const LocateOrvelCtx& context) {
   const std::string path = expand_debug_file_name(pparse_save_baseline.value, context.page);
   print_stdout("%s\n", path.c_str());
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU8(path.c_str(), "w"), std::fclose);
+  tell_unless(file != nullptr, path.c_str());
   if (!file) return;
   for (const POLY_REGN* region : context.text_blocks)
     for (const LINE_REC* line : region->lines) {
