@@ -75,6 +75,40 @@ RECERR copy_drawing(const CPage& page, const tagRECT& area, CPage& copy) {
   return ERR_OK;
 }
 
+// Parses the page itself, which keeps the context for layers to come. Its zones and lines stay the host's.
+RECERR parse_and_keep(CPage& page, PARSE_FOR_LAYERS parse) {
+  std::vector<CZone> zones;
+  std::vector<RLINE> lines;
+  for (int i = 0; i < page.OCRZoneCount(); ++i) zones.push_back(page.OCRZone(i));
+  for (int i = 0; i < page.LineCount(); ++i) lines.push_back(page.Line(i));
+  const RECERR code = parse(page);
+  page.FreeOCRZoneBuffer();
+  page.DeleteLine(-1);
+  for (const CZone& zone : zones) page.InsertOCRZone(page.OCRZoneCount(), zone);
+  for (const RLINE& line : lines) page.InsertLine(-1, line);
+  return code;
+}
+
+// Finds out what the source is to tell, where nobody has yet. An area is taken for a page of its own, and so is a page
+// that keeps nothing: `copy`.
+RECERR prepare(CPage& page, const tagRECT& area, SELECTOR_SOURCE& source, PARSE_FOR_LAYERS parse,
+               std::optional<CPage>& copy) {
+  if (source == SELECTOR_SOURCE::FILE) return copy_drawing(page, area, copy.emplace());
+  const bool is_whole = area == page.GetImage(IMAGE_PREPROCESSED)->bounds();
+  if (is_whole && (source != SELECTOR_SOURCE::BLOCKS || page.engine_ctx)) return ERR_OK;
+  source = SELECTOR_SOURCE::BLOCKS;
+  if (is_whole && sts_bMRCEnableKeepOrveldata) {
+    if (const RECERR code = parse_and_keep(page, parse)) return code;
+    return page.engine_ctx ? ERR_OK : ERR_NO_CONTEXT;
+  }
+  copy.emplace();
+  if (const RECERR code =
+          copy_images(page, area, {IMAGE_PDF_INPUT, IMAGE_PREPROCESSED, IMAGE_PAGE_PARSE, IMAGE_OCR}, *copy))
+    return code;
+  if (const RECERR code = parse(*copy)) return code;
+  return copy->engine_ctx ? ERR_OK : ERR_NO_CONTEXT;
+}
+
 void show_imagettes(const std::vector<OwnedLayer>& layers) {
   for (std::size_t i = 0; i < layers.size(); ++i) {
     if (layers[i].kind != LAYER_KIND_IMAGETTE || !layers[i].image) continue;
@@ -120,27 +154,12 @@ RECERR get_mrc_layers(CPage& page, u16 request, const tagRECT* area, PARSE_FOR_L
   engine_state().allow();
   if (const RECERR code = make_bw_image(page)) return code;
   if (page.engine_ctx && !page.engine_ctx->imagettes_built) release_page_context(page);
-  const SELECTOR_SOURCE source = selector_source(page);
-  const bool is_whole = wanted == colours->bounds();
-  const bool is_drawn = source == SELECTOR_SOURCE::FILE;
-  const bool is_parsed_anew = !is_drawn && (!is_whole || (source == SELECTOR_SOURCE::BLOCKS && !page.engine_ctx));
+  SELECTOR_SOURCE source = selector_source(page);
   std::optional<CPage> copy;
-  if (is_drawn || is_parsed_anew) {
-    copy.emplace();
-    if (const RECERR code =
-            is_drawn
-                ? copy_drawing(page, wanted, *copy)
-                : copy_images(page, wanted, {IMAGE_PDF_INPUT, IMAGE_PREPROCESSED, IMAGE_PAGE_PARSE, IMAGE_OCR}, *copy))
-      return code;
-    colours = copy->GetImage(IMAGE_PREPROCESSED);
-  }
-  if (is_parsed_anew) {
-    if (const RECERR code = parse(*copy)) return code;
-    if (!copy->engine_ctx) return ERR_NO_CONTEXT;
-  }
+  if (const RECERR code = prepare(page, wanted, source, parse, copy)) return code;
+  if (copy) colours = copy->GetImage(IMAGE_PREPROCESSED);
   LAYER_STATE state{.page = copy ? *copy : page, .colours = *colours};
-  if (const RECERR code = mrc_make_layers(state, is_parsed_anew ? SELECTOR_SOURCE::BLOCKS : source, request))
-    return code;
+  if (const RECERR code = mrc_make_layers(state, source, request)) return code;
   if (mrc_display_graphics) show_blocks(state);
   if (mrc_showimagette) show_imagettes(state.layers);
   hand_out(state.layers, wanted, layers);

@@ -160,6 +160,20 @@ TEST_F(Layers, PhotographsWithoutAZoneArePictures) {
   EXPECT_EQ(kinds[LAYER_KIND_IMAGETTE], 0);
 }
 
+TEST_F(Layers, APageMayKeepWhatWasFoundForThem) {
+  load(text_page(TEXT));
+  for (const bool is_kept : {false, true}) {
+    change("Kernel.Mrc.KeepOrveldata", is_kept);
+    make();
+    EXPECT_EQ(page->engine_ctx != nullptr, is_kept);
+    EXPECT_EQ(page->OCRZoneCount(), 0);
+    const std::map<u32, int> first = kinds;
+    make();
+    EXPECT_EQ(kinds, first);
+  }
+  EXPECT_EQ(EXPORT(module, FreeOrvelData)(page.get(), false), ERR_OK);
+}
+
 // Its text is an image of its own, its file tells of pictures, and nobody has looked for zones.
 TEST_F(Layers, DrawnPagesNeedNoZones) {
   CImage drawing = text_page(TEXT), photograph;
