@@ -32,9 +32,6 @@ constexpr i32 ENOUGH_GAPS = 2;        // of one line, to speak for it
 constexpr i32 STRONG_VOTE = 20;       // for or against digits in cells
 constexpr i32 SAME_FONT_WEIGHT = 10;  // of a gap between words of one font
 
-// The line's word gaps are the upper group of all its gaps, rather than what the page takes for word gaps.
-constexpr bool SPLITS_LINE_GAPS = false;
-
 // The whole page first; then line by line, against what the page has shown. SAMPLES: of the line alone.
 enum class PASS { PAGE, LINES, SAMPLES };
 
@@ -228,7 +225,7 @@ void fontmgr_word_gaps(FONTSTAT& font, const GAP_WORD& left, const GAP_WORD& rig
   const f64 plain = font.mark_vote < 1
                         ? gap_class_mean(pack, static_cast<f32>(gap), font.italic_vote > 0, *last.choice, *first.choice)
                         : gap;
-  if (SPLITS_LINE_GAPS && pass == PASS::LINES) font.gap_samples.push_back(static_cast<f32>(plain));
+  if (pass == PASS::LINES) font.gap_samples.push_back(static_cast<f32>(plain));
 
   const bool same_font = left.font == right.font;
   const i32 whole = static_cast<i32>(std::lround(plain)), weight = same_font ? SAME_FONT_WEIGHT : 1;
@@ -260,21 +257,17 @@ void fontmgr_word_gap_spread(FONTSTAT_TABLE& table) {
   }
 }
 
-// The word gaps of the line that has just ended, when they are clearly narrower than the font's.
+// The word gaps of the line that has just ended, when they are clearly narrower than the font's. They are the upper
+// group of all its gaps, whatever the page takes for word gaps.
 std::optional<FONT_MEASURE> narrow_word_gaps(FONTSTAT& font) {
-  FONT_MEASURE own;
-  if (SPLITS_LINE_GAPS) {
-    const std::optional<STAT_PAIR> split = stat_pair_best_split(font.gap_samples);
-    font.gap_samples.clear();
-    const i32 freedom = split ? static_cast<i32>(stat_pair_count(*split)) - 2 : 0;
-    if (freedom < 1 || split->score <= t_quantile(QUANTILE::Q995, freedom)) return std::nullopt;
-    own = {.mean = static_cast<f32>(split->upper.mean()),
-           .count = static_cast<i32>(split->upper.count()),
-           .sd = static_cast<f32>(split->upper.sd())};
-    if (own.mean <= font.letter_gap + 2 * font.letter_gap_sd) return std::nullopt;
-  } else {
-    own = fontstat_robust_gap(font, font.word_gap_hist);
-  }
+  const std::optional<STAT_PAIR> split = stat_pair_best_split(font.gap_samples);
+  font.gap_samples.clear();
+  const i32 freedom = split ? static_cast<i32>(stat_pair_count(*split)) - 2 : 0;
+  if (freedom < 1 || split->score <= t_quantile(QUANTILE::Q995, freedom)) return std::nullopt;
+  FONT_MEASURE own{.mean = static_cast<f32>(split->upper.mean()),
+                   .count = static_cast<i32>(split->upper.count()),
+                   .sd = static_cast<f32>(split->upper.sd())};
+  if (own.mean <= font.letter_gap + 2 * font.letter_gap_sd) return std::nullopt;
   FONT_MEASURE page = fontstat_gap_stats_a(font), line = own;
   page.count /= SAME_FONT_WEIGHT, line.count /= SAME_FONT_WEIGHT;
   if (own.count <= ENOUGH_GAPS || own.mean >= page.mean || fontmgr_t_test_two(page, line, 1.0f) >= 0)
@@ -379,7 +372,7 @@ class GAP_GATHERING {
       if (word.font) {
         if (word.word->line != line) close_line();
         line = word.word->line;
-        if (SPLITS_LINE_GAPS && pass == PASS::LINES) fontmgr_letter_gaps(*word.font, word, pack_, PASS::SAMPLES);
+        if (pass == PASS::LINES) fontmgr_letter_gaps(*word.font, word, pack_, PASS::SAMPLES);
         if (pass == PASS::PAGE) word.font->region_vote += word.region->alignment == POLY_REGN::JUSTIFIED ? 1 : -1;
         // A gap between two fonts counts for both.
         if (before && before->font && before->font != word.font)

@@ -31,7 +31,7 @@ namespace zenk {
 namespace {
 
 // WATCH::action.
-enum ACTION : u8 { NO_ACTION, IMPROVE, RESOLVE, VERIFY, WILDCARDS, DECLARE_DONE };
+enum ACTION : u8 { NO_ACTION, IMPROVE, RESOLVE, VERIFY, DECLARE_DONE };
 // WATCH::status.
 enum STATUS : u8 { NOT_ANALYSED, NOTHING_BAD, SUSPICIOUS, GIVEN_UP };
 
@@ -218,9 +218,6 @@ class WORD_WATCH {
       case VERIFY:
         result = verify_unique(word_.dictionary_readings);
         break;
-      case WILDCARDS:
-        result = watch_try_wildcards();
-        break;
       case DECLARE_DONE:
         return declare_done(word_.dictionary_readings) ? NEXT::FINISHED : advance();
       default:
@@ -271,7 +268,7 @@ class WORD_WATCH {
   u8 action_for(i32 known, u8 former) {
     constexpr i32 LONG_WORD = 7;
     if (known > 1) return RESOLVE;
-    if (known < 1) return watch_.pass < last_pass() ? IMPROVE : WILDCARDS;
+    if (known < 1) return IMPROVE;
     if (!top() || !is_of_dictionary(*top())) return RESOLVE;
     if (former > IMPROVE) return VERIFY;
     // The only reading: whether it stays that when look-alikes are allowed.
@@ -350,30 +347,6 @@ class WORD_WATCH {
     }
     declare_done(1);
     return -1;
-  }
-
-  i32 watch_try_wildcards() {
-    reading_clear_letter_marks(*top());
-    const i32 marked = reading_mark_suspicious(repairs(), *top());
-    if (marked < 0) {
-      declare_done(1);
-      return -1;
-    }
-    bool found = false;
-    if (marked > 0) {
-      reading_add_wildcards(repairs(), *top());
-      found = update(1) > 0;
-    }
-    if (!found) {
-      if (!top()) return 0;
-      reading_clear_letter_marks(*top());
-      const i32 rejects = reading_mark_rejects(repairs(), *top());
-      if (rejects < 1) return rejects;
-      reading_add_wildcards(repairs(), *top());
-      if (update(1) < 1) return 0;
-    }
-    watch_.pass = last_pass() - 1;
-    return watch_resolve_ambigs();
   }
 
   WORD_ALT& word_;

@@ -23,7 +23,6 @@ namespace {
 constexpr u32 MARKS = LETTER_REC::BAD | LETTER_REC::DOUBTFUL;
 constexpr i32 LEAST_CONFIDENCE = right_in(0.5);
 constexpr f32 NARROW = 1.5f, CHOPPABLE = 0.5f;  // in letter widths of the region
-constexpr u16 ANY_CHARACTER = 999;
 
 bool is_unread(u16 code) { return code >= CODE_JOIN && code <= CODE_REJECT; }
 u16 first_code(const CHOICE* choice) { return choice ? choice_code(*choice, 0) : u16{CODE_NULL}; }
@@ -331,28 +330,6 @@ int reading_join_thin_pairs(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
   lp_rescore_letter(language_pack(), scope.word, scope.region);
   word_letters_set_mark(scope.word, static_cast<u16>(stamp), words);
   return joins;
-}
-
-int reading_add_wildcards(const REPAIR_SCOPE& scope, WORD_CHOICE& reading) {
-  constexpr i32 SCORE = 126;
-  constexpr u16 ANY_TWO[] = {ANY_CHARACTER, ANY_CHARACTER};
-  const int enough = (word_choice_count(reading) + 1) / 5;
-  int ones = 0, twos = 0;
-  for (auto entry = reading.entries.rbegin(); entry != reading.entries.rend(); ++entry) {
-    if (!entry->letter) continue;
-    LETTER_REC& letter = *entry->letter;
-    const bool wide = static_cast<f32>(width(letter)) > static_cast<f32>(scope.region.Width) * CHOPPABLE;
-    if (letter_test_flags(letter, LETTER_REC::BAD) && !starts_in_space(letter) && wide) {
-      choice_list_add(letter.candidates, choice_init_codes(CHOICE::SYSTEM, SCORE, ANY_TWO));
-      ++twos;
-    }
-    if (letter_test_flags(letter, MARKS)) {
-      choice_list_add(letter.candidates, choice_init(CHOICE::SYSTEM, SCORE, ANY_CHARACTER));
-      ++ones;
-    }
-    if (ones >= enough || twos >= enough) break;
-  }
-  return ones + twos;
 }
 
 void drop_dead_readings(const WORD_ALT& word, POLY_REGN& region) {

@@ -41,8 +41,6 @@ void drop_dead_readings(const WORD_ALT& word, POLY_REGN& region);
 // Joins narrow letters that follow each other, as "l" and "(" for a "k". How many were made.
 int reading_join_thin_pairs(const REPAIR_SCOPE& scope, WORD_CHOICE& reading);
 
-// Lets the last of the marked letters be any character, for the dictionary to say which. How many were added.
-int reading_add_wildcards(const REPAIR_SCOPE& scope, WORD_CHOICE& reading);
 // letter_add_shape_variants for all letters of the word.
 bool word_add_shape_variants(const WORD_ALT& word, const POLY_REGN& region);
 
