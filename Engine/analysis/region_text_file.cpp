@@ -248,7 +248,7 @@ bool region_tree_dump_text(const char* path, std::span<POLY_REGN* const> first, 
   return save_text(path, text);
 }
 
-bool outline_tree_dump_text(const char* path, const DLIST<POLY_BASE>& nodes) {
+bool dump_outline_tree(const char* path, const DLIST<POLY_BASE>& nodes) {
   NODE_TABLE table;
   for (const POLY_BASE* node : nodes) node_table_add(table, *node, true);
   std::string text;

@@ -29,7 +29,7 @@ i32 node_table_index(const NODE_TABLE& table, const POLY_BASE* node);  // 0 for 
 // Each returns false on failure, which is logged under the file's name.
 bool region_tree_dump_text(const char* path, std::span<POLY_REGN* const> first, std::span<POLY_REGN* const> second,
                            i32 resolution);
-bool outline_tree_dump_text(const char* path, const DLIST<POLY_BASE>& nodes);
+bool dump_outline_tree(const char* path, const DLIST<POLY_BASE>& nodes);
 // Appends the regions of a file of the first kind.
 bool region_tree_load_text(const char* path, DLIST<POLY_BASE>& regions, i32& resolution);
 

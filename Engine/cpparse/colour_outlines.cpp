@@ -234,6 +234,10 @@ void collapse_nested_rectangles(POLY_LIST& tree) {
   });
 }
 
+void remove_letter_outlines(TracedAreas& areas, const LeastSizes& least) {
+  areas.keep_only([&least](const Contour& c) { return least.is_large(c); });
+}
+
 }  // namespace
 
 void reverse_vect_polygon(POLY_VECT& polygon) {
@@ -272,7 +276,7 @@ void segment_color_outlines(const ColourPage& page, POLY_LIST& tree, CImage* edg
     areas.keep_only([&least](const Contour& c) { return least.is_large(c) || least.is_long(c); });
   i32 page_colour = POLY_NO_COLOR;
   areas.color_holes(page_colour);
-  if (!page.textual_pdf) areas.keep_only([&least](const Contour& c) { return least.is_large(c); });
+  if (!page.textual_pdf) remove_letter_outlines(areas, least);
 
   auto* root = new POLY_VECT;
   tree.append_at_end(root);
@@ -301,7 +305,7 @@ void segment_color_outlines(const ColourPage& page, POLY_LIST& tree, CImage* edg
   collapse_nested_rectangles(tree);
   show(cpparse_drawlastoutline, "background_outline_tree_last");
   for (POLY_BASE* top : tree) set_outline_heights(*top);
-  if (cpparse_writeoutlinetree) outline_tree_dump_text("c:\\temp\\coutline.txt", tree);
+  if (cpparse_writeoutlinetree) dump_outline_tree("c:\\temp\\coutline.txt", tree);
 }
 
 }  // namespace zenk

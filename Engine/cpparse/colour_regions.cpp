@@ -18,8 +18,8 @@ namespace {
 
 void dump_trees(const POLY_LIST& page, const char* page_file, const POLY_LIST& colours, const char* colour_file) {
   if (!cpparse_writeoutlinetree) return;
-  outline_tree_dump_text(page_file, page);
-  outline_tree_dump_text(colour_file, colours);
+  dump_outline_tree(page_file, page);
+  dump_outline_tree(colour_file, colours);
 }
 
 std::unique_ptr<POLY_REGN> region_from_color_node(const POLY_VECT& colour) {
@@ -36,7 +36,7 @@ std::unique_ptr<POLY_REGN> region_from_color_node(const POLY_VECT& colour) {
 
 void insert_color_region(POLY_REGN* parent, POLY_LIST& list, const POLY_REGN& fitted);
 
-void insert_children(POLY_REGN* parent, POLY_LIST& list, const POLY_REGN& fitted) {
+void insert_color_regions(POLY_REGN* parent, POLY_LIST& list, const POLY_REGN& fitted) {
   for (const POLY_BASE* child : fitted.children) insert_color_region(parent, list, *as_region(child));
 }
 
@@ -71,7 +71,7 @@ void insert_color_region(POLY_REGN* parent, POLY_LIST& list, const POLY_REGN& fi
     else if (box.contains(node->box))
       held.push_back(node);
     else if (common > 0)
-      return insert_children(parent, list, fitted);
+      return insert_color_regions(parent, list, fitted);
   }
   if (container && held.empty()) return insert_color_region(container, container->children, fitted);
 
@@ -91,7 +91,7 @@ void insert_color_region(POLY_REGN* parent, POLY_LIST& list, const POLY_REGN& fi
     list.unlink(node);
     poly_add_child(region, node);
   }
-  insert_children(&region, region.children, fitted);
+  insert_color_regions(&region, region.children, fitted);
 }
 
 // --- After it: areas and regions that are the same ---
@@ -315,7 +315,7 @@ void add_color_regions(CPage& page, POLY_LIST& outline_tree, POLY_LIST& colour_t
   fit_rect({page, root, palette, letters}, colour_tree.front()->children);
   if (cpparse_drawcolorregions) show_color_rects(page.GetImage(IMAGE_PREPROCESSED), root.children, palette);
   if (cpparse_drawoutlines) show_color_rects(page.GetImage(IMAGE_PAGE_PARSE), root.children, palette);
-  insert_children(nullptr, outline_tree, root);
+  insert_color_regions(nullptr, outline_tree, root);
   relink_outline_tree(outline_tree);
   dump_trees(outline_tree, "c:\\temp\\po1.out", colour_tree, "c:\\temp\\co2.out");
 }

@@ -22,7 +22,7 @@ class RuleLeaders {
       if (may_lead_on(i)) i = put_behind(i);
     for (i32 i = 0; i < letters_.Count(); ++i)
       if (may_be_led_to(i)) i = put_before(i);
-    mark_underlined_gaps();
+    underline_gap_spaces();
   }
 
  private:
@@ -208,7 +208,7 @@ class RuleLeaders {
   }
 
   // Between an underlined word and the line that goes on behind it.
-  void mark_underlined_gaps() {
+  void underline_gap_spaces() {
     constexpr f64 WIDEST = 2.5;  // letters
     tagSIZE resolution;
     if (GetImgDPI(page_, IMAGE_OCR, resolution)) return;

@@ -89,7 +89,7 @@ TEST_F(RegionTextFileTest, BadFilesAreRefused) {
 TEST_F(RegionTextFileTest, WholeTreesAreWrittenInRuns) {
   BOXED_CLUMPS page({{10, 10, 13, 15}});
   poly_set_flag2(*page.region.children.front(), POLY2_RECTANGULAR);
-  ASSERT_TRUE(outline_tree_dump_text(file_.c_str(), page.tree));
+  ASSERT_TRUE(dump_outline_tree(file_.c_str(), page.tree));
   const std::string written = content();
   EXPECT_NE(
       written.find("Id:2,parent:1\nPOLYT_STEP\nRECTANGULAR\nBox(10,10,13,15)\nStart(10,10)\nnsteps:4\n 0,5\n 3,0\n"
