@@ -11,6 +11,7 @@
 #include "Engine/blocking/records/region_blocking.h"
 #include "Engine/blocking/tidy/column_joins.h"
 #include "Engine/blocking/tidy/columns/column_estimate.h"
+#include "Engine/blocking/tidy/dashed_numbers.h"
 #include "Engine/blocking/tidy/drawings.h"
 #include "Engine/blocking/tidy/graphic_edge_split.h"
 #include "Engine/blocking/tidy/hanging_terms.h"
@@ -48,6 +49,7 @@ class Tidying {
     collect_ignore_regions();
     forget(join_pictures_along_rule(texts_, others_, dpi_));
     Boxup(texts_, nullptr, pass_.one_line_regions, pass_.flags);
+    join_dashed_number(texts_, dpi_, pass_.one_line_regions);
     REGION_LIST entries = take_entries();
     take_index(entries);
     const ROWS_OF_TEXTS rows = job_.keep_table_text ? rows_of_texts(texts_) : join_table_rows();

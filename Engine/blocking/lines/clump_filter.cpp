@@ -2,12 +2,22 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
+#include "Engine/blocking/lines/dashed_number.h"
 #include "host/base/statistics.h"
 
 namespace zenk {
 
 namespace {
+
+bool is_dashed(const DLIST<CLUMP>& clumps) {
+  constexpr i32 MOST = 5;
+  if (clumps.size() < 3 || clumps.size() > MOST) return false;
+  std::vector<const CLUMP*> row(clumps.begin(), clumps.end());
+  std::ranges::sort(row, {}, [](const CLUMP* clump) { return clump->box.x0; });
+  return is_dashed_number(row, 0, MAX_IMAGE_SIDE);
+}
 
 template <class HEIGHT>
 CLUMP_SIZES filter(DLIST<CLUMP>& clumps, DLIST<CLUMP>& small, DLIST<CLUMP>& large, HEIGHT height_of) {
@@ -26,7 +36,8 @@ CLUMP_SIZES filter(DLIST<CLUMP>& clumps, DLIST<CLUMP>& small, DLIST<CLUMP>& larg
 
   // Letters of repeated rows are no text of the region's size as often as not.
   const i64 mean = sum / clumps.size();
-  const i32 least = LEAST_FOR_MEDIAN < mean / 2 ? LEAST_FOR_MEDIAN : sizes.min_size;
+  // Of "- 2 -" the dashes say nothing about it.
+  const i32 least = is_dashed(clumps) ? highest / 2 : LEAST_FOR_MEDIAN < mean / 2 ? LEAST_FOR_MEDIAN : sizes.min_size;
   HISTOGRAM all, plain;
   all.set_min_max(0, highest);
   plain.set_min_max(0, highest);

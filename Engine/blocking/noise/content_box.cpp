@@ -8,6 +8,7 @@
 #include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/regions/region_tree.h"
+#include "Engine/blocking/lines/dashed_number.h"
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/records/region_blocking.h"
 #include "Engine/pparse/records/decomp_flags.h"
@@ -194,9 +195,12 @@ class ContentBox {
   // The number of a typed page stands anywhere above or below the text. Its characters are as tall as each other and no
   // taller than the text has them; those of dirt are not.
   bool is_number(const POLY_REGN& region) const {
-    constexpr f64 SAME_HEIGHT = 1.2, LEAST_SIZE = 0.72, MOST_SIZE = 1.5;
+    constexpr f64 SAME_HEIGHT = 1.2, LEAST_SIZE = 0.72, MOST_SIZE = 1.5, MOST_DASHED = 2.4;
     constexpr i32 DASH = 4;  // times lower than the characters; specks are, too
     const i32 size = letter_size(region);
+    std::vector<const CLUMP*> row;
+    for_each_letter(region, [&row](const CLUMP& clump) { row.push_back(&clump); });
+    if (is_dashed_number(row, LEAST_SIZE * smallest_, MOST_DASHED * largest_)) return true;
     if (region.lines.size() != 1 || size < LEAST_SIZE * smallest_ || size > MOST_SIZE * largest_) return false;
     i32 alike = 0, others = 0;
     for_each_letter(region, [&](const CLUMP& clump) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Core/ocrclass/letters/clump_measures.h"
+#include "Engine/blocking/lines/dashed_number.h"
 #include "Engine/blocking/lines/joined_letters.h"
 #include "Engine/blocking/records/region_blocking.h"
 
@@ -34,7 +35,7 @@ i32 height_of_letters(const std::vector<POLY_REGN*>& texts) {
   return *middle;
 }
 
-constexpr f64 USUAL = 0.95, SMALL = 0.75;  // heights, of the page's letters
+constexpr f64 USUAL = 0.95, SMALL = 0.75, HIGHEST_NUMBER = 2.4;  // heights, of the page's letters
 
 // A region's clumps, from line to line, without the dirt around them, which says nothing about a word.
 std::vector<const CLUMP*> clumps_without_specks(const POLY_REGN& region, i32 usual_height) {
@@ -121,7 +122,9 @@ bool holds_text(const POLY_REGN& region, i32 usual_height) {
   };
   if (count < 2) return any_letter(SMALL * usual_height) || is_joined_word(clumps, usual_height);
   const bool is_one_line = region.lines.size() == 1;
-  if (is_one_line && is_ditto_mark(clumps, usual_height)) return true;
+  if (is_one_line && (is_ditto_mark(clumps, usual_height) ||
+                      is_dashed_number(clumps, SMALL * usual_height, HIGHEST_NUMBER * usual_height)))
+    return true;
   const bool is_title = count > 2 && blocking_of(region)->med_size >= LARGE * usual_height;
   if (region.textline < IN_LINE * count && !is_title)
     return is_one_line && ((any_letter(letter_height) && is_row_of_letters(clumps, usual_height)) ||
