@@ -22,6 +22,7 @@
 #include "host/scan/grey_closing.h"
 #include "host/scan/hairlines.h"
 #include "host/scan/light_print.h"
+#include "host/scan/pale_print.h"
 #include "host/scan/soft_print.h"
 #include "host/scan/stains.h"
 
@@ -251,6 +252,7 @@ struct SHEET {
   // How much less than on others ink is darker: up to 1. Carbon copies and worn ribbons leave pale letters, of which
   // some are paler still. They stand out nevertheless where the paper is even.
   f32 paleness = 1;
+  f32 least_paleness = 1;  // at which ink still stands out from the paper's grain
 
   SHEET(const Cells& cells, const CImage& paper) {
     constexpr f32 PRINTED = 0.2f, USUAL = 0.6f, PALEST = 0.6f, ROUGH = 4;
@@ -269,10 +271,9 @@ struct SHEET {
     roughness = std::clamp(depth_at(depths, EMPTY_CELLS), 0.0f, ROUGHEST);
     const std::span printed(std::ranges::upper_bound(depths, PRINTED, {}, &DEPTH::value), depths.end());
     if (printed.empty()) return;
-    const f32 least =
-        std::clamp(ROUGH * depth_at(depths, 0.5) / LEAST_CONTRAST, PALEST, 1.0f);  // above the paper's grain
+    least_paleness = std::clamp(ROUGH * depth_at(depths, 0.5) / LEAST_CONTRAST, PALEST, 1.0f);
     print = depth_at(printed, DARK_CELLS);
-    paleness = std::clamp(print / USUAL, least, 1.0f);
+    paleness = std::clamp(print / USUAL, least_paleness, 1.0f);
   }
 };
 
@@ -295,9 +296,10 @@ ZENK_WIDE void limit_cells(const u8* paper, const u8* ink, const u8* surrounding
   }
 }
 
-// The limit of each cell. `folds` has a bit for those in the shadow of a fold.
-bool find_limits(const SHEET& sheet, const CImage& paper, const CImage& ink, const CImage& folds, f32 darker,
+// The limit of each cell. `pale` has a bit for those among pale print, `folds` for those in the shadow of a fold.
+bool find_limits(const SHEET& sheet, const GREY_CELLS& cells, const CImage& pale, const CImage& folds, f32 darker,
                  CImage& limits) {
+  const CImage &paper = cells.paper, &ink = cells.ink;
   if (!limits.Create(paper.width, paper.height, 8)) return false;
   CImage surroundings = paper;
   take_brightest_around(surroundings);
@@ -308,18 +310,29 @@ bool find_limits(const SHEET& sheet, const CImage& paper, const CImage& ink, con
       .least_contrast = std::max(sheet.paleness * LEAST_CONTRAST - darker, LEAST_ANYWAY),
       .share = INK_SHARE - darker,
       .depth = std::max({sheet.paleness * LEAST_DEPTH - darker, TO_ROUGHNESS * sheet.roughness, LEAST_ANYWAY})};
+  constexpr f32 PALEST_PART = 0.7f, PALE_TO_ROUGHNESS = 5;
+  const f32 paleness = std::max(sheet.least_paleness, PALEST_PART);
+  INK_RULE in_pale = rule;
+  in_pale.least_contrast = std::min(rule.least_contrast, std::max(paleness * LEAST_CONTRAST - darker, LEAST_ANYWAY));
+  in_pale.depth = std::min(
+      rule.depth, std::max({paleness * LEAST_DEPTH - darker, PALE_TO_ROUGHNESS * sheet.roughness, LEAST_ANYWAY}));
   INK_RULE on_fold = rule;
   on_fold.dark_area = DARKEST_FOLD + darker;
   on_fold.depth = std::max(LEAST_ON_FOLD, rule.depth);
-  std::vector<u8> limits_on_fold(static_cast<std::size_t>(paper.width));
+  std::vector<u8> others(static_cast<std::size_t>(paper.width));
   for (i32 y = 0; y < paper.height; ++y) {
     const auto limit_row = [&](const INK_RULE& by, u8* out) {
       limit_cells(paper.row(y), ink.row(y), surroundings.row(y), paper.width, by, out);
     };
+    const auto limit_some = [&](const INK_RULE& by, const CImage& cells_of_row) {
+      const u8* const bits = cells_of_row.row(y);
+      if (std::all_of(bits, bits + cells_of_row.stride, [](u8 byte) { return byte == 0; })) return;
+      limit_row(by, others.data());
+      take_cells(others.data(), bits, paper.width, limits.row(y));
+    };
     limit_row(rule, limits.row(y));
-    if (std::all_of(folds.row(y), folds.row(y) + folds.stride, [](u8 bits) { return bits == 0; })) continue;
-    limit_row(on_fold, limits_on_fold.data());
-    take_cells(limits_on_fold.data(), folds.row(y), paper.width, limits.row(y));
+    limit_some(in_pale, pale);
+    limit_some(on_fold, folds);
   }
   return true;
 }
@@ -327,16 +340,16 @@ bool find_limits(const SHEET& sheet, const CImage& paper, const CImage& ink, con
 bool binarise(const CImage& grey, f32 darker, bool all_hairlines, CImage& out) {
   const i32 resolution = grey.x_res > 0 ? grey.x_res : 300;
   Cells cells;
-  CImage paper, folds, limits, result;
+  CImage paper, folds, pale, limits, result;
   if (!divide(grey, resolution, cells) || !find_paper(cells, resolution, paper) ||
       !find_folds(cells, resolution, paper, folds))
     return false;
   const CImage ink = find_ink(cells);
   const SHEET sheet(cells, paper);
-  if (!find_limits(sheet, paper, ink, folds, darker, limits) ||
+  const GREY_CELLS view{cells.size, paper, ink, cells.darkest, sheet.roughness, sheet.print};
+  if (!find_pale_print(view, resolution, pale) || !find_limits(sheet, view, pale, folds, darker, limits) ||
       !result.Create(grey.width, grey.height, grey.x_res, grey.y_res, 1))
     return false;
-  const GREY_CELLS view{cells.size, paper, ink, cells.darkest, sheet.roughness, sheet.print};
   leave_out_back_print(grey, view, resolution, limits);
   if (!take_ground_of_light_print(grey, view, cells.mean, mean_of(paper), resolution, limits)) return false;
   std::vector<u8> row(room_for_cells(paper.width, cells.size));

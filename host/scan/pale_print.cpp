@@ -1,0 +1,70 @@
+#include "host/scan/pale_print.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+#include <vector>
+
+namespace zenk {
+namespace {
+
+constexpr std::size_t STEPS = 64;  // of depth: by how much of the paper's grey a cell is darker
+using DEPTHS = std::array<i32, STEPS>;
+
+// The sheet in squares, and how many printed cells of each depth stand in them.
+struct AREAS {
+  i32 side, columns, rows;  // of a square, in cells; of the sheet, in squares
+  std::vector<DEPTHS> depths;
+
+  AREAS(const GREY_CELLS& cells, i32 resolution) {
+    constexpr f32 SIDE_INCHES = 0.3f, LEAST_DEPTH = 0.1f, TO_ROUGHNESS = 4;
+    constexpr i32 LEAST_SIDE = 4;
+    const i32 width = cells.paper.width, height = cells.paper.height;
+    side = std::max(static_cast<i32>(SIDE_INCHES * static_cast<f32>(resolution)) / cells.size, LEAST_SIDE);
+    columns = width / side + 1, rows = height / side + 1;
+    depths.resize(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows));
+    const f32 least = std::max(LEAST_DEPTH, TO_ROUGHNESS * cells.roughness);
+    for (i32 y = 0; y < height; ++y) {
+      const u8 *const paper = cells.paper.row(y), *const darkest = cells.darkest.row(y);
+      for (i32 x = 0; x < width; ++x)
+        if (const f32 depth = 1 - static_cast<f32>(darkest[x]) / std::max<f32>(paper[x], 1); depth > least)
+          ++at(x / side, y / side)[static_cast<std::size_t>(depth * (STEPS - 1))];
+    }
+  }
+  DEPTHS& at(i32 column, i32 row) { return depths[static_cast<std::size_t>(row * columns + column)]; }
+
+  // Of the square and those around it.
+  DEPTHS around(i32 column, i32 row) {
+    DEPTHS sum{};
+    for (i32 y = std::max(row - 1, 0); y <= std::min(row + 1, rows - 1); ++y)
+      for (i32 x = std::max(column - 1, 0); x <= std::min(column + 1, columns - 1); ++x)
+        for (std::size_t i = 0; i < STEPS; ++i) sum[i] += at(x, y)[i];
+    return sum;
+  }
+};
+
+// Against the print of most of the sheet: where all of it is pale, the sheet's own limits are lower.
+bool is_pale(const DEPTHS& depths, f32 print) {
+  constexpr i32 LEAST_CELLS = 20;
+  constexpr f32 PALE = 0.4f, PALE_SHARE = 0.95f;  // of the usual depth; of the printed cells
+  const auto end = depths.begin() + static_cast<std::ptrdiff_t>(PALE * print * STEPS);
+  const i32 pale = std::accumulate(depths.begin(), end, 0), all = std::accumulate(end, depths.end(), pale);
+  return all >= LEAST_CELLS && static_cast<f32>(pale) > PALE_SHARE * static_cast<f32>(all);
+}
+
+}  // namespace
+
+bool find_pale_print(const GREY_CELLS& cells, i32 resolution, CImage& pale) {
+  if (!pale.Create(cells.paper.width, cells.paper.height, 1)) return false;
+  AREAS areas(cells, resolution);
+  for (i32 row = 0; row < areas.rows; ++row)
+    for (i32 column = 0; column < areas.columns; ++column) {
+      if (!is_pale(areas.around(column, row), cells.print)) continue;
+      for (i32 y = row * areas.side; y < std::min((row + 1) * areas.side, pale.height); ++y)
+        for (i32 x = column * areas.side; x < std::min((column + 1) * areas.side, pale.width); ++x)
+          pale.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+    }
+  return true;
+}
+
+}  // namespace zenk

@@ -1,0 +1,11 @@
+// Print that is pale in parts of a sheet, as sun on thermal paper and worn ribbons leave it. Private to host/.
+#pragma once
+
+#include "host/scan/grey_cells.h"
+
+namespace zenk {
+
+// `pale` gets a bit for each cell around which the darkest letters are pale. `resolution` is that of the image.
+bool find_pale_print(const GREY_CELLS& cells, i32 resolution, CImage& pale);
+
+}  // namespace zenk
