@@ -43,13 +43,15 @@ struct AREAS {
   }
 };
 
-// Against the print of most of the sheet: where all of it is pale, the sheet's own limits are lower.
-bool is_pale(const DEPTHS& depths, f32 print) {
-  constexpr i32 LEAST_CELLS = 20;
-  constexpr f32 PALE = 0.4f, PALE_SHARE = 0.95f;  // of the usual depth; of the printed cells
+// Against the print of most of the sheet: where all of it is pale, the sheet's own limits are lower. Stains
+// and dirt have less of it than letters, and pictures more.
+bool is_pale(const DEPTHS& depths, f32 print, i32 cells) {
+  constexpr f32 PALE = 0.4f, PALE_SHARE = 0.95f;             // of the usual depth; of the printed cells
+  constexpr f32 LEAST_PRINTED = 0.08f, MOST_PRINTED = 0.6f;  // of all cells
   const auto end = depths.begin() + static_cast<std::ptrdiff_t>(PALE * print * STEPS);
-  const i32 pale = std::accumulate(depths.begin(), end, 0), all = std::accumulate(end, depths.end(), pale);
-  return all >= LEAST_CELLS && static_cast<f32>(pale) > PALE_SHARE * static_cast<f32>(all);
+  const i32 pale = std::accumulate(depths.begin(), end, 0), printed = std::accumulate(end, depths.end(), pale);
+  const f32 share = static_cast<f32>(printed) / static_cast<f32>(cells);
+  return share > LEAST_PRINTED && share<MOST_PRINTED&& static_cast<f32>(pale)> PALE_SHARE * static_cast<f32>(printed);
 }
 
 }  // namespace
@@ -59,7 +61,7 @@ bool find_pale_print(const GREY_CELLS& cells, i32 resolution, CImage& pale) {
   AREAS areas(cells, resolution);
   for (i32 row = 0; row < areas.rows; ++row)
     for (i32 column = 0; column < areas.columns; ++column) {
-      if (!is_pale(areas.around(column, row), cells.print)) continue;
+      if (!is_pale(areas.around(column, row), cells.print, 9 * areas.side * areas.side)) continue;
       for (i32 y = row * areas.side; y < std::min((row + 1) * areas.side, pale.height); ++y)
         for (i32 x = column * areas.side; x < std::min((column + 1) * areas.side, pale.width); ++x)
           pale.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
