@@ -149,6 +149,30 @@ TEST(LineLevels, TellSmallCapitalsFromSmallLetters) {
 }
 
 // By a little less than loading would take out.
+// A heading may run into the text that begins beside it: both share a baseline, and each has its own size.
+TEST(LineLevels, EndWhereAHeadingRunsIntoText) {
+  drawn::Page page{.width = 400, .height = 120};
+  page.add(
+      drawn::Text{.paragraphs = {{.text = "<span size=\"200%\">Summer course</span>   for all who have time in the "
+                                          "morning, and at most for thirty of them, as in the years before",
+                                  .font = {.size = 9},
+                                  .align = drawn::Align::left}},
+                  .columns = {{30, 30, 340, 60}}});
+  const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
+  const auto letter_of = [&drawing](CLUMP& clump, const DLIST<CLUMP>&, POLY_REGN&) {
+    const auto letter = std::ranges::find_if(drawing.letters, [&clump](const drawn::Letter& l) {
+      return std::abs(l.box.left - clump.box.x0) < 3 && std::abs(l.box.bottom - clump.box.y1) < 3;
+    });
+    return letter == drawing.letters.end() ? u16{CODE_NULL} : static_cast<u16>(letter->character);
+  };
+  const ReadPage read(drawing.bw, {.glimpse = letter_of});
+  const CLUMP *const heading = read.letter_at(drawing.letters[0].box), *const text =
+                                                                           read.letter_at(drawing.letters[12].box);
+  ASSERT_TRUE(heading && text);
+  EXPECT_NE(heading->line_link, text->line_link);
+  EXPECT_GT(heading->baseline - heading->x_line, 1.5 * (text->baseline - text->x_line));
+}
+
 TEST(LineLevels, FollowLinesThatBend) {
   const auto margin = [](f64 x) { return x < 900 ? 12 * std::pow((900 - x) / 650, 2) : 0; };
   LEVEL_SCORES scores;

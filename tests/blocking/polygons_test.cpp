@@ -223,7 +223,7 @@ TEST(Polygons, ScannerEdgesAreNoPictures) {
 TEST(Polygons, TextsHaveFewCornersOnEveryKindOfPage) {
   constexpr int MOST_CORNERS = 12;
   const CImage scan = drawn::draw(drawn::columns_page(3), {.dpi = 200}).bw;
-  for (const PAGE_KIND kind : {PAGE_KIND{}, {.one_line_regions = true}, {.textual_pdf = true}}) {
+  for (const PAGE_KIND& kind : {PAGE_KIND{}, {.one_line_regions = true}, {.textual_pdf = true}}) {
     const ReadPage page(scan, kind);
     EXPECT_GT(page.texts.size(), 5u);
     for (const POLY_REGN* text : page.texts) {

@@ -26,6 +26,7 @@ inline constexpr const char* PROSE =
 // What else a page may be than a scan.
 struct PAGE_KIND {
   bool one_line_regions = false, textual_pdf = false;
+  LETTER_GLIMPSE glimpse = {};
 };
 
 class ReadPage {
@@ -42,6 +43,7 @@ class ReadPage {
                     .nontext_regions = parse.nontext_regions,
                     .columns = columns_};
     job.one_line_regions = kind.one_line_regions, job.textual_pdf = kind.textual_pdf;
+    job.glimpse = kind.glimpse;
     BlockingPipeline(job);
     PolygonPipeline(job);
     make_text_lines(job);

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <memory>
 #include <optional>
+#include <vector>
 
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/letters/vertical_position.h"
@@ -67,12 +69,10 @@ struct LETTER_HEIGHT {
   f32 height;
 };
 
-// What a letter that stands on the baseline tells of its size.
-std::optional<LETTER_HEIGHT> height_by_reading(const LineGapRecord& piece) {
-  const LETTER_REC* letter = letter_first_main(piece.clump->letters);
-  const CHOICE* choice = letter ? letter_top_choice(*letter) : nullptr;
-  if (!choice) return {};
-  const std::optional<REFERENCE_LINES> lines = choice_expected_extent(*choice, piece.box.y1, *letter);
+// What a letter tells of its size.
+std::optional<LETTER_HEIGHT> height_by_reading(const LineGapRecord& piece, const CHOICE& choice,
+                                               const LETTER_REC& letter) {
+  const std::optional<REFERENCE_LINES> lines = choice_expected_extent(choice, piece.box.y1, letter);
   if (!lines) return {};
   const bool has_cap = lines->cap != lines->base, has_x = lines->x != lines->base;
   if (!has_cap && !has_x) return {};
@@ -109,7 +109,8 @@ class SIZE_WALK {
     const bool was_capitals = size_.x_letters == 0 && each_in_other(size_.cap, next_.x);
     if (size_.letters < ENOUGH_TO_SPLIT || was_capitals) {
       size_ = next_;
-    } else if (!sizes_agree && first_of_next_->box.x0 - last_->box.x1 >= std::min(next_.x.lo, size_.x.lo)) {
+    } else if (!sizes_agree && are_far_apart() &&
+               first_of_next_->box.x0 - last_->box.x1 >= std::min(next_.x.lo, size_.x.lo)) {
       if (CLUMP* cut = widest_gap_between(line_, last_->clump, first_of_next_->clump)) return cut;
     }
     last_ = &piece;
@@ -118,6 +119,13 @@ class SIZE_WALK {
   }
 
  private:
+  // Headings that run into a text are. A word that dirt or wear makes taller is not.
+  bool are_far_apart() const {
+    constexpr f32 LEAST = 1.35f;
+    const auto x_height = [](const SIZE& size) { return size.x.hi == UNBOUNDED ? size.x.lo : size.x.middle(); };
+    const f32 a = x_height(size_), b = x_height(next_);
+    return std::max(a, b) > LEAST * std::min(a, b);
+  }
   static bool each_in_other(const RANGE& a, const RANGE& b) { return b.holds(a.middle()) && a.holds(b.middle()); }
   void forget_next() {
     next_ = {};
@@ -155,29 +163,63 @@ class SIZE_WALK {
   const LineGapRecord *last_ = nullptr, *first_of_next_ = nullptr;
 };
 
-// Cuts the line once at most; what is cut off follows in the region, and is looked at next.
-void split_line_by_size(LINE_REC& record, const BK_REGN& text) {
-  const BK_LINE& line = blocking_of(record);
-  SIZE_WALK walk(line);
-  for (const LineGapRecord* piece : line.baseboxes) {
-    if (piece->bottom_class != BOTTOM_BASE) continue;
-    const std::optional<LETTER_HEIGHT> letter = height_by_reading(*piece);
-    if (!letter) continue;
-    if (CLUMP* cut = walk.add(*piece, *letter)) {
-      cut_text_line(record, *cut, text);
-      return;
+// Whether the tallest letters stand so far above the small ones that a reading is worth its time. Beside capitals and
+// ascenders a line of one size has none so high.
+bool may_have_two_sizes(const BK_LINE& line) {
+  constexpr std::size_t FEWEST = 6, TALL = 3;  // letters
+  constexpr f64 FAR_ABOVE = 1.8;
+  std::vector<i32> heights;
+  for (const LineGapRecord* piece : line.baseboxes) heights.push_back(piece->box.height());
+  if (heights.size() < FEWEST) return false;
+  std::ranges::sort(heights);
+  return heights[heights.size() - TALL] >= FAR_ABOVE * heights[heights.size() / 4];
+}
+
+class LINE_CUTTER {
+ public:
+  LINE_CUTTER(POLY_REGN& region, const LETTER_GLIMPSE& glimpse)
+      : region_(region), text_(*blocking_of(region)), glimpse_(glimpse) {}
+
+  // Cuts the line once at most; what is cut off follows in the region, and is looked at next.
+  void split_by_size(LINE_REC& record) const {
+    const BK_LINE& line = blocking_of(record);
+    const bool reads = glimpse_ && may_have_two_sizes(line);
+    SIZE_WALK walk(line);
+    for (const LineGapRecord* piece : line.baseboxes) {
+      const std::optional<LETTER_HEIGHT> letter = height_of(*piece, line, reads);
+      if (!letter) continue;
+      if (CLUMP* cut = walk.add(*piece, *letter)) return cut_text_line(record, *cut, text_);
     }
   }
-}
+
+ private:
+  std::optional<LETTER_HEIGHT> height_of(const LineGapRecord& piece, const BK_LINE& line, bool reads) const {
+    const LETTER_REC* const known = letter_first_main(piece.clump->letters);
+    if (const CHOICE* choice = known ? letter_top_choice(*known) : nullptr)
+      return piece.bottom_class == BOTTOM_BASE ? height_by_reading(piece, *choice, *known) : std::nullopt;
+    if (!reads) return {};
+    const std::unique_ptr<LETTER_REC> letter =
+        letter_free_standing(*piece.clump, line.clumps.get_next(piece.clump), line.clumps);
+    const u16 code = letter ? glimpse_(*piece.clump, line.clumps, region_) : u16{CODE_NULL};
+    if (code == CODE_NULL) return {};
+    CHOICE choice;
+    choice_set_code(choice, code);
+    return height_by_reading(piece, choice, *letter);
+  }
+
+  POLY_REGN& region_;
+  const BK_REGN& text_;
+  const LETTER_GLIMPSE& glimpse_;
+};
 
 }  // namespace
 
-void split_sublines_by_size(std::span<POLY_REGN* const> regions, bool one_line_regions) {
+void split_sublines_by_size(std::span<POLY_REGN* const> regions, const LETTER_GLIMPSE& glimpse, bool one_line_regions) {
   for (POLY_REGN* region : regions) {
-    const BK_REGN& text = *blocking_of(*region);
-    if (bk_regn_test_flag(text, BK_REGN::SUBLINES_DONE) || (one_line_regions && region->lines.size() != 1)) continue;
-    for (LINE_REC* line = region->lines.front(); line; line = region->lines.get_next(line))
-      split_line_by_size(*line, text);
+    if (bk_regn_test_flag(*blocking_of(*region), BK_REGN::SUBLINES_DONE)) continue;
+    if (one_line_regions && region->lines.size() != 1) continue;
+    const LINE_CUTTER cutter(*region, glimpse);
+    for (LINE_REC* line = region->lines.front(); line; line = region->lines.get_next(line)) cutter.split_by_size(*line);
   }
 }
 

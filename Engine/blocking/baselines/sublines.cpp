@@ -24,7 +24,7 @@ void make_sublines(const BlockingJob& job, std::span<POLY_REGN* const> text_regi
   if (engine_state().cancelled()) return;
   make_baseboxes(job, text_regions);
   show_page(3, "Make Basebox", "Fit Baselines", STAGE_KIND::SAME);
-  if (splits_sizes(job.flags)) split_sublines_by_size(text_regions, job.one_line_regions);
+  if (splits_sizes(job.flags)) split_sublines_by_size(text_regions, job.glimpse, job.one_line_regions);
   fit_baselines(text_regions);
   show_page(3, "Fit Baselines", "Make Xheights", STAGE_KIND::SAME);
   if (engine_state().cancelled()) return;
