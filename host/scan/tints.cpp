@@ -443,19 +443,28 @@ Tint find_tint(const Scan& scan, const std::vector<f32>& greys, const std::vecto
   return tint;
 }
 
-// Whether there are letters. A bar of a chart is as even as a tint, but there is nothing on it. Where there are
-// pictures as well, the even part may belong to them: what is left of its dots is mostly smaller than letters.
-bool holds_text(const Scan& scan, const CImage& print, bool beside_pictures) {
-  constexpr i32 MANY = 10, CRUMBS_A_LETTER = 3;
+// What stands on the dots, once they are gone.
+struct Pieces {
+  i32 letters = 0, others = 0;  // by their sizes; specks count for nothing
+};
+
+Pieces count_pieces(const Scan& scan, const CImage& print) {
   const i32 least = std::max(print.y_res / 50, 3), speck = print.y_res / 100;
-  i32 letters = 0, others = 0;
+  Pieces pieces;
   for (const tagRECT& box : ImageSegmentation(print, nullptr, scan.stopped)) {
     if (std::max(box.width(), box.height()) <= speck) continue;
     const bool is_letter = box.height() >= least && box.height() <= print.y_res && box.width() <= print.x_res;
-    ++(is_letter ? letters : others);
+    ++(is_letter ? pieces.letters : pieces.others);
   }
-  if (beside_pictures && letters < MANY) return false;
-  return beside_pictures || scan.is_negative ? letters > others : CRUMBS_A_LETTER * letters > others;
+  return pieces;
+}
+
+// Whether there are letters. A bar of a chart is as even as a tint, but there is nothing on it. Where there are
+// pictures as well, the even part may belong to them: what is left of its dots is mostly smaller than letters.
+bool are_text(const Pieces& pieces, bool is_negative, bool beside_pictures) {
+  constexpr i32 MANY = 10, CRUMBS_A_LETTER = 3;
+  if (beside_pictures && pieces.letters < MANY) return false;
+  return (beside_pictures || is_negative ? 1 : CRUMBS_A_LETTER) * pieces.letters > pieces.others;
 }
 
 // The cells of one of the area's maps as pixels, in `box`.
@@ -484,8 +493,43 @@ CImage without(const CImage& a, const CImage& b) {
   return rest;
 }
 
+// One area on its way: what lies on its dots, and the places of these.
+struct AreaWork {
+  const DotCells& cells;
+  const Area& area;
+  const std::vector<tagRECT>& windows;
+  tagRECT box;           // on the page
+  CImage mask, on_dots;  // what may be cleaned, and the ink there
+};
+
+// The print that a way to tell it from the dots has found, and where dots are to go.
+struct Found {
+  CImage print, cleaned;
+  Pieces pieces;
+
+  bool is_clean() const { return pieces.letters > pieces.others; }
+};
+
+// Nothing when there is no tint, or no text on it.
+std::optional<Found> look_for_text(const Scan& scan, const AreaWork& work, CImage print) {
+  CImage covered = print;
+  ImgDilatation8(covered);
+  if (scan.is_stopped()) return {};
+  const CImage dots = without(work.on_dots, covered), places = without(work.mask, covered);
+  if (scan.is_stopped()) return {};
+  const std::vector<f32> greys = greys_of(scan, dots, places, work.windows, work.box);
+  const Tint tint = find_tint(scan, greys, work.windows, work.area, work.cells.size);
+  if (!tint.cells) return {};
+  Found found{std::move(print), mask_of(work.area, tint.cells, work.cells.size, work.box), {}};
+  AndImgs(found.print, found.cleaned);
+  if (scan.is_stopped()) return {};
+  found.pieces = count_pieces(scan, found.print);
+  if (scan.is_stopped() || !are_text(found.pieces, scan.is_negative, tint.beside_pictures)) return {};
+  return found;
+}
+
 void clean_area(const Scan& scan, const DotCells& cells, const Area& area, std::vector<ScreenStep>& steps) {
-  CImage& image = scan.bw;
+  const CImage& image = scan.bw;
   const std::vector<tagRECT> windows = windows_in(area, cells.size, image.bounds());
   l_int32 cell_count = 0;
   pixCountPixels(area.inner.get(), &cell_count, nullptr);
@@ -498,37 +542,34 @@ void clean_area(const Scan& scan, const DotCells& cells, const Area& area, std::
   const tagRECT& at = area.cells;
   const tagRECT box = intersection(
       {at.left * cells.size, at.top * cells.size, at.right * cells.size, at.bottom * cells.size}, image.bounds());
-  const CImage mask = mask_of(area, area.all, cells.size, box);
+  AreaWork work{cells, area, windows, box, mask_of(area, area.all, cells.size, box), {}};
+  if (!image.GetImageArea(work.on_dots, &box, nullptr, 0)) throw std::bad_alloc();
+  work.on_dots.x_res = work.on_dots.y_res = scan.resolution;
+  AndImgs(work.on_dots, work.mask);
+  if (scan.is_stopped()) return;
+  std::optional<Found> text;
+  if (std::vector<ScreenStep> found = find_screen_steps(image, bare, steps); !found.empty()) {
+    CImage print = work.on_dots;
+    keep_print_on_screen(print, mask_of(area, area.inner, cells.size, box), found, measure_dot_length(image, bare),
+                         scan.stopped);
+    if (scan.is_stopped()) return;
+    text = look_for_text(scan, work, std::move(print));
+    if (text) steps = std::move(found);
+  }
+  // The dots of a coarse scan that was enlarged seem to lie on a screen, and change their shapes from one to the next.
+  if (!text || !text->is_clean()) {
+    CImage print = work.on_dots;
+    keep_print_on_dither(print, image, bare, scan.stopped);
+    if (scan.is_stopped()) return;
+    std::optional<Found> other = look_for_text(scan, work, std::move(print));
+    if (other && (!text || other->is_clean())) text = std::move(other);
+  }
+  if (!text || scan.is_stopped()) return;
   CImage all;
   if (!image.GetImageArea(all, &box, nullptr, 0)) throw std::bad_alloc();
-  all.x_res = all.y_res = scan.resolution;
-  if (scan.is_stopped()) return;
-  CImage on_dots = all;
-  AndImgs(on_dots, mask);
-  CImage print = on_dots;
-  if (scan.is_stopped()) return;
-  if (std::vector<ScreenStep> found = find_screen_steps(image, bare, steps); !found.empty()) {
-    steps = std::move(found);
-    keep_print_on_screen(print, mask_of(area, area.inner, cells.size, box), steps, measure_dot_length(image, bare),
-                         scan.stopped);
-  } else {
-    keep_print_on_dither(print, image, bare, scan.stopped);
-  }
-  if (scan.is_stopped()) return;
-  CImage covered = print;
-  ImgDilatation8(covered);
-  if (scan.is_stopped()) return;
-  const CImage dots = without(on_dots, covered), places = without(mask, covered);
-  if (scan.is_stopped()) return;
-  const std::vector<f32> greys = greys_of(scan, dots, places, windows, box);
-  const Tint tint = find_tint(scan, greys, windows, area, cells.size);
-  if (!tint.cells) return;
-  const CImage cleaned = mask_of(area, tint.cells, cells.size, box);
-  AndImgs(print, cleaned);
-  if (scan.is_stopped() || !holds_text(scan, print, tint.beside_pictures) || scan.is_stopped()) return;
-  all = without(all, cleaned);
-  OrImgs(all, print);
-  image.CopyRect(all, nullptr, {clamp_i16(box.left), clamp_i16(box.top)});
+  all = without(all, text->cleaned);
+  OrImgs(all, text->print);
+  scan.bw.CopyRect(all, nullptr, {clamp_i16(box.left), clamp_i16(box.top)});
 }
 
 void clean_areas(const Scan& scan, const DotCells& cells, const std::vector<Area>& areas) {
