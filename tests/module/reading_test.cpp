@@ -255,6 +255,21 @@ TEST_F(Reading, TimesKeepTheirColons) {
   EXPECT_EQ(read(*loaded), expected);
 }
 
+// The upper ring of a per cent sign stands where no other letter does, and a "1" leaves much room beside it.
+TEST_F(Reading, ShortNumbersAreWhole) {
+  for (const char* text : {"7.0%", "Page 11", "On 11 May he sold 1 horse and 11 cows"}) {
+    drawn::Page page{.width = 300, .height = 100};
+    for (const f64 y : {20, 38, 56, 74})
+      page.add(drawn::Text{.paragraphs = {{.text = text, .font = {.family = "DejaVu Serif", .size = 11}}},
+                           .columns = {{40, y, 240, 16}},
+                           .clearance = 0});
+    const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
+    std::unique_ptr<CPage> loaded;
+    ASSERT_EQ(LoadPage(drawing.bw, {}, loaded), ERR_OK);
+    EXPECT_EQ(read(*loaded), words_of(drawing));
+  }
+}
+
 // Old books set quotes off by less than a space.
 // A dash between two figures fills a cell as wide as theirs, a comma with its space does not.
 TEST_F(Reading, PagesInAnIndexStayApart) {

@@ -132,6 +132,12 @@ std::vector<bool> stand_among(BASEBOXES letters, const SUBLINES& sublines, i32 m
   return are_among;
 }
 
+// The upper ring of a per cent sign, which its stroke runs under.
+bool leans_over(BASEBOXES letters, std::size_t i) {
+  return i + 1 < letters.size() && letters[i]->box.h_overlap(letters[i + 1]->box) > 0 &&
+         letters[i + 1]->box.y1 > letters[i]->box.y1;
+}
+
 // Where most letters descend, as in old-style figures, their feet outnumber those on the baseline. That baseline runs
 // above, and the tops of its letters do not: those of raised letters do.
 i32 baseline_above(BASEBOXES letters, const SUBLINES& sublines, std::span<const i32> scores, i32 main) {
@@ -142,9 +148,10 @@ i32 baseline_above(BASEBOXES letters, const SUBLINES& sublines, std::span<const 
   };
   std::vector<LEVEL> levels(sublines.size());
   for (const SublineGroup& run : sublines)
-    for (const LineGapRecord* letter : letters.subspan(at(run.first), at(run.count))) {
-      levels[at(run.root)].feet.push_back(letter->residual);
-      levels[at(run.root)].tops.push_back(letter->residual - letter->box.height());
+    for (i32 i = run.first; i <= run.last(); ++i) {
+      if (run.root != main && leans_over(letters, at(i))) continue;
+      levels[at(run.root)].feet.push_back(letters[at(i)]->residual);
+      levels[at(run.root)].tops.push_back(letters[at(i)]->residual - letters[at(i)]->box.height());
     }
   const auto middle = [](std::vector<f64>& values) {
     const auto at_middle = values.begin() + std::ssize(values) / 2;
@@ -161,8 +168,8 @@ i32 baseline_above(BASEBOXES letters, const SUBLINES& sublines, std::span<const 
   for (i32 i = 0; i < std::ssize(levels); ++i) {
     const LEVEL& level = levels[at(i)];
     const f64 depth = below.foot - level.foot;
-    if (!is_among[at(i)] || scores[at(i)] < LEAST_SCORE * scores[at(main)] || depth <= SAME_TOPS * height ||
-        depth > DEEPEST * height)
+    if (level.feet.empty() || !is_among[at(i)] || scores[at(i)] < LEAST_SCORE * scores[at(main)] ||
+        depth <= SAME_TOPS * height || depth > DEEPEST * height)
       continue;
     if (level.top >= below.top - SAME_TOPS * height && (found == main || scores[at(i)] > scores[at(found)])) found = i;
   }

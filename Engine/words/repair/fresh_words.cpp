@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "Core/ocrclass/letters/letter_operations.h"
@@ -16,6 +17,7 @@
 #include "Engine/words/fonts/word_marks.h"
 #include "Engine/words/repair/word_surgery.h"
 #include "host/base/statistics.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
@@ -54,8 +56,17 @@ int space_alignment_score(i32 x0, i32 x1, const SPACE_LIMITS& limit, const LINE_
   return before > limit.width || after > limit.width;
 }
 
+// A "1" leaves room beside it that belongs to its own place in a number. By itself it may look like a letter.
+bool may_be_one(const CLUMP* clump) {
+  constexpr std::u16string_view ONES = u"1lI";
+  const LETTER_REC* letter = clump ? letter_first_main(clump->letters) : nullptr;
+  const CHOICE* top = letter ? letter_top_choice(*letter) : nullptr;
+  return top && is_one_of(choice_code(*top, 0), ONES);
+}
+
 bool is_column_gap(const CLUMP& space, LINE_REC& line, const POLY_REGN& region) {
-  const f32 size = line.size, width = static_cast<f32>(space.box.width());
+  const int ones = may_be_one(region.clumps.get_prev(&space)) + may_be_one(region.clumps.get_next(&space));
+  const f32 size = line.size, width = static_cast<f32>(space.box.width()) - static_cast<f32>(ones) * size / 4;
   if (!(size > 0) || width <= size / 2) return false;
   const SPACE_LIMITS limit{std::max(2 * size / width, size / 2), std::max(0.125f * size, 2.0f)};
   int score = 0;
