@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "Core/ocrclass/records/engine_state.h"
 #include "Engine/analysis/confidence.h"
 #include "Engine/chop/chop_passes.h"
 #include "Engine/chop/cut_network.h"
@@ -422,6 +423,7 @@ void CUT_PLACES::add_seams(const CHOP_JOB& job) const {
   // Where a place is unlikely, room for a bent way is better spent on the places beside the likely ones.
   constexpr f32 LIKELY = -1;
   for (const PLACE& place : places_) {
+    if (engine_state().cancelled()) break;
     const auto add_bent = [&](const std::vector<i32>& seam) {
       if (odds_along({&seam, 1})[0] > place.odds - MUCH_LESS) add(seam, place.odds);
     };

@@ -8,6 +8,7 @@
 
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/clump.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
 #include "Engine/analysis/confidence.h"
 #include "Engine/chop/search/letter_chopping.h"
@@ -62,7 +63,7 @@ class LETTERS_AT_WORK {
   }
 
   int run() {
-    for (std::size_t i = 0; i < letters_.size(); ++i) {
+    for (std::size_t i = 0; i < letters_.size() && !engine_state().cancelled(); ++i) {
       if (is_marked(i, LETTER_REC::DOUBTFUL)) mend_doubtful(i);
       if (is_marked(i, LETTER_REC::BAD)) mend_bad(i);
     }
