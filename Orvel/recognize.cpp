@@ -89,7 +89,7 @@ void save_test_dump(const LocateOrvelCtx& context) {
 
 void compare_with_truth(const LocateOrvelCtx& context) {
   if (arg_t.is_set())
-    diffall_run(context.outline_tree, context.text_blocks, context.page.GetImage(IMAGE_OCR), arg_t.value, arg_o.value,
+    diffall_run(context.outline_tree, context.text_blocks, context.page, arg_t.value, arg_o.value,
                 _Info_diffstr_output_ov);
 }
 

@@ -11,6 +11,8 @@
 #include "Engine/truth/texts/truth_files.h"
 #include "host/base/log.h"
 #include "host/base/strings.h"
+#include "host/page/page.h"
+#include "host/page/printed_text.h"
 #include "thresholds/comparison_thresholds.h"
 
 namespace zenk {
@@ -25,7 +27,7 @@ void write_beside(const char* stem, const char* suffix, const std::string& text)
 
 }  // namespace
 
-void diffall_run(const DLIST<POLY_BASE>& outline_tree, std::span<POLY_REGN* const> regions, const CImage* image,
+void diffall_run(const DLIST<POLY_BASE>& outline_tree, std::span<POLY_REGN* const> regions, const CPage& page,
                  const char* truth, const char* stem, ARRAY_THRESHOLD& result) {
   DIFF_PAGE gt_page, engine_page;
   std::string problem, doubts;
@@ -37,13 +39,15 @@ void diffall_run(const DLIST<POLY_BASE>& outline_tree, std::span<POLY_REGN* cons
   }
   if (!doubts.empty()) write_beside(stem, ".gt.doubts", doubts);
   gt_from_results(engine_page, regions, !_arg_gt.is_set());
+  if (page.printed) gt_take_printed(engine_page, page.printed->letters);
   DIFF_ALL set;
   gt_diff_run(set, gt_page, engine_page);
   global_log.logger("Diff complete");
 
-  const std::vector<TEXT_ERROR> errors = text_errors(set);
-  write_beside(stem, ".gt.txt", difference_report(set, errors));
-  if (image) show_errors(*image, set, errors);
+  const std::span<const std::string> readings = page.printed ? page.printed->readings : std::span<const std::string>();
+  const std::vector<TEXT_ERROR> errors = text_errors(set, readings);
+  write_beside(stem, ".gt.txt", difference_report(set, errors, page));
+  if (const CImage* image = page.GetImage(IMAGE_OCR)) show_errors(*image, set, errors);
 
   if (_arg_gt.is_set() || diffstr_refine_noise) refine_page(set, regions);
   if (_arg_gt.is_set() && save_outline_tree(_arg_gt.value, outline_tree, page_fonts()) != 0)

@@ -9,6 +9,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/truth/differences/diff_all.h"
 #include "host/base/strings.h"
+#include "host/page/page.h"
 
 namespace zenk {
 
@@ -62,6 +63,16 @@ const char* step_that_changed(const DIFF_PAGE& engine_page, const DIFF_ITEM& wor
       if (choice->repair && choice_code(*choice, 0) == letter.code) return choice_repair_name(choice->repair);
   }
   return "";
+}
+
+// What the reading that the page shows had in that place.
+std::u16string overruled_text(const DIFF_PAGE& engine_page, const I2BOX& place) {
+  std::u16string text;
+  for (const GT_LETTER& letter : engine_page.overruled)
+    if (place.contains(
+            I2COORD{clamp_i16((letter.box.x0 + letter.box.x1) / 2), clamp_i16((letter.box.y0 + letter.box.y1) / 2)}))
+      text += static_cast<char16_t>(letter.code);
+  return text;
 }
 
 const char* reason_of(i32 counter) {
@@ -128,9 +139,10 @@ std::string visible(const std::u16string& text) {
   return utf8(shown);
 }
 
-std::string place_text(const I2BOX& box) {
-  if (box.is_empty()) return "-";
-  return std::to_string(box.x0) + "," + std::to_string(box.y0) + " " + std::to_string(box.width()) + "x" +
+std::string place_text(const CPage& page, const I2BOX& on_page) {
+  if (on_page.is_empty()) return "-";
+  const tagRECT box = in_source_scan(page, to_rect(on_page));
+  return std::to_string(box.left) + "," + std::to_string(box.top) + " " + std::to_string(box.width()) + "x" +
          std::to_string(box.height());
 }
 
@@ -193,13 +205,18 @@ std::vector<CONFUSED_TEXT> text_confusions(const std::u16string& truth, const st
   return found;
 }
 
-std::vector<TEXT_ERROR> text_errors(const DIFF_ALL& set) {
+std::vector<TEXT_ERROR> text_errors(const DIFF_ALL& set, std::span<const std::string> readings) {
   std::vector<TEXT_ERROR> errors;
   for (const WORD_GROUP& group : wrong_groups(set.str)) {
     TEXT_ERROR error{joined_text(*set.gt_page, group.truth), joined_text(*set.engine_page, group.read)};
     for (const DIFF_ITEM* word : group.read) error.box |= word->box;
     error.confusions = text_confusions(error.truth, error.read);
-    if (group.truth.size() == 1 && group.read.size() == 1) {
+    const i32 reading = set.engine_page->letters[group.read.front()->range.first].reading;
+    if (reading > 0) {
+      const bool was_right = plain_text(overruled_text(*set.engine_page, error.box)) == plain_text(error.truth);
+      error.reason = was_right ? "other readings voted it down" : "other readings have it so";
+      if (reading < std::ssize(readings)) error.changed_by = "vote: " + readings[static_cast<std::size_t>(reading)];
+    } else if (group.truth.size() == 1 && group.read.size() == 1) {
       error.reason = reason_of(group.truth.front()->error);
       error.stage = stage_of(*set.engine_page, *group.read.front(), error);
       error.changed_by = step_that_changed(*set.engine_page, *group.read.front(), error);
@@ -218,7 +235,7 @@ std::vector<TEXT_ERROR> text_errors(const DIFF_ALL& set) {
   return errors;
 }
 
-std::string difference_report(const DIFF_ALL& set, const std::vector<TEXT_ERROR>& errors) {
+std::string difference_report(const DIFF_ALL& set, const std::vector<TEXT_ERROR>& errors, const CPage& page) {
   std::string report;
   const auto line = [&](const std::string& name, const std::string& value) { report += name + "\t" + value + "\n"; };
   const auto total = [&](const char* name, i32 value) { line(name, std::to_string(std::abs(value))); };
@@ -275,8 +292,8 @@ std::string difference_report(const DIFF_ALL& set, const std::vector<TEXT_ERROR>
       const std::string kind = cause_name(confusion.cause);
       if (kinds.find(kind) == kinds.npos) kinds += (kinds.empty() ? "" : ", ") + kind;
     }
-    line(place_text(error.box), kinds + "\t" + utf8(error.truth) + "\t" + utf8(error.read) + "\t" + error.reason +
-                                    "\t" + misread_stage_name(error.stage) + "\t" + error.changed_by);
+    line(place_text(page, error.box), kinds + "\t" + utf8(error.truth) + "\t" + utf8(error.read) + "\t" + error.reason +
+                                          "\t" + misread_stage_name(error.stage) + "\t" + error.changed_by);
   }
   return report;
 }

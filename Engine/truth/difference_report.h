@@ -2,6 +2,7 @@
 // with its place.
 #pragma once
 
+#include <span>
 #include <string>
 #include <vector>
 
@@ -11,6 +12,7 @@
 
 namespace zenk {
 
+class CPage;
 struct DIFF_ALL;
 
 enum class CAUSE {
@@ -41,15 +43,16 @@ struct TEXT_ERROR {
   std::vector<CONFUSED_TEXT> confusions;         // what went wrong in it
   const char* reason = "";                       // why the right word was not chosen, where that is known
   MISREAD_STAGE stage = MISREAD_STAGE::UNKNOWN;  // of a word that was read as one
-  const char* changed_by = "";                   // the last step over the text that a wrong letter of it comes from
+  std::string changed_by;  // the last step over the text that a wrong letter comes from, or the reading of the word
 };
 
 // In the order of the true text; what was added comes behind.
-std::vector<TEXT_ERROR> text_errors(const DIFF_ALL& set);
+// `readings` names those that have voted on the words.
+std::vector<TEXT_ERROR> text_errors(const DIFF_ALL& set, std::span<const std::string> readings = {});
 // Where two texts differ, each difference as short as it can be. Long texts are one difference as a whole.
 std::vector<CONFUSED_TEXT> text_confusions(const std::u16string& truth, const std::u16string& read);
 
-// Lines of fields with tabs between them.
-std::string difference_report(const DIFF_ALL& set, const std::vector<TEXT_ERROR>& errors);
+// Lines of fields with tabs between them. Places are pixels of the page's file.
+std::string difference_report(const DIFF_ALL& set, const std::vector<TEXT_ERROR>& errors, const CPage& page);
 
 }  // namespace zenk

@@ -38,13 +38,15 @@ bool stand_apart(const LETTER& letter, const LETTER& next) {
          2 * gap > 3 * next.underline_gap;
 }
 
+bool ends_text(const LETTER& letter) { return letter.marks & (MARK_LINE_END | MARK_ZONE_END); }
+
 void append_letter(std::u16string& text, std::span<const LETTER> line, std::size_t at) {
   const LETTER& letter = line[at];
   if (letter.code == SPACE_CODE)
     text.append(std::max<std::size_t>(letter.spaces, 1), leader_character(letter.leader_kind));
   else if (letter.code != 0)
     text += static_cast<char16_t>(letter.code);
-  const bool goes_on = at + 1 < line.size() && !(letter.marks & (MARK_LINE_END | MARK_ZONE_END));
+  const bool goes_on = at + 1 < line.size() && !ends_text(letter);
   if (goes_on && stand_apart(letter, line[at + 1])) text += u' ';
 }
 
@@ -245,6 +247,25 @@ std::string CLetterCont::Text() const {
 bool CLetterCont::WriteText(const char* file, bool, bool) const {
   const std::string text = Text();
   return replace_file(local_path(file), text.data(), text.size());
+}
+
+std::vector<LETTER> with_leaders_spelled(std::span<const LETTER> letters) {
+  std::vector<LETTER> spelled;
+  for (std::size_t i = 0; i < letters.size(); ++i) {
+    const LETTER& letter = letters[i];
+    spelled.push_back(letter);
+    if (is_leader(letter)) {
+      spelled.back().code = leader_character(letter.leader_kind), spelled.back().leader_kind = 0;
+      const LETTER character = spelled.back();
+      for (i32 more = 1; more < letter.spaces; ++more) spelled.push_back(character);
+    }
+    if (i + 1 < letters.size() && !ends_text(letter) && stand_apart(letter, letters[i + 1])) {
+      LETTER gap = letter;
+      gap.code = SPACE_CODE, gap.leader_kind = 0;
+      spelled.push_back(gap);
+    }
+  }
+  return spelled;
 }
 
 std::vector<tagRECT> word_rects(const CLetterCont& letters) {

@@ -4,6 +4,7 @@
 // with the next insertion or deletion.
 #pragma once
 
+#include <span>
 #include <string>
 #include <vector>
 
@@ -146,6 +147,8 @@ class CLetterCont {
   std::vector<u32> colours_{NO_COLOUR};
 };
 
+// The letters with each leader as the characters that Text() writes for it, in its box.
+std::vector<LETTER> with_leaders_spelled(std::span<const LETTER> letters);
 // The box of each word: letters of one zone up to a space or an end mark.
 std::vector<tagRECT> word_rects(const CLetterCont& letters);
 

@@ -16,7 +16,7 @@
 #include "host/base/strings.h"
 #include "host/base/threshold.h"
 #include "host/image/debug_window.h"
-#include "host/loading/page_load.h"
+#include "host/loading/page_reading.h"
 #include "tools/readpage/job_watch.h"
 #include "tools/readpage/options.h"
 #include "tools/readpage/page_job.h"
@@ -30,7 +30,7 @@ constexpr char HELP[] =
     R"(usage: cgtest [options] IMAGE TRUTH
 
 Reads the page and compares it with its true text: totals first, then causes and the most frequent confusions, then each
-error with its place. TRUTH is plain text, line by line; or marked-up text (.gtxt), boxes (.xy) or letters (.lcs).
+error with its place in pixels of the file. TRUTH is plain text, line by line; or marked-up text (.gtxt), boxes (.xy) or letters (.lcs).
 What is doubtful in a marked-up text goes to the standard error.
 
   --language CODES   the languages of the text, as "de" or "en,fr"; English when left out
@@ -123,25 +123,42 @@ void name_file(ARRAY_THRESHOLD& threshold, const std::string& path) {
   if (threshold.value != path) throw std::runtime_error(path + ": the path is too long");
 }
 
-int run(const Options& options) {
-  const TemporaryFolder folder;
-  name_file(arg_t, std::filesystem::absolute(options.truth).string());
-  if (options.truth.ends_with(".xy")) name_file(arg_p, arg_t.value);
-  name_file(arg_o, folder / "page");
-
+// Reads the page as it is printed, and the best reading of it once more, to compare.
+void read_and_compare(const Options& options, const std::string& stem) {
   readpage::ProgressLine line(find_name(options.image.c_str()));
   readpage::StageTimes times;
+  readpage::JobResult result;
+  const PAGE_READER read = [&](CPage& page) {
+    page.SetEnabledLanguages(options.languages);
+    result = readpage::read_page(page, {}, line, times);
+    return result.code;
+  };
   LoadOptions load;
-  load.dpi = options.dpi;
-  LoadReport loaded;
-  std::unique_ptr<CPage> page;
-  if (LoadPage(options.image.c_str(), 0, load, page, &loaded)) throw std::runtime_error(options.image + " is no image");
-  page->SetEnabledLanguages(options.languages);
-  const readpage::JobResult result = readpage::read_page(*page, {}, line, times);
+  load.dpi = options.dpi, load.languages = options.languages, load.auto_turn = true;
+  LoadReport report;
+  std::unique_ptr<CPage> printed, page;
+  const SCAN_SOURCE scan = scan_of_file(options.image.c_str(), 0);
+  RECERR code = ReadPage(scan, load, read, printed, &report);
+  if (!printed) throw std::runtime_error(options.image + " is no image");
+  std::vector<std::string> readings;
+  for (const PAGE_READING& reading : report.readings) readings.push_back(name_of(reading));
+  const PRINTED_TEXT text{printed->GetLetters().letters(), readings};
+  if (!code) {
+    name_file(arg_t, std::filesystem::absolute(options.truth).string());
+    if (options.truth.ends_with(".xy")) name_file(arg_p, arg_t.value);
+    name_file(arg_o, stem);
+    code = ReadAgain(
+        scan, report.readings.front(), [&](CPage& again) { return again.printed = &text, read(again); }, page);
+  }
   line.clear();
-  if (result.code) throw std::runtime_error(options.image + ": " + result.failed_stage + " failed");
+  if (code) throw std::runtime_error(options.image + ": " + result.failed_stage + " failed");
   if (options.times) std::fputs(times.text().c_str(), stderr);
-  if (!options.text.empty()) std::ofstream(options.text) << page->GetLetters().Text();
+  if (!options.text.empty()) std::ofstream(options.text) << printed->GetLetters().Text();
+}
+
+int run(const Options& options) {
+  const TemporaryFolder folder;
+  read_and_compare(options, folder / "page");
 
   std::ifstream file(folder / "page.gt.txt");
   const std::string report{std::istreambuf_iterator(file), {}};

@@ -1,4 +1,5 @@
 // readpage: a small host of the engine. Prints the text of page images.
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -174,7 +175,13 @@ class Reader {
     std::unique_ptr<CPage> watched;
     const RECERR code = ReadAgain(source, report.readings.front(), read, watched);
     if (!code && report.readings.size() == 1) page = std::move(watched);
-    if (!code && !report.votes.empty()) show_page_impl("Text after the vote of all readings", page.get(), nullptr, 0);
+    const auto is_of_another = [&](const WORD_VOTE& vote) {
+      return reading_of(page->GetLetters().letters()[vote.letter]) > 0;
+    };
+    const std::string words = std::to_string(std::ranges::count_if(report.votes, is_of_another));
+    const std::string title =
+        "Several readings have voted: " + words + " words come from others, in red where codes are shown";
+    if (!code && !report.votes.empty()) show_page_impl(title.c_str(), page.get(), nullptr, 0);
     for (const char* setting : {"zenk_watch_page=0", "zenk_show_page=0"}) set_threshold(setting);
     return code;
   }

@@ -29,6 +29,27 @@ const LETTERS = {
   letter_boxes: 'Boxes', word_boxes: 'Words', letter_codes: 'Codes', other_codes: 'Other readings', letter_baselines: 'Baselines'
 };
 
+// What the engine calls its stages, in words that say what has been done by then. Others keep their names.
+const STAGES = {
+  'Loaded': 'The page is loaded', 'UserZones & color regions': 'Zones of the user and coloured areas are in place',
+  'Extract edges': 'Ink has outlines', 'Find Clumps': 'Outlines are letters, or pieces of them',
+  'Search N\'Hood': 'Letters have found their lines', 'Compute Maps': 'Cells of text, pictures and rules are marked',
+  'Extrapolate Seps': 'Rules are drawn on', 'Clean Maps': 'Each cell is one thing', 'Spread Text': 'Gaps between words are text',
+  'Columns...': 'Gaps between columns are none', 'Find Text': 'Areas of text are found', 'Find NonText': 'Pictures are found',
+  'Decomp': 'Text, pictures and rules are told apart', 'Blocking': 'Text has blocks and lines',
+  'Combined outlines': 'Outlines are put together', 'Zones': 'Zones are found', 'Before orvel': 'Before reading',
+  'Orvel Core': 'Reading begins', 'CSEL': 'Letters are read by their shapes', 'PCC': 'Letters are read by the network',
+  'Fix Quotes': 'Quotes are whole', 'Fix Bullets': 'Signs of lists are known', 'PreChop': 'Wide letters are cut',
+  'Vote spacing': 'Gaps are spaces, or none', 'Fonts': 'Words have fonts', 'Set underlined': 'Underlined words are marked',
+  'Postblk': 'Words are made', 'Precore': 'Words are ready to be looked up', 'Iterations': 'Words are looked up in dictionaries',
+  'Fix QuotesC': 'Quotes are put right', 'Assign3': 'Letters are read once more', 'SetupFonts': 'Spaces are mended by the fonts',
+  'Paws': 'Last repairs begin', 'Orvel Core Complete': 'The text is read'
+};
+function inWords(title) {
+  const [, name, time] = /^(.*?)( \(\d+ms\))?$/s.exec(title);
+  return (STAGES[name] ?? name) + (time ?? '');
+}
+
 function makeChips(place, names) {
   for (const [name, label] of Object.entries(names)) {
     const button = document.createElement('button');
@@ -73,10 +94,9 @@ function take(news) {
   state = news;
   $('state').textContent = news.waits ? 'Waiting for you' : 'At work';
   $('state').className = news.waits ? 'waits' : '';
-  $('title').textContent = news.title || 'Waiting for the engine';
-  const next = news.menu.split('\n').filter(line => line && line !== '-');
-  $('next').textContent = next.length ? 'then ' + next[0] : '';
-  document.title = (news.waits ? '● ' : '') + (news.title || 'Zenk');
+  $('title').textContent = inWords(news.title) || 'Waiting for the engine';
+  $('title').title = [news.title, ...news.menu.split('\n').filter(line => line && line !== '-')].join(', then ');
+  document.title = (news.waits ? '● ' : '') + (inWords(news.title) || 'Zenk');
   for (const id of ['continue', 'skip']) $(id).disabled = !news.waits;
   $('level').value = news.level;
   if (isNewStage) hideNote();

@@ -1,6 +1,10 @@
 #include "Engine/truth/texts/gt_page.h"
 
 #include <algorithm>
+#include <iterator>
+#include <map>
+#include <tuple>
+#include <utility>
 
 #include "Core/ocrclass/characters/font_statistics.h"
 #include "Core/ocrclass/records/candidate.h"
@@ -10,6 +14,7 @@
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/analysis/letter_transfer.h"
 #include "Engine/words/fonts/word_marks.h"
+#include "host/page/printed_text.h"
 
 namespace zenk {
 
@@ -99,6 +104,7 @@ void DIFF_PAGE::end_block() {
 void diff_page_clear(DIFF_PAGE& page) {
   page.letters.clear();
   page.regions.clear();
+  page.overruled.clear();
   page.left_out.clear();
   page.width = page.height = 0;
   page.laid_out = false;
@@ -162,6 +168,7 @@ void gt_letters_from_lcs(DIFF_PAGE& page, std::span<const LCS_RECORD> records) {
     letter.box = {record.left, record.top, record.left + record.width, record.top + record.height};
     letter.style = record.attributes;
     letter.code = record.code;
+    letter.reading = reading_of(record);
     if (record.code > WORD_SPACE) page.letters.push_back(letter);
     // The mark of a line's end stands at its last letter, or at a space behind it.
     letter.code = record.marks & LARGER_UNIT ? BLOCK_BREAK : record.marks & MARK_LINE_END ? LINE_BREAK : WORD_SPACE;
@@ -169,6 +176,27 @@ void gt_letters_from_lcs(DIFF_PAGE& page, std::span<const LCS_RECORD> records) {
   }
   page.end_block();
   page_extent(page);
+}
+
+void gt_take_printed(DIFF_PAGE& page, std::span<const LCS_RECORD> printed) {
+  const auto key = [](const GT_LETTER& letter) {
+    return std::tuple(letter.box.y0, letter.box.x0, letter.box.y1, letter.box.x1, letter.code);
+  };
+  const std::vector<GT_LETTER> read = std::exchange(page.letters, {});
+  std::map<decltype(key(read.front())), const GT_LETTER*> not_printed;
+  for (const GT_LETTER& letter : read)
+    if (!is_separator(letter.code)) not_printed.emplace(key(letter), &letter);
+  gt_letters_from_lcs(page, with_leaders_spelled(printed));
+  for (GT_LETTER& letter : page.letters) {
+    const auto same = letter.reading > 0 ? not_printed.end() : not_printed.find(key(letter));
+    if (same == not_printed.end()) continue;
+    letter.letter = same->second->letter, letter.word = same->second->word, letter.region = same->second->region;
+    not_printed.erase(same);
+  }
+  std::ranges::copy_if(read, std::back_inserter(page.overruled), [&](const GT_LETTER& letter) {
+    const auto found = not_printed.find(key(letter));
+    return found != not_printed.end() && found->second == &letter;
+  });
 }
 
 std::u16string letter_range_text(const DIFF_PAGE& page, i32 first, i32 end) {

@@ -37,6 +37,7 @@ struct GT_LETTER {
   u16 style = 0;  // LETTER_ATTRIBUTE; of a pair, as upright and italic, neither bit is set when nobody knows
   u16 code = 0;   // UTF-16, or a SEPARATOR
   u16 flags = 0;
+  i32 reading = 0;  // of a printed text; only letters of the first one have records here
 };
 inline bool gt_letter_test_flags(const GT_LETTER& letter, u16 mask) { return (letter.flags & mask) != 0; }
 inline void gt_letter_set_flags(GT_LETTER& letter, u16 mask, bool on) {
@@ -53,7 +54,8 @@ struct DIFF_PAGE {
   POLY_LIST outline_tree;           // of a page file
   std::vector<POLY_REGN*> regions;  // whose words these are; none for pages read from text or boxes
 
-  std::u16string left_out;  // what the engine has read and taken for noise, with a space before each word
+  std::vector<GT_LETTER> overruled;  // what the engine has read where other readings of the page had the last word
+  std::u16string left_out;           // what the engine has read and taken for noise, with a space before each word
 
   i32 count() const { return static_cast<i32>(letters.size()); }
   // Puts a separator behind the last letter, or makes the one that stands there a stronger one.
@@ -71,6 +73,9 @@ void gt_from_results(DIFF_PAGE& page, std::span<POLY_REGN* const> regions, bool 
 // Writes another reading of a word over its letters from `first` to `end`. Places that it leaves have the code 0.
 void gt_letters_fill_word(DIFF_PAGE& page, const WORD_CHOICE& reading, LETTER_RANGE range, WORD_ALT& word);
 void gt_letters_from_lcs(DIFF_PAGE& page, std::span<const LCS_RECORD> records);
+// Has the page of the engine's results say what was printed in the end. Letters keep their records as far as they are
+// the engine's.
+void gt_take_printed(DIFF_PAGE& page, std::span<const LCS_RECORD> printed);
 
 // The text of the letters from `first` to `end`, without line breaks.
 std::u16string letter_range_text(const DIFF_PAGE& page, i32 first, i32 end);

@@ -8,6 +8,7 @@
 #include "host/base/strings.h"
 #include "host/image/debug_window.h"
 #include "host/page/page.h"
+#include "host/page/printed_text.h"
 #include "host/text/languages.h"
 
 namespace zenk {
@@ -157,7 +158,9 @@ class OVERLAY {
     if (controls_.letter_codes) {
       char code[8];
       std::snprintf(code, sizeof code, "%04x", letter.code);
-      write(box, 0, 1, utf8(std::u16string(1, static_cast<char16_t>(letter.code))) + " " + code);
+      constexpr i32 FROM_ANOTHER_READING = 3;
+      write(box, 0, reading_of(letter) > 0 ? FROM_ANOTHER_READING : 1,
+            utf8(std::u16string(1, static_cast<char16_t>(letter.code))) + " " + code);
       if (controls_.letter_colours == BY_CONFIDENCE || controls_.letter_colours == BY_CONFIDENCE_STEPS)
         write(box, static_cast<f32>(box.height()) + LABEL, letter.status & STATUS_CONFIDENT ? 6 : 4,
               std::to_string(confidence_of(letter)));
