@@ -1,4 +1,4 @@
-// From an image file to a page: the steps stand in load() in their order.
+// From an image file to a page: STEPS has the order of all that makes a scan ready.
 #include "host/loading/page_load.h"
 
 #include <algorithm>
@@ -8,6 +8,7 @@
 
 #include "host/base/log.h"
 #include "host/base/memory.h"
+#include "host/image/debug_window.h"
 #include "host/image/grey_smoothing.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
@@ -22,6 +23,7 @@
 #include "host/scan/page_scale.h"
 #include "host/scan/rough_edges.h"
 #include "host/scan/scan_bed.h"
+#include "host/scan/scan_views.h"
 #include "host/scan/scratches.h"
 #include "host/scan/text_lay.h"
 #include "host/scan/thin_marks.h"
@@ -293,14 +295,14 @@ void take_as_grey(Work& work) {
   work.take(std::move(grey));
 }
 
-// Square pixels at a resolution that suits the engine.
-void scale_for_reading(Work& work) {
+void make_square_and_small(Work& work) {
   constexpr f64 SQUARE_ENOUGH = 1.05;
   if (work.y_dpi > 0 && work.x_dpi > SQUARE_ENOUGH * work.y_dpi) scale_by(work, 1, work.x_dpi / work.y_dpi);
   if (work.y_dpi > SQUARE_ENOUGH * work.x_dpi) scale_by(work, work.y_dpi / work.x_dpi, 1);
   while (work.x_dpi >= REDUCE_FROM_DPI && std::min(work.width(), work.height()) >= 2) scale_by(work, 0.5, 0.5);
-  remove_grain(work);
-  take_as_grey(work);
+}
+
+void enlarge_or_smooth(Work& work) {
   if (work.x_dpi < ENLARGE_BELOW_DPI) {
     constexpr f64 MAX_SIDE = MAX_IMAGE_SIDE * 7 / 8;  // leaves room for the turn that follows
     work.enlarged = std::clamp(std::min(ENLARGE_TO_DPI / work.x_dpi, MAX_SIDE / std::max(work.width(), work.height())),
@@ -541,42 +543,114 @@ void clean_bits(Work& work) {
   work.take(to_pix(scan).release());
 }
 
+// --- The steps ---
+
+// A scan that is made ready.
+struct SCAN_JOB {
+  const LoadOptions& options;
+  LoadReport& report;
+  CPage& page;
+  Work work;                   // its pixels, until they are cut, and how points of the source get to them
+  std::unique_ptr<CImage> bw;  // its ink
+  bool was_cut = false;        // from greys
+  bool is_two_valued = false;  // the scan is, although it may be taken for grey on the way
+};
+
+void settle_resolution(SCAN_JOB& job) { find_resolution(job.work, job.options, job.report); }
+
+void clean_two_valued(SCAN_JOB& job) {
+  if (job.work.depth() == 1) clean_bits(job.work);
+  job.is_two_valued = job.work.depth() == 1;
+}
+
+void scale_down(SCAN_JOB& job) { make_square_and_small(job.work); }
+void even_out(SCAN_JOB& job) { remove_grain(job.work); }
+
+void find_greys(SCAN_JOB& job) {
+  take_as_grey(job.work);
+  job.report.has_greys = job.work.depth() == 8;
+}
+
+void scale_up(SCAN_JOB& job) { enlarge_or_smooth(job.work); }
+
+void make_dark_on_light(SCAN_JOB& job) {
+  if (!is_light_on_dark(job.work)) return;
+  job.work.take(pixInvert(nullptr, job.work.pix()));
+  job.page.SetInversion(1);
+}
+
+void set_upright(SCAN_JOB& job) {
+  job.report.lay = make_upright(job.work, job.options);
+  job.page.SetRotation(1 + job.report.lay.quarters);
+  if (job.options.deskew) job.page.SetSlope(0);
+}
+
+void cut_ink(SCAN_JOB& job) {
+  job.was_cut = job.work.depth() == 8;
+  if (job.was_cut)
+    ink_image(job.work), job.bw = std::move(job.work.bw);
+  else
+    job.bw.reset(job.work.release_image());
+}
+
+// No dot on paper is smaller than a pixel of the scan.
+void remove_small_specks(SCAN_JOB& job) {
+  const Work& work = job.work;
+  if (job.was_cut && work.enlarged > 1)
+    DespecklePepperSalt(*job.bw, nullptr, DESPECKLE_INK, static_cast<i32>(std::ceil(work.enlarged)) - 1, work.stopped);
+}
+
+void remove_bed(SCAN_JOB& job) { remove_scan_bed(*job.bw, static_cast<i32>(job.work.x_dpi)); }
+
+void remove_specks(SCAN_JOB& job) {
+  if (job.was_cut) remove_dust(job.work, *job.bw);  // else they went before the page was scaled
+}
+
+void part_letters(SCAN_JOB& job) {
+  if (!remove_scratches(*job.bw, static_cast<i32>(job.work.x_dpi))) throw std::bad_alloc();
+}
+
+// What each step reads and writes. The pixels are grey or two-valued until they are cut. The name is that of the
+// picture behind the step.
+constexpr struct {
+  const char* name;
+  void (*run)(SCAN_JOB&);
+} STEPS[] = {
+    {"01-resolution", settle_resolution},  // the file's resolution, sizes of letters -> dpi, which all limits follow
+    {"02-clean-bits",
+     clean_two_valued},              // two-valued pixels -> without dots and dust; grey where they are full of dots
+    {"03-scaled-down", scale_down},  // dpi -> square pixels, less than 500 an inch
+    {"04-grain", even_out},          // greys -> without pepper and strong grain
+    {"05-greys", find_greys},        // coarse or ragged two-valued pixels -> greys
+    {"06-scaled-up", scale_up},      // dpi -> 300 an inch where there were few; smoothed where that is asked for
+    {"07-dark-on-light", make_dark_on_light},  // letters of both signs -> pixels, the page's inversion
+    {"08-upright", set_upright},               // boxes of letters -> pixels turned and straight; how the page lay
+    {"09-ink", cut_ink},                       // pixels -> ink, by the steps of binarise() and without printed dots
+    {"10-small-specks", remove_small_specks},  // ink -> nothing smaller than a pixel of the scan
+    {"11-scan-bed", remove_bed},               // ink -> without the mottled bed beside the sheet
+    {"12-dust", remove_specks},                // ink that was cut from greys -> without specks
+    {"13-scratches", part_letters},            // ink -> letters apart that scratches held together
+};
+
 // A page reads the same whether its colours are kept or not: `source` is without them. `colours`, the same picture with
 // 32 bits, or null, becomes the page's colour image.
 std::unique_ptr<CPage> load(PixPtr source, PixPtr colours, const LoadOptions& options, LoadReport& report) {
   auto page = std::make_unique<CPage>();
-  Work work(options.stopped, std::move(source));
+  SCAN_JOB job{options, report, *page, Work(options.stopped, std::move(source))};
+  Work& work = job.work;
   work.way = options.way;
   page->original_size = {work.width(), work.height()};
-  find_resolution(work, options, report);
-  if (work.depth() == 1) clean_bits(work);
-  const bool is_two_valued = work.depth() == 1;
-  scale_for_reading(work);
-  report.has_greys = work.depth() == 8;
-  if (is_light_on_dark(work)) {
-    work.take(pixInvert(nullptr, work.pix()));
-    page->SetInversion(1);
+  for (const auto& [name, run] : STEPS) {
+    run(job);
+    work.end_if_stopped();
+    if (MANWIN::are_wanted()) show_scan(name, job.bw ? *job.bw : work.image());
   }
-  report.lay = make_upright(work, options);
-  page->SetRotation(1 + report.lay.quarters);
-  if (options.deskew) page->SetSlope(0);
 
-  std::unique_ptr<CImage> bw(work.depth() == 1 ? work.release_image() : nullptr);
-  if (!bw) ink_image(work), bw = std::move(work.bw);
-  // No dot on paper is smaller than a pixel of the scan.
-  if (work.depth() > 1 && work.enlarged > 1)
-    DespecklePepperSalt(*bw, nullptr, DESPECKLE_INK, static_cast<i32>(std::ceil(work.enlarged)) - 1, work.stopped);
-  work.end_if_stopped();
-  remove_scan_bed(*bw, static_cast<i32>(work.x_dpi));
-  work.end_if_stopped();
-  if (work.depth() > 1) remove_dust(work, *bw);
-  if (!remove_scratches(*bw, static_cast<i32>(work.x_dpi))) throw std::bad_alloc();
-  work.end_if_stopped();
-  const bool has_greys = work.depth() == 8 && !is_two_valued;
+  const bool has_greys = job.was_cut && !job.is_two_valued;
   if (has_greys) page->SetPreprocFlags(PREPROC_GREY, PREPROC_GREY);
-  page->Attach(IMAGE_PREPROCESSED, has_greys ? work.release_image() : bw->Clone());
-  page->Attach(IMAGE_OCR, bw->Clone());
-  page->Attach(IMAGE_PAGE_PARSE, bw.release());
+  page->Attach(IMAGE_PREPROCESSED, has_greys ? work.release_image() : job.bw->Clone());
+  page->Attach(IMAGE_OCR, job.bw->Clone());
+  page->Attach(IMAGE_PAGE_PARSE, job.bw.release());
   page->SetPreprocFlags(PREPROC_WITHOUT_TINTS, PREPROC_WITHOUT_TINTS);
   page->transform = work.transform;
   page->bend = std::move(work.bend);

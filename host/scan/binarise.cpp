@@ -23,6 +23,7 @@
 #include "host/scan/hairlines.h"
 #include "host/scan/light_print.h"
 #include "host/scan/pale_print.h"
+#include "host/scan/scan_views.h"
 #include "host/scan/soft_print.h"
 #include "host/scan/stains.h"
 
@@ -337,6 +338,32 @@ bool find_limits(const SHEET& sheet, const GREY_CELLS& cells, const CImage& pale
   return true;
 }
 
+// What is known of greys that were cut.
+struct CUT_SCAN {
+  const CImage& grey;
+  const GREY_CELLS& cells;
+  const CImage& limits;
+  i32 resolution;
+  bool all_hairlines;
+};
+
+// The steps over the ink, which mend from the greys what limits cannot tell.
+constexpr struct {
+  const char* name;  // of the picture behind it
+  bool (*run)(const CUT_SCAN& scan, CImage& ink);
+} MENDING[] = {
+    {"09-ink-d-soft-print",  // greys, limits -> small letters whose edges are soft, cut again
+     [](const CUT_SCAN& scan, CImage& ink) {
+       return sharpen_soft_print(scan.grey, scan.cells, scan.limits, scan.resolution, ink);
+     }},
+    {"09-ink-e-hairlines",  // greys -> thin strokes of letters that are in pieces, and thin dashes
+     [](const CUT_SCAN& scan, CImage& ink) {
+       return restore_hairlines(scan.grey, scan.cells, scan.resolution, scan.all_hairlines, ink);
+     }},
+    {"09-ink-f-stains",  // greys -> the letters alone in smeared ink
+     [](const CUT_SCAN& scan, CImage& ink) { return remove_stains(scan.grey, scan.cells, scan.resolution, ink); }},
+};
+
 bool binarise(const CImage& grey, f32 darker, bool all_hairlines, CImage& out) {
   const i32 resolution = grey.x_res > 0 ? grey.x_res : 300;
   Cells cells;
@@ -357,10 +384,14 @@ bool binarise(const CImage& grey, f32 darker, bool all_hairlines, CImage& out) {
     if (y % cells.size == 0) spread_cells(limits.row(y / cells.size), paper.width, cells.size, row.data());
     write_ink(grey.row(y), row.data(), grey.width, result.row(y));
   }
-  if (!sharpen_soft_print(grey, view, limits, resolution, result) ||
-      !restore_hairlines(grey, view, resolution, all_hairlines, result) ||
-      !remove_stains(grey, view, resolution, result))
-    return false;
+  show_scan("09-ink-a-paper", paper);
+  show_scan("09-ink-b-limits", limits);
+  show_scan("09-ink-c-cut", result);
+  const CUT_SCAN cut{grey, view, limits, resolution, all_hairlines};
+  for (const auto& [name, run] : MENDING) {
+    if (!run(cut, result)) return false;
+    show_scan(name, result);
+  }
   out = std::move(result);
   return true;
 }
