@@ -1,6 +1,7 @@
 #include "Engine/words/text_repair.h"
 
 #include <algorithm>
+#include <atomic>
 #include <vector>
 
 #include "Core/ocrclass/records/engine_state.h"
@@ -93,7 +94,30 @@ void for_each_language(REGIONS regions, VISIT visit) {
   }
 }
 
+// Whatever a step has read otherwise is its own.
+void mark_changes(REGIONS text_blocks, const char* step) {
+  const CHOICE::REPAIR mark = choice_repair_number(step);
+  for (const POLY_REGN* region : text_blocks)
+    for (const REGION_WORD& word : region->chosen_words)
+      if (word.reading)
+        for (const WORD_ENTRY& entry : word.reading->entries)
+          if (entry.choice && entry.choice->repair == CHOICE::THIS_STEP) entry.choice->repair = mark;
+}
+
+std::atomic<const TEXT_REPAIR*> left_out = nullptr;
+
 }  // namespace
+
+std::vector<const char*> repair_names() {
+  std::vector<const char*> names;
+  for (const TEXT_REPAIR& repair : REPAIRS) names.push_back(repair.name);
+  return names;
+}
+
+void leave_out_repair(std::string_view name) {
+  const auto found = std::ranges::find(REPAIRS, name, &TEXT_REPAIR::name);
+  left_out = found == std::end(REPAIRS) ? nullptr : found;
+}
 
 void repair_text(REGIONS text_blocks) {
   constexpr i32 BEGIN = 85, SHARE = 15;
@@ -102,9 +126,11 @@ void repair_text(REGIONS text_blocks) {
     engine_state().progress = BEGIN + SHARE * done++ / static_cast<i32>(std::size(REPAIRS));
     report_progress(engine_state().progress);
     if (engine_state().cancelled()) return;
+    if (&repair == left_out) continue;
     if (repair.of_page) repair.of_page(text_blocks);
     if (repair.of_language)
       for_each_language(text_blocks, [&](REGIONS regions) { repair.of_language(regions, word_machines()); });
+    mark_changes(text_blocks, repair.name);
     check_text(text_blocks, repair.name);
   }
 }

@@ -6,11 +6,18 @@
 #pragma once
 
 #include <span>
+#include <string_view>
+#include <vector>
 
 namespace zenk {
 
 struct POLY_REGN;
 
 void repair_text(std::span<POLY_REGN* const> text_blocks);
+
+// For developers who ask what a step is worth (tools/judge_repairs): the steps in their order, and from now on the text
+// without the one of that name. No other name leaves one out.
+std::vector<const char*> repair_names();
+void leave_out_repair(std::string_view name);
 
 }  // namespace zenk

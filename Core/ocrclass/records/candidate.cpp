@@ -164,12 +164,33 @@ std::string choice_text(const CHOICE& choice) {
 
 const char* choice_source_name(int source) { return SOURCE_NAMES[source & 15]; }
 
+constexpr const char* REPAIR_NAMES[] = {"",
+                                        "",
+                                        "edge marks",
+                                        "typed words",
+                                        "case",
+                                        "commas",
+                                        "figures",
+                                        "list numbers",
+                                        "worn types",
+                                        "worn letters",
+                                        "note marks",
+                                        "address signs",
+                                        "touching words",
+                                        "sign rows",
+                                        "alphabets",
+                                        "number signs",
+                                        "repeated words"};
+static_assert(std::size(REPAIR_NAMES) == CHOICE::REPEATED_WORDS + 1);
+
 const char* choice_repair_name(int repair) {
-  constexpr const char* NAMES[] = {
-      "",           "edge marks",   "typed cells", "letter case",   "commas",         "figures",  "list numbers",
-      "worn types", "worn letters", "note marks",  "address signs", "touching words", "sign rows"};
-  static_assert(std::size(NAMES) == CHOICE::SIGN_ROWS + 1);
-  return repair >= 0 && repair < std::ssize(NAMES) ? NAMES[repair] : "";
+  return repair >= 0 && repair < std::ssize(REPAIR_NAMES) ? REPAIR_NAMES[repair] : "";
+}
+
+CHOICE::REPAIR choice_repair_number(std::string_view name) {
+  const auto found = std::ranges::find(REPAIR_NAMES, name);
+  return found == std::end(REPAIR_NAMES) ? CHOICE::NO_REPAIR
+                                         : static_cast<CHOICE::REPAIR>(found - std::begin(REPAIR_NAMES));
 }
 
 CHOICE& choice_list_add(CHOICE_LIST& list, const CHOICE& choice) {

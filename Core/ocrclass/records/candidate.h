@@ -9,6 +9,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "Core/ocrclass/base/owned_list.h"
 #include "host/base/lists.h"
@@ -63,6 +64,7 @@ struct CHOICE : SLIST_PTR {
   // The last steps over the text, which read letters otherwise.
   enum REPAIR : u8 {
     NO_REPAIR,
+    THIS_STEP,  // the one that is running
     EDGE_MARKS,
     TYPED_CELLS,
     LETTER_CASE,
@@ -74,7 +76,10 @@ struct CHOICE : SLIST_PTR {
     NOTE_MARKS,
     ADDRESS_SIGNS,
     TOUCHING_WORDS,
-    SIGN_ROWS
+    SIGN_ROWS,
+    ALPHABETS,
+    NUMBER_SIGNS,
+    REPEATED_WORDS
   };
   static constexpr int MAX_CODES = 15;
   static constexpr i8 UNSET = 127;
@@ -126,6 +131,7 @@ std::u16string choice_code_label(const CHOICE& choice);  // special codes as "[R
 std::string choice_text(const CHOICE& choice);           // a line of debug text, UTF-8
 const char* choice_source_name(int source);
 const char* choice_repair_name(int repair);  // "commas"; empty for none
+CHOICE::REPAIR choice_repair_number(std::string_view name);
 
 // --- Lists ---
 

@@ -8,12 +8,12 @@
 
 namespace zenk {
 
-void read_letter_as(WORD_CHOICE& reading, std::size_t at, u16 code, CHOICE::REPAIR step) {
+void read_letter_as(WORD_CHOICE& reading, std::size_t at, u16 code) {
   const auto character = static_cast<char16_t>(code);
-  read_letter_as(reading, at, {&character, 1}, step);
+  read_letter_as(reading, at, {&character, 1});
 }
 
-void read_letter_as(WORD_CHOICE& reading, std::size_t at, std::u16string_view text, CHOICE::REPAIR step) {
+void read_letter_as(WORD_CHOICE& reading, std::size_t at, std::u16string_view text) {
   const std::vector<u16> codes(text.begin(), text.end());
   const auto says_so = [&codes](const CHOICE& choice) { return std::ranges::equal(choice_codes(choice), codes); };
   std::vector<WORD_ENTRY> entries = reading.entries;
@@ -31,7 +31,7 @@ void read_letter_as(WORD_CHOICE& reading, std::size_t at, std::u16string_view te
   constexpr f64 RIGHT = 0.9;  // of such changes on scanned pages, whichever step makes them
   other->confidence = static_cast<i16>(confidence_of_share(RIGHT) / 10);
   choice_list_resort_combined(candidates);
-  other->repair = step;
+  other->repair = CHOICE::THIS_STEP;
   entry.choice = other;
   word_choice_resize(reading, entries);
 }

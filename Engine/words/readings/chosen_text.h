@@ -37,9 +37,9 @@ inline u16 code_of(const WORD_ENTRY& entry) {
 }
 
 // Lets the entry's letter say `code`, as surely as it said the other. Its candidate is taken where it has one, and
-// notes which step chose it.
-void read_letter_as(WORD_CHOICE& reading, std::size_t entry, u16 code, CHOICE::REPAIR step);
+// notes that a step has chosen it.
+void read_letter_as(WORD_CHOICE& reading, std::size_t entry, u16 code);
 // The same with several characters, of letters that touch.
-void read_letter_as(WORD_CHOICE& reading, std::size_t entry, std::u16string_view codes, CHOICE::REPAIR step);
+void read_letter_as(WORD_CHOICE& reading, std::size_t entry, std::u16string_view codes);
 
 }  // namespace zenk

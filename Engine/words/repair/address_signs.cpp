@@ -101,7 +101,7 @@ void read_at_sign(WORD_CHOICE& reading) {
     const WORD_ENTRY& entry = entries[i];
     if (code_of(entry) == '/' || code_of(entry) == '@') return;
     if (is_one_of(code_of(entry), u"ea©®") && entry.letter->box.height() >= LEAST_HEIGHT * x_height_of(*entry.letter))
-      return read_letter_as(reading, i, '@', CHOICE::ADDRESS_SIGNS);
+      return read_letter_as(reading, i, '@');
   }
 }
 
@@ -111,8 +111,7 @@ void read_slashes_of_scheme(WORD_CHOICE& reading) {
   std::u16string text;
   for (std::size_t i = 0; i + 1 < entries.size() && code_of(entries[i]) != '/'; ++i) {
     if (code_of(entries[i]) == ':' && (text.ends_with(u"http") || text.ends_with(u"https") || text.ends_with(u"ftp")))
-      return is_one_of(code_of(entries[i + 1]), u"HNMWU") ? read_letter_as(reading, i + 1, u"//", CHOICE::ADDRESS_SIGNS)
-                                                          : void();
+      return is_one_of(code_of(entries[i + 1]), u"HNMWU") ? read_letter_as(reading, i + 1, u"//") : void();
     text += static_cast<char16_t>(code_of(entries[i]));
   }
 }
@@ -126,11 +125,11 @@ void settle_address_signs(std::span<POLY_REGN* const> regions) {
       const u16 code = code_of(reading.entries[i]);
       if (!code || is_one_of(code, u"/\\_") || x_height_of(*reading.entries[i].letter) <= 0) continue;
       if (const u16 slash = slash_of(word, i))
-        read_letter_as(reading, i, slash, CHOICE::ADDRESS_SIGNS);
+        read_letter_as(reading, i, slash);
       else if (is_underscore(reading.entries, i))
-        read_letter_as(reading, i, '_', CHOICE::ADDRESS_SIGNS);
+        read_letter_as(reading, i, '_');
       else if (is_stop(reading.entries, i))
-        read_letter_as(reading, i, '.', CHOICE::ADDRESS_SIGNS);
+        read_letter_as(reading, i, '.');
     }
     read_slashes_of_scheme(reading);
     read_at_sign(reading);

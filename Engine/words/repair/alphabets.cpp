@@ -71,8 +71,7 @@ void set_alphabet(WORD_CHOICE& reading, ALPHABET alphabet) {
 void set_italic_twins(WORD_CHOICE& reading, ALPHABET alphabet) {
   for (std::size_t i = 0; i < reading.entries.size(); ++i)
     if (const u16 code = code_of(reading.entries[i]))
-      if (const u16 twin = code_of_italic_twin(code, alphabet); twin != code)
-        read_letter_as(reading, i, twin, CHOICE::LETTER_CASE);
+      if (const u16 twin = code_of_italic_twin(code, alphabet); twin != code) read_letter_as(reading, i, twin);
 }
 
 // Greek words in capitals have no accents, but the dictionary gives them those of the small letters.
@@ -81,7 +80,7 @@ void drop_accents_of_capitals(WORD_CHOICE& reading) {
   if (std::ranges::count_if(reading.text, ChrUIsAlpha) < 2 || std::ranges::any_of(reading.text, ChrUIsLower)) return;
   for (std::size_t i = 0; i < reading.entries.size(); ++i)
     if (const std::size_t at = ACCENTED.find(code_of(reading.entries[i])); at != ACCENTED.npos)
-      read_letter_as(reading, i, PLAIN[at], CHOICE::LETTER_CASE);
+      read_letter_as(reading, i, PLAIN[at]);
 }
 
 // The accent of a Greek capital stands before it, and is taken for an apostrophe, or lost.
@@ -97,8 +96,8 @@ void set_accent_of_first(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
   const bool is_known = dictionary.has_word(word);
   word[0] = ACCENTED[vowel];
   if (is_known || !dictionary.has_word(word)) return;
-  read_letter_as(reading, at, ACCENTED[vowel], CHOICE::LETTER_CASE);
-  if (at > 0) read_letter_as(reading, 0, CODE_NULL, CHOICE::LETTER_CASE);
+  read_letter_as(reading, at, ACCENTED[vowel]);
+  if (at > 0) read_letter_as(reading, 0, CODE_NULL);
 }
 
 bool is_in_capitals(const WORD_CHOICE* reading) {
@@ -119,7 +118,7 @@ void read_three_as_letter(WORD_CHOICE& reading, int capitals_beside, PFSM_FACTOR
   for (const char16_t code : reading.text)
     if (ChrUIsAlNum(code)) word += code == u'3' ? letter : code;
   if (letters >= CLEARLY_A_WORD || capitals_beside == 2 || dictionary.has_word(word))
-    read_letter_as(reading, at, letter, CHOICE::FIGURES);
+    read_letter_as(reading, at, letter);
 }
 
 }  // namespace
@@ -160,7 +159,7 @@ void settle_number_signs(std::span<POLY_REGN* const> regions) {
     if (word.reading.text.empty() || !ChrUIsDigit(word.reading.text[0])) return;
     LETTER_REC &first = *last->entries[0].letter, &second = *last->entries[1].letter;
     if (second.box.height() > first.box.height() + 2 || second.box.width() > first.box.width()) return;
-    read_letter_as(*last, 1, NUMBER_SIGN, CHOICE::FIGURES);
+    read_letter_as(*last, 1, NUMBER_SIGN);
     word_choice_resize(*last, std::vector<WORD_ENTRY>(last->entries.begin() + 1, last->entries.end()));
   });
 }

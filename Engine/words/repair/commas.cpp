@@ -143,7 +143,7 @@ void read_heavy_stop(WORD_CHOICE& reading) {
   const CLUMP& clump = *entries.back().letter->first_clump;
   const bool is_stop =
       2 * box.width() <= 3 * box.height() && 5 * (clump.baseline - box.y1) <= clump.baseline - clump.x_line;
-  if (code == BULLET || (code == '-' && is_stop)) read_letter_as(reading, entries.size() - 1, '.', CHOICE::COMMAS);
+  if (code == BULLET || (code == '-' && is_stop)) read_letter_as(reading, entries.size() - 1, '.');
 }
 
 // What stands on the line between two figures is a decimal point, however wide it is.
@@ -155,7 +155,7 @@ void read_wide_points(WORD_CHOICE& reading) {
       continue;
     const CLUMP& clump = *entries[i].letter->first_clump;
     if (PART * (clump.baseline - entries[i].letter->box.y1) <= clump.baseline - clump.x_line)
-      read_letter_as(reading, i, '.', CHOICE::COMMAS);
+      read_letter_as(reading, i, '.');
   }
 }
 
@@ -171,7 +171,7 @@ void read_worn_mark(WORD_CHOICE& reading, bool page_has_guillemets) {
   const i32 x_height = clump.baseline - clump.x_line;
   if (100 * (clump.baseline - box.y0) > TOP * x_height) return;
   const bool is_raised = 100 * (clump.baseline - box.y1) > MIDDLE * x_height;
-  read_letter_as(reading, entries.size() - 1, is_raised ? '-' : '.', CHOICE::COMMAS);
+  read_letter_as(reading, entries.size() - 1, is_raised ? '-' : '.');
 }
 
 // Dictionaries have "I" and "1", and no marks: a word of one letter became such a one, however little it looked like
@@ -184,7 +184,7 @@ void read_lone_mark(WORD_CHOICE& reading) {
   if (!best || !best->is_combined() || best->count != 1 || !ChrUIsPunct(choice_code(*best, 0))) return;
   const i32 confidence = 10 * best->confidence;
   if (confidence >= LIKELY && confidence > 10 * entry.choice->confidence + CLEARLY)
-    read_letter_as(reading, 0, choice_code(*best, 0), CHOICE::COMMAS);
+    read_letter_as(reading, 0, choice_code(*best, 0));
 }
 
 // Two apostrophes side by side are the halves of a double quote.
@@ -194,8 +194,8 @@ void join_apostrophes(WORD_CHOICE& reading) {
   };
   for (std::size_t i = 0; i + 1 < reading.entries.size(); ++i) {
     if (!is_apostrophe(i) || !is_apostrophe(i + 1)) continue;
-    read_letter_as(reading, i, '"', CHOICE::COMMAS);
-    read_letter_as(reading, i + 1, CODE_NULL, CHOICE::COMMAS);
+    read_letter_as(reading, i, '"');
+    read_letter_as(reading, i + 1, CODE_NULL);
   }
 }
 
@@ -214,7 +214,7 @@ void read_colon(const CHOSEN_WORD& word, std::size_t at) {
   const i32 x_height = first.baseline - first.x_line;
   if (100 * (lower.y1 - first.baseline) <= HANGS * x_height &&
       100 * (lower.height() - upper.height()) <= TALLER * x_height)
-    read_letter_as(word.reading, at, ':', CHOICE::COMMAS);
+    read_letter_as(word.reading, at, ':');
 }
 
 bool has_guillemets(std::span<POLY_REGN* const> regions) {
@@ -236,9 +236,9 @@ void read_low_quotes(WORD_CHOICE& reading) {
     if (code(i) != LOW_QUOTE) continue;
     const u16 before = i > 0 ? code(i - 1) : u16{0}, next = code(i + 1);
     if (before == '.' || next == '.' || next == LOW_QUOTE)
-      read_letter_as(reading, i, u"..", CHOICE::COMMAS);
+      read_letter_as(reading, i, u"..");
     else if (ChrUIsAlNum(before) && i + 1 == reading.entries.size())
-      read_letter_as(reading, i, u',', CHOICE::COMMAS);
+      read_letter_as(reading, i, u',');
   }
 }
 
@@ -265,7 +265,7 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
     const HEIGHTS heights(alike);
     for (const MARK& mark : alike)
       if (const u16 code = code_by_size(mark, heights, nouns_in_capitals))
-        read_letter_as(*mark.reading, mark.entry, code, CHOICE::COMMAS);
+        read_letter_as(*mark.reading, mark.entry, code);
   }
 }
 

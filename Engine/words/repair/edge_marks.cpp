@@ -131,11 +131,11 @@ void drop_specks(std::span<POLY_REGN* const> regions) {
         word_alt_set_flag(word.alternative, WORD_ALT::JUNK);
       for (std::size_t i = 0; i < reading.entries.size() && reading.entries.size() > 1; ++i)
         if (const u16 mark = mark_of_low_letter(reading, i); mark && is_between_figures(reading.entries, i))
-          read_letter_as(reading, i, mark, CHOICE::EDGE_MARKS);
+          read_letter_as(reading, i, mark);
         else if (is_speck(reading.entries, i, stop))
-          read_letter_as(reading, i, CODE_NULL, CHOICE::EDGE_MARKS);
+          read_letter_as(reading, i, CODE_NULL);
         else if (mark)
-          read_letter_as(reading, i, mark, CHOICE::EDGE_MARKS);
+          read_letter_as(reading, i, mark);
     });
   }
 }
@@ -197,7 +197,7 @@ void drop_stray_edge_marks(std::span<POLY_REGN* const> regions) {
   for_chosen_words(regions, [usual, stop](const CHOSEN_WORD& word) {
     WORD_CHOICE& reading = word.reading;
     for (std::size_t i = 0; i < reading.entries.size() && reading.entries.size() > 1; ++i)
-      if (is_stray_mark(word, i, stop)) read_letter_as(reading, i, CODE_NULL, CHOICE::EDGE_MARKS);
+      if (is_stray_mark(word, i, stop)) read_letter_as(reading, i, CODE_NULL);
     if (reading.entries.size() < 3) return;
     const std::size_t last = reading.entries.size() - 1;
     const auto is_stray = [&](std::size_t mark, std::size_t beside) {
@@ -208,12 +208,12 @@ void drop_stray_edge_marks(std::span<POLY_REGN* const> regions) {
     const bool has_stray_end = is_stray(last, last - 1);
     // No small word begins with a comma; before others one may stand for its own.
     if (is_stray(0, 1) || (code_of(reading.entries[0]) == ',' && ChrUIsLower(code_of(reading.entries[1]))))
-      read_letter_as(reading, 0, CODE_NULL, CHOICE::EDGE_MARKS);
+      read_letter_as(reading, 0, CODE_NULL);
     // Nor does one end with two such marks.
     const bool has_two_ends = parts_sentence(code_of(reading.entries[last])) &&
                               parts_sentence(code_of(reading.entries[last - 1])) &&
                               says_letter(reading.entries[last - 2]);
-    if (has_stray_end || has_two_ends) read_letter_as(reading, last, CODE_NULL, CHOICE::EDGE_MARKS);
+    if (has_stray_end || has_two_ends) read_letter_as(reading, last, CODE_NULL);
   });
 }
 

@@ -60,8 +60,7 @@ std::u16string_view digits_like(u16 code) {
 }
 void read_all_as_digits(WORD_CHOICE& reading, std::u16string_view codes) {
   for (std::size_t i = 0; i < codes.size(); ++i)
-    if (const std::u16string_view digits = digits_like(codes[i]); !digits.empty())
-      read_letter_as(reading, i, digits, CHOICE::FIGURES);
+    if (const std::u16string_view digits = digits_like(codes[i]); !digits.empty()) read_letter_as(reading, i, digits);
 }
 
 // "l9O5" has digits enough to be a number, and so has the old-style "3oo". The "o" of "2o" may be a raised one.
@@ -102,8 +101,8 @@ void read_numbers_in_brackets(WORD_CHOICE& reading) {
   if (codes.size() < TWO_DIGITS || codes[0] != u'(' || codes[1] != u'l' || codes[3] != u')' ||
       !is_one_of(codes[2], u"loO"))
     return;
-  read_letter_as(reading, 1, '1', CHOICE::FIGURES);
-  read_letter_as(reading, 2, codes[2] == u'l' ? '1' : '0', CHOICE::FIGURES);
+  read_letter_as(reading, 1, '1');
+  read_letter_as(reading, 2, codes[2] == u'l' ? '1' : '0');
 }
 
 // "sshd(l)" names a page of a manual.
@@ -113,7 +112,7 @@ void read_manual_section(WORD_CHOICE& reading) {
   const std::size_t with_l = codes.find(u"(l)"), begin = with_l != codes.npos ? with_l : codes.find(u"(I)");
   if (begin == codes.npos || begin < LEAST_NAME) return;
   const std::u16string_view name = std::u16string_view(codes).substr(begin - LEAST_NAME, LEAST_NAME);
-  if (std::ranges::all_of(name, ChrUIsAlNum)) read_letter_as(reading, begin + 1, '1', CHOICE::FIGURES);
+  if (std::ranges::all_of(name, ChrUIsAlNum)) read_letter_as(reading, begin + 1, '1');
 }
 
 // Of languages that have the word, when a letter stands on either side and no figure.
@@ -128,8 +127,7 @@ void read_lone_zero(const POLY_REGN& region, std::size_t word) {
     return beside && std::ranges::count_if(beside->text, ChrUIsAlpha) > 1 &&
            std::ranges::none_of(beside->text, ChrUIsDigit);
   };
-  if (has_letters(word + 1) && (word == 0 || has_letters(word - 1)))
-    read_letter_as(reading, 0, letter, CHOICE::FIGURES);
+  if (has_letters(word + 1) && (word == 0 || has_letters(word - 1))) read_letter_as(reading, 0, letter);
 }
 
 // Whether it is smaller than the figure before it, and stands higher.
@@ -147,11 +145,11 @@ void read_ordinals(WORD_CHOICE& reading, i32 language) {
   if (last != codes.npos && last > 0 && last <= MOST_DIGITS && ChrUIsAlNum(codes[last]) &&
       ChrUIsDigit(codes[last - 1]) && ChrIsLetterOfLanguage(language, FEMININE) &&
       is_raised_behind(reading.entries[last], reading.entries[last - 1]))
-    return read_letter_as(reading, last, is_one_of(codes[last], u"oO0") ? ORDINAL : FEMININE, CHOICE::FIGURES);
+    return read_letter_as(reading, last, is_one_of(codes[last], u"oO0") ? ORDINAL : FEMININE);
   const std::size_t at = codes.find(DEGREE);
   if (at == codes.npos || at == 0 || !ChrIsLetterOfLanguage(language, ORDINAL)) return;
   const bool ends_word = at + 1 == codes.size() || !ChrUIsAlNum(codes[at + 1]);
-  if (ends_word && codes[at - 1] == u'.') read_letter_as(reading, at, ORDINAL, CHOICE::FIGURES);
+  if (ends_word && codes[at - 1] == u'.') read_letter_as(reading, at, ORDINAL);
 }
 
 // The dot of "col·laborar" is no bullet.
@@ -160,7 +158,7 @@ void read_inner_dots(WORD_CHOICE& reading) {
   const std::u16string codes = codes_of(reading);
   for (std::size_t i = 1; i + 1 < codes.size(); ++i)
     if (codes[i] == BULLET && ChrUIsLower(codes[i - 1]) && ChrUIsLower(codes[i + 1]))
-      read_letter_as(reading, i, MIDDLE_DOT, CHOICE::FIGURES);
+      read_letter_as(reading, i, MIDDLE_DOT);
 }
 
 // "Стаття З.": a Cyrillic letter looks like a three. Where the same word has a number behind it elsewhere, it is one.
@@ -178,7 +176,7 @@ void read_threes_behind_words(std::span<POLY_REGN* const> regions) {
     const std::u16string codes = codes_of(word.reading);
     if (!codes.empty() && codes[0] == u'З' && std::ranges::count_if(codes, ChrUIsAlNum) == 1 &&
         numbered.contains(text_before(word)))
-      read_letter_as(word.reading, 0, '3', CHOICE::FIGURES);
+      read_letter_as(word.reading, 0, '3');
   });
 }
 
@@ -196,7 +194,7 @@ void read_raised_zeros(WORD_CHOICE& reading) {
   for (std::size_t i = 0; i < reading.entries.size(); ++i)
     if (code(i) == DEGREE && ((ChrUIsDigit(code(i + 1)) && are_alike(i, i + 1)) ||
                               (i > 0 && ChrUIsDigit(code(i - 1)) && are_alike(i, i - 1))))
-      read_letter_as(reading, i, '0', CHOICE::FIGURES);
+      read_letter_as(reading, i, '0');
 }
 
 // --- Decimals ---
@@ -243,7 +241,7 @@ void settle_decimals(std::span<POLY_REGN* const> regions) {
   std::ranges::nth_element(heights, middle);
   for (const DECIMAL_MARK& mark : marks)
     if (mark.code != usual && mark.height <= ALIKE * *middle && *middle <= ALIKE * mark.height)
-      read_letter_as(*mark.reading, mark.entry, usual, CHOICE::FIGURES);
+      read_letter_as(*mark.reading, mark.entry, usual);
 }
 
 // The number of the first page has no figure beside it that would tell it from a letter. At the head of a page an "I"
@@ -255,7 +253,7 @@ void read_page_number(std::span<POLY_REGN* const> regions) {
   if (regions.size() < 2 || last->chosen_words.size() != 1 || !std::ranges::all_of(regions, is_above)) return;
   for_chosen_words({&last, 1}, [](const CHOSEN_WORD& word) {
     if (const std::u16string codes = codes_of(word.reading); codes == u"I" || codes == u"l")
-      read_letter_as(word.reading, 0, u'1', CHOICE::FIGURES);
+      read_letter_as(word.reading, 0, u'1');
   });
 }
 

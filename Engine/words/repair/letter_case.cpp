@@ -102,8 +102,7 @@ void read_small_capitals(WORD_CHOICE& reading) {
     }
     if (others || capital_top == NONE || small_top == NONE || small_top - capital_top > 1) continue;
     for (std::size_t i = begin; i < end; ++i)
-      if (const u16 code = code_of(entries[i]); ChrUIsLower(code))
-        read_letter_as(reading, i, ChrUConv2Upper(code), CHOICE::LETTER_CASE);
+      if (const u16 code = code_of(entries[i]); ChrUIsLower(code)) read_letter_as(reading, i, ChrUConv2Upper(code));
   }
 }
 
@@ -113,7 +112,7 @@ void read_small_letters_that_touch(WORD_CHOICE& reading, std::size_t at) {
                        reading.entries[at].choice->codes.begin() + reading.entries[at].choice->count);
   if (!std::ranges::all_of(codes, is_small_in_another_size)) return;
   for (char16_t& code : codes) code = static_cast<char16_t>(ChrUConv2Lower(code));
-  read_letter_as(reading, at, codes, CHOICE::LETTER_CASE);
+  read_letter_as(reading, at, codes);
 }
 
 // "lf" and "lndem" are no words: behind an "l" that begins one stands a vowel, or one other "l". English counts "1st".
@@ -144,7 +143,7 @@ void read_first_stroke(WORD_CHOICE& reading, FIRST_LETTER expected, bool says_I)
   const bool may_be_capital = is_alone || expected == FIRST_LETTER::CAPITAL;
   if ((code == 'i' && (lacks_dot(*entries[first].letter) || (may_be_capital && is_tall_stroke(entries[first])))) ||
       (code == 'l' && is_alone))
-    read_letter_as(reading, first, 'I', CHOICE::LETTER_CASE);
+    read_letter_as(reading, first, 'I');
 }
 
 void read_strokes(WORD_CHOICE& reading, bool counts_1st) {
@@ -161,13 +160,13 @@ void read_strokes(WORD_CHOICE& reading, bool counts_1st) {
   // Other languages have such words: "lžíce", "lwy".
   const bool may_be_word = reading.origin <= WORD_CHOICE::SYS_DICT && !counts_1st;
   if (const u16 code = first_stroke(word, counts_1st); code != 'l' && !may_be_word)
-    return read_letter_as(reading, places[0], code, CHOICE::LETTER_CASE);
+    return read_letter_as(reading, places[0], code);
   // "I.T" and "LAGI" have nothing small; "El" and "All" are known.
   if (reading.origin <= WORD_CHOICE::SYS_DICT) return;
   const auto strokes = std::ranges::count(word, u'l'), capitals = std::ranges::count_if(word, ChrUIsUpper);
   if (strokes == 0 || capitals == 0 || strokes + capitals != std::ssize(word)) return;
   for (std::size_t i = 0; i < word.size(); ++i)
-    if (word[i] == u'l') read_letter_as(reading, places[i], 'I', CHOICE::LETTER_CASE);
+    if (word[i] == u'l') read_letter_as(reading, places[i], 'I');
 }
 
 // Sentences begin with a capital; other words seldom do, but for German.
@@ -206,12 +205,12 @@ void settle_case(std::span<POLY_REGN* const> regions) {
       const std::vector<WORD_ENTRY>& entries = reading.entries;
       const u16 code = code_of(entries[i]);
       if (is_small_in_another_size(code) && is_small(entries, *entries[i].letter, top_of(word, i)))
-        read_letter_as(reading, i, ChrUConv2Lower(code), CHOICE::LETTER_CASE);
+        read_letter_as(reading, i, ChrUConv2Lower(code));
       // An "o" rises with the dirt around it.
       if (ChrUIsLower(code) && code != 'o' && (letter_shape(code) & (ALIKE | MARK_ABOVE)) == ALIKE && !is_typed &&
           is_capital(entries, *entries[i].letter))
-        read_letter_as(reading, i, ChrUConv2Upper(code), CHOICE::LETTER_CASE);
-      if (code) read_letter_as(reading, i, typed.settle(word, i, expected), CHOICE::LETTER_CASE);
+        read_letter_as(reading, i, ChrUConv2Upper(code));
+      if (code) read_letter_as(reading, i, typed.settle(word, i, expected));
       if (!code && entries[i].letter && entries[i].choice &&
           is_small(entries, *entries[i].letter, entries[i].letter->box.y0))
         read_small_letters_that_touch(reading, i);

@@ -102,14 +102,13 @@ bool settle_first(NUMBER& number, const NEIGHBOURS& others) {
   if (number.digits.size() != 1 || !number.mark || number.mark != others.mark_behind() || !others.is_first() ||
       LIKE_ONE.find(number.digits[0]) == LIKE_ONE.npos)
     return false;
-  read_letter_as(*number.reading, 0, '1', CHOICE::LIST_NUMBERS);
+  read_letter_as(*number.reading, 0, '1');
   return true;
 }
 
 // "1. 2. З.": a Cyrillic letter looks like a three, and behind the last number of a list follows none.
 void settle_third(NUMBER& number, const NEIGHBOURS& others) {
-  if (number.digits == u"З" && number.mark && others.is_third(number.mark))
-    read_letter_as(*number.reading, 0, '3', CHOICE::LIST_NUMBERS);
+  if (number.digits == u"З" && number.mark && others.is_third(number.mark)) read_letter_as(*number.reading, 0, '3');
 }
 
 // Whether the number has been understood.
@@ -124,10 +123,9 @@ bool settle(NUMBER& number, const NEIGHBOURS& others) {
   for (std::size_t at = 0; at < digits.size(); ++at)
     wrong += digits[at] != number.digits[at] && ChrUIsDigit(number.digits[at]);
   if (wrong > 1) return false;
-  for (std::size_t at = 0; at < digits.size(); ++at)
-    read_letter_as(*number.reading, at, digits[at], CHOICE::LIST_NUMBERS);
+  for (std::size_t at = 0; at < digits.size(); ++at) read_letter_as(*number.reading, at, digits[at]);
   if (const char16_t mark = others.mark(); mark && number.mark)
-    read_letter_as(*number.reading, digits.size(), number.mark = mark, CHOICE::LIST_NUMBERS);
+    read_letter_as(*number.reading, digits.size(), number.mark = mark);
   number.value = value;
   number.is_letter = false;
   return true;

@@ -86,7 +86,7 @@ void part_from_stop(WORD_CHOICE& reading) {
   const LETTER_REC* const figure = stop ? letter_of(stop->end_clump) : nullptr;
   if (!figure || stop->box.x1 > figure->box.x0 || !is_raised_figure(figure->box, *figure->first_clump)) return;
   if (const u16 digit = digit_before(CODE_NULL, *figure))
-    read_letter_as(reading, last, std::u16string{u'.', static_cast<char16_t>(digit)}, CHOICE::NOTE_MARKS);
+    read_letter_as(reading, last, std::u16string{u'.', static_cast<char16_t>(digit)});
 }
 
 // Marks are counted through the page. One that nobody can read is the number between those before and behind it.
@@ -117,7 +117,7 @@ void settle_note_marks(std::span<POLY_REGN* const> regions) {
   count_on(marks);
   for (const NOTE_MARK& mark : marks)
     for (std::size_t i = 0; i < mark.text.size(); ++i)
-      if (mark.text[i] != UNREAD) read_letter_as(*mark.reading, mark.first + i, mark.text[i], CHOICE::NOTE_MARKS);
+      if (mark.text[i] != UNREAD) read_letter_as(*mark.reading, mark.first + i, mark.text[i]);
 }
 
 }  // namespace zenk

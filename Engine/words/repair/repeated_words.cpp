@@ -97,8 +97,7 @@ void settle_repeated_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& di
     for (const std::u16string* other : repeated[word.text.size()])
       if (const i64 lead = lead_of(*other, word); lead > most) likely = other, most = lead;
     for (std::size_t i = 0; likely && i < word.text.size(); ++i)
-      if (!says_the_same(*likely, word.text, i))
-        read_letter_as(*word.reading, word.first + i, (*likely)[i], CHOICE::WORN_LETTERS);
+      if (!says_the_same(*likely, word.text, i)) read_letter_as(*word.reading, word.first + i, (*likely)[i]);
   }
 }
 

@@ -242,8 +242,7 @@ bool write_row(std::vector<REGION_WORD>& words, std::size_t first, std::size_t e
   word_choice_resize(*made, row.entries);
   WORD_CHOICE& reading = word_choice_list_add(whole->readings, std::move(made));
   for (std::size_t i = 0; i < counts.size(); ++i)
-    read_letter_as(reading, i, counts[i] ? std::u16string(counts[i], sign) : std::u16string(1, CODE_NULL),
-                   CHOICE::SIGN_ROWS);
+    read_letter_as(reading, i, counts[i] ? std::u16string(counts[i], sign) : std::u16string(1, CODE_NULL));
   word_alt_set_flag(*whole, WORD_ALT::EXCLUDED);
   words[first] = {whole, &reading};
   words.erase(words.begin() + static_cast<std::ptrdiff_t>(first) + 1, words.begin() + static_cast<std::ptrdiff_t>(end));

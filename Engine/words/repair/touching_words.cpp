@@ -417,7 +417,7 @@ class WORD_READER {
     for (std::size_t i = 0; i < says.size(); ++i) {
       if (choice_codes_string(*reading_.entries[first_ + i].choice) == says[i]) continue;
       if (says[i].empty()) says[i] = CODE_NULL;
-      read_letter_as(reading_, first_ + i, says[i], CHOICE::TOUCHING_WORDS);
+      read_letter_as(reading_, first_ + i, says[i]);
       reading_.entries[first_ + i].choice->confidence = static_cast<i16>(confidence_of_share(RIGHT) / 10);
     }
   }

@@ -75,9 +75,8 @@ class TYPED_WORD {
     cells_ = static_cast<std::size_t>(width / pitch_ + ROUNDED);
     if (cells_ < SHORTEST || letters <= cells_ || letters > cells_ + MOST_TOO_MANY || !spell(begin_)) return;
     for (const PART& part : parts_) {
-      read_letter_as(reading_, part.first, part.code, CHOICE::TYPED_CELLS);
-      for (std::size_t i = 1; i < part.count; ++i)
-        read_letter_as(reading_, part.first + i, CODE_NULL, CHOICE::TYPED_CELLS);
+      read_letter_as(reading_, part.first, part.code);
+      for (std::size_t i = 1; i < part.count; ++i) read_letter_as(reading_, part.first + i, CODE_NULL);
     }
   }
 
@@ -141,7 +140,7 @@ void read_hyphens(WORD_CHOICE& reading) {
   for (std::size_t i = 1; i < entries.size(); ++i)
     if (const u16 code = code_of(entries[i]);
         (code == EN_DASH || code == EM_DASH) && ChrUIsAlpha(code_of(entries[i - 1])))
-      read_letter_as(reading, i, '-', CHOICE::TYPED_CELLS);
+      read_letter_as(reading, i, '-');
 }
 
 }  // namespace

@@ -123,7 +123,7 @@ bool exchange_letter(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionar
       }
     }
   }
-  if (!found.empty()) read_letter_as(reading, found_entry, found, CHOICE::WORN_LETTERS);
+  if (!found.empty()) read_letter_as(reading, found_entry, found);
   return !found.empty();
 }
 
@@ -146,8 +146,8 @@ void join_letters(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
     std::u16string joined = text;
     joined.replace(at, read.size(), 1, meant);
     if (!dictionary.has_word(std::u16string(letters_of(joined)))) continue;
-    read_letter_as(reading, at, meant, CHOICE::WORN_LETTERS);
-    return read_letter_as(reading, at + 1, CODE_NULL, CHOICE::WORN_LETTERS);
+    read_letter_as(reading, at, meant);
+    return read_letter_as(reading, at + 1, CODE_NULL);
   }
 }
 
@@ -176,8 +176,8 @@ bool spell_in_own_letters(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dict
       std::u16string word = text;
       word.replace(at, read.size(), meant);
       if (!dictionary.has_word(std::u16string(letters_of(word)))) continue;
-      read_letter_as(reading, at, meant, CHOICE::WORN_LETTERS);
-      if (read.size() > 1) read_letter_as(reading, at + 1, CODE_NULL, CHOICE::WORN_LETTERS);
+      read_letter_as(reading, at, meant);
+      if (read.size() > 1) read_letter_as(reading, at + 1, CODE_NULL);
       return true;
     }
   }
@@ -192,8 +192,8 @@ void read_marks_beside_letters(WORD_CHOICE& reading, i32 language) {
   for (std::size_t i = 0; i + 1 < reading.entries.size(); ++i) {
     const std::size_t letter = PLAIN.find(code_of(reading.entries[i]));
     if (letter == PLAIN.npos || APOSTROPHES.find(code_of(reading.entries[i + 1])) == APOSTROPHES.npos) continue;
-    read_letter_as(reading, i, MARKED[letter], CHOICE::WORN_LETTERS);
-    read_letter_as(reading, i + 1, CODE_NULL, CHOICE::WORN_LETTERS);
+    read_letter_as(reading, i, MARKED[letter]);
+    read_letter_as(reading, i + 1, CODE_NULL);
   }
 }
 
@@ -210,7 +210,7 @@ bool lower_inner_capitals(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
   for (std::size_t i = 0; i < reading.entries.size(); ++i) {
     const u16 code = code_of(reading.entries[i]);
     if (!std::exchange(is_first, is_first && !ChrUIsAlNum(code)) && is_wide(code))
-      read_letter_as(reading, i, ChrUConv2Lower(code), CHOICE::WORN_LETTERS);
+      read_letter_as(reading, i, ChrUConv2Lower(code));
   }
   return true;
 }

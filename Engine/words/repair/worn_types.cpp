@@ -107,7 +107,7 @@ void mend_worn_types(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictiona
       const auto [entry, character] = word.places[i];
       std::u16string codes = codes_of(word.reading->entries[entry]);
       codes[character] = other[i];
-      read_letter_as(*word.reading, entry, codes, CHOICE::WORN_TYPES);
+      read_letter_as(*word.reading, entry, codes);
     }
   }
 }

@@ -118,8 +118,7 @@ bool read_as_likely_word(WORD_CHOICE& reading, const POLY_REGN& region, std::u16
   }
   const std::u16string likely = find_likely_word(characters, letters, dictionary);
   for (std::size_t i = 0; i < likely.size(); ++i)
-    if (code_of(reading.entries[first + i]) != likely[i])
-      read_letter_as(reading, first + i, likely[i], CHOICE::WORN_LETTERS);
+    if (code_of(reading.entries[first + i]) != likely[i]) read_letter_as(reading, first + i, likely[i]);
   return !likely.empty();
 }
 
