@@ -19,7 +19,6 @@
 #include "Orvel/parse/image_page_road.h"
 #include "Orvel/parse/pictures_in_lines.h"
 #include "Orvel/records/page_context.h"
-#include "Orvel/records/page_descriptor.h"
 #include "Orvel/services/page_services.h"
 #include "Orvel/zones/tagged_pdf.h"
 #include "Orvel/zones/zone_conversion.h"
@@ -28,6 +27,7 @@
 #include "host/base/settings.h"
 #include "host/decomposition/decomposition.h"
 #include "host/image/image_ops.h"
+#include "host/page/page_descriptor.h"
 #include "host/page/pdf_info.h"
 #include "thresholds/job_thresholds.h"
 
@@ -36,7 +36,6 @@ namespace zenk {
 namespace {
 
 enum TAGGED_PDF : TAGGED_PDF_INFO { PDF_WITHOUT_TAGS = 1, PDF_WITH_TAGS = 2 };
-constexpr int READS_MACHINE_PAGE = 1;  // more flag
 
 // Sets the page's descriptor for the length of a run.
 class DescriptorOfRun {
@@ -45,9 +44,8 @@ class DescriptorOfRun {
     page.SetPageDescriptor(descriptor);
   }
   ~DescriptorOfRun() {
-    constexpr int LOCATING = 9;  // page flag
     page_.SetPageDescriptor(before_);
-    page_.SetPageFlag(LOCATING, false);
+    page_.SetPageFlag(PAGE_IN_LOCATION, false);
   }
   DescriptorOfRun(const DescriptorOfRun&) = delete;
   DescriptorOfRun& operator=(const DescriptorOfRun&) = delete;
@@ -146,7 +144,7 @@ RECERR pparseface_locate(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBA
   _page_slope = ImgAskSlope(page);
   start_debug_views(context);
   load_reference_boxes(context);
-  if (!page.GetMoreFlag(READS_MACHINE_PAGE)) context.tagged_pdf_mode = project_tags_to_zones(context);
+  if (!page.GetMoreFlag(PAGE_IS_MACHINE_PAGE)) context.tagged_pdf_mode = project_tags_to_zones(context);
   page.SetTaggedPdfInfo(context.tagged_pdf_mode ? PDF_WITH_TAGS : PDF_WITHOUT_TAGS);
   RECERR code = SelectPageClassifier(context);
   if (code == ERR_OK) code = RunPageDecomposition(context);
@@ -221,7 +219,6 @@ std::vector<CZone> paragraphs_of(const CPage& page) {
 }
 
 RECERR take_road(CPage& page, u32 descriptor, u32 flags, PROGRESS_CALLBACK callback, void* context) {
-  constexpr u32 PREPROC_MACHINE_PAGE = 0x40000000;
   const auto parse = [&] { return pparseface_locate(page, descriptor, flags, callback, context); };
   const bool has_input_image = page.GetImage(IMAGE_PDF_INPUT) != nullptr;
   if (descriptor & FORM_PAGE || (page.GetPdfGraphicsMode() < 0 && !has_input_image)) return parse();

@@ -14,7 +14,6 @@
 #include "Orvel/parse/colour_parse_job.h"
 #include "Orvel/parse/line_detection.h"
 #include "Orvel/parse/text_and_blocking.h"
-#include "Orvel/records/page_descriptor.h"
 #include "Orvel/zones/page_mask.h"
 #include "Orvel/zones/tagged_pdf.h"
 #include "Orvel/zones/titles.h"
@@ -26,13 +25,12 @@
 #include "host/base/threads.h"
 #include "host/decomposition/decomposition.h"
 #include "host/image/image_ops.h"
+#include "host/page/page_descriptor.h"
 #include "thresholds/job_thresholds.h"
 
 namespace zenk {
 
 namespace {
-
-constexpr int MACHINE_PAGE = 1;  // CPage's more flag
 
 const CIntSetting detect_filling_method{"Kernel.OcrMgr.DetectFillingMethod", 0};
 
@@ -149,7 +147,6 @@ void erase_turned_cells(CPage& page, CImage& view) {
 }
 
 RECERR find_titles(const LocateOrvelCtx& context) {
-  constexpr u32 NO_TEXT = 1;
   constexpr u32 NEITHER = DECOMP_NO_TITLES | DECOMP_ZONE_MARKS | DECOMP_VERTICAL | DECOMP_TABLES;
   const PIXELS& pixels = context.pixels;
   const bool is_large = pixels.x_size() > 2 * pixels.x_resolution() && pixels.y_size() > 2 * pixels.y_resolution();
@@ -241,7 +238,7 @@ RECERR find_lines_and_tables(LocateOrvelCtx& context, const CImage& page_image, 
   i32 filling_method = 0;
   HFORK fast_location;
   const bool finds_method = detect_filling_method && !page.isTextualPdf() &&
-                            !(context.flags & DECOMP_NO_FAST_LOCATION) && !page.GetMoreFlag(MACHINE_PAGE);
+                            !(context.flags & DECOMP_NO_FAST_LOCATION) && !page.GetMoreFlag(PAGE_IS_MACHINE_PAGE);
   if (finds_method) fast_location = ImgFork([&] { return fast_zone_location_fork(page_image, filling_method); });
 
   if (mask.searches_lines && context.view_image.bpp == 1)

@@ -15,13 +15,13 @@
 #include "Orvel/recognize.h"
 #include "Orvel/records/page_check.h"
 #include "Orvel/records/page_context.h"
-#include "Orvel/records/page_descriptor.h"
 #include "Orvel/zones/tagged_pdf.h"
 #include "Orvel/zones/zone_conversion.h"
 #include "host/base/log.h"
 #include "host/base/memory.h"
 #include "host/base/settings.h"
 #include "host/decomposition/decomposition.h"
+#include "host/page/page_descriptor.h"
 #include "thresholds/job_thresholds.h"
 #include "thresholds/startup.h"
 #include "thresholds/zone_thresholds.h"
@@ -156,8 +156,7 @@ void PostProcess::clean_up_zones() {
   run("SimplifyZones", [&] { SimplifyZones(page, image); });
   if (!(flags & POSTPROCESS_KEEP_ZONES)) remove_zone_overlaps(page);
   filter_rule_lines(page);
-  constexpr int WHITEBOARD = 6;  // page flag
-  if (page.GetPageFlag(WHITEBOARD) && sts_imgAWBPostProcEnabled)
+  if (page.GetPageFlag(PAGE_OF_WHITEBOARD) && sts_imgAWBPostProcEnabled)
     run("ImgPageAWBPostProcess", [&] { ImgPageAWBPostProcess(page); });
   save_zones(page, _save_postprocbinzone);
 }

@@ -26,10 +26,10 @@
 #include "Orvel/locate_zones.h"
 #include "Orvel/parse/letter_cuts.h"
 #include "Orvel/records/page_context.h"
-#include "Orvel/records/page_descriptor.h"
 #include "host/base/log.h"
 #include "host/base/memory.h"
 #include "host/base/settings.h"
+#include "host/page/page_descriptor.h"
 #include "thresholds/blocking_thresholds.h"
 #include "thresholds/comparison_thresholds.h"
 #include "thresholds/job_thresholds.h"
@@ -44,6 +44,7 @@ bool is_stopped() { return engine_state().cancelled(); }
 
 // --- The stages ---
 
+// The rounds over all words, until none changes.
 void postblk_stage(TEXT_BLOCKS text_blocks) {
   const i32 words = count_region_words(text_blocks);
   show_page(1, "Postblk", "Precore\nPrecore\n-", STAGE_KIND::SAME);
@@ -58,6 +59,7 @@ void postblk_stage(TEXT_BLOCKS text_blocks) {
   paws_run(text_blocks, words);
 }
 
+// What comes behind those rounds: repairs of the text, and its end.
 void paws_stage(TEXT_BLOCKS text_blocks) {
   const i32 words = count_region_words(text_blocks);
   show_page(1, "Paws", "Paws2\nSetup Fonts\n-", STAGE_KIND::SAME);

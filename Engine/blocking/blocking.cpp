@@ -27,9 +27,6 @@ bool lies_on_side(BlockingJob& job) {
 
 }  // namespace
 
-void add_blocking_record(LINE_REC&) {}
-void add_blocking_record(POLY_REGN&) {}
-
 i32 BlockingPipeline(BlockingJob& job) {
   if (!job.orientation_known && lies_on_side(job)) return 1;
   if (has_found_regions(job)) find_solid_blocks(job.text_regions, job.nontext_regions, job.image.x_resolution());

@@ -8,14 +8,9 @@
 
 namespace zenk {
 
-struct LINE_REC;
-struct POLY_REGN;
-
-// Records that blocking hangs on lines and regions, for those that are made without it.
-void add_blocking_record(LINE_REC& line);
-void add_blocking_record(POLY_REGN& region);
-
-i32 BlockingPipeline(BlockingJob& job);  // 1: the page lies on its side, and is to be turned first; else 0
-void PolygonPipeline(BlockingJob& job);
+// Not all of blocking, whose order stands in RunBlocking: this one parts solid blocks from texts. 1: the page lies on
+// its side, and is to be turned first; else 0.
+i32 BlockingPipeline(BlockingJob& job);
+void PolygonPipeline(BlockingJob& job);  // settles small regions that are no text
 
 }  // namespace zenk

@@ -6,14 +6,13 @@
 #include "Engine/pcon/rectangles/rectangle_sets.h"
 #include "Engine/pcon/text_near_graphics.h"
 #include "host/image/image_ops.h"
+#include "host/page/page_descriptor.h"
 #include "host/page/recognition.h"
 #include "thresholds/zone_thresholds.h"
 
 namespace zenk {
 
 namespace {
-
-constexpr u32 KEEPS_ZONES = 1u << 25;  // of the descriptor
 
 i64 area_of(const tagRECT& rect) { return rect.is_empty() ? 0 : i64{rect.width()} * rect.height(); }
 bool lies_inside(const tagRECT& inner, const tagRECT& outer) { return intersection(inner, outer) == inner; }
@@ -235,7 +234,7 @@ RECERR ConsolidatePage(CPage& page, u32 descriptor) {
   IMG_INFO image;
   // A host may keep the letters to itself: then nothing is known of the zones.
   if (page.GetLetters().Count() == 0) return ERR_OK;
-  const bool decides = !_Disable_TextZoneConv && !OcrGetSureText() && !(descriptor & KEEPS_ZONES);
+  const bool decides = !_Disable_TextZoneConv && !OcrGetSureText() && !(descriptor & KEEP_TABLE_TEXT);
   if (!decides || ImgGetInfo(page, IMAGE_OCR, image) != ERR_OK) return ERR_OK;
   ZONE_STAT_SET zones = zone_statistics(page);
   classify_zones(page, zones, page.GetLetters().letters(), image);

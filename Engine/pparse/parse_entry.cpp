@@ -13,7 +13,6 @@ namespace zenk {
 namespace {
 
 // Page flag of pages whose noise map tells nothing.
-constexpr int PAGE_WITHOUT_NOISE_MAP = 3;
 
 }  // namespace
 
@@ -24,7 +23,7 @@ RECERR text_decomp_image(ParseJob& job) {
   job.nontext_regions.clear();
   job.speckled = false;
   const CPage* page = job.image.get_cpage();
-  if (page && page->GetPageFlag(PAGE_WITHOUT_NOISE_MAP)) job.noise_map = nullptr;
+  if (page && page->GetPageFlag(PAGE_AS_PREPARED)) job.noise_map = nullptr;
   if (job.tree.empty()) region_from_box(job.image.x_size(), job.image.y_size(), job.tree);
 
   const ParseViews views(job.clump_callback ? nullptr : &job.image);

@@ -21,6 +21,8 @@ RECERR run_word_pipeline(std::vector<POLY_REGN*>& text_blocks, KNOWN_LETTERS* kn
 void paws_prerecognize(std::span<POLY_REGN* const> text_blocks, i32 word_count);      // with the dictionaries
 void paws_precore_classify(std::span<POLY_REGN* const> text_blocks, i32 word_count);  // reads doubtful letters again
 void paws_run(std::span<POLY_REGN* const> text_blocks, i32 word_count);               // until no word changes
-bool SetupFonts(std::span<POLY_REGN* const> text_blocks, i32 word_count);             // false: the job was stopped
+// What the fonts of all words tell: their sizes, and where spaces are missing or too many. Then all repairs of the
+// text. False: the job was stopped.
+bool SetupFonts(std::span<POLY_REGN* const> text_blocks, i32 word_count);
 
 }  // namespace zenk

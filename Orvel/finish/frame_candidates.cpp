@@ -26,6 +26,7 @@ bool is_inside(const tagRECT& rect, const tagRECT& box) {
   return rect.left >= box.left && rect.top >= box.top && rect.right <= box.right && rect.bottom <= box.bottom;
 }
 bool overlap(const tagRECT& a, const tagRECT& b) { return !intersection(a, b).is_empty(); }
+// Tables and forms have frames of their own.
 bool is_text(const CZone& zone) { return zone.type != WT_TABLE && zone.type != WT_GRAPHIC && zone.type != WT_FORM; }
 
 }  // namespace

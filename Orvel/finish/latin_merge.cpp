@@ -10,6 +10,7 @@
 #include "host/base/log.h"
 #include "host/base/settings.h"
 #include "host/image/image_ops.h"
+#include "host/page/page_descriptor.h"
 #include "thresholds/zone_thresholds.h"
 
 namespace zenk {
@@ -286,7 +287,6 @@ void normalise_area_marks(std::vector<LETTER>& latin, std::vector<LETTER>& asian
 
 RECERR merge_latin_areas(CPage& page, std::vector<LETTER>& asian, std::vector<LETTER>& latin, READ_PAGE read,
                          CLetterCont& read_again) {
-  constexpr u32 TEXT_ONLY = 0x10101;
   const CImage* image = page.GetImage(IMAGE_OCR);
   auto areas = std::make_unique<CImage>();
   if (!areas->Create(image->width, image->height, image->bpp)) return ERR_NO_MEMORY;
@@ -313,7 +313,7 @@ RECERR merge_latin_areas(CPage& page, std::vector<LETTER>& asian, std::vector<LE
     zone.region = nullptr;
     other.InsertUserZone(i, zone);
   }
-  other.SetPageDescriptor(TEXT_ONLY);
+  other.SetPageDescriptor(ZONES_ONLY);
   const SettingsScope settings;
   zTorSetIntSettingU8(settings.id(), "Kernel.OcrMgr.DetectSingleLanguage", 0);
   zTorSetIntSettingU8(settings.id(), "Kernel.OcrMgr.DisableFullPostProc", 1);

@@ -10,6 +10,7 @@
 #include "Core/ocrclass/places/box_index.h"
 #include "Orvel/finish/frames_and_rules.h"
 #include "host/base/log.h"
+#include "host/page/page_descriptor.h"
 #include "thresholds/zone_thresholds.h"
 
 namespace zenk {
@@ -52,9 +53,8 @@ std::vector<i32> items_at(const INDEX& index, const tagRECT& area) {
 // --- Saved lines ---
 
 void restore_saved_lines(CPage& page, u32 descriptor) {
-  constexpr u32 PLAIN_PAGE = 0x010101;
   constexpr i32 SAME_PLACE = 5;  // pixels
-  if (page.saved_lines.empty() || ((descriptor & 0xffffff) != PLAIN_PAGE && page.UserZoneCount() == 0)) return;
+  if (page.saved_lines.empty() || ((descriptor & KINDS) != ZONES_ONLY && page.UserZoneCount() == 0)) return;
   for (RLINE saved : page.saved_lines) {
     const bool flat = is_flat(saved);
     bool is_there = false;

@@ -95,8 +95,7 @@ bool has_letter_at(const std::vector<tagRECT>& letters, const tagRECT& rect) {
 }
 
 bool may_overlap(const CPage& page, const CZone& a, const CZone& b) {
-  const auto is_text = [](const CZone& zone) { return zone.type == WT_FLOW || zone.type == WT_TABLE; };
-  const bool is_text_on_picture = (a.type == WT_GRAPHIC && is_text(b)) || (b.type == WT_GRAPHIC && is_text(a));
+  const bool is_text_on_picture = (a.type == WT_GRAPHIC && b.HoldsText()) || (b.type == WT_GRAPHIC && a.HoldsText());
   return is_text_on_picture && (page.GetImage(IMAGE_PDF_INPUT) || page.isTextualPdf());
 }
 

@@ -136,8 +136,6 @@ RECERR mrc_selector_outlines(LAYER_STATE& state, const CImage& bwImage) {
 
 // --- Zones and letters ---
 
-bool holds_text(const CZone& zone) { return zone.type != WT_GRAPHIC && zone.type != WT_IGNORE; }
-
 PAGE_BLOCKS blocks_of_zones(const CPage& page, const CImage& bwImage, const CImage& colours) {
   PAGE_BLOCKS blocks;
   const auto add = [&](const CZone& zone, std::vector<tagRECT>& rects) {
@@ -145,7 +143,7 @@ PAGE_BLOCKS blocks_of_zones(const CPage& page, const CImage& bwImage, const CIma
   };
   for (int i = 0; i < page.OCRZoneCount(); ++i) {
     const CZone& zone = page.OCRZone(i);
-    if (holds_text(zone)) add(zone, blocks.text);
+    if (zone.HoldsText()) add(zone, blocks.text);
     if (zone.type == WT_GRAPHIC) add(zone, blocks.pictures.emplace_back());
   }
   return blocks;
@@ -167,7 +165,7 @@ RECERR mrc_selector_from_ocr_image(LAYER_STATE& state, const CImage& bwImage, co
     if (const RECERR code = OrImgs(ink, *further)) return code;
   if (!create_like(bwImage, state.selector)) return GetImgErrorCode();
   for (int i = 0; i < state.page.OCRZoneCount(); ++i)
-    if (holds_text(state.page.OCRZone(i))) copy_zone(ink, state.page.OCRZone(i), state.selector);
+    if (state.page.OCRZone(i).HoldsText()) copy_zone(ink, state.page.OCRZone(i), state.selector);
   add_line_objects_to_image(state.selector, tree);
   return ERR_OK;
 }

@@ -190,9 +190,7 @@ bool zone_for_rect(const I2BOX& box, const CPage& page, int& zone) {
   for (int i = 0; i < count; ++i) {
     const int index = (first + i) % count;
     const CZone& candidate = page.OCRZone(index);
-    const bool holds_text = candidate.type == WT_FLOW || candidate.type == WT_TABLE || candidate.type == WT_FORM ||
-                            candidate.type == WT_VERTTEXT;
-    if (!holds_text || !candidate.RectInZone(box)) continue;
+    if (!candidate.HoldsText() || !candidate.RectInZone(box)) continue;
     zone = index;
     return candidate.region != nullptr;
   }

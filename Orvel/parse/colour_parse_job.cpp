@@ -9,6 +9,7 @@
 #include "host/base/settings.h"
 #include "host/decomposition/decomposition.h"
 #include "host/image/image_ops.h"
+#include "host/page/page_descriptor.h"
 #include "thresholds/colour_thresholds.h"
 #include "thresholds/job_thresholds.h"
 
@@ -82,7 +83,6 @@ RECERR run_colour_parse(const CPage& page, const CImage& colour_image, POLY_LIST
 }
 
 void clear_edge_map_in_zones(const CPage& page, CellMap& edges) {
-  constexpr u32 OTHER_KINDS = 0xff0000, NO_OTHERS = 0x010000;  // of the page descriptor
   const auto set_cells = [](CellMap& map, const std::vector<tagRECT>& rects, u8 value) {
     for (const tagRECT& r : rects) {
       const I2BOX cells =

@@ -94,7 +94,7 @@ bool save_pdf_contracted_zone(CPage& page) {
   std::vector<tagRECT> all, texts;
   for (int i = 0; i < page.OCRZoneCount(); ++i) {
     const CZone& zone = page.OCRZone(i);
-    const bool is_text = zone.type != WT_GRAPHIC && zone.type != WT_AUTO && zone.type != WT_IGNORE;
+    const bool is_text = zone.HoldsText();
     for (const tagRECT& rect : zone.rects) {
       all.push_back(contracted(rect, margin));
       if (is_text) texts.push_back(all.back());

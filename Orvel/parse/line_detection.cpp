@@ -36,8 +36,6 @@ RECERR dilate_in_noise(const CPage& page, CImage& image) {
 
 // The image that rules are sought in: as good as the page has one, in the place and size of the page image.
 RECERR make_line_image(const CPage& page, const CImage& page_image, CImage& image) {
-  constexpr int PAGE_AS_IT_IS = 3;  // page flag
-  constexpr u32 PREPROC_INVERTED = 2048;
   const i32 wishes = sts_DecompLineDetection;
   const CImage* source = page.GetImage(IMAGE_PREPROCESSED);
   const bool fits = source && source->width == page_image.width && source->height == page_image.height;
@@ -47,7 +45,7 @@ RECERR make_line_image(const CPage& page, const CImage& page_image, CImage& imag
       return ImgConvert2BW_1(*source, 0, page.GetBrightness(), page.GetThreshold(), page.GetResEnh(), image);
   }
   const bool is_binary = source && source->bpp == 1;
-  const bool takes_source = is_binary && fits && !(wishes & FROM_PAGE_IMAGE) && !page.GetPageFlag(PAGE_AS_IT_IS);
+  const bool takes_source = is_binary && fits && !(wishes & FROM_PAGE_IMAGE) && !page.GetPageFlag(PAGE_AS_PREPARED);
   image = takes_source ? *source : page_image;
   if (takes_source && page.GetPreprocFlags(PREPROC_INVERTED)) image.InvertRect(nullptr);
   return is_binary && wishes & DILATE ? dilate_in_noise(page, image) : ERR_OK;
@@ -82,14 +80,13 @@ RECERR SearchLinesForce(CPage& page, bool may_be_vertical, CPage& out) {
 }  // namespace
 
 RECERR LineDetection(CPage& page, const CImage& page_image, const CImage& mask, CImage& view, u32 flags) {
-  constexpr u32 PREPROC_KEPT = 0x33800000;
   CPage searched, found_by_force;
   auto* image = new CImage;
   searched.Attach(IMAGE_PAGE_PARSE, image);
   if (const RECERR code = make_line_image(page, page_image, *image)) return code;
   if (!mask.empty())
     if (const RECERR code = AndImgs(*image, mask)) return code;
-  searched.SetPreprocFlags(PREPROC_KEPT, page.GetPreprocFlags(PREPROC_KEPT));
+  searched.SetPreprocFlags(PREPROC_OF_HOST, page.GetPreprocFlags(PREPROC_OF_HOST));
 
   HFORK by_force;
   if (searches_by_force(flags))

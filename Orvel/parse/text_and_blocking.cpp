@@ -68,12 +68,11 @@ void show_blocks(const LocateOrvelCtx& context, const char* title) {
 // A map of a coarse scan tells too little.
 const CImage* usable_noise_map(const LocateOrvelCtx& context) {
   constexpr i32 LEAST_RESOLUTION = 250;
-  constexpr int TRUSTED_MAP = 3;  // page flag
   const CImage* map = context.page.GetNoiseMap();
   if (!map || context.flags & DECOMP_LENIENT) return nullptr;
   if (_save_noisemap.is_set()) map->Save(_save_noisemap.value);
   const CImage* source = context.page.GetImage(IMAGE_PREPROCESSED);
-  return (source && source->x_res >= LEAST_RESOLUTION) || context.page.GetPageFlag(TRUSTED_MAP) ? map : nullptr;
+  return (source && source->x_res >= LEAST_RESOLUTION) || context.page.GetPageFlag(PAGE_AS_PREPARED) ? map : nullptr;
 }
 
 // Removes specks of `size` pixels; while there are none, larger ones: a page that has not changed is not worth another

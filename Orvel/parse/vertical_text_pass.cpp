@@ -32,7 +32,6 @@ void add_line(POLY_REGN& region) {
   line->region = &region;
   line->extent = {region.box.x0, region.box.x0, region.box.x1, region.box.x1};
   region.lines.append_at_end(line);
-  add_blocking_record(*line);
 }
 
 POLY_LIST& list_of(POLY_BASE* parent, POLY_LIST& tree) { return parent ? parent->children : tree; }

@@ -17,8 +17,7 @@ namespace zenk {
 
 namespace {
 
-constexpr i32 ZONE_LOCATION = 3;                            // stage of the progress record
-constexpr u32 PREPROC_GREY = 2, PREPROC_WITHOUT_TINTS = 4;  // preprocessing flags
+constexpr i32 ZONE_LOCATION = 3;  // stage of the progress record
 constexpr i32 PALETTE_IMAGE_BITS = 8;
 
 // A page may die on any thread, also while another is in the engine.

@@ -174,6 +174,7 @@ class ZoneFinder {
  private:
   static bool reaches_into(const I2BOX& box, const CZone& zone) {
     const auto overlaps = [&box](const tagRECT& rect) { return !intersection(to_rect(box), rect).is_empty(); };
+    // Text that was turned is no ink of the lines that are drawn here.
     const bool holds_text =
         zone.type == WT_FLOW || zone.type == WT_TABLE || zone.type == WT_FORM || zone.type == WT_VERTTEXT;
     return holds_text && overlaps(zone.rect) && (zone.rects.size() <= 1 || std::ranges::any_of(zone.rects, overlaps));

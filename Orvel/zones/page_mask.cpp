@@ -4,9 +4,9 @@
 
 #include "Core/debug/debug_image.h"
 #include "Engine/pparse/records/decomp_flags.h"
-#include "Orvel/records/page_descriptor.h"
 #include "host/image/debug_window.h"
 #include "host/image/image_ops.h"
+#include "host/page/page_descriptor.h"
 #include "host/page/recognition.h"
 #include "thresholds/zone_thresholds.h"
 

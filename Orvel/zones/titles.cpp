@@ -10,6 +10,7 @@
 #include "host/base/strings.h"
 #include "host/decomposition/decomposition.h"
 #include "host/image/image_ops.h"
+#include "host/page/page_descriptor.h"
 #include "thresholds/zone_thresholds.h"
 
 namespace zenk {
@@ -21,7 +22,7 @@ constexpr i32 FOR_TITLES = 3;      // type of a user zone
 constexpr u32 OPTIONS = 0x10101;
 constexpr i32 LARGE_FROM = 220;  // dpi
 
-bool is_restricted(u32 descriptor) { return (descriptor >> 24 & 1) || (descriptor & 0xFF) == 1; }
+bool is_restricted(u32 descriptor) { return (descriptor & FORM_PAGE) || (descriptor & TEXT_KIND) == NO_TEXT; }
 i64 area_of(const tagRECT& r) { return i64{r.width()} * r.height(); }
 
 bool is_mostly_paper(const CImage& image, const tagRECT& rect) {

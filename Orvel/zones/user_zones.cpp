@@ -11,9 +11,9 @@
 #include "Engine/cpparse/colour_regions.h"
 #include "Engine/pcon/rectangles/polygon_rectangles.h"
 #include "Engine/pcon/rectangles/rectangle_sets.h"
-#include "Orvel/records/page_descriptor.h"
 #include "Orvel/zones/page_mask.h"
 #include "Orvel/zones/zone_conversion.h"
+#include "host/page/page_descriptor.h"
 #include "host/page/recognition.h"
 
 namespace zenk {

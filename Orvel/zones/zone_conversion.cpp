@@ -10,11 +10,11 @@
 #include "Core/ocrclass/regions/region_tree.h"
 #include "Engine/pcon/rectangles/polygon_rectangles.h"
 #include "Engine/pparse/records/decomp_flags.h"
-#include "Orvel/records/page_descriptor.h"
 #include "host/base/log.h"
 #include "host/base/settings.h"
 #include "host/image/debug_window.h"
 #include "host/image/image_ops.h"
+#include "host/page/page_descriptor.h"
 #include "thresholds/job_thresholds.h"
 
 namespace zenk {

@@ -44,7 +44,6 @@ constexpr i32 WHITE_GREY = 255;
 constexpr i32 MIDDLE_GREY = 128, DARK_PAGE_GREY = 90, LIGHT_PAGE_GREY = 170;
 constexpr i32 SAMPLING = 4;  // rows and columns of pixels, of which one tells enough about greys
 constexpr int NEUTRAL_BRIGHTNESS = 50;
-constexpr u32 PREPROC_GREY = 2, PREPROC_WITHOUT_TINTS = 4;
 constexpr int DESPECKLE_INK = 1;
 
 struct Cancelled {};

@@ -25,13 +25,11 @@ LivingPages& living_pages() {
   return *the_pages;
 }
 
-constexpr u32 PREPROC_WITHOUT_TINTS = 4, PREPROC_IMAGE_INVERTED = 2048, PREPROC_MACHINE_PAGE = 0x40000000;
-
 // The 1-bit image of a page, out of its image 2. Null when that fails.
 std::unique_ptr<CImage> binarised(const CPage& page, const CImage& source) {
   auto image = std::make_unique<CImage>(source);
   if (image->empty()) return nullptr;
-  if (page.GetPreprocFlags(PREPROC_IMAGE_INVERTED)) image->InvertRect(nullptr);
+  if (page.GetPreprocFlags(PREPROC_INVERTED)) image->InvertRect(nullptr);
   if (image->bpp == 1) return image;
   auto bw = std::make_unique<CImage>();
   if (ImgConvert2BW_1(*image, 0, page.GetBrightness(), page.GetThreshold(), page.GetResEnh(), *bw)) return nullptr;

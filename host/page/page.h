@@ -99,6 +99,8 @@ struct CZone {
   std::string field_name;
   POLY_BASE* region = nullptr;  // the engine's, never owned
 
+  // Text in lines or in cells. Where less counts as such, the place says so.
+  bool HoldsText() const { return type != WT_GRAPHIC && type != WT_AUTO && type != WT_IGNORE; }
   void AddRect(i32 left, i32 top, i32 right, i32 bottom);
   void SetRects(std::span<const tagRECT> list);  // the list and the box
   void SetSeq(u16 value) { seq = value; }
@@ -129,6 +131,23 @@ struct IMG_INFO {
 
 struct PAGE_BEND;
 
+// Bits of a page by number, as hosts set them.
+enum PAGE_FLAG : int {
+  // The page came as its host has prepared it. Rules are then sought in its 1-bit image, never in its source. Its noise
+  // map counts as good at any resolution, and is handed over; page parse leaves it unread all the same.
+  PAGE_AS_PREPARED = 3,
+  PAGE_OF_WHITEBOARD = 6,
+  PAGE_IN_LOCATION = 9,  // lowered when zone location ends
+};
+enum MORE_PAGE_FLAG : int { PAGE_IS_MACHINE_PAGE = 1 };
+enum PREPROC_FLAG : u32 {
+  PREPROC_GREY = 2,           // image 2 has greys
+  PREPROC_WITHOUT_TINTS = 4,  // the dots of printed greys are gone
+  PREPROC_INVERTED = 2048,    // image 2 is light on dark
+  PREPROC_MACHINE_PAGE = 0x40000000,
+  PREPROC_OF_HOST = 0x33800000,  // what a page made of another one takes along; nothing here asks for it
+};
+
 using LANG_ENA = u32;  // 1 = enabled
 inline constexpr int LANGUAGE_NUMBERS = 127;
 
@@ -157,7 +176,6 @@ class CPage {
   void SetPageFlag(int n, bool on) { page_flags_ = (page_flags_ & ~(1u << n)) | static_cast<u32>(on) << n; }
   bool GetMoreFlag(int n) const { return more_flags_ >> n & 1; }
   void SetMoreFlag(int n, bool on) { more_flags_ = (more_flags_ & ~(1u << n)) | static_cast<u32>(on) << n; }
-  // 2 grey, 2048 image 2 inverted, 0x40000000 machine page.
   u32 GetPreprocFlags(u32 mask) const { return preproc_flags_ & mask; }
   void SetPreprocFlags(u32 mask, u32 value) { preproc_flags_ = (preproc_flags_ & ~mask) | (value & mask); }
   i32 GetInversion() const { return inversion_; }  // 1: the page came light on dark
@@ -186,7 +204,7 @@ class CPage {
   void SetOcrRes(u32) {}
   u32 GetPageColor() const { return page_colour_; }
   void SetPageColor(u32 v) { page_colour_ = v; }
-  bool IsScreenCapture() const { return false; }
+  bool IsScreenCapture() const { return false; }  // a host that knows it answers yes: its regions are left as found
   // What the PDF file says that the page was drawn from; null for scans.
   void SetPdfInfo(std::unique_ptr<PDF_INFO> info);
   PDF_INFO* GetPdfInfo() const { return pdf_info_.get(); }

@@ -28,19 +28,24 @@ void PurifyLettersNull(const char* step, CPage& page, CLetterCont* letters = nul
 // Recomputes the marks of zone and page ends from the zones, and sets line and word end on a zone's last letter.
 void SetMakeUpEOFFlags(CPage& page);
 
+// --- Where a host that does more fills in its own. These answer for one that has no other recognition module and no
+// form zones ---
+
+// The module that reads a user's zone, and whether this engine reads what is that module's. Zones of others are left out.
 inline int OcrGetUserZoneEngine(CPage&, CZone&) { return ENGINE_MODULE; }
 inline bool WillOrvelRun(CPage&, int) { return true; }
-inline bool WillArabicImproveLatinRun(CPage&, int) { return false; }
+inline bool WillArabicImproveLatinRun(CPage&, int) { return false; }  // a module reads Arabic, and Latin words in it here
 bool OcrGetSureText();
 
-// Passes over form zones and whiteboard pages. This layer makes neither, so there is nothing to change on any page.
+// After recognition: the state of check boxes; the letters of form zones in the order of their fields, with end marks;
+// the colours of fields by the frames around them; frames that contradict each other; the strokes of a whiteboard.
 inline RECERR ImgFormPostProcessCheckboxInfo(CPage&) { return ERR_OK; }
 inline RECERR ImgFormSortFormZoneLetters(CPage&) { return ERR_OK; }
 inline RECERR ImgFormSynchFormZoneLettersBeginEnd(CPage&) { return ERR_OK; }
 inline RECERR ImgFormVoteBackgroundColorsWithFrames(CPage&) { return ERR_OK; }
 inline RECERR ImgFormAdjustConflictingFrames(CPage&) { return ERR_OK; }
 inline RECERR ImgPageAWBPostProcess(CPage&) { return ERR_OK; }
-// The same before page parse: cut form fields out of its image, inside an area.
+// Before page parse: cut form fields out of its image, inside an area.
 inline RECERR ImgFormFilterOCRInterestArea(CImage&, CPage&, const CImage& /*area*/) { return ERR_OK; }
 inline RECERR ImgFormFieldZonesCleanup(CImage&, CPage&) { return ERR_OK; }
 

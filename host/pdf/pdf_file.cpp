@@ -218,7 +218,6 @@ bool make_bits(const CImage& grey, CImage& bits) {
 
 // A page that is drawn as it is meant: nothing to straighten, to clean or to scale. Its text stands apart.
 std::unique_ptr<CPage> page_of_layers(CImage&& whole, const CImage& text, CImage&& rest) {
-  constexpr u32 WITHOUT_TINTS = 4;  // a flag of the preprocessing
   constexpr u8 INK = 128;
   auto letters = std::make_unique<CImage>();
   if (!letters->Create(text.width, text.height, text.x_res, text.y_res, 1)) return nullptr;
@@ -231,7 +230,7 @@ std::unique_ptr<CPage> page_of_layers(CImage&& whole, const CImage& text, CImage
   page->Attach(IMAGE_PAGE_PARSE, letters->Clone());
   page->Attach(IMAGE_OCR, letters.release());
   page->Attach(IMAGE_PDF_INPUT, new CImage(std::move(rest)));
-  page->SetPreprocFlags(WITHOUT_TINTS, WITHOUT_TINTS);
+  page->SetPreprocFlags(PREPROC_WITHOUT_TINTS, PREPROC_WITHOUT_TINTS);
   page->SetSlope(0);
   return page;
 }

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "host/decomposition/decomposition.h"
+#include "host/page/page_descriptor.h"
 #include "host/page/pdf_info.h"
 #include "host/page/recognition.h"
 #include "host/pdf/line_direction.h"
@@ -61,7 +62,6 @@ std::pair<i32, i32> middle_of(const PDF_LETTER& letter) {
 // Takes out the letters in the user's zones to ignore, and in those for pictures. Of zones in each other the innermost
 // one counts. Outside of all zones there may be none where the page is to be read in them alone.
 void leave_out_unwanted(std::vector<PDF_LETTER>& letters, const CPage& page) {
-  constexpr u32 TEXT_KIND = 0xff, NO_TEXT = 1;  // of the page's descriptor
   const bool reads_zones_alone = (page.GetPageDescriptor() & TEXT_KIND) == NO_TEXT;
   std::vector<const CZone*> zones;
   for (int i = 0; i < page.UserZoneCount(); ++i) zones.push_back(&page.UserZone(i));
@@ -239,7 +239,7 @@ class ZONE_MAP {
     zones_.assign(static_cast<std::size_t>(width_) * height_, NO_ZONE);
     for (int i = 0; i < std::min<int>(page.OCRZoneCount(), NO_ZONE); ++i) {
       const CZone& zone = page.OCRZone(i);
-      if (zone.type == WT_GRAPHIC || zone.type == WT_IGNORE) continue;
+      if (!zone.HoldsText()) continue;
       for (const tagRECT& rect : zone.rects)
         for (i32 y = std::max(rect.top / CELL, 0); y <= std::min((rect.bottom - 1) / CELL, height_ - 1); ++y)
           for (i32 x = std::max(rect.left / CELL, 0); x <= std::min((rect.right - 1) / CELL, width_ - 1); ++x)

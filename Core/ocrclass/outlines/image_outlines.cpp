@@ -14,6 +14,7 @@
 #include "host/base/log.h"
 #include "host/image/image_ops.h"
 #include "host/page/page.h"
+#include "host/page/page_descriptor.h"
 #include "thresholds/job_thresholds.h"
 
 namespace zenk {
@@ -85,13 +86,13 @@ bool is_filling_method_without_text(i32 method) { return method == 3 || method =
 std::optional<CImage> page_zone_mask(const PIXELS& bitmap) {
   CPage* page = bitmap.get_cpage();
   if (!page) return {};
-  const u32 descriptor = page->GetPageDescriptor() & 0xffffff;
+  const u32 descriptor = page->GetPageDescriptor() & KINDS;
   const bool has_zones = page->UserZoneCount() > 0 || page->OCRZoneCount() > 0;
-  if (descriptor == 0x040404 && !has_zones) return {};
+  if (descriptor == PLAIN_PAGE && !has_zones) return {};
 
   std::optional<CImage> mask(std::in_place);
   if (!mask->Create(bitmap.x_size(), bitmap.y_size(), 1)) return {};
-  if (descriptor != 0x010101) mask->SetRect(nullptr);
+  if (descriptor != ZONES_ONLY) mask->SetRect(nullptr);
   const auto paint = [&](const CZone& zone, bool in) {
     for (const tagRECT& rect : zone.rects) in ? mask->SetRect(&rect) : mask->ClearRect(&rect);
   };

@@ -6,6 +6,7 @@
 #include "Core/ocrclass/places/box_index.h"
 #include "Engine/pparse/regions/region_statistics.h"
 #include "host/base/merging_sets.h"
+#include "host/page/page_descriptor.h"
 #include "thresholds/layer_thresholds.h"
 
 namespace zenk {
@@ -126,7 +127,7 @@ bool holds_text(const I2BOX& area, const POLY_BASE* parent) {
 
 }  // namespace
 
-bool knows_its_regions(u32 descriptor) { return (descriptor >> 16 & 0xff) == 1; }
+bool knows_its_regions(u32 descriptor) { return (descriptor & OTHER_KINDS) == NO_OTHERS; }
 
 void retype_cells(POLY_LIST& tree, u32 descriptor) {
   constexpr std::size_t LEAST_CELLS = 7, MOST_CELLS = 9;
