@@ -1,6 +1,7 @@
 #include "Engine/blocking/region_tidying.h"
 
 #include <algorithm>
+#include <span>
 #include <unordered_set>
 
 #include "Core/debug/debug_hooks.h"
@@ -52,55 +53,60 @@ class Tidying {
     join_dashed_number(texts_, dpi_, pass_.one_line_regions);
     REGION_LIST entries = take_entries();
     take_index(entries);
-    const ROWS_OF_TEXTS rows = job_.keep_table_text ? rows_of_texts(texts_) : join_table_rows();
-    remove_stray_marks(job_, texts_, rows);  // a speck between two columns would pass for what reaches over both
-    tidy_texts(rows);
+    rows_ = job_.keep_table_text ? rows_of_texts(texts_) : join_table_rows();
+    remove_stray_marks(job_, texts_, rows_);  // a speck between two columns would pass for what reaches over both
+    tidy_texts();
     texts_.insert(texts_.end(), entries.begin(), entries.end());
   }
 
  private:
-  void tidy_texts(const ROWS_OF_TEXTS& rows) {
-    forget(join_drawings(texts_, rows, others_, dpi_));
-    part_columns();
-    if (engine_state().cancelled()) return;
-    join_rows();  // first of all: half a line has no next one below it
-    split_by_spacing(texts_, pass_);
-    split_by_rule_lines(texts_, pass_, dpi_);
-    if (is_stopped_after("SJ by Spacing", "Join by Linespacing\n-")) return;
+  // A step of the tidying. Behind some the developer sees the page, and the job may end.
+  struct STEP {
+    void (Tidying::*run)();
+    const char *done = nullptr, *next = nullptr;
+  };
+  static std::span<const STEP> steps();
 
-    if (!pass_.one_line_regions && !asks_for_vertical()) demote_isolated_stacks(texts_, others_, dpi_);
-    join_lines();
-    if (is_stopped_after("Join by Linespacing", "HJoin\n-\n-")) return;
-
-    if (!job_.keep_table_text) join_table_rows();  // now columns are whole whose lines stand far apart
-    join_rows();
-    if (is_stopped_after("HJoin", "RL Split\n-\n-")) return;
-
-    dissolve_small_frames();
-    split_by_rule_lines(texts_, pass_, dpi_);
-    split_by_spacing(texts_, pass_);
-    if (is_stopped_after("RL Split", "LS Join\n-\n-")) return;
-
-    join_lines();
-    if (!job_.keep_table_text) {
-      join_overlapping_regions(texts_, job_.columns, pass_.one_line_regions);
-      join_number_column(join_job());
-      join_label_column(join_job());
-      if (is_stopped_after("LS Join", "Join 1Line\n-\n-")) return;
-      join_one_line_regions(texts_, pass_.one_line_regions);
+  void tidy_texts() {
+    for (const auto& [run, done, next] : steps()) {
+      (this->*run)();
+      if (done) show(done, next);
+      if (engine_state().cancelled()) return;
     }
-    if (is_stopped_after("Join 1Line", "HJoin(2)\n-\n-")) return;
+  }
 
-    join_rows();
+  void join_pieces_of_drawings() { forget(join_drawings(texts_, rows_, others_, dpi_)); }
+  void split_at_spaces() { split_by_spacing(texts_, pass_); }
+  void split_at_rules() { split_by_rule_lines(texts_, pass_, dpi_); }
+  void drop_stacks() {
+    if (!pass_.one_line_regions && !asks_for_vertical()) demote_isolated_stacks(texts_, others_, dpi_);
+  }
+  void join_rows_of_tables() {
+    if (!job_.keep_table_text) join_table_rows();
+  }
+  void join_numbers_and_labels() {
+    if (job_.keep_table_text) return;
+    join_overlapping_regions(texts_, job_.columns, pass_.one_line_regions);
+    join_number_column(join_job());
+    join_label_column(join_job());
+  }
+  void join_single_lines() {
+    if (!job_.keep_table_text) join_one_line_regions(texts_, pass_.one_line_regions);
+  }
+  void join_texts_of_boxes() {
     if (pass_.one_line_regions) join_stacked_box_texts(texts_, job_.nontext_regions, pass_.one_line_regions, dpi_);
+  }
+  void drop_strokes() {
     if (!pass_.one_line_regions && asks_for_vertical() && !(pass_.flags & DECOMP_LENIENT)) drop_strokes_on_pictures();
+  }
+  void split_misfits() {
     split_at_column_jump(texts_, pass_, dpi_);
     split_at_wide_line(texts_, pass_, dpi_);
-    drop_small_texts();
-    split_by_max_lines(texts_, static_cast<i32>(job_.max_line_count), pass_.skew);
+  }
+  void split_long_texts() { split_by_max_lines(texts_, static_cast<i32>(job_.max_line_count), pass_.skew); }
+  void split_beside_pictures() {
     if (!pass_.one_line_regions && asks_for_vertical())
       split_at_graphic_edges(texts_, job_.nontext_regions, job_.columns, pass_, dpi_);
-    show("HJoin(2)", "Re-Sort Regns\n-\n-");
   }
 
   // Entries of lists side by side are whole as page parse has found them, but for those that follow each other without
@@ -150,10 +156,6 @@ class Tidying {
   void show(const char* done, const char* next, i32 level = 3) const {
     check_blocking(job_.tree, texts_, done);
     show_page(level, done, next, STAGE_KIND::SAME);
-  }
-  bool is_stopped_after(const char* done, const char* next) const {
-    show(done, next);
-    return engine_state().cancelled();
   }
   bool asks_for_vertical() const { return pass_.flags & DECOMP_VERTICAL; }
   JOIN_JOB join_job() const { return {texts_, others_, job_.columns, dpi_, pass_}; }
@@ -268,9 +270,40 @@ class Tidying {
   REGION_LIST& texts_;
   TEXT_SIZES& page_sizes_;
   REGION_LIST others_;  // whatever else stands on the page
+  ROWS_OF_TEXTS rows_;
   const SPLIT_PASS pass_;
   const i32 dpi_;
 };
+
+// What each step reads and writes. All of them work on the texts, with their lines.
+std::span<const Tidying::STEP> Tidying::steps() {
+  static constexpr STEP STEPS[] = {
+      {&Tidying::join_pieces_of_drawings},  // rows of texts, pictures -> drawings with the words in them
+      {&Tidying::part_columns},             // texts, pictures -> the page's columns; texts that reach over none
+      {&Tidying::join_rows},                // half lines -> whole ones: first, as half a line has no next one below it
+      {&Tidying::split_at_spaces},          // distances of lines -> texts without a wide space inside
+      {&Tidying::split_at_rules, "SJ by Spacing", "Join by Linespacing\n-"},  // rules -> texts on one side of each
+      {&Tidying::drop_stacks},                                       // stacks of letters far from text -> pictures
+      {&Tidying::join_lines, "Join by Linespacing", "HJoin\n-\n-"},  // distances of lines -> whole paragraphs
+      {&Tidying::join_rows_of_tables},  // columns, which are whole now although their lines stand far apart -> rows
+      {&Tidying::join_rows, "HJoin", "RL Split\n-\n-"},
+      {&Tidying::dissolve_small_frames},  // frames around a word -> nothing: the word belongs to its text
+      {&Tidying::split_at_rules},
+      {&Tidying::split_at_spaces, "RL Split", "LS Join\n-\n-"},
+      {&Tidying::join_lines},
+      {&Tidying::join_numbers_and_labels, "LS Join", "Join 1Line\n-\n-"},  // texts that overlap, numbers -> their lines
+      {&Tidying::join_single_lines, "Join 1Line", "HJoin(2)\n-\n-"},  // lines that were left alone -> texts near them
+      {&Tidying::join_rows},
+      {&Tidying::join_texts_of_boxes},  // where each region is a box of a form: what stands in one box
+      {&Tidying::drop_strokes},         // long thin texts on pictures -> pictures
+      {&Tidying::split_misfits},        // columns, widths of lines -> texts that keep to one column
+      {&Tidying::drop_small_texts},     // the host's least number of letters -> noise
+      {&Tidying::split_long_texts},     // the host's largest number of lines
+      {&Tidying::split_beside_pictures, "HJoin(2)",
+       "Re-Sort Regns\n-\n-"},  // edges of pictures -> texts above and beside
+  };
+  return STEPS;
+}
 
 }  // namespace
 

@@ -205,30 +205,52 @@ void tree_reset_colours(const BlockingJob& job) {
     });
 }
 
-RECERR block_regions(BlockingJob& job) {
+void sort_out_blocks(BlockingJob& job) {
+  if (job.flags & DECOMP_VERTICAL) turn_level_rest(job.text_regions);
+  HeldRegions vertical_text(job, job.flags & DECOMP_VERTICAL ? HeldRegions::VERTICAL : HeldRegions::NONE);
+  BlockingPipeline(job);
+  if (!engine_state().cancelled()) PolygonPipeline(job);
+  vertical_text.restore_held_regions();
+}
+
+void make_vertical_text(BlockingJob& job) {
+  if (job.flags & DECOMP_VERTICAL) block_vertical_text(job);
+}
+
+void settle_rules(BlockingJob& job) {
   constexpr u32 KEEP_RULES = 0x8000;  // DECOMP_FLAG
+  const CPage* page = job.image.get_cpage();
+  save_image_lines(job.image);
+  if (job.textual_pdf || job.flags & KEEP_RULES) return;
+  if (page && !page->IsScreenCapture()) reconcile_regions(job);
+  remove_fake_rules(job.image, job.text_regions, job.nontext_regions);
+}
+
+void forget_colours(BlockingJob& job) {
+  if (!job.one_line_regions) tree_reset_colours(job);
+}
+
+// What each step of blocking reads and writes.
+constexpr struct {
+  const char* name;
+  void (*run)(BlockingJob&);
+} BLOCKING_STEPS[] = {
+    {"solid blocks, small regions", sort_out_blocks},  // regions -> those that hold text, and others
+    {"text lines", make_text_lines},                   // regions' clumps -> their lines, by LINE_STEPS
+    {"vertical text", make_vertical_text},             // text that runs down the page -> its lines
+    {"rules of the page", settle_rules},               // rules, regions -> rules that are none of a letter
+    {"colours", forget_colours},                       // regions -> without colours: the colour parse gives them anew
+};
+
+RECERR block_regions(BlockingJob& job) {
   const CPage* page = job.image.get_cpage();
   job.textual_pdf = page && page->isTextualPdf();
   job.legal_pleading = legal_pleading;
-  {
-    if (job.flags & DECOMP_VERTICAL) turn_level_rest(job.text_regions);
-    HeldRegions vertical_text(job, job.flags & DECOMP_VERTICAL ? HeldRegions::VERTICAL : HeldRegions::NONE);
-    BlockingPipeline(job);
-    if (!engine_state().cancelled()) PolygonPipeline(job);
-    check_outline_tree(job.tree, "solid blocks, small regions");
-    vertical_text.restore_held_regions();
-    if (!engine_state().cancelled()) make_text_lines(job);
-    if (!engine_state().cancelled() && job.flags & DECOMP_VERTICAL) block_vertical_text(job);
-    check_outline_tree(job.tree, "vertical text");
+  for (const auto& [name, run] : BLOCKING_STEPS) {
+    run(job);
+    check_outline_tree(job.tree, name);
     if (const RECERR code = engine_state().error_code()) return code;
   }
-  save_image_lines(job.image);
-  if (!job.textual_pdf && !(job.flags & KEEP_RULES)) {
-    if (page && !page->IsScreenCapture()) reconcile_regions(job);
-    remove_fake_rules(job.image, job.text_regions, job.nontext_regions);
-  }
-  check_outline_tree(job.tree, "rules of the page");
-  if (!job.one_line_regions) tree_reset_colours(job);
   return ERR_OK;
 }
 

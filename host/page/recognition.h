@@ -31,10 +31,13 @@ void SetMakeUpEOFFlags(CPage& page);
 // --- Where a host that does more fills in its own. These answer for one that has no other recognition module and no
 // form zones ---
 
-// The module that reads a user's zone, and whether this engine reads what is that module's. Zones of others are left out.
+// The module that reads a user's zone, and whether this engine reads what is that module's. Zones of others are left
+// out.
 inline int OcrGetUserZoneEngine(CPage&, CZone&) { return ENGINE_MODULE; }
 inline bool WillOrvelRun(CPage&, int) { return true; }
-inline bool WillArabicImproveLatinRun(CPage&, int) { return false; }  // a module reads Arabic, and Latin words in it here
+inline bool WillArabicImproveLatinRun(CPage&, int) {
+  return false;
+}  // a module reads Arabic, and Latin words in it here
 bool OcrGetSureText();
 
 // After recognition: the state of check boxes; the letters of form zones in the order of their fields, with end marks;

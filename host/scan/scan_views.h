@@ -5,8 +5,8 @@
 
 namespace zenk {
 
-// Goes into the debug folder as "scan-NAME.png", or to the developer who watches; else nothing. Of a scan that is loaded
-// several times the last pictures stay.
+// Goes into the debug folder as "scan-NAME.png", or to the developer who watches; else nothing. Of a scan that is
+// loaded several times the last pictures stay.
 void show_scan(const char* name, const CImage& image);
 
 }  // namespace zenk
