@@ -214,7 +214,15 @@ class BULLET_SEARCH {
                                         3 * (clump.baseline - clump.cap_line);
     });
     if (!stand_apart) return 0;
-    return shape.code != 0 ? shape.code : nobody_knows(group) ? BULLET : u16{0};
+    if (shape.code != 0) return shape.code;
+    return nobody_knows(group) && !is_capital_stroke(*group.front()->candidate) ? BULLET : u16{0};
+  }
+
+  // An "I" or "1" in a column of its own. Alone it is read with doubt, but no bullet is so tall and slim.
+  static bool is_capital_stroke(const BULLET_CANDIDATE& candidate) {
+    const CLUMP& clump = *candidate.clump;
+    const i32 width = candidate.box.width(), height = candidate.box.height();
+    return 5 * height >= 4 * (clump.baseline - clump.cap_line) && 5 * height >= 9 * width;
   }
 
   // Whether all were read with doubt.
