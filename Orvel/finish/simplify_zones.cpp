@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "Core/ocrclass/places/box_index.h"
 #include "Engine/pcon/graphic_zone_merge.h"
 #include "Engine/pcon/rectangles/graphic_rects.h"
 #include "Engine/pcon/rectangles/rectangle_sets.h"
@@ -109,6 +110,25 @@ bool make_one_picture(CPage& page, const tagRECT& area) {
 void delete_frames_inside(CPage& page, const tagRECT& area) {
   for (int i = page.FrameCount(); i-- > 0;)
     if (lies_inside(page.Frame(i).rect, area)) page.DeleteFrame(i);
+}
+
+// Text on its side comes in the shape of its letters. Where nothing else stands among them, one rectangle will do.
+void box_turned_pictures(CPage& page) {
+  BoxIndex index;
+  index.assign(page.OCRZoneCount(), [&page](i32 i) { return to_box(page.OCRZone(i).rect); });
+  for (int i = 0; i < page.OCRZoneCount(); ++i) {
+    const CZone& zone = page.OCRZone(i);
+    if (zone.type != WT_GRAPHIC || !(zone.zflags & ZONE_MAY_BE_TURNED) || zone.zflags & ZONE_FROM_USER ||
+        zone.rects.size() < 2)
+      continue;
+    const tagRECT box = zone.rect;
+    bool is_alone = true;
+    index.for_each(to_box(box), [&](i32 other) {
+      const auto meets = [&box](const tagRECT& r) { return !intersection(r, box).is_empty(); };
+      is_alone &= other == i || std::ranges::none_of(page.OCRZone(other).rects, meets);
+    });
+    if (is_alone) page.SetOCRZoneLayout(i, {&box, 1});
+  }
 }
 
 }  // namespace
@@ -219,6 +239,7 @@ void SimplifyZones(CPage& page, const PIXELS&) {
         clear_of_obstacles(std::move(pictures), obstacles, dpi, textual_pdf), obstacles, {size, dpi, textual_pdf});
     replace_pictures(page, simple, std::move(replaced));
   }
+  box_turned_pictures(page);
   trim_hairline_zone_rects(page);
   frames_to_graphic_zones(page);
   cut_lines_at_graphics(page);

@@ -62,6 +62,19 @@ TEST_F(ZoneCleanup, GivesSharedPlacesToTheZoneWithLetters) {
   EXPECT_EQ(page.OCRZoneCount(), covered);  // it had nothing of its own
 }
 
+TEST_F(ZoneCleanup, LabelsOnTheirSideAreOneRectangle) {
+  const std::vector<tagRECT> letters{{100, 100, 140, 180}, {110, 180, 140, 240}, {100, 240, 150, 300}};
+  const int alone = add_zone(letters, WT_GRAPHIC);
+  std::vector<tagRECT> others = letters;
+  for (tagRECT& r : others) r.left += 500, r.right += 500;
+  const int beside_text = add_zone(others, WT_GRAPHIC);
+  add_zone({{600, 200, 608, 230}});
+  for (const int zone : {alone, beside_text}) page.SetOCRZoneZflags(zone, ZONE_MAY_BE_TURNED, true);
+  SimplifyZones(page, PIXELS(*page.GetImage(IMAGE_OCR)));
+  EXPECT_EQ(page.OCRZone(alone).rects, (std::vector<tagRECT>{{100, 100, 150, 300}}));
+  EXPECT_EQ(page.OCRZone(beside_text).rects, others);
+}
+
 TEST_F(ZoneCleanup, RulesEndAtPicturesAndFramesOfPicturesGo) {
   add_zone({{500, 500, 1000, 1000}}, WT_GRAPHIC);
   page.InsertLine(-1, {.x1 = 100, .y1 = 700, .x2 = 2000, .y2 = 700, .width = 4, .flags = RLINE_HORIZONTAL});
