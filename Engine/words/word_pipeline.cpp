@@ -178,6 +178,9 @@ void setup_combined_candidates(REGIONS regions) {
 void set_levels(REGIONS regions) {
   if (!(language_group_mask() & LANG_GROUP_CYRILLIC)) return fontmgr_set_ranges_from_fonts(regions);
   TEXT_SIZES page_sizes;
+  for (const POLY_REGN* region : regions)
+    for (const XheightRecord* size : blocking_of(*region)->text_sizes) xheight_list_add(*size, page_sizes);
+  xheight_list_tidy(page_sizes);
   reset_line_gaps(regions);
   refine_xheights(regions, page_sizes);
 }

@@ -13,6 +13,7 @@
 #include "Core/ocrclass/regions/turned_text.h"
 #include "Engine/blocking/blocking.h"
 #include "Engine/blocking/lines/upright_text.h"
+#include "Engine/blocking/records/line_blocking.h"
 #include "Engine/blocking/text_lines.h"
 #include "Engine/pcon/rectangles/polygon_rectangles.h"
 #include "Orvel/records/page_context.h"
@@ -27,11 +28,10 @@ bool is_placeholder(const POLY_REGN& region) {
 }
 
 void add_line(POLY_REGN& region) {
-  auto* line = new LINE_REC;
+  std::unique_ptr<LINE_REC> line = make_text_line(&region);
   line->box = region.box;
-  line->region = &region;
   line->extent = {region.box.x0, region.box.x0, region.box.x1, region.box.x1};
-  region.lines.append_at_end(line);
+  region.lines.append_at_end(line.release());
 }
 
 POLY_LIST& list_of(POLY_BASE* parent, POLY_LIST& tree) { return parent ? parent->children : tree; }

@@ -4,7 +4,7 @@
 // nothing. Zone location gives neither page parse nor blocking a reader (ParseJob::reader, BlockingJob::reader): their
 // rules grew up with shapes, and with csel's first readings .975 of the words of 34 scanned pages come out right,
 // without them .976. What only readings start waits for a caller who has them: cuts of lines at steps of the baseline
-// (find_baseline_step).
+// (find_baseline_step), and what goes by figures (join_number_column, gap_to_numeric_column).
 #pragma once
 
 #include "Engine/pparse/records/parse_job.h"
