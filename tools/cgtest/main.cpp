@@ -29,9 +29,10 @@ constexpr int FAILED = 1, WRONG_USAGE = 2;
 constexpr char HELP[] =
     R"(usage: cgtest [options] IMAGE TRUTH
 
-Reads the page and compares it with its true text: totals first, then causes and the most frequent confusions, then each
-error with its place in pixels of the file. TRUTH is plain text, line by line; or marked-up text (.gtxt), boxes (.xy) or letters (.lcs).
-What is doubtful in a marked-up text goes to the standard error.
+Reads the page as readpage does and compares the printed text with the true one: totals first, then causes and the most
+frequent confusions, then each error with its place in pixels of the file, as `readpage --explain` takes them. TRUTH is
+plain text, line by line; or marked-up text (.gtxt), boxes (.xy) or letters (.lcs). What is doubtful in a marked-up text
+goes to the standard error.
 
   --language CODES   the languages of the text, as "de" or "en,fr"; English when left out
   --dpi N            the resolution of the scan, when the file gives none or a wrong one

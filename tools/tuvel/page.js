@@ -43,7 +43,8 @@ const STAGES = {
   'Vote spacing': 'Gaps are spaces, or none', 'Fonts': 'Words have fonts', 'Set underlined': 'Underlined words are marked',
   'Postblk': 'Words are made', 'Precore': 'Words are ready to be looked up', 'Iterations': 'Words are looked up in dictionaries',
   'Fix QuotesC': 'Quotes are put right', 'Assign3': 'Letters are read once more', 'SetupFonts': 'Spaces are mended by the fonts',
-  'Paws': 'Last repairs begin', 'Orvel Core Complete': 'The text is read'
+  'Paws': 'Last repairs begin', 'Orvel Core Complete': 'The text is read',
+  'Zones, frames, rule-lines': 'Frames and rules are in place', 'Final': 'The page is finished'
 };
 function inWords(title) {
   const [, name, time] = /^(.*?)( \(\d+ms\))?$/s.exec(title);
