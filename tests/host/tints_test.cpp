@@ -119,21 +119,22 @@ TEST(TintsTest, GreyScansTellTheirTints) {
 // The dots of a coarse scan change their shapes from one to the next once it is enlarged.
 TEST(TintsTest, EnlargedScansLoseTheirDots) {
   drawn::Page page{.width = 260, .height = 140};
-  page.add(drawn::Panel{.area = {20, 20, 220, 100}, .tone = 0.12, .screen = 100});
+  page.add(drawn::Panel{.area = {20, 20, 220, 100}, .tone = 0.12, .screen = 110});
   const std::string words = "The postman delivered the parcels by hand at half past nine. ";
   page.add(drawn::Text{.paragraphs = {{.text = words + words, .font = {.family = "Liberation Sans", .size = 12}}},
                        .columns = {{30, 30, 200, 80}}});
-  const Drawing truth = drawn::draw(page), coarse = drawn::draw(page, {.dpi = 200});
-  const tagSIZE size{truth.bw.width, truth.bw.height};
-  CImage grey, bw;
-  ASSERT_TRUE(coarse.bw.GetImageArea(grey, nullptr, &size, 3));
+  const Drawing truth = drawn::draw(page), print = drawn::draw(page, {.dpi = 1200});
+  const tagSIZE size{truth.bw.width, truth.bw.height}, coarse{size.cx * 2 / 3, size.cy * 2 / 3};
+  CImage scan, grey, bw;
+  ASSERT_TRUE(print.bw.GetImageArea(scan, nullptr, &coarse, 3));
+  ASSERT_TRUE(scan.GetImageArea(grey, nullptr, &size, 0));
   grey.x_res = grey.y_res = 300;
   ASSERT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
   ASSERT_EQ(RemoveTints(bw, &grey), ERR_OK);
   u32 found[2], printed[2];
   ImageHistogram(bw, nullptr, found);
   ImageHistogram(truth.text, nullptr, printed);
-  EXPECT_NEAR(found[1], printed[1], 0.25 * printed[1]);
+  EXPECT_NEAR(found[1], printed[1], 0.15 * printed[1]);
 }
 
 // The even dots of a bar in a chart, or of a photograph's sky, belong to their pictures. In a coarse scan thin letters
