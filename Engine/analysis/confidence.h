@@ -15,8 +15,17 @@ inline i32 confidence_of_share(f64 share) {
   const f64 value = 81920 * std::log10(share);
   return value > NO_CONFIDENCE ? static_cast<i32>(value) : NO_CONFIDENCE;
 }
-// For limits in the code: right_in(0.95) is the confidence of what is right in 95 of 100 cases.
-constexpr i32 right_in(f64 share) { return static_cast<i32>(81920 * __builtin_log10(share)); }
+// For limits in the code: right_in(0.95) is the confidence of what is right in 95 of 100 cases. Only some compilers
+// know the logarithm of a constant, so its series stands here.
+constexpr i32 right_in(f64 share) {
+  constexpr f64 LOG_10 = 2.302585092994045684, LOG_2 = 0.693147180559945309, ROUNDING = 1e-6;
+  f64 log = 0;
+  for (; share < 0.7; share *= 2) log -= LOG_2;
+  const f64 t = (share - 1) / (share + 1);
+  f64 power = t;
+  for (i32 n = 1; n < 40; n += 2, power *= t * t) log += 2 * power / n;
+  return static_cast<i32>(81920 * log / LOG_10 - ROUNDING);  // whole numbers stay whole
+}
 inline f64 share_of_confidence(i32 confidence) { return std::pow(10.0, confidence / 81920.0); }
 
 }  // namespace zenk

@@ -58,7 +58,8 @@ void visit_numbers(NETWORK& network, VISIT&& visit) {
 ZENK_WIDE void add_weighted(const CUT_VIEW::STRIP& strip, const CUT_NETWORK::PLACES& places, const f32* weights,
                             CUT_NETWORK::LAYER* hidden) {
   constexpr i32 LANES = 16, PARTS = CUT_NETWORK::HIDDEN / LANES, COUNT = CUT_NETWORK::AT_ONCE;
-  using Lanes = f32 __attribute__((vector_size(LANES * sizeof(f32)), aligned(sizeof(f32))));
+  // A typedef: clang keeps no alignment of a type that is named by `using`.
+  typedef f32 Lanes __attribute__((vector_size(LANES * sizeof(f32)), aligned(sizeof(f32))));
   Lanes sums[COUNT][PARTS];  // in registers
 #pragma GCC unroll 4
   for (i32 k = 0; k < COUNT; ++k)

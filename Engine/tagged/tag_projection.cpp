@@ -69,7 +69,7 @@ class PROJECTION {
 
   // Also boxes of paragraphs and tables are final after this.
   bool letters_run_on() {
-    return std::ranges::all_of(parse_.paragraphs, [this](TAG_PARA& p) { return runs_on(p); }) &&
+    return std::ranges::all_of(parse_.paragraphs, [](TAG_PARA& p) { return runs_on(p); }) &&
            std::ranges::all_of(parse_.tables, [this](TAG_TABLE& t) { return runs_on(t); });
   }
 

@@ -65,7 +65,7 @@ class BAND_WRITER {
 // Pixels of one row for which `keeps(in a, in b)` holds.
 template <class KEEPS>
 void combine_spans(std::span<const tagRECT> a, std::span<const tagRECT> b, KEEPS keeps, BAND_WRITER& out) {
-  constexpr i32 END = std::numeric_limits<i32>::max();
+  static constexpr i32 END = std::numeric_limits<i32>::max();
   std::size_t i = 0, j = 0;
   const auto edge = [](std::span<const tagRECT> spans, std::size_t at, i32 x) {
     return at == spans.size() ? END : x < spans[at].left ? spans[at].left : spans[at].right;

@@ -155,7 +155,7 @@ ZENK_WIDE void mark_shadows(const u8* shadow, const u8* paper, i32 width, u8* __
   constexpr f32 LIGHTEST = 0.93f;  // of the paper around it
   for (i32 x = 0; x < width; ++x) {
     const f32 grey = shadow[x], white = paper[x];
-    marks[x] = (grey > DARKEST_FOLD * white) & (grey < LIGHTEST * white) ? 0 : 255;
+    marks[x] = ((grey > DARKEST_FOLD * white) & (grey < LIGHTEST * white)) ? 0 : 255;
   }
 }
 

@@ -18,7 +18,9 @@ struct DARKEST {
 // `from` lies ahead in the same samples: none is read that was written before.
 template <class PICK>
 [[gnu::always_inline]] inline void pick_each(u8* to, const u8* from, i32 count) {
+#ifndef __clang__  // which finds out by itself
 #pragma GCC ivdep
+#endif
   for (i32 i = 0; i < count; ++i) to[i] = PICK::of(to[i], from[i]);
 }
 

@@ -124,9 +124,14 @@ ZENK_WIDE void look(const i16* cells, const f32* window, i16* seen) {
   // Five places at once share what is fetched of the weights.
   constexpr i32 TOGETHER = 5;
   static_assert(W::PLACES % TOGETHER == 0);
-  using Kinds = f32 __attribute__((vector_size(W::KINDS * sizeof(f32)), aligned(4)));
   using Whole = i32 __attribute__((vector_size(W::KINDS * sizeof(i32))));
+#ifdef __clang__  // keeps the alignment of a typedef alone, and GCC not that of one whose size hangs on the template
+  typedef f32 Kinds __attribute__((vector_size(W::KINDS * sizeof(f32)), aligned(4)));
+  typedef i16 Answers __attribute__((vector_size(W::KINDS * sizeof(i16)), aligned(2)));
+#else
+  using Kinds = f32 __attribute__((vector_size(W::KINDS * sizeof(f32)), aligned(4)));
   using Answers = i16 __attribute__((vector_size(W::KINDS * sizeof(i16)), aligned(2)));
+#endif
   const auto weights = [&](i32 cell) { return reinterpret_cast<const Kinds*>(window + cell * W::KINDS); };
   for (i32 v = 0; v < W::PLACES; ++v)
     for (i32 u = 0; u < W::PLACES; u += TOGETHER) {

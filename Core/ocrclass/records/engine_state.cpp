@@ -15,7 +15,11 @@ constexpr u8 PRIMARY_LANGUAGES[18] = {0, 2, 1, 0, 10, 13, 3, 2, 5, 4, 7, 36, 9, 
 
 }  // namespace
 
+#ifdef __clang__  // its strings take their shape when the module is loaded
+ENGINE_STATE the_engine_state;
+#else
 constinit ENGINE_STATE the_engine_state;
+#endif
 
 void setup_enabled_languages() {
   ENGINE_STATE& state = engine_state();

@@ -55,7 +55,7 @@ struct ENGINE_STATE {
 enum LANG_GROUP : u32 { LANG_GROUP_LATIN = 1, LANG_GROUP_GREEK = 2, LANG_GROUP_CYRILLIC = 4 };
 
 // Built before any code of the module runs, so that a signal handler may cancel a job.
-extern constinit ENGINE_STATE the_engine_state;
+extern ENGINE_STATE the_engine_state;
 inline ENGINE_STATE& engine_state() { return the_engine_state; }
 
 inline void set_current_page(CPage* page) { engine_state().page = page; }

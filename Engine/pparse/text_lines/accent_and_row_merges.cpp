@@ -184,7 +184,7 @@ class JustifiedRows {
   // Nothing else may lie across an edge of a row.
   bool are_closed() const {
     return std::ranges::none_of(std::array{&above_, &centre_, &below_}, [this](const Row* row) {
-      return set_.line_map.any_across(row->box(), [row](const CL_LINE& line) { return !(line.flags & CL_MARKED); });
+      return set_.line_map.any_across(row->box(), [](const CL_LINE& line) { return !(line.flags & CL_MARKED); });
     });
   }
 

@@ -116,7 +116,7 @@ bool read_patterns(CHPATTERN& store, const std::string& name, std::FILE* file) {
 
 // "NUMBER NAME", and a comment behind "#" or ";".
 void read_section(CHPATTERN& store, std::string_view line, const std::string& file) {
-  constexpr std::string_view BLANKS = " \t", ENDS = "\r\n#;", DIGITS = "0123456789";
+  static constexpr std::string_view BLANKS = " \t", ENDS = "\r\n#;", DIGITS = "0123456789";
   constexpr u32 HIGHEST_SECTION = 0xFFFF;  // a pattern has no room for more
   const auto skip_blanks = [](std::string_view& text) {
     text.remove_prefix(std::min(text.find_first_not_of(BLANKS), text.size()));
