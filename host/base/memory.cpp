@@ -12,6 +12,13 @@ namespace {
 
 constexpr int MEGABYTE = 1024 * 1024, LARGE_PAGE = 2 * MEGABYTE;
 
+// The sanitizers' heap heeds no wishes, and marks every byte of a block: tens of milliseconds each time.
+#ifdef __SANITIZE_ADDRESS__
+constexpr bool HEAP_HEEDS_WISHES = false;
+#else
+constexpr bool HEAP_HEEDS_WISHES = true;
+#endif
+
 constexpr std::uintptr_t next_large_page(std::uintptr_t address) {
   return (address + LARGE_PAGE - 1) / LARGE_PAGE * LARGE_PAGE;
 }
@@ -28,6 +35,7 @@ void begin_at_large_page(std::uintptr_t heap_end) {
 }  // namespace
 
 void keep_freed_memory() {
+  if (!HEAP_HEEDS_WISHES) return;
   // Images are blocks of the heap as well, and its free end stays when it is no longer than this.
   constexpr int KEPT = 256 * MEGABYTE;
   mallopt(M_MMAP_THRESHOLD, KEPT);
