@@ -61,6 +61,13 @@ LETTER moved(LETTER letter, const tagRECT& from, const tagRECT& to, const LETTER
   return result;
 }
 
+// What a chance is too coarse to tell: a word of a dictionary before others, then the one whose letters are surer.
+f32 doubt_of(std::span<const LETTER> word) {
+  f32 sum = 0;
+  for (const LETTER& letter : word) sum += letter.confidence;  // its highest bit: in no dictionary
+  return sum / static_cast<f32>(word.size());
+}
+
 // The first one of two that are as likely.
 const WORD* likelier(const WORD* a, const WORD* b) { return !b || (a && a->chance >= b->chance) ? a : b; }
 
@@ -90,9 +97,11 @@ class VOTE {
     if (word.chance > same->word->chance) same->letters = letters, same->word = &word, same->reading = number;
   }
   void hear(const VOICE& voice) { voices_.push_back(voice); }  // of those who say something else altogether
-  // The first one of several that are as likely; null when there is none.
+  // Null when there is none.
   const TEXT* likeliest() const {
-    const auto best = std::ranges::max_element(texts_, {}, &TEXT::votes);
+    const auto best = std::ranges::max_element(texts_, [](const TEXT& a, const TEXT& b) {
+      return a.votes != b.votes ? a.votes < b.votes : doubt_of(a.letters) > doubt_of(b.letters);
+    });
     return best == texts_.end() ? nullptr : &*best;
   }
   bool is_disputed() const {

@@ -72,6 +72,19 @@ TEST(BetterWords, AreThoseWithSurerLetters) {
   EXPECT_EQ(take_words(page, other), 0);
 }
 
+// A long known word with a doubtful letter is as likely to be right as an unknown one of good letters.
+TEST(BetterWords, AreThoseOfTheDictionaryWhereBothAreAsLikely) {
+  CPage page, other;
+  print(page, 1, {u"MASCHINEN"});
+  print(other, 1, {u"maschinen"});
+  for (LETTER& letter : page.GetLetters().letters()) letter.confidence |= 10;
+  other.GetLetters().letters()[3].confidence = 60;
+  const SCAN_WORDS unknown(page), known(other);
+  ASSERT_EQ(unknown.words()[0].chance, known.words()[0].chance);
+  EXPECT_EQ(take_words(page, other), 1);
+  EXPECT_EQ(take_words(page, other), 0);
+}
+
 TEST(BetterWords, MayHaveAGapMoreOrLess) {
   CPage page, other;
   print(page, 1, {u"a NIGHTXAND day", u"the for MATION of", u"a DAY"});
