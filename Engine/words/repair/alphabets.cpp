@@ -63,8 +63,12 @@ i32 sign_of_neighbours(const std::vector<i32>& signs, std::size_t at) {
 
 // The text may be older than its letters' candidates, which later trials have changed.
 void set_alphabet(WORD_CHOICE& reading, ALPHABET alphabet) {
-  for (const WORD_ENTRY& entry : reading.entries)
-    if (entry.choice) choice_set_alphabet(*entry.choice, alphabet);
+  for (const WORD_ENTRY& entry : reading.entries) {
+    if (!entry.choice) continue;
+    const auto before = entry.choice->codes;
+    choice_set_alphabet(*entry.choice, alphabet);
+    if (entry.choice->codes != before) entry.choice->repair = CHOICE::THIS_STEP;
+  }
   word_choice_resize(reading, std::vector<WORD_ENTRY>(reading.entries));
 }
 

@@ -1,5 +1,5 @@
 // The small raised figures behind words that lead to footnotes: "cost.6" reads as a question mark, "trade.3" as a
-// quote.
+// quote. Books and articles with footnotes in clear print gain by it.
 #pragma once
 
 #include <span>
