@@ -384,29 +384,37 @@ bool has_cell_for_itself(const POLY_REGN& region) {
 }
 
 // A long dash of a headline, which page parse has taken for a rule: it follows a letter as closely as others do, and is
-// hardly longer than that one is high.
-bool is_dash_of_headline(const ZONE_PART& rule, const ClumpPlaces& places) {
+// hardly longer than that one is high. A dash that begins an entry of a list in large type is a space away from it.
+bool is_dash_of_large_type(const ZONE_PART& rule, const ClumpPlaces& places) {
   if (rule.kind == PART_FRAME_HORIZONTAL || rule.outlines.size() != 1) return false;
   const I2BOX& dash = rule.outlines.front()->box;
   if (dash.height() >= dash.width()) return false;
   const i32 reach = dash.width();
-  return places.any({dash.x0 - reach, dash.y0, dash.x0 + 1, dash.y1}, [&dash](const Member& member) {
-    const I2BOX& letter = member.clump->box;
+  const auto is_level = [&dash](const I2BOX& letter) {
     const i32 height = letter.height(), middle = middle_row(dash);
     return 2 * dash.width() <= 3 * height && 16 * dash.height() >= height && 4 * dash.height() <= height &&
-           4 * (dash.x0 - letter.x1) <= height && 5 * (middle - letter.y0) >= height &&
-           4 * (letter.y1 - middle) >= height;
-  }) != nullptr;
+           5 * (middle - letter.y0) >= height && 4 * (letter.y1 - middle) >= height;
+  };
+  const auto is_before = [&](const Member& member) {
+    const I2BOX& letter = member.clump->box;
+    return is_level(letter) && 4 * (dash.x0 - letter.x1) <= letter.height();
+  };
+  const auto is_behind = [&](const Member& member) {
+    const I2BOX& letter = member.clump->box;
+    return letter.x0 >= dash.x1 && is_letter(*member.clump) && is_level(letter);
+  };
+  return places.any({dash.x0 - reach, dash.y0, dash.x0 + 1, dash.y1}, is_before) ||
+         places.any({dash.x1, dash.y0, dash.x1 + reach, dash.y1}, is_behind);
 }
 
-std::vector<std::unique_ptr<CLUMP>> take_dashes_of_headlines(POLY_LIST& tree, const ClumpPlaces& places) {
+std::vector<std::unique_ptr<CLUMP>> take_dashes_of_large_type(POLY_LIST& tree, const ClumpPlaces& places) {
   std::vector<std::unique_ptr<CLUMP>> dashes;
   for (POLY_BASE* top : tree)
     poly_tree_visit(*top, [&](POLY_BASE& node) {
       POLY_REGN* const region = as_region(&node);
       if (!region) return false;
       for (DLIST_ITERATOR<ZONE_PART> rule(region->rule_parts); *rule;) {
-        if (!is_dash_of_headline(**rule, places)) {
+        if (!is_dash_of_large_type(**rule, places)) {
           ++rule;
           continue;
         }
@@ -445,7 +453,7 @@ RowMarks::RowMarks(const BlockingJob& job, std::vector<POLY_REGN*>& texts) {
     hang_outlines(*first.clump, waiting_);
     marks_.emplace_back(first.clump);
   }
-  for (std::unique_ptr<CLUMP>& dash : take_dashes_of_headlines(job.tree, places)) {
+  for (std::unique_ptr<CLUMP>& dash : take_dashes_of_large_type(job.tree, places)) {
     hang_outlines(*dash, waiting_);
     marks_.push_back(std::move(dash));
   }
