@@ -91,8 +91,10 @@ TEST(SpeckRemoval, KeepsWhatWearHasLeftOfAnApostrophe) {
   text.add({142, 94, 152, 120}, 't');
   text.add({155, 100, 175, 120}, 'n');
   text.add({190, 92, 196, 98}, '\'');  // between two words
-  text.add({211, 100, 231, 120}, 'n');
-  EXPECT_EQ(text.remove_specks(), "n'tnn");
+  text.add({211, 100, 231, 120}, 's');
+  text.add({235, 93, 239, 97}, '\'');  // at the end of a word
+  text.add({255, 100, 275, 120}, 'n');
+  EXPECT_EQ(text.remove_specks(), "n'tns'n");
 }
 
 TEST(SpeckRemoval, KeepsThePointOfALoneFigure) {

@@ -295,17 +295,21 @@ class SpeckRemover {
     const bool is_above = 4 * (box.y1 - clump.x_line) < clump.baseline - clump.x_line;
     return (is_above && !is_tall) || box.y0 > clump.baseline;
   }
-  // Between two letters, as high as capitals: what wear has left of an apostrophe. Dirt seldom falls just there.
-  static bool is_worn_apostrophe(const CLUMP& clump, const CLUMP* before, const CLUMP* next) {
-    constexpr i32 PARTS = 12;                                              // of the x-height
-    constexpr i32 LEAST_SIZE = 3, LEAST_RISE = 4, MOST_RISE = 9, FAR = 6;  // in these
+  // Behind a letter, as high as capitals: what wear, or a scan that loses thin strokes, has left of an apostrophe. Dirt
+  // seldom falls just there between two letters, and at the end of a word where there is little of it.
+  bool is_worn_apostrophe(const CLUMP& clump) const {
+    constexpr i32 PARTS = 12;                              // of the x-height
+    constexpr i32 LEAST_RISE = 4, MOST_RISE = 9, FAR = 6;  // in these
+    constexpr i32 SMALLEST = 5;                            // a fifth of the x-height
     const I2BOX& box = clump.box;
     const i32 x_height = clump.baseline - clump.x_line, rise = PARTS * (clump.x_line - box.y0);
     const auto is_beside = [&](const CLUMP* other) {
       return other && ChrUIsAlpha(clump_reading(*other)) && -PARTS * box.h_overlap(other->box) <= FAR * x_height;
     };
-    return PARTS * std::max(box.width(), box.height()) >= LEAST_SIZE * x_height && box.y1 <= clump.x_line &&
-           rise >= LEAST_RISE * x_height && rise <= MOST_RISE * x_height && is_beside(before) && is_beside(next);
+    return SMALLEST * std::max(box.width(), box.height()) >= x_height && box.y1 <= clump.x_line &&
+           rise >= LEAST_RISE * x_height && rise <= MOST_RISE * x_height &&
+           is_beside(neighbour(clump, &DLIST<CLUMP>::get_prev)) &&
+           (region_.noisiness < SPARSE_DIRT || is_beside(neighbour(clump, &DLIST<CLUMP>::get_next)));
   }
   // On the line between two digits that stand close: dirt seldom falls just there. Figures of a table fill a region of
   // a few letters, in which a point alone looks like much dirt.
@@ -339,7 +343,6 @@ class SpeckRemover {
     const CLUMP* const next = neighbour(clump, &DLIST<CLUMP>::get_next);
     // Full stops and apostrophes of a typewriter have much room, too.
     const bool is_mark = clump.box.y1 + clump.box.height() / 2 >= clump.baseline || clump.box.y0 <= clump.x_line;
-    if (is_worn_apostrophe(clump, before, next)) return false;
     const f32 gap = (no_mark ? BESIDE_IT : is_mark ? FAR : BETWEEN_WORDS) * x_height;
     const auto is_far = [&](const CLUMP* other) {
       return !other || (static_cast<f32>(-clump.box.h_overlap(other->box)) > gap && size(*other) >= SMALL * x_height);
@@ -368,7 +371,7 @@ class SpeckRemover {
   // False when nothing is left of the clump.
   bool clean(CLUMP& clump, CLUMP* before) {
     if (clump.outlines.empty() || clump_test_flags(clump, CLUMP::DITTO) || typed_marks_.is_apostrophe(clump) ||
-        is_decimal_point(clump))
+        is_worn_apostrophe(clump) || is_decimal_point(clump))
       return true;
     if (is_lone_speck(clump) || typed_marks_.is_dirt(clump)) {
       for (POLY_STEP* outline : clump.outlines) set_aside(clump, *outline);
