@@ -71,13 +71,25 @@ bool is_of_line(const CLUMP& clump, const CLUMP& letter, const BK_LINE& line, i3
   return reaches_into_body && !encloses_letters(clump, line, size);
 }
 
+// Close to the letters on both sides, and below neither: the underscore of a name. `letter` is the nearest one.
+bool is_underscore(const I2BOX& box, const CLUMP& letter, const BK_LINE& line) {
+  constexpr f64 REACH = 0.5;  // x-heights
+  const CLUMP* const other = letter.box.x0 < box.x0 ? line.clumps.get_next(&letter) : line.clumps.get_prev(&letter);
+  const auto is_beside = [&](const CLUMP& neighbour) {
+    const i32 gap = -neighbour.box.h_overlap(box);
+    return gap > -FLAT * box.width() && gap <= REACH * (letter.baseline - letter.x_line);
+  };
+  return other && is_beside(letter) && is_beside(*other);
+}
+
 // A comma or the like that hangs low.
 bool is_mark(const CLUMP& piece, const BK_LINE& line) {
   constexpr i32 LONGEST = 12;  // heights
   const CLUMP* const letter = letter_at(line, piece);
   const I2BOX& box = piece.box;
   return letter && !piece.letters.empty() && box.width() <= LONG * (letter->baseline - letter->x_line) &&
-         letter->box.h_overlap(box) < FLAT * box.width() && box.width() <= LONGEST * box.height();
+         letter->box.h_overlap(box) < FLAT * box.width() &&
+         (box.width() <= LONGEST * box.height() || is_underscore(box, *letter, line));
 }
 
 // A piece of an underline that leaves gaps around the tails of letters: others go on at its level.

@@ -130,6 +130,16 @@ void read_lone_zero(const POLY_REGN& region, std::size_t word) {
   if (has_letters(word + 1) && (word == 0 || has_letters(word - 1))) read_letter_as(reading, 0, letter);
 }
 
+// "= O;" assigns a number. With no figure beside it, it passes for the letter.
+void read_zero_behind_sign(const POLY_REGN& region, std::size_t word) {
+  WORD_CHOICE& reading = *region.chosen_words[word].reading;
+  const WORD_CHOICE* const before = word > 0 ? region.chosen_words[word - 1].reading : nullptr;
+  const std::u16string codes = codes_of(reading);
+  if (!codes.empty() && is_one_of(codes[0], u"OО") && std::ranges::count_if(codes, ChrUIsAlNum) == 1 && before &&
+      !before->text.empty() && is_one_of(before->text.back(), u"=<>"))
+    read_letter_as(reading, 0, '0');
+}
+
 // Whether it is smaller than the figure before it, and stands higher.
 bool is_raised_behind(const WORD_ENTRY& entry, const WORD_ENTRY& figure) {
   const I2BOX &small = entry.letter->box, &large = figure.letter->box;
@@ -267,6 +277,7 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
     read_manual_section(word.reading);
     read_raised_zeros(word.reading);
     read_lone_zero(word.region, word.at);
+    read_zero_behind_sign(word.region, word.at);
     read_ordinals(word.reading, word.region.language);
     read_inner_dots(word.reading);
   });

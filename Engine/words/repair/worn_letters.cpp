@@ -235,7 +235,8 @@ void mend_worn_letters(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictio
     if (std::exchange(region, &word.region) != &word.region) goes_on = false;
     const bool is_rest = std::exchange(goes_on, word.reading.text.ends_with(u'-'));
     read_marks_beside_letters(word.reading, region->language);
-    if (is_rest || goes_on || word.reading.origin <= WORD_CHOICE::SYS_DICT) return;
+    const bool is_identifier = word.reading.text.find(u'_') != word.reading.text.npos;
+    if (is_rest || goes_on || is_identifier || word.reading.origin <= WORD_CHOICE::SYS_DICT) return;
     const bool is_worn = !clean && !dictionary.has_word(std::u16string(letters_of(word.reading.text)));
     if (is_worn && read_as_likely_word(word.reading, word.region, characters, dictionary)) return;
     mend(word.reading, region->language, clean, dictionary);
