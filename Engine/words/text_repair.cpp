@@ -25,6 +25,7 @@
 #include "Engine/words/repair/worn_letters.h"
 #include "Engine/words/repair/worn_types.h"
 #include "Engine/words/search/dictionaries.h"
+#include "host/page/page.h"
 #include "host/text/characters.h"
 
 namespace zenk {
@@ -59,6 +60,7 @@ struct TEXT_REPAIR {
   const char* name;
   void (*of_page)(REGIONS) = nullptr;
   void (*of_language)(REGIONS, PFSM_FACTORY&) = nullptr;
+  bool reads_samples = true;  // else it costs more than it tells of them
 };
 constexpr TEXT_REPAIR REPAIRS[] = {
     {.name = "sign rows", .of_page = settle_sign_rows},          // by the rhythm of their ink
@@ -73,8 +75,10 @@ constexpr TEXT_REPAIR REPAIRS[] = {
     {.name = "commas", .of_page = settle_commas},              // by the page's full stops, and how the sentence goes on
     {.name = "figures", .of_page = settle_figures},            // letters in numbers; decimal marks by the page's others
     {.name = "list numbers", .of_page = settle_list_numbers},  // by their order
-    {.name = "touching words", .of_language = mend_touching_words},  // other borders between their letters
-    {.name = "worn types", .of_language = mend_worn_types},          // what makes words of many is damage of the type
+    {.name = "touching words",
+     .of_language = mend_touching_words,  // other borders between their letters
+     .reads_samples = false},
+    {.name = "worn types", .of_language = mend_worn_types},      // what makes words of many is damage of the type
     {.name = "worn letters", .of_language = mend_worn_letters},  // the one letter that keeps a word from being known
     {.name = "repeated words", .of_language = settle_repeated_words},  // names, by where they were read well
     {.name = "mended words", .of_language = look_up_mended_words},
@@ -121,12 +125,14 @@ void leave_out_repair(std::string_view name) {
 
 void repair_text(REGIONS text_blocks) {
   constexpr i32 BEGIN = 85, SHARE = 15;
+  const CPage* const page = engine_state().page;
+  const bool is_sample = page && page->GetMoreFlag(PAGE_IS_SAMPLE);
   i32 done = 0;
   for (const TEXT_REPAIR& repair : REPAIRS) {
     engine_state().progress = BEGIN + SHARE * done++ / static_cast<i32>(std::size(REPAIRS));
     report_progress(engine_state().progress);
     if (engine_state().cancelled()) return;
-    if (&repair == left_out) continue;
+    if (&repair == left_out || (is_sample && !repair.reads_samples)) continue;
     if (repair.of_page) repair.of_page(text_blocks);
     if (repair.of_language)
       for_each_language(text_blocks, [&](REGIONS regions) { repair.of_language(regions, word_machines()); });

@@ -170,12 +170,15 @@ class TRIALS {
     on_trial.colour = false;
     std::unique_ptr<CPage> trial;
     RECERR code = LoadPage(part_, on_trial, trial);
-    if (!code) code = read_(*trial);
+    const bool is_whole = part_.height == height_;  // of a short text all is read
+    if (!code) {
+      trial->SetMoreFlag(PAGE_IS_SAMPLE, !is_whole);
+      code = read_(*trial);
+    }
     if (code) return code == ERR_CANCELLED ? code : ERR_OK;
     const TEXT_SENSE sense = sense_of(*trial, rows_, first_row_);
     effect_ = is_better(sense, best_) ? BETTER : is_better(best_, sense) ? WORSE : SAME;
     if (effect_ == BETTER) best_ = sense, better_ = way;
-    const bool is_whole = part_.height == height_;  // of a short text all is read
     tried.push_back(
         {{on_trial, first_row_, is_whole ? 0 : part_.height}, sense.value(), SCAN_WORDS(*trial, first_row_)});
     if (is_whole) tried.back().page = std::move(trial);
@@ -338,6 +341,7 @@ RECERR ReadAgain(const SCAN_SOURCE& source, const PAGE_READING& reading, const P
     if (!code && !cut_out(scan, reading.top, std::min(reading.top + reading.height, scan.height), part))
       code = ERR_NO_IMAGE;
     if (!code) code = LoadPage(part, reading.how, out);
+    if (!code) out->SetMoreFlag(PAGE_IS_SAMPLE, true);
   }
   return code ? code : read(*out);
 }

@@ -139,7 +139,10 @@ enum PAGE_FLAG : int {
   PAGE_OF_WHITEBOARD = 6,
   PAGE_IN_LOCATION = 9,  // lowered when zone location ends
 };
-enum MORE_PAGE_FLAG : int { PAGE_IS_MACHINE_PAGE = 1 };
+enum MORE_PAGE_FLAG : int {
+  PAGE_IS_MACHINE_PAGE = 1,
+  PAGE_IS_SAMPLE = 2,  // a part of a page, read on trial to see what makes more sense of it
+};
 enum PREPROC_FLAG : u32 {
   PREPROC_GREY = 2,           // image 2 has greys
   PREPROC_WITHOUT_TINTS = 4,  // the dots of printed greys are gone

@@ -100,5 +100,22 @@ TEST(RowMarks, LettersMayStandAlone) {
   }
 }
 
+// The dashes of a list in large type are as long as short rules.
+TEST(RowMarks, DashesOfLargeTypeAreText) {
+  drawn::Page page{.width = 460, .height = 200};
+  const drawn::Font font{.family = "Liberation Sans", .size = 30};
+  f64 y = 30;
+  for (const char* text : {"\u2013 apples and the", "\u2013 river in the", "\u2013 winter"}) {
+    page.add(drawn::Text{.paragraphs = {{.text = text, .font = font, .align = drawn::Align::left}},
+                         .columns = {{30, y, 400, 36}},
+                         .clearance = 0});
+    y += 36;
+  }
+  const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
+  const ReadPage read(drawing.bw);
+  for (const drawn::Letter& letter : drawing.letters)
+    EXPECT_TRUE(read.letter_at(letter.box)) << static_cast<u32>(letter.character) << " at " << letter.box.top;
+}
+
 }  // namespace
 }  // namespace zenk
