@@ -53,5 +53,6 @@ TEST(TypedCells, HoldOneLetterEach) {
   EXPECT_EQ(mended(u"19/41", 2, u"4"), "1941");
   EXPECT_EQ(mended(u"non\u2013Jelvish", 6, u"w"), "non-Jewish");
   EXPECT_EQ(mended(u"Melrzer", 2, u"h"), "Melrzer");  // no word
+  EXPECT_EQ(mended(u"10:36", 2, u"3"), "10:36");      // a column of times is no typewriting
   EXPECT_EQ(mended(u"tlre", 1, u"h", false), "tlre");
 }

@@ -18,6 +18,7 @@
 #include "Engine/classifiers/classifier_set.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
+#include "host/text/letter_shapes.h"
 
 namespace zenk {
 
@@ -67,7 +68,7 @@ class TYPED_WORD {
       if (!entry.letter || !entry.choice || !entry.letter->first_clump) return;
     while (end_ > begin_ && !is_letter(entries_[end_ - 1])) --end_;
     while (end_ > begin_ && !is_letter(entries_[begin_])) ++begin_;
-    if (end_ - begin_ < SHORTEST) return;
+    if (end_ - begin_ < SHORTEST || is_number_with_mark()) return;
     std::size_t letters = 0;
     for (std::size_t i = begin_; i < end_; ++i) letters += entries_[i].choice->count;
     const f64 width = middle_of(entries_[end_ - 1]) - middle_of(entries_[begin_]);
@@ -85,6 +86,18 @@ class TYPED_WORD {
     std::size_t first, count;
     char16_t code;
   };
+
+  // "10:36", "4.50": columns of figures stand as regularly as typewriting, and their marks take no whole cell.
+  bool is_number_with_mark() const {
+    bool has_mark = false;
+    for (std::size_t i = begin_; i < end_; ++i) {
+      const u16 code = choice_code(*entries_[i].choice, 0);
+      const bool is_mark = is_one_of(code, u":.,");
+      if (!is_mark && !ChrUIsDigit(code)) return false;
+      has_mark |= is_mark;
+    }
+    return has_mark;
+  }
 
   // Whether what begins at the entry can complete the parts so far to a word.
   bool spell(std::size_t first) {
