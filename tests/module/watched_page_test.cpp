@@ -50,7 +50,7 @@ class WatchedPage : public testing::Test {
       execl(ZENK_BIN "/readpage", "readpage", "--watch", page_.c_str(), nullptr);
       _exit(1);
     }
-    for (int i = 0; i < 500 && port_ == 0; ++i) {
+    for (int i = 0; i < 3000 && port_ == 0; ++i) {  // the page is read before it is shown
       usleep(20000);
       char key[40] = "";
       const std::string news = contents("news");

@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/blocking/baselines/baseline_fit.h"
 #include "Engine/blocking/baselines/xheight_measure.h"
+#include "host/text/characters.h"
 
 namespace zenk {
 namespace {
@@ -201,7 +202,7 @@ class LINE_CUTTER {
     const std::unique_ptr<LETTER_REC> letter =
         letter_free_standing(*piece.clump, line.clumps.get_next(piece.clump), line.clumps);
     const u16 code = letter ? glimpse_(*piece.clump, line.clumps, region_) : u16{CODE_NULL};
-    if (code == CODE_NULL) return {};
+    if (!ChrUIsAlNum(code)) return {};  // what is left of a halftone looks like signs
     CHOICE choice;
     choice_set_code(choice, code);
     return height_by_reading(piece, choice, *letter);
