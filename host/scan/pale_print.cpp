@@ -51,7 +51,8 @@ bool is_pale(const DEPTHS& depths, f32 print, i32 cells) {
   const auto end = depths.begin() + static_cast<std::ptrdiff_t>(PALE * print * STEPS);
   const i32 pale = std::accumulate(depths.begin(), end, 0), printed = std::accumulate(end, depths.end(), pale);
   const f32 share = static_cast<f32>(printed) / static_cast<f32>(cells);
-  return share > LEAST_PRINTED && share<MOST_PRINTED&& static_cast<f32>(pale)> PALE_SHARE * static_cast<f32>(printed);
+  const bool are_letters = LEAST_PRINTED < share && share < MOST_PRINTED;
+  return are_letters && static_cast<f32>(pale) > PALE_SHARE * static_cast<f32>(printed);
 }
 
 }  // namespace
