@@ -97,6 +97,23 @@ TEST(Commas, StandWhereASentenceGoesOn) {
   EXPECT_EQ(first_word(u"house.", u"but", CLUMP::TAB), "house.");
 }
 
+// The scan has lost the tails of most of them.
+TEST(Commas, StandBeforeThePagesOfAnIndex) {
+  CHOSEN_WORDS index;
+  const auto place = [](LATTICE& letters) {
+    for (const CLUMP* clump : letters.clumps)
+      if (LETTER_REC* letter = clump->letters.front())
+        letter->first_clump->baseline = BASELINE, letter->first_clump->x_line = X_LINE;
+  };
+  std::string expected;
+  for (int entry = 0; entry < 10; ++entry) {
+    for (const std::u16string_view text : {u"acorn.", u"12,", u"34.", u"56"}) index.add(text, place);
+    expected += "acorn, 12, 34, 56 ";
+  }
+  for (const std::u16string_view text : {u"law,", u"vol.", u"3"}) index.add(text, place);
+  EXPECT_EQ(index.text_after(settle_commas), expected + "law, vol. 3 ");
+}
+
 TEST(Commas, AndFullStopsAreNoBulletsOrHyphens) {
   const auto read = [](std::u16string_view word, const I2BOX& last) {
     CHOSEN_WORDS text;

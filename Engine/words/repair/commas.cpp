@@ -25,7 +25,7 @@ namespace {
 bool is_letter(const WORD_ENTRY& entry) { return entry.choice && ChrUIsAlNum(choice_code(*entry.choice, 0)); }
 
 // How the text goes on behind a mark.
-enum class NEXT { NOTHING, SMALL, CAPITAL, OTHER };
+enum class NEXT { NOTHING, SMALL, CAPITAL, FIGURE, OTHER };
 
 struct MARK {
   WORD_CHOICE* reading;
@@ -44,7 +44,10 @@ NEXT next_of(const POLY_REGN& region, std::size_t word) {
   if (!reading || letter == reading->text.end()) return NEXT::OTHER;
   const bool is_I = *letter == u'I' && (letter + 1 == reading->text.end() || !ChrUIsAlNum(letter[1]));
   if (is_I) return NEXT::OTHER;
-  return ChrUIsLower(*letter) ? NEXT::SMALL : ChrUIsUpper(*letter) ? NEXT::CAPITAL : NEXT::OTHER;
+  return ChrUIsLower(*letter)   ? NEXT::SMALL
+         : ChrUIsUpper(*letter) ? NEXT::CAPITAL
+         : ChrUIsDigit(*letter) ? NEXT::FIGURE
+                                : NEXT::OTHER;
 }
 
 bool is_known(const WORD_CHOICE* reading) {
@@ -116,6 +119,25 @@ struct HEIGHTS {
   }
   explicit operator bool() const { return comma > 0; }
 };
+
+// Whether these are the marks of an index: words with the numbers of their pages. Its commas are often so small that
+// some lose their tails, and it has no full stops.
+bool is_index(std::span<const MARK> marks) {
+  constexpr std::size_t FEWEST = 20;
+  const auto before_figures = std::ranges::count(marks, NEXT::FIGURE, &MARK::next);
+  const auto commas =
+      std::ranges::count_if(marks, [](const MARK& mark) { return code_of(mark.reading->entries[mark.entry]) == ','; });
+  const auto all = std::ssize(marks);
+  return marks.size() >= FEWEST && 4 * before_figures >= 3 * all && 4 * commas >= all;
+}
+
+// Abbreviations are short: "p. 12", "vol. 3".
+bool ends_entry(const MARK& mark) {
+  constexpr std::size_t LEAST_LETTERS = 4;
+  const std::vector<WORD_ENTRY>& entries = mark.reading->entries;
+  return mark.next == NEXT::FIGURE && mark.entry > 0 &&
+         (mark.entry >= LEAST_LETTERS || ChrUIsDigit(code_of(entries[mark.entry - 1])));
+}
 
 // What the mark is by its size, where the text that follows agrees; 0 when it does not, or between the two.
 u16 code_by_size(const MARK& mark, const HEIGHTS& heights, bool nouns_in_capitals) {
@@ -263,8 +285,9 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
     for (end = begin; end < marks.size() && marks[end].x_height <= SAME_SIZE * marks[begin].x_height;) ++end;
     const std::span<const MARK> alike(marks.data() + begin, end - begin);
     const HEIGHTS heights(alike);
+    const bool in_index = is_index(alike);
     for (const MARK& mark : alike)
-      if (const u16 code = code_by_size(mark, heights, nouns_in_capitals))
+      if (const u16 code = in_index && ends_entry(mark) ? u16{','} : code_by_size(mark, heights, nouns_in_capitals))
         read_letter_as(*mark.reading, mark.entry, code);
   }
 }
