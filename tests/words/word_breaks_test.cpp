@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/records/region_blocking.h"
+#include "Engine/words/breaks/cell_runs.h"
 #include "Engine/words/breaks/word_breaks.h"
 #include "tests/blocking/read_page.h"
 #include "tests/core/boxed_clumps.h"
@@ -155,6 +156,26 @@ TEST(WordBreaks, AroundTypedWordsInPrint) {
   EXPECT_EQ(mixed_words("now see *http://lists.debian.org* for more of them"),
             "now|see|http://lists.debian.org|for|more|of|them|");
   EXPECT_EQ(mixed_words("as. he said: no"), "as.|he|said:|no|");
+}
+
+// Short words of print keep even distances now and then, and an index has hundreds of them.
+TEST(WordBreaks, KnowATypewriterFaceByALongWord) {
+  constexpr i32 PITCH = 24, X_HEIGHT = 20;
+  const auto learn = [](CELL_PITCHES& pitches, i32 letters) {
+    LETTERED_LINE word;
+    for (i32 i = 0; i < letters; ++i) {
+      const bool is_slim = i % 3 == 1;  // but for its feet
+      const i32 middle = 100 + i * PITCH, half = is_slim ? 7 : 10;
+      word.add(is_slim ? 'l' : 'e', {middle - half, 100, middle + half, 120});
+    }
+    pitches.learn(blocking_of(word.line).clumps, X_HEIGHT);
+  };
+  CELL_PITCHES chance, typed;
+  for (int line = 0; line < 20; ++line) learn(chance, 6), learn(typed, 6);
+  learn(typed, 16);
+  chance.settle(), typed.settle();
+  EXPECT_TRUE(chance.pitches().empty());
+  EXPECT_EQ(typed.pitches().size(), 1u);
 }
 
 }  // namespace

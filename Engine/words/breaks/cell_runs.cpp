@@ -197,9 +197,10 @@ void CELL_PITCHES::learn(const DLIST<CLUMP>& line, f64 x_height) {
   if (best.weight > 0) votes_.push_back(best);
 }
 
-// The heaviest votes that agree make a pitch, then those that are left.
+// The heaviest votes that agree make a pitch, then those that are left. Short words of other print keep cells by
+// chance: many lines of an index agree, but none of them is sure.
 void CELL_PITCHES::settle() {
-  constexpr f64 SAME = 1.04, ENOUGH = 14;
+  constexpr f64 SAME = 1.04, ENOUGH = 14, SURE_LINE = 10;
   std::ranges::sort(votes_, {}, &VOTE::pitch);
   while (!votes_.empty()) {
     auto first = votes_.begin(), last = first;
@@ -211,9 +212,12 @@ void CELL_PITCHES::settle() {
       if (weight > most) most = weight, first = from, last = to;
     }
     if (most < ENOUGH) return;
-    f64 sum = 0;
-    for (auto vote = first; vote != last; ++vote) sum += vote->pitch * vote->weight;
-    pitches_.push_back(sum / most);
+    f64 sum = 0, surest = 0;
+    for (auto vote = first; vote != last; ++vote) {
+      sum += vote->pitch * vote->weight;
+      surest = std::max(surest, vote->weight);
+    }
+    if (surest >= SURE_LINE) pitches_.push_back(sum / most);
     votes_.erase(first, last);
   }
 }
