@@ -191,4 +191,6 @@ TEST(Commas, HangInSemicolons) {
   EXPECT_EQ(read(5, 5, 40), "a:");
   EXPECT_EQ(read(5, 5, 44), "a;");
   EXPECT_EQ(read(4, 8, 41), "a;");
+  EXPECT_EQ(read(4, 6, 41), "a;");
+  EXPECT_EQ(read(5, 6, 41), "a:");
 }

@@ -221,9 +221,10 @@ void join_apostrophes(WORD_CHOICE& reading) {
   }
 }
 
-// The comma of a semicolon hangs below the line, or is taller than the dot above it.
+// The comma of a semicolon hangs below the line, and is taller than the dot above it. In small type both together make
+// two pixels.
 void read_colon(const CHOSEN_WORD& word, std::size_t at) {
-  constexpr i32 HANGS = 7, TALLER = 14;  // hundredths of the x-height
+  constexpr i32 TAIL = 11;  // hundredths of the x-height
   const LETTER_REC& letter = *word.reading.entries[at].letter;
   const CLUMP& first = *letter.first_clump;
   std::vector<I2BOX> parts;
@@ -234,9 +235,8 @@ void read_colon(const CHOSEN_WORD& word, std::size_t at) {
   if (parts.size() != 2) return;
   const auto [upper, lower] = std::ranges::minmax(parts, {}, &I2BOX::y0);
   const i32 x_height = first.baseline - first.x_line;
-  if (100 * (lower.y1 - first.baseline) <= HANGS * x_height &&
-      100 * (lower.height() - upper.height()) <= TALLER * x_height)
-    read_letter_as(word.reading, at, ':');
+  const i32 tail = std::max(lower.y1 - first.baseline, 0) + std::max(lower.height() - upper.height(), 0);
+  if (100 * tail <= TAIL * x_height) read_letter_as(word.reading, at, ':');
 }
 
 bool has_guillemets(std::span<POLY_REGN* const> regions) {
