@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <vector>
 
 #include "Core/ocrclass/outlines/outline_profiles.h"
 #include "Core/ocrclass/records/chain_outline.h"
@@ -225,6 +226,7 @@ class OverlappingClumps {
     };
     if (stands_off(a.box, b.box) || stands_off(b.box, a.box)) return false;
     if (is_stop_below(a, b) || is_stop_below(b, a)) return false;
+    if (are_side_by_side(a, b) || are_side_by_side(b, a)) return false;
     // Of a clump that took another one in, one of its pieces alone must stand over the other clump.
     const auto stands_over = [](const CLUMP& joined, const CLUMP& other) {
       return !clump_test_flags(joined, CLUMP::JOINED) ||
@@ -233,6 +235,20 @@ class OverlappingClumps {
              });
     };
     return stands_over(a, b) && stands_over(b, a);
+  }
+
+  // Two whole letters, as "dj" in italics, of which only the tail of the second reaches below the first. The halves of
+  // a broken "h" end on one line.
+  bool are_side_by_side(const CLUMP& first, const CLUMP& second) const {
+    constexpr f32 TALL = 0.6f, TAIL = 0.2f;
+    const i32 top = std::max(first.box.y0, second.box.y0), rows = first.box.v_overlap(second.box);
+    if (static_cast<f32>(rows) < TALL * size_ || static_cast<f32>(second.box.y1 - first.box.y1) < TAIL * size_)
+      return false;
+    std::vector<i32> ends(static_cast<std::size_t>(rows), std::numeric_limits<i32>::min());
+    std::vector<i32> starts(static_cast<std::size_t>(rows), std::numeric_limits<i32>::max());
+    for (const POLY_STEP* outline : first.outlines) outline_row_max_x(*outline, top, ends);
+    for (const POLY_STEP* outline : second.outlines) outline_row_min_x(*outline, top, starts);
+    return std::ranges::max(ends) <= std::ranges::min(starts);
   }
 
   // A full stop or comma that stands under the arm of an "r", an "f" or a "T".
