@@ -38,6 +38,17 @@ LETTER_COSTS costs_of(LETTER_REC& letter, const POLY_REGN& region, std::u16strin
   return costs;
 }
 
+// Names in programs and addresses have full stops inside. One that has lost no more than its roundness is low and
+// small; what is left of a hyphen stands higher, what is left of a letter is taller.
+bool is_stop(const WORD_ENTRY& entry) {
+  constexpr i32 RAISED = 15, TALL = 45;  // hundredths of the x-height
+  if (code_of(entry) != '.') return false;
+  const I2BOX& box = entry.letter->box;
+  const CLUMP& clump = *entry.letter->first_clump;
+  const i32 x_height = clump.baseline - clump.x_line;
+  return 100 * (clump.baseline - box.y1) < RAISED * x_height && 100 * box.height() < TALL * x_height;
+}
+
 // The words of the dictionary that look like a row of letters, best first.
 class LOOK_UP {
  public:
@@ -109,7 +120,9 @@ bool read_as_likely_word(WORD_CHOICE& reading, const POLY_REGN& region, std::u16
   const auto is_gap = [](const WORD_ENTRY& entry) {
     return !entry.letter || !entry.choice || !entry.letter->first_clump || clump_space_kind(*entry.letter->first_clump);
   };
-  if (2 * std::ranges::count_if(word, is_small) < std::ssize(word) || std::ranges::any_of(word, is_gap)) return false;
+  if (2 * std::ranges::count_if(word, is_small) < std::ssize(word) || std::ranges::any_of(word, is_gap) ||
+      std::ranges::any_of(word, is_stop))
+    return false;
 
   std::vector<LETTER_COSTS> letters;
   for (const WORD_ENTRY& entry : word) {
