@@ -8,6 +8,15 @@
 
 namespace zenk {
 
+std::u16string codes_of(const WORD_CHOICE& reading) {
+  std::u16string codes;
+  for (const WORD_ENTRY& entry : reading.entries) {
+    if (!entry.letter || !entry.choice || entry.choice->count != 1) return {};
+    codes += static_cast<char16_t>(code_of(entry));
+  }
+  return codes;
+}
+
 void read_letter_as(WORD_CHOICE& reading, std::size_t at, u16 code) {
   const auto character = static_cast<char16_t>(code);
   read_letter_as(reading, at, {&character, 1});

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "Core/ocrclass/records/candidate.h"
@@ -35,6 +36,9 @@ void for_chosen_words(std::span<POLY_REGN* const> regions, VISIT visit) {
 inline u16 code_of(const WORD_ENTRY& entry) {
   return entry.letter && entry.choice && entry.choice->count == 1 ? choice_code(*entry.choice, 0) : u16{0};
 }
+
+// What each entry says, one character for each; empty when one says more, or nothing.
+std::u16string codes_of(const WORD_CHOICE& reading);
 
 // Lets the entry's letter say `code`, as surely as it said the other. Its candidate is taken where it has one, and
 // notes that a step has chosen it.

@@ -13,6 +13,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/words/readings/chosen_text.h"
+#include "Engine/words/repair/amounts.h"
 #include "host/text/characters.h"
 #include "host/text/languages.h"
 #include "host/text/letter_shapes.h"
@@ -20,16 +21,6 @@
 namespace zenk {
 
 namespace {
-
-// What each entry says, one character for each; empty when one says more, or nothing.
-std::u16string codes_of(const WORD_CHOICE& reading) {
-  std::u16string codes;
-  for (const WORD_ENTRY& entry : reading.entries) {
-    if (!entry.letter || !entry.choice || entry.choice->count != 1) return {};
-    codes += static_cast<char16_t>(code_of(entry));
-  }
-  return codes;
-}
 
 // The "h" of "17h30", between one or two figures and two.
 bool is_hour_mark(std::u16string_view codes, std::size_t i) {
@@ -71,7 +62,7 @@ void read_digits(WORD_CHOICE& reading) {
   const auto digits = std::ranges::count_if(codes, ChrUIsDigit), zeros = std::ranges::count(codes, u'o');
   const auto like_digits = std::ranges::count_if(codes, is_like_digit) + zeros;
   if (digits == 0 || like_digits == 0 || (zeros == 1 && digits + like_digits == 2)) return;
-  for (std::size_t i = 0; i < codes.size(); ++i)
+  for (std::size_t i = end_of_currency(codes); i < codes.size(); ++i)
     if (ChrUIsAlpha(codes[i]) && codes[i] != 'o' && !is_like_digit(codes[i]) && !is_hour_mark(codes, i)) return;
   read_all_as_digits(reading, codes);
 }
@@ -220,53 +211,6 @@ void read_raised_zeros(WORD_CHOICE& reading) {
       read_letter_as(reading, i, '0');
 }
 
-// --- Decimals ---
-
-// The mark before the last two digits of a number.
-struct DECIMAL_MARK {
-  WORD_CHOICE* reading;
-  std::size_t entry;
-  u16 code;
-  f32 height;  // of the digit before it
-};
-
-std::vector<DECIMAL_MARK> decimal_marks(std::span<POLY_REGN* const> regions) {
-  std::vector<DECIMAL_MARK> marks;
-  for_chosen_words(regions, [&marks](const CHOSEN_WORD& word) {
-    const std::u16string codes = codes_of(word.reading);
-    const std::size_t end = codes.find_last_of(u"0123456789") + 1;
-    if (end < 4 || std::ranges::any_of(codes, ChrUIsAlpha)) return;
-    const std::size_t at = end - 3;
-    const bool is_decimal = is_one_of(codes[at], u".,") && ChrUIsDigit(codes[at - 1]) && ChrUIsDigit(codes[at + 1]);
-    if (!is_decimal) return;
-    const std::vector<WORD_ENTRY>& entries = word.reading.entries;
-    const i32 digit = entries[at - 1].letter->box.height();
-    if (digit > 0)
-      marks.push_back(
-          {&word.reading, at, codes[at], static_cast<f32>(entries[at].letter->box.height()) / static_cast<f32>(digit)});
-  });
-  return marks;
-}
-
-// One page parts all decimals alike. A mark that is read otherwise, but looks like the others, is one of them.
-void settle_decimals(std::span<POLY_REGN* const> regions) {
-  constexpr f32 ALIKE = 1.4f;
-  constexpr std::ptrdiff_t MANY = 3;  // times as many
-  const std::vector<DECIMAL_MARK> marks = decimal_marks(regions);
-  const std::ptrdiff_t stops = std::ranges::count(marks, u16{'.'}, &DECIMAL_MARK::code),
-                       commas = std::ssize(marks) - stops;
-  if (std::min(stops, commas) == 0 || std::max(stops, commas) < MANY * std::min(stops, commas)) return;
-  const u16 usual = stops > commas ? '.' : ',';
-  std::vector<f32> heights;
-  for (const DECIMAL_MARK& mark : marks)
-    if (mark.code == usual) heights.push_back(mark.height);
-  const auto middle = heights.begin() + std::ssize(heights) / 2;
-  std::ranges::nth_element(heights, middle);
-  for (const DECIMAL_MARK& mark : marks)
-    if (mark.code != usual && mark.height <= ALIKE * *middle && *middle <= ALIKE * mark.height)
-      read_letter_as(*mark.reading, mark.entry, usual);
-}
-
 // The number of the first page has no figure beside it that would tell it from a letter. At the head of a page an "I"
 // may be that of a chapter.
 void read_page_number(std::span<POLY_REGN* const> regions) {
@@ -296,7 +240,7 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
     read_inner_dots(word.reading);
   });
   if (language_group_mask() & LANG_GROUP_CYRILLIC) read_threes_behind_words(regions);
-  settle_decimals(regions);
+  settle_amounts(regions);
   if (!regions.empty()) read_page_number(regions);
 }
 
