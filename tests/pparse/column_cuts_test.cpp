@@ -119,6 +119,20 @@ TEST(ColumnCuts, PartColumnsBelowAHeading) {
   }
 }
 
+// Their sizes are not known, and the full stops behind them look like specks. There may be as many as words.
+TEST(ColumnCuts, LeaveTheNumbersOfAList) {
+  Sheet sheet(100, 100);
+  for (i32 y = 2; y < 90; y += 5) {
+    sheet.print({30, y, 40, y + 3}, 1, 6, 4);
+    for (const I2BOX& box : {I2BOX(2, y, 4, y + 3), I2BOX(5, y + 2, 6, y + 3)})
+      for (i32 row = box.y0; row < box.y1; ++row)
+        for (i32 x = box.x0; x < box.x1; ++x) sheet.cells.row(row)[x] = CELL_TEXT, sheet.blocks.row(row)[x] = 2;
+  }
+  sheet.spread({2, 2, 40, 90});
+  sheet.cut();
+  for (i32 y = 2; y < 90; y += 5) EXPECT_TRUE(sheet.cells.at(5, y + 2) & CELL_TEXT) << y;
+}
+
 ZONE_PART* cut_between(F4COORD from, F4COORD to, f32 thickness) {
   auto* part = new ZONE_PART;
   part->p1 = from, part->p2 = to;

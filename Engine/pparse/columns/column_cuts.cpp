@@ -136,15 +136,23 @@ COLUMN_CUTS find_cuts(const CellMap& text, const CUT_OPTIONS& options, bool vert
 }
 
 // What the cuts see of a map: the size of the text in each cell. Specks near text pass for text. On a page full of
-// them, scattered cells of no known size are left out.
+// them, scattered cells of no known size are left out. Figures that stand alone in a list have no size either, but are
+// as high as letters: they make no page dirty.
 CellMap text_sizes(const CellMap& map, const CellMap& levels) {
   constexpr u8 TEXT = CELL_TEXT | CELL_MAYBE;
   constexpr i32 LEAST_NEIGHBOURS = 5;  // of 8; with fewer a cell is scattered
-  constexpr f32 DIRTY = 0.15f;         // share of such cells; stops, hyphens and bullets alone do not come near it
+  constexpr f32 DIRTY = 0.12f;         // share of such cells; stops, hyphens and bullets alone do not come near it
+  constexpr i32 LETTER = 3;            // cells that the smallest type fills from top to bottom
   const auto is_unknown = [&](i32 x, i32 y) { return map.at(x, y) & TEXT && levels.at(x, y) == 0; };
+  const auto is_letter = [&](i32 x, i32 y) {
+    i32 top = y, bottom = y + 1;
+    while (bottom - top < LETTER && is_unknown(x, top - 1)) --top;
+    while (bottom - top < LETTER && is_unknown(x, bottom)) ++bottom;
+    return bottom - top >= LETTER;
+  };
   CellMap sizes(map.width(), map.height(), map.origin());
   std::vector<u8*> scattered;
-  i32 known = 0;
+  i32 known = 0, specks = 0;
   for (i32 y = 0; y < map.height(); ++y) {
     const u8 *cells = map.row(y), *level = levels.row(y);
     u8* size = sizes.row(y);
@@ -156,10 +164,12 @@ CellMap text_sizes(const CellMap& map, const CellMap& levels) {
       i32 neighbours = -1;
       for (i32 dy = -1; dy <= 1; ++dy)
         for (i32 dx = -1; dx <= 1; ++dx) neighbours += is_unknown(x + dx, y + dy);
-      if (neighbours < LEAST_NEIGHBOURS) scattered.push_back(size + x);
+      if (neighbours >= LEAST_NEIGHBOURS) continue;
+      scattered.push_back(size + x);
+      specks += !is_letter(x, y);
     }
   }
-  if (static_cast<f32>(scattered.size()) > DIRTY * static_cast<f32>(known))
+  if (static_cast<f32>(specks) > DIRTY * static_cast<f32>(known))
     for (u8* size : scattered) *size = 0;
   return sizes;
 }
