@@ -117,5 +117,29 @@ TEST(RowMarks, DashesOfLargeTypeAreText) {
     EXPECT_TRUE(read.letter_at(letter.box)) << static_cast<u32>(letter.character) << " at " << letter.box.top;
 }
 
+// A typewriter face leaves so much room before a full stop that it passes for dirt.
+TEST(RowMarks, StopsBehindTheNumbersOfAListAreText) {
+  drawn::Page page{.width = 460, .height = 300};
+  const drawn::Font font{.family = "Liberation Mono", .size = 16};
+  f64 y = 30;
+  for (const std::pair<const char*, const char*>& line : {std::pair("1.", "apples and the river"),
+                                                          {"2.", "winter"},
+                                                          {"3.", "the end of all"},
+                                                          {"4.", "summer and winter"}}) {
+    f64 x = 30;
+    for (const char* text : {line.first, line.second}) {
+      page.add(drawn::Text{.paragraphs = {{.text = text, .font = font, .align = drawn::Align::left}},
+                           .columns = {{x, y, 300, 20}},
+                           .clearance = 0});
+      x += 60;
+    }
+    y += 40;
+  }
+  const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
+  const ReadPage read(drawing.bw);
+  for (const drawn::Letter& letter : drawing.letters)
+    EXPECT_TRUE(read.letter_at(letter.box)) << static_cast<u32>(letter.character) << " at " << letter.box.top;
+}
+
 }  // namespace
 }  // namespace zenk

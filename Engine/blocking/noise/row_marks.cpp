@@ -173,7 +173,7 @@ class MarkSearch {
       Group group = group_around(*member.clump);
       const Strokes strokes = is_free(group) ? two_strokes(group) : Strokes::none;
       const bool repeats = strokes != Strokes::none && is_ditto(group);
-      if (!repeats && (is_dash(member) || is_dash_of_list(member))) {
+      if (!repeats && (is_dash(member) || is_dash_of_list(member) || is_stop_of_number(member))) {
         group = {{member}, member.clump->box};
       } else if (std::vector<Member> dots = repeats ? std::vector<Member>() : dots_of_cell(member); !dots.empty()) {
         for (const Member& dot : dots) {
@@ -281,6 +281,24 @@ class MarkSearch {
       return other.clump != member.clump && other.region == member.region && std::abs(dash.x0 - box.x0) <= 2 &&
              std::abs(dash.width() - box.width()) <= 2 && std::abs(dash.height() - box.height()) <= 1;
     });
+  }
+
+  // In large type the full stop behind a list's number is so far from it that page parse makes a text of each.
+  bool is_stop_of_number(const Member& member) const {
+    constexpr f64 ROUND = 1.4;
+    constexpr i32 MOST_FIGURES = 3;
+    const I2BOX& dot = member.clump->box;
+    const auto is_dot = [&dot](const CLUMP* other) { return other->box.height() <= 2 * dot.height(); };
+    if (dot.height() > highest_ / 2 || !approximately_equal_int(dot.width(), dot.height(), ROUND) ||
+        !std::ranges::all_of(member.region->clumps, is_dot))
+      return false;
+    const Member* const row = places_.row_letter(dot);
+    if (!row || row->region == member.region) return false;
+    const I2BOX& figure = row->clump->box;
+    const i32 height = figure.height();
+    return dot.x0 >= figure.x1 && dot.x0 - figure.x1 < height && row->region->box.width() <= MOST_FIGURES * height &&
+           10 * dot.height() <= 3 * height && 10 * dot.height() >= height &&
+           5 * std::abs(dot.y1 - row->clump->band_bottom) <= height;
   }
 
   // Between what it parts, and in no text with either.
