@@ -50,6 +50,23 @@ TEST(NoteMarks, AreCountedWhereOneCannotBeRead) {
   EXPECT_EQ(settled({{u"cost.5", u"5"}, {u"trade,\"", u" "}, {u"year.9", u"9"}}), "cost.5 trade,\" year.9 ");
 }
 
+TEST(NoteMarks, OfOneLookLikeLetters) {
+  const auto read = [](std::u16string_view other) {
+    CHOSEN_WORDS text;
+    for (const std::u16string_view word : {std::u16string_view(u"costl"), other})
+      text.add(word, [](LATTICE& line) {
+        for (CLUMP* clump : line.clumps) clump->baseline = BASELINE, clump->x_line = X_LINE;
+        LETTER_REC& mark = *line.clumps[line.clumps.size() - 2]->letters.front();
+        mark.box.y0 = 6, mark.box.y1 = 22;
+        choice_list_add(mark.candidates, choice_init_combined('7', CHOICE::RCOMBA, -1));
+        choice_list_add(mark.candidates, choice_init(CHOICE::PCC, 0, 'l'));
+      });
+    return text.text_after(settle_note_marks);
+  };
+  EXPECT_EQ(read(u"year2"), "cost1 year2 ");
+  EXPECT_EQ(read(u"Ml"), "costl Ml ");  // raised letters
+}
+
 TEST(NoteMarks, DoNotMakeQuestionsWithTheFullStopBeforeThem) {
   const auto read = [](i16 figure_left) {
     CHOSEN_WORDS text;

@@ -39,6 +39,14 @@ u16 digit_before(u16 code, const LETTER_REC& letter) {
   return 0;
 }
 
+// A small "1" looks like an "l", and the page's own letters make anything of it.
+bool looks_like_one(u16 code, const LETTER_REC& letter) {
+  if (!is_one_of(code, u"lI")) return false;
+  for (const CHOICE* choice : letter.candidates)
+    if (!choice->is_combined() && choice->source == CHOICE::PCC) return is_one_of(choice_code(*choice, 0), u"1lI");
+  return false;
+}
+
 // What small figures are taken for where the word search finds them behind a word. Raised letters are meant: "1er".
 bool may_be_figure(u16 code) { return is_one_of(code, u"'\"‘’“”!?]}/|lI"); }
 
@@ -60,7 +68,9 @@ std::optional<NOTE_MARK> note_mark_of(WORD_CHOICE& reading) {
     const u16 code = code_of(entry);
     const bool may_count = (ChrUIsDigit(code) || may_be_figure(code)) && entry.letter->first_clump;
     if (!may_count || !is_raised_figure(entry.letter->box, *entry.letter->first_clump)) break;
-    const u16 digit = ChrUIsDigit(code) ? code : digit_before(code, *entry.letter);
+    const u16 digit = ChrUIsDigit(code)                     ? code
+                      : looks_like_one(code, *entry.letter) ? u16{0}
+                                                            : digit_before(code, *entry.letter);
     text.insert(text.begin(), digit ? static_cast<char16_t>(digit) : UNREAD);
     --first;
   }
@@ -105,6 +115,17 @@ void count_on(std::span<NOTE_MARK> marks) {
   }
 }
 
+// A page may count its marks from one on, again and again. Without other marks, "Mll" is a raised letter.
+void read_ones(std::span<NOTE_MARK> marks) {
+  const auto is_read = [](const NOTE_MARK& mark) { return mark.text.find(UNREAD) == mark.text.npos; };
+  if (std::ranges::none_of(marks, is_read)) return;
+  for (NOTE_MARK& mark : marks) {
+    const WORD_ENTRY& entry = mark.reading->entries[mark.first];
+    if (mark.text.size() == 1 && mark.text[0] == UNREAD && looks_like_one(code_of(entry), *entry.letter))
+      mark.text[0] = u'1';
+  }
+}
+
 }  // namespace
 
 void settle_note_marks(std::span<POLY_REGN* const> regions) {
@@ -115,6 +136,7 @@ void settle_note_marks(std::span<POLY_REGN* const> regions) {
     if (std::optional<NOTE_MARK> mark = note_mark_of(word.reading)) marks.push_back(std::move(*mark));
   });
   count_on(marks);
+  read_ones(marks);
   for (const NOTE_MARK& mark : marks)
     for (std::size_t i = 0; i < mark.text.size(); ++i)
       if (mark.text[i] != UNREAD) read_letter_as(*mark.reading, mark.first + i, mark.text[i]);

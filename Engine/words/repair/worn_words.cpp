@@ -38,6 +38,14 @@ LETTER_COSTS costs_of(LETTER_REC& letter, const POLY_REGN& region, std::u16strin
   return costs;
 }
 
+// The mark of a note behind the word.
+bool is_raised_figure(const WORD_ENTRY& entry) {
+  constexpr i32 RISE = 4;  // part of the x-height
+  if (!ChrUIsDigit(code_of(entry))) return false;
+  const CLUMP& clump = *entry.letter->first_clump;
+  return RISE * (clump.baseline - entry.letter->box.y1) > clump.baseline - clump.x_line;
+}
+
 // Names in programs and addresses have full stops inside. One that has lost no more than its roundness is low and
 // small; what is left of a hyphen stands higher, what is left of a letter is taller.
 bool is_stop(const WORD_ENTRY& entry) {
@@ -113,7 +121,7 @@ bool read_as_likely_word(WORD_CHOICE& reading, const POLY_REGN& region, std::u16
   const std::vector<WORD_ENTRY>& entries = reading.entries;
   std::size_t first = 0, end = entries.size();
   while (first < end && !ChrUIsAlNum(code_of(entries[first]))) ++first;
-  while (end > first && !ChrUIsAlNum(code_of(entries[end - 1]))) --end;
+  while (end > first && (!ChrUIsAlNum(code_of(entries[end - 1])) || is_raised_figure(entries[end - 1]))) --end;
   if (end - first < SHORTEST || end - first > LONGEST || ChrUIsUpper(code_of(entries[first]))) return false;
   const std::span<const WORD_ENTRY> word = std::span(entries).subspan(first, end - first);
   const auto is_small = [](const WORD_ENTRY& entry) { return ChrUIsLower(code_of(entry)); };
