@@ -27,6 +27,9 @@ constexpr LANGUAGE ROWS[] = {
      .word_letters = u"aI",
      .other_list = "british-english",
      .counts = "en_US",
+     .common_words = u"the of and in to was is for as on with by that from at his an he were are it be or has also had "
+                     u"not who but its one have this",
+     .misread_words = u"tho",
      .elisions = "anti-\nco-\nex-\ninter-\nmulti-\nneo-\nnon-\npre-\npro-\npseudo-\nquasi-\nre-\nself-\nsemi-\nsub-"
                  "\nultra-\nvice-",
      .csel_set = 0,
@@ -38,6 +41,8 @@ constexpr LANGUAGE ROWS[] = {
      .traits = COMPOUNDS | CAPITAL_NOUNS | UMLAUTS_AS_TWO | SMALL_DOTS | FEW_ENDINGS | LOW_FIRST_QUOTES | CLEAR_TO_CSEL,
      .word_list = "ngerman",
      .counts = "de_DE",
+     .common_words = u"der und die in von den des im mit er ist dem das als zu ein auf eine sich für war an auch aus "
+                     u"nach bis bei am zum sie sind wird es oder zur um dass wie vor",
      .csel_set = 2,
      .zlv = 2,
      .zlv_file = "german.lng"},
@@ -50,6 +55,9 @@ constexpr LANGUAGE ROWS[] = {
      .word_letters = u"aàyô",
      .counts = "fr_FR",
      .counts_fill_list = true,
+     .common_words = u"de la le et en des du les est un dans une par au pour qui il que sur son avec se plus sont ou "
+                     u"sa aux ce ses pas ne deux mais fait",
+     .misread_words = u"do ost quo",
      .elisions = "c'\nd'\nj'\njusqu'\nl'\nlorsqu'\nm'\nn'\npuisqu'\nqu'\nquoiqu'\ns'\nt'",
      .csel_set = 1,
      .zlv = 3,
@@ -63,6 +71,8 @@ constexpr LANGUAGE ROWS[] = {
      .word_letters = u"aeouy",
      .counts = "es_ES",
      .counts_fill_list = true,
+     .common_words = u"de la en el que del los se por un con una las su es como para al fue no sus lo",
+     .misread_words = u"do",
      .csel_set = 4,
      .zlv = 4,
      .zlv_file = "spanish.lng"},
@@ -75,6 +85,8 @@ constexpr LANGUAGE ROWS[] = {
      .word_letters = u"aeèio",
      .counts = "it_IT",
      .counts_fill_list = true,
+     .common_words = u"di il la in del che un per con una nel da si al le dei alla come non più dal sono ha fu ad ed "
+                     u"gli sua suo ma era cui tra lo",
      .elisions = "all'\nbell'\nc'\ncom'\nd'\ndall'\ndell'\ndov'\nl'\nm'\nn'\nnell'\nnient'\nquell'\nquest'\ns'\nsull'"
                  "\nt'\ntutt'\nun'\nv'",
      .csel_set = 5,
@@ -87,6 +99,9 @@ constexpr LANGUAGE ROWS[] = {
      .word_list = "dutch",
      .word_letters = u"u",
      .counts = "nl_NL",
+     .common_words = u"de van in het een en is voor door op uit zijn met werd te die hij was aan dat als tot ook bij "
+                     u"naar om of niet er deze maar ze zich",
+     .misread_words = u"do",
      .csel_set = 6,
      .zlv = 6,
      .zlv_file = "dutch.lng"},
@@ -98,6 +113,8 @@ constexpr LANGUAGE ROWS[] = {
      .word_letters = u"iåö",
      .counts = "sv_SE",
      .counts_fill_list = true,
+     .common_words = u"och av en som är att på till med den för var ett har de det från han vid om sig men även inte "
+                     u"sin över där kan man",
      .csel_set = 8,
      .zlv = 7,
      .zlv_file = "swedish.lng"},
@@ -124,6 +141,8 @@ constexpr LANGUAGE ROWS[] = {
      .word_list = "danish",
      .word_letters = u"iåø",
      .counts = "da_DK",
+     .common_words = u"og af en er til at som den på med for var der det de et han fra har ved om ikke sig men sin kan "
+                     u"over hans da man",
      .csel_set = 10,
      .zlv = 10,
      .zlv_file = "danish.lng"},
@@ -135,6 +154,8 @@ constexpr LANGUAGE ROWS[] = {
      .word_list = "portuguese",
      .word_letters = u"aàeéo",
      .counts = "pt_PT",
+     .common_words = u"de do da em que uma um com no para na por foi os como dos se as ao sua mais seu das não ou pela "
+                     u"pelo ser são",
      .zlv = 11,
      .zlv_file = "port.lng"},
     {.number = LANG_BRAZILIAN,
@@ -143,6 +164,8 @@ constexpr LANGUAGE ROWS[] = {
      .more_letters = u"ªº",
      .word_list = "brazilian",
      .word_letters = u"aàeéo",
+     .common_words = u"de do da em que uma um com no para na por foi os como dos se as ao sua mais seu das não ou pela "
+                     u"pelo ser são",
      .csel_set = 15,
      .zlv = 11,
      .zlv_file = "port.lng"},
@@ -185,6 +208,7 @@ constexpr LANGUAGE ROWS[] = {
      .word_list = "polish",
      .word_letters = u"aiouwz",
      .counts = "pl_PL",
+     .common_words = u"na się do od oraz nie to po był jako jego że pod tym za dla są ze jak lub",
      .zlv = 32,
      .zlv_file = "polish.lng"},
     {.number = LANG_CZECH,
@@ -212,6 +236,8 @@ constexpr LANGUAGE ROWS[] = {
      .counts = "ro_RO",
      .counts_fill_list = true,
      .spelling = "ro_RO",
+     .common_words = u"de în și din la este cu care un pe al mai se au să lui că nu sau sunt ce prin ale fi iar",
+     .misread_words = u"do",
      .zlv = 40},
     {.number = LANG_ALBANIAN,
      .name = "Albanian",

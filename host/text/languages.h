@@ -54,6 +54,9 @@ struct LANGUAGE {
   bool counts_fill_list = false;    // or are all that is known
   const char* spelling = nullptr;   // its spelling dictionary, whose forms tools/pack_words adds
   const char* automaton = nullptr;  // of its forms, below /usr/share/apertium: lttoolbox knows how to read it
+  // The short words that make up most of its texts, most frequent first, and words that only worn print makes of them,
+  // though a dictionary may name them.
+  const char16_t *common_words = u"", *misread_words = u"";
   std::string_view elisions;  // a word a line that another must follow: articles without their vowel, and prefixes
 
   // What classifiers call the language.

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "host/base/strings.h"
 #include "host/text/dictionary.h"
@@ -23,7 +24,7 @@ namespace {
 struct PRINT {
   std::size_t doubtful = std::u16string_view::npos;
   char16_t other = 0;
-  bool is_clean = false;
+  bool is_clean = false, is_typed = false;
 };
 std::string mended(std::u16string_view text, const PRINT& print = {}, i32 language = LANG_ENGLISH) {
   DICT_MGR dictionaries;
@@ -38,7 +39,12 @@ std::string mended(std::u16string_view text, const PRINT& print = {}, i32 langua
     if (i == print.doubtful) choice_list_add(candidates, choice_init(CHOICE::PCC, 99, print.other));
     if (print.is_clean) choice_list_add(candidates, choice_init(CHOICE::CSEL, 0, text[i]));
   }
+  LINE_REC typed_line;
+  if (print.is_typed) line_set_flags(typed_line, LINE_REC::FIXED_PITCH);
+  WORD_REC place;
+  place.line = &typed_line;
   WORD_ALT word;
+  word.first_word = &place;
   WORD_CHOICE* const reading = line.reading().release();
   word.readings.push_front(reading);
   line.region.chosen_words.push_back({&word, reading});
@@ -66,6 +72,16 @@ TEST(WornLetters, AreReadAsTheWordHasThem) {
   // Rare words in clean print.
   EXPECT_EQ(mended(u"doorns", {.is_clean = true}), "doorns");
   EXPECT_EQ(mended(u"salvors", {.is_clean = true}), "salvors");
+}
+
+TEST(WornLetters, OfShortTypedWordsAreThoseOfTheCommonOnes) {
+  EXPECT_EQ(mended(u"tne", {.is_typed = true}), "the");
+  EXPECT_EQ(mended(u"(tho,", {.is_typed = true}), "(the,");
+  EXPECT_EQ(mended(u"do", {.is_typed = true}, LANG_FRENCH), "de");
+  // A known word, an unlikely change, a name, an abbreviation, and clean typing.
+  for (const std::u16string_view same : {u"end", u"tqe", u"Tne", u"tne.", u"ot"})
+    EXPECT_EQ(mended(same, {.is_typed = true}), utf8(same));
+  EXPECT_EQ(mended(u"tne", {.is_clean = true, .is_typed = true}), "tne");
 }
 
 // Print makes an "ı" and a "ť" look like other letters, and both halves of an "æ" are letters, too.

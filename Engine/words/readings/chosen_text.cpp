@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/text_line.h"
 #include "Engine/analysis/confidence.h"
 
 namespace zenk {
@@ -15,6 +16,11 @@ std::u16string codes_of(const WORD_CHOICE& reading) {
     codes += static_cast<char16_t>(code_of(entry));
   }
   return codes;
+}
+
+bool is_typed(const WORD_ALT& word) {
+  const LINE_REC* line = word.first_word ? word.first_word->line : nullptr;
+  return line && line_test_flags(*line, LINE_REC::FIXED_PITCH);
 }
 
 void read_letter_as(WORD_CHOICE& reading, std::size_t at, u16 code) {

@@ -40,6 +40,9 @@ inline u16 code_of(const WORD_ENTRY& entry) {
 // What each entry says, one character for each; empty when one says more, or nothing.
 std::u16string codes_of(const WORD_CHOICE& reading);
 
+// Whether it stands in a line of typewriting.
+bool is_typed(const WORD_ALT& word);
+
 // Lets the entry's letter say `code`, as surely as it said the other. Its candidate is taken where it has one, and
 // notes that a step has chosen it.
 void read_letter_as(WORD_CHOICE& reading, std::size_t entry, u16 code);

@@ -215,6 +215,39 @@ bool lower_inner_capitals(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
   return true;
 }
 
+// Calls `visit(word)` until one is taken.
+template <class VISIT>
+bool any_word(std::u16string_view words, VISIT visit) {
+  while (!words.empty()) {
+    const std::size_t end = std::min(words.find(u' '), words.size());
+    if (visit(words.substr(0, end))) return true;
+    words.remove_prefix(std::min(end + 1, words.size()));
+  }
+  return false;
+}
+
+// "tne", "una": hardly any short word is meant so often as the few that make up most of any text.
+bool read_as_common_word(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
+  constexpr std::u16string_view WORN_ALIKE[] = {u"aceos", u"adu", u"nuhm", u"bh", u"ft", u"il"};
+  const LANGUAGE& row = language_row(language);
+  const std::u16string text = codes_of(reading);
+  const std::u16string_view word = letters_of(text);
+  if (word.size() < 2 || word.size() >= LEAST_LETTERS || !std::ranges::all_of(word, ChrUIsLower)) return false;
+  const auto is_same = [word](std::u16string_view other) { return other == word; };
+  const bool is_misread = any_word(row.misread_words, is_same), is_short = word.size() < 3 || text.ends_with(u'.');
+  if (!is_misread && (is_short || dictionary.has_word(std::u16string(word)))) return false;
+  return any_word(row.common_words, [&](std::u16string_view common) {
+    if (common.size() != word.size()) return false;
+    const auto [read, meant] = std::ranges::mismatch(word, common);
+    const auto are_alike = [&](std::u16string_view alike) {
+      return alike.find(*read) != alike.npos && alike.find(*meant) != alike.npos;
+    };
+    if (!std::equal(read + 1, word.end(), meant + 1) || std::ranges::none_of(WORN_ALIKE, are_alike)) return false;
+    read_letter_as(reading, static_cast<std::size_t>(&*read - text.data()), *meant);
+    return true;
+  });
+}
+
 void mend(WORD_CHOICE& reading, i32 language, bool is_clean, PFSM_FACTORY& dictionary) {
   const std::u16string_view word = letters_of(reading.text);
   if (!dictionary.has_word(std::u16string(word)) && spell_in_own_letters(reading, language, dictionary)) return;
@@ -236,7 +269,9 @@ void mend_worn_letters(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictio
     const bool is_rest = std::exchange(goes_on, word.reading.text.ends_with(u'-'));
     read_marks_beside_letters(word.reading, region->language);
     const bool is_identifier = word.reading.text.find(u'_') != word.reading.text.npos;
-    if (is_rest || goes_on || is_identifier || word.reading.origin <= WORD_CHOICE::SYS_DICT) return;
+    if (is_rest || goes_on || is_identifier) return;
+    if (!clean && is_typed(word.alternative) && read_as_common_word(word.reading, region->language, dictionary)) return;
+    if (word.reading.origin <= WORD_CHOICE::SYS_DICT) return;
     const bool is_worn = !clean && !dictionary.has_word(std::u16string(letters_of(word.reading.text)));
     if (is_worn && read_as_likely_word(word.reading, word.region, characters, dictionary)) return;
     mend(word.reading, region->language, clean, dictionary);

@@ -9,7 +9,6 @@
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
-#include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
@@ -38,11 +37,6 @@ struct UNKNOWN_WORD {
 
 std::u16string codes_of(const WORD_ENTRY& entry) {
   return entry.letter && entry.choice ? choice_codes_string(*entry.choice) : std::u16string();
-}
-
-bool is_typed(const WORD_ALT& word) {
-  const LINE_REC* line = word.first_word ? word.first_word->line : nullptr;
-  return line && line_test_flags(*line, LINE_REC::FIXED_PITCH);
 }
 
 std::vector<UNKNOWN_WORD> unknown_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
