@@ -167,6 +167,7 @@ const WORD_ENTRY* entry_of_single_code(const WORD_CHOICE& reading, std::size_t p
 bool is_surer(const LangPack& pack, int mode, const WORD_CHOICE& best, const WORD_CHOICE& other,
               const POLY_REGN& region) {
   constexpr i32 FOR_I = 100000, FOR_ONE = 25000;
+  constexpr i32 CLEARLY = 40000;  // of all that is known of the letter, where its shape alone says little
   constexpr std::u16string_view CURRENCIES = u"$\u00a2\u00a3\u00a4\u00a5\u00ba\u20ac";
   const std::u16string &text = best.text, &other_text = other.text;
   const bool is_sum = text.find_first_of(CURRENCIES) != text.npos;
@@ -187,6 +188,7 @@ bool is_surer(const LangPack& pack, int mode, const WORD_CHOICE& best, const WOR
     }
     const WORD_ENTRY *ours = entry_of_single_code(best, i), *theirs = entry_of_single_code(other, i);
     if (!ours || !theirs) return false;
+    if (10 * (ours->choice->confidence - theirs->choice->confidence) > CLEARLY) return false;
     const i32 our_score = score(*ours), their_score = score(*theirs);
     if (our_score > their_score) return false;
     wins |= their_score > our_score;
