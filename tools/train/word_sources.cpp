@@ -24,6 +24,9 @@ constexpr const char* BUSINESS_WORDS[] = {"AUD", "Bhd",  "CHF",  "EUR", "GBP",  
                                           "ctn", "encl", "excl", "ext", "incl", "inv", "kgs",  "lbs",  "mfg", "nett",
                                           "pax", "pcs",  "pkg",  "pkt", "plc",  "pls", "qty",  "tel"};
 
+// And so are timetables and dictionaries of these.
+constexpr const char* LIST_WORDS[] = {"adj", "adv", "arr", "dep", "hrs", "ibid", "mins"};
+
 // Of names and learned phrases.
 constexpr const char* PARTICLES[] = {"al", "de", "del", "der", "des", "du", "el", "et", "las", "los", "van", "von"};
 
@@ -69,6 +72,7 @@ std::vector<std::string> english_dictionary() {
   }
   for (const char* particle : PARTICLES) words.emplace(particle, '2');
   for (const char* word : BUSINESS_WORDS) words.emplace(word, '1');
+  for (const char* word : LIST_WORDS) words.emplace(word, '1');
   std::vector<std::string> lines;
   for (const auto& [word, rarity] : words) lines.push_back(word + '\t' + rarity);
   return lines;
