@@ -64,6 +64,23 @@ TEST(ClumpKinds, ByShapeAndLine) {
     }
 }
 
+// An "x" is wider than high, and no higher than dirt may be.
+TEST(ClumpKinds, SmallLettersStandAloneInTables) {
+  engine_state().allow();
+  for (const bool in_table : {false, true}) {
+    BOXED_CLUMPS page({I2BOX(100, 100, 118, 116)});
+    page.region.type = in_table ? TABLE_REGN : TEXT_REGN;
+    clump_set_class(*page.clumps[0], 0);
+    page.clumps[0]->band_top = 100, page.clumps[0]->band_bottom = 116;
+    PIXELS image;
+    image.allocate(1000, 1000, 1, 300, 300);
+    ParseJob job{.image = image, .tree = page.tree};
+    StageContext stage(job, page.region);
+    compute_maps(stage);
+    EXPECT_EQ(clump_aux(*page.clumps[0]), in_table ? CELL_MAYBE : CELL_NOISE);
+  }
+}
+
 TEST(ClumpKinds, BarsOfACodeAreNoLetters) {
   engine_state().allow();
   std::vector<I2BOX> boxes;

@@ -98,13 +98,15 @@ u8 kind_of_long_clump(const CLUMP& clump, const ParseJob& job, f64 compactness) 
 }
 
 // A worn letter that stands alone, as the number of a page does, has edges as rough as those of dirt.
-bool has_letter_size(const CLUMP& clump, i32 dpi) {
-  constexpr i32 LOWEST = 18, HIGHEST = 5;  // parts of an inch
+// Among the rules of a table an "x" may do so.
+bool has_letter_size(const CLUMP& clump, i32 dpi, bool in_table) {
+  constexpr i32 LOWEST = 18, LOWEST_IN_TABLE = 30, HIGHEST = 5;  // parts of an inch
   const i32 width = clump.box.width(), height = clump.box.height();
-  return LOWEST * height >= dpi && HIGHEST * height <= dpi && width <= height && 5 * width >= height;
+  return (in_table ? LOWEST_IN_TABLE : LOWEST) * height >= dpi && HIGHEST * height <= dpi &&
+         (in_table ? 2 * width <= 3 * height : width <= height) && 5 * width >= height;
 }
 
-u8 kind_of_clump(const CLUMP& clump, const ParseJob& job) {
+u8 kind_of_clump(const CLUMP& clump, const ParseJob& job, bool in_table) {
   const i32 width = clump.box.width(), height = clump.box.height(), score = clump.line_score;
   const i32 body = clump.band_bottom - clump.band_top;
   // A row of dots is a leader, unless they are specks beside the letters of their line, or have dots all around.
@@ -135,7 +137,7 @@ u8 kind_of_clump(const CLUMP& clump, const ParseJob& job) {
   if ((shape == 0 || lone_dot) && score < 1) {
     constexpr i32 STEPS_OF_A_SPECK = 11;
     const bool ragged = !clump.outlines.empty() && clump.outlines.front()->count >= STEPS_OF_A_SPECK;
-    if (body == 0 || (ragged && !has_letter_size(clump, job.image.y_resolution()))) return CELL_NOISE;
+    if (body == 0 || (ragged && !has_letter_size(clump, job.image.y_resolution(), in_table))) return CELL_NOISE;
   }
   return score >= -100 ? CELL_MAYBE : CELL_GRAPHIC;
 }
@@ -149,10 +151,11 @@ void paint_clumps(StageContext& stage) {
   std::vector<CLUMP*> bars = find_bar_codes(stage.region.clumps), open;
   for (CLUMP* bar : bars) paint(*bar, CELL_GRAPHIC, stage.maps);
   std::ranges::sort(bars, std::less());
+  const bool in_table = stage.region.type == TABLE_REGN || stage.region.type == CELL_REGN;
   for (CLUMP* clump : stage.region.clumps) {
     if (stage.job.cancelled()) return;
     if (std::ranges::binary_search(bars, clump, std::less())) continue;
-    const u8 kind = kind_of_clump(*clump, stage.job);
+    const u8 kind = kind_of_clump(*clump, stage.job, in_table);
     if (kind == ASK_AROUND) {
       open.push_back(clump);
     } else {
