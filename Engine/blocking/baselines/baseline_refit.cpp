@@ -181,10 +181,12 @@ LINE_PLACE find_partner_line(const LINE_PLACE& place, const LINES_AROUND& lines)
   look_at(lines.of_region.beside(line, NO_LIMIT), 0);
   look_at(lines.of_region.above_or_below(line, NO_LIMIT), 1);
   const f64 near = NEAR * blocking_of(*place.region)->spacing;
-  look_at(lines.of_longer_regions.beside(line, near), 1);
+  // A lone letter, as the "g" of a weight, cannot tell whether it hangs below its line. In a table it may have nothing
+  // but figures beside it.
+  const bool is_alone = line.baseboxes.size() == 1;
+  look_at(lines.of_longer_regions.beside(line, near), is_alone ? 0 : 1);
   look_at(lines.of_page.above_or_below(line, near), 1);
-  // In a table a lone letter, as the "g" of a weight, has nothing but figures beside it.
-  if (!chosen.record && line.baseboxes.size() == 1) look_at(lines.short_words.beside(line, FAR * line.height()), 0);
+  if (!chosen.record && is_alone) look_at(lines.short_words.beside(line, FAR * line.height()), 0);
   return chosen;
 }
 
