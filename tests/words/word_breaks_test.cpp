@@ -161,21 +161,23 @@ TEST(WordBreaks, AroundTypedWordsInPrint) {
 // Short words of print keep even distances now and then, and an index has hundreds of them.
 TEST(WordBreaks, KnowATypewriterFaceByALongWord) {
   constexpr i32 PITCH = 24, X_HEIGHT = 20;
-  const auto learn = [](CELL_PITCHES& pitches, i32 letters) {
+  const auto learn = [](CELL_PITCHES& pitches, i32 letters, char letter = 'e') {
     LETTERED_LINE word;
     for (i32 i = 0; i < letters; ++i) {
       const bool is_slim = i % 3 == 1;  // but for its feet
       const i32 middle = 100 + i * PITCH, half = is_slim ? 7 : 10;
-      word.add(is_slim ? 'l' : 'e', {middle - half, 100, middle + half, 120});
+      word.add(is_slim ? 'l' : letter, {middle - half, 100, middle + half, 120});
     }
     pitches.learn(blocking_of(word.line).clumps, X_HEIGHT);
   };
-  CELL_PITCHES chance, typed;
+  CELL_PITCHES chance, typed, figures;
   for (int line = 0; line < 20; ++line) learn(chance, 6), learn(typed, 6);
   learn(typed, 16);
-  chance.settle(), typed.settle();
+  learn(figures, 16, '8');
+  chance.settle(), typed.settle(), figures.settle();
   EXPECT_TRUE(chance.pitches().empty());
   EXPECT_EQ(typed.pitches().size(), 1u);
+  EXPECT_TRUE(figures.pitches().empty());  // they stand so in most print
 }
 
 }  // namespace

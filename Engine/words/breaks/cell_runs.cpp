@@ -6,6 +6,7 @@
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/letter.h"
+#include "host/text/characters.h"
 #include "host/text/letter_shapes.h"
 
 namespace zenk {
@@ -94,7 +95,16 @@ class LETTER_CELLS {
       if (is_one_of(ink_[i].code, u"il1I")) feet += in_cells(ink_[i].width()) >= WITH_FEET ? 1 : -1;
     return feet;
   }
-  bool may_be_typed(const CELL_RUN& run) const { return feet(run) >= 0; }
+  // Figures stand in cells in nearly all print.
+  bool is_number(const CELL_RUN& run) const {
+    const auto is_like_figure = [](const CELL_INK& ink) {
+      return ChrUIsDigit(ink.code) || is_one_of(ink.code, u"lIO");
+    };
+    const auto first = ink_.begin() + static_cast<std::ptrdiff_t>(run.begin);
+    const auto size = static_cast<std::ptrdiff_t>(run.end - run.begin);
+    return 2 * std::count_if(first, first + size, is_like_figure) > size;
+  }
+  bool may_be_typed(const CELL_RUN& run) const { return feet(run) >= 0 && !is_number(run); }
 
  private:
   static constexpr std::size_t FEWEST = 4;
