@@ -14,6 +14,8 @@
 // Text whose lines run down or up the page is read in the same way on a page turned by a quarter.
 #include "Core/ocrclass/regions/reading/block_reader.h"
 
+#include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "Core/ocrclass/records/engine_state.h"
@@ -97,6 +99,7 @@ void BLOCK_READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
     return;
   }
   if (!inserts.empty()) {  // in a column of their own
+    for (BLOCK& insert : inserts) insert.is_insert = true;
     text.insert(text.end(), inserts.begin(), inserts.end());
     read(std::move(text), {}, divisions_left);
     return;
@@ -120,7 +123,11 @@ void BLOCK_READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
   put({text[first]});
   division.next();
   text.erase(text.begin() + static_cast<std::ptrdiff_t>(first));
-  read(std::move(text), {}, divisions_left);
+  // The rest may have columns now, and text that flows past pictures.
+  const auto set_in = std::ranges::stable_partition(text, std::not_fn(&BLOCK::is_insert));
+  inserts.assign(set_in.begin(), set_in.end());
+  text.erase(set_in.begin(), set_in.end());
+  read(std::move(text), std::move(inserts), divisions_left);
 }
 
 // One below the other; each with the inserts whose middle stands beside or below it.

@@ -22,6 +22,7 @@ struct BLOCK {
   I2BOX box;
   POLY_REGN* region = nullptr;  // null: a rule line, which divides like a heading; or a frame
   bool is_picture = false;      // or belongs to one
+  bool is_insert = false;       // text flows past it, though it stands among the texts for want of a place
   bool runs_down = false;       // its lines do, one on the left of the other
   bool runs_up = false;         // one on the right of the other
   i32 letter_height = 0;        // the typical one; 0 not known
