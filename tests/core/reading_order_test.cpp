@@ -14,6 +14,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/zone_part.h"
+#include "Core/ocrclass/regions/reading/page_divisions.h"
 #include "Core/ocrclass/regions/ruled_frames.h"
 #include "drawn/sample_pages.h"
 
@@ -170,6 +171,9 @@ TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
        {"|AAA BBB GGG", "|AAA BBB GGG", "|ccccccc GGG", "-DDDDDDD GGG", "|EEE FFF GGG", "|EEE FFF GGG"},
        "D"},
       {"a pinwheel", {"|AAAAAAA DDD", "|BBB CCC DDD", "|BBB CCC DDD", "|BBB     DDD", "|BBB EEEEEEE"}},
+      {"with a picture in two columns in its middle",
+       {"|AAAAAAAAAAA GGG", "|BBB CCC EEE GGG", "|BBB CCC EEE GGG", "|BBB hhhhhhh GGG", "|BBB DDD FFF GGG",
+        "|BBB         GGG", "|BBB IIIIIIIIIII"}},
 
       {"what an article is about, and its author, between its columns",
        {"|CCC AAAAAA DDDD", "-CCC        DDDD", "-CCC  BBBB  DDDD", "-CCC        DDDD", "|CCCCCCC DDDDDDD",
@@ -327,6 +331,33 @@ TEST(RuledFrames, MayBeWornAtAnEnd) {
     const std::vector<I2BOX> frames = ruled_frames(sides, 20);
     EXPECT_EQ(frames, missing < 500 ? std::vector{whole} : std::vector<I2BOX>()) << missing;
   }
+}
+
+// They may lean: the boxes of one side's pieces reach past each other.
+TEST(RuledFrames, MayHaveSidesInPieces) {
+  const I2BOX sides[] = {{500, 98, 1500, 102},
+                         {500, 2098, 1500, 2102},
+                         {496, 100, 504, 1300},
+                         {498, 1150, 506, 2100},
+                         {1498, 100, 1502, 2100}};
+  EXPECT_EQ(ruled_frames(sides, 20).size(), 1u);
+}
+
+// One side is left of the inner line of a double frame, the other of the outer one.
+TEST(RuledFrames, MayHaveSidesThatBeginAtTwoHeights) {
+  const I2BOX sides[] = {
+      {530, 100, 1500, 104}, {500, 2100, 1500, 2104}, {498, 138, 502, 2100}, {1498, 100, 1502, 2100}};
+  EXPECT_EQ(ruled_frames(sides, 20).size(), 1u);
+}
+
+TEST(ReadingOrder, RulesPartNoSpeckFromTheColumnsBelow) {
+  POLY_REGN region;
+  BLOCKS text;
+  for (const I2BOX& box : {I2BOX(100, 20, 120, 30), I2BOX(0, 100, 900, 1400), I2BOX(1000, 100, 1900, 1400)})
+    text.push_back({box, &region});
+  text.push_back({I2BOX(0, 60, 1900, 63)});
+  drop_idle_rules(PLACES({0, 0, 1900, 1400}), text);
+  EXPECT_EQ(text.size(), 3u);
 }
 
 // Two advertisements that end at one height have one line below them, but the rule between their columns runs on.

@@ -106,6 +106,30 @@ TEST(LineVotes, ADashBelongsToTheLettersBesideIt) {
   }
 }
 
+// Two columns of ten lines, the gap between them from 412 to 440.
+TEST(NeighbourSearch, PiecesOfAWornColumnRuleAreNoLetters) {
+  const struct {
+    const char* what;
+    std::vector<I2BOX> strokes;
+    i32 left;  // as clumps
+  } cases[] = {
+      {"a long piece and short ones", {{424, 100, 428, 180}, {424, 220, 427, 240}, {425, 300, 428, 310}}, 0},
+      {"no longer than letters", {{424, 100, 428, 120}, {424, 220, 428, 240}, {424, 340, 428, 360}}, 3},
+      {"letters close beside it", {{416, 100, 420, 180}, {416, 220, 419, 240}}, 2},
+      {"a picture in between", {{424, 100, 428, 180}, {400, 185, 460, 215}, {424, 220, 427, 240}}, 3},
+  };
+  for (const auto& c : cases) {
+    std::vector<I2BOX> boxes = c.strokes;
+    for (i32 y = 100; y < 500; y += 40)
+      for (i32 x = 80; x < 760; x += 20)
+        if (x != 420) boxes.push_back({x, y, x + 12, y + 20});
+    BOXED_CLUMPS page(boxes);
+    search_neighbourhood(page.region, 300, {});
+    EXPECT_EQ(page.region.clumps.size() + std::ssize(c.strokes), std::ssize(boxes) + c.left) << c.what;
+    EXPECT_EQ(page.region.rule_parts.size(), c.left == 0) << c.what;
+  }
+}
+
 TEST(NeighbourSearch, ACancelledJobEndsAtOnce) {
   BOXED_CLUMPS page({{500, 500, 512, 524}, {600, 600, 602, 602}});
   engine_state().cancel(1);

@@ -230,7 +230,11 @@ class LEVEL {
     for (const I2BOX& frame : ruled_frames(lines, slack)) {
       I2BOX reach = frame;
       reach.outset(slack);
-      const auto is_inside = [&reach](const I2BOX& box) { return reach.contains(box); };
+      // But for some dirt that a text has taken in.
+      const auto is_inside = [&reach](const I2BOX& box) {
+        return reach.overlaps(box) &&
+               10 * i64{reach.h_overlap(box)} * reach.v_overlap(box) >= 9 * i64{box.width()} * box.height();
+      };
       const auto crosses = [&](const BLOCK& b) { return b.box.overlaps(frame) && !is_inside(b.box); };
       if (std::ranges::any_of(text_, crosses)) continue;
       std::vector<POLY_REGN*> framed;

@@ -27,6 +27,12 @@ class FRAMES {
     }
   }
 
+  std::vector<I2BOX> upright_rules() const {
+    std::vector<I2BOX> rules;
+    for (const RULE& rule : whole_rules(upright_)) rules.emplace_back(rule.at, rule.from, rule.at + 1, rule.to);
+    return rules;
+  }
+
   std::vector<I2BOX> find() const {
     std::vector<I2BOX> frames;
     const std::vector<RULE> sides = whole_rules(upright_);
@@ -73,8 +79,9 @@ class FRAMES {
     std::vector<RULE> rules;
     for (const RULE& piece : pieces) {
       const auto goes_on = [&](const RULE& rule) {
-        const i32 gap = piece.from - rule.to;  // lines that run side by side are two
-        return 2 * std::abs(rule.at - piece.at) <= slack_ && gap >= -slack_ &&
+        const i32 gap = piece.from - rule.to;
+        const bool run_side_by_side = -gap > std::max(slack_, std::min(rule.length(), piece.length()) / 5);
+        return 2 * std::abs(rule.at - piece.at) <= slack_ && !run_side_by_side &&
                5 * gap <= rule.length() + piece.length();
       };
       if (const auto rule = std::ranges::find_if(rules, goes_on); rule != rules.end()) {
@@ -109,7 +116,8 @@ class FRAMES {
     const CORNER first = corner_at(left, -1), last = corner_at(right, 1);
     if (first == CORNER::CROSSED || last == CORNER::CROSSED || (first == CORNER::WORN && last == CORNER::WORN))
       return 0;
-    return 3 * covered((left.y + right.y) / 2, slack_, left.x, right.x) / (right.x - left.x);
+    const i32 reach = slack_ + std::abs(left.y - right.y) / 2;  // the corners may lie on both sides of the rule
+    return 3 * covered((left.y + right.y) / 2, reach, left.x, right.x) / (right.x - left.x);
   }
 
   enum class CORNER { CLOSED, WORN, CROSSED };
@@ -137,6 +145,10 @@ class FRAMES {
 
 std::vector<I2BOX> ruled_frames(std::span<const I2BOX> rules, i32 slack) {
   return FRAMES(rules, std::max(slack, 1)).find();
+}
+
+std::vector<I2BOX> whole_upright_rules(std::span<const I2BOX> rules, i32 slack) {
+  return FRAMES(rules, std::max(slack, 1)).upright_rules();
 }
 
 }  // namespace zenk

@@ -15,6 +15,7 @@
 #include "Engine/pparse/neighbours/repeated_clumps.h"
 #include "Engine/pparse/neighbours/rules_beside_text.h"
 #include "Engine/pparse/neighbours/upright_lines.h"
+#include "Engine/pparse/neighbours/worn_column_rules.h"
 #include "Engine/pparse/neighbours/worn_runs.h"
 #include "Engine/pparse/records/decomp_flags.h"
 #include "thresholds/page_parse_thresholds.h"
@@ -158,6 +159,7 @@ bool search_neighbourhood(POLY_REGN& region, i32 dpi, const NHOOD_OPTIONS& optio
   }
   nhood_return_clumps(graph, clumps);
   join_runs_of_rules(region, dpi);
+  find_worn_column_rules(region, dpi);
   if (pparse_display_clumpdirs) show_bodies_window(clumps);
   return false;
 }

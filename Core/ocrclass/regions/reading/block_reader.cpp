@@ -65,7 +65,7 @@ void BLOCK_READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
     }
   }
   if (const PARTS columns = parted_by_rules(places_, text, upright_rules_); columns.count > 1) {
-    read_columns(columns.split(text), std::move(inserts), divisions_left);
+    read_columns(all_columns(columns.split(text)), std::move(inserts), divisions_left);
     return;
   }
   const std::vector<NEIGHBOURS> pairs = places_.neighbours(text);
@@ -128,6 +128,15 @@ void BLOCK_READER::read(BLOCKS text, BLOCKS inserts, int divisions_left) {
   inserts.assign(set_in.begin(), set_in.end());
   text.erase(set_in.begin(), set_in.end());
   read(std::move(text), std::move(inserts), divisions_left);
+}
+
+// The rule between two of them may be worn, or end early.
+std::vector<BLOCKS> BLOCK_READER::all_columns(const std::vector<BLOCKS>& parted) const {
+  std::vector<BLOCKS> all;
+  for (const BLOCKS& part : parted)
+    for (BLOCKS& column : places_.columns_of(part, places_.reaches(part, places_.neighbours(part))).split(part))
+      all.push_back(std::move(column));
+  return all;
 }
 
 // One below the other; each with the inserts whose middle stands beside or below it.

@@ -33,6 +33,7 @@ class BLOCK_READER {
   void read_cells(BLOCKS cells, int divisions_left = MOST_DIVISIONS);
 
  private:
+  std::vector<BLOCKS> all_columns(const std::vector<BLOCKS>& parted) const;
   TURN best_turn(const BLOCKS& text) const;
   bool needs_turn(const BLOCKS& text) const { return best_turn(text) != turn_; }
   void turn_and_read(BLOCKS text, BLOCKS inserts, int divisions_left);

@@ -55,10 +55,13 @@ void sort_out_inserts(const PLACES& places, BLOCKS& text, BLOCKS& inserts) {
         std::ranges::find_if(pairs, [&](const NEIGHBOURS& pair) { return places.reaches_over(block.box, pair); });
     const auto insert =
         std::ranges::find_if(inserts, [&](const BLOCK& i) { return places.belongs_to(block.box, i.box); });
+    const auto is_heading = [&] {
+      return has_much_larger_letters(block, *over->left) && has_much_larger_letters(block, *over->right) &&
+             !places.share_rows(block.box, insert->box);  // as dark strokes of a picture do that pass for text
+    };
     if (over == pairs.end())
       rest.push_back(block);
-    else if (insert != inserts.end() && !(has_much_larger_letters(block, *over->left) &&
-                                          has_much_larger_letters(block, *over->right)))  // no heading
+    else if (insert != inserts.end() && !is_heading())
       along.push_back({block.box, block.region, insert->is_picture});
     else
       (is_quotation(block, pairs) ? along : rest).push_back(block);

@@ -234,11 +234,14 @@ BLOCKS take_running_line(const PLACES& places, BLOCKS& text, bool last) {
 void drop_idle_rules(const PLACES& places, BLOCKS& text) {
   if (text.size() > MANY_BLOCKS) return;
   const BLOCKS all = text;
+  const auto is_speck = [&places](const I2BOX& box) {
+    return std::max(box.width(), box.height()) <= 2 * places.slack();
+  };
   std::erase_if(text, [&](const BLOCK& rule) {
     if (rule.region || !rule.framed.empty()) return false;
     bool has_above = false, has_below = false;
     for (const BLOCK& b : all)
-      if (b.region && places.share_columns(b.box, rule.box))
+      if (b.region && !is_speck(b.box) && places.share_columns(b.box, rule.box))
         (middle_row(b.box) < middle_row(rule.box) ? has_above : has_below) = true;
     return !has_above || !has_below;
   });
