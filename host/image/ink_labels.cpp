@@ -48,47 +48,45 @@ u32 INK_LABELS::join(u32 a, u32 b) {
   return joined_[std::max(a, b)] = std::min(a, b);
 }
 
-// Numbers the runs of a row. A run takes the number of the piece that it touches in the row above; one that touches
-// none begins a piece.
-void INK_LABELS::label_row(i32 y, const u64* row, const u64* seeds) {
-  const std::size_t above_end = runs_.size();
-  std::size_t near =
-      y > 0 ? row_begins_[static_cast<std::size_t>(y - 1)] : above_end;  // those before it end too far left
-  row_begins_.push_back(above_end);
+// Numbers the runs of a row; answers where they end in `runs`, which has room for them. A run takes the number of the
+// piece that it touches in the row above; one that touches none begins a piece.
+INK_LABELS::RUN* INK_LABELS::label_row(i32 y, const u64* row, const u64* seeds, std::span<const RUN> above, RUN* runs) {
+  const RUN *near = above.data(), *const above_end = near + above.size();  // those before it end too far left
   for_each_run(row, words_for(ink_.width), [&](i32 from, i32 to) {
-    while (near != above_end && runs_[near].to < from) ++near;
-    const auto touches = [&](std::size_t run) { return run != above_end && runs_[run].from <= to; };
-    const bool begins = !touches(near);
-    u32 piece = begins ? static_cast<u32>(joined_.size()) : runs_[near].piece;
-    if (begins) {
+    while (near != above_end && near->to < from) ++near;
+    u32 piece;
+    if (near == above_end || near->from > to) {
+      piece = static_cast<u32>(joined_.size());
       joined_.push_back(piece);
-      pieces_.push_back({{from, y, to, y}, !seeds});
+      pieces_.push_back({{from, y, to, y + 1}, !seeds});
     } else {
-      for (std::size_t other = near + 1; touches(other); ++other)
-        if (runs_[other].piece != piece) piece = join(piece, runs_[other].piece);
+      piece = near->piece;
+      for (const RUN* other = near + 1; other != above_end && other->from <= to; ++other)
+        if (other->piece != piece) piece = join(piece, other->piece);
+      tagRECT& box = pieces_[piece].box;
+      box.left = std::min(box.left, from), box.right = std::max(box.right, to), box.bottom = y + 1;
     }
-    runs_.push_back({static_cast<u16>(from), static_cast<u16>(to), piece});
-    PIECE& whole = pieces_[piece];
-    whole.box.left = std::min(whole.box.left, from), whole.box.right = std::max(whole.box.right, to);
-    whole.box.bottom = y + 1;
-    whole.counts = whole.counts || has_ink(seeds, {from, to});
+    if (seeds && !pieces_[piece].counts) pieces_[piece].counts = has_ink(seeds, {from, to});
+    *runs++ = {static_cast<u16>(from), static_cast<u16>(to), piece};
     return true;
   });
+  return runs;
 }
 
 INK_LABELS::INK_LABELS(const CImage& ink, const CImage* seeds) : INK_LABELS(ink, seeds, KEPT::ALL_RUNS) {}
 
 INK_LABELS::INK_LABELS(const CImage& ink, const CImage* seeds, KEPT kept) : ink_(ink) {
   std::vector<u64> row(static_cast<std::size_t>(words_for(ink.width))), seed_row(row.size());
+  std::vector<RUN> above, here(32 * row.size() + 1);  // no row has more runs
   row_begins_.reserve(static_cast<std::size_t>(ink.height) + 1);
   for (i32 y = 0; y < ink.height; ++y) {
     read_bits(ink.row(y), 0, ink.width, row.data());
     if (seeds) read_bits(seeds->row(y), 0, ink.width, seed_row.data());
-    label_row(y, row.data(), seeds ? seed_row.data() : nullptr);
-    if (kept == KEPT::LAST_ROW) {
-      runs_.erase(runs_.begin(), runs_.begin() + static_cast<std::ptrdiff_t>(row_begins_.back()));
-      row_begins_.back() = 0;
-    }
+    const RUN* const end = label_row(y, row.data(), seeds ? seed_row.data() : nullptr, above, here.data());
+    above.assign(std::as_const(here).data(), end);
+    if (kept == KEPT::LAST_ROW) continue;
+    row_begins_.push_back(runs_.size());
+    runs_.insert(runs_.end(), above.begin(), above.end());
   }
   row_begins_.push_back(runs_.size());
   for (u32 number = 0; number < joined_.size(); ++number) {

@@ -4,6 +4,7 @@
 // several, these become one. Nothing is traced or erased, so a page takes a few milliseconds; it has some 100,000 runs.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "host/image/image.h"
@@ -50,7 +51,7 @@ class INK_LABELS {
     bool counts;
   };
 
-  void label_row(i32 y, const u64* row, const u64* seeds);
+  RUN* label_row(i32 y, const u64* row, const u64* seeds, std::span<const RUN> above, RUN* runs);
   // The row from the column `left` on, with the ink of the pieces that `is_drawn` names.
   template <class F>
   void draw_row(i32 y, i32 left, const F& is_drawn, std::vector<u64>& row) const;

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <filesystem>
 #include <string_view>
+#include <vector>
 // After cstdio, whose names they use.
 #include <jerror.h>
 #include <jpeglib.h>
@@ -345,6 +346,32 @@ RECERR read_pnm(ImageFile& source, const char* path, bool colour, READ_PICTURE& 
   return take_picture(std::move(pix), colour, out) ? ERR_OK : ERR_NO_MEMORY;
 }
 
+// --- Colours ---
+
+ZENK_WIDE void mix_greys(const u32* __restrict colours, i32 width, u8* __restrict greys) {
+  constexpr u32 RED = 77, GREEN = 150, BLUE = 29, HALF = 128;  // of 256
+  for (i32 x = 0; x < width; ++x) {
+    const u32 pixel = colours[x];
+    const u32 r = pixel >> L_RED_SHIFT & 255, g = pixel >> L_GREEN_SHIFT & 255, b = pixel >> L_BLUE_SHIFT & 255;
+    greys[x] = static_cast<u8>((RED * r + GREEN * g + BLUE * b + HALF) >> 8);
+  }
+}
+
+// Null without memory.
+PixPtr greys_of(PIX* colours) {
+  const i32 width = pixGetWidth(colours), height = pixGetHeight(colours);
+  PixPtr greys(pixCreateNoInit(width, height, 8));
+  if (!greys) return greys;
+  pixCopyResolution(greys.get(), colours);
+  std::vector<u8> row(static_cast<std::size_t>(width));
+  for (i32 y = 0; y < height; ++y) {
+    const auto row_of = [y](PIX* pix) { return pixGetData(pix) + static_cast<std::ptrdiff_t>(y) * pixGetWpl(pix); };
+    mix_greys(row_of(colours), width, row.data());
+    put_row(row.data(), row_of(greys.get()), width, 1, false);
+  }
+  return greys;
+}
+
 }  // namespace
 
 RECERR check_size(i64 width, i64 height, i64 bits_per_pixel, i64 file_size) {
@@ -372,12 +399,11 @@ bool take_picture(PixPtr pix, bool colour, READ_PICTURE& out) {
   if (pix && pixGetColormap(pix.get())) pix.reset(pixRemoveColormap(pix.get(), REMOVE_CMAP_BASED_ON_SRC));
   if (!pix) return false;
   put_on_white(pix.get());
-  constexpr f32 RED = 77.f / 256, GREEN = 150.f / 256, BLUE = 29.f / 256;
   const i32 depth = pixGetDepth(pix.get());
   if (depth == 1 || depth == 8)
     out.pix = std::move(pix);
   else if (depth == 32)
-    out.pix.reset(pixConvertRGBToGray(pix.get(), RED, GREEN, BLUE));
+    out.pix = greys_of(pix.get());
   else
     out.pix.reset(pixConvertTo8(pix.get(), 0));
   if (depth == 32 && colour) out.colours = std::move(pix);

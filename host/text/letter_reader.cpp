@@ -37,11 +37,14 @@ i32 letter_score(f32 share) {
   return static_cast<i32>(std::min(score, 126.) + 0.5);
 }
 
-LetterReader::LetterReader(const LetterModel& model) : network_(model), texts_(model.classes) {}
+LetterReader::LetterReader(const LetterModel& model) : network_(model), texts_(model.classes) {
+  for (std::size_t i = LetterModel::FIRST_TEXT; i < texts_.size(); ++i)
+    numbers_.try_emplace(texts_[i], static_cast<i32>(i));
+}
 
 i32 LetterReader::find(std::u16string_view text) const {
-  const auto found = std::find(texts_.begin() + LetterModel::FIRST_TEXT, texts_.end(), text);
-  return found == texts_.end() ? 0 : static_cast<i32>(found - texts_.begin());
+  const auto found = numbers_.find(text);
+  return found == numbers_.end() ? 0 : found->second;
 }
 
 void LetterReader::set_languages(std::span<const i32> languages) {

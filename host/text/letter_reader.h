@@ -5,6 +5,8 @@
 #pragma once
 
 #include <array>
+#include <functional>
+#include <map>
 #include <span>
 #include <string>
 #include <vector>
@@ -57,6 +59,7 @@ class LetterReader {
  private:
   LetterNetwork network_;
   std::vector<std::u16string> texts_;
+  std::map<std::u16string, i32, std::less<>> numbers_;  // of the texts
   // A class that the languages do not use, and the one that takes its share.
   struct Unused {
     static constexpr size_t NO_HEIR = ~size_t{0};

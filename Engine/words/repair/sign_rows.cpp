@@ -19,6 +19,7 @@
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/classifiers/pack/word_alternatives.h"
 #include "Engine/words/readings/chosen_text.h"
+#include "host/base/wide_code.h"
 #include "host/page/page.h"
 #include "host/text/characters.h"
 
@@ -30,55 +31,61 @@ constexpr std::u16string_view SIGNS = u"*#+=~", LIKE_STARS = u"xXzZ";  // when t
 
 // --- The ink, column by column ---
 
-// What does not change where a line bends or climbs.
-struct COLUMN {
-  i32 ink = 0, strokes = 0;  // pixels, and how many pieces they make
-};
-
-i32 difference(const COLUMN& a, const COLUMN& b) {
+// How much `count` columns differ from those `step` further on.
+ZENK_WIDE u32 sum_of_differences(const i32* ink, const i32* strokes, i32 step, i32 count) {
   constexpr i32 STROKE = 3;  // pixels that one is worth
-  return std::abs(a.ink - b.ink) + STROKE * std::abs(a.strokes - b.strokes);
+  u32 sum = 0;
+  for (i32 x = 0; x < count; ++x)
+    sum += static_cast<u32>(std::abs(ink[x] - ink[x + step]) + STROKE * std::abs(strokes[x] - strokes[x + step]));
+  return sum;
 }
 
+// How many pixels of ink each column has, and how many pieces they make: what does not change where a line bends or
+// climbs.
 class INK_PROFILE {
  public:
-  INK_PROFILE(i32 x0, i32 x1) : x0_(x0), columns_(static_cast<std::size_t>(std::max(x1 - x0, 0))) {}
+  INK_PROFILE(i32 x0, i32 x1) : x0_(x0), ink_(static_cast<std::size_t>(std::max(x1 - x0, 0))), strokes_(ink_.size()) {}
 
   void add(const CImage& page, const I2BOX& box) {
-    for (i32 x = std::max<i32>(box.x0, x0_); x < std::min<i32>(box.x1, x0_ + size()); ++x) {
-      COLUMN column;
+    const i32 from = std::max({i32{box.x0}, x0_, 0}), to = std::min({i32{box.x1}, x0_ + size(), page.width});
+    if (from >= to) return;
+    struct COLUMN {
+      i32 ink = 0, strokes = 0;
       bool was_ink = false;
-      for (i32 y = box.y0; y < box.y1; ++y) {
-        const bool is_ink = page.GetPixel(x, y) != 0;
+    };
+    std::vector<COLUMN> columns(static_cast<std::size_t>(to - from));
+    for (i32 y = std::max<i32>(box.y0, 0); y < std::min<i32>(box.y1, page.height); ++y) {
+      const u8* const row = page.row(y);
+      for (i32 x = from; x < to; ++x) {
+        COLUMN& column = columns[static_cast<std::size_t>(x - from)];
+        const bool is_ink = row[x / 8] << x % 8 & 0x80;
         column.ink += is_ink;
-        column.strokes += is_ink && !was_ink;
-        was_ink = is_ink;
+        column.strokes += is_ink && !column.was_ink;
+        column.was_ink = is_ink;
       }
-      COLUMN& known = columns_[static_cast<std::size_t>(x - x0_)];
-      if (column.ink > known.ink) known = column;
+    }
+    for (i32 x = from; x < to; ++x) {
+      const COLUMN& column = columns[static_cast<std::size_t>(x - from)];
+      const std::size_t place = static_cast<std::size_t>(x - x0_);
+      if (column.ink > ink_[place]) ink_[place] = column.ink, strokes_[place] = column.strokes;
     }
   }
 
-  i32 size() const { return static_cast<i32>(columns_.size()); }
+  i32 size() const { return static_cast<i32>(ink_.size()); }
   // How many have as many strokes at least.
   i64 count_with(i32 strokes) const {
-    return std::ranges::count_if(columns_, [strokes](const COLUMN& column) { return column.strokes >= strokes; });
+    return std::ranges::count_if(strokes_, [strokes](i32 count) { return count >= strokes; });
   }
 
-  // How much the columns from `from` to `to` differ from those `step` further on, in the mean.
-  f64 difference_after(i32 step, i32 from, i32 to) const {
-    to = std::min(to, size() - step);
-    if (to <= from) return 0;
-    i64 sum = 0;
-    for (i32 x = from; x < to; ++x)
-      sum += difference(columns_[static_cast<std::size_t>(x)], columns_[static_cast<std::size_t>(x + step)]);
-    return static_cast<f64>(sum) / (to - from);
+  // How much the columns differ from those `step` further on, in the mean.
+  f64 difference_after(i32 step) const {
+    const i32 count = size() - step;
+    return count > 0 ? sum_of_differences(ink_.data(), strokes_.data(), step, count) / static_cast<f64>(count) : 0;
   }
-  f64 difference_after(i32 step) const { return difference_after(step, 0, size()); }
 
  private:
   i32 x0_;
-  std::vector<COLUMN> columns_;
+  std::vector<i32> ink_, strokes_;  // by column
 };
 
 // --- The step ---
