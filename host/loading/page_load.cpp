@@ -492,14 +492,13 @@ PAGE_LAY make_upright(Work& work, const LoadOptions& options) {
   if (quarters > 0) turn(quarters);
   // Letters in pieces can hang where whole ones rise: what turns the page must make sense.
   if (options.auto_turn && (quarters > 0 || habit != TEXT_LAY::RISE) &&
-      reads_better_upside_down(ink_image(work), lay.letters(), options.languages)) {
+      reads_better_upside_down(lay.ink(), lay.letters(), options.languages)) {
     turn(2);
     quarters = (quarters + 2) % 4;
   }
   if (options.deskew) {
-    const CImage& bits = ink_image(work);
-    const LINE_LEAN lean = find_line_lean(bits);
-    found.degrees = is_skewed(bits, lean) ? lean.degrees : 0;
+    const LINE_LEAN lean = find_line_lean(lay.ink());
+    found.degrees = is_skewed(lay.ink(), lean) ? lean.degrees : 0;
     found.bend = lay.bend(found.degrees);
     if (found.degrees != 0 || !found.bend.empty()) straighten(work, found.degrees, found.bend);
   }

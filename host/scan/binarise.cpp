@@ -378,12 +378,12 @@ bool binarise(const CImage& grey, f32 darker, bool all_hairlines, CImage& out) {
       !result.Create(grey.width, grey.height, grey.x_res, grey.y_res, 1))
     return false;
   leave_out_back_print(grey, view, resolution, limits);
-  if (!take_ground_of_light_print(grey, view, cells.mean, mean_of(paper), resolution, limits)) return false;
   std::vector<u8> row(room_for_cells(paper.width, cells.size));
   for (i32 y = 0; y < grey.height; ++y) {
     if (y % cells.size == 0) spread_cells(limits.row(y / cells.size), paper.width, cells.size, row.data());
     write_ink(grey.row(y), row.data(), grey.width, result.row(y));
   }
+  if (!cut_print_on_grey(grey, view, cells.mean, mean_of(paper), resolution, limits, result)) return false;
   show_scan("09-ink-a-paper", paper);
   show_scan("09-ink-b-limits", limits);
   show_scan("09-ink-c-cut", result);

@@ -2,19 +2,22 @@
 
 #include <algorithm>
 #include <array>
+#include <new>
 #include <numeric>
 #include <optional>
 #include <utility>
 #include <vector>
 
+#include "host/image/grey_smoothing.h"
 #include "host/image/image_depth.h"
+#include "host/image/image_ops.h"
 #include "host/image/ink_labels.h"
 #include "host/image/leptonica_bridge.h"
 
 namespace zenk {
 namespace {
 
-constexpr f32 LIGHTEST_GROUND = 0.8f, DARKEST_GROUND = 0.3f;  // of the page's paper; what is darker is ink anyway
+constexpr f32 LIGHTEST_GROUND = 0.8f, DARKEST_GROUND = 0.1f;  // of the page's paper; what is darker has no dots
 
 // Boxes of cells that may have a ground of their own: dark, and wider than strokes, but for lines of letters.
 std::optional<std::vector<tagRECT>> find_dark_boxes(const CImage& means, f32 white, i32 cells_to_inch) {
@@ -70,14 +73,14 @@ struct GROUND {
   bool has_lighter;  // enough for letters
 };
 
-// Nothing where no middle grey covers much of the area.
-std::optional<GROUND> find_ground(const CImage& grey, const tagRECT& area, f32 white) {
+// Nothing where no middle grey covers much of the image.
+std::optional<GROUND> find_ground(const CImage& grey, f32 white) {
   constexpr i32 SAMPLING = 3, EVEN = 12;
   constexpr f32 LEAST_GROUND = 0.45f, LEAST_LETTERS = 0.02f, DARK_PRINT = 0.75f;  // the last is of the ground
   std::array<u32, 256> counts{};
   u32 all = 0;
-  for (i32 y = area.top; y < area.bottom; y += SAMPLING)
-    for (i32 x = area.left; x < area.right; x += SAMPLING, ++all) ++counts[grey.row(y)[x]];
+  for (i32 y = 0; y < grey.height; y += SAMPLING)
+    for (i32 x = 0; x < grey.width; x += SAMPLING, ++all) ++counts[grey.row(y)[x]];
   const auto between = [&counts](i32 from, i32 to) {
     const auto begin = counts.begin();
     return static_cast<f32>(std::accumulate(begin + std::max(from, 0), begin + std::min(to, 256), 0u));
@@ -93,16 +96,16 @@ std::optional<GROUND> find_ground(const CImage& grey, const tagRECT& area, f32 w
                 between(limit, 256) >= LEAST_LETTERS * pixels};
 }
 
-// The pieces of an area that are lighter, or darker, than a grey.
+// The pieces of an image that are lighter, or darker, than a grey.
 struct Pieces {
-  i32 letters = 0, others = 0;  // what reaches the area's edge is neither
+  i32 letters = 0, others = 0;  // what reaches the edge is neither
 
-  Pieces(const CImage& grey, const tagRECT& area, u8 limit, bool lighter, i32 resolution) {
+  Pieces(const CImage& grey, u8 limit, bool lighter, i32 resolution) {
     CImage bits;
-    if (!bits.Create(area.width(), area.height(), 1)) return;
+    if (!bits.Create(grey.width, grey.height, 1)) return;
     for (i32 y = 0; y < bits.height; ++y)
       for (i32 x = 0; x < bits.width; ++x) {
-        const u8 pixel = grey.row(area.top + y)[area.left + x];
+        const u8 pixel = grey.row(y)[x];
         bits.row(y)[x / 8] |= static_cast<u8>((lighter ? pixel > limit : pixel < limit) << (7 - x % 8));
       }
     for (const tagRECT& box : INK_LABELS::boxes_of(bits)) {
@@ -115,10 +118,10 @@ struct Pieces {
 
 // Light letters, and no dark ones: these would be lost. Nor the brighter paper of an uneven sheet. Or the other way
 // round.
-bool holds_letters(const CImage& grey, const tagRECT& area, const GROUND& ground, bool lighter, i32 resolution) {
+bool holds_letters(const CImage& grey, const GROUND& ground, bool lighter, i32 resolution) {
   constexpr i32 FEW = 4;
   const auto pieces = [&](bool are_lighter) {
-    return Pieces(grey, area, are_lighter ? ground.light : ground.dark, are_lighter, resolution);
+    return Pieces(grey, are_lighter ? ground.light : ground.dark, are_lighter, resolution);
   };
   const Pieces letters = pieces(lighter);
   return letters.letters >= FEW && letters.letters > letters.others && FEW * pieces(!lighter).letters < letters.letters;
@@ -132,23 +135,49 @@ bool is_ink(const CImage& limits, const tagRECT& box, u8 ground) {
   return 2 * ink > box.width() * box.height();
 }
 
+// Cuts an area anew: letters are what is lighter, or darker, than the limit, both as it is and in the `even` greys.
+// Dots and grain are so in one of them alone.
+void cut_letters(const CImage& grey, const CImage& even, const tagRECT& area, u8 limit, bool are_light, CImage& ink) {
+  CImage letters, seeds;
+  if (!grey.GetImageArea(letters, &area, nullptr, 0) || !cut_grey(letters, limit, letters) ||
+      !cut_grey(even, limit, seeds))
+    throw std::bad_alloc();
+  if (are_light) letters.InvertRect(nullptr), seeds.InvertRect(nullptr);
+  AndImgs(seeds, letters);
+  if (!INK_LABELS(letters, &seeds).draw(letters)) throw std::bad_alloc();
+  if (are_light) letters.InvertRect(nullptr);
+  ink.CopyRect(letters, nullptr, {clamp_i16(area.left), clamp_i16(area.top)});
+}
+
 }  // namespace
 
-bool take_ground_of_light_print(const CImage& grey, const GREY_CELLS& cells, const CImage& means, f32 white,
-                                i32 resolution, CImage& limits) {
+bool cut_print_on_grey(const CImage& grey, const GREY_CELLS& cells, const CImage& means, f32 white, i32 resolution,
+                       CImage& limits, CImage& ink) {
   const i32 cells_to_inch = resolution / cells.size;
   const auto boxes = find_dark_boxes(means, white, cells_to_inch);
   if (!boxes) return false;
+  // The greys of an area. Grain, and the dots that a ground is printed with, become as even as the eye sees them.
+  const auto even_greys = [&grey](const tagRECT& area) {
+    constexpr i32 BLURS = 2;
+    CImage even;
+    bool is_even = grey.GetImageArea(even, &area, nullptr, 0);
+    for (i32 i = 0; i < BLURS && is_even; ++i) is_even = blur_grey(even, even);
+    if (!is_even) throw std::bad_alloc();
+    return even;
+  };
   // Whether the box has one ground.
   const auto settle = [&](const tagRECT& box) {
     const tagRECT area = intersection(
         {box.left * cells.size, box.top * cells.size, box.right * cells.size, box.bottom * cells.size}, grey.bounds());
-    const std::optional<GROUND> ground = find_ground(grey, area, white);
+    const CImage even = even_greys(area);
+    const std::optional<GROUND> ground = find_ground(even, white);
     if (!ground) return false;
-    const bool is_light = ground->has_lighter && holds_letters(grey, area, *ground, true, resolution);
-    if (is_light || (is_ink(limits, box, ground->level) && holds_letters(grey, area, *ground, false, resolution)))
-      for (i32 y = box.top; y < box.bottom; ++y)
-        std::fill(limits.row(y) + box.left, limits.row(y) + box.right, is_light ? ground->light : ground->dark);
+    const bool is_light = ground->has_lighter && holds_letters(even, *ground, true, resolution);
+    if (is_light || (is_ink(limits, box, ground->level) && holds_letters(even, *ground, false, resolution))) {
+      const u8 limit = is_light ? ground->light : ground->dark;
+      for (i32 y = box.top; y < box.bottom; ++y) std::fill(limits.row(y) + box.left, limits.row(y) + box.right, limit);
+      cut_letters(grey, even, area, limit, is_light, ink);
+    }
     return true;
   };
   for (const tagRECT& box : *boxes)

@@ -5,8 +5,11 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <numeric>
 
 #include "host/base/bit_rows.h"
+#include "host/image/grey_smoothing.h"
+#include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/leptonica_bridge.h"
 
@@ -327,6 +330,41 @@ void keep_print_on_dither(CImage& area, const CImage& page, const std::vector<ta
     pixOr(print.get(), print.get(), lines_in(pix.get(), direction, length + longer).get());
   }
   if (!from_pix(print.get(), area)) throw std::bad_alloc();
+}
+
+// --- Fine screens ---
+
+namespace {
+
+using GREY_COUNTS = std::array<i64, 256>;
+
+void count_greys(const CImage& grey, const tagRECT& box, GREY_COUNTS& counts) {
+  for (i32 y = box.top; y < box.bottom; ++y)
+    for (const u8* pixel = grey.row(y) + box.left; pixel != grey.row(y) + box.right; ++pixel) ++counts[*pixel];
+}
+
+// The grey that one in so many pixels is darker than.
+i32 dark_grey(const GREY_COUNTS& counts, i64 one_in) {
+  i64 left = std::accumulate(counts.begin(), counts.end(), i64{0}) / one_in;
+  return static_cast<i32>(std::ranges::find_if(counts, [&left](i64 count) { return (left -= count) < 0; }) -
+                          counts.begin());
+}
+
+}  // namespace
+
+bool cut_print_on_even_grey(CImage grey, const std::vector<tagRECT>& samples, CImage& print) {
+  constexpr i32 MOST_BLURS = 4;
+  constexpr i32 LEAST_CONTRAST = 60;  // between the ground and the print
+  for (i32 blur = 0; blur < MOST_BLURS; ++blur) {
+    if (!blur_grey(grey, grey)) throw std::bad_alloc();
+    GREY_COUNTS bare{}, all{};
+    for (const tagRECT& box : samples) count_greys(grey, box, bare);
+    count_greys(grey, grey.bounds(), all);
+    const i32 ground = dark_grey(bare, 2), darkest_dot = dark_grey(bare, 1000), ink = dark_grey(all, 100);
+    if (ground - ink < LEAST_CONTRAST) return false;
+    if (3 * (ground - darkest_dot) <= ground - ink) return cut_grey(grey, (ground + ink) / 2, print);
+  }
+  return false;
 }
 
 }  // namespace zenk

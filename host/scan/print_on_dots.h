@@ -28,4 +28,8 @@ void keep_print_on_screen(CImage& area, const CImage& screen, const std::vector<
 // For dots that lie about: print is what holds lines longer than any in the samples.
 void keep_print_on_dither(CImage& area, const CImage& page, const std::vector<tagRECT>& samples, bool (*stopped)());
 
+// Cuts the print from the greys of an area whose dots are so fine that a slight blur makes an even grey of them; false
+// when they are coarser. `samples` are parts of it without print.
+bool cut_print_on_even_grey(CImage grey, const std::vector<tagRECT>& samples, CImage& print);
+
 }  // namespace zenk

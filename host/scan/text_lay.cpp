@@ -4,10 +4,12 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <new>
 #include <numeric>
 #include <optional>
 #include <span>
 
+#include "host/image/image_ops.h"
 #include "host/image/ink_labels.h"
 
 namespace zenk {
@@ -205,12 +207,52 @@ bool makes_rows_sharper(const TEXT_BEND& bend, std::span<const tagRECT> letters,
   return sharpness_of_rows(letters, height, straight_middle) > sharpness_of_rows(letters, height, turned_middle);
 }
 
+// --- Dark grounds ---
+
+// Pieces as large as a line of text, and mostly ink.
+std::vector<tagRECT> dark_grounds(const CImage& bw, std::span<const tagRECT> pieces, f64 dpi) {
+  constexpr f64 LEAST_WIDTH = 0.5, LEAST_HEIGHT = 0.12;  // inches
+  std::vector<tagRECT> grounds;
+  for (const tagRECT& piece : pieces) {
+    if (piece.width() < LEAST_WIDTH * dpi || piece.height() < LEAST_HEIGHT * dpi) continue;
+    u32 counts[2];
+    ImageHistogram(bw, &piece, counts);
+    if (5 * u64{counts[1]} > 3 * (u64{counts[0]} + counts[1])) grounds.push_back(piece);
+  }
+  return grounds;
+}
+
+void invert_ground(CImage& bw, const tagRECT& ground, i32 dpi) {
+  const i32 edge = dpi / 50;  // rough where the ground was printed in dots: that would leave crumbs
+  const tagRECT inner{ground.left + edge, ground.top + edge, ground.right - edge, ground.bottom - edge};
+  CImage print;
+  if (!bw.GetImageArea(print, &inner, nullptr, 0)) throw std::bad_alloc();
+  print.InvertRect(nullptr);
+  bw.ClearRect(&ground);
+  bw.CopyRect(print, nullptr, {clamp_i16(inner.left), clamp_i16(inner.top)});
+}
+
+// The boxes that have the size of letters, or of dots.
+std::vector<tagRECT> letters_in(const std::vector<tagRECT>& pieces, f64 dpi) {
+  const f64 smallest = dpi / 120, largest = dpi / 3;
+  std::vector<tagRECT> letters;
+  for (const tagRECT& box : pieces)
+    if (larger_side(box) > smallest && larger_side(box) < largest) letters.push_back(box);
+  return letters;
+}
+
 }  // namespace
 
-TEXT_LAY::TEXT_LAY(const CImage& bw, f64 dpi) : width_(bw.width), height_(bw.height), dpi_(dpi) {
-  const f64 smallest = dpi / 120, largest = dpi / 3;
-  for (const tagRECT& box : INK_LABELS::boxes_of(bw))
-    if (larger_side(box) > smallest && larger_side(box) < largest) letters_.push_back(box);
+TEXT_LAY::TEXT_LAY(const CImage& bw, f64 dpi) : bw_(bw), width_(bw.width), height_(bw.height), dpi_(dpi) {
+  const std::vector<tagRECT> pieces = INK_LABELS::boxes_of(bw);
+  letters_ = letters_in(pieces, dpi);
+  if (const std::vector<tagRECT> grounds = dark_grounds(bw, pieces, dpi); !grounds.empty()) {
+    CImage inverted = bw;
+    for (const tagRECT& ground : grounds) invert_ground(inverted, ground, static_cast<i32>(dpi));
+    // Dark letters tell enough where there are some. Light ones leave only what they enclose, which is half as many.
+    std::vector<tagRECT> letters = letters_in(INK_LABELS::boxes_of(inverted), dpi);
+    if (2 * letters.size() > 3 * letters_.size()) letters_ = std::move(letters), inverted_ = std::move(inverted);
+  }
   before_ = boxes_before(letters_, ACROSS, DOWN, height_, NONE);
   above_ = boxes_before(letters_, DOWN, ACROSS, width_, NONE);
 }

@@ -4,6 +4,8 @@
 // or sharp letters, and a page takes one or two milliseconds.
 #pragma once
 
+#include <functional>
+#include <optional>
 #include <vector>
 
 #include "host/image/image.h"
@@ -13,7 +15,10 @@ namespace zenk {
 
 class TEXT_LAY {
  public:
+  // `bw` must stay.
   TEXT_LAY(const CImage& bw, f64 dpi);
+  // What was asked about: `bw`, with dark grounds inverted, so that their light letters are ink like others.
+  const CImage& ink() const { return inverted_ ? *inverted_ : bw_.get(); }
 
   // Where most letters leave the band of the small ones: Latin letters above it, Greek and Cyrillic ones below. On
   // pages that may have both, only the full stops tell.
@@ -28,6 +33,8 @@ class TEXT_LAY {
  private:
   static constexpr i32 NONE = -1;
 
+  std::reference_wrapper<const CImage> bw_;
+  std::optional<CImage> inverted_;
   std::vector<tagRECT> letters_;     // and dots
   std::vector<i32> before_, above_;  // for each of them, which one lies next to its left and above it, or NONE
   i32 width_, height_;

@@ -201,10 +201,48 @@ PixPtr cells_inside(const DotCells& cells, PIX* map, i32 left, i32 top) {
   return checked(pixCloseSafeBrick(nullptr, inside.get(), LETTER, LETTER));
 }
 
-std::vector<Area> areas_of(const DotCells& cells, PIX* map) {
+// The cells without ink, as a map. Null for an image that is smaller than a few.
+PixPtr bare_cells(const CImage& image, i32 cell_size) {
+  if (std::min(image.width, image.height) < 2 * cell_size) return nullptr;
+  PixPtr inked = to_pix(image);
+  for (i32 size = 1; size < cell_size && inked; size *= 2) inked.reset(pixReduceRankBinary2(inked.get(), 1, nullptr));
+  return checked(pixInvert(nullptr, checked(inked.release()).get()));
+}
+
+// Parts tints that lie close together: each has dots of its own. Paper runs between them from side to side.
+void part_at_paper(PIX* map, PIX* bare) {
+  constexpr i32 EDGE = LETTER;  // cells; windows reach beyond the dots that they count
+  BOXA* boxes = pixConnCompBB(map, 4);
+  if (!boxes) throw std::bad_alloc();
+  for (i32 i = 0; i < boxaGetCount(boxes); ++i) {
+    i32 left = 0, top = 0, width = 0, height = 0;
+    boxaGetBoxGeometry(boxes, i, &left, &top, &width, &height);
+    const auto is_bare = [&](i32 x, i32 y, i32 x_step, i32 y_step, i32 count) {
+      while (count > 0 && is_set(bare, x, y)) x += x_step, y += y_step, --count;
+      return count == 0;
+    };
+    for (i32 y = top + EDGE; y < top + height - EDGE; ++y)
+      if (is_bare(left, y, 1, 0, width)) pixRasterop(map, left, y, width, 1, PIX_CLR, nullptr, 0, 0);
+    for (i32 x = left + EDGE; x < left + width - EDGE; ++x)
+      if (is_bare(x, top, 0, 1, height)) pixRasterop(map, x, top, 1, height, PIX_CLR, nullptr, 0, 0);
+  }
+  boxaDestroy(&boxes);
+}
+
+// With the holes that large letters leave in a map of dots. What is higher is a picture.
+PixPtr with_letters(PIX* map) {
+  constexpr i32 HIGHEST = 18;  // cells
+  const PixPtr holes = checked(pixHolesByFilling(map, 4));
+  PixPtr whole = checked(pixSelectBySize(holes.get(), 0, HIGHEST, 4, L_SELECT_HEIGHT, L_SELECT_IF_LTE, nullptr));
+  pixOr(whole.get(), whole.get(), map);
+  return whole;
+}
+
+std::vector<Area> areas_of(const DotCells& cells, PIX* map, PIX* bare) {
   constexpr i32 LEAST_CELLS = 100;
   constexpr i32 LEAST_SHARE = 5;  // one 5th of its box: thin areas may lie one in the other by the hundred
   const PixPtr closed = checked(pixCloseSafeBrick(nullptr, map, LETTER, LETTER));
+  part_at_paper(closed.get(), bare);
   PIXA* maps = nullptr;
   BOXA* boxes = pixConnComp(closed.get(), &maps, 4);
   if (!boxes) throw std::bad_alloc();
@@ -220,7 +258,7 @@ std::vector<Area> areas_of(const DotCells& cells, PIX* map) {
     const PixPtr area = checked(pixAddBorder(cells_inside(cells, tight.get(), x, y).get(), MARGIN, 0));
     const PixPtr frame = checked(pixDilateBrick(nullptr, area.get(), 5, 5));
     areas.push_back({.cells = {x - MARGIN, y - MARGIN, x + width + MARGIN, y + height + MARGIN},
-                     .all = checked(pixDilateBrick(nullptr, area.get(), 3, 3)),
+                     .all = with_letters(checked(pixDilateBrick(nullptr, area.get(), 3, 3)).get()),
                      .inner = checked(pixErodeBrick(nullptr, area.get(), 3, 3)),
                      .surroundings = checked(pixDilateBrick(nullptr, area.get(), 2 * MARGIN + 1, 2 * MARGIN + 1))});
     pixSubtract(areas.back().surroundings.get(), areas.back().surroundings.get(), frame.get());
@@ -242,20 +280,26 @@ i32 ink_in(const CImage& image, const tagRECT& box) {
   return ink;
 }
 
-// Whether it ends at paper. A part of a photograph that happens to be even ends at other parts.
+// Whether it ends at paper, though something else may stand close by. A part of a photograph that happens to be even
+// ends at other parts.
 bool lies_on_paper(const Scan& scan, i32 cell_size, const Area& area) {
   const CImage& image = scan.bw;
-  i32 cells = 0, inky = 0;
+  const auto is_inky = [&](i32 x, i32 y) {
+    const i32 left = (area.cells.left + x) * cell_size, top = (area.cells.top + y) * cell_size;
+    const tagRECT box = intersection({left, top, left + cell_size, top + cell_size}, image.bounds());
+    const i32 size = std::max(box.width(), 0) * std::max(box.height(), 0), ink = size > 0 ? ink_in(image, box) : 0;
+    return scan.is_negative ? ink < size * 3 / 4 : ink > size / 4;
+  };
+  const PixPtr around = checked(pixDilateBrick(nullptr, area.all.get(), 2 * MARGIN + 1, 2 * MARGIN + 1));
+  const PixPtr inky(pixCopy(nullptr, area.all.get()));
   for (i32 y = 0; y < area.cells.height(); ++y)
-    for (i32 x = 0; x < area.cells.width(); ++x) {
-      if (!is_set(area.surroundings.get(), x, y)) continue;
-      const i32 left = (area.cells.left + x) * cell_size, top = (area.cells.top + y) * cell_size;
-      const tagRECT box = intersection({left, top, left + cell_size, top + cell_size}, image.bounds());
-      ++cells;
-      const i32 size = std::max(box.width(), 0) * std::max(box.height(), 0), ink = size > 0 ? ink_in(image, box) : 0;
-      inky += scan.is_negative ? ink < size * 3 / 4 : ink > size / 4;
-    }
-  return inky <= (scan.is_negative ? cells / 5 : cells * 2 / 5);
+    for (i32 x = 0; x < area.cells.width(); ++x)
+      if (is_set(around.get(), x, y) && !is_set(inky.get(), x, y) && is_inky(x, y)) pixSetPixel(inky.get(), x, y, 1);
+  const PixPtr reached = checked(pixSeedfillBinary(nullptr, area.all.get(), inky.get(), 4));
+  l_int32 cells = 0, touching = 0;
+  pixCountPixels(area.surroundings.get(), &cells, nullptr);
+  pixCountPixels(checked(pixAnd(nullptr, area.surroundings.get(), reached.get())).get(), &touching, nullptr);
+  return touching <= (scan.is_negative ? cells / 5 : cells * 2 / 5);
 }
 
 // The squares of WINDOW cells inside the area, as boxes in pixels of the page.
@@ -528,6 +572,42 @@ std::optional<Found> look_for_text(const Scan& scan, const AreaWork& work, CImag
   return found;
 }
 
+// Where the scan itself tells: its dots are so fine that they are one grey to the eye.
+std::optional<Found> text_on_even_grey(const Scan& scan, const AreaWork& work, const std::vector<tagRECT>& bare) {
+  if (!scan.grey) return {};
+  CImage grey, print;
+  if (!scan.grey->GetImageArea(grey, &work.box, nullptr, 0)) throw std::bad_alloc();
+  if (scan.is_negative) ImageInvert(grey);
+  std::vector<tagRECT> samples;
+  for (const tagRECT& w : bare)
+    samples.push_back({w.left - work.box.left, w.top - work.box.top, w.right - work.box.left, w.bottom - work.box.top});
+  if (!cut_print_on_even_grey(std::move(grey), samples, print)) return {};
+  print.x_res = print.y_res = scan.resolution;
+  AndImgs(print, work.mask);
+  std::optional<Found> text = look_for_text(scan, work, std::move(print));
+  return text && text->is_clean() ? std::move(text) : std::nullopt;
+}
+
+// `steps` are those of the area before, and become this one's.
+std::optional<Found> text_on_screen(const Scan& scan, const AreaWork& work, const std::vector<tagRECT>& bare,
+                                    std::vector<ScreenStep>& steps) {
+  std::vector<ScreenStep> found = find_screen_steps(scan.bw, bare, steps);
+  if (found.empty()) return {};
+  CImage print = work.on_dots;
+  keep_print_on_screen(print, mask_of(work.area, work.area.inner, work.cells.size, work.box), found,
+                       measure_dot_length(scan.bw, bare), scan.stopped);
+  if (scan.is_stopped()) return {};
+  std::optional<Found> text = look_for_text(scan, work, std::move(print));
+  if (text) steps = std::move(found);
+  return text;
+}
+
+std::optional<Found> text_on_dither(const Scan& scan, const AreaWork& work, const std::vector<tagRECT>& bare) {
+  CImage print = work.on_dots;
+  keep_print_on_dither(print, scan.bw, bare, scan.stopped);
+  return scan.is_stopped() ? std::nullopt : look_for_text(scan, work, std::move(print));
+}
+
 void clean_area(const Scan& scan, const DotCells& cells, const Area& area, std::vector<ScreenStep>& steps) {
   const CImage& image = scan.bw;
   const std::vector<tagRECT> windows = windows_in(area, cells.size, image.bounds());
@@ -546,22 +626,15 @@ void clean_area(const Scan& scan, const DotCells& cells, const Area& area, std::
   if (!image.GetImageArea(work.on_dots, &box, nullptr, 0)) throw std::bad_alloc();
   work.on_dots.x_res = work.on_dots.y_res = scan.resolution;
   AndImgs(work.on_dots, work.mask);
-  if (scan.is_stopped()) return;
-  std::optional<Found> text;
-  if (std::vector<ScreenStep> found = find_screen_steps(image, bare, steps); !found.empty()) {
-    CImage print = work.on_dots;
-    keep_print_on_screen(print, mask_of(area, area.inner, cells.size, box), found, measure_dot_length(image, bare),
-                         scan.stopped);
-    if (scan.is_stopped()) return;
-    text = look_for_text(scan, work, std::move(print));
-    if (text) steps = std::move(found);
-  }
+  // Light letters leave most of their dark ground. Between dark letters the paper is in pieces, too, but there is more
+  // of it.
+  if (scan.is_negative && 2 * ink_in(work.on_dots, work.on_dots.bounds()) > ink_in(work.mask, work.mask.bounds()))
+    return;
+  std::optional<Found> text = text_on_even_grey(scan, work, bare);
+  if (!text && !scan.is_stopped()) text = text_on_screen(scan, work, bare, steps);
   // The dots of a coarse scan that was enlarged seem to lie on a screen, and change their shapes from one to the next.
-  if (!text || !text->is_clean()) {
-    CImage print = work.on_dots;
-    keep_print_on_dither(print, image, bare, scan.stopped);
-    if (scan.is_stopped()) return;
-    std::optional<Found> other = look_for_text(scan, work, std::move(print));
+  if ((!text || !text->is_clean()) && !scan.is_stopped()) {
+    std::optional<Found> other = text_on_dither(scan, work, bare);
     if (other && (!text || other->is_clean())) text = std::move(other);
   }
   if (!text || scan.is_stopped()) return;
@@ -600,6 +673,9 @@ void clean_scan(Scan scan) {
   if (!dark && !light) return;
   if (dark && scan.pixel_size == 1 && join_printed_dots(scan.bw, scan.resolution)) return;
 
+  const PixPtr bare = bare_cells(scan.bw, dots.dark.size);
+  if (!bare) return;  // no room for a tint
+
   // Cells of eight pixels must be smaller than the gaps between lines of text.
   constexpr i32 LEAST_DPI = 250;
   const tagSIZE twice{2 * scan.bw.width, 2 * scan.bw.height};
@@ -614,8 +690,8 @@ void clean_scan(Scan scan) {
     return;
   }
 
-  if (dark) clean_areas(scan, dots.dark, areas_of(dots.dark, dark.get()));
-  const std::vector<Area> light_areas = light ? areas_of(dots.light, light.get()) : std::vector<Area>();
+  if (dark) clean_areas(scan, dots.dark, areas_of(dots.dark, dark.get(), bare.get()));
+  const std::vector<Area> light_areas = light ? areas_of(dots.light, light.get(), bare.get()) : std::vector<Area>();
   constexpr i32 COARSEST = 2;  // pixels of the scan; in larger ones dark parts of photographs look like light letters
   if (light_areas.empty() || scan.pixel_size > COARSEST || scan.is_stopped()) return;
   // Light letters stand on dark paper once its light dots are gone.

@@ -45,5 +45,17 @@ TEST(TextLayTest, LevelRowsThatRepeatAWordDoNotBend) {
   EXPECT_TRUE(TEXT_LAY(page, 300).bend(0).empty());
 }
 
+// A slide may have no other text. The dots that such a ground was printed with leave crumbs along its edges.
+TEST(TextLayTest, LettersOnDarkGroundsCount) {
+  const CImage page = page_of_boxes(true);
+  CImage dark = page;
+  dark.InvertRect(nullptr);
+  for (i32 y = 0; y < dark.height; y += 8) {
+    const tagRECT gap{0, y, 3, y + 4};
+    dark.ClearRect(&gap);
+  }
+  EXPECT_EQ(TEXT_LAY(dark, 300).letters(), TEXT_LAY(page, 300).letters());
+}
+
 }  // namespace
 }  // namespace zenk

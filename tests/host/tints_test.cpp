@@ -1,6 +1,7 @@
 // Dots of tints go, and leave letters and photographs whole.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <string>
 
 #include "drawn/sample_pages.h"
@@ -80,6 +81,41 @@ TEST(TintsTest, LightLettersComeOutWhole) {
       whole += 5 * differences(solid.bw, cleaned, letter.box) < letter.box.width() * letter.box.height();
     EXPECT_GE(whole, 20) << tone;  // of 21
   }
+}
+
+// Light letters on two dark bands that lie close together, with a pitch in pixels for the dots of each; none for black.
+CImage scanned_slide(f64 upper_pitch, f64 lower_pitch) {
+  constexpr i32 WIDTH = 1500, HEIGHT = 320, FINE = 4;  // places to a pixel's side
+  constexpr f64 INK = 0.7;
+  const auto is_dark = [=](f64 x, f64 y) {
+    const bool is_upper = y < 160;
+    if (x < 40 || x >= WIDTH - 40 || y < 30 || y >= 290 || std::abs(y - 160) < 9) return false;
+    const f64 line = y - (is_upper ? 60 : 190), place = std::fmod(x, 30);
+    if (line >= 0 && line < 60 && x >= 80 && x < 900 && (place < 10 || (place < 22 && line < 10))) return false;
+    const f64 pitch = is_upper ? upper_pitch : lower_pitch;
+    const auto from_dot = [pitch](f64 shift, f64 at_x, f64 at_y) {
+      return std::hypot(std::remainder(at_x + shift, pitch), std::remainder(at_y + shift, pitch));
+    };
+    const f64 radius = pitch * std::sqrt(INK / (2 * M_PI));
+    return pitch == 0 || std::min(from_dot(0, x, y), from_dot(pitch / 2, x, y)) < radius;
+  };
+  CImage grey, bw;
+  grey.Create(WIDTH, HEIGHT, 300, 300, 8);
+  for (i32 y = 0; y < HEIGHT; ++y)
+    for (i32 x = 0; x < WIDTH; ++x) {
+      i32 dark = 0;
+      for (i32 i = 0; i < FINE * FINE; ++i) dark += is_dark(x + (i % FINE + 0.5) / FINE, y + (i / FINE + 0.5) / FINE);
+      grey.row(y)[x] = static_cast<u8>(255 - 255 * dark / (FINE * FINE));
+    }
+  EXPECT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+  EXPECT_EQ(RemoveTints(bw, &grey), ERR_OK);
+  return bw;
+}
+
+TEST(TintsTest, BandsOfSlidesComeOutSolid) {
+  const CImage solid = scanned_slide(0, 0);
+  for (const f64 pitch : {3.3, 4.2, 5.0})
+    EXPECT_LT(differences(solid, scanned_slide(pitch, 0), solid.bounds()), solid.width * solid.height / 60) << pitch;
 }
 
 // In a grey scan a tint is darker paper, even where it is no higher than a line of text.
