@@ -43,6 +43,13 @@ class BlockedPage {
     job_.text_regions.push_back(&region);
     return region;
   }
+  // Upright ones below each other, from one height to another each.
+  void strokes(i32 x, const std::vector<std::pair<i32, i32>>& lines) {
+    POLY_REGN& region = add(TEXT_REGN);
+    for (const auto& [top, bottom] : lines) add_letter(region, {x, top, x + 4, bottom});
+    vect_set_box(region, I2BOX(region.box));
+    job_.text_regions.push_back(&region);
+  }
   // Running text, 267 pixels wide.
   POLY_REGN& prose(i32 x, i32 y) { return words(x, {y, y + 15, y + 30, y + 45}, {4, 6, 5, 6}, 10, 12); }
   // Lines of so many words each, 15 pixels apart.
@@ -337,6 +344,16 @@ TEST(TextBlocking, StrayMarksAreNoText) {
          p.text(860, {400, 430}, 4);
        },
        "99,99,691,181 859,399,971,451"},
+      {"a scratch",
+       [](BlockedPage& p) {
+         p.strokes(500, {{800, 824}, {830, 870}, {873, 890}});
+       },
+       "99,99,691,181"},
+      {"a column of \"I\"",
+       [](BlockedPage& p) {
+         p.strokes(500, {{800, 824}, {840, 864}, {880, 903}});
+       },
+       "99,99,691,181 499,799,505,904"},
   };
   for (const auto& c : cases) {
     BlockedPage page;

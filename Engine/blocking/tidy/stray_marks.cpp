@@ -8,6 +8,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Engine/blocking/lines/joined_letters.h"
 #include "Engine/blocking/records/blocking_job.h"
+#include "host/base/statistics.h"
 
 namespace zenk {
 
@@ -39,7 +40,7 @@ class StrayMarks {
     const i32 letters = count_letters(rows);
     // A word may have a dotted line below it.
     const bool are_dots = letters <= FEW_LETTERS && static_cast<i32>(clumps) > DOTS_PER_LETTER * letters;
-    return is_sliver(box) || are_dots || (clumps == 1 && !may_be_letter(box)) ||
+    return (is_sliver(box) && !is_column_of_strokes(rows)) || are_dots || (clumps == 1 && !may_be_letter(box)) ||
            (is_cut_off(letters, std::ssize(rows)) && lies_at_edge(box));
   }
 
@@ -82,6 +83,21 @@ class StrayMarks {
     const i32 width = box.width(), height = box.height();
     if (36 * height < dpi_) return true;
     return (60 * width <= dpi_ && 30 * height > dpi_) || (30 * width <= dpi_ && 5 * height > dpi_);
+  }
+  // "I" in row after row of a table, as high as each other and with room between them; the pieces of a scratch are not.
+  bool is_column_of_strokes(const std::vector<TEXT_ROW>& rows) const {
+    constexpr std::size_t FEWEST = 3;
+    constexpr f64 ALIKE = 1.15;
+    if (rows.size() < FEWEST) return false;
+    const i32 height = rows.front().box.height();
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+      const I2BOX& stroke = rows[i].box;
+      const bool stands_apart = i == 0 || 3 * (stroke.y0 - rows[i - 1].box.y1) > height;
+      if (rows[i].clumps.size() != 1 || !may_be_letter(stroke) || !stands_apart ||
+          !approximately_equal_int(stroke.height(), height, ALIKE))
+        return false;
+    }
+    return true;
   }
   // A single one, of 4 points at least: the number of a page, or an initial.
   bool may_be_letter(const I2BOX& box) const {
