@@ -33,7 +33,8 @@ i64 count_pieces(const CImage& bw) { return std::ssize(INK_LABELS::boxes_of(bw))
 }  // namespace
 
 bool remove_dust(CImage& bw, i32 largest, bool surely, bool (*stopped)()) {
-  constexpr int INK = 1, MANY = 5;  // one of so many pieces is a single pixel
+  constexpr int INK = 1, MANY = 5;                // one of so many pieces is a single pixel
+  const i32 as_large_as_stops = largest / 2 + 1;  // those of small print: there must be more specks than these
   const INK_PIECES counts = count_ink_pieces(bw);
   if (!surely && (MANY - 1) * counts.single <= counts.larger) return true;
   i64 pieces = count_pieces(bw);
@@ -44,7 +45,7 @@ bool remove_dust(CImage& bw, i32 largest, bool surely, bool (*stopped)()) {
     const std::unique_ptr<CImage> clean(bw.Clone());
     if (!clean || DespecklePepperSalt(*clean, nullptr, INK, size, stopped)) return false;
     const i64 left = count_pieces(*clean);
-    if (!surely && pieces < 2 * left) return true;
+    if ((!surely || size >= as_large_as_stops) && pieces < 2 * left) return true;
     bw = std::move(*clean), pieces = left;
   }
   return true;

@@ -49,5 +49,12 @@ TEST(Dust, GoesWhereItOutnumbersThePrint) {
   }
 }
 
+// The dots of a tint pass for pepper, and the full stops of small print are no larger than specks.
+TEST(Dust, FullStopsStayWhereThereIsLittleElse) {
+  CImage bw = page(50);
+  ASSERT_TRUE(remove_dust(bw, 5, true, nullptr));
+  EXPECT_GE(INK_LABELS(bw).boxes().size(), std::size_t{LETTERS + DOTS});
+}
+
 }  // namespace
 }  // namespace zenk
