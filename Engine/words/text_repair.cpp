@@ -15,6 +15,7 @@
 #include "Engine/words/repair/edge_marks.h"
 #include "Engine/words/repair/figures.h"
 #include "Engine/words/repair/letter_case.h"
+#include "Engine/words/repair/line_hyphens.h"
 #include "Engine/words/repair/list_numbers.h"
 #include "Engine/words/repair/note_marks.h"
 #include "Engine/words/repair/repeated_words.h"
@@ -45,7 +46,8 @@ void look_up_mended_words(REGIONS regions, PFSM_FACTORY& dictionary) {
     WORD_CHOICE& reading = word.reading;
     if (std::ranges::none_of(reading.entries, is_changed) || std::ranges::any_of(reading.entries, is_put_together))
       return;
-    const bool is_word = dictionary.has_word(reading.text), is_number = std::ranges::none_of(reading.text, ChrUIsAlpha);
+    const bool is_word = dictionary.has_word(reading.text) || is_part_of_known_word(word, dictionary),
+               is_number = std::ranges::none_of(reading.text, ChrUIsAlpha);
     word_choice_set_flags(reading, WORD_CHOICE::HEAD, is_word);
     reading.origin = is_word ? WORD_CHOICE::SYS_DICT : WORD_CHOICE::TOPCHOICE;
     reading.dictionary_class = !is_word    ? WORD_CHOICE::CLASS_MIXED
@@ -72,7 +74,9 @@ constexpr TEXT_REPAIR REPAIRS[] = {
      .of_page = drop_stray_edge_marks},  // dirt beside words, by the size of the page's apostrophes
     {.name = "typed words", .of_language = mend_typed_words},  // more letters than cells: strokes of one letter
     {.name = "case", .of_page = settle_case},                  // by the height of the letters beside
-    {.name = "commas", .of_page = settle_commas},              // by the page's full stops, and how the sentence goes on
+    {.name = "commas",
+     .of_page = settle_commas,                                 // by the page's full stops, and how the sentence goes on
+     .of_language = settle_line_hyphens},                      // by the word that they make with the next line
     {.name = "figures", .of_page = settle_figures},            // letters in numbers; decimal marks by the page's others
     {.name = "list numbers", .of_page = settle_list_numbers},  // by their order
     {.name = "touching words",
