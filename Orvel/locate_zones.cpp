@@ -199,7 +199,7 @@ std::vector<CZone> find_text_zones(const CPage& page) {
   std::vector<CZone> zones;
   for (int i = 0; i < text.OCRZoneCount(); ++i) {
     CZone zone = text.OCRZone(i);
-    if (zone.type != WT_FLOW && zone.type != WT_TABLE) continue;
+    if (!zone.HoldsText()) continue;
     zone.region = nullptr;
     zone.type = WT_FLOW;
     zone.table = nullptr;

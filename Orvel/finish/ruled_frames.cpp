@@ -194,8 +194,9 @@ class FRAME_SEARCH {
         if (common.is_empty()) continue;
         const bool is_inside = r.left >= rect.left - slack && r.right <= rect.right + slack &&
                                r.bottom <= rect.bottom + slack && 3 * common.height() > r.height();
-        if (zone.type == WT_TABLE || !is_inside) is_crossed |= zone.type == WT_TABLE || zone.type == WT_FLOW;
-        holds_text |= is_inside && zone.type == WT_FLOW;
+        if (!zone.HoldsText()) continue;
+        if (zone.type == WT_TABLE || !is_inside) is_crossed = true;
+        holds_text |= is_inside;
       }
     });
     return holds_text && !is_crossed;

@@ -32,9 +32,12 @@ RECERR FindNonGriddedTables(CPage& page, u32 descriptor);
 using TITLE_SEARCH = RECERR (*)(CPage& page, u32 descriptor, std::vector<tagRECT>& titles, std::vector<tagRECT>& more);
 extern TITLE_SEARCH DecompForTitle;
 
-// A quick look for zones, which nobody keeps: the engine asks whether it went well before it asks for the kind of
-// print.
+// Two questions about a page that has only the image, asked on another thread while rules are sought, and only when
+// the setting Kernel.OcrMgr.DetectFillingMethod is on. This layer answers that all went well, and that print is
+// ordinary. A host that knows the print of a dot matrix may look for it in the first, and answers `method` 2 in the
+// second (CZone::filling_method), so that page parse takes dots for parts of letters. Nobody keeps the zones or reads
+// `value`.
 RECERR DecompLocateFast(CPage& page, int, int, int);
-RECERR DotTypeDetection(CPage& page, int& method, int& value);  // always ordinary print
+RECERR DotTypeDetection(CPage& page, int& method, int& value);
 
 }  // namespace zenk
