@@ -162,7 +162,7 @@ TEST(Commas, AreNoHyphensOnTheLine) {
   const auto read = [](i16 bottom) {
     CHOSEN_WORDS page;
     page.add(u"7-40", [bottom](LATTICE& letters) {
-      for (CLUMP* clump : letters.clumps) clump->baseline = BASELINE, clump->x_line = X_LINE;
+      for (CLUMP* clump : letters.clumps) clump->baseline = BASELINE + 7, clump->x_line = X_LINE;  // too low
       letters.clumps[1]->letters.front()->box.y1 = bottom;
     });
     return page.text_after(settle_commas);

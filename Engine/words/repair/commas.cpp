@@ -168,16 +168,17 @@ void read_heavy_stop(WORD_CHOICE& reading) {
   if (code == BULLET || (code == '-' && is_stop)) read_letter_as(reading, entries.size() - 1, '.');
 }
 
-// What stands on the line between two figures is a decimal point, however wide it is.
+// What stands on the line between two figures is a decimal point, however wide it is. The figures tell where that is: a
+// number alone in its row may have a wrong baseline.
 void read_wide_points(WORD_CHOICE& reading) {
-  constexpr i32 PART = 16;  // of the x-height
+  constexpr i32 PART = 8;  // of a figure's height
   const std::vector<WORD_ENTRY>& entries = reading.entries;
   for (std::size_t i = 1; i + 1 < entries.size(); ++i) {
     if (code_of(entries[i]) != '-' || !ChrUIsDigit(code_of(entries[i - 1])) || !ChrUIsDigit(code_of(entries[i + 1])))
       continue;
-    const CLUMP& clump = *entries[i].letter->first_clump;
-    if (PART * (clump.baseline - entries[i].letter->box.y1) <= clump.baseline - clump.x_line)
-      read_letter_as(reading, i, '.');
+    const I2BOX &before = entries[i - 1].letter->box, &behind = entries[i + 1].letter->box;
+    const i32 foot = std::min(before.y1, behind.y1);  // others may hang below the line
+    if (PART * (foot - entries[i].letter->box.y1) <= before.height()) read_letter_as(reading, i, '.');
   }
 }
 
