@@ -36,6 +36,8 @@ void detect_dot_matrix(TEXT_BLOCKS regions, i32 x_resolution) {
 
 u32 pitch_class(const BK_REGN& text) {
   constexpr f64 MOST_CUT = 0.4, SURELY_PROPORTIONAL = 13.5, PROPORTIONAL = 9.5, SURELY_FIXED = 6.5;
+  // In long texts chance evens out: what is left are tables of figures, which keep a pitch, and names, which do not.
+  constexpr f64 LONG_TEXT = 5, SURELY_FIXED_WHEN_LONG = 5;
   // Text of several sizes has no pitch of its own.
   const bool one_size = text.text_sizes.size() <= 1;
   if (text.chop_good > MOST_CUT || text.FP_metric > SURELY_PROPORTIONAL) return one_size ? 4 : 2;
@@ -43,7 +45,7 @@ u32 pitch_class(const BK_REGN& text) {
   const bool tells =
       text.fp_ev != 0 && text.FP_metric >= 0 && (text.fp_ev >= 1 || text.char_count * text.fp_ev >= text.FP_metric);
   if (!tells) return 0;
-  if (text.FP_metric < SURELY_FIXED) return one_size ? 3 : 1;
+  if (text.FP_metric < (text.fp_ev < LONG_TEXT ? SURELY_FIXED : SURELY_FIXED_WHEN_LONG)) return one_size ? 3 : 1;
   return one_size ? 1 : 0;
 }
 
