@@ -12,6 +12,7 @@
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/noise/underlined_letters.h"
 #include "drawn/drawn_page.h"
+#include "tests/blocking/read_page.h"
 
 namespace zenk {
 namespace {
@@ -94,6 +95,18 @@ TEST(Underlines, LeaveShortWordsThatStandOnThem) {
     for (const LETTER_REC* letter : clump->ending_letters) EXPECT_EQ(letter->first_clump->line_link, &line);
   }
   for (const CLUMP* underline : line.underlines) EXPECT_TRUE(underline->letters.empty());
+}
+
+// It fills its cell, and is as thin as a rule.
+TEST(Underlines, AreNoUnderscores) {
+  drawn::Page text{.width = 400, .height = 100};
+  text.add(drawn::Text{.paragraphs = {{.text = "ministers_garden kitchen_corner molecule_landing",
+                                       .font = {.family = "Nimbus Mono PS", .size = 13}}},
+                       .columns = {{20, 20, 300, 60}}});
+  const drawn::Drawing drawing = drawn::draw(text, {.dpi = 300});
+  const ReadPage read(drawing.bw);
+  for (const drawn::Letter& letter : drawing.letters)
+    EXPECT_TRUE(read.letter_at(letter.box)) << static_cast<char>(letter.character) << " at " << letter.box.left;
 }
 
 }  // namespace

@@ -52,6 +52,20 @@ TEST(AddressSigns, AreStraightSlantedStrokes) {
   EXPECT_EQ(read(u"a1", 1, 0), "a1 ");
 }
 
+TEST(AddressSigns, UnderscoresFillACell) {
+  const auto read_underscores = [](i16 end) {
+    CHOSEN_WORDS page;
+    page.add(u"a__b", [end](LATTICE& letters) {
+      for (CLUMP* clump : letters.clumps) clump->baseline = BASELINE, clump->x_line = X_LINE;
+      letters.clumps[1]->letters.front()->box = {30, 42, 45, 44};
+      letters.clumps[2]->letters.front()->box = {45, 42, end, 44};
+    });
+    return page.text_after(settle_address_signs);
+  };
+  EXPECT_EQ(read_underscores(59), "a_b ");
+  EXPECT_EQ(read_underscores(86), "a__b ");
+}
+
 TEST(AddressSigns, FollowTheScheme) { EXPECT_EQ(read(u"https:Hwww", 7, 0), "https://www "); }
 
 TEST(AddressSigns, StandTallInMailAddresses) {

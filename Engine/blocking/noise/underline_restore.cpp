@@ -84,12 +84,14 @@ bool is_underscore(const I2BOX& box, const CLUMP& letter, const BK_LINE& line) {
 
 // A comma or the like that hangs low.
 bool is_mark(const CLUMP& piece, const BK_LINE& line) {
-  constexpr i32 LONGEST = 12;  // heights
+  constexpr i32 LONGEST = 12;       // heights
+  constexpr f64 WHOLE_CELL = 1.75;  // x-heights; underscores fill theirs
   const CLUMP* const letter = letter_at(line, piece);
   const I2BOX& box = piece.box;
-  return letter && !piece.letters.empty() && box.width() <= LONG * (letter->baseline - letter->x_line) &&
-         letter->box.h_overlap(box) < FLAT * box.width() &&
-         (box.width() <= LONGEST * box.height() || is_underscore(box, *letter, line));
+  if (!letter || piece.letters.empty() || letter->box.h_overlap(box) >= FLAT * box.width()) return false;
+  const i32 x_height = letter->baseline - letter->x_line;
+  return (box.width() <= LONG * x_height && box.width() <= LONGEST * box.height()) ||
+         (box.width() <= WHOLE_CELL * x_height && is_underscore(box, *letter, line));
 }
 
 // A piece of an underline that leaves gaps around the tails of letters: others go on at its level.

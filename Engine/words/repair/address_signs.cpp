@@ -76,6 +76,17 @@ bool is_underscore(const std::vector<WORD_ENTRY>& entries, std::size_t at) {
          box.width() >= LEAST_WIDTH * x_height && letter.first_clump->baseline - box.y0 <= HIGHEST * x_height;
 }
 
+// The halves of one that was cut: two would fill two cells.
+void join_underscores(WORD_CHOICE& reading) {
+  constexpr f64 WIDEST = 1.75;  // x-heights
+  const std::vector<WORD_ENTRY>& entries = reading.entries;
+  for (std::size_t i = 1; i < entries.size(); ++i) {
+    if (code_of(entries[i - 1]) != '_' || code_of(entries[i]) != '_') continue;
+    const LETTER_REC &left = *entries[i - 1].letter, &right = *entries[i].letter;
+    if (right.box.x1 - left.box.x0 <= WIDEST * x_height_of(left)) read_letter_as(reading, i, CODE_NULL);
+  }
+}
+
 // A "hyphen" on the line, no wider than high.
 bool is_stop(const std::vector<WORD_ENTRY>& entries, std::size_t at) {
   constexpr f64 OFF_LINE = 0.12, HIGHEST = 0.5;  // x-heights
@@ -131,6 +142,7 @@ void settle_address_signs(std::span<POLY_REGN* const> regions) {
       else if (is_stop(reading.entries, i))
         read_letter_as(reading, i, '.');
     }
+    join_underscores(reading);
     read_slashes_of_scheme(reading);
     read_at_sign(reading);
   });
