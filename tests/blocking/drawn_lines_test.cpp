@@ -161,6 +161,49 @@ TEST(DrawnLines, TypewritingIsToldFromPrint) {
     EXPECT_LT(share_of_fixed_pitch(ReadPage(drawn::draw(page).bw).texts), 0.01);
 }
 
+// Makes what the rows have twice as wide, from the column `left` on.
+void double_width(CImage& ink, i32 top, i32 bottom, i32 left) {
+  for (i32 y = top; y < bottom; ++y) {
+    u8* const row = ink.row(y);
+    const std::vector<u8> old(row, row + ink.stride);
+    for (i32 x = left; x < ink.width; ++x) {
+      const i32 from = left + (x - left) / 2, bit = 0x80 >> x % 8;
+      const bool is_ink = old[static_cast<std::size_t>(from / 8)] & 0x80 >> from % 8;
+      row[x / 8] = static_cast<u8>(is_ink ? row[x / 8] | bit : row[x / 8] & ~bit);
+    }
+  }
+}
+
+// Receipts set their total so. In the cells of the other lines each of its letters would become two.
+TEST(DrawnLines, OfDoubleWidthHaveTheirOwnCells) {
+  const drawn::Font font{.family = "Liberation Mono", .size = 10};
+  drawn::Text rows{.columns = {{40, 30, 260, 200}}};
+  for (const char* row :
+       {"Wholemeal bread           3.20", "Butter, unsalted          2.85", "Strawberry jam            4.10",
+        "Coffee, roasted          11.40", "Sub Total                21.55", "TOTAL 21.55"})
+    rows.paragraphs.push_back({.text = row, .font = font, .align = drawn::Align::left});
+  drawn::Page page{.width = 320, .height = 200};
+  page.add(rows);
+  drawn::Drawing receipt = drawn::draw(page);
+  const auto last_line = [&](const drawn::Letter& letter) { return letter.line + 1 == std::ssize(receipt.lines); };
+  i32 top = receipt.bw.height, bottom = 0, left = receipt.bw.width, letters = 0;
+  for (const drawn::Letter& letter : receipt.letters)
+    if (last_line(letter)) {
+      top = std::min(top, letter.box.top), bottom = std::max(bottom, letter.box.bottom);
+      left = std::min(left, letter.box.left), ++letters;
+    }
+  double_width(receipt.bw, top, bottom, left);
+  const ReadPage read(receipt.bw);
+  share_of_fixed_pitch(read.texts);
+  const LINE_REC* total = nullptr;
+  for (const POLY_REGN* region : read.texts)
+    for (const LINE_REC* line : region->lines)
+      if (!total || line->box.y0 > total->box.y0) total = line;
+  ASSERT_TRUE(total);
+  EXPECT_TRUE(line_test_flags(*total, LINE_REC::FIXED_PITCH));
+  EXPECT_EQ(blocking_of(*total).clumps.size(), letters);
+}
+
 // A machine has filled in the form, but its labels are print.
 TEST(DrawnLines, LabelsOfAFormAreNoTypewriting) {
   drawn::Page page{.width = 560, .height = 200};

@@ -68,6 +68,19 @@ i32 text_size_in(const POLY_REGN& region) {
   return size ? static_cast<i32>(size->x_mean + 0.5) : text.med_size;
 }
 
+// Receipts print their total and their head twice as wide, at the height of the other lines: hardly a letter fits into
+// one cell then, and none reaches over two. Letters that touch make pieces of all lengths.
+bool is_double_width(const BK_LINE& line, f64 pitch) {
+  constexpr f64 WIDER = 1.05, WIDEST = 2.1;  // cells
+  constexpr std::ptrdiff_t LEAST = 4;
+  const auto is_wider_than = [pitch](f64 cells) {
+    return [most = cells * pitch](const CLUMP* clump) { return clump->box.width() > most; };
+  };
+  const std::ptrdiff_t all = std::ranges::distance(line.clumps);
+  return all >= LEAST && 3 * std::ranges::count_if(line.clumps, is_wider_than(WIDER)) >= 2 * all &&
+         std::ranges::none_of(line.clumps, is_wider_than(WIDEST));
+}
+
 class PagePitch {
  public:
   explicit PagePitch(std::vector<POLY_REGN*> regions) : regions_(std::move(regions)) {}
@@ -155,9 +168,11 @@ class PagePitch {
       line_set_flags(*record, LINE_REC::FIXED_PITCH, fixed);
       line.cell_cuts.clear();
       if (!fixed) continue;
-      record->pitch = region.Pitch;
+      const i32 cells = is_double_width(line, text.fixed_pitch) ? 2 : 1;
+      record->pitch = cells * region.Pitch;
       const XheightRecord* const own = line.text_sizes.front();
-      if (!own || approximately_equal_double(own->x_mean, size, SAME_SIZE)) make_cell_cuts(line, text.fixed_pitch);
+      if (!own || approximately_equal_double(own->x_mean, size, SAME_SIZE))
+        make_cell_cuts(line, cells * text.fixed_pitch);
     }
   }
 
