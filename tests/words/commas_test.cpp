@@ -158,6 +158,24 @@ TEST(Commas, AreNoSignsThatNeverFollowALetter) {
   EXPECT_EQ(read(u"mot\u00bb", 28, 34, u"\u00able"), "mot» «le ");
 }
 
+// In columns of single letters every number is a word of the dictionary.
+TEST(Commas, NorIsALoneLetterTheWordThatItHardlyLooksLike) {
+  const auto read = [](const char16_t* sign, const char16_t* likely, i32 score) {
+    CHOSEN_WORDS page;
+    page.add(sign, [=](LATTICE& letters) {
+      for (CLUMP* clump : letters.clumps) clump->baseline = BASELINE, clump->x_line = X_LINE;
+      LETTER_REC& letter = *letters.clumps[0]->letters.front();
+      letter.chosen->confidence = score;
+      choice_list_add(letter.candidates, choice_init_combined(likely[0], CHOICE::RCOMB, -10));
+    });
+    return page.text_after(settle_commas);
+  };
+  EXPECT_EQ(read(u"0", u"C", -6000), "C ");
+  EXPECT_EQ(read(u"0", u"C", -3000), "0 ");
+  EXPECT_EQ(read(u"I", u"l", -9000), "I ");
+  EXPECT_EQ(read(u"p", u"P", -9000), "p ");
+}
+
 TEST(Commas, AreNoHyphensOnTheLine) {
   const auto read = [](i16 bottom) {
     CHOSEN_WORDS page;

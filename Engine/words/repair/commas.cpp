@@ -197,17 +197,21 @@ void read_worn_mark(WORD_CHOICE& reading, bool page_has_guillemets) {
   read_letter_as(reading, entries.size() - 1, is_raised ? '-' : '.');
 }
 
-// Dictionaries have "I" and "1", and no marks: a word of one letter became such a one, however little it looked like
-// it.
-void read_lone_mark(WORD_CHOICE& reading) {
-  constexpr i32 LIKELY = right_in(0.45), CLEARLY = 60000;  // of the letter
+// Dictionaries have "I" and every number, but no marks, and few letters that stand alone: a word of one sign became
+// such a one, however little it looked like it. Strokes and rings look alike, as letters in both sizes do.
+void read_lone_sign(WORD_CHOICE& reading) {
+  constexpr i32 LIKELY = right_in(0.45), CLEARLY = 60000, CLEARLY_LETTER = 40000;  // of the letter
+  constexpr std::u16string_view ALIKE = u"lI1iO0o";
   if (reading.entries.size() != 1 || !ChrUIsAlNum(code_of(reading.entries.front()))) return;
   const WORD_ENTRY& entry = reading.entries.front();
   const CHOICE* best = entry.letter->candidates.front();
-  if (!best || !best->is_combined() || best->count != 1 || !ChrUIsPunct(choice_code(*best, 0))) return;
+  if (!best || !best->is_combined() || best->count != 1) return;
+  const u16 code = choice_code(*best, 0), read = code_of(entry);
+  const bool is_letter = ChrUIsAlNum(code) && !is_one_of(code, ALIKE) && ChrUConv2Lower(code) != ChrUConv2Lower(read);
+  if (!is_letter && !ChrUIsPunct(code)) return;
   const i32 confidence = 10 * best->confidence;
-  if (confidence >= LIKELY && confidence > 10 * entry.choice->confidence + CLEARLY)
-    read_letter_as(reading, 0, choice_code(*best, 0));
+  if (confidence >= LIKELY && confidence > 10 * entry.choice->confidence + (is_letter ? CLEARLY_LETTER : CLEARLY))
+    read_letter_as(reading, 0, code);
 }
 
 // Two apostrophes side by side are the halves of a double quote.
@@ -276,7 +280,7 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
     read_wide_points(word.reading);
     read_worn_mark(word.reading, page_has_guillemets);
     read_low_quotes(word.reading);
-    read_lone_mark(word.reading);
+    read_lone_sign(word.reading);
     join_apostrophes(word.reading);
     for (std::size_t i = 0; i < word.reading.entries.size(); ++i)
       if (code_of(word.reading.entries[i]) == ';') read_colon(word, i);
