@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <span>
 #include <tuple>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -283,14 +284,21 @@ class MarkSearch {
     });
   }
 
+  // The height of its tallest clump: in small print every round letter asks for it.
+  i32 tallest_of(const POLY_REGN& region) const {
+    const auto [known, is_new] = tallest_.try_emplace(&region, 0);
+    if (is_new)
+      for (const CLUMP* clump : region.clumps) known->second = std::max<i32>(known->second, clump->box.height());
+    return known->second;
+  }
+
   // In large type the full stop behind a list's number is so far from it that page parse makes a text of each.
   bool is_stop_of_number(const Member& member) const {
     constexpr f64 ROUND = 1.4;
     constexpr i32 MOST_FIGURES = 3;
     const I2BOX& dot = member.clump->box;
-    const auto is_dot = [&dot](const CLUMP* other) { return other->box.height() <= 2 * dot.height(); };
     if (dot.height() > highest_ / 2 || !approximately_equal_int(dot.width(), dot.height(), ROUND) ||
-        !std::ranges::all_of(member.region->clumps, is_dot))
+        tallest_of(*member.region) > 2 * dot.height())
       return false;
     const Member* const row = places_.row_letter(dot);
     if (!row || row->region == member.region) return false;
@@ -379,6 +387,7 @@ class MarkSearch {
   const ClumpPlaces& places_;
   const i32 highest_;
   std::unordered_set<const CLUMP*> found_;
+  mutable std::unordered_map<const POLY_REGN*, i32> tallest_;
 };
 
 // From top to bottom; without those of pictures, and of text that runs down the page.
