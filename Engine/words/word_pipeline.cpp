@@ -144,6 +144,7 @@ void setup_combined_candidates(REGIONS regions) {
   i32 done = 0;
   for (POLY_REGN* region : regions) {
     for (WORD_REC* word : region->words) {
+      if (is_stopped()) return;
       const WORD_ALT* alternative = word->alternatives.front();
       if (!alternative) continue;
       for (CLUMP* clump = word->first_clump; clump && clump != word->end_clump;
@@ -215,6 +216,7 @@ RECERR run_word_pipeline(std::vector<POLY_REGN*>& text_blocks, KNOWN_LETTERS* kn
   // gaps between clumps -> space clumps, words; clumps are the region's again
   word_break_mode ? word_breaks_by_strategy(text_blocks) : word_breaks_from_reference(text_blocks);
   check_text(text_blocks, "word breaks");
+  if (is_stopped()) return engine_state().error_code();
   drop_empty_regions(text_blocks);
   mark_column_spaces(text_blocks);  // wide spaces, lines above and below -> CLUMP::TAB
   uniform_code_words(text_blocks, language_pack(), classifier_set());  // words of like marks -> one code
@@ -225,6 +227,7 @@ RECERR run_word_pipeline(std::vector<POLY_REGN*>& text_blocks, KNOWN_LETTERS* kn
   check_text(text_blocks, "words split");
   for (POLY_REGN* region : text_blocks) region_line_metrics(*region);  // lines -> the region's alignment
   mark_numeric_words(text_blocks);
+  if (is_stopped()) return engine_state().error_code();
   show_page(1, "Vote spacing", "Fonts\n", STAGE_KIND::SAME);
   fontmgr_run(text_blocks, language_pack());  // letters -> page_fonts(), a font for each word
   check_text(text_blocks, "fonts");

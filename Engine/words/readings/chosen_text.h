@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "host/base/types.h"
@@ -22,14 +23,17 @@ struct CHOSEN_WORD {
   WORD_CHOICE& reading;
 };
 
-// Rows of marks are settled, and left out. What is visited may say something else then, but stays a word.
+// Rows of marks are settled, and left out. What is visited may say something else then, but stays a word. Ends early
+// when the host has cancelled.
 template <class VISIT>
 void for_chosen_words(std::span<POLY_REGN* const> regions, VISIT visit) {
   for (POLY_REGN* region : regions)
     for (std::size_t at = 0; at < region->chosen_words.size(); ++at)
       if (const auto& [alternative, reading] = region->chosen_words[at];
-          reading && !word_alt_test_flag(*alternative, WORD_ALT::EXCLUDED))
+          reading && !word_alt_test_flag(*alternative, WORD_ALT::EXCLUDED)) {
+        if (engine_state().cancelled()) return;
         visit(CHOSEN_WORD{*region, at, *alternative, *reading});
+      }
 }
 
 // What a letter says; 0 when it says several characters, or nothing.
