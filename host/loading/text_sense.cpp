@@ -8,19 +8,17 @@
 
 #include "host/image/ink_labels.h"
 #include "host/page/left_out.h"
+#include "host/text/word_chances.h"
 
 namespace zenk {
 
-f32 chance_of(std::span<const LETTER> word) {
+u8 kind_of_word(std::span<const LETTER> word) {
   enum { IN_NO_DICTIONARY, IN_A_DICTIONARY, WITHOUT_LETTERS, KINDS };
   constexpr u8 NOT_IN_DICTIONARY = 0x80;    // of LETTER::confidence
   constexpr std::size_t LONGER[] = {3, 6};  // characters
   constexpr u8 LESS_SURE[] = {5, 20, 50};   // of the worst one
-  // Of 100 such words on 56 scanned pages, each read in five ways. Rows are lengths, columns say how sure.
-  constexpr u8 RIGHT[KINDS][std::size(LONGER) + 1][std::size(LESS_SURE) + 1] = {
-      {{48, 27, 9, 4}, {78, 65, 25, 9}, {89, 75, 38, 11}},
-      {{99, 88, 67, 42}, {99, 94, 83, 59}, {99, 96, 91, 75}},
-      {{72, 36, 15, 11}, {95, 83, 58, 34}, {98, 87, 76, 29}}};
+  constexpr std::ptrdiff_t LENGTHS = std::size(LONGER) + 1, LEVELS = std::size(LESS_SURE) + 1;
+  static_assert(std::size(WORD_CHANCES) == KINDS * LENGTHS * LEVELS);
   int kind = WITHOUT_LETTERS;
   u8 worst = 0;
   for (const LETTER& letter : word) {
@@ -32,8 +30,10 @@ f32 chance_of(std::span<const LETTER> word) {
   }
   const auto length = std::ranges::upper_bound(LONGER, word.size()) - std::begin(LONGER);
   const auto sureness = std::ranges::upper_bound(LESS_SURE, worst) - std::begin(LESS_SURE);
-  return static_cast<f32>(RIGHT[kind][length][sureness]) / 100;
+  return static_cast<u8>((kind * LENGTHS + length) * LEVELS + sureness);
 }
+
+f32 chance_of(std::span<const LETTER> word) { return static_cast<f32>(WORD_CHANCES[kind_of_word(word)]) / 100; }
 
 namespace {
 

@@ -22,6 +22,9 @@ void for_each_word(const CLetterCont& container, USE&& use) {
   }
 }
 
+// Its place in WORD_CHANCES, by its length, a dictionary and its worst letter.
+u8 kind_of_word(std::span<const LETTER> word);
+
 // How likely it is that a word was read as it is printed, from 0 to 1. `word` has its letters and signs.
 f32 chance_of(std::span<const LETTER> word);
 

@@ -73,14 +73,13 @@ TEST(BetterWords, AreThoseWithSurerLetters) {
 }
 
 // A long known word with a doubtful letter is as likely to be right as an unknown one of good letters.
-TEST(BetterWords, AreThoseOfTheDictionaryWhereBothAreAsLikely) {
+TEST(BetterWords, AreThoseWithSurerLettersWhereBothAreAsLikely) {
   CPage page, other;
   print(page, 1, {u"MASCHINEN"});
-  print(other, 1, {u"maschinen"});
+  print(other, 1, {u"MASOHINEN"});
   for (LETTER& letter : page.GetLetters().letters()) letter.confidence |= 10;
-  other.GetLetters().letters()[3].confidence = 60;
-  const SCAN_WORDS unknown(page), known(other);
-  ASSERT_EQ(unknown.words()[0].chance, known.words()[0].chance);
+  other.GetLetters().letters()[3].confidence |= 10;
+  ASSERT_EQ(SCAN_WORDS(page).words()[0].chance, SCAN_WORDS(other).words()[0].chance);
   EXPECT_EQ(take_words(page, other), 1);
   EXPECT_EQ(take_words(page, other), 0);
 }

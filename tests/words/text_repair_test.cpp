@@ -9,6 +9,7 @@
 #include "Engine/words/page_languages.h"
 #include "host/page/page.h"
 #include "host/text/characters.h"
+#include "host/text/word_chances.h"
 #include "tests/words/lattice.h"
 
 using namespace zenk;
@@ -36,6 +37,6 @@ TEST(TextRepair, TellsWhatItHasChanged) {
   const CHOICE &kept = *mended.entries[3].choice, &changed = *mended.entries[4].choice;
   EXPECT_EQ(kept.repair, CHOICE::NO_REPAIR);
   EXPECT_EQ(changed.repair, CHOICE::WORN_LETTERS);
-  EXPECT_NEAR(share_of_confidence(10 * changed.confidence), 0.9, 0.01);
+  EXPECT_NEAR(share_of_confidence(10 * changed.confidence), REPAIR_CHANCE / 100., 0.01);
   ClearRecognitionData();
 }

@@ -26,7 +26,8 @@ std::vector<const Step*>& all_steps() {
 
 void print_usage() {
   std::puts(
-      "usage: train [--quick] [--learn-on] [--threads N] [--into FOLDER] [--family NAME] [--letters FILE] [STEP...]\n\n"
+      "usage: train [--quick] [--learn-on] [--threads N] [--into FOLDER] [--family NAME] [--letters FILE]\n"
+      "             [--scans FOLDER]... [STEP...]\n\n"
       "Makes what the engine knows. Without names all steps run but those in brackets.\n");
   for (const Step* step : all_steps())
     std::printf("  %-12s %s\n", (step->extra ? "(" + std::string(step->name) + ")" : step->name).c_str(), step->makes);
@@ -61,6 +62,8 @@ void run_steps(int count, char** arguments) {
       job.family = arguments[++i];
     } else if (argument == "--letters" && has_value) {
       job.letters = arguments[++i];
+    } else if (argument == "--scans" && has_value) {
+      job.scans.push_back(arguments[++i]);
     } else {
       const auto found = std::find_if(all_steps().begin(), all_steps().end(),
                                       [&](const Step* step) { return argument == step->name; });

@@ -18,10 +18,11 @@ namespace zenk::train {
 struct TrainingJob {
   std::string knowledge;  // the folder that steps write to, with "/" at its end
   i32 threads = 1;
-  bool quick = false;     // a tenth of the samples, to try an idea
-  bool learn_on = false;  // a network goes on from the file that lies there
-  std::string family;     // the only one to draw pictures of; empty: all
-  std::string letters;    // a file of letters from real pages to learn from, too; empty: none
+  bool quick = false;              // a tenth of the samples, to try an idea
+  bool learn_on = false;           // a network goes on from the file that lies there
+  std::string family;              // the only one to draw pictures of; empty: all
+  std::string letters;             // a file of letters from real pages to learn from, too; empty: none
+  std::vector<std::string> scans;  // folders of real pages with their true text, as true_scans.h describes them
 
   // Puts a whole file into the folder; throws when that fails.
   void write(const std::string& name, std::span<const u8> bytes) const;

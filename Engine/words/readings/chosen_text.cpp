@@ -6,6 +6,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Engine/analysis/confidence.h"
+#include "host/text/word_chances.h"
 
 namespace zenk {
 
@@ -43,8 +44,7 @@ void read_letter_as(WORD_CHOICE& reading, std::size_t at, std::u16string_view te
     choice_set_codes(choice, codes);
     other = &choice_list_add(candidates, choice);
   }
-  constexpr f64 RIGHT = 0.9;  // of such changes on scanned pages, whichever step makes them
-  other->confidence = static_cast<i16>(confidence_of_share(RIGHT) / 10);
+  other->confidence = static_cast<i16>(confidence_of_share(REPAIR_CHANCE / 100.) / 10);
   choice_list_resort_combined(candidates);
   other->repair = CHOICE::THIS_STEP;
   entry.choice = other;
