@@ -53,6 +53,7 @@ class Tidying {
     join_dashed_number(texts_, dpi_, pass_.one_line_regions);
     REGION_LIST entries = take_entries();
     take_index(entries);
+    if (!job_.keep_table_text) split_above_rows(texts_, pass_);
     rows_ = job_.keep_table_text ? rows_of_texts(texts_) : join_table_rows();
     remove_stray_marks(job_, texts_, rows_);  // a speck between two columns would pass for what reaches over both
     tidy_texts();

@@ -19,6 +19,7 @@ using drawn::mm;
 struct BLOCK {
   f64 left, top, width;  // mm
   int times = 1;         // that the text is repeated
+  std::string text = PROSE;
 };
 
 // A page with its letters in the lines, as tidying has them.
@@ -54,7 +55,7 @@ class TidyPage {
     drawn::Page page;
     for (const BLOCK& block : blocks) {
       std::string text;
-      for (int i = 0; i < block.times; ++i) text += PROSE;
+      for (int i = 0; i < block.times; ++i) text += block.text;
       page.add(drawn::Text{.paragraphs = {{.text = text}},
                            .columns = {{block.left * mm, block.top * mm, block.width * mm, 200 * mm}}});
     }
@@ -108,6 +109,28 @@ TEST(RegionColumns, PartTheTextsThatReachOverThem) {
       box.outset(10);
       return box.contains(text->box);
     }));
+}
+
+// The number of a line, in the middle of the gap between the columns.
+TEST(RegionColumns, LeaveNumbersInTheirGutterWhole) {
+  std::vector<BLOCK> blocks = TWO_COLUMNS;
+  blocks.push_back({97.1, 60, 6, 1, "28"});
+  TidyPage page(blocks);
+  POLY_LIST columns, table_columns;
+  page.find_columns(columns, table_columns);
+  page.join_all();
+  split_by_column(page.texts, columns, page.pass(), 300);
+  ASSERT_EQ(page.texts.size(), 2u);
+  const auto in_gutter = [](const I2BOX& box) { return box.x0 > 96 * 300 / 25.4 && box.x1 < 102.5 * 300 / 25.4; };
+  std::vector<std::ptrdiff_t> figures;
+  for (const POLY_REGN* text : page.texts) {
+    std::ptrdiff_t count = 0;
+    for (const LINE_REC* line : text->lines)
+      count += std::ranges::count_if(blocking_of(*line).clumps, [&](const CLUMP* c) { return in_gutter(c->box); });
+    figures.push_back(count);
+  }
+  EXPECT_EQ(std::ranges::max(figures), 2);
+  EXPECT_EQ(std::ranges::min(figures), 0);
 }
 
 TEST(RegionColumns, PartTheFirstLineOfBothWhenItPassesForAText) {

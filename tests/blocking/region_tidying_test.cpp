@@ -89,6 +89,55 @@ TEST(RegionTidying, JoinsWhatIsReadAcross) {
   }
 }
 
+// With numbers between them, columns stand no further apart than words do.
+TEST(RegionTidying, KeepsColumnsWithLineNumbersApart) {
+  std::vector<drawn::Paragraph> numbers;
+  for (int i = 10; i < 24; ++i) numbers.push_back({.text = std::to_string(i)});
+  drawn::Page page;
+  const std::vector<drawn::Paragraph> prose{{.text = std::string(PROSE) + PROSE + PROSE}};
+  const auto add = [&page](const std::vector<drawn::Paragraph>& text, f64 left, f64 width) {
+    page.add(
+        drawn::Text{.paragraphs = text, .columns = {{left * mm, 40 * mm, width * mm, 14 * 12 + 2}}, .clearance = 0});
+  };
+  add(prose, 20, 60), add(numbers, 81.2, 5), add(prose, 86, 60);
+  const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
+  const ReadPage read(drawing.bw);
+  const std::vector<const POLY_REGN*> regions = regions_of_texts(drawing, read);
+  ASSERT_EQ(regions.size(), 3u);
+  EXPECT_NE(regions[0], regions[2]);
+}
+
+// Questions with their answers, right below an introduction. Page parse takes it for their first lines.
+TEST(RegionTidying, JoinsAnswersBelowAnIntroduction) {
+  constexpr f64 TOP = 40 * mm, LINE = 12, WIDTH = 170 * mm;
+  const std::vector<std::string> columns[] = {
+      {"1.", "2.", "3.", "4.", "5.", "6.", "7."},
+      {"Is it raining?", "Do you read?", "Are they sure of it?", "Was it late?", "Who asked?", "Is it?", "Why?"},
+      {"1", "1", "1", "1", "1", "1", "1"},
+      {"2", "2", "2", "2", "2", "2", "2"}};
+  const f64 places[] = {20, 30, 90, 98};
+  for (const i32 lines : {1, 2, 3}) {
+    drawn::Page page;
+    std::string introduction;
+    for (int i = 0; i < lines; ++i)
+      introduction +=
+          "The committee met twice in the spring and once more before the summer came, and asked them all. ";
+    page.add(drawn::Text{
+        .paragraphs = {{.text = introduction}}, .columns = {{20 * mm, TOP, WIDTH, LINE * lines + 2}}, .clearance = 0});
+    for (int i = 0; i < 4; ++i) {
+      std::vector<drawn::Paragraph> entries;
+      for (const std::string& entry : columns[i]) entries.push_back({.text = entry, .align = drawn::Align::left});
+      page.add(drawn::Text{
+          .paragraphs = entries, .columns = {{places[i] * mm, TOP + LINE * lines, 55 * mm, 100 * mm}}, .clearance = 0});
+    }
+    const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
+    const ReadPage read(drawing.bw);
+    const std::vector<const POLY_REGN*> regions = regions_of_texts(drawing, read);
+    ASSERT_EQ(regions.size(), 5u);
+    for (int i = 2; i < 5; ++i) EXPECT_EQ(regions[1], regions[i]) << lines;
+  }
+}
+
 // Two columns below one heading, whose first lines are followed by a larger one: these are the ends of paragraphs, and
 // neither goes on in the other.
 TEST(RegionTidying, KeepsTheTopsOfColumnsApart) {

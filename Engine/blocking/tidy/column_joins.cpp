@@ -20,6 +20,7 @@ constexpr i32 ANYWHERE = 32767;  // pixels, as far as a page goes: the columns b
 // How the rows of a text meet those of another on its right.
 struct MEETING {
   i32 agreeing = 0, others = 0;
+  i32 running = 0;  // of running text, with or without numbers of lines beside it
   bool is_wide_apart = false;
 };
 
@@ -41,6 +42,12 @@ i32 widest_space(const TEXT_ROW& row) {
     right = std::max<i32>(right, clump->box.x1);
   }
   return widest;
+}
+
+// Not the entries of a table, which stand apart.
+bool is_running_text(const TEXT_ROW& row) {
+  constexpr i32 LEAST_WORDS = 4;
+  return count_entries(row) == 1 && count_words(row) >= LEAST_WORDS;
 }
 
 // --- Labels ---
@@ -292,8 +299,9 @@ void join_labels(TextBlocks& blocks) {
   }
 }
 
-// No gutter is as narrow as the spaces between the words beside it.
+// No gutter is as narrow as the spaces between the words beside it, unless it runs on through many lines of text.
 void join_cut_lines(TextBlocks& blocks) {
+  constexpr i32 MANY = 8;
   MERGING_SETS sets(blocks.size());
   for (const i32 left : blocks.from_top()) {
     if (engine_state().cancelled()) return;
@@ -309,9 +317,12 @@ void join_cut_lines(TextBlocks& blocks) {
       const bool goes_on = are_level(row, right) && 4 * (right.box.x0 - row.box.x1) <= 5 * space &&
                            !blocks.rules().any_upright({row.box.x1, row.box.y0, right.box.x0, row.box.y1});
       ++(goes_on ? beside[place.text].agreeing : beside[place.text].others);
+      beside[place.text].running += is_running_text(row);
     }
-    for (const auto& [right, rows] : beside)
-      if (rows.others == 0 && rows.agreeing == std::ssize(blocks.rows(right))) sets.merge(left, right);
+    for (const auto& [right, rows] : beside) {
+      const bool has_gutter = rows.running >= MANY && 2 * rows.running > rows.agreeing;
+      if (rows.others == 0 && rows.agreeing == std::ssize(blocks.rows(right)) && !has_gutter) sets.merge(left, right);
+    }
   }
   join_sets(blocks, sets, [](const std::vector<i32>&) { return true; });
 }

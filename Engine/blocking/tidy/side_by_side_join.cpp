@@ -18,6 +18,7 @@ namespace zenk {
 
 namespace {
 
+constexpr i32 MANY_LINES = 8;
 constexpr i32 SHORT_ENTRY = 15, TINY_ENTRY = 4;  // letters
 
 // The letters of the longest entry: a line may hold several, far apart.
@@ -281,7 +282,8 @@ class SideBySideJoin {
     const f64 gap = meeting.typical_gap();
     if (gap <= WITHIN_WORD && (runs_over(left, right.box) || runs_over(right, left.box))) return true;
     const bool are_columns = is_prose(left) && is_prose(right);
-    if (!has_rule && gap <= WORD_GAP) return !are_columns || gap <= 1;
+    const bool is_chance = meeting.level < MANY_LINES;  // that so many lines have a space at one place
+    if (!has_rule && gap <= WORD_GAP) return !are_columns || (gap <= 1 && is_chance);
     if (gap > WIDEST || is_prose(left) || is_prose(right)) return false;
     const i32 bridges = count_bridges(left, right);
     if (gap > SENTENCE_GAP) return !has_rule && (bridges == 2 || (bridges == 1 && has_blot({left, right})));

@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -290,10 +291,11 @@ class ColumnCutter {
   std::optional<I2BOX> find_cut(const POLY_REGN& region) const;
   bool crosses_gutter(const POLY_REGN& region, const I2BOX& left, const I2BOX& right, const I2BOX& centres) const;
 
-  static void take_lines_apart(POLY_REGN& region) {
+  void take_lines_apart(POLY_REGN& region) {
     while (LINE_REC* record = region.lines.pop_front()) {
       const std::unique_ptr<LINE_REC> end(record);
       BK_LINE& line = blocking_of(*record);
+      note_words(line, text_size_of(line, *blocking_of(region)).x);
       line.baseboxes.delete_all();
       for (auto* clumps : {&line.clumps, &line.underlines, &line.set_apart}) {
         for (CLUMP* clump : *clumps) clump->line_link = nullptr;
@@ -304,13 +306,15 @@ class ColumnCutter {
     text.first_line = text.last_line = nullptr;
     bk_regn_set_flag(text, BK_REGN::SUBLINES_DONE, false);
   }
+  void note_words(const BK_LINE& line, f64 x_height);
   REGION_LIST cut(POLY_REGN& region, const I2BOX& column);
 
   const REGION_LIST& texts_;
   const std::vector<const POLY_REGN*> over_both_;  // texts of two columns
   const std::vector<I2BOX> columns_;
   const bool one_line_regions_;
-  DISSOLVED emptied_;  // the list of texts refers to them until all is cut
+  std::unordered_map<const CLUMP*, I2COORD> words_;  // the middle of the word that a letter is in
+  DISSOLVED emptied_;                                // the list of texts refers to them until all is cut
 };
 
 // The column to cut out first.
@@ -357,7 +361,24 @@ bool ColumnCutter::crosses_gutter(const POLY_REGN& region, const I2BOX& left, co
   return room > MOST_ROOM * size * static_cast<f64>(region.lines.size());
 }
 
-// Deals the letters out: to the region what lies in the column, the rest to new ones around it. Those with letters.
+// A number may fill the gutter: its figures stay together.
+void ColumnCutter::note_words(const BK_LINE& line, f64 x_height) {
+  constexpr f64 WORD_GAP = 0.35;  // heights of an "x"
+  std::vector<const CLUMP*> letters(line.clumps.begin(), line.clumps.end());
+  std::ranges::sort(letters, {}, [](const CLUMP* letter) { return letter->box.x0; });
+  for (auto first = letters.begin(); first != letters.end();) {
+    I2BOX word = (*first)->box;
+    const auto goes_on = [&](const CLUMP* letter) {
+      if (letter->box.x0 - word.x1 > WORD_GAP * x_height) return false;
+      word |= letter->box;
+      return true;
+    };
+    const auto end = std::find_if_not(first + 1, letters.end(), goes_on);
+    for (; first != end; ++first) words_[*first] = middle_of(word);
+  }
+}
+
+// Deals the words out: to the region what lies in the column, the rest to new ones around it. Those with letters.
 REGION_LIST ColumnCutter::cut(POLY_REGN& region, const I2BOX& column) {
   enum PLACE { ABOVE, BELOW, RIGHT, LEFT, PLACES };
   std::array<std::unique_ptr<POLY_REGN>, PLACES> around;
@@ -376,7 +397,8 @@ REGION_LIST ColumnCutter::cut(POLY_REGN& region, const I2BOX& column) {
   };
   for (CLUMP *clump = region.clumps.front(), *next = nullptr; clump; clump = next) {
     next = region.clumps.get_next(clump);
-    const I2COORD at = middle_of(clump->box);
+    const auto word = words_.find(clump);
+    const I2COORD at = word != words_.end() ? word->second : middle_of(clump->box);
     const PLACE place = at.y < column.y0   ? ABOVE
                         : at.y > column.y1 ? BELOW
                         : at.x > column.x1 ? RIGHT
@@ -502,6 +524,53 @@ void split_at_column_jump(REGION_LIST& texts, const SPLIT_PASS& pass, i32 dpi) {
     if (!may_split(region) || 2 * region.box.width() < 3 * dpi || region.box.height() < dpi) return nullptr;
     LINE_REC* line = find_column_jump(lines_of(region));
     return line ? split_region_at_widest_gap(region, *region.lines.get_prev(line), pass.skew, line) : nullptr;
+  });
+}
+
+namespace {
+
+// Entries of a table or list: those that stand beside the lines are each at the height of one, and short on one side.
+bool are_level_entries(const POLY_REGN& entries, const std::vector<LINE_REC*>& lines) {
+  constexpr i32 LONGEST = 15, LEAST = 3;  // letters, and lines
+  const auto is_short = [](const LINE_REC* line) { return blocking_of(*line).clumps.size() <= LONGEST; };
+  std::vector<const LINE_REC*> beside;
+  for (const LINE_REC* entry : entries.lines)
+    if (entry->box.y0 < lines.back()->box.y1) beside.push_back(entry);
+  const auto has_line_beside = [&lines](const LINE_REC* entry) {
+    return std::ranges::any_of(lines, [entry](const LINE_REC* line) {
+      return 3 * line->box.v_overlap(entry->box) > 2 * std::min(line->box.height(), entry->box.height());
+    });
+  };
+  return std::min(std::ssize(beside), std::ssize(lines)) >= LEAST &&
+         (std::ranges::all_of(beside, is_short) || std::ranges::all_of(lines, is_short)) &&
+         std::ranges::all_of(beside, has_line_beside);
+}
+
+// The last line of a text that runs over what stands beside all that follow, or null.
+LINE_REC* last_line_over(const std::vector<LINE_REC*>& lines, const POLY_REGN& beside) {
+  const I2BOX& box = beside.box;
+  const auto is_above = [&box](const LINE_REC* line) { return line->box.y0 + line->box.y1 < 2 * box.y0; };
+  const auto first = std::ranges::find_if_not(lines, is_above);
+  const auto runs_over = [&box](const LINE_REC* line) { return line->box.h_overlap(box) > 0; };
+  if (first == lines.begin() || first == lines.end() || std::any_of(first, lines.end(), runs_over) ||
+      std::none_of(lines.begin(), first, runs_over) || !are_level_entries(beside, {first, lines.end()}))
+    return nullptr;
+  return first[-1];
+}
+
+}  // namespace
+
+void split_above_rows(REGION_LIST& texts, const SPLIT_PASS& pass) {
+  const REGION_LIST others = texts;
+  cut_texts(texts, pass, [&](POLY_REGN& region) -> POLY_REGN* {
+    if (!may_split(region)) return nullptr;
+    const std::vector<LINE_REC*> lines = lines_of(region);
+    for (const POLY_REGN* other : others) {
+      if (other == &region || other->parent != region.parent || !other->box.overlaps(region.box)) continue;
+      if (LINE_REC* last = last_line_over(lines, *other))
+        return split_region_at_widest_gap(region, *last, pass.skew, region.lines.get_next(last));
+    }
+    return nullptr;
   });
 }
 

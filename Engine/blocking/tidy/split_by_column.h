@@ -10,7 +10,7 @@
 
 namespace zenk {
 
-// By the columns that make_column_regions has found. Each letter goes where its middle lies; the parts get new lines,
+// By the columns that make_column_regions has found. Each word goes where its middle lies; the parts get new lines,
 // and need their sublines anew. Whether there are any.
 bool split_by_column(REGION_LIST& texts, POLY_LIST& columns, const SPLIT_PASS& pass, i32 dpi);
 
@@ -21,6 +21,9 @@ bool stand_in_two_columns(const POLY_REGN& a, const POLY_REGN& b, const DLIST<PO
 // line is much wider than the block above or below it.
 void split_at_column_jump(REGION_LIST& texts, const SPLIT_PASS& pass, i32 dpi);
 void split_at_wide_line(REGION_LIST& texts, const SPLIT_PASS& pass, i32 dpi);
+// Below the lines that run over the whole width of a table or list, when page parse has found them as one text with
+// some of its columns.
+void split_above_rows(REGION_LIST& texts, const SPLIT_PASS& pass);
 
 // How far two columns may be widened towards each other: over the gap between them, unless numbers stand there.
 i32 gap_to_numeric_column(const I2BOX& left, i32 right_x0, const REGION_LIST& texts, i32 gap, i32 dpi);

@@ -49,7 +49,19 @@ bool RulesAround::any_across(const I2BOX& area, i32 least) const {
                 [&](const I2BOX& rule) { return rule.width() > rule.height() && rule.h_overlap(area) >= least; });
 }
 bool RulesAround::any_upright(const I2BOX& area) const {
-  return any_of(rules_, area, [](const I2BOX& rule) { return rule.height() > rule.width(); });
+  return any_of(rules_, area, [&](const I2BOX& rule) {
+    return rule.height() > rule.width() && !(rule.height() < 2 * area.height() && is_side_of_square(rule));
+  });
+}
+
+bool RulesAround::is_side_of_square(const I2BOX& rule) const {
+  const i32 height = rule.height(), slack = height / 4;
+  const I2BOX around = outset(rule, height + slack, 0);
+  return any_of(rules_, around, [&](const I2BOX& other) {
+    const i32 distance = std::abs(other.x0 - rule.x0);
+    return other.height() > other.width() && std::abs(distance - height) <= slack &&
+           std::abs(other.y0 - rule.y0) <= slack && std::abs(other.y1 - rule.y1) <= slack;
+  });
 }
 
 // --- Texts ---

@@ -25,9 +25,11 @@ class RulesAround {
 
   // Whether one runs through the area, from side to side for at least that far.
   bool any_across(const I2BOX& area, i32 least) const;
-  bool any_upright(const I2BOX& area) const;
+  bool any_upright(const I2BOX& area) const;  // of a row; a box to be ticked parts nothing
 
  private:
+  bool is_side_of_square(const I2BOX& rule) const;
+
   BoxIndex rules_;
 };
 
