@@ -100,6 +100,27 @@ TEST(RowMarks, LettersMayStandAlone) {
   }
 }
 
+// Where its items are long, the numbers of a list stand far from each other, and none looks like text by itself.
+TEST(RowMarks, LoneNumbersOfALongListAreText) {
+  drawn::Page page{.width = 460, .height = 500};
+  const drawn::Font font{.family = "Liberation Serif", .size = 15, .bold = true};
+  const std::string_view item =
+      "winter and the rest of the river in the end of all and summer and winter and the rest of the river in the end "
+      "of "
+      "all apples and the summer of it";
+  for (i32 i = 0; i < 4; ++i) {
+    const f64 y = 30.0 + 100 * i;
+    for (const auto& [x, text] : {std::pair(30.0, std::to_string(i + 4) + '.'), {90.0, std::string(item)}})
+      page.add(drawn::Text{.paragraphs = {{.text = text, .font = font, .align = drawn::Align::left}},
+                           .columns = {{x, y, 340, 100}},
+                           .clearance = 0});
+  }
+  const drawn::Drawing drawing = drawn::draw(page, {.dpi = 240});
+  const ReadPage read(drawing.bw);
+  for (const drawn::Letter& letter : drawing.letters)
+    EXPECT_TRUE(read.letter_at(letter.box)) << static_cast<u32>(letter.character) << " at " << letter.box.top;
+}
+
 // The dashes of a list in large type are as long as short rules.
 TEST(RowMarks, DashesOfLargeTypeAreText) {
   drawn::Page page{.width = 460, .height = 200};

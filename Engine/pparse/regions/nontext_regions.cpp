@@ -257,10 +257,10 @@ bool subtree_keeps_clumps(const POLY_BASE& root) {
   return keeps;
 }
 
-// Whether the area's texts hold nothing but letters, and specks. A letter that stands alone, as in a box of a form, may
-// be text as far as anyone can tell, and stays doubtful in the map.
+// Whether the area's texts hold nothing but letters, and what is no larger than full stops. A letter that stands alone,
+// as in a box of a form, may be text as far as anyone can tell, and stays doubtful in the map.
 bool holds_letters(const POLY_REGN& region, const POLY_LIST& inside, const ParseJob& job) {
-  constexpr i32 SPECKS_PER_INCH = 36, LOWEST_PER_INCH = 20, HIGHEST_PER_INCH = 2;
+  constexpr i32 SPECKS_PER_INCH = 25, LOWEST_PER_INCH = 20, HIGHEST_PER_INCH = 2;
   const i32 inch = job.image.y_resolution();
   i32 letters = 0;
   for (const POLY_LIST* nodes : {static_cast<const POLY_LIST*>(&region.children), &inside})
