@@ -109,5 +109,19 @@ TEST(Underlines, AreNoUnderscores) {
     EXPECT_TRUE(read.letter_at(letter.box)) << static_cast<char>(letter.character) << " at " << letter.box.left;
 }
 
+// Scans lose the hairline that holds the foot of a "2".
+TEST(Underlines, AreNoFeetThatHaveBrokenOff) {
+  drawn::Page text{.width = 200, .height = 60};
+  text.add(drawn::Text{.paragraphs = {{.text = "2 2 2 2", .font = {.family = "Liberation Serif", .size = 10}}},
+                       .columns = {{20, 20, 160, 20}}});
+  drawn::Drawing drawing = drawn::draw(text, {.dpi = 300});
+  for (const drawn::Letter& letter : drawing.letters) {
+    u8* const row = drawing.bw.row(letter.box.bottom - 5);
+    for (i32 x = letter.box.left; x < letter.box.right; ++x) row[x / 8] &= static_cast<u8>(~(0x80 >> x % 8));
+  }
+  UNDERLINED_LINE page(drawing);
+  EXPECT_TRUE(blocking_of(*page.region->lines.front()).underlines.empty());
+}
+
 }  // namespace
 }  // namespace zenk

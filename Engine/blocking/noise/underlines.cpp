@@ -24,6 +24,19 @@ using CLUMPS = std::vector<std::unique_ptr<CLUMP>>;
 
 // --- Pieces that hang below the line ---
 
+// The foot of a "2" whose hairline the scan has lost. An underline is wider than a letter, or leaves more room below
+// it.
+bool is_broken_foot(const CLUMP& stroke, const BK_LINE& line, i32 size) {
+  constexpr i32 NEAR = 10, LEAST_HEIGHT = 2;  // parts of the letters' height
+  const I2BOX& foot = stroke.box;
+  return std::ranges::any_of(line.clumps, [&](const CLUMP* letter) {
+    const I2BOX& box = letter->box;
+    const i32 gap = foot.y0 - box.y1;
+    return letter != &stroke && gap >= -1 && NEAR * gap <= size && LEAST_HEIGHT * box.height() >= size &&
+           foot.x0 >= box.x0 - 1 && foot.x1 <= box.x1 + 1;
+  });
+}
+
 // Tails of letters stay. `depth` is how far the clump reaches below the line, `size` the height of the region's
 // letters.
 bool hangs_below(const CLUMP& clump, const BK_LINE& line, f64 depth, i32 size) {
@@ -31,6 +44,7 @@ bool hangs_below(const CLUMP& clump, const BK_LINE& line, f64 depth, i32 size) {
   const i32 width = clump.box.width(), height = clump.box.height();
   const f64 gap = depth - height;
   if (depth <= 0.5 * height || (width <= SHORT * height && gap <= SHORT_GAP * size)) return false;
+  if (is_broken_foot(clump, line, size)) return false;
   if (2 * width >= size || gap >= 0.5 * size) return true;
   const i32 reach = std::max(2, 2 * (width - height) + 4);
   const f64 baseline = clump.box.y1 - depth;
