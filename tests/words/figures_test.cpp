@@ -48,6 +48,25 @@ TEST(Figures, HaveNoLettersThatLookLikeDigits) {
   EXPECT_EQ(settled({{u"note;6°", 20}, {u"6°", 8}}), "note;60 6° ");
 }
 
+// Each in a cell of a table.
+TEST(Figures, MayBeRoman) {
+  const auto read = [](std::initializer_list<std::u16string_view> cells, u32 gap) {
+    CHOSEN_WORDS page;
+    std::vector<std::unique_ptr<WORD_REC>> ends;
+    for (const std::u16string_view cell : cells) {
+      CHOSEN_WORDS::WORD& word = page.add(cell, [](LATTICE&) {});
+      ends.push_back(std::make_unique<WORD_REC>());
+      word.alternative.last_word = ends.back().get();
+      word.alternative.last_word->end_clump = &word.letters.end();
+      clump_set_flags(word.letters.end(), gap);
+    }
+    return page.text_after(settle_figures);
+  };
+  EXPECT_EQ(read({u"VIII", u"Ill", u"IX", u"Il"}, CLUMP::TAB), "VIII III IX Il ");
+  EXPECT_EQ(read({u"yes", u"Ill", u"IX"}, CLUMP::TAB), "yes Ill IX ");
+  EXPECT_EQ(read({u"VIII", u"Ill", u"IX"}, 0), "VIII Ill IX ");  // in a sentence
+}
+
 TEST(Figures, PartTheirDecimalsAlike) {
   EXPECT_EQ(settled({{u"36.00"}, {u"2.04"}, {u"1,033.96"}, {u"0,00", 5}}), "36.00 2.04 1,033.96 0.00 ");
   // A clear comma, thousands, and two prices each.

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/region.h"
@@ -211,6 +212,34 @@ void read_raised_zeros(WORD_CHOICE& reading) {
       read_letter_as(reading, i, '0');
 }
 
+// Whether nothing stands beside the word in its cell of a table.
+bool stands_alone(const POLY_REGN& region, std::size_t word) {
+  const auto ends_cell = [&region](std::size_t at) {
+    const WORD_REC* const last = region.chosen_words[at].alternative->last_word;
+    return last && last->end_clump && clump_test_flags(*last->end_clump, CLUMP::TAB | CLUMP::LINE_END);
+  };
+  return (word == 0 || ends_cell(word - 1)) && (word + 1 == region.chosen_words.size() || ends_cell(word));
+}
+
+// "Ill" is a word, but among other Roman numbers a cell of a table holds one, too.
+void read_roman_threes(std::span<POLY_REGN* const> regions) {
+  constexpr std::ptrdiff_t FEWEST_OTHERS = 2;
+  std::vector<WORD_CHOICE*> threes;
+  std::ptrdiff_t others = 0;
+  for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
+    const std::u16string codes = codes_of(word.reading);
+    const bool is_three = codes.size() == 3 && codes[0] == u'I' && codes.find_first_not_of(u"Il") == codes.npos;
+    const bool is_other =
+        codes.size() > 1 && codes.find_first_not_of(u"IVX") == codes.npos && codes.find_first_of(u"VX") != codes.npos;
+    if ((!is_three && !is_other) || !stands_alone(word.region, word.at)) return;
+    if (is_three) threes.push_back(&word.reading);
+    others += is_other;
+  });
+  if (others < FEWEST_OTHERS) return;
+  for (WORD_CHOICE* reading : threes)
+    for (std::size_t i = 0; i < reading->entries.size(); ++i) read_letter_as(*reading, i, 'I');
+}
+
 // The number of the first page has no figure beside it that would tell it from a letter. At the head of a page an "I"
 // may be that of a chapter.
 void read_page_number(std::span<POLY_REGN* const> regions) {
@@ -241,6 +270,7 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
   });
   if (language_group_mask() & LANG_GROUP_CYRILLIC) read_threes_behind_words(regions);
   settle_amounts(regions);
+  read_roman_threes(regions);
   if (!regions.empty()) read_page_number(regions);
 }
 
