@@ -51,6 +51,7 @@ TEST(LetterCase, ShowsInTheSmallLettersBeside) {
       // On a line that was laid too low, small letters are no higher than each other.
       {{{'T', 28}, {'h', 28}, {'e', 35, 55}, {'Y', 35}}, "They"},
       {{{'C', 32}, {'O', 32}, {'X', 32}}, "COX"},
+      {{{'n', 30}, {'O', 30}}, "no"},                          // alone in a cell
       {{{'P', 37}, {'a', 39}, {'i', 36}, {'n', 39}}, "Pain"},  // a narrow face
       // Raised letters and dirty ones are no measure.
       {{{'M', 31}, {'l', 30, 47}, {'l', 30, 47}, {'e', 34, 47}}, "Mlle"},

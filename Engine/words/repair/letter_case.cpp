@@ -56,12 +56,26 @@ bool is_level_with_capital(const std::vector<WORD_ENTRY>& entries, const LETTER_
   });
 }
 
+// Alone in its row a word like "no" passes for capitals: its letters say nothing of their size but that they are as
+// high as each other. The first one may be a capital all the same.
+bool is_high_as_small_one(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter) {
+  constexpr i32 PART = 12;  // of the height
+  const I2BOX& box = letter.box;
+  const i32 tolerance = std::max(1, box.height() / PART);
+  if (&letter == entries.front().letter) return false;
+  return std::ranges::any_of(entries, [&](const WORD_ENTRY& entry) {
+    return shows_x_line(code_of(entry)) && std::abs(entry.letter->box.y0 - box.y0) <= tolerance &&
+           std::abs(entry.letter->box.y1 - box.y1) <= tolerance;
+  });
+}
+
 // Whether the letter, whose accents do not count, rises no further than the small ones.
 bool is_small(const std::vector<WORD_ENTRY>& entries, const LETTER_REC& letter, i32 letter_top) {
   constexpr i32 PART = 12;  // of the x-height; in narrow faces capitals rise by no more than twice that
   const i32 x_height = letter.first_clump->baseline - letter.first_clump->x_line;
   const std::optional<i32> top = top_of_small_letters(entries, letter, x_height);
-  return top && *top - letter_top <= std::max(1, x_height / PART) && !is_level_with_capital(entries, letter, *top);
+  if (!top) return is_high_as_small_one(entries, letter);
+  return *top - letter_top <= std::max(1, x_height / PART) && !is_level_with_capital(entries, letter, *top);
 }
 
 // Whether the letter rises above the small ones as capitals do: the "S" of "PostScript". Dirt and marks would, too.
