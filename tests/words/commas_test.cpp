@@ -64,37 +64,53 @@ TEST(Commas, AreTallerThanThePagesFullStops) {
             "a.b.c.d.e.f.g.h.");
 }
 
-// No mark of the page is taller than another: the scan has lost the commas' tails.
+// Known words, of which the first ones show `lost` commas without a tail.
+struct SENTENCES {
+  CHOSEN_WORDS page;
+  std::vector<std::unique_ptr<WORD_REC>> ends;
+
+  explicit SENTENCES(int lost) {
+    while (lost-- > 0) add(u"house."), add(u"but");
+  }
+  void add(std::u16string_view text, u32 gap = 0) {
+    CHOSEN_WORDS::WORD& word = page.add(text, [gap](LATTICE& letters) {
+      for (CLUMP* clump : letters.clumps) clump->baseline = BASELINE, clump->x_line = X_LINE;
+      clump_set_flags(letters.end(), gap);
+    });
+    ends.push_back(std::make_unique<WORD_REC>());
+    ends.back()->end_clump = &word.letters.end();
+    word.alternative.last_word = ends.back().get();
+    WORD_CHOICE& reading = *word.alternative.readings.front();
+    reading.origin = WORD_CHOICE::SYS_DICT, reading.dictionary_class = WORD_CHOICE::CLASS_SYS_DICT;
+  }
+  // What the first of two more words says.
+  std::string read(std::u16string_view word, std::u16string_view next, u32 gap = 0) {
+    add(word, gap), add(next);
+    page.text_after(settle_commas);
+    return utf8(page.region.chosen_words[page.words.size() - 2].reading->text);
+  }
+};
+
 TEST(Commas, StandWhereASentenceGoesOn) {
-  const auto first_word = [](std::u16string_view before, std::u16string_view next, u32 gap) {
-    LATTICE line(std::u16string(before) + std::u16string(next));
-    WORD_ALT words[2];
-    WORD_REC end;
-    end.end_clump = &line.end();
-    clump_set_flags(line.end(), gap);
-    words[0].last_word = &end;
-    for (std::size_t i = 0, at = 0; i < 2; ++i) {
-      auto* reading = new WORD_CHOICE;
-      words[i].readings.push_front(reading);
-      std::vector<WORD_ENTRY> entries;
-      for (std::size_t left = i == 0 ? before.size() : next.size(); left > 0; --left, ++at) {
-        line.clumps[at]->baseline = BASELINE, line.clumps[at]->x_line = X_LINE;
-        entries.push_back({line.clumps[at]->letters.front(), line.clumps[at]->letters.front()->chosen});
-      }
-      word_choice_resize(*reading, entries);
-      reading->origin = WORD_CHOICE::SYS_DICT;
-      reading->dictionary_class = WORD_CHOICE::CLASS_SYS_DICT;
-      line.region.chosen_words.push_back({&words[i], reading});
-    }
-    POLY_REGN* const regions[] = {&line.region};
-    settle_commas(regions);
-    return utf8(line.region.chosen_words.front().reading->text);
+  EXPECT_EQ(SENTENCES(0).read(u"house.", u"but"), "house,");
+  EXPECT_EQ(SENTENCES(0).read(u"house.", u"But"), "house.");
+  EXPECT_EQ(SENTENCES(0).read(u"Doc.", u"but"), "Doc.");
+  EXPECT_EQ(SENTENCES(0).read(u"house...", u"but"), "house...");
+  EXPECT_EQ(SENTENCES(0).read(u"house.", u"but", CLUMP::TAB), "house.");
+}
+
+// A page whose commas are whole has a few abbreviations at most; on others most of what looks like one is none.
+TEST(Commas, LoseTheirTailsOnWholePages) {
+  EXPECT_EQ(SENTENCES(0).read(u"it.", u"but"), "it.");
+  const std::pair<std::u16string_view, const char*> words[] = {
+      {u"it.", "it,"},   {u"him).", "him),"}, {u"1989.", "1989,"}, {u"e.g..", "e.g.,"},
+      {u"Doc.", "Doc."}, {u"al.", "al."},     {u"3.", "3."},       {u"e.g.", "e.g."},
   };
-  EXPECT_EQ(first_word(u"house.", u"but", 0), "house,");
-  EXPECT_EQ(first_word(u"house.", u"But", 0), "house.");
-  EXPECT_EQ(first_word(u"Doc.", u"but", 0), "Doc.");
-  EXPECT_EQ(first_word(u"house...", u"but", 0), "house...");
-  EXPECT_EQ(first_word(u"house.", u"but", CLUMP::TAB), "house.");
+  for (const auto& [word, read] : words) EXPECT_EQ(SENTENCES(3).read(word, u"but"), read);
+  SENTENCES line_end(3);
+  line_end.page.region.box.x1 = 300;  // where the next word would not fit
+  EXPECT_EQ(line_end.read(u"a long house.", u"but", CLUMP::LINE_END), "a long house,");
+  EXPECT_EQ(line_end.read(u"house.", u"but", CLUMP::LINE_END), "house.");
 }
 
 // The scan has lost the tails of most of them.
@@ -190,25 +206,32 @@ TEST(Commas, AreNoHyphensOnTheLine) {
 }
 
 TEST(Commas, HangInSemicolons) {
-  const auto read = [](i16 dot_height, i16 height, i16 bottom) {
+  const auto read = [](std::u16string_view sign, i16 dot_height, i16 height, i16 bottom,
+                       const char16_t* next = u"But") {
+    SENTENCES page(3);
     LATTICE line(3);
     for (CLUMP* clump : line.clumps) clump->baseline = BASELINE, clump->x_line = X_LINE;
     line.clumps[1]->box = {20, 24, 24, static_cast<i16>(24 + dot_height)};
     line.clumps[2]->box = {20, static_cast<i16>(bottom - height), 24, bottom};
     LETTER_REC& first = line.letter(0, 1, {{u"a"}});
-    LETTER_REC& mark = line.letter(1, 3, {{u";"}});
+    LETTER_REC& mark = line.letter(1, 3, {{sign}});
     WORD_ALT word;
     auto* reading = new WORD_CHOICE;
     word.readings.push_front(reading);
     word_choice_resize(*reading, std::vector<WORD_ENTRY>{{&first, first.chosen}, {&mark, mark.chosen}});
-    line.region.chosen_words.push_back({&word, reading});
-    POLY_REGN* const regions[] = {&line.region};
-    settle_commas(regions);
+    page.page.region.chosen_words.push_back({&word, reading});
+    page.add(next);
+    page.page.text_after(settle_commas);
     return utf8(reading->text);
   };
-  EXPECT_EQ(read(5, 5, 40), "a:");
-  EXPECT_EQ(read(5, 5, 44), "a;");
-  EXPECT_EQ(read(4, 8, 41), "a;");
-  EXPECT_EQ(read(4, 6, 41), "a;");
-  EXPECT_EQ(read(5, 6, 41), "a:");
+  EXPECT_EQ(read(u";", 5, 5, 40), "a:");
+  EXPECT_EQ(read(u";", 5, 5, 44), "a;");
+  EXPECT_EQ(read(u";", 4, 8, 41), "a;");
+  EXPECT_EQ(read(u";", 4, 6, 41), "a;");
+  EXPECT_EQ(read(u";", 5, 6, 41), "a:");
+  // Its tail is lost, and the sentence goes on.
+  EXPECT_EQ(read(u";", 5, 6, 40, u"but"), "a;");
+  EXPECT_EQ(read(u":", 5, 6, 41, u"but"), "a;");
+  EXPECT_EQ(read(u":", 5, 6, 41), "a:");
+  EXPECT_EQ(read(u":", 5, 5, 40, u"but"), "a:");
 }

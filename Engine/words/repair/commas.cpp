@@ -27,11 +27,14 @@ bool is_letter(const WORD_ENTRY& entry) { return entry.choice && ChrUIsAlNum(cho
 // How the text goes on behind a mark.
 enum class NEXT { NOTHING, SMALL, CAPITAL, FIGURE, OTHER };
 
+// Whether the sentence goes on behind a mark, however it was read.
+enum class SENTENCE { ENDS, MAY_GO_ON, GOES_ON };
+
 struct MARK {
   WORD_CHOICE* reading;
   std::size_t entry;
   NEXT next;
-  bool inside_sentence;  // between two words in a line, of which the second one begins small
+  SENTENCE sentence;
   i32 x_height;
   f32 height;  // of the x-height
   f32 shape;   // its height by its width
@@ -57,16 +60,57 @@ bool is_known(const WORD_CHOICE* reading) {
           reading->dictionary_class == WORD_CHOICE::CLASS_POST_I);
 }
 
-// Whether the sentence goes on behind a word that ends with one mark. Abbreviations are short, or in no dictionary.
-bool goes_on_behind(const POLY_REGN& region, std::size_t word) {
+// Short for other words, whose sentence may go on with a small one: "cf. the", "et al. in", "12 in. wide".
+constexpr std::u16string_view WRITTEN_SHORT[] = {
+    u"al",   u"approx", u"bzw",   u"ca",  u"cf",  u"cit",  u"comp", u"dir",  u"doc", u"ecc",  u"ed",  u"eds",  u"esp",
+    u"est",  u"etc",    u"evtl",  u"ft",  u"gen", u"ggf",  u"hrs",  u"ibid", u"id",  u"in",   u"inc", u"incl", u"inkl",
+    u"lbs",  u"lit",    u"max",   u"min", u"op",  u"orig", u"oz",   u"plur", u"ref", u"resp", u"rev", u"sc",   u"seq",
+    u"sing", u"sog",    u"trans", u"usu", u"usw", u"vgl",  u"viz",  u"vs",   u"yds", u"yrs"};
+
+// Whether a full stop behind `text` can only end its sentence. Else the word may be short for another, or the number
+// count something.
+bool is_written_out(std::u16string_view text, bool known) {
+  constexpr std::size_t YEAR = 4, LONG_NAME = 6;  // in characters
+  const auto ending = [text](auto is_part) {
+    return text.substr(text.size() -
+                       static_cast<std::size_t>(std::find_if_not(text.rbegin(), text.rend(), is_part) - text.rbegin()));
+  };
+  const std::size_t end = text.size();
+  const bool has_own_stop = end >= 4 && text[end - 1] == '.' && ChrUIsAlpha(text[end - 2]) && text[end - 3] == '.';
+  if (has_own_stop || is_one_of(text.back(), u")]") || ending(ChrUIsDigit).size() >= YEAR) return true;
+  std::u16string word(ending(ChrUIsAlpha));
+  if (!known || word.size() < 2) return word.size() >= LONG_NAME;
+  word.front() = static_cast<char16_t>(ChrUConv2Lower(word.front()));
+  return std::ranges::find(WRITTEN_SHORT, word) == std::end(WRITTEN_SHORT);
+}
+
+// Whether a line ends because the next word did not fit on it: the text goes on there.
+bool is_full_line(const POLY_REGN& region, const WORD_CHOICE& last, const WORD_CHOICE& next) {
+  const LETTER_REC &end = *last.entries.back().letter, &first = *next.entries.front().letter;
+  const i32 blank = (end.first_clump->baseline - end.first_clump->x_line) / 2;
+  return end.box.x1 + blank + next.entries.back().letter->box.x1 - first.box.x0 >= region.box.x1;
+}
+
+// How the sentence goes on behind a word that ends with one mark. It does for sure between two words of a line that are
+// known and no short ones: abbreviations are short, or in no dictionary.
+SENTENCE sentence_behind(const POLY_REGN& region, std::size_t word) {
   constexpr std::size_t LEAST_LETTERS = 4;
   const REGION_WORD& before = region.chosen_words[word];
   const WORD_CHOICE* const next =
       word + 1 < region.chosen_words.size() ? region.chosen_words[word + 1].reading : nullptr;
-  const std::u16string& text = before.reading->text;
+  const std::u16string_view text(before.reading->text.data(), before.reading->text.size() - 1);
   const CLUMP* const gap = before.alternative->last_word ? before.alternative->last_word->end_clump : nullptr;
-  return gap && !clump_test_flags(*gap, CLUMP::LINE_END | CLUMP::TAB) && is_known(before.reading) && is_known(next) &&
-         text.size() > LEAST_LETTERS && ChrUIsAlpha(text[text.size() - 2]) && ChrUIsLower(next->text.front());
+  if (!gap || clump_test_flags(*gap, CLUMP::TAB) || text.empty() || !next || next->text.empty() ||
+      !ChrUIsLower(next->text.front()))
+    return SENTENCE::ENDS;
+  const bool ends_line = clump_test_flags(*gap, CLUMP::LINE_END), is_known_word = is_known(before.reading);
+  if (!ends_line && is_known_word && is_known(next) && text.size() >= LEAST_LETTERS && ChrUIsAlpha(text.back()))
+    return SENTENCE::GOES_ON;
+  const bool is_small_word = is_known(next) || (next->text.size() > 1 && ChrUIsLower(next->text[1]));
+  return is_small_word && is_written_out(text, is_known_word) &&
+                 (!ends_line || is_full_line(region, *before.reading, *next))
+             ? SENTENCE::MAY_GO_ON
+             : SENTENCE::ENDS;
 }
 
 // The marks of the page that end words, by the size of the letters around them.
@@ -84,7 +128,7 @@ std::vector<MARK> marks_by_size(std::span<POLY_REGN* const> regions) {
       const bool ends_word = std::none_of(entries.begin() + static_cast<std::ptrdiff_t>(i), entries.end(), is_letter);
       const bool is_last = i + 1 == entries.size();
       marks.push_back({&word.reading, i, ends_word ? next_of(word.region, word.at) : NEXT::OTHER,
-                       is_last && goes_on_behind(word.region, word.at), x_height,
+                       is_last ? sentence_behind(word.region, word.at) : SENTENCE::ENDS, x_height,
                        static_cast<f32>(height) / static_cast<f32>(x_height),
                        static_cast<f32>(height) / static_cast<f32>(width)});
     }
@@ -140,19 +184,31 @@ bool ends_entry(const MARK& mark) {
 }
 
 // What the mark is by its size, where the text that follows agrees; 0 when it does not, or between the two.
-u16 code_by_size(const MARK& mark, const HEIGHTS& heights, bool nouns_in_capitals) {
+u16 code_by_size(const MARK& mark, const HEIGHTS& heights, bool nouns_in_capitals, bool commas_lose_tails) {
   // Of the way from one height to the other. A tail that the scan has lost makes a stop of a comma, nothing a comma of
   // a stop; and a small letter behind it is proof enough.
   constexpr f32 LOW = 0.15f, TALL = 0.7f, TALL_INSIDE_SENTENCE = 0.5f;
   constexpr f32 ROUND = 1.2f;  // bold full stops are as high as commas, but no taller than wide
-  if (!heights) return mark.inside_sentence ? u16{','} : u16{0};
+  if (mark.sentence == SENTENCE::GOES_ON || (commas_lose_tails && mark.sentence == SENTENCE::MAY_GO_ON)) return ',';
+  if (!heights) return 0;
   const f32 place = (mark.height - heights.stop) / (heights.comma - heights.stop);
-  if (mark.inside_sentence) return ',';
   if (place <= LOW && mark.shape < ROUND && mark.next == NEXT::CAPITAL) return '.';
   if (mark.shape < ROUND) return 0;
   if (mark.next == NEXT::SMALL && place >= TALL_INSIDE_SENTENCE) return ',';
   if (mark.next == NEXT::CAPITAL && nouns_in_capitals && place >= TALL) return ',';
   return 0;
+}
+
+// Whether many commas of the page read as full stops, by those that are beyond doubt.
+bool lose_tails(std::span<const MARK> marks) {
+  constexpr std::ptrdiff_t FEWEST = 3, PART = 4;
+  const auto count = [marks](u16 code) {
+    return std::ranges::count_if(marks, [code](const MARK& mark) {
+      return mark.sentence == SENTENCE::GOES_ON && code_of(mark.reading->entries[mark.entry]) == code;
+    });
+  };
+  const std::ptrdiff_t lost = count('.');
+  return lost >= FEWEST && PART * lost >= lost + count(',');
 }
 
 // A bullet behind a word is a heavy full stop, and so is a short hyphen on the baseline.
@@ -226,10 +282,11 @@ void join_apostrophes(WORD_CHOICE& reading) {
   }
 }
 
-// The comma of a semicolon hangs below the line, and is taller than the dot above it. In small type both together make
-// two pixels.
-void read_colon(const CHOSEN_WORD& word, std::size_t at) {
-  constexpr i32 TAIL = 11;  // hundredths of the x-height
+// Tells colons and semicolons apart. The comma of a semicolon hangs below the line, and is taller than the dot above
+// it: in small type both together make two pixels. It is by less where commas lose their tails, but then the text must
+// go on as it does behind one.
+void settle_colon(const CHOSEN_WORD& word, std::size_t at, bool commas_lose_tails) {
+  constexpr i32 TAIL = 11, HANGS = 3;  // hundredths of the x-height
   const LETTER_REC& letter = *word.reading.entries[at].letter;
   const CLUMP& first = *letter.first_clump;
   std::vector<I2BOX> parts;
@@ -240,8 +297,14 @@ void read_colon(const CHOSEN_WORD& word, std::size_t at) {
   if (parts.size() != 2) return;
   const auto [upper, lower] = std::ranges::minmax(parts, {}, &I2BOX::y0);
   const i32 x_height = first.baseline - first.x_line;
-  const i32 tail = std::max(lower.y1 - first.baseline, 0) + std::max(lower.height() - upper.height(), 0);
-  if (100 * tail <= TAIL * x_height) read_letter_as(word.reading, at, ':');
+  const i32 hangs = std::max(lower.y1 - first.baseline, 0), taller = std::max(lower.height() - upper.height(), 0);
+  const bool goes_on =
+      commas_lose_tails && at + 1 == word.reading.entries.size() && next_of(word.region, word.at) == NEXT::SMALL;
+  const bool is_colon = code_of(word.reading.entries[at]) == ':';
+  if (is_colon && goes_on && 100 * hangs > HANGS * x_height && taller > 0)
+    read_letter_as(word.reading, at, ';');
+  else if (!is_colon && !goes_on && 100 * (hangs + taller) <= TAIL * x_height)
+    read_letter_as(word.reading, at, ':');
 }
 
 bool has_guillemets(std::span<POLY_REGN* const> regions) {
@@ -282,17 +345,22 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
     read_low_quotes(word.reading);
     read_lone_sign(word.reading);
     join_apostrophes(word.reading);
-    for (std::size_t i = 0; i < word.reading.entries.size(); ++i)
-      if (code_of(word.reading.entries[i]) == ';') read_colon(word, i);
   });
   const std::vector<MARK> marks = marks_by_size(regions);
+  const bool commas_lose_tails = lose_tails(marks);
+  for_chosen_words(regions, [commas_lose_tails](const CHOSEN_WORD& word) {
+    for (std::size_t i = 0; i < word.reading.entries.size(); ++i)
+      if (is_one_of(code_of(word.reading.entries[i]), u":;")) settle_colon(word, i, commas_lose_tails);
+  });
   for (std::size_t begin = 0, end; begin < marks.size(); begin = end) {
     for (end = begin; end < marks.size() && marks[end].x_height <= SAME_SIZE * marks[begin].x_height;) ++end;
     const std::span<const MARK> alike(marks.data() + begin, end - begin);
     const HEIGHTS heights(alike);
     const bool in_index = is_index(alike);
     for (const MARK& mark : alike)
-      if (const u16 code = in_index && ends_entry(mark) ? u16{','} : code_by_size(mark, heights, nouns_in_capitals))
+      if (const u16 code = in_index && ends_entry(mark)
+                               ? u16{','}
+                               : code_by_size(mark, heights, nouns_in_capitals, commas_lose_tails))
         read_letter_as(*mark.reading, mark.entry, code);
   }
 }
