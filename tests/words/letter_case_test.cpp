@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "Core/ocrclass/records/chain_outline.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "host/base/strings.h"
@@ -109,4 +110,26 @@ TEST(LetterCase, ShowsInTheHeightOfTypedLetters) {
   for (int i = 0; i < 3; ++i) type(u"upper", "xqqxx");
   type(u"Pan", "qxx");
   EXPECT_TRUE(page.text_after(settle_case).ends_with(" upper pan "));
+}
+
+// Narrow type of small size leaves little of the gap of a "C", but no ring is without a hole.
+TEST(LetterCase, RingsWithoutAHoleAreOpen) {
+  const auto read = [](std::u16string_view word, bool has_hole) {
+    POLY_STEP ring;
+    if (has_hole) poly_add_child(ring, new POLY_STEP);
+    CHOSEN_WORDS page;
+    page.add(word, [&](LATTICE& letters) {
+      for (CLUMP* clump : letters.clumps) clump->baseline = BASELINE, clump->x_line = X_LINE;
+      CLUMP& last = *letters.clumps[word.size() - 1];
+      last.outlines.push_back(&ring);
+      CHOICE open = choice_init(CHOICE::PCC, 0, u'C');
+      open.rank = 0;
+      choice_list_add(last.letters.front()->candidates, open);
+    });
+    return page.text_after(settle_case);
+  };
+  EXPECT_EQ(read(u"DO", false), "DC ");
+  EXPECT_EQ(read(u"DO", true), "DO ");
+  EXPECT_EQ(read(u"0", false), "C ");
+  EXPECT_EQ(read(u"MEMO", false), "MEMO ");  // a word
 }

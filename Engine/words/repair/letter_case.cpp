@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "Core/ocrclass/letters/clump_measures.h"
 #include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
@@ -183,6 +184,27 @@ void read_strokes(WORD_CHOICE& reading, bool counts_1st) {
     if (word[i] == u'l') read_letter_as(reading, places[i], 'I');
 }
 
+// Initials are looked up in no dictionary, and narrow type of small size leaves little of the gap of a "C": but a ring
+// holds a hole.
+void read_open_rings(WORD_CHOICE& reading) {
+  constexpr std::size_t MOST_LETTERS = 3;
+  if (reading.entries.size() > MOST_LETTERS) return;
+  for (const WORD_ENTRY& entry : reading.entries)
+    if (ChrUIsLower(code_of(entry)) || !entry.letter) return;
+  const auto may_be_C = [](const LETTER_REC& letter) {
+    for (const CHOICE* choice : letter.candidates)
+      if (!choice->is_combined() && choice->rank == 0 && choice->count == 1 && choice_code(*choice, 0) == 'C')
+        return true;
+    return false;
+  };
+  for (std::size_t i = 0; i < reading.entries.size(); ++i) {
+    const LETTER_REC& letter = *reading.entries[i].letter;
+    if (is_one_of(code_of(reading.entries[i]), u"O0") && letter.clump_count == 1 &&
+        letter.first_clump->outlines.size() == 1 && clump_hole_count(*letter.first_clump) == 0 && may_be_C(letter))
+      read_letter_as(reading, i, 'C');
+  }
+}
+
 // Sentences begin with a capital; other words seldom do, but for German.
 FIRST_LETTER expected_first_letter(const POLY_REGN& region, std::size_t word) {
   const auto text_of = [&region](std::size_t i) -> std::u16string_view {
@@ -230,6 +252,7 @@ void settle_case(std::span<POLY_REGN* const> regions) {
         read_small_letters_that_touch(reading, i);
     }
     read_small_capitals(reading);
+    read_open_rings(reading);
   });
 }
 
