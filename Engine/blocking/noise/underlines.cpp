@@ -27,8 +27,9 @@ using CLUMPS = std::vector<std::unique_ptr<CLUMP>>;
 // The foot of a "2" whose hairline the scan has lost. An underline is wider than a letter, or leaves more room below
 // it.
 bool is_broken_foot(const CLUMP& stroke, const BK_LINE& line, i32 size) {
-  constexpr i32 NEAR = 10, LEAST_HEIGHT = 2;  // parts of the letters' height
+  constexpr i32 NEAR = 10, FLAT = 4, LEAST_HEIGHT = 2;  // parts of the letters' height
   const I2BOX& foot = stroke.box;
+  if (FLAT * foot.height() > size) return false;
   return std::ranges::any_of(line.clumps, [&](const CLUMP* letter) {
     const I2BOX& box = letter->box;
     const i32 gap = foot.y0 - box.y1;
