@@ -150,6 +150,28 @@ TEST_F(Reading, ReferenceCardsAreReadCellByCell) {
   }
 }
 
+// The sheet lay a millimetre too low in the typewriter.
+TEST_F(Reading, TypedAnswersStandAboveTheirLabels) {
+  const std::pair<const char*, const char*> answers[] = {{"Name:", "Miller"},       {"Street:", "Long Road 12"},
+                                                         {"Town:", "Leeds"},        {"Country:", "England"},
+                                                         {"Phone:", "0532 44190"},  {"Employer:", "Smith and Sons"},
+                                                         {"Married:", "June 1971"}, {"Remarks:", "none so far"}};
+  drawn::Page print{.width = 300, .height = 280};
+  f64 y = 30;
+  for (const auto& [label, answer] : answers) {
+    print.add(drawn::Text{
+        .paragraphs = {{.text = label, .font = {.family = "Liberation Sans", .size = 9}, .align = drawn::Align::right}},
+        .columns = {{30, y, 60, 16}}});
+    print.add(drawn::Text{.paragraphs = {{.text = answer, .font = {.family = "Liberation Mono", .size = 10}}},
+                          .columns = {{96, y - 3.5, 180, 16}}});
+    y += 28;
+  }
+  const drawn::Drawing drawing = drawn::draw(print);
+  CPage page;
+  attach(page, drawing.bw);
+  EXPECT_GE(share_read(words_of(drawing), read(page)), 0.95);
+}
+
 // Letters that both alphabets print the same get that of their word, lines of capitals are read as such, and the bars
 // over letters stay with them.
 TEST_F(Reading, OtherAlphabets) {

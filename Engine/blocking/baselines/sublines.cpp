@@ -5,6 +5,7 @@
 #include "Engine/blocking/baselines/baseboxes.h"
 #include "Engine/blocking/baselines/baseline_fit.h"
 #include "Engine/blocking/baselines/baseline_refit.h"
+#include "Engine/blocking/baselines/baseline_steps.h"
 #include "Engine/blocking/baselines/subline_size_split.h"
 #include "Engine/blocking/baselines/xheights.h"
 #include "Engine/pparse/records/decomp_flags.h"
@@ -25,6 +26,7 @@ void make_sublines(const BlockingJob& job, std::span<POLY_REGN* const> text_regi
   make_baseboxes(job, text_regions);
   show_page(3, "Make Basebox", "Fit Baselines", STAGE_KIND::SAME);
   if (splits_sizes(job.flags)) split_sublines_by_size(text_regions, job.glimpse, job.one_line_regions);
+  split_lines_at_baseline_steps(text_regions, job.glimpse);
   fit_baselines(text_regions);
   show_page(3, "Fit Baselines", "Make Xheights", STAGE_KIND::SAME);
   if (engine_state().cancelled()) return;

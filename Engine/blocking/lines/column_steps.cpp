@@ -12,8 +12,8 @@ namespace {
 
 using BOXES = std::span<const I2BOX>;
 
-// By how much the feet of the letters from number `cut` on lie below those before it. Both sides have one slope, which
-// is that of the page, or of a line that bends.
+}  // namespace
+
 f64 step_at(BOXES letters, std::size_t cut, f64 letter_height) {
   constexpr std::size_t NEIGHBOURS = 16, FEWEST = 2;
   constexpr f64 DESCENDS = 0.2;  // letter heights
@@ -43,8 +43,6 @@ f64 step_at(BOXES letters, std::size_t cut, f64 letter_height) {
   }
   return feet[1] - feet[0];
 }
-
-}  // namespace
 
 i32 find_column_step(BOXES letters, f64 letter_height) {
   constexpr f64 LEAST_GAP = 1.5, LEAST_STEP = 0.4, LOWEST = 0.6;  // in letter heights

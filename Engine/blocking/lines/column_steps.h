@@ -15,4 +15,8 @@ namespace zenk {
 // from left to right; `letter_height` is the usual one.
 i32 find_column_step(std::span<const I2BOX> letters, f64 letter_height);
 
+// By how much the feet of the letters from number `cut` on lie below those before it. Both sides have one slope, which
+// is that of the page, or of a line that bends. 0 where one of them is too short to tell.
+f64 step_at(std::span<const I2BOX> letters, std::size_t cut, f64 letter_height);
+
 }  // namespace zenk

@@ -200,6 +200,7 @@ void save_size_counts(const BK_LINE& a, const BK_LINE& b) {
 bool lines_may_merge(const BK_LINE& a, const BK_LINE& b, i32 x1, i32 x2, i32 gap, f64 tolerance) {
   constexpr int MOST_SIZES = 1000;
   constexpr f64 MOST_UNION = 1.5, SMALL_EXCESS = 0.25, SMALL_EXCESS_OF_LOW = 0.5;
+  if (meet_at_step(a, b)) return false;
   save_size_counts(a, b);
   if (a.text_sizes.size() > MOST_SIZES || b.text_sizes.size() > MOST_SIZES) return false;
 

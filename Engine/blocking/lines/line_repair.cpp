@@ -202,6 +202,7 @@ PAIR_VERDICT judge_clumps_below(const BK_LINE& a, const BK_LINE& b) {
 PAIR_VERDICT line_pair_verdict(f64 overlap, const BK_LINE& a, const BK_LINE& b, const BK_REGN& text) {
   constexpr f64 LEAST_PART = 0.75, MOST_GAP = 0.75, MOST_OVERLAP = 0.25;
   constexpr int FEW_CLUMPS = 12;
+  if (meet_at_step(a, b)) return PAIR_VERDICT::LEAVE;
   const LETTER_HEIGHTS first = text_size_of(a, text), second = text_size_of(b, text);
   if (first.x <= overlap && second.x <= overlap && first.x <= second.cap && second.x <= first.cap)
     return PAIR_VERDICT::FOLD;

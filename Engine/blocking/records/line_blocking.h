@@ -26,9 +26,10 @@ struct BK_LINE final : EXTENDER {
   i32 width_sum = 0;                 // of the clumps
   i32 alnum_count = 0;               // clumps that are letters or digits
   i32 display_number = 0;
-  i32 search_block = 0;   // while lines are being made: LINE_BLOCKS
-  f64 mean_height = 0;    // of the clumps' bands
-  f64 median_height = 0;  // the same of the last fit
+  bool begins_at_step = false;  // cut off the line before it, whose baseline is another one
+  i32 search_block = 0;         // while lines are being made: LINE_BLOCKS
+  f64 mean_height = 0;          // of the clumps' bands
+  f64 median_height = 0;        // the same of the last fit
   // Where the clumps reach when the line is turned level about its left end. While lines are being made; after
   // bk_line_fit_band the band of the line at the place that its caller gave.
   f64 top = 0, bottom = 0;
@@ -66,6 +67,11 @@ struct BK_LINE final : EXTENDER {
 
 inline BK_LINE& blocking_of(LINE_REC& line) { return static_cast<BK_LINE&>(*line.bk_line); }
 inline const BK_LINE& blocking_of(const LINE_REC& line) { return static_cast<const BK_LINE&>(*line.bk_line); }
+
+// Whether one was cut off the other where the baseline changes.
+inline bool meet_at_step(const BK_LINE& a, const BK_LINE& b) {
+  return a.left < b.left ? b.begins_at_step && b.left >= a.right : a.begins_at_step && a.left >= b.right;
+}
 
 // A line with its BK_LINE, in no list yet.
 std::unique_ptr<LINE_REC> make_text_line(POLY_REGN* region);
