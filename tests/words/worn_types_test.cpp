@@ -7,6 +7,7 @@
 
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/words/search/trigram_table.h"
 #include "host/text/dictionary.h"
 #include "tests/words/lattice.h"
 
@@ -35,4 +36,8 @@ TEST(WornTypes, AreKnownByTheManyWordsThatTheySpoil) {
   EXPECT_EQ(mended({u"hcncred", u"frcm", u"wclf,", u"fcr", u"wcrk", u"mcst", u"could", u"Xcq"}),
             "honored from wolf, for work most could Xcq ");
   EXPECT_EQ(mended({u"hcncred", u"frcm", u"could"}), "hcncred frcm could ");  // may be names
+  // What no dictionary has follows where its letters say so. Compounds keep their hyphen.
+  ASSERT_EQ(trigram_table_load(), 0);
+  EXPECT_EQ(mended({u"whioh", u"oould", u"oourse", u"esoape", u"oheer", u"so-oalled", u"Zuoker,", u"Boston"}),
+            "which could course escape cheer so-called Zucker, Boston ");
 }

@@ -246,19 +246,6 @@ std::optional<FOUND_WORD> find_word(PIECES& pieces, const CODE_TEXTS& texts, PFS
   return found;
 }
 
-// What a row of letters costs by how they follow each other.
-f32 cost_of_spelling(std::u16string_view text, i32 language) {
-  constexpr int BY_LETTER = 2;
-  u16 before = CODE_NULL, last = CODE_SPACE;
-  i64 sum = 0;
-  for (std::size_t i = 0; i <= text.size(); ++i) {
-    const u16 code = i < text.size() ? u16{text[i]} : u16{CODE_SPACE};
-    if (before != CODE_NULL) sum += trigram_score(trigram_table(), before, last, code, language, BY_LETTER);
-    before = last, last = code;
-  }
-  return static_cast<f32>(-sum) * UNIT;
-}
-
 I2COORD slant_of(std::span<CLUMP* const> clumps) {
   constexpr f32 UPRIGHT = 0.1f;
   std::vector<f32> leans;

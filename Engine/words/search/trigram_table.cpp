@@ -292,6 +292,19 @@ i32 trigram_score(const TRIGRAM_SCORES& scores, const TRIGRAM_CODE& c1, const TR
   return trigram_row(scores, c1, c2, mode).score(c);
 }
 
+f32 cost_of_spelling(std::u16string_view word, i32 language) {
+  constexpr int BY_LETTER = 2;
+  constexpr f32 UNIT = 2.302585f / 81920;  // of a confidence
+  u16 before = CODE_NULL, last = CODE_SPACE;
+  i64 sum = 0;
+  for (std::size_t i = 0; i <= word.size(); ++i) {
+    const u16 code = i < word.size() ? u16{word[i]} : u16{CODE_SPACE};
+    if (before != CODE_NULL) sum += trigram_score(trigram_table(), before, last, code, language, BY_LETTER);
+    before = last, last = code;
+  }
+  return static_cast<f32>(-sum) * UNIT;
+}
+
 TRIGRAM_ROW trigram_row(const TRIGRAM_SCORES& scores, const TRIGRAM_CODE& c1, const TRIGRAM_CODE& c2, int mode) {
   TRIGRAM_ROW row;
   const auto find = [&](SCORES::ALPHABET alphabet, int first, int second) {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <array>
+#include <string_view>
 #include <vector>
 
 #include "Core/ocrclass/characters/character_metrics.h"
@@ -69,6 +70,9 @@ struct TRIGRAM_CODE {
 // LANG_ALL for none. Mode 1 knows kinds of characters alone, mode 2 the letters themselves.
 i32 trigram_score(const TRIGRAM_SCORES& scores, const TRIGRAM_CODE& c1, const TRIGRAM_CODE& c2, const TRIGRAM_CODE& c3,
                   i32 language, int mode);
+
+// How unlikely the letters of a word follow each other: minus the natural logarithm.
+f32 cost_of_spelling(std::u16string_view word, i32 language);
 
 // The same for any third character, by its classes, as long as the word goes on.
 struct TRIGRAM_ROW {
