@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <vector>
 
@@ -248,7 +249,7 @@ class OverlappingClumps {
     std::vector<i32> starts(static_cast<std::size_t>(rows), std::numeric_limits<i32>::max());
     for (const POLY_STEP* outline : first.outlines) outline_row_max_x(*outline, top, ends);
     for (const POLY_STEP* outline : second.outlines) outline_row_min_x(*outline, top, starts);
-    return std::ranges::max(ends) <= std::ranges::min(starts);
+    return std::ranges::equal(ends, starts, std::ranges::less_equal());  // row by row: they may slant
   }
 
   // A full stop or comma that stands under the arm of an "r", an "f" or a "T".
