@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "Engine/cpparse/foreground/colour_groups.h"
+#include "Engine/cpparse/foreground/soft_colours.h"
 #include "drawn/drawn_page.h"
 #include "drawn/page_truth.h"
 #include "host/image/image_ops.h"
@@ -114,6 +115,21 @@ TEST(Foreground, GreysBecomeBlackOrWhiteAndPlainColoursStay) {
   std::vector<PrintedItem> reds{word({190, 20, 40}, SKY), word({200, 28, 46}, SKY), word({180, 12, 34}, SKY)};
   consolidate_words(reds, {});
   for (const PrintedItem& red : reds) EXPECT_EQ(red.text, (RGB8{190, 20, 40}));
+}
+
+// On one half of the sheet the light is browner. There a pale blue heading is as grey as black letters are elsewhere.
+TEST(Foreground, SoftColoursAreToldFromTheWordsAround) {
+  const auto soft = [](i32 zone, i32 letters, RGB8 smeared) {
+    PrintedItem item{.letters = letters, .zone = zone};
+    item.smeared = smeared, item.has_ground = true;
+    return item;
+  };
+  constexpr RGB8 BLACK{137, 126, 119}, BROWNER{142, 126, 112}, HEADING{130, 147, 146};
+  std::vector<PrintedItem> words{soft(0, 300, BLACK), soft(1, 200, BROWNER), soft(1, 11, HEADING)};
+  find_soft_colours(words);
+  EXPECT_EQ(words[0].text, RGB8{});
+  EXPECT_EQ(words[1].text, RGB8{});
+  EXPECT_GT(words[2].text.b, words[2].text.r + 30);
 }
 
 }  // namespace

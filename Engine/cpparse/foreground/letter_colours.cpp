@@ -8,6 +8,7 @@
 #include "Engine/cpparse/foreground/cell_colours.h"
 #include "Engine/cpparse/foreground/colour_groups.h"
 #include "Engine/cpparse/foreground/item_views.h"
+#include "Engine/cpparse/foreground/soft_colours.h"
 #include "Engine/cpparse/foreground/word_colours.h"
 #include "host/base/log.h"
 #include "host/base/settings.h"
@@ -75,7 +76,7 @@ std::vector<PrintedItem> make_words(const CPage& page, std::span<const LETTER> l
                          !((before->attributes | letter.attributes) & LETTER_CONTINUATION);
     if (!goes_on) {
       const CZone* zone = zone_of(page, letter);
-      words.push_back({.box = box_of(letter), .first = static_cast<i32>(i)});
+      words.push_back({.box = box_of(letter), .first = static_cast<i32>(i), .zone = static_cast<i32>(letter.zone)});
       words.back().is_inverse = zone && zone->zflags & ZONE_INVERSE;
     }
     PrintedItem& word = words.back();
@@ -92,33 +93,6 @@ RGB8 likely_ground(const CPage& page, const PrintedItem& word, const LETTER& fir
   const CZone* zone = zone_of(page, first);
   if (const u32 known = zone ? known_ground(*zone, first) : NO_COLOUR; known < NO_COLOUR) return unpacked_colour(known);
   return luminance(word.text) <= DARK ? RGB8{255, 255, 255} : RGB8{};
-}
-
-// A coarse scan is packed so that colours are softer than letters. What most words have is black, with the tone that
-// the scan gives it; words that differ from that in tone are coloured, however grey their strokes seem.
-void find_soft_colours(std::vector<PrintedItem>& words) {
-  constexpr i32 PLAINLY_COLOURED = 35, DARK = 150;
-  std::vector<RGB8> tones;  // of each letter: specks are words of one
-  for (const PrintedItem& word : words)
-    if (word.has_ground) tones.insert(tones.end(), word.letters, as_on_white(word.smeared, word.ground));
-  if (tones.empty()) return;
-  const auto median = [&tones](u8 RGB8::*component) {
-    const auto middle = tones.begin() + std::ssize(tones) / 2;
-    std::ranges::nth_element(tones, middle, {}, component);
-    return (*middle).*component;
-  };
-  const RGB8 usual{median(&RGB8::r), median(&RGB8::g), median(&RGB8::b)};
-  if (luminance(usual) > DARK || chroma(usual) > PLAINLY_COLOURED) return;
-  for (PrintedItem& word : words) {
-    const RGB8 own = as_on_white(word.smeared, word.ground);
-    const i32 r = own.r - usual.r, g = own.g - usual.g, b = own.b - usual.b;
-    const bool is_coloured = std::max({r, g, b}) - std::min({r, g, b}) > PLAINLY_COLOURED;
-    // From what is black there to what is white.
-    const auto level = [](i32 above_black, i32 black) {
-      return static_cast<u8>(std::clamp(255 * above_black / std::max(255 - black, 1), 0, 255));
-    };
-    if (word.has_ground && is_coloured) word.text = {level(r, usual.r), level(g, usual.g), level(b, usual.b)};
-  }
 }
 
 struct WordQueue {

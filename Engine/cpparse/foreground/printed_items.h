@@ -14,6 +14,7 @@ namespace zenk {
 struct PrintedItem {
   tagRECT box;                 // in the recognition image
   i32 first = 0, letters = 0;  // of a word: its letters; of a cell: its number, and 0
+  i32 zone = 0;                // of a word
   RGB8 text;                   // of a cell: its fill
   RGB8 ground{255, 255, 255};
   RGB8 smeared;                // of a word in a coarse scan: the colour of all that its ink takes from the ground
