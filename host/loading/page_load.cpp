@@ -583,10 +583,19 @@ void set_upright(SCAN_JOB& job) {
   if (job.options.deskew) job.page.SetSlope(0);
 }
 
+// A two-valued scan that was cut too thin, with a pixel more on each side of its strokes: the gaps in them close.
+std::unique_ptr<CImage> with_more_ink(PIX* bits) {
+  auto ink = std::make_unique<CImage>();
+  if (!from_pix(PixPtr(pixDilateBrick(nullptr, bits, 3, 3)).get(), *ink)) throw std::bad_alloc();
+  return ink;
+}
+
 void cut_ink(SCAN_JOB& job) {
   job.was_cut = job.work.depth() == 8;
   if (job.was_cut)
     ink_image(job.work), job.bw = std::move(job.work.bw);
+  else if (job.work.way.brightness < NEUTRAL_BRIGHTNESS)
+    job.bw = with_more_ink(job.work.pix());
   else
     job.bw.reset(job.work.release_image());
 }

@@ -21,7 +21,7 @@ inline constexpr i32 ENLARGE_BELOW_DPI = 205;
 // How a scan becomes black and white.
 struct READING_WAY {
   i32 read_as = 0;             // the resolution that steps and limits are chosen for; 0: `dpi`, as far as letters allow
-  i32 brightness = 50;         // of a grey scan, up to 100: the lower, the more of it is ink
+  i32 brightness = 50;         // up to 100: the lower, the more of a grey scan is ink; of a two-valued one a pixel more
   bool is_smoothed = false;    // what is not enlarged: rough strokes get even edges, but small letters run together
   bool all_hairlines = false;  // of a grey scan; else only where letters fall to pieces without them
 };

@@ -69,6 +69,16 @@ i32 likelier_brightness(CPage& page) {
   return static_cast<f32>(gaps) < NARROW * static_cast<f32>(heights) ? LIGHTER : HEAVIER;
 }
 
+// Whether a two-valued scan may have been cut too thin. Small letters would fill with ink: they want to be enlarged.
+bool may_be_thin(CPage& page) {
+  constexpr i64 TALL = 18;  // pixels, on average
+  i64 count = 0, heights = 0;
+  for_each_word(page.GetLetters(), [&](std::span<const LETTER> word) {
+    for (const LETTER& letter : word) ++count, heights += letter.height;
+  });
+  return heights >= TALL * count && likelier_brightness(page) == HEAVIER;
+}
+
 bool is_better(const TEXT_SENSE& sense, const TEXT_SENSE& than) {
   constexpr f32 CLEARLY = 0.005f;  // of the letters
   return sense.value() > than.value() + CLEARLY * (than.right + than.wrong);
@@ -121,6 +131,8 @@ class TRIALS {
         options_(options),
         read_(read),
         glyphs_before_(glyphs_before),
+        glyphs_of_page_(glyphs_read() - glyphs_before),
+        may_be_thin_(!report.has_greys && may_be_thin(first_page)),
         likelier_brightness_(likelier_brightness(first_page)),
         height_(scan.height),
         is_small_(i64{scan.width} * scan.height <= SMALL_SCAN),
@@ -134,6 +146,10 @@ class TRIALS {
     constexpr i32 NEAR = 50;  // resolutions that make no difference
     if (!has_part_) return ERR_OK;
     const bool is_enlarged = report_.way.read_as < ENLARGE_BELOW_DPI;
+    if (may_be_thin_ && leaves_whole_page(2)) {
+      const RECERR code = change(&READING_WAY::brightness, HEAVIER);
+      if (code || effect_ == BETTER) return code;
+    }
     RECERR code = is_enlarged ? ERR_OK : smooth();
     if (!code && !is_smoothed()) {
       code = change(&READING_WAY::read_as, is_small_ ? ENLARGED : REDUCED);
@@ -152,6 +168,11 @@ class TRIALS {
  private:
   enum EFFECT { WORSE, SAME, BETTER };
 
+  // Whether the page can still be read as a whole after so many trials.
+  bool leaves_whole_page(i64 trials) const {
+    const i64 part = glyphs_of_page_ * part_.height / std::max(height_, 1);
+    return glyphs_read() - glyphs_before_ + trials * part + glyphs_of_page_ <= MOST_IN_ALL;
+  }
   bool is_smoothed() const { return better_ && better_->is_smoothed; }
   RECERR smooth() {
     const bool can_be = part_.bpp > 1 && better_.value_or(report_.way).read_as >= ENLARGE_BELOW_DPI;
@@ -189,6 +210,8 @@ class TRIALS {
   const LoadOptions& options_;
   const PAGE_READER& read_;
   i64 glyphs_before_;  // that the page was begun
+  i64 glyphs_of_page_;
+  bool may_be_thin_;  // and has no greys, that could give more ink
   i32 likelier_brightness_;
   i32 height_;  // of the scan
   bool is_small_;

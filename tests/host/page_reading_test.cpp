@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <bit>
 #include <vector>
 
 #include "tests/temporary_folder.h"
@@ -90,6 +91,33 @@ TEST_F(PageReading, ReadsAFairGreyScanOnceMore) {
   EXPECT_EQ(page->GetLetters().Text().find('b'), std::string::npos);
   ASSERT_EQ(report.readings.size(), 2);
   EXPECT_NE(name_of(report.readings[0]), name_of(report.readings[1]));
+}
+
+// Letters that stand apart and fall to pieces, as where a scanner cut its greys too high. Small ones would fill up.
+TEST_F(PageReading, GivesThinStrokesOfTwoValuedScansMoreInk) {
+  const auto ink_at_best = [this](u16 letter_height) {
+    i64 least = 0, best = 0;
+    const PAGE_READER reads = [&](CPage& read) {
+      const CImage& bits = *read.GetImage(IMAGE_OCR);
+      i64 ink = 0;
+      for (i32 y = 0; y < bits.height; ++y)
+        for (i32 x = 0; x < bits.width / 8; ++x) ink += std::popcount(bits.row(y)[x]);
+      if (!least) least = ink;
+      const bool is_known = bits.width == WIDTH && ink > least;
+      if (is_known) best = ink;
+      for (i32 i = 0; i < 50; ++i) {
+        LETTER letter;
+        letter.left = static_cast<u16>(7 * i), letter.top = 200, letter.width = 4, letter.height = letter_height;
+        letter.code = 'a', letter.confidence = is_known ? 0 : 0x80 | DOUBTFUL;
+        read.GetLetters().AddLetter(&letter);
+      }
+      return ERR_OK;
+    };
+    EXPECT_EQ(read(reads), ERR_OK);
+    return static_cast<f64>(best) / static_cast<f64>(least);
+  };
+  EXPECT_NEAR(ink_at_best(25), 10 * 18 / (8. * 16), 0.01);  // a pixel on each side
+  EXPECT_EQ(ink_at_best(12), 0);
 }
 
 TEST_F(PageReading, ReadsAgainWhatEachWordComesFrom) {
