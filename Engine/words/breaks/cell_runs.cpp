@@ -210,7 +210,7 @@ void CELL_PITCHES::learn(const DLIST<CLUMP>& line, f64 x_height) {
 // The heaviest votes that agree make a pitch, then those that are left. Short words of other print keep cells by
 // chance: many lines of an index agree, but none of them is sure.
 void CELL_PITCHES::settle() {
-  constexpr f64 SAME = 1.04, ENOUGH = 14, SURE_LINE = 10;
+  constexpr f64 SAME = 1.04, ENOUGH = 14, SURE_LINE = 12;
   std::ranges::sort(votes_, {}, &VOTE::pitch);
   while (!votes_.empty()) {
     auto first = votes_.begin(), last = first;
