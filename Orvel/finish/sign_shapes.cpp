@@ -151,7 +151,8 @@ SIGN_SHAPE shape_of_sign(const SIGN_PICTURE& picture, tagSIZE size, i32 line_hei
     if (is_even && likeness(whole, in_diamond) >= LIKE) return {DIAMOND};
     if (likeness(whole, in_triangle) >= LIKE) return {TRIANGLE};
   }
-  if (is_arrowhead(picture)) return {ARROWHEAD};
+  const bool is_slim = 3 * size.cx < 2 * size.cy;  // an "I", whose serifs look like the corners
+  if (!is_slim && is_arrowhead(picture)) return {ARROWHEAD};
   if (likeness(ink, in_check_mark) >= 0.5f) return {CHECK_MARK};
   return {};
 }

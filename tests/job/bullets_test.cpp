@@ -6,6 +6,7 @@
 
 #include "Orvel/finish/bullet_candidates.h"
 #include "Orvel/finish/bullets.h"
+#include "Orvel/finish/sign_shapes.h"
 #include "Orvel/locate_zones.h"
 #include "Orvel/post_process.h"
 #include "Orvel/recognize.h"
@@ -61,6 +62,22 @@ TEST(Bullets, AreNoLabelsAndNoWords) {
   // Lines of a text that begin with the same word.
   const std::string text = read_list({}, {"o mar e o rio", "o campo e a casa", "a porta", "o barco e o porto"}, 0);
   EXPECT_EQ(text, "o mar e o rio/o campo e a casa/a porta/o barco e o porto/");
+}
+
+// An "I" whose right serifs the scan has lost has the corners of an arrowhead.
+TEST(Bullets, AreNotAsSlimAsLetters) {
+  for (const i32 width : {9, 21}) {
+    CImage image;
+    ASSERT_TRUE(image.Create(width, 21, 1));
+    const auto fill = [&image](i32 left, i32 right, i32 top, i32 bottom) {
+      for (i32 y = top; y < bottom; ++y)
+        for (i32 x = left; x < right; ++x) image.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+    };
+    fill(0, width / 3, 0, 4), fill(0, width / 3, 17, 21), fill(width / 3, 2 * width / 3, 0, 21);
+    const std::optional<SIGN_PICTURE> picture = SIGN_PICTURE::take(image, {0, 0, width, 21});
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(shape_of_sign(*picture, {width, 21}, 25).code == list_signs::ARROWHEAD, width == 21);
+  }
 }
 
 TEST(Bullets, OfTwoItemsAreKnownByTheirShape) {
