@@ -43,7 +43,8 @@ TEST(Figures, HaveNoLettersThatLookLikeDigits) {
   EXPECT_EQ(settled({{u"3oo"}, {u"I9o8"}, {u"5оО"}, {u"І9"}}), "300 1908 500 19 ");
   EXPECT_EQ(settled({{u"(lo)"}, {u"(ll),"}, {u"(II)"}}), "(10) (11), (II) ");
   EXPECT_EQ(settled({{u"sshd(l),"}, {u"f(l)"}, {u"axis(I)"}}), "sshd(1), f(l) axis(1) ");
-  EXPECT_EQ(settled({{u"bake[l8]);"}, {u"(2l,"}, {u"at(O5)"}, {u"(ld)"}}), "bake[18]); (21, at(05) (ld) ");
+  EXPECT_EQ(settled({{u"bake[l8]);"}, {u"(2l,"}, {u"at(O5)"}, {u"(ld)"}, {u"to(ll,"}}),
+            "bake[18]); (21, at(05) (ld) to(11, ");
   EXPECT_EQ(settled({{u"="}, {u"O;"}, {u"<"}, {u"O)"}, {u"O,"}, {u"="}, {u"Ok"}}), "= 0; < 0) O, = Ok ");
   EXPECT_EQ(settled({{u"note;6°", 20}, {u"6°", 8}}), "note;60 6° ");
 }

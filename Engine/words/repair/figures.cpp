@@ -97,14 +97,15 @@ void read_numbers_in_brackets(WORD_CHOICE& reading) {
   read_letter_as(reading, 2, codes[2] == u'l' ? '1' : '0');
 }
 
-// "[l8]" and "muscle(l3,": what stands between marks has a figure.
+// "[l8]" and "muscle(l3,": what stands between marks has a figure. No word is "ll".
 void read_digits_in_brackets(WORD_CHOICE& reading) {
   const std::u16string codes = codes_of(reading);
   for (std::size_t begin = codes.find_first_of(u"(["); begin != codes.npos; begin = codes.find_first_of(u"([", begin)) {
     const auto first = codes.begin() + static_cast<std::ptrdiff_t>(++begin);
     const std::u16string number(first, std::find_if_not(first, codes.end(), ChrUIsAlNum));
     const auto is_like_digit = [](u16 code) { return ChrUIsDigit(code) || is_one_of(code, u"lIO"); };
-    if (std::ranges::any_of(number, ChrUIsDigit) && std::ranges::all_of(number, is_like_digit))
+    const bool has_digit = std::ranges::any_of(number, ChrUIsDigit) || number == u"ll";
+    if (has_digit && std::ranges::all_of(number, is_like_digit))
       for (std::size_t i = 0; i < number.size(); ++i)
         if (!ChrUIsDigit(number[i])) read_letter_as(reading, begin + i, number[i] == 'O' ? '0' : '1');
   }
