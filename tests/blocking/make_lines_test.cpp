@@ -35,6 +35,20 @@ TEST(MakeLines, FollowsTheSlopeOfThePage) {
   }
 }
 
+// The things of a price list: its prices stand so far off that the least slope puts them into other rows.
+TEST(MakeLines, LettersThatHangBelowShortLinesMakeNoSlope) {
+  constexpr i32 LETTERS = 15;
+  std::vector<I2BOX> letters;
+  for (i32 line = 0; line < 4; ++line)
+    for (i32 i = 0; i < LETTERS; ++i) {
+      const i32 x = 100 + 26 * i, y = 200 + 44 * line;
+      letters.push_back({x, y, x + 20, y + (i + 4 < LETTERS ? 20 : 24)});
+    }
+  BOXED_CLUMPS text(letters, 2000, 1000);
+  make_lines(text);
+  EXPECT_NEAR(blocking_of(text.region)->skew, 0, 0.005);
+}
+
 TEST(MakeLines, KeepsColumnsApart) {
   std::vector<I2BOX> letters;
   for (const i32 left : {100, 800})

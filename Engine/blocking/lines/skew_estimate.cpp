@@ -25,7 +25,6 @@ struct SLOPE_VOTES {
 
   void add(f64 slope, f64 w) { weight += w, sum += slope * w; }
   void add(const SLOPE_VOTES& votes) { weight += votes.weight, sum += votes.sum, clumps += votes.clumps; }
-  f64 mean(f64 otherwise) const { return weight > 0 ? sum / weight : otherwise; }
 };
 
 // Whether it runs across columns that do not stand at one height.
@@ -69,6 +68,15 @@ SLOPE_VOTES votes_of_pairs(const POLY_REGN& region) {
   return votes;
 }
 
+// Letters that hang below a few short lines make up a slope, too: those tell little beside what is known otherwise.
+f64 mean_beside(const SLOPE_VOTES& votes, f64 known) {
+  constexpr f64 DOUBT = 20'000;  // half the weight of a single long line
+  constexpr f64 STEEPEST_CHANCE = 0.02;
+  if (votes.weight <= 0) return known;
+  const f64 slope = votes.sum / votes.weight;
+  return std::abs(slope - known) > STEEPEST_CHANCE ? slope : (votes.sum + known * DOUBT) / (votes.weight + DOUBT);
+}
+
 // In narrow columns of a coarse scan hardly any line is long: then the shorter ones have a vote, too, but not the cells
 // of a table.
 f64 skew_of_page(std::span<POLY_REGN* const> regions, f64 first_estimate) {
@@ -80,7 +88,8 @@ f64 skew_of_page(std::span<POLY_REGN* const> regions, f64 first_estimate) {
     for (const LINE_REC* line : region->lines) clumps += blocking_of(*line).clump_count;
   }
   const bool has_short_columns = 2 * all.clumps < with_short.clumps && clumps < 2 * with_short.clumps;
-  return (has_short_columns ? with_short : all).mean(first_estimate);
+  const SLOPE_VOTES& votes = has_short_columns ? with_short : all;
+  return votes.weight > 0 ? mean_beside(votes, 0) : first_estimate;  // pages come straightened
 }
 
 }  // namespace
@@ -92,7 +101,7 @@ f64 estimate_skew(std::span<POLY_REGN* const> regions, const f64* hint, f64 firs
     if (bk_regn_test_flag(text, BK_REGN::SUBLINES_DONE)) continue;  // its lines keep their baselines
     SLOPE_VOTES votes = votes_of_lines(*region, LEAST_WEIGHT);
     if (votes.weight == 0) votes = votes_of_pairs(*region);
-    text.skew = votes.mean(page_skew);
+    text.skew = mean_beside(votes, page_skew);
     for (LINE_REC* record : region->lines) {
       BK_LINE& line = blocking_of(*record);
       line.slope = text.skew;
