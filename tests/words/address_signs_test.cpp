@@ -66,6 +66,13 @@ TEST(AddressSigns, UnderscoresFillACell) {
   EXPECT_EQ(read_underscores(86), "a__b ");
 }
 
+TEST(AddressSigns, ProgramsCloseTheirBrackets) {
+  CHOSEN_WORDS page;
+  for (const std::u16string_view word : {u"bake[28D;", u"[tooth)", u"[3D", u"[see", u"a[3D]"})
+    page.add(word, [](LATTICE&) {});
+  EXPECT_EQ(page.text_after(settle_address_signs), "bake[28]); !tooth) [3D [see a[3D] ");
+}
+
 TEST(AddressSigns, FollowTheScheme) { EXPECT_EQ(read(u"https:Hwww", 7, 0), "https://www "); }
 
 TEST(AddressSigns, StandTallInMailAddresses) {

@@ -127,6 +127,20 @@ void read_slashes_of_scheme(WORD_CHOICE& reading) {
   }
 }
 
+// Lines of programs close each bracket. In small type "])" comes as one letter, "bake[28D;", and "!" as another
+// bracket.
+void read_open_brackets(WORD_CHOICE& reading) {
+  std::u16string codes;
+  for (const WORD_ENTRY& entry : reading.entries) codes += static_cast<char16_t>(code_of(entry));
+  const std::size_t open = codes.find(u'[');
+  if (open == codes.npos || codes.find(u']') != codes.npos) return;
+  if (open == 0 && codes.size() > 2 && codes.ends_with(u')') && codes.find(u'(') == codes.npos && ChrUIsAlpha(codes[1]))
+    return read_letter_as(reading, 0, '!');
+  const std::size_t closing = codes.find(u'D', open);
+  const bool ends = closing != codes.npos && (closing + 1 == codes.size() || codes.ends_with(u"D;"));
+  if (open > 0 && ends && ChrUIsDigit(codes[closing - 1])) read_letter_as(reading, closing, u"])");
+}
+
 }  // namespace
 
 void settle_address_signs(std::span<POLY_REGN* const> regions) {
@@ -145,6 +159,7 @@ void settle_address_signs(std::span<POLY_REGN* const> regions) {
     join_underscores(reading);
     read_slashes_of_scheme(reading);
     read_at_sign(reading);
+    read_open_brackets(reading);
   });
 }
 
