@@ -10,6 +10,7 @@
 #include "host/base/log.h"
 #include "host/image/leptonica_bridge.h"
 #include "host/loading/better_words.h"
+#include "host/loading/doubtful_lines.h"
 #include "host/loading/image_files.h"
 #include "host/loading/text_sense.h"
 #include "host/text/letter_reader.h"
@@ -22,9 +23,9 @@ constexpr i32 ENLARGED = 150, AS_IT_IS = 350, REDUCED = 600;
 constexpr i32 HEAVIER = 35, LIGHTER = 65;  // brightness of a grey scan: worn strokes need one, filled letters the other
 constexpr i64 SMALL_SCAN = 5'000'000;      // pixels
 constexpr i64 LARGE_SCAN = 30'000'000;     // a plan or a map, slow to read and full of names, or sharp enough as it is
-// Shares of a text's letters. Above SENSIBLE no other way finds much more, but that another amount of ink mends some
+// Shares of a text's letters. Above SENSIBLE no other way finds much more, but that other amounts of ink mend some
 // words of a grey scan. Between that and FAIR, nothing else is worth a trial.
-constexpr f32 SENSIBLE = 0.91f, SENSIBLE_GREY = 0.94f, FAIR = 0.87f;
+constexpr f32 SENSIBLE = 0.91f, SENSIBLE_GREY = 0.94f, FAIR = 0.87f, LEGIBLE = 0.8f;
 constexpr f32 CLEAR = 0.88f;  // a part of the text that needs no more trials
 // Glyphs that are read for a page, what is tried included: dense and worn ones would take seconds else.
 constexpr i64 MOST_ON_TRIAL = 20'000, MOST_IN_ALL = 32'000;
@@ -161,7 +162,8 @@ class TRIALS {
     if (!code) code = change(&READING_WAY::brightness, likelier_brightness_);
     const bool is_heavy = likelier_brightness_ == LIGHTER;
     const bool may_lack_strokes = !is_heavy && effect_ != WORSE && !is_smoothed();
-    if (!code && effect_ != BETTER) code = change(&READING_WAY::brightness, is_heavy ? HEAVIER : LIGHTER);
+    // The other amount hardly ever wins, but votes where all of the text is read.
+    if (!code && effect_ != BETTER && is_whole()) code = change(&READING_WAY::brightness, is_heavy ? HEAVIER : LIGHTER);
     return code || !may_lack_strokes ? code : change(&READING_WAY::all_hairlines, true);
   }
 
@@ -174,6 +176,7 @@ class TRIALS {
     return glyphs_read() - glyphs_before_ + trials * part + glyphs_of_page_ <= MOST_IN_ALL;
   }
   bool is_smoothed() const { return better_ && better_->is_smoothed; }
+  bool is_whole() const { return part_.height == height_; }  // of a short text all is read
   RECERR smooth() {
     const bool can_be = part_.bpp > 1 && better_.value_or(report_.way).read_as >= ENLARGE_BELOW_DPI;
     return can_be ? change(&READING_WAY::is_smoothed, true) : ERR_OK;
@@ -191,9 +194,8 @@ class TRIALS {
     on_trial.colour = false;
     std::unique_ptr<CPage> trial;
     RECERR code = LoadPage(part_, on_trial, trial);
-    const bool is_whole = part_.height == height_;  // of a short text all is read
     if (!code) {
-      trial->SetMoreFlag(PAGE_IS_SAMPLE, !is_whole);
+      trial->SetMoreFlag(PAGE_IS_SAMPLE, !is_whole());
       code = read_(*trial);
     }
     if (code) return code == ERR_CANCELLED ? code : ERR_OK;
@@ -201,8 +203,8 @@ class TRIALS {
     effect_ = is_better(sense, best_) ? BETTER : is_better(best_, sense) ? WORSE : SAME;
     if (effect_ == BETTER) best_ = sense, better_ = way;
     tried.push_back(
-        {{on_trial, first_row_, is_whole ? 0 : part_.height}, sense.value(), SCAN_WORDS(*trial, first_row_)});
-    if (is_whole) tried.back().page = std::move(trial);
+        {{on_trial, first_row_, is_whole() ? 0 : part_.height}, sense.value(), SCAN_WORDS(*trial, first_row_)});
+    if (is_whole()) tried.back().page = std::move(trial);
     return ERR_OK;
   }
 
@@ -239,6 +241,30 @@ void set_true_resolution(CPage& page, f64 factor) {
     }
 }
 
+// Reads the doubtful lines of a grey scan again, with more of its grey as ink and with less, and has all readings vote.
+RECERR read_doubtful_lines(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,
+                           i64 glyphs_before, CPage& page, LoadReport& report) {
+  std::vector<SCAN_WORDS> others;
+  const i32 likelier = likelier_brightness(page);
+  for (const i32 brightness : {likelier, HEAVIER + LIGHTER - likelier}) {
+    CLEAR_LINES clear = find_clear_lines(page, others);
+    if (clear.are_all || glyphs_read() - glyphs_before > MOST_ON_TRIAL) break;
+    READING_WAY way = report.way;
+    way.brightness = brightness;
+    PAGE_READING again{read_in(way, report, options)};
+    again.how.colour = false;
+    again.left_out = std::move(clear.letters);
+    std::unique_ptr<CPage> other;
+    const RECERR code = ReadAgain(source, again, read, other);
+    if (code == ERR_CANCELLED) return code;
+    if (code) continue;
+    others.emplace_back(*other);
+    report.readings.push_back(std::move(again));
+  }
+  take_likeliest_words(page, others, &report.votes);
+  return ERR_OK;
+}
+
 // Reads the page again where that makes more of it. What fails on the way, but for a wish to stop, leaves it as it is.
 RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read, i64 glyphs_before,
                    std::unique_ptr<CPage>& page, LoadReport& report) {
@@ -246,26 +272,26 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
   const auto allows_one_more = [&](i64 most) { return glyphs_read() - glyphs_before + glyphs_of_page <= most; };
   TEXT_SENSE sense = sense_of(*page);
   if (options.dpi > 0 || sense.share() >= SENSIBLE_GREY) return ERR_OK;
+  // What tells how to read a page better is of little use where that would take too long.
+  if (sense.share() >= LEGIBLE && !allows_one_more(MOST_IN_ALL)) return ERR_OK;
   std::vector<TRIED> tried;
+  bool is_fair = false;
   {
     CImage scan;
     const RECERR unpacked = source.unpack(scan);
     if (unpacked == ERR_CANCELLED) return unpacked;
     if (unpacked || scan.empty() || !has_square_pixels(scan)) return ERR_OK;
     if (i64{scan.width} * scan.height > LARGE_SCAN) return ERR_OK;
-    const bool may_be_read_again = report.has_greys && allows_one_more(MOST_IN_ALL);
-    if (!may_be_read_again && sense.share() >= SENSIBLE) return ERR_OK;
-    if (may_be_read_again && sense.share() >= FAIR) {
-      READING_WAY way = report.way;
-      way.brightness = likelier_brightness(*page);
-      tried.push_back({{read_in(way, report, options)}});
-    } else {
+    if (!report.has_greys && sense.share() >= SENSIBLE) return ERR_OK;
+    is_fair = report.has_greys && sense.share() >= FAIR;
+    if (!is_fair) {
       TRIALS trials(scan, *page, report, options, read, glyphs_before);
       if (const RECERR code = trials.run()) return code;
       tried = std::move(trials.tried);
       std::ranges::stable_sort(tried, std::greater(), &TRIED::value);
     }
   }
+  if (is_fair) return read_doubtful_lines(source, options, read, glyphs_before, *page, report);
   // All of the page is read in the best way, unless that takes too long.
   std::vector<SCAN_WORDS> others;
   bool is_read_again = false;
@@ -358,6 +384,7 @@ RECERR ReadAgain(const SCAN_SOURCE& source, const PAGE_READING& reading, const P
   RECERR code = ERR_OK;
   if (reading.height == 0) {
     code = source.load(reading.how, out, nullptr);
+    if (!code) leave_out(reading.left_out, *out);
   } else {
     CImage scan, part;
     code = source.unpack(scan);
@@ -376,6 +403,7 @@ std::string name_of(const PAGE_READING& reading) {
   if (way.brightness != READING_WAY().brightness)
     name += way.brightness < READING_WAY().brightness ? ", more ink" : ", less ink";
   if (way.all_hairlines) name += ", all hairlines";
+  if (!reading.left_out.empty()) name += ", doubtful lines alone";
   return reading.height > 0 ? name + ", this part alone" : name;
 }
 

@@ -33,7 +33,7 @@ inline void visit_covered(f32 from, f32 to, USE use) {
 
 // The glyph drawn out to the cells, half-way between its own shape and a square: the shorter side gets the square root
 // of its share and is centred.
-void fill_cells(const LetterImage& image, i16* out) {
+ZENK_WIDE void fill_cells(const LetterImage& image, i16* out) {
   const f32 ratio = std::sqrt(static_cast<f32>(image.width) / static_cast<f32>(image.height));
   const f32 width = std::max(1.f, SIDE * std::min(1.f, ratio)), left = (SIDE - width) / 2;
   const f32 height = std::max(1.f, SIDE * std::min(1.f, 1 / ratio)), top = (SIDE - height) / 2;

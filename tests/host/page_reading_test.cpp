@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 #include <vector>
 
 #include "tests/temporary_folder.h"
@@ -66,31 +67,50 @@ TEST_F(PageReading, EndsWithTheFirstReadingThatMakesSense) {
   EXPECT_EQ(read_at, std::vector<i32>{WIDTH});
 }
 
-// Nine words are sure, the tenth only with another amount of ink.
-TEST_F(PageReading, ReadsAFairGreyScanOnceMore) {
+// The last word of the second line is sure only with another amount of ink. The first line is clear, and is not looked
+// at again.
+TEST_F(PageReading, ReadsDoubtfulLinesOfAFairGreyScanAgain) {
+  constexpr i32 CLEAR_LINE = 200, DOUBTFUL_LINE = 300, LETTERS = 36;
+  const auto left_of = [](i32 i) { return 40 + 8 * i; };
   CImage grey;
   ASSERT_TRUE(grey.Create(WIDTH, HEIGHT, 300, 300, 8));
   for (i32 y = 0; y < HEIGHT; ++y) std::fill_n(grey.row(y), WIDTH, u8{230});
-  for (i32 x = 40; x < 360; x += 20) std::fill_n(grey.row(100) + x, 8, u8{40});
+  for (const i32 top : {CLEAR_LINE, DOUBTFUL_LINE})
+    for (i32 y = top; y < top + 10; ++y)
+      for (i32 i = 0; i < LETTERS; ++i)
+        if (i % 6 > 0) std::fill_n(grey.row(y) + left_of(i), 5, u8{40});
   ASSERT_EQ(grey.Save(file.c_str()), 0);
-  const PAGE_READER reads = [this](CPage& read) {
-    read_at.push_back(read.GetImage(IMAGE_OCR)->width);
-    const bool is_first = read_at.size() == 1;
-    for (i32 i = 0; i < 60; ++i) {
-      const bool is_last_word = i > 54;
-      LETTER letter;
-      letter.left = static_cast<u16>(20 + 5 * i), letter.top = 200, letter.width = 4, letter.height = 10;
-      letter.code = i % 6 == 0 ? ' ' : is_last_word && is_first ? 'b' : 'a';
-      letter.confidence = is_last_word && is_first ? 0x80 | DOUBTFUL : 0;
-      read.GetLetters().AddLetter(&letter);
-    }
+  std::vector<std::pair<bool, bool>> have_ink;  // the lines of each page that was read
+  std::size_t last_doubtful = 1;
+  const PAGE_READER reads = [&](CPage& read) {
+    const CImage& ink = *read.GetImage(IMAGE_OCR);
+    have_ink.emplace_back(ink.GetPixel(left_of(2) + 2, CLEAR_LINE + 5),
+                          ink.GetPixel(left_of(2) + 2, DOUBTFUL_LINE + 5));
+    const bool is_unsure = have_ink.size() <= last_doubtful;
+    for (const i32 top : {CLEAR_LINE, DOUBTFUL_LINE})
+      for (i32 i = 0; i < LETTERS; ++i) {
+        const bool is_doubtful = is_unsure && top == DOUBTFUL_LINE && i >= LETTERS - 5;
+        LETTER letter;
+        letter.left = static_cast<u16>(left_of(i)), letter.top = static_cast<u16>(top);
+        letter.width = 5, letter.height = 10;
+        letter.code = i % 6 == 0 ? ' ' : is_doubtful ? 'b' : 'a';
+        letter.confidence = is_doubtful ? 0x80 | DOUBTFUL : 0;
+        letter.marks = i == LETTERS - 1 ? MARK_LINE_END : 0;
+        read.GetLetters().AddLetter(&letter);
+      }
     return ERR_OK;
   };
   EXPECT_EQ(read(reads), ERR_OK);
-  EXPECT_EQ(read_at.size(), 2);
+  EXPECT_EQ(have_ink, (std::vector<std::pair<bool, bool>>{{true, true}, {false, true}, {false, true}}));
   EXPECT_EQ(page->GetLetters().Text().find('b'), std::string::npos);
-  ASSERT_EQ(report.readings.size(), 2);
-  EXPECT_NE(name_of(report.readings[0]), name_of(report.readings[1]));
+  ASSERT_EQ(report.readings.size(), 3);
+  EXPECT_NE(name_of(report.readings[1]), name_of(report.readings[2]));
+  ASSERT_EQ(ReadAgain(scan_of_file(file.c_str(), 0), report.readings[1], reads, page), ERR_OK);
+  EXPECT_EQ(have_ink.back(), std::pair(false, true));
+  // What two readings agree on is settled.
+  have_ink.clear(), last_doubtful = 2;
+  EXPECT_EQ(read(reads), ERR_OK);
+  EXPECT_EQ(have_ink.size(), 2);
 }
 
 // Letters that stand apart and fall to pieces, as where a scanner cut its greys too high. Small ones would fill up.
